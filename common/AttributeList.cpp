@@ -36,7 +36,7 @@ static char* appendBytes(uint32_t* count, char* position, uint16_t tag, const vo
     return to + paddedLength;
 }
 
-// Adds at least one NUL, and as many as are necessary for a multiple of 4.
+// Returns the length of a text with its padding: at least one NUL, and then more up to a multiple of 4 bytes.
 static size_t computePaddedTextLength(size_t length)
 {
     return (length + 4) & ~size_t(3);
@@ -104,29 +104,31 @@ bool AttributeWriter::advance(char* next)
     return next != nullptr;
 }
 
-bool AttributeWriter::binary(uint16_t tag, const void* value, size_t length)
+bool AttributeWriter::addBytes(uint16_t tag, const void* value, size_t length)
 {
     return ok() && advance(appendBytes(m_count, m_position, tag, value, length, length, &m_listLength, m_size));
 }
 
-bool AttributeWriter::number32(uint16_t tag, uint32_t value)
+bool AttributeWriter::addNumber32(uint16_t tag, uint32_t value)
 {
-    return binary(tag, &value, sizeof value);
+    return addBytes(tag, &value, sizeof value);
 }
 
-bool AttributeWriter::number64(uint16_t tag, uint64_t value)
+bool AttributeWriter::addNumber64(uint16_t tag, uint64_t value)
 {
-    return binary(tag, &value, sizeof value);
+    return addBytes(tag, &value, sizeof value);
 }
 
-bool AttributeWriter::text(uint16_t tag, std::string_view value)
+bool AttributeWriter::addText(uint16_t tag, std::string_view value)
 {
     return ok() && advance(appendBytes(m_count, m_position, tag, value.data(), value.size(),
                                        computePaddedTextLength(value.size()), &m_listLength, m_size));
 }
 
 AttributeReader::AttributeReader(const void* list, size_t size)
-    : m_list(static_cast<const uint8_t*>(list)), m_size(size), m_remainingCount(size < 4 ? 0 : loadLe<uint32_t>(list))
+    : m_list(static_cast<const uint8_t*>(list)),
+      m_size(size),
+      m_remainingCount(size < ATTRIBUTE_COUNT_SIZE ? 0 : loadLe<uint32_t>(list))
 {
 }
 
@@ -169,8 +171,9 @@ std::optional<std::span<const uint8_t>> AttributeValues::findBytes(uint16_t tag,
     return bytes->first(count);
 }
 
+// Value is a type of numbers, or HBA_NAME.
 template <typename Value>
-static std::optional<Value> findNumberOrName(const AttributeValues& values, uint16_t tag)
+static std::optional<Value> findValueOfType(const AttributeValues& values, uint16_t tag)
 {
     const auto bytes = values.findBytes(tag, sizeof(Value));
     return bytes ? std::optional(loadLe<Value>(bytes->data())) : std::nullopt;
@@ -178,17 +181,17 @@ static std::optional<Value> findNumberOrName(const AttributeValues& values, uint
 
 std::optional<uint32_t> AttributeValues::find32(uint16_t tag) const
 {
-    return findNumberOrName<uint32_t>(*this, tag);
+    return findValueOfType<uint32_t>(*this, tag);
 }
 
 std::optional<uint16_t> AttributeValues::find16(uint16_t tag) const
 {
-    return findNumberOrName<uint16_t>(*this, tag);
+    return findValueOfType<uint16_t>(*this, tag);
 }
 
 std::optional<uint64_t> AttributeValues::find64(uint16_t tag) const
 {
-    return findNumberOrName<uint64_t>(*this, tag);
+    return findValueOfType<uint64_t>(*this, tag);
 }
 
 std::optional<std::string_view> AttributeValues::findText(uint16_t tag) const
@@ -202,7 +205,7 @@ std::optional<std::string_view> AttributeValues::findText(uint16_t tag) const
 
 std::optional<HBA_NAME> AttributeValues::findName(uint16_t tag) const
 {
-    return findNumberOrName<HBA_NAME>(*this, tag);
+    return findValueOfType<HBA_NAME>(*this, tag);
 }
 
 uint32_t countWholeAttributes(const void* list, size_t size)

@@ -13,6 +13,8 @@
 
 #include "RmTypes.h"
 
+constexpr uint16_t ATTRIBUTE_COUNT_SIZE = 4;  // the size of the number of entries, with which a list begins
+
 // These functions append one entry at the given position, and update the number of entries and of used bytes. They
 // return the position after the new entry. If the entry does not fit, they return null and change nothing.
 char* appendBinaryCharAttribute(uint32_t* count, char* position, uint16_t tag, const void* value, uint16_t length,
@@ -30,21 +32,21 @@ char* appendStringAttribute(uint32_t* count, char* position, uint16_t tag, const
 // lists that this process has created.
 char* getNextAttr(char* entry, uint16_t* tag, char** value, uint16_t* length);
 
-// Writes an attribute list into a buffer. The entry count in the list is updated with each entry. So the list is valid
-// even if a later entry does not fit.
+// Writes an attribute list into a buffer. Each new entry also updates the number of entries at the beginning of the
+// list. So the list is valid even if a later entry does not fit.
 class AttributeWriter {
 public:
     AttributeWriter(void* buffer, uint32_t size);
-    // Creates a writer that stores the entry count in a separate variable. The size must still include the 4 bytes that
-    // the count has in a complete list.
+    // Creates a writer that stores the number of entries in a separate variable, and not before the entries.
+    // Nevertheless, size must include ATTRIBUTE_COUNT_SIZE bytes for this number.
     AttributeWriter(uint32_t* count, void* entries, uint32_t size);
 
     // These functions append one entry. If it does not fit, they return false and write nothing. After that, all
     // further calls fail too.
-    bool binary(uint16_t tag, const void* value, size_t length);
-    bool number32(uint16_t tag, uint32_t value);
-    bool number64(uint16_t tag, uint64_t value);
-    bool text(uint16_t tag, std::string_view value);
+    bool addBytes(uint16_t tag, const void* value, size_t length);
+    bool addNumber32(uint16_t tag, uint32_t value);
+    bool addNumber64(uint16_t tag, uint64_t value);
+    bool addText(uint16_t tag, std::string_view value);
 
     bool ok() const { return m_position != nullptr; }
     uint32_t listLength() const { return m_listLength; }
@@ -54,7 +56,7 @@ private:
 
     uint32_t* m_count;
     char* m_position;
-    uint16_t m_listLength = 4;
+    uint16_t m_listLength = ATTRIBUTE_COUNT_SIZE;
     uint16_t m_size;
 };
 
@@ -64,8 +66,8 @@ struct Attribute {
     const uint8_t* value;
 };
 
-// Reads the entries of a list one after another. Skips nothing, but stops before an entry that is incomplete. So the
-// list may come from outside.
+// Reads the entries of a list one after another, and stops before an incomplete entry. So it is safe to read lists that
+// come from other hosts and processes.
 class AttributeReader {
 public:
     AttributeReader(const void* list, size_t size);
@@ -76,12 +78,12 @@ public:
 private:
     const uint8_t* m_list;
     size_t m_size;
-    size_t m_position = 4;
+    size_t m_position = ATTRIBUTE_COUNT_SIZE;
     uint32_t m_remainingCount;
 };
 
-// Finds the values of a list by their tags. A value that is shorter than the requested type counts as missing. Of a
-// longer value, only the first bytes are read.
+// Finds the values of a list by their tags. If a value is shorter than the requested type, the result is the same as
+// for a missing value. If a value is longer, only its first bytes are read.
 class AttributeValues {
 public:
     AttributeValues(const void* list, size_t size) : m_list(list, size) {}
@@ -90,9 +92,9 @@ public:
     uint32_t number(uint16_t tag, uint32_t fallback = 0) const { return find32(tag).value_or(fallback); }
     std::optional<uint16_t> find16(uint16_t tag) const;
     std::optional<uint64_t> find64(uint16_t tag) const;
-    std::optional<std::span<const uint8_t>> findBytes(uint16_t tag) const;  // the whole value
-    std::optional<std::span<const uint8_t>> findBytes(uint16_t tag, size_t count) const;
-    std::optional<std::string_view> findText(uint16_t tag) const;  // without the NULs at its end
+    std::optional<std::span<const uint8_t>> findBytes(uint16_t tag) const;                // the whole value
+    std::optional<std::span<const uint8_t>> findBytes(uint16_t tag, size_t count) const;  // its first `count` bytes
+    std::optional<std::string_view> findText(uint16_t tag) const;                         // without the NULs at its end
     std::string_view text(uint16_t tag) const { return findText(tag).value_or(""); }
     std::optional<HBA_NAME> findName(uint16_t tag) const;
     HBA_NAME name(uint16_t tag) const { return findName(tag).value_or(HBA_NAME{}); }
@@ -101,6 +103,6 @@ private:
     AttributeReader m_list;
 };
 
-// Returns the number of complete entries in a list of this size. This can be less than the count that the list
-// contains.
+// Returns the number of complete entries in a list of this size. If the end of the list is missing, this is less than
+// the number at its beginning.
 uint32_t countWholeAttributes(const void* list, size_t size);

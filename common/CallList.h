@@ -17,8 +17,8 @@ inline bool isEnabled(const CRizTpThread* worker)
     return !worker || worker->IsEnabled();
 }
 
-// Returns whether a call failed because its list was too small. Some calls return one of these codes, some the other.
-// In both cases the list then contains the number of entries that are needed.
+// Returns whether a call of the management API failed because its list was too small. The status for this failure is
+// not the same for all calls. The list then contains the number of entries that are needed.
 constexpr bool isBufferTooSmall(RM_STATUS status)
 {
     return status == RM_STATUS_ERROR_MORE_DATA || status == RM_STATUS_ERROR_BUFFER_TOO_SMALL;
@@ -46,18 +46,18 @@ public:
     uint32_t GetCapacity() const { return m_capacity; }
     uint32_t GetCount() const { return loadLe<uint32_t>(m_list.get()); }
 
-    // Stores the capacity in the list, as calls expect it, and returns the list.
+    // Returns the list for the next call, after writing its capacity into the header. The call reads it there.
     List* PrepareList()
     {
         storeLe(m_list.get(), m_capacity);
         return static_cast<List*>(m_list.get());
     }
-    // Allocates a larger list if the call failed because the list was too small. Returns true if the call can be
-    // repeated. If the allocation fails, there is no list any more.
+    // Allocates a larger list if a call with this status failed because the list was too small. Returns true if the
+    // call can be repeated. If the allocation fails, this object has no list any more.
     bool GrowIfTooSmall(RM_STATUS status) { return isBufferTooSmall(status) && Allocate(GetCount()); }
 
-    // Lets call(list) fill the list. If the list is too small, makes it larger and calls once more, unless the worker
-    // has been disabled.
+    // Runs call(list), which fills the list. If the list was too small, the function allocates a larger list and
+    // repeats the call, unless the worker has been disabled meanwhile.
     template <typename Call>
     RM_STATUS Fill(const CRizTpThread* worker, const Call& call)
     {
@@ -75,8 +75,8 @@ public:
             const RM_STATUS status = Fill(worker, call);
             const bool mayLackEntries =
                 status == RM_STATUS_OK && m_capacity == oldCapacity && GetCount() >= oldCapacity;
-            if (!mayLackEntries || oldCapacity == 0 || oldCapacity > MAX_CAPACITY / 2 || !isEnabled(worker) ||
-                !Allocate(2 * oldCapacity))
+            const bool canBeDoubled = oldCapacity != 0 && oldCapacity <= MAX_CAPACITY / 2;
+            if (!mayLackEntries || !canBeDoubled || !isEnabled(worker) || !Allocate(2 * oldCapacity))
                 return status;
         }
     }

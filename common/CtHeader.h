@@ -1,6 +1,6 @@
-// The headers of CT requests, which are sent to the agents of remote hosts. A request consists of a preamble, more
-// fields of the header, and the payload. There are two forms of the header: GS3 with 104 bytes, and GS4 with 240 bytes,
-// which also contains the login for secure management.
+// The headers of CT requests, which are sent to the agents of remote hosts. A request consists of a header and a
+// payload. There are two forms of the header: GS3 with 104 bytes, and GS4 with 240 bytes. A GS4 header also contains
+// the login for secure management. Both forms begin with the same fields, the preamble.
 //
 // In memory, a header consists of 32-bit words in host byte order. When the header is sent, each word is converted to
 // network byte order. Therefore the fields within a word are declared in reverse order. Byte strings (the digest, the

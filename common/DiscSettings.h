@@ -1,8 +1,9 @@
 // The settings of discovery and of its clients, in DISC_SETTINGS_FILE.
 //
-// A lock prevents two threads or processes from changing these settings at the same time. The directory of its file is
-// known only after RM_InitLib(). Before that, changes are made without the lock. Reading needs no lock, because a
-// change replaces the whole file, or overwrites it in one piece. Errors of the lock are printed to standard output.
+// A lock file prevents two threads or processes from changing these settings at the same time. Its directory is known
+// only after RM_InitLib(). Before that, the functions change settings without the lock. Reading needs no lock, because
+// a change replaces the whole file, or overwrites it in one step. If the lock fails, the error is printed to standard
+// output.
 #pragma once
 
 #include <cstdint>
@@ -22,13 +23,13 @@ constexpr bool isValidAgentPort(long number)
 
 struct IntervalSetting {
     const char* key;
-    int32_t defaultSeconds;  // when the setting is missing
+    int32_t defaultSeconds;  // the value that is used if the setting is missing
 };
 constexpr IntervalSetting IN_BAND_INTERVAL = {"DISC_INTERVAL", 45};
 constexpr IntervalSetting OOB_INTERVAL = {"OOB_DISC_INTERVAL", 90};
 constexpr uint32_t MIN_INTERVAL = 5;
 
-// 0 means that discovery runs only on request.
+// Returns whether discovery accepts this interval. 0 means that discovery runs only on request.
 constexpr bool isAllowedInterval(uint32_t seconds)
 {
     return seconds == 0 || seconds >= MIN_INTERVAL;
@@ -36,8 +37,8 @@ constexpr bool isAllowedInterval(uint32_t seconds)
 
 // ---- Reading and writing
 
-// Opens a log for appending. One setting contains its mode, and the other its path. Returns no descriptor if the mode
-// is 0 or missing, if the path is missing, or if the file cannot be opened.
+// Opens a log for appending. Two settings contain its mode and its path. Returns an empty descriptor if the mode is 0
+// or missing, if the path is missing, or if the file cannot be opened.
 Descriptor openConfiguredLog(const char* modeKey, const char* pathKey, int32_t& mode);
 
 extern "C" {
@@ -46,8 +47,8 @@ extern "C" {
 void getDiscConfigIntValue(int32_t* value, const char* key);
 // Reads a text of at most size - 1 characters. The text is empty if the key is missing.
 void getDiscConfigStrValue(char* value, uint32_t size, const char* key);
-// These functions return 0 if the value was written, and otherwise another number. They wait up to 5 seconds for the
-// lock.
+// These functions write a value. They return 0 on success, and another number on failure. They wait up to 5 seconds for
+// the lock.
 int setDiscConfigIntValue(int32_t value, const char* key);
 int setDiscConfigStrValue(const char* value, const char* key);
 }

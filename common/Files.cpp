@@ -26,9 +26,10 @@ static bool readUntilEnd(int fd, std::string& content, size_t limit)
     struct stat status;
     if (fstat(fd, &status) != 0)
         return false;
-    // The buffer is one byte larger than the file, so that one read() is usually enough. Files in /proc have the size
-    // 0.
-    content.resize(std::min(limit, std::max<size_t>(status.st_size, 4095)) + 1);
+    // The buffer is one byte larger than the file. So the last read(), which detects the end of the file, does not need
+    // a larger buffer. The minimum is for files in /proc, whose size is 0.
+    constexpr size_t MIN_EXPECTED_SIZE = 4095;
+    content.resize(std::min(limit, std::max<size_t>(status.st_size, MIN_EXPECTED_SIZE)) + 1);
     size_t filled = 0;
     ssize_t got;
     do {
@@ -93,8 +94,8 @@ static Descriptor openAt(const ResolvedPath& place, const std::string& name, int
     return Descriptor(openat(place.directory.get(), name.c_str(), flags | O_NOFOLLOW | O_CLOEXEC, 0600));
 }
 
-// ---- Temporary files. A process locks its temporary file while it writes. So a file without a lock remains from a
-// process that was killed.
+// ---- Temporary files. A process locks its temporary file while it writes. So if a temporary file is not locked, its
+// process was killed, and the file can be removed.
 
 static constexpr char TEMPORARY_MARK[] = ".%";  // stands between the name of the file and six random characters
 static constexpr size_t TEMPORARY_CHARACTERS = 6;
@@ -110,8 +111,8 @@ static void removeAbandonedTemporaryFiles(const ResolvedPath& place)
     }
 }
 
-// Locks a new temporary file. Before that, another process may have taken the file for an abandoned one and removed it.
-// Then its link count is 0, and the function returns false. On a file system without locks, nobody removes such files.
+// Locks a new temporary file. Returns false if another process has already removed the file, because it was not locked
+// yet. The link count of the file is then 0. On a file system without locks, no process removes temporary files.
 static bool lockTemporaryFile(const Descriptor& temporary)
 {
     struct stat status;
@@ -128,7 +129,9 @@ static Descriptor createTemporaryFile(const ResolvedPath& place, std::string& na
             break;
         name = place.name + TEMPORARY_MARK + hexText(random, sizeof random);
         Descriptor file = openAt(place, name, O_WRONLY | O_CREAT | O_EXCL);
-        if (file ? lockTemporaryFile(file) : errno != EEXIST)
+        if (!file && errno != EEXIST)  // a failure that would be the same with another name
+            return file;
+        if (file && lockTemporaryFile(file))
             return file;
     }
     return Descriptor();
@@ -136,8 +139,8 @@ static Descriptor createTemporaryFile(const ResolvedPath& place, std::string& na
 
 // ---- Replacing a file
 
-// Gives the new file the owner, mode and access list of the old one.
-static bool copyAccess(const std::string& path, int from, const std::string& newPath, int to)
+// Gives the new file the owner, the mode and the access list of the old file.
+static bool copyOwnerAndAccess(const std::string& path, int from, const std::string& newPath, int to)
 {
     struct stat oldStatus, newStatus;
     if (fstat(from, &oldStatus) != 0 || fstat(to, &newStatus) != 0)
@@ -155,12 +158,14 @@ static bool replaceByRename(const ResolvedPath& place, int old, std::string_view
     const Descriptor file = createTemporaryFile(place, temporary);
     if (!file)
         return false;
-    // close() can report that writing failed. Closing a copy of the descriptor reports the same, and keeps the lock.
-    const bool written =
-        (old >= 0 ? copyAccess(place.name, old, temporary, file.get()) : fchmod(file.get(), mode) == 0) &&
-        writeAll(file.get(), content) && fsync(file.get()) == 0 && close(fcntl(file.get(), F_DUPFD_CLOEXEC, 0)) == 0;
+    const bool hasRightAccess =
+        old >= 0 ? copyOwnerAndAccess(place.name, old, temporary, file.get()) : fchmod(file.get(), mode) == 0;
+    // Only close() reports some write errors. Closing a copy of the descriptor reports them, too, and the file stays
+    // locked.
+    const bool isWritten = hasRightAccess && writeAll(file.get(), content) && fsync(file.get()) == 0 &&
+                           close(fcntl(file.get(), F_DUPFD_CLOEXEC, 0)) == 0;
     const int directory = place.directory.get();
-    if (written && renameat(directory, temporary.c_str(), directory, place.name.c_str()) == 0)
+    if (isWritten && renameat(directory, temporary.c_str(), directory, place.name.c_str()) == 0)
         return true;
     const int error = errno;
     unlinkat(directory, temporary.c_str(), 0);
@@ -168,8 +173,9 @@ static bool replaceByRename(const ResolvedPath& place, int old, std::string_view
     return false;
 }
 
-// Other processes may be reading the file. So the new text is written with one call, and line ends are appended until
-// it is as long as the old text. Otherwise readers could see the remainder of an old line.
+// Replaces the content of an open file. Other processes may be reading the file, and must not see the remainder of an
+// old line after the new text. So the new text is first padded with line ends to the size of the old text, and written
+// with one call. After that, the function removes the padding.
 static bool overwrite(int fd, std::string_view content, size_t oldSize)
 {
     std::string padded(content);
@@ -186,7 +192,8 @@ static bool rewriteInPlace(const ResolvedPath& place, std::string_view content)
     if (overwrite(file.get(), content, old.size()))
         return true;
     const int error = errno;
-    overwrite(file.get(), old, 0);
+    constexpr size_t NO_PADDING = 0;
+    overwrite(file.get(), old, NO_PADDING);  // restore the old content
     errno = error;
     return false;
 }
@@ -203,7 +210,7 @@ bool replaceFile(const char* path, std::string_view content, unsigned mode)
     const ResolvedPath target = resolvePath(path);
     if (!target.directory)
         return false;
-    // This fails if the caller may not write the file.
+    // Open the old file for writing, so that the function fails if the caller has no right to write it.
     const Descriptor old = openAt(target, target.name, O_WRONLY | O_NONBLOCK);
     if (!old && errno != ENOENT)
         return false;
@@ -211,15 +218,17 @@ bool replaceFile(const char* path, std::string_view content, unsigned mode)
         errno = EINVAL;  // devices and pipes must not be replaced
         return false;
     }
-    return replaceByRename(target, old.get(), content, mode) ||
-           (old && isReplacementForbidden(errno) && rewriteInPlace(target, content));
+    if (replaceByRename(target, old.get(), content, mode))
+        return true;
+    return old && isReplacementForbidden(errno) && rewriteInPlace(target, content);
 }
 
 bool replaceSharedFile(const char* path, std::string_view content, unsigned mode)
 {
     if (replaceFile(path, content, mode))
         return true;
-    if (errno != EACCES)
+    const bool isWritingForbidden = errno == EACCES;
+    if (!isWritingForbidden)
         return false;
     const ResolvedPath target = resolvePath(path);
     constexpr int NO_OLD_FILE = -1;

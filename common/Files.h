@@ -52,15 +52,17 @@ std::vector<std::string> listDirectory(const char* path);
 // the open file, and not to the process. So it lasts until it is unlocked, or until all copies of the descriptor are
 // closed, including those of forked children.
 bool tryLock(int fd, short type);
-bool isWriteLocked(int fd);  // through another opened descriptor of the file
+// Returns whether somebody has locked the file for writing. This does not include a lock through this descriptor.
+bool isWriteLocked(int fd);
 
-// Replaces the content of a file. Readers see either the old or the new content, and never a mixture. If the function
-// fails, for example because the disk is full, the old file remains. Returns false and sets errno then.
+// Replaces the content of a file. Readers see either the old or the new content, and never a mixture. The function
+// returns false and sets errno if it fails, for example because the disk is full. In this case, the old file remains.
 //
 // - The new content is written to a temporary file, which then gets the name of the old file. It also gets the owner,
 //   the mode and the access list of the old file. If there was no old file, it gets the given mode.
 // - If the caller may write the file but not its directory, the file is overwritten in place.
-// - If the path is a symbolic link, the file behind it is replaced, unless this is a foreign link (see FilesLinks.h).
+// - If the path is a symbolic link, the function replaces the file to which the link leads. It fails for a foreign link
+//   (see FilesLinks.h).
 // - Temporary files that remain from killed processes are removed.
 bool replaceFile(const char* path, std::string_view content, unsigned mode = 0660);
 

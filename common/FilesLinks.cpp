@@ -21,7 +21,7 @@ static Descriptor openStartDirectory(const std::string& path, int directory)
 }
 
 // Removes the first name from the path, and returns it. The path is empty after its last name.
-static std::string takeName(std::string& path)
+static std::string takeFirstName(std::string& path)
 {
     path.erase(0, path.find_first_not_of('/'));
     const std::string name = path.substr(0, path.find('/'));
@@ -50,15 +50,17 @@ ResolvedPath resolvePath(const std::string& path, bool followsLastLink)
     std::string remainingPath = path;
     Descriptor directory = openStartDirectory(remainingPath, AT_FDCWD);
     for (int links = 0; directory;) {
-        const std::string name = takeName(remainingPath);
+        const std::string name = takeFirstName(remainingPath);
         Descriptor entry(openat(directory.get(), name.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
         struct stat status {};
         const bool isLastName = remainingPath.empty();
-        if (entry ? fstat(entry.get(), &status) != 0 : errno != ENOENT || !isLastName)
-            break;  // only the last name may be missing
+        const bool isMissingFile = !entry && errno == ENOENT && isLastName;  // only the last name may be missing
+        if (!isMissingFile && (!entry || fstat(entry.get(), &status) != 0))
+            break;
         const bool isLink = S_ISLNK(status.st_mode);
-        if (isLink && status.st_uid != 0 && status.st_uid != geteuid())
-            return failResolving(EACCES, true);
+        const bool isForeignLink = isLink && status.st_uid != 0 && status.st_uid != geteuid();
+        if (isForeignLink)
+            return failResolving(EACCES, isForeignLink);
         if (isLastName && (!isLink || !followsLastLink || isInProc(directory)))
             return {std::move(directory), name};
         if (!isLink) {
@@ -71,6 +73,7 @@ ResolvedPath resolvePath(const std::string& path, bool followsLastLink)
         const ssize_t length = readlinkat(entry.get(), "", target, sizeof target);
         if (length < 0)
             break;
+        // Continue with the path in the link, and then with the remaining names.
         remainingPath = std::string(target, length) + "/" + remainingPath;
         directory = openStartDirectory(remainingPath, directory.get());
     }
@@ -84,11 +87,13 @@ bool leadsThroughForeignLink(const std::string& path)
 
 Descriptor openWithoutForeignLinks(const std::string& path, int flags, mode_t mode)
 {
-    const ResolvedPath place = resolvePath(path, !(flags & (O_NOFOLLOW | O_EXCL)));
+    const bool followsLastLink =
+        !(flags & (O_NOFOLLOW | O_EXCL));  // with these flags, open() does not follow it either
+    const ResolvedPath place = resolvePath(path, followsLastLink);
     if (!place.directory)
         return Descriptor();
-    const int follow = isInProc(place.directory) ? 0 : O_NOFOLLOW;
-    return Descriptor(openat(place.directory.get(), place.name.c_str(), flags | follow | O_CLOEXEC, mode));
+    const int linkFlag = isInProc(place.directory) ? 0 : O_NOFOLLOW;
+    return Descriptor(openat(place.directory.get(), place.name.c_str(), flags | linkFlag | O_CLOEXEC, mode));
 }
 
 Descriptor openRegularFile(const std::string& path, bool followsForeignLinks)
@@ -109,7 +114,7 @@ Descriptor openRegularFile(const std::string& path, bool followsForeignLinks)
 
 bool createDirectoryWithoutForeignLinks(const std::string& path, mode_t mode)
 {
-    const ResolvedPath place = resolvePath(path, false);
+    const ResolvedPath place = resolvePath(path, /* followsLastLink */ false);
     return place.directory && mkdirat(place.directory.get(), place.name.c_str(), mode) == 0;
 }
 

@@ -13,7 +13,7 @@
 // The directory and the name to which a path leads after all links are followed. The file itself may be missing.
 // Another user can create a link with this name at any time, so use the name only with calls that do not follow links.
 struct ResolvedPath {
-    Descriptor directory;  // opened with O_PATH; has no descriptor if the path cannot be resolved, see errno
+    Descriptor directory;  // opened with O_PATH; empty if the path cannot be resolved, errno then contains the reason
     std::string name;
     bool isBehindForeignLink = false;
 };
@@ -23,8 +23,8 @@ ResolvedPath resolvePath(const std::string& path, bool followsLastLink = true);
 // as a whole. The descriptor is closed when the process starts another program (O_CLOEXEC).
 Descriptor openWithoutForeignLinks(const std::string& path, int flags, mode_t mode = 0);
 
-// Opens a file for reading. Fails with EINVAL if it is not a regular file. So the call never waits for the writer of a
-// pipe.
+// Opens a file for reading. Fails with EINVAL if it is not a regular file. For example, the function does not wait for
+// the writer of a pipe, as open() does.
 Descriptor openRegularFile(const std::string& path, bool followsForeignLinks);
 
 // Like mkdir(), but refuses foreign links. Returns false and sets errno if it fails.
@@ -34,6 +34,6 @@ bool createDirectoryWithoutForeignLinks(const std::string& path, mode_t mode);
 // may write the directory, a new file of the caller replaces it.
 bool replaceSharedFile(const char* path, std::string_view content, unsigned mode = 0660);
 
-// Lists the names in an open directory, without "." and "..". O_PATH is sufficient. The list is empty if the directory
-// cannot be read.
+// Lists the names in an open directory, without "." and "..". The directory may have been opened with O_PATH. The list
+// is empty if the directory cannot be read.
 std::vector<std::string> listDirectory(const Descriptor& directory);

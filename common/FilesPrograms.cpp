@@ -17,14 +17,14 @@
 #include "common/Settings.h"
 #include "common/SystemLog.h"
 
-// The number that an additional descriptor has in a started program.
+// A started program gets the three standard streams, and sometimes an additional descriptor with this number.
 static constexpr int ADDITIONAL_FD = 3;
 
-// What posix_spawn() does with files before it starts the program. It enters the directory, if there is one, and opens
-// the standard streams. It closes all other descriptors, except for the additional one.
+// The directory and the descriptors of a started program. posix_spawn() changes to the directory, opens the standard
+// streams, and closes all other descriptors except for `additional`.
 //
-// The constructor first copies `output` and `additional` to higher numbers. Otherwise they could have the number of a
-// standard stream, and be overwritten.
+// The constructor first copies `output` and `additional` to higher numbers. Otherwise one of them could have the number
+// of a standard stream, and would be replaced when this stream is opened.
 class SpawnFiles {
 public:
     SpawnFiles(int output, int directory, int additional)
@@ -95,10 +95,14 @@ static int runAndWait(const std::string& program, const std::vector<std::string>
     if (posix_spawn(&child, program.c_str(), files.get(), attributes.get(), texts.data(), environ) != 0)
         return -1;
     int status;
-    while (waitpid(child, &status, 0) < 0)
+    while (waitpid(child, &status, 0) < 0) {
+        // If the calling program ignores SIGCHLD, the kernel discards the exit status. Then assume success.
+        const bool isStatusLost = errno == ECHILD;
+        if (isStatusLost)
+            return 0;
         if (errno != EINTR)
-            return errno == ECHILD ? 0
-                                   : -1;  // the program ignores SIGCHLD, so the kernel has discarded the exit status
+            return -1;
+    }
     return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
 }
 
@@ -107,8 +111,8 @@ int runProgram(const std::vector<std::string>& arguments, int output)
     return runAndWait(arguments[0], arguments, output);
 }
 
-// If a file has an access list, the permission bits of the group limit what the list can allow. So this function does
-// not have to read the list.
+// The function does not have to read the access list of the file. No entry of this list can allow more than the
+// permission bits of the group.
 bool isWritableOnlyByRoot(const struct stat& status)
 {
     return status.st_uid == 0 && (status.st_mode & (S_IWGRP | S_IWOTH)) == 0;
@@ -133,7 +137,7 @@ static const char* findReasonToRefuse(const struct stat& directory, const struct
     return nullptr;
 }
 
-// Returns true only once for each path.
+// Returns false if the path was added before. So each refused script is logged only once.
 static bool addToLoggedPaths(const std::string& path)
 {
     static std::mutex lock;
@@ -158,21 +162,23 @@ int runTrustedScriptWithoutLog(const std::vector<std::string>& arguments, int ou
     const size_t nameAt = path.rfind('/') + 1;
     const std::string name = path.substr(nameAt);
 
-    // With O_PATH, open() never waits, even if the script is a pipe.
-    struct stat directory, file;
-    const Descriptor in(open(nameAt ? path.substr(0, nameAt).c_str() : ".", O_PATH | O_DIRECTORY | O_CLOEXEC));
-    if (!in || fstat(in.get(), &directory) != 0)
+    struct stat directoryStatus, scriptStatus;
+    const std::string directoryPath = nameAt ? path.substr(0, nameAt) : ".";
+    const Descriptor directory(open(directoryPath.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
+    if (!directory || fstat(directory.get(), &directoryStatus) != 0)
         return -1;
-    const Descriptor script(openat(in.get(), name.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
-    if (!script || fstat(script.get(), &file) != 0 || findReasonToRefuse(directory, file))
+    // With O_PATH, openat() does not wait, even if the path leads to a pipe.
+    const Descriptor script(openat(directory.get(), name.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
+    if (!script || fstat(script.get(), &scriptStatus) != 0 || findReasonToRefuse(directoryStatus, scriptStatus))
         return -1;
 
-    // The path can lead to another file by now, so the script is started through an opened descriptor. If only root can
-    // write the directory, the script is started from there by its name. Then $0 contains its path, so that it can find
-    // files beside it.
-    if (isWritableOnlyByRoot(directory))
-        return runAndWait("./" + name, arguments, output, in.get());
-    return runAndWait("/proc/self/fd/" + std::to_string(ADDITIONAL_FD), arguments, output, in.get(), script.get());
+    // If only root can write the directory, start the script by its name. $0 then contains its path, so that the script
+    // can find files in its directory. Otherwise another user may have replaced the script since the check. So start
+    // the checked file through its descriptor.
+    if (isWritableOnlyByRoot(directoryStatus))
+        return runAndWait("./" + name, arguments, output, directory.get());
+    const std::string checkedFile = "/proc/self/fd/" + std::to_string(ADDITIONAL_FD);
+    return runAndWait(checkedFile, arguments, output, directory.get(), script.get());
 }
 
 int runTrustedScript(const std::vector<std::string>& arguments, int output)
@@ -183,10 +189,10 @@ int runTrustedScript(const std::vector<std::string>& arguments, int output)
     return status;
 }
 
-// Checks the text of /proc/PID/status. This file contains the name, the parent and the user, so all of them belong to
-// the same process. A process cannot add lines to this text with its name, because the kernel writes a line end in the
-// name as "\n". The function compares the real user, because he does not change when somebody starts a set-user-ID
-// program.
+// Checks the text of /proc/PID/status. The name, the parent and the user of a process are all in this file. So they
+// cannot belong to different processes, as they could if they were read one after another. A process cannot add lines
+// to this text with its name, because the kernel writes a line end in the name as "\n". The function compares the real
+// user, because he does not change when somebody starts a set-user-ID program.
 static bool isMatchingProcess(const std::string& status, std::string_view name, bool isDaemon)
 {
     const auto readNumberAfter = [&](const char* line) {
@@ -213,8 +219,7 @@ pid_t findProcess(std::string_view name, bool isDaemon, const std::function<void
         if (readWholeFile(path.c_str(), status)) {
             if (isMatchingProcess(status, name, isDaemon))
                 return std::stoi(entry);
-        } else if (errno != ENOENT && errno != ESRCH) {  // these two codes mean that the process has just ended
-
+        } else if (errno != ENOENT && errno != ESRCH) {  // with these two codes, the process has just ended
             report(path.c_str());
         }
     }

@@ -32,6 +32,7 @@ int RIZ_IsIpv4(const char* text)
 
 int RIZ_IsIpv6(const char* text)
 {
+    constexpr int MAX_DIGITS = 4;  // in each group between two colons
     int colons = 0, digits = 0;
     for (; *text; ++text) {
         if (*text != ':') {
@@ -40,7 +41,7 @@ int RIZ_IsIpv6(const char* text)
             ++digits;
             continue;
         }
-        if (digits > 4)
+        if (digits > MAX_DIGITS)
             return 0;
         ++colons;
         digits = 0;
@@ -48,6 +49,8 @@ int RIZ_IsIpv6(const char* text)
     return colons >= 2 && colons <= 7;
 }
 
+// Returns whether a part between two dots could be a number of an IPv4 address, perhaps with a mistyped first
+// character.
 static bool looksNumeric(std::string_view part)
 {
     const auto digit = [](uint8_t c) { return isdigit(c) != 0; };
@@ -69,13 +72,18 @@ int RIZ_IsPossibleIpAddress(const char* text)
         ++parts;
         numeric += looksNumeric(part);
     }
-    return parts > 3 ? numeric >= 2 : parts == 3 && numeric == 3;
+    if (parts > 3)
+        return numeric >= 2;
+    return parts == 3 && numeric == 3;
 }
 
 static void replaceAll(std::string& text, std::string_view from, std::string_view to)
 {
-    for (size_t at; (at = text.find(from)) != std::string::npos;)
-        text.replace(at, from.size(), to);
+    size_t position = text.find(from);
+    while (position != std::string::npos) {
+        text.replace(position, from.size(), to);
+        position = text.find(from);
+    }
 }
 
 void RIZ_CompressIPv6Address(char* text)
@@ -85,7 +93,8 @@ void RIZ_CompressIPv6Address(char* text)
     std::string address;
     for (const char* c = text; *c; ++c) {
         const bool isGroupStart = address.empty() || address.back() == ':';
-        if (*c != '0' || !isGroupStart || !isxdigit(uint8_t(c[1])))  // skip leading zeros, but keep "0" itself
+        const bool isLeadingZero = *c == '0' && isGroupStart && isxdigit(uint8_t(c[1]));
+        if (!isLeadingZero)
             address += *c;
     }
 
@@ -109,7 +118,7 @@ void RIZ_CompressIPv6Address(char* text)
 using Addresses = std::unique_ptr<addrinfo, void (*)(addrinfo*)>;
 
 // Returns null if the name cannot be resolved.
-static Addresses resolve(const char* name, int protocol, int flags)
+static Addresses resolveHostName(const char* name, int protocol, int flags)
 {
     addrinfo hints{};
     hints.ai_flags = flags;
@@ -133,7 +142,7 @@ static const sockaddr_in6& getIpv6(const addrinfo& address)
 
 int RIZ_ValidateHostAddress(const char* text)
 {
-    return text && resolve(text, IPPROTO_TCP, AI_ALL);
+    return text && resolveHostName(text, IPPROTO_TCP, AI_ALL);
 }
 
 static bool isSameIpv4(const char* text, const addrinfo& address)
@@ -143,7 +152,8 @@ static bool isSameIpv4(const char* text, const addrinfo& address)
     return strcmp(text, addressText) == 0;
 }
 
-// The text may contain a zone after "%". The zone must be the number of the network interface, and not its name.
+// Returns whether the text contains this IPv6 address. If it also contains a zone after "%", the zone must match, too.
+// The function compares it with the number of the network interface, and does not find the interface by its name.
 static bool isSameIpv6(std::string_view text, const addrinfo& address)
 {
     const size_t zone = std::min(text.find('%'), text.size());
@@ -164,7 +174,7 @@ int RIZ_IsLocalHostAddress(const char* text)
         strcmp(text, "::1") == 0)
         return 1;
 
-    const Addresses addresses = resolve(name, IPPROTO_TCP, AI_ALL);
+    const Addresses addresses = resolveHostName(name, IPPROTO_TCP, AI_ALL);
     for (const addrinfo* address = addresses.get(); address; address = address->ai_next)
         if ((address->ai_family == AF_INET && isSameIpv4(text, *address)) ||
             (address->ai_family == AF_INET6 && isSameIpv6(text, *address)))
@@ -177,7 +187,7 @@ int RIZ_HostAddrStrToIPAddr(const char* text, uint8_t* address, int size, int* i
     memset(address, 0, std::max(size, 0));
     if (size < int(sizeof(in_addr)))
         return 0;
-    const Addresses addresses = resolve(text, 0, AI_ALL | AI_ADDRCONFIG);
+    const Addresses addresses = resolveHostName(text, 0, AI_ALL | AI_ADDRCONFIG);
     for (const addrinfo* found = addresses.get(); found; found = found->ai_next) {
         if (found->ai_family == AF_INET) {
             memcpy(address, &getIpv4(*found), sizeof(in_addr));

@@ -31,7 +31,6 @@ char* CRM_IPtoStrA(const RM_IP_INFO* info, char* text)
     const uint8_t* address = info->address;
     if (info->flags & RM_IP_V6)
         formatIpv6(address, text);
-
     else
         sprintf(text, "%u.%u.%u.%u", address[0], address[1], address[2], address[3]);
     return text;

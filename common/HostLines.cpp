@@ -24,7 +24,8 @@ std::string RemoveAllWhiteSpaces(std::string_view text)
 
 bool ValidateCredentialsString(std::string_view text)
 {
-    // The password is the last field, and may contain commas. So there can be more parts than fields.
+    // The password is the last field, and may contain commas. So the line can have more parts between commas than it
+    // has fields. The function does not check all of these parts.
     constexpr int CHECKED_PARTS = 7, PARTS_BEFORE_NAME_SPACE = 3;
     for (int part = 1; part <= CHECKED_PARTS; ++part) {
         const size_t end = text.find(',');
@@ -58,6 +59,5 @@ std::optional<CIMCredentials> ParseCimHostEntry(std::string_view line)
     copyText(host.hostName, takeToken(text, ','));
     copyText(host.password, text);
     EncryptPwd(host.password, host.password);  // masks the password in place
-
     return host;
 }

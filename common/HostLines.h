@@ -7,18 +7,17 @@
 
 #include "RmCim.h"
 
-// These files are in the install directory.
+// The names of the two files. They are in the install directory.
 constexpr char HOST_LIST_FILE_NAME[] = "hbahosts.lst", CIM_HOSTS_FILE_NAME[] = "tvxhbacimhosts.so";
 
 constexpr char BLANKS[] = " \t";
 std::string_view withoutLeadingBlanks(std::string_view text);
 std::string RemoveAllWhiteSpaces(std::string_view text);
 
-// Checks a line with the login for a CIM host. Its fields are described at ParseCimHostEntry(). Returns false if a
-// field is empty, except for the name space. The password may contain commas, and the parts between the first few
-// commas must not be empty either.
+// Checks a line that contains the login for a CIM host. ParseCimHostEntry() explains its fields. Returns false if a
+// field other than the name space is empty. A password that contains several commas in succession may also be refused.
 bool ValidateCredentialsString(std::string_view text);
 // Parses a line with these fields, separated by commas: address, port, user, name space, host name, password. Returns
-// nothing for an empty line, a comment, or a line with an empty field. The password in the result is masked (see
+// nullopt for an empty line, a comment, or a line with an empty field. The password in the result is masked (see
 // PasswordMask.h).
 std::optional<CIMCredentials> ParseCimHostEntry(std::string_view line);

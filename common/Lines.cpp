@@ -9,9 +9,8 @@
 
 bool readLines(const char* path, Lines& lines)
 {
-    // The caller will write the changed lines back. So this function refuses foreign links too: their owner could make
-    // the link lead to another file before the lines are written.
-
+    // Many callers change the lines, and write them back to the same path. So this function does not follow foreign
+    // links (see FilesLinks.h). Their owner could let them lead to another file before the lines are written.
     const Descriptor file = openWithoutForeignLinks(path, O_RDONLY | O_NONBLOCK);
     std::string text;
     if (!file || !readWholeFile(file.get(), text))

@@ -6,5 +6,6 @@
 
 using Lines = std::vector<std::string>;
 
-bool readLines(const char* path, Lines& lines);  // if reading fails: false, errno is set, the lines do not change
+// Returns false and sets errno if the file cannot be read. `lines` then keeps its content.
+bool readLines(const char* path, Lines& lines);
 std::string joinLines(const Lines& lines);

@@ -221,7 +221,7 @@ static void setOption(const std::string& name, std::string_view value, int lineN
     uint64_t number = 0;
     const bool isNumber = parseNumber(value, number);
     if (name == "REMOTE_HBA_WWPN")
-        return;  // accepted, but has no effect
+        return;  // this option has no effect, but it is no error
     if (name == "FILLBYTE") {
         if (isNumber)
             Options.fillByte = uint8_t(number);
@@ -297,7 +297,8 @@ void riz_stop_timer()
 void diff_timer(uint32_t* seconds, uint32_t* fraction)
 {
     constexpr long NANOSECONDS_PER_SECOND = 1000000000L;
+    constexpr int UNIT_BITS = 10;  // the unit of the fraction is 1024 nanoseconds
     const bool borrow = timerStop.tv_nsec < timerStart.tv_nsec;
     *seconds = uint32_t(timerStop.tv_sec - timerStart.tv_sec - borrow);
-    *fraction = uint32_t((timerStop.tv_nsec - timerStart.tv_nsec + borrow * NANOSECONDS_PER_SECOND) >> 10);
+    *fraction = uint32_t((timerStop.tv_nsec - timerStart.tv_nsec + borrow * NANOSECONDS_PER_SECOND) >> UNIT_BITS);
 }

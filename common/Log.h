@@ -78,15 +78,16 @@ RM_API void DumpBytesAscii(const void* buffer, uint32_t size);
             LogMessage2(LogFp, __VA_ARGS__); \
     } while (0)
 
-// The start of the library calls these functions in this order. It calls ProcessIniFile() only if OpenIniFile() has
-// opened rm.conf and returned 1. OpenLogFile() can be called again: LogFp remains the same stream, so other threads can
-// continue to write to it.
+// When the library is started, it calls these functions in this order. It calls ProcessIniFile() only if OpenIniFile()
+// has opened rm.conf and returned 1. OpenLogFile() can be called again. LogFp then remains the same stream, so that
+// other threads can continue to write to it.
 void setDefaultOptions();
 int OpenIniFile();
 void ProcessIniFile();
 void OpenLogFile();
 
-// Measure a time. There is only one timer in a process. The fraction of a second has a unit of 1024 nanoseconds.
+// These functions measure how long something takes. A process has only one timer. The fraction of a second is a number
+// of units of 1024 nanoseconds.
 void riz_start_timer();
 void riz_stop_timer();
 void diff_timer(uint32_t* seconds, uint32_t* fraction);

@@ -12,8 +12,9 @@
 
 #include "common/ThisProcess.h"
 
-// What a forked child gets: a new object, or a copy of the parent's object. If the parent's object contains locks,
-// another thread may have held them during the fork. Then they remain locked in the child forever.
+// Recreate means that a forked child gets a new object. Keep means that it gets a copy of its parent's object. Do not
+// use Keep for an object that contains locks: if another thread holds a lock during the fork, the lock remains locked
+// in the child forever.
 enum class AfterFork { Recreate, Keep };
 
 template <typename T, AfterFork afterFork>
@@ -24,7 +25,7 @@ public:
         Instance* last = m_last.load(std::memory_order_acquire);
         if (isPresent(last))
             return last->object;
-        // Two threads can create an object at the same time. The first one is used, and the other one is deleted.
+        // Two threads can create an object at the same time. The first object is used, and the second one is deleted.
         auto created = std::make_unique<Instance>();
         created->previous = last;
         return m_last.compare_exchange_strong(last, created.get()) ? created.release()->object : last->object;

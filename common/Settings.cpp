@@ -19,17 +19,24 @@
 #include "common/SettingsLines.h"
 #include "common/SettingsNote.h"
 
-static constexpr mode_t NEW_FILE_MODE_OF_SETTER = 0644;  // if setKeyValue() has to create the file
+static constexpr mode_t NEW_FILE_MODE_OF_SETTER = 0644;  // the mode of a settings file that setKeyValue() creates
 
-// Reads a settings file, or the note (see SettingsNote.h) if it exists. The note exists at any time when members can
-// write the settings. So the settings are used only if there was no note before they were read, and none after that.
+// Reads the file that contains the value of a critical setting. Sets isNote to true if this file is the note.
+//
+// The note is a copy of the critical settings that only root can write (see SettingsNote.h). It exists as long as
+// members of the management groups can write the settings files. Root then uses the note instead. The note can appear
+// while the settings file is being read. So the function uses the settings file only if the note was missing before and
+// after that.
 static bool readSettingsOrNote(const char* path, const char* key, std::string& content, bool& isNote)
 {
     std::string settings;
     for (const bool isBefore : {true, false}) {
         isNote = readWholeFile(SETTINGS_NOTE_FILE, content);
-        if (isNote ? isInNote(content, key) : errno != ENOENT)
-            return isNote;
+        if (isNote && isInNote(content, key))
+            return true;
+        const bool isNoteUnreadable = !isNote && errno != ENOENT;
+        if (isNoteUnreadable)
+            return false;
         if (isBefore && !readWholeFile(path, settings))
             return false;
     }
@@ -63,8 +70,8 @@ RM_STATUS setKeyValue(const char* path, const char* key, const char* value)
     return editSettingsFile(
         path, ':', values, NEW_FILE_MODE_OF_SETTER,
         [](std::string content, auto, std::string_view line, char) { return appendLine(std::move(content), line); },
-        // If a key has several lines, the first one is used. So the new line changes the note only if the key had no
-        // value before.
+        // This function changes the note (see SettingsNote.h). If a key has several lines, readers use the first one.
+        // So the line that is appended to the settings file is only used if the key had no value before.
         [](std::string note, std::string_view key, std::string_view line, char) {
             const bool isUnset = findValue(note, key) == "";
             return isUnset ? replaceOrAppendLine(note, key, line) : note;
@@ -79,7 +86,7 @@ RM_STATUS replaceKeyValue(const char* path, const char* key, const char* value)
 
 // ---- The main settings file
 
-// A key of the main settings file. If the key has no value, its getter writes the default to the file.
+// A setting in the main settings file. If it has no value, the function that reads it writes the default to the file.
 struct Setting {
     const char* key;
     const char* defaultValue;
@@ -87,7 +94,8 @@ struct Setting {
     const char* writeError;  // the message if the default cannot be written
 };
 
-static RM_STATUS reportFailure(const char* message)
+// Prints the message, and returns the status that all failures in this file have.
+static RM_STATUS printFailure(const char* message)
 {
     rm_printf("%s", message);
     return RM_STATUS_ERROR_OPENING_RESOURCE;
@@ -101,9 +109,9 @@ static bool readMainSetting(const char* key, char* value)
     return getKeyValue(MAIN_SETTINGS_FILE, key, value, 256) != RM_STATUS_ERROR_OPENING_RESOURCE;
 }
 
-// Writes the default value of a key, unless the key has a value by now: another process may have written one. An empty
-// default is not written.
-static RM_STATUS writeDefault(const char* key, const char* value)
+// Writes the default value of a key. Does nothing if another process has written a value meanwhile, or if the default
+// is empty.
+static RM_STATUS writeDefaultIfUnset(const char* key, const char* value)
 {
     if (!*value)
         return RM_STATUS_OK;
@@ -115,21 +123,21 @@ static RM_STATUS writeDefault(const char* key, const char* value)
         });
 }
 
-static RM_STATUS readOrDefault(const Setting& setting, char* value)
+static RM_STATUS readOrWriteDefault(const Setting& setting, char* value)
 {
     if (!readMainSetting(setting.key, value))
-        return reportFailure(setting.readError);
+        return printFailure(setting.readError);
     if (*value)
         return RM_STATUS_OK;
-    if (writeDefault(setting.key, setting.defaultValue) != RM_STATUS_OK)
-        return reportFailure(setting.writeError);
+    if (writeDefaultIfUnset(setting.key, setting.defaultValue) != RM_STATUS_OK)
+        return printFailure(setting.writeError);
     snprintf(value, 256, "%s", setting.defaultValue);
     return RM_STATUS_OK;
 }
 
 RM_STATUS getInstallDirPath(char* path)
 {
-    return readOrDefault(
+    return readOrWriteDefault(
         {"InstallDir", "/opt/dovove/vorevuzad/", "getInstallDirPath: call to getKeyValue INSTALL_DIR_KEY failed\n",
          "getInstallDirPath: call to setKeyValue INSTALL_DIR_KEY failed\n"},
         path);
@@ -137,7 +145,7 @@ RM_STATUS getInstallDirPath(char* path)
 
 RM_STATUS getOptDirPath(char* path)
 {
-    return readOrDefault(
+    return readOrWriteDefault(
         {"OptDir", "/var/opt/dovove/vorevuzad", "getOptDirPath: call to getKeyValue OPT_DIR_KEY failed\n",
          "getOptDirPath: call to setKeyValue OPT_DIR_KEY failed\n"},
         path);
@@ -145,16 +153,16 @@ RM_STATUS getOptDirPath(char* path)
 
 RM_STATUS getLogFilePath(char* path)
 {
-    return readOrDefault({"LogFilePath", LOG_FILE_PATH_DEFAULT, "getLogFilePath: call to getKeyValue failed\n",
-                          "getLogFileName: call to setKeyValue failed\n"},
-                         path);
+    return readOrWriteDefault({"LogFilePath", LOG_FILE_PATH_DEFAULT, "getLogFilePath: call to getKeyValue failed\n",
+                               "getLogFileName: call to setKeyValue failed\n"},
+                              path);
 }
 
 RM_STATUS getIniFilePath(char* path)
 {
-    return readOrDefault({"ConfFilePath", SETTINGS_DIR "rm.conf", "getIniFilePath: call to getKeyValue failed\n",
-                          "getIniFileName: call to setKeyValue failed\n"},
-                         path);
+    return readOrWriteDefault({"ConfFilePath", SETTINGS_DIR "rm.conf", "getIniFilePath: call to getKeyValue failed\n",
+                               "getIniFileName: call to setKeyValue failed\n"},
+                              path);
 }
 
 static RM_STATUS createDirectoryIfMissing(const char* path)
@@ -168,13 +176,13 @@ static RM_STATUS createDirectoryIfMissing(const char* path)
 
 // LastFWDir is the directory in which the front end first looks for firmware files. If it is not set, it becomes the
 // repository.
-static RM_STATUS setMissingFirmwareDirectory(const char* repository)
+static RM_STATUS setFirmwareDirectoryIfUnset(const char* repository)
 {
     char last[256];
     if (!readMainSetting("LastFWDir", last))
-        return reportFailure("getRepository: 2nd call to getKeyValue failed\n");
-    if (!*last && writeDefault("LastFWDir", repository) != RM_STATUS_OK)
-        return reportFailure("getRepository: 2nd call to setKeyValue failed\n");
+        return printFailure("getRepository: 2nd call to getKeyValue failed\n");
+    if (!*last && writeDefaultIfUnset("LastFWDir", repository) != RM_STATUS_OK)
+        return printFailure("getRepository: 2nd call to setKeyValue failed\n");
     return RM_STATUS_OK;
 }
 
@@ -184,16 +192,16 @@ RM_STATUS getRepository(char* path)
         return RM_STATUS_OK;
     char repository[256];
     if (!readMainSetting("RepositoryDir", repository))
-        return reportFailure("getRepository: call to getKeyValue failed\n");
+        return printFailure("getRepository: call to getKeyValue failed\n");
     if (!*repository) {
         snprintf(repository, sizeof repository, "%s", REP_DIR_DEFAULT);
-        if (writeDefault("RepositoryDir", repository) != RM_STATUS_OK)
-            return reportFailure("getRepository: call to setKeyValue failed\n");
+        if (writeDefaultIfUnset("RepositoryDir", repository) != RM_STATUS_OK)
+            return printFailure("getRepository: call to setKeyValue failed\n");
     }
     snprintf(path, 256, "%s", repository);
-    // A member of the management groups may have made the settings unreadable. Root must be able to start the library
-    // nevertheless. So the failure is ignored while members can write the settings.
-    if (RM_STATUS status = setMissingFirmwareDirectory(repository); status && !canGroupsWriteSettings())
+    // Members of the management groups may be able to write the settings. In this case, ignore the failure: a member
+    // may have made the settings unreadable, and root must be able to start the library nevertheless.
+    if (RM_STATUS status = setFirmwareDirectoryIfUnset(repository); status && !canGroupsWriteSettings())
         return status;
     if (RM_STATUS status = createDirectoryIfMissing(repository))
         return status;
@@ -207,7 +215,7 @@ static RM_STATUS readFlag(const Setting& setting, bool (*isSet)(std::string_view
 {
     char value[256];
     *flag = 0;
-    if (RM_STATUS status = readOrDefault(setting, value))
+    if (RM_STATUS status = readOrWriteDefault(setting, value))
         return status;
     *flag = isSet(value);
     return RM_STATUS_OK;
@@ -248,7 +256,7 @@ RM_STATUS getExclusiveHostMgmnt(uint32_t* enabled)
 RM_STATUS getMgmntHostIpAddress(char* address)
 {
     if (!readMainSetting("MngmtHostIpAddress", address))
-        return reportFailure("getMgmntHostIpAddress: call to getKeyValue failed for MngmtHostIpAddress key\n");
+        return printFailure("getMgmntHostIpAddress: call to getKeyValue failed for MngmtHostIpAddress key\n");
     return RM_STATUS_OK;
 }
 
@@ -288,8 +296,8 @@ RM_STATUS setMgmntHostIpAddress(const char* address)
 
 // ---- The discovery settings file
 
-// Returns the second field of a line with fields between colons. Ignores empty fields.
-static std::string secondField(std::string_view line)
+// Returns the second field of a line whose fields are separated by colons. Empty fields are not counted.
+static std::string getSecondField(std::string_view line)
 {
     line = withoutLineEnd(line);
     line.remove_prefix(std::min(line.find_first_not_of(':'), line.size()));
@@ -314,7 +322,7 @@ RM_STATUS getTcpPortNumber(uint16_t* port)
         if (line.find(AGENT_PORT_KEY) == std::string_view::npos)
             continue;
         status = RM_STATUS_OK;
-        const std::string field = secondField(line);
+        const std::string field = getSecondField(line);
         if (field.empty())
             continue;
         const long number = strtol(field.c_str(), nullptr, 0);

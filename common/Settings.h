@@ -94,7 +94,7 @@ RM_API void splitpath(const char* path, char* directory, char* name, char* exten
 // Returns the path that a firmware file gets when it is copied to the repository. Blanks in its name are replaced by
 // "_". If the root file system is read-only, there is no copy, and the function returns the path of the source.
 RM_API void GenerateRepositoryNameUNIX(const char* source, char* path);
-RM_API void GenerateRepositoryNameA(const char* source, char* path);        // does the same
+RM_API void GenerateRepositoryNameA(const char* source, char* path);        // calls GenerateRepositoryNameUNIX()
 RM_API void GenerateRepositoryNameW(const wchar_t* source, wchar_t* path);  // not supported: does nothing
 RM_API RM_STATUS GetAppInstallDirA(char* path, uint32_t size);              // always returns RM_STATUS_OK
 RM_API RM_STATUS GetAppInstallDirW(wchar_t* path, uint32_t size);  // always returns RM_STATUS_ERROR_NO_INSTALL_DIR

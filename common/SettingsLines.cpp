@@ -23,7 +23,7 @@ std::string_view withoutLineEnd(std::string_view line)
     return line.substr(0, line.find('\n'));
 }
 
-// A line also matches longer keys that begin with its key.
+// A line also matches longer keys that begin with its key: the line "Log:x" matches the key "LogFilePath".
 static bool matchesKey(std::string_view line, std::string_view key, char separator)
 {
     const size_t keyEnd = line.find(separator);
@@ -70,8 +70,7 @@ std::string replaceOrAppendLine(std::string_view content, std::string_view key, 
     return replaced ? result : appendLine(std::move(result), newLine);
 }
 
-// Returns whether readers will see the same line. This is not so if the line contains an additional line end or is too
-// long.
+// Returns false if readers would see several lines, because the line contains an additional line end or is too long.
 static bool canBeReadBack(std::string_view line)
 {
     std::string_view content = line;
@@ -84,8 +83,8 @@ bool replaceSettingsFile(const char* path, std::string_view content, unsigned mo
 }
 
 // Changes the lines of these keys with the function `edit`. The caller must hold the FileChangeLock of the file.
-static bool changeFile(const char* path, char separator, std::span<const KeyValue> values, unsigned newFileMode,
-                       EditLine edit)
+static bool changeSettingsFile(const char* path, char separator, std::span<const KeyValue> values, unsigned newFileMode,
+                               EditLine edit)
 {
     std::string content;
     if (!readWholeFile(path, content) && errno != ENOENT)
@@ -106,7 +105,7 @@ static bool changeNote(const char* path, std::span<const KeyValue> values, EditL
         return true;
     if (!readWholeFile(SETTINGS_NOTE_FILE, oldNote))
         return errno == ENOENT;
-    return changeFile(SETTINGS_NOTE_FILE, ':', noted, SETTINGS_FILE_MODE, edit);
+    return changeSettingsFile(SETTINGS_NOTE_FILE, ':', noted, SETTINGS_FILE_MODE, edit);
 }
 
 RM_STATUS editSettingsFile(const char* path, char separator, std::span<const KeyValue> values, unsigned newFileMode,
@@ -116,12 +115,12 @@ RM_STATUS editSettingsFile(const char* path, char separator, std::span<const Key
     const FileChangeLock lock(path);
     if (!lock || !std::ranges::all_of(values, isReadable))
         return RM_STATUS_ERROR_OPENING_RESOURCE;
-    // The note is changed first, because root reads its settings from there. If the settings file cannot be changed,
-    // the old note is restored.
+    // Change the note (see SettingsNote.h) first, because root reads its settings from there. If the settings file
+    // cannot be changed after that, restore the old note.
     std::string oldNote;
     if (editNote && !changeNote(path, values, editNote, oldNote))
         return RM_STATUS_ERROR_OPENING_RESOURCE;
-    if (changeFile(path, separator, values, newFileMode, edit))
+    if (changeSettingsFile(path, separator, values, newFileMode, edit))
         return RM_STATUS_OK;
     if (!oldNote.empty())
         replaceFile(SETTINGS_NOTE_FILE, oldNote);

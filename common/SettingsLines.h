@@ -27,14 +27,14 @@ std::optional<std::string_view> findValue(std::string_view content, std::string_
 std::string formatSettingsLine(const KeyValue& value, char separator = ':');
 std::string appendLine(std::string content, std::string_view line);
 // Returns the content after all lines that match the key have been replaced by the new line. If no line matches, the
-// new line is appended. If the new line is empty, the matching lines are removed. Of a line that is too long, only the
-// parts that match are replaced, because readers find other keys in the remaining parts.
+// new line is appended. If the new line is empty, the matching lines are removed. If a line is longer than
+// MAX_SETTINGS_LINE_LENGTH, each part that is read as a separate line is also replaced separately.
 std::string replaceOrAppendLine(std::string_view content, std::string_view key, std::string_view newLine,
                                 char separator = ':');
 
 // Changes the lines of several keys, and replaces the file only once. For each key, edit(content, key, line, separator)
-// returns the new content. Some settings of root are also stored in a second file (see SettingsNote.h). editNote
-// changes their lines there; if it is null, the second file does not change.
+// returns the new content. Some settings are also stored in a second file, the note (see SettingsNote.h). editNote
+// changes their lines there. If editNote is null, the note does not change.
 //
 // Returns RM_STATUS_OK, or RM_STATUS_ERROR_OPENING_RESOURCE if a file cannot be changed, or if a new line contains an
 // additional line end or is too long. In this case the file does not change.
@@ -48,6 +48,6 @@ RM_STATUS replaceKeyValues(const char* path, char separator, std::span<const Key
 // again.
 bool replaceSettingsFile(const char* path, std::string_view content, unsigned mode);
 
-// Creates a settings file with this content if the file is missing. If there is content for it, an empty file is filled
-// too, provided that the caller may write it. Returns whether the file exists afterwards.
+// Creates a settings file with this content if the file is missing or empty. Returns whether the file exists
+// afterwards. This includes an empty file that the caller has no right to write.
 bool createFileIfMissing(const char* path, std::string_view content = "");

@@ -80,8 +80,7 @@ bool restoreSettingsAndRemoveNote()
 {
     if (!restoreSettings(MAIN_SETTINGS_FILE) || !restoreSettings(DISC_SETTINGS_FILE))
         return false;
-    // Without the lock, another process that is just changing the note could create it again.
+    // Without this lock, another process that is just changing the note could create it again.
     const FileChangeLock lock(SETTINGS_NOTE_FILE);
-
     return lock && unlink(SETTINGS_NOTE_FILE) == 0;
 }

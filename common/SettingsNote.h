@@ -25,7 +25,8 @@ inline bool canGroupsWriteSettings()
     return access(SETTINGS_NOTE_FILE, F_OK) == 0;
 }
 
-// Returns whether the note contains this setting, and the caller is root.
+// Returns whether this is one of the settings that are copied to the note, and the caller is root. Other users cannot
+// read the note.
 bool isNotedSetting(const char* path, std::string_view key);
 // Returns false if the note was written by an older version, which did not yet copy this key. In this case, read the
 // key from the settings file.
@@ -35,6 +36,6 @@ bool isInNote(std::string_view note, std::string_view key);
 bool writeSettingsNote();
 bool restoreSettingsAndRemoveNote();  // writes the copied settings back to their files, and removes the note
 
-// Returns the value that initDirPaths() would give to a path variable of Settings.h if the install directory and the
-// directory for data were these.
+// Computes the value of a path variable of Settings.h for another installation. `global` is the variable. The function
+// returns the value that initDirPaths() would give it if gInstallDir and gOptDir had these values.
 std::string derivePath(const char* global, const std::string& installDir, const std::string& optDir);

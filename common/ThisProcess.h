@@ -11,4 +11,5 @@
 // instead.
 #pragma once
 
-unsigned thisProcess();  // never 0; different from the number of each process from which this one was forked
+// Returns a number above 0. It differs from the number of the parent process, and from those of all earlier parents.
+unsigned thisProcess();

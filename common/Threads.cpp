@@ -26,7 +26,7 @@ int CRizThreadLock::ReleaseLock()
 
 CRizThread::CRizThread()
 {
-    // Without a handler, SIGALRM would end the process. If the program has its own handler, it stays.
+    // Without a handler, SIGALRM would end the process. If the program has its own handler, this handler is kept.
     struct sigaction action;
     if (sigaction(SIGALRM, nullptr, &action) == 0 && action.sa_handler == SIG_DFL) {
         action.sa_handler = [](int) {};
@@ -39,7 +39,7 @@ CRizThread::~CRizThread()
 {
     CleanUp();
     if (m_id)
-        pthread_detach(m_id);  // this is the thread itself, which cannot wait for its own end
+        pthread_detach(m_id);  // the destructor runs on the thread itself, which cannot wait for its own end
 }
 
 static void* runThread(void* thread)

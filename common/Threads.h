@@ -71,8 +71,9 @@ public:
 
     void Signal();
     void UnSignal();
-    // Waits for a signal, and clears it. Returns 0 if there was a signal, and -1 if none came within this time. A
-    // negative time means no limit.
+    static constexpr int NO_TIME_LIMIT = -1;
+    // Waits for a call of Signal(), and clears the signal. Returns 0 if there was a signal, and -1 if none came within
+    // this time. Pass NO_TIME_LIMIT to wait without a limit.
     int WaitForSignal(int milliseconds);
 
     void Terminate();           // requests the end of the thread, and waits for it unless this is the same thread
@@ -84,9 +85,8 @@ public:
     void CleanUp();                                 // does the same as Terminate()
 
 protected:
-    std::mutex m_mutex;  // guards m_id, and is locked when a signal is set, so that no waiter misses it
-    std::condition_variable
-        m_change;  // notified after a signal, when a worker becomes idle, and when the thread has ended
+    std::mutex m_mutex;                // guards m_id, and is locked when a signal is set, so that no waiter misses it
+    std::condition_variable m_change;  // notified after a signal, after SetIdle(), and when the thread has ended
 
 private:
     pthread_t m_id = 0;        // 0 if there is no thread, or if pthread_join() has finished
@@ -114,7 +114,7 @@ private:
     std::atomic<bool> m_busy{false};
 };
 
-// Waits for threads to end and deletes them, in a thread of its own. So the caller does not have to wait.
+// Waits on a separate thread until other threads have ended, and deletes them. So the caller does not have to wait.
 class CThreadTerminator : public CRizThread {
 public:
     CThreadTerminator();
@@ -127,7 +127,7 @@ private:
     void Loop();
     void DeleteThreads();
 
-    bool m_started;  // false if the own thread could not be started; then TerminateThread() waits itself
+    bool m_started;  // false if the separate thread could not be started; TerminateThread() then waits itself
     std::mutex m_listMutex;
     std::condition_variable m_done;                      // notified when m_threads has become empty
     std::vector<std::unique_ptr<CRizThread>> m_threads;  // the threads that have not ended yet
@@ -135,13 +135,14 @@ private:
 
 using WorkerFunction = void (*)(CRizTpThread* worker, void* userData);
 
-// A pool of at most 15 threads that run the same function. This function must not call the operations of its own pool.
+// A pool of at most 15 threads that run the same function. This function must not call the operations of its own pool,
+// because an operation can be waiting for the end of the function.
 class CRizThreadPool {
 public:
     static constexpr unsigned MAX_THREADS = 15;
 
     CRizThreadPool();
-    virtual ~CRizThreadPool();  // waits until all workers have ended, so endless work must be stopped before
+    virtual ~CRizThreadPool();  // waits until all workers have ended, so first stop work that would never end
     CRizThreadPool(const CRizThreadPool&) = delete;
     CRizThreadPool& operator=(const CRizThreadPool&) = delete;
 

@@ -80,7 +80,7 @@ void CThreadTerminator::WaitUntilDone()
 void CThreadTerminator::Loop()
 {
     while (!Terminated()) {
-        WaitForSignal(-1);
+        WaitForSignal(NO_TIME_LIMIT);
         DeleteThreads();
     }
 }
@@ -182,9 +182,9 @@ void CRizThreadPool::TerminateThreads()
     std::lock_guard lock(m_lock);
     for (auto& worker : m_workers) {
         worker->Disable();
-        worker->TerminateImmediate();  // first for all workers, so that they end at the same time
+        worker->TerminateImmediate();  // does not wait, so that all workers end at the same time
     }
-    m_workers.clear();
+    m_workers.clear();  // waits for each worker
 }
 
 void CRizThreadPool::TerminateThreadsImmediate()

@@ -22,8 +22,8 @@
 namespace {
 struct UdevTable {
     std::mutex mutex;                          // not held while a script runs, because fork() waits for this lock
-    std::map<std::string, std::string> names;  // the name that udev gives to a device, by the name of the device
-    unsigned loader = 0;                       // the process that has read all names last, see thisProcess()
+    std::map<std::string, std::string> names;  // for the name of each device, the name that udev gives to it
+    unsigned loader = 0;                       // the value of thisProcess() in the process that last read all names
 };
 }  // namespace
 
@@ -44,7 +44,7 @@ static const int gForkGuard = pthread_atfork([] { gTable.mutex.lock(); }, unlock
 static Descriptor createNewFile(const std::string& path)
 {
     constexpr int ATTEMPTS = 1000;
-    const ResolvedPath place = resolvePath(path, false);
+    const ResolvedPath place = resolvePath(path, /* followsLastLink */ false);
     for (int attempt = 0; place.directory && attempt < ATTEMPTS; ++attempt) {
         const int directory = place.directory.get();
         const char* name = place.name.c_str();
@@ -56,7 +56,7 @@ static Descriptor createNewFile(const std::string& path)
 }
 
 // Runs a script of the install directory, and returns its output. The output is also stored in resultFile. Returns
-// nothing if the script or the file fails.
+// nullopt if the script or the file fails.
 static std::optional<std::string> runScript(std::vector<std::string> script, const std::string& resultFile)
 {
     script[0].insert(0, DIREZE_INSTALL_DIR);
@@ -89,7 +89,7 @@ static std::string_view findEntry(std::string_view line)
     return line[0] == '0' ? findWordByBlankCount(line) : line;
 }
 
-// Returns false if the entry is malformed. Then the following lines are not used either.
+// Adds an entry "device:name". Returns false if the entry is malformed. The caller then ignores the remaining lines.
 static bool addEntry(std::string_view entry, std::map<std::string, std::string>& names)
 {
     const size_t colon = entry.find(':');
@@ -125,7 +125,7 @@ RM_STATUS establish_udev_hash_table(void)
     const std::lock_guard lock(gTable.mutex);
     const bool isComplete = status == RM_STATUS_OK && !names.empty();
     if (isComplete && std::exchange(gTable.loader, thisProcess()) != thisProcess())
-        gTable.names.clear();  // these are the names of the parent process, which are older
+        gTable.names.clear();  // remove the older names that the parent process has read
     gTable.names.merge(names);
     return status;
 }
@@ -144,14 +144,15 @@ RM_STATUS find_udev_name(char* device, char* name)
             establish_udev_hash_table();
     });
 
+    constexpr size_t MAX_DEVICE_LENGTH = 255, MAX_NAME_LENGTH = 254;
     const size_t length = strlen(device);
-    if (length == 0 || length > 255)
+    if (length == 0 || length > MAX_DEVICE_LENGTH)
         return RM_STATUS_ERROR;
     std::transform(device, device + length, device, [](uint8_t c) { return tolower(c); });
 
     const std::lock_guard lock(gTable.mutex);
     const auto found = gTable.names.find(device);
-    if (found == gTable.names.end() || found->second.empty() || found->second.size() > 254)
+    if (found == gTable.names.end() || found->second.empty() || found->second.size() > MAX_NAME_LENGTH)
         return RM_STATUS_ERROR;
     strcpy(name, found->second.c_str());
     return RM_STATUS_OK;

@@ -40,11 +40,13 @@ static constexpr int BACKLOG = 10;
 static constexpr int EXIT_FAILED = 255;
 static constexpr int RETRY_DELAY_MS = 100;
 static constexpr int SOCKET_CHECK_INTERVAL_MS = 5000;
-static constexpr int LOCK_ATTEMPTS = 90;  // 9 seconds, which is longer than an earlier daemon takes to end
 
-// When the daemon ends, it waits at most this long for its response threads, and then for the end of discovery.
-static constexpr auto RESPONSE_THREADS_LIMIT = 3s;
-static constexpr auto DISCOVERY_STOP_LIMIT = 4s;
+// How long the daemon waits at most when it ends:
+static constexpr auto RESPONSE_THREADS_LIMIT = 3s;  // for its response threads
+static constexpr auto DISCOVERY_STOP_LIMIT = 4s;    // after that, for the end of discovery
+
+// A new daemon tries to get the lock for 9 seconds, once every RETRY_DELAY_MS. An earlier daemon ends within this time.
+static constexpr int LOCK_ATTEMPTS = 90;
 
 // ---- Response threads
 
@@ -87,10 +89,10 @@ static void ForcedDiscoveryThread()
 }
 
 // Stops discovery, so that the process does not end during a command to an adapter. Gives up after
-// DISCOVERY_STOP_LIMIT, because discovery may also be waiting for a remote host.
+// DISCOVERY_STOP_LIMIT, because discovery may be waiting for a remote host that does not reply.
 static void stopDiscovery()
 {
-    static RunCounter runningStops;
+    static RunCounter runningStops;  // static, because the thread below can outlive this function
     runningStops.Add(1);
     const auto stop = [] {
         HBADisc_Terminate();
@@ -115,22 +117,24 @@ static bool g_bTerminated = false;
 // threads inherit the signal mask.
 static bool redirectSignalsToMainThread()
 {
-    sigset_t own;
-    sigemptyset(&own);
-    sigaddset(&own, SIGTERM);
-    sigaddset(&own, SIGCONT);
-    gSignalFd = signalfd(-1, &own, SFD_CLOEXEC | SFD_NONBLOCK);
-    return gSignalFd >= 0 && pthread_sigmask(SIG_BLOCK, &own, nullptr) == 0;
+    sigset_t signals;
+    sigemptyset(&signals);
+    sigaddset(&signals, SIGTERM);
+    sigaddset(&signals, SIGCONT);
+    constexpr int NEW_DESCRIPTOR = -1;
+    gSignalFd = signalfd(NEW_DESCRIPTOR, &signals, SFD_CLOEXEC | SFD_NONBLOCK);
+    return gSignalFd >= 0 && pthread_sigmask(SIG_BLOCK, &signals, nullptr) == 0;
 }
 
-// Returns whether SIGTERM has arrived, without removing it from gSignalFd.
+// Returns whether SIGTERM has arrived. The signal stays pending, so that handleSignals() still finds it.
 static bool isSigtermPending()
 {
     sigset_t pending;
     return sigpending(&pending) == 0 && sigismember(&pending, SIGTERM);
 }
 
-static void KillSignalHandler(Descriptor& listener)
+// Ends all registrations and closes the listening socket. serveClients() then returns.
+static void handleSigterm(Descriptor& listener)
 {
     g_bTerminated = true;
     LogMsg("KillSignalHandler: Signal Caught!");
@@ -139,7 +143,8 @@ static void KillSignalHandler(Descriptor& listener)
     listener.reset();
 }
 
-static void ForcedDiscSigHandler()
+// Starts a discovery cycle on a separate thread, because this thread must first wait for the end of a running cycle.
+static void handleSigcont()
 {
     LogMsg("ForcedDiscSigHandler: Signal Caught!");
     LogMsg("ForcedDiscSigHandler: Calling pthread_create");
@@ -157,41 +162,45 @@ static void handleSignals(Descriptor& listener)
     while (!g_bTerminated && read(gSignalFd, &signal, sizeof signal) == sizeof signal) {
         LogMsg("main: accept bumped by signal");
         if (signal.ssi_signo == SIGTERM)
-            KillSignalHandler(listener);
+            handleSigterm(listener);
         else
-            ForcedDiscSigHandler();
+            handleSigcont();
     }
 }
 
 // ---- Connections
 
-// Binds the socket to the path of the daemon's socket, with the suffix appended to the path.
+// Binds the socket to DAEMON_SOCKET, with the suffix appended to this path.
 static bool bindToDaemonPath(const Descriptor& listener, const std::string& suffix)
 {
     socklen_t length;
-    sockaddr_un address = daemonAddress(length);
+    sockaddr_un address = getDaemonAddress(length);
     suffix.copy(address.sun_path + strlen(DAEMON_SOCKET), suffix.size());
     return bind(listener.get(), reinterpret_cast<const sockaddr*>(&address), length + suffix.size()) == 0;
 }
 
-// Binds the socket to the daemon's path although another user has created a directory there. The daemon cannot remove a
-// directory with contents, and the user could create it again at once. So this function binds the socket to a temporary
-// path, and then exchanges the two paths in one step.
+// Binds the socket to DAEMON_SOCKET although another user has created a directory with this path. The daemon cannot
+// remove a directory with contents, and the user could create it again at once. So this function binds the socket to a
+// temporary path, and then exchanges the socket and the directory in one step.
 static bool bindAtOccupiedPath(const Descriptor& listener)
 {
-    constexpr int ATTEMPTS = 1000;  // an attempt fails if another process changes the path between rename and renameat2
     uint8_t random[8];
     if (getrandom(random, sizeof random, 0) < 0)
         return false;
     const std::string suffix = "." + hexText(random, sizeof random), temporaryPath = DAEMON_SOCKET + suffix;
     if (!bindToDaemonPath(listener, suffix))
         return false;
+    // rename() fails if DAEMON_SOCKET is a directory, and the exchange fails if DAEMON_SOCKET does not exist. So both
+    // fail if the other user removes the directory between the two calls. Then try again.
+    constexpr int ATTEMPTS = 1000;
     bool isInPlace = false;
     for (int attempt = 0; attempt < ATTEMPTS && !isInPlace; ++attempt)
         isInPlace = rename(temporaryPath.c_str(), DAEMON_SOCKET) == 0 ||
                     renameat2(AT_FDCWD, temporaryPath.c_str(), AT_FDCWD, DAEMON_SOCKET, RENAME_EXCHANGE) == 0;
     const int error = errno;
-    unlink(temporaryPath.c_str());  // fails if the exchange has moved a directory to this path; the directory remains
+    // After a failure, the temporary path is still the socket, which must not remain. After an exchange, it is the
+    // directory of the other user: unlink() then fails, and the directory remains.
+    unlink(temporaryPath.c_str());
     errno = error;
     return isInPlace;
 }
@@ -209,20 +218,23 @@ static Descriptor CreateSocket(bool allowsAllUsers)
         return Descriptor();
     }
     if (allowsAllUsers) {
-        constexpr mode_t READ_WRITE_FOR_ALL = 0666;  // ResponseThread() checks the user of each connection
+        // Every user may connect, because ResponseThread() checks the user of each connection.
+        constexpr mode_t READ_WRITE_FOR_ALL = 0666;
         chmod(DAEMON_SOCKET, READ_WRITE_FOR_ALL);
     }
     return listener;
 }
 
+static constexpr int NO_LISTENER = -1;
+
 // Waits up to limitMs milliseconds for a connection or a signal. Returns true if the listening socket has a connection
-// or an error. With listener -1, waits only for signals.
+// or an error. With NO_LISTENER, the function waits only for a signal.
 static bool waitForConnectionOrSignal(int listener, int limitMs)
 {
     pollfd sources[] = {{gSignalFd, POLLIN, 0}, {listener, POLLIN, 0}};
     if (poll(sources, 2, limitMs) >= 0)
         return sources[1].revents;
-    if (errno != EINTR)
+    if (errno != EINTR)  // the next call can fail at once again, so do not use the whole CPU for such calls
         riz_usleep(RETRY_DELAY_MS * 1000);
     return false;
 }
@@ -247,8 +259,8 @@ static bool acceptClient(int listener)
         return true;
     }
     LogErr(error, "accept failed");
-    // Without this delay, the daemon would use a whole CPU while it has no free file descriptor, for example.
-    constexpr int NO_LISTENER = -1;
+    // The next call can fail at once again, for example because the daemon has no free file descriptor. Without this
+    // delay, the daemon would use a whole CPU for such calls.
     waitForConnectionOrSignal(NO_LISTENER, RETRY_DELAY_MS);
     return true;
 }
@@ -267,23 +279,26 @@ static void replaceLostSocket(Descriptor& listener, bool allowsAllUsers)
 
 static void serveClients(Descriptor& listener, bool allowsAllUsers)
 {
-    for (bool connected = true; !g_bTerminated;) {
-        if (connected)
+    bool hasConnection = true;
+    while (!g_bTerminated) {
+        if (hasConnection)  // not after each check of the socket, because this would fill the log
             LogMsg("main: Waiting on request: Calling accept...");
-        connected = waitForConnectionOrSignal(listener.get(), SOCKET_CHECK_INTERVAL_MS);
+        hasConnection = waitForConnectionOrSignal(listener.get(), SOCKET_CHECK_INTERVAL_MS);
         handleSignals(listener);
-        if (!g_bTerminated && !connected)  // a new connection would show that clients still find the socket
+        if (g_bTerminated)
+            return;
+        if (!hasConnection)  // perhaps clients cannot find the socket any more
             replaceLostSocket(listener, allowsAllUsers);
-        if (!g_bTerminated && connected && !acceptClient(listener.get()))
+        else if (!acceptClient(listener.get()))
             return;
     }
 }
 
 // ---- Start and end
 
-// Locks LOCK_FILE, so that only one daemon runs. The lock lasts until the returned descriptor is closed. Waits if an
-// earlier daemon is still ending. Returns an invalid descriptor if another daemon keeps the lock, if the file cannot be
-// opened, or if SIGTERM arrives.
+// Locks LOCK_FILE, so that only one daemon runs. If an earlier daemon is just ending, the function waits for its end.
+// The lock lasts until the returned descriptor is closed. The descriptor is invalid if another daemon keeps the lock,
+// if the file cannot be opened, or if SIGTERM arrives.
 static Descriptor waitForDaemonLock()
 {
     Descriptor lock(open(LOCK_FILE, O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW, 0600));
@@ -302,8 +317,8 @@ static void writePidFile()
         syslog(LOG_ERR, "unable to create %s: %m", PID_FILE);
 }
 
-// Opens /dev/null as each standard stream that is closed. Otherwise a file or socket of the daemon could get the number
-// of a standard stream, and would then receive its output.
+// Opens /dev/null in place of each standard stream that is closed. Otherwise a file or socket of the daemon could get
+// the descriptor number of a standard stream. Error messages would then be written into this file or socket.
 static void openMissingStandardStreams()
 {
     int fd;
@@ -334,11 +349,12 @@ static bool startDiscovery()
     const int32_t interval = readInterval(IN_BAND_INTERVAL);
     const int32_t oobInterval = readInterval(OOB_INTERVAL);
     HBADisc_RegisterCallBack(DiscoveryCallback, DISC_REASON_EVERY | DISC_REASON_DIRECTED, nullptr);
-    // If the library cannot be started completely, discovery continues with the ports that it can reach.
+    // After a failure, a part of the library may still work. Discovery then finds at least some of the ports.
     const RM_STATUS status = RM_InitLib();
     if (status != RM_STATUS_OK)
         syslog(LOG_ERR, "the management library does not start as it should: status %u", status);
-    const bool isStarted = HBADisc_StartupEx(interval, oobInterval, 0);
+    constexpr uint32_t WITH_REMOTE_HOSTS = 0;  // the last parameter is "localOnly"
+    const bool isStarted = HBADisc_StartupEx(interval, oobInterval, WITH_REMOTE_HOSTS);
     configLogging(g_pLogFp, g_nLogMode);
     LogMsg("main: interval = %d", interval);
     LogMsg("main: OOBInterval = %d", oobInterval);
@@ -377,7 +393,7 @@ int runDaemon(int argumentCount, char** arguments)
         printf("%d.%d.%c.%d\n", 1, 0, 'a', 1);  // the version
         return 0;
     }
-    const bool isInBackground = argument.empty() || argument.substr(1) != "debug";  // "-debug" or "/debug"
+    const bool isDebugging = !argument.empty() && argument.substr(1) == "debug";  // "-debug" or "/debug"
 
     openMissingStandardStreams();
     openlog(DAEMON_NAME, LOG_PERROR | LOG_PID, LOG_DAEMON);
@@ -386,7 +402,8 @@ int runDaemon(int argumentCount, char** arguments)
     const Descriptor lock = waitForDaemonLock();
     if (!lock)
         return isSigtermPending() ? 0 : logStartFailure("cannot lock out others, another daemon may be running");
-    if (isInBackground)
+    if (!isDebugging)
         daemon_start();
-    runDiscovery(isInBackground);
+    const bool allowsAllUsers = !isDebugging;  // while debugging, the umask decides which users can connect
+    runDiscovery(allowsAllUsers);
 }

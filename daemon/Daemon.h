@@ -1,9 +1,10 @@
 // The main function of the discovery daemon. It starts discovery, accepts clients and handles signals.
 #pragma once
 
-// Runs the daemon until SIGTERM, and then ends the process without returning. SIGCONT starts a discovery cycle.
+// Runs the daemon until it receives SIGTERM, and then ends the process. SIGCONT starts a discovery cycle.
 //
-// Returns only if discovery has not been started: with 0 after printing the version (argument "rev") or after an early
-// SIGTERM, otherwise with the exit status of a failure. The argument "-debug" keeps the terminal, and the daemon then
-// writes no PID file.
+// The function returns only if the daemon does not start. The returned exit status is 0 if SIGTERM arrived early, or
+// after the argument "rev", which only prints the version. Otherwise starting the daemon has failed.
+//
+// With the argument "-debug", the daemon stays connected to its terminal, and writes no PID file.
 int runDaemon(int argumentCount, char** arguments);

@@ -16,6 +16,8 @@ static void PrintWWN(const HBA_NAME& name)
     LogMsg2("%s", formatWwn(name).c_str());
 }
 
+// The first 6 bytes of the name are a MAC address. In names of ports with an iSCSI or NIC function, the number of the
+// logical adapter can follow.
 static void PrintMAC(const HBA_NAME& name, bool withLogicalHba)
 {
     constexpr int MAC_SIZE = 6;
@@ -24,14 +26,15 @@ static void PrintMAC(const HBA_NAME& name, bool withLogicalHba)
         LogMsg2("\n    Logical HBA:     %d", name.wwn[MAC_SIZE]);
 }
 
-static void PrintLine(const char* label, const HBA_NAME& name)
+static void PrintWwnLine(const char* label, const HBA_NAME& name)
 {
     LogMsg2("%s", label);
     PrintWWN(name);
     LogMsg2("\n");
 }
 
-static void PrintDigits(const char* label, const HBA_NAME& name)
+// Like PrintWwnLine(), without colons between the bytes of the name.
+static void PrintWwnDigitsLine(const char* label, const HBA_NAME& name)
 {
     LogMsg2("%s%016" PRIx64 "\n", label, loadBe<uint64_t>(name.wwn));
 }
@@ -48,19 +51,20 @@ static void PrintProxyIp(const RM_IP_INFO& ip)
     LogMsg2(":%02x%02x:%02x%02x:%02x%02x:%02x%02x\n", a[8], a[9], a[10], a[11], a[12], a[13], a[14], a[15]);
 }
 
+// For a port with MAC addresses, the name fields of its record contain these addresses.
 static void PrintNames(const HBA_info& info, uint32_t targetBindType, bool hasMac)
 {
     if (hasMac) {
         LogMsg2("    Perm MAC ADDR:   ");
-        PrintMAC(info.wwpn, false);
+        PrintMAC(info.wwpn, /* withLogicalHba */ false);
         LogMsg2("\n    Curr MAC ADDR:   ");
-        PrintMAC(info.wwnn, true);
+        PrintMAC(info.wwnn, /* withLogicalHba */ true);
         LogMsg2("\n");
         return;
     }
-    PrintLine("    Port WWN:        ", info.wwpn);
-    PrintLine("    Node WWN:        ", info.wwnn);
-    PrintLine("    Fabric Name:     ", info.fabricName);
+    PrintWwnLine("    Port WWN:        ", info.wwpn);
+    PrintWwnLine("    Node WWN:        ", info.wwnn);
+    PrintWwnLine("    Fabric Name:     ", info.fabricName);
     LogMsg2("    Flags =          %x\n", info.adapterType);
     LogMsg2("    BindingSupport:  %x\n", targetBindType);
 }
@@ -130,8 +134,8 @@ static void PrintTargetMapping(const std::vector<RM_NodeInfoEntry>& targets)
     for (const RM_NodeInfoEntry& target : targets) {
         LogMsg2("      Target %d: \n", ++number);
         LogMsg2("        FcpID:   %x\n", target.d_id);
-        PrintDigits("        PortWWN: ", target.wwpn);
-        PrintDigits("        NodeWWN: ", target.wwnn);
+        PrintWwnDigitsLine("        PortWWN: ", target.wwpn);
+        PrintWwnDigitsLine("        NodeWWN: ", target.wwnn);
         LogMsg2("        OS Name: %.256s\n", target.OSDeviceName);
         LogMsg2("        Bus#: %d, Target#: %d, LUN: %d\n", target.pathID, target.targetID, target.lun);
     }
@@ -185,7 +189,7 @@ static void PrintNicSriovVFs(const PushedPort& port)
     LogMsg2("    VF Addresses (%d):", port.addressCount);
     for (uint32_t i = 0; i < port.addressCount; ++i) {
         LogMsg2("\n      VF%d : ", i);
-        PrintMAC(port.addresses[i], false);
+        PrintMAC(port.addresses[i], /* withLogicalHba */ false);
     }
     LogMsg2("\n");
 }
@@ -235,7 +239,7 @@ void DumpList()
 try {
     if (!isLogging())
         return;
-    static std::mutex iterationLock;  // HBADisc_GetNextSystem() continues one iteration that all threads share
+    static std::mutex iterationLock;  // the discovery library has only one iteration over hosts for all threads
     std::lock_guard lock(iterationLock);
     DumpPorts();
     DumpSystems();

@@ -1,8 +1,8 @@
 #include "daemon/PortList.h"
 
 namespace {
-// Iterates over the discovered ports. The destructor finishes the iteration, because the discovery library lets other
-// threads wait until then.
+// Iterates over the discovered ports. In the discovery library, only one thread at a time can do this. Therefore the
+// destructor finishes the iteration, so that other threads do not wait endlessly.
 class PortIteration {
 public:
     PortIteration() : m_hasPort(HBADisc_GetFirstHbaV3(&m_port)) {}
@@ -38,6 +38,7 @@ static void readVports(PushedPort& port)
     }
 }
 
+// Reads the addresses of the virtual functions. If this fails, port.addressCount stays 0.
 static void readVirtualFunctions(PushedPort& port)
 {
     const uint32_t expectedCount = port.info.virtualFunctionCount;
@@ -46,6 +47,7 @@ static void readVirtualFunctions(PushedPort& port)
     list->count = expectedCount;
     if (HBADisc_GetVirtualFunctionAddrs(port.info.info.wwpn, list) || list->count > expectedCount)
         return;
+    // A push contains virtualFunctionCount addresses, even if the port has fewer by now. The last ones are then zero.
     port.addressCount = list->count;
     port.addresses.assign(list->addresses, list->addresses + expectedCount);
 }

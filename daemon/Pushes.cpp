@@ -23,15 +23,15 @@ static void logIscsiNames(const discovery_iscsi_names& names)
     LogMsg("SendListToClient: Initiator Name: %.256s", names.initiatorName);
 }
 
-// The bytes that a list push contains for each port.
+// Each string contains the bytes that a list push contains for one port.
 using PortList = std::vector<std::string>;
 
-static std::string serializePort(PushedPort& port)
+static std::string serializeAndLogPort(PushedPort& port)
 {
     if (hasIscsiNames(port.info))
         logIscsiNames(port.iscsiNames);
-    std::string bytes = pushedBytes(port);
-    bytes.shrink_to_fit();  // saves memory, because the list exists until the slowest client has received it
+    std::string bytes = serializePushedPort(port);
+    bytes.shrink_to_fit();  // saves memory, because the list is kept until the slowest client has received it
     return bytes;
 }
 
@@ -45,34 +45,34 @@ static std::optional<PortList> readPortList()
     if (std::ranges::any_of(ports, lacksAddresses))
         return std::nullopt;
     PortList list;
-    std::ranges::transform(ports, std::back_inserter(list), serializePort);
+    std::ranges::transform(ports, std::back_inserter(list), serializeAndLogPort);
     return list;
 }
 
 // Returns the current list of ports, or null if it could not be read.
 //
-// Clients share one copy of the list as long as it does not change, because a list of thousands of ports is large. If
-// several threads wait for readingLock, only the first one reads the ports. The others use its list, because the
-// reading began after their call.
+// After a discovery callback, the response threads of all clients need the list at the same time. A list of thousands
+// of ports is large, so the threads share one copy of it, and only one thread reads the ports. The other threads wait
+// for readLock. They can use the new list if the thread has begun to read it after their own call of this function.
 static std::shared_ptr<const PortList> getSharedPortList()
 {
-    static std::atomic<uint64_t> readingsStarted = 0;
-    static std::mutex readingLock;
-    static uint64_t latestListReading = 0;  // the number of the reading that returned latestList
+    static std::atomic<uint64_t> startedReads = 0;  // how often a thread has begun to read the ports
+    static std::mutex readLock;
+    static uint64_t latestListNumber = 0;  // the value of startedReads when a thread read latestList
     static std::weak_ptr<const PortList> latestList;
 
-    const uint64_t startedBeforeCall = readingsStarted;
-    const std::lock_guard lock(readingLock);
+    const uint64_t startedBeforeCall = startedReads;
+    const std::lock_guard lock(readLock);
     std::shared_ptr<const PortList> list = latestList.lock();
-    if (list && latestListReading > startedBeforeCall)
+    if (list && latestListNumber > startedBeforeCall)
         return list;
-    const uint64_t reading = ++readingsStarted;
+    const uint64_t newListNumber = ++startedReads;
     std::optional<PortList> newList = readPortList();
     if (!newList)
         return nullptr;
     if (!list || *list != *newList)
         latestList = list = std::make_shared<const PortList>(std::move(*newList));
-    latestListReading = reading;
+    latestListNumber = newListNumber;
     return list;
 }
 
@@ -103,8 +103,8 @@ int SendListToClient(int connection, uint32_t reason)
 
 // ---- CIM hosts
 
-// Returns the CIM hosts. The list is empty if there are none, or if the file of CIM hosts cannot be read. Returns
-// nullopt if the hosts could be counted, but not read.
+// Returns the CIM hosts. The list is empty if there are no CIM hosts, or if they could not be counted. Returns nullopt
+// if the hosts could be counted, but not read.
 static std::optional<std::vector<CIMCredentials>> readCimHosts()
 {
     uint32_t count = 0;

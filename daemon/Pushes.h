@@ -5,7 +5,8 @@
 #include <atomic>
 #include <cstdint>
 
-// The reason of the latest discovery callback (HbaDiscReason flags). A push that a client has requested contains it.
+// The reason of the latest discovery callback (HbaDiscReason flags). Replies to DISC_REQ_GET_LIST and
+// DISC_REQ_GET_CIM_LIST contain this reason.
 extern std::atomic<uint32_t> CBReason;
 
 // Both functions return 0 if the whole push was sent. Otherwise they return -1, and the caller must close the

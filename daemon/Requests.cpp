@@ -22,7 +22,7 @@ static constexpr int FAILED = -1;
 // ---- What the handlers share
 
 // Reads a field of a request. Returns false if the client has closed the connection too early, or if reading failed.
-// caller and name are for the log.
+// The log contains caller, the name of the calling function, and name, the name of the field.
 static bool readField(int connection, const char* caller, const char* name, void* field, size_t size)
 {
     const int received = readn(connection, field, size);
@@ -65,8 +65,8 @@ static int ProcessGetCimListRequest(int connection)
 
 static int ProcessRegisterRequest(int connection)
 {
-    // The entry must exist before the client receives its id: from then on, the client must not miss any callback, and
-    // it can end the registration.
+    // Create the entry before the client receives the id. As soon as the client has the id, it relies on a push after
+    // each discovery callback, and it can end the registration.
     ResponseThreadEntry entry;
     if (!sendNumber(connection, __func__, "regid", entry.id()))
         return FAILED;
@@ -109,21 +109,22 @@ static int ProcessDirectedDiscoveryRequest(int connection)
         return FAILED;
     LogMsg("%s: Call HBADisc_DirectedDiscoveryUpdate with updateItems = %x", __func__, updateItems);
     const bool isAccepted = HBADisc_DirectedDiscoveryUpdate(port, updateItems);
-    if (!isAccepted)  // discovery will not call back, but the client is waiting for a push
+    // The client waits for a push. For an unknown port, there is no discovery callback that causes this push.
+    if (!isAccepted)
         RTMarkDiscoveryDone(DISC_REASON_EVERY | DISC_REASON_DIRECTED);
     return DONE;
 }
 
-// Reads the new interval from the request, passes it to discovery with the function change, and stores it in the
-// settings. name is the name of this function, for the log.
-static int changeInterval(int connection, const char* caller, const IntervalSetting& setting, const char* name,
-                          void (*change)(uint32_t))
+// Reads the new interval from the request, passes it to discovery by calling applyInterval, and stores it in the
+// settings. The log contains functionName, the name of the function applyInterval.
+static int changeInterval(int connection, const char* caller, const IntervalSetting& setting, const char* functionName,
+                          void (*applyInterval)(uint32_t))
 {
     int32_t interval;
     if (!logAndReadField(connection, caller, "newInterval", &interval, sizeof interval))
         return FAILED;
-    // With two requests at the same time, discovery would otherwise use one interval, and the settings contain the
-    // other.
+    // Without this lock, two simultaneous requests could leave one interval in discovery, and the other in the
+    // settings.
     static std::mutex settingLock;
     const std::lock_guard lock(settingLock);
     const int32_t current = readInterval(setting);
@@ -132,8 +133,8 @@ static int changeInterval(int connection, const char* caller, const IntervalSett
         LogMsg("%s: new interval is the same as the current, so do nothing ", caller);
         return DONE;
     }
-    LogMsg("%s: Call %s with val = %d", caller, name, interval);
-    change(interval);
+    LogMsg("%s: Call %s with val = %d", caller, functionName, interval);
+    applyInterval(interval);
     return setDiscConfigIntValue(interval, setting.key) ? FAILED : DONE;
 }
 
@@ -151,9 +152,9 @@ static int ProcessChangeOOBDiscInterval(int connection)
 
 // ---- Remote hosts
 
-// Reads the name or address of a host from the request, calls change with it, and replies with the result. name is the
-// name of the function change, for the log.
-static int changeHosts(int connection, const char* caller, const char* name, int (*change)(char* host))
+// Reads the name or address of a host from the request, passes it to addOrRemove, and replies with the returned status.
+// The log contains functionName, the name of the function addOrRemove.
+static int changeHostList(int connection, const char* caller, const char* functionName, int (*addOrRemove)(char* host))
 {
     int32_t length;
     if (!logAndReadField(connection, caller, "nHostLen", &length, sizeof length) || length < 1 ||
@@ -162,19 +163,20 @@ static int changeHosts(int connection, const char* caller, const char* name, int
     std::string host(length, 0);
     if (!logAndReadField(connection, caller, "pHost", host.data(), host.size()))
         return FAILED;
-    host.back() = 0;
-    LogMsg("%s: Call %s with val = <%s>", caller, name, host.c_str());
-    return sendReply(connection, caller, "status", change(host.data()));
+    host.back() = 0;  // the client may have sent a text without a terminating NUL
+    LogMsg("%s: Call %s with val = <%s>", caller, functionName, host.c_str());
+    const int status = addOrRemove(host.data());
+    return sendReply(connection, caller, "status", status);
 }
 
 static int ProcessAddOOBHost(int connection)
 {
-    return changeHosts(connection, __func__, "HBADisc_AddOOBHost", HBADisc_AddOOBHostA);
+    return changeHostList(connection, __func__, "HBADisc_AddOOBHost", HBADisc_AddOOBHostA);
 }
 
 static int ProcessRemoveOOBHost(int connection)
 {
-    return changeHosts(connection, __func__, "HBADisc_RemoveOOBHost", HBADisc_RemoveOOBHostA);
+    return changeHostList(connection, __func__, "HBADisc_RemoveOOBHost", HBADisc_RemoveOOBHostA);
 }
 
 static int ProcessAddRemoveCimHost(int connection, DaemonRequest request)
@@ -182,6 +184,7 @@ static int ProcessAddRemoveCimHost(int connection, DaemonRequest request)
     CIMCredentials host;
     if (!logAndReadField(connection, __func__, "CIM_CREDENTIALS", &host, sizeof host))
         return FAILED;
+    // The client may have sent texts without a terminating NUL.
     for (auto* text : {&host.address, &host.userName, &host.nameSpace, &host.hostName, &host.password})
         (*text)[sizeof *text - 1] = 0;
     LogCimHost(request == DISC_REQ_ADD_CIM_HOST ? "HBADisc_AddCimHost" : "HBADisc_RemoveCimHost", host, connection);
@@ -221,8 +224,8 @@ static int processRequest(int32_t request, int connection)
     return FAILED;
 }
 
-// Returns whether the user of the client may send requests: they can read stored passwords and change discovery. Root
-// is always authorized. If secure management is enabled, the members of the management groups are authorized, too.
+// Returns whether the user of the client may send requests. Requests can read stored passwords and change discovery, so
+// only root may send them. If secure management is enabled, members of the management groups may send them, too.
 static bool isClientAuthorized(int connection)
 {
     uid_t user;
@@ -237,9 +240,10 @@ static bool isClientAuthorized(int connection)
     passwd account;
     passwd* foundAccount = nullptr;
     char accountTexts[4096];
+    if (getpwuid_r(user, &account, accountTexts, sizeof accountTexts, &foundAccount) || !foundAccount)
+        return false;
     uint32_t group;
-    return getpwuid_r(user, &account, accountTexts, sizeof accountTexts, &foundAccount) == 0 && foundAccount &&
-           getUserGroup(foundAccount->pw_name, &group) == RM_STATUS_OK;
+    return getUserGroup(foundAccount->pw_name, &group) == RM_STATUS_OK;
 }
 
 void ResponseThread(Descriptor connection)

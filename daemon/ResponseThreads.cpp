@@ -24,8 +24,8 @@ static sigset_t getWakeUpSignals()
     return signals;
 }
 
-// Returns a new id. The first id is random. Otherwise a client that had registered with an earlier daemon could end the
-// registration of another client.
+// Returns a new id. The first id is random, so that this daemon does not use the ids of an earlier daemon again. Such
+// an id could belong to two clients, and each of them could end the registration of the other one.
 static RegistrationId createRegistrationId()
 {
     static RegistrationId last = [] {
@@ -65,7 +65,8 @@ std::optional<uint32_t> ResponseThreadEntry::waitForDiscovery()
                 return std::exchange(m_pendingReasons, std::nullopt);
         }
         LogMsg("ProcessRegisterRequest: Wait for signal: pRTE = %p", static_cast<void*>(this));
-        // The signal can belong to an event that the last push already reported. Then the loop waits again.
+        // If the last push has already reported the event of this signal, the entry contains no new event, and the loop
+        // waits again.
         const sigset_t signals = getWakeUpSignals();
         int signal = 0;
         if (const int status = sigwait(&signals, &signal))

@@ -1,7 +1,7 @@
 // The table of registered clients. Each registered client has its own response thread.
 //
-// Signals wake this thread: SIGUSR1 after a discovery callback, SIGUSR2 at the end of the registration. The table entry
-// of the thread stores what has happened, so that no event is lost while the thread sends a push.
+// Two signals wake a response thread: SIGUSR1 after a discovery callback, and SIGUSR2 at the end of the registration.
+// The thread's entry in the table stores these events, so that none is lost while the thread is sending a push.
 #pragma once
 
 #include <pthread.h>
@@ -14,7 +14,7 @@
 constexpr int DISCOVERY_DONE_SIGNAL = SIGUSR1;
 constexpr int TERMINATE_SIGNAL = SIGUSR2;
 
-// Adds the calling thread to the table. The destructor removes the thread.
+// The entry of a response thread. The constructor adds the calling thread to the table, and the destructor removes it.
 class ResponseThreadEntry {
 public:
     ResponseThreadEntry();
@@ -24,8 +24,8 @@ public:
 
     RegistrationId id() const { return m_id; }
 
-    // Waits for a discovery callback, unless one has arrived since the last call. Returns the combined reasons of these
-    // callbacks, or nullopt when the registration ends.
+    // Returns the combined reasons of all discovery callbacks since the last call. If there were none, the function
+    // waits for the next callback. Returns nullopt when the registration ends.
     std::optional<uint32_t> waitForDiscovery();
 
 private:
@@ -37,7 +37,7 @@ private:
 
     RegistrationId m_id;
     pthread_t m_thread;
-    pid_t m_systemThreadId;  // the number of this thread in the log
+    pid_t m_systemThreadId;  // identifies this thread in the log
     bool m_terminated = false;
     std::optional<uint32_t> m_pendingReasons;
 };
@@ -45,8 +45,8 @@ private:
 // Wakes all response threads in the table, so that they send a push with this reason (HbaDiscReason flags).
 void RTMarkDiscoveryDone(uint32_t reason);
 
-// Ends the registration with this id. Returns false if there is none.
+// Ends the registration with this id. Returns false if no registration has this id.
 bool RTMarkTerminated(RegistrationId id);
 
-// Ends all registrations. Registrations that begin later end at once.
+// Ends all registrations because the daemon is ending. Clients that register later get no pushes.
 void RTMarkAllTerminated();

@@ -11,7 +11,7 @@
 inline bool sendBytes(int connection, const char* caller, const char* name, const void* data, size_t size,
                       const char* failurePrefix = "")
 {
-    constexpr int LIMIT_MS = 10000;  // the connection ends if the client reads nothing for this time
+    constexpr int LIMIT_MS = 10000;  // if the client reads nothing for this time, sending fails
     const int written = writen(connection, data, size, LIMIT_MS);
     if (written == int(size))
         return true;

@@ -28,7 +28,7 @@ void configLogging(std::atomic<FILE*>& file, std::atomic<int32_t>& mode)
     int32_t newMode;
     Descriptor newFile = openConfiguredLog("LOG_MODE", "LOG_PATH", newMode);
     bool isOpen = false;
-    if (FILE* const stream = file; newFile && stream) {
+    if (FILE* const stream = file; newFile && stream) {  // keep the stream, which then writes to the new file
         isOpen = dup3(newFile.get(), fileno(stream), O_CLOEXEC) >= 0;
     } else if (newFile) {
         file = fdopen(newFile.get(), "a");

@@ -6,7 +6,8 @@
 #include <cstdint>
 #include <cstdio>
 
-// The text between the time and the message of a line. The daemon and the client library define different prefixes.
+// Each line of the log contains one of these texts between its time and its message. They show whether the daemon or a
+// client has written the line.
 struct LogPrefixes {
     const char* message;
     const char* error;
@@ -16,11 +17,11 @@ extern const LogPrefixes LOG_PREFIXES;
 extern std::atomic<FILE*> g_pLogFp;      // null if no log has been opened
 extern std::atomic<int32_t> g_nLogMode;  // the value of LOG_MODE; 0 if logging is disabled
 
-// Reads the settings, and enables or disables the log accordingly. file and mode are g_pLogFp and g_nLogMode.
+// Reads the settings, and enables or disables the log accordingly. Must be called with g_pLogFp and g_nLogMode.
 //
-// The first call that opens a log creates the stream, which then exists until the process ends, because other threads
-// may be using it. Later calls only replace the file behind the stream. In a forked child, logging is disabled until
-// the child calls this function.
+// The first call that opens a log creates the stream. It then exists until the process ends, because other threads may
+// be using it. Later calls only change the file to which the stream writes. In a forked child, logging is disabled
+// until the child calls this function.
 void configLogging(std::atomic<FILE*>& file, std::atomic<int32_t>& mode);
 
 inline bool isLogging()

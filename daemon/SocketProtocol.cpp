@@ -7,7 +7,7 @@
 #include <cstdio>
 #include <cstring>
 
-std::string pushedBytes(PushedPort& port)
+std::string serializePushedPort(PushedPort& port)
 {
     std::string bytes;
     transferPort(port, [&](PushPiece, const void* data, size_t size) {
@@ -17,7 +17,7 @@ std::string pushedBytes(PushedPort& port)
     return bytes;
 }
 
-sockaddr_un daemonAddress(socklen_t& length, const std::string& root)
+sockaddr_un getDaemonAddress(socklen_t& length, const std::string& root)
 {
     sockaddr_un address{};
     address.sun_family = AF_UNIX;

@@ -28,7 +28,7 @@
 //
 // Registered clients get a list push after each discovery callback in the daemon, and after a directed discovery of an
 // unknown port. If a client reads slowly, one push combines the reasons of several callbacks. In the reply to
-// DISC_REQ_GET_LIST, the reason is that of the latest callback, or 0 before the first one.
+// DISC_REQ_GET_LIST, the reason is the one that the latest callback reported, or 0 before the first callback.
 //
 // A push of CIM hosts consists of the same reason (uint32_t), the number of hosts (uint32_t), and a CIMCredentials
 // record for each host.
@@ -63,7 +63,7 @@ enum DaemonRequest : int32_t {
     DISC_REQ_DIRECTED_DISCOVERY = 13,
 };
 
-using RegistrationId = uint64_t;  // unique for each registration
+using RegistrationId = uint64_t;
 
 constexpr int32_t MAX_HOST_TEXT_SIZE = 1024;  // in bytes, with the NUL; the daemon rejects longer texts
 
@@ -101,8 +101,8 @@ enum class PushPiece { PORT, ISCSI_NAMES, TARGET, VPORT, VPORT_TARGET, ADDRESS_C
 // The port is transferred in pieces. For each piece, transfer(PushPiece, void* data, size_t size) is called, which
 // writes or reads the data. If transfer returns false, transferPort() returns false immediately.
 //
-// The counts in the records, such as targetCount, determine how many pieces follow. A vector with fewer entries is
-// extended by entries of zeros, which are then written, or overwritten with the data that is read.
+// The counts in the records, such as targetCount, determine how many pieces follow. If a vector has fewer entries than
+// its count says, it gets more entries, which contain zeros until they are read.
 template <typename Transfer>
 bool transferPort(PushedPort& port, Transfer&& transfer)
 {
@@ -140,7 +140,8 @@ bool transferPort(PushedPort& port, Transfer&& transfer)
         return true;
     if (!transfer(PushPiece::ADDRESS_COUNT, &port.addressCount, sizeof port.addressCount))
         return false;
-    constexpr size_t STEP = 512;  // limits the memory that a wrong virtualFunctionCount can allocate
+    // virtualFunctionCount can be wrong, and very large. So allocate memory only for the entries that follow next.
+    constexpr size_t STEP = 512;
     for (size_t transferred = 0; transferred < port.info.virtualFunctionCount;) {
         const size_t stepCount = std::min<size_t>(STEP, port.info.virtualFunctionCount - transferred);
         port.addresses.resize(std::max(port.addresses.size(), transferred + stepCount));
@@ -151,19 +152,19 @@ bool transferPort(PushedPort& port, Transfer&& transfer)
     return true;
 }
 
-// Returns the bytes that a list push contains for this port.
-std::string pushedBytes(PushedPort& port);
+// Returns the bytes that a list push contains for this port, in the layout of transferPort().
+std::string serializePushedPort(PushedPort& port);
 
-// Returns the address of the daemon's socket, and sets length to the length of this address. If the daemon has another
-// root directory than this process, root must be a path to it.
-sockaddr_un daemonAddress(socklen_t& length, const std::string& root = "");
+// Returns the address of the daemon's socket, and sets length to the length of this address. If the daemon's root
+// directory differs from that of this process, root must be a path to the daemon's root directory.
+sockaddr_un getDaemonAddress(socklen_t& length, const std::string& root = "");
 
 // Sets user to the user id of the process at the other end of a connected local socket. Returns false if the system
 // does not provide the user id.
 bool getPeerUser(int socket, uid_t& user);
 
-// Reads size bytes and returns size. Returns a smaller number if the peer closed the connection before, or a negative
-// one if a read failed.
+// Reads size bytes, and returns size. Returns a smaller number if the peer has closed the connection too early, and a
+// negative number if a read failed.
 int readn(int socket, void* buffer, size_t size);
 
 // Writes the whole buffer and returns its size. If a write fails, prints the error and returns a negative number.

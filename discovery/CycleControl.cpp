@@ -23,18 +23,19 @@ bool CycleControl::WaitForCycle()
 bool CycleControl::BeginCycle()
 {
     std::lock_guard lock(m_lock);
-    return m_running = IsDue();
+    m_running = IsDue();
+    return m_running;
 }
 
 bool CycleControl::EndCycle()
 {
     std::lock_guard lock(m_lock);
-    const bool complete = !m_isStopRequested && !m_finished && m_onSchedule;
+    const bool mustReport = !m_isStopRequested && !m_finished && m_onSchedule;
     m_running = m_isCycleRequested = m_isStopRequested = false;
     m_nextCycleTime = Clock::now() + m_interval;
     ++m_cyclesDone;
     m_change.notify_all();
-    return complete;
+    return mustReport;
 }
 
 bool CycleControl::IsStopRequested() const
@@ -68,7 +69,8 @@ void CycleControl::Pause()
 {
     std::lock_guard lock(m_lock);
     m_onSchedule = false;
-    m_isCycleRequested &= m_running;
+    if (!m_running)
+        m_isCycleRequested = false;
 }
 
 void CycleControl::SetInterval(std::chrono::seconds interval)
@@ -87,10 +89,10 @@ bool CycleControl::StopCycle(std::optional<std::chrono::seconds> limit)
         return true;
     m_isStopRequested = true;
     m_change.notify_all();
-    const auto ended = [this, cycle = m_cyclesDone] { return m_cyclesDone != cycle; };
+    const auto hasEnded = [this, doneBefore = m_cyclesDone] { return m_cyclesDone != doneBefore; };
     if (limit)
-        return m_change.wait_for(lock, *limit, ended);
-    m_change.wait(lock, ended);
+        return m_change.wait_for(lock, *limit, hasEnded);
+    m_change.wait(lock, hasEnded);
     return true;
 }
 
@@ -101,7 +103,7 @@ bool CycleControl::WaitUntilIdle()
     return !m_finished;
 }
 
-void CycleControl::FinishAfterCycle()
+void CycleControl::FinishCycles()
 {
     std::lock_guard lock(m_lock);
     m_finished = true;

@@ -15,11 +15,12 @@ public:
 
     // ---- For the thread that runs the cycles
 
-    bool WaitForCycle();  // waits until a cycle is due; returns false if no cycle will follow
+    bool WaitForCycle();  // waits until a cycle is due; returns false after FinishCycles()
     bool BeginCycle();    // returns false if the cycle is no longer due, for example because of a pause
-    // Returns false if the end must not be reported: the cycle was stopped, or discovery is paused or has ended.
+    // Returns true if the callback must be notified that the cycle has ended. Returns false if the cycle was stopped,
+    // or if discovery is paused or has ended.
     bool EndCycle();
-    bool IsStopRequested() const;  // the running cycle must stop
+    bool IsStopRequested() const;  // returns true if the running cycle must stop
 
     // ---- For other threads
 
@@ -27,13 +28,13 @@ public:
     bool IsInRequestedCycle() const;
     void RequestCycle();  // also ends a pause
     void Pause();         // no cycle begins until the next call of RequestCycle()
-    // After a change, a cycle begins at once, unless the interval is 0, a cycle is already running, or discovery is
-    // paused.
+    // Changes the time between two cycles. The next cycle then begins at once, unless the new interval is 0, a cycle is
+    // already running, or discovery is paused.
     void SetInterval(std::chrono::seconds);
     // Stops the running cycle, and waits for its end. Returns false if the cycle is still running after `limit`.
     bool StopCycle(std::optional<std::chrono::seconds> limit);
-    bool WaitUntilIdle();     // waits until no cycle is running; returns false after FinishAfterCycle()
-    void FinishAfterCycle();  // ends the running cycle, and prevents further cycles
+    bool WaitUntilIdle();  // waits until no cycle is running; returns false after FinishCycles()
+    void FinishCycles();   // requests the stop of the running cycle, and prevents further cycles; does not wait
     const std::atomic<bool>& GetFinishedFlag() const { return m_finished; }
 
 private:
@@ -46,9 +47,9 @@ private:
     std::chrono::seconds m_interval;
     Clock::time_point m_nextCycleTime{};  // when the next scheduled cycle begins
     bool m_onSchedule = true;             // false during a pause
-    bool m_isCycleRequested = true;       // stays true until the requested cycle has ended
+    bool m_isCycleRequested = true;       // remains true until the requested cycle has ended
     bool m_running = false;
     bool m_isStopRequested = false;
-    unsigned m_cyclesDone = 0;  // StopCycle() sees from this counter that a cycle has ended
+    unsigned m_cyclesDone = 0;  // the number of cycles that have ended; StopCycle() waits until it changes
     std::atomic<bool> m_finished = false;
 };

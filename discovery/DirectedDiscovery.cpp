@@ -1,4 +1,4 @@
-// Reads single ports again, on request (HBADisc_DirectedDiscoveryUpdate()).
+// Directed discovery: reads a single port again when a program calls HBADisc_DirectedDiscoveryUpdate().
 #include "RmAdapterInfo.h"
 #include "discovery/DiscLog.h"
 #include "discovery/DiscoveryRun.h"
@@ -21,8 +21,11 @@ bool DiscoveryRun::DirectedDiscoveryUpdate(const HBA_NAME& port, uint32_t items)
     return true;
 }
 
-// Removes one update from the pending ones, and returns it. It takes the port that follows `lastPort` in the order of
-// names. So no port has to wait while another one is requested again and again.
+// Removes the next update from m_pendingUpdates, and returns it. If there is none, the function marks the thread as
+// idle, and returns nothing.
+//
+// The ports take turns: the next one is the port whose name follows `lastPort`. Otherwise a port that is requested
+// again and again could delay all other ports.
 std::optional<DiscoveryRun::PortUpdate> DiscoveryRun::TakeNextUpdate(const HBA_NAME& lastPort)
 {
     std::lock_guard lock(m_updatesLock);
@@ -34,13 +37,14 @@ std::optional<DiscoveryRun::PortUpdate> DiscoveryRun::TakeNextUpdate(const HBA_N
         return std::nullopt;
     }
     const PortUpdate update = *next;
-    m_pendingUpdates.erase(next);  // a new request from now on causes another reading
+    m_pendingUpdates.erase(next);  // if the port is requested again from now on, it is also read again
     return update;
 }
 
-// Waits until no cycle is running, and returns the discovery lock. Returns no lock if discovery has ended. The function
-// does not hold the lock while it waits: a cycle can wait long for a remote host, and callers need the lock to request
-// another cycle.
+// Waits until no cycle is running, and returns the discovery lock. Returns no lock if discovery has ended.
+//
+// The function does not hold the lock while it waits. A cycle can wait long for a remote host, and in the meantime
+// other threads need the lock to request a new cycle.
 std::unique_lock<std::mutex> DiscoveryRun::LockBetweenCycles()
 {
     while (m_cycles.WaitUntilIdle()) {
@@ -54,7 +58,10 @@ std::unique_lock<std::mutex> DiscoveryRun::LockBetweenCycles()
 void DiscoveryRun::DirectedDiscoveryThreadProc()
 {
     HBA_NAME port{};
-    while (m_directedThread.WaitForSignal(-1), !m_directedThread.Terminated()) {
+    for (;;) {
+        m_directedThread.WaitForSignal(NO_TIME_LIMIT);
+        if (m_directedThread.Terminated())
+            return;
         while (const std::optional<PortUpdate> update = TakeNextUpdate(port)) {
             port = update->first;
             disco_printf(LOG_DIRECTED, &port, "Directed Discovery - getting discovery lock");
@@ -68,15 +75,15 @@ void DiscoveryRun::DirectedDiscoveryThreadProc()
     }
 }
 
-// Reads a port again. Returns true if the main list has changed. This is also the case if the port has been removed
-// before it could be read.
+// Reads a port again, and updates its entry in the main list. Returns true if the main list has changed. This is also
+// the case if the port has been removed before it could be read.
 bool DiscoveryRun::UpdatePort(const HBA_NAME& name, uint32_t items, std::unique_lock<std::mutex>& discoveryLock)
 {
     std::optional<CHbaEntry> port = m_mainList->CopyEntry(name);
     if (!port)
         return true;
-    // If the port can be managed only through its host, the host may not reply for minutes. So the lock is released.
-    // This is safe, because in-band cycles do not read such a port.
+    // A port that can be managed only through a remote host may need minutes to reply. Release the lock, so that cycles
+    // can begin in the meantime. This is safe, because in-band cycles do not read such a port.
     if (port->ProxyOnly())
         discoveryLock.unlock();
     disco_printf(LOG_DIRECTED, &name, "Directed Discovery - starting");
@@ -98,7 +105,7 @@ static void readAttributes(CHbaEntry& port, CRizTpThread* worker)
     const RM_STATUS status = GetRemotePortAttr(&newer, worker);
     if (status != RM_STATUS_OK && status != RM_STATUS_ERROR_HBA_OVERHEAT)
         return;
-    if (newer.GetLinkStatus() == 0)  // the agent does not report the state with these attributes
+    if (newer.GetLinkStatus() == 0)  // some agents do not report the link status with these attributes
         newer.SetLinkStatus(port.GetLinkStatus());
     if (port.IsLocalPort()) {  // keep the flags that only RM_GetLocalHBAInfoV4() reports
         newer.GetHbaInfo().adapterType |= ADAPTER_TYPE_LOCAL;
@@ -113,7 +120,7 @@ void DiscoveryRun::ReadPortItems(CHbaEntry& port, uint32_t items)
     if (items & DISC_UPDATE_ATTRIBUTES && worker->IsEnabled())
         readAttributes(port, worker);
     if (items & DISC_UPDATE_TARGETS && worker->IsEnabled())
-        AddTargetInfo(&port, worker, true, true);
+        AddTargetInfo(&port, worker, REFRESH_TARGETS, IN_BAND);
     if (items & DISC_UPDATE_VPORTS && worker->IsEnabled())
-        AddVPortInfo(&port, worker, true);
+        AddVPortInfo(&port, worker, IN_BAND);
 }

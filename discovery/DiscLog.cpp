@@ -37,10 +37,11 @@ static std::string disco_timestr()
     return formatLocalTime("%H:%M:%S");
 }
 
-// Writes the text with a single call, so that lines of different threads and processes are not mixed.
+// Writes the text with a single call, so that lines of different threads and processes are not mixed. Ignores failures,
+// because a missing log must not disturb discovery.
 static void writeLog(const char* text, size_t length)
 {
-    (void)!write(gLogFile, text, length);
+    [[maybe_unused]] const ssize_t written = write(gLogFile, text, length);
 }
 
 void OpenDiscoLog()
@@ -71,7 +72,7 @@ void disco_printf(uint32_t bits, const HBA_NAME* port, const char* format, ...)
     va_start(arguments, format);
     const int messageLength = vsnprintf(line + length, sizeof line - length, format, arguments);
     va_end(arguments);
-    length = std::min(length + std::max(messageLength, 0), MAX_LINE_LENGTH - 1);  // leaves space for the newline
+    length = std::min(length + std::max(messageLength, 0), MAX_LINE_LENGTH - 1);  // leave space for the newline
     if (line[length - 1] != '\n')
         line[length++] = '\n';
     writeLog(line, length);

@@ -1,12 +1,12 @@
-// The log of discovery, a text file. The setting DISCO_LOG_PATH names the file, and the bits of DISCO_LOG_MODE choose
-// the lines. Without these two settings, nothing is logged. Never log passwords or keys.
+// The log of discovery, a text file. The setting DISCO_LOG_PATH contains its path. The setting DISCO_LOG_MODE is a sum
+// of bits that choose the lines to write. Without these two settings, nothing is logged. Never log passwords or keys.
 #pragma once
 
 #include <string>
 
 #include "RmAdapterInfo.h"
 
-// The subject of a line. A line is written if DISCO_LOG_MODE contains at least one of its bits.
+// The subjects of log lines. A line can have several. It is written if DISCO_LOG_MODE contains at least one of them.
 enum DiscLogBit : uint32_t {
     DISC_LOG_PORT_ERRORS = 0x1,  // errors of local ports and of worker threads
     DISC_LOG_IN_BAND = 0x2,

@@ -23,10 +23,11 @@ CHbaDiscover& gHbaDiscover()
 
 // ---- Access to the ports, also for forked children
 
-// The run whose ports callers can read. A forked child inherits this run, but uses only its main list. The child never
-// destroys the run, because the engine of the parent, which is never destroyed, still refers to it.
-static std::mutex gRunLock;
-// Never destroyed, because threads can outlive main().
+static std::mutex gRunLock;  // guards gReadableRun and CHbaDiscover::m_run
+// The discovery run whose list of ports callers can read. A forked child uses the run of its parent until the child
+// itself starts or ends discovery. It reads only the list, because it does not have the threads of the run.
+//
+// This pointer is never destroyed, because threads can outlive main().
 static std::shared_ptr<DiscoveryRun>& gReadableRun = *new std::shared_ptr<DiscoveryRun>;
 
 static std::shared_ptr<DiscoveryRun> getReadableRun()
@@ -36,7 +37,8 @@ static std::shared_ptr<DiscoveryRun> getReadableRun()
 }
 
 // Locks all lists of ports before a fork, so that the child does not inherit a list that another thread is changing.
-// These locks are held only for a moment. HbaList.h defines their order.
+// Other threads hold these locks only for a moment, so the fork does not wait long. HbaList.h defines the order in
+// which the locks must be locked.
 static void lockListsForFork()
 {
     gRunLock.lock();
@@ -59,34 +61,36 @@ static const int gForkHandlers = pthread_atfork(lockListsForFork, unlockListsAft
 
 // ---- Start and end
 
-// Starts the management library, and returns whether RM_ExitLib() must be called later. If the start fails while
-// another part of the process is using the library, this is not the case: RM_ExitLib() would end the library for that
-// user.
+// Starts the management library. Returns true if RM_ExitLib() must be called later.
+//
+// RM_InitLib() can report a failure, and start the library nevertheless. Then RM_ExitLib() must be called, too. But if
+// the library was already running before, another part of this process uses it, and RM_ExitLib() would end it too
+// early.
 static bool startLibrary()
 {
-    const auto isRunning = [] {  // the call fails if the library is not running
-        uint32_t count;
+    const auto isRunning = [] {
+        uint32_t count;  // not needed: the call succeeds only if the library is running
         return RM_GetCimCount(&count) == RM_STATUS_OK;
     };
     const bool wasRunning = isRunning();
     return RM_InitLib() == RM_STATUS_OK || (!wasRunning && isRunning());
 }
 
-// Destroys the run on a thread of its own. The destructor waits for threads that may still wait for a remote host, and
-// the caller should not have to wait for them.
+// Destroys the run on a new thread, and does not wait. The destructor can take minutes, because threads of the run may
+// still wait for a remote host.
 static void destroyInBackground(DiscoveryRun* run, const std::shared_ptr<DiscoverySharedState>& sharedState,
                                 bool usesLibrary)
 {
-    const auto end = [run, sharedState, usesLibrary] {
+    const auto destroyRun = [run, sharedState, usesLibrary] {
         delete run;
         if (usesLibrary)
             RM_ExitLib();
         sharedState->activeRuns.Add(-1);
     };
     try {
-        std::thread(end).detach();
-    } catch (const std::system_error&) {  // the system cannot create a thread
-        end();
+        std::thread(destroyRun).detach();
+    } catch (const std::system_error&) {  // the system cannot create a new thread
+        destroyRun();
     }
 }
 
@@ -130,7 +134,8 @@ bool CHbaDiscover::Startup(uint32_t interval, uint32_t oobInterval, bool localOn
     std::lock_guard lock(m_startLock);
     if (GetRun())
         return false;
-    // If the start fails, discovery runs all the same, and each call reports its error.
+    // If the management library cannot be started, discovery starts nevertheless. Then each call of the library fails,
+    // and the log contains the reason.
     const bool usesLibrary = startLibrary();
     interval = isAllowedInterval(interval) ? interval : DEFAULT_INTERVAL;
     disco_printf(DISC_LOG_ALWAYS, nullptr, "Discovery startup");
@@ -140,7 +145,7 @@ bool CHbaDiscover::Startup(uint32_t interval, uint32_t oobInterval, bool localOn
                                             [sharedState = m_sharedState, usesLibrary](DiscoveryRun* ended) {
                                                 destroyInBackground(ended, sharedState, usesLibrary);
                                             });
-    ReplaceRun(run);  // before Start(), because callbacks read the list
+    ReplaceRun(run);  // before Start(), because callbacks can read the list of ports at once
     if (run->Start())
         return true;
     ReplaceRun(nullptr);
@@ -157,7 +162,8 @@ void CHbaDiscover::Terminate()
     disco_printf(DISC_LOG_ALWAYS, nullptr, "Terminating discovery");
     run->Stop();
     run.reset();
-    // The caller may end the process as soon as this function returns.
+    // Wait a few seconds for threads that still use adapters or the management library, because the caller may end the
+    // process as soon as this function returns.
     m_sharedState->adapterUsers.WaitUntilNone(MAX_WAIT_FOR_ADAPTERS);
     m_sharedState->activeRuns.WaitUntilNone(MAX_WAIT);
     disco_printf(DISC_LOG_ALWAYS, nullptr, "Discovery terminated");
@@ -269,7 +275,7 @@ bool CHbaDiscover::GetiSCSINames(HBA_NAME name, discovery_iscsi_names* names)
 
 // ---- Remote hosts
 
-static constexpr int OUT_OF_BAND_IS_OFF = 1;  // a result of AddOOBHost() and AddCimHost()
+static constexpr int OUT_OF_BAND_IS_OFF = 1;  // AddOOBHost() and AddCimHost() return this value
 
 int CHbaDiscover::AddOOBHost(const char* host)
 {
@@ -283,8 +289,8 @@ int CHbaDiscover::AddCimHost(const CIMCredentials* credentials)
     return run && run->GetOOBDiscover() ? run->GetOOBDiscover()->AddCimHost(credentials) : OUT_OF_BAND_IS_OFF;
 }
 
-// Calls change() with out-of-band discovery. If that is off, hosts can still be removed from their files: then the
-// function uses a temporary object.
+// Calls change() with the object of out-of-band discovery. If out-of-band discovery is off, the function creates a
+// temporary object, so that hosts can still be removed from the host files.
 template <typename Change>
 static int changeHostFiles(const std::shared_ptr<DiscoveryRun>& run, const Change& change)
 {

@@ -1,5 +1,13 @@
-// The discovery engine. It reads the ports of this host and of remote hosts in cycles, keeps them in the main list, and
-// reports each cycle and each change to one callback.
+// The discovery engine. It reads the ports of this host and of remote hosts again and again, keeps them in the main
+// list, and reports each change to a callback.
+//
+// Discovery works in cycles. Out-of-band cycles read the ports of remote hosts. In-band cycles read the ports of this
+// host. There are two kinds of in-band cycles:
+//
+// - A full cycle reads all data of all ports into a new list, and then merges this list into the main list. The first
+//   cycle and all requested cycles are full cycles.
+// - A lite cycle only checks whether something has changed: the state of a port, the names of its targets, or its
+//   number of virtual functions. After a change, the cycle continues as a full cycle.
 #pragma once
 
 #include <memory>
@@ -17,15 +25,15 @@ public:
     CHbaDiscover(const CHbaDiscover&) = delete;
     CHbaDiscover& operator=(const CHbaDiscover&) = delete;
 
-    // Registers the function that receives all notifications. It replaces the former one. A callback may call this
-    // function; on other threads, it waits while a callback is running.
+    // Registers the function that is notified of events. It replaces the callback that was registered before. While a
+    // callback is running, this function waits, unless the callback itself has called it.
     void RegisterCallBack(HbaDiscCallBack callback, uint32_t mask, void* userArgument);
     // Starts discovery. The intervals are in seconds. DISC_NO_OUT_OF_BAND as `oobInterval` switches out-of-band
     // discovery off. Returns false if discovery is already running, or if its threads cannot be created.
     bool Startup(uint32_t interval, uint32_t oobInterval, bool localOnly);
     // Ends discovery. After this function has returned, no callback is called any more. The function waits a few
-    // seconds for threads that use local adapters. Threads that wait for a remote host end later, in the background,
-    // and only then release the management library.
+    // seconds for threads that use local adapters. Threads that wait for a remote host can end later, in the
+    // background. Only then does discovery release the management library.
     void Terminate();
     void PauseDiscovery();
     // Requests a cycle. Returns false if a requested cycle is already running, or if discovery has not started.
@@ -36,9 +44,9 @@ public:
     void ChangeDiscoveryInterval(uint32_t seconds);
     void ChangeOOBDiscoveryInterval(uint32_t seconds);
 
-    // These functions return copies, which the caller may change. Without ports, GetCurrentHbaList() returns an empty
-    // list, or null if discovery has not started. A forked child receives the ports that its parent had found, until
-    // the child itself starts or ends discovery.
+    // The next two functions return copies, which the caller may change. If discovery has not started,
+    // GetCurrentHbaList() returns null. A forked child receives the ports that its parent had found, until the child
+    // itself starts or ends discovery.
     std::shared_ptr<CHbaList> GetCurrentHbaList();
     CSystemList GetCurrentSystemList();
     // Returns false if no iSCSI function has this name.
@@ -47,8 +55,8 @@ public:
     // known.
     bool DirectedDiscoveryUpdate(HBA_NAME port, uint32_t items);
 
-    // These functions return the results of COOBHbaDiscover. If out-of-band discovery is off, hosts can be removed, but
-    // not added: the functions that add a host then return 1.
+    // COOBHbaDiscover explains the results of these functions. If out-of-band discovery is off, hosts can be removed,
+    // but not added: the functions that add a host then return 1.
     int AddOOBHost(const char* host);
     int RemoveOOBHost(const char* host);
     int AddCimHost(const CIMCredentials* credentials);

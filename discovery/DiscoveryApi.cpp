@@ -1,4 +1,4 @@
-// The functions of hbadisc.h that control discovery and return its results, as libportscan implements them.
+// The functions of hbadisc.h in libportscan, except for those that read the host files (see HostListApi.cpp).
 #include <condition_variable>
 #include <optional>
 #include <thread>
@@ -42,7 +42,7 @@ int HBADisc_InDiscoveryCycle()
 
 void HBADisc_KillDiscoveryCycle()
 {
-    gHbaDiscover().KillDiscoveryCycle(false);
+    gHbaDiscover().KillDiscoveryCycle(WAIT_UNTIL_STOPPED);
 }
 
 void HBADisc_ChangeDiscoveryInterval(uint32_t seconds)
@@ -72,14 +72,16 @@ int HBADisc_RemoveOOBHostA(char* host)
     return gHbaDiscover().RemoveOOBHost(host);
 }
 
+static constexpr int NOT_SUPPORTED = 1;
+
 int HBADisc_AddOOBHostW(wchar_t*)
 {
-    return 1;  // this function and the next one are not supported
+    return NOT_SUPPORTED;
 }
 
 int HBADisc_RemoveOOBHostW(wchar_t*)
 {
-    return 1;
+    return NOT_SUPPORTED;
 }
 
 int HBADisc_AddCimHost(CIMCredentials* credentials)
@@ -95,12 +97,12 @@ int HBADisc_RemoveCimHost(CIMCredentials* credentials)
 // ---- Ports
 
 namespace {
-// A copy of the discovered ports for the functions HBADisc_GetFirst... and HBADisc_GetNext... Only one thread at a time
-// can iterate over it. Other threads wait until that thread has reached the end.
+// The iteration of HBADisc_GetFirstHba() and HBADisc_GetNextHba() over a copy of the discovered ports. Only one thread
+// at a time can iterate. Other threads wait until that thread has reached the end of the list.
 class PortIteration {
 public:
-    // Starts an iteration, and calls fill(record, port) for the first port. Returns the number of ports. If this is 0,
-    // no iteration has started.
+    // Starts an iteration, and calls fill(record, port) for the first port. Returns the number of ports. If there are
+    // none, no iteration starts.
     template <typename Record, typename Fill>
     int Begin(Record* record, const Fill& fill)
     {
@@ -108,7 +110,7 @@ public:
         std::unique_lock lock(m_lock);
         m_iterationEnded.wait(
             lock, [&] { return m_iteratingThread == std::thread::id() || m_iteratingThread == thisThread; });
-        EndIteration();  // in case this thread has not finished its last iteration
+        EndIteration();  // this thread may have stopped its last iteration before the end of the list
         const std::shared_ptr<CHbaList> ports = gHbaDiscover().GetCurrentHbaList();
         CHbaEntry* const first = ports ? ports->GetFirstEntry() : nullptr;
         if (!first)
@@ -185,11 +187,12 @@ private:
 
     std::mutex m_lock;
     std::condition_variable m_iterationEnded;
-    std::thread::id m_iteratingThread;  // the thread that iterates; the default value if there is none
-    std::shared_ptr<CHbaList> m_ports;  // also used by CallWithPort(), without an iteration
-    CHbaEntry* m_current = nullptr;     // the current port of the iteration, or null
+    std::thread::id m_iteratingThread;  // the default value if no thread is iterating
+    std::shared_ptr<CHbaList> m_ports;  // can also exist without an iteration, for CallWithPort()
+    CHbaEntry* m_current = nullptr;     // the current port of the iteration, or null if no thread is iterating
 };
 
+// The iteration of HBADisc_GetFirstSystem() and HBADisc_GetNextSystem(), which all threads share.
 class HostIteration {
 public:
     int Begin(system_discovery_info* record)
@@ -197,13 +200,13 @@ public:
         std::lock_guard lock(m_lock);
         m_hosts = gHbaDiscover().GetCurrentSystemList();
         const uint32_t count = m_hosts.GetCount();
-        return Fill(record) ? int(count) : 0;
+        return FillFromNextHost(record) ? int(count) : 0;
     }
 
     bool Next(system_discovery_info* record)
     {
         std::lock_guard lock(m_lock);
-        return Fill(record);
+        return FillFromNextHost(record);
     }
 
     void Clear()
@@ -213,14 +216,15 @@ public:
     }
 
 private:
-    bool Fill(system_discovery_info* record)
+    // Returns false at the end of the list.
+    bool FillFromNextHost(system_discovery_info* record)
     {
         const CSystemEntry* host = m_hosts.GetNextEntry();
         if (!host)
             m_hosts = {};
         else if (record)
             FillInSystemDiscoveryInfo(record, *host);
-        return host;
+        return host != nullptr;
     }
 
     std::mutex m_lock;
@@ -289,7 +293,7 @@ int HBADisc_GetNextSystem(system_discovery_info* info)
 
 // ---- Details of one port
 
-constexpr int NO_BUFFER = 1;  // the result if the caller passes a null pointer
+constexpr int NO_BUFFER = 1;  // the functions below return this value if the caller passes a null pointer
 
 // Calls copy(port) for the port with this name. For an unknown port, the function returns 0 and does not change
 // `count`. If discovery has not started, it sets `count` to 0.
@@ -308,6 +312,7 @@ int HBADisc_GetTargetMappings(HBA_NAME port, RM_NodeInfoEntry* targets, uint32_t
     return copyFromPort(port, count, [&](const CHbaEntry& found) { return found.GetTargets(targets, count); });
 }
 
+// HBADisc_GetTargetMappings() returns the targets of iSCSI functions, too.
 int HBADisc_GetiSCSITargets(HBA_NAME port, RM_NodeInfoEntry* targets, uint32_t* count)
 {
     return HBADisc_GetTargetMappings(port, targets, count);

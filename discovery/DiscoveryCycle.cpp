@@ -9,15 +9,15 @@ using std::chrono::steady_clock;
 
 static constexpr uint32_t LOG_CYCLE = DISC_LOG_CYCLES | DISC_LOG_IN_BAND;
 static constexpr uint32_t LOG_IN_BAND_AND_OOB = DISC_LOG_IN_BAND | DISC_LOG_OOB;
-static constexpr int CHECK_INTERVAL =
-    250;  // in milliseconds: how often waiting loops check for a stop and report progress
+// While a cycle waits, it checks after this time (in milliseconds) whether it must stop or report its progress.
+static constexpr int CHECK_INTERVAL = 250;
 
 // Limits how often a cycle reports its progress.
 class DiscoveryRun::ProgressTimer {
 public:
     explicit ProgressTimer(uint32_t seconds) : m_interval(seconds) {}
 
-    // Returns true, and starts the next interval, if the interval has passed.
+    // Returns true if the interval has passed. The next interval then begins.
     bool RestartIfDue()
     {
         if (steady_clock::now() - m_last < m_interval)
@@ -50,16 +50,18 @@ void DiscoveryRun::DoDiscoveryCycle(bool first)
 {
     const bool forced = m_cycles.IsInRequestedCycle();
     CPortInfo ports;
-    // A lite cycle writes its results into the main list, a full cycle into a new list.
-    const std::shared_ptr<CHbaList> results = CollectPorts(ports, !first && !forced && !m_sharedState->fullDiscovery);
+    const bool lite = !first && !forced && !m_sharedState->fullDiscovery;
+    const std::shared_ptr<CHbaList> results = CollectPorts(ports, lite);
     ReadPorts({ports.GetDiscoPortsList(), results, m_slowDiscover.GetHbaList()}, forced);
 
     if (m_cycles.IsStopRequested()) {
         disco_printf(LOG_CYCLE, nullptr, "Forced stop of discovery cycle");
         m_readers.Stop();
-        m_hasUnreportedChanges |= m_mainList->IsModified() || HasOutOfBandChanges();  // reported after the next cycle
+        // The end of a stopped cycle is not reported. So the next cycle reports these changes.
+        m_hasUnreportedChanges |= m_mainList->IsModified() || HasOutOfBandChanges();
     } else {
-        m_hasUnreportedChanges |= results == m_mainList ? RemoveUndiscoveredPorts() : UpdateDiscoveryLists(*results);
+        const bool wasLite = results == m_mainList;  // false if the lite cycle has become a full cycle
+        m_hasUnreportedChanges |= wasLite ? RemoveUndiscoveredPorts() : UpdateDiscoveryLists(*results);
         if (forced)
             WaitForOutOfBandCycle();
     }
@@ -73,7 +75,8 @@ void DiscoveryRun::EndCycle(bool forced)
         if (forced && m_oobDiscover)
             m_hasUnreportedChanges |= m_oobDiscover->ClearListChanged();
         disco_printf(DISC_LOG_IN_BAND, nullptr, "Main Discovery: doing callback\n");
-        DoCallBack(std::exchange(m_hasUnreportedChanges, false), forced, false);
+        const bool changed = std::exchange(m_hasUnreportedChanges, false);
+        DoCallBack(changed, forced, /* intermediate */ false);
     }
     m_sharedState->firstCyclePending = false;
     if (mustReport)
@@ -85,23 +88,35 @@ void DiscoveryRun::EndCycle(bool forced)
 
 // ---- Reading the local ports
 
+// Reads the state of the local ports, and collects the ports that workers must read. Returns the list into which the
+// workers write their results: the main list in a lite cycle, or a new list in a full cycle. If a lite cycle finds a
+// change, the function continues as in a full cycle.
 std::shared_ptr<CHbaList> DiscoveryRun::CollectPorts(CPortInfo& ports, bool lite)
 {
+    constexpr bool LITE = true, FULL = false;
+    constexpr uint32_t NO_MARK = 0;
     static constexpr const char* REASONS_FOR_FULL_CYCLE[] = {
         nullptr, "Target info change", "Local HBA port state change", "Local HBA port VFCount change"};
+    const auto logResult = [](int result) {
+        disco_printf(DISC_LOG_IN_BAND, nullptr, "In-Band Discovery: Back from BuildDiscoPortsList - result = %d",
+                     result);
+    };
     disco_printf(LOG_CYCLE, nullptr, "In-Band Discovery: Doing %s discovery cycle", lite ? "Lite" : "full");
     const std::shared_ptr<CHbaList> slowList = m_slowDiscover.GetHbaList();
-    auto newList = lite ? nullptr : std::make_shared<CHbaList>();
-    const int result = ports.BuildDiscoPortsList(m_mainList, newList, slowList, lite, lite ? ++m_discoveryMark : 0);
-    disco_printf(DISC_LOG_IN_BAND, nullptr, "In-Band Discovery: Back from BuildDiscoPortsList - result = %d", result);
-    if (result != DISCO_PORTS_READY) {
+    if (lite) {
+        const int result = ports.BuildDiscoPortsList(m_mainList, nullptr, slowList, LITE, ++m_discoveryMark);
+        logResult(result);
+        if (result == DISCO_PORTS_READY)
+            return m_mainList;
         disco_printf(LOG_CYCLE, nullptr, "%s - DOING FULL DISCOVERY CYCLE!", REASONS_FOR_FULL_CYCLE[result]);
         // The lite cycle may have changed the list before it found the reason for a full cycle.
         m_hasUnreportedChanges |= m_mainList->IsModified();
-        newList = std::make_shared<CHbaList>();
-        ports.BuildDiscoPortsList(m_mainList, newList, slowList, false, 0);
     }
-    return newList ? newList : m_mainList;
+    const auto newList = std::make_shared<CHbaList>();
+    const int result = ports.BuildDiscoPortsList(m_mainList, newList, slowList, FULL, NO_MARK);
+    if (!lite)
+        logResult(result);
+    return newList;
 }
 
 void DiscoveryRun::ReadPorts(const PortJob& job, bool showProgress)
@@ -122,9 +137,9 @@ void DiscoveryRun::ReadPorts(const PortJob& job, bool showProgress)
 void DiscoveryRun::ReportProgress(CHbaList& newList)
 {
     disco_printf(LOG_IN_BAND_AND_OOB, nullptr, "Main Discovery wating for IB & OOB: checking to do int. callback\n");
-    const bool changed = m_mainList->MergeLists(newList, true, false);
+    const bool changed = m_mainList->MergeLists(newList, IN_BAND, CYCLE_RUNNING);
     if (changed || HasOutOfBandChanges())
-        DoCallBack(false, false, true);
+        ReportIntermediateChange();
 }
 
 // ---- Updating the main list, and removing ports that were not found
@@ -133,7 +148,7 @@ bool DiscoveryRun::UpdateDiscoveryLists(CHbaList& newList)
 {
     disco_printf(DISC_LOG_IN_BAND, nullptr, "In-Band Discovery: Full discovery - updating discovery lists");
     RecordStoragePorts(newList);
-    return m_mainList->MergeLists(newList, true, true);
+    return m_mainList->MergeLists(newList, IN_BAND, CYCLE_ENDED);
 }
 
 static void logRemoval(const CHbaEntry& port)
@@ -143,8 +158,11 @@ static void logRemoval(const CHbaEntry& port)
                  host.empty() ? "" : " on system ", host.c_str());
 }
 
-// Removes the remote ports that the lite cycle `mark` has not found. Ports that can still be managed through a proxy
-// host stay. Local ports stay until the next full cycle. The caller holds the lock of the list.
+// Removes the ports that the lite cycle with the number `mark` has not found. Returns true if a port was removed. These
+// ports remain in the list although they were not found:
+// - Local ports remain until the next full cycle.
+// - Ports with a proxy host remain. From now on, they can be managed only through this host.
+// The caller must hold the lock of the list.
 static bool removePortsWithoutMark(CHbaList& list, uint32_t mark)
 {
     bool removed = false;
@@ -154,7 +172,7 @@ static bool removePortsWithoutMark(CHbaList& list, uint32_t mark)
                          "In-Band Discovery: Keeping local adapter with above operating temperature");
         if (port->IsLocalPort() || port->ProxyOnly() || port->GetDiscoveryMark() == mark)
             continue;
-        if (port->GetProxyAddress().wwn[0] != HOST_LOCAL) {
+        if (port->HasProxy()) {
             port->SetProxyOnlyAccess(true);
             continue;
         }
@@ -186,22 +204,23 @@ bool DiscoveryRun::HasOutOfBandChanges() const
     return m_oobDiscover && m_oobDiscover->DiscoveryListChanged();
 }
 
-// A requested cycle ends only when the out-of-band cycle has ended, too. This function waits for that end, and reports
-// changes in the meantime.
+// Waits until the out-of-band cycle has ended. A requested in-band cycle calls this function at its end, because
+// programs are notified only once that the requested cycle has ended. In the meantime, the function reports changes at
+// regular intervals.
 void DiscoveryRun::WaitForOutOfBandCycle()
 {
     if (!m_oobDiscover || !(m_oobDiscover->GetDiscoveryState() & OOB_THREAD_RUNNING))
         return;
     disco_printf(DISC_LOG_IN_BAND, nullptr, "Main Discovery: Waiting for OOB discovery to complete");
-    bool hasNewPorts = m_hasUnreportedChanges;
+    bool hasInBandChanges = m_hasUnreportedChanges;  // the changes of the in-band cycle, for the first report only
     ProgressTimer progress(GetIntermediateCBInterval());
     while (!m_oobDiscover->WaitUntilIdle(CHECK_INTERVAL) && !m_cycles.IsStopRequested()) {
         if (!progress.RestartIfDue())
             continue;
         disco_printf(DISC_LOG_IN_BAND, nullptr, "Main Discovery waiting for OOB: checking to do int. callback\n");
-        if (m_oobDiscover->ClearListChanged() || hasNewPorts)
-            DoCallBack(false, false, true);
-        hasNewPorts = false;
+        if (m_oobDiscover->ClearListChanged() || hasInBandChanges)
+            ReportIntermediateChange();
+        hasInBandChanges = false;
     }
     disco_printf(DISC_LOG_IN_BAND, nullptr, "Main Discovery: OOB discovery completed");
     if (m_hasUnreportedChanges)

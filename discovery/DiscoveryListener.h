@@ -1,4 +1,4 @@
-// Calls the callback that a caller has registered for events of discovery.
+// Calls the callback that a program has registered for events of discovery.
 #pragma once
 
 #include <atomic>
@@ -8,7 +8,7 @@
 
 struct DiscoveryNotification {
     uint32_t reason;    // the HbaDiscReason flags that the callback receives
-    uint32_t maskBits;  // The callback is called if its mask contains one of these flags, or DISC_REASON_EVERY.
+    uint32_t maskBits;  // the callback is called if its mask contains one of these flags, or DISC_REASON_EVERY
     const char* logLine;
 };
 constexpr DiscoveryNotification CYCLE_NOTIFICATION = {0, 0, "Doing discovery callback (no change)"};
@@ -16,17 +16,20 @@ constexpr DiscoveryNotification CHANGE_NOTIFICATION = {DISC_REASON_CHANGED, DISC
                                                        "Doing Update discovery callback"};
 constexpr DiscoveryNotification REQUESTED_CYCLE_NOTIFICATION = {DISC_REASON_FORCED, DISC_REASON_FORCED,
                                                                 "Doing forced discovery callback"};
-constexpr DiscoveryNotification INTERMEDIATE_NOTIFICATION = {DISC_REASON_INTERMEDIATE | DISC_REASON_CHANGED, ~0u,
-                                                             "Doing intermediate update discovery callback"};
+constexpr uint32_t ANY_MASK_BIT = ~0u;
+constexpr DiscoveryNotification INTERMEDIATE_NOTIFICATION = {
+    DISC_REASON_INTERMEDIATE | DISC_REASON_CHANGED, ANY_MASK_BIT, "Doing intermediate update discovery callback"};
 constexpr DiscoveryNotification PORT_NOTIFICATION = {DISC_REASON_DIRECTED, DISC_REASON_DIRECTED,
                                                      "Directed Discovery - doing callback"};
 
 class DiscoveryListener {
 public:
-    // Replaces the former callback. Waits while that callback is running.
+    // Replaces the callback that was registered before. If that callback is running on another thread, the function
+    // waits for its end.
     void Register(HbaDiscCallBack callback, uint32_t mask, void* userArgument);
-    // Calls the callback if its mask asks for this notification. Does nothing if `ended` is true, which means that the
-    // run that reports the event has ended.
+    // Calls the callback if its mask contains the bits for this notification. If `changed` is true, the callback also
+    // receives DISC_REASON_CHANGED. The function does nothing if `ended` is true: then discovery has ended, and no
+    // callback may be called any more.
     void Notify(const DiscoveryNotification& notification, bool changed, const std::atomic<bool>& ended,
                 const HBA_NAME* port = nullptr);
     void WaitForCallback();  // returns when no callback is running

@@ -6,14 +6,25 @@
 
 #include "discovery/HbaList.h"
 
-constexpr uint32_t DEFAULT_INTERVAL = 90;  // seconds between cycles; also replaces intervals that are not allowed
+constexpr uint32_t DEFAULT_INTERVAL = 90;  // seconds between two cycles, if the requested interval is not allowed
+
+// Values for the parameter `giveUp` of the functions KillDiscoveryCycle(): they wait until the cycle has stopped, or
+// they give up waiting after some seconds.
+constexpr bool WAIT_UNTIL_STOPPED = false, GIVE_UP_LATER = true;
 
 class DiscoveryOwner {
 public:
     virtual std::shared_ptr<CHbaList> GetMainList() const = 0;  // null if discovery has not started
-    // Calls the registered callback if its mask asks for this event. Callbacks never run at the same time.
+    // Notifies the registered callback of an event, if its mask contains this event:
+    // - forced: a requested cycle has ended.
+    // - intermediate: a requested cycle has found changes, and is still running.
+    // - Otherwise another cycle has ended.
+    // `changed` says whether the main list has changed. Two callbacks never run at the same time.
     virtual void DoCallBack(bool changed, bool forced, bool intermediate) = 0;
-    // Seconds between intermediate updates; with a value up to 4, there are no intermediate updates.
+    void ReportChange() { DoCallBack(/* changed */ true, /* forced */ false, /* intermediate */ false); }
+    void ReportIntermediateChange() { DoCallBack(/* changed */ false, /* forced */ false, /* intermediate */ true); }
+    // Returns how often a running cycle reports changes, in seconds. If the value is 4 or less, out-of-band cycles
+    // report changes only at their end.
     virtual uint32_t GetIntermediateCBInterval() const = 0;
     // Returns true if every cycle reads all ports. Slow discovery then has nothing to do.
     virtual bool IsFullDiscovery() const = 0;

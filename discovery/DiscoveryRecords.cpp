@@ -5,7 +5,7 @@
 #include <string>
 
 #include "common/Bytes.h"
-#include "common/CallAnswers.h"
+#include "common/CallResults.h"
 #include "common/FieldText.h"
 
 // ---- Identification of a port within its host

@@ -44,16 +44,16 @@ bool DiscoveryRun::Start()
 
 void DiscoveryRun::Stop()
 {
-    m_cycles.FinishAfterCycle();
+    m_cycles.FinishCycles();
     m_directedThread.Disable();
     m_directedThread.TerminateImmediate();
-    KillDiscoveryCycle(true);
+    KillDiscoveryCycle(GIVE_UP_LATER);
     m_sharedState->listener.WaitForCallback();
 }
 
 DiscoveryRun::~DiscoveryRun()
 {
-    m_cycles.FinishAfterCycle();
+    m_cycles.FinishCycles();
     m_slowDiscover.Terminate();
     if (m_oobDiscover)
         m_oobDiscover->Terminate();
@@ -61,7 +61,8 @@ DiscoveryRun::~DiscoveryRun()
     m_readers.StopAndWait();
     m_slowDiscover.TerminateAndWait();
     m_sharedState->adapterUsers.Add(-1);
-    // This thread is ended last, because it may wait long for a remote host. It counts its use of adapters itself.
+    // End this thread last, because it may wait long for a remote host. While it uses a local adapter, it increases
+    // adapterUsers itself.
     m_directedThread.Terminate();
 }
 
@@ -80,7 +81,7 @@ void DiscoveryRun::PauseDiscovery()
 {
     disco_printf(DISC_LOG_IN_BAND | DISC_LOG_OOB, nullptr, "Discovery paused");
     m_cycles.Pause();
-    KillDiscoveryCycle(false);
+    KillDiscoveryCycle(WAIT_UNTIL_STOPPED);
     if (m_oobDiscover)
         m_oobDiscover->PauseDiscovery();
     m_slowDiscover.Pause(true);
@@ -89,9 +90,10 @@ void DiscoveryRun::PauseDiscovery()
 void DiscoveryRun::KillDiscoveryCycle(bool giveUp)
 {
     constexpr seconds MAX_WAIT(10);
-    // Request the stop first, without waiting. Otherwise a cycle that waits for the out-of-band cycle would take the
-    // end of that cycle for a normal one, and report it.
-    m_cycles.StopCycle(seconds(0));
+    constexpr seconds NO_WAIT(0);
+    // The in-band cycle may be waiting for the end of the out-of-band cycle. So request its stop first: otherwise it
+    // would not notice that the out-of-band cycle was stopped, and would report a normal end of both.
+    m_cycles.StopCycle(NO_WAIT);
     if (m_oobDiscover)
         m_oobDiscover->KillDiscoveryCycle(giveUp);
     if (!m_cycles.StopCycle(giveUp ? std::optional(MAX_WAIT) : std::nullopt))
@@ -112,8 +114,8 @@ bool DiscoveryRun::DetectRequestedCycle() const
     return true;
 }
 
-// Stops the running cycles before a requested cycle. Also clears the list of slow discovery, because the requested
-// cycle reads all ports again.
+// Stops the running cycles, so that a requested cycle can begin. If a cycle was running, the function also clears the
+// list of slow discovery, because the requested cycle reads all ports again.
 void DiscoveryRun::StopCyclesForRequest()
 {
     if (!m_cycles.IsInCycle() && !(m_oobDiscover && m_oobDiscover->GetDiscoveryState() & OOB_IN_CYCLE))
@@ -121,7 +123,7 @@ void DiscoveryRun::StopCyclesForRequest()
     disco_printf(DISC_LOG_IN_BAND, nullptr, "Killing current in-band cycle");
     if (m_oobDiscover)
         disco_printf(DISC_LOG_CYCLES | DISC_LOG_OOB, nullptr, "Killing current OOB cycle");
-    KillDiscoveryCycle(false);
+    KillDiscoveryCycle(WAIT_UNTIL_STOPPED);
     disco_printf(LOG_REQUESTS, nullptr, "Resetting slow discovery");
     m_slowDiscover.Reset();
 }

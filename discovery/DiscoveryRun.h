@@ -1,4 +1,5 @@
-// A run is discovery from its start to its end. It owns the main list, and the threads that keep this list up to date.
+// CHbaDiscover creates a DiscoveryRun each time a program starts discovery, and destroys it after discovery has ended.
+// The run owns the main list, and the threads that keep this list up to date.
 #pragma once
 
 #include <map>
@@ -36,7 +37,7 @@ public:
     ~DiscoveryRun();  // waits for all threads; this can take long if a remote host does not reply
 
     bool Start();
-    void Stop();  // stops the cycles; after this call, the run calls no callback any more
+    void Stop();  // stops the cycles; after this function has returned, no callback is called any more
 
     void PauseDiscovery();
     bool StartDiscoveryCycle();
@@ -57,7 +58,7 @@ private:
     bool DetectRequestedCycle() const;
     void StopCyclesForRequest();
 
-    // The thread of the cycles (DiscoveryCycle.cpp)
+    // Functions of the thread that runs the in-band cycles (DiscoveryCycle.cpp)
     class ProgressTimer;
     void DiscoveryProc();
     bool BeginCycle();
@@ -71,7 +72,7 @@ private:
     void WaitForOutOfBandCycle();
     bool HasOutOfBandChanges() const;
 
-    // The thread that reads single ports on request (DirectedDiscovery.cpp)
+    // Functions of the thread that reads single ports on request (DirectedDiscovery.cpp)
     using PortUpdate = std::pair<HBA_NAME, uint32_t>;  // the port, and the HbaDiscUpdate flags of the items to read
     std::optional<PortUpdate> TakeNextUpdate(const HBA_NAME& lastPort);
     std::unique_lock<std::mutex> LockBetweenCycles();
@@ -87,12 +88,12 @@ private:
     // locks of any list.
     std::mutex m_discoveryLock;
     CycleControl m_cycles;
-    // The number of the current lite cycle. The cycle marks each port that it finds with this number.
+    // The number of the last lite cycle. The cycle marks each port that it finds with its number.
     uint32_t m_discoveryMark = 0;
     bool m_hasUnreportedChanges = false;  // the main list has changed since the last callback
 
     std::mutex m_updatesLock;
-    std::map<HBA_NAME, uint32_t> m_pendingUpdates;  // requested updates that have not begun
+    std::map<HBA_NAME, uint32_t> m_pendingUpdates;  // requested updates that have not begun (see PortUpdate)
 
     CSlowHbaDiscover m_slowDiscover;
     const std::unique_ptr<COOBHbaDiscover> m_oobDiscover;

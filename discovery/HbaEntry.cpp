@@ -7,8 +7,8 @@
 #include "common/FieldText.h"
 #include "discovery/HbaList.h"
 
-// These mutexes need no constructor or destructor at run time. So they can be used before and after the lifetime of all
-// other objects.
+// These mutexes need no constructor or destructor at run time. So other global objects can use them in their own
+// constructors and destructors.
 std::mutex g_TargetLock;
 std::mutex g_VPortLock;
 std::mutex g_VFListLock;
@@ -21,8 +21,8 @@ static bool haveSameBytes(const T& a, const T& b)
     return memcmp(&a, &b, sizeof a) == 0;
 }
 
-// Copies as many entries as fit into the buffer of the caller, converted by makeRecord(entry). Returns the number of
-// entries that did not fit.
+// Converts the entries with makeRecord(entry), and copies as many as fit into the buffer of the caller. Returns the
+// number of entries that did not fit.
 template <typename Entry, typename Record, typename Make>
 static uint32_t copyRecords(const EntryList<Entry>& list, Record* records, uint32_t* count, const Make& makeRecord)
 {
@@ -119,9 +119,11 @@ CHbaEntry::CHbaEntry(const HBA_info_v4& info, const HBA_NAME& proxyAddress, cons
 {
     if (proxyIp.flags & RM_IP_V6)
         return;
-    m_proxyAddress = {uint8_t(proxyIp.flags & RM_IP_CIM ? HOST_CIM : HOST_OUT_OF_BAND)};
-    storeLe(&m_proxyAddress.wwn[2], proxyIp.port);
-    memcpy(&m_proxyAddress.wwn[4], proxyIp.address, 4);
+    constexpr size_t IPV4_LENGTH = 4;
+    const uint8_t hostKind = proxyIp.flags & RM_IP_CIM ? HOST_CIM : HOST_OUT_OF_BAND;
+    m_proxyAddress = {hostKind};  // byte 0; all other bytes are zero
+    storeLe(&m_proxyAddress.wwn[HOST_ADDRESS_PORT_OFFSET], proxyIp.port);
+    memcpy(&m_proxyAddress.wwn[HOST_ADDRESS_IP_OFFSET], proxyIp.address, IPV4_LENGTH);
 }
 
 std::string CHbaEntry::GetHostName() const
@@ -223,7 +225,8 @@ static bool haveSameIp(const std::optional<RM_IP_INFO>& a, const std::optional<R
     return a && b ? haveSameBytes(*a, *b) : a.has_value() == b.has_value();
 }
 
-// Byte 0 contains only the kind of the host. Two addresses that differ only in this byte belong to the same host.
+// Byte 0 of a host address is only the kind of the host (see RmHost.h). Two addresses that differ only in this byte
+// belong to the same host.
 static bool areSameHost(const HBA_NAME& a, const HBA_NAME& b)
 {
     return memcmp(&a.wwn[1], &b.wwn[1], sizeof a.wwn - 1) == 0;
@@ -252,7 +255,8 @@ bool CHbaEntry::CopyReadingsFrom(const CHbaEntry& copy)
     return vportsChanged;
 }
 
-// Assigns `newer` to `value` unless they are the same. Returns true if the value has changed.
+// Replaces `value` by `newer`, unless the caller has found that both are the same. Returns true if the value has
+// changed.
 template <typename T>
 static bool updateValue(T& value, const T& newer, bool isSame)
 {
@@ -279,7 +283,7 @@ bool CHbaEntry::MergeHbaEntry(const CHbaEntry& newer)
 {
     bool changed = updateValue(m_linkStatus, newer.m_linkStatus);
     if (changed && m_linkStatus == LINK_STATUS_OVERHEATED)
-        return true;  // an overheated adapter has stopped, so its older data are better than the newer ones
+        return true;  // an overheated adapter has stopped, so keep the data that it reported before
 
     changed |= updateValue(m_info, newer.m_info, haveSameBytes(m_info, newer.m_info));
     if (newer.m_proxyAddress != HBA_NAME{})

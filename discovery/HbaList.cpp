@@ -40,7 +40,7 @@ uint32_t CHbaList::InterlockedGetCount()
 
 static std::string formatHostAddress(const HBA_NAME& host)
 {
-    const uint8_t* ip = &host.wwn[4];
+    const uint8_t* ip = &host.wwn[HOST_ADDRESS_IP_OFFSET];
     char text[sizeof "255.255.255.255"];
     snprintf(text, sizeof text, "%u.%u.%u.%u", ip[0], ip[1], ip[2], ip[3]);
     return text;
@@ -55,8 +55,10 @@ static void logRemoval(const CHbaEntry& port, bool inBand)
                  "MergeLists: No longer discovered%s -- removed from discovery list", hostText.c_str());
 }
 
-// Returns whether a port stays in the list although a cycle has not found it. A port that was not found in band, but
-// has a proxy host, can from now on be managed only through this proxy.
+// Returns true if a port remains in the list although a cycle has not found it.
+//
+// If an in-band cycle has not found a port that also has a proxy host, the function marks the port: from now on, it can
+// be managed only through this host.
 static bool keepMissingPort(CHbaEntry& port, bool inBand)
 {
     if (!inBand)
@@ -66,7 +68,7 @@ static bool keepMissingPort(CHbaEntry& port, bool inBand)
                      "MergeLists: Keeping local adapter with above operating temperature");
         return true;
     }
-    if (port.GetProxyAddress().wwn[0] == HOST_LOCAL)
+    if (!port.HasProxy())
         return false;
     port.SetProxyOnlyAccess(true);
     return true;

@@ -6,7 +6,7 @@
 // remote host, because that can take long. Read the data into a copy of the entry, and store the copy afterwards:
 //
 //     std::optional<CHbaEntry> port = list->CopyEntry(name);
-//     AddTargetInfo(&*port, worker, true, true);  // can take long
+//     AddTargetInfo(&*port, worker, REFRESH_TARGETS, IN_BAND);  // can take long
 //     std::lock_guard lock(*list);
 //     if (CHbaEntry* stored = list->FindEntry(name))  // the entry may have been removed in the meantime
 //         stored->CopyReadingsFrom(*port);
@@ -27,6 +27,9 @@
 #include "RmIscsi.h"
 #include "hbadisc.h"
 
+// The byte offsets in the address of a host. RmHost.h describes these addresses.
+constexpr size_t HOST_ADDRESS_PORT_OFFSET = 2, HOST_ADDRESS_IP_OFFSET = 4;
+
 // A list of entries, sorted by their keys. Each key is unique.
 template <typename Entry>
 class EntryList {
@@ -44,8 +47,8 @@ public:
     const Entry* FindEntry(const Key& key) const { return const_cast<EntryList*>(this)->FindEntry(key); }
     uint32_t GetCount() const { return m_entries.size(); }
 
-    // Each list supports one iteration at a time. GetNextEntry() returns null at the end. The list remembers only the
-    // key of the last entry, so entries may be added and removed during the iteration.
+    // These functions iterate over the list. GetNextEntry() returns null at the end. There can be only one iteration at
+    // a time, because the list stores its position. Entries may be added and removed during the iteration.
     void SelectFirstEntry() { m_lastKey.reset(); }
     Entry* GetFirstEntry()
     {
@@ -60,10 +63,10 @@ public:
         m_lastKey = next->first;
         return &next->second;
     }
-    // The entry that GetNextEntry() returned last.
+    // Removes the entry that GetNextEntry() returned last.
     bool RemoveCurrentEntry() { return m_lastKey && RemoveEntry(*m_lastKey); }
 
-    // for (auto& [key, entry] : list)
+    // These functions allow range-based loops: for (auto& [key, entry] : list)
     auto begin() { return m_entries.begin(); }
     auto end() { return m_entries.end(); }
     auto begin() const { return m_entries.begin(); }
@@ -73,7 +76,7 @@ public:
 
 private:
     std::map<Key, Entry> m_entries;
-    std::optional<Key> m_lastKey;
+    std::optional<Key> m_lastKey;  // the key of the entry that GetNextEntry() returned last
 };
 
 // These mutexes guard the lists inside all entries, one mutex for each kind of list. Lock g_VPortLock before
@@ -85,6 +88,8 @@ extern std::mutex g_VPTargetLock;
 
 // A list inside an entry. The mutex `lock` is held while the list is used, copied or compared. Copies of an entry share
 // the list until one of them changes it, because each cycle copies each port several times.
+//
+// Access() and Change() call use(list), and return its result. With Change(), `use` may change the list.
 template <typename List, std::mutex& lock>
 class InnerList {
 public:
@@ -105,7 +110,9 @@ public:
     auto Change(const Use& use)
     {
         std::lock_guard guard(lock);
-        if (m_list.use_count() != 1)  // no other thread can increase the count now, because that needs the lock
+        // If other entries share the list, create a copy for this entry. No other thread can begin to share the list
+        // now, because this needs the lock.
+        if (m_list.use_count() != 1)
             m_list = std::make_shared<List>(Get());
         return use(*m_list);
     }
@@ -129,17 +136,19 @@ private:
 // A target of a Fibre Channel port or of an iSCSI function. In a list, iSCSI targets come first.
 class CTargetEntry {
 public:
-    using Key = std::pair<size_t, std::string>;  // 0 with the name of an iSCSI target, or 1 with the 8 bytes of a WWPN
+    // For an iSCSI target, the key is 0 and its name. For a Fibre Channel target, it is 1 and the 8 bytes of its WWPN.
+    using Key = std::pair<size_t, std::string>;
 
     explicit CTargetEntry(const RM_NodeInfoEntry& target) : m_target(target) {}
     explicit CTargetEntry(const _RM_ISCSI_TARGET& target) : m_target(target) {}
 
     Key GetKey() const;
-    // For an iSCSI target, the first 516 bytes contain its _RM_ISCSI_TARGET record.
+    // Returns the record for callers of HBADisc_GetTargetMappings(). For an iSCSI target, this record begins with an
+    // _RM_ISCSI_TARGET.
     RM_NodeInfoEntry GetTargetEntry() const;
-    // Null for a Fibre Channel target.
+    // Returns null for a Fibre Channel target.
     const _RM_ISCSI_TARGET* GetISCSITarget() const { return std::get_if<_RM_ISCSI_TARGET>(&m_target); }
-    // Compares two states of the same target. It ignores the FC id, the LUID, and the name of an iSCSI target.
+    // Compares two states of the same target. Ignores the FC id, the LUID, and the name of an iSCSI target.
     bool operator==(const CTargetEntry& other) const;
 
 private:
@@ -147,9 +156,11 @@ private:
 };
 using CTargetList = EntryList<CTargetEntry>;
 
-// The functions Get... that have a buffer and `count` as parameters copy as many entries as fit into the buffer. Then
-// they set `count` to the number of copied entries, and return the number of entries that did not fit.
-
+// A virtual port with its targets.
+//
+// GetTargets(), here and in CHbaEntry, copies as many entries as fit into the buffer. `count` is the capacity of the
+// buffer before the call, and the number of copied entries after it. The function returns the number of entries that
+// did not fit. GetVPorts() and GetVPortTargets() do the same.
 class CVPortEntry {
 public:
     using Key = HBA_NAME;
@@ -180,8 +191,8 @@ public:
     const char* GetInitiatorName() const { return Text(m_initiatorName); }
     const char* GetDefaultName() const { return Text(m_defaultName); }
     const char* GetAlias() const { return Text(m_alias); }
-    // Copies the initiator name and the alias from `newer` if both are set there. Returns true if one of them has
-    // changed.
+    // Copies the initiator name and the alias from `newer`, but only if `newer` has both. Returns true if one of them
+    // has changed.
     bool Merge(const CDiscISCSINames& newer);
     bool operator==(const CDiscISCSINames& other) const = default;
 
@@ -207,14 +218,15 @@ public:
     CHbaEntry(const HBA_info_v4& info, const HBA_NAME& proxyAddress, const RM_IP_INFO& proxyIp);
 
     const HBA_NAME& GetKey() const { return m_info.wwpn; }
-    HBA_info_v4& GetHbaInfo() { return m_info; }  // the WWPN in this record must not be changed
+    HBA_info_v4& GetHbaInfo() { return m_info; }  // do not change the WWPN in this record, because it is the key
     const HBA_info_v4& GetHbaInfo() const { return m_info; }
-    std::string GetHostName() const;  // the host name in the adapter information
+    std::string GetHostName() const;  // the name of the host to which the port belongs
     bool IsLocalPort() const { return m_localPort; }
     bool IsHbaInfoValid() const { return m_infoValid; }  // true if the adapter information has been read
     void SetHbaInfoValid(bool valid) { m_infoValid = valid; }
 
-    // LINK_STATUS_OVERHEATED, or the state of the port in byte 0 and of the physical port in byte 1
+    // Returns LINK_STATUS_OVERHEATED, or two states: byte 0 is the state of the port, and byte 1 is the state of its
+    // physical port.
     uint32_t GetLinkStatus() const { return m_linkStatus; }
     void SetLinkStatus(uint32_t status) { m_linkStatus = status; }
     uint32_t GetSpecialFeatures() const { return m_specialFeatures; }  // RM_FunctionFlag flags
@@ -224,28 +236,31 @@ public:
     CDiscISCSINames& GetISCSINames() { return m_iscsiNames; }
     const CDiscISCSINames& GetISCSINames() const { return m_iscsiNames; }
 
-    const HBA_NAME& GetProxyAddress() const { return m_proxyAddress; }  // all zeros if the port has no proxy
+    // The proxy is the remote host whose agent manages the port. Its address is all zeros if the port has no proxy.
+    const HBA_NAME& GetProxyAddress() const { return m_proxyAddress; }
+    bool HasProxy() const { return m_proxyAddress.wwn[0] != HOST_LOCAL; }
     void SetProxyAddress(const HBA_NAME& address) { m_proxyAddress = address; }
     bool ProxyOnly() const { return m_proxyOnly; }  // true if the port can be managed only through its proxy
     void SetProxyOnlyAccess(bool only) { m_proxyOnly = only; }
     const RM_IP_INFO* GetProxyIpInfo() const { return m_proxyIp ? &*m_proxyIp : nullptr; }
     void SetProxyIpInfo(const RM_IP_INFO& info) { m_proxyIp = info; }
 
-    // The number of the last lite cycle that found the port.
+    // The number of the last lite cycle that found the port
     uint32_t GetDiscoveryMark() const { return m_discoveryMark; }
     void SetDiscoveryMark(uint32_t mark) { m_discoveryMark = mark; }
     uint32_t GetOldTargetCount() const { return m_oldTargetCount; }  // the number of targets before they were last read
     void SetOldTargetCount(uint32_t count) { m_oldTargetCount = count; }
-    // Returns how many more lite cycles must read the targets, and reduces this number by one.
+    // Some targets appear late. So the next lite cycles read the targets again, although nothing seems to have changed.
+    // Returns the number of lite cycles that must still do this, and reduces this number by one.
     uint32_t GetTargetMapRetries() { return m_targetMapRetries ? m_targetMapRetries-- : 0; }
     void ResetTargetMapRetries()
     {
         if (!m_unreadItems)
             m_targetMapRetries = 0;
     }
-    // The items that could not be read last time, because the port did not reply. While an item is unread,
-    // ResetTargetMapRetries() has no effect. MergeHbaEntry(), and CopyReadingsFrom() with a new unread item, start the
-    // retries again.
+    // The data that could not be read last time, because the port did not reply. The next lite cycles must read these
+    // data again. So MergeHbaEntry() and CopyReadingsFrom() set the number of retries to its maximum, and
+    // ResetTargetMapRetries() does not change this number.
     enum UnreadItem : uint8_t { UNREAD_TARGETS = 1, UNREAD_VPORTS = 2 };
     void SetUnread(UnreadItem item, bool isUnread)
     {
@@ -271,12 +286,13 @@ public:
     // Returns 0, or 1 if the buffer is too small. In both cases, `addresses->count` receives the number of functions.
     int GetVirtualFunctionAddrs(discovery_vf_addrs* addresses) const;
 
-    // Copies from `copy` what workers read: targets with their bind type, virtual ports, virtual functions and unread
-    // items. Returns true if the virtual ports or their targets have changed.
+    // Copies from `copy` only the data that workers read: targets with their bind type, virtual ports, virtual
+    // functions and unread items. Returns true if the virtual ports or their targets have changed.
     bool CopyReadingsFrom(const CHbaEntry& copy);
     // Updates this entry from a newer copy of the port. Returns true if this entry has changed.
     bool MergeHbaEntry(const CHbaEntry& newer);
-    // Ignores special features, bind type, iSCSI names, the kind of proxy host, marks and counters.
+    // Compares two states of a port. Ignores special features, bind type, iSCSI names, the kind of the proxy host,
+    // marks and counters.
     bool operator==(const CHbaEntry& other) const;
 
 private:
@@ -300,8 +316,11 @@ private:
     InnerList<CVFList, g_VFListLock> m_virtualFunctions;
 };
 
+constexpr bool IN_BAND = true, OUT_OF_BAND = false;        // values for parameters with the name `inBand`
+constexpr bool CYCLE_ENDED = true, CYCLE_RUNNING = false;  // values for the parameter `final` of MergeLists()
+
 // A list of ports, sorted by WWPN. The caller must hold the lock of the list, except for the functions below that lock
-// it themselves. The lock is not recursive.
+// the list themselves. The lock is not recursive.
 class CHbaList : public EntryList<CHbaEntry> {
 public:
     void LockList() { m_lock.lock(); }
@@ -313,14 +332,16 @@ public:
     void SetModified(bool modified) { m_modified = modified; }
     bool IsModified() const { return m_modified; }
 
-    // These functions lock the list themselves.
-    CHbaEntry* InterlockedGetNextEntry();  // for workers that share a list; no entry may be removed in the meantime
+    // The functions from here on lock the list themselves.
+    //
+    // Returns each port once, to one of the workers that share the list. Do not remove ports while workers use them.
+    CHbaEntry* InterlockedGetNextEntry();
     std::optional<CHbaEntry> CopyEntry(const HBA_NAME& port);
     std::shared_ptr<CHbaList> CopyList();
     uint32_t InterlockedGetCount();
-    // Merges the ports that a cycle has found into this list. Locks both lists. Returns true if this list has changed.
-    // If `final` is true, the cycle has ended: ports that it has not found are removed, unless they can still be
-    // managed in another way (in band or through a proxy).
+    // Merges `results`, the ports that a cycle has found, into this list. Returns true if this list has changed. If
+    // `final` is true, the cycle has ended. Then the function also removes the ports that the cycle has not found. But
+    // a port remains if it can still be managed in another way (in band or through a proxy).
     bool MergeLists(CHbaList& results, bool inBand, bool final);
 
 private:
@@ -328,7 +349,7 @@ private:
     std::atomic<bool> m_modified = false;
 };
 
-// A host with its ports. Ports beyond DISC_MAX_SYSTEM_HBAS are left out.
+// A host with its ports, at most DISC_MAX_SYSTEM_HBAS. Additional ports are left out.
 class CSystemEntry {
 public:
     using Key = std::string;
@@ -352,7 +373,8 @@ using CSystemList = EntryList<CSystemEntry>;
 // Returns the hosts of these ports, sorted by name. The caller must hold the lock of `ports`.
 CSystemList CreateSystemListFromHbaList(const CHbaList& ports);
 
-// A port of a storage system that a local port has reported.
+// A port of a storage system that a local port has found. Lite cycles compare two values: whether the port was found
+// before (IsDiscovered()), and whether it was found in the current cycle (IsDiscoveredDuringCycle()).
 class CDiscoWWPNEntry {
 public:
     using Key = HBA_NAME;
@@ -373,9 +395,10 @@ private:
 
 class CDiscoWWPNList : public EntryList<CDiscoWWPNEntry> {
 public:
-    bool AddEntry(const CDiscoWWPNEntry& entry);  // IsListChanged() returns true after a new port
-    bool RemoveEntry(const HBA_NAME& port);       // IsListChanged() returns true if the port was in the list
-    void ResetCycleDiscoveredPorts();             // marks all ports as not yet found in the current cycle
+    // IsListChanged() returns true after one of these functions has added or removed a port.
+    bool AddEntry(const CDiscoWWPNEntry& entry);
+    bool RemoveEntry(const HBA_NAME& port);
+    void ResetCycleDiscoveredPorts();  // marks all ports as not yet found in the current cycle
     void SetListChanged(bool changed) { m_changed = changed; }
     bool IsListChanged() const { return m_changed; }
 

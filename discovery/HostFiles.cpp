@@ -14,7 +14,8 @@
 
 // ---- Lines of hbahosts.lst, for discovery
 
-// Returns the TCP port after the colon, or the default if there is no valid one.
+// Parses the rest of a line after the address. Returns the TCP port that follows a colon. If there is no colon, or if
+// no agent can have this port, the function returns `defaultPort`.
 static uint16_t parseAgentPort(std::string_view text, uint16_t defaultPort)
 {
     text = withoutLeadingBlanks(text);
@@ -26,12 +27,12 @@ static uint16_t parseAgentPort(std::string_view text, uint16_t defaultPort)
 
 std::optional<HostEntry> ParseHostEntry(std::string_view line, uint16_t defaultPort)
 {
-    constexpr size_t MIN_LENGTH = 6;
+    constexpr size_t MIN_LENGTH = 6;  // shorter lines are ignored
     if (line.size() < MIN_LENGTH)
         return std::nullopt;
     std::string_view text = withoutLeadingBlanks(withoutLineEnd(line));
     text = text.substr(0, text.find('#'));
-    if (text.starts_with('[')) {
+    if (text.starts_with('[')) {  // an address or a name in brackets, perhaps with a TCP port
         const size_t end = text.find(']');
         if (end == std::string_view::npos || end == 1)
             return std::nullopt;
@@ -39,7 +40,8 @@ std::optional<HostEntry> ParseHostEntry(std::string_view line, uint16_t defaultP
     }
     const size_t colon = std::min(text.find(':'), text.size());
     const size_t secondColon = text.find(':', colon + 1);
-    if (secondColon != std::string_view::npos)
+    const bool isIpv6 = secondColon != std::string_view::npos;  // without brackets, so it has no TCP port
+    if (isIpv6)
         return HostEntry{std::string(text.substr(0, text.find_first_of(BLANKS, secondColon))), defaultPort};
     if (text.empty() || !isdigit(uint8_t(text[0])))
         return std::nullopt;
@@ -51,7 +53,7 @@ std::optional<HostEntry> ParseHostEntry(std::string_view line, uint16_t defaultP
 
 std::optional<ListedHost> ParseListedHost(std::string_view line)
 {
-    constexpr size_t MIN_LENGTH = 7;
+    constexpr size_t MIN_LENGTH = sizeof "1.1.1.1" - 1;  // the shortest IPv4 address
     const std::string_view text = withoutLeadingBlanks(withoutLineEnd(line));
     const size_t end = std::min(text.find_first_of(" \t#"), text.size());
     if (withoutLineEnd(line).size() < MIN_LENGTH || end == 0 ||
@@ -97,7 +99,7 @@ std::optional<Lines> ReadHostsFile(const HostsFileKind& kind)
 {
     const std::string path = getPath(kind);
     Lines lines;
-    // The install directory is unknown before RM_InitLib().
+    // Before RM_InitLib(), the install directory is unknown, and `path` is only the name of the file.
     if (!path.starts_with('/') || !readLines(path.c_str(), lines))
         return std::nullopt;
     return lines;
@@ -105,8 +107,8 @@ std::optional<Lines> ReadHostsFile(const HostsFileKind& kind)
 
 namespace {
 
-// A global lock of the management library. Each object has its own handle. So the lock works between threads of this
-// process, too.
+// Holds a global lock of the management library (see RM_OpenGlobalLock()). Each object opens its own handle, because
+// threads that share a handle would not exclude each other.
 class GlobalLock {
 public:
     explicit GlobalLock(const char* name)
@@ -142,14 +144,15 @@ std::optional<Lines> ReadHostsFileUnderLock(const HostsFileKind& kind)
 
 bool EditHostsFile(const HostsFileKind& kind, const std::function<bool(Lines& lines)>& edit)
 {
-    constexpr unsigned NEW_FILE_MODE = 0644;  // permissions of a new file
+    constexpr unsigned NEW_FILE_PERMISSIONS = 0644;
     const GlobalLock lock(kind.lock);
     if (!lock)
         return false;
     auto lines = ReadHostsFile(kind);
-    if (!lines && errno != ENOENT)
+    const bool isMissing = !lines && errno == ENOENT;
+    if (!lines && !isMissing)
         return false;
-    if (!lines)
-        lines.emplace();
-    return edit(*lines) && replaceFile(getPath(kind).c_str(), joinLines(*lines), NEW_FILE_MODE);
+    if (isMissing)
+        lines.emplace();  // a missing file counts as an empty one
+    return edit(*lines) && replaceFile(getPath(kind).c_str(), joinLines(*lines), NEW_FILE_PERMISSIONS);
 }

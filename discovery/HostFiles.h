@@ -1,9 +1,16 @@
-// The files in the install directory that list remote hosts: one for hosts with a management agent, and one for hosts
-// with a CIM server. Each line describes a host, and "#" begins a comment. Examples:
+// The files in the install directory that list remote hosts. Each line describes one host. The character # begins a
+// comment.
 //
-//     10.1.2.3:23334                                  # host name
-//     [fe80::2]:23334                                 # host name
-//     10.1.2.5, 5988, user, name space, host name, password
+// hbahosts.lst lists the hosts with a management agent. A line contains the address and the TCP port of the agent. The
+// comment contains the name of the host:
+//
+//     10.1.2.3:23334                                  # server7
+//     [fe80::2]:23334                                 # server8
+//
+// tvxhbacimhosts.so lists the hosts with a CIM server. Despite its name, it is a text file. A line contains address,
+// TCP port, user, name space, host name and password:
+//
+//     10.1.2.5, 5988, root, root/cimv2, server9, secret
 #pragma once
 
 #include <functional>
@@ -36,22 +43,25 @@ struct HostEntry {
 std::optional<HostEntry> ParseHostEntry(std::string_view line, uint16_t defaultPort);
 
 struct ListedHost {
-    std::string address;  // the text of the line, with the TCP port
+    std::string address;  // the address as it stands in the line, with the TCP port
     std::string hostName;
 };
 // Parses a line of hbahosts.lst for HBADisc_GetOOBHostList(). Returns nothing if the line contains no address.
 std::optional<ListedHost> ParseListedHost(std::string_view line);
 
-// Adds a host to the CIM table of the management library. It replaces an entry with the same address.
 enum class CimHostChange { Added, Replaced, Unchanged, Refused };
+// Adds a host to the table of CIM hosts in the management library. If the table already contains the address, the
+// function replaces the entry.
 CimHostChange AddOrReplaceCimHost(const CIMCredentials& host);
 
 // ---- Files
 //
-// We always replace a file as a whole. Other programs may overwrite it in place while they hold its lock.
+// These functions always replace a whole file, so a reader never sees half of a change. But other programs may
+// overwrite a part of the file while they hold its lock. Read the file under its lock if half of a change would do
+// harm.
 
 struct HostsFileKind {
-    const char *name, *lock;
+    const char *name, *lock;  // the names of the file and of its global lock
 };
 extern const HostsFileKind OOB_HOSTS_FILE, CIM_HOSTS_FILE;
 
@@ -61,6 +71,6 @@ std::optional<Lines> ReadHostsFile(const HostsFileKind& kind);
 // without the lock.
 std::optional<Lines> ReadHostsFileUnderLock(const HostsFileKind& kind);
 
-// Reads the file, calls `edit` to change its lines, and writes them if `edit` returns true. Holds the lock of the file,
-// which all processes respect. Returns false if nothing was written; the file is then unchanged.
+// Reads the file, calls `edit` to change its lines, and writes them if `edit` returns true. Meanwhile it holds the lock
+// of the file, so that no other process can change the file. Returns false if the file has not been changed.
 bool EditHostsFile(const HostsFileKind& kind, const std::function<bool(Lines& lines)>& edit);

@@ -54,11 +54,13 @@ int HBADisc_GetCimEntries(uint32_t count, CIMCredentials** credentials)
     if (count == 0 || !credentials)
         return FAILED;
     for (const CIMCredentials& host : readCimHosts()) {
-        if (count-- == 0)
+        if (count == 0)
             break;
         if (!*credentials)
             return FAILED;
-        **credentials++ = host;
+        **credentials = host;
+        ++credentials;
+        --count;
     }
     return 0;
 }

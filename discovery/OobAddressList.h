@@ -1,4 +1,4 @@
-// A list of hosts, identified by their IP addresses.
+// A list of IP addresses of remote hosts.
 #pragma once
 
 #include <mutex>
@@ -10,8 +10,8 @@
 
 std::string FmtIpAddress(const RM_IP_INFO& address);  // returns the address as text, without the TCP port
 
-// IPv4 addresses come first. The list contains each address only once, even with different TCP ports. Several threads
-// may use a list at the same time.
+// The list is sorted: IPv4 addresses come before IPv6 addresses. It contains each address only once, even if it was
+// added with different TCP ports. Several threads may use a list at the same time.
 class COobIpAddressList {
 public:
     // Returns false, and keeps the old entry, if the address is already in the list.
@@ -19,7 +19,9 @@ public:
     bool RemoveEntry(const RM_IP_INFO& address);  // returns false if the address was not in the list
     bool HasEntry(const RM_IP_INFO& address) const;
     uint32_t GetCount() const;
-    std::optional<RM_IP_INFO> InterlockedGetNextEntry();  // returns each address once, to one of the calling threads
+    // For threads that share the work on the list: returns each address once, to only one of these threads. Returns
+    // nothing at the end of the list.
+    std::optional<RM_IP_INFO> InterlockedGetNextEntry();
 
 private:
     struct Order {

@@ -16,14 +16,14 @@ constexpr unsigned MAX_WORKERS = 14;
 
 // ---- Settings
 
-// Reads the TCP port of agents from the discovery settings. If the setting occurs several times, the last line counts.
-// Returns 0 if the value is not a TCP port; out-of-band discovery then does not start.
+// Reads the TCP port of agents from the discovery settings. If the file contains several values, the last one is used.
+// Returns 0 if the value is not a TCP port. Out-of-band discovery then does not start.
 static uint16_t GetOobSocketNumber()
 {
     std::string file;
     readWholeFile(DISC_SETTINGS_FILE, file);
     uint16_t port = DEFAULT_OOB_PORT;
-    for (size_t key = 0; (key = file.find(AGENT_PORT_KEY, key)) != std::string::npos; ++key) {
+    for (size_t key = file.find(AGENT_PORT_KEY); key != std::string::npos; key = file.find(AGENT_PORT_KEY, key + 1)) {
         const std::string line = file.substr(key, file.find('\n', key) - key);
         const size_t value = line.find_first_not_of(":", line.find(':'));
         if (value == std::string::npos)
@@ -45,7 +45,7 @@ COOBHbaDiscover::~COOBHbaDiscover()
 
 void COOBHbaDiscover::Startup(uint32_t interval)
 {
-    constexpr uint32_t REQUEST_TIMEOUT = 10;
+    constexpr uint32_t REQUEST_TIMEOUT = 10;  // in seconds
     m_agentPort = GetOobSocketNumber();
     RM_SetOOBTimeout(REQUEST_TIMEOUT);
     if (!isValidAgentPort(m_agentPort)) {
@@ -85,10 +85,10 @@ bool COOBHbaDiscover::StartDiscoveryCycle()
     std::lock_guard lock(m_lock);
     if (!(m_state & OOB_THREAD_RUNNING))
         return false;
-    const bool starts = !(m_state & OOB_IN_CYCLE);
-    m_state |= starts ? OOB_PERIODIC | OOB_FORCED | OOB_IN_CYCLE : OOB_FORCED;
+    const bool startsNewCycle = !(m_state & OOB_IN_CYCLE);
+    m_state |= startsNewCycle ? OOB_PERIODIC | OOB_FORCED | OOB_IN_CYCLE : OOB_FORCED;
     m_change.notify_all();
-    return starts;
+    return startsNewCycle;
 }
 
 void COOBHbaDiscover::KillDiscoveryCycle(bool giveUp)
@@ -98,7 +98,7 @@ void COOBHbaDiscover::KillDiscoveryCycle(bool giveUp)
         return;
     m_state |= OOB_STOP_REQUESTED;
     m_change.notify_all();
-    const auto hasEnded = [this, before = m_cyclesDone] { return m_cyclesDone != before; };
+    const auto hasEnded = [this, doneBefore = m_cyclesDone] { return m_cyclesDone != doneBefore; };
     if (!giveUp)
         m_change.wait(lock, hasEnded);
     else if (!m_change.wait_for(lock, 5s, hasEnded))
@@ -119,7 +119,7 @@ void COOBHbaDiscover::PauseDiscovery()
         std::lock_guard lock(m_lock);
         m_state &= ~OOB_PERIODIC;
     }
-    KillDiscoveryCycle(false);
+    KillDiscoveryCycle(WAIT_UNTIL_STOPPED);
 }
 
 void COOBHbaDiscover::ChangeDiscoveryInterval(uint32_t seconds)
@@ -133,7 +133,8 @@ void COOBHbaDiscover::ChangeDiscoveryInterval(uint32_t seconds)
         disco_printf(DISC_LOG_OOB, nullptr, "Discovery interval = 0 - pausing OOB discovery");
         m_state &= ~OOB_PERIODIC;
         if (m_state & OOB_IN_CYCLE)
-            // Do not wait for the end, because a callback of this cycle may be the caller.
+            // Do not wait for the end of the cycle. The caller may be a callback of this cycle, and would wait for
+            // itself.
             m_state |= OOB_STOP_REQUESTED;
     } else {
         disco_printf(DISC_LOG_OOB, nullptr, "New OOB discovery interval = %d seconds", m_interval);
@@ -168,8 +169,9 @@ uint16_t COOBHbaDiscover::GetIpPortNumber() const
 
 static void closeIdleConnections()
 {
-    int32_t control = -1;
-    RM_OOBHandleCacheControl(&control);
+    constexpr int32_t CHANGE_NOTHING = -1;
+    int32_t control = CHANGE_NOTHING;
+    RM_OOBHandleCacheControl(&control);  // stores the current setting in `control`
     control |= OOB_CACHE_FLUSH;
     RM_OOBHandleCacheControl(&control);
 }
@@ -185,7 +187,9 @@ void COOBHbaDiscover::DiscoveryProc()
     disco_printf(DISC_LOG_OOB, nullptr, "OOB main discovery thread terminated");
     std::lock_guard lock(m_lock);
     m_state = 0;
-    ++m_cyclesDone;  // so that KillDiscoveryCycle() does not wait for a requested cycle that will never run
+    // If a cycle was requested too late, it never runs. Count it all the same, because KillDiscoveryCycle() may be
+    // waiting for its end.
+    ++m_cyclesDone;
     m_change.notify_all();
 }
 
@@ -243,14 +247,14 @@ void COOBHbaDiscover::DoOOBDiscovery(Cycle& cycle)
     disco_printf(LOG_MILESTONE | DISC_LOG_OOB_SUMMARY, nullptr, "OOB DISCOVERY CYCLE DONE (%d)\n", discovered);
 }
 
-// Reports changes of the main list. The changes of a forced cycle are reported by DiscoveryRun, together with the end
-// of the in-band cycle.
+// Calls the callback if the main list has changed. Does nothing in a requested cycle: then DiscoveryRun reports the
+// changes, together with those of the in-band cycle.
 void COOBHbaDiscover::NotifyOfChange()
 {
     if (GetDiscoveryState() & OOB_FORCED || !ClearListChanged())
         return;
     disco_printf(DISC_LOG_OOB, nullptr, "OOB DISCOVERY callback\n");
-    m_owner->DoCallBack(true, false, false);
+    m_owner->ReportChange();
 }
 
 static Lines readHostLines(const HostsFileKind& file, const char* missingFileMessage)
@@ -269,8 +273,8 @@ static void addHost(COobIpAddressList& hosts, const RM_IP_INFO& address)
                  FmtIpAddress(address).c_str());
 }
 
-// Reads the hosts of the cycle from the host list. Hosts that did not reply last time come last, so that they do not
-// delay the other hosts.
+// Reads the host list, and stores its hosts in `cycle`. Hosts that did not reply in the last cycle are stored
+// separately: workers contact them last, so that they do not delay the other hosts.
 void COOBHbaDiscover::ProcessHostsFile(Cycle& cycle) const
 {
     disco_printf(DISC_LOG_OOB, nullptr, "OOB: Processing host list");
@@ -313,7 +317,8 @@ uint32_t COOBHbaDiscover::ProbeHosts(Cycle& cycle)
     disco_printf(DISC_LOG_OOB, nullptr, "OOB Discovery: Enabling discovery threads");
     m_pool.EnableThreads();
     WaitForWorkers(cycle);
-    // Some hosts are left, so no worker could be started. Stop the cycle, so that the main list keeps its ports.
+    // If a host is left, no worker could be started. Stop the cycle in this case. Otherwise it would remove the ports
+    // of all remote hosts from the main list.
     if (cycle.TakeNextHost()) {
         std::lock_guard lock(m_lock);
         m_state |= OOB_STOP_REQUESTED;
@@ -330,17 +335,19 @@ uint32_t COOBHbaDiscover::ProbeHosts(Cycle& cycle)
     disco_printf(LOG_SUMMARY, nullptr,
                  "All OOB port discovery threads idle, discovered %d HBAs, merging with list of %d HBAs", discovered,
                  mainList->InterlockedGetCount());
-    MergeFoundPorts(cycle, true);
+    MergeFoundPorts(cycle, CYCLE_ENDED);
     disco_printf(LOG_SUMMARY, nullptr, "After merging with lists - list now has %d HBAs",
                  mainList->InterlockedGetCount());
     return discovered;
 }
 
-// Waits until all workers are idle. In the meantime, it merges the found ports into the main list from time to time, so
-// that a host that does not reply does not delay the ports of other hosts.
+// Waits until all workers are idle. Meanwhile, the function regularly merges the found ports into the main list.
+// Otherwise a host that does not reply would delay the ports of all other hosts.
 void COOBHbaDiscover::WaitForWorkers(Cycle& cycle)
 {
-    constexpr auto TIME_BEFORE_REPORT = 2s;  // ports are merged this long before the next intermediate report
+    // DiscoveryRun reports the changes of a running cycle at regular intervals. Merge the found ports 2 s before that
+    // time, so that the next report includes them.
+    constexpr auto TIME_BEFORE_REPORT = 2s;
     const auto interval = std::chrono::seconds(m_owner->GetIntermediateCBInterval()) - TIME_BEFORE_REPORT;
     const auto isFinished = [this] {
         return m_isTerminating || m_state & OOB_STOP_REQUESTED || m_pool.AllThreadsIdle();
@@ -351,7 +358,7 @@ void COOBHbaDiscover::WaitForWorkers(Cycle& cycle)
     while (!m_change.wait_for(lock, interval, isFinished)) {
         lock.unlock();
         disco_printf(DISC_LOG_IN_BAND | DISC_LOG_OOB, nullptr, "OOB discovery: doing intermediate list update\n");
-        MergeFoundPorts(cycle, false);
+        MergeFoundPorts(cycle, CYCLE_RUNNING);
         NotifyOfChange();
         lock.lock();
     }
@@ -360,12 +367,12 @@ void COOBHbaDiscover::WaitForWorkers(Cycle& cycle)
 void COOBHbaDiscover::MergeFoundPorts(Cycle& cycle, bool final)
 {
     const std::shared_ptr<CHbaList> mainList = m_owner->GetMainList();
-    if (mainList && mainList->MergeLists(cycle.foundPorts, false, final))
+    if (mainList && mainList->MergeLists(cycle.foundPorts, OUT_OF_BAND, final))
         m_listChanged = true;
 }
 
-// Removes the ports that can be managed only through a remote host, if no host has reported them in this cycle. Other
-// ports lose their proxy address.
+// Handles the ports in the main list that no remote host has reported in this cycle. If a port can be managed only
+// through a remote host, the function removes the port. Otherwise it only clears the proxy address of the port.
 void COOBHbaDiscover::RemoveUnDiscOOBEntries(Cycle& cycle)
 {
     const std::shared_ptr<CHbaList> mainList = m_owner->GetMainList();

@@ -13,10 +13,10 @@
 
 enum OobDiscoveryState : uint32_t {
     OOB_THREAD_RUNNING = 0x1,
-    OOB_PERIODIC = 0x2,
-    OOB_IN_CYCLE = 0x4,
+    OOB_PERIODIC = 0x2,  // cycles begin regularly; not set during a pause
+    OOB_IN_CYCLE = 0x4,  // a cycle is running, or begins at once
     OOB_STOP_REQUESTED = 0x8,
-    OOB_FORCED = 0x10,
+    OOB_FORCED = 0x10,  // a program has requested the cycle
 };
 
 class COOBHbaDiscover {
@@ -28,18 +28,21 @@ public:
 
     void Startup(uint32_t interval);
     void Terminate();
-    // Returns false if no cycle was started. If a cycle is already running, it becomes a forced cycle.
+    // Requests a cycle. If a cycle is already running, the function returns false, and this cycle becomes a requested
+    // cycle. It also returns false if out-of-band discovery has not started.
     bool StartDiscoveryCycle();
     // Stops the running cycle, and waits for its end. If `giveUp` is true, it waits at most 5 s.
     void KillDiscoveryCycle(bool giveUp);
     bool WaitUntilIdle(int milliseconds);  // returns false if a cycle is still running after this time
     void PauseDiscovery();
-    // 0 pauses discovery without waiting for the end of a cycle, so callbacks may call this function.
+    // Changes the seconds between two cycles. 0 stops the running cycle and pauses discovery. The function does not
+    // wait for the end of the cycle, so callbacks may call it.
     void ChangeDiscoveryInterval(uint32_t seconds);
 
     uint32_t GetDiscoveryState() const;  // OobDiscoveryState flags; 0 if the thread is not running
-    // These functions return whether the main list has changed since the last report. ClearListChanged() also clears
-    // the flag: call it immediately before you report the change, so that no later change is lost.
+    // The next two functions return true if the main list has changed since the last report to the callback.
+    // ClearListChanged() also clears this flag. Call it immediately before you report the change: if you call it after
+    // the report, a change in the meantime is lost.
     bool DiscoveryListChanged() const;
     bool ClearListChanged();
     uint16_t GetIpPortNumber() const;
@@ -49,10 +52,12 @@ public:
     int AddCimHost(const CIMCredentials* credentials);     // not supported: always returns OOB_HOST_INVALID
     int RemoveCimHost(const CIMCredentials* credentials);  // like RemoveOOBHost(); uses only the address
 
-    // Cycles ignore hosts with a CIM server, and do not call the next two functions. ProcessCimHostsFile() adds the
-    // hosts of the CIM hosts file to `hosts`, and to the table of the management library.
+    // The next two functions are for hosts with a CIM server. Cycles do not call them, because discovery ignores these
+    // hosts. ProcessCimHostsFile() adds the hosts in the file of CIM hosts to `hosts`, and to the table of CIM hosts in
+    // the management library.
     void ProcessCimHostsFile(COobIpAddressList& hosts) const;
-    // Returns true if the CIM hosts file contains the address. Also ends the last line of the file with a newline.
+    // Returns true if the file of CIM hosts contains the address. Adds a newline at the end of the file if it is
+    // missing.
     bool CheckDuplicateCIMHostEntry(const char* address) const;
 
 private:
@@ -62,20 +67,21 @@ private:
         CHbaList foundPorts;
 
         uint32_t CountHosts() const { return hosts.GetCount() + unreachableHosts.GetCount(); }
-        std::optional<RM_IP_INFO> TakeNextHost()  // returns each host once, to one of the calling workers
+        // Returns each host once, to only one of the workers. Returns nothing if no host is left.
+        std::optional<RM_IP_INFO> TakeNextHost()
         {
             const std::optional<RM_IP_INFO> host = hosts.InterlockedGetNextEntry();
             return host ? host : unreachableHosts.InterlockedGetNextEntry();
         }
     };
 
-    // The thread
+    // Functions of the thread that runs the cycles
     void DiscoveryProc();
     bool BeginCycle();
     void EndCycle();
     bool IsStopRequested() const;
 
-    // One cycle
+    // The steps of a cycle, on the same thread
     void DoOOBDiscovery(Cycle& cycle);
     void ProcessHostsFile(Cycle& cycle) const;
     uint32_t ProbeHosts(Cycle& cycle);
@@ -84,15 +90,15 @@ private:
     void NotifyOfChange();
     void RemoveUnDiscOOBEntries(Cycle& cycle);
 
-    // The workers
+    // Functions of the workers (OobDiscoverHosts.cpp)
     void HbaDiscoveryProc(CRizTpThread* worker);
     void ProbeHost(const RM_IP_INFO& address, Cycle& cycle, CRizTpThread* worker);
     RM_STATUS ProbePort(CHbaEntry port, Cycle& cycle, CRizTpThread* worker, int& timeouts) const;
 
     DiscoveryOwner* const m_owner;
-    std::atomic<uint16_t> m_agentPort;  // the TCP port of agents, if the host list does not contain another one
+    std::atomic<uint16_t> m_agentPort;  // the TCP port of an agent if its line in the host list does not contain one
     std::atomic<bool> m_listChanged = false;
-    COobIpAddressList m_unreachable;  // hosts that did not reply last time
+    COobIpAddressList m_unreachable;  // the hosts that did not reply in the last cycle
 
     mutable std::mutex m_lock;         // guards the members below, up to m_cycle
     std::condition_variable m_change;  // notified when m_state changes, or when a worker becomes idle

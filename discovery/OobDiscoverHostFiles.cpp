@@ -1,4 +1,4 @@
-// Adds hosts to the host files, and removes them, on behalf of users.
+// Adds hosts to the host files, and removes them, when a program requests this (see HBADisc_AddOOBHostA()).
 #include <algorithm>
 #include <cstring>
 
@@ -25,16 +25,18 @@ static std::string_view trimBlanks(std::string_view text)
     return text.substr(0, text.find_last_not_of(BLANKS) + 1);
 }
 
-// Removes the address or name of the host from the beginning of `text`, and returns it without brackets. The TCP port
-// remains in `text`.
+// Removes the address or name of the host from the beginning of `text`, and returns it without brackets. If a colon and
+// a TCP port follow, they remain in `text`.
 static std::string_view extractAddress(std::string_view& text)
 {
     const bool inBrackets = text.starts_with('['), isV6 = std::ranges::count(text, ':') > 1;
-    const size_t end = std::min(text.find_first_of(inBrackets ? "]" : isV6 ? BLANKS : ": \t"), text.size());
+    const size_t bracketLength = inBrackets ? 1 : 0;
+    const char* const endCharacters = inBrackets ? "]" : isV6 ? BLANKS : ": \t";
+    const size_t end = std::min(text.find_first_of(endCharacters), text.size());
     if (inBrackets && end == text.size())
         return "";
-    const std::string_view address = text.substr(inBrackets, end - inBrackets);
-    text = trimBlanks(text.substr(end + inBrackets));
+    const std::string_view address = text.substr(bracketLength, end - bracketLength);
+    text = trimBlanks(text.substr(end + bracketLength));
     return address;
 }
 
@@ -90,8 +92,8 @@ static RM_STATUS requestPorts(const char* host, const HBA_NAME& proxy, PortWwnLi
     return status;
 }
 
-// Returns the name that the remote host reports, or an empty text if it reports none. The name is cut at the first
-// blank or control character, so that it cannot add lines to the host list.
+// Reads the name of a remote host through any of its ports. Returns an empty text if this fails. The name is cut at the
+// first blank or control character: otherwise it could add lines to the host list.
 static std::string requestHostName(const HBA_NAME& proxy, std::span<const HBA_NAME> ports)
 {
     for (const HBA_NAME& port : ports) {
@@ -113,7 +115,7 @@ static std::string formatHostLine(const RM_IP_INFO& address, std::optional<uint1
         line = (address.flags & RM_IP_V6 ? "[" + line + "]" : line) + ":" + std::to_string(*port);
     line.resize(std::max(line.size(), NAME_COLUMN), ' ');
     if (line.size() + name.size() + strlen("# \n") <= MAX_LINE_LENGTH)
-        line += "# " + name.substr(0, name.find('\n'));  // a name with a newline must not add a line to the file
+        line += "# " + name.substr(0, name.find('\n'));  // cut the name, so that it cannot add a line to the file
     return line + "\n";
 }
 
@@ -148,8 +150,9 @@ int COOBHbaDiscover::AddOOBHost(const char* host)
         RM_OOBHandleCacheControl(&closeConnections);
         return OOB_HOST_ADDED;
     }
-    if (strcmp(host, "0.0.0.0") == 0 || strcmp(host, "255.255.255.255") == 0)
-        return OOB_HOST_ADDED;
+    const bool isNoHost = strcmp(host, "0.0.0.0") == 0 || strcmp(host, "255.255.255.255") == 0;
+    if (isNoHost)
+        return OOB_HOST_ADDED;  // hbadisc.h promises this result, although the address is not added
 
     const auto entered = parseEnteredHost(host);
     RM_IP_INFO address;
@@ -176,20 +179,23 @@ int COOBHbaDiscover::AddOOBHost(const char* host)
 
 // ---- Removing hosts
 
+// Returns 1 if at least one line was removed, or 0 otherwise.
 static int removeLinesFromFile(const HostsFileKind& file,
                                const std::function<bool(const std::string& line)>& mustRemove)
 {
     return EditHostsFile(file, [&](Lines& lines) { return std::erase_if(lines, mustRemove) > 0; });
 }
 
+static constexpr int NOT_REMOVED = 0;
+
 int COOBHbaDiscover::RemoveOOBHost(const char* host)
 {
     if (!host)
-        return 0;
+        return NOT_REMOVED;
     std::string_view text = trimBlanks(host);
     const std::string address(extractAddress(text));
     if (address.empty())
-        return 0;
+        return NOT_REMOVED;
     RM_IP_INFO ip;
     if (RM_RemoteOOBHostAddrV2(address.c_str(), 0, &ip) == RM_STATUS_OK) {
         m_unreachable.RemoveEntry(ip);
@@ -221,7 +227,7 @@ int COOBHbaDiscover::AddCimHost(const CIMCredentials*)
 int COOBHbaDiscover::RemoveCimHost(const CIMCredentials* credentials)
 {
     if (!credentials)
-        return 0;
+        return NOT_REMOVED;
     const std::string address(credentials->address, strnlen(credentials->address, sizeof credentials->address - 1));
     RM_IP_INFO ip;
     if (RM_RemoteCimHostAddrV2(address.c_str(), 0, &ip) == RM_STATUS_OK) {

@@ -1,4 +1,5 @@
-// The workers of out-of-band discovery. Each worker takes one host after the other, and reads the ports of this host.
+// The workers of out-of-band discovery. Each worker takes a host from the list of the cycle, reads the ports of this
+// host, and continues with the next host.
 #include <unistd.h>
 
 #include "RmAttributes.h"
@@ -8,11 +9,15 @@
 #include "discovery/PortWorkerCalls.h"
 
 constexpr int TRIES_IF_UNREACHABLE = 2;
+constexpr int MAX_TIMEOUTS_OF_PORT = 2;
 
 void COOBHbaDiscover::HbaDiscoveryProc(CRizTpThread* worker)
 {
     const int id = gettid();
-    for (worker->WaitForSignal(-1); !worker->Terminated(); worker->WaitForSignal(-1)) {
+    for (;;) {
+        worker->WaitForSignal(NO_TIME_LIMIT);
+        if (worker->Terminated())
+            break;
         disco_printf(DISC_LOG_OOB, nullptr, "OOB Port Discovery Thread %x active", id);
         {
             std::unique_lock lock(m_lock);
@@ -70,14 +75,13 @@ void COOBHbaDiscover::ProbeHost(const RM_IP_INFO& address, Cycle& cycle, CRizTpT
         disco_printf(DISC_LOG_OOB, nullptr, "OOB: Trying to discover local host (%s) HBAs - skipped", host.c_str());
         return;
     }
-    constexpr int MAX_TIMEOUTS = 2;
     int timeouts = 0;
     for (const HBA_NAME& name : names) {
         HBA_info_v4 info{};
         info.wwpn = name;
-        const RM_STATUS failed = ProbePort(CHbaEntry(info, proxy, address), cycle, worker, timeouts);
-        // Give the host up after three time-outs in succession. Two can come from a single port that does not reply.
-        if (!worker->IsEnabled() || failed == RM_STATUS_ERROR_OOB_TIMEOUT || timeouts > MAX_TIMEOUTS)
+        const RM_STATUS portStatus = ProbePort(CHbaEntry(info, proxy, address), cycle, worker, timeouts);
+        const bool isHostSilent = portStatus == RM_STATUS_ERROR_OOB_TIMEOUT || timeouts >= TIMEOUTS_OF_SILENT_HOST;
+        if (!worker->IsEnabled() || isHostSilent)
             return;
     }
 }
@@ -90,8 +94,8 @@ static bool canRetry(RM_STATUS status)
            status == RM_STATUS_ERROR || int32_t(status) >= int32_t(PORT_ATTRIBUTES_INCOMPLETE);
 }
 
-// Reads the attributes of a port, and repeats this after some failures. `timeouts` counts the time-outs of the host in
-// succession. A time-out takes long, so after the second one the function does not try again.
+// Reads the attributes of a port, and tries again after some failures. `timeouts` counts the time-outs of the host in
+// succession. After MAX_TIMEOUTS_OF_PORT, the function does not try again, because each time-out takes long.
 static RM_STATUS readAttributes(CHbaEntry& port, CRizTpThread* worker, int& timeouts)
 {
     const auto read = [&] { return callAndCountTimeouts(timeouts, [&] { return GetRemotePortAttr(&port, worker); }); };
@@ -99,7 +103,7 @@ static RM_STATUS readAttributes(CHbaEntry& port, CRizTpThread* worker, int& time
         if (!worker->IsEnabled())
             return false;
         disco_printf(DISC_LOG_OOB, &port.GetKey(), "OOB: GetRemotePortAttr returned %d", status);
-        if (timeouts > 1 || !canRetry(status))
+        if (timeouts >= MAX_TIMEOUTS_OF_PORT || !canRetry(status))
             return false;
         disco_printf(DISC_LOG_OOB, nullptr, "OOB: GetRemotePortAttr (host %s), retrying(%d)",
                      FmtIpAddress(*port.GetProxyIpInfo()).c_str(), triesLeft);
@@ -108,7 +112,8 @@ static RM_STATUS readAttributes(CHbaEntry& port, CRizTpThread* worker, int& time
     return callWithRetries(worker, CALL_TRIES, CALL_PAUSE, read, repeat);
 }
 
-// Reads the link status of a port whose discovery attributes do not contain it. Returns 0 if the status cannot be read.
+// Reads the link status of a port from its port attributes. Some agents do not report it with the attributes for
+// discovery. Returns 0 if the status cannot be read.
 static uint32_t GetPortLinkStatus(const CHbaEntry& port, const CRizTpThread* worker)
 {
     AttributeBlock block(3000);
@@ -147,8 +152,9 @@ RM_STATUS COOBHbaDiscover::ProbePort(CHbaEntry port, Cycle& cycle, CRizTpThread*
     if (!isOverheated)
         logPort(port);
     if (!isOverheated && !(port.GetHbaInfo().adapterType & ADAPTER_TYPE_TARGET_MODE)) {
-        AddTargetInfo(&port, worker, GetDiscoveryState() & OOB_FORCED, false);
-        AddVPortInfo(&port, worker, false);
+        const bool refreshTargets = GetDiscoveryState() & OOB_FORCED;
+        AddTargetInfo(&port, worker, refreshTargets, OUT_OF_BAND);
+        AddVPortInfo(&port, worker, OUT_OF_BAND);
     }
     std::lock_guard lock(cycle.foundPorts);
     if (!worker->IsEnabled())

@@ -17,23 +17,24 @@ static constexpr HBA_NAME THIS_HOST{};
 struct CPortInfo::LocalPort {
     HBA_info_v4 info{};
     uint32_t linkStatus = 0;
-    CDiscISCSINames names;  // only for iSCSI functions
+    CDiscISCSINames names;  // set only for iSCSI functions
 
-    bool Read(uint32_t board, uint32_t boards);  // returns false if the port cannot be read now
+    bool Read(uint32_t board, uint32_t boardCount);  // returns false if the port cannot be read now
     bool HasFlag(RM_FunctionFlag function) const { return info.functionFlags & function; }
 };
 
 // ---- Storage ports that the local ports find
 
-// Returns true for ports that can find storage through Fibre Channel.
+// Returns true if the port can find storage ports through Fibre Channel.
 static bool canFindStorage(const HBA_info_v4& port)
 {
     return !(port.functionFlags & (FUNCTION_ISCSI | FUNCTION_NIC)) && !(port.adapterType & ADAPTER_TYPE_TARGET_MODE);
 }
 
 namespace {
-// Remembers the storage ports that each local port has reported. Ports of our own adapters are left out. A lite cycle
-// compares its findings with those of the last cycle. If they differ, a full cycle must follow.
+// Remembers the storage ports that each local port has found. A lite cycle compares them with those of the last cycle.
+// If they differ, a full cycle must follow. Ports for which RM_IsDovovePort() succeeds belong to adapters, and do not
+// count as storage.
 class ReportedStorage {
 public:
     void BeginCycle(bool lite)
@@ -56,8 +57,9 @@ public:
         std::erase_if(unready, [](const RM_NodeInfoEntry& target) { return target.nodeState & NODE_STATE_READY; });
     }
 
-    // Adds the targets that a full cycle has listed for a port. The list can lack targets that are not ready. They must
-    // be added, too: otherwise each lite cycle would see a difference, and a full cycle would follow.
+    // Adds the targets that a full cycle has found for a port, and also those that were not ready in the lite cycle
+    // before. A full cycle may leave out targets that are not ready, but a lite cycle does not. Without these targets,
+    // each lite cycle would see a difference, and would cause another full cycle.
     void AddFullCycleTargets(const HBA_NAME& port, std::span<const RM_NodeInfoEntry> targets)
     {
         std::lock_guard lock(m_lock);
@@ -65,16 +67,16 @@ public:
         Add(port, m_unready[port]);
     }
 
-    // Keeps the storage ports of a local port that cannot be read now.
-    void Keep(const HBA_NAME& port)
+    // Treats the storage ports of a local port as found again, because the local port cannot be read now.
+    void KeepStorageOf(const HBA_NAME& port)
     {
         std::lock_guard lock(m_lock);
         for (auto& [name, seen] : m_storage[port])
             seen.SetDiscoveredDuringCycle(seen.IsDiscovered());
     }
 
-    // Returns true if any local port has found new storage ports, or has lost some. The findings of this cycle then
-    // become the basis for the next comparison.
+    // Returns true if any local port has found new storage ports, or has lost some. Then stores the storage ports of
+    // this cycle for the next comparison.
     bool CompareWithLastCycle()
     {
         std::lock_guard lock(m_lock);
@@ -111,6 +113,7 @@ private:
     }
 
     std::mutex m_lock;
+    // The keys of both maps are the names of local ports.
     std::map<HBA_NAME, CDiscoWWPNList> m_storage;
     std::map<HBA_NAME, std::vector<RM_NodeInfoEntry>> m_unready;  // targets that were not ready in the last lite cycle
 };
@@ -125,12 +128,12 @@ static ReportedStorage& reportedStorage()
 // Reads the targets of a local port. Returns false if this fails.
 static bool readTargets(const HBA_NAME& port, NodeList& targets)
 {
-    const auto ask = [&] { return RM_GetAllNodeInfo(THIS_HOST, port, targets.PrepareList()); };
-    RM_STATUS status = ask();
+    const auto requestTargets = [&] { return RM_GetAllNodeInfo(THIS_HOST, port, targets.PrepareList()); };
+    RM_STATUS status = requestTargets();
     if (status == RM_STATUS_ERROR_BUFFER_TOO_SMALL || targets.GetCount() > targets.GetCapacity())
         status = RM_STATUS_ERROR_MORE_DATA;
     if (targets.GrowIfTooSmall(status))
-        status = ask();
+        status = requestTargets();
     if (!targets)
         disco_printf(DISC_LOG_IN_BAND, &port,
                      "UpdateAllDiscoPortsListWithTargets: Unable to allocate memory to get targets (%u)!",
@@ -149,7 +152,7 @@ static void updateReportedStorage(const HBA_NAME& port)
     if (targets && readTargets(port, targets))
         reportedStorage().AddLiteCycleTargets(port, targets.GetEntries());
     else
-        reportedStorage().Keep(port);
+        reportedStorage().KeepStorageOf(port);
 }
 
 void RecordStoragePorts(const CHbaList& ports)
@@ -191,10 +194,10 @@ static bool readAndLogISCSINames(const HBA_NAME& port, CDiscISCSINames& names)
     return true;
 }
 
-bool CPortInfo::LocalPort::Read(uint32_t board, uint32_t boards)
+bool CPortInfo::LocalPort::Read(uint32_t board, uint32_t boardCount)
 {
     constexpr int TRIES = 3;
-    RM_LocalPort request{.adapterIndex = board, .word2 = boards};
+    RM_LocalPort request{.adapterIndex = board, .word2 = boardCount};  // any value of word2 except 0 is accepted
     RM_STATUS status = RM_STATUS_ERROR_HBA_BUSY;
     for (int i = 0; i < TRIES && status == RM_STATUS_ERROR_HBA_BUSY; ++i)
         status = RM_GetLocalHBAInfoV4(&request, &info);
@@ -202,7 +205,8 @@ bool CPortInfo::LocalPort::Read(uint32_t board, uint32_t boards)
         logFailure(board, status);
         return false;
     }
-    // An overheated port also reports its link state, but the entry has only one field for both.
+    // An overheated port also reports its link state. But the entry has only one field for both, and the temperature is
+    // more important.
     linkStatus = request.overheated ? LINK_STATUS_OVERHEATED : request.portState | request.physicalState << 8;
     return !HasFlag(FUNCTION_ISCSI) || readAndLogISCSINames(info.wwpn, names);
 }
@@ -213,7 +217,9 @@ static std::vector<uint32_t> readBoards()
 {
     constexpr uint32_t UNUSED_ENTRY = ~0u, MAX_BOARDS = 10000;
     uint32_t count = 256;
-    std::vector<uint32_t> boards(count, UNUSED_ENTRY);  // the call can return fewer board numbers than it counts
+    // The call can return fewer board numbers than its count says. The remaining entries keep this value, and are
+    // erased at the end.
+    std::vector<uint32_t> boards(count, UNUSED_ENTRY);
     RM_STATUS status = RM_GetAllLocalHBAInstances(&count, boards.data());
     if (status == RM_STATUS_ERROR_MORE_DATA) {
         if (count > MAX_BOARDS) {
@@ -265,7 +271,8 @@ DiscoPortsResult CPortInfo::GetLocalPorts(const std::vector<uint32_t>& boards)
             CopyKnownPort(port.info.wwpn);
             continue;
         }
-        if (m_isLiteCycle && canFindStorage(port.info))  // in a full cycle, workers read the targets
+        // In a full cycle, workers read the targets, and RecordStoragePorts() stores them.
+        if (m_isLiteCycle && canFindStorage(port.info))
             updateReportedStorage(port.info.wwpn);
         std::optional<CHbaEntry> known = m_isLiteCycle ? MarkAndCopyKnownPort(port.info.wwpn) : std::nullopt;
         if (!known)
@@ -276,11 +283,11 @@ DiscoPortsResult CPortInfo::GetLocalPorts(const std::vector<uint32_t>& boards)
     return DISCO_PORTS_READY;
 }
 
-// Keeps a port that cannot be read now: copies the known entry into the new list. A lite cycle does not need this,
-// because it never removes local ports.
+// Keeps a local port that cannot be read now. In a full cycle, the function copies the port from the main list into the
+// new list. A lite cycle does not need this, because it never removes local ports.
 void CPortInfo::CopyKnownPort(const HBA_NAME& name)
 {
-    reportedStorage().Keep(name);
+    reportedStorage().KeepStorageOf(name);
     if (m_isLiteCycle)
         return;
     const std::optional<CHbaEntry> known = m_mainList->CopyEntry(name);
@@ -293,7 +300,7 @@ void CPortInfo::AddPort(const LocalPort& port)
 {
     disco_printf(DISC_LOG_IN_BAND, &port.info.wwpn, "Adding local adapter to discovery list: %s",
                  DescribePort(port.info).c_str());
-    CHbaEntry entry(port.info, true);
+    CHbaEntry entry(port.info, /* localPort */ true);
     entry.SetHbaInfoValid(true);
     entry.SetLinkStatus(port.linkStatus);
     entry.SetSpecialFeatures(port.info.functionFlags);
@@ -309,7 +316,7 @@ void CPortInfo::AddPort(const LocalPort& port)
     m_portsToRead->AddEntry(entry);
 }
 
-// ---- Known ports in a lite cycle. These functions first read the port, and then lock the main list.
+// ---- Ports that a lite cycle finds in the main list
 
 std::optional<CHbaEntry> CPortInfo::MarkAndCopyKnownPort(const HBA_NAME& name)
 {
@@ -347,13 +354,14 @@ DiscoPortsResult CPortInfo::UpdateKnownPort(CHbaEntry& known, const LocalPort& p
     return DISCO_PORTS_READY;
 }
 
-// After a change, some targets can appear late. So workers read the targets again in the next lite cycles, until no
-// retries are left.
+// Adds the port to the list for the workers, so that they read its targets again. Some targets appear late, although
+// nothing else has changed. So this is done in a few lite cycles, until no retries are left.
 void CPortInfo::QueueTargetRetry(const HBA_NAME& name)
 {
     std::lock_guard lock(*m_mainList);
     CHbaEntry* known = m_mainList->FindEntry(name);
-    if (!known || !known->GetTargetMapRetries())
+    const bool mustRetry = known && known->GetTargetMapRetries();  // this call also counts the retry
+    if (!mustRetry)
         return;
     known->SetOldTargetCount(known->GetTargetCount());
     m_portsToRead->AddEntry(*known);
@@ -394,7 +402,7 @@ static bool haveTargetsChanged(const HBA_NAME& port, const CTargetList& oldTarge
 void CPortInfo::UpdateISCSIPort(CHbaEntry& known, const LocalPort& port)
 {
     const CTargetList oldTargets = known.CopyTargets();
-    iSCSI_AddTargetInfo(&known, nullptr, false);
+    iSCSI_AddTargetInfo(&known, nullptr, KNOWN_TARGETS);
     const bool targetsChanged = haveTargetsChanged(known.GetKey(), oldTargets, known.CopyTargets());
     if (targetsChanged)
         disco_printf(DISC_LOG_IN_BAND, &known.GetKey(), "Local port iSCSI target list changed");
@@ -421,6 +429,8 @@ void CPortInfo::ProcessLiteDiscovery(CHbaList* slowList)
     }
 }
 
+// Returns true if workers must read this port. Marks the port in the list that already contains it, so that the port is
+// not removed at the end of the cycle.
 bool CPortInfo::PrepareForReading(CHbaEntry& port, CHbaList* slowList)
 {
     std::lock_guard lock(*m_mainList);

@@ -5,27 +5,30 @@
 
 enum DiscoPortsResult {
     DISCO_PORTS_READY = 0,
-    // The following results occur only in lite cycles. They mean that a full cycle must follow, and that there is no
-    // list of ports for the workers.
+    // Only lite cycles have the following results. They are the reasons why a full cycle must follow. In this case,
+    // GetDiscoPortsList() returns null.
     DISCO_PORTS_TARGETS_CHANGED = 1,
     DISCO_PORTS_LINK_CHANGED = 2,
     DISCO_PORTS_FUNCTIONS_CHANGED = 3,
 };
 
-// Create a new object for each cycle.
+// Discover.h explains what full cycles and lite cycles are. Create a new CPortInfo object for each cycle.
 class CPortInfo {
 public:
     CPortInfo() = default;
     CPortInfo(const CPortInfo&) = delete;
     CPortInfo& operator=(const CPortInfo&) = delete;
 
-    // Reads the local ports. A lite cycle updates the main list, and passes null as `newList`. A full cycle fills
-    // `newList`. The function also collects the ports that workers must read. `slowList` can be null.
+    // Reads the local ports. A full cycle stores them in `newList`. A lite cycle passes null as `newList`, and updates
+    // the main list instead. `mark` is the number of the lite cycle (see CHbaEntry::GetDiscoveryMark()). `slowList` is
+    // the list of slow discovery, or null.
+    //
+    // The function also collects the ports that workers must read (see GetDiscoPortsList()).
     DiscoPortsResult BuildDiscoPortsList(const std::shared_ptr<CHbaList>& mainList,
                                          const std::shared_ptr<CHbaList>& newList,
                                          const std::shared_ptr<CHbaList>& slowList, bool lite, uint32_t mark);
     uint32_t GetNumberOfDiscoPorts() const { return m_portsToRead ? m_portsToRead->GetCount() : 0; }
-    std::shared_ptr<CHbaList> GetDiscoPortsList() const { return m_portsToRead; }  // null if there is none
+    std::shared_ptr<CHbaList> GetDiscoPortsList() const { return m_portsToRead; }  // the ports that workers must read
 
 private:
     struct LocalPort;
@@ -40,13 +43,13 @@ private:
     void ProcessLiteDiscovery(CHbaList* slowList);
     bool PrepareForReading(CHbaEntry& port, CHbaList* slowList);
 
-    std::shared_ptr<CHbaList> m_portsToRead;  // the ports that workers must read
+    std::shared_ptr<CHbaList> m_portsToRead;
     std::shared_ptr<CHbaList> m_mainList;
     std::shared_ptr<CHbaList> m_newList;
     bool m_isLiteCycle = false;
     uint32_t m_discoveryMark = 0;
 };
 
-// Records the storage ports that the local ports found in a full cycle. The next lite cycle compares its own findings
-// with these.
+// Remembers which storage ports the local ports have found in a full cycle. The next lite cycle compares these storage
+// ports with those that it finds itself.
 void RecordStoragePorts(const CHbaList& ports);

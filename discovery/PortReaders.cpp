@@ -18,7 +18,7 @@ bool PortReaders::WaitUntilDone(int milliseconds)
 
 void PortReaders::Stop()
 {
-    m_pool.TerminateThreadsImmediate();  // also disables the workers, so that they take no port of the next job
+    m_pool.TerminateThreadsImmediate();  // also disables the workers, so that none of them takes ports of the next job
     m_job.Set({});
 }
 

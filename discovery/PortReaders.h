@@ -5,14 +5,12 @@
 
 class PortReaders {
 public:
-    // Starts up to 15 workers.
-    void Start(const PortJob& job, unsigned workers);
-    // Returns false if the workers are still busy after this time.
-    bool WaitUntilDone(int milliseconds);
-    // Stops the workers, but does not wait for workers that are still calling the management API. Such a worker ends
-    // after its call, and keeps the lists of its job until then. The destructor waits for all workers.
+    void Start(const PortJob& job, unsigned workers);  // starts at most 15 workers (CRizThreadPool::MAX_THREADS)
+    bool WaitUntilDone(int milliseconds);              // returns false if workers are still busy after this time
+    // Stops the workers, and does not wait. A worker that is calling the management API ends only after this call, and
+    // uses the lists of its job until then. The destructor waits for all workers.
     void Stop();
-    void StopAndWait();
+    void StopAndWait();  // stops the workers, and waits until all of them have ended
 
 private:
     PortJobHolder m_job;

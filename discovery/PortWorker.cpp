@@ -1,4 +1,5 @@
-// The workers that read ports in band. Each worker takes one port after the other until the list is empty.
+// The workers that read ports in band. Each worker takes a port from the list, reads it, and continues with the next
+// port.
 #include "discovery/PortWorker.h"
 
 #include <unistd.h>
@@ -37,16 +38,16 @@ static void addToSlowList(const PortJob& job, const CHbaEntry& port, const CRizT
 
 // ---- Targets and virtual ports
 
-// Reads the targets and the virtual ports. Returns true if the number of targets has changed.
+// Reads the targets and the virtual ports of a port. Returns true if the number of targets has changed.
 static bool readTargetsAndVPorts(CHbaEntry& port, CRizTpThread* worker)
 {
     if (port.GetHbaInfo().adapterType & ADAPTER_TYPE_TARGET_MODE)
         return false;
-    const bool changed = AddTargetInfo(&port, worker, true, true) != port.GetOldTargetCount();
+    const bool changed = AddTargetInfo(&port, worker, REFRESH_TARGETS, IN_BAND) != port.GetOldTargetCount();
     if (changed)
         disco_printf(DISC_LOG_IN_BAND, &port.GetKey(), "Got %d targets (oldcount=%d) for HBA (system: '%s')",
                      port.GetTargetCount(), port.GetOldTargetCount(), port.GetHostName().c_str());
-    AddVPortInfo(&port, worker, true);
+    AddVPortInfo(&port, worker, IN_BAND);
     return changed;
 }
 
@@ -109,7 +110,7 @@ void PortDiscoveryThreadProc(CRizTpThread* worker, void* jobHolder)
     const int id = gettid();
     disco_printf(DISC_LOG_IN_BAND, nullptr, "Port Discovery Thread %x started", id);
     while (jobs && !worker->Terminated()) {
-        worker->WaitForSignal(-1);
+        worker->WaitForSignal(NO_TIME_LIMIT);
         if (worker->Terminated())
             break;
         disco_printf(DISC_LOG_IN_BAND, nullptr, "Port Discovery Thread %x active", id);

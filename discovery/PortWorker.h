@@ -1,11 +1,12 @@
 // Reads the attributes, the targets and the virtual ports of an adapter port through the management API.
 //
-// Before and after each call of the API, these functions check whether the worker is still enabled. If not, they return
-// early, and the entry is incomplete. They change the entry without a lock, and can take long, so pass a copy of an
-// entry (see HbaList.h).
+// Before and after each call of the API, these functions check whether the thread `worker` is still enabled. If it has
+// been disabled, they return early, and the entry is incomplete.
 //
-// The parameter `inBand` chooses the bits of the log lines. Pass false for ports that the agents of remote hosts have
-// reported.
+// The functions change the entry without a lock, and can take long. So pass a copy of an entry (see HbaList.h).
+//
+// The parameter `inBand` only chooses the subject of the log lines. Pass OUT_OF_BAND for ports that the agents of
+// remote hosts have reported.
 #pragma once
 
 #include <memory>
@@ -15,21 +16,24 @@
 #include "common/Threads.h"
 #include "discovery/HbaList.h"
 
-// The lists that workers use. They share ownership of the lists, so a cycle can be stopped without waiting for its
-// workers.
+constexpr int NO_TIME_LIMIT = -1;  // for CRizThread::WaitForSignal()
+
+// The lists for the workers of a cycle. The workers share the ownership of the lists. So the cycle can be stopped, and
+// its lists remain valid until the last worker has ended.
 struct PortJob {
-    std::shared_ptr<CHbaList> ports;      // the ports to read; each port is read by one worker
-    std::shared_ptr<CHbaList> results;    // receives the ports; in a lite cycle, this is the main list
+    std::shared_ptr<CHbaList> ports;    // the ports to read; each port is read by only one worker
+    std::shared_ptr<CHbaList> results;  // receives the ports that have been read; in a lite cycle, it is the main list
     std::shared_ptr<CHbaList> slowPorts;  // receives the ports that cannot be read; may be null
 };
 
-// The current job of a pool. Set the job before you enable the threads. This object must live longer than the threads.
+// The current job of a thread pool. Set the job before you enable the threads. This object must exist until the threads
+// have ended.
 class PortJobHolder {
 public:
     void Set(PortJob job)
     {
         std::lock_guard lock(m_lock);
-        std::swap(m_job, job);  // destroys the former lists only after the lock is released
+        std::swap(m_job, job);  // the old lists are destroyed together with `job`, after the lock has been released
     }
     PortJob Get() const
     {
@@ -42,19 +46,26 @@ private:
     PortJob m_job;
 };
 
-// The function of each worker, for CRizThreadPool::AdjustThreadCount().
+// The function that each worker of a thread pool runs (see CRizThreadPool::AdjustThreadCount()). `jobHolder` is the
+// PortJobHolder of the pool.
 void PortDiscoveryThreadProc(CRizTpThread* worker, void* jobHolder);
 
-// Results of GetRemotePortAttr() above this value mean that an attribute is missing which every port has. They are not
-// status codes of the management API.
+// If a result of GetRemotePortAttr() is larger than this value, the host has not reported an attribute that every port
+// must have. Such a result is not a status code of the management API.
 constexpr RM_STATUS PORT_ATTRIBUTES_INCOMPLETE = 500;
 
-// Reads the attributes of the port that has the name and the proxy address of the entry. Returns
-// RM_STATUS_ERROR_HBA_OVERHEAT if the adapter has stopped because it is too hot. In this case, too, all attributes have
-// been read.
+// Reads the attributes of a port into its entry. The entry must already contain the WWPN and the proxy address of the
+// port. Returns RM_STATUS_ERROR_HBA_OVERHEAT if the adapter has stopped because it is too hot. In this case, too, the
+// function has read all attributes.
 RM_STATUS GetRemotePortAttr(CHbaEntry* port, CRizTpThread* worker);
-// Both functions read the targets of the port, and return the number of targets that the entry has then.
+
+// Values for the parameter `refresh`: an iSCSI function first searches for new targets, or only lists those that it
+// already has. For Fibre Channel, there is no difference.
+constexpr bool REFRESH_TARGETS = true, KNOWN_TARGETS = false;
+// Reads the targets of a port into its entry. Returns the number of targets in the entry.
 uint32_t AddTargetInfo(CHbaEntry* port, CRizTpThread* worker, bool refresh, bool inBand);
-uint32_t iSCSI_AddTargetInfo(CHbaEntry* port, CRizTpThread* worker, bool refresh);  // `worker` can be null
-// Reads the virtual ports and their targets. For a NIC function, it reads the virtual functions instead.
+// Like AddTargetInfo(), but only for iSCSI functions. `worker` can be null.
+uint32_t iSCSI_AddTargetInfo(CHbaEntry* port, CRizTpThread* worker, bool refresh);
+// Reads the virtual ports of a port, and their targets, into its entry. For a NIC function, it reads the virtual
+// functions instead.
 RM_STATUS AddVPortInfo(CHbaEntry* port, CRizTpThread* worker, bool inBand);

@@ -1,4 +1,4 @@
-// Reads the attributes of a port into its entry.
+// Reads the attributes of a port into its entry (see GetRemotePortAttr()).
 #include <algorithm>
 #include <iterator>
 
@@ -28,12 +28,13 @@ namespace {
 struct PortAttributes : AttributeBlock {
     PortAttributes() : AttributeBlock(4096) {}
 
-    bool isForDiscovery = true;  // false for the attributes of the adapter, in which some tags have a different meaning
+    // False if the block contains the attributes of the adapter instead. In these, some tags have a different meaning.
+    bool isForDiscovery = true;
 };
 
 }  // namespace
 
-// Reads the attributes for discovery. Older hosts do not support them; there, the function reads the attributes of the
+// Reads the attributes for discovery. If the host is too old to support them, the function reads the attributes of the
 // adapter instead.
 static RM_STATUS readBlock(const CHbaEntry& port, const CRizTpThread* worker, PortAttributes& block)
 {
@@ -95,7 +96,7 @@ static void markOemVariant(const AttributeValues& block, CHbaEntry& port)
                  device);
 }
 
-// Reads the attributes that every port must have. Returns the status of the first one that is missing.
+// Reads the attributes that every port must have. If one of them is missing, the function returns its MissingAttribute.
 static RM_STATUS readIdentity(const AttributeValues& block, CHbaEntry& port)
 {
     HBA_info_v4& info = port.GetHbaInfo();
@@ -257,7 +258,7 @@ RM_STATUS GetRemotePortAttr(CHbaEntry* port, CRizTpThread* worker)
     readLocation(values, *port);
     if (info.functionFlags & (FUNCTION_ISCSI | FUNCTION_NIC)) {
         const RM_STATUS failed = readNetworkFunction(values, *port, worker);
-        status = status ? status : failed;
+        status = status ? status : failed;  // return the first failure
     } else {
         readFcPort(values, *port);
     }

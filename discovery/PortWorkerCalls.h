@@ -1,5 +1,5 @@
-// Helpers for calls of the management API: they repeat calls while a port is busy, and allocate larger lists if
-// necessary.
+// Helpers for calls of the management API. For example, they repeat a call while a port is busy, or until the list for
+// the results is large enough.
 #pragma once
 
 #include <algorithm>
@@ -13,8 +13,8 @@
 #include "RmStorage.h"
 #include "common/AttributeList.h"
 #include "common/Bytes.h"
-#include "common/CallAnswers.h"
 #include "common/CallList.h"
+#include "common/CallResults.h"
 #include "common/ProcessWide.h"
 #include "common/Threads.h"
 #include "discovery/DiscLog.h"
@@ -23,8 +23,9 @@
 constexpr int CALL_TRIES = 5;
 constexpr std::chrono::milliseconds CALL_PAUSE{100};
 
-// Repeats `call` until repeat(status, triesLeft) returns false, or all tries are used. Stops early if the worker is
-// disabled. Returns the last status, or RM_STATUS_ERROR if the worker was disabled before the first call.
+// Repeats `call` until repeat(status, triesLeft) returns false, at most `tries` times. Stops early if the worker has
+// been disabled. Returns the status of the last call, or RM_STATUS_ERROR if the worker was disabled before the first
+// call.
 template <typename Call, typename Repeat>
 RM_STATUS callWithRetries(const CRizTpThread* worker, int tries, std::chrono::milliseconds pause, const Call& call,
                           const Repeat& repeat)
@@ -40,7 +41,12 @@ RM_STATUS callWithRetries(const CRizTpThread* worker, int tries, std::chrono::mi
     return status;
 }
 
-// Makes a call to a host, and counts its time-outs in succession. Any other result sets the counter to 0.
+// If a host has not replied in time to so many calls in succession, stop calling it. A single port that does not reply
+// can already cause two time-outs.
+constexpr int TIMEOUTS_OF_SILENT_HOST = 3;
+
+// Makes a call to a host, and counts in `timeouts` how many calls in succession have timed out. Any other result sets
+// this number to 0.
 template <typename Call>
 RM_STATUS callAndCountTimeouts(int& timeouts, const Call& call)
 {
@@ -53,15 +59,17 @@ RM_STATUS callAndCountTimeouts(int& timeouts, const Call& call)
 
 using NodeList = CallList<RM_NodeInfo, RM_NodeInfoEntry>;
 
-// Locks the mutex if the port is local. So local ports are read one after the other, and remote ports in parallel. A
-// forked child gets a new mutex, because reading a port can take long.
+// Locks the mutex if the port is local. So local ports are read one after the other, and remote ports in parallel.
+//
+// A forked child gets a new mutex. Another thread of the parent may hold the old one for a long time, while it reads a
+// port.
 using LocalPortsLock = ProcessWide<std::mutex, AfterFork::Recreate>;
 inline std::unique_lock<std::mutex> lockIfLocal(const CHbaEntry& port, LocalPortsLock& mutex)
 {
     return port.IsLocalPort() ? std::unique_lock(mutex.get()) : std::unique_lock<std::mutex>();
 }
 
-// Chooses the bits of log lines about a port.
+// The subjects of log lines about a port (see DiscLogBit). `errors` is for failures, and `notes` for all other lines.
 struct PortLogBits {
     explicit PortLogBits(bool inBand)
         : notes(inBand ? DISC_LOG_IN_BAND : DISC_LOG_OOB), errors(inBand ? DISC_LOG_PORT_ERRORS : DISC_LOG_OOB_ERRORS)
@@ -70,8 +78,8 @@ struct PortLogBits {
     const uint32_t notes, errors;
 };
 
-// Returns the state of the port in byte 0. For a function of a converged adapter, byte 1 is the state of its physical
-// port.
+// Returns the link status in the form that CHbaEntry::GetLinkStatus() describes. Byte 1 is set only for functions of
+// converged adapters.
 inline uint32_t parseLinkStatus(const AttributeValues& attributes, uint32_t functionFlags)
 {
     const uint32_t state = uint8_t(attributes.number(PortState));
@@ -88,7 +96,7 @@ inline RM_STATUS readISCSINames(const HBA_NAME& host, const HBA_NAME& port, CDis
     return status;
 }
 
-// The WWPNs of the ports of a remote host
+// The WWPNs of all ports of a remote host
 using PortWwnList = CallList<RM_NodeAddrList, HBA_NAME>;
 constexpr uint32_t INITIAL_PORT_CAPACITY = 256;
 

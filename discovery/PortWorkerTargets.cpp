@@ -12,8 +12,8 @@
 static LocalPortsLock gs_LocalTargetDiscoveryLock;
 static LocalPortsLock gs_LocaliSCSITargetDiscoveryLock;
 
-// The number of targets of the last port, plus one. The first list for the next port has this size, so that one call is
-// usually enough.
+// The number of targets that the last port had, plus one. The list for the next port has this capacity. So one call is
+// enough if the next port does not have more targets.
 static std::atomic<uint32_t> gs_LastTargetCount = 16;
 
 static bool isBusy(RM_STATUS status)
@@ -58,8 +58,8 @@ private:
 
 }  // namespace
 
-// Returns true if the driver reports targets before they have a SCSI address. Such targets are accepted although they
-// are not marked as ready.
+// Some drivers list a target before it has a SCSI address, and do not mark it as ready. Returns true for these drivers:
+// then the targets are accepted nevertheless.
 bool FcTargets::AcceptsUnreadyTargets() const
 {
     static constexpr uint32_t DRIVERS[] = {SOLARIS_FRFC, SOLARIS_INITIATOR, LINUX_UP_TO_7, LINUX_FROM_8,
@@ -154,7 +154,7 @@ uint32_t FcTargets::Read()
     NodeList nodes(0);
     const RM_STATUS status = ReadNodes(nodes);
     if (!m_worker->IsEnabled() || isBusy(status))
-        return oldCount;
+        return oldCount;  // keep the old targets
     m_port.SetUnread(CHbaEntry::UNREAD_TARGETS, status != RM_STATUS_OK);
     if (status == RM_STATUS_OK)
         return StoreTargets(nodes, acceptsUnreadyTargets);

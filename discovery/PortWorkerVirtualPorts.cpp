@@ -26,20 +26,20 @@ static RM_NodeInfoEntry convertToNode(const RM_FcpScsiEntry& target)
     return node;
 }
 
-// Reads the targets of a virtual port. `timeouts` counts the time-outs of the host in succession. After three of them,
-// the function makes no more calls, and returns RM_STATUS_ERROR_OOB_TIMEOUT.
+// Reads the targets of a virtual port. `timeouts` counts the time-outs of the host in succession. If there are too
+// many, the function does not call the host any more, and returns RM_STATUS_ERROR_OOB_TIMEOUT.
 static RM_STATUS readTargets(const CHbaEntry& port, const CRizTpThread* worker, const PortLogBits& log,
                              const std::string& title, CVPortEntry& vport, int& timeouts)
 {
     constexpr uint32_t INITIAL_CAPACITY = 64;
-    constexpr int MAX_TIMEOUTS = 2;
     VPortTargetList targets(INITIAL_CAPACITY);
     const auto requestTargets = [&](RM_VPORT_TARGET_LIST* list) {
         return RM_VPListTargets(port.GetProxyAddress(), port.GetKey(), vport.GetKey(), list);
     };
     const RM_STATUS status = targets.FillCompletely(worker, [&](RM_VPORT_TARGET_LIST* list) {
-        return timeouts > MAX_TIMEOUTS ? RM_STATUS_ERROR_OOB_TIMEOUT
-                                       : callAndCountTimeouts(timeouts, [&] { return requestTargets(list); });
+        if (timeouts >= TIMEOUTS_OF_SILENT_HOST)
+            return RM_STATUS_ERROR_OOB_TIMEOUT;
+        return callAndCountTimeouts(timeouts, [&] { return requestTargets(list); });
     });
     if (!targets) {
         disco_printf(log.errors, &port.GetKey(), "%s, No memory to get %d targets", title.c_str(),
@@ -83,7 +83,8 @@ static RM_STATUS readVPorts(CHbaEntry& port, const CRizTpThread* worker, const P
 
 // ---- Virtual functions
 
-// Adds the virtual functions of a NIC function. Functions that the entry already contains stay.
+// Reads the virtual functions of a NIC function, and adds them to its entry. The function does not remove virtual
+// functions that the entry already contains.
 static void AddSriovVFInfo(CHbaEntry& port)
 {
     constexpr uint32_t INITIAL_CAPACITY = 64, NOTES = DISC_LOG_IN_BAND;

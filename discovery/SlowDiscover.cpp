@@ -89,7 +89,7 @@ void CSlowHbaDiscover::Pause(bool pause)
     m_stopCycle |= pause;
 }
 
-// The new interval begins after the current one has ended.
+// Does not change the time of the next cycle. The new interval is used only after this cycle.
 void CSlowHbaDiscover::ChangeDiscoveryInterval(uint32_t seconds)
 {
     std::lock_guard lock(m_lock);
@@ -150,7 +150,8 @@ bool CSlowHbaDiscover::WaitForCycle()
             disco_printf(DISC_LOG_SLOW, nullptr, "Slow Discovery thread paused");
         } else {
             m_stopCycle = false;
-            return m_inCycle = true;
+            m_inCycle = true;
+            return true;
         }
     }
     return false;
@@ -166,8 +167,8 @@ void CSlowHbaDiscover::EndCycle(Clock::time_point start)
 
 void CSlowHbaDiscover::ProcessHbaList(CHbaList& slowList)
 {
-    constexpr int CHECK_INTERVAL = 250;  // in milliseconds: how often the loop checks for a stop
-    // The workers use a copy, because no entry may be removed while they iterate.
+    constexpr int CHECK_INTERVAL = 250;  // in milliseconds: the loop checks after this time whether it must stop
+    // The workers receive a copy of the list, because entries can be removed from the list itself in the meantime.
     const PortJob job{slowList.CopyList(), std::make_shared<CHbaList>(), nullptr};
     const uint32_t count = job.ports->GetCount();
     disco_printf(DISC_LOG_SLOW, nullptr, "SLOW DISCOVERY CYCLE - PROCESSING SLOW LIST (%u)", count);
@@ -189,7 +190,7 @@ void CSlowHbaDiscover::ProcessHbaList(CHbaList& slowList)
 
 void CSlowHbaDiscover::MergeResults(CHbaList& results, CHbaList& slowList)
 {
-    m_owner->GetMainList()->MergeLists(results, true, false);
+    m_owner->GetMainList()->MergeLists(results, IN_BAND, CYCLE_RUNNING);
     {
         std::lock_guard lock(slowList);
         for (const auto& [name, port] : results)
@@ -198,5 +199,5 @@ void CSlowHbaDiscover::MergeResults(CHbaList& results, CHbaList& slowList)
                              port.GetHostName().c_str());
     }
     disco_printf(DISC_LOG_SLOW, nullptr, "Slow discovery: callback\n");
-    m_owner->DoCallBack(true, false, false);
+    m_owner->ReportChange();
 }

@@ -1,4 +1,5 @@
-// Slow discovery: tries again, at longer intervals, to read the ports that a cycle could not read.
+// Slow discovery: if an in-band cycle cannot read a port, it adds the port to the slow list. The thread of slow
+// discovery tries to read these ports again, at longer intervals, so that they do not delay the normal cycles.
 #pragma once
 
 #include "discovery/DiscoveryOwner.h"
@@ -12,14 +13,16 @@ public:
     CSlowHbaDiscover& operator=(const CSlowHbaDiscover&) = delete;
 
     void Startup(DiscoveryOwner* owner);
-    bool Terminate();         // returns false if a cycle is still running; its thread then ends later
-    void TerminateAndWait();  // also waits for the workers
-    void Pause(bool pause);
-    // Adapts the interval to `seconds`, the new interval of normal cycles. 0 pauses slow discovery, any other value
-    // ends a pause.
+    // Ends the thread. If a cycle is running, the function does not wait for its end, and returns false. The thread
+    // then ends after the cycle.
+    bool Terminate();
+    void TerminateAndWait();  // waits for the thread and its workers
+    void Pause(bool pause);   // begins or ends a pause
+    // Changes the interval of slow discovery to 2.5 times `seconds`, the interval of normal cycles. 0 begins a pause,
+    // and any other value ends it.
     void ChangeDiscoveryInterval(uint32_t seconds);
-    void Reset();                                  // replaces the list by an empty one, and stops the running cycle
-    std::shared_ptr<CHbaList> GetHbaList() const;  // null before Startup()
+    void Reset();                                  // creates a new, empty slow list, and stops the running cycle
+    std::shared_ptr<CHbaList> GetHbaList() const;  // returns the slow list, or null before Startup()
 
 private:
     using Clock = std::chrono::steady_clock;
@@ -31,12 +34,12 @@ private:
     void MergeResults(CHbaList& results, CHbaList& slowList);
     bool IsStopRequested() const;
 
-    const std::optional<std::chrono::seconds> m_configuredInterval;  // the interval in the settings
+    const std::optional<std::chrono::seconds> m_configuredInterval;  // the setting DISCO_SLOW_INTERVAL
     DiscoveryOwner* m_owner = nullptr;
 
     mutable std::mutex m_lock;  // guards the members below, up to m_ended
     std::condition_variable m_change;
-    std::shared_ptr<CHbaList> m_list;
+    std::shared_ptr<CHbaList> m_list;  // the slow list
     std::chrono::seconds m_interval;
     Clock::time_point m_nextCycleTime;
     bool m_paused = false;

@@ -7,7 +7,8 @@
  * - The index is the position of the port in the SNIA HBA API, from 0 to RM_GetNumberOfLocalAdapters() - 1. That API
  *   treats each port as an adapter of its own.
  *
- * A company id is the part of a WWN that identifies the manufacturer.
+ * A company id is the part of a WWN that identifies the manufacturer. This library only describes adapters of its own
+ * manufacturer, although the HBA API can also contain others.
  *
  * The layout of the records must not change, because other formats contain them.
  */
@@ -113,30 +114,31 @@ typedef struct RM_DiscoveredPort {
 /* ---- Ports of this host ---- */
 
 /**
- * Checks whether this host has a port.
+ * Checks whether a port belongs to this host.
  *
  * @param port WWPN of the port.
- * @param local Receives 1 if this host has the port, or else 0.
+ * @param local Receives 1 if the port belongs to this host, or else 0.
  * @return RM_STATUS_OK;
  *         RM_STATUS_ERROR_INVALID_ARG if `local` is null.
  */
 RM_API RM_STATUS RM_IsLocalHBA(HBA_NAME port, uint32_t* local);
 
 /**
- * Checks whether a WWPN contains the company id of the adapters' manufacturer. The port need not exist.
+ * Checks whether a WWPN contains a company id of the manufacturer of this software. A company id is the part of a WWN
+ * that identifies the manufacturer. The port need not exist.
  *
  * @param port The 8 bytes of the WWPN.
- * @return RM_STATUS_OK if the WWPN contains this company id;
- *         RM_STATUS_ERROR if it contains another one;
+ * @return RM_STATUS_OK if the WWPN contains such a company id;
+ *         RM_STATUS_ERROR if the WWPN belongs to another manufacturer;
  *         RM_STATUS_ERROR_INVALID_ARG if `port` is null.
  */
 RM_API RM_STATUS RM_IsDovovePort(const uint8_t port[8]);
 
 /**
- * Checks whether a node in the fabric is an adapter of the manufacturer.
+ * Checks whether a node in the fabric is an adapter of the manufacturer of this software.
  *
- * If the WWNN contains another company id, the call reads the symbolic name of the node (see RM_GetSymbolicNodeName())
- * and looks for the manufacturer's name in it.
+ * The call first looks for the company id of the manufacturer in the WWNN. If it is not there, the call reads the
+ * symbolic name of the node (see RM_GetSymbolicNodeName()), and looks for the name of the manufacturer in it.
  *
  * @param host Has no effect.
  * @param node WWNN of the node.
@@ -146,7 +148,7 @@ RM_API RM_STATUS RM_IsDovovePort(const uint8_t port[8]);
 RM_API RM_STATUS RM_IsDovoveNodeName(HBA_NAME host, HBA_NAME node);
 
 /**
- * Finds the board number of a port of this host.
+ * Finds the board number of a port of this host. This is the number that the driver has given the port.
  *
  * @param board Receives the board number.
  * @return RM_STATUS_OK if this host has the port;
@@ -175,14 +177,16 @@ RM_API uint32_t RM_GetNumberOfLocalAdapters(void);
 RM_API RM_STATUS RM_GetAllLocalHBAInstances(uint32_t* count, uint32_t* boards);
 
 /**
- * Reads the description and the state of a port of this host. The port is selected by its index.
+ * Reads the description and the state of a port of this host. The port is selected by its index, not by its board
+ * number.
  *
- * @param port Before the call, set `word2` to the fixed value 1, and `adapterIndex` to the index of the port. After the
- *        call, the record contains the state of the port.
+ * @param port Before the call, set `word2` to the fixed value 1, and `adapterIndex` to the index of the port in the HBA
+ *        API, from 0 to RM_GetNumberOfLocalAdapters() - 1. After the call, the record contains the state of the port.
  * @param info Receives the description.
  * @return RM_STATUS_OK if the port has been read, also if its adapter has stopped because it is too hot (see the field
  *         `overheated`);
- *         RM_STATUS_ERROR_NO_LOCAL_HBA if no port of the manufacturer has this index on this host;
+ *         RM_STATUS_ERROR_NO_LOCAL_HBA if this host has no port with this index, or if its adapter is from another
+ *         manufacturer;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_GetLocalHBAInfo(RM_LocalPort* port, HBA_info* info);
@@ -191,8 +195,8 @@ RM_API RM_STATUS RM_GetLocalHBAInfo(RM_LocalPort* port, HBA_info* info);
  * Like RM_GetLocalHBAInfo(), but `info` also contains the serial number of the adapter, and the port number from the
  * product data.
  *
- * @param port Before the call, set `word2` to the fixed value 1, and `adapterIndex` to the index of the port. After the
- *        call, the record contains the state of the port.
+ * @param port Before the call, set `word2` to the fixed value 1, and `adapterIndex` to the index of the port in the HBA
+ *        API, from 0 to RM_GetNumberOfLocalAdapters() - 1. After the call, the record contains the state of the port.
  */
 RM_API RM_STATUS RM_GetLocalHBAInfoV2(RM_LocalPort* port, HBA_info_v2* info);
 
@@ -200,28 +204,32 @@ RM_API RM_STATUS RM_GetLocalHBAInfoV2(RM_LocalPort* port, HBA_info_v2* info);
  * Reads the description and the state of a port of this host. The port is selected by its board number, not by its
  * index.
  *
- * @param port Before the call, set `word2` to the fixed value 1, and `adapterIndex` to the board number of the port.
- *        After the call, the record contains the state of the port.
+ * @param port Before the call, set `word2` to the fixed value 1, and `adapterIndex` to the board number of the port
+ *        (see RM_GetAllLocalHBAInstances()). After the call, the record contains the state of the port.
  * @param info Receives the description, including the PCI function and the flags of RM_FunctionFlag.
  * @return RM_STATUS_OK if the port has been read, also if its adapter has stopped because it is too hot (see the field
  *         `overheated`);
- *         RM_STATUS_ERROR_NO_LOCAL_HBA if no port of the manufacturer has this board number on this host;
+ *         RM_STATUS_ERROR_NO_LOCAL_HBA if this host has no port with this board number;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_GetLocalHBAInfoV3(RM_LocalPort* port, HBA_info_v3* info);
 
-/** Like RM_GetLocalHBAInfoV3(), but `info` also contains the number of the PCI bus, and `adapterId`. */
+/**
+ * Like RM_GetLocalHBAInfoV3(), but `info` also contains the number of the PCI bus, and in `adapterId` the numbers of
+ * the adapter's ports.
+ */
 RM_API RM_STATUS RM_GetLocalHBAInfoV4(RM_LocalPort* port, HBA_info_v4* info);
 
 /**
  * Reads the description of a port of this host, but not its state.
  *
- * @param port Before the call, set `word2` to the fixed value 1, and `adapterIndex` to the index of the port. After the
- *        call, only `discoveredPorts` is new.
+ * @param port Before the call, set `word2` to the fixed value 1, and `adapterIndex` to the index of the port in the HBA
+ *        API, from 0 to RM_GetNumberOfLocalAdapters() - 1. After the call, only `discoveredPorts` is new.
  * @param info Receives the description.
  * @return RM_STATUS_OK if the port has been read;
  *         RM_STATUS_ERROR_INVALID_HANDLE if this host has no port with this index;
- *         RM_STATUS_ERROR_NOT_DOVOVE_PORT if the port is not one of the manufacturer;
+ *         RM_STATUS_ERROR_NOT_DOVOVE_PORT if the adapter of the port is from another manufacturer, which this library
+ *         does not support;
  *         RM_STATUS_ERROR_NO_LOCAL_HBA if `word2` is 0;
  *         or a common failure (see RmHost.h).
  */
@@ -233,18 +241,19 @@ RM_API RM_STATUS RM_CloseAdapter(void);
 /* ---- Ports in the fabric ---- */
 
 /**
- * Reads the description of an adapter's port that a port of this host has found in the fabric.
+ * Reads the description of a port in the fabric. A port of this host must have found it, and it must belong to an
+ * adapter of the manufacturer of this software.
  *
- * The description is complete only if the port in the fabric belongs to this host, too. Otherwise, the call returns
- * RM_STATUS_ERROR_NOT_SUPPORTED, and `info` contains only the WWPN, the WWNN and the name of the fabric.
+ * The description is complete only if the port in the fabric belongs to this host, too.
  *
- * @param port Selects both ports: set `adapterIndex` to the index of the port of this host, `portIndex` to a number
- *        from 0 to `discoveredPorts` - 1 for the port in the fabric (see RM_LocalPort), and `word2` to 1.
+ * @param port Selects both ports: set `adapterIndex` to the index of the port of this host in the HBA API, `portIndex`
+ *        to a number from 0 to `discoveredPorts` - 1 for the port in the fabric (see RM_LocalPort), and `word2` to 1.
  * @param info Receives the description.
  * @return RM_STATUS_OK if the description is complete;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if the port in the fabric belongs to another host;
- *         RM_STATUS_ERROR_NOT_DOVOVE_PORT if the port in the fabric does not belong to an adapter of the manufacturer,
- *         or is a virtual port;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the port in the fabric belongs to another host. `info` then contains only
+ *         the WWPN, the WWNN and the name of the fabric;
+ *         RM_STATUS_ERROR_NOT_DOVOVE_PORT if the port in the fabric belongs to a device of another manufacturer, or is
+ *         a virtual port;
  *         RM_STATUS_ERROR_ILLEGAL_INDEX if `portIndex` is too large;
  *         RM_STATUS_ERROR_INVALID_HANDLE if this host has no port with this index;
  *         RM_STATUS_ERROR_NO_LOCAL_HBA if `word2` is 0;
@@ -259,29 +268,34 @@ RM_API RM_STATUS RM_GetDiscoveredAdapterInfo(const RM_DiscoveredPort* port, HBA_
 RM_API RM_STATUS RM_GetDiscoveredAdapterInfoV2(const RM_DiscoveredPort* port, HBA_info_v2* info);
 
 /**
- * Reads the description of an adapter's port that a port of this host has found in the fabric. The port of this host is
- * selected by its board number, not by its index.
+ * Reads the description of a port in the fabric. A port of this host must have found it, and it must belong to an
+ * adapter of the manufacturer of this software. The port of this host is selected by its board number, not by its
+ * index.
  *
- * @param port Selects both ports: set `adapterIndex` to the board number of the port of this host, `portIndex` to a
- *        number from 0 to `discoveredPorts` - 1 for the port in the fabric (see RM_LocalPort), and `word2` to 1.
+ * @param port Selects both ports: set `adapterIndex` to the board number of the port of this host (see
+ *        RM_GetAllLocalHBAInstances()), `portIndex` to a number from 0 to `discoveredPorts` - 1 for the port in the
+ *        fabric (see RM_LocalPort), and `word2` to 1.
  * @param info Receives the description, including the PCI function and the flags of RM_FunctionFlag.
  * @return RM_STATUS_OK if the description is complete;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the port in the fabric belongs to another host. `info` then contains only
  *         the WWPN, the WWNN and the name of the fabric;
- *         RM_STATUS_ERROR_NOT_DOVOVE_PORT if the port in the fabric does not belong to an adapter of the manufacturer,
- *         or if this host has no port with this board number;
+ *         RM_STATUS_ERROR_NOT_DOVOVE_PORT if the port in the fabric belongs to a device of another manufacturer, or if
+ *         this host has no port with this board number;
  *         or another status code of RM_GetDiscoveredAdapterInfo().
  */
 RM_API RM_STATUS RM_GetDiscoveredAdapterInfoV3(const RM_DiscoveredPort* port, HBA_info_v3* info);
 
-/** Like RM_GetDiscoveredAdapterInfoV3(), but `info` also contains the number of the PCI bus, and `adapterId`. */
+/**
+ * Like RM_GetDiscoveredAdapterInfoV3(), but `info` also contains the number of the PCI bus, and in `adapterId` the
+ * numbers of the adapter's ports.
+ */
 RM_API RM_STATUS RM_GetDiscoveredAdapterInfoV4(const RM_DiscoveredPort* port, HBA_info_v4* info);
 
 /**
  * Reads the HBA API's attributes of any port that a port of this host has found in the fabric, for example of a disk.
  *
- * @param port Selects both ports: set `adapterIndex` to the index of the port of this host, `portIndex` to a number
- *        from 0 to `discoveredPorts` - 1 for the port in the fabric (see RM_LocalPort), and `word2` to 1.
+ * @param port Selects both ports: set `adapterIndex` to the index of the port of this host in the HBA API, `portIndex`
+ *        to a number from 0 to `discoveredPorts` - 1 for the port in the fabric (see RM_LocalPort), and `word2` to 1.
  * @param attributes Receives an HBA_PORTATTRIBUTES record (see HbaApi.h).
  * @return RM_STATUS_OK if the attributes have been read;
  *         RM_STATUS_ERROR_ILLEGAL_INDEX if `portIndex` is too large;

@@ -510,7 +510,8 @@ typedef struct RM_AttributeBlock {
 RM_API void* RM_GetAttributeValue(const void* block, uint32_t tag, uint16_t* length, uint32_t* status);
 
 /**
- * Reads the attributes of a host, for example its name and its operating system (RM_SERVER_ATTRIBUTES).
+ * Reads the attributes of a host, for example its name and its operating system. RM_SERVER_ATTRIBUTES lists all of
+ * them.
  *
  * @param port Has no effect.
  * @param block Receives the attributes. 4096 bytes are usually enough.
@@ -528,7 +529,8 @@ RM_API RM_STATUS RM_GetServerAttributes(HBA_NAME host, HBA_NAME port, RM_Attribu
 RM_API RM_STATUS LRM_GetServerAttributes(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
 
 /**
- * Reads the attributes of a port's adapter, for example its serial number and its firmware version (RM_HBA_ATTRIBUTES).
+ * Reads the attributes of a port's adapter, for example its serial number and its firmware version. RM_HBA_ATTRIBUTES
+ * lists all of them.
  *
  * @param block Receives the attributes. 4096 bytes are usually enough.
  * @param size Before the call, the size of `block` in bytes. After the call, the number of bytes that are used.
@@ -569,7 +571,7 @@ RM_API RM_STATUS RM_GetPortAttributes(HBA_NAME host, HBA_NAME port, RM_Attribute
 RM_API RM_STATUS LRM_GetPortAttributes(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
 
 /**
- * Reads the statistics of a port (RM_STATISTICS_ATTRIBUTES).
+ * Reads the statistics of a port, which are counters. RM_STATISTICS_ATTRIBUTES lists all of them.
  *
  * @param block Receives the counters. 4096 bytes are usually enough. A counter that the driver does not support is
  *        missing, or has the value 0xFFFFFFFFFFFFFFFF.

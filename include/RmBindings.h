@@ -50,7 +50,7 @@ static_assert(sizeof(RM_BindingRange) == 28, "travels between hosts");
 enum RM_BindingSource { BINDINGS_CONFIGURED = 0, BINDINGS_CURRENT = 1 };
 
 /**
- * Reads which methods of binding a port supports.
+ * Reads by which methods a port can bind targets to SCSI target numbers.
  *
  * @param capability Receives bits of RM_BindingSupport. It can also have other bits, which the HBA API defines
  *        (HBA_CAN_BIND_*).
@@ -65,11 +65,12 @@ RM_API RM_STATUS RM_GetBindingCapability(HBA_NAME host, HBA_NAME port, uint32_t*
 RM_API RM_STATUS LRM_GetBindingCapability(HBA_NAME port, uint32_t* capability);
 
 /**
- * Reads the method of binding that a port uses.
+ * Reads by which method a port binds targets to SCSI target numbers.
  *
  * @param source Pass BINDINGS_CURRENT. Ports of this host do not support BINDINGS_CONFIGURED, but some remote hosts do.
- * @param support Receives one method of RM_BindingSupport, and BIND_AUTOMAP if automatic mapping is enabled. For a CIM
- *        host, receives -1.
+ * @param support Receives the method, which is BIND_TO_WWPN, BIND_TO_WWNN, BIND_TO_D_ID or BIND_TO_AL_PA (see
+ *        RM_BindingSupport), and also the bit BIND_AUTOMAP if automatic mapping is enabled: targets without a binding
+ *        then get a free SCSI target number. For a CIM host, receives -1.
  * @return RM_STATUS_OK if the method has been read, and always for a CIM host;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if `source` is BINDINGS_CONFIGURED, but the host of the port does not support
  *         it;
@@ -83,11 +84,13 @@ RM_API RM_STATUS RM_GetBindingSupport(HBA_NAME host, HBA_NAME port, int source, 
 RM_API RM_STATUS LRM_GetBindingSupport(HBA_NAME port, int source, int32_t* support);
 
 /**
- * Configures the method of binding that a port uses when the driver is loaded the next time.
+ * Configures by which method a port binds targets to SCSI target numbers. The change takes effect when the driver is
+ * loaded the next time.
  *
- * @param support One method of RM_BindingSupport, or 0 to keep the configured method. Add BIND_AUTOMAP to enable
- *        automatic mapping. Without BIND_AUTOMAP, the call disables it, and the disks of targets without a binding will
- *        be missing.
+ * @param support The method: BIND_TO_WWPN, BIND_TO_WWNN, BIND_TO_D_ID or BIND_TO_AL_PA (see RM_BindingSupport), or 0 to
+ *        keep the configured one. Add BIND_AUTOMAP to enable automatic mapping, so that targets without a binding get a
+ *        free SCSI target number. Without BIND_AUTOMAP, the call disables automatic mapping, and the disks of these
+ *        targets will be missing.
  * @return RM_STATUS_OK if the method has been configured;
  *         RM_STATUS_ERROR_INVALID_ARG if `support` contains several methods or an unknown one;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support bindings;
@@ -131,7 +134,8 @@ RM_API RM_STATUS LRM_AutoPBState(HBA_NAME port, int32_t* state);
  *
  * The remote host does not ask for a login, even if secure management is enabled.
  *
- * @param value The new setting. The remote host defines the values.
+ * @param value The new setting. Only the documentation of the remote host says which values it accepts, and what they
+ *        mean.
  * @return RM_STATUS_OK if the remote host has the new setting;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
  *         RM_STATUS_ERROR if the remote host refuses the change;
@@ -156,7 +160,8 @@ typedef RM_NodeInfo RM_BindingList;
 #define BIND_NOW 0x2u    /* add them to the running driver, which forgets them when it is unloaded */
 
 /**
- * Lists the persistent bindings of a port.
+ * Lists the persistent bindings of a port. Each binding ties a target to a SCSI target number, so that its disks have
+ * the same SCSI address after every start.
  *
  * Fill the whole list with zeros before you set its capacity, because the call leaves some fields of the entries
  * unchanged.
@@ -176,14 +181,17 @@ RM_API RM_STATUS RM_GetPersistentBinding(HBA_NAME host, HBA_NAME port, int sourc
 RM_API RM_STATUS LRM_GetPersistentBinding(HBA_NAME port, int source, RM_BindingList* list);
 
 /**
- * Adds persistent bindings to a port.
+ * Adds persistent bindings to a port. Each binding ties a target to a SCSI target number, so that its disks have the
+ * same SCSI address after every start.
  *
- * @param mode BIND_STORED, BIND_NOW, or both.
- * @param list The new bindings (see RM_BindingList). `NumberOfEntries` is their number, at most 114 for a port of a
- *        remote host. After the call, `nodeState` of each entry is RM_STATUS_OK, or the reason why this binding has
- *        been refused: RM_STATUS_ERROR_SCSI_ID_BOUND or RM_STATUS_ERROR_LOCAL_SCSI_ID_BOUND if the SCSI target number
- *        belongs to another target, RM_STATUS_ERROR_BOUND_ELSEWHERE if the target has another SCSI target number, or
- *        another status code.
+ * @param mode BIND_STORED stores the bindings for the next time that the driver is loaded. BIND_NOW adds them to the
+ *        running driver, which forgets them when it is unloaded. BIND_STORED | BIND_NOW does both.
+ * @param list The new bindings. `NumberOfEntries` is their number, at most 114 for a port of a remote host. In each
+ *        entry, `Type` says whether `wwpn`, `wwnn` or `d_id` identifies the target, and `pathID` and `targetID` are its
+ *        SCSI bus number and SCSI target number (see RM_BindingList). After the call, `nodeState` of each entry is
+ *        RM_STATUS_OK, or the reason why this binding has been refused: RM_STATUS_ERROR_SCSI_ID_BOUND or
+ *        RM_STATUS_ERROR_LOCAL_SCSI_ID_BOUND if the SCSI target number belongs to another target,
+ *        RM_STATUS_ERROR_BOUND_ELSEWHERE if the target has another SCSI target number, or another status code.
  * @return RM_STATUS_OK if the bindings have been processed. Some of them can have failed: check `nodeState` of each
  *         entry;
  *         RM_STATUS_ERROR_SET_PBIND if the bindings could not be stored, or, with BIND_NOW alone, could not be added to

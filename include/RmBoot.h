@@ -153,9 +153,9 @@ static_assert(sizeof(RM_BOOT_PARAMS_EFI_V2) == 5656 && offsetof(RM_BOOT_PARAMS_E
 /**
  * Reads the boot settings of a port for the x86 BIOS.
  *
- * @param params Receives the settings. The caller need not set any field. `Configured` is 0 if the adapter has no
- *        settings of this kind yet. If `params` is null and the port belongs to this host, the call prints the stored
- *        bytes on standard output.
+ * @param params Receives the settings. The caller need not set any field. `Configured` is 0 if the adapter has no x86
+ *        settings yet. If `params` is null and the port belongs to this host, the call prints the stored bytes on
+ *        standard output.
  * @return RM_STATUS_OK if the settings have been read;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot boot from the SAN;
  *         or a common failure (see RmHost.h).
@@ -168,9 +168,9 @@ RM_API RM_STATUS LRM_GetBootParamsX86(HBA_NAME port, RM_BOOT_PARAMS_X86* params)
 /**
  * Reads the boot settings of a port for EFI.
  *
- * @param params Receives the settings. The caller need not set any field. `Configured` is 0 if the adapter has no
- *        settings of this kind yet. If `params` is null and the port belongs to this host, the call prints the stored
- *        bytes on standard output.
+ * @param params Receives the settings. The caller need not set any field. `Configured` is 0 if the adapter has no EFI
+ *        settings yet. If `params` is null and the port belongs to this host, the call prints the stored bytes on
+ *        standard output.
  * @return RM_STATUS_OK if the settings have been read;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot boot from the SAN;
  *         or a common failure (see RmHost.h).
@@ -200,8 +200,8 @@ RM_API RM_STATUS LRM_GetBootParamsEFI_V2(HBA_NAME port, RM_BOOT_PARAMS_EFI_V2* p
  * Reads the boot settings of a port for OpenBoot.
  *
  * @param params Receives the settings. The caller need not set any field. `Configured` is 0 if the adapter has no
- *        settings of this kind yet. If `params` is null and the port belongs to this host, the call prints the stored
- *        bytes on standard output.
+ *        OpenBoot settings yet. If `params` is null and the port belongs to this host, the call prints the stored bytes
+ *        on standard output.
  * @return RM_STATUS_OK if the settings have been read;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot boot from the SAN;
  *         or a common failure (see RmHost.h).
@@ -221,9 +221,9 @@ RM_API RM_STATUS LRM_GetBootParamsOB(HBA_NAME port, RM_BOOT_PARAMS_OB* params);
  *
  * After a failure, some settings can have been written. Repeat the call with the same settings.
  *
- * @param params The new settings. Read the present settings first, and change only the values that you want to change.
- *        If `params` is null and the port belongs to this host, the call writes the default settings, and does not copy
- *        them.
+ * @param params The new settings. Read the present settings with RM_GetBootParamsX86() first, and change only the
+ *        values that you want to change. If `params` is null and the port belongs to this host, the call writes the
+ *        default settings, and does not copy them.
  * @return RM_STATUS_OK if all settings have been written;
  *         RM_STATUS_ERROR_PARAM_VALUE if a value is not allowed. Nothing has been written. For a port of a remote host,
  *         a LinkSpeed above 16 is never allowed;
@@ -244,9 +244,9 @@ RM_API RM_STATUS LRM_SetBootParamsX86(HBA_NAME port, const RM_BOOT_PARAMS_X86* p
  *
  * After a failure, some settings can have been written. Repeat the call with the same settings.
  *
- * @param params The new settings. Read the present settings first, and change only the values that you want to change.
- *        If `params` is null and the port belongs to this host, the call writes the default settings, and does not copy
- *        them.
+ * @param params The new settings. Read the present settings with RM_GetBootParamsEFI() first, and change only the
+ *        values that you want to change. If `params` is null and the port belongs to this host, the call writes the
+ *        default settings, and does not copy them.
  * @return RM_STATUS_OK if all settings have been written;
  *         RM_STATUS_ERROR_PARAM_VALUE if a value is not allowed. Nothing has been written. For a port of a remote host,
  *         a LinkSpeed above 16 is never allowed;
@@ -289,8 +289,9 @@ RM_API RM_STATUS LRM_SetBootParamsEFI_V2(HBA_NAME port, const RM_BOOT_PARAMS_EFI
  *
  * After a failure, some settings can have been written. Repeat the call with the same settings.
  *
- * @param params The new settings. Read the present settings first, and change only the values that you want to change.
- *        If `params` is null and the port belongs to this host, the call writes the default settings.
+ * @param params The new settings. Read the present settings with RM_GetBootParamsOB() first, and change only the values
+ *        that you want to change. If `params` is null and the port belongs to this host, the call writes the default
+ *        settings.
  * @return RM_STATUS_OK if all settings have been written;
  *         RM_STATUS_ERROR_PARAM_VALUE if a value is not allowed. Nothing has been written. For a port of a remote host,
  *         a LinkSpeed above 16 is never allowed;

@@ -109,9 +109,10 @@ static_assert(sizeof(RM_CHANNEL_ENTRY) == 132 && offsetof(RM_CHANNEL_ENTRY, inne
 /* ---- Functions ---- */
 
 /**
- * Reads the channel mode of a remote adapter, and the modes that the adapter supports.
+ * Reads the channel mode of a remote adapter, and the modes that the adapter supports. The mode says how the ports are
+ * split into channels, which the operating system sees as separate adapters.
  *
- * @param port Any port of the adapter.
+ * @param port Any port of the adapter, as RM_GetAllNodeAddr() lists it.
  * @param info Receives the present mode, the mode after the next restart of the host, and the modes that can be set.
  * @return RM_STATUS_OK if the mode has been read;
  *         or a common failure (see RmChannels.h).
@@ -122,11 +123,12 @@ RM_API RM_STATUS RM_GetChannelMgmtCNAInfo(HBA_NAME host, HBA_NAME port, RM_CHANN
 RM_API RM_STATUS LRM_GetChannelMgmtCNAInfo(HBA_NAME port, RM_CHANNEL_CNA_INFO* info);
 
 /**
- * Changes the channel mode of a remote adapter. The change takes effect after the next restart of the host.
+ * Changes the channel mode of a remote adapter: how its ports are split into channels, which the operating system sees
+ * as separate adapters. The change takes effect after the next restart of the host.
  *
- * @param port Any port of the adapter.
- * @param info `configuredEnabled` is 1 to use channels, and 0 to use none. `configuredMode` is the new mode. The other
- *        fields are ignored.
+ * @param port Any port of the adapter, as RM_GetAllNodeAddr() lists it.
+ * @param info `configuredEnabled` is 1 to use channels, and 0 to use none. `configuredMode` is the new mode, a value of
+ *        RM_ChannelMode. The other fields are ignored.
  * @return RM_STATUS_OK if the adapter has stored the new mode;
  *         RM_STATUS_ERROR_PARAM_VALUE if the mode is not valid;
  *         RM_STATUS_ERROR_PORT_TOO_SLOW if a port of the adapter is set to a speed below 10 Gbit/s;
@@ -138,7 +140,7 @@ RM_API RM_STATUS RM_SetChannelMgmtCNAInfo(HBA_NAME host, HBA_NAME port, const RM
 RM_API RM_STATUS LRM_SetChannelMgmtCNAInfo(HBA_NAME port, const RM_CHANNEL_CNA_INFO* info);
 
 /**
- * Lists the channels of a remote port.
+ * Lists the channels of a remote port. These are the PCI functions into which the port is split.
  *
  * @param info Receives the channels. `parameterMask` says with bits of RM_ChannelParameter which of their values can be
  *        changed.
@@ -151,7 +153,7 @@ RM_API RM_STATUS RM_GetChannelMgmtPortInfo(HBA_NAME host, HBA_NAME port, RM_CHAN
 RM_API RM_STATUS LRM_GetChannelMgmtPortInfo(HBA_NAME port, RM_CHANNEL_PORT_INFO* info);
 
 /**
- * Changes the channels of a remote port.
+ * Changes the channels of a remote port. These are the PCI functions into which the port is split.
  *
  * The call interrupts the traffic of channels that it disables or moves to another VLAN. It can take 45 seconds, or two
  * and a half minutes if the remote host has an older agent. After a failure, some of the channels may have changed.

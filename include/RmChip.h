@@ -87,7 +87,8 @@ RM_API RM_STATUS LRM_GetZozoviParams(HBA_NAME port, ZozoviParams* params);
  *
  * @param parameter Which parameter is changed, a value of RM_ZozoviParam.
  * @param value The new value. The library does not check it. Its meaning depends on `parameter`:
- *        - ZOZOVI_PAUSE_TYPE: 1 for the standard pause, 2 for PFC;
+ *        - ZOZOVI_PAUSE_TYPE: 1 for the standard pause of all traffic, 2 for PFC (priority flow control), which pauses
+ *          single priorities;
  *        - ZOZOVI_PPP_PRIORITY: the priorities that PFC can pause, one bit for each;
  *        - ZOZOVI_FCOE_PRIORITY: the priority of FCoE frames, a number from 0 to 7;
  *        - ZOZOVI_PORT_TYPE: 1 for an access port, another value for a trunk port;
@@ -160,10 +161,11 @@ RM_API RM_STATUS RM_SetEtsPgInfo(HBA_NAME host, HBA_NAME port, const RM_ETS_PG* 
 RM_API RM_STATUS LRM_SetEtsPgInfo(HBA_NAME port, const RM_ETS_PG* groups);
 
 /**
- * Reads the FIP settings of a port of the FCoE chip.
+ * Reads the FIP settings of a port of the FCoE chip. With FIP, a port searches for the forwarders that connect it to
+ * the Fibre Channel network.
  *
- * @param params Receives the settings. The caller need not set any field. `FipMode` says whether `off` or `on` is
- *        valid.
+ * @param params Receives the settings. The caller need not set any field. If `FipMode` is 0, FIP is off, and `off`
+ *        contains the other settings. If it is 1, FIP is on, and `on` contains them.
  * @return RM_STATUS_OK if the settings have been read;
  *         RM_STATUS_ERROR_HW_NOT_SUPPORTED if the chip runs firmware of the first generation;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter does not have the chip;
@@ -176,10 +178,12 @@ RM_API RM_STATUS RM_GetFcoeFipParams(HBA_NAME host, HBA_NAME port, RM_CHIP_FIP_P
 RM_API RM_STATUS LRM_GetFcoeFipParams(HBA_NAME port, RM_CHIP_FIP_PARAMS* params);
 
 /**
- * Changes the FIP settings of a port of the FCoE chip.
+ * Changes the FIP settings of a port of the FCoE chip. With FIP, a port searches for the forwarders that connect it to
+ * the Fibre Channel network.
  *
- * @param params The new settings: `FipMode`, and `off` or `on`. If an addressing mode is 0, the chip uses FPMA. The
- *        field `version` is ignored.
+ * @param params The new settings: `FipMode` is 0 with the settings in `off`, or 1 with the settings in `on`. If
+ *        `on.supportedAddressing` or `on.preferredAddressing` is 0, the call uses FPMA for it: the switch then assigns
+ *        the MAC address for FCoE. The field `version` is ignored.
  * @return RM_STATUS_OK if the settings have been changed;
  *         RM_STATUS_ERROR_HW_NOT_SUPPORTED if the chip runs firmware of the first generation;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter does not have the chip;
@@ -219,8 +223,8 @@ RM_API RM_STATUS LRM_GetFcfList(HBA_NAME port, RM_CHIP_FCF_LIST* list);
  *
  * Do not let the process be killed during a download to an adapter of this host (see RM_DownloadFirmwareA()).
  *
- * @param file The name of a file in the firmware repository of the port's host (see RmFirmware.h). A directory in front
- *        of the name is ignored.
+ * @param file The name of a file in the firmware repository of the port's host, to which RM_ImportHBAFileA() and
+ *        RM_SendHBAFileA() have copied it. A directory in front of the name is ignored.
  * @param flags 0, or DOWNLOAD_NO_WAIT to return without waiting for the chip.
  * @return RM_STATUS_OK if the chip runs the new firmware;
  *         RM_STATUS_ERROR_CHECKSUM if the file is damaged;
@@ -259,24 +263,27 @@ RM_API RM_STATUS LRM_ZozoviDownloadW(HBA_NAME port, const char* path, uint32_t f
 /**
  * Runs a command of the maintenance console of the FCoE chip.
  *
- * For a port of a remote host, that host runs the command and prints its data. It receives only the number of the
- * command, not the other parameters. The remote host does not ask for a login, even if secure management is enabled.
+ * For a port of a remote host, that host runs the command and prints its data. The call sends only the number of the
+ * command to the remote host: the other parameters have no effect there. The remote host does not ask for a login, even
+ * if secure management is enabled.
  *
  * Commands that change the chip:
- * - 1 restarts it with its operational image, and 2 with its golden image.
+ * - 1 restarts the chip with its operational image, which is its usual firmware, and 2 with its golden image, which
+ *   serves to repair it.
  * - 3 switches to maintenance mode, and 4 to normal mode.
- * - 6 writes `count` words of memory at `address`, at most 4: `value1` to `value4`.
- * - 7 sets the FRU data. `address` and `count` are the high and the low word of the first MAC address, `value1` and
- *   `value2` those of the second one, and `value3` holds the flags.
- * - 8 sets the loopback mode of port `address` to `count`.
+ * - 6 writes `count` words (32 bits each) to the memory at `address`, at most 4: `value1` to `value4`.
+ * - 7 sets the two MAC addresses that the chip stores. `address` and `count` are the high and the low word of the first
+ *   address, and `value1` and `value2` those of the second one. `value3` holds flags, whose meaning only the chip
+ *   defines. Together, these values are the FRU data.
+ * - 8 sets the loopback mode of port `address`, 0 or 1, to `count`: 0 for off, 1 for on.
  * - 9 runs the diagnostics `address` times.
  * - 10 makes the firmware crash, for a test.
  *
  * Commands that print data:
- * - 5 prints `count` words of memory from `address`, at most 1024.
- * - 21 prints the ASIC counters, 22 the configuration, 23 the diagnostic log, 24 the FRU data, and 25 the initial
- *   values.
- * - 26 prints the loopback mode of port `address`, 0 or 1.
+ * - 5 prints `count` words (32 bits each) of the memory from `address` on, at most 1024.
+ * - 21 prints the ASIC counters, 22 the configuration, 23 the diagnostic log, 24 the FRU data (see command 7), and 25
+ *   the version and the state of the firmware.
+ * - 26 prints the loopback mode (see command 8) of port `address`, 0 or 1.
  * - 27 prints the counters of the logical interface `address`, 0 to 3.
  * - 28 prints the table of logs, 29 the log `address` (99 prints all logs), and 30 the panic log.
  * - 31 prints the counters of port `address`, 0 to 5.
@@ -317,7 +324,7 @@ RM_API RM_STATUS LRM_MalTest(HBA_NAME port, uint32_t command, const char* t1, co
  * Runs a command of the maintenance console of Direzov adapters. These are Fibre Channel adapters for 16 and 32 Gbit/s,
  * and the FCoE ports of converged adapters. The command always runs on this host.
  *
- * - 1 prints the number of objects in the directory `t1` of the flash memory, and 4 lists them.
+ * - 1 prints the number of objects (files) in the directory `t1` of the flash memory, and 4 lists them.
  * - 2 prints the size of the object `t1`.
  * - 3 lists the sizes and names of objects, and takes no argument.
  * - 5 copies the object `t1` to the file `t2`, and 6 writes the file `t2` to the object `t1`.

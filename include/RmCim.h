@@ -27,8 +27,8 @@ static_assert(sizeof(CIMCredentials) == 324, "a file's format");
 /* ---- The table of CIM hosts. It exists while the library is running. ---- */
 
 /**
- * Creates an empty table of CIM hosts. A table that exists is replaced. RM_InitLib() does this at the start of the
- * library, so programs need not call it.
+ * Creates an empty table of CIM hosts, which are remote hosts that are managed through a CIM server. A table that
+ * exists is replaced. RM_InitLib() does this at the start of the library, so programs need not call it.
  *
  * @return Always RM_STATUS_OK.
  */
@@ -42,7 +42,7 @@ RM_API RM_STATUS RM_InitCimLookupTable(void);
 RM_API RM_STATUS RM_DeleteCimLookupTable(void);
 
 /**
- * Removes all hosts from the table.
+ * Removes all hosts from the table of CIM hosts, which are remote hosts that are managed through a CIM server.
  *
  * @return RM_STATUS_OK if the table is empty;
  *         RM_STATUS_ERROR if there is no table.
@@ -53,7 +53,8 @@ RM_API RM_STATUS RM_ClearCimLookupTable(void);
 enum RM_CimOperation { CIM_HOST_ADD = 0, CIM_HOST_REMOVE = 1, CIM_HOST_REPLACE = 2 };
 
 /**
- * Adds a host to the table, removes it, or replaces its credentials.
+ * Adds a host to the table of CIM hosts, removes it, or replaces its credentials. CIM hosts are remote hosts that are
+ * managed through a CIM server.
  *
  * @param credentials The host is identified by `address`. To remove a host, only this field is needed.
  * @param operation CIM_HOST_ADD, CIM_HOST_REMOVE or CIM_HOST_REPLACE. CIM_HOST_REPLACE also adds a host that is not in
@@ -65,7 +66,8 @@ enum RM_CimOperation { CIM_HOST_ADD = 0, CIM_HOST_REMOVE = 1, CIM_HOST_REPLACE =
 RM_API RM_STATUS RM_HandleCimHostEntry(const CIMCredentials* credentials, uint32_t operation);
 
 /**
- * Reads the credentials of a host from the table.
+ * Reads the credentials of a host from the table of CIM hosts, which are remote hosts that are managed through a CIM
+ * server.
  *
  * @param address The address with which the host has been added.
  * @param credentials Receives the credentials.
@@ -75,7 +77,7 @@ RM_API RM_STATUS RM_HandleCimHostEntry(const CIMCredentials* credentials, uint32
 RM_API RM_STATUS RM_GetCimHostEntry(const char* address, CIMCredentials* credentials);
 
 /**
- * Counts the hosts in the table.
+ * Counts the hosts in the table of CIM hosts, which are remote hosts that are managed through a CIM server.
  *
  * @param count Receives the number of hosts.
  * @return RM_STATUS_OK if the hosts have been counted;
@@ -85,7 +87,8 @@ RM_API RM_STATUS RM_GetCimHostEntry(const char* address, CIMCredentials* credent
 RM_API RM_STATUS RM_GetCimCount(uint32_t* count);
 
 /**
- * Reads the credentials of all hosts in the table, in the order of their addresses.
+ * Reads the credentials of all hosts in the table of CIM hosts, in the order of their addresses. CIM hosts are remote
+ * hosts that are managed through a CIM server.
  *
  * @param count Number of records that `credentials` points to. RM_GetCimCount() reports how many are needed.
  * @param credentials An array of `count` pointers to records, which the caller has allocated. Records for which there

@@ -257,7 +257,8 @@ typedef RM_ComstarPortStats _RM_COMSTAR_PORT_STATISTICS;
 static_assert(sizeof(RM_ComstarPortStats) == 384, "travels between hosts");
 
 /**
- * Reads the counters of a COMSTAR target port of a remote host.
+ * Reads the counters of a COMSTAR target port of a remote host. This is a Fibre Channel port that offers storage to
+ * other hosts.
  *
  * @param port WWPN of the target port.
  * @param statistics Receives the counters (see RM_ComstarTotal and RM_ComstarCounter).

@@ -130,7 +130,8 @@ RM_API RM_STATUS LRM_CNA_GetDcbxPortVars(HBA_NAME port, RM_CEE_DCBX* dcbx);
 /**
  * Enables or disables DCBX on a remote port, and sets its mode.
  *
- * @param dcbx `DCBXState` and `DCBXMode` are the new settings. The other fields cannot be changed.
+ * @param dcbx The new settings: `DCBXState` is 1 to enable DCBX, and 0 to disable it. `DCBXMode` is the variant of
+ *        DCBX: 0 for CIN, 1 for CEE. The other fields cannot be changed.
  * @return RM_STATUS_OK if the port has the new settings;
  *         RM_STATUS_ERROR_PARAM_VALUE if a value is not valid;
  *         RM_STATUS_ERROR_NO_DCB if the port does not support DCB;
@@ -201,7 +202,7 @@ typedef struct RM_CEE_PG_SETTINGS {
  * Reads which priorities belong to each priority group of a remote port.
  *
  * @param bitmaps Receives 8 bitmaps of priorities, for the groups 0 to 7.
- * @param selector CEE_OPERATIONAL or CEE_ADMINISTERED.
+ * @param selector CEE_OPERATIONAL for the values that are in force, CEE_ADMINISTERED for those that are configured.
  * @return RM_STATUS_OK if the bitmaps have been read;
  *         RM_STATUS_ERROR_PARAM_VALUE if `selector` has another value;
  *         RM_STATUS_ERROR_NO_DCB if the port does not support DCB;
@@ -215,7 +216,8 @@ RM_API RM_STATUS LRM_CNA_GetPGPriorityBitmaps(HBA_NAME port, uint32_t* bitmaps, 
 /**
  * Sets which priorities belong to each priority group of a remote port.
  *
- * The call removes all priorities from group 15. To give this group priorities, use RM_CNA_SetPGPriorityBitmapsExt().
+ * The call removes all priorities from group 15, a special group without a bandwidth limit. To give this group
+ * priorities, use RM_CNA_SetPGPriorityBitmapsExt().
  *
  * @param bitmaps 8 bitmaps of priorities, for the groups 0 to 7.
  * @return RM_STATUS_OK if the port has the new groups;
@@ -324,10 +326,11 @@ typedef struct RM_CEE_APP_TLV {
 } RM_CEE_APP_TLV;
 
 /**
- * Reads the applications of a remote port and their priorities.
+ * Reads the applications of a remote port. An application is a protocol, for example FCoE or iSCSI, with the priorities
+ * that its frames have.
  *
  * @param tlv Receives the applications. The list ends at the first entry whose `ProtocolID` is 0.
- * @param selector CEE_OPERATIONAL or CEE_ADMINISTERED.
+ * @param selector CEE_OPERATIONAL for the values that are in force, CEE_ADMINISTERED for those that are configured.
  * @return RM_STATUS_OK if the record has been filled;
  *         RM_STATUS_ERROR_PARAM_VALUE if `selector` has another value;
  *         RM_STATUS_ERROR_NO_DCB if the port does not support DCB;
@@ -339,8 +342,8 @@ RM_API RM_STATUS RM_CNA_GetTLV(HBA_NAME host, HBA_NAME port, RM_CEE_APP_TLV* tlv
 RM_API RM_STATUS LRM_CNA_GetTLV(HBA_NAME port, RM_CEE_APP_TLV* tlv, uint8_t selector);
 
 /**
- * Replaces the applications of a remote port and their priorities. After a failure, the port may have lost some of its
- * applications.
+ * Replaces the applications of a remote port. An application is a protocol, for example FCoE or iSCSI, with the
+ * priorities that its frames have. After a failure, the port may have lost some of its applications.
  *
  * @param tlv The new list of applications. It ends at the first entry whose `ProtocolID` is 0. All settings of the
  *        record are sent. To change only some of them, read the record with RM_CNA_GetTLV() first.

@@ -110,7 +110,8 @@ static_assert(sizeof(_RM_DHCHAP_CONFIG_V2) == 48 && offsetof(_RM_DHCHAP_CONFIG_V
 static_assert(offsetof(_RM_DHCHAP_CONFIG_LIST, entries) == 16, "a caller's format");
 
 /**
- * Reads the DH-CHAP entries of an adapter. An entry contains the settings for a port and a remote entity.
+ * Reads the DH-CHAP entries of an adapter. An entry contains the settings with which a port authenticates itself to a
+ * remote entity, which is the fabric or another port.
  *
  * Fill all entries of the list with zeros before the call, because the call leaves some of their fields unchanged.
  *
@@ -122,7 +123,7 @@ static_assert(offsetof(_RM_DHCHAP_CONFIG_LIST, entries) == 16, "a caller's forma
  *        - 0: all entries of the adapter.
  * @param flag Passed on to the driver, which defines its meaning. Normally 0.
  * @return RM_STATUS_OK if the entries have been read;
- *         DHCHAP_STATUS_NOT_CONFIGURED if the selected pair has no entry;
+ *         DHCHAP_STATUS_NOT_CONFIGURED if `selector` is DHCHAP_OF_PAIR, and there is no such entry;
  *         RM_STATUS_ERROR_INVALID_ARG if `selector` needs entry 0, but `count` is 0;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support DH-CHAP, or belongs to an older adapter
  *         (before SLI-4);
@@ -135,11 +136,12 @@ RM_API RM_STATUS RM_GetAuthenticationConfigV2(HBA_NAME host, HBA_NAME port, _RM_
 RM_API RM_STATUS LRM_GetAuthenticationConfigV2(HBA_NAME port, _RM_DHCHAP_CONFIG_LIST* list, uint8_t flag);
 
 /**
- * Adds DH-CHAP entries to an adapter, or changes them. An entry contains the settings for a port and a remote entity.
+ * Adds DH-CHAP entries to an adapter, or changes them. An entry contains the settings with which a port authenticates
+ * itself to a remote entity, which is the fabric or another port.
  *
  * The driver uses the new settings at once. The library also saves them on the adapter, so that they are kept when the
  * host restarts. If saving fails, the call returns RM_STATUS_OK all the same: call RM_PersistAuthenticationConfig() to
- * be sure. Older adapters cannot save entries.
+ * be sure. Older adapters (before SLI-4) cannot save entries.
  *
  * @param list The entries, with all their settings. `count` is their number, at most DHCHAP_MAX_ENTRIES. `selector` is
  *        not used.
@@ -160,7 +162,8 @@ RM_API RM_STATUS LRM_SetAuthenticationConfigV2(HBA_NAME port, _RM_DHCHAP_CONFIG_
 #define DHCHAP_DELETE_ALL 1
 
 /**
- * Deletes DH-CHAP entries of an adapter. An entry contains the settings for a port and a remote entity.
+ * Deletes DH-CHAP entries of an adapter. An entry contains the settings with which a port authenticates itself to a
+ * remote entity, which is the fabric or another port.
  *
  * The driver forgets the entries at once. The library also deletes them from what the adapter has saved. If this second
  * step fails, the call returns RM_STATUS_OK all the same: call RM_PersistAuthenticationConfig() to be sure.
@@ -235,13 +238,14 @@ typedef struct _RM_DHCHAP_SECRETS_V2 {
 static_assert(sizeof(_RM_DHCHAP_SECRET) == 132 && sizeof(_RM_DHCHAP_SECRETS_V2) == 280, "the driver's format");
 
 /**
- * Reads the two secrets with which a port and a remote entity authenticate each other.
+ * Reads the two secrets with which a port and a remote entity, which is the fabric or another port, authenticate each
+ * other.
  *
- * @param secrets Before the call, `localEntity` and `remoteEntity` select the pair. The call fills in the secrets. A
- *        missing secret has the kind DHCHAP_SECRET_NONE.
+ * @param secrets Before the call, set `localEntity` to the WWPN of the port, and `remoteEntity` to the WWN of the
+ *        remote entity. The call fills in the secrets. A missing secret has the kind DHCHAP_SECRET_NONE.
  * @param flag Passed on to the driver, which defines its meaning. Normally 0.
- * @return RM_STATUS_OK if the pair has at least one secret;
- *         DHCHAP_STATUS_NOT_CONFIGURED if it has none;
+ * @return RM_STATUS_OK if there is at least one secret;
+ *         DHCHAP_STATUS_NOT_CONFIGURED if there is none;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support DH-CHAP, or belongs to an older adapter
  *         (before SLI-4);
  *         another code of RM_DhchapStatus if the driver refuses the request;
@@ -253,14 +257,16 @@ RM_API RM_STATUS RM_GetAuthenticationSecret(HBA_NAME host, HBA_NAME port, _RM_DH
 RM_API RM_STATUS LRM_GetAuthenticationSecret(HBA_NAME port, _RM_DHCHAP_SECRETS_V2* secrets, uint8_t flag);
 
 /**
- * Changes the secrets with which a port and a remote entity authenticate each other.
+ * Changes the secrets with which a port and a remote entity, which is the fabric or another port, authenticate each
+ * other.
  *
- * The driver uses the new secrets at once. The library also saves them on the adapter, but only if the pair has an
- * entry. So add the entry first. If saving fails, the call returns RM_STATUS_OK all the same: call
- * RM_PersistAuthenticationConfig() to be sure. Older adapters cannot save secrets.
+ * The driver uses the new secrets at once. The library also saves them on the adapter, but only if there is an entry
+ * for the port and the remote entity. So add the entry first, with RM_SetAuthenticationConfigV2(). If saving fails, the
+ * call returns RM_STATUS_OK all the same: call RM_PersistAuthenticationConfig() to be sure. Older adapters (before
+ * SLI-4) cannot save secrets.
  *
- * @param secrets The pair (`localEntity` and `remoteEntity`) and its new secrets. A secret of the kind
- *        DHCHAP_SECRET_NONE keeps its value.
+ * @param secrets `localSecret` and `remoteSecret` are the new secrets. `localEntity` is the WWPN of the port, and
+ *        `remoteEntity` the WWN of the remote entity. A secret of the kind DHCHAP_SECRET_NONE keeps its value.
  * @return RM_STATUS_OK if the driver has accepted the secrets;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support DH-CHAP;
  *         another code of RM_DhchapStatus if the driver refuses the request;
@@ -295,13 +301,15 @@ typedef struct _RM_DHCHAP_STATE {
 static_assert(sizeof(_RM_DHCHAP_STATE) == 40 && offsetof(_RM_DHCHAP_STATE, values) == 24, "travels between hosts");
 
 /**
- * Starts the authentication between a port and a remote entity. RM_GetAuthenticationState() reads the result.
+ * Starts the authentication between a port and a remote entity, which is the fabric or another port.
+ * RM_GetAuthenticationState() reads the result.
  *
  * If the authentication fails, the port can lose its connection to the remote entity, and with it its disks.
  *
- * @param entity The WWN of the remote entity, as in the entry of the pair.
+ * @param entity The WWN of the remote entity, as in the field `remoteEntity` of its entry (see
+ *        RM_GetAuthenticationConfigV2()).
  * @return RM_STATUS_OK if the driver has accepted the request;
- *         DHCHAP_STATUS_NOT_CONFIGURED if the pair has no entry;
+ *         DHCHAP_STATUS_NOT_CONFIGURED if the port has no entry for this remote entity;
  *         DHCHAP_STATUS_NOT_OFFERED if the port belongs to an older adapter (before SLI-4);
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support DH-CHAP;
  *         another code of RM_DhchapStatus if the driver refuses the request;
@@ -313,11 +321,13 @@ RM_API RM_STATUS RM_InitiateAuthentication(HBA_NAME host, HBA_NAME port, HBA_NAM
 RM_API RM_STATUS LRM_InitiateAuthentication(HBA_NAME port, HBA_NAME entity);
 
 /**
- * Reads the state of the authentication between a port and a remote entity. Ports of remote hosts are supported, too.
+ * Reads the state of the authentication between a port and a remote entity, which is the fabric or another port. Ports
+ * of remote hosts are supported, too.
  *
- * @param state Before the call, `localEntity` and `remoteEntity` select the pair. The call fills in the other fields.
+ * @param state Before the call, set `localEntity` to the WWPN of the port, and `remoteEntity` to the WWN of the remote
+ *        entity. The call fills in the other fields.
  * @return RM_STATUS_OK if the state has been read;
- *         DHCHAP_STATUS_NOT_CONFIGURED if the pair has no entry;
+ *         DHCHAP_STATUS_NOT_CONFIGURED if there is no entry for these two;
  *         DHCHAP_STATUS_NOT_OFFERED if the port belongs to an older adapter (before SLI-4);
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support DH-CHAP;
  *         RM_STATUS_ERROR if `state` is null, or if a remote host does not reply, whatever the reason;
@@ -363,25 +373,19 @@ static_assert(sizeof(_RM_DHCHAP_CONFIG) == 40 && sizeof(_RM_DHCHAP_PASSWORD) == 
                   offsetof(_RM_DHCHAP_ENTITY_LIST, entities) == 4,
               "travels between hosts");
 
-/**
- * Not supported: always returns DHCHAP_STATUS_NOT_OFFERED, or RM_STATUS_ERROR_LOCAL_ONLY for a port of a remote host.
- */
+/** Not supported: returns DHCHAP_STATUS_NOT_OFFERED, or RM_STATUS_ERROR_LOCAL_ONLY for a port of a remote host. */
 RM_API RM_STATUS RM_GetAuthConfigList(HBA_NAME host, HBA_NAME port, _RM_DHCHAP_ENTITY_LIST* list);
 
 /** Not supported: always returns DHCHAP_STATUS_NOT_OFFERED. */
 RM_API RM_STATUS LRM_GetAuthConfigList(HBA_NAME port, _RM_DHCHAP_ENTITY_LIST* list);
 
-/**
- * Not supported: always returns DHCHAP_STATUS_NOT_OFFERED, or RM_STATUS_ERROR_LOCAL_ONLY for a port of a remote host.
- */
+/** Not supported: returns DHCHAP_STATUS_NOT_OFFERED, or RM_STATUS_ERROR_LOCAL_ONLY for a port of a remote host. */
 RM_API RM_STATUS RM_GetAuthenticationConfig(HBA_NAME host, HBA_NAME port, _RM_DHCHAP_CONFIG* config);
 
 /** Not supported: always returns DHCHAP_STATUS_NOT_OFFERED. */
 RM_API RM_STATUS LRM_GetAuthenticationConfig(HBA_NAME port, _RM_DHCHAP_CONFIG* config);
 
-/**
- * Not supported: always returns DHCHAP_STATUS_NOT_OFFERED, or RM_STATUS_ERROR_LOCAL_ONLY for a port of a remote host.
- */
+/** Not supported: returns DHCHAP_STATUS_NOT_OFFERED, or RM_STATUS_ERROR_LOCAL_ONLY for a port of a remote host. */
 RM_API RM_STATUS RM_SetAuthenticationConfig(HBA_NAME host, HBA_NAME port, const _RM_DHCHAP_CONFIG* config,
                                             const _RM_DHCHAP_SECRET* secret);
 
@@ -389,26 +393,20 @@ RM_API RM_STATUS RM_SetAuthenticationConfig(HBA_NAME host, HBA_NAME port, const 
 RM_API RM_STATUS LRM_SetAuthenticationConfig(HBA_NAME port, const _RM_DHCHAP_CONFIG* config,
                                              const _RM_DHCHAP_SECRET* secret);
 
-/**
- * Not supported: always returns DHCHAP_STATUS_NOT_OFFERED, or RM_STATUS_ERROR_LOCAL_ONLY for a port of a remote host.
- */
+/** Not supported: returns DHCHAP_STATUS_NOT_OFFERED, or RM_STATUS_ERROR_LOCAL_ONLY for a port of a remote host. */
 RM_API RM_STATUS RM_DeleteAuthenticationConfig(HBA_NAME host, HBA_NAME port, HBA_NAME entity,
                                                const _RM_DHCHAP_SECRET* secret);
 
 /** Not supported: always returns DHCHAP_STATUS_NOT_OFFERED. */
 RM_API RM_STATUS LRM_DeleteAuthenticationConfig(HBA_NAME port, HBA_NAME entity, const _RM_DHCHAP_SECRET* secret);
 
-/**
- * Not supported: always returns DHCHAP_STATUS_NOT_OFFERED, or RM_STATUS_ERROR_LOCAL_ONLY for a port of a remote host.
- */
+/** Not supported: returns DHCHAP_STATUS_NOT_OFFERED, or RM_STATUS_ERROR_LOCAL_ONLY for a port of a remote host. */
 RM_API RM_STATUS RM_GetAuthenticationPassWord(HBA_NAME host, HBA_NAME port, _RM_DHCHAP_PASSWORD* password);
 
 /** Not supported: always returns DHCHAP_STATUS_NOT_OFFERED. */
 RM_API RM_STATUS LRM_GetAuthenticationPassWord(HBA_NAME port, _RM_DHCHAP_PASSWORD* password);
 
-/**
- * Not supported: always returns DHCHAP_STATUS_NOT_OFFERED, or RM_STATUS_ERROR_LOCAL_ONLY for a port of a remote host.
- */
+/** Not supported: returns DHCHAP_STATUS_NOT_OFFERED, or RM_STATUS_ERROR_LOCAL_ONLY for a port of a remote host. */
 RM_API RM_STATUS RM_SetAuthenticationPassWord(HBA_NAME host, HBA_NAME port, const _RM_DHCHAP_PASSWORD* password);
 
 /** Not supported: always returns DHCHAP_STATUS_NOT_OFFERED. */

@@ -225,8 +225,6 @@ typedef struct _RM_DiagResultsFTR {
 
 static_assert(sizeof(RM_TraceHop) == 44 && sizeof(_RM_DiagResultsFTR) == 896, "travels between hosts");
 
-/* The functions for ports of this host, which begin with LRM_, accept 0 cycles. Such a test ends at once. */
-
 /**
  * Starts a power-on self test (POST): the port restarts and tests itself. The disks behind the port cannot be reached
  * until the test has finished.
@@ -259,13 +257,13 @@ RM_API RM_STATUS LRM_DiagRunPOST(HBA_NAME port, uint32_t* handle);
 RM_API RM_STATUS RM_DiagLoopBackTest(HBA_NAME host, HBA_NAME port, uint8_t internal, uint32_t cycles,
                                      uint8_t stopOnError, uint32_t* handle);
 
-/** Like RM_DiagLoopBackTest(), for a port of this host. */
+/** Like RM_DiagLoopBackTest(), for a port of this host. With 0 cycles, the test ends at once. */
 RM_API RM_STATUS LRM_DiagLoopBackTest(HBA_NAME port, uint8_t internal, uint32_t cycles, uint8_t stopOnError,
                                       uint32_t* handle);
 
 /**
- * Starts a loopback test, which can send a text of the caller, and can run until it is canceled. Otherwise, it is the
- * test of RM_DiagLoopBackTest(): the disks behind the port cannot be reached until it has finished.
+ * Like RM_DiagLoopBackTest(), but the test can also send a text of the caller, and can run until it is canceled. The
+ * disks behind the port cannot be reached until the test has finished.
  *
  * @param internal 1 for a loopback inside the adapter, 0 for an external one, which needs a loopback plug.
  * @param cycles Number of cycles, at least 1. It has no effect on an infinite test.
@@ -286,17 +284,18 @@ RM_API RM_STATUS RM_DiagLoopBackTestV2(HBA_NAME host, HBA_NAME port, uint8_t int
 /**
  * Like RM_DiagLoopBackTestV2(), for a port of this host.
  *
- * @param cycles Must be RM_DIAG_UNTIL_CANCELED for an infinite test.
+ * @param cycles For an infinite test, pass RM_DIAG_UNTIL_CANCELED here, and also 1 as `infinite`. With 0 cycles, the
+ *        test ends at once.
  */
 RM_API RM_STATUS LRM_DiagLoopBackTestV2(HBA_NAME port, uint8_t internal, uint32_t cycles, uint8_t stopOnError,
                                         uint32_t* handle, int32_t infinite, const char* pattern);
 
 /**
- * Starts a loopback test of any type. It can send a text of the caller, and can run until it is canceled. Otherwise, it
- * is the test of RM_DiagLoopBackTest(): the disks behind the port cannot be reached until it has finished.
+ * Like RM_DiagLoopBackTest(), but for any type of loopback. The test can also send a text of the caller, and can run
+ * until it is canceled. The disks behind the port cannot be reached until the test has finished.
  *
- * @param type RM_DIAG_LB_EXTERNAL, RM_DIAG_LB_INTERNAL, or for a NIC port RM_DIAG_LB_DDR_DMA, RM_DIAG_LB_MAC or
- *        RM_DIAG_LB_PHY.
+ * @param type For a Fibre Channel port, RM_DIAG_LB_EXTERNAL or RM_DIAG_LB_INTERNAL. For a NIC port,
+ *        RM_DIAG_LB_EXTERNAL, RM_DIAG_LB_DDR_DMA, RM_DIAG_LB_MAC or RM_DIAG_LB_PHY.
  * @param cycles Number of cycles, at least 1. It has no effect on an infinite test.
  * @param stopOnError 1 if the test stops at the first error, 0 if it continues.
  * @param infinite 1 if the test runs until RM_DiagCancelDiagnostic() is called, or else 0.
@@ -315,7 +314,8 @@ RM_API RM_STATUS RM_DiagLoopBackTestV3(HBA_NAME host, HBA_NAME port, RM_DIAG_LB_
 /**
  * Like RM_DiagLoopBackTestV3(), for a port of this host.
  *
- * @param cycles Must be RM_DIAG_UNTIL_CANCELED for an infinite test.
+ * @param cycles For an infinite test, pass RM_DIAG_UNTIL_CANCELED here, and also 1 as `infinite`. With 0 cycles, the
+ *        test ends at once.
  */
 RM_API RM_STATUS LRM_DiagLoopBackTestV3(HBA_NAME port, RM_DIAG_LB_TYPE type, uint32_t cycles, uint8_t stopOnError,
                                         uint32_t* handle, int32_t infinite, const char* pattern);
@@ -338,13 +338,14 @@ RM_API RM_STATUS RM_DiagLoopBackTestV4(HBA_NAME host, HBA_NAME port, RM_LOOPBACK
 /**
  * Like RM_DiagLoopBackTestV4(), for a port of this host.
  *
- * @param params `NumCycles` must be RM_DIAG_UNTIL_CANCELED for an infinite test. The call does not change it.
+ * @param params For an infinite test, set `NumCycles` to RM_DIAG_UNTIL_CANCELED, and also `Infinite` to 1. With 0
+ *        cycles, the test ends at once.
  */
 RM_API RM_STATUS LRM_DiagLoopBackTestV4(HBA_NAME port, RM_LOOPBACK_PARAMS* params);
 
 /**
- * Starts a loopback test on one link of a port's trunk. A trunk combines several links of an adapter into one port. The
- * disks behind the port may not be reachable until the test has finished.
+ * Starts a loopback test on one link of a port's trunk. A trunk combines several links of an adapter into one port. It
+ * is possible that the disks behind the port cannot be reached until the test has finished.
  *
  * A remote host does not ask for a login, even if secure management is enabled.
  *
@@ -366,7 +367,7 @@ RM_API RM_STATUS RM_DiagTrunkedLoopBackTest(HBA_NAME host, HBA_NAME port, uint8_
                                             uint8_t stopOnError, uint32_t* handle, int32_t infinite,
                                             const char* pattern);
 
-/** Like RM_DiagTrunkedLoopBackTest(), for a port of this host. */
+/** Like RM_DiagTrunkedLoopBackTest(), for a port of this host. With 0 cycles, the test ends at once. */
 RM_API RM_STATUS LRM_DiagTrunkedLoopBackTest(HBA_NAME port, uint8_t type, uint8_t lane, uint32_t cycles,
                                              uint8_t stopOnError, uint32_t* handle, int32_t infinite,
                                              const char* pattern);
@@ -387,12 +388,12 @@ RM_API RM_STATUS LRM_DiagTrunkedLoopBackTest(HBA_NAME port, uint8_t type, uint8_
 RM_API RM_STATUS RM_DiagPciLoopBackTest(HBA_NAME host, HBA_NAME port, uint32_t cycles, uint8_t stopOnError,
                                         uint32_t* handle);
 
-/** Like RM_DiagPciLoopBackTest(), for a port of this host. */
+/** Like RM_DiagPciLoopBackTest(), for a port of this host. With 0 cycles, the test ends at once. */
 RM_API RM_STATUS LRM_DiagPciLoopBackTest(HBA_NAME port, uint32_t cycles, uint8_t stopOnError, uint32_t* handle);
 
 /**
- * Starts a PCI loopback test, which can send a text of the caller, and can run until it is canceled. Otherwise, it is
- * the test of RM_DiagPciLoopBackTest(): the disks behind the port can be used during the test.
+ * Like RM_DiagPciLoopBackTest(), but the test can also send a text of the caller, and can run until it is canceled. The
+ * disks behind the port can be used during the test.
  *
  * @param cycles Number of cycles, at least 1. It has no effect on an infinite test.
  * @param stopOnError 1 if the test stops at the first error, 0 if it continues.
@@ -412,7 +413,8 @@ RM_API RM_STATUS RM_DiagPciLoopBackTestV2(HBA_NAME host, HBA_NAME port, uint32_t
 /**
  * Like RM_DiagPciLoopBackTestV2(), for a port of this host.
  *
- * @param cycles Must be RM_DIAG_UNTIL_CANCELED for an infinite test.
+ * @param cycles For an infinite test, pass RM_DIAG_UNTIL_CANCELED here, and also 1 as `infinite`. With 0 cycles, the
+ *        test ends at once.
  */
 RM_API RM_STATUS LRM_DiagPciLoopBackTestV2(HBA_NAME port, uint32_t cycles, uint8_t stopOnError, uint32_t* handle,
                                            uint8_t infinite, const char* pattern);
@@ -434,13 +436,13 @@ RM_API RM_STATUS LRM_DiagPciLoopBackTestV2(HBA_NAME port, uint32_t cycles, uint8
 RM_API RM_STATUS RM_DiagEchoTest(HBA_NAME host, HBA_NAME port, HBA_NAME destination, uint32_t cycles,
                                  uint8_t stopOnError, uint32_t* handle);
 
-/** Like RM_DiagEchoTest(), for a port of this host. */
+/** Like RM_DiagEchoTest(), for a port of this host. With 0 cycles, the test ends at once. */
 RM_API RM_STATUS LRM_DiagEchoTest(HBA_NAME port, HBA_NAME destination, uint32_t cycles, uint8_t stopOnError,
                                   uint32_t* handle);
 
 /**
- * Starts an echo test, which can send a text of the caller, and can run until it is canceled. Otherwise, it is the test
- * of RM_DiagEchoTest(): the disks behind the port can be used during the test.
+ * Like RM_DiagEchoTest(), but the test can also send a text of the caller, and can run until it is canceled. The disks
+ * behind the port can be used during the test.
  *
  * @param destination WWPN of the other port. It must support the command ECHO.
  * @param cycles Number of cycles, at least 1. It has no effect on an infinite test.
@@ -461,7 +463,8 @@ RM_API RM_STATUS RM_DiagEchoTestV2(HBA_NAME host, HBA_NAME port, HBA_NAME destin
 /**
  * Like RM_DiagEchoTestV2(), for a port of this host.
  *
- * @param cycles Must be RM_DIAG_UNTIL_CANCELED for an infinite test.
+ * @param cycles For an infinite test, pass RM_DIAG_UNTIL_CANCELED here, and also 1 as `infinite`. With 0 cycles, the
+ *        test ends at once.
  */
 RM_API RM_STATUS LRM_DiagEchoTestV2(HBA_NAME port, HBA_NAME destination, uint32_t cycles, uint8_t stopOnError,
                                     uint32_t* handle, int32_t infinite, const char* pattern);
@@ -521,7 +524,7 @@ RM_API RM_STATUS LRM_DiagRunTDR(HBA_NAME port, uint32_t* handle, _RM_TDR_RESULTS
 /**
  * Starts a trace route: the fabric reports through which switches the data to another port travel.
  * RM_DiagGetResultsFTR() returns the route. The disks behind the port can be used during the test. Only newer Fibre
- * Channel adapters can run it.
+ * Channel adapters (with SLI-4) can run it.
  *
  * @param destination WWPN of the port at the end of the route.
  * @param handle Receives the handle for RM_DiagGetResultsFTR() and RM_DiagCancelDiagnostic().
@@ -585,7 +588,7 @@ RM_API RM_STATUS LRM_DiagGetResultsFTR(HBA_NAME port, uint32_t handle, rm_diag_r
  *
  * @param handle The handle from RM_DiagDPortTest().
  * @param results Receives the record, but only if the call returns RM_STATUS_OK. If the test was canceled,
- *        `results.DiagState` is RM_DIAG_STATE_CANCELED. Otherwise, `OverallTestResult` says whether the test has
+ *        `results.DiagState` is RM_DIAG_STATE_CANCELED. If it was not canceled, `OverallTestResult` says whether it has
  *        passed, as a code that the adapter defines (see _RM_DIAG_RESULTS_DPORT).
  * @return RM_STATUS_OK if the test has finished, passed or not, or was canceled;
  *         RM_STATUS_ERROR_TEST_RUNNING if the test is still running. Call again later;
@@ -651,7 +654,7 @@ RM_API RM_STATUS LRM_DiagCancelDiagnostic(HBA_NAME port, uint32_t handle);
  *
  * @param nvp The velocity in percent of the speed of light, for example 70. It depends on the type of cable.
  * @return RM_STATUS_OK if the value has been set;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if this host has no converged adapter;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the port does not belong to a converged adapter;
  *         RM_STATUS_ERROR_MAL if the port is not a 10GBASE-T port;
  *         or a common failure (see RmHost.h).
  */
@@ -665,7 +668,7 @@ RM_API RM_STATUS LRM_DiagSetNVP(HBA_NAME port, uint32_t nvp);
  *
  * @param rate Has no effect.
  * @return RM_STATUS_OK if the port belongs to a converged adapter of this host;
- *         RM_STATUS_ERROR_NOT_SUPPORTED if it belongs to a remote host, or if this host has no converged adapter.
+ *         RM_STATUS_ERROR_NOT_SUPPORTED for any other port.
  */
 RM_API RM_STATUS RM_SetAdvertisedLineRate(HBA_NAME host, HBA_NAME port, uint64_t rate);
 
@@ -782,7 +785,7 @@ RM_API RM_STATUS RM_DiagReadPCIRegistersV2(HBA_NAME host, HBA_NAME port, RM_PCI_
 RM_API RM_STATUS LRM_DiagReadPCIRegistersV2(HBA_NAME port, RM_PCI_REGISTERS_V2* registers);
 
 /**
- * Lists the programs in the flash memory of an older adapter.
+ * Lists the programs in the flash memory of an older adapter (before SLI-4).
  *
  * @param list Receives the programs in `entries`, and their number in `count`. The record has space for all programs.
  * @return RM_STATUS_OK if the list has been read;
@@ -798,7 +801,7 @@ RM_API RM_STATUS RM_DiagGetLoadListParams(HBA_NAME host, HBA_NAME port, RM_FLASH
 RM_API RM_STATUS LRM_DiagGetLoadListParams(HBA_NAME port, RM_FLASHLOADLIST_PARAMS* list);
 
 /**
- * Reads which parts of its firmware an older adapter loads when it starts.
+ * Reads which parts of its firmware an older adapter (before SLI-4) loads when it starts.
  *
  * @param params Receives the ids of these parts (see RM_WAKEUP_PARAMS). RM_DiagGetLoadListParams() lists all parts with
  *        their ids and descriptions.
@@ -815,7 +818,8 @@ RM_API RM_STATUS RM_DiagGetWakeupParams(HBA_NAME host, HBA_NAME port, RM_WAKEUP_
 RM_API RM_STATUS LRM_DiagGetWakeupParams(HBA_NAME port, RM_WAKEUP_PARAMS* params);
 
 /**
- * Lists the ports on the arbitrated loop to which a port is connected. Only older adapters support this call.
+ * Lists the ports on the arbitrated loop to which a port is connected. Only older adapters (before SLI-4) support this
+ * call.
  *
  * @param map Receives the ports in `entries`, and their number in `count`. `count` is 0 if the port is not connected to
  *        a loop.
@@ -858,21 +862,26 @@ RM_API RM_STATUS LRM_DiagBeacon(HBA_NAME port, RM_BEACON_STATE state);
  * @param state RM_BEACON_ON switches the beacon on. Any other value switches it off.
  * @param seconds Time until the beacon switches itself off. 0 means no limit.
  * @return The status codes of RM_DiagBeacon(), and also:
- *         RM_STATUS_ERROR_HW_NOT_SUPPORTED if the port does not belong to a newer Fibre Channel adapter.
+ *         RM_STATUS_ERROR_HW_NOT_SUPPORTED if the port does not belong to a newer Fibre Channel adapter (with SLI-4).
  */
 RM_API RM_STATUS RM_DiagBeaconV2(HBA_NAME host, HBA_NAME port, RM_BEACON_STATE state, uint16_t seconds);
 
-/** Like RM_DiagBeaconV2(), for a port of this host. On an older adapter, `seconds` has no effect. */
+/**
+ * Like RM_DiagBeaconV2(), for a port of this host. But if the port does not belong to a newer Fibre Channel adapter,
+ * the call does not fail: it ignores `seconds`, and the beacon stays on until it is switched off.
+ */
 RM_API RM_STATUS LRM_DiagBeaconV2(HBA_NAME port, RM_BEACON_STATE state, uint16_t seconds);
 
 /**
  * Reads whether the beacon of a port is on.
  *
- * @param state Receives RM_BEACON_ON, RM_BEACON_OFF, or RM_BEACON_UNKNOWN if the port has no light.
+ * @param state Receives RM_BEACON_ON, RM_BEACON_OFF, or RM_BEACON_UNKNOWN if the port has no beacon.
  * @return RM_STATUS_OK if the state has been read;
  *         RM_STATUS_ERROR_TEST_RUNNING if a test is running on the port;
  *         RM_STATUS_ERROR_HBA_BUSY if another operation is using the port;
  *         RM_STATUS_ERROR_HBA_OVERHEAT if the adapter has stopped because it is too hot;
+ *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED or RM_STATUS_ERROR_NO_DIAGNOSTICS if the adapter does not support
+ *         beacons;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_DiagBeaconState(HBA_NAME host, HBA_NAME port, RM_BEACON_STATE* state);
@@ -880,9 +889,7 @@ RM_API RM_STATUS RM_DiagBeaconState(HBA_NAME host, HBA_NAME port, RM_BEACON_STAT
 /** Like RM_DiagBeaconState(), for a port of this host. */
 RM_API RM_STATUS LRM_DiagBeaconState(HBA_NAME port, RM_BEACON_STATE* state);
 
-/**
- * Not supported: always returns an error, because this library does not manage enclosures. `found` is unchanged.
- */
+/** Not supported: always returns an error, because this library does not manage enclosures. `found` is unchanged. */
 RM_API RM_STATUS RM_GetAdapterFiSpySwitch(HBA_NAME port, HBA_NAME* found);
 
 /* ---- Dumps ------------------------------------------------------------------------------------------------------- */
@@ -905,7 +912,7 @@ static_assert(sizeof(RM_DUMP_FILE_LIST) == 8, "names begin at byte 8");
  * @param port Has no effect. It can be all zeros.
  * @param count Receives the number, which is 10 unless RM_SetDumpRetentionCount() has changed it.
  * @return RM_STATUS_OK if the number has been read;
- *         RM_STATUS_ERROR_OPENING_RESOURCE if this host cannot read its preferences;
+ *         RM_STATUS_ERROR_OPENING_RESOURCE if the setting of this host cannot be read;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_GetDumpRetentionCount(HBA_NAME host, HBA_NAME port, int32_t* count);
@@ -914,14 +921,14 @@ RM_API RM_STATUS RM_GetDumpRetentionCount(HBA_NAME host, HBA_NAME port, int32_t*
 RM_API RM_STATUS LRM_GetDumpRetentionCount(HBA_NAME port, int32_t* count);
 
 /**
- * Sets how many dumps of each adapter a host keeps. If there are more, the next dump replaces the oldest ones.
- * Read-only files are kept.
+ * Sets how many dumps of each adapter a host keeps. If there are more, the next dump replaces the oldest ones, but no
+ * read-only files.
  *
  * @param host The host whose setting is changed.
  * @param port Has no effect. It can be all zeros.
  * @param count 1 to 500. If the number is larger, the host keeps 10 dumps.
  * @return RM_STATUS_OK if the number has been saved;
- *         RM_STATUS_ERROR_OPENING_RESOURCE if this host cannot change its preferences;
+ *         RM_STATUS_ERROR_OPENING_RESOURCE if the setting of this host cannot be changed;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_SetDumpRetentionCount(HBA_NAME host, HBA_NAME port, uint32_t count);
@@ -1004,8 +1011,8 @@ RM_API RM_STATUS LRM_GetDumpFileNames(HBA_NAME port, RM_DUMP_FILE_LIST* list);
 /**
  * Writes a dump of a port's adapter into the dump directory of its host.
  *
- * The disks behind the port of an older adapter cannot be reached while its dump is written. On a newer adapter, the
- * firmware writes the dump itself. Whether the disk traffic continues then depends on the firmware.
+ * The disks behind the port of an older adapter (before SLI-4) cannot be reached while its dump is written. On a newer
+ * adapter, the firmware writes the dump itself. Whether the disk traffic continues then depends on the firmware.
  *
  * The call can take minutes. RM_GetDumpFileNames() lists the new files.
  *
@@ -1113,16 +1120,18 @@ static_assert(sizeof(RM_EVENTLOG_CONFIG_ALL) == 7220, "travels between hosts");
 /**
  * Changes an attribute of a port or its adapter.
  *
- * @param tag The attribute: ForcedLinkSpeed or FecEnabled for newer Fibre Channel adapters; VNTagState,
+ * @param tag The attribute: ForcedLinkSpeed or FecEnabled for newer Fibre Channel adapters (with SLI-4); VNTagState,
  *        PfcThrottleState, SriovState, IscsiBootBiosState or VepaState for converged adapters (see RmAttributes.h).
- * @param value For ForcedLinkSpeed a text such as "16 Gbit/sec" or "Auto". For PfcThrottleState a uint32_t,
- *        which is 2 to enable the throttle and 1 to disable it. For the other attributes a uint32_t, which is 1 to
- *        enable the feature and 0 to disable it.
- * @param size Size of `value` in bytes: 4 for a uint32_t, 1 to 256 for a text.
+ * @param value The new value. Its type depends on `tag`:
+ *        - ForcedLinkSpeed: the text "Auto", or a speed of the port such as "16 Gbit/sec".
+ *        - PfcThrottleState: a uint32_t, which is 2 to enable the throttle, and 1 to disable it.
+ *        - The other attributes: a uint32_t, which is 1 to enable the feature, and 0 to disable it.
+ * @param size Size of `value` in bytes: 4 for a uint32_t. For a text, its length with the terminating NUL.
  * @return RM_STATUS_OK if the attribute has been changed;
  *         RM_STATUS_ERROR_REBOOT_REQUIRED if it has been changed, but the new value takes effect after a restart of the
  *         host;
- *         RM_STATUS_ERROR_INVALID_ARG if the attribute cannot be changed, or if `size` does not fit it;
+ *         RM_STATUS_ERROR_INVALID_ARG if the attribute cannot be changed, if a text is not a speed, or if `size` is
+ *         wrong;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not have this attribute;
  *         or a common failure (see RmHost.h).
  */
@@ -1163,13 +1172,14 @@ RM_API RM_STATUS LRM_Get_BC_EventLogConfigDataAll(HBA_NAME port, RM_EVENTLOG_CON
  * Changes what one module of a converged adapter's firmware logs.
  *
  * @param module The new configuration. Read the present one with RM_Get_BC_EventLogConfigDataAll(), and change the
- *        entry of the module in `modules`. `ModuleString` is the name of the module. `destinations` lists where it
- *        writes its log, and what: `Mode` is "UART", "RAM", "NVRAM" or "TFTP", and is empty in the first unused entry.
+ *        entry of the module in `modules`. `ModuleString` is the name of the module. Each entry of `destinations` says
+ *        where the module writes its log (`Mode`), how much it writes (`traceLevel`), and about which ports and PCI
+ *        functions (the two masks). `Mode` is "UART", "RAM", "NVRAM" or "TFTP", and is empty in the first unused entry.
  *        The call changes `Mode` to capital letters.
  * @return RM_STATUS_OK if the configuration has been changed;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the adapter has no such log;
  *         RM_STATUS_ERROR_PARAM_VALUE if the adapter has no module with this name, if `destinations[0].Mode` is none of
- *         these texts, or if a mask has too many bits;
+ *         these texts, or if a mask has a bit that does not stand for a port or a PCI function;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_Set_BC_EventLogConfigDataModule(HBA_NAME host, HBA_NAME port, RM_EVENTLOG_MODULE* module);

@@ -116,8 +116,8 @@ static_assert(sizeof(RM_EAdapter) == 1284 && sizeof(RM_ELunEntry) == 144 && offs
 /* ---- Start and end of the encryption library ---- */
 
 /**
- * Loads the encryption library and starts it. Call this function again to continue after a failure of the encryption
- * library.
+ * Loads and starts the encryption library, /usr/local/lib/libsealClient.so. It encrypts LUNs, and is not a part of this
+ * software. Call this function again to continue after a failure of the encryption library.
  *
  * @return RM_STATUS_OK if the encryption library has been loaded, even if its start has failed. To check the start,
  *         call RM_GetRizSecInfo(). If that call fails, RM_GetRizSecErrorString() returns the reason;
@@ -139,6 +139,7 @@ RM_API RM_STATUS RM_CloseRizSecLibrary(void);
  * Returns the text for the result of the last call to the encryption library. So call this function directly after a
  * failure.
  *
+ * @param host Has no effect, like `port`. The call always concerns this host.
  * @return A text for display to a user. It is never null. The caller must not change or free it.
  */
 RM_API const char* RM_GetRizSecErrorString(HBA_NAME host, HBA_NAME port);
@@ -151,6 +152,7 @@ RM_API const char* LRM_GetRizSecErrorString(void);
 /**
  * Lists the adapters that can encrypt data.
  *
+ * @param host Has no effect, like `port`. The call always concerns this host.
  * @param count The capacity of `adapters` before the call, at least 1. Receives the number of entries.
  * @param adapters An array that receives the adapters.
  * @return RM_STATUS_OK if the list is complete;
@@ -167,6 +169,7 @@ RM_API RM_STATUS LRM_ListEAdapters(int32_t* count, RM_EAdapter* adapters);
 /**
  * Chooses who encrypts the data of an adapter: the host (software encryption) or the adapter itself.
  *
+ * @param host Has no effect, like `port`. The call always concerns this host.
  * @param adapter The name of the adapter, as RM_ListEAdapters() lists it. It can be empty, but not null. The encryption
  *        library defines what an empty name means.
  * @param on 1 for the host, 0 for the adapter.
@@ -184,6 +187,7 @@ RM_API RM_STATUS LRM_SetSoftwareEncryption(const char* adapter, int32_t on);
 /**
  * Lists the names of the encrypted LUNs.
  *
+ * @param host Has no effect, like `port`. The call always concerns this host.
  * @param count The capacity of `luns` before the call, at least 1. Receives the number of entries.
  * @param luns An array that receives the names.
  * @return RM_STATUS_OK if the list is complete;
@@ -200,6 +204,7 @@ RM_API RM_STATUS LRM_ListELuns(int32_t* count, RM_ELunName* luns);
 /**
  * Reads the description of an encrypted LUN.
  *
+ * @param host Has no effect, like `port`. The call always concerns this host.
  * @param lun The name of the LUN, as RM_ListELuns() lists it, 1 to 127 characters.
  * @param info Receives the description. The encryption library defines what its numbers, its text and its entries mean.
  *        The member `count` is the capacity of `entries` before the call, at least 1, and the number of entries after
@@ -219,6 +224,7 @@ RM_API RM_STATUS LRM_GetELunInformation(const char* lun, RM_ELunInfo* info);
  * Provisions a LUN: makes it an encrypted LUN. The encryption library decides what becomes of the data that the LUN
  * already contains.
  *
+ * @param host Has no effect, like `port`. The call always concerns this host.
  * @param lun The name of the LUN, 1 to 127 characters.
  * @return RM_STATUS_OK if the LUN has been provisioned;
  *         RM_STATUS_ERROR_PARAM_VALUE if `lun` is null, empty or too long;
@@ -233,6 +239,7 @@ RM_API RM_STATUS LRM_ProvisionELun(const char* lun);
  * Reverses RM_ProvisionELun(): the LUN is then no encrypted LUN any more. The encryption library decides what becomes
  * of its data.
  *
+ * @param host Has no effect, like `port`. The call always concerns this host.
  * @param lun The name of the LUN, 1 to 127 characters.
  * @return RM_STATUS_OK if the LUN is no longer provisioned;
  *         RM_STATUS_ERROR_PARAM_VALUE if `lun` is null, empty or too long;
@@ -246,6 +253,7 @@ RM_API RM_STATUS LRM_UnprovisionELun(const char* lun);
 /**
  * Shreds an encrypted LUN, so that nobody can read its data any more.
  *
+ * @param host Has no effect, like `port`. The call always concerns this host.
  * @param lun The name of the LUN, 1 to 127 characters.
  * @return RM_STATUS_OK if the LUN has been shredded;
  *         RM_STATUS_ERROR_PARAM_VALUE if `lun` is null, empty or too long;
@@ -260,6 +268,7 @@ RM_API RM_STATUS LRM_ShredELun(const char* lun);
  * Associates an encrypted LUN with a text, its association. Only the encryption library defines what this text
  * contains, and what it is used for.
  *
+ * @param host Has no effect, like `port`. The call always concerns this host.
  * @param lun The name of the LUN, at most 127 characters. It can be null or empty: the encryption library defines what
  *        this means.
  * @param association The text, which the encryption library receives unchanged.
@@ -275,6 +284,7 @@ RM_API RM_STATUS LRM_AssociateELun(const char* lun, const char* association);
 /**
  * Exports the association of an encrypted LUN (see RM_AssociateELun()).
  *
+ * @param host Has no effect, like `port`. The call always concerns this host.
  * @param lun The name of the LUN, 1 to 127 characters.
  * @param association Where to export it, for example the name of a file. The encryption library receives this text
  *        unchanged, and defines its meaning.
@@ -295,6 +305,7 @@ RM_API RM_STATUS LRM_ExportELunAssociation(const char* lun, const char* associat
  *
  * The call does not wait for the end of the migration. RM_GetELunMigrationStatus() reads its state.
  *
+ * @param host Has no effect, like `port`. The call always concerns this host.
  * @param lun The name of the LUN, 1 to 127 characters.
  * @return RM_STATUS_OK if the migration has been started;
  *         RM_STATUS_ERROR_PARAM_VALUE if `lun` is null, empty or too long;
@@ -308,6 +319,7 @@ RM_API RM_STATUS LRM_StartELunMigration(const char* lun);
 /**
  * Pauses the migration of an encrypted LUN.
  *
+ * @param host Has no effect, like `port`. The call always concerns this host.
  * @param lun The name of the LUN, 1 to 127 characters.
  * @return RM_STATUS_OK if the migration has been paused;
  *         RM_STATUS_ERROR_PARAM_VALUE if `lun` is null, empty or too long;
@@ -321,6 +333,7 @@ RM_API RM_STATUS LRM_PauseELunMigration(const char* lun);
 /**
  * Resumes the paused migration of an encrypted LUN.
  *
+ * @param host Has no effect, like `port`. The call always concerns this host.
  * @param lun The name of the LUN, 1 to 127 characters.
  * @return RM_STATUS_OK if the migration has been resumed;
  *         RM_STATUS_ERROR_PARAM_VALUE if `lun` is null, empty or too long;
@@ -334,6 +347,7 @@ RM_API RM_STATUS LRM_ResumeELunMigration(const char* lun);
 /**
  * Stops the migration of an encrypted LUN.
  *
+ * @param host Has no effect, like `port`. The call always concerns this host.
  * @param lun The name of the LUN, 1 to 127 characters.
  * @return RM_STATUS_OK if the migration has been stopped;
  *         RM_STATUS_ERROR_PARAM_VALUE if `lun` is null, empty or too long;
@@ -347,6 +361,7 @@ RM_API RM_STATUS LRM_StopELunMigration(const char* lun);
 /**
  * Lists the migrations of one encrypted LUN, or of all.
  *
+ * @param host Has no effect, like `port`. The call always concerns this host.
  * @param lun The name of the LUN, at most 127 characters. If it is null or empty, the migrations of all LUNs are
  *        listed.
  * @param count The capacity of `migrations` before the call, at least 1. Receives the number of entries.
@@ -369,8 +384,10 @@ RM_API RM_STATUS LRM_GetELunMigrationStatus(const char* lun, int32_t* count, RM_
  * from 0 to 12. The encryption library defines which algorithm each number stands for. */
 
 /**
- * Lists the crypto modes that the encryption library supports.
+ * Lists the crypto modes that the encryption library supports. A crypto mode is an encryption algorithm with its
+ * settings.
  *
+ * @param host Has no effect, like `port`. The call always concerns this host.
  * @param count The capacity of `modes` before the call, at least 1. Receives the number of entries.
  * @param modes An array that receives the numbers of the modes. This library cannot distinguish all modes: it reports
  *        the modes 3, 4, 9, 10, 11 and 12 as 1, 2, 5, 6, 7 and 8. Fill the array with -1 before the call, because the
@@ -387,8 +404,9 @@ RM_API RM_STATUS RM_ListCryptoParams(HBA_NAME host, HBA_NAME port, int32_t* coun
 RM_API RM_STATUS LRM_ListCryptoParams(int32_t* count, int32_t* modes);
 
 /**
- * Reads the current crypto mode.
+ * Reads the current crypto mode. A crypto mode is an encryption algorithm with its settings.
  *
+ * @param host Has no effect, like `port`. The call always concerns this host.
  * @param mode Receives the number of the mode. This library cannot distinguish all modes: it reports the modes 3, 4, 9,
  *        10, 11 and 12 as 1, 2, 5, 6, 7 and 8.
  * @return RM_STATUS_OK if the mode has been read;
@@ -402,8 +420,9 @@ RM_API RM_STATUS RM_GetCryptoParams(HBA_NAME host, HBA_NAME port, int32_t* mode)
 RM_API RM_STATUS LRM_GetCryptoParams(int32_t* mode);
 
 /**
- * Changes the crypto mode.
+ * Changes the crypto mode, which is an encryption algorithm with its settings.
  *
+ * @param host Has no effect, like `port`. The call always concerns this host.
  * @param mode The number of the new mode, 0 to 12. The encryption library defines what each mode means.
  * @return RM_STATUS_OK if the mode has been changed;
  *         RM_STATUS_ERROR_PARAM_VALUE if `mode` is more than 12;
@@ -417,8 +436,10 @@ RM_API RM_STATUS LRM_SetCryptoParams(uint32_t mode);
 /* ---- Key managers ---- */
 
 /**
- * Lists the names of the key manager clients.
+ * Lists the names of the key manager clients. Each client connects the encryption library to one kind of key manager,
+ * which stores keys.
  *
+ * @param host Has no effect, like `port`. The call always concerns this host.
  * @param count The capacity of `clients` before the call, at least 1. Receives the number of entries.
  * @param clients An array that receives the names.
  * @return RM_STATUS_OK if the list is complete;
@@ -435,6 +456,7 @@ RM_API RM_STATUS LRM_ListKeyManagerClients(int32_t* count, RM_KeyManagerName* cl
 /**
  * Selects the key manager client that the encryption library uses.
  *
+ * @param host Has no effect, like `port`. The call always concerns this host.
  * @param client The name of the client, as RM_ListKeyManagerClients() lists it. It can be empty, but not null. The
  *        encryption library defines what an empty name means.
  * @return RM_STATUS_OK if the client has been selected;
@@ -449,6 +471,7 @@ RM_API RM_STATUS LRM_SelectKeyManagerClient(const char* client);
 /**
  * Reads which key manager client is selected.
  *
+ * @param host Has no effect, like `port`. The call always concerns this host.
  * @param client Receives the name. The buffer needs RM_KEY_MANAGER_TEXT_SIZE bytes.
  * @return RM_STATUS_OK if the name has been read;
  *         RM_STATUS_ERROR_PARAM_VALUE if `client` is null;
@@ -460,8 +483,9 @@ RM_API RM_STATUS RM_GetSelectedKeyManagerClient(HBA_NAME host, HBA_NAME port, ch
 RM_API RM_STATUS LRM_GetSelectedKeyManagerClient(char* client);
 
 /**
- * Reads the version of the key manager.
+ * Reads the version of the key manager, which stores the keys of encrypted LUNs.
  *
+ * @param host Has no effect, like `port`. The call always concerns this host.
  * @param version Receives the version as text. The buffer needs RM_KEY_MANAGER_TEXT_SIZE bytes.
  * @return RM_STATUS_OK if the version has been read;
  *         RM_STATUS_ERROR_PARAM_VALUE if `version` is null;
@@ -475,8 +499,9 @@ RM_API RM_STATUS LRM_GetKeyManagerVersion(char* version);
 /**
  * Configures the selected key manager client.
  *
- * @param parameters A text that the encryption library receives unchanged: parameters, or the name of a file with
- *        parameters.
+ * @param host Has no effect, like `port`. The call always concerns this host.
+ * @param parameters The parameters, or the name of a file that contains them. The encryption library receives this text
+ *        unchanged: its documentation says what it expects.
  * @return RM_STATUS_OK if the client has been configured;
  *         RM_STATUS_ERROR_PARAM_VALUE if `parameters` is null or empty;
  *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
@@ -489,6 +514,7 @@ RM_API RM_STATUS LRM_ConfigureKeyManagerClient(const char* parameters);
 /**
  * Writes the parameters of the selected key manager client to a file.
  *
+ * @param host Has no effect, like `port`. The call always concerns this host.
  * @param file The name of the file. The encryption library decides what becomes of a file that already exists.
  * @return RM_STATUS_OK if the file has been written;
  *         RM_STATUS_ERROR_PARAM_VALUE if `file` is null or empty;
@@ -502,6 +528,7 @@ RM_API RM_STATUS LRM_GetKeyManagerClientParamsFile(const char* file);
 /**
  * Initializes the selected key manager client.
  *
+ * @param host Has no effect, like `port`. The call always concerns this host.
  * @return RM_STATUS_OK if the client has been initialized;
  *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
  */
@@ -513,9 +540,11 @@ RM_API RM_STATUS LRM_InitializeKeyManagerClient(void);
 /* ---- Policies and keys ---- */
 
 /**
- * Applies an encryption policy.
+ * Applies an encryption policy: a set of rules that says what is encrypted, and how.
  *
- * @param policy A text that the encryption library receives unchanged: a policy, or the name of a file with policies.
+ * @param host Has no effect, like `port`. The call always concerns this host.
+ * @param policy The policy, or the name of a file that contains it. The encryption library receives this text
+ *        unchanged: its documentation says what it expects.
  * @return RM_STATUS_OK if the policy has been applied;
  *         RM_STATUS_ERROR_PARAM_VALUE if `policy` is null or empty;
  *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
@@ -528,6 +557,7 @@ RM_API RM_STATUS LRM_ApplyPolicy(const char* policy);
 /**
  * Writes the current encryption policies to a file.
  *
+ * @param host Has no effect, like `port`. The call always concerns this host.
  * @param file The name of the file. The encryption library decides what becomes of a file that already exists.
  * @return RM_STATUS_OK if the file has been written;
  *         RM_STATUS_ERROR_PARAM_VALUE if `file` is null or empty;
@@ -541,6 +571,7 @@ RM_API RM_STATUS LRM_GetPolicyFile(const char* file);
 /**
  * Creates a key.
  *
+ * @param host Has no effect, like `port`. The call always concerns this host.
  * @param bits The length of the key in bits: 128, 256 or 512.
  * @param name Receives the name of the new key. The buffer needs RM_SERVER_KEY_NAME_SIZE bytes.
  * @return RM_STATUS_OK if the key has been created;
@@ -555,8 +586,9 @@ RM_API RM_STATUS LRM_CreateServerKey(int32_t bits, char* name);
 /**
  * Installs keys that were created elsewhere.
  *
- * @param keys A text that the encryption library receives unchanged: keys in its own format, or the name of a file with
- *        keys.
+ * @param host Has no effect, like `port`. The call always concerns this host.
+ * @param keys The keys, or the name of a file that contains them. The encryption library receives this text unchanged:
+ *        its documentation says what it expects.
  * @return RM_STATUS_OK if the keys have been installed;
  *         RM_STATUS_ERROR_PARAM_VALUE if `keys` is null or empty;
  *         or another code if the encryption library fails or is not loaded (see RmEncryption.h).
@@ -569,6 +601,7 @@ RM_API RM_STATUS LRM_InstallServerKeys(const char* keys);
 /**
  * Lists the names of the keys.
  *
+ * @param host Has no effect, like `port`. The call always concerns this host.
  * @param count The capacity of `keys` before the call, at least 1. Receives the number of entries.
  * @param keys An array that receives the names.
  * @return RM_STATUS_OK if the list is complete;
@@ -585,6 +618,7 @@ RM_API RM_STATUS LRM_ListServerKeys(int32_t* count, RM_ServerKey* keys);
 /**
  * Lists the attributes of a key.
  *
+ * @param host Has no effect, like `port`. The call always concerns this host.
  * @param key The name of the key, as RM_ListServerKeys() lists it, 1 to 1023 characters.
  * @param count The capacity of `attributes` before the call, at least 1. Receives the number of entries.
  * @param attributes An array that receives the names and the values of the attributes.
@@ -606,7 +640,8 @@ RM_API RM_STATUS LRM_ListServerKeyAttributes(const char* key, int32_t* count, RM
 /**
  * Reads a description of the encryption library.
  *
- * @param text Receives a text. The buffer needs RM_RIZSEC_INFO_TEXT_SIZE bytes.
+ * @param host Has no effect, like `port`. The call always concerns this host.
+ * @param text Receives a text that describes the encryption library. The buffer needs RM_RIZSEC_INFO_TEXT_SIZE bytes.
  * @param info Receives three numbers. The encryption library defines their meaning.
  * @return RM_STATUS_OK if the description has been read;
  *         RM_STATUS_ERROR_PARAM_VALUE if `text` or `info` is null;

@@ -48,7 +48,8 @@ typedef struct RM_FCOE_FIP_PARAMS {
 static_assert(sizeof(RM_FCOE_FIP_PARAMS) == 12 && offsetof(RM_FCOE_FIP_PARAMS, VLanId) == 8, "travels between hosts");
 
 /**
- * Reads the settings with which an FCoE port searches for forwarders.
+ * Reads the settings with which an FCoE port searches for forwarders. Forwarders connect it to the Fibre Channel
+ * network.
  *
  * @param params Receives the settings. No field needs a value before the call.
  * @return RM_STATUS_OK if the record has been filled;
@@ -60,14 +61,15 @@ RM_API RM_STATUS RM_CNA_FCOE_GetFIPParams(HBA_NAME host, HBA_NAME port, RM_FCOE_
 RM_API RM_STATUS LRM_CNA_FCOE_GetFIPParams(HBA_NAME port, RM_FCOE_FIP_PARAMS* params);
 
 /**
- * Changes the settings with which an FCoE port searches for forwarders.
+ * Changes the settings with which an FCoE port searches for forwarders. Forwarders connect it to the Fibre Channel
+ * network.
  *
  * The port may have to find a forwarder again. Until then, the disks behind it cannot be reached.
  *
  * A remote host accepts the change without a login of the user, even if secure management is enabled.
  *
- * @param params All settings of the record are sent. To change only some of them, read the record with
- *        RM_CNA_FCOE_GetFIPParams() first. Otherwise, set `version` to 1.
+ * @param params All settings of the record are sent. So read the record with RM_CNA_FCOE_GetFIPParams() first, and
+ *        change the settings in it. If you fill in a new record instead, set its `version` to 1.
  * @return RM_STATUS_OK if the port has the new settings;
  *         or a common failure (see RmFcoe.h).
  */
@@ -159,7 +161,7 @@ static_assert(sizeof(RM_FCF_CONNECT_ENTRY) == 28 && offsetof(RM_FCF_CONNECT_LIST
 static_assert(sizeof(RM_FCF_ENTRY) == 552 && offsetof(RM_FCF_ENTRY, Priority) == 546, "travels between hosts");
 
 /**
- * Lists the forwarders that an FCoE port has found.
+ * Lists the forwarders that an FCoE port has found. Forwarders connect it to the Fibre Channel network.
  *
  * @param list `count` is the capacity before the call, and the number of forwarders after it.
  * @return RM_STATUS_OK if the list is complete;

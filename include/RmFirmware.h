@@ -46,9 +46,9 @@
 /**
  * Checks whether a firmware file fits the adapter of a port. The call does not change the adapter.
  *
- * For older adapters, the call checks the whole file. For newer adapters, it checks only the beginning, and not the
- * extension of the name. The download then refuses a file that is damaged or has the wrong extension. The system log
- * records most refusals.
+ * For older adapters (before SLI-4), the call checks the whole file. For newer adapters, it checks only the beginning,
+ * and not the extension of the name. The download then refuses a file that is damaged or has the wrong extension. The
+ * system log records most refusals.
  *
  * @param path The path of the file on this host, even if the port belongs to a remote host.
  * @return RM_STATUS_OK if the file fits;
@@ -101,8 +101,8 @@ typedef struct Sra {
 static_assert(sizeof(Sra) == 8, "callers lay it out themselves");
 
 /**
- * Reads what a firmware file for older adapters contains, and checks whether it is intact. To check whether a file fits
- * a port, use RM_VerifyFirmwareA().
+ * Reads what a firmware file for older adapters (before SLI-4) contains, and checks whether it is intact. To check
+ * whether a file fits a port, use RM_VerifyFirmwareA().
  *
  * @param path The path of the file. If the repository of this host has a file with this name, the function reads that
  *        file instead.
@@ -130,8 +130,8 @@ RM_API RM_STATUS GetSra(const char* path, uint32_t family, Sra* out, const char*
 /* ---- Repositories ---- */
 
 /**
- * Copies a firmware file to the repository of this host. A file of the same name is replaced, but only if the call
- * succeeds.
+ * Copies a firmware file to the repository of this host, the directory in which it keeps firmware files. A file of the
+ * same name is replaced, but only if the call succeeds.
  *
  * On a host whose root file system is read-only, the call does nothing.
  *
@@ -152,8 +152,9 @@ RM_API RM_STATUS RM_ImportHBAFileUNIX(const char* path);
 RM_API RM_STATUS RM_ImportHBAFileW(const char* path);
 
 /**
- * Sends a firmware file from the repository of this host to the repository of a remote host. Copy the file to the
- * repository of this host first, with RM_ImportHBAFileA().
+ * Sends a firmware file from the repository of this host to the repository of a remote host. A repository is the
+ * directory in which a host keeps firmware files. Copy the file to the repository of this host first, with
+ * RM_ImportHBAFileA().
  *
  * For a port of this host, the call does nothing and returns RM_STATUS_OK. The same holds if `host` is 127.0.0.1 or a
  * CIM host. If several threads send files to the same host, the calls wait for each other.
@@ -198,8 +199,8 @@ enum RM_DownloadFlag {
  * Downloads firmware to the adapter of a port, resets the adapter if this is necessary, and waits until it is ready.
  *
  * The call can take several minutes. If the port belongs to a remote host, the call stops waiting after about 6
- * minutes. During the reset, the disks behind the port cannot be reached, and on a newer adapter those behind its other
- * ports neither.
+ * minutes. During the reset, the disks behind the port cannot be reached, and on a newer adapter (with SLI-4) those
+ * behind its other ports neither.
  *
  * Do not let the process be killed during a download to an adapter of this host: the adapter may not start again.
  * exit() and the end of the library wait until the download has finished, and no other download can begin meanwhile.
@@ -213,9 +214,9 @@ enum RM_DownloadFlag {
  * adapter. If such a download fails, the adapter refuses older releases (RM_STATUS_ERROR_FW_SIGNATURE) until a release
  * with the newer key has been downloaded.
  *
- * @param file The name of a file in the repository of the port's host. A directory in front of the name is ignored,
- *        unless the root file system of that host is read-only. The file must have its original extension, which is
- *        .grp for newer adapters.
+ * @param file The name of a file in the repository of the port's host, to which RM_ImportHBAFileA() and
+ *        RM_SendHBAFileA() have copied it. A directory in front of the name is ignored, unless the root file system of
+ *        that host is read-only. The file must have its original extension, which is .grp for newer adapters.
  * @param flags Pass 0 to wait for the result. For a remote host, DOWNLOAD_NO_WAIT returns after 30 seconds at most. For
  *        a port of this host, the flags have no effect.
  * @return RM_STATUS_OK if the adapter runs the new firmware;
@@ -233,7 +234,7 @@ enum RM_DownloadFlag {
  *         RM_STATUS_ERROR_SHORT_FWIMAGE if the file is empty or shorter than its header (newer adapter);
  *         RM_STATUS_ERROR_PORT_SYNC if the ports of the adapter do not all run its present firmware. Call RM_ResetHBA()
  *         for each of them, then download again;
- *         RM_STATUS_ERROR_DOWNLOAD_PROHIBITED if a setting of the system forbids downloads;
+ *         RM_STATUS_ERROR_DOWNLOAD_PROHIBITED if the adapter refuses the file because downloads are disabled;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support firmware downloads;
  *         RM_STATUS_ERROR_HBA_BUSY if other operations have been using the adapter for several minutes, or if the
  *         process is ending;
@@ -303,10 +304,10 @@ RM_API RM_STATUS RM_ZozoviDownloadUNIX(HBA_NAME host, HBA_NAME port, const char*
 /**
  * Like RM_ZozoviDownloadUNIX(), for a port of this host.
  *
- * @param path In `libdudivarid`, the path of a file in any directory. In `libadmlocal`, the name of a file in the
- *        repository.
+ * @param path In libdudivarid, the library for all hosts, the path of a file in any directory. In libadmlocal, the
+ *        library for this host only, the name of a file in the repository.
  * @param flags Has no effect.
- * @return The status codes of RM_ZozoviDownloadUNIX(). In `libadmlocal`, RM_STATUS_ERROR_OPENING_RESOURCE replaces 400,
+ * @return The status codes of RM_ZozoviDownloadUNIX(). In libadmlocal, RM_STATUS_ERROR_OPENING_RESOURCE replaces 400,
  *         RM_STATUS_ERROR_CHECKSUM replaces 401 to 409, and RM_STATUS_ERROR replaces RM_STATUS_ERROR_HBA_BUSY.
  */
 RM_API RM_STATUS LRM_ZozoviDownload(HBA_NAME port, const char* path, uint32_t flags);

@@ -49,8 +49,8 @@ RM_API RM_STATUS LRM_SetFWLog(HBA_NAME port, uint8_t enable, uint8_t level);
  * @param level Receives the level of detail, from 0 (least) to 4 (most). Ignore it if no capture is running.
  * @return RM_STATUS_OK if both values have been read;
  *         RM_STATUS_ERROR_INVALID_ARG if `state` or `level` is null;
- *         2 if the driver does not support the log, and 3 if it has no buffer for the log. These are numbers of the
- *         driver library: the names that RmStatus.h gives to them do not apply here;
+ *         2 if the driver does not support the log, and 3 if it has no buffer for the log. Ignore the names that
+ *         RmStatus.h gives to these two numbers: they do not apply here;
  *         or a common failure (see RmHost.h).
  */
 RM_API RM_STATUS RM_GetFWLogConfig(HBA_NAME host, HBA_NAME port, uint8_t* state, uint8_t* level);

@@ -187,10 +187,10 @@ RM_API RM_STATUS RM_RemoteCimHostAddrV2(const char* host, uint16_t port, RM_IP_I
 RM_API RM_STATUS RM_Str2Net6(const char* host, RM_IP_INFO* info);
 
 /**
- * Adds an IP address to the table of this process, and makes the HBA_NAME that stands for it.
+ * Adds an IP address to a table that this process keeps, and makes the HBA_NAME that stands for it.
  *
- * An HBA_NAME is too short for an IPv6 address. So it contains the number of the table entry instead. It is valid only
- * in this process.
+ * An HBA_NAME is too short for an IPv6 address. So this HBA_NAME contains the number of the table entry instead, and is
+ * valid only in this process.
  *
  * If the table already contains the IP address, the call returns the same HBA_NAME as before, and the entry keeps its
  * TCP port. To change the port, remove the address first.
@@ -203,7 +203,7 @@ RM_API RM_STATUS RM_Str2Net6(const char* host, RM_IP_INFO* info);
 RM_API RM_STATUS RM_AddOOBAddressToLookupTable(HBA_NAME* address, RM_IP_INFO info);
 
 /**
- * Removes an IP address from the table of this process.
+ * Removes an IP address from the table to which RM_AddOOBAddressToLookupTable() has added it.
  *
  * The HBA_NAME of this address is then invalid: functions return RM_STATUS_ERROR_HOST_UNREACHABLE for it.
  *
@@ -229,8 +229,13 @@ RM_API RM_STATUS RM_SetOOBTimeout(uint32_t seconds);
 /**
  * Sets whether connections to remote hosts stay open after a request. By default, they stay open.
  *
- * @param control Before the call, OOB_CACHE_KEEP_OPEN, OOB_CACHE_FLUSH, both, or 0 for neither. -1 changes nothing.
- *        After the call, the previous setting: OOB_CACHE_KEEP_OPEN or 0.
+ * @param control Before the call, the new setting. After the call, the previous one, which is OOB_CACHE_KEEP_OPEN or 0.
+ *        The new setting is one of these:
+ *        - OOB_CACHE_KEEP_OPEN: connections stay open for the next request.
+ *        - OOB_CACHE_KEEP_OPEN | OOB_CACHE_FLUSH: the same, but the call first closes the connections that no request
+ *          is using.
+ *        - 0: each connection is closed after its request.
+ *        - -1: the setting does not change.
  * @return RM_STATUS_OK;
  *         RM_STATUS_ERROR_INVALID_ARG if `control` is null.
  */

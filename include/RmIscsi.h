@@ -131,8 +131,8 @@ RM_API RM_STATUS LRM_iSCSI_GetInitiatorProperties(HBA_NAME port, _RM_ISCSI_INITI
 /**
  * Changes the names of a remote iSCSI port's initiator, and its settings for logins.
  *
- * @param properties All settings of the record are sent. To change only some of them, read the record first, and set
- *        its CHAP secrets again (see _RM_ISCSI_AUTH_INFO).
+ * @param properties All settings of the record are sent. To change only some of them, read the record with
+ *        RM_iSCSI_GetInitiatorProperties() first, and set its CHAP secrets again (see _RM_ISCSI_AUTH_INFO).
  * @return RM_STATUS_OK if the initiator has the new settings;
  *         or a common failure (see RmIscsi.h).
  */
@@ -162,7 +162,8 @@ typedef struct _RM_ISCSI_SEND_TARGET_PORTAL_LIST {
 static_assert(sizeof(_RM_ISCSI_SEND_TARGET_PORTAL_PROPS) == 1572, "travels between hosts");
 
 /**
- * Lists the discovery portals of a remote iSCSI port.
+ * Lists the discovery portals of a remote iSCSI port. These are the addresses at which the port asks for the names of
+ * targets.
  *
  * @param list `num_entries` is the capacity before the call, at most 128, and the number of portals after it.
  * @return RM_STATUS_OK if the list is complete;
@@ -176,7 +177,8 @@ RM_API RM_STATUS RM_iSCSI_GetSendTargetPortals(HBA_NAME host, HBA_NAME port, _RM
 RM_API RM_STATUS LRM_iSCSI_GetSendTargetPortals(HBA_NAME port, _RM_ISCSI_SEND_TARGET_PORTAL_LIST* list);
 
 /**
- * Adds a discovery portal to a remote iSCSI port. The call can take 60 seconds.
+ * Adds a discovery portal to a remote iSCSI port: an address at which the port asks for the names of targets. The call
+ * can take 60 seconds.
  *
  * To find the targets of the portal, call RM_iSCSI_GetTargets() with `refresh` 1.
  *
@@ -228,8 +230,8 @@ RM_API RM_STATUS LRM_iSCSI_GetSendTargetPortalProperties(HBA_NAME port, const RM
  * Changes the login options and the authentication for a discovery portal of a remote iSCSI port.
  *
  * @param portal An entry of the list from RM_iSCSI_GetSendTargetPortals().
- * @param properties All settings of the record are sent. To change only some of them, read the record first, and set
- *        its CHAP secrets again (see _RM_ISCSI_AUTH_INFO).
+ * @param properties All settings of the record are sent. To change only some of them, read the record with
+ *        RM_iSCSI_GetSendTargetPortalProperties() first, and set its CHAP secrets again (see _RM_ISCSI_AUTH_INFO).
  * @return RM_STATUS_OK if the portal has the new settings;
  *         RM_STATUS_ERROR_NO_ENTITY if the port does not have this portal;
  *         or a common failure (see RmIscsi.h).
@@ -359,7 +361,8 @@ RM_API RM_STATUS RM_iSCSI_RemoveTarget(HBA_NAME host, HBA_NAME port, const char*
 RM_API RM_STATUS LRM_iSCSI_RemoveTarget(HBA_NAME port, const char* target);
 
 /**
- * Reads the state of a remote iSCSI port's target, its extended time-out and its number of portals.
+ * Reads the state of a remote iSCSI port's target, its number of portals and its extended time-out. This time-out says
+ * how long the port waits for a target that does not respond.
  *
  * @param target iSCSI name of the target, from RM_iSCSI_GetTargets().
  * @param info Receives the state of the target, and the limits between which its time-out can be changed.
@@ -374,10 +377,12 @@ RM_API RM_STATUS RM_iSCSI_GetTargetProperties(HBA_NAME host, HBA_NAME port, cons
 RM_API RM_STATUS LRM_iSCSI_GetTargetProperties(HBA_NAME port, const char* target, _RM_ISCSI_TARGET_INFO* info);
 
 /**
- * Changes the extended time-out of a remote iSCSI port's target.
+ * Changes the extended time-out of a remote iSCSI port's target. This time-out says how long the port waits for a
+ * target that does not respond.
  *
  * @param target iSCSI name of the target, from RM_iSCSI_GetTargets().
- * @param info Read the record with RM_iSCSI_GetTargetProperties() first, and change `ETO`.
+ * @param info Read the record with RM_iSCSI_GetTargetProperties() first, and change `ETO`, the time-out. Its unit is
+ *        not known.
  * @return RM_STATUS_OK if the target has the new time-out;
  *         RM_STATUS_ERROR_PARAM_VALUE if `ETO` is not between `ETO_min` and `ETO_max`;
  *         RM_STATUS_ERROR_NO_ENTITY if the port does not have this target;
@@ -443,7 +448,7 @@ RM_API RM_STATUS RM_iSCSI_GetTargetPortals(HBA_NAME host, HBA_NAME port, const c
 /** Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
 RM_API RM_STATUS LRM_iSCSI_GetTargetPortals(HBA_NAME port, const char* target, _RM_ISCSI_TARGET_PORTAL_LIST* list);
 
-/** Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED, or RM_STATUS_ERROR_NULL_BUFFER if a pointer is null. */
+/** Not supported: returns RM_STATUS_ERROR_NOT_SUPPORTED, or RM_STATUS_ERROR_NULL_BUFFER if a pointer is null. */
 RM_API RM_STATUS RM_iSCSI_SetTargetPortalProperties(HBA_NAME host, HBA_NAME port, const void* portal,
                                                     const void* properties);
 

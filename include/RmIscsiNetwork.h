@@ -117,7 +117,7 @@ typedef struct _RM_ISNS_SERVER_LIST {
 } _RM_ISNS_SERVER_LIST;
 
 /**
- * Lists the iSNS servers of a remote iSCSI port.
+ * Lists the iSNS servers of a remote iSCSI port. They report the names and addresses of targets to the port.
  *
  * @param list `num_entries` is the capacity before the call, and the number of servers after it.
  * @return RM_STATUS_OK if the list is complete;
@@ -221,7 +221,9 @@ RM_API RM_STATUS LRM_GetQoS(HBA_NAME port, _RM_QOS_INFO* qos);
 /**
  * Changes the bandwidth limits of a remote iSCSI port.
  *
- * @param qos Set `valid` to 1, `kind` to 1 or 2, and the limits of this kind. The other limits are not sent.
+ * @param qos Read the record with RM_GetQoS() first, because the units of the limits are not known. Then set `valid` to
+ *        1, and `kind` to 1 to change `MaxBitsPerSecond`, or to 2 to change `MaxBytesPerSecond` and `MaxIOsPerSecond`.
+ *        The limits of the other kind are not sent.
  * @return RM_STATUS_OK if the port has the new limits;
  *         RM_STATUS_ERROR_PARAM_VALUE if `valid` or `kind` has another value;
  *         or a common failure (see RmIscsiNetwork.h).

@@ -29,8 +29,9 @@
  *
  * @return RM_STATUS_OK if the library is running, even if it has found no port;
  *         RM_STATUS_ERROR if the library is running, but cannot use some or all ports: it could not open the semaphores
- *         of these ports, or it could not load the HBA API or the vendor library. The same code means that the library
- *         is not running because it cannot read its settings or use one of its directories;
+ *         of these ports, or it could not load the HBA API or the vendor library that connects the HBA API with the
+ *         driver. The same code means that the library is not running because it cannot read its settings or use one of
+ *         its directories;
  *         RM_STATUS_ERROR_OPENING_RESOURCE if the library is running, but could not read whether secure management is
  *         enabled. It treats secure management as disabled;
  *         RM_STATUS_ERROR_NOT_PRIVILEGED if the library is not running because the user is not root, and secure
@@ -136,8 +137,9 @@ RM_API RM_STATUS RM_DizaVersion(char* text, uint32_t size);
  * Reads the versions of the software components on this host.
  *
  * @param host Has no effect: the call always reads the versions of this host. Only a CIM host causes a failure.
- * @param texts Receives seven strings of 64 bytes each, for VERSION_SUITE to VERSION_AGENT in this order. A component
- *        that does not report a version has the string "Not Available".
+ * @param texts Receives seven strings of 64 bytes each: the versions of the whole product, of this library, of
+ *        discovery, of the driver library, of the service and the library for converged adapters, and of the management
+ *        agent. A component that does not report a version has the string "Not Available".
  * @return RM_STATUS_OK;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if `host` is a CIM host;
  *         RM_STATUS_ERROR_INVALID_ARG if `texts` is null.
@@ -152,7 +154,7 @@ RM_API RM_STATUS LRM_GetAllVersions(char texts[448]);
 /**
  * Finds the short model name for an adapter type.
  *
- * @param adapterType The type code, as in HBA_info (see RmAdapterInfo.h).
+ * @param adapterType The type code, as the field `adapterType` of HBA_info contains it (see RmAdapterInfo.h).
  * @param model Receives the name. It must have at least 16 bytes.
  * @return RM_STATUS_OK if the type has a name;
  *         RM_STATUS_ERROR_INVALID_ARG if it has none (`model` is then empty), or if `model` is null.
@@ -179,7 +181,8 @@ RM_API RM_STATUS RM_GetAppInstallDirW(wchar_t* path, uint32_t size);
  * Opens a named lock between processes, and creates it if it does not exist. The call does not take the lock: see
  * RM_GetGlobalLock().
  *
- * The lock does not keep apart threads that use the same handle. Start the library first.
+ * The lock works between processes, but not between threads that use the same handle. Start the library before the
+ * call.
  *
  * @param name The name of a file, without a directory. Processes that use the same name share the lock.
  * @param handle Receives the handle for RM_GetGlobalLock(), RM_ReleaseGlobalLock() and RM_CloseGlobalLock().

@@ -51,8 +51,8 @@ static_assert(sizeof(RM_LunEntry) == 12 && offsetof(RM_LUN_LIST, entries) == 8, 
  * Lists the LUNs of a target, and which of them are masked, for a port of a remote host.
  *
  * @param target WWPN of the target, as RM_GetAllNodeInfo() lists it.
- * @param selector A remote host has two lists of masks. 0 or 1 selects the list to read. The remote host defines what
- *        each list means.
+ * @param selector 0 or 1. A remote host keeps two lists of masks, and this number selects the list to read. Only the
+ *        documentation of the remote host says what each list means. If you do not have it, read both.
  * @param list `count` is the capacity before the call, at least 1, and the number of LUNs after it.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_MORE_DATA if the list is too small. `count` is then the capacity that is needed, unless the
@@ -68,11 +68,12 @@ RM_API RM_STATUS RM_GetLunList(HBA_NAME host, HBA_NAME port, HBA_NAME target, ui
 RM_API RM_STATUS LRM_GetLunList(HBA_NAME port, HBA_NAME target, uint32_t selector, RM_LUN_LIST* list);
 
 /**
- * Masks or unmasks LUNs for a port of a remote host. Do not mask a LUN that is in use, because its disk disappears.
+ * Masks or unmasks LUNs for a port of a remote host. A mask hides a LUN from the operating system of that host. Do not
+ * mask a LUN that is in use, because its disk disappears.
  *
  * @param target WWPN of the target that has the LUNs.
- * @param scope A remote host has two lists of masks. This value selects the list to change. The remote host defines the
- *        values.
+ * @param scope Selects which of the two lists of masks of the remote host is changed. Only the documentation of the
+ *        remote host says which values it accepts, and what they mean.
  * @param firstLun Number of the first LUN. For the operations that concern all LUNs, pass 0.
  * @param count Number of LUNs from `firstLun` on. The last one can be LUN 254. For the operations that concern all
  *        LUNs, pass 1 to unmask and 0 to mask.
@@ -94,8 +95,9 @@ RM_API RM_STATUS LRM_SetLunMask(HBA_NAME port, HBA_NAME target, uint32_t scope, 
 /**
  * Reads the setting that masks or unmasks all LUNs behind a port of a remote host.
  *
- * @param selector A remote host has two lists of masks. 0 or 1 selects the list to read. The remote host defines what
- *        each list means.
+ * @param selector 0 or 1. A remote host keeps two such settings, one for each of its two lists of masks, and this
+ *        number selects one of them. Only the documentation of the remote host says what each list means. If you do not
+ *        have it, read both.
  * @param unmasked Receives 0 if the LUNs are masked, and another number if they are unmasked.
  * @return RM_STATUS_OK if the setting has been read;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
@@ -111,8 +113,9 @@ RM_API RM_STATUS LRM_GetLunUnMaskByHba(HBA_NAME port, uint32_t selector, int32_t
  * Reads the setting that masks or unmasks all LUNs of one target, for a port of a remote host.
  *
  * @param target WWPN of the target.
- * @param selector A remote host has two lists of masks. 0 or 1 selects the list to read. The remote host defines what
- *        each list means.
+ * @param selector 0 or 1. A remote host keeps two such settings, one for each of its two lists of masks, and this
+ *        number selects one of them. Only the documentation of the remote host says what each list means. If you do not
+ *        have it, read both.
  * @param unmasked Receives 0 if the LUNs are masked, and another number if they are unmasked.
  * @return RM_STATUS_OK if the setting has been read;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
@@ -254,8 +257,11 @@ RM_API RM_STATUS LRM_GetOASLunListV2(HBA_NAME port, HBA_NAME initiator, HBA_NAME
  * @param lun Number of the LUN in the operating system, or OAS_ALL_LUNS for all LUNs of the target. OAS_ALL_LUNS needs
  *        a `state` of 0.
  * @param state 1 gives the LUN priority, 0 takes the priority away.
- * @param option OAS_DRIVER_ONLY changes the current list, OAS_CONFIGURATION_ONLY the configured list, and OAS_BOTH both
- *        lists. If the second change of OAS_BOTH fails, the first one is undone.
+ * @param option Says when the change takes effect:
+ *        - OAS_DRIVER_ONLY: now, until the driver is unloaded.
+ *        - OAS_CONFIGURATION_ONLY: from the next time on that the driver is loaded.
+ *        - OAS_BOTH: now and permanently. If the configuration cannot be changed, the running driver gets its old
+ *          setting back.
  * @return RM_STATUS_OK if the LUN has the new state;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the driver does not support priorities;
  *         RM_STATUS_ERROR_FEATURE_DISABLED if priorities are disabled in the driver;
@@ -280,9 +286,12 @@ RM_API RM_STATUS LRM_SetOASLunState(HBA_NAME port, HBA_NAME initiator, HBA_NAME 
  *
  * @param initiator The WWPN of the port itself, or of one of its virtual ports.
  * @param target WWPN of the target, as RM_GetAllNodeInfo() lists it.
- * @param option OAS_DRIVER_ONLY changes the current list, OAS_CONFIGURATION_ONLY the configured list, and OAS_BOTH both
- *        lists (see OasOption).
- * @param info The LUN, its new state and its new level of priority. Set `version` to 1. It must not be null.
+ * @param option Says when the change takes effect:
+ *        - OAS_DRIVER_ONLY: now, until the driver is unloaded.
+ *        - OAS_CONFIGURATION_ONLY: from the next time on that the driver is loaded.
+ *        - OAS_BOTH: now and permanently.
+ * @param info The LUN, its new state and its new level of priority. The driver defines what each level means. Set
+ *        `version` to 1.
  * @return RM_STATUS_OK if the LUN has the new state and level of priority;
  *         RM_STATUS_ERROR_INITIATOR_NOT_FOUND or RM_STATUS_ERROR_TARGET_NOT_FOUND if the driver has not found the
  *         initiator or the target;

@@ -32,7 +32,8 @@
  *   the lists of routes and paths before you repeat it: the remote host may have carried it out.
  * - RM_STATUS_ERROR_NOT_SUPPORTED: the port belongs to this host. Functions that read a list also return this code if
  *   the list is too small.
- * - RM_STATUS_ERROR_NOT_DOVOVE_PORT: `port` is not the WWPN of an adapter port of the manufacturer.
+ * - RM_STATUS_ERROR_NOT_DOVOVE_PORT: `port` belongs to an adapter of another manufacturer, which this library does not
+ *   support.
  * - RM_STATUS_ERROR_BAD_DATA: the reply is incomplete or contradicts itself.
  * - RM_STATUS_ERROR_INVALID_ARG: a pointer is null.
  * - Any other code is the reason for which the multipath driver refuses the request.
@@ -88,8 +89,9 @@ typedef struct _RM_MPL_ROUTE_LIST {
 static_assert(sizeof(mplRouteEntry) == 148 && offsetof(_RM_MPL_ROUTE_LIST, entries) == 8, "travels between hosts");
 
 /**
- * Counts the routes of a remote host.
+ * Counts the routes of a remote host. A route combines the paths that lead to the same storage device.
  *
+ * @param port WWPN of any port of the remote host.
  * @param count Receives the number of routes, which is the capacity that RM_mplGetRouteList() needs.
  * @return RM_STATUS_OK if the routes have been counted;
  *         RM_STATUS_ERROR if the remote host does not reply or refuses the request;
@@ -98,8 +100,9 @@ static_assert(sizeof(mplRouteEntry) == 148 && offsetof(_RM_MPL_ROUTE_LIST, entri
 RM_API RM_STATUS RM_mplGetRouteListCount(HBA_NAME host, HBA_NAME port, int32_t* count);
 
 /**
- * Lists the routes of a remote host.
+ * Lists the routes of a remote host. A route combines the paths that lead to the same storage device.
  *
+ * @param port WWPN of any port of the remote host.
  * @param list Receives the routes. Before the call, set `routeCount` to the capacity, which RM_mplGetRouteListCount()
  *        reads. After the call, it is the number of routes.
  * @return RM_STATUS_OK if the list is complete;
@@ -113,6 +116,7 @@ RM_API RM_STATUS RM_mplGetRouteList(HBA_NAME host, HBA_NAME port, _RM_MPL_ROUTE_
 /**
  * Lists the free routes of a remote host, at most 61. The multipath driver defines which routes are free.
  *
+ * @param port WWPN of any port of the remote host.
  * @param list Receives the routes. Before the call, set `routeCount` to the capacity, for example 61. After the call,
  *        it is the number of free routes.
  * @return RM_STATUS_OK if the list is complete;
@@ -125,10 +129,12 @@ RM_API RM_STATUS RM_mplGetRouteList(HBA_NAME host, HBA_NAME port, _RM_MPL_ROUTE_
 RM_API RM_STATUS RM_mplGetFreeRouteList(HBA_NAME host, HBA_NAME port, _RM_MPL_ROUTE_LIST* list);
 
 /**
- * Deletes a route of a remote host. Its paths are free afterwards, and the host cannot reach the device until they are
- * exported: read them with RM_mplGetPathList() before, and pass them to RM_mplExportPaths() afterwards.
+ * Deletes a route of a remote host. A route combines the paths that lead to the same storage device. After the call,
+ * these paths are free, and the host cannot reach the device until they are exported. So read them with
+ * RM_mplGetPathList() before the call, and pass them to RM_mplExportPaths() afterwards.
  *
- * @param route The `routeId` of the route.
+ * @param port WWPN of any port of the remote host.
+ * @param route The `routeId` of the route, from an entry of RM_mplGetRouteList().
  * @return RM_STATUS_OK if the route has been deleted;
  *         RM_STATUS_ERROR if the remote host does not reply or refuses the request;
  *         or another common failure (see the top of RmMultipath.h).
@@ -194,10 +200,13 @@ static_assert(sizeof(_RM_MPL_ROUTE_CONTROL) == 1240 && offsetof(_RM_MPL_ROUTE_CO
               "travels between hosts");
 
 /**
- * Lists the control types that the multipath driver of a remote host supports.
+ * Lists the control types that the multipath driver of a remote host supports. A control type says how a route uses its
+ * paths (see RM_mplSetRouteControl()).
  *
- * @param types Receives the types. Before the call, set `count` to the capacity: MPL_MAX_CONTROL_TYPES is always
- *        enough. After the call, it is the number of types.
+ * @param port WWPN of any port of the remote host.
+ * @param types Receives the types. The multipath driver defines the content of `header` and `entries`. Before the call,
+ *        set `count` to the capacity: MPL_MAX_CONTROL_TYPES is always enough. After the call, it is the number of
+ *        types.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the list is too small. It then contains the first types, and `count` is the
  *         capacity that is needed;
@@ -210,8 +219,10 @@ RM_API RM_STATUS RM_mplGetRouteControlTypes(HBA_NAME host, HBA_NAME port, _RM_MP
 /**
  * Reads how a route of a remote host uses its paths.
  *
- * @param route The `routeId` of the route.
- * @param control Receives the control type and, depending on the type, the primary path or the set of paths.
+ * @param port WWPN of any port of the remote host.
+ * @param route The `routeId` of the route, from an entry of RM_mplGetRouteList().
+ * @param control Receives the settings. If `controlType` is MPL_CONTROL_ONE_PATH, `primary` contains the primary path
+ *        of the route. If it is MPL_CONTROL_PATH_SET, `set` contains the paths that the route uses.
  * @param size Size of `control` in bytes. Pass sizeof(_RM_MPL_ROUTE_CONTROL), which is enough for every type.
  * @return RM_STATUS_OK if `control` has been read;
  *         RM_STATUS_ERROR_BAD_DATA if `size` is less than the control type of the route needs, less than 16, or more
@@ -225,9 +236,11 @@ RM_API RM_STATUS RM_mplGetRouteControl(HBA_NAME host, HBA_NAME port, const _RM_M
 /**
  * Changes how a route of a remote host uses its paths.
  *
- * @param route The `routeId` of the route.
- * @param control The new settings: `controlType`, `optionBits`, and `primary` or `set`. To change a single one, read
- *        the settings with RM_mplGetRouteControl() before.
+ * @param port WWPN of any port of the remote host.
+ * @param route The `routeId` of the route, from an entry of RM_mplGetRouteList().
+ * @param control The new settings. Read the present ones with RM_mplGetRouteControl() first, and change them. If
+ *        `controlType` is MPL_CONTROL_ONE_PATH, `primary` contains the primary path of the route. If it is
+ *        MPL_CONTROL_PATH_SET, `set` contains the paths that the route uses.
  * @return RM_STATUS_OK if the route has the new settings;
  *         RM_STATUS_ERROR if the remote host does not reply or refuses the request;
  *         or another common failure (see the top of RmMultipath.h).
@@ -260,8 +273,10 @@ static_assert(sizeof(mplPathEntry) == 152 && offsetof(_RM_MPL_PATH_LIST, entries
 /**
  * Lists the paths of a route on a remote host.
  *
- * @param list Receives the paths. Before the call, set `routeId` to that of the route, and `pathCount` to the capacity:
- *        MPL_MAX_PATHS is always enough. After the call, `pathCount` is the number of paths.
+ * @param port WWPN of any port of the remote host.
+ * @param list Receives the paths. Before the call, set `routeId` to the `routeId` of the route (see
+ *        RM_mplGetRouteList()), and `pathCount` to the capacity: MPL_MAX_PATHS is always enough. After the call,
+ *        `pathCount` is the number of paths.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the list is too small. `pathCount` is then the capacity that is needed;
  *         RM_STATUS_ERROR_NOT_SUPPORTED with an unchanged `pathCount` if `port` belongs to this host;
@@ -271,8 +286,10 @@ static_assert(sizeof(mplPathEntry) == 152 && offsetof(_RM_MPL_PATH_LIST, entries
 RM_API RM_STATUS RM_mplGetPathList(HBA_NAME host, HBA_NAME port, _RM_MPL_PATH_LIST* list);
 
 /**
- * Counts the free paths of a remote host.
+ * Counts the free paths of a remote host. A free path is used neither by the multipath driver nor by the operating
+ * system.
  *
+ * @param port WWPN of any port of the remote host.
  * @param count Receives the number of free paths, which is the capacity that RM_mplGetFreePathList() needs.
  * @return RM_STATUS_OK if the paths have been counted;
  *         RM_STATUS_ERROR if the remote host does not reply or refuses the request;
@@ -281,8 +298,10 @@ RM_API RM_STATUS RM_mplGetPathList(HBA_NAME host, HBA_NAME port, _RM_MPL_PATH_LI
 RM_API RM_STATUS RM_mplGetFreePathListCount(HBA_NAME host, HBA_NAME port, int32_t* count);
 
 /**
- * Lists the free paths of a remote host.
+ * Lists the free paths of a remote host. A free path is used neither by the multipath driver nor by the operating
+ * system.
  *
+ * @param port WWPN of any port of the remote host.
  * @param list Receives the paths. Before the call, set `pathCount` to the capacity, which RM_mplGetFreePathListCount()
  *        reads. After the call, it is the number of free paths. The call sets `routeId` to zeros.
  * @return RM_STATUS_OK if the list is complete;
@@ -296,6 +315,7 @@ RM_API RM_STATUS RM_mplGetFreePathList(HBA_NAME host, HBA_NAME port, _RM_MPL_PAT
 /**
  * Lists the exported paths of a remote host, which its operating system uses directly.
  *
+ * @param port WWPN of any port of the remote host.
  * @param list Receives the paths. Before the call, set `routeId` to zeros, and `pathCount` to the capacity. After the
  *        call, `pathCount` is the number of exported paths.
  * @return RM_STATUS_OK if the list is complete;
@@ -307,8 +327,10 @@ RM_API RM_STATUS RM_mplGetFreePathList(HBA_NAME host, HBA_NAME port, _RM_MPL_PAT
 RM_API RM_STATUS RM_mplGetExportedPaths(HBA_NAME host, HBA_NAME port, _RM_MPL_PATH_LIST* list);
 
 /**
- * Counts the free or the exported paths that lead to one storage device of a remote host.
+ * Counts the free or the exported paths that lead to one storage device of a remote host. The operating system uses
+ * exported paths directly. Free paths are not used at all.
  *
+ * @param port WWPN of any port of the remote host.
  * @param device The `validationId` of the device, for example from an entry of RM_mplGetRouteList().
  * @param count Receives the number of paths, which is the capacity that RM_mplGetDevicePathList() needs.
  * @param selector 0 for the exported paths, 1 for the free paths.
@@ -320,8 +342,10 @@ RM_API RM_STATUS RM_mplGetDevicePathListCount(HBA_NAME host, HBA_NAME port, cons
                                               int32_t* count, int32_t selector);
 
 /**
- * Lists the free or the exported paths that lead to one storage device of a remote host.
+ * Lists the free or the exported paths that lead to one storage device of a remote host. The operating system uses
+ * exported paths directly. Free paths are not used at all.
  *
+ * @param port WWPN of any port of the remote host.
  * @param list Receives the paths. Before the call, copy the `validationId` of the device to the field `routeId`.
  *        Despite its name, this field selects the device here. Set `pathCount` to the capacity, which
  *        RM_mplGetDevicePathListCount() reads. After the call, it is the number of paths.
@@ -338,8 +362,10 @@ RM_API RM_STATUS RM_mplGetDevicePathList(HBA_NAME host, HBA_NAME port, _RM_MPL_P
  * Creates a route from free paths on a remote host. If the call fails, the paths are usually still free: export them
  * again with RM_mplExportPaths(), because the host cannot reach the device meanwhile.
  *
- * @param list The paths of the new route, which must lead to the same device. Set `pathCount` to their number, 1 to
- *        MPL_MAX_PATHS. `routeId` becomes the id of the new route: use for example the `pathId` of its first path.
+ * @param port WWPN of any port of the remote host.
+ * @param list The paths of the new route, as RM_mplGetFreePathList() lists them. They must lead to the same device. Set
+ *        `pathCount` to their number, 1 to MPL_MAX_PATHS. `routeId` becomes the id of the new route: use for example
+ *        the `pathId` of its first path.
  * @param control How the new route uses its paths. Set `reserved[0]` to the size that the control type needs (160 for
  *        MPL_CONTROL_ONE_PATH, 1240 for MPL_CONTROL_PATH_SET), and `reserved[1]` to the number of paths.
  * @return RM_STATUS_OK if the route has been created;
@@ -353,8 +379,9 @@ RM_API RM_STATUS RM_mplCreateRoute(HBA_NAME host, HBA_NAME port, const _RM_MPL_P
 /**
  * Adds free paths to a route of a remote host.
  *
- * @param list The paths to add. Set `routeId` to that of the route, and `pathCount` to the number of paths, 1 to
- *        MPL_MAX_PATHS.
+ * @param port WWPN of any port of the remote host.
+ * @param list The paths to add, as RM_mplGetFreePathList() lists them. Set `routeId` to the `routeId` of the route (see
+ *        RM_mplGetRouteList()), and `pathCount` to the number of paths, 1 to MPL_MAX_PATHS.
  * @return RM_STATUS_OK if the paths have been added;
  *         RM_STATUS_ERROR_BAD_DATA if the list has no paths, or more than MPL_MAX_PATHS;
  *         RM_STATUS_ERROR if the remote host does not reply or refuses the request;
@@ -366,8 +393,9 @@ RM_API RM_STATUS RM_mplAddPathListToRoute(HBA_NAME host, HBA_NAME port, const _R
  * Removes paths from a route of a remote host. The paths are free afterwards. If no path is left in the route, the host
  * cannot reach the device until a path is exported (see RM_mplExportPaths()).
  *
- * @param list The paths to remove. Set `routeId` to that of the route, and `pathCount` to the number of paths, 1 to
- *        MPL_MAX_PATHS.
+ * @param port WWPN of any port of the remote host.
+ * @param list The paths to remove, as RM_mplGetPathList() lists them. Set `routeId` to the `routeId` of the route (see
+ *        RM_mplGetRouteList()), and `pathCount` to the number of paths, 1 to MPL_MAX_PATHS.
  * @return RM_STATUS_OK if the paths have been removed;
  *         RM_STATUS_ERROR_BAD_DATA if the list has no paths, or more than MPL_MAX_PATHS;
  *         RM_STATUS_ERROR if the remote host does not reply or refuses the request;
@@ -378,7 +406,9 @@ RM_API RM_STATUS RM_mplRemovePathListFromRoute(HBA_NAME host, HBA_NAME port, con
 /**
  * Exports free paths of a remote host: its operating system then uses them directly.
  *
- * @param list The paths to export. Set `pathCount` to their number, at most 106. `routeId` can be all zeros.
+ * @param port WWPN of any port of the remote host.
+ * @param list The paths to export, as RM_mplGetFreePathList() lists them. Set `pathCount` to their number, at most 106.
+ *        `routeId` can be all zeros.
  * @return RM_STATUS_OK if the paths have been exported;
  *         RM_STATUS_ERROR_BAD_DATA if the list has more than 106 paths;
  *         RM_STATUS_ERROR if the remote host does not reply or refuses the request;
@@ -389,7 +419,9 @@ RM_API RM_STATUS RM_mplExportPaths(HBA_NAME host, HBA_NAME port, const _RM_MPL_P
 /**
  * Returns exported paths of a remote host to its multipath driver. The paths are free afterwards.
  *
- * @param list The paths to import. Set `pathCount` to their number, at most 106. `routeId` can be all zeros.
+ * @param port WWPN of any port of the remote host.
+ * @param list The paths to import, as RM_mplGetExportedPaths() lists them. Set `pathCount` to their number, at most
+ *        106. `routeId` can be all zeros.
  * @return RM_STATUS_OK if the paths have been imported;
  *         RM_STATUS_ERROR_BAD_DATA if the list has more than 106 paths;
  *         RM_STATUS_ERROR if the remote host does not reply or refuses the request;
@@ -421,6 +453,7 @@ static_assert(sizeof(_RM_MPL_PATH_STATUS) == 48 && sizeof(_RM_MPL_PATH_INFO) == 
 /**
  * Reads the state and the counters of a path on a remote host.
  *
+ * @param port WWPN of any port of the remote host.
  * @param first The `pathId` of the path, from an entry of RM_mplGetPathList().
  * @param second The `validationId` of the same entry.
  * @param status Receives the state (1 if the path is enabled, 5 if it is disabled) and the counters. The caller need
@@ -435,6 +468,7 @@ RM_API RM_STATUS RM_mplGetPathStatus(HBA_NAME host, HBA_NAME port, const _RM_MPL
 /**
  * Enables or disables a path on a remote host, or resets one of its counters.
  *
+ * @param port WWPN of any port of the remote host.
  * @param first The `pathId` of the path, from an entry of RM_mplGetPathList().
  * @param second The `validationId` of the same entry.
  * @param status A record from RM_mplGetPathStatus(), in which the caller has changed one field. To enable or disable
@@ -450,9 +484,11 @@ RM_API RM_STATUS RM_mplSetPathStatus(HBA_NAME host, HBA_NAME port, const _RM_MPL
 /**
  * Reads a description of a path on a remote host.
  *
+ * @param port WWPN of any port of the remote host.
  * @param first The `pathId` of the path, from an entry of RM_mplGetPathList().
  * @param second The `validationId` of the same entry.
- * @param info Receives the description. The caller need not set any field.
+ * @param info Receives the description: texts and numbers, whose meaning the multipath driver defines. The caller need
+ *        not set any field.
  * @return RM_STATUS_OK if `info` has been read;
  *         RM_STATUS_ERROR if the remote host does not reply or refuses the request;
  *         or another common failure (see the top of RmMultipath.h).
@@ -483,6 +519,7 @@ static_assert(offsetof(_RM_MPL_PORT_LIST, entries) == 8 && sizeof(_RM_MPL_CFG_PA
 /**
  * Reads whether a remote host has a multipath driver, and the version of this driver.
  *
+ * @param port WWPN of any port of the remote host.
  * @param enabled Receives 0 if the host has no multipath driver, and otherwise a number that depends on how the driver
  *        identifies paths: 2 by SCSI addresses, 3 or 4 by WWPNs.
  * @param version Receives the version as text, at most 128 characters.
@@ -500,8 +537,9 @@ RM_API RM_STATUS LRM_IsHostRendlowEnabled(HBA_NAME port, int32_t* enabled, char 
 /**
  * Lists the ports that the multipath driver of a remote host uses.
  *
- * @param list Receives the ports. Before the call, set `count` to the capacity, at most 203. After the call, it is the
- *        number of ports.
+ * @param port WWPN of any port of the remote host.
+ * @param list Receives the ports. The multipath driver defines the content of `entries`. Before the call, set `count`
+ *        to the capacity, at most 203. After the call, it is the number of ports.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the list is too small. It then contains the first ports, and `count` is the
  *         capacity that is needed;
@@ -514,6 +552,7 @@ RM_API RM_STATUS RM_mplGetPortList(HBA_NAME host, HBA_NAME port, _RM_MPL_PORT_LI
 /**
  * Reads the parameters of the multipath driver on a remote host.
  *
+ * @param port WWPN of any port of the remote host.
  * @param params An array that receives the parameters.
  * @param count Before the call, the capacity of `params`, 1 to MPL_MAX_CFG_PARAMS. MPL_MAX_CFG_PARAMS is always enough.
  *        After the call, the number of parameters.
@@ -528,6 +567,7 @@ RM_API RM_STATUS RM_mplGetCfgParam(HBA_NAME host, HBA_NAME port, _RM_MPL_CFG_PAR
 /**
  * Changes the two heartbeat parameters of the multipath driver on a remote host. The driver defines their meaning.
  *
+ * @param port WWPN of any port of the remote host.
  * @param first The new value of the parameter "hbeat-interval", at most 255.
  * @param second The new value of the parameter "hbeat-fail", at most 255.
  * @return RM_STATUS_OK if both parameters have the new values;
@@ -539,6 +579,7 @@ RM_API RM_STATUS RM_mplSetCfgParam(HBA_NAME host, HBA_NAME port, uint32_t first,
 /**
  * Reads the udev name of a SCSI device on a remote host.
  *
+ * @param port WWPN of any port of the remote host.
  * @param device The SCSI address of the device as text, such as "2:0:3:1" (SCSI host, bus, target, LUN). 2 to 31
  *        characters.
  * @param udevName Receives the name.

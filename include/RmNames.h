@@ -81,7 +81,12 @@ RM_API RM_STATUS LRM_GetWWNCapability(HBA_NAME port, uint32_t* capability);
 /**
  * Reads one pair of names of a port.
  *
- * @param kind Which names are read, a value of RM_WwnReadKind.
+ * @param kind Which names are read:
+ *        - WWN_READ_CURRENT: those that the port is using.
+ *        - WWN_READ_PENDING: those that the port will use after the next restart.
+ *        - WWN_READ_FACTORY: the factory names, which never change.
+ *        - WWN_READ_NON_VOLATILE: those that the flash memory of the adapter contains.
+ *        - WWN_READ_VOLATILE: those that replace the non-volatile names until the adapter loses power.
  * @param wwpn Receives the WWPN.
  * @param wwnn Receives the WWNN.
  * @param status Receives details, a value of RM_WWN_STATUS. If it is RM_WWN_STATUS_NO_SUCH_NAMES, do not use `wwpn` and
@@ -104,13 +109,15 @@ RM_API RM_STATUS LRM_ReadWWN(HBA_NAME port, uint32_t kind, HBA_NAME* wwpn, HBA_N
  * The change runs in the background. Repeat the call with the same arguments, once per second, as long as it returns
  * RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS. The next code is the result.
  *
- * On an older adapter, a change that sets or removes volatile names restarts the port. This interrupts its disk traffic
- * for some seconds. Changes on newer adapters do not affect the traffic.
+ * On an older adapter (before SLI-4), a change that sets or removes volatile names restarts the port. This interrupts
+ * its disk traffic for some seconds. Changes on newer adapters do not affect the traffic.
  *
  * @param wwpn The new WWPN. RM_ValidateWwn() checks its format.
  * @param wwnn The new WWNN. It must differ from `wwpn`.
- * @param kind A value of RM_WwnChangeKind, optionally with the flag WWN_UNCHECKED. A change to non-volatile names also
- *        removes the volatile ones.
+ * @param kind WWN_CHANGE_NON_VOLATILE stores the names in the flash memory of the adapter, and removes its volatile
+ *        names. WWN_CHANGE_VOLATILE sets volatile names, which replace the stored ones until the adapter loses power.
+ *        The flag WWN_UNCHECKED can be added: the library then checks neither the format of the names, nor whether
+ *        another port has them.
  * @param status Receives details, a value of RM_WWN_STATUS, for example what makes the change take effect.
  *        RM_WWN_STATUS_NON_VOLATILE_AFTER_REBOOT together with a failure means that only half of the change is done:
  *        the new names are stored, but the old volatile names could not be removed, and still replace them. Repeat the
@@ -142,8 +149,8 @@ RM_API RM_STATUS LRM_ChangeWWN(HBA_NAME port, HBA_NAME wwpn, HBA_NAME wwnn, uint
  * same arguments, once per second, as long as it returns RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS. The next code is the
  * result.
  *
- * If the port of an older adapter has volatile names, the change restarts the port. This interrupts its disk traffic
- * for some seconds.
+ * If the port of an older adapter (before SLI-4) has volatile names, the change restarts the port. This interrupts its
+ * disk traffic for some seconds.
  *
  * @param kind WWN_RESTORE_FACTORY restores the factory names. WWN_RESTORE_NON_VOLATILE removes the volatile names. The
  *        flag WWN_UNCHECKED can be added: the library then does not check whether another port has the names.

@@ -85,8 +85,8 @@ RM_API RM_STATUS LRM_GetNvmeSubsystemListLinux(HBA_NAME port, HBA_NAME target, R
  * @param unused Has no effect.
  * @param target The WWPN of the target, as RM_GetNvmeSubsystemListLinux() lists it.
  * @param map Receives the namespaces. Before the call, set `nqn` to the NQN of the subsystem, and `count` to the
- *        capacity of the list. A successful call leaves it unchanged, and does not return the number of namespaces. So
- *        first call the function with a `count` of 0, and then with the `count` that it has returned.
+ *        capacity of the list. Call the function twice: first with a `count` of 0, to get the number of namespaces in
+ *        `count`, and then with this number. A successful call does not change `count`.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_MORE_DATA if the list is too small. `count` is then the number of namespaces;
  *         RM_STATUS_ERROR_LOCAL_ONLY if the port does not belong to this host;

@@ -207,10 +207,13 @@ RM_API RM_STATUS LRM_GetFwParams(HBA_NAME port, RM_FwParam* params, uint32_t* co
 /**
  * Changes a firmware parameter of a port.
  *
- * @param param Before the call, set `name` and `value` (see RM_GetFwParams()). After the call, `activation` says what
- *        makes the change take effect. CGN-MODE has other values here than RM_GetFwParams() reads: 0 is off. 1 is on,
- *        but only in the adapter. 2, 3 and 4 are on in the adapter and in the driver, each stronger than the one
- *        before. 5 only monitors.
+ * @param param Before the call, set `name` and `value`. RM_GetFwParams() lists the names and explains the values. After
+ *        the call, `activation` says what makes the change take effect (see RM_ParamActivation). Only CGN-MODE, the
+ *        mode of congestion management, has other values here than RM_GetFwParams() reads:
+ *        - 0: off.
+ *        - 1: the adapter reacts to congestion.
+ *        - 2, 3 and 4: the driver reacts, too. Its reaction is weakest with 2, and strongest with 4.
+ *        - 5: congestion is only monitored.
  * @return RM_STATUS_OK if the parameter has been changed;
  *         RM_STATUS_ERROR_PARAM_VALUE if the value is not allowed;
  *         RM_STATUS_ERROR_INVALID_ARG if no parameter has this name, or if the value of CGN-MODE, CGN-BS or CGN-BW is
@@ -320,8 +323,8 @@ RM_API RM_STATUS LRM_SetDriverParam(HBA_NAME port, const char* request, int flag
 /* ---- Trunks ---- */
 
 /**
- * Changes how the links of an adapter are combined into trunks. The change takes effect after the next reset of the
- * adapter.
+ * Changes how the links of an adapter are combined into trunks. Each trunk works as one port. The change takes effect
+ * after the next reset of the adapter.
  *
  * @param mode TRUNK_NONE, TRUNK_TWO_LINKS or TRUNK_FOUR_LINKS: how many links each trunk has.
  * @return RM_STATUS_OK if the adapter has stored the new mode;
@@ -337,10 +340,10 @@ RM_API RM_STATUS RM_SetTrunkMode(HBA_NAME host, HBA_NAME port, int mode);
 RM_API RM_STATUS LRM_SetTrunkMode(HBA_NAME port, int mode);
 
 /**
- * Reads the trunks of an adapter.
+ * Reads the trunks of an adapter. A trunk combines several links of an adapter into one port.
  *
- * @param info Receives the trunks. Before the call, set `version` to TRUNK_INFO_WITH_LINK_MAP to read `linkMap` too, or
- *        else to 0.
+ * @param info Receives the trunks. Before the call, set `version` to TRUNK_INFO_WITH_LINK_MAP to read also which links
+ *        each port has (`linkMap`), or to 0 to read only the other fields.
  * @return RM_STATUS_OK if the trunks have been read;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter belongs to a family without trunks;
  *         RM_STATUS_ERROR_FW_NOT_SUPPORTED if the firmware does not support trunks;
@@ -407,7 +410,8 @@ RM_API RM_STATUS LRM_GetTrunkedSffData(HBA_NAME port, const RM_TRUNK_INFO* trunk
 /**
  * Reads which type of flash memory chip an adapter of this host has.
  *
- * @param id Receives the id of the type, from 0 to 255.
+ * @param id Receives the id of the type, from 0 to 255. The manufacturer of the adapter defines the ids: this library
+ *        has no names for them.
  * @return RM_STATUS_OK if the id has been read;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the port does not belong to this host;
  *         another status code if the adapter does not report the id;

@@ -204,6 +204,7 @@ static_assert(offsetof(RM_PersonalityInfo, names) == 16, "a caller's format");
  * Reads the ports and functions of a remote adapter: as they are now, and as they will be after the next restart of the
  * host.
  *
+ * @param port Any port of the adapter, as RM_GetAllNodeAddr() lists it.
  * @param config Receives the configuration. `Active` is the present one, and `Configured` the one after the next
  *        restart.
  * @return RM_STATUS_OK if the configuration has been read;
@@ -218,6 +219,7 @@ RM_API RM_STATUS LRM_GetAdapterPortConfig(HBA_NAME port, RM_ADAPTER_CONFIG_INFO*
  * Changes the protocols of a remote adapter's functions, its channel mode or its profile. The change takes effect after
  * the next restart of the host.
  *
+ * @param port Any port of the adapter, as RM_GetAllNodeAddr() lists it.
  * @param config Read the configuration with RM_GetAdapterPortConfig() first, and change only the part `Configured`.
  * @return RM_STATUS_OK if the adapter has stored the new configuration;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter does not support the channel mode;
@@ -233,9 +235,10 @@ RM_API RM_STATUS RM_SetAdapterPortConfig(HBA_NAME host, HBA_NAME port, RM_ADAPTE
 RM_API RM_STATUS LRM_SetAdapterPortConfig(HBA_NAME port, RM_ADAPTER_CONFIG_INFO* config);
 
 /**
- * Restores the factory settings for the functions of a remote adapter. The change takes effect after the next restart
- * of the host.
+ * Sets the profile and the channel mode of a remote adapter, and the number and the protocols of its functions, back to
+ * the factory settings. The change takes effect after the next restart of the host.
  *
+ * @param port Any port of the adapter, as RM_GetAllNodeAddr() lists it.
  * @return RM_STATUS_OK if the settings have been restored;
  *         or a common failure (see RmProfiles.h).
  */
@@ -248,6 +251,7 @@ RM_API RM_STATUS LRM_SetAdapterPortConfigDefaults(HBA_NAME port);
  * Changes how many PCI functions a remote adapter offers to its host. Functions that exceed the new number are
  * disabled. The change takes effect after the next restart of the host.
  *
+ * @param port Any port of the adapter, as RM_GetAllNodeAddr() lists it.
  * @param count The new number of functions: 8, or the largest number that the adapter supports. -1 selects the default.
  *        RM_GetAdapterPortConfig() reads the largest number (see PROFILE_IPL_MAX_FUNCTIONS).
  * @return RM_STATUS_OK if the adapter has stored the number;
@@ -262,8 +266,10 @@ RM_API RM_STATUS RM_SetAriFuncs(HBA_NAME host, HBA_NAME port, int32_t count);
 RM_API RM_STATUS LRM_SetAriFuncs(HBA_NAME port, int32_t count);
 
 /**
- * Lists the profiles that a remote adapter offers.
+ * Lists the profiles that a remote adapter offers. A profile is a preset that says how many functions of each protocol
+ * the adapter has.
  *
+ * @param port Any port of the adapter, as RM_GetAllNodeAddr() lists it.
  * @param list `count` is the capacity before the call, and the number of profiles after it.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_MORE_DATA if the list is too small. `count` is then the capacity that is needed;
@@ -275,11 +281,12 @@ RM_API RM_STATUS RM_ListProfiles(HBA_NAME host, HBA_NAME port, RM_PROFILE_LIST* 
 RM_API RM_STATUS LRM_ListProfiles(HBA_NAME port, RM_PROFILE_LIST* list);
 
 /**
- * Selects a profile for a remote adapter, by its ID or by the protocols that are needed. The change takes effect after
- * the next restart of the host.
+ * Selects a profile for a remote adapter, by its ID or by the protocols that are needed. A profile is a preset that
+ * says how many functions of each protocol the adapter has. The change takes effect after the next restart of the host.
  *
  * A remote host does not ask for a login, even if secure management is enabled.
  *
+ * @param port Any port of the adapter, as RM_GetAllNodeAddr() lists it.
  * @param mix The protocols that the functions of each port are to have. The adapter uses the first profile that has
  *        exactly as many iSCSI functions and FCoE functions, and at least as many NIC functions. Null selects the
  *        profile `profileId`.
@@ -298,8 +305,10 @@ RM_API RM_STATUS LRM_SetPortProtocols(HBA_NAME port, const RM_PORT_PROTOCOLS* mi
 /* ---- Functions for link configurations ---- */
 
 /**
- * Lists the link configurations that a remote adapter offers.
+ * Lists the link configurations that a remote adapter offers. A link configuration says how the adapter divides its
+ * connection into ports, for example "2 x 10 Gb".
  *
+ * @param port Any port of the adapter, as RM_GetAllNodeAddr() lists it.
  * @param info Receives the link configurations, and which of them is active and which is configured.
  * @return RM_STATUS_OK if the list has been read;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter does not have link configurations;
@@ -311,12 +320,15 @@ RM_API RM_STATUS RM_GetPortLinkReConfigInfo(HBA_NAME host, HBA_NAME port, RM_LIN
 RM_API RM_STATUS LRM_GetPortLinkReConfigInfo(HBA_NAME port, RM_LINK_RECONFIG_INFO* info);
 
 /**
- * Selects a link configuration for a remote adapter. The change takes effect after the next restart of the host.
+ * Selects a link configuration for a remote adapter. A link configuration says how the adapter divides its connection
+ * into ports, for example "2 x 10 Gb". The change takes effect after the next restart of the host.
  *
  * A remote host does not ask for a login, even if secure management is enabled.
  *
+ * @param port Any port of the adapter, as RM_GetAllNodeAddr() lists it.
  * @param id The ID of a link configuration from RM_GetPortLinkReConfigInfo().
- * @param factoryDefaults 1 selects the link configuration of the factory settings, and ignores `id`. Otherwise 0.
+ * @param factoryDefaults 0 selects the link configuration `id`. 1 selects the one of the factory settings, and ignores
+ *        `id`.
  * @return RM_STATUS_OK if the link configuration has been selected;
  *         RM_STATUS_ERROR_INVALID_ARG if the adapter does not have this link configuration;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter does not have link configurations;
@@ -330,8 +342,10 @@ RM_API RM_STATUS LRM_SetPortLinkReConfigInfo(HBA_NAME port, uint32_t id, uint8_t
 /* ---- Functions for personalities ---- */
 
 /**
- * Lists the personalities that a remote adapter offers.
+ * Lists the personalities that a remote adapter offers. A personality is a named choice of protocols, for example
+ * "NIC+iSCSI".
  *
+ * @param port Any port of the adapter, as RM_GetAllNodeAddr() lists it.
  * @param info `NumberOfEntries` is the capacity before the call, and the number of names after it.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_MORE_DATA if the list is too small. `NumberOfEntries` is then the capacity that is needed;
@@ -343,8 +357,10 @@ RM_API RM_STATUS RM_GetAdapterPersonalityInfo(HBA_NAME host, HBA_NAME port, RM_P
 RM_API RM_STATUS LRM_GetAdapterPersonalityInfo(HBA_NAME port, RM_PersonalityInfo* info);
 
 /**
- * Selects a personality for a remote adapter. The change takes effect after the next restart of the host.
+ * Selects a personality for a remote adapter. A personality is a named choice of protocols, for example "NIC+iSCSI".
+ * The change takes effect after the next restart of the host.
  *
+ * @param port Any port of the adapter, as RM_GetAllNodeAddr() lists it.
  * @param name A name from RM_GetAdapterPersonalityInfo().
  * @return RM_STATUS_OK if the personality has been selected;
  *         RM_STATUS_ERROR_PERSONALITY if the adapter does not have this personality;

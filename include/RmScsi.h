@@ -76,7 +76,8 @@ static_assert(sizeof(LunCapacity) == 16, "travels between hosts");
  * @param response Receives the INQUIRY data. The rest of the buffer is filled with zeros.
  * @param size Size of `response` in bytes, at least SCSI_INQUIRY_SIZE. A remote host can return up to 255 bytes.
  * @param sense Receives the sense data after RM_STATUS_ERROR_CHECK_CONDITION.
- * @param senseSize Size of `sense` in bytes, at least SCSI_SENSE_SIZE, and better 255.
+ * @param senseSize Size of `sense` in bytes, at least SCSI_SENSE_SIZE. Better use 255, because some devices return more
+ *        sense data.
  * @return RM_STATUS_OK if the LUN has returned its data;
  *         RM_STATUS_ERROR_CHECK_CONDITION if the target has refused the command. `sense` then contains the reason;
  *         RM_STATUS_ERROR_BUFFER_TOO_SMALL if a buffer is too small;
@@ -101,7 +102,8 @@ RM_API RM_STATUS LRM_ScsiInquiry(HBA_NAME port, HBA_NAME target, uint64_t lun, v
  * @param response Points to a LunCapacity, which receives the number of the last block and the size of a block.
  * @param size Size of `response` in bytes, at least sizeof(LunCapacity).
  * @param sense Receives the sense data after RM_STATUS_ERROR_CHECK_CONDITION.
- * @param senseSize Size of `sense` in bytes, at least SCSI_SENSE_SIZE, and better 255.
+ * @param senseSize Size of `sense` in bytes, at least SCSI_SENSE_SIZE. Better use 255, because some devices return more
+ *        sense data.
  * @return RM_STATUS_OK if the LUN has returned its size;
  *         RM_STATUS_ERROR_CHECK_CONDITION if the target has refused the command. `sense` then contains the reason;
  *         or another status code of RM_ScsiInquiry().
@@ -122,7 +124,8 @@ RM_API RM_STATUS LRM_ScsiReadCapacity(HBA_NAME port, HBA_NAME target, uint64_t l
  * @param size Size of `response` in bytes, at least SCSI_LUN_LIST_LENGTH_SIZE. A complete list needs
  *        SCSI_LUN_LIST_HEADER_SIZE bytes more than the length that it contains.
  * @param sense Receives the sense data after RM_STATUS_ERROR_CHECK_CONDITION.
- * @param senseSize Size of `sense` in bytes, at least SCSI_SENSE_SIZE, and better 255.
+ * @param senseSize Size of `sense` in bytes, at least SCSI_SENSE_SIZE. Better use 255, because some devices return more
+ *        sense data.
  * @return RM_STATUS_OK if the target has returned its list, even if `response` is too small for it. So compare `size`
  *         with the length in the list. If the list does not fit, only this length is valid. Repeat the call with a
  *         larger buffer;
@@ -148,12 +151,13 @@ RM_API RM_STATUS LRM_ScsiReportLUNs(HBA_NAME port, HBA_NAME target, void* respon
  *
  * @param virtualPort WWPN of the virtual port, which must belong to `port`.
  * @param target WWPN of the target.
- * @param lun The field `FcpLun` from RM_GetFcpTargetMapping(), or the 8 bytes from RM_ScsiReportLUNs(), copied with
+ * @param lun The field `FcpLun` from RM_VPListTargets(), or the 8 bytes from RM_VpScsiReportLUNs(), copied with
  *        memcpy().
  * @param response Receives the INQUIRY data. The rest of the buffer is filled with zeros.
  * @param size Size of `response` in bytes, at least SCSI_INQUIRY_SIZE.
  * @param sense Receives the sense data after RM_STATUS_ERROR_CHECK_CONDITION.
- * @param senseSize Size of `sense` in bytes, at least SCSI_SENSE_SIZE, and better 255.
+ * @param senseSize Size of `sense` in bytes, at least SCSI_SENSE_SIZE. Better use 255, because some devices return more
+ *        sense data.
  * @return RM_STATUS_OK if the LUN has returned its data;
  *         RM_STATUS_ERROR_CHECK_CONDITION if the target has refused the command. `sense` then contains the reason;
  *         RM_STATUS_ERROR or another status code if the command could not be sent, for example because `port` does not
@@ -175,12 +179,13 @@ RM_API RM_STATUS LRM_VpScsiInquiry(HBA_NAME port, HBA_NAME target, HBA_NAME virt
  *
  * @param virtualPort WWPN of the virtual port, which must belong to `port`.
  * @param target WWPN of the target.
- * @param lun The field `FcpLun` from RM_GetFcpTargetMapping(), or the 8 bytes from RM_ScsiReportLUNs(), copied with
+ * @param lun The field `FcpLun` from RM_VPListTargets(), or the 8 bytes from RM_VpScsiReportLUNs(), copied with
  *        memcpy().
  * @param response Points to a LunCapacity, which receives the number of the last block and the size of a block.
  * @param size Size of `response` in bytes, at least sizeof(LunCapacity).
  * @param sense Receives the sense data after RM_STATUS_ERROR_CHECK_CONDITION.
- * @param senseSize Size of `sense` in bytes, at least SCSI_SENSE_SIZE, and better 255.
+ * @param senseSize Size of `sense` in bytes, at least SCSI_SENSE_SIZE. Better use 255, because some devices return more
+ *        sense data.
  * @return RM_STATUS_OK if the LUN has returned its size;
  *         RM_STATUS_ERROR_CHECK_CONDITION if the target has refused the command. `sense` then contains the reason;
  *         RM_STATUS_ERROR or another status code if the command could not be sent, for example because `port` does not
@@ -205,7 +210,8 @@ RM_API RM_STATUS LRM_VpScsiReadCapacity(HBA_NAME port, HBA_NAME target, HBA_NAME
  * @param response Receives the list, in the format that RM_ScsiReportLUNs() describes.
  * @param size Size of `response` in bytes. 16384 bytes are enough for 2047 LUNs.
  * @param sense Receives the sense data after RM_STATUS_ERROR_CHECK_CONDITION.
- * @param senseSize Size of `sense` in bytes, at least SCSI_SENSE_SIZE, and better 255.
+ * @param senseSize Size of `sense` in bytes, at least SCSI_SENSE_SIZE. Better use 255, because some devices return more
+ *        sense data.
  * @return RM_STATUS_OK if the list is complete;
  *         RM_STATUS_ERROR_BUFFER_TOO_SMALL if the list does not fit into `response`, whose content is then not valid,
  *         or if `sense` is too small;

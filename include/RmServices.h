@@ -41,7 +41,8 @@
 RM_API RM_STATUS RM_AuthenticateUser(const char* user, const char* password, uint32_t* group);
 
 /**
- * Gives the management groups access to the installed files.
+ * Gives the management groups access to the installed files. These are the groups vtmlocaluser, vtmuser, vtmlocaladmin
+ * and vtmadmin of the operating system.
  *
  * The members of the groups can then use the library while secure management is enabled. Call this function as root,
  * after RM_InitLib(), and restart the management agent and the discovery daemon afterwards. The host needs the package
@@ -49,14 +50,13 @@ RM_API RM_STATUS RM_AuthenticateUser(const char* user, const char* password, uin
  * access or the settings of this software, the call waits for them, at most a minute.
  *
  * @return RM_STATUS_OK if the groups have access;
- *         RM_STATUS_ERROR_NO_MANAGEMENT_GROUP if this host has none of the groups vtmlocaluser, vtmuser, vtmlocaladmin
- *         and vtmadmin;
+ *         RM_STATUS_ERROR_NO_MANAGEMENT_GROUP if this host has none of these groups;
  *         RM_STATUS_ERROR_WRITING_FILE if the caller is not root, or if the access to a file could not be changed.
  */
 RM_API RM_STATUS AddGroupPrivileges(void);
 
 /**
- * Removes the access that AddGroupPrivileges() has given. Only root can do this.
+ * Removes the access that AddGroupPrivileges() has given to the management groups. Only root can do this.
  *
  * The call can be repeated after a failure. If other processes are changing the access or the settings of this
  * software, the call waits for them, at most a minute.
@@ -123,7 +123,7 @@ RM_API RM_STATUS RM_Test(HBA_NAME host, HBA_NAME passed, RM_TestRecord* record, 
  * @param state 1 enables booting from the port, 0 disables it.
  * @return RM_STATUS_OK if the port has the new setting;
  *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support booting;
- *         RM_STATUS_ERROR_NO_BOOT_BIOS if an older adapter does not contain a boot image;
+ *         RM_STATUS_ERROR_NO_BOOT_BIOS if an older adapter (before SLI-4) does not contain a boot image;
  *         RM_STATUS_ERROR_READ_WAKEUP, RM_STATUS_ERROR_UPDATE_WAKEUP or RM_STATUS_ERROR_DISABLE_BOOT_BIOS if the
  *         setting of an older adapter cannot be read or changed;
  *         or a common failure (see RmHost.h).
@@ -152,10 +152,11 @@ RM_API RM_STATUS RM_SetNetbootParams(HBA_NAME host, HBA_NAME port, uint32_t meth
 RM_API RM_STATUS LRM_SetNetbootParams(HBA_NAME port, uint32_t method, const char* parameter);
 
 /**
- * Reads the priority levels that the fabric offers to a port, and the driver's setting for them.
+ * Reads the priority levels that the fabric offers to a port, and the driver parameter that belongs to them.
  *
- * @param list Receives the levels in `levels`, their number in `levelCount`, and the driver's setting in `driverValue`.
- *        `driverValue` is also valid after RM_STATUS_ERROR_LEVEL_PRIORITY_BY_SWITCH and RM_STATUS_ERROR_LINK_DOWN.
+ * @param list Receives the levels in `levels`, their number in `levelCount`, and the value of the driver parameter
+ *        VOzudPriority in `driverValue`. The fabric defines what each level means. `driverValue` is also valid after
+ *        RM_STATUS_ERROR_LEVEL_PRIORITY_BY_SWITCH and RM_STATUS_ERROR_LINK_DOWN.
  * @return RM_STATUS_OK if the levels have been read;
  *         RM_STATUS_ERROR_HW_NOT_SUPPORTED if the port does not belong to a newer Fibre Channel adapter (see RmHost.h);
  *         RM_STATUS_ERROR_LEVEL_PRIORITY_BY_SWITCH if the switch does not support priority levels;
@@ -205,8 +206,9 @@ RM_API RM_STATUS LRM_RunFwCli(HBA_NAME port, const char* command, const char* ou
 /**
  * Prints internal data of an adapter on standard output, for technical support.
  *
- * @param command 1 prints the data that the other parameters select, 2 prints all configuration regions.
- * @param kind With command 1: 1 for memory, 2 for a configuration region, 3 for the transceiver.
+ * @param command 1 prints the data that the other parameters select. 2 prints all configuration regions, and ignores
+ *        the other parameters.
+ * @param kind 1 for memory, 2 for a configuration region, 3 for the transceiver.
  * @param id Address in the memory, or number of the region.
  * @param count Number of 32-bit words to print. At most 256 words are printed.
  * @return RM_STATUS_OK if the data has been printed;
@@ -242,9 +244,10 @@ RM_API RM_STATUS RM_UpdateTargetMode(HBA_NAME port);
  * This platform does not have the service, so these functions cannot do their work. */
 
 /**
- * Sets how much the service writes to its log. Not supported: always returns a failure.
+ * Sets how much the management service for converged adapters writes to its log. Not supported: always returns a
+ * failure.
  *
- * @return RM_STATUS_ERROR_MAL, because the service does not exist;
+ * @return RM_STATUS_ERROR_MAL, because this platform does not have the service;
  *         RM_STATUS_ERROR_INVALID_ARG if `module` is not the letter 'j', or if `level` is more than 6;
  *         RM_STATUS_ERROR_HW_NOT_SUPPORTED if the library is not started;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if `host` is a CIM host.
@@ -254,26 +257,29 @@ RM_API RM_STATUS RM_SetDebugTraces(HBA_NAME host, uint32_t module, uint32_t leve
 /** Like RM_SetDebugTraces(), without a host: not supported. */
 RM_API RM_STATUS LRM_SetDebugTraces(uint32_t module, uint32_t level);
 
-/** Not supported: prints that the service has 0 nodes, and returns RM_STATUS_OK. The parameters have no effect. */
+/**
+ * Not supported: prints that the management service for converged adapters has 0 nodes, and returns RM_STATUS_OK. The
+ * parameters have no effect.
+ */
 RM_API RM_STATUS RM_DizaReport(uint32_t value, void* passed);
 
 /**
- * Reads a property of the service. Not supported: always returns a failure.
+ * Reads a property of the management service for converged adapters. Not supported: always returns a failure.
  *
- * @return RM_STATUS_ERROR_TARGET_NOT_FOUND, because the service does not exist;
+ * @return RM_STATUS_ERROR_TARGET_NOT_FOUND, because this platform does not have the service;
  *         RM_STATUS_ERROR_INVALID_ARG if `path` does not begin with "/", if a parameter is null, or if `size` is 0.
  */
 RM_API RM_STATUS RM_GetDizaPropValFromPath(const char* path, char* value, uint32_t* size, int32_t* lastStatus);
 
 /**
- * Changes a property of the service. Not supported: always returns a failure.
+ * Changes a property of the management service for converged adapters. Not supported: always returns a failure.
  *
  * @return The status codes of RM_GetDizaPropValFromPath().
  */
 RM_API RM_STATUS RM_SetDizaPropValFromPath(const char* path, const char* value, int32_t length, int32_t* lastStatus);
 
 /**
- * Runs an action of the service. Not supported: always returns a failure.
+ * Runs an action of the management service for converged adapters. Not supported: always returns a failure.
  *
  * @return The status codes of RM_GetDizaPropValFromPath().
  */

@@ -68,6 +68,7 @@ static_assert(sizeof(RM_VM_INFO) == 1296 && offsetof(RM_VM_INFO, memory) == 1032
  * This library does not know what the description contains. It is only useful if you know the management agent of the
  * remote host, or display it to a user who does.
  *
+ * @param port WWPN of any port of the remote host.
  * @param info Receives the description: three texts and a number, which the agent defines.
  * @return RM_STATUS_OK if `info` has been read;
  *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
@@ -82,6 +83,7 @@ RM_API RM_STATUS LRM_VMGetHostInfo(HBA_NAME port, RM_VM_HOST_INFO* info);
 /**
  * Lists the identifiers of the virtual machines on a remote host.
  *
+ * @param port WWPN of any port of the remote host.
  * @param list Receives the identifiers. Before the call, set `count` to the capacity. After the call, it is the number
  *        of virtual machines.
  * @return RM_STATUS_OK if the list is complete;
@@ -98,6 +100,7 @@ RM_API RM_STATUS LRM_ListVM(HBA_NAME port, RM_VM_LIST* list);
 /**
  * Reads the name, the state and other data of a virtual machine on a remote host.
  *
+ * @param port WWPN of any port of the remote host.
  * @param identifier The `text` of an entry that RM_ListVM() has listed.
  * @param info Receives the data.
  * @return RM_STATUS_OK if `info` has been read;
@@ -114,6 +117,7 @@ RM_API RM_STATUS LRM_GetVMInfo(HBA_NAME port, const wchar_t* identifier, RM_VM_I
 /**
  * Finds the virtual machine on a remote host that uses a virtual port.
  *
+ * @param port WWPN of any port of the remote host.
  * @param key Set `names[0]` to the WWPN of the physical port, and `names[1]` to that of the virtual port.
  * @param machine Receives the name of the virtual machine.
  * @return RM_STATUS_OK if the virtual machine has been found;
@@ -130,6 +134,7 @@ RM_API RM_STATUS LRM_GetVMFromVPort(HBA_NAME port, const RM_VPORT_KEY* key, RM_V
 /**
  * Lists the virtual ports of a virtual machine on a remote host.
  *
+ * @param port WWPN of any port of the remote host.
  * @param name The name of the virtual machine, at most RM_VM_LONGEST_NAME bytes.
  * @param list Receives the virtual ports. Before the call, set `count` to the capacity. After the call, it is the
  *        number of entries. Ignore entries whose `wwpn` is zero. The library does not convert `fcId` to the byte order

@@ -206,7 +206,7 @@ RM_API RM_STATUS RM_VPGetAttributes(HBA_NAME host, HBA_NAME port, HBA_NAME virtu
 RM_API RM_STATUS LRM_VPGetAttributes(HBA_NAME port, HBA_NAME virtualPort, RM_VPORT_ATTRIBUTES* attributes);
 
 /**
- * Reads whether a port can have a new virtual port now, and otherwise what it lacks.
+ * Reads whether a port can have a new virtual port now, and what it lacks if it cannot.
  *
  * @param readiness Receives bits of RM_VportReadiness. If all of them are 1, RM_VPCreate() can create a virtual port.
  * @param supported Receives 1 if the adapter supports virtual ports, or else 0.

@@ -144,7 +144,8 @@ static_assert(sizeof(BOE_PARAM_FILE_HEADER) == 64 && offsetof(BOE_PARAM_FILE_HEA
  * or remove a firmware file before the job is closed: the library reads it again if another job has used a different
  * file of the same name.
  *
- * @param type A BoeJobType.
+ * @param type BOE_JOB_FIRMWARE, BOE_JOB_DRIVER_PARAMS, or BOE_JOB_CHIP_FIRMWARE for the FCoE chip that some adapters
+ *        have.
  * @param fileName Path of the file. For firmware, a name without a directory can also mean a file that is already in
  *        the repository.
  * @param jobId Receives the id of the job, which all other calls need.

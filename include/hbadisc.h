@@ -70,11 +70,11 @@ typedef void (*HbaDiscCallBack)(uint32_t reason, void* userArgument);
  * Registers a callback, before or after the start of discovery.
  *
  * The new callback replaces the former one. But in libdaruzirurazed, the former registration continues, and calls the
- * new callback, too: after the second call, it is called twice for each event. To avoid this, end discovery with
- * HBADisc_Terminate(), then register and start again.
+ * new callback, too. So after two calls of this function, the new callback receives each event twice. To avoid this,
+ * end discovery with HBADisc_Terminate(), then register and start again.
  *
  * @param callback The function to call, or null for no reports.
- * @param mask HbaDiscReason flags of the events that the callback wants to receive.
+ * @param mask The events that the callback wants to receive: flags of HbaDiscReason, for example DISC_REASON_CHANGED.
  * @param userArgument Passed to each call of `callback`.
  */
 RM_API void HBADisc_RegisterCallBack(HbaDiscCallBack callback, uint32_t mask, void* userArgument);
@@ -176,7 +176,8 @@ enum HbaDiscUpdate { DISC_UPDATE_ATTRIBUTES = 0x1, DISC_UPDATE_TARGETS = 0x2, DI
  * port has been read, the callback receives DISC_REASON_DIRECTED.
  *
  * @param port WWPN of a port that discovery has already found.
- * @param items HbaDiscUpdate flags. 0 reads everything.
+ * @param items What is read: a combination of DISC_UPDATE_ATTRIBUTES, DISC_UPDATE_TARGETS and DISC_UPDATE_VPORTS. 0
+ *        reads everything.
  * @return 1 if the request has been accepted;
  *         0 from libportscan if discovery has not been started, or has not found the port;
  *         0 from libdaruzirurazed if the daemon does not reply.
@@ -328,8 +329,8 @@ static_assert(offsetof(discovery_vf_addrs, addresses) == 4, "on a socket");
 /**
  * Reads the targets of a discovered port.
  *
- * Call the function for the current port of an iteration, between HBADisc_GetFirstHbaV3() and the next call of
- * HBADisc_GetNextHbaV3(). This port is always found. The details of other ports may not be available.
+ * Call the function for the port that HBADisc_GetFirstHbaV3() or HBADisc_GetNextHbaV3() has just read. This port is
+ * always found. The details of other ports may not be available.
  *
  * @param port WWPN of the port.
  * @param targets Receives the targets. For an iSCSI function, each entry is an _RM_ISCSI_TARGET instead: cast the
@@ -349,7 +350,8 @@ RM_API int HBADisc_GetiSCSITargets(HBA_NAME port, RM_NodeInfoEntry* targets, uin
 /**
  * Reads the virtual ports of a discovered port.
  *
- * Call the function for the current port of an iteration, which is always found (see HBADisc_GetTargetMappings()).
+ * Call the function for the port that HBADisc_GetFirstHbaV3() or HBADisc_GetNextHbaV3() has just read. This port is
+ * always found. The details of other ports may not be available.
  *
  * @param port WWPN of the physical port.
  * @param vports Receives the virtual ports. Pass null to get only their number, as the return value.
@@ -365,7 +367,8 @@ RM_API int HBADisc_GetVPorts(HBA_NAME port, discovery_vport_info* vports, uint32
 /**
  * Reads the targets of a virtual port.
  *
- * Call the function while the physical port is the current port of an iteration (see HBADisc_GetTargetMappings()).
+ * Call the function for a virtual port of the port that HBADisc_GetFirstHbaV3() or HBADisc_GetNextHbaV3() has just
+ * read. The details of other ports may not be available.
  *
  * @param port WWPN of the physical port.
  * @param vport WWPN of the virtual port, as HBADisc_GetVPorts() has reported it.
@@ -380,13 +383,15 @@ RM_API int HBADisc_GetVPortTargets(HBA_NAME port, HBA_NAME vport, RM_NodeInfoEnt
 /**
  * Reads the addresses of the virtual functions of a discovered port.
  *
- * Call the function for the current port of an iteration, which is always found (see HBADisc_GetTargetMappings()).
+ * Call the function for the port that HBADisc_GetFirstHbaV3() or HBADisc_GetNextHbaV3() has just read. This port is
+ * always found. The details of other ports may not be available.
  *
  * @param port WWPN of the port.
  * @param addresses Receives the addresses. Before the call, set `count` to the capacity, for example to the field
- *        `virtualFunctionCount` of the port's record (hba_discovery_info_V3). After the call, it is the number of
- *        stored addresses. libdaruzirurazed also sets it to 0 if the port was not found.
- * @return 0 if all addresses have been stored;
+ *        `virtualFunctionCount` of the port's record (hba_discovery_info_V3). After a successful call, it is the number
+ *        of stored addresses.
+ * @return 0 if all addresses have been stored. libdaruzirurazed also returns 0 if the port was not found: `count` is
+ *         then 0;
  *         from libportscan: 1 if the capacity is too small. No address has been stored, and `count` is the capacity
  *         that is needed;
  *         from libportscan: 2 if the port was not found;
@@ -398,7 +403,8 @@ RM_API int HBADisc_GetVirtualFunctionAddrs(HBA_NAME port, discovery_vf_addrs* ad
 /**
  * Reads the names of a discovered iSCSI function.
  *
- * Call the function for the current port of an iteration, which is always found (see HBADisc_GetTargetMappings()).
+ * Call the function for the port that HBADisc_GetFirstHbaV3() or HBADisc_GetNextHbaV3() has just read. This port is
+ * always found. The details of other ports may not be available.
  *
  * @param port The address of the iSCSI function, as the field `info.wwpn` of its record contains it.
  * @param names Receives the names. A name that discovery has not found is empty.
@@ -427,8 +433,9 @@ enum OobHostResult {
 #define OOB_HOST_BATCH "01010101"
 
 /**
- * Adds a remote host to the host list. The call first reads the ports of the host from its management agent, which can
- * take a minute or more if the agent does not reply. The next out-of-band cycle then finds these ports.
+ * Adds a remote host to the host list, so that discovery also reads its ports. The call first reads the ports of the
+ * host from its management agent, which can take a minute or more if the agent does not reply. The next out-of-band
+ * cycle then finds these ports.
  *
  * The addresses 0.0.0.0 and 255.255.255.255 are not added, although the result is OOB_HOST_ADDED.
  *
@@ -442,7 +449,8 @@ RM_API int HBADisc_AddOOBHostA(char* host);
 RM_API int HBADisc_AddOOBHostW(wchar_t* host);
 
 /**
- * Removes a remote host from the host list. The next out-of-band cycle removes its ports.
+ * Removes a remote host from the host list, so that discovery does not read its ports any more. The next out-of-band
+ * cycle removes them.
  *
  * @param host IP address, as HBADisc_GetOOBHostList() reports it. A host name is not found.
  * @return 1 if the host has been removed;
@@ -469,8 +477,8 @@ static_assert(sizeof(hbadiscovery_oob_host) == 80 && offsetof(hbadiscovery_oob_h
               "a caller's format");
 
 /**
- * Reads the host list from its file. The management library must be running, but neither discovery nor the daemon needs
- * to run.
+ * Reads the host list from its file. It contains the remote hosts whose ports discovery reads. The management library
+ * must be running, but neither discovery nor the daemon needs to run.
  *
  * @param list Receives the hosts. Before the call, set `count` to the capacity. After the call, it is the number of
  *        hosts. It is 0 if there are none, and also if the file cannot be read.
@@ -489,7 +497,7 @@ RM_API int HBADisc_GetOOBHostList(hbadiscovery_oob_host_list* list);
 RM_API int HBADisc_AddCimHost(CIMCredentials* credentials);
 
 /**
- * Removes a host from the file of CIM hosts.
+ * Removes a host from the file of CIM hosts, tvxhbacimhosts.so in the installation directory.
  *
  * @param credentials Only `address` is used. It must be written as in the file.
  * @return 1 if the host has been removed;
@@ -498,8 +506,8 @@ RM_API int HBADisc_AddCimHost(CIMCredentials* credentials);
 RM_API int HBADisc_RemoveCimHost(CIMCredentials* credentials);
 
 /**
- * Removes a host from the file of CIM hosts, like HBADisc_RemoveCimHost(). Despite its name, the function cannot add a
- * host. Only in libdaruzirurazed.
+ * Removes a host from the file of CIM hosts, tvxhbacimhosts.so, like HBADisc_RemoveCimHost(). Despite its name, the
+ * function cannot add a host. Only in libdaruzirurazed.
  *
  * @param credentials Only `address` is used. It must be written as in the file.
  * @param request Pass 12. 11 is not supported: it adds no host, whatever the result is. Do not pass other values.
@@ -509,7 +517,8 @@ RM_API int HBADisc_RemoveCimHost(CIMCredentials* credentials);
 RM_API int AddRemoveCimHost(CIMCredentials* credentials, int32_t request);
 
 /**
- * Counts the hosts in the file of CIM hosts. The management library must be running, but discovery need not.
+ * Counts the hosts in the file of CIM hosts, tvxhbacimhosts.so in the installation directory. The management library
+ * must be running, but discovery need not.
  *
  * @param count Receives the number of hosts. It is 0 if there are none, and also if the file cannot be read.
  * @return 0 if the hosts have been counted;
@@ -518,7 +527,8 @@ RM_API int AddRemoveCimHost(CIMCredentials* credentials, int32_t request);
 RM_API int HBADisc_GetCimCount(uint32_t* count);
 
 /**
- * Reads the file of CIM hosts. The management library must be running, but discovery need not.
+ * Reads the hosts in the file of CIM hosts, tvxhbacimhosts.so in the installation directory. The management library
+ * must be running, but discovery need not.
  *
  * @param count The number of records in `credentials`, for example from HBADisc_GetCimCount().
  * @param credentials An array of `count` pointers to the records that receive the hosts. If the file contains more
@@ -529,8 +539,9 @@ RM_API int HBADisc_GetCimCount(uint32_t* count);
 RM_API int HBADisc_GetCimEntries(uint32_t count, CIMCredentials** credentials);
 
 /**
- * Copies the hosts in the file of CIM hosts, at most 1000, to the table of the management library (see RmCim.h). They
- * replace the former content of the table. The call does nothing if the file contains no host.
+ * Copies the hosts in the file of CIM hosts (tvxhbacimhosts.so in the installation directory), at most 1000, to the
+ * table of the management library (see RmCim.h). They replace the former content of the table. The call does nothing if
+ * the file contains no host.
  *
  * @return 0 if the hosts have been replaced, or if the file contains none;
  *         1 if a host could not be added, for example because the management library is not running.

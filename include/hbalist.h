@@ -88,7 +88,7 @@ typedef struct hbalist_entry_info_v5 {
  * The library calls the function on its own threads, and locks the list meanwhile. So the function must not start or
  * end the list, and must not remove hosts.
  *
- * @param type An HbaListEvent.
+ * @param type What has happened, for example HBALIST_ADDED (see HbaListEvent).
  * @param entry The port. Null for events that concern no single port.
  * @param userData The pointer that was passed to HBAList_EnumHbas().
  */
@@ -114,27 +114,31 @@ typedef void (*HbaListCallBackV5)(uint32_t type, hbalist_entry_info_v5* entry, v
  * A process that calls daemon() or fork() should start the list afterwards. In a forked child, the callback of the
  * parent is not called.
  *
- * This version reports neither iSCSI and NIC functions nor the ports of hosts that are only reached over IPv6.
+ * This version reports neither iSCSI and NIC ports, nor the ports of hosts that are only reached over IPv6.
  *
  * @param userData Passed to each call of `callback`.
  */
 RM_API void HBAList_EnumHbas(HbaListCallBack callback, void* userData);
-/** Like HBAList_EnumHbas(), but also reports virtual ports. The call takes at least 2 seconds. */
+/**
+ * Like HBAList_EnumHbas(), but the record of each port also contains its virtual ports. The call takes at least 2
+ * seconds.
+ */
 RM_API void HBAList_EnumHbasV2(HbaListCallBackV2 callback, void* userData);
 /**
- * Like HBAList_EnumHbas(), but also reports virtual ports, and iSCSI and NIC functions. The call takes at least 2
- * seconds.
+ * Like HBAList_EnumHbas(), but also reports iSCSI and NIC ports. The record of each port also contains its virtual
+ * ports and iSCSI names. The call takes at least 2 seconds.
  */
 RM_API void HBAList_EnumHbasV3(HbaListCallBackV3 callback, void* userData);
 /**
- * Like HBAList_EnumHbas(), but reports all ports, also iSCSI and NIC functions and those of hosts that are only reached
- * over IPv6. The callback also receives the virtual ports. The call takes at least 2 seconds.
+ * Like HBAList_EnumHbas(), but reports all ports: also iSCSI and NIC ports, and the ports of hosts that are only
+ * reached over IPv6. The record of each port also contains its virtual ports and iSCSI names. The call takes at least 2
+ * seconds.
  */
 RM_API void HBAList_EnumHbasV4(HbaListCallBackV4 callback, void* userData);
 /**
- * Like HBAList_EnumHbas(), but reports all ports, also iSCSI and NIC functions and those of hosts that are only reached
- * over IPv6. The callback also receives the virtual ports and the addresses of virtual functions. The call takes at
- * least 2 seconds.
+ * Like HBAList_EnumHbas(), but reports all ports: also iSCSI and NIC ports, and the ports of hosts that are only
+ * reached over IPv6. The record of each port also contains its virtual ports, its iSCSI names and the addresses of its
+ * virtual functions. The call takes at least 2 seconds.
  */
 RM_API void HBAList_EnumHbasV5(HbaListCallBackV5 callback, void* userData);
 
@@ -173,7 +177,8 @@ RM_API void HBAList_KillDiscoveryCycle(void);
  * port has been read, the callback receives HBALIST_DIRECTED_DONE.
  *
  * @param port WWPN of the port.
- * @param items HbaDiscUpdate flags (see hbadisc.h). 0 reads everything.
+ * @param items What is read: a combination of DISC_UPDATE_ATTRIBUTES, DISC_UPDATE_TARGETS and DISC_UPDATE_VPORTS. 0
+ *        reads everything.
  * @return 1 if the request has been sent;
  *         0 if the daemon does not reply.
  */
@@ -209,7 +214,8 @@ RM_API int32_t HBAList_GetUndiscoveredHbaExpirationTime(void);
 RM_API void HBAList_ChangeDiscoveryInterval(uint32_t seconds);
 
 /**
- * Reads the time between two in-band cycles from the settings.
+ * Reads the present time between two in-band cycles of the daemon, also if another program has changed it. These cycles
+ * read the ports of this host.
  *
  * @return The time in seconds. 0 means that in-band cycles run only on request.
  */
@@ -218,7 +224,7 @@ RM_API uint32_t HBAList_GetDiscoveryInterval(void);
 /** Like HBAList_ChangeDiscoveryInterval(), for out-of-band cycles. These cycles read the ports of remote hosts. */
 RM_API void HBAList_ChangeOOBDiscoveryInterval(uint32_t seconds);
 
-/** Like HBAList_GetDiscoveryInterval(), for out-of-band cycles. */
+/** Like HBAList_GetDiscoveryInterval(), for out-of-band cycles. These cycles read the ports of remote hosts. */
 RM_API uint32_t HBAList_GetOOBDiscoveryInterval(void);
 
 /* The times between two cycles, in seconds: first for in-band cycles, then for out-of-band cycles. */
@@ -232,10 +238,10 @@ typedef struct hbalist_disco_interval_info {
 } hbalist_disco_interval_info;
 
 /**
- * Returns the times between two cycles, with their defaults and limits.
+ * Returns the times between two discovery cycles, with their defaults and limits.
  *
- * The call does not read the settings. It returns the times that this process has last read or set, so it may miss the
- * change of another program. HBAList_GetDiscoveryInterval() and HBAList_GetOOBDiscoveryInterval() read the settings.
+ * The call returns the times that this process has last read or set, so it may miss the change of another program. To
+ * get the present times, call HBAList_GetDiscoveryInterval() and HBAList_GetOOBDiscoveryInterval() before.
  *
  * @param info Receives the times.
  */
@@ -244,11 +250,11 @@ RM_API void HBAList_GetDiscoveryIntervalInfo(hbalist_disco_interval_info* info);
 /* ---- Remote hosts ---- */
 
 /**
- * Adds a remote host to the host list. The call first reads the ports of the host from its management agent, which can
- * take a minute or more if the agent does not reply.
+ * Adds a remote host to the host list, so that discovery also reads its ports. The call first reads the ports of the
+ * host from its management agent, which can take a minute or more if the agent does not reply.
  *
  * @param host Name or IP address, which a TCP port can follow: "server7", "10.1.0.2:23333" or "[fd01::2]:23333".
- * @param startCycle Any value except 0 requests a discovery cycle after the host has been added. Otherwise the next
+ * @param startCycle Any value except 0 requests a discovery cycle after the host has been added. With 0, the next
  *        scheduled out-of-band cycle finds its ports.
  * @return OOB_HOST_ADDED if the host has been added, or another OobHostResult (see hbadisc.h).
  */
@@ -269,9 +275,9 @@ RM_API int HBAList_AddCimHost(CIMCredentials* credentials, uint32_t startCycle);
 RM_API int HBAList_StartAddMultipleOOBHosts(void);
 
 /**
- * Removes remote hosts from the host list, and requests a discovery cycle. At its end, the callback receives
- * HBALIST_REMOVED for the ports of these hosts, and for all other ports that discovery does not find then. The call
- * takes at least 2 seconds.
+ * Removes remote hosts from the host list, so that discovery does not read their ports any more, and requests a
+ * discovery cycle. At the end of the cycle, the callback receives HBALIST_REMOVED for the ports of these hosts, and for
+ * all other ports that discovery does not find then. The call takes at least 2 seconds.
  *
  * @param hosts IP addresses, as HBAList_GetOOBHostList() reports them. Null pointers are skipped.
  * @param count The number of pointers in `hosts`.
@@ -299,7 +305,8 @@ RM_API int HBAList_RemoveOOBHostsW(wchar_t** hosts, uint32_t count);
 RM_API int HBAList_RemoveCimHosts(CIMCredentials** hosts, uint32_t count);
 
 /**
- * Reads the host list from its file, without the daemon. The management library must be running.
+ * Reads the host list from its file. It contains the remote hosts whose ports discovery reads. The call does not need
+ * the daemon. The management library must be running.
  *
  * @param list Receives the hosts. Before the call, set `count` to the capacity. After the call, it is the number of
  *        hosts. It is 0 if there are none, and also if the file cannot be read.

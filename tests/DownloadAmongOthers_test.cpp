@@ -31,6 +31,7 @@ namespace {
 constexpr HBA_NAME LOCAL_HOST{};
 constexpr RM_STATUS OK = RM_STATUS_OK, BUSY = RM_STATUS_ERROR_HBA_BUSY;
 
+// Throws an exception with the number of the caller's line if the condition does not become true within 30 minutes.
 void waitUntil(const std::function<bool()>& condition, int line = __builtin_LINE())
 {
     const auto end = std::chrono::steady_clock::now() + 30min;
@@ -41,7 +42,7 @@ void waitUntil(const std::function<bool()>& condition, int line = __builtin_LINE
     }
 }
 
-// ---- What the other processes do with a port. These functions return RM_STATUS_OK if the work was done successfully.
+// ---- What the other processes do with a port. These functions return RM_STATUS_OK if they were successful.
 
 RM_STATUS readVersion(HBA_NAME port, std::string& version)
 {
@@ -112,63 +113,71 @@ void waitUntilDiscoveredOnline(std::initializer_list<HBA_NAME> ports)
 
 // ---- The cases
 
-constexpr int LOAD_PROGRAM = 0x1C, WRITE_OBJECT = 0x1AC, DELETE_OBJECT = 0x1AE, RESTART = 0x1A;  // commands
+// Commands to an adapter. LOAD_PROGRAM writes the firmware of an older adapter, and WRITE_OBJECT that of a newer one.
+constexpr int LOAD_PROGRAM = 0x1C, WRITE_OBJECT = 0x1AC, DELETE_OBJECT = 0x1AE, RESTART = 0x1A;
 
+// The adapter to which the test downloads firmware, and the new firmware.
 struct Generation {
-    uint16_t device;
+    uint16_t family;
     const char* file;
     const char* version;
     int writeCommand;  // the command that writes a piece of the file
     bool portsShareFirmware;
 
-    std::string image() const
+    // Returns the content of the file. The firmware is so large that it is written in several pieces.
+    std::string createFirmware() const
     {
-        constexpr size_t SEVERAL_PIECES = 200'000;
-        return portsShareFirmware ? sim::image::createGrpImage(device, version, SEVERAL_PIECES)
-                                  : sim::image::createAllFile(device, {version, "6.13b2"});
+        constexpr size_t SIZE_OF_SEVERAL_PIECES = 200'000;
+        constexpr char BOOT_VERSION[] = "6.13b2";
+        return portsShareFirmware ? sim::image::createGrpImage(family, version, SIZE_OF_SEVERAL_PIECES)
+                                  : sim::image::createAllFile(family, {version, BOOT_VERSION});
     }
 };
 constexpr Generation OLDER{
-    .device = 0xF100,
+    .family = PELLIX,
     .file = "new.all",
     .version = "3.21a5",
     .writeCommand = LOAD_PROGRAM,
     .portsShareFirmware = false,
 };
 constexpr Generation NEWER{
-    .device = 0xE200,
+    .family = DIREZOV_G5,
     .file = "new.grp",
     .version = "14.2.1.7",
     .writeCommand = WRITE_OBJECT,
     .portsShareFirmware = true,
 };
 
-// A process that is killed while it has reserved a port.
+// A process that is killed while it holds a port of the same adapter.
+enum UsedPort { DOWNLOAD_PORT, OTHER_PORT };
 struct Victim {
     const char* name;
     Generation generation;
     RM_STATUS (*work)(HBA_NAME);
     sim::Fault lastCall;  // the call to the adapter in which the process is killed
-    int port = 0;         // index of the port that the process uses; the download uses port 0
+    UsedPort port = DOWNLOAD_PORT;
 };
 void PrintTo(const Victim& victim, std::ostream* out)
 {
     *out << victim.name;
 }
 
+// The fifth call of KDL_SetDumpEnv() puts the port back into service after a dump.
 const Victim VICTIMS[] = {
     {"SelfTestOfOlder", OLDER, runSelfTest, {.call = "KDL_ResetAdapter"}},
-    {"LoopbackOfOlderOtherPort", OLDER, runLoopbackTest, {.call = "KDL_RunLoopbackTest"}, 1},
-    {"DumpOfOlderOtherPort", OLDER, createDump, {.call = "KDL_SetDumpEnv", .skip = 4}, 1},
-    {"LoopbackOfNewerOtherPort", NEWER, runLoopbackTest, {.call = "KDL_RunLoopbackTest"}, 1},
+    {"LoopbackOfOlderOtherPort", OLDER, runLoopbackTest, {.call = "KDL_RunLoopbackTest"}, OTHER_PORT},
+    {"DumpOfOlderOtherPort", OLDER, createDump, {.call = "KDL_SetDumpEnv", .skip = 4}, OTHER_PORT},
+    {"LoopbackOfNewerOtherPort", NEWER, runLoopbackTest, {.call = "KDL_RunLoopbackTest"}, OTHER_PORT},
     {"DumpOfNewer", NEWER, createDump, {.command = DELETE_OBJECT}},
     {"DaemonOfNewer", NEWER, becomeDaemon, {.call = "GetFcpBindList"}},
 };
 
 class DownloadAmongOthers : public AdapterTest, public testing::WithParamInterface<Victim> {
 protected:
+    // The daemon then runs discovery without pauses.
     DownloadAmongOthers() { std::ofstream(DISC_SETTINGS_FILE) << "DISC_INTERVAL:0\nOOB_DISC_INTERVAL:0\n"; }
 
+    // Returns a function for a child process: it starts the library, does the work, and ends the library.
     static std::function<void()> withLibrary(std::function<void()> work)
     {
         return [=] {
@@ -189,89 +198,108 @@ protected:
     // the first write of the downloader until the downloader resets the port.
     std::vector<std::string> findChangesDuringDownload(const ChildProcess& downloader) const
     {
-        constexpr std::string_view CHANGES[] = {"KDL_SetDumpEnv",  "KDL_ConfigLoopback", "KDL_RunLoopbackTest",
-                                                "KDL_EndLoopback", "KDL_ResetAdapter",   "SetBrdEnv"};
         std::vector<std::string> found;
-        bool isWriting = false;
+        bool isDownloading = false;
         for (const sim::CallOfProcess& call : sim::callsOfProcesses()) {
-            const bool isWritten =
+            if (call.process == downloader.pid()) {
+                if (call.command == generation.writeCommand)
+                    isDownloading = true;
+                else if (call.name == "KDL_ResetAdapter")
+                    isDownloading = false;
+                continue;
+            }
+            const bool isForWrittenFirmware =
                 call.board == first->board || (generation.portsShareFirmware && call.board == second->board);
-            if (call.process == downloader.pid())
-                isWriting = call.command == generation.writeCommand || (isWriting && call.name != "KDL_ResetAdapter");
-            else if (isWriting && isWritten &&
-                     (std::ranges::count(CHANGES, call.name) || call.command == RESTART ||
-                      call.command == DELETE_OBJECT))
+            if (isDownloading && isForWrittenFirmware && changesAdapter(call))
                 found.push_back(call.name);
         }
         return found;
     }
+    static bool changesAdapter(const sim::Call& call)
+    {
+        constexpr std::string_view CHANGES[] = {"KDL_SetDumpEnv",  "KDL_ConfigLoopback", "KDL_RunLoopbackTest",
+                                                "KDL_EndLoopback", "KDL_ResetAdapter",   "SetBrdEnv"};
+        return std::ranges::count(CHANGES, call.name) || call.command == RESTART || call.command == DELETE_OBJECT;
+    }
 
     const Victim& victim = GetParam();
     const Generation& generation = victim.generation;
-    sim::Port &first = port(generation.device), &second = port(generation.device, 1);
-    const HBA_NAME name = wwpnOf(first);
+    sim::Port &first = port(generation.family), &second = port(generation.family, 1);
+    const HBA_NAME updatedPort = wwpnOf(first);
     TestFolder folder;
 };
 
 TEST_P(DownloadAmongOthers, UpdatesFirmwareAndLeavesPortsOnline)
 {
-    const std::string file = folder.write(generation.file, generation.image());
+    const std::string file = folder.write(generation.file, generation.createFirmware());
     const auto hasCalledAdapter = [&](const ChildProcess& process) {
         return std::ranges::count(sim::callsOfProcesses(), process.pid(), &sim::CallOfProcess::process) > 0;
     };
     // The processes report their progress by creating files.
     const auto hasReported = [&](const char* step) { return std::filesystem::exists(folder.path(step)); };
 
-    // The victim has reserved a port when the download begins, and is killed in this state.
-    sim::Port& victimsPort = victim.port ? second : first;
+    // The victim starts its work, and then waits in a call to the adapter. So it holds a port.
+    sim::Port& victimsPort = victim.port == OTHER_PORT ? second : first;
     sim::HeldCall victimsCall = hold(victimsPort, victim.lastCall);
     ChildProcess killed(withLibrary([&] { victim.work(wwpnOf(victimsPort)); }));
     victimsCall.waitUntilMade();
+
+    // Another process requests the download. Then the victim is killed, and the download can begin. It stops before the
+    // second piece of the firmware.
     sim::HeldCall secondPiece = hold(first, {.command = generation.writeCommand, .skip = 1});
     ChildProcess downloader(withLibrary([&] {
         EXPECT_EQ(RM_ImportHBAFileA(file.c_str()), OK);
         folder.write("download requested", "");
-        EXPECT_EQ(RM_DownloadFirmwareA(LOCAL_HOST, name, file.c_str(), 0), OK);
+        EXPECT_EQ(RM_DownloadFirmwareA(LOCAL_HOST, updatedPort, file.c_str(), 0), OK);
     }));
     waitUntil([&] { return hasReported("download requested"); });
     killed.stop(SIGKILL);
     victimsCall.release();
 
-    // The other processes start while the firmware is only partly written. The diagnostic test has to wait, and so has
-    // the dump of a newer adapter.
+    // While the firmware is only partly written, four other processes start. The first one is the discovery daemon.
     secondPiece.waitUntilMade();
     ChildProcess daemon([] { becomeDaemon({}); });
+
+    // The second one reads attributes repeatedly, and reports each status.
     ChildProcess reader(withLibrary([&] {
         std::string version;
         for (;;)
-            folder.write("read", std::to_string(readVersion(name, version)));
+            folder.write("read", std::to_string(readVersion(updatedPort, version)));
     }));
+
+    // The third one starts a diagnostic test, which has to wait for the end of the download.
     ChildProcess tester(withLibrary([&] {
         uint32_t handle = 0;
-        EXPECT_EQ(startLoopbackTest(name, handle), OK);
+        EXPECT_EQ(startLoopbackTest(updatedPort, handle), OK);
         folder.write("test queued", "");
-        EXPECT_EQ(waitForTestResult(name, handle), RM_DIAG_STATUS_OK);
+        EXPECT_EQ(waitForTestResult(updatedPort, handle), RM_DIAG_STATUS_OK);
     }));
-    ChildProcess dumper(withLibrary([&] { EXPECT_THAT(createDump(name), AnyOf(OK, BUSY)); }));
+
+    // The fourth one creates a dump. The dump of a newer adapter has to wait too. The port may also be busy for too
+    // long.
+    ChildProcess dumper(withLibrary([&] { EXPECT_THAT(createDump(updatedPort), AnyOf(OK, BUSY)); }));
+
+    // All of them are running. The reader is killed while it waits for the port.
     waitUntil([&] {
         return hasReported("read") && hasReported("test queued") && hasCalledAdapter(dumper) &&
                hasCalledAdapter(daemon);
     });
-    EXPECT_EQ(folder.read("read"), std::to_string(BUSY));
-    reader.stop(SIGKILL);  // while it waits for the port
+    EXPECT_EQ(folder.read("read"), std::to_string(BUSY)) << "the port must be busy during the download";
+    reader.stop(SIGKILL);
 
     // The download continues. The other processes finish their work without disturbing it.
     secondPiece.release();
     for (ChildProcess* process : {&downloader, &tester, &dumper})
         EXPECT_TRUE(process->waitForSuccess());
-    EXPECT_THAT(findChangesDuringDownload(downloader), testing::IsEmpty());
+    EXPECT_THAT(findChangesDuringDownload(downloader), testing::IsEmpty())
+        << "no other process may change the adapter during the download";
 
     // The adapter runs the new firmware, and both ports are online.
     ChildProcess client(withLibrary([&] {
+        waitUntilDiscoveredOnline({updatedPort, wwpnOf(second)});
         std::string version;
-        waitUntilDiscoveredOnline({name, wwpnOf(second)});
         // Reads fail while the daemon is still using the port.
-        waitUntil([&] { return readVersion(name, version) == OK && !version.empty(); });
+        waitUntil([&] { return readVersion(updatedPort, version) == OK && !version.empty(); });
         EXPECT_EQ(version, generation.version);
     }));
     EXPECT_TRUE(client.waitForSuccess());

@@ -20,17 +20,21 @@ namespace {
 
 constexpr char REMOTE_ADDRESS[] = "10.97.0.2";
 constexpr char REMOTE_NAME[] = "other";  // the host name in batch jobs and their events
-constexpr HBA_NAME UPDATED_PORT = {{0x10, 0, 0x02, 0xD0, 0xF0, 0x20, 0, 0}};  // the 0xE200 of storage_2.scn
+constexpr HBA_NAME UPDATED_PORT = {{0x10, 0, 0x02, 0xD0, 0xF0, 0x20, 0, 0}};  // the DIREZOV_G5 of storage_2.scn
 constexpr char OLD_VERSION[] = "12.8.351.47";
+
+// Both hosts have the same users: "admin" belongs to the management group for administrators, and "guest" to the group
+// for users.
 constexpr char PASSWORD[] = "s3cret";
 
-// Commands that prepare the remote host.
+// Commands that add the users of the remote host, and enable secure management there.
 constexpr char ENABLE_SECURE_MANAGEMENT[] =
     "useradd -M -G vtmadmin admin && echo admin:s3cret | chpasswd\n"
     "useradd -M -G vtmuser guest && echo guest:s3cret | chpasswd\n"
     "echo SecureManagement:enabled >>" MAIN_SETTINGS_FILE;
 
-// Returns an event of the remote host in the form of collectEventsUntil().
+// Returns an event of the remote host in the form of collectEventsUntil(): the reason, the host, and the status of a
+// failure.
 std::string event(BOE_CALLBACK_REASON reason, RM_STATUS status = RM_STATUS_OK)
 {
     const std::string text = std::to_string(reason) + " " + REMOTE_NAME;
@@ -49,6 +53,7 @@ protected:
     }
     void TearDown() override {}
 
+    // Enables secure management on this host.
     static void enableSecureManagement()
     {
         constexpr int SECURED_MODE = 5;
@@ -66,7 +71,7 @@ protected:
     // function first loads the libraries from this folder that the process will need.
     static void changeUser(const char* user)
     {
-        callNative("JniIsAdminUser");
+        callNative("JniIsAdminUser");  // loads the library with the natives
         dlopen((std::filesystem::read_symlink("/proc/1/exe").parent_path().parent_path() / "lib/libsimhba.so").c_str(),
                RTLD_NOW);
         const passwd account = *getpwnam(user);
@@ -88,7 +93,7 @@ protected:
         return frontEnd.waitForSuccess();
     }
 
-    // Returns the management group of the user.
+    // Logs in to the remote host, and returns the management group of the user.
     static Java logIn(const char* user)
     {
         const Java result = createObject("SecureManagement");
@@ -102,7 +107,8 @@ protected:
             createBatch(BOE_JOB_FIRMWARE, file, {createSelectedPort(UPDATED_PORT, agent.host(), REMOTE_NAME)}));
     }
 
-    // Copies the file to the remote host, and then updates the port. Returns the events of both steps.
+    // Runs a batch job: copies the file to the remote host, and then updates the port. Returns the events of both
+    // steps.
     std::vector<std::string> update(const std::string& file) const
     {
         const Java job = startCopyingFile(file);
@@ -135,8 +141,8 @@ protected:
 TEST_F(SecureUpdate, IsAllowedForAdministratorsAndRefusedForUsers)
 {
     constexpr char NEWER_VERSION[] = "14.4.0.9";
-    const std::string file = writeFirmwareFile();
-    const std::string newerFile = folder.write("newer.grp", sim::image::createGrpImage(0xE200, NEWER_VERSION));
+    const std::string file = writeFirmwareFile();  // contains NEW_VERSION
+    const std::string newerFile = folder.write("newer.grp", sim::image::createGrpImage(DIREZOV_G5, NEWER_VERSION));
 
     const auto updateAsAdministrator = [&] {
         // Without a login, the remote host refuses the file.
@@ -149,10 +155,12 @@ TEST_F(SecureUpdate, IsAllowedForAdministratorsAndRefusedForUsers)
         EXPECT_THAT(update(file), ElementsAre(event(BOE_CB_COPY_START), event(BOE_CB_COPY_SUCCESS),
                                               event(BOE_CB_FWDL_START), event(BOE_CB_FWDL_SUCCESS)));
         EXPECT_EQ(readVersion(), NEW_VERSION);
+
+        // A report shows the new version too. It contains all hosts in the host list.
         EXPECT_EQ(callNative("JniAddOOBHost", {createObject("Host").set("hostName", REMOTE_ADDRESS), 0}), RM_STATUS_OK);
         EXPECT_THAT(createReport("after the update"), HasSubstr(NEW_VERSION));
 
-        // A second job copies a newer file, but does not update the port.
+        // A second job copies a newer file, but is closed before it updates the port.
         const Java unfinished = startCopyingFile(newerFile);
         EXPECT_THAT(collectEventsUntil(unfinished, BOE_CB_PREEXEC_DONE),
                     ElementsAre(event(BOE_CB_COPY_START), event(BOE_CB_COPY_SUCCESS)));
@@ -160,7 +168,8 @@ TEST_F(SecureUpdate, IsAllowedForAdministratorsAndRefusedForUsers)
     };
     ASSERT_TRUE(runAs("admin", updateAsAdministrator));
 
-    // The newer file is already on both hosts. On this host, it belongs to the administrator.
+    // The newer file is already on both hosts. Nevertheless, the remote host must refuse the update by the user: in a
+    // batch job, and by a direct call.
     const auto failToUpdateAsUser = [&] {
         EXPECT_EQ(logIn("guest"), GROUP_USER);
         EXPECT_THAT(
@@ -168,6 +177,8 @@ TEST_F(SecureUpdate, IsAllowedForAdministratorsAndRefusedForUsers)
             ElementsAre(event(BOE_CB_COPY_START), event(BOE_CB_COPY_FAILED, RM_STATUS_ERROR_INSUFFICIENT_CREDENTIALS)));
         EXPECT_EQ(callNative("JniDownloadFirmware", {agent.host(), UPDATED_PORT, newerFile}),
                   RM_STATUS_ERROR_INSUFFICIENT_CREDENTIALS);
+
+        // The user can still read versions. They have not changed.
         EXPECT_EQ(readVersion(), NEW_VERSION);
         EXPECT_THAT(createReport("after the refusal"), AllOf(HasSubstr(NEW_VERSION), Not(HasSubstr(NEWER_VERSION))));
     };

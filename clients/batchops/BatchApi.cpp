@@ -35,7 +35,8 @@ public:
 private:
     CRizThreadLock m_Lock;
     std::map<uint32_t, JobPtr> m_Jobs;
-    // Static, so that a forked child continues with new ids. The ids of its parent's jobs then remain unknown there.
+    // This number is not a part of the list: a forked child gets a new list, but does not count from 1 again. So it
+    // never uses an id that its parent has given to a job.
     static inline uint32_t m_NextJobId = 1;
 };
 

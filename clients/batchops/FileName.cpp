@@ -12,9 +12,9 @@
 #include "common/Settings.h"
 
 struct CBoeFileName::TableEntry {
-    std::string path;                      // the file that has this name now
-    uint64_t changes = 0;                  // counts how often path has changed
-    std::set<const CBoeFileName*> phases;  // the jobs that have reserved the name for a phase
+    std::string path;                            // the last file that was used under this name
+    uint64_t changes = 0;                        // counts how often path has changed
+    std::set<const CBoeFileName*> reservations;  // the objects on which Reserve() was called, and not yet Release()
 };
 
 namespace {
@@ -27,25 +27,25 @@ struct FileNameTable {
 
 }  // namespace
 
-// Created before main(), so that the fork handlers can always lock it. Never destroyed, because jobs may still be
-// running when the process ends.
+// The table is created before main(), so that the fork handlers below can always lock it. It is never destroyed,
+// because jobs may still be running when the process ends.
 static FileNameTable& gTable = *new FileNameTable;
 
-static void clearPhasesInChild()
+static void clearReservationsInChild()
 {
     for (auto& [name, entry] : gTable.entries)
-        entry.phases.clear();  // the child has no threads that could finish these phases
+        entry.reservations.clear();  // the child does not have the threads that would release these names
     gTable.mutex.unlock();
 }
 
 static const int gForkGuard =
-    pthread_atfork([] { gTable.mutex.lock(); }, [] { gTable.mutex.unlock(); }, clearPhasesInChild);
+    pthread_atfork([] { gTable.mutex.lock(); }, [] { gTable.mutex.unlock(); }, clearReservationsInChild);
 
 static CBoeFileName::TableEntry& findOrAddTableEntry(const std::string& path)
 {
     char repositoryPath[256];
     GenerateRepositoryNameUNIX(path.c_str(), repositoryPath);
-    const std::string name = std::filesystem::path(repositoryPath).filename();  // remote hosts use only this name
+    const std::string name = std::filesystem::path(repositoryPath).filename();  // remote hosts store it under this name
     const std::lock_guard lock(gTable.mutex);
     return gTable.entries[name];
 }
@@ -60,24 +60,26 @@ CBoeFileName::CBoeFileName(const std::string& path)
 bool CBoeFileName::Reserve()
 {
     const std::lock_guard lock(gTable.mutex);
+    // A job without a local file uses the file that is in the repository, so it can share the name with any other job.
     if (m_HasLocalFile && m_TableEntry.path != m_Path) {
-        if (!m_TableEntry.phases.empty())
+        if (!m_TableEntry.reservations.empty())
             return false;
         m_TableEntry.path = m_Path;
         ++m_TableEntry.changes;
     }
-    m_TableEntry.phases.insert(this);
+    m_TableEntry.reservations.insert(this);
     return true;
 }
 
 void CBoeFileName::Release()
 {
     const std::lock_guard lock(gTable.mutex);
-    m_TableEntry.phases.erase(this);
+    m_TableEntry.reservations.erase(this);
 }
 
 bool CBoeFileName::HasNewFileSinceLastCall()
 {
     const std::lock_guard lock(gTable.mutex);
-    return std::exchange(m_LastSeenChange, m_TableEntry.changes) != m_TableEntry.changes;
+    const uint64_t formerChange = std::exchange(m_LastSeenChange, m_TableEntry.changes);
+    return formerChange != m_TableEntry.changes;
 }

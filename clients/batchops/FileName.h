@@ -1,9 +1,11 @@
 // Prevents firmware jobs from confusing different files of the same name.
 //
-// The repository of a host contains a file without its directory. So "/a/firmware.grp" and "/b/firmware.grp" are the
-// same file there. All firmware jobs of this process share a table that says which of these files has been copied last.
-// While a phase of a job uses a file, no other job can replace this file by another one of the same name. Before its
-// next phase, a job can find out whether its file has been replaced.
+// The repository of a host stores a file under its name, without its directory. So "/a/firmware.grp" replaces a copy of
+// "/b/firmware.grp" there. All firmware jobs of this process share a table that contains, for each name, the file that
+// has been copied last.
+//
+// A job runs in phases (see boe.h). During a phase, the job reserves the name of its file. Meanwhile, no other job can
+// copy a different file of the same name. Before its next phase, the job checks whether its file has been replaced.
 #pragma once
 
 #include <cstdint>
@@ -16,16 +18,17 @@ public:
     CBoeFileName(const CBoeFileName&) = delete;
     CBoeFileName& operator=(const CBoeFileName&) = delete;
 
-    // Returns whether the path means a file outside of the repository, which the job must import. Otherwise the path is
-    // the name of a file that is already in the repository.
+    // Returns true if the path leads to a file outside of the repository, which the job must import. Returns false if
+    // it is only the name of a file that is already in the repository.
     bool HasLocalFile() const { return m_HasLocalFile; }
 
-    // Reserves the name for a phase of the job. Returns false if the phase of another job is using a different file of
-    // this name.
+    // Reserves the name for a phase of the job. Returns false if this job has a local file, and another job has
+    // reserved the name for a different file.
     bool Reserve();
     void Release();
-    // Returns whether the name has got another file since the last call. The first call also returns true if any job
-    // has reserved this name for a local file. Call the function only while the name is reserved.
+    // Returns whether a different file has been used under this name since the last call. The first call returns true
+    // if any job has ever reserved the name for a file outside of the repository. Call the function only while the name
+    // is reserved.
     bool HasNewFileSinceLastCall();
 
     struct TableEntry;

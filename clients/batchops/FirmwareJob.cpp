@@ -3,22 +3,22 @@
 #include "RmAttributes.h"
 #include "RmChip.h"
 #include "RmFirmware.h"
-#include "common/CallAnswers.h"
+#include "common/CallResults.h"
 
-// Imports the file into the repository of this host. If another job is using a different file of the same name, the
-// first phase of this job imports the file instead.
+// Imports the file into the repository of this host. This is not possible while another job is using a different file
+// of the same name. In this case, the first phase of this job imports the file.
 void CBOE_FwDl_Job::PrepareFile(const char* fileName)
 {
     m_FileName = fileName;
     m_Name.emplace(m_FileName);
-    if (!ReserveForPhase())
+    if (!ReserveFileName())
         return;
     ImportFileIfChanged();
-    ReleaseAfterPhase();
+    ReleaseFileName();
 }
 
-// Imports the file, unless the repositories still contain it from an earlier import. After an import, the file must
-// also be copied to all remote hosts again, so their copyStatus is cleared.
+// Imports the file, unless the repository still contains it. After an import, the file must also be copied to all
+// remote hosts again, so the function clears their copyStatus.
 void CBOE_FwDl_Job::ImportFileIfChanged()
 {
     if (!m_Name->HasNewFileSinceLastCall())
@@ -45,7 +45,7 @@ bool CBOE_FwDl_Job::ReportStatus(BOE_CALLBACK_REASON reason, RM_STATUS status, c
 
 // ---- Copying the file to remote hosts
 
-void CBOE_FwDl_Job::PreExecute(bool silently)
+void CBOE_FwDl_Job::CopyFileToRemoteHosts(bool silently)
 {
     ImportFileIfChanged();
     ForEachHost(CountRemoteHosts(), [&](CBoeHost& host) {
@@ -54,8 +54,8 @@ void CBOE_FwDl_Job::PreExecute(bool silently)
     });
 }
 
-// Copies the file to the remote hosts that have been added after the last copy. If another file of the same name has
-// been used since, copies the file to all remote hosts.
+// Copies the file to the remote hosts that were added after the last copy. If another job has used a different file of
+// the same name meanwhile, the function copies the file to all remote hosts again.
 void CBOE_FwDl_Job::CopyToHostsWithoutFile()
 {
     ImportFileIfChanged();
@@ -65,10 +65,11 @@ void CBOE_FwDl_Job::CopyToHostsWithoutFile()
     size_t hostsWithoutFile = 0;
     m_HostList.SelectFirstEntry();
     while (const CBoeHost* host = m_HostList.GetNextEntry())
-        hostsWithoutFile += lacksFile(*host);
+        hostsWithoutFile += lacksFile(*host) ? 1 : 0;
+    constexpr bool SILENTLY = true;
     ForEachHost(hostsWithoutFile, [&](CBoeHost& host) {
         if (lacksFile(host))
-            CopyFwFile(host, true);
+            CopyFwFile(host, SILENTLY);
     });
 }
 
@@ -78,15 +79,15 @@ void CBOE_FwDl_Job::CopyFwFile(CBoeHost& host, bool silently)
         ReportStatus(BOE_CB_COPY_START, RM_STATUS_OK, host);
     if (!CheckThreadExec())
         return;
-    const CBoeHbaInfo& port = *host.GetHostData().begin();
+    const CBoeHbaInfo& port = *host.GetHostData().begin();  // any port of the host is suitable for the call below
     const char* const file = m_FileName.c_str();
     const RM_STATUS status =
         m_ImportStatus ? m_ImportStatus : RM_SendHBAFileA(port.proxyAddress, port.hbaAddress, file, file);
     host.copyStatus = status;
     if (silently || !CheckThreadExec())
         return;
-    // If the callback has received the failure, the job skips this host. Otherwise the job will report the failure for
-    // each port of the host.
+    // If the callback has received the failure, the job skips this host from now on. Otherwise the job later reports
+    // the failure for each port of the host.
     const bool isReported = ReportStatus(status ? BOE_CB_COPY_FAILED : BOE_CB_COPY_SUCCESS, status, host);
     if (isReported && status != RM_STATUS_OK)
         host.VoidDownload();
@@ -99,7 +100,7 @@ void CBOE_FwDl_Job::DoBatchDownload()
     CopyToHostsWithoutFile();
     ForEachHost(CountRemoteHosts(), [&](const CBoeHost& host) {
         if (!host.IsLocal() && host.DoDownload())
-            DownloadHost(host);
+            ProcessPortsOfHost(host);
     });
     DownloadLocalHost();
 }
@@ -110,7 +111,7 @@ void CBOE_FwDl_Job::DownloadLocalHost()
 {
     ForEachHost(m_HostList.GetCount() - CountRemoteHosts(), [&](const CBoeHost& host) {
         if (host.IsLocal())
-            DownloadHost(host);
+            ProcessPortsOfHost(host);
     });
 }
 
@@ -119,14 +120,16 @@ void CBOE_FwDl_Job::DoHbaDownload(const CBoeHbaInfo& port, const CBoeHost& host)
     ReportStatus(BOE_CB_FWDL_START, RM_STATUS_OK, host, port.hbaAddress);
     if (!CheckThreadExec())
         return;
-    // If the file could not be copied, do not try the download: it would use an older file of the same name, if the
-    // repository contains one.
+    // If the file could not be copied, do not start the download. The repository may contain an older file of the same
+    // name, which would then be written to the port.
     const RM_STATUS copyStatus = m_ImportStatus ? m_ImportStatus : host.copyStatus.value_or(RM_STATUS_OK);
-    const bool isMissing = copyStatus != RM_STATUS_OK && !BypassesRepository(port);
-    const RM_STATUS status = isMissing ? copyStatus : Download(port);
-    if (CheckThreadExec())
-        ReportStatus(isMissing ? BOE_CALLBACK_REASON{BOE_CB_FWDL_FAILED} : GetCallbackReason(status), status, host,
-                     port.hbaAddress);
+    const bool isFileMissing = copyStatus != RM_STATUS_OK && !BypassesRepository(port);
+    const RM_STATUS status = isFileMissing ? copyStatus : Download(port);
+    if (!CheckThreadExec())
+        return;
+    const BOE_CALLBACK_REASON reason =
+        isFileMissing ? BOE_CALLBACK_REASON{BOE_CB_FWDL_FAILED} : GetCallbackReason(status);
+    ReportStatus(reason, status, host, port.hbaAddress);
 }
 
 bool CBOE_FwDl_Job::BypassesRepository(const CBoeHbaInfo& port) const

@@ -12,19 +12,19 @@ class CBOE_FwDl_Job : public CBOE_Job {
 protected:
     virtual RM_STATUS Download(const CBoeHbaInfo& port) const;
     virtual BOE_CALLBACK_REASON GetCallbackReason(RM_STATUS status) const;
-    // Returns whether a download to this port works without the repository of the port's host.
+    // Returns whether the host of this port needs no copy of the file in its repository.
     virtual bool BypassesRepository(const CBoeHbaInfo& port) const;
 
     std::string m_FileName;
 
 private:
     void PrepareFile(const char* fileName) override;
-    // A host with a read-only root file system has no repository. So the name needs no reservation if the job has only
-    // ports of such a host.
-    bool ReserveForPhase() override { return (IsReadOnlyFS() && CountRemoteHosts() == 0) || m_Name->Reserve(); }
-    void ReleaseAfterPhase() override { m_Name->Release(); }
-    bool HasPreExecute() const override { return true; }
-    void PreExecute(bool silently) override;
+    // If the root file system of this host is read-only, this host has no repository. Then a job without remote hosts
+    // does not need to reserve the name.
+    bool ReserveFileName() override { return (IsReadOnlyFS() && CountRemoteHosts() == 0) || m_Name->Reserve(); }
+    void ReleaseFileName() override { m_Name->Release(); }
+    bool HasCopyPhase() const override { return true; }
+    void CopyFileToRemoteHosts(bool silently) override;
     void DoBatchDownload() override;
     void DoHbaDownload(const CBoeHbaInfo& port, const CBoeHost& host) override;
 

@@ -32,5 +32,9 @@ void CBOEHostList::SelectFirstEntry()
 CBoeHost* CBOEHostList::GetNextEntry()
 {
     const std::lock_guard lock(m_Lock);
-    return m_Cursor == m_Hosts.end() ? nullptr : &m_Cursor++->second;
+    if (m_Cursor == m_Hosts.end())
+        return nullptr;
+    CBoeHost& host = m_Cursor->second;
+    ++m_Cursor;
+    return &host;
 }

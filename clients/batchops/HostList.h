@@ -12,7 +12,7 @@
 struct CBoeHbaInfo {
     HBA_NAME hbaAddress;
     HBA_NAME proxyAddress;
-    bool isGlobal;  // set driver parameters for all adapters of the host (see BOE_BATCH_ARG::globalFlag)
+    bool isGlobal;  // whether driver parameters are set for all adapters of the host (see BOE_BATCH_ARG::globalFlag)
 
     bool operator<(const CBoeHbaInfo& other) const { return hbaAddress < other.hbaAddress; }
 };
@@ -24,13 +24,14 @@ public:
 
     const std::string& GetHostName() const { return m_HostName; }
     bool IsLocal() const { return m_HostName == BOE_LOCAL_HOST; }
-    const std::set<CBoeHbaInfo>& GetHostData() const { return m_HostData; }  // the ports; a host in the list has any
-    void AddHbaEntry(const CBoeHbaInfo& port) { m_HostData.insert(port); }   // does nothing if the host has the port
+    const std::set<CBoeHbaInfo>& GetHostData() const { return m_HostData; }  // the ports of the host; at least one
+    void AddHbaEntry(const CBoeHbaInfo& port) { m_HostData.insert(port); }   // ignores a port that was already added
 
     void VoidDownload() { m_Void = true; }  // the job skips this host from now on
     bool DoDownload() const { return !m_Void; }
 
-    // The status of the last attempt to copy the firmware file to this host. Without a value, the file must be copied.
+    // The status of the last attempt to copy the firmware file to this host. Has no value if the file has not been
+    // copied yet, or must be copied again.
     std::optional<RM_STATUS> copyStatus;
 
 private:
@@ -39,8 +40,8 @@ private:
     bool m_Void = false;
 };
 
-// Hosts are added only between phases. During a phase, all workers share one cursor, so that each host is processed by
-// one worker only.
+// The hosts of a job. Hosts are added only while no phase of the job is running. During a phase, all worker threads
+// take their next host from one shared cursor, so that two threads never process the same host.
 class CBOEHostList {
 public:
     void AddHostEntry(const BOE_BATCH_ARG& port);     // adds the port, and its host if necessary
@@ -48,7 +49,7 @@ public:
     size_t GetCount();
 
     void SelectFirstEntry();   // moves the cursor to the first host
-    CBoeHost* GetNextEntry();  // returns the host at the cursor, and moves the cursor; null at the end
+    CBoeHost* GetNextEntry();  // returns the host at the cursor, and moves the cursor to the next host; null at the end
 
 private:
     using Hosts = std::map<std::string, CBoeHost>;

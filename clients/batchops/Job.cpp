@@ -4,8 +4,8 @@
 
 #include "common/Bytes.h"
 
-// True while this thread runs a callback of any job. A callback that cancels a job must not wait for the end of that
-// job: if two callbacks cancelled each other's jobs, they would wait forever.
+// True while this thread runs a callback of any job. If a callback cancels a job, it must not wait for the end of this
+// job. Otherwise two callbacks that cancel each other's jobs would wait forever.
 static thread_local bool isInCallback = false;
 
 // ---- Functions of boe.h
@@ -17,13 +17,13 @@ bool CBOE_Job::CreateBatchJob(const char* fileName)
     const auto run = [](void* share) -> void* {
         const std::unique_ptr<Share> job(static_cast<Share*>(share));
         (*job)->RunPhases();
-        (*job)->ReleaseAfterPhase();
+        (*job)->ReleaseFileName();
         return nullptr;
     };
     auto share = std::make_unique<Share>(shared_from_this());
     if (!m_JobThread.Create(run, share.get()))
         return false;
-    share.release();  // the job thread deletes the object
+    share.release();  // now the job thread owns this object, and deletes it
     return true;
 }
 
@@ -52,7 +52,7 @@ BOE_RESULT CBOE_Job::BatchJobOp(CURR_OP operation)
         return BOE_RSLT_BUSY;
     if (m_HostList.GetCount() == 0)
         return BOE_RSLT_NO_HOSTS;
-    if (!ReserveForPhase())
+    if (!ReserveFileName())
         return BOE_RSLT_BUSY;
     m_CurrOp = operation;
     m_StateChange.notify_all();
@@ -62,14 +62,14 @@ BOE_RESULT CBOE_Job::BatchJobOp(CURR_OP operation)
 BOE_RESULT CBOE_Job::PreExecuteBatchJob(bool wait)
 {
     std::unique_lock lock(m_StateLock);
-    if (!HasPreExecute())
+    if (!HasCopyPhase())
         return m_Cancelled ? BOE_RSLT_NO_SUCH_JOB : BOE_RSLT_SUCCESS;
     const BOE_RESULT result = BatchJobOp(wait ? CURR_OP::SilentPreExecute : CURR_OP::PreExecute);
     if (result != BOE_RSLT_SUCCESS || !wait)
         return result;
-    const uint64_t before = m_PreExecutesDone;
-    m_StateChange.wait(lock, [&] { return m_PreExecutesDone != before || m_Cancelled; });
-    return m_PreExecutesDone != before ? BOE_RSLT_SUCCESS : BOE_RSLT_NO_SUCH_JOB;
+    const uint64_t formerCount = m_PreExecutesDone;
+    m_StateChange.wait(lock, [&] { return m_PreExecutesDone != formerCount || m_Cancelled; });
+    return m_PreExecutesDone != formerCount ? BOE_RSLT_SUCCESS : BOE_RSLT_NO_SUCH_JOB;
 }
 
 BOE_RESULT CBOE_Job::ExecuteBatchJob()
@@ -109,25 +109,29 @@ BOE_RESULT CBOE_Job::CancelBatchJob()
 
 void CBOE_Job::RunPhases()
 {
-    for (CURR_OP operation; (operation = WaitForPhase()) != CURR_OP::None;) {
+    for (;;) {
+        const CURR_OP operation = WaitForPhase();
+        if (operation == CURR_OP::None)
+            return;
         const bool isExecute = operation == CURR_OP::Execute, isSilent = operation == CURR_OP::SilentPreExecute;
-        if (!isExecute || (HasPreExecute() && !PreExecuteDone())) {
-            PreExecute(isSilent);
-            if (!EndPhase(true, !isExecute))
+        const bool needsCopyPhase = !isExecute || (HasCopyPhase() && !PreExecuteDone());
+        if (needsCopyPhase) {
+            CopyFileToRemoteHosts(isSilent);
+            if (!EndPhase(/* hasCopied */ true, /* isLast */ !isExecute))
                 return;
             if (!isSilent)
-                CallBack(BOE_CB_PREEXEC_DONE, nullptr);
+                InvokeCallback(BOE_CB_PREEXEC_DONE, nullptr);
         }
         if (isExecute) {
             DoBatchDownload();
-            if (!EndPhase(false, true))
+            if (!EndPhase(/* hasCopied */ false, /* isLast */ true))
                 return;
-            CallBack(BOE_CB_JOB_DONE, nullptr);
+            InvokeCallback(BOE_CB_JOB_DONE, nullptr);
         }
     }
 }
 
-// Waits until a caller starts a phase, and returns the requested operation. Returns None if the job was cancelled.
+// Waits until the program requests an operation, and returns it. Returns None if the job was cancelled.
 CBOE_Job::CURR_OP CBOE_Job::WaitForPhase()
 {
     std::unique_lock lock(m_StateLock);
@@ -141,9 +145,10 @@ bool CBOE_Job::PreExecuteDone()
     return m_PreExecutesDone != 0;
 }
 
-// Updates the state of the job at the end of a phase. isLast means that the requested operation has no further phase.
-// The job then accepts requests again, also from the callback that reports this end. Returns false if the job has been
-// cancelled: then the end of the phase must not be reported.
+// Updates the state of the job at the end of a phase. hasCopied says whether this was the copy phase. isLast says
+// whether this was the last phase of the requested operation. If it was, the job accepts the next request from now on.
+//
+// Returns false if the job has been cancelled. The caller must then not report the end of the phase to the callback.
 bool CBOE_Job::EndPhase(bool hasCopied, bool isLast)
 {
     const std::lock_guard lock(m_StateLock);
@@ -152,7 +157,7 @@ bool CBOE_Job::EndPhase(bool hasCopied, bool isLast)
     m_PreExecutesDone += hasCopied;
     if (isLast) {
         m_CurrOp = CURR_OP::None;
-        ReleaseAfterPhase();
+        ReleaseFileName();
     }
     m_StateChange.notify_all();
     return true;
@@ -169,10 +174,10 @@ void CBOE_Job::ForEachHost(size_t workers, const std::function<void(CBoeHost&)>&
     m_HostList.SelectFirstEntry();
     CreateJobThreads(workers);
     EnableThreads();
-    while (!WaitUntilIdle(ONE_MINUTE)) {
+    while (!WaitUntilIdle(ONE_MINUTE)) {  // this function has no way to wait without a limit
     }
     TerminateThreads();
-    JobThreadProc();  // processes the remaining hosts if the system could not create any worker thread
+    JobThreadProc();  // processes the hosts on this thread if the system could not create any worker thread
 }
 
 void CBOE_Job::CreateJobThreads(size_t count)
@@ -182,18 +187,21 @@ void CBOE_Job::CreateJobThreads(size_t count)
 
 void CBOE_Job::JobThreadEntry(CRizTpThread* worker, void* job)
 {
-    worker->WaitForSignal(-1);
+    worker->WaitForSignal(CRizThread::NO_TIME_LIMIT);
     static_cast<CBOE_Job*>(job)->JobThreadProc();
     worker->SetIdle();
 }
 
 void CBOE_Job::JobThreadProc()
 {
-    for (CBoeHost* host; (host = m_HostList.GetNextEntry()) && CheckThreadExec();)
+    while (CBoeHost* host = m_HostList.GetNextEntry()) {
+        if (!CheckThreadExec())
+            return;
         (*m_HostFunction)(*host);
+    }
 }
 
-void CBOE_Job::DownloadHost(const CBoeHost& host)
+void CBOE_Job::ProcessPortsOfHost(const CBoeHost& host)
 {
     for (const CBoeHbaInfo& port : host.GetHostData()) {
         if (!CheckThreadExec())
@@ -220,10 +228,10 @@ BOE_CALLBACK_RECORD CBOE_Job::CreateRecord(const CBoeHost& host, const HBA_NAME&
 
 bool CBOE_Job::Report(BOE_CALLBACK_REASON reason, BOE_CALLBACK_RECORD record)
 {
-    return CallBack(reason, &record);
+    return InvokeCallback(reason, &record);
 }
 
-bool CBOE_Job::CallBack(BOE_CALLBACK_REASON reason, BOE_CALLBACK_RECORD* record)
+bool CBOE_Job::InvokeCallback(BOE_CALLBACK_REASON reason, BOE_CALLBACK_RECORD* record)
 {
     std::unique_lock lock(m_StateLock);
     const BOE_CALLBACK callback = m_Cancelled ? nullptr : m_CallBack;

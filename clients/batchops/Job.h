@@ -1,11 +1,11 @@
 // The base class of all batch jobs. It runs the phases of a job, and pauses, resumes and cancels the job.
 //
-// Each job has a job thread, which runs the phases. In each phase, this thread starts worker threads, which process
-// several hosts at the same time. Calls from outside, such as CancelBatchJob(), only change the state of the job, which
-// the workers check before each step.
+// Each job has a job thread, which runs the phases (see boe.h). In each phase, this thread starts worker threads, which
+// process several hosts at the same time. Functions such as CancelBatchJob() only change the state of the job. The
+// workers check this state before each step.
 //
-// The job thread owns a shared_ptr to the job. So a callback can close its own job: the job exists until its thread has
-// ended.
+// The job thread owns a shared_ptr to the job, so the job exists until this thread has ended. Therefore a callback can
+// close its own job.
 #pragma once
 
 #include <functional>
@@ -34,28 +34,29 @@ protected:
 
     // Reads or imports the file of the job. Failures are reported later, for each port.
     virtual void PrepareFile(const char* fileName) = 0;
-    // Called before a phase starts. Returns false if the phase cannot start now, because another job uses its file
-    // name.
-    virtual bool ReserveForPhase() { return true; }
-    // Called when a phase has ended, also after a failure or a cancellation.
-    virtual void ReleaseAfterPhase() {}
-    // Returns whether the job has a first phase, in which PreExecute() copies the file to remote hosts.
-    virtual bool HasPreExecute() const { return false; }
-    virtual void PreExecute(bool /* silently */) {}
-    // Runs the main phase, which processes all ports. It calls DownloadHost() on the worker threads.
+    // Reserves the name of the job's file before a phase starts. Returns false if another job is using a different file
+    // of the same name. The phase cannot start then.
+    virtual bool ReserveFileName() { return true; }
+    // Releases the name when the requested operation has ended, and also when the job is cancelled.
+    virtual void ReleaseFileName() {}
+    // Returns whether the job copies its file to the remote hosts before the main phase.
+    virtual bool HasCopyPhase() const { return false; }
+    // Runs the copy phase. If silently is set, the callback does not receive the results.
+    virtual void CopyFileToRemoteHosts(bool /* silently */) {}
+    // Runs the main phase, which calls ProcessPortsOfHost() for all hosts on the worker threads.
     virtual void DoBatchDownload() = 0;
     // Writes the firmware or the parameters to one port, and reports the result. Runs on a worker thread.
     virtual void DoHbaDownload(const CBoeHbaInfo& port, const CBoeHost& host) = 0;
 
     // ---- Functions for derived classes
 
-    // Calls work for each host of the job, on several worker threads. Returns when all of them have ended. workers is
-    // the largest number of threads; 0 does nothing.
+    // Calls work(host) for each host of the job, on up to `workers` threads. Returns when all of these threads have
+    // ended. If workers is 0, the function does nothing.
     void ForEachHost(size_t workers, const std::function<void(CBoeHost&)>& work);
     // Calls DoHbaDownload() for each port of the host, one after the other.
-    void DownloadHost(const CBoeHost& host);
+    void ProcessPortsOfHost(const CBoeHost& host);
 
-    // Waits while the job is paused. Returns false if the job has been cancelled: then the caller must stop its work.
+    // Waits while the job is paused. Returns false if the job has been cancelled. The caller must then stop its work.
     bool CheckThreadExec();
 
     static BOE_CALLBACK_RECORD CreateRecord(const CBoeHost& host, const HBA_NAME& port = {});
@@ -67,12 +68,12 @@ protected:
 private:
     enum class CURR_OP { None, PreExecute, SilentPreExecute, Execute };
 
-    BOE_RESULT BatchJobOp(CURR_OP operation);  // must be called with m_StateLock locked
+    BOE_RESULT BatchJobOp(CURR_OP operation);  // starts the operation; the caller must hold m_StateLock
     void RunPhases();
     CURR_OP WaitForPhase();
     bool PreExecuteDone();
     bool EndPhase(bool hasCopied, bool isLast);
-    bool CallBack(BOE_CALLBACK_REASON reason, BOE_CALLBACK_RECORD* record);
+    bool InvokeCallback(BOE_CALLBACK_REASON reason, BOE_CALLBACK_RECORD* record);
 
     void CreateJobThreads(size_t count);
     static void JobThreadEntry(CRizTpThread* worker, void* job);
@@ -85,7 +86,7 @@ private:
     std::mutex m_StateLock;
     std::condition_variable m_StateChange;
     CURR_OP m_CurrOp = CURR_OP::None;
-    uint64_t m_PreExecutesDone = 0;  // counts how often the phase of PreExecute() has ended
+    uint64_t m_PreExecutesDone = 0;  // counts how often the copy phase has ended
     bool m_Paused = false;
     bool m_Cancelled = false;
     BOE_CALLBACK m_CallBack = nullptr;

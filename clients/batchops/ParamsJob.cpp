@@ -12,8 +12,8 @@ void CBOE_DpDl_Job::PrepareFile(const char* fileName)
     m_Params = ReadParamList(fileName);
 }
 
-// Returns the entries of the file ("name=value"), at most as many as its header says. Returns nullopt if the file
-// cannot be read, or is shorter than its header.
+// Returns the entries of the file. Each entry is a text "name=value". Entries beyond the number in the file's header
+// are ignored. Returns nullopt if the file cannot be read, or is shorter than its header.
 std::optional<CBOE_DpDl_Job::Params> CBOE_DpDl_Job::ReadParamList(const char* fileName)
 {
     std::string content;
@@ -31,7 +31,7 @@ std::optional<CBOE_DpDl_Job::Params> CBOE_DpDl_Job::ReadParamList(const char* fi
 
 void CBOE_DpDl_Job::DoBatchDownload()
 {
-    ForEachHost(m_HostList.GetCount(), [&](const CBoeHost& host) { DownloadHost(host); });
+    ForEachHost(m_HostList.GetCount(), [&](const CBoeHost& host) { ProcessPortsOfHost(host); });
 }
 
 // Sets all parameters for a port. The job can be paused or cancelled only before the first parameter, so that a port
@@ -51,8 +51,8 @@ void CBOE_DpDl_Job::DoHbaDownload(const CBoeHbaInfo& port, const CBoeHost& host)
         Report(isComplete ? BOE_CB_DPDL_SUCCESS : BOE_CB_DPDL_FAILED, record);
 }
 
-// Sets one parameter for a port, and reports a failure. Returns true if the parameter was set, and also if the driver
-// does not have this parameter, because one file can contain parameters for several driver versions.
+// Sets one parameter for a port, and reports a failure. Returns true if the parameter was set. Also returns true if the
+// driver does not have this parameter, because a file can contain parameters for several versions of the driver.
 bool CBOE_DpDl_Job::SetParam(const std::string& entry, const CBoeHbaInfo& port, const CBoeHost& host)
 {
     const int flags = SET_PARAM_PERMANENT | (port.isGlobal ? SET_PARAM_GLOBAL : 0);

@@ -18,7 +18,7 @@ CHbaList& g_HbaList()
 
 // ---- Callbacks
 
-static void callFunction(std::monostate, HbaListEvent, CHbaListEntry*, void*) {}
+static void callFunction(std::monostate, HbaListEvent, CHbaListEntry*, void*) {}  // there is no callback function
 
 template <typename Record>
 static void callFunction(void (*function)(uint32_t, Record*, void*), HbaListEvent type, CHbaListEntry* entry,
@@ -38,12 +38,12 @@ void ListCallback::operator()(HbaListEvent type, CHbaListEntry* entry) const
 
 // ---- Start and end
 
-// Replaces the callback and clears the list with m_listLock locked. So the new callback receives each port as
-// HBALIST_ADDED before it receives a change of this port.
 void CHbaList::BuildNewList(const ListCallback& callback)
 {
     const std::lock_guard control(m_controlLock);
     m_fillThread.Terminate();
+    // Keep the list locked until the callback is replaced and the list is empty. So the new callback receives
+    // HBALIST_ADDED for each port before it receives a change of this port.
     const std::lock_guard lock(m_listLock);
     m_callback = callback;
     m_entries.clear();
@@ -57,9 +57,12 @@ void CHbaList::startDiscovery()
     if (!std::exchange(m_registered, true))
         HBADisc_RegisterCallBack(DiscoveryCallback, DISC_REASON_FORCED | DISC_REASON_CHANGED | DISC_REASON_DIRECTED,
                                  this);
+    if (m_started)
+        return;
     constexpr int STARTED = 1;
-    if (!m_started)
-        m_started = HBADisc_StartupEx(discInterval.cachedSeconds(), oobDiscInterval.cachedSeconds(), 0) == STARTED;
+    constexpr uint32_t WITH_REMOTE_HOSTS = 0;  // the last parameter is "localOnly"
+    m_started =
+        HBADisc_StartupEx(discInterval.cachedSeconds(), oobDiscInterval.cachedSeconds(), WITH_REMOTE_HOSTS) == STARTED;
 }
 
 void CHbaList::TerminateDiscovery()
@@ -68,8 +71,8 @@ void CHbaList::TerminateDiscovery()
     m_expiryThread.Terminate();
     m_fillThread.Terminate();
     {
-        // This must happen before HBADisc_Terminate() clears the ports of discovery. Otherwise a running handlePush()
-        // would report all ports as lost.
+        // Clear the list before HBADisc_Terminate() clears the list of discovery. Otherwise a running handlePush()
+        // would not find the ports any more, and would report all of them as missing.
         const std::lock_guard lock(m_listLock);
         m_entries.clear();
         m_registered = m_started = false;
@@ -96,7 +99,7 @@ void CHbaList::FillList()
     for (int hasPort = HBADisc_GetFirstHbaV3(&record); hasPort && !m_fillThread.Terminated();
          hasPort = HBADisc_GetNextHbaV3(&record))
         if (!FindEntry(record) && isSupportedByCallback(record))
-            add(record, now);
+            addPort(record, now);
 }
 
 CHbaListEntry* CHbaList::FindEntry(const hba_discovery_info_V3& record)
@@ -105,8 +108,8 @@ CHbaListEntry* CHbaList::FindEntry(const hba_discovery_info_V3& record)
     return found == m_entries.end() ? nullptr : &found->second;
 }
 
-// Returns whether the record of the callback can describe this port. The records of older versions have no fields for
-// converged ports, or for hosts that are only reached over IPv6.
+// Returns whether the record that the callback receives can describe this port. The records of older versions have no
+// fields for converged ports, and no field for the IPv6 address of a host.
 bool CHbaList::isSupportedByCallback(const hba_discovery_info_V3& record) const
 {
     const bool needsIpv6 = record.proxyOnly && record.proxyIp.flags & RM_IP_V6;
@@ -114,7 +117,7 @@ bool CHbaList::isSupportedByCallback(const hba_discovery_info_V3& record) const
     return (!needsIpv6 || m_callback.supportsProxyIp()) && (!isConverged || m_callback.supportsConvergedPorts());
 }
 
-void CHbaList::add(const hba_discovery_info_V3& record, Clock::time_point now)
+void CHbaList::addPort(const hba_discovery_info_V3& record, Clock::time_point now)
 {
     CHbaListEntry& entry = m_entries.try_emplace(record.info.wwpn, record, now).first->second;
     entry.lastSeenPass = m_currentPass;
@@ -134,8 +137,8 @@ void CHbaList::DiscoveryCallback(uint32_t reason, void* list)
 
 void CHbaList::handlePush(uint32_t reason)
 {
-    // RemoveHosts() can set m_isExpirySkipped while this function runs. The flag then concerns a later cycle, and must
-    // not be cleared below.
+    // Read m_isExpirySkipped before anything else. If RemoveHosts() sets this flag while the function is running, the
+    // removal cycle has not ended yet, and the flag must not be cleared below.
     const bool isRemovalCycle = m_isExpirySkipped;
     std::unique_lock lock(m_listLock);
     if (!m_registered)
@@ -149,7 +152,7 @@ void CHbaList::handlePush(uint32_t reason)
         callback(HBALIST_DIRECTED_DONE, nullptr);
     if (reason & DISC_REASON_FORCED) {
         HBADisc_UpdateCimEntries();
-        if (m_isRemovalCycleRefused.exchange(false)) {
+        if (m_isRemovalCycleRefused.exchange(false)) {  // the cycle that has ended was not the removal cycle
             m_isRemovalCycleDue = true;
             m_expiryThread.Signal();
         } else if (isRemovalCycle) {
@@ -169,15 +172,15 @@ void CHbaList::UpdateList()
         if (CHbaListEntry* entry = FindEntry(record)) {
             entry->lastSeenPass = m_currentPass;
             entry->lastSeenTime = now;
-            update(*entry, record);
+            updatePort(*entry, record);
         } else if (isSupportedByCallback(record)) {
-            add(record, now);
+            addPort(record, now);
         }
     }
     handleMissingPorts(now);
 }
 
-void CHbaList::update(CHbaListEntry& entry, const hba_discovery_info_V3& record)
+void CHbaList::updatePort(CHbaListEntry& entry, const hba_discovery_info_V3& record)
 {
     using enum CHbaListEntry::VPortChange;
     const auto reportIf = [&](bool isChanged, HbaListEvent type) {
@@ -221,18 +224,19 @@ void* CHbaList::HbaExpireHbasThread(void* list)
     return nullptr;
 }
 
-// The function of the expiry thread. Other threads wake this thread with m_expiryThread.Signal() when a port is
-// missing, when the expiration time changes, or when m_isRemovalCycleDue is set.
+// Runs on the expiry thread. Other threads wake this thread with m_expiryThread.Signal() when a port is missing, when
+// the expiration time changes, or when m_isRemovalCycleDue is set.
 void CHbaList::HbaExpireHbasProc()
 {
-    constexpr int NO_LIMIT = -1;
-    constexpr Clock::duration MARGIN = 500ms;
-    constexpr Clock::duration LONGEST_WAIT = 24h;  // WaitForSignal() takes the milliseconds as an int
+    constexpr Clock::duration MARGIN = 500ms;      // so that the port has certainly expired when the thread wakes up
+    constexpr Clock::duration LONGEST_WAIT = 24h;  // so that the number of milliseconds fits into an int
     while (!m_expiryThread.Terminated()) {
         if (m_isRemovalCycleDue.exchange(false))
             startCycleAfterRemoval();
-        const std::optional<Clock::duration> remaining = removeExpiredPorts();
-        m_expiryThread.WaitForSignal(remaining ? int((std::min(*remaining, LONGEST_WAIT) + MARGIN) / 1ms) : NO_LIMIT);
+        int milliseconds = CRizThread::NO_TIME_LIMIT;
+        if (const std::optional<Clock::duration> remaining = removeExpiredPorts())
+            milliseconds = int((std::min(*remaining, LONGEST_WAIT) + MARGIN) / 1ms);
+        m_expiryThread.WaitForSignal(milliseconds);
     }
 }
 

@@ -1,7 +1,7 @@
-// The cached list of ports. Three threads change the list, each of them with the list locked:
-//   - the fill thread adds all ports after BuildNewList()
-//   - a thread of the discovery client updates the list after each push of the daemon
-//   - the expiry thread removes ports that discovery has not found for a certain time
+// The cached list of ports. Three threads change the list, and lock it while they do so:
+//   - After BuildNewList(), the fill thread adds all ports.
+//   - After each push of the daemon, a thread of the discovery client updates the list.
+//   - The expiry thread removes ports that discovery has not found for a certain time.
 //
 // The namespace is necessary because the folder discovery also defines a class CHbaList.
 #pragma once
@@ -17,8 +17,8 @@
 
 namespace cachedlist {
 
-// A callback function of one of the five versions, with its user data. Calling a ListCallback without a function does
-// nothing.
+// The callback function of the program, with its user data. hbalist.h defines five types of callback functions, which
+// receive different records. Calling a ListCallback without a function does nothing.
 class ListCallback {
 public:
     ListCallback() = default;
@@ -31,7 +31,7 @@ public:
 
     bool supportsConvergedPorts() const { return version() >= 3; }
     bool supportsProxyIp() const { return version() >= 4; }
-    void operator()(HbaListEvent type, CHbaListEntry* entry) const;  // entry is null for events without a port
+    void operator()(HbaListEvent type, CHbaListEntry* entry) const;  // entry is null if the event concerns no port
 
 private:
     size_t version() const { return m_function.index(); }  // from 1 to 5, or 0 if there is no function
@@ -42,17 +42,19 @@ private:
     void* m_userData = nullptr;
 };
 
-// The time between two in-band cycles, or between two out-of-band cycles. The object stores the value that this process
-// has last read or set. Other processes can change the setting.
+// A setting of discovery: the time between two in-band cycles, or between two out-of-band cycles. The object stores the
+// value that this process has last read or set. Other processes can change the setting meanwhile.
 class DiscoveryInterval {
 public:
     explicit DiscoveryInterval(const IntervalSetting& setting);
 
     uint32_t cachedSeconds() const { return m_seconds; }
     uint32_t defaultSeconds() const { return m_defaultSeconds; }
-    // Returns the stored value, or the default if this value is less than MIN_INTERVAL. So 0 also returns the default.
+    // Returns the stored value, or the default if the stored value is less than MIN_INTERVAL. This includes 0, although
+    // 0 is an allowed value.
     uint32_t effectiveSeconds() const;
-    // Reads the setting, and stores its value. Returns the value, or the default if the value is not allowed.
+    // Reads the setting, and stores its value in this object. Returns the value, or the default if the value is not
+    // allowed.
     uint32_t read();
     // Stores the value in this object, but not in the settings. Ignores a value that is not allowed.
     void setIfAllowed(uint32_t seconds);
@@ -60,7 +62,7 @@ public:
 private:
     const char* const m_key;
     const uint32_t m_defaultSeconds;
-    // Keeps this value if the setting is missing. Discovery uses its default instead, because 1 is not allowed.
+    // If the setting is missing, the value remains 1. This is not an allowed value, so discovery uses its default.
     std::atomic<uint32_t> m_seconds = 1;
 };
 
@@ -68,17 +70,17 @@ class CHbaList {
 public:
     CHbaList();
 
-    // Clears the list, and starts to add all ports again, which are reported to this callback. Also starts discovery,
-    // unless an earlier call has already started it.
+    // Clears the list, and starts a thread that adds all ports again and reports each of them to this callback. Also
+    // starts discovery, unless an earlier call has already started it.
     void BuildNewList(const ListCallback& callback);
-    // Clears the list without reporting this, and stops discovery in this process.
+    // Clears the list without calling the callback, and stops discovery in this process.
     void TerminateDiscovery();
 
     void DoDiscoveryNow();
     void KillDiscoveryCycle();
-    // Calls remove for each index from 0 to count - 1. remove returns whether it has removed the host with this index.
-    // Then starts a discovery cycle, after which the ports of these hosts leave the list at once. Returns true if any
-    // host was removed.
+    // Removes hosts by calling remove(index) for each index from 0 to count - 1. remove returns whether it has removed
+    // the host with this index. Then the function starts a discovery cycle. At its end, the ports of these hosts are
+    // removed from the list, without waiting for the expiration time. Returns true if any host was removed.
     bool RemoveHosts(uint32_t count, const std::function<bool(uint32_t)>& remove);
 
     void SetUndiscoveredHbaExpirationTime(int32_t seconds);
@@ -103,32 +105,38 @@ private:
     void UpdateList();
     CHbaListEntry* FindEntry(const hba_discovery_info_V3& record);
     bool isSupportedByCallback(const hba_discovery_info_V3& record) const;
-    void add(const hba_discovery_info_V3& record, Clock::time_point now);
-    void update(CHbaListEntry& entry, const hba_discovery_info_V3& record);
+    void addPort(const hba_discovery_info_V3& record, Clock::time_point now);
+    void updatePort(CHbaListEntry& entry, const hba_discovery_info_V3& record);
     void handleMissingPorts(Clock::time_point now);
     void DoClientCallBack(HbaListEvent type, CHbaListEntry& entry) const { m_callback(type, &entry); }
 
-    // BuildNewList() and TerminateDiscovery() hold this lock. They cannot use m_listLock for this, because they wait
-    // for threads that need m_listLock.
+    // Prevents BuildNewList() and TerminateDiscovery() from running at the same time. These functions cannot use
+    // m_listLock for this purpose, because they wait for threads that need m_listLock.
     std::mutex m_controlLock;
     CRizThread m_fillThread;
     CRizThread m_expiryThread;
 
-    CRizThreadLock m_listLock;  // guards the members up to m_started; also held while a port is reported
+    CRizThreadLock m_listLock;  // guards the members up to m_started; also locked while the callback receives a port
     std::map<HBA_NAME, CHbaListEntry> m_entries;
     ListCallback m_callback;
     uint64_t m_currentPass = 0;  // the number of calls of UpdateList()
-    bool m_registered = false;   // DiscoveryCallback() is registered
-    bool m_started = false;      // discovery has been started
+    bool m_registered = false;   // whether DiscoveryCallback() is registered
+    bool m_started = false;      // whether discovery has been started
 
     std::atomic<int32_t> m_expirationTime;        // in seconds, or HBALIST_EXPIRE_NEVER or HBALIST_EXPIRE_AT_ONCE
-    std::atomic<bool> m_onDemandPending = false;  // a cycle of DoDiscoveryNow() has not ended yet
-    std::atomic<int> m_runningRemovals = 0;       // the number of threads in RemoveHosts()
+    std::atomic<bool> m_onDemandPending = false;  // whether a cycle of DoDiscoveryNow() is still running
+    std::atomic<int> m_runningRemovals = 0;       // the number of threads that are running RemoveHosts()
 
-    // After the removal of hosts, one more discovery cycle must run, in which their ports are missing.
-    std::atomic<bool> m_isExpirySkipped = false;        // missing ports leave the list at once until this cycle ends
-    std::atomic<bool> m_isRemovalCycleRefused = false;  // this cycle could not start, because another one was running
-    std::atomic<bool> m_isRemovalCycleDue = false;      // the other cycle has ended: the expiry thread starts this one
+    // After RemoveHosts() has removed hosts, one more discovery cycle must run, the removal cycle. It does not find the
+    // ports of these hosts any more, so they can be removed from the list. The next three members control this cycle.
+
+    // True from the removal of hosts until the removal cycle has ended. Meanwhile, missing ports are removed from the
+    // list at once, without waiting for the expiration time.
+    std::atomic<bool> m_isExpirySkipped = false;
+    // True if the removal cycle could not start, because another discovery cycle was running.
+    std::atomic<bool> m_isRemovalCycleRefused = false;
+    // True if this other cycle has ended. The expiry thread must then start the removal cycle.
+    std::atomic<bool> m_isRemovalCycleDue = false;
 };
 
 // Returns the list of this process. The list is created at the first call, and never destroyed, because its threads may

@@ -46,17 +46,17 @@ constexpr char EXPIRATION_KEY[] = "EXP_TIME";
 constexpr int32_t DEFAULT_EXPIRATION = 1800;  // in seconds
 constexpr int32_t MIN_EXPIRATION = 10;        // in seconds
 
-// Returns the default for values below HBALIST_EXPIRE_NEVER, and other values unchanged.
-static int32_t validExpiration(int32_t seconds)
+// The settings file and the calling program can contain any number. HBALIST_EXPIRE_NEVER is the smallest valid one.
+static int32_t replaceInvalidExpiration(int32_t seconds)
 {
     return seconds < HBALIST_EXPIRE_NEVER ? DEFAULT_EXPIRATION : seconds;
 }
 
-CHbaList::CHbaList() : m_expirationTime(validExpiration(readSetting(EXPIRATION_KEY, DEFAULT_EXPIRATION))) {}
+CHbaList::CHbaList() : m_expirationTime(replaceInvalidExpiration(readSetting(EXPIRATION_KEY, DEFAULT_EXPIRATION))) {}
 
 void CHbaList::SetUndiscoveredHbaExpirationTime(int32_t seconds)
 {
-    seconds = seconds > 0 ? std::max(seconds, MIN_EXPIRATION) : validExpiration(seconds);
+    seconds = seconds > 0 ? std::max(seconds, MIN_EXPIRATION) : replaceInvalidExpiration(seconds);
     m_expirationTime = seconds;
     m_expiryThread.Signal();
     setDiscConfigIntValue(seconds, EXPIRATION_KEY);
@@ -64,7 +64,7 @@ void CHbaList::SetUndiscoveredHbaExpirationTime(int32_t seconds)
 
 int32_t CHbaList::GetUndiscoveredHbaExpirationTime()
 {
-    const int32_t seconds = validExpiration(readSetting(EXPIRATION_KEY, m_expirationTime));
+    const int32_t seconds = replaceInvalidExpiration(readSetting(EXPIRATION_KEY, m_expirationTime));
     if (m_expirationTime.exchange(seconds) != seconds)  // another process has changed the setting
         m_expiryThread.Signal();
     return seconds;
@@ -94,8 +94,8 @@ static void waitForEndOfCycle()
         riz_usleep(PAUSE_US);
 }
 
-// While this function runs, pushes do not change the list. Otherwise the ports of the removed hosts would be reported
-// as undiscovered, and not as removed.
+// While m_runningRemovals is not 0, pushes do not change the list. Otherwise the callback would receive the ports of
+// the removed hosts as HBALIST_UNDISCOVERED, and not as HBALIST_REMOVED.
 bool CHbaList::RemoveHosts(uint32_t count, const std::function<bool(uint32_t)>& remove)
 {
     constexpr uint32_t REMOVAL_DELAY_US = 2'000'000;
@@ -109,16 +109,18 @@ bool CHbaList::RemoveHosts(uint32_t count, const std::function<bool(uint32_t)>& 
     riz_usleep(REMOVAL_DELAY_US);
     waitForEndOfCycle();
     m_isExpirySkipped = true;
-    --m_runningRemovals;  // must be done before the cycle starts, because the push at its end must update the list
+    // Do this before the removal cycle starts, because the push at the end of this cycle must update the list.
+    --m_runningRemovals;
     startCycleAfterRemoval();
     return hasRemovedHost;
 }
 
-// Starts the discovery cycle in which the ports of removed hosts are missing. If another cycle is running, it may
-// already have read these ports. In this case, the expiry thread calls this function again after the end of that cycle.
+// Starts the removal cycle: a discovery cycle that does not find the ports of the removed hosts any more. It cannot
+// start while another cycle is running. That cycle may have read these ports before the hosts were removed, so it
+// cannot replace the removal cycle. When it has ended, the expiry thread calls this function again.
 void CHbaList::startCycleAfterRemoval()
 {
-    // Set before the request, because the running cycle may end before HBADisc_StartDiscoveryCycle() returns.
+    // Set the flag before the request, because the running cycle may end before HBADisc_StartDiscoveryCycle() returns.
     m_isRemovalCycleRefused = true;
     if (HBADisc_StartDiscoveryCycle())
         m_isRemovalCycleRefused = false;

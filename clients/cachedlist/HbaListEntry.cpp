@@ -23,7 +23,7 @@ static bool isSameText(const char (&a)[SIZE], const char (&b)[SIZE])
     return strncmp(a, b, SIZE) == 0;
 }
 
-// Both functions set the field to the newer value, and return whether it has changed.
+// Sets the field to the newer value, and returns whether it has changed.
 template <typename Value>
 static bool updateValue(Value& field, const Value& newer)
 {
@@ -33,6 +33,7 @@ static bool updateValue(Value& field, const Value& newer)
     return true;
 }
 
+// Like the function above, for texts. The bytes after the NUL are not compared.
 template <size_t SIZE>
 static bool updateValue(char (&field)[SIZE], const char (&newer)[SIZE])
 {
@@ -42,6 +43,7 @@ static bool updateValue(char (&field)[SIZE], const char (&newer)[SIZE])
     return true;
 }
 
+// Updates the array foundOn only if its number of entries has changed.
 static bool updateFoundOn(hba_discovery_info_V3& cached, const hba_discovery_info_V3& record)
 {
     if (!updateValue(cached.foundOnCount, record.foundOnCount))
@@ -58,11 +60,14 @@ static bool updateProxyIp(RM_IP_INFO& cached, const RM_IP_INFO& newer)
     return !isSame && updateValue(cached, newer);
 }
 
-// Fields that are not in this list, such as the manufacturer, keep the value that they had when the port was added.
+// Updates only the fields that are listed below. Other fields, such as the manufacturer, keep the value that they had
+// when the port was added.
 bool CHbaListEntry::HbaInfoUpdate(const hba_discovery_info_V3& record, bool includesProxyIp)
 {
     hba_discovery_info_V3& cached = m_discInfo;
     const bool hasFabric = !(record.specialFeatures & (FUNCTION_ISCSI | FUNCTION_NIC));
+    // These results are stored in an array, and not combined with ||. So all fields are updated, also after the first
+    // change.
     const bool changes[] = {
         updateValue(cached.localPort, record.localPort),
         updateValue(cached.info.adapterType, record.info.adapterType),
@@ -84,8 +89,8 @@ bool CHbaListEntry::HbaInfoUpdate(const hba_discovery_info_V3& record, bool incl
 
 // ---- Targets
 
-// Reads a list from discovery. count is the expected number of entries. The list can be shorter if discovery returns
-// fewer entries.
+// Reads a list from discovery by calling readInto(entries, &count). count is the expected number of entries. The
+// returned list is shorter if discovery returns fewer entries.
 template <typename Entry, typename Fetch>
 static std::vector<Entry> readEntries(uint32_t count, Fetch readInto)
 {
@@ -110,8 +115,7 @@ static bool isSameIscsiTarget(const RM_NodeInfoEntry& first, const RM_NodeInfoEn
     return isSameText(a.name, b.name) && isSameText(a.alias, b.alias) && !((a.flags ^ b.flags) & STATE);
 }
 
-// Compares the lists without regard to the order of their targets. This is fast if the order is the same, which is
-// usual.
+// Returns whether both lists contain the same targets, in any order. This is fast if the order is the same, as usual.
 static bool haveSameTargets(const Targets& cached, const Targets& newer, decltype(isSameTarget)* same = isSameTarget)
 {
     return std::ranges::is_permutation(cached, newer, same);
@@ -119,9 +123,12 @@ static bool haveSameTargets(const Targets& cached, const Targets& newer, decltyp
 
 bool CHbaListEntry::TargetUpdate(const hba_discovery_info_V3& record)
 {
-    Targets targets = readEntries<RM_NodeInfoEntry>(record.targetCount,
-                                                    [&](auto... into) { HBADisc_GetTargetMappings(name(), into...); });
-    if (haveSameTargets(m_targets, targets, record.specialFeatures & FUNCTION_ISCSI ? isSameIscsiTarget : isSameTarget))
+    const auto readTargets = [&](RM_NodeInfoEntry* entries, uint32_t* count) {
+        HBADisc_GetTargetMappings(name(), entries, count);
+    };
+    Targets targets = readEntries<RM_NodeInfoEntry>(record.targetCount, readTargets);
+    const auto isSame = record.specialFeatures & FUNCTION_ISCSI ? isSameIscsiTarget : isSameTarget;
+    if (haveSameTargets(m_targets, targets, isSame))
         return false;
     m_targets = std::move(targets);
     m_discInfo.targetCount = uint32_t(m_targets.size());
@@ -132,12 +139,16 @@ bool CHbaListEntry::TargetUpdate(const hba_discovery_info_V3& record)
 
 CHbaListEntry::VPortChange CHbaListEntry::VPortUpdate(const hba_discovery_info_V3& record)
 {
-    auto vports =
-        readEntries<discovery_vport_info>(record.vportCount, [&](auto... into) { HBADisc_GetVPorts(name(), into...); });
+    const auto readVports = [&](discovery_vport_info* entries, uint32_t* count) {
+        HBADisc_GetVPorts(name(), entries, count);
+    };
+    auto vports = readEntries<discovery_vport_info>(record.vportCount, readVports);
     std::vector<Targets> targets;
     for (discovery_vport_info& vport : vports) {
-        targets.push_back(readEntries<RM_NodeInfoEntry>(
-            vport.targetCount, [&](auto... into) { HBADisc_GetVPortTargets(name(), vport.wwpn, into...); }));
+        const auto readTargets = [&](RM_NodeInfoEntry* entries, uint32_t* count) {
+            HBADisc_GetVPortTargets(name(), vport.wwpn, entries, count);
+        };
+        targets.push_back(readEntries<RM_NodeInfoEntry>(vport.targetCount, readTargets));
         vport.targetCount = uint32_t(targets.back().size());
     }
 
@@ -157,7 +168,7 @@ CHbaListEntry::VPortChange CHbaListEntry::VPortUpdate(const hba_discovery_info_V
 
 // ---- Data of converged ports
 
-// Changes of the default name are ignored: the entry keeps the first one.
+// Updates initiatorName and alias. The entry keeps the first defaultName, even if discovery returns a different one.
 bool CHbaListEntry::iSCSINamesUpdate()
 {
     discovery_iscsi_names names{};
@@ -171,7 +182,7 @@ bool CHbaListEntry::iSCSINamesUpdate()
     return updateValue(m_iscsiNames->alias, names.alias) || isRenamed;
 }
 
-// Returns true only if the number of virtual functions has changed. Other changes of their addresses are ignored.
+// Updates the addresses of the virtual functions only if their number has changed.
 bool CHbaListEntry::VFuncUpdate(const hba_discovery_info_V3& record)
 {
     uint32_t count = record.virtualFunctionCount;
@@ -202,7 +213,8 @@ template <typename Record>
 Record CHbaListEntry::createCallbackRecord(std::vector<RM_NodeInfoEntry*>& vportTargets)
 {
     Record record{};
-    memcpy(&record.discInfo, &m_discInfo, sizeof record.discInfo);  // older records are a prefix of the newest one
+    // discInfo has a different type in each version. The older, shorter types are the beginning of the newest type.
+    memcpy(&record.discInfo, &m_discInfo, sizeof record.discInfo);
     record.targets = dataOrNull(m_targets);
     if constexpr (requires { record.vports; }) {
         for (Targets& targets : m_vportTargets)

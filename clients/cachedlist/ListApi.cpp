@@ -12,8 +12,9 @@ void HBAList_EnumHbas(HbaListCallBack callback, void* userData)
     g_HbaList().BuildNewList({callback, userData});
 }
 
-// Starts the list for the versions from 2 on, which also read the file of CIM hosts again.
-static void buildWithCimHosts(const cachedlist::ListCallback& callback)
+// Starts the list for HBAList_EnumHbasV2() and its later versions. Unlike HBAList_EnumHbas(), they also let discovery
+// read the file of CIM hosts again.
+static void buildListWithCimHosts(const cachedlist::ListCallback& callback)
 {
     constexpr uint32_t CIM_UPDATE_DELAY_US = 2'000'000;
     g_HbaList().BuildNewList(callback);
@@ -23,22 +24,22 @@ static void buildWithCimHosts(const cachedlist::ListCallback& callback)
 
 void HBAList_EnumHbasV2(HbaListCallBackV2 callback, void* userData)
 {
-    buildWithCimHosts({callback, userData});
+    buildListWithCimHosts({callback, userData});
 }
 
 void HBAList_EnumHbasV3(HbaListCallBackV3 callback, void* userData)
 {
-    buildWithCimHosts({callback, userData});
+    buildListWithCimHosts({callback, userData});
 }
 
 void HBAList_EnumHbasV4(HbaListCallBackV4 callback, void* userData)
 {
-    buildWithCimHosts({callback, userData});
+    buildListWithCimHosts({callback, userData});
 }
 
 void HBAList_EnumHbasV5(HbaListCallBackV5 callback, void* userData)
 {
-    buildWithCimHosts({callback, userData});
+    buildListWithCimHosts({callback, userData});
 }
 
 void HBAList_TerminateEnum()
@@ -112,7 +113,7 @@ void HBAList_GetDiscoveryIntervalInfo(hbalist_disco_interval_info* info)
 
 // ---- Hosts
 
-static int discoverIfAdded(int result, uint32_t startCycle)
+static int startCycleIfAdded(int result, uint32_t startCycle)
 {
     if (result == OOB_HOST_ADDED && startCycle)
         HBADisc_StartDiscoveryCycle();
@@ -121,12 +122,12 @@ static int discoverIfAdded(int result, uint32_t startCycle)
 
 int HBAList_AddOOBHostA(char* host, uint32_t startCycle)
 {
-    return host ? discoverIfAdded(HBADisc_AddOOBHostA(host), startCycle) : OOB_HOST_INVALID;
+    return host ? startCycleIfAdded(HBADisc_AddOOBHostA(host), startCycle) : OOB_HOST_INVALID;
 }
 
 int HBAList_AddCimHost(CIMCredentials* credentials, uint32_t startCycle)
 {
-    return discoverIfAdded(HBADisc_AddCimHost(credentials), startCycle);
+    return startCycleIfAdded(HBADisc_AddCimHost(credentials), startCycle);
 }
 
 int HBAList_StartAddMultipleOOBHosts()
@@ -160,6 +161,7 @@ int HBAList_GetOOBHostList(hbadiscovery_oob_host_list* list)
     return HBADisc_GetOOBHostList(list);
 }
 
+// Host names with wide characters are not supported.
 int HBAList_AddOOBHostW(wchar_t*, uint32_t)
 {
     return 0;

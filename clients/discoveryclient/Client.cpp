@@ -24,7 +24,8 @@ DiscoveryClient& DiscoveryClient::get()
 // ---- The current list, which a forked child keeps
 
 static std::mutex gListLock;
-// Null before the start. The pointer is never destroyed, because threads may outlive main.
+// Null before Startup() and after Terminate(). The object is never destroyed, because threads may still use it after
+// the end of main().
 static DiscoveryListPtr& gList = *new DiscoveryListPtr;
 static void unlockList()
 {
@@ -43,7 +44,8 @@ DiscoveryListPtr DiscoveryClient::currentList()
     std::unique_lock lock(gListLock);
     if (gList)
         return gList;
-    // Allocates without the lock: a thread that forks waits for gListLock, and may hold the allocator's lock meanwhile.
+    // Release gListLock before memory is allocated. A thread that calls fork() waits for gListLock, and may already
+    // hold the lock of the allocator. Then both threads would wait forever.
     lock.unlock();
     return std::make_shared<DiscoveryList>();
 }
@@ -56,20 +58,21 @@ bool DiscoveryClient::isStarted()
 
 // ---- Start and registrations
 
-// In a forked child whose parent had started, the client is in the same state as after Startup().
+// If this process is a forked child, and its parent had started discovery, the client is in the same state as after
+// Startup().
 DiscoveryClient::DiscoveryClient()
 {
     if (!isStarted())
         return;
     configLogging(g_pLogFp, g_nLogMode);
-    setState(STATE_CALLBACKS | STATE_PENDING);
+    setStateBits(STATE_CALLBACKS | STATE_PENDING);
 }
 
 bool DiscoveryClient::Startup()
 {
     configLogging(g_pLogFp, g_nLogMode);
     const uint32_t generation = m_generation;
-    setState(STATE_CALLBACKS | STATE_PENDING);
+    setStateBits(STATE_CALLBACKS | STATE_PENDING);
     const uint64_t listNumber = ++m_lastNumber;
     const Descriptor socket = ConnectToServer(DISC_REQ_GET_LIST);
     if (!socket) {
@@ -85,13 +88,12 @@ bool DiscoveryClient::Startup()
     return isCurrent(generation);
 }
 
-// The first list after a start also lets the client threads register, see waitForStartup().
 DiscoveryListPtr DiscoveryClient::UpdateDiscoveryLists(uint32_t generation, uint64_t number, DiscoveryListPtr list)
 {
     std::lock_guard lock(m_lock);
     if (!isCurrent(generation))
         return nullptr;
-    m_change.notify_all();
+    m_change.notify_all();  // client threads wait in waitForStartup() for the first list before they register
     if (number < m_listNumber)
         return nullptr;
     m_listNumber = number;
@@ -151,7 +153,7 @@ void DiscoveryClient::Unregister(const std::vector<RegistrationId>& ids)
 {
     LogMsg("Unregister: g_RegListIdx = %d", int(ids.size()));
     for (const RegistrationId id : ids) {
-        // Does not start a daemon: if none is running, the registrations have ended already.
+        // If no daemon is running, the registrations have already ended. So do not start a daemon to end them.
         const Descriptor socket = ConnectToRunningServer(DISC_REQ_UNREGISTER);
         if (!socket) {
             LogErr(0, "Unregister: ConnectToServer failed");
@@ -162,16 +164,20 @@ void DiscoveryClient::Unregister(const std::vector<RegistrationId>& ids)
     }
 }
 
-// Ends the client threads of this generation and of earlier ones. The daemon closes the connections of clients that
-// have unregistered. They are shut down here too, so that the threads also end if the daemon hangs.
+// Ends the client threads of this generation and of all earlier generations (see m_generation). Normally the daemon
+// closes the connections of these threads when they have unregistered, which ends the threads. In case the daemon
+// hangs, the function also shuts down the connections itself.
 void DiscoveryClient::endThreads(uint32_t generation)
 {
     std::unique_lock lock(m_lock);
     const auto isObsolete = [=](const Registration* registration) { return registration->generation <= generation; };
-    for (const Registration* registration : m_registrations)
-        if (isObsolete(registration))
-            for (const Descriptor* connection : {&registration->pushConnection, &registration->listConnection})
-                shutdown(connection->get(), SHUT_RDWR);
-    if (m_clientOfThread != this)
+    for (const Registration* registration : m_registrations) {
+        if (!isObsolete(registration))
+            continue;
+        shutdown(registration->pushConnection.get(), SHUT_RDWR);
+        shutdown(registration->listConnection.get(), SHUT_RDWR);
+    }
+    const bool isInCallback = m_clientOfThread == this;  // a client thread cannot wait for its own end
+    if (!isInCallback)
         m_change.wait_for(lock, THREAD_END_LIMIT, [&] { return std::ranges::none_of(m_registrations, isObsolete); });
 }

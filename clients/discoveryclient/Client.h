@@ -1,5 +1,5 @@
-// The client of the discovery daemon in this process. It keeps the list of ports that the daemon sent last, and runs
-// the threads that receive new lists. The daemon sends the whole list after each discovery callback. This is a push.
+// The client of the discovery daemon. It stores the list of ports that the daemon has sent last, and runs the threads
+// that receive new lists. After each discovery callback, the daemon sends the complete list. Such a message is a push.
 #pragma once
 
 #include <atomic>
@@ -11,7 +11,8 @@
 #include "common/Files.h"
 #include "daemon/SocketProtocol.h"
 
-// A complete list is never modified, only replaced by another one. So threads can read it without a lock.
+// A list is never modified after it has been read completely. Instead, a new list object replaces it. So threads can
+// use a list without a lock.
 using DiscoveryList = std::vector<PushedPort>;
 using DiscoveryListPtr = std::shared_ptr<const DiscoveryList>;
 
@@ -25,12 +26,13 @@ enum ClientState : uint32_t {
 class DiscoveryClient {
 public:
     DiscoveryClient();
-    // Returns the client of this process. A forked child gets a new one. If the parent had started, the first call in
-    // the child opens the log.
+    // Returns the client object of this process. A forked child gets a new object. If its parent had started discovery,
+    // the first call in the child also opens the log.
     static DiscoveryClient& get();
 
-    // Reads the first list from the daemon, then lets the client threads register. Starts the daemon if none is
-    // running. Returns false if the list could not be read, or if Terminate() was called meanwhile.
+    // Reads the first list from the daemon. After that, the client threads register with the daemon. If no daemon is
+    // running, the function starts one. Returns false if the list could not be read, or if Terminate() was called
+    // meanwhile.
     bool Startup();
     // Ends all registrations and clears the list. Waits until the client threads have ended, so that no callback runs
     // afterwards. Waits no longer than THREAD_END_LIMIT, and not at all if it is called from a callback.
@@ -39,21 +41,24 @@ public:
     // use the callback that was registered last.
     void RegisterCallBack(HbaDiscCallBack callback, uint32_t mask, void* userArgument);
 
-    // Waits until the daemon has accepted all registrations, but not longer than REGISTRATION_LIMIT. To be called
-    // before a cycle is requested: the push at its end goes only to clients that are registered by then.
+    // Waits until the daemon has accepted all registrations, but not longer than REGISTRATION_LIMIT. Call this function
+    // before you request a discovery cycle. Otherwise this process could miss the push at the end of the cycle, because
+    // the daemon sends it only to registered clients.
     void waitForRegistrations();
 
-    // Returns the current list. It is empty before Startup() and after Terminate(), and a forked child inherits it.
+    // Returns the current list. It is empty before Startup() and after Terminate(). A forked child continues with the
+    // list of its parent.
     static DiscoveryListPtr currentList();
 
-    void setState(uint32_t bits) { m_state |= bits; }
-    void clearState(uint32_t bits) { m_state &= ~bits; }
+    void setStateBits(uint32_t bits) { m_state |= bits; }
+    void clearStateBits(uint32_t bits) { m_state &= ~bits; }
 
 private:
-    // The state of a client thread. Only this thread modifies it, under m_lock. Other threads read it under m_lock.
+    // The registration of one client thread with the daemon. Only this thread modifies the object, and only while it
+    // holds m_lock. Other threads must hold m_lock to read the object.
     struct Registration {
         explicit Registration(uint32_t currentGeneration) : generation(currentGeneration) {}
-        const uint32_t generation;
+        const uint32_t generation;  // the value of m_generation when the thread was started
         Descriptor pushConnection;
         Descriptor listConnection;  // open only while refreshList() requests the list
         RegistrationId id = 0;      // 0 until the daemon has accepted the registration
@@ -78,8 +83,8 @@ private:
     int ProcessDiscoveryData(const Registration& registration, bool isReconnect);
     void handlePush(uint32_t generation, Push push, bool isFirst);
     bool completeRequests(uint32_t reason, bool isFirst);
-    // Makes the list the current one and returns the former one, which may be null. Returns null and changes nothing if
-    // the current list is newer, or if Terminate() has been called.
+    // Replaces the current list, and returns the former list, which may be null. If the current list is newer, or if
+    // Terminate() has been called, the function changes nothing and returns null.
     DiscoveryListPtr UpdateDiscoveryLists(uint32_t generation, uint64_t number, DiscoveryListPtr list);
     void DoCallBack(uint32_t generation, uint32_t pushReason, bool isReply);
 
@@ -90,13 +95,14 @@ private:
     void endThreads(uint32_t generation);
     bool isCurrent(uint32_t generation) const { return m_generation == generation; }
 
-    static thread_local const DiscoveryClient* m_clientOfThread;  // null except in client threads
+    static thread_local const DiscoveryClient* m_clientOfThread;  // only client threads set this pointer
 
-    std::atomic<uint32_t> m_state = 0;
-    // Incremented by each Terminate(). Threads and requests that began with a lower value stop.
+    std::atomic<uint32_t> m_state = 0;  // ClientState bits
+    // The number of calls of Terminate(). Each thread and each request remembers the value with which it began, and
+    // stops when m_generation has changed.
     std::atomic<uint32_t> m_generation = 0;
-    // Lists are numbered so that an older one never replaces a newer one. A list that this process requests gets its
-    // number before the request, a pushed list when it has arrived.
+    // The number of the latest list. By these numbers, an older list never replaces a newer list. If this process
+    // requests a list, the list gets its number before the request. A pushed list gets its number when it has arrived.
     std::atomic<uint64_t> m_lastNumber = 0;
 
     std::mutex m_lock;                 // guards the members below; not held during socket I/O or callbacks

@@ -1,4 +1,4 @@
-// The client threads. Each one registers with the daemon, receives its pushes and calls the callback.
+// The client threads. Each client thread registers with the daemon, receives pushes, and calls the callback.
 #include <poll.h>
 
 #include <algorithm>
@@ -21,13 +21,14 @@ void DiscoveryClient::ClientThread(Registration& registration)
         Descriptor socket = ConnectToServer(DISC_REQ_REGISTER);
         if (!socket)
             LogErr(0, "ClientThread: ConnectToServer failed");
-        // When the daemon ends, the thread waits for the next daemon and registers again.
-        for (bool isReconnect = false; !socket || receivePushes(registration, std::move(socket), isReconnect);
-             isReconnect = true) {
+        bool isReconnect = false;
+        while (!socket || receivePushes(registration, std::move(socket), isReconnect)) {
+            // The daemon could not be reached, or has ended. Wait for the next daemon, and register again.
             socket = connectToNextDaemon(registration.generation);
             if (!socket)
                 break;
-            setState(STATE_PENDING);
+            isReconnect = true;
+            setStateBits(STATE_PENDING);
         }
     }
     LogMsg("ClientThread: Calling pthread_exit...");
@@ -43,8 +44,8 @@ bool DiscoveryClient::waitForStartup(uint32_t generation)
     return isCurrent(generation);
 }
 
-// Waits until a daemon is running, and sends the request to register. Does not start a daemon itself. Returns an empty
-// descriptor if Terminate() is called.
+// Waits until somebody has started a daemon, and sends the request to register. Returns an empty descriptor if
+// Terminate() is called.
 Descriptor DiscoveryClient::connectToNextDaemon(uint32_t generation)
 {
     std::unique_lock lock(m_lock);
@@ -57,8 +58,8 @@ Descriptor DiscoveryClient::connectToNextDaemon(uint32_t generation)
     return Descriptor();
 }
 
-// Completes the registration on this connection, then handles pushes until the connection is lost or Terminate() is
-// called. Returns false if there are too many registrations, so that the thread must end.
+// Reads the registration id from this connection, and then handles pushes until the connection is lost or Terminate()
+// is called. Returns false if this process already has too many registrations. The thread must then end.
 bool DiscoveryClient::receivePushes(Registration& registration, Descriptor socket, bool isReconnect)
 {
     setConnection(registration.pushConnection, std::move(socket));
@@ -79,58 +80,67 @@ bool DiscoveryClient::receivePushes(Registration& registration, Descriptor socke
     return accepted;
 }
 
-// Starts a discovery cycle if this process still waits for the end of a cycle or of a directed update. The push at this
-// end may have been lost with the former connection. Without scheduled cycles, no other push would follow.
+// Called after the thread has connected to another daemon. If this process is still waiting for the end of a requested
+// cycle or directed update, the push that reports this end may have been lost with the former connection. The function
+// then starts a discovery cycle, so that another push follows. Scheduled cycles may be switched off.
 void DiscoveryClient::requestCycleForLostReply()
 {
     if (!(m_state & (STATE_FORCED_CYCLE | STATE_DIRECTED)))
         return;
-    int32_t isNewCycle;  // not needed: if no new cycle was started, one is already running
+    int32_t isNewCycle;  // ignored, because a push also follows if another cycle is already running
     if (const Descriptor socket = ConnectToRunningServer(DISC_REQ_ON_DEMAND))
         readn(socket.get(), &isNewCycle, sizeof isNewCycle);
 }
 
-// Reads the list once after the registration, because earlier pushes did not reach this thread. Without scheduled
-// cycles, the next push may take long. Tries again until the list has been read or a push arrives.
+// Reads the current list after the registration, because the daemon has not sent earlier pushes to this thread. The
+// next push can take long if scheduled cycles are switched off. After a failure, the function tries again until a push
+// arrives.
 void DiscoveryClient::catchUpOnMissedPushes(Registration& registration)
 {
     pollfd pushSource{registration.pushConnection.get(), POLLIN, 0};
-    while (!refreshList(registration) && poll(&pushSource, 1, int(RECONNECT_PAUSE.count())) <= 0) {
+    while (!refreshList(registration)) {
+        const bool hasPush = poll(&pushSource, 1, int(RECONNECT_PAUSE.count())) > 0;
+        if (hasPush)
+            return;
     }
 }
 
 static bool areEqual(const DiscoveryList& first, const DiscoveryList& second)
 {
-    const auto bytes = [](PushedPort port) { return pushedBytes(port); };
+    const auto bytes = [](PushedPort port) { return serializePushedPort(port); };
     return std::ranges::equal(first, second, {}, bytes, bytes);
 }
 
-// Waits until the requested list or a push arrives. Returns true if the list has arrived. A daemon that has run out of
-// file descriptors does not reply to new requests, but still sends pushes to registered clients.
-static bool waitForListOrPush(const Descriptor& listConnection, const Descriptor& pushConnection)
+// Waits for the requested list, but only until a push arrives. Returns true if the list has arrived. It is not enough
+// to wait for the list: a daemon that has run out of file descriptors does not reply to the request, but still sends
+// pushes.
+static bool waitForListUntilPush(const Descriptor& listConnection, const Descriptor& pushConnection)
 {
+    constexpr int NO_TIME_LIMIT = -1;
     pollfd sources[] = {{listConnection.get(), POLLIN, 0}, {pushConnection.get(), POLLIN, 0}};
-    return poll(sources, 2, -1) > 0 && sources[0].revents;
+    const pollfd& listSource = sources[0];
+    return poll(sources, std::size(sources), NO_TIME_LIMIT) > 0 && listSource.revents;
 }
 
-// Reads the list from the daemon, makes it current, and calls the callback if the list has changed. Returns false if
-// the list could not be read completely. Does not complete any pending request: only a push does that.
+// Requests the list from the daemon, makes it the current list, and calls the callback if the list has changed. Returns
+// false if the list could not be read completely. Requests of this process remain pending, because only a push reports
+// their end.
 bool DiscoveryClient::refreshList(Registration& registration)
 {
     const uint64_t listNumber = ++m_lastNumber;
     setConnection(registration.listConnection, ConnectToRunningServer(DISC_REQ_GET_LIST));
     Push push;
     const bool isRead = isCurrent(registration.generation) && registration.listConnection &&
-                        waitForListOrPush(registration.listConnection, registration.pushConnection) &&
+                        waitForListUntilPush(registration.listConnection, registration.pushConnection) &&
                         ReadDiscoveryData(registration.listConnection, registration.generation, push) == 0;
     setConnection(registration.listConnection, Descriptor());
-    // Reason 0 means that the daemon's first discovery callback is still to come. A push will follow it.
+    // Reason 0 means that discovery in the daemon has not reported anything yet. A push will follow its first callback.
     if (!isRead || !push.reason)
         return isRead;
     const auto list = std::make_shared<DiscoveryList>(std::move(push.ports));
     const DiscoveryListPtr formerList = UpdateDiscoveryLists(registration.generation, listNumber, list);
     if (formerList && !areEqual(*formerList, *list) && m_state & STATE_CALLBACKS)
-        DoCallBack(registration.generation, DISC_REASON_CHANGED, false);
+        DoCallBack(registration.generation, DISC_REASON_CHANGED, /* isReply */ false);
     return true;
 }
 
@@ -152,8 +162,9 @@ bool DiscoveryClient::readRegistrationId(const Descriptor& socket, RegistrationI
     return true;
 }
 
-// Stores the id that the daemon has assigned to this registration. Returns 0, or -1 if MAX_REGISTRATIONS others have an
-// id. A thread that registers again has an id already and always succeeds.
+// Stores the id that the daemon has assigned to this registration. Returns 0, or -1 if this process already has
+// MAX_REGISTRATIONS registrations. A thread that registers again after a reconnection has already been counted, so it
+// always succeeds.
 int DiscoveryClient::RegListAdd(Registration& registration, RegistrationId id)
 {
     std::lock_guard lock(m_lock);
@@ -178,7 +189,8 @@ int DiscoveryClient::ProcessDiscoveryData(const Registration& registration, bool
                 LogErr(0, "ProcessDiscoveryData: ReadDiscoveryData failed.");
             return -1;
         }
-        // The push at the end of the directed update may have been lost with the former connection.
+        // The push at the end of a directed update may have been lost with the former connection. So the first push
+        // after a reconnection also reports this end.
         if (isFirst && isReconnect && m_state & STATE_DIRECTED)
             push.reason |= DISC_REASON_DIRECTED;
         handlePush(registration.generation, std::move(push), isFirst);
@@ -188,13 +200,13 @@ int DiscoveryClient::ProcessDiscoveryData(const Registration& registration, bool
 
 void DiscoveryClient::handlePush(uint32_t generation, Push push, bool isFirst)
 {
-    if (!isCurrent(generation))  // after Terminate(), m_state belongs to the next start
+    if (!isCurrent(generation))  // this push must not change m_state, which belongs to the next Startup()
         return;
     const bool isChanged = push.reason & DISC_REASON_CHANGED;
-    // The end of a directed update is reported even without STATE_PENDING, which an earlier push may have cleared.
+    // The end of a directed update is always reported, even if an earlier push has already cleared STATE_PENDING.
     const bool isDirected = push.reason & DISC_REASON_DIRECTED;
     if (isDirected)
-        clearState(STATE_DIRECTED);
+        clearStateBits(STATE_DIRECTED);
     const bool isReply = completeRequests(push.reason, isFirst);
     if (!isChanged && !isDirected && !isReply)
         return;
@@ -203,11 +215,11 @@ void DiscoveryClient::handlePush(uint32_t generation, Push push, bool isFirst)
         DoCallBack(generation, push.reason, isReply);
 }
 
-// Clears the state bits of the requests that this push completes. Returns true if there are any.
+// Clears the state bits of the requests that this push completes. Returns whether there was such a request.
 //
-// The first push after a registration also completes a requested cycle, because the push at its real end may have been
-// missed. While a requested cycle is not complete, the result is always false. Otherwise the callback would report the
-// end of this cycle too early.
+// The first push after a registration also completes a requested cycle, because this thread may have missed the push at
+// the end of the cycle. While this process is still waiting for the end of a requested cycle, the function returns
+// false. Otherwise the callback would report the end of this cycle too early.
 bool DiscoveryClient::completeRequests(uint32_t reason, bool isFirst)
 {
     uint32_t completed = STATE_PENDING;
@@ -217,8 +229,9 @@ bool DiscoveryClient::completeRequests(uint32_t reason, bool isFirst)
     return formerState & completed && !(formerState & ~completed & STATE_FORCED_CYCLE);
 }
 
-// Returns the reason to pass to the callback, or 0 if the callback must not be called. The result, the callback's mask
-// and pushReason consist of HbaDiscReason bits. isReply: the push completes a request of this process.
+// Returns the reason to pass to the callback, or 0 if the callback must not be called. The returned reason, the mask of
+// the callback and pushReason consist of HbaDiscReason bits. isReply says whether the push completes a request of this
+// process.
 static uint32_t selectCallbackReason(uint32_t mask, uint32_t pushReason, bool isReply)
 {
     const uint32_t everyBit = mask & DISC_REASON_EVERY, changedBit = pushReason & DISC_REASON_CHANGED;

@@ -14,28 +14,30 @@
 #include "common/Settings.h"
 #include "daemon/SocketLog.h"
 
-constexpr int MAX_ATTEMPTS = 360;
-constexpr int ATTEMPTS_WITH_ANY_PARENT = 60;
 constexpr uint32_t ATTEMPT_PAUSE = ONE_SECOND / 2;
+constexpr int MAX_ATTEMPTS = 360;             // 3 minutes
+constexpr int ATTEMPTS_WITH_ANY_PARENT = 60;  // 30 seconds
 constexpr std::chrono::seconds PROCESS_SEARCH_PAUSE(5);
 constexpr uint32_t AGENT_START_PAUSE = 5 * ONE_SECOND;
 constexpr uint32_t SCRIPT_START_PAUSE = 4 * ONE_SECOND;
 
 // ---- The daemon's process
 
-static pid_t findDaemon(bool mustBeOrphan)
+enum class Parent { PROCESS_1, ANY };
+
+static pid_t findDaemon(Parent parent)
 {
-    return findProcess(DAEMON_NAME, mustBeOrphan,
+    return findProcess(DAEMON_NAME, parent == Parent::PROCESS_1,
                        [](const char* path) { LogErr(errno, "GetDiscServerPid: fopen of %s failed", path); });
 }
 
 pid_t GetDiscServerPid()
 {
-    return findDaemon(true);
+    return findDaemon(Parent::PROCESS_1);
 }
 
-// Requests the management agent on this host to start the daemon. With secure management, users other than root may use
-// the daemon, but they cannot start it.
+// Requests the management agent on this host to start the daemon. If secure management is enabled, members of the
+// management groups may use the daemon, but only root could start it without the agent.
 static bool startDaemonByAgent()
 {
     uint16_t port;
@@ -46,14 +48,16 @@ static bool startDaemonByAgent()
     if (RM_RemoteOOBHostAddrV2("127.0.0.1", port, &address) != RM_STATUS_OK)
         return false;
     RM_AddOOBAddressToLookupTable(&agent, address);
-    if (RM_StartDiscoveryDaemon(agent, 0) != RM_STATUS_OK)
+    constexpr uint64_t UNUSED = 0;
+    if (RM_StartDiscoveryDaemon(agent, UNUSED) != RM_STATUS_OK)
         return false;
     riz_usleep(AGENT_START_PAUSE);
     return true;
 }
 
-// Returns true if the script has succeeded. The daemon may still have failed to start: the caller notices this when it
-// connects. GetDiscServerPid() cannot check it, because the daemon's parent is not process 1 on every system.
+// Starts the daemon with its start script, and returns whether the script has succeeded. Even then, the daemon may have
+// failed to start. This function does not check it with GetDiscServerPid(), which finds only children of process 1: on
+// some systems, the daemon has another parent. The caller notices the failure when it tries to connect.
 static bool startDaemonByScript()
 {
     if (runTrustedScript({START_VAREZUDEROZUV}) != 0)
@@ -83,8 +87,8 @@ static bool isPeerTrusted(const Descriptor& socket)
     return false;
 }
 
-// Connects to the daemon's socket, see daemonAddress(). On failure, socket is empty only if the system could not create
-// one: then further attempts are useless.
+// Connects to the daemon's socket, and returns false on failure. If socket is then empty, the system cannot create
+// sockets, and the caller should not try again. getDaemonAddress() explains the parameter root.
 static bool tryToConnect(Descriptor& socket, const std::string& root = "")
 {
     socket.reset(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
@@ -92,25 +96,28 @@ static bool tryToConnect(Descriptor& socket, const std::string& root = "")
         LogErr(errno, "ConnectToServer: socket failed");
         return false;
     }
-    // If the daemon hangs and its queue of connections is full, connect() would block without this limit.
+    // Without this limit, connect() would wait endlessly if the daemon hangs and its queue of connections is full.
     constexpr timeval limit = {0, ATTEMPT_PAUSE};
     setsockopt(socket.get(), SOL_SOCKET, SO_SNDTIMEO, &limit, sizeof limit);
     socklen_t length;
-    const sockaddr_un address = daemonAddress(length, root);
+    const sockaddr_un address = getDaemonAddress(length, root);
     return connect(socket.get(), reinterpret_cast<const sockaddr*>(&address), length) == 0 && isPeerTrusted(socket);
 }
 
-// Connects to the socket in the daemon's /tmp, unless this process has the same /tmp. Each of them may be a service
-// with a private /tmp. Only root can access the private /tmp of the daemon.
+// The daemon's socket is in /tmp. If the daemon or this process is a service with a private /tmp, they do not see the
+// same directory. Then this function connects to the socket in the daemon's own /tmp, which only root can do. If both
+// processes have the same /tmp, the function returns false.
 static bool connectInDaemonTmp(Descriptor& socket, pid_t daemonPid)
 {
     const std::string root = "/proc/" + std::to_string(daemonPid) + "/root";
-    std::error_code ignored;  // if the directories cannot be compared, they count as different
-    return !std::filesystem::equivalent("/tmp", root + "/tmp", ignored) && tryToConnect(socket, root);
+    std::error_code ignored;  // if the directories cannot be compared, they are treated as different
+    const bool isSameTmp = std::filesystem::equivalent("/tmp", root + "/tmp", ignored);
+    return !isSameTmp && tryToConnect(socket, root);
 }
 
-// Like connectInDaemonTmp(), but finds the daemon's process itself. After a failure, does not search again for
-// PROCESS_SEARCH_PAUSE: the search reads all processes, and waiting client threads call this function twice a second.
+// Like connectInDaemonTmp(), but searches for the process of the daemon itself. This search reads all processes of the
+// host, and client threads that wait for a daemon call the function twice a second. So after a failure, the function
+// does not search again for PROCESS_SEARCH_PAUSE.
 static bool findDaemonAndConnectInTmp(Descriptor& socket)
 {
     using Clock = std::chrono::steady_clock;
@@ -124,8 +131,9 @@ static bool findDaemonAndConnectInTmp(Descriptor& socket)
     return false;
 }
 
-// Connects to a daemon that may still be starting. Tries again as long as the daemon's process exists. During the first
-// ATTEMPTS_WITH_ANY_PARENT attempts, a daemon whose parent is not process 1 counts too.
+// Connects to a daemon that may still be starting. The function tries again as long as the process of the daemon
+// exists. During the first ATTEMPTS_WITH_ANY_PARENT attempts, the parent of the daemon can be any process. After that,
+// the function only looks for a daemon whose parent is process 1.
 static bool connectToStartingDaemon(Descriptor& socket)
 {
     for (int attempt = 0; attempt < MAX_ATTEMPTS; ++attempt) {
@@ -137,7 +145,7 @@ static bool connectToStartingDaemon(Descriptor& socket)
         const pid_t daemonPid = GetDiscServerPid();
         if (daemonPid && connectInDaemonTmp(socket, daemonPid))
             return true;
-        if (!daemonPid && (attempt >= ATTEMPTS_WITH_ANY_PARENT || findDaemon(false) == 0)) {
+        if (!daemonPid && (attempt >= ATTEMPTS_WITH_ANY_PARENT || findDaemon(Parent::ANY) == 0)) {
             LogErr(errno, "ConnectToServer: Failed to start Discovery Server");
             return false;
         }

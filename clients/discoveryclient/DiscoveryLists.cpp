@@ -1,5 +1,6 @@
 // The public functions that read the discovered ports. HBADisc_GetFirstHba() and HBADisc_GetFirstHbaV3() begin an
-// iteration. Until the next one begins, all functions read the same list, even if the daemon pushes a newer one.
+// iteration over the current list. Until the next iteration begins, all functions read the same list, even if the
+// daemon has sent a newer list meanwhile.
 #include <pthread.h>
 
 #include <algorithm>
@@ -11,14 +12,14 @@
 #include "clients/discoveryclient/Client.h"
 #include "daemon/SocketLog.h"
 
-// All threads share one iteration, so a thread that begins a new one ends that of another thread.
+// All threads share one iteration. So if a thread begins a new iteration, it ends the iteration of another thread.
 struct Iteration {
     std::mutex lock;
     DiscoveryListPtr list;  // null before the first iteration
     size_t position = 0;
 };
 
-static Iteration& gIteration = *new Iteration;  // never destroyed: threads may outlive main
+static Iteration& gIteration = *new Iteration;  // never destroyed, because threads may use it after the end of main()
 
 // A forked child can continue the iteration of its parent. So the fork waits until no thread is changing the iteration.
 static void unlockIteration()
@@ -29,20 +30,26 @@ static const int gForkGuard = pthread_atfork([] { gIteration.lock.lock(); }, unl
 
 // ---- Iteration over the ports
 
-// Returns the id that the port's proxy host has in this process, or zeros if the host's address is missing. An id with
-// HOST_IN_TABLE refers to the daemon's address table. So the address is added to the table of this process.
+// Returns the address of the port's proxy host (see RmHost.h), or zeros if the IP address of this host is missing.
+//
+// An address with HOST_IN_TABLE refers to a table of IP addresses, and each process has its own table. The daemon has
+// sent an address that refers to the daemon's table. So the function adds the IP address to the table of this process,
+// and returns an address that refers to this table.
 static HBA_NAME convertProxyHost(const hba_discovery_info_V3& port)
 {
     HBA_NAME host = port.proxyHost;
-    const bool isValid = host.wwn[1] != HOST_IN_TABLE ||
-                         (port.hasProxyIp && RM_AddOOBAddressToLookupTable(&host, port.proxyIp) == RM_STATUS_OK);
-    return isValid ? host : HBA_NAME{};
+    const bool isInDaemonTable = host.wwn[1] == HOST_IN_TABLE;
+    if (!isInDaemonTable)
+        return host;
+    if (!port.hasProxyIp || RM_AddOOBAddressToLookupTable(&host, port.proxyIp) != RM_STATUS_OK)
+        return HBA_NAME{};
+    return host;
 }
 
 // Copies the port to a record of any version. The older, shorter records are the beginning of port.info.
 //
-// The caller must not hold gIteration.lock. This function locks the address table, and a fork takes both locks in an
-// order that is not defined.
+// The caller must not hold gIteration.lock, because this function also locks the table of IP addresses. A thread that
+// calls fork() takes both locks, perhaps in the opposite order. The two threads could then wait for each other forever.
 template <typename Record>
 static void copyRecord(const PushedPort& port, Record* record)
 {
@@ -57,8 +64,9 @@ template <typename Record>
 static int getFirstPort(Record* record)
 {
     Iteration& iteration = gIteration;
-    // currentList() takes another lock. It is called before gIteration.lock is taken, because a fork takes both locks
-    // in an order that is not defined.
+    // Call currentList() before gIteration.lock is locked, because currentList() needs another lock. A thread that
+    // calls fork() takes both locks, perhaps in the opposite order. The two threads could then wait for each other
+    // forever.
     const DiscoveryListPtr list = DiscoveryClient::currentList();
     DiscoveryListPtr formerList = list;
     std::unique_lock lock(iteration.lock);
@@ -75,8 +83,10 @@ static int getNextPort(Record* record)
 {
     Iteration& iteration = gIteration;
     std::unique_lock lock(iteration.lock);
-    if (!iteration.list || iteration.position >= iteration.list->size() ||
-        ++iteration.position == iteration.list->size())
+    if (!iteration.list || iteration.position >= iteration.list->size())
+        return 0;
+    ++iteration.position;
+    if (iteration.position == iteration.list->size())
         return 0;
     const std::shared_ptr<const PushedPort> port(iteration.list, &(*iteration.list)[iteration.position]);
     lock.unlock();
@@ -117,8 +127,9 @@ int HBADisc_GetNextSystem(system_discovery_info*)
 
 // ---- Details of a port
 
-// Returns the port with this name, or null if there is none. If several ports have the name, prefers the current port
-// of the iteration, else the last one. The pointer keeps the port's list in memory.
+// Returns the port with this name, or null if no port has this name. If several ports have the same name, the function
+// returns the current port of the iteration, or else the last port with this name. The returned pointer keeps the list
+// of the port in memory.
 static std::shared_ptr<const PushedPort> findPort(HBA_NAME name)
 {
     Iteration& iteration = gIteration;

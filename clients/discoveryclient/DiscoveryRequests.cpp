@@ -8,7 +8,7 @@
 #include "common/ProcessWide.h"
 #include "daemon/SocketLog.h"
 
-constexpr int REQUEST_FAILED = 2;  // the result of a change to the host lists if the daemon has not replied
+constexpr int REQUEST_FAILED = 2;  // returned by functions that change the host lists if the daemon has not replied
 
 // ---- Start, end and callbacks
 
@@ -17,7 +17,7 @@ int HBADisc_Startup(uint32_t)
     return DiscoveryClient::get().Startup();
 }
 
-// Ignores its parameters, because the daemon decides when it discovers, and what.
+// Ignores its parameters, because the daemon has its own intervals for all clients.
 int HBADisc_StartupEx(uint32_t interval, uint32_t, uint32_t)
 {
     return HBADisc_Startup(interval);
@@ -34,7 +34,7 @@ void HBADisc_Terminate()
 }
 
 // Returns the socket. Logs an error if it is empty.
-static Descriptor checkConnection(const char* caller, Descriptor socket)
+static Descriptor logIfNotConnected(const char* caller, Descriptor socket)
 {
     if (!socket)
         LogErr(0, "%s: ConnectToServer failed", caller);
@@ -43,13 +43,15 @@ static Descriptor checkConnection(const char* caller, Descriptor socket)
 
 // ---- Cycles
 
-// Does not pause the daemon. Only limits the callbacks to replies to this process, and to the end of directed updates,
-// which other processes may have requested.
+// Does not pause the daemon, because other clients may need it. Until the next request, the callback of this process is
+// only called when a request of this process is complete, and when a directed update of any process has ended.
 void HBADisc_PauseDiscovery()
 {
-    DiscoveryClient::get().clearState(STATE_CALLBACKS);
+    DiscoveryClient::get().clearStateBits(STATE_CALLBACKS);
 }
 
+// Clients of the daemon can neither stop a cycle nor find out whether one is running. So the next two functions do
+// nothing.
 void HBADisc_KillDiscoveryCycle() {}
 
 int HBADisc_InDiscoveryCycle()
@@ -61,40 +63,40 @@ int HBADisc_StartDiscoveryCycle()
 {
     DiscoveryClient& client = DiscoveryClient::get();
     client.waitForRegistrations();
-    // Called before the request is sent, because the cycle may end before this thread continues.
-    const auto expectEndOfCycle = [&] { client.setState(STATE_FORCED_CYCLE); };
+    // The state must be set before the request is sent, because the cycle may end before this thread continues.
+    const auto expectEndOfCycle = [&] { client.setStateBits(STATE_FORCED_CYCLE); };
     const Descriptor socket =
-        checkConnection("StartDiscoveryCycle", ConnectToServer(DISC_REQ_ON_DEMAND, expectEndOfCycle));
+        logIfNotConnected("StartDiscoveryCycle", ConnectToServer(DISC_REQ_ON_DEMAND, expectEndOfCycle));
     if (!socket)
         return 0;
     LogMsg("StartDiscoveryCycle: calling readn on socket %d trying to read startstat.", socket.get());
     int32_t status;
     const int count = readn(socket.get(), &status, sizeof status);
     if (count != sizeof status) {
-        client.clearState(STATE_FORCED_CYCLE);
+        client.clearStateBits(STATE_FORCED_CYCLE);
         LogErr(count < 0 ? errno : 0, "StartDiscoveryCycle: readn failed: trying to read startstat.");
         return 0;
     }
-    client.setState(STATE_CALLBACKS);
+    client.setStateBits(STATE_CALLBACKS);
     LogMsg("StartDiscoveryCycle: readn on socket %d trying to read startstat completed", socket.get());
     LogMsg("StartDiscoveryCycle: startstat = %d", status);
     return status;
 }
 
-static void changeInterval(DaemonRequest request, const char* caller, uint32_t seconds)
+static void sendInterval(DaemonRequest request, const char* caller, uint32_t seconds)
 {
-    if (const Descriptor socket = checkConnection(caller, ConnectToServer(request)))
+    if (const Descriptor socket = logIfNotConnected(caller, ConnectToServer(request)))
         writeField(socket, caller, {"newInterval", " = " + std::to_string(seconds)}, &seconds, sizeof seconds);
 }
 
 void HBADisc_ChangeDiscoveryInterval(uint32_t seconds)
 {
-    changeInterval(DISC_REQ_CHANGE_INTERVAL, "ChangeDiscoveryInterval", seconds);
+    sendInterval(DISC_REQ_CHANGE_INTERVAL, "ChangeDiscoveryInterval", seconds);
 }
 
 void HBADisc_ChangeOOBDiscoveryInterval(uint32_t seconds)
 {
-    changeInterval(DISC_REQ_CHANGE_OOB_INTERVAL, "ChangeOOBDiscoveryInterval", seconds);
+    sendInterval(DISC_REQ_CHANGE_OOB_INTERVAL, "ChangeOOBDiscoveryInterval", seconds);
 }
 
 int HBADisc_DirectedDiscoveryUpdate(HBA_NAME port, uint32_t items)
@@ -102,10 +104,10 @@ int HBADisc_DirectedDiscoveryUpdate(HBA_NAME port, uint32_t items)
     constexpr char caller[] = "DirectedDiscoveryUpdate";
     DiscoveryClient& client = DiscoveryClient::get();
     client.waitForRegistrations();
-    const Descriptor socket = checkConnection(caller, ConnectToServer(DISC_REQ_DIRECTED_DISCOVERY));
+    const Descriptor socket = logIfNotConnected(caller, ConnectToServer(DISC_REQ_DIRECTED_DISCOVERY));
     if (!socket)
         return 0;
-    client.setState(STATE_CALLBACKS | STATE_PENDING | STATE_DIRECTED);
+    client.setStateBits(STATE_CALLBACKS | STATE_PENDING | STATE_DIRECTED);
     char itemsText[16];
     snprintf(itemsText, sizeof itemsText, " = %x", items);
     return writeField(socket, caller, {"hbaName", ""}, &port, sizeof port) &&
@@ -114,7 +116,8 @@ int HBADisc_DirectedDiscoveryUpdate(HBA_NAME port, uint32_t items)
 
 // ---- Hosts
 
-// Like ConnectToServer(), but only one thread connects at a time, so that several threads do not each start a daemon.
+// Like ConnectToServer(), but only one thread at a time can connect. Otherwise several threads could start a daemon at
+// the same time.
 static Descriptor connectOneAtATime(DaemonRequest request)
 {
     static constinit ProcessWide<std::mutex, AfterFork::Recreate> connectLock;
@@ -151,7 +154,7 @@ int HBADisc_AddOOBHostA(char* host)
     constexpr char caller[] = "AddOOBHost";
     if (!host)
         return OOB_HOST_INVALID;
-    const Descriptor socket = checkConnection(caller, connectOneAtATime(DISC_REQ_ADD_OOB_HOST));
+    const Descriptor socket = logIfNotConnected(caller, connectOneAtATime(DISC_REQ_ADD_OOB_HOST));
     if (!socket)
         return REQUEST_FAILED;
     const int32_t length = int32_t(strlen(host) + 1);
@@ -166,7 +169,7 @@ int HBADisc_RemoveOOBHostA(char* host)
     constexpr int NOT_REMOVED = 0;
     if (!host)
         return NOT_REMOVED;
-    const Descriptor socket = checkConnection(caller, ConnectToServer(DISC_REQ_REMOVE_OOB_HOST));
+    const Descriptor socket = logIfNotConnected(caller, ConnectToServer(DISC_REQ_REMOVE_OOB_HOST));
     if (!socket)
         return NOT_REMOVED;
     const int32_t length = int32_t(strlen(host) + 1);
@@ -186,10 +189,10 @@ int AddRemoveCimHost(CIMCredentials* credentials, int32_t request)
         return REQUEST_FAILED;
     }
     const CIMCredentials record = *credentials;
-    const Descriptor socket = checkConnection(caller, connectOneAtATime(DaemonRequest(request)));
+    const Descriptor socket = logIfNotConnected(caller, connectOneAtATime(DaemonRequest(request)));
     if (!socket)
         return REQUEST_FAILED;
-    constexpr int textSize = sizeof record.address;  // the texts may lack their NUL
+    constexpr int textSize = sizeof record.address;  // the size of each text, which may have no terminating NUL
     LogMsg("%s: socket %d, address = %.*s, port = %d, user = %.*s, name space = %.*s, host = %.*s", caller,
            socket.get(), textSize, record.address, record.port, textSize, record.userName, textSize, record.nameSpace,
            textSize, record.hostName);

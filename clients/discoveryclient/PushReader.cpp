@@ -5,7 +5,7 @@
 #include "clients/discoveryclient/Client.h"
 #include "daemon/SocketLog.h"
 
-// The log texts of each PushPiece, in the order of that enumeration.
+// The texts that describe each PushPiece in the log. The rows have the order of the enumerators.
 static constexpr struct {
     const char* errorPrefix;
     const char* name;
@@ -56,7 +56,7 @@ bool DiscoveryClient::readNumber(const Descriptor& socket, uint32_t generation, 
         LogMsg("ReadDiscoveryData: %s = %d", name, number);
         return true;
     }
-    if (isCurrent(generation))  // else Terminate() has shut down the connection
+    if (isCurrent(generation))  // otherwise Terminate() has shut down the connection, which is no error
         LogErr(count < 0 ? errno : 0, "ReadDiscoveryData: readn failed: trying to read %s", name);
     return false;
 }

@@ -12,7 +12,7 @@
 
 using namespace std::chrono_literals;
 
-static std::string pathOf(const std::string& file)
+static std::string getSharedMemoryPath(const std::string& file)
 {
     return "/dev/shm/" + file;
 }
@@ -20,34 +20,37 @@ static std::string pathOf(const std::string& file)
 bool isRootSharedMemory(const std::string& file)
 {
     struct stat status;
-    return lstat(pathOf(file).c_str(), &status) == 0 && isWritableOnlyByRoot(status);
+    return lstat(getSharedMemoryPath(file).c_str(), &status) == 0 && isWritableOnlyByRoot(status);
 }
 
-// Replaces a file of another user. The new file is created under another name, and then exchanged with the old one in a
-// single step. If the old file were removed first, the other user could create the next one at once. A mount point
-// cannot be exchanged. It stays, because it may come from the administrator.
+// Replaces a file of another user. The function creates the new file under a temporary name, and then exchanges the two
+// files in one step. If it removed the old file first, the other user could create it again at once. A mount point
+// cannot be exchanged. It remains, because the administrator may have created it.
 static bool replaceForeignFile(const std::string& file, const std::function<bool(const std::string&)>& create)
 {
-    constexpr int ATTEMPTS = 100;  // the other user may remove and create his file again and again
+    // The exchange fails if the other user has just removed his file, and create() fails if he has created it again.
+    constexpr int ATTEMPTS = 100;
     uint8_t random[8] = {};
     (void)!getrandom(random, sizeof random, 0);
     const std::string suffix = "." + hexText(random, sizeof random);
-    const std::string path = pathOf(file), temporaryPath = path + suffix;
+    const std::string path = getSharedMemoryPath(file), temporaryPath = path + suffix;
     bool isReplaced = false;
     if (!create(suffix))
         return false;
     for (int attempt = 0; attempt < ATTEMPTS && !isReplaced && !isRootSharedMemory(file); ++attempt)
         isReplaced =
             renameat2(AT_FDCWD, temporaryPath.c_str(), AT_FDCWD, path.c_str(), RENAME_EXCHANGE) == 0 || create("");
-    remove(temporaryPath.c_str());  // fails if the other user has created a directory with files in it
+    // After an exchange, the temporary path leads to the file of the other user. If this is a directory with contents,
+    // it cannot be removed, and remains.
+    remove(temporaryPath.c_str());
     return isReplaced;
 }
 
-// The lock prevents two processes that start at the same time from replacing each other's file.
 CreateResult createRootSharedMemory(const std::string& file, const std::function<bool(const std::string&)>& create)
 {
     if (isRootSharedMemory(file))
         return CreateResult::UseExisting;
+    // Without this lock, two processes that start at the same time could replace each other's file.
     const RootLock lock("shm", 3s);
     if (lock.isBusy())
         return CreateResult::Busy;

@@ -24,14 +24,14 @@ bool lockWithin(int fd, std::chrono::milliseconds limit)
     return true;
 }
 
-// Returns whether the lock was acquired. On a file system that does not support locks, the file counts as locked.
+// Returns whether the lock was acquired. Also returns true if the file system does not support locks.
 static bool lockIfSupported(int fd, std::chrono::milliseconds limit)
 {
     return lockWithin(fd, limit) || errno != EWOULDBLOCK;
 }
 
-// Closing the file would not be enough: a child that was forked meanwhile has a copy of the descriptor, and would keep
-// the lock.
+// Releases the lock. It is not enough to close the file: a child that was forked meanwhile has a copy of the
+// descriptor, and would keep the lock.
 static void unlock(const Descriptor& file)
 {
     if (file)
@@ -52,7 +52,7 @@ RootLock::~RootLock()
     unlock(m_file);
 }
 
-static std::string directoryOf(const std::string& path)
+static std::string getDirectory(const std::string& path)
 {
     const size_t slash = path.rfind('/');
     return slash == std::string::npos ? "." : path.substr(0, slash + 1);
@@ -69,8 +69,8 @@ static constexpr auto MAX_WAIT = 30s;
 static constexpr auto MAX_WAIT_OF_ROOT = 1s;  // how long root waits for the lock of the file itself, see below
 
 // Processes of root exclude each other with m_rootLock, which no other user can hold. They also lock the file itself,
-// because other users may be overwriting it in place. If they do not get this second lock in time, they continue
-// without it: replacing the file makes the changes of other users ineffective.
+// because another user may be overwriting it in place. If they do not get this second lock in time, they continue
+// without it. They then replace the file, so that the other user's change has no effect.
 FileChangeLock::FileChangeLock(const char* path) : m_rootLock("settings", MAX_WAIT)
 {
     if (m_rootLock.isBusy())
@@ -78,9 +78,9 @@ FileChangeLock::FileChangeLock(const char* path) : m_rootLock("settings", MAX_WA
     m_isHeld = lock(path, m_rootLock ? MAX_WAIT_OF_ROOT : MAX_WAIT) || m_rootLock;
 }
 
-// Each change can replace the file. So after locking, the function checks that the path still leads to the locked file,
-// and otherwise tries again. If the file does not exist yet, its directory is locked instead. Root does not do this,
-// because every user can lock the directory.
+// Locks the file itself. Another process may have replaced the file before the function got the lock. So the function
+// then checks that the path still leads to the locked file, and otherwise tries again. If the file does not exist yet,
+// the function locks its directory instead. Root does not lock the directory, because every user could block him there.
 bool FileChangeLock::lock(const char* path, std::chrono::milliseconds limit)
 {
     const auto end = Clock::now() + limit;
@@ -89,11 +89,11 @@ bool FileChangeLock::lock(const char* path, std::chrono::milliseconds limit)
         m_file.reset(open(path, O_RDONLY | O_NONBLOCK | O_CLOEXEC));
         const bool isMissing = !m_file && errno == ENOENT;
         if (isMissing && !m_rootLock)
-            m_file.reset(open(directoryOf(path).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+            m_file.reset(open(getDirectory(path).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
         if (!m_file || !lockIfSupported(m_file.get(), std::chrono::ceil<std::chrono::milliseconds>(end - Clock::now())))
             return false;
-        if (isMissing ? access(path, F_OK) != 0 : isSameFile(path, m_file.get()))
-
+        const bool isUnchanged = isMissing ? access(path, F_OK) != 0 : isSameFile(path, m_file.get());
+        if (isUnchanged)
             return true;
     } while (Clock::now() < end);
     return false;

@@ -32,23 +32,23 @@ struct Port {
     HBA_NAME name;
     std::string serialNumber;
     bool (*isBoardUnchanged)(int board);
-    NamedSemaphore semaphore;  // has no handle if it could not be opened, or after closeHbaSemaphore()
+    NamedSemaphore semaphore;  // not open if opening has failed, or after closeHbaSemaphore()
 
-    // The number that trace messages and printSemaphoreTable() show.
+    // Returns the number that identifies the semaphore in trace messages and in the output of printSemaphoreTable().
     unsigned handle() const { return unsigned(semaphore.handle()); }
 };
 
-// Counts, for each port, the acquisitions of this thread that succeeded without holding the semaphore. This happens if
-// the process has given up the rights of root, or if the driver has given the board number to another port.
-// releasePort() needs this count, because another thread may really hold the port.
+// Sometimes a thread acquires a port successfully, but without its semaphore: if the process has given up the rights of
+// root, or if the driver has given the board number to another port. This array counts such acquisitions of the thread,
+// for each port. Without this count, releasePort() could release a semaphore that another thread holds.
 thread_local unsigned gAcquisitionsWithoutHold[MAX_PORTS];
 
-// The list of ports. Threads may still use a port when the library is closed or the process ends. Therefore they work
-// with copies of the entries, and the table is never destroyed.
+// The list of ports. Threads may still use a port when the library is closed, or when the process ends. Therefore they
+// copy the entry of the port, and the table is never destroyed.
 struct PortTable {
     std::mutex mutex;
     std::vector<Port> ports;
-    std::unique_ptr<SemaphoreHold> holds[MAX_PORTS];         // by board number; they remain when the list is replaced
+    std::unique_ptr<SemaphoreHold> holds[MAX_PORTS];         // by board number; kept when the list of ports is replaced
     std::atomic<void (*)(int, uint8_t)> restorer = nullptr;  // see setPortRestorer()
 
     std::unique_ptr<SemaphoreHold> exchangeHold(int board, std::unique_ptr<SemaphoreHold> hold)
@@ -57,7 +57,7 @@ struct PortTable {
         return std::exchange(holds[board], std::move(hold));
     }
 
-    // Returns null if this process does not hold the port, or if this thread acquired it without holding the semaphore.
+    // Returns null if this process does not hold the port, or if this thread acquired the port without its semaphore.
     // The caller must have locked the mutex.
     SemaphoreHold* findHold(int board)
     {
@@ -81,7 +81,7 @@ static void unlockTable()
     gTable.mutex.unlock();
 }
 
-// A fork waits until the table is not locked, so that the child can use it.
+// fork() waits until no other thread has locked the table, so that the child can use it.
 static const int gForkGuard = pthread_atfork([] { gTable.mutex.lock(); }, unlockTable, unlockTable);
 
 static std::optional<Port> findPort(int board)
@@ -147,6 +147,8 @@ int printSemaphoreTable()
     return entry;
 }
 
+static constexpr uint8_t NO_MARKS = 0;
+
 static void changeMarks(int board, uint8_t marksToSet, uint8_t marksToClear)
 {
     std::lock_guard lock(gTable.mutex);
@@ -156,12 +158,12 @@ static void changeMarks(int board, uint8_t marksToSet, uint8_t marksToClear)
 
 void addPortMarks(int board, uint8_t marks)
 {
-    changeMarks(board, marks, 0);
+    changeMarks(board, marks, NO_MARKS);
 }
 
 void clearPortMarks(int board, uint8_t marks)
 {
-    changeMarks(board, 0, marks);
+    changeMarks(board, NO_MARKS, marks);
 }
 
 std::optional<uint8_t> readPortMarks(int board)
@@ -205,7 +207,7 @@ static RM_STATUS acquirePort(const Port& port)
         return RM_STATUS_ERROR_INVALID_HANDLE;
     const uint8_t marks = hold->readMarks().value_or(0);
     if (hold->isHeld()) {
-        gAcquisitionsWithoutHold[port.board] = 0;  // another thread may have released the previous acquisitions
+        gAcquisitionsWithoutHold[port.board] = 0;  // if it was not 0, other threads have released these acquisitions
         gTable.exchangeHold(port.board, std::move(hold));
     } else {
         ++gAcquisitionsWithoutHold[port.board];
@@ -336,7 +338,8 @@ RM_STATUS acquireAllAdapterSemaphores(HBA_NAME name)
           "acquireAllAdapterSemaphores: Acquiring semaphores for all ports on adapter with serial number %s\n",
           ports[0].serialNumber.c_str());
     for (auto port = ports.begin(); port != ports.end(); ++port) {
-        // If another port of the adapter has lost its board number, the remaining ports can still be used.
+        // If another port of the adapter has lost its board number, the remaining ports can still be used. Skip this
+        // port, and make releasePort() skip it too.
         if (!(port->name == name) && hasLostBoardNumber(*port)) {
             ++gAcquisitionsWithoutHold[port->board];
             continue;
@@ -368,7 +371,6 @@ RM_STATUS releaseAllAdapterSemaphores(HBA_NAME name)
     RM_STATUS result = RM_STATUS_OK;
     for (auto port = ports.rbegin(); port != ports.rend(); ++port) {
         const RM_STATUS status = releasePort(*port);
-
         if (status == RM_STATUS_OK)
             continue;
         trace(TRACE_SEMAPHORE,

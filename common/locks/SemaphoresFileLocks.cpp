@@ -22,11 +22,13 @@ static constexpr int FAILURE = 0;
 int RM_createSemaphore(int, const char* name, int* descriptor)
 {
     struct stat status {};
-    // Only root can use a directory without permission bits.
-    constexpr mode_t NO_PERMISSIONS = 0;
-    if (stat(FLOCK_SEMAPHORE_DIRECTORY, &status) != 0 &&
-        !createDirectoryWithoutForeignLinks(FLOCK_SEMAPHORE_DIRECTORY, NO_PERMISSIONS) && errno != EEXIST &&
-        !leadsThroughForeignLink(FLOCK_SEMAPHORE_DIRECTORY))
+    constexpr mode_t ONLY_FOR_ROOT = 0;  // other users need permission bits
+    const bool hasDirectory = stat(FLOCK_SEMAPHORE_DIRECTORY, &status) == 0 ||
+                              createDirectoryWithoutForeignLinks(FLOCK_SEMAPHORE_DIRECTORY, ONLY_FOR_ROOT) ||
+                              errno == EEXIST;
+    // A foreign link in the path is a different failure. In this case, the function continues, and cannot open the lock
+    // file below.
+    if (!hasDirectory && !leadsThroughForeignLink(FLOCK_SEMAPHORE_DIRECTORY))
         return LOCK_DIRECTORY_MISSING;
 
     const std::string path = std::string(FLOCK_SEMAPHORE_DIRECTORY) + name + ".sem";
@@ -73,9 +75,9 @@ FileLock::FileLock(const char* name)
 
 FileLock::~FileLock()
 {
+    // It is not enough to close the file: a forked child has a copy of the descriptor, and would keep the lock.
     if (m_held)
-        RM_releaseSemaphore(m_descriptor);  // if it were only closed, a forked child with a copy would keep the lock
-
+        RM_releaseSemaphore(m_descriptor);
     if (m_descriptor >= 0)
         RM_closeSemaphore(m_descriptor);
 }

@@ -27,19 +27,18 @@ using Clock = HolderLock::Clock;
 static constexpr char FILE_NAME[] = "/RizHbaSem_holders";
 // A process that dies does not wake the waiting threads. So they check the slot at least this often.
 static constexpr timespec MAX_SLEEP = {0, std::chrono::nanoseconds(10ms).count()};
-// No thread waits longer than this. If a thread is in the queue for longer, its process has been stopped, and the other
-// threads overtake it.
+// No thread waits longer than this. If a thread has been in the queue for a longer time, its process has been stopped.
+// Other threads then get the slot before it.
 static constexpr auto MAX_WAIT = 3s;
 static constexpr size_t MAX_SPARES = 16;
 
 // The data of a slot in the holders' file.
 struct HolderLock::Slot {
-    std::atomic<uint8_t> record;
-    uint8_t formerMarks;  // not used: older versions of this library clear this byte at every release
+    std::atomic<uint8_t> isSemaphoreTaken;
+    uint8_t formerMarks;  // not used, because older versions of this library clear this byte at every release
     std::atomic<uint8_t> marks;
     std::atomic<uint32_t> releases;  // how often the slot was released; waiting threads sleep until this changes
-    std::atomic<uint32_t>
-        waiters;  // 0 means that nobody waits; can be too high, because killed processes do not reduce it
+    std::atomic<uint32_t> waiters;   // 0 if no thread waits; too high after a waiting process was killed
 };
 static_assert(sizeof(HolderLock::Slot) == 12 && offsetof(HolderLock::Slot, marks) == 2 && sizeof(off_t) == 8);
 // The notes of SemaphoresNotes.h are stored after the slots: first the half-written parts for each port, then the PCI
@@ -51,18 +50,19 @@ static constexpr size_t FILE_SIZE =
 // ---- The file
 
 namespace {
-// The descriptors and the mapping that this process has of the holders' file. A forked child closes the descriptors.
-// Otherwise it would keep the locks when its parent dies.
+// The holders' file as this process has opened it, with several descriptors, and mapped it into memory. A forked child
+// closes the descriptors. Otherwise the child would keep the locks of its parent when the parent dies.
 struct OpenFile {
     std::mutex mutex;  // prevents a fork between opening a descriptor and adding it to the list
     std::vector<int> descriptors;
-    std::vector<int> spares;  // open descriptors that are not used now; opening a new one is slow
+    std::vector<int> spareDescriptors;  // open, but not used now; they save time, because opening the file is slow
     HolderLock::Slot* slots = nullptr;
-    ino_t inode = 0;  // of the mapped file
+    ino_t inode = 0;  // identifies the mapped file
 };
 }  // namespace
 
-// Created before any thread can fork. Never destroyed, because threads may still use it after main().
+// The object is created before any thread can call fork(). It is never destroyed, because threads may still use it
+// after the end of main().
 static OpenFile& gFile = *new OpenFile;
 
 static void closeInChild()
@@ -70,16 +70,17 @@ static void closeInChild()
     for (const int descriptor : gFile.descriptors)
         close(descriptor);
     gFile.descriptors.clear();
-    gFile.spares.clear();
+    gFile.spareDescriptors.clear();
     gFile.mutex.unlock();
 }
 
 static const int gForkGuard = pthread_atfork([] { gFile.mutex.lock(); }, [] { gFile.mutex.unlock(); }, closeInChild);
 
-// Opens the holders' file, and creates it if necessary. Fails with EACCES if it belongs to another user. The descriptor
-// must not be 0, 1 or 2: if a daemon has closed its standard streams, its output would otherwise be written to this
-// file.
-static Descriptor openOwnFile(struct stat& status)
+// Opens the holders' file, and creates it if necessary. Fails with EACCES if the file belongs to another user.
+//
+// The returned descriptor is never 0, 1 or 2. A daemon may have closed its standard streams, which have these numbers.
+// Its output would then be written to the file.
+static Descriptor openHoldersFile(struct stat& status)
 {
     const auto create = [](const std::string& suffix) {
         return bool(Descriptor(shm_open((FILE_NAME + suffix).c_str(), O_RDWR | O_CREAT | O_EXCL, 0600)));
@@ -94,15 +95,17 @@ static Descriptor openOwnFile(struct stat& status)
         file.reset(fcntl(file.get(), F_DUPFD_CLOEXEC, STDERR_FILENO + 1));
     if (!file || fstat(file.get(), &status) != 0)
         return Descriptor();
+    const bool isOwnFile = status.st_uid == geteuid();
     errno = EACCES;
-    return status.st_uid == geteuid() ? std::move(file) : Descriptor();
+    return isOwnFile ? std::move(file) : Descriptor();
 }
 
-// Maps the file into memory. If somebody has removed the old file, its mapping stays, because other threads may still
-// use it.
+// Maps the file into memory. If another file was mapped before, its mapping is not removed, because other threads may
+// still use it.
 static bool mapSlots(const Descriptor& file, ino_t inode)
 {
-    if ((errno = posix_fallocate(file.get(), 0, FILE_SIZE)) != 0)
+    errno = posix_fallocate(file.get(), 0, FILE_SIZE);
+    if (errno != 0)
         return false;
     void* slots = mmap(nullptr, FILE_SIZE, PROT_READ | PROT_WRITE, MAP_SHARED, file.get(), 0);
     if (slots == MAP_FAILED)
@@ -119,34 +122,35 @@ static bool isTemporaryFailure(int error)
     return error == EMFILE || error == ENFILE || error == ENOMEM || error == EINTR || error == ETIMEDOUT;
 }
 
-static void closeAndForget(int descriptor)
+static void closeDescriptor(int descriptor)
 {
     std::erase(gFile.descriptors, descriptor);
     close(descriptor);
 }
 
-// Returns an open descriptor that is not used, or -1. Closes descriptors of a file that has been removed or replaced.
-static int takeSpare()
+// Returns a spare descriptor, or -1 if there is none. Closes descriptors of a file that has been removed or replaced.
+static int takeSpareDescriptor()
 {
-    while (!gFile.spares.empty()) {
-        const int spare = gFile.spares.back();
-        gFile.spares.pop_back();
+    while (!gFile.spareDescriptors.empty()) {
+        const int spare = gFile.spareDescriptors.back();
+        gFile.spareDescriptors.pop_back();
         struct stat status {};
         if (fstat(spare, &status) == 0 && status.st_ino == gFile.inode && status.st_nlink && status.st_uid == geteuid())
             return spare;
-        closeAndForget(spare);
+        closeDescriptor(spare);
     }
     return -1;
 }
 
-// Opens another descriptor, and adds it to the list. Returns -1 and sets errno if this fails. If the file has to be
-// mapped, the function then opens a new descriptor: the mapping keeps the file of the first one open, also in forked
-// children, so its locks could not be released by closing it.
+// Opens another descriptor, and adds it to the list. Returns -1 and sets errno if this fails.
+//
+// If the file is not mapped yet, the function maps it, and then opens a second descriptor for the locks. The mapped
+// descriptor is not suitable: its locks would last until the file is unmapped, also in all forked children.
 static int openNewDescriptor()
 {
     for (;;) {
         struct stat status {};
-        Descriptor file = openOwnFile(status);
+        Descriptor file = openHoldersFile(status);
         if (file && gFile.slots && status.st_ino == gFile.inode)
             return gFile.descriptors.emplace_back(file.release());
         if (!file || !mapSlots(file, status.st_ino))
@@ -157,7 +161,7 @@ static int openNewDescriptor()
 bool HolderLock::open()
 {
     std::lock_guard lock(gFile.mutex);
-    m_file = takeSpare();
+    m_file = takeSpareDescriptor();
     if (m_file < 0)
         m_file = openNewDescriptor();
     m_slot = m_file < 0 ? nullptr : gFile.slots + m_slotNumber;
@@ -182,7 +186,8 @@ static bool setLock(int file, short type, off_t start, off_t length = 1)
     return fcntl(file, F_OFD_SETLK, &lock) == 0;
 }
 
-// Returns the offset of the byte that a waiting thread locks. Each slot has one byte for each microsecond of 142 years.
+// Returns the offset of the byte that a waiting thread locks. The upper bits of the offset contain the slot. The lower
+// bits contain the time in microseconds, and are enough for 142 years.
 static off_t computeQueueOffset(unsigned slot, Clock::time_point arrival)
 {
     constexpr int TIME_BITS = 52;
@@ -203,7 +208,7 @@ HolderLock::State HolderLock::waitForSlot(Clock::time_point until)
     for (Clock::time_point now = arrival;; now = Clock::now()) {
         const uint32_t releases = m_slot->releases;
         const bool isLastTry = now >= until;
-        if (isLastTry || !hasWaiterBetween(now - MAX_WAIT, arrival)) {
+        if (isLastTry || !hasWaiterBetween(now - MAX_WAIT, arrival)) {  // no other thread has waited longer
             // This thread keeps its place in the queue while it holds the slot. The destructor releases both.
             if (setLock(m_file, F_WRLCK, m_slotNumber))
                 return State::Held;
@@ -217,6 +222,7 @@ HolderLock::State HolderLock::waitForSlot(Clock::time_point until)
             ++m_slot->waiters;
             setLock(m_file, F_RDLCK, computeQueueOffset(m_slotNumber, arrival));
         }
+        // Sleep until the slot is released, but not longer than MAX_SLEEP.
         syscall(SYS_futex, &m_slot->releases, FUTEX_WAIT, releases, &MAX_SLEEP);
     }
 }
@@ -231,46 +237,46 @@ HolderLock::HolderLock(unsigned slot, Clock::time_point until) : m_slotNumber(sl
 
 HolderLock::~HolderLock()
 {
-    if (m_file < 0 || isInherited())
+    if (m_file < 0 || isCopyInForkedChild())
         return;
     constexpr off_t WHOLE_FILE = 0;
     setLock(m_file, F_UNLCK, 0, WHOLE_FILE);
-    m_slot->waiters -= m_hasWaited;
+    m_slot->waiters -= m_hasWaited ? 1 : 0;
     ++m_slot->releases;
     if (m_slot->waiters)
         syscall(SYS_futex, &m_slot->releases, FUTEX_WAKE, INT_MAX);
 
     std::lock_guard lock(gFile.mutex);
-    if (gFile.spares.size() < MAX_SPARES)
-        gFile.spares.push_back(m_file);
+    if (gFile.spareDescriptors.size() < MAX_SPARES)
+        gFile.spareDescriptors.push_back(m_file);
     else
-        closeAndForget(m_file);
+        closeDescriptor(m_file);
 }
 
-bool HolderLock::isInherited() const
+bool HolderLock::isCopyInForkedChild() const
 {
     return m_process != thisProcess();
 }
 
-bool HolderLock::hasSemaphoreRecord() const
+bool HolderLock::isSemaphoreTaken() const
 {
-    return m_state == State::Held && m_slot->record;
+    return m_state == State::Held && m_slot->isSemaphoreTaken;
 }
 
-void HolderLock::setSemaphoreRecord(bool isSet)
+void HolderLock::setSemaphoreTaken(bool isTaken)
 {
     if (m_state == State::Held)
-        m_slot->record = isSet;
+        m_slot->isSemaphoreTaken = isTaken;
 }
 
 std::optional<uint8_t> HolderLock::readMarks() const
 {
-    return m_state == State::Held && !isInherited() ? std::optional(m_slot->marks.load()) : std::nullopt;
+    return m_state == State::Held && !isCopyInForkedChild() ? std::optional(m_slot->marks.load()) : std::nullopt;
 }
 
 void HolderLock::setMarks(uint8_t marks)
 {
-    if (m_state == State::Held && !isInherited())
+    if (m_state == State::Held && !isCopyInForkedChild())
         m_slot->marks = marks;
 }
 
@@ -280,7 +286,8 @@ std::atomic<uint32_t>& halfWrittenFlashParts(unsigned board)
     return reinterpret_cast<Note*>(gFile.slots + HolderLock::SLOT_COUNT)[board];
 }
 
-std::atomic<uint32_t>& halfWrittenFlashFunction(unsigned board)
+std::atomic<uint32_t>& halfWrittenPciFunction(unsigned board)
 {
-    return halfWrittenFlashParts(HolderLock::PORT_COUNT + board);  // these notes follow after those of all ports
+    // In the file, this array begins after the array of halfWrittenFlashParts().
+    return halfWrittenFlashParts(HolderLock::PORT_COUNT + board);
 }

@@ -44,13 +44,13 @@ public:
 
     State state() const { return m_state; }
     // Returns whether this object is a copy in a forked child. The child does not hold the lock.
-    bool isInherited() const;
+    bool isCopyInForkedChild() const;
 
-    // A slot also stores data that remain when the lock is released: whether the semaphore may be taken (see
-    // SemaphoresNamed.h), and the marks of the port (see SemaphoresMarks.h). Without the lock, these functions read
-    // nothing and write nothing.
-    bool hasSemaphoreRecord() const;
-    void setSemaphoreRecord(bool isSet);
+    // A slot also stores data that are kept when the lock is released: a flag which says that the semaphore is taken
+    // (see SemaphoresNamed.h), and the marks of the port (see SemaphoresMarks.h). These functions do nothing if this
+    // object does not hold the lock.
+    bool isSemaphoreTaken() const;
+    void setSemaphoreTaken(bool isTaken);
     std::optional<uint8_t> readMarks() const;
     void setMarks(uint8_t marks);
 

@@ -13,18 +13,21 @@ enum PortMark : uint8_t {
     IN_LOOPBACK = 0x02,
     IN_CHIP_MAINTENANCE = 0x04,
     IN_EXCLUSIVE_ACCESS = 0x08,
-    IN_LINK_TEST =
-        0x10,  // A link test continues without the semaphore of the port, and holds its own slot of HolderLock.
+    // A link test is running. It does not hold the semaphore of the port, but a separate lock (see
+    // HolderLock::FIRST_LINK_TEST_SLOT).
+    IN_LINK_TEST = 0x10,
     RESET_DUE = 0x20,
-    KERNEL_WRITTEN = 0x40,  // in flash, but perhaps not started since: the next download must write the kernel again
+    // A download has written the kernel to the flash, but the adapter may not have started it yet. So the next download
+    // must write the kernel again.
+    KERNEL_WRITTEN = 0x40,
 };
 
 // These functions do nothing if this process does not hold the port.
 void addPortMarks(int board, uint8_t marks);
 void clearPortMarks(int board, uint8_t marks);
-// Returns nothing if this process does not hold the port, or if the marks cannot be read.
+// Returns nullopt if this process does not hold the port, or if the marks cannot be read.
 std::optional<uint8_t> readPortMarks(int board);
 
-// Sets the function that brings a port back into service. It is called after a port with marks has been acquired, in
-// the same thread. It must clear the marks of everything that it has repaired.
+// Sets the function that brings a port back into service. If a thread acquires a port with marks, it calls this
+// function. The function must clear the marks of everything that it has repaired.
 void setPortRestorer(void (*restorer)(int board, uint8_t marks));

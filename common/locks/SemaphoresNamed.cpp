@@ -12,10 +12,10 @@
 
 using Clock = HolderLock::Clock;
 
-// sem_open() and sem_close() lock a list in the C library. If a thread held that lock during a fork, the child could
-// never open a semaphore. So both functions are called with this lock, and fork() waits for it. To prevent deadlocks,
-// do not hold another lock that fork() waits for while you lock this one, and do not lock any other one while you hold
-// it.
+// sem_open() and sem_close() lock a list in the C library. If another thread held this internal lock during a fork, the
+// child could never open a semaphore. So we call both functions only while gListLock is locked, and fork() waits for
+// gListLock. To prevent deadlocks, do not hold another lock for which fork() waits while you lock gListLock. Do not
+// lock any other lock while you hold gListLock.
 static std::mutex gListLock;
 static void unlockList()
 {
@@ -38,13 +38,14 @@ static int closeSemaphore(sem_t* semaphore)
 
 static sem_t* openOrCreate(const char* name, unsigned slot)
 {
+    constexpr int EXISTING_ONLY = 0;
     constexpr size_t SLASH_LENGTH = 1;
     const std::string file = std::string("sem.") + (name + SLASH_LENGTH);
-    if (isRootSharedMemory(file))
-        if (sem_t* existing = openSemaphore(name, 0); existing != SEM_FAILED)
-            return existing;
-    // The slot must be locked before createRootSharedMemory() locks "shm", because opening the holders' file can also
-    // lock "shm".
+    sem_t* const existing = isRootSharedMemory(file) ? openSemaphore(name, EXISTING_ONLY) : SEM_FAILED;
+    if (existing != SEM_FAILED)
+        return existing;
+    // Lock the slot before createRootSharedMemory() locks "shm". To lock the slot, this process may have to create the
+    // holders' file, and needs "shm" for that itself.
     HolderLock lock(slot, Clock::now());
     const auto create = [=](const std::string& suffix) {
         constexpr mode_t MODE = 0600;
@@ -54,8 +55,9 @@ static sem_t* openOrCreate(const char* name, unsigned slot)
     };
     const CreateResult result = createRootSharedMemory(file, create);
     if (result == CreateResult::Created)
-        lock.setSemaphoreRecord(false);  // an old record is about a semaphore that was removed
-    return result == CreateResult::Created || result == CreateResult::UseExisting ? openSemaphore(name, 0) : SEM_FAILED;
+        lock.setSemaphoreTaken(false);  // the slot may still contain the flag of an older semaphore that was removed
+    const bool isUsable = result == CreateResult::Created || result == CreateResult::UseExisting;
+    return isUsable ? openSemaphore(name, EXISTING_ONLY) : SEM_FAILED;
 }
 
 NamedSemaphore::NamedSemaphore(const char* name, unsigned slot, void (*reportCloseFailure)(unsigned, uintptr_t))
@@ -71,7 +73,7 @@ NamedSemaphore::NamedSemaphore(const char* name, unsigned slot, void (*reportClo
 }
 
 // Returns 0 or an errno code. Uses the monotonic clock, because the system time can be changed during the wait.
-static int waitUntil(sem_t* semaphore, Clock::time_point time)
+static int waitForSemaphore(sem_t* semaphore, Clock::time_point time)
 {
     const auto sinceStart = time.time_since_epoch();
     const auto seconds = std::chrono::floor<std::chrono::seconds>(sinceStart);
@@ -98,8 +100,8 @@ SemaphoreHold::SemaphoreHold(const NamedSemaphore& semaphore, std::chrono::milli
         return;
     const Clock::time_point until = Clock::now() + limit;
     m_lock.emplace(semaphore.m_slot, until);
-    // Another thread may have given up the rights of root since the first check. Then this process could not open the
-    // holders' file.
+    // Check this again, because another thread may have given up the rights of root meanwhile. Then the process may
+    // have been unable to open the holders' file.
     if (semaphore.m_isOwnedByRoot && !canBeRoot()) {
         m_lock.reset();
         return;
@@ -115,18 +117,19 @@ int SemaphoreHold::takeSemaphore(Clock::time_point until)
         return ETIMEDOUT;
     if (m_lock->state() == HolderLock::State::Failed)
         return errno;
-    // The record in the slot stays as it is. The next process that can open the semaphore needs it.
+    // Without a semaphore, do not change the flag in the slot. The next process that can open the semaphore needs it.
     if (!m_semaphore)
         return m_lock->state() == HolderLock::State::Held ? 0 : ENOENT;
-    if (!m_lock->hasSemaphoreRecord()) {
-        m_lock->setSemaphoreRecord(true);
-        if (const int error = waitUntil(m_semaphore.get(), until)) {
-            m_lock->setSemaphoreRecord(false);
+    if (!m_lock->isSemaphoreTaken()) {
+        m_lock->setSemaphoreTaken(true);
+        if (const int error = waitForSemaphore(m_semaphore.get(), until)) {
+            m_lock->setSemaphoreTaken(false);
             return error;
         }
     }
-    // If the previous holder has died, it may have done so before it took the semaphore, or after it posted it. So the
-    // value can be above 0 here.
+    // The semaphore may still be free, although the flag in the slot says that it is taken: the previous holder may
+    // have died shortly before it took the semaphore, or shortly after it posted the semaphore. So reduce its value to
+    // 0.
     while (sem_trywait(m_semaphore.get()) == 0) {
     }
     return 0;
@@ -141,14 +144,13 @@ void SemaphoreHold::setMarks(uint8_t marks)
 bool SemaphoreHold::release()
 {
     bool isPosted = true;
-    if (m_semaphore && m_lock && !m_lock->isInherited()) {
-        // The value can already be above 0: another program may have posted the semaphore after this process took it
-        // over from a holder that seemed to be dead.
-
+    if (m_semaphore && m_lock && !m_lock->isCopyInForkedChild()) {
+        // Do not post a semaphore whose value is already above 0. This happens if this process has taken the semaphore
+        // over from another program that seemed to be dead, and this program has posted the semaphore after all.
         int value = 0;
         sem_getvalue(m_semaphore.get(), &value);
         isPosted = value > 0 || sem_post(m_semaphore.get()) == 0;
-        m_lock->setSemaphoreRecord(!isPosted);
+        m_lock->setSemaphoreTaken(!isPosted);
     }
     m_lock.reset();
     return isPosted;

@@ -5,15 +5,15 @@
 // decides who holds the port. The semaphore itself is for other programs that use the same port, and for the case that
 // the holders' file cannot be used.
 //
-// The kernel releases the lock of a dead process, but not its semaphore. So the slot contains a record which says that
-// the semaphore is taken. If a process gets the lock and finds this record, the previous holder has died. The process
-// then uses the semaphore as it is.
+// The kernel releases the lock of a dead process, but not its semaphore. So the slot contains a flag which says that
+// the semaphore is taken. If a process gets the lock and finds this flag, the previous holder has died. The process
+// then does not wait for the semaphore, but takes it over from the previous holder.
 //
 // A process that has given up the rights of root for good does not acquire semaphores, and does not wait for them. It
 // can only read from the driver what every user can read.
 //
-// The 32-bit library does not use named semaphores, because they have another layout in 64-bit processes. It uses only
-// the lock of the slot.
+// The 32-bit library does not use named semaphores, because their layout in memory is different in 64-bit processes. It
+// uses only the lock of the slot.
 #pragma once
 
 #include <semaphore.h>
@@ -45,8 +45,8 @@ private:
     bool m_isOwnedByRoot = false;
 };
 
-// Holds a semaphore until release() is called or this object is destroyed. Any thread may do this. A copy of this
-// object in a forked child holds nothing.
+// Holds a semaphore until release() is called or this object is destroyed. Any thread of the process may release it. A
+// forked child has a copy of this object, but does not hold the semaphore.
 class SemaphoreHold {
 public:
     SemaphoreHold(const NamedSemaphore& semaphore, std::chrono::milliseconds limit);
@@ -54,7 +54,7 @@ public:
     SemaphoreHold(const SemaphoreHold&) = delete;
     SemaphoreHold& operator=(const SemaphoreHold&) = delete;
 
-    bool isHeld() const { return m_lock && !m_lock->isInherited(); }
+    bool isHeld() const { return m_lock && !m_lock->isCopyInForkedChild(); }
     int error() const { return m_error; }  // 0 if acquiring succeeded, ETIMEDOUT after the limit, or another errno code
     bool release();                        // returns false if sem_post() fails
 

@@ -4,7 +4,7 @@
 #include <atomic>
 #include <cstdint>
 
-// These functions return the place of a note, so that the caller can read and write it. Call them only if
+// These functions return a reference to a note, so that the caller can read and write it. Call them only if
 // readPortMarks() has returned a value for this port. rmapi/adapters/flash/HalfWritten.h describes the notes.
-std::atomic<uint32_t>& halfWrittenFlashParts(unsigned board);     // which parts of the flash are half-written
-std::atomic<uint32_t>& halfWrittenFlashFunction(unsigned board);  // the PCI function to which this note belongs
+std::atomic<uint32_t>& halfWrittenFlashParts(unsigned board);   // which parts of the flash are half-written
+std::atomic<uint32_t>& halfWrittenPciFunction(unsigned board);  // the PCI function of the half-written adapter

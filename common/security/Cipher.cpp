@@ -135,9 +135,9 @@ void RM_DesBase(const DesKey& key, uint32_t& left, uint32_t& right)
     exchangeBits(left, right, 4, 0x0F0F0F0F);
 }
 
-// Encrypts or decrypts one to three blocks. For a single block, this is the usual triple-DES. For several blocks it is
-// not: between the stages, the right half of each block is exchanged with the left half of the next one. The agents on
-// remote hosts expect this.
+// Encrypts or decrypts one to three blocks. For a single block, this is the usual triple-DES. Several blocks are mixed,
+// because the agents on remote hosts expect this: between the stages, the right half of each block is exchanged with
+// the left half of the next block.
 void RM_tripleDes(const TripleKey& key, size_t blocks, const uint8_t* input, uint8_t* output)
 {
     uint32_t halves[2 * MAX_BLOCKS];
@@ -162,7 +162,7 @@ void RM_tripleDes(const TripleKey& key, size_t blocks, const uint8_t* input, uin
         storeBe(output + 4 * i, halves[i]);
 }
 
-const char* keyName(int keyIndex)
+const char* getKeyName(int keyIndex)
 {
     switch (keyIndex) {
         case CIPHER_KEY_THIRD:
@@ -182,8 +182,8 @@ RM_STATUS cryptInPlace(int keyIndex, int direction, void* data, uint32_t size)
     return RM_3DES_Crypt(keyIndex, direction, size, bytes, bytes);
 }
 
-// Fills the field after its text with random bytes. So the same text looks different each time after encryption.
-void fillAfterText(char* field, size_t size)
+// Fills the bytes after the text of a field with random data. So the encrypted field looks different each time.
+void randomizeBytesAfterText(char* field, size_t size)
 {
     const size_t end = strlen(field) + 1;
     if (!fillWithRandomBytes(field + end, size - end))
@@ -198,7 +198,7 @@ RM_STATUS RM_3DES_Crypt(int keyIndex, int direction, uint32_t length, const uint
         trace(TRACE_DETAIL, "error: encryption/decryption must be on 8 byte boundary; length = %d.\n", int(length));
         return RM_STATUS_ERROR_ENCRYPTION;
     }
-    const char* name = keyName(keyIndex);
+    const char* name = getKeyName(keyIndex);
     if (!name) {
         trace(TRACE_DETAIL, "RM_Encrypt: Error: bad key index passed into routine.\n");
         return RM_STATUS_ERROR_ENCRYPTION;
@@ -227,8 +227,8 @@ RM_STATUS encryptCredentials(int direction, char* user, char* password)
         if (strnlen(user, USER_FIELD_SIZE) == USER_FIELD_SIZE ||
             strnlen(password, PASSWORD_FIELD_SIZE) == PASSWORD_FIELD_SIZE)
             return RM_STATUS_ERROR_CREDENTIALS;
-        fillAfterText(user, USER_FIELD_SIZE);
-        fillAfterText(password, PASSWORD_FIELD_SIZE);
+        randomizeBytesAfterText(user, USER_FIELD_SIZE);
+        randomizeBytesAfterText(password, PASSWORD_FIELD_SIZE);
     }
     RM_STATUS status = cryptInPlace(CIPHER_KEY_CREDENTIALS, direction, user, USER_FIELD_SIZE);
     if (status == RM_STATUS_OK)

@@ -25,31 +25,33 @@
 
 namespace fs = std::filesystem;
 using Paths = std::vector<std::string>;
-using Commands = std::vector<std::vector<std::string>>;  // each one contains the options for one run of setfacl
+using Commands = std::vector<std::vector<std::string>>;  // each entry contains the options for one run of setfacl
 using Groups = std::vector<std::string>;                 // group ids as decimal texts
 
 static constexpr char COMMAND_LINE_TOOL[] = "zoziro";
 
 // ---- The management groups
 
-// If a group is deleted and created again, it has a new id, and its old id can later belong to another group. So the
-// note (see SettingsNote.h) contains the ids that have access.
-static std::string readNotedId(const char* group)
+// Returns the id to which access was given, or an empty text. The note (see SettingsNote.h) contains these ids. They
+// are necessary because a group gets a new id if it is deleted and created again. The old id can then belong to another
+// group.
+static std::string readNotedGroupId(const char* group)
 {
     char id[32] = "";
     getKeyValue(SETTINGS_NOTE_FILE, group, id, sizeof id);
     return id;
 }
 
-// Returns the id of a group if the group exists and has the id in the note. Otherwise returns an empty text.
-static std::string findUnchangedId(const char* group)
+// Returns the current id of a group. Returns an empty text if the group does not exist, or if its id has changed since
+// the group was given access.
+static std::string findUnchangedGroupId(const char* group)
 {
     const std::string id = findGroupId(group);
-    return id == readNotedId(group) ? id : "";
+    return id == readNotedGroupId(group) ? id : "";
 }
 
 // Lists the ids of the management groups. Groups for which findId() returns an empty text are left out.
-static Groups listManagementGroups(std::string (*findId)(const char* group))
+static Groups listManagementGroupIds(std::string (*findId)(const char* group))
 {
     Groups groups;
     char name[GROUP_NAME_SIZE];
@@ -62,7 +64,11 @@ static Groups listManagementGroups(std::string (*findId)(const char* group))
 // ---- Access lists
 
 static constexpr mode_t EXECUTABLE = S_IXUSR | S_IXGRP | S_IXOTH;
-static constexpr int ALL_LEVELS = 100;  // the limit is necessary because members can nest directories endlessly
+
+// Values for levelsBelow, see AccessChange::add()
+static constexpr int NO_CONTENT = 0;
+static constexpr int DIRECT_CONTENT = 1;
+static constexpr int ALL_LEVELS = 100;  // not unlimited, because members can nest directories endlessly
 
 static bool isProgram(const struct stat& status)
 {
@@ -84,20 +90,21 @@ static bool hasAccess(const Groups& groups, const std::string& path)
 }
 
 namespace {
-// Changes the access lists of files, as far as their file systems support them. Members of the management groups can
-// replace a file by another one at any time. So this class first opens the files, and gives setfacl only the paths of
-// these descriptors. It also searches the directories itself.
+// Changes the access lists of files by running setfacl. Members of the management groups can replace a file by another
+// file at any time. So this class opens the files first, and passes only the paths of these descriptors to setfacl. For
+// the same reason, it lists the content of directories itself.
 class AccessChange {
 public:
     AccessChange(Commands commands, bool skipsPrograms, Groups groups = {})
         : m_commands(std::move(commands)), m_skipsPrograms(skipsPrograms), m_groups(std::move(groups))
     {
     }
-    ~AccessChange() { run(); }
+    ~AccessChange() { changeAccessLists(); }
     AccessChange(const AccessChange&) = delete;
     AccessChange& operator=(const AccessChange&) = delete;
 
-    // Adds a file, or a directory with its content. levelsBelow says how many levels of subdirectories to include.
+    // Adds a file or a directory to the change. For a directory, levelsBelow says how much of its content is also
+    // changed: 0 is only the directory itself, 1 includes its direct content, and so on.
     void add(Descriptor file, int levelsBelow)
     {
         struct stat status;
@@ -109,24 +116,14 @@ public:
                 add(Descriptor(openat(file.get(), name.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC)), levelsBelow - 1);
         m_files.push_back(std::move(file));
         if (m_files.size() == MAX_OPEN_FILES)
-            run();
+            changeAccessLists();
     }
 
-    // Finishes the change, and returns whether one of the groups still has access to one of the files. Ignores files
-    // that do not belong to root, because their owners can give access to anybody.
-    bool isAccessLeft()
-    {
-        run();
-        return m_isAccessLeft;
-    }
-
-private:
-    static constexpr size_t MAX_OPEN_FILES = 128;
-
-    void run()
+    // Changes the access lists of the files that were added since the last call.
+    void changeAccessLists()
     {
         std::error_code error;
-        const fs::path process = fs::canonical("/proc/self", error);  // setfacl has another /proc/self
+        const fs::path process = fs::canonical("/proc/self", error);  // setfacl would find itself at "/proc/self"
         if (!m_files.empty() && !error) {
             for (std::vector<std::string> command : m_commands) {
                 command.insert(command.begin(), "/usr/bin/setfacl");
@@ -143,6 +140,13 @@ private:
         m_files.clear();
     }
 
+    // Returns whether one of the groups that the constructor received still has access to one of the changed files.
+    // Ignores files that do not belong to root, because their owners can give access to anybody.
+    bool isAccessLeft() const { return m_isAccessLeft; }
+
+private:
+    static constexpr size_t MAX_OPEN_FILES = 128;
+
     const Commands m_commands;
     const bool m_skipsPrograms;
     const Groups m_groups;
@@ -151,17 +155,18 @@ private:
 };
 }  // namespace
 
-// Gives the management groups these permissions for some files. The files can include the content of directories.
+// Gives the management groups these permissions for some files. AccessChange::add() explains levelsBelow.
 //
-// Members can move the files of root within directories that they can write, and root runs scripts from there. So no
-// program may become writable for them, and no other file may become executable. Therefore programs are skipped if the
-// permissions contain "w", and the permissions contain "X" and never "x".
-static void grant(const std::string& permissions, const Paths& paths, int levelsBelow = 0, int openFlags = 0)
+// Members can rename the files of root in directories that they can write, and root runs scripts from there. So members
+// must not be able to write any program, and no other file may become executable. Therefore the function skips programs
+// if the permissions contain "w". For the same reason, use "X" and never "x" in the permissions.
+static void grantAccess(const std::string& permissions, const Paths& paths, int levelsBelow = 0, int openFlags = 0)
 {
     Commands commands;
-    for (const std::string& group : listManagementGroups(findUnchangedId))
+    for (const std::string& group : listManagementGroupIds(findUnchangedGroupId))
         commands.push_back({"-m", "g:" + group + ":" + permissions});
-    AccessChange change(std::move(commands), permissions.find('w') != std::string::npos);
+    const bool skipsPrograms = permissions.find('w') != std::string::npos;
+    AccessChange change(std::move(commands), skipsPrograms);
     for (const std::string& path : paths)
         change.add(openWithoutForeignLinks(path, O_PATH | openFlags), levelsBelow);
 }
@@ -169,16 +174,17 @@ static void grant(const std::string& permissions, const Paths& paths, int levels
 namespace {
 struct Removal {
     Commands commands;
-    Groups groups;  // these groups must not have access afterwards
+    Groups groups;  // the groups that must have no access after the commands
 };
 }  // namespace
 
 // Removes access to these files. Returns false if one of the groups still has access.
 static bool removeAccess(const Removal& removal, const Paths& paths, int levelsBelow = 0)
 {
-    AccessChange change(removal.commands, false, removal.groups);
+    AccessChange change(removal.commands, /* skipsPrograms */ false, removal.groups);
     for (const std::string& path : paths)
         change.add(openWithoutForeignLinks(path, O_PATH), levelsBelow);
+    change.changeAccessLists();
     return !change.isAccessLeft();
 }
 
@@ -197,9 +203,10 @@ public:
     }
 
     // Returns the value of a path variable of Settings.h for this installation.
-    std::string operator()(const char* global) const
+    std::string path(const char* global) const
     {
-        // If a directory is not set, the paths would begin at the root directory. Then the result is empty.
+        // If the install directory or the opt directory is not known, derivePath() would return a path that begins at
+        // the root directory.
         const bool isKnown = !m_install.empty() && !m_opt.empty();
         return isKnown ? derivePath(global, m_install, m_opt) : "";
     }
@@ -227,8 +234,8 @@ static Paths listSettingsFiles()
     return {DISC_SETTINGS_FILE, MAIN_SETTINGS_FILE, OPTIONS_SETTINGS_FILE, PREF_SETTINGS_FILE};
 }
 
-// Creates the lock file if it is missing. If a process has created the file by locking it, the file is executable, and
-// grant() would skip it as a program. So this function removes the permission to execute it.
+// Creates the lock file if it is missing. If RM_createSemaphore() has created the file, it is executable, and
+// grantAccess() would skip it like a program. So this function removes the permission to execute it.
 static void prepareLockFile(const std::string& path)
 {
     const Descriptor file = openWithoutForeignLinks(path, O_RDONLY | O_CREAT | O_NOFOLLOW | O_NONBLOCK, 0644);
@@ -237,18 +244,18 @@ static void prepareLockFile(const std::string& path)
         fchmod(file.get(), status.st_mode & ACCESSPERMS & ~EXECUTABLE);
 }
 
-static void grantAccessToLocks(const Installation& at)
+static void grantAccessToLocks(const Installation& installation)
 {
-    const Paths locks = {at(FLOCK_SEMAPHORE_DIRECTORY) + LOCKFILE_SEM,
-                         at(FLOCK_SEMAPHORE_DIRECTORY) + HBAHOST_LOCK_SEM};
+    const Paths locks = {installation.path(FLOCK_SEMAPHORE_DIRECTORY) + LOCKFILE_SEM,
+                         installation.path(FLOCK_SEMAPHORE_DIRECTORY) + HBAHOST_LOCK_SEM};
     fs::path directory;
     // Create the directory of the lock files, with all directories above it.
-    for (const fs::path& name : fs::path(at(DIREZE_MISC_DIR)))
+    for (const fs::path& name : fs::path(installation.path(DIREZE_MISC_DIR)))
         createDirectoryWithoutForeignLinks(directory /= name, 0755);
-    grant("rX", {at(DIREZE_MISC_DIR)});
+    grantAccess("rX", {installation.path(DIREZE_MISC_DIR)});
     for (const std::string& lock : locks)
         prepareLockFile(lock);
-    grant("rw", locks, 0, O_NOFOLLOW);
+    grantAccess("rw", locks, NO_CONTENT, O_NOFOLLOW);
 }
 
 static bool isInDirectory(const fs::path& path, const fs::path& directory)
@@ -256,42 +263,45 @@ static bool isInDirectory(const fs::path& path, const fs::path& directory)
     return path.lexically_normal().string().starts_with(directory.lexically_normal().string());
 }
 
-// In the install directory, members can rename the links of root. So O_NOFOLLOW is used where members get the right to
-// write: a renamed link must not give them this right for a file in another place.
-static bool grantAccessToAll(const Installation& at)
+// In the install directory, members can rename the links of root. A renamed link could give them the right to write a
+// file in another place. So the function passes O_NOFOLLOW for paths in this directory that members may write.
+static bool grantAccessToAll(const Installation& installation)
 {
-    grant("rwX", {at(DIREZE_INSTALL_DIR)});
-    grant("rX", {at(DIREZE_BIN_DIR) + COMMAND_LINE_TOOL});
+    grantAccess("rwX", {installation.path(DIREZE_INSTALL_DIR)});
+    grantAccess("rX", {installation.path(DIREZE_BIN_DIR) + COMMAND_LINE_TOOL});
     std::error_code error;
-    if (fs::is_directory(at(DIREZE_JRE_DIR), error)) {
-        grant("rX", {at(DIREZE_JRE_DIR)}, ALL_LEVELS);
-        grant("rX", {at(START_VOREVUZAD_GUI)});
-        grant("rwX", {at(DIREZE_CONFIG_DIR)}, 1, O_NOFOLLOW);
+    if (fs::is_directory(installation.path(DIREZE_JRE_DIR), error)) {
+        grantAccess("rX", {installation.path(DIREZE_JRE_DIR)}, ALL_LEVELS);
+        grantAccess("rX", {installation.path(START_VOREVUZAD_GUI)});
+        grantAccess("rwX", {installation.path(DIREZE_CONFIG_DIR)}, DIRECT_CONTENT, O_NOFOLLOW);
     }
-    grant("rX", {at(DIREZE_SCRIPTS_DIR) + CONVERT_CONF_FILE_SH});
-    grant("rwX", {at.repository()}, 0, isInDirectory(at.repository(), at(DIREZE_INSTALL_DIR)) ? O_NOFOLLOW : 0);
-    grant("rw", {at(CNABOARDMGMT_FILE_DEFAULT)});
-    grant("rwX", {at(DUMP_PATH_DEFAULT)}, ALL_LEVELS);
-    grant("rw",
-          {at(FEATUREMGMT_FILE_DEFAULT), at(LOG_FILE_PATH_DEFAULT), at(WWNMGMT_FILE_DEFAULT), SETTINGS_DIR "rm.conf"});
-    grantAccessToLocks(at);
+    grantAccess("rX", {installation.path(DIREZE_SCRIPTS_DIR) + CONVERT_CONF_FILE_SH});
+    const std::string& repository = installation.repository();
+    const bool canMembersRenameRepository = isInDirectory(repository, installation.path(DIREZE_INSTALL_DIR));
+    grantAccess("rwX", {repository}, NO_CONTENT, canMembersRenameRepository ? O_NOFOLLOW : 0);
+    grantAccess("rw", {installation.path(CNABOARDMGMT_FILE_DEFAULT)});
+    grantAccess("rwX", {installation.path(DUMP_PATH_DEFAULT)}, ALL_LEVELS);
+    grantAccess("rw", {installation.path(FEATUREMGMT_FILE_DEFAULT), installation.path(LOG_FILE_PATH_DEFAULT),
+                       installation.path(WWNMGMT_FILE_DEFAULT), SETTINGS_DIR "rm.conf"});
+    grantAccessToLocks(installation);
     const RootLock lock("settings", MAX_WAIT);
     if (lock.isBusy())
         return false;
-    grant("rw", listSettingsFiles());
-    grant("r", {SECRET_SETTINGS_FILE});
-    // Members cannot start the library without access to the main settings file.
-    return hasAccess(listManagementGroups(findGroupId), MAIN_SETTINGS_FILE);
+    grantAccess("rw", listSettingsFiles());
+    grantAccess("r", {SECRET_SETTINGS_FILE});
+    // Members need at least access to the main settings file. Without it, they cannot start the library.
+    return hasAccess(listManagementGroupIds(findGroupId), MAIN_SETTINGS_FILE);
 }
 
-static bool removeAccessToAll(const Installation& at, const Removal& removal)
+static bool removeAccessToAll(const Installation& installation, const Removal& removal)
 {
     bool isRemoved = removeAccess(
-        removal, {at(DIREZE_INSTALL_DIR), at(DIREZE_BIN_DIR) + COMMAND_LINE_TOOL,
-                  at(DIREZE_SCRIPTS_DIR) + CONVERT_CONF_FILE_SH, at.repository(), at(START_VOREVUZAD_GUI)});
-    isRemoved &= removeAccess(removal, {at(DIREZE_JRE_DIR)}, ALL_LEVELS);
-    isRemoved &= removeAccess(removal, {at(DIREZE_CONFIG_DIR)}, 1);
-    isRemoved &= removeAccess(removal, {at(VAR_OPT_PATH)}, ALL_LEVELS);
+        removal, {installation.path(DIREZE_INSTALL_DIR), installation.path(DIREZE_BIN_DIR) + COMMAND_LINE_TOOL,
+                  installation.path(DIREZE_SCRIPTS_DIR) + CONVERT_CONF_FILE_SH, installation.repository(),
+                  installation.path(START_VOREVUZAD_GUI)});
+    isRemoved &= removeAccess(removal, {installation.path(DIREZE_JRE_DIR)}, ALL_LEVELS);
+    isRemoved &= removeAccess(removal, {installation.path(DIREZE_CONFIG_DIR)}, DIRECT_CONTENT);
+    isRemoved &= removeAccess(removal, {installation.path(VAR_OPT_PATH)}, ALL_LEVELS);
     const RootLock lock("settings", MAX_WAIT);
     if (lock.isBusy())
         return false;
@@ -310,13 +320,13 @@ static bool canReadNote()
 
 // Writes the current ids of the management groups to the note. If a group has a new id, its old id first loses its
 // access. If a group is not found, for example because a directory service does not reply, it keeps its access.
-static bool updateNotedGroups(const Installation& at)
+static bool updateNotedGroups(const Installation& installation)
 {
     std::string note;
     if (!readWholeFile(SETTINGS_NOTE_FILE, note))
         return false;
-    std::map<std::string, std::string> ids;  // the id that each group will have in the note
-    std::vector<KeyValue> changes;
+    std::map<std::string, std::string> ids;  // for each group, the id that the note will contain
+    std::vector<KeyValue> changes;           // the new lines of the note; their texts are stored in ids
     Removal former;
     char group[GROUP_NAME_SIZE];
     for (uint32_t level = GROUP_LOCAL_USER; getNextGroupName(level, group) == 0; ++level) {
@@ -327,12 +337,17 @@ static bool updateNotedGroups(const Installation& at)
         if (!notedId.empty())
             former.groups.push_back(notedId);
     }
+    // The access of ids that a group still has must not be removed.
     std::erase_if(former.groups, [&](const std::string& id) {
         return std::ranges::any_of(ids, [&](const auto& current) { return current.second == id; });
     });
     for (const std::string& id : former.groups)
         former.commands.push_back({"-n", "-x", "g:" + id});
-    if (!former.groups.empty() && !(removeAccess(former, {at(DIREZE_MISC_DIR)}, 1) && removeAccessToAll(at, former)))
+    const auto removeFormerAccess = [&] {
+        return removeAccess(former, {installation.path(DIREZE_MISC_DIR)}, DIRECT_CONTENT) &&
+               removeAccessToAll(installation, former);
+    };
+    if (!former.groups.empty() && !removeFormerAccess())
         return false;
     return changes.empty() || replaceKeyValues(SETTINGS_NOTE_FILE, ':', changes) == RM_STATUS_OK;
 }
@@ -345,8 +360,9 @@ RM_STATUS AddGroupPrivileges_Linux(void)
     const bool isNoted = canReadNote();
     if (lock.isBusy() || (!isNoted && (errno != ENOENT || !writeSettingsNote())))
         return RM_STATUS_ERROR_WRITING_FILE;
-    const Installation at(true);
-    return updateNotedGroups(at) && grantAccessToAll(at) ? RM_STATUS_OK : RM_STATUS_ERROR_WRITING_FILE;
+    const Installation installation(true);
+    return updateNotedGroups(installation) && grantAccessToAll(installation) ? RM_STATUS_OK
+                                                                             : RM_STATUS_ERROR_WRITING_FILE;
 }
 
 RM_STATUS RemoveGroupPrivileges_Linux(void)
@@ -357,8 +373,8 @@ RM_STATUS RemoveGroupPrivileges_Linux(void)
     const bool isNoted = canReadNote();
     if (lock.isBusy() || (!isNoted && errno != ENOENT))
         return RM_STATUS_ERROR_WRITING_FILE;
-    Removal all{{{"-b"}}, listManagementGroups(findGroupId)};  // the option -b removes all entries of an access list
-    std::ranges::copy(listManagementGroups(readNotedId), std::back_inserter(all.groups));
+    Removal all{{{"-b"}}, listManagementGroupIds(findGroupId)};  // the option -b removes all entries of an access list
+    std::ranges::copy(listManagementGroupIds(readNotedGroupId), std::back_inserter(all.groups));
     if (!removeAccessToAll(Installation(isNoted), all))
         return RM_STATUS_ERROR_WRITING_FILE;
     if (!isNoted)

@@ -27,8 +27,8 @@ static bool parseKey(std::string_view text, std::span<uint8_t> key)
     return true;
 }
 
-// Finds the text of a key. getKeyValue() cannot be used: for "DownloadKek1Params", it would find the line of
-// "DownloadKek1", because this is the beginning of the name.
+// Finds the text of a key. The function cannot use getKeyValue(): for "DownloadKek1Params", this would return the value
+// of "DownloadKek1", because the longer name begins with the shorter one.
 static std::string findKeyText(const std::string& name)
 {
     Lines lines;
@@ -74,6 +74,5 @@ bool getSecretKey(const char* name, std::span<uint8_t> key)
     std::ranges::copy(newKey, key.begin());
     lock.lock();
     cachedKeys[name] = std::move(newKey);
-
     return true;
 }

@@ -33,7 +33,7 @@ static void unlockCredentials()
     credentialsLock.unlock();
 }
 
-// A fork waits until the credentials are not locked, so that the child can use them.
+// fork() waits until no other thread has locked the credentials, so that the child can use them.
 static const int gForkGuard = pthread_atfork([] { credentialsLock.lock(); }, unlockCredentials, unlockCredentials);
 
 RM_STATUS SM_Init()
@@ -248,8 +248,8 @@ RM_STATUS getUserGroup(const char* user, uint32_t* group)
     uint32_t found = getUsersGroups(user, count);
     if (!found)
         found = getGroupsUsers(user);
-    // The user has more groups than fit into the short list. Many directory services do not list the members of a
-    // group, so the groups of the user must be read again.
+    // If the user has more groups than fit into the short list, read his groups again with a longer list. This is
+    // necessary because many directory services do not list the members of a group.
     if (!found && count > SHORT_LIST)
         found = getUsersGroups(user, count);
     trace(TRACE_SECURITY, " getUserGroup: value of group type = %d.\n", int(found));
@@ -259,15 +259,15 @@ RM_STATUS getUserGroup(const char* user, uint32_t* group)
     return RM_STATUS_OK;
 }
 
-static bool fitsIntoField(const char* text, size_t fieldSize)
+// Returns whether the text is not empty, and fits into a field of this size with its NUL.
+static bool hasValidLength(const char* text, size_t fieldSize)
 {
     return text && *text && strnlen(text, fieldSize) < fieldSize;
 }
 
 RM_STATUS SM_AuthenticateUser(const char* user, const char* password, uint32_t* group)
 {
-    if (!fitsIntoField(user, USER_FIELD_SIZE) || !fitsIntoField(password, PASSWORD_FIELD_SIZE))
-
+    if (!hasValidLength(user, USER_FIELD_SIZE) || !hasValidLength(password, PASSWORD_FIELD_SIZE))
         return RM_STATUS_ERROR_CREDENTIALS;
     if (RM_STATUS status = authenticateUser(user, password))
         return status;

@@ -18,8 +18,8 @@ enum ManagementGroup : uint32_t {
     GROUP_ADMIN = 4,
 };
 
-// Reads whether secure management is enabled. If this fails, it is disabled, and the function returns
-// RM_STATUS_ERROR_OPENING_RESOURCE.
+// Reads whether secure management is enabled. If the setting cannot be read, this process treats secure management as
+// disabled, and the function returns RM_STATUS_ERROR_OPENING_RESOURCE.
 RM_STATUS SM_Init();
 RM_API int getSecureEnabled(void);  // returns the mode that SM_Init() has read
 bool IsPrivilegedUser();            // whether root has started this process
@@ -39,20 +39,22 @@ RM_STATUS SM_AuthenticateUser(const char* user, const char* password, uint32_t* 
 RM_STATUS getUserGroup(const char* user, uint32_t* group);
 
 constexpr size_t GROUP_NAME_SIZE = 32;
-// Returns the name of a management group, a value of ManagementGroup. The result is 0, or 1 if there is no such group.
+// Copies the name of a management group to `name`. group is a value of ManagementGroup. Returns 0, or 1 for other
+// values.
 int getNextGroupName(uint32_t group, char* name);
 std::string findGroupId(const char* name);  // as decimal text; empty if the group is not found
 
 // Copies the user and the password of the last login. They are empty if there was none.
 void getLoginCredentials(char user[USER_FIELD_SIZE], char password[PASSWORD_FIELD_SIZE]);
 
-// Which of the requests that need a login are meant. The receiver processes some of them with the GS4 header, and the
-// others with the GS3 header (see CtHeader.h).
+// There are two kinds of requests that need a login. Agents process some of them with the GS4 header, and convert the
+// header of the others to the GS3 form first (see CtHeader.h).
 enum ActiveCommands {
-    ACTIVE_IN_SECURED_FORM = 1,  // only those that are processed with the GS4 header
-    ACTIVE_ALL = 2,
+    ACTIVE_IN_SECURED_FORM = 1,  // only the requests that are processed with the GS4 header
+    ACTIVE_ALL = 2,              // both kinds
 };
-// Returns whether a request with this number needs a login.
+// Returns whether a request with this number needs a login, and is of the kind that `mode` selects (see
+// ActiveCommands).
 bool isActiveGsCommand(uint16_t command, int mode);
 
 // Adds the last login to a request before it is sent. The request is a header (see CtHeader.h) with its payload. A GS4

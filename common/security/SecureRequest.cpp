@@ -43,8 +43,9 @@ bool isActiveGsCommand(uint16_t command, int mode)
            (mode != ACTIVE_IN_SECURED_FORM && std::ranges::any_of(plainFormCommands, containsCommand));
 }
 
-// Reverses the bytes in each word of the digest, the user and the password (see CtHeader.h).
-static void reverseWords(CtGs4Header& header)
+// Reverses the bytes in each 32-bit word of the digest, the user and the password. When the header is sent, the bytes
+// of each word are reversed again, so that these fields arrive unchanged (see CtHeader.h).
+static void reverseBytesInWords(CtGs4Header& header)
 {
     auto reverse = [](void* field, size_t size) {
         for (uint8_t* word = static_cast<uint8_t*>(field); size; word += 4, size -= 4)
@@ -128,7 +129,7 @@ RM_STATUS SM_FormatSecurityClient(uint8_t** request, uint32_t* size, const uint8
         trace(TRACE_SECURITY, "\nSM_FormatSecurityClient: Failure to encrypt credentials.\nstatus=%x", status);
         return status;
     }
-    reverseWords(header);
+    reverseBytesInWords(header);
     memcpy(*request, &header, sizeof header);
     return RM_STATUS_OK;
 }
@@ -189,7 +190,7 @@ static RM_STATUS checkAndUseRequestKey(const CtGs4Header& header)
 // Restores the byte order of the digest and of the login, and decrypts the login.
 static RM_STATUS decryptHeader(CtGs4Header& header)
 {
-    reverseWords(header);
+    reverseBytesInWords(header);
     if (RM_STATUS status = encryptCredentials(CIPHER_DECRYPT, header.user, header.password)) {
         trace(TRACE_SECURITY, "\nSM_EnforceSecurityServer: ERROR: Failure to decrypt credentials.\nstatus=%08x",
               status);
@@ -248,7 +249,6 @@ RM_STATUS SM_EnforceSecurityServer(uint8_t* request, uint32_t* size)
     RM_STATUS status = decryptHeader(header);
     if (status == RM_STATUS_OK)
         status = checkAndUseRequestKey(header);
-
     if (status == RM_STATUS_OK)
         status = checkAdministrator(header);
     if (status != RM_STATUS_OK)

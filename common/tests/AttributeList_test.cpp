@@ -6,6 +6,18 @@
 #include <vector>
 
 #include "common/Bytes.h"
+#include "common/HexText.h"
+
+using namespace std::literals;
+
+// A list begins with the number of its entries. Each entry begins with its tag and its length.
+static constexpr uint16_t LIST_HEADER_SIZE = 4, ENTRY_HEADER_SIZE = 4;
+
+// Returns the bytes of an entry, for a tag and a length below 256.
+static std::string formatEntry(char tag, const std::string& value)
+{
+    return std::string{tag, 0, char(value.size()), 0} + value;
+}
 
 TEST(AttributeList, ContainsEntriesInTheirFormat)
 {
@@ -14,42 +26,44 @@ TEST(AttributeList, ContainsEntriesInTheirFormat)
     alignas(4) uint8_t buffer[64];
     memset(buffer, UNUSED, sizeof buffer);
     AttributeWriter list(buffer, sizeof buffer);
-    list.binary(1, "\1\2\3\4\5\6", 6);
-    list.number32(2, 0x11223344);
-    list.text(3, "abcd");
-    list.text(4, "abc");
-    list.text(5, "");
+    list.addBytes(1, "\1\2\3\4\5\6", 6);
+    list.addNumber32(2, 0x11223344);
+    list.addText(3, "abcd");
+    list.addText(4, "abc");
+    list.addText(5, "");
 
-    const uint8_t expected[] = {5, 0, 0, 0,                                      // number of entries
-                                1, 0, 6, 0, 1,    2,    3,    4,    5, 6,        // tag, length, value
-                                2, 0, 4, 0, 0x44, 0x33, 0x22, 0x11,              //
-                                3, 0, 8, 0, 'a',  'b',  'c',  'd',  0, 0, 0, 0,  // texts are padded
-                                4, 0, 4, 0, 'a',  'b',  'c',  0,                 //
-                                5, 0, 4, 0, 0,    0,    0,    0};
-    ASSERT_EQ(list.listLength(), sizeof expected);
-    EXPECT_EQ(memcmp(buffer, expected, sizeof expected), 0);
-    EXPECT_EQ(buffer[sizeof expected], UNUSED);
+    // Texts end with at least one NUL, and are padded to a multiple of 4 bytes.
+    const std::string numberOfEntries = "\5\0\0\0"s;
+    const std::string expected = numberOfEntries + formatEntry(1, "\1\2\3\4\5\6") + formatEntry(2, "\x44\x33\x22\x11") +
+                                 formatEntry(3, "abcd\0\0\0\0"s) + formatEntry(4, "abc\0"s) +
+                                 formatEntry(5, "\0\0\0\0"s);
+    ASSERT_EQ(list.listLength(), expected.size());
+    EXPECT_EQ(hexText(buffer, expected.size()), hexText(expected.data(), expected.size()));
+    EXPECT_EQ(buffer[expected.size()], UNUSED);
 }
 
 TEST(AttributeList, ReadsBackAppendedEntries)
 {
+    // Append an empty value, two numbers and a text, with the tags 1 to 4.
     alignas(4) char buffer[64];
     uint32_t count = 0;
-    uint16_t used = 4;
-    char* end = appendBinaryCharAttribute(&count, buffer + 4, 1, nullptr, 0, &used, sizeof buffer);
+    uint16_t used = LIST_HEADER_SIZE;
+    char* end = appendBinaryCharAttribute(&count, buffer + LIST_HEADER_SIZE, 1, nullptr, 0, &used, sizeof buffer);
     end = appendInt16Attribute(&count, end, 2, 0x1122, &used, sizeof buffer);
     end = appendInt64Attribute(&count, end, 3, 0x1122334455667788, &used, sizeof buffer);
     end = appendStringAttribute(&count, end, 4, "abcd", &used, sizeof buffer);
     ASSERT_EQ(end, buffer + used);
     EXPECT_EQ(count, 4u);
 
-    char* entry = buffer + 4;
-    for (const auto& [expectedTag, expected] : std::vector<std::pair<int, std::string>>{
-             {1, ""}, {2, "\x22\x11"}, {3, "\x88\x77\x66\x55\x44\x33\x22\x11"}, {4, {"abcd\0\0\0", 8}}}) {
+    // Read the same entries. Numbers are little-endian.
+    const std::string expectedValues[] = {"", "\x22\x11", "\x88\x77\x66\x55\x44\x33\x22\x11", "abcd\0\0\0\0"s};
+    char* entry = buffer + LIST_HEADER_SIZE;
+    int expectedTag = 1;
+    for (const std::string& expected : expectedValues) {
         uint16_t tag, length;
         char* value;
         entry = getNextAttr(entry, &tag, &value, &length);
-        EXPECT_EQ(tag, expectedTag);
+        EXPECT_EQ(tag, expectedTag++);
         EXPECT_EQ(std::string(value, length), expected);
     }
     EXPECT_EQ(entry, end);
@@ -57,32 +71,46 @@ TEST(AttributeList, ReadsBackAppendedEntries)
 
 TEST(AttributeList, DoesNotChangeIfAnEntryDoesNotFit)
 {
-    alignas(4) char buffer[12];  // enough for one entry
+    // The buffer has the size of a list with one number.
+    constexpr uint16_t SIZE = LIST_HEADER_SIZE + ENTRY_HEADER_SIZE + sizeof(uint32_t);
+    alignas(4) char buffer[SIZE];
     uint32_t count = 0;
-    uint16_t used = 4;
-    char* end = appendInt32Attribute(&count, buffer + 4, 7, 1, &used, sizeof buffer);
-    ASSERT_EQ(end, buffer + 12);
-    EXPECT_EQ(appendInt32Attribute(&count, end, 8, 1, &used, sizeof buffer), nullptr);
+    uint16_t used = LIST_HEADER_SIZE;
+    char* end = appendInt32Attribute(&count, buffer + LIST_HEADER_SIZE, 7, 1, &used, SIZE);
+    ASSERT_EQ(end, buffer + SIZE);
+
+    // A second number does not fit.
+    EXPECT_EQ(appendInt32Attribute(&count, end, 8, 1, &used, SIZE), nullptr);
     EXPECT_EQ(count, 1u);
-    EXPECT_EQ(used, 12);
+    EXPECT_EQ(used, SIZE);
 }
 
 TEST(AttributeList, ReturnsOnlyCompleteEntries)
 {
+    // A list has two entries, but its header says that there are 1000.
+    constexpr uint16_t NUMBER = 10, TEXT = 11, MISSING = 12;  // tags
+    constexpr uint16_t TEXT_LENGTH = 8;                       // "port" and four NULs
     alignas(4) uint8_t buffer[64];
     AttributeWriter list(buffer, sizeof buffer);
-    list.number64(10, 5);
-    list.text(11, "port");
-    constexpr uint32_t TOO_HIGH_COUNT = 1000;
-    storeLe(buffer, TOO_HIGH_COUNT);
+    list.addNumber64(NUMBER, 5);
+    const uint32_t endOfFirst = list.listLength();
+    ASSERT_EQ(endOfFirst, LIST_HEADER_SIZE + ENTRY_HEADER_SIZE + sizeof(uint64_t));
+    list.addText(TEXT, "port");
+    const uint32_t endOfSecond = list.listLength();
+    ASSERT_EQ(endOfSecond, endOfFirst + ENTRY_HEADER_SIZE + TEXT_LENGTH);
+    storeLe<uint32_t>(buffer, 1000);
 
-    // Read the list after it has been cut at each position. The first entry ends at byte 16, the second one at byte 28.
-    for (uint32_t size = 0; size <= list.listLength(); ++size) {
-        std::vector<uint8_t> cut(buffer, buffer + size);  // so that the address sanitizer finds reads beyond the end
-        EXPECT_EQ(countWholeAttributes(cut.data(), cut.size()), (size >= 16) + (size >= 28)) << size;
+    // Read the list after it has been cut at each position. Each copy has exactly the size of the list, so that the
+    // address sanitizer finds reads beyond its end.
+    for (uint32_t size = 0; size <= endOfSecond; ++size) {
+        const std::vector<uint8_t> cut(buffer, buffer + size);
+        const uint32_t completeEntries = size >= endOfSecond ? 2 : size >= endOfFirst ? 1 : 0;
+        EXPECT_EQ(countWholeAttributes(cut.data(), cut.size()), completeEntries) << size;
     }
+
+    // Find an entry by its tag.
     Attribute entry;
-    ASSERT_TRUE(AttributeReader(buffer, list.listLength()).find(11, entry));
-    EXPECT_EQ(entry.length, 8);
-    EXPECT_FALSE(AttributeReader(buffer, list.listLength()).find(12, entry));
+    ASSERT_TRUE(AttributeReader(buffer, endOfSecond).find(TEXT, entry));
+    EXPECT_EQ(entry.length, TEXT_LENGTH);
+    EXPECT_FALSE(AttributeReader(buffer, endOfSecond).find(MISSING, entry));
 }

@@ -27,34 +27,40 @@ protected:
         ASSERT_EQ(initDirPaths(), 0);
     }
     static void write(const std::string& content) { ASSERT_TRUE(replaceFile(DISC_SETTINGS_FILE, content)); }
+
+    static int32_t readNumber(const char* key, int32_t valueIfUnset)
+    {
+        int32_t value = valueIfUnset;
+        getDiscConfigIntValue(&value, key);
+        return value;
+    }
+    static std::string readText(const char* key)
+    {
+        char text[10] = "before";
+        getDiscConfigStrValue(text, sizeof text, key);
+        return text;
+    }
 };
 }  // namespace
 
 TEST_F(DiscSettings, CanBeUsedBeforeTheLibraryHasStarted)
 {
-    ASSERT_STREQ(FLOCK_SEMAPHORE_DIRECTORY, "");
+    ASSERT_STREQ(FLOCK_SEMAPHORE_DIRECTORY, "") << "no other test of this process may have started the library";
     write("DISCO_LOG_MODE:0x10\nOOB_DISC_INTERVAL:0xFFFFFFFF\nEXP_TIME:\nAUTOSTART:not quite true\n");
     testing::internal::CaptureStdout();
 
-    // Read numbers. The value does not change if the key is empty or missing.
+    // Read numbers. The variable keeps its value if the setting is empty or missing.
     constexpr int32_t UNCHANGED = 15;
-    const struct {
-        const char* key;
-        int32_t value;
-    } cases[] = {
-        {"DISCO_LOG_MODE", 16}, {"OOB_DISC_INTERVAL", -1}, {"EXP_TIME", UNCHANGED}, {"DISCO_MAX_THREADS", UNCHANGED}};
-    for (const auto& row : cases) {
-        int32_t value = UNCHANGED;
-        getDiscConfigIntValue(&value, row.key);
-        EXPECT_EQ(value, row.value) << row.key;
-    }
-    // Read texts. The first one is longer than the buffer, and the second one is missing.
-    char text[10] = "before";
-    getDiscConfigStrValue(text, sizeof text, "AUTOSTART");
-    EXPECT_STREQ(text, "not quite");
-    getDiscConfigStrValue(text, sizeof text, "LOG_PATH");
-    EXPECT_STREQ(text, "");
-    // Change two settings. Nothing is printed, although there is no lock.
+    EXPECT_EQ(readNumber("DISCO_LOG_MODE", UNCHANGED), 0x10);
+    EXPECT_EQ(readNumber("OOB_DISC_INTERVAL", UNCHANGED), -1);
+    EXPECT_EQ(readNumber("EXP_TIME", UNCHANGED), UNCHANGED);
+    EXPECT_EQ(readNumber("DISCO_MAX_THREADS", UNCHANGED), UNCHANGED);
+
+    // Read texts. The first one is cut to the size of the buffer, and the second one is missing.
+    EXPECT_EQ(readText("AUTOSTART"), "not quite");
+    EXPECT_EQ(readText("LOG_PATH"), "");
+
+    // Change two settings. No error is printed, although there is no lock.
     EXPECT_EQ(setDiscConfigIntValue(-1, "EXP_TIME"), 0);
     EXPECT_EQ(setDiscConfigStrValue("/tmp/log", "LOG_PATH"), 0);
     EXPECT_EQ(testing::internal::GetCapturedStdout(), "");
@@ -65,70 +71,75 @@ TEST_F(DiscSettings, CanBeUsedBeforeTheLibraryHasStarted)
 
 TEST_F(DiscSettings, CanBeReadButNotChangedWithoutTheirLock)
 {
+    constexpr int SUCCESS = 0;
     startLibrary();
     write("EXP_TIME:1\n");
-    const auto expectOnlyReadingWorks = [](const std::string& messages, int (*change)()) {
-        testing::internal::CaptureStdout();
-        int32_t value = 0;
-        char text[10] = "";
-        getDiscConfigIntValue(&value, "EXP_TIME");
-        getDiscConfigStrValue(text, sizeof text, "EXP_TIME");
-        EXPECT_EQ(value, 1);
-        EXPECT_STREQ(text, "1");
-        EXPECT_NE(change(), 0);
-        EXPECT_EQ(testing::internal::GetCapturedStdout(), messages);
-        EXPECT_EQ(contentOf(DISC_SETTINGS_FILE), "EXP_TIME:1\n");
-    };
-    // Another lock object holds the lock.
+
+    // Another object holds the lock.
     {
         const FileLock other(DISC_SETTINGS_LOCK);
         ASSERT_TRUE(other);
-        expectOnlyReadingWorks(
-            "\n: Error: LockFile: acquirer sem failed\n\n  ERROR: setDiscConfigIntValue:  LockFile failed\n",
-            [] { return setDiscConfigIntValue(2, "EXP_TIME"); });
+        testing::internal::CaptureStdout();
+        EXPECT_EQ(readNumber("EXP_TIME", 0), 1);
+        EXPECT_EQ(readText("EXP_TIME"), "1");
+        EXPECT_NE(setDiscConfigIntValue(2, "EXP_TIME"), SUCCESS);
+        EXPECT_EQ(testing::internal::GetCapturedStdout(),
+                  "\n: Error: LockFile: acquirer sem failed\n\n  ERROR: setDiscConfigIntValue:  LockFile failed\n");
+        EXPECT_EQ(contentOf(DISC_SETTINGS_FILE), "EXP_TIME:1\n");
     }
+
     // The lock file cannot be opened, because it is a directory.
     const std::string lock = std::string(FLOCK_SEMAPHORE_DIRECTORY) + DISC_SETTINGS_LOCK ".sem";
     std::filesystem::remove(lock);
     std::filesystem::create_directories(lock);
-    expectOnlyReadingWorks(
-        "\n  ERROR: LockFile:  riz_sem_create failed\n\n  ERROR: setDiscConfigStrValue:  LockFile failed\n",
-        [] { return setDiscConfigStrValue("2", "EXP_TIME"); });
+    testing::internal::CaptureStdout();
+    EXPECT_EQ(readNumber("EXP_TIME", 0), 1);
+    EXPECT_EQ(readText("EXP_TIME"), "1");
+    EXPECT_NE(setDiscConfigStrValue("2", "EXP_TIME"), SUCCESS);
+    EXPECT_EQ(testing::internal::GetCapturedStdout(),
+              "\n  ERROR: LockFile:  riz_sem_create failed\n\n  ERROR: setDiscConfigStrValue:  LockFile failed\n");
+    EXPECT_EQ(contentOf(DISC_SETTINGS_FILE), "EXP_TIME:1\n");
     std::filesystem::remove(lock);
 }
 
-// Two processes with four threads each change settings at the same time. Each thread has its own keys.
 TEST_F(DiscSettings, ContainAllChangesOfSeveralWriters)
 {
-    constexpr int WRITES = 500, KEYS = 10;  // for each thread
+    constexpr int THREADS = 4, KEYS = 10, WRITES = 500;  // keys and writes of each thread
+    // All keys have the same length, so that no key is the beginning of another one.
+    const auto formatKey = [](bool isParent, int thread, int key) {
+        return (isParent ? "PARENT_" : "CHILD_") + std::to_string(100 + thread * KEYS + key);
+    };
+
+    // Two processes with four threads each change settings at the same time. Each thread writes the numbers from 0 to
+    // 499 to its keys in turn. On a slow machine, the wait for the lock can reach its limit, so the threads try again.
     startLibrary();
     write("");
     const pid_t child = fork();
+    const bool isParent = child != 0;
     std::vector<std::thread> threads;
-    for (int thread = 0; thread < 4; ++thread)
-        threads.emplace_back([&, thread] {
+    for (int thread = 0; thread < THREADS; ++thread)
+        threads.emplace_back([=] {
             for (int i = 0; i < WRITES; ++i) {
-                const std::string key = (child ? "PARENT_" : "CHILD_") + std::to_string(thread * KEYS + i % KEYS + 100);
+                const std::string key = formatKey(isParent, thread, i % KEYS);
                 while (setDiscConfigIntValue(i, key.c_str()) != 0) {
-                }  // on a slow machine, the wait for the lock can reach its limit
+                }
             }
         });
     for (std::thread& thread : threads)
         thread.join();
-    if (child == 0)
+    if (!isParent)
         _exit(HasFailure());
     int status = -1;
     waitpid(child, &status, 0);
     EXPECT_EQ(status, 0);
 
-    // Each key has the last value that its thread has written.
+    // Each key has the last number that was written to it.
     const std::string content = contentOf(DISC_SETTINGS_FILE);
-
-    EXPECT_EQ(std::count(content.begin(), content.end(), '\n'), 2 * 4 * KEYS);
-    for (const char* process : {"PARENT_", "CHILD_"})
-        for (int key = 0; key < 4 * KEYS; ++key) {
-            int32_t value = 0;
-            getDiscConfigIntValue(&value, (process + std::to_string(key + 100)).c_str());
-            EXPECT_EQ(value, WRITES - KEYS + key % KEYS) << process << key;
-        }
+    EXPECT_EQ(std::count(content.begin(), content.end(), '\n'), 2 * THREADS * KEYS);
+    for (const bool process : {true, false})
+        for (int thread = 0; thread < THREADS; ++thread)
+            for (int key = 0; key < KEYS; ++key) {
+                const std::string name = formatKey(process, thread, key);
+                EXPECT_EQ(readNumber(name.c_str(), -1), WRITES - KEYS + key) << name;
+            }
 }

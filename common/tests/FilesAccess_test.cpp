@@ -17,7 +17,7 @@
 #include "simulation/testing/TestFolder.h"
 
 static const std::string FOLDER = "/tmp/files/";
-static constexpr uid_t MEMBER = 1234;  // a user who is not root
+static constexpr uid_t ROOT = 0, MEMBER = 1234, STRANGER = 1235;
 
 class FilesAccess : public testing::Test {
 protected:
@@ -35,121 +35,152 @@ static int runAsUser(uid_t user, const std::function<int()>& action)
     return WEXITSTATUS(status);
 }
 
-// Two processes change a file at the same time: root replaces it, and a member can only write into it.
+// Returns the output of getfacl: the owner, the group and the access list of a file.
+static std::string readAccess(const std::string& path)
+{
+    const Descriptor output(open("/tmp/access", O_WRONLY | O_CREAT | O_TRUNC, 0600));
+    runProgram({"/usr/bin/getfacl", "-p", path}, output.get());
+    return contentOf("/tmp/access");
+}
+
+// Writes the numbers from 1 to 200 to a key, one after the other. Returns the number that could not be written, or 0.
+static int countTo200(const std::string& file, const char* key)
+{
+    for (int i = 1; i <= 200; ++i)
+        if (replaceKeyValue(file.c_str(), key, std::to_string(i).c_str()) != RM_STATUS_OK)
+            return i;
+    return 0;
+}
+
 TEST_F(FilesAccess, ChangingSettingsKeepsOwnerAndAccessList)
 {
-    const std::string file = FOLDER + "settings";
-    ASSERT_TRUE(replaceFile(file.c_str(), "Long:" + std::string(200, 'x') + "\nRoot:0\nMember:0\n", 0640));
-    ASSERT_EQ(chown(file.c_str(), 1, 2), 0);
+    // A settings file belongs to neither root nor the member, and its access list allows the member to write it. He
+    // cannot write its directory.
+    constexpr uid_t OWNER = 1;
+    constexpr gid_t GROUP = 2;
+    const std::string file = FOLDER + "settings", longLine = "Long:" + std::string(200, 'x') + "\n";
+    ASSERT_TRUE(replaceFile(file.c_str(), longLine + "Root:0\nMember:0\n", 0640));
+    ASSERT_EQ(chown(file.c_str(), OWNER, GROUP), 0);
     ASSERT_EQ(runProgram({"/usr/bin/setfacl", "-m", "u:1234:rw", file}), 0);
-    const auto readAccessList = [&] {
-        const Descriptor output(open("/tmp/access", O_WRONLY | O_CREAT | O_TRUNC, 0600));
-        runProgram({"/usr/bin/getfacl", "-p", file}, output.get());
-        return contentOf("/tmp/access");
-    };
-    const std::string before = readAccessList();
-    EXPECT_NE(before.find("user:1234:rw-"), std::string::npos);
+    const std::string accessBefore = readAccess(file);
+    EXPECT_NE(accessBefore.find("user:1234:rw-"), std::string::npos) << accessBefore;
 
-    // Both processes write the numbers from 1 to 200 to their own key. No change may be lost.
-    const auto countTo200 = [&](const char* key) {
-        for (int i = 1; i <= 200; ++i)
-            if (replaceKeyValue(file.c_str(), key, std::to_string(i).c_str()) != RM_STATUS_OK)
-                return i;
-        return 0;
-    };
+    // Root and the member change the file at the same time: root replaces it, and the member writes into it. No change
+    // may be lost.
     const pid_t root = fork();
     if (root == 0)
-        _exit(countTo200("Root"));
-    EXPECT_EQ(runAsUser(MEMBER, [&] { return countTo200("Member"); }), 0);
+        _exit(countTo200(file, "Root"));
+    EXPECT_EQ(runAsUser(MEMBER, [&] { return countTo200(file, "Member"); }), 0);
     int status = 0;
     waitpid(root, &status, 0);
-    EXPECT_EQ(status, 0);
-    EXPECT_EQ(contentOf(file), "Long:" + std::string(200, 'x') + "\nRoot:200\nMember:200\n");
-    EXPECT_EQ(readAccessList(), before);
+    EXPECT_EQ(status, 0) << "root must be able to write all numbers";
+    EXPECT_EQ(contentOf(file), longLine + "Root:200\nMember:200\n");
+    EXPECT_EQ(readAccess(file), accessBefore);
 
-    // A member makes the file shorter. Another user cannot change it.
+    // The member makes the file shorter. Nothing of the old text may remain at its end.
     EXPECT_EQ(runAsUser(MEMBER, [&] { return replaceKeyValue(file.c_str(), "Long", ""); }), RM_STATUS_OK);
     EXPECT_EQ(contentOf(file), "Long:\nRoot:200\nMember:200\n");
-    EXPECT_EQ(runAsUser(MEMBER + 1, [&] { return replaceKeyValue(file.c_str(), "Long", "y"); }),
+
+    // A user who is not in the access list cannot change the file.
+    EXPECT_EQ(runAsUser(STRANGER, [&] { return replaceKeyValue(file.c_str(), "Long", "y"); }),
               RM_STATUS_ERROR_OPENING_RESOURCE);
-    EXPECT_EQ(readAccessList(), before);
+    EXPECT_EQ(readAccess(file), accessBefore);
+}
+
+// Replaces a file by a text of 200 bytes, in a process whose files cannot become larger than 100 bytes. This has the
+// same effect as a full disk.
+static int replaceFileOnFullDisk(const std::string& file)
+{
+    signal(SIGXFSZ, SIG_IGN);
+    const rlimit limit{100, 100};
+    setrlimit(RLIMIT_FSIZE, &limit);
+    return replaceFile(file.c_str(), std::string(200, 'x'));
 }
 
 TEST_F(FilesAccess, KeepsOldTextIfTheDiskIsFullWhileOverwriting)
 {
+    // The member can write the file but not its directory. So he has to overwrite the file in place.
     const std::string file = FOLDER + "full";
     ASSERT_TRUE(replaceFile(file.c_str(), "old", 0666));
-    EXPECT_EQ(runAsUser(MEMBER,
-                        [&] {
-                            // A limit for the file size has the same effect as a full disk.
-                            signal(SIGXFSZ, SIG_IGN);
-                            const rlimit limit{100, 100};
-                            setrlimit(RLIMIT_FSIZE, &limit);
-                            return int(replaceFile(file.c_str(), std::string(200, 'x')));
-                        }),
-              0);
+    EXPECT_FALSE(runAsUser(MEMBER, [&] { return replaceFileOnFullDisk(file); }));
     EXPECT_EQ(contentOf(file), "old");
 }
 
 TEST_F(FilesAccess, RootDoesNotFollowForeignLinks)
 {
+    const std::string linkToFile = FOLDER + "link", linkToFolder = FOLDER + "folder";
+    const std::string fileBehindFolder = linkToFolder + "/target";
     ASSERT_TRUE(replaceFile("/tmp/target", "old"));
-    // Root follows its own links, to a file and to a directory.
-    const std::string link = FOLDER + "link", below = FOLDER + "folder/target";
-    ASSERT_EQ(symlink("/tmp/target", link.c_str()), 0);
-    ASSERT_EQ(symlink("/tmp", (FOLDER + "folder").c_str()), 0);
-    EXPECT_TRUE(replaceFile(link.c_str(), "own link"));
-    EXPECT_TRUE(replaceFile(below.c_str(), "own folder"));
+    ASSERT_EQ(symlink("/tmp/target", linkToFile.c_str()), 0);
+    ASSERT_EQ(symlink("/tmp", linkToFolder.c_str()), 0);
+
+    // Root follows its own links.
+    EXPECT_TRUE(replaceFile(linkToFile.c_str(), "through own link"));
+    EXPECT_TRUE(replaceFile(fileBehindFolder.c_str(), "through own folder"));
+
     // The same links are refused when they belong to another user.
-    ASSERT_EQ(lchown(link.c_str(), MEMBER, MEMBER), 0);
-    ASSERT_EQ(lchown((FOLDER + "folder").c_str(), MEMBER, MEMBER), 0);
-    EXPECT_FALSE(replaceFile(link.c_str(), "foreign link"));
-    EXPECT_FALSE(replaceFile(below.c_str(), "foreign folder"));
-    EXPECT_EQ(contentOf("/tmp/target"), "own folder");
+    ASSERT_EQ(lchown(linkToFile.c_str(), MEMBER, MEMBER), 0);
+    ASSERT_EQ(lchown(linkToFolder.c_str(), MEMBER, MEMBER), 0);
+    EXPECT_FALSE(replaceFile(linkToFile.c_str(), "through foreign link"));
+    EXPECT_FALSE(replaceFile(fileBehindFolder.c_str(), "through foreign folder"));
+    EXPECT_EQ(contentOf("/tmp/target"), "through own folder");
 }
+
+namespace {
+struct Access {
+    uid_t owner;
+    mode_t mode;
+};
+}  // namespace
 
 TEST_F(FilesAccess, RootRunsOnlyScriptsThatNoOtherUserCanChange)
 {
+    // The script prints the file "beside", its arguments, the directory above it, and the number of its descriptors.
     constexpr int EXIT_STATUS = 3, REFUSED = -1;
-    constexpr uid_t ROOT = 0, OTHER = 1;
-    const std::string scripts = FOLDER + "scripts/", script = scripts + "start.sh";
-    ASSERT_EQ(mkdir(scripts.c_str(), 0755), 0);
-    const auto run = [&](uid_t owner, mode_t mode, uid_t directoryOwner, mode_t directoryMode) {
-        replaceFile(script.c_str(),
-                    "#!/bin/sh\n"
-                    "cat \"$(dirname \"$0\")/beside\"; echo \"${0##*/} $*\"\n"
-                    "cd \"$(dirname \"$0\")/..\" && pwd\n"
-                    "ls /proc/self/fd | wc -l\n"
-                    "exit 3\n");
-        chown(script.c_str(), owner, 0);
-        chmod(script.c_str(), mode);
-        chown(scripts.c_str(), directoryOwner, 0);
-        chmod(scripts.c_str(), directoryMode);
+    constexpr char SCRIPT[] =
+        "#!/bin/sh\n"
+        "cat \"$(dirname \"$0\")/beside\"; echo \"${0##*/} $*\"\n"
+        "cd \"$(dirname \"$0\")/..\" && pwd\n"
+        "ls /proc/self/fd | wc -l\n"
+        "exit 3\n";
+    const std::string directory = FOLDER + "scripts/", script = directory + "start.sh";
+    ASSERT_EQ(mkdir(directory.c_str(), 0755), 0);
+    ASSERT_TRUE(replaceFile((directory + "beside").c_str(), "beside\n"));
+    const auto writeAndRunScript = [&](Access scriptAccess, Access directoryAccess) {
+        replaceFile(script.c_str(), SCRIPT);
+        chown(script.c_str(), scriptAccess.owner, 0);
+        chmod(script.c_str(), scriptAccess.mode);
+        chown(directory.c_str(), directoryAccess.owner, 0);
+        chmod(directory.c_str(), directoryAccess.mode);
         const Descriptor output(open("/tmp/output", O_WRONLY | O_CREAT | O_TRUNC, 0600));
         return runTrustedScript({script, "a b"}, output.get());
     };
-    ASSERT_TRUE(replaceFile((scripts + "beside").c_str(), "beside\n"));
-    // The script and its directory belong to root. The script gets its arguments, finds the file beside it, and
-    // inherits no descriptor: it has the three standard streams and the one that ls opens.
-    EXPECT_EQ(run(ROOT, 0755, ROOT, 0755), EXIT_STATUS);
+
+    // Only root can write the script and its directory. The script has four descriptors: the three standard streams and
+    // the one that ls opens. So it has inherited none from this process.
+    constexpr Access SAFE = {ROOT, 0755};
+    EXPECT_EQ(writeAndRunScript(SAFE, SAFE), EXIT_STATUS);
     EXPECT_EQ(contentOf("/tmp/output"), "beside\nstart.sh a b\n/tmp/files\n4\n");
 
-    // Another user owns or can write the script or the directory.
-    EXPECT_EQ(run(OTHER, 0755, ROOT, 0755), REFUSED);
-    EXPECT_EQ(run(ROOT, 0775, ROOT, 0755), REFUSED);
-    EXPECT_EQ(run(ROOT, 0757, ROOT, 0755), REFUSED);
-    EXPECT_EQ(run(ROOT, 0755, OTHER, 0755), REFUSED);
-    EXPECT_EQ(run(ROOT, 0755, ROOT, 0775), REFUSED);
+    // Another user owns the script or the directory, or can write it.
+    constexpr Access FOREIGN = {MEMBER, 0755}, WRITABLE_FOR_GROUP = {ROOT, 0775}, WRITABLE_FOR_ALL = {ROOT, 0757};
+    EXPECT_EQ(writeAndRunScript(FOREIGN, SAFE), REFUSED);
+    EXPECT_EQ(writeAndRunScript(WRITABLE_FOR_GROUP, SAFE), REFUSED);
+    EXPECT_EQ(writeAndRunScript(WRITABLE_FOR_ALL, SAFE), REFUSED);
+    EXPECT_EQ(writeAndRunScript(SAFE, FOREIGN), REFUSED);
+    EXPECT_EQ(writeAndRunScript(SAFE, WRITABLE_FOR_GROUP), REFUSED);
     EXPECT_EQ(contentOf("/tmp/output"), "");
 
-    // In the install directory, only the script itself is checked.
-    strcpy(DIREZE_INSTALL_DIR, scripts.c_str());
-    EXPECT_EQ(run(ROOT, 0755, ROOT, 0777), EXIT_STATUS);
-    EXPECT_EQ(run(ROOT, 0775, ROOT, 0777), REFUSED);
+    // Members of the management groups can write the install directory. So for scripts in this directory, only the
+    // script itself is checked, with its access list.
+    strcpy(DIREZE_INSTALL_DIR, directory.c_str());
+    constexpr Access INSTALL_DIRECTORY = {ROOT, 0777};
+    EXPECT_EQ(writeAndRunScript(SAFE, INSTALL_DIRECTORY), EXIT_STATUS);
+    EXPECT_EQ(writeAndRunScript(WRITABLE_FOR_GROUP, INSTALL_DIRECTORY), REFUSED);
     ASSERT_EQ(runProgram({"/usr/bin/setfacl", "-m", "g:1234:rwx", script}), 0);
     EXPECT_EQ(runTrustedScript({script}), REFUSED);
 
-    // Pipes and links are refused too.
+    // A pipe and a link in the place of the script are refused too.
     ASSERT_EQ(rename(script.c_str(), (script + ".real").c_str()), 0);
     ASSERT_EQ(mkfifo(script.c_str(), 0755), 0);
     EXPECT_EQ(runTrustedScript({script}), REFUSED);
@@ -161,32 +192,36 @@ TEST_F(FilesAccess, RootRunsOnlyScriptsThatNoOtherUserCanChange)
 TEST_F(FilesAccess, LogsOnceWhyAScriptIsRefused)
 {
     constexpr mode_t NO_FILE = 0;
+    constexpr const char* NOT_LOGGED = nullptr;
     const struct {
         std::string name;
         mode_t mode, directoryMode;
-        const char* reason;  // null if nothing is logged
+        const char* reason;
     } rows[] = {
-        {"safe.sh", 0755, 0755, nullptr},
-        {"none.sh", NO_FILE, 0755, nullptr},
+        {"safe.sh", 0755, 0755, NOT_LOGGED},  // is not refused
+        {"none.sh", NO_FILE, 0755, NOT_LOGGED},
         {"shared.sh", 0775, 0755, "others than root can change it"},
         {"exposed.sh", 0755, 0775, "others than root can change its directory"},
     };
-    const std::string scripts = FOLDER + "told/";
-    ASSERT_EQ(mkdir(scripts.c_str(), 0755), 0);
+    const std::string directory = FOLDER + "refused/";
+    ASSERT_EQ(mkdir(directory.c_str(), 0755), 0);
     const sim::SystemLog log;
     for (const auto& row : rows) {
-        const std::string script = scripts + row.name;
+        SCOPED_TRACE(row.name);
+        const std::string script = directory + row.name;
         if (row.mode != NO_FILE) {
+            // The script kills itself, so running it fails even if it is not refused.
             ASSERT_TRUE(replaceFile(script.c_str(), "#!/bin/sh\nkill -9 $$\n"));
             ASSERT_EQ(chmod(script.c_str(), row.mode), 0);
         }
-        ASSERT_EQ(chmod(scripts.c_str(), row.directoryMode), 0);
-        // Run the script twice. The second refusal is not logged.
+        ASSERT_EQ(chmod(directory.c_str(), row.directoryMode), 0);
+
+        // Run the script twice. All attempts fail, but the second refusal must not be logged.
         EXPECT_EQ(runTrustedScript({script}), -1);
         EXPECT_EQ(runTrustedScript({script}), -1);
         const auto lines = log.take();
-        ASSERT_EQ(lines.size(), row.reason ? 1u : 0u) << row.name;
-        if (row.reason) {
+        ASSERT_EQ(lines.size(), row.reason == NOT_LOGGED ? 0u : 1u);
+        if (row.reason != NOT_LOGGED) {
             EXPECT_EQ(lines[0].text, script + " is not run: " + row.reason);
         }
     }
@@ -194,13 +229,13 @@ TEST_F(FilesAccess, LogsOnceWhyAScriptIsRefused)
 
 TEST_F(FilesAccess, OpensOnlyRegularFilesForReading)
 {
-    const std::string file = FOLDER + "file", pipe = FOLDER + "pipe", ours = FOLDER + "ours",
-                      theirs = FOLDER + "theirs";
+    const std::string file = FOLDER + "file", pipe = FOLDER + "pipe";
+    const std::string ownLink = FOLDER + "ours", foreignLink = FOLDER + "theirs";
     ASSERT_TRUE(replaceFile(file.c_str(), "content", 0600));
     ASSERT_EQ(mkfifo(pipe.c_str(), 0666), 0);
-    ASSERT_EQ(symlink(file.c_str(), ours.c_str()), 0);
-    ASSERT_EQ(symlink(file.c_str(), theirs.c_str()), 0);
-    ASSERT_EQ(lchown(theirs.c_str(), MEMBER, MEMBER), 0);
+    ASSERT_EQ(symlink(file.c_str(), ownLink.c_str()), 0);
+    ASSERT_EQ(symlink(file.c_str(), foreignLink.c_str()), 0);
+    ASSERT_EQ(lchown(foreignLink.c_str(), MEMBER, MEMBER), 0);
 
     constexpr int OPENED = 0;
     const struct {
@@ -208,8 +243,8 @@ TEST_F(FilesAccess, OpensOnlyRegularFilesForReading)
         int errorWithForeignLinks, errorWithoutForeignLinks;  // errno codes, or OPENED
     } rows[] = {
         {file, OPENED, OPENED},
-        {ours, OPENED, OPENED},
-        {theirs, OPENED, EACCES},
+        {ownLink, OPENED, OPENED},
+        {foreignLink, OPENED, EACCES},
         {pipe, EINVAL, EINVAL},
         {FOLDER, EINVAL, EINVAL},
         {"/dev/zero", EINVAL, EINVAL},
@@ -218,15 +253,20 @@ TEST_F(FilesAccess, OpensOnlyRegularFilesForReading)
     };
     for (const auto& row : rows) {
         for (const bool followsForeignLinks : {true, false}) {
+            SCOPED_TRACE(row.path + (followsForeignLinks ? " with" : " without") + " foreign links");
             errno = 0;
             const Descriptor opened = openRegularFile(row.path, followsForeignLinks);
             EXPECT_EQ(opened ? OPENED : errno,
-                      followsForeignLinks ? row.errorWithForeignLinks : row.errorWithoutForeignLinks)
-                << row.path << followsForeignLinks;
-            std::string content;
-            EXPECT_TRUE(!opened || (readWholeFile(opened.get(), content) && content == "content"));
+                      followsForeignLinks ? row.errorWithForeignLinks : row.errorWithoutForeignLinks);
+            if (opened) {
+                std::string content;
+                EXPECT_TRUE(readWholeFile(opened.get(), content));
+                EXPECT_EQ(content, "content");
+            }
         }
     }
+
     // Another user cannot open a file of root.
-    EXPECT_EQ(runAsUser(MEMBER, [&] { return openRegularFile(file, true) ? OPENED : errno; }), EACCES);
+    constexpr bool FOLLOW_FOREIGN_LINKS = true;
+    EXPECT_EQ(runAsUser(MEMBER, [&] { return openRegularFile(file, FOLLOW_FOREIGN_LINKS) ? OPENED : errno; }), EACCES);
 }

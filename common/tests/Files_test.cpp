@@ -33,25 +33,27 @@ static std::string readAccess(const std::string& path)
 
 TEST(Files, ReplacingAFileKeepsLinkModeAndAccessList)
 {
+    // A link leads to a file with an access list.
     const TestFolder folder;
-    const std::string file = folder.write("real", "old");
+    const std::string file = folder.write("real", "old"), link = folder.path("link");
     acl_t list = acl_from_text("u::rw,g::r,g:2:rw,m::rw,o::-");
     ASSERT_EQ(acl_set_file(file.c_str(), ACL_TYPE_ACCESS, list), 0);
     acl_free(list);
-    const std::string access = readAccess(file);
-    ASSERT_EQ(symlink("real", folder.path("link").c_str()), 0);
+    const std::string accessBefore = readAccess(file);
+    ASSERT_EQ(symlink("real", link.c_str()), 0);
 
-    ASSERT_TRUE(replaceFile(folder.path("link").c_str(), "new"));
-    EXPECT_TRUE(std::filesystem::is_symlink(folder.path("link")));
+    // Replace the file through the link.
+    ASSERT_TRUE(replaceFile(link.c_str(), "new"));
+    EXPECT_TRUE(std::filesystem::is_symlink(link));
     EXPECT_EQ(folder.read("real"), "new");
-    EXPECT_EQ(readAccess(file), access);
+    EXPECT_EQ(readAccess(file), accessBefore);
 }
 
-TEST(Files, NewFileBehindALinkGetsTheRequestedMode)
+TEST(Files, NewFileGetsTheRequestedModeEvenIfThePathIsALink)
 {
     const TestFolder folder;
     ASSERT_EQ(symlink("real", folder.path("link").c_str()), 0);
-    const mode_t mask = umask(077);  // must have no effect
+    const mode_t mask = umask(077);  // would remove all permissions of other users, but must have no effect
     ASSERT_TRUE(replaceFile(folder.path("link").c_str(), "new", 0664));
     umask(mask);
     struct stat status;
@@ -59,31 +61,32 @@ TEST(Files, NewFileBehindALinkGetsTheRequestedMode)
     EXPECT_EQ(status.st_mode, mode_t(S_IFREG | 0664));
 }
 
-// Runs the action in a child process whose files cannot become larger than this size. This has the same effect as a
-// full disk.
-static bool runWithFullDisk(size_t size, bool (*action)(const char* path), const std::string& path)
+// Replaces a file by a text of 200 bytes, in a child process whose files cannot become larger than 100 bytes. This has
+// the same effect as a full disk. The process receives SIGXFSZ when it reaches the limit. Returns its status in the
+// format of waitpid(): its exit status is the result of replaceFile().
+static int replaceFileOnFullDisk(const std::string& file, void (*signalHandler)(int))
 {
     const pid_t child = fork();
     if (child == 0) {
-        signal(SIGXFSZ, SIG_IGN);
-        const rlimit limit{size, size};
+        signal(SIGXFSZ, signalHandler);
+        const rlimit limit{100, 100};
         setrlimit(RLIMIT_FSIZE, &limit);
-        _exit(action(path.c_str()));
+        _exit(replaceFile(file.c_str(), std::string(200, 'x')));
     }
     int status = 0;
     waitpid(child, &status, 0);
-    return WEXITSTATUS(status);
+    return status;
 }
 
 TEST(Files, FailedReplacementKeepsTheOldFileAndLeavesNoOtherFile)
 {
     const TestFolder folder;
     const std::string file = folder.write("file", "old");
-    EXPECT_FALSE(runWithFullDisk(
-        100, [](const char* path) { return replaceFile(path, std::string(200, 'x')); }, file));
+    const int status = replaceFileOnFullDisk(file, SIG_IGN);
+    EXPECT_TRUE(WIFEXITED(status));
+    EXPECT_EQ(WEXITSTATUS(status), false) << "replaceFile() must report the failure";
     EXPECT_EQ(folder.read("file"), "old");
-    const std::filesystem::directory_iterator entries(folder.path(""));
-    EXPECT_EQ(std::distance(begin(entries), end(entries)), 1);
+    EXPECT_EQ(listDirectory(folder.path("").c_str()), std::vector<std::string>{"file"});
 }
 
 TEST(Files, ReplacesOnlyRegularFiles)
@@ -91,32 +94,32 @@ TEST(Files, ReplacesOnlyRegularFiles)
     const TestFolder folder;
     const std::string pipe = folder.path("pipe");
     ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
-    const Descriptor reader(open(pipe.c_str(), O_RDONLY | O_NONBLOCK));
+    const Descriptor reader(open(pipe.c_str(), O_RDONLY | O_NONBLOCK));  // without a reader, writing would fail anyway
     EXPECT_FALSE(replaceFile(pipe.c_str(), "text"));
     EXPECT_TRUE(std::filesystem::is_fifo(pipe));
 }
 
 TEST(Files, NextWriterRemovesTemporaryFilesOfKilledWriters)
 {
+    // Another program has a file whose name looks like the name of a temporary file. It must never be removed.
     const TestFolder folder;
     const std::string file = folder.write("file", "old");
     folder.write("file.%not-ours", "");
-    // Each killed writer leaves a temporary file. The next one removes it, so there are never more than three files.
-    for (int writer = 0; writer < 3; ++writer) {
-        runWithFullDisk(
-            100,
-            [](const char* path) {
-                signal(SIGXFSZ, [](int) { raise(SIGKILL); });
-                return replaceFile(path, std::string(200, 'x'));
-            },
-            file);
-        EXPECT_EQ(listDirectory(folder.path("").c_str()).size(), 3u);
-    }
-    // A successful writer leaves only the file itself and the one with a similar name.
-    folder.write("file", "new");
-    EXPECT_EQ(listDirectory(folder.path("").c_str()).size(), 2u);
+    const auto countFiles = [&] { return listDirectory(folder.path("").c_str()).size(); };
 
-    // Writers that are still alive do not remove each other's temporary files: each write() checks that it succeeds.
+    // Three writers are killed while they write. Each one leaves a temporary file, and the next one removes it. So
+    // there is never more than one of them beside the two other files.
+    for (int writer = 0; writer < 3; ++writer) {
+        const int status = replaceFileOnFullDisk(file, [](int) { raise(SIGKILL); });
+        EXPECT_TRUE(WIFSIGNALED(status));
+        EXPECT_EQ(countFiles(), 3u);
+    }
+
+    // A successful writer leaves no temporary file.
+    folder.write("file", "new");
+    EXPECT_EQ(countFiles(), 2u);
+
+    // Writers that are still alive do not remove each other's temporary files: write() checks that it succeeds.
     std::vector<std::jthread> living(4);
     for (std::jthread& writer : living)
         writer = std::jthread([&] {
@@ -135,10 +138,16 @@ TEST(Files, ReadsFilesUpToTheSizeLimit)
         EXPECT_TRUE(readWholeFile(file.c_str(), content, size)) << size;
         EXPECT_EQ(content, expected);
     }
+
+    // The file has 10000 bytes now, which is one more than the limit.
     EXPECT_FALSE(readWholeFile(folder.path("file").c_str(), content, 9999));
     EXPECT_EQ(errno, EFBIG);
+
+    // A missing file
     EXPECT_FALSE(readWholeFile(folder.path("none").c_str(), content));
-    EXPECT_TRUE(readWholeFile("/proc/self/maps", content));  // has the size 0
+
+    // The kernel reports the size 0 for this file, although it has content.
+    EXPECT_TRUE(readWholeFile("/proc/self/maps", content));
     EXPECT_NE(content.find("[stack]"), std::string::npos);
 }
 
@@ -154,7 +163,8 @@ static void incrementNumberInFile(const std::string& file, int times)
 
 TEST(Files, ChangeLockWorksBetweenThreadsAndProcesses)
 {
-    // Two child processes and two threads increment the same number 50 times each.
+    // Two child processes and two threads increment the same number 50 times each. No increment may be lost, so the
+    // result is 200.
     const TestFolder folder;
     const std::string file = folder.path("count");  // does not exist yet
     pid_t children[2];
@@ -177,36 +187,42 @@ TEST(Files, ChangeLockWorksBetweenThreadsAndProcesses)
 
 TEST(Files, StartedProgramsGetTheirArgumentsButNoDescriptorsOrSignalSettings)
 {
+    constexpr int EXIT_STATUS = 7, FAILED = -1;
     const TestFolder folder;
-    // The program gets its arguments unchanged, and inherits no descriptor: it has the three standard streams and the
-    // one that ls opens.
+
+    // The program prints its arguments and the number of its descriptors. It has four: the three standard streams and
+    // the one that ls opens. So it has inherited none from this process.
     const Descriptor output(open(folder.path("output").c_str(), O_WRONLY | O_CREAT, 0600));
     const std::string script = "printf '<%s>' \"$@\"; ls /proc/self/fd | wc -l; exit 7";
-    EXPECT_EQ(runProgram({"/bin/sh", "-c", script, "sh", "a b", "$(id);"}, output.get()), 7);
+    EXPECT_EQ(runProgram({"/bin/sh", "-c", script, "sh", "a b", "$(id);"}, output.get()), EXIT_STATUS);
     EXPECT_EQ(folder.read("output"), "<a b><$(id);>4\n");
 
-    // A missing program, and one that is killed.
-    EXPECT_EQ(runProgram({folder.path("none")}), -1);
-    EXPECT_EQ(runProgram({"/bin/sh", "-c", "kill -9 $$"}), -1);
+    // A program is missing, and another one is killed.
+    EXPECT_EQ(runProgram({folder.path("none")}), FAILED);
+    EXPECT_EQ(runProgram({"/bin/sh", "-c", "kill -9 $$"}), FAILED);
 
-    // This process ignores a signal, but the signal still kills the program.
+    // This process ignores a signal, but the signal must still kill the program.
     signal(SIGUSR1, SIG_IGN);
-    EXPECT_EQ(runProgram({"/bin/sh", "-c", "kill -USR1 $$"}), -1);
+    EXPECT_EQ(runProgram({"/bin/sh", "-c", "kill -USR1 $$"}), FAILED);
     signal(SIGUSR1, SIG_DFL);
 }
 
 TEST(Files, WaitsForProgramsIfTheirExitStatusIsLost)
 {
+    // There are two ways in which a process can make the kernel discard the exit status of its children.
+    struct sigaction ignoreSignal = {}, discardStatus = {};
+    ignoreSignal.sa_handler = SIG_IGN;
+    discardStatus.sa_flags = SA_NOCLDWAIT;
+
     const TestFolder folder;
-    // Both settings make the kernel discard the exit status of children.
     const Descriptor output(open(folder.path("output").c_str(), O_WRONLY | O_CREAT, 0600));
-    struct sigaction ignored = {}, discarded = {}, former;
-    ignored.sa_handler = SIG_IGN;
-    discarded.sa_flags = SA_NOCLDWAIT;
-    for (const struct sigaction& action : {ignored, discarded}) {
+    for (const struct sigaction& action : {ignoreSignal, discardStatus}) {
+        SCOPED_TRACE(action.sa_flags == SA_NOCLDWAIT ? "SA_NOCLDWAIT" : "SIG_IGN");
+        struct sigaction former;
         sigaction(SIGCHLD, &action, &former);
-        EXPECT_EQ(runProgram({"/bin/sh", "-c", "sleep 0.1; echo done; exit 7"}, output.get()), 0);
-        EXPECT_EQ(runProgram({folder.path("none")}), -1);
+        EXPECT_EQ(runProgram({"/bin/sh", "-c", "sleep 0.1; echo done; exit 7"}, output.get()), 0)
+            << "the status 7 is lost, and must be replaced by 0";
+        EXPECT_EQ(runProgram({folder.path("none")}), -1) << "a missing program must still be reported";
         sigaction(SIGCHLD, &former, nullptr);
     }
     EXPECT_EQ(folder.read("output"), "done\ndone\n");
@@ -218,6 +234,8 @@ TEST(Files, DoesNotFindProcessesThatHaveEnded)
     const NamedProcess process("shortlived", NamedProcess::CHILD);
     const auto findPid = [] { return findProcess("shortlived", false, [](const char*) {}); };
     EXPECT_EQ(findPid(), process.pid());
+
+    // Wait until the process has ended. With WNOWAIT, it remains as a zombie.
     kill(process.pid(), SIGKILL);
     siginfo_t end;
     ASSERT_EQ(waitid(P_PID, process.pid(), &end, WEXITED | WNOWAIT), 0);

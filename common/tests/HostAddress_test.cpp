@@ -6,38 +6,46 @@
 
 #include <fstream>
 
-#include "common/Bytes.h"
+#include "common/HexText.h"
 
 TEST(HostAddress, RecognizesIpAddresses)
 {
+    enum Form { IPV4, IPV6, NONE };
     const struct {
         const char* text;
-        bool isIpv4, isIpv6, isPossibleAddress;
-    } cases[] = {
-        {"10.1.1.1", true, false, true},
-        {"300.1.1.1", true, false, true},
-        {"1..2.3", true, false, true},
-        {"1.2.3.", true, false, true},
-        {"1.2.3.4567", true, false, true},
-        {"1.2.3", false, false, true},
-        {"1.2.3.4.5", false, false, true},
-        {"1234.1.1.1", false, false, true},
-        {"::", false, true, true},
-        {"1:2", false, false, false},
-        {"fe80::1%2", false, true, true},
-        {"1:2:3:4:5:6:7:8:9", false, false, true},
-        {"12345::1", false, false, true},
-        {"host.example", false, false, false},
-        {"alpha.beta.gamma", false, false, false},
-        {"10.20.host", false, false, false},
-        {"n1.n2.example.com", false, false, true},
-        {"n1.lab.example.com", false, false, false},
-        {"", false, false, false},
+        Form form;
+        bool isPossibleAddress;  // whether the user probably meant an IP address
+    } rows[] = {
+        // Only the form of an IPv4 address is checked: three dots, and at most three digits before each of them.
+        {"10.1.1.1", IPV4, true},
+        {"300.1.1.1", IPV4, true},
+        {"1..2.3", IPV4, true},
+        {"1.2.3.", IPV4, true},
+        {"1.2.3.4567", IPV4, true},
+        {"1.2.3", NONE, true},
+        {"1.2.3.4.5", NONE, true},
+        {"1234.1.1.1", NONE, true},
+
+        // IPv6 addresses have two to seven colons, and at most four digits before each of them.
+        {"::", IPV6, true},
+        {"1:2", NONE, false},
+        {"fe80::1%2", IPV6, true},
+        {"1:2:3:4:5:6:7:8:9", NONE, true},
+        {"12345::1", NONE, true},
+
+        // A name is possibly a mistyped address if enough of its parts look like numbers. "n1" does too.
+        {"host.example", NONE, false},
+        {"alpha.beta.gamma", NONE, false},
+        {"10.20.host", NONE, false},
+        {"n1.n2.example.com", NONE, true},
+        {"n1.lab.example.com", NONE, false},
+        {"", NONE, false},
     };
-    for (const auto& row : cases) {
-        EXPECT_EQ(RIZ_IsIpv4(row.text), row.isIpv4) << row.text;
-        EXPECT_EQ(RIZ_IsIpv6(row.text), row.isIpv6) << row.text;
-        EXPECT_EQ(RIZ_IsPossibleIpAddress(row.text), row.isPossibleAddress) << row.text;
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.text);
+        EXPECT_EQ(RIZ_IsIpv4(row.text), row.form == IPV4);
+        EXPECT_EQ(RIZ_IsIpv6(row.text), row.form == IPV6);
+        EXPECT_EQ(RIZ_IsPossibleIpAddress(row.text), row.isPossibleAddress);
     }
 }
 
@@ -45,23 +53,27 @@ TEST(HostAddress, ShortensIpv6Addresses)
 {
     const struct {
         const char *text, *compressed;
-    } cases[] = {
+    } rows[] = {
+        // Leading zeros are removed, and the first sequence of zeros is written as "::", even if another one is longer.
         {"2001:0db8:0000:0000:0000:0000:0000:0001", "2001:db8::1"},
         {"0:0:0:0:0:0:0:1", "::1"},
         {"1:0:0:2:0:0:0:3", "1::2:0:0:0:3"},
-        {"2001:db8:0:0:0:0:0:0", "2001:db8::0"},
         {"1:0:0:2:0:0:0:0", "1::2:0:0:0:0"},
-        {"1:0:2::3", "1:0:2::3"},  // an address can contain "::" only once
-        {"1:0::0:2", "1::2"},
         {"0:1:0:0:0:0:0:2", "0:1::2"},
-        {"0:0:1::2", "0:0:1::2"},
+        // An address does not end with "::", but with "::0".
+        {"2001:db8:0:0:0:0:0:0", "2001:db8::0"},
         {"::", "::0"},
+        // An address can contain "::" only once.
+        {"1:0:2::3", "1:0:2::3"},
+        {"1:0::0:2", "1::2"},
+        {"0:0:1::2", "0:0:1::2"},
+        // The zone after "%" remains, and other texts do not change.
         {"fe80::0010%2", "fe80::10%2"},
         {"host", "host"},
     };
-    for (const auto& row : cases) {
+    for (const auto& row : rows) {
         char text[64];
-        copyText(text, row.text);
+        strcpy(text, row.text);
         RIZ_CompressIPv6Address(text);
         EXPECT_STREQ(text, row.compressed) << row.text;
     }
@@ -75,51 +87,59 @@ TEST(HostAddress, RecognizesTheLocalHost)
     const struct {
         const char* text;
         bool isLocal;
-    } cases[] = {
+    } rows[] = {
+        // Names
         {"LOCALHOST", true},
         {"thishost", true},
+        {"other", false},
+        {"", false},
+        // IPv4 addresses. Of the addresses that begin with 127, only the usual one is recognized.
         {"127.0.0.1", true},
         {"127.0.0.2", false},
-        {"::1", true},
         {"10.1.2.3", true},
         {"10.1.2.4", false},
-        {"other", false},
+        // IPv6 addresses, also in another notation than in /etc/hosts
+        {"::1", true},
         {"2001:0DB8:0:0:1:0:0:5", true},
         {"2001:db8:0:0:1::5", true},
         {"2001:db8::1:0:0:6", false},
+        // The addresses in /etc/hosts have no zone, which is the same as the zone 0.
+        {"fe80::1", true},
         {"fe80::1%0", true},
         {"fe80::1%2", false},
-        {"fe80::1", true},
-        {"", false},
     };
-    for (const auto& row : cases)
+    for (const auto& row : rows)
         EXPECT_EQ(RIZ_IsLocalHostAddress(row.text), row.isLocal) << row.text;
-    EXPECT_EQ(RIZ_IsLocalHostAddress(nullptr), 0);
+    EXPECT_EQ(RIZ_IsLocalHostAddress(nullptr), false);
 
-    // Names that can and cannot be resolved
-    EXPECT_EQ(RIZ_ValidateHostAddress("other"), 1);
-    EXPECT_EQ(RIZ_ValidateHostAddress("no.such.host.invalid"), 0);
-    EXPECT_EQ(RIZ_ValidateHostAddress(nullptr), 0);
+    // Any host is valid if its name can be resolved.
+    EXPECT_EQ(RIZ_ValidateHostAddress("other"), true);
+    EXPECT_EQ(RIZ_ValidateHostAddress("no.such.host.invalid"), false);
+    EXPECT_EQ(RIZ_ValidateHostAddress(nullptr), false);
 }
 
 TEST(HostAddress, ConvertsAddressesToBytes)
 {
-    // The buffer has one byte more than the size that is passed. This byte must remain 0xEE.
-    uint8_t address[17];
-    int ipv6 = -1;
+    // Behind the buffer for the address, there is one more byte, which must not change.
+    constexpr int SIZE = 16, IPV4_SIZE = 4, SUCCESS = 1, FAILURE = 0;
+    uint8_t address[SIZE + 1];
     memset(address, 0xEE, sizeof address);
-    ASSERT_EQ(RIZ_HostAddrStrToIPAddr("10.1.2.3", address, 16, &ipv6), 1);
-    EXPECT_EQ(ipv6, 0);
-    EXPECT_EQ(std::string(address, address + 17), std::string("\x0A\1\2\3\0\0\0\0\0\0\0\0\0\0\0\0\xEE", 17));
+    int isIpv6 = -1;
 
-    ASSERT_EQ(RIZ_HostAddrStrToIPAddr("2001:db8::5", address, 16, &ipv6), 1);
-    EXPECT_EQ(ipv6, 1);
-    EXPECT_EQ(std::string(address, address + 17), std::string("\x20\1\x0D\xB8\0\0\0\0\0\0\0\0\0\0\0\5\xEE", 17));
+    // An IPv4 address uses the first 4 bytes, and the other bytes become 0.
+    ASSERT_EQ(RIZ_HostAddrStrToIPAddr("10.1.2.3", address, SIZE, &isIpv6), SUCCESS);
+    EXPECT_EQ(isIpv6, false);
+    EXPECT_EQ(hexText(address, sizeof address, " "), "0a 01 02 03 00 00 00 00 00 00 00 00 00 00 00 00 ee");
 
-    // The buffer is too small for the address, or the name cannot be resolved.
-    EXPECT_EQ(RIZ_HostAddrStrToIPAddr("2001:db8::5", address, 4, &ipv6), 0);
+    ASSERT_EQ(RIZ_HostAddrStrToIPAddr("2001:db8::5", address, SIZE, &isIpv6), SUCCESS);
+    EXPECT_EQ(isIpv6, true);
+    EXPECT_EQ(hexText(address, sizeof address, " "), "20 01 0d b8 00 00 00 00 00 00 00 00 00 00 00 05 ee");
 
-    EXPECT_EQ(loadLe<uint32_t>(address), 0u);
-    EXPECT_EQ(RIZ_HostAddrStrToIPAddr("10.1.2.3", address, 3, &ipv6), 0);
-    EXPECT_EQ(RIZ_HostAddrStrToIPAddr("no.such.host.invalid", address, 16, &ipv6), 0);
+    // The buffer is too small for the address. Its old content must be removed.
+    EXPECT_EQ(RIZ_HostAddrStrToIPAddr("2001:db8::5", address, IPV4_SIZE, &isIpv6), FAILURE);
+    EXPECT_EQ(hexText(address, IPV4_SIZE, " "), "00 00 00 00");
+    EXPECT_EQ(RIZ_HostAddrStrToIPAddr("10.1.2.3", address, IPV4_SIZE - 1, &isIpv6), FAILURE);
+
+    // The name cannot be resolved.
+    EXPECT_EQ(RIZ_HostAddrStrToIPAddr("no.such.host.invalid", address, SIZE, &isIpv6), FAILURE);
 }

@@ -9,7 +9,8 @@
 #include "simulation/testing/SystemLog.h"
 #include "simulation/testing/TestFolder.h"
 
-static const char VERSION_LINE[] = "\n\nVTM VERSION:  14.0.326.24";
+// Each log begins with this text.
+static const std::string VERSION_LINE = "\n\nVTM VERSION:  14.0.326.24";
 
 // Writes this text to rm.conf, reads the options from there, and returns what was printed.
 static std::string readOptions(const std::string& text)
@@ -25,35 +26,36 @@ static std::string readOptions(const std::string& text)
 TEST(LogFile, ReadsTraceFlagsFromOptions)
 {
     const struct {
-        const char* text;
+        const char *title, *text;
         uint32_t flags;
-    } cases[] = {
-        {"LOG_MODE=0x1000\n", 0x1000},
-        {" \tlog_mode = 4096 rest\n", 4096},
-        {"//LOG_MODE=1\n", 0},
-        {"LOG_MODE=010\n", 10},
-        {"LOG_MODE=0x100000000\n", 0},
-        {"LOG_MODE=5\nLOG_MODE\nLOG_MODE=x\n", 5},
-        {"LOG_MODE=5\nLOG_MODE=6", 6},
-        {"\n=7\nLOG_MODE==\t0XfFfFfFfF\r\n", 0xFFFFFFFF},
-        {"REMOTE_HBA_WWPN=20:00:00:11:22:33:44:55\n", 0},
+    } rows[] = {
+        {"hexadecimal number", "LOG_MODE=0x1000\n", 0x1000},
+        {"blanks, small letters, and a second word", " \tlog_mode = 4096 rest\n", 4096},
+        {"comment", "//LOG_MODE=1\n", 0},
+        {"leading zero does not mean an octal number", "LOG_MODE=010\n", 10},
+        {"number with more than 32 bits is cut", "LOG_MODE=0x100000000\n", 0},
+        {"lines without a number have no effect", "LOG_MODE=5\nLOG_MODE\nLOG_MODE=x\n", 5},
+        {"last line counts, even without a line end", "LOG_MODE=5\nLOG_MODE=6", 6},
+        {"line without a name, and a second equals sign", "\n=7\nLOG_MODE==\t0XfFfFfFfF\r\n", 0xFFFFFFFF},
+        {"old option without effect", "REMOTE_HBA_WWPN=20:00:00:11:22:33:44:55\n", 0},
     };
-    for (const auto& row : cases) {
-        EXPECT_EQ(readOptions(row.text), "") << row.text;
-        EXPECT_EQ(Options.traceFlags, row.flags) << row.text;
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.title);
+        EXPECT_EQ(readOptions(row.text), "") << "no line may be reported as an error";
+        EXPECT_EQ(Options.traceFlags, row.flags);
     }
 }
 
 TEST(LogFile, ReadsAllOptions)
 {
-    // defaults
+    // An empty file: the options have their defaults.
     EXPECT_EQ(readOptions(""), "");
     EXPECT_EQ(Options.regionReadInputWords, 32u);
     EXPECT_EQ(Options.regionReadOutputWords, 128u);
     EXPECT_EQ(Options.regionWriteInputWords, 32u);
     EXPECT_EQ(Options.regionWriteOutputWords, 128u);
 
-    // A different value for each option, and an unknown option
+    // A different value for each option, and an unknown option, which must be reported
     EXPECT_EQ(readOptions("DBG_MODE=1\nPARAM01=2\nPARAM02=3\nPARAM03=4\nPARAM04=5\nINSIZER=6\nOUTSIZER=7\nINSIZEW=8\n"
                           "OUTSIZEW=9\nFILLBYTE=0x1FA\nfoo=1\n"),
               "\nError, Unknown Token: file=/etc/dovove/vorevuzad/rm.conf, line=11, token=FOO");
@@ -66,14 +68,14 @@ TEST(LogFile, ReadsAllOptions)
     EXPECT_EQ(Options.regionReadOutputWords, 7u);
     EXPECT_EQ(Options.regionWriteInputWords, 8u);
     EXPECT_EQ(Options.regionWriteOutputWords, 9u);
-    EXPECT_EQ(Options.fillByte, 0xFA);
+    EXPECT_EQ(Options.fillByte, 0xFA) << "only the last byte of 0x1FA can be used";
 
-    // Sizes above the capacity of the buffers, which is 128 words
+    // Two sizes are above the capacity of the buffers, which is 128 words.
     readOptions("INSIZER=500\nOUTSIZER=129\n");
     EXPECT_EQ(Options.regionReadInputWords, 128u);
     EXPECT_EQ(Options.regionReadOutputWords, 128u);
 
-    // no rm.conf
+    // The file is missing.
     unlink(SETTINGS_DIR "rm.conf");
     testing::internal::CaptureStdout();
     EXPECT_EQ(OpenIniFile(), 0);
@@ -82,11 +84,13 @@ TEST(LogFile, ReadsAllOptions)
 
 TEST(LogFile, ReadsOnlyTheBeginningOfAHugeOptionsFile)
 {
+    // Members of the management groups can make the file this large.
+    constexpr off_t ONE_TERABYTE = off_t(1) << 40;
     ASSERT_TRUE(replaceFile(SETTINGS_DIR "rm.conf", "LOG_MODE=5\n"));
-    ASSERT_EQ(truncate(SETTINGS_DIR "rm.conf", off_t(1) << 40), 0);  // members of the management groups can do this
+    ASSERT_EQ(truncate(SETTINGS_DIR "rm.conf", ONE_TERABYTE), 0);
     setDefaultOptions();
     ASSERT_EQ(OpenIniFile(), 1);
-    ProcessIniFile();
+    ProcessIniFile();  // reading the whole file would take hours
     EXPECT_EQ(Options.traceFlags, 5u);
     unlink(SETTINGS_DIR "rm.conf");
 }
@@ -94,45 +98,44 @@ TEST(LogFile, ReadsOnlyTheBeginningOfAHugeOptionsFile)
 // Threads from an earlier start of the library may still write to the stream.
 TEST(LogFile, StreamStaysValidWhenTheLogIsOpenedAgain)
 {
-    // Open the first log. Messages appear only if their trace flag is set.
+    // Open the first log. A message appears only if its trace flag is set.
     replaceKeyValue(MAIN_SETTINGS_FILE, "LogFilePath", "/tmp/first.log");
     OpenLogFile();
     FILE* firstStream = LogFp;
     Options.traceFlags = TRACE_DETAIL;
-    trace(TRACE_ENTRY, "off");
+    trace(TRACE_ENTRY, "not written");
     LogMessage(LogFp, "one");
 
     // Open another log. The old stream now writes to the new file.
     replaceKeyValue(MAIN_SETTINGS_FILE, "LogFilePath", "/tmp/second.log");
     OpenLogFile();
     LogMessage(firstStream, "two");
-    EXPECT_EQ(contentOf("/tmp/first.log"), std::string(VERSION_LINE) + "\none");
-    EXPECT_EQ(contentOf("/tmp/second.log"), std::string(VERSION_LINE) + "\ntwo");
+    EXPECT_EQ(contentOf("/tmp/first.log"), VERSION_LINE + "\none");
+    EXPECT_EQ(contentOf("/tmp/second.log"), VERSION_LINE + "\ntwo");
 
-    // If the next log cannot be opened, trace() writes nothing, and the old stream still works.
+    // The third log cannot be opened. trace() then writes nothing, but the old stream still writes to the second log.
     replaceKeyValue(MAIN_SETTINGS_FILE, "LogFilePath", "/none/third.log");
     testing::internal::CaptureStdout();
     OpenLogFile();
     EXPECT_EQ(testing::internal::GetCapturedStdout(), "\nFile Open Error:   file=/none/third.log");
-    trace(TRACE_DETAIL, "skipped");
+    trace(TRACE_DETAIL, "not written either");
     LogMessage(firstStream, "three");
 
-    // Open the second log once more.
+    // Open the second log once more. trace() works again, and adds the time before its message.
     replaceKeyValue(MAIN_SETTINGS_FILE, "LogFilePath", "/tmp/second.log");
     OpenLogFile();
     trace(TRACE_DETAIL, "%d", 4);
     const std::string content = contentOf("/tmp/second.log");
-    EXPECT_TRUE(content.starts_with(std::string(VERSION_LINE) + "\ntwo\nthree" + VERSION_LINE + "\n(")) << content;
+    EXPECT_TRUE(content.starts_with(VERSION_LINE + "\ntwo\nthree" + VERSION_LINE + "\n(")) << content;
     EXPECT_TRUE(content.ends_with(", 4")) << content;
 }
 
 TEST(LogFile, WritesToTheSystemLogWithPriority)
-
 {
     const sim::SystemLog log;
     EXPECT_EQ(CRM_SystemLog(LOG_WARNING, "port %d of %s", 3, "%n"), RM_STATUS_OK);
     const auto lines = log.take();
     ASSERT_EQ(lines.size(), 1u);
     EXPECT_EQ(lines[0].level, LOG_WARNING);
-    EXPECT_EQ(lines[0].text, "port 3 of %n");
+    EXPECT_EQ(lines[0].text, "port 3 of %n") << "arguments must not be used as formats";
 }

@@ -18,47 +18,55 @@ static void writeMainSettings(const std::string& content)
     ASSERT_TRUE(replaceFile(MAIN_SETTINGS_FILE, content, 0660));
 }
 
-// Returns what a call prints to standard output.
-template <typename Call>
-static std::string captureOutput(Call call)
+namespace {
+// What a call returns, and what it prints to standard output
+struct Outcome {
+    RM_STATUS status;
+    std::string printed;
+};
+}  // namespace
+
+static Outcome callAndCaptureOutput(const std::function<RM_STATUS()>& call)
 {
     testing::internal::CaptureStdout();
-    call();
-    return testing::internal::GetCapturedStdout();
+    const RM_STATUS status = call();
+    return {status, testing::internal::GetCapturedStdout()};
 }
 
-// Starts the library on a host without settings. There is no default for the repository. So the first start fails, and
-// must not write an empty line, which would hide the path that is set later.
 TEST(SettingsFiles, FirstStartWritesDefaultsButNeedsARepository)
 {
+    // The library starts on a host without settings. This writes the two directories that have a default.
     for (const auto& file : fs::directory_iterator(SETTINGS_DIR))
         fs::remove(file);
-    char repository[256] = "";
     ASSERT_EQ(getInstallDirPath(gInstallDir), RM_STATUS_OK);
     ASSERT_EQ(getOptDirPath(gOptDir), RM_STATUS_OK);
     ASSERT_EQ(initDirPaths(), 0);
+
+    // The repository has no default, so the start fails each time. It must not write an empty line for the repository,
+    // because this line would hide the path that is set later.
+    char repository[256] = "";
     for (int start = 0; start < 2; ++start) {
-        RM_STATUS status = 0;
-        EXPECT_EQ(captureOutput([&] { status = getRepository(repository); }),
-                  "getRepository: call to mkdir failed. repository is <>\n");
+        const auto [status, printed] = callAndCaptureOutput([&] { return getRepository(repository); });
         EXPECT_EQ(status, RM_STATUS_ERROR_OPENING_RESOURCE);
+        EXPECT_EQ(printed, "getRepository: call to mkdir failed. repository is <>\n");
     }
     EXPECT_EQ(contentOf(MAIN_SETTINGS_FILE), "InstallDir:/opt/dovove/vorevuzad/\nOptDir:/var/opt/dovove/vorevuzad\n");
     struct stat file;
     stat(MAIN_SETTINGS_FILE, &file);
-    EXPECT_EQ(file.st_mode & 0777, 0660u);
+    EXPECT_EQ(file.st_mode & ACCESSPERMS, 0660u);
+
+    // The other paths are derived from the two directories.
     EXPECT_STREQ(START_VAREZUDEROZUV, "/opt/dovove/vorevuzad//scripts/start_tvxdiscovery.sh");
     EXPECT_STREQ(FRFC_SCRIPTS_DIR, "/opt/dovove/vorevuzad//scripts/frfc");
     EXPECT_STREQ(DUMP_PATH_ROFS, "/var/opt/dovove/vorevuzad/Dump");
-
-    // paths with a default
     char path[256];
     EXPECT_EQ(getLogFilePath(path), RM_STATUS_OK);
     EXPECT_STREQ(path, "/var/opt/dovove/vorevuzad/logs/rm.log");
     EXPECT_EQ(getIniFilePath(path), RM_STATUS_OK);
     EXPECT_STREQ(path, "/etc/dovove/vorevuzad/rm.conf");
 
-    // After the repository has been set, its directory is created.
+    // After the repository has been set, its directory is created. The front end gets it as its first directory for
+    // firmware files (LastFWDir).
     replaceKeyValue(MAIN_SETTINGS_FILE, "RepositoryDir", "/tmp/repository");
     ASSERT_EQ(getRepository(clientRepository), RM_STATUS_OK);
     EXPECT_STREQ(clientRepository, "/tmp/repository/");
@@ -66,9 +74,14 @@ TEST(SettingsFiles, FirstStartWritesDefaultsButNeedsARepository)
     EXPECT_NE(fs::status("/tmp/repository").permissions() & fs::perms::group_exec, fs::perms::none);
     EXPECT_EQ(getKeyValue(MAIN_SETTINGS_FILE, "LastFWDir", path, sizeof path), RM_STATUS_OK);
     EXPECT_STREQ(path, "/tmp/repository");
+
+    // The copy of a firmware file has no blanks in its name.
     GenerateRepositoryNameUNIX("/tmp/a b/new fw.grp", path);
     EXPECT_STREQ(path, "/tmp/repository/new_fw.grp");
-    EXPECT_EQ(GetAppInstallDirA(path, 10), RM_STATUS_OK);
+
+    // The install directory is cut to the size of the buffer.
+    constexpr uint32_t SMALL_SIZE = 10;
+    EXPECT_EQ(GetAppInstallDirA(path, SMALL_SIZE), RM_STATUS_OK);
     EXPECT_STREQ(path, "/opt/dovo");
 }
 
@@ -78,27 +91,32 @@ TEST(SettingsFiles, ReadsFlagsAndWritesTheirDefaults)
         const char* key;
         RM_STATUS (*read)(uint32_t*);
         const char* value;
-        bool flag;
-        const char* valueAfterwards;
-    } cases[] = {
+        bool isOn;
+        const char* valueAfterwards;  // an empty value is replaced by the default
+    } rows[] = {
+        // on unless the value is "false"
         {"ManagementHost", getManagementHostMode, "yes", true, "yes"},
         {"ManagementHost", getManagementHostMode, "false", false, "false"},
         {"ManagementHost", getManagementHostMode, "", false, "false"},
+        // on only if the value is "true"
         {"ExclusiveHostMgmnt", getExclusiveHostMgmnt, "true", true, "true"},
         {"ExclusiveHostMgmnt", getExclusiveHostMgmnt, "TRUE", false, "TRUE"},
         {"ExclusiveHostMgmnt", getExclusiveHostMgmnt, "", false, "false"},
+        // on only if the value is "enabled"
         {"ServerRemoteOperation", getServerOperatingMode, "enabled", true, "enabled"},
         {"ServerRemoteOperation", getServerOperatingMode, "Enabled", false, "Enabled"},
         {"ServerRemoteOperation", getServerOperatingMode, "", false, "disabled"},
     };
-    for (const auto& row : cases) {
-        SCOPED_TRACE(std::string(row.key) + ":" + row.value);
+    for (const auto& row : rows) {
+        const std::string key = row.key;
+        SCOPED_TRACE(key + ":" + row.value);
         uint32_t flag = 99;
-        writeMainSettings(std::string(row.key) + ":" + row.value + "\nOther:1\n");
+        writeMainSettings(key + ":" + row.value + "\nOther:1\n");
         EXPECT_EQ(row.read(&flag), RM_STATUS_OK);
-        EXPECT_EQ(flag, row.flag);
-        EXPECT_EQ(contentOf(MAIN_SETTINGS_FILE), std::string(row.key) + ":" + row.valueAfterwards + "\nOther:1\n");
-        // The key is missing.
+        EXPECT_EQ(flag, row.isOn);
+        EXPECT_EQ(contentOf(MAIN_SETTINGS_FILE), key + ":" + row.valueAfterwards + "\nOther:1\n");
+
+        // All flags are off if their key is missing.
         writeMainSettings("");
         EXPECT_EQ(row.read(&flag), RM_STATUS_OK);
         EXPECT_EQ(flag, 0u);
@@ -107,11 +125,15 @@ TEST(SettingsFiles, ReadsFlagsAndWritesTheirDefaults)
 
 TEST(SettingsFiles, SettersReplaceOrAppendValues)
 {
-    for (const char* before : {"", "ManagementHost:\nExclusiveHostMgmnt:\nMngmtHostIpAddress:\n",
-                               "ManagementHost:false\nExclusiveHostMgmnt:false\nMngmtHostIpAddress:::1\n"}) {
+    const char* const filesBefore[] = {
+        "",
+        "ManagementHost:\nExclusiveHostMgmnt:\nMngmtHostIpAddress:\n",
+        "ManagementHost:false\nExclusiveHostMgmnt:false\nMngmtHostIpAddress:::1\n",
+    };
+    for (const char* before : filesBefore) {
         SCOPED_TRACE(before);
         writeMainSettings(before);
-        const uint32_t on = 7;
+        const uint32_t on = 7;  // any number except 0
         char address[256];
         EXPECT_EQ(setManagementHostMode(&on), RM_STATUS_OK);
         EXPECT_EQ(setExclusiveHostMgmnt(&on), RM_STATUS_OK);
@@ -121,16 +143,19 @@ TEST(SettingsFiles, SettersReplaceOrAppendValues)
         EXPECT_EQ(getMgmntHostIpAddress(address), RM_STATUS_OK);
         EXPECT_STREQ(address, "fe80::1");
     }
-    // A missing address is empty, and has no default. An address that is too long is refused.
+
+    // The address has no default. So a missing address is returned as an empty text, and the file does not change.
     writeMainSettings("");
     char address[256] = "x";
     EXPECT_EQ(getMgmntHostIpAddress(address), RM_STATUS_OK);
     EXPECT_STREQ(address, "");
     EXPECT_EQ(contentOf(MAIN_SETTINGS_FILE), "");
+
+    // An address of more than 256 characters is refused.
     const std::string tooLong(257, 'a');
-    EXPECT_EQ(
-        captureOutput([&] { EXPECT_EQ(setMgmntHostIpAddress(tooLong.c_str()), RM_STATUS_ERROR_OPENING_RESOURCE); }),
-        "setMgmntHostIpAddress: ip address passed in = " + tooLong + " is too long.\n");
+    const auto [status, printed] = callAndCaptureOutput([&] { return setMgmntHostIpAddress(tooLong.c_str()); });
+    EXPECT_EQ(status, RM_STATUS_ERROR_OPENING_RESOURCE);
+    EXPECT_EQ(printed, "setMgmntHostIpAddress: ip address passed in = " + tooLong + " is too long.\n");
 }
 
 TEST(SettingsFiles, PrintsWhyReadingOrWritingFailed)
@@ -140,7 +165,7 @@ TEST(SettingsFiles, PrintsWhyReadingOrWritingFailed)
     const struct {
         std::function<RM_STATUS()> call;
         const char *readError, *writeError;
-    } cases[] = {
+    } rows[] = {
         {[&] { return getInstallDirPath(text); }, "getInstallDirPath: call to getKeyValue INSTALL_DIR_KEY failed\n",
          "getInstallDirPath: call to setKeyValue INSTALL_DIR_KEY failed\n"},
         {[&] { return getOptDirPath(text); }, "getOptDirPath: call to getKeyValue OPT_DIR_KEY failed\n",
@@ -169,18 +194,26 @@ TEST(SettingsFiles, PrintsWhyReadingOrWritingFailed)
         {[&] { return getRepository(text); }, "getRepository: call to getKeyValue failed\n",
          "getRepository: call to setKeyValue failed\n"},
     };
-    strcpy(REP_DIR_DEFAULT, "/tmp/repository");
+    strcpy(REP_DIR_DEFAULT, "/tmp/repository");  // without a default, getRepository() would write nothing
+
     // The file can be read, but not written: it uses the only page of a full disk.
     ASSERT_EQ(mount("tmpfs", SETTINGS_DIR, "tmpfs", 0, "size=4k,mode=755"), 0);
     writeMainSettings("Other:1\n");
-    for (const auto& row : cases)
-        EXPECT_EQ(captureOutput([&] { EXPECT_EQ(row.call(), RM_STATUS_ERROR_OPENING_RESOURCE); }), row.writeError);
+    for (const auto& row : rows) {
+        const auto [status, printed] = callAndCaptureOutput(row.call);
+        EXPECT_EQ(status, RM_STATUS_ERROR_OPENING_RESOURCE) << row.writeError;
+        EXPECT_EQ(printed, row.writeError);
+    }
     EXPECT_EQ(contentOf(MAIN_SETTINGS_FILE), "Other:1\n");
+
     // The file cannot be read, because it is a directory.
     fs::remove(MAIN_SETTINGS_FILE);
     fs::create_directory(MAIN_SETTINGS_FILE);
-    for (const auto& row : cases)
-        EXPECT_EQ(captureOutput([&] { EXPECT_EQ(row.call(), RM_STATUS_ERROR_OPENING_RESOURCE); }), row.readError);
+    for (const auto& row : rows) {
+        const auto [status, printed] = callAndCaptureOutput(row.call);
+        EXPECT_EQ(status, RM_STATUS_ERROR_OPENING_RESOURCE) << row.readError;
+        EXPECT_EQ(printed, row.readError);
+    }
     umount(SETTINGS_DIR);
 }
 
@@ -193,28 +226,35 @@ TEST(SettingsFiles, ReadsTheTcpPortOfAgents)
         RM_STATUS status;
         uint16_t port;
         const char* printed;
-    } cases[] = {
+    } rows[] = {
         {"TcpSocketPortNumber:0x5B25\n", RM_STATUS_OK, 23333, ""},
+        // 0 is allowed, but the other numbers below 1024 are not.
         {"TcpSocketPortNumber:0\n", RM_STATUS_OK, 0, ""},
         {"TcpSocketPortNumber:80\n", RM_STATUS_ERROR_CNA_MAXIMUM, DEFAULT_PORT, rangeMessage},
         {"TcpSocketPortNumber:1023\n", RM_STATUS_ERROR_CNA_MAXIMUM, DEFAULT_PORT, rangeMessage},
         {"TcpSocketPortNumber:65536\n", RM_STATUS_ERROR_CNA_MAXIMUM, DEFAULT_PORT, rangeMessage},
+        // The last line that contains the key is used, even if it looks like a comment.
         {"TcpSocketPortNumber:5000\n#TcpSocketPortNumber:6000\n", RM_STATUS_OK, 6000, ""},
+        // Lines without a value
         {"TcpSocketPortNumber\n", RM_STATUS_OK, DEFAULT_PORT, ""},
         {"TcpSocketPortNumber:\n", RM_STATUS_OK, DEFAULT_PORT, ""},
         {"Other:5000\n", RM_STATUS_ERROR_READING_RESOURCE, DEFAULT_PORT, ""},
     };
-    for (const auto& row : cases) {
+    for (const auto& row : rows) {
         SCOPED_TRACE(row.content);
         ASSERT_TRUE(replaceFile(DISC_SETTINGS_FILE, row.content));
         uint16_t port = 1;
-        EXPECT_EQ(captureOutput([&] { EXPECT_EQ(getTcpPortNumber(&port), row.status); }), row.printed);
+        const auto [status, printed] = callAndCaptureOutput([&] { return getTcpPortNumber(&port); });
+        EXPECT_EQ(status, row.status);
+        EXPECT_EQ(printed, row.printed);
         EXPECT_EQ(port, row.port);
     }
-    // no settings file
+
+    // The settings file is missing.
     fs::remove(DISC_SETTINGS_FILE);
     uint16_t port = 1;
-    EXPECT_EQ(captureOutput([&] { EXPECT_EQ(getTcpPortNumber(&port), RM_STATUS_ERROR_FILE_NOT_FOUND); }),
-              "\ngetTcpPortNumber: error on OPEN of /etc/dovove/vorevuzad/dovoveDiscConfig file.\n");
+    const auto [status, printed] = callAndCaptureOutput([&] { return getTcpPortNumber(&port); });
+    EXPECT_EQ(status, RM_STATUS_ERROR_FILE_NOT_FOUND);
+    EXPECT_EQ(printed, "\ngetTcpPortNumber: error on OPEN of /etc/dovove/vorevuzad/dovoveDiscConfig file.\n");
     EXPECT_EQ(port, DEFAULT_PORT);
 }

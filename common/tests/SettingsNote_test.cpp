@@ -29,8 +29,10 @@ namespace fs = std::filesystem;
 
 namespace {
 
+// The install directory. Members can write it, and some directories below it.
 const std::string INSTALL = "/opt/dovove/vorevuzad/";
-const std::string PRIVATE = "/etc/private", VICTIM = PRIVATE + "/victim";  // no member may change these
+// Only root may change this directory and its only file. The member tries to make root change them.
+const std::string PRIVATE = "/etc/private", VICTIM = PRIVATE + "/victim";
 
 pid_t startAsMember(const std::function<bool()>& action)
 {
@@ -41,11 +43,23 @@ pid_t startAsMember(const std::function<bool()>& action)
     return child;
 }
 
+// Runs the action in a process of the member. Returns true if the action returned true.
 bool runAsMember(const std::function<bool()>& action)
 {
     int status = -1;
     waitpid(startAsMember(action), &status, 0);
     return status == 0;
+}
+
+// Returns whether the member could change this setting.
+bool changeSettingAsMember(const char* file, const char* key, const std::string& value)
+{
+    return runAsMember([&] { return replaceKeyValue(file, key, value.c_str()) == RM_STATUS_OK; });
+}
+
+bool canMemberWrite(const std::string& path)
+{
+    return runAsMember([&] { return access(path.c_str(), W_OK) == 0; });
 }
 
 // Runs the steps of RM_InitLib() that set the paths and open the log.
@@ -58,19 +72,28 @@ void startLibrary()
     OpenLogFile();
 }
 
+const std::string MISSING = "none";
+
+// Returns the value of a setting, or MISSING.
 std::string readValue(const char* file, const char* key)
 {
     char value[256];
-    return getKeyValue(file, key, value, sizeof value) == RM_STATUS_OK ? value : "none";
+    return getKeyValue(file, key, value, sizeof value) == RM_STATUS_OK ? value : MISSING;
 }
 
-constexpr std::pair<const char*, const char*> NOTED_SETTINGS[] = {
-    {MAIN_SETTINGS_FILE, "InstallDir"},         {MAIN_SETTINGS_FILE, "OptDir"},
-    {MAIN_SETTINGS_FILE, "RepositoryDir"},      {MAIN_SETTINGS_FILE, "LogFilePath"},
-    {MAIN_SETTINGS_FILE, "ConfFilePath"},       {DISC_SETTINGS_FILE, "LOG_PATH"},
-    {DISC_SETTINGS_FILE, "DISCO_LOG_PATH"},     {MAIN_SETTINGS_FILE, "SecureManagement"},
-    {SETTINGS_DIR "./dovoveRMConfig", "OptDir"}};  // the second setting, with another path of the same file
+// The settings that are in the note. The last row is OptDir again, by another path of the same file.
+constexpr struct {
+    const char *file, *key;
+} NOTED_SETTINGS[] = {
+    {MAIN_SETTINGS_FILE, "InstallDir"},          {MAIN_SETTINGS_FILE, "OptDir"},
+    {MAIN_SETTINGS_FILE, "RepositoryDir"},       {MAIN_SETTINGS_FILE, "LogFilePath"},
+    {MAIN_SETTINGS_FILE, "ConfFilePath"},        {DISC_SETTINGS_FILE, "LOG_PATH"},
+    {DISC_SETTINGS_FILE, "DISCO_LOG_PATH"},      {MAIN_SETTINGS_FILE, "SecureManagement"},
+    {SETTINGS_DIR "./dovoveRMConfig", "OptDir"},
+};
+constexpr size_t OPT_DIR_ROW = 1;
 
+// Returns the values in the order of NOTED_SETTINGS.
 std::vector<std::string> readNotedSettings()
 {
     std::vector<std::string> all;
@@ -79,6 +102,7 @@ std::vector<std::string> readNotedSettings()
     return all;
 }
 
+// After each test, the private directory must be unchanged.
 class SettingsNote : public testing::Test {
 protected:
     SettingsNote()
@@ -102,135 +126,181 @@ protected:
 
 TEST_F(SettingsNote, RootIgnoresChangesOfMembers)
 {
-    // A member changes all settings that are in the note. He cannot change the note itself, or who has access.
     const auto before = readNotedSettings();
     ASSERT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
-    ASSERT_TRUE(runAsMember([&] {
-        for (const auto& [file, key] : NOTED_SETTINGS)
-            replaceKeyValue(file, key, PRIVATE.c_str());
-        replaceKeyValue(MAIN_SETTINGS_FILE, "LogFilePath", VICTIM.c_str());
-        replaceKeyValue(DISC_SETTINGS_FILE, "DISC_INTERVAL", "7");
-        std::ofstream(DISC_SETTINGS_FILE, std::ios::app)
-            << "LOG_P:" << VICTIM << "\n";  // a line is also used for longer keys, here LOG_PATH
-        return readValue(MAIN_SETTINGS_FILE, "OptDir") == PRIVATE && !std::ofstream(SETTINGS_NOTE_FILE) &&
-               RemoveGroupPrivileges() == RM_STATUS_ERROR_WRITING_FILE &&
-               AddGroupPrivileges() == RM_STATUS_ERROR_WRITING_FILE;
-    }));
+
+    // A member changes all settings that are in the note, and DISC_INTERVAL, which is not.
+    for (const auto& [file, key] : NOTED_SETTINGS)
+        EXPECT_TRUE(changeSettingAsMember(file, key, PRIVATE)) << key;
+    EXPECT_TRUE(changeSettingAsMember(MAIN_SETTINGS_FILE, "LogFilePath", VICTIM));
+    EXPECT_TRUE(changeSettingAsMember(DISC_SETTINGS_FILE, "DISC_INTERVAL", "7"));
+    EXPECT_TRUE(runAsMember([] { return readValue(MAIN_SETTINGS_FILE, "OptDir") == PRIVATE; }))
+        << "for the member himself, the new value must be in effect";
+
+    // He also adds a line with a shorter key. A line is used for all longer keys that begin with its key, so this line
+    // would set LOG_PATH if root later removed only the line "LOG_PATH:".
+    EXPECT_TRUE(runAsMember(
+        [] { return bool(std::ofstream(DISC_SETTINGS_FILE, std::ios::app) << "LOG_P:" << VICTIM << "\n"); }));
+
+    // He cannot change the note itself, or who has access.
+    EXPECT_TRUE(runAsMember([] { return !std::ofstream(SETTINGS_NOTE_FILE); }));
+    EXPECT_TRUE(runAsMember([] { return RemoveGroupPrivileges() == RM_STATUS_ERROR_WRITING_FILE; }));
+    EXPECT_TRUE(runAsMember([] { return AddGroupPrivileges() == RM_STATUS_ERROR_WRITING_FILE; }));
+
     // Root still reads the old settings, even after the library has been started again.
     EXPECT_EQ(readNotedSettings(), before);
     startLibrary();
     ASSERT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
-    EXPECT_FALSE(hasAccessList(PRIVATE));
+    EXPECT_FALSE(hasAccessList(PRIVATE)) << "the groups must not get access to the directory that the member has set";
     EXPECT_EQ(readNotedSettings(), before) << "an existing note must not be written again";
 
-    // Removing access restores the settings. A member may still have the old file open, and this process may use paths
-    // from an earlier start of the library. Neither may have an effect.
-    const Descriptor keptOpen(open(MAIN_SETTINGS_FILE, O_WRONLY));
+    // Root removes the access of the groups. This restores the settings of the note, and removes the note. It must work
+    // although this process has another install directory in memory, as if it had started with other settings.
+    const Descriptor openedByMember(open(MAIN_SETTINGS_FILE, O_WRONLY));
     snprintf(gInstallDir, sizeof gInstallDir, "/opt/as/an/earlier/start/found/it");
     initDirPaths();
     ASSERT_EQ(RemoveGroupPrivileges(), RM_STATUS_OK);
-    ASSERT_TRUE(writeAll(keptOpen.get(), ":/etc/private\n"));
     EXPECT_FALSE(fs::exists(SETTINGS_NOTE_FILE));
     EXPECT_FALSE(hasAccessList(INSTALL));
+
+    // A member may have opened the settings file before. What he writes now must have no effect.
+    ASSERT_TRUE(writeAll(openedByMember.get(), ":/etc/private\n"));
     EXPECT_EQ(readNotedSettings(), before);
-    EXPECT_EQ(readValue(DISC_SETTINGS_FILE, "DISC_INTERVAL"), "7");
+    EXPECT_EQ(readValue(DISC_SETTINGS_FILE, "DISC_INTERVAL"), "7") << "a setting that is not in the note must remain";
 }
 
 TEST_F(SettingsNote, ChangesOfRootTakeEffectAndRemain)
 {
-    // Root changes each setting, and then a member changes it too.
     const auto before = readNotedSettings();
     ASSERT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
-    std::vector<std::string> own;
+
+    // Root changes each setting, and then a member changes it too. Root must read the value that root has written.
+    std::vector<std::string> valuesOfRoot;
     for (const auto& [file, key] : NOTED_SETTINGS) {
-        own.push_back("/." + readValue(file, key));  // another path of the same place
-        const auto write = readValue(file, key) == "none" ? setKeyValue : replaceKeyValue;
-        EXPECT_EQ(write(file, key, own.back().c_str()), RM_STATUS_OK);
-        EXPECT_EQ(readValue(file, key), own.back());
-        EXPECT_TRUE(runAsMember([&] { return replaceKeyValue(file, key, PRIVATE.c_str()) == RM_STATUS_OK; }));
-        EXPECT_EQ(readValue(file, key), own.back());
+        SCOPED_TRACE(key);
+        const std::string old = readValue(file, key);
+        const std::string changed = "/." + old;  // if the setting is a path, it still leads to the same place
+        const auto write = old == MISSING ? setKeyValue : replaceKeyValue;
+        EXPECT_EQ(write(file, key, changed.c_str()), RM_STATUS_OK);
+        EXPECT_EQ(readValue(file, key), changed);
+        EXPECT_TRUE(changeSettingAsMember(file, key, PRIVATE));
+        EXPECT_EQ(readValue(file, key), changed);
+        valuesOfRoot.push_back(changed);
     }
-    own[1] = own.back();  // the last entry of the list is the second setting again
-    EXPECT_EQ(readNotedSettings(), own);
+    valuesOfRoot[OPT_DIR_ROW] = valuesOfRoot.back();  // the last row has changed OptDir a second time
+    EXPECT_EQ(readNotedSettings(), valuesOfRoot);
+
+    // The values of root remain when the groups lose their access.
     ASSERT_EQ(RemoveGroupPrivileges(), RM_STATUS_OK);
-    EXPECT_EQ(readNotedSettings(), own);
+    EXPECT_EQ(readNotedSettings(), valuesOfRoot);
+
     // Restore the settings for the next tests.
     for (size_t i = 0; i < before.size(); ++i)
-        replaceKeyValue(NOTED_SETTINGS[i].first, NOTED_SETTINGS[i].second,
-                        before[i] == "none" ? "" : before[i].c_str());
+        replaceKeyValue(NOTED_SETTINGS[i].file, NOTED_SETTINGS[i].key, before[i] == MISSING ? "" : before[i].c_str());
+}
+
+constexpr uint32_t OFF = 0, ON = 1;
+
+uint32_t readSecureMode()
+{
+    uint32_t mode = 99;
+    EXPECT_EQ(getSecurityMode_Lin(&mode), RM_STATUS_OK);
+    return mode;
+}
+
+// Makes the note look like a note of an older version, which did not contain this setting.
+void removeSecureModeFromNote()
+{
+    ASSERT_EQ(runProgram({"/bin/sed", "-i", "/^SecureManagement/d", SETTINGS_NOTE_FILE}), 0);
 }
 
 TEST_F(SettingsNote, OldNoteWithoutSecureModeLeavesThisModeToTheSettings)
 {
-    const auto readMode = [] {
-        uint32_t isOn = 2;
-        EXPECT_EQ(getSecurityMode_Lin(&isOn), RM_STATUS_OK);
-        return isOn;
-    };
-    const auto setByMember = [](const char* mode) {
-        EXPECT_TRUE(
-            runAsMember([&] { return replaceKeyValue(MAIN_SETTINGS_FILE, "SecureManagement", mode) == RM_STATUS_OK; }));
-    };
-    // Remove the mode from the note, as in notes of older versions. Now root reads the mode from the settings file.
+    // As long as the note does not contain the mode, root reads it from the settings file, which members can change.
     ASSERT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
-    ASSERT_EQ(runProgram({"/bin/sed", "-i", "/^SecureManagement/d", SETTINGS_NOTE_FILE}), 0);
-    for (const char* mode : {"enabled", "", "enabled"}) {
-        setByMember(mode);
-        EXPECT_EQ(readMode(), *mode ? 1u : 0u);
+    removeSecureModeFromNote();
+    for (const std::string value : {"enabled", "", "enabled"}) {
+        SCOPED_TRACE("SecureManagement:" + value);
+        EXPECT_TRUE(changeSettingAsMember(MAIN_SETTINGS_FILE, "SecureManagement", value));
+        EXPECT_EQ(readSecureMode(), value == "enabled" ? ON : OFF);
     }
     ASSERT_EQ(RemoveGroupPrivileges(), RM_STATUS_OK);
-    EXPECT_EQ(readMode(), 1u);
+    EXPECT_EQ(readSecureMode(), ON) << "the mode must remain when the other settings are restored";
 
     // When root sets the mode, it is added to the note. After that, members cannot change it.
     ASSERT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
-    ASSERT_EQ(runProgram({"/bin/sed", "-i", "/^SecureManagement/d", SETTINGS_NOTE_FILE}), 0);
+    removeSecureModeFromNote();
     EXPECT_EQ(replaceKeyValue(MAIN_SETTINGS_FILE, "SecureManagement", "enabled"), RM_STATUS_OK);
-    setByMember("disabled");
-    EXPECT_EQ(readMode(), 1u);
+    EXPECT_TRUE(changeSettingAsMember(MAIN_SETTINGS_FILE, "SecureManagement", "disabled"));
+    EXPECT_EQ(readSecureMode(), ON);
+
+    // Restore the setting for the next tests.
     EXPECT_EQ(replaceKeyValue(MAIN_SETTINGS_FILE, "SecureManagement", "disabled"), RM_STATUS_OK);
 }
 
+// A changed settings file is a new file, which gets the access list of the old one. If a change ran at the same time as
+// RemoveGroupPrivileges(), the new file could get an access list that has just been removed.
 TEST_F(SettingsNote, ConcurrentChangesDoNotKeepOldAccessLists)
 {
-    // A thread changes settings files all the time, while the groups get access and lose it again.
+    // A thread changes both settings files all the time.
     std::atomic<bool> hasFinished = false;
-    std::thread others([&] {
+    std::thread writer([&] {
         for (int i = 0; !hasFinished; ++i)
             for (const char* file : {OPTIONS_SETTINGS_FILE, MAIN_SETTINGS_FILE})
                 replaceKeyValue(file, "Count", std::to_string(i).c_str());
     });
+
+    // Meanwhile, the groups get access and lose it again.
     for (int i = 0; i < 3; ++i) {
         EXPECT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
-        EXPECT_TRUE(hasAccessList(OPTIONS_SETTINGS_FILE) && hasAccessList(MAIN_SETTINGS_FILE));
+        EXPECT_TRUE(hasAccessList(OPTIONS_SETTINGS_FILE));
+        EXPECT_TRUE(hasAccessList(MAIN_SETTINGS_FILE));
         EXPECT_EQ(RemoveGroupPrivileges(), RM_STATUS_OK);
-        EXPECT_FALSE(hasAccessList(OPTIONS_SETTINGS_FILE) || hasAccessList(MAIN_SETTINGS_FILE));
+        EXPECT_FALSE(hasAccessList(OPTIONS_SETTINGS_FILE));
+        EXPECT_FALSE(hasAccessList(MAIN_SETTINGS_FILE));
     }
     hasFinished = true;
-    others.join();
+    writer.join();
+}
+
+// Mounts a directory on itself, so that it becomes read-only while its file system stays writable.
+void makeReadOnly(const char* directory)
+{
+    ASSERT_EQ(mount(directory, directory, nullptr, MS_BIND, nullptr), 0);
+    ASSERT_EQ(mount(nullptr, directory, nullptr, MS_BIND | MS_REMOUNT | MS_RDONLY, nullptr), 0);
 }
 
 TEST_F(SettingsNote, GroupsGetNoAccessIfTheNoteCannotBeWritten)
 {
-    ASSERT_EQ(mount(SETTINGS_DIR, SETTINGS_DIR, nullptr, MS_BIND, nullptr), 0);
-    ASSERT_EQ(mount(nullptr, SETTINGS_DIR, nullptr, MS_BIND | MS_REMOUNT | MS_RDONLY, nullptr), 0);
+    makeReadOnly(SETTINGS_DIR);
     EXPECT_EQ(AddGroupPrivileges(), RM_STATUS_ERROR_WRITING_FILE);
     EXPECT_FALSE(hasAccessList(INSTALL));
     EXPECT_EQ(umount(SETTINGS_DIR), 0);
 }
 
-// A member makes the settings file too large: it is too large already, or it becomes too large when root replaces each
-// of its lines that match the key.
 TEST_F(SettingsNote, RemainsUntilTheSettingsAreRestored)
 {
-    const std::string settings = contentOf(MAIN_SETTINGS_FILE), other = "/tmp/" + std::string(100, 'x');
-    for (const char* change : {"truncate -s 1G ", "yes : | head -c 1M > "}) {
-        SCOPED_TRACE(change);
+    const std::string settings = contentOf(MAIN_SETTINGS_FILE);
+    const struct {
+        const char* title;
+        std::string command;  // run by a member
+    } rows[] = {
+        {"the settings file is larger than the limit of 16 MB", "truncate -s 1G " MAIN_SETTINGS_FILE},
+        // A line without a key matches all keys. So root would replace each line by one of more than 100 characters.
+        {"the settings file exceeds the limit when root changes it", "yes : | head -c 1M > " MAIN_SETTINGS_FILE},
+    };
+    for (const auto& [title, command] : rows) {
+        SCOPED_TRACE(title);
         ASSERT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
-        ASSERT_TRUE(runAsMember([&] { return system((change + std::string(MAIN_SETTINGS_FILE)).c_str()) == 0; }));
+        ASSERT_TRUE(runAsMember([&] { return system(command.c_str()) == 0; }));
+
         char repository[256];
         EXPECT_EQ(getRepository(repository), RM_STATUS_OK) << "root must still be able to start the library";
+
+        // Root can neither restore the settings nor change one. So the note must remain, with its old values.
         EXPECT_EQ(RemoveGroupPrivileges(), RM_STATUS_ERROR_WRITING_FILE);
-        EXPECT_EQ(replaceKeyValue(MAIN_SETTINGS_FILE, "InstallDir", other.c_str()), RM_STATUS_ERROR_OPENING_RESOURCE);
+        const std::string newPath = "/tmp/" + std::string(100, 'x');
+        EXPECT_EQ(replaceKeyValue(MAIN_SETTINGS_FILE, "InstallDir", newPath.c_str()), RM_STATUS_ERROR_OPENING_RESOURCE);
         EXPECT_EQ(readValue(MAIN_SETTINGS_FILE, "InstallDir"), INSTALL);
         std::ofstream(MAIN_SETTINGS_FILE) << settings;
     }
@@ -238,11 +308,14 @@ TEST_F(SettingsNote, RemainsUntilTheSettingsAreRestored)
 
 TEST_F(SettingsNote, LogsAndLocksAreNotOpenedThroughLinksOfMembers)
 {
-    // A member puts links in the place of the log directory and of a lock file.
-    const std::string log = readValue(MAIN_SETTINGS_FILE, "LogFilePath");
+    // The log path of root leads through a link of root into the install directory.
+    const std::string formerLog = readValue(MAIN_SETTINGS_FILE, "LogFilePath");
     ASSERT_EQ(replaceKeyValue(MAIN_SETTINGS_FILE, "LogFilePath", "/tmp/link-of-root/victim"), RM_STATUS_OK);
     fs::create_symlink(INSTALL + "logs", "/tmp/link-of-root");
     ASSERT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
+
+    // There, a member creates a link to the private directory. He also replaces a lock file by a link. Root must open
+    // neither of them.
     ASSERT_TRUE(runAsMember([] {
         fs::create_symlink(PRIVATE, INSTALL + "logs");
         fs::rename(INSTALL + "misc", INSTALL + "misc.old");
@@ -251,63 +324,75 @@ TEST_F(SettingsNote, LogsAndLocksAreNotOpenedThroughLinksOfMembers)
         return true;
     }));
     OpenLogFile();
-    EXPECT_FALSE(LogFp);
+    EXPECT_FALSE(LogFp) << "the log must not be open";
     EXPECT_FALSE(FileLock(DISC_SETTINGS_LOCK));
-    // The directory of the lock files is a link, to an existing or to a missing directory.
+
+    // He replaces the whole directory of the lock files by a link, to an existing or to a missing directory. Root must
+    // not create a lock file there, and the groups must not get access to the private directory.
+    constexpr int FAILURE = 0;  // result of RM_createSemaphore()
     for (const std::string& target : {PRIVATE, PRIVATE + "/missing"}) {
+        SCOPED_TRACE("the directory of the lock files is a link to " + target);
         ASSERT_TRUE(runAsMember([&] {
             fs::remove_all(INSTALL + "misc");
             return symlink(target.c_str(), (INSTALL + "misc").c_str()) == 0;
         }));
         int lock;
-        EXPECT_EQ(RM_createSemaphore(0, HOST_LIST_LOCK, &lock), 0);
+        EXPECT_EQ(RM_createSemaphore(0, HOST_LIST_LOCK, &lock), FAILURE);
         EXPECT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
         EXPECT_FALSE(hasAccessList(PRIVATE));
     }
+
+    // Restore the directory and the settings for the next tests.
     fs::remove(INSTALL + "misc");
     fs::rename(INSTALL + "misc.old", INSTALL + "misc");
     EXPECT_EQ(RemoveGroupPrivileges(), RM_STATUS_OK);
-    EXPECT_EQ(replaceKeyValue(MAIN_SETTINGS_FILE, "LogFilePath", log.c_str()), RM_STATUS_OK);
+    EXPECT_EQ(replaceKeyValue(MAIN_SETTINGS_FILE, "LogFilePath", formerLog.c_str()), RM_STATUS_OK);
 }
 
 TEST_F(SettingsNote, MovingFilesGivesMembersNoAccessToProgramsOfRoot)
 {
-    const std::string program = INSTALL + "program", lock = INSTALL + "misc/lockFile.sem";
+    const std::string program = INSTALL + "program", startScript = INSTALL + "vorevuzad";
     const std::string config = INSTALL + "config", repository = INSTALL + "repository";
-    const auto canMember = [](const std::string& path, int how) {
-        return runAsMember([&] { return access(path.c_str(), how) == 0; });
-    };
-    // Create a program, a text file and two links of root. Members may write the text file and the lock file, but the
-    // lock file must not be executable.
-    fs::create_directory(INSTALL + "jre");
+    const std::string linkToDirectory = INSTALL + "link", linkToFile = INSTALL + "link2";
+
+    // Root has a program, a text file and two links in the install directory. Members may write the text file.
+    fs::create_directory(INSTALL + "jre");  // members get access to "config" only if this directory exists
     fs::create_directory(config);
     std::ofstream(program) << "#!/bin/sh\n";
     fs::permissions(program, fs::perms(0755));
     std::ofstream(config + "/text") << "settings";
-    fs::create_symlink(PRIVATE, INSTALL + "link");
-    fs::create_symlink(VICTIM, INSTALL + "link2");
+    fs::create_symlink(PRIVATE, linkToDirectory);
+    fs::create_symlink(VICTIM, linkToFile);
+
+    // A new lock file is executable. Members may write it, so it must not remain executable.
+    const std::string lock = INSTALL + "misc/lockFile.sem";
     fs::remove(lock);
-    EXPECT_TRUE(FileLock(DISC_SETTINGS_LOCK));
+    EXPECT_TRUE(FileLock(DISC_SETTINGS_LOCK)) << "this creates the file";
     ASSERT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
-    EXPECT_TRUE(canMember(lock, W_OK));
+    EXPECT_TRUE(canMemberWrite(lock));
     EXPECT_NE(access(lock.c_str(), X_OK), 0);
 
-    // A member writes a script into the text file, and renames the files so that they have the names of others. When
-    // access is given again, this must not help him.
+    // A member writes a script into the text file, and gives it the name of a script that root runs. He moves the
+    // program to a directory whose files members may write. He also moves both links to places to which members get
+    // access.
     ASSERT_TRUE(runAsMember([&] {
         std::ofstream(config + "/text") << "#!/bin/sh\n";
-        fs::rename(config + "/text", INSTALL + "vorevuzad");
+        fs::rename(config + "/text", startScript);
         fs::rename(program, config + "/program");
-        fs::rename(INSTALL + "link2", config + "/link");
+        fs::rename(linkToFile, config + "/link");
         fs::rename(repository, repository + ".old");
-        fs::rename(INSTALL + "link", repository);
+        fs::rename(linkToDirectory, repository);
         return true;
     }));
+
+    // When the groups get access again, this must not help him.
     ASSERT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
-    EXPECT_NE(access((INSTALL + "vorevuzad").c_str(), X_OK), 0) << "root must not run a script of a member";
-    EXPECT_FALSE(canMember(config + "/program", W_OK));
+    EXPECT_NE(access(startScript.c_str(), X_OK), 0) << "root must not run a script of a member";
+    EXPECT_FALSE(canMemberWrite(config + "/program"));
     EXPECT_FALSE(hasAccessList(PRIVATE));
     EXPECT_FALSE(hasAccessList(VICTIM));
+
+    // Restore the repository for the next tests.
     fs::remove(config + "/link");
     fs::remove(repository);
     fs::rename(repository + ".old", repository);
@@ -315,62 +400,76 @@ TEST_F(SettingsNote, MovingFilesGivesMembersNoAccessToProgramsOfRoot)
 
 TEST_F(SettingsNote, RootRefusesLinksInPlaceOfHostListAndRepository)
 {
-    // A member replaces the host list and the repository by links.
-    const std::string list = INSTALL + "hbahosts.lst", repository = INSTALL + "repository";
+    const std::string hostList = INSTALL + "hbahosts.lst", repository = INSTALL + "repository";
     ASSERT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
+
+    // A member replaces the host list and the repository by links.
     ASSERT_TRUE(runAsMember([&] {
-        fs::remove(list);
-        fs::create_symlink(VICTIM, list);
+        fs::remove(hostList);
+        fs::create_symlink(VICTIM, hostList);
         fs::rename(repository, repository + ".old");
         fs::create_symlink(PRIVATE, repository);
         return true;
     }));
     Lines lines;
-    EXPECT_FALSE(readLines(list.c_str(), lines));
+    EXPECT_FALSE(readLines(hostList.c_str(), lines));
     char name[256];
-    EXPECT_NE(get_udev_name("sda", name), RM_STATUS_OK);
+    EXPECT_NE(get_udev_name("sda", name), RM_STATUS_OK) << "this function must not create its file behind the link";
 
-    // He replaces the host list by a pipe.
-    ASSERT_TRUE(runAsMember([&] { return fs::remove(list) && mkfifo(list.c_str(), 0666) == 0; }));
-    EXPECT_FALSE(readLines(list.c_str(), lines)) << "root must not wait for a writer of the pipe";
-    EXPECT_FALSE(replaceFile(list.c_str(), "10.0.0.1\n"));
-    fs::remove(list);
+    // He replaces the host list by a pipe. Root must refuse it too, instead of waiting for a process that writes to it.
+    ASSERT_TRUE(runAsMember([&] { return fs::remove(hostList) && mkfifo(hostList.c_str(), 0666) == 0; }));
+    EXPECT_FALSE(readLines(hostList.c_str(), lines));
+    EXPECT_FALSE(replaceFile(hostList.c_str(), "10.0.0.1\n"));
+
+    // Restore the repository for the next tests.
+    fs::remove(hostList);
     fs::remove(repository);
     fs::rename(repository + ".old", repository);
+}
+
+// Exchanges a directory and the link "DIRECTORY.other", so that each one gets the name of the other.
+void exchangeWithLink(const std::string& directory)
+{
+    renameat2(AT_FDCWD, directory.c_str(), AT_FDCWD, (directory + ".other").c_str(), RENAME_EXCHANGE);
 }
 
 // A member exchanges directories and links all the time. So a directory can become a link after root has checked it.
 TEST_F(SettingsNote, LinksAreNotFollowedIfTheyAppearDuringACall)
 {
-    const std::string exchanged[] = {INSTALL + "misc", INSTALL + "repository", INSTALL + "config"};
+    const std::string directories[] = {INSTALL + "misc", INSTALL + "repository", INSTALL + "config"};
     ASSERT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
     const pid_t member = startAsMember([&] {
-        for (const std::string& path : exchanged)
-            fs::create_symlink(PRIVATE, path + ".other");
+        for (const std::string& directory : directories)
+            fs::create_symlink(PRIVATE, directory + ".other");
         for (;;)
-            for (const std::string& path : exchanged)
-                renameat2(AT_FDCWD, path.c_str(), AT_FDCWD, (path + ".other").c_str(), RENAME_EXCHANGE);
+            std::ranges::for_each(directories, exchangeWithLink);
         return true;
     });
-    // Repeat the calls until some of them have met a link.
-    int refused = 0;
-    for (int round = 0; round < 2000 || (refused < 200 && round < 1000000); ++round) {
-        refused += !FileLock(CIM_HOSTS_LOCK);
-        if (round < 300)
+
+    // Meanwhile, root uses these directories. A lock cannot be acquired while "misc" is a link. So the number of
+    // refused locks shows how often a call of root has met a link. The other two calls are slower, so they are made
+    // only in the first rounds.
+    constexpr int MIN_ROUNDS = 2000, MAX_ROUNDS = 1'000'000, SUFFICIENT_REFUSALS = 200;
+    constexpr int ROUNDS_WITH_NEW_FILE = 300, ROUNDS_WITH_ACCESS_CHANGE = 5;
+    int refusedLocks = 0;
+    for (int round = 0; round < MIN_ROUNDS || (refusedLocks < SUFFICIENT_REFUSALS && round < MAX_ROUNDS); ++round) {
+        refusedLocks += !FileLock(CIM_HOSTS_LOCK);
+        if (round < ROUNDS_WITH_NEW_FILE)
             replaceFile((INSTALL + "repository/victim").c_str(), "firmware");
-        if (round < 5) {
+        if (round < ROUNDS_WITH_ACCESS_CHANGE) {
             EXPECT_EQ(AddGroupPrivileges_Linux(), RM_STATUS_OK);
         }
     }
     kill(member, SIGKILL);
     waitpid(member, nullptr, 0);
-    EXPECT_GT(refused, 0) << "no call has met a link";
+    EXPECT_GT(refusedLocks, 0) << "no call has met a link, so this test has checked nothing";
     EXPECT_FALSE(hasAccessList(PRIVATE));
     EXPECT_FALSE(hasAccessList(VICTIM));
-    // Put the directories back in their places.
-    for (const std::string& path : exchanged) {
-        if (fs::is_symlink(path))
-            renameat2(AT_FDCWD, path.c_str(), AT_FDCWD, (path + ".other").c_str(), RENAME_EXCHANGE);
+
+    // Give each directory its old name again.
+    for (const std::string& directory : directories) {
+        if (fs::is_symlink(directory))
+            exchangeWithLink(directory);
     }
 }
 

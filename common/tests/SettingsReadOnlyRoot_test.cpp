@@ -8,10 +8,14 @@
 TEST(SettingsReadOnlyRoot, RepositoryIsNotUsed)
 {
     ASSERT_EQ(mount(nullptr, "/", nullptr, MS_REMOUNT | MS_BIND | MS_RDONLY, nullptr), 0);
-    char path[256] = "untouched";
     EXPECT_TRUE(IsReadOnlyFS());
+
+    // The repository has no path.
+    char path[256] = "untouched";
     EXPECT_EQ(getRepository(path), RM_STATUS_OK);
     EXPECT_STREQ(path, "untouched");
+
+    // A firmware file is not copied to the repository, but used in its own place.
     GenerateRepositoryNameUNIX("/tmp/new fw.grp", path);
     EXPECT_STREQ(path, "/tmp/new fw.grp");
 }

@@ -12,6 +12,9 @@
 using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 
+static constexpr int NO_LIMIT = -1;                  // for WaitForSignal()
+static constexpr int SIGNALLED = 0, TIMED_OUT = -1;  // results of WaitForSignal()
+
 static void* countRun(void* counter)
 {
     ++*static_cast<std::atomic<int>*>(counter);
@@ -20,17 +23,22 @@ static void* countRun(void* counter)
 
 TEST(Threads, CreateStartsOnlyOneThreadAtATime)
 {
+    // While the object has a thread, Create() fails. When this thread has ended, the object can start another one.
+    constexpr pthread_t FAILED = 0;
+    constexpr int UNUSED = 0;
     std::atomic<int> runs{0};
     CRizThread thread;
-    for (int direct : {0, 1}) {
-        EXPECT_NE(thread.Create(countRun, &runs, 0, direct), 0u);
-        EXPECT_EQ(thread.Create(countRun, &runs, 0, direct), 0u);
+    int expectedRuns = 0;
+    for (const int isDirect : {false, true}) {  // whether the thread calls the function without RunThread()
+        SCOPED_TRACE(isDirect ? "direct" : "not direct");
+        EXPECT_NE(thread.Create(countRun, &runs, UNUSED, isDirect), FAILED);
+        EXPECT_EQ(thread.Create(countRun, &runs, UNUSED, isDirect), FAILED);
         EXPECT_FALSE(thread.Terminated());
         thread.Terminate();
         EXPECT_TRUE(thread.Terminated());
-        EXPECT_EQ(runs, 1 + direct);
+        EXPECT_EQ(runs, ++expectedRuns);
     }
-    EXPECT_EQ(thread.WaitForTermination(), 1);
+    EXPECT_EQ(thread.WaitForTermination(), 1) << "without a thread, the call must return at once";
 }
 
 TEST(Threads, SignalIsKeptUntilOneWaitHasUsedIt)
@@ -39,26 +47,28 @@ TEST(Threads, SignalIsKeptUntilOneWaitHasUsedIt)
     CRizThread thread;
     thread.Signal();
     thread.Signal();
-    EXPECT_EQ(thread.WaitForSignal(-1), 0);
-    EXPECT_EQ(thread.WaitForSignal(0), -1);
+    EXPECT_EQ(thread.WaitForSignal(NO_LIMIT), SIGNALLED);
+    EXPECT_EQ(thread.WaitForSignal(0), TIMED_OUT);
+
     // A signal that is cleared does not end the wait.
     thread.Signal();
     thread.UnSignal();
     const auto start = Clock::now();
-    EXPECT_EQ(thread.WaitForSignal(30), -1);
+    EXPECT_EQ(thread.WaitForSignal(30), TIMED_OUT);
     EXPECT_GE(Clock::now() - start, 30ms);
 }
 
 TEST(Threads, SignalWakesTheThreadImmediately)
 {
-    static constexpr int ROUNDS = 200;
+    // This thread and another one signal each other in turn. Waits with and without a time limit must end immediately.
+    static constexpr int ROUNDS = 200, ONE_MINUTE = 60000;
     struct Pair {
         CRizThread ping, pong;
     } pair;
     const auto replyToSignals = [](void* data) -> void* {
         auto& [ping, pong] = *static_cast<Pair*>(data);
         for (int i = 0; i < ROUNDS; ++i) {
-            ping.WaitForSignal(i % 2 ? -1 : 60000);
+            ping.WaitForSignal(i % 2 ? NO_LIMIT : ONE_MINUTE);
             pong.Signal();
         }
         return nullptr;
@@ -67,7 +77,7 @@ TEST(Threads, SignalWakesTheThreadImmediately)
     pair.ping.Create(replyToSignals, &pair);
     for (int i = 0; i < ROUNDS; ++i) {
         pair.ping.Signal();
-        ASSERT_EQ(pair.pong.WaitForSignal(60000), 0);
+        ASSERT_EQ(pair.pong.WaitForSignal(ONE_MINUTE), SIGNALLED);
     }
     pair.ping.WaitForTermination();
     EXPECT_LT(Clock::now() - start, 10s);  // a wait that polls would need half a second in each round
@@ -76,18 +86,18 @@ TEST(Threads, SignalWakesTheThreadImmediately)
 namespace {
 // A thread that sleeps until its end is requested. It then needs 20 milliseconds to end.
 struct Sleeper {
-    std::atomic<bool>& ended;
+    std::atomic<bool>& hasEnded;
     CRizThread thread{};
 
-    explicit Sleeper(std::atomic<bool>& ended) : ended(ended) { thread.Create(sleep, this); }
+    explicit Sleeper(std::atomic<bool>& hasEnded) : hasEnded(hasEnded) { thread.Create(sleep, this); }
 
     static void* sleep(void* data)
     {
         auto& self = *static_cast<Sleeper*>(data);
         while (!self.thread.Terminated())
-            self.thread.WaitForSignal(-1);
+            self.thread.WaitForSignal(NO_LIMIT);
         std::this_thread::sleep_for(20ms);
-        self.ended = true;
+        self.hasEnded = true;
         return nullptr;
     }
 };
@@ -95,28 +105,30 @@ struct Sleeper {
 
 TEST(Threads, AllCallersOfTerminateWaitForTheEnd)
 {
-    std::atomic<bool> ended{false};
-    Sleeper sleeper(ended);
-    std::thread other([&] {
+    std::atomic<bool> hasEnded{false};
+    Sleeper sleeper(hasEnded);
+    std::thread otherCaller([&] {
         sleeper.thread.Terminate();
-        EXPECT_TRUE(ended);
+        EXPECT_TRUE(hasEnded);
     });
     sleeper.thread.Terminate();
-    EXPECT_TRUE(ended);
-    other.join();
+    EXPECT_TRUE(hasEnded);
+    otherCaller.join();
 }
 
 TEST(Threads, DestructorEndsTheThread)
 {
-    std::atomic<bool> ended{false};
+    std::atomic<bool> hasEnded{false};
     {
-        Sleeper sleeper(ended);
+        Sleeper sleeper(hasEnded);
     }
-    EXPECT_TRUE(ended);
+    EXPECT_TRUE(hasEnded);
 }
 
 TEST(Threads, ThreadCanEndAndDeleteItself)
 {
+    // The thread requests its own end, and deletes its object. It must not wait for its end, because this wait would
+    // never finish.
     struct Data {
         CRizThread* thread;
         std::atomic<bool> deleted;
@@ -135,27 +147,28 @@ TEST(Threads, ThreadCanEndAndDeleteItself)
 
 TEST(Threads, AlarmSignalDoesNotEndTheProcessAndReachesItsHandler)
 {
-    // Without a handler, the signal would end this process.
+    // The program has no handler, so the signal would end this process. The first CRizThread installs a handler.
     signal(SIGALRM, SIG_DFL);
-    CRizThread first;
+    const CRizThread first;
     raise(SIGALRM);
 
-    // The program has its own handler.
+    // The program has its own handler, which the next CRizThread must not replace.
     static std::atomic<int> alarms = 0;
     signal(SIGALRM, [](int) { ++alarms; });
-    CRizThread second;
+    const CRizThread second;
     raise(SIGALRM);
     EXPECT_EQ(alarms, 1);
 }
 
 namespace {
-// Units of work for a pool. Each unit takes the time `unit`.
+// Work for a pool, which consists of many units. Each worker does one unit after another, and becomes idle when no unit
+// is left.
 struct Work {
-    std::atomic<int> left{0};
-    std::atomic<int> running{0};  // worker functions that have not returned
-    std::atomic<int> started{0};
-    std::chrono::microseconds unit{0};
-    std::atomic<bool> isHeld{false};  // while this is set, no unit ends
+    std::atomic<int> unitsLeft{0};  // becomes negative when idle workers look for more
+    std::chrono::microseconds timeOfUnit{0};
+    std::atomic<bool> isHeld{false};     // while this is set, no unit ends
+    std::atomic<int> runningWorkers{0};  // worker functions that have not returned
+    std::atomic<int> startedWorkers{0};  // how often the worker function was called
 
     void release()
     {
@@ -166,30 +179,38 @@ struct Work {
     static void run(CRizTpThread* worker, void* data)
     {
         auto& work = *static_cast<Work*>(data);
-        ++work.running;
-        ++work.started;
+        ++work.runningWorkers;
+        ++work.startedWorkers;
         while (!worker->Terminated()) {
-            worker->WaitForSignal(-1);
-            while (!worker->Terminated() && worker->IsEnabled() && work.left.fetch_sub(1) > 0) {
-                std::this_thread::sleep_for(work.unit);
+            worker->WaitForSignal(NO_LIMIT);
+            while (!worker->Terminated() && worker->IsEnabled() && work.unitsLeft.fetch_sub(1) > 0) {
+                std::this_thread::sleep_for(work.timeOfUnit);
                 work.isHeld.wait(true);
             }
             worker->SetIdle();
         }
-        --work.running;
+        --work.runningWorkers;
     }
 };
 }  // namespace
 
-static void waitFor(const std::atomic<int>& value, int expected)
+static constexpr int ENDLESS = 1 << 30;  // more units than any test can do
+
+static void waitUntilEqual(const std::atomic<int>& value, int expected)
 {
     while (value != expected)
         std::this_thread::sleep_for(1ms);
 }
 
+static void waitUntilIdle(CRizThreadPool& pool)
+{
+    while (!pool.AllThreadsIdle())
+        std::this_thread::sleep_for(1ms);
+}
+
 TEST(ThreadPool, HasAtMostFifteenWorkersAndCanShrink)
 {
-    // All operations work on an empty pool.
+    // All operations of an empty pool must return at once.
     Work work;
     CRizThreadPool pool;
     EXPECT_TRUE(pool.AllThreadsIdle());
@@ -197,123 +218,133 @@ TEST(ThreadPool, HasAtMostFifteenWorkersAndCanShrink)
     pool.TerminateThreadsImmediate();
     pool.WaitUntilTerminated();
 
-    // Request 20 workers, and then 3.
+    // Request 20 workers: only 15 start.
     pool.AdjustThreadCount(20, Work::run, &work);
-    waitFor(work.running, 15);
+    waitUntilEqual(work.runningWorkers, 15);
+
+    // Request 3 workers: the others end before the call returns.
     pool.AdjustThreadCount(3, Work::run, &work);
-    EXPECT_EQ(work.running, 3);
+    EXPECT_EQ(work.runningWorkers, 3);
     pool.TerminateThreads();
-    EXPECT_EQ(work.running, 0);
-    EXPECT_EQ(work.started, 15);
+    EXPECT_EQ(work.runningWorkers, 0);
+    EXPECT_EQ(work.startedWorkers, 15);
 }
 
 TEST(ThreadPool, IsBusyUntilAllWorkersAreIdle)
 {
     Work work;
-    work.unit = 100us;
+    work.timeOfUnit = 100us;
     CRizThreadPool pool;
     pool.AdjustThreadCount(4, Work::run, &work);
     EXPECT_TRUE(pool.AllThreadsIdle());
+
+    // When the pool reports that all workers are idle, no work may be left. The same workers can then get new work.
     for (int round = 0; round < 2; ++round) {
-        work.left = 100;
+        work.unitsLeft = 100;
         pool.EnableThreads();
-        while (!pool.AllThreadsIdle())
-            std::this_thread::sleep_for(1ms);
-        EXPECT_LE(work.left, 0);
+        waitUntilIdle(pool);
+        EXPECT_LE(work.unitsLeft, 0);
     }
 }
 
 TEST(ThreadPool, WaitUntilIdleEndsWithTheLastWorker)
 {
+    constexpr int ONE_MINUTE = 60000;
     Work work;
-    work.unit = 50ms;
+    work.timeOfUnit = 50ms;
     work.isHeld = true;
     CRizThreadPool pool;
-    EXPECT_TRUE(pool.WaitUntilIdle(0));
+    EXPECT_TRUE(pool.WaitUntilIdle(0)) << "an empty pool must be idle";
     pool.AdjustThreadCount(3, Work::run, &work);
-    work.left = 4;
+
+    // While the work is held, the wait reaches its limit.
+    work.unitsLeft = 4;
     const auto start = Clock::now();
     pool.EnableThreads();
     EXPECT_FALSE(pool.WaitUntilIdle(1));
+
+    // Now the work can end. Three workers have four units, so one worker needs the time of two units. The wait must
+    // last so long, but not until its limit.
     work.release();
-    EXPECT_TRUE(pool.WaitUntilIdle(60000));
-    EXPECT_GE(Clock::now() - start, 100ms);  // three workers had four units, so one worker had two
+    EXPECT_TRUE(pool.WaitUntilIdle(ONE_MINUTE));
+    EXPECT_GE(Clock::now() - start, 2 * work.timeOfUnit);
     EXPECT_LT(Clock::now() - start, 30s);
 }
 
 TEST(ThreadPool, TerminateImmediateDoesNotWaitForWorkers)
 {
-    // Three workers are in the middle of a unit.
+    // Three workers are in the middle of a unit, which does not end yet.
     Work work;
-    work.left = 1 << 30;
+    work.unitsLeft = ENDLESS;
     work.isHeld = true;
     CRizThreadPool pool;
     pool.AdjustThreadCount(3, Work::run, &work);
     pool.EnableThreads();
-    waitFor(work.running, 3);
-    while (work.left > (1 << 30) - 3)
-        std::this_thread::sleep_for(1ms);
+    waitUntilEqual(work.runningWorkers, 3);
+    waitUntilEqual(work.unitsLeft, ENDLESS - 3);
 
+    // The pool removes the workers, although they are still running.
     pool.TerminateThreadsImmediate();
-    EXPECT_EQ(work.running, 3);
-    EXPECT_TRUE(pool.AllThreadsIdle());
+    EXPECT_EQ(work.runningWorkers, 3);
+    EXPECT_TRUE(pool.AllThreadsIdle()) << "the pool must be empty";
 
     // The pool can start new workers at once.
     Work next;
     pool.AdjustThreadCount(2, Work::run, &next);
 
+    // WaitUntilTerminated() waits for the removed workers, and not for the new ones.
     work.release();
     pool.WaitUntilTerminated();
-    EXPECT_EQ(work.running, 0);
-    waitFor(next.running, 2);
+    EXPECT_EQ(work.runningWorkers, 0);
+    waitUntilEqual(next.runningWorkers, 2);
 }
 
 TEST(ThreadPool, DestructorEndsBusyWorkers)
 {
+    // The work is deleted after each round, so that the sanitizers find workers that still use it.
     for (int round = 0; round < 50; ++round) {
         auto work = std::make_unique<Work>();
-        work->left = 1 << 30;
-        work->unit = std::chrono::microseconds(round % 5 * 100);
+        work->unitsLeft = ENDLESS;
+        work->timeOfUnit = round % 5 * 100us;
         {
             CRizThreadPool pool;
             pool.AdjustThreadCount(15, Work::run, work.get());
             pool.EnableThreads();
+
+            // In each second round, the destructor also has to wait for workers that the pool has removed before.
             if (round % 2) {
                 pool.TerminateThreadsImmediate();
                 pool.AdjustThreadCount(15, Work::run, work.get());
                 pool.EnableThreads();
             }
         }
-        EXPECT_EQ(work->running, 0);
-        EXPECT_GT(work->left, 0);
+        EXPECT_EQ(work->runningWorkers, 0);
+        EXPECT_GT(work->unitsLeft, 0);
     }
 }
 
 TEST(ThreadPool, DoesNotWaitForWorkersThatCouldNotBeStarted)
 {
-    // One pool has a worker when the system runs out of threads. The other pool is new.
+    // The system runs out of threads. At this time, the first pool has one worker, and the second pool is new.
     Work work;
-    CRizThreadPool pool;
-    pool.AdjustThreadCount(1, Work::run, &work);
-    waitFor(work.running, 1);
-
-    CRizThreadPool second;
+    CRizThreadPool first, second;
+    first.AdjustThreadCount(1, Work::run, &work);
+    waitUntilEqual(work.runningWorkers, 1);
     {
         const NoMoreThreads none;
-        pool.AdjustThreadCount(5, Work::run, &work);
+        first.AdjustThreadCount(5, Work::run, &work);
         second.AdjustThreadCount(5, Work::run, &work);
     }
+    EXPECT_EQ(work.startedWorkers, 1);
 
-    EXPECT_EQ(work.started, 1);
-    // All operations of both pools still end. The second pool has no thread that waits for workers.
+    // Now threads can be started again, but the second pool has no thread that waits for the end of its workers. All
+    // operations of both pools must end nevertheless.
     second.AdjustThreadCount(2, Work::run, &work);
-
-    for (auto* each : {&pool, &second}) {
-        each->EnableThreads();
-        while (!each->AllThreadsIdle())
-            std::this_thread::sleep_for(1ms);
-        each->TerminateThreadsImmediate();
-        each->WaitUntilTerminated();
+    for (CRizThreadPool* pool : {&first, &second}) {
+        pool->EnableThreads();
+        waitUntilIdle(*pool);
+        pool->TerminateThreadsImmediate();
+        pool->WaitUntilTerminated();
     }
-    EXPECT_EQ(work.running, 0);
+    EXPECT_EQ(work.runningWorkers, 0);
 }

@@ -10,11 +10,17 @@
 
 #include "common/Files.h"
 #include "common/Settings.h"
+#include "simulation/testing/ChildProcess.h"
 #include "simulation/testing/ForkedChild.h"
 #include "simulation/testing/TestFolder.h"
 
 static const std::string INSTALL = "/opt/dovove/vorevuzad/";
 static const std::string REPOSITORY = INSTALL + "repository/";
+
+// The script that prints the names of all disks, in lines such as "sdb:disk/by-id/b"
+static const std::string ALL_NAMES = INSTALL + "get_udev_name.pl";
+// The script that prints the name of one disk
+static const std::string ONE_NAME = INSTALL + "get_udev_name";
 
 class UdevNames : public testing::Test {
 protected:
@@ -25,48 +31,60 @@ protected:
         chmod(INSTALL.c_str(), 0777);  // members of the management groups can write this directory
     }
 
-    static void installScript(const std::string& script, const std::string& commands)
+    static void installScript(const std::string& path, const std::string& commands)
     {
-        ASSERT_TRUE(replaceFile((INSTALL + script).c_str(), "#!/bin/sh\n" + commands, 0755));
+        ASSERT_TRUE(replaceFile(path.c_str(), "#!/bin/sh\n" + commands, 0755));
     }
-    // Returns "device=name", or an empty text if the name is not found.
+    // Returns "device=name", or an empty text if the name is not found. The first call in a process runs ALL_NAMES.
     static std::string find(const char* device)
     {
         char text[256], name[256] = "";
         strcpy(text, device);
         return find_udev_name(text, name) == RM_STATUS_OK ? std::string(text) + "=" + name : "";
     }
+    // Forks this number of children, which search the name of a device. Returns how many have found the expected name.
+    static int countChildrenThatFind(const char* device, const std::string& expected, int children)
+    {
+        for (int child = 0; child < children; ++child)
+            if (fork() == 0)
+                _exit(find(device) == expected ? 0 : 1);
+        int succeeded = 0;
+        for (int status; wait(&status) > 0;)
+            succeeded += status == 0;
+        return succeeded;
+    }
 };
 
 // This must be the first test, because it needs a process that has not read any names.
 TEST_F(UdevNames, ForkedChildrenReadNamesThatTheirParentHasNotRead)
 {
-    constexpr int CHILDREN = 32;
-    EXPECT_TRUE(runInOtherProcess([] {
-        // The parent finds no names. After that, its children find them.
-        installScript("get_udev_name.pl", "true\n");
-        if (find("sdv") != "")
-            return false;
-        installScript("get_udev_name.pl", "echo sdv:v\n");
-        for (int child = 0; child < CHILDREN; ++child)
-            if (fork() == 0)
-                _exit(find("sdv") == "sdv=v" ? 0 : 1);
-        int failed = 0;
-        for (int status; wait(&status) > 0;)
-            failed += status != 0;
+    ChildProcess parent([] {
+        // The parent finds no names. After that, the script prints a name, and all children must find it.
+        constexpr int CHILDREN = 32;
+        installScript(ALL_NAMES, "true\n");
+        EXPECT_EQ(find("sdv"), "");
+        installScript(ALL_NAMES, "echo sdv:v\n");
+        EXPECT_EQ(countChildrenThatFind("sdv", "sdv=v", CHILDREN), CHILDREN);
 
-        // The parent has read a list with a malformed line. A child reads the list again.
-        installScript("get_udev_name.pl", "echo sdu:old; echo; echo sdt:t\n");
-        if (failed || establish_udev_hash_table() != RM_STATUS_ERROR)
-            return false;
-        installScript("get_udev_name.pl", "echo sdu:new\n");
-        return runInOtherProcess([] { return find("sdu") == "sdu=new" && find("sdt") == ""; });
-    }));
+        // The parent reads a list with an empty line, which is an error. So a child must read the list again, and must
+        // not use the names that its parent has read.
+        installScript(ALL_NAMES, "echo sdu:old; echo; echo sdt:t\n");
+        EXPECT_EQ(establish_udev_hash_table(), RM_STATUS_ERROR);
+        installScript(ALL_NAMES, "echo sdu:new\n");
+        ChildProcess child([] {
+            EXPECT_EQ(find("sdu"), "sdu=new");
+            EXPECT_EQ(find("sdt"), "");
+        });
+        EXPECT_TRUE(child.waitForSuccess());
+    });
+    EXPECT_TRUE(parent.waitForSuccess());
     unlink((INSTALL + "udev.txt").c_str());
 }
 
 TEST_F(UdevNames, TableContainsTheOutputOfTheScript)
 {
+    // The first character of a line tells where its entry begins: after a '3', and for a '0' in the second word if the
+    // line has two blanks. The last two lines are an invalid one, which is too long, and a valid one.
     const std::string lines =
         "0  sdb:disk/by-id/b\n"
         "3sdc:disk/by-id/c\n"
@@ -75,84 +93,101 @@ TEST_F(UdevNames, TableContainsTheOutputOfTheScript)
         "sde:\n"
         "\n" +
         std::string(300, 'x') + ":y\nsdf:disk/by-id/f\n";
-    installScript("get_udev_name.pl", "cat <<'END'\n" + lines + "END\n");
-    // A member may have left a link in the place of the output file. It must not be followed.
-    ASSERT_EQ(symlink("/etc/passwd", (INSTALL + "udev.txt").c_str()), 0);
+    installScript(ALL_NAMES, "cat <<'END'\n" + lines + "END\n");
 
-    EXPECT_EQ(find("SDB"), "sdb=disk/by-id/b");  // the first call reads the table
+    // The output is also stored in a file. A member may have left a link in its place, which must not be followed.
+    const std::string outputFile = INSTALL + "udev.txt";
+    ASSERT_EQ(symlink("/etc/passwd", outputFile.c_str()), 0);
+
+    EXPECT_EQ(find("SDB"), "sdb=disk/by-id/b");
     EXPECT_EQ(find("sdc"), "sdc=disk/by-id/c");
-    EXPECT_EQ(find("sdd"), "sdd=disk/by-id/d");
-    EXPECT_EQ(find("sde"), "");
+    EXPECT_EQ(find("sdd"), "sdd=disk/by-id/d") << "the first of two names must be used";
+    EXPECT_EQ(find("sde"), "") << "an empty name must not be found";
     EXPECT_EQ(find("sdf"), "sdf=disk/by-id/f");
     EXPECT_EQ(find("sdz"), "");
     EXPECT_EQ(find(""), "");
-    EXPECT_EQ(contentOf(INSTALL + "udev.txt"), lines);
+    EXPECT_EQ(contentOf(outputFile), lines);
     EXPECT_GT(std::filesystem::file_size("/etc/passwd"), 0u);
 
-    // Read the table again, with other output. Lines after a malformed one are ignored.
+    // Read the table again, with other output. Lines without a colon are malformed, and end the reading. An empty line
+    // is an error too, but the following lines are still used.
     const struct {
         const char* output;
         RM_STATUS status;
-    } cases[] = {
+    } rows[] = {
         {"sdh:h\n", RM_STATUS_OK},
-        {"0 sdi:i\nsdj:j\n", RM_STATUS_ERROR},  // a line with one blank: its first word is "0"
+        {"0 sdi:i\nsdj:j\n", RM_STATUS_ERROR},  // with only one blank, the entry is the first word, which is "0"
         {"no colon\nsdj:j\n", RM_STATUS_ERROR},
         {"\nsdk:k\n", RM_STATUS_ERROR},
     };
-    for (const auto& row : cases) {
-        installScript("get_udev_name.pl", std::string("cat <<'END'\n") + row.output + "END\n");
+    for (const auto& row : rows) {
+        installScript(ALL_NAMES, std::string("cat <<'END'\n") + row.output + "END\n");
         EXPECT_EQ(establish_udev_hash_table(), row.status) << row.output;
     }
     EXPECT_EQ(find("sdh"), "sdh=h");
     EXPECT_EQ(find("sdj"), "");
     EXPECT_EQ(find("sdk"), "sdk=k");
-    unlink((INSTALL + "get_udev_name.pl").c_str());
+
+    // The script is missing.
+    unlink(ALL_NAMES.c_str());
     EXPECT_EQ(establish_udev_hash_table(), RM_STATUS_ERROR_FILE_NOT_FOUND);
 }
 
 TEST_F(UdevNames, ForkedChildKeepsTheTableAndDoesNotWaitForTheScript)
 {
-    // A thread of the parent runs the script, which waits, while the children are forked.
-    installScript("get_udev_name.pl", "echo sdw:w\n");
+    // The parent has read a name.
+    installScript(ALL_NAMES, "echo sdw:w\n");
     EXPECT_EQ(establish_udev_hash_table(), RM_STATUS_OK);
-    installScript("get_udev_name.pl", "mkdir /tmp/held && while [ -e /tmp/held ]; do sleep 0.1; done\necho sdw:x\n");
-    auto status = std::async(std::launch::async, establish_udev_hash_table);
+
+    // A thread of the parent reads the names again. Its script waits until the test removes the directory "held".
+    installScript(ALL_NAMES, "mkdir /tmp/held && while [ -e /tmp/held ]; do sleep 0.1; done\necho sdw:x\n");
+    auto statusOfParent = std::async(std::launch::async, establish_udev_hash_table);
     while (access("/tmp/held", F_OK) != 0)
         usleep(1000);
+
+    // Meanwhile, a child finds the old name. It can also read the new one: for its own run of the script, mkdir fails,
+    // and so the script does not wait.
     EXPECT_TRUE(runInChild([] {
         return find("sdw") == "sdw=w" && establish_udev_hash_table() == RM_STATUS_OK && find("sdw") == "sdw=x";
     }));
+    // A child of another user, who may be unable to run the script, finds the old name too.
     EXPECT_TRUE(runInChild([] { return setuid(1234) == 0 && find("sdw") == "sdw=w"; }));
     rmdir("/tmp/held");
-    EXPECT_EQ(status.get(), RM_STATUS_OK);
-    // If the child cannot read the names, it keeps those of its parent.
-    installScript("get_udev_name.pl", "echo not allowed\n");
+    EXPECT_EQ(statusOfParent.get(), RM_STATUS_OK);
+
+    // A child that reads invalid output keeps the names of its parent.
+    installScript(ALL_NAMES, "echo not allowed\n");
     EXPECT_TRUE(runInChild([] { return establish_udev_hash_table() == RM_STATUS_ERROR && find("sdw") == "sdw=w"; }));
 }
 
 TEST_F(UdevNames, ReadsTheNameOfOneDevice)
 {
-    // The name is the first line of the output, and is cut to the size of the buffer.
-    installScript("get_udev_name", "echo \"name of <$*>\"; echo more\n");
+    // The name is the first line of the output. The output is also stored in the repository.
+    installScript(ONE_NAME, "echo \"name of <$*>\"; echo more\n");
     char name[256] = "";
     EXPECT_EQ(get_udev_name("sdb;id", name), RM_STATUS_OK);
     EXPECT_STREQ(name, "name of <sdb;id>\n");
     EXPECT_TRUE(std::filesystem::exists(REPOSITORY + "udev_sdb;id.dev"));
-    installScript("get_udev_name", "printf %0300d 1\n");
+
+    // A name of 300 characters is cut to the size of the buffer.
+    installScript(ONE_NAME, "printf %0300d 1\n");
     EXPECT_EQ(get_udev_name("sdb", name), RM_STATUS_OK);
     EXPECT_EQ(name, std::string(255, '0'));
 
     // The script does not run for invalid device names, or if another user can change it.
-    installScript("get_udev_name", "touch /tmp/ran\n");
+    installScript(ONE_NAME, "touch /tmp/ran\n");
     for (const char* device : {"", "sixteencharacter", "../sdb"})
         EXPECT_EQ(get_udev_name(device, name), RM_STATUS_ERROR) << device;
-    chmod((INSTALL + "get_udev_name").c_str(), 0775);
+    chmod(ONE_NAME.c_str(), 0775);
     EXPECT_EQ(get_udev_name("sdb", name), RM_STATUS_ERROR_FILE_NOT_FOUND);
     EXPECT_FALSE(std::filesystem::exists("/tmp/ran"));
-    // The script runs but prints nothing. After that, it is missing.
-    chmod((INSTALL + "get_udev_name").c_str(), 0755);
+
+    // The script runs but prints nothing.
+    chmod(ONE_NAME.c_str(), 0755);
     EXPECT_EQ(get_udev_name("sdb", name), RM_STATUS_ERROR_READING_FILE);
     EXPECT_TRUE(std::filesystem::exists("/tmp/ran"));
-    unlink((INSTALL + "get_udev_name").c_str());
+
+    // The script is missing.
+    unlink(ONE_NAME.c_str());
     EXPECT_EQ(get_udev_name("sdb", name), RM_STATUS_ERROR_FILE_NOT_FOUND);
 }

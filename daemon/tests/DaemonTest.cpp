@@ -11,7 +11,7 @@ static Descriptor connectToDaemon()
 {
     Descriptor connection(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
     socklen_t length;
-    const sockaddr_un address = daemonAddress(length);
+    const sockaddr_un address = getDaemonAddress(length);
     if (connect(connection.get(), reinterpret_cast<const sockaddr*>(&address), length))
         connection.reset();
     return connection;
@@ -37,6 +37,24 @@ std::optional<Client::Push> Client::receivePush()
             return std::nullopt;
     }
     return push;
+}
+
+void requestCycle()
+{
+    Client(DISC_REQ_ON_DEMAND).receive<int32_t>();  // the reply says whether a new cycle has started
+}
+
+void requestCycleAndWait()
+{
+    RegisteredClient client;
+    requestCycle();
+    while (!(client.receiveReason() & DISC_REASON_FORCED)) {
+    }
+}
+
+void requestTargetUpdate(const HBA_NAME& port)
+{
+    Client(DISC_REQ_DIRECTED_DISCOVERY, port, int32_t(DISC_UPDATE_TARGETS));
 }
 
 bool canUserReadPortList(const char* user)
@@ -88,10 +106,30 @@ int runDaemonWith(std::string argument)
     return runDaemon(argument.empty() ? 1 : 2, arguments);
 }
 
-int execDaemon(const char* argument)
+int runInBackground()
+{
+    return runDaemonWith("");
+}
+
+int runInForeground()
+{
+    return runDaemonWith("-debug");
+}
+
+static int execDaemon(const char* argument)
 {
     const auto tests = std::filesystem::read_symlink("/proc/self/exe").parent_path();
     execl((tests.parent_path() / "bin" / DAEMON_NAME).c_str(), DAEMON_NAME, argument, nullptr);
     constexpr int NOT_STARTED = 127;  // the exit status of a shell that cannot start a program
     return NOT_STARTED;
+}
+
+int execInBackground()
+{
+    return execDaemon(nullptr);
+}
+
+int execInForeground()
+{
+    return execDaemon("-debug");
 }

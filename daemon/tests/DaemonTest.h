@@ -1,4 +1,4 @@
-// Helpers for tests that start a daemon, and send requests to it.
+// Classes and functions for tests that start a daemon, and send requests to it.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -6,6 +6,7 @@
 #include <signal.h>
 #include <sys/wait.h>
 
+#include <chrono>
 #include <functional>
 #include <optional>
 #include <string>
@@ -17,8 +18,14 @@
 // A connection to the daemon.
 class Client {
 public:
-    // Connects, and sends the code of the request (see DaemonRequest).
+    // Connects, and sends a request: its code (see DaemonRequest) and its fields.
     explicit Client(int32_t request);
+    template <typename Field, typename... Fields>
+    Client(int32_t request, const Field& field, const Fields&... moreFields) : Client(request)
+    {
+        send(field);
+        (send(moreFields), ...);
+    }
 
     void send(const void* data, size_t size) { EXPECT_EQ(writen(m_socket.get(), data, size), int(size)); }
     template <typename Value>
@@ -40,9 +47,10 @@ public:
         char unexpected;
         return readn(m_socket.get(), &unexpected, 1) <= 0;
     }
-    bool hasInput(int limitMs) const { return waitForEvent(POLLIN, limitMs); }
-    // Returns true even if there are data that the client has not read yet.
-    bool isClosedByDaemon(int limitMs) const { return waitForEvent(POLLRDHUP, limitMs); }
+    // These two functions wait until the limit, and read nothing. The second one returns true even if there are data
+    // that the client has not read yet.
+    bool hasInput(std::chrono::milliseconds limit) const { return waitForEvent(POLLIN, limit); }
+    bool isClosedByDaemon(std::chrono::milliseconds limit) const { return waitForEvent(POLLRDHUP, limit); }
 
     struct Push {
         uint32_t reason;
@@ -59,10 +67,10 @@ public:
     }
 
 private:
-    bool waitForEvent(short event, int limitMs) const
+    bool waitForEvent(short event, std::chrono::milliseconds limit) const
     {
         pollfd socket{m_socket.get(), event, 0};
-        return poll(&socket, 1, limitMs) > 0;
+        return poll(&socket, 1, int(limit.count())) > 0;
     }
 
     Descriptor m_socket;
@@ -74,12 +82,20 @@ struct RegisteredClient : Client {
     const RegistrationId id;
 };
 
+// Requests a discovery cycle. This has no effect while a cycle is running.
+void requestCycle();
+// Requests a discovery cycle, and waits until a requested cycle has ended.
+void requestCycleAndWait();
+// Requests that discovery reads the targets of a port again.
+void requestTargetUpdate(const HBA_NAME& port);
+
 // Returns whether a process of this user receives the list of ports from the daemon.
 bool canUserReadPortList(const char* user);
 
 // A daemon in a child process. The destructor stops the daemon, and checks that its exit status is 0.
 class RunningDaemon {
 public:
+    // run() is one of the functions below, or a function that calls one of them.
     explicit RunningDaemon(const std::function<int()>& run);
     RunningDaemon(const RunningDaemon&) = delete;
     RunningDaemon& operator=(const RunningDaemon&) = delete;
@@ -105,7 +121,12 @@ private:
 
 // Calls runDaemon() with this argument, or without arguments if the text is empty.
 int runDaemonWith(std::string argument);
+// These functions do the same without an argument, and with "-debug". In the background, the daemon gives up its
+// terminal, and writes a PID file.
+int runInBackground();
+int runInForeground();
 
-// Replaces the calling process by the program varezuderozuv, which uses the real discovery. Returns only after a
-// failure.
-int execDaemon(const char* argument);
+// Replace the calling process by the program varezuderozuv, which uses the real discovery. The functions return only
+// after a failure.
+int execInBackground();
+int execInForeground();

@@ -17,14 +17,16 @@
 #include <fstream>
 #include <iterator>
 
-#include "common/Settings.h"
 #include "daemon/tests/DaemonTest.h"
 #include "daemon/tests/DirectedDiscovery.h"
 #include "simulation/testing/NoMoreThreads.h"
 #include "simulation/testing/SystemLog.h"
+#include "simulation/testing/TestFolder.h"
 
 namespace fs = std::filesystem;
+using namespace std::chrono_literals;
 using testing::ElementsAre;
+using testing::HasSubstr;
 using testing::StartsWith;
 
 namespace {
@@ -41,14 +43,7 @@ protected:
         fs::remove(PID_FILE);
         fs::remove(DAEMON_SOCKET);
         directed::reset();
-        PushedPort port;
-        directed::ports.assign(2000, port);  // a push of so many ports does not fit into the buffer of a socket
-    }
-
-    static void skipCallsOfStart()
-    {
-        EXPECT_EQ(directed::waitForNextCall(), "RegisterCallBack 9");
-        EXPECT_EQ(directed::waitForNextCall(), "StartupEx 45 90 0");
+        directed::ports.resize(2000);  // a push of so many ports does not fit into the buffer of a socket
     }
 
     static std::vector<std::string> takeErrors(const sim::SystemLog& log)
@@ -64,6 +59,7 @@ protected:
 TEST_F(Daemon, PrintsVersionWithoutCreatingFiles)
 {
     for (const char* argument : {"rev", "revision"}) {
+        SCOPED_TRACE(argument);
         testing::internal::CaptureStdout();
         EXPECT_EQ(runDaemonWith(argument), 0);
         EXPECT_EQ(testing::internal::GetCapturedStdout(), "1.0.a.1\n");
@@ -75,26 +71,27 @@ TEST_F(Daemon, PrintsVersionWithoutCreatingFiles)
 
 TEST_F(Daemon, RunsInBackgroundUnlessItIsDebugged)
 {
-    std::ofstream(DAEMON_SOCKET) << "left behind";
+    // The daemon runs in the background: it has a PID file, its own working directory and umask, and no terminal. The
+    // argument "debug" has no effect, because the daemon ignores the first character, which should be a "-".
+    std::ofstream(DAEMON_SOCKET) << "an earlier daemon has left this file";
     {
         RunningDaemon daemon([] {
             umask(0);
-            return runDaemonWith("debug");  // has no effect, because the daemon ignores the first character
+            return runDaemonWith("debug");
         });
         ASSERT_TRUE(daemon.waitUntilServing());
+        EXPECT_EQ(contentOf(PID_FILE), std::to_string(daemon.pid()) + "\n");
         const std::string process = "/proc/" + std::to_string(daemon.pid());
-        std::string content;
-        ASSERT_TRUE(readWholeFile(PID_FILE, content));
-        EXPECT_EQ(content, std::to_string(daemon.pid()) + "\n");
         EXPECT_EQ(fs::read_symlink(process + "/cwd"), "/");
         for (const char* stream : {"/fd/0", "/fd/1", "/fd/2"})
             EXPECT_EQ(fs::read_symlink(process + stream), "/dev/null");
-        ASSERT_TRUE(readWholeFile((process + "/status").c_str(), content));
-        EXPECT_NE(content.find("Umask:\t0022"), std::string::npos);
-        EXPECT_EQ(fs::status(DAEMON_SOCKET).permissions(), fs::perms(0666));
+        EXPECT_THAT(contentOf(process + "/status"), HasSubstr("Umask:\t0022"));
+        EXPECT_EQ(fs::status(DAEMON_SOCKET).permissions(), fs::perms(0666)) << "all users must be able to connect";
     }
+
+    // With "-debug", the daemon writes no PID file, and keeps its working directory.
     fs::remove(PID_FILE);
-    RunningDaemon debugged([] { return runDaemonWith("-debug"); });
+    RunningDaemon debugged(runInForeground);
     ASSERT_TRUE(debugged.waitUntilServing());
     EXPECT_FALSE(fs::exists(PID_FILE));
     EXPECT_EQ(fs::read_symlink("/proc/" + std::to_string(debugged.pid()) + "/cwd"), fs::current_path());
@@ -102,28 +99,33 @@ TEST_F(Daemon, RunsInBackgroundUnlessItIsDebugged)
 
 TEST_F(Daemon, RefusesSecondDaemonButWaitsForOneThatIsEnding)
 {
+    // Some programs start the daemon without standard streams.
     RunningDaemon first([] {
-        for (const int stream : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO})  // some programs start it in this way
+        for (const int stream : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO})
             close(stream);
-        return runDaemonWith("");
+        return runInBackground();
     });
     ASSERT_TRUE(first.waitUntilServing());
-    RegisteredClient client;
-    EXPECT_EQ(RunningDaemon([] { return runDaemonWith(""); }).wait(), START_FAILED);
-    directed::triggerCallback(DISC_REASON_EVERY);
-    EXPECT_EQ(client.receiveReason(), uint32_t(DISC_REASON_EVERY)) << "the first daemon must continue to run";
 
-    RunningDaemon second([] { return runDaemonWith(""); });
+    // While the first daemon runs, a second one cannot start. The first one still serves its client.
+    RegisteredClient client;
+    EXPECT_EQ(RunningDaemon(runInBackground).wait(), START_FAILED);
+    directed::triggerCallback(DISC_REASON_EVERY);
+    EXPECT_EQ(client.receiveReason(), uint32_t(DISC_REASON_EVERY));
+
+    // The first daemon ends while another one is starting. The new one waits for this, and then serves clients.
+    RunningDaemon second(runInBackground);
     EXPECT_EQ(first.stop(), 0);
     EXPECT_TRUE(second.waitUntilServing());
 }
 
 TEST_F(Daemon, FailsIfItCannotCreateItsSocket)
 {
+    // There is a directory at the path of the socket. The daemon cannot rename it, because it is a mount point.
     fs::create_directory(DAEMON_SOCKET);
-    ASSERT_EQ(mount("none", DAEMON_SOCKET, "tmpfs", 0, nullptr), 0);  // a mount point cannot be renamed
+    ASSERT_EQ(mount("none", DAEMON_SOCKET, "tmpfs", 0, nullptr), 0);
     const sim::SystemLog log;
-    EXPECT_EQ(RunningDaemon([] { return runDaemonWith(""); }).wait(), START_FAILED);
+    EXPECT_EQ(RunningDaemon(runInBackground).wait(), START_FAILED);
     EXPECT_THAT(takeErrors(log), ElementsAre(StartsWith("cannot listen to clients: ")));
     EXPECT_EQ(umount(DAEMON_SOCKET), 0);
 }
@@ -132,8 +134,8 @@ TEST_F(Daemon, FailsIfDiscoveryCannotStart)
 {
     const sim::SystemLog log;
     const auto withoutThreads = [] {
-        const NoMoreThreads noMoreThreads;
-        return runDaemonWith("");
+        const NoMoreThreads noMoreThreads;  // discovery needs a thread
+        return runInBackground();
     };
     EXPECT_EQ(RunningDaemon(withoutThreads).wait(), START_FAILED);
     EXPECT_THAT(takeErrors(log), ElementsAre("discovery does not start"));
@@ -141,61 +143,72 @@ TEST_F(Daemon, FailsIfDiscoveryCannotStart)
 
 TEST_F(Daemon, LogsErrorButRunsIfLibraryCannotStart)
 {
-    const fs::path settings = fs::path(MAIN_SETTINGS_FILE).parent_path();
-    fs::rename(settings, settings.string() + ".away");
+    // The library needs its settings, so their directory gets another name during the start.
+    constexpr char SETTINGS[] = "/etc/dovove/vorevuzad", OTHER_NAME[] = "/etc/dovove/vorevuzad.away";
+    fs::rename(SETTINGS, OTHER_NAME);
     const sim::SystemLog log;
-    RunningDaemon daemon([] { return runDaemonWith(""); });
+    RunningDaemon daemon(runInBackground);
     EXPECT_TRUE(daemon.waitUntilServing());
-    fs::rename(settings.string() + ".away", settings);
+    fs::rename(OTHER_NAME, SETTINGS);
     EXPECT_THAT(takeErrors(log), ElementsAre(StartsWith("the management library does not start")));
+}
+
+// Starts and stops a daemon. Returns whether all users could connect in between.
+bool canStartAndServeAllUsers()
+{
+    RunningDaemon daemon(runInBackground);
+    return daemon.waitUntilServing() && fs::status(DAEMON_SOCKET).permissions() == fs::perms(0666);
 }
 
 TEST_F(Daemon, StartsAlthoughAUserHasOccupiedThePathOfItsSocket)
 {
-    const auto canStart = [] {
-        RunningDaemon daemon([] { return runDaemonWith(""); });
-        return daemon.waitUntilServing() && fs::status(DAEMON_SOCKET).permissions() == fs::perms(0666);
-    };
     const fs::path socket = DAEMON_SOCKET;
 
-    // A directory with contents, which the daemon must not remove.
+    // There is a directory with contents. The daemon must not remove it, but may give it another name in /tmp.
     fs::create_directories(socket / "kept");
-    EXPECT_TRUE(canStart());
+    EXPECT_TRUE(canStartAndServeAllUsers());
     const auto containsKeptFolder = [](const fs::path& entry) { return fs::exists(entry / "kept"); };
     EXPECT_EQ(std::count_if(fs::directory_iterator("/tmp"), {}, containsKeptFolder), 1);
 
-    // A link to a directory.
+    // There is a link to a directory. The contents of this directory must remain too.
     fs::remove(socket);
     fs::create_directories("/tmp/behind/link");
     fs::create_symlink("/tmp/behind", socket);
-    EXPECT_TRUE(canStart());
+    EXPECT_TRUE(canStartAndServeAllUsers());
     EXPECT_TRUE(fs::exists("/tmp/behind/link"));
 
-    // A process that creates the directory again whenever the path is free.
+    // A process of the user creates the directory again whenever the path is free.
     const pid_t user = fork();
     while (user == 0)
         mkdir(DAEMON_SOCKET, 0777);
     for (int round = 0; round < 3; ++round)
-        EXPECT_TRUE(canStart());
+        EXPECT_TRUE(canStartAndServeAllUsers()) << round;
     kill(user, SIGKILL);
     waitpid(user, nullptr, 0);
 }
 
 TEST_F(Daemon, CreatesItsSocketAgainIfItIsLost)
 {
-    RunningDaemon daemon([] { return runDaemonWith(""); });
+    constexpr uid_t OTHER_USER = 1234;
+    RunningDaemon daemon(runInBackground);
     ASSERT_TRUE(daemon.waitUntilServing());
-    RegisteredClient client;
-    for (const bool isReplaced : {false, true}) {
-        fs::remove(DAEMON_SOCKET);
-        if (isReplaced) {
-            EXPECT_TRUE(mknod(DAEMON_SOCKET, S_IFSOCK | 0666, 0) == 0 && chown(DAEMON_SOCKET, 1234, 1234) == 0);
-        }
-        EXPECT_TRUE(daemon.waitUntilServing());
-        EXPECT_EQ(fs::status(DAEMON_SOCKET).permissions(), fs::perms(0666));
-    }
+    RegisteredClient earlierClient;
+
+    // The socket is removed.
+    fs::remove(DAEMON_SOCKET);
+    EXPECT_TRUE(daemon.waitUntilServing());
+    EXPECT_EQ(fs::status(DAEMON_SOCKET).permissions(), fs::perms(0666));
+
+    // The socket is replaced by a socket of another user.
+    fs::remove(DAEMON_SOCKET);
+    EXPECT_EQ(mknod(DAEMON_SOCKET, S_IFSOCK | 0666, 0), 0);
+    EXPECT_EQ(chown(DAEMON_SOCKET, OTHER_USER, OTHER_USER), 0);
+    EXPECT_TRUE(daemon.waitUntilServing());
+    EXPECT_EQ(fs::status(DAEMON_SOCKET).permissions(), fs::perms(0666));
+
+    // Connections from before remain open.
     directed::triggerCallback(DISC_REASON_EVERY);
-    EXPECT_EQ(client.receiveReason(), uint32_t(DISC_REASON_EVERY)) << "earlier connections must remain open";
+    EXPECT_EQ(earlierClient.receiveReason(), uint32_t(DISC_REASON_EVERY));
 }
 
 // Returns whether the process has opened the file.
@@ -212,68 +225,83 @@ bool hasOpenFile(pid_t process, const char* path)
 TEST_F(Daemon, CanBeStoppedWhileItStarts)
 {
     // Stop a daemon that is starting discovery.
-    RunningDaemon stoppedDuringStart([] { return runDaemonWith(""); });
-    EXPECT_EQ(directed::waitForNextCall(), "RegisterCallBack 9");
+    RunningDaemon stoppedDuringStart(runInBackground);
+    EXPECT_EQ(directed::waitForNextCall(), directed::REGISTER_CALL);
     EXPECT_EQ(stoppedDuringStart.stop(), 0);
 
     // The next daemon must be able to start.
-    RunningDaemon runningDaemon([] { return runDaemonWith(""); });
+    RunningDaemon runningDaemon(runInBackground);
     ASSERT_TRUE(runningDaemon.waitUntilServing());
 
-    // Stop a daemon that is waiting for the lock of the running daemon. It must not change the PID file.
-    RunningDaemon stoppedDuringWait([] { return runDaemonWith(""); });
+    // Stop a third daemon, which is waiting for the lock of the running one. It must not change the PID file.
+    RunningDaemon stoppedDuringWait(runInBackground);
     while (!hasOpenFile(stoppedDuringWait.pid(), LOCK_FILE)) {
     }
     EXPECT_EQ(stoppedDuringWait.stop(), 0);
-    std::string content;
-    ASSERT_TRUE(readWholeFile(PID_FILE, content));
-    EXPECT_EQ(content, std::to_string(runningDaemon.pid()) + "\n");
+    EXPECT_EQ(contentOf(PID_FILE), std::to_string(runningDaemon.pid()) + "\n");
 }
 
 TEST_F(Daemon, ClosesAllConnectionsWhenItStops)
 {
+    // The daemon inherits blocked signals from the thread that starts it. Nevertheless, SIGTERM must stop it.
+    //
+    // When the daemon ends, its threads may still use static objects. So runInForeground() must end the process without
+    // destroying them. If it returned or called exit(), the function of atexit() would run, and set the exit status 1.
     RunningDaemon daemon([] {
-        sigset_t all;  // the daemon inherits blocked signals from the thread that starts it
+        sigset_t all;
         sigfillset(&all);
         pthread_sigmask(SIG_BLOCK, &all, nullptr);
-        atexit([] { _exit(1); });  // the daemon must not destroy static objects, which its threads may still use
-        exit(runDaemonWith("-debug"));
+        atexit([] { _exit(1); });
+        exit(runInForeground());
         return 1;
     });
     ASSERT_TRUE(daemon.waitUntilServing());
+
+    // Three clients are connected. One of them does not read the push that the daemon is sending.
     RegisteredClient first, second, notReading;
     directed::triggerCallback(DISC_REASON_EVERY);
     EXPECT_EQ(first.receiveReason(), uint32_t(DISC_REASON_EVERY));
     EXPECT_EQ(second.receiveReason(), uint32_t(DISC_REASON_EVERY));
-    EXPECT_TRUE(notReading.hasInput(10000));
+    EXPECT_TRUE(notReading.hasInput(10s));
 
     EXPECT_EQ(daemon.stop(), 0);
     EXPECT_TRUE(first.waitUntilClosed());
     EXPECT_TRUE(second.waitUntilClosed());
-    EXPECT_FALSE(notReading.receivePush());
+    EXPECT_FALSE(notReading.receivePush()) << "the push must be incomplete";
 }
 
 TEST_F(Daemon, FinishesARunningReplyBeforeItStops)
 {
-    RunningDaemon daemon([] { return runDaemonWith("-debug"); });
+    // A client has received only the beginning of the list when the daemon is stopped.
+    RunningDaemon daemon(runInForeground);
     ASSERT_TRUE(daemon.waitUntilServing());
     RegisteredClient registered;
     Client client(DISC_REQ_GET_LIST);
-    ASSERT_TRUE(client.hasInput(10000));
+    ASSERT_TRUE(client.hasInput(10s));
     kill(daemon.pid(), SIGTERM);
+
+    // The daemon begins to end: it closes the connections of registered clients. If it did not wait for the reply, it
+    // would also end completely in the next 200 milliseconds.
     EXPECT_TRUE(registered.waitUntilClosed());
-    usleep(200'000);  // in this time, a daemon that does not wait for the reply would end
+    usleep(200'000);
+
+    // The client can still read the whole list.
     const auto push = client.receivePush();
-    EXPECT_EQ(push ? push->ports.size() : 0, directed::ports.size());
+    ASSERT_TRUE(push);
+    EXPECT_EQ(push->ports.size(), directed::ports.size());
     EXPECT_EQ(daemon.wait(), 0);
 }
 
 TEST_F(Daemon, StartsACycleOnSigcont)
 {
-    RunningDaemon daemon([] { return runDaemonWith("-debug"); });
+    RunningDaemon daemon(runInForeground);
     ASSERT_TRUE(daemon.waitUntilServing());
-    skipCallsOfStart();
-    RegisteredClient client;  // the response thread of this client must not receive the signal
+    EXPECT_EQ(directed::waitForNextCall(), directed::REGISTER_CALL);
+    EXPECT_EQ(directed::waitForNextCall(), directed::START_CALL);
+
+    // The client has a thread in the daemon, which must not receive the signal. A cycle that is already running is
+    // ended first.
+    RegisteredClient client;
     for (int i = 0; i < 2; ++i) {
         kill(daemon.pid(), SIGCONT);
         EXPECT_EQ(directed::waitForNextCall(), "KillDiscoveryCycle");
@@ -306,24 +334,25 @@ void waitUntilResponseThreadsHaveEnded(pid_t process)
 
 TEST_F(Daemon, WaitsForFreeDescriptorsWithoutBusyLoop)
 {
-    RunningDaemon daemon([] { return runDaemonWith("-debug"); });
+    RunningDaemon daemon(runInForeground);
     ASSERT_TRUE(daemon.waitUntilServing());
     EXPECT_EQ(Client(DISC_REQ_ON_DEMAND).receive<int32_t>(), CYCLE_STARTED);
     waitUntilResponseThreadsHaveEnded(daemon.pid());
+
+    // Set the limit of the daemon so low that it cannot open another descriptor.
     rlimit oldLimit;
     ASSERT_EQ(prlimit(daemon.pid(), RLIMIT_NOFILE, nullptr, &oldLimit), 0);
     const rlimit noFreeDescriptor{STDERR_FILENO + 1, oldLimit.rlim_max};
     ASSERT_EQ(prlimit(daemon.pid(), RLIMIT_NOFILE, &noFreeDescriptor, nullptr), 0);
 
-    // Without a free descriptor, the daemon cannot accept the client. It must use little processor time meanwhile.
+    // So it cannot accept the client. For half a second, it must use little processor time.
     Client client(DISC_REQ_ON_DEMAND);
     const double start = readProcessorTime(daemon.pid());
-    constexpr int WAIT_MS = 500;
     constexpr double MAX_PROCESSOR_SECONDS = 0.2;
-    EXPECT_FALSE(client.hasInput(WAIT_MS));
+    EXPECT_FALSE(client.hasInput(500ms));
     EXPECT_LT(readProcessorTime(daemon.pid()) - start, MAX_PROCESSOR_SECONDS);
 
-    // With free descriptors, it must serve the client.
+    // With the old limit, it serves the client.
     ASSERT_EQ(prlimit(daemon.pid(), RLIMIT_NOFILE, &oldLimit, nullptr), 0);
     EXPECT_EQ(client.receive<int32_t>(), CYCLE_STARTED);
 }

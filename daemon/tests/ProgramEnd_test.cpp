@@ -22,39 +22,40 @@ protected:
         // If an adapter does not reply, the daemon ends without joining its threads. The thread sanitizer must not
         // report this.
         setenv("TSAN_OPTIONS", "halt_on_error=1 report_thread_leaks=0", true);
-        m_daemon.emplace([] { return execDaemon("-debug"); });
+        m_daemon.emplace(execInForeground);
         ASSERT_TRUE(m_daemon->waitUntilServing());
-        RegisteredClient client;
-        Client(DISC_REQ_ON_DEMAND).receive<int32_t>();
-        while (!(client.receiveReason() & DISC_REASON_FORCED)) {
-        }
+        requestCycleAndWait();
     }
 
-    // Delays a call to the driver library by callDuration, and sends requests until discovery makes this call. Then
-    // stops the daemon. Returns the time from the first request to the end of the daemon.
-    Clock::duration measureStopDuringCall(std::chrono::milliseconds callDuration, const std::function<void()>& request)
+    // Stops the daemon while its discovery calls the driver library. This call takes the time callDuration. The
+    // function sendRequest() must start a discovery that makes the call. It has no effect while an earlier request is
+    // running, so it is repeated. Returns the time from the first request to the end of the daemon.
+    Clock::duration measureStopDuringCall(std::chrono::milliseconds callDuration,
+                                          const std::function<void()>& sendRequest)
     {
         constexpr char CALL[] = "GetFcpBindList";
         sim::resetCallCounts();
-        sim::injectFault({.board = 0, .call = CALL, .delayMs = uint32_t(callDuration.count()), .takesEffect = true});
+        sim::injectFault(
+            {.board = BOARD, .call = CALL, .delayMs = uint32_t(callDuration.count()), .takesEffect = true});
         const auto start = Clock::now();
-        for (int attempt = 0; attempt < 500 && !sim::callCount(0, CALL); ++attempt) {
-            request();  // has no effect while an earlier request is running, so it must be repeated
+        for (int attempt = 0; attempt < 500 && !sim::callCount(BOARD, CALL); ++attempt) {
+            sendRequest();
             usleep(50'000);
         }
-        EXPECT_GT(sim::callCount(0, CALL), 0u);
+        EXPECT_GT(sim::callCount(BOARD, CALL), 0u) << "discovery must make this call";
         EXPECT_EQ(m_daemon->stop(), 0);
         return Clock::now() - start;
     }
-    static void requestCycle() { Client(DISC_REQ_ON_DEMAND).receive<int32_t>(); }
 
+    static constexpr int BOARD = 0;
     std::optional<RunningDaemon> m_daemon;
 };
 
 TEST_F(ProgramEnd, WaitsForTheRunningCallOfACycle)
 {
     EXPECT_GE(measureStopDuringCall(2s, requestCycle), 2s);
-    // The semaphore of the port must be free.
+
+    // The daemon has released the semaphore of the port. Otherwise its value would be 0.
     sem_t* semaphore = sem_open("/RizHbaSem_000", 0);
     int value = 0;
     sem_getvalue(semaphore, &value);
@@ -64,17 +65,13 @@ TEST_F(ProgramEnd, WaitsForTheRunningCallOfACycle)
 
 TEST_F(ProgramEnd, WaitsForTheRunningCallOfADirectedUpdate)
 {
-    const auto requestUpdate = [this] {
-        Client client(DISC_REQ_DIRECTED_DISCOVERY);
-        client.send(wwpnOf(*store().findPortByBoard(0)));
-        client.send(uint32_t(DISC_UPDATE_TARGETS));
-    };
-    EXPECT_GE(measureStopDuringCall(2s, requestUpdate), 2s);
+    const HBA_NAME port = wwpnOf(*store().findPortByBoard(BOARD));
+    EXPECT_GE(measureStopDuringCall(2s, [=] { requestTargetUpdate(port); }), 2s);
 }
 
 TEST_F(ProgramEnd, GivesUpOnAnAdapterThatDoesNotReply)
 {
-    EXPECT_LT(measureStopDuringCall(60s, requestCycle), 20s);
+    EXPECT_LT(measureStopDuringCall(60s, requestCycle), 20s) << "the daemon must not wait for the end of this call";
 }
 
 }  // namespace

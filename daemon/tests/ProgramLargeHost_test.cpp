@@ -5,34 +5,36 @@
 // read before the other clients have received their pushes.
 #include "daemon/tests/DaemonTest.h"
 
+using namespace std::chrono_literals;
+
 namespace {
 
 TEST(ProgramLargeHost, ServesOtherClientsIfOneDoesNotRead)
 {
-    RunningDaemon daemon([] { return execDaemon("-debug"); });
+    // After the first cycle, discovery has found all ports.
+    RunningDaemon daemon(execInForeground);
     ASSERT_TRUE(daemon.waitUntilServing());
-    {
-        RegisteredClient client;
-        Client(DISC_REQ_ON_DEMAND).receive<int32_t>();
-        while (!(client.receiveReason() & DISC_REASON_FORCED)) {  // waits until discovery has found all ports
-        }
-    }
+    requestCycleAndWait();
     constexpr size_t PORTS_IN_SCENARIO = 64;
     const auto list = Client(DISC_REQ_GET_LIST).receivePush();
-    ASSERT_TRUE(list && list->ports.size() == PORTS_IN_SCENARIO);
+    ASSERT_TRUE(list);
+    ASSERT_EQ(list->ports.size(), PORTS_IN_SCENARIO);
 
+    // Three clients receive two pushes each, but one of them does not read.
     RegisteredClient notReading, first, second;
     for (int round = 0; round < 2; ++round) {
-        do {  // repeated, because discovery can ignore a request at the end of an earlier one
-            Client update(DISC_REQ_DIRECTED_DISCOVERY);
-            update.send(list->ports[0].info.info.wwpn);
-            update.send(int32_t(DISC_UPDATE_TARGETS));
-        } while (!first.hasInput(500));
-        ASSERT_TRUE(notReading.hasInput(10000));
+        // After an update of a port, the daemon sends a push. Discovery can ignore the request at the end of an earlier
+        // one, so the request is repeated until the push arrives.
+        do
+            requestTargetUpdate(list->ports[0].info.info.wwpn);
+        while (!first.hasInput(500ms));
+        ASSERT_TRUE(notReading.hasInput(10s));
         ASSERT_TRUE(first.receivePush());
         ASSERT_TRUE(second.receivePush());
     }
-    EXPECT_FALSE(notReading.isClosedByDaemon(0)) << "the other clients must not wait until this connection is closed";
+
+    // The other clients did not have to wait until the daemon closed the connection of the client that does not read.
+    EXPECT_FALSE(notReading.isClosedByDaemon(0s));
     EXPECT_EQ(daemon.stop(), 0);
     EXPECT_FALSE(notReading.receivePush()) << "the first push to this client must be incomplete";
 }

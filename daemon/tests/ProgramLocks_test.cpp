@@ -18,37 +18,47 @@
 
 using ProgramLocks = AdapterTest;
 
-static RM_STATUS changePortName(HBA_NAME port)
+// Changes the names of a port. The daemon may be reading the names at this time. Then the function tries again.
+static RM_STATUS changePortNames(HBA_NAME port)
 {
+    constexpr HBA_NAME LOCAL_HOST = {};
     constexpr HBA_NAME WWPN = {{0x10, 0, 1, 2, 3, 4, 5, 6}}, WWNN = {{0x20, 0, 1, 2, 3, 4, 5, 6}};
     RM_WWN_STATUS changeStatus;
     RM_STATUS status;
     do
-        status = RM_ChangeWWN({}, port, WWPN, WWNN, WWN_CHANGE_NON_VOLATILE | WWN_UNCHECKED, &changeStatus);
+        status = RM_ChangeWWN(LOCAL_HOST, port, WWPN, WWNN, WWN_CHANGE_NON_VOLATILE | WWN_UNCHECKED, &changeStatus);
     while (status == RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS);
     return status;
 }
 
 TEST_F(ProgramLocks, OfOtherUsersDoNotBlockRootExceptForSettings)
 {
+    // Members of the management groups have access to some files.
+    ChildProcess preparation([] {
+        EXPECT_EQ(RM_InitLib(), RM_STATUS_OK);
+        EXPECT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
+    });
+    ASSERT_TRUE(preparation.waitForSuccess());
+
+    // Two users lock files and folders: one without any rights, and a member of a management group.
     const std::string install = "/opt/dovove/vorevuzad/", data = "/var/opt/dovove/vorevuzad/";
     const std::string settingsLock = install + "misc/lockFile.sem", hostsLock = install + "misc/hbahost_lock.sem";
-    ASSERT_TRUE(ChildProcess([] {
-                    EXPECT_EQ(RM_InitLib(), RM_STATUS_OK);
-                    EXPECT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
-                }).waitForSuccess());
     const ForeignLock locksOfOtherUsers(
         {"/etc/dovove", SETTINGS_DIR, install, install + "misc", data, data + "logs", "/run", "/dev/shm"});
     const ForeignLock locksOfGroupMembers({MAIN_SETTINGS_FILE, DISC_SETTINGS_FILE, settingsLock, hostsLock},
                                           getgrnam("vtmlocaluser")->gr_gid);
 
-    RunningDaemon daemon([] { return execDaemon("-debug"); });
+    // The daemon can start and stop.
+    RunningDaemon daemon(execInForeground);
     EXPECT_TRUE(daemon.waitUntilServing());
     EXPECT_EQ(daemon.stop(), 0);
+
+    // Root can change a port and the settings. Only the settings of discovery cannot be changed, because members need
+    // the lock of these settings too, and one of them holds it now.
     ChildProcess root([port = wwpnOf(*store().findPortByBoard(0))] {
         EXPECT_EQ(RM_InitLib(), RM_STATUS_OK);
-        EXPECT_EQ(changePortName(port), RM_STATUS_OK);
-        EXPECT_NE(setDiscConfigIntValue(60, "EXP_TIME"), 0) << "group members can hold the lock of this file";
+        EXPECT_EQ(changePortNames(port), RM_STATUS_OK);
+        EXPECT_NE(setDiscConfigIntValue(60, "EXP_TIME"), 0);
         uint32_t isEnabled = 1;
         EXPECT_EQ(setManagementHostMode(&isEnabled), RM_STATUS_OK);
         EXPECT_EQ(AddGroupPrivileges(), RM_STATUS_OK);

@@ -2,6 +2,7 @@
 // run: threads
 //
 // These tests use the real daemon program, with the adapters of the simulated host.
+#include <gmock/gmock.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -15,8 +16,10 @@
 #include "simulation/testing/AdapterTest.h"
 #include "simulation/testing/SystemLog.h"
 #include "simulation/testing/TestAccounts.h"
+#include "simulation/testing/TestFolder.h"
 
 using namespace std::chrono_literals;
+using testing::HasSubstr;
 
 namespace {
 
@@ -35,9 +38,15 @@ class Program : public AdapterTest {
 protected:
     void SetUp() override
     {
-        std::ofstream(DISC_SETTINGS_FILE) << "DISC_INTERVAL:5\nOOB_DISC_INTERVAL:5\n";
-        m_daemon.emplace([] { return execDaemon("-debug"); });
+        std::ofstream(DISC_SETTINGS_FILE) << "DISC_INTERVAL:5\nOOB_DISC_INTERVAL:5\n";  // seconds
+        m_daemon.emplace(execInForeground);
         ASSERT_TRUE(m_daemon->waitUntilServing());
+    }
+
+    static size_t countTargets(sim::Port& port)
+    {
+        const std::lock_guard lock(port);
+        return sim::targets(port).size();
     }
 
     static const PushedPort* findPort(const Client::Push& push, const HBA_NAME& name)
@@ -52,13 +61,11 @@ protected:
 
 TEST_F(Program, SendsAllPortsWithTheirTargetsAndEachChange)
 {
-    sim::Port& port = this->port(0xE200);
-    const size_t targetCount = [&] {
-        const std::lock_guard lock(port);
-        return sim::targets(port).size();
-    }();
+    sim::Port& port = this->port(DIREZOV_G5);
+    const size_t targetCount = countTargets(port);
     ASSERT_GT(targetCount, 0u);
 
+    // The first push contains the port with its targets.
     RegisteredClient client;
     const Client::Push first = receivePushWithReason(client, DISC_REASON_EVERY);
     const PushedPort* found = findPort(first, wwpnOf(port));
@@ -66,27 +73,32 @@ TEST_F(Program, SendsAllPortsWithTheirTargetsAndEachChange)
     EXPECT_EQ(found->targets.size(), targetCount);
     EXPECT_TRUE(found->info.localPort);
 
+    // Unplug the cable. If a cycle was already running, discovery can first report only that the targets are lost. So
+    // wait for the push with another link status. Each push must contain all ports.
     sim::setLink(port, sim::LinkState::Unplugged);
-    // Discovery can first report only that the targets are lost, if a cycle was already running.
-    for (uint32_t link = found->info.linkStatus; link == found->info.linkStatus;) {
+    uint32_t linkStatus = found->info.linkStatus;
+    while (linkStatus == found->info.linkStatus) {
         const Client::Push change = receivePushWithReason(client, DISC_REASON_CHANGED);
         EXPECT_EQ(change.ports.size(), first.ports.size());
-        ASSERT_TRUE(findPort(change, wwpnOf(port)));
-        link = findPort(change, wwpnOf(port))->info.linkStatus;
+        const PushedPort* changedPort = findPort(change, wwpnOf(port));
+        ASSERT_TRUE(changedPort);
+        linkStatus = changedPort->info.linkStatus;
     }
 }
 
 TEST_F(Program, ServesTwoClientsIfAThirdOneNeverReads)
 {
+    // Two clients receive pushes until the daemon closes the connection of the third one, and also after that.
     RegisteredClient notReading, first, second;
-    while (!notReading.isClosedByDaemon(0)) {
+    while (!notReading.isClosedByDaemon(0s)) {
         ASSERT_TRUE(first.receivePush());
         ASSERT_TRUE(second.receivePush());
     }
     EXPECT_TRUE(first.receivePush());
 
+    // When the daemon stops, it closes the connections of both. Before that, they can receive more pushes.
     EXPECT_EQ(m_daemon->stop(), 0);
-    for (Client* client : {static_cast<Client*>(&first), static_cast<Client*>(&second)}) {
+    for (RegisteredClient* client : {&first, &second}) {
         while (client->receivePush()) {
         }
         EXPECT_TRUE(client->waitUntilClosed());
@@ -95,51 +107,67 @@ TEST_F(Program, ServesTwoClientsIfAThirdOneNeverReads)
 
 TEST_F(Program, StartsRequestedCycleOnSignalDuringAnotherCycle)
 {
+    // Skip the pushes of the first cycle. It is a requested cycle, so its pushes have other reasons than those of the
+    // cycles that follow.
     RegisteredClient client;
-    while (client.receiveReason() & (DISC_REASON_FORCED | DISC_REASON_INTERMEDIATE)) {  // skips the first cycle
+    while (client.receiveReason() & (DISC_REASON_FORCED | DISC_REASON_INTERMEDIATE)) {
     }
-    sim::injectFault({.times = 0, .delayMs = 20, .takesEffect = true});  // delays each call: a cycle now takes seconds
+
+    // Delay each call to the driver library, so that a cycle takes seconds.
+    constexpr int WITHOUT_LIMIT = 0, ANY_BOARD = -1;
+    sim::injectFault({.times = WITHOUT_LIMIT, .delayMs = 20, .takesEffect = true});
+
+    // Wait until a cycle has ended, and the next one has begun.
     client.receivePush();
     sim::resetCallCounts();
-    while (!sim::callCount(-1))
+    while (!sim::callCount(ANY_BOARD))
         usleep(10000);
+
+    // The signal requests a cycle. The end of this cycle must be reported, although another one was running.
     kill(m_daemon->pid(), SIGCONT);
-    EXPECT_TRUE(receivePushWithReason(client, DISC_REASON_FORCED).reason & DISC_REASON_FORCED);
+    EXPECT_TRUE(receivePushWithReason(client, DISC_REASON_FORCED).reason & DISC_REASON_FORCED)
+        << "the daemon must not close the connection";
 }
 
 TEST(ProgramStart, ScriptStartsDaemonAsChildOfProcess1)
 {
     ASSERT_EQ(system("/opt/dovove/vorevuzad/scripts/start_tvxdiscovery.sh"), 0);
     ASSERT_TRUE(RunningDaemon::waitUntilServing());
-    std::string pidText, processInfo;
-    ASSERT_TRUE(readWholeFile("/run/varezuderozuv.pid", pidText));
-    const pid_t pid = atoi(pidText.c_str());
-    ASSERT_TRUE(readWholeFile(("/proc/" + std::to_string(pid) + "/stat").c_str(), processInfo));
-    EXPECT_NE(processInfo.find("(varezuderozuv)"), std::string::npos) << "clients find the daemon by this name";
-    constexpr size_t PARENT_OFFSET = 4;  // "PID (NAME) STATE PARENT", where STATE is one letter
-    EXPECT_EQ(processInfo.substr(processInfo.find(')') + PARENT_OFFSET, 2), "1 ");
 
+    // Clients find the daemon by the name of its process.
+    const pid_t pid = std::stoi(contentOf("/run/varezuderozuv.pid"));
+    const std::string status = contentOf("/proc/" + std::to_string(pid) + "/status");
+    EXPECT_THAT(status, HasSubstr("Name:\tvarezuderozuv\n"));
+    EXPECT_THAT(status, HasSubstr("\nPPid:\t1\n"));
+
+    // End the daemon, and wait until it has closed the connection.
     RegisteredClient client;
     ASSERT_EQ(kill(pid, SIGTERM), 0);
     while (client.receivePush()) {
     }
 }
 
-// The first start of the management library fails, because another process holds the lock of the settings, in which a
-// value is missing. Discovery then starts the library again.
 TEST(ProgramStart, WorksIfLibraryStartsOnlyAtSecondAttempt)
 {
+    // The install directory is not set. So the management library must write its default to the settings. This fails at
+    // first, because another process holds the lock of the settings.
     ASSERT_EQ(replaceKeyValue(MAIN_SETTINGS_FILE, "InstallDir", ""), RM_STATUS_OK);
-    std::optional<RootLock> settingsLock(std::in_place, "settings", 0s);
+    std::optional<RootLock> lockOfOtherProcess(std::in_place, "settings", 0s);
     const sim::SystemLog log;
-    RunningDaemon daemon([] { return execDaemon("-debug"); });
-    while (log.take().empty())
+    RunningDaemon daemon(execInForeground);
+    while (log.take().empty())  // the daemon logs the failure
         usleep(1000);
-    settingsLock.reset();
+
+    // The lock is released, and discovery starts the library again. So it finds targets, for which it needs the
+    // library.
+    lockOfOtherProcess.reset();
     ASSERT_TRUE(daemon.waitUntilServing());
     RegisteredClient client;
     const Client::Push push = receivePushWithReason(client, DISC_REASON_EVERY);
-    EXPECT_TRUE(std::ranges::any_of(push.ports, [](const PushedPort& port) { return !port.targets.empty(); }));
+    size_t targetCount = 0;
+    for (const PushedPort& port : push.ports)
+        targetCount += port.targets.size();
+    EXPECT_GT(targetCount, 0u);
 }
 
 // The daemon program and the management library each contain a copy of the code for secure management. The daemon uses
@@ -148,7 +176,7 @@ TEST(ProgramStart, ServesManagementGroupsIfSecureManagementIsEnabled)
 {
     addAccount("member", "-G vtmuser", "secret");
     ASSERT_EQ(replaceKeyValue(MAIN_SETTINGS_FILE, "SecureManagement", "enabled"), RM_STATUS_OK);
-    RunningDaemon daemon([] { return execDaemon(nullptr); });
+    RunningDaemon daemon(execInBackground);
     ASSERT_TRUE(daemon.waitUntilServing());
     EXPECT_TRUE(canUserReadPortList("member"));
 }

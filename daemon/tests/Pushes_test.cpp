@@ -26,6 +26,7 @@ size_t readHeapSize()
 // A push to a client that has received only the beginning, and does not read the rest yet.
 class StuckPush {
 public:
+    // The reason is a number that the push contains. The tests use it to distinguish the pushes.
     explicit StuckPush(uint32_t reason) : m_reason(reason)
     {
         int ends[2];
@@ -76,18 +77,25 @@ std::vector<PushedPort> createManyPorts(uint8_t name)
 
 TEST(Pushes, ClientsShareOneCopyOfTheSameList)
 {
-    const auto oldPorts = createManyPorts(1), newPorts = createManyPorts(2);
+    // The same list is sent to ten clients. All of them receive it slowly, so it must stay in memory. With one copy for
+    // each client, there would be ten. Other data also need some memory, so the limit is three.
+    constexpr uint32_t CLIENTS = 10;
+    constexpr size_t MAX_COPIES = 3;
+    const auto oldPorts = createManyPorts(1);
     directed::ports = oldPorts;
-    const size_t oldHeapSize = readHeapSize();
+    const size_t heapSizeBefore = readHeapSize();
     std::deque<StuckPush> pushes;
-    for (uint32_t reason = 0; reason < 10; ++reason)
+    for (uint32_t reason = 0; reason < CLIENTS; ++reason)
         pushes.emplace_back(reason);
-    constexpr size_t MAX_COPIES = 3;  // for ten clients
-    EXPECT_LT(readHeapSize() - oldHeapSize, MAX_COPIES * oldPorts.size() * sizeof oldPorts[0].info);
+    EXPECT_LT(readHeapSize() - heapSizeBefore, MAX_COPIES * oldPorts.size() * sizeof oldPorts[0].info);
 
+    // Discovery finds other ports, and another client receives them. The first of the ten clients disconnects.
+    const auto newPorts = createManyPorts(2);
     directed::ports = newPorts;
-    StuckPush newPush(100);
-    pushes.pop_front();  // the other clients still need the list
+    StuckPush newPush(CLIENTS);
+    pushes.pop_front();
+
+    // The remaining nine clients still receive the whole old list.
     for (StuckPush& push : pushes)
         EXPECT_TRUE(push.hasReceived(oldPorts));
     EXPECT_TRUE(newPush.hasReceived(newPorts));

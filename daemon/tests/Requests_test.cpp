@@ -17,6 +17,7 @@
 #include "simulation/testing/TestAccounts.h"
 #include "simulation/testing/TestFolder.h"
 
+using namespace std::chrono_literals;
 using testing::HasSubstr;
 using testing::Not;
 
@@ -30,23 +31,40 @@ protected:
         directed::reset();
     }
 
-    void start(const char* argument = "-debug")
+    // Starts a daemon, and skips the calls that it makes during its start.
+    void startDaemon(int (*run)() = runInForeground)
     {
-        m_daemon.emplace([argument] { return runDaemonWith(argument); });
+        m_daemon.emplace(run);
         ASSERT_TRUE(m_daemon->waitUntilServing());
-        ASSERT_EQ(directed::waitForNextCall(), "RegisterCallBack 9");
+        ASSERT_EQ(directed::waitForNextCall(), directed::REGISTER_CALL);
         ASSERT_THAT(directed::waitForNextCall(), HasSubstr("StartupEx"));
     }
+    void stopDaemon() { m_daemon.reset(); }
 
-    static PushedPort createPort(uint8_t name)
+    // Creates a port whose WWPN begins with this byte.
+    static PushedPort createPort(uint8_t name, uint32_t features = 0)
     {
         PushedPort port;
         port.info.info.wwpn = {{name}};
+        port.info.specialFeatures = features;
         return port;
     }
+    // Lets discovery find so many ports that a push of them does not fit into the buffer of a socket.
+    static void findManyPorts() { directed::ports.assign(2000, createPort(1)); }
 
+private:
     std::optional<RunningDaemon> m_daemon;
 };
+
+constexpr uint32_t ISCSI_FUNCTION = FUNCTION_CNA | FUNCTION_ISCSI, NIC_FUNCTION = FUNCTION_CNA | FUNCTION_NIC;
+
+PushedVport createVport(uint8_t name, uint32_t targetCount, const RM_NodeInfoEntry& target)
+{
+    PushedVport vport;
+    vport.info = {.wwpn = {{name}}, .wwnn = {{0x20}}, .targetCount = targetCount};
+    vport.targets = {target};
+    return vport;
+}
 
 RM_NodeInfoEntry createTarget(const char* name)
 {
@@ -55,13 +73,7 @@ RM_NodeInfoEntry createTarget(const char* name)
     return target;
 }
 
-std::string readSettings()
-{
-    std::string content;
-    readWholeFile(DISC_SETTINGS_FILE, content);
-    return content;
-}
-
+// Returns the records as they are in memory, one after another.
 template <typename... Records>
 std::string bytesOf(const Records&... records)
 {
@@ -70,6 +82,7 @@ std::string bytesOf(const Records&... records)
     return bytes;
 }
 
+// Returns all bytes until the daemon closes the connection.
 std::string receiveAll(Client&& client)
 {
     std::string received;
@@ -82,27 +95,31 @@ std::string receiveAll(Client&& client)
 // the daemon's own code.
 TEST_F(Requests, ListContainsAllDataOfThePorts)
 {
+    // A Fibre Channel port with two targets, and two virtual ports with one target each. Two of the counts are too
+    // high, as if discovery had just lost a target.
     const auto a = createTarget("a"), b = createTarget("b"), c = createTarget("c"), d = createTarget("d");
     PushedPort fc = createPort(1);
-    fc.info.targetCount = 3;  // one more than in the list, as if a target had just been lost
+    fc.info.targetCount = 3;
     fc.targets = {a, b};
     fc.info.vportCount = 2;
-    fc.vports = {{{{{7}}, {{8}}, 1}, {c}}, {{{{9}}, {{8}}, 2}, {d}}};
+    fc.vports = {createVport(7, 1, c), createVport(9, 2, d)};
 
-    PushedPort iscsi = createPort(2), withoutInitiatorName = createPort(3);
-    iscsi.info.specialFeatures = withoutInitiatorName.info.specialFeatures = FUNCTION_CNA | FUNCTION_ISCSI;
+    // Two iSCSI ports. One of them has no initiator name, so its other names are not sent either.
+    PushedPort iscsi = createPort(2, ISCSI_FUNCTION), withoutInitiatorName = createPort(3, ISCSI_FUNCTION);
     strcpy(iscsi.iscsiNames.initiatorName, "iqn.initiator");
     strcpy(withoutInitiatorName.iscsiNames.alias, "half a name");
 
-    PushedPort nic = createPort(4);
-    nic.info.specialFeatures = FUNCTION_CNA | FUNCTION_NIC;
+    // A NIC with three virtual functions, of which two have an address
+    PushedPort nic = createPort(4, NIC_FUNCTION);
     nic.info.virtualFunctionCount = 3;
     nic.addresses = {{{1}}, {{2}}};
 
     directed::ports = {fc, iscsi, withoutInitiatorName, nic};
-    start();
+    startDaemon();
     const std::string received = receiveAll(Client(DISC_REQ_GET_LIST));
 
+    // The daemon sends the number of targets that it has really read. The reason is 0, because discovery has not
+    // reported anything yet.
     fc.info.targetCount = 2;
     fc.vports[1].info.targetCount = 1;
     const uint32_t reason = 0, portCount = 4, addressCount = 2;
@@ -111,36 +128,44 @@ TEST_F(Requests, ListContainsAllDataOfThePorts)
         bytesOf(iscsi.info, iscsi.iscsiNames, withoutInitiatorName.info, discovery_iscsi_names{}) +
         bytesOf(nic.info, addressCount, HBA_NAME{{1}}, HBA_NAME{{2}}, HBA_NAME{});
     EXPECT_EQ(received.size(), expected.size());
-    EXPECT_TRUE(received == expected);
+    EXPECT_TRUE(received == expected) << "the lists differ at byte "
+                                      << std::ranges::mismatch(received, expected).in1 - received.begin();
+}
+
+bool isClosedWithoutReply(Client&& client)
+{
+    return client.isClosedByDaemon(60s) && client.waitUntilClosed();
 }
 
 TEST_F(Requests, ClosesConnectionIfListCannotBeRead)
 {
-    PushedPort withoutAddresses = createPort(1), withTooManyTargets = createPort(1);
-    withoutAddresses.info.specialFeatures = FUNCTION_CNA | FUNCTION_NIC;
+    // In the first round, discovery cannot read the addresses of a port. In the second round, there is not enough
+    // memory for the targets of a port.
+    PushedPort withoutAddresses = createPort(1, NIC_FUNCTION), withTooManyTargets = createPort(1);
     withoutAddresses.info.virtualFunctionCount = 3;
     withTooManyTargets.info.targetCount = directed::TOO_MANY_TARGETS;
-    const auto isClosedWithoutReply = [](Client&& client) {
-        return client.isClosedByDaemon(60000) && client.waitUntilClosed();
-    };
     for (const PushedPort& port : {withoutAddresses, withTooManyTargets}) {
+        SCOPED_TRACE(port.info.targetCount ? "too many targets" : "no addresses");
         directed::reset();
         directed::ports = {port, createPort(2)};
-        start();
-        for (int i = 0; i < 2; ++i)
-            EXPECT_TRUE(isClosedWithoutReply(Client(DISC_REQ_GET_LIST)));
+        startDaemon();
 
+        // A client requests the list. The second attempt shows that the daemon still works after the first one.
+        EXPECT_TRUE(isClosedWithoutReply(Client(DISC_REQ_GET_LIST)));
+        EXPECT_TRUE(isClosedWithoutReply(Client(DISC_REQ_GET_LIST)));
+
+        // A registered client should receive a push.
         RegisteredClient registered;
         directed::triggerCallback(DISC_REASON_EVERY);
         EXPECT_TRUE(isClosedWithoutReply(std::move(registered)));
-        m_daemon.reset();
+        stopDaemon();
     }
 }
 
 TEST_F(Requests, EachRegisteredClientReceivesAPushAfterEachCallback)
 {
     directed::ports = {createPort(1)};
-    start();
+    startDaemon();
     RegisteredClient first, second;
     EXPECT_NE(first.id, second.id);
     for (const uint32_t reason : {DISC_REASON_EVERY | DISC_REASON_CHANGED, DISC_REASON_EVERY | DISC_REASON_DIRECTED}) {
@@ -148,11 +173,14 @@ TEST_F(Requests, EachRegisteredClientReceivesAPushAfterEachCallback)
         EXPECT_EQ(first.receiveReason(), reason);
         EXPECT_EQ(second.receiveReason(), reason);
     }
+
+    // A requested list contains the reason of the last callback.
     EXPECT_EQ(Client(DISC_REQ_GET_LIST).receiveReason(), uint32_t(DISC_REASON_EVERY | DISC_REASON_DIRECTED));
 
-    // The end of a registration must not affect the other client. An unknown id has no effect.
-    Client(DISC_REQ_UNREGISTER).send(first.id + 1000);
-    Client(DISC_REQ_UNREGISTER).send(first.id);
+    // The registration of the first client ends. This must not affect the second client. An unknown id has no effect.
+    const RegistrationId unknownId = first.id + 1000;
+    Client(DISC_REQ_UNREGISTER, unknownId);
+    Client(DISC_REQ_UNREGISTER, first.id);
     EXPECT_TRUE(first.waitUntilClosed());
     directed::triggerCallback(DISC_REASON_EVERY);
     EXPECT_EQ(second.receiveReason(), uint32_t(DISC_REASON_EVERY));
@@ -161,146 +189,147 @@ TEST_F(Requests, EachRegisteredClientReceivesAPushAfterEachCallback)
 // Otherwise a client could end the registration of another client, for example after a restart of the daemon.
 TEST_F(Requests, RegistrationIdsAreNeverUsedAgain)
 {
-    std::set<RegistrationId> ids;
+    std::set<RegistrationId> earlierIds;
     for (int daemonNumber = 0; daemonNumber < 2; ++daemonNumber) {
-        start();
+        startDaemon();
         for (int i = 0; i < 10; ++i) {
             RegisteredClient client;
-            EXPECT_TRUE(ids.insert(client.id).second);
-            Client(DISC_REQ_UNREGISTER).send(client.id);
+            EXPECT_FALSE(earlierIds.contains(client.id));
+            earlierIds.insert(client.id);
+            Client(DISC_REQ_UNREGISTER, client.id);
             EXPECT_TRUE(client.waitUntilClosed());
         }
-        m_daemon.reset();
+        stopDaemon();
     }
 }
 
 TEST_F(Requests, NextPushCombinesTheReasonsOfCallbacksDuringAPush)
 {
-    directed::ports.assign(2000, createPort(1));  // a push of so many ports does not fit into the buffer of a socket
-    start();
-    RegisteredClient client, fastClient;
-    const auto triggerCallbackAndCheckFastClient = [&](uint32_t reason) {
+    findManyPorts();
+    startDaemon();
+    RegisteredClient slowClient, fastClient;
+
+    // The daemon begins a push to the slow client, who does not read it yet.
+    directed::triggerCallback(DISC_REASON_EVERY);
+    EXPECT_EQ(fastClient.receiveReason(), uint32_t(DISC_REASON_EVERY));
+    ASSERT_TRUE(slowClient.hasInput(10s));
+
+    // Three more callbacks follow. The fast client receives a push for each of them.
+    constexpr uint32_t REASONS[] = {DISC_REASON_EVERY | DISC_REASON_CHANGED, DISC_REASON_FORCED, DISC_REASON_EVERY};
+    for (const uint32_t reason : REASONS) {
         directed::triggerCallback(reason);
-        EXPECT_EQ(fastClient.receiveReason(), reason) << "a client that reads must receive each reason alone";
-    };
-    triggerCallbackAndCheckFastClient(DISC_REASON_EVERY);
-    ASSERT_TRUE(client.hasInput(10000));  // the first push has begun
-    triggerCallbackAndCheckFastClient(DISC_REASON_EVERY | DISC_REASON_CHANGED);
-    triggerCallbackAndCheckFastClient(DISC_REASON_FORCED);
-    triggerCallbackAndCheckFastClient(DISC_REASON_EVERY);
-    EXPECT_EQ(client.receiveReason(), uint32_t(DISC_REASON_EVERY));
-    EXPECT_EQ(client.receiveReason(), uint32_t(DISC_REASON_EVERY | DISC_REASON_CHANGED | DISC_REASON_FORCED));
-    EXPECT_FALSE(client.hasInput(1000)) << "each reason must be reported only once";
+        EXPECT_EQ(fastClient.receiveReason(), reason);
+    }
+
+    // The slow client receives the first push, and then a single one with the reasons of the three callbacks.
+    EXPECT_EQ(slowClient.receiveReason(), uint32_t(DISC_REASON_EVERY));
+    EXPECT_EQ(slowClient.receiveReason(), uint32_t(DISC_REASON_EVERY | DISC_REASON_CHANGED | DISC_REASON_FORCED));
+    EXPECT_FALSE(slowClient.hasInput(1s)) << "there must be no further push";
 }
 
 TEST_F(Requests, ClientThatNeverReadsIsDisconnectedAndDelaysNoOther)
 {
-    directed::ports.assign(2000, createPort(1));
-    start();
+    findManyPorts();
+    startDaemon();
     RegisteredClient notReading, first, second;
-    for (uint32_t reason = 1; reason <= 3; ++reason) {
+    for (const uint32_t reason : {1, 2, 3}) {
         directed::triggerCallback(reason);
         EXPECT_EQ(first.receiveReason(), reason);
         EXPECT_EQ(second.receiveReason(), reason);
     }
-    ASSERT_TRUE(notReading.isClosedByDaemon(60000));
+    ASSERT_TRUE(notReading.isClosedByDaemon(60s));
     EXPECT_FALSE(notReading.receivePush()) << "the first push must be incomplete";
 }
 
 TEST_F(Requests, ChangesAndStoresIntervals)
 {
-    std::ofstream(DISC_SETTINGS_FILE) << "DISC_INTERVAL:0x3c\n";
-    start();
+    std::ofstream(DISC_SETTINGS_FILE) << "DISC_INTERVAL:0x3c\n";  // 60 seconds
+    startDaemon();
 
-    // The interval that the settings already contain. This must not cause a call.
-    Client unchanged(DISC_REQ_CHANGE_INTERVAL);
-    unchanged.send(int32_t(60));
-    EXPECT_TRUE(unchanged.waitUntilClosed());
+    // A client sets the interval that the settings already contain. Discovery must not be called.
+    EXPECT_TRUE(Client(DISC_REQ_CHANGE_INTERVAL, int32_t(60)).waitUntilClosed());
+    EXPECT_FALSE(directed::hasMoreCalls());
 
-    // New intervals.
-    Client inBandChange(DISC_REQ_CHANGE_INTERVAL);
-    inBandChange.send(int32_t(3));
-    EXPECT_TRUE(inBandChange.waitUntilClosed());
+    // Clients set new intervals.
+    EXPECT_TRUE(Client(DISC_REQ_CHANGE_INTERVAL, int32_t(3)).waitUntilClosed());
     EXPECT_EQ(directed::waitForNextCall(), "ChangeDiscoveryInterval 3");
-    Client oobChange(DISC_REQ_CHANGE_OOB_INTERVAL);
-    oobChange.send(int32_t(120));
-    EXPECT_TRUE(oobChange.waitUntilClosed());
+    EXPECT_TRUE(Client(DISC_REQ_CHANGE_OOB_INTERVAL, int32_t(120)).waitUntilClosed());
     EXPECT_EQ(directed::waitForNextCall(), "ChangeOOBDiscoveryInterval 120");
-    EXPECT_EQ(readSettings(), "DISC_INTERVAL:3\nOOB_DISC_INTERVAL:120\n");
+    EXPECT_EQ(contentOf(DISC_SETTINGS_FILE), "DISC_INTERVAL:3\nOOB_DISC_INTERVAL:120\n");
     EXPECT_FALSE(directed::hasMoreCalls());
 }
 
 TEST_F(Requests, AddsAndRemovesHostsAndRejectsWrongLengths)
 {
-    start();
-    Client add(DISC_REQ_ADD_OOB_HOST);
-    add.send(int32_t(5));
-    add.send("hostXYZ", 5);
+    startDaemon();
+
+    // The request contains the length of the text, and then the text. The last byte should be a NUL. The daemon
+    // replaces any other byte there.
+    const std::string withoutNul = "hostX";
+    Client add(DISC_REQ_ADD_OOB_HOST, int32_t(withoutNul.size()));
+    add.send(withoutNul.data(), withoutNul.size());
     EXPECT_EQ(add.receive<int32_t>(), directed::ADD_HOST_RESULT);
-    EXPECT_EQ(directed::waitForNextCall(), "AddOOBHost host") << "the last byte must be replaced by a NUL";
+    EXPECT_EQ(directed::waitForNextCall(), "AddOOBHost host");
 
-    // The longest text.
-    Client remove(DISC_REQ_REMOVE_OOB_HOST);
-    remove.send(MAX_HOST_TEXT_SIZE);
-    remove.send(std::string(MAX_HOST_TEXT_SIZE, 'x').data(), MAX_HOST_TEXT_SIZE);
+    // A text of the maximum length
+    constexpr int32_t MAX_LENGTH = 1024;
+    Client remove(DISC_REQ_REMOVE_OOB_HOST, MAX_LENGTH);
+    remove.send(std::string(MAX_LENGTH, 'x').data(), MAX_LENGTH);
     EXPECT_EQ(remove.receive<int32_t>(), directed::REMOVE_HOST_RESULT);
-    EXPECT_EQ(directed::waitForNextCall(), "RemoveOOBHost " + std::string(MAX_HOST_TEXT_SIZE - 1, 'x'));
+    EXPECT_EQ(directed::waitForNextCall(), "RemoveOOBHost " + std::string(MAX_LENGTH - 1, 'x'));
 
-    // Wrong lengths.
-    for (const int32_t length : {0, -1, MAX_HOST_TEXT_SIZE + 1, INT32_MAX}) {
-        Client client(DISC_REQ_ADD_OOB_HOST);
-        client.send(length);
-        EXPECT_TRUE(client.waitUntilClosed()) << length;
-    }
+    // After a wrong length, the daemon closes the connection without waiting for the text.
+    for (const int32_t length : {0, -1, MAX_LENGTH + 1, INT32_MAX})
+        EXPECT_TRUE(Client(DISC_REQ_ADD_OOB_HOST, length).waitUntilClosed()) << length;
     EXPECT_FALSE(directed::hasMoreCalls());
 }
 
 TEST_F(Requests, ListsAddsAndRemovesCimHosts)
 {
-    directed::cimHosts = {{"10.0.0.1", 5988}, {"10.0.0.2", 5989}};
-    start();
+    directed::cimHosts = {{"10.0.0.1", 5988}, {"10.0.0.2", 5989}};  // addresses and TCP ports
+    startDaemon();
     const uint32_t reason = 0, count = 2;
     EXPECT_EQ(receiveAll(Client(DISC_REQ_GET_CIM_LIST)),
               bytesOf(reason, count, directed::cimHosts[0], directed::cimHosts[1]));
 
-    // The password has no terminating NUL, so the daemon must replace the last character.
+    // The daemon passes a host to discovery, and replies with the result. The password has no NUL at its end, so the
+    // daemon must replace its last character.
     CIMCredentials host = {"10.0.0.3", 5988};
     memset(host.password, 'p', sizeof host.password);
-    Client add(DISC_REQ_ADD_CIM_HOST);
-    add.send(host);
-    EXPECT_EQ(add.receive<int32_t>(), directed::ADD_CIM_HOST_RESULT);
+    EXPECT_EQ(Client(DISC_REQ_ADD_CIM_HOST, host).receive<int32_t>(), directed::ADD_CIM_HOST_RESULT);
     EXPECT_EQ(directed::waitForNextCall(), "AddCimHost 10.0.0.3 5988 " + std::string(sizeof host.password - 1, 'p'));
-    Client remove(DISC_REQ_REMOVE_CIM_HOST);
-    remove.send(host);
-    EXPECT_EQ(remove.receive<int32_t>(), directed::REMOVE_HOST_RESULT);
+    EXPECT_EQ(Client(DISC_REQ_REMOVE_CIM_HOST, host).receive<int32_t>(), directed::REMOVE_HOST_RESULT);
 }
 
 TEST_F(Requests, StartsCyclesAndDirectedDiscovery)
 {
+    constexpr HBA_NAME KNOWN_PORT = {{0xab}}, UNKNOWN_PORT = {{0xac}};
+    directed::ports = {createPort(KNOWN_PORT.wwn[0])};
+    startDaemon();
+
+    // There are no CIM hosts, and there was no callback. So the reason and the number of hosts are 0.
+    const uint32_t reason = 0, hostCount = 0;
+    EXPECT_EQ(receiveAll(Client(DISC_REQ_GET_CIM_LIST)), bytesOf(reason, hostCount));
+
+    // A client starts a cycle.
     constexpr int32_t CYCLE_STARTED = 1;
-    directed::ports = {createPort(0xab)};
-    start();
-    EXPECT_EQ(receiveAll(Client(DISC_REQ_GET_CIM_LIST)), std::string(8, 0)) << "reason and host count must be 0";
     EXPECT_EQ(Client(DISC_REQ_ON_DEMAND).receive<int32_t>(), CYCLE_STARTED);
     EXPECT_EQ(directed::waitForNextCall(), "StartDiscoveryCycle");
-    RegisteredClient client;
-    const auto requestUpdate = [](uint8_t port) {
-        Client request(DISC_REQ_DIRECTED_DISCOVERY);
-        request.send(HBA_NAME{{port}});
-        request.send(int32_t(DISC_UPDATE_TARGETS));
-        EXPECT_TRUE(request.waitUntilClosed());
-        return directed::waitForNextCall();
-    };
 
-    // For a known port, the push follows the callback of discovery.
-    EXPECT_EQ(requestUpdate(0xab), "DirectedDiscoveryUpdate ab 2");
+    // A client requests that discovery reads the targets of a known port again. The push follows the callback.
+    RegisteredClient registered;
+    constexpr int32_t TARGETS = 2;
+    EXPECT_TRUE(Client(DISC_REQ_DIRECTED_DISCOVERY, KNOWN_PORT, TARGETS).waitUntilClosed());
+    EXPECT_EQ(directed::waitForNextCall(), "DirectedDiscoveryUpdate ab 2");
     directed::triggerCallback(DISC_REASON_EVERY);
-    EXPECT_EQ(client.receiveReason(), uint32_t(DISC_REASON_EVERY));
+    EXPECT_EQ(registered.receiveReason(), uint32_t(DISC_REASON_EVERY));
 
     // For an unknown port, there is no callback, and the daemon sends the push at once.
-    EXPECT_EQ(requestUpdate(0xac), "DirectedDiscoveryUpdate ac 2");
-    EXPECT_EQ(client.receiveReason(), uint32_t(DISC_REASON_EVERY | DISC_REASON_DIRECTED));
+    EXPECT_TRUE(Client(DISC_REQ_DIRECTED_DISCOVERY, UNKNOWN_PORT, TARGETS).waitUntilClosed());
+    EXPECT_EQ(directed::waitForNextCall(), "DirectedDiscoveryUpdate ac 2");
+    EXPECT_EQ(registered.receiveReason(), uint32_t(DISC_REASON_EVERY | DISC_REASON_DIRECTED));
 
+    // These codes of requests do not exist.
     for (const int32_t unknownRequest : {0, 9, 14, -1})
         EXPECT_TRUE(Client(unknownRequest).waitUntilClosed()) << unknownRequest;
 }
@@ -309,13 +338,16 @@ TEST_F(Requests, AcceptsOnlyRootAndMembersOfManagementGroups)
 {
     addAccount("member", "-G vtmuser", "secret");
     addAccount("stranger", "", "secret");
-    start("");
-    EXPECT_FALSE(canUserReadPortList("member")) << "without secure management, only root is authorized";
-    m_daemon.reset();
 
+    // Without secure management, only root is authorized.
+    startDaemon(runInBackground);
+    EXPECT_FALSE(canUserReadPortList("member"));
+    stopDaemon();
+
+    // With secure management, members of the management groups are authorized too.
     ASSERT_EQ(replaceKeyValue(MAIN_SETTINGS_FILE, "SecureManagement", "enabled"), RM_STATUS_OK);
     directed::reset();
-    start("");
+    startDaemon(runInBackground);
     EXPECT_TRUE(canUserReadPortList("root"));
     EXPECT_TRUE(canUserReadPortList("member"));
     EXPECT_FALSE(canUserReadPortList("stranger"));
@@ -323,30 +355,48 @@ TEST_F(Requests, AcceptsOnlyRootAndMembersOfManagementGroups)
 
 TEST_F(Requests, LogContainsPortsButNoPasswords)
 {
+    // Discovery finds a port with a target, and a CIM host with the password "hidden".
     std::ofstream(DISC_SETTINGS_FILE) << "LOG_MODE:1\nLOG_PATH:/tmp/daemon.log\n";
-    PushedPort port = createPort(1);
-    port.info.specialFeatures = FUNCTION_HAS_ADAPTER_ID;  // portId then contains numbers, not a text
-    port.info.portId.numbers = {5};
+    PushedPort port = createPort(1, FUNCTION_HAS_ADAPTER_ID);  // with this feature, portId contains numbers, not a text
+    port.info.portId.numbers.portNumber = 5;
     port.info.targetCount = 1;
     port.targets = {createTarget("/dev/dumped")};
     port.targets[0].wwpn = {{0x50, 0x2a}};
     directed::ports = {port};
     directed::cimHosts = {{"10.0.0.1", 5988, "somebody", "", "", "hidden"}};
-    start();
+
+    // The daemon logs its start, a callback with the port, the CIM host, and its end.
+    startDaemon();
     RegisteredClient client;
     directed::triggerCallback(DISC_REASON_CHANGED);
     EXPECT_EQ(client.receiveReason(), uint32_t(DISC_REASON_CHANGED));
     receiveAll(Client(DISC_REQ_GET_CIM_LIST));
-    m_daemon.reset();
+    stopDaemon();
 
-    std::string log;
-    ASSERT_TRUE(readWholeFile("/tmp/daemon.log", log));
-    for (const char* text : {") DD: main: interval = 45\n", "DiscoveryCallback: #0 reason = 0x4\n",
-                             "    Port WWN:        01:00:00:00:00:00:00:00\n", "    Port Number:     5\n",
-                             "        PortWWN: 502a000000000000\n", "        OS Name: /dev/dumped\n",
-                             "  System Name:   dumped-host\n", "somebody", "KillSignalHandler: Signal Caught!"})
+    const std::string log = contentOf("/tmp/daemon.log");
+    const char* const expectedTexts[] = {
+        ") DD: main: interval = 45\n",
+        "DiscoveryCallback: #0 reason = 0x4\n",
+        "    Port WWN:        01:00:00:00:00:00:00:00\n",
+        "    Port Number:     5\n",
+        "        PortWWN: 502a000000000000\n",
+        "        OS Name: /dev/dumped\n",
+        "  System Name:   dumped-host\n",
+        "somebody",
+        "KillSignalHandler: Signal Caught!",
+    };
+    for (const char* text : expectedTexts)
         EXPECT_THAT(log, HasSubstr(text));
     EXPECT_THAT(log, Not(HasSubstr("hidden")));
+}
+
+// Waits up to 50 seconds until the file contains the text.
+bool waitForText(const char* path, const char* text)
+{
+    const auto containsText = [=] { return contentOf(path).find(text) != std::string::npos; };
+    for (int attempt = 0; attempt < 1000 && !containsText(); ++attempt)
+        usleep(50000);
+    return containsText();
 }
 
 TEST_F(Requests, LogSaysWhereACommunicationFailed)
@@ -355,24 +405,23 @@ TEST_F(Requests, LogSaysWhereACommunicationFailed)
     std::ofstream(DISC_SETTINGS_FILE) << "LOG_MODE:1\nLOG_PATH:" << LOG << "\n";
     directed::ports = {createPort(1)};
     directed::cimHosts = {{"10.0.0.1", 5988}};
-    start();
-    Client(DISC_REQ_UNREGISTER).send('x');
-    receiveAll(Client(DISC_REQ_GET_CIM_LIST));
-    RegisteredClient();  // registers, and closes its connection at once
-    directed::triggerCallback(DISC_REASON_EVERY);
+    startDaemon();
+    EXPECT_TRUE(waitForText(LOG, "DD: ResponseThread: Calling readn for 4 bytes on socket "));
 
-    const auto appears = [&](const char* text) {
-        for (int attempt = 0; attempt < 1000 && contentOf(LOG).find(text) == std::string::npos; ++attempt)
-            usleep(50000);
-        return contentOf(LOG).find(text) != std::string::npos;
-    };
-    for (const char* text :
-         {"DD: ResponseThread: Calling readn for 4 bytes on socket ",
-          "DD: ProcessUnregisterRequest: readn failed: trying to read tid.",
-          "DD: SendCimListToClient: Got from HBADisc_GetCimEntries(), ppCC[0]->IpAddress = 10.0.0.1\n",
-          "DD: SendListToClient: only wrote -1 bytes out of 4 bytes for CBReason\n",
-          "DD: ProcessRegisterRequest: SendListToClient failed\n"})
-        EXPECT_TRUE(appears(text)) << text;
+    // A client sends only one byte of a registration id, and closes its connection.
+    Client(DISC_REQ_UNREGISTER, 'x');
+    EXPECT_TRUE(waitForText(LOG, "DD: ProcessUnregisterRequest: readn failed: trying to read tid."));
+
+    // A client reads the CIM hosts. Nothing fails.
+    receiveAll(Client(DISC_REQ_GET_CIM_LIST));
+    EXPECT_TRUE(
+        waitForText(LOG, "DD: SendCimListToClient: Got from HBADisc_GetCimEntries(), ppCC[0]->IpAddress = 10.0.0.1\n"));
+
+    // A client registers, and closes its connection before its first push.
+    RegisteredClient();
+    directed::triggerCallback(DISC_REASON_EVERY);
+    EXPECT_TRUE(waitForText(LOG, "DD: SendListToClient: only wrote -1 bytes out of 4 bytes for CBReason\n"));
+    EXPECT_TRUE(waitForText(LOG, "DD: ProcessRegisterRequest: SendListToClient failed\n"));
 }
 
 }  // namespace

@@ -32,6 +32,7 @@ RM_NodeInfoEntry createTarget(char name)
     return entry;
 }
 
+// Returns the bytes that the daemon sends for this port.
 std::string bytesOf(PushedPort port)
 {
     std::string bytes;
@@ -48,7 +49,7 @@ TEST_F(SocketProtocol, PushedPortHasTheLayoutThatClientsExpect)
     constexpr size_t PORT_SIZE = 340, ISCSI_NAMES_SIZE = 768, TARGET_SIZE = 568, VPORT_SIZE = 20;
     constexpr size_t ADDRESS_COUNT_SIZE = 4, ADDRESS_SIZE = 8;
 
-    // A port without targets and other lists.
+    // A port without targets and other lists
     PushedPort port;
     EXPECT_EQ(bytesOf(port).size(), PORT_SIZE);
 
@@ -58,10 +59,12 @@ TEST_F(SocketProtocol, PushedPortHasTheLayoutThatClientsExpect)
     port.info.specialFeatures = FUNCTION_ISCSI | FUNCTION_CNA;
     EXPECT_EQ(bytesOf(port).size(), PORT_SIZE + ISCSI_NAMES_SIZE);
 
-    // A port with a target, two virtual ports, of which one has a target, and three virtual functions with two
-    // addresses.
+    // A NIC without virtual functions has no addresses.
     port.info.specialFeatures = FUNCTION_NIC | FUNCTION_CNA;
-    EXPECT_EQ(bytesOf(port).size(), PORT_SIZE) << "without virtual functions, there must be no addresses";
+    EXPECT_EQ(bytesOf(port).size(), PORT_SIZE);
+
+    // The NIC gets three virtual functions with two addresses. It also gets a target, and two virtual ports, of which
+    // one has a target.
     port.info.virtualFunctionCount = 3;
     port.addressCount = 2;
     port.addresses = {HBA_NAME{{1}}, HBA_NAME{{2}}};
@@ -72,6 +75,7 @@ TEST_F(SocketProtocol, PushedPortHasTheLayoutThatClientsExpect)
     port.info.targetCount = 1;
     port.targets = {createTarget('t')};
 
+    // The parts follow each other in this order. For the third virtual function, there is an empty address.
     const std::string bytes = bytesOf(port);
     constexpr size_t TARGET = PORT_SIZE, VPORTS = TARGET + TARGET_SIZE, VPORT_TARGET = VPORTS + 2 * VPORT_SIZE,
                      ADDRESS_COUNT = VPORT_TARGET + TARGET_SIZE, ADDRESSES = ADDRESS_COUNT + ADDRESS_COUNT_SIZE;
@@ -79,9 +83,9 @@ TEST_F(SocketProtocol, PushedPortHasTheLayoutThatClientsExpect)
     EXPECT_EQ(bytes[TARGET], 't');
     EXPECT_EQ(bytes.substr(VPORT_TARGET, TARGET_SIZE), std::string(TARGET_SIZE, 'v'));
     EXPECT_EQ(bytes[ADDRESS_COUNT], 2);
-    EXPECT_EQ(bytes[ADDRESSES + ADDRESS_SIZE], 2) << "the second address must begin with 2";
+    EXPECT_EQ(bytes[ADDRESSES + ADDRESS_SIZE], 2) << "first byte of the second address";
 
-    // Reading these bytes must return the same port.
+    // A client that reads these bytes gets the same port.
     PushedPort received;
     size_t position = 0;
     const auto readPiece = [&](PushPiece, void* data, size_t size) {
@@ -98,24 +102,31 @@ TEST_F(SocketProtocol, PushedPortHasTheLayoutThatClientsExpect)
 
 TEST_F(SocketProtocol, ReadnAndWritenTransferAllBytesOrReportFailure)
 {
+    // readn() combines the bytes of several writes.
     char buffer[8];
     ASSERT_EQ(write(m_remoteEnd.get(), "abc", 3), 3);
     std::thread([&] { EXPECT_EQ(writen(m_remoteEnd.get(), "defgh", 5), 5); }).join();
-    EXPECT_EQ(readn(m_localEnd.get(), buffer, 8), 8);
-    EXPECT_EQ(std::string(buffer, 8), "abcdefgh");
+    EXPECT_EQ(readn(m_localEnd.get(), buffer, sizeof buffer), 8);
+    EXPECT_EQ(std::string(buffer, sizeof buffer), "abcdefgh");
 
+    // The other side sends three bytes and closes the connection. readn() returns their number. writen() fails, and
+    // must not cause the signal SIGPIPE, which would end this process.
     ASSERT_EQ(write(m_remoteEnd.get(), "abc", 3), 3);
     m_remoteEnd = Descriptor();
-    EXPECT_EQ(readn(m_localEnd.get(), buffer, 8), 3) << "readn must return the bytes before the end of the connection";
-    EXPECT_LT(writen(m_localEnd.get(), buffer, 8), 0) << "writen must fail without SIGPIPE";
+    EXPECT_EQ(readn(m_localEnd.get(), buffer, sizeof buffer), 3);
+    EXPECT_LT(writen(m_localEnd.get(), buffer, sizeof buffer), 0);
 }
+
+constexpr size_t FOUR_MEGABYTES = 4 << 20;  // more than fits into the buffer of a socket
 
 TEST_F(SocketProtocol, WritenFailsIfThePeerDoesNotRead)
 {
-    const std::string longText(4 << 20, 'x');
+    // Nobody reads the text.
+    const std::string longText(FOUR_MEGABYTES, 'x');
     constexpr int SHORT_LIMIT_MS = 50, LONG_LIMIT_MS = 5000;
     EXPECT_LT(writen(m_localEnd.get(), longText.data(), longText.size(), SHORT_LIMIT_MS), 0);
 
+    // Another thread reads the text.
     std::thread reader([&] {
         std::string received(longText.size(), 0);
         while (recv(m_remoteEnd.get(), received.data(), received.size(), 0) > 0) {
@@ -128,16 +139,19 @@ TEST_F(SocketProtocol, WritenFailsIfThePeerDoesNotRead)
 
 TEST_F(SocketProtocol, SignalsDoNotInterruptATransfer)
 {
-    struct sigaction ignoringAction {};  // without SA_RESTART
-    ignoringAction.sa_handler = [](int) {};
-    ASSERT_EQ(sigaction(SIGUSR1, &ignoringAction, nullptr), 0);
+    // This signal interrupts system calls, because its handler is set without SA_RESTART.
+    struct sigaction interruptingAction {};
+    interruptingAction.sa_handler = [](int) {};
+    ASSERT_EQ(sigaction(SIGUSR1, &interruptingAction, nullptr), 0);
     const auto sendSignals = [mainThread = pthread_self()] {
         for (int i = 0; i < 20; ++i) {
             usleep(5000);
             pthread_kill(mainThread, SIGUSR1);
         }
     };
-    std::string longText(4 << 20, 'x');
+
+    // The other side first sends signals while this thread reads. Then it sends signals while this thread writes.
+    const std::string longText(FOUR_MEGABYTES, 'x');
     std::thread peer([&] {
         sendSignals();
         EXPECT_EQ(writen(m_remoteEnd.get(), "abc", 3), 3);
@@ -146,7 +160,7 @@ TEST_F(SocketProtocol, SignalsDoNotInterruptATransfer)
         readn(m_remoteEnd.get(), received.data(), received.size());
     });
     char buffer[3];
-    EXPECT_EQ(readn(m_localEnd.get(), buffer, 3), 3);
+    EXPECT_EQ(readn(m_localEnd.get(), buffer, sizeof buffer), 3);
     EXPECT_EQ(writen(m_localEnd.get(), longText.data(), longText.size()), int(longText.size()));
     shutdown(m_localEnd.get(), SHUT_WR);
     peer.join();
@@ -154,6 +168,8 @@ TEST_F(SocketProtocol, SignalsDoNotInterruptATransfer)
 
 TEST_F(SocketProtocol, ReadlineStopsAtNewlineOrFullBuffer)
 {
+    // The result is the length of the line with its newline. The second line is too long for the buffer, so it is read
+    // in two parts. The result of its first part is one more than the length.
     ASSERT_EQ(write(m_remoteEnd.get(), "ab\nabcdefg\n", 11), 11);
     char line[5];
     EXPECT_EQ(readline(m_localEnd.get(), line, sizeof line), 3);
@@ -162,10 +178,11 @@ TEST_F(SocketProtocol, ReadlineStopsAtNewlineOrFullBuffer)
     EXPECT_STREQ(line, "abcd");
     EXPECT_EQ(readline(m_localEnd.get(), line, sizeof line), 4);
     EXPECT_STREQ(line, "efg\n");
+
+    // The last line has no newline, because the other side closes the connection. Here, too, the result is one more
+    // than the length.
     ASSERT_EQ(write(m_remoteEnd.get(), "h", 1), 1);
     m_remoteEnd = Descriptor();
-
-    // The last line has no newline. Its result is the length plus 1, as for a line that is too long.
     EXPECT_EQ(readline(m_localEnd.get(), line, sizeof line), 2);
     EXPECT_EQ(readline(m_localEnd.get(), line, sizeof line), 0);
 }

@@ -10,39 +10,46 @@
 #include "common/Files.h"
 #include "common/Settings.h"
 
-static constexpr char PATH[] = "/tmp/discovery.log";
+static constexpr char LOG_FILE[] = "/tmp/discovery.log";
 
-static std::string logText()
+// Returns the log with the words DATE and TIME in place of each date and time.
+static std::string readLogWithoutTimes()
 {
-    std::string text;
-    readWholeFile(PATH, text);
-    return text;
+    std::string log;
+    readWholeFile(LOG_FILE, log);
+    log = std::regex_replace(log, std::regex("\\d\\d/\\d\\d/\\d\\d "), "DATE ");
+    return std::regex_replace(log, std::regex("\\d\\d:\\d\\d:\\d\\d: "), "TIME: ");
 }
 
-// A process opens the log only once, so a single test checks all settings.
+static void openLogWithSettings(const char* mode, const char* path)
+{
+    replaceKeyValue(DISC_SETTINGS_FILE, "DISCO_LOG_MODE", mode);
+    replaceKeyValue(DISC_SETTINGS_FILE, "DISCO_LOG_PATH", path);
+    OpenDiscoLog();
+}
+
 TEST(DiscLog, ContainsTheLinesThatTheSettingsChoose)
 {
+    // A process opens the log only once. So a single test first checks the settings without a log, and then the log.
+    const std::string onlySlowDiscovery = std::to_string(DISC_LOG_SLOW);  // the only kind of lines that is chosen
+
     // Without a mode or a path, nothing is logged.
-    replaceKeyValue(DISC_SETTINGS_FILE, "DISCO_LOG_MODE", "0");
-    replaceKeyValue(DISC_SETTINGS_FILE, "DISCO_LOG_PATH", PATH);
-    OpenDiscoLog();
+    openLogWithSettings("0", LOG_FILE);
     disco_printf(DISC_LOG_ALWAYS, nullptr, "no mode");
-    replaceKeyValue(DISC_SETTINGS_FILE, "DISCO_LOG_MODE", std::to_string(DISC_LOG_SLOW).c_str());
-    replaceKeyValue(DISC_SETTINGS_FILE, "DISCO_LOG_PATH", "");
-    OpenDiscoLog();
+    openLogWithSettings(onlySlowDiscovery.c_str(), "");
     disco_printf(DISC_LOG_ALWAYS, nullptr, "no path");
 
     // The log is not written through a link that another user has created.
-    ASSERT_EQ(symlink(PATH, "/tmp/foreign"), 0);
-    ASSERT_EQ(lchown("/tmp/foreign", 1234, 1234), 0);
-    replaceKeyValue(DISC_SETTINGS_FILE, "DISCO_LOG_PATH", "/tmp/foreign");
-    OpenDiscoLog();
-    EXPECT_FALSE(std::filesystem::exists(PATH));
+    constexpr char LINK_OF_OTHER_USER[] = "/tmp/foreign";
+    constexpr uid_t OTHER_USER = 1234;
+    ASSERT_EQ(symlink(LOG_FILE, LINK_OF_OTHER_USER), 0);
+    ASSERT_EQ(lchown(LINK_OF_OTHER_USER, OTHER_USER, OTHER_USER), 0);
+    openLogWithSettings(onlySlowDiscovery.c_str(), LINK_OF_OTHER_USER);
+    EXPECT_FALSE(std::filesystem::exists(LOG_FILE));
 
-    // With both settings, lines are appended to the file.
-    ASSERT_TRUE(replaceFile(PATH, "before\n"));
-    replaceKeyValue(DISC_SETTINGS_FILE, "DISCO_LOG_PATH", PATH);
-    OpenDiscoLog();
+    // With a mode and a path, lines are appended to the file. Long lines are cut.
+    ASSERT_TRUE(replaceFile(LOG_FILE, "before\n"));
+    openLogWithSettings(onlySlowDiscovery.c_str(), LOG_FILE);
     const HBA_NAME port = {0x10, 0, 2, 0xD0, 0xF0, 0xAB, 0, 1};
     disco_printf(DISC_LOG_ALWAYS, nullptr, "Discovery startup");
     disco_printf(DISC_LOG_SLOW, &port, "one line end, system '%s'\n", "alpha");
@@ -50,14 +57,17 @@ TEST(DiscLog, ContainsTheLinesThatTheSettingsChoose)
     disco_printf(DISC_LOG_SLOW, nullptr, "%s", std::string(600, 'x').c_str());
     disco_printf(DISC_LOG_SLOW, nullptr, "next");
     OpenDiscoLog();  // the log is already open, so no second banner is written
-    const std::regex expected(
-        "before\n"
-        "\n\\[ \\d\\d/\\d\\d/\\d\\d \\d\\d:\\d\\d:\\d\\d: DIREZE DISCOVERY VERSION 14\\.0\\.326\\.24 \\]\n\n"
-        "\\d\\d:\\d\\d:\\d\\d: Discovery startup\n"
-        "\\d\\d:\\d\\d:\\d\\d:  HBA 10:00:02:d0:f0:ab:00:01 -  one line end, system 'alpha'\n"
-        "\\d\\d:\\d\\d:\\d\\d: x{500}\n"
-        "\\d\\d:\\d\\d:\\d\\d: next\n");
-    EXPECT_TRUE(std::regex_match(logText(), expected)) << logText();
+
+    const std::string cutLine(500, 'x');
+    EXPECT_EQ(readLogWithoutTimes(),
+              "before\n"
+              "\n[ DATE TIME: DIREZE DISCOVERY VERSION 14.0.326.24 ]\n\n"
+              "TIME: Discovery startup\n"
+              "TIME:  HBA 10:00:02:d0:f0:ab:00:01 -  one line end, system 'alpha'\n"
+              "TIME: " +
+                  cutLine +
+                  "\n"
+                  "TIME: next\n");
 }
 
 TEST(DiscLog, DescriptionOfAPortContainsItsTypeAndModel)
@@ -77,7 +87,9 @@ TEST(DiscLog, DescriptionOfAPortContainsItsTypeAndModel)
         info.functionFlags = row.flags;
         EXPECT_EQ(DescribePort(info), std::string("vpdport#=n/a, phyport#=3, type=") + row.type + ", model=Model");
     }
-    memcpy(info.vpdPortNumber, "12345678", 8);
+
+    // These texts fill their fields, so they have no terminating NUL.
+    memcpy(info.vpdPortNumber, "12345678", sizeof info.vpdPortNumber);
     memset(info.modelDescription, 'm', sizeof info.modelDescription);
     EXPECT_EQ(DescribePort(info), "vpdport#=12345678, phyport#=3, type=NIC+RoCE, model=" + std::string(80, 'm'));
 }

@@ -5,31 +5,43 @@
 
 using ForkedDiscover = AdapterTest;
 
-// The global mutexes of HbaList.h are held while entries are copied or changed. A child would wait forever for such a
-// mutex if another thread of its parent held it during the fork.
+// Returns true if discovery has found both ports of this host, and their details can be read. This needs all mutexes
+// that the test below holds.
+static bool canReadAllPorts(CHbaDiscover& discovery)
+{
+    const auto ports = discovery.GetCurrentHbaList();
+    uint32_t details = 0;
+    for (const auto& [name, port] : *ports)
+        details += port.GetTargetCount() + port.GetVPortCount() + port.GetVFCount();
+    return ports->GetCount() == 2 && details != 0;
+}
+
 TEST_F(ForkedDiscover, ChildCanReadPortsWhileAThreadOfItsParentHoldsALock)
 {
+    // The global mutexes of HbaList.h are held while entries are copied or changed. A child would wait forever for such
+    // a mutex if another thread of its parent held it during the fork.
+    constexpr bool LOCAL_ONLY = true;
     CHbaDiscover discovery;
-    const auto canReadAllPorts = [&] {
-        const auto ports = discovery.GetCurrentHbaList();
-        uint32_t targets = 0;
-        for (const auto& [name, port] : *ports)
-            targets += port.GetTargetCount() + port.GetVPortCount() + port.GetVFCount();
-        return ports->GetCount() == 2 && targets;
-    };
-    ASSERT_TRUE(discovery.Startup(0, DISC_NO_OUT_OF_BAND, true));
-    while (!canReadAllPorts())
+    ASSERT_TRUE(discovery.Startup(0, DISC_NO_OUT_OF_BAND, LOCAL_ONLY));
+    while (!canReadAllPorts(discovery))
         usleep(1000);
-    for (std::mutex* const lock : {&g_TargetLock, &g_VPortLock, &g_VFListLock}) {
+
+    // For each mutex, the test forks while a thread holds this mutex for 0.3 seconds.
+    const struct {
+        const char* name;
+        std::mutex& mutex;
+    } rows[] = {{"g_TargetLock", g_TargetLock}, {"g_VPortLock", g_VPortLock}, {"g_VFListLock", g_VFListLock}};
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.name);
         std::atomic<bool> isHeld = false;
         std::thread holder([&] {
-            const std::lock_guard held(*lock);
+            const std::lock_guard held(row.mutex);
             isHeld = true;
             usleep(300'000);
         });
         while (!isHeld)
             usleep(1000);
-        EXPECT_TRUE(runInChild(canReadAllPorts));
+        EXPECT_TRUE(runInChild([&] { return canReadAllPorts(discovery); })) << "the child cannot read the ports";
         holder.join();
     }
 }

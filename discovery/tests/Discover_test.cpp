@@ -15,6 +15,11 @@
 using namespace std::chrono_literals;
 
 namespace {
+
+// For CHbaDiscover::Startup()
+constexpr bool LOCAL_ONLY = true, ALL_HOSTS = false;
+constexpr uint32_t ON_REQUEST = 0;  // as interval: no scheduled cycles
+
 class Discover : public AdapterTest {
 protected:
     // Repeats work() on another thread until the test has finished.
@@ -31,16 +36,19 @@ protected:
     std::atomic<bool> isTestDone = false;
     std::vector<std::thread> threads;
 };
+
 }  // namespace
 
 TEST_F(Discover, CanBeStartedAndEndedWhileOtherThreadsUseIt)
 {
-    const HBA_NAME port = wwpnOf(this->port(0xE200));
+    // Five threads use discovery without a pause, while the test starts and ends discovery 20 times.
+    constexpr uint32_t PORTS = 2;
+    const HBA_NAME port = wwpnOf(this->port(DIREZOV_G5));
     std::atomic<int> callbacks = 0;
     discovery.RegisterCallBack([](uint32_t, void* count) { ++*static_cast<std::atomic<int>*>(count); },
                                DISC_REASON_EVERY | DISC_REASON_DIRECTED, &callbacks);
     repeatOnThread([&] { discovery.StartDiscoveryCycle(); });
-    repeatOnThread([&] { discovery.KillDiscoveryCycle(false); });
+    repeatOnThread([&] { discovery.KillDiscoveryCycle(/* giveUp */ false); });
     repeatOnThread([&] {
         discovery.PauseDiscovery();
         discovery.ChangeDiscoveryInterval(5);
@@ -48,11 +56,14 @@ TEST_F(Discover, CanBeStartedAndEndedWhileOtherThreadsUseIt)
     repeatOnThread([&] { discovery.DirectedDiscoveryUpdate(port, 0); });
     repeatOnThread([&] {
         const auto ports = discovery.GetCurrentHbaList();
-        EXPECT_TRUE(!ports || ports->GetCount() <= 2);
+        EXPECT_TRUE(!ports || ports->GetCount() <= PORTS) << "the list has more ports than the host";
         discovery.GetCurrentSystemList();
     });
+
+    // Each round lasts a little longer, so that discovery ends at another moment. Out-of-band discovery runs in every
+    // second round.
     for (int round = 0; round < 20; ++round) {
-        EXPECT_TRUE(discovery.Startup(5, round % 2 ? 5 : DISC_NO_OUT_OF_BAND, false));
+        EXPECT_TRUE(discovery.Startup(5, round % 2 ? 5 : DISC_NO_OUT_OF_BAND, ALL_HOSTS));
         std::this_thread::sleep_for(round * 2ms);
         discovery.Terminate();
         const int callbacksBefore = callbacks;
@@ -63,9 +74,9 @@ TEST_F(Discover, CanBeStartedAndEndedWhileOtherThreadsUseIt)
     for (std::thread& thread : threads)
         thread.join();
 
-    // Afterwards, discovery still works.
-    EXPECT_TRUE(discovery.Startup(0, DISC_NO_OUT_OF_BAND, true));
-    while (discovery.GetCurrentHbaList()->GetCount() != 2)
+    // Afterwards, discovery still finds all ports.
+    EXPECT_TRUE(discovery.Startup(ON_REQUEST, DISC_NO_OUT_OF_BAND, LOCAL_ONLY));
+    while (discovery.GetCurrentHbaList()->GetCount() != PORTS)
         std::this_thread::sleep_for(1ms);
 }
 
@@ -77,8 +88,10 @@ TEST_F(Discover, DoesNotEndTheLibraryForOtherUsers)
     ASSERT_EQ(RM_InitLib(), RM_STATUS_OK);
     ASSERT_TRUE(rename(MAIN_SETTINGS_FILE, SAVED_SETTINGS) == 0 && mkdir(MAIN_SETTINGS_FILE, 0700) == 0);
     EXPECT_EQ(RM_InitLib(), RM_STATUS_ERROR);
-    EXPECT_TRUE(discovery.Startup(0, DISC_NO_OUT_OF_BAND, true));
+    EXPECT_TRUE(discovery.Startup(ON_REQUEST, DISC_NO_OUT_OF_BAND, LOCAL_ONLY));
     ASSERT_TRUE(rmdir(MAIN_SETTINGS_FILE) == 0 && rename(SAVED_SETTINGS, MAIN_SETTINGS_FILE) == 0);
+
+    // Discovery must not end the library, because it has not started the library itself.
     discovery.Terminate();
     uint32_t count;
     EXPECT_EQ(RM_GetCimCount(&count), RM_STATUS_OK) << "discovery has ended the library of this test";

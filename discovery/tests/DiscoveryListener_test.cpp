@@ -4,8 +4,9 @@
 
 constexpr uint32_t NO_CALLBACK = 0;
 
-// Returns the reason that a callback with this mask receives, or NO_CALLBACK.
-static uint32_t findReason(uint32_t mask, const DiscoveryNotification& notification, bool changed)
+// Registers a callback with this mask, and reports the notification to it. Returns the reason that the callback
+// receives, or NO_CALLBACK.
+static uint32_t notifyAndGetReason(uint32_t mask, const DiscoveryNotification& notification, bool changed)
 {
     const std::atomic<bool> hasDiscoveryEnded = false;
     uint32_t receivedReason = NO_CALLBACK;
@@ -101,7 +102,9 @@ TEST(DiscoveryListener, CallsCallbackIfItsMaskAsksForTheNotification)
     };
     for (const auto& row : cases) {
         SCOPED_TRACE(row.what);
-        const auto reasonForMask = [&](uint32_t mask) { return findReason(mask, row.notification, row.changed); };
+        const auto reasonForMask = [&](uint32_t mask) {
+            return notifyAndGetReason(mask, row.notification, row.changed);
+        };
         EXPECT_EQ(reasonForMask(0), row.noMask);
         EXPECT_EQ(reasonForMask(EVERY), row.every);
         EXPECT_EQ(reasonForMask(FORCED), row.forced);

@@ -4,57 +4,92 @@
 
 TEST(DiscoveryRecords, ContainTheIdOfThePort)
 {
-    // The id consists of numbers if the port is a function of a converged adapter, or if the adapter has an id.
+    // The id consists of numbers if the port is a function of a converged adapter, or if the adapter has an id. The
+    // port number of a converged function is the number of its physical port. For other ports, it is the number in the
+    // vital product data, or 0 if that is a text.
+    constexpr uint16_t PHYSICAL_PORT = 9, PCI_FUNCTION = 3, PCI_BUS = 0x81;
     constexpr uint16_t NO_ADAPTER_ID = 0xFFFF;
     const struct {
+        const char* port;
         uint32_t flags;
-        const char* adapterId;
-        const char* vpdPort;
+        const char* adapterId;  // a number, which is hexadecimal if it has a letter
+        const char* vpdPort;    // the port number in the vital product data
         uint16_t expectedPort, expectedAdapterId;
     } cases[] = {
-        {FUNCTION_CNA | FUNCTION_NIC, "", "4", 9, NO_ADAPTER_ID},
-        {FUNCTION_CNA | FUNCTION_FCOE, "12", "4", 9, 12},
-        {FUNCTION_CNA | FUNCTION_ISCSI, "1a", "4", 9, 0x1A},
-        {0, "1F", "4", 4, 0x1F},
-        {0, "77", "port 1", 0, 77},
+        {.port = "NIC without an adapter id",
+         .flags = FUNCTION_CNA | FUNCTION_NIC,
+         .adapterId = "",
+         .vpdPort = "4",
+         .expectedPort = PHYSICAL_PORT,
+         .expectedAdapterId = NO_ADAPTER_ID},
+        {.port = "FCoE function",
+         .flags = FUNCTION_CNA | FUNCTION_FCOE,
+         .adapterId = "12",
+         .vpdPort = "4",
+         .expectedPort = PHYSICAL_PORT,
+         .expectedAdapterId = 12},
+        {.port = "iSCSI function",
+         .flags = FUNCTION_CNA | FUNCTION_ISCSI,
+         .adapterId = "1a",
+         .vpdPort = "4",
+         .expectedPort = PHYSICAL_PORT,
+         .expectedAdapterId = 0x1A},
+        {.port = "Fibre Channel port",
+         .flags = 0,
+         .adapterId = "1F",
+         .vpdPort = "4",
+         .expectedPort = 4,
+         .expectedAdapterId = 0x1F},
+        {.port = "Fibre Channel port without a port number",
+         .flags = 0,
+         .adapterId = "77",
+         .vpdPort = "port 1",
+         .expectedPort = 0,
+         .expectedAdapterId = 77},
     };
     HBA_info_v4 info{};
-    info.physicalPort = 9;
-    info.pciFunction = 3;
-    info.pciBus = 0x81;
+    info.physicalPort = PHYSICAL_PORT;
+    info.pciFunction = PCI_FUNCTION;
+    info.pciBus = PCI_BUS;
     hba_discovery_info_V2 record;
     for (const auto& row : cases) {
+        SCOPED_TRACE(row.port);
         copyText(info.adapterId, row.adapterId);
         copyText(info.vpdPortNumber, row.vpdPort);
-        CHbaEntry port(info, true);
+        CHbaEntry port(info, LOCAL_PORT);
         port.SetSpecialFeatures(row.flags);
         FillInHbaDiscoveryInfoV2(&record, port);
-        const uint16_t expected[] = {row.expectedPort, 3, 0x81, row.expectedAdapterId};
-        EXPECT_EQ(memcmp(&record.portId, expected, sizeof expected), 0) << row.flags << row.adapterId;
+        const auto& numbers = record.portId.numbers;
+        EXPECT_EQ(numbers.portNumber, row.expectedPort);
+        EXPECT_EQ(numbers.pciFunction, PCI_FUNCTION);
+        EXPECT_EQ(numbers.pciBus, PCI_BUS);
+        EXPECT_EQ(numbers.subAdapterId, row.expectedAdapterId);
     }
 
-    // Otherwise the id is the port number from the vital product data.
+    // Without an adapter id, the id of a Fibre Channel port is the text from the vital product data.
     *info.adapterId = 0;
     memcpy(info.vpdPortNumber, "12345678", 8);
-    FillInHbaDiscoveryInfoV2(&record, CHbaEntry(info, true));
-    EXPECT_EQ(memcmp(record.portId.text, "12345678", 8), 0);
+    FillInHbaDiscoveryInfoV2(&record, CHbaEntry(info, LOCAL_PORT));
+    EXPECT_EQ(std::string(record.portId.text, sizeof record.portId.text), "12345678");
 }
 
 TEST(DiscoveryRecords, OfEachVersionBeginWithTheVersionBefore)
 {
+    // A port with a different value in each field
     const RM_IP_INFO proxy{.address = {10, 1, 2, 3}, .port = 23333};
-    HBA_info_v4 info = portInfo(name(1), "alpha");
+    HBA_info_v4 info = portInfo(wwn(1), "alpha");
     memset(info.serialNumber, 's', sizeof info.serialNumber);
     CHbaEntry port(info, {}, proxy);
-    constexpr uint32_t LINK_STATUS = 0x106;  // the state of the physical port, and of the port itself
+    constexpr uint32_t LINK_STATUS = 0x106;  // the state of the physical port (1), and of the port itself (6)
     port.SetLinkStatus(LINK_STATUS);
     port.SetSpecialFeatures(FUNCTION_CNA | FUNCTION_NIC);
     port.SetTargetBindType(BIND_TO_WWNN);
-    port.AddTarget(fcTarget(name(2)));
-    port.AddVPort(CVPortEntry(name(3)));
-    port.AddVF(name(4));
-    port.AddVF(name(5));
+    port.AddTarget(fcTarget(wwn(2)));
+    port.AddVPort(CVPortEntry(wwn(3)));
+    port.AddVF(wwn(4));
+    port.AddVF(wwn(5));
 
+    // The record of version 3 contains all fields. The function must set all bytes of the record.
     hba_discovery_info_V3 third;
     memset(&third, 0xFF, sizeof third);
     FillInHbaDiscoveryInfoV3(&third, port);
@@ -66,16 +101,17 @@ TEST(DiscoveryRecords, OfEachVersionBeginWithTheVersionBefore)
     EXPECT_EQ(third.proxyHost, port.GetProxyAddress());
     EXPECT_EQ(third.proxyOnly, 1u);
     EXPECT_EQ(third.linkStatus, LINK_STATUS);
-    EXPECT_EQ(third.serialNumber[59], 's');
+    EXPECT_EQ(third.serialNumber[sizeof third.serialNumber - 1], 's') << "the serial number fills its field";
     EXPECT_EQ(third.vportCount, 1u);
     EXPECT_EQ(third.hasProxyIp, 1u);
-    EXPECT_EQ(memcmp(&third.proxyIp, &proxy, sizeof proxy), 0);
+    EXPECT_EQ(memcmp(&third.proxyIp, &proxy, sizeof proxy), 0) << "this is another IP address";
     EXPECT_EQ(third.virtualFunctionCount, 2u);
 
+    // The shorter records have the same bytes.
     hba_discovery_info_V2 second;
     FillInHbaDiscoveryInfoV2(&second, port);
-    EXPECT_EQ(memcmp(&second, &third, sizeof second), 0);
+    EXPECT_EQ(memcmp(&second, &third, sizeof second), 0) << "version 2 must be the beginning of version 3";
     hba_discovery_info first;
     FillInHbaDiscoveryInfo(&first, port);
-    EXPECT_EQ(memcmp(&first, &third, sizeof first), 0);
+    EXPECT_EQ(memcmp(&first, &third, sizeof first), 0) << "version 1 must be the beginning of version 3";
 }

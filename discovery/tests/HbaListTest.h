@@ -1,4 +1,5 @@
-// Creates names, ports and targets for tests of the lists.
+// Creates names, ports and targets for tests of the lists. In these tests, an entry is identified by its number, which
+// is the last byte of its WWN.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -11,16 +12,22 @@
 #include "common/Bytes.h"
 #include "discovery/HbaList.h"
 
-// Returns a name whose first and last byte are set, and whose other bytes are 0.
-constexpr HBA_NAME name(uint8_t last, uint8_t first = 0x10)
+// For the constructor of CHbaEntry
+constexpr bool LOCAL_PORT = true, REMOTE_PORT = false;
+
+// For CHbaList::MergeLists(): whether the cycle has ended
+constexpr bool FINAL = true, INTERMEDIATE = false;
+
+// Returns a WWN with this last byte and this first byte. The other bytes are 0.
+constexpr HBA_NAME wwn(uint8_t number, uint8_t firstByte = 0x10)
 {
-    return {first, 0, 0, 0, 0, 0, 0, last};
+    return {firstByte, 0, 0, 0, 0, 0, 0, number};
 }
 
-inline RM_NodeInfoEntry fcTarget(const HBA_NAME& port)
+inline RM_NodeInfoEntry fcTarget(const HBA_NAME& wwpn)
 {
     RM_NodeInfoEntry target{};
-    target.wwpn = port;
+    target.wwpn = wwpn;
     return target;
 }
 
@@ -33,20 +40,20 @@ inline _RM_ISCSI_TARGET iscsiTarget(const char* name, const char* alias = "", ui
     return target;
 }
 
-inline HBA_info_v4 portInfo(const HBA_NAME& port, const char* host = "")
+inline HBA_info_v4 portInfo(const HBA_NAME& wwpn, const char* host = "")
 {
     HBA_info_v4 info{};
-    info.wwpn = port;
+    info.wwpn = wwpn;
     copyText(info.hostName, host);
     return info;
 }
 
-// Returns the last byte of each name, in the order of the list.
+// Returns the numbers of all entries, in the order of the list.
 template <typename List>
-std::string formatNames(const List& list)
+std::vector<int> numbersOf(const List& list)
 {
-    std::string text;
+    std::vector<int> numbers;
     for (const auto& [name, entry] : list)
-        text += std::to_string(name.wwn[7]) + ' ';
-    return text;
+        numbers.push_back(name.wwn[7]);
+    return numbers;
 }

@@ -39,9 +39,9 @@ static void startHosts(std::deque<sim::AdditionalHost>& hosts)
                                                     "--", program.parent_path() / "testagent",
                                                     std::to_string(ready[1])});
     }
-    std::string answers;
-    for (char byte; answers.size() < HOSTS * strlen("ready\n") && read(ready[0], &byte, 1) == 1;)
-        answers += byte;
+    std::string replies;
+    for (char byte; replies.size() < HOSTS * strlen("ready\n") && read(ready[0], &byte, 1) == 1;)
+        replies += byte;
 }
 
 namespace {

@@ -18,21 +18,23 @@ using namespace std::chrono_literals;
 
 namespace {
 
-constexpr char FIRST[] = "oob-discovery=10.53.0.2,fd00:53::2", SECOND[] = "oob-discovery=10.53.0.3,fd00:53::3";
-
-// Orders to the test agent. 182 is the request for the list of ports, and 1b6 the request for the attributes of a port.
-constexpr char SKIP_PORT_LIST_REPLY[] = "silent 182", SKIP_ATTRIBUTES_REPLY[] = "silent 1b6";
+// The remote hosts, with their addresses for IPv4 and IPv6
+constexpr char FIRST_HOST[] = "oob-discovery=10.53.0.2,fd00:53::2",
+               SECOND_HOST[] = "oob-discovery=10.53.0.3,fd00:53::3";
 
 // The number of ports that were found through IPv4, and through IPv6. The first host has two ports, and an IPv4 address
 // in the host list. The second host has one port, and an IPv6 address.
-using Ports = std::pair<int, int>;
+using PortCounts = std::pair<int, int>;
+constexpr PortCounts NO_PORTS{0, 0}, PORTS_OF_FIRST_HOST{2, 0}, PORTS_OF_BOTH_HOSTS{2, 1};
+
+constexpr uint32_t ONE_HOUR = 3600;
 
 class OobDiscovery : public testing::Test {
 protected:
     OobDiscovery()
     {
         EXPECT_EQ(RM_InitLib(), RM_STATUS_OK);
-        listHosts("10.53.0.2 # first\n[fd00:53::3]:23333 # second\n");
+        writeHostList("10.53.0.2 # first\n[fd00:53::3]:23333 # second\n");
     }
     ~OobDiscovery() override
     {
@@ -40,23 +42,34 @@ protected:
         EXPECT_EQ(RM_ExitLib(), RM_STATUS_OK);
     }
 
-    static std::string hostList() { return std::string(gInstallDir) + "hbahosts.lst"; }
-    static void listHosts(const char* lines) { ASSERT_TRUE(replaceFile(hostList().c_str(), lines)); }
-    Ports countPorts()
+    static std::string hostListPath() { return std::string(gInstallDir) + "hbahosts.lst"; }
+    static void writeHostList(const char* lines) { ASSERT_TRUE(replaceFile(hostListPath().c_str(), lines)); }
+
+    // Begins a scheduled cycle at once, because a new interval begins with a cycle. The next one follows only after an
+    // hour.
+    void startScheduledCycle() { discoverer->ChangeDiscoveryInterval(ONE_HOUR); }
+
+    PortCounts countPorts()
     {
         std::lock_guard lock(*owner.ports);
-        Ports count;
+        PortCounts count;
         for (const auto& [name, port] : *owner.ports)
             ++(port.GetProxyIpInfo()->flags & RM_IP_V6 ? count.second : count.first);
         return count;
     }
+    void waitForPorts(const PortCounts& ports)
+    {
+        while (countPorts() != ports)
+            std::this_thread::sleep_for(10ms);
+    }
+    // Waits until the agent has received a request after the last call of replyNormally().
     static void waitForRequest(const sim::TestAgent& agent)
     {
         while (agent.receivedRequests().empty())
             std::this_thread::sleep_for(10ms);
     }
 
-    sim::TestAgent first{FIRST, "", "small_host.scn"}, second{SECOND, "", "small_host2.scn"};
+    sim::TestAgent first{FIRST_HOST, "", "small_host.scn"}, second{SECOND_HOST, "", "small_host2.scn"};
     TestOwner owner;
     std::unique_ptr<COOBHbaDiscover> discoverer = std::make_unique<COOBHbaDiscover>(&owner);
 };
@@ -65,39 +78,44 @@ protected:
 
 TEST_F(OobDiscovery, PortsAreAddedAndRemovedWithTheirHosts)
 {
+    // The first cycle finds the ports of both hosts. The second cycle changes nothing, but the change of the first one
+    // has not been reported yet.
     runCycle(*discoverer);
-    EXPECT_EQ(countPorts(), Ports(2, 1));
+    EXPECT_EQ(countPorts(), PORTS_OF_BOTH_HOSTS);
     runCycle(*discoverer);
-    EXPECT_TRUE(discoverer->ClearListChanged()) << "the change of the first cycle has not been reported yet";
+    EXPECT_TRUE(discoverer->ClearListChanged()) << "the change of the first cycle must not be forgotten";
     for (const auto& [name, port] : *owner.ports) {
+        constexpr uint32_t PORT_STATE_MASK = 0xFF;
         EXPECT_FALSE(port.GetHostName().empty());
-        EXPECT_EQ(port.GetLinkStatus() & 0xFF, uint32_t(HBA_PORTSTATE_ONLINE));
+        EXPECT_EQ(port.GetLinkStatus() & PORT_STATE_MASK, uint32_t(HBA_PORTSTATE_ONLINE));
         EXPECT_GT(port.GetTargetCount(), 0u);
         EXPECT_TRUE(port.ProxyOnly());
     }
     runCycle(*discoverer);
-    EXPECT_FALSE(discoverer->DiscoveryListChanged());
+    EXPECT_FALSE(discoverer->DiscoveryListChanged()) << "nothing has changed since the last report";
 
-    // A host that ends during a cycle loses its ports. They come back with the host.
-    second.sendOrder("normal");
-    second.sendOrder("late 1b6 60000");
+    // The second host ends during a cycle, while it is reading the attributes of its port. It loses the port, which
+    // comes back with the host.
+    second.replyNormally();
+    second.delayReplies(opcodes::DISCOVERY_ATTRIBUTES, 60'000);
     EXPECT_TRUE(discoverer->StartDiscoveryCycle());
     waitForRequest(second);
     second.stop();
     waitForCycle(*discoverer);
-    EXPECT_EQ(countPorts(), Ports(2, 0));
+    EXPECT_EQ(countPorts(), PORTS_OF_FIRST_HOST);
     second.restart();
     runCycle(*discoverer);
-    EXPECT_EQ(countPorts(), Ports(2, 1));
+    EXPECT_EQ(countPorts(), PORTS_OF_BOTH_HOSTS);
     EXPECT_EQ(owner.callbacks, 0) << "forced cycles must be reported by the owner";
 
-    // The changes of a scheduled cycle are reported. Here, the callback also pauses discovery.
+    // Both hosts are removed from the host list. The next scheduled cycle removes their ports, and reports this with a
+    // callback. In this test, the callback also pauses discovery, which must not wait for the end of the cycle.
     discoverer->ClearListChanged();
-    listHosts("");
+    writeHostList("");
     owner.onCallback = [this] { discoverer->ChangeDiscoveryInterval(0); };
-    discoverer->ChangeDiscoveryInterval(3600);  // a new interval begins with a cycle
+    startScheduledCycle();
     waitForCycle(*discoverer);
-    EXPECT_EQ(countPorts(), Ports(0, 0));
+    EXPECT_EQ(countPorts(), NO_PORTS);
     EXPECT_EQ(owner.callbacks, 1);
     EXPECT_FALSE(discoverer->DiscoveryListChanged());
     EXPECT_EQ(discoverer->GetDiscoveryState(), OOB_THREAD_RUNNING) << "the callback has paused discovery";
@@ -107,69 +125,80 @@ TEST_F(OobDiscovery, CycleWaitsWhileAnotherProgramRewritesTheHostList)
 {
     runCycle(*discoverer);
     {
+        // The other program holds the lock of the host list, and has cleared the file. Without the lock, the cycle
+        // would read the empty file, and remove all ports.
         const FileLock lock(HOST_LIST_LOCK);
-        const std::string hosts = contentOf(hostList());
-        std::ofstream list(hostList());
+        const std::string hosts = contentOf(hostListPath());
+        std::ofstream hostList(hostListPath());
         EXPECT_TRUE(discoverer->StartDiscoveryCycle());
-        EXPECT_FALSE(discoverer->WaitUntilIdle(300));
-        list << hosts;
+        EXPECT_FALSE(discoverer->WaitUntilIdle(300)) << "the cycle must wait for the lock";
+        hostList << hosts;
     }
     waitForCycle(*discoverer);
-    EXPECT_EQ(countPorts(), Ports(2, 1));
+    EXPECT_EQ(countPorts(), PORTS_OF_BOTH_HOSTS);
 }
 
 TEST_F(OobDiscovery, ForcedCycleListsPortsBeforeAllHostsHaveReplied)
 {
-    second.sendOrder("late 182 7000");
+    // The second host replies after 7 seconds. The results of a running cycle are listed every 3 seconds, which is 2
+    // seconds before each intermediate report.
+    second.delayReplies(opcodes::PORT_LIST, 7000);
     owner.intermediateInterval = 5;
     discoverer->Startup(0);
-    while (countPorts() != Ports(2, 0) || !discoverer->DiscoveryListChanged())
+    while (countPorts() != PORTS_OF_FIRST_HOST || !discoverer->DiscoveryListChanged())
         std::this_thread::sleep_for(10ms);
-    EXPECT_TRUE(discoverer->GetDiscoveryState() & OOB_IN_CYCLE);
+    EXPECT_TRUE(discoverer->GetDiscoveryState() & OOB_IN_CYCLE) << "the cycle must still be running";
     EXPECT_TRUE(discoverer->ClearListChanged());
+
     waitForCycle(*discoverer);
-    EXPECT_EQ(countPorts(), Ports(2, 1));
+    EXPECT_EQ(countPorts(), PORTS_OF_BOTH_HOSTS);
 }
 
 TEST_F(OobDiscovery, ScheduledCycleReportsChangesBeforeAllHostsHaveReplied)
 {
     runCycle(*discoverer);
     discoverer->ClearListChanged();
-    std::promise<Ports> portsInFirstCallback;
+    std::promise<PortCounts> portsInFirstCallback;
     owner.onCallback = [&] {
         if (owner.callbacks == 0)
             portsInFirstCallback.set_value(countPorts());
     };
-    owner.intermediateInterval = 5;
-    const auto waitForPorts = [&](const Ports& ports) {
-        while (countPorts() != ports)
-            std::this_thread::sleep_for(10ms);
-    };
-    second.sendOrder(SKIP_ATTRIBUTES_REPLY);  // the host lists its port, but does not return the attributes of the port
+    owner.intermediateInterval = 5;  // in seconds: how often a running cycle reports its results
+
+    // A link of the first host is unplugged. The second host lists its port, but does not return the attributes of the
+    // port. The change of the first host must be reported while the cycle waits for the second one.
+    second.carryOutWithoutReply(opcodes::DISCOVERY_ATTRIBUTES);
     first.sendOrder("adapterctl link 0 unplugged");
-    discoverer->ChangeDiscoveryInterval(3600);  // a new interval begins with a cycle
-    EXPECT_EQ(portsInFirstCallback.get_future().get(), Ports(2, 1))
+    startScheduledCycle();
+    EXPECT_EQ(portsInFirstCallback.get_future().get(), PORTS_OF_BOTH_HOSTS)
         << "ports must not be removed before the end of the cycle";
+
+    // The second host ends, and then starts again.
     second.stop();
-    waitForPorts({2, 0});
+    waitForPorts(PORTS_OF_FIRST_HOST);
     waitForCycle(*discoverer);
     second.restart();
-    discoverer->ChangeDiscoveryInterval(3600);
-    waitForPorts({2, 1});
+    startScheduledCycle();
+    waitForPorts(PORTS_OF_BOTH_HOSTS);
 }
 
 TEST_F(OobDiscovery, EndsWithoutWaitingForAHost)
 {
     const auto secondsSince = [](auto start) { return (std::chrono::steady_clock::now() - start) / 1s; };
-    second.sendOrder(SKIP_PORT_LIST_REPLY);
-    discoverer->Startup(3600);
+
+    // The second host does not reply. The cycle is stopped while it waits for this host, and must not change the list.
+    constexpr bool GIVE_UP = true;  // do not wait endlessly for the end of the cycle
+    second.carryOutWithoutReply(opcodes::PORT_LIST);
+    discoverer->Startup(ONE_HOUR);
     waitForRequest(second);
     auto start = std::chrono::steady_clock::now();
-    discoverer->KillDiscoveryCycle(true);
+    discoverer->KillDiscoveryCycle(GIVE_UP);
     EXPECT_EQ(discoverer->GetDiscoveryState(), uint32_t(OOB_THREAD_RUNNING | OOB_PERIODIC));
-    EXPECT_EQ(countPorts(), Ports(0, 0)) << "a stopped cycle must not change the list";
-    second.sendOrder("normal");
-    second.sendOrder(SKIP_PORT_LIST_REPLY);
+    EXPECT_EQ(countPorts(), NO_PORTS) << "a stopped cycle must not change the list";
+
+    // Discovery ends while the next cycle waits for the same host.
+    second.replyNormally();
+    second.carryOutWithoutReply(opcodes::PORT_LIST);
     EXPECT_TRUE(discoverer->StartDiscoveryCycle());
     waitForRequest(second);
     discoverer->Terminate();
@@ -181,29 +210,34 @@ TEST_F(OobDiscovery, EndsWithoutWaitingForAHost)
 
 TEST_F(OobDiscovery, PortsStayIfNoWorkerCanBeStarted)
 {
+    // A cycle is stopped, which also ends its workers. So the next cycle needs new threads, but cannot start any. It
+    // must not remove the ports that it has not read.
+    constexpr bool GIVE_UP = true;  // do not wait endlessly for the end of the cycle
     runCycle(*discoverer);
-    second.sendOrder("late 182 500");
+    second.delayReplies(opcodes::PORT_LIST, 500);
     EXPECT_TRUE(discoverer->StartDiscoveryCycle());
     waitForRequest(second);
     const NoMoreThreads noMoreThreads;
-    discoverer->KillDiscoveryCycle(true);  // also ends the workers, so the next cycle needs new threads
+    discoverer->KillDiscoveryCycle(GIVE_UP);
     runCycle(*discoverer);
-    EXPECT_EQ(countPorts(), Ports(2, 1));
+    EXPECT_EQ(countPorts(), PORTS_OF_BOTH_HOSTS);
 }
 
 TEST_F(OobDiscovery, HostsThatReplyCanBeAdded)
 {
-    listHosts("");
+    writeHostList("");
     runCycle(*discoverer);
     EXPECT_EQ(discoverer->AddOOBHost("10.53.0.2"), OOB_HOST_ADDED);
     EXPECT_EQ(discoverer->AddOOBHost("[fd00:53::3]:23333"), OOB_HOST_ADDED);
-    EXPECT_EQ(discoverer->AddOOBHost("fd00:53:0::3"), OOB_HOST_LISTED);
-    EXPECT_EQ(discoverer->AddOOBHost("10.53.0.1"), OOB_HOST_NO_ANSWER);
+    EXPECT_EQ(discoverer->AddOOBHost("fd00:53:0::3"), OOB_HOST_LISTED) << "this is the same address";
+    EXPECT_EQ(discoverer->AddOOBHost("10.53.0.1"), OOB_HOST_NO_ANSWER) << "no agent runs on the local host";
+
+    // The host list contains the names that the hosts have reported.
     std::string content;
-    EXPECT_TRUE(readWholeFile(hostList().c_str(), content));
+    EXPECT_TRUE(readWholeFile(hostListPath().c_str(), content));
     EXPECT_EQ(content,
               "10.53.0.2                                       # oob-discovery-2\n"
               "[fd00:53::3]:23333                              # oob-discovery-3\n");
     runCycle(*discoverer);
-    EXPECT_EQ(countPorts(), Ports(2, 1));
+    EXPECT_EQ(countPorts(), PORTS_OF_BOTH_HOSTS);
 }

@@ -14,7 +14,7 @@ struct TestOwner : DiscoveryOwner {
     std::shared_ptr<CHbaList> GetMainList() const override { return ports; }
     void DoCallBack(bool changed, bool forced, bool intermediate) override
     {
-        EXPECT_TRUE(changed && !forced && !intermediate);
+        EXPECT_TRUE(changed && !forced && !intermediate) << "a discoverer must report only changes";
         if (onCallback)
             onCallback();
         ++callbacks;
@@ -23,10 +23,10 @@ struct TestOwner : DiscoveryOwner {
     bool IsFullDiscovery() const override { return false; }
     bool IsFirstCyclePending() const override { return false; }
 
-    std::shared_ptr<CHbaList> ports = std::make_shared<CHbaList>();
-    std::atomic<int> callbacks = 0;
-    std::function<void()> onCallback;
-    uint32_t intermediateInterval = 0;
+    std::shared_ptr<CHbaList> ports = std::make_shared<CHbaList>();  // the main list
+    std::atomic<int> callbacks = 0;                                  // how often DoCallBack() was called
+    std::function<void()> onCallback;                                // called during each callback
+    uint32_t intermediateInterval = 0;  // seconds after which a running cycle reports its results; 0 means never
 };
 
 inline void waitForCycle(const COOBHbaDiscover& discoverer)

@@ -12,9 +12,11 @@ using namespace std::chrono_literals;
 
 namespace {
 
-// The numbers of requests, in orders to the test agent
-constexpr char ATTRIBUTES[] = "1b6", TARGETS[] = "178";
+// For AddTargetInfo() and AddVPortInfo()
+constexpr bool REFRESH = true, NO_REFRESH = false;
 
+// A port of a remote host, which is read through the agent of this host. The host has the same adapters as the local
+// one, with other names. The port has one virtual port.
 class RemotePort : public AdapterTest {
 protected:
     RemotePort()
@@ -25,23 +27,34 @@ protected:
     }
     ~RemotePort() override { EXPECT_EQ(RM_ExitLib(), RM_STATUS_OK); }
 
-    // Returns the name of a port of the remote host. This host has the same adapters as the local one, but with other
-    // names.
+    // Returns the local port that is the model of the remote one: it has the same targets and board number.
+    static sim::Port& localModel() { return AdapterTest::port(DIREZOV_G6); }
+    static std::string boardNumber() { return std::to_string(localModel()->board); }
     static HBA_NAME remotePortName()
     {
-        HBA_NAME name = wwpnOf(AdapterTest::port(0xE300));
-        name.wwn[5] += 0x10;
+        HBA_NAME name = wwpnOf(localModel());
+        name.wwn[5] += 0x10;  // this byte contains the number of the host
         return name;
     }
-    uint32_t readTargets() { return AddTargetInfo(&port, &worker, false, false); }
 
-    static std::string setupCommand()
+    // These functions let the agent report a busy adapter. The library reads the status, RM_STATUS_ERROR_HBA_BUSY
+    // (0x40), from different places: from the explanation after the reason 0xFF, or from the word at byte 112 of the
+    // reply.
+    void refuseAttributesAsBusy() const
     {
-        return "adapterctl add-virtual-port " + std::to_string(AdapterTest::port(0xE300)->board) +
-               " 28:00:00:00:00:00:00:01";
+        agent.sendOrder(std::string("refuse ") + opcodes::DISCOVERY_ATTRIBUTES + " ff 40 40");
+    }
+    void refuseTargetsAsBusy() const
+    {
+        agent.sendOrder(std::string("refuse ") + opcodes::TARGETS + " ff 40 40 112 40");
     }
 
-    sim::TestAgent agent{"port-worker=10.51.0.2", setupCommand()};
+    // Both functions read the port into the entry `port`.
+    uint32_t readTargets() { return AddTargetInfo(&port, &worker, NO_REFRESH, OUT_OF_BAND); }
+    RM_STATUS readVPorts() { return AddVPortInfo(&port, &worker, OUT_OF_BAND); }
+
+    sim::TestAgent agent{"port-worker=10.51.0.2",
+                         "adapterctl add-virtual-port " + boardNumber() + " 28:00:00:00:00:00:00:01"};
     CRizTpThread worker;
     CHbaEntry port{remotePortName()};
 };
@@ -50,73 +63,88 @@ protected:
 
 TEST_F(RemotePort, IsReadThroughItsAgent)
 {
-    // Attributes: a busy adapter is reported as a failure. A reply that comes 1.5 seconds late is accepted.
-    agent.sendOrder(std::string("refuse ") + ATTRIBUTES + " ff 40 40");  // the adapter is busy
+    // The agent reports that the adapter is busy. This is the result of the call.
+    refuseAttributesAsBusy();
     EXPECT_EQ(GetRemotePortAttr(&port, &worker), RM_STATUS_ERROR_HBA_BUSY);
-    agent.sendOrder("normal");
-    agent.sendOrder(std::string("late ") + ATTRIBUTES + " 1500");
+
+    // The agent replies 1.5 seconds late. The attributes are read all the same.
+    agent.replyNormally();
+    agent.delayReplies(opcodes::DISCOVERY_ATTRIBUTES, 1500);
     ASSERT_EQ(GetRemotePortAttr(&port, &worker), RM_STATUS_OK);
-    EXPECT_EQ(port.GetHbaInfo().adapterType, 0xE300u);
+    EXPECT_EQ(port.GetHbaInfo().adapterType, DIREZOV_G6);
     EXPECT_EQ(port.GetLinkStatus(), uint32_t(HBA_PORTSTATE_ONLINE));
 
-    // Targets: if the adapter is busy, the entry keeps its targets.
-    const uint32_t count = sim::targets(AdapterTest::port(0xE300)).size();
+    // The targets are read, and then once more while the adapter is busy.
+    const uint32_t count = sim::targets(localModel()).size();
     ASSERT_GT(count, 0u);
     EXPECT_EQ(readTargets(), count);
-    agent.sendOrder(std::string("refuse ") + TARGETS + " ff 40 40 112 40");
+    refuseTargetsAsBusy();
     EXPECT_EQ(readTargets(), count) << "the entry must keep its targets";
 
-    // The agent replies with wrong counts.
-    agent.sendOrder("normal");
-    agent.sendOrder("surplus 40");  // the agent announces more entries than it sends
+    // The agent announces 40 entries more than it sends, and then 4 billion more. Such lists are not used.
+    agent.replyNormally();
+    agent.sendOrder("surplus 40");
     EXPECT_EQ(readTargets(), 0u);
     agent.sendOrder("surplus 4000000000");
     EXPECT_EQ(readTargets(), 0u);
-    EXPECT_NE(AddVPortInfo(&port, &worker, false), RM_STATUS_OK);
+    EXPECT_NE(readVPorts(), RM_STATUS_OK);
     EXPECT_EQ(port.GetVPortCount(), 0u);
-    agent.sendOrder("normal");
-    EXPECT_EQ(AddVPortInfo(&port, &worker, false), RM_STATUS_OK);
+
+    // The agent replies correctly again.
+    agent.replyNormally();
+    EXPECT_EQ(readVPorts(), RM_STATUS_OK);
     EXPECT_EQ(port.GetVPortCount(), 1u);
 }
 
-// If a list is too small, some agents return only the entries that fit, and report success. Others return all entries.
 TEST_F(RemotePort, ListsThatAreTooSmallAreReadAgain)
 {
-    const std::string board = std::to_string(AdapterTest::port(0xE300)->board);
-    agent.sendOrder("adapterctl add-virtual-port " + board + " 28:00:00:00:00:00:00:02");
-    agent.sendOrder("adapterctl add-target " + board + " 50:00:00:00:00:00:00:01 140");  // the number of LUNs
-    agent.sendOrder("adapterctl add-target " + board + " 50:00:00:00:00:00:00:02 1");
-    agent.sendOrder("adapterctl set " + board + " virtual-functions 70");
-    EXPECT_EQ(AddVPortInfo(&port, &worker, false), RM_STATUS_OK);
+    // The lists of virtual ports, of their targets and of virtual functions are too small at the first attempt. Then
+    // some agents return only the entries that fit, and report success. Others return all entries. All entries must be
+    // read.
+
+    // The remote port gets a second virtual port. It also gets two more targets, the first of which has 140 LUNs. The
+    // list of a virtual port's targets is long then, because it has an entry for each LUN.
+    agent.sendOrder("adapterctl add-virtual-port " + boardNumber() + " 28:00:00:00:00:00:00:02");
+    agent.sendOrder("adapterctl add-target " + boardNumber() + " 50:00:00:00:00:00:00:01 140");
+    agent.sendOrder("adapterctl add-target " + boardNumber() + " 50:00:00:00:00:00:00:02 1");
+    EXPECT_EQ(readVPorts(), RM_STATUS_OK);
     std::vector<discovery_vport_info> vports(3);
     uint32_t count = 3;
     port.GetVPorts(vports.data(), &count);
     ASSERT_EQ(count, 2u);
-    EXPECT_EQ(vports[1].targetCount, 4u);
+    EXPECT_EQ(vports[1].targetCount, 4u) << "the two old targets and the two new ones";
 
+    // For a NIC function, the same call reads the virtual functions.
+    agent.sendOrder("adapterctl set " + boardNumber() + " virtual-functions 70");
     port.GetHbaInfo().functionFlags = FUNCTION_NIC;
-    EXPECT_EQ(AddVPortInfo(&port, &worker, false), RM_STATUS_OK);
+    EXPECT_EQ(readVPorts(), RM_STATUS_OK);
     EXPECT_EQ(port.GetVFCount(), 70u);
 }
 
-// A stopped cycle releases its lists, while a worker may still wait for a reply.
 TEST_F(RemotePort, WorkerKeepsListsUntilItsRequestHasEnded)
 {
-    agent.sendOrder(std::string("silent ") + ATTRIBUTES);
+    // A stopped cycle releases its lists, while a worker may still wait for a reply.
+
+    // One worker reads the port, but the agent does not reply.
+    agent.carryOutWithoutReply(opcodes::DISCOVERY_ATTRIBUTES);
     PortJobHolder jobs;
     CRizThreadPool pool;
     auto ports = std::make_shared<CHbaList>();
     const std::weak_ptr<CHbaList> portsObserver = ports;
-    const auto results = std::make_shared<CHbaList>();
+    const auto results = std::make_shared<CHbaList>(), slowPorts = std::make_shared<CHbaList>();
     ports->AddEntry(port);
-    jobs.Set({std::move(ports), results, std::make_shared<CHbaList>()});
+    jobs.Set({.ports = std::move(ports), .results = results, .slowPorts = slowPorts});
     pool.AdjustThreadCount(1, PortDiscoveryThreadProc, &jobs);
     pool.EnableThreads();
     while (agent.receivedRequests().empty())
         std::this_thread::sleep_for(20ms);
+
+    // The cycle is stopped, and has released its lists. Now only the worker owns the list of ports.
     pool.TerminateThreadsImmediate();
     jobs.Set({});
     EXPECT_FALSE(portsObserver.expired()) << "the worker must still own the list";
+
+    // The end of the agent also ends the request. The worker then releases the list, and adds nothing to the results.
     agent.stop();
     pool.WaitUntilTerminated();
     EXPECT_TRUE(portsObserver.expired());

@@ -12,8 +12,9 @@ using namespace std::chrono_literals;
 
 namespace {
 
-constexpr HBA_NAME MISSING_PORT{{0x10, 1}};
+constexpr HBA_NAME MISSING_PORT{{0x10, 1}};  // no adapter has this port
 
+// Slow discovery tries again to read the ports of its list. In these tests, it does so every 10 seconds.
 class SlowDiscovery : public AdapterTest {
 protected:
     SlowDiscovery()
@@ -21,7 +22,7 @@ protected:
         EXPECT_EQ(RM_InitLib(), RM_STATUS_OK);
         EXPECT_TRUE(replaceFile("/etc/dovove_disc.conf", "DISCO_SLOW_INTERVAL:10\n"));
         discoverer = std::make_unique<CSlowHbaDiscover>();
-        EXPECT_EQ(discoverer->GetHbaList(), nullptr);
+        EXPECT_EQ(discoverer->GetHbaList(), nullptr) << "the list must not exist before the start";
         discoverer->Startup(&owner);
     }
     ~SlowDiscovery() override
@@ -30,17 +31,24 @@ protected:
         EXPECT_EQ(RM_ExitLib(), RM_STATUS_OK);
     }
 
-    void addPorts(std::initializer_list<HBA_NAME> ports)
+    void addToSlowList(std::initializer_list<HBA_NAME> ports)
     {
         const std::shared_ptr<CHbaList> slowList = discoverer->GetHbaList();
         std::lock_guard lock(*slowList);
         for (const HBA_NAME& port : ports)
             slowList->AddEntry(CHbaEntry(port));
     }
-    // Adds a port that can be read, and one that does not exist.
-    void addTwoPorts() { addPorts({wwpnOf(port(0xE200)), MISSING_PORT}); }
-    uint32_t countListedPorts() const { return discoverer->GetHbaList()->InterlockedGetCount(); }
+    void addReadablePortAndMissingPort() { addToSlowList({wwpnOf(readablePort), MISSING_PORT}); }
+    uint32_t countPortsInSlowList() const { return discoverer->GetHbaList()->InterlockedGetCount(); }
 
+    // Waits until the discoverer has reported this number of cycles with results since the start of the test.
+    void waitForCallbacks(int count)
+    {
+        while (owner.callbacks < count)
+            std::this_thread::sleep_for(100ms);
+    }
+
+    sim::Port& readablePort = port(DIREZOV_G5);
     TestOwner owner;
     std::unique_ptr<CSlowHbaDiscover> discoverer;
 };
@@ -49,14 +57,18 @@ protected:
 
 TEST_F(SlowDiscovery, MovesReadablePortsToTheMainList)
 {
-    addTwoPorts();
-    while (!owner.callbacks)
-        std::this_thread::sleep_for(100ms);
-    EXPECT_EQ(countListedPorts(), 1u);
+    // Every 10 seconds, slow discovery tries to read the ports of its list.
+    addReadablePortAndMissingPort();
+    waitForCallbacks(1);
+
+    // Only the missing port stays in the slow list.
+    EXPECT_EQ(countPortsInSlowList(), 1u);
     EXPECT_TRUE(discoverer->GetHbaList()->CopyEntry(MISSING_PORT));
-    const auto found = owner.ports->CopyEntry(wwpnOf(port(0xE200)));
-    ASSERT_TRUE(found && owner.ports->GetCount() == 1);
+    const auto found = owner.ports->CopyEntry(wwpnOf(readablePort));
+    ASSERT_TRUE(found && owner.ports->GetCount() == 1) << "the main list must contain only the readable port";
     EXPECT_EQ(found->GetTargetCount(), 2u);
+
+    // The next two cycles still cannot read the missing port.
     std::this_thread::sleep_for(25s);
     EXPECT_EQ(owner.callbacks, 1) << "a cycle without new results must not be reported";
 }
@@ -64,39 +76,44 @@ TEST_F(SlowDiscovery, MovesReadablePortsToTheMainList)
 TEST_F(SlowDiscovery, ReadsNoPortsDuringAPause)
 {
     discoverer->Pause(true);
-    addTwoPorts();
-    std::this_thread::sleep_for(25s);
-    EXPECT_EQ(countListedPorts(), 2u);
+    addReadablePortAndMissingPort();
+    std::this_thread::sleep_for(25s);  // without the pause, two cycles would run in this time
+    EXPECT_EQ(countPortsInSlowList(), 2u);
+
     discoverer->Pause(false);
-    while (!owner.callbacks)
-        std::this_thread::sleep_for(100ms);
+    waitForCallbacks(1);
     discoverer->Reset();
-    EXPECT_EQ(countListedPorts(), 0u);
+    EXPECT_EQ(countPortsInSlowList(), 0u);
 }
 
 TEST_F(SlowDiscovery, AdaptsItsIntervalToTheNormalCycles)
 {
+    // Normal cycles run only on request, so slow discovery pauses.
     discoverer->ChangeDiscoveryInterval(0);
-    addTwoPorts();
+    addReadablePortAndMissingPort();
     std::this_thread::sleep_for(15s);
-    EXPECT_EQ(countListedPorts(), 2u) << "an interval of 0 must pause slow discovery";
+    EXPECT_EQ(countPortsInSlowList(), 2u) << "an interval of 0 must pause slow discovery";
+
+    // Normal cycles run every 12 seconds, so slow discovery runs every 30 seconds. The test waits for two slow cycles
+    // with a result.
     const auto start = std::chrono::steady_clock::now();
     discoverer->ChangeDiscoveryInterval(12);
-    while (!owner.callbacks)
-        std::this_thread::sleep_for(100ms);
-    addPorts({wwpnOf(port(0xE200, 1))});
-    while (owner.callbacks < 2)
-        std::this_thread::sleep_for(100ms);
+    waitForCallbacks(1);
+    addToSlowList({wwpnOf(port(DIREZOV_G5, 1))});
+    waitForCallbacks(2);
     EXPECT_GE(std::chrono::steady_clock::now() - start, 30s)
         << "the interval must be two and a half times as long as that of normal cycles";
 }
 
 TEST_F(SlowDiscovery, TerminateDoesNotWaitForAPort)
 {
-    sim::HeldCall call({.board = int(port(0xE200)->board)});
-    addTwoPorts();
+    // The cycle has called the driver to read a port, and this call does not return before call.release().
+    sim::HeldCall call({.board = int(readablePort->board)});
+    addReadablePortAndMissingPort();
     call.waitUntilMade();
     EXPECT_FALSE(discoverer->Terminate()) << "the cycle must still be running";
+
+    // The cycle ends without a result.
     call.release();
     discoverer.reset();
     EXPECT_EQ(owner.ports->GetCount(), 0u);

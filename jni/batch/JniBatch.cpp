@@ -5,7 +5,7 @@
 
 #include "RmAdapterInfo.h"
 #include "common/Bytes.h"
-#include "common/CallAnswers.h"
+#include "common/CallResults.h"
 #include "jni/batch/JniBatchQueue.h"
 #include "jni/support/JniSupport.h"
 #include "jni/support/JniSupportMembers.h"
@@ -39,17 +39,17 @@ void markClosed(uint32_t job)
 
 // ---- Creating a job
 
-// Converts a Java Port to the argument of a batch job.
+// Converts a Java object of the class Port to the record that a batch job needs for this port.
 class PortReader {
 public:
     explicit PortReader(Java& java) : m_java(java), m_type(java.lookUpClass("Port")) {}
 
-    // Returns no value if the user has not selected the port, or if the job must skip it.
+    // Returns nothing if the user has not selected the port, or if the job must skip it.
     std::optional<BOE_BATCH_ARG> operator()(jobject from) const
     {
         if (!m_isSelected(from) || m_isSkipped(from))
             return std::nullopt;
-        BOE_BATCH_ARG port{m_java.wwn(m_getName(from)), m_java.wwn(m_getHost(from))};
+        BOE_BATCH_ARG port{m_java.readWwn(m_getName(from)), m_java.readWwn(m_getHost(from))};
         copyText(port.hostName, m_getHostName(from).view());
         port.globalFlag = m_isGlobal(from);
         if (isOnLocalHost(port.hbaAddress))
@@ -68,8 +68,8 @@ private:
     const Method<jboolean()> m_isGlobal = lookUp(m_type, "isGlobal");
 };
 
-// Adds a port to a job. Returns false if the batch library refuses the port. Then adds an event to the job, so that the
-// front end shows the failure.
+// Adds a port to a job. If the batch library refuses the port, the function returns false. It also adds an event to the
+// queue, so that the front end shows the failure.
 bool addPort(uint32_t job, bool isFirmware, const BOE_BATCH_ARG& port)
 {
     if (JNI_DEBUG) {
@@ -86,8 +86,8 @@ bool addPort(uint32_t job, bool isFirmware, const BOE_BATCH_ARG& port)
     return false;
 }
 
-// Starts a parameter job. For a firmware job, only starts to copy the firmware file to the hosts of the ports. The
-// front end executes the job when the file has been copied.
+// Starts a job. A parameter job is executed at once. A firmware job first copies the firmware file to the hosts of the
+// ports. When the file has been copied, the front end executes the job (see JniBOEExecuteBatchJob()).
 BOE_RESULT startJob(uint32_t job, bool isFirmware)
 {
     jniTrace("Ready to call BOE_RegisterCallBack: JobID=%d\n", job);
@@ -139,7 +139,7 @@ jint Java_RmApiJni_JniBOEInitializeBatchOperation(JNIEnv* env, jobject, jobject 
         });
         if (hasPorts)
             return jint(startJob(job, isFirmware));
-        // Nothing can be started without ports. The front end still waits for the end of the job.
+        // A job without ports cannot be started. But the front end waits for the end of the job, so report this end.
         queueBatchEvent({job, BOE_CB_JOB_DONE});
         return BOE_RSLT_SUCCESS;
     });
@@ -199,8 +199,8 @@ jint Java_RmApiJni_JniAreBatchEventsAvailable(JNIEnv* env, jobject, jint job)
                      [&](Java&) { return isEventAvailableForJob(uint32_t(job)); });
 }
 
-// Removes the oldest event of a job from the queue, and passes it to a Java object. Returns RM_STATUS_ERROR if there is
-// no event. If the object cannot be filled, the event is lost.
+// Removes the oldest event of a job from the queue, and stores it in a Java object. Returns RM_STATUS_ERROR if there is
+// no event. If the event cannot be stored, it is lost.
 jint Java_RmApiJni_JniGetNextBatchEvent(JNIEnv* env, jobject, jint job, jobject holder)
 {
     return runNative(env, [&](Java& java) {

@@ -9,7 +9,7 @@ namespace {
 
 struct Queue {
     std::mutex batchEventQueueMutex;
-    std::multimap<uint32_t, BatchEventEntry> events;  // the key is the job; the oldest event of a job comes first
+    std::multimap<uint32_t, BatchEventEntry> events;  // the key is the id of the job; its oldest event comes first
 };
 
 // Never destroyed, because jobs can still report events while the process is ending.

@@ -38,15 +38,15 @@ private:
 
 std::unique_ptr<CnaRecords> createCnaRecords(const PortAddress& address)
 {
-    if (auto invented = createDemoRecords(address.port))
-        return invented;
+    if (auto demoRecords = createDemoRecords(address.port))
+        return demoRecords;
     return std::make_unique<LibraryRecords>(address);
 }
 
 std::unique_ptr<CnaRecords> createCnaRecords(Java& java, jobject host, jobject port)
 {
-    java.method<jbyte(jint)>("Mac", "getMacByte");  // only checks that the method exists
-    return createCnaRecords(java.address(host, port));
+    java.requireMethod<jbyte(jint)>("Mac", "getMacByte");
+    return createCnaRecords(java.readAddress(host, port));
 }
 
 HBA_NAME convertMacToName(const uint8_t (&mac)[6])

@@ -4,10 +4,10 @@
 
 #include "RmProfiles.h"
 #include "jni/support/JniSupport.h"
-#include "jni/support/JniSupportRoom.h"
+#include "jni/support/JniSupportFetch.h"
 
-// The settings of one port and of its adapter. The functions have the same results as the functions of the management
-// library that LibraryRecords calls.
+// Reads and writes the settings of one port and of its adapter. Each function has the same results as the function of
+// the management library that LibraryRecords calls for it (see JniCnaConfig.cpp).
 class CnaRecords {
 public:
     virtual ~CnaRecords() = default;
@@ -27,7 +27,7 @@ public:
 };
 
 std::unique_ptr<CnaRecords> createCnaRecords(const PortAddress& address);
-// Like the function above. Also ends the native if the Java class Mac lacks its getter for bytes.
+// Like the function above, but ends the native if the Java class Mac does not have its getter for bytes.
 std::unique_ptr<CnaRecords> createCnaRecords(Java& java, jobject host, jobject port);
 // Returns null if demo mode is not enabled.
 std::unique_ptr<CnaRecords> createDemoRecords(HBA_NAME port);
@@ -46,7 +46,8 @@ auto getUsedFunctions(Port& port)
 // Returns the MAC address, followed by two zeros. Java stores MAC addresses in this form in a Wwn.
 HBA_NAME convertMacToName(const uint8_t (&mac)[6]);
 
-// The flags of a profile also contain two numbers. `mask` selects one of them: PROFILE_MAX_FUNCTIONS or
-// PROFILE_IPL_MAX_FUNCTIONS. If a new number is too large for its bits, its upper bits are lost.
+// These functions read and set a number that is stored in some bits of a profile's flags. `mask` selects the number:
+// PROFILE_MAX_FUNCTIONS or PROFILE_IPL_MAX_FUNCTIONS. If a new number is too large for these bits, its upper bits are
+// lost.
 uint32_t getProfileField(const RM_PROFILE_CONFIG& profile, uint32_t mask);
 void setProfileField(RM_PROFILE_CONFIG& profile, uint32_t mask, uint32_t number);

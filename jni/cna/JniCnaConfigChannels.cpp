@@ -1,5 +1,5 @@
 // Natives for the channels of a converged adapter. The adapter can divide the bandwidth of a port among several
-// functions, and each of them has a channel. How it does so is the channel mode of the adapter.
+// functions. The part of a function is its channel. The channel mode of the adapter says how the bandwidth is divided.
 #include <algorithm>
 
 #include "jni/cna/JniCnaConfig.h"
@@ -70,8 +70,8 @@ struct EntryGetters {
     }
 };
 
-// Returns the channel of a function. Adds a new channel if the function has none. If there is no space for it, the
-// native ends with RM_STATUS_ERROR_INVALID_ARG.
+// Returns the channel of a function. If the function has no channel, adds one. If there is no space for a new channel,
+// the native ends with RM_STATUS_ERROR_INVALID_ARG.
 RM_CHANNEL_ENTRY& findOrAddChannel(RM_CHANNEL_PORT_INFO& info, uint32_t functionNumber)
 {
     const auto channels = getUsedEntries(info.channels, info.channelCount);
@@ -80,11 +80,13 @@ RM_CHANNEL_ENTRY& findOrAddChannel(RM_CHANNEL_PORT_INFO& info, uint32_t function
         return *found;
     if (info.channelCount == CHANNELS_OF_A_PORT)
         throw JavaFailure{RM_STATUS_ERROR_INVALID_ARG};
-    return info.channels[info.channelCount++] = {.functionNumber = functionNumber};
+    RM_CHANNEL_ENTRY& channel = info.channels[info.channelCount++];
+    channel = {.functionNumber = functionNumber};
+    return channel;
 }
 
-// Copies the values that the user has entered to a channel, but only those in `changeable`. Returns the values that
-// have changed. Both are bits of RM_ChannelParameter.
+// Copies the values that the user has entered to a channel. `changeable` says which values can be changed. The result
+// says which values have changed. Both consist of bits of RM_ChannelParameter.
 uint32_t copyChangedValues(RM_CHANNEL_ENTRY& channel, const RM_CHANNEL_ENTRY& entered, uint32_t changeable)
 {
     constexpr auto KEEP_BANDWIDTH = uint32_t(-1);  // Java passes this number if the bandwidth must not change
@@ -107,8 +109,9 @@ uint32_t copyChangedValues(RM_CHANNEL_ENTRY& channel, const RM_CHANNEL_ENTRY& en
     return changed;
 }
 
-// Returns which values of a channel the user can change, as bits of RM_ChannelParameter. The protocol can only be
-// changed if `typeChangeGate` is greater than 0.
+// Returns which values of a channel the user can change, as bits of RM_ChannelParameter. The front end decides in each
+// call whether the protocol and the state of the link can be changed. A `typeChangeGate` of 0 or less protects the
+// protocol. `locksTypeAndLink` protects both.
 uint32_t getChangeableValues(jint typeChangeGate, bool locksTypeAndLink)
 {
     uint32_t values = CHANNEL_LPVID | CHANNEL_INNER_VLAN | CHANNEL_BANDWIDTH;
@@ -117,7 +120,7 @@ uint32_t getChangeableValues(jint typeChangeGate, bool locksTypeAndLink)
     return values;
 }
 
-// Writes the channels once for each value that has changed, because one call can change only one of the values.
+// Writes the channels once for each kind of value that has changed, because a call can change only one kind of value.
 RM_STATUS writeChanges(CnaRecords& records, RM_CHANNEL_PORT_INFO& info, uint32_t changed)
 {
     for (const uint32_t kind :
@@ -169,7 +172,8 @@ jint Java_RmApiJni_JniSetChannelInfo(JNIEnv* env, jobject, jobject hostArg, jobj
         const EntryGetters getters{java.lookUpClass("ChannelEntry")};
         const auto records = createCnaRecords(java, hostArg, portArg);
 
-        RM_CHANNEL_CNA_INFO mode{};  // not used: this call only fails if the adapter has no channels
+        // The mode is not used. The call only checks that the adapter has channels.
+        RM_CHANNEL_CNA_INFO mode{};
         if (const RM_STATUS failed = records->readMode(mode))
             return failed;
         RM_CHANNEL_PORT_INFO info{};
@@ -195,7 +199,7 @@ jint Java_RmApiJni_JniSetChannelMgmtState(JNIEnv* env, jobject, jobject hostArg,
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) -> jint {
         const IntHolder enableHolder = java.intHolder(enableArg), modeHolder = java.intHolder(modeArg);
-        const auto [host, port] = java.address(hostArg, portArg);
+        const auto [host, port] = java.readAddress(hostArg, portArg);
         const auto enable = uint32_t(enableHolder.get());
         const jint mode = modeHolder.get();
 

@@ -1,10 +1,11 @@
-// Natives for the functions of a converged adapter: which functions its ports have now, which they will have after the
-// next restart, and which profiles (sets of functions) the adapter offers.
+// Natives for the functions of a converged adapter. They read which functions its ports have now, and which they will
+// have after the next restart. They also list the profiles of the adapter. A profile is a set of functions that the
+// user can select.
 #include <array>
 
 #include "jni/cna/JniCnaConfig.h"
+#include "jni/support/JniSupportFetch.h"
 #include "jni/support/JniSupportMembers.h"
-#include "jni/support/JniSupportRoom.h"
 
 namespace {
 
@@ -28,8 +29,8 @@ struct ConfigTypes {
 
 // ---- Records to Java
 
-// Returns the limits in the order that Java expects: limit i is the value of entry number `key`, where `key` comes from
-// entry i. Keys begin with 1. If a key is invalid, the limit is 0.
+// Returns the limits in the order that Java expects. In the record, the field `key` of entry i says which entry
+// contains limit i: key 1 means the first entry. If a key is invalid, the limit is 0.
 std::array<uint32_t, PROTOCOL_LIMIT_COUNT> getProtocolLimits(const RM_ADAPTER_CONFIG_INFO& record)
 {
     std::array<uint32_t, PROTOCOL_LIMIT_COUNT> limits{};
@@ -39,7 +40,7 @@ std::array<uint32_t, PROTOCOL_LIMIT_COUNT> getProtocolLimits(const RM_ADAPTER_CO
     return limits;
 }
 
-// Fills the Java objects.
+// Stores the records in Java objects.
 struct ConfigFiller : ConfigTypes {
     using SetInfo = void(jint, jint, jint, jint, jint, jboolean, jboolean, jboolean, jboolean, jboolean, IntArray,
                          jboolean, jboolean);
@@ -111,7 +112,7 @@ struct ConfigFiller : ConfigTypes {
     }
 };
 
-// ---- Java to records. Fields that Java does not have keep their values.
+// ---- Java to records. If Java does not have a field of a record, the field keeps its value.
 
 struct ConfigGetters : ConfigTypes {
     const Method<jint()> getProfileId = lookUp(config, "getProfileID"), getMode = lookUp(port, "getMCType"),
@@ -135,7 +136,8 @@ struct ConfigGetters : ConfigTypes {
         java.list(list).forEach([&](jobject element) {
             if (count == CAPACITY)
                 throw JavaFailure{RM_STATUS_ERROR_INVALID_ARG};
-            readObject(element, records[count++]);
+            readObject(element, records[count]);
+            ++count;
         });
         return count;
     }
@@ -197,12 +199,12 @@ jint Java_RmApiJni_JniSetAdapterConfigInfo(JNIEnv* env, jobject, jobject hostArg
 jint Java_RmApiJni_JniSetAriFuncs(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jint count)
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
-        return createCnaRecords(java.address(hostArg, portArg))->setFunctionCount(count);
+        return createCnaRecords(java.readAddress(hostArg, portArg))->setFunctionCount(count);
     });
 }
 
 jint Java_RmApiJni_JniSetAdapterConfigDefaults(JNIEnv* env, jobject, jobject hostArg, jobject portArg)
 {
     return runNative(env, {.trace = NO_TRACE},
-                     [&](Java& java) { return createCnaRecords(java.address(hostArg, portArg))->restoreConfig(); });
+                     [&](Java& java) { return createCnaRecords(java.readAddress(hostArg, portArg))->restoreConfig(); });
 }

@@ -7,12 +7,12 @@ PortAddress readDcbAddress(Java& java, jobject host, jobject port, jint portKind
     constexpr jint KIND_WITHOUT_WWN = 3;
     const auto getMac = java.method<Mac()>("Wwn", "getMac");
     if (portKind != KIND_WITHOUT_WWN)
-        return java.address(host, port);
-    const HBA_NAME hostAddress = java.wwn(host);
+        return java.readAddress(host, port);
+    const HBA_NAME hostAddress = java.readWwn(host);
     const jobject mac = getMac(port);
     if (!mac)
         throw JavaFailure{BRIDGE_EXCEPTION};
-    return {hostAddress, java.mac(mac)};
+    return {hostAddress, java.readMac(mac)};
 }
 
 QcnSupport readQcnSupport(const PortAddress& address)
@@ -40,7 +40,7 @@ jint Java_RmApiJni_JniGetCnaDcbAvailability(JNIEnv* env, jobject, jobject hostAr
 {
     return runNative(env, [&](Java& java) {
         const IntHolder available = java.intHolder(holder);
-        const auto [host, port] = java.address(hostArg, portArg);
+        const auto [host, port] = java.readAddress(hostArg, portArg);
         RM_CEE_DCBX dcbx{};
         available.set(jint(RM_CNA_GetDcbxPortVars(host, port, &dcbx) == RM_STATUS_OK && dcbx.DCBXState != CEE_NO_DCB));
         return RM_STATUS_OK;

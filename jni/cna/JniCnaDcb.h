@@ -16,15 +16,16 @@ using CeeQCNInfo = Object<"CeeQCNInfo">;
 // In Java, a bitmap of priorities is an array that contains 0 or 1 for each priority.
 constexpr size_t PRIORITY_COUNT = 8;
 
-// Returns the names of the host and the port from two Java Wwn objects. A port of a certain kind has no world-wide
-// name, and is identified by the Java Mac in its Wwn. If this Mac is null, the native ends with BRIDGE_EXCEPTION.
+// Returns the addresses of the host and the port from two Java Wwn objects. One kind of port has no world-wide name.
+// Its Wwn object contains a Java Mac object instead, which identifies the port. If this object is null, the native ends
+// with BRIDGE_EXCEPTION.
 PortAddress readDcbAddress(Java& java, jobject host, jobject port, jint portKind);
 
-// Whether a port supports congestion notification (QCN). Only some of the RoCE ports do.
 struct QcnSupport {
-    RM_STATUS status;  // the result of reading the last capability
+    RM_STATUS status;  // RM_STATUS_OK, or the status of the read that has failed
     bool isSupported;
 };
+// Reads whether a port supports congestion notification (QCN). Only some of the RoCE ports do.
 QcnSupport readQcnSupport(const PortAddress& address);
 
 void traceFeature(const RM_CEE_FEATURE& feature);

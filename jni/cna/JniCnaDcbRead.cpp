@@ -1,5 +1,5 @@
-// The native that reads the settings for data center bridging. For most settings, Java receives two objects: the first
-// contains the active setting, and the second contains the configured setting.
+// The native that reads the settings for data center bridging (DCB). For most settings, Java receives two objects: the
+// first contains the active setting, and the second contains the configured setting.
 #include "jni/cna/JniCnaDcb.h"
 #include "jni/support/JniSupportMembers.h"
 
@@ -49,7 +49,7 @@ private:
                             feature.bSync != 0, feature.bError != 0);
     }
 
-    // Creates an array with an element for each entry. The element for an unused entry is null.
+    // Creates a Java array with an element for each entry. If an entry is not used, its element is null.
     jobjectArray readTLVArray(const RM_CEE_APP_TLV& tlv) const
     {
         const jobjectArray array = m_tlvType.newArray(std::size(tlv.entries));

@@ -1,6 +1,6 @@
-// The native that writes the settings for data center bridging. The settings have several parts (DCBX, LLDP, ...). Each
-// part that the user has modified is written separately, and its Java object receives its status. If one part fails,
-// the others are still written.
+// The native that writes the settings for data center bridging (DCB). The settings have several parts, such as DCBX and
+// LLDP. Each part that the user has modified is written separately, and its Java object receives the status. If a part
+// cannot be written, the native continues with the next part.
 #include <algorithm>
 
 #include "jni/cna/JniCnaDcb.h"
@@ -72,11 +72,11 @@ struct InfoType {
 
 // ---- Application TLVs. Each entry of this list assigns priorities to a protocol.
 
-constexpr size_t EDITED_TLV_COUNT = 2;  // the user can only edit the first entries
+constexpr size_t EDITED_TLV_COUNT = 2;  // the user can only edit the first two entries
 
-// Returns the entries that the user has edited, followed by the other entries of the port. A write replaces all
-// entries, so the other entries must be in the list. Unused entries are left out, because the first of them ends the
-// list.
+// Returns the entries that the user has edited, followed by all other entries that the port has now. These must be in
+// the list, too, because the whole list is replaced. Unused entries are left out, because the adapter ignores all
+// entries after an unused one.
 RM_CEE_APP_TLV mergeEntries(const RM_CEE_APP_TLV& edited, const RM_CEE_APP_TLV& present)
 {
     const auto editedEntries = std::span(edited.entries).first<EDITED_TLV_COUNT>();
@@ -98,8 +98,8 @@ class DcbWriter {
 public:
     DcbWriter(Java& java, const PortAddress& address) : m_java(java), m_address(address) {}
 
-    // Writes all modified parts. Returns RM_STATUS_OK if the priority groups were modified, or else the status of
-    // readQcnSupport(). The status of each part is in its Java object.
+    // Writes all modified parts, and stores the status of each part in its Java object. The result does not depend on
+    // these: it is RM_STATUS_OK if the user has modified the priority groups, or else the status of readQcnSupport().
     RM_STATUS write(jobject info) const
     {
         writeDcbxIfModified(m_info.getDcbx(info));
@@ -229,8 +229,9 @@ private:
         m_tlv.setCommitStatus(first, status);
     }
 
-    // Enables or disables congestion notification, and keeps its priorities. `status` is the result of
-    // readQcnSupport(). If it is not RM_STATUS_OK, writes nothing, and passes it to the Java object.
+    // Enables or disables congestion notification, and keeps its priorities. `status` is the status of
+    // readQcnSupport(). If it is a failure, the function writes nothing, and only stores this status in the Java
+    // object.
     void writeQcnIfModified(jobject part, RM_STATUS status) const
     {
         if (!m_qcn.isModified(part))
@@ -247,7 +248,7 @@ private:
         m_qcn.setCommitStatus(part, status);
     }
 
-    // Returns whether the user has modified the groups.
+    // Writes the priority groups. Returns false if the user has not modified them.
     bool writeGroupsIfModified(jobject part) const
     {
         if (!m_groups.isModified(part))

@@ -22,7 +22,7 @@ bool isValidSlot(jint index)
     return size_t(index) < mockMorvaneAdapterList.size();
 }
 
-// Gives access to an adapter of the table, and locks the table as long as the object exists.
+// Gives access to an adapter of the table. The table is locked as long as this object exists.
 class LockedAdapter {
 public:
     explicit LockedAdapter(size_t slot) : m_record(mockMorvaneAdapterList[slot])
@@ -51,8 +51,8 @@ int findPortNumByMac(const RM_PROFILE_CONFIG& profile, const HBA_NAME& address)
 
 // ---- Demo mode
 
-// Reads and writes the settings of an invented adapter. Uses the same adapter all the time, even if the front end
-// selects another one while a native is running.
+// Reads and writes the settings of an invented adapter. The front end can select a different adapter while a native is
+// running. But this object continues to use the same adapter.
 class DemoRecords : public CnaRecords {
 public:
     DemoRecords(size_t slot, HBA_NAME port) : m_slot(slot), m_port(port) {}
@@ -103,7 +103,7 @@ public:
 
     RM_STATUS setFunctionCount(int32_t count) override
     {
-        constexpr int32_t DEFAULT_COUNT = -1;  // restores the default, which invented adapters do not have
+        constexpr int32_t DEFAULT_COUNT = -1;  // this number requests the default, which invented adapters do not have
         if (count < 0)
             return count == DEFAULT_COUNT ? RM_STATUS_OK : RM_STATUS_ERROR_INVALID_ARG;
         const LockedAdapter adapter(m_slot);
@@ -130,7 +130,7 @@ public:
     }
 
 private:
-    // Calls `use` with the channels of the port. If the adapter does not have this port, does nothing. Always returns
+    // Passes the channels of the port to `use`. Does nothing if the adapter does not have this port. Always returns
     // RM_STATUS_OK.
     RM_STATUS accessChannels(Callback<void(RM_CHANNEL_PORT_INFO&)> use) const
     {
@@ -154,7 +154,7 @@ std::unique_ptr<CnaRecords> createDemoRecords(HBA_NAME port)
     return std::make_unique<DemoRecords>(testAdapterID, port);
 }
 
-// ---- Natives. They ignore an index that is not in the table.
+// ---- Natives. `index` is the index of an adapter in the table. Natives ignore an index that is too large or negative.
 
 void Java_RmApiJni_JniMorvaneMockupEnabled(JNIEnv*, jobject)
 {

@@ -18,5 +18,5 @@ struct MockAdapterRecord {
 
 using MockAdapterList = std::array<MockAdapterRecord, 16>;
 
-// Fills the table. The first 13 entries become adapters, and the other entries have no ports.
+// Fills the table with 13 adapters. The last three entries are not used: they have no ports.
 void initializeMockMorvaneStructures(MockAdapterList& adapters);

@@ -30,8 +30,8 @@ struct AdapterDescription {
     uint32_t offeredModes;
     uint32_t capabilities;
     uint32_t profileCount;               // the adapter offers so many profiles from the beginning of CATALOGUE
-    bool hasFurtherProfiles = false;     // also offers FURTHER_PROFILES, and the first of them is active
-    uint32_t profile = DEFAULT_PROFILE;  // the profile number in both configurations
+    bool hasFurtherProfiles = false;     // the adapter also offers FURTHER_PROFILES, and the first of these is active
+    uint32_t profile = DEFAULT_PROFILE;  // the number of the active and of the configured profile
     Ports configured = {};               // only for ports whose configured functions differ from the active ones
     uint32_t version = 2;
     uint32_t storageFunctions = 4;  // the largest number of FCoE functions, and also of iSCSI functions
@@ -76,8 +76,8 @@ constexpr AdapterDescription ADAPTERS[] = {
 
 // ---- Records of the adapters
 
-// Creates the profile with the active functions. The first function of each port is numbered first, then the second
-// function of each port, and so on.
+// Creates the profile with the active functions. The functions are numbered in this order: the first function of each
+// port, the second function of each port, and so on.
 RM_PROFILE_CONFIG createActiveProfile(const AdapterDescription& adapter, size_t slot)
 {
     RM_PROFILE_CONFIG profile{.profileId = int32_t(adapter.profile), .flags = PROFILE_SRIOV_ENABLED};
@@ -100,8 +100,8 @@ RM_PROFILE_CONFIG createActiveProfile(const AdapterDescription& adapter, size_t 
     return profile;
 }
 
-// Creates the profile with the functions after the next restart. Unlike the active profile, it also contains the
-// protocols that each function can use.
+// Creates the profile that becomes active after the next restart. Unlike the active profile, it also says which
+// protocols each function can use.
 RM_PROFILE_CONFIG createConfiguredProfile(const AdapterDescription& adapter, RM_PROFILE_CONFIG profile)
 {
     const int commonFlags = FUNCTION_NIC_AVAILABLE | FUNCTION_MAY_BE_OFF | (adapter.hasSriov ? SRIOV_Enabled : 0);

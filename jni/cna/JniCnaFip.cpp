@@ -1,6 +1,8 @@
-// Natives for the FIP settings of an FCoE function. With FIP, it finds the FCoE switch (FCF) to which it connects. Java
-// has two groups of settings: the FIP parameters, which it calls "CIN", and the first entry of the connect list, which
-// it calls "CEE". This file also contains the native that changes the dump directory of a host.
+// Natives for the FIP settings of an FCoE function. FIP is the protocol with which the function finds its FCoE switch
+// (FCF). There are two groups of settings: the FIP parameters, and the first entry of the connect list. In the names of
+// Java methods, "CIN" means the FIP parameters, and "CEE" means the entry.
+//
+// This file also contains the native that changes the dump directory of a host.
 #include "RmDiag.h"
 #include "RmFcoe.h"
 #include "jni/support/JniSupportMembers.h"
@@ -10,15 +12,17 @@ namespace {
 constexpr char INFO_CLASS[] = "JxFcoeFipInfo";
 constexpr uint32_t VLAN_IS_VALID = 0x20;  // a flag of an entry in the connect list
 
-// Runs one of these natives. Unlike other natives, they print each Java exception, and return BRIDGE_EXCEPTION instead
-// of BRIDGE_NO_METHOD if a Java method does not exist.
+// Runs a native of this file. Unlike other natives, these natives print each Java exception. If a Java method does not
+// exist, they return BRIDGE_EXCEPTION, and not BRIDGE_NO_METHOD.
 jint runFipNative(JNIEnv* env, Callback<jint(Java&)> body)
 {
     return runNative(env, {.trace = NO_TRACE, .noMemoryCode = RM_STATUS_ERROR_MEMORY}, [&](Java& java) {
         java.printExceptions();
         jint result = RM_STATUS_OK;
         const jint failure = java.runCatchingFailure([&] { result = body(java); });
-        return failure == BRIDGE_NO_METHOD ? BRIDGE_EXCEPTION : failure ? failure : result;
+        if (failure == BRIDGE_NO_METHOD)
+            return jint{BRIDGE_EXCEPTION};
+        return failure ? failure : result;
     });
 }
 
@@ -86,8 +90,8 @@ struct FipGetters {
                 .switch_name = readName(getSwitchByte)};
     }
 
-    // The user can only choose the last byte of the FC-MAP, which always begins with 0x0EFC. The VLAN is always marked
-    // as valid.
+    // An FC-MAP always begins with the bytes 0x0E and 0xFC, so the user can only choose its last byte. The VLAN is
+    // always marked as valid.
     RM_FCOE_FIP_PARAMS readParams(jobject info) const
     {
         return {.version = uint8_t(getVersion(info)),
@@ -105,7 +109,7 @@ jint Java_RmApiJni_JniGetFip(JNIEnv* env, jobject, jobject hostArg, jobject port
     return runFipNative(env, [&](Java& java) {
         const auto setInfo = java.method<void(jint, jint, jint, jint, jint, jint, jint, ByteArray, ByteArray, jint)>(
             INFO_CLASS, "SetFcoeFipInfo");
-        const auto [host, port] = java.address(hostArg, portArg);
+        const auto [host, port] = java.readAddress(hostArg, portArg);
         const FipRecords records;
         const auto& [params, entry, list] = records;
         if (const RM_STATUS failed = traceFailure(RM_CNA_FCOE_GetFIPParams(host, port, params), "get CEE and CIN"))
@@ -115,9 +119,10 @@ jint Java_RmApiJni_JniGetFip(JNIEnv* env, jobject, jobject hostArg, jobject port
             *entry = list->entries[0];
         else
             list->version = 0;
-        setInfo(info, jint(params->version), jint(list->version), jint(params->FCMap[2]), jint(params->VLanId), 1,
-                jint(entry->vlan_id), jint((entry->flags & VLAN_IS_VALID) != 0), entry->fabric_name, entry->switch_name,
-                entry->flags);
+        constexpr jint VLAN_VALID = 1;  // Java always receives this value for the VLAN of the parameters
+        setInfo(info, jint(params->version), jint(list->version), jint(params->FCMap[2]), jint(params->VLanId),
+                VLAN_VALID, jint(entry->vlan_id), jint((entry->flags & VLAN_IS_VALID) != 0), entry->fabric_name,
+                entry->switch_name, entry->flags);
         return status;
     });
 }
@@ -127,7 +132,7 @@ jint Java_RmApiJni_JniSetFip(JNIEnv* env, jobject, jobject hostArg, jobject port
     return runFipNative(env, [&](Java& java) -> jint {
         constexpr jint ENTRY_NOT_WRITTEN = 100;  // the front end expects this code
         const FipGetters getters{java.lookUpClass(INFO_CLASS)};
-        const auto [host, port] = java.address(hostArg, portArg);
+        const auto [host, port] = java.readAddress(hostArg, portArg);
         const FipRecords records;
         const auto& [params, entry, list] = records;
         const bool isEntryChanged = getters.isEntryChanged(info), areParamsChanged = getters.areParamsChanged(info);
@@ -149,13 +154,13 @@ jint Java_RmApiJni_JniSetFip(JNIEnv* env, jobject, jobject hostArg, jobject port
 }
 
 // Changes the dump directory of a host. Returns RM_STATUS_ERROR_INVALID_ARG if the path is too long. The path is never
-// truncated, because then it would be another directory.
+// shortened, because a shortened path would be a different directory.
 jint Java_RmApiJni_JniChangeCIMDumpDirectory(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jstring pathArg)
 {
     return runFipNative(env, [&](Java& java) -> jint {
         constexpr size_t MAX_PATH_LENGTH = 255;
-        const auto [host, port] = java.address(hostArg, portArg);
-        const JavaText path = java.text(pathArg);
+        const auto [host, port] = java.readAddress(hostArg, portArg);
+        const JavaText path = java.readText(pathArg);
         if (path.view().size() > MAX_PATH_LENGTH)
             return RM_STATUS_ERROR_INVALID_ARG;
         return jint(RM_SetDumpDirectory(host, port, path.c_str()));

@@ -2,7 +2,7 @@
 #include "jni/dhchap/JniAuth.h"
 
 #include "RmServices.h"
-#include "jni/support/JniSupportRoom.h"
+#include "jni/support/JniSupportFetch.h"
 
 // ---- Login of a user
 
@@ -11,7 +11,7 @@ jint Java_RmApiJni_JniAuthenticateUser(JNIEnv* env, jobject, jstring userArg, js
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
         jniTrace(" JNI: JniAuthenticateUser()\n");
         const auto setGroup = java.method<void(jint)>("SecureManagement", "setSecureMgmtGroup");
-        const JavaText user = java.text(userArg), password = java.text(passwordArg);  // never truncated
+        const JavaText user = java.readText(userArg), password = java.readText(passwordArg);
         java.requireNotNull(result);
 
         jniTrace(" JNI: JniAuthenticateUser(): username = <%s>\n", user.c_str());
@@ -37,7 +37,7 @@ EntityPairReader::EntityPairReader(Java& java)
 
 EntityPair EntityPairReader::operator()(jobject entry) const
 {
-    return {m_java.name(m_getLocal(entry)), m_java.name(m_getRemote(entry))};
+    return {m_java.readName(m_getLocal(entry)), m_java.readName(m_getRemote(entry))};
 }
 
 jobject requireEntry(const JavaList& entries, jint index)
@@ -53,15 +53,15 @@ jint Java_RmApiJni_JniInitiateAuthentication(JNIEnv* env, jobject, jbyteArray ho
                                              jbyteArray remoteEntity)
 {
     return runNative(env, [&](Java& java) {
-        const auto [host, port] = java.address(hostArg, portArg);
-        return RM_InitiateAuthentication(host, port, java.name(remoteEntity));
+        const auto [host, port] = java.readAddress(hostArg, portArg);
+        return RM_InitiateAuthentication(host, port, java.readName(remoteEntity));
     });
 }
 
 jint Java_RmApiJni_JniDeleteAuthenticationCfgObj(JNIEnv* env, jobject, jbyteArray hostArg, jbyteArray portArg)
 {
     return runNative(env, [&](Java& java) {
-        const auto [host, port] = java.address(hostArg, portArg);
+        const auto [host, port] = java.readAddress(hostArg, portArg);
         return RM_DeleteAuthConfigObject(host, port);
     });
 }
@@ -69,7 +69,7 @@ jint Java_RmApiJni_JniDeleteAuthenticationCfgObj(JNIEnv* env, jobject, jbyteArra
 jint Java_RmApiJni_JniPersistAuthConfig(JNIEnv* env, jobject, jbyteArray hostArg, jbyteArray portArg)
 {
     return runNative(env, [&](Java& java) {
-        const auto [host, port] = java.address(hostArg, portArg);
+        const auto [host, port] = java.readAddress(hostArg, portArg);
         return RM_PersistAuthenticationConfig(host, port);
     });
 }
@@ -92,14 +92,14 @@ jint Java_RmApiJni_JniGetAuthConfigList(JNIEnv* env, jobject, jbyteArray hostArg
                              "\nError: debug Unable to allocate (malloc) memory for authTemplate.")
                 .method<void(jint, ByteArray)>(
                     "setAuthConfigList", "\nError: debug Unable to get method ID for auth object set config list.");
-        const auto read = readRemoteEntities(java.address(hostArg, portArg));
+        const auto read = readRemoteEntities(java.readAddress(hostArg, portArg));
         if (read.entries.size() >= DHCHAP_MAX_ENTITIES) {
             jniPrint("\nError: too may targets returned from RMAPI call = %d.\n", read.list->count);
             return RM_STATUS_ERROR;
         }
 
-        constexpr HBA_NAME NO_NAMES[1] = {};  // after a failure, Java receives one empty name
-        const auto names = std::as_bytes(read.status ? std::span<const HBA_NAME>(NO_NAMES) : read.entries);
+        constexpr HBA_NAME EMPTY_NAME[1] = {};  // after a failure, Java receives this name
+        const auto names = std::as_bytes(read.status ? std::span<const HBA_NAME>(EMPTY_NAME) : read.entries);
         const auto array = jbyteArray(
             java.runStep({"\nError: JNIRMAPI: GetAuthConfig: Error exception on method GetByteArrayElements."},
                          [&] { return java.make<ByteArray>(names); }));
@@ -116,11 +116,11 @@ jint Java_RmApiJni_JniGetAuthState(JNIEnv* env, jobject, jbyteArray hostArg, jby
 {
     return runNative(env, [&](Java& java) {
         const JavaClass type = java.lookUpClass(ENTRY_CLASS);
-        type.constructor();
+        type.requireConstructor();
         const auto setState =
             type.method<void(jint, jint, jint, jint, jint, jint, jint, jint, jint)>("setAuthenticateEntryState");
         const EntityPairReader readEntities(java);
-        const auto [host, port] = java.address(hostArg, portArg);
+        const auto [host, port] = java.readAddress(hostArg, portArg);
         const jobject entry = requireEntry(java.list(entries), index);
         const auto [local, remote] = readEntities(entry);
 
@@ -128,6 +128,7 @@ jint Java_RmApiJni_JniGetAuthState(JNIEnv* env, jobject, jbyteArray hostArg, jby
         const RM_STATUS status = RM_GetAuthenticationState(host, port, &state);
         if (status != RM_STATUS_OK)
             state.state = DHCHAP_INACTIVE;
+        // Java receives `details` and `values` unchanged. The driver defines their meaning.
         setState(entry, jint(state.state), jint(state.failureReason), jint(state.details[0]), jint(state.details[1]),
                  jint(state.details[2]), jint(bool(state.flags & DHCHAP_STATE_LOCAL)),
                  jint(bool(state.flags & DHCHAP_STATE_REMOTE)), state.values[0], state.values[1]);

@@ -8,7 +8,7 @@
 constexpr char ENTRY_CLASS[] = "AuthenticateEntry";
 constexpr NativeOptions DHCHAP_OPTIONS = {.noMemoryCode = RM_STATUS_ERROR};
 
-// Calls `step` and returns its result. If memory is exhausted, prints `message`, and passes the exception on.
+// Calls `step` and returns its result. If there is not enough memory, prints `message`, and throws the exception again.
 template <typename Step>
 auto runWithNoMemoryMessage(const char* message, const Step& step)
 try {
@@ -18,7 +18,7 @@ try {
     throw;
 }
 
-// ---- Entries. Each of them contains the settings for a pair of entities.
+// ---- Entries. An entry contains the authentication settings for a pair of entities.
 
 struct EntityPair {
     HBA_NAME local, remote;
@@ -53,9 +53,10 @@ struct EnteredSecret {
     JavaText text(Java& java) const;
 };
 
-// Stores a secret in `slot`. Returns 0, or 1 if the secret is too short, too long or not valid for its type. `type` is
-// a value of RM_DhchapSecretKind.
+// Stores a secret in `slot`. `type` is a value of RM_DhchapSecretKind. Returns 0 if the secret has been stored, or 1 if
+// it is too short, too long or not valid for its type.
 int set_password_data(_RM_DHCHAP_SECRET& slot, jint type, jint length, std::string_view text);
 
-// Waits 3 seconds, then returns `status`. So an invalid password takes as long as a wrong one.
+// Waits 3 seconds, and then returns `status`. The natives call it for a secret that has an invalid format. So the
+// caller waits as long as for a wrong secret.
 jint refuseSlowly(jint status);

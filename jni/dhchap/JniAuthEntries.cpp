@@ -1,20 +1,21 @@
-// Natives that read and change the DH-CHAP entries of a port: how it authenticates with each remote entity. There are
-// two versions of these natives. The second version processes lists of entries. The records of both versions begin with
-// the same members.
+// Natives that read and change the DH-CHAP entries of a port. An entry says how the port and a remote entity
+// authenticate each other. There are two versions of these natives. The second version processes lists of entries. The
+// records of both versions begin with the same members.
 #include <algorithm>
 
 #include "jni/dhchap/JniAuth.h"
-#include "jni/support/JniSupportRoom.h"
+#include "jni/support/JniSupportFetch.h"
 
 using Entry = _RM_DHCHAP_CONFIG_V2;
 using EntryList = _RM_DHCHAP_CONFIG_LIST;
 
-// ---- The Diffie-Hellman groups in their order of preference. The front end has them as a text of digits, such as
-// "54321".
+// ---- The Diffie-Hellman groups in their order of preference. In the front end, they are a text with a digit for each
+// group, such as "54321".
 
 static constexpr size_t MAX_GROUP_TEXT_LENGTH = 7;
 
-// Stores the groups from the front end's text. `groups` must contain zeros. If the text is too long, stores all groups.
+// Converts the text of the front end to a list of groups. `groups` must contain zeros. If the text is too long, the
+// function stores all groups.
 static void storeGroups(std::string_view text, std::span<uint8_t> groups)
 {
     const std::string_view digits = text.size() < MAX_GROUP_TEXT_LENGTH ? text : "54321";
@@ -93,7 +94,7 @@ struct EntryFactory {
 
 // ---- The second version
 
-// Calls a function of the management API with a list that has a capacity of `count` entries.
+// Calls a function of the management API with a list that has space for `count` entries.
 static auto callWithList(uint32_t count, Callback<RM_STATUS(EntryList*)> call)
 {
     return fetchList(&EntryList::entries, {.first = count, .retryCodes = {}, .countOffset = offsetof(EntryList, count)},
@@ -122,31 +123,33 @@ jint Java_RmApiJni_JniGetAuthenticationCfgV2(JNIEnv* env, jobject, jbyteArray ho
         const auto setRemote = type.method<void(Wwn)>("setRemoteEntity");
         const auto setStatus = type.method<void(jint)>("setStatus");
         const JavaList entries = java.list(entriesArg);
-        const PortAddress address = java.address(hostArg, portArg);
+        const PortAddress address = java.readAddress(hostArg, portArg);
+        constexpr jint ALL_ENTRIES = 0;  // this selector needs no names
         const bool isPair = selector == DHCHAP_OF_PAIR;
-        const EntityPair key = {selector ? java.name(local) : HBA_NAME{}, isPair ? java.name(remote) : HBA_NAME{}};
+        const EntityPair key = {selector != ALL_ENTRIES ? java.readName(local) : HBA_NAME{},
+                                isPair ? java.readName(remote) : HBA_NAME{}};
 
         const auto read = readEntries(address, selector, key, flag);
         entries.fill(read.entries, [&](const Entry& entry) { return createEntry(entry, entry.status); });
         if (!read.entries.empty())
             return RM_STATUS_OK;
 
-        const jobject outcome =
-            createEntry.newEntry();  // the front end always expects an entry, if only for the status
+        // The front end expects at least one entry. So add an entry that contains only the status.
+        const jobject statusEntry = createEntry.newEntry();
         if (isPair) {
-            setLocal(outcome, key.local);
-            setRemote(outcome, key.remote);
+            setLocal(statusEntry, key.local);
+            setRemote(statusEntry, key.remote);
         }
-        setStatus(outcome, read.status);
-        entries.insert(0, outcome);
+        setStatus(statusEntry, read.status);
+        entries.insert(0, statusEntry);
         return read.list->count ? jint(read.status) : DHCHAP_STATUS_NOT_CONFIGURED;
     });
 }
 
 namespace {
 
-// Changes or deletes all entries of a Java list with a single call of the management API. Then the call can have a
-// different status for each entry.
+// Changes or deletes all entries of a Java list with a single call of the management API. The call returns a status for
+// each entry.
 class ListChange {
 public:
     ListChange(Java& java, jobject entries)
@@ -158,9 +161,11 @@ public:
     {
     }
 
-    // Copies the pair of entities of each Java entry to a record, and calls `fillSettings` to copy the other settings.
-    // Then calls `call`. Stores the status of each entry in Java if some entries have failed, or if `reportsSuccess` is
-    // set.
+    // Creates a record for each Java entry, with its pair of entities. `fillSettings` copies the other settings of the
+    // entry. Then passes all records to `call`.
+    //
+    // If some entries have failed, the function stores the status of each entry in Java. It also does this after a
+    // complete success if `reportsSuccess` is set.
     RM_STATUS apply(Callback<void(jobject from, Entry& entry)> fillSettings, Callback<RM_STATUS(EntryList*)> call,
                     bool reportsSuccess) const
     {
@@ -188,7 +193,7 @@ private:
     const EntityPairReader m_readEntities;
     const Method<void(jint)> m_setStatus;
     const JavaList m_entries;
-    const jint m_count;  // the capacity of the record, even if another thread changes the Java list
+    const jint m_count;  // stored here, because another thread can change the length of the Java list
 };
 
 }  // namespace
@@ -205,7 +210,7 @@ jint Java_RmApiJni_JniSetAuthenticationCfgV2(JNIEnv* env, jobject, jbyteArray ho
         const auto getReauthenticate = type.method<jboolean()>("getReauthenticate");
         const auto getHash = type.method<jboolean()>("getHashPriority");
         const auto getGroups = type.method<String()>("getDhPriority");
-        const PortAddress address = java.address(hostArg, portArg);
+        const PortAddress address = java.readAddress(hostArg, portArg);
         const auto fillSettings = [&](jobject from, Entry& entry) {
             EnteredSettings{getTimeout(from),  getMode(from),           getBidirectional(from),
                             getInterval(from), getReauthenticate(from), getHash(from)}
@@ -225,10 +230,9 @@ jint Java_RmApiJni_JniDeleteAuthenticationCfgV2(JNIEnv* env, jobject, jbyteArray
                                                 jobject entries, jboolean all)
 {
     return runNative(env, DHCHAP_OPTIONS, [&](Java& java) -> jint {
-        // These methods are not used, but the native fails if they do not exist.
-        java.method<void(Wwn)>(ENTRY_CLASS, "setLocalEntity");
-        java.method<void(Wwn)>(ENTRY_CLASS, "setRemoteEntity");
-        const PortAddress address = java.address(hostArg, portArg);
+        java.requireMethod<void(Wwn)>(ENTRY_CLASS, "setLocalEntity");
+        java.requireMethod<void(Wwn)>(ENTRY_CLASS, "setRemoteEntity");
+        const PortAddress address = java.readAddress(hostArg, portArg);
         const ListChange change(java, entries);
         if (all)
             return RM_STATUS_ERROR;
@@ -258,8 +262,8 @@ jint Java_RmApiJni_JniGetAuthenticationCfg(JNIEnv* env, jobject, jbyteArray host
     return runNative(env, [&](Java& java) {
         const EntryFactory createEntry(java.lookUpClass(ENTRY_CLASS));
         const JavaList entries = java.list(entriesArg);
-        const auto [host, port] = java.address(hostArg, portArg);
-        _RM_DHCHAP_CONFIG config{zeroLocal ? HBA_NAME{} : port, java.name(remote)};
+        const auto [host, port] = java.readAddress(hostArg, portArg);
+        _RM_DHCHAP_CONFIG config{zeroLocal ? HBA_NAME{} : port, java.readName(remote)};
         const RM_STATUS status = RM_GetAuthenticationConfig(host, port, &config);
         entries.insert(0, createEntry(config, status));
         return status;
@@ -272,12 +276,12 @@ jint Java_RmApiJni_JniSetAuthenticationCfg(JNIEnv* env, jobject, jbyteArray host
                                            jint passwordType, jint passwordLength, jbyteArray password)
 {
     return runNative(env, [&](Java& java) {
-        const auto [host, port] = java.address(hostArg, portArg);
-        _RM_DHCHAP_CONFIG config{zeroLocal ? HBA_NAME{} : port, java.name(remote)};
+        const auto [host, port] = java.readAddress(hostArg, portArg);
+        _RM_DHCHAP_CONFIG config{zeroLocal ? HBA_NAME{} : port, java.readName(remote)};
         EnteredSettings{
             timeout, mode, bool(flags & DHCHAP_BIDIRECTIONAL), interval, reauthenticate != 0, firstHash != DHCHAP_SHA1}
             .storeIn(config);
-        setDhGroup(java.text(groups), config);
+        setDhGroup(java.readText(groups), config);
         Wiped<_RM_DHCHAP_SECRET> secret;
         storePassword(java, {passwordType, passwordLength, password}, secret, RM_STATUS_ERROR);
         return RM_SetAuthenticationConfig(host, port, &config, &secret);
@@ -290,8 +294,8 @@ jint Java_RmApiJni_JniDeleteAuthenticationCfg(JNIEnv* env, jobject, jbyteArray h
 {
     constexpr jint BAD_PASSWORD = 71;  // the front end expects this code
     return runNative(env, [&](Java& java) {
-        const auto [host, port] = java.address(hostArg, portArg);
-        const HBA_NAME remote = java.name(remoteArg);
+        const auto [host, port] = java.readAddress(hostArg, portArg);
+        const HBA_NAME remote = java.readName(remoteArg);
         Wiped<_RM_DHCHAP_SECRET> secret;
         storePassword(java, {passwordType, passwordLength, password}, secret, BAD_PASSWORD);
         return RM_DeleteAuthenticationConfig(host, port, remote, &secret);

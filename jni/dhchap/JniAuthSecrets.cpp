@@ -1,5 +1,5 @@
-// Natives that read and change the DH-CHAP secrets of a pair of entities. This file stores secrets only in objects that
-// overwrite their memory in the end.
+// Natives that read and change the DH-CHAP secrets of a pair of entities. Store a secret only in an object whose
+// destructor overwrites it, such as JavaText or Wiped.
 #include <algorithm>
 #include <charconv>
 
@@ -16,7 +16,7 @@ JavaText EnteredSecret::text(Java& java) const
 {
     if (!hasBytes())
         return JavaText(0);
-    return java.text(characters, type == DHCHAP_SECRET_BINARY ? length * jint(DIGITS_PER_BYTE) : length);
+    return java.readText(characters, type == DHCHAP_SECRET_BINARY ? length * jint(DIGITS_PER_BYTE) : length);
 }
 
 // Parses two hexadecimal digits for each byte. Returns false if the number of digits is wrong, or if there are other
@@ -26,8 +26,10 @@ static bool parseDigits(std::string_view digits, std::span<uint8_t> bytes)
     if (digits.size() / DIGITS_PER_BYTE != bytes.size() ||
         !std::ranges::all_of(digits, [](char digit) { return isxdigit(uint8_t(digit)); }))
         return false;
-    for (const char* pair = digits.data(); uint8_t & byte : bytes)
-        pair = std::from_chars(pair, pair + DIGITS_PER_BYTE, byte, 16).ptr;
+    constexpr int HEXADECIMAL = 16;
+    const char* pair = digits.data();
+    for (uint8_t& byte : bytes)
+        pair = std::from_chars(pair, pair + DIGITS_PER_BYTE, byte, HEXADECIMAL).ptr;
     return true;
 }
 
@@ -65,26 +67,27 @@ struct JavaSecret {
     char text[MAX_SECRET_LENGTH * DIGITS_PER_BYTE];
 };
 
-void convertToJava(const _RM_DHCHAP_SECRET& slot, JavaSecret& shown)
+void convertSecretForJava(const _RM_DHCHAP_SECRET& slot, JavaSecret& javaSecret)
 {
     if (slot.kind == DHCHAP_SECRET_TEXT) {
-        std::copy_n(slot.value, slot.length > MAX_SECRET_LENGTH ? MAX_SECRET_LENGTH - 1 : slot.length, shown.text);
+        const size_t length = slot.length > MAX_SECRET_LENGTH ? MAX_SECRET_LENGTH - 1 : slot.length;
+        std::copy_n(slot.value, length, javaSecret.text);
     } else if (slot.kind == DHCHAP_SECRET_BINARY) {
-        for (size_t i = 0; i < std::min<size_t>(slot.length, MAX_SECRET_LENGTH);
-             ++i)  // one byte each time, so that no part of the secret remains on the heap
-            hexText(&slot.value[i], 1).copy(&shown.text[i * DIGITS_PER_BYTE], DIGITS_PER_BYTE);
+        // Convert each byte separately. A text with the whole secret would be stored on the heap, and remain there.
+        for (size_t i = 0; i < std::min<size_t>(slot.length, MAX_SECRET_LENGTH); ++i)
+            hexText(&slot.value[i], 1).copy(&javaSecret.text[i * DIGITS_PER_BYTE], DIGITS_PER_BYTE);
     } else {
         return;
     }
-    shown.length = slot.length;
-    shown.type = slot.kind;
+    javaSecret.length = slot.length;
+    javaSecret.type = slot.kind;
 }
 
 class SecretsSetter {
 public:
     explicit SecretsSetter(const JavaClass& type) : m_set(type.method<Setter>("setAuthenticateEntrySecrets"))
     {
-        type.constructor();
+        type.requireConstructor();
     }
 
     // Passes both secrets to a Java entry. If `status` is not RM_STATUS_OK, the entry receives no secrets.
@@ -94,8 +97,8 @@ public:
         Wiped<JavaSecret> local, remote;
         local.type = remote.type = DHCHAP_SECRET_NONE;
         if (status == RM_STATUS_OK) {
-            convertToJava(localSlot, local);
-            convertToJava(remoteSlot, remote);
+            convertSecretForJava(localSlot, local);
+            convertSecretForJava(remoteSlot, remote);
         }
         m_set(entry, local.length, local.type, local.text, remote.length, remote.type, remote.text);
     }
@@ -115,7 +118,7 @@ jint Java_RmApiJni_JniGetAuthenticationSecret(JNIEnv* env, jobject, jbyteArray h
     return runNative(env, [&](Java& java) {
         const SecretsSetter setSecrets(java.lookUpClass(ENTRY_CLASS));
         const EntityPairReader readEntities(java);
-        const auto [host, port] = java.address(hostArg, portArg);
+        const auto [host, port] = java.readAddress(hostArg, portArg);
         const jobject entry = requireEntry(java.list(entries), index);
         const auto [local, remote] = readEntities(entry);
 
@@ -130,12 +133,12 @@ jint Java_RmApiJni_JniGetAuthenticationSecret(JNIEnv* env, jobject, jbyteArray h
 
 namespace {
 
-// The Java getters for the new secret of the local or the remote entity. `stem` is the common part of their names.
+// The Java getters for a new secret, of the local or of the remote entity. All their names begin with `prefix`.
 struct SecretGetters {
-    SecretGetters(const JavaClass& entry, const std::string& stem)
-        : type(entry.method<jint()>((stem + "Type").c_str())),
-          length(entry.method<jint()>((stem + "Len").c_str())),
-          characters(entry.method<ByteArray()>((stem + "Bytes").c_str()))
+    SecretGetters(const JavaClass& entry, const std::string& prefix)
+        : type(entry.method<jint()>((prefix + "Type").c_str())),
+          length(entry.method<jint()>((prefix + "Len").c_str())),
+          characters(entry.method<ByteArray()>((prefix + "Bytes").c_str()))
     {
     }
 
@@ -154,7 +157,7 @@ jint Java_RmApiJni_JniSetAuthenticationSecret(JNIEnv* env, jobject, jbyteArray h
         const JavaClass type = java.lookUpClass(ENTRY_CLASS);
         const SecretGetters localGetters(type, "getNewLocalSecret"), remoteGetters(type, "getNewRemoteSecret");
         const EntityPairReader readEntities(java);
-        const auto [host, port] = java.address(hostArg, portArg);
+        const auto [host, port] = java.readAddress(hostArg, portArg);
         const jobject entry = requireEntry(java.list(entries), index);
         const auto [local, remote] = readEntities(entry);
 
@@ -184,11 +187,11 @@ jint Java_RmApiJni_JniGetAuthenPassWord(JNIEnv* env, jobject, jbyteArray hostArg
     return runNative(env, [&](Java& java) {
         const SecretsSetter setSecrets(java.lookUpClass(ENTRY_CLASS));
         const JavaList entries = java.list(entriesArg);
-        const auto [host, port] = java.address(hostArg, portArg);
+        const auto [host, port] = java.readAddress(hostArg, portArg);
 
         Wiped<_RM_DHCHAP_PASSWORD> password;
         password.localEntity = port;
-        password.remoteEntity = java.name(remote);
+        password.remoteEntity = java.readName(remote);
         const RM_STATUS status = RM_GetAuthenticationPassWord(host, port, &password);
         setSecrets(entries.at(0), status, password.currentLocal, password.currentRemote);
         return status;
@@ -203,10 +206,10 @@ jint Java_RmApiJni_JniSetAuthenPassWord(JNIEnv* env, jobject, jbyteArray hostArg
 {
     enum { LOCAL_SIDE, REMOTE_SIDE };
     return runNative(env, [&](Java& java) -> jint {
-        const auto [host, port] = java.address(hostArg, portArg);
+        const auto [host, port] = java.readAddress(hostArg, portArg);
         Wiped<_RM_DHCHAP_PASSWORD> password;
         password.localEntity = port;
-        password.remoteEntity = java.name(remote);
+        password.remoteEntity = java.readName(remote);
         if (side != LOCAL_SIDE && side != REMOTE_SIDE)
             return RM_STATUS_ERROR;
 

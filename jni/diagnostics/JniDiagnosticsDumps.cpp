@@ -2,14 +2,14 @@
 #include "RmDiag.h"
 #include "RmFirmwareLog.h"
 #include "jni/support/JniSupport.h"
-#include "jni/support/JniSupportRoom.h"
+#include "jni/support/JniSupportFetch.h"
 
 // ---- Dumps
 
 jint Java_RmApiJni_JniGenerateDump(JNIEnv* env, jobject, jobject hostArg, jobject portArg)
 {
     return runNative(env, [&](Java& java) {
-        const auto [host, port] = java.address(hostArg, portArg);
+        const auto [host, port] = java.readAddress(hostArg, portArg);
         return RM_GenerateDump(host, port);
     });
 }
@@ -17,7 +17,7 @@ jint Java_RmApiJni_JniGenerateDump(JNIEnv* env, jobject, jobject hostArg, jobjec
 jint Java_RmApiJni_JniGenerateEfdDump(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jint snapshotMode)
 {
     return runNative(env, [&](Java& java) {
-        const HBA_NAME host = java.wwn(hostArg), port = java.mac(portArg);
+        const HBA_NAME host = java.readWwn(hostArg), port = java.readMac(portArg);
         constexpr uint32_t UNUSED = 0;
         return RM_GenerateEfdDump(host, port, uint32_t(snapshotMode), UNUSED);
     });
@@ -26,7 +26,7 @@ jint Java_RmApiJni_JniGenerateEfdDump(JNIEnv* env, jobject, jobject hostArg, job
 jint Java_RmApiJni_JniDeleteDumpFiles(JNIEnv* env, jobject, jobject hostArg, jobject portArg)
 {
     return runNative(env, [&](Java& java) {
-        const auto [host, port] = java.address(hostArg, portArg);
+        const auto [host, port] = java.readAddress(hostArg, portArg);
         return RM_DeleteDumpFiles(host, port);
     });
 }
@@ -36,7 +36,7 @@ jint Java_RmApiJni_JniDeleteDumpFiles(JNIEnv* env, jobject, jobject hostArg, job
 jstring Java_RmApiJni_JniGetDumpDirectory(JNIEnv* env, jobject, jobject hostArg, jobject portArg)
 {
     return runTextNative(env, {.trace = NO_TRACE}, [&](Java& java) {
-        const auto [host, port] = java.address(hostArg, portArg);
+        const auto [host, port] = java.readAddress(hostArg, portArg);
         char directory[256] = "";
         const RM_STATUS status = RM_GetDumpDirectoryA(host, port, directory, sizeof directory);
         return std::string(status == RM_STATUS_ERROR_NOT_CONFIGURED ? "<Not Configured>" : textOf(directory));
@@ -46,7 +46,7 @@ jstring Java_RmApiJni_JniGetDumpDirectory(JNIEnv* env, jobject, jobject hostArg,
 jint Java_RmApiJni_JniSetDumpRetentionCount(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jint count)
 {
     return runNative(env, {.trace = "JniSetDumpFileRetentionCount"}, [&](Java& java) {
-        const auto [host, port] = java.address(hostArg, portArg);
+        const auto [host, port] = java.readAddress(hostArg, portArg);
         return RM_SetDumpRetentionCount(host, port, uint32_t(count));
     });
 }
@@ -55,7 +55,7 @@ jint Java_RmApiJni_JniGetDumpRetentionCount(JNIEnv* env, jobject, jobject hostAr
 {
     return runNative(env, [&](Java& java) {
         const IntHolder holder = java.intHolder(countArg);
-        const auto [host, port] = java.address(hostArg, portArg);
+        const auto [host, port] = java.readAddress(hostArg, portArg);
         int32_t count = 0;
         const RM_STATUS status = RM_GetDumpRetentionCount(host, port, &count);
         if (status == RM_STATUS_OK)
@@ -91,7 +91,7 @@ jint Java_RmApiJni_JniGetDumpFileNames(JNIEnv* env, jobject, jobject hostArg, jo
 {
     return runNative(env, {.trace = NO_TRACE, .noMemoryCode = RM_STATUS_ERROR}, [&](Java& java) {
         const JavaList list = java.list(listArg);
-        const auto [host, port] = java.address(hostArg, portArg);
+        const auto [host, port] = java.readAddress(hostArg, portArg);
         const auto names = fetchDumpFileNames(host, port);
         for (const auto& entry : names.entries) {
             if (const std::string_view name = textOf(entry).substr(0, RM_DUMP_NAME_SIZE - 1); !name.empty())
@@ -101,10 +101,12 @@ jint Java_RmApiJni_JniGetDumpFileNames(JNIEnv* env, jobject, jobject hostArg, jo
     });
 }
 
-// Reads all names before the first file is downloaded. So nothing is downloaded if an element of the list is invalid.
+// Reads the names of the files from a Java list. The native does this before it downloads the first file. So if an
+// element of the list is invalid, nothing is downloaded.
 static std::vector<std::string> readFileNames(Java& java, jobject listArg, jint count)
 {
-    const auto toString = java.method<String()>("java/lang/String", "toString");  // fails for elements of other classes
+    // This method ends the native if an element of the list is not a String.
+    const auto toString = java.method<String()>("java/lang/String", "toString");
     const JavaList list = java.list(listArg);
     std::vector<std::string> names;
     for (jint i = 0; i < count; ++i) {
@@ -139,20 +141,18 @@ jint Java_RmApiJni_JniGetDumpFiles(JNIEnv* env, jobject, jobject hostArg, jobjec
     constexpr jint NOT_ALL_DOWNLOADED = -2;
     const jint result =
         runNative(env, {.trace = NO_TRACE, .noMemoryCode = RM_STATUS_ERROR_MEMORY}, [&](Java& java) -> jint {
-            // Most of these look-ups are not used later. They only make the native fail if a class or method is
-            // missing.
             const JavaClass integer = java.lookUpClass("java/lang/Integer", " unable to find integer class ");
             const auto append =
                 java.lookUpClass("java/lang/StringBuffer", " unable to find StringBuffer class ")
                     .method<Object<"java/lang/StringBuffer">(String)>("append", " unable to find append method");
-            integer.method<jint()>("intValue", " unable to find intValue method ");
+            integer.requireMethod<jint()>("intValue", " unable to find intValue method ");
             java.lookUpClass("Wwn", " unable to find WWN class ")
-                .method<jbyte(jint)>("getWwnByte", " unable to find getWwnByte method ");
+                .requireMethod<jbyte(jint)>("getWwnByte", " unable to find getWwnByte method ");
             const JavaClass listType = java.lookUpClass("java/util/ArrayList");
-            listType.method<Object<"java/lang/Object">(jint)>("get");
-            listType.method<jint()>("size");
-            const auto [host, port] = java.address(hostArg, portArg);
-            if (count <= 0)  // succeeds even if the list or the buffer is null
+            listType.requireMethod<Object<"java/lang/Object">(jint)>("get");
+            listType.requireMethod<jint()>("size");
+            const auto [host, port] = java.readAddress(hostArg, portArg);
+            if (count <= 0)  // then the native succeeds, even if `listArg` or `failures` is null
                 return RM_STATUS_OK;
             const std::vector<std::string> names = readFileNames(java, listArg, count);
             java.requireNotNull(failures);
@@ -174,7 +174,7 @@ jint Java_RmApiJni_JniGetDumpFiles(JNIEnv* env, jobject, jobject hostArg, jobjec
 jint Java_RmApiJni_JniSetFwLog(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jint action, jint level)
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
-        const auto [host, port] = java.address(hostArg, portArg);
+        const auto [host, port] = java.readAddress(hostArg, portArg);
         return RM_SetFWLog(host, port, uint8_t(action), uint8_t(level));
     });
 }
@@ -182,7 +182,7 @@ jint Java_RmApiJni_JniSetFwLog(JNIEnv* env, jobject, jobject hostArg, jobject po
 jint Java_RmApiJni_JniGetFwLog(JNIEnv* env, jobject, jobject hostArg, jobject portArg)
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
-        const auto [host, port] = java.address(hostArg, portArg);
+        const auto [host, port] = java.readAddress(hostArg, portArg);
         return RM_GetFWLog(host, port);
     });
 }
@@ -192,7 +192,7 @@ jint Java_RmApiJni_JniGetFwLogConfig(JNIEnv* env, jobject, jobject hostArg, jobj
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
         const IntHolder stateHolder = java.intHolder(stateArg), levelHolder = java.intHolder(levelArg);
-        const auto [host, port] = java.address(hostArg, portArg);
+        const auto [host, port] = java.readAddress(hostArg, portArg);
         uint8_t state = 0, level = 0;
         const RM_STATUS status = RM_GetFWLogConfig(host, port, &state, &level);
         if (status == RM_STATUS_OK) {

@@ -6,14 +6,14 @@
 #include "RmDiag.h"
 #include "common/Bytes.h"
 #include "jni/support/JniSupport.h"
-#include "jni/support/JniSupportRoom.h"
+#include "jni/support/JniSupportFetch.h"
 
 namespace {
 
 constexpr char MODULE_CLASS[] = "BCEventLogModuleInfo";
 
-// The destinations of a module. Their order is the order of the arguments in Java, and of the entries that are written
-// to the adapter.
+// The destinations of a module. Java receives its arguments in this order, and the adapter receives the entries in this
+// order.
 constexpr struct {
     const char* name;
     const char *getPortMask, *getFunctionMask, *getTraceLevel;
@@ -26,11 +26,11 @@ constexpr struct {
 constexpr size_t DESTINATION_COUNT = std::size(DESTINATIONS);
 
 // Returns the destinations of a module in the order of DESTINATIONS. The adapter can report them in any order. If it
-// does not report a destination, the entry contains zeros.
+// does not report one of them, the entry of this destination contains zeros.
 std::array<RM_EVENTLOG_DEST, DESTINATION_COUNT> sortDestinations(const RM_EVENTLOG_MODULE& module, size_t count)
 {
     std::array<RM_EVENTLOG_DEST, DESTINATION_COUNT> ordered{};
-    for (const RM_EVENTLOG_DEST& entry : getUsedEntries(module.destinations, count))  // `count` can be any number
+    for (const RM_EVENTLOG_DEST& entry : getUsedEntries(module.destinations, count))
         for (size_t i = 0; i < DESTINATION_COUNT; ++i)
             if (textOf(entry.Mode) == DESTINATIONS[i].name)
                 ordered[i] = entry;
@@ -62,7 +62,7 @@ jint Java_RmApiJni_JniGetBCEventLogInfo(JNIEnv* env, jobject, jobject hostArg, j
         const auto getModules = type.method<ArrayList()>("getFatModuleList");
         const auto newModule = moduleType.constructor<>();
         const auto setModule = moduleType.method<SetModule>("setBCEventLogModuleInfo");
-        const HBA_NAME host = java.wwn(hostArg), port = java.mac(portArg);
+        const HBA_NAME host = java.readWwn(hostArg), port = java.readMac(portArg);
         RM_EVENTLOG_CONFIG_ALL config{};
         if (const RM_STATUS failure = RM_Get_BC_EventLogConfigDataAll(host, port, &config))
             return failure;
@@ -86,7 +86,7 @@ jint Java_RmApiJni_JniGetBCEventLogInfo(JNIEnv* env, jobject, jobject hostArg, j
 jint Java_RmApiJni_JniSetBCEventLogModuleInfo(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject moduleArg)
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
-        const HBA_NAME host = java.wwn(hostArg), port = java.mac(portArg);
+        const HBA_NAME host = java.readWwn(hostArg), port = java.readMac(portArg);
         RM_EVENTLOG_MODULE module = readModule(java, moduleArg);
         return RM_Set_BC_EventLogConfigDataModule(host, port, &module);
     });
@@ -96,7 +96,7 @@ jint Java_RmApiJni_JniSetBCEventLogTraceLevel(JNIEnv* env, jobject, jobject host
                                               jint uart, jint ram, jint nvram, jint tftp)
 {
     return runNative(env, [&](Java& java) {
-        const HBA_NAME host = java.wwn(hostArg), port = java.mac(portArg);
+        const HBA_NAME host = java.readWwn(hostArg), port = java.readMac(portArg);
         return RM_Set_BC_EventLogTraceLevel(host, port, level, uart, ram, nvram, tftp);
     });
 }
@@ -104,7 +104,7 @@ jint Java_RmApiJni_JniSetBCEventLogTraceLevel(JNIEnv* env, jobject, jobject host
 jint Java_RmApiJni_JniSetBCEventLogDefault(JNIEnv* env, jobject, jobject hostArg, jobject portArg)
 {
     return runNative(env, [&](Java& java) {
-        const HBA_NAME host = java.wwn(hostArg), port = java.mac(portArg);
+        const HBA_NAME host = java.readWwn(hostArg), port = java.readMac(portArg);
         return RM_Set_BC_DefaultLoggingConfig(host, port);
     });
 }

@@ -10,14 +10,15 @@
 #include <thread>
 #include <vector>
 
-#include "common/CallAnswers.h"
+#include "common/CallResults.h"
 
 using Clock = std::chrono::steady_clock;
 using namespace std::chrono_literals;
 
 constexpr std::chrono::seconds MAX_WAIT = 10s;
 
-// Cancels a test. Returns true for a link test that has been cancelled: the caller must still read its results.
+// Cancels a test. Returns true if it is a link test, and was cancelled. Then the caller must still read its results,
+// because this releases the port (see finishLinkTest()).
 static bool cancelTest(const StartedTest& test)
 {
     const RM_STATUS status = RM_DiagCancelDiagnostic(test.host, test.port, test.handle);
@@ -27,7 +28,8 @@ static bool cancelTest(const StartedTest& test)
     return false;
 }
 
-// Reads the results of a cancelled link test, which releases its port. Returns false if the test is still running.
+// Reads the results of a cancelled link test. This releases the port of the test. Returns false if the test is still
+// running.
 static bool finishLinkTest(const StartedTest& test)
 {
     _RM_DIAG_RESULTS_DPORT unused{};
@@ -66,7 +68,7 @@ struct RemoteTests {
 
 RemoteTests& remoteTests()
 {
-    static RemoteTests& tests = *new RemoteTests;  // never destroyed: Java threads can use it until the end
+    static RemoteTests& tests = *new RemoteTests;  // never destroyed, because Java threads can use it until the end
     return tests;
 }
 
@@ -105,8 +107,8 @@ PendingTestStart::~PendingTestStart()
     remoteTests().pendingStartsChanged.notify_all();
 }
 
-// Waits until no test is being started on a remote host. The thread that starts such a test also cancels it, in
-// addRemoteTest().
+// Waits until no test is being started on a remote host. Tests that are being started need not be cancelled here: while
+// the library is being unloaded, addRemoteTest() cancels each new test.
 static void waitForPendingStarts(Clock::time_point end)
 {
     std::unique_lock lock(remoteTests().lock);
@@ -119,8 +121,9 @@ void allowRemoteTests()
     remoteTests().isUnloading = false;
 }
 
-// Uses one thread for each host, because a request to a host that does not reply can take minutes. This function
-// returns after 10 seconds at the latest. Threads that are still waiting for a host then continue without it.
+// Uses a thread for each host, because a request can take minutes if the host does not reply. This function waits for
+// these threads, but not longer than 10 seconds. Threads that are still waiting for their host then continue in the
+// background.
 void cancelRemoteTests()
 {
     struct Progress {
@@ -138,8 +141,9 @@ void cancelRemoteTests()
     const auto end = Clock::now() + MAX_WAIT;
     const auto progress = std::make_shared<Progress>();
     const auto cancelAll = [=](std::vector<StartedTest> tests) {
-        // A slow host may not handle all tests in time. So link tests come last, because each needs a second request
-        // before its port is released, and that request does not wait until the other tests are cancelled.
+        // Cancel the link tests last. Each of them needs two requests: the second one reads the results, and so
+        // releases the port. If the host is slow, these requests could take the time that is needed to cancel the other
+        // tests.
         std::ranges::stable_sort(tests, {}, &StartedTest::isDPort);
         std::vector<StartedTest> cancelledLinkTests;
         for (const StartedTest& test : tests) {
@@ -158,7 +162,9 @@ void cancelRemoteTests()
         try {
             std::thread(cancelAll, tests).detach();
             ++progress->pendingHosts;
-        } catch (const std::system_error&) {  // no thread available: the tests remain in the list until the next unload
+        } catch (const std::system_error&) {
+            // The system cannot create more threads. The tests of this host remain in the list. They are cancelled when
+            // the library is unloaded the next time.
         }
     }
     progress->hostFinished.wait_until(lock, end, [&] { return progress->pendingHosts == 0; });

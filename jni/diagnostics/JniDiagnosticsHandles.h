@@ -1,7 +1,10 @@
-// Ends tests that would otherwise continue for ever, or would keep their port occupied: endless tests, and link tests
-// (D_Port tests). A link test releases its port only when somebody reads its results. Usually the front end cancels
-// such a test, because the Java object of the test contains the handle. The functions below end a test whose handle the
-// front end has not received, and all tests on remote hosts when the bridge is unloaded.
+// Ends two kinds of tests that do not end by themselves:
+// - Endless tests continue until they are cancelled.
+// - Link tests (D_Port tests) release their port only when their results are read.
+//
+// Usually the front end cancels these tests. For this it needs the handle of the test, which is stored in the Java
+// object of the test. The functions below end a test if its handle could not be stored. They also end all tests on
+// remote hosts when this library is unloaded.
 #pragma once
 
 #include "RmDiag.h"
@@ -17,21 +20,23 @@ struct StartedTest {
 // Cancels a test. If it is a link test, also reads its results until it has ended, for 10 seconds at most.
 void cancelTestAndWait(const StartedTest& test);
 
-// When the management library ends, it ends only the tests on this host. So the following functions keep a list of the
-// tests on remote hosts. Tests on this host are ignored.
+// ---- The list of tests on remote hosts. It does not contain tests on this host, because the management library
+// cancels them itself when it ends.
 
-// Adds a test to the list. If the bridge is already being unloaded, also cancels the test.
+// Adds a test to the list. Does nothing for a test on this host. If this library is already being unloaded, the
+// function also cancels the test.
 void addRemoteTest(const StartedTest& test);
-// Erases a test from the list if `status`, which the remote host has returned for the test, says that it has ended.
+// Erases a test from the list if it has ended. `status` is the last status that the remote host has returned for the
+// test.
 void eraseRemoteTestIfFinished(const StartedTest& test, RM_STATUS status);
-// Cancels all tests of the list, and waits until they have ended. Returns after 10 seconds at the latest. Tests that
-// are added later are cancelled at once.
+// Cancels all tests in the list, and waits until they have ended, but not longer than 10 seconds. From now on, each
+// test that is added to the list is cancelled at once.
 void cancelRemoteTests();
-// Ends the effect of cancelRemoteTests() on new tests. Called when the bridge is loaded again.
+// Allows new tests again after cancelRemoteTests(). Called when this library is loaded.
 void allowRemoteTests();
 
-// Exists while an endless test or a link test is being started, until the Java object of the test has the handle.
-// cancelRemoteTests() also waits for this, within its 10 seconds.
+// Create an object of this class before you start an endless test or a link test. Destroy it after the handle of the
+// test has been stored in its Java object. cancelRemoteTests() also waits until no such object exists.
 class PendingTestStart {
 public:
     explicit PendingTestStart(HBA_NAME port, bool isEndless = true);

@@ -3,7 +3,7 @@
 #include "RmDiag.h"
 #include "common/Bytes.h"
 #include "jni/support/JniSupport.h"
-#include "jni/support/JniSupportRoom.h"
+#include "jni/support/JniSupportFetch.h"
 
 // ---- Registers
 
@@ -29,7 +29,7 @@ jint Java_RmApiJni_JniReadPciRegisters(JNIEnv* env, jobject, jobject hostArg, jo
 {
     return runNative(env, [&](Java& java) -> jint {
         const auto set = java.method<SetRegisters>("PciRegisters", "SetPciRegisters");
-        const auto [host, port] = java.address(hostArg, portArg);
+        const auto [host, port] = java.readAddress(hostArg, portArg);
         RM_PCI_REGISTERS_V2 registers{};
         if (const RM_STATUS failed = RM_DiagReadPCIRegistersV2(host, port, &registers))
             return failed;
@@ -54,14 +54,15 @@ jint Java_RmApiJni_JniGetLoadListParams(JNIEnv* env, jobject, jobject hostArg, j
         const auto set =
             type.method<void(jint, jint, jint, jint, IntArray, String, String, String, jint)>("SetLoadListParamsEntry");
         const JavaList list = java.list(listArg);
-        const auto [host, port] = java.address(hostArg, portArg);
+        const auto [host, port] = java.readAddress(hostArg, portArg);
+        enum Word { NEXT_NODE, UNUSED, ADDRESS, LENGTH };  // the indexes in RM_FLASHLOADLIST_ENTRY::words
         RM_FLASHLOADLIST_PARAMS programs{};
         if (const RM_STATUS failed = RM_DiagGetLoadListParams(host, port, &programs))
             return failed;
         list.fill(getUsedEntries(programs.entries, programs.count), [&](const RM_FLASHLOADLIST_ENTRY& program) {
             const jobject entry = newEntry();
-            set(entry, program.words[2], program.words[3], program.words[0], program.words[1], program.programId,
-                program.type, program.revision, program.description, program.isWakeupImage);
+            set(entry, program.words[ADDRESS], program.words[LENGTH], program.words[NEXT_NODE], program.words[UNUSED],
+                program.programId, program.type, program.revision, program.description, program.isWakeupImage);
             return entry;
         });
         return RM_STATUS_OK;
@@ -70,12 +71,12 @@ jint Java_RmApiJni_JniGetLoadListParams(JNIEnv* env, jobject, jobject hostArg, j
 
 jint Java_RmApiJni_JniGetWakeupParams(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject holder)
 {
-    // Indexes of the first words in the record. Each entry except FLAGS has two words.
+    // The indexes of the entries in the record. Each entry has two words, except for FLAGS, which has one.
     enum Word { INITIAL = 0, FLAGS = 2, BOOT_BIOS = 3, SLI_1 = 5, SLI_2 = 7, SLI_3 = 9, SLI_4 = 11, ROM = 13 };
     using Set = void(IntArray, jint, IntArray, IntArray, IntArray, IntArray, IntArray, IntArray, jint);
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) -> jint {
         const auto set = java.method<Set>("WakeupParams", "SetWakeupParams");
-        const auto [host, port] = java.address(hostArg, portArg);
+        const auto [host, port] = java.readAddress(hostArg, portArg);
         RM_WAKEUP_PARAMS params{};
         if (const RM_STATUS failed = RM_DiagGetWakeupParams(host, port, &params))
             return failed;
@@ -95,7 +96,7 @@ jint Java_RmApiJni_JniGetLoopMap(JNIEnv* env, jobject, jobject hostArg, jobject 
         const auto newEntry = type.constructor<>();
         const auto set = type.method<void(jbyte, jbyte)>("SetLoopMapEntry");
         const JavaList list = java.list(listArg);
-        const auto [host, port] = java.address(hostArg, portArg);
+        const auto [host, port] = java.readAddress(hostArg, portArg);
         _RM_LOOPMAP map{};
         if (const RM_STATUS failed = RM_DiagGetLoopMap(host, port, &map))
             return failed;
@@ -113,7 +114,7 @@ jint Java_RmApiJni_JniGetLoopMap(JNIEnv* env, jobject, jobject hostArg, jobject 
 jint Java_RmApiJni_JniChangeBeaconState(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject stateArg)
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
-        const auto [host, port] = java.address(hostArg, portArg);
+        const auto [host, port] = java.readAddress(hostArg, portArg);
         return RM_DiagBeacon(host, port, RM_BEACON_STATE(java.intHolder(stateArg).get()));
     });
 }
@@ -122,10 +123,10 @@ jint Java_RmApiJni_JniChangeBeaconStateV2(JNIEnv* env, jobject, jobject hostArg,
                                           jobject secondsArg)
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
-        const auto [host, port] = java.address(hostArg, portArg);
+        const auto [host, port] = java.readAddress(hostArg, portArg);
         const auto state = RM_BEACON_STATE(java.intHolder(stateArg).get());
         const jint seconds = java.intHolder(secondsArg).get();
-        // Without a time limit, the older call is sufficient, which all adapters support.
+        // If there is no time limit, use the older function, because all adapters support it.
         return seconds ? RM_DiagBeaconV2(host, port, state, uint16_t(seconds)) : RM_DiagBeacon(host, port, state);
     });
 }
@@ -134,7 +135,7 @@ jint Java_RmApiJni_JniGetBeaconState(JNIEnv* env, jobject, jobject hostArg, jobj
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
         const IntHolder holder = java.intHolder(stateArg);
-        const auto [host, port] = java.address(hostArg, portArg);
+        const auto [host, port] = java.readAddress(hostArg, portArg);
         RM_BEACON_STATE state = RM_BEACON_UNKNOWN;
         const RM_STATUS status = RM_DiagBeaconState(host, port, &state);
         if (status == RM_STATUS_OK)

@@ -1,14 +1,15 @@
-// Natives that read the progress and the results of a test. The front end calls them repeatedly, as long as they return
-// RM_STATUS_ERROR_TEST_RUNNING.
+// Natives that read the progress and the results of a test. The front end calls them again and again until the test has
+// ended.
 #include "RmDiag.h"
 #include "common/Bytes.h"
 #include "jni/diagnostics/JniDiagnosticsHandles.h"
 #include "jni/support/JniSupport.h"
-#include "jni/support/JniSupportRoom.h"
+#include "jni/support/JniSupportFetch.h"
 
 namespace {
 
-// Returns whether a call with this status has filled the results. A running test has preliminary results.
+// Returns true if a call that returned this status has also filled the record with results. A running test already has
+// preliminary results.
 bool hasResults(RM_STATUS status)
 {
     return status == RM_STATUS_OK || status == RM_STATUS_ERROR_TEST_RUNNING;
@@ -40,7 +41,7 @@ jint Java_RmApiJni_JniGetDiagTestStatus(JNIEnv* env, jobject, jobject hostArg, j
         const StatusSetter setStatus(type);
         const auto setCable =
             type.method<void(jint, jbyte, jbyte, jbyte, jbyte, jint, jint, jint, jint)>("setTDRStatus");
-        const auto [host, port] = java.address(hostArg, portArg);
+        const auto [host, port] = java.readAddress(hostArg, portArg);
         const auto handle = uint32_t(getHandle(test));
         const bool isCableTest = getKind(test) == RM_DIAG_TEST_TDR;
 
@@ -50,7 +51,7 @@ jint Java_RmApiJni_JniGetDiagTestStatus(JNIEnv* env, jobject, jobject hostArg, j
         if (!isCableTest && hasResults(status)) {
             setStatus(test, results);
         } else if (isCableTest && status == RM_STATUS_OK) {
-            // The results of a cable test begin in the middle of the general record.
+            // The results of a cable test are stored inside the general record, from AddlErrInfo on.
             const auto [pairs, lengths] = loadLe<_RM_TDR_RESULTS>(reinterpret_cast<const char*>(&results) +
                                                                   offsetof(rm_diag_results, AddlErrInfo));
             setCable(test, results.DiagState, pairs[0], pairs[1], pairs[2], pairs[3], lengths[0], lengths[1],
@@ -72,7 +73,7 @@ jint Java_RmApiJni_JniGetFTRTestStatus(JNIEnv* env, jobject, jobject hostArg, jo
         const auto getHops = type.method<ArrayList()>("getFTRHopList");
         const auto newHop = hopType.constructor<>();
         const auto setHop = hopType.method<void(Wwn, jint, Wwn, jint, Wwn, jint)>("setFTRHopInfo");
-        const auto [host, port] = java.address(hostArg, portArg);
+        const auto [host, port] = java.readAddress(hostArg, portArg);
         const auto handle = uint32_t(getHandle(test));
 
         jniTrace("JNI: Java_RmApiJni_JniGetFTRStatus() invoking RM_DiagGetResultsFTR()\n");
@@ -103,8 +104,9 @@ constexpr jint DPORT_PASSED = 0, DPORT_FAILED = 1;
 
 using PhaseConstructor = Constructor<jint, jint, jint, jint, jint>;
 
-// Creates the Java object of a phase. It contains either the latency, or the numbers of errors that the local and the
-// remote port have detected. If there are errors, the field PhaseLatency contains the first of these numbers.
+// Creates the Java object for a phase of a link test. If there were no errors, it contains the latency. Otherwise it
+// contains two numbers of errors: those that the local port has detected, and those that the remote port has detected.
+// In this case, the record contains the first number in the field PhaseLatency.
 jobject createPhase(const PhaseConstructor& make, const RM_DPortPhase& phase)
 {
     const jint number = phase.Phase, result = phase.PhaseResult;
@@ -136,7 +138,7 @@ jint Java_RmApiJni_JniGetDPortTestStatus(JNIEnv* env, jobject, jobject hostArg, 
         const auto update = type.method<void(jint, jint, jint, jint, jint, jint)>("update");
         const auto setPhases = type.method<void(ArrayOf<Object<"DPortPhase">>)>("setTestPhases");
         const PhaseConstructor newPhase = phaseType.constructor<jint, jint, jint, jint, jint>();
-        const auto [host, port] = java.address(hostArg, portArg);
+        const auto [host, port] = java.readAddress(hostArg, portArg);
         const auto handle = uint32_t(getHandle(test));
         const jobjectArray phases = phaseType.newArray(DPORT_MOST_PHASES);
 
@@ -148,7 +150,7 @@ jint Java_RmApiJni_JniGetDPortTestStatus(JNIEnv* env, jobject, jobject hostArg, 
             update(test, status, DPORT_FAILED, NO_VALUE, NO_VALUE, NO_VALUE, NO_VALUE);
             return RM_STATUS_OK;
         }
-        for (size_t i = 0; i < DPORT_MOST_PHASES; ++i)  // also phases that have not been run
+        for (size_t i = 0; i < DPORT_MOST_PHASES; ++i)  // Java also expects the phases that have not run
             java.runInScope([&] { java.setElement(phases, i, createPhase(newPhase, record.phases[i])); });
         setPhases(test, phases);
         update(test, status, getOutcome(status, record), jint(record.FrameSize), jint(record.BuffersRequired),

@@ -44,9 +44,10 @@ struct TestClass {
     TestRequest read(jobject test, HBA_NAME host, bool isTrunked) const
     {
         TestRequest request{.kind = getKind(test)};
-        // Java counts lanes from 0. Hosts count them from 1, except for hosts with a CIM server.
+        // The first lane is lane 0 in Java, and also for hosts with a CIM server. For all other hosts, it is lane 1.
+        const int firstLane = host.wwn[0] == HOST_CIM ? 0 : 1;
         if (isTrunked)
-            request.lane = uint8_t(uint8_t(getLane(test)) + (host.wwn[0] == HOST_CIM ? 0 : 1));
+            request.lane = uint8_t(uint8_t(getLane(test)) + firstLane);
         request.cycles = uint32_t(getCycles(test));
         request.stopOnError = uint8_t(getErrorAction(test));
         request.isInternal = uint8_t(getInternal(test));
@@ -58,10 +59,10 @@ struct TestClass {
 
 // ---- The state of the port
 
-// Returns whether a port belongs to a trunk. Returns false if this cannot be read.
+// Returns true if a port belongs to a trunk. Returns false if this cannot be read.
 //
-// A failed read is repeated for a port of this host. Otherwise a short failure would make the test use the wrong link,
-// and report success for it. A port of a remote host is read only once, because each request can take 30 seconds.
+// For a port of this host, the function tries again after a failure. Otherwise the test could use the wrong link, and
+// report success for it. For a port of a remote host, it does not try again, because each request can take 30 seconds.
 bool isTrunked(HBA_NAME host, HBA_NAME port)
 {
     constexpr std::chrono::milliseconds RETRY_DELAY(100);
@@ -94,8 +95,8 @@ RM_STATUS readDiagnosticLevel(HBA_NAME host, HBA_NAME port, uint32_t& level)
 }
 
 // Returns RM_STATUS_OK if the port has a link, RM_STATUS_ERROR_LINK_UNAVAILABLE if it has none, or the code of a failed
-// read. A trunked port always passes if its state can be read: this state does not show whether the tested lane has a
-// link.
+// read. For a port of a trunk, the function only checks that the state can be read: the state belongs to the whole
+// trunk, and does not say whether the tested lane has a link.
 jint checkLink(HBA_NAME host, HBA_NAME port, bool isTrunked)
 {
     constexpr uint32_t WITHOUT_LINK[] = {HBA_PORTSTATE_UNKNOWN, HBA_PORTSTATE_OFFLINE, HBA_PORTSTATE_LINKDOWN,
@@ -112,7 +113,7 @@ jint checkLink(HBA_NAME host, HBA_NAME port, bool isTrunked)
 // ---- Calls of the management API that start a test
 
 struct TestStarter {
-    // The diagnostic level from which a port supports test patterns, and loopback tests of several types
+    // The lowest diagnostic levels at which a port supports test patterns, and loopback tests of several types
     static constexpr uint32_t PATTERN_LEVEL = 2, LOOPBACK_TYPE_LEVEL = 4;
 
     HBA_NAME host, port;
@@ -198,7 +199,8 @@ RM_STATUS startTest(const TestStarter& start)
     return status;
 }
 
-// Stores the handle of a test in its Java object. If this fails, cancels the test, because nobody else could.
+// Stores the handle of a test in its Java object. If this fails, cancels the test, because the front end cannot cancel
+// it without the handle.
 void storeHandle(const Method<void(jint)>& setHandle, jobject object, const StartedTest& test)
 try {
     setHandle(object, test.handle);
@@ -210,7 +212,7 @@ try {
 StartedTest readStartedTest(Java& java, const char* type, jobject hostArg, jobject portArg, jobject object)
 {
     const auto getHandle = java.method<jint()>(type, "getTestHandle");
-    const auto [host, port] = java.address(hostArg, portArg);
+    const auto [host, port] = java.readAddress(hostArg, portArg);
     return {host, port, uint32_t(getHandle(object))};
 }
 
@@ -222,16 +224,18 @@ jint Java_RmApiJni_JniRunDiagTest(JNIEnv* env, jobject, jobject hostArg, jobject
 {
     return runNative(env, [&](Java& java) -> jint {
         const TestClass members{java.lookUpClass("DiagnosticTest")};
-        const auto [host, port] = java.address(hostArg, portArg);
+        const auto [host, port] = java.readAddress(hostArg, portArg);
         TestRequest request = members.read(test, host, isTrunked(host, port));
         const PendingTestStart start(port, request.isEndless());
         uint32_t level = 0, handle = 0;
         if (const RM_STATUS failed = readDiagnosticLevel(host, port, level))
             return failed;
-        if (const jint failed = request.needsLink() ? checkLink(host, port, request.lane.has_value()) : 0)
-            return failed;
+        if (request.needsLink()) {
+            if (const jint failed = checkLink(host, port, request.lane.has_value()))
+                return failed;
+        }
         if (request.hasTarget())
-            request.target = java.wwn(members.getTarget(test));
+            request.target = java.readWwn(members.getTarget(test));
 
         if (const RM_STATUS failed = startTest({host, port, level, request, &handle})) {
             jniTrace(" JNI: Java_RmApiJni_JniRunDiagTest()returning with error: %d\n", failed);
@@ -249,7 +253,7 @@ jint Java_RmApiJni_JniRunDiagTest(JNIEnv* env, jobject, jobject hostArg, jobject
 jint Java_RmApiJni_JniCancelDiagTest(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject test)
 {
     return runNative(env, [&](Java& java) {
-        // The front end reads the result of the cancellation with JniGetDiagTestStatus().
+        // The result of the cancellation is not returned. The front end reads it with JniGetDiagTestStatus().
         cancelTestAndWait(readStartedTest(java, "DiagnosticTest", hostArg, portArg, test));
         jniTrace(" \t\tJava_RmApiJni_JniCancelDiagTest() done\n");
         return RM_STATUS_OK;
@@ -260,7 +264,7 @@ jint Java_RmApiJni_JniCancelDiagTest(JNIEnv* env, jobject, jobject hostArg, jobj
 jint Java_RmApiJni_JniDiagSetNvp(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject velocity)
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
-        const auto [host, port] = java.address(hostArg, portArg);
+        const auto [host, port] = java.readAddress(hostArg, portArg);
         return RM_DiagSetNVP(host, port, uint32_t(java.intHolder(velocity).get()));
     });
 }
@@ -272,7 +276,7 @@ jint Java_RmApiJni_JniRunDPortTest(JNIEnv* env, jobject, jobject hostArg, jobjec
     jniTrace("JNI: Java_RmApiJni_JniRunDPortTest()\n");
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) -> jint {
         const auto setHandle = java.method<void(jint)>("DPortTest", "setTestHandle");
-        const auto [host, port] = java.address(hostArg, portArg);
+        const auto [host, port] = java.readAddress(hostArg, portArg);
         java.requireNotNull(test);
         const PendingTestStart start(port);
         jniTrace("JNI: Java_RmApiJni_JniRunDPortTest() invoking RM_DiagDPortTest()\n");

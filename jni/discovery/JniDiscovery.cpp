@@ -1,5 +1,5 @@
-// Natives that start and control discovery. Each client of the front end reserves a slot, in which it receives its
-// events.
+// Natives that start and control discovery. Each client of the front end first reserves a slot. It then receives its
+// events through this slot.
 #include <map>
 
 #include "jni/discovery/JniDiscoveryQueues.h"
@@ -24,34 +24,39 @@ jint Java_RmApiJni_JniUnregisterForRmEvents(JNIEnv* env, jobject, jint slot)
 
 // ---- Start and end of discovery
 
-// Updates the TCP port of an agent. The management library stores the port with which it first found an address. If
-// the agent now uses another port, the library needs a new entry for the address. The callback of the cached list does
-// this, because it receives the reports in their order. It holds the lock of the list, which also guards `ports`.
+// Updates the TCP port of an agent in the address table of the management library. This table keeps the port with which
+// an address was first added. If the agent now uses a different port, the function removes the address, and adds it
+// again.
+//
+// Only the callback of the cached list calls this function. The lock of the list is held during the callback, and so it
+// also guards `ports`.
 static void updateAgentPort(const RM_IP_INFO& address)
 try {
-    static auto& ports = *new std::map<HBA_NAME, uint16_t>;  // the TCP port of each host
+    static auto& ports = *new std::map<HBA_NAME, uint16_t>;  // the TCP port of each host in the table
     HBA_NAME host;
     if (address.flags & RM_IP_CIM || RM_AddOOBAddressToLookupTable(&host, address) != RM_STATUS_OK)
         return;
-    if (ports.try_emplace(host, address.port).first->second == address.port)
+    const uint16_t portInTable = ports.try_emplace(host, address.port).first->second;
+    if (portInTable == address.port)
         return;
     ports.erase(host);
     RM_RemoveOOBAddrFromLookupTable(address);
-    updateAgentPort(address);
+    updateAgentPort(address);  // adds the address with its new port
 } catch (const std::bad_alloc&) {
     // the callback cannot report a failure
 }
 
 static void receiveListEvent(uint32_t type, hbalist_entry_info_v5* record, void* userData)
 {
-    // other events can contain an old address
+    // Only these two kinds of events always contain the current address.
     const bool hasCurrentAddress = type == HBALIST_ADDED || type == HBALIST_INFO_CHANGED;
     if (hasCurrentAddress && record->discInfo.hasProxyIp)
         updateAgentPort(record->discInfo.proxyIp);
     HbaListCB(type, record, userData);
 }
 
-// Starts the cached list again. All slots share this list, so each slot then receives an event for each port.
+// Starts the cached list of ports again. All slots share this list. So each slot then receives an event for each port,
+// even if it has already received one.
 jint Java_RmApiJni_JniInitiateDiscovery(JNIEnv* env, jobject, jboolean localOnly, jint slot)
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
@@ -65,7 +70,7 @@ jint Java_RmApiJni_JniInitiateDiscovery(JNIEnv* env, jobject, jboolean localOnly
     });
 }
 
-// Stops only the events. The cached list continues until the library is unloaded.
+// Only stops the events. The cached list of ports continues until this library is unloaded.
 void Java_RmApiJni_JniTerminateDiscovery(JNIEnv* env, jobject)
 {
     runVoidNative(env, {.trace = NO_TRACE}, [](Java& java) {
@@ -77,7 +82,7 @@ void Java_RmApiJni_JniTerminateDiscovery(JNIEnv* env, jobject)
 
 jint Java_RmApiJni_JniDiscBoardInitFailed(JNIEnv*, jobject)
 {
-    return false;  // JniLoadRmApi() has returned a failure if an adapter cannot be used
+    return false;  // if an adapter cannot be used, JniLoadRmApi() has already returned a failure
 }
 
 // ---- Discovery cycles
@@ -101,6 +106,6 @@ jint Java_RmApiJni_JniKillDiscoveryCycle(JNIEnv* env, jobject)
 jint Java_RmApiJni_JniDirectedDiscoveryUpdate(JNIEnv* env, jobject, jobject port, jint items)
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
-        return convertToStatus(HBAList_DirectedDiscoveryUpdate(java.wwn(port), uint32_t(items)));
+        return convertToStatus(HBAList_DirectedDiscoveryUpdate(java.readWwn(port), uint32_t(items)));
     });
 }

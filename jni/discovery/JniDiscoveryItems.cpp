@@ -9,6 +9,8 @@
 
 namespace {
 
+constexpr jint ALWAYS_ONE = 1;  // an argument of the SetPortInfo() methods for which the front end expects this value
+
 std::string findModel(const HBA_info& info, uint32_t type, HBA_NAME host)
 {
     if (*info.modelDescription)
@@ -23,7 +25,8 @@ std::string findModel(const HBA_info& info, uint32_t type, HBA_NAME host)
     return std::string(hasAttributes ? block.values().text(Model) : "");
 }
 
-// Arguments of the SetPortInfo() methods that differ from the values in the record of the port
+// The arguments of the SetPortInfo() methods that are calculated. All other arguments are copied from the record of the
+// port.
 struct PortValues {
     PortValues(const hba_discovery_info_V3& port, HBA_NAME host)
     {
@@ -54,8 +57,8 @@ struct PortValues {
     std::optional<std::string> slot;
 };
 
-// Passes an event to Java. The constructor looks up all Java methods, even if this event does not need them. So a
-// missing method is found at the first event.
+// Passes an event to Java. The constructor looks up all Java methods, even those that this event does not need. So if a
+// method is missing, the first event already fails.
 class EventWriter {
 public:
     EventWriter(Java& java, const DiscEvent& event) : m_java(java), m_event(event), m_port(event.port) {}
@@ -65,8 +68,8 @@ public:
         m_setEventId(to, m_event.type);
         if (!m_event.hasPort())
             return;
-        // Converts the address of the host to the address that the library uses now. The result is stored in m_host,
-        // because other slots use the same record.
+        // Find the address that the management library uses for the host now. Store it in m_host, and not in the event,
+        // because other slots share the event.
         m_host = m_port.proxyHost;
         if (m_port.hasProxyIp && RM_AddOOBAddressToLookupTable(&m_host, m_port.proxyIp) != RM_STATUS_OK)
             return;
@@ -102,27 +105,28 @@ private:
         const bool isProxyOnly = uint8_t(m_port.proxyOnly), isTarget = info.adapterType & ADAPTER_TYPE_TARGET_MODE;
         if (m_event.isCnaFunction(FUNCTION_ISCSI)) {
             m_setIscsi(to, m_host, info.wwpn, info.wwnn, names.initiatorName, names.defaultName, names.alias,
-                       values.type, info.hostName, info.manufacturer, values.model, 1, isProxyOnly, values.link,
-                       values.secondLink, values.localIp, m_port.specialFeatures, m_port.serialNumber,
+                       values.type, info.hostName, info.manufacturer, values.model, ALWAYS_ONE, isProxyOnly,
+                       values.link, values.secondLink, values.localIp, m_port.specialFeatures, m_port.serialNumber,
                        values.portNumber, values.pciFunction, values.pciBus, values.subAdapterId);
         } else if (m_event.isCnaFunction(FUNCTION_NIC)) {
-            m_setNic(to, m_host, info.wwpn, info.wwnn, values.type, info.hostName, info.manufacturer, values.model, 1,
-                     isProxyOnly, values.link, values.secondLink, values.localIp, m_port.specialFeatures,
+            m_setNic(to, m_host, info.wwpn, info.wwnn, values.type, info.hostName, info.manufacturer, values.model,
+                     ALWAYS_ONE, isProxyOnly, values.link, values.secondLink, values.localIp, m_port.specialFeatures,
                      m_port.serialNumber, values.portNumber, values.pciFunction, values.pciBus, values.subAdapterId);
         } else if (m_event.isCnaFunction(FUNCTION_FCOE)) {
             m_setFcoe(to, m_host, info.wwpn, info.wwnn, info.fabricName, values.type, info.hostName, info.manufacturer,
-                      values.model, 1, isProxyOnly, values.link, values.secondLink, m_port.targetBindType,
+                      values.model, ALWAYS_ONE, isProxyOnly, values.link, values.secondLink, m_port.targetBindType,
                       values.localIp, m_port.specialFeatures, m_port.serialNumber, isTarget, values.portNumber,
                       values.pciFunction, values.pciBus, values.subAdapterId);
         } else {
             const auto slot = jstring(values.slot ? m_java.make<String>(*values.slot) : nullptr);
             m_setFc(to, m_host, info.wwpn, info.wwnn, info.fabricName, values.type, info.hostName, info.manufacturer,
-                    values.model, 1, isProxyOnly, values.link, m_port.targetBindType, values.localIp,
+                    values.model, ALWAYS_ONE, isProxyOnly, values.link, m_port.targetBindType, values.localIp,
                     m_port.specialFeatures, m_port.serialNumber, slot, isTarget, values.pciBus, values.subAdapterId);
         }
     }
 
-    jstring targetText(std::string_view text) const
+    // Creates a Java String. If this fails, the native ends with BRIDGE_EXCEPTION.
+    jstring createTargetText(std::string_view text) const
     {
         return jstring(m_java.runStep({.code = BRIDGE_EXCEPTION}, [&] { return m_java.make<String>(text); }));
     }
@@ -133,24 +137,25 @@ private:
             const auto bit = [&](int number) { return bool(target.nodeState >> number & 1); };
             const jobject object = m_newTarget();
             m_setTarget(object, m_host, port, target.wwnn, target.wwpn, target.pathID, target.targetID, target.lun,
-                        target.d_id, target.FcpLun, targetText(textOf(target.OSDeviceName)), bit(0), bit(1), bit(2),
-                        bit(3), bit(4));
+                        target.d_id, target.FcpLun, createTargetText(textOf(target.OSDeviceName)), bit(0), bit(1),
+                        bit(2), bit(3), bit(4));
             return object;
         });
     }
 
-    // Adds only targets that have sessions.
+    // Adds only the targets with which the port has sessions.
     void addIscsiTargets(const JavaList& list) const
     {
         HBA_NAME mac = m_port.info.wwpn;
-        mac.wwn[6] = mac.wwn[7] = 0;
+        mac.wwn[6] = mac.wwn[7] = 0;  // a MAC address has only six bytes
         list.fill(m_event.targets, [&](const RM_NodeInfoEntry& entry) -> jobject {
             const auto target = loadLe<_RM_ISCSI_TARGET>(&entry);
             if (!(target.flags & ISCSI_TARGET_SESSIONS))
                 return nullptr;
             const jobject object = m_newIscsiTarget();
-            m_setIscsiTarget(object, m_host, targetText(textOf(target.name)), targetText(textOf(target.alias)), true,
-                             bool(target.flags & ISCSI_TARGET_CONNECTED), mac);
+            m_setIscsiTarget(object, m_host, createTargetText(textOf(target.name)),
+                             createTargetText(textOf(target.alias)), true, bool(target.flags & ISCSI_TARGET_CONNECTED),
+                             mac);
             return object;
         });
     }
@@ -225,7 +230,7 @@ jboolean Java_RmApiJni_JniAreDiscoveryEntriesAvailable(JNIEnv* env, jobject, jin
     return runBoolNative(env, {.trace = NO_TRACE}, [&](Java&) { return !terminating && isDiscEventWaiting(slot); });
 }
 
-// If the conversion of an event fails, the event is lost.
+// Removes the next event from the slot, and stores it in a Java object. If the event cannot be stored, it is lost.
 jint Java_RmApiJni_JniGetNextDiscoveryItem(JNIEnv* env, jobject, jobject eventObject, jint slot)
 {
     return runNative(env, [&](Java& java) -> jint {

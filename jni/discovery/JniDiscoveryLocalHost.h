@@ -1,4 +1,4 @@
-// Finds the address and the name of this host, by looking up its host name.
+// Finds the address and the official name of this host. Both functions look up its host name, for example in DNS.
 #pragma once
 
 #include <cstdint>

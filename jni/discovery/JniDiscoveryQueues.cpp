@@ -115,7 +115,8 @@ static DiscEventPtr createEvent(uint32_t type, const hbalist_entry_info_v5* reco
     return event;
 }
 
-// Adds an event to each slot that expects it. `record` is null if the event is the end of a discovery cycle.
+// Adds an event to each slot that expects it. `record` describes the port of the event. It is null if the event has no
+// port: such an event reports the end of a discovery cycle.
 static void queueDiscEvent(uint32_t type, const hbalist_entry_info_v5* record)
 try {
     jniTrace(" JNI: queueDiscEvent()\n");
@@ -155,11 +156,12 @@ void HbaListCB(uint32_t type, hbalist_entry_info_v5* record, void*)
     const auto event = std::ranges::find_if(EVENTS, [=](const auto& row) { return row.type == type; });
     if (terminating || event == std::end(EVENTS))
         return;
-    const bool isEnd = type >= HBALIST_DIRECTED_DONE;
-    if (isEnd)
+    // queueDiscEvent() prints a trace, too. The order of both traces depends on the kind of event, and must not change.
+    const bool isEndOfCycle = type >= HBALIST_DIRECTED_DONE;
+    if (isEndOfCycle)
         queueDiscEvent(type, nullptr);
     jniTrace(" JNI: %s\n", event->trace);
-    if (!isEnd)
+    if (!isEndOfCycle)
         queueDiscEvent(type, record);
 }
 

@@ -1,9 +1,9 @@
-// Stores the events of the cached list of ports until the front end reads them. Each client of the front end has a
-// slot with a queue of its own.
+// Stores the events of the cached list of ports until the front end reads them. Each client of the front end has its
+// own slot, with a queue of events.
 //
-// The cached list holds its lock while it calls HbaListCB(), which then locks the queues. So these functions must not
-// call the list, because another order of the locks would cause a deadlock. They do not call Java either. An invalid
-// slot number is treated like a slot that is not in use.
+// The cached list holds its lock while it calls HbaListCB(), and HbaListCB() then locks the queues. The functions of
+// this file lock the queues, too. So they must not call the cached list: if they locked the queues first, and the list
+// afterwards, a deadlock would be possible. An invalid slot number is treated like a slot that is not in use.
 #pragma once
 
 #include <atomic>
@@ -39,21 +39,20 @@ using DiscEventPtr = std::shared_ptr<const DiscEvent>;
 
 constexpr int DISC_EVENT_SLOTS = 20;
 
-// Prepares the slots when the library is loaded. They are empty and not in use, and receive only events of local
-// ports.
+// Prepares the slots when this library is loaded: no slot is in use, and each will receive only events of local ports.
 void openDiscEventQueues();
-// Removes all events when the library is unloaded. The cached list must have stopped before.
+// Removes all events when this library is unloaded. The cached list must have stopped before.
 void closeDiscEventQueues();
 
 // Returns the number of the first free slot, or DISC_EVENT_SLOTS if all are in use.
 int reserveDiscEventSlot();
-// These functions return false if the slot is not in use.
+// The next two functions return false if the slot is not in use.
 bool releaseDiscEventSlot(int slot);
 bool setShowLocalHBAsOnly(int slot, bool isLocalOnly);
 
 // ---- Events
 
-// Set while the front end does not want any events. Then no event is stored or returned.
+// If this flag is set, the front end does not want any events. Then no event is stored or returned.
 extern std::atomic<bool> terminating;
 
 void HbaListCB(uint32_t type, hbalist_entry_info_v5* record, void* userData);  // callback for HBAList_EnumHbasV5()

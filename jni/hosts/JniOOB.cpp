@@ -10,10 +10,10 @@
 #include "jni/discovery/JniDiscoveryLocalHost.h"
 #include "jni/settings/JniSettings.h"
 #include "jni/support/JniSupportAttributes.h"
-#include "jni/support/JniSupportRoom.h"
+#include "jni/support/JniSupportFetch.h"
 
 constexpr size_t MAX_HOST_NAME_LENGTH = 127;
-constexpr uint32_t START_CYCLE = 1;  // adding a host also starts a discovery cycle
+constexpr uint32_t START_CYCLE = 1;  // start a discovery cycle after a host has been added
 
 // ---- This host
 
@@ -38,7 +38,7 @@ jint Java_RmApiJni_JniRemoteOOBHostAddr(JNIEnv* env, jobject, jstring name, jint
         const auto setAddress = java.method<void(ByteArray)>("HostInfo", "setIpAddress");
         HBA_NAME host{};
         const RM_STATUS status =
-            RM_RemoteOOBHostAddr(java.text(name, MAX_HOST_NAME_LENGTH).c_str(), uint16_t(tcpPort), &host);
+            RM_RemoteOOBHostAddr(java.readText(name, MAX_HOST_NAME_LENGTH).c_str(), uint16_t(tcpPort), &host);
         if (status == RM_STATUS_OK)
             setAddress(info, host);
         return status;
@@ -82,7 +82,7 @@ jint Java_RmApiJni_JniGetAllNodeAddr(JNIEnv* env, jobject, jbyteArray hostArg, j
         const auto setFlags = type.method<void(jint)>("setFlags");
         const auto setModel = type.method<void(String)>("setHbaTypeString");
         const JavaList list = java.list(portsArg);
-        const HBA_NAME host = java.name(hostArg);
+        const HBA_NAME host = java.readName(hostArg);
 
         const auto ports = fetchList(&RM_NodeAddrList::ports, {.first = 256, .retryCodes = {}},
                                      [&](RM_NodeAddrList* buffer) { return RM_GetAllNodeAddr(host, buffer); });
@@ -137,7 +137,8 @@ static int AddCIMHost(Java& java, jobject from)
     Wiped<CIMCredentials> credentials;
     copyText(credentials.address, getHostName(from).view());
     copyText(credentials.hostName, credentials.address);
-    getProtocol(from);
+    getProtocol(from);  // the result is not used, but an exception of this method must end the native
+    // An exception of getPort() does not end the native. The port is then 0.
     java.runCatchingException([&] { credentials.port = uint16_t(getPort(from)); });
     copyText(credentials.userName, getUserName(from).view());
     copyText(credentials.password, getPassword(from).view());
@@ -159,7 +160,8 @@ jint Java_RmApiJni_JniAddOOBHost(JNIEnv* env, jobject, jobject host, jint kind)
 
 // ---- The list of hosts
 
-// If the list cannot be read, the result is an empty list.
+// Reads the list of hosts in which discovery searches. If it cannot be read, Java receives an empty list, and no
+// failure.
 jint Java_RmApiJni_JniGetOOBHostList(JNIEnv* env, jobject, jobject hostsArg)
 {
     return runNative(env, [&](Java& java) {
@@ -182,7 +184,7 @@ jint Java_RmApiJni_JniGetOOBHostList(JNIEnv* env, jobject, jobject hostsArg)
 jint Java_RmApiJni_JniRemoveOOBHosts(JNIEnv* env, jobject, jobject hosts)
 {
     return runNative(env, [&](Java& java) {
-        // ends the native if an element is not a String
+        // This method ends the native if an element of the list is not a String.
         const auto toString = java.method<String()>("java/lang/String", "toString");
         std::vector<JavaText> texts;
         std::vector<char*> pointers;
@@ -193,8 +195,8 @@ jint Java_RmApiJni_JniRemoveOOBHosts(JNIEnv* env, jobject, jobject hosts)
     });
 }
 
-// If an element of the list is not an object with credentials, no host is removed. A host whose credentials cannot be
-// read is left out.
+// Removes CIM hosts. The Java list contains a CIMHostCredentials object for each host. If an element has another class,
+// no host is removed. If the credentials of a host cannot be read, only this host is not removed.
 jint Java_RmApiJni_JniRemoveOOBCIMHosts(JNIEnv* env, jobject, jobject hostsArg)
 {
     return runNative(env, {.noMemoryCode = RM_STATUS_ERROR_MEMORY}, [&](Java& java) -> jint {
@@ -205,7 +207,7 @@ jint Java_RmApiJni_JniRemoveOOBCIMHosts(JNIEnv* env, jobject, jobject hostsArg)
         std::vector<CIMCredentials*> pointers;
         hosts.forEach([&](jobject host) {
             const jint failed = LoadPCIMCredentials(java, host, &records.emplace_back());
-            if (failed == BRIDGE_NO_OBJECT)  // the element is not an object with credentials
+            if (failed == BRIDGE_NO_OBJECT)  // the element is not a CIMHostCredentials object
                 throw JavaFailure{failed};
             if (!failed)
                 pointers.push_back(&records.back());

@@ -7,21 +7,21 @@
 #include <vector>
 
 struct HostRangeEntry {
-    // both addresses belong to the range. If the start is greater than the end, the range is empty.
+    // The first and the last address of the range. If the first is greater than the last, the range is empty.
     uint32_t rangeStartAddr, rangeEndAddr;
 };
 
 // Formats an address, such as "10.0.0.1".
 std::string ipAddrToString(uint32_t address);
 
-// Returns the addresses of several ranges one after the other.
+// Iterates over all addresses of several ranges.
 class HostRangeCursor {
 public:
     explicit HostRangeCursor(std::vector<HostRangeEntry> ranges = {});
 
-    uint32_t totalAddrs() const;  // also counts the addresses that getNextHostRangeAddr() skips
+    uint32_t totalAddrs() const;  // returns the number of addresses, including those that getNextHostRangeAddr() skips
     // Returns the next address, or nothing after the last one. Skips addresses that end in 255, because these are
-    // usually broadcast addresses. Only the first address of a range can end in 255.
+    // usually broadcast addresses. But the first address of a range is always returned.
     std::optional<uint32_t> getNextHostRangeAddr();
     void trace() const;
 

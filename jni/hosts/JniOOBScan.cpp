@@ -79,13 +79,14 @@ public:
     // Stops the scan, and waits for its end. Returns false if it has not ended after 30 seconds.
     bool stop()
     {
-        const auto isOver = [this] {
+        constexpr std::chrono::seconds MAX_WAIT(30);
+        const auto hasEnded = [this] {
             return m_statistics.status == SCAN_NEVER_STARTED || m_statistics.status == SCAN_IDLE;
         };
         std::unique_lock lock(m_lock);
-        if (!isOver())
+        if (!hasEnded())
             m_statistics.status = SCAN_STOP_REQUESTED;
-        return m_statusChange.wait_for(lock, std::chrono::seconds(30), isOver);
+        return m_statusChange.wait_for(lock, MAX_WAIT, hasEnded);
     }
 
 private:
@@ -125,8 +126,8 @@ void runThreads(bool addCimHosts)
     try {
         for (std::jthread& thread : threads)
             thread = std::jthread(hostRangeDiscoveryThread, addCimHosts);
-        // the system cannot create more threads, so this thread takes part in the scan
     } catch (const std::system_error&) {
+        // The system cannot create more threads. So this thread takes part in the scan.
         hostRangeDiscoveryThread(addCimHosts);
     }
 }
@@ -166,7 +167,7 @@ jint Java_RmApiJni_JniStartOOBHostRangeDiscovery(JNIEnv* env, jobject, jobject r
     });
 }
 
-// Each thread ends after the address that it is trying.
+// Stops the scan, and waits for its end. Each thread first finishes the address that it is trying.
 jint Java_RmApiJni_JniStopOOBHostRangeDiscovery(JNIEnv* env, jobject)
 {
     return runNative(env, [](Java& java) {

@@ -13,7 +13,7 @@
 #include "common/Bytes.h"
 #include "common/Files.h"
 #include "jni/support/JniSupportAttributes.h"
-#include "jni/support/JniSupportRoom.h"
+#include "jni/support/JniSupportFetch.h"
 
 namespace {
 
@@ -63,7 +63,7 @@ try {
     std::string version(values.text(RemoteManagerVersion));
     for (int& number : numbers) {
         number = atoi(version.c_str());
-        version.erase(0, std::min(version.find('.'), version.size() - 1) + 1);
+        version.erase(0, std::min(version.find('.'), version.size() - 1) + 1);  // erase this number and its dot
     }
     return RM_STATUS_OK;
 } catch (const std::bad_alloc&) {
@@ -71,8 +71,9 @@ try {
     return RM_STATUS_ERROR;
 }
 
-// Returns what makes a change of a global parameter take effect, a value of RM_ParamActivation. Usually the parameter
-// says so itself. But the queue depth of a Linux driver takes effect at once if the host has newer management software.
+// Returns the RM_ParamActivation of a global parameter. It says what must happen until a changed value is used, for
+// example a restart of the host. Usually the parameter itself contains this information. There is one exception: a
+// changed queue depth of a Linux driver is used at once if the host has newer management software.
 jint getGlobalActivation(const std::string& name, const RM_DriverParam& param, HBA_NAME host, HBA_NAME port)
 {
     uint32_t driver = 0;
@@ -84,22 +85,25 @@ jint getGlobalActivation(const std::string& name, const RM_DriverParam& param, H
     return isImmediate ? jint{PARAM_AT_ONCE} : param.activation;
 }
 
-// Returns the text of a field. The last byte of the field is always ignored, because it is reserved for the NUL.
+// Returns the text of a field. Ignores the last byte of the field, which must always be the terminating NUL.
 template <size_t SIZE>
 std::string getText(const char (&field)[SIZE])
 {
     return {field, strnlen(field, SIZE - 1)};
 }
 
-jint listParams(Java& java, bool isGlobal, jobject hostArg, jobject portArg, jobject listArg)
+enum class ParamScope { PORT, ALL_PORTS };
+
+jint listParams(Java& java, ParamScope scope, jobject hostArg, jobject portArg, jobject listArg)
 {
     const JavaClass type = java.lookUpClass("DriverParam");
     const auto newParam = type.constructor<>();
     const auto setParam =
         type.method<void(String, jlong, jlong, jlong, jlong, jint, jint, jint, jboolean, String)>("setDriverParam");
     const JavaList list = java.list(listArg);
-    const auto [host, port] = java.address(hostArg, portArg);
+    const auto [host, port] = java.readAddress(hostArg, portArg);
 
+    const bool isGlobal = scope == ParamScope::ALL_PORTS;
     const auto read = isGlobal ? RM_GetDriverParamsGlobal : RM_GetDriverParams;
     const auto params = fetchEntries<RM_DriverParam>(
         {.first = 256, .retryCodes = {RM_STATUS_ERROR_BUFFER_TOO_SMALL}},
@@ -139,14 +143,14 @@ jint Java_RmApiJni_JniGetDriverParams(JNIEnv* env, jobject, jobject host, jobjec
                                       jboolean threadFlag)
 {
     return runNative(env, {.threadFlag = threadFlag},
-                     [&](Java& java) { return listParams(java, false, host, port, list); });
+                     [&](Java& java) { return listParams(java, ParamScope::PORT, host, port, list); });
 }
 
 jint Java_RmApiJni_JniGetDriverParamsGlobal(JNIEnv* env, jobject, jobject host, jobject port, jobject list,
                                             jboolean threadFlag)
 {
     return runNative(env, {.threadFlag = threadFlag},
-                     [&](Java& java) { return listParams(java, true, host, port, list); });
+                     [&](Java& java) { return listParams(java, ParamScope::ALL_PORTS, host, port, list); });
 }
 
 jint Java_RmApiJni_JniSetDriverParam(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject param,
@@ -158,7 +162,7 @@ jint Java_RmApiJni_JniSetDriverParam(JNIEnv* env, jobject, jobject hostArg, jobj
         const auto getValue = type.method<jlong()>("getDriverParamValue");
         const auto isTemporary = type.method<jboolean()>("getDriverParamTemporary");
         const auto isGlobal = type.method<jboolean()>("getDriverParamGlobal");
-        const auto [host, port] = java.address(hostArg, portArg);
+        const auto [host, port] = java.readAddress(hostArg, portArg);
 
         constexpr size_t MAX_NAME_LENGTH = 77;
         const JavaText name = getName(param).truncate(MAX_NAME_LENGTH);
@@ -177,11 +181,11 @@ jint Java_RmApiJni_JniSaveDriverParameters(JNIEnv* env, jobject, jstring pathArg
         const auto getPair = type.method<String()>("getNameValuePair");
         const auto isSelected = type.method<jboolean()>("isSelected");
         const JavaList list = java.list(listArg);
-        const JavaText path = java.text(pathArg, MAX_PATH_LENGTH);
+        const JavaText path = java.readText(pathArg, MAX_PATH_LENGTH);
         BOE_PARAM_FILE_HEADER header{};
-        copyText(header.firstText, java.text(first).view());
-        copyText(header.secondText, java.text(second).view());
-        copyText(header.thirdText, java.text(third).view());
+        copyText(header.firstText, java.readText(first).view());
+        copyText(header.secondText, java.readText(second).view());
+        copyText(header.thirdText, java.readText(third).view());
         std::vector<std::string> entries;
         list.forEach([&](jobject param) {
             if (isSelected(param))
@@ -198,7 +202,7 @@ jint Java_RmApiJni_JniSaveDriverParameters(JNIEnv* env, jobject, jstring pathArg
 jstring Java_RmApiJni_JniValidateDpvFile(JNIEnv* env, jobject, jstring path)
 {
     return runTextNative(env, {.trace = NO_TRACE}, [&](Java& java) -> std::string {
-        const Descriptor file(open(java.text(path, MAX_PATH_LENGTH).c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
+        const Descriptor file(open(java.readText(path, MAX_PATH_LENGTH).c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
         BOE_PARAM_FILE_HEADER header;
         if (!file || read(file.get(), &header, sizeof header) != sizeof header ||
             memcmp(header.magic, MAGIC, sizeof MAGIC) != 0)

@@ -14,7 +14,7 @@
 static JavaClass lookUpFeatureClass(Java& java)
 {
     const JavaClass type = java.lookUpClass("HbaFeature");
-    type.constructor<>();
+    type.requireConstructor();
     return type;
 }
 
@@ -22,7 +22,7 @@ jint Java_RmApiJni_JniGetHbaFeature(JNIEnv* env, jobject, jobject hostArg, jobje
 {
     return runNative(env, [&](Java& java) -> jint {
         const auto setFeature = lookUpFeatureClass(java).method<void(jint)>("setHbaFeature");
-        const auto [host, port] = java.address(hostArg, portArg);
+        const auto [host, port] = java.readAddress(hostArg, portArg);
         jniTrace(" JNI: tag=%d\n", tag);
         uint32_t value = 0;
         if (const RM_STATUS failed = RM_GetHBAFeature(host, port, uint32_t(tag), &value)) {
@@ -40,7 +40,7 @@ jint Java_RmApiJni_JniGetHbaFeatureList(JNIEnv* env, jobject, jobject hostArg, j
 {
     return runNative(env, [&](Java& java) -> jint {
         const auto setFeature = lookUpFeatureClass(java).method<void(IntArray)>("setHbaFeatureList");
-        const auto [host, port] = java.address(hostArg, portArg);
+        const auto [host, port] = java.readAddress(hostArg, portArg);
         uint8_t values[FEATURE_COUNT] = {};
         if (const RM_STATUS failed = RM_GetHBAFeatureList(host, port, FEATURE_COUNT, values)) {
             jniTrace(" JNI: RM_GetHBAFeatureList: status=%d()\n", failed);
@@ -56,13 +56,13 @@ jint Java_RmApiJni_JniGetHbaFeatureList(JNIEnv* env, jobject, jobject hostArg, j
 
 // ---- The system log
 
-// Returns whether the adapter supports secure firmware (it can refuse firmware without a valid signature). Returns
+// Returns true if the adapter supports secure firmware: then it can refuse firmware without a valid signature. Returns
 // false if this cannot be read.
 static bool supportsSecureFirmware(HBA_NAME host, HBA_NAME port)
 {
     uint32_t value = 0;
     const auto readCapability = [&](uint32_t tag) { return RM_GetHBAFeature(host, port, tag, &value) == RM_STATUS_OK; };
-    // Only checks that one of these capabilities can be read, not its value.
+    // One of these capabilities must be readable. Its value does not matter.
     if (!readCapability(FEATURE_DIREZOV_FC) && !readCapability(FEATURE_DIREZOV_CNA) && !readCapability(FEATURE_ZEVUDE))
         return false;
     value = 0;
@@ -72,9 +72,9 @@ static bool supportsSecureFirmware(HBA_NAME host, HBA_NAME port)
 jint Java_RmApiJni_JniSystemLog(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jint status, jstring pathArg)
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
-        const auto [host, port] = java.address(hostArg, portArg);
+        const auto [host, port] = java.readAddress(hostArg, portArg);
         constexpr size_t MAX_PATH_LENGTH = 255;
-        const JavaText path = java.text(pathArg, MAX_PATH_LENGTH);
+        const JavaText path = java.readText(pathArg, MAX_PATH_LENGTH);
         const std::string name = upperCase(formatWwn(port));
         char reason[256] = "";
         RM_StatusString(RM_STATUS(status), reason, sizeof reason - 1);
@@ -89,8 +89,8 @@ jint Java_RmApiJni_JniSystemLog(JNIEnv* env, jobject, jobject hostArg, jobject p
 jint Java_RmApiJni_JniGetReport(JNIEnv* env, jobject, jstring pathArg, jstring format)
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
-        const JavaText path = pathArg ? java.text(pathArg) : JavaText(0);
-        const bool isXml = format && java.text(format).view() == "xml";
+        const JavaText path = pathArg ? java.readText(pathArg) : JavaText(0);
+        const bool isXml = format && java.readText(format).view() == "xml";
         return RM_GenerateSANReport(path.c_str(), isXml);
     });
 }

@@ -8,8 +8,8 @@ using namespace row;
 
 namespace {
 
-// ---- Temperature. The attribute contains the current temperature in its lowest byte, then the limits for the states
-// CRITICAL and WARNING. 0 means that the adapter has no sensor.
+// ---- Temperature. Byte 0 of the attribute is the current temperature. Byte 1 is the limit for the state CRITICAL, and
+// byte 2 is the limit for the state WARNING. If the whole attribute is 0, the adapter has no sensor.
 
 enum TemperatureState : jint { NO_SENSOR = 0, NORMAL = 1, WARNING = 2, CRITICAL = 3 };
 constexpr uint32_t OVERHEATED = 0xFFFFFF;  // the adapter has stopped because it was too hot
@@ -71,7 +71,7 @@ jint getFunctionType(const AttributeValues& values)
     return bytes && bytes->size() == sizeof(uint32_t) ? jint(values.number(CNAType)) : 0;
 }
 
-// ---- The arguments of the Java setters, in their order
+// ---- The arguments of the Java setters. Each row says which attribute Java receives as this argument.
 
 constexpr AttributeRow HOST[] = {
     text(ServerHostName),       text(ServerRepositoryDir), text(ServerRepositoryDirCopy),
@@ -236,9 +236,9 @@ struct AttributeView {
 jint readAttributes(Java& java, const AttributeView& view, jobject hostArg, jobject portArg, jobject holder)
 {
     const JavaClass type = java.lookUpClass(view.type);
-    type.constructor<>();
+    type.requireConstructor();
     const AttributeSetter set(type, view.setter, view.rows);
-    const auto [host, port] = java.address(hostArg, portArg);
+    const auto [host, port] = java.readAddress(hostArg, portArg);
     AttributeBlock block(view.blockSize);
     const RM_STATUS status = block.read(view.read, host, port);
     if (status == RM_STATUS_OK)

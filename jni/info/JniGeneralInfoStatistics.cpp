@@ -37,7 +37,8 @@ constexpr AttributeRow STATISTICS[] = {
     number64(PrimitiveSeqTimeouts),
     number64(ElasticBufOverruns),
     number64(ArbitrationTimeouts),
-    // The counters of a port in target mode, see readTargetCounters()
+    // The native itself passes these 15 values. They are the counters of a port in target mode (see
+    // readTargetCounters()).
     given<jlong>(),
     given<jlong>(),
     given<jlong>(),
@@ -60,8 +61,8 @@ constexpr AttributeRow STATISTICS[] = {
     number64(CnaStat1064),
 };
 
-// Reads the counters of a port whose driver is a SCSI target. For other drivers, returns RM_STATUS_OK and leaves
-// `statistics` unchanged.
+// Reads the counters of a port in target mode: its driver offers disks to other hosts. For other drivers, the function
+// returns RM_STATUS_OK and does not change `statistics`.
 static RM_STATUS readTargetCounters(HBA_NAME host, HBA_NAME port, RM_ComstarPortStats& statistics)
 {
     uint32_t driver = 0;
@@ -74,9 +75,9 @@ jint Java_RmApiJni_JniGetPortStatistics(JNIEnv* env, jobject, jobject hostArg, j
 {
     return runNative(env, {.threadFlag = threadFlag}, [&](Java& java) -> jint {
         const JavaClass type = java.lookUpClass("HbaPortStatistics");
-        type.constructor<>();
+        type.requireConstructor();
         const AttributeSetter setStatistics(type, "SetHbaPortStatistics", STATISTICS);
-        const auto [host, port] = java.address(hostArg, portArg);
+        const auto [host, port] = java.readAddress(hostArg, portArg);
         AttributeBlock block(1024);
         if (const RM_STATUS failed = block.read(RM_GetPortStatistics, host, port))
             return failed;
@@ -103,8 +104,8 @@ jint Java_RmApiJni_JniClear10GBaseTCounters(JNIEnv* env, jobject, jobject hostAr
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
         jniTrace(" JNI: Java_RmApiJni_Jni_Clear10GBaseTCounter\n");
-        java.method<jint()>("GenericInt", "getValue");  // only checks that the method exists
-        const auto [host, port] = java.address(hostArg, portArg);
+        java.requireMethod<jint()>("GenericInt", "getValue");
+        const auto [host, port] = java.readAddress(hostArg, portArg);
         return RM_Clear10GBaseTCounter(host, port);
     });
 }

@@ -17,7 +17,7 @@ public:
         constexpr size_t EXTENDED_COMPLIANCE = 36;  // offset in page A0, as defined by SFF-8472
         const RM_SFF_SUMMARY& module = data.summary;
         const jint company[] = {module.VendorOui[0], module.VendorOui[1], module.VendorOui[2]};
-        const bool isExtended = data.version > 1;  // version 1 lacks some fields, for which Java receives 0
+        const bool isExtended = data.version > 1;  // version 1 does not have all fields: Java then receives 0 for them
         m_set(holder, module.VendorName, module.VendorSN, module.DateCode, module.VendorPN, module.VendorRev, company,
               jint{module.Identifier}, jint{module.ExtIdentifier}, jint{module.Connector}, jlong{module.Wavelength},
               isExtended ? module.FcSpeeds : 0, module.TxPower, module.RxPower, module.Vcc, module.Temperature,
@@ -47,7 +47,7 @@ jint Java_RmApiJni_JniGetSffData(JNIEnv* env, jobject, jobject hostArg, jobject 
 {
     return runNative(env, {.threadFlag = threadFlag}, [&](Java& java) {
         const TransceiverObjects transceivers(java);
-        const auto [host, port] = java.address(hostArg, portArg);
+        const auto [host, port] = java.readAddress(hostArg, portArg);
         RM_SFF_DATA data{};
         uint32_t size = sizeof data;
         const RM_STATUS status = RM_GetSffData(host, port, &data, &size);
@@ -63,7 +63,7 @@ jint Java_RmApiJni_JniGetTrunkedSffData(JNIEnv* env, jobject, jobject hostArg, j
     return runNative(env, {.threadFlag = threadFlag}, [&](Java& java) -> jint {
         const TransceiverObjects transceivers(java);
         const JavaList list = java.list(listArg);
-        const auto [host, port] = java.address(hostArg, portArg);
+        const auto [host, port] = java.readAddress(hostArg, portArg);
         RM_TRUNK_INFO trunk{};
         if (const RM_STATUS failed = RM_GetTrunkInfo(host, port, &trunk))
             return failed;

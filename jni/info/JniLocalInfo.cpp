@@ -10,7 +10,7 @@
 #include "RmProfiles.h"
 #include "RmServices.h"
 #include "jni/support/JniSupport.h"
-#include "jni/support/JniSupportRoom.h"
+#include "jni/support/JniSupportFetch.h"
 
 // ---- The host and its software
 
@@ -19,7 +19,7 @@ static FetchedEntries<char> readVersion(uint32_t kind)
     return fetchEntries<char>(
         {.first = 256, .retryCodes = {RM_STATUS_ERROR_BUFFER_OVERFLOW}}, [&](char* buffer, uint32_t* size) {
             const RM_STATUS status = RM_GetVersion(kind, buffer, size);
-            ++*size;  // RM_GetVersion() reports the length without the NUL, but the buffer also needs it
+            ++*size;  // RM_GetVersion() reports the length without the NUL, but the buffer needs space for it
             return status;
         });
 }
@@ -78,7 +78,7 @@ jint Java_RmApiJni_JniImportHBAFile(JNIEnv* env, jobject, jstring path)
 {
     return runNative(env, [&](Java& java) {
         constexpr size_t MAX_PATH_LENGTH = 255;
-        return RM_ImportHBAFileA(java.text(path, MAX_PATH_LENGTH).c_str());
+        return RM_ImportHBAFileA(java.readText(path, MAX_PATH_LENGTH).c_str());
     });
 }
 
@@ -86,7 +86,7 @@ jint Java_RmApiJni_JniImportHBAFile(JNIEnv* env, jobject, jstring path)
 jint Java_RmApiJni_JniDeleteSoftwareResource(JNIEnv* env, jobject, jobject host, jobject port, jstring name)
 {
     return runNative(env, [&](Java& java) {
-        java.address(host, port);
+        java.readAddress(host, port);
         java.requireNotNull(name);
         return RM_STATUS_OK;
     });
@@ -115,9 +115,9 @@ jint Java_RmApiJni_JniGetLocalAdapters(JNIEnv* env, jobject, jobject listArg)
 
         RM_STATUS status = RM_STATUS_OK;
         list.fillByIndex(RM_GetNumberOfLocalAdapters(), [&](size_t index) -> jobject {
-            RM_LocalPort which{.adapterIndex = uint32_t(index), .word2 = 1};
+            RM_LocalPort request{.adapterIndex = uint32_t(index), .word2 = 1};  // word2 must always be 1
             HBA_info_v2 info{};
-            status = RM_GetLocalHBAInfoV2(&which, &info);
+            status = RM_GetLocalHBAInfoV2(&request, &info);
             if (status != RM_STATUS_OK)
                 return nullptr;
             const jobject port = make();
@@ -147,7 +147,7 @@ jstring Java_RmApiJni_JniGetAdapterType(JNIEnv* env, jobject, jint code)
 jint Java_RmApiJni_JniValidateWwn(JNIEnv* env, jobject, jobject nameArg)
 {
     return runNative(env, [&](Java& java) {
-        const HBA_NAME name = java.wwn(nameArg);
+        const HBA_NAME name = java.readWwn(nameArg);
         const RM_STATUS status = RM_ValidateWwn(&name);
         jniTrace(" JNI: RM_ValidateWwn() returned %d\n", status);
         return status;
@@ -157,7 +157,7 @@ jint Java_RmApiJni_JniValidateWwn(JNIEnv* env, jobject, jobject nameArg)
 jint Java_RmApiJni_JniGetDriverType(JNIEnv* env, jobject, jobject hostArg, jobject portArg)
 {
     return runNative(env, [&](Java& java) {
-        const auto [host, port] = java.address(hostArg, portArg);
+        const auto [host, port] = java.readAddress(hostArg, portArg);
         uint32_t type = 0;
         return RM_GetDriverType(host, port, &type) == RM_STATUS_OK ? jint(type) : -1;
     });
@@ -168,7 +168,7 @@ jint Java_RmApiJni_JniGetVPD(JNIEnv* env, jobject, jobject hostArg, jobject port
     return runNative(env, [&](Java& java) -> jint {
         constexpr int MAX_ENTRIES = 20;
         const auto add = java.method<void(ByteArray, ByteArray)>("HbaVPDInfo", "addVPDAttr");
-        const auto [host, port] = java.address(hostArg, portArg);
+        const auto [host, port] = java.readAddress(hostArg, portArg);
         constexpr uint32_t MAX_VPD_SIZE = 20480;
         uint32_t length = MAX_VPD_SIZE;
         std::vector<uint8_t> data(length);
@@ -197,7 +197,7 @@ jint Java_RmApiJni_JniGetAdapterPersonalityInfo(JNIEnv* env, jobject, jobject ho
         const auto make = type.constructor<>();
         const auto set = type.method<void(String, jboolean, jboolean)>("setPersonalityInfo");
         const JavaList list = java.list(listArg);
-        const auto [host, port] = java.address(hostArg, portArg);
+        const auto [host, port] = java.readAddress(hostArg, portArg);
         const auto found = fetchList(&RM_PersonalityInfo::names, {.first = 256}, [&](RM_PersonalityInfo* info) {
             return RM_GetAdapterPersonalityInfo(host, port, info);
         });
@@ -214,8 +214,8 @@ jint Java_RmApiJni_JniGetAdapterPersonalityInfo(JNIEnv* env, jobject, jobject ho
 jint Java_RmApiJni_JniChangeAdapterPersonality(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jstring name)
 {
     return runNative(env, [&](Java& java) {
-        const auto [host, port] = java.address(hostArg, portArg);
+        const auto [host, port] = java.readAddress(hostArg, portArg);
         constexpr size_t MAX_NAME_LENGTH = 127;
-        return RM_ChangeAdapterPersonality(host, port, java.text(name, MAX_NAME_LENGTH).c_str());
+        return RM_ChangeAdapterPersonality(host, port, java.readText(name, MAX_NAME_LENGTH).c_str());
     });
 }

@@ -8,7 +8,7 @@
 
 PortAddress readFunctionAddress(Java& java, jobject hostWwn, jobject portMac)
 {
-    return {java.wwn(hostWwn), java.mac(portMac)};
+    return {java.readWwn(hostWwn), java.readMac(portMac)};
 }
 
 std::string noMemberMessage(const char* native, const char* member)
@@ -18,8 +18,10 @@ std::string noMemberMessage(const char* native, const char* member)
 
 void requireByteGetters(Java& java, const char* nativeForWwn, const char* nativeForMac)
 {
-    java.lookUpClass("Wwn").method<jbyte(jint)>("getWwnByte", noMemberMessage(nativeForWwn, "GetWwnByte").c_str());
-    java.lookUpClass("Mac").method<jbyte(jint)>("getMacByte", noMemberMessage(nativeForMac, "GetMacByte").c_str());
+    java.lookUpClass("Wwn").requireMethod<jbyte(jint)>("getWwnByte",
+                                                       noMemberMessage(nativeForWwn, "GetWwnByte").c_str());
+    java.lookUpClass("Mac").requireMethod<jbyte(jint)>("getMacByte",
+                                                       noMemberMessage(nativeForMac, "GetMacByte").c_str());
 }
 
 // ---- Texts
@@ -57,7 +59,7 @@ AddressReader::AddressReader(const JavaClass& type)
 
 AddressReader AddressReader::createRequiringGroupTag(const JavaClass& type)
 {
-    type.method<jint()>("getGroupTag");
+    type.requireMethod<jint()>("getGroupTag");
     return AddressReader(type);
 }
 

@@ -1,26 +1,28 @@
 // Helpers for the natives of iSCSI functions. An iSCSI function is a port of a converged adapter that accesses disks
 // with iSCSI. The first arguments of each native are a Java Wwn for the host and a Java Mac for the function.
 //
-// The constructors of the classes below look up the Java methods, in the Java class that they receive.
+// The constructors of the classes below receive a Java class, and look up its methods.
 #pragma once
 
 #include <array>
 
 #include "RmIscsi.h"
 #include "jni/support/JniSupport.h"
-#include "jni/support/JniSupportRoom.h"
+#include "jni/support/JniSupportFetch.h"
 
 // ---- The function
 
 PortAddress readFunctionAddress(Java& java, jobject hostWwn, jobject portMac);
 
-// Returns the text that some natives print if a Java method does not exist. `native` is the name in this text, and not
-// always the name of the native.
+// Returns the message that some natives print if a Java method does not exist. `native` is the name in this message. It
+// is not always the real name of the native.
 std::string noMemberMessage(const char* native, const char* member);
-// Ends the native if Wwn or Mac lacks its getter for bytes. The arguments are the names in the printed text.
+// Ends the native if the Java class Wwn or Mac does not have its getter for bytes. The last two arguments are the names
+// of the native in the message for each class.
 void requireByteGetters(Java& java, const char* nativeForWwn, const char* nativeForMac);
 
-// ---- Lists. How many entries the natives request at first, and at most.
+// ---- Lists. `first` is the number of entries that a native requests at first. `maxEntries` is the largest number that
+// it accepts.
 
 constexpr uint32_t MAX_ISCSI_LIST_ENTRIES = 255;
 
@@ -37,7 +39,7 @@ constexpr FetchOptions SESSION_FETCH_OPTIONS       = {.first = 32,  .maxEntries 
 
 // ---- Texts
 
-constexpr size_t MAX_TARGET_NAME_LENGTH = 255;  // remote hosts receive only so many characters
+constexpr size_t MAX_TARGET_NAME_LENGTH = 255;  // a request to a remote host has no space for more characters
 
 // Copies a text to a field, which must contain zeros. Returns false if the text is too long and has been truncated.
 bool copyTextToField(void* field, size_t size, std::string_view text);
@@ -52,11 +54,12 @@ AddressBytes getAddressBytes(const uint8_t (&address)[16], bool isV6);
 AddressBytes getAddressBytes(const RM_IP_INFO& address);
 
 // Reads the IP address and the TCP port from a Java object for a portal or a session. Version 1 means IPv6, and all
-// other versions mean IPv4. (In a TcpIpInfo, it is different: see Java::ipAddress().)
+// other versions mean IPv4. (In a Java TcpIpInfo, all versions except 0 mean IPv6.)
 class AddressReader {
 public:
     explicit AddressReader(const JavaClass& type);
-    // Like the constructor. Also ends the native if the class has no getter for the group tag, although nobody uses it.
+    // Like the constructor, but ends the native if the class has no getter for the group tag. This getter is not
+    // called.
     static AddressReader createRequiringGroupTag(const JavaClass& type);
 
     RM_IP_INFO operator()(jobject from) const;
@@ -67,7 +70,8 @@ private:
     Method<jbyte(jint)> m_getByte;
 };
 
-// Returns null if the portal has no TCP port. Some functions of the management API expect this.
+// Returns a pointer to the portal, or null if the portal has no TCP port. Some functions of the management API expect
+// null in this case.
 const RM_IP_INFO* nullIfPortless(const RM_IP_INFO& portal);
 
 // ---- Sessions
@@ -97,8 +101,8 @@ public:
     LoginSettings(const JavaClass& type, const char* methodGetter);
 
     void read(jobject from);
-    // Both functions return null if the user has not entered settings. Then the settings of the iSCSI function are
-    // used.
+    // Both functions return null if the user has not entered settings. The management API then uses the settings of the
+    // iSCSI function.
     const _RM_ISCSI_LOGIN_INFO* login() const { return m_hasUserSettings ? &m_login : nullptr; }
     const _RM_ISCSI_AUTH_INFO* auth() const { return m_hasUserSettings ? &m_auth : nullptr; }
 
@@ -122,6 +126,6 @@ private:
 
 // ---- Booting
 
-// Reads whether booting is enabled. Java uses 1 for no and 2 for yes, and the result is 0 or 1. If the value is 0 or
-// less, the native ends with RM_STATUS_ERROR_PARAM_VALUE.
+// Reads whether booting is enabled. Returns 0 for no, and 1 for yes. In Java, these values are 1 and 2. If the Java
+// value is less than 1, the native ends with RM_STATUS_ERROR_PARAM_VALUE.
 uint32_t readBootValue(const IntHolder& holder);

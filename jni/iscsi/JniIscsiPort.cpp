@@ -1,5 +1,5 @@
-// Natives that read the attributes and statistics of an iSCSI function, enable and disable it, and set whether the host
-// can boot from it.
+// Natives that read the attributes and the statistics of an iSCSI function. They also enable and disable the function,
+// and set whether the host can boot from it.
 #include "RmDiag.h"
 #include "RmPortControl.h"
 #include "jni/iscsi/JniIscsi.h"
@@ -8,7 +8,7 @@
 // ---- Attributes
 
 static constexpr uint32_t BLOCK_SIZE = 2048;  // in bytes
-static constexpr jint UNKNOWN_HEALTH = 2;     // the value for a missing FirmwareStatus
+static constexpr jint UNKNOWN_HEALTH = 2;     // Java receives this value if FirmwareStatus is missing
 
 static constexpr AttributeRow ADAPTER_ROWS[] = {
     row::required(row::text(SerialNumber)),
@@ -30,7 +30,7 @@ static constexpr AttributeRow ADAPTER_ROWS[] = {
 
 static constexpr AttributeRow PORT_ROWS[] = {
     row::given<Mac>(),
-    row::given<jint>(),  // always 0
+    row::given<jint>(),  // always ALWAYS_ZERO
     row::number(CnaPortAttr784),
     row::number(CnaPortAttr785),
     row::number(CnaPortAttr786),
@@ -71,7 +71,8 @@ jint Java_RmApiJni_JniGetIscsiPortAttributes(JNIEnv* env, jobject, jobject hostA
         if (!key)
             return BRIDGE_NO_ATTRIBUTE;
         java.setMac(mac, *key);
-        setAttributes(holder, block.values(), {Argument<Mac>(mac), Argument<jint>(0)});
+        constexpr jint ALWAYS_ZERO = 0;  // the front end expects this value
+        setAttributes(holder, block.values(), {Argument<Mac>(mac), Argument<jint>(ALWAYS_ZERO)});
         return RM_STATUS_OK;
     });
 }
@@ -107,8 +108,8 @@ jint Java_RmApiJni_JniIscsiGetPortStatistics(JNIEnv* env, jobject, jobject hostA
 
 // ---- Enabling the function, and booting from it
 
-// Reads nothing, and always reports that the port is disabled. See PortState in JniGetIscsiPortAttributes() for the
-// real state.
+// Reads nothing, and always reports that the port is disabled. The real state is the attribute PortState, which
+// JniGetIscsiPortAttributes() reads.
 jint Java_RmApiJni_JniGetPortState(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject state)
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
@@ -126,11 +127,11 @@ jint Java_RmApiJni_JniSetPortState(JNIEnv* env, jobject, jobject hostArg, jobjec
         const JavaClass type = java.lookUpClass("PortState");
         const auto isEnabled = type.method<jboolean()>("isPortEnabled");
         const auto setActivation = type.method<void(jint)>("setDynamicProperty");
-        const HBA_NAME host = java.wwn(hostArg);
+        const HBA_NAME host = java.readWwn(hostArg);
         HBA_NAME port{};
-        const jint failed = java.runCatchingFailure([&] { port = java.wwn(portArg); });
+        const jint failed = java.runCatchingFailure([&] { port = java.readWwn(portArg); });
         if (failed == BRIDGE_NO_OBJECT)
-            port = java.mac(portArg);
+            port = java.readMac(portArg);
         else if (failed)
             return failed;
         uint8_t activation = 0;

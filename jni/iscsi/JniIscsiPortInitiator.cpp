@@ -1,12 +1,13 @@
-// Natives that read and change the initiator of an iSCSI function: its names, login options and CHAP settings. The
-// initiator is the side that connects to a target.
+// Natives for the initiator of an iSCSI function, which is the side that connects to a target. They read and change its
+// names, its login options and its CHAP settings.
 #include <functional>
 
 #include "jni/iscsi/JniIscsi.h"
 
 namespace {
 
-// Looks up Java getters. For each of them, returns a function that calls the getter and copies the result to a field.
+// Looks up Java getters. text(), flag() and number() each look up one getter, and return a function that calls this
+// getter and stores the result in a field.
 class InitiatorGetters {
 public:
     using FieldReader = std::function<void(jobject from)>;

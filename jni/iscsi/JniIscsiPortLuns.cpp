@@ -5,7 +5,7 @@
 // code.
 static JavaText readTargetName(Java& java, jstring name)
 {
-    return java.runStep({.code = BRIDGE_NO_CLASS}, [&] { return java.text(name, MAX_TARGET_NAME_LENGTH); });
+    return java.runStep({.code = BRIDGE_NO_CLASS}, [&] { return java.readText(name, MAX_TARGET_NAME_LENGTH); });
 }
 
 jint Java_RmApiJni_JniGetIscsiLunList(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jstring targetArg,
@@ -36,7 +36,7 @@ jint Java_RmApiJni_JniGetIscsiLunAttributes(JNIEnv* env, jobject, jobject hostAr
 {
     return runNative(env, [&](Java& java) {
         const JavaClass type = java.lookUpClass("IscsiLunInfo");
-        type.constructor<>();
+        type.requireConstructor();
         const auto setTexts = type.method<void(String, String, String, String, String, String)>("SetIscsiLunInfo");
         const auto getNumber = type.method<jint()>("getLunNumber");
         const auto [host, port] = readFunctionAddress(java, hostArg, portArg);

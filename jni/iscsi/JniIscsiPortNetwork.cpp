@@ -25,8 +25,8 @@ std::array<AddressGetter, N> lookUpGetters(const JavaClass& type, const AddressR
     return getters;
 }
 
-// Looks up the setter for addresses whose IP version is not stored in the address itself. For other addresses, see
-// Java::setIpAddress().
+// Looks up the Java setter for an IP address. It is only needed if the IP version is not stored in the address itself.
+// For all other addresses, use Java::setIpAddress().
 auto lookUpAddressSetter(Java& java)
 {
     return java.method<void(ByteArray, jint port, jint version)>("TcpIpInfo", "setTcpIpInfo");
@@ -57,7 +57,7 @@ jint Java_RmApiJni_JniGetIscsiNicConfig(JNIEnv* env, jobject, jobject hostArg, j
         const auto setNetwork = type.method<SetNetwork>("SetIscsiNicConfigBrief");
         const auto setAddress = lookUpAddressSetter(java);
         const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
-        _RM_NIC_CONFIG config{};  // its IPv6 part stays zero unless the port has one
+        _RM_NIC_CONFIG config{};  // if the port does not support IPv6, the IPv6 members remain 0
         if (const RM_STATUS failed = RM_Ini_GetNetworkProperties(host, port, &config))
             return failed;
 
@@ -76,8 +76,8 @@ jint Java_RmApiJni_JniGetIscsiNicConfig(JNIEnv* env, jobject, jobject hostArg, j
     });
 }
 
-// Reads the present settings, and replaces those that the front end has. All other fields keep their values, for
-// example the port and the flags of each address.
+// Reads the present settings from the port, replaces those that the user can change, and writes them back. All other
+// fields keep their values, for example the port and the flags of each address.
 jint Java_RmApiJni_JniSetIscsiNicConfig(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject from)
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
@@ -87,8 +87,8 @@ jint Java_RmApiJni_JniSetIscsiNicConfig(JNIEnv* env, jobject, jobject hostArg, j
         const auto getPriority = type.method<jbyte()>("getPriority");
         const auto isDhcpEnabled = type.method<jboolean()>("isDHCPEnabled");
         const auto isVlanEnabled = type.method<jboolean()>("isVLANEnabled");
-        type.method<jboolean()>("isIpv4Available");
-        type.method<jboolean()>("isIpv6Available");
+        type.requireMethod<jboolean()>("isIpv4Available");
+        type.requireMethod<jboolean()>("isIpv6Available");
         const auto isAutoAssigned = type.method<jboolean()>("isIpv6AutoAssign");
         const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
         _RM_NIC_CONFIG config{};
@@ -100,12 +100,12 @@ jint Java_RmApiJni_JniSetIscsiNicConfig(JNIEnv* env, jobject, jobject hostArg, j
             std::copy_n(address.address, addressLength(getIpVersion(address)), (config.*ADDRESSES[row].field).address);
         };
         for (size_t row = 0; row < IPV4_ADDRESS_COUNT; ++row)
-            copyAddress(row, java.ipAddress(getters[row](from)));
+            copyAddress(row, java.readIpAddress(getters[row](from)));
         if (config.Ipv6Available)
             config.Ipv6AutoAssign = isAutoAssigned(from);
         if (config.Ipv6Available && !config.Ipv6AutoAssign) {
             for (size_t row = IPV4_ADDRESS_COUNT; row < std::size(ADDRESSES); ++row)
-                copyAddress(row, java.ipAddress(getters[row](from), IS_IPV6));
+                copyAddress(row, java.readIpAddress(getters[row](from), IS_IPV6));
         }
         config.VLANID = uint16_t(getVlan(from));
         config.VLANPriority = uint8_t(getPriority(from));
@@ -152,7 +152,7 @@ jint Java_RmApiJni_JniSetQOSInfo(JNIEnv* env, jobject, jobject hostArg, jobject 
 
 // ---- Routes
 
-static constexpr jint ADD_ENTRY = 1;  // an action that Java passes. All other numbers delete the entry.
+static constexpr jint ADD_ENTRY = 1;  // Java passes this number to add an entry, and any other number to delete it
 
 static constexpr AddressRow<uint8_t (_RM_ROUTE_TABLE_ENTRY::*)[16]> ROUTE_ADDRESSES[] = {
     {"getDestination", &_RM_ROUTE_TABLE_ENTRY::IPAddress},
@@ -179,7 +179,8 @@ jint Java_RmApiJni_JniGetIscsiRoutingTable(JNIEnv* env, jobject, jobject hostArg
             jobject addresses[std::size(ROUTE_ADDRESSES)];
             for (size_t i = 0; i < std::size(ROUTE_ADDRESSES); ++i) {
                 addresses[i] = getters[i](info);
-                setAddress(addresses[i], getAddressBytes(route.*ROUTE_ADDRESSES[i].field, route.isIpv6), 0,
+                constexpr jint NO_PORT = 0;
+                setAddress(addresses[i], getAddressBytes(route.*ROUTE_ADDRESSES[i].field, route.isIpv6), NO_PORT,
                            route.isIpv6);
             }
             setRoute(info, addresses[0], addresses[1], addresses[2], route.isIpv6);
@@ -199,7 +200,8 @@ jint Java_RmApiJni_JniAddOrDeleteRoute(JNIEnv* env, jobject, jobject hostArg, jo
         const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
         _RM_ROUTE_TABLE_ENTRY route{.isIpv6 = uint32_t(getVersion(from))};
         for (size_t i = 0; i < std::size(ROUTE_ADDRESSES); ++i)
-            std::ranges::copy(java.ipAddress(getters[i](from), route.isIpv6).address, route.*ROUTE_ADDRESSES[i].field);
+            std::ranges::copy(java.readIpAddress(getters[i](from), route.isIpv6).address,
+                              route.*ROUTE_ADDRESSES[i].field);
         const auto change = action == ADD_ENTRY ? RM_Ini_AddRouteTableEntry : RM_Ini_DeleteRouteTableEntry;
         return change(host, port, &route);
     });
@@ -244,8 +246,8 @@ jint Java_RmApiJni_JniAddOrDeleteArp(JNIEnv* env, jobject, jobject hostArg, jobj
         const auto getAddress = type.method<TcpIpInfo()>("getIpAddress");
         const auto getMac = type.method<Mac()>("getMac");
         const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
-        _RM_ARP_TABLE_ENTRY entry{.IPAddress = java.ipAddress(getAddress(from))};
-        std::copy_n(java.mac(getMac(from)).wwn, sizeof entry.MACAddress.address, entry.MACAddress.address);
+        _RM_ARP_TABLE_ENTRY entry{.IPAddress = java.readIpAddress(getAddress(from))};
+        std::copy_n(java.readMac(getMac(from)).wwn, sizeof entry.MACAddress.address, entry.MACAddress.address);
         const auto change = action == ADD_ENTRY ? RM_Ini_AddARPTableEntry : RM_Ini_DeleteARPTableEntry;
         return change(host, port, &entry);
     });

@@ -2,7 +2,8 @@
 #include "common/Bytes.h"
 #include "jni/iscsi/JniIscsi.h"
 
-// The natives that change the list of targets do not use the alias, but they fail if its getter does not exist.
+// Looks up the getter for the alias of a target. The natives that change the list of targets do not use the alias. But
+// they fail if the getter does not exist.
 static Method<StringOrNull()> lookUpAliasGetter(Java& java)
 {
     return java.method<StringOrNull()>("IscsiTargetListEntry", "getAlias");
@@ -43,7 +44,7 @@ jint Java_RmApiJni_JniIscsiGetTargetList(JNIEnv* env, jobject, jobject hostArg, 
 
 namespace {
 
-// The data that the function needs to add a target, or to log in to it
+// The data with which an iSCSI function adds a target, or logs in to a target
 class TargetSettings {
 public:
     TargetSettings(Java& java, const JavaClass& infoType)

@@ -1,5 +1,5 @@
-// Natives for the addresses at which an iSCSI function finds its targets: the portals of a target, the portals that
-// list targets (SendTargets), and the iSNS servers (name servers for iSCSI).
+// Natives for the IP addresses that an iSCSI function uses to find its targets. There are three kinds: the portals of a
+// target, the portals that list targets (SendTargets), and the iSNS servers (name servers for iSCSI).
 #include <utility>
 
 #include "jni/iscsi/JniIscsi.h"
@@ -71,7 +71,7 @@ jint Java_RmApiJni_JniIscsiGetTargetPortalList(JNIEnv* env, jobject, jobject hos
     });
 }
 
-// Does nothing, because no host can store these properties.
+// Does nothing, because remote hosts cannot store these properties.
 jint Java_RmApiJni_JniIscsiSetTargetPortalProperties(JNIEnv*, jobject, jobject, jobject, jobject, jobject)
 {
     return RM_STATUS_OK;
@@ -117,7 +117,7 @@ jint Java_RmApiJni_JniIscsiRemoveSendTargetPortal(JNIEnv* env, jobject, jobject 
     return callWithAddress(env, host, port, entity, RM_iSCSI_RemoveSendTargetPortal);
 }
 
-// Reads nothing. Reports for each portal that it uses neither authentication nor digests.
+// Reads nothing. Always reports that the portal uses neither authentication nor digests.
 jint Java_RmApiJni_JniIscsiGetSendTargetPortalProperties(JNIEnv* env, jobject, jobject hostArg, jobject portArg,
                                                          jobject entity, jobject holder)
 {
@@ -148,11 +148,13 @@ jint Java_RmApiJni_JniIscsiGetSnsList(JNIEnv* env, jobject, jobject hostArg, job
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
         const JavaAddressList list(java, listArg);
         const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
-        // The front end expects this number in the list, or 0 if the list had to be read twice. No host sets it.
-        uint32_t listValue = 4;
+        // Remote hosts do not change the field `reserved`. The front end expects 4 in this field. But if the list was
+        // too long for the first buffer, and had to be read a second time, it expects 0.
+        uint32_t expectedValue = 4;
         const auto servers =
             fetchList(&_RM_ISNS_SERVER_LIST::entries, NAME_SERVER_FETCH_OPTIONS, [&](_RM_ISNS_SERVER_LIST* buffer) {
-                buffer->reserved = std::exchange(listValue, 0);
+                buffer->reserved = expectedValue;
+                expectedValue = 0;
                 return RM_iSCSI_GetiSNSServers(host, port, buffer);
             });
         if (servers.status != RM_STATUS_OK)
@@ -179,7 +181,7 @@ jint Java_RmApiJni_JniIscsiRemoveSns(JNIEnv* env, jobject, jobject host, jobject
     return callWithAddress(env, host, port, entity, RM_iSCSI_RemoveiSNSServer);
 }
 
-// Reads whether iSNS is enabled, and stores this in `portArg`, the Java Mac of the function.
+// Reads whether iSNS is enabled. Stores the result in `portArg`, the Java Mac object of the iSCSI function.
 jint Java_RmApiJni_JniIscsiGetSnsState(JNIEnv* env, jobject, jobject hostArg, jobject portArg)
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
@@ -219,7 +221,8 @@ jint Java_RmApiJni_JniIscsiPingIpAddress(JNIEnv* env, jobject, jobject hostArg, 
         const AddressReader readAddress(java.lookUpClass("IscsiIpEntity"));
         const auto [host, port] = readFunctionAddress(java, hostArg, portArg);
         const RM_IP_INFO address = readAddress(entity);
-        uint8_t answer = 0;
-        return RM_Ping(host, port, &address, &answer) == RM_STATUS_OK ? jint(answer != 0) : -1;
+        constexpr jint NOT_CHECKED = -1;
+        uint8_t isReachable = 0;
+        return RM_Ping(host, port, &address, &isReachable) == RM_STATUS_OK ? jint(isReachable != 0) : NOT_CHECKED;
     });
 }

@@ -20,8 +20,9 @@
 static std::mutex loadLock;
 static bool rmapiLibraryLoaded;
 
-// The library also runs after two failures, in which it could not read all of its settings.
-static bool isStarted(RM_STATUS status)
+// Returns true if the library is running after RM_InitLib() has returned this status. After two kinds of failures, it
+// is running although it could not read all of its settings.
+static bool isRunningAfter(RM_STATUS status)
 {
     constexpr RM_STATUS STARTED_WITHOUT_SETTINGS = 202;  // this code has no name in RmTypes.h
     return status == RM_STATUS_OK || status == RM_STATUS_ERROR_OPENING_RESOURCE || status == STARTED_WITHOUT_SETTINGS;
@@ -36,7 +37,7 @@ jint Java_RmApiJni_JniLoadRmApi(JNIEnv* env, jobject)
         if (!installSignalHandlers())
             return RM_STATUS_ERROR;
         java.traceNativeName();
-        if (const RM_STATUS status = RM_InitLib(); !isStarted(status))
+        if (const RM_STATUS status = RM_InitLib(); !isRunningAfter(status))
             return jint(status);
         openDiscEventQueues();
         allowRemoteTests();
@@ -51,7 +52,7 @@ void UnloadRmApi()
     if (!rmapiLibraryLoaded)
         return;
     pauseBatchJobs();
-    CRM_CancelDiagnostics();  // a batch job can be waiting for a port on which an endless test runs
+    CRM_CancelDiagnostics();  // otherwise a batch job may wait forever for a port on which an endless test is running
     cancelRemoteTests();
     cancelBatchJobs();
     HBAList_PauseDiscovery();
@@ -75,7 +76,8 @@ jint Java_RmApiJni_initIDs(JNIEnv*, jobject)
 
 jboolean Java_RmApiJni_JniBoardInitFailed(JNIEnv*, jobject)
 {
-    constexpr bool boardInitFailed = false;  // JniLoadRmApi() has returned a failure if an adapter cannot be used
+    // If an adapter cannot be used, JniLoadRmApi() has already returned a failure.
+    constexpr bool boardInitFailed = false;
     return boardInitFailed;
 }
 
@@ -111,11 +113,12 @@ jboolean Java_RmApiJni_JniIsAdminUser(JNIEnv*, jobject)
     return getuid() == 0;
 }
 
-// Checks the complete user name and password. A shortened text could belong to another account.
+// Checks the login of a user. The name and the password are never shortened, because a shortened name could belong to
+// another user.
 jint Java_RmApiJni_JniWeblaunchLogin(JNIEnv* env, jobject, jstring userArg, jstring passwordArg)
 {
     return runNative(env, {.trace = "JniWeblaunchPassword"}, [&](Java& java) {
-        const JavaText user = java.text(userArg), password = java.text(passwordArg);
+        const JavaText user = java.readText(userArg), password = java.readText(passwordArg);
         uint32_t group = 0;
         return RM_AuthenticateUser(user.c_str(), password.c_str(), &group);
     });

@@ -1,5 +1,5 @@
-// Replaces the signal handlers of the Java VM. A signal handler may call only a few functions. So the handlers only
-// write the number of the signal to a pipe, and a thread reads it and ends the process.
+// Replaces the signal handlers of the Java VM. A signal handler may call only a few functions. So these handlers only
+// write the number of the signal to a pipe. A thread reads the number, and ends the process.
 #include <fcntl.h>
 #include <unistd.h>
 
@@ -28,8 +28,8 @@ std::atomic<pid_t> process;       // the process that has installed the handlers
 
 void cleanUpAndExit(int signal)
 {
-    // A forked child shares the pipe until it starts its own program. A signal that it receives must not end this
-    // process.
+    // This is a forked child that has not started its own program yet. It still shares the pipe with its parent. So it
+    // must not write to the pipe, because this would end the parent. The default handler ends only the child.
     if (getpid() != process) {
         std::signal(signal, SIG_DFL);
         raise(signal);
@@ -37,17 +37,17 @@ void cleanUpAndExit(int signal)
     }
     const int savedErrno = errno;
     const ReceivedSignal received{signal, gIgnoreSignals != 0};
-    (void)!write(signalPipe, &received, sizeof received);
+    [[maybe_unused]] const ssize_t written = write(signalPipe, &received, sizeof received);
     errno = savedErrno;
 }
 
 void rm_sig_alrm(int) {}
 
-// Ends the process with _exit(), because exit() would destroy static objects and the Java VM. Other threads, which
-// still run natives, use these.
+// Ends the process with _exit(). exit() would also destroy static objects and the Java VM, which other threads may
+// still be using.
 [[noreturn]] void shutDown()
 {
-    CRM_CancelDiagnostics();  // a firmware download can be waiting for a port on which an endless test runs
+    CRM_CancelDiagnostics();  // otherwise a download may wait forever for a port on which an endless test is running
     TerminationBlocker::waitForAll();
     UnloadRmApi();
     fflush(stdout);
@@ -56,7 +56,8 @@ void rm_sig_alrm(int) {}
 
 void handleSignals(Descriptor pipe)
 {
-    for (ReceivedSignal received;;) {
+    for (;;) {
+        ReceivedSignal received;
         const ssize_t size = read(pipe.get(), &received, sizeof received);
         if (size < 0 && errno == EINTR)
             continue;

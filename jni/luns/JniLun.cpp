@@ -14,20 +14,22 @@ static constexpr uint32_t BLOCK_SIZE = 4096;
 
 // ---- Settings of a port that change its LUN list
 
-// Returns nothing if the driver of the port does not support LUN masks.
-static std::optional<LunMaskLists> readMasks(const TargetPath& path)
+// Reads the LUN masks. Returns nothing if the driver of the port does not support them.
+static std::optional<LunMaskLists> readMasksIfSupported(const TargetPath& path)
 {
     constexpr uint64_t SUPPORTS_LUN_MASKS = 0x2;
+    // If the masks cannot be read, the native still lists the LUNs. Only a worse failure ends the native.
+    constexpr RM_STATUS HIGHEST_TOLERATED_STATUS = RM_STATUS_ERROR_NOT_SUPPORTED;
     AttributeBlock block(BLOCK_SIZE);
     requireSuccess(block.read(RM_GetHBAAttributes, path.host, path.port));
     if (!(block.values().find64(DriverFeatureList).value_or(0) & SUPPORTS_LUN_MASKS))
         return std::nullopt;
-    return std::optional<LunMaskLists>(std::in_place, path, RM_STATUS_ERROR_NOT_SUPPORTED);
+    return std::optional<LunMaskLists>(std::in_place, path, HIGHEST_TOLERATED_STATUS);
 }
 
-// Returns the highest LUN that the driver finds. Linux drivers have a limit for this, in the parameter "max-luns".
-// The list of a virtual port is not limited.
-static jint findHighestLun(const TargetPath& path)
+// Returns the highest LUN that can be in the list. A Linux driver ignores all LUNs above its parameter "max-luns". The
+// list of a virtual port has no limit.
+static jint readHighestLun(const TargetPath& path)
 {
     constexpr uint32_t LINUX_DRIVERS[] = {LINUX_UP_TO_7, LINUX_FROM_8};
     constexpr jint NO_LIMIT = INT32_MAX;
@@ -36,11 +38,14 @@ static jint findHighestLun(const TargetPath& path)
     if (path.virtualPort || !std::ranges::count(LINUX_DRIVERS, driver))
         return NO_LIMIT;
 
-    // If the parameters of the port do not fit into the buffer, the second call reads the global parameters instead.
-    auto* read = RM_GetDriverParams;
+    // If the parameters of the port do not fit into the buffer, fetchEntries() repeats the call. The second call reads
+    // the global parameters instead, whose list also contains "max-luns".
+    bool isRepeated = false;
     const auto params = fetchEntries<RM_DriverParam>(
         {.first = 256, .retryCodes = {RM_STATUS_ERROR_BUFFER_TOO_SMALL}}, [&](RM_DriverParam* buffer, uint32_t* count) {
-            return std::exchange(read, RM_GetDriverParamsGlobal)(path.host, path.port, buffer, count);
+            const auto read = isRepeated ? RM_GetDriverParamsGlobal : RM_GetDriverParams;
+            isRepeated = true;
+            return read(path.host, path.port, buffer, count);
         });
     requireSuccess(params.status);
     for (const RM_DriverParam& param : params.entries)
@@ -51,10 +56,10 @@ static jint findHighestLun(const TargetPath& path)
 
 // ---- Lists
 
-// Values that the front end expects
+// The numbers that the front end uses for the types of LUNs
 enum LunType : jint { LUN_CONTROLLER = 1, LUN_DISK = 2, LUN_TAPE = 3, LUN_CHANGER = 4 };
 
-// The device types that a native reports. Other devices are reported as disks, and so are LUNs that do not reply.
+// The device types that a native distinguishes. It reports all other devices as disks, and also LUNs that do not reply.
 using LunTypes = std::initializer_list<std::pair<DeviceType, LunType>>;
 
 static LunType findLunType(const std::optional<InquiryData>& inquiry, LunTypes types)
@@ -65,7 +70,7 @@ static LunType findLunType(const std::optional<InquiryData>& inquiry, LunTypes t
     return LUN_DISK;
 }
 
-// Returns the number in the first level of the LUN, without the two bits for the addressing method.
+// Returns the number of a LUN. It is stored in the first two bytes, after two bits for the addressing method.
 static jint getLunNumber(const FcpLun& lun)
 {
     constexpr uint16_t NUMBER_MASK = 0x3FFF;
@@ -78,7 +83,7 @@ static RM_STATUS listLuns(Java& java, const TargetPath& path, LunTypes types, jo
     const JavaClass type = java.lookUpClass(LUN_CLASS);
     const auto create = type.constructor();
     const auto setLun = type.method<void(ByteArray, jint)>("SetLunInfo");
-    type.method<void(ByteArray, jint, jint, String)>("SetLunInfo");  // the native fails if this method is missing
+    type.requireMethod<void(ByteArray, jint, jint, String)>("SetLunInfo");
     const auto setMasked = type.method<void(jboolean, jint)>("setMasked");
     const auto setMaskable = type.method<void(jboolean)>("setLunMaskable");
     const auto setType = type.method<void(jint)>("setLunType");
@@ -87,13 +92,13 @@ static RM_STATUS listLuns(Java& java, const TargetPath& path, LunTypes types, jo
     const JavaList list = java.list(listArg);
 
     const std::vector<FcpLun> luns = path.readLuns();
-    const std::optional<LunMaskLists> masks = path.virtualPort ? std::nullopt : readMasks(path);
+    const std::optional<LunMaskLists> masks = path.virtualPort ? std::nullopt : readMasksIfSupported(path);
     const OasSettings oasSettings(path);
-    const jint highestLun = findHighestLun(path);
+    const jint highestLun = readHighestLun(path);
     list.fill(luns, [&](const FcpLun& lun) -> jobject {
         const jint number = getLunNumber(lun);
         if (number > highestLun)
-            return nullptr;  // leaves the LUN out
+            return nullptr;  // do not add this LUN to the list
         const jobject info = create();
         setType(info, findLunType(path.readInquiryData(lun), types));
         if (masks) {
@@ -152,8 +157,8 @@ struct LunDescription {
 };
 }  // namespace
 
-// Reads the description with SCSI commands to the LUN. It does not contain the device name that the operating system
-// uses.
+// Reads the description of a LUN with SCSI commands. These commands do not return the device name that the operating
+// system uses.
 static LunDescription readFromLun(const TargetPath& path, const FcpLun& lun)
 {
     const std::optional<InquiryData> inquiry = path.readInquiryData(lun);
@@ -162,7 +167,8 @@ static LunDescription readFromLun(const TargetPath& path, const FcpLun& lun)
     return {*inquiry, inquiry->type() == DEVICE_DISK ? path.readCapacity(lun) : std::nullopt};
 }
 
-// Reads the description from the host of the port, or from the LUN if the host does not return one.
+// Reads the description of a LUN from the host of the port. If the host does not return one, the function reads the
+// description from the LUN itself.
 static LunDescription readFromHostOrLun(const TargetPath& path, const FcpLun& lun)
 {
     const auto block =

@@ -6,13 +6,13 @@
 
 #include "RmLuns.h"
 #include "jni/support/JniSupport.h"
-#include "jni/support/JniSupportRoom.h"
+#include "jni/support/JniSupportFetch.h"
 
 constexpr char LUN_CLASS[] = "LunInfo";
 constexpr char LUN_LIST_TRACE[] = " JNI: \tGetLunList()\n";
 
-// The capacity, in LUNs, of the buffers for LUN masks and OAS settings. These lists are read only once, so LUNs beyond
-// this number have no such details.
+// The number of LUNs that fit into the buffers for LUN masks and OAS settings. If a target has more LUNs, the masks and
+// settings of the remaining LUNs are not read.
 constexpr uint32_t LUN_DETAILS_CAPACITY = 1024;
 
 // ---- LUNs, and SCSI commands to them
@@ -50,8 +50,8 @@ struct TargetPath {
     std::optional<HBA_NAME> virtualPort;
     HBA_NAME target;
 
-    // Each function sends a SCSI command. If readLuns() fails, the native ends with the status of the command. The
-    // others return nothing after a failure.
+    // Each function sends a SCSI command. If readLuns() fails, the native ends with the status of the command. If
+    // readInquiryData() or readCapacity() fails, it returns nothing.
     std::vector<FcpLun> readLuns() const;
     std::optional<InquiryData> readInquiryData(const FcpLun& lun) const;
     std::optional<Capacity> readCapacity(const FcpLun& lun) const;
@@ -76,11 +76,12 @@ private:
 // The Java method LunInfo.setMasked(isMasked, list)
 using MaskSetter = Method<void(jboolean, jint)>;
 
-// The two lists of LUN masks that a remote host has for a target. The remote host defines the difference between them.
+// The LUN masks that a remote host has for a target. A mask hides a LUN from the host. There are two lists of masks,
+// and the remote host defines the difference between them.
 class LunMaskLists {
 public:
-    // Reads both lists. If a call fails with a status up to `highestToleratedStatus`, its list is empty. A higher
-    // status ends the native.
+    // Reads both lists. If a list cannot be read, and the status is not above `highestToleratedStatus`, the list is
+    // empty. A higher status ends the native.
     LunMaskLists(const TargetPath& path, RM_STATUS highestToleratedStatus);
 
     void fillLunInfo(const MaskSetter& setMasked, jobject lunInfo, const FcpLun& lun) const;
@@ -99,8 +100,8 @@ public:
         uint8_t priority;
     };
 
-    // Reads the settings of all LUNs of a target. If the port does not support OAS, or the call fails, getSetting()
-    // returns the state "not known" for each LUN.
+    // Reads the settings of all LUNs of a target. If the port does not support OAS, or if the settings cannot be read,
+    // getSetting() returns the state UNKNOWN for each LUN.
     explicit OasSettings(const TargetPath& path);
 
     Setting getSetting(const FcpLun& lun) const;

@@ -11,7 +11,7 @@
 // Selectors of RM_GetLunList(). The remote host defines what the two lists mean.
 enum MaskSelector : uint32_t { FIRST_LIST = 0, SECOND_LIST = 1 };
 
-static auto readMasks(const TargetPath& path, MaskSelector selector, RM_STATUS highestToleratedStatus)
+static auto readMaskList(const TargetPath& path, MaskSelector selector, RM_STATUS highestToleratedStatus)
 {
     auto masks =
         fetchList(&RM_LUN_LIST::entries, {.first = LUN_DETAILS_CAPACITY, .retryCodes = {}},
@@ -22,11 +22,12 @@ static auto readMasks(const TargetPath& path, MaskSelector selector, RM_STATUS h
 }
 
 LunMaskLists::LunMaskLists(const TargetPath& path, RM_STATUS highestToleratedStatus)
-    : m_lists{readMasks(path, FIRST_LIST, highestToleratedStatus), readMasks(path, SECOND_LIST, highestToleratedStatus)}
+    : m_lists{readMaskList(path, FIRST_LIST, highestToleratedStatus),
+              readMaskList(path, SECOND_LIST, highestToleratedStatus)}
 {
 }
 
-// Searches for the LUN in a list that is sorted by the 8 bytes of each LUN.
+// Returns true if the list marks the LUN as masked. The list must be sorted by the 8 bytes of each LUN.
 static bool isMasked(std::span<const RM_LunEntry> entries, const FcpLun& lun)
 {
     const auto lunOf = [](const RM_LunEntry& entry) { return loadLe<FcpLun>(entry.fcpLun); };
@@ -34,7 +35,8 @@ static bool isMasked(std::span<const RM_LunEntry> entries, const FcpLun& lun)
     return found != entries.end() && lunOf(*found) == lun && found->flags == 0;
 }
 
-// Passes both masks to Java. The front end uses different numbers for the lists than the management API.
+// Passes to Java whether each of the two lists masks the LUN. The front end and the management API use different
+// numbers for the lists.
 void LunMaskLists::fillLunInfo(const MaskSetter& setMasked, jobject lunInfo, const FcpLun& lun) const
 {
     constexpr jint JAVA_SECOND_LIST = 1, JAVA_FIRST_LIST = 2;
@@ -52,7 +54,7 @@ static RM_STATUS GetLunMaskList(Java& java, const TargetPath& path, jobject list
 {
     jniTrace(LUN_LIST_TRACE);
     const JavaClass type = java.lookUpClass(LUN_CLASS);
-    type.method<jint()>("getScsiOSLun");  // the native fails if this method is missing
+    type.requireMethod<jint()>("getScsiOSLun");
     const auto setMasked = type.method<void(jboolean, jint)>("setMasked");
     const FcpLunReader readFcpLun(type);
     const JavaList list = java.list(listArg);
@@ -76,10 +78,10 @@ jint Java_RmApiJni_JniGetLunUnmaskOverride(JNIEnv* env, jobject, jobject hostArg
     constexpr jint LEVEL_TARGET = 1;
     return runNative(env, [&](Java& java) {
         const IntHolder holder = java.intHolder(result);
-        const auto [host, port] = java.address(hostArg, portArg);
+        const auto [host, port] = java.readAddress(hostArg, portArg);
         int32_t unmasked = 0;
         const RM_STATUS status = level == LEVEL_TARGET
-                                     ? RM_GetLunUnMaskByTarget(host, port, java.wwn(target), selector, &unmasked)
+                                     ? RM_GetLunUnMaskByTarget(host, port, java.readWwn(target), selector, &unmasked)
                                      : RM_GetLunUnMaskByHba(host, port, selector, &unmasked);
         if (status == RM_STATUS_OK)
             holder.set(unmasked);
@@ -91,8 +93,9 @@ jint Java_RmApiJni_JniGetLunUnmaskOverride(JNIEnv* env, jobject, jobject hostArg
 
 enum MaskLevel : jint { MASK_LEVEL_HBA = 1, MASK_LEVEL_TARGET = 2, MASK_LEVEL_LUN = 3 };
 
-// Returns the operation for RM_SetLunMask(). Only a single LUN can be unmasked. For an unknown level the result is 0,
-// which RM_SetLunMask() refuses.
+// Returns the operation for RM_SetLunMask(). All LUNs of a port or of a target can be masked together, but not
+// unmasked: then the native ends with RM_STATUS_ERROR_INVALID_ARG. For an unknown level, the function returns 0, which
+// RM_SetLunMask() refuses.
 static uint32_t findMaskOperation(jint level, bool masked)
 {
     if (level == MASK_LEVEL_LUN) {
@@ -123,8 +126,8 @@ jint Java_RmApiJni_JniSetLunMasking(JNIEnv* env, jobject, jobject host, jobject 
     });
 }
 
-// Except for the oldest ones, drivers search for LUNs in the background. So the native waits until they have had time
-// to finish.
+// Lets the driver search for LUNs again. Most drivers do this in the background. So the native waits 3 seconds after
+// the call, to give them time to finish.
 jint Java_RmApiJni_JniRescanLuns(JNIEnv* env, jobject, jobject host, jobject port, jobject target)
 {
     constexpr uint32_t LAST_SYNCHRONOUS_DRIVER = 2, SCAN_MICROSECONDS = 3'000'000;

@@ -2,7 +2,7 @@
 // frames.
 #include "RmAttributes.h"
 #include "common/Bytes.h"
-#include "common/CallAnswers.h"
+#include "common/CallResults.h"
 #include "common/HexText.h"
 #include "common/LetterCase.h"
 #include "jni/luns/JniLun.h"

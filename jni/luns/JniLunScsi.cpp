@@ -9,12 +9,12 @@
 
 TargetPath readTargetPath(Java& java, jobject host, jobject port, jobject target)
 {
-    return {java.wwn(host), java.wwn(port), std::nullopt, java.wwn(target)};
+    return {java.readWwn(host), java.readWwn(port), std::nullopt, java.readWwn(target)};
 }
 
 TargetPath readTargetPath(Java& java, jobject host, jobject port, jobject virtualPort, jobject target)
 {
-    return {java.wwn(host), java.wwn(port), java.wwn(virtualPort), java.wwn(target)};
+    return {java.readWwn(host), java.readWwn(port), java.readWwn(virtualPort), java.readWwn(target)};
 }
 
 // Sends a command with `sendThroughPort` or `sendThroughVirtualPort`, depending on the path.
@@ -38,10 +38,11 @@ std::vector<FcpLun> TargetPath::readLuns() const
     bool wasCalled = false;
     const auto reply = fetchEntries<uint8_t>(OPTIONS, [&](uint8_t* buffer, uint32_t* size) -> RM_STATUS {
         const RM_STATUS status = sendCommand<RM_ScsiReportLUNs, RM_VpScsiReportLUNs>(*this, buffer, int32_t(*size));
-        const bool isRepeated = std::exchange(wasCalled, true);
-        // The first call can fail because the list is too long. Its reply then still contains the required size.
-        if (isRepeated && status != RM_STATUS_OK)
+        // The first call can fail because the list does not fit into the buffer. The reply then still begins with the
+        // required size. So only a failure of the second call ends the native.
+        if (wasCalled && status != RM_STATUS_OK)
             return status;
+        wasCalled = true;
         const uint64_t requiredSize = uint64_t(loadBe<uint32_t>(buffer)) + SCSI_LUN_LIST_HEADER_SIZE;
         const bool fits = requiredSize <= *size;
         *size = uint32_t(std::min<uint64_t>(requiredSize, UINT32_MAX));
@@ -81,7 +82,7 @@ std::optional<Capacity> parseCapacity(std::span<const uint8_t> data)
 
 std::optional<Capacity> TargetPath::readCapacity(const FcpLun& lun) const
 {
-    constexpr int MAX_ATTEMPTS = 2;  // after a reset, a target refuses the first command
+    constexpr int MAX_ATTEMPTS = 2;  // a target refuses the first command after its reset
     for (int i = 0; i < MAX_ATTEMPTS; ++i) {
         alignas(LunCapacity) uint8_t reply[REPLY_SIZE] = {};
         if (sendCommand<RM_ScsiReadCapacity, RM_VpScsiReadCapacity>(*this, std::bit_cast<uint64_t>(lun), reply,

@@ -11,7 +11,7 @@ jint Java_RmApiJni_JniGetZozoviParams(JNIEnv* env, jobject, jobject hostArg, job
     using SetParams = void(jint, jint, jint, jchar, jint, jint, jint, jint, jint, jint, jint, jint, jint);
     return runNative(env, {.threadFlag = threadFlag}, [&](Java& java) {
         const auto setInfo = java.method<SetParams>("CeeInfo", "SetCeeInfo");
-        const auto [host, port] = java.address(hostArg, portArg);
+        const auto [host, port] = java.readAddress(hostArg, portArg);
         ZozoviParams chip{};
         const RM_STATUS status = RM_GetZozoviParams(host, port, &chip);
         const auto getVersionByte = [&](int byte) { return jint(uint8_t(chip.FwVersion >> 8 * byte)); };
@@ -29,7 +29,7 @@ jint Java_RmApiJni_JniGetZozoviAddnlParams(JNIEnv* env, jobject, jobject hostArg
 {
     return runNative(env, {.trace = NO_TRACE, .threadFlag = threadFlag}, [&](Java& java) {
         const auto setInfo = java.method<void(jint, jint, jint)>("CeeAddnlInfo", "SetAddnlCeeInfo");
-        const auto [host, port] = java.address(hostArg, portArg);
+        const auto [host, port] = java.readAddress(hostArg, portArg);
         RM_CEE_ADDL_PARAMS params{.version = 1};
         const RM_STATUS status = RM_CEE_GetAddlParams(host, port, &params);
         if (status == RM_STATUS_OK)
@@ -42,7 +42,7 @@ jint Java_RmApiJni_JniSetZozoviParam(JNIEnv* env, jobject, jobject hostArg, jobj
 {
     jniTrace(" JNI: Java_RmApiJni_JniSetZozoviParam\n");
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
-        const auto [host, port] = java.address(hostArg, portArg);
+        const auto [host, port] = java.readAddress(hostArg, portArg);
         return RM_SetZozoviParam(host, port, uint32_t(id), uint32_t(value));
     });
 }
@@ -56,7 +56,7 @@ jint Java_RmApiJni_JniGetEtsPgParams(JNIEnv* env, jobject, jobject hostArg, jobj
         void(jint, jint, jint, jint, ByteArray, ByteArray, ByteArray, ByteArray, ByteArray, ByteArray, ByteArray);
     return runNative(env, {.trace = NO_TRACE, .threadFlag = threadFlag}, [&](Java& java) {
         const auto setInfo = java.method<SetGroups>("FcoePgGetInfo", "SetFcoePgGetInfo");
-        const auto [host, port] = java.address(hostArg, portArg);
+        const auto [host, port] = java.readAddress(hostArg, portArg);
         RM_ETS_PG_INFO ets{};
         const RM_STATUS status = RM_GetEtsPgInfo(host, port, &ets);
         if (status == RM_STATUS_OK)
@@ -73,7 +73,7 @@ jint Java_RmApiJni_JniSetEtsPgParams(JNIEnv* env, jobject, jobject hostArg, jobj
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
         const auto getBitMap = java.method<jbyte(jint)>("FcoePgInfo", "getPgBitMap");
         const auto getBandwidth = java.method<jbyte(jint)>("FcoePgInfo", "getPgBandwidth");
-        const auto [host, port] = java.address(hostArg, portArg);
+        const auto [host, port] = java.readAddress(hostArg, portArg);
         constexpr int GROUP_COUNT = 3;  // the front end always sets this number of groups
         RM_ETS_PG groups{.groupCount = GROUP_COUNT};
         readBytes(getBitMap, info, groups.PgBitMap);
@@ -84,7 +84,7 @@ jint Java_RmApiJni_JniSetEtsPgParams(JNIEnv* env, jobject, jobject hostArg, jobj
 
 // ---- FIP
 
-// A FIP mode. RM_CHIP_FIP_PARAMS has the layout `on` for this mode, and the layout `off` for all other modes.
+// If FipMode has this value, RM_CHIP_FIP_PARAMS contains the member `on`. Otherwise it contains the member `off`.
 constexpr uint8_t FIP_ON = 1;
 
 jint Java_RmApiJni_JniGetFcoeFipsParams(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject info,
@@ -93,7 +93,7 @@ jint Java_RmApiJni_JniGetFcoeFipsParams(JNIEnv* env, jobject, jobject hostArg, j
     using SetFip = void(jint, jint, jint, jbyte, jbyte, jbyte, ByteArray, ByteArray);
     return runNative(env, {.trace = NO_TRACE, .threadFlag = threadFlag}, [&](Java& java) -> jint {
         const auto setInfo = java.method<SetFip>("FcoeFipInfo", "SetFcoeFipInfo");
-        const auto [host, port] = java.address(hostArg, portArg);
+        const auto [host, port] = java.readAddress(hostArg, portArg);
         RM_CHIP_FIP_PARAMS fip;
         memset(&fip, 0, sizeof fip);  // clears the whole union of `on` and `off`
         fip.version = 1;
@@ -120,7 +120,7 @@ jint Java_RmApiJni_JniSetFcoeFipsParams(JNIEnv* env, jobject, jobject hostArg, j
         const auto getVersion = type.method<jint()>("getVersion");
         const auto getVlanId = type.method<jint()>("getVlanId");
 
-        const auto [host, port] = java.address(hostArg, portArg);
+        const auto [host, port] = java.readAddress(hostArg, portArg);
         RM_CHIP_FIP_PARAMS fip;
         memset(&fip, 0, sizeof fip);
         fip.version = uint32_t(getVersion(info));

@@ -14,8 +14,8 @@ constexpr size_t MAX_FILE_NAME_LENGTH = 255;
 jint Java_RmApiJni_JniSendHBAFile(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jstring fileArg)
 {
     return runNative(env, [&](Java& java) {
-        const auto [host, port] = java.address(hostArg, portArg);
-        const JavaText file = java.text(fileArg, MAX_FILE_NAME_LENGTH);
+        const auto [host, port] = java.readAddress(hostArg, portArg);
+        const JavaText file = java.readText(fileArg, MAX_FILE_NAME_LENGTH);
         return RM_SendHBAFileA(host, port, file.c_str(), file.c_str());
     });
 }
@@ -23,15 +23,16 @@ jint Java_RmApiJni_JniSendHBAFile(JNIEnv* env, jobject, jobject hostArg, jobject
 jint Java_RmApiJni_JniVerifyFirmware(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jstring file)
 {
     return runNative(env, [&](Java& java) {
-        const auto [host, port] = java.address(hostArg, portArg);
-        return RM_VerifyFirmwareA(host, port, java.text(file, MAX_FILE_NAME_LENGTH).c_str());
+        const auto [host, port] = java.readAddress(hostArg, portArg);
+        return RM_VerifyFirmwareA(host, port, java.readText(file, MAX_FILE_NAME_LENGTH).c_str());
     });
 }
 
 jint Java_RmApiJni_JniVerifyZozoviFirmwareFile(JNIEnv* env, jobject, jstring file)
 {
-    return runNative(
-        env, [&](Java& java) { return RM_VerifyZozoviFirmwareFileA(java.text(file, MAX_FILE_NAME_LENGTH).c_str()); });
+    return runNative(env, [&](Java& java) {
+        return RM_VerifyZozoviFirmwareFileA(java.readText(file, MAX_FILE_NAME_LENGTH).c_str());
+    });
 }
 
 // ---- Downloads
@@ -42,9 +43,10 @@ static jint downloadFirmware(JNIEnv* env, jobject hostArg, jobject portArg, jstr
     constexpr std::chrono::seconds DELAY_AFTER_DOWNLOAD{1};
     jniTrace(" JNI: %s\n", name);
     return runNative(env, {.trace = NO_TRACE, .isAwaited = true}, [&](Java& java) {
-        const auto [host, port] = java.address(hostArg, portArg);
+        const auto [host, port] = java.readAddress(hostArg, portArg);
         constexpr uint32_t NO_FLAGS = 0;
-        const RM_STATUS status = downloadFunction(host, port, java.text(file, MAX_FILE_NAME_LENGTH).c_str(), NO_FLAGS);
+        const RM_STATUS status =
+            downloadFunction(host, port, java.readText(file, MAX_FILE_NAME_LENGTH).c_str(), NO_FLAGS);
         std::this_thread::sleep_for(DELAY_AFTER_DOWNLOAD);
         return status;
     });
@@ -60,12 +62,12 @@ jint Java_RmApiJni_JniZozoviDownload(JNIEnv* env, jobject, jobject host, jobject
     return downloadFirmware(env, host, port, file, RM_ZozoviDownloadA);
 }
 
-// Does nothing and returns RM_STATUS_OK, because JniDownloadFirmware() has already done the whole download. The front
-// end can still call this native.
+// Does nothing, because JniDownloadFirmware() has already done the whole download. This native exists only because the
+// front end calls it.
 jint Java_RmApiJni_JniPerformDownload(JNIEnv* env, jobject, jobject, jobject, jstring)
 {
     return runNative(env, [](Java& java) {
-        java.method<jbyte(jint)>("Wwn", "getWwnByte");
+        java.requireMethod<jbyte(jint)>("Wwn", "getWwnByte");
         return RM_STATUS_OK;
     });
 }
@@ -73,7 +75,7 @@ jint Java_RmApiJni_JniPerformDownload(JNIEnv* env, jobject, jobject, jobject, js
 jint Java_RmApiJni_JniResetHBA(JNIEnv* env, jobject, jobject hostArg, jobject portArg)
 {
     return runNative(env, [&](Java& java) {
-        const auto [host, port] = java.address(hostArg, portArg);
+        const auto [host, port] = java.readAddress(hostArg, portArg);
         return RM_ResetHBA(host, port);
     });
 }

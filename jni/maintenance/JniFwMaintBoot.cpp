@@ -5,7 +5,7 @@
 
 // ---- Settings
 
-// Reads the boot settings of the record's kind. For an unknown kind, does nothing and returns RM_STATUS_OK.
+// Reads the boot settings of the kind `record.kind`. For an unknown kind, does nothing and returns RM_STATUS_OK.
 static RM_STATUS readBootSettings(const PortAddress& address, BootRecord& record)
 {
     switch (record.kind) {
@@ -20,7 +20,7 @@ static RM_STATUS readBootSettings(const PortAddress& address, BootRecord& record
     }
 }
 
-// Writes the boot settings of the record's kind. For an unknown kind, does nothing and returns RM_STATUS_OK.
+// Writes the boot settings of the kind `record.kind`. For an unknown kind, does nothing and returns RM_STATUS_OK.
 static RM_STATUS writeBootSettings(const PortAddress& address, const BootRecord& record)
 {
     switch (record.kind) {
@@ -39,20 +39,20 @@ jboolean Java_RmApiJni_JniIsBootTypeConfigured(JNIEnv* env, jobject, jobject hos
 {
     return runBoolNative(env, {.trace = NO_TRACE}, [&](Java& java) {
         BootRecord record{kind};
-        return readBootSettings(java.address(host, port), record) == RM_STATUS_OK && record.isConfigured();
+        return readBootSettings(java.readAddress(host, port), record) == RM_STATUS_OK && record.isConfigured();
     });
 }
 
-// Ends the native if the Java class lacks one of these methods. They are not called, because BootParamsFiller fills
-// each setting separately.
+// Ends the native if the Java class does not have these methods. The native does not call them, because
+// BootParamsFiller fills each setting separately.
 static void requireUnusedSetters(Java& java)
 {
     using Z = jboolean;
     using I = jint;
     const JavaClass type = java.lookUpClass("BootParams");
-    type.method<void(Z, Z, I, I, I, I, Z, I, Z, Z, Z, Z)>("setBootParamsX86");
-    type.method<void(Z, Z, I, I, I, I, I, I, I, I, Z)>("setBootParamsEfi");
-    type.method<void(Z, Z, I, I, I, I, Z)>("setBootParamsOpenBoot");
+    type.requireMethod<void(Z, Z, I, I, I, I, Z, I, Z, Z, Z, Z)>("setBootParamsX86");
+    type.requireMethod<void(Z, Z, I, I, I, I, I, I, I, I, Z)>("setBootParamsEfi");
+    type.requireMethod<void(Z, Z, I, I, I, I, Z)>("setBootParamsOpenBoot");
 }
 
 jint Java_RmApiJni_JniGetBootParams(JNIEnv* env, jobject, jobject host, jobject port, jobject params, jint kind)
@@ -66,7 +66,7 @@ jint Java_RmApiJni_JniGetBootParams(JNIEnv* env, jobject, jobject host, jobject 
             deviceType.method<void(Wwn, jint, jint, ByteArray, jint)>("setBootDeviceParamsOpenBoot");
 
         BootRecord record{kind};
-        if (const RM_STATUS failed = readBootSettings(java.address(host, port), record))
+        if (const RM_STATUS failed = readBootSettings(java.readAddress(host, port), record))
             return failed;
         filler.fillCommon(record);
         filler.fillKindSpecific(record);
@@ -89,7 +89,7 @@ jint Java_RmApiJni_JniSetBootParams(JNIEnv* env, jobject, jobject host, jobject 
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
         const BootParamsReader reader(java, params);
-        const PortAddress address = java.address(host, port);
+        const PortAddress address = java.readAddress(host, port);
         return writeBootSettings(address, reader.read(kind));
     });
 }
@@ -99,7 +99,7 @@ jint Java_RmApiJni_JniSetBootParams(JNIEnv* env, jobject, jobject host, jobject 
 jint Java_RmApiJni_JniSetBootBiosState(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jboolean enable)
 {
     return runNative(env, [&](Java& java) {
-        const auto [host, port] = java.address(hostArg, portArg);
+        const auto [host, port] = java.readAddress(hostArg, portArg);
         return RM_SetBootBiosState(host, port, enable != 0);
     });
 }
@@ -109,8 +109,8 @@ jint Java_RmApiJni_JniSetNetbootParams(JNIEnv* env, jobject, jobject hostArg, jo
 {
     constexpr size_t MAX_METHOD_NAME_LENGTH = 255;
     return runNative(env, [&](Java& java) {
-        const auto [host, port] = java.address(hostArg, portArg);
+        const auto [host, port] = java.readAddress(hostArg, portArg);
         return RM_SetNetbootParams(host, port, uint32_t(enable),
-                                   enable ? java.text(method, MAX_METHOD_NAME_LENGTH).c_str() : nullptr);
+                                   enable ? java.readText(method, MAX_METHOD_NAME_LENGTH).c_str() : nullptr);
     });
 }

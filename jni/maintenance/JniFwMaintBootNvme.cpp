@@ -4,39 +4,42 @@
 
 jint Java_RmApiJni_JniGetBootParamsV2(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject params, jint kind)
 {
-    using Z = jboolean;
-    using I = jint;
+    using SetAll = void(jboolean, jboolean, jint, jint, jint, jint, jint, jint, jint, jint, jboolean, jboolean);
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) -> jint {
         const BootParamsFiller filler(java, params);
         const JavaClass type = java.lookUpClass("BootParams");
-        type.method<void(Z, Z, I, I, I, I, I, I, I, I, Z, Z)>("setBootParamsEfiV2");  // only checks that it exists
+        type.requireMethod<SetAll>("setBootParamsEfiV2");  // not called: the filler stores each setting separately
         const auto getEnabled = type.method<Object<"BootParam">()>("getNvmeBfsEnabled");
-        const auto getDevices = type.method<ArrayList()>("getNvmeBootDevices");
-        const auto setDevice =
+        const auto getNvmeDevices = type.method<ArrayList()>("getNvmeBootDevices");
+        const auto setNvmeDevice =
             java.method<void(Wwn, Wwn, jint, String)>("NvmeBootDeviceParams", "setNVMeBootDeviceParams");
 
-        const auto [host, port] = java.address(hostArg, portArg);
-        RM_BOOT_PARAMS_EFI_V2 present{};
-        if (const RM_STATUS failed = RM_GetBootParamsEFI_V2(host, port, &present))
+        const auto [host, port] = java.readAddress(hostArg, portArg);
+        RM_BOOT_PARAMS_EFI_V2 settings{};
+        if (const RM_STATUS failed = RM_GetBootParamsEFI_V2(host, port, &settings))
             return failed;
-        const BootRecord record{.kind = BOOT_EFI, .efi = present.Efi};
+
+        const BootRecord record{.kind = BOOT_EFI, .efi = settings.Efi};
         filler.fillCommon(record);
         constexpr bool IS_BOOLEAN = true;
-        filler.setBootParam(getEnabled, {.Value = present.Nvme.NVME_Enable}, IS_BOOLEAN);
+        filler.setBootParam(getEnabled, {.Value = settings.Nvme.NVME_Enable}, IS_BOOLEAN);
         filler.fillKindSpecific(record);
+
+        // Devices that are reached with SCSI commands
         filler.forEachDevice(getBootDeviceCount(kind), [&](jobject device, size_t index) {
-            filler.fillDevice(device, present.Efi.BootDevices[index]);
+            filler.fillDevice(device, settings.Efi.BootDevices[index]);
         });
-        forEachBootDevice(java, getDevices(params), BOOT_DEVICE_COUNT, [&](jobject device, size_t index) {
-            const EFI_NVME_BOOT_DEVICE& from = present.Nvme.BootDevices[index];
-            setDevice(device, from.NVME_WWPN, from.NVME_WWNN, from.NameSpaceID, from.SubNQN);
+        // NVMe devices
+        forEachBootDevice(java, getNvmeDevices(params), BOOT_DEVICE_COUNT, [&](jobject device, size_t index) {
+            const EFI_NVME_BOOT_DEVICE& from = settings.Nvme.BootDevices[index];
+            setNvmeDevice(device, from.NVME_WWPN, from.NVME_WWNN, from.NameSpaceID, from.SubNQN);
         });
         return RM_STATUS_OK;
     });
 }
 
-// Reads the NVMe settings that the user has entered. Fields that the front end does not have are 0. If an NQN (the name
-// of an NVMe subsystem) is too long, the native ends with RM_STATUS_ERROR_PARAM_VALUE.
+// Reads the NVMe settings that the user has entered. If an NQN (the name of an NVMe subsystem) is too long, the native
+// ends with RM_STATUS_ERROR_PARAM_VALUE. The front end does not have all fields of the record. The others remain 0.
 static EFI_NVME_STRUCT readNvme(Java& java, jobject params)
 {
     const JavaClass type = java.lookUpClass("BootParams"), deviceType = java.lookUpClass("NvmeBootDeviceParams");
@@ -50,8 +53,8 @@ static EFI_NVME_STRUCT readNvme(Java& java, jobject params)
     EFI_NVME_STRUCT nvme{.NVME_Enable = isEnabled(params, CHANGED_VALUE)};
     forEachBootDevice(java, getDevices(params), BOOT_DEVICE_COUNT, [&](jobject device, size_t index) {
         EFI_NVME_BOOT_DEVICE& to = nvme.BootDevices[index];
-        to.NVME_WWPN = java.wwn(getWwpn(device, CHANGED_VALUE));
-        to.NVME_WWNN = java.wwn(getWwnn(device, CHANGED_VALUE));
+        to.NVME_WWPN = java.readWwn(getWwpn(device, CHANGED_VALUE));
+        to.NVME_WWNN = java.readWwn(getWwnn(device, CHANGED_VALUE));
         to.NameSpaceID = uint32_t(getNamespace(device, CHANGED_VALUE));
         const JavaText nqn = getNqn(device, CHANGED_VALUE);
         if (nqn.view().size() >= sizeof to.SubNQN)
@@ -61,8 +64,8 @@ static EFI_NVME_STRUCT readNvme(Java& java, jobject params)
     return nvme;
 }
 
-// Replaces the address of a boot device, if it has changed. Then also clears the device number and the UUID: the boot
-// code has stored them, and they belong to the previous device.
+// Replaces the address of a boot device if the user has changed it. In this case, the function also clears the device
+// number and the UUID, which the boot code has stored for the previous device.
 static void updateDevice(EFI_NVME_BOOT_DEVICE& present, const EFI_NVME_BOOT_DEVICE& entered)
 {
     if (present.NVME_WWPN == entered.NVME_WWPN && present.NVME_WWNN == entered.NVME_WWNN &&
@@ -80,12 +83,12 @@ jint Java_RmApiJni_JniSetBootParamsV2(JNIEnv* env, jobject, jobject hostArg, job
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) -> jint {
         const BootParamsReader reader(java, params);
-        const auto [host, port] = java.address(hostArg, portArg);
+        const auto [host, port] = java.readAddress(hostArg, portArg);
         const EFI_NVME_STRUCT entered = readNvme(java, params);
         const RM_BOOT_PARAMS_EFI efi = reader.read(BOOT_EFI).efi;
 
-        // The call below replaces the whole record, and the front end does not have all of its fields. So the present
-        // record is read first, and only the fields of the front end are changed.
+        // RM_SetBootParamsEFI_V2() replaces the whole record. But the front end does not have all fields of the record.
+        // So read the present record first, and change only the fields that the front end has.
         RM_BOOT_PARAMS_EFI_V2 present{};
         if (const RM_STATUS failed = RM_GetBootParamsEFI_V2(host, port, &present))
             return failed;

@@ -9,7 +9,8 @@ using Ob = RM_BOOT_PARAMS_OB;
 namespace {
 enum Type { BOOLEAN, NUMBER };
 
-// Describes a setting: its getters in Java, and its member in the record of each kind, or NONE if the kind lacks it.
+// Describes a setting: its getters in Java, and its member in the record of each kind. If a kind does not have the
+// setting, its member is NONE.
 struct Setting {
     Type type;
     const char* holderGetter;
@@ -23,7 +24,7 @@ struct Setting {
 constexpr std::nullptr_t NONE = nullptr;
 constexpr size_t COMMON_SETTING_COUNT = 4;  // the first rows of SETTINGS are the settings that all kinds have
 
-// The front end receives the settings in this order.
+// The order of the rows is the order in which the front end receives the settings.
 // clang-format off
 constexpr Setting SETTINGS[] = {
     {BOOLEAN, "getAdapterBootEnabled",      "isAdapterBootEnabled",        &X86::AdapterBootEnabled,      &Efi::AdapterBootEnabled,  &Ob::AdapterBootEnabled},
@@ -47,7 +48,7 @@ constexpr Setting SETTINGS[] = {
 };
 // clang-format on
 
-// Returns the setting in row `index` of SETTINGS, or null if the kind of the record lacks this setting.
+// Returns the setting in row `index` of SETTINGS. Returns null if the kind of the record does not have this setting.
 static RM_BOOT_PARAM* findParam(BootRecord& record, size_t index)
 {
     const Setting& setting = SETTINGS[index];
@@ -142,14 +143,15 @@ BootParamsReader::BootParamsReader(Java& java, jobject params) : m_java(java), m
     m_getLun = deviceType.method<jint(jboolean)>("getLun");
     m_getTargetId = deviceType.method<jint(jboolean)>("getTargetId");
     m_getLunByte = deviceType.method<jbyte(jint, jboolean)>("getLunByte");
-    deviceType.method<ByteArray(jboolean)>("getEightByteLun");  // only checks that the method exists
+    deviceType.requireMethod<ByteArray(jboolean)>("getEightByteLun");
 }
 
-// Reads the address of a boot target. Java has 32 bits for the LUN. If the record has 64 bits, the sign is extended.
+// Reads the address of a boot target. The LUN has 32 bits in Java, and up to 64 bits in the record. A negative number
+// remains negative.
 template <typename Device>
 void BootParamsReader::readAddress(jobject device, Device& to) const
 {
-    to.TargetWwpn = m_java.wwn(m_getWwpn(device, CHANGED_VALUE));
+    to.TargetWwpn = m_java.readWwn(m_getWwpn(device, CHANGED_VALUE));
     to.TargetDid = uint32_t(m_getDid(device, CHANGED_VALUE));
     to.Lun = decltype(to.Lun)(m_getLun(device, CHANGED_VALUE));
 }

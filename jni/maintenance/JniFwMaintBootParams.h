@@ -1,5 +1,6 @@
-// Converts between the boot settings of the management API and the Java class BootParams. The constructors of both
-// classes below look up all Java methods. So a missing method is found before the adapter is read or changed.
+// Converts between the boot settings of the management API and the Java class BootParams. The constructors of
+// BootParamsFiller and BootParamsReader look up all Java methods. So if a method is missing, the native fails before it
+// reads or changes the adapter.
 #pragma once
 
 #include "RmBoot.h"
@@ -7,8 +8,8 @@
 
 enum BootKind : jint { BOOT_X86 = 0, BOOT_EFI = 1, BOOT_OPEN_BOOT = 2 };
 
-// Boot settings of one kind. Only the record that belongs to `kind` is used. Java can also pass an unknown kind: it has
-// only the settings that all kinds have in common.
+// Boot settings of one kind. Only the member that belongs to `kind` is used. Java can also pass an unknown kind. It
+// then receives only the settings that all kinds have in common.
 struct BootRecord {
     jint kind;
     RM_BOOT_PARAMS_X86 x86{};
@@ -34,7 +35,7 @@ public:
 
     BootParamsFiller(Java& java, jobject params);
 
-    // Fills the settings that all kinds have in common, and whether the port has stored boot settings.
+    // Fills the settings that all kinds have in common. Also stores whether the port has boot settings at all.
     void fillCommon(BootRecord record) const;
     // Fills the settings that only some kinds have.
     void fillKindSpecific(BootRecord record) const;
@@ -57,8 +58,9 @@ private:
     Method<void(Wwn, jint, jlong)> m_setEfiDevice;
 };
 
-// The argument of getters in BootParams. The front end keeps two values for each setting: the value that it has read,
-// and the value that the user has entered. This constant selects the second.
+// An argument for the getters of BootParams. The front end keeps two values of each setting: the value that it has
+// read, and the value that the user has entered. With this argument, the getters return the value that the user has
+// entered.
 constexpr bool CHANGED_VALUE = true;
 
 // Reads a Java object of the class BootParams. The result contains the settings that the user has entered.
@@ -69,7 +71,7 @@ public:
     BootRecord read(jint kind) const;
 
 private:
-    struct GetValue {  // the getter of a setting; only the member for the setting's type is set
+    struct GetValue {  // the getter of a setting; only one member is set, depending on the type of the setting
         Method<jboolean(jboolean)> boolean;
         Method<jint(jboolean)> number;
     };

@@ -2,7 +2,7 @@
 #include "RmNames.h"
 #include "jni/support/JniSupport.h"
 
-constexpr jint ALL_KINDS = 99;  // Java passes this number, or a value of RM_WwnReadKind
+constexpr jint ALL_KINDS = 99;  // Java passes this number or a value of RM_WwnReadKind to JniReadWWN()
 
 namespace {
 
@@ -11,18 +11,18 @@ struct PortNames {
     RM_WWN_STATUS status = RM_WWN_STATUS_NONE;
 };
 
-// The names of a port. Kinds that have not been read are zero.
+// The names of a port. The names of a kind that has not been read contain only zeros.
 struct Names {
     PortNames current, pending, nonVolatile, factory;
-    PortNames last;  // the names that have been read last
+    PortNames last;  // the names of the kind that has been read last
     uint32_t capability = 0;
     RM_STATUS result = RM_STATUS_OK;  // the status of the last call, which can be RM_GetWWNCapability()
 };
 
 }  // namespace
 
-// Reads the names of one kind, or of all kinds. If names cannot be read, the native ends with the status. A failure of
-// RM_GetWWNCapability() does not end it.
+// Reads the names of one kind, or of all kinds. If the names cannot be read, the native ends with the status of the
+// failed call. But it continues after a failure of RM_GetWWNCapability().
 static Names readNames(const PortAddress& address, jint which)
 {
     Names names;
@@ -47,13 +47,13 @@ jint Java_RmApiJni_JniReadWWN(JNIEnv* env, jobject, jobject hostArg, jobject por
     using SetNames = void(Wwn, Wwn, Wwn, Wwn, Wwn, Wwn, Wwn, Wwn, Wwn, Wwn, jboolean, jboolean, jboolean, jboolean,
                           jboolean, jboolean, jint);
     return runNative(env, {.threadFlag = threadFlag}, [&](Java& java) -> jint {
-        java.lookUpClass("WWNMgmtInfo").constructor<>();  // only checks that it exists
+        java.lookUpClass("WWNMgmtInfo").requireConstructor();
         const auto setNames = java.method<SetNames>("WWNMgmtInfo", "setWWNMgmtReadInfo");
-        const Names names = readNames(java.address(hostArg, portArg), which);
+        const Names names = readNames(java.readAddress(hostArg, portArg), which);
         if (which != ALL_KINDS && (which < WWN_READ_NON_VOLATILE || which > WWN_READ_PENDING))
             return RM_STATUS_ERROR_WWN_NOT_SUPPORTED;
 
-        // If only one kind has been read, Java receives its names for all kinds.
+        // If only one kind has been read, Java receives the names of this kind for all kinds.
         const auto selectNames = [&](const PortNames& reading) { return which == ALL_KINDS ? reading : names.last; };
         const PortNames current = selectNames(names.current), pending = selectNames(names.pending),
                         nonVolatile = selectNames(names.nonVolatile), factory = selectNames(names.factory);
@@ -77,10 +77,10 @@ jint Java_RmApiJni_JniChangeWWN(JNIEnv* env, jobject, jobject hostArg, jobject p
                                 jobject wwnnArg, jobject info, jint kind, jboolean threadFlag)
 {
     return runNative(env, {.threadFlag = threadFlag, .isAwaited = true}, [&](Java& java) {
-        java.lookUpClass("WWNMgmtInfo").constructor<>();  // only checks that it exists
+        java.lookUpClass("WWNMgmtInfo").requireConstructor();
         const auto setWwnStatus = java.method<void(jint)>("WWNMgmtInfo", "setWWNMgmtChangeInfo");
-        const auto [host, port] = java.address(hostArg, portArg);
-        const HBA_NAME wwpn = java.wwn(wwpnArg), wwnn = java.wwn(wwnnArg);
+        const auto [host, port] = java.readAddress(hostArg, portArg);
+        const HBA_NAME wwpn = java.readWwn(wwpnArg), wwnn = java.readWwn(wwnnArg);
         java.requireNotNull(info);
         RM_WWN_STATUS wwnStatus = RM_WWN_STATUS_NONE;
         const RM_STATUS status = RM_ChangeWWN(host, port, wwpn, wwnn, uint32_t(kind), &wwnStatus);

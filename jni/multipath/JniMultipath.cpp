@@ -1,20 +1,20 @@
-// Stores the host and the device that the front end has selected, and reads lists from the multipath driver of this
-// host.
+// Stores the host and the device that the front end has selected, and reads lists from the multipath driver of the
+// selected host.
 #include "jni/multipath/JniMultipath.h"
 
 #include <mutex>
 
-#include "jni/support/JniSupportRoom.h"
+#include "jni/support/JniSupportFetch.h"
 
 std::string readTextArgument(Java& java, jbyteArray bytes, jint length, jint limit)
 {
     java.requireNotNull(bytes);
     if (length < 0 || length > limit)
         throw JavaFailure{RM_STATUS_ERROR};
-    return java.text(bytes, length).c_str();
+    return java.readText(bytes, length).c_str();
 }
 
-void FailureAction::operator()(RM_STATUS status) const
+void FailureAction::endNative(RM_STATUS status) const
 {
     if (message)
         jniPrint(message, status);
@@ -54,16 +54,17 @@ RendlowDriver::RendlowDriver(const PortAddress& address) : m_port(address.port)
     m_selection = sharedSelection();
 }
 
-void RendlowDriver::chooseDevice(const mplIdentifier& device)
+// Stores the device twice: in the copy of this native, and in the shared selection, which later natives use.
+void RendlowDriver::selectDevice(const mplIdentifier& device)
 {
     m_selection.gValidationId = device;
     m_selection.gValidationIdString = mpFormatDevId(device);
     const std::lock_guard lock(sharedSelection().lock);
-    sharedSelection().gValidationIdString = key();
+    sharedSelection().gValidationIdString = m_selection.gValidationIdString;
     sharedSelection().gValidationId = device;
 }
 
-void RendlowDriver::chooseKey(const std::string& key)
+void RendlowDriver::selectKey(const std::string& key)
 {
     constexpr size_t MIN_PATH_LENGTH = 47, MAX_PATH_LENGTH = 50;
     if (key.size() >= MIN_PATH_LENGTH && key.size() <= MAX_PATH_LENGTH)
@@ -83,21 +84,21 @@ int32_t RendlowDriver::readPlatformType(const FailureAction& onFailure) const
     int32_t type = 0;
     char version[256];
     if (const RM_STATUS failed = RM_IsHostRendlowEnabled(host(), port(), &type, version))
-        onFailure(failed);
+        onFailure.endNative(failed);
     return type;
 }
 
-// Calls a function that counts entries. A number above MAX_DRIVER_ENTRIES, or a negative one, is a failure.
-static uint32_t readCount(Callback<RM_STATUS(int32_t*)> count, const FailureAction& onFailure)
+// Calls a function that counts entries. It is also a failure if the number is negative, or above MAX_DRIVER_ENTRIES.
+static uint32_t readCount(Callback<RM_STATUS(int32_t*)> countEntries, const FailureAction& onFailure)
 {
-    int32_t number = 0;
-    const RM_STATUS failed = count(&number);
-    if (failed || uint32_t(number) > MAX_DRIVER_ENTRIES)
-        onFailure(failed);
-    return uint32_t(number);
+    int32_t count = 0;
+    const RM_STATUS failed = countEntries(&count);
+    if (failed || uint32_t(count) > MAX_DRIVER_ENTRIES)
+        onFailure.endNative(failed);
+    return uint32_t(count);
 }
 
-// Reads a list with a single call, and a buffer for `capacity` entries.
+// Reads a list with a single call, into a buffer for `capacity` entries.
 template <typename List, typename Entries, typename Read>
 static auto readOnce(Entries List::*entries, size_t countOffset, uint32_t capacity, const char* noMemoryMessage,
                      const Read& read)
@@ -130,30 +131,32 @@ static PathsResult readPaths(const mplIdentifier& owner, uint32_t capacity, cons
 static Paths requirePaths(PathsResult read, const FailureAction& onFailure)
 {
     if (read.status)
-        onFailure(read.status);
+        onFailure.endNative(read.status);
     return std::move(read.paths);
 }
 
-std::optional<Routes> RendlowDriver::readRoutes(const FailureAction& count, const FailureAction& list) const
+std::optional<Routes> RendlowDriver::readRoutes(const FailureAction& onCountFailure,
+                                                const FailureAction& onListFailure) const
 {
-    const uint32_t capacity = readCount([&](int32_t* number) { return call(RM_mplGetRouteListCount, number); }, count);
-    if (capacity == 0)
+    const uint32_t count =
+        readCount([&](int32_t* number) { return call(RM_mplGetRouteListCount, number); }, onCountFailure);
+    if (count == 0)
         return std::nullopt;
     const auto read =
-        readOnce(&mplRouteList::entries, offsetof(mplRouteList, routeCount), capacity, list.noMemoryMessage,
-                 [&](mplRouteList* routes) { return call(RM_mplGetRouteList, routes); });
+        readOnce(&mplRouteList::entries, offsetof(mplRouteList, routeCount), count, onListFailure.noMemoryMessage,
+                 [&](mplRouteList* list) { return call(RM_mplGetRouteList, list); });
     if (read.status)
-        list(read.status);
+        onListFailure.endNative(read.status);
     return Routes(read.entries.begin(), read.entries.end());
 }
 
-Routes RendlowDriver::readRoutesOrFail(const FailureAction& count, const FailureAction& list,
-                                       const FailureAction& none) const
+Routes RendlowDriver::readRoutesOrFail(const FailureAction& onCountFailure, const FailureAction& onListFailure,
+                                       const FailureAction& onNoRoutes) const
 {
-    std::optional<Routes> all = readRoutes(count, list);
-    if (!all)
-        none();
-    return std::move(*all);
+    std::optional<Routes> routes = readRoutes(onCountFailure, onListFailure);
+    if (!routes)
+        onNoRoutes.endNative();
+    return std::move(*routes);
 }
 
 PathsResult RendlowDriver::readRoutePaths(const mplRouteEntry& route, const char* noMemoryMessage) const
@@ -167,7 +170,7 @@ Paths RendlowDriver::readUsablePaths(const mplRouteEntry& route, const FailureAc
     Paths paths = requirePaths(readRoutePaths(route, onFailure.noMemoryMessage), onFailure);
     mpFilterPathList(paths);
     if (paths.empty())
-        onFailure();
+        onFailure.endNative();
     return paths;
 }
 

@@ -1,6 +1,8 @@
 // Functions for the natives that manage the multipath driver of a remote host. A route is a group of paths to one
-// device. The front end identifies routes, paths and devices by texts (see mpFormatDevId()). It first selects a host
-// and a device, and then calls natives that work on this selection. Each native reads the lists of the driver again.
+// device. The front end identifies routes, paths and devices by texts (see mpFormatDevId()).
+//
+// The front end first selects a host and a device. The following natives then use the selected host and device. Each
+// native reads the lists of the driver again.
 #pragma once
 
 #include <algorithm>
@@ -20,10 +22,9 @@ constexpr uint32_t MAX_DRIVER_ENTRIES = 2048;  // largest number of entries that
 
 // How the driver identifies paths
 enum PlatformType : int32_t {
-    // SCSI addresses, which stay the same only if the targets have persistent bindings
-    PLATFORM_SCSI_ADDRESSES = 2,
-    PLATFORM_PORT_NAMES = 3,  // WWPNs
-    PLATFORM_UDEV = 4,        // WWPNs; the operating system also has a device name from udev
+    PLATFORM_SCSI_ADDRESSES = 2,  // by SCSI addresses; these can change if a target has no persistent binding
+    PLATFORM_PORT_NAMES = 3,      // by WWPNs
+    PLATFORM_UDEV = 4,            // by WWPNs; in addition, udev has a name for each device
 };
 
 // ---- Identifiers and lists
@@ -40,7 +41,7 @@ std::string mpFormatDevId(const mplIdentifier& id);
 std::string formatFcPath(const HBA_NAME& port, const HBA_NAME& target, int lun);
 std::string formatScsiPath(int instance, int target, int lun);
 
-// Remove the entries that the driver has marked as invalid.
+// These functions remove the entries that the driver has marked as invalid.
 void mpFilterRouteList(Routes& routes);
 void mpFilterPathList(Paths& paths);
 
@@ -58,14 +59,14 @@ const mplPathEntry* findPath(const Paths& paths, std::string_view text);
 // `text`, or null.
 const mplPathEntry* findPathByPrefix(const Paths& paths, std::string_view text);
 
-// Finds a route by its name or by the text of its device. Before the call, `modeAndIndex` contains a RouteKey. After
-// it, it contains the index of the route. Returns 0, or 1 if there is no such route.
+// Finds a route by its name or by the text of its device. Before the call, `modeAndIndex` contains a RouteKey, which
+// says what `key` is. After the call, it contains the index of the route. Returns 0, or 1 if there is no such route.
 enum RouteKey : uint32_t { BY_NAME = 1, BY_DEVICE = 2 };
 int retrieveRouteIdIndex(const Routes& routes, std::string_view key, uint32_t* modeAndIndex);
 // Like retrieveRouteIdIndex(), but returns the route, or null.
 const mplRouteEntry* findRoute(const Routes& routes, RouteKey mode, std::string_view key);
 
-// Returns the texts of the identifiers, separated by commas.
+// Converts the identifiers of the entries to texts, and joins these with commas.
 template <typename Entry>
 std::string joinTexts(const std::vector<Entry>& entries, mplIdentifier Entry::*id)
 {
@@ -98,21 +99,21 @@ constexpr jint NO_PATH_MEMORY_STATUS = 4;
 
 // ---- Failures
 
-// A code of FailureAction. The native returns the status of the failed call, or RM_STATUS_ERROR if the call succeeded
-// but its result is not usable.
+// A value for FailureAction::code. With this value, the native returns the status of the failed call. If the call has
+// succeeded, but its result cannot be used, the native returns RM_STATUS_ERROR.
 constexpr jint USE_CALL_STATUS = 0;
 
-// Says how a native ends if a part of it fails. The messages are printed on standard output, even if traces are
-// switched off.
+// Describes how a native ends if a step fails: which code it returns, and which message it prints on standard output.
+// The message is printed even if traces are switched off.
 struct FailureAction {
     jint code = RM_STATUS_ERROR;
     const char* message = nullptr;  // printed with the status as an argument of the format
-    // Printed if memory for a list cannot be allocated. The argument of the format is the number of entries. The
-    // native then returns the noMemoryCode of its options instead of `code`.
+    // This message is printed if there is not enough memory for a list. The argument of the format is the number of
+    // entries. The native then returns the noMemoryCode of its options instead of `code`.
     const char* noMemoryMessage = nullptr;
 
-    // Prints the message, and ends the native.
-    [[noreturn]] void operator()(RM_STATUS status = RM_STATUS_OK) const;
+    // Prints the message, and ends the native. `status` is the status of the failed call.
+    [[noreturn]] void endNative(RM_STATUS status = RM_STATUS_OK) const;
 };
 
 constexpr char NO_PATH_MEMORY_MESSAGE[] = "\nError: failed malloc for the route path list.";
@@ -121,10 +122,9 @@ constexpr char NO_PATH_MEMORY_MESSAGE[] = "\nError: failed malloc for the route 
 
 // The host and the device that the front end has selected
 struct Selection {
-    HBA_NAME gProxyAddr{};          // address of the host
-    mplIdentifier gValidationId{};  // identifier of the device
-    // text of the device. chooseKey() can change this text without the identifier.
-    std::string gValidationIdString;
+    HBA_NAME gProxyAddr{};            // address of the host
+    mplIdentifier gValidationId{};    // identifier of the device
+    std::string gValidationIdString;  // text of the device; selectKey() changes only this text, not the identifier
 };
 
 struct PathsResult {
@@ -132,12 +132,13 @@ struct PathsResult {
     Paths paths = {};  // empty after a failure
 };
 
-// The multipath driver of the selected host, which is reached through an adapter port. The object copies the selection
-// of the front end. So a native continues with the same host and device, even if another thread changes the selection.
+// The multipath driver of the selected host. Requests are sent through an adapter port. The object contains a copy of
+// the front end's selection. So a native continues with the same host and device, even if another thread changes the
+// selection.
 class RendlowDriver {
 public:
     explicit RendlowDriver(const HBA_NAME& port);
-    // Also selects the host of this address.
+    // Like the constructor above, but first selects the host in `address`.
     explicit RendlowDriver(const PortAddress& address);
 
     const HBA_NAME& host() const { return m_selection.gProxyAddr; }
@@ -151,27 +152,29 @@ public:
 
     const mplIdentifier& device() const { return m_selection.gValidationId; }
     const std::string& key() const { return m_selection.gValidationIdString; }
-    void chooseDevice(const mplIdentifier& device);
-    // Selects a device by its text. If the text has the length of a path, the selection does not change.
-    void chooseKey(const std::string& key);
+    void selectDevice(const mplIdentifier& device);
+    // Selects a device by its text. The front end can also pass the text of a path. Such a text has a certain length,
+    // and does not change the selection.
+    void selectKey(const std::string& key);
 
     int32_t readPlatformType(const FailureAction& onFailure = {}) const;
 
-    // The following functions read lists from the driver. The lists also contain invalid entries, unless noted
-    // otherwise.
-    // Returns nothing if the driver reports that it has no routes. The arguments say how the native ends if the routes
-    // cannot be counted, or if they cannot be read.
-    std::optional<Routes> readRoutes(const FailureAction& count = {}, const FailureAction& list = {}) const;
-    // Like readRoutes(), but ends the native with `none` if the driver has no routes.
-    Routes readRoutesOrFail(const FailureAction& count = {}, const FailureAction& list = {},
-                            const FailureAction& none = {}) const;
+    // The functions from here on read lists from the driver. The lists can also contain entries that the driver has
+    // marked as invalid. Only readUsablePaths() removes these.
+    //
+    // Returns nothing if the driver has no routes.
+    std::optional<Routes> readRoutes(const FailureAction& onCountFailure = {},
+                                     const FailureAction& onListFailure = {}) const;
+    // Like readRoutes(), but ends the native if the driver has no routes.
+    Routes readRoutesOrFail(const FailureAction& onCountFailure = {}, const FailureAction& onListFailure = {},
+                            const FailureAction& onNoRoutes = {}) const;
     PathsResult readRoutePaths(const mplRouteEntry& route, const char* noMemoryMessage = nullptr) const;
     // Returns the valid paths of the route. Ends the native if there are none.
     Paths readUsablePaths(const mplRouteEntry& route, const FailureAction& onFailure = {}) const;
     Paths readFreePaths() const;
-    // The driver has no function that counts exported paths. So the first call has a buffer for `firstCapacity` paths,
-    // and reports their number. If there are more than `maxCount` paths, the result has the status of this first call,
-    // and no paths.
+    // Reads the exported paths with two calls, because the driver has no function that counts them. The first call has
+    // a buffer for `firstCapacity` paths, and returns the number of paths. If there are more than `maxCount`, there is
+    // no second call: the result contains the status of the first call, and no paths.
     PathsResult readExportedPaths(uint32_t firstCapacity, uint32_t maxCount = UINT32_MAX) const;
 
     enum DevicePaths : int32_t { EXPORTED = 0, FREE = 1 };
@@ -186,23 +189,26 @@ private:
 
 // ---- Moves
 
-// Protects a native that moves paths in several steps. Between the steps, some paths are neither exported nor part of
-// a route. If the native were interrupted then, the remote host could lose its access to a disk. So while an object of
-// this class exists, the front end cannot end: neither by an unload, nor by a signal, nor by exit(). Natives must not
-// call Java during this time, because the VM stands still during exit().
+// Protects a native that moves paths in several steps. Between two steps, some paths are neither exported nor part of a
+// route. If the native were interrupted then, the remote host could lose its access to a disk.
+//
+// So while an object of this class exists, this library cannot be unloaded, and the process cannot end, neither by a
+// signal nor by exit(). Natives must not call Java during this time, because the Java VM does not run during exit().
 class PathMove {
 public:
     PathMove();
-    // Waits until no native moves paths. No other native can begin to move paths while the caller holds the lock.
+    // Waits until no native is moving paths. While the caller holds the returned lock, no native can begin a move.
     static std::unique_lock<std::shared_mutex> waitForAllAndLock();
 
 private:
     std::shared_lock<std::shared_mutex> m_lock;
 };
 
-// Cleans up after a failed move: exports the paths that are free now. If `chosen` is set, and this path is not free,
-// no path is exported. The function reads the state of the paths from the driver, because the status of the failed
-// request does not show it: the driver may have carried out the request although its reply was lost.
+// Cleans up after a failed move: exports those of the paths that are free now. If `chosen` is set, and this path is not
+// free, the function exports nothing.
+//
+// The function reads from the driver which paths are free. The failed request does not show this: the driver may have
+// carried out the request although its reply was lost.
 void exportPathsAfterFailedMove(const RendlowDriver& driver, const mplIdentifier& device, Paths paths,
                                 const mplPathEntry* chosen = nullptr);
 

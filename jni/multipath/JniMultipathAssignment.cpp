@@ -5,10 +5,10 @@
 #include "RmBindings.h"
 #include "common/ProcessWide.h"
 #include "jni/multipath/JniMultipath.h"
-#include "jni/support/JniSupportRoom.h"
+#include "jni/support/JniSupportFetch.h"
 
-// ---- Persistent bindings. On platforms that identify paths by SCSI addresses, the number of a target must not
-// change. So the target needs a persistent binding to its WWPN.
+// ---- Persistent bindings. Some platforms identify paths by SCSI addresses, which contain the number of the target.
+// This number must not change. So the target needs a persistent binding to its WWPN.
 
 enum BindingStatus : jint {
     NOT_BOUND = 140,  // for the first path; 141 for the second, 142 for the third
@@ -106,8 +106,9 @@ Lock lockMoves()
 
 PathMove::PathMove() : m_lock(lockMoves<decltype(m_lock)>())
 {
-    // exit() calls functions in the reverse order of their registration. This function is registered during the first
-    // move. So it runs before the network connections, which the moves need, are closed.
+    // exit() calls the registered functions in the reverse order of their registration. This function is registered at
+    // the first move, and so exit() calls it before it closes the network connections, which the moves need. release()
+    // keeps the lock, so that no further move can begin.
     [[maybe_unused]] static const int waitsAtExit = atexit([] { waitForAllAndLock().release(); });
 }
 
@@ -131,15 +132,15 @@ void exportPathsAfterFailedMove(const RendlowDriver& driver, const mplIdentifier
     const auto isNotFree = [&](const mplPathEntry& path) { return !findPath(freePaths, mpFormatDevId(path.pathId)); };
     if (chosen && isNotFree(*chosen))
         return;
-    std::erase_if(paths, isNotFree);  // if one path of a list cannot be exported, the driver exports none of them
+    std::erase_if(paths, isNotFree);  // if one path in a list cannot be exported, the driver exports none of them
     if (!paths.empty())
         driver.call(RM_mplExportPaths, PathList(device, paths));
 }
 
 // ---- A new route
 
-// Creates a route from the paths. The path with the index `first` becomes the primary path, and gives the route its
-// name.
+// Creates a route from the paths. The path with the index `first` becomes the primary path. The route has the same name
+// as this path.
 static RM_STATUS createRoute(const RendlowDriver& driver, Paths paths, size_t first)
 {
     constexpr uint8_t INITIAL_OPTIONS = 0x01 | 0x02;
@@ -169,7 +170,7 @@ jint Java_RmApiJni_JniMpCreateRoute(JNIEnv* env, jobject, jbyteArray port, jint 
         constexpr FailureAction NO_LIST = {
             .noMemoryMessage =
                 "\nCreateRoute: ZOZIRO_mplGetPathList: malloc error on exclusion path list; # paths = %d.\n"};
-        const RendlowDriver driver(java.name(port));
+        const RendlowDriver driver(java.readName(port));
         const std::string text = readTextArgument(java, pathArg, pathLength, MAX_NAME_LENGTH);
 
         if (driver.readPlatformType() == PLATFORM_SCSI_ADDRESSES && slotsToCheck >= 1)
@@ -205,8 +206,8 @@ struct ExtendableRoute {
 
 }  // namespace
 
-// Returns the route of the selected device, if it can have another path. Otherwise ends the native. The device of a
-// route is that of its first path.
+// Returns the route of the selected device. Ends the native if there is no such route, or if it already has the largest
+// number of paths. The device of a route is that of its first path.
 static ExtendableRoute findRouteOfSelectedDevice(const RendlowDriver& driver)
 {
     for (const mplRouteEntry& route : driver.readRoutesOrFail()) {
@@ -221,8 +222,8 @@ static ExtendableRoute findRouteOfSelectedDevice(const RendlowDriver& driver)
     throw JavaFailure{RM_STATUS_ERROR};
 }
 
-// Imports an exported path. Returns the list with which the path can be added to the route, or nothing if the import
-// failed.
+// Imports an exported path. Returns the argument with which RM_mplAddPathListToRoute() adds this path to the route.
+// Returns nothing if the path could not be imported.
 static std::optional<PathList> importPath(const RendlowDriver& driver, const ExtendableRoute& route, mplPathEntry path)
 {
     if (driver.call(RM_mplImportPaths, PathList(route.device, {path})) != RM_STATUS_OK)
@@ -231,8 +232,8 @@ static std::optional<PathList> importPath(const RendlowDriver& driver, const Ext
     return PathList(route.device, {path});
 }
 
-// Finds a free path. Returns the list with which the path can be added to the route, or nothing if there is no such
-// path. The owner of this list has to be the route, and not the device as in importPath().
+// Finds a free path. Returns the argument with which RM_mplAddPathListToRoute() adds this path to the route, or nothing
+// if there is no such path. The owner in this argument must be the route. (In importPath(), it must be the device.)
 static std::optional<PathList> findFreePath(const RendlowDriver& driver, const ExtendableRoute& route,
                                             const std::string& text, decltype(findPath)* find)
 {
@@ -249,8 +250,8 @@ static RM_STATUS addPath(const RendlowDriver& driver, const ExtendableRoute& rou
 {
     const uint32_t count = driver.countPaths(route.device, RendlowDriver::EXPORTED, {USE_CALL_STATUS});
     Paths exported = driver.readDevicePaths(route.device, RendlowDriver::EXPORTED, count, {});
-    // The front end can pass the beginning of a text. But if `text` is the complete text of any path, it must not
-    // match a longer one: "...:lun:1" is also the beginning of "...:lun:12".
+    // `text` can be only the beginning of a path's text. But "...:lun:1" is a complete text, and also the beginning of
+    // "...:lun:12". So if any path has exactly this text, only this path must be found.
     const bool isCompleteText = findPath(exported, text) || findPath(route.paths, text);
     mpFilterPathList(exported);
     const mplPathEntry* const exportedPath = findPath(exported, text);
@@ -269,7 +270,7 @@ static RM_STATUS addPath(const RendlowDriver& driver, const ExtendableRoute& rou
 jint Java_RmApiJni_JniMpAddPathToRoute(JNIEnv* env, jobject, jbyteArray port, jbyteArray pathArg, jint pathLength)
 {
     return runNative(env, MULTIPATH_OPTIONS, [&](Java& java) -> jint {
-        const RendlowDriver driver(java.name(port));
+        const RendlowDriver driver(java.readName(port));
         const std::string text = readTextArgument(java, pathArg, pathLength, MAX_NAME_LENGTH);
 
         if (driver.readPlatformType() == PLATFORM_SCSI_ADDRESSES)

@@ -7,22 +7,22 @@
 jint Java_RmApiJni_JniGetMpHostEnabled(JNIEnv* env, jobject, jbyteArray host, jbyteArray port)
 {
     return runNative(env, {.failureResult = 0},
-                     [&](Java& java) { return RendlowDriver(java.address(host, port)).readPlatformType(); });
+                     [&](Java& java) { return RendlowDriver(java.readAddress(host, port)).readPlatformType(); });
 }
 
-// Returns the number that the driver has given to the port, or -1 if there is none. Unlike most natives with a host,
-// this one does not select the host.
+// Returns the number that the driver uses for the port, or -1 if there is none. Other natives that receive a host also
+// select it for the following natives. This native does not.
 jint Java_RmApiJni_JniGetMpAdapterNumber(JNIEnv* env, jobject, jbyteArray hostArg, jbyteArray portArg)
 {
     constexpr jint NONE = -1;
     return runNative(env, {.failureResult = NONE}, [&](Java& java) {
-        const auto [host, port] = java.address(hostArg, portArg);
+        const auto [host, port] = java.readAddress(hostArg, portArg);
         int32_t instance = 0;
         return RM_mplGetAdapterDriverDeviceInstance(host, port, &instance) == RM_STATUS_OK ? instance : NONE;
     });
 }
 
-// Finds the value of a parameter. If there are several with this name, the last one counts.
+// Finds the value of a parameter. If there are several parameters with this name, the function returns the last value.
 static std::optional<uint32_t> findParameter(std::span<const mplCfgParamEntry> parameters, std::string_view name)
 {
     std::optional<uint32_t> value;
@@ -36,7 +36,7 @@ jint Java_RmApiJni_JniMpGetHeartbeatIntervals(JNIEnv* env, jobject, jbyteArray p
 {
     return runNative(env, MULTIPATH_OPTIONS, [&](Java& java) -> jint {
         const auto setIntervals = java.method<void(jint, jint)>(TEMPLATE_CLASS, "SetMpHeartbeatIntervals");
-        const RendlowDriver driver(java.name(port));
+        const RendlowDriver driver(java.readName(port));
 
         mplCfgParamEntry parameters[MPL_MAX_CFG_PARAMS] = {};
         uint32_t count = MPL_MAX_CFG_PARAMS;
@@ -55,6 +55,6 @@ jint Java_RmApiJni_JniMpGetHeartbeatIntervals(JNIEnv* env, jobject, jbyteArray p
 jint Java_RmApiJni_JniMpSetHeartbeatIntervals(JNIEnv* env, jobject, jbyteArray port, jint interval, jint failures)
 {
     return runNative(env, MULTIPATH_OPTIONS, [&](Java& java) {
-        return RendlowDriver(java.name(port)).call(RM_mplSetCfgParam, uint32_t(interval), uint32_t(failures));
+        return RendlowDriver(java.readName(port)).call(RM_mplSetCfgParam, uint32_t(interval), uint32_t(failures));
     });
 }

@@ -1,4 +1,4 @@
-// Formats identifiers as texts, and searches and filters lists of routes and paths.
+// Converts identifiers to texts, and searches and filters lists of routes and paths.
 #include <cstdio>
 
 #include "common/Bytes.h"

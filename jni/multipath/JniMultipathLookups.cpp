@@ -5,9 +5,9 @@
 #include "RmAttributes.h"
 #include "RmStorage.h"
 #include "common/Bytes.h"
-#include "common/CallAnswers.h"
+#include "common/CallResults.h"
 #include "jni/multipath/JniMultipath.h"
-#include "jni/support/JniSupportRoom.h"
+#include "jni/support/JniSupportFetch.h"
 
 // ---- Devices
 

@@ -1,10 +1,11 @@
 // Natives for one path: they read and change its status, and move it between a route, the free paths and the exported
-// paths. Their host argument is not used. They always use the selected host.
+// paths. They ignore their argument for the host, and always use the selected host.
 #include "jni/multipath/JniMultipath.h"
 
 // ---- Status and information
 
-// Returns the path with this text, or ends the native. The message then contains `routeText`.
+// Returns the path with this text. If there is none, the function prints a message with `routeText`, and ends the
+// native.
 static mplPathEntry requirePath(const Paths& paths, const std::string& text, const std::string& routeText)
 {
     for (const mplPathEntry& path : paths) {
@@ -31,7 +32,7 @@ jint Java_RmApiJni_JniMpGetPathStatus(JNIEnv* env, jobject, jbyteArray port, jby
     return runNative(env, MULTIPATH_OPTIONS, [&](Java& java) -> jint {
         const auto setStatus = java.method<void(jint, jint, jint, jint, jint, jint, jint, jint, jint, jint)>(
             TEMPLATE_CLASS, "SetTargetMpPathStatus");
-        const RendlowDriver driver(java.name(port));
+        const RendlowDriver driver(java.readName(port));
         const std::string text = readTextArgument(java, pathArg, pathLength, MAX_NAME_LENGTH);
 
         const Routes routes = driver.readRoutesOrFail();
@@ -50,8 +51,8 @@ jint Java_RmApiJni_JniMpGetPathStatus(JNIEnv* env, jobject, jbyteArray port, jby
     });
 }
 
-// Changes one item of the status: 1 is the state of the path, and 2, 4, 8 and 16 are its counters. A counter can only
-// be set to 0.
+// Changes one item of the status. Item 1 is the state of the path. The items 2, 4, 8 and 16 are its counters, which can
+// only be set to 0.
 static void changeStatusItem(mplPathStatus& status, jint item, bool isEnabled)
 {
     constexpr uint32_t ENABLED = 1, DISABLED = 5;
@@ -68,13 +69,13 @@ jint Java_RmApiJni_JniMpSetPathStatus(JNIEnv* env, jobject, jbyteArray port, jby
                                       jint keyLength, jbyteArray pathArg, jint pathLength, jint item, jboolean value)
 {
     return runNative(env, MULTIPATH_OPTIONS, [&](Java& java) -> jint {
-        RendlowDriver driver(java.name(port));
+        RendlowDriver driver(java.readName(port));
         const std::string text = readTextArgument(java, pathArg, pathLength, MAX_NAME_LENGTH);
         const std::string key = readTextArgument(java, keyArg, keyLength, MAX_NAME_LENGTH);
 
         const Routes routes =
             driver.readRoutesOrFail({}, {.message = "\nError: back from RM_mplGetRouteList; status = %d.\n"});
-        driver.chooseKey(key);
+        driver.selectKey(key);
         const mplRouteEntry* route = findRoute(routes, BY_DEVICE, driver.key());
         if (!route) {
             jniPrint("\nError: back from retrieveRouteIdIndex; status = %d.\n", RM_STATUS_ERROR);
@@ -89,7 +90,8 @@ jint Java_RmApiJni_JniMpSetPathStatus(JNIEnv* env, jobject, jbyteArray port, jby
     });
 }
 
-// Returns the information about the first path with this text for which the driver returns any.
+// Reads information about a path from the driver. If several paths have this text, the function returns the first
+// information that can be read.
 static std::optional<mplPathInfo> readPathInfo(const RendlowDriver& driver, const Paths& paths, const std::string& text)
 {
     for (const mplPathEntry& path : paths) {
@@ -107,7 +109,7 @@ jint Java_RmApiJni_JniMpGetPathInfo(JNIEnv* env, jobject, jbyteArray port, jbyte
     return runNative(env, MULTIPATH_OPTIONS, [&](Java& java) -> jint {
         const auto setInfo =
             java.method<void(String, String, String, jint, jint, jint, jint)>(TEMPLATE_CLASS, "SetTargetMpPathInfo");
-        const RendlowDriver driver(java.name(port));
+        const RendlowDriver driver(java.readName(port));
         const std::string text = readTextArgument(java, pathArg, pathLength, MAX_KEY_LENGTH);
 
         const Routes routes = driver.readRoutesOrFail();
@@ -134,7 +136,7 @@ jint Java_RmApiJni_JniMpRemovePathFromRoute(JNIEnv* env, jobject, jbyteArray por
                                             jint pathLength)
 {
     return runNative(env, MULTIPATH_OPTIONS, [&](Java& java) -> jint {
-        const RendlowDriver driver(java.name(port));
+        const RendlowDriver driver(java.readName(port));
         const std::string text = readTextArgument(java, pathArg, pathLength, MAX_NAME_LENGTH);
 
         for (const mplRouteEntry& route : driver.readRoutesOrFail()) {
@@ -166,7 +168,7 @@ jint Java_RmApiJni_JniExportMpPath(JNIEnv* env, jobject, jbyteArray port, jbyteA
                                    jint pathLength)
 {
     return runNative(env, {.noMemoryCode = NO_PATH_MEMORY_STATUS}, [&](Java& java) {
-        const RendlowDriver driver(java.name(port));
+        const RendlowDriver driver(java.readName(port));
         const std::string text = readTextArgument(java, pathArg, pathLength, MAX_NAME_LENGTH);
         return movePath(driver, RM_mplExportPaths, driver.readFreePaths(), text);
     });
@@ -176,7 +178,7 @@ jint Java_RmApiJni_JniImportMpPath(JNIEnv* env, jobject, jbyteArray port, jbyteA
                                    jint pathLength)
 {
     return runNative(env, {.noMemoryCode = NO_PATH_MEMORY_STATUS}, [&](Java& java) -> jint {
-        const RendlowDriver driver(java.name(port));
+        const RendlowDriver driver(java.readName(port));
         const std::string text = readTextArgument(java, pathArg, pathLength, MAX_NAME_LENGTH);
         auto [failed, paths] = driver.readExportedPaths(1, MAX_DRIVER_ENTRIES);
         if (failed)

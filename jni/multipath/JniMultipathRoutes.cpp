@@ -1,12 +1,12 @@
-// Deletes routes, and reads and changes their control record, which says how a route uses its paths. The host argument
-// of these natives is not used. They always use the selected host.
+// Deletes routes, and reads and changes their control record, which says how a route uses its paths. These natives
+// ignore their argument for the host, and always use the selected host.
 #include "jni/multipath/JniMultipath.h"
 
 jint Java_RmApiJni_JniMpDeleteRoute(JNIEnv* env, jobject, jbyteArray port, jbyteArray, jbyteArray nameArg,
                                     jint nameLength)
 {
     return runNative(env, MULTIPATH_OPTIONS, [&](Java& java) -> jint {
-        const RendlowDriver driver(java.name(port));
+        const RendlowDriver driver(java.readName(port));
         const std::string name = readTextArgument(java, nameArg, nameLength, MAX_NAME_LENGTH);
 
         Routes routes = driver.readRoutesOrFail();
@@ -18,7 +18,7 @@ jint Java_RmApiJni_JniMpDeleteRoute(JNIEnv* env, jobject, jbyteArray port, jbyte
             return RM_STATUS_ERROR;
         }
         auto [failed, paths] = driver.readRoutePaths(*route);
-        if (!failed && paths.empty())  // a route whose last path was removed; no path has to be exported
+        if (!failed && paths.empty())  // the last path of this route was removed before, so there is nothing to export
             return driver.call(RM_mplDeleteRoute, &route->routeId);
         mpFilterPathList(paths);
         if (paths.empty())
@@ -38,13 +38,13 @@ jint Java_RmApiJni_JniMpDeleteRoute(JNIEnv* env, jobject, jbyteArray port, jbyte
 
 // ---- The control record
 
-// Reads the control record. The part that a record of this type does not use contains zeros.
+// Reads the control record. Members that a record of this type does not use contain zeros.
 static mplRouteControl readRouteControl(const RendlowDriver& driver, const mplRouteEntry& route,
-                                        const FailureAction& refusal)
+                                        const FailureAction& onFailure)
 {
     mplRouteControl control{.set = {}};
     if (const RM_STATUS failed = driver.call(RM_mplGetRouteControl, &route.routeId, &control, uint32_t(sizeof control)))
-        refusal(failed);
+        onFailure.endNative(failed);
     return control;
 }
 
@@ -55,15 +55,15 @@ jint Java_RmApiJni_JniMpGetRouteCntrl(JNIEnv* env, jobject, jbyteArray port, jby
         constexpr FailureAction NO_ROUTE = {.code = 5};  // the front end expects this code
         const auto setControl = java.method<void(String, jint, jint, jint, jint, jint, jint, jint, jint, jint, jint)>(
             TEMPLATE_CLASS, "SetTargetMpRouteCntrl");
-        RendlowDriver driver(java.name(port));
+        RendlowDriver driver(java.readName(port));
         const std::string key = readTextArgument(java, keyArg, keyLength, MAX_KEY_LENGTH);
         java.requireNotNull(holder);
 
         const Routes routes = driver.readRoutesOrFail();
-        driver.chooseKey(key);
+        driver.selectKey(key);
         const mplRouteEntry* route = findRoute(routes, BY_DEVICE, driver.key());
         if (!route)
-            NO_ROUTE();
+            NO_ROUTE.endNative();
         const mplRouteControl control = readRouteControl(driver, *route, NO_ROUTE);
         const auto option = [&](int bit) { return control.optionBits >> bit & 1; };
         const auto isSlotUsed = [&](int index) {
@@ -76,7 +76,7 @@ jint Java_RmApiJni_JniMpGetRouteCntrl(JNIEnv* env, jobject, jbyteArray port, jby
 }
 
 // Switches an option of the control record on or off. `setting` is the number that the front end uses for the option.
-// Of the options with the bits 0x04, 0x08 and 0x10, only one can be on. Unknown settings have no effect.
+// Unknown settings have no effect. Only one of the EXCLUSIVE_OPTIONS can be on at the same time.
 static void changeOption(mplRouteControl& control, jint setting, jint value)
 {
     constexpr uint8_t EXCLUSIVE_OPTIONS = 0x04 | 0x08 | 0x10;
@@ -88,12 +88,13 @@ static void changeOption(mplRouteControl& control, jint setting, jint value)
     const Option* option = std::ranges::find(OPTIONS, setting, &Option::setting);
     if (option == std::end(OPTIONS))
         return;
-    const uint8_t bitsToClear = value == 1 && option->bit & EXCLUSIVE_OPTIONS ? EXCLUSIVE_OPTIONS : option->bit;
+    const bool replacesOthers = value == 1 && option->bit & EXCLUSIVE_OPTIONS;
+    const uint8_t bitsToClear = replacesOthers ? EXCLUSIVE_OPTIONS : option->bit;
     control.optionBits = uint8_t((control.optionBits & ~bitsToClear) | (value & 1 ? option->bit : 0));
 }
 
-// Changes the route to a control record with a set of paths. If the record already has a set, only the given slot is
-// marked as used. Otherwise all paths of the route are stored in the set.
+// Changes the control record so that the route uses a set of paths. If the record already has such a set, the function
+// only marks `slot` as used. Otherwise it stores all paths of the route in the set.
 static void changeToPathSet(mplRouteControl& control, const Paths& paths, jint slot)
 {
     if (control.controlType != MPL_CONTROL_PATH_SET) {
@@ -110,7 +111,7 @@ static void changeToPathSet(mplRouteControl& control, const Paths& paths, jint s
     control.set.pathCount = uint32_t(paths.size());
 }
 
-// Changes the type of the control record, and fills the part that this type uses.
+// Changes the type of the control record, and fills the member that this type uses.
 static void changeType(mplRouteControl& control, const RendlowDriver& driver, const mplRouteEntry& route, jint type,
                        jint slot)
 {
@@ -130,7 +131,7 @@ jint Java_RmApiJni_JniMpSetRouteCntrl(JNIEnv* env, jobject, jbyteArray port, jby
 {
     return runNative(env, MULTIPATH_OPTIONS, [&](Java& java) -> jint {
         constexpr jint CONTROL_TYPE = 1;
-        const RendlowDriver driver(java.name(port));
+        const RendlowDriver driver(java.readName(port));
         if (nameLength > MAX_NAME_LENGTH)
             jniPrint("\nERROR: set routeCntrl: length of route name string is too big = %d.\n", nameLength);
         const std::string name = readTextArgument(java, nameArg, nameLength, MAX_NAME_LENGTH);
@@ -158,7 +159,7 @@ jint Java_RmApiJni_JniMpMakePathPrimaryPath(JNIEnv* env, jobject, jbyteArray por
 {
     return runNative(env, MULTIPATH_OPTIONS, [&](Java& java) -> jint {
         constexpr jint HAS_NO_PRIMARY_PATH = 6;
-        const RendlowDriver driver(java.name(port));
+        const RendlowDriver driver(java.readName(port));
         const std::string text = readTextArgument(java, pathArg, pathLength, MAX_NAME_LENGTH);
         const std::string name = readTextArgument(java, nameArg, nameLength, MAX_NAME_LENGTH);
 

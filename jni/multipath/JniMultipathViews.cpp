@@ -1,4 +1,4 @@
-// Reads for the front end which routes and paths a host or a device has.
+// Natives that read which routes and paths a host or a device has.
 #include "jni/multipath/JniMultipath.h"
 
 constexpr char NOTHING[] = " ";  // the front end expects this text for an empty name or list
@@ -13,12 +13,13 @@ struct UnroutedPaths {
     Paths free, exported;
 };
 
-// Arguments: platform type, number of free paths, their names, number of exported paths, their names
+// The arguments of this Java method: platform type, number of free paths, their names, number of exported paths, their
+// names
 using SetUnroutedPaths = void(jint, jint, String, jint, String);
 
 }  // namespace
 
-// If the exported paths cannot be read, the list of exported paths is empty.
+// Reads all paths that belong to no route. If the exported paths cannot be read, their list is empty.
 static UnroutedPaths readUnroutedPaths(const RendlowDriver& driver)
 {
     UnroutedPaths unrouted{driver.readFreePaths(), driver.readExportedPaths(1).paths};
@@ -47,7 +48,7 @@ jint Java_RmApiJni_JniGetHostMpConfig(JNIEnv* env, jobject, jbyteArray host, jby
         const auto setRoutes = type.method<void(jint, jint, String)>("SetPlatformMpRouteInfo");
         const auto setPaths = type.method<SetUnroutedPaths>("SetTargetMpPlatPathListInfo");
         java.requireNotNull(holder);
-        const RendlowDriver driver(java.address(host, port));
+        const RendlowDriver driver(java.readAddress(host, port));
 
         const int32_t platform = driver.readPlatformType(NO_DRIVER);
         if (std::optional<Routes> routes = driver.readRoutes()) {
@@ -65,13 +66,13 @@ jint Java_RmApiJni_JniGetHostMpConfig(JNIEnv* env, jobject, jbyteArray host, jby
 
 namespace {
 
-// The texts for a device without a route. The front end shows a device in two views, and each view expects
-// different texts.
+// The texts that Java receives for a device without a route. The front end shows a device in two views, and each view
+// expects different texts.
 struct ViewStyle {
-    const char* nameWithoutRoutesOnHost;  // if the host has no routes at all
+    const char* nameWithoutRoutesOnHost;  // instead of nameWithoutRoute, if the host has no routes at all
     const char* nameWithoutRoute;
     const char* pathsWithoutRoute;
-    bool ignoresUdevException;  // continues if setUdevName() throws an exception
+    bool ignoresUdevException;  // if setUdevName() throws an exception, the native continues
 };
 constexpr ViewStyle BY_KEY = {
     .nameWithoutRoutesOnHost = "  ", .nameWithoutRoute = ",", .pathsWithoutRoute = "  ", .ignoresUdevException = true};
@@ -100,7 +101,8 @@ public:
     }
 
 private:
-    // Arguments: platform type, name of the route, number of paths, their names, index of the primary path
+    // The arguments of this Java method: platform type, name of the route, number of paths, their names, index of the
+    // primary path
     using SetRoute = void(jint, String, jint, String, jint);
 
     void showRoute(const RendlowDriver& driver, int32_t platform) const
@@ -154,11 +156,11 @@ jint Java_RmApiJni_JniGetMpRouteConfig(JNIEnv* env, jobject, jbyteArray port, jb
 {
     return runNative(env, MULTIPATH_OPTIONS, [&](Java& java) {
         const DeviceView view(java, holder, BY_KEY);
-        RendlowDriver driver(java.name(port));
+        RendlowDriver driver(java.readName(port));
         const std::string key = readTextArgument(java, keyArg, keyLength, MAX_KEY_LENGTH);
 
         const int32_t platform = driver.readPlatformType(NO_DRIVER);
-        driver.chooseKey(key);
+        driver.selectKey(key);
         view.show(driver, platform);
         return RM_STATUS_OK;
     });
@@ -171,7 +173,7 @@ static std::string formatPath(const RendlowDriver& driver, int32_t platform, con
     if (platform == PLATFORM_PORT_NAMES || platform == PLATFORM_UDEV)
         return formatFcPath(driver.port(), target, lun);
     if (platform != PLATFORM_SCSI_ADDRESSES)
-        NO_DRIVER();
+        NO_DRIVER.endNative();
     int32_t instance = 0;
     if (GetAdapterNumber(driver, &instance) != RM_STATUS_OK)
         throw JavaFailure{UNKNOWN_DEVICE};
@@ -183,8 +185,8 @@ jint Java_RmApiJni_JniGetTargetMpRouteInfo(JNIEnv* env, jobject, jbyteArray host
 {
     return runNative(env, MULTIPATH_OPTIONS, [&](Java& java) -> jint {
         const DeviceView view(java, holder, BY_TARGET);
-        const HBA_NAME target = java.name(targetArg);
-        RendlowDriver driver(java.address(host, port));
+        const HBA_NAME target = java.readName(targetArg);
+        RendlowDriver driver(java.readAddress(host, port));
         if (failsAlways)
             return RM_STATUS_ERROR;
 
@@ -194,7 +196,7 @@ jint Java_RmApiJni_JniGetTargetMpRouteInfo(JNIEnv* env, jobject, jbyteArray host
         mplIdentifier device;
         if (GetValidationId(driver, path, &device, IN_ROUTES) && GetValidationId(driver, path, &device, AMONG_EXPORTED))
             return UNKNOWN_DEVICE;
-        driver.chooseDevice(device);
+        driver.selectDevice(device);
         view.show(driver, platform);
         return RM_STATUS_OK;
     });
@@ -206,7 +208,7 @@ jint Java_RmApiJni_JniMpIsPathTargetARouteTarget(JNIEnv* env, jobject, jbyteArra
     return runNative(env, MULTIPATH_OPTIONS, [&](Java& java) -> jint {
         constexpr jint PATH_LIMIT = 256;
         const auto setIndication = java.method<void(jint)>(TEMPLATE_CLASS, "SetMpPathRouteIndication");
-        RendlowDriver driver(java.name(port));
+        RendlowDriver driver(java.readName(port));
         const std::string text = readTextArgument(java, pathArg, pathLength, PATH_LIMIT);
         java.requireNotNull(holder);
 
@@ -218,7 +220,7 @@ jint Java_RmApiJni_JniMpIsPathTargetARouteTarget(JNIEnv* env, jobject, jbyteArra
             jniPrint("\nERROR: DEBUG: unable to match lun with MP API validation ID.");
             return UNKNOWN_DEVICE;
         }
-        driver.chooseDevice(path->validationId);
+        driver.selectDevice(path->validationId);
         Routes routes = driver.readRoutes().value_or(Routes());
         mpFilterRouteList(routes);
         setIndication(holder, jint(findRoute(routes, BY_DEVICE, driver.key()) != nullptr));
@@ -233,7 +235,7 @@ static jint readUdevName(Java& java, const char* holderClass, const FailureActio
 {
     constexpr jint ADDRESS_LIMIT = 16;
     const auto setUdevName = java.method<void(String)>(holderClass, "setUdevName");
-    const RendlowDriver driver(java.name(port));
+    const RendlowDriver driver(java.readName(port));
     const std::string address = readTextArgument(java, addressArg, addressLength, ADDRESS_LIMIT);
 
     char name[UDEV_NAME_SIZE] = {};

@@ -1,5 +1,5 @@
 // Natives that read and change settings of a port and of its adapter. They do not check whether the adapter supports a
-// setting: the management API does so, and the natives return its status.
+// setting. The management API checks this, and the natives return its status.
 #include <strings.h>
 
 #include <algorithm>
@@ -11,7 +11,7 @@
 #include "RmServices.h"
 #include "common/Bytes.h"
 #include "jni/support/JniSupport.h"
-#include "jni/support/JniSupportRoom.h"
+#include "jni/support/JniSupportFetch.h"
 
 constexpr size_t MAX_TEXT_LENGTH = 255;
 
@@ -20,7 +20,7 @@ constexpr size_t MAX_TEXT_LENGTH = 255;
 static jint setNumberAttribute(JNIEnv* env, jobject hostArg, jobject portArg, uint16_t tag, jobject holder)
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
-        const auto [host, port] = java.address(hostArg, portArg);
+        const auto [host, port] = java.readAddress(hostArg, portArg);
         const jint value = java.intHolder(holder).get();
         return RM_SetAdapterAttribute(host, port, tag, &value, sizeof value);
     });
@@ -49,9 +49,9 @@ jint Java_RmApiJni_JniSetVEPAState(JNIEnv* env, jobject, jobject host, jobject p
 jint Java_RmApiJni_JniSetVnTagInfo(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jstring path)
 {
     return runNative(env, [&](Java& java) {
-        const auto [host, port] = java.address(hostArg, portArg);
+        const auto [host, port] = java.readAddress(hostArg, portArg);
         rmvntagconfigInfo file{.kind = RM_VNTAG_CONFIG_FILE};
-        copyText(file.path, java.text(path).view());
+        copyText(file.path, java.readText(path).view());
         return RM_SetVNTagConfigInfo(host, port, &file);
     });
 }
@@ -59,7 +59,7 @@ jint Java_RmApiJni_JniSetVnTagInfo(JNIEnv* env, jobject, jobject hostArg, jobjec
 jint Java_RmApiJni_JniResetPortStatistics(JNIEnv* env, jobject, jobject hostArg, jobject portArg)
 {
     return runNative(env, [&](Java& java) {
-        const auto [host, port] = java.address(hostArg, portArg);
+        const auto [host, port] = java.readAddress(hostArg, portArg);
         return RM_ResetPortStatistics(host, port);
     });
 }
@@ -69,8 +69,8 @@ jint Java_RmApiJni_JniResetPortStatistics(JNIEnv* env, jobject, jobject hostArg,
 jint Java_RmApiJni_JniSetConfPortSpeed(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jstring speedArg)
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
-        const auto [host, port] = java.address(hostArg, portArg);
-        const JavaText speed = java.text(speedArg, MAX_TEXT_LENGTH);
+        const auto [host, port] = java.readAddress(hostArg, portArg);
+        const JavaText speed = java.readText(speedArg, MAX_TEXT_LENGTH);
         return RM_SetAdapterAttribute(host, port, ForcedLinkSpeed, speed.c_str(), uint32_t(speed.view().size() + 1));
     });
 }
@@ -79,8 +79,8 @@ jint Java_RmApiJni_JniSetPhyPortSpeedSettings(JNIEnv* env, jobject, jobject host
                                               jint mode, jint cableLength)
 {
     return runNative(env, [&](Java& java) {
-        const auto [host, port] = java.address(hostArg, portArg);
-        return RM_SetPhyPortSpeedSettings(host, port, java.text(speed, MAX_TEXT_LENGTH).c_str(), mode, cableLength);
+        const auto [host, port] = java.readAddress(hostArg, portArg);
+        return RM_SetPhyPortSpeedSettings(host, port, java.readText(speed, MAX_TEXT_LENGTH).c_str(), mode, cableLength);
     });
 }
 
@@ -94,13 +94,14 @@ jint Java_RmApiJni_JniGetFwParams(JNIEnv* env, jobject, jobject hostArg, jobject
         const JavaClass type = java.lookUpClass("FirmwareParameters");
         const auto newParam = type.constructor<>();
         const auto setParam = type.method<void(String, jint, jint)>("setFirmwareParams");
-        const auto [host, port] = java.address(hostArg, portArg);
+        const auto [host, port] = java.readAddress(hostArg, portArg);
         const auto params = fetchEntries<RM_FwParam>(
             {.first = MAX_PARAMS, .retryCodes = {}},
             [&](RM_FwParam* buffer, uint32_t* count) { return RM_GetFwParams(host, port, buffer, count); });
         list.fill(params.entries, [&](const RM_FwParam& param) {
             const jobject object = newParam();
-            setParam(object, param.name, 0, param.value);
+            constexpr jint UNUSED = 0;
+            setParam(object, param.name, UNUSED, param.value);
             return object;
         });
         return params.status;
@@ -112,11 +113,11 @@ jint Java_RmApiJni_JniSetFwParams(JNIEnv* env, jobject, jobject hostArg, jobject
 {
     constexpr size_t MAX_PARAM_NAME_LENGTH = 16;
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
-        const auto [host, port] = java.address(hostArg, portArg);
+        const auto [host, port] = java.readAddress(hostArg, portArg);
         RM_FwParam param{};
-        copyText(param.name, java.text(name, MAX_PARAM_NAME_LENGTH).view());
-        const JavaText value = java.text(valueArg, MAX_TEXT_LENGTH);
-        // All other parameters are switches, whose value is the text "Enabled" or "Disabled".
+        copyText(param.name, java.readText(name, MAX_PARAM_NAME_LENGTH).view());
+        const JavaText value = java.readText(valueArg, MAX_TEXT_LENGTH);
+        // Only the value of "topology" is a number. All other values are the text "Enabled" or "Disabled".
         const bool isNumber = strcasecmp(param.name, "topology") == 0;
         param.value = isNumber ? atoi(value.c_str()) : strcasecmp(value.c_str(), "Enabled") == 0;
         return RM_SetFwParam(host, port, &param);
@@ -135,18 +136,18 @@ jint Java_RmApiJni_JniGetPriorityLevelList(JNIEnv* env, jobject, jobject hostArg
         const auto newRange = rangeType.constructor<>();
         const auto setRange = rangeType.method<void(jbyte, jbyte, jint)>("SetPriorityLevelRangeEntry");
 
-        const auto [host, port] = java.address(hostArg, portArg);
+        const auto [host, port] = java.readAddress(hostArg, portArg);
         _RM_PRIORITY_LEVEL_LIST priorities{};
         if (const RM_STATUS failed = RM_GetPriorityLevelList(host, port, &priorities))
             return failed;
         setCurrent(info, priorities.driverValue);
         if (priorities.levelCount > std::size(priorities.levels))
             return RM_STATUS_ERROR;
-        // A fabric with fewer than three levels has no low level: its first level is medium.
+        // If the fabric has three levels, they are low, medium and high. If it has fewer, the first level is medium.
         const uint32_t first = priorities.levelCount == std::size(priorities.levels) ? LOW : MEDIUM;
         java.list(getRanges(info)).fillByIndex(priorities.levelCount, [&](size_t index) {
             const jobject range = newRange();
-            // Each level has two bytes, which are the limits of its range.
+            // The two bytes of a level are the limits of its range.
             setRange(range, jbyte(priorities.levels[index] >> 8), jbyte(priorities.levels[index]), jint(first + index));
             return range;
         });
@@ -154,8 +155,8 @@ jint Java_RmApiJni_JniGetPriorityLevelList(JNIEnv* env, jobject, jobject hostArg
     });
 }
 
-// Returns whether the driver can permanently store the priority of a single port. Returns false if the type of the
-// driver cannot be read. No driver of this host has one of these types, and RM_DriverType has no names for them.
+// Returns true if the driver can permanently store the priority of a single port. Returns false if the type of the
+// driver cannot be read. RM_DriverType has no names for these types, and no driver for Linux has one of them.
 static bool canStorePriorityOfPort(HBA_NAME host, HBA_NAME port)
 {
     constexpr uint32_t TYPES_OF_SUCH_DRIVERS[] = {0, 2, 12};
@@ -166,7 +167,7 @@ static bool canStorePriorityOfPort(HBA_NAME host, HBA_NAME port)
 jint Java_RmApiJni_JniSetVozudPriority(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jlong priority)
 {
     return runNative(env, [&](Java& java) {
-        const auto [host, port] = java.address(hostArg, portArg);
+        const auto [host, port] = java.readAddress(hostArg, portArg);
         char request[64];
         snprintf(request, sizeof request, "VOzudPriority=0x%llx", static_cast<unsigned long long>(priority));
         const int flags = canStorePriorityOfPort(host, port) ? SET_PARAM_PERMANENT : 0;

@@ -6,7 +6,7 @@
 #include "RmParams.h"
 #include "RmProfiles.h"
 #include "jni/support/JniSupport.h"
-#include "jni/support/JniSupportRoom.h"
+#include "jni/support/JniSupportFetch.h"
 
 // ---- Link configurations
 
@@ -15,8 +15,8 @@ jint Java_RmApiJni_JniGetLinkReConfigInfo(JNIEnv* env, jobject, jobject hostArg,
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) -> jint {
         const auto setHead = java.method<void(jint, jint, jint)>("LinkReconfigList", "SetConfigList");
         const auto addEntry = java.method<void(jint, String, jint)>("LinkReconfigList", "AddLCEntry");
-        java.lookUpClass("LinkReconfigEntry");
-        const auto [host, port] = java.address(hostArg, portArg);
+        java.lookUpClass("LinkReconfigEntry");  // only checks that the class exists
+        const auto [host, port] = java.readAddress(hostArg, portArg);
         RM_LINK_RECONFIG_INFO info{};
         if (const RM_STATUS failed = RM_GetPortLinkReConfigInfo(host, port, &info))
             return failed;
@@ -32,14 +32,14 @@ jint Java_RmApiJni_JniSetLinkReConfigInfo(JNIEnv* env, jobject, jobject hostArg,
                                           jboolean factoryDefaults)
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
-        const auto [host, port] = java.address(hostArg, portArg);
+        const auto [host, port] = java.readAddress(hostArg, portArg);
         return RM_SetPortLinkReConfigInfo(host, port, uint32_t(id), factoryDefaults != 0);
     });
 }
 
 // ---- Trunks
 
-// Creates a Java int[][] from the link map of the trunks. `rowType` is the class of int[].
+// Creates a Java int[][] from the link map of the trunks. `rowType` is the Java class int[].
 static jobjectArray readTrunkPortNames(Java& java, const JavaClass& rowType, const RM_TRUNK_INFO& info)
 {
     const jobjectArray matrix = rowType.newArray(std::size(info.linkMap));
@@ -62,7 +62,7 @@ jint Java_RmApiJni_JniGetTrunkInfo(JNIEnv* env, jobject, jobject hostArg, jobjec
         const auto newEntry = entryType.constructor<>();
         const auto setEntry = entryType.method<SetLinks>("setTrunkEntry");
 
-        const auto [host, port] = java.address(hostArg, portArg);
+        const auto [host, port] = java.readAddress(hostArg, portArg);
         RM_TRUNK_INFO info{.version = TRUNK_INFO_WITH_LINK_MAP};
         if (const RM_STATUS failed = RM_GetTrunkInfo(host, port, &info))
             return failed;
@@ -83,7 +83,7 @@ jint Java_RmApiJni_JniGetTrunkInfo(JNIEnv* env, jobject, jobject hostArg, jobjec
 jint Java_RmApiJni_JniSetTrunkMode(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jint mode)
 {
     return runNative(env, [&](Java& java) -> jint {
-        const auto [host, port] = java.address(hostArg, portArg);
+        const auto [host, port] = java.readAddress(hostArg, portArg);
         if (const RM_STATUS failed = RM_SetTrunkMode(host, port, mode))
             return failed;
         // This call only makes the management library read the state of the port again. Its result is not used.

@@ -1,14 +1,14 @@
-// Natives that list the targets of a port, and that read and change persistent bindings. Such a binding gives a target
-// the same SCSI bus number and SCSI target number each time.
+// Natives that list the targets of a port, and that read and change persistent bindings. A target with such a binding
+// has the same SCSI bus number and SCSI target number after each restart of the host.
 #include <charconv>
 
 #include "RmBindings.h"
 #include "jni/support/JniSupport.h"
-#include "jni/support/JniSupportRoom.h"
+#include "jni/support/JniSupportFetch.h"
 
 // ---- Methods of binding
 
-// The methods in the order in which Java receives them, with their Java getters
+// The binding methods, in the order in which Java receives them. Each has a getter in Java.
 constexpr struct {
     RM_BindingSupport bit;
     const char* getter;
@@ -24,7 +24,7 @@ static RM_STATUS reportBindingMethods(Java& java, jobject hostArg, jobject portA
 {
     const auto setMethods = java.method<void(jboolean, jboolean, jboolean, jboolean, jboolean)>("BindingCapability",
                                                                                                 "SetBindingCapability");
-    const auto [host, port] = java.address(hostArg, portArg);
+    const auto [host, port] = java.readAddress(hostArg, portArg);
     Word methods = 0;
     const RM_STATUS status = readMethods(host, port, &methods);
     const auto hasMethod = [&](size_t index) { return (methods & BINDING_METHODS[index].bit) != 0; };
@@ -54,7 +54,7 @@ jint Java_RmApiJni_JniGetBindingSupport(JNIEnv* env, jobject, jobject hostArg, j
 jint Java_RmApiJni_JniSetBindingSupport(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject wanted)
 {
     return runNative(env, [&](Java& java) {
-        const auto [host, port] = java.address(hostArg, portArg);
+        const auto [host, port] = java.readAddress(hostArg, portArg);
         uint32_t methods = 0;
         for (const auto& method : BINDING_METHODS)
             if (java.method<jboolean()>("BindingCapability", method.getter)(wanted))
@@ -67,7 +67,7 @@ jint Java_RmApiJni_JniGetRangeValues(JNIEnv* env, jobject, jobject hostArg, jobj
 {
     return runNative(env, [&](Java& java) {
         const auto setRanges = java.method<void(jint, jint, jint, jint, jint)>("BindingCapability", "SetScsiRanges");
-        const auto [host, port] = java.address(hostArg, portArg);
+        const auto [host, port] = java.readAddress(hostArg, portArg);
         RM_BindingRange range{};
         const RM_STATUS status = RM_GetRangeValue(host, port, &range);
         if (status == RM_STATUS_OK)
@@ -78,15 +78,15 @@ jint Java_RmApiJni_JniGetRangeValues(JNIEnv* env, jobject, jobject hostArg, jobj
 
 // ---- Automatic binding
 
-// Bits of the state that RM_AutoPBState() reads
+// Bits of the state of automatic binding, as RM_AutoPBState() reads it
 constexpr int32_t AUTO_STATE_ON = 0x3, AUTO_STATE_NOT_OFFERED = 0x4;
-// The numbers for this state in Java
+// The numbers that Java uses for this state
 enum AutoBind : jint { AUTO_BIND_NOT_OFFERED = 0, AUTO_BIND_ON = 1, AUTO_BIND_OFF = 2 };
 
 jint Java_RmApiJni_JniGetAutoBind(JNIEnv* env, jobject, jobject hostArg, jobject portArg)
 {
     return runNative(env, [&](Java& java) {
-        const auto [host, port] = java.address(hostArg, portArg);
+        const auto [host, port] = java.readAddress(hostArg, portArg);
         int32_t state = 0;
         if (RM_AutoPBState(host, port, &state) != RM_STATUS_OK || (state & AUTO_STATE_NOT_OFFERED))
             return AUTO_BIND_NOT_OFFERED;
@@ -97,7 +97,7 @@ jint Java_RmApiJni_JniGetAutoBind(JNIEnv* env, jobject, jobject hostArg, jobject
 jint Java_RmApiJni_JniSetAutoBind(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jint enable)
 {
     return runNative(env, [&](Java& java) {
-        const auto [host, port] = java.address(hostArg, portArg);
+        const auto [host, port] = java.readAddress(hostArg, portArg);
         return RM_AutoPBConfigure(host, port, enable == AUTO_BIND_ON ? AUTO_STATE_ON : 0);
     });
 }
@@ -111,8 +111,8 @@ struct BindingState {
 };
 }  // namespace
 
-// Reads entries with `readEntries`, and adds a Java object for each of them to a list. `getState` returns the state of
-// an entry, or no value if the entry must not be listed.
+// Reads targets or bindings with `readEntries`, and adds a Java object for each of them to a list. `getState` returns
+// the state of an entry, or nothing if the entry must not be listed.
 static RM_STATUS listTargets(Java& java, jobject hostArg, jobject portArg, jobject listArg,
                              Callback<RM_STATUS(HBA_NAME host, HBA_NAME port, RM_NodeInfo* buffer)> readEntries,
                              std::optional<BindingState> (*getState)(const RM_NodeInfoEntry&))
@@ -125,7 +125,7 @@ static RM_STATUS listTargets(Java& java, jobject hostArg, jobject portArg, jobje
     const auto newTarget = java.lookUpClass("TargetMapping").constructor<>();
     const auto setTarget = java.method<SetTarget>("TargetMapping", "SetTargetMapping");
 
-    const auto [host, port] = java.address(hostArg, portArg);
+    const auto [host, port] = java.readAddress(hostArg, portArg);
     const auto found = fetchList(&RM_NodeInfo::entries, FETCH_OPTIONS,
                                  [&](RM_NodeInfo* buffer) { return readEntries(host, port, buffer); });
     list.fill(found.entries, [&](const RM_NodeInfoEntry& entry) -> jobject {
@@ -162,7 +162,7 @@ static RM_STATUS readConfiguredBindings(HBA_NAME host, HBA_NAME port, RM_Binding
 
 static std::optional<BindingState> getBindingState(const RM_NodeInfoEntry& binding)
 {
-    constexpr uint32_t STATE_OF_BINDINGS = 0x18;  // Java receives these flags for each binding
+    constexpr uint32_t STATE_OF_BINDINGS = 0x18;  // Java always receives these flags for a binding
     return BindingState{binding.Type, STATE_OF_BINDINGS};
 }
 
@@ -220,9 +220,8 @@ static RM_NodeInfoEntry readBinding(const JavaClass& type, jobject binding)
     const auto getType = type.method<jint()>("getConfigOpBindType");
     const auto getBus = type.method<jint(jint)>("getBoundScsiBusNumber");
     const auto getTarget = type.method<jint(jint)>("getBoundScsiTargetNumber");
-    // These getters are not used, but the native fails if they do not exist.
     for (const char* unused : {"getScsiBusNumber", "getScsiTargetNumber", "getBindType"})
-        type.method<jint()>(unused);
+        type.requireMethod<jint()>(unused);
 
     const std::optional<HBA_NAME> wwpn = parseName(getWwpn(binding)), wwnn = parseName(getWwnn(binding));
     RM_NodeInfoEntry entry{.wwnn = wwnn.value_or(HBA_NAME{}), .wwpn = wwpn.value_or(HBA_NAME{})};
@@ -241,8 +240,8 @@ jint Java_RmApiJni_JniSetPersistentBinding(JNIEnv* env, jobject, jobject hostArg
     return runNative(env, [&](Java& java) -> jint {
         const JavaClass type = java.lookUpClass("TargetMapping");
         const auto isNodeExist = type.method<jboolean()>("isNodeExist");
-        type.method<void(jint)>("setStatus");
-        const auto [host, port] = java.address(hostArg, portArg);
+        type.requireMethod<void(jint)>("setStatus");
+        const auto [host, port] = java.readAddress(hostArg, portArg);
         SingleBindingList binding(readBinding(type, target));
         isNodeExist(target);  // the result is not used, but an exception ends the native before the change
 
@@ -260,7 +259,7 @@ jint Java_RmApiJni_JniRemovePersistentBinding(JNIEnv* env, jobject, jobject host
     return runNative(env, [&](Java& java) {
         const JavaClass type = java.lookUpClass("TargetMapping");
         const auto setStatus = type.method<void(jint)>("setStatus");
-        const auto [host, port] = java.address(hostArg, portArg);
+        const auto [host, port] = java.readAddress(hostArg, portArg);
         SingleBindingList binding(readBinding(type, target));
         const RM_STATUS status = RM_RemovePersistentBinding(host, port, binding.list());
         if (status == RM_STATUS_OK)
@@ -272,7 +271,7 @@ jint Java_RmApiJni_JniRemovePersistentBinding(JNIEnv* env, jobject, jobject host
 jint Java_RmApiJni_JniRemoveAllPersistentBindings(JNIEnv* env, jobject, jobject hostArg, jobject portArg)
 {
     return runNative(env, [&](Java& java) {
-        const auto [host, port] = java.address(hostArg, portArg);
+        const auto [host, port] = java.readAddress(hostArg, portArg);
         return RM_RemoveAllPersistentBindings(host, port);
     });
 }

@@ -7,7 +7,7 @@
 #include "RmServices.h"
 #include "RmVirtualMachines.h"
 #include "jni/support/JniSupport.h"
-#include "jni/support/JniSupportRoom.h"
+#include "jni/support/JniSupportFetch.h"
 
 using VMHostInfo = Object<"VMHostInfo">;
 
@@ -18,8 +18,8 @@ static std::string_view getText(const wchar_t (&field)[N])
     return {bytes, strnlen(bytes, sizeof field)};
 }
 
-// Prepares the Java list that receives the result. Unlike other natives, the natives in this file end with
-// BRIDGE_NO_METHOD, not BRIDGE_NO_CLASS, if the class of the list does not exist.
+// Prepares the Java list that receives the result. If the class ArrayList does not exist, the native ends with
+// BRIDGE_NO_METHOD. (Other natives end with BRIDGE_NO_CLASS.)
 static JavaList lookUpResultList(Java& java, jobject list)
 {
     java.runStep({.code = BRIDGE_NO_METHOD}, [&] { return java.lookUpClass("java/util/ArrayList"); });
@@ -44,11 +44,11 @@ jint Java_RmApiJni_JniGetVMHostInfo(JNIEnv* env, jobject, jobject hostArg, jobje
         const auto newInfo =
             java.lookUpClass("VMHostInfo").constructor<String, String, String, Object<"java/lang/Long">>();
         const auto newLong = java.lookUpClass("java/lang/Long").constructor<jlong>();
-        std::optional<Method<void(VMHostInfo)>> setInfo;  // missing in some classes
+        std::optional<Method<void(VMHostInfo)>> setInfo;  // remains empty if the class of `holder` has no such method
         if (holder)
             java.runCatchingFailure([&] { setInfo = java.classOf(holder).method<void(VMHostInfo)>("setVMHostInfo"); });
 
-        const auto [host, port] = java.address(hostArg, portArg);
+        const auto [host, port] = java.readAddress(hostArg, portArg);
         RM_VM_HOST_INFO record{};
         const RM_STATUS status = RM_VMGetHostInfo(host, port, &record);
         if (status == RM_STATUS_OK && setInfo)
@@ -64,7 +64,7 @@ jint Java_RmApiJni_JniGetVMachineList(JNIEnv* env, jobject, jobject hostArg, job
 {
     return runNative(env, [&](Java& java) {
         const JavaList list = lookUpResultList(java, listArg);
-        const auto [host, port] = java.address(hostArg, portArg);
+        const auto [host, port] = java.readAddress(hostArg, portArg);
         const auto machines = fetchList(&RM_VM_LIST::entries, fetchOptionsFor(1),
                                         [&](RM_VM_LIST* buffer) { return RM_ListVM(host, port, buffer); });
         list.fill(machines.entries, [&](const RM_VM_ID& machine) { return java.make<String>(getText(machine.text)); });
@@ -83,9 +83,9 @@ jint Java_RmApiJni_JniGetVMachineInfo(JNIEnv* env, jobject, jobject hostArg, job
     constexpr size_t MAX_NAME_LENGTH = 255;
     return runNative(env, {.noMemoryCode = RM_STATUS_ERROR_MEMORY}, [&](Java& java) {
         const auto setInfo = lookUpMachineSetter(java);
-        const auto [host, port] = java.address(hostArg, portArg);
+        const auto [host, port] = java.readAddress(hostArg, portArg);
         RM_VM_ID machineId{};
-        java.text(machine).view().copy(reinterpret_cast<char*>(machineId.text), MAX_NAME_LENGTH);
+        java.readText(machine).view().copy(reinterpret_cast<char*>(machineId.text), MAX_NAME_LENGTH);
         RM_VM_INFO record{};
         const RM_STATUS status = RM_GetVMInfo(host, port, machineId.text, &record);
         if (status == RM_STATUS_OK)
@@ -108,7 +108,8 @@ static jobject GetWWNJObject(Java& java, HBA_NAME name)
 jint Java_RmApiJni_JniGetVPortListFromVM(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jstring machine,
                                          jobject listArg)
 {
-    // The remote host does not know the size of the buffer. If there are more ports, they are missing without an error.
+    // The request does not contain the size of the buffer. If there are more ports, the remaining ones are missing from
+    // the list, and no error is reported.
     constexpr uint32_t MAX_PORTS = 256;
     constexpr size_t MAX_NAME_LENGTH = 511;
     return runNative(env, {.noMemoryCode = RM_STATUS_ERROR_MEMORY}, [&](Java& java) {
@@ -120,8 +121,8 @@ jint Java_RmApiJni_JniGetVPortListFromVM(JNIEnv* env, jobject, jobject hostArg, 
         const auto setHost = type.method<void(Wwn)>("SetProxyAddress");
         const auto setInfo = type.method<void(jint, String)>("SetVportInfo");
 
-        const auto [host, port] = java.address(hostArg, portArg);
-        const JavaText name = java.text(machine, MAX_NAME_LENGTH);
+        const auto [host, port] = java.readAddress(hostArg, portArg);
+        const JavaText name = java.readText(machine, MAX_NAME_LENGTH);
         const auto ports = fetchList(&RM_VPORT_LIST::entries, fetchOptionsFor(MAX_PORTS), [&](RM_VPORT_LIST* buffer) {
             return RM_GetVPortFromVM(host, port, name.c_str(), buffer);
         });
@@ -146,8 +147,8 @@ jstring Java_RmApiJni_JniGetVMachineFromVPort(JNIEnv* env, jobject, jobject host
     return jstring(runObjectNative(env, {}, [&](Java& java) -> jobject {
         const auto getPhysicalPort = java.method<Wwn()>("VportInfo", "getPhysicalPortWWN");
         const auto getWwpn = java.method<Wwn()>("VportInfo", "getPortWWN");
-        const auto [host, port] = java.address(hostArg, portArg);
-        const RM_VPORT_KEY key{{java.wwn(getPhysicalPort(virtualPort)), java.wwn(getWwpn(virtualPort))}};
+        const auto [host, port] = java.readAddress(hostArg, portArg);
+        const RM_VPORT_KEY key{{java.readWwn(getPhysicalPort(virtualPort)), java.readWwn(getWwpn(virtualPort))}};
         RM_VM_NAME machine{};
         return RM_GetVMFromVPort(host, port, &key, &machine) ? nullptr : java.make<String>(machine.name);
     }));
@@ -157,7 +158,7 @@ jint Java_RmApiJni_JniGetVMachineInfoFromVPort(JNIEnv* env, jobject self, jobjec
                                                jobject virtualPort, jobject info)
 {
     return runNative(env, [&](Java& java) -> jint {
-        lookUpMachineSetter(java);  // ends the native before the first request if the method does not exist
+        lookUpMachineSetter(java);  // if the method does not exist, the native must end before the first request
         const jstring machine = Java_RmApiJni_JniGetVMachineFromVPort(env, self, host, port, virtualPort);
         if (!machine)
             return RM_STATUS_ERROR;
@@ -180,7 +181,8 @@ jint Java_RmApiJni_JniGetVirtualFunctionProperties(JNIEnv* env, jobject, jobject
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
         const auto setInfo = java.method<void(jint, jint, String)>("VFInfo", "setVFInfo");
-        const HBA_NAME host = java.wwn(hostArg), port = java.mac(portArg), address = java.mac(virtualFunction);
+        const HBA_NAME host = java.readWwn(hostArg), port = java.readMac(portArg),
+                       address = java.readMac(virtualFunction);
         RM_VF_PROPERTIES function{.version = 1};
         const RM_STATUS status = RM_GetVirtualFunctionProperties(host, port, address, &function);
         if (status == RM_STATUS_OK)

@@ -4,17 +4,19 @@
 
 #include "RmVirtualPorts.h"
 #include "jni/support/JniSupport.h"
-#include "jni/support/JniSupportRoom.h"
+#include "jni/support/JniSupportFetch.h"
 
-// ---- The checklist: whether each of eight conditions for a new virtual port is met
+// ---- The checklist. It has a flag for each of the eight conditions that must be met before a virtual port can be
+// created.
 
-// Signatures of Java methods that receive the checklist first, or after the two names of a port
+// Signatures of Java methods that receive the checklist: as their first arguments, or after the two names of a port
 template <typename... More>
 using SetChecklist = void(jboolean, jboolean, jboolean, jboolean, jboolean, jboolean, jboolean, jboolean, More...);
 using SetNamesAndChecklist = void(Wwn, Wwn, jboolean, jboolean, jboolean, jboolean, jboolean, jboolean, jboolean,
                                   jboolean);
 
-// Converts bits of RM_VportReadiness to the checklist. Its order is that of the Java arguments, not that of the bits.
+// Converts bits of RM_VportReadiness to a checklist. The flags have the order of the Java arguments, and not the order
+// of the bits.
 static std::array<bool, 8> createChecklist(uint32_t readiness)
 {
     const auto isMet = [&](RM_VportReadiness condition) { return (readiness & condition) != 0; };
@@ -27,11 +29,11 @@ jint Java_RmApiJni_JniGetNpivSupport(JNIEnv* env, jobject, jobject hostArg, jobj
 {
     return runNative(env, [&](Java& java) {
         const auto setSupport = java.method<SetChecklist<jboolean, jboolean>>("HbaAttributes", "SetNpivSupport");
-        const auto [host, port] = java.address(hostArg, portArg);
+        const auto [host, port] = java.readAddress(hostArg, portArg);
         uint32_t readiness = 0;
         int32_t support = 0;
         const RM_STATUS status = RM_VPReadyStatus(host, port, &readiness, &support);
-        // Java also receives these two bits. Their meaning is not known: ports of this host only have bit 0.
+        // Java also receives bits 1 and 2 of `support`. Their meaning is not known. Ports of this host only set bit 0.
         const bool hasBit1 = (support & 0x2) != 0, hasBit2 = (support & 0x4) != 0;
         if (status == RM_STATUS_OK)
             std::apply([&](auto... areMet) { setSupport(attributes, areMet..., hasBit1, hasBit2); },
@@ -46,7 +48,7 @@ jint Java_RmApiJni_JniGetVportCount(JNIEnv* env, jobject, jobject hostArg, jobje
 {
     return runNative(env, {.noMemoryCode = RM_STATUS_ERROR_MEMORY}, [&](Java& java) {
         const IntHolder count = java.intHolder(holder);
-        const auto [host, port] = java.address(hostArg, portArg);
+        const auto [host, port] = java.readAddress(hostArg, portArg);
         const auto ports = fetchList(&RM_VPORT_LIST::entries, {.first = 256},
                                      [&](RM_VPORT_LIST* list) { return RM_VPList(host, port, list); });
         if (ports.status == RM_STATUS_OK)
@@ -58,12 +60,12 @@ jint Java_RmApiJni_JniGetVportCount(JNIEnv* env, jobject, jobject hostArg, jobje
 jint Java_RmApiJni_JniGetVportInfo(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject virtualPort,
                                    jobject info)
 {
-    constexpr uint8_t FIRST_FLAG = 0x1;  // defined by the driver
+    constexpr uint8_t FIRST_FLAG = 0x1;  // the driver defines what this flag means
     return runNative(env, {.noObjectCode = BRIDGE_EXCEPTION}, [&](Java& java) {
         const auto setInfo = java.method<void(jint, String, jboolean)>("VportInfo", "SetVportInfo");
-        const auto [host, port] = java.address(hostArg, portArg);
+        const auto [host, port] = java.readAddress(hostArg, portArg);
         RM_VPORT_ATTRIBUTES record{.version = RM_VPORT_VERSION};
-        const RM_STATUS status = RM_VPGetAttributes(host, port, java.wwn(virtualPort), &record);
+        const RM_STATUS status = RM_VPGetAttributes(host, port, java.readWwn(virtualPort), &record);
         if (status == RM_STATUS_OK)
             setInfo(info, record.fcId, record.name, (record.flags & FIRST_FLAG) != 0);
         return status;
@@ -72,8 +74,8 @@ jint Java_RmApiJni_JniGetVportInfo(JNIEnv* env, jobject, jobject hostArg, jobjec
 
 // ---- Creating and deleting
 
-// Deletes a virtual port that has been created, but could not log in to the fabric. Keeps it if the fabric supports
-// virtual ports and has resources for another one, because then the virtual port can log in later.
+// Deletes a virtual port that has been created, but could not log in to the fabric. Does not delete it if the fabric
+// supports virtual ports and has free resources, because then the virtual port may be able to log in later.
 static void removeUnlessFabricIsReady(const PortAddress& address, const RM_VPORT_ATTRIBUTES& failed)
 {
     constexpr uint32_t FABRIC_CONDITIONS = VPORT_READY_FABRIC_SUPPORTS | VPORT_READY_FABRIC_RESOURCES;
@@ -91,16 +93,16 @@ jint Java_RmApiJni_JniCreateVport(JNIEnv* env, jobject, jobject hostArg, jobject
         const auto getWwnn = type.method<Wwn()>("getVportWwnn");
         const auto getName = type.method<String()>("getVportName");
         const auto setResult = type.method<SetNamesAndChecklist>("setVportCreateInfo");
-        type.method<SetChecklist<>>("setVportReadyStatusInfo");
+        type.requireMethod<SetChecklist<>>("setVportReadyStatusInfo");
 
-        const PortAddress address = java.address(hostArg, portArg);
+        const PortAddress address = java.readAddress(hostArg, portArg);
         const bool hasGeneratedNames = getAutoCreate(info);
         const jobject wwpn = getWwpn(info), wwnn = getWwnn(info);
         const JavaText name = getName(info).truncate(RM_VPORT_NAME_SIZE - 1);
         java.requireNotNull(wwpn);
         RM_VPORT_ATTRIBUTES record{.version = RM_VPORT_VERSION,
-                                   .wwpn = hasGeneratedNames ? HBA_NAME{} : java.wwn(wwpn),
-                                   .wwnn = java.wwn(wwnn)};
+                                   .wwpn = hasGeneratedNames ? HBA_NAME{} : java.readWwn(wwpn),
+                                   .wwnn = java.readWwn(wwnn)};
 
         const auto create = hasGeneratedNames ? RM_VPAutoGenCreate : RM_VPCreate;
         const RM_STATUS status = create(address.host, address.port, &record, name.c_str());
@@ -118,7 +120,7 @@ jint Java_RmApiJni_JniCreateVport(JNIEnv* env, jobject, jobject hostArg, jobject
 jint Java_RmApiJni_JniDeleteVport(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject virtualPort)
 {
     return runNative(env, [&](Java& java) {
-        const auto [host, port] = java.address(hostArg, portArg);
-        return RM_VPDelete(host, port, java.wwn(virtualPort));
+        const auto [host, port] = java.readAddress(hostArg, portArg);
+        return RM_VPDelete(host, port, java.readWwn(virtualPort));
     });
 }

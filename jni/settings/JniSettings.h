@@ -5,8 +5,8 @@
 #include "common/SettingsLines.h"
 #include "jni/support/JniSupport.h"
 
-// ---- Files of the front end, which contain lines with a key and a value. The value of the key "password" or
-// "PassWord" is stored masked (see EncryptPwd()), and returned as plain text.
+// ---- Files of the front end. Each line contains a key and a value. The values of the keys "password" and "PassWord"
+// are masked in the file (see EncryptPwd()). These functions receive and return them as plain text.
 
 // Reads the value of a key. `value` receives at most `maxLength` characters and a NUL. After a failure it is empty.
 // Returns RM_STATUS_OK, RM_STATUS_ERROR_FILE_NOT_FOUND if the file cannot be read, RM_STATUS_ERROR_NULL_BUFFER if the
@@ -24,11 +24,11 @@ RM_STATUS setCfgFileValues(const char* path, char separator, std::span<const Key
 int restartServices();
 // Restarts only the management services.
 void restartManagementServices();
-// Defines whether the system starts a service when it boots. Does not start or stop the service now.
+// Sets whether the system starts a service when it boots. Does not start or stop the service now.
 void setServiceEnabled(const char* unit, bool isEnabled);
 
-// ---- Credentials for CIM hosts. In these functions, the record contains the password as plain text. So declare it as
-// Wiped<CIMCredentials>, which overwrites it at the end.
+// ---- Credentials for CIM hosts. The records of these functions contain the password as plain text. So declare such a
+// record as Wiped<CIMCredentials>, whose destructor overwrites it with zeros.
 
 // Reads the stored credentials. Values that are not stored are replaced by their defaults. Always returns
 // RM_STATUS_OK.

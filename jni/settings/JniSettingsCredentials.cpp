@@ -12,7 +12,7 @@ static std::string findCredentialsFile()
 {
     constexpr char NAME[] = "didadod.so";
     char directory[246] = "";
-    // A path that fills the buffer may be cut off. Then the usual folder is used.
+    // If the path fills the whole buffer, its end may be missing. Then use the default folder.
     const bool isComplete =
         RM_GetAppInstallDirA(directory, sizeof directory) == RM_STATUS_OK && strlen(directory) < sizeof directory - 1;
     if (isComplete && !*directory)
@@ -72,7 +72,7 @@ static void readCredentials(Java& java, jobject from, CIMCredentials& credential
     const JavaClass type = java.lookUpClass("CIMHostCredentials");
     const auto getHostName = type.method<StringOrNull()>("getHostName");
     const auto getAddress = type.method<StringOrNull()>("getIpAddressStr");
-    type.method<jint()>("getProtocol");
+    type.requireMethod<jint()>("getProtocol");
     const auto getPort = type.method<jint()>("getPort");
     const auto getUserName = type.method<StringOrNull()>("getUserName");
     const auto getPassword = type.method<StringOrNull()>("getPassWord");
@@ -82,7 +82,7 @@ static void readCredentials(Java& java, jobject from, CIMCredentials& credential
         if (text)
             copyText(field, text->view());
     };
-    // A part of an address would be the address of another host. So a text that is too long is not copied at all.
+    // A shortened address could be the address of another host. So an address that is too long is not copied at all.
     const auto copyIfItFits = [](auto& field, const std::optional<JavaText>& text) {
         if (text && text->view().size() < sizeof field)
             copyText(field, text->view());

@@ -1,5 +1,5 @@
-// Reads and changes the settings of discovery: its intervals, when lost ports are forgotten, and whether it starts at
-// boot.
+// Reads and changes the settings of discovery: its intervals, the time after which lost ports are removed from the
+// list, and whether discovery starts when the system boots.
 #include <strings.h>
 
 #include "common/DiscSettings.h"
@@ -34,8 +34,8 @@ jint Java_RmApiJni_JniGetDiscoverySettings(JNIEnv* env, jobject self, jobject ho
     });
 }
 
-// Makes each change even if another one has failed. But the result only reports whether the credentials and the start
-// at boot could be stored. Nothing is changed if the Java object cannot be read.
+// Reads all settings from the Java object, and then changes them one after the other. If a change fails, the native
+// continues with the next setting. The result only says whether the credentials and the start at boot could be stored.
 jint Java_RmApiJni_JniSetDiscoverySettings(JNIEnv* env, jobject, jobject settings)
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) -> jint {

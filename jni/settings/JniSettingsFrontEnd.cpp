@@ -27,7 +27,7 @@ struct Option {
     const char* defaultValue;
 };
 
-// The order of the options is the same in the file, and in the arguments of SetRMOptions().
+// The options, in the order in which the file and the arguments of SetRMOptions() contain them
 constexpr Option SWITCHES[] = {
     {"GroupByHost", "getGroupByHostNameOption", "true"},  {"GroupByFabric", "getGroupByFabricAddressOption", "false"},
     {"LocalHBAsOnly", "getLocalHBAsOnlyOption", "false"}, {"AdvancedMode", "getAdvancedModeOption", "false"},
@@ -61,8 +61,8 @@ std::string readOption(const Option& option, const char* defaultValue)
     return getKeyValue(OPTIONS_SETTINGS_FILE, option.key, value, sizeof value) == RM_STATUS_OK ? value : defaultValue;
 }
 
-// Reads the position with from_chars(), because the file always contains a decimal point. The functions of the C
-// library expect the character of the locale, which the Java VM sets to that of the user.
+// Reads a number such as "0.25". The file always contains a decimal point. So this function uses from_chars():
+// functions such as atof() expect a decimal comma if the language of the user has one.
 double readSplitterPosition()
 {
     const std::string text = readOption(SPLITTER[0], "");
@@ -116,7 +116,7 @@ jint Java_RmApiJni_JniGetRMOptions(JNIEnv* env, jobject, jobject holder)
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
         const JavaClass type = java.lookUpClass("RMOptions");
-        type.constructor<>();
+        type.requireConstructor();
         const auto setOptions =
             type.method<void(jboolean, jboolean, jboolean, jboolean, jboolean, jint, jint, jint, jint, jdouble)>(
                 "SetRMOptions");
@@ -137,7 +137,7 @@ jint Java_RmApiJni_JniSetRMOptions(JNIEnv* env, jobject, jobject options)
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
         const JavaClass type = java.lookUpClass("RMOptions");
-        type.constructor<>();
+        type.requireConstructor();
         const OptionGetters<jboolean> switches(type, SWITCHES);
         const OptionGetters<jint> window(type, WINDOW);
         const OptionGetters<jdouble> splitter(type, SPLITTER);
@@ -147,7 +147,7 @@ jint Java_RmApiJni_JniSetRMOptions(JNIEnv* env, jobject, jobject options)
         content += splitter.formatLines(options);
         const RM_STATUS status = replaceContent(OPTIONS_SETTINGS_FILE, content);
         if (status == RM_STATUS_OK)
-            java.traceNativeName(" NOT DONE");
+            java.traceNativeName(" NOT DONE");  // the text is wrong, but the traces have always contained it
         return status;
     });
 }
@@ -165,8 +165,9 @@ jstring Java_RmApiJni_JniGetDirezeContext(JNIEnv* env, jobject)
 
 jint Java_RmApiJni_JniSaveDirezeContext(JNIEnv* env, jobject, jstring context)
 {
-    return runNative(env, {.trace = NO_TRACE},
-                     [&](Java& java) { return replaceContent(CONTEXT_FILE, java.text(context, MAX_CONTEXT_LENGTH)); });
+    return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
+        return replaceContent(CONTEXT_FILE, java.readText(context, MAX_CONTEXT_LENGTH));
+    });
 }
 
 // ---- Aliases

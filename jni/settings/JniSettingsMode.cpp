@@ -15,8 +15,8 @@ namespace {
 struct Setting {
     const char* file;
     const char* name;
-    const char* yes = "enabled";  // texts that are stored for true and false
-    const char* no = "disabled";
+    const char* yes = "enabled";  // this text is stored for true
+    const char* no = "disabled";  // this text is stored for false
 
     std::string read() const
     {
@@ -59,7 +59,7 @@ struct ModeSettings {
     bool hasDaemons = true;
 };
 
-// The first element belongs to the mode LOCAL, the last one to WITHOUT_DAEMONS.
+// The settings of each mode, in the order of the enum: from LOCAL to WITHOUT_DAEMONS
 constexpr ModeSettings MODES[] = {
     {},
     {.allowsRemoteManagement = true},
@@ -74,8 +74,7 @@ bool isMode(jint number)
     return number >= LOCAL && number <= WITHOUT_DAEMONS;
 }
 
-// Returns the mode to which the stored settings belong. If they do not belong to any mode, the result is `fallback`.
-// Callers use different values for it: see readShownSettings() and readCurrentSettings().
+// Returns the mode to which the stored settings belong, or `fallback` if they do not belong to any mode.
 Mode findStoredMode(bool isManagementHost, bool hasDaemons, Mode fallback)
 {
     if (SECURE_MANAGEMENT.isYes())
@@ -160,7 +159,7 @@ RM_STATUS checkManagementHost(const char* address)
 RM_STATUS readNewSettings(Java& java, jobject object, ManagementSettings& newSettings)
 {
     const JavaClass type = java.lookUpClass("ManagementMode");
-    type.constructor<>();
+    type.requireConstructor();
     const auto getMode = type.method<jint()>("getMode");
     const auto getPort = type.method<jint()>("getTcpPortNumber");
     const auto isReadOnly = type.method<jboolean()>("isReadOnly");
@@ -174,7 +173,8 @@ RM_STATUS readNewSettings(Java& java, jobject object, ManagementSettings& newSet
                    .port = getPort(object)};
     if (newSettings.port != 0 && !isValidAgentPort(newSettings.port))
         newSettings.port = DEFAULT_OOB_PORT;
-    // Only the modes in which other hosts can manage this host have an address and an exclusion.
+    // The address of a management host, and the exclusion from management, are only useful if other hosts can manage
+    // this host.
     if (newSettings.mode != MANAGED && newSettings.mode != FULL)
         return RM_STATUS_OK;
     constexpr size_t MAX_ADDRESS_LENGTH = 255;
@@ -201,8 +201,8 @@ bool writeSettings(const ManagementSettings& newSettings, jint currentPort)
            (newSettings.port == currentPort || setDiscConfigIntValue(newSettings.port, AGENT_PORT_KEY) == 0);
 }
 
-// Grants or removes the access of the management groups to the settings. This is also necessary if the mode does not
-// change, because an earlier change may have been interrupted.
+// Grants or removes the access of the management groups to the settings. The native also calls this function if the
+// mode does not change, because an earlier change may have been interrupted.
 RM_STATUS updateGroupAccess(bool groupsNeedAccess)
 {
     if (groupsNeedAccess)
@@ -241,15 +241,17 @@ RM_STATUS SetManagementModeUnix(Java& java, jobject object)
     const bool changesGroupAccess = groupsNeedAccess != (before.mode == SECURED);
     if (changesGroupAccess && !hasManagementGroup())
         return RM_STATUS_ERROR_NO_MANAGEMENT_GROUP;
-    if (!isRoot && groupsNeedAccess != canGroupsWriteSettings())
+    if (!isRoot && groupsNeedAccess != canGroupsWriteSettings())  // only root can change the access of the groups
         return RM_STATUS_ERROR_WRITING_FILE;
     if (!writeSettings(newSettings, before.port))
         return RM_STATUS_ERROR_WRITING_FILE;
     const RM_STATUS failed = isRoot ? updateGroupAccess(groupsNeedAccess) : RM_STATUS_OK;
-    // The services restart even if the groups did not get access. The new settings are already stored, so a repeated
-    // call would find no difference, and would not restart them.
+    // Restart the services even if the access of the groups could not be changed. The new settings are already stored.
+    // So if the user tries again, the native finds no difference, and does not restart the services.
     updateServices(before, now);
-    if (failed && (changesGroupAccess || failed != RM_STATUS_ERROR_NO_MANAGEMENT_GROUP))
+    // If the access did not have to change, it does not matter that the system has no management group.
+    const bool isFailureRelevant = changesGroupAccess || failed != RM_STATUS_ERROR_NO_MANAGEMENT_GROUP;
+    if (failed && isFailureRelevant)
         return failed;
     java.traceNativeName(" SUCCESS");
     return RM_STATUS_OK;
@@ -261,7 +263,7 @@ jint Java_RmApiJni_JniGetManagementMode(JNIEnv* env, jobject, jobject holder)
 {
     return runNative(env, {.noObjectCode = BRIDGE_NO_METHOD}, [&](Java& java) {
         const JavaClass type = java.lookUpClass("ManagementMode");
-        type.constructor<>();
+        type.requireConstructor();
         const auto setMode = type.method<void(jint, jboolean, jboolean, jint, String, jboolean)>("setManagementMode");
         java.requireNotNull(holder);
         const ManagementSettings shown = readShownSettings();
@@ -287,7 +289,7 @@ jstring Java_RmApiJni_JniGetAdapterSet(JNIEnv* env, jobject)
         if (!createFileIfMissing(MAIN_SETTINGS_FILE))
             return std::string();
         const std::string adapters = Setting{MAIN_SETTINGS_FILE, "AdapterSet"}.read();
-        java.traceNativeName(" NOT DONE");
+        java.traceNativeName(" NOT DONE");  // the text is wrong, but the traces have always contained it
         return adapters;
     });
 }

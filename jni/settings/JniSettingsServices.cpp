@@ -1,4 +1,4 @@
-// Starts the scripts and the service manager that start and stop services. Their failures are not reported.
+// Starts and stops services with the scripts in the installation folder. Enables and disables services with systemctl.
 #include "RmLibrary.h"
 #include "common/Files.h"
 #include "common/Settings.h"
@@ -7,7 +7,7 @@
 static int runScript(const char* installDirectory, std::vector<std::string> arguments)
 {
     if (!*installDirectory)
-        return -1;  // the library is not loaded, so the folder is not known
+        return -1;  // the management library is not loaded, so the installation folder is unknown
     arguments[0] = installDirectory + ("/scripts/" + arguments[0]);
     return runTrustedScript(arguments);
 }

@@ -14,8 +14,8 @@
 
 std::atomic<int> JNI_DEBUG;
 
-// Flushes the stream at once. Java writes to the same file descriptor without this stream, so the order of the
-// messages would otherwise change.
+// Flushes the stream at once, because Java writes to the same file descriptor without using this stream. Otherwise the
+// messages could appear in the wrong order.
 static void printFormatted(const char* format, va_list arguments)
 {
     vprintf(format, arguments);
@@ -97,7 +97,7 @@ void TerminationBlocker::waitForAll()
 
 // ---- Running the body of a native
 
-// Runs the body. Returns RM_STATUS_OK, or the code of the failure that has ended the body.
+// Runs the body of a native. Returns RM_STATUS_OK, or the code of the failure that has ended the body.
 static jint runBody(JNIEnv* env, const NativeOptions& options, const char* name, Callback<void(Java&)> body)
 try {
     constexpr jint LOCAL_REFERENCES = 256;
@@ -163,8 +163,7 @@ jstring runTextNative(JNIEnv* env, const NativeOptions& options, Callback<std::s
 {
     jobject text = runObjectNative(
         env, options, [&](Java& java) { return java.make<String>(body(java)); }, name);
-    // The text of a failed native is empty, and not null.
-    if (!text)
+    if (!text)  // the native has failed: return an empty text, and not null
         text = runObjectNative(env, {.trace = NO_TRACE}, [](Java& java) { return java.make<String>(""); });
     return jstring(text);
 }

@@ -5,9 +5,9 @@
 //     {
 //         return runNative(env, [&](Java& java) {
 //             const auto setInfo = java.method<void(jint, String, jboolean)>("VportInfo", "SetVportInfo");
-//             const auto [host, port] = java.address(hostArg, portArg);
+//             const auto [host, port] = java.readAddress(hostArg, portArg);
 //             Record record{};
-//             const RM_STATUS status = RM_ReadRecord(host, port, java.wwn(name), &record);
+//             const RM_STATUS status = RM_ReadRecord(host, port, java.readWwn(name), &record);
 //             if (status == RM_STATUS_OK)
 //                 setInfo(info, record.id, record.name, record.flags != 0);
 //             return status;
@@ -20,14 +20,14 @@
 // value of BridgeStatus.
 //
 // - If a native changes something and then stores a result in a Java object, it calls java.requireNotNull(object)
-// before the change.
+// before the change. Otherwise it would make the change, and then fail because the object is null.
 //
-// - Look up classes and methods before a loop, not inside it.
+// - Look up classes and methods before a loop, not inside it, because each look-up takes time.
 //
 // - The methods of Wwn, Mac, TcpIpInfo and ArrayList are looked up automatically, as soon as a signature or a call
 // names one of these classes.
 //
-// See also JniSupportTypes.h (the types in signatures), JniSupportRoom.h (API calls that fill a list of unknown
+// See also JniSupportTypes.h (the types in signatures), JniSupportFetch.h (API calls that fill a list of unknown
 // length) and JniSupportAttributes.h (setters whose arguments come from an attribute block).
 #pragma once
 
@@ -72,17 +72,18 @@ class Java;
 constexpr const char* NO_TRACE = nullptr;
 
 struct NativeOptions {
-    // The name in the trace: "" for the name of the native, another name such as "JniOldName", or NO_TRACE.
+    // The name that is printed in the trace. "" means the name of the native itself. NO_TRACE prints no trace.
     const char* trace = "";
-    // The native's argument of this name. If it is set, runNative() calls RM_NewThread() and RM_ThreadExit().
+    // Some natives have an argument with this name. If it is set, runNative() calls RM_NewThread() before the body, and
+    // RM_ThreadExit() after it.
     jboolean threadFlag = false;
     // The native returns this code if the VM cannot create an object, an array or a string.
     jint noObjectCode = BRIDGE_NO_OBJECT;
     // The native returns this code if it cannot allocate memory.
     jint noMemoryCode = RM_STATUS_ERROR_BUFFER_ALLOC;
-    // Replaces the code of each failure. For natives whose result is not a status.
+    // If this value is set, the native returns it after any failure. It is for natives whose result is not a status.
     std::optional<jint> failureResult = std::nullopt;
-    // The process does not end while the native is running (see TerminationBlocker).
+    // If this flag is set, the process does not end while the native is running (see TerminationBlocker).
     bool isAwaited = false;
 };
 
@@ -104,8 +105,7 @@ void runVoidNative(JNIEnv* env, const NativeOptions& options, Callback<void(Java
 
 // Delays the end of the process: while an object of this class exists, SIGINT and SIGTERM do not end the process. This
 // protects operations that must not be interrupted. An interrupted firmware download or change of port names would
-// leave the adapter unusable, and an interrupted change of the management mode would leave the services stopped. The
-// object can be destroyed on another thread than the one that created it.
+// leave the adapter unusable, and an interrupted change of the management mode would leave the services stopped.
 class TerminationBlocker {
 public:
     TerminationBlocker();  // blocks forever if the process is already ending
@@ -117,8 +117,8 @@ public:
     static void waitForAll();
 };
 
-// ---- Java classes and their methods. They are valid until the native ends. If they are looked up inside
-// runInScope(), they are valid until this scope ends.
+// ---- Java classes and their methods. These objects are valid until the native ends. If they are looked up inside
+// Java::runInScope(), they are valid until this scope ends.
 
 struct JavaMember {
     Java* java = nullptr;
@@ -126,8 +126,8 @@ struct JavaMember {
     jmethodID id = nullptr;
 
     // Calls the method. `resultCode` is the first letter of the result type in the signature, such as 'I' or 'L'. If
-    // Java throws an exception, the native ends with BRIDGE_EXCEPTION, or the exception remains pending if
-    // `keepsException` is set.
+    // Java throws an exception, the native ends with BRIDGE_EXCEPTION. But if `keepsException` is set, the function
+    // returns, and Java handles the exception after the native has ended.
     jvalue call(jobject object, char resultCode, std::span<const JavaValue> arguments,
                 bool keepsException = false) const;
     jobject construct(std::span<const JavaValue> arguments) const;
@@ -169,7 +169,8 @@ private:
     JavaMember m_member;
 };
 
-// If a look-up fails, it prints `message`, and ends the native with BRIDGE_NO_METHOD.
+// A Java class whose methods can be looked up. If a method does not exist, the functions of this class print `message`,
+// and end the native with BRIDGE_NO_METHOD.
 class JavaClass {
 public:
     JavaClass(Java& java, jclass type) : m_java(&java), m_type(type) {}
@@ -185,6 +186,15 @@ public:
         return Constructor<Parameters...>(lookUpMember("<init>", Method<void(Parameters...)>::SIGNATURE.text, message));
     }
 
+    // These functions only check that the class has a method or a constructor, which the native does not call. If it is
+    // missing, the class belongs to a different version of the front end, and the native must fail.
+    template <typename Signature>
+    void requireMethod(const char* name, const char* message = nullptr) const
+    {
+        method<Signature>(name, message);
+    }
+    void requireConstructor() const { constructor<>(); }
+
     // Creates an array whose elements have this class. All elements are null. For an int[][], use the class "[I".
     jobjectArray newArray(size_t length) const;
 
@@ -198,7 +208,7 @@ private:
     jclass m_type;
 };
 
-// Reads bytes with a Java method that returns the byte at an index.
+// Fills `to` with the bytes of a Java object. `getByte` is the Java method that returns the byte with a given index.
 void readBytes(const Method<jbyte(jint)>& getByte, jobject object, std::span<uint8_t> to);
 
 // ---- Java objects that natives read and fill
@@ -243,7 +253,7 @@ private:
     JavaMember m_size, m_get, m_insert, m_append;
 };
 
-// ---- The Java VM, as one call of a native uses it
+// ---- The access to the Java VM. Each call of a native has its own object of the class Java.
 
 struct PortAddress {
     HBA_NAME host, port;
@@ -269,28 +279,34 @@ public:
     {
         return lookUpClass(type).method<Signature>(name);
     }
+    template <typename Signature>
+    void requireMethod(const char* type, const char* name)  // see JavaClass::requireMethod()
+    {
+        lookUpClass(type).requireMethod<Signature>(name);
+    }
 
     // ---- Conversion from Java. Each function ends the native with BRIDGE_NO_OBJECT if the Java object is null or has
     // the wrong class.
 
     void requireNotNull(jobject object) const;
-    HBA_NAME wwn(jobject wwn);
-    HBA_NAME mac(jobject mac);        // a Mac has 8 bytes, like a Wwn
-    HBA_NAME name(jbyteArray bytes);  // converts the first 8 bytes
-    PortAddress address(jobject hostWwn, jobject portWwn);
-    PortAddress address(jbyteArray host, jbyteArray port);
+    HBA_NAME readWwn(jobject wwn);
+    HBA_NAME readMac(jobject mac);        // a Mac has 8 bytes, like a Wwn
+    HBA_NAME readName(jbyteArray bytes);  // converts the first 8 bytes
+    PortAddress readAddress(jobject hostWwn, jobject portWwn);
+    PortAddress readAddress(jbyteArray host, jbyteArray port);
     // Reads the address, and whether it is an IPv6 address. The port in the result is 0.
-    RM_IP_INFO ipAddress(jobject tcpIpInfo);
-    // Reads the address as this IP version, without calling getVersion().
-    RM_IP_INFO ipAddress(jobject tcpIpInfo, bool isV6);
+    RM_IP_INFO readIpAddress(jobject tcpIpInfo);
+    // Like the function above, but the caller gives the IP version. The Java method getVersion() is not called.
+    RM_IP_INFO readIpAddress(jobject tcpIpInfo, bool isV6);
     // Reads a text, and shortens it to `limit` bytes.
-    JavaText text(jstring string, size_t limit = SIZE_MAX);
+    JavaText readText(jstring string, size_t limit = SIZE_MAX);
     // Reads a text of `length` bytes. The text ends earlier if it contains a NUL.
-    JavaText text(jbyteArray bytes, jint length);
+    JavaText readText(jbyteArray bytes, jint length);
     IntHolder intHolder(jobject genericInt);
     JavaList list(jobject arrayList);
 
-    // An array can be longer than the part that is copied. If it is shorter, the native ends with BRIDGE_NO_OBJECT.
+    // These functions copy the beginning of an array. If the array is shorter than `count` or `to`, the native ends
+    // with BRIDGE_NO_OBJECT.
     size_t length(jarray array);
     void readBytes(jbyteArray array, void* to, size_t count);
     void readInts(jintArray array, std::span<jint> to);
@@ -315,9 +331,9 @@ public:
 
     // ---- Parts of a native
 
-    // Run a step, and then release the local references to all Java objects that the step has used. The second
-    // function keeps the object that the step returns. Use them in loops, because the VM limits the number of local
-    // references. The functions of JavaList already do this.
+    // These functions run a step, and then release the local references to all Java objects that the step has used. The
+    // second function keeps the object that the step returns. Use them in loops, because the VM limits the number of
+    // local references. The functions of JavaList already do this.
     void runInScope(Callback<void()> step);
     jobject runInScopeKeepingResult(Callback<jobject()> step);
 
@@ -329,7 +345,7 @@ public:
 
     // Says what runStep() does if its step fails.
     struct StepFailure {
-        const char* message = nullptr;  // printed unchanged
+        const char* message = nullptr;  // is printed, unless it is null
         jint code = 0;                  // replaces the code of the failure, unless it is 0
     };
     // Returns the result of the step. If the step fails, the native ends.
@@ -343,7 +359,7 @@ public:
 
     // Prints the trace " JNI: Java_RmApiJni_JniName()", followed by `ending` and a line end.
     void traceNativeName(const char* ending = "") const;
-    // From now on, the VM prints each exception before it is cleared.
+    // After this call, the VM prints each Java exception before the native clears it.
     void printExceptions() { m_isPrintingExceptions = true; }
 
 private:
@@ -393,9 +409,9 @@ auto Method<Result(Parameters...)>::operator()(jobject object, Argument<Paramete
 {
     [[maybe_unused]] const jvalue value = m_member.call(object, CODE_OF<Result>.text[0], JavaValues{arguments...});
     if constexpr (std::is_same_v<Result, String>)
-        return m_member.java->text(jstring(value.l));
+        return m_member.java->readText(jstring(value.l));
     else if constexpr (std::is_same_v<Result, StringOrNull>)
-        return value.l ? std::optional(m_member.java->text(jstring(value.l))) : std::nullopt;
+        return value.l ? std::optional(m_member.java->readText(jstring(value.l))) : std::nullopt;
     else if constexpr (!std::is_void_v<Result>)
         return convertResult<Result>(value);
 }

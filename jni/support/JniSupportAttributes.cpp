@@ -80,10 +80,12 @@ void AttributeSetter::operator()(jobject object, const AttributeValues& values, 
             arguments.push_back(computeValue(row, values, texts));
         else if (row.kind != AttributeRow::GIVEN)
             arguments.push_back(convertAttribute(row, values));
-        else if (nextGiven != given.end())
-            arguments.push_back(*nextGiven++);
-        else
+        else if (nextGiven == given.end())
             throw std::logic_error("a row without its value");
+        else {
+            arguments.push_back(*nextGiven);
+            ++nextGiven;
+        }
     }
     constexpr char VOID_RESULT = 'V';
     m_member.call(object, VOID_RESULT, arguments);

@@ -13,10 +13,10 @@
 #pragma once
 
 #include "RmAttributes.h"
-#include "common/CallAnswers.h"
+#include "common/CallResults.h"
 #include "jni/support/JniSupport.h"
 
-// Java receives these values for missing attributes.
+// If an attribute is missing, Java receives one of these values instead.
 inline constexpr char na[] = "Unknown";
 inline constexpr char notAvail[] = "Not Available";
 inline constexpr uint8_t nullByteArray[32] = {};
@@ -61,8 +61,8 @@ constexpr AttributeRow computed(bool (*compute)(const AttributeValues&))        
 constexpr AttributeRow computed(std::string (*compute)(const AttributeValues&)) { return {.code = CODE_OF<String>.text, .kind = AttributeRow::COMPUTED, .computeText = compute}; }
 // clang-format on
 
-// A value that is not in the block. The native passes it to the setter, as in setInfo(object, values,
-// {Argument<Mac>(mac)}).
+// A value that does not come from the attribute block. The native itself passes it to the setter, as in
+// setInfo(object, values, {Argument<Mac>(mac)}).
 template <typename Type>
 constexpr AttributeRow given()
 {
@@ -83,7 +83,7 @@ class AttributeSetter {
 public:
     AttributeSetter(const JavaClass& type, const char* name, std::span<const AttributeRow> rows);
 
-    // Calls the Java method. `given` contains the values for the rows row::given(), in their order.
+    // Calls the Java method. `given` contains a value for each row that was created with row::given(), in this order.
     void operator()(jobject object, const AttributeValues& values, JavaValues given = {}) const;
 
 private:

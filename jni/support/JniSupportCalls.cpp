@@ -21,7 +21,8 @@ void Java::requireNotNull(jobject object) const
         fail(BRIDGE_NO_OBJECT);
 }
 
-// The VM itself does not check the class of the object whose method it calls.
+// Ends the native if the object is null, or if it does not belong to the class. The VM does not check this when it
+// calls a method of the object.
 void Java::requireInstance(jobject object, jclass type) const
 {
     if (!object || !m_env->IsInstanceOf(object, type))
@@ -53,8 +54,8 @@ bool Java::runCatchingException(Callback<void()> step)
 
 // ---- Scopes
 
-// Releases the local references that were created during its lifetime. Classes that were looked up in the scope are
-// such references too, so the scope also removes these classes from the caches of the Java object.
+// Releases all local references that were created while this object existed. Classes that were looked up in this time
+// are local references, too. So they are also removed from the caches of the C++ class Java.
 class Java::Scope {
 public:
     Scope(Java& java, size_t references)
@@ -71,7 +72,7 @@ public:
     Scope(const Scope&) = delete;
     Scope& operator=(const Scope&) = delete;
 
-    // Ends the scope. Returns a reference to `result` that remains valid.
+    // Ends the scope, but keeps the Java object `result`. Returns a new reference to it.
     jobject endKeeping(jobject result)
     {
         m_isOpen = false;
@@ -140,8 +141,8 @@ jobjectArray JavaClass::newArray(size_t length) const
 
 // ---- Calls
 
-// Converts the arguments to Java values, and calls `call` with them. Then releases the objects that were created for
-// the arguments.
+// Converts the arguments to Java values, and passes them to `call`. Then releases the Java objects that were created
+// for the arguments.
 jvalue Java::callWithArguments(std::span<const JavaValue> arguments, bool returnsObject,
                                Callback<jvalue(const jvalue*)> call)
 {

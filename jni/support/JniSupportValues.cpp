@@ -20,7 +20,7 @@ JavaText JavaText::truncate(size_t limit) &&
     return std::move(*this);
 }
 
-JavaText Java::text(jstring string, size_t limit)
+JavaText Java::readText(jstring string, size_t limit)
 {
     requireNotNull(string);
     JavaText text(size_t(m_env->GetStringUTFLength(string)));
@@ -30,7 +30,7 @@ JavaText Java::text(jstring string, size_t limit)
     return std::move(text).truncate(limit);
 }
 
-JavaText Java::text(jbyteArray bytes, jint length)
+JavaText Java::readText(jbyteArray bytes, jint length)
 {
     requireLength(bytes, size_t(length));  // a negative length becomes a very large size_t, and so fails too
     JavaText text{size_t(length)};
@@ -166,8 +166,8 @@ jvalue Java::convertToJava(const JavaValue& value)
     return {.l = object};
 }
 
-// Looks up the methods of the classes that this signature names. Objects of these classes are created and read
-// only after the call to the management API, and then it would be too late to find that a method is missing.
+// Looks up the methods of the classes in this signature, such as Wwn. The native uses these methods only after it has
+// called the management API. Then it would be too late to notice that a method is missing.
 void Java::lookUpValueClasses(std::string_view signature)
 {
     const auto containsType = [&](const auto& code) { return signature.find(code.text) != signature.npos; };
@@ -209,35 +209,35 @@ void Java::readEachByte(jobject object, const JavaMember& getByte, std::span<uin
     }
 }
 
-HBA_NAME Java::wwn(jobject wwn)
+HBA_NAME Java::readWwn(jobject wwn)
 {
     HBA_NAME name;
     readEachByte(wwn, lookUpNameMembers(JavaValue::WWN).getByte, name.wwn);
     return name;
 }
 
-HBA_NAME Java::mac(jobject mac)
+HBA_NAME Java::readMac(jobject mac)
 {
     HBA_NAME key;
     readEachByte(mac, lookUpNameMembers(JavaValue::MAC).getByte, key.wwn);
     return key;
 }
 
-HBA_NAME Java::name(jbyteArray bytes)
+HBA_NAME Java::readName(jbyteArray bytes)
 {
     HBA_NAME name;
     readBytes(bytes, name.wwn, sizeof name);
     return name;
 }
 
-PortAddress Java::address(jobject hostWwn, jobject portWwn)
+PortAddress Java::readAddress(jobject hostWwn, jobject portWwn)
 {
-    return {wwn(hostWwn), wwn(portWwn)};
+    return {readWwn(hostWwn), readWwn(portWwn)};
 }
 
-PortAddress Java::address(jbyteArray host, jbyteArray port)
+PortAddress Java::readAddress(jbyteArray host, jbyteArray port)
 {
-    return {name(host), name(port)};
+    return {readName(host), readName(port)};
 }
 
 void Java::setWwn(jobject wwn, HBA_NAME name)
@@ -265,12 +265,12 @@ const Java::AddressMembers& Java::lookUpAddressMembers()
     return m_cachedMembers.address;
 }
 
-RM_IP_INFO Java::ipAddress(jobject tcpIpInfo)
+RM_IP_INFO Java::readIpAddress(jobject tcpIpInfo)
 {
-    return ipAddress(tcpIpInfo, Method<jint()>(lookUpAddressMembers().getVersion)(tcpIpInfo) != 0);
+    return readIpAddress(tcpIpInfo, Method<jint()>(lookUpAddressMembers().getVersion)(tcpIpInfo) != 0);
 }
 
-RM_IP_INFO Java::ipAddress(jobject tcpIpInfo, bool isV6)
+RM_IP_INFO Java::readIpAddress(jobject tcpIpInfo, bool isV6)
 {
     RM_IP_INFO address{.flags = uint8_t(isV6 ? RM_IP_V6 : 0)};
     readEachByte(tcpIpInfo, lookUpAddressMembers().getByte, {address.address, addressLength(isV6)});
@@ -317,7 +317,7 @@ const JavaList& Java::lookUpListMembers()
     JavaList& list = m_cachedMembers.list;
     if (!list.m_java) {
         const JavaClass type = lookUpClass("java/util/ArrayList");
-        type.constructor<>();  // fails if the constructor is missing
+        type.requireConstructor();
         list.m_size = type.lookUpMember("size", SIGNATURE_OF<jint()>);
         list.m_get = type.lookUpMember("get", SIGNATURE_OF<Element(jint)>);
         list.m_insert = type.lookUpMember("add", SIGNATURE_OF<void(jint, Element)>);

@@ -61,19 +61,22 @@ protected:
         return natives;
     }
 
+    // Returns false for numbers and boolean values.
     static bool isObject(const Parameter& parameter)
     {
         return isupper(parameter.type[0]) || parameter.type == "byte[]";
     }
 
+    // Returns a port of this host if the parameter is a port. For other parameters, returns an empty object of the
+    // right type, or zero.
     static Java createArgument(const Parameter& parameter)
     {
         if (parameter.type == "Wwn" || parameter.type == "Mac" || parameter.type == "byte[]")
-            return parameter.name == "port" ? wwpnOf(port(0xE200)) : LOCAL_HOST;
+            return parameter.name == "port" ? wwpnOf(port(DIREZOV_G5)) : LOCAL_HOST;
         if (parameter.name == "hostOrCredentials")
             return createObject("Host");
         if (parameter.name == "wwnOrMac")
-            return createObject("Wwn", {wwpnOf(port(0xE200))});
+            return createObject("Wwn", {wwpnOf(port(DIREZOV_G5))});
         if (parameter.name == "holder")
             return createObject("VMHostInfoHolder");
         return isObject(parameter) ? createObject(parameter.type) : 0;
@@ -87,6 +90,7 @@ protected:
         return arguments;
     }
 
+    // Returns true if this result of the native means that a class or a method is missing.
     static bool reportsFailedLookUp(const Native& method, const Java& result)
     {
         // Most natives return BRIDGE_NO_CLASS or BRIDGE_NO_METHOD. The natives in this table can also return a
@@ -104,16 +108,16 @@ protected:
                (other != OTHER_RESULTS.end() && result == other->second);
     }
 
-    // Returns true if the call sends commands to an adapter. Threads of the library and the daemon can also send
-    // commands at the same time, for example during a discovery cycle, but they finish at some time. So the call is
-    // repeated until no command is sent, for up to ten minutes.
+    // Returns true if the call sends commands to an adapter. Threads of the library and the discovery daemon can also
+    // send commands at the same time, for example during a discovery cycle. But these commands end after a while. So
+    // the call is repeated until no command is sent, for up to ten minutes.
     static bool usesAdapter(const std::function<void()>& call)
     {
-        constexpr int MAX_ATTEMPTS = 600;
+        constexpr int MAX_ATTEMPTS = 600, ANY_BOARD = -1;
         for (int i = 0; i < MAX_ATTEMPTS; ++i) {
             sim::resetCallCounts();
             call();
-            if (sim::callCount(-1) == 0)
+            if (sim::callCount(ANY_BOARD) == 0)
                 return false;
             std::this_thread::sleep_for(std::chrono::seconds(1));
         }
@@ -137,9 +141,9 @@ TEST_F(Natives, FindAllClassesAndMethodsThatTheyLookUp)
 {
     for (const Native& method : listExportedNatives()) {
         SCOPED_TRACE(method.name);
-        EXPECT_NO_THROW(callNative(method.name, createArguments(method)));
+        EXPECT_NO_THROW(callNative(method.name, createArguments(method))) << "an exception must not reach Java";
         for (const LookUp& lookUp : lookUps())
-            EXPECT_TRUE(lookUp.found) << lookUp.name;
+            EXPECT_TRUE(lookUp.found) << "Java has no " << lookUp.name;
         EXPECT_EQ(takeJniWarnings(), "");
     }
 }
@@ -154,25 +158,30 @@ TEST_F(Natives, AcceptNullInsteadOfAnyObject)
             JavaList arguments = createArguments(method);
             arguments[i] = nullptr;
             EXPECT_NO_THROW(callNative(method.name, arguments));
-            EXPECT_EQ(takeJniWarnings(), "");
+            EXPECT_EQ(takeJniWarnings(), "") << "the VM must not find a wrong use of JNI";
         }
     }
 }
 
 TEST_F(Natives, UseNoAdapterIfClassOrMethodIsMissing)
 {
-    // Each of these natives looks up a class that is optional: the native also works without the class.
+    // Each of these natives also works without one of the classes that it looks up. So the native can use the adapter
+    // if this class or one of its methods is missing.
     const std::map<std::string, std::string> OPTIONAL_CLASSES = {{"JniGetDiscoverySettings", "CIMHostCredentials"},
                                                                  {"JniGetVMHostInfo", "VMHostInfoHolder"},
                                                                  {"JniSetDiscoverySettings", "CIMHostCredentials"}};
     for (const Native& method : listExportedNatives()) {
+        // Call the native once, to find out which classes and methods it looks up.
         const JavaList arguments = createArguments(method);
         callNative(method.name, arguments);
         Names requiredNames;
         for (const LookUp& lookUp : lookUps()) {
-            if (!OPTIONAL_CLASSES.contains(method.name) || !lookUp.name.starts_with(OPTIONAL_CLASSES.at(method.name)))
+            const auto optionalClass = OPTIONAL_CLASSES.find(method.name);
+            if (optionalClass == OPTIONAL_CLASSES.end() || !lookUp.name.starts_with(optionalClass->second))
                 requiredNames.insert(lookUp.name);
         }
+
+        // Hide a different one of these names in each call.
         for (const std::string& name : requiredNames) {
             SCOPED_TRACE(method.name + " without " + name);
             Java result;
@@ -181,7 +190,7 @@ TEST_F(Natives, UseNoAdapterIfClassOrMethodIsMissing)
                 result = callNative(method.name, arguments);
             };
             EXPECT_FALSE(usesAdapter(callWithHiddenName));
-            EXPECT_TRUE(reportsFailedLookUp(method, result)) << result;
+            EXPECT_TRUE(reportsFailedLookUp(method, result)) << "the native has returned " << result;
             EXPECT_EQ(takeJniWarnings(), "");
         }
     }
@@ -189,6 +198,7 @@ TEST_F(Natives, UseNoAdapterIfClassOrMethodIsMissing)
 
 TEST_F(Natives, PrintNoPasswordsInTraces)
 {
+    // Each password in the arguments is this text, which occurs nowhere else.
     constexpr char SECRET[] = "Zq7-only-here";
     const auto createArgumentWithSecret = [&](const Parameter& parameter) -> Java {
         const Java credentials = createObject("CIMHostCredentials", {5989, "user", SECRET, "root"});
@@ -200,6 +210,9 @@ TEST_F(Natives, PrintNoPasswordsInTraces)
             return SECRET;
         return createArgument(parameter);
     };
+
+    // Call all natives, and capture their traces. The debug mode is set before each call, because a native can change
+    // it.
     testing::internal::CaptureStdout();
     for (const Native& method : listExportedNatives()) {
         JavaList arguments;
@@ -209,6 +222,7 @@ TEST_F(Natives, PrintNoPasswordsInTraces)
     }
     callNative("JniSetJniDebugMode", {0});
     const std::string traces = testing::internal::GetCapturedStdout();
-    EXPECT_THAT(traces, HasSubstr(" JNI: "));
+
+    EXPECT_THAT(traces, HasSubstr(" JNI: ")) << "the natives must print traces";
     EXPECT_THAT(traces, Not(HasSubstr(SECRET)));
 }

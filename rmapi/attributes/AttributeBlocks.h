@@ -1,8 +1,12 @@
 // Builds the attribute blocks of local ports.
 //
-// A builder fills the buffer of its caller. A block begins with the count of its entries, a number of 32 bits. entries
-// points to the first byte after this count. count and used receive the number of entries and their size in bytes. size
-// is the size of the whole block. If a value cannot be read, the block has no entry for it.
+// A builder fills the buffer of its caller. A block begins with the number of its entries (32 bits). The parameters:
+// - entries points to the first byte after this number.
+// - count receives the number of entries.
+// - used receives the size of the block in bytes.
+// - size is the size of the buffer, including the number at the beginning.
+//
+// If a value cannot be read, the block has no entry for it.
 //
 // The builders return
 // - RM_STATUS_OK if the block is complete,
@@ -11,8 +15,9 @@
 // - RM_STATUS_ERROR_BUFFER_TOO_SMALL if some entries did not fit; the block contains the others,
 // - or a status of the HBA API.
 //
-// Remote hosts receive only the low byte of the status of the port, statistics and server builders. So compare only
-// this byte.
+// Agents send only the low byte of the status of buildServerAttributes(), buildPortAttributes() and
+// buildPortStatistics(). So that local and remote ports have the same results, callers on this host must also use only
+// the low byte.
 //
 // The builders acquire the semaphore of the port. So the caller must not hold it.
 #pragma once
@@ -23,8 +28,8 @@
 #include "rmapi/adapters/readings/Readings.h"
 
 RM_STATUS buildServerAttributes(const HBA_NAME* unused, void* entries, uint32_t* count, uint16_t* used, uint16_t size);
-// Also returns RM_STATUS_ERROR if the model of the adapter is unknown, and RM_STATUS_ERROR_HBA_OVERHEAT if the adapter
-// is too hot. Then the temperature is the last entry of the block.
+// In addition to the codes above, returns RM_STATUS_ERROR if the model of the adapter is unknown, and
+// RM_STATUS_ERROR_HBA_OVERHEAT if the adapter is too hot. If it is too hot, the block ends with the temperature.
 RM_STATUS buildHbaAttributes(const HBA_NAME* port, void* entries, uint32_t* count, uint16_t* used, uint16_t size);
 RM_STATUS buildPortAttributes(const HBA_NAME* port, void* entries, uint32_t* count, uint16_t* used, uint16_t size);
 // If extended is 1, the block also contains the counters that only diagnostics need. Returns

@@ -18,11 +18,11 @@ static RM_STATUS appendFcIdentity(AttributeWriter& block, const HBA_NAME& port, 
 {
     uint32_t type = FUNCTION_TYPE_FC;
     if (readPortFunctionType(port, type) == RM_STATUS_OK)
-        block.number32(FunctionType, type);
+        block.addNumber32(FunctionType, type);
     if (const RM_STATUS failed = appendSerialNumberAndModel(block, port, fc))
         return failed;
-    block.number32(PhysicalPortState, fc.port.PortState);
-    block.number32(PortState, fc.port.PortState);
+    block.addNumber32(PhysicalPortState, fc.port.PortState);
+    block.addNumber32(PortState, fc.port.PortState);
     appendAvailableAttributes(block, port, INVENTORY, {AdapterIdString});
     return RM_STATUS_OK;
 }
@@ -32,21 +32,21 @@ static RM_STATUS appendPort(AttributeWriter& block, const HBA_NAME& port, PortKi
     appendValue(block, NodeWWN, fc.adapter.NodeWWN);
     appendValue(block, Manufacturer, fc.adapter.Manufacturer);
     appendValue(block, FabricName, fc.port.FabricName);
-    block.number32(NumberofDiscoveredPorts, fc.port.NumberofDiscoveredPorts);
+    block.addNumber32(NumberofDiscoveredPorts, fc.port.NumberofDiscoveredPorts);
     if (fc.hasIds) {
-        block.number32(SubsystemVendorId, fc.ids.subsystemVendor);
-        block.number32(SubsystemDeviceId, fc.ids.subsystem);
+        block.addNumber32(SubsystemVendorId, fc.ids.subsystemVendor);
+        block.addNumber32(SubsystemDeviceId, fc.ids.subsystem);
     }
     if (kind == PortKind::Fcoe) {
-        block.number32(FunctionType, FUNCTION_TYPE_FCOE);
+        block.addNumber32(FunctionType, FUNCTION_TYPE_FCOE);
         appendAvailableAttributes(block, port, CONVERGED_MODEL,
                                   {SerialNumber, Model, CnaHbaAttr559, PortState, PhysicalPortState});
     } else if (const RM_STATUS failed = appendFcIdentity(block, port, fc)) {
         return failed;
     }
-    block.number32(FamilyCode, getFamilyCode(fc, kind));
+    block.addNumber32(FamilyCode, getFamilyCode(fc, kind));
     appendAvailableAttributes(block, port, INVENTORY, {PciFunctionNumber, PciBusNumber});
-    block.number32(TargetMode, getTargetMode(fc));
+    block.addNumber32(TargetMode, getTargetMode(fc));
     appendAvailableAttributes(block, port, INVENTORY, {VpdModelName, VpdV3Text, VpdPortNumber});
     return RM_STATUS_OK;
 }
@@ -70,6 +70,6 @@ RM_STATUS buildDiscoveryAttributes(const HBA_NAME* port, void* entries, uint32_t
     if (kind != PortKind::Fc)
         appendAvailableAttributes(block, *port, CONVERGED_MODEL, {AdapterIdString});
     if (RizIsRunningInVM())
-        block.number32(DiscoveryInVirtualMachine, 1);
+        block.addNumber32(DiscoveryInVirtualMachine, 1);
     return block.finalStatus(fc.isOverheated ? RM_STATUS_ERROR_HBA_OVERHEAT : RM_STATUS_OK);
 }

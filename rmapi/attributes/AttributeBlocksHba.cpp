@@ -14,7 +14,8 @@ static constexpr uint32_t FUNCTION_TYPE_DIREZOV_FCOE = 5;
 
 // ---- Attributes of several kinds of ports
 
-static void appendBootVersions(AttributeWriter& block, const HBA_NAME& function)
+// Appends the attributes that FCoE, iSCSI and NIC functions have in common.
+static void appendCommonAttributes(AttributeWriter& block, const HBA_NAME& function)
 {
     appendAvailableAttributes(
         block, function, CONVERGED_MODEL,
@@ -27,13 +28,13 @@ static void appendDiagVersion(AttributeWriter& block, const HBA_NAME& port)
 {
     uint32_t version = 0;
     if (_IntDiagAvailable(port, &version) == RM_STATUS_OK)
-        block.number32(DiagVersion, version);
+        block.addNumber32(DiagVersion, version);
 }
 
 static void appendAttributeLevel(AttributeWriter& block)
 {
     constexpr uint32_t LEVEL = 3;
-    block.number32(AttributeLevel, LEVEL);
+    block.addNumber32(AttributeLevel, LEVEL);
 }
 
 // ---- iSCSI and NIC functions
@@ -48,7 +49,7 @@ static void appendFunctionAttributes(AttributeWriter& block, const HBA_NAME& fun
          BootCodeVersion, BootBiosVersion, DriverName, DriverVersion, HardwareVersion});
     if (isNic)
         appendAvailableAttributes(block, function, CONVERGED_MODEL, {NicHbaAttr592, NicHbaAttr593, BootBiosState});
-    appendBootVersions(block, function);
+    appendCommonAttributes(block, function);
     appendAvailableAttributes(block, function, CONVERGED_MODEL, {VendorId, NumberOfPorts, DeviceId});
     appendDiagVersion(block, function);
     appendMacAddress(block, function);
@@ -64,8 +65,8 @@ static void appendFunctionAttributes(AttributeWriter& block, const HBA_NAME& fun
 
 // ---- Firmware of Fibre Channel ports and FCoE functions
 
-// Appends the firmware versions of an older adapter. Returns false if the versions cannot be read. The caller must then
-// append no more attributes.
+// Appends the firmware versions of an older adapter. Returns false if the versions cannot be read. Then the block must
+// end here.
 static bool appendOlderFirmware(AttributeWriter& block, const HBA_NAME& port, const FcPort& fc)
 {
     using Firmware = AddlHbaAttributes;
@@ -102,7 +103,7 @@ static void appendBootImages(AttributeWriter& block, const HBA_NAME& port, const
     if (!block.ok() || getBootAttributesSLI4(&port, fc.closedHandle, &boot, &state) != RM_STATUS_OK)
         return;
     appendFields(block, boot, VERSIONS);
-    block.number32(BootBiosState, state);
+    block.addNumber32(BootBiosState, state);
     appendValue(block, IPLFilename, boot.iplFileName);
 }
 
@@ -110,11 +111,12 @@ static void appendBootState(AttributeWriter& block, const HBA_NAME& port, const 
 {
     uint8_t state = 0;
     if (block.ok() && getBootAttributesSLI4(&port, fc.closedHandle, nullptr, &state) == RM_STATUS_OK)
-        block.number32(BootBiosState, state);
+        block.addNumber32(BootBiosState, state);
 }
 
-// Appends whether the adapter only runs secure firmware. Adapters of the latest generation report this by two bits in
-// their PCI configuration space. For other adapters, or if none of the bits is set, the value is state.
+// Appends whether the adapter only runs secure firmware. Adapters of the latest generation have two bits for this in
+// their PCI configuration space. For other adapters, and if none of the bits is set, appends the value of the parameter
+// state.
 static void appendSecureState(AttributeWriter& block, const HBA_NAME& port, uint32_t type, int32_t state)
 {
     constexpr int STATUS_REGISTER = 0x5C;
@@ -123,7 +125,7 @@ static void appendSecureState(AttributeWriter& block, const HBA_NAME& port, uint
     if (type == FUNCTION_TYPE_FC_ZEVUDE && block.ok() &&
         CRM_GetPCIConfigInfo(port, &value, 0, STATUS_REGISTER, sizeof value) != RM_STATUS_OK)
         return;
-    block.number32(SecureFwState, value & SECURED ? ENABLED : uint32_t(state));
+    block.addNumber32(SecureFwState, value & SECURED ? ENABLED : uint32_t(state));
 }
 
 static void appendResetNeeded(AttributeWriter& block, const HBA_NAME& port)
@@ -132,7 +134,9 @@ static void appendResetNeeded(AttributeWriter& block, const HBA_NAME& port)
     uint8_t record[4] = {};
     if (!block.ok() || CRM_GetResetNeededStatus_V1(port, record) != RM_STATUS_OK)
         return;
-    block.number32(ResetNeededState, record[0] ? RESET : (record[1] & 1) ? RESET_FOR_OTHER_CHANGES : NONE);
+    const bool needsReset = record[0] != 0, hasOtherChanges = record[1] & 1;
+    const uint32_t stateWithoutReset = hasOtherChanges ? RESET_FOR_OTHER_CHANGES : NONE;
+    block.addNumber32(ResetNeededState, needsReset ? RESET : stateWithoutReset);
 }
 
 static void appendSli4Firmware(AttributeWriter& block, const HBA_NAME& port, const FcPort& fc, uint32_t type)
@@ -163,7 +167,7 @@ static void appendSli4Firmware(AttributeWriter& block, const HBA_NAME& port, con
     } else if (type == FUNCTION_TYPE_DIREZOV_FCOE) {
         appendBootState(block, port, fc);
     } else {
-        block.number32(BootBiosState, ENABLED);
+        block.addNumber32(BootBiosState, ENABLED);
     }
     appendSecureState(block, port, type, firmware.secureFwState);
     if (isFc)
@@ -177,16 +181,16 @@ static uint32_t appendFunctionType(AttributeWriter& block, const HBA_NAME& port)
     uint32_t type = 0;
     if (readPortFunctionType(port, type) != RM_STATUS_OK)
         return FUNCTION_TYPE_FC;
-    block.number32(FunctionType, type);
+    block.addNumber32(FunctionType, type);
     return type == FUNCTION_TYPE_FCOE && hasFeature(port, FEATURE_DIREZOV_CNA) ? FUNCTION_TYPE_DIREZOV_FCOE : type;
 }
 
 static void appendPciIds(AttributeWriter& block, const PciIds& ids)
 {
-    block.number32(SubsystemDeviceId, ids.subsystem);
-    block.number32(SubsystemVendorId, ids.subsystemVendor);
-    block.number32(VendorId, ids.vendor);
-    block.number32(DeviceId, ids.device);
+    block.addNumber32(SubsystemDeviceId, ids.subsystem);
+    block.addNumber32(SubsystemVendorId, ids.subsystemVendor);
+    block.addNumber32(VendorId, ids.vendor);
+    block.addNumber32(DeviceId, ids.device);
 }
 
 static void appendFcoeIdentity(AttributeWriter& block, const HBA_NAME& port)
@@ -195,7 +199,7 @@ static void appendFcoeIdentity(AttributeWriter& block, const HBA_NAME& port)
         block, port, CONVERGED_MODEL,
         {SerialNumber, Model, ModelDescription, OperationalName, FirmwareVersion, FirmwareVersionOnFlash,
          BootCodeVersion, BootBiosVersion, IeeeAddress, FirmwareStatus, CnaHbaAttr559, CnaHbaAttr595, HardwareVersion});
-    appendBootVersions(block, port);
+    appendCommonAttributes(block, port);
 }
 
 static RM_STATUS appendFcIdentity(AttributeWriter& block, const HBA_NAME& port, const FcPort& fc)
@@ -208,16 +212,16 @@ static RM_STATUS appendFcIdentity(AttributeWriter& block, const HBA_NAME& port, 
     return RM_STATUS_OK;
 }
 
-// Appends all attributes that follow the identity of the adapter. An overheated adapter or unreadable firmware versions
-// end the block early, but it is still valid.
-static RM_STATUS appendState(AttributeWriter& block, const HBA_NAME& port, PortKind kind, const FcPort& fc)
+// Appends all attributes after the identity of the adapter. If the adapter is too hot, or if the firmware versions of
+// an older adapter cannot be read, the block ends early. The block is valid nevertheless.
+static RM_STATUS appendFirmwareAndState(AttributeWriter& block, const HBA_NAME& port, PortKind kind, const FcPort& fc)
 {
     const uint32_t type = appendFunctionType(block, port);
     appendAvailableAttributes(block, port, INVENTORY, {OemIndicator});
-    block.number32(NumberOfPorts, fc.adapter.NumberOfPorts);
+    block.addNumber32(NumberOfPorts, fc.adapter.NumberOfPorts);
     appendValue(block, FabricName, fc.port.FabricName);
     if (fc.isOverheated) {
-        block.number32(HBATemperature, TEMPERATURE_CRITICAL);
+        block.addNumber32(HBATemperature, TEMPERATURE_CRITICAL);
         return RM_STATUS_ERROR_HBA_OVERHEAT;
     }
     if (fc.hasIds)
@@ -230,11 +234,11 @@ static RM_STATUS appendState(AttributeWriter& block, const HBA_NAME& port, PortK
         return RM_STATUS_OK;
     appendAvailableAttributes(block, port, INVENTORY, {VpdModelName, VpdV3Text, VpdPortNumber});
     appendDiagVersion(block, port);
-    block.number32(FamilyCode, getFamilyCode(fc, kind));
+    block.addNumber32(FamilyCode, getFamilyCode(fc, kind));
     appendAvailableAttributes(block, port, INVENTORY, {DriverFeatureList, PciFunctionNumber, PciBusNumber, RevisionId});
-    block.number32(HBATemperature, fc.temperature);
+    block.addNumber32(HBATemperature, fc.temperature);
     appendAttributeLevel(block);
-    block.number32(TargetMode, getTargetMode(fc));
+    block.addNumber32(TargetMode, getTargetMode(fc));
     appendExtendedAttrSupport(block, port);
     return RM_STATUS_OK;
 }
@@ -256,8 +260,9 @@ RM_STATUS buildHbaAttributes(const HBA_NAME* port, void* entries, uint32_t* coun
         return block.finalStatus();
     }
 
+    constexpr bool WITH_STATE = false;
     FcPort fc;
-    if (const RM_STATUS failed = readFcPort(*port, __func__, false, fc))
+    if (const RM_STATUS failed = readFcPort(*port, __func__, WITH_STATE, fc))
         return failed;
     CallerBlockWriter block(entries, count, used, size);
     appendHostName(block, HostName);
@@ -266,5 +271,6 @@ RM_STATUS buildHbaAttributes(const HBA_NAME* port, void* entries, uint32_t* coun
         appendFcoeIdentity(block, *port);
     else if (const RM_STATUS failed = appendFcIdentity(block, *port, fc))
         return block.finalStatus(failed);
-    return block.finalStatus(appendState(block, *port, kind, fc));
+    const RM_STATUS status = appendFirmwareAndState(block, *port, kind, fc);
+    return block.finalStatus(status);
 }

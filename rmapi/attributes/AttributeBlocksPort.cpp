@@ -39,7 +39,7 @@ static void appendFec(AttributeWriter& block, const HBA_NAME& port, HBA_HANDLE h
 {
     int32_t state;
     if (block.ok() && getAddlPortAttributesSLI4(&port, handle, &state, nullptr, 0) == RM_STATUS_OK)
-        block.number32(FecEnabled, uint32_t(state));
+        block.addNumber32(FecEnabled, uint32_t(state));
 }
 
 static void appendForcedSpeed(AttributeWriter& block, const HBA_NAME& port, HBA_HANDLE handle, uint32_t supportedSpeeds)
@@ -51,9 +51,9 @@ static void appendForcedSpeed(AttributeWriter& block, const HBA_NAME& port, HBA_
     char text[256] = "";
     const bool isRead = getFCLinkSpeedAttrs(&port, handle, &capabilities, text, sizeof text) == RM_STATUS_OK;
     const bool isNegotiated = !isRead || supportedSpeeds != 0 || capabilities != NOT_NEGOTIATED;
-    block.number32(PortSupportedSpeed, isNegotiated ? supportedSpeeds : NOT_NEGOTIATED);
+    block.addNumber32(PortSupportedSpeed, isNegotiated ? supportedSpeeds : NOT_NEGOTIATED);
     if (isRead && *text)
-        block.text(ForcedLinkSpeed, text);
+        block.addText(ForcedLinkSpeed, text);
 }
 
 using Port = HBA_PORTATTRIBUTES;
@@ -92,12 +92,12 @@ static RM_STATUS appendPort(AttributeWriter& block, const HBA_NAME& port, PortKi
 
     uint32_t type = FUNCTION_TYPE_FC;
     if (readPortFunctionType(port, type) == RM_STATUS_OK)
-        block.number32(FunctionType, type);
+        block.addNumber32(FunctionType, type);
     appendFields(block, attributes, NAMES);
-    block.number32(CNAType, isFcoe ? uint32_t(FUNCTION_TYPE_FCOE) : type);
+    block.addNumber32(CNAType, isFcoe ? uint32_t(FUNCTION_TYPE_FCOE) : type);
     appendFields(block, attributes, ADDRESS);
     if (!canForceSpeed)
-        block.number32(PortSupportedSpeed, attributes.PortSupportedSpeed);
+        block.addNumber32(PortSupportedSpeed, attributes.PortSupportedSpeed);
     appendFields(block, attributes, SIZES);
     if (isFcoe)
         return RM_STATUS_OK;
@@ -155,7 +155,7 @@ RM_STATUS RizCNAGetPortState(HBA_NAME port, void* entries, uint32_t* count, uint
         if (const RM_STATUS failed = readPortAttributes(port, kind, handle, attributes))
             return failed;
 
-    uint16_t used = 0;  // size is the size of the entries, without their count
+    uint16_t used = 0;  // begins with 0, because the parameter size does not include the number of entries
     char* position = static_cast<char*>(entries);
     const auto append = [&](uint16_t tag, uint32_t state) {
         position = appendInt32Attribute(count, position, tag, state, &used, size);

@@ -1,5 +1,5 @@
-// Appends the port attributes that only converged functions have. Programs without the data of converged adapters
-// append none of these attributes.
+// Appends the port attributes that only converged functions have. If there is no model of converged adapters, nothing
+// is appended.
 #include "common/FormattedText.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
 #include "rmapi/attributes/AttributeSources.h"
@@ -12,7 +12,7 @@ static void appendFunctionAttributes(AttributeWriter& block, const HBA_NAME& fun
                                CnaPortAttr801, CnaPortText804, MacAddressText});
     uint32_t enabled = 0;
     if (RizGetCNAAttrInt32(function, CnaPortAttr818, &enabled) == RM_STATUS_OK)
-        block.number32(CnaPortAttr818, enabled);
+        block.addNumber32(CnaPortAttr818, enabled);
     if (enabled)
         appendAvailableAttributes(block, function, CONVERGED_MODEL,
                                   {CnaPortText819, CnaPortAttr820, CnaPortText821, CnaPortText822});
@@ -82,7 +82,7 @@ void appendConvergedPortAttributes(AttributeWriter& block, const HBA_NAME& funct
     }
     uint32_t throttle = 0;
     if (kind == PortKind::Fcoe && RizCNAGetPfcThrottle(function, &throttle) == RM_STATUS_OK)
-        block.number32(PfcThrottleState, throttle);
+        block.addNumber32(PfcThrottleState, throttle);
     appendSpeed(block, function, MinBandwidthText, MinBandwidthText);
     appendSpeed(block, function, MaxBandwidthText, MaxBandwidthText);
 }

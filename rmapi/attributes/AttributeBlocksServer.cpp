@@ -15,9 +15,9 @@ RM_STATUS buildServerAttributes(const HBA_NAME*, void* entries, uint32_t* count,
     appendHostName(block, ServerHostName);
     appendValue(block, ServerRepositoryDir, repository);
     appendValue(block, ServerRepositoryDirCopy, repository);
-    block.text(RemoteManagerVersion, PRODUCT_VERSION);
-    block.number32(ServerOsType, osType);
+    block.addText(RemoteManagerVersion, PRODUCT_VERSION);
+    block.addNumber32(ServerOsType, osType);
     appendValue(block, OperatingSystem, os);
-    block.number32(ServerLocalPortCount, GetLocalDovovePortCount());
+    block.addNumber32(ServerLocalPortCount, GetLocalDovovePortCount());
     return block.finalStatus();
 }

@@ -8,9 +8,10 @@
 namespace {
 template <typename Record>
 struct Counter {
-    uint16_t tags[2];  // the tags in version 1 and 2, or 0 if the version does not contain the counter
+    // The tags in versions 1 and 2 of the block. The tag is 0 if a version does not have the counter.
+    uint16_t tags[2];
     uint64_t (*value)(const Record& record);
-    bool Record::*validFlag = nullptr;  // if this member is false, the counter could not be read
+    bool Record::*validFlag = nullptr;  // the counter could be read only if this member of the record is true
 };
 enum Version { VERSION_1, VERSION_2 };
 }  // namespace
@@ -21,7 +22,8 @@ static uint64_t getCounter(const Record& record)
     return uint64_t(record.*MEMBER);
 }
 
-// Converts words to kilobytes. A negative number means that the driver does not count these words, and stays the same.
+// Returns the number of kilobytes for a counter of 4-byte words. A negative number is returned unchanged: it means that
+// the driver does not have this counter.
 template <auto WORDS>
 static uint64_t getKilobytes(const HBA_PORTSTATISTICS& record)
 {
@@ -83,7 +85,7 @@ static void appendCounters(AttributeWriter& block, const Record& record, Version
     for (const Counter<Record>& counter : counters)
         if (const uint16_t tag = counter.tags[version];
             tag != excludedTag && tag != 0 && (!counter.validFlag || record.*counter.validFlag))
-            block.number64(tag, counter.value(record));
+            block.addNumber64(tag, counter.value(record));
 }
 
 static RM_STATUS readPort(const HBA_NAME& port, const char* caller, const char* separator, HBA_HANDLE& handle,
@@ -96,6 +98,7 @@ static RM_STATUS readPort(const HBA_NAME& port, const char* caller, const char* 
     return api.read(counters);
 }
 
+// Appends counters that were read before. They follow PORT_COUNTERS in the block.
 static void appendReadCounters(AttributeWriter& block, const Port& counters, const Adapter& adapterCounters,
                                Version version, bool extended)
 {
@@ -107,8 +110,9 @@ static void appendReadCounters(AttributeWriter& block, const Port& counters, con
 
 void appendStatistics(AttributeWriter& block, const Port& counters, const Adapter& adapterCounters)
 {
+    constexpr bool EXTENDED = true;
     appendCounters(block, counters, VERSION_1, PORT_COUNTERS);
-    appendReadCounters(block, counters, adapterCounters, VERSION_1, true);
+    appendReadCounters(block, counters, adapterCounters, VERSION_1, EXTENDED);
 }
 
 // Appends the counters that the adapter itself keeps. Returns false if they cannot be read: then the block ends with
@@ -135,19 +139,20 @@ static void appendFecRegisters(AttributeWriter& block, const HBA_NAME& port)
         return;
     ByteReader in(reply, sizeof reply);
     in.seek(COUNTER_OFFSET);
-    block.number64(FecWideCounter, in.u64le());
+    block.addNumber64(FecWideCounter, in.u64le());
     for (const uint16_t tag : TAGS)
-        block.number32(tag, in.u32le());
+        block.addNumber32(tag, in.u32le());
 }
 
 static void appendConvergedCounters(AttributeWriter& block, const HBA_NAME& port)
 {
     for (const uint16_t tag : {CnaStat1060, CnaStat1061, CnaStat1062, CnaStat1063, CnaStat1064}) {
         uint32_t value = 0;
-        if (tag == CnaStat1063)  // the data of converged adapters have 64 bits only for this counter
+        // The model of converged adapters contains this counter with 64 bits, and the others with 32 bits.
+        if (tag == CnaStat1063)
             appendAvailableAttributes(block, port, CONVERGED_MODEL, {tag});
         else if (RizGetCNAAttrInt32(port, tag, &value) == RM_STATUS_OK)
-            block.number64(tag, value);
+            block.addNumber64(tag, value);
     }
 }
 
@@ -168,7 +173,9 @@ RM_STATUS buildPortStatistics(const HBA_NAME* port, void* entries, uint32_t* cou
         HBA_HANDLE handle = 0;
         if (const RM_STATUS failed = readPort(*port, __func__, " ", handle, counters))
             return failed;
-        appendCounters(block, counters, VERSION_1, PORT_COUNTERS, hasConvergedCounters ? ErrorFrames : 0);
+        constexpr uint16_t NO_TAG = 0;
+        appendCounters(block, counters, VERSION_1, PORT_COUNTERS,
+                       hasConvergedCounters ? uint16_t{ErrorFrames} : NO_TAG);
         if (!appendAdapterCounters(block, *port, handle, counters, VERSION_1, extended == 1))
             return block.finalStatus();
     }

@@ -42,7 +42,7 @@ static constexpr RecordField<Firmware> FIRMWARE[] = {
     {0x1007, appendMember<&Firmware::smFirmwareText>, &Firmware::hasRevisions},
     {0x1008, appendMember<&Firmware::sli1Revision>, &Firmware::hasRevisions},
     {0x1009, appendMember<&Firmware::sli2Revision>, &Firmware::hasRevisions},
-    // This attribute has the same tag in both versions.
+    // Version 2 has no tag of its own for this attribute, and uses the tag of version 1.
     {Sli3FwName, appendMember<&Firmware::sli3Revision>, &Firmware::hasRevisions},
     {0x100A, appendMember<&Firmware::ieeeAddress>, &Firmware::hasIeeeAddress},
     {0x1005, appendMember<&Firmware::deviceId>},
@@ -61,9 +61,9 @@ static void appendVpd(AttributeWriter& block, int board)
         return;
     vpd.model[sizeof vpd.model - 1] = '\0';
     vpd.programTypes[sizeof vpd.programTypes - 1] = '\0';
-    block.text(VPD_MODEL, vpd.model);
+    block.addText(VPD_MODEL, vpd.model);
     if (*vpd.programTypes)
-        block.text(VPD_PROGRAM_TYPES, vpd.programTypes);
+        block.addText(VPD_PROGRAM_TYPES, vpd.programTypes);
 }
 
 static RM_STATUS readAdapter(const HBA_NAME& port, const char* caller, FcPort& fc)
@@ -97,10 +97,10 @@ RM_STATUS buildHbaAttributes2(const HBA_NAME* port, void* entries, uint32_t* cou
         return block.finalStatus(RM_STATUS_ERROR_INVALID_HANDLE);
     if (block.ok())
         appendVpd(block, board);
-    block.number32(FAMILY_CODE, AdapterFamily(board));
+    block.addNumber32(FAMILY_CODE, AdapterFamily(board));
     uint32_t diagVersion = 0;
     if (_IntDiagAvailable(*port, &diagVersion) == RM_STATUS_OK)
-        block.number32(DIAG_VERSION, diagVersion);
+        block.addNumber32(DIAG_VERSION, diagVersion);
     return block.finalStatus();
 }
 

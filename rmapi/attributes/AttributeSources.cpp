@@ -38,20 +38,23 @@ static void appendAvailableAttribute(AttributeWriter& block, const HBA_NAME& por
     switch (getAttributeType(tag)) {
         case RM_ATTRIBUTE_U32:
             if (source.number32(port, tag, &number) == RM_STATUS_OK)
-                block.number32(tag, number);
+                block.addNumber32(tag, number);
             return;
         case RM_ATTRIBUTE_U64:
             if (source.number64(port, tag, &number64) == RM_STATUS_OK)
-                block.number64(tag, number64);
+                block.addNumber64(tag, number64);
             return;
         case RM_ATTRIBUTE_TEXT:
             if (source.text(port, tag, text, sizeof text) == RM_STATUS_OK)
                 appendValue(block, tag, text);
             return;
-        case RM_ATTRIBUTE_BYTES8:  // the source has 8-byte values, such as addresses, as texts
+        case RM_ATTRIBUTE_BYTES8: {
+            constexpr uint16_t SIZE = 8;
+            // The function for texts also returns such values, for example addresses.
             if (source.text(port, tag, text, sizeof text) == RM_STATUS_OK)
-                block.binary(tag, text, 8);
+                block.addBytes(tag, text, SIZE);
             return;
+        }
         case RM_ATTRIBUTE_BYTES32:
             return;  // no source has values of this type
     }
@@ -83,13 +86,13 @@ void appendMacAddress(AttributeWriter& block, const HBA_NAME& function)
 void appendHostName(AttributeWriter& block, uint16_t tag)
 {
     utsname host;
-    block.text(tag, uname(&host) == 0 ? host.nodename : "DEFAULT HostName");
+    block.addText(tag, uname(&host) == 0 ? host.nodename : "DEFAULT HostName");
 }
 
 void appendExtendedAttrSupport(AttributeWriter& block, const HBA_NAME& port)
 {
     enum : uint32_t { BASIC = 1, EXTENDED = 2 };
-    block.number32(ExtendedAttrSupport, hasFeature(port, FEATURE_EXTENDED_CNA_COUNTERS) ? EXTENDED : BASIC);
+    block.addNumber32(ExtendedAttrSupport, hasFeature(port, FEATURE_EXTENDED_CNA_COUNTERS) ? EXTENDED : BASIC);
 }
 
 // ---- Data of an adapter
@@ -133,8 +136,18 @@ RM_STATUS appendSerialNumberAndModel(AttributeWriter& block, const HBA_NAME& por
     RizGetFCAttrStringByWwn(port, VpdModelName, vpdModel, sizeof vpdModel);
     const bool hasVpdModel = *vpdModel;
 
-    AdapterModelDesc modelTexts{fc.ids.device, fc.ids.vendor, fc.ids.subsystem, fc.ids.subsystemVendor,
-                                TEXT_SIZE,     TEXT_SIZE,     TEXT_SIZE,        TEXT_SIZE};
+    // If the adapter has a model name in its VPD, the HBA API reports the right texts. Otherwise they are found by the
+    // PCI ids.
+    AdapterModelDesc modelTexts{
+        .deviceId = fc.ids.device,
+        .vendorId = fc.ids.vendor,
+        .subDeviceId = fc.ids.subsystem,
+        .subVendorId = fc.ids.subsystemVendor,
+        .modelSize = TEXT_SIZE,
+        .familyDescSize = TEXT_SIZE,
+        .modelDescSize = TEXT_SIZE,
+        .baseModelSize = TEXT_SIZE,
+    };
     if (!hasVpdModel)
         if (const RM_STATUS failed = GetAdapterModelAndDesc(&modelTexts))
             return failed;

@@ -11,8 +11,8 @@
 #include "rmapi/adapters/boards/Families.h"
 #include "rmapi/attributes/AttributeBlocks.h"
 
-// Writes to the block that the caller of a builder has passed. The caller's count is always up to date. The caller's
-// used size is only set by the destructor.
+// Writes to the buffer that the caller of a builder has passed. Updates the caller's "count" with each entry, but sets
+// the caller's "used" only in the destructor.
 class CallerBlockWriter : public AttributeWriter {
 public:
     CallerBlockWriter(void* entries, uint32_t* count, uint16_t* used, uint16_t size)
@@ -36,6 +36,7 @@ private:
 
 // ---- Sources that find values by their tag
 
+// Functions that read the value of an attribute. There is one function for each type of value.
 struct AttributeSource {
     RM_STATUS (*text)(HBA_NAME port, uint32_t tag, char* text, uint32_t size);
     RM_STATUS (*number32)(HBA_NAME port, uint32_t tag, uint32_t* value);
@@ -67,31 +68,31 @@ template <typename Record>
 struct RecordField {
     uint16_t tag;
     void (*append)(AttributeWriter& block, uint16_t tag, const Record& record);
-    bool Record::*validFlag = nullptr;  // if this member is false, the value could not be read, and is not appended
+    bool Record::*validFlag = nullptr;  // the value is appended only if this member of the record is true
 };
 
 // A text ends at its terminating zero or at the end of its field.
 template <size_t N>
 void appendValue(AttributeWriter& block, uint16_t tag, const char (&text)[N])
 {
-    block.text(tag, fieldText(text));
+    block.addText(tag, fieldText(text));
 }
 template <size_t N>
 void appendValue(AttributeWriter& block, uint16_t tag, const uint8_t (&bytes)[N])
 {
-    block.binary(tag, bytes, N);
+    block.addBytes(tag, bytes, N);
 }
 inline void appendValue(AttributeWriter& block, uint16_t tag, const HBA_WWN& name)
 {
-    block.binary(tag, name.wwn, sizeof name.wwn);
+    block.addBytes(tag, name.wwn, sizeof name.wwn);
 }
 inline void appendValue(AttributeWriter& block, uint16_t tag, const HBA_FC4TYPES& types)
 {
-    block.binary(tag, types.bits, sizeof types.bits);
+    block.addBytes(tag, types.bits, sizeof types.bits);
 }
 inline void appendValue(AttributeWriter& block, uint16_t tag, uint32_t number)
 {
-    block.number32(tag, number);
+    block.addNumber32(tag, number);
 }
 
 template <auto MEMBER, typename Record>
@@ -122,8 +123,9 @@ struct FcPort {
     PciIds ids{};
     bool hasIds = false;
 };
-// Fills the record fc. If withState is true, updateFCPortState() converts the port state. Returns RM_STATUS_OK,
-// RM_STATUS_ERROR_NOT_FOUND if the port is unknown, RM_STATUS_ERROR_HBA_BUSY, or a status of the HBA API.
+// Fills the record fc. If withState is true, also calls updateFCPortState() for the port state. Returns RM_STATUS_OK,
+// RM_STATUS_ERROR_NOT_FOUND if the port is unknown, RM_STATUS_ERROR_HBA_BUSY if the semaphore of the port cannot be
+// acquired, or a status of the HBA API.
 RM_STATUS readFcPort(const HBA_NAME& port, const char* caller, bool withState, FcPort& fc);
 uint32_t getFamilyCode(const FcPort& fc, PortKind kind);
 uint32_t getTargetMode(const FcPort& fc);

@@ -13,9 +13,11 @@
 #include "rmapi/cna/LogLine.h"
 #include "rmapi/cna/model/CnaMgmt.h"
 
-static constexpr uint8_t VERSION = 1;  // of the records of the driver library
+static constexpr uint8_t VERSION = 1;  // the version of the driver library's records that this file uses
 
-static RM_STATUS findBoard(const HBA_NAME& port, const void* record, int& board)
+// Finds the board number of a port. Also returns RM_STATUS_ERROR_NULL_BUFFER if `record`, the record of the caller, is
+// null.
+static RM_STATUS checkRecordAndFindBoard(const HBA_NAME& port, const void* record, int& board)
 {
     if (!record)
         return RM_STATUS_ERROR_NULL_BUFFER;
@@ -28,10 +30,10 @@ static RM_STATUS checkFcoe(const HBA_NAME& port)
     return lacksFeature(port, FEATURE_FCOE) ? RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED : RM_STATUS_OK;
 }
 
-// Like findBoard(), but also checks that the port supports FCoE.
-static RM_STATUS findFcoeBoard(const HBA_NAME& port, const void* record, int& board)
+// Like checkRecordAndFindBoard(), but also checks that the port supports FCoE.
+static RM_STATUS checkRecordAndFindFcoeBoard(const HBA_NAME& port, const void* record, int& board)
 {
-    const RM_STATUS status = findBoard(port, record, board);
+    const RM_STATUS status = checkRecordAndFindBoard(port, record, board);
     return status ? status : checkFcoe(port);
 }
 
@@ -71,8 +73,8 @@ void printKDLConnectListParams(const char* title, int status, const KdlFcfConnec
     logLine("switch_name=%s", formatHex(list->switchName.wwn).c_str());
 }
 
-// Prints at most `capacity` entries. After a failure, `list.count` is the necessary capacity, which can be larger than
-// the real one.
+// Writes a list of forwarders to the log. `capacity` is the number of entries that `list` has space for. If the list
+// was too small, `list.count` is larger than this number.
 static void printForwarders(const char* title, int status, const KdlFcfList& list, uint16_t capacity)
 {
     if (!isTracing(TRACE_DETAIL))
@@ -105,7 +107,7 @@ void printFCFList(const char* title, int status, const KdlFcfList* list)
 RM_STATUS RIZ_CNA_FCOE_GetFIPParams(HBA_NAME port, FCoEFIPParams* params)
 {
     int board = 0;
-    if (const RM_STATUS failed = findFcoeBoard(port, params, board))
+    if (const RM_STATUS failed = checkRecordAndFindFcoeBoard(port, params, board))
         return failed;
     KdlFipParams read{.version = VERSION};
     printKDLParams("Before KDL GetFIPParam", KDL_OK, &read);
@@ -123,7 +125,7 @@ RM_STATUS RIZ_CNA_FCOE_GetFIPParams(HBA_NAME port, FCoEFIPParams* params)
 RM_STATUS RIZ_CNA_FCOE_SetFIPParams(HBA_NAME port, const FCoEFIPParams* params)
 {
     int board = 0;
-    if (const RM_STATUS failed = findFcoeBoard(port, params, board))
+    if (const RM_STATUS failed = checkRecordAndFindFcoeBoard(port, params, board))
         return failed;
     KdlFipParams wanted{.version = VERSION, .vlanValid = params->VLanValid, .vlan = params->VLanId};
     std::ranges::copy(params->FCMap, wanted.fcMap);
@@ -134,7 +136,7 @@ RM_STATUS RIZ_CNA_FCOE_SetFIPParams(HBA_NAME port, const FCoEFIPParams* params)
     return RM_STATUS(status);
 }
 
-// ---- The connect list. The record of the driver library has exactly one entry.
+// ---- The connect list: the fabric and the switch at which a port may log in. The driver library supports one entry.
 
 static constexpr HBA_NAME ANY_NAME = {{0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF}};
 static constexpr uint8_t ENTRY_COUNT = 1;
@@ -147,7 +149,7 @@ static HBA_NAME replaceZeroByAny(const HBA_NAME& name)
 RM_STATUS RIZ_CNA_FCOE_GetFCFConnectList(HBA_NAME port, RM_FCF_CONNECT_LIST* list)
 {
     int board = 0;
-    if (const RM_STATUS failed = findFcoeBoard(port, list, board))
+    if (const RM_STATUS failed = checkRecordAndFindFcoeBoard(port, list, board))
         return failed;
     KdlFcfConnectList read{.version = VERSION, .count = ENTRY_COUNT};
     printKDLConnectListParams("Before KDL GetFCFConnectList", KDL_OK, &read);
@@ -157,7 +159,7 @@ RM_STATUS RIZ_CNA_FCOE_GetFCFConnectList(HBA_NAME port, RM_FCF_CONNECT_LIST* lis
     if (status != KDL_OK)
         return RM_STATUS(status);
 
-    // Without an entry, the port can use every forwarder.
+    // If the list has no entry, the port may log in at every fabric and switch. Return an entry that says this.
     if (read.count == 0) {
         read.fabric = read.switchName = ANY_NAME;
         read.flags &= ~FCF_CONNECT_FABRIC_NAME;
@@ -174,19 +176,24 @@ RM_STATUS RIZ_CNA_FCOE_GetFCFConnectList(HBA_NAME port, RM_FCF_CONNECT_LIST* lis
     return RM_STATUS_OK;
 }
 
-// Sets or clears the flag that says whether the entry contains this name. If the name is not a valid world-wide name,
-// keeps the flag of the caller.
+// An entry has a flag for each of its two names. The flag says that the port may only log in at the fabric or the
+// switch with this name. This function sets the flag if there is a name, and clears it for ANY_NAME. If the name is not
+// valid, the flag keeps its value.
 static void updateNameFlag(uint32_t& flags, uint32_t nameFlag, const HBA_NAME& name)
 {
-    if (ValidateWwn(&name) == RM_STATUS_OK)
-        flags = name == ANY_NAME ? flags & ~nameFlag : flags | nameFlag;
+    if (ValidateWwn(&name) != RM_STATUS_OK)
+        return;
+    if (name == ANY_NAME)
+        flags &= ~nameFlag;
+    else
+        flags |= nameFlag;
 }
 
 RM_STATUS RIZ_CNA_FCOE_SetFCFConnectList(HBA_NAME port, RM_FCF_CONNECT_LIST* list)
 {
     constexpr uint32_t ALWAYS_SET = 0x02 | 0x04;  // the meaning of these flags is unknown
     int board = 0;
-    if (const RM_STATUS failed = findFcoeBoard(port, list, board))
+    if (const RM_STATUS failed = checkRecordAndFindFcoeBoard(port, list, board))
         return failed;
     RM_FCF_CONNECT_ENTRY& entry = list->entries[0];
     updateNameFlag(entry.flags, FCF_CONNECT_SWITCH_NAME, entry.switch_name);
@@ -209,8 +216,8 @@ RM_STATUS RIZ_CNA_FCOE_SetFCFConnectList(HBA_NAME port, RM_FCF_CONNECT_LIST* lis
 
 // ---- The forwarders that a port has found
 
-// Returns false if the state of the link cannot be read.
-static bool isLinkDown(const HBA_NAME& port)
+// Reads the state of the link again, and returns true if the link is down. Returns false if the state cannot be read.
+static bool refreshAndCheckLinkDown(const HBA_NAME& port)
 {
     uint32_t state = 0;
     RizRefreshCNAAttrs(port, CNA_GROUP_LINK);
@@ -233,9 +240,9 @@ static void fillForwarderEntry(RM_FCF_ENTRY& entry, const KdlFcf& forwarder)
 RM_STATUS RIZ_CNA_FCOE_GetFcfList(HBA_NAME port, RM_FCF_LIST* list)
 {
     int board = 0;
-    if (const RM_STATUS failed = findBoard(port, list, board))
+    if (const RM_STATUS failed = checkRecordAndFindBoard(port, list, board))
         return failed;
-    if (isLinkDown(port))
+    if (refreshAndCheckLinkDown(port))
         return RM_STATUS_ERROR_LINK_DOWN;
     if (const RM_STATUS failed = checkFcoe(port))
         return failed;

@@ -12,11 +12,12 @@
 
 // ---- Attributes
 
-// Reads the attributes of a port. If the HBA API reports stale data, they are read again. If they are still stale after
-// that, this is a success if they contain the name of the port.
+// Reads the attributes of a port. If the HBA API reports that the attributes are out of date (stale), this function
+// refreshes them and reads them again. If they are still stale, but contain the name of the port, the function returns
+// RM_STATUS_OK.
 static RM_STATUS readAttributes(HBA_HANDLE handle, HBA_PORTATTRIBUTES& attributes)
 {
-    enum { SECOND_READ_FAILED = 1, HAS_NO_NAME, FIRST_READ_FAILED, SUCCEEDED };  // the numbers appear in the log
+    enum { SECOND_READ_FAILED = 1, HAS_NO_NAME, FIRST_READ_FAILED, SUCCEEDED };  // the log contains these numbers
     int readCount = 0;
     const HBA_STATUS status = readWithRefresh(handle, [&] {
         ++readCount;
@@ -59,7 +60,7 @@ RM_STATUS RIZ_CNA_FCOE_isBootEnabled(HBA_NAME, uint8_t* enabled)
     return RM_STATUS_OK;
 }
 
-// Lists all functions of the port to which this function belongs.
+// Lists all functions of the physical port to which `function` belongs.
 static RM_STATUS listFunctionsOfSamePort(HBA_NAME function, std::vector<HBA_NAME>& functions)
 try {
     uint32_t count = 1;
@@ -133,7 +134,7 @@ RM_STATUS RIZ_CNA_SetPortEnabled(HBA_NAME function, uint8_t enable)
     if (!enable)
         if (const RM_STATUS refused = checkNoBootFunction(function))
             return refused;
-    uint32_t unused = 0;  // a query for this feature only makes the model read all attributes again
+    uint32_t unused = 0;  // this feature has no value: reading it makes the library refresh the attributes
     if (_IntGetHBAFeature(function, FEATURE_REFRESH_ATTRS, &unused) != RM_STATUS_OK)
         return RM_STATUS_ERROR;
     uint32_t adapter = 0, port = 0;

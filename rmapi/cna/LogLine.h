@@ -1,12 +1,12 @@
-// Writes records to the log, with a line for each member.
+// Writes lines to the log. The functions that log whole records use it: they write a line for each member.
 #pragma once
 
 #include <cstdarg>
 
 #include "common/Log.h"
 
-// Writes a line to the log. Unlike trace(), does not write the time before the text, and does not check the trace
-// flags.
+// Writes a line to the log. Unlike trace(), this function does not write the time before the text, and writes the line
+// even if no traces are enabled.
 __attribute__((format(printf, 1, 2))) inline void logLine(const char* format, ...)
 {
     char text[256];

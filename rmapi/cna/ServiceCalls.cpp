@@ -23,44 +23,45 @@ public:
 
 private:
     RM_STATUS addFunctionsOf(int32_t controller);
-    RM_STATUS add(int32_t nic, const MAL_ControllerProperties& controller);
-    // Logs the failed call, sets the count of the caller, and returns `status`.
-    RM_STATUS reportFailure(const char* call, int32_t tag, RM_STATUS status, uint32_t count = 0);
+    RM_STATUS addFunction(int32_t nic, const MAL_ControllerProperties& controller);
+    // Writes the failed call to the log, sets the count that the caller receives, and returns `status`.
+    RM_STATUS logFailureAndSetCount(const char* call, int32_t tag, RM_STATUS status, uint32_t count = 0);
 
     RM_DEAD_NIC_PORT* const m_ports;
     const uint32_t m_capacity;
-    uint32_t& m_count;  // belongs to the caller; keeps its value if the list is too small
+    uint32_t& m_count;  // the count that the caller receives; keeps its value if the list is too small
     uint32_t m_filledCount = 0;
 };
 
-// Returns true if the listing must stop. A function without a MAC address (RM_STATUS_ERROR_PARTIAL_DATA) is only
-// skipped.
-bool endsListing(RM_STATUS status)
+// Returns true if the search must stop after this status. RM_STATUS_ERROR_PARTIAL_DATA means that a function has no MAC
+// address. This function is skipped, and the search continues.
+bool mustStopSearch(RM_STATUS status)
 {
     return status != RM_STATUS_OK && status != RM_STATUS_ERROR_PARTIAL_DATA;
 }
 
-RM_STATUS DeadPorts::reportFailure(const char* call, int32_t tag, RM_STATUS status, uint32_t count)
+RM_STATUS DeadPorts::logFailureAndSetCount(const char* call, int32_t tag, RM_STATUS status, uint32_t count)
 {
     trace(TRACE_DETAIL, "CRM_ListDeadNicPorts: %s failed for tag %d, status %d", call, tag, status);
     m_count = count;
     return status;
 }
 
-RM_STATUS DeadPorts::add(int32_t nic, const MAL_ControllerProperties& controller)
+RM_STATUS DeadPorts::addFunction(int32_t nic, const MAL_ControllerProperties& controller)
 {
     if (m_filledCount == m_capacity)
-        return reportFailure("adding an entry", nic, RM_STATUS_ERROR_SMALL_BUFFER, m_capacity);
+        return logFailureAndSetCount("adding an entry", nic, RM_STATUS_ERROR_SMALL_BUFFER, m_capacity);
     MAL_NicPhysicalProperties function{};
     if (const RM_STATUS failed = MAL_GetNicPhysicalPropertiesForDiscovery(nic, &function))
-        return reportFailure("MAL_GetNicPhysicalPropertiesForDiscovery", nic, failed, m_filledCount);
+        return logFailureAndSetCount("MAL_GetNicPhysicalPropertiesForDiscovery", nic, failed, m_filledCount);
 
     const auto isZero = [](const auto& mac) { return std::ranges::count(mac, 0) == std::ssize(mac); };
     const auto& mac = isZero(function.PermanentMACAddress) ? function.MACAddress : function.PermanentMACAddress;
     trace(TRACE_DETAIL, "CRM_ListDeadNicPorts: function %d has the address %s", nic, malMacText(mac).c_str());
     if (isZero(mac))
         return RM_STATUS_ERROR_PARTIAL_DATA;
-    RM_DEAD_NIC_PORT& entry = m_ports[m_filledCount++];
+    RM_DEAD_NIC_PORT& entry = m_ports[m_filledCount];
+    ++m_filledCount;
     std::ranges::copy(mac, entry.mac);
     copyText(entry.serialNumber, controller.SerialNumber);
     copyText(entry.modelNumber, controller.ModelNumber);
@@ -71,13 +72,13 @@ RM_STATUS DeadPorts::addFunctionsOf(int32_t controller)
 {
     MAL_ControllerProperties properties{};
     if (const RM_STATUS failed = MAL_GetBCProperties(controller, &properties))
-        return reportFailure("MAL_GetBCProperties", controller, failed);
+        return logFailureAndSetCount("MAL_GetBCProperties", controller, failed);
     const TagList functions(MAL_EnumerateHbas, controller, MAL_NIC_FUNCTIONS);
     if (functions.status)
-        return reportFailure("MAL_EnumerateHbas", controller, functions.status);
+        return logFailureAndSetCount("MAL_EnumerateHbas", controller, functions.status);
     RM_STATUS status = RM_STATUS_OK;
-    for (size_t i = 0; i < functions.size() && !endsListing(status); ++i)
-        status = add(functions[i], properties);
+    for (size_t i = 0; i < functions.size() && !mustStopSearch(status); ++i)
+        status = addFunction(functions[i], properties);
     return status;
 }
 
@@ -85,7 +86,7 @@ RM_STATUS DeadPorts::list()
 {
     const TagList controllers(MAL_EnumerateBandcores);
     if (controllers.status)
-        return reportFailure("MAL_EnumerateBandcores", MAL_ROOT, controllers.status);
+        return logFailureAndSetCount("MAL_EnumerateBandcores", MAL_ROOT, controllers.status);
     RM_STATUS status = RM_STATUS_OK;
     for (const int32_t controller : controllers) {
         const bool isAlive = MAL_isControllerAlive(controller);
@@ -93,7 +94,7 @@ RM_STATUS DeadPorts::list()
         if (isAlive)
             continue;
         status = addFunctionsOf(controller);
-        if (endsListing(status))
+        if (mustStopSearch(status))
             return status;
     }
     m_count = m_filledCount;

@@ -3,7 +3,7 @@
 
 #include "RmDiag.h"
 
-// Checks the file that `info` names. Also terminates the path if it fills its whole member. Returns
+// Checks the file whose path is `info->path`. Also makes sure that the path ends with a zero. Returns
 // - RM_STATUS_ERROR_INVALID_ARG if `info` is null or does not name a file;
 // - RM_STATUS_ERROR_OPENING_RESOURCE if the file cannot be opened;
 // - RM_STATUS_ERROR_INVALID_FILE if the file is too short or too long for a configuration.

@@ -1,5 +1,5 @@
-// Reads and sets the beacon of a port. SLI-4 adapters have a configuration command for this, SLI-3 adapters a mailbox
-// command.
+// Reads and sets the beacon of a port. SLI-4 adapters need a configuration command for this. SLI-3 adapters need a
+// mailbox command.
 #include "common/Log.h"
 #include "rmapi/adapters/commands/ConfigMailbox.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
@@ -7,10 +7,10 @@
 
 namespace {
 
-constexpr uint8_t COMMON = 1, SET_BEACON = 0x45, GET_BEACON = 0x46;
+constexpr uint8_t SUBSYSTEM_COMMON = 1, SET_BEACON = 0x45, GET_BEACON = 0x46;
 constexpr uint32_t REQUEST_LENGTH = 20;
 constexpr uint8_t PORT_NUMBER_MASK = 0x3F, FIBRE_CHANNEL_LINK = 0x40, NO_PORT_NUMBER = 0xFF;
-constexpr size_t BEACON_STATE = 8;  // offset in the SLI-3 mailbox
+constexpr size_t SLI3_STATE_OFFSET = 8;  // the offset of the beacon state in the mailbox
 
 bool supportsConfigCommands(int board)
 {
@@ -42,16 +42,17 @@ RM_STATUS readSli3Beacon(int board, uint8_t& isOn)
 {
     SliMailbox mailbox{};
     const RM_STATUS status = sendSli3Command(board, mailbox, "Diag_GetBeaconState");
-    isOn = mailbox.bytes[BEACON_STATE];
+    isOn = mailbox.bytes[SLI3_STATE_OFFSET];
     return status;
 }
 
 RM_STATUS writeSli3Beacon(int board, bool on)
 {
-    constexpr uint32_t CHANGE = 1;
+    constexpr size_t ACTION_WORD = 1;
+    constexpr uint32_t CHANGE_STATE = 1;
     SliMailbox mailbox{};
-    mailbox.setWord(1, CHANGE);
-    mailbox.bytes[BEACON_STATE] = on;
+    mailbox.setWord(ACTION_WORD, CHANGE_STATE);
+    mailbox.bytes[SLI3_STATE_OFFSET] = on;
     return sendSli3Command(board, mailbox, "Diag_SetBeaconState");
 }
 
@@ -60,7 +61,7 @@ RM_STATUS readSli4Beacon(int board, uint8_t& isOn)
     const auto port = uint8_t(RizGetPortNumber(board));
     if (port == NO_PORT_NUMBER)
         return RM_STATUS_ERROR;
-    ConfigMailbox mailbox({.subsystem = COMMON, .opcode = GET_BEACON, .length = REQUEST_LENGTH});
+    ConfigMailbox mailbox({.subsystem = SUBSYSTEM_COMMON, .opcode = GET_BEACON, .length = REQUEST_LENGTH});
     mailbox.payload()[0] = (port & PORT_NUMBER_MASK) | FIBRE_CHANNEL_LINK;
     const int result = mailbox.issue(board);
     traceReply("Diag_GetBeaconState", result, mailbox.status(), mailbox.responseStatus());
@@ -72,6 +73,7 @@ RM_STATUS readSli4Beacon(int board, uint8_t& isOn)
     return mailbox.responseStatus() == 0 ? RM_STATUS_OK : RM_STATUS_ERROR;
 }
 
+// Converts the result of the command that switches the beacon of an SLI-4 adapter.
 RM_STATUS convertWriteResult(int result, const ConfigMailbox& mailbox)
 {
     constexpr uint8_t FAILED = 1, BAD_FIELD = 3, ALREADY_SET = 0x67;
@@ -79,7 +81,8 @@ RM_STATUS convertWriteResult(int result, const ConfigMailbox& mailbox)
     if (result == KDL_OVERHEATED)
         return RM_STATUS_ERROR_HBA_OVERHEAT;
     if (result != KDL_OK)
-        // If the whole command has failed with this status, the beacon of another port of the adapter is on.
+        // If the driver library also returns a failure, the beacon of another port is on. Only one port of an adapter
+        // can have its beacon on.
         return isBeaconAlreadyOn ? RM_STATUS_ERROR_BEACON_ONE_PORT : RM_STATUS_ERROR;
     if (mailbox.status() != 0)
         return RM_STATUS_ERROR_INTERNAL_CALL;
@@ -88,15 +91,17 @@ RM_STATUS convertWriteResult(int result, const ConfigMailbox& mailbox)
     return mailbox.responseStatus() == BAD_FIELD ? RM_STATUS_ERROR_PARAM_VALUE : RM_STATUS_ERROR;
 }
 
-// Version 1 of the request contains a duration, and version 0 the type of the link instead.
+// Switches the beacon on or off. There are two versions of the request: version 1 contains a duration in seconds, and
+// version 0 contains the type of the link instead.
 RM_STATUS writeSli4Beacon(int board, bool on, uint16_t seconds)
 {
     const auto port = uint8_t(RizGetPortNumber(board));
     if (port == NO_PORT_NUMBER)
         return RM_STATUS_ERROR;
+    const bool hasDuration = seconds != 0;
     ConfigMailbox mailbox(
-        {.subsystem = COMMON, .opcode = SET_BEACON, .version = seconds != 0, .length = REQUEST_LENGTH});
-    mailbox.payload()[0] = (port & PORT_NUMBER_MASK) | (seconds ? 0 : FIBRE_CHANNEL_LINK);
+        {.subsystem = SUBSYSTEM_COMMON, .opcode = SET_BEACON, .version = hasDuration, .length = REQUEST_LENGTH});
+    mailbox.payload()[0] = (port & PORT_NUMBER_MASK) | (hasDuration ? 0 : FIBRE_CHANNEL_LINK);
     mailbox.payload()[1] = on;
     storeLe(mailbox.payload() + 2, seconds);
     const int result = mailbox.issue(board);

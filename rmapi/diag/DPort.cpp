@@ -12,7 +12,7 @@
 #include "rmapi/config/links/Transceivers.h"
 #include "rmapi/diag/RunFrame.h"
 
-// Starts or stops the test on the adapter. The command is DPORT_START or DPORT_STOP.
+// Sends a command to the adapter: DPORT_START or DPORT_STOP.
 static RM_STATUS sendTestCommand(int board, int command)
 {
     return SC_Perform_FcoeSetDPortMode(board, DPORT_MODE_TEST, command, nullptr, nullptr);
@@ -20,17 +20,18 @@ static RM_STATUS sendTestCommand(int board, int command)
 
 bool isDynamicDPortEnabled(int board)
 {
+    constexpr int UNUSED_COMMAND = 1;
     uint8_t isValid = 0, isDynamic = 0;
-    return SC_Perform_FcoeSetDPortMode(board, DPORT_MODE_QUERY, 1, &isValid, &isDynamic) == RM_STATUS_OK && isValid &&
-           isDynamic == 1;
+    const RM_STATUS status = SC_Perform_FcoeSetDPortMode(board, DPORT_MODE_QUERY, UNUSED_COMMAND, &isValid, &isDynamic);
+    return status == RM_STATUS_OK && isValid && isDynamic == 1;
 }
 
 // ---- Starting the test
 
-// Returns RM_STATUS_OK if the port supports the test. Otherwise, the status is the reason why it does not.
+// Returns RM_STATUS_OK if the port supports the test. Otherwise, returns the reason why it does not.
 static RM_STATUS checkPort(int board, HBA_NAME port)
 {
-    constexpr size_t IDENTIFICATION = 18, VENDOR_TEXT = 96, VENDOR_TEXT_SIZE = 16;  // of page A0
+    constexpr size_t IDENTIFICATION_OFFSET = 18, VENDOR_TEXT_OFFSET = 96, VENDOR_TEXT_SIZE = 16;
     if (isDirezovFCBlade(board))
         return RM_STATUS_ERROR_HW_NOT_SUPPORTED;
     RM_SFF_DATA module{};
@@ -41,8 +42,8 @@ static RM_STATUS checkPort(int board, HBA_NAME port)
         .vendor = fieldText(module.summary.VendorName),
         .part = fieldText(module.summary.VendorPN),
         .revision = fieldText(module.summary.VendorRev),
-        .vendorText = {reinterpret_cast<const char*>(module.pageA0 + VENDOR_TEXT), VENDOR_TEXT_SIZE},
-        .identification = module.pageA0[IDENTIFICATION],
+        .vendorText = {reinterpret_cast<const char*>(module.pageA0 + VENDOR_TEXT_OFFSET), VENDOR_TEXT_SIZE},
+        .identification = module.pageA0[IDENTIFICATION_OFFSET],
     };
     return isCertifiedForDPort(label) ? RM_STATUS_OK : RM_STATUS_ERROR_SFP_NOT_SUPPORTED;
 }
@@ -53,8 +54,8 @@ void setDPortStartFailed(_RM_DIAG_RESULTS_DPORT& record, RM_DiagState state)
     atomicWord(record.results.DiagState) = state;
 }
 
-// Returns false if the link cannot enter the diagnostic state, or if the adapter already runs a test. Other failures of
-// the start command are ignored, because the results that are read later show them.
+// Returns false if the link cannot enter the diagnostic state, or if the adapter already runs a test. Ignores all other
+// failures of the start command, because finishDPortTest() will find them in the results.
 static bool startTestOnAdapter(int board)
 {
     LinkDiagnosticState link(board);
@@ -82,15 +83,18 @@ RM_STATUS Diag_RunDPortTest(int board, _RM_DIAG_RESULTS_DPORT* record)
         setDPortStartFailed(*record, RM_DIAG_STATE_COMPLETE);
         return failed;
     }
-    if (changeState(record->results, RM_DIAG_STATE_CANCELING, RM_DIAG_STATE_CANCELED))
-        return RM_STATUS_OK;  // the test was canceled before the link was changed
+    const bool wasCanceled = changeState(record->results, RM_DIAG_STATE_CANCELING, RM_DIAG_STATE_CANCELED);
+    if (wasCanceled)
+        return RM_STATUS_OK;
     if (!startTestOnAdapter(board)) {
         setDPortStartFailed(*record, RM_DIAG_STATE_DPORT_NOT_ENTERED);
         return RM_STATUS_ERROR;
     }
     runningTest.keepMark();
-    // If the state is no longer "starting", the test was canceled meanwhile.
-    if (!changeState(record->results, RM_DIAG_STATE_DPORT_STARTING, RM_DIAG_STATE_RUNNING))
+    // If another thread has canceled the test since the start, the state is RM_DIAG_STATE_CANCELING.
+    const bool wasCanceledMeanwhile =
+        !changeState(record->results, RM_DIAG_STATE_DPORT_STARTING, RM_DIAG_STATE_RUNNING);
+    if (wasCanceledMeanwhile)
         Diag_CancelDPortTest(board);
     return RM_STATUS_OK;
 }
@@ -103,6 +107,7 @@ RM_STATUS Diag_CancelDPortTest(int board)
 
 // ---- Ending the test
 
+// Stores the results of a canceled test. `resetStatus` is the status of the reset that followed the test.
 static void endCanceledTest(rm_diag_results& results, RM_STATUS resetStatus)
 {
     if (resetStatus == RM_STATUS_OK)
@@ -111,45 +116,50 @@ static void endCanceledTest(rm_diag_results& results, RM_STATUS resetStatus)
         results.DiagStatus = RM_DIAG_STATUS_ERROR;
 }
 
-// Ends a test whose results the adapter has returned. An adapter that has not completed the test must be reset.
+// Ends a test whose results the adapter has returned. If the adapter has not completed the test, resets the port.
 static RM_STATUS endTestWithResults(int board, _RM_DIAG_RESULTS_DPORT& record)
 {
     const bool wasCanceled = record.results.DiagState == RM_DIAG_STATE_CANCELING;
     const bool isStopped = sendTestCommand(board, DPORT_STOP) == RM_STATUS_OK;
     LinkDiagnosticState link(board);
     const bool isIncomplete = !record.OverallTestResult || !record.NumPhases;
-    const RM_STATUS resetStatus = link.end(wasCanceled || !isStopped || isIncomplete);
+    const bool needsReset = wasCanceled || !isStopped || isIncomplete;
+    const RM_STATUS resetStatus = link.end(needsReset);
     if (wasCanceled)
         endCanceledTest(record.results, resetStatus);
 
-    // A result without any measured value means that there is no link.
-    if (record.OverallTestResult && !record.LinkDistance && !record.NumPhases && !record.RoundTripLatency)
+    // If the port has no link, the adapter returns a result, but no measured values.
+    const bool hasValues = record.LinkDistance || record.NumPhases || record.RoundTripLatency;
+    if (record.OverallTestResult && !hasValues)
         return RM_STATUS_ERROR_VPORT_LINK_DOWN;
-    // After RM_STATUS_ERROR_TEST_RUNNING, callers repeat their request. They would never stop, because this status is
-    // final.
+    // Callers request the results again as long as they receive RM_STATUS_ERROR_TEST_RUNNING. So this must not be the
+    // final status of a test.
     return link.leaveResult() == RM_STATUS_ERROR_TEST_RUNNING ? RM_STATUS_ERROR_INTERNAL_CALL : link.leaveResult();
 }
 
-// Ends a test whose results could not be read. The argument readStatus is the reason.
+// Ends a test whose results could not be read. `readStatus` is the reason.
 static RM_STATUS endTestWithoutResults(int board, _RM_DIAG_RESULTS_DPORT& record, RM_STATUS readStatus)
 {
-    const bool isRefused =
+    constexpr bool WITH_RESET = true;
+    const bool isNotSupported =
         readStatus == RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED || readStatus == RM_STATUS_ERROR_SWITCH_NOT_SUPPORTED;
     const bool hasNoLink = readStatus == RM_STATUS_ERROR_VPORT_LINK_DOWN ||
                            readStatus == RM_STATUS_ERROR_LINK_UNAVAILABLE ||
                            readStatus == RM_STATUS_ERROR_NO_SWITCH_CONNECTION;
-    // Without support or without a link, the adapter does not run a test that must be stopped.
-    if (!isRefused && !hasNoLink)
+    // If the test is not supported or if there is no link, the adapter is not running the test.
+    if (!isNotSupported && !hasNoLink)
         sendTestCommand(board, DPORT_STOP);
-    const RM_STATUS resetStatus = LinkDiagnosticState(board).end(true);
-    if (!hasNoLink || record.results.DiagState != RM_DIAG_STATE_CANCELING)
+    const RM_STATUS resetStatus = LinkDiagnosticState(board).end(WITH_RESET);
+    // If the test was canceled, it is normal that there is no link. Then the missing results are no failure.
+    const bool isEndOfCanceledTest = hasNoLink && record.results.DiagState == RM_DIAG_STATE_CANCELING;
+    if (!isEndOfCanceledTest)
         return readStatus;
-    endCanceledTest(record.results, resetStatus);  // the link is down because the test was canceled
+    endCanceledTest(record.results, resetStatus);
     return resetStatus == RM_STATUS_OK ? resetStatus : readStatus;
 }
 
-// Returns whether the port was reset during the test. The reset has ended the test without results, and the port is
-// back in service.
+// Returns whether the port was reset during the test. In this case, there are no results, and the port is already back
+// in service.
 static bool wasPortReset(int board, const _RM_DIAG_RESULTS_DPORT& record)
 {
     uint32_t state = HBA_PORTSTATE_UNKNOWN;
@@ -187,7 +197,7 @@ std::optional<RM_STATUS> finishDPortTest(int board, _RM_DIAG_RESULTS_DPORT& reco
 
 void copyDPortResults(_RM_DIAG_RESULTS_DPORT* to, const _RM_DIAG_RESULTS_DPORT* from)
 {
-    memcpy(&to->results, &from->results, offsetof(rm_diag_results, TrunkLink));
+    memcpy(&to->results, &from->results, offsetof(rm_diag_results, TrunkLink));  // copies all fields before TrunkLink
     to->OverallTestResult = from->OverallTestResult;
     to->NumPhases = std::min<uint8_t>(from->NumPhases, DPORT_MOST_PHASES);
     to->RoundTripLatency = from->RoundTripLatency;

@@ -1,14 +1,18 @@
-// The D_Port test: the adapter and the switch test the link between them. Meanwhile the port is out of service.
+// The D_Port test: the adapter and the switch test the link between them. During the test, the port is out of service.
 //
-// Diag_RunDPortTest() starts the test and returns. The adapter then tests the link, until finishDPortTest() reads the
-// results. The state in the results changes as follows:
+// Diag_RunDPortTest() starts the test on the adapter and returns. The adapter tests the link by itself.
+// finishDPortTest() reads the results and ends the test. The state in the results changes as follows:
 //
-//   RM_DIAG_STATE_DPORT_STARTING ──► RM_DIAG_STATE_RUNNING ──► finishDPortTest()
-//        │
-//        └──► the test did not start: RM_DIAG_STATE_COMPLETE (the port does not support the test), CANCELED,
-//             DPORT_NOT_ENTERED or DPORT_IN_USE
+//   RM_DIAG_STATE_DPORT_STARTING ──► RM_DIAG_STATE_RUNNING ──► finishDPortTest() ends the test
 //
-// A cancel changes DPORT_STARTING and RUNNING to RM_DIAG_STATE_CANCELING.
+// If the test does not start, the state changes from RM_DIAG_STATE_DPORT_STARTING to:
+//
+//   RM_DIAG_STATE_COMPLETE           The port does not support the test.
+//   RM_DIAG_STATE_CANCELED           The test was canceled before the start.
+//   RM_DIAG_STATE_DPORT_IN_USE       The port already runs a D_Port test.
+//   RM_DIAG_STATE_DPORT_NOT_ENTERED  The start has failed for any other reason.
+//
+// If a starting or running test is canceled, its state changes to RM_DIAG_STATE_CANCELING.
 #pragma once
 
 #include <optional>
@@ -16,32 +20,38 @@
 
 #include "RmDiag.h"
 
-// After the start of a test, callers wait for this time, so that the first request for results finds the test running.
-constexpr uint32_t DPORT_START_PAUSE = 1'000'000;  // in microseconds
+// The pause in microseconds between the start of a test and the first request for its results. If a caller requested
+// the results earlier, the test might not be running yet.
+constexpr uint32_t DPORT_START_PAUSE = 1'000'000;
 
-// Returns whether the switch may start D_Port tests of the port at any time. The user cannot start a test then.
+// Returns whether the switch may start D_Port tests of the port by itself (dynamic D_Port). The user cannot start a
+// test then.
 bool isDynamicDPortEnabled(int board);
 
 // Starts the test. The caller must hold the semaphore of the port. Other threads may access the record meanwhile (see
-// Results.h). If the state afterwards is RM_DIAG_STATE_RUNNING or RM_DIAG_STATE_CANCELING, the port stays out of
-// service, and marked as running a D_Port test, until finishDPortTest() ends the test.
+// Results.h). If the state afterwards is RM_DIAG_STATE_RUNNING or RM_DIAG_STATE_CANCELING, the caller must later call
+// finishDPortTest(). Until then, the port stays out of service, and keeps the mark of a running D_Port test (see
+// Runs.h).
 RM_STATUS Diag_RunDPortTest(int board, _RM_DIAG_RESULTS_DPORT* record);
 // Makes the adapter stop the test. The caller must still call finishDPortTest(). Always returns RM_STATUS_OK.
 RM_STATUS Diag_CancelDPortTest(int board);
+// Stores the results of a test that did not start.
 void setDPortStartFailed(_RM_DIAG_RESULTS_DPORT& record, RM_DiagState state);
 
-// Reads the results from the adapter. The caller must hold the semaphore of the port. Returns nothing if the test is
-// still running and mayContinue is true. Otherwise, ends the test, brings the port back into service, and returns the
-// final status of the test.
+// Reads the results from the adapter, ends the test, and brings the port back into service. Returns the final status of
+// the test. The caller must hold the semaphore of the port.
+//
+// If the test is still running and mayContinue is true, the function does not end the test and returns std::nullopt.
 std::optional<RM_STATUS> finishDPortTest(int board, _RM_DIAG_RESULTS_DPORT& record, bool mayContinue);
 
-// Copies the results to a record of a caller, with at most DPORT_MOST_PHASES phases. The other phases of the caller's
-// record do not change.
+// Copies the results to the record of a caller, which has space for DPORT_MOST_PHASES phases. Phases that the test did
+// not have keep their contents.
 void copyDPortResults(_RM_DIAG_RESULTS_DPORT* to, const _RM_DIAG_RESULTS_DPORT* from);
 
-// The texts by which a transceiver identifies itself.
+// The data by which a transceiver identifies itself
 struct TransceiverLabel {
     std::string_view vendor, part, revision, vendorText;
     uint8_t identification;
 };
-bool isCertifiedForDPort(const TransceiverLabel& label);  // only certified transceivers may run the test
+// Returns whether the transceiver is certified for the D_Port test. The test does not start with any other transceiver.
+bool isCertifiedForDPort(const TransceiverLabel& label);

@@ -1,4 +1,4 @@
-// The list of transceivers that are certified for the D_Port test.
+// Contains the list of the transceivers that are certified for the D_Port test.
 #include <algorithm>
 
 #include "rmapi/diag/DPort.h"
@@ -6,9 +6,9 @@
 namespace {
 
 struct CertifiedPart {
-    std::string_view vendor, part;  // the first characters of these fields
+    std::string_view vendor, part;  // a transceiver matches if its texts begin with these texts
     std::string_view revision;      // the oldest certified revision
-    uint8_t identification = 0;     // 0 means that each identification is certified
+    uint8_t identification = 0;     // 0 if all values are certified
 };
 
 constexpr CertifiedPart CERTIFIED_PARTS[] = {
@@ -19,8 +19,8 @@ constexpr CertifiedPart CERTIFIED_PARTS[] = {
     {"ORSAVIL", "OV16-", "2", 0x0D},      {"ORSAVIL", "OV32-", "1"},
 };
 
-// Many vendors sell these parts under their own names. The certified ones contain one of the labels in their vendor
-// text.
+// Many vendors sell these parts under their own names. Such a part is certified if its vendor text is one of the
+// labels.
 constexpr std::string_view LABELLED_PARTS[] = {"ZQ-16S", "ZQ-16L", "ZQ-32S", "ZQ-32L", "ZQ-64S", "ZQ-64L"};
 constexpr std::string_view LABELS[] = {"DOVOVE CERTIFIED", "DOVOVE.CERTIFIED"};
 

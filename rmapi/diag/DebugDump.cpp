@@ -6,9 +6,8 @@
 #include "rmapi/adapters/flash/RegionMailbox.h"
 #include "rmapi/config/links/Transceivers.h"
 
-constexpr uint32_t MOST_WORDS = 256;
+constexpr uint32_t MAX_REGION_WORDS = 256;
 
-// Returns RM_STATUS_ERROR for all failures except RM_STATUS_ERROR_REGION_NOT_INITIALIZED.
 static RM_STATUS convertFailure(RM_STATUS status)
 {
     return status == RM_STATUS_ERROR_REGION_NOT_INITIALIZED ? status : RM_STATUS_ERROR;
@@ -31,7 +30,8 @@ static RM_STATUS printMemory(int board, uint32_t address, uint32_t words)
         return failed;
     memcpy(data, mailbox.data(), sizeof data);
     rm_printf("\n\nDump:");
-    const uint32_t wordsRead = mailbox.word(4);
+    constexpr size_t WORDS_READ = 4;  // the word of the mailbox in which the adapter reports how much it has read
+    const uint32_t wordsRead = mailbox.word(WORDS_READ);
     DumpWords(data, std::min(wordsRead, words));
     return RM_STATUS_OK;
 }
@@ -40,10 +40,11 @@ static RM_STATUS printMemory(int board, uint32_t address, uint32_t words)
 
 static RM_STATUS printRegion(int board, uint32_t region, uint32_t words)
 {
-    uint32_t data[MOST_WORDS] = {};
+    uint32_t data[MAX_REGION_WORDS] = {};
     uint32_t size = words * 4;
     if (const RM_STATUS failed = BFS_ReadConfigRegion(board, int(region), size, &size, data))
         return convertFailure(failed);
+    // For a region with port names, also print the names that the adapter returns for the command READ_NV_PARMS.
     const bool isNameRegion = region == REGION_NV_PARAMS || region == REGION_FACTORY_ADDRESS_SLI4;
     NvParams names;
     const bool hasNames = isNameRegion && BFS_ReadNvParms(board, &names) == RM_STATUS_OK;
@@ -64,7 +65,7 @@ RM_STATUS BFS_SecretCommandDumpCfg(int board)
 {
     RM_STATUS status = RM_STATUS_OK;
     for (int region = 0; region <= REGION_FACTORY_ADDRESS_SLI4; ++region) {
-        uint32_t data[MOST_WORDS] = {};
+        uint32_t data[MAX_REGION_WORDS] = {};
         uint32_t size = sizeof data;
         status = BFS_ReadConfigRegion(board, region, size, &size, data);
         rm_printf("\n\nRegion %d", region);
@@ -85,7 +86,7 @@ static void printSummary(const RM_SFF_SUMMARY& summary)
         rm_printf("\n Wavelength:    %d nm", summary.Wavelength);
     }
     if (summary.DiagnosticsValid) {
-        const PosixLocaleScope plain;
+        const PosixLocaleScope decimalPoints;  // prints "." in numbers, whatever the language of the user is
         rm_printf("\n Temperature:   %6.2f C", summary.Temperature);
         rm_printf("\n Vcc:           %6.2f V", summary.Vcc);
         rm_printf("\n TxBiasCurrent: %6.2f mA", summary.TxBiasCurrent);
@@ -124,7 +125,7 @@ RM_STATUS BFS_SecretCommandDump(int board, uint32_t kind, uint32_t id, uint32_t 
         case SECRET_MEMORY:
             return printMemory(board, id, words);
         case SECRET_REGION:
-            return printRegion(board, id, std::min(words, MOST_WORDS));
+            return printRegion(board, id, std::min(words, MAX_REGION_WORDS));
         case SECRET_TRANSCEIVER:
             return printTransceiver(board);
         default:

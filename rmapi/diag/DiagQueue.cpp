@@ -8,7 +8,8 @@
 
 uint32_t SlotToDiagHandle(HBA_NAME port, uint8_t slot)
 {
-    return loadBe<uint32_t>(port.wwn + 4) << 8 | slot;
+    constexpr size_t LAST_FOUR_BYTES = 4;  // an offset in the name
+    return loadBe<uint32_t>(port.wwn + LAST_FOUR_BYTES) << 8 | slot;
 }
 
 uint8_t DiagHandleToSlot(uint32_t handle)
@@ -38,7 +39,7 @@ RM_STATUS CRizAdapterDiagnostic::QueueDiagnostic(Test test, uint8_t& slot)
     std::lock_guard lock(m_lock);
     if (test->GetDiagResults().DiagTest == RM_DIAG_TEST_FTR)
         test->SetFTRToken(m_nextToken++);
-    // Finds the next slot that is empty or contains a finished test.
+    // Find the next slot that is empty, or whose test has finished.
     int skippedSlots = 0;
     while (m_slots[m_nextSlot % SLOT_COUNT] && !m_slots[m_nextSlot % SLOT_COUNT]->HasEndedOnAdapter()) {
         if (skippedSlots == SLOT_COUNT)
@@ -50,6 +51,7 @@ RM_STATUS CRizAdapterDiagnostic::QueueDiagnostic(Test test, uint8_t& slot)
     ++m_nextSlot;
     test->SetDiagHandle(SlotToDiagHandle(m_port, slot));
 
+    // Append the test to the list of waiting tests.
     CRizDiagBase* last = m_firstWaiting;
     while (last && last->GetNextEntry())
         last = last->GetNextEntry();
@@ -61,8 +63,8 @@ RM_STATUS CRizAdapterDiagnostic::QueueDiagnostic(Test test, uint8_t& slot)
     return RM_STATUS_OK;
 }
 
-// Removes a test from the list of waiting tests, which contains exactly the tests with the state RM_DIAG_STATE_WAITING.
-// The caller must hold m_lock.
+// Removes a test from the list of waiting tests. The list must contain the test, which is true as long as the state of
+// the test is RM_DIAG_STATE_WAITING. The caller must hold m_lock.
 void CRizAdapterDiagnostic::RemoveWaitingTest(const CRizDiagBase* test)
 {
     if (m_firstWaiting == test) {
@@ -75,14 +77,15 @@ void CRizAdapterDiagnostic::RemoveWaitingTest(const CRizDiagBase* test)
     previous->SetNextEntry(test->GetNextEntry());
 }
 
-// Returns the first waiting test, or null if there is none or if another worker has claimed a test of this port. The
-// test stays in the list until it begins, and can still be canceled.
+// Claims the first waiting test for the calling worker. Returns null if no test is waiting, or if another worker has
+// already claimed a test of this port. Until the test begins, it stays in the list, and can still be canceled.
 CRizAdapterDiagnostic::Test CRizAdapterDiagnostic::ClaimNextTest()
 {
     std::lock_guard lock(m_lock);
     if (m_claimedTest || !m_firstWaiting)
         return nullptr;
-    return m_claimedTest = *std::ranges::find(m_slots, m_firstWaiting, &Test::get);
+    m_claimedTest = *std::ranges::find(m_slots, m_firstWaiting, &Test::get);
+    return m_claimedTest;
 }
 
 // Changes the state of the test to "running". Returns false if the test has been canceled since ClaimNextTest().
@@ -103,7 +106,7 @@ int CRizAdapterDiagnostic::RunNextDiagnostic()
         return 0;
     const bool needsSemaphore = test->UseBoardLock() && m_board < MAX_BOARDS;
     const RM_STATUS lockStatus = needsSemaphore ? acquireHbaSemaphoreLong(m_port) : RM_STATUS_OK;
-    // If the port is busy, the test keeps waiting, and a worker tries again later.
+    // If the port is busy, the test stays in the list, and a worker tries again later.
     if (lockStatus != RM_STATUS_ERROR_HBA_BUSY && BeginTest(test)) {
         if (lockStatus == RM_STATUS_OK)
             test->Run();
@@ -118,8 +121,8 @@ int CRizAdapterDiagnostic::RunNextDiagnostic()
     return 1;
 }
 
-// Returns whether a test is running. A finished test is ignored, although its worker may still be busy with it.
-// Otherwise, a caller who has just read that the test is complete would be refused.
+// Returns whether a test is running. A finished test does not count, even if its worker has not released the test yet.
+// After a caller has read that a test is complete, its next request must not fail because of this test.
 bool CRizAdapterDiagnostic::IsRunningDiagnostic()
 {
     std::lock_guard lock(m_lock);
@@ -146,7 +149,7 @@ CRizAdapterDiagnostic::Test CRizAdapterDiagnostic::FindTest(uint8_t slot)
     return slot < SLOT_COUNT ? m_slots[slot] : nullptr;
 }
 
-static RM_STATUS getStatus(bool hasSucceeded)
+static RM_STATUS convertToStatus(bool hasSucceeded)
 {
     return hasSucceeded ? RM_STATUS_OK : RM_STATUS_ERROR;
 }
@@ -156,7 +159,8 @@ RM_STATUS CRizAdapterDiagnostic::PauseDiagnostic(uint8_t slot)
     const Test test = FindTest(slot);
     if (!test)
         return RM_STATUS_ERROR_NO_SUCH_TEST;
-    return getStatus(test->State() > RM_DIAG_STATE_RUNNING || test->Pause());
+    const bool isWaitingOrRunning = test->State() <= RM_DIAG_STATE_RUNNING;
+    return convertToStatus(!isWaitingOrRunning || test->Pause());
 }
 
 RM_STATUS CRizAdapterDiagnostic::ResumeDiagnostic(uint8_t slot)
@@ -164,7 +168,7 @@ RM_STATUS CRizAdapterDiagnostic::ResumeDiagnostic(uint8_t slot)
     const Test test = FindTest(slot);
     if (!test)
         return RM_STATUS_ERROR_NO_SUCH_TEST;
-    return getStatus(test->State() != RM_DIAG_STATE_PAUSED || test->Resume());
+    return convertToStatus(test->State() != RM_DIAG_STATE_PAUSED || test->Resume());
 }
 
 RM_STATUS CRizAdapterDiagnostic::CancelDiagnostic(uint8_t slot)
@@ -180,10 +184,11 @@ RM_STATUS CRizAdapterDiagnostic::CancelDiagnostic(uint8_t slot)
             return RM_STATUS_OK;
         }
     }
-    return getStatus(test->Cancel());
+    return convertToStatus(test->Cancel());
 }
 
-static RM_STATUS readResults(const CRizDiagBase* test, rm_diag_results* results)
+// Copies the results of a test. Returns RM_STATUS_ERROR_TEST_RUNNING if the test is waiting, running or paused.
+static RM_STATUS copyTestResults(const CRizDiagBase* test, rm_diag_results* results)
 {
     if (!test)
         return RM_STATUS_ERROR_NO_SUCH_TEST;
@@ -193,13 +198,13 @@ static RM_STATUS readResults(const CRizDiagBase* test, rm_diag_results* results)
 
 RM_STATUS CRizAdapterDiagnostic::GetDiagnosticResults(uint8_t slot, rm_diag_results* results)
 {
-    return readResults(FindTest(slot).get(), results);
+    return copyTestResults(FindTest(slot).get(), results);
 }
 
 RM_STATUS CRizAdapterDiagnostic::GetFTRResults(uint8_t slot, rm_diag_results* results, _RM_DiagResultsFTR* route)
 {
     const Test test = FindTest(slot);
-    const RM_STATUS status = readResults(test.get(), results);
+    const RM_STATUS status = copyTestResults(test.get(), results);
     if (status == RM_STATUS_OK)
         test->GetFTRResults(route);
     return status;
@@ -223,10 +228,10 @@ RM_STATUS CRizAdapterDiagnostic::GetDPortResults(uint8_t slot, _RM_DIAG_RESULTS_
 
 // ---- Stopping the service
 
-// Cancels the waiting tests first. Otherwise, the worker would start the next test as soon as the running test has
-// ended.
 void CRizAdapterDiagnostic::CancelAll()
 {
+    // The waiting tests must be canceled first. The worker would start one of them as soon as the running test has
+    // ended.
     {
         std::lock_guard lock(m_lock);
         for (; m_firstWaiting; m_firstWaiting = m_firstWaiting->GetNextEntry())

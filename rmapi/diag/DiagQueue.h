@@ -1,10 +1,10 @@
-// The diagnostic tests of one port.
+// The queue of diagnostic tests of one port.
 //
-// A port has 32 slots. A test keeps its slot after it has finished, so that its results can be read, until a new test
-// needs the slot. Tests that have not started wait in a linked list, in the order in which they were queued.
+// A queue has 32 slots for its tests. A finished test keeps its slot, so that callers can read its results, until a new
+// test needs the slot. The tests that have not started yet form a linked list, in the order in which they were queued.
 //
-// The lock of a queue is only held for short times. It is never held while a worker waits for the semaphore of the
-// port, or while a test accesses the adapter.
+// The lock of a queue is only held for short times. A thread must not wait for the semaphore of the port, or access the
+// adapter, while it holds this lock.
 #pragma once
 
 #include <array>
@@ -14,34 +14,37 @@
 #include "rmapi/adapters/boards/Learned.h"
 #include "rmapi/diag/DiagTests.h"
 
-// The handle of a test contains the last three bytes of the port's WWPN, and the slot in its lowest byte.
+// The handle by which callers identify a test. Its lowest byte is the number of the slot. The upper three bytes are the
+// last three bytes of the port's WWPN.
 uint32_t SlotToDiagHandle(HBA_NAME port, uint8_t slot);
 uint8_t DiagHandleToSlot(uint32_t handle);
-bool ValidateDiagHandle(uint32_t handle, HBA_NAME port);
+bool ValidateDiagHandle(uint32_t handle, HBA_NAME port);  // returns whether the handle belongs to this port
 
 class CRizAdapterDiagnostic {
 public:
     static constexpr uint8_t SLOT_COUNT = 32;
 
-    // Must be called before other threads use the object.
+    // These two functions must be called before other threads use the queue.
     void SetAdapterAddress(int board, HBA_NAME port);
     void SetDiagVersion(uint32_t version) { m_diagVersion = version; }
 
     HBA_NAME GetAdapterAddress() const { return m_port; }
     int GetBoardNumber() const { return m_board; }
-    ReadResult<bool> HasDiagnostics();  // reads from the driver whether the port supports diagnostics
+    // Returns whether the port supports diagnostics. The first call reads this from the driver.
+    ReadResult<bool> HasDiagnostics();
     uint32_t DiagVersion() const { return m_diagVersion; }
 
-    // Adds a test to the waiting tests, and stores its slot. Returns RM_STATUS_ERROR_NO_DIAGNOSTICS if the port does
-    // not support diagnostics, and RM_STATUS_ERROR_TOO_MANY_TESTS if all slots contain unfinished tests.
+    // Adds a test to the end of the queue. `slot` receives the number of its slot. Returns
+    // RM_STATUS_ERROR_NO_DIAGNOSTICS if the port does not support diagnostics, and RM_STATUS_ERROR_TOO_MANY_TESTS if
+    // all slots contain unfinished tests.
     RM_STATUS QueueDiagnostic(std::shared_ptr<CRizDiagBase> test, uint8_t& slot);
-    // Runs the first waiting test. Workers call this function repeatedly until it returns 0. That means that no test is
-    // waiting, or that another worker already runs a test of this port. In all other cases it returns 1, also if the
-    // port was busy.
+    // Runs the first waiting test. Returns 0 if no test is waiting, or if another worker already runs a test of this
+    // port. Otherwise, returns 1, also if the test could not start because the port was busy. Workers call this
+    // function until it returns 0.
     int RunNextDiagnostic();
     bool IsRunningDiagnostic();
     bool DiagnosticWaiting();
-    bool NeedsWorker();
+    bool NeedsWorker();  // returns whether a test is waiting or running
 
     // These functions return RM_STATUS_ERROR_NO_SUCH_TEST if the slot contains no test.
     RM_STATUS PauseDiagnostic(uint8_t slot);
@@ -52,13 +55,13 @@ public:
     RM_STATUS GetFTRResults(uint8_t slot, rm_diag_results* results, _RM_DiagResultsFTR* route);
     RM_STATUS GetDPortResults(uint8_t slot, _RM_DIAG_RESULTS_DPORT* results);
 
-    // When the service stops, it calls CancelAll() before it ends the workers, and FinishAll() after that. FinishAll()
-    // ends tests that are still running on the adapter.
+    // Cancels all tests of this port. The service calls this function before it ends the workers.
     void CancelAll();
+    // Ends tests that are still running on the adapter. The service calls this function after it has ended the workers.
     void FinishAll();
 
 private:
-    // Shared, because a thread may still use a test while a new test takes its slot.
+    // A shared pointer, because a thread may still use a test after a new test has taken its slot.
     using Test = std::shared_ptr<CRizDiagBase>;
 
     Test FindTest(uint8_t slot);
@@ -76,5 +79,6 @@ private:
     uint8_t m_nextSlot = 0;
     uint32_t m_nextToken = 0;
     CRizDiagBase* m_firstWaiting = nullptr;
-    Test m_claimedTest;  // the test that a worker runs, or for which a worker waits for the semaphore
+    // The test that a worker is running. A worker already claims a test when it begins to wait for the semaphore.
+    Test m_claimedTest;
 };

@@ -14,8 +14,8 @@
 #include "rmapi/adapters/outofservice/UncutWork.h"
 #include "rmapi/diag/Runs.h"
 
-// A forked child process has no workers, and does not run the tests of its parent. So it creates a new service, and
-// clears the marks of running tests.
+// The tests and workers of a process do not run in a forked child. So the child creates a new service, and clears the
+// marks of running tests.
 static ProcessWide<CRizDiagnostics, AfterFork::Recreate> gService;
 static const int gForkGuard = pthread_atfork(nullptr, nullptr, clearAllInUse);
 
@@ -26,23 +26,24 @@ CRizDiagnostics& gMainDiagnostic()
 
 // ---- Finding out which ports support diagnostics
 
-// Returns whether an older driver supports diagnostics. Its record does not list the features of the driver, so the
-// function compares the type and the version.
-static bool hasOlderDriverDiagnostics(const KdlDrvInfo& driver)
+// Returns whether an older driver supports diagnostics. Older drivers do not report their features. So the type and the
+// version of the driver decide.
+static bool doesOlderDriverSupportDiagnostics(const KdlDrvInfo& driver)
 {
-    // Driver types: one never supports diagnostics, two support them from the named version on.
-    enum { WITHOUT_DIAGNOSTICS = 1, FROM_8_0_16_22 = 16, FROM_6_1 = 17 };
-    if (driver.driverType == FROM_8_0_16_22)
+    // Most types of driver support diagnostics. These types never do, or only since the version in their name:
+    enum { NEVER = 1, SINCE_8_0_16_22 = 16, SINCE_6_1 = 17 };
+    constexpr uint32_t OLDEST_INTERFACE = 1;
+    if (driver.driverType == SINCE_8_0_16_22)
         return strncmp(driver.driverVersion, "8.0.16.22", sizeof driver.driverVersion) >= 0;
-    if (driver.driverType == WITHOUT_DIAGNOSTICS || driver.interfaceLevel <= 1)
+    if (driver.driverType == NEVER || driver.interfaceLevel <= OLDEST_INTERFACE)
         return false;
-    return driver.driverType != FROM_6_1 || strncmp(driver.driverVersion, "6.1", 3) >= 0;
+    return driver.driverType != SINCE_6_1 || strncmp(driver.driverVersion, "6.1", 3) >= 0;
 }
 
-static RM_STATUS readDiagnostics(int board, bool& hasDiagnostics)
+static RM_STATUS readDiagnosticsSupport(int board, bool& hasDiagnostics)
 {
     constexpr uint32_t FAMILY_WITHOUT_DIAGNOSTICS = 0xF700;
-    // For this family and for converged adapters, the result does not depend on the driver.
+    // Converged adapters always support diagnostics, and one family never does. For other adapters, the driver decides.
     if (AdapterFamily(board) == FAMILY_WITHOUT_DIAGNOSTICS || IsDrusselUsingBoardNum(board)) {
         hasDiagnostics = AdapterFamily(board) != FAMILY_WITHOUT_DIAGNOSTICS;
         return RM_STATUS_OK;
@@ -51,14 +52,14 @@ static RM_STATUS readDiagnostics(int board, bool& hasDiagnostics)
     if (readDriverRecord(board, driver) != KDL_OK)
         return RM_STATUS_ERROR_MAILBOX_FAILED;
     hasDiagnostics = driver.version == KDL_DRV_INFO_FEATURES ? (driver.features & KDL_FEATURE_DIAGNOSTICS) != 0
-                                                             : hasOlderDriverDiagnostics(driver);
+                                                             : doesOlderDriverSupportDiagnostics(driver);
     return RM_STATUS_OK;
 }
 
 ReadResult<bool> CRizAdapterDiagnostic::HasDiagnostics()
 {
     return m_hasDiagnostics.getOrRead(
-        [this](bool& hasDiagnostics) { return readDiagnostics(m_board, hasDiagnostics); });
+        [this](bool& hasDiagnostics) { return readDiagnosticsSupport(m_board, hasDiagnostics); });
 }
 
 RM_STATUS CRizDiagnostics::DiagInit()
@@ -112,17 +113,20 @@ RM_STATUS CRizDiagnostics::DiagAvailable(HBA_NAME port, uint32_t* version)
 
 // ---- The workers
 
-// The function of a worker thread. Whenever the worker is woken, it looks for waiting tests in all queues, until it
-// finds none. A signal that arrives meanwhile is stored, and wakes the worker again afterwards. So no queued test is
-// missed.
+// The main function of a worker thread. A signal wakes the worker when a test was queued. Then the worker runs the
+// waiting tests of all queues, until none is left. If another signal arrives meanwhile, the worker looks for waiting
+// tests once more.
 void CRizDiagnostics::DiagThreadProc(CRizTpThread* thread, void* service)
 {
-    // A signal handler that exits the process waits for the workers. On the thread of a worker, it would wait forever.
+    // A signal handler may exit the process, and an exit waits for all workers. If the handler ran on the thread of a
+    // worker, it would wait for itself.
     blockTerminationSignals();
     // The queues do not change while workers exist, because Stop() ends the workers first.
     const Queues queues = static_cast<CRizDiagnostics*>(service)->GetQueues();
-    for (thread->WaitForSignal(-1); !thread->Terminated(); thread->WaitForSignal(-1)) {
-        for (int hasRunTest = 1; hasRunTest && !thread->Terminated();) {
+    constexpr int WITHOUT_TIME_LIMIT = -1;
+    for (thread->WaitForSignal(WITHOUT_TIME_LIMIT); !thread->Terminated(); thread->WaitForSignal(WITHOUT_TIME_LIMIT)) {
+        int hasRunTest = 1;
+        while (hasRunTest && !thread->Terminated()) {
             hasRunTest = 0;
             for (CRizAdapterDiagnostic& queue : *queues)
                 hasRunTest |= queue.RunNextDiagnostic();
@@ -133,7 +137,7 @@ void CRizDiagnostics::DiagThreadProc(CRizTpThread* thread, void* service)
 
 RM_STATUS CRizDiagnostics::QueueDiagnostic(std::shared_ptr<CRizDiagBase> test, uint32_t* handle)
 {
-    constexpr unsigned MOST_WORKERS = 8;
+    constexpr unsigned MAX_WORKERS = 8;
     std::lock_guard lock(m_poolLock);
     const HBA_NAME port = test->GetAdapterAddress();
     const Queue queue = AdapterDiagnosticLookup(port);
@@ -142,18 +146,20 @@ RM_STATUS CRizDiagnostics::QueueDiagnostic(std::shared_ptr<CRizDiagBase> test, u
     if (const ReadResult<bool> hasDiagnostics = queue->HasDiagnostics(); !hasDiagnostics || !*hasDiagnostics)
         return hasDiagnostics ? RM_STATUS_ERROR_NO_DIAGNOSTICS : hasDiagnostics.status;
 
-    // Stops the service when the process exits. Exit handlers run in reverse order. This one is registered only now, so
-    // it runs before the handlers that destroy the objects which the tests use.
+    // Stop the service when the process exits. The tests use objects that other exit handlers destroy. Exit handlers
+    // run in reverse order, so this handler must be registered after the others. That is why it is registered only
+    // here.
     [[maybe_unused]] static const int stopsAtExit = atexit([] {
         UncutWork::forbidNewWork();
         gMainDiagnostic().Stop();
     });
+    // Each port with tests needs a worker, but there are at most MAX_WORKERS. The number of workers never decreases.
     const auto needsWorker = [&](auto& other) { return &other == queue.get() || other.NeedsWorker(); };
     const auto portsWithTests = unsigned(std::ranges::count_if(*GetQueues(), needsWorker));
-    const unsigned workers = std::clamp(portsWithTests, m_workerCount, MOST_WORKERS);
+    const unsigned workers = std::clamp(portsWithTests, m_workerCount, MAX_WORKERS);
     if (!m_pool)
         m_pool.emplace();
-    if (!m_pool->AdjustThreadCount(workers, DiagThreadProc, this))  // without enough workers, the test might never run
+    if (!m_pool->AdjustThreadCount(workers, DiagThreadProc, this))
         return RM_STATUS_ERROR;
     m_workerCount = workers;
 
@@ -178,7 +184,7 @@ void CRizDiagnostics::Stop()
     if (!queues)
         return;
     std::ranges::for_each(*queues, &CRizAdapterDiagnostic::CancelAll);
-    m_pool.reset();  // joins the workers
+    m_pool.reset();  // waits until all workers have ended
     m_workerCount = 0;
     std::ranges::for_each(*queues, &CRizAdapterDiagnostic::FinishAll);
 
@@ -188,6 +194,8 @@ void CRizDiagnostics::Stop()
 
 // ---- Starting a test
 
+// Creates a test with these arguments, and adds it to the queue of its port. If there is not enough memory, returns
+// noMemoryStatus.
 template <typename Test, typename... Arguments>
 RM_STATUS CRizDiagnostics::CreateAndQueueTest(uint32_t* handle, RM_STATUS noMemoryStatus, Arguments... arguments)
 try {
@@ -320,8 +328,8 @@ RM_STATUS CRizDiagnostics::ResumeDiagnostic(HBA_NAME port, uint32_t handle)
     return queue ? queue->ResumeDiagnostic(DiagHandleToSlot(handle)) : INVALID_HANDLE;
 }
 
-// Cancels a test. The function does not wake a worker, because the worker of a canceled test looks for the next test by
-// itself.
+// Cancels a test. The next test of the port starts without a signal from this function, because the worker of the
+// canceled test then looks for waiting tests.
 RM_STATUS CRizDiagnostics::CancelDiagnostic(HBA_NAME port, uint32_t handle)
 {
     const Queue queue = FindQueue(port, handle);

@@ -1,7 +1,7 @@
-// The diagnostics service of a process. It has a queue of tests for each local port, and up to eight worker threads
-// that run the tests. So tests run on up to eight ports at the same time, but only one on each port.
+// The diagnostics service of a process. The service has a queue of tests for each local port, and up to eight worker
+// threads that run the tests. Each port runs only one test at a time.
 //
-// The functions return the status codes of the public functions in RmDiag.h.
+// The functions return the same status codes as the public functions in RmDiag.h.
 #pragma once
 
 #include <memory>
@@ -16,11 +16,14 @@ class CRizDiagnostics {
 public:
     using Queue = std::shared_ptr<CRizAdapterDiagnostic>;
 
-    // Creates the queues of all local ports, unless they exist. A port that is added later gets no queue until Stop()
-    // has been called. This function does not acquire a semaphore.
+    // Creates a queue for each local port, if the queues do not exist yet. If a port is added later, it has no queue
+    // until Stop() and DiagInit() are called again.
     RM_STATUS DiagInit();
-    void Stop();       // see stopDiagnostics() in Diagnostics.h
-    void CancelAll();  // see CRM_CancelDiagnostics() in Diagnostics.h
+    // Cancels all tests, waits until their ports are back in service, and ends the workers.
+    void Stop();
+    // Cancels all tests, but does not wait for them.
+    void CancelAll();
+    // Returns the queue of a port, or null if the port is unknown.
     Queue AdapterDiagnosticLookup(HBA_NAME port);
     RM_STATUS DiagAvailable(HBA_NAME port, uint32_t* version);
 
@@ -50,18 +53,20 @@ public:
     RM_STATUS DPortGetResults(HBA_NAME port, uint32_t handle, _RM_DIAG_RESULTS_DPORT* results);
     RM_STATUS DiagGetPortStatResults(HBA_NAME port, uint32_t handle, HBA_PORTSTATISTICS* statistics,
                                      AddlHbaStatistics* additional);
-    // No test can be paused. PauseDiagnostic() returns RM_STATUS_ERROR if the test waits or runs, and RM_STATUS_OK if
-    // it has finished. Both functions return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED for a function of a converged adapter.
+    // These two functions never pause or resume a test, because no test supports this. PauseDiagnostic() returns
+    // RM_STATUS_ERROR if the test is waiting or running, and RM_STATUS_OK if it has finished. For functions of
+    // converged adapters, both return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED.
     RM_STATUS PauseDiagnostic(HBA_NAME port, uint32_t handle);
     RM_STATUS ResumeDiagnostic(HBA_NAME port, uint32_t handle);
     RM_STATUS CancelDiagnostic(HBA_NAME port, uint32_t handle);
 
-    // ---- Reading data, and the beacon (see DiagServiceReads.cpp). These functions return RM_STATUS_ERROR_TEST_RUNNING
-    // if a test is running on the port.
+    // ---- Reading data, and the beacon (see DiagServiceReads.cpp)
+    //
+    // While a test is running on the port, these functions return RM_STATUS_ERROR_TEST_RUNNING.
 
     RM_STATUS DiagReadPCIRegisters(HBA_NAME port, uint32_t offset, void* buffer, uint32_t count);
     RM_STATUS DiagReadPCIRegistersV2(HBA_NAME port, uint32_t offset, void* buffer, uint32_t count);
-    // Fills a PcieConfigRecord. If the length is smaller than the record, only copies the first bytes.
+    // Copies a PcieConfigRecord to the buffer `record`, but at most `length` bytes of it.
     RM_STATUS DiagReadPCIExpressRegisters(HBA_NAME port, uint32_t offset, void* record, uint32_t length);
     RM_STATUS DiagGetLoadListParams(HBA_NAME port, RM_FLASHLOADLIST_PARAMS* list);
     RM_STATUS DiagGetWakeupParams(HBA_NAME port, RM_WAKEUP_PARAMS* params);
@@ -78,14 +83,18 @@ private:
     Queues GetQueues();
     Queue FindQueue(HBA_NAME port, uint32_t handle);
 
-    std::mutex m_queuesLock;  // guards m_queues; workers lock it, so no thread may hold it while it waits for workers
-    Queues m_queues;          // null until DiagInit() has been called
+    // Guards m_queues. The workers need this lock, too. So a thread must not hold it while it waits for a worker to
+    // end.
+    std::mutex m_queuesLock;
+    Queues m_queues;  // null until DiagInit() has been called
 
-    std::mutex m_poolLock;  // held while a test is queued or the service stops; locked before m_queuesLock
-    std::optional<CRizThreadPool> m_pool;  // exists from the first test until Stop()
+    // Guards the members below, while a test is added to a queue and while the service stops. A thread that needs both
+    // locks must lock this one first.
+    std::mutex m_poolLock;
+    std::optional<CRizThreadPool> m_pool;  // the workers; exists from the first test until Stop()
     unsigned m_workerCount = 0;
 };
 
-// Returns the service of this process. The service is never destroyed, because threads of the program may still use it
-// while the process exits.
+// Returns the service of this process. The service is never destroyed, because other threads may still use it while the
+// process exits.
 CRizDiagnostics& gMainDiagnostic();

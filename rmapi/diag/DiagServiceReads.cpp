@@ -1,5 +1,5 @@
-// The functions of the diagnostics service that read data of a port or set its beacon. They run on the thread of the
-// caller, and fail while a test runs on the port.
+// Implements the functions of the diagnostics service that read data of a port or set its beacon. They run on the
+// thread of the caller, and fail while a test is running on the port.
 #include <algorithm>
 
 #include "common/Bytes.h"
@@ -13,11 +13,13 @@
 #include "rmapi/diag/DiagService.h"
 #include "rmapi/diag/Runs.h"
 
-// If a port does not support diagnostics, some functions return the first status, and the others the second one.
+// Values for the argument unsupportedStatus below. The functions of this file do not all return the same status if a
+// port does not support diagnostics.
 constexpr RM_STATUS NO_DIAGNOSTICS = RM_STATUS_ERROR_NO_DIAGNOSTICS;
 constexpr RM_STATUS NOT_SUPPORTED = RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
 
-// Calls operation(board) if the port supports diagnostics and no test is running on it.
+// Calls operation(board) if the port supports diagnostics and is not running a test. Returns unsupportedStatus if the
+// port does not support diagnostics.
 template <typename Operation>
 static RM_STATUS runIfIdle(const CRizDiagnostics::Queue& queue, RM_STATUS unsupportedStatus, Operation operation)
 {
@@ -45,6 +47,7 @@ static RM_STATUS runWithSemaphore(int board, Operation operation)
     return operation(board);
 }
 
+// Like runIfIdle(), but acquires the semaphore of the port before the operation.
 template <typename Operation>
 static RM_STATUS runWithSemaphoreIfIdle(const CRizDiagnostics::Queue& queue, RM_STATUS unsupportedStatus,
                                         Operation operation)
@@ -56,9 +59,9 @@ static RM_STATUS runWithSemaphoreIfIdle(const CRizDiagnostics::Queue& queue, RM_
 
 constexpr uint32_t CONVENTIONAL_SPACE_SIZE = sizeof(RM_PCI_REGISTERS);
 
-// Returns how many bytes of the caller's buffer are filled if the caller requests `count` bytes. Returns 0 if the size
-// depends on the bus of the adapter and the bus is unknown.
-static uint32_t getBufferSize(int board, uint32_t count)
+// Returns the number of bytes that are copied to the caller's buffer if the caller requests `count` bytes. This number
+// may depend on the bus of the adapter. Returns 0 if the bus is unknown.
+static uint32_t getSizeToCopy(int board, uint32_t count)
 {
     if (count <= CONVENTIONAL_SPACE_SIZE)
         return CONVENTIONAL_SPACE_SIZE;
@@ -68,42 +71,43 @@ static uint32_t getBufferSize(int board, uint32_t count)
     return bus == BUS_CASKEL || bus == BUS_PELLIX ? sizeof(PcieConfigRecord) : CONVENTIONAL_SPACE_SIZE;
 }
 
-static RM_STATUS readRegisters(int board, uint32_t offset, void* buffer, uint32_t count, uint32_t size)
+// Reads `count` bytes, and copies sizeToCopy bytes to the buffer. The additional bytes are 0.
+static RM_STATUS readRegisters(int board, uint32_t offset, void* buffer, uint32_t count, uint32_t sizeToCopy)
 {
-    if (count > size)
+    if (count > sizeToCopy)
         return RM_STATUS_ERROR_INVALID_ARG;
     PcieConfigRecord registers{};
     if (KDL_ReadPciCfg(board, registers.bytes, offset, count) != KDL_OK)
         return RM_STATUS_ERROR;
-    memcpy(buffer, registers.bytes, size);
+    memcpy(buffer, registers.bytes, sizeToCopy);
     return RM_STATUS_OK;
 }
 
 RM_STATUS CRizDiagnostics::DiagReadPCIRegisters(HBA_NAME port, uint32_t offset, void* buffer, uint32_t count)
 {
     return runIfIdle(AdapterDiagnosticLookup(port), NO_DIAGNOSTICS, [&](int board) -> RM_STATUS {
-        const uint32_t size = getBufferSize(board, count);
-        if (!size)
+        const uint32_t sizeToCopy = getSizeToCopy(board, count);
+        if (!sizeToCopy)
             return RM_STATUS_ERROR_INVALID_HANDLE;
         const AdapterLock lock(board);
         if (!lock)
             return RM_STATUS_ERROR_HBA_BUSY;
-        return readRegisters(board, offset, buffer, count, size);
+        return readRegisters(board, offset, buffer, count, sizeToCopy);
     });
 }
 
 RM_STATUS CRizDiagnostics::DiagReadPCIRegistersV2(HBA_NAME port, uint32_t offset, void* buffer, uint32_t count)
 {
     return runWithSemaphoreIfIdle(AdapterDiagnosticLookup(port), NO_DIAGNOSTICS, [&](int board) {
-        const uint32_t size = getBufferSize(board, count);
-        return size ? readRegisters(board, offset, buffer, count, size) : RM_STATUS_ERROR_NOT_DOVOVE_PORT;
+        const uint32_t sizeToCopy = getSizeToCopy(board, count);
+        return sizeToCopy ? readRegisters(board, offset, buffer, count, sizeToCopy) : RM_STATUS_ERROR_NOT_DOVOVE_PORT;
     });
 }
 
 constexpr uint32_t EXPRESS_SPACE_SIZE = 4096;
 
-// Reads the whole configuration space of a PCI Express adapter. If this fails, reads only the conventional part, and
-// the rest is 0.
+// Reads the whole configuration space of a PCI Express adapter. If this fails, reads only the first
+// CONVENTIONAL_SPACE_SIZE bytes, and sets the others to 0.
 static RM_STATUS readExpressSpace(int board, uint8_t (&space)[EXPRESS_SPACE_SIZE])
 {
     if (KDL_ReadPciCfg(board, space, 0, sizeof space) == KDL_OK)
@@ -165,10 +169,14 @@ RM_STATUS CRizDiagnostics::DiagGetLoadListParams(HBA_NAME port, RM_FLASHLOADLIST
         if (ReadFlashLoadList(board, &programs) != 0)
             return RM_STATUS_ERROR;
         for (uint32_t i = 0; i < programs.count; ++i) {
-            const uint32_t wakeupStatus = IsWakeupImage(board, &programs.entries[i].id);
-            if (wakeupStatus > 1)
+            enum : uint32_t {
+                NO_WAKEUP_IMAGE = 0,
+                WAKEUP_IMAGE = 1
+            };  // the results of IsWakeupImage(), except failures
+            const uint32_t result = IsWakeupImage(board, &programs.entries[i].id);
+            if (result != NO_WAKEUP_IMAGE && result != WAKEUP_IMAGE)
                 return RM_STATUS_ERROR;
-            list->entries[i] = createLoadListEntry(programs.entries[i], wakeupStatus);
+            list->entries[i] = createLoadListEntry(programs.entries[i], result == WAKEUP_IMAGE);
         }
         list->count = programs.count;
         return RM_STATUS_OK;
@@ -200,6 +208,7 @@ RM_STATUS CRizDiagnostics::DiagGetLoopMap(HBA_NAME port, _RM_LOOPMAP* map)
         KdlLinkInfo link{};
         if (KDL_GetLinkInfo(board, &link) != KDL_OK)
             return RM_STATUS_ERROR;
+        // The first byte of the map is the number of the addresses that follow.
         const size_t count = std::min<size_t>(link.loopMap[0], sizeof link.loopMap - 1);
         for (const uint8_t address : std::span(link.loopMap + 1, count)) {
             const uint8_t kind = address == uint8_t(link.portId) ? RM_LOOPMAP_THIS_PORT : RM_LOOPMAP_OTHER_PORT;
@@ -215,35 +224,37 @@ RM_STATUS CRizDiagnostics::DiagGetLoopMap(HBA_NAME port, _RM_LOOPMAP* map)
 RM_STATUS CRizDiagnostics::DiagBeacon(HBA_NAME port, RM_BEACON_STATE state, uint16_t seconds)
 {
     return runIfIdle(AdapterDiagnosticLookup(port), NO_DIAGNOSTICS, [&](int board) {
+        constexpr uint8_t WRITE = 1;
         if (IsDrusselUsingBoardNum(board))
-            return RizCNABeaconing(port, 1, &state);
+            return RizCNABeaconing(port, WRITE, &state);
         const uint8_t newState = state == RM_BEACON_ON ? RM_BEACON_ON : RM_BEACON_OFF;
         return runWithSemaphore(board, [&](int) { return Diag_SetBeaconState(board, newState, seconds); });
     });
 }
 
-// Reads the state of the beacon. Most blade adapters report a state although they have no beacon. For them, the state
-// is RM_BEACON_UNKNOWN.
+// Reads the state of the beacon. Most blade adapters have no beacon, but report a state nevertheless. For these
+// adapters, the function replaces the state with RM_BEACON_UNKNOWN.
 static RM_STATUS readBeacon(HBA_NAME port, int board, RM_BEACON_STATE* state)
 {
     const RM_STATUS status = runWithSemaphore(board, [&](int) {
         uint8_t beaconState;
-        const RM_STATUS read = Diag_GetBeaconState(board, &beaconState);
+        const RM_STATUS readStatus = Diag_GetBeaconState(board, &beaconState);
         *state = beaconState;
-        return read;
+        return readStatus;
     });
     if (status != RM_STATUS_OK || *state == RM_BEACON_UNKNOWN)
         return status;
     uint32_t isBlade = 0;
-    const RM_STATUS lookup = _IntGetHBAFeature(port, FEATURE_BLADE, &isBlade);
-    if (lookup == RM_STATUS_OK && isBlade == 1 && !isBeaconableBlade(board))
+    const RM_STATUS featureStatus = _IntGetHBAFeature(port, FEATURE_BLADE, &isBlade);
+    if (featureStatus == RM_STATUS_OK && isBlade == 1 && !isBeaconableBlade(board))
         *state = RM_BEACON_UNKNOWN;
-    return lookup;
+    return featureStatus;
 }
 
 RM_STATUS CRizDiagnostics::DiagBeaconState(HBA_NAME port, RM_BEACON_STATE* state)
 {
+    constexpr uint8_t READ = 0;
     return runIfIdle(AdapterDiagnosticLookup(port), NO_DIAGNOSTICS, [&](int board) {
-        return IsDrusselUsingBoardNum(board) ? RizCNABeaconing(port, 0, state) : readBeacon(port, board, state);
+        return IsDrusselUsingBoardNum(board) ? RizCNABeaconing(port, READ, state) : readBeacon(port, board, state);
     });
 }

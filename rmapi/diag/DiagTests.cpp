@@ -12,17 +12,17 @@
 #include "rmapi/diag/Runs.h"
 #include "rmapi/firmware/Download.h"
 
-static int64_t wallClockMs()
+static int64_t readClockMs()
 {
     timeval now;
     return gettimeofday(&now, nullptr) == 0 ? int64_t(now.tv_sec) * 1000 + now.tv_usec / 1000 : 0;
 }
 
-CRizElapsedTime::CRizElapsedTime() : m_start(wallClockMs()) {}
+CRizElapsedTime::CRizElapsedTime() : m_start(readClockMs()) {}
 
 int64_t CRizElapsedTime::GetElapsedTime() const
 {
-    return std::max<int64_t>(wallClockMs() - m_start, 0);
+    return std::max<int64_t>(readClockMs() - m_start, 0);
 }
 
 // ---- Functions of all tests
@@ -51,13 +51,16 @@ void CRizDiagBase::Run()
     SetEndState();
 }
 
-// Changes the state to "canceled" or "complete". The loop repeats the change if another thread cancels the test at the
-// same time.
+// Changes the state to RM_DIAG_STATE_CANCELED if the test was canceled, and otherwise to RM_DIAG_STATE_COMPLETE.
 void CRizDiagBase::SetEndState()
 {
-    for (uint32_t state = State(); !changeState(
-             m_results, state, state == RM_DIAG_STATE_CANCELING ? RM_DIAG_STATE_CANCELED : RM_DIAG_STATE_COMPLETE);)
-        state = State();
+    // If another thread cancels the test between the first two steps, the last step fails, and the loop tries again.
+    bool isChanged = false;
+    while (!isChanged) {
+        const uint32_t state = State();
+        const uint32_t endState = state == RM_DIAG_STATE_CANCELING ? RM_DIAG_STATE_CANCELED : RM_DIAG_STATE_COMPLETE;
+        isChanged = changeState(m_results, state, endState);
+    }
 }
 
 int CRizDiagBase::Cancel()
@@ -143,7 +146,7 @@ void CRizDiagLoopbackTest::PerformTest()
     const RM_DIAG_TEST kind = getTestKind(m_type);
     if (!IsConverged())
         RunOnFibreChannel();
-    else if (kind == RM_DIAG_TEST_LOOPBACK)
+    else if (kind == RM_DIAG_TEST_LOOPBACK)  // the internal loopback, which only Fibre Channel adapters have
         atomicWord(m_results.DiagStatus) = RM_DIAG_STATUS_ERROR_NO_SUCH_TEST;
     else
         RecordTestFailure(RizCNALoopback(m_port, kind, m_cycles, m_stopOnError, m_infinite, m_pattern, &m_results));
@@ -191,8 +194,9 @@ void CRizDiagDownloadFW::Run()
 
 void CRizDiagDownloadFW::PerformTest()
 {
-    // In microseconds. A remote caller must receive the handle of the test before the adapter is busy.
-    constexpr uint32_t START_DELAY = 2'000'000;
+    // The download makes the adapter busy. If the caller is on a remote host, it must receive the handle of the test
+    // before.
+    constexpr uint32_t START_DELAY = 2'000'000;  // in microseconds
     RM_STATUS status = RM_STATUS_ERROR_INVALID_ARG;
     if (m_hasFile) {
         riz_usleep(START_DELAY);
@@ -208,7 +212,7 @@ void CRizDiagMDIOSelfTest::PerformTest()
 
 void CRizDiagTDRTest::PerformTest()
 {
-    _RM_TDR_RESULTS cable;  // not used, because m_results contains the same values
+    _RM_TDR_RESULTS cable;  // not needed, because RizCNATDRTest() also stores these values in m_results
     memset(&cable, 0xFF, sizeof cable);
     RecordTestFailure(IsConverged() ? RizCNATDRTest(m_port, &m_results, &cable) : RM_STATUS_ERROR);
 }
@@ -218,6 +222,7 @@ void CRizDiagFTRTest::PerformTest()
     Diag_RunFTRTest(m_board, m_destination, m_ftrToken, nullptr, nullptr, &m_results, &m_route);
 }
 
+// Cancels the test. Unlike the other tests, a trace route counts as canceled even if it has already finished.
 int CRizDiagFTRTest::Cancel()
 {
     CRizDiagBase::Cancel();

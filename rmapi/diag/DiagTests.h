@@ -1,5 +1,5 @@
-// The diagnostic tests as objects. An object contains the arguments, the state and the results of a test. The functions
-// in Runs.h and DPort.h do the work on the adapter.
+// The classes of the diagnostic tests. An object contains the arguments, the state and the results of one test. It
+// calls the functions in Runs.h and DPort.h, which run the test on the adapter.
 //
 //   waiting ──Begin()──► running ──Run()──► complete
 //      │                    │
@@ -9,8 +9,8 @@
 //      │                                        ▲
 //      └──────────CancelBeforeStart()───────────┘
 //
-// DiagQueue.h calls Begin() and CancelBeforeStart() while it holds its lock. The functions that return results or
-// cancel a test need no lock, and never wait for the worker that runs the test.
+// The queue of the port (DiagQueue.h) holds its lock while it calls Begin() or CancelBeforeStart(). The functions that
+// return results or cancel a running test need no lock. They never wait for the worker that runs the test.
 #pragma once
 
 #include <atomic>
@@ -20,10 +20,11 @@
 #include "RmDiag.h"
 #include "rmapi/adapters/readings/Readings.h"
 
+// Measures the time since the object was created.
 class CRizElapsedTime {
 public:
     CRizElapsedTime();
-    int64_t GetElapsedTime() const;  // in ms; 0 if the clock cannot be read or was set back
+    int64_t GetElapsedTime() const;  // in milliseconds; 0 if the clock cannot be read or was set back
 
 private:
     int64_t m_start;
@@ -34,37 +35,37 @@ public:
     virtual ~CRizDiagBase() = default;
 
     virtual void Run();
-    // These functions return 1 if they have succeeded or if nothing had to be done, and 0 if the test does not support
-    // the operation.
+    // These functions return 1 after a success, and 0 if the test does not support the operation.
     virtual int Pause() { return 0; }
     virtual int Resume() { return 0; }
     virtual int Cancel();
 
     void Begin();
-    virtual void CancelBeforeStart();   // replaces Begin() and Run() if the test is canceled while it waits
-    virtual void FailWithoutRunning();  // replaces Run() if the semaphore of the port cannot be acquired
-    virtual void FinishOnAdapter() {}   // ends a test that still runs on the adapter after Run()
+    // Called instead of Begin() and Run() if a waiting test is canceled.
+    virtual void CancelBeforeStart();
+    // Called instead of Run() if the semaphore of the port cannot be acquired.
+    virtual void FailWithoutRunning();
+    // Ends a test that continues on the adapter after Run() has returned. Most tests do not continue.
+    virtual void FinishOnAdapter() {}
 
     uint32_t State() const;
     bool HasEnded() const;
-    // Like HasEnded(), but returns false if the adapter still runs the test after Run().
+    // Like HasEnded(), but returns false if the test continues on the adapter after Run() has returned.
     virtual bool HasEndedOnAdapter() const { return HasEnded(); }
 
     rm_diag_results GetDiagResults() const;
-    // Results that only some tests have. The functions do not change the records if the test has no such results, or if
-    // it has not finished.
+    // These functions return results that only some tests have. If the test has no such results, or if it has not
+    // finished, the functions do not change the records of the caller.
     void GetDiagStatResults(HBA_PORTSTATISTICS* statistics, AddlHbaStatistics* additional) const;
     virtual void GetFTRResults(_RM_DiagResultsFTR*) const {}
     virtual RM_STATUS GetDPortResults(_RM_DIAG_RESULTS_DPORT*) { return RM_STATUS_ERROR_NO_SUCH_TEST; }
 
     HBA_NAME GetAdapterAddress() const { return m_port; }
     int GetBoardNum() const { return m_board; }
-    virtual bool UseBoardLock() const
-    {
-        return true;
-    }  // whether the worker must hold the port's semaphore during Run()
+    // Returns whether the worker must hold the semaphore of the port during Run().
+    virtual bool UseBoardLock() const { return true; }
 
-    // These functions must be called before the test is queued, or while the lock of the queue is held.
+    // The caller of these functions must hold the lock of the queue, unless the test is not in a queue yet.
     void ConfigureStatForLoopBack(uint32_t mode);
     void SetBoardNumber(int board) { m_board = board; }
     void SetDiagHandle(uint32_t handle) { m_handle = handle; }
@@ -79,8 +80,8 @@ protected:
     virtual void PerformTest() = 0;
     void SetEndState();
     bool IsConverged() const;
-    // Stores a failure in the results, unless they already contain one. Tests of converged adapters need this, because
-    // they can fail before they write any results.
+    // Stores a failure in the results. If the results already contain a failure, keeps the earlier one. A test of a
+    // converged adapter must call this function, because the management service may fail before it writes results.
     void RecordTestFailure(RM_STATUS status);
 
     const HBA_NAME m_port;
@@ -90,7 +91,7 @@ protected:
     char m_pattern[RM_DIAG_PATTERN_SIZE + 1] = {};
     int m_board = -1;
     uint32_t m_ftrToken = 0;
-    mutable rm_diag_results m_results{};  // other threads read it during the test (see Results.h)
+    mutable rm_diag_results m_results{};  // other threads may read the results during the test (see Results.h)
 
     uint32_t m_statisticsMode = RM_DIAG_STATS_NONE;
     HBA_PORTSTATISTICS m_statistics{};
@@ -156,7 +157,8 @@ private:
     const HBA_NAME m_destination;
 };
 
-// A firmware download. It acquires the necessary semaphores itself. After it has started, it cannot be canceled.
+// A firmware download. RMDL_DownloadFirmware() acquires the necessary semaphores. A running download cannot be
+// canceled.
 class CRizDiagDownloadFW : public CRizDiagBase {
 public:
     CRizDiagDownloadFW(HBA_NAME port, const char* file, uint32_t /*option*/)
@@ -191,7 +193,7 @@ private:
     void PerformTest() override;
 };
 
-// A trace route through the fabric. It acquires the semaphore of the port itself.
+// A trace route through the fabric. Diag_RunFTRTest() acquires the semaphore of the port.
 class CRizDiagFTRTest : public CRizDiagBase {
 public:
     CRizDiagFTRTest(HBA_NAME port, HBA_NAME destination)
@@ -210,8 +212,9 @@ private:
     _RM_DiagResultsFTR m_route{};
 };
 
-// A D_Port test. Run() only starts the test on the adapter. Its further state is stored in m_record. GetDPortResults()
-// reads the results from the adapter, and ends the test when the adapter has finished it.
+// A D_Port test. Run() only starts the test, and the adapter then continues it. m_record contains the state of the test
+// on the adapter. GetDPortResults() reads the results from the adapter. When the adapter has finished the test, this
+// function also ends the test.
 class CRizDiagDPort : public CRizDiagBase {
 public:
     explicit CRizDiagDPort(HBA_NAME port);
@@ -228,10 +231,10 @@ private:
     void SetFinalStatus(RM_STATUS status);
     RM_STATUS ReadAdapterResults(bool mayContinue);
 
-    // Guards m_record after Run(), and prevents one thread from canceling the test while another thread ends it. A
-    // thread that needs the semaphore of the port, too, must acquire it before this lock.
+    // Guards m_record after Run() has returned. While one thread ends the test, the lock also keeps other threads from
+    // canceling it. A thread that needs both the semaphore of the port and this lock must acquire the semaphore first.
     std::mutex m_lock;
     _RM_DIAG_RESULTS_DPORT m_record{};
     RM_STATUS m_finalStatus = RM_STATUS_OK;
-    std::atomic<bool> m_isFinal{false};  // whether m_finalStatus is valid
+    std::atomic<bool> m_isFinal{false};  // true when m_finalStatus is valid
 };

@@ -1,5 +1,5 @@
-// The D_Port test as an object. This file handles the test from its start on the adapter until its final status is
-// known.
+// Implements the class of the D_Port test. The test continues on the adapter after the worker thread has finished.
+// m_finalStatus becomes valid when the test has also ended on the adapter.
 #include <optional>
 
 #include "common/Log.h"
@@ -24,6 +24,8 @@ void CRizDiagDPort::SetFinalStatus(RM_STATUS status)
 void CRizDiagDPort::PerformTest()
 {
     Diag_RunDPortTest(m_board, &m_record);
+    // In these states, the adapter is not running the test, and the final status is known. In all other states, the
+    // test continues on the adapter.
     switch (atomicWord(m_record.results.DiagState)) {
         case RM_DIAG_STATE_CANCELED:
             return SetFinalStatus(RM_STATUS_OK);
@@ -50,11 +52,11 @@ void CRizDiagDPort::FailWithoutRunning()
     CRizDiagBase::FailWithoutRunning();
 }
 
-// Cancels the test. While the test is starting, only the state changes: Diag_RunDPortTest() checks it, and then stops
-// the test itself.
 int CRizDiagDPort::Cancel()
 {
     std::lock_guard lock(m_lock);
+    // While the test is starting, this function only changes the state. Diag_RunDPortTest() then finds the new state,
+    // and stops the test.
     if (m_isFinal || changeState(m_record.results, RM_DIAG_STATE_DPORT_STARTING, RM_DIAG_STATE_CANCELING))
         return 1;
     if (changeState(m_record.results, RM_DIAG_STATE_RUNNING, RM_DIAG_STATE_CANCELING) || isCanceled(m_record.results))
@@ -68,24 +70,29 @@ static bool acquireSemaphore(std::optional<AdapterLock>& semaphore, int board)
     constexpr int RETRIES = 35;
     constexpr uint32_t PAUSE = 2'000'000;  // in microseconds
     trace(TRACE_SEMAPHORE, "_IntDPortGetResults: calling acquireHbaSemaphore: ");
-    for (int retry = 0; !semaphore.emplace(board); ++retry) {
+    semaphore.emplace(board);
+    for (int retry = 0; !*semaphore; ++retry) {
         if (retry == RETRIES)
             return false;
         riz_usleep(PAUSE);
         trace(TRACE_SEMAPHORE, "_IntDPortGetResults: Re-trying to acquire HbaSemaphore: ");
+        semaphore.emplace(board);
     }
     return true;
 }
 
-// Reads the results from the adapter. Returns RM_STATUS_OK if m_finalStatus is now valid,
-// RM_STATUS_ERROR_TEST_RUNNING if the test is still running, and RM_STATUS_ERROR_HBA_BUSY if the port is busy.
+// Reads the results from the adapter. Returns
+// - RM_STATUS_OK if the test has finished. Then m_finalStatus is valid.
+// - RM_STATUS_ERROR_TEST_RUNNING if the test is still running. This is only possible if mayContinue is true.
+// - RM_STATUS_ERROR_HBA_BUSY if the semaphore of the port cannot be acquired.
 RM_STATUS CRizDiagDPort::ReadAdapterResults(bool mayContinue)
 {
     std::optional<AdapterLock> semaphore;
     if (!acquireSemaphore(semaphore, m_board))
         return RM_STATUS_ERROR_HBA_BUSY;
     std::lock_guard lock(m_lock);
-    if (!m_isFinal) {  // another thread may have ended the test while this one waited for the semaphore
+    // While this thread waited for the semaphore, another thread may have ended the test.
+    if (!m_isFinal) {
         if (const std::optional<RM_STATUS> status = finishDPortTest(m_board, m_record, mayContinue))
             SetFinalStatus(*status);
     }
@@ -110,6 +117,8 @@ RM_STATUS CRizDiagDPort::GetDPortResults(_RM_DIAG_RESULTS_DPORT* results)
 void CRizDiagDPort::FinishOnAdapter()
 {
     constexpr bool MAY_CONTINUE = false;
+    // If the port is busy, the test cannot be ended now. But its mark must be removed, because the service is stopping,
+    // and nothing else would remove the mark later.
     if (!m_isFinal && ReadAdapterResults(MAY_CONTINUE) != RM_STATUS_OK)
-        ClearInUse(m_board, RM_DIAG_TEST_DPORT);  // the service has stopped, so nobody can end this test later
+        ClearInUse(m_board, RM_DIAG_TEST_DPORT);
 }

@@ -10,16 +10,17 @@
 
 // ---- Checking that the port supports an operation
 
-constexpr uint32_t NO_FEATURE = 0;  // stands for a feature that the operation does not need
+constexpr uint32_t NO_FEATURE = 0;  // an entry of a list of features that needs no check
 
-// Returns RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port lacks one of the features. FEATURE_COMSTAR, which means
-// target mode, is the exception: if the list contains it, the port must not be in target mode. A feature that cannot be
-// read does not count as missing.
+// Returns RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not have all features of the list. A feature that cannot
+// be read does not count as missing.
 //
-// The features are read one by one. To read all features of a port at once, the library would send commands to the
-// adapter, which another process may be using.
+// FEATURE_COMSTAR has a different meaning. A port has this feature if it is in target mode. If the list contains it,
+// the port must not be in target mode. Otherwise, the function returns RM_STATUS_ERROR_TARGET_MODE.
 static RM_STATUS checkFeatures(HBA_NAME port, std::initializer_list<uint32_t> features)
 {
+    // Reads one feature at a time. To read all features together, the library would send commands to the adapter, which
+    // another process may be using.
     for (const uint32_t feature : features) {
         if (feature == FEATURE_COMSTAR && hasFeature(port, feature))
             return RM_STATUS_ERROR_TARGET_MODE;
@@ -47,6 +48,7 @@ static uint32_t getLoopbackFeature(RM_DIAG_LB_TYPE type)
     return type < std::size(FEATURES) ? FEATURES[type] : NO_FEATURE;
 }
 
+// These functions return the feature that a port needs for an infinite test, or for a test with a pattern.
 static uint32_t getInfiniteFeature(uint8_t infinite)
 {
     return infinite ? uint32_t(FEATURE_INFINITETEST) : NO_FEATURE;
@@ -228,7 +230,8 @@ RM_STATUS _IntDiagReadPCIRegistersV2(HBA_NAME port, uint32_t offset, void* buffe
         const int bus = IsPCIExpressUsingHbaName(port);
         if (bus == BUS_UNKNOWN)
             return RM_STATUS_ERROR_NOT_DOVOVE_PORT;
-        if (bus < BUS_DIREZOV)
+        const bool hasExpressRegisters = bus >= BUS_DIREZOV;
+        if (!hasExpressRegisters)
             return gMainDiagnostic().DiagReadPCIRegistersV2(port, offset, buffer, count);
     }
     return gMainDiagnostic().DiagReadPCIExpressRegisters(port, offset, buffer, count);
@@ -267,7 +270,7 @@ int IsTrunkingEnabled(int board)
     if (RizGetWwpn(board, &port) != RM_STATUS_OK || !hasFeature(port, FEATURE_TRUNKING_SUPPORTED) ||
         KDL_GetTrunkInfo(board, &trunk) != KDL_OK)
         return 0;
-    const int linksOfTrunk = trunk.linkMasks >> 4;
+    const int linksOfTrunk = trunk.linkMasks >> 4;  // the upper four bits; each bit stands for a link
     if (linksOfTrunk == 0)
         return 0;
     trace(TRACE_ADAPTER, "\nIsTrunkingEnabled: trunking is enabled");

@@ -15,6 +15,7 @@
 
 // ---- Checking arguments and printing failures
 
+// The numbers of the commands in ObjectConsole.h
 enum Command {
     COUNT = 1,
     SIZE,
@@ -31,8 +32,9 @@ enum Command {
 
 constexpr RM_STATUS INVALID_ARGUMENT = RM_STATUS_ERROR_INVALID_ARG;
 
-// Checks the name of an object and, for commands that need a file, the name of the file. The direction is "Input" or
-// "Output" for such commands. If an argument is wrong, prints the reason and returns false.
+// Checks that the user has entered the name of an object. If the command also needs a file, `direction` must be "Input"
+// or "Output", and the function also checks the name of the file. If a name is missing or too long, the function prints
+// the reason and returns false.
 static bool checkArguments(Command command, const char* name, const char* direction = nullptr,
                            const char* file = nullptr)
 {
@@ -54,7 +56,7 @@ static bool checkArguments(Command command, const char* name, const char* direct
     return false;
 }
 
-// Prints the reason if a command to the adapter has failed, and returns its status.
+// Prints a message if the status of a command is a failure. Returns the same status.
 static RM_STATUS printFailure(RM_STATUS status, const char* name, const char* action = "reading")
 {
     if (status == OBJECT_NOT_FOUND)
@@ -119,9 +121,11 @@ static RM_STATUS DIREZOVTST_PrintObject(const char* directory, const uint8_t* en
     constexpr size_t NAME_WIDTH = 24;
     if (!directory || !entry)
         return INVALID_ARGUMENT;
+    // An entry consists of three bytes that are not needed here, a byte with the type in its upper three bits, a
+    // number, the name and the revision.
     ByteReader in(entry, OBJECT_ENTRY_SIZE);
     in.skip(3);
-    const int type = in.u8() >> 5;  // the upper three bits
+    const int type = in.u8() >> 5;
     const uint32_t number = in.u32le();
     const std::string name = in.text(NAME_WIDTH), revision = in.text(in.remaining());
 
@@ -138,8 +142,9 @@ static RM_STATUS DIREZOVTST_PrintObject(const char* directory, const uint8_t* en
     return RM_STATUS_OK;
 }
 
-// Allocates a buffer for the size that the adapter has reported. Returns null if the size is too large. The buffer is
-// not initialized, so a wrong large size does not use memory.
+// Allocates a buffer for data of the adapter. Returns null if the size is too large. The adapter may report a size that
+// is much too large. So the function does not initialize the buffer: the system then provides memory only for the part
+// that is used.
 static std::unique_ptr<uint8_t[]> allocateBuffer(uint64_t size)
 {
     return std::unique_ptr<uint8_t[]>(size > INT_MAX ? nullptr : new (std::nothrow) uint8_t[size]);
@@ -149,8 +154,9 @@ static RM_STATUS DIREZOVTST_ListObjects(int board, const char* directory)
 {
     if (!checkArguments(LIST, directory))
         return INVALID_ARGUMENT;
+    constexpr int ONLY_COUNT = 0;
     uint32_t count = 0;
-    const RM_STATUS countStatus = SLI_CFG_ListObjects(board, nullptr, 0, directory, &count);
+    const RM_STATUS countStatus = SLI_CFG_ListObjects(board, nullptr, ONLY_COUNT, directory, &count);
     if (countStatus != RM_STATUS_OK && countStatus != RM_STATUS_ERROR_MORE_DATA)
         return printFailure(countStatus, directory);
     rm_printf("%s directory object count: %d\n\n", directory, count);
@@ -174,7 +180,8 @@ static RM_STATUS writeFile(const char* path, const uint8_t* content, size_t size
         rm_printf("Error opening file %s:\n", path);
         return RM_STATUS_ERROR;
     }
-    setvbuf(file, nullptr, _IONBF, 0);  // without a buffer, fwrite() returns how much the file has received
+    // With a buffer, fwrite() would count data that have not reached the file yet.
+    setvbuf(file, nullptr, _IONBF, 0);
     const size_t written = fwrite(content, 1, size, file);
     const bool isClosed = fclose(file) == 0;
     rm_printf("%d bytes written\n", int(written));
@@ -187,13 +194,14 @@ static RM_STATUS DIREZOVTST_ReadObject(int board, const char* name, const char* 
         return INVALID_ARGUMENT;
     rm_printf("Output FileName: %s\n", file);
     rm_printf("ObjectName: %s\n", name);
+    constexpr int ONLY_SIZE = 0;
     uint32_t size = 0;
-    const RM_STATUS sizeStatus = SLI_CFG_ReadObject(board, name, nullptr, 0, &size);
+    const RM_STATUS sizeStatus = SLI_CFG_ReadObject(board, name, nullptr, ONLY_SIZE, &size);
     if (sizeStatus != RM_STATUS_OK && sizeStatus != RM_STATUS_ERROR_MORE_DATA)
         return printFailure(sizeStatus, name);
     rm_printf("ObjectSize: %d bytes\n", size);
 
-    const uint64_t bufferSize = (uint64_t(size) + 3) / 4 * 4;  // the adapter delivers whole words
+    const uint64_t bufferSize = (uint64_t(size) + 3) / 4 * 4;  // SLI_CFG_ReadObject() needs a multiple of 4
     const auto content = allocateBuffer(bufferSize);
     if (!content)
         return RM_STATUS_ERROR_NO_RESOURCE;
@@ -225,8 +233,10 @@ static RM_STATUS DIREZOVTST_ForceDump(int board)
     return Dump_ForceFFSDump(board);
 }
 
-// ---- Link diagnostics. These functions use no guard, so the port stays in its new state after the command. The user
-// must restore it.
+// ---- Link diagnostics
+//
+// These commands may take the port out of service. There is no guard that brings the port back: the user must enter
+// another command for this.
 
 static RM_STATUS DIREZOVTST_FcoeSetLinkDiagState(int board, int bits)
 {
@@ -248,14 +258,14 @@ static RM_STATUS DIREZOVTST_FcoeSetDPortMode(int board, int mode, int stop)
 
 static void printPhases(const _RM_DIAG_RESULTS_DPORT& results)
 {
-    constexpr char HEADING[] = "%4s %3s %5s %11s %12s %10s %10s\n";
-    rm_printf(HEADING, "Pass", "Err", "Phase", "PhaseResult", "PhaseLatency", "LocDetErrs", "RemDetErrs");
-    rm_printf(HEADING, "----", "---", "-----", "-----------", "------------", "----------", "----------");
+    constexpr char HEADING_FORMAT[] = "%4s %3s %5s %11s %12s %10s %10s\n";
+    rm_printf(HEADING_FORMAT, "Pass", "Err", "Phase", "PhaseResult", "PhaseLatency", "LocDetErrs", "RemDetErrs");
+    rm_printf(HEADING_FORMAT, "----", "---", "-----", "-----------", "------------", "----------", "----------");
     for (int i = 0; i < results.NumPhases; ++i) {
         const RM_DPortPhase& phase = results.phases[i];
         const int hasErrors = phase.flags & DPORT_PHASE_HAS_ERRORS;
         rm_printf("%4x %3x %5x %11x ", i, hasErrors, phase.Phase, phase.PhaseResult);
-        if (hasErrors)
+        if (hasErrors)  // then PhaseLatency contains the number of errors that this port has detected
             rm_printf("%12s %10x %10x\n", "", phase.PhaseLatency, phase.RemDetErrs);
         else
             rm_printf("%12x\n", phase.PhaseLatency);
@@ -287,29 +297,29 @@ RM_STATUS CRM_DirezovTest(HBA_NAME port, int command, const char* p1, const char
     const int board = RizGetBoardNumber(&port);
     if (const uint32_t family = AdapterFamily(board); family != FIBRE_CHANNEL_FAMILY && family != CONVERGED_FAMILY)
         return RM_STATUS_ERROR_NOT_SUPPORTED;
-    const char* first = p1 ? p1 : "";
-    const char* second = p2 ? p2 : "";
+    const char* firstArgument = p1 ? p1 : "";
+    const char* secondArgument = p2 ? p2 : "";
     switch (command) {
         case COUNT:
-            return DIREZOVTST_GetObjectListCount(board, first);
+            return DIREZOVTST_GetObjectListCount(board, firstArgument);
         case SIZE:
-            return DIREZOVTST_GetObjectSize(board, first);
+            return DIREZOVTST_GetObjectSize(board, firstArgument);
         case QUICK_LIST:
             return DIREZOVTST_ListObjects_Quick(board);
         case LIST:
-            return DIREZOVTST_ListObjects(board, first);
+            return DIREZOVTST_ListObjects(board, firstArgument);
         case READ:
-            return DIREZOVTST_ReadObject(board, first, second);
+            return DIREZOVTST_ReadObject(board, firstArgument, secondArgument);
         case WRITE:
-            return DIREZOVTST_WriteObject(board, first, second);
+            return DIREZOVTST_WriteObject(board, firstArgument, secondArgument);
         case DELETE:
-            return DIREZOVTST_DeleteObject(board, first);
+            return DIREZOVTST_DeleteObject(board, firstArgument);
         case FORCE_DUMP:
             return DIREZOVTST_ForceDump(board);
         case LINK_STATE:
-            return DIREZOVTST_FcoeSetLinkDiagState(board, parseNumber(first));
+            return DIREZOVTST_FcoeSetLinkDiagState(board, parseNumber(firstArgument));
         case DPORT_MODE:
-            return DIREZOVTST_FcoeSetDPortMode(board, DPORT_MODE_TEST, parseNumber(second));
+            return DIREZOVTST_FcoeSetDPortMode(board, DPORT_MODE_TEST, parseNumber(secondArgument));
         case DPORT_RESULTS:
             return DIREZOVTST_FcoeGetDPortResults(board);
         default:

@@ -1,21 +1,21 @@
-// A debug command for the flash objects and the link diagnostics of the adapter families 0xE200 and 0xE260. It prints
-// to standard output.
+// A debug command for adapters of the families 0xE200 and 0xE260. It reads and writes the objects in flash, and runs
+// link diagnostics. Its output goes to standard output.
 #pragma once
 
 #include "RmTypes.h"
 
-// Runs one of the following commands. The arguments p1 and p2 are texts as the user has typed them, or null.
+// Runs one of the following commands. The arguments p1 and p2 are the texts that the user has typed, or null.
 //
 //   Command  p1     p2     Action
 //   1        NAME          counts the objects of a directory
 //   2        NAME          prints the size of an object
-//   3                      prints the sizes of the usual objects
+//   3                      prints the sizes of the objects that most adapters have
 //   4        NAME          lists the objects of a directory
 //   5        NAME   FILE   reads an object into a file
 //   6        NAME   FILE   writes a file into an object
 //   7        NAME          deletes an object
-//   8                      forces a firmware dump
-//   9        BITS          sets the link diagnostic state
+//   8                      makes the firmware create a dump
+//   9        BITS          sets the diagnostic state of the link
 //   10              STOP   starts (0) or stops (1) a D_Port test
 //   11                     prints the results of the D_Port test
 //

@@ -1,15 +1,17 @@
-// Helpers for the two generations of PCI register records. Local and remote reads use them.
+// Functions for the two versions of the record with PCI registers: RM_PCI_REGISTERS and RM_PCI_REGISTERS_V2. Functions
+// for local and for remote ports use them.
 #pragma once
 
 #include <algorithm>
 
 #include "RmDiag.h"
 
-// Completes a read of RM_PCI_REGISTERS_V2 that has returned this status. If the read has failed, calls
-// readOlder(RM_PCI_REGISTERS*), and copies these registers of the first generation.
+// Tries a second way to read the registers. The caller has tried to read RM_PCI_REGISTERS_V2, and passes the status of
+// this read. If it has failed, the function calls readOlder(RM_PCI_REGISTERS*), and copies these registers into the
+// newer record.
 //
-// The status stays as it is if the adapter is overheated or in target mode, because the second read would fail, too,
-// and if the port is a NIC or iSCSI function, because such functions have no registers of the first generation.
+// There is no second read if it would fail, too: if the adapter is overheated or in target mode, or if the port is a
+// NIC or iSCSI function. Then the function returns the status of the first read.
 template <typename IsNicOrIscsi, typename ReadOlder>
 RM_STATUS readOlderRegistersOnFailure(RM_STATUS status, RM_PCI_REGISTERS_V2* registers, IsNicOrIscsi isNicOrIscsi,
                                       ReadOlder readOlder)
@@ -24,7 +26,7 @@ RM_STATUS readOlderRegistersOnFailure(RM_STATUS status, RM_PCI_REGISTERS_V2* reg
     return status;
 }
 
-// Returns the size of an adapter's registers in bytes. The argument is the value of RM_PCI_REGISTERS_V2::expressKind.
+// Returns how many bytes of registers an adapter has. The argument is the value of RM_PCI_REGISTERS_V2::expressKind.
 constexpr uint32_t getRegistersSize(int32_t expressKind)
 {
     return expressKind > RM_PCI_LAST_CONVENTIONAL_KIND ? sizeof(RM_PCI_REGISTERS_V2::words) : sizeof(RM_PCI_REGISTERS);

@@ -1,17 +1,19 @@
-// Access to the results of a running test. The thread that runs the test writes the record, while other threads read it
-// or cancel the test. There is no lock. Therefore all threads access the fields through atomicWord():
+// Reads and writes the results of a running test. One thread runs the test and writes the record. Meanwhile, other
+// threads may read the record or cancel the test. No lock guards the record. Therefore all threads must access its
+// fields through atomicWord():
 //
 //     while (!isCanceled(*results))
 //         ++atomicWord(results->ComplCycles);
 //
-// The function that runs a test must not write DiagState. The state is RM_DIAG_STATE_RUNNING when the function starts.
-// A cancel changes the state to RM_DIAG_STATE_CANCELING, and CRizDiagBase sets the final state.
+// The function that runs a test must not write DiagState. CRizDiagBase sets RM_DIAG_STATE_RUNNING before the test, and
+// the final state after the test. If another thread cancels the test, it sets RM_DIAG_STATE_CANCELING.
 #pragma once
 
 #include <atomic>
 
 #include "RmDiag.h"
 
+// Returns an object that reads and writes the word atomically.
 inline std::atomic_ref<uint32_t> atomicWord(uint32_t& word)
 {
     return std::atomic_ref(word);
@@ -22,21 +24,22 @@ inline bool isCanceled(rm_diag_results& results)
     return atomicWord(results.DiagState) == RM_DIAG_STATE_CANCELING;
 }
 
-// Changes the state of a test. Returns false and changes nothing if the present state is not `from`.
+// Changes the state of a test from one state to another. If the present state is not `from`, changes nothing and
+// returns false.
 inline bool changeState(rm_diag_results& results, uint32_t from, uint32_t to)
 {
     return atomicWord(results.DiagState).compare_exchange_strong(from, to);
 }
 
-// Stores the status of a failure, unless the record already contains an earlier failure.
+// Stores the status of a failure. If the record already contains a failure, keeps the earlier one.
 inline void setFirstFailure(rm_diag_results& results, uint32_t status)
 {
     uint32_t expectedStatus = RM_DIAG_STATUS_OK;
     atomicWord(results.DiagStatus).compare_exchange_strong(expectedStatus, status);
 }
 
-// Copies the results of a test that may still be running. The state is copied before the counters. So if the copied
-// state says that the test has ended, the copied counters are final.
+// Copies the results of a test that may still be running. The function reads the state before the counters. So if the
+// copied state says that the test has ended, the copied counters are final.
 inline rm_diag_results copyResults(rm_diag_results& results)
 {
     const auto read = [](uint32_t& word) { return atomicWord(word).load(); };

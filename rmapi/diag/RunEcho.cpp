@@ -1,4 +1,4 @@
-// The ECHO test: sends data to a remote port, which must return the same data.
+// Runs the ECHO test: sends data to a remote port, which must return the same data.
 #include <algorithm>
 #include <array>
 
@@ -8,8 +8,8 @@
 
 namespace {
 
-// An ELS message (extended link service). It begins with a word that contains the ElsCode. The data follow, or the
-// reason if the message is a reject.
+// A message of the extended link services (ELS). The first byte is an ElsCode. The data begin at DATA_OFFSET. If the
+// remote port rejects a request, its reply contains a RejectReason instead of data.
 using ElsMessage = std::array<uint8_t, 104>;
 constexpr size_t DATA_OFFSET = 4, REASON_OFFSET = 5;
 enum ElsCode : uint8_t { ELS_REJECT = 0x01, ELS_ACCEPT = 0x02, ELS_ECHO = 0x10 };
@@ -21,6 +21,7 @@ enum RejectReason : uint8_t {
     NOT_SUPPORTED = 11
 };
 
+// Runs the cycles of the test, and stores their results.
 class EchoCycles {
 public:
     EchoCycles(int board, HBA_NAME destination, const char* pattern, rm_diag_results& results)
@@ -35,7 +36,7 @@ public:
 private:
     CycleResult checkReply(uint32_t index, const ElsMessage& reply, uint32_t length);
     CycleResult handleReject(uint32_t index, uint8_t reason);
-    void setStatus(RM_DiagStatus status, const char* name, uint32_t index);
+    void setAndTraceStatus(RM_DiagStatus status, const char* name, uint32_t index);
 
     const int m_board;
     const KdlElsDestination m_destination;
@@ -71,12 +72,14 @@ CycleResult EchoCycles::run(uint32_t index)
             trace(TRACE_ADAPTER,
                   "[Diag_RunEchoTest](Error/Unknown) RM_DIAG_STATUS_ERROR_ECHO_FAILED. ReturnStat = %d, Cycle = %d\n",
                   result, index);
+            constexpr int MAX_UNKNOWN_ERRORS = 1;  // the next one stops the test
             ++m_unknownErrors;
-            return m_unknownErrors < 2 ? CycleResult::Failed : CycleResult::StopTest;
+            return m_unknownErrors <= MAX_UNKNOWN_ERRORS ? CycleResult::Failed : CycleResult::StopTest;
     }
 }
 
-void EchoCycles::setStatus(RM_DiagStatus status, const char* name, uint32_t index)
+// Stores the status of a reply that is not correct. `name` is the name of the status for the trace, or null.
+void EchoCycles::setAndTraceStatus(RM_DiagStatus status, const char* name, uint32_t index)
 {
     atomicWord(m_results.DiagStatus) = status;
     if (name)
@@ -90,13 +93,13 @@ CycleResult EchoCycles::checkReply(uint32_t index, const ElsMessage& reply, uint
     if (reply[0] == ELS_REJECT)
         return handleReject(index, reply[REASON_OFFSET]);
     if (reply[0] != ELS_ACCEPT) {
-        setStatus(RM_DIAG_STATUS_ERROR_ECHO_NOT_SUPPORTED, nullptr, index);
-        return CycleResult::Passed;
+        setAndTraceStatus(RM_DIAG_STATUS_ERROR_ECHO_NOT_SUPPORTED, nullptr, index);
+        return CycleResult::Passed;  // an unknown reply sets the status, but does not count as a failed cycle
     }
     const size_t dataEnd = std::clamp<size_t>(length, DATA_OFFSET, sizeof reply);
     if (std::equal(reply.begin() + DATA_OFFSET, reply.begin() + dataEnd, m_request.begin() + DATA_OFFSET))
         return CycleResult::Passed;
-    setStatus(RM_DIAG_STATUS_ECHO_INVALID_DATA, "RM_DIAG_STATUS_ECHO_INVALID_DATA", index);
+    setAndTraceStatus(RM_DIAG_STATUS_ECHO_INVALID_DATA, "RM_DIAG_STATUS_ECHO_INVALID_DATA", index);
     return CycleResult::StopTest;
 }
 
@@ -107,14 +110,15 @@ CycleResult EchoCycles::handleReject(uint32_t index, uint8_t reason)
         case LOGICAL_ERROR:
         case LOGICAL_BUSY:
         case UNABLE_TO_PERFORM:
-            setStatus(RM_DIAG_STATUS_ERROR_ECHO_FAILED, "RM_DIAG_STATUS_ERROR_ECHO_FAILED", index);
+            setAndTraceStatus(RM_DIAG_STATUS_ERROR_ECHO_FAILED, "RM_DIAG_STATUS_ERROR_ECHO_FAILED", index);
             return CycleResult::Failed;
         case INVALID_COMMAND:
         case NOT_SUPPORTED:
-            setStatus(RM_DIAG_STATUS_ERROR_ECHO_NOT_SUPPORTED, "RM_DIAG_STATUS_ERROR_ECHO_NOT_SUPPORTED", index);
+            setAndTraceStatus(RM_DIAG_STATUS_ERROR_ECHO_NOT_SUPPORTED, "RM_DIAG_STATUS_ERROR_ECHO_NOT_SUPPORTED",
+                              index);
             return CycleResult::StopTest;
         default:
-            setStatus(RM_DIAG_STATUS_ERROR_ECHO_NOT_SUPPORTED, nullptr, index);
+            setAndTraceStatus(RM_DIAG_STATUS_ERROR_ECHO_NOT_SUPPORTED, nullptr, index);
             return CycleResult::Failed;
     }
 }
@@ -130,6 +134,7 @@ RM_STATUS Diag_RunEchoTest(int board, const HBA_NAME* destination, uint32_t cycl
     if (!runningTest)
         return RM_STATUS_ERROR_TEST_RUNNING;
     EchoCycles test(board, *destination, pattern, *results);
-    runCycles({cycles, stopOnError != 0, infinite != 0}, *results, [&](uint32_t index) { return test.run(index); });
+    const CycleLimits limits{.count = cycles, .stopOnError = stopOnError != 0, .infinite = infinite != 0};
+    runCycles(limits, *results, [&](uint32_t index) { return test.run(index); });
     return test.status();
 }

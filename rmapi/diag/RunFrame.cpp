@@ -12,7 +12,7 @@
 
 // ---- Marks of running tests
 
-// For each board, a bit for each RM_DIAG_TEST
+// The marks of each board. The number of a bit is the RM_DIAG_TEST.
 static std::atomic<uint32_t> runningTests[MAX_BOARDS];
 static std::once_flag DiagInitFlag;
 
@@ -29,16 +29,17 @@ void Diag_Init()
     });
 }
 
-// While a D_Port test runs on the adapter, no process holds the semaphore of the port. This lock prevents other
-// processes from starting a D_Port test on the port, and from ending this one. Only the thread that has set the mark
-// may use the lock.
+// Returns the lock that excludes other processes during a D_Port test. The semaphore of the port cannot do this,
+// because it is released while the adapter runs the test. Only the thread that has set the mark of the test may use the
+// lock.
 static std::optional<HolderLock>& getDPortTestLock(int board)
 {
-    // Never destroyed, because other threads may still run after the end of main().
+    // Never destroyed, because other threads may still use the locks after main() has returned.
     static auto& locks = *new std::array<std::optional<HolderLock>, MAX_BOARDS>;
     return locks[board];
 }
 
+// Returns false if another process runs a D_Port test on the port. If there is no lock file, the test may start.
 static bool lockDPortTest(int board)
 {
     using enum HolderLock::State;
@@ -58,7 +59,7 @@ bool SetInUse(int board, RM_DIAG_TEST kind)
         return false;
     if (kind != RM_DIAG_TEST_DPORT || lockDPortTest(board))
         return true;
-    ClearInUse(board, kind);
+    ClearInUse(board, kind);  // another process runs a D_Port test on this port
     return false;
 }
 

@@ -1,5 +1,5 @@
-// What the functions that run tests have in common: the mark of a running test, the loop over the cycles, and the data
-// that are sent.
+// Shared parts of the functions that run tests: the mark of a running test, the loop over the cycles, and the data that
+// the tests send.
 #pragma once
 
 #include <span>
@@ -8,9 +8,11 @@
 #include "rmapi/diag/Results.h"
 #include "rmapi/diag/Runs.h"
 
-// Marks that a test of this kind is running on the board, and clears the counters and the status in the results. The
-// destructor removes the mark. If a test of this kind is already running, the object converts to false, and the status
-// in the results is RM_DIAG_STATUS_ERROR.
+// Sets the mark of a running test (see Runs.h), and removes it when the object is destroyed. The constructor also
+// clears the counters and the status in the results.
+//
+// If a test of this kind is already running on the board, the object converts to false, and the status in the results
+// is RM_DIAG_STATUS_ERROR.
 class RunningTest {
 public:
     RunningTest(int board, RM_DIAG_TEST kind, rm_diag_results& results, const char* caller = __builtin_FUNCTION());
@@ -19,7 +21,9 @@ public:
     RunningTest& operator=(const RunningTest&) = delete;
 
     explicit operator bool() const { return m_isMarked; }
-    void keepMark() { m_removesMark = false; }  // for a test that continues on the adapter after the function returns
+    // Makes the destructor leave the mark. This is for a test that continues on the adapter after the function has
+    // returned.
+    void keepMark() { m_removesMark = false; }
 
 private:
     const int m_board;
@@ -29,7 +33,7 @@ private:
     bool m_removesMark = true;
 };
 
-// Fills the data with repetitions of the pattern. If the pattern is empty, the bytes are 0, 1, 2 and so on.
+// Repeats the pattern until `data` is full. If the pattern is empty, fills in the numbers 0, 1, 2 and so on.
 void fillWithPattern(std::span<uint8_t> data, std::string_view pattern);
 
 inline void recordCycleFailure(rm_diag_results& results, RM_DiagStatus status)
@@ -48,17 +52,18 @@ struct CycleLimits {
 
 enum class CycleResult {
     Passed,
-    Failed,      // the test continues, unless CycleLimits::stopOnError is set
-    NotCounted,  // the cycle is repeated
+    Failed,      // the test continues with the next cycle, unless CycleLimits::stopOnError is true
+    NotCounted,  // the test repeats this cycle
     StopTest,
 };
 
-// Writes the counters of an infinite test to the trace. The type of the test is 0 unless the test is a loopback.
-void traceCycleCounts(const char* caller, uint32_t blocks, int testType, rm_diag_results& results);
 constexpr uint32_t CYCLES_PER_TRACE = 100'000;
+// Writes the counters of an infinite test to the trace. `blocks` is the number of cycles, divided by CYCLES_PER_TRACE.
+// testType is the mode of a loopback test (KDL_LOOPBACK_...), and 0 for other tests.
+void traceCycleCounts(const char* caller, uint32_t blocks, int testType, rm_diag_results& results);
 
-// Calls runCycle(index) until all cycles are done, the test is canceled, or a cycle ends the test. In an infinite test,
-// the index starts again at 0 after each CYCLES_PER_TRACE cycles.
+// Calls runCycle(index) for each cycle, until all cycles are complete, the test is canceled, or a cycle stops the test.
+// In an infinite test, the index starts again at 0 after CYCLES_PER_TRACE cycles.
 template <typename RunCycle>
 void runCycles(const CycleLimits& limits, rm_diag_results& results, RunCycle runCycle, int testType = 0,
                const char* caller = __builtin_FUNCTION())
@@ -75,7 +80,7 @@ void runCycles(const CycleLimits& limits, rm_diag_results& results, RunCycle run
             traceCycleCounts(caller, ++blocks, testType, results);
             index = 0;
         }
-        // Callers would read this number of completed cycles as "until canceled".
+        // The largest number has a special meaning for callers (RM_DIAG_UNTIL_CANCELED). So the counter skips it.
         if (atomicWord(results.ComplCycles) == RM_DIAG_UNTIL_CANCELED)
             atomicWord(results.ComplCycles) = 0;
     }

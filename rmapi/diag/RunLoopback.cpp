@@ -1,5 +1,5 @@
-// The loopback test of a Fibre Channel port. The port receives the frames that it sends, either inside the adapter
-// (internal loopback) or through a loopback plug (external loopback).
+// Runs the loopback test of a Fibre Channel port. In loopback mode, the port receives the frames that it sends, either
+// inside the adapter (internal loopback) or through a loopback plug (external loopback).
 #include <algorithm>
 #include <array>
 
@@ -9,9 +9,9 @@
 #include "rmapi/adapters/outofservice/Restarts.h"
 #include "rmapi/diag/RunFrame.h"
 
-// ---- Entering and leaving loopback
+// ---- Entering and leaving loopback mode
 
-// Results of KDL_ConfigLoopback() after which the call may be repeated
+// Failures of KDL_ConfigLoopback() after which a second call may succeed
 enum { CONFIG_FAILED = 1, CONFIG_TIMED_OUT = 2 };
 
 static int getLoopbackMode(uint8_t internal)
@@ -31,9 +31,9 @@ static RM_DiagStatus convertResetResult(int result)
     return result == KDL_OVERHEATED ? RM_DIAG_STATUS_ERROR_RESET_OVERHEAT : RM_DIAG_STATUS_ERROR;
 }
 
-// Logs a failure of KDL_ConfigLoopback(). Returns RM_STATUS_ERROR if the call may be repeated, and
-// RM_STATUS_ERROR_INVALID_ARG if the result is unknown.
-static RM_STATUS reportConfigFailure(int result, int mode)
+// Logs a failure of KDL_ConfigLoopback(), and converts it. Returns RM_STATUS_ERROR if a second call may succeed, and
+// RM_STATUS_ERROR_INVALID_ARG after an unknown failure.
+static RM_STATUS logAndConvertConfigFailure(int result, int mode)
 {
     if (result == CONFIG_FAILED || result == CONFIG_TIMED_OUT) {
         trace(TRACE_ADAPTER,
@@ -50,6 +50,7 @@ static RM_STATUS reportConfigFailure(int result, int mode)
     return RM_STATUS_ERROR_INVALID_ARG;
 }
 
+// Resets the port. Returns false, and stores the reason in the results, if this fails.
 static bool resetForRetry(int board, int mode, rm_diag_results& results)
 {
     const int result = resetPort(board);
@@ -74,45 +75,51 @@ int RetryConfigLoopback(int board, uint8_t internal, rm_diag_results* results, L
     }
 
     trace(TRACE_ADAPTER, "[RetryConfigLoopback] Calling KDL_ConfigLoopback...\n");
-    const int first = loopback.enter(mode);
-    if (first == KDL_OK)
+    const int firstResult = loopback.enter(mode);
+    if (firstResult == KDL_OK)
         return 0;
     trace(TRACE_ADAPTER,
           "[RetryConfigLoopback] KDL_ConfigLoopback failed (Status=%d, TestType=%d). Trying reset and retry...\n",
-          first, mode);
+          firstResult, mode);
     if (!resetForRetry(board, mode, *results))
         return 1;
 
-    const int second = loopback.enter(mode);
-    if (second == KDL_OK)
+    const int secondResult = loopback.enter(mode);
+    if (secondResult == KDL_OK)
         return 0;
-    trace(TRACE_ADAPTER, "[RetryConfigLoopback] KDL_ConfigLoopback failed. (Status=%d, TestType=%d).\n", second, mode);
-    atomicWord(results->DiagStatus) =
-        convertConfigResult(loopback.isTrunked() && first == CONFIG_TIMED_OUT ? first : second);
+    trace(TRACE_ADAPTER, "[RetryConfigLoopback] KDL_ConfigLoopback failed. (Status=%d, TestType=%d).\n", secondResult,
+          mode);
+    // The results contain the second failure. Only for a link of a trunk, a timeout of the first attempt is kept.
+    const bool keepsFirstResult = loopback.isTrunked() && firstResult == CONFIG_TIMED_OUT;
+    atomicWord(results->DiagStatus) = convertConfigResult(keepsFirstResult ? firstResult : secondResult);
     resetPort(board);
     return 1;
 }
 
+// Switches the port to loopback mode. If this fails, tries again, but not for a link of a trunk.
 static RM_STATUS enterLoopback(int board, uint8_t internal, rm_diag_results& results, LoopbackMode& loopback)
 {
     const int result = loopback.enter(getLoopbackMode(internal));
     if (result == KDL_OK)
         return RM_STATUS_OK;
-    const RM_STATUS status = reportConfigFailure(result, getLoopbackMode(internal));
-    if (status == RM_STATUS_ERROR && !loopback.isTrunked())
+    const RM_STATUS status = logAndConvertConfigFailure(result, getLoopbackMode(internal));
+    const bool canRetry = status == RM_STATUS_ERROR && !loopback.isTrunked();
+    if (canRetry)
         return RM_STATUS(RetryConfigLoopback(board, internal, &results, loopback));
     setFirstFailure(results, convertConfigResult(result));
     return status;
 }
 
-// Ends the loopback. If the port cannot leave it, this failure replaces the status of the test in the results.
+// Brings the port back into service. If this fails, the status in the results becomes the reason for this failure, also
+// if the test itself has failed.
 static RM_STATUS leaveLoopback(int mode, rm_diag_results& results, LoopbackMode& loopback)
 {
     const bool isPortRestored = loopback.end() == RM_STATUS_OK;
     const LoopbackMode::EndResults& endResults = loopback.getEndResults();
+    // A step may have failed although the port is back in service, because LoopbackMode::end() resets the port then.
     RM_STATUS status = RM_STATUS_OK;
     if (endResults.link != KDL_OK) {
-        status = reportConfigFailure(endResults.link, mode);
+        status = logAndConvertConfigFailure(endResults.link, mode);
         setFirstFailure(results, convertConfigResult(endResults.link));
     }
     if (endResults.mode != KDL_OK)
@@ -127,6 +134,7 @@ static RM_STATUS leaveLoopback(int mode, rm_diag_results& results, LoopbackMode&
 
 namespace {
 
+// Runs the cycles of the test, and stores their results.
 class LoopbackCycles {
 public:
     LoopbackCycles(int board, uint8_t internal, const char* pattern, rm_diag_results& results, LoopbackMode& loopback)
@@ -142,10 +150,10 @@ private:
     static constexpr uint32_t DATA_SIZE = 4096;
     static constexpr int NOT_READY_RETRIES = 2, BUSY_RETRIES = 3;
 
-    CycleResult waitForAdapter();
+    CycleResult waitForFirstCycle();
     CycleResult handleResult(uint32_t index, int result);
     CycleResult compareData(uint32_t index);
-    CycleResult fail(RM_DiagStatus status);
+    CycleResult recordFailure(RM_DiagStatus status);
 
     const int m_board;
     const uint8_t m_internal;
@@ -164,7 +172,7 @@ CycleResult LoopbackCycles::run(uint32_t index)
     KdlLoopbackRequest request{.length = DATA_SIZE, .transmit = m_sent.data(), .receive = m_received.data()};
     const int result = KDL_RunLoopbackTest(m_board, &request);
     if (result == KDL_NOT_READY && m_isFirstCycle && m_notReadyCount < NOT_READY_RETRIES)
-        return waitForAdapter();
+        return waitForFirstCycle();
     if (result == KDL_DRIVER_BUSY && m_busyCount < BUSY_RETRIES) {
         ++m_busyCount;
         trace(TRACE_ADAPTER, "[Diag_RunLoopbackTest] (RunTest) Error: DIAG_DRIVER_BUSY(9). Cycle: %d, Retry#: %d",
@@ -178,9 +186,9 @@ CycleResult LoopbackCycles::run(uint32_t index)
     return handleResult(index, result);
 }
 
-// Waits for an adapter that is not ready for the first cycle. The first time, the function only waits, because the link
-// may need some time. The second time, it restarts the loopback.
-CycleResult LoopbackCycles::waitForAdapter()
+// Handles an adapter that is not ready for the first cycle. The first call only waits two seconds, because the link may
+// need some time. The second call switches loopback mode off and on again.
+CycleResult LoopbackCycles::waitForFirstCycle()
 {
     ++m_notReadyCount;
     trace(TRACE_ADAPTER, "[Diag_RunLoopbackTest] (RunTest) First cycle. Board not ready. Retrying#%d...\n",
@@ -198,8 +206,8 @@ CycleResult LoopbackCycles::waitForAdapter()
     return CycleResult::StopTest;
 }
 
-// Converts a failure of KDL_RunLoopbackTest(). Nobody knows what the results 3, 4, 5, 7 and 8 mean, so each of them has
-// its own status.
+// Converts a failure of KDL_RunLoopbackTest(). The meaning of the results 3, 4, 5, 7 and 8 is unknown. So each of them
+// has its own status, which shows the original result.
 RM_DiagStatus convertCycleResult(int result)
 {
     static constexpr std::pair<int, RM_DiagStatus> STATUSES[] = {
@@ -226,13 +234,13 @@ CycleResult LoopbackCycles::handleResult(uint32_t index, int result)
         case KDL_DRIVER_BUSY:
             trace(TRACE_ADAPTER, "[Diag_RunLoopbackTest] (RunTest) Error: DIAG_DRIVER_BUSY(9). Retry failed. Cycle: %d",
                   index);
-            return fail(RM_DIAG_STATUS_ERROR_DRIVER_BUSY);
+            return recordFailure(RM_DIAG_STATUS_ERROR_DRIVER_BUSY);
         default:
             trace(TRACE_ADAPTER, "[Diag_RunLoopbackTest] (RunTest) Error: Status = %d. TestType: %d. Cycle = %d.\n",
                   result, getLoopbackMode(m_internal), index);
             if (convertCycleResult(result) == RM_DIAG_STATUS_ERROR_TRANSMIT)
                 ++atomicWord(m_results.XmitErrors);
-            return fail(convertCycleResult(result));
+            return recordFailure(convertCycleResult(result));
     }
 }
 
@@ -247,17 +255,17 @@ CycleResult LoopbackCycles::compareData(uint32_t index)
     trace(TRACE_ADAPTER, "\tRcvBuf[%d] = %x,\tXmitBuf[%d] = %x\n", byteIndex, *received, byteIndex, *sent);
     rm_printf("\nDiag_RunLoopbackTest: Error: Data mis-compare.");
     ++atomicWord(m_results.RecvErrors);
-    return fail(RM_DIAG_STATUS_ERROR_MISCOMPARE);
+    return recordFailure(RM_DIAG_STATUS_ERROR_MISCOMPARE);
 }
 
-CycleResult LoopbackCycles::fail(RM_DiagStatus status)
+CycleResult LoopbackCycles::recordFailure(RM_DiagStatus status)
 {
     recordCycleFailure(m_results, status);
     m_status = RM_STATUS_ERROR;
     return CycleResult::Failed;
 }
 
-// Reads how much the counters of the port have increased since the object was created.
+// Reads what the counters of the port have counted since the object was created. The mode is one of RM_DIAG_STATS_....
 class CounterReader {
 public:
     CounterReader(int board, uint32_t mode) : m_board(board), m_mode(mode)
@@ -268,8 +276,8 @@ public:
             m_hasStart = ResetPortStatistics(board) == 0;
     }
 
-    // Does not change the records if the counters could not be read or cleared at the start. Otherwise, callers would
-    // take the totals for the counts of the test.
+    // Stores the counts in the records. If the constructor could not read or clear the counters, leaves the records
+    // empty, because the present values would also contain earlier events.
     void read(HBA_PORTSTATISTICS* statistics, AddlHbaStatistics* additional) const
     {
         if (m_hasStart && Diag_GetPortStatistics(m_board, statistics, additional) == RM_STATUS_OK &&
@@ -299,7 +307,7 @@ RM_STATUS Diag_RunLoopbackTest(int board, uint8_t internal, uint32_t cycles, uin
     if (!runningTest)
         return RM_STATUS_ERROR_TEST_RUNNING;
 
-    // The caller counts links from 1, the driver library and the results from 0.
+    // The first link has the number 1 for the caller, and 0 for the driver library and in the results.
     const bool isTrunked = atomicWord(results->TrunkLink) != 0;
     std::optional<uint32_t> link;
     if (isTrunked)
@@ -309,8 +317,9 @@ RM_STATUS Diag_RunLoopbackTest(int board, uint8_t internal, uint32_t cycles, uin
     if (status == RM_STATUS_OK) {
         const CounterReader counters(board, isTrunked ? uint32_t(RM_DIAG_STATS_NONE) : statisticsMode);
         LoopbackCycles test(board, internal, pattern, *results, loopback);
+        const CycleLimits limits{.count = cycles, .stopOnError = stopOnError != 0, .infinite = infinite != 0};
         runCycles(
-            {cycles, stopOnError != 0, infinite != 0}, *results, [&](uint32_t index) { return test.run(index); }, mode);
+            limits, *results, [&](uint32_t index) { return test.run(index); }, mode);
         counters.read(statistics, additional);
         status = test.status();
     }

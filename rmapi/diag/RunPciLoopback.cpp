@@ -1,4 +1,4 @@
-// The PCI loopback test: the adapter reads a buffer in the memory of the host, and writes the data into a second
+// Runs the PCI loopback test: the adapter reads a buffer in the memory of the host, and writes the data into a second
 // buffer.
 #include <algorithm>
 #include <array>
@@ -13,7 +13,8 @@
 
 using DataBuffer = std::array<uint8_t, 1024>;
 
-// Writes three words into the mailbox: the length of the buffer, and its address in two words.
+// Stores the length of a buffer (one word) and its address (two words) in the mailbox. `word` is the number of the
+// first of these words.
 static void writeBufferDescription(SliMailbox& mailbox, size_t word, DataBuffer& buffer)
 {
     const uint64_t address = reinterpret_cast<uintptr_t>(buffer.data());
@@ -22,7 +23,7 @@ static void writeBufferDescription(SliMailbox& mailbox, size_t word, DataBuffer&
     mailbox.setWord(word + 2, uint32_t(address >> 32));
 }
 
-static RM_DiagStatus getDiagStatus(RM_STATUS failure)
+static RM_DiagStatus convertToDiagStatus(RM_STATUS failure)
 {
     if (failure == RM_STATUS_ERROR_RESPONSE_TIMEOUT)
         return RM_DIAG_STATUS_ERROR_TIMEOUT;
@@ -32,7 +33,7 @@ static RM_DiagStatus getDiagStatus(RM_STATUS failure)
 RM_STATUS Diag_RunPCILoopbackTest(int board, uint32_t cycles, uint8_t stopOnError, rm_diag_results* results,
                                   uint8_t infinite, const char* pattern)
 {
-    constexpr size_t TRANSMIT_WORD = 2, RECEIVE_WORD = 5;  // where the mailbox describes the buffers
+    constexpr size_t TRANSMIT_BUFFER_WORD = 2, RECEIVE_BUFFER_WORD = 5;
     trace(TRACE_ADAPTER,
           "[Diag_RunPCILoopbackTest] Entered (NumCycles: %d, StopFlag: %d, Infinite: %d, Pattern: %.8s)\n", cycles,
           stopOnError, infinite, pattern ? pattern : "");
@@ -46,14 +47,16 @@ RM_STATUS Diag_RunPCILoopbackTest(int board, uint32_t cycles, uint8_t stopOnErro
             sent, [random = std::minstd_rand(uint32_t(time(nullptr)))]() mutable { return uint8_t(random()); });
     else
         fillWithPattern(sent, patternView(pattern));
+    // Only the status of this command decides whether a cycle has passed. The test does not compare the two buffers.
     const RepeatedCommand& transfer =
         IsIssueMboxV2ExtSupported(board) ? repeated::LOOP_OVER_BUS_SLI4 : repeated::LOOP_OVER_BUS;
 
     RM_STATUS status = RM_STATUS_OK;
-    runCycles({cycles, stopOnError != 0, infinite != 0}, *results, [&](uint32_t index) {
+    const CycleLimits limits{.count = cycles, .stopOnError = stopOnError != 0, .infinite = infinite != 0};
+    runCycles(limits, *results, [&](uint32_t index) {
         Sli4Mailbox mailbox{};
-        writeBufferDescription(mailbox, TRANSMIT_WORD, sent);
-        writeBufferDescription(mailbox, RECEIVE_WORD, received);
+        writeBufferDescription(mailbox, TRANSMIT_BUFFER_WORD, sent);
+        writeBufferDescription(mailbox, RECEIVE_BUFFER_WORD, received);
         const int result = issueRepeatedCommand(board, transfer, mailbox);
         if (result == KDL_OVERHEATED) {
             trace(TRACE_ADAPTER, "[Diag_RunPCILoopbackTest] Board is overheat during test. Returning...\n");
@@ -65,7 +68,7 @@ RM_STATUS Diag_RunPCILoopbackTest(int board, uint32_t cycles, uint8_t stopOnErro
         if (result == KDL_OK)
             return CycleResult::Passed;
         status = convertMailboxStatus(mailbox.status(), RM_STATUS_ERROR);
-        recordCycleFailure(*results, getDiagStatus(status));
+        recordCycleFailure(*results, convertToDiagStatus(status));
         trace(TRACE_ADAPTER, "[Diag_RunPCILoopbackTest](Error) ReturnStat=%d (mbx.mbxStatus=%x, rslt=%x). Cycle=%d\n",
               result, mailbox.status(), status, index);
         return CycleResult::Failed;

@@ -1,5 +1,5 @@
-// The power-on self test. The adapter tests itself when it restarts. So the test takes the adapter offline and restarts
-// it.
+// Runs the power-on self test. An adapter tests itself when it starts. So this test takes the adapter offline and
+// restarts it.
 #include "common/Log.h"
 #include "common/Settings.h"
 #include "rmapi/adapters/boards/BoardMap.h"
@@ -7,7 +7,8 @@
 #include "rmapi/adapters/outofservice/Restarts.h"
 #include "rmapi/diag/RunFrame.h"
 
-// Changes the mode of the adapter (KDL_ENV_...). Returns whether the adapter has reached it.
+// Switches the adapter to another mode (KDL_ENV_...). Returns whether this has succeeded. The trace contains the name
+// of the mode.
 static bool enterMode(DumpEnvironment& environment, uint32_t mode, const char* name)
 {
     const int reachedMode = environment.enter(mode);
@@ -21,6 +22,7 @@ static bool enterMode(DumpEnvironment& environment, uint32_t mode, const char* n
     return reachedMode == int(mode);
 }
 
+// Restarts the adapter. If its mailbox is busy, tries again after a second.
 static RM_STATUS restartWithSelfTest(int board, rm_diag_results& results)
 {
     constexpr int RETRIES = 3;
@@ -54,6 +56,7 @@ static RM_STATUS runSelfTest(int board, DumpEnvironment& environment, rm_diag_re
     return restartWithSelfTest(board, results);
 }
 
+// Waits until the adapter has finished its self test, but not much longer than 100 seconds.
 static void waitUntilAdapterIsReady(int board)
 {
     constexpr uint32_t READY = KDL_HOST_STATUS_MAILBOX_READY | KDL_HOST_STATUS_FIRMWARE_READY;
@@ -72,7 +75,7 @@ static void waitUntilAdapterIsReady(int board)
 
 RM_STATUS Diag_RunPostTest(int board, rm_diag_results* results)
 {
-    constexpr uint32_t SLOW_FAMILY = 0xF180;  // cannot be reset before its self test has finished
+    constexpr uint32_t SLOW_FAMILY = 0xF180;  // these adapters cannot be reset during their self test
     trace(TRACE_ADAPTER, "[Diag_RunPostTest] Entered\n");
     const RunningTest runningTest(board, RM_DIAG_TEST_POST, *results);
     if (!runningTest)
@@ -87,13 +90,13 @@ RM_STATUS Diag_RunPostTest(int board, rm_diag_results* results)
     if (status != RM_STATUS_OK)
         setFirstFailure(*results, RM_DIAG_STATUS_ERROR);
     if (status == RM_STATUS_ERROR_HBA_OVERHEAT) {
-        environment.dismiss();  // leaves the overheated adapter stopped
+        environment.dismiss();  // leaves the overheated adapter out of service
         return status;
     }
     if (AdapterFamily(board) == SLOW_FAMILY)
         waitUntilAdapterIsReady(board);
     if (resetPort(board) == KDL_OK)
-        environment.dismiss();
+        environment.dismiss();  // the reset has brought the adapter back into service
     else
         setFirstFailure(*results, RM_DIAG_STATUS_ERROR);
     return status;

@@ -1,4 +1,5 @@
-// Reads and compares the counters of a port. The loopback test uses these functions to report what it has counted.
+// Reads the counters of a port, and calculates how much they have increased. The loopback test reports these
+// differences.
 #include "common/Bytes.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/diag/Runs.h"
@@ -6,6 +7,7 @@
 RM_STATUS Diag_GetPortStatistics(int board, HBA_PORTSTATISTICS* statistics, AddlHbaStatistics* additional)
 {
     constexpr int SEMAPHORE_IS_HELD = 1;
+    constexpr uint32_t FIRST_PORT = 0;
     if (!statistics || !additional)
         return RM_STATUS_ERROR_INVALID_ARG;
     HBA_NAME port;
@@ -14,28 +16,28 @@ RM_STATUS Diag_GetPortStatistics(int board, HBA_PORTSTATISTICS* statistics, Addl
     const LocalAdapterHandle adapter(port);
     if (!adapter)
         return RM_STATUS_ERROR_NOT_FOUND;
-    const HBA_STATUS status =
-        readWithRefresh(adapter.handle(), [&] { return HBA_GetPortStatistics(adapter.handle(), 0, statistics); });
+    const HBA_STATUS status = readWithRefresh(
+        adapter.handle(), [&] { return HBA_GetPortStatistics(adapter.handle(), FIRST_PORT, statistics); });
     if (status != HBA_STATUS_OK && status != HBA_STATUS_ERROR_STALE_DATA)
         return status;
     getAddlHbaStatistics(&port, adapter.handle(), additional, SEMAPHORE_IS_HELD);
     return RM_STATUS_OK;
 }
 
-static void subtract(HBA_PORTSTATISTICS& after, const HBA_PORTSTATISTICS& before)
+static void subtractCounters(HBA_PORTSTATISTICS& after, const HBA_PORTSTATISTICS& before)
 {
     using Port = HBA_PORTSTATISTICS;
-    constexpr HBA_INT64 NOT_KEPT = -1;
+    constexpr HBA_INT64 NOT_SUPPORTED = -1;  // the value of a counter that the driver does not support
     for (const auto counter :
          {&Port::SecondsSinceLastReset, &Port::TxFrames, &Port::TxWords, &Port::RxFrames, &Port::RxWords,
           &Port::LIPCount, &Port::NOSCount, &Port::ErrorFrames, &Port::DumpedFrames, &Port::LinkFailureCount,
           &Port::LossOfSyncCount, &Port::LossOfSignalCount, &Port::PrimitiveSeqProtocolErrCount,
           &Port::InvalidTxWordCount, &Port::InvalidCRCCount})
-        after.*counter = after.*counter < 0 || before.*counter < 0 ? NOT_KEPT : after.*counter - before.*counter;
+        after.*counter = after.*counter < 0 || before.*counter < 0 ? NOT_SUPPORTED : after.*counter - before.*counter;
 }
 
-// The counters linkStatusCount84 and linkStatusCount88 are not subtracted, so callers receive their totals.
-static void subtract(AddlHbaStatistics& after, const AddlHbaStatistics& before)
+// Does not change linkStatusCount84 and linkStatusCount88. So callers receive the total value of these two counters.
+static void subtractCounters(AddlHbaStatistics& after, const AddlHbaStatistics& before)
 {
     using Adapter = AddlHbaStatistics;
     for (const auto counter :
@@ -47,7 +49,8 @@ static void subtract(AddlHbaStatistics& after, const AddlHbaStatistics& before)
         after.*counter = uint16_t(after.*counter - before.*counter);
     for (const auto flag : {&Adapter::hasCounters, &Adapter::hasLinkCounters, &Adapter::hasLinkTransitions})
         after.*flag = after.*flag && before.*flag;
-    for (const size_t word : {0, 2})  // the four reserved words contain two counters of 64 bits
+    // The four reserved words contain two more counters, each with 64 bits.
+    for (const size_t word : {0, 2})
         storeLe(after.reserved + word,
                 loadLe<uint64_t>(after.reserved + word) - loadLe<uint64_t>(before.reserved + word));
 }
@@ -57,7 +60,7 @@ RM_STATUS Diag_GetDifferenceStatistics(HBA_PORTSTATISTICS* after, const HBA_PORT
 {
     if (!after || !before || !additionalAfter || !additionalBefore)
         return RM_STATUS_ERROR_INVALID_ARG;
-    subtract(*after, *before);
-    subtract(*additionalAfter, *additionalBefore);
+    subtractCounters(*after, *before);
+    subtractCounters(*additionalAfter, *additionalBefore);
     return RM_STATUS_OK;
 }

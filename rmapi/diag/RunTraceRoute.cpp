@@ -1,5 +1,5 @@
-// The trace route test, which finds the route of a frame through the fabric, and the replies to the CT commands that
-// the fabric sends for it.
+// Runs the trace route test, which finds the route of a frame through the fabric. During the test, the fabric sends CT
+// commands to the port. This file also contains the function that replies to these commands.
 #include "common/Bytes.h"
 #include "common/CtHeader.h"
 #include "common/Log.h"
@@ -24,7 +24,7 @@ RM_STATUS Diag_RunFTRTest(int board, HBA_NAME destination, uint32_t token, void*
     return RM_STATUS_OK;
 }
 
-// Returns whether a CT command reports a traced route and contains the token.
+// Returns whether a CT command reports the route of the trace with this token.
 static bool reportsTracedRoute(ByteReader command, uint32_t token)
 {
     constexpr uint16_t TRACED_ROUTE = 0x7FFB;

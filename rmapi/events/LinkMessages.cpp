@@ -10,13 +10,15 @@
 #include "common/Log.h"
 #include "rmapi/events/NicLinkMonitor.h"
 
-// ---- Netlink messages, in the byte order of the host
+// ---- Netlink messages
 
+// Reads the state and the name of an interface. The name is one of the attributes at the end of the message.
 static LinkChange readLinkChange(ByteReader& message)
 {
     constexpr uint32_t HAS_CARRIER = IFF_RUNNING | IFF_LOWER_UP;
     constexpr size_t MAX_NAME_LENGTH = 31;
     const uint32_t flags = message.raw<ifinfomsg>().ifi_flags;
+    // A loopback interface never counts as up.
     LinkChange change{"", (flags & (HAS_CARRIER | IFF_LOOPBACK)) == HAS_CARRIER};
     while (message.remaining() >= sizeof(rtattr)) {
         const auto attribute = message.raw<rtattr>();
@@ -54,7 +56,7 @@ std::vector<LinkChange> parseLinkChanges(const void* buffer, size_t size)
 
 int Str2HBAName(HBA_NAME* name, const char* text)
 {
-    // The address may be followed by the number of a function, which is ignored.
+    // A function number may follow the address. It is ignored.
     static const std::regex FORM(
         "([[:xdigit:]]{2}[-:]){5}[[:xdigit:]]{2}([/[:digit:]]([[:digit:]]{1,3}|[[:digit:]]{5}))?");
     if (!text || !std::regex_match(text, FORM))

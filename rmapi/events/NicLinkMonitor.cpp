@@ -38,7 +38,7 @@ struct DevElem {
     Clock::time_point earliestNextReport;
 };
 
-// The NIC functions that a monitor watches. Each monitor creates its own list.
+// The NIC functions that a monitor watches.
 class DeviceList {
 public:
     void add(const MAL_NicPhysicalProperties& nic)
@@ -63,20 +63,20 @@ public:
         }
     }
 
-    // Returns the devices whose new state must be reported now, and records it as reported. For each device, a client
-    // receives at most one report in a second. dueAt receives the time of the next report that has to wait for this
-    // reason.
-    std::vector<DevElem> takeChanges(std::optional<Clock::time_point>& dueAt)
+    // Returns the devices whose links have changed, and marks their new state as reported. A client receives at most
+    // one report in a second for the same device. If a report must wait for this reason, its device is not returned
+    // yet, and nextReportAt receives the time at which this function must be called again.
+    std::vector<DevElem> takeChanges(std::optional<Clock::time_point>& nextReportAt)
     {
         const Clock::time_point now = Clock::now();
         std::vector<DevElem> changes;
-        dueAt.reset();
+        nextReportAt.reset();
         for (DevElem& device : m_devices) {
             if (device.linkUp == device.reportedLinkUp)
                 continue;
             const bool hasClient = isRegisteredForLinkEvents(device.port);
             if (hasClient && now < device.earliestNextReport) {
-                dueAt = std::min(dueAt.value_or(device.earliestNextReport), device.earliestNextReport);
+                nextReportAt = std::min(nextReportAt.value_or(device.earliestNextReport), device.earliestNextReport);
                 continue;
             }
             device.reportedLinkUp = device.linkUp;
@@ -127,21 +127,22 @@ public:
     {
         auto monitor = std::make_shared<Monitor>();
         monitor->m_socket = std::move(socket);
-        DiscoverDevices(monitor->m_devices);  // after the socket was opened, so that no change is missed
+        // The socket is already open. So it receives each change that happens after the state of a link was read here.
+        DiscoverDevices(monitor->m_devices);
         monitor->m_thread = std::thread([monitor] { monitor->run(); });
         return monitor;
     }
 
-    // After this call, the thread does not report any further changes.
+    // Tells the thread to end. After this call, the thread does not start any further callback.
     void requestEnd()
     {
         m_ending = true;
         pthread_kill(m_thread.native_handle(), SIGUSR1);
     }
 
-    // Waits until the thread has ended. If "wait" is false, the thread ends later, when it returns from the callback
-    // that it may be executing.
-    void release(bool wait)
+    // Call this after requestEnd(). If "wait" is true, the function waits until the thread has ended. Otherwise the
+    // thread ends alone, as soon as its current callback has returned.
+    void joinOrDetachThread(bool wait)
     {
         if (wait)
             m_thread.join();
@@ -160,28 +161,30 @@ private:
         pthread_sigmask(SIG_BLOCK, &signal, &whileWaiting);
         sigdelset(&whileWaiting, SIGUSR1);
 
-        std::optional<Clock::time_point> dueAt;
+        std::optional<Clock::time_point> nextReportAt;
         while (!m_ending) {
             pollfd socket{m_socket.get(), POLLIN, 0};
-            const timespec remaining = timeUntil(dueAt);
-            if (ppoll(&socket, 1, dueAt ? &remaining : nullptr, &whileWaiting) > 0 && !receiveChanges())
+            const timespec remaining = getTimeUntil(nextReportAt);
+            if (ppoll(&socket, 1, nextReportAt ? &remaining : nullptr, &whileWaiting) > 0 && !receiveChanges())
                 return;
-            dueAt = reportChanges();
+            nextReportAt = reportChanges();
         }
     }
 
-    static timespec timeUntil(const std::optional<Clock::time_point>& end)
+    static timespec getTimeUntil(const std::optional<Clock::time_point>& end)
     {
         using namespace std::chrono;
         const auto remaining = end ? std::max(nanoseconds(*end - Clock::now()), nanoseconds(0)) : nanoseconds(0);
         return {time_t(remaining / seconds(1)), long(remaining % seconds(1) / nanoseconds(1))};
     }
 
+    // Reads new messages of the kernel, and updates the states of the links. Returns false if the socket has failed.
     bool receiveChanges()
     {
         uint8_t buffer[4096];
         const ssize_t received = recv(m_socket.get(), buffer, sizeof buffer, MSG_DONTWAIT);
-        if (received < 0 && errno != EINTR && errno != EAGAIN && errno != ENOBUFS) {  // ENOBUFS: messages were lost
+        // ENOBUFS means that the kernel has discarded some messages. The socket still works.
+        if (received < 0 && errno != EINTR && errno != EAGAIN && errno != ENOBUFS) {
             rm_printf("recved failed\n");
             return false;
         }
@@ -191,10 +194,12 @@ private:
         return true;
     }
 
+    // Reports the changed links to the clients. Returns the time at which a delayed report must be sent, if there is
+    // one.
     std::optional<Clock::time_point> reportChanges()
     {
-        std::optional<Clock::time_point> dueAt;
-        for (const DevElem& device : m_devices.takeChanges(dueAt)) {
+        std::optional<Clock::time_point> nextReportAt;
+        for (const DevElem& device : m_devices.takeChanges(nextReportAt)) {
             if (m_ending)
                 break;
             trace(TRACE_ADAPTER, "\nProcessEvents: New event and not spurious one\n");
@@ -203,11 +208,11 @@ private:
             else
                 notifyPortEvent(device.port, PORT_EVENT_LINK, PORT_DISCONNECTED, "Port Disconnected");
         }
-        return dueAt;
+        return nextReportAt;
     }
 
     Descriptor m_socket;
-    DeviceList m_devices;  // only the thread uses the list after it was started
+    DeviceList m_devices;  // has no lock, because only m_thread uses the list once this thread is running
     std::thread m_thread;
     std::atomic<bool> m_ending{false};
 };
@@ -236,7 +241,7 @@ static int retryIfInterrupted(Call call)
     return result;
 }
 
-// Opens a socket on which the kernel reports changes of links. The result is invalid if this fails.
+// Opens a socket on which the kernel reports changes of links. Returns an invalid descriptor if this fails.
 static Descriptor openSocket()
 {
     Descriptor socket(retryIfInterrupted([] { return ::socket(AF_NETLINK, SOCK_RAW | SOCK_CLOEXEC, NETLINK_ROUTE); }));
@@ -256,7 +261,8 @@ int subscribeForEvents()
     std::lock_guard lock(getRunningMonitor().mutex);
     if (getRunningMonitor().monitor)
         return 0;
-    struct sigaction interrupt = {};  // without SA_RESTART, so that the signal interrupts a wait
+    // The handler does nothing: the signal only has to interrupt ppoll() in the monitor's thread.
+    struct sigaction interrupt = {};
     interrupt.sa_handler = [](int) {};
     interrupt.sa_flags = SA_ONSTACK;
     Descriptor socket = openSocket();
@@ -278,8 +284,10 @@ int unSubscribeForEvent(bool wait)
         if (!getRunningMonitor().monitor || hasLinkEventRegistrations())
             return 0;
         ended = std::move(getRunningMonitor().monitor);
-        ended->requestEnd();  // before another monitor can start, because both would report the same changes
+        // While the mutex is locked, no new monitor can start. Otherwise both monitors could report the same change.
+        ended->requestEnd();
     }
-    ended->release(wait);  // without the lock, because a callback of the old monitor may register again
+    // The mutex must be unlocked here: the thread may be executing a callback that starts a new monitor.
+    ended->joinOrDetachThread(wait);
     return 1;
 }

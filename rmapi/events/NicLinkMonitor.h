@@ -6,12 +6,13 @@
 
 #include "RmTypes.h"
 
-// Starts the monitor, if it is not running yet. It watches the NIC functions that exist at this time. Returns 0 if the
-// monitor is running, and 1 if it cannot start. From then on, this library handles the signal SIGUSR1.
+// Starts the monitor, if it is not running yet. The monitor watches only the NIC functions that exist at this time.
+// Returns 0 if the monitor is running, and 1 if it cannot start. This function also installs a handler for SIGUSR1,
+// because the monitor needs this signal to end its thread.
 int subscribeForEvents();
 // Stops the monitor, unless callbacks are still registered for link events. Returns 1 if the monitor was stopped, and
-// otherwise 0. If "wait" is true, waits for the monitor's thread. So a callback, which runs on this thread, must pass
-// false.
+// otherwise 0. If "wait" is true, the function waits until the monitor's thread has ended. Callbacks run on this
+// thread. So a callback must pass false, because it would otherwise wait for itself.
 int unSubscribeForEvent(bool wait = true);
 
 // Converts the text of a MAC address to a port name, for example "02-1a-2b-3c-4d-5e" or "02:1A:2B:3C:4D:5E/3". Returns
@@ -24,4 +25,5 @@ struct LinkChange {
     std::string interfaceName;
     bool isUp;
 };
+// Parses the netlink messages in a buffer. Stops at the first message that is damaged or has an unexpected type.
 std::vector<LinkChange> parseLinkChanges(const void* buffer, size_t size);

@@ -1,4 +1,4 @@
-// The registrations of clients, and the calls of their callbacks.
+// Keeps the list of registered callbacks, and calls them.
 #include "rmapi/events/PortEvents.h"
 
 #include <algorithm>
@@ -18,27 +18,27 @@
 namespace {
 
 struct Registration {
-    uintptr_t number;  // the handle of the registration
+    uintptr_t number;  // The client receives this number as its handle.
     PortEventCallback callback;
     HBA_NAME port;
     CNA_PortEventType_s type;
     DriverEventId driver;
 };
 
-// A callback that has not returned yet.
+// A running call of a callback.
 struct Call {
-    uintptr_t registration;
+    uintptr_t registrationNumber;
     std::thread::id thread;
-    bool unregisters;  // the callback is ending a registration at this moment
+    bool isUnregistering;  // true while the callback itself is ending a registration
 };
 
 struct Registry {
     std::mutex mutex;  // guards the members below; not held during callbacks and calls of other libraries
-    std::condition_variable changed;
+    std::condition_variable callsChanged;
     std::list<Registration> registrations;
     std::list<Call> calls;
-    // A forked child continues the numbering of its parent, so that the handles of the parent are not valid in the
-    // child.
+    // This number is static, so a forked child continues to count where its parent was. Therefore a handle of the
+    // parent never identifies a registration of the child.
     static inline uintptr_t lastNumber = 0;
 
     Registration* find(const HBA_NAME& port, CNA_PortEventType_s type)
@@ -80,7 +80,7 @@ Registry& getRegistry()
 
 // ---- Registering
 
-// Link events come from the link monitor, all others from the driver.
+// Starts the link monitor for link events. For all other events, registers with the driver library.
 static RM_STATUS startEventSource(const HBA_NAME& port, CNA_PortEventType_s type, DriverEventId& driver)
 {
     if (type != PORT_EVENT_LINK) {
@@ -93,6 +93,7 @@ static RM_STATUS startEventSource(const HBA_NAME& port, CNA_PortEventType_s type
     return PORT_EVENT_NO_LINK_MONITOR;
 }
 
+// Returns the protocol of a port, for example CNA_NIC, or 0 if the port is unknown.
 static uint32_t readProtocol(const HBA_NAME& port)
 {
     uint32_t protocol = 0;
@@ -119,8 +120,8 @@ RM_STATUS RegisterForAdapterPortEvents(PortEventCallback callback, HBA_NAME port
     if (protocol == CNA_NIC && type != PORT_EVENT_LINK)
         return refuse(RM_STATUS_ERROR_NOT_SUPPORTED, "non-LinkState events not supported for NIC ports");
 
-    // The registration is added before its events can arrive. So no event is missed, and no other thread can register
-    // for the same events in the meantime.
+    // The registration is added before the source of the events is started. So no event is missed, and no other thread
+    // can register for the same events in the meantime.
     Registry& all = getRegistry();
     std::unique_lock lock(all.mutex);
     if (all.find(port, type))
@@ -136,6 +137,7 @@ RM_STATUS RegisterForAdapterPortEvents(PortEventCallback callback, HBA_NAME port
         all.remove(number);
         return status;
     }
+    // The registration is missing if another thread has just ended all registrations.
     if (Registration* added = all.find(number))
         added->driver = driver;
     *handle = reinterpret_cast<void*>(number);
@@ -148,7 +150,7 @@ RM_STATUS RegisterForAdapterPortEvents(PortEventCallback callback, HBA_NAME port
 static RM_STATUS UnRegisterForFCEvents(const Registration& registration)
 {
     const auto [board, id] = registration.driver;
-    if (!id) {  // link events come from the link monitor, so the driver library has no registration for them
+    if (!id) {  // a registration for link events, which the driver library does not know
         trace(TRACE_ADAPTER, "UnRegisterForAdapterPortEvents: Could not find the eventType in the map\n");
         return RM_STATUS_OK;
     }
@@ -158,24 +160,24 @@ static RM_STATUS UnRegisterForFCEvents(const Registration& registration)
     return RM_STATUS(status);
 }
 
-// Removes a registration, and waits until its callback is no longer running. If a callback calls this function, it does
-// not wait for itself. It also does not wait for other callbacks that are ending a registration, because they may be
-// waiting for this one.
+// Removes a registration, and waits until its callback is no longer running. If a callback calls this function
+// (inCallback), the function waits neither for this callback nor for other callbacks that are ending a registration.
+// Otherwise two callbacks could wait for each other forever.
 static RM_STATUS endRegistration(const Registration& ended, bool inCallback, std::unique_lock<std::mutex>& lock)
 {
     Registry& all = getRegistry();
+    // The driver library may wait until a running callback returns, and this callback may need the lock.
     lock.unlock();
-    const RM_STATUS refused = UnRegisterForFCEvents(ended);  // waits for the thread of the driver library
+    const RM_STATUS failed = UnRegisterForFCEvents(ended);
     lock.lock();
-    if (refused)
-        return refused;
+    if (failed)
+        return failed;
     if (!all.remove(ended.number))
         return RM_STATUS_ERROR;
-    all.changed.wait(lock, [&] {
-        return std::none_of(all.calls.begin(), all.calls.end(), [&](const Call& call) {
-            return call.registration == ended.number && !(inCallback && call.unregisters);
-        });
-    });
+    const auto mustWaitFor = [&](const Call& call) {
+        return call.registrationNumber == ended.number && !(inCallback && call.isUnregistering);
+    };
+    all.callsChanged.wait(lock, [&] { return std::none_of(all.calls.begin(), all.calls.end(), mustWaitFor); });
     return RM_STATUS_OK;
 }
 
@@ -195,20 +197,22 @@ RM_STATUS UnRegisterForAdapterPortEvents(void* handle)
     const Registration ended = *found;
     Call* const ownCall = all.findCallOfThisThread();
     if (ownCall) {
-        ownCall->unregisters = true;
-        all.changed.notify_all();
+        ownCall->isUnregistering = true;
+        all.callsChanged.notify_all();
     }
     const RM_STATUS status = endRegistration(ended, ownCall, lock);
     if (ownCall)
-        ownCall->unregisters = false;
+        ownCall->isUnregistering = false;
     const bool isLast = all.registrations.empty();
     lock.unlock();
 
     trace(TRACE_ADAPTER, "\nUnRegisterForAdapterPortEvents status = %d", status);
     if (status != RM_STATUS_OK)
         return status;
-    if (ended.type == PORT_EVENT_LINK)
-        unSubscribeForEvent(!ownCall);
+    if (ended.type == PORT_EVENT_LINK) {
+        const bool waitForThread = !ownCall;  // a callback runs on this thread, so it cannot wait for it
+        unSubscribeForEvent(waitForThread);
+    }
     if (isLast)
         trace(TRACE_ADAPTER, "UnRegisterForAdapterPortEvents: Unregistered all the callbacks successfully.\n");
     return RM_STATUS_OK;
@@ -254,7 +258,7 @@ void notifyPortEvent(const HBA_NAME& port, CNA_PortEventType_s type, void* data,
     callback(port, type, data, length);
     lock.lock();
     all.calls.erase(call);
-    all.changed.notify_all();
+    all.callsChanged.notify_all();
 }
 
 void notifyPortEvent(const HBA_NAME& port, CNA_PortEventType_s type, PortEventKind kind, const char* text)

@@ -1,6 +1,6 @@
-// Reports events of adapter ports to registered callbacks: link changes of NIC ports, and dumps, temperature and RSCNs
-// of Fibre Channel ports. A callback runs on the thread that has detected the event, and may register and unregister
-// callbacks.
+// Reports events of adapter ports to registered callbacks. NIC ports have link events. Fibre Channel ports have events
+// for dumps, for the temperature and for RSCNs (changes in the fabric). A callback runs on the thread that has detected
+// the event. It may register and unregister callbacks.
 #pragma once
 
 #include <vector>
@@ -13,18 +13,20 @@ RM_STATUS RegisterForAdapterPortEvents(PortEventCallback callback, HBA_NAME port
 RM_STATUS UnRegisterForAdapterPortEvents(void* handle);
 void stopPortEvents();  // ends all registrations, and the threads that report events
 
-// ---- Functions for the sources of events
+// ---- Functions for the link monitor and the driver events, which report to the registered callbacks
 
-// Identifies a registration with the driver library. Registrations for link events have none: their id is 0.
+// Identifies a registration with the driver library. The id is 0 for link events, because they do not come from the
+// driver library.
 struct DriverEventId {
     int board;
     uint32_t id;
 };
-// Registers with the driver library. Returns the same status codes as RegisterForAdapterPortEvents.
+// Registers a handler for events of this type with the driver library. Returns the same status codes as
+// RegisterForAdapterPortEvents().
 RM_STATUS RegisterForFCEvents(const HBA_NAME& port, CNA_PortEventType_s type, DriverEventId& id);
 
-// Converts the payload of an RSCN in network byte order. It consists of a word with the command and the lengths, and
-// one word for each event.
+// Converts the payload of an RSCN, which is in network byte order. The first word contains the command and the lengths.
+// Each further word describes one changed part of the fabric.
 std::vector<_RSCN_EVENT> Convert_RSCN_Payload(const void* payload, uint32_t size);
 
 bool isRegisteredForLinkEvents(const HBA_NAME& port);

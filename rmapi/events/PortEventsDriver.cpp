@@ -1,4 +1,4 @@
-// Events that the driver library reports: dumps, temperature and RSCNs of FC and FCoE ports.
+// Handles the events of FC and FCoE ports, which the driver library reports: dumps, temperature and RSCNs.
 #include <algorithm>
 #include <string>
 
@@ -22,7 +22,7 @@ static void process_dump_events(uint32_t board, void* data, uint32_t size)
     const RM_STATUS status = Dump_DriverDumpEpt(int(board), data, size);
     if (status != RM_STATUS_OK && status != RM_STATUS_ERROR_PARTIAL_DATA)
         return;
-    // If the process is ending, it may already have destroyed objects that the callback needs.
+    // Do not call the callback if the process is ending. The callback may need objects that are already destroyed.
     if (!UncutWork::canBegin())
         return;
     const std::string text = std::string("Driver Initiated dump has been collected at ") + DUMP_PATH_DEFAULT;
@@ -56,14 +56,16 @@ static void process_temperature_events(uint32_t board, uint32_t kind, uint32_t c
 
 std::vector<_RSCN_EVENT> Convert_RSCN_Payload(const void* payload, uint32_t size)
 {
-    constexpr size_t WORD = 4;
+    constexpr size_t WORD_SIZE = 4;
     ByteReader in(payload, size);
-    in.skip(WORD);
+    in.skip(WORD_SIZE);
     std::vector<_RSCN_EVENT> events;
-    while (in.remaining() >= WORD) {
+    while (in.remaining() >= WORD_SIZE) {
         const uint8_t flags = in.u8();
         const uint8_t domain = in.u8(), area = in.u8(), port = in.u8();
-        events.push_back({domain, area, port, uint8_t(flags & 0x3), flags >> 2 & 0xFu});
+        const uint8_t addressFormat = flags & 0x3;
+        const uint32_t qualifier = flags >> 2 & 0xFu;
+        events.push_back({domain, area, port, addressFormat, qualifier});
     }
     trace(TRACE_ADAPTER, "Convert_RSCN_Payload : nNumNodes = %zu", events.size());
     return events;
@@ -88,7 +90,7 @@ RM_STATUS RegisterForFCEvents(const HBA_NAME& port, CNA_PortEventType_s type, Dr
         uint32_t mask;
         uint32_t payloadSize;
         KdlHandler handler;
-        bool writesDump;  // the library writes a file into the dump directory for this event
+        bool writesDump;  // The handler writes a file into the dump directory before it reports the event.
     } EVENTS[] = {
         {PORT_EVENT_DUMP, KDL_EVENT_DUMP, 0, reinterpret_cast<KdlHandler>(process_dump_events), true},
         {PORT_EVENT_TEMPERATURE, KDL_EVENT_TEMPERATURE, 0, reinterpret_cast<KdlHandler>(process_temperature_events),
@@ -102,6 +104,7 @@ RM_STATUS RegisterForFCEvents(const HBA_NAME& port, CNA_PortEventType_s type, Dr
     const int board = RizGetBoardNumber(&port);
     if (board < 0)
         return RM_STATUS_ERROR_INVALID_HANDLE;
+    // Of all converged adapters, only those of the Direzov family support dumps.
     if (event->writesDump && IsDrusselUsingBoardNum(board) && !isDirezovCnaUsingBoardNum(board))
         return RM_STATUS_ERROR_NOT_SUPPORTED;
     id = {board, KDL_RegisterForEvent(board, event->mask, 0, event->payloadSize, event->handler, 0)};

@@ -10,6 +10,7 @@
 
 uint32_t gTransactionId = 1;
 
+// The parts of the preamble that are the same in all requests of a type, and the size of their header.
 struct RequestForm {
     uint8_t revision, gsType, gsSubtype, options;
     uint32_t headerSize;
@@ -19,21 +20,39 @@ static RequestForm getRequestForm(uint8_t type)
 {
     switch (type) {
         case CT_GS3:
-            return {CT_REVISION_GS3, CT_TYPE_MANAGEMENT, CT_SUBTYPE_MANAGEMENT, CT_OPTION_VENDOR_HEADER,
-                    CT_GS3_HEADER_SIZE};
+            return {.revision = CT_REVISION_GS3,
+                    .gsType = CT_TYPE_MANAGEMENT,
+                    .gsSubtype = CT_SUBTYPE_MANAGEMENT,
+                    .options = CT_OPTION_VENDOR_HEADER,
+                    .headerSize = CT_GS3_HEADER_SIZE};
         case CT_PLAIN:
-            return {3, 0x01, 0x01, 0x3C, CT_PREAMBLE_SIZE};
+            return {.revision = 3, .gsType = 0x01, .gsSubtype = 0x01, .options = 0x3C, .headerSize = CT_PREAMBLE_SIZE};
         case CT_GS3_FDMI:
-            return {3, CT_TYPE_FABRIC, CT_SUBTYPE_MANAGEMENT, CT_OPTION_VENDOR_HEADER, CT_GS3_HEADER_SIZE};
+            return {.revision = 3,
+                    .gsType = CT_TYPE_FABRIC,
+                    .gsSubtype = CT_SUBTYPE_MANAGEMENT,
+                    .options = CT_OPTION_VENDOR_HEADER,
+                    .headerSize = CT_GS3_HEADER_SIZE};
         case CT_NAME_SERVER:
-            return {1, 0xFC, 0x02, 0, CT_PREAMBLE_SIZE};
+            return {.revision = 1, .gsType = 0xFC, .gsSubtype = 0x02, .options = 0, .headerSize = CT_PREAMBLE_SIZE};
         case CT_GS4:
-            return {CT_REVISION_GS4, CT_TYPE_MANAGEMENT, CT_SUBTYPE_MANAGEMENT,
-                    CT_OPTION_VENDOR_HEADER | CT_OPTION_SECURITY, CT_GS4_HEADER_SIZE};
+            return {.revision = CT_REVISION_GS4,
+                    .gsType = CT_TYPE_MANAGEMENT,
+                    .gsSubtype = CT_SUBTYPE_MANAGEMENT,
+                    .options = CT_OPTION_VENDOR_HEADER | CT_OPTION_SECURITY,
+                    .headerSize = CT_GS4_HEADER_SIZE};
         case CT_FABRIC_OBJECT:
-            return {3, CT_TYPE_FABRIC, 0x08, 0, CT_PREAMBLE_SIZE};
+            return {.revision = 3,
+                    .gsType = CT_TYPE_FABRIC,
+                    .gsSubtype = 0x08,
+                    .options = 0,
+                    .headerSize = CT_PREAMBLE_SIZE};
         case CT_TRACE_ROUTE:
-            return {3, CT_TYPE_FABRIC, 0x01, 0, CT_PREAMBLE_SIZE};
+            return {.revision = 3,
+                    .gsType = CT_TYPE_FABRIC,
+                    .gsSubtype = 0x01,
+                    .options = 0,
+                    .headerSize = CT_PREAMBLE_SIZE};
         default:
             return {};
     }
@@ -53,8 +72,9 @@ struct BufferName {
 static constexpr BufferName REQUEST = {1, "CT_Req"};
 static constexpr BufferName REPLY = {2, "CT_Rsp"};
 
-// Allocates whole words, and at least as much as the longest header needs.
-static void* allocate(const BufferName& name, uint32_t size)
+// Allocates a buffer of at least this size. The size is rounded up to whole 32-bit words, because messages are sent in
+// words. Each buffer also has space for the longest header.
+static void* allocateBuffer(const BufferName& name, uint32_t size)
 {
     void* buffer = calloc(1, std::max<size_t>((size_t(size) + 3) & ~size_t(3), CT_GS4_HEADER_SIZE));
     if (isTracing(TRACE_CT_MEMORY)) {
@@ -66,7 +86,7 @@ static void* allocate(const BufferName& name, uint32_t size)
     return buffer;
 }
 
-static void release(const BufferName& name, void* buffer)
+static void releaseBuffer(const BufferName& name, void* buffer)
 {
     if (buffer && isTracing(TRACE_CT_MEMORY)) {
         LogMessage(LogFp, "");
@@ -77,8 +97,8 @@ static void release(const BufferName& name, void* buffer)
 
 RM_STATUS CT_Prep(CT_Req** request, CT_Rsp** reply, uint32_t requestSize, uint32_t replySize, uint8_t type)
 {
-    *request = static_cast<CT_Req*>(allocate(REQUEST, requestSize));
-    *reply = *request ? static_cast<CT_Rsp*>(allocate(REPLY, replySize)) : nullptr;
+    *request = static_cast<CT_Req*>(allocateBuffer(REQUEST, requestSize));
+    *reply = *request ? static_cast<CT_Rsp*>(allocateBuffer(REPLY, replySize)) : nullptr;
     if (!*reply) {
         CT_Cleanup(*request, nullptr);
         *request = nullptr;
@@ -98,8 +118,8 @@ RM_STATUS CT_Prep(CT_Req** request, CT_Rsp** reply, uint32_t requestSize, uint32
 
 RM_STATUS CT_Cleanup(CT_Req* request, CT_Rsp* reply)
 {
-    release(REQUEST, request);
-    release(REPLY, reply);
+    releaseBuffer(REQUEST, request);
+    releaseBuffer(REPLY, reply);
     return RM_STATUS_OK;
 }
 
@@ -114,6 +134,7 @@ CtPreamble parseCtPreamble(const void* message)
 
 void convertCtByteOrder(void* message, uint32_t words)
 {
-    if (gHostEndian == 0)
+    const bool isLittleEndianHost = gHostEndian == 0;
+    if (isLittleEndianHost)
         SwapDataBlock(message, message, words * sizeof(uint32_t));
 }

@@ -10,11 +10,11 @@ enum CtReason : uint8_t {
     CT_REASON_UNKNOWN_COMMAND = 0x01,
     CT_REASON_BUSY = 0x05,
     CT_REASON_UNABLE_TO_PERFORM = 0x09,
-    CT_REASON_MORE_DATA = 0x16,  // only agents use this reason
+    CT_REASON_MORE_DATA = 0x16,  // sent by the agents of remote hosts, never by the fabric
     CT_REASON_VENDOR = 0xFF
 };
 
-// Types of requests for CT_Prep.
+// The types of requests that CT_Prep() can prepare.
 enum CtRequestType : uint8_t {
     CT_GS3 = 1,
     CT_PLAIN = 2,
@@ -28,15 +28,15 @@ enum CtRequestType : uint8_t {
 struct CT_Req;
 struct CT_Rsp;
 
-// Allocates the buffers for a request and its reply, and fills in the preamble for this type of request. Both are at
-// least as large as the longest header. Returns RM_STATUS_OK, or RM_STATUS_ERROR_BUFFER_ALLOC if there is no memory.
+// Allocates the buffers for a request and its reply, and writes the preamble of the request. Each buffer is at least as
+// large as the longest header. Returns RM_STATUS_OK, or RM_STATUS_ERROR_BUFFER_ALLOC if there is no memory.
 RM_STATUS CT_Prep(CT_Req** request, CT_Rsp** reply, uint32_t requestSize, uint32_t replySize, uint8_t type);
 RM_STATUS CT_Cleanup(CT_Req* request, CT_Rsp* reply);
 uint32_t getCtHeaderSize(uint8_t type);
 
 // Reads the preamble of a message that is in network byte order.
 CtPreamble parseCtPreamble(const void* message);
-// Converts the first words of a message from host to network byte order, or back.
+// Converts the first 32-bit words of a message from host to network byte order, or back.
 void convertCtByteOrder(void* message, uint32_t words);
 
 extern uint32_t gTransactionId;

@@ -35,11 +35,11 @@ public:
     int sendThroughAny() { return IssueCtPassthruV2({}, m_request, m_size, m_reply, m_replySize); }
     int sendThrough(HBA_NAME port) { return IssueCtPassthruV3(port, m_request, m_size, m_reply, &m_replySize); }
 
-    // These functions are valid after the request was sent.
+    // The functions below return parts of the reply. Call them only after the request was sent successfully.
     const CtPreamble& replyPreamble() const { return preambleOf(m_reply); }
     bool isAccepted() const { return replyPreamble().command == CT_ACCEPT; }
-    // The part of the reply after the preamble.
-    ByteReader reply() const
+    // Returns the part of the reply after the preamble.
+    ByteReader replyPayload() const
     {
         return {bytesOf(m_reply) + CT_PREAMBLE_SIZE, std::max(m_replySize, CT_PREAMBLE_SIZE) - CT_PREAMBLE_SIZE};
     }
@@ -58,24 +58,25 @@ private:
 
 constexpr uint32_t FABRIC_REPLY_SIZE = 2048;
 
-constexpr uint8_t FABRIC_NOT_SUPPORTED = 0x0B;  // a reason for a reject, like those in CtReason
+// A reason why the fabric rejects a request. CtReason contains the reasons that agents use too.
+constexpr uint8_t FABRIC_NOT_SUPPORTED = 0x0B;
 
 // ---- Names of nodes
 
 int GetSymbolicNodeName(HBA_NAME, HBA_NAME node, char name[256])
 {
-    constexpr uint16_t GSNN_NN = 0x0139;
-    constexpr uint32_t LONGEST_NAME = UINT8_MAX;
+    constexpr uint16_t GET_SYMBOLIC_NODE_NAME = 0x0139;
+    constexpr uint32_t MAX_NAME_LENGTH = UINT8_MAX;
     trace(TRACE_ENTRY, "GetSymbolicNodeName:");
-    FabricRequest request(CT_NAME_SERVER, GSNN_NN, CT_PREAMBLE_SIZE + sizeof node,
-                          CT_PREAMBLE_SIZE + sizeof(uint8_t) + LONGEST_NAME + 1);
+    FabricRequest request(CT_NAME_SERVER, GET_SYMBOLIC_NODE_NAME, CT_PREAMBLE_SIZE + sizeof node,
+                          CT_PREAMBLE_SIZE + sizeof(uint8_t) + MAX_NAME_LENGTH + 1);
     if (!request)
         return int(request.status());
     request.payload().raw(node);
     if (const int failed = request.sendThroughAny())
         return failed;
 
-    ByteReader reply = request.reply();
+    ByteReader reply = request.replyPayload();
     const uint8_t length = reply.u8();
     if (length == 0)
         return RM_STATUS_ERROR;
@@ -84,9 +85,9 @@ int GetSymbolicNodeName(HBA_NAME, HBA_NAME node, char name[256])
     return RM_STATUS_OK;
 }
 
-// Checks whether the node name contains a company id of the maker. The first 4 bits of the name are its format, which
-// determines the position of the company id.
-static bool hasCompanyIdOfMaker(const HBA_NAME& node)
+// Checks whether the node name contains a company id of the manufacturer. The first 4 bits of a name are its format,
+// which determines the position of the 24-bit company id.
+static bool hasCompanyIdOfManufacturer(const HBA_NAME& node)
 {
     constexpr uint32_t IDS[] = MAKER_COMPANY_IDS;
     const uint64_t name = loadBe<uint64_t>(node.wwn);
@@ -95,6 +96,7 @@ static bool hasCompanyIdOfMaker(const HBA_NAME& node)
         case 2:
             return std::ranges::count(IDS, uint32_t(name >> 24 & 0xFFFFFF)) != 0;
         case 5:
+            // In this format, only the last 20 bits of the company id are compared, and only with the first id.
             return (name >> 36 & 0xFFFFF) == (IDS[0] & 0xFFFFF);
         default:
             return false;
@@ -103,7 +105,7 @@ static bool hasCompanyIdOfMaker(const HBA_NAME& node)
 
 int IsDovoveNodeName(HBA_NAME host, HBA_NAME node)
 {
-    if (hasCompanyIdOfMaker(node))
+    if (hasCompanyIdOfManufacturer(node))
         return RM_STATUS_OK;
     char name[256];
     if (GetSymbolicNodeName(host, node, name) != RM_STATUS_OK ||
@@ -116,7 +118,8 @@ int IsDovoveNodeName(HBA_NAME host, HBA_NAME node)
 
 enum FabricObjectTag : uint16_t { OBJECT_HEAD = 1, OBJECT_SUPPORT = 2, OBJECT_LEVEL = 3 };
 
-// Returns the length of an entry including its tag and length, or 0 for an unknown tag.
+// Returns the length of an entry with this tag, or 0 for an unknown tag. The length includes the 4 bytes for the tag
+// and the length itself.
 static uint16_t getEntryLength(uint16_t tag)
 {
     switch (tag) {
@@ -145,8 +148,8 @@ static bool isValidEntry(uint16_t tag, uint16_t length)
     return expected && length == expected;
 }
 
-// Reads the priority levels from the reply. Levels are ignored unless an entry before them says that they are
-// supported.
+// Reads the priority levels from the reply. The reply is a list of entries. An entry OBJECT_SUPPORT says whether the
+// fabric has priority levels, and each entry OBJECT_LEVEL contains one level.
 static RM_STATUS readLevels(ByteReader reply, _RM_PRIORITY_LEVEL_LIST& list)
 {
     enum : uint8_t { NOT_SUPPORTED = 0, SUPPORTED = 1, UNKNOWN = 2 };
@@ -169,8 +172,9 @@ static RM_STATUS readLevels(ByteReader reply, _RM_PRIORITY_LEVEL_LIST& list)
         }
         if (tag != OBJECT_LEVEL)
             continue;
+        // A level is only valid if an earlier entry says that levels are supported.
         if (support != SUPPORTED)
-            return RM_STATUS_OK;  // the rest of the reply is ignored
+            return RM_STATUS_OK;
         list.levels[list.levelCount++] = uint16_t(value >> 16);
     }
     return reply.ok() ? RM_STATUS_OK : RM_STATUS_ERROR;
@@ -187,7 +191,7 @@ int GetFabricObject(HBA_NAME port, _RM_PRIORITY_LEVEL_LIST* list)
     if (const int failed = request.sendThrough(port))
         return failed;
     if (request.isAccepted())
-        return int(readLevels(request.reply(), *list));
+        return int(readLevels(request.replyPayload(), *list));
     const uint8_t reason = request.replyPreamble().reason;
     trace(TRACE_DETAIL, "[GetFabricObject]: ERROR - GFO Command rejected: Reason Code:%d", reason);
     return reason == FABRIC_NOT_SUPPORTED ? RM_STATUS_ERROR_LEVEL_PRIORITY_BY_SWITCH : RM_STATUS_ERROR;
@@ -195,7 +199,8 @@ int GetFabricObject(HBA_NAME port, _RM_PRIORITY_LEVEL_LIST* list)
 
 // ---- Routes
 
-static int convertFailure(int status)
+// Converts a failure of IssueCtPassthruV3() to a TraceRouteResult.
+static int convertSendFailure(int status)
 {
     switch (status) {
         case RM_STATUS_ERROR_NOT_DOVOVE_PORT:
@@ -209,13 +214,15 @@ static int convertFailure(int status)
     }
 }
 
-// Converts the status with which the fabric reports that it could not trace a route.
+// Converts the status in the reply of the fabric to a TraceRouteResult.
 static int convertFabricStatus(uint32_t status)
 {
-    static constexpr uint8_t RESULTS[] = {0, 33, 34, 35, 36, 36, 37, 38, TRACE_ROUTE_FAILED, 39, 39};
+    // The result for status 0 is the first one, for status 1 the second one, and so on.
+    static constexpr uint8_t RESULTS[] = {TRACE_ROUTE_DONE, 33, 34, 35, 36, 36, 37, 38, TRACE_ROUTE_FAILED, 39, 39};
     return status < std::size(RESULTS) ? int(RESULTS[status]) : int(TRACE_ROUTE_FAILED);
 }
 
+// Converts the reason why the fabric has rejected the request to a TraceRouteResult.
 static int convertReject(const CtPreamble& reject)
 {
     constexpr uint8_t NO_ROUTE = 0xF4;
@@ -227,11 +234,12 @@ static int convertReject(const CtPreamble& reject)
     return TRACE_ROUTE_INCOMPLETE;
 }
 
-// Reads the hops from the reply. Returns false if the reply or the record does not contain all of them.
-static bool readHops(ByteReader& reply, uint32_t announced, _RM_DiagResultsFTR& results)
+// Copies the hops of the route from the reply to `results`. Returns false if the reply is too short for `hopCount`
+// hops, or if `results` has no space for them.
+static bool readHops(ByteReader& reply, uint32_t hopCount, _RM_DiagResultsFTR& results)
 {
     results.HopCount = 0;
-    while (results.HopCount < announced) {
+    while (results.HopCount < hopCount) {
         if (results.HopCount == TRACE_MAX_HOPS)
             return false;
         RM_TraceEntry entries[3];
@@ -250,35 +258,35 @@ int FCTraceRoute(HBA_NAME source, HBA_NAME destination, uint32_t token, _RM_Diag
 {
     constexpr uint16_t TRACE_ROUTE = 0x0400;
     constexpr uint32_t REQUEST_SIZE = 68;
-    constexpr uint16_t PORT_NAME = 2;                 // the tag of a port name in the request
-    constexpr size_t STATUS = 40 - CT_PREAMBLE_SIZE;  // offset of the status, counted from the end of the preamble
+    constexpr uint16_t PORT_NAME_TAG = 2;
+    constexpr size_t STATUS_OFFSET = 40 - CT_PREAMBLE_SIZE;  // in the payload of the reply
     trace(TRACE_ENTRY, "FCTraceRoute:");
     FabricRequest request(CT_TRACE_ROUTE, TRACE_ROUTE, REQUEST_SIZE, FABRIC_REPLY_SIZE);
     if (!request)
         return TRACE_ROUTE_FAILED;
     ByteWriter payload = request.payload();
-    payload.u32be(1);
+    payload.u32be(1);  // The fabric expects this value. Its meaning is unknown.
     for (const HBA_NAME& port : {source, destination}) {
-        payload.u16be(PORT_NAME);
+        payload.u16be(PORT_NAME_TAG);
         payload.u16be(sizeof port);
         payload.raw(port);
     }
     payload.u32be(token);
-    payload.zeros(16);
+    payload.zeros(16);  // reserved
     payload.u32be(TRACE_MAX_HOPS);
 
     if (const int failed = request.sendThrough(source))
-        return convertFailure(failed);
+        return convertSendFailure(failed);
     if (!request.isAccepted())
         return convertReject(request.replyPreamble());
-    ByteReader reply = request.reply();
-    reply.skip(STATUS);
+    ByteReader reply = request.replyPayload();
+    reply.skip(STATUS_OFFSET);
     const uint32_t status = reply.u32be();
-    const uint32_t hops = reply.u32be();
+    const uint32_t hopCount = reply.u32be();
     if (status != 0) {
         trace(TRACE_DETAIL, "[FCTraceRoute]: ERROR - FC Trace Route Command failed: STR Reject Reason:%d",
               request.replyPreamble().reason);
         return convertFabricStatus(status);
     }
-    return readHops(reply, hops, *results) ? TRACE_ROUTE_DONE : TRACE_ROUTE_INCOMPLETE;
+    return readHops(reply, hopCount, *results) ? TRACE_ROUTE_DONE : TRACE_ROUTE_INCOMPLETE;
 }

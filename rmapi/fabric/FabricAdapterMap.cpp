@@ -1,4 +1,4 @@
-// Finds the local ports that can reach a remote port, and remembers them.
+// Finds a local port that can reach a given remote port, and remembers it for later calls.
 #include <map>
 #include <mutex>
 
@@ -10,27 +10,29 @@
 
 namespace {
 struct RemotePort {
-    std::mutex mutex;  // held during a search, so that a second thread waits and then uses its result
-    int board = -1;
+    std::mutex mutex;  // held while a thread searches, so that other threads wait for the result of this search
+    int board = -1;    // the local port that can reach the remote port, or -1 if none has been found
 };
 
 struct RemotePorts {
     std::mutex mutex;
-    std::map<uint64_t, RemotePort> ports;  // entries are never removed
+    std::map<uint64_t, RemotePort> ports;  // The key is the WWPN. Entries are never removed, so pointers stay valid.
 };
 }  // namespace
 
-// A search opens adapters and can take long. Therefore fork() does not wait for the mutex, and the child starts with an
-// empty map.
+// A forked child starts with an empty map. The map cannot be copied safely, because a thread of the parent may be
+// searching: fork() does not wait for this thread, since a search can take long.
 static ProcessWide<RemotePorts, AfterFork::Recreate> gRemotePorts;
 
-// Finds the entry of a remote port. If there is none, adds it, or returns null if "add" is false.
-static RemotePort* findOrAddPort(const uint8_t port[8], bool add)
+enum class IfMissing { Add, ReturnNull };
+
+// Finds the entry of a remote port. If there is no entry, adds one or returns null.
+static RemotePort* findRemotePort(const uint8_t port[8], IfMissing ifMissing)
 {
     auto& [mutex, ports] = gRemotePorts.get();
     const uint64_t name = loadBe<uint64_t>(port);
     std::lock_guard lock(mutex);
-    return add || ports.contains(name) ? &ports[name] : nullptr;
+    return ifMissing == IfMissing::Add || ports.contains(name) ? &ports[name] : nullptr;
 }
 
 static bool canReachPort(int hbaIndex, int board, const uint8_t port[8])
@@ -48,24 +50,24 @@ static bool canReachPort(int hbaIndex, int board, const uint8_t port[8])
            HBA_STATUS_OK;
 }
 
-// Returns the first board that can reach the port, except for the present one. Returns the present board if there is no
-// other.
-static int findOtherBoard(const uint8_t port[8], int present)
+// Returns the first board that can reach the remote port and is not `previousBoard`. Returns `previousBoard` if no
+// other board can reach the port.
+static int findOtherBoard(const uint8_t port[8], int previousBoard)
 {
     const int adapters = int(GetNumberOfHbaAdapters());
     for (int index = 0; index < adapters; ++index) {
         const int board = RizHbaApiBrdNumToBrdNum(index);
-        if (board >= 0 && board != present && canReachPort(index, board, port))
+        if (board >= 0 && board != previousBoard && canReachPort(index, board, port))
             return board;
     }
-    return present;
+    return previousBoard;
 }
 
 int MapRemoteToLocalHba(const uint8_t port[8])
 {
     if (!port)
         return -1;
-    RemotePort& remote = *findOrAddPort(port, true);
+    RemotePort& remote = *findRemotePort(port, IfMissing::Add);
     std::lock_guard lock(remote.mutex);
     if (remote.board < 0)
         remote.board = findOtherBoard(port, remote.board);
@@ -74,7 +76,7 @@ int MapRemoteToLocalHba(const uint8_t port[8])
 
 int RemapRemoteToLocalHba(const uint8_t port[8])
 {
-    if (RemotePort* remote = port ? findOrAddPort(port, false) : nullptr) {
+    if (RemotePort* remote = port ? findRemotePort(port, IfMissing::ReturnNull) : nullptr) {
         std::lock_guard lock(remote->mutex);
         remote->board = findOtherBoard(port, remote->board);
     }

@@ -24,13 +24,14 @@ static void convertPreamble(void* message)
 
 static void traceMessage(const char* caller, const char* what, const void* message, uint32_t size)
 {
-    constexpr uint32_t MEDIUM = 256;
+    constexpr uint32_t MEDIUM_SIZE = 256;
     if (isTracing(TRACE_CT_MEDIUM | TRACE_CT_WHOLE))
-        LogWords(LogFp, message, isTracing(TRACE_CT_WHOLE) ? size : std::min(size, MEDIUM),
+        LogWords(LogFp, message, isTracing(TRACE_CT_WHOLE) ? size : std::min(size, MEDIUM_SIZE),
                  (std::string(caller) + ": CT " + what).c_str());
 }
 
-// Waits until no other process holds the port. The request itself does not need the semaphore.
+// Waits until no other process holds the semaphore of the port. Returns RM_STATUS_ERROR_HBA_BUSY if this takes too
+// long. The semaphore is free again after the call, because a request to the fabric can be sent without it.
 static RM_STATUS waitUntilPortIsFree(const char* caller, int board)
 {
     trace(TRACE_SEMAPHORE, "%s: (2) calling acquireHbaSemaphoreByBoardNumber..", caller);
@@ -42,10 +43,11 @@ static RM_STATUS waitUntilPortIsFree(const char* caller, int board)
     return RM_STATUS_OK;
 }
 
-// Calls send(handle, request, size) with a copy of the request in network byte order. "send" is a lambda that passes
-// the request to a library and returns the status of the library. It also sets replySize to the length of the reply.
+// Converts a copy of the request to network byte order, and passes this copy to send(handle, request, size). "send" is
+// a lambda that calls the HBA API or the driver library, and returns the status of this call. "send" also writes the
+// reply into the buffer `reply`, and can change `replySize` to the length of the reply.
 template <typename Send>
-static int sendThrough(const char* caller, const void* request, uint32_t size, void* reply, const uint32_t& replySize,
+static int sendThrough(const char* caller, const void* request, uint32_t size, void* reply, uint32_t& replySize,
                        int hbaIndex, int board, Send send)
 {
     trace(TRACE_ENTRY, "%s:", caller);
@@ -56,13 +58,15 @@ static int sendThrough(const char* caller, const void* request, uint32_t size, v
     if (const RM_STATUS busy = waitUntilPortIsFree(caller, board))
         return int(busy);
 
-    std::vector<uint8_t> wire((size_t(size) + 3) & ~size_t(3));
-    memcpy(wire.data(), request, size);
-    convertPreamble(wire.data());
-    traceMessage(caller, "Request", wire.data(), uint32_t(wire.size()));
-    if (const int failed = send(handle, wire.data(), uint32_t(wire.size())))
+    const size_t sizeInWholeWords = (size_t(size) + 3) & ~size_t(3);
+    std::vector<uint8_t> message(sizeInWholeWords);
+    memcpy(message.data(), request, size);
+    convertPreamble(message.data());
+    traceMessage(caller, "Request", message.data(), uint32_t(message.size()));
+    if (const int failed = send(handle, message.data(), uint32_t(message.size())))
         return failed;
 
+    // The payload of a reject has no meaning, so only the preamble is logged.
     const bool isReject = parseCtPreamble(reply).command == CT_REJECT;
     traceMessage(caller, "Response", reply, isReject ? CT_PREAMBLE_SIZE : replySize);
     convertPreamble(reply);
@@ -72,9 +76,9 @@ static int sendThrough(const char* caller, const void* request, uint32_t size, v
 int IssueCtPassthruV2Low(HBA_NAME, const void* request, uint32_t size, void* reply, uint32_t replySize, int hbaIndex,
                          int board)
 {
-    const auto send = [&](HBA_HANDLE handle, void* wire, uint32_t wireSize) {
+    const auto send = [&](HBA_HANDLE handle, void* message, uint32_t messageSize) {
         trace(TRACE_REMOTE, "IssueCtPassthruV2Low: calling HBA_SendCTPassThru..");
-        const HBA_STATUS status = HBA_SendCTPassThru(handle, wire, wireSize, reply, replySize);
+        const HBA_STATUS status = HBA_SendCTPassThru(handle, message, messageSize, reply, replySize);
         trace(TRACE_REMOTE, "IssueCtPassthruV2Low: HBA_SendCTPassThru: status=%x", status);
         return int(status);
     };
@@ -84,10 +88,10 @@ int IssueCtPassthruV2Low(HBA_NAME, const void* request, uint32_t size, void* rep
 int IssueCtPassthruV3Low(HBA_NAME, const void* request, uint32_t size, void* reply, uint32_t* replySize, int hbaIndex,
                          int board)
 {
-    const auto send = [&, capacity = *replySize](HBA_HANDLE, const void* wire, uint32_t wireSize) {
+    const auto send = [&, capacity = *replySize](HBA_HANDLE, const void* message, uint32_t messageSize) {
         trace(TRACE_REMOTE, "IssueCtPassthruV3Low: calling SendCTPassThru..");
-        const int status = SendCTPassThru(board, wire, wireSize, reply, replySize);
-        *replySize = std::min(*replySize, capacity);
+        const int status = SendCTPassThru(board, message, messageSize, reply, replySize);
+        *replySize = std::min(*replySize, capacity);  // the driver library may report a longer reply than it has copied
         trace(TRACE_REMOTE, "IssueCtPassthruV3Low: SendCTPassThru: status=%x, board=%d", status, board);
         return status;
     };
@@ -97,7 +101,7 @@ int IssueCtPassthruV3Low(HBA_NAME, const void* request, uint32_t size, void* rep
 // ---- Finding ports
 
 namespace {
-// An open adapter of the HBA API. Holds the port while it reads the attributes.
+// An open adapter of the HBA API. The object holds the semaphore of the port only while it reads attributes.
 class OpenHbaAdapter {
 public:
     OpenHbaAdapter(const char* caller, int hbaIndex)
@@ -109,8 +113,8 @@ public:
     int hbaIndex() const { return m_hbaIndex; }
     int board() const { return m_board; }
 
-    // These functions return RM_STATUS_ERROR_HBA_BUSY if another process holds the port, and otherwise the status of
-    // the HBA API.
+    // Both functions return RM_STATUS_ERROR_HBA_BUSY if another process holds the semaphore of the port, and otherwise
+    // the status of the HBA API.
     int read(HBA_ADAPTERATTRIBUTES& adapter) const
     {
         return readWithSemaphore([&] { return HBA_GetAdapterAttributes(m_open.handle(), &adapter); });
@@ -157,8 +161,10 @@ static bool isConnectedToFabric(const HBA_PORTATTRIBUTES& port)
 
 // ---- Through any port
 
-static bool isAcceptedThrough(const OpenHbaAdapter& adapter, const void* request, uint32_t size, void* reply,
-                              uint32_t replySize)
+// Sends the request through each connected port of the adapter in turn, until the fabric accepts it. Returns whether
+// the fabric has accepted the request.
+static bool sendThroughAdapter(const OpenHbaAdapter& adapter, const void* request, uint32_t size, void* reply,
+                               uint32_t replySize)
 {
     HBA_ADAPTERATTRIBUTES attributes{};
     if (!adapter || adapter.read(attributes) != 0)
@@ -173,9 +179,9 @@ static bool isAcceptedThrough(const OpenHbaAdapter& adapter, const void* request
     return false;
 }
 
-// An adapter can need seconds to refuse a request, for example three seconds if another process holds it. A caller that
-// sends requests for many devices would wait for this adapter each time. So for one minute after such a delay, the
-// adapter is tried only after all others.
+// Tries one adapter after the other. An attempt can take several seconds, for example if another process holds the
+// semaphore of the port. A caller that sends requests for many devices would then wait for this adapter each time.
+// Therefore the function remembers a slow adapter, and for the next minute tries it only after all other adapters.
 int IssueCtPassthruV2(HBA_NAME, const void* request, uint32_t size, void* reply, uint32_t replySize)
 {
     using Clock = std::chrono::steady_clock;
@@ -193,15 +199,16 @@ int IssueCtPassthruV2(HBA_NAME, const void* request, uint32_t size, void* reply,
             candidates.insert({Clock::now() < tryLastUntil[board].load(), hbaIndex, board});
     bool areAdaptersCounted = false;
     for (const auto& [isLast, hbaIndex, board] : candidates) {
-        // After a program has reloaded the HBA API, its adapters are unknown until they are counted. If another thread
-        // is counting them at this moment, this call waits for that thread.
+        // A program can unload the HBA API library and load it again. Then the HBA API returns no adapters until
+        // GetNumberOfHbaAdapters() has been called once. If another thread is already executing this function, the call
+        // waits until the other thread has finished.
         char name[256];
         if (!areAdaptersCounted && HBA_GetAdapterName(uint32_t(hbaIndex), name) != HBA_STATUS_OK) {
             GetNumberOfHbaAdapters();
             areAdaptersCounted = true;
         }
         const Clock::time_point begin = Clock::now();
-        if (isAcceptedThrough(OpenHbaAdapter(__func__, hbaIndex), request, size, reply, replySize))
+        if (sendThroughAdapter(OpenHbaAdapter(__func__, hbaIndex), request, size, reply, replySize))
             return RM_STATUS_OK;
         if (const Clock::time_point end = Clock::now(); end - begin > LONG_TIME)
             tryLastUntil[board] = end + LAST_PLACE_DURATION;

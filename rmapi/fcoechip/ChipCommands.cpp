@@ -45,7 +45,8 @@ RM_STATUS CRM_ZozoviCmd_WriteMem(int board, uint32_t address, uint32_t count, ui
     if (count > CHIP_MAX_WRITE_WORDS)
         return RM_STATUS_ERROR_INVALID_ARG;
     const uint32_t arguments[] = {address, count, word0, word1, word2, word3};
-    return sendForStatus(board, WRITE_MEMORY, std::span(arguments, 2 + count));
+    const uint32_t usedArguments = 2 + count;  // the address, the count, and `count` words
+    return sendForStatus(board, WRITE_MEMORY, std::span(arguments, usedArguments));
 }
 
 // ---- Commands that read data
@@ -135,6 +136,7 @@ RM_STATUS CRM_ZozoviCmd_GetPanicLog(int board, void* response, uint32_t length)
 
 bool CheckForTamrelPhase2Fw(int board)
 {
+    constexpr int HIGHEST_BYTE_SHIFT = 24;  // the highest byte of the version is 0 in the first generation
     ZozoviInit init;
-    return CRM_ZozoviCmd_GetInit(board, &init) == RM_STATUS_OK && init.FwVersion >> 24 != 0;
+    return CRM_ZozoviCmd_GetInit(board, &init) == RM_STATUS_OK && init.FwVersion >> HIGHEST_BYTE_SHIFT != 0;
 }

@@ -1,7 +1,8 @@
 // The commands of the FCoE chip of a board, one function for each command.
 //
 // The functions do not acquire a semaphore, and do not put the chip into maintenance mode. They return RM_STATUS_ERROR
-// if the driver library or the chip fails. Then a response of fixed size keeps its old value.
+// if the driver library or the chip fails. In this case, the output parameters keep their values, unless a comment says
+// something else.
 #pragma once
 
 #include "RmTypes.h"
@@ -15,7 +16,7 @@ struct ZozoviInit {
     uint32_t status;
     uint32_t BBCredit;
     uint32_t FrameSize;
-    uint32_t FwVersion;  // this member and the next three are described at ZozoviParams
+    uint32_t FwVersion;  // for this member and the next three, see ZozoviParams in RmChip.h
     uint32_t ResetStatus;
     uint32_t MaintStatus;
     uint32_t FwType;
@@ -32,8 +33,8 @@ struct ZozoviPortSettings {
 struct ZozoviConfig {
     uint32_t status;
     ZozoviPortSettings Config;
-    uint32_t LogConfigSize;  // in bytes, without the header of 8 bytes
-    uint32_t PanicLogSize;   // in bytes, with the header
+    uint32_t LogConfigSize;  // the size of the log table in bytes, without its header of 8 bytes
+    uint32_t PanicLogSize;   // the size of the panic log in bytes, with its header
     uint32_t DcxPresent[2];
     ZozoviPortSettings Current;
     uint32_t FcoeFormat;
@@ -43,14 +44,14 @@ struct ZozoviConfig {
 
 struct ZozoviFruData {
     uint32_t status;
-    uint8_t mac[2][8];  // six bytes of each address, in reverse order
+    uint8_t mac[2][8];  // two MAC addresses; the first six bytes of each element are the address in reverse order
     uint32_t flags;
 };
 
 template <size_t COUNT>
 struct ZozoviCounters {
     uint32_t status;
-    uint32_t counters[COUNT][2];  // the low word of each counter first
+    uint32_t counters[COUNT][2];  // each counter consists of its low word and its high word
 };
 using ZozoviLifStats = ZozoviCounters<8>;
 using ZozoviPortStats = ZozoviCounters<51>;  // a Fibre Channel port only uses the first 24
@@ -77,10 +78,11 @@ RM_API RM_STATUS CRM_ZozoviCmd_Reset(int board, uint32_t image);
 RM_API RM_STATUS CRM_ZozoviCmd_Panic(int board);
 RM_API RM_STATUS CRM_ZozoviCmd_Diagnostic(int board, uint32_t loops);
 RM_API RM_STATUS CRM_ZozoviCmd_Loopback(int board, uint32_t portId, uint32_t mode);
-// The high word of a MAC address contains its first two bytes.
+// The high word of a MAC address contains the first two bytes of the address, and the low word the other four.
 RM_API RM_STATUS CRM_ZozoviCmd_SetFruData(int board, uint32_t mac0High, uint32_t mac0Low, uint32_t mac1High,
                                           uint32_t mac1Low, uint32_t flags);
-// Writes the first count words to the chip's memory. Returns RM_STATUS_ERROR_INVALID_ARG if count is above 4.
+// Writes up to four words to the chip's memory. count says how many of the words are written. Returns
+// RM_STATUS_ERROR_INVALID_ARG if count is above 4.
 RM_API RM_STATUS CRM_ZozoviCmd_WriteMem(int board, uint32_t address, uint32_t count, uint32_t word0, uint32_t word1,
                                         uint32_t word2, uint32_t word3);
 
@@ -94,18 +96,18 @@ RM_API RM_STATUS CRM_ZozoviCmd_GetPortStats(int board, uint32_t portId, ZozoviPo
 RM_API RM_STATUS CRM_ZozoviCmd_GetLifStats(int board, uint32_t lifId, ZozoviLifStats* statistics);
 RM_API RM_STATUS CRM_ZozoviCmd_GetAsicStats(int board, ZozoviAsicStats* statistics);
 RM_API RM_STATUS CRM_ZozoviCmd_GetDiagLog(int board, ZozoviDiagLog* log);
-// Reads both pages of the transceiver's data (SFF-8472), with their bytes in the original order. CRM_GetTamrelSfpData()
-// does the same.
+// The next two functions are identical: they read the two pages of the transceiver's data (SFF-8472).
 RM_API RM_STATUS CRM_ZozoviCmd_GetSfpData(int board, uint8_t* pageA0, uint8_t* pageA2);
 RM_API RM_STATUS CRM_GetTamrelSfpData(int board, uint8_t* pageA0, uint8_t* pageA2);
 
-// The chip writes these responses directly to the buffer. The functions return RM_STATUS_ERROR_INVALID_ARG if the
-// buffer is too small for the chip's status. Use ChipLogs.h to parse the logs.
+// The next four functions read a response of variable size into a buffer. The buffer can also change if the command
+// fails. Its first word is the chip's status, so the functions return RM_STATUS_ERROR_INVALID_ARG if length is below 4.
+// ChipLogs.h parses the logs.
 RM_API RM_STATUS CRM_ZozoviCmd_ReadMem(int board, uint32_t address, uint32_t count, void* response, uint32_t length);
 RM_API RM_STATUS CRM_ZozoviCmd_GetLogConfig(int board, void* response, uint32_t length);
 RM_API RM_STATUS CRM_ZozoviCmd_GetLogData(int board, uint32_t index, void* response, uint32_t length);
 RM_API RM_STATUS CRM_ZozoviCmd_GetPanicLog(int board, void* response, uint32_t length);
 
-// Returns whether the chip runs firmware of the second generation, which supports DCB and FIP. Also returns false if
-// the version cannot be read.
+// Returns true if the chip runs firmware of the second generation, which supports DCB and FIP. Returns false if the
+// version cannot be read.
 bool CheckForTamrelPhase2Fw(int board);

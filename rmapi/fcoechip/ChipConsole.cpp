@@ -73,8 +73,8 @@ RM_STATUS CRM_ZozoviTest_Panic(int board)
 
 // ---- Tests that read data
 
-// Returns the text for a value. The first text belongs to the value first, the next text to first + 1, and so on.
-// Returns an empty text for other values.
+// Returns the text for a value. `texts` contains the texts for the values `first`, `first` + 1 and so on. Returns an
+// empty text for other values.
 static const char* findText(uint32_t value, uint32_t first, std::initializer_list<const char*> texts)
 {
     return value - first < texts.size() ? texts.begin()[value - first] : "";
@@ -144,7 +144,8 @@ static void printVersion(uint32_t version)
 {
     const auto [b0, b1, b2, b3] = std::bit_cast<std::array<uint8_t, 4>>(version);
     rm_printf("\nFwVersion    = %08x", version);
-    if (b3 == 'n')
+    const bool beginsWithLetter = b3 == 'n';  // for example "n1.2.3"; other versions have a form such as "1.2a3"
+    if (beginsWithLetter)
         rm_printf(" (%c%d.%d.%d) ", b3, b2, b1, b0);
     else
         rm_printf(" (%d.%d%c%d) ", b3, b2, b1, b0);
@@ -202,7 +203,7 @@ struct Test {
     RM_STATUS (*run)(int board, const Parameters& parameters);
 };
 
-// Calls the function of a test with the board, and with as many of the parameters as the function takes.
+// Calls the function of a test. Passes the board, and as many of the six parameters as the function has.
 template <typename... Arguments>
 RM_STATUS callWithParameters(RM_STATUS (*function)(int, Arguments...), int board, const Parameters& parameters)
 {
@@ -213,36 +214,37 @@ RM_STATUS callWithParameters(RM_STATUS (*function)(int, Arguments...), int board
     (std::index_sequence_for<Arguments...>{});
 }
 
+// All tests have this type in the table below, although their functions have different numbers of parameters.
 template <auto FUNCTION>
-RM_STATUS run(int board, const Parameters& parameters)
+RM_STATUS runTest(int board, const Parameters& parameters)
 {
     return callWithParameters(FUNCTION, board, parameters);
 }
 
 // clang-format off
 constexpr Test TESTS[] = {
-    {1,  run<CRM_ZozoviTest_ResetOp>},
-    {2,  run<CRM_ZozoviTestResetGold>},
-    {3,  run<CRM_ZozoviTest_SetMaintMode>},
-    {4,  run<CRM_ZozoviTest_SetNormMode>},
-    {5,  run<CRM_ZozoviTest_ReadMem>},
-    {6,  run<CRM_ZozoviTest_WriteMem>},
-    {7,  run<CRM_ZozoviTest_SetFruData>},
-    {8,  run<CRM_ZozoviTest_Loopback>},
-    {9,  run<CRM_ZozoviTest_Diag>},
-    {10, run<CRM_ZozoviTest_Panic>},
-    {21, run<CRM_ZozoviTest_GetAsicStats>},
-    {22, run<CRM_ZozoviTest_GetConfig>},
-    {23, run<CRM_ZozoviTest_GetDiagLog>},
-    {24, run<CRM_ZozoviTest_GetFruData>},
-    {25, run<CRM_ZozoviTest_GetInit>},
-    {26, run<CRM_ZozoviTest_GetLbMode>},
-    {27, run<CRM_ZozoviTest_GetLifStats>},
-    {28, run<CRM_ZozoviTest_GetLogConfig>},
-    {29, run<CRM_ZozoviTest_GetLogData>},
-    {30, run<CRM_ZozoviTest_GetPanicLog>},
-    {31, run<CRM_ZozoviTest_GetPortStats>},
-    {32, run<CRM_ZozoviTest_GetSfpData>},
+    {1,  runTest<CRM_ZozoviTest_ResetOp>},
+    {2,  runTest<CRM_ZozoviTestResetGold>},
+    {3,  runTest<CRM_ZozoviTest_SetMaintMode>},
+    {4,  runTest<CRM_ZozoviTest_SetNormMode>},
+    {5,  runTest<CRM_ZozoviTest_ReadMem>},
+    {6,  runTest<CRM_ZozoviTest_WriteMem>},
+    {7,  runTest<CRM_ZozoviTest_SetFruData>},
+    {8,  runTest<CRM_ZozoviTest_Loopback>},
+    {9,  runTest<CRM_ZozoviTest_Diag>},
+    {10, runTest<CRM_ZozoviTest_Panic>},
+    {21, runTest<CRM_ZozoviTest_GetAsicStats>},
+    {22, runTest<CRM_ZozoviTest_GetConfig>},
+    {23, runTest<CRM_ZozoviTest_GetDiagLog>},
+    {24, runTest<CRM_ZozoviTest_GetFruData>},
+    {25, runTest<CRM_ZozoviTest_GetInit>},
+    {26, runTest<CRM_ZozoviTest_GetLbMode>},
+    {27, runTest<CRM_ZozoviTest_GetLifStats>},
+    {28, runTest<CRM_ZozoviTest_GetLogConfig>},
+    {29, runTest<CRM_ZozoviTest_GetLogData>},
+    {30, runTest<CRM_ZozoviTest_GetPanicLog>},
+    {31, runTest<CRM_ZozoviTest_GetPortStats>},
+    {32, runTest<CRM_ZozoviTest_GetSfpData>},
 };
 // clang-format on
 

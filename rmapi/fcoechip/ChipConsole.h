@@ -1,12 +1,12 @@
-// The maintenance console of the FCoE chip. Each test prints the command that it sends to standard output. If the
-// command succeeds, the test also prints the response. The tests do not acquire a semaphore, and do not put the chip
-// into maintenance mode.
+// The maintenance console of the FCoE chip. Each function with the prefix CRM_ZozoviTest sends one command to the chip.
+// It prints the name of the command to standard output, and also the response if the command succeeds. These tests do
+// not acquire a semaphore, and do not put the chip into maintenance mode.
 #pragma once
 
 #include "RmTypes.h"
 
-// Runs a test by its number. RM_ZozoviTest() lists the numbers. A test with fewer than six parameters takes the first
-// ones. Returns RM_STATUS_ERROR_INVALID_ARG for an unknown number.
+// Runs the test with this number. For the numbers and parameters of the tests, see RM_ZozoviTest() in RmChip.h. A test
+// with fewer than six parameters ignores the others. Returns RM_STATUS_ERROR_INVALID_ARG for an unknown number.
 RM_API RM_STATUS CRM_ZozoviTest(int board, uint32_t test, uint32_t p1, uint32_t p2, uint32_t p3, uint32_t p4,
                                 uint32_t p5, uint32_t p6);
 
@@ -31,13 +31,13 @@ RM_API RM_STATUS CRM_ZozoviTest_GetInit(int board);
 RM_API RM_STATUS CRM_ZozoviTest_GetLbMode(int board, uint32_t portId);  // portId is 0 or 1
 RM_API RM_STATUS CRM_ZozoviTest_GetSfpData(int board);
 
-// Interfaces have the numbers 0 to 3, Ethernet ports 0 to 3, and Fibre Channel ports 4 and 5. For other numbers the
-// functions return RM_STATUS_ERROR_PARAM_VALUE.
+// lifId is the number of an interface, from 0 to 3. portId is the number of a port: 0 to 3 are Ethernet ports, and 4
+// and 5 are Fibre Channel ports. The functions return RM_STATUS_ERROR_PARAM_VALUE for other numbers.
 RM_API RM_STATUS CRM_ZozoviTest_GetAsicStats(int board);
 RM_API RM_STATUS CRM_ZozoviTest_GetLifStats(int board, uint32_t lifId);
 RM_API RM_STATUS CRM_ZozoviTest_GetPortStats(int board, uint32_t portId);
 
-// These functions return the status codes that ChipLogs.h describes.
+// For the status codes of the next four functions, see ChipLogs.h.
 RM_API RM_STATUS CRM_ZozoviTest_GetDiagLog(int board);
 RM_API RM_STATUS CRM_ZozoviTest_GetLogConfig(int board);
 // Prints one log, or all logs if index is 99. Returns RM_STATUS_ERROR_PARAM_VALUE if there is no log with this index.

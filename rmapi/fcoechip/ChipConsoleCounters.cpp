@@ -75,6 +75,7 @@ constexpr const char* LIF_COUNTERS[] = {
 };
 // clang-format on
 
+// Calls `printName` for the name of each counter, and prints the value of the counter after it.
 template <size_t COUNTERS, size_t NAMES, typename PrintName>
 static void printCounters(const ZozoviCounters<COUNTERS>& response, const char* const (&names)[NAMES],
                           PrintName printName)
@@ -87,7 +88,8 @@ static void printCounters(const ZozoviCounters<COUNTERS>& response, const char* 
     rm_printf("\n");
 }
 
-static auto printInColumn(int width)
+// Returns a function that prints the name of a counter in a column of this width.
+static auto makeColumnPrinter(int width)
 {
     return [width](const char* name) { rm_printf("\n %-*s: ", width, name); };
 }
@@ -99,7 +101,7 @@ RM_STATUS CRM_ZozoviTest_GetAsicStats(int board)
     ZozoviAsicStats statistics;
     if (const RM_STATUS failed = CRM_ZozoviCmd_GetAsicStats(board, &statistics))
         return failed;
-    printCounters(statistics, ASIC_COUNTERS, printInColumn(WIDTH));
+    printCounters(statistics, ASIC_COUNTERS, makeColumnPrinter(WIDTH));
     return RM_STATUS_OK;
 }
 
@@ -128,8 +130,8 @@ RM_STATUS CRM_ZozoviTest_GetPortStats(int board, uint32_t portId)
     if (const RM_STATUS failed = CRM_ZozoviCmd_GetPortStats(board, portId, &statistics))
         return failed;
     if (portId < ETHERNET_PORTS)
-        printCounters(statistics, ETHERNET_COUNTERS, printInColumn(ETHERNET_WIDTH));
+        printCounters(statistics, ETHERNET_COUNTERS, makeColumnPrinter(ETHERNET_WIDTH));
     else
-        printCounters(statistics, FC_COUNTERS, printInColumn(FC_WIDTH));
+        printCounters(statistics, FC_COUNTERS, makeColumnPrinter(FC_WIDTH));
     return RM_STATUS_OK;
 }

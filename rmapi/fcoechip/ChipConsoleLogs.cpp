@@ -3,7 +3,9 @@
 #include "rmapi/fcoechip/ChipConsole.h"
 #include "rmapi/fcoechip/ChipLogs.h"
 
-static RM_STATUS printMemoryError(RM_STATUS status, const char* test = __builtin_FUNCTION())
+// Prints a message if `status` is RM_STATUS_ERROR_MEMORY. `test` is the name of the calling function. Returns `status`
+// unchanged.
+static RM_STATUS printIfMemoryError(RM_STATUS status, const char* test = __builtin_FUNCTION())
 {
     if (status == RM_STATUS_ERROR_MEMORY)
         rm_printf("\n%s: ERROR: Malloc Error", test);
@@ -51,7 +53,7 @@ RM_STATUS CRM_ZozoviTest_GetLogConfig(int board)
 {
     std::vector<ChipLogInfo> logs;
     if (const RM_STATUS failed = readLogTable(board, logs))
-        return printMemoryError(failed);
+        return printIfMemoryError(failed);
     rm_printf("\nLogId   Entries   Size   Name");
     rm_printf("\n-----   -------   ----   ----");
     for (const ChipLogInfo& log : logs)
@@ -65,7 +67,7 @@ RM_STATUS CRM_ZozoviTest_GetLogData(int board, uint32_t index)
     constexpr uint32_t ALL_LOGS = 99;
     std::vector<ChipLogInfo> logs;
     if (const RM_STATUS failed = readLogTable(board, logs))
-        return printMemoryError(failed);
+        return printIfMemoryError(failed);
     rm_printf("\nSuccess\n");
     if (index >= logs.size() && index != ALL_LOGS)
         return RM_STATUS_ERROR_PARAM_VALUE;
@@ -76,7 +78,7 @@ RM_STATUS CRM_ZozoviTest_GetLogData(int board, uint32_t index)
         rm_printf("\nIssuing GetLogData, Board=%d\n", board);
         ChipLog log;
         if (const RM_STATUS failed = readChipLog(board, position, logs[position], log))
-            return printMemoryError(failed);
+            return printIfMemoryError(failed);
         rm_printf("\nLog %d: %s", position, logs[position].name.c_str());
         printEntries(log);
     }
@@ -106,7 +108,7 @@ RM_STATUS CRM_ZozoviTest_GetPanicLog(int board)
     ZozoviPanicLog panic;
     ChipLog log;
     if (const RM_STATUS failed = readChipPanicLog(board, config, panic, log))
-        return printMemoryError(failed);
+        return printIfMemoryError(failed);
     printPanic(panic);
     rm_printf("\n\nPanic Log");
     printEntries(log);

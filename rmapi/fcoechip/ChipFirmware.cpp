@@ -1,4 +1,5 @@
-// A firmware file of the chip consists of little-endian words: a header, the image and a trailer.
+// Checks and downloads firmware files of the chip. A firmware file consists of a header, the image and a trailer. All
+// of them are sequences of little-endian words.
 #include "rmapi/fcoechip/ChipFirmware.h"
 
 #include <sys/stat.h>
@@ -31,7 +32,7 @@ struct zozovi_version_hdr_t {
     uint32_t padded;  // 1 if there is padding between the image and this trailer, otherwise 0
     uint32_t type;
     uint32_t version;
-    uint32_t checksum;  // exclusive or of all words before this trailer
+    uint32_t checksum;  // all words before this trailer, combined by "exclusive or"
 };
 
 struct ChipFile {
@@ -136,7 +137,7 @@ try {
         return RM_STATUS_ERROR_MEMORY;
     if (!S_ISREG(fileStatus.st_mode) || !readWholeFile(path, file.bytes, MAX_FILE_SIZE))
         return logOpenError();
-    if (file.bytes.size() % WORD_SIZE != 0)  // the file has changed since stat()
+    if (file.bytes.size() % WORD_SIZE != 0)  // check again, because the file can have changed since stat()
         return logFileError(ZOZOVI_FW_FILE_VALIDATION_ERROR_1);
     return checkContent(file);
 } catch (const std::bad_alloc&) {
@@ -165,7 +166,7 @@ RM_STATUS MapZozoviFwDownloadStatus(uint32_t code)
 
 // ---- Download
 
-static std::vector<uint32_t> createCommand(const ChipFile& file)
+static std::vector<uint32_t> createDownloadCommand(const ChipFile& file)
 {
     const size_t size = file.bytes.size();
     if (isTracing(TRACE_FCOE_CHIP))
@@ -177,7 +178,8 @@ static std::vector<uint32_t> createCommand(const ChipFile& file)
     return command;
 }
 
-static RM_STATUS tryDownload(int board, const std::vector<uint32_t>& command, ChipMaintenance& maintenance)
+// Writes the firmware once, and then restarts the chip.
+static RM_STATUS writeFirmwareOnce(int board, const std::vector<uint32_t>& command, ChipMaintenance& maintenance)
 {
     if (!(Options.debugMode & DEBUG_DOWNLOAD_ON_GOLDEN))
         if (const RM_STATUS failed = maintenance.enter())
@@ -189,15 +191,16 @@ static RM_STATUS tryDownload(int board, const std::vector<uint32_t>& command, Ch
     return CRM_ZozoviCmd_Reset(board, CHIP_OPERATIONAL_IMAGE);
 }
 
+// Writes the firmware. If this fails, starts the golden image and tries once more.
 static RM_STATUS writeFirmware(int board, const std::vector<uint32_t>& command, ChipMaintenance& maintenance)
 {
     if (Options.debugMode & DEBUG_DOWNLOAD_ON_GOLDEN)
         if (const RM_STATUS failed = CRM_ZozoviCmd_Reset(board, CHIP_GOLDEN_IMAGE))
             return failed;
-    if (tryDownload(board, command, maintenance) == RM_STATUS_OK)
+    if (writeFirmwareOnce(board, command, maintenance) == RM_STATUS_OK)
         return RM_STATUS_OK;
     const RM_STATUS failed = CRM_ZozoviCmd_Reset(board, CHIP_GOLDEN_IMAGE);
-    return failed ? failed : tryDownload(board, command, maintenance);
+    return failed ? failed : writeFirmwareOnce(board, command, maintenance);
 }
 
 RM_STATUS CRM_ZozoviDownload(int board, const char* path, uint32_t)
@@ -208,10 +211,15 @@ try {
     uint32_t length = 0;
     if (const uint32_t code = readAndCheckFile(path, file, length))
         return code;
-    const std::vector<uint32_t> command = createCommand(file);
+    const std::vector<uint32_t> command = createDownloadCommand(file);
 
-    std::optional<AllPortsLock> lock;  // the ports share the chip; a board without a port name has no semaphore
-    if (HBA_NAME port; RizGetWwpn(board, &port) == RM_STATUS_OK && !lock.emplace(port))
+    // All ports of the adapter share the chip, so acquire all their semaphores. A board without a port name has no
+    // semaphore, and is updated without it.
+    std::optional<AllPortsLock> lock;
+    HBA_NAME port;
+    if (RizGetWwpn(board, &port) == RM_STATUS_OK)
+        lock.emplace(port);
+    if (lock && !*lock)
         return RM_STATUS_ERROR_HBA_BUSY;
     const UncutWork uncut;
     if (!uncut)
@@ -219,7 +227,7 @@ try {
     ChipMaintenance maintenance(board);
     const RM_STATUS status = writeFirmware(board, command, maintenance);
     if (status == RM_STATUS_OK)
-        maintenance.dismiss();  // the reset has already ended maintenance mode
+        maintenance.dismiss();  // the restart of the chip has already ended maintenance mode
     leaveMaintenance(board, maintenance);
     return status;
 } catch (const std::bad_alloc&) {

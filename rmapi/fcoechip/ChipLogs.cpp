@@ -4,17 +4,17 @@
 
 #include "common/Bytes.h"
 
-// The header of a response contains the chip's status, a number of 16 bits, and two unused bytes. The number is the
-// count of logs in the log table, and the index of the next entry in a log.
+// A response begins with a header of 8 bytes: the chip's status, a number of 16 bits, and two unused bytes. In the log
+// table, this number says how many logs there are. In a log, it is the index of the entry that the chip writes next.
 constexpr size_t HEADER_SIZE = 8;
 constexpr size_t NUMBER_OFFSET = 4;
 
-// Reads a response of the given size with command(buffer, length). Then parse(reader) returns false if the response is
-// shorter than its own counts say.
+// Reads a response of `size` bytes, and parses it. command(buffer, length) sends the command. parse(reader) parses the
+// response, and returns false if the response contains less data than its header says.
 template <typename Command, typename Parse>
 static RM_STATUS readResponse(uint64_t size, Command command, Parse parse)
 try {
-    constexpr uint64_t MAX_SIZE = 16 << 20;  // far more than the chip's memory
+    constexpr uint64_t MAX_SIZE = 16 << 20;  // much more than a correct response, which must fit into the chip's memory
     if (size < HEADER_SIZE || size > MAX_SIZE)
         return RM_STATUS_ERROR_BAD_DATA;
     std::vector<uint8_t> response(size);
@@ -25,7 +25,8 @@ try {
     return RM_STATUS_ERROR_MEMORY;
 }
 
-static uint16_t readHeader(ByteReader& in)
+// Skips the header, and returns its number.
+static uint16_t readHeaderNumber(ByteReader& in)
 {
     in.seek(NUMBER_OFFSET);
     const uint16_t number = in.u16le();
@@ -33,8 +34,9 @@ static uint16_t readHeader(ByteReader& in)
     return number;
 }
 
-// Reads the entries of a ring and sorts them from the oldest to the newest. The entry at head is written next. If it
-// already has a text, the ring is full, and this entry is the oldest.
+// Reads the entries of a ring, and sorts them from the oldest to the newest. `head` is the index of the entry that the
+// chip writes next. If this entry already has a text, the ring is full, and this entry is the oldest one. Returns false
+// if the response is too short, or if `head` is wrong.
 static bool readRing(ByteReader& in, uint16_t count, uint16_t entrySize, uint16_t head, ChipLog& log)
 {
     std::vector<std::string> texts;
@@ -43,7 +45,8 @@ static bool readRing(ByteReader& in, uint16_t count, uint16_t entrySize, uint16_
     if (!in.ok() || (head >= count && head != 0))
         return false;
     log = {.head = head};
-    if (count > 0 && !texts[head].empty())
+    const bool isRingFull = count > 0 && !texts[head].empty();
+    if (isRingFull)
         for (uint16_t index = head; index < count; ++index)
             log.entries.push_back({index, texts[index]});
     for (uint16_t index = 0; index < head; ++index)
@@ -67,7 +70,8 @@ RM_STATUS readChipLogTable(int board, const ZozoviConfig& config, std::vector<Ch
         [&](void* response, uint32_t length) { return CRM_ZozoviCmd_GetLogConfig(board, response, length); },
         [&](ByteReader in) {
             logs.clear();
-            for (const uint16_t count = readHeader(in); logs.size() < count && in.ok();)
+            const uint16_t count = readHeaderNumber(in);
+            while (logs.size() < count && in.ok())
                 logs.push_back(readLogInfo(in));
             return in.ok();
         });
@@ -79,7 +83,7 @@ RM_STATUS readChipLog(int board, uint32_t index, const ChipLogInfo& info, ChipLo
         uint64_t{info.entries} * info.entrySize + HEADER_SIZE,
         [&](void* response, uint32_t length) { return CRM_ZozoviCmd_GetLogData(board, index, response, length); },
         [&](ByteReader in) {
-            const uint16_t head = readHeader(in);
+            const uint16_t head = readHeaderNumber(in);
             return readRing(in, info.entries, info.entrySize, head, log);
         });
 }

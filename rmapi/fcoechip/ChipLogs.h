@@ -1,8 +1,8 @@
 // Reads and parses the logs of the FCoE chip.
 //
 // The chip may have crashed, so the sizes, counts and indexes that it reports can be wrong. The functions return
-// RM_STATUS_ERROR_BAD_DATA if a log does not fit the size that the chip reports, RM_STATUS_ERROR_MEMORY if there is too
-// little memory, or the status of the command.
+// RM_STATUS_ERROR_BAD_DATA if these numbers contradict each other, and RM_STATUS_ERROR_MEMORY if there is too little
+// memory. Otherwise they return the status of the command.
 #pragma once
 
 #include <string>
@@ -29,7 +29,7 @@ struct ChipLog {
     std::vector<ChipLogEntry> entries;  // from the oldest to the newest
 };
 
-// The chip's registers after a crash. This record precedes the entries of the panic log.
+// The beginning of the panic log: the chip's registers after a crash. The entries of the log follow this record.
 struct ZozoviPanicLog {
     uint32_t status;
     uint32_t value;
@@ -45,8 +45,10 @@ struct ZozoviPanicLog {
 };
 static_assert(sizeof(ZozoviPanicLog) == 160);
 
-// Lists the logs of the chip. config must contain the sizes that CRM_ZozoviCmd_GetConfig() has read.
+// Lists the logs of the chip. The caller must read config with CRM_ZozoviCmd_GetConfig() before, because it contains
+// the size of the list.
 RM_STATUS readChipLogTable(int board, const ZozoviConfig& config, std::vector<ChipLogInfo>& logs);
-// Reads one log. index and info are the position and the entry of the log in the table.
+// Reads one log. info is an element of the list that readChipLogTable() has filled, and index is its position in this
+// list.
 RM_STATUS readChipLog(int board, uint32_t index, const ChipLogInfo& info, ChipLog& log);
 RM_STATUS readChipPanicLog(int board, const ZozoviConfig& config, ZozoviPanicLog& panic, ChipLog& log);

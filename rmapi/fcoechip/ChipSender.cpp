@@ -23,15 +23,18 @@ static void printCommand(int board, const uint32_t* command, uint32_t length, co
 
 static void printResponse(const void* response, uint32_t length)
 {
-    std::vector<uint32_t> words(length / WORD_SIZE);  // the buffer of the caller may not be aligned
+    std::vector<uint32_t> words(length / WORD_SIZE);  // a copy, because the buffer of the caller may not be aligned
     std::copy_n(static_cast<const char*>(response), words.size() * WORD_SIZE, reinterpret_cast<char*>(words.data()));
     rm_printf("\nResponse Buffer direct from KDL call, unswappped:");
     DumpWords(words.data(), uint32_t(words.size()));
 }
 
-static bool canIgnoreRefusal(uint32_t code)
+// The debug mode can say that failures of SET_MODE and RESET do not count. Returns true if this applies to the command,
+// and also prints a message in this case.
+static bool ignoreRefusalInDebugMode(uint32_t code)
 {
-    if (!(Options.debugMode & DEBUG_IGNORE_CHIP_CONTROL) || (code != chip::SET_MODE.code && code != chip::RESET.code))
+    const bool isControlCommand = code == chip::SET_MODE.code || code == chip::RESET.code;
+    if (!(Options.debugMode & DEBUG_IGNORE_CHIP_CONTROL) || !isControlCommand)
         return false;
     if (isTracing(TRACE_FCOE_CHIP))
         rm_printf("\nIgnoring the error of command %08x", code);
@@ -49,7 +52,7 @@ RM_STATUS IssueZozoviCommand(int board, const uint32_t* command, uint32_t length
         printResponse(response, std::min(bufferSize, *responseLength));
 
     const uint32_t chipStatus = result == KDL_OK ? loadLe<uint32_t>(response) : 0;
-    const bool isDone = result == KDL_OK && (chipStatus == 0 || canIgnoreRefusal(command[0]));
+    const bool isDone = result == KDL_OK && (chipStatus == 0 || ignoreRefusalInDebugMode(command[0]));
     const RM_STATUS status = isDone ? RM_STATUS_OK : RM_STATUS_ERROR;
     if (isTracing(TRACE_FCOE_CHIP))
         rm_printf("\nZozoviStatus=%d, KdlStatus=%d, RmStatus=%d", chipStatus, result, status);

@@ -1,5 +1,5 @@
-// Sends commands to the FCoE chip. A command consists of its code and its arguments. A response consists of the chip's
-// status and of data. All of them are little-endian words.
+// Sends commands to the FCoE chip. A command consists of a code and arguments. The response consists of the chip's
+// status and data. Commands and responses are sequences of little-endian 32-bit words.
 #pragma once
 
 #include <initializer_list>
@@ -7,21 +7,21 @@
 
 #include "rmapi/fcoechip/ChipCommands.h"
 
-// Bits of the debug mode.
+// Bits of the setting Options.debugMode.
 enum ChipDebugBit : uint32_t {
-    DEBUG_IGNORE_CHIP_CONTROL = 0x100,  // report success if the chip refuses a mode or a reset
-    DEBUG_DOWNLOAD_ON_GOLDEN = 0x800,   // download with the golden image instead of in maintenance mode
+    DEBUG_IGNORE_CHIP_CONTROL = 0x100,  // return success if the chip refuses to change its mode or to restart
+    DEBUG_DOWNLOAD_ON_GOLDEN = 0x800,   // write new firmware while the golden image runs, and not in maintenance mode
 };
 
 struct ChipCommand {
     uint32_t code;
-    uint32_t requestWords;      // including the code; words without an argument are 0
-    uint32_t responseSize = 4;  // in bytes, including the chip's status
+    uint32_t requestWords;      // the length of the command in words, with the code; unused words are sent as 0
+    uint32_t responseSize = 4;  // the length of the response in bytes, with the chip's status
 };
 
 namespace chip {
 
-constexpr uint32_t VARIES = 0;
+constexpr uint32_t VARIES = 0;  // the length is different for each call
 
 // clang-format off
 constexpr ChipCommand DOWNLOAD          = {2,  3};  // the firmware file follows these words
@@ -65,8 +65,8 @@ struct Value {
     uint32_t value;
 };
 
-// Sends a command. The chip writes the response directly to the buffer, even if the command fails. Returns
-// RM_STATUS_OK, RM_STATUS_ERROR if the chip or the driver fails, or RM_STATUS_ERROR_INVALID_ARG if the buffer is too
+// Sends a command, and reads the response into a buffer of `length` bytes. The buffer can also change if the command
+// fails. Returns RM_STATUS_ERROR if the chip or the driver fails, and RM_STATUS_ERROR_INVALID_ARG if the buffer is too
 // small for the chip's status.
 RM_STATUS send(int board, const ChipCommand& command, std::span<const uint32_t> arguments, void* response,
                uint32_t length);
@@ -78,15 +78,15 @@ inline RM_STATUS sendForStatus(int board, const ChipCommand& command, std::initi
     return sendForStatus(board, command, std::span(arguments.begin(), arguments.size()));
 }
 
-// Sends a command that reads data. The first argument selects a port, a channel or a log. The second one is the size of
-// the buffer for the response.
+// Sends a command that reads data. These commands have two arguments: `selector` is the number of a port, a channel or
+// a log, and `length` is the size of the buffer for the response.
 inline RM_STATUS requestData(int board, const ChipCommand& command, uint32_t selector, void* response, uint32_t length)
 {
     const uint32_t arguments[] = {selector, length};
     return send(board, command, arguments, response, length);
 }
 
-// Like the function above, but for a response of fixed size. Changes *response only if the command succeeds.
+// Like the function above, for a response of fixed size. If the command fails, *response keeps its value.
 template <const ChipCommand& COMMAND, typename Response>
 RM_STATUS requestData(int board, uint32_t selector, Response* response)
 {
@@ -100,7 +100,8 @@ RM_STATUS requestData(int board, uint32_t selector, Response* response)
 
 }  // namespace chip
 
-// Sends the words of a command to the chip. All lengths are in bytes. Returns RM_STATUS_ERROR if the driver library or
-// the chip fails. numberWords has no effect. (Only a big-endian host needs to know how many of the words are numbers.)
+// Sends the words of a command to the chip. `length` and `responseLength` are in bytes. Returns RM_STATUS_ERROR if the
+// driver library or the chip fails. `numberWords` is ignored: only a big-endian host would have to know how many words
+// of the command are numbers.
 RM_STATUS IssueZozoviCommand(int board, const uint32_t* command, uint32_t length, uint32_t numberWords, void* response,
                              uint32_t* responseLength);

@@ -58,12 +58,13 @@ void leaveMaintenance(int board, ChipMaintenance& maintenance)
 
 ChipSession::ChipSession(int board) : m_board(board), m_port(board), m_maintenance(board)
 {
-    uint32_t currentState = HBA_PORTSTATE_UNKNOWN, portState = HBA_PORTSTATE_ONLINE;
-    m_status = m_port ? readPortState(board, currentState) : RM_STATUS_ERROR;
-    if (m_status == RM_STATUS_OK && currentState != HBA_PORTSTATE_ONLINE)
-        m_status = lockAllPorts() ? SetZozoviModeForCmd(board, &portState) : RM_STATUS_ERROR;
-    // portState is also HBA_PORTSTATE_ONLINE if the state could not be read. Then the chip has kept its mode, too.
-    if (portState == HBA_PORTSTATE_ONLINE)
+    uint32_t stateBeforeLock = HBA_PORTSTATE_UNKNOWN, stateAfterLock = HBA_PORTSTATE_ONLINE;
+    m_status = m_port ? readPortState(board, stateBeforeLock) : RM_STATUS_ERROR;
+    if (m_status == RM_STATUS_OK && stateBeforeLock != HBA_PORTSTATE_ONLINE)
+        m_status = lockAllPorts() ? SetZozoviModeForCmd(board, &stateAfterLock) : RM_STATUS_ERROR;
+    // The chip is still in normal mode if stateAfterLock is HBA_PORTSTATE_ONLINE. This is the initial value, which
+    // remains if a step above has failed. Then the destructor must not end maintenance mode.
+    if (stateAfterLock == HBA_PORTSTATE_ONLINE)
         m_maintenance.dismiss();
 }
 
@@ -71,5 +72,8 @@ bool ChipSession::lockAllPorts()
 {
     m_port.release();
     HBA_NAME port;
-    return RizGetWwpn(m_board, &port) == RM_STATUS_OK && m_allPorts.emplace(port);
+    if (RizGetWwpn(m_board, &port) != RM_STATUS_OK)
+        return false;
+    m_allPorts.emplace(port);
+    return bool(*m_allPorts);
 }

@@ -1,4 +1,5 @@
-// Puts the FCoE chip into the mode that commands for its settings need, and back into normal mode.
+// Puts the FCoE chip into maintenance mode, and back into normal mode. Most commands for the settings of the chip need
+// maintenance mode. During this time, the ports of the adapter are out of service.
 #pragma once
 
 #include <optional>
@@ -6,8 +7,8 @@
 #include "common/locks/Semaphores.h"
 #include "rmapi/adapters/outofservice/Guards.h"
 
-// Keeps the chip in maintenance mode. All ports of an adapter share the chip, so the caller must hold the semaphores of
-// all these ports.
+// A guard that puts the chip into maintenance mode with enter(), and back into normal mode with end() or in its
+// destructor. All ports of an adapter share the chip, so the caller must hold the semaphores of all these ports.
 class ChipMaintenance : public PortGuard {
 public:
     enum ReturnMethod { BY_COMMAND, BY_RESET };  // how the chip returns to normal mode; BY_RESET restarts the chip
@@ -18,7 +19,7 @@ public:
     }
     ~ChipMaintenance() { end(); }
 
-    // These functions return the status codes of the chip's commands.
+    // The next two functions return the status of the command that they send to the chip.
     RM_STATUS enter();
     RM_STATUS end();
 
@@ -29,28 +30,31 @@ private:
 // Returns RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the board has no FCoE chip, or if the port does not support the
 // feature.
 RM_STATUS checkChipFeature(int board, uint32_t feature);
-// Reads the channel of the chip that belongs to the port: 0 or 1. Returns RM_STATUS_ERROR if it cannot be read.
-// GetHbaChannelNumber() would return 0 then, and the caller would get the settings of the other port.
+// Reads which channel of the chip belongs to the port: 0 or 1. Returns RM_STATUS_ERROR if this cannot be read. Do not
+// use GetHbaChannelNumber() for this: it returns 0 after a failure, and channel 0 can belong to the other port.
 RM_STATUS readChipChannel(int board, uint32_t& channel);
 
-// Puts the chip into maintenance mode, unless the port is online. Also returns the state of the port, a constant of the
-// HBA API. The caller holds the semaphores of all ports of the adapter.
+// Puts the chip into maintenance mode, unless the port is online. `portState` receives the state of the port
+// (HBA_PORTSTATE_…). The caller must hold the semaphores of all ports of the adapter.
 RM_STATUS SetZozoviModeForCmd(int board, uint32_t* portState);
-// Ends maintenance mode, and tries a second time if this fails. The caller cannot report a failure, and the chip would
-// stay out of service.
+// Ends maintenance mode. If this fails, tries once more, because the ports would otherwise remain out of service. The
+// callers have no way to report this failure.
 void leaveMaintenance(int board, ChipMaintenance& maintenance);
 
-// Puts the chip into the mode in which its settings can be read and changed. The destructor ends this mode. If the port
-// is online, the chip keeps its mode, and the session only holds the semaphore of the port. Otherwise the session holds
-// the semaphores of all ports of the adapter, because the mode affects all of them.
+// The settings of the chip can be read and changed while a ChipSession exists.
+// - If the port is online, the chip remains in normal mode. The session only holds the semaphore of this port.
+// - If the port is offline, the constructor puts the chip into maintenance mode, and the destructor ends this mode.
+//   The session holds the semaphores of all ports of the adapter, because the mode affects all of them.
 class ChipSession {
 public:
     explicit ChipSession(int board);
     ~ChipSession() { leaveMaintenance(m_board, m_maintenance); }
 
-    RM_STATUS status() const { return m_status; }  // RM_STATUS_ERROR if a semaphore is not available
+    // Returns RM_STATUS_ERROR if a semaphore could not be acquired.
+    RM_STATUS status() const { return m_status; }
 
 private:
+    // Releases the semaphore of the port, and then acquires the semaphores of all ports of the adapter.
     bool lockAllPorts();
 
     const int m_board;
@@ -60,7 +64,8 @@ private:
     RM_STATUS m_status;
 };
 
-// Runs commands() in a ChipSession. Returns the status of commands(), or of the session if it has failed.
+// Creates a ChipSession, and calls commands(). Returns the status of commands(), or that of the session if it has
+// failed.
 template <typename Commands>
 RM_STATUS runInChipSession(int board, Commands commands)
 {

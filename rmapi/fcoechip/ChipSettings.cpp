@@ -66,11 +66,11 @@ RM_STATUS CRM_GetZozoviParams(int board, ZozoviParams* params, uint32_t switchMo
     return switchMode ? runInChipSession(board, read) : read();
 }
 
-void CRM_XfrZozoviParams(ZozoviParams* params, const void* wire)
+void CRM_XfrZozoviParams(ZozoviParams* params, const void* reply)
 {
     for (size_t offset = 0; offset < sizeof *params; offset += sizeof(uint32_t))
         storeLe(reinterpret_cast<uint8_t*>(params) + offset,
-                loadBe<uint32_t>(static_cast<const uint8_t*>(wire) + offset));
+                loadBe<uint32_t>(static_cast<const uint8_t*>(reply) + offset));
 }
 
 // ---- Changing
@@ -83,29 +83,33 @@ RM_STATUS CRM_SetZozoviParamPause(int board, uint32_t parameter, uint32_t value)
         ZozoviParams params;
         if (const RM_STATUS failed = CRM_GetZozoviParams(board, &params, false))
             return failed;
-        (parameter == ZOZOVI_PAUSE_TYPE ? params.ConfigPauseType : params.ConfigPPPPriority) = value;
+        // The command always sets both parameters. So send the present value of the other one.
+        if (parameter == ZOZOVI_PAUSE_TYPE)
+            params.ConfigPauseType = value;
+        else
+            params.ConfigPPPPriority = value;
         return chip::sendForStatus(board, chip::SET_PAUSE, {params.ConfigPauseType, params.ConfigPPPPriority});
     });
 }
 
-static RM_STATUS setValue(int board, const ChipCommand& command, uint32_t value)
+static RM_STATUS sendValueInChipSession(int board, const ChipCommand& command, uint32_t value)
 {
     return runInChipSession(board, [&] { return chip::sendForStatus(board, command, {value}); });
 }
 
 RM_STATUS CRM_SetZozoviParamFcoeCos(int board, uint32_t value)
 {
-    return setValue(board, chip::SET_FCOE_PRIORITY, value);
+    return sendValueInChipSession(board, chip::SET_FCOE_PRIORITY, value);
 }
 
 RM_STATUS CRM_SetZozoviParamUifPortType(int board, uint32_t value)
 {
-    return setValue(board, chip::SET_PORT_TYPE, value);
+    return sendValueInChipSession(board, chip::SET_PORT_TYPE, value);
 }
 
 RM_STATUS CRM_SetZozoviParamFcoeFormat(int board, uint32_t value)
 {
-    return setValue(board, chip::SET_FCOE_FORMAT, value);
+    return sendValueInChipSession(board, chip::SET_FCOE_FORMAT, value);
 }
 
 RM_STATUS CRM_SetZozoviParam(int board, uint32_t parameter, uint32_t value)

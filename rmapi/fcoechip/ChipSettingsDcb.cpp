@@ -11,8 +11,8 @@
 
 using namespace chip;
 
-// Runs commands() in a chip session, if the chip has firmware of the second generation. version points to the version
-// in the caller's record, or is null if the record has none.
+// Calls commands() in a chip session, if the chip has firmware of the second generation. Some records of the callers
+// contain a version: `version` points to it, and receives 1. For other records, `version` is null.
 template <typename Commands>
 static RM_STATUS runOnSecondGeneration(int board, uint32_t* version, Commands commands)
 {
@@ -28,7 +28,7 @@ static RM_STATUS runOnSecondGeneration(int board, uint32_t* version, Commands co
     });
 }
 
-// Like runOnSecondGeneration(), but passes the number of the port's channel to commands(channel).
+// Like runOnSecondGeneration(), but calls commands(channel) with the channel of the chip that belongs to the port.
 template <typename Commands>
 static RM_STATUS runOnChannel(int board, uint32_t* version, Commands commands)
 {
@@ -44,8 +44,8 @@ static RM_STATUS runOnChannel(int board, uint32_t* version, Commands commands)
 RM_STATUS CRM_GetAddlParams(int board, AddlCeeParams* params)
 {
     return runOnSecondGeneration(board, &params->version, [&]() -> RM_STATUS {
-        // The chip only accepts 12 bytes as the size of this response, although the response has 8 bytes. mode has two
-        // elements, so that 12 bytes fit.
+        // The response has 8 bytes. But the chip only accepts this command if it says that the buffer has 12 bytes. So
+        // `mode` has a second element, in case the chip really writes 12 bytes.
         static constexpr uint32_t MODE_ARGUMENTS[] = {0, 12};
         Value flag, mode[2]{};
         if (const RM_STATUS failed = requestData<GET_PFC_FLAG>(board, 0, &flag))
@@ -89,8 +89,9 @@ static bool areGroupsValid(const EtsPgSetting& groups)
 {
     constexpr uint32_t GROUPS = 3, WHOLE_BANDWIDTH = 100;
     const uint8_t *shares = groups.PgBandwidth, *priorities = groups.PgBitMap;
-    return groups.groupCount == GROUPS && shares[0] + shares[1] + shares[2] == WHOLE_BANDWIDTH &&
-           (priorities[0] & priorities[1] & priorities[2]) == 0;
+    const bool isWholeBandwidthShared = shares[0] + shares[1] + shares[2] == WHOLE_BANDWIDTH;
+    const bool isPriorityInAllGroups = (priorities[0] & priorities[1] & priorities[2]) != 0;
+    return groups.groupCount == GROUPS && isWholeBandwidthShared && !isPriorityInAllGroups;
 }
 
 RM_STATUS CRM_SetEtsPgInfo(int board, const EtsPgSetting* groups)
@@ -125,13 +126,17 @@ RM_STATUS CRM_GetFcoeFipParams(int board, FcoeFipParams* params)
     });
 }
 
-static RM_ChipFipOn withDefaultAddressing(RM_ChipFipOn on)
+// Returns a copy of the settings that the caller wants. If the caller has not chosen a kind of MAC addresses, the copy
+// selects fabric-provided addresses (FPMA).
+static RM_ChipFipOn addDefaultAddressing(RM_ChipFipOn settings)
 {
     constexpr uint8_t FPMA = 2;
-    for (uint8_t* addressing : {&on.supportedAddressing, &on.preferredAddressing})
-        *addressing = *addressing ? *addressing : FPMA;
-    on.value = 0xFFFF;
-    return on;
+    if (settings.supportedAddressing == 0)
+        settings.supportedAddressing = FPMA;
+    if (settings.preferredAddressing == 0)
+        settings.preferredAddressing = FPMA;
+    settings.value = 0xFFFF;  // always the same; the meaning is unknown
+    return settings;
 }
 
 RM_STATUS CRM_SetFcoeFipParams(int board, FcoeFipParams* params)
@@ -142,7 +147,7 @@ RM_STATUS CRM_SetFcoeFipParams(int board, FcoeFipParams* params)
         out.u32le(params->FipMode);
         out.u32le(channel);
         if (params->FipMode != 0) {
-            out.raw(withDefaultAddressing(params->on));
+            out.raw(addDefaultAddressing(params->on));
         } else {
             out.u32le(params->off.FcMap);
             out.u16le(params->off.value);

@@ -14,6 +14,8 @@
 #include "rmapi/firmware/checks/Compatibility.h"
 #include "rmapi/firmware/checks/ImageFamilies.h"
 
+// Returns whether the result of a check means that the program is for other adapters. A DWC image may contain such
+// programs, and a download skips them.
 static bool canSkipProgram(uint32_t result)
 {
     return result == IMAGE_INCOMPATIBLE || result == IMAGE_UNKNOWN_PROGRAM;
@@ -21,21 +23,25 @@ static bool canSkipProgram(uint32_t result)
 
 // ---- Checks before the adapter is changed
 
-static uint32_t checkPrograms(const FitRules& rules, FILE* file, const AbsoluteImage& image, bool robust)
+// Checks the programs of a DWC image. Returns IMAGE_INCOMPATIBLE if none of them is for this adapter.
+static uint32_t checkPrograms(const FirmwareRules& rules, FILE* file, const AbsoluteImage& image, bool robust)
 {
     bool hasNeededProgram = false;
     ProgramWalker programs = programsOf(file, image);
     for (Image_header header; programs.next(header);) {
-        if (const uint32_t damaged = checkProgramIsWhole(file, programs.offset(), header))
+        if (const uint32_t damaged = checkProgramIsComplete(file, programs.offset(), header))
             return damaged;
         const uint32_t refused = checkProgramFits(rules, file, programs.offset(), header);
         if (refused && !canSkipProgram(refused))
             return refused;
-        // If the image replaces all old programs, the image must contain firmware. Otherwise the adapter would have
-        // none.
-        hasNeededProgram = hasNeededProgram || (!refused && (robust || header.id.type() == PROGRAM_FIRMWARE));
+        // A download that is not robust deletes all old programs. Then the image must contain the firmware itself, and
+        // not only an overlay, because the adapter would have no firmware.
+        const bool isSufficient = robust || header.id.type() == PROGRAM_FIRMWARE;
+        hasNeededProgram = hasNeededProgram || (!refused && isSufficient);
     }
-    return programs.failure() ? programs.failure() : hasNeededProgram ? 0 : IMAGE_INCOMPATIBLE;
+    if (programs.failure())
+        return programs.failure();
+    return hasNeededProgram ? 0 : IMAGE_INCOMPATIBLE;
 }
 
 static uint32_t checkImageIsComplete(FILE* file, const AbsoluteImage& image, int checksumKind)
@@ -47,6 +53,7 @@ static uint32_t checkImageIsComplete(FILE* file, const AbsoluteImage& image, int
                : 0;
 }
 
+// Checks the boot code of a BWC image. Only one family needs this check.
 static uint32_t checkBootArea(uint32_t family, FILE* file, const AbsoluteImage& image)
 {
     if (family != FAMILY_QUENOR)
@@ -54,35 +61,38 @@ static uint32_t checkBootArea(uint32_t family, FILE* file, const AbsoluteImage& 
     return seekTo(file, image.bodyOffset()) ? ValidatePellixOrQuenorBootProgId(file, family) : IMAGE_FILE_ERROR;
 }
 
-static uint32_t checkContents(const FitRules& rules, FILE* file, const AbsoluteImage& image, bool robust)
+static uint32_t checkContents(const FirmwareRules& rules, FILE* file, const AbsoluteImage& image, bool robust)
 {
-    const bool programs = image.header.zinit_br == FILE_TYPE_DWC;
-    // A robust download writes single programs, so the size of the whole image does not matter. Otherwise the image
-    // must fit into its area: the flash behind the area is not erased, and belongs to another area.
-    if (!(programs && robust) && image.bodySize() > image.header.Area_Size)
+    const bool hasPrograms = image.kind() == FILE_TYPE_DWC;
+    // An image that is written as a whole must fit into its area, because the flash after the area belongs to another
+    // area. A robust download of programs writes each program by itself, so the size of the image does not matter.
+    const bool isWrittenAsWhole = !(hasPrograms && robust);
+    if (isWrittenAsWhole && image.bodySize() > image.header.Area_Size)
         return IMAGE_INCOMPATIBLE;
-    if (programs)
+    if (hasPrograms)
         return checkPrograms(rules, file, image, robust);
-    // The adapter needs a first and a last piece for each area. With only one piece, the area could be erased but not
-    // written.
+    // The adapter expects at least two pieces of data, a first and a last one. A smaller image must be refused before
+    // the area is erased.
     if (image.bodySize() <= FlashCommand::PIECE_SIZE)
         return IMAGE_END_OF_FILE;
-    return image.header.zinit_br == FILE_TYPE_BWC ? checkBootArea(rules.family, file, image) : 0;
+    return image.kind() == FILE_TYPE_BWC ? checkBootArea(rules.family, file, image) : 0;
 }
 
-static uint32_t checkImageFits(const FitRules& rules, FILE* file, const AbsoluteImage& image)
+static uint32_t checkImageFits(const FirmwareRules& rules, FILE* file, const AbsoluteImage& image)
 {
-    uint8_t verdict = rules.oemFlag;
+    uint8_t verdict = rules.oemFlag;  // CheckAbsImageFile() reads the OEM flag, and replaces it with the verdict
     return CheckAbsImageFile(static_cast<int>(rules.family), file, &image.header, rules.vpdList.c_str(), &verdict);
 }
 
-// Checks all images of the file. CheckOskeltImageFile() has already checked whether they fit the adapter: all images of
-// a .all file, and only the first image of other files.
-static uint32_t checkChain(const FitRules& rules, int fileKind, FILE* file, int checksumKind, bool robust)
+// Checks all images of the file. The caller must have called CheckOskeltImageFile() before.
+static uint32_t checkChain(const FirmwareRules& rules, int fileKind, FILE* file, int checksumKind, bool robust)
 {
     ImageWalker images(file, checksumKind);
     for (AbsoluteImage image; images.next(image);) {
-        if (const uint32_t refused = fileKind == KIND_ALL || image.offset == 0 ? 0 : checkImageFits(rules, file, image))
+        // CheckOskeltImageFile() has called checkImageFits() for all images of a .all file, and for the first image of
+        // any other file.
+        const bool isAlreadyChecked = fileKind == KIND_ALL || image.offset == 0;
+        if (const uint32_t refused = isAlreadyChecked ? 0 : checkImageFits(rules, file, image))
             return refused;
         if (const uint32_t damaged = checkImageIsComplete(file, image, checksumKind))
             return damaged;
@@ -96,7 +106,8 @@ static uint32_t checkChain(const FitRules& rules, int fileKind, FILE* file, int 
 
 // ---- Programs one by one
 
-// Returns the result of the download if a second attempt cannot help, and 0 if the program should be sent again.
+// Returns the failure with which the download must end after this result. Returns 0 if a second attempt to write the
+// program may succeed.
 static uint32_t getFinalFailure(int board, uint32_t result)
 {
     switch (result) {
@@ -122,12 +133,14 @@ static uint32_t getFinalFailure(int board, uint32_t result)
 }
 
 template <typename Download>
-static uint32_t downloadWithOneRetry(int board, Download download)
+static uint32_t downloadProgramWithOneRetry(int board, Download download)
 {
     for (bool isSecondAttempt = false;; isSecondAttempt = true) {
         const uint32_t result = download();
-        if (const uint32_t finalStatus = getFinalFailure(board, result); finalStatus || !result)
-            return finalStatus;
+        if (result == 0)
+            return 0;
+        if (const uint32_t finalFailure = getFinalFailure(board, result))
+            return finalFailure;
         if (isSecondAttempt) {
             trace(TRACE_ADAPTER, "[ProcessDWCviaPRGs]Download retry failed (board: 0x%x). Returning status 0x%x\n",
                   board, result);
@@ -137,36 +150,42 @@ static uint32_t downloadWithOneRetry(int board, Download download)
     }
 }
 
-uint32_t ProcessDWCviaPRGs(const FitRules& rules, FILE* file, const Aif_header* header, WakeupRecord* wakeupRecord,
-                           ProgramList* programList, bool doProgram, uint8_t* securityFlag)
+uint32_t ProcessDWCviaPRGs(const FirmwareRules& rules, FILE* file, const Aif_header* header, WakeupRecord* wakeupRecord,
+                           ProgramList* programList, bool doProgram, uint8_t* signedFlag)
 {
     const AbsoluteImage image = imageFromHeader(file, *header);
-    uint32_t first = 0;
-    if (const uint32_t failed = readImageWords(file, &first, sizeof first))
+    uint32_t firstWord = 0;
+    if (const uint32_t failed = readImageWords(file, &firstWord, sizeof firstWord))
         return failed;
-    trace(TRACE_ADAPTER, "[ProcessDWCviaPRGs]Break into PRGs - BitMap %08x\n", first);
+    trace(TRACE_ADAPTER, "[ProcessDWCviaPRGs]Break into PRGs - BitMap %08x\n", firstWord);
 
+    // The adapter must not start with the new programs yet. The caller writes the wake-up record after the last
+    // program.
+    constexpr bool TEMPORARY = true;
     bool hasWrittenProgram = false;
     ProgramWalker programs = programsOf(file, image);
     for (Image_header program; programs.next(program);) {
-        const uint32_t result = downloadWithOneRetry(rules.board, [&] {
+        const uint32_t result = downloadProgramWithOneRetry(rules.board, [&] {
             if (!seekTo(file, programs.offset()))
                 return IMAGE_FILE_ERROR;
-            return StartRelativeDownload(rules, ERASE_FIRST, DATA_AS_WORDS, file, wakeupRecord, true, programList,
-                                         doProgram, securityFlag);
+            return StartRelativeDownload(rules, ERASE_FIRST, DATA_AS_WORDS, file, wakeupRecord, TEMPORARY, programList,
+                                         doProgram, signedFlag);
         });
         if (result && !canSkipProgram(result))
             return result;
         hasWrittenProgram = hasWrittenProgram || !result;
     }
-    return programs.failure() ? programs.failure() : hasWrittenProgram ? 0 : IMAGE_INCOMPATIBLE;
+    if (programs.failure())
+        return programs.failure();
+    return hasWrittenProgram ? 0 : IMAGE_INCOMPATIBLE;
 }
 
-// ---- An area as a whole. The reply to each command contains the progress of the adapter, and the address for the next
-// command.
+// ---- An area as a whole
 
 namespace {
 
+// Erases and writes one area of flash by a sequence of commands. The reply to each command contains the progress of the
+// adapter, and the address for the next command.
 class AreaWriter {
 public:
     AreaWriter(int board, const AbsoluteImage& image) : m_board(board), m_image(image) {}
@@ -175,9 +194,10 @@ public:
 
 private:
     enum Step : uint8_t { START_ERASE = 1, CONTINUE_ERASE = 2, DATA = 3, LAST_DATA = 4 };
-    enum Progress : uint8_t { ERASE_COMPLETE = 2, WANTS_MORE = 3, DOWNLOAD_COMPLETE = 4 };
+    enum Progress : uint8_t { ERASE_COMPLETE = 2, EXPECTS_MORE_DATA = 3, DOWNLOAD_COMPLETE = 4 };
 
-    uint32_t issue(FlashCommand& command, Step step, const char* name);
+    // Sends the command, and stores the progress and the next address. The trace contains stepName after a failure.
+    uint32_t issue(FlashCommand& command, Step step, const char* stepName);
 
     const int m_board;
     const AbsoluteImage& m_image;
@@ -185,73 +205,82 @@ private:
     uint32_t m_address = 0;
 };
 
-uint32_t AreaWriter::issue(FlashCommand& command, Step step, const char* name)
+uint32_t AreaWriter::issue(FlashCommand& command, Step step, const char* stepName)
 {
-    constexpr size_t PROGRESS = 5, STEP = 6, AREA = 7, ADDRESS_WORD = 2;
-    command.bytes[STEP] = step;
-    command.bytes[AREA] = static_cast<uint8_t>(m_image.header.exit_swi);
+    constexpr size_t PROGRESS_OFFSET = 5, STEP_OFFSET = 6, AREA_OFFSET = 7, ADDRESS_WORD = 2;
+    command.bytes[STEP_OFFSET] = step;
+    command.bytes[AREA_OFFSET] = static_cast<uint8_t>(m_image.header.exit_swi);  // contains the number of the area
+    // Only a command with data can fail because of the signature.
+    const uint32_t expectedStatus = step >= DATA ? FLASH_BAD_SIGNATURE : 0;
     const uint32_t failed = step == START_ERASE ? command.issueFirstErase(m_board, getFirmwarePartBit(m_image.header))
-                                                : command.issue(m_board, step >= DATA ? FLASH_BAD_SIGNATURE : 0);
+                                                : command.issue(m_board, expectedStatus);
     if (failed)
-        trace(TRACE_ADAPTER, "\nProcessLoadAreaAbs2Mb - %s Error (%04x)", name, command.status());
-    m_progress = command.bytes[PROGRESS];
+        trace(TRACE_ADAPTER, "\nProcessLoadAreaAbs2Mb - %s Error (%04x)", stepName, command.status());
+    m_progress = command.bytes[PROGRESS_OFFSET];
     m_address = command.word(ADDRESS_WORD);
     return failed;
 }
 
 uint32_t AreaWriter::erase()
 {
-    constexpr std::chrono::minutes LIMIT{2};
-    const auto end = std::chrono::steady_clock::now() + LIMIT;
-    const auto step = [&](Step step, uint32_t address, const char* name) {
+    constexpr std::chrono::minutes TIME_LIMIT{2};
+    const auto deadline = std::chrono::steady_clock::now() + TIME_LIMIT;
+    const auto issueErase = [&](Step step, uint32_t address, const char* stepName) {
         FlashCommand command(MBX_LOAD_AREA, FLASH_ERASE, address, m_image.header.Area_Size);
-        return issue(command, step, name);
+        return issue(command, step, stepName);
     };
-    uint32_t failed = step(START_ERASE, m_image.header.imagebase, "StartFlashErase");
-    while (!failed && m_progress != ERASE_COMPLETE)
-        failed = std::chrono::steady_clock::now() > end ? FLASH_STUCK
-                                                        : step(CONTINUE_ERASE, m_address, "ContinueFlashErase,");
+    uint32_t failed = issueErase(START_ERASE, m_image.header.imagebase, "StartFlashErase");
+    while (!failed && m_progress != ERASE_COMPLETE) {
+        const bool isTooSlow = std::chrono::steady_clock::now() > deadline;
+        failed = isTooSlow ? FLASH_STUCK : issueErase(CONTINUE_ERASE, m_address, "ContinueFlashErase,");
+    }
     return failed;
 }
 
 uint32_t AreaWriter::write(FILE* file)
 {
-    const uint32_t base = m_address = m_image.header.imagebase;
-    const uint32_t failed = forEachPiece(m_image.bodySize(), [&](uint32_t offset, uint32_t length, bool last) {
-        const bool first = offset == 0, isLastOfSeveral = last && !first;
-        if (!first && m_progress != WANTS_MORE)
+    const uint32_t base = m_image.header.imagebase;
+    m_address = base;
+    const uint32_t failed = forEachPiece(m_image.bodySize(), [&](uint32_t offset, uint32_t length, bool isLast) {
+        const bool isFirst = offset == 0;
+        const bool endsTransfer = isLast && !isFirst;
+        if (!isFirst && m_progress != EXPECTS_MORE_DATA)
             return FLASH_STUCK;
         if (m_address != base + offset)
             rm_printf("Next Address Mismatched!!!\n");
-        FlashCommand command(MBX_LOAD_AREA, FLASH_METHOD | (isLastOfSeveral ? FLASH_LAST_PIECE : 0), m_address, length);
+        FlashCommand command(MBX_LOAD_AREA, FLASH_METHOD | (endsTransfer ? FLASH_LAST_PIECE : 0), m_address, length);
         if (!command.readPiece(file))
             return IMAGE_FILE_ERROR;
-        return issue(command, isLastOfSeveral ? LAST_DATA : DATA,
-                     first             ? "1st CmdDownload,"
-                     : isLastOfSeveral ? "CmdEndDownload,"
-                                       : "CmdDownload,");
+        if (isFirst)
+            return issue(command, DATA, "1st CmdDownload,");
+        return endsTransfer ? issue(command, LAST_DATA, "CmdEndDownload,") : issue(command, DATA, "CmdDownload,");
     });
-    return failed ? failed : m_progress == DOWNLOAD_COMPLETE ? 0 : FLASH_STUCK;
+    if (failed)
+        return failed;
+    return m_progress == DOWNLOAD_COMPLETE ? 0 : FLASH_STUCK;
 }
 
 }  // namespace
 
+// Replaces an area of flash with the image.
 static uint32_t writeArea(int board, FILE* file, const AbsoluteImage& image, int checksumKind)
 {
     if (const uint32_t damaged = checkImageIsComplete(file, image, checksumKind))
         return damaged;
     if (!seekTo(file, image.bodyOffset()))
         return IMAGE_FILE_ERROR;
+    // GetAdapterState() waits until the adapter is ready. If the wait was too short, a second call waits again.
     if (GetAdapterState(board) != ADAPTER_READY)
         GetAdapterState(board);
-    if (image.header.zinit_br == FILE_TYPE_AWC)
+    if (image.kind() == FILE_TYPE_AWC)
         addPortMarks(board, KERNEL_WRITTEN);
     AreaWriter area(board, image);
     if (const uint32_t failed = area.erase())
         return failed;
     if (const uint32_t failed = area.write(file))
         return failed;
-    if (image.header.zinit_br != FILE_TYPE_DWC)  // after a DWC image, the wake-up record still names the old programs
+    // After a DWC image, the adapter is still half-written, because its wake-up record names the old programs.
+    if (image.kind() != FILE_TYPE_DWC)
         endPart(board, getFirmwarePartBit(image.header));
     return 0;
 }
@@ -261,63 +290,67 @@ static uint32_t writeArea(int board, FILE* file, const AbsoluteImage& image, int
 int SkipAWC(int board, uint32_t imageFamily)
 {
     const ImageFamily* row = findImageFamily(AdapterFamily(board));
+    constexpr int SKIP = 0, DO_NOT_SKIP = 1;
     if (!row || row->flashLayout != ImageFamily::AREAS || row->imageType != imageFamily)
-        return 1;
+        return DO_NOT_SKIP;
     rm_printf("AWC in ALL with same Version, same ID: Skip!!!");
-    return 0;
+    return SKIP;
 }
 
-// Checks whether the flash already contains the kernel (AWC image) of the file. The adapter only reports the version
-// that it runs. This is also the version in flash, unless a kernel was written since the adapter started.
+// Sets isInFlash to true if the flash already contains the kernel (AWC image) of the file.
 static uint32_t findKernelInFlash(int board, FILE* file, const AbsoluteImage& image, bool& isInFlash)
 {
+    // The adapter reports only the version of the kernel that it runs. The flash may contain another version if a
+    // kernel was written after the adapter had started.
     const std::optional<uint8_t> marks = readPortMarks(board);
     if (!marks || *marks & KERNEL_WRITTEN || refreshHalfWrittenParts(board) & PART_KERNEL)
         return 0;
 
-    constexpr uint32_t KERNEL_VERSION = 496;  // in the adapter's memory
+    constexpr uint32_t KERNEL_VERSION_ADDRESS = 496, ONE_WORD = 1;
     uint32_t version = 0;
-    if (DumpMemory(board, &version, KERNEL_VERSION, 1))
+    if (DumpMemory(board, &version, KERNEL_VERSION_ADDRESS, ONE_WORD))
         return KERNEL_VERSION_UNREADABLE;
     isInFlash = version == image.header.AVersion && SkipAWC(board, GetAbsImageType(file, nullptr)) == 0;
     return 0;
 }
 
-static uint32_t installImageKey(int board, FILE* file, const AbsoluteImage& image, uint8_t* securityFlag)
+// Gives the adapter the key for which an AWC or FWC image was signed. Only one family needs such keys.
+static uint32_t installImageKey(int board, FILE* file, const AbsoluteImage& image, uint8_t* signedFlag)
 {
     if (AdapterFamily(board) != FAMILY_QUENOR)
         return 0;
     if (!seekTo(file, image.bodyOffset()))
         return IMAGE_FILE_ERROR;
-    const auto number = static_cast<uint32_t>(board);
-    const uint32_t refused = image.header.zinit_br == FILE_TYPE_AWC
-                                 ? AuthenticateAWC(number, file, &image.header, securityFlag)
-                                 : AuthenticateFWC(number, file, securityFlag);
-    if (refused)
+    const auto boardNumber = static_cast<uint32_t>(board);
+    const uint32_t failed = image.kind() == FILE_TYPE_AWC
+                                ? AuthenticateAWC(boardNumber, file, &image.header, signedFlag)
+                                : AuthenticateFWC(boardNumber, file, signedFlag);
+    if (failed)
         trace(TRACE_ADAPTER,
               "[ProcessLoadAreaAbs2Mb] %s: ERROR_IMAGE_NOT_DIGITALLY_SIGNED.(AVersion: 0x%x). Returning Incorrect FW "
               "Sig...\n",
-              imageKindName(image.header.zinit_br), image.header.AVersion);
-    return refused;
+              imageKindName(image.kind()), image.header.AVersion);
+    return failed;
 }
 
-// Replaces all programs in flash by those of the image. The expansion ROM keeps its contents, unless the image contains
-// a boot BIOS.
-static uint32_t replaceAllPrograms(const FitRules& rules, FILE* file, const AbsoluteImage& image, int checksumKind,
-                                   WakeupRecord& record, ProgramList* programList, uint8_t* securityFlag)
+// Replaces all programs in flash with those of the image. The expansion ROM keeps its contents, unless the image
+// contains a boot BIOS.
+static uint32_t replaceAllPrograms(const FirmwareRules& rules, FILE* file, const AbsoluteImage& image, int checksumKind,
+                                   WakeupRecord& record, ProgramList* programList, uint8_t* signedFlag)
 {
+    constexpr bool ONLY_CHECK = false, NO_RECORD_UPDATE = true;
     trace(TRACE_ADAPTER, "[StartAbsDownload2Mb] non-robust download. Reseting WakeUps (before downloading)\n");
     record = {.bootBios = record.bootBios, .expansionRom = record.expansionRom};
     ProgramList newPrograms;
     if (const uint32_t refused =
-            ProcessDWCviaPRGs(rules, file, &image.header, &record, &newPrograms, false, securityFlag))
+            ProcessDWCviaPRGs(rules, file, &image.header, &record, &newPrograms, ONLY_CHECK, signedFlag))
         return refused;
     if (const uint32_t failed = writeArea(rules.board, file, image, checksumKind))
         return failed;
     if (programList)
         programList->insert(programList->end(), newPrograms.begin(), newPrograms.end());
     return std::ranges::count(newPrograms, PROGRAM_BOOT_BIOS, &ProgramId::type)
-               ? processLoadExpRom(rules.board, &record, 1)
+               ? processLoadExpRom(rules.board, &record, NO_RECORD_UPDATE)
                : 0;
 }
 
@@ -328,13 +361,14 @@ static uint32_t writeBootArea(int board, int fileKind, FILE* file, const Absolut
         return refused;
     if (const uint32_t failed = writeArea(board, file, image, checksumKind))
         return failed;
-    const uint32_t entered = BuildWakeupParms2Mb_BWC(board, fileKind, file, image.offset, &image.header, &record);
-    return entered == 1 ? 0 : entered;
+    constexpr uint32_t SUCCEEDED = 1;
+    const uint32_t result = BuildWakeupParms2Mb_BWC(board, fileKind, file, image.offset, &image.header, &record);
+    return result == SUCCEEDED ? 0 : result;
 }
 
-uint32_t ProcessLoadAreaAbs2Mb(const FitRules& rules, int fileKind, int, FILE* file, uint64_t headerOffset,
+uint32_t ProcessLoadAreaAbs2Mb(const FirmwareRules& rules, int fileKind, int, FILE* file, uint64_t headerOffset,
                                int checksumKind, WakeupRecord* wakeupRecord, ProgramList* programList, bool robust,
-                               uint8_t* securityFlag)
+                               uint8_t* signedFlag)
 {
     const int board = rules.board;
     AbsoluteImage image{headerOffset};
@@ -345,11 +379,11 @@ uint32_t ProcessLoadAreaAbs2Mb(const FitRules& rules, int fileKind, int, FILE* f
         return failed;
 
     bool isInFlash = false;
-    switch (image.header.zinit_br) {
+    switch (image.kind()) {
         case FILE_TYPE_DWC:
             if (robust)
-                return ProcessDWCviaPRGs(rules, file, &image.header, wakeupRecord, programList, true, securityFlag);
-            return replaceAllPrograms(rules, file, image, checksumKind, *wakeupRecord, programList, securityFlag);
+                return ProcessDWCviaPRGs(rules, file, &image.header, wakeupRecord, programList, true, signedFlag);
+            return replaceAllPrograms(rules, file, image, checksumKind, *wakeupRecord, programList, signedFlag);
         case FILE_TYPE_BWC:
             return writeBootArea(board, fileKind, file, image, checksumKind, *wakeupRecord);
         case FILE_TYPE_AWC:
@@ -358,7 +392,7 @@ uint32_t ProcessLoadAreaAbs2Mb(const FitRules& rules, int fileKind, int, FILE* f
                 return failed;
             [[fallthrough]];
         case FILE_TYPE_FWC:
-            if (const uint32_t refused = installImageKey(board, file, image, securityFlag))
+            if (const uint32_t refused = installImageKey(board, file, image, signedFlag))
                 return refused;
             return writeArea(board, file, image, checksumKind);
         default:
@@ -368,13 +402,18 @@ uint32_t ProcessLoadAreaAbs2Mb(const FitRules& rules, int fileKind, int, FILE* f
 
 // ---- The chain
 
-static bool allowsRobustDownload(uint32_t family, int fileKind, const WakeupRecord& record)
+// Returns whether the flash has space for the old and the new programs at the same time. Only early firmware of
+// FAMILY_QUENOR is too large for this.
+static bool hasSpaceForRobustDownload(uint32_t family, int fileKind, const WakeupRecord& record)
 {
-    return family != FAMILY_QUENOR || (fileKind != KIND_ALL && fileKind != KIND_DWC) ||
-           std::ranges::none_of(std::initializer_list<ProgramId>{record.initialProgram, record.sli2, record.sli3},
-                                IsLargeSizeQuenorDwcPrg);
+    const bool hasPrograms = fileKind == KIND_ALL || fileKind == KIND_DWC;
+    if (family != FAMILY_QUENOR || !hasPrograms)
+        return true;
+    const ProgramId oldPrograms[] = {record.initialProgram, record.sli2, record.sli3};
+    return std::ranges::none_of(oldPrograms, IsLargeSizeQuenorDwcPrg);
 }
 
+// Writes the record to the adapter. After a robust download, also deletes the programs that are no longer needed.
 static uint32_t writeWakeupRecord(int board, const WakeupRecord& record, const ProgramList& newPrograms, bool robust)
 {
     if (const uint32_t failed = UpdateAbsWakeupParms(board, &record)) {
@@ -390,9 +429,9 @@ static uint32_t writeWakeupRecord(int board, const WakeupRecord& record, const P
     return 0;
 }
 
-// Removes overlays from the wake-up record that are no longer in flash. This happens if an old overlay was deleted, and
-// then the flash was still too small for the new one. The adapter can start with the new firmware alone, but only if
-// the record does not name missing programs.
+// Removes overlays from the wake-up record that are no longer in flash. An overlay is missing if an earlier download
+// has deleted it to make space, and then failed. The adapter can start without overlays, but not if the record names
+// programs that are missing.
 static uint32_t removeMissingOverlays(int board, const ProgramList& newPrograms, WakeupRecord& record)
 {
     ProgramList inFlash;
@@ -405,8 +444,8 @@ static uint32_t removeMissingOverlays(int board, const ProgramList& newPrograms,
     return 0;
 }
 
-uint32_t StartAbsDownload2Mb(const FitRules& rules, int fileKind, FILE* file, int checksumKind,
-                             ProgramList* programList, uint8_t* securityFlag)
+uint32_t StartAbsDownload2Mb(const FirmwareRules& rules, int fileKind, FILE* file, int checksumKind,
+                             ProgramList* programList, uint8_t* signedFlag)
 {
     int bootState = 0;
     uint8_t verdict = rules.oemFlag;
@@ -414,32 +453,35 @@ uint32_t StartAbsDownload2Mb(const FitRules& rules, int fileKind, FILE* file, in
     if (const uint32_t refused = CheckOskeltImageFile(static_cast<int>(rules.family), fileKind, file, checksumKind,
                                                       &bootState, rules.vpdList.c_str(), &verdict))
         return refused;
-    WakeupRecord before;
-    if (ReadWakeupParms(rules.board, &before))
+    WakeupRecord oldRecord;
+    if (ReadWakeupParms(rules.board, &oldRecord))
         return static_cast<uint32_t>(MBX_READ_FAILED);
-    const bool robust =
-        allowsRobustDownload(rules.family, fileKind, before) && !(refreshHalfWrittenParts(rules.board) & PART_PROGRAMS);
+    const bool robust = hasSpaceForRobustDownload(rules.family, fileKind, oldRecord) &&
+                        !(refreshHalfWrittenParts(rules.board) & PART_PROGRAMS);
     if (const uint32_t refused = checkChain(rules, fileKind, file, checksumKind, robust))
         return refused;
 
-    WakeupRecord record = before;
+    WakeupRecord record = oldRecord;
     ImageWalker images(file, checksumKind);
     for (AbsoluteImage image; images.next(image);) {
         if (const uint32_t failed = ProcessLoadAreaAbs2Mb(rules, fileKind, bootState, file, image.offset, checksumKind,
-                                                          &record, programList, robust, securityFlag)) {
+                                                          &record, programList, robust, signedFlag)) {
             rm_printf("Error %08x\n", failed);
             return failed;
         }
     }
     if (images.end() == ImageWalker::UNREADABLE)
         return IMAGE_FILE_ERROR;
-    const bool mayMissOverlays = robust && refreshHalfWrittenParts(rules.board) & ALL_OVERLAYS &&
+    // If an interrupted download has left overlays incomplete, the new firmware can start without them.
+    const bool mayLackOverlays = robust && refreshHalfWrittenParts(rules.board) & ALL_OVERLAYS &&
                                  std::ranges::count(*programList, PROGRAM_FIRMWARE, &ProgramId::type);
-    if (const uint32_t failed = mayMissOverlays ? removeMissingOverlays(rules.board, *programList, record) : 0)
+    if (const uint32_t failed = mayLackOverlays ? removeMissingOverlays(rules.board, *programList, record) : 0)
         return failed;
-    if (const uint32_t failed = record == before ? 0 : writeWakeupRecord(rules.board, record, *programList, robust))
+    if (const uint32_t failed = record == oldRecord ? 0 : writeWakeupRecord(rules.board, record, *programList, robust))
         return failed;
-    if (mayMissOverlays)
+
+    // All images are in flash. So the written parts no longer count as half-written.
+    if (mayLackOverlays)
         endPart(rules.board, ALL_OVERLAYS);
     for (const ProgramId& program : *programList)
         endPart(rules.board, robust ? getFirmwarePartBit(program) : ALL_PROGRAMS);

@@ -1,59 +1,67 @@
-// Writes absolute images (images for a fixed address in flash) to the older adapters.
+// Writes absolute images to the older adapters. Each absolute image is written to a fixed address in flash.
 //
-// The caller holds the semaphore of the port. Results are as in Programs.h. A download first checks all images of the
-// file. Only then it erases flash or changes a key.
+// The caller must hold the semaphore of the port. The functions return the same codes as those in Programs.h.
+//
+// A download checks all images of the file before it erases flash or changes a key of the adapter.
 #pragma once
 
 #include "rmapi/firmware/Programs.h"
 
-// ---- Adapters without an expansion ROM: the file contains one image, for a fixed address
+// ---- Adapters without an expansion ROM: the file contains one image
 
-// Writes the image to flash. The position of the file must be 0.
+// Writes the image to flash. The position in the file must be 0.
 uint32_t StartAbsDownload(int board, FILE* file, int checksumKind);
 
 // ---- Adapters with an expansion ROM: the file contains a chain of images, each for its own area of flash
 //
 // Programs are in DWC images. There are two ways to write such an image:
 //
-// - A robust download writes each program beside the old programs, then writes the wake-up record, and then deletes
-//   the programs that are no longer needed. So the adapter can start at any moment.
-// - If the flash is too small for this, the download replaces the whole area.
+// - A robust download writes the new programs to free flash and leaves the old programs there. Then it writes the
+//   wake-up record, and deletes the old programs. The adapter can start at any time, also if the download is
+//   interrupted.
+// - If the flash has no space for both the old and the new programs, the download erases the whole area first. It also
+//   does this if an interrupted download has left the area incomplete.
 
-// Writes all images of the file. Adds the programs that are now in flash to the list.
-uint32_t StartAbsDownload2Mb(const FitRules& rules, int fileKind, FILE* file, int checksumKind,
-                             ProgramList* programList, uint8_t* securityFlag);
-// Writes one image of the file, and enters its programs in the wake-up record of the caller.
-uint32_t ProcessLoadAreaAbs2Mb(const FitRules& rules, int fileKind, int unused, FILE* file, uint64_t headerOffset,
+// Writes all images of the file. Adds the new programs to programList.
+uint32_t StartAbsDownload2Mb(const FirmwareRules& rules, int fileKind, FILE* file, int checksumKind,
+                             ProgramList* programList, uint8_t* signedFlag);
+// Writes one image of the file. Enters its programs in wakeupRecord, but does not write this record to the adapter.
+uint32_t ProcessLoadAreaAbs2Mb(const FirmwareRules& rules, int fileKind, int unused, FILE* file, uint64_t headerOffset,
                                int checksumKind, WakeupRecord* wakeupRecord, ProgramList* programList, bool robust,
-                               uint8_t* securityFlag);
-// Writes the programs of a DWC image one by one. The position of the file must be directly behind the header of the
-// image. Skips programs of unknown types and for other adapters. Returns IMAGE_INCOMPATIBLE if no program is left. If
-// doProgram is false, the function only checks the programs and enters them in the record and the list.
-uint32_t ProcessDWCviaPRGs(const FitRules& rules, FILE* file, const Aif_header* header, WakeupRecord* wakeupRecord,
-                           ProgramList* programList, bool doProgram, uint8_t* securityFlag);
-// Returns 0 if the adapter uses AWC images of this type, and 1 otherwise. A download then skips an AWC image whose
-// version the adapter already runs.
+                               uint8_t* signedFlag);
+// Writes the programs of a DWC image one by one, and enters them in wakeupRecord and programList. If doProgram is
+// false, the function checks the programs instead of writing them.
+//
+// The function skips programs of unknown types, and programs for other adapters. If no program is left, it returns
+// IMAGE_INCOMPATIBLE. The position in the file must be at the first byte after the header of the image.
+uint32_t ProcessDWCviaPRGs(const FirmwareRules& rules, FILE* file, const Aif_header* header, WakeupRecord* wakeupRecord,
+                           ProgramList* programList, bool doProgram, uint8_t* signedFlag);
+// Returns 0 if the adapter uses AWC images of this type, and 1 if it does not. If the adapter already runs the version
+// of such an image, a download skips the image.
 int SkipAWC(int board, uint32_t imageFamily);
 
 // ---- Boot BIOS and expansion ROM of adapters with a chain of images
 
-// Lists the boot BIOS programs in flash, at most ten.
+// Lists the boot BIOS programs in flash. The list has at most ten programs.
 uint32_t GetBootBiosImages(int board, ProgramList* table);
-// Each of these functions copies a boot BIOS from flash to the expansion ROM, and then writes the wake-up record. The
-// boot BIOS is the program that the record names for the expansion ROM. If this program is not in flash, DWC1 and DWC2
-// change nothing, and BWC enters the boot area with the given version instead.
-// - DWC1 leaves the boot BIOS disabled.
-// - DWC2 enables the boot BIOS.
-// - BWC leaves the boot BIOS enabled or disabled, as it was.
+// These functions copy a boot BIOS from flash to the expansion ROM, and write the wake-up record to the adapter. They
+// copy the program that the record names for the expansion ROM. If this program is not in flash, DWC1 and DWC2 change
+// nothing, and BWC enters `version` in the record, which is the version of the boot area.
+//
+// The functions differ in the entry `bootBios` of the record, which enables the boot BIOS:
+// - DWC1 does not change this entry.
+// - DWC2 enters the same program there.
+// - BWC enters the same program there if the boot BIOS is already enabled.
 uint32_t maintainBootBios_DWC1(int board, WakeupRecord* record, int* changed);
 uint32_t maintainBootBios_DWC2(int board, WakeupRecord* record, int* changed);
 uint32_t maintainBootBios_BWC(int board, WakeupRecord* record, int* changed, uint32_t version);
-// Enters the boot area of a BWC image, which is already in flash, in the record. Returns 1, or a failure that is never
-// 1.
+// Enters a BWC image in the record. The image must already be in flash. Returns 1 after a success, and any other value
+// after a failure.
 uint32_t BuildWakeupParms2Mb_BWC(int board, int fileKind, FILE* file, uint64_t headerOffset, const Aif_header* header,
                                  WakeupRecord* record);
-// Reads the wake-up record of the adapter, and enters the programs of the DWC image at the offset. A boot BIOS is only
-// entered if the file is a .dwc file or if mode is 1. Returns 1 if the record has changed, 0 if it has not, or a
-// failure that is never 1.
+// Reads the wake-up record of the adapter, and enters the programs of a DWC image in the copy. The image begins at
+// `offset`. The function enters a boot BIOS only if the file is a .dwc file or if mode is 1.
+//
+// Returns 1 if the record has changed, 0 if it has not changed, and any other value after a failure.
 RM_API uint32_t BuildWakeupParms2Mb_DWC(int board, int fileKind, int mode, FILE* file, uint32_t offset, int unused,
                                         WakeupRecord* out);

@@ -1,4 +1,4 @@
-// Updates the entries for boot code in the wake-up record, and the expansion ROM, after a download.
+// Updates the expansion ROM and the entries for boot code in the wake-up record after a download.
 #include <algorithm>
 
 #include "rmapi/adapters/flash/LoadList.h"
@@ -8,32 +8,37 @@
 uint32_t GetBootBiosImages(int board, ProgramList* table)
 {
     constexpr size_t MAX_IMAGES = 10;
-    constexpr uint32_t NO_PROGRAMS = 1;
+    constexpr uint32_t NO_PROGRAMS = 1;  // a result of readFlashProgramIds(), which is no failure here
     const uint32_t failed = readFlashProgramIds(board, *table);
     std::erase_if(*table, [](const ProgramId& id) { return id.type() != PROGRAM_BOOT_BIOS; });
     table->resize(std::min(table->size(), MAX_IMAGES));
     return failed == NO_PROGRAMS ? 0 : failed;
 }
 
-// Copies the boot BIOS that the record names for the expansion ROM from flash to the ROM. If this program is not in
-// flash, the function enters the boot area with the given version. Version 0 means that there is no boot area.
-static uint32_t updateExpansionRom(int board, WakeupRecord& record, int& changed, bool isEnabled, uint32_t version = 0)
+constexpr int WITH_RECORD_UPDATE = 0;  // makes processLoadExpRom() also write the record to the adapter
+constexpr uint32_t NO_BOOT_AREA = 0;
+
+// Copies a boot BIOS from flash to the expansion ROM. The record names this program in its entry for the expansion ROM.
+// If the program is not in flash, the function enters areaVersion, the version of the boot area, in the record. If
+// entersBootBios is true, the function also changes the entry that enables the boot BIOS.
+static uint32_t updateExpansionRom(int board, WakeupRecord& record, int& changed, bool entersBootBios,
+                                   uint32_t areaVersion = NO_BOOT_AREA)
 {
     changed = 0;
     ProgramList table;
     if (const uint32_t failed = GetBootBiosImages(board, &table))
         return failed;
     const auto program = std::ranges::find(table, record.expansionRom.words[0], [](auto& id) { return id.words[0]; });
-    if (program == table.end() && !version)
+    if (program == table.end() && areaVersion == NO_BOOT_AREA)
         return 0;
-    const auto enterProgram = [&](ProgramId& slot) {
-        slot = program != table.end() ? *program : ProgramId{{version, slot.words[1]}};
+    const auto updateEntry = [&](ProgramId& entry) {
+        entry = program != table.end() ? *program : ProgramId{{areaVersion, entry.words[1]}};
     };
-    enterProgram(record.expansionRom);
-    if (isEnabled)
-        enterProgram(record.bootBios);
+    updateEntry(record.expansionRom);
+    if (entersBootBios)
+        updateEntry(record.bootBios);
     changed = 1;
-    return processLoadExpRom(board, &record, 0);
+    return processLoadExpRom(board, &record, WITH_RECORD_UPDATE);
 }
 
 uint32_t maintainBootBios_DWC1(int board, WakeupRecord* record, int* changed)
@@ -48,19 +53,21 @@ uint32_t maintainBootBios_DWC2(int board, WakeupRecord* record, int* changed)
 
 uint32_t maintainBootBios_BWC(int board, WakeupRecord* record, int* changed, uint32_t version)
 {
-    return updateExpansionRom(board, *record, *changed, record->bootBios.words[0] != 0, version);
+    const bool isBootBiosEnabled = record->bootBios.words[0] != 0;
+    return updateExpansionRom(board, *record, *changed, isBootBiosEnabled, version);
 }
 
+// Enters a new boot area in the record, and updates the expansion ROM.
 static uint32_t enterBootArea(int board, uint32_t version, WakeupRecord& record)
 {
-    const uint32_t inRom = record.expansionRom.words[0];
+    const uint32_t versionInRom = record.expansionRom.words[0];
     int changed = 0;
-    if (inRom != 0 && inRom != version)
+    if (versionInRom != 0 && versionInRom != version)
         return maintainBootBios_BWC(board, &record, &changed, version);
     record.expansionRom = {{version, 0}};
-    if (inRom == version && record.bootBios.words[0] != 0)
+    if (versionInRom == version && record.bootBios.words[0] != 0)
         record.bootBios = record.expansionRom;
-    return processLoadExpRom(board, &record, 0);
+    return processLoadExpRom(board, &record, WITH_RECORD_UPDATE);
 }
 
 uint32_t BuildWakeupParms2Mb_BWC(int board, int fileKind, FILE*, uint64_t, const Aif_header* header,
@@ -72,6 +79,8 @@ uint32_t BuildWakeupParms2Mb_BWC(int board, int fileKind, FILE*, uint64_t, const
     return failed ? replaceAmbiguousFailure(failed) : 1;
 }
 
+// Updates the boot BIOS in the expansion ROM. Does nothing if the ROM is empty, or if the record names one program for
+// the ROM and a different one as the boot BIOS.
 static uint32_t updateBootBios(int board, WakeupRecord& record, int& changed)
 {
     if (record.expansionRom.words[0] == 0)

@@ -1,5 +1,5 @@
-// Absolute images for adapters without an expansion ROM. Their flash begins with the kernel. All programs follow from a
-// fixed address on.
+// Writes absolute images to adapters without an expansion ROM. The flash of such an adapter begins with the kernel. The
+// programs begin at a fixed address after the kernel (see flashBaseOf()).
 #include <algorithm>
 
 #include "rmapi/adapters/boards/BoardMap.h"
@@ -9,49 +9,61 @@
 #include "rmapi/firmware/checks/ImageFamilies.h"
 #include "rmapi/firmware/checks/ImageFile.h"
 
+// Returns whether the family accepts firmware with this id in an absolute image.
 static bool acceptsFirmware(const ImageFamily& family, uint8_t id)
 {
     const auto images = std::ranges::find(FLAT_IMAGES, family.imageType, &FlatImages::family);
     return images == std::end(FLAT_IMAGES) || images->firmware.contains(id);
 }
 
-// Checks whether an image fits the adapter. The image replaces all programs in flash, so its own firmware must fit.
+// Checks that the adapter can start with the image. An image that replaces the programs in flash must itself contain
+// firmware for the adapter.
 static uint32_t checkImageFits(uint32_t family, FILE* file, const AbsoluteImage& image)
 {
     const ImageFamily* row = findImageFamily(family);
     if (!row || !row->isFlat())
         return 0;
-    const bool withKernel = image.header.imagebase == 0;
-    if (withKernel && GetAbsImageType(file, nullptr) != row->imageType)
+    const bool hasKernel = image.header.imagebase == 0;
+    if (hasKernel && GetAbsImageType(file, nullptr) != row->imageType)
         return IMAGE_INCOMPATIBLE;
 
     WakeupRecord newRecord{};
     const bool hasPrograms = setWakeupProgramsFromImage(file, image.header, flashBaseOf(family), newRecord);
     const bool erasesPrograms = image.bodySize() > flashBaseOf(family) && family != FAMILY_WITHOUT_PROGRAMS;
-    if (withKernel && !hasPrograms && !erasesPrograms)
+    const bool keepsOldPrograms = hasKernel && !hasPrograms && !erasesPrograms;
+    if (keepsOldPrograms)
         return 0;
-    if (isRevisionTooNew(family, newRecord.initialProgram.words[0]))
+    const ProgramId& firmware = newRecord.initialProgram;
+    if (isRevisionTooNew(family, firmware.words[0]))
         return IMAGE_TOO_NEW;
-    return newRecord.initialProgram.words[0] && (withKernel || acceptsFirmware(*row, newRecord.initialProgram.family()))
-               ? 0
-               : IMAGE_INCOMPATIBLE;
+    // If the image contains a kernel, its image type has already shown that the firmware is for this family.
+    const bool isAccepted = firmware.words[0] && (hasKernel || acceptsFirmware(*row, firmware.family()));
+    return isAccepted ? 0 : IMAGE_INCOMPATIBLE;
 }
 
-static uint64_t getAreaSize(const AbsoluteImage& image)
+// Returns how much flash is erased for the image.
+static uint64_t getErasedSize(const AbsoluteImage& image)
 {
     constexpr uint64_t PROGRAMS_SIZE = 0x50000, LARGE_PROGRAMS_SIZE = 0x140000;
-    const uint32_t base = image.header.imagebase;
-    return base == FLASH_BASE ? PROGRAMS_SIZE : base == LARGE_FLASH_BASE ? LARGE_PROGRAMS_SIZE : image.bodySize();
+    switch (image.header.imagebase) {
+        case FLASH_BASE:
+            return PROGRAMS_SIZE;
+        case LARGE_FLASH_BASE:
+            return LARGE_PROGRAMS_SIZE;
+        default:
+            return image.bodySize();
+    }
 }
 
-// Enters only the overlays of the new image in the wake-up record. The old overlays are erased, and the adapter would
-// not start if the record still named them.
+// Replaces all overlays in the wake-up record with those of the new image. The old overlays will be erased, and the
+// adapter would not start if the record still named one of them.
 static void replaceOverlays(uint32_t family, FILE* file, const AbsoluteImage& image, WakeupRecord& record)
 {
     record.sli1 = record.sli2 = record.sli3 = record.sli4 = {};
     setWakeupProgramsFromImage(file, image.header, flashBaseOf(family), record);
 }
 
+// Returns the parts of the firmware that the image replaces, as bits of HalfWritten.h.
 static uint8_t getWrittenParts(uint32_t family, const AbsoluteImage& image)
 {
     if (image.header.imagebase != 0)
@@ -59,16 +71,20 @@ static uint8_t getWrittenParts(uint32_t family, const AbsoluteImage& image)
     return image.bodySize() > flashBaseOf(family) ? PART_KERNEL | ALL_PROGRAMS : PART_KERNEL;
 }
 
-static uint32_t eraseArea(int board, const AbsoluteImage& image)
+static uint32_t eraseFlashForImage(int board, const AbsoluteImage& image)
 {
     constexpr uint32_t BLOCK_SIZE = 0x10000;
     const uint32_t base = image.header.imagebase;
-    for (uint64_t offset = 0; offset < getAreaSize(image); offset += BLOCK_SIZE) {
+    for (uint64_t offset = 0; offset < getErasedSize(image); offset += BLOCK_SIZE) {
         FlashCommand command(MBX_LOAD_FLASH, FLASH_METHOD | FLASH_ERASE, static_cast<uint32_t>(base + offset),
                              BLOCK_SIZE);
-        if (const uint32_t failed = offset
-                                        ? command.issue(board)
-                                        : command.issueFirstErase(board, getWrittenParts(AdapterFamily(board), image)))
+        // From the first erased block on, the adapter is half-written. issueFirstErase() notes this before it sends the
+        // command.
+        const bool isFirstBlock = offset == 0;
+        const uint32_t failed = isFirstBlock
+                                    ? command.issueFirstErase(board, getWrittenParts(AdapterFamily(board), image))
+                                    : command.issue(board);
+        if (failed)
             return failed;
     }
     return 0;
@@ -78,11 +94,11 @@ static uint32_t writeImage(int board, FILE* file, const AbsoluteImage& image)
 {
     if (!seekTo(file, image.bodyOffset()))
         return IMAGE_FILE_ERROR;
-    GetAdapterState(board);
-    if (const uint32_t failed = eraseArea(board, image))
+    GetAdapterState(board);  // waits until the adapter is ready
+    if (const uint32_t failed = eraseFlashForImage(board, image))
         return failed;
-    return forEachPiece(image.bodySize(), [&](uint32_t offset, uint32_t length, bool last) {
-        FlashCommand command(MBX_LOAD_FLASH, FLASH_METHOD | (last ? FLASH_LAST_PIECE : 0),
+    return forEachPiece(image.bodySize(), [&](uint32_t offset, uint32_t length, bool isLast) {
+        FlashCommand command(MBX_LOAD_FLASH, FLASH_METHOD | (isLast ? FLASH_LAST_PIECE : 0),
                              image.header.imagebase + offset, length);
         return command.readPiece(file) ? command.issue(board) : IMAGE_FILE_ERROR;
     });
@@ -100,15 +116,16 @@ uint32_t StartAbsDownload(int board, FILE* file, int checksumKind)
         return failed;
     if (const uint32_t refused = checkImageFits(family, file, image))
         return refused;
-    if (image.bodySize() > getAreaSize(image))
+    if (image.bodySize() > getErasedSize(image))
         return IMAGE_INCOMPATIBLE;
 
     rewind(file);
     WakeupRecord record;
-    // BuildWakeupParms() returns 1 if the image contains programs, 0 if it does not, and other values for failures.
-    const uint32_t hasPrograms = BuildWakeupParms(board, file, &image.header, &record);
-    if (hasPrograms > 1)
-        return hasPrograms;
+    enum : uint32_t { NO_PROGRAMS = 0, HAS_PROGRAMS = 1 };  // the results of BuildWakeupParms(), except failures
+    const uint32_t result = BuildWakeupParms(board, file, &image.header, &record);
+    if (result != NO_PROGRAMS && result != HAS_PROGRAMS)
+        return result;
+    const bool hasPrograms = result == HAS_PROGRAMS;
     if (hasPrograms)
         replaceOverlays(family, file, image, record);
     if (checksumKind == WITH_CHECKSUMS && checkChecksum(file, 0, image.size(checksumKind)) != 0)

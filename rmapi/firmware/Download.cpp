@@ -1,4 +1,5 @@
-// Downloads to a local port: acquires its semaphores, and writes the result to the system log.
+// Downloads a firmware file to the adapter of a local port: acquires the semaphores, and writes the result to the
+// system log. DownloadActivation.cpp writes and activates the firmware.
 #include "rmapi/firmware/Download.h"
 
 #include <syslog.h>
@@ -50,72 +51,83 @@ Versions readAdapterVersions(HBA_HANDLE handle)
 class PortDownload {
 public:
     PortDownload(const HBA_NAME& port, const char* path)
-        : m_port(port), m_path(path), m_converged(IsDrusselUsingHbaName(port))
+        : m_port(port), m_path(path), m_isConverged(IsDrusselUsingHbaName(port))
     {
     }
 
-    RM_STATUS findPort();
-    RM_STATUS run();
+    RM_STATUS checkPortAndReadVersions();
+    RM_STATUS downloadWhenPortIsFree();
     void writeSystemLog(RM_STATUS status) const;
 
 private:
+    // Writes the firmware if the semaphores are available. Otherwise, returns false.
+    bool tryDownload(RM_STATUS& status);
     template <typename Lock>
-    bool downloadWithLock(const Lock& lock, RM_STATUS& status);
+    bool downloadIfLocked(const Lock& lock, RM_STATUS& status);
     Versions readNewVersions() const;
 
     const HBA_NAME m_port;
     const char* const m_path;
-    const bool m_converged;
-    bool m_allPorts = false;  // true if all ports of the adapter have the same firmware, and must be locked
-    bool m_insecure = false;  // true if secure firmware is disabled on the adapter
+    const bool m_isConverged;
+    // True if all ports of the adapter run the same firmware. A download then needs the semaphores of all of them.
+    bool m_sharesFirmware = false;
+    bool m_isSecureFirmwareOff = false;
     HBA_HANDLE m_handle = 0;  // only for traces
     int m_board = -1;
-    Versions m_old;
-    std::optional<UncutWork> m_uncut;  // from the start of the download until the system log is written
+    Versions m_oldVersions;
+    // Delays an exit of the process, from the start of the download until the result is in the system log.
+    std::optional<UncutWork> m_uncut;
 };
 
-RM_STATUS PortDownload::findPort()
+RM_STATUS PortDownload::checkPortAndReadVersions()
 {
-    if (m_converged) {
-        m_old = readFunctionVersions(m_port, OperationalName, BootCodeVersion);
+    if (m_isConverged) {
+        m_oldVersions = readFunctionVersions(m_port, OperationalName, BootCodeVersion);
     } else {
         if (lacksFeature(m_port, FEATURE_FWDOWNLOAD))
             return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
-        m_allPorts = hasFeature(m_port, FEATURE_DIREZOV_FC) || hasFeature(m_port, FEATURE_ZEVUDE) ||
-                     hasFeature(m_port, FEATURE_DIREZOV_CNA);
+        m_sharesFirmware = hasFeature(m_port, FEATURE_DIREZOV_FC) || hasFeature(m_port, FEATURE_ZEVUDE) ||
+                           hasFeature(m_port, FEATURE_DIREZOV_CNA);
         const LocalAdapterHandle adapter(m_port);
         if (!adapter) {
             rm_printf("RMDL_DownloadHBA: Can't find adapter.\n");
             return RM_STATUS_ERROR_WWN_FORMAT;
         }
         m_handle = adapter.handle();
-        m_old = readAdapterVersions(m_handle);
+        m_oldVersions = readAdapterVersions(m_handle);
     }
     m_board = RizGetBoardNumber(&m_port);
     return m_board < 0 ? RM_STATUS_ERROR_INVALID_HANDLE : RM_STATUS_OK;
 }
 
 template <typename Lock>
-bool PortDownload::downloadWithLock(const Lock& lock, RM_STATUS& status)
+bool PortDownload::downloadIfLocked(const Lock& lock, RM_STATUS& status)
 {
     if (!lock)
         return false;
     m_uncut.emplace();
     const RMDL_DownloadRequest request{m_path, static_cast<uint32_t>(m_board)};
     status = RMDL_Download(&request);
-    m_insecure = m_allPorts && isSecureFirmwareOff(m_port, m_board);
+    m_isSecureFirmwareOff = m_sharesFirmware && readIsSecureFirmwareOff(m_port, m_board);
     return true;
 }
 
-RM_STATUS PortDownload::run()
+bool PortDownload::tryDownload(RM_STATUS& status)
+{
+    constexpr bool NO_LOCK_NEEDED = true;  // functions of converged adapters have no semaphore
+    if (m_isConverged)
+        return downloadIfLocked(NO_LOCK_NEEDED, status);
+    return m_sharesFirmware ? downloadIfLocked(AllPortsLock(m_port), status)
+                            : downloadIfLocked(AdapterLock(m_board), status);
+}
+
+// Waits for the semaphores for at least 90 seconds, and then writes the firmware.
+RM_STATUS PortDownload::downloadWhenPortIsFree()
 {
     constexpr int ATTEMPTS = 90;
-    constexpr bool NO_LOCK_NEEDED = true;
     RM_STATUS status = RM_STATUS_ERROR_HBA_BUSY;
     for (int attempt = 0; attempt < ATTEMPTS && UncutWork::canBegin(); ++attempt) {
-        if (m_converged  ? downloadWithLock(NO_LOCK_NEEDED, status)
-            : m_allPorts ? downloadWithLock(AllPortsLock(m_port), status)
-                         : downloadWithLock(AdapterLock(m_board), status))
+        if (tryDownload(status))
             break;
         trace(TRACE_SEMAPHORE, "RMDL_DownloadFirmware: ERROR: could not acquire semaphore: handle=%x, retryCount=%d",
               m_handle, attempt);
@@ -126,14 +138,15 @@ RM_STATUS PortDownload::run()
 
 Versions PortDownload::readNewVersions() const
 {
-    if (m_converged) {
+    if (m_isConverged) {
         RizRefreshCNAAttrs(m_port, CNA_GROUP_ALL);
         return readFunctionVersions(m_port, FirmwareVersionOnFlash, BootBiosVersion);
     }
     const LocalAdapterHandle adapter(m_port);
     Versions versions = adapter ? readAdapterVersions(adapter.handle()) : Versions{};
+    // A newer adapter may still run the old firmware. But it also reports the version in flash, which is the new one.
     AddlHbaAttributesSLI4 firmware;
-    if (m_allPorts &&
+    if (m_sharesFirmware &&
         getAddlHbaAttributesSLI4(&m_port, m_handle, &firmware, nullptr, FUNCTION_TYPE_FC_SLI4) == RM_STATUS_OK &&
         firmware.hasFirmwareVersions)
         versions.firmware = fieldText(firmware.flashFwVersion);
@@ -142,25 +155,28 @@ Versions PortDownload::readNewVersions() const
 
 void PortDownload::writeSystemLog(RM_STATUS status) const
 {
+    // Files for newer and for converged adapters always count as firmware. For older adapters, LegacyDownloadLog()
+    // decides. A file that counts neither as firmware nor as boot code gets no line in the system log.
     char hasFirmware = 1, hasBootCode = 0;
-    if (int kind = 0; !m_allPorts && !m_converged)
-        LegacyDownloadLog(m_path, &kind, &hasFirmware, &hasBootCode);
+    if (int fileKind = 0; !m_sharesFirmware && !m_isConverged)
+        LegacyDownloadLog(m_path, &fileKind, &hasFirmware, &hasBootCode);
     const bool isWritten = status == RM_STATUS_OK || status == RM_STATUS_ERROR_REBOOT_REQUIRED ||
                            status == RM_STATUS_ERROR_INT_REBOOT_REQ || status == RM_STATUS_CHANGES_WAIT;
     const Versions newVersions = isWritten ? readNewVersions() : Versions{};
 
-    const auto writeLine = [&](const char* what, std::string Versions::*version) {
+    const auto writeLine = [&](const char* content, std::string Versions::*version) {
         const std::string port = portText(m_port);
         if (isWritten)
             CRM_SystemLog(LOG_INFO, "Adapter %s has been updated from version %s to version %s using %s file '%s'. %s",
-                          port.c_str(), (m_old.*version).c_str(), (newVersions.*version).c_str(), what,
-                          fileNameAfterBackslash(m_path), m_insecure ? "Secure Firmware is disabled." : "");
+                          port.c_str(), (m_oldVersions.*version).c_str(), (newVersions.*version).c_str(), content,
+                          fileNameAfterBackslash(m_path), m_isSecureFirmwareOff ? "Secure Firmware is disabled." : "");
         else
             CRM_SystemLog(LOG_ERR,
                           "Attempt to update active %s %s on adapter %s to new version using %s file '%s' failed - "
                           "error %d. %s. %s.",
-                          what, (m_old.*version).c_str(), port.c_str(), what, fileNameAfterBackslash(m_path), status,
-                          statusText(status).c_str(), m_insecure ? "Secure Firmware is disabled" : "");
+                          content, (m_oldVersions.*version).c_str(), port.c_str(), content,
+                          fileNameAfterBackslash(m_path), status, statusText(status).c_str(),
+                          m_isSecureFirmwareOff ? "Secure Firmware is disabled" : "");
     };
     if (hasFirmware)
         writeLine("firmware", &Versions::firmware);
@@ -182,9 +198,9 @@ RM_STATUS RMDL_DownloadFirmware(const HBA_NAME* port, const char* path)
     if (!UncutWork::canBegin())
         return RM_STATUS_ERROR_HBA_BUSY;
     PortDownload download(*port, path);
-    if (const RM_STATUS failed = download.findPort())
+    if (const RM_STATUS failed = download.checkPortAndReadVersions())
         return failed;
-    const RM_STATUS status = download.run();
+    const RM_STATUS status = download.downloadWhenPortIsFree();
     download.writeSystemLog(status);
     return status;
 }

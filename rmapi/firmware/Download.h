@@ -13,14 +13,15 @@ struct RMDL_DownloadRequest {
     const char* path;
     uint32_t board;
 };
-// Does the same for a caller that already holds the semaphores, but writes nothing to the system log. Returns
-// RM_STATUS_ERROR_BUFFER_ALLOC if request is null.
+// Like RMDL_DownloadFirmware(), for a caller that already holds the semaphores. Writes nothing to the system log.
+// Returns RM_STATUS_ERROR_BUFFER_ALLOC if request is null.
 RM_STATUS RMDL_Download(const RMDL_DownloadRequest* request);
-RM_STATUS RMDL_VerifyFirmware();  // checks nothing and returns RM_STATUS_OK; verifyFirmware() does the work
+// Does nothing and returns RM_STATUS_OK. Use verifyFirmware() (Verification.h) to check a file.
+RM_STATUS RMDL_VerifyFirmware();
 
 struct RMDL_ResetRequest {
     uint32_t board;
-    uint32_t control;  // has no effect
+    uint32_t control;  // ignored
 };
 
 // Restarts the adapter of a port. Returns
@@ -28,13 +29,16 @@ struct RMDL_ResetRequest {
 // - RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support resets,
 // - RM_STATUS_ERROR_INVALID_HANDLE or RM_STATUS_ERROR_WWN_FORMAT if this host does not have the port,
 // - RM_STATUS_ERROR_HBA_BUSY if another program uses the port,
-// - RM_STATUS_ERROR_LIBKDL if the driver has refused, or if the adapter must not restart (see Restarts.h).
+// - RM_STATUS_ERROR_LIBKDL if the driver refuses the restart, or if the adapter is half-written and would not start
+// again
+//   (see Restarts.h).
 RM_STATUS RMDL_ResetHBA(const HBA_NAME* port, uint32_t control);
 // Restarts an adapter for a caller that already holds the semaphore of the port. Returns RM_STATUS_OK,
-// RM_STATUS_ERROR_LIBKDL, or RM_STATUS_ERROR_BUFFER_ALLOC if request is null. attempts limits how often an older
-// adapter is brought back into service.
+// RM_STATUS_ERROR_LIBKDL, or RM_STATUS_ERROR_BUFFER_ALLOC if request is null. `attempts` is the number of attempts to
+// bring an older adapter back into service.
 RM_STATUS RMDL_Reset(const RMDL_ResetRequest* request, int attempts = ONLINE_ATTEMPTS);
 
-// Acquires the semaphore of the port and calls SLI_CFG_GetResetNeededStatus_V1(). Returns the status of the semaphore
-// if it is not available.
+// Acquires the semaphore of the port, and reads whether the adapter needs a reset to run new firmware. The record is
+// explained at SLI_CFG_GetResetNeededStatus_V1() (ObjectStore.h). If the semaphore cannot be acquired, the function
+// returns the reason.
 RM_API RM_STATUS CRM_GetResetNeededStatus_V1(HBA_NAME port, uint8_t record[4]);

@@ -1,4 +1,4 @@
-// Downloads to one board, and the reset that activates the new firmware.
+// Writes a firmware file to one board, and then resets the adapter to activate the new firmware.
 #include <mutex>
 #include <optional>
 #include <set>
@@ -22,43 +22,45 @@
 
 namespace {
 
-// Allows only one download to a board at a time in this process. Newer and older Fibre Channel adapters also have a
-// semaphore, so a forked child may start its own download. Functions of converged adapters have none. So the marks of
-// the parent also count in a forked child.
+// Marks a board while a download to it is running. If the board is already marked, the object converts to false, and
+// the second download must not begin.
+//
+// A mark is normally valid only in the process that has set it, because the semaphore of the port excludes all other
+// processes. Functions of converged adapters have no semaphore. Their marks are also valid in a forked child.
 class DownloadMark {
 public:
-    DownloadMark(int board, bool hasSemaphore) : m_mark(board, hasSemaphore ? thisProcess() : 0)
+    DownloadMark(int board, bool hasSemaphore) : m_mark(board, hasSemaphore ? thisProcess() : ALL_PROCESSES)
     {
-        const std::lock_guard guard(boards().lock);
-        m_set = boards().marks.insert(m_mark).second;
+        const std::lock_guard guard(getMarkedBoards().lock);
+        m_isSet = getMarkedBoards().marks.insert(m_mark).second;
     }
     ~DownloadMark()
     {
-        const std::lock_guard guard(boards().lock);
-        if (m_set)
-            boards().marks.erase(m_mark);
+        const std::lock_guard guard(getMarkedBoards().lock);
+        if (m_isSet)
+            getMarkedBoards().marks.erase(m_mark);
     }
     DownloadMark(const DownloadMark&) = delete;
     DownloadMark& operator=(const DownloadMark&) = delete;
 
-    explicit operator bool() const { return m_set; }
+    explicit operator bool() const { return m_isSet; }
 
 private:
-    // The board, and the process to which the mark belongs. The process is 0 if the mark also counts in forked
-    // children.
-    using Mark = std::pair<int, unsigned>;
+    static constexpr unsigned ALL_PROCESSES = 0;
+    using Mark = std::pair<int, unsigned>;  // the board, and the process in which the mark is valid
     struct MarkedBoards {
         std::mutex lock;
         std::set<Mark> marks;
     };
-    static MarkedBoards& boards()
+    static MarkedBoards& getMarkedBoards()
     {
-        static auto& all = *new MarkedBoards;  // never deleted, because threads can run longer than main()
-        return all;
+        // Never deleted, because other threads may still use the set after main() has returned.
+        static auto& markedBoards = *new MarkedBoards;
+        return markedBoards;
     }
 
     const Mark m_mark;
-    bool m_set;
+    bool m_isSet;
 };
 
 bool isLinkDown(int board)
@@ -67,41 +69,44 @@ bool isLinkDown(int board)
     return readPortState(board, state) == RM_STATUS_OK && state == HBA_PORTSTATE_LINKDOWN;
 }
 
-// Puts a port without a link into loopback mode. Otherwise its firmware would be busy with searching for a link during
-// the download.
+// If the port has no link, switches it to loopback mode. In other modes, the firmware would search for a link, and
+// would be busy during the download. Adapters without an expansion ROM do not need this.
 void stopLinkSearch(int board, std::optional<LoopbackMode>& loopback)
 {
-    constexpr uint32_t SETTLING_US = 500'000;
-    if (!isLinkDown(board) || HasExpansionRom(AdapterFamily(board)) != 0)
+    constexpr uint32_t PAUSE = 500'000;  // in microseconds
+    if (!isLinkDown(board))
+        return;
+    const bool hasExpansionRom = HasExpansionRom(AdapterFamily(board)) == 0;
+    if (!hasExpansionRom)
         return;
     trace(TRACE_ADAPTER, "*** PORTSTATE: Link Down. Adapter has Exp ROM (new)");
-    // The guard must not reset the port itself: the adapter would not start with half-written flash. RMDL_Download()
-    // resets the port after a complete download.
+    // The guard must never reset the port. If the download fails, the flash may contain incomplete firmware, and the
+    // adapter would not start again. After a complete download, RMDL_Download() resets the port.
     loopback.emplace(board, std::nullopt, Reset::Never);
     if (loopback->enter(KDL_LOOPBACK_INTERNAL) == KDL_OK)
         trace(TRACE_ADAPTER, "Entered Loopback mode\n");
-    riz_usleep(SETTLING_US);
+    riz_usleep(PAUSE);
 }
 
 // ---- The reset that the result of a download needs
 
 constexpr uint32_t NO_RESET = 0;
 
-struct Decision {
-    uint32_t resetKind;  // a KDL_RESET_ constant or NO_RESET
-    uint32_t result;
+struct ResetDecision {
+    uint32_t resetKind;  // NO_RESET, or one of the constants KDL_RESET_...
+    uint32_t result;     // of the whole download, if the reset succeeds
 };
 
 enum BoardFilter { ANY_BOARD, NEWER_FC };
 constexpr char SIGNATURE_FAILED[] = "ERROR_DIGITAL_SIGNATURE_CHECK_FAILED. SKIPPING RESET!!!...";
 
-// The resets and the returned statuses by the result of a download. The first row that fits counts.
+// Says which reset is necessary after which result of UpdateDraxilFirmware(). The first matching row applies.
 constexpr struct {
     uint32_t downloadResult;
     BoardFilter boards;
-    Decision decision;
-    const char* text;
-} DECISIONS[] = {
+    ResetDecision decision;
+    const char* traceText;
+} RESET_DECISIONS[] = {
     {IMAGE_BAD_SIGNATURE, ANY_BOARD, {NO_RESET, RM_STATUS_ERROR_FW_SIGNATURE_INVALID}, SIGNATURE_FAILED},
     {RM_STATUS_ERROR_DOWNLOAD_IN_PROGRESS,
      ANY_BOARD,
@@ -141,14 +146,17 @@ constexpr struct {
      "ERROR_DIGITAL_SIGNATURE_MISSING. SKIPPING RESET!!!..."},
 };
 
+// Reads whether changes of other settings are waiting for a reset. Returns RM_STATUS_CHANGES_WAIT if there are any, and
+// RM_STATUS_OK if not or if this cannot be read.
 RM_STATUS checkPendingChanges(int board)
 {
+    constexpr size_t CHANGES_OFFSET = 1, VERSION_OFFSET = 3;
     constexpr uint8_t OTHER_CHANGES = 0x01, SUPPORTS_VERSION_1 = 0x80;
     trace(TRACE_ADAPTER,
           "[RMDL_Download] Call GetResetNeededStatus_V1 to determine if there are pending SRB changes...\n");
     uint8_t record[4];
-    if (GetResetNeededStatus_V1(board, record) != RM_STATUS_OK || !(record[3] & SUPPORTS_VERSION_1) ||
-        !(record[1] & OTHER_CHANGES))
+    if (GetResetNeededStatus_V1(board, record) != RM_STATUS_OK || !(record[VERSION_OFFSET] & SUPPORTS_VERSION_1) ||
+        !(record[CHANGES_OFFSET] & OTHER_CHANGES))
         return RM_STATUS_OK;
     trace(TRACE_ADAPTER,
           "[RMDL_Download] There are pending SRB changes, but a reset is not required. Reset status to %d. SKIPPING "
@@ -157,41 +165,46 @@ RM_STATUS checkPendingChanges(int board)
     return RM_STATUS_CHANGES_WAIT;
 }
 
-Decision decideReset(int board, const BoardKind& kind, uint32_t downloadResult)
+ResetDecision decideReset(int board, const BoardKind& kind, uint32_t downloadResult)
 {
-    for (const auto& row : DECISIONS) {
+    for (const auto& row : RESET_DECISIONS) {
         if (row.downloadResult == downloadResult && (row.boards == ANY_BOARD || kind.isNewerFc)) {
-            trace(TRACE_ADAPTER, "[RMDL_Download] %s\n", row.text);
+            trace(TRACE_ADAPTER, "[RMDL_Download] %s\n", row.traceText);
             return row.decision;
         }
     }
     if (downloadResult == RM_STATUS_OK && kind.isNewerFc)
         return {NO_RESET, checkPendingChanges(board)};
-    if (const uint8_t parts = downloadResult == RM_STATUS_OK ? refreshHalfWrittenParts(board) : uint8_t{0}) {
+    // If an earlier download was interrupted, some parts of the firmware may still be incomplete, because this file did
+    // not contain them. The adapter would not start again after a reset.
+    const uint8_t incompleteParts = downloadResult == RM_STATUS_OK ? refreshHalfWrittenParts(board) : uint8_t{0};
+    if (incompleteParts) {
         trace(TRACE_ADAPTER,
               "[RMDL_Download] An earlier download has left flash half written (0x%x), and this file did not bring it. "
               "SKIPPING RESET!!!...\n",
-              parts);
+              incompleteParts);
         return {NO_RESET, RM_STATUS_ERROR};
     }
-    return {kind.isLegacy() ? uint32_t{KDL_RESET_PORT} : NO_RESET, downloadResult};
+    // After a failed download to an older adapter, RMDL_Download() ignores this resetKind.
+    return {kind.isOlderFc() ? uint32_t{KDL_RESET_PORT} : NO_RESET, downloadResult};
 }
 
 // ---- The reset
 
-bool resetAdapter(int board, uint32_t kind)
+bool resetAdapter(int board, uint32_t resetKind)
 {
-    trace(TRACE_ADAPTER, "\n*** DOWNLOAD SUCCEEDED. CALLING RESET... (board: 0x%x, nResetType: 0x%x)...", board, kind);
-    const int refused = resetPort(board, kind);
-    if (refused)
-        trace(TRACE_ADAPTER, "\n*** RESET failed with status: 0x%x (board: 0x%x)\n", refused, board);
+    trace(TRACE_ADAPTER, "\n*** DOWNLOAD SUCCEEDED. CALLING RESET... (board: 0x%x, nResetType: 0x%x)...", board,
+          resetKind);
+    const int failed = resetPort(board, resetKind);
+    if (failed)
+        trace(TRACE_ADAPTER, "\n*** RESET failed with status: 0x%x (board: 0x%x)\n", failed, board);
     else
         trace(TRACE_ADAPTER, "\n*** DONE RESET (board: 0x%x)...", board);
-    return !refused;
+    return !failed;
 }
 
-// Returns whether the adapter runs the new firmware. A newer Fibre Channel adapter reports this itself. For other
-// adapters, the result of the reset counts.
+// Returns whether the adapter runs the new firmware. A newer Fibre Channel adapter reports this itself. Any other
+// adapter runs the new firmware if it was reset.
 bool runsNewFirmware(int board, const BoardKind& kind, bool wasReset)
 {
     if (!kind.isNewerFc)
@@ -201,18 +214,20 @@ bool runsNewFirmware(int board, const BoardKind& kind, bool wasReset)
         trace(TRACE_ADAPTER, "[RMDL_Download] Unable to determine the adapter reset status.\n");
         return wasReset;
     }
-    if (record[0] == 0)
+    const bool isActive = record[0] == 0;  // otherwise the adapter still needs a reset
+    if (isActive)
         trace(TRACE_ADAPTER, "[RMDL_Download] The adapter reset succeeded.\n");
     else
         trace(TRACE_ADAPTER,
               "[RMDL_Download] The adapter reset failed. A host reboot is required to activate the new firmware. Reset "
               "status to %d.\n",
               RM_STATUS_ERROR_REBOOT_REQUIRED);
-    return record[0] == 0;
+    return isActive;
 }
 
 RM_STATUS convertFailure(uint32_t result)
 {
+    // If a mailbox command has failed, the lowest byte of the result is a MailboxStatus.
     switch (static_cast<uint8_t>(result)) {
         case MAILBOX_STATUS_HARD_FAILURE:
             return RM_STATUS_ERROR_MAILBOX_FAILED;
@@ -245,12 +260,12 @@ RM_STATUS RMDL_Download(const RMDL_DownloadRequest* request)
     const BoardKind kind(board);
     if (!kind.isConverged && RizBrdNumToHbaApiBrdNum(board) < 0)
         return RM_STATUS_ERROR_INVALID_HANDLE;
-    const DownloadMark mark(board, kind.isNewerFc || kind.isLegacy());
+    const DownloadMark mark(board, kind.isNewerFc || kind.isOlderFc());
     if (!mark)
         return RM_STATUS_ERROR_DOWNLOAD_IN_PROGRESS;
 
     std::optional<LoopbackMode> loopback;
-    if (kind.isLegacy())
+    if (kind.isOlderFc())
         stopLinkSearch(board, loopback);
     trace(TRACE_ADAPTER, "\n*** CALLING DOWNLOAD (board: 0x%x, file: %s)", board, request->path);
     const uint32_t downloadResult = UpdateDraxilFirmware(board, request->path);
@@ -268,7 +283,7 @@ RM_STATUS RMDL_Download(const RMDL_DownloadRequest* request)
         clearPortMarks(board, IN_LINK_TEST | RESET_DUE);
     if (wasReset && loopback)
         loopback->dismiss();
-    if (wasReset && kind.isLegacy() && GetAdapterState(board) == ADAPTER_READY)
+    if (wasReset && kind.isOlderFc() && GetAdapterState(board) == ADAPTER_READY)
         clearPortMarks(board, KERNEL_WRITTEN);
     return runsNewFirmware(board, kind, wasReset) ? result : RM_STATUS_ERROR_REBOOT_REQUIRED;
 }

@@ -26,82 +26,98 @@ BoardKind::BoardKind(int board)
 
 // ---- The older adapters
 
+static bool hasExpansionRom(int board)
+{
+    return HasExpansionRom(AdapterFamily(board)) == 0;
+}
+
 static bool isFlashFull(uint32_t result)
 {
     return result == FLASH_NO_SPACE || result == IMAGE_NO_FLASH_SPACE;
 }
 
-// Repeats a download that has failed for lack of space or because of its signature. retry(result) deletes programs and
-// downloads again. deleter is the name of the function that deletes them, for the trace.
+static bool canRetryAfter(uint32_t result)
+{
+    return isFlashFull(result) || result == FLASH_BAD_SIGNATURE;
+}
+
+// Repeats a download that has failed because the flash is full, or because the adapter has refused the signature. The
+// argument `result` is the failure. retry(result) deletes programs and downloads again. The trace contains deleterName,
+// the name of the function that deletes the programs.
 template <typename Retry>
-static uint32_t retryDownload(uint32_t result, const char* deleter, Retry retry)
+static uint32_t retryDownload(uint32_t result, const char* deleterName, Retry retry)
 {
     constexpr int RETRIES_FOR_SPACE = 1, RETRIES_FOR_SIGNATURE = 3;
     if (result == FLASH_NOT_AUTHENTIC)
         trace(TRACE_ADAPTER, "\n[UpdateDraxilFirmware] !!!!SEC_AUTHENTICATION_ERROR!!!\n\n");
-    for (int attemptsLeft = isFlashFull(result) ? RETRIES_FOR_SPACE : RETRIES_FOR_SIGNATURE;
-         attemptsLeft && (isFlashFull(result) || result == FLASH_BAD_SIGNATURE); --attemptsLeft) {
+    const int retries = isFlashFull(result) ? RETRIES_FOR_SPACE : RETRIES_FOR_SIGNATURE;
+    for (int i = 0; i < retries && canRetryAfter(result); ++i) {
         trace(TRACE_ADAPTER, "\n[UpdateDraxilFirmware] !!!!%s!!! Calling %s()...\n\n",
-              isFlashFull(result) ? "NO_FLASH_AVAIL_ERROR" : "SEC_DIGITAL_SIGNATURE_CHECK_FAILED", deleter);
+              isFlashFull(result) ? "NO_FLASH_AVAIL_ERROR" : "SEC_DIGITAL_SIGNATURE_CHECK_FAILED", deleterName);
         result = retry(result);
     }
     return result;
 }
 
-// Deletes the programs of one type, to make space for a new one. Until the new program is written, the wake-up record
-// can name a deleted program, and then the adapter would not start. So the part is noted as half written, unless all
-// programs of the record are still in flash.
-static void deleteProgramsOfType(int board, const ProgramId& program)
+// Makes space for a new program by deleting all programs of its type. The wake-up record may still name a deleted
+// program, and the adapter would not start then. In this case, the adapter counts as half-written until the new program
+// is in flash.
+static void deleteProgramsOfSameType(int board, const ProgramId& newProgram)
 {
-    const uint8_t part = getFirmwarePartBit(program);
+    const uint8_t part = getFirmwarePartBit(newProgram);
     beginPart(board, part);
-    DeleteImageType(board, program.type());
+    DeleteImageType(board, newProgram.type());
     WakeupRecord record;
     ProgramList inFlash;
-    const auto isStillInFlash = [&](const ProgramId& id) {
-        return id.type() != program.type() || std::ranges::count(inFlash, id);
+    const bool isFlashRead = !ReadWakeupParms(board, &record) && !readFlashProgramIds(board, inFlash);
+    const auto wasDeleted = [&](const ProgramId& id) {
+        return id.type() == newProgram.type() && !std::ranges::count(inFlash, id);
     };
-    if (!ReadWakeupParms(board, &record) && !readFlashProgramIds(board, inFlash) &&
-        std::ranges::all_of(listRecordPrograms(record), isStillInFlash))
+    if (isFlashRead && std::ranges::none_of(listRecordPrograms(record), wasDeleted))
         endPart(board, part);
 }
 
-static uint32_t downloadProgram(const FitRules& rules, FILE* file, uint8_t& securityFlag)
+// Writes a file with a single program.
+static uint32_t downloadProgram(const FirmwareRules& rules, FILE* file, uint8_t& signedFlag)
 {
+    constexpr bool NOT_TEMPORARY = false, DO_PROGRAM = true;
     const auto download = [&] {
         rewind(file);
-        return StartRelativeDownload(rules, ERASE_FIRST, DATA_AS_WORDS, file, nullptr, false, nullptr, true,
-                                     &securityFlag);
+        return StartRelativeDownload(rules, ERASE_FIRST, DATA_AS_WORDS, file, nullptr, NOT_TEMPORARY, nullptr,
+                                     DO_PROGRAM, &signedFlag);
     };
-    // If the adapter has refused the signature of the new program, the old program is not deleted.
+    // If the adapter has refused the signature of the new program, the adapter still needs the old program. So the old
+    // program must not be deleted.
     bool isSignatureRefused = false;
-    return retryDownload(download(), "DeleteImageType", [&](uint32_t before) {
-        isSignatureRefused = isSignatureRefused || before == FLASH_BAD_SIGNATURE;
+    return retryDownload(download(), "DeleteImageType", [&](uint32_t lastResult) {
+        isSignatureRefused = isSignatureRefused || lastResult == FLASH_BAD_SIGNATURE;
         Image_header header;
         if (!seekTo(file, 0) || readHeader(file, header))
             return IMAGE_FILE_ERROR;
         if (!isSignatureRefused)
-            deleteProgramsOfType(rules.board, header.id);
+            deleteProgramsOfSameType(rules.board, header.id);
         return download();
     });
 }
 
-static uint32_t downloadChain(const FitRules& rules, FileKind kind, FILE* file, int checksumKind, uint8_t& securityFlag)
+// Writes a file with one or more absolute images.
+static uint32_t downloadChain(const FirmwareRules& rules, FileKind kind, FILE* file, int checksumKind,
+                              uint8_t& signedFlag)
 {
     const auto download = [&] {
         ProgramList newPrograms;
         rewind(file);
-        return StartAbsDownload2Mb(rules, kind, file, checksumKind, &newPrograms, &securityFlag);
+        return StartAbsDownload2Mb(rules, kind, file, checksumKind, &newPrograms, &signedFlag);
     };
-    return retryDownload(download(), "CleanFlash", [&](uint32_t before) {
+    return retryDownload(download(), "CleanFlash", [&](uint32_t lastResult) {
         if (CleanFlash(rules.board) != 0)
-            return before;
+            return lastResult;
         trace(TRACE_ADAPTER, "\n[UpdateDraxilFirmware] Retry StartAbsDownload2Mb()...\n\n");
         return download();
     });
 }
 
-static uint32_t downloadByContent(int board, const char* path, uint8_t& securityFlag)
+static uint32_t downloadImageFile(int board, const char* path, uint8_t& signedFlag)
 {
     const ImageFile file = openImageFile(path);
     if (!file) {
@@ -112,37 +128,44 @@ static uint32_t downloadByContent(int board, const char* path, uint8_t& security
     if (imageShape != IMAGE_ABSOLUTE && imageShape != IMAGE_RELATIVE)
         return imageShape;
     const int checksumKind = GetFileChecksumType(path);
-    if (imageShape == IMAGE_ABSOLUTE && HasExpansionRom(AdapterFamily(board)) != 0)
+    if (imageShape == IMAGE_ABSOLUTE && !hasExpansionRom(board))
         return StartAbsDownload(board, file.get(), checksumKind);
 
-    const FitRules rules(board);
+    const FirmwareRules rules(board);
     if (!rules.areComplete)
         return static_cast<uint32_t>(MBX_READ_FAILED);
     return imageShape == IMAGE_RELATIVE
-               ? downloadProgram(rules, file.get(), securityFlag)
-               : downloadChain(rules, fileKindByExtension(path), file.get(), checksumKind, securityFlag);
+               ? downloadProgram(rules, file.get(), signedFlag)
+               : downloadChain(rules, fileKindByExtension(path), file.get(), checksumKind, signedFlag);
 }
 
-static uint32_t downloadToLegacy(int board, const char* path)
+static uint32_t downloadToOlderAdapter(int board, const char* path)
 {
-    // The tables do not refuse any firmware for an unknown family. So nothing is written to such an adapter.
+    // If the family of the adapter is unknown, the checks in Compatibility.h would accept every program. So the
+    // download must fail before these checks.
     const ReadResult<uint32_t> family = getOrReadFamily(board);
     if (!family || *family == 0)
         return family ? IMAGE_INCOMPATIBLE : static_cast<uint32_t>(MBX_READ_FAILED);
-    uint8_t securityFlag = 0;
-    const uint32_t result = downloadByContent(board, path, securityFlag);
+    uint8_t signedFlag = 0;
+    const uint32_t result = downloadImageFile(board, path, signedFlag);
     if (isFlashFull(result))
         return IMAGE_NO_FLASH_SPACE;
     if (result == FLASH_BAD_SIGNATURE || result == FLASH_NOT_AUTHENTIC)
         return IMAGE_BAD_SIGNATURE;
     if (isSignatureFailure(result))
         return IMAGE_NOT_SIGNED;
-    const bool isCompletelyWritten = !refreshHalfWrittenParts(board);
-    return result == 0 && securityFlag && isCompletelyWritten ? ZeroizeSecurityData(static_cast<uint32_t>(board))
-                                                              : result;
+    // The adapter restarts when its security data are deleted. A half-written adapter would not start again.
+    const bool isHalfWritten = refreshHalfWrittenParts(board) != 0;
+    return result == 0 && signedFlag && !isHalfWritten ? ZeroizeSecurityData(static_cast<uint32_t>(board)) : result;
 }
 
 // ---- Newer and converged adapters
+
+// Returns whether the board is an FCoE port that the driver manages, and not the management service.
+static bool isFcoePortManagedByDriver(int board)
+{
+    return isDirezovFCoEUsingBoardNum(board) && !RizIsFCoEMapped(board);
+}
 
 static RM_STATUS downloadObject(int board, const char* path)
 {
@@ -181,9 +204,9 @@ uint32_t UpdateDraxilFirmware(int board, const char* path)
         return IMAGE_CANNOT_OPEN;
     }
     const FileKind kind = fileKindByExtension(path);
-    if (kind == KIND_GRP && (adapter.isNewerFc || (isDirezovFCoEUsingBoardNum(board) && !RizIsFCoEMapped(board))))
+    if (kind == KIND_GRP && (adapter.isNewerFc || isFcoePortManagedByDriver(board)))
         return downloadObject(board, path);
     if (adapter.isConverged && kind == (adapter.isNewerConverged ? KIND_GRP : KIND_UFI))
         return DownloadCNAFirmware(board, path);
-    return adapter.isLegacy() ? downloadToLegacy(board, path) : RM_STATUS_ERROR_INCOMP_IMAGE;
+    return adapter.isOlderFc() ? downloadToOlderAdapter(board, path) : RM_STATUS_ERROR_INCOMP_IMAGE;
 }

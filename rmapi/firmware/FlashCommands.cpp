@@ -3,6 +3,7 @@
 #include "rmapi/adapters/commands/DataOrder.h"
 #include "rmapi/adapters/flash/HalfWritten.h"
 
+// Words of the mailbox
 enum Word { FLAGS = 1, ADDRESS = 2, LENGTH = 3, DATA_OFFSET = 4 };
 
 FlashCommand::FlashCommand(MailboxCommand code, uint8_t flags, uint32_t address, uint32_t length) : SliMailbox{}
@@ -26,8 +27,8 @@ bool FlashCommand::readPiece(FILE* file, bool asWords)
 uint32_t FlashCommand::issue(int board, uint32_t expectedStatus)
 {
     constexpr int ERASE_REPLY_SIZE = 24, DATA_REPLY_SIZE = 32;
-    const int failed =
-        issueAndRecordFailure(board, *this, word(FLAGS) & FLASH_ERASE ? ERASE_REPLY_SIZE : DATA_REPLY_SIZE);
+    const int replySize = word(FLAGS) & FLASH_ERASE ? ERASE_REPLY_SIZE : DATA_REPLY_SIZE;
+    const int failed = issueAndRecordFailure(board, *this, replySize);
     return failed && expectedStatus && status() == expectedStatus ? expectedStatus : static_cast<uint32_t>(failed);
 }
 
@@ -36,6 +37,7 @@ uint32_t FlashCommand::issueFirstErase(int board, uint8_t parts)
     const auto completeParts = static_cast<uint8_t>(parts & ~refreshHalfWrittenParts(board));
     beginPart(board, parts);
     const uint32_t failed = issue(board);
+    // After a timeout or a hard failure, the adapter may have erased flash nevertheless.
     const bool isRefusedByAdapter =
         status() && status() != MAILBOX_STATUS_TIMEOUT && status() != MAILBOX_STATUS_HARD_FAILURE;
     if (failed && isRefusedByAdapter)

@@ -1,20 +1,21 @@
-// The mailbox commands that write the flash of the older adapters. All three of them have flags in word 1, an address
-// in word 2 and a length in word 3. Each command carries a piece of at most 64 bytes.
+// The mailbox commands that write the flash of the older adapters: MBX_LOAD_FLASH, MBX_LOAD_AREA and MBX_LOAD_PROGRAM.
+// Their words 1 to 3 contain flags, an address and a length. Each command transfers at most 64 bytes of data.
 #pragma once
 
 #include <cstdio>
 
 #include "rmapi/adapters/commands/Mailbox.h"
 
+// The flags in word 1 of the commands
 enum FlashFlag : uint8_t {
-    FLASH_LAST_PIECE = 0x01,  // load_cmplt: ends the transfer
+    FLASH_LAST_PIECE = 0x01,  // ends the transfer
     FLASH_METHOD = 0x02,
-    FLASH_UPDATE = 0x08,     // update_flash
-    FLASH_ERASE = 0x10,      // erase_or_prog
-    FLASH_TEMPORARY = 0x80,  // the adapter does not start with this program yet
+    FLASH_UPDATE = 0x08,
+    FLASH_ERASE = 0x10,      // erases flash instead of writing data
+    FLASH_TEMPORARY = 0x80,  // writes a program, but the adapter does not start with it yet
 };
 
-// Mailbox status codes that a download handles.
+// Mailbox status codes that a download handles
 constexpr uint32_t FLASH_NO_SPACE = 0xF1, FLASH_NOT_AUTHENTIC = 0xF01, FLASH_BAD_SIGNATURE = 0xF0B;
 
 class FlashCommand : public SliMailbox {
@@ -23,26 +24,26 @@ public:
 
     FlashCommand(MailboxCommand code, uint8_t flags, uint32_t address, uint32_t length);
 
-    // Reads the next piece from the file. Its size is the length that the constructor received. asWords swaps the bytes
-    // of each word from the order of the file to that of the host.
+    // Copies the next bytes of the file into the command. Their number is the length that the constructor has received.
+    // If asWords is true, converts them from big-endian words to the byte order of the host.
     bool readPiece(FILE* file, bool asWords = true);
-    // Sends the command. Returns 0, the mailbox status if it is expectedStatus, or the result of
-    // issueAndRecordFailure().
+    // Sends the command. Returns 0, or the result of issueAndRecordFailure(). If the command fails with expectedStatus,
+    // returns this mailbox status instead.
     uint32_t issue(int board, uint32_t expectedStatus = 0);
-    // Sends the first command that erases flash, and before that notes the given parts as half written (see
-    // HalfWritten.h). Removes the note again if the adapter has refused the command.
+    // Sends the first command that erases flash. Before that, the function notes the given parts as half-written (see
+    // HalfWritten.h). If the adapter refuses the command, the function removes the note again.
     uint32_t issueFirstErase(int board, uint8_t parts);
 };
 
-// Calls send(offset, length, isLast) for each piece of the given number of bytes. Stops at the first failure and
-// returns it.
+// Divides a transfer into pieces of at most PIECE_SIZE bytes, and calls send(offset, length, isLast) for each piece.
+// Stops at the first failure and returns it.
 template <typename Send>
 uint32_t forEachPiece(uint64_t size, Send send)
 {
     for (uint64_t offset = 0; offset < size; offset += FlashCommand::PIECE_SIZE) {
-        const bool last = size - offset <= FlashCommand::PIECE_SIZE;
-        if (const uint32_t failed = send(static_cast<uint32_t>(offset),
-                                         last ? static_cast<uint32_t>(size - offset) : FlashCommand::PIECE_SIZE, last))
+        const bool isLast = size - offset <= FlashCommand::PIECE_SIZE;
+        const uint32_t length = isLast ? static_cast<uint32_t>(size - offset) : FlashCommand::PIECE_SIZE;
+        if (const uint32_t failed = send(static_cast<uint32_t>(offset), length, isLast))
             return failed;
     }
     return 0;

@@ -14,7 +14,7 @@
 namespace {
 
 constexpr uint32_t UNSUPPORTED = RM_STATUS_ERROR_NOT_SUPPORTED;
-constexpr uint32_t ID_IN_MAILBOX = 64;
+constexpr uint32_t ID_SIZE_IN_MAILBOX = 64;
 
 class SecurityCommand : public SliMailbox {
 public:
@@ -30,7 +30,8 @@ public:
               result, command(), status());
         recordFailure(*this);
     }
-    uint32_t issueForKey(const char* name, uint32_t board)
+    // Sends a command that reads or sets the key. The trace contains the name of the command after a failure.
+    uint32_t issueKeyCommand(const char* name, uint32_t board)
     {
         constexpr uint16_t UNKNOWN_COMMAND = 0xF06;
         const int result = issueRepeatedCommand(static_cast<int>(board), repeated::SECURITY_KEY, *this);
@@ -43,7 +44,7 @@ public:
 private:
     static constexpr size_t REQUEST_OFFSET = 7;
     static constexpr size_t REPLY_SIZE = SECURITY_KEY_WORDS * 4;
-    // The adapter's reply is longer than a mailbox. This member makes the object large enough for the reply.
+    // The reply of the adapter is longer than an SliMailbox. This member makes the object large enough for the reply.
     [[maybe_unused]] uint8_t m_replySpace[REPLY_SIZE - sizeof(SliMailbox)] = {};
 };
 
@@ -60,8 +61,8 @@ uint32_t SetDownloadKek(uint32_t board, const KekEntry* entry)
     storeLe(command.bytes + ID_LENGTH_OFFSET, static_cast<uint16_t>(entry->idLength));
     std::ranges::reverse_copy(entry->parameters, command.bytes + PARAMETERS_OFFSET);
     std::ranges::copy(entry->key, command.bytes + KEY_OFFSET);
-    SwapDataBlock(command.bytes + ID_OFFSET, entry->id, ID_IN_MAILBOX);
-    return command.issueForKey("SetKEK", board);
+    SwapDataBlock(command.bytes + ID_OFFSET, entry->id, ID_SIZE_IN_MAILBOX);
+    return command.issueKeyCommand("SetKEK", board);
 }
 
 uint32_t GetDownloadKekId(uint32_t board, char* idOut, uint32_t* length)
@@ -70,10 +71,10 @@ uint32_t GetDownloadKekId(uint32_t board, char* idOut, uint32_t* length)
     if (!idOut || !length || *length < KEY_ID_SIZE)
         return KEY_FAILED;
     SecurityCommand command(SecurityCommand::GET_KEY_ID);
-    if (const uint32_t failed = command.issueForKey("GetKEK_ID", board))
+    if (const uint32_t failed = command.issueKeyCommand("GetKEK_ID", board))
         return failed;
     *length = command.word(LENGTH_WORD);
-    SwapDataBlock(idOut, command.bytes + ID_OFFSET, ID_IN_MAILBOX);
+    SwapDataBlock(idOut, command.bytes + ID_OFFSET, ID_SIZE_IN_MAILBOX);
     return 0;
 }
 
@@ -81,7 +82,7 @@ uint32_t ZeroizeSecurityData(uint32_t board)
 {
     SecurityCommand command(SecurityCommand::ZEROIZE);
     const int result = issueRepeatedCommand(static_cast<int>(board), repeated::SECURITY, command);
-    // The adapter restarts, so its reply can be lost.
+    // A timeout is not a failure. The adapter restarts after this command, and may not reply before.
     if (result != 0 && result != MAILBOX_STATUS_TIMEOUT) {
         command.traceFailure(__func__, board, result);
         return 0;
@@ -110,9 +111,9 @@ static uint32_t readKeyId(uint32_t board, std::string& id, const char* purpose)
     return failed;
 }
 
-// Lists the keys between the one that the adapter holds and the target. Returns false if the adapter's key is not in
-// the chain before the target.
-static bool findMissingKeys(const KekEntry* target, const std::string& adapterKeyId,
+// Lists the keys that the adapter must receive, from the successor of its present key to the target. Returns false if
+// the present key does not precede the target in the chain.
+static bool listMissingKeys(const KekEntry* target, const std::string& adapterKeyId,
                             std::vector<const KekEntry*>& missingKeys)
 {
     for (const KekEntry* key = target; !key->isPrefixOf(adapterKeyId); key = &gADL_KEK_Data[key->predecessor]) {
@@ -123,19 +124,21 @@ static bool findMissingKeys(const KekEntry* target, const std::string& adapterKe
     return true;
 }
 
-static bool addSecrets(const KekEntry* listed, KekEntry& entry)
+// Copies a key of the table, and fills in its secret parts. Returns false if the installation does not have them.
+static bool copyKeyWithSecrets(const KekEntry* tableEntry, KekEntry& entry)
 {
-    const std::string name = DOWNLOAD_KEY + std::to_string(listed - gADL_KEK_Data);
-    entry = *listed;
+    const std::string name = DOWNLOAD_KEY + std::to_string(tableEntry - gADL_KEK_Data);
+    entry = *tableEntry;
     return getSecretKey(name.c_str(), entry.key) && getSecretKey((name + "Params").c_str(), entry.parameters);
 }
 
 static uint32_t installKeys(uint32_t board, const std::vector<const KekEntry*>& missingKeys)
 {
+    // Reads the secrets of all keys before the first key is sent. If one is missing, the adapter keeps its present key.
     KekEntry entries[KEK_COUNT];
     uint32_t failed = 0;
     for (size_t i = 0; i < missingKeys.size() && !failed; ++i)
-        failed = addSecrets(missingKeys[i], entries[i]) ? 0 : KEY_FAILED;
+        failed = copyKeyWithSecrets(missingKeys[i], entries[i]) ? 0 : KEY_FAILED;
     for (size_t i = 0; i < missingKeys.size() && !failed; ++i)
         failed = SetDownloadKek(board, &entries[i]);
     explicit_bzero(entries, sizeof entries);
@@ -163,7 +166,7 @@ uint32_t ProcessKek(uint32_t board, const char* targetId, int)
     traceStep("CALCULATE UPDATE PATH TO REACH TARGET KEK");
 
     std::vector<const KekEntry*> missingKeys;
-    if (!findMissingKeys(target, adapterKeyId, missingKeys)) {
+    if (!listMissingKeys(target, adapterKeyId, missingKeys)) {
         traceStep("ERROR: Could not find a valid path to the required download KEK.  HBA may need to be zeroized.");
         return KEY_FAILED;
     }
@@ -184,6 +187,7 @@ uint32_t ProcessKek(uint32_t board, const char* targetId, int)
 
 // ---- Keys of images and programs
 
+// Does the work of the functions below. findBlock(offset) finds the key block of the image or program.
 template <typename FindBlock>
 static uint32_t installKeyOfImage(uint32_t board, FILE* file, uint8_t* signedFlag, FindBlock findBlock)
 {
@@ -208,8 +212,9 @@ uint32_t AuthenticateAWC(uint32_t board, FILE* file, const Aif_header* header, u
 
 uint32_t AuthenticatePRG(uint32_t board, FILE* file, const Image_header* header, uint8_t* signedFlag)
 {
+    constexpr bool WHOLE_HEADER = false;
     return installKeyOfImage(board, file, signedFlag,
-                             [&](int32_t& offset) { return findKeyBlock(header, false, offset); });
+                             [&](int32_t& offset) { return findKeyBlock(header, WHOLE_HEADER, offset); });
 }
 
 uint32_t AuthenticateFWC(uint32_t board, FILE* file, uint8_t* signedFlag)

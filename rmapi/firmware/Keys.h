@@ -1,26 +1,32 @@
-// Keys for signed firmware. An adapter accepts signed firmware only if it holds the key for which the file was signed.
-// These functions bring the adapter to this key (KEK, key-encryption key). The caller holds the semaphore of the port.
+// Keys for signed firmware. An adapter has one key (KEK, key-encryption key), and accepts signed firmware only if the
+// file was signed for this key. These functions replace the key of the adapter with the key that a file needs.
 //
-// The functions return 0, RM_STATUS_ERROR_NOT_SUPPORTED if the adapter does not support the commands, or KEY_FAILED.
+// The caller must hold the semaphore of the port. Unless their comment says otherwise, the functions return 0 after a
+// success, RM_STATUS_ERROR_NOT_SUPPORTED if the adapter does not have such keys, and KEY_FAILED after any other
+// failure.
 #pragma once
 
 #include "rmapi/firmware/checks/Signatures.h"
 
-// Gives the adapter all keys of the chain between its current key and the given key. The secrets of the installation
-// must contain these keys.
+// Replaces the adapter's key with the key that is called targetId. An adapter accepts only the next key of a chain (see
+// KekEntry in Signatures.h). So the function also sends all keys that lie between the two keys. It reads them from the
+// secrets of the installation.
 uint32_t ProcessKek(uint32_t board, const char* targetId, int unused = 0);
+// Sends one key to the adapter.
 uint32_t SetDownloadKek(uint32_t board, const KekEntry* entry);
-// Reads the name of the adapter's key. idOut must have at least KEY_ID_SIZE bytes, and *length must say how many. The
-// function writes 64 bytes to idOut. Afterwards *length is the length that the adapter reports.
+// Reads the name of the adapter's key, and writes 64 bytes to idOut. Before the call, *length is the size of idOut,
+// which must be at least KEY_ID_SIZE. Afterwards, *length is the length that the adapter reports.
 uint32_t GetDownloadKekId(uint32_t board, char* idOut, uint32_t* length);
-// Deletes the security data of the adapter, which then restarts. Returns RM_STATUS_ERROR_DOWNLOAD_IN_PROGRESS if the
-// adapter is ready again, and RM_STATUS_OK if it still needs a reset.
+// Deletes the security data of the adapter, which makes the adapter restart. Returns
+// RM_STATUS_ERROR_DOWNLOAD_IN_PROGRESS if the adapter has restarted, and RM_STATUS_OK if it still needs a reset.
 uint32_t ZeroizeSecurityData(uint32_t board);
 
-// These functions find the key for which an image or a program was signed, and bring the adapter to this key. The
-// position of the file must be directly behind the header, and does not change. They return 0 also if the adapter does
-// not support keys, and pass on the failures of findKeyBlock(). signedFlag becomes 1 if the image is signed: then the
-// security data must be deleted after the download.
+// These functions find the key for which an image or a program was signed, and call ProcessKek() for this key. The
+// position in the file must be at the first byte after the header, and does not change. If the image is signed,
+// signedFlag becomes 1, and the caller must call ZeroizeSecurityData() after the download.
+//
+// If the adapter does not have such keys, the functions return 0. If the image does not contain a key name, they return
+// the failure of findKeyBlock().
 uint32_t AuthenticateAWC(uint32_t board, FILE* file, const Aif_header* header, uint8_t* signedFlag);
 uint32_t AuthenticatePRG(uint32_t board, FILE* file, const Image_header* header, uint8_t* signedFlag);
 uint32_t AuthenticateFWC(uint32_t board, FILE* file, uint8_t* signedFlag);

@@ -28,13 +28,14 @@ std::string statusText(RM_STATUS status)
     return text;
 }
 
-bool isSecureFirmwareOff(const HBA_NAME& port, int board)
+bool readIsSecureFirmwareOff(const HBA_NAME& port, int board)
 {
     if (!hasFeature(port, FEATURE_SECURE_FW_SUPPORTED))
         return false;
-    uint32_t state = 1;
+    enum { DISABLED = 0, ENABLED = 1 };
+    uint32_t state = ENABLED;
     trace(TRACE_SEMAPHORE, "RMDL_DownloadFirmware: calling IsSecureFwEnabled: ");
     IsSecureFwEnabled(board, &state);
     LogMessage2(LogFp, "secureFwStat %d\n", state);
-    return state == 0;
+    return state == DISABLED;
 }

@@ -5,9 +5,10 @@
 
 #include "RmTypes.h"
 
-std::string portText(const HBA_NAME& port);            // for example "10:00:02:D0:F0:00:00:01"
-const char* fileNameAfterBackslash(const char* path);  // the whole path if it has no backslash
-std::string statusText(RM_STATUS status);              // empty for a status code without a text
+std::string portText(const HBA_NAME& port);  // for example "10:00:02:D0:F0:00:00:01"
+// Returns the part of the path after its last backslash. If the path has no backslash, returns the whole path.
+const char* fileNameAfterBackslash(const char* path);
+std::string statusText(RM_STATUS status);  // returns an empty text for a status code that has no text
 // Returns true if the adapter reports that secure firmware is disabled, and false if this cannot be read. Writes the
-// state to the library's log.
-bool isSecureFirmwareOff(const HBA_NAME& port, int board);
+// state to the log of the library.
+bool readIsSecureFirmwareOff(const HBA_NAME& port, int board);

@@ -19,10 +19,10 @@
 
 // ---- Checks
 
-// The driver can return product data without a model, if it has not read them yet. Then the function reads them from
-// the adapter.
 RM_STATUS readVpdProgramList(int board, std::string& list)
 {
+    // If the driver has not read the product data from the adapter yet, it returns empty texts. Then the inventory
+    // reads the product data from the adapter.
     KdlVpdInfo info{.version = 1};
     if (TVXKDLGetVPD(board, &info, sizeof info) == KDL_OK && (info.model[0] || info.programTypes[0])) {
         list = fieldText(info.programTypes);
@@ -46,23 +46,24 @@ static RM_STATUS readOemFlag(int board, uint8_t& flag)
     return failed;
 }
 
-// Reads the product data up to three times, since the adapter can be busy. areComplete stays false if they cannot be
-// read, so that no firmware is written. There is one exception: if the adapter still fails to execute the command, its
-// firmware may be damaged and need this download. Then the tables decide which firmware fits.
-FitRules::FitRules(int board) : board(board), family(AdapterFamily(board))
+// Reads the product data up to three times, because the adapter may be busy.
+FirmwareRules::FirmwareRules(int board) : board(board), family(AdapterFamily(board))
 {
-    constexpr int TRIES = 3;
-    constexpr uint32_t PAUSE = 1'000'000;
-    for (int i = 0; i < TRIES && !areComplete; ++i) {
-        if (i > 0)
+    constexpr int ATTEMPTS = 3;
+    constexpr uint32_t PAUSE = 1'000'000;  // in microseconds
+    for (int attempt = 1; attempt <= ATTEMPTS && !areComplete; ++attempt) {
+        if (attempt > 1)
             riz_usleep(PAUSE);
-        const RM_STATUS noFlag = readOemFlag(board, oemFlag), noList = readVpdProgramList(board, vpdList);
-        const RM_STATUS failed = noFlag ? noFlag : noList;
-        areComplete = !failed || (i == TRIES - 1 && failed == RM_STATUS_ERROR_MAILBOX_FAILED);
+        const RM_STATUS flagStatus = readOemFlag(board, oemFlag), listStatus = readVpdProgramList(board, vpdList);
+        const RM_STATUS failed = flagStatus ? flagStatus : listStatus;
+        // An adapter that cannot execute the command may have damaged firmware, and need this download. So the download
+        // continues without the list, and the table in ImageFamilies.cpp decides which firmware the adapter accepts.
+        const bool isAdapterDamaged = attempt == ATTEMPTS && failed == RM_STATUS_ERROR_MAILBOX_FAILED;
+        areComplete = !failed || isAdapterDamaged;
     }
 }
 
-uint32_t checkProgramIsWhole(FILE* file, uint64_t offset, const Image_header& header)
+uint32_t checkProgramIsComplete(FILE* file, uint64_t offset, const Image_header& header)
 {
     if (!hasGoodChecksum(header))
         return IMAGE_BAD_CHECKSUM;
@@ -71,7 +72,8 @@ uint32_t checkProgramIsWhole(FILE* file, uint64_t offset, const Image_header& he
     return checkChecksum(file, offset, header.length) ? IMAGE_BAD_CHECKSUM : 0;
 }
 
-static uint32_t checkProgramId(const FitRules& rules, const ProgramId& id)
+// Checks that the adapter accepts a program with this id. The list of the adapter decides, or the table of families.
+static uint32_t checkProgramId(const FirmwareRules& rules, const ProgramId& id)
 {
     const ListResult listResult = checkVpdProgramList(rules.vpdList.c_str(), id, rules.oemFlag);
     if (listResult.isRefused) {
@@ -91,7 +93,7 @@ static uint32_t checkProgramId(const FitRules& rules, const ProgramId& id)
     return 0;
 }
 
-uint32_t checkProgramFits(const FitRules& rules, FILE* file, uint64_t offset, const Image_header& header)
+uint32_t checkProgramFits(const FirmwareRules& rules, FILE* file, uint64_t offset, const Image_header& header)
 {
     if (rules.family == FAMILY_WITHOUT_PROGRAMS)
         return IMAGE_INCOMPATIBLE;
@@ -105,26 +107,29 @@ uint32_t checkProgramFits(const FitRules& rules, FILE* file, uint64_t offset, co
 
 // ---- Writing
 
-static uint32_t installProgramKey(const FitRules& rules, FILE* file, uint64_t offset, const Image_header& header,
-                                  uint8_t* securityFlag)
+// Gives the adapter the key for which the program was signed. Only one family needs such keys.
+static uint32_t installProgramKey(const FirmwareRules& rules, FILE* file, uint64_t offset, const Image_header& header,
+                                  uint8_t* signedFlag)
 {
     if (rules.family != FAMILY_QUENOR || header.id.type() == PROGRAM_BOOT_BIOS)
         return 0;
     if (!seekTo(file, offset + sizeof header))
         return IMAGE_FILE_ERROR;
-    const uint32_t refused = AuthenticatePRG(static_cast<uint32_t>(rules.board), file, &header, securityFlag);
-    if (refused)
+    const uint32_t failed = AuthenticatePRG(static_cast<uint32_t>(rules.board), file, &header, signedFlag);
+    if (failed)
         trace(TRACE_ADAPTER,
               "[StartRelativeDownload] PRG: ERROR_IMAGE_NOT_DIGITALLY_SIGNED.(Type: 0x%x, ID: 0x%x). Returning "
               "Incorrect FW Sig...\n",
               header.id.type(), header.id.family());
-    return refused;
+    return failed;
 }
 
+// Makes the adapter erase enough flash for the program.
 static uint32_t eraseFlashForProgram(int board, const Image_header& header)
 {
     constexpr size_t ID_WORD = 4;
-    FlashCommand command(MBX_LOAD_PROGRAM, FLASH_METHOD | FLASH_ERASE, 0, header.length);
+    constexpr uint32_t NO_ADDRESS = 0;
+    FlashCommand command(MBX_LOAD_PROGRAM, FLASH_METHOD | FLASH_ERASE, NO_ADDRESS, header.length);
     command.setWord(ID_WORD, header.id.words[0]);
     command.setWord(ID_WORD + 1, header.id.words[1]);
     const uint32_t failed = command.issue(board, FLASH_NO_SPACE);
@@ -137,23 +142,25 @@ static uint32_t eraseFlashForProgram(int board, const Image_header& header)
 
 static uint32_t sendProgram(int board, FILE* file, uint32_t size, bool asWords, bool temporary)
 {
+    constexpr uint32_t NO_ADDRESS = 0;
     const uint8_t flags = FLASH_METHOD | (temporary ? FLASH_TEMPORARY : 0);
-    return forEachPiece(size, [&](uint32_t, uint32_t length, bool last) {
-        FlashCommand command(MBX_LOAD_PROGRAM, flags | (last ? FLASH_LAST_PIECE : 0), 0, length);
-        if (last)
+    return forEachPiece(size, [&](uint32_t, uint32_t length, bool isLast) {
+        FlashCommand command(MBX_LOAD_PROGRAM, flags | (isLast ? FLASH_LAST_PIECE : 0), NO_ADDRESS, length);
+        if (isLast)
             trace(TRACE_ADAPTER, "[StartRelativeDownload] Setting load_cmplt bit to 1.  *Last packet*\n");
         return command.readPiece(file, asWords) ? command.issue(board, FLASH_BAD_SIGNATURE) : IMAGE_FILE_ERROR;
     });
 }
 
-static uint32_t ignoreMissingSlot(uint32_t result)
+// A program for which the wake-up record has no entry is written nevertheless, for example a test program.
+static uint32_t ignoreMissingEntry(uint32_t result)
 {
     return result == WAKEUP_NO_SLOT ? 0 : result;
 }
 
-uint32_t StartRelativeDownload(const FitRules& rules, int eraseMode, int dataMode, FILE* file,
+uint32_t StartRelativeDownload(const FirmwareRules& rules, int eraseMode, int dataMode, FILE* file,
                                WakeupRecord* wakeupRecord, bool temporary, ProgramList* programList, bool doProgram,
-                               uint8_t* securityFlag)
+                               uint8_t* signedFlag)
 {
     const int board = rules.board;
     const uint64_t offset = positionOf(file);
@@ -164,31 +171,32 @@ uint32_t StartRelativeDownload(const FitRules& rules, int eraseMode, int dataMod
         return IMAGE_BAD_CHECKSUM;
     if (const uint32_t refused = checkProgramFits(rules, file, offset, header))
         return refused;
-    if (const uint32_t damaged = checkProgramIsWhole(file, offset, header))
+    if (const uint32_t damaged = checkProgramIsComplete(file, offset, header))
         return damaged;
-    if (const uint32_t refused = installProgramKey(rules, file, offset, header, securityFlag))
+    if (const uint32_t refused = installProgramKey(rules, file, offset, header, signedFlag))
         return refused;
 
     if (doProgram) {
         if (!seekTo(file, offset))
             return IMAGE_FILE_ERROR;
-        GetAdapterState(board);
+        GetAdapterState(board);  // waits until the adapter is ready
         if (const uint32_t failed = eraseMode == ERASE_FIRST ? eraseFlashForProgram(board, header) : 0)
             return failed;
         if (const uint32_t failed = sendProgram(board, file, header.length, dataMode == DATA_AS_WORDS, temporary))
             return failed;
     }
     if (!temporary) {
-        const uint32_t failed = ignoreMissingSlot(UpdateWakeupParms(board, &header.id));
+        const uint32_t failed = ignoreMissingEntry(UpdateWakeupParms(board, &header.id));
         if (!failed)
             endPart(board, getFirmwarePartBit(header.id));
         return failed;
     }
 
-    // The expansion ROM is filled from flash, which does not yet contain a program that was only checked.
+    // UpdateTempWakeupParms() also copies a boot BIOS from flash to the expansion ROM. A program that was only checked
+    // is not in flash yet.
     if (!doProgram)
         setWakeupProgram(board, header.id, *wakeupRecord);
-    else if (const uint32_t failed = ignoreMissingSlot(UpdateTempWakeupParms(board, &header.id, wakeupRecord)))
+    else if (const uint32_t failed = ignoreMissingEntry(UpdateTempWakeupParms(board, &header.id, wakeupRecord)))
         return failed;
     if (programList)
         programList->push_back(header.id);
@@ -222,15 +230,15 @@ ProgramList listRecordPrograms(const WakeupRecord& record)
 
 uint32_t CleanFlash(int board)
 {
-    constexpr uint8_t KEPT_TEST = 0xF8;
+    constexpr uint8_t FAMILY_OF_KEPT_TEST = 0xF8;
     WakeupRecord record;
     if (ReadWakeupParms(board, &record))
         return static_cast<uint32_t>(MBX_READ_FAILED);
     ProgramList inFlash, keep = listRecordPrograms(record);
     if (const uint32_t failed = readFlashProgramIds(board, inFlash))
         return failed;
-    const auto test =
-        std::ranges::find_if(inFlash, [](auto& id) { return id.type() == PROGRAM_TEST && id.family() == KEPT_TEST; });
+    const auto test = std::ranges::find_if(
+        inFlash, [](auto& id) { return id.type() == PROGRAM_TEST && id.family() == FAMILY_OF_KEPT_TEST; });
     if (test != inFlash.end())
         keep.push_back(*test);
     DeleteOldPRGs(board, keep);

@@ -1,7 +1,9 @@
-// Writes and deletes single programs in the flash of the older adapters. The caller holds the semaphore of the port.
+// Writes and deletes single programs in the flash of the older adapters. The caller must hold the semaphore of the
+// port.
 //
-// The functions return 0, a code of Images.h or Keys.h, FLASH_NO_SPACE, FLASH_BAD_SIGNATURE, or the failure of a
-// mailbox command.
+// Unless their comment says otherwise, the functions return 0 after a success. After a failure, they return a code of
+// Images.h, KEY_FAILED (Signatures.h), FLASH_NO_SPACE or FLASH_BAD_SIGNATURE (FlashCommands.h), or the failure of a
+// mailbox command (Mailbox.h).
 #pragma once
 
 #include <span>
@@ -12,44 +14,49 @@
 
 using ProgramList = std::vector<ProgramId>;
 
-// Reads the list of programs that an adapter accepts, from its product data. The list is empty if the product data have
-// none.
+// Reads the list of programs that an adapter accepts. The list is a part of the product data of the adapter. It is
+// empty if the product data do not contain such a list.
 RM_STATUS readVpdProgramList(int board, std::string& list);
 
-// The properties of an adapter that decide which firmware fits. A download reads them once, so that it checks and
-// writes by the same rules.
-struct FitRules {
-    explicit FitRules(int board);
+// The properties of an adapter that decide which firmware it accepts. A download reads these properties only once, so
+// that all its checks use the same values.
+struct FirmwareRules {
+    explicit FirmwareRules(int board);
 
     int board;
     uint32_t family;
-    uint8_t oemFlag = 0;  // OEM_PLATFORM or 0
-    std::string vpdList;
-    bool areComplete = false;  // false if the product data could not be read; then no firmware may be written
+    uint8_t oemFlag = 0;  // OEM_PLATFORM for an adapter that was made for a server manufacturer, otherwise 0
+    std::string vpdList;  // see readVpdProgramList()
+    // False if the product data could not be read. Then no firmware may be written.
+    bool areComplete = false;
 };
 
-// These functions check the program at the offset: whether it is complete, and whether it was built for the adapter.
-// They do not change the adapter.
-uint32_t checkProgramIsWhole(FILE* file, uint64_t offset, const Image_header& header);
-uint32_t checkProgramFits(const FitRules& rules, FILE* file, uint64_t offset, const Image_header& header);
+// Checks that the program at the offset is complete, and that its checksums are correct.
+uint32_t checkProgramIsComplete(FILE* file, uint64_t offset, const Image_header& header);
+// Checks that the adapter accepts the program at the offset. Does not change the adapter.
+uint32_t checkProgramFits(const FirmwareRules& rules, FILE* file, uint64_t offset, const Image_header& header);
 
-constexpr int ERASE_FIRST = 2, DATA_AS_WORDS = 1;  // for eraseMode and dataMode
-// Checks the program at the file's position, writes it, and makes it the program with which the adapter starts.
+constexpr int ERASE_FIRST = 2;    // a value for eraseMode
+constexpr int DATA_AS_WORDS = 1;  // a value for dataMode
+
+// Checks the program at the position in the file, and writes it to flash.
 //
-// @param temporary True: the adapter does not start with the program yet. It is only entered in wakeupRecord and
-//        programList.
-// @param doProgram False: the program is checked and entered, but not written.
-// @param securityFlag Becomes 1 if the security data of the adapter must be deleted after the download.
-uint32_t StartRelativeDownload(const FitRules& rules, int eraseMode, int dataMode, FILE* file,
+// @param temporary If false, the function also enters the program in the wake-up record of the adapter, which then
+// starts
+//        with the program. If true, the function enters the program only in wakeupRecord and programList.
+// @param doProgram If false, the function checks the program, but does not write it.
+// @param signedFlag Becomes 1 if the program is signed. The caller must then call ZeroizeSecurityData() after the
+// download.
+uint32_t StartRelativeDownload(const FirmwareRules& rules, int eraseMode, int dataMode, FILE* file,
                                WakeupRecord* wakeupRecord, bool temporary, ProgramList* programList, bool doProgram,
-                               uint8_t* securityFlag);
+                               uint8_t* signedFlag);
 
 // Deletes all programs of a type. Returns 1 if the flash contains no programs.
 uint32_t DeleteImageType(int board, uint8_t type);
-// Deletes all programs except those in the wake-up record and one test program. Returns 1 if the flash contains no
-// programs.
+// Deletes the programs that the adapter does not need: all programs except those in the wake-up record, and one test
+// program. Returns 1 if the flash contains no programs.
 uint32_t CleanFlash(int board);
-// Deletes all programs that are not in the list. Deletes nothing if the flash cannot be read, and ignores failures to
-// delete a program.
+// Deletes all programs that are not in keepList. Ignores all failures. If the programs in flash cannot be listed,
+// deletes nothing.
 void DeleteOldPRGs(int board, std::span<const ProgramId> keepList);
 ProgramList listRecordPrograms(const WakeupRecord& record);

@@ -15,11 +15,12 @@ RM_STATUS buildRepositoryPath(const char* file, std::string& path)
 {
     if (!file)
         return RM_STATUS_ERROR_INVALID_ARG;
-    if ((IsReadOnlyFS() ? strlen(file) : strlen(clientRepository) + strlen(getFileName(file))) > LONGEST_IMAGE_PATH)
+    const size_t length = IsReadOnlyFS() ? strlen(file) : strlen(clientRepository) + strlen(getFileName(file));
+    if (length > LONGEST_IMAGE_PATH)
         return RM_STATUS_ERROR_PATH_LENGTH;
-    char generated[LONGEST_IMAGE_PATH + 1];
-    GenerateRepositoryNameUNIX(file, generated);
-    path = generated;
+    char pathInRepository[LONGEST_IMAGE_PATH + 1];
+    GenerateRepositoryNameUNIX(file, pathInRepository);
+    path = pathInRepository;
     return RM_STATUS_OK;
 }
 

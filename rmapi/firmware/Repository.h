@@ -1,18 +1,19 @@
-// Paths in the repository, the folder where this host keeps its firmware files.
+// Builds paths in the repository, the folder in which this host stores copies of firmware files.
 //
 // The functions return RM_STATUS_OK, RM_STATUS_ERROR_INVALID_ARG if the name is null, or RM_STATUS_ERROR_PATH_LENGTH if
-// the path would be too long. They never shorten a path, because it would then name another file.
+// the path would be too long. They never truncate a path, because the result could be the path of a different file.
 #pragma once
 
 #include <string>
 
 #include "RmTypes.h"
 
-// Returns the path of the repository's copy of a file. On a read-only root file system there are no copies, so this is
-// the path of the file itself.
+// Stores the path that the copy of a file has in the repository. If the root file system is read-only, there are no
+// copies. Then the function stores the path of the file itself.
 RM_STATUS buildRepositoryPath(const char* file, std::string& path);
-// Returns only the file name of this path, without the directory.
+// Like buildRepositoryPath(), but stores only the last part of the path: the name of the file.
 RM_STATUS buildRepositoryName(const char* file, std::string& name);
-// Returns the path for a name that a caller or a remote host has sent. Returns RM_STATUS_ERROR_INVALID_ARG if the name
-// leads out of the repository. On a read-only root file system, a name with a directory is already the path.
+// Converts a name from a caller or from a remote host into a path in the repository. Returns
+// RM_STATUS_ERROR_INVALID_ARG if the name contains "..", because the path could then lead out of the repository. If the
+// root file system is read-only, a name with a '/' is already the path.
 RM_STATUS resolveRepositoryName(const char* name, std::string& path);

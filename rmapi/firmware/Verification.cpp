@@ -20,7 +20,8 @@
 
 // ---- The description (Sra) of a file
 
-static ImageFile openPreferringRepository(const char* path)
+// Opens the copy of the file in the repository. If there is no copy, opens the file itself.
+static ImageFile openRepositoryCopyOrFile(const char* path)
 {
     std::string copy;
     ImageFile file = openImageFile(buildRepositoryPath(path, copy) == RM_STATUS_OK ? copy.c_str() : path);
@@ -37,7 +38,7 @@ RM_STATUS GetSra(const char* path, uint32_t family, Sra* out, const char* vpdPro
     if (kind == KIND_UFI)
         return RM_STATUS_ERROR_INCOMP_IMAGE;
     *out = {};
-    const ImageFile file = openPreferringRepository(path);
+    const ImageFile file = openRepositoryCopyOrFile(path);
     if (!file)
         return RM_STATUS_ERROR_OPENING_RESOURCE;
 
@@ -46,7 +47,8 @@ RM_STATUS GetSra(const char* path, uint32_t family, Sra* out, const char* vpdPro
         return VerifyPrg(file.get(), out, family, vpdProgType, fVerified);
     if (imageShape != IMAGE_ABSOLUTE)
         return RM_STATUS_ERROR_READING_RESOURCE;
-    if (HasExpansionRom(family) != 0)
+    const bool hasExpansionRom = HasExpansionRom(family) == 0;
+    if (!hasExpansionRom)
         return VerifyAwcDwc(file.get(), out, family);
     return VerifyOskeltFile(file.get(), kind <= KIND_FWC ? kind : KIND_NONE, GetFileChecksumType(path), family, out,
                             vpdProgType, fVerified);
@@ -72,52 +74,53 @@ public:
 private:
     using ObjectCheck = RM_STATUS (*)(const char* path);
 
-    // Returns true if the feature has the wanted value. If the feature cannot be read, the function returns false and
+    // Returns whether the feature has the expected value. If the feature cannot be read, the function returns false and
     // sets m_readFailure.
     bool hasFeatureValue(uint32_t tag, uint32_t expected);
     bool hasFeature(uint32_t tag) { return hasFeatureValue(tag, 1); }
 
-    ObjectCheck findObjectCheck(bool converged);
+    ObjectCheck findObjectCheck(bool isConverged);
     RM_STATUS readAttributes();
     RM_STATUS readProgramList(const AttributeValues& attributes, int board, std::string& list) const;
     RM_STATUS checkBySra(const AttributeValues& attributes, int board);
-    RM_STATUS logFailure(RM_STATUS status, const char* note = "") const;
+    RM_STATUS logFailure(RM_STATUS status, const char* additionalText = "") const;
 
     const HBA_NAME m_port;
     const char* const m_path;
     const PortQueries& m_queries;
-    uint32_t m_block[1024] = {};
-    RM_STATUS m_readFailure = RM_STATUS_OK;  // why a feature could not be read; then no file may be accepted
+    uint32_t m_attributeBlock[1024] = {};
+    // The reason why a feature could not be read. Then the verification must fail.
+    RM_STATUS m_readFailure = RM_STATUS_OK;
 };
 
 bool Verification::hasFeatureValue(uint32_t tag, uint32_t expected)
 {
-    uint32_t value = !expected;
+    uint32_t value = !expected;  // differs from the expected value, in case readFeature() does not set it
     const RM_STATUS status = m_queries.readFeature(tag, &value);
     if (status != RM_STATUS_OK && !isNotSupportedByRemote(status))
         m_readFailure = status;
     return status == RM_STATUS_OK && value == expected;
 }
 
-// Writes a refusal to the system log. Returns the status unchanged.
-RM_STATUS Verification::logFailure(RM_STATUS status, const char* note) const
+// Writes a line to the system log if the status is a failure. Returns the same status.
+RM_STATUS Verification::logFailure(RM_STATUS status, const char* additionalText) const
 {
     if (status != RM_STATUS_OK)
         CRM_SystemLog(LOG_ERR, "Attempt to update adapter %s using image file '%s' failed - error %s. %s %s.",
                       portText(m_port).c_str(), fileNameAfterBackslash(m_path),
-                      std::to_string(static_cast<int32_t>(status)).c_str(), statusText(status).c_str(), note);
+                      std::to_string(static_cast<int32_t>(status)).c_str(), statusText(status).c_str(), additionalText);
     return status;
 }
 
-// Returns the function that checks .grp files for this adapter, or null if the adapter does not use such files.
-Verification::ObjectCheck Verification::findObjectCheck(bool converged)
+// Returns the function that checks .grp files for this adapter. Returns null if the adapter needs other files.
+Verification::ObjectCheck Verification::findObjectCheck(bool isConverged)
 {
-    const bool direzovCna = hasFeature(FEATURE_DIREZOV_CNA);
+    const bool isDirezovCna = hasFeature(FEATURE_DIREZOV_CNA);
     if (hasFeature(FEATURE_DIREZOV_FC))
         return hasFeature(FEATURE_DIREZOV_G6) ? FFS_VerifyFirmwareG6 : FFS_VerifyFirmwareV2;
-    if (direzovCna)
+    if (isDirezovCna)
         return FFS_VerifyFirmwareV2;
-    if (converged || !hasFeature(FEATURE_ZEVUDE))
+    if (isConverged || !hasFeature(FEATURE_ZEVUDE))
         return nullptr;
     return hasFeature(FEATURE_ZEVUDE_PLUS) ? FFS_VerifyFirmwareZevudePlus : FFS_VerifyFirmwareZevude;
 }
@@ -126,8 +129,9 @@ RM_STATUS Verification::readAttributes()
 {
     constexpr int ATTEMPTS = 60;
     for (int attempt = 0; attempt < ATTEMPTS; ++attempt) {
-        uint32_t size = sizeof m_block;
-        const RM_STATUS status = m_queries.readAttributes(reinterpret_cast<RM_AttributeBlock*>(m_block), &size);
+        uint32_t size = sizeof m_attributeBlock;
+        const RM_STATUS status =
+            m_queries.readAttributes(reinterpret_cast<RM_AttributeBlock*>(m_attributeBlock), &size);
         if (status != RM_STATUS_ERROR_HBA_BUSY)
             return logFailure(status);
         trace(TRACE_SEMAPHORE, "[RM_VerifyFirmwareA] ADAPTER_BUSY: RetryCount=%d", attempt);
@@ -136,8 +140,8 @@ RM_STATUS Verification::readAttributes()
     return RM_STATUS_ERROR_HBA_BUSY;
 }
 
-// Reads the list of programs that the adapter accepts. The attributes lack the list if the port has none, but also if
-// it could not be read. For a local port, the function reads the list again to find the reason.
+// Copies the list of programs that the adapter accepts from the attributes. The list is missing there if the adapter
+// has none, but also if it could not be read. To find the reason, the function reads the list of a local port again.
 RM_STATUS Verification::readProgramList(const AttributeValues& attributes, int board, std::string& list) const
 {
     constexpr size_t LONGEST_LIST = 255;
@@ -145,6 +149,7 @@ RM_STATUS Verification::readProgramList(const AttributeValues& attributes, int b
     return list.empty() && board >= 0 ? readVpdProgramList(board, list) : RM_STATUS_OK;
 }
 
+// Checks a file for an older adapter. GetSra() describes the file and may already refuse it.
 RM_STATUS Verification::checkBySra(const AttributeValues& attributes, int board)
 {
     const uint32_t family = attributes.number(FamilyCode);  // 0 if the family could not be read
@@ -155,12 +160,13 @@ RM_STATUS Verification::checkBySra(const AttributeValues& attributes, int board)
         return logFailure(failed);
 
     Sra sra{};
-    uint8_t verdict = hasFeature(FEATURE_ZOV_VORSTA) ? OEM_PLATFORM : 0;
+    uint8_t verdict =
+        hasFeature(FEATURE_ZOV_VORSTA) ? OEM_PLATFORM : 0;  // GetSra() replaces this flag with its verdict
     if (m_readFailure)
         return logFailure(m_readFailure);
     const RM_STATUS status = GetSra(m_path, family, &sra, list.c_str(), &verdict);
     trace(TRACE_ADAPTER, "%s(HbaType:0x%x, fVerified:0x%x, vpdProgType: %s)\n",
-          status ? m_queries.sraFailedText : "[RM_VerifyFirmwareA] RM_GetSra == RM_STATUS_OK: ", family, verdict,
+          status ? m_queries.sraFailureTrace : "[RM_VerifyFirmwareA] RM_GetSra == RM_STATUS_OK: ", family, verdict,
           list.c_str());
     if (status != RM_STATUS_OK || verdict == LISTED)
         return logFailure(status);
@@ -174,21 +180,23 @@ RM_STATUS Verification::checkBySra(const AttributeValues& attributes, int board)
 
 RM_STATUS Verification::run(int board)
 {
-    const bool converged = m_queries.distinguishesConverged && hasFeature(FEATURE_CNA);
-    const ObjectCheck checkObject = findObjectCheck(converged);
-    if (hasFeatureValue(converged ? FEATURE_CNA_FWDOWNLOAD : FEATURE_FWDOWNLOAD, 0))
+    constexpr uint32_t NOT_SUPPORTED = 0;
+    const bool isConverged = m_queries.distinguishesConverged && hasFeature(FEATURE_CNA);
+    const ObjectCheck checkObject = findObjectCheck(isConverged);
+    if (hasFeatureValue(isConverged ? FEATURE_CNA_FWDOWNLOAD : FEATURE_FWDOWNLOAD, NOT_SUPPORTED))
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
     if (m_readFailure)
         return logFailure(m_readFailure);
     if (checkObject) {
         const RM_STATUS status = checkObject(m_path);
-        return logFailure(status, status && isSecureFirmwareOff(m_port, board) ? ". Secure Firmware is disabled." : "");
+        return logFailure(status,
+                          status && readIsSecureFirmwareOff(m_port, board) ? ". Secure Firmware is disabled." : "");
     }
 
     if (const RM_STATUS failed = readAttributes())
         return failed;
-    const AttributeValues attributes(m_block, sizeof m_block);
-    if (!converged)
+    const AttributeValues attributes(m_attributeBlock, sizeof m_attributeBlock);
+    if (!isConverged)
         return checkBySra(attributes, board);
     const std::optional<uint32_t> device = attributes.find32(DeviceId);
     if (!device)
@@ -207,7 +215,7 @@ RM_STATUS verifyFirmware(const HBA_NAME& port, const char* path, const PortQueri
     trace(TRACE_ADAPTER, "\n[RM_VerifyFirmwareA] Begin firmware verification: board %d\n", board);
     if (!path || !*path)
         return RM_STATUS_ERROR_OPENING_RESOURCE;
-    if (const RM_STATUS ended = queries.first ? queries.first() : 0)
-        return ended == RM_STATUS_ERROR_HW_NOT_SUPPORTED ? RM_STATUS_OK : ended;
+    if (const RM_STATUS failed = queries.checkPortFirst ? queries.checkPortFirst() : 0)
+        return failed == RM_STATUS_ERROR_HW_NOT_SUPPORTED ? RM_STATUS_OK : failed;
     return Verification(port, path, queries).run(board);
 }

@@ -5,16 +5,18 @@
 
 #include "RmAttributes.h"
 
-// The functions by which verifyFirmware() reads the properties of a port. Local and remote ports need different ones.
+// The functions that read the properties of a port. The caller of verifyFirmware() provides them, because local and
+// remote ports are read in different ways.
 struct PortQueries {
-    // Called before all others, may be empty. The verification ends if this returns a failure, and reports RM_STATUS_OK
-    // if the failure is RM_STATUS_ERROR_HW_NOT_SUPPORTED.
-    std::function<RM_STATUS()> first;
+    // May be empty. verifyFirmware() calls this function first, and ends if it returns a failure. The failure
+    // RM_STATUS_ERROR_HW_NOT_SUPPORTED means that the port needs no check, and verifyFirmware() returns RM_STATUS_OK.
+    std::function<RM_STATUS()> checkPortFirst;
     std::function<RM_STATUS(uint32_t tag, uint32_t* value)> readFeature;
     std::function<RM_STATUS(RM_AttributeBlock* block, uint32_t* size)> readAttributes;
-    bool distinguishesConverged;  // true if functions of converged adapters are checked by their own rules
-    const char* sraFailedText;    // begins the trace line of a file that does not fit
+    bool distinguishesConverged;  // if false, functions of converged adapters are checked like Fibre Channel ports
+    const char* sraFailureTrace;  // the start of the line in the trace if GetSra() fails
 };
 
-// Does the work of RM_VerifyFirmwareA(), and returns the same status codes.
+// Checks whether the firmware file can be written to the adapter of the port. Returns the status codes of
+// RM_VerifyFirmwareA().
 RM_STATUS verifyFirmware(const HBA_NAME& port, const char* path, const PortQueries& queries);

@@ -1,5 +1,6 @@
-// libadmlocal does not read the options of the driver on VMware, because it would have to run another program for this.
-// The parameters keep the values that the driver library has reported.
+// The version of setBufferedModuleOptions() for libadmlocal. On VMware, libdudivarid runs another program to read the
+// options of the driver. libadmlocal must not do this, so the parameters keep the values that the driver library has
+// reported.
 #include "rmapi/config/driver/DriverParamsRecords.h"
 
 RM_STATUS setBufferedModuleOptions(HBA_NAME, uint32_t)

@@ -1,7 +1,8 @@
 // Downloads of firmware files to local adapters, for libadmlocal.
 //
-// Here the callers pass the path of the original file, and the functions find its copy in the repository. In
-// libdudivarid, the RM_ functions do this before they call LRM_DownloadFirmware() and LRM_ZozoviDownload().
+// The callers pass the path of the original file, and these functions find the copy of this file in the repository.
+// libdudivarid has other versions of these functions, which expect the path of the copy: there, the RM_ functions find
+// the copy.
 #include "RmFirmware.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/fcoechip/ChipFirmware.h"

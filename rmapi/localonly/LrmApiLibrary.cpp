@@ -7,7 +7,7 @@
 #include "rmapi/events/PortEvents.h"
 #include "rmapi/fabric/CtMessage.h"
 
-static int32_t gLglobalUseCount;  // LRM_InitLib() calls of this process without an LRM_ExitLib() call
+static int32_t gLglobalUseCount;  // how many calls of LRM_InitLib() are not yet followed by a call of LRM_ExitLib()
 
 RM_STATUS LRM_InitLib()
 {
@@ -39,8 +39,9 @@ RM_STATUS LRM_ExitLib()
     if (gLglobalUseCount > 0)
         return RM_STATUS_OK;
     const LibraryChange stop(gLglobalUseCount);
-    // The threads for port events must end first, because they use the inventory, which RizResetBoardMap() deletes.
-    // These threads can also write dumps. After forbidNewWork(), a dump that still waits for its port is cancelled.
+    // Stop the threads for port events first, because they use the inventory, which RizResetBoardMap() deletes. These
+    // threads can also write dumps. forbidNewWork() cancels dumps that still wait for their port, so that the threads
+    // end soon.
     UncutWork::forbidNewWork();
     stopPortEvents();
     endWorkAndCloseSemaphores();

@@ -1,5 +1,5 @@
-// Functions that libdudivarid offers for remote hosts. libadmlocal has them, too, so that a program can be linked with
-// either library.
+// Functions that libdudivarid offers mainly for remote hosts. libadmlocal also contains them, so that a program can be
+// linked with either library. Here, they only work for local ports, or do not work at all.
 #include "RmFirmware.h"
 #include "RmHost.h"
 #include "RmReport.h"
@@ -11,7 +11,7 @@ RM_STATUS RM_VerifyFirmwareA(HBA_NAME, HBA_NAME port, const char* path)
                           {.readFeature = [&](auto... out) { return LRM_GetHBAFeature(port, out...); },
                            .readAttributes = [&](auto... out) { return LRM_GetHBAAttributes(port, out...); },
                            .distinguishesConverged = true,
-                           .sraFailedText = "[RM_VerifyFirmwareA] RM_GetSra != RM_STATUS_OK: "});
+                           .sraFailureTrace = "[RM_VerifyFirmwareA] RM_GetSra != RM_STATUS_OK: "});
 }
 
 RM_STATUS RM_VerifyFirmwareW(HBA_NAME host, HBA_NAME port, const char* path)
@@ -36,7 +36,7 @@ RM_STATUS RM_GenerateSANReport(const char*, uint32_t)
     return RM_STATUS_ERROR_NOT_SUPPORTED;
 }
 
-// ---- Nothing to do
+// ---- Calls that do nothing and return RM_STATUS_OK
 
 RM_STATUS RM_SetOOBTimeout(uint32_t)
 {

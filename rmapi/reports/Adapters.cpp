@@ -9,7 +9,7 @@ namespace {
 enum class PortKind { fc, fcoe, iscsi, nic };
 }
 
-static PortKind kindOf(const HBA_info_v3& info)
+static PortKind getPortKind(const HBA_info_v3& info)
 {
     if (info.functionFlags & FUNCTION_ISCSI)
         return PortKind::iscsi;
@@ -36,10 +36,13 @@ static Kind& addPort(Record& parent, List list, const HBA_info_v3& info)
     return port;
 }
 
-static void addNicFunction(sAdapter& adapter, List ports, const HBA_info_v3& info)
+// Adds a NIC function to the storage port with the same physical port number. Ignores the function if the list contains
+// no such port.
+static void addNicFunction(sAdapter& adapter, List storagePortList, const HBA_info_v3& info)
 {
-    auto all = adapter.each<Port>(ports);
-    if (const auto port = std::ranges::find(all, info.physicalPort, &Port::physicalPort); port != all.end())
+    auto storagePorts = adapter.each<Port>(storagePortList);
+    const auto port = std::ranges::find(storagePorts, info.physicalPort, &Port::physicalPort);
+    if (port != storagePorts.end())
         addPort<CNA_NICONLY>(*port, List::nicFunctions, info);
 }
 
@@ -50,7 +53,7 @@ void CreateFCPort(sAdapter& adapter, const HBA_info_v3& info)
 
 void CreateFCoEPort(sAdapter& adapter, const HBA_info_v3& info)
 {
-    if (kindOf(info) == PortKind::fcoe)
+    if (getPortKind(info) == PortKind::fcoe)
         CreateFCPort(adapter, info);
     else
         addNicFunction(adapter, List::fcPorts, info);
@@ -64,10 +67,11 @@ void CreateNICPort(sAdapter& adapter, const HBA_info_v3& info)
 bool AddiScsiLogicalHBA(sAdapter& adapter, const HBA_NAME& function, uint16_t physicalPort)
 {
     // The name of an iSCSI function consists of the MAC address of its port and the number of the logical HBA.
-    constexpr size_t MAC_SIZE = sizeof _RM_MAC_INFO::address, HBA_NUMBER = MAC_SIZE;
+    constexpr size_t MAC_SIZE = sizeof _RM_MAC_INFO::address, HBA_NUMBER_OFFSET = MAC_SIZE;
     for (iSCSI_PORT& port : adapter.each<iSCSI_PORT>(List::iscsiPorts)) {
-        if (port.physicalPort != physicalPort || memcmp(&port.name, &function, MAC_SIZE) != 0 ||
-            port.name.wwn[HBA_NUMBER] == function.wwn[HBA_NUMBER])
+        const bool isOnPort = port.physicalPort == physicalPort && memcmp(&port.name, &function, MAC_SIZE) == 0;
+        // The port has the same name as its first logical HBA, which was added together with the port.
+        if (!isOnPort || port.name.wwn[HBA_NUMBER_OFFSET] == function.wwn[HBA_NUMBER_OFFSET])
             continue;
         port.add<iSCSI_LOGICAL_HBA>(List::logicalHbas).name = function;
         return true;
@@ -77,7 +81,7 @@ bool AddiScsiLogicalHBA(sAdapter& adapter, const HBA_NAME& function, uint16_t ph
 
 void CreateiScsiPort(sAdapter& adapter, const HBA_info_v3& info)
 {
-    if (kindOf(info) != PortKind::iscsi)
+    if (getPortKind(info) != PortKind::iscsi)
         addNicFunction(adapter, List::iscsiPorts, info);
     else if (!AddiScsiLogicalHBA(adapter, info.wwpn, info.physicalPort))
         addPort(adapter, List::iscsiPorts, info).add<iSCSI_LOGICAL_HBA>(List::logicalHbas).name = info.wwpn;
@@ -86,7 +90,7 @@ void CreateiScsiPort(sAdapter& adapter, const HBA_info_v3& info)
 void CreateQuostinPort(sAdapter& adapter, const HBA_info_v3& info)
 {
     adapter.quostinAdapter = true;
-    if (kindOf(info) == PortKind::nic)
+    if (getPortKind(info) == PortKind::nic)
         CreateNICPort(adapter, info);
     else
         CreateFCPort(adapter, info);
@@ -94,10 +98,11 @@ void CreateQuostinPort(sAdapter& adapter, const HBA_info_v3& info)
 
 void CreatePort(sAdapter& adapter, const HBA_info_v3& info)
 {
-    if (!adapter.isJX() && !adapter.quostinAdapter && !adapter.count(List::fcPorts)) {
-        adapter.iscsiAdapter = kindOf(info) == PortKind::iscsi;
-        adapter.fcoeAdapter = kindOf(info) == PortKind::fcoe;
-        adapter.nicOnlyAdapter = kindOf(info) == PortKind::nic && !isQuostinPort(info);
+    const bool isFirstPort = !adapter.isJX() && !adapter.quostinAdapter && !adapter.count(List::fcPorts);
+    if (isFirstPort) {
+        adapter.iscsiAdapter = getPortKind(info) == PortKind::iscsi;
+        adapter.fcoeAdapter = getPortKind(info) == PortKind::fcoe;
+        adapter.nicOnlyAdapter = getPortKind(info) == PortKind::nic && !isQuostinPort(info);
     }
     reportTrace("CreatePort(): Is Iscsi Port? %d\n Is NIC Only Port? %d \n Is FCOE Port? %d ", adapter.iscsiAdapter,
                 adapter.nicOnlyAdapter, adapter.fcoeAdapter);
@@ -115,19 +120,19 @@ void CreatePort(sAdapter& adapter, const HBA_info_v3& info)
 
 // ---- Adapters
 
-static std::string serialNumberOf(const HBA_info_v3& info)
+static std::string getSerialNumber(const HBA_info_v3& info)
 {
     return Value(info.serialNumber, sizeof info.serialNumber).text();
 }
 
-// Returns whether two ports are on the same adapter. Only Quostin adapters have both Fibre Channel ports and functions
-// that carry network traffic.
+// Returns whether two ports are on the same adapter: they have the same serial number, and either both or neither are
+// on a converged adapter. Quostin adapters do not count as converged here, although they have NIC functions.
 static bool areOnSameAdapter(const HBA_info_v3& a, const HBA_info_v3& b)
 {
     const auto isConverged = [](const HBA_info_v3& info) {
-        return kindOf(info) != PortKind::fc && !isQuostinPort(info);
+        return getPortKind(info) != PortKind::fc && !isQuostinPort(info);
     };
-    return a.serialNumber[0] && serialNumberOf(a) == serialNumberOf(b) && isConverged(a) == isConverged(b);
+    return a.serialNumber[0] && getSerialNumber(a) == getSerialNumber(b) && isConverged(a) == isConverged(b);
 }
 
 // Adds a port to its adapter, and copies the values of the adapter that were read with the port.
@@ -141,7 +146,7 @@ static void addPortAndAdapterValues(sAdapter& adapter, const FoundPort& port)
     }
     adapter.set(deviceId, printed("%04X", info.adapterType & ADAPTER_TYPE_CODE));
     adapter.set({ADAPTER, "Manufacturer"}, Value(info.manufacturer, sizeof info.manufacturer).text());
-    adapter.set({ADAPTER, "SerialNumber"}, info.serialNumber[0] ? serialNumberOf(info) : NA);
+    adapter.set({ADAPTER, "SerialNumber"}, info.serialNumber[0] ? getSerialNumber(info) : NA);
 }
 
 using Ports = std::vector<const FoundPort*>;
@@ -151,18 +156,18 @@ using Ports = std::vector<const FoundPort*>;
 // functions of physical ports that have only the other kind.
 static Ports extractOtherStorageKind(Ports& ports)
 {
-    const PortKind firstKind = kindOf(ports[0]->info);
+    const PortKind firstKind = getPortKind(ports[0]->info);
     if (firstKind != PortKind::fcoe && firstKind != PortKind::iscsi)
         return {};
     const PortKind otherKind = firstKind == PortKind::fcoe ? PortKind::iscsi : PortKind::fcoe;
     const auto sharesPhysicalPortWith = [&](const FoundPort* port, PortKind kind) {
         return std::ranges::any_of(ports, [&](const FoundPort* each) {
-            return kindOf(each->info) == kind && each->info.physicalPort == port->info.physicalPort;
+            return getPortKind(each->info) == kind && each->info.physicalPort == port->info.physicalPort;
         });
     };
     Ports remaining, extracted;
     for (const FoundPort* port : ports) {
-        const PortKind kind = kindOf(port->info);
+        const PortKind kind = getPortKind(port->info);
         const bool isOther = kind == otherKind || (kind == PortKind::nic && sharesPhysicalPortWith(port, otherKind) &&
                                                    !sharesPhysicalPortWith(port, firstKind));
         (isOther ? extracted : remaining).push_back(port);
@@ -181,20 +186,23 @@ static void addAdapter(_HOSTINFO& host, const Ports& ports)
 
 void createAdapters(_HOSTINFO& host)
 {
-    std::vector<Ports> adapters;
-    std::set<HBA_NAME> seen;
+    std::vector<Ports> portsByAdapter;
+    std::set<HBA_NAME> seenNames;
     for (const FoundPort& port : host.foundPorts) {
-        if (isDuplicateEntryInWWPNList(port.info.wwpn, seen))
+        if (isDuplicateEntryInWWPNList(port.info.wwpn, seenNames))
             continue;
         const auto adapter = std::ranges::find_if(
-            adapters, [&](const Ports& ports) { return areOnSameAdapter(ports[0]->info, port.info); });
-        (adapter == adapters.end() ? adapters.emplace_back() : *adapter).push_back(&port);
+            portsByAdapter, [&](const Ports& ports) { return areOnSameAdapter(ports[0]->info, port.info); });
+        if (adapter == portsByAdapter.end())
+            portsByAdapter.push_back({&port});
+        else
+            adapter->push_back(&port);
     }
-    for (Ports& ports : adapters) {
+    for (Ports& ports : portsByAdapter) {
         // Fibre Channel ports come first, because the first port decides the kind of the adapter. NIC functions come
         // last, because each of them is added to a storage port that must already exist.
         std::ranges::stable_sort(ports, {}, [](const FoundPort* port) {
-            return std::pair(kindOf(port->info) == PortKind::nic, kindOf(port->info) != PortKind::fc);
+            return std::pair(getPortKind(port->info) == PortKind::nic, getPortKind(port->info) != PortKind::fc);
         });
         const Ports otherStorage = extractOtherStorageKind(ports);
         addAdapter(host, ports);

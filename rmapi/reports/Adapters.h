@@ -5,12 +5,12 @@
 
 namespace report {
 
-// Creates the adapters and ports of a host from its foundPorts. Ignores a port that was found before. An adapter with
-// both FCoE and iSCSI functions gets two records, one for each kind.
+// Creates the records of the adapters and ports of a host from host.foundPorts. If several found ports have the same
+// name, only the first is used. An adapter with both FCoE and iSCSI functions gets two records, one for each kind.
 void createAdapters(_HOSTINFO& host);
 
-// Adds a port to the adapter. The first port decides the kind of the adapter. Calls one of the functions below,
-// according to this kind.
+// Adds a port to the adapter with one of the functions below. The kind of the adapter decides which function this is.
+// The adapter gets its kind from its first port.
 void CreatePort(sAdapter& adapter, const HBA_info_v3& info);
 
 // These functions add a port to an adapter of one kind. On an FCoE or iSCSI adapter, a function of another kind is

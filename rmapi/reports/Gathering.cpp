@@ -81,15 +81,17 @@ void GetNicDetails(CNA_NICONLY& function, sAdapter& adapter, _HOSTINFO& host)
 
 // ---- Adapters
 
-// Reads the NIC functions of a storage port, and the personality of its adapter. Then counts the port as read. All NIC
-// functions of a storage port together count as one more port.
+// Reads the NIC functions of a storage port, and the personality of its adapter. Then subtracts the port from
+// gPortCount, the number of ports that are still to be read. All NIC functions of the port together count as one more
+// port.
 static void readNicFunctionsAndCountPort(Port& port, sAdapter& adapter, _HOSTINFO& host)
 {
     for (CNA_NICONLY& function : port.each<CNA_NICONLY>(List::nicFunctions))
         GetNicDetails(function, adapter, host);
     if (adapter.fcoeAdapter)
         GetAdapterPersonalityData(adapter, host, port.name);
-    gPortCount.DecrPortCount(port.count(List::nicFunctions) ? 2 : 1);
+    const bool hasNicFunctions = port.count(List::nicFunctions) != 0;
+    gPortCount.DecrPortCount(hasNicFunctions ? 2 : 1);
 }
 
 void GetAdapterDetails(sAdapter& adapter, _HOSTINFO& host)
@@ -161,7 +163,8 @@ try {
     work.isOutOfMemory = true;
 }
 
-// The function of each worker thread.
+// Each worker thread runs this function. Whenever the thread pool sends a signal, the thread processes hosts until no
+// host is left.
 static void ProcessHost(CRizTpThread* worker, void* work)
 {
     constexpr int NO_TIME_LIMIT = -1;
@@ -185,7 +188,8 @@ void ProcessAllHosts(CHbaList& hosts, void (*task)(_HOSTINFO& host))
     pool.EnableThreads();
     while (!pool.WaitUntilIdle(ONE_HOUR))
         continue;
-    // If the system could not start any worker thread, all hosts are still in the list.
+    // If the system could not start any worker thread, all hosts are still in the list. Then this thread processes
+    // them.
     if (!work.isOutOfMemory)
         runTaskForRemainingHosts(work);
     if (work.isOutOfMemory)

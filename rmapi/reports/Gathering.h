@@ -27,8 +27,9 @@ private:
     CRizThreadLock m_lock;
 };
 
-// Counts the ports that a report still has to read. The count starts with all ports that were found, including some
-// that are never read. Therefore it does not always reach 0, and GetAllHostInfo() resets it after each report.
+// Counts the ports that are still to be read for the running report. The count starts with all ports that were found.
+// The report does not read some of them, for example a port that was found twice. So the count does not always reach 0,
+// and GetAllHostInfo() resets it after each report.
 class PortCounter {
 public:
     void Init() { m_count = 0; }
@@ -46,8 +47,8 @@ extern PortCounter gPortCount;
 // from the list. Throws std::bad_alloc if a task ran out of memory.
 void ProcessAllHosts(CHbaList& hosts, void (*task)(_HOSTINFO& host));
 
-// These functions read the data of a host, an adapter or a port, and of everything below it. Data that cannot be read
-// is missing in the report.
+// These functions read the data of a host, an adapter, a port or a NIC function. A host is read with all its adapters,
+// and an adapter with all its ports. Data that cannot be read is missing in the report.
 void GetHostDetails(_HOSTINFO& host);
 void GetAdapterDetails(sAdapter& adapter, _HOSTINFO& host);
 void GetPortDetails(_FCPORT& port, const sAdapter& adapter, _HOSTINFO& host);

@@ -30,9 +30,11 @@ static std::string_view extractAddress(std::string_view& text)
         const std::string_view address = extractUntil(text, "]");
         return skipCharacter(text, ']') ? address : "";
     }
+    // An IPv4 address has at most one ':', before the port.
     const bool isV6 = std::ranges::count(text.substr(0, text.find('#')), ':') > 1;
     const std::string_view address = extractUntil(text, isV6 ? " \t#" : " \t:#");
-    // A '#' directly behind the address does not start the host name. Only a second '#' would do so.
+    // A '#' directly after the address does not start the host name, so the line "10.1.2.3#one" contains no name. With
+    // a blank before the '#', the name would be "one".
     skipCharacter(text, '#');
     const bool isV4 = address.find_first_not_of("0123456789.") == address.npos && std::ranges::count(address, '.') == 3;
     return isV6 || isV4 ? address : "";

@@ -1,4 +1,5 @@
-// Parses the lines of the two files that list remote hosts: hosts with an agent, and hosts with a CIM server.
+// Parses the lines of the two files that list remote hosts. One file lists hosts with an agent of this software, the
+// other lists hosts with a CIM server.
 #pragma once
 
 #include <optional>

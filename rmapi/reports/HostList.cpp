@@ -22,7 +22,7 @@ static _HOSTINFO* findHost(const Record& site, const Matches& matches)
 
 // ---- Hosts of the host files
 
-// Returns the FUNCTION_ flags that a port with these attributes has in HBA_info_v3.
+// Converts the attributes of a port to the FUNCTION_ flags for HBA_info_v3::functionFlags.
 static uint32_t convertToFunctionFlags(const AttributeValues& values)
 {
     static constexpr uint32_t QuostinSubVendorIDs[] = {OEM_VARIANT_VENDOR}, QuostinSubDeviceIDs[] = OEM_VARIANTS;
@@ -55,7 +55,8 @@ static std::optional<FoundPort> readFoundPort(const HBA_NAME& name, _HOSTINFO& h
     HBA_info_v3& info = port.info;
     info.wwpn = name;
     info.wwnn = values.name(NodeWWN);
-    info.adapterType = host.isCimHost || adapterTypeName(*family) ? *family : 0;
+    // A type that this library does not know is kept only for CIM hosts.
+    info.adapterType = host.isCimHost || findAdapterTypeName(*family) ? *family : 0;
     copyText(info.hostName, values.text(HostName));
     copyText(info.manufacturer, values.text(Manufacturer));
     copyText(info.serialNumber, values.text(SerialNumber));
@@ -64,7 +65,7 @@ static std::optional<FoundPort> readFoundPort(const HBA_NAME& name, _HOSTINFO& h
     info.pciFunction = uint16_t(values.number(PciFunctionNumber));
     info.functionFlags = convertToFunctionFlags(values);
     const auto model = values.find32(VpdModelName);
-    port.adapterName = (model ? adapterTypeName(*model) : std::nullopt).value_or("Unknown");
+    port.adapterName = (model ? findAdapterTypeName(*model) : std::nullopt).value_or("Unknown");
     return port;
 }
 
@@ -82,13 +83,15 @@ void GetHostInfo(_HOSTINFO& host)
             host.foundPorts.push_back(std::move(*found));
 }
 
-static void addListedHost(Record& site, const HostLine& line, bool isCimHost)
+enum class HostFile { hostList, cimHosts };
+
+static void addListedHost(Record& site, const HostLine& line, HostFile file)
 {
     auto& host = site.add<_HOSTINFO>(List::hosts);
     host.listedName = line.hostName;
     host.ipAddress = line.address;
     host.portText = std::to_string(line.port ? line.port : DEFAULT_OOB_PORT);
-    host.isCimHost = isCimHost;
+    host.isCimHost = file == HostFile::cimHosts;
 }
 
 // Reads a file of the install directory.
@@ -105,14 +108,14 @@ static void addListedHosts(Record& site)
 {
     for (const std::string& line : readInstalledFile(HOST_LIST_FILE_NAME))
         if (const auto host = ParseHostNameAndIP(line))
-            addListedHost(site, *host, false);
+            addListedHost(site, *host, HostFile::hostList);
     for (const std::string& line : readInstalledFile(CIM_HOSTS_FILE_NAME)) {
         const auto credentials = NewParseCimHostEntry(line);
         const auto host = credentials ? ParseCIMHostNameAndIP(line) : std::nullopt;
         if (!host)
             continue;
         RM_HandleCimHostEntry(&*credentials, CIM_HOST_REPLACE);
-        addListedHost(site, *host, true);
+        addListedHost(site, *host, HostFile::cimHosts);
     }
 }
 
@@ -121,24 +124,31 @@ static void readPortsOfListedHosts(const Record& site)
 {
     CHbaList hosts;
     for (_HOSTINFO& host : site.each<_HOSTINFO>(List::hosts))
-        // This must happen in the order of the lines: if an address is listed with several ports, the first is used.
+        // SetProxyAddress() must be called in the order of the lines: if an IP address is listed with several ports,
+        // only the port of the first call is used.
         if (SetProxyAddress(host))
             hosts.AddEntry(&host);
     ProcessAllHosts(hosts, GetHostInfo);
 }
 
-// Removes each host with the same name as an earlier host, if the earlier host has replied. Hosts without a name are
-// removed if an earlier host has the same address and port.
+// Returns whether a host from the host files is the same as a host that was listed earlier.
+static bool isSameHost(const _HOSTINFO& host, const _HOSTINFO& earlierHost)
+{
+    if (host.listedName.empty())
+        return earlierHost.ipAddress == host.ipAddress && earlierHost.portText == host.portText;
+    // The earlier host has a hostName only if it has replied. If it has not, this host may be reached at another
+    // address.
+    return earlierHost.hostName == host.listedName;
+}
+
 static void removeRepeatedHosts(Record& site)
 {
-    std::vector<const _HOSTINFO*> kept;
+    std::vector<const _HOSTINFO*> keptHosts;
     site.removeIf<_HOSTINFO>(List::hosts, [&](const _HOSTINFO& host) {
-        const bool isRepeated = std::ranges::any_of(kept, [&](const _HOSTINFO* earlier) {
-            return host.listedName.empty() ? earlier->ipAddress == host.ipAddress && earlier->portText == host.portText
-                                           : earlier->hostName == host.listedName;
-        });
+        const bool isRepeated = std::ranges::any_of(
+            keptHosts, [&](const _HOSTINFO* earlierHost) { return isSameHost(host, *earlierHost); });
         if (!isRepeated)
-            kept.push_back(&host);
+            keptHosts.push_back(&host);
         return isRepeated;
     });
 }
@@ -162,14 +172,15 @@ static std::vector<uint32_t> listBoards()
     return boards;
 }
 
-// Adds the port to the host with the name in info, and adds this host if it is new. Ignores ports that it has seen
-// before.
-static void addPortToItsHost(Record& site, const HBA_info_v3& info, std::set<HBA_NAME>& seen)
+// Adds a port to the host that info.hostName names. Adds this host too if the site does not contain it yet. Ignores the
+// port if its name is already in seenNames, because several local ports can discover the same port.
+static void addPortToItsHost(Record& site, const HBA_info_v3& info, std::set<HBA_NAME>& seenNames)
 {
-    if (isDuplicateEntryInWWPNList(info.wwpn, seen))
+    if (isDuplicateEntryInWWPNList(info.wwpn, seenNames))
         return;
     const std::string name = Value(info.hostName, sizeof info.hostName).text();
-    // Listed hosts without a name have an address. A port without a host name does not belong to them.
+    // A port without a host name must not be added to a host of the host files that has no name either. Such a host has
+    // an IP address.
     _HOSTINFO* host = findHost(site, [&](const _HOSTINFO& candidate) {
         return candidate.hostName == name && (!name.empty() || candidate.ipAddress.empty());
     });
@@ -187,21 +198,24 @@ static size_t addLocalAndDiscoveredPorts(Record& site)
     const std::vector<uint32_t> boards = listBoards();
     const uint32_t count = uint32_t(boards.size());
     reportTrace("RM_GetNumberOfLocalAdapters() returned %u no of local adapters ", count);
-    size_t ports = count;
-    std::set<HBA_NAME> seen;
+    size_t portCount = count;
+    std::set<HBA_NAME> seenNames;
     for (const uint32_t board : boards) {
+        // The library only requires that word2 is not 0.
         RM_LocalPort port{.adapterIndex = board, .word2 = count};
         HBA_info_v3 info{};
         if (RM_GetLocalHBAInfoV3(&port, &info) != RM_STATUS_OK)
             continue;
-        addPortToItsHost(site, info, seen);
-        ports += port.discoveredPorts;
-        for (RM_DiscoveredPort discovered{.adapterIndex = board, .word2 = count};
-             discovered.portIndex < port.discoveredPorts; ++discovered.portIndex)
-            if (info = {}; RM_GetDiscoveredAdapterInfoV3(&discovered, &info) == RM_STATUS_OK)
-                addPortToItsHost(site, info, seen);
+        addPortToItsHost(site, info, seenNames);
+        portCount += port.discoveredPorts;
+        RM_DiscoveredPort discovered{.adapterIndex = board, .word2 = count};
+        for (; discovered.portIndex < port.discoveredPorts; ++discovered.portIndex) {
+            info = {};
+            if (RM_GetDiscoveredAdapterInfoV3(&discovered, &info) == RM_STATUS_OK)
+                addPortToItsHost(site, info, seenNames);
+        }
     }
-    return ports;
+    return portCount;
 }
 
 size_t GetHostList(Record& site)
@@ -211,14 +225,14 @@ size_t GetHostList(Record& site)
     addListedHosts(site);
     readPortsOfListedHosts(site);
     removeRepeatedHosts(site);
-    size_t ports = addLocalAndDiscoveredPorts(site);
+    size_t foundPortCount = addLocalAndDiscoveredPorts(site);
     CHbaList hosts;
     for (_HOSTINFO& host : site.each<_HOSTINFO>(List::hosts)) {
-        ports += host.reportedPortCount;
+        foundPortCount += host.reportedPortCount;
         createAdapters(host);
         hosts.AddEntry(&host);
     }
-    gPortCount.AddPortCount(int32_t(ports));
+    gPortCount.AddPortCount(int32_t(foundPortCount));
     ProcessAllHosts(hosts, GetHostDetails);
     return site.count(List::hosts);
 }

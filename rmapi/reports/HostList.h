@@ -12,8 +12,8 @@ namespace report {
 // Returns the number of hosts.
 size_t GetHostList(Record& site);
 
-// Reads the ports of a host that is listed in a host file. If the host replies, host.hostName becomes the name that the
-// host file contains.
+// Reads the ports of a host that is listed in a host file. If the host replies, also sets host.hostName to the name of
+// the host in this file.
 void GetHostInfo(_HOSTINFO& host);
 
 }  // namespace report

@@ -21,8 +21,9 @@ try {
 
 RM_STATUS GetAllHostInfo(const char* fileName, uint8_t format)
 {
-    // All reports of a process share the port counter and the log, so only one report is written at a time. A report
-    // can take long. Therefore a fork does not wait for the mutex; the child gets a new one.
+    // All reports of a process share the port counter and the log, so only one report is written at a time. If the
+    // process forks during a report, the fork does not wait for the end of the report. Instead, the child process gets
+    // a new mutex.
     static constinit ProcessWide<std::mutex, AfterFork::Recreate> reportMutex;
     const std::lock_guard lock(reportMutex.get());
     const RM_STATUS status = writeReport(fileName, format);

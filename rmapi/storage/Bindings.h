@@ -1,8 +1,8 @@
 // Functions for the targets of a local port, and for the bindings that keep the targets' SCSI target numbers.
 //
 // "handle" is an open HBA API adapter of the port. If a list is too small, the functions return
-// RM_STATUS_ERROR_MORE_DATA and set the list's count to the number of entries needed. RM_STATUS_ERROR_TARGET_MODE is
-// for a port in target mode, which this platform does not have.
+// RM_STATUS_ERROR_MORE_DATA and set the list's count to the number of entries needed. They return
+// RM_STATUS_ERROR_TARGET_MODE for a port in target mode, but on this platform no port is in target mode.
 #pragma once
 
 #include "RmBindings.h"
@@ -65,8 +65,8 @@ enum NodeKind { NODES_FCP = 1, NODES_NVME = 2, NODES_ALL = 3 };
 RM_STATUS GetAllNodeInfoV2(HBA_NAME port, HBA_HANDLE handle, int kind, RM_NodeInfo* list);
 // Like GetAllNodeInfoV2, but does not check whether the port supports NVMe.
 RM_STATUS GetAllTgtNodes(HBA_NAME port, HBA_HANDLE handle, int kind, RM_NodeInfo* list);
-// Lists all targets of the port. Takes the port's semaphore for a short time, and returns RM_STATUS_ERROR_HBA_BUSY if
-// the semaphore is already taken.
+// Lists all targets of the port. Acquires the semaphore of the port for a short time, and returns
+// RM_STATUS_ERROR_HBA_BUSY if the semaphore cannot be acquired.
 RM_STATUS GetAllNodeInfo(HBA_NAME port, HBA_HANDLE handle, RM_NodeInfo* list);
 // Like GetAllNodeInfo, for a caller that has already read the board number and the type of the driver.
 RM_STATUS GetSolarisAllNodeInfo(HBA_NAME port, int board, uint32_t driverType, RM_NodeInfo* list);

@@ -18,18 +18,23 @@
 
 namespace {
 
-// An identifier by which the driver can bind a remote port, such as the WWPN. Each interface has its own code for it.
+// The values of RM_NodeInfoEntry::Type in a list of targets. In a list of bindings, the same kinds have other numbers;
+// see RM_NodeType.
+enum TargetType : uint32_t { TARGET_BY_D_ID = 0, TARGET_BY_WWNN = 1, TARGET_BY_WWPN = 2 };
+
+// An identifier by which the driver can bind a remote port, such as the WWPN. Each interface has its own code for this
+// identifier.
 struct BindKind {
     uint32_t driverKind;   // in KdlBinding
-    uint32_t bindingType;  // in an RM_BindingList
-    uint32_t nodeType;     // in an RM_NodeInfo
+    uint32_t bindingType;  // in a list of bindings (RM_BindingList)
+    uint32_t targetType;   // in a list of targets (RM_NodeInfo)
     char addBindKind;      // for AddBind
 };
 constexpr BindKind BIND_KINDS[] = {
-    {KDL_BIND_WWNN, NODE_BY_WWNN, 1, 'N'},
-    {KDL_BIND_WWPN, NODE_BY_WWPN, 2, 'P'},
-    {KDL_BIND_ADDRESS, NODE_BY_D_ID, 0, 'D'},
-    {KDL_BIND_OWN, NODE_BY_D_ID_AL_PA, 32, 'A'},
+    {KDL_BIND_WWNN, NODE_BY_WWNN, TARGET_BY_WWNN, 'N'},
+    {KDL_BIND_WWPN, NODE_BY_WWPN, TARGET_BY_WWPN, 'P'},
+    {KDL_BIND_ADDRESS, NODE_BY_D_ID, TARGET_BY_D_ID, 'D'},
+    {KDL_BIND_OWN, NODE_BY_D_ID_AL_PA, NODE_BY_D_ID_AL_PA, 'A'},
 };
 
 const BindKind* findBindKind(uint32_t BindKind::*code, uint32_t value)
@@ -82,9 +87,14 @@ RM_STATUS GetUnixCurPersistentBindings(int board, RM_BindingList* list)
         return static_cast<RM_STATUS>(result);
 
     uint32_t persistentCount = 0;
-    for (uint32_t i = 0; i < driverBindings->count; ++i)
-        if (isPersistent(driverBindings->entries[i]) && persistentCount++ < list->NumberOfEntries)
-            fillBindingEntry(driverBindings->entries[i], list->entries[persistentCount - 1]);
+    for (uint32_t i = 0; i < driverBindings->count; ++i) {
+        const KdlBinding& binding = driverBindings->entries[i];
+        if (!isPersistent(binding))
+            continue;
+        if (persistentCount < list->NumberOfEntries)
+            fillBindingEntry(binding, list->entries[persistentCount]);
+        ++persistentCount;
+    }
     const bool fits = persistentCount <= list->NumberOfEntries;
     list->NumberOfEntries = persistentCount;
     return fits ? RM_STATUS_OK : RM_STATUS_ERROR_MORE_DATA;
@@ -187,6 +197,7 @@ RM_STATUS readLocalPort(const HBA_NAME& port, uint32_t driverType, LocalPort& lo
     return RM_STATUS_OK;
 }
 
+// Returns true for targets, and false for the services of the fabric.
 bool isListed(const KdlBinding& binding)
 {
     constexpr uint32_t NAME_SERVER = 0xFFFFFC, FABRIC_PORT = 0xFFFFFE;
@@ -194,7 +205,8 @@ bool isListed(const KdlBinding& binding)
            binding.portId != FABRIC_PORT;
 }
 
-// A remote port without a SCSI target number can only be found in sysfs by its port name.
+// Returns true if the driver has assigned a SCSI target number to the remote port. Other remote ports can only be found
+// in sysfs by their port names.
 bool hasScsiTargetNumber(const KdlBinding& binding)
 {
     return !(binding.flags & (KDL_REMOTE_NVME | KDL_REMOTE_UNMAPPED));
@@ -238,7 +250,7 @@ void fillNodeEntry(const LocalPort& local, const KdlBinding& binding, RM_NodeInf
     if (unmapped)
         entry.Type = NODE_UNMAPPED;
     else if (const BindKind* kind = findBindKind(&BindKind::driverKind, binding.kind))
-        entry.Type = kind->nodeType;
+        entry.Type = kind->targetType;
     entry.wwpn = binding.wwpn;
     entry.wwnn = binding.wwnn;
     entry.d_id = binding.portId;

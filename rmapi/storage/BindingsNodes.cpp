@@ -50,8 +50,11 @@ RM_STATUS GetAllTgtNodes(HBA_NAME port, HBA_HANDLE handle, int kind, RM_NodeInfo
     for (uint32_t i = 0; i < nodes->NumberOfEntries; ++i) {
         RM_NodeInfoEntry& node = nodes->entries[i];
         node.isNvme = (node.nodeState & NODE_STATE_NVME) != 0;
-        if ((node.nodeState & wantedStates) && selectedCount++ < list->NumberOfEntries)
-            list->entries[selectedCount - 1] = node;
+        if (!(node.nodeState & wantedStates))
+            continue;
+        if (selectedCount < list->NumberOfEntries)
+            list->entries[selectedCount] = node;
+        ++selectedCount;
     }
     const bool fits = selectedCount <= list->NumberOfEntries;
     list->NumberOfEntries = selectedCount;
@@ -60,7 +63,8 @@ RM_STATUS GetAllTgtNodes(HBA_NAME port, HBA_HANDLE handle, int kind, RM_NodeInfo
 
 RM_STATUS GetAllNodeInfoV2(HBA_NAME port, HBA_HANDLE handle, int kind, RM_NodeInfo* list)
 {
-    const int nodeKind = kind & 0xFF;
+    constexpr int KIND_MASK = 0xFF;
+    const int nodeKind = kind & KIND_MASK;
     uint32_t nvmeSupport = 0;
     const bool isNvmeKnown = _IntGetHBAFeature(port, FEATURE_NVME_SUPPORTED, &nvmeSupport) == RM_STATUS_OK;
     if (isNvmeKnown && nvmeSupport == 1) {

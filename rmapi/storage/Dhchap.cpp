@@ -5,6 +5,7 @@
 
 void mapDhchapStatus(uint32_t* status)
 {
+    // Most of these status codes have no names, because only the driver knows their meaning (see RmDhchap.h).
     static constexpr struct {
         uint32_t driverStatus;
         RM_STATUS status;

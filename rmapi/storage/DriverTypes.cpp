@@ -3,21 +3,24 @@
 #include <algorithm>
 #include <iterator>
 
+#include "RmParams.h"
+
+// The types without a name belong to drivers of other operating systems.
 static constexpr DriverTraits DRIVERS[] = {
-    // type, bindings, targetNames, maxTarget, hasSeveralBuses, reportsLunNames
+    // type, bindings, targetNameFormat, maxTarget, hasSeveralBuses, reportsLunNames
     {0, Bindings::None, TargetNameFormat::None, 127, false, false},
     {1, Bindings::None, TargetNameFormat::None, 127, true, true},
     {2, Bindings::None, TargetNameFormat::None, 127, true, true},
-    {3, Bindings::InDriver, TargetNameFormat::DiskNode, 511, false, true},
-    {4, Bindings::InDriver, TargetNameFormat::Appended, 254, false, false},
-    {5, Bindings::InDriver, TargetNameFormat::DeviceTree, 254, false, true},
-    {6, Bindings::InDriver, TargetNameFormat::DiskNode, 511, false, true},
-    {7, Bindings::InDriver, TargetNameFormat::Appended, 254, false, false},
-    {8, Bindings::InDriver, TargetNameFormat::DeviceTree, 254, false, true},
-    {9, Bindings::TargetMode, TargetNameFormat::DiskNode, 511, false, false},
+    {SOLARIS_FRFC, Bindings::InDriver, TargetNameFormat::DiskNode, 511, false, true},
+    {LINUX_UP_TO_7, Bindings::InDriver, TargetNameFormat::Appended, 254, false, false},
+    {LINUX_FROM_8, Bindings::InDriver, TargetNameFormat::DeviceTree, 254, false, true},
+    {SOLARIS_INITIATOR, Bindings::InDriver, TargetNameFormat::DiskNode, 511, false, true},
+    {VMWARE_7, Bindings::InDriver, TargetNameFormat::Appended, 254, false, false},
+    {VMWARE_8, Bindings::InDriver, TargetNameFormat::DeviceTree, 254, false, true},
+    {SOLARIS_TARGET, Bindings::TargetMode, TargetNameFormat::DiskNode, 511, false, false},
     {11, Bindings::None, TargetNameFormat::None, 127, true, true},
     {12, Bindings::None, TargetNameFormat::None, 127, true, true},
-    {13, Bindings::InDriver, TargetNameFormat::DeviceTree, 254, false, true},
+    {VMWARE_13, Bindings::InDriver, TargetNameFormat::DeviceTree, 254, false, true},
     {14, Bindings::None, TargetNameFormat::None, 127, true, true},
 };
 

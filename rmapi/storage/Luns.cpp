@@ -56,7 +56,7 @@ bool readCapacity(const HBA_NAME& port, const HBA_NAME& target, uint64_t fcpLun,
 }
 
 // Returns nothing if the last block does not fit into 32 bits and the command for 64 bits has failed.
-std::optional<uint64_t> lastBlockOf(const LunCapacity& capacity)
+std::optional<uint64_t> getLastBlock(const LunCapacity& capacity)
 {
     if (capacity.lastBlock != LAST_BLOCK_NEEDS_64_BITS)
         return loadBe<uint32_t>(&capacity.lastBlock);
@@ -77,22 +77,22 @@ RM_STATUS buildLunAttributes(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, vo
     InquiryData inquiry;
     const bool hasInquiryData = readInquiryData(port, target, fcpLun, inquiry);
     if (hasInquiryData)
-        block.binary(LunInquiryData, &inquiry, sizeof inquiry);
+        block.addBytes(LunInquiryData, &inquiry, sizeof inquiry);
     char name[256];
     if (getOSDeviceName(port, target, fcpLun, name) == RM_STATUS_OK && name[0])
-        block.text(LunOSDeviceName, name);
+        block.addText(LunOSDeviceName, name);
 
     LunCapacity capacity;
     const bool isDisk = hasInquiryData && (inquiry.bytes[0] & DEVICE_TYPE_MASK) == DEVICE_TYPE_DISK;
     if (!isDisk || !block.ok() || !readCapacity(port, target, fcpLun, capacity))
         return block.finalStatus();
-    block.binary(LunCapacityData, &capacity, sizeof capacity);
+    block.addBytes(LunCapacityData, &capacity, sizeof capacity);
     const RM_STATUS status = block.finalStatus();
     // The next two attributes only repeat values of LunCapacityData. So it is not an error if these attributes do not
     // fit.
-    block.number32(LunBlockLength, loadBe<uint32_t>(&capacity.blockLength));
-    if (const std::optional<uint64_t> lastBlock = lastBlockOf(capacity))
-        block.number64(LunLastBlock, *lastBlock);
+    block.addNumber32(LunBlockLength, loadBe<uint32_t>(&capacity.blockLength));
+    if (const std::optional<uint64_t> lastBlock = getLastBlock(capacity))
+        block.addNumber64(LunLastBlock, *lastBlock);
     return status;
 }
 
@@ -130,7 +130,8 @@ RM_STATUS RIZ_RescanLuns(HBA_NAME port, HBA_NAME)
 
 void Swap_GLL_RM_LunList(RM_LUN_LIST* list, int entryCount)
 {
-    if (gHostEndian == 1)
+    constexpr uint32_t BIG_ENDIAN_HOST = 1;
+    if (gHostEndian == BIG_ENDIAN_HOST)
         return;
     list->count = byteSwap(list->count);
     list->reserved = byteSwap(list->reserved);

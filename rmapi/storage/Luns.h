@@ -1,8 +1,9 @@
 // Functions for the LUNs behind a local port: priority (OAS), attributes, device names and SCSI commands.
 //
 // "port" is a port of the adapter. "initiator" is the same port or one of its virtual ports. "fcpLun" contains the 8
-// bytes that REPORT LUNS returns for a LUN, in the order in which the target sent them. RM_STATUS_ERROR_TARGET_MODE is
-// for a port in target mode, which this platform does not have.
+// bytes that REPORT LUNS returns for a LUN, in the order in which the target sent them. The
+// functions return RM_STATUS_ERROR_TARGET_MODE for a port in target mode, but on this platform no port is in target
+// mode.
 #pragma once
 
 #include <map>
@@ -71,12 +72,12 @@ struct SysfsTargets {
     std::map<std::string, std::string> byScsiTarget;  // the key is the sysfs name of a SCSI target, "target2:0:1"
     std::multimap<HBA_NAME, std::string> byPortName;  // empty if readSysfsTargets was called without withPortNames
 };
-// Reads the remote ports of a SCSI host. This takes one directory listing for each remote port, and one more file for
-// its port name.
+// Reads the remote ports of a SCSI host. Set withPortNames only if byPortName is needed, because the function then
+// reads an additional file for each remote port.
 SysfsTargets readSysfsTargets(int host, bool withPortNames);
-// Find the remote port of a target, such as "rport-2:0-3". These functions return 0, or 1 if the target has no remote
-// port in sysfs. The buffer for the name needs 256 bytes. A caller with many targets of one host should call
-// readSysfsTargets once and pass the result, because otherwise each call reads all remote ports of the host.
+// Find the name of a target's remote port, such as "rport-2:0-3". These functions return 0, or 1 if the target has no
+// remote port in sysfs. The buffer for the name needs 256 bytes. If you need many targets of one host, call
+// readSysfsTargets once, and pass the result. Otherwise each call reads all remote ports of the host.
 int getSysfsTargetOSDeviceName(int host, int bus, int target, char* name, const SysfsTargets* hostTargets = nullptr);
 int getSysfsNvmeTargetOSDeviceName(int host, int channel, HBA_NAME target, char* name,
                                    const SysfsTargets* hostTargets = nullptr);
@@ -122,7 +123,7 @@ RM_STATUS checkScsiBuffers(const void* data, uint32_t size, uint32_t minSize, co
 
 enum class ScsiData { Sense, Inquiry, Capacity, LunList };
 
-// The data that a target returned. If their end was lost on the way, "arrived" is less than "length".
+// The data that a target returned. If their end was lost on the way, receivedLength is less than length.
 struct ReceivedScsiData {
     const void* bytes;
     size_t receivedLength;
@@ -133,13 +134,13 @@ struct ScsiBuffer {
     uint32_t size;
 };
 
-// Copies an answer to the caller's buffer, and fills the rest of the buffer with zeros unless the answer is a list of
+// Copies a reply to the caller's buffer, and fills the rest of the buffer with zeros unless the reply is a list of
 // LUNs. Returns:
-// - fullStatus if the buffer is large enough for the answer
-// - truncatedStatus if the buffer is too small and contains only the beginning of the answer
-// - RM_STATUS_ERROR_BAD_DATA if the answer is empty, or lacks a part that the buffer has space for. The buffer then
+// - fullStatus if the buffer is large enough for the reply
+// - truncatedStatus if the buffer is too small and contains only the beginning of the reply
+// - RM_STATUS_ERROR_BAD_DATA if the reply is empty, or lacks a part that the buffer has space for. The buffer then
 //   stays unchanged.
-RM_STATUS copyScsiData(ScsiData kind, const ReceivedScsiData& answer, const ScsiBuffer& buffer,
+RM_STATUS copyScsiData(ScsiData kind, const ReceivedScsiData& reply, const ScsiBuffer& buffer,
                        RM_STATUS fullStatus = RM_STATUS_OK,
                        RM_STATUS truncatedStatus = RM_STATUS_ERROR_BUFFER_TOO_SMALL);
 

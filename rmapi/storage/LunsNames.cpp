@@ -116,8 +116,11 @@ RM_STATUS getCachedOsDeviceName(HBA_NAME port, HBA_NAME target, uint64_t fcpLun,
 
 RM_STATUS getOSDeviceName(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, char name[256])
 {
-    const RM_STATUS status = getCachedOsDeviceName(port, target, fcpLun, name, 0);
-    return status == RM_STATUS_ERROR_NOT_FOUND ? getCachedOsDeviceName(port, target, fcpLun, name, 1) : status;
+    constexpr int USE_CACHE = 0, FORCE_REFRESH = 1;
+    const RM_STATUS status = getCachedOsDeviceName(port, target, fcpLun, name, USE_CACHE);
+    if (status != RM_STATUS_ERROR_NOT_FOUND)
+        return status;
+    return getCachedOsDeviceName(port, target, fcpLun, name, FORCE_REFRESH);
 }
 
 SysfsTargets readSysfsTargets(int host, bool withPortNames)
@@ -143,7 +146,8 @@ SysfsTargets readSysfsTargets(int host, bool withPortNames)
 
 int getSysfsTargetOSDeviceName(int host, int bus, int target, char* name, const SysfsTargets* hostTargets)
 {
-    const SysfsTargets ownTargets = hostTargets ? SysfsTargets() : readSysfsTargets(host, false);
+    constexpr bool WITH_PORT_NAMES = false;
+    const SysfsTargets ownTargets = hostTargets ? SysfsTargets() : readSysfsTargets(host, WITH_PORT_NAMES);
     const SysfsTargets& targets = hostTargets ? *hostTargets : ownTargets;
     const std::string address = std::to_string(host) + ':' + std::to_string(bus) + ':' + std::to_string(target);
     const auto found = targets.byScsiTarget.find("target" + address);
@@ -155,7 +159,8 @@ int getSysfsTargetOSDeviceName(int host, int bus, int target, char* name, const 
 
 int getSysfsNvmeTargetOSDeviceName(int host, int channel, HBA_NAME target, char* name, const SysfsTargets* hostTargets)
 {
-    const SysfsTargets ownTargets = hostTargets ? SysfsTargets() : readSysfsTargets(host, true);
+    constexpr bool WITH_PORT_NAMES = true;
+    const SysfsTargets ownTargets = hostTargets ? SysfsTargets() : readSysfsTargets(host, WITH_PORT_NAMES);
     const SysfsTargets& targets = hostTargets ? *hostTargets : ownTargets;
     const std::string prefix = "rport-" + std::to_string(host) + ':' + std::to_string(channel) + '-';
     const auto [first, end] = targets.byPortName.equal_range(target);

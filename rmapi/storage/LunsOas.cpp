@@ -172,7 +172,7 @@ RM_STATUS changeLun(const Path& path, const Writer& writer, int option, uint64_t
 
     int result = writer.write(path, OAS_CURRENT, lun, setting);
     trace(TRACE_DETAIL, "%s Option 2 - driver call: status=%d", writer.traceName, result);
-    // After these two errors, the driver may nevertheless have changed the setting.
+    // Although the driver reports one of these two errors, it may have changed the setting.
     const bool mayHaveChanged = result == KDL_OAS_INITIATOR_LOST || result == KDL_OAS_TARGET_LOST;
     if (result != KDL_OK && !mayHaveChanged)
         return writer.convertResult(result);
@@ -205,6 +205,7 @@ RM_STATUS switchAllOff(const Path& path, const Writer& writer, int option)
             failed |= result != KDL_OK;
         }
     }
+    // "result" is the result of the last change only. An earlier change may have failed.
     return failed && result == KDL_OK ? RM_STATUS_ERROR : writer.convertResult(result);
 }
 

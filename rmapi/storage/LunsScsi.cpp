@@ -23,39 +23,41 @@ RM_STATUS checkScsiBuffers(const void* data, uint32_t size, uint32_t minSize, co
 // READ CAPACITY(10) returns only the fields before lastBlock64.
 static constexpr uint32_t SHORT_CAPACITY_SIZE = offsetof(LunCapacity, lastBlock64);
 
-// Returns whether a part of the answer is missing that the caller's buffer has space for. The caller would have no way
-// to detect this.
-static bool isIncomplete(ScsiData kind, const ReceivedScsiData& answer, uint32_t bufferSize)
+// Returns true if data are missing although the caller's buffer has space for them. The caller could not detect
+// this.
+static bool isIncomplete(ScsiData kind, const ReceivedScsiData& reply, uint32_t bufferSize)
 {
-    if (answer.receivedLength == 0 || (answer.length <= bufferSize && answer.receivedLength < answer.length))
+    if (reply.receivedLength == 0 || (reply.length <= bufferSize && reply.receivedLength < reply.length))
         return true;
-    ByteReader data(answer.bytes, answer.receivedLength);
+    ByteReader data(reply.bytes, reply.receivedLength);
     const uint32_t firstWord = data.u32be();
     if (kind == ScsiData::LunList) {
         // The first word is the length of the list. If the buffer is large enough for this length, the caller reads all
         // LUNs from it.
         const uint64_t listSize = uint64_t{firstWord} + SCSI_LUN_LIST_HEADER_SIZE;
-        return !data.ok() || (listSize <= bufferSize && answer.receivedLength < listSize);
+        return !data.ok() || (listSize <= bufferSize && reply.receivedLength < listSize);
     }
-    const bool has64Bits = firstWord == LAST_BLOCK_NEEDS_64_BITS && answer.receivedLength > SHORT_CAPACITY_SIZE;
-    return kind == ScsiData::Capacity &&
-           (data.u32be() == 0 || (has64Bits && answer.receivedLength < sizeof(LunCapacity)));
+    if (kind != ScsiData::Capacity)
+        return false;
+    const uint32_t blockLength = data.u32be();
+    const bool has64Bits = firstWord == LAST_BLOCK_NEEDS_64_BITS && reply.receivedLength > SHORT_CAPACITY_SIZE;
+    return blockLength == 0 || (has64Bits && reply.receivedLength < sizeof(LunCapacity));
 }
 
-RM_STATUS copyScsiData(ScsiData kind, const ReceivedScsiData& answer, const ScsiBuffer& buffer, RM_STATUS fullStatus,
+RM_STATUS copyScsiData(ScsiData kind, const ReceivedScsiData& reply, const ScsiBuffer& buffer, RM_STATUS fullStatus,
                        RM_STATUS truncatedStatus)
 {
-    if (isIncomplete(kind, answer, buffer.size))
+    if (isIncomplete(kind, reply, buffer.size))
         return RM_STATUS_ERROR_BAD_DATA;
-    const size_t size = std::min<size_t>(answer.receivedLength, buffer.size);
-    memmove(buffer.bytes, answer.bytes, size);
+    const size_t size = std::min<size_t>(reply.receivedLength, buffer.size);
+    memmove(buffer.bytes, reply.bytes, size);
     if (kind != ScsiData::LunList)
         memset(static_cast<uint8_t*>(buffer.bytes) + size, 0, buffer.size - size);
-    return answer.length <= buffer.size ? fullStatus : truncatedStatus;
+    return reply.length <= buffer.size ? fullStatus : truncatedStatus;
 }
 
-static RM_STATUS checkCommand(const HBA_NAME& port, const void* data, uint32_t size, uint32_t minSize,
-                              const void* sense, uint32_t senseSize)
+static RM_STATUS checkPortAndBuffers(const HBA_NAME& port, const void* data, uint32_t size, uint32_t minSize,
+                                     const void* sense, uint32_t senseSize)
 {
     if (IsTargetModeUsingWWN(&port))
         return RM_STATUS_ERROR_TARGET_MODE;
@@ -65,8 +67,8 @@ static RM_STATUS checkCommand(const HBA_NAME& port, const void* data, uint32_t s
 // ---- Through the HBA API
 
 // The HBA API does not report how many bytes it received. So GetScsiInquiry and GetScsiReadCapacity first write this
-// value to a byte of the buffer that never has it in a complete answer. If the byte is unchanged after the command, the
-// answer did not arrive.
+// value to a byte of the buffer that never has it in a complete reply. If the byte is unchanged after the command, the
+// reply did not arrive.
 static constexpr uint8_t UNTOUCHED = 0xFF;
 
 // Returns the status for a command that failed. After a check condition, copies the sense data to the caller.
@@ -82,15 +84,16 @@ static RM_STATUS finishFailedCommand(HBA_STATUS status, const uint8_t (&sense)[M
 RM_STATUS GetScsiInquiry(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, void* response, uint32_t length, void* sense,
                          uint32_t senseLength)
 {
-    if (const RM_STATUS failed = checkCommand(port, response, length, SCSI_INQUIRY_SIZE, sense, senseLength))
+    if (const RM_STATUS failed = checkPortAndBuffers(port, response, length, SCSI_INQUIRY_SIZE, sense, senseLength))
         return failed;
     const LocalAdapterHandle adapter(port);
     if (!adapter)
         return RM_STATUS_ERROR_WWN_FORMAT;
+    constexpr uint8_t STANDARD_DATA = 0, NO_PAGE = 0;
     uint8_t data[SCSI_INQUIRY_SIZE] = {UNTOUCHED};
     uint8_t senseData[MAX_SENSE_SIZE] = {};
-    const HBA_STATUS status = HBA_SendScsiInquiry(adapter.handle(), toHbaWwn(target), fcpLun, 0, 0, data, sizeof data,
-                                                  senseData, sizeof senseData);
+    const HBA_STATUS status = HBA_SendScsiInquiry(adapter.handle(), toHbaWwn(target), fcpLun, STANDARD_DATA, NO_PAGE,
+                                                  data, sizeof data, senseData, sizeof senseData);
     if (status != HBA_STATUS_OK)
         return finishFailedCommand(status, senseData, sense, senseLength);
     const size_t arrived = data[0] == UNTOUCHED ? 0 : sizeof data;
@@ -100,13 +103,14 @@ RM_STATUS GetScsiInquiry(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, void* 
 RM_STATUS GetScsiReadCapacity(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, LunCapacity* capacity, uint32_t length,
                               void* sense, uint32_t senseLength)
 {
-    if (const RM_STATUS failed = checkCommand(port, capacity, length, sizeof *capacity, sense, senseLength))
+    if (const RM_STATUS failed = checkPortAndBuffers(port, capacity, length, sizeof *capacity, sense, senseLength))
         return failed;
     const LocalAdapterHandle adapter(port);
     if (!adapter)
         return RM_STATUS_ERROR_WWN_FORMAT;
     uint8_t data[32] = {};
-    uint8_t& lastByte = data[SHORT_CAPACITY_SIZE - 1] = UNTOUCHED;
+    uint8_t& lastByte = data[SHORT_CAPACITY_SIZE - 1];
+    lastByte = UNTOUCHED;
     uint8_t senseData[MAX_SENSE_SIZE] = {};
     const HBA_STATUS status = HBA_SendReadCapacity(adapter.handle(), toHbaWwn(target), fcpLun, data, sizeof data,
                                                    senseData, sizeof senseData);
@@ -116,7 +120,7 @@ RM_STATUS GetScsiReadCapacity(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, L
     if (const RM_STATUS failed =
             copyScsiData(ScsiData::Capacity, {data, arrived, arrived}, {capacity, sizeof *capacity}))
         return failed;
-    // If the second command fails, capacity stays unchanged.
+    // If this second command fails, it does not change the capacity, which then still says that 64 bits are needed.
     if (capacity->lastBlock == LAST_BLOCK_NEEDS_64_BITS)
         GetExtScsiReadCapacity(port, target, fcpLun, capacity, sizeof *capacity, senseData, sizeof senseData);
     return RM_STATUS_OK;
@@ -136,8 +140,9 @@ RM_STATUS GetScsiReportLUNs(HBA_NAME port, HBA_NAME target, void* response, uint
     const LocalAdapterHandle adapter(port);
     if (!adapter)
         return RM_STATUS_ERROR_WWN_FORMAT;
-    // Any value is possible in the last byte of a list. So if this byte still equals the filler, the list is read again
-    // with another filler. If the byte equals the filler again, the list did not arrive.
+    // To detect whether the list has arrived, the buffer is filled before the command. If the last byte of the list
+    // still equals the filler afterwards, the list may be missing. But the list can also end with the same value. So
+    // the command is sent again with another filler. If the last byte equals this filler too, the list did not arrive.
     for (const uint8_t filler : {UNTOUCHED, uint8_t{0}}) {
         memset(list.get(), filler, MAX_LIST_SIZE);
         uint8_t senseData[MAX_SENSE_SIZE] = {};
@@ -148,7 +153,8 @@ RM_STATUS GetScsiReportLUNs(HBA_NAME port, HBA_NAME target, void* response, uint
 
         const uint64_t size = uint64_t(loadBe<uint32_t>(list.get())) + SCSI_LUN_LIST_HEADER_SIZE;
         const bool fits = size <= std::min(length, MAX_LIST_SIZE);
-        if (list.get()[(fits ? size : SCSI_LUN_LIST_HEADER_SIZE) - 1] == filler)
+        const uint64_t neededSize = fits ? size : SCSI_LUN_LIST_HEADER_SIZE;
+        if (list.get()[neededSize - 1] == filler)
             continue;
         if (size > MAX_LIST_SIZE)
             return RM_STATUS_ERROR;
@@ -236,10 +242,10 @@ RM_STATUS GetExtScsiReadCapacity(HBA_NAME port, HBA_NAME target, uint64_t fcpLun
     }
 
     if (response.status == GOOD) {
-        const LunCapacity answer{LAST_BLOCK_NEEDS_64_BITS, data.blockLength, data.lastBlock};
-        const size_t arrived = dataLength < offsetof(LongCapacity, reserved) ? 0 : sizeof answer;
+        const LunCapacity reply{LAST_BLOCK_NEEDS_64_BITS, data.blockLength, data.lastBlock};
+        const size_t arrived = dataLength < offsetof(LongCapacity, reserved) ? 0 : sizeof reply;
         if (const RM_STATUS failed =
-                copyScsiData(ScsiData::Capacity, {&answer, arrived, sizeof answer}, {capacity, length}))
+                copyScsiData(ScsiData::Capacity, {&reply, arrived, sizeof reply}, {capacity, length}))
             return failed;
         if (isTracing(TRACE_DETAIL))
             LogMessage2(LogFp, "GetExtScsiReadCapacity:  block len %s num blocks %s",
@@ -260,7 +266,7 @@ RM_STATUS GetExtScsiReadCapacity(HBA_NAME port, HBA_NAME target, uint64_t fcpLun
 
 // ---- Through a virtual port
 
-// Checks an answer that the driver library wrote to the caller's buffer, and returns the status for the caller. The
+// Checks a reply that the driver library wrote to the caller's buffer, and returns the status for the caller. The
 // driver library reports a check condition as a success, with sense data but no other data.
 static RM_STATUS finishVirtualPortCommand(int result, ScsiData kind, const ScsiBuffer& response, uint32_t received,
                                           uint32_t senseReceived)
@@ -276,14 +282,15 @@ static RM_STATUS finishVirtualPortCommand(int result, ScsiData kind, const ScsiB
 RM_STATUS GetVpScsiInquiry(HBA_NAME port, HBA_NAME virtualPort, HBA_NAME target, uint64_t fcpLun, void* response,
                            uint32_t length, void* sense, uint32_t senseLength)
 {
-    if (const RM_STATUS failed = checkCommand(port, response, length, SCSI_INQUIRY_SIZE, sense, senseLength))
+    if (const RM_STATUS failed = checkPortAndBuffers(port, response, length, SCSI_INQUIRY_SIZE, sense, senseLength))
         return failed;
     const int board = RizGetBoardNumber(&port);
     if (board < 0)
         return RM_STATUS_ERROR_INVALID_HANDLE;
+    constexpr uint8_t STANDARD_DATA = 0, NO_PAGE = 0;
     uint32_t received = length;
-    const int result =
-        KDL_SendScsiInquiryByWWN(board, &virtualPort, &target, fcpLun, 0, 0, response, &received, sense, &senseLength);
+    const int result = KDL_SendScsiInquiryByWWN(board, &virtualPort, &target, fcpLun, STANDARD_DATA, NO_PAGE, response,
+                                                &received, sense, &senseLength);
     return finishVirtualPortCommand(result, ScsiData::Inquiry, {response, length}, received, senseLength);
 }
 
@@ -293,7 +300,7 @@ RM_STATUS GetVpScsiReadCapacity(HBA_NAME port, HBA_NAME virtualPort, HBA_NAME ta
     constexpr int ATTEMPTS = 2;  // after a reset, a target refuses the first command
     constexpr uint16_t LUN_NUMBER_MASK = 0x3FFF;
 
-    if (const RM_STATUS failed = checkCommand(port, capacity, length, sizeof *capacity, sense, senseLength))
+    if (const RM_STATUS failed = checkPortAndBuffers(port, capacity, length, sizeof *capacity, sense, senseLength))
         return failed;
     const int board = RizGetBoardNumber(&port);
     if (board < 0)
@@ -315,7 +322,8 @@ RM_STATUS GetVpScsiReadCapacity(HBA_NAME port, HBA_NAME virtualPort, HBA_NAME ta
 RM_STATUS GetVpScsiReportLUNs(HBA_NAME port, HBA_NAME virtualPort, HBA_NAME target, void* response, uint32_t length,
                               void* sense, uint32_t senseLength)
 {
-    if (const RM_STATUS failed = checkCommand(port, response, length, SCSI_LUN_LIST_LENGTH_SIZE, sense, senseLength))
+    if (const RM_STATUS failed =
+            checkPortAndBuffers(port, response, length, SCSI_LUN_LIST_LENGTH_SIZE, sense, senseLength))
         return failed;
     const int board = RizGetBoardNumber(&port);
     if (board < 0)

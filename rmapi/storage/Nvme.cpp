@@ -62,7 +62,7 @@ struct FcPort {
 
 struct Controller {
     std::string directory;
-    std::string nqn;  // of the controller's subsystem
+    std::string nqn;  // identifies the controller's subsystem
     HBA_NAME targetNode, targetPort, localNode, localPort;
 };
 
@@ -89,6 +89,7 @@ bool parseWwn(const char* kind, const char* text, HBA_NAME& name)
 bool parseConnectionEnd(const std::string& address, const char* key, HBA_NAME& node, HBA_NAME& port)
 {
     char nodeText[24], portText[24];
+    // The first key of the address does not follow a comma. So a comma is added for the search, and subtracted below.
     const size_t keyPosition = (',' + address).find(key);
     return keyPosition != std::string::npos &&
            sscanf(address.c_str() + keyPosition + strlen(key) - 1, "nn-%23[^:]:pn-%23[^,]", nodeText, portText) == 2 &&
@@ -238,7 +239,7 @@ struct Namespace {
 
 // Returns the name of the device that users see for a namespace. With multipathing, a controller has a hidden device
 // for its path to the namespace, such as "nvme0c1n1". The visible device is then "nvme0n1", which combines all paths.
-std::string visibleDeviceName(const std::string& directory, const std::string& name)
+std::string findVisibleDeviceName(const std::string& directory, const std::string& name)
 {
     std::string hiddenAttribute;
     const size_t pathPosition = name.find_first_of("cC");
@@ -257,11 +258,12 @@ bool readNamespace(const std::string& controller, const std::string& name, Names
     if (!readAttribute(directory + "nsid", id) || !readAttribute(directory + "queue/physical_block_size", physical) ||
         !readAttribute(directory + "queue/logical_block_size", logical) || !readAttribute(directory + "size", sectors))
         return false;
-    found.device = visibleDeviceName(directory, name);
+    found.device = findVisibleDeviceName(directory, name);
     found.id = uint32_t(strtoul(id.c_str(), nullptr, 10));
     found.size = strtoull(sectors.c_str(), nullptr, 10) * SECTOR_SIZE;
     found.blockSize = SECTOR_SIZE;
-    for (const std::string& text : {logical, physical})  // the physical size is preferred
+    // The physical size is read last, because it is preferred if both sizes are known.
+    for (const std::string& text : {logical, physical})
         if (const uint64_t blockSize = strtoull(text.c_str(), nullptr, 10))
             found.blockSize = blockSize;
     return true;

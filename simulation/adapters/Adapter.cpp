@@ -13,25 +13,26 @@ bool areOnSameAdapter(const PortState& a, const PortState& b)
     return a.pciDomain == b.pciDomain && a.pciBus == b.pciBus && a.pciDevice == b.pciDevice;
 }
 
-void loadFromFlash(Port& port)
+// Starts the firmware in the flash. If the flash does not contain complete firmware, the port is dead.
+void startFromFlash(Port& port)
 {
     NextStart& start = nextStartOf(port);
     if (!start.isPending)
         return;
     if (!start.comesUp)
-        return setEnvironment(port, AdapterState::Dead);
+        return requestAdapterState(port, AdapterState::Dead);
     memcpy(port->firmwareVersion, start.firmwareVersion, sizeof port->firmwareVersion);
     memcpy(port->optionRomVersion, start.optionRomVersion, sizeof port->optionRomVersion);
     start.isPending = false;
 }
 
-// Activates the firmware and the trunk mode that were written before the restart.
+// After a restart, the port uses the firmware and the trunk mode that were written before the restart.
 void activateChanges(Port& port, Change change)
 {
     if (change != Change::Reset && change != Change::Driver)
         return;
     std::lock_guard lock(port);
-    loadFromFlash(port);
+    startFromFlash(port);
     const Port& adapter = firstPortOfAdapter(port);
     std::lock_guard adapterLock(adapter);
     SharedState& state = sharedStateOf(adapter);

@@ -16,14 +16,15 @@ struct SharedState {
     uint8_t trunkMode;       // as configured: 0 for no trunks, 1 for trunks of two links, 2 for one trunk of four links
     uint8_t activeTrunkMode;
     int32_t beacon;        // index of the port whose beacon is on, plus 1; 0 if all beacons are off
-    uint64_t beaconEndNs;  // CLOCK_MONOTONIC; 0 if the beacon stays on until it is switched off
+    uint64_t beaconEndNs;  // time at which the beacon ends, see steadyTimeNs(); 0 if it has no end
 };
 SharedState& sharedStateOf(const Port& port);
 
-// What an SLI-3 port does at its next start. The simulated driver library calculates this whenever the flash changes.
+// Describes the next start of an SLI-3 port. The simulated driver library updates this record whenever the flash
+// changes.
 struct NextStart {
     bool isPending;  // true from the change of the flash until the port has started
-    bool comesUp;
+    bool comesUp;    // false if the flash is incomplete, so that the adapter cannot start
     char firmwareVersion[64];
     char optionRomVersion[64];
 };

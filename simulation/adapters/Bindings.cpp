@@ -42,7 +42,7 @@ bool matchesPort(const Binding& binding, uint32_t fcId, const uint8_t wwnn[8], c
     }
 }
 
-bool bindSamePort(const Binding& a, const Binding& b)
+bool areForSamePort(const Binding& a, const Binding& b)
 {
     return a.by == b.by && matchesPort(a, b.fcId, b.wwnn, b.wwpn);
 }
@@ -59,7 +59,7 @@ BindResult addBinding(Port& port, const Binding& binding, BindingSet from)
 {
     BindingState& state = stateOf(port, from);
     for (const Binding& existing : bindings(port, from)) {
-        if (bindSamePort(existing, binding))
+        if (areForSamePort(existing, binding))
             return existing.scsiId == binding.scsiId ? BindResult::Done : BindResult::MappedElsewhere;
         if (existing.scsiId == binding.scsiId)
             return BindResult::NumberTaken;
@@ -83,7 +83,7 @@ bool removeBinding(Port& port, const Binding& binding)
     BindingState& state = stateOf(port, BindingSet::Stored);
     Binding* const end = state.bindings + state.count;
     Binding* const newEnd =
-        std::remove_if(state.bindings, end, [&](const Binding& existing) { return bindSamePort(existing, binding); });
+        std::remove_if(state.bindings, end, [&](const Binding& existing) { return areForSamePort(existing, binding); });
     state.count = static_cast<uint32_t>(newEnd - state.bindings);
     return newEnd != end;
 }

@@ -1,6 +1,9 @@
-// Persistent bindings of a port: they assign target numbers on the SCSI bus to remote ports. There are two lists. The
-// driver library reads the bindings of the running driver and adds to them, the HBA API uses the stored ones. When the
-// driver is loaded, it copies the stored bindings, and numbers its targets by them.
+// The persistent bindings of a port. A binding assigns a target number on the SCSI bus to a remote port. There are two
+// lists of bindings:
+//
+// - The running driver has a list. The driver library reads this list, and can add bindings to it.
+// - The second list is stored. The HBA API reads and changes this list. When the driver is loaded, it copies the stored
+//   list, and assigns the target numbers again.
 #pragma once
 
 #include <span>
@@ -28,8 +31,8 @@ enum class BindResult {
     ListFull,
 };
 
-// A stored binding takes effect when the driver is loaded again. So the number of the binding can differ from the
-// current number of the remote port.
+// Selects one of the two lists. A stored binding takes effect when the driver is loaded again. Until then, the target
+// number in the binding can differ from the current target number of the remote port.
 enum class BindingSet { Running, Stored };
 
 // Lock the port before you call these functions, and as long as you use the bindings.

@@ -12,7 +12,8 @@ void changeAllPorts(void (*change)(Port& port))
         change(store->port(i));
 }
 
-void restartPort(Port& port, Change change)
+// `reset` is Change::Reset, or Change::PowerOn if the adapter has also lost its power.
+void rebootPort(Port& port, Change reset)
 {
     {
         std::lock_guard guard(port);
@@ -20,7 +21,7 @@ void restartPort(Port& port, Change change)
         port->restartDoneNs = 0;
         port->overheated = 0;
     }
-    notifyChange(port, change);
+    notifyChange(port, reset);
     notifyChange(port, Change::Driver);
     std::lock_guard guard(port);
     setLink(port, linkAfterStart(port.state()));
@@ -53,19 +54,21 @@ void setTemperature(Port& port, int celsius, bool overheated)
         port->temperature = celsius;
         port->overheated = overheated;
     }
-    const int warning = static_cast<int>(port.settingNumber("temperature.warning"));
-    const TemperatureEvent event = overheated                      ? TemperatureEvent::Critical
-                                   : warning && celsius >= warning ? TemperatureEvent::Warning
-                                                                   : TemperatureEvent::Normal;
+    const int warningLimit = static_cast<int>(port.settingNumber("temperature.warning"));  // 0 for no warnings
+    TemperatureEvent event = TemperatureEvent::Normal;
+    if (overheated)
+        event = TemperatureEvent::Critical;
+    else if (warningLimit && celsius >= warningLimit)
+        event = TemperatureEvent::Warning;
     notifyChange(port, Change::Temperature, static_cast<uint32_t>(event));
 }
 
 void reboot(bool cold)
 {
     if (cold)
-        changeAllPorts([](Port& port) { restartPort(port, Change::PowerOn); });
+        changeAllPorts([](Port& port) { rebootPort(port, Change::PowerOn); });
     else
-        changeAllPorts([](Port& port) { restartPort(port, Change::Reset); });
+        changeAllPorts([](Port& port) { rebootPort(port, Change::Reset); });
 }
 
 void reloadDriver()

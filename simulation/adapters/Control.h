@@ -8,20 +8,22 @@
 
 namespace sim {
 
-void setLink(Port& port, LinkState state);  // also changes sysfs and the HBA API at once, and notifies listeners
-// Returns the link state after the adapter has started. A link that a command has taken down comes up again, except if
-// the port is configured to keep the link down. An unplugged cable stays unplugged.
+// Changes the state of the link. Sysfs and the HBA API show the new state at once.
+void setLink(Port& port, LinkState state);
+// Returns the state that the link has after a start of the adapter. Each start brings the link up, except if the cable
+// is unplugged, or if the port is configured to keep the link down.
 LinkState linkAfterStart(const PortState& state);
 void setTemperature(Port& port, int celsius, bool overheated);
-void reboot(bool cold);  // also loads the driver again; a cold reboot removes volatile names
-void reloadDriver();     // reads the parameters from the configuration files of the driver
+// Restarts all adapters, and loads the driver again. In a cold reboot, the adapters also lose their volatile names.
+void reboot(bool cold);
+// Loads the driver again. The driver then reads its parameters from its configuration files.
+void reloadDriver();
 
-// The changes that are visible in sysfs or as events of the driver. Other parts of the simulation and other processes
-// must notice these changes.
+// A change of a port that is visible in sysfs, or that the driver reports as an event. Some changes have a value.
 enum class Change : uint32_t {
     Created,      // the port was created, or was reset to the state in its scenario
-    Link,         // the value of the event is the new LinkState
-    Names,        // the port uses other names
+    Link,         // the value is the new LinkState
+    Names,        // the world-wide names of the port have changed
     Targets,      // the value is a page of the fabric's RSCN: address format << 24 | address
     Temperature,  // the value is a TemperatureEvent
     Reset,        // the adapter has restarted, and reads its configuration again
@@ -32,26 +34,28 @@ enum class Change : uint32_t {
 };
 enum class TemperatureEvent : uint32_t { Critical = 1, Warning = 2, Normal = 3 };
 
-// A function that is called for each change. Create an OnChange object in a static variable, in the file of the subject
-// that has to react. The function runs in the process that calls notifyChange(). So it must be in this folder, because
-// each of these processes loads this library. Use an EventReader to learn of changes in other processes.
+// A listener is a function that is called for each change. To register a listener, create a static OnChange object.
+//
+// Listeners run only in the process that calls notifyChange(). So their code must be in this folder: all processes that
+// change adapters load the library of this folder. To notice the changes of other processes, use an EventReader.
 using ChangeListener = void (*)(Port& port, Change change);
 struct OnChange {
     explicit OnChange(ChangeListener listener);
 };
+// Calls the listeners, and adds an event for the event readers of all processes.
 void notifyChange(Port& port, Change change, uint32_t value = 0);
 
-// Reads the changes that any process of the host has reported since this reader was created:
-//
-//     while (reader.wait(event))        // until another thread calls stop()
-//         report(store->port(event.portIndex), event.change, event.value);
-//
-// A reader that is more than 1000 events behind loses the oldest ones.
 struct Event {
     int32_t portIndex;  // index of the port in the store
     Change change;
     uint32_t value;
 };
+// Reads the events of all processes of the host, beginning with the first event after the reader was created:
+//
+//     while (reader.wait(event))        // until another thread calls stop()
+//         report(store->port(event.portIndex), event.change, event.value);
+//
+// Only the last 1024 events are kept. A reader that is slower misses the older events.
 class EventReader {
 public:
     EventReader();

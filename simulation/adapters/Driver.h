@@ -1,4 +1,4 @@
-// The state of the driver for one port, since the driver was loaded.
+// The data that the simulated driver has for each port.
 #pragma once
 
 #include "simulation/adapters/Store.h"
@@ -7,7 +7,7 @@ namespace sim {
 
 struct DriverRecord {
     uint32_t reloadCount;      // how often the driver was loaded again
-    uint32_t linkTransitions;  // how often the link went up or down
+    uint32_t linkTransitions;  // how often the link has gone up or down since the driver was loaded
 };
 DriverRecord& driverRecordOf(const Port& port);
 

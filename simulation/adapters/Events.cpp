@@ -16,8 +16,8 @@ namespace {
 constexpr uint64_t RING_SIZE = 1024;
 
 struct EventRing {
-    uint32_t wakeups;  // the futex of waiting readers; incremented by each event and each stop()
-    uint64_t count;
+    uint32_t wakeups;  // the futex on which readers wait; incremented by each event and each stop()
+    uint64_t count;    // number of all events, including those that newer events have overwritten
     Event events[RING_SIZE];
 };
 
@@ -26,16 +26,16 @@ EventRing& getEventRing(const Store& store)
     return store.record<EventRing>("events");
 }
 
-// Uses a futex instead of a condition variable, because a condition variable does not work any more if a process dies
-// while it waits.
+// Wakes all waiting readers. They wait on a futex and not on a condition variable, because a condition variable stops
+// working if a process dies while it waits.
 void wakeReaders(EventRing& events)
 {
     std::atomic_ref(events.wakeups).fetch_add(1);
     syscall(SYS_futex, &events.wakeups, FUTEX_WAKE, INT_MAX, nullptr, nullptr, 0);
 }
 
-// The list is a static variable of a function, because listeners register themselves while the libraries are being
-// loaded. A global variable may not exist yet at that time.
+// Returns the registered listeners. The list is a static variable of this function, because listeners register
+// themselves while the libraries are being loaded. A global variable may not exist yet at that time.
 std::vector<ChangeListener>& listeners()
 {
     static std::vector<ChangeListener> registered;
@@ -78,12 +78,14 @@ bool EventReader::wait(Event& event)
         return false;
     EventRing& events = getEventRing(*store);
     for (;;) {
-        const uint32_t seen = std::atomic_ref(events.wakeups).load();
+        // The counter is read before the check for events. If an event arrives after this check, the counter has
+        // changed, and FUTEX_WAIT returns at once.
+        const uint32_t wakeups = std::atomic_ref(events.wakeups).load();
         if (m_stopped)
             return false;
         if (next(event))
             return true;
-        syscall(SYS_futex, &events.wakeups, FUTEX_WAIT, seen, nullptr, nullptr, 0);
+        syscall(SYS_futex, &events.wakeups, FUTEX_WAIT, wakeups, nullptr, nullptr, 0);
     }
 }
 
@@ -95,7 +97,7 @@ bool EventReader::next(Event& event)
     std::lock_guard guard(*store);
     EventRing& events = getEventRing(*store);
     if (events.count > m_next + RING_SIZE)
-        m_next = events.count - RING_SIZE;
+        m_next = events.count - RING_SIZE;  // newer events have overwritten the events before this one
     if (m_next >= events.count)
         return false;
     event = events.events[m_next++ % RING_SIZE];

@@ -8,7 +8,7 @@
 namespace sim {
 namespace {
 
-// Offsets in the preamble.
+// Offsets of fields in the preamble of a request or reply.
 constexpr size_t SERVICE_OFFSET = 4;
 constexpr size_t COMMAND_OFFSET = 8;
 constexpr size_t REASON_OFFSET = 13;
@@ -42,8 +42,8 @@ size_t sendCtRequest(Port& port, const void* request, size_t size, void* reply, 
     ByteWriter replyWriter(replyBytes + CT_PREAMBLE, bufferSize - CT_PREAMBLE);
     const auto handler = handlers().find(
         {loadBe<uint16_t>(requestBytes + SERVICE_OFFSET), loadBe<uint16_t>(requestBytes + COMMAND_OFFSET)});
-    const bool isKnown = handler != handlers().end() && handler->second;
-    const CtReject reject = isKnown ? handler->second(port, payload, replyWriter) : CtReject{CT_NOT_SUPPORTED};
+    const bool isSupported = handler != handlers().end() && handler->second;
+    const CtReject reject = isSupported ? handler->second(port, payload, replyWriter) : CtReject{CT_NOT_SUPPORTED};
 
     memcpy(replyBytes, requestBytes, CT_PREAMBLE);
     storeBe(replyBytes + COMMAND_OFFSET, reject.reason ? CT_REJECT : CT_ACCEPT);

@@ -24,7 +24,7 @@ inline constexpr size_t CT_PREAMBLE = 16;
 inline constexpr uint16_t CT_REJECT = 0x8001;
 inline constexpr uint16_t CT_ACCEPT = 0x8002;
 
-// The type of a service, and its subtype in the lower byte.
+// Numbers of services. The upper byte is the type of the service, and the lower byte is its subtype.
 inline constexpr uint16_t CT_NAME_SERVER = 0xFC02;
 inline constexpr uint16_t CT_FABRIC_TRACE = 0xFA01;
 inline constexpr uint16_t CT_FABRIC_OBJECTS = 0xFA08;
@@ -39,7 +39,8 @@ inline constexpr uint8_t CT_NOT_SUPPORTED = 0x0B;
 
 using CtFunction = std::function<CtReject(Port& port, ByteReader& request, ByteWriter& reply)>;
 
-// Replies to a command while this object exists. A test can create such an object to replace the usual reply.
+// Registers the function that replies to a command, as long as this object exists. A test can create such an object to
+// replace the usual reply.
 class CtHandler {
 public:
     CtHandler(uint16_t service, uint16_t command, CtFunction function);

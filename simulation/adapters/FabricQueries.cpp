@@ -1,6 +1,9 @@
-// Replies to requests about the fabric itself: its priority levels, and the route between two ports. The settings of a
-// port define the number of levels ("fabric.priority-levels", 0 for none) and of switches on each route
-// ("fabric.hops").
+// Replies to requests about the fabric itself: its priority levels, and the route between two ports. A scenario can set
+// these values for a port:
+//
+//     fabric.objects           0 for an older switch, which does not support requests for priority levels
+//     fabric.priority-levels   number of levels; 0 if the fabric does not support them
+//     fabric.hops              number of switches on each route
 #include "simulation/adapters/Fabric.h"
 #include "simulation/adapters/Targets.h"
 
@@ -10,37 +13,40 @@ namespace {
 constexpr uint16_t GET_FABRIC_OBJECT = 0x0103;
 constexpr uint16_t TRACE_ROUTE = 0x0400;
 
-// The tags in a fabric object. It is a list of entries, each with a tag, a length and a value.
+// A fabric object is a list of entries. Each entry consists of a tag, the length of the whole entry, and a value. These
+// are the tags:
 constexpr uint16_t OBJECT_HEAD = 1, PRIORITY_SUPPORT = 2, PRIORITY_LEVEL = 3;
+constexpr uint16_t HEAD_LENGTH = 12;
+constexpr uint16_t ENTRY_LENGTH = 8;
 
 // The type of a port name in a request for a route.
 constexpr uint16_t PORT_NAME = 2;
 
-// Writes an entry of the fabric object. Its length includes the tag and the length.
 void writeEntry(ByteWriter& reply, uint16_t tag, uint32_t value)
 {
     reply.u16be(tag);
-    reply.u16be(8);
+    reply.u16be(ENTRY_LENGTH);
     reply.u32be(value);
 }
 
 CtReject replyPriorityLevels(Port& port, ByteReader&, ByteWriter& reply)
 {
-    if (!port.settingNumber("fabric.objects", 1))  // an older switch does not support this request
+    constexpr uint32_t SUPPORTED = 1u << 24;  // the highest byte says whether the fabric supports levels
+    if (!port.settingNumber("fabric.objects", 1))
         return {CT_NOT_SUPPORTED};
     const uint32_t levels = static_cast<uint32_t>(port.settingNumber("fabric.priority-levels", 3));
     reply.u32be(2 + levels);  // number of entries
     reply.u16be(OBJECT_HEAD);
-    reply.u16be(12);  // length of this entry
-    reply.zeros(8);
-    writeEntry(reply, PRIORITY_SUPPORT, levels ? 1u << 24 : 0);
+    reply.u16be(HEAD_LENGTH);
+    reply.zeros(HEAD_LENGTH - 4);
+    writeEntry(reply, PRIORITY_SUPPORT, levels ? SUPPORTED : 0);
     for (uint32_t level = 1; level <= levels; ++level)
         writeEntry(reply, PRIORITY_LEVEL, level << 16);
     return {};
 }
 
-// Reads a port name, which begins with its type and its length.
-bool readName(ByteReader& request, uint8_t (&name)[8])
+// Reads a port name. In the request, the type and the length are before the name.
+bool readPortName(ByteReader& request, uint8_t (&name)[8])
 {
     const bool isPortName = request.u16be() == PORT_NAME && request.u16be() == sizeof name;
     const uint8_t* from = request.take(sizeof name);
@@ -52,7 +58,8 @@ bool readName(ByteReader& request, uint8_t (&name)[8])
 CtReject replyRoute(Port& port, ByteReader& request, ByteWriter& reply)
 {
     uint8_t source[8], destination[8];
-    if (request.u32be() != 1 || !readName(request, source) || !readName(request, destination))
+    constexpr uint32_t FIRST_WORD = 1;  // each request for a route begins with this word
+    if (request.u32be() != FIRST_WORD || !readPortName(request, source) || !readPortName(request, destination))
         return {CT_LOGICAL_ERROR};
     if (memcmp(source, port->wwpn, sizeof source) != 0 || !findTarget(port, destination))
         return {CT_UNABLE_TO_PERFORM};

@@ -28,12 +28,13 @@ constexpr uint32_t MAX_JOURNAL = 1 << 18;
 constexpr std::chrono::milliseconds POLL_INTERVAL{20};
 
 struct Slot {
-    int32_t number;  // 0 if the slot is free
+    int32_t number;  // number of the fault; 0 if the slot is free
     char call[CALL_LENGTH];
-    Fault fault;  // its member "call" is not used; the name is in the array above
-    bool isHolding;
+    Fault fault;  // its member "call" is not used, because a pointer is valid only in one process; see the array above
+    bool isHolding;  // true while a call waits because of this fault
 };
 
+// Counts the calls with the same board, function and command.
 struct Count {
     int32_t board;
     int32_t command;
@@ -42,19 +43,18 @@ struct Count {
     uint32_t next;  // index of the next count in the same bucket, plus 1
 };
 
-// A new host begins with a state of zeros.
 struct FaultState {
     int32_t lastNumber;
     Slot slots[MAX_FAULTS];
 };
 
 struct CountState {
-    uint32_t used;
-    uint32_t buckets[BUCKETS];  // index of the first count in each bucket, plus 1; 0 for an empty bucket
+    uint32_t used;              // number of elements of `counts` that are in use
+    uint32_t buckets[BUCKETS];  // a hash table: index of the first count in each bucket, plus 1; 0 for an empty bucket
     Count counts[MAX_COUNTS];
-    uint64_t made;
-    uint16_t journal[MAX_JOURNAL];  // the first calls; each element is an index in counts
-    pid_t callers[MAX_JOURNAL];
+    uint64_t made;                  // number of all calls
+    uint16_t journal[MAX_JOURNAL];  // the calls in their order; each element is an index in `counts`
+    pid_t callers[MAX_JOURNAL];     // the processes that made these calls
 };
 
 FaultState& faultState(const Store& store)
@@ -79,7 +79,7 @@ bool matches(int board, const char* call, int command, int otherBoard, const cha
            (command < 0 || command == otherCommand);
 }
 
-// Increments the count of this call, and returns its index.
+// Increments the count for this board, function and command. Returns the index of the count.
 uint32_t incrementCount(CountState& state, int board, const char* call, int command)
 {
     const size_t hash =
@@ -112,21 +112,22 @@ void recordCall(CountState& state, int board, const char* call, int command)
     ++state.made;
 }
 
+// Sets the results with which this function reports a failure in an outage. `command` is -1 if the function does not
+// send a command.
 void setDocumentedFailure(Fault& fault, std::string_view call, int command)
 {
     constexpr int32_t UNREADABLE = 3;
     fault.result = call == "KDL_IssueDumpMBox" ? UNREADABLE : getDefaultFailure(call);
     if (command < 0)
         fault.status = EIO;
-    // These functions return the busy state of the adapter. The older function IssueMbox only reports it in the
-    // mailbox.
+    // The KDL_IssueMbox functions return this status. The older function IssueMbox only writes it to the mailbox.
     else if (fault.status == OUTAGE_BUSY && call.starts_with("KDL_IssueMbox"))
         fault.result = OUTAGE_BUSY;
 }
 
-// Returns the number of the first fault that applies to this call, or 0 if there is none. Decrements the counters of
-// the matching faults.
-int findFault(FaultState& state, int board, const char* call, int command, Fault& fault)
+// Finds the first fault that applies to this call, and counts the call in the members `skip` and `times` of the faults.
+// Returns the number of the fault, or 0 if the call is not affected.
+int useMatchingFault(FaultState& state, int board, const char* call, int command, Fault& fault)
 {
     for (Slot& slot : state.slots) {
         if (!slot.number || slot.isHolding ||
@@ -136,18 +137,23 @@ int findFault(FaultState& state, int board, const char* call, int command, Fault
             --slot.fault.skip;
             continue;
         }
-        if (slot.fault.startsOutage) {
+        if (slot.fault.startsOutage) {  // from now on, the fault applies to all functions and commands
             slot.call[0] = 0;
             slot.fault.command = -1;
         }
         fault = slot.fault;
         fault.call = call;
-        if (!slot.call[0] && fault.command < 0 && !fault.takesEffect)
+        const bool isOutage = !slot.call[0] && fault.command < 0;
+        if (isOutage && !fault.takesEffect)
             setDocumentedFailure(fault, call, command);
         const int number = slot.number;
         slot.isHolding = fault.blocksCall;
-        if (!fault.blocksCall && slot.fault.times && --slot.fault.times == 0)
-            slot.number = 0;
+        const bool countsCalls = !fault.blocksCall && slot.fault.times != 0;
+        if (countsCalls) {
+            --slot.fault.times;
+            if (slot.fault.times == 0)
+                slot.number = 0;  // removes the fault
+        }
         return number;
     }
     return 0;
@@ -229,7 +235,7 @@ bool applyFaultBeforeCall(int board, const char* call, int command, Fault& fault
     {
         std::lock_guard guard(*store);
         recordCall(countState(*store), board, call, command);
-        number = findFault(faultState(*store), board, call, command, fault);
+        number = useMatchingFault(faultState(*store), board, call, command, fault);
     }
     if (!number)
         return false;
@@ -240,7 +246,8 @@ bool applyFaultBeforeCall(int board, const char* call, int command, Fault& fault
         killOwnProcess();
     if (fault.kill == Kill::AfterEffect)
         return false;
-    return !fault.takesEffect || fault.result || fault.status || fault.responseStatus || fault.additionalStatus;
+    const bool hasFailure = fault.result || fault.status || fault.responseStatus || fault.additionalStatus;
+    return !fault.takesEffect || hasFailure;
 }
 
 void applyFaultAfterCall(const Fault& fault)

@@ -19,12 +19,13 @@ struct Speed {
     HBA_PORTSPEED bit;
 };
 
-// The HBA API header defines speeds up to 10 Gbit/s. The other bits are from the standard.
+// The bits by which the HBA API reports speeds. Its header defines only speeds up to 10 Gbit/s. The bits of the other
+// speeds are from the standard.
 constexpr Speed SPEEDS[] = {{1, 0x1},   {2, 0x2},   {4, 0x8},   {8, 0x10},    {10, 0x4},
                             {16, 0x20}, {32, 0x40}, {64, 0x80}, {128, 0x100}, {256, 0x200}};
 constexpr HBA_PORTSPEED NOT_NEGOTIATED = 0x8000;
 
-// The default name of the fabric. With "fabric = none", a port is not in any fabric.
+// The default name of the fabric. If the scenario says "fabric = none", the port is not in any fabric.
 constexpr char FABRIC[] = "10:00:02:a5:a5:00:00:01";
 
 constexpr HBA_COS CLASS_3 = 0x8;
@@ -60,7 +61,9 @@ struct Statistics {
 // Sets the bit for an FC-4 type. The bits are in 32-bit words, which are big-endian.
 void addFc4Type(HBA_FC4TYPES& types, unsigned type)
 {
-    types.bits[type / 32 * 4 + 3 - type % 32 / 8] |= static_cast<HBA_UINT8>(1 << type % 8);
+    const unsigned word = type / 32;
+    const unsigned byteInWord = 3 - type % 32 / 8;
+    types.bits[word * 4 + byteInWord] |= static_cast<HBA_UINT8>(1 << type % 8);
 }
 constexpr unsigned FC4_FCP = 0x08;
 constexpr unsigned FC4_CT = 0x20;
@@ -75,15 +78,18 @@ HBA_PORTSPEED findSpeedBit(uint32_t gbit)
     return HBA_PORTSPEED_UNKNOWN;
 }
 
-// A port supports its highest speed, half of this speed, and a quarter of it. Ports with 10 Gbit/s support only this
-// speed.
-HBA_PORTSPEED listSupportedSpeeds(uint32_t gbit)
+// Returns the bits of all speeds that a port supports: its highest speed, half of this speed, and a quarter of it.
+// Ports with 10 Gbit/s support only this speed.
+HBA_PORTSPEED listSupportedSpeeds(uint32_t highestGbit)
 {
-    return gbit == 10 ? findSpeedBit(gbit) : findSpeedBit(gbit) | findSpeedBit(gbit / 2) | findSpeedBit(gbit / 4);
+    if (highestGbit == 10)
+        return findSpeedBit(10);
+    return findSpeedBit(highestGbit) | findSpeedBit(highestGbit / 2) | findSpeedBit(highestGbit / 4);
 }
 
-// Returns the state of the port. During a restart, returns the state after the restart: sysfs is updated only when
-// something changes, and nothing reports the end of a restart.
+// Returns the state of the port. During a restart, returns the state that the port will have after the restart.
+// Otherwise sysfs would show the wrong state after the restart: it is updated only after a change, and the end of a
+// restart is not reported as a change.
 HBA_PORTSTATE readPortState(const Port& port)
 {
     const AdapterState state = getRequestedState(port);
@@ -97,9 +103,10 @@ HBA_PORTSTATE readPortState(const Port& port)
         case LinkState::Loopback:
             return HBA_PORTSTATE_LOOPBACK;
         default:
-            return linkTestsOf(port).diagnostics && port.settingNumber("shows-diagnostics") ? HBA_PORTSTATE_DIAGNOSTICS
-                                                                                            : HBA_PORTSTATE_LINKDOWN;
+            break;
     }
+    const bool showsDiagnostics = linkTestsOf(port).diagnostics && port.settingNumber("shows-diagnostics");
+    return showsDiagnostics ? HBA_PORTSTATE_DIAGNOSTICS : HBA_PORTSTATE_LINKDOWN;
 }
 
 void fillProtocols(HBA_PORTATTRIBUTES& attributes)

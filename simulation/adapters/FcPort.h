@@ -19,8 +19,9 @@ void fillHbaAdapterAttributes(const Port& port, HBA_ADAPTERATTRIBUTES& attribute
 void fillHbaPortAttributes(Port& port, HBA_PORTATTRIBUTES& attributes);
 void fillHbaPortAttributes(Port& port, const Target& remote, HBA_PORTATTRIBUTES& attributes);
 
-// Returns the counters of the port. They do not change by themselves. At first, they have the values of the scenario
-// ("statistics.TxFrames" and so on), or else default values that all differ. Tests can write them.
+// Returns the counters of the port. Tests can change them. Their first values are from the scenario, for example
+// "statistics.TxFrames = 5". A counter that is not in the scenario has a default value, which is different for each
+// counter.
 HBA_PORTSTATISTICS& portStatistics(const Port& port);
 
 }  // namespace sim

@@ -15,12 +15,21 @@ FcoeChip& fcoeChipOf(const Port& port)
         return chip;
     const uint32_t address = loadBe<uint32_t>(adapter->factoryWwpn + 4);
     chip = {.exists = true,
-            .channels = {{2, 0x08, 3, 1, 0, 0, {0x00, 0xFC, 0x0E, 0, 0x21}},
-                         {1, 0x10, 4, 2, 0, 0, {0x01, 0xFC, 0x0E, 0, 0x22}}},
+            .channels = {{.pauseType = 2,
+                          .pausePriorities = 0x08,
+                          .fcoePriority = 3,
+                          .portType = 1,
+                          .fip = {0x00, 0xFC, 0x0E, 0, 0x21}},
+                         {.pauseType = 1,
+                          .pausePriorities = 0x10,
+                          .fcoePriority = 4,
+                          .portType = 2,
+                          .fip = {0x01, 0xFC, 0x0E, 0, 0x22}}},
             .frameFormat = 1,
             .pfcFlag = 1,
             .priorityGroups = {0x08, 0x10, 0xE7, 0, 0, 0, 0, 0, 45, 35, 20},
             .fru = {address, 0x02D0, address + 0x100, 0x02D0, 3}};
+    // All words of the memory are different, so a test notices a read from a wrong address.
     std::iota(std::begin(chip.memory), std::end(chip.memory), 0xC0DE0000);
     return chip;
 }

@@ -4,13 +4,13 @@
 //
 // A scenario can set these values for the first port of the adapter:
 //
-//     fcoe-chip.version      version of the operational image; the chip is of the first generation if the highest byte
-//     is 0 fcoe-chip.fcfs         number of forwarders that channel 0 finds; channel 1 finds one less
-//     fcoe-chip.silent-ms    time without replies after a reset to the operational image
-//     fcoe-chip.log-lines    number of lines that were written to each log; two logs keep the last 8 and 4 lines, the
-//                            panic log the last 6
-//     fcoe-chip.damage       the value that the chip reports wrongly: table-size, log-count, log-head, panic-size,
-//                            panic-entries, texts (without a terminating zero), fcf-count
+// - fcoe-chip.version: version of the operational image. If its highest byte is 0, the chip is of the first generation.
+// - fcoe-chip.fcfs: number of FCoE forwarders that channel 0 finds. Channel 1 finds one forwarder less.
+// - fcoe-chip.silent-ms: time for which the chip does not reply after a reset to the operational image.
+// - fcoe-chip.log-lines: number of lines that the chip has written to each of its three logs. The logs keep only the
+//   last 8 lines, the last 4 lines, and the last 6 lines (panic log).
+// - fcoe-chip.damage: the value that the chip reports wrongly: table-size, log-count, log-head, panic-size,
+//   panic-entries, texts (without a terminating zero) or fcf-count.
 #pragma once
 
 #include "simulation/adapters/Store.h"
@@ -19,8 +19,8 @@ namespace sim {
 
 inline constexpr char CHIP_CALL[] = "KDL_SendZozoviCommand";
 
-// Returns the command number for a fault or a call count. The codes of "reset" and "mode" have the highest bit set, and
-// become 0x101 and 0x102.
+// Converts the code of a chip command into a number for Fault::command and callCount(). These numbers must not be
+// negative. So if the highest bit of the code is set, bit 8 is set instead: 0x80000001 becomes 0x101.
 constexpr int chipCommand(uint32_t code)
 {
     return static_cast<int>((code & 0xFF) | (code >> 31) << 8);
@@ -30,21 +30,21 @@ struct ChipChannel {
     uint32_t pauseType, pausePriorities, fcoePriority, portType;
     uint32_t loopback;
     uint32_t fipMode;
-    uint8_t fip[22];  // in the format of the chip
+    uint8_t fip[22];  // the FIP settings, in the format of the chip
 };
 
 struct FcoeChip {
     bool exists;  // false until the other members have their initial values
     bool isInMaintenance;
     bool runsGoldenImage;     // true while the golden image runs instead of the operational image
-    uint32_t flashedVersion;  // 0 for the version in the scenario; the same holds for runningVersion
-    uint32_t runningVersion;
+    uint32_t flashedVersion;  // version of the operational image in the flash; 0 for the version in the scenario
+    uint32_t runningVersion;  // version of the running operational image; 0 for the version in the scenario
     uint32_t resets, panics, diagnosticLoops;
     uint64_t silentUntilNs;
     ChipChannel channels[2];
     uint32_t frameFormat;
     uint32_t pfcFlag;
-    uint8_t priorityGroups[16];  // priority groups, followed by the bandwidth of each group
+    uint8_t priorityGroups[16];  // 8 bytes with the priorities of each group, and 8 bytes with its bandwidth
     uint32_t fru[5];
     uint32_t memory[2048];
 };

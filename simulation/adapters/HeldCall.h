@@ -5,7 +5,7 @@
 
 namespace sim {
 
-// Stops the next matching call of any process of the host. The call is executed after release().
+// Stops the next call that matches, in any process of the host. release() lets the call continue.
 class HeldCall {
 public:
     explicit HeldCall(Fault call);

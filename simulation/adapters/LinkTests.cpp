@@ -11,7 +11,8 @@ namespace {
 
 constexpr uint8_t EXTERNAL_LOOPBACK = 2;
 
-// A restart ends all link tests. It brings the link up, except if the cable is unplugged.
+// A restart ends all link tests. It then brings the link up, so this function changes the link only if the cable is
+// unplugged.
 void endTests(Port& port, Change change)
 {
     if (change != Change::Reset && change != Change::PowerOn)
@@ -47,10 +48,13 @@ void applyLinkTests(Port& port)
     const uint8_t mode = tests.loopbackMode();
     tests.linkBefore = linkWithoutTests(port);
     tests.isHeld = mode || tests.diagnostics;
-    if (mode && (mode != EXTERNAL_LOOPBACK || port.settingNumber("loopback-plug")))
+    const bool isLoopbackPossible = mode != EXTERNAL_LOOPBACK || port.settingNumber("loopback-plug");
+    if (mode && isLoopbackPossible)
         setLink(port, LinkState::Loopback);
+    else if (tests.isHeld && tests.linkBefore != LinkState::Unplugged)
+        setLink(port, LinkState::Down);
     else
-        setLink(port, tests.isHeld && tests.linkBefore != LinkState::Unplugged ? LinkState::Down : tests.linkBefore);
+        setLink(port, tests.linkBefore);
 }
 
 }  // namespace sim

@@ -1,6 +1,8 @@
-// Link tests of a port: loopback and D_Port tests. The link carries no data during a test. The tests continue when
-// their process ends, but a restart of the adapter ends them. Drivers report a running D_Port test in two ways:
-// normally, the link is down. With "shows-diagnostics = 1" in the scenario, the port has the state "Diagnostics".
+// The link tests of a port: loopback tests and D_Port tests. The link carries no data during a test. A test continues
+// when the process that started it ends, but a restart of the adapter ends all tests.
+//
+// During a D_Port test, some drivers report that the link is down. Others report the port state "Diagnostics"; a
+// scenario selects this with "shows-diagnostics = 1".
 #pragma once
 
 #include "simulation/adapters/Store.h"
@@ -10,9 +12,9 @@ namespace sim {
 struct LinkTests {
     uint8_t loopback;         // loopback mode of the whole port; 0 for none
     uint8_t linkLoopback[4];  // loopback mode of each link of a trunk
-    uint8_t diagnostics;
-    uint8_t isHeld;        // true if any of these tests is running
-    LinkState linkBefore;  // the link state before the first of these tests started
+    uint8_t diagnostics;      // 1 while a D_Port test is running
+    uint8_t isHeld;           // 1 if any of these tests is running
+    LinkState linkBefore;     // the link state before the first of these tests started
 
     // A D_Port test finishes after a fixed number of requests for its results, and not after a fixed time.
     struct {
@@ -21,14 +23,15 @@ struct LinkTests {
         uint32_t resultRequests;
     } dport;
 
-    // Returns the highest mode of the port and its links, or 0 if there is no loopback.
+    // Returns the loopback mode, or 0 if there is no loopback. If the links of a trunk have different modes, returns
+    // the highest mode.
     uint8_t loopbackMode() const;
 };
 
-// Lock the port before you call this function, and as long as you use the record.
+// Returns the tests of a port. Keep the port locked as long as you use them. After a change, call applyLinkTests().
 LinkTests& linkTestsOf(const Port& port);
-// Sets the state of the link according to the record. Call this after each change of the record. An external loopback
-// works only with "loopback-plug = 1" in the scenario.
+// Brings the link into the state that the current tests require. An external loopback works only if the port has a
+// loopback plug, which the scenario says with "loopback-plug = 1".
 void applyLinkTests(Port& port);
 // Returns the state that the link would have without any test.
 LinkState linkWithoutTests(const Port& port);

@@ -10,9 +10,9 @@ namespace sim {
 namespace {
 
 struct NameRecord {
-    uint8_t isInitialized;
+    uint8_t isInitialized;  // 1 after the names were copied from the scenario
     uint8_t hasVolatileNames;
-    uint8_t hasWrittenFlash;
+    uint8_t hasWrittenFlash;  // 1 after names were written to the flash
     NvParameters flash;
     NvParameters volatileNames;
 };
@@ -28,6 +28,7 @@ NameRecord& recordOf(const Port& port)
     return record;
 }
 
+// When the driver is loaded, the port begins to use the names that were written since the last time.
 void updateNamesInUse(Port& port, Change change)
 {
     if (change != Change::PowerOn && change != Change::Driver)

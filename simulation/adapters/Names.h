@@ -1,5 +1,6 @@
-// The world-wide names of a port: the names in its flash, and volatile names, which are lost when the power is switched
-// off. PortState contains the names that the port uses now. They change when the driver is loaded.
+// The world-wide names that a port will use when the driver is loaded again. PortState contains the names that it uses
+// now. The flash of the port contains its names. A program can also give the port volatile names, which are used
+// instead, until the power is switched off.
 #pragma once
 
 #include <cstdint>
@@ -8,7 +9,8 @@
 
 namespace sim {
 
-// The non-volatile parameters in the format of the adapter. The names are big-endian.
+// The names and addresses of a port in the format of the adapter (the "non-volatile parameters"). The names are
+// big-endian.
 struct NvParameters {
     uint8_t wwpn[8];
     uint8_t wwnn[8];
@@ -23,10 +25,9 @@ const NvParameters& flashNames(const Port& port);
 bool hasFlashNames(const Port& port);
 void writeFlashNames(const Port& port, const NvParameters& parameters);
 
-// Returns the names that the port will use when the driver is loaded: the volatile names if there are any, otherwise
-// the names in the flash.
+// Returns the volatile names if there are any, otherwise the names in the flash.
 const NvParameters& nextNames(const Port& port);
-// Sets the volatile names. If all parameters are zero, the volatile names are removed.
+// Sets the volatile names. If all bytes of `parameters` are zero, removes the volatile names.
 void writeVolatileNames(const Port& port, const NvParameters& parameters);
 
 }  // namespace sim

@@ -1,4 +1,5 @@
-// The state of a simulated port that nearly all parts of the simulation use.
+// The state of a simulated port. It contains only what several parts of the simulation use. Each part has more data of
+// its own, see Port::record().
 #pragma once
 
 #include <pthread.h>
@@ -28,10 +29,11 @@ struct PortState {
     Protocol protocol;
     uint8_t sliMode;  // 2, 3 or 4, for SLI-2, SLI-3 and SLI-4
     uint32_t chipId;
-    uint32_t
-        familyFlags;  // additional flags in the driver library's entry for the port (0x20000: a variant of the family)
-    uint64_t features;  // features in the driver information record
-    uint8_t wwpn[8];    // the name in use; all names are big-endian
+    // Flags that the driver library reports for the port, in addition to its usual ones. For example, 0x20000 means a
+    // variant of the family.
+    uint32_t familyFlags;
+    uint64_t features;  // the feature bits that the driver library reports for the port
+    uint8_t wwpn[8];    // the port name that the port uses now; all names are big-endian
     uint8_t wwnn[8];
     uint8_t factoryWwpn[8];
     uint8_t factoryWwnn[8];
@@ -56,7 +58,7 @@ struct PortState {
     uint32_t fcId;           // address in the fabric while the link is up
     uint32_t speed;          // Gbit/s
     int32_t temperature;     // degrees Celsius
-    uint64_t restartDoneNs;  // time at which a restart ends, CLOCK_MONOTONIC
+    uint64_t restartDoneNs;  // time at which a restart ends, see steadyTimeNs()
 };
 
 }  // namespace sim

@@ -18,15 +18,19 @@ AdapterState& stateAfterRestart(const Port& port)
     return port.record<AdapterState>("state after restart");
 }
 
-// Sets the state and the link together, before any listener is notified. So if the process is killed during the
-// notification, no port stays online without its link.
-void changeState(Port& port, AdapterState& state, AdapterState next, LinkState link, Change change)
+// Sets the new state of the adapter and of the link, and then notifies the listeners. Both states must change before
+// the first listener runs. Otherwise the adapter would be online with its link down if the process is killed at that
+// moment.
+//
+// `state` is port->adapter or stateAfterRestart(port).
+void changeState(Port& port, AdapterState& state, AdapterState newState, LinkState link, Change change)
 {
     const LinkState formerLink = port->link;
-    state = next;
+    state = newState;
     port->link = link;
     notifyChange(port, change);
-    if (link != formerLink && port->link == link)  // a listener may have found out that the cable is unplugged
+    const bool hasListenerChangedLink = port->link != link;  // for example because the cable is unplugged
+    if (link != formerLink && !hasListenerChangedLink)
         notifyChange(port, Change::Link, static_cast<uint32_t>(link));
 }
 
@@ -50,34 +54,37 @@ AdapterState getRequestedState(const Port& port)
     return state == AdapterState::Restarting ? stateAfterRestart(port) : state;
 }
 
-void setEnvironment(Port& port, AdapterState state)
+void requestAdapterState(Port& port, AdapterState state)
 {
     if (getRequestedState(port) == state)
         return;
-    const LinkState link = state == AdapterState::Online        ? linkAfterStart(port.state())
-                           : port->link == LinkState::Unplugged ? port->link
-                                                                : LinkState::Down;
-    changeState(port, port->adapter == AdapterState::Restarting ? stateAfterRestart(port) : port->adapter, state, link,
-                Change::Environment);
+    LinkState link = port->link;
+    if (state == AdapterState::Online)
+        link = linkAfterStart(port.state());
+    else if (link != LinkState::Unplugged)
+        link = LinkState::Down;
+    AdapterState& changedState = port->adapter == AdapterState::Restarting ? stateAfterRestart(port) : port->adapter;
+    changeState(port, changedState, state, link, Change::Environment);
 }
 
 void restartAdapter(Port& port, bool selfTest)
 {
     stateAfterRestart(port) = getRequestedState(port);
-    const uint64_t ms = port.settingNumber("restart-ms", RESTART_MS) +
-                        (selfTest ? port.settingNumber("self-test-ms", SELF_TEST_MS) : 0);
+    uint64_t ms = port.settingNumber("restart-ms", RESTART_MS);
+    if (selfTest)
+        ms += port.settingNumber("self-test-ms", SELF_TEST_MS);
     port->restartDoneNs = steadyTimeNs() + ms * NS_PER_MS;
     const bool comesOnline = stateAfterRestart(port) == AdapterState::Online;
-    changeState(port, port->adapter, AdapterState::Restarting, comesOnline ? linkAfterStart(port.state()) : port->link,
-                Change::Reset);
+    const LinkState link = comesOnline ? linkAfterStart(port.state()) : port->link;
+    changeState(port, port->adapter, AdapterState::Restarting, link, Change::Reset);
 }
 
-void waitForRestart(const Port& port, uint32_t ms)
+void waitForRestart(const Port& port, uint32_t maxMs)
 {
     const uint64_t time = steadyTimeNs();
     if (port->restartDoneNs > time) {
-        const uint64_t left = std::min(port->restartDoneNs - time, ms * NS_PER_MS);
-        std::this_thread::sleep_for(std::chrono::nanoseconds(left));
+        const uint64_t waitNs = std::min(port->restartDoneNs - time, maxMs * NS_PER_MS);
+        std::this_thread::sleep_for(std::chrono::nanoseconds(waitNs));
     }
 }
 

@@ -1,4 +1,4 @@
-// The state of an adapter: in service, out of service, or restarting.
+// Takes simulated adapters out of service, puts them back into service, and restarts them.
 #pragma once
 
 #include <cstdint>
@@ -10,21 +10,21 @@ namespace sim {
 // Returns CLOCK_MONOTONIC in nanoseconds. All times of the simulated adapters use this clock.
 uint64_t steadyTimeNs();
 
-// Returns the current state. Use this function instead of PortState::adapter, which still says "Restarting" after the
-// end of a restart.
+// Returns the current state. Do not read PortState::adapter instead: this member still has the value Restarting after
+// the end of a restart.
 AdapterState adapterStateOf(const Port& port);
 
-// The state that the driver has requested: Online, Offline, WarmStart or Dead. It does not change while the adapter
-// restarts. The link is up only if the state is Online.
+// Returns the state that the driver has requested: Online, Offline, WarmStart or Dead. During a restart, this is the
+// state after the restart. The link is up only if the state is Online.
 AdapterState getRequestedState(const Port& port);
-void setEnvironment(Port& port, AdapterState state);
+// Requests one of these states. Also brings the link up or down.
+void requestAdapterState(Port& port, AdapterState state);
 
-// Restarts the adapter. The scenario can set the duration with "restart-ms", and the additional duration of the self
-// test with "self-test-ms".
+// Starts a restart, and does not wait for its end. The scenario can set the duration with "restart-ms", and the
+// additional duration of the self test with "self-test-ms".
 void restartAdapter(Port& port, bool selfTest);
 
-// Waits until the restart has finished, but not longer than this number of milliseconds. Do not hold the lock of the
-// port.
-void waitForRestart(const Port& port, uint32_t ms);
+// Waits until the restart has finished, but not longer than maxMs milliseconds. Do not hold the lock of the port.
+void waitForRestart(const Port& port, uint32_t maxMs);
 
 }  // namespace sim

@@ -17,7 +17,8 @@
 namespace sim {
 namespace {
 
-// These values mark numbers that the scenario does not define. Reader::numberPort() and fillGaps() replace them.
+// These values mark numbers that the scenario does not define. Reader::setDefaultValues() and assignFreeNumbers()
+// replace them.
 constexpr int32_t UNDEFINED = -2;
 constexpr uint8_t UNDEFINED_BYTE = 0xFF;
 
@@ -27,6 +28,8 @@ constexpr uint32_t FIRST_FC_ID = 0x010100;
 constexpr int FIRST_SERIAL = 217001;
 constexpr uint32_t NAMES_PER_HOST = 0x100000;
 constexpr uint32_t MAX_HOST_NUMBER = 9;
+constexpr int MAX_INCLUDE_DEPTH = 8;
+constexpr uint64_t MAX_PORTS_PER_ADAPTER = 8;
 
 struct Place {
     std::string file;
@@ -63,10 +66,11 @@ std::string trim(const std::string& text)
     return begin == std::string::npos ? "" : text.substr(begin, text.find_last_not_of(" \t\r") - begin + 1);
 }
 
-// Returns the absolute path of a file in the folder of the scenario. So all processes of the host can find it.
-std::string findFileInSameFolder(const std::string& file, const std::string& name)
+// Returns the absolute path of a file that is in the same folder as the scenario. With a relative path, processes in
+// other folders would not find the file.
+std::string getPathBesideScenario(const std::string& scenarioFile, const std::string& name)
 {
-    return std::filesystem::absolute(file).parent_path() / name;
+    return std::filesystem::absolute(scenarioFile).parent_path() / name;
 }
 
 // ---- The values in PortState
@@ -84,7 +88,7 @@ bool setNumber(PortState& state, const std::string& text)
     return true;
 }
 
-// Parses an index in a list, or "none" if the list does not contain the port.
+// Parses an index. "none" sets the index to -1: the port is not in this list.
 template <auto Member>
 bool setIndex(PortState& state, const std::string& text)
 {
@@ -104,27 +108,30 @@ bool setText(PortState& state, const std::string& written)
     return true;
 }
 
-// Parses a complete port or node name, such as 10:00:02:d0:f0:00:00:01, or only its first two bytes. completeName()
-// adds the other bytes later.
+// Parses a complete name of a port or node, such as 10:00:02:d0:f0:00:00:01, or only its first two bytes. In the second
+// case, completeName() later adds the other bytes.
 template <auto Member>
 bool setName(PortState& state, const std::string& value)
 {
-    uint8_t b[8] = {};
+    uint8_t name[8] = {};
     char end;
-    if (!parseWwn(value, b) && sscanf(value.c_str(), "%2hhx:%2hhx%c", &b[0], &b[1], &end) != 2)
+    if (!parseWwn(value, name) && sscanf(value.c_str(), "%2hhx:%2hhx%c", &name[0], &name[1], &end) != 2)
         return false;
-    memcpy(state.*Member, b, sizeof b);
+    memcpy(state.*Member, name, sizeof name);
     return true;
 }
 
-void completeName(uint8_t (&name)[8], uint64_t whole)
+// Replaces the first two bytes and the last six bytes of the name by those of the default name, if they are zero.
+void completeName(uint8_t (&name)[8], uint64_t defaultName)
 {
-    uint8_t bytes[8];
-    storeBe(bytes, whole);
-    if (loadBe<uint64_t>(name) << 16 == 0)
-        memcpy(name + 2, bytes + 2, 6);
-    if (loadBe<uint16_t>(name) == 0)
-        memcpy(name, bytes, 2);
+    uint8_t defaultBytes[8];
+    storeBe(defaultBytes, defaultName);
+    const bool hasLastBytes = loadBe<uint64_t>(name) << 16 != 0;
+    if (!hasLastBytes)
+        memcpy(name + 2, defaultBytes + 2, 6);
+    const bool hasFirstBytes = loadBe<uint16_t>(name) != 0;
+    if (!hasFirstBytes)
+        memcpy(name, defaultBytes, 2);
 }
 
 template <typename T, size_t N>
@@ -196,7 +203,9 @@ class Reader {
 public:
     explicit Reader(Scenario& scenario) : m_scenario(scenario) { m_scenario.settings.emplace_back(); }
 
+    // Reads a file, and the files that it includes. `from` is the place of the include line, for error messages.
     void read(const std::string& file, const Place& from);
+    // Creates the ports of the last adapter, and numbers all ports. Call this function after read().
     void finish();
 
 private:
@@ -204,15 +213,15 @@ private:
     void readHostSection(const Section& section);
     void createPorts();
     void setValues(ScenarioPort& port, std::vector<Entry>& settings, const std::vector<Entry>& entries);
-    void numberPort(PortState& state, int portNumber);
+    void setDefaultValues(PortState& state, int portNumber);
     void checkForDuplicates(const Place& place) const;
-    void fillGaps(int32_t PortState::*place, int32_t next, bool reversed);
+    void assignFreeNumbers(int32_t PortState::*member, int32_t firstNumber, bool inReverseOrder = false);
 
     Scenario& m_scenario;
     std::map<std::string, std::vector<Entry>> m_kinds;
     Section m_adapter;  // the last [adapter] section; its ports are created after its [port] sections were read
     std::vector<Section> m_portSections;  // the [port] sections of this adapter
-    int m_depth = 0;
+    int m_includeDepth = 0;
     int m_adapterCount = 0;
     uint32_t m_hostNumber = 1;
     bool m_hbaReversed = false;
@@ -223,7 +232,8 @@ void Reader::read(const std::string& file, const Place& from)
     std::ifstream in(file);
     if (!in)
         fail(from, "The file " + file + " cannot be read. Check its name and its permissions.");
-    if (++m_depth > 8)
+    ++m_includeDepth;
+    if (m_includeDepth > MAX_INCLUDE_DEPTH)
         fail(from, "These files include each other. Remove one of the include lines.");
 
     Section current;
@@ -260,10 +270,10 @@ void Reader::read(const std::string& file, const Place& from)
             fail(place, "The key before \"=\" is missing.");
         current.entries.push_back({key, trim(line.substr(sign + 1)), place});
     }
-    if (in.bad())  // the name belongs to a folder
+    if (in.bad())  // for example because `file` is a folder, which can be opened but not read
         fail(from, "The file " + file + " cannot be read. Check its name and its permissions.");
     addSection(current);
-    --m_depth;
+    --m_includeDepth;
 }
 
 void Reader::addSection(Section& section)
@@ -316,7 +326,7 @@ void Reader::readHostSection(const Section& section)
         else if (entry.key == "hba-order" || entry.key == "number")
             failForValue(entry);
         else if (entry.key == "service-tree")
-            m_scenario.settings[0] += entry.key + "=" + findFileInSameFolder(entry.place.file, entry.value) + "\n";
+            m_scenario.settings[0] += entry.key + "=" + getPathBesideScenario(entry.place.file, entry.value) + "\n";
         else
             m_scenario.settings[0] += entry.key + "=" + entry.value + "\n";
     }
@@ -325,33 +335,34 @@ void Reader::readHostSection(const Section& section)
 void Reader::finish()
 {
     createPorts();
-    fillGaps(&PortState::board, 0, false);
-    fillGaps(&PortState::hbaIndex, 0, m_hbaReversed);
-    fillGaps(&PortState::scsiHost, FIRST_SCSI_HOST, false);
+    assignFreeNumbers(&PortState::board, 0);
+    assignFreeNumbers(&PortState::hbaIndex, 0, m_hbaReversed);
+    assignFreeNumbers(&PortState::scsiHost, FIRST_SCSI_HOST);
 }
 
-// Gives a free number in a list to each port without one. The numbers are in the order of the ports, or in the reverse
-// order.
-void Reader::fillGaps(int32_t PortState::*place, int32_t next, bool reversed)
+// Sets `member` for all ports for which the scenario does not define this number. Each port gets the next number that
+// no other port has.
+void Reader::assignFreeNumbers(int32_t PortState::*member, int32_t firstNumber, bool inReverseOrder)
 {
     std::vector<PortState*> undefinedPorts;
     std::set<int32_t> usedNumbers;
     for (ScenarioPort& port : m_scenario.ports) {
-        if (port.state.*place == UNDEFINED)
+        if (port.state.*member == UNDEFINED)
             undefinedPorts.push_back(&port.state);
         else
-            usedNumbers.insert(port.state.*place);
+            usedNumbers.insert(port.state.*member);
     }
-    if (reversed)
+    if (inReverseOrder)
         std::reverse(undefinedPorts.begin(), undefinedPorts.end());
+    int32_t next = firstNumber;
     for (PortState* state : undefinedPorts) {
         while (usedNumbers.count(next))
             ++next;
-        state->*place = next++;
+        state->*member = next++;
     }
 }
 
-// Creates the ports of the last [adapter] section.
+// Creates the ports of the last [adapter] section. If this section has a "count", creates as many equal adapters.
 void Reader::createPorts()
 {
     if (m_adapter.type.empty())
@@ -361,8 +372,11 @@ void Reader::createPorts()
     std::vector<Entry> entries = m_kinds[m_adapter.name];
     entries.insert(entries.end(), m_adapter.entries.begin(), m_adapter.entries.end());
     for (const Entry& entry : entries) {
-        if ((entry.key == "ports" && (!parseNumber(entry.value, ports) || ports == 0 || ports > 8)) ||
-            (entry.key == "count" && (!parseNumber(entry.value, count) || count == 0 || count > MAX_PORTS)))
+        const auto isValid = [&entry](uint64_t& value, uint64_t max) {
+            return parseNumber(entry.value, value) && value >= 1 && value <= max;
+        };
+        if ((entry.key == "ports" && !isValid(ports, MAX_PORTS_PER_ADAPTER)) ||
+            (entry.key == "count" && !isValid(count, MAX_PORTS)))
             failForValue(entry);
     }
     for (const Section& portSection : m_portSections) {
@@ -372,7 +386,7 @@ void Reader::createPorts()
                                         "\". The first port is 0, and \"ports\" defines how many there are.");
     }
 
-    // Creates the ports of one adapter. If "count" is more than 1, the other adapters are copies with other numbers.
+    // Create the ports of the first adapter. The other adapters are copies of it, with their own numbers and names.
     std::vector<ScenarioPort> adapterPorts;
     for (uint64_t i = 0; i < ports; ++i) {
         ScenarioPort port{};
@@ -398,7 +412,7 @@ void Reader::createPorts()
     for (uint64_t adapter = 0; adapter < count; ++adapter, ++m_adapterCount) {
         for (uint64_t i = 0; i < ports; ++i) {
             m_scenario.ports.push_back(adapterPorts[i]);
-            numberPort(m_scenario.ports.back().state, static_cast<int>(i));
+            setDefaultValues(m_scenario.ports.back().state, static_cast<int>(i));
             checkForDuplicates(place);
         }
     }
@@ -406,6 +420,8 @@ void Reader::createPorts()
     m_portSections.clear();
 }
 
+// Stores the entries of a section. An entry that has a member in PortState is stored there, and all others in
+// `settings`.
 void Reader::setValues(ScenarioPort& port, std::vector<Entry>& settings, const std::vector<Entry>& entries)
 {
     for (const Entry& entry : entries) {
@@ -418,17 +434,18 @@ void Reader::setValues(ScenarioPort& port, std::vector<Entry>& settings, const s
                 failForValue(entry);
             continue;
         }
-        auto known = std::find_if(settings.begin(), settings.end(),
-                                  [&](const Entry& candidate) { return candidate.key == entry.key; });
-        if (known != settings.end())
-            known->value = entry.value;
+        auto earlierEntry = std::find_if(settings.begin(), settings.end(),
+                                         [&](const Entry& candidate) { return candidate.key == entry.key; });
+        if (earlierEntry != settings.end())
+            earlierEntry->value = entry.value;
         else
             settings.push_back(entry);
     }
 }
 
-// Sets all numbers and names that the scenario does not define.
-void Reader::numberPort(PortState& state, int portNumber)
+// Sets the PCI address, the serial number, the fabric address and the names of the last port, if the scenario does not
+// define them.
+void Reader::setDefaultValues(PortState& state, int portNumber)
 {
     const int index = static_cast<int>(m_scenario.ports.size()) - 1;
     state.portNumber = static_cast<uint8_t>(portNumber);
@@ -504,7 +521,7 @@ bool parseLinkState(const std::string& text, LinkState& state)
 bool parseWwn(const std::string& text, uint8_t (&name)[8])
 {
     uint8_t b[8];
-    char end;
+    char end;  // is only written if there is more text after the name
     if (sscanf(text.c_str(), "%2hhx:%2hhx:%2hhx:%2hhx:%2hhx:%2hhx:%2hhx:%2hhx%c", &b[0], &b[1], &b[2], &b[3], &b[4],
                &b[5], &b[6], &b[7], &end) != 8)
         return false;

@@ -9,7 +9,6 @@
 
 namespace sim {
 
-// Settings are stored as lines "key=value\n". Ports with equal settings share one text.
 struct ScenarioPort {
     PortState state;
     size_t settingsIndex;  // index in Scenario::settings
@@ -17,13 +16,16 @@ struct ScenarioPort {
 
 struct Scenario {
     std::vector<ScenarioPort> ports;
-    std::vector<std::string> settings;  // the first text contains the settings of the whole host
+    // Each text contains lines of the form "key=value\n". The first text contains the settings of the whole host. The
+    // others contain settings of ports; ports with equal settings share one text.
+    std::vector<std::string> settings;
 };
 
-// Returns false if the file is wrong. Then, error contains the message "FILE:LINE: REASON".
+// Reads a scenario file. Returns false if the file contains a mistake; `error` is then "FILE:LINE: REASON".
 bool readScenario(const std::string& file, Scenario& scenario, std::string& error);
 
-// Finds the value of a key in such lines. Returns null if the lines do not contain the key.
+// Finds a key in the lines of one text of Scenario::settings. Returns the value and its length, or null if the lines do
+// not contain the key.
 const char* findSetting(const char* lines, size_t size, const char* key, size_t& length);
 
 // Replaces each sequence like \xE9 by the byte with this hexadecimal value.

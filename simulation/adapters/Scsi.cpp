@@ -30,29 +30,35 @@ constexpr uint16_t FLAT_ADDRESSING = 0x4000;
 
 ScsiSense createSense(uint8_t key, Reason reason)
 {
-    return {0x70, 0, key, 0, 0, 0, 0, 10, 0, 0, 0, 0, reason};
+    constexpr uint8_t CURRENT_ERROR = 0x70, HEADER_SIZE = 8;
+    ScsiSense sense{};
+    sense[0] = CURRENT_ERROR;
+    sense[2] = key;
+    sense[7] = sizeof sense - HEADER_SIZE;  // number of the bytes that follow
+    sense[12] = reason;
+    return sense;
 }
 
-ScsiAnswer rejectCommand(Reason reason)
+ScsiReply rejectCommand(Reason reason)
 {
     return {ScsiStatus::CheckCondition, {}, createSense(ILLEGAL_REQUEST, reason)};
 }
 
-ScsiAnswer createReply(Bytes data, size_t allowed)
+ScsiReply createReply(Bytes data, size_t allowed)
 {
     data.resize(std::min(data.size(), allowed));
     return {ScsiStatus::Good, std::move(data), {}};
 }
 
-Bytes inquiryData(const Lun* lun)
+Bytes createInquiryData(const Lun* lun)
 {
     Bytes data(36);
     ByteWriter out(data.data(), data.size());
     out.u8(lun ? lun->type : NO_DEVICE);
     out.u8(0);
-    out.u8(6);  // version of the standard: SPC-4
-    out.u8(2);  // format of the inquiry data
-    out.u8(static_cast<uint8_t>(data.size() - 5));
+    out.u8(6);                                      // version of the standard: SPC-4
+    out.u8(2);                                      // response data format, which is always 2
+    out.u8(static_cast<uint8_t>(data.size() - 5));  // number of the bytes that follow
     out.zeros(3);
     const auto addPaddedText = [&](std::string text, size_t width) {
         text.resize(width, ' ');
@@ -77,6 +83,7 @@ Bytes createLunList(std::span<const Lun> luns)
     return data;
 }
 
+// Creates the reply to READ CAPACITY (10).
 Bytes createShortCapacity(const Lun& lun)
 {
     Bytes data(8);
@@ -85,7 +92,8 @@ Bytes createShortCapacity(const Lun& lun)
     return data;
 }
 
-Bytes longCapacity(const Lun& lun)
+// Creates the reply to READ CAPACITY (16).
+Bytes createLongCapacity(const Lun& lun)
 {
     Bytes data(32);
     storeBe(&data[0], lun.blocks - 1);
@@ -93,7 +101,7 @@ Bytes longCapacity(const Lun& lun)
     return data;
 }
 
-ScsiAnswer executeCommand(Port& port, const Target& target, uint32_t number, const ScsiCommand& command)
+ScsiReply executeCommand(Port& port, const Target& target, uint32_t number, const ScsiCommand& command)
 {
     const std::span<const Lun> targetLuns = luns(port, target);
     const auto found = std::find_if(targetLuns.begin(), targetLuns.end(),
@@ -106,7 +114,7 @@ ScsiAnswer executeCommand(Port& port, const Target& target, uint32_t number, con
     if (command[0] == INQUIRY) {
         // The simulated LUNs have no vital product data pages.
         const bool isStandardInquiry = !command[1] && !command[2];
-        return isStandardInquiry ? createReply(inquiryData(lun), loadBe<uint16_t>(&command[3]))
+        return isStandardInquiry ? createReply(createInquiryData(lun), loadBe<uint16_t>(&command[3]))
                                  : rejectCommand(BAD_FIELD);
     }
 
@@ -117,19 +125,20 @@ ScsiAnswer executeCommand(Port& port, const Target& target, uint32_t number, con
     if (command[0] == READ_CAPACITY_10 && lun->type == DISK)
         return createReply(createShortCapacity(*lun), SIZE_MAX);
     if (command[0] == SERVICE_ACTION_IN && (command[1] & 0x1F) == READ_CAPACITY_16 && lun->type == DISK)
-        return createReply(longCapacity(*lun), loadBe<uint32_t>(&command[10]));
+        return createReply(createLongCapacity(*lun), loadBe<uint32_t>(&command[10]));
     return rejectCommand(UNKNOWN_OPERATION);
 }
 
 }  // namespace
 
-// With the setting "scsi-data", all replies contain this text instead of their own data.
-ScsiAnswer sendScsi(Port& port, const Target& target, uint32_t number, const ScsiCommand& command)
+// If the port has the setting "scsi-data", all replies contain this text instead of their usual data.
+ScsiReply sendScsi(Port& port, const Target& target, uint32_t number, const ScsiCommand& command)
 {
-    ScsiAnswer reply = executeCommand(port, target, number, command);
-    const std::string data = port.setting("scsi-data", "its own");
-    if (data != "its own")
-        reply.data.assign(data.begin(), data.end());
+    constexpr char NO_SUCH_SETTING[] = "its own";
+    ScsiReply reply = executeCommand(port, target, number, command);
+    const std::string replacement = port.setting("scsi-data", NO_SUCH_SETTING);
+    if (replacement != NO_SUCH_SETTING)
+        reply.data.assign(replacement.begin(), replacement.end());
     return reply;
 }
 

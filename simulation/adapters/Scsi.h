@@ -12,26 +12,29 @@ namespace sim {
 enum class ScsiStatus : uint8_t { Good = 0, CheckCondition = 2 };
 
 using ScsiCommand = std::array<uint8_t, 16>;
-using ScsiSense = std::array<uint8_t, 18>;  // in the fixed format
+using ScsiSense = std::array<uint8_t, 18>;  // sense data in the fixed format of the SCSI standard
 
-struct ScsiAnswer {
+struct ScsiReply {
     ScsiStatus status = ScsiStatus::Good;
-    std::vector<uint8_t> data;  // not more than the command allows
+    std::vector<uint8_t> data;  // not longer than the allocation length in the command
     ScsiSense sense{};          // only with the status CheckCondition
 };
 
 // Sends a command to a LUN, and returns the reply of the target. The port must be locked.
-ScsiAnswer sendScsi(Port& port, const Target& target, uint32_t lun, const ScsiCommand& command);
+ScsiReply sendScsi(Port& port, const Target& target, uint32_t lun, const ScsiCommand& command);
 
-// Create the commands that both libraries offer as functions. The length is the maximum size of the reply.
+// These functions create the commands for which the driver library and the HBA API have their own functions. `length`
+// is the maximum size of the reply.
 ScsiCommand inquiryCommand(uint8_t evpd, uint8_t page, uint32_t length);
 ScsiCommand readCapacityCommand();
 ScsiCommand reportLunsCommand(uint32_t length);
 
-// Returns the sense data of a target's first reply after a reset. Faults of tests use them for all check conditions.
+// Returns the sense data with which a target replies to the first command after a reset. The simulated libraries also
+// use them when a test or a scenario requests an error of a target.
 ScsiSense senseAfterReset();
 
-// Convert between the number of a LUN and the 8 bytes that SCSI uses for it, for example in the reply to REPORT LUNS.
+// These functions write and read the number of a LUN in the SCSI format of 8 bytes, which the reply to REPORT LUNS
+// contains.
 void storeLun(void* bytes, uint32_t number);
 uint32_t loadLun(const void* bytes);
 

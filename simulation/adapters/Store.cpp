@@ -36,10 +36,12 @@ struct Range {
 };
 
 struct Header {
-    uint32_t headerSize;  // sizes in the build that created the store; another build must not use it
+    // The sizes of Header and PortState in the program that created the store. A program that was built with other
+    // sizes cannot use the store.
+    uint32_t headerSize;
     uint32_t stateSize;
     uint32_t portCount;
-    std::atomic<uint32_t> changedSettings;
+    std::atomic<uint32_t> changedSettings;  // number of calls to Port::changeSetting()
     pthread_mutex_t mutex;
     Range hostSettings;
     Range portSettings[MAX_PORTS];
@@ -52,8 +54,8 @@ constexpr size_t alignToCacheLine(size_t size)
 }
 constexpr size_t STATES_OFFSET = alignToCacheLine(sizeof(Header));
 
-// Prints the message and the description of errno, unless errno is 0. Then ends the process: a test could not give
-// useful results without the store.
+// Prints the message, and the description of errno if errno is not 0. Then ends the process, because the results of a
+// test are useless if the store does not work.
 [[noreturn]] void abortWithError(const std::string& what)
 {
     const std::string reason = errno ? std::string(": ") + strerror(errno) : "";
@@ -111,7 +113,7 @@ void writeFile(const std::string& path, const void* content, size_t size)
     const int fd = open(newPath.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0666);
     if (fd < 0)
         abortWithError(newPath);
-    fchmod(fd, 0666);  // ignores the umask, because the HBA API also works for users who are not root
+    fchmod(fd, 0666);  // the umask may have removed rights, but users who are not root also use the HBA API
     if (write(fd, content, size) != static_cast<ssize_t>(size) || close(fd) != 0 ||
         rename(newPath.c_str(), path.c_str()) != 0)
         abortWithError(path);
@@ -125,8 +127,8 @@ void createDirectory(const std::string& path)
         abortWithError(path);
 }
 
-// Locks the mutex, even if the process that held it has died. Then the guarded data may be incomplete, which the test
-// has to notice.
+// Locks the mutex, even if the process that held it has died. In this case, the guarded data may be incomplete. Tests
+// that kill processes check for this.
 void lockShared(pthread_mutex_t& mutex)
 {
     if (pthread_mutex_lock(&mutex) == EOWNERDEAD)
@@ -144,7 +146,8 @@ void initLock(pthread_mutex_t& mutex)
     pthread_mutexattr_destroy(&attributes);
 }
 
-// Guards the opening of the store, and the list of mapped records.
+// Guards the opening of the store, and StoreFiles::records. It is locked during a fork. Otherwise another thread could
+// hold it at this moment, and it would stay locked in the child.
 std::mutex g_mutex;
 void unlockStore()
 {
@@ -155,17 +158,21 @@ const int g_forkGuard = pthread_atfork([] { g_mutex.lock(); }, unlockStore, unlo
 }  // namespace
 
 struct StoreFiles {
+    // A record that this process has mapped.
     struct Record {
         std::string name;
         size_t size;
         void* address;
     };
 
-    char* base = nullptr;
+    char* base = nullptr;  // address of the mapped file "ports"
     std::vector<Port> ports;
-    std::vector<std::vector<Record>>
-        records;                     // for each port; the last element belongs to the host; guarded by g_mutex
-    StoreFiles* previous = nullptr;  // the former store of this process, because callers may still use its ports
+    // The mapped records of each port. The last element contains the records of the whole host. g_mutex guards this
+    // list.
+    std::vector<std::vector<Record>> records;
+    // The store that this process used before Store::create() created a new one. It is kept, because callers may still
+    // use its ports.
+    StoreFiles* previous = nullptr;
 
     Header& header() const { return *reinterpret_cast<Header*>(base); }
     PortState* states() const { return reinterpret_cast<PortState*>(base + STATES_OFFSET); }
@@ -177,15 +184,17 @@ struct StoreFiles {
         const char* value = findSetting(base + range.begin, range.size, key, length);
         return value ? std::string(value, length) : fallback;
     }
-    void* map(size_t owner, const std::string& directory, const char* name, size_t size);
+    // Maps a record into the memory of this process, and returns its address. Creates the record if it does not exist.
+    // `owner` is the index of the port, or the number of ports for a record of the whole host.
+    void* mapRecord(size_t owner, const std::string& directory, const char* name, size_t size);
 
-    // Returns the first port that matches, or null. Starts at the index where the port probably is, because tools
-    // search for many ports in succession.
+    // Returns the first port that matches, or null. The search begins at the index where the port probably is. This
+    // makes it faster on hosts with many ports.
     template <typename Predicate>
-    Port* find(int likely, Predicate matches)
+    Port* find(int probableIndex, Predicate matches)
     {
         const size_t count = ports.size();
-        const size_t first = likely > 0 ? static_cast<size_t>(likely) : 0;
+        const size_t first = probableIndex > 0 ? static_cast<size_t>(probableIndex) : 0;
         for (size_t i = 0; i < count; ++i) {
             Port& port = ports[(first + i) % count];
             if (matches(port.state()))
@@ -195,7 +204,7 @@ struct StoreFiles {
     }
 };
 
-void* StoreFiles::map(size_t owner, const std::string& directory, const char* name, size_t size)
+void* StoreFiles::mapRecord(size_t owner, const std::string& directory, const char* name, size_t size)
 {
     std::lock_guard lock(g_mutex);
     for (const Record& record : records[owner]) {
@@ -229,11 +238,11 @@ namespace {
 
 std::atomic<Store*> g_store{nullptr};
 
-// Creates the content of the file "ports".
+// Creates the content of the file "ports". The comment at the top of this file describes its parts.
 std::vector<char> createPortsFile(const Scenario& scenario)
 {
-    const size_t states = sizeof(PortState) * scenario.ports.size();
-    size_t size = STATES_OFFSET + 2 * states;
+    const size_t statesSize = sizeof(PortState) * scenario.ports.size();
+    size_t size = STATES_OFFSET + 2 * statesSize;
     std::vector<Range> settings;
     for (const std::string& lines : scenario.settings) {
         settings.push_back({static_cast<uint32_t>(size), static_cast<uint32_t>(lines.size())});
@@ -252,7 +261,7 @@ std::vector<char> createPortsFile(const Scenario& scenario)
         PortState state = scenario.ports[i].state;
         initLock(state.mutex);
         memcpy(content.data() + STATES_OFFSET + i * sizeof state, &state, sizeof state);
-        memcpy(content.data() + STATES_OFFSET + states + i * sizeof state, &state, sizeof state);
+        memcpy(content.data() + STATES_OFFSET + statesSize + i * sizeof state, &state, sizeof state);
     }
     for (size_t i = 0; i < settings.size(); ++i)
         memcpy(content.data() + settings[i].begin, scenario.settings[i].data(), settings[i].size);
@@ -325,7 +334,7 @@ bool Store::create(const std::string& scenarioFile, std::string& error)
     const std::vector<char> content = createPortsFile(scenario);
     writeFile(std::string(STORE_DIR) + "/ports", content.data(), content.size());
 
-    // If this process has used another store, its ports stay valid, but get() now returns the new store.
+    // get() must open the new store. The ports of the previous store stay valid, because callers may still use them.
     Store* previous = g_store.exchange(nullptr);
     Store* store = get();
     if (previous)
@@ -353,9 +362,11 @@ Port* Store::findPortByBoard(int board)
 
 Port* Store::findPortByHbaIndex(int hbaIndex)
 {
-    return hbaIndex < 0 ? nullptr : m_files->find(portCount() - 1 - hbaIndex, [&](const PortState& state) {
-        return state.hbaIndex == hbaIndex;
-    });
+    if (hbaIndex < 0)
+        return nullptr;
+    // Many scenarios let the HBA API list the ports in reverse order.
+    const int probableIndex = portCount() - 1 - hbaIndex;
+    return m_files->find(probableIndex, [&](const PortState& state) { return state.hbaIndex == hbaIndex; });
 }
 
 Port* Store::findPortByWwpn(const uint8_t wwpn[8])
@@ -365,7 +376,7 @@ Port* Store::findPortByWwpn(const uint8_t wwpn[8])
 
 void* Store::mapRecord(const char* name, size_t size) const
 {
-    return m_files->map(m_files->ports.size(), STORE_DIR, name, size);
+    return m_files->mapRecord(m_files->ports.size(), STORE_DIR, name, size);
 }
 
 void Store::lock() const
@@ -412,13 +423,14 @@ void Port::unlock() const
 // already had this state, and nothing was stored for it.
 bool Port::reset(const PortState& first) const
 {
-    // The lock is before this member, and must not be changed.
-    constexpr size_t FIRST_MEMBER_OFFSET = offsetof(PortState, vendorId);
-    char* state = reinterpret_cast<char*>(m_state) + FIRST_MEMBER_OFFSET;
+    // Copy everything after PortState::mutex, which is in use and must not change.
+    constexpr size_t OFFSET = offsetof(PortState, vendorId);
+    constexpr size_t SIZE = sizeof(PortState) - OFFSET;
+    char* state = reinterpret_cast<char*>(m_state) + OFFSET;
+    const char* firstState = reinterpret_cast<const char*>(&first) + OFFSET;
     std::lock_guard guard(*this);
-    bool changed = memcmp(state, reinterpret_cast<const char*>(&first) + FIRST_MEMBER_OFFSET,
-                          sizeof first - FIRST_MEMBER_OFFSET) != 0;
-    memcpy(state, reinterpret_cast<const char*>(&first) + FIRST_MEMBER_OFFSET, sizeof first - FIRST_MEMBER_OFFSET);
+    bool changed = memcmp(state, firstState, SIZE) != 0;
+    memcpy(state, firstState, SIZE);
 
     std::error_code ignoredError;
     for (const auto& entry : std::filesystem::directory_iterator(m_directory, ignoredError)) {
@@ -427,7 +439,7 @@ bool Port::reset(const PortState& first) const
             std::filesystem::remove(entry.path());
             continue;
         }
-        // Other processes have mapped the record. So its content is set to zero, and the file remains.
+        // Other processes may have mapped the record. So fill it with zeros instead of removing its file.
         const int fd = open(entry.path().c_str(), O_RDWR | O_CLOEXEC);
         const auto size = static_cast<off_t>(entry.file_size());
         if (fd < 0 || fallocate(fd, FALLOC_FL_PUNCH_HOLE | FALLOC_FL_KEEP_SIZE, 0, size) != 0)
@@ -439,7 +451,7 @@ bool Port::reset(const PortState& first) const
 
 void* Port::mapRecord(const char* name, size_t size) const
 {
-    return m_files->map(static_cast<size_t>(m_index), m_directory, name, size);
+    return m_files->mapRecord(static_cast<size_t>(m_index), m_directory, name, size);
 }
 
 std::string Port::blobPath(const std::string& name) const
@@ -537,7 +549,7 @@ void Port::changeSetting(const char* key, const std::string& value) const
     std::lock_guard guard(*this);
     std::vector<uint8_t> previous;
     readFile(m_directory + "/" + CHANGED_SETTINGS_FILE, previous);
-    // The newest line is the first one, so findSetting() finds it first.
+    // findSetting() uses the first line that contains the key. So the new line must be before the older ones.
     std::string lines = std::string(key) + "=" + value + "\n";
     lines.append(previous.begin(), previous.end());
     createDirectory(m_directory);

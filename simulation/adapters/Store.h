@@ -33,11 +33,11 @@ namespace sim {
 inline constexpr char STORE_DIR[] = "/run/adapters";
 inline constexpr int MAX_PORTS = 300;
 
-struct StoreFiles;  // the parts of the store that a process has mapped
+struct StoreFiles;  // the parts of the store that a process has mapped into its memory
 
 class Port {
 public:
-    int index() const { return m_index; }  // position in the scenario
+    int index() const { return m_index; }  // position of the port in the scenario
     PortState& state() const { return *m_state; }
     PortState* operator->() const { return m_state; }
 
@@ -65,11 +65,12 @@ public:
 
     // Returns the value of a key in the scenario, or the fallback if the scenario does not contain the key.
     std::string setting(const char* key, const char* fallback = "") const;
-    // Parses a decimal or hexadecimal number (0x).
+    // Like setting(), for a decimal number, or a hexadecimal number that begins with "0x".
     uint64_t settingNumber(const char* key, uint64_t fallback = 0) const;
     void changeSetting(const char* key, const std::string& value) const;
 
-    void lock() const;  // so that std::lock_guard can lock a port
+    // Lock a port with std::lock_guard, which calls these functions.
+    void lock() const;
     void unlock() const;
 
 private:
@@ -99,22 +100,24 @@ public:
     Port* findPortByHbaIndex(int hbaIndex);
     Port* findPortByWwpn(const uint8_t wwpn[8]);
 
-    // Resets all ports to the state in the scenario, including records, blobs and settings. Pointers and references
-    // stay valid. Listeners receive Change::Created for each port that had changed.
+    // Resets all ports to the state in the scenario, including their records, blobs and settings. Pointers and
+    // references stay valid. Listeners receive Change::Created for each port that was not in this state.
     void reset();
 
     // Returns a record of the whole host. The lock of the store guards these records. Hold this lock only for a moment.
-    // If you also need the lock of a port, lock the port first. reset() does not change these records.
+    // If you also need the lock of a port, lock the port first. reset() does not change records of the whole host.
     template <typename T>
     T& record(const char* name) const
     {
         static_assert(std::is_trivially_copyable_v<T>);
         return *static_cast<T*>(mapRecord(name, sizeof(T)));
     }
-    void lock() const;  // so that std::lock_guard can lock the store
+    // Lock the store with std::lock_guard, which calls these functions.
+    void lock() const;
     void unlock() const;
 
-    // Returns a value from the [host] section of the scenario.
+    // Returns a value from the [host] section of the scenario, or the fallback if this section does not contain the
+    // key.
     std::string setting(const char* key, const char* fallback = "") const;
     uint64_t settingNumber(const char* key, uint64_t fallback = 0) const;
 

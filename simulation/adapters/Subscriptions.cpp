@@ -34,7 +34,8 @@ public:
         if (subscription == m_subscriptions.end() || subscription->second.port != port)
             return false;
         m_subscriptions.erase(subscription);
-        // A function may end its own subscription. All other callers wait until the function has returned.
+        // Wait until the function has returned. But if the function itself ends its subscription, it would wait
+        // endlessly.
         if (std::this_thread::get_id() != m_worker)
             m_returned.wait(lock, [&] { return m_runningId != id; });
         return true;
@@ -54,7 +55,7 @@ private:
     void callFunctions(const Event& event)
     {
         std::unique_lock lock(m_mutex);
-        const uint32_t newest = m_lastId;
+        const uint32_t newest = m_lastId;  // functions that are added from now on do not get this event
         for (auto next = m_subscriptions.begin(); next != m_subscriptions.end() && next->first <= newest;) {
             const auto [id, subscription] = *next;
             if (subscription.port == event.portIndex) {
@@ -78,7 +79,8 @@ private:
     EventReader m_reader;
 };
 
-// Never destroyed, because its thread may be calling a function when the process ends.
+// Returns the dispatcher of this process. It is never destroyed, because its thread may still use it when the process
+// ends.
 Dispatcher& dispatcher()
 {
     static auto* instance = new Dispatcher;

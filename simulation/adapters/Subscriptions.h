@@ -8,7 +8,8 @@
 
 namespace sim {
 
-// Returns a number for unsubscribe(). It is never 0, and each subscription has a different number.
+// Calls the function for each event of the port. Returns a number for unsubscribe(), which is never 0 and never used
+// again.
 uint32_t subscribe(const Port& port, std::function<void(const Event&)> function);
 
 // Ends a subscription. If the function is running, waits until it has returned, except if the function itself has

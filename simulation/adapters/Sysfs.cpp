@@ -41,33 +41,38 @@ const fs::path CONTROLLERS = "/sys/class/nvme-fabrics/ctl";
 constexpr char QUEUE_DEPTH[] = "30";
 constexpr size_t MAX_CONTROLLERS = 2040;
 
+// An NVMe controller. Several controllers can belong to the same subsystem: one for each path to the storage.
 struct Controller {
-    uint32_t port;       // index of the port, plus 1; 0 if the controller does not exist
-    uint32_t subsystem;  // number of the subsystem's first controller; it does not change while the subsystem has any
-                         // controller
-    uint64_t nqn;        // hash of the subsystem's name
+    uint32_t port;  // index of the port, plus 1; 0 if the controller does not exist
+    // The number of the subsystem. This is the number of its first controller, even after this controller was removed.
+    uint32_t subsystem;
+    uint64_t nqn;  // hash of the subsystem's name
 };
 
-// A record of the whole host.
+// What the simulated /sys contains. All ports of the host share this record.
 struct SysfsState {
-    uint64_t writtenHashes[MAX_PORTS];  // hash of everything that the files of each port contain
+    uint64_t writtenHashes[MAX_PORTS];  // for each port, the hash of the data in its files
     Controller controllers[MAX_CONTROLLERS];
 };
 
-// Reserves the lowest number that is neither the number of a controller nor that of a subsystem.
+// Adds a controller, and returns its number. This is the lowest number that no controller and no subsystem has.
 uint32_t reserveController(Controller (&controllers)[MAX_CONTROLLERS], uint32_t port, uint64_t nqn)
 {
     const auto find = [&](auto matches) {
         return std::find_if(std::begin(controllers), std::end(controllers),
                             [&](const Controller& other) { return other.port && matches(other); });
     };
+    const auto isSubsystem = [&](uint32_t number) {
+        return find([&](const Controller& other) { return other.subsystem == number; }) != std::end(controllers);
+    };
     uint32_t number = 0;
-    while (controllers[number].port ||
-           find([&](const Controller& other) { return other.subsystem == number; }) != std::end(controllers)) {
-        if (++number == MAX_CONTROLLERS)
+    while (controllers[number].port || isSubsystem(number)) {
+        ++number;
+        if (number == MAX_CONTROLLERS)
             throw std::length_error("the scenario has more NVMe controllers than a host can have");
     }
-    const Controller* sibling = find([&](const Controller& other) { return other.nqn == nqn; });
+    const Controller* sibling =
+        find([&](const Controller& other) { return other.nqn == nqn; });  // in the same subsystem
     controllers[number] = {port, sibling == std::end(controllers) ? number : sibling->subsystem, nqn};
     return number;
 }
@@ -77,7 +82,7 @@ std::string formatWwn(const uint8_t (&name)[8])
     return formatText("0x%016llx", static_cast<unsigned long long>(loadBe<uint64_t>(name)));
 }
 
-// Replaces the file at once, so that a program that reads it gets the complete old or new text.
+// Writes a new file, and then replaces the old one by it. So a program that reads the file always gets a complete text.
 void writeAttribute(const fs::path& file, const std::string& text)
 {
     const fs::path newFile = file.parent_path() / formatText(".%s", file.filename().c_str());
@@ -85,7 +90,7 @@ void writeAttribute(const fs::path& file, const std::string& text)
     fs::rename(newFile, file);
 }
 
-// Creates the folder of an object below its device, and the link in the folder of its class.
+// Creates the folder of an object below its device, and the link to it in /sys/class. Returns the folder.
 fs::path createObject(const fs::path& device, const char* className, const std::string& name)
 {
     const fs::path object = device / className / name;
@@ -119,7 +124,7 @@ const char* formatPortState(HBA_PORTSTATE state)
     }
 }
 
-// Writes the files of one port.
+// Writes the files of one port, and of the remote ports and controllers that it finds.
 class PortFiles {
 public:
     explicit PortFiles(Port& port)
@@ -132,7 +137,8 @@ public:
         fillHbaPortAttributes(port, m_attributes);
     }
 
-    // Returns a hash of everything that the files contain. If it has not changed, the files are still right.
+    // Returns a hash of all data that the files contain. As long as the hash is the same, the files need not be
+    // written.
     uint64_t calculateHash()
     {
         uint64_t hash = 0;
@@ -210,10 +216,11 @@ void PortFiles::updateRemotePorts() const
     std::set<std::string> currentNames;
     for (const Target& target : targets(m_port)) {
         currentNames.insert(remotePortName(target));
-        // The files of a remote port do not change as long as it exists.
+        // The files of a remote port are written only once, when the port is found.
         if (!fs::exists(m_device / remotePortName(target)))
             writeRemotePort(target);
     }
+    // The folders are collected first, because a folder must not change while it is being read.
     std::set<fs::path> removedPorts;
     for (const auto& entry : fs::directory_iterator(m_device)) {
         const std::string name = entry.path().filename();
@@ -224,19 +231,21 @@ void PortFiles::updateRemotePorts() const
         fs::remove_all(device);
     if (removedPorts.empty())
         return;
+    // Remove the links to the removed folders.
     for (const char* className : {"fc_remote_ports", "scsi_disk"}) {
-        std::set<fs::path> dangling;
+        std::set<fs::path> brokenLinks;
         std::error_code ignoredError;
         for (const auto& link : fs::directory_iterator(CLASSES / className, ignoredError)) {
             if (!fs::exists(link))
-                dangling.insert(link);
+                brokenLinks.insert(link);
         }
-        for (const fs::path& link : dangling)
+        for (const fs::path& link : brokenLinks)
             fs::remove(link);
     }
 }
 
-// Creates the files of an NVMe controller, as the kernel does if namespaces can have several paths.
+// Creates the files of an NVMe controller. They have the names that the kernel uses if it combines several paths to the
+// same namespace.
 void PortFiles::writeController(const Target& target, uint32_t number, uint32_t subsystem) const
 {
     const fs::path controller = CONTROLLERS / formatText("nvme%u", number);
@@ -253,8 +262,9 @@ void PortFiles::writeController(const Target& target, uint32_t number, uint32_t 
         fs::create_directories(path / "queue");
         writeAttribute(path / "nsid", std::to_string(lun.number));
         writeAttribute(path / "hidden", "1");
-        // Always in sectors of 512 bytes, whatever the block size.
-        writeAttribute(path / "size", std::to_string(lun.blocks * lun.blockSize / 512));
+        constexpr uint32_t SECTOR_SIZE =
+            512;  // the kernel uses this unit for all disks, also for those with larger blocks
+        writeAttribute(path / "size", std::to_string(lun.blocks * lun.blockSize / SECTOR_SIZE));
         writeAttribute(path / "queue/logical_block_size", std::to_string(lun.blockSize));
         writeAttribute(path / "queue/physical_block_size", std::to_string(lun.blockSize));
     }
@@ -265,8 +275,8 @@ void PortFiles::writeControllers() const
     Store& store = *Store::get();
     auto& controllers = store.record<SysfsState>("sysfs").controllers;
     const uint32_t owner = static_cast<uint32_t>(m_port.index()) + 1;
-    // Removes the old controllers. Their numbers become free only after their folders were removed, so no other process
-    // uses them too early.
+    // Remove the old controllers of this port. The folder of a controller must be removed before its number is
+    // released. Otherwise another process could already use the number for a new folder.
     for (uint32_t i = 0; i < MAX_CONTROLLERS; ++i) {
         if (controllers[i].port == owner) {
             fs::remove_all(CONTROLLERS / formatText("nvme%u", i));
@@ -285,6 +295,7 @@ void PortFiles::writeControllers() const
     }
 }
 
+// Programs can change the queue depth of a disk by writing to its file. This function undoes such changes.
 void PortFiles::restoreQueueDepths() const
 {
     for (const Target& target : targets(m_port)) {
@@ -296,14 +307,16 @@ void PortFiles::restoreQueueDepths() const
     }
 }
 
-// Returns whether /sys belongs to a simulated host. On a real host, it must not be changed.
+// Returns whether /sys belongs to a simulated host. The files of a real host must not be changed.
 bool isSysfsSimulated()
 {
     struct statfs status;
     return statfs(CLASSES.c_str(), &status) == 0 && status.f_type == TMPFS_MAGIC;
 }
 
-void countEvent()
+// Increments the number in /sys/kernel/uevent_seqnum. Programs read this number to find out whether devices have
+// changed.
+void incrementEventNumber()
 {
     const std::lock_guard lock(*Store::get());
     std::fstream file(DEVICE_EVENT_COUNT_FILE);
@@ -318,16 +331,16 @@ void updateSysfs(Port& port, Change change)
         return;
     std::lock_guard lock(port);
     PortFiles files(port);
-    uint64_t& writtenHashes = Store::get()->record<SysfsState>("sysfs").writtenHashes[port.index()];
+    uint64_t& writtenHash = Store::get()->record<SysfsState>("sysfs").writtenHashes[port.index()];
     const uint64_t currentHash = files.calculateHash();
-    if (currentHash != writtenHashes || change == Change::Driver)
-        countEvent();
-    if (currentHash != writtenHashes) {
+    if (currentHash != writtenHash || change == Change::Driver)
+        incrementEventNumber();
+    if (currentHash != writtenHash) {
         files.writeHost();
         files.updateRemotePorts();
         files.writeControllers();
-        writtenHashes = currentHash;
-    } else if (change == Change::Created) {
+        writtenHash = currentHash;
+    } else if (change == Change::Created) {  // a test has reset the adapters
         files.restoreQueueDepths();
     }
 }

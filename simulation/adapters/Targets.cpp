@@ -15,8 +15,8 @@
 namespace sim {
 namespace {
 
-// These names are invented. They do not contain the company id of the maker (02D0F0), so storage cannot be mistaken for
-// its adapters.
+// The first world-wide name of a target. It does not contain the company id of the maker of our adapters (02D0F0),
+// because programs identify adapters by this id.
 constexpr uint64_t FIRST_NAME = 0x502A5A5000000000;
 constexpr uint32_t FIRST_FC_ID = 0x400000;
 // The driver uses the numbers 0 and 1 for the services of the fabric.
@@ -24,28 +24,29 @@ constexpr uint32_t FIRST_REMOTE_PORT = 2;
 constexpr char VIRTUAL_PREFIX[] = "virtual.";
 
 struct TargetState {
-    uint32_t isRead;  // 1 after the targets of the scenario were added
-    uint32_t nextNumber;
-    uint32_t nextDisk;
+    uint32_t isRead;      // 1 after the targets of the scenario were added
+    uint32_t nextNumber;  // for the next target, see Target::number
+    uint32_t nextDisk;    // for the name of the next disk
     uint32_t targetCount;
     uint32_t lunCount;
     Target targets[MAX_TARGETS];
-    Lun luns[MAX_LUNS];  // in the order of the targets
+    Lun luns[MAX_LUNS];  // the LUNs of the first target, then those of the second target, and so on
 };
 
-// Reads the settings of a target, LUN or namespace. The prefixes begin with the most specific one, and the first prefix
-// for which the scenario contains the key is used.
+// Reads the settings of a target, LUN or namespace. The scenario can contain a value for this object only, or for many
+// objects. So there are several prefixes for a key, for example "target.3." and "target.". The first prefix for which
+// the scenario contains the key is used.
 class Settings {
 public:
     Settings(const Port& port, std::vector<std::string> prefixes) : m_port(port), m_prefixes(std::move(prefixes)) {}
 
     std::string text(const char* key, const char* fallback) const
     {
-        constexpr char ABSENT[] = "\n";
-        for (const std::string& place : m_prefixes) {
-            std::string value = m_port.setting((place + key).c_str(), ABSENT);
+        constexpr char ABSENT[] = "\n";  // no setting can have this value
+        for (const std::string& prefix : m_prefixes) {
+            std::string value = m_port.setting((prefix + key).c_str(), ABSENT);
             if (value == ABSENT)
-                value = Store::get()->setting((place + key).c_str(), ABSENT);
+                value = Store::get()->setting((prefix + key).c_str(), ABSENT);
             if (value != ABSENT)
                 return value;
         }
@@ -56,7 +57,7 @@ public:
         uint64_t value;
         return parseNumber(text(key, ""), value) ? value : fallback;
     }
-    void name(const char* key, uint8_t (&name)[8], uint64_t fallback) const
+    void readWwn(const char* key, uint8_t (&name)[8], uint64_t fallback) const
     {
         if (!parseWwn(text(key, ""), name))
             storeBe(name, fallback);
@@ -67,20 +68,24 @@ private:
     std::vector<std::string> m_prefixes;
 };
 
-// Gives the disk a name that no other disk of the host has. "sda" is the system disk of the host.
-void nameDisk(const Port& port, Lun& lun)
+// Sets the device name of a disk to a name that no other disk of the host has. The names are sdb, sdc, ..., sdz, sdaa
+// and so on. "sda" is the system disk of the host.
+void setDeviceName(const Port& port, Lun& lun)
 {
+    constexpr int LETTERS = 26, FIRST_DISK = 2;
     TargetState& state = port.record<TargetState>("targets");
-    const int ports = Store::get()->portCount();
+    const int portCount = Store::get()->portCount();
+    const int diskOfPort = static_cast<int>(state.nextDisk++);
+    const int diskNumber = diskOfPort * portCount + port.index() + FIRST_DISK;
     std::string letters;
-    for (int n = static_cast<int>(state.nextDisk++) * ports + port.index() + 2; n > 0; n = (n - 1) / 26)
-        letters.insert(letters.begin(), static_cast<char>('a' + (n - 1) % 26));
+    for (int n = diskNumber; n > 0; n = (n - 1) / LETTERS)
+        letters.insert(letters.begin(), static_cast<char>('a' + (n - 1) % LETTERS));
     copyText(lun.deviceName, "sd" + letters);
 }
 
-// Returns the number in the target's binding. If there is no binding, returns the first number that is neither in use
-// nor bound to another target.
-int32_t scsiIdFor(const Port& port, const Target& target, std::span<const Target> others)
+// Returns a number for the target on the SCSI bus. This is the number in the binding of the target. If there is no
+// binding, returns the lowest number that no other target and no binding has.
+int32_t chooseScsiId(const Port& port, const Target& target, std::span<const Target> others)
 {
     const auto isUsed = [&](int32_t id) { return std::ranges::count(others, id, &Target::scsiId) != 0; };
     if (const Binding* binding = findBinding(port, target); binding && !isUsed(static_cast<int32_t>(binding->scsiId)))
@@ -97,24 +102,27 @@ bool appendTarget(const Port& port, TargetState& state, Target target, const std
         return false;
     target.number = FIRST_REMOTE_PORT + state.nextNumber++;
     const bool hasLuns = std::any_of(luns.begin(), luns.end(), [](const Lun& lun) { return !lun.isNamespace; });
-    target.scsiId = hasLuns ? scsiIdFor(port, target, {state.targets, state.targetCount}) : -1;
+    target.scsiId = hasLuns ? chooseScsiId(port, target, {state.targets, state.targetCount}) : -1;
     target.firstLun = state.lunCount;
     target.lunCount = static_cast<uint32_t>(luns.size());
     for (const Lun& lun : luns) {
-        Lun& entered = state.luns[state.lunCount++] = lun;
+        Lun& added = state.luns[state.lunCount++];
+        added = lun;
         if (!lun.isNamespace && lun.type == 0)
-            nameDisk(port, entered);
+            setDeviceName(port, added);
     }
     state.targets[state.targetCount++] = target;
     return true;
 }
 
-Lun readLun(const Port& port, const std::string& all, const std::string& target, uint32_t place, bool isNamespace)
+// Reads the settings of a LUN or namespace. The prefixes are "target." and, for the fourth target, "target.3.".
+Lun readLun(const Port& port, const std::string& commonPrefix, const std::string& targetPrefix, uint32_t index,
+            bool isNamespace)
 {
-    const std::string own = target + (isNamespace ? "namespace." : "lun.") + std::to_string(place) + ".";
-    const Settings settings(port, {own, target, all});
+    const std::string lunPrefix = targetPrefix + (isNamespace ? "namespace." : "lun.") + std::to_string(index) + ".";
+    const Settings settings(port, {lunPrefix, targetPrefix, commonPrefix});
     Lun lun{};
-    lun.number = static_cast<uint32_t>(settings.number("number", isNamespace ? place + 1 : place));
+    lun.number = static_cast<uint32_t>(settings.number("number", isNamespace ? index + 1 : index));
     lun.isNamespace = isNamespace;
     lun.type = static_cast<uint8_t>(settings.number("type", 0));
     lun.blockSize = static_cast<uint32_t>(settings.number("block-size", 512));
@@ -124,19 +132,21 @@ Lun readLun(const Port& port, const std::string& all, const std::string& target,
     return lun;
 }
 
+// Adds the targets that the scenario defines for the port, or for its virtual ports.
 void readTargets(const Port& port, TargetState& state, bool ofVirtualPorts)
 {
     state.isRead = 1;
-    const std::string whose = ofVirtualPorts ? VIRTUAL_PREFIX : "", all = whose + "target.";
-    const uint64_t count = Settings(port, {whose}).number("targets", isFcPort(port) ? 2 : 0);
+    const std::string portPrefix = ofVirtualPorts ? VIRTUAL_PREFIX : "";
+    const std::string commonPrefix = portPrefix + "target.";
+    const uint64_t count = Settings(port, {portPrefix}).number("targets", isFcPort(port) ? 2 : 0);
     for (uint64_t i = 0; i < count; ++i) {
-        const std::string place = all + std::to_string(i) + ".";
-        const Settings settings(port, {place, all});
-        const uint64_t own = (ofVirtualPorts ? MAX_TARGETS + i : i) << 8;
+        const std::string targetPrefix = commonPrefix + std::to_string(i) + ".";
+        const Settings settings(port, {targetPrefix, commonPrefix});
+        const uint64_t uniqueBits = (ofVirtualPorts ? MAX_TARGETS + i : i) << 8;  // part of the default names
         Target target{.isOfVirtualPorts = ofVirtualPorts};
-        settings.name("wwpn", target.wwpn, FIRST_NAME | own | 1);
-        settings.name("wwnn", target.wwnn, FIRST_NAME | own);
-        target.fcId = static_cast<uint32_t>(settings.number("fc-id", FIRST_FC_ID + own));
+        settings.readWwn("wwpn", target.wwpn, FIRST_NAME | uniqueBits | 1);
+        settings.readWwn("wwnn", target.wwnn, FIRST_NAME | uniqueBits);
+        target.fcId = static_cast<uint32_t>(settings.number("fc-id", FIRST_FC_ID + uniqueBits));
         copyText(target.name, settings.text("name", ("Storage port " + std::to_string(i)).c_str()));
         copyText(target.nqn, settings.text("nqn", ""));
 
@@ -144,14 +154,15 @@ void readTargets(const Port& port, TargetState& state, bool ofVirtualPorts)
         const uint64_t lunCount = settings.number("luns", 2);
         const uint64_t namespaces = settings.number("namespaces", target.nqn[0] ? 1 : 0);
         for (uint32_t n = 0; n < lunCount; ++n)
-            luns.push_back(readLun(port, all, place, n, false));
+            luns.push_back(readLun(port, commonPrefix, targetPrefix, n, false));
         for (uint32_t n = 0; n < namespaces; ++n)
-            luns.push_back(readLun(port, all, place, n, true));
+            luns.push_back(readLun(port, commonPrefix, targetPrefix, n, true));
         if (!appendTarget(port, state, target, luns))
             throw std::length_error("the scenario gives a port more targets or LUNs than it can have");
     }
 }
 
+// Returns the targets of the port or of its virtual ports. The first call reads them from the scenario.
 TargetState& stateOf(Port& port, bool ofVirtualPorts = false)
 {
     auto& state = port.record<TargetState>(ofVirtualPorts ? "targets of virtual ports" : "targets");
@@ -191,9 +202,12 @@ Target* findTarget(Port& port, const uint8_t wwpn[8])
 
 std::span<Target> targetsSeenBy(Port& port, const uint8_t initiator[8])
 {
-    if (!isOnline(port) || !findVirtualPort(port, initiator) || !Settings(port, {VIRTUAL_PREFIX}).number("targets", 0))
+    const bool isVirtualPort = findVirtualPort(port, initiator) != nullptr;
+    const bool hasTargetsOfVirtualPorts = Settings(port, {VIRTUAL_PREFIX}).number("targets", 0) != 0;
+    if (!isOnline(port) || !isVirtualPort || !hasTargetsOfVirtualPorts)
         return targets(port);
-    TargetState& state = stateOf(port, true);
+    constexpr bool OF_VIRTUAL_PORTS = true;
+    TargetState& state = stateOf(port, OF_VIRTUAL_PORTS);
     return {state.targets, state.targetCount};
 }
 
@@ -224,13 +238,14 @@ bool removeTarget(Port& port, const uint8_t wwpn[8])
         if (!removed)
             return false;
         fcId = removed->fcId;
-        const uint32_t first = removed->firstLun, count = removed->lunCount;
-        std::copy(state.luns + first + count, state.luns + state.lunCount, state.luns + first);
-        state.lunCount -= count;
+        // Remove the LUNs of the target, and then the target itself.
+        const uint32_t firstLun = removed->firstLun, lunCount = removed->lunCount;
+        std::copy(state.luns + firstLun + lunCount, state.luns + state.lunCount, state.luns + firstLun);
+        state.lunCount -= lunCount;
         Target* const end = std::copy(removed + 1, state.targets + state.targetCount, removed);
         --state.targetCount;
         for (Target* later = removed; later < end; ++later)
-            later->firstLun -= count;
+            later->firstLun -= lunCount;
     }
     notifyChange(port, Change::Targets, fcId);
     return true;
@@ -244,7 +259,7 @@ void renumberTargets(Port& port)
         TargetState& state = stateOf(port);
         for (uint32_t i = 0; i < state.targetCount; ++i) {
             Target& target = state.targets[i];
-            const int32_t id = target.scsiId < 0 ? -1 : scsiIdFor(port, target, {state.targets, i});
+            const int32_t id = target.scsiId < 0 ? -1 : chooseScsiId(port, target, {state.targets, i});
             if (std::exchange(target.scsiId, id) != id)
                 changedTargets.push_back(target.fcId);
         }

@@ -1,5 +1,5 @@
 // The remote ports that a simulated port finds in the fabric: storage systems with their LUNs and NVMe namespaces, and
-// other hosts. The HBA API and sysfs list them. Scsi.h executes SCSI commands to them.
+// other hosts. The HBA API and sysfs list these remote ports. Scsi.h sends SCSI commands to their LUNs.
 //
 // By default, a Fibre Channel port finds two storage ports with two disks each. A scenario can change this for one
 // port, or for all ports in its [host] section:
@@ -14,8 +14,8 @@
 // (makes the target an NVMe subsystem) and namespaces (number of namespaces). Keys of a LUN or namespace are number,
 // blocks, block-size, type (SCSI device type), vendor and product.
 //
-// Virtual ports find the same targets as their port. With "virtual.targets", they get their own targets. The keys of
-// these targets also begin with "virtual.", for example "virtual.target.0.luns".
+// Virtual ports find the same targets as their port. If the scenario contains "virtual.targets = 3", they find 3 other
+// targets instead. The keys of these targets also begin with "virtual.", for example "virtual.target.0.luns".
 #pragma once
 
 #include <cstdint>
@@ -53,7 +53,7 @@ struct Target {
     int32_t scsiId;   // target number on the SCSI bus of the port; -1 if the target has no LUNs
     uint32_t firstLun;
     uint32_t lunCount;
-    bool isOfVirtualPorts;
+    bool isOfVirtualPorts;  // true if only virtual ports find the target
 };
 
 // Returns the targets that the port finds now. There are none while its link is down. Keep the port locked as long as
@@ -61,7 +61,8 @@ struct Target {
 std::span<Target> targets(Port& port);
 std::span<Lun> luns(Port& port, const Target& target);
 Target* findTarget(Port& port, const uint8_t wwpn[8]);
-// These functions return the targets for one of the names of the port: its own WWPN, or that of a virtual port.
+// These functions return the targets that an initiator finds. `initiator` is the WWPN of the port, or of one of its
+// virtual ports.
 std::span<Target> targetsSeenBy(Port& port, const uint8_t initiator[8]);
 Target* findTargetSeenBy(Port& port, const uint8_t initiator[8], const uint8_t wwpn[8]);
 
@@ -70,8 +71,8 @@ Target* findTargetSeenBy(Port& port, const uint8_t initiator[8], const uint8_t w
 // does not exist.
 bool addTarget(Port& port, const Target& target, const std::vector<Lun>& luns);
 bool removeTarget(Port& port, const uint8_t wwpn[8]);
-// Assigns new target numbers, like a driver that has just been loaded: first the numbers in the bindings, then the free
-// numbers in the order of the targets.
+// Assigns the numbers on the SCSI bus again, as the driver does when it is loaded. A target with a binding gets the
+// number in the binding. All others get the lowest free numbers.
 void renumberTargets(Port& port);
 
 }  // namespace sim

@@ -18,6 +18,7 @@ VirtualPortState& stateOf(const Port& port)
     return port.record<VirtualPortState>("virtual ports");
 }
 
+// Virtual ports exist only until the driver is loaded again.
 const OnChange onChange([](Port& port, Change change) {
     if (change != Change::Driver)
         return;

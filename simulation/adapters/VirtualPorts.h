@@ -14,16 +14,17 @@ struct VirtualPort {
     uint8_t wwpn[8];
     uint8_t wwnn[8];
     char name[256];
-    bool isManaged = false;  // created through the driver library, which removes only such ports
+    bool isManaged = false;  // true if the driver library has created the port. The library removes only such ports.
 };
 
 // Keep the port locked while you use these functions and their results.
 std::span<const VirtualPort> virtualPorts(const Port& port);
 const VirtualPort* findVirtualPort(const Port& port, const uint8_t wwpn[8]);
-bool addVirtualPort(Port& port, const VirtualPort& added);  // returns false if the port cannot have more virtual ports
+// Returns false if the port already has MAX_VIRTUAL_PORTS virtual ports.
+bool addVirtualPort(Port& port, const VirtualPort& added);
 bool removeVirtualPort(Port& port, const uint8_t wwpn[8]);
 
-// Returns whether this is the port's own name, or the name of one of its virtual ports.
+// Returns whether `wwpn` is the name of this port or of one of its virtual ports.
 bool hasWwpn(const Port& port, const uint8_t wwpn[8]);
 
 }  // namespace sim

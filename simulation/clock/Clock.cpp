@@ -1,10 +1,11 @@
-// This library makes time run faster for all processes that load it through /etc/ld.so.preload. It replaces functions
-// of the C library: clocks return the time of the simulated host, and waits are shorter by the same factor.
+// This library makes time run faster on a simulated host. All processes of the host load it, because /etc/ld.so.preload
+// contains its name. It replaces functions of the C library: the functions that read a clock return the time of the
+// simulated host, and those that wait do so for a shorter time.
 //
-// It replaces the functions for sleeping, select(), poll() and epoll_wait(), waits for semaphores, condition variables
-// and mutexes with a time limit, timerfd_settime(), and the TCP options for connections to a silent host. It does not
-// change other timers, time limits of sockets, and code that calls the kernel directly, such as std::future and
-// std::counting_semaphore.
+// These functions are replaced: reading clocks, sleeping, select(), poll() and epoll_wait(), waiting for semaphores,
+// condition variables and mutexes with a time limit, timerfd_settime(), and setsockopt() for the times after which TCP
+// closes a silent connection. Time still runs at its normal speed for other timers, for the time limits of sockets, and
+// for code that calls the kernel directly, such as std::future and std::counting_semaphore.
 #include <dlfcn.h>
 #include <fcntl.h>
 #include <netinet/in.h>
@@ -29,8 +30,8 @@
 
 static constexpr int64_t SECOND = 1000000000;
 
-// The function of the C library that a function below replaces. It is looked up when this library is loaded, or earlier
-// if the constructor of another library calls it.
+// An original function of the C library, which one of the functions below replaces. Its address is searched when this
+// library is loaded, or earlier if the constructor of another library already calls the function.
 template <typename Function>
 class Real {
 public:
@@ -59,6 +60,7 @@ private:
     std::atomic<Function> m_function{nullptr};
 };
 
+// Defines the object real_NAME for the original function NAME.
 #define REAL(name)                                               \
     static constinit Real<decltype(&::name)> real_##name(#name); \
     __attribute__((constructor)) static void find_##name()       \
@@ -93,11 +95,12 @@ static int64_t readMachineClock(clockid_t clock)
     timespec time;
     if (real_clock_gettime.isFound())
         real_clock_gettime(clock, &time);
-    else  // during a look-up, the sanitizer can read the time; then this must not start a second look-up
+    else  // searching the address can make a sanitizer read the time, which must not start another search
         syscall(SYS_clock_gettime, clock, &time);
     return toNanoseconds(time);
 }
 
+// Returns the clock of the simulated host. The first call reads it from its file.
 static const sim::HostClock& hostClock()
 {
     static sim::HostClock clock;
@@ -105,12 +108,13 @@ static const sim::HostClock& hostClock()
     if (isRead.load(std::memory_order_acquire))
         return clock;
 
-    // Calls the kernel directly, because a sanitizer can read the time before its own functions work.
+    // The kernel is called directly: a sanitizer replaces open() and read(), and can read the time before they work.
     const int fd = syscall(SYS_openat, AT_FDCWD, sim::HOST_CLOCK_FILE, O_RDONLY | O_CLOEXEC);
     if (fd < 0 || syscall(SYS_read, fd, &clock, sizeof clock) != sizeof clock) {
-        // Without the clock file of a simulated host, time runs as on the machine.
+        // This host has no clock of its own, so its time is that of the machine.
+        constexpr int64_t NORMAL_SPEED = 1;
         const int64_t steady = readMachineClock(CLOCK_MONOTONIC);
-        clock = {1, steady, steady, readMachineClock(CLOCK_REALTIME)};
+        clock = {NORMAL_SPEED, steady, steady, readMachineClock(CLOCK_REALTIME)};
     }
     if (fd >= 0)
         syscall(SYS_close, fd);
@@ -123,8 +127,8 @@ __attribute__((constructor)) static void readClock()
     hostClock();
 }
 
-// Returns the value of this clock when the clock of the host was started. Returns -1 for clocks that do not show the
-// time, such as the processor time of a thread.
+// Returns what this clock showed when the clock of the host was started. Returns -1 for clocks that do not show the
+// time, but for example how long a thread has used the processor. These clocks are not changed.
 static int64_t getClockStart(clockid_t clock)
 {
     switch (clock) {
@@ -147,7 +151,7 @@ static int64_t calculateHostTime(clockid_t clock)
     return getClockStart(clock) + (readMachineClock(CLOCK_MONOTONIC) - hostClock().realStart) * hostClock().speed;
 }
 
-// Divides the duration by the speed. Rounds up, so that no wait ends too early.
+// Converts a duration on the host to the duration on the machine. Rounds up, so that no wait ends too early.
 static int64_t shortenDuration(int64_t duration)
 {
     return (duration + hostClock().speed - 1) / hostClock().speed;
@@ -158,28 +162,29 @@ static bool isValid(const timespec& time)
     return time.tv_nsec >= 0 && time.tv_nsec < SECOND;
 }
 
-// Converts a time of the host into CLOCK_MONOTONIC of the machine. Returns an invalid time unchanged, because the
-// function of the C library must reject it.
+// Converts a time of the host to the time that CLOCK_MONOTONIC of the machine will then show. An invalid time is
+// returned unchanged, so that the original function refuses it.
 static timespec convertDeadline(clockid_t clock, const timespec& time)
 {
     if (!isValid(time))
         return time;
-    const int64_t left = toNanoseconds(time) - getClockStart(clock);
-    return toTimespec(std::max<int64_t>(0, hostClock().realStart + shortenDuration(left)));
+    const int64_t sinceStart = toNanoseconds(time) - getClockStart(clock);
+    return toTimespec(std::max<int64_t>(0, hostClock().realStart + shortenDuration(sinceStart)));
 }
 
-// Returns the clock to which a deadline belongs. A condition variable has either of the two clocks, but no function
-// returns which one. The values differ enough: CLOCK_REALTIME counts from 1970, CLOCK_MONOTONIC from the start of the
-// machine.
+// Returns the clock of a condition variable. It is either CLOCK_REALTIME or CLOCK_MONOTONIC, but no function reports
+// which one. The deadline shows it: CLOCK_REALTIME counts the seconds since 1970, and CLOCK_MONOTONIC those since the
+// start of the machine, which are far fewer.
 static clockid_t findClockOfDeadline(const timespec& deadline)
 {
-    return deadline.tv_sec > 1000000000 ? CLOCK_REALTIME : CLOCK_MONOTONIC;
+    constexpr time_t YEAR_2001 = 1000000000;
+    return deadline.tv_sec > YEAR_2001 ? CLOCK_REALTIME : CLOCK_MONOTONIC;
 }
 
 extern "C" {
 
-// The address sanitizer normally must be the first library of a process. This is impossible here, because the preloaded
-// library comes first, and not necessary.
+// The address sanitizer calls this function for its options. It normally refuses to run if it is not the first library
+// of the process. Here, this library always comes first, which does no harm.
 const char* __asan_default_options()
 {
     return "verify_asan_link_order=0";
@@ -258,7 +263,7 @@ int select(int count, fd_set* reads, fd_set* writes, fd_set* errors, timeval* ti
 {
     if (!timeout)
         return pselect(count, reads, writes, errors, nullptr, nullptr);
-    // Here, tv_usec may be more than a second.
+    // Unlike other functions, select() allows a tv_usec of more than a second.
     const timespec duration{timeout->tv_sec + timeout->tv_usec / 1000000, timeout->tv_usec % 1000000 * 1000};
     const int64_t end = calculateHostTime(CLOCK_MONOTONIC) + toNanoseconds(duration);
     const int result = pselect(count, reads, writes, errors, &duration, nullptr);
@@ -283,8 +288,8 @@ int poll(pollfd* fds, nfds_t count, int milliseconds)
 
 int epoll_pwait(int epoll, epoll_event* events, int count, int milliseconds, const sigset_t* signals)
 {
-    return real_epoll_pwait(epoll, events, count, milliseconds > 0 ? shortenDuration(milliseconds) : milliseconds,
-                            signals);
+    const bool hasTimeLimit = milliseconds > 0;
+    return real_epoll_pwait(epoll, events, count, hasTimeLimit ? shortenDuration(milliseconds) : milliseconds, signals);
 }
 
 int epoll_wait(int epoll, epoll_event* events, int count, int milliseconds)
@@ -325,21 +330,22 @@ int pthread_mutex_timedlock(pthread_mutex_t* mutex, const timespec* time)
     return pthread_mutex_clocklock(mutex, CLOCK_REALTIME, time);
 }
 
-// Changes only relative times. Absolute times stay as they are.
+// Only relative times are converted. With absolute times, the timer runs at the speed of the machine.
 int timerfd_settime(int timer, int flags, const itimerspec* time, itimerspec* previous)
 {
-    if (flags != 0 || !isValid(time->it_value) || !isValid(time->it_interval))
+    const bool isRelative = flags == 0;
+    if (!isRelative || !isValid(time->it_value) || !isValid(time->it_interval))
         return real_timerfd_settime(timer, flags, time, previous);
     const itimerspec shorter{toTimespec(shortenDuration(toNanoseconds(time->it_interval))),
                              toTimespec(shortenDuration(toNanoseconds(time->it_value)))};
     return real_timerfd_settime(timer, flags, &shorter, previous);
 }
 
-// Shortens the time after which the kernel closes a connection to a silent host. The result is at least one second,
-// because the kernel only supports whole seconds.
+// Shortens the times after which the kernel closes a connection to a silent host. They are at least one second, because
+// the kernel only supports whole seconds for most of them.
 int setsockopt(int socket, int level, int option, const void* value, socklen_t size)
 {
-    const int second = option == TCP_USER_TIMEOUT ? 1000 : 1;
+    const int second = option == TCP_USER_TIMEOUT ? 1000 : 1;  // in the unit of the option
     const bool isTime = option == TCP_KEEPIDLE || option == TCP_KEEPINTVL || option == TCP_USER_TIMEOUT;
     if (level != IPPROTO_TCP || !isTime || size != sizeof(int))
         return real_setsockopt(socket, level, option, value, size);

@@ -1,4 +1,5 @@
-// The clock of a simulated host. All processes of the host read it from a file, so they all see the same time.
+// The clock of a simulated host. It can run faster than the clock of the machine. All processes of the host read this
+// record from a file, so they all have the same time.
 #pragma once
 
 #include <cstdint>
@@ -8,10 +9,11 @@ namespace sim {
 inline constexpr char HOST_CLOCK_FILE[] = "/run/simhost/clock";
 
 struct HostClock {
-    int64_t speed;
-    int64_t realStart;    // CLOCK_MONOTONIC of the machine when the clock of the host was started, in nanoseconds
-    int64_t steadyStart;  // CLOCK_MONOTONIC of the host at this moment
-    int64_t wallStart;    // CLOCK_REALTIME of the host at this moment
+    int64_t speed;  // how many times faster than the clock of the machine
+    // What different clocks showed when the clock of the host was started, in nanoseconds:
+    int64_t realStart;    // CLOCK_MONOTONIC of the machine
+    int64_t steadyStart;  // CLOCK_MONOTONIC of the host
+    int64_t wallStart;    // CLOCK_REALTIME of the host
 };
 
 }  // namespace sim

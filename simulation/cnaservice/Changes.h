@@ -1,10 +1,11 @@
-// Functions that change converged adapters. Both the simulated management service and the simulated agent use them.
+// Functions that change the settings of converged adapters, for example the speed of a port. The settings are
+// properties in a tree (see Tree.h). The simulated management service and the simulated agent call these functions when
+// a client changes a setting, so the change has the same effect in both.
 //
-// Each function checks a change first. If the change is not allowed, the function changes nothing and returns the code
-// that the management service reports as its last status. IP addresses can have any text form. They are stored in
-// their shortest form.
+// Each function first checks whether the adapter would allow the change. If not, the function changes nothing, and
+// returns the code that the management service reports as its last status.
 //
-// Changes that need no check have no function here. For these, the callers set a property or remove a node directly.
+// There is no function for a setting whose change needs no check. The callers set its property directly.
 #pragma once
 
 #include <array>
@@ -22,9 +23,9 @@ enum StatusCode : int32_t {
     OUT_OF_RANGE = 7,
     TARGET_EXISTS = 21,
     PORTAL_EXISTS = 22,
-    AUTHENTICATION_FAILED = 25,  // the target requires a different method
-    WRONG_CHAP_SECRET = 26,      // wrong secret or wrong name
-    NO_DHCP_ADDRESS = 33,        // DHCP is enabled nevertheless
+    AUTHENTICATION_FAILED = 25,  // the target requires a different authentication method
+    WRONG_CHAP_SECRET = 26,      // the secret or the name is wrong
+    NO_DHCP_ADDRESS = 33,        // DHCP has been enabled, but no server has replied
     GATEWAY_OUTSIDE_SUBNET = 50,
     BOOT_SESSION = 126,
     UNKNOWN_PERSONALITY = 151,
@@ -36,15 +37,16 @@ enum StatusCode : int32_t {
     CHANNEL_MODE_NOT_OFFERED = 294,
 };
 
-// Sets the values that follow from a description: the operational settings, and the sessions of targets that have the
-// property ".LoginAtStart".
+// Completes a tree that has been read from a description, as adapters do when they start: negotiates the DCB settings
+// of all ports, and logs in to the iSCSI targets that have the property ".LoginAtStart".
 void startAdapters(Node& root);
-// Makes the configured settings active: channel modes, profiles, link configurations and personalities. The functions
-// of the adapters do not change.
+// Makes the configured channel modes, profiles, link configurations and personalities the active ones, like a reboot of
+// the host. But the adapters keep their functions, even if the new settings require other ones.
 void reboot(Node& root);
 
-// ---- iSCSI. An initiator is a node "LogicalHBA". The node ".Storage" with the name of a target describes the storage
-// system: its LUNs, and whether it requires CHAP. A target without such a node accepts every login.
+// ---- iSCSI. `initiator` is a node "LogicalHBA". The root has a node ".Storage" for each simulated storage system. It
+// contains the name of the target, its LUNs, and whether it requires CHAP. Targets without such a node accept every
+// login.
 
 struct Portal {
     std::string address;
@@ -56,98 +58,111 @@ struct Chap {
     std::string initiatorName, initiatorSecret, targetName, targetSecret;
 };
 
+// A send-target portal is a portal that the initiator asks for the names of targets.
 Node* findSendTargetPortal(const Node& initiator, const Portal& portal);
 StatusCode addSendTargetPortal(Node& initiator, const Portal& portal);
 void discoverTargets(Node& initiator);  // adds the targets that the send-target portals report
 
 Node* findTarget(const Node& initiator, std::string_view name);
-// Adds a target that has the login options of the initiator.
+// Adds a target. Its login options are copied from the initiator.
 StatusCode addTarget(Node& initiator, const std::string& name, const Portal& portal);
 StatusCode addTargetPortal(Node& target, const Portal& portal);
-StatusCode removeTarget(Node& target);  // also closes its sessions
+StatusCode removeTarget(Node& target);  // closes the sessions of the target first
 
-// Opens a session. Uses the first portal of the target if `portal` is empty.
+// Opens a session through this portal of the target, or through its first portal if `portal` is empty.
 StatusCode login(Node& target, const std::optional<Portal>& portal = {});
 StatusCode logout(Node& session);
-StatusCode configureChap(Node& authentication, const Chap& chap);  // the method "None" clears all names and secrets
+StatusCode configureChap(Node& authentication,
+                         const Chap& chap);  // the method "None" also clears the names and secrets
 
-// ---- Network settings of an iSCSI function. `tcpIp` is its node "Network/TCPIPConfiguration", `isns` the node "iSNS"
-// of its initiator.
+// ---- Network settings of an iSCSI function. `tcpIp` is its node "Network/TCPIPConfiguration". `isns` is the node
+// "iSNS" of its initiator.
 
-std::string normalizeAddress(const std::string& address);  // returns an empty text if the address is not valid
+// Returns the shortest text for an IP address, or an empty text if the address is not valid.
+std::string normalizeAddress(const std::string& address);
 StatusCode configureAddress(Node& tcpIp, const std::string& address, const std::string& mask);
 StatusCode setGateway(Node& tcpIp, const std::string& gateway);  // 0.0.0.0 removes the gateway
-StatusCode setDhcp(Node& tcpIp, bool enabled);  // the node ".Dhcp" contains the addresses that the server assigns
+// Enables or disables DHCP. The node ".Dhcp" contains the addresses that the function receives from the DHCP server.
+StatusCode setDhcp(Node& tcpIp, bool enabled);
 StatusCode configureVlan(Node& tcpIp, uint32_t id, uint32_t priority);
 void disableVlan(Node& tcpIp);
-bool isReachable(const Node& tcpIp, const std::string& address);  // true for gateways, neighbours and storage systems
+// Returns whether a ping to this address succeeds. It does for gateways, storage systems, and hosts in the ARP table.
+bool isReachable(const Node& tcpIp, const std::string& address);
 StatusCode addArpEntry(Node& tcpIp, const std::string& address, const std::string& mac);
 StatusCode addRoute(Node& tcpIp, const std::string& destination, const std::string& mask, const std::string& gateway);
 Node* findIsnsServer(const Node& isns, const Portal& server);
 StatusCode addIsnsServer(Node& isns, const Portal& server);
-StatusCode discoverIsnsServers(Node& isns);  // adds the server that DHCP has reported
+StatusCode discoverIsnsServers(Node& isns);  // adds the name server that the DHCP server has reported
 
-// ---- DCB of a port ("PortDiscoveryAndConfiguration"). Each function that changes a setting also calls
-// negotiateDcb().
+// ---- Data Center Bridging (DCB). `port` is a node "PortDiscoveryAndConfiguration". Priorities are bitmaps.
 
+// The groups 0 to 7 have priorities and a share of the bandwidth, in percent. Group 15 has no bandwidth limit.
 struct PriorityGroups {
     std::array<uint32_t, 8> priorities, bandwidths;
-    uint32_t unlimited;  // priorities of group 15, whose bandwidth has no limit
+    uint32_t unlimited;  // priorities of group 15
 };
 
-// Updates the operational settings. They are equal to the configured ones or, if the port is willing, to those of its
-// ".LinkPartner". Callers that set a property below "DCBX" directly must call this function afterwards.
+// Simulates the negotiation with the node ".LinkPartner". Then the operational settings are those of the link partner
+// if the port is willing to accept them, and otherwise the configured ones.
+//
+// The functions below call this function after each change. A caller that sets a property below "DCBX" directly must
+// also call it.
 void negotiateDcb(Node& port);
-// Reads the groups from `setting`, the node of the configured or of the operational groups.
+// Reads the groups from a node "AdministratorPGSetting" or "OperationalPGSettings".
 PriorityGroups readPriorityGroups(const Node& setting);
-// Sets the groups. A priority can only belong to one group. The bandwidths add up to at most 100 percent.
+// Sets all groups. No priority can belong to two groups, and the sum of the bandwidths can be at most 100 percent.
 StatusCode configurePriorityGroups(Node& port, const PriorityGroups& groups);
 StatusCode addApplication(Node& port, uint32_t selector, uint32_t protocol, uint32_t priorities);
-StatusCode removeApplication(Node& port, uint32_t index);  // the applications that follow get the next lower index
+StatusCode removeApplication(Node& port,
+                             uint32_t index);  // decreases the index of each application after the removed one
 
 // ---- Ports and their channels
 
 struct Bandwidth {
-    uint32_t minimum, maximum;  // percent
+    uint32_t minimum, maximum;  // in percent
 };
 
-// `mode` is "Default", "Auto-Negotiate" or "Force". Only "Default" allows an empty speed.
+// `mode` is "Default", "Auto-Negotiate" or "Force". For "Default", `speed` is ignored.
 StatusCode setPortSpeed(Node& port, const std::string& speed, const std::string& mode,
                         std::optional<uint32_t> cableLength);
 StatusCode configureChannelMode(Node& controller, const std::string& mode);  // "N/A" disables channels
-// These functions set the bandwidth of one channel, or of the first channels of a port at once. The minimum bandwidths
-// of a port add up to at most 100 percent.
+// Sets the bandwidth of one channel. The sum of the minimum bandwidths of a port can be at most 100 percent.
 StatusCode configureBandwidth(Node& channel, Bandwidth bandwidth);
+// Sets the bandwidths of several channels, beginning with the first channel of the port.
 StatusCode configureBandwidths(Node& port, std::span<const Bandwidth> bandwidths);
 
-void testCable(Node& phy);  // copies the results from the ".Cable" of a "BaseT10G" node
-// Changes the "NetworkBootConfiguration" of a NIC function. Without a method, the present one is kept.
+// Simulates a cable test. `phy` is a node "BaseT10G". Its child ".Cable" contains the results of the test.
+void testCable(Node& phy);
+// Changes the node "NetworkBootConfiguration" of a NIC function. If `method` is empty, the boot method does not change.
 StatusCode setNetworkBoot(Node& boot, bool enabled, const std::optional<std::string>& method);
 
 // ---- Firmware log. `logging` is the node "ExtFATData" of a controller ("Bandcore").
 
 inline constexpr const char* LOG_DESTINATIONS[] = {"UART", "RAM", "NVRAM", "TFTP"};
 
-// Sets the level for all modules that have this destination.
+// Sets the level of all modules for this destination.
 void setLogLevel(Node& logging, const char* destination, const std::string& level);
-void restoreLogging(Node& logging);
+void restoreLogging(Node& logging);  // restores the default settings
 
-// ---- Profiles of a controller ("Bandcore"). These functions change the "ConfiguredProfile". Then "RebootRequired"
-// says whether it differs from the active profile.
+// ---- Profiles of a controller ("Bandcore"). These functions change the configured profile. It becomes the active
+// profile when the host reboots.
 
 // Selects a profile, and assigns its protocols to the functions of the ports.
 StatusCode setProfileId(Node& controller, uint32_t id);
-// `ports` contains the protocols of the functions of each port, separated by ",". An empty protocol leaves the
-// function unchanged.
+// Each text in `ports` contains the protocols for the functions of a port, separated by ",". An empty protocol leaves
+// the function unchanged.
 StatusCode setPortProtocols(Node& controller, std::span<const std::string> ports);
 StatusCode setProtocol(Node& function, const std::string& protocol);  // ignores case; "ROCE" means "NIC+RoCE"
 StatusCode setChannelMode(Node& profilePort, const std::string& mode);
-// Sets the highest number of a function. Uses the default if `number` is empty.
+// Sets the highest number that a function can have. Uses the default if `number` is empty.
 StatusCode setMaxFunctionNumber(Node& controller, std::optional<uint32_t> number);
-void saveProfile(Node& controller);
 void restoreFactoryProfile(Node& controller);
+// Sets the property "RebootRequired", which says whether the configured profile differs from the active one. Callers of
+// setProtocol() and setChannelMode() must call this function afterwards. The other functions do this themselves.
+void updateRebootRequired(Node& controller);
 
-StatusCode setLinkConfig(Node& controller, std::optional<uint32_t> id);  // uses the factory setting if `id` is empty
+// Selects a link configuration, or the default one if `id` is empty.
+StatusCode setLinkConfig(Node& controller, std::optional<uint32_t> id);
 StatusCode setPersonality(Node& controller, const std::string& name);
 
 }  // namespace service

@@ -1,4 +1,5 @@
-// Changes to speeds, cables, logging, channels, profiles and personalities, and the effect of a reboot.
+// Changes the speed of ports, the settings of the firmware log, channels, profiles, link configurations and
+// personalities. Simulates cable tests, and the start of the host.
 #include <algorithm>
 
 #include "simulation/cnaservice/Changes.h"
@@ -9,7 +10,8 @@ static constexpr char ACTIVE[] = "ProfileManagement/ActiveProfile";
 static constexpr char CONFIGURED[] = "ProfileManagement/ConfiguredProfile";
 static constexpr char NO_PROTOCOL[] = "None";
 
-// Returns a word as it is written in a list, or an empty text if the list does not contain the word. Ignores case.
+// Searches for a word, ignoring case. Returns the word with the case that it has in the list, or an empty text if the
+// list does not contain the word.
 static std::string findInList(const std::string& list, char separator, std::string_view word)
 {
     for (const std::string& item : splitList(list, separator))
@@ -27,13 +29,13 @@ StatusCode setPortSpeed(Node& port, const std::string& speed, const std::string&
     const bool isDefault = mode == "Default", isForced = mode == "Force";
     if (port.text("ConfiguredSpeed") == "N/A")
         return FIXED_SPEED;
-    if ((!isDefault && !isForced && mode != "Auto-Negotiate") || cableLength > MAX_CABLE_LENGTH)
+    const bool isKnownMode = isDefault || isForced || mode == "Auto-Negotiate";
+    if (!isKnownMode || cableLength > MAX_CABLE_LENGTH)
         return INVALID_VALUE;
     if (!isDefault && speed.empty())
         return SPEED_REQUIRED;
-    const std::string allowedSpeed =
-        isDefault ? port.text(".DefaultSpeed")
-                  : findInList(port.text(isForced ? "ForceSpeedsSupported" : "ANSpeedsSupported"), ',', speed);
+    const std::string& allowedSpeeds = port.text(isForced ? "ForceSpeedsSupported" : "ANSpeedsSupported");
+    const std::string allowedSpeed = isDefault ? port.text(".DefaultSpeed") : findInList(allowedSpeeds, ',', speed);
     if (allowedSpeed.empty())
         return SPEED_NOT_OFFERED;
     if (isForced && !cableLength && port.text("InterfaceType") == "SFP_PLUS_10GB_TYPE")
@@ -86,14 +88,15 @@ static std::string findSupportedMode(const Node& controller, const std::string& 
 
 StatusCode configureChannelMode(Node& controller, const std::string& mode)
 {
-    const bool isOff = mode == "N/A";
-    if (!isOff && findSupportedMode(controller, mode).empty())
+    const bool disablesChannels = mode == "N/A";
+    const std::string newMode = disablesChannels ? mode : findSupportedMode(controller, mode);
+    if (newMode.empty())
         return CHANNEL_MODE_NOT_OFFERED;
-    controller.set("ChannelManagement/ConfiguredManagementType", isOff ? mode : findSupportedMode(controller, mode));
+    controller.set("ChannelManagement/ConfiguredManagementType", newMode);
     if (const Node* profile = controller.find(CONFIGURED)) {
         for (Node* port : profile->childrenOfType("Port"))
-            setChannelMode(*port, isOff ? "None" : mode);
-        saveProfile(controller);
+            setChannelMode(*port, disablesChannels ? "None" : mode);
+        updateRebootRequired(controller);
     }
     return DONE;
 }
@@ -120,8 +123,8 @@ StatusCode configureBandwidth(Node& channel, Bandwidth bandwidth)
 {
     std::vector<Bandwidth> all;
     for (const Node* each : channel.parent()->childrenOfType("Channel")) {
-        const Bandwidth present{uint32_t(each->number("MinBandwidth")), uint32_t(each->number("MaxBandwidth"))};
-        all.push_back(each == &channel ? bandwidth : present);
+        const Bandwidth current{uint32_t(each->number("MinBandwidth")), uint32_t(each->number("MaxBandwidth"))};
+        all.push_back(each == &channel ? bandwidth : current);
     }
     return configureBandwidths(channel.ancestor("PortDiscoveryAndConfiguration"), all);
 }
@@ -138,6 +141,7 @@ StatusCode setChannelMode(Node& profilePort, const std::string& mode)
     return DONE;
 }
 
+// Returns the name of the protocol in the property "Protocol", or an empty text if the function does not support it.
 static std::string findSupportedProtocol(const Node& function, const std::string& protocol)
 {
     const bool isRoce = equalsIgnoringCase(protocol, "RoCE") || equalsIgnoringCase(protocol, "NIC+RoCE");
@@ -156,8 +160,8 @@ StatusCode setProtocol(Node& function, const std::string& protocol)
     return DONE;
 }
 
-// Assigns the protocols of a profile to the functions of a port. Each port gets the same number of functions for a
-// protocol: the first free functions that support the protocol.
+// Assigns the protocols of a profile to the functions of a port. The profile contains the number of functions for each
+// protocol. They are divided equally between the ports. Each protocol gets the first free functions that support it.
 static void assignProtocols(const Node& profile, const Node& port)
 {
     const std::vector<Node*>& functions = port.childrenOfType("Function");
@@ -182,46 +186,48 @@ StatusCode setProfileId(Node& controller, uint32_t id)
     controller.at(CONFIGURED).setNumber("ProfileId", id);
     for (const Node* port : controller.at(CONFIGURED).childrenOfType("Port"))
         assignProtocols(*profile, *port);
-    saveProfile(controller);
+    updateRebootRequired(controller);
     return DONE;
 }
 
 StatusCode setPortProtocols(Node& controller, std::span<const std::string> ports)
 {
-    const std::vector<Node*>& present = controller.at(CONFIGURED).childrenOfType("Port");
-    std::vector<std::pair<Node*, std::string>> changes;
+    const std::vector<Node*>& portNodes = controller.at(CONFIGURED).childrenOfType("Port");
+    std::vector<std::pair<Node*, std::string>> changes;  // made only after all of them have been checked
     for (size_t port = 0; port < ports.size(); ++port) {
         const std::vector<std::string> protocols = splitList(ports[port], ',');
         for (size_t i = 0; i < protocols.size(); ++i) {
             if (protocols[i].empty())
                 continue;
-            if (port >= present.size() || i >= present[port]->childrenOfType("Function").size())
+            if (port >= portNodes.size() || i >= portNodes[port]->childrenOfType("Function").size())
                 return OUT_OF_RANGE;
-            changes.emplace_back(present[port]->childrenOfType("Function")[i], protocols[i]);
-            if (findSupportedProtocol(*changes.back().first, protocols[i]).empty())
+            Node* function = portNodes[port]->childrenOfType("Function")[i];
+            if (findSupportedProtocol(*function, protocols[i]).empty())
                 return INVALID_VALUE;
+            changes.emplace_back(function, protocols[i]);
         }
     }
     for (const auto& [function, protocol] : changes)
         setProtocol(*function, protocol);
-    saveProfile(controller);
+    updateRebootRequired(controller);
     return DONE;
 }
 
 StatusCode setMaxFunctionNumber(Node& controller, std::optional<uint32_t> number)
 {
-    constexpr uint32_t WITHOUT_ARI = 7;
+    constexpr uint32_t HIGHEST_WITHOUT_ARI = 7;  // higher numbers require the PCI feature ARI
     Node& profile = controller.at(CONFIGURED);
-    const uint32_t highestNumber = number.value_or(WITHOUT_ARI);
-    if (!profile.flag("SettableMaxFunctionNumber") ||
-        (highestNumber != WITHOUT_ARI && highestNumber != profile.number("IPLMaxFunctionNumber")))
+    const uint32_t highestNumber = number.value_or(HIGHEST_WITHOUT_ARI);
+    const bool isAllowed =
+        highestNumber == HIGHEST_WITHOUT_ARI || highestNumber == profile.number("IPLMaxFunctionNumber");
+    if (!profile.flag("SettableMaxFunctionNumber") || !isAllowed)
         return INVALID_VALUE;
     for (const Node* port : profile.childrenOfType("Port"))
         for (const Node* function : port->childrenOfType("Function"))
             if (function->flag("State") && function->number("FunctionNumber") > highestNumber)
                 return OUT_OF_RANGE;
     profile.setNumber("MaxFunctionNumber", highestNumber);
-    saveProfile(controller);
+    updateRebootRequired(controller);
     return DONE;
 }
 
@@ -234,16 +240,16 @@ static bool isSameProfile(const Node& one, const Node& other)
     return one.properties() == other.properties() && hasSameChildren("Port") && hasSameChildren("Function");
 }
 
-void saveProfile(Node& controller)
+void updateRebootRequired(Node& controller)
 {
-    const bool isActive = isSameProfile(controller.at(ACTIVE), controller.at(CONFIGURED));
-    controller.set("ProfileManagement/RebootRequired", isActive ? "No" : "Yes");
+    const bool isRequired = !isSameProfile(controller.at(ACTIVE), controller.at(CONFIGURED));
+    controller.set("ProfileManagement/RebootRequired", isRequired ? "Yes" : "No");
 }
 
 void restoreFactoryProfile(Node& controller)
 {
     controller.at(CONFIGURED).mergeFrom(controller.at("ProfileManagement/.FactoryProfile"));
-    saveProfile(controller);
+    updateRebootRequired(controller);
 }
 
 // ---- Link configurations and personalities
@@ -297,7 +303,7 @@ void reboot(Node& root)
                 controller->set(setting.active, controller->text(setting.configured));
         if (const Node* profile = controller->find(CONFIGURED)) {
             controller->at(ACTIVE).mergeFrom(*profile);
-            saveProfile(*controller);
+            updateRebootRequired(*controller);
         }
     }
 }

@@ -1,5 +1,4 @@
-// Data Center Bridging (DCB): checks and changes the settings of a port, and simulates the negotiation with its link
-// partner.
+// Changes the settings of a port for Data Center Bridging (DCB), and simulates the negotiation with its link partner.
 #include "simulation/cnaservice/Changes.h"
 
 namespace service {
@@ -13,9 +12,10 @@ static constexpr uint32_t ALL_PRIORITIES = 0xFF;
 
 namespace {
 constexpr struct Feature {
-    const char *node, *configured, *operational;
-    const char* value;     // property that the partners negotiate
-    const char* children;  // type of the child nodes that the partners negotiate
+    const char* node;
+    const char *configured, *operational;  // children of this node that contain the settings
+    // What the port takes over from its link partner: a property, child nodes of this type, or both.
+    const char *property, *childType;
 } FEATURES[] = {
     {"PFC", "AdministratorPFCSetting", "OperationalPFCSettings", "PriorityBitMap", ""},
     {"PriorityGroups", "AdministratorPGSetting", "OperationalPGSettings", "PG15PriorityMembership", "PG"},
@@ -24,6 +24,7 @@ constexpr struct Feature {
 };
 }  // namespace
 
+// `partner` contains the settings of the link partner for this feature, or null if there is no link partner.
 static void negotiateFeature(Node& operational, const Node& configured, const Node* partner, const Feature& feature)
 {
     const bool isEnabled = configured.flag("Enabled");
@@ -31,13 +32,13 @@ static void negotiateFeature(Node& operational, const Node& configured, const No
     operational.set("OperationalMode", isEnabled ? "yes" : "no");
     operational.set("Synced", partner && isEnabled && configured.flag("Advertise") ? "yes" : "no");
     operational.set("Error", partner && !isEnabled ? "yes" : "no");
-    if (configured.hasProperty(feature.value))
-        operational.setHex(feature.value, source.number(feature.value));
+    if (configured.hasProperty(feature.property))
+        operational.setHex(feature.property, source.number(feature.property));
 
-    // Only surplus nodes are removed. The others keep their tags.
-    while (operational.childrenOfType(feature.children).size() > source.childrenOfType(feature.children).size())
-        operational.remove(*operational.childrenOfType(feature.children).back());
-    for (const Node* child : source.childrenOfType(feature.children))
+    // Existing children are updated and not replaced, because clients still use their tags.
+    while (operational.childrenOfType(feature.childType).size() > source.childrenOfType(feature.childType).size())
+        operational.remove(*operational.childrenOfType(feature.childType).back());
+    for (const Node* child : source.childrenOfType(feature.childType))
         operational.findOrCreate(child->name()).mergeFrom(*child);
 }
 
@@ -46,7 +47,8 @@ void negotiateDcb(Node& port)
     const Node* dcbx = port.find("DCBX");
     if (!dcbx)
         return;
-    const Node* partner = dcbx->flag("DCBXPortVars/DCBXState") ? port.find(".LinkPartner") : nullptr;
+    const bool isDcbxEnabled = dcbx->flag("DCBXPortVars/DCBXState");
+    const Node* partner = isDcbxEnabled ? port.find(".LinkPartner") : nullptr;
     for (const Feature& feature : FEATURES)
         if (Node* node = dcbx->find(feature.node))
             negotiateFeature(node->findOrCreate(feature.operational), node->at(feature.configured),
@@ -68,21 +70,23 @@ PriorityGroups readPriorityGroups(const Node& setting)
 static StatusCode checkPriorityGroups(const PriorityGroups& groups)
 {
     uint32_t usedPriorities = groups.unlimited;
-    uint64_t bandwidth = 0;
+    uint64_t sumOfBandwidths = 0;
     for (size_t i = 0; i < groups.priorities.size(); ++i) {
         if (usedPriorities & groups.priorities[i])
             return INVALID_VALUE;
         usedPriorities |= groups.priorities[i];
-        bandwidth += groups.bandwidths[i];
+        sumOfBandwidths += groups.bandwidths[i];
     }
-    return usedPriorities > ALL_PRIORITIES || bandwidth > 100 ? OUT_OF_RANGE : DONE;
+    return usedPriorities > ALL_PRIORITIES || sumOfBandwidths > 100 ? OUT_OF_RANGE : DONE;
 }
 
 StatusCode configurePriorityGroups(Node& port, const PriorityGroups& groups)
 {
     Node& setting = port.at(GROUPS);
     const bool hasUnlimitedGroup = setting.hasProperty("PG15PriorityMembership");
-    if (const StatusCode status = groups.unlimited && !hasUnlimitedGroup ? INVALID_VALUE : checkPriorityGroups(groups))
+    if (groups.unlimited && !hasUnlimitedGroup)
+        return INVALID_VALUE;
+    if (const StatusCode status = checkPriorityGroups(groups))
         return status;
     for (Node* group : setting.childrenOfType("PG")) {
         group->setHex("PriorityMembership", groups.priorities.at(group->instance()));
@@ -120,6 +124,8 @@ StatusCode removeApplication(Node& port, uint32_t index)
     const std::vector<Node*>& applications = setting.childrenOfType(APPLICATION);
     if (index >= applications.size())
         return OUT_OF_RANGE;
+    // The node names must remain consecutive. So each following application moves to the previous node, and the last
+    // node is removed.
     for (size_t i = index; i + 1 < applications.size(); ++i)
         applications[i]->mergeFrom(*applications[i + 1]);
     setting.remove(*applications.back());

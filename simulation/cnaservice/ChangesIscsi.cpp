@@ -1,4 +1,4 @@
-// Changes to the portals, targets and sessions of iSCSI initiators.
+// Changes the portals, targets and sessions of iSCSI initiators, and their name servers (iSNS).
 #include <algorithm>
 
 #include "simulation/cnaservice/Changes.h"
@@ -13,7 +13,7 @@ static bool isValid(const Portal& portal)
 }
 
 namespace {
-// A type of node that contains a portal, and the names of the properties for its address and port.
+// Nodes of several types contain an address and a port. Each type has different names for these two properties.
 struct PortalKind {
     const char *type, *address, *port;
 
@@ -40,13 +40,14 @@ constexpr PortalKind TARGET_PORTAL{"TargetPortal", "TargetIPAddress", "TargetPor
 constexpr PortalKind ISNS_SERVER{"iSNSServer", "IPAddress", "PortNumber"};
 }  // namespace
 
+// Returns the storage system to which the target belongs. The kind "storage" describes it if the tree does not.
 static const Node& getStorage(const Node& target)
 {
     const Node* storage = target.tree().root().findWith(".Storage", "TargetISCSIName", target.text("TargetISCSIName"));
     return storage ? *storage : target.tree().kinds().at("storage");
 }
 
-static void increaseCounter(const Node& target, const std::string& counter, int difference = 1)
+static void addToCounter(const Node& target, const std::string& counter, int difference = 1)
 {
     Node& statistics = target.ancestor("iSCSIPhysicalHBA").at("iSCSIStatistics");
     statistics.setNumber(counter, statistics.number(counter) + uint64_t(difference));
@@ -130,9 +131,10 @@ StatusCode addTargetPortal(Node& target, const Portal& portal)
         return INVALID_VALUE;
     if (TARGET_PORTAL.find(target, portal))
         return ENTRY_EXISTS;
+    constexpr uint64_t DEFAULT_GROUP = 1;
     const Node* storagePortal = TARGET_PORTAL.find(getStorage(target), portal);
-    TARGET_PORTAL.add(target, portal)
-        .setNumber("PortalGroupTag", storagePortal ? storagePortal->number("PortalGroupTag") : 1);
+    const uint64_t group = storagePortal ? storagePortal->number("PortalGroupTag") : DEFAULT_GROUP;
+    TARGET_PORTAL.add(target, portal).setNumber("PortalGroupTag", group);
     return DONE;
 }
 
@@ -160,7 +162,8 @@ StatusCode configureChap(Node& authentication, const Chap& chap)
     static constexpr std::string_view METHODS[] = {"None", "One-Way CHAP", "Mutual CHAP"};
     const auto* method =
         std::ranges::find_if(METHODS, [&](auto known) { return equalsIgnoringCase(known, chap.method); });
-    const Chap newSettings = method == METHODS ? Chap{} : chap;
+    const bool isNone = method == METHODS;
+    const Chap newSettings = isNone ? Chap{} : chap;
     if (method == std::end(METHODS) || !isAllowedSecret(newSettings.initiatorSecret) ||
         !isAllowedSecret(newSettings.targetSecret))
         return INVALID_VALUE;
@@ -172,8 +175,9 @@ StatusCode configureChap(Node& authentication, const Chap& chap)
     return DONE;
 }
 
-// Compares the login options of the initiator with those that the target requires. One-way CHAP compares the name and
-// the secret of the target. Mutual CHAP also compares those of the initiator.
+// Compares the authentication settings of the initiator with those that the storage system requires. For one-way CHAP,
+// the name and the secret of the target must be the same. For mutual CHAP, those of the initiator must also be the
+// same.
 static StatusCode authenticate(const Node& initiatorOptions, const Node& targetOptions)
 {
     const auto isSame = [&](const char* property) {
@@ -183,10 +187,12 @@ static StatusCode authenticate(const Node& initiatorOptions, const Node& targetO
         return DONE;
     if (!isSame("AuthenticationMethod"))
         return AUTHENTICATION_FAILED;
+    if (!isSame("TargetCHAPName") || !isSame("TargetSecret"))
+        return WRONG_CHAP_SECRET;
     const bool isMutual = targetOptions.text("AuthenticationMethod") == "Mutual CHAP";
-    const bool isAuthenticated = isSame("TargetCHAPName") && isSame("TargetSecret") &&
-                                 (!isMutual || (isSame("InitiatorCHAPName") && isSame("InitiatorSecret")));
-    return isAuthenticated ? DONE : WRONG_CHAP_SECRET;
+    if (isMutual && (!isSame("InitiatorCHAPName") || !isSame("InitiatorSecret")))
+        return WRONG_CHAP_SECRET;
+    return DONE;
 }
 
 // ---- Sessions
@@ -212,7 +218,7 @@ static void addSession(Node& target, const Portal& portal)
 {
     constexpr uint32_t FIRST_HANDLE = 0x140, FIRST_SOURCE_PORT = 49152;
     Node& initiator = *target.parent();
-    const uint64_t serial = initiator.number(".Logins") + 1;
+    const uint64_t serial = initiator.number(".Logins") + 1;  // makes the ids of all sessions different
     initiator.setNumber(".Logins", serial);
 
     Node& session = target.add("Session");
@@ -231,23 +237,25 @@ static void addSession(Node& target, const Portal& portal)
 StatusCode login(Node& target, const std::optional<Portal>& portal)
 {
     const std::vector<Node*>& portals = target.childrenOfType(TARGET_PORTAL.type);
-    const Node* sessionPortal = portal            ? TARGET_PORTAL.find(target, *portal)
-                                : portals.empty() ? nullptr
-                                                  : portals.front();
+    const Node* sessionPortal = nullptr;
+    if (portal)
+        sessionPortal = TARGET_PORTAL.find(target, *portal);
+    else if (!portals.empty())
+        sessionPortal = portals.front();
     if (!sessionPortal)
         return INVALID_VALUE;
     const Node& storage = getStorage(target);
     if (StatusCode status =
             authenticate(target.at("TargetLoginOptions/Authentication"), storage.at("Authentication"))) {
-        increaseCounter(target, "LoginFailures");
-        increaseCounter(target, "LoginAuthFails");
+        addToCounter(target, "LoginFailures");
+        addToCounter(target, "LoginAuthFails");
         return status;
     }
     addSession(target, TARGET_PORTAL.read(*sessionPortal));
     for (const Node* lun : storage.childrenOfType("LUN"))
         target.findOrCreate(lun->name()).mergeFrom(*lun);
-    increaseCounter(target, "LoginAcceptRsps");
-    increaseCounter(target, "SessionCount");
+    addToCounter(target, "LoginAcceptRsps");
+    addToCounter(target, "SessionCount");
     return DONE;
 }
 
@@ -259,8 +267,8 @@ StatusCode logout(Node& session)
     target.remove(session);
     if (target.childrenOfType("Session").empty())
         target.removeAll("LUN");
-    increaseCounter(target, "LogoutNormals");
-    increaseCounter(target, "SessionCount", -1);
+    addToCounter(target, "LogoutNormals");
+    addToCounter(target, "SessionCount", -1);
     return DONE;
 }
 

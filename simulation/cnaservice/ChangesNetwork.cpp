@@ -1,4 +1,4 @@
-// Changes to the addresses and tables of iSCSI functions.
+// Changes the addresses of iSCSI functions, and their ARP and route tables.
 #include <arpa/inet.h>
 
 #include "simulation/cnaservice/Changes.h"
@@ -23,8 +23,10 @@ static std::optional<uint32_t> parseIpv4(const std::string& address)
 
 StatusCode configureAddress(Node& tcpIp, const std::string& address, const std::string& mask)
 {
-    const uint32_t hostBits = ~parseIpv4(mask).value_or(1);
-    if (!parseIpv4(address) || (hostBits & (hostBits + 1)) != 0)
+    constexpr uint32_t INVALID_MASK = 1;
+    const uint32_t hostBits = ~parseIpv4(mask).value_or(INVALID_MASK);
+    const bool isMaskValid = (hostBits & (hostBits + 1)) == 0;  // the host bits are the lowest bits, without gaps
+    if (!parseIpv4(address) || !isMaskValid)
         return INVALID_VALUE;
     tcpIp.set("InitiatorIPAddress", address);
     tcpIp.set("InitiatorSubnetMask", mask);
@@ -36,8 +38,9 @@ StatusCode setGateway(Node& tcpIp, const std::string& gateway)
     const auto readIpv4 = [&](const char* property) { return parseIpv4(tcpIp.text(property)).value_or(0); };
     if (!parseIpv4(gateway))
         return INVALID_VALUE;
-    if (gateway != NO_ADDRESS &&
-        ((*parseIpv4(gateway) ^ readIpv4("InitiatorIPAddress")) & readIpv4("InitiatorSubnetMask")))
+    const uint32_t differentBits = *parseIpv4(gateway) ^ readIpv4("InitiatorIPAddress");
+    const bool isInSubnet = (differentBits & readIpv4("InitiatorSubnetMask")) == 0;
+    if (gateway != NO_ADDRESS && !isInSubnet)
         return GATEWAY_OUTSIDE_SUBNET;
     tcpIp.set("DefaultGateway", gateway);
     return DONE;

@@ -1,4 +1,4 @@
-// Reads the description of a tree. The format is explained at the top of simulation/scenarios/converged.tree.
+// Reads the description of a tree. The comments at the top of simulation/scenarios/converged.tree explain its format.
 #include <filesystem>
 #include <fstream>
 #include <stdexcept>
@@ -9,7 +9,7 @@
 namespace service {
 
 static constexpr size_t INDENT = 4;
-static constexpr int MAX_INCLUDES = 8;  // highest number of files that include each other
+static constexpr int MAX_DEPTH = 8;  // of files that include other files; prevents an endless recursion
 
 static void readFile(Tree& tree, const std::filesystem::path& file, int depth);
 
@@ -19,6 +19,8 @@ static std::string_view trim(std::string_view text)
     return text.substr(0, text.find_last_not_of(' ') + 1);
 }
 
+// Removes a word and the spaces after it from the beginning of the line. Returns false if the line begins with other
+// text.
 static bool removeKeyword(std::string_view& line, std::string_view word)
 {
     if (!line.starts_with(std::string(word) + " "))
@@ -27,8 +29,8 @@ static bool removeKeyword(std::string_view& line, std::string_view word)
     return true;
 }
 
-// Reads one line. `openNodes` contains the root and the nodes to which the line can belong, one for each level of
-// indentation.
+// Reads one line. The line belongs to one of the nodes in `openNodes`, depending on its indentation: the first one is
+// the root, for lines without indentation. Each of the others is a child of the previous one.
 static void readLine(std::string_view line, std::vector<Node*>& openNodes, const std::filesystem::path& folder,
                      int depth)
 {
@@ -58,7 +60,7 @@ static void readFile(Tree& tree, const std::filesystem::path& file, int depth)
     std::ifstream in(file);
     if (!in)
         throw std::runtime_error("cannot read " + file.string());
-    if (depth > MAX_INCLUDES)
+    if (depth > MAX_DEPTH)
         throw std::runtime_error("files include each other");
     std::vector<Node*> openNodes{&tree.root()};
     std::string line;

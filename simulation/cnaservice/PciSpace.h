@@ -7,7 +7,7 @@
 
 namespace service {
 
-// Creates the configuration space from a node "PCI". Bytes that contain no id have the value of their offset, so that
+// Creates the configuration space from the ids in a node "PCI". The value of each other byte is its offset, so that
 // tests can see which bytes were read.
 std::array<uint8_t, 256> buildConfigSpace(const Node& pci);
 

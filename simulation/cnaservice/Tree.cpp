@@ -13,6 +13,7 @@ namespace service {
 
 // ---- Names
 
+// A name such as "Target5" consists of a type and an instance number.
 static std::string_view getType(std::string_view name)
 {
     return name.substr(0, name.find_last_not_of("0123456789") + 1);
@@ -25,13 +26,13 @@ static uint32_t getInstance(std::string_view name)
     return instance;
 }
 
-// Removes the first name from a path, and returns it.
+// Removes the first name from a path, and returns this name.
 static std::string_view removeFirstName(std::string_view& path)
 {
     return takeToken(path, '/');
 }
 
-// Removes the last name from a path, and returns it.
+// Removes the last name from a path, and returns this name.
 static std::string_view removeLastName(std::string_view& path)
 {
     const std::string_view name = path.substr(path.rfind('/') + 1);

@@ -1,9 +1,9 @@
-// Converged adapters, as their management service presents them: a tree of nodes that have properties. All values of
-// properties are texts.
+// The data of converged adapters, in the form in which their management service presents them: a tree of nodes. Each
+// node has properties, whose values are texts.
 //
-// A description such as simulation/scenarios/converged.tree contains the nodes. Changes.h contains the functions that
-// change them. Nodes and properties whose names begin with "." are not visible to clients of the service. They
-// describe the environment of the adapters, such as link partners and storage systems.
+// The tree is read from a description, such as simulation/scenarios/converged.tree. The functions in Changes.h change
+// it. Clients of the management service cannot see nodes and properties whose names begin with ".". These nodes and
+// properties describe the environment of the adapters, such as link partners and storage systems.
 //
 // The classes do no locking. If several threads use a tree, the caller must lock it.
 #pragma once
@@ -19,9 +19,10 @@ namespace service {
 
 class Tree;
 
-// A node of the tree. Its name consists of a type and, if a parent can have several nodes of this type, a number:
-// "Discovery", "Target5". A path consists of such names with "/" between them. If a node is const, its own properties
-// and the list of its children cannot be changed, but its children can.
+// A node of the tree. Its name is its type, for example "Discovery". If its parent can have several nodes of this type,
+// a number follows, for example "Target5". In a path, there is a "/" between the names.
+//
+// A const node protects its properties and its list of children from changes, but not the children themselves.
 class Node {
 public:
     using Properties = std::map<std::string, std::string, std::less<>>;
@@ -32,8 +33,9 @@ public:
 
     const std::string& name() const { return m_name; }
     std::string_view type() const;
-    uint32_t instance() const;
-    int32_t tag() const { return m_tag; }  // unique in the tree, and never reused; the root has 0
+    uint32_t instance() const;  // the number in the name, or 0
+    // Returns a number that no other node of the tree has, not even after this node has been removed. The root has 0.
+    int32_t tag() const { return m_tag; }
     Node* parent() const { return m_parent; }
     // Returns the nearest ancestor of this type. Throws std::out_of_range if there is none.
     Node& ancestor(std::string_view type) const;
@@ -43,13 +45,15 @@ public:
 
     Node* find(std::string_view path) const;    // returns null if there is no such node
     Node& at(std::string_view path) const;      // throws std::out_of_range if there is no such node
-    Node& findOrCreate(std::string_view path);  // creates the nodes of the path that do not exist yet
-    // Returns the children of a type, sorted by number. The list changes when children are added or removed.
+    Node& findOrCreate(std::string_view path);  // creates all nodes of the path that do not exist yet
+    // Returns the children of a type, sorted by the numbers in their names. The reference shows later changes: adding
+    // or removing a child also changes this list.
     const std::vector<Node*>& childrenOfType(std::string_view type) const;
-    Node& add(std::string_view type);  // adds a node with the next free number
+    Node& add(
+        std::string_view type);  // adds a child whose number is one higher than that of the last child of this type
     void remove(Node& child);
     void removeAll(std::string_view type);
-    // Returns the first child of this type whose property has this value, or null.
+    // Returns the first child of this type whose property has this value, or null if there is none.
     Node* findWith(std::string_view type, std::string_view property, std::string_view value) const;
 
     // ---- Properties. A property that does not exist has the value "", 0 or false.
@@ -63,9 +67,9 @@ public:
     void setNumber(std::string_view path, uint64_t value);
     void setHex(std::string_view path, uint64_t value);
 
-    // Copies all properties and children from another node, or from the kind with this name in the description.
-    // Existing values are replaced.
+    // Copies all properties and children from another node. Properties and children that only this node has are kept.
     void mergeFrom(const Node& other);
+    // Does the same with a kind. Kinds are named sets of properties and children in the description.
     void mergeKind(std::string_view kind);
 
 private:
@@ -79,7 +83,8 @@ private:
     const std::string m_name;
     const int32_t m_tag;
     Properties m_properties;
-    std::map<std::string, std::vector<Node*>, std::less<>> m_children;  // by type; owned by this node
+    std::map<std::string, std::vector<Node*>, std::less<>>
+        m_children;  // the key is the type; this node owns its children
 };
 
 class Tree {
@@ -97,13 +102,13 @@ private:
 };
 
 bool equalsIgnoringCase(std::string_view one, std::string_view other);
-std::vector<std::string> splitList(std::string_view list, char separator);  // keeps empty items
+std::vector<std::string> splitList(std::string_view list, char separator);  // the result also contains empty items
 
-// Reads a tree from a description. Throws std::runtime_error with the file, the line and the reason if the description
-// is not valid.
+// Reads a tree from a file. Throws std::runtime_error with the file, the line and the reason if the description in the
+// file is not valid.
 std::unique_ptr<Tree> readTree(const std::string& file);
-// Reads the description that the scenario of this host names in its setting "service-tree". Returns an empty tree if
-// there is no such setting.
+// Reads the tree of this host. The setting "service-tree" of its scenario contains the name of the file. Without this
+// setting, the function returns an empty tree.
 std::unique_ptr<Tree> readHostTree();
 
 }  // namespace service

@@ -4,8 +4,9 @@
 // the set that was saved last.
 //
 // Settings of a port in the scenario:
-//   authentication.secret         the local secret that the remote entities accept
-//   authentication.remote-secret  the secret of the remote entities, checked if an entry is bidirectional
+//   authentication.secret         the local secret that the remote entities expect
+//   authentication.remote-secret  the secret that the remote entities use. It is checked only if an entry is
+//                                 bidirectional.
 #include <algorithm>
 #include <span>
 
@@ -52,9 +53,12 @@ struct PairTable {
     bool addOrReplace(const Record& record)
     {
         Record* place = find(record);
-        if (!place && count == std::size(records))
-            return false;
-        *(place ? place : &records[count++]) = record;
+        if (!place) {
+            if (count == std::size(records))
+                return false;
+            place = &records[count++];
+        }
+        *place = record;
         return true;
     }
     bool remove(const auto& pair)
@@ -72,14 +76,14 @@ struct Configuration {
 };
 
 struct Authentication {
-    uint32_t reloadCount;  // of the driver, at the time when it restored the saved configuration
+    uint32_t reloadCount;  // DriverRecord::reloadCount at the time when the saved configuration was restored
     Configuration running;
     Configuration saved;
     PairTable<_RM_DHCHAP_STATE> states;
 };
 
-// Runs work(port, authentication) while the adapter is locked, and returns its result. If the driver was reloaded since
-// the last call, the saved configuration is restored first.
+// Locks the adapter, runs work(port, authentication), and returns its result. If the driver was reloaded since the last
+// call, this function first restores the saved configuration.
 template <typename Work>
 int runOnAdapter(int board, const char* call, Work work)
 {
@@ -120,8 +124,8 @@ int checkEntry(const Port& port, const Entry& entry)
     return isValid ? int{KDL_OK} : BAD_VALUE;
 }
 
-// Calls change(entry) for every entry of the caller's list, and stores the result in the status of the entry. If a
-// change fails, the remaining entries are still changed.
+// Calls change(entry) for every entry of the caller's list, and stores the result in Entry::status. It continues with
+// the next entry if a change fails.
 template <typename Change>
 int changeEach(KdlAuthConfig* config, Change change)
 {
@@ -143,7 +147,7 @@ Secrets secretsOf(Configuration& configuration, const auto& pair)
     return stored ? *stored : Secrets{pair.localEntity, pair.remoteEntity, none, none};
 }
 
-// Returns false if the new secret is not valid. A new secret of the kind DHCHAP_SECRET_NONE keeps the old secret.
+// Returns false if the new secret is not valid. If its kind is DHCHAP_SECRET_NONE, the old secret does not change.
 bool replaceSecret(_RM_DHCHAP_SECRET& secret, const _RM_DHCHAP_SECRET& newSecret)
 {
     if (newSecret.kind == DHCHAP_SECRET_NONE)
@@ -161,10 +165,13 @@ bool hasValue(const _RM_DHCHAP_SECRET& secret, const std::string& expected)
     return std::string(secret.value, secret.value + secret.length) == expected;
 }
 
-// Simulates an authentication with the remote entity, and stores its outcome in the state.
+// Simulates an authentication with the remote entity, and stores its result in `state`.
 void authenticate(const Port& port, const Entry& entry, const Secrets& secrets, _RM_DHCHAP_STATE& state)
 {
     constexpr uint8_t REJECTED_BY_PEER = 5, PEER_REJECTED = 6;
+    enum { TYPE, HASH, GROUP };                       // indexes in state.details: what both sides have agreed on
+    enum { SECONDS_SINCE_LAST, SECONDS_UNTIL_NEXT };  // indexes in state.values
+    constexpr uint32_t SECONDS_PER_MINUTE = 60;
     const bool isBidirectional = entry.flags & DHCHAP_BIDIRECTIONAL;
     state.state = DHCHAP_FAILED;
     if (!hasValue(secrets.localSecret, port.setting("authentication.secret", "secret-of-the-port"))) {
@@ -175,13 +182,11 @@ void authenticate(const Port& port, const Entry& entry, const Secrets& secrets, 
     } else {
         state.state = DHCHAP_AUTHENTICATED;
         state.flags = DHCHAP_STATE_LOCAL | (isBidirectional ? DHCHAP_STATE_REMOTE : 0);
-        // The type, hash and group that both sides have agreed on.
-        state.details[0] = entry.typePriority[0];
-        state.details[1] = entry.hashPriority[0];
-        state.details[2] = entry.groupPriority[0];
-        // The seconds since this authentication, and until the next one.
-        state.values[0] = 1;
-        state.values[1] = entry.reauthInterval * 60;
+        state.details[TYPE] = entry.typePriority[0];
+        state.details[HASH] = entry.hashPriority[0];
+        state.details[GROUP] = entry.groupPriority[0];
+        state.values[SECONDS_SINCE_LAST] = 1;
+        state.values[SECONDS_UNTIL_NEXT] = entry.reauthInterval * SECONDS_PER_MINUTE;
     }
 }
 
@@ -190,8 +195,9 @@ void authenticate(const Port& port, const Entry& entry, const Secrets& secrets, 
 int KDL_GetAuthConfigV2(int board, HBA_NAME key, KdlAuthConfig* config, uint8_t)
 {
     return runOnAdapter(board, __func__, [&](Port&, Authentication& authentication) -> int {
-        // The key selects the entries of one local port. Two keys are special: zero selects the entry of the pair in
-        // the caller's first record, and 0xFF in every byte selects all entries.
+        // The key is usually the name of a local port, and selects the entries of this port. Two keys are special. If
+        // all bytes are zero, the first record in `config` names a local port and a remote entity, and only their entry
+        // is selected. If all bytes are 0xFF, all entries are selected.
         const bool selectsPair = key == HBA_NAME{};
         const bool selectsAll = std::ranges::count(key.wwn, 0xFF) == sizeof key;
         if (!config || config->version != 1 || (selectsPair && config->count == 0))

@@ -12,8 +12,8 @@ using namespace sim;
 
 namespace {
 
-// Returns the KDL_REMOTE_ flags of a target. The scenario can replace them: "target.3.flags = 0x24" sets the flags of
-// the target with the index 3.
+// Returns the KDL_REMOTE_ flags of a target. A scenario can define other flags: "target.3.flags = 0x24" sets the flags
+// of the target with the index 3.
 uint32_t flagsOf(const Port& port, const Target& target, size_t index)
 {
     uint32_t flags = KDL_REMOTE_MAPPED;
@@ -26,7 +26,8 @@ uint32_t flagsOf(const Port& port, const Target& target, size_t index)
     return static_cast<uint32_t>(port.settingNumber(("target." + std::to_string(index) + ".flags").c_str(), flags));
 }
 
-// Lists the visible targets, then the bindings whose target is not visible, then the fabric's own addresses.
+// Lists the targets that the port finds, then the bindings of targets that it does not find, and then the addresses of
+// the services of the fabric.
 std::vector<KdlBinding> listBindings(Port& port)
 {
     std::vector<KdlBinding> list;

@@ -15,7 +15,8 @@ namespace {
 constexpr char LIBRARY_VERSION[] = "2.0.14.0";
 constexpr uint8_t DRIVER_TYPE = 4;
 
-// Counts the boards. Only root can see boards. A fault for this call can make the count smaller.
+// Returns the number of boards, or 0 if the caller is not root. A fault for this call can reduce the number to
+// Fault::result.
 int countBoards(const char* call)
 {
     Store* store = geteuid() == 0 ? Store::get() : nullptr;
@@ -40,6 +41,7 @@ using namespace sim;
 
 int InitDiagEnv(KdlAdapter* table)
 {
+    constexpr uint32_t SLOT_MASK = 0x1F, FUNCTION_MASK = 0x7, FUNCTION_SHIFT = 5;
     if (!table)
         return 0;
     const int count = countBoards(__func__);
@@ -50,22 +52,22 @@ int InitDiagEnv(KdlAdapter* table)
         fillUnusedBytes(&entry, 0, sizeof entry);
         entry.pciId = static_cast<uint32_t>(state.deviceId) << 16 | state.vendorId;
         entry.pciBus = state.pciBus;
-        entry.pciSlot = (state.pciDevice & 0x1Fu) | static_cast<uint32_t>(state.pciFunction & 0x7) << 5;
+        entry.pciSlot = (state.pciDevice & SLOT_MASK) | (state.pciFunction & FUNCTION_MASK) << FUNCTION_SHIFT;
         entry.driverInstance = driverInstanceOf(port);
         entry.flags = KDL_HOST_X86 | state.familyFlags;
     }
     return count;
 }
 
-// In the scenario, "driver-info-version" is the newest version of the record that the driver supports. If the caller
-// requests a newer version, a driver that supports only version 2 (KDL_DRV_INFO_NAMES) fails, and a later driver fills
-// in the newest version that it supports.
+// There are several versions of the record KdlDrvInfo. The setting "driver-info-version" of a port is the newest
+// version that its driver supports. If the caller requests a newer version, the oldest drivers, which support only
+// version 2 (KDL_DRV_INFO_NAMES), return a failure. Later drivers return the newest version that they support.
 int KDL_GetDrvInfo(int board, KdlDrvInfo* info)
 {
     return runOnBoard(board, __func__, [&](Port& port) {
         const uint64_t newestSupported = port.settingNumber("driver-info-version", KDL_DRV_INFO_FEATURES);
-        if (!info || info->version < KDL_DRV_INFO_NAMES ||
-            (info->version > newestSupported && newestSupported == KDL_DRV_INFO_NAMES))
+        const bool isOldestDriver = newestSupported == KDL_DRV_INFO_NAMES;
+        if (!info || info->version < KDL_DRV_INFO_NAMES || (isOldestDriver && info->version > newestSupported))
             return KDL_FAILED;
         const auto version = static_cast<uint8_t>(std::min<uint64_t>(info->version, newestSupported));
         fillUnusedBytes(info, 0, sizeof *info);
@@ -86,14 +88,15 @@ int KDL_GetDrvInfo(int board, KdlDrvInfo* info)
     });
 }
 
-// The scenario can replace the version with the setting "library-version" of the first board.
+// The setting "library-version" of the port with board number 0 can replace the version.
 int KDL_GetLibVer(char* text)
 {
     constexpr size_t BUFFER_SIZE = 256;
     if (!text)
         return KDL_FAILED;
     const Port* first = findBoardPort(0);
-    copyTextAndFill(*reinterpret_cast<char(*)[BUFFER_SIZE]>(text),
-                    first ? first->setting("library-version", LIBRARY_VERSION) : LIBRARY_VERSION);
+    const std::string version = first ? first->setting("library-version", LIBRARY_VERSION) : LIBRARY_VERSION;
+    auto& buffer = *reinterpret_cast<char(*)[BUFFER_SIZE]>(text);
+    copyTextAndFill(buffer, version);
     return KDL_OK;
 }

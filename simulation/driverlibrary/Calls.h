@@ -1,5 +1,5 @@
-// Helpers for the exported functions of the simulated driver library: finding and locking the port, simulating faults,
-// and filling the caller's buffers.
+// Helpers for the exported functions of the simulated driver library. They find and lock the port, simulate faults, and
+// fill the buffers of the caller.
 #pragma once
 
 #include <algorithm>
@@ -18,9 +18,9 @@ namespace sim {
 // Returns the port with this board number. Returns null if there is none, or if the caller is not root.
 Port* findBoardPort(int board);
 
-// Runs work(port) with the port locked, and returns its result. If a test has set a fault for this call, the result of
-// the fault is returned instead, and work runs only if the fault takes effect (see simulation/adapters/Faults.h).
-// Returns KDL_FAILED if there is no such board.
+// Locks the port, runs work(port), and returns its result. If a test has defined a fault for this call, this function
+// returns the result of the fault instead, and runs work(port) only if Fault::takesEffect is true. It returns
+// KDL_FAILED if there is no such board.
 //
 //     return runOnBoard(board, __func__, [&](Port& port) { ... return KDL_OK; });
 template <typename Work>
@@ -30,28 +30,30 @@ int runOnBoard(int board, const char* call, Work work)
     if (!port)
         return KDL_FAILED;
     Fault fault;
-    const bool faulty = applyFaultBeforeCall(board, call, -1, fault);
+    constexpr int NO_COMMAND = -1;
+    const bool mustFail = applyFaultBeforeCall(board, call, NO_COMMAND, fault);
     int result = fault.result;
-    if (!faulty || fault.takesEffect) {
+    if (!mustFail || fault.takesEffect) {
         std::lock_guard lock(*port);
         const int workResult = work(*port);
-        result = faulty ? result : workResult;
+        result = mustFail ? result : workResult;
     }
     applyFaultAfterCall(fault);
-    if (faulty && fault.status)
+    if (mustFail && fault.status)
         errno = static_cast<int>(fault.status);
     return result;
 }
 
-// Overwrites the bytes from size to bufferSize. The real driver leaves them undefined; the pattern makes a test fail if
-// a program relies on them.
-inline void fillUnusedBytes(void* answer, size_t size, size_t bufferSize)
+// Fills the end of a buffer, after the `size` bytes that are used, with the byte 0xA5. The real driver promises nothing
+// about these bytes. So a test fails if a program relies on them.
+inline void fillUnusedBytes(void* response, size_t size, size_t bufferSize)
 {
+    constexpr int UNUSED_BYTE = 0xA5;
     if (size < bufferSize)
-        memset(static_cast<uint8_t*>(answer) + size, 0xA5, bufferSize - size);
+        memset(static_cast<uint8_t*>(response) + size, UNUSED_BYTE, bufferSize - size);
 }
 
-// Copies a text, and overwrites the unused bytes after its end.
+// Copies a text, and calls fillUnusedBytes() for the bytes after its end.
 template <size_t N>
 void copyTextAndFill(char (&to)[N], std::string_view text)
 {
@@ -59,9 +61,11 @@ void copyTextAndFill(char (&to)[N], std::string_view text)
     fillUnusedBytes(to, strlen(to) + 1, N);
 }
 
-// Copies entries into the caller's list. Before the call, list.count is the capacity of the list; afterwards, it is the
-// number of all entries, including those that did not fit. Returns KDL_MORE_DATA if some did not fit. Some lists have
-// more bytes after their entries: spare is the number of these bytes.
+// Copies as many entries into the caller's list as fit. Before the call, list.count is the capacity of the list.
+// Afterwards, list.count is the number of all entries, including those that did not fit. Returns KDL_MORE_DATA if some
+// entries did not fit.
+//
+// The records of some lists are larger than their entries. `spare` is the number of bytes after the last entry.
 template <typename List, typename Entry>
 int fillList(List& list, const std::vector<Entry>& all, size_t spare = 0)
 {

@@ -1,6 +1,8 @@
-// Simulates the driver call that reads the congestion statistics of a port. The scenario sets the counters with
-// "congestion.cn", "congestion.pn", "congestion.li" and "congestion.dn", and the version of the buffer's layout with
-// "congestion-version".
+// Simulates the driver call that reads the congestion statistics of a port.
+//
+// Settings of a port in the scenario:
+//   congestion.cn, congestion.pn, congestion.li, congestion.dn   the values of the counters
+//   congestion-version                                           the version number in the reply
 #include "common/Bytes.h"
 #include "simulation/driverlibrary/Calls.h"
 

@@ -26,7 +26,7 @@ namespace {
 
 // ---- Mailbox commands 0x37 and 0x38: the event log in flash
 
-// Returns 0 if the adapter has no event log. Only Pellix adapters have one.
+// Returns 0 if the adapter has no event log. Only Pellix adapters have an event log.
 uint32_t eventLogSize(const Port& port)
 {
     const bool isPellix = port->deviceId == 0xF100 || port->deviceId == 0xF180 || port->deviceId == 0xFC40;
@@ -39,15 +39,17 @@ uint16_t readEventLogSize(Port& port, Mailbox& mailbox)
     return eventLogSize(port) ? MAILBOX_OK : MAILBOX_UNKNOWN_COMMAND;
 }
 
-// Copies a part of the log into the caller's memory. Word 2 of the mailbox holds the offset in the log, word 3 the
-// size, and words 4 and 5 the address of the caller's buffer.
+// Copies a part of the log into a buffer of the caller. The mailbox contains the address of this buffer.
 uint16_t readEventLog(Port& port, Mailbox& mailbox)
 {
-    const uint64_t offset = mailbox.u32(8), size = mailbox.u32(12);
-    if ((mailbox.u32(4) & 0xA0000000) != 0x80000000 || offset + size > eventLogSize(port) ||
+    // Byte offsets in the mailbox.
+    constexpr size_t FLAGS = 4, LOG_OFFSET = 8, SIZE = 12, BUFFER_ADDRESS = 16;
+    constexpr uint32_t FLAGS_MASK = 0xA0000000, EXPECTED_FLAGS = 0x80000000;
+    const uint64_t offset = mailbox.u32(LOG_OFFSET), size = mailbox.u32(SIZE);
+    if ((mailbox.u32(FLAGS) & FLAGS_MASK) != EXPECTED_FLAGS || offset + size > eventLogSize(port) ||
         size > port.settingNumber("event-log-piece", size))
         return MAILBOX_FAILED;
-    auto* to = loadLe<uint8_t*>(mailbox.bytes + 16);
+    auto* to = loadLe<uint8_t*>(mailbox.bytes + BUFFER_ADDRESS);
     for (uint64_t i = 0; i < size; ++i)
         to[i] = loggedByte(offset + i);
     return MAILBOX_OK;
@@ -57,23 +59,23 @@ const MailboxHandler handlers[] = {{0x37, readEventLogSize}, {0x38, readEventLog
 
 // ---- The firmware log
 
-// Results of the calls for the firmware log.
+// What the calls for the firmware log return if they fail.
 enum { LOG_DISABLED = 3, LOG_BAD_ACTION, LOG_BAD_LEVEL, LOG_STARTED, LOG_NOT_STARTED, LOG_BAD_RANGE, LOG_CAPTURING };
 
 struct FirmwareLog {
     bool capturing;
     uint8_t level;
-    uint64_t written;  // in bytes, since the start of the simulation
+    uint64_t written;  // number of bytes that were written since the start of the simulated host
 };
 
-// Runs work(port, log, size of the log) with the port locked. Fails if the caller passed no block, or if the port has
-// no firmware log.
-template <typename Block, typename Work>
-int runOnFirmwareLog(int board, const char* call, Block* block, Work work)
+// Locks the port, and runs work(port, log, size of the log). Returns a failure if `callerRecord` is null, or if the
+// port has no firmware log.
+template <typename Record, typename Work>
+int runOnFirmwareLog(int board, const char* call, Record* callerRecord, Work work)
 {
     return runOnBoard(board, call, [&](Port& port) -> int {
         const auto size = static_cast<uint32_t>(port.settingNumber("firmware-log-size", 0x4000));
-        if (!block)
+        if (!callerRecord)
             return KDL_FAILED;
         if (port->sliMode < 4)
             return KDL_NOT_SUPPORTED;
@@ -83,6 +85,7 @@ int runOnFirmwareLog(int board, const char* call, Block* block, Work work)
 
 int controlCapture(const Port& port, FirmwareLog& log, const KdlFwLogConfig& request)
 {
+    constexpr uint32_t MAX_LEVEL = 4;
     switch (request.action) {
         case KDL_FW_LOG_QUERY:
             return KDL_OK;
@@ -93,7 +96,7 @@ int controlCapture(const Port& port, FirmwareLog& log, const KdlFwLogConfig& req
             log.written += port.settingNumber("firmware-log-burst", 1001);
             return KDL_OK;
         case KDL_FW_LOG_START:
-            if (request.level > 4)
+            if (request.level > MAX_LEVEL)
                 return LOG_BAD_LEVEL;
             if (log.capturing)
                 return LOG_STARTED;

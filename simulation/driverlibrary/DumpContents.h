@@ -1,5 +1,6 @@
-// Simulated memory and logs that diagnostic dumps contain. Each byte is computed from its address or position. So the
-// contents need no memory, and a test can compute what a dump must contain.
+// The memory and the logs of simulated adapters, which programs store in dumps. Each byte is calculated from its
+// address or from its position in the log. So nothing has to be stored, and a test can calculate what a dump must
+// contain.
 //
 // Settings of a port in the scenario:
 //   dump-table          0 if an older adapter has no table of the memory regions to dump
@@ -37,18 +38,20 @@ inline constexpr uint32_t DUMP_TABLE[] = {
 };
 // clang-format on
 
-// Returns the word at an address between DUMPED_MEMORY and DUMPED_MEMORY_END.
+// Returns the word at an address between DUMPED_MEMORY and DUMPED_MEMORY_END. The multiplication only makes the words
+// different.
 constexpr uint32_t dumpedWord(int board, uint32_t address)
 {
     return address * 0x9E3779B1 + static_cast<uint32_t>(board);
 }
-// Returns a word of the dump table, of its pointers, or of the dumped memory. Returns 0 for other addresses, and for
-// adapters from SLI-4 on.
+// Returns the word at any address: a word of the dump table, a pointer, or a word of the dumped memory. Returns 0 for
+// all other addresses. Also returns 0 for SLI-4 adapters, which do not have this memory.
 uint32_t readDumpWord(const Port& port, uint32_t address);
 
 // ---- Logs
 
-// Returns one byte of a log. The position is the number of bytes that were written to the log before this byte.
+// Returns one byte of a log. `position` is the number of bytes that were written to the log before this byte. All bytes
+// are printable characters.
 constexpr uint8_t loggedByte(uint64_t position)
 {
     return static_cast<uint8_t>(' ' + (position * 7 + position / 95) % 95);

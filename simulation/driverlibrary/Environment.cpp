@@ -22,7 +22,7 @@ const MailboxHandler restartHandler(RESTART, [](Port& port, Mailbox& mailbox) ->
 });
 
 struct ControlRegisters {
-    uint32_t values[64];  // the values last written; the index is the byte offset of the register / 4
+    uint32_t values[64];  // the value that was last written to each register; the index is the offset / 4
 };
 
 // Returns null if no register has this offset.
@@ -35,19 +35,20 @@ uint32_t* findRegister(const Port& port, uint32_t offset)
 uint32_t readHostStatus(const Port& port)
 {
     const AdapterState state = adapterStateOf(port);
-    return state == AdapterState::Restarting || state == AdapterState::Dead
-               ? 0
-               : KDL_HOST_STATUS_MAILBOX_READY | KDL_HOST_STATUS_FIRMWARE_READY;
+    if (state == AdapterState::Restarting || state == AdapterState::Dead)
+        return 0;
+    return KDL_HOST_STATUS_MAILBOX_READY | KDL_HOST_STATUS_FIRMWARE_READY;
 }
 
 void resetPort(Port& port)
 {
     const std::lock_guard lock(port);
     port->adapter = AdapterState::Online;
-    restartAdapter(port, false);
+    constexpr bool WITHOUT_SELF_TEST = false;
+    restartAdapter(port, WITHOUT_SELF_TEST);
 }
 
-// The state for each mode of KDL_SetDumpEnv(): the mode is the index.
+// The state that the adapter has in each mode of KDL_SetDumpEnv(). The index is the mode.
 constexpr AdapterState DUMP_STATES[] = {AdapterState::Dead, AdapterState::Online, AdapterState::Offline,
                                         AdapterState::WarmStart};
 
@@ -84,7 +85,7 @@ int SetBrdEnv(int board, uint32_t mode)
         const AdapterState before = getRequestedState(port);
         if ((mode != KDL_BOARD_ONLINE && mode != KDL_BOARD_EXCLUSIVE) || before == AdapterState::Dead)
             return KDL_FAILED;
-        setEnvironment(port, mode == KDL_BOARD_ONLINE ? AdapterState::Online : AdapterState::Offline);
+        requestAdapterState(port, mode == KDL_BOARD_ONLINE ? AdapterState::Online : AdapterState::Offline);
         if (mode == KDL_BOARD_ONLINE && before != AdapterState::Online)
             notifyChange(port, Change::Reset);
         return KDL_OK;
@@ -101,8 +102,9 @@ int KDL_SetDumpEnv(int board, uint32_t mode)
             return KDL_ENV_FIRMWARE_DUMP;
         }
         if (mode != KDL_ENV_QUERY && mode < std::size(DUMP_STATES) && getRequestedState(port) != AdapterState::Dead)
-            setEnvironment(port, DUMP_STATES[mode]);
-        // The call returns the mode that the adapter has now.
+            requestAdapterState(port, DUMP_STATES[mode]);
+        // Return the current mode. This is the old mode if the adapter is dead, or if the caller has only read the
+        // mode.
         const AdapterState* current = std::find(DUMP_STATES, std::end(DUMP_STATES), getRequestedState(port));
         return static_cast<int>(current - DUMP_STATES);
     });
@@ -126,7 +128,7 @@ int KDL_ResetAdapter(int board, uint32_t kind)
         if (other != &port && kind != KDL_RESET_PORT)
             resetPort(*other);
     }
-    // No lock is held here, so that other programs can use the ports during the restart.
+    // Wait without holding a lock, so that other programs can use the ports during the restart.
     for (const Port* each : portsOfAdapter(port))
         waitForRestart(*each, UINT32_MAX);
     const std::lock_guard lock(port);

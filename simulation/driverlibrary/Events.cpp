@@ -18,7 +18,7 @@ struct Registration {
     KdlHandler handler;
 };
 
-// Returns the event that reports a change. Returns 0 if the driver does not report it.
+// Returns the event by which the driver reports a change, or 0 if the driver does not report it.
 uint32_t eventMaskOf(Change change)
 {
     switch (change) {
@@ -76,8 +76,8 @@ uint32_t KDL_RegisterForEvent(int board, uint32_t mask, uint32_t, uint32_t paylo
 
 int KDL_unRegisterForEvent(int board, uint32_t id)
 {
-    // unsubscribe() waits until a running handler has returned. The port is not locked here, because the handler may
-    // need the lock.
+    // This function does not use runOnBoard(), because the port must not be locked here. unsubscribe() waits until a
+    // running handler has returned, and the handler may need the lock.
     Port* port = findBoardPort(board);
     Fault fault;
     if (!port)

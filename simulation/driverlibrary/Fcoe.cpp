@@ -1,4 +1,5 @@
-// Simulates the driver calls for FCoE ports: FIP parameters, Fibre Channel forwarders (FCFs) and the QoS link speed.
+// Simulates the driver calls for FCoE ports. They read and change the FIP parameters, and read the Fibre Channel
+// forwarders (FCFs) and the QoS link speed.
 //
 // Settings of a port in the scenario:
 //   forwarders      number of forwarders that the port finds while its link is up
@@ -18,8 +19,8 @@ struct FcoeState {
     KdlFcfConnectList connect;
 };
 
-// Runs work(port, state) with the port locked. Fails if the port is not an FCoE port, or if the caller's record is
-// missing or has a different version.
+// Locks the port, and runs work(port, state). Returns a failure if the port is not an FCoE port, or if the caller's
+// record is null or has a wrong version.
 template <typename Record, typename Work>
 int runOnFcoePort(int board, const char* call, Record* record, Work work)
 {
@@ -32,6 +33,7 @@ int runOnFcoePort(int board, const char* call, Record* record, Work work)
     });
 }
 
+// Creates a forwarder with invented names. Two forwarders each belong to the same fabric.
 KdlFcf makeForwarder(uint8_t number)
 {
     KdlFcf fcf{.fabric = {{0x10, 0, 0x02, 0xFA, 0xB0, 0, 0, uint8_t(0x10 + number / 2)}},
@@ -45,12 +47,13 @@ KdlFcf makeForwarder(uint8_t number)
     return fcf;
 }
 
-// Returns whether the port may log in through this forwarder. If the connect list has an entry, the forwarder must
-// belong to the fabric and the switch which that entry names.
+// Returns whether the port may log in through this forwarder. If the connect list is empty, all forwarders are allowed.
+// Otherwise the forwarder must belong to the fabric and to the switch that are in the list.
 bool isAllowed(const KdlFcf& fcf, const KdlFcfConnectList& connect)
 {
-    return connect.count == 0 || ((!(connect.flags & MATCH_FABRIC) || connect.fabric == fcf.fabric) &&
-                                  (!(connect.flags & MATCH_SWITCH) || connect.switchName == fcf.switchName));
+    const bool matchesFabric = !(connect.flags & MATCH_FABRIC) || connect.fabric == fcf.fabric;
+    const bool matchesSwitch = !(connect.flags & MATCH_SWITCH) || connect.switchName == fcf.switchName;
+    return connect.count == 0 || (matchesFabric && matchesSwitch);
 }
 
 }  // namespace

@@ -1,6 +1,6 @@
-// Simulates the converged FCoE chip, which management software reaches with KDL_SendZozoviCommand().
+// Simulates the FCoE chip. Programs send commands to the chip with KDL_SendZozoviCommand().
 //
-// Commands and responses consist of little-endian words of 32 bits. The first word of a command is its code; the first
+// Commands and responses consist of little-endian words of 32 bits. The first word of a command is its code. The first
 // word of a response is the status.
 #include "simulation/adapters/FcoeChip.h"
 
@@ -31,7 +31,9 @@ constexpr uint32_t FIRST_VERSION = 0x04016102, GOLDEN_VERSION = 0x6E010005;
 
 // A command and the response to it.
 struct Exchange {
-    Port& port;  // received the command; commands without a channel number use the channel of this port
+    // The port through which the program sent the command. Some commands do not contain a channel number, and apply to
+    // the channel of this port.
+    Port& port;
     const Port& adapter;
     FcoeChip& chip;
     std::span<const uint8_t> command;
@@ -40,8 +42,8 @@ struct Exchange {
 
     uint32_t word(size_t index) const { return loadLe<uint32_t>(&command[4 * index]); }
     ChipChannel& ownChannel() const { return chip.channels[port->portNumber & 1]; }
-    // The scenario makes the chip send one wrong value, for instance "fcoe-chip.damage = log-count".
-    bool isDamaged(const char* what) const { return adapter.setting("fcoe-chip.damage") == what; }
+    // Returns whether the chip must report this value wrongly, see simulation/adapters/FcoeChip.h.
+    bool isDamaged(const char* value) const { return adapter.setting("fcoe-chip.damage") == value; }
 
     void addBytes(const void* from, size_t size)
     {
@@ -78,40 +80,45 @@ uint32_t versionOf(const Exchange& exchange)
 
 ChipStatus downloadImage(Exchange& exchange)
 {
-    // The image begins at word 3. Its last words are the expected value of word 2, the version and the checksum.
-    constexpr size_t IMAGE_WORD = 3, MIN_IMAGE_SIZE = 48, TRAILER_WORDS = 4;
+    // The command consists of these words, followed by the image. The last four words of the image are its trailer. The
+    // type of the image is in the command and in the trailer.
+    enum { LENGTH_WORD = 1, TYPE_WORD = 2, IMAGE_WORD = 3 };
+    constexpr size_t MIN_IMAGE_SIZE = 48, TRAILER_WORDS = 4;
     if (!exchange.chip.isInMaintenance && !exchange.chip.runsGoldenImage)
         return WRONG_MODE;
-    const size_t length = exchange.word(1), end = exchange.command.size() / 4;
+    const size_t length = exchange.word(LENGTH_WORD), end = exchange.command.size() / 4;
     if (length != exchange.command.size() - 4 * IMAGE_WORD || length < MIN_IMAGE_SIZE)
         return BAD_LENGTH;
+    const uint32_t type = exchange.word(end - 3), version = exchange.word(end - 2), checksum = exchange.word(end - 1);
     uint32_t sum = 0;
     for (size_t index = IMAGE_WORD; index < end - TRAILER_WORDS; ++index)
         sum ^= exchange.word(index);
-    if (sum != exchange.word(end - 1) || exchange.word(2) != exchange.word(end - 3))
+    if (sum != checksum || exchange.word(TYPE_WORD) != type)
         return BAD_VALUE;
-    return changeSetting(exchange.chip.flashedVersion, exchange.word(end - 2));
+    return changeSetting(exchange.chip.flashedVersion, version);
 }
 
 ChipStatus resetChip(Exchange& exchange)
 {
-    if (exchange.word(1) > 1)
+    constexpr uint32_t TO_GOLDEN_IMAGE = 1, NS_PER_MS = 1'000'000;
+    if (exchange.word(1) > TO_GOLDEN_IMAGE)
         return BAD_VALUE;
-    exchange.chip.runsGoldenImage = exchange.word(1) == 1;
+    exchange.chip.runsGoldenImage = exchange.word(1) == TO_GOLDEN_IMAGE;
     exchange.chip.isInMaintenance = false;
     exchange.chip.runningVersion = exchange.chip.flashedVersion;
     ++exchange.chip.resets;
     if (!exchange.chip.runsGoldenImage)
         exchange.chip.silentUntilNs =
-            steadyTimeNs() + exchange.adapter.settingNumber("fcoe-chip.silent-ms") * 1'000'000;
+            steadyTimeNs() + exchange.adapter.settingNumber("fcoe-chip.silent-ms") * NS_PER_MS;
     return CHIP_OK;
 }
 
 ChipStatus setMode(Exchange& exchange)
 {
-    if (exchange.word(1) > 1)
+    constexpr uint32_t MAINTENANCE_MODE = 1;
+    if (exchange.word(1) > MAINTENANCE_MODE)
         return BAD_VALUE;
-    exchange.chip.isInMaintenance = exchange.word(1) == 1;
+    exchange.chip.isInMaintenance = exchange.word(1) == MAINTENANCE_MODE;
     return CHIP_OK;
 }
 
@@ -124,26 +131,38 @@ ChipStatus readInitData(Exchange& exchange)
 
 // ---- Memory, counters and the module
 
+// Reads or writes words of the memory. The command contains the address of the first word, the number of words, and the
+// words to write.
 ChipStatus accessMemory(Exchange& exchange, bool writes)
 {
-    const size_t first = exchange.word(1) / 4, count = exchange.word(2);
-    if (exchange.word(1) % 4 != 0 || first + count > std::size(exchange.chip.memory))
+    enum { ADDRESS_WORD = 1, COUNT_WORD = 2, DATA_WORD = 3 };
+    const size_t first = exchange.word(ADDRESS_WORD) / 4, count = exchange.word(COUNT_WORD);
+    if (exchange.word(ADDRESS_WORD) % 4 != 0 || first + count > std::size(exchange.chip.memory))
         return BAD_VALUE;
-    if (exchange.command.size() != 4 * (3 + (writes ? count : 0)))
+    if (exchange.command.size() != 4 * (DATA_WORD + (writes ? count : 0)))
         return BAD_LENGTH;
-    for (size_t i = 0; i < count; ++i)
-        writes ? changeSetting(exchange.chip.memory[first + i], exchange.word(3 + i))
-               : exchange.add({exchange.chip.memory[first + i]});
+    for (size_t i = 0; i < count; ++i) {
+        if (writes)
+            exchange.chip.memory[first + i] = exchange.word(DATA_WORD + i);
+        else
+            exchange.add({exchange.chip.memory[first + i]});
+    }
     return CHIP_OK;
 }
 
-// Each counter has a value of its own: 2^32 * command code + 1000 * number of the port or interface + position, where
-// the first counter has the position 1. The list is filled up with zeros to its full length.
-ChipStatus readCounters(Exchange& exchange, uint32_t sources, uint32_t count, uint32_t listLength)
+// Adds `count` counters, and then zeros up to `listLength`. A counter has 64 bits. The upper half is the code of the
+// command, and the lower half is 1000 * source + position. The source is the number of the port or interface. So all
+// counters are different, and a test notices if a program confuses two of them.
+ChipStatus readCounters(Exchange& exchange, uint32_t sourceCount, uint32_t count, uint32_t listLength)
 {
-    for (uint32_t place = 0; place < listLength; ++place)
-        place < count ? exchange.add({1000 * exchange.word(1) + place + 1, exchange.word(0)}) : exchange.add({0, 0});
-    return exchange.word(1) < sources ? CHIP_OK : BAD_VALUE;
+    const uint32_t command = exchange.word(0), source = exchange.word(1);
+    for (uint32_t position = 1; position <= listLength; ++position) {
+        if (position <= count)
+            exchange.add({1000 * source + position, command});
+        else
+            exchange.add({0, 0});
+    }
+    return source < sourceCount ? CHIP_OK : BAD_VALUE;
 }
 
 ChipStatus readModule(Exchange& exchange)
@@ -152,8 +171,8 @@ ChipStatus readModule(Exchange& exchange)
         std::vector<uint8_t> page;
         if (!readTransceiver(exchange.port, 0, address, page))
             return NO_MODULE;
-        // readTransceiver() returns words whose bytes are reversed, as the controller does. The chip does not reverse
-        // them.
+        // readTransceiver() returns the bytes of each word in reverse order, like the firmware of the adapter. The chip
+        // returns them in their normal order.
         for (size_t i = 0; i < page.size(); i += 4)
             exchange.add({loadBe<uint32_t>(&page[i])});
     }
@@ -179,8 +198,8 @@ uint16_t nextLogEntryOf(const Exchange& exchange, const Log& log)
     return exchange.isDamaged("log-head") ? log.entries : uint16_t(countLogLines(exchange) % log.entries);
 }
 
-// Adds all entries of a log, which is a ring buffer. The text of an entry is the name of the log and the number of the
-// line, for instance "events 0".
+// Adds all entries of a log. The log is a ring buffer: when all entries are used, a new line overwrites the oldest one.
+// An entry contains the name of the log and the number of the line, for example "events 0".
 ChipStatus addLogEntries(Exchange& exchange, const Log& log)
 {
     std::vector<std::string> texts(log.entries);
@@ -227,9 +246,9 @@ ChipStatus readDiagnosticLog(Exchange& exchange)
     return CHIP_OK;
 }
 
-// ---- Settings. The chip reports the configured values, and the values that are in force. The values in force come
-// from the switch. They are constants here, and differ from the configured values, so that a test notices if a program
-// confuses the two.
+// ---- Settings. The chip reports two values for each setting: the configured value, and the value that is in use. The
+// switch determines the values in use. They are constants here, and differ from the configured values. So a test
+// notices if a program confuses the two.
 
 ChipStatus readConfiguration(Exchange& exchange)
 {
@@ -260,9 +279,11 @@ ChipStatus readFru(Exchange& exchange)
     return CHIP_OK;
 }
 
+constexpr uint32_t PRIORITY_GROUP_COUNT = 3;
+
 ChipStatus setPriorityGroups(Exchange& exchange)
 {
-    if (exchange.word(1) != 3)
+    if (exchange.word(1) != PRIORITY_GROUP_COUNT)
         return BAD_VALUE;
     memcpy(exchange.chip.priorityGroups, &exchange.command[8], sizeof exchange.chip.priorityGroups);
     return CHIP_OK;
@@ -272,7 +293,7 @@ ChipStatus readPriorityGroups(Exchange& exchange)
 {
     exchange.add({8, 1, 2});
     exchange.add<uint8_t>({0x18, 0xE7, 0, 0, 0, 0, 0, 0, 60, 40, 0, 0, 0, 0, 0, 0});
-    exchange.add({3});
+    exchange.add({PRIORITY_GROUP_COUNT});
     exchange.addBytes(exchange.chip.priorityGroups, sizeof exchange.chip.priorityGroups);
     for (uint32_t priority = 0; priority < 8; ++priority)
         exchange.add({0x5A00 + 0x10 + priority});
@@ -298,19 +319,20 @@ ChipStatus readFip(Exchange& exchange)
     return exchange.add<uint16_t>({0, 0, 0});
 }
 
-// Adds as many forwarders as fit into the response.
+// Adds as many forwarders as fit into the response. Their names and addresses are invented.
 ChipStatus readForwarders(Exchange& exchange)
 {
     constexpr size_t HEAD_SIZE = 16, ENTRY_SIZE = 44;
+    constexpr uint32_t WRONG_COUNT = 1000;  // is added to the number of forwarders if the scenario requests a wrong one
     if (exchange.word(1) > 1 || exchange.responseCapacity < HEAD_SIZE)
         return BAD_VALUE;
     const auto channel = uint8_t(exchange.word(1));
     const auto found =
         uint32_t(std::max<uint64_t>(exchange.adapter.settingNumber("fcoe-chip.fcfs", 3), channel) - channel);
     const auto added = uint32_t(std::min<size_t>(found, (exchange.responseCapacity - HEAD_SIZE) / ENTRY_SIZE));
-    exchange.add({added + (exchange.isDamaged("fcf-count") ? 1000 : 0), found, 0x700u + channel});
-    for (uint32_t place = 0; place < added; ++place) {
-        const auto n = uint8_t(place);
+    exchange.add({added + (exchange.isDamaged("fcf-count") ? WRONG_COUNT : 0), found, 0x700u + channel});
+    for (uint32_t i = 0; i < added; ++i) {
+        const auto n = uint8_t(i);
         exchange.add({0xEEEEEEEE});
         exchange.add<uint8_t>({0x0E, 0xFC, 0x00, 0x10, channel, n, n, 0x01});
         exchange.add<uint8_t>({0x20, 1, 2, 3, 4, 5, channel, n, 0x10, 1, 2, 3, 4, 5, channel, n});
@@ -320,13 +342,14 @@ ChipStatus readForwarders(Exchange& exchange)
     return CHIP_OK;
 }
 
-// For this command, the size of the response is in word 2 of the command. The capacity that the caller passed to the
-// library does not matter.
+// For this command, the chip uses the size of the response in word 2 of the command. It ignores the size that the
+// caller has passed to the library.
 ChipStatus readDcbxMode(Exchange& exchange)
 {
-    constexpr uint32_t MODE = 0x80000000, RUBBISH = 0xA5A5A5A5;
+    constexpr uint32_t MODE = 0x80000000, UNDEFINED_WORD = 0xA5A5A5A5;
+    constexpr size_t RESPONSE_SIZE = 12;
     exchange.responseCapacity = exchange.word(2);
-    return exchange.responseCapacity == 12 ? exchange.add({MODE, RUBBISH}) : BAD_RESPONSE_SIZE;
+    return exchange.responseCapacity == RESPONSE_SIZE ? exchange.add({MODE, UNDEFINED_WORD}) : BAD_RESPONSE_SIZE;
 }
 
 // ---- Commands that only read or change one setting
@@ -343,17 +366,21 @@ ChipStatus writeMemoryWords(Exchange& exchange)
 
 ChipStatus readPortCounters(Exchange& exchange)
 {
-    return readCounters(exchange, 6, exchange.word(1) < 4 ? 51 : 24, 51);
+    constexpr uint32_t PORTS = 6, ETHERNET_PORTS = 4, ETHERNET_COUNTERS = 51, OTHER_COUNTERS = 24;
+    const uint32_t count = exchange.word(1) < ETHERNET_PORTS ? ETHERNET_COUNTERS : OTHER_COUNTERS;
+    return readCounters(exchange, PORTS, count, ETHERNET_COUNTERS);
 }
 
 ChipStatus readInterfaceCounters(Exchange& exchange)
 {
-    return readCounters(exchange, 4, 8, 8);
+    constexpr uint32_t INTERFACES = 4, COUNTERS = 8;
+    return readCounters(exchange, INTERFACES, COUNTERS, COUNTERS);
 }
 
 ChipStatus readChipCounters(Exchange& exchange)
 {
-    return readCounters(exchange, 1, 191, 191);
+    constexpr uint32_t CHIPS = 1, COUNTERS = 191;
+    return readCounters(exchange, CHIPS, COUNTERS, COUNTERS);
 }
 
 ChipStatus readLoopback(Exchange& exchange)
@@ -407,18 +434,18 @@ ChipStatus readPfcFlag(Exchange& exchange)
 
 enum Trait : unsigned {
     HAS_RESPONSE_SIZE = 1,        // word 2 must be the size of the caller's response buffer
-    IS_SETTING = 2,               // allowed only while the port is online, or in maintenance mode
+    IS_SETTING = 2,               // allowed only if the port is online, or if the chip is in maintenance mode
     NEEDS_SECOND_GENERATION = 4,  // not supported by the first generation of the firmware
-    HAS_DATA = 8,                 // data of any length follow the words of the command
+    HAS_DATA = 8,                 // the command can be longer than Command::words
 };
 
 struct Command {
-    size_t words;  // length of the command without its data
-    unsigned traits;
+    size_t words;     // length of the command in words, without its data
+    unsigned traits;  // several values of Trait
     ChipStatus (*run)(Exchange& exchange);
 };
 
-// The key is the code of the command.
+// All commands by their codes.
 // clang-format off
 const std::map<uint32_t, Command> COMMANDS = {
     {2,  {3,  HAS_DATA,          downloadImage}},
@@ -460,8 +487,8 @@ const std::map<uint32_t, Command> COMMANDS = {
 ChipStatus runCommand(Exchange& exchange)
 {
     const auto command = COMMANDS.find(exchange.word(0));
-    if (command == COMMANDS.end() ||
-        (command->second.traits & NEEDS_SECOND_GENERATION && versionOf(exchange) >> 24 == 0))
+    const bool isFirstGeneration = versionOf(exchange) >> 24 == 0;
+    if (command == COMMANDS.end() || (command->second.traits & NEEDS_SECOND_GENERATION && isFirstGeneration))
         return UNKNOWN_COMMAND;
     const auto& [words, traits, function] = command->second;
     if (exchange.command.size() < 4 * words || (exchange.command.size() > 4 * words && !(traits & HAS_DATA)))
@@ -476,7 +503,8 @@ ChipStatus runCommand(Exchange& exchange)
 
 int replyToCommand(Port& port, std::span<const uint8_t> command, void* response, uint32_t& length)
 {
-    if (port->deviceId != 0xFE05 && port->deviceId != 0xFED5)
+    const bool hasFcoeChip = port->deviceId == 0xFE05 || port->deviceId == 0xFED5;
+    if (!hasFcoeChip)
         return KDL_NOT_SUPPORTED;
     const Port& adapter = firstPortOfAdapter(port);
     const std::lock_guard lock(adapter);
@@ -503,12 +531,12 @@ int KDL_SendZozoviCommand(int board, const void* command, uint32_t length, void*
     if (!port || !command || length < 4 || length % 4 != 0 || !response || !responseLength || *responseLength < 4)
         return KDL_FAILED;
     Fault fault;
-    const bool faulty = applyFaultBeforeCall(board, __func__, chipCommand(loadLe<uint32_t>(command)), fault);
-    if (!faulty || fault.takesEffect) {
+    const bool mustFail = applyFaultBeforeCall(board, __func__, chipCommand(loadLe<uint32_t>(command)), fault);
+    if (!mustFail || fault.takesEffect) {
         const int result =
             replyToCommand(*port, {static_cast<const uint8_t*>(command), length}, response, *responseLength);
         applyFaultAfterCall(fault);
-        if (!faulty)
+        if (!mustFail)
             return result;
     }
     storeLe(response, fault.status);

@@ -1,5 +1,5 @@
-// Handlers of the simulated mailbox commands and SLI configuration commands. Each command has one handler. A file
-// registers its handlers with static objects:
+// The handlers of mailbox commands and configuration commands. A handler simulates what an adapter does when it
+// receives the command. Each command has one handler. A file registers its handlers with static objects:
 //
 //     // Mailbox command 0x17: memory and configuration regions.
 //     static uint16_t dumpMemory(sim::Port& port, sim::Mailbox& mailbox) { ... return MAILBOX_OK; }
@@ -14,13 +14,13 @@
 
 namespace sim {
 
-// A copy of the mailbox that the caller passed. Its numbers are little-endian. Bytes that the caller did not send are
-// 0. Only the first outSize bytes are copied back to the caller.
+// A copy of the caller's mailbox. Its numbers are little-endian. Bytes that the caller did not send are 0. A handler
+// reads the command from the mailbox, and then writes the reply into it.
 struct Mailbox {
     uint8_t* bytes;
     size_t size;               // at least 256
     size_t outSize;            // number of bytes that are copied back to the caller
-    uint8_t* extra = nullptr;  // separate data buffer, or null if the call has none
+    uint8_t* extra = nullptr;  // a separate buffer for data, or null if the call has none
     size_t extraSize = 0;
 
     uint8_t& u8(size_t offset) { return bytes[offset]; }
@@ -35,25 +35,27 @@ struct MailboxHandler {
     MailboxHandler(uint8_t command, MailboxFunction function);
 };
 
-// An SLI configuration command (mailbox command 0x9B) as its handler sees it. The header of 16 bytes before the payload
-// of the request and of the answer is processed in SliConfig.cpp.
+// The request and the response of a configuration command, which mailbox command 0x9B contains. Both have a header of
+// 16 bytes and a payload. Handlers use only the payloads. SliConfig.cpp reads and writes the headers.
 //
 // If the handler returns a response status other than 0, the mailbox status is MAILBOX_FAILED.
 struct ConfigCommand {
-    const uint8_t*
-        request;  // payload, up to the end of the caller's buffer, even if its header claims a shorter length
+    // The payload of the request. It extends to the end of the caller's buffer, even if the length in the header is
+    // shorter.
+    const uint8_t* request;
     size_t requestSize;
     size_t claimedRequestLength = 0;  // length of the payload according to the header (bytes 8-11)
     uint8_t version = 0;              // version of the command (byte 12 of the header)
 
-    uint8_t* answer;  // payload of the answer, filled with zeros before the handler runs
-    size_t answerBufferSize;
-    // The handler sets the members below.
-    size_t answerSize = 0;          // number of bytes that are returned to the caller
-    size_t fullAnswerSize = 0;      // size of the whole answer, reported if it did not fit into the buffer
+    uint8_t* response;  // buffer for the payload of the response; contains zeros before the handler runs
+    size_t responseCapacity;
+    // The handler sets the next three members.
+    size_t responseSize = 0;        // number of bytes in `response`
+    size_t fullResponseSize = 0;    // size of the whole response, even if it does not fit into the buffer
     uint16_t additionalStatus = 0;  // lower byte: additional status; upper byte: second additional status
 
-    // Data area of a command whose header and payload are in the mailbox itself: the caller's buffer from byte 256.
+    // Some commands, such as those for objects, have a separate buffer for data. It is the caller's buffer from byte
+    // 256 on, after the mailbox.
     uint8_t* extra = nullptr;
     size_t extraSize = 0;
 };

@@ -45,8 +45,9 @@ uint8_t linkStateOf(const Port& port)
     }
 }
 
-// Converts a trunk's speed in Gbit/s to the driver's code. Returns 0 if the speed has no code.
-uint16_t trunkSpeedCode(uint32_t speed)
+// Converts the speed of a trunk (in Gbit/s) to the code by which the driver reports it. Returns 0 if the speed has no
+// code.
+uint16_t convertTrunkSpeed(uint32_t speed)
 {
     constexpr struct {
         uint32_t speed;
@@ -76,8 +77,8 @@ int GetLinkInfo(int board, KdlLinkEvents* events)
     });
 }
 
-// The scenario lists the addresses of an arbitrated loop in hexadecimal digits: "loop-map = EF E8 01". The first byte
-// of the reported map is the number of addresses.
+// If the port is in an arbitrated loop, the scenario lists the addresses in this loop: "loop-map = EF E8 01". The
+// reported map consists of the number of addresses, followed by the addresses.
 int KDL_GetLinkInfo(int board, KdlLinkInfo* info)
 {
     return runOnBoard(board, __func__, [&](Port& port) {
@@ -86,11 +87,14 @@ int KDL_GetLinkInfo(int board, KdlLinkInfo* info)
         fillUnusedBytes(info, 0, sizeof *info);
         info->portId = port->link == LinkState::Up ? port->fcId : 0;
         info->linkState = linkStateOf(port);
-        info->loopMap[0] = 0;
+        uint8_t& count = info->loopMap[0];
+        count = 0;
         std::istringstream map(port.setting("loop-map"));
         map >> std::hex;
-        for (unsigned address; info->loopMap[0] + 1u < sizeof info->loopMap && map >> address;)
-            info->loopMap[++info->loopMap[0]] = static_cast<uint8_t>(address);
+        for (unsigned address; count + 1u < sizeof info->loopMap && map >> address;) {
+            ++count;
+            info->loopMap[count] = static_cast<uint8_t>(address);
+        }
         return KDL_OK;
     });
 }
@@ -107,7 +111,7 @@ int KDL_GetPersistLinkDown(int board, uint16_t* down)
     });
 }
 
-// The adapter applies the setting at its next restart.
+// The setting takes effect at the next restart of the adapter.
 int KDL_SetPersistLinkDown(int board, uint16_t down)
 {
     return runOnBoard(board, __func__, [&](Port& port) {
@@ -121,18 +125,18 @@ int KDL_SetPersistLinkDown(int board, uint16_t down)
 int KDL_GetTrunkInfo(int board, KdlTrunkInfo* info)
 {
     return runOnBoard(board, __func__, [&](Port& port) {
-        constexpr size_t WRITTEN_SIZE = 12;  // The driver writes only the first 12 bytes of the caller's record.
+        constexpr size_t WRITTEN_SIZE = 12;  // the driver does not change the rest of the caller's record
         const Trunks trunks = trunksOf(port);
         if (!trunks.linkCount)
             return KDL_NOT_SUPPORTED;
         if (!info)
             return KDL_FAILED;
-        KdlTrunkInfo answer;
-        fillUnusedBytes(&answer, 0, sizeof answer);
-        answer.linkMasks = trunkLinkBits(port, trunks);
-        answer.speed =
-            trunkSpeedCode(port->speed * static_cast<uint32_t>(std::max(1, __builtin_popcount(trunks.linkMask))));
-        memcpy(info, &answer, WRITTEN_SIZE);
+        KdlTrunkInfo response;
+        fillUnusedBytes(&response, 0, sizeof response);
+        response.linkMasks = trunkLinkBits(port, trunks);
+        const int linkCount = std::max(1, __builtin_popcount(trunks.linkMask));
+        response.speed = convertTrunkSpeed(port->speed * static_cast<uint32_t>(linkCount));
+        memcpy(info, &response, WRITTEN_SIZE);
         return KDL_OK;
     });
 }

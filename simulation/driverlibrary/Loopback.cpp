@@ -1,9 +1,9 @@
-// Simulates tests that send data and compare what comes back: the loopback of a port, the PCI loopback (mailbox command
-// 0x84), and the request ECHO to a remote port.
+// Simulates tests that send data, receive the same data, and compare them: the loopback of a port, the PCI loopback
+// (mailbox command 0x84), and the request ECHO to a remote port.
 //
 // Settings of a port in the scenario:
 //   loopback-plug     1 if a loopback plug is in the port
-//   spoiled-byte      index of a byte that comes back with a wrong value
+//   spoiled-byte      index of a byte that is received with a wrong value
 //   echo-rejected-by  index of the target that does not support ECHO; the default is 1, the second target
 #include "common/Bytes.h"
 #include "simulation/adapters/FcPort.h"
@@ -22,15 +22,19 @@ bool isOperational(const Port& port)
     return adapterStateOf(port) == AdapterState::Online && !port->overheated;
 }
 
+// Copies the data. If the scenario contains "spoiled-byte", this byte gets a wrong value.
 void copyWithSpoiledByte(const Port& port, void* to, const void* from, size_t length)
 {
+    constexpr uint64_t NO_BYTE = UINT64_MAX;
+    constexpr uint8_t CHANGED_BIT = 0x10;
     memcpy(to, from, length);
-    if (const uint64_t damagedByte = port.settingNumber("spoiled-byte", UINT64_MAX); damagedByte < length)
-        static_cast<uint8_t*>(to)[damagedByte] ^= 0x10;
+    const uint64_t spoiledByte = port.settingNumber("spoiled-byte", NO_BYTE);
+    if (spoiledByte < length)
+        static_cast<uint8_t*>(to)[spoiledByte] ^= CHANGED_BIT;
 }
 
-// Adds the sent and received frames to the statistics of the port. A negative value means that the driver does not
-// support the counter. Such a counter does not change.
+// Adds the sent and received frames to the statistics of the port. A counter with a negative value does not change:
+// this value means that the driver does not support the counter.
 void countFrames(const Port& port, uint32_t length)
 {
     constexpr uint32_t FRAME_SIZE = 2048;
@@ -54,8 +58,8 @@ int configureLoopback(Port& port, uint8_t& loopback, uint32_t mode)
     return KDL_OK;
 }
 
-// Copies the transmit buffer to the receive buffer. The mailbox describes each of these buffers of the calling process
-// by a word with the length in its lower 24 bits, and by an address of 64 bits.
+// Copies the transmit buffer to the receive buffer. Both are buffers of the calling process. For each of them, the
+// mailbox contains a word with the length in its lower 24 bits, and an address of 64 bits.
 uint16_t runBusLoopback(Port& port, Mailbox& mailbox)
 {
     constexpr size_t TRANSMIT = 8, RECEIVE = 20;
@@ -70,7 +74,7 @@ uint16_t runBusLoopback(Port& port, Mailbox& mailbox)
 }
 const MailboxHandler handler(0x84, runBusLoopback);
 
-// Returns the reply of a remote port to an ELS request (extended link service).
+// Returns the reply of a remote port to a request of the extended link service (ELS).
 std::vector<uint8_t> replyToEls(Port& port, const Target& target, const uint8_t* payload, uint32_t length)
 {
     constexpr uint8_t ECHO = 0x10, REJECT = 0x01, ACCEPT = 0x02, NOT_SUPPORTED = 0x0B;
@@ -153,8 +157,8 @@ int KDL_SendELSCmd(int board, const KdlElsDestination* destination, const void* 
     });
 }
 
-// No simulated remote port waits for the response. The last response for each tag is stored in the blob "response TAG",
-// so that tests can read it.
+// This response would go to a remote port. The simulation stores it in the blob "response TAG" instead, so that tests
+// can read it.
 int SendMgmtResponse(int board, const void* response, uint32_t length, uint32_t tag)
 {
     return runOnBoard(board, __func__, [&](Port& port) -> int {

@@ -1,5 +1,5 @@
-// Simulates the driver calls for optimised access storage (OAS): a list of LUNs that the driver serves first. The
-// driver has a current list, and a configured list that replaces the current one when the driver is loaded.
+// Simulates the driver calls for optimised access storage (OAS). The driver has a list of LUNs whose commands have
+// priority. It also has a configured list, which replaces the current list when the driver is loaded.
 #include <algorithm>
 
 #include "simulation/adapters/Control.h"
@@ -48,8 +48,8 @@ void restoreConfiguredList(Port& port, Change change)
 }
 const OnChange onChange(restoreConfiguredList);
 
-// Checks what all calls have in common. Returns KDL_OK, or the result with which the call has to fail. The scenario
-// disables the feature with "oas = 0".
+// Checks the arguments that all functions of this file have. Returns KDL_OK, or the failure that the function must
+// return. If the scenario contains "oas = 0", OAS is disabled.
 int checkArguments(Port& port, const HBA_NAME* initiator, const HBA_NAME* target, uint32_t selector)
 {
     if (!(port->features & KDL_FEATURE_OAS))
@@ -63,18 +63,20 @@ int checkArguments(Port& port, const HBA_NAME* initiator, const HBA_NAME* target
     return findTarget(port, target->wwn) ? int{KDL_OK} : KDL_OAS_TARGET_UNKNOWN;
 }
 
-// Returns the setting of a LUN in the list that the selector names. Adds an entry if the LUN has none. Returns null if
-// the target has no such LUN, or if the table is full.
+// Returns the setting of a LUN. `selector` is KDL_OAS_CURRENT for the setting in the current list, or
+// KDL_OAS_CONFIGURED for the setting in the configured list. If the LUN has no entry, this function adds one. It
+// returns null if the target has no such LUN, or if the list is full.
 OasSetting* findOrAddSetting(Port& port, const HBA_NAME& target, uint64_t lun, uint32_t selector)
 {
-    const std::span<Lun> targetLuns = luns(port, *findTarget(port, target.wwn));
-    if (std::none_of(targetLuns.begin(), targetLuns.end(),
-                     [&](const Lun& one) { return !one.isNamespace && one.number == lun; }))
+    const bool lunExists = std::ranges::any_of(luns(port, *findTarget(port, target.wwn)), [&](const Lun& candidate) {
+        return !candidate.isNamespace && candidate.number == lun;
+    });
+    if (!lunExists)
         return nullptr;
     OasRecord& oas = oasOf(port);
     OasEntry* const end = oas.entries + oas.count;
-    OasEntry* entry = std::find_if(oas.entries, end, [&](const OasEntry& known) {
-        return known.lun == lun && memcmp(known.target, target.wwn, sizeof known.target) == 0;
+    OasEntry* entry = std::find_if(oas.entries, end, [&](const OasEntry& candidate) {
+        return candidate.lun == lun && memcmp(candidate.target, target.wwn, sizeof candidate.target) == 0;
     });
     if (entry == end) {
         if (oas.count == MAX_ENTRIES)
@@ -86,8 +88,8 @@ OasSetting* findOrAddSetting(Port& port, const HBA_NAME& target, uint64_t lun, u
     return &entry->settings[selector];
 }
 
-// Adds as many made-up entries as the setting "oas.entries" says, for tests that need long lists.
-void addMadeUpEntries(const Port& port, std::vector<OASDriverEntry>& entries)
+// Some tests need long lists. For them, this function adds invented entries. The setting "oas.entries" is their number.
+void addInventedEntries(const Port& port, std::vector<OASDriverEntry>& entries)
 {
     const uint32_t count = static_cast<uint32_t>(port.settingNumber("oas.entries"));
     for (uint32_t i = 0; i < count; ++i) {
@@ -116,7 +118,7 @@ int KDL_GetOASLunList(int board, const HBA_NAME* initiator, const HBA_NAME* targ
             entries.push_back({.lun = entry.lun, .state = setting.state, .priority = setting.priority});
             storeLun(entries.back().fcpLun, static_cast<uint32_t>(entry.lun));
         }
-        addMadeUpEntries(port, entries);
+        addInventedEntries(port, entries);
         return fillList(*list, entries);
     });
 }

@@ -1,12 +1,12 @@
 // Simulates the driver's parameters. The driver reads their values from a configuration file when it is loaded:
 //
-//   up to major version 7  /etc/frfc.conf with lines such as "int frfc_NAME = VALUE;". The name frfcN_NAME applies only
-//                          to the board with the instance number N.
-//   later versions         a modprobe file with lines such as "options frfc frfc_NAME=VALUE ..."
+//   drivers up to version 7  /etc/frfc.conf, with lines such as "int frfc_NAME = VALUE;". A line with the name
+//                            frfcN_NAME applies only to the port with the driver instance N.
+//   later drivers            a modprobe file, with lines such as "options frfc frfc_NAME=VALUE ..."
 //
 // Settings of a port in the scenario:
-//   port-parameter  name of one more parameter that can be set for a single port, for instance "lun-queue-depth"
-//   frame-priority  1 if the driver supports priorities of frames (SLI-4 ports only)
+//   port-parameter  name of a parameter that can be set for a single port, in addition to those with the flag PORT
+//   below frame-priority  1 if the driver supports priorities of frames (SLI-4 ports only)
 #include <algorithm>
 #include <cstdlib>
 #include <fstream>
@@ -22,17 +22,17 @@ namespace {
 constexpr char OLD_CONFIG_FILE[] = "/etc/frfc.conf";
 constexpr const char* MODPROBE_FILES[] = {"/etc/modprobe.d/riz-frfc.conf", "/etc/modprobe.conf"};
 constexpr char OPTIONS[] = "options frfc ";
-constexpr int LAST_OLD_MAJOR = 7;
+constexpr int LAST_OLD_VERSION = 7;
 
 constexpr uint16_t SHOWN = KDL_PARAMETER_SHOWN;
 constexpr uint16_t EXCLUDED = KDL_PARAMETER_EXCLUDED;
 constexpr uint16_t PORT = KDL_PARAMETER_PER_PORT;
 constexpr uint16_t GLOBAL = KDL_PARAMETER_GLOBAL;
 
-// Says when a changed parameter takes effect. The values are those of KdlParameter::activation.
+// When a new value of a parameter takes effect. KdlParameter::activation has the same values.
 enum Activation : uint16_t { REBOOT = 0, AT_ONCE = 1, RELOAD = 2, LINK_RESET = 3 };
 
-// The ports that have a parameter.
+// Which ports have the parameter.
 enum Generation : uint8_t { ANY, BELOW_SLI4, SLI4, WITH_FRAME_PRIORITY };
 
 struct Parameter {
@@ -72,7 +72,7 @@ static_assert(std::size(PARAMETERS) <= KDL_MAX_PARAMETERS);
 
 struct Values {
     uint8_t filled;
-    uint32_t reloadCount;  // of the driver, at the time when the file was read
+    uint32_t reloadCount;  // DriverRecord::reloadCount at the time when the configuration file was read
     uint32_t values[std::size(PARAMETERS)];
 };
 
@@ -82,8 +82,8 @@ std::string replaceHyphens(std::string name)
     return name;
 }
 
-// Reads the number after "KEY =" in a line. Returns false if the line does not have the key as a whole word, or if the
-// number is negative.
+// Reads the number after "KEY =" in a line. Returns false if the line does not contain the key, or contains it only as
+// a part of a longer name. Also returns false if the number is negative.
 bool findValue(const std::string& line, const std::string& key, uint32_t& value)
 {
     const auto isName = [](char c) { return isalnum(static_cast<unsigned char>(c)) || c == '_'; };
@@ -95,12 +95,12 @@ bool findValue(const std::string& line, const std::string& key, uint32_t& value)
         return false;
     const long long number = strtoll(line.c_str() + sign + 1, nullptr, 0);
     value = static_cast<uint32_t>(number);
-    return number >= 0;  // -1 for a single board means that the board uses the common value
+    return number >= 0;  // for a single port, -1 means that the port uses the value of all ports
 }
 
 std::vector<std::string> readConfigurationLines(const Port& port)
 {
-    const bool isOldDriver = atoi(port->driverVersion) <= LAST_OLD_MAJOR;
+    const bool isOldDriver = atoi(port->driverVersion) <= LAST_OLD_VERSION;
     std::vector<std::string> lines;
     std::ifstream file(isOldDriver ? OLD_CONFIG_FILE : MODPROBE_FILES[0]);
     if (!isOldDriver && !file)
@@ -113,8 +113,8 @@ std::vector<std::string> readConfigurationLines(const Port& port)
     return lines;
 }
 
-// Returns the parameter's value from the configuration file, or its default value. A line for the single board has
-// priority over a line for all boards. Values out of range are ignored.
+// Returns the value of a parameter in the configuration file, or its default value. A line for this port has priority
+// over a line for all ports. Values that are not allowed are ignored.
 uint32_t findConfiguredValue(const std::vector<std::string>& lines, const Parameter& parameter, int instance)
 {
     const std::string name = replaceHyphens(parameter.name);
@@ -129,6 +129,7 @@ uint32_t findConfiguredValue(const std::vector<std::string>& lines, const Parame
     return value;
 }
 
+// Returns the current values. Reads the configuration file first if the driver was loaded again.
 Values& valuesOf(const Port& port)
 {
     Values& values = port.record<Values>("parameters");
@@ -143,7 +144,7 @@ Values& valuesOf(const Port& port)
     return values;
 }
 
-// Returns the indexes in PARAMETERS of those parameters that this port has.
+// Returns the parameters that this port has, as indexes in PARAMETERS.
 std::vector<size_t> parametersOf(const Port& port)
 {
     const Generation portGeneration = port->sliMode >= 4 ? SLI4 : BELOW_SLI4;
@@ -164,7 +165,8 @@ using namespace sim;
 
 int GetCfgParam(int board, KdlParameter* parameters)
 {
-    // Unlike most calls of the driver library, this one returns the number of parameters, and 0 if it fails.
+    // Unlike most functions of the driver library, this function returns the number of parameters, or 0 after a
+    // failure.
     int count = 0;
     const int result = runOnBoard(board, __func__, [&](Port& port) {
         if (!parameters)

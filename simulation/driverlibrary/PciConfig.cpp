@@ -1,5 +1,10 @@
 // Simulates the PCI configuration space of a port: its header and its list of capabilities. An adapter with PCI Express
 // also has extended capabilities, which begin at byte 256.
+//
+// Settings of a port in the scenario:
+//   pci-express             0 for an adapter with a conventional PCI bus
+//   pcie-speed, pcie-lanes  generation and width of the PCI Express link
+//   secure-firmware         1 if the adapter runs only signed firmware
 #include <algorithm>
 #include <array>
 
@@ -18,15 +23,15 @@ using Space = std::array<uint8_t, EXPRESS_SIZE>;
 constexpr uint8_t MULTI_FUNCTION = 0x80;
 constexpr size_t CAPABILITY_POINTER = 0x34;
 
-// A register of the firmware. Bit 0 is set if the adapter runs only signed firmware. Adapters that support trunks set
-// bit 3 too.
+// This register belongs to the firmware. Bit 0 is set if the adapter runs only signed firmware. In this case, adapters
+// that support trunks also set bit 3.
 constexpr size_t SECURITY = 0x5C;
 constexpr uint32_t SECURE = 0x1;
 constexpr uint32_t SECURE_TRUNKING = 0x9;
 
 struct Capability {
     uint16_t offset;
-    uint16_t id;  // as defined by PCI
+    uint16_t id;  // defined by the PCI standard
 };
 constexpr Capability CAPABILITIES[] = {{0x44, 0x01}, {0x4C, 0x03}, {0x60, 0x10}, {0xA0, 0x05}, {0xB8, 0x11}};
 constexpr Capability CONVENTIONAL_CAPABILITIES[] = {{0x44, 0x01}, {0x4C, 0x03}, {0xA0, 0x05}};
@@ -38,6 +43,7 @@ void put(Space& space, size_t offset, T value)
     storeLe(&space[offset], value);
 }
 
+// Writes the list of capabilities. Each capability begins with its id and the offset of the next one.
 template <size_t N>
 void putCapabilities(Space& space, const Capability (&capabilities)[N])
 {
@@ -56,25 +62,40 @@ void putExpressCapabilities(Space& space, const Port& port)
     const auto speed = static_cast<uint32_t>(port.settingNumber("pcie-speed", 2));
     const auto lanes = static_cast<uint32_t>(port.settingNumber("pcie-lanes", 8));
     put(space, LINK_STATUS, speed << 16 | lanes << 20);
+    // An extended capability begins with a word that contains the offset of the next one, a version and the id.
+    constexpr uint32_t VERSION = 1;
     for (size_t i = 0; i < std::size(EXTENDED_CAPABILITIES); ++i) {
         const uint32_t next = i + 1 < std::size(EXTENDED_CAPABILITIES) ? EXTENDED_CAPABILITIES[i + 1].offset : 0;
-        put(space, EXTENDED_CAPABILITIES[i].offset, next << 20 | 1u << 16 | EXTENDED_CAPABILITIES[i].id);
+        put(space, EXTENDED_CAPABILITIES[i].offset, next << 20 | VERSION << 16 | EXTENDED_CAPABILITIES[i].id);
     }
 }
 
-// Fills in the configuration space of the port. Returns its size in bytes, which depends on the bus.
+// Writes the whole configuration space of the port. Returns its size in bytes, which is larger for PCI Express.
 size_t fillSpace(const Port& port, Space& space)
 {
-    constexpr uint32_t MEMORY = 0xF0000000;
-    put(space, 0x00, port->vendorId);
-    put(space, 0x02, port->deviceId);
-    put<uint16_t>(space, 0x04, 0x0146);                 // memory, bus master
-    put<uint16_t>(space, 0x06, 0x0010);                 // has capabilities
-    put(space, 0x08, 0x0C040000u | port->pciRevision);  // Fibre Channel
-    space[0x0E] = portsOfAdapter(port).size() > 1 ? MULTI_FUNCTION : 0;
-    put(space, 0x10, MEMORY | static_cast<uint32_t>(port.index()) << 16);
-    put(space, 0x2C, port->subsystemVendorId);
-    put(space, 0x2E, port->subsystemId);
+    // Offsets in the header, as defined by the PCI standard.
+    enum : size_t {
+        VENDOR_ID = 0x00,
+        DEVICE_ID = 0x02,
+        COMMAND = 0x04,
+        STATUS = 0x06,
+        CLASS_AND_REVISION = 0x08,
+        HEADER_TYPE = 0x0E,
+        BASE_ADDRESS = 0x10,
+        SUBSYSTEM_VENDOR_ID = 0x2C,
+        SUBSYSTEM_ID = 0x2E,
+    };
+    constexpr uint16_t MEMORY_AND_BUS_MASTER = 0x0146, HAS_CAPABILITIES = 0x0010;
+    constexpr uint32_t FIBRE_CHANNEL_CLASS = 0x0C040000, FIRST_BASE_ADDRESS = 0xF0000000;
+    put(space, VENDOR_ID, port->vendorId);
+    put(space, DEVICE_ID, port->deviceId);
+    put(space, COMMAND, MEMORY_AND_BUS_MASTER);
+    put(space, STATUS, HAS_CAPABILITIES);
+    put(space, CLASS_AND_REVISION, FIBRE_CHANNEL_CLASS | port->pciRevision);
+    space[HEADER_TYPE] = portsOfAdapter(port).size() > 1 ? MULTI_FUNCTION : 0;
+    put(space, BASE_ADDRESS, FIRST_BASE_ADDRESS | static_cast<uint32_t>(port.index()) << 16);
+    put(space, SUBSYSTEM_VENDOR_ID, port->subsystemVendorId);
+    put(space, SUBSYSTEM_ID, port->subsystemId);
     if (port.settingNumber("secure-firmware"))
         put(space, SECURITY, abilitiesOf(port).trunks ? SECURE_TRUNKING : SECURE);
     if (port.settingNumber("pci-express", 1)) {

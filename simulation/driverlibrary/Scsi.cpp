@@ -11,8 +11,9 @@ using namespace sim;
 
 namespace {
 
-// Offsets and sizes in the payloads of SendFcpCmd(): an FCP_CMND as the command, and an FCP_RSP as the response. The
-// numbers in these payloads are big-endian, except the sense length, which the driver converts to little-endian.
+// Sizes and offsets in the records FCP_CMND and FCP_RSP, which are the command and the response of SendFcpCmd(). The
+// numbers in these records are big-endian, except for the length of the sense data, which the driver converts to
+// little-endian.
 constexpr size_t FCP_COMMAND_SIZE = 32;
 constexpr size_t FCP_COMMAND_BLOCK = 12;
 constexpr size_t FCP_STATUS = 11;
@@ -21,7 +22,8 @@ constexpr size_t FCP_SENSE = 32;
 
 constexpr uint32_t LUN_LIST_HEADER = 8;
 
-// Copies as many bytes as fit into the caller's buffer. On return, length holds the number of copied bytes.
+// Copies as many bytes as fit into the caller's buffer. Before the call, `length` is the size of this buffer.
+// Afterwards, it is the number of copied bytes.
 template <typename Bytes>
 void copyToCaller(void* to, uint32_t* length, const Bytes& from)
 {
@@ -40,9 +42,9 @@ struct Buffers {
     uint32_t* senseLength;
 };
 
-// Sends a SCSI command to a target that the initiator can see. If the target reports a check condition, the call
-// succeeds and returns the sense data. With the setting "unit-attention = 1", targets report a unit attention for every
-// command, as after a reset.
+// Sends a SCSI command to a target that the initiator finds. If the target reports a check condition, this function
+// returns KDL_OK and the sense data. If the scenario contains "unit-attention = 1", targets report a unit attention for
+// every command, as they do after a reset.
 int sendToTarget(int board, const char* call, const HBA_NAME* initiator, const HBA_NAME* targetName, uint32_t lun,
                  const ScsiCommand& command, const Buffers& buffers)
 {
@@ -51,14 +53,14 @@ int sendToTarget(int board, const char* call, const HBA_NAME* initiator, const H
             initiator && targetName ? findTargetSeenBy(port, initiator->wwn, targetName->wwn) : nullptr;
         if (!target || target->scsiId < 0)
             return KDL_FAILED;
-        const ScsiAnswer scsiAnswer = port.settingNumber("unit-attention", 0)
-                                          ? ScsiAnswer{.status = ScsiStatus::CheckCondition, .sense = senseAfterReset()}
-                                          : sendScsi(port, *target, lun, command);
-        const bool isGood = scsiAnswer.status == ScsiStatus::Good;
+        const ScsiReply scsiReply = port.settingNumber("unit-attention", 0)
+                                        ? ScsiReply{.status = ScsiStatus::CheckCondition, .sense = senseAfterReset()}
+                                        : sendScsi(port, *target, lun, command);
+        const bool isGood = scsiReply.status == ScsiStatus::Good;
         const uint32_t bufferSize = buffers.dataLength ? *buffers.dataLength : 0;
-        copyToCaller(buffers.data, buffers.dataLength, scsiAnswer.data);
+        copyToCaller(buffers.data, buffers.dataLength, scsiReply.data);
         copyToCaller(buffers.sense, buffers.senseLength,
-                     std::span<const uint8_t>(scsiAnswer.sense.data(), isGood ? 0 : scsiAnswer.sense.size()));
+                     std::span<const uint8_t>(scsiReply.sense.data(), isGood ? 0 : scsiReply.sense.size()));
         return buffers.dataLength && *buffers.dataLength < bufferSize ? int{KDL_SCSI_UNDERRUN} : int{KDL_OK};
     });
 }
@@ -87,8 +89,9 @@ int KDL_SendReportLUNsByWWN(int board, const HBA_NAME* initiator, const HBA_NAME
     const uint32_t bufferSize = dataLength ? *dataLength : 0;
     const int result = sendToTarget(board, __func__, initiator, target, 0, reportLunsCommand(bufferSize),
                                     {data, dataLength, sense, senseLength});
-    if ((result != KDL_OK && result != KDL_SCSI_UNDERRUN) ||
-        (bufferSize >= LUN_LIST_HEADER && *dataLength < LUN_LIST_HEADER))
+    const bool hasFailed = result != KDL_OK && result != KDL_SCSI_UNDERRUN;
+    const bool isReplyEmpty = bufferSize >= LUN_LIST_HEADER && *dataLength < LUN_LIST_HEADER;
+    if (hasFailed || isReplyEmpty)
         return result;
     const bool hasAllLuns =
         data && bufferSize >= LUN_LIST_HEADER && loadBe<uint32_t>(data) <= bufferSize - LUN_LIST_HEADER;
@@ -104,17 +107,17 @@ int SendFcpCmd(int board, const HBA_NAME* targetName, const void* command, uint3
             return KDL_FAILED;
         ScsiCommand scsiCommand;
         memcpy(scsiCommand.data(), static_cast<const uint8_t*>(command) + FCP_COMMAND_BLOCK, scsiCommand.size());
-        const ScsiAnswer scsiAnswer = sendScsi(port, *target, loadLun(command), scsiCommand);
+        const ScsiReply scsiReply = sendScsi(port, *target, loadLun(command), scsiCommand);
 
         std::array<uint8_t, FCP_SENSE + std::tuple_size_v<ScsiSense>> reply{};
-        reply[FCP_STATUS] = static_cast<uint8_t>(scsiAnswer.status);
-        if (scsiAnswer.status != ScsiStatus::Good) {
-            // The setting "fcp-sense-length" simulates a faulty target, which reports a wrong length of its sense data.
-            const uint64_t length = port.settingNumber("fcp-sense-length", scsiAnswer.sense.size());
+        reply[FCP_STATUS] = static_cast<uint8_t>(scsiReply.status);
+        if (scsiReply.status != ScsiStatus::Good) {
+            // With the setting "fcp-sense-length", the target reports a wrong length of its sense data.
+            const uint64_t length = port.settingNumber("fcp-sense-length", scsiReply.sense.size());
             storeLe(&reply[FCP_SENSE_LENGTH], static_cast<uint32_t>(length));
-            std::copy(scsiAnswer.sense.begin(), scsiAnswer.sense.end(), &reply[FCP_SENSE]);
+            std::copy(scsiReply.sense.begin(), scsiReply.sense.end(), &reply[FCP_SENSE]);
         }
-        copyToCaller(data, dataLength, scsiAnswer.data);
+        copyToCaller(data, dataLength, scsiReply.data);
         copyToCaller(response, responseLength, reply);
         return KDL_OK;
     });

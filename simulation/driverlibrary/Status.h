@@ -7,7 +7,7 @@ namespace sim {
 
 enum MailboxStatus : uint16_t {
     MAILBOX_OK = 0,
-    MAILBOX_FAILED = 0x01,  // some commands return the reason in their answer
+    MAILBOX_FAILED = 0x01,  // some commands return the reason in their response
     MAILBOX_UNKNOWN_COMMAND = 0x12,
     MAILBOX_NOT_SUPPORTED = 0xE0,
     MAILBOX_NO_SPACE = 0xF1,

@@ -1,13 +1,13 @@
 // Simulates the driver calls that create, remove and list virtual ports, and that list the targets of a virtual port.
 //
 // Settings of a port in the scenario:
-//   npiv                      0 if the driver's parameter disables virtual ports
-//   npiv-lacks                bits that are cleared in the readiness mask
-//   virtual-port-login-reads  the newest virtual port logs in until its attributes were read this many times
-//   virtual-port-login-state  state of a virtual port that is logging in: 0 or 7
+//   npiv                      0 if a parameter of the driver disables virtual ports
+//   npiv-lacks                KDL_NPIV_ bits of conditions that are not fulfilled
+//   virtual-port-login-reads  how often a program can read the attributes of a new virtual port before its login ends
+//   virtual-port-login-state  state of a virtual port during its login: 0 or 7
 //   virtual-port-state        state of a virtual port after its login
-//   fabric-address-flags      flags of the fabric's own addresses in the list of nodes
-//   flagged-address           the node with this address is marked as no target
+//   fabric-address-flags      flags of the services of the fabric in the list of nodes
+//   flagged-address           fabric address of a node with a flag that says that it is no target
 #include "simulation/adapters/VirtualPorts.h"
 
 #include "common/Bytes.h"
@@ -20,7 +20,7 @@ using namespace sim;
 
 namespace {
 
-constexpr int NOT_READY = 1;  // the cleared bits of the readiness mask show the reason
+constexpr int NOT_READY = 1;  // a condition is not fulfilled, see readinessOf()
 constexpr int UNKNOWN_PORT = 4;
 constexpr int NAME_EXISTS = 5;
 constexpr int BAD_NAME = 6;
@@ -31,7 +31,8 @@ constexpr uint8_t RECORD_VERSION = 3;
 constexpr uint8_t ACTIVE = 1;
 constexpr uint32_t ALL_READY = 0xFF;
 
-// The login of the newest virtual port.
+// The login of the newest virtual port. It ends after a number of reads, and not after a fixed time, so that tests do
+// not depend on the speed of the machine.
 struct Login {
     HBA_NAME wwpn;
     uint64_t readsLeft;
@@ -42,22 +43,26 @@ Login& loginOf(const Port& port)
     return port.record<Login>("virtual port login");
 }
 
+// Returns a KDL_NPIV_ bit for each condition that is fulfilled. A virtual port can be created only if all are
+// fulfilled.
 uint32_t readinessOf(const Port& port)
 {
-    const auto lacking = static_cast<uint32_t>(port.settingNumber("npiv-lacks"));
-    const auto bit = [&](uint32_t mask, bool set) { return set ? mask & ~lacking : 0; };
-    const bool up = port->link == LinkState::Up;
-    const bool supported = port->protocol == Protocol::Fc && port->sliMode >= 3;
-    return bit(KDL_NPIV_ENABLED, port.settingNumber("npiv", 1) != 0) |
-           bit(KDL_NPIV_SLI3 | KDL_NPIV_SUPPORTED, supported) |
-           bit(KDL_NPIV_ADAPTER_RESOURCES, virtualPorts(port).size() < MAX_VIRTUAL_PORTS) |
-           bit(KDL_NPIV_LINK_UP | KDL_NPIV_FABRIC | KDL_NPIV_FABRIC_SUPPORTS | KDL_NPIV_FABRIC_RESOURCES, up);
+    uint32_t fulfilled = 0;
+    if (port.settingNumber("npiv", 1) != 0)
+        fulfilled |= KDL_NPIV_ENABLED;
+    if (port->protocol == Protocol::Fc && port->sliMode >= 3)
+        fulfilled |= KDL_NPIV_SLI3 | KDL_NPIV_SUPPORTED;
+    if (virtualPorts(port).size() < MAX_VIRTUAL_PORTS)
+        fulfilled |= KDL_NPIV_ADAPTER_RESOURCES;
+    if (port->link == LinkState::Up)
+        fulfilled |= KDL_NPIV_LINK_UP | KDL_NPIV_FABRIC | KDL_NPIV_FABRIC_SUPPORTS | KDL_NPIV_FABRIC_RESOURCES;
+    return fulfilled & ~static_cast<uint32_t>(port.settingNumber("npiv-lacks"));
 }
 
 void fillRecord(const Port& port, const VirtualPort& virtualPort, KdlVport& record)
 {
-    // The meaning of these fields is known only to the driver. Each has a value of its own, so that a test notices if a
-    // program confuses two of them.
+    // Only the driver uses these fields. They all have different values, so that a test notices if a program confuses
+    // two of them.
     record = {.driverBytes = {0x11, 0x12},
               .lastDriverByte = 0x13,
               .value = 0x14151617,
@@ -153,7 +158,7 @@ int KDL_NPIVReadyTest(int board, uint32_t* readiness)
     });
 }
 
-// Lists an entry for each LUN that the virtual port can see, then the fabric's own addresses.
+// Lists an entry for each LUN that the virtual port finds, and then the services of the fabric.
 int KDL_GetAllNodeInfoByWWN(int board, const HBA_NAME* wwpn, KdlNodeList* list)
 {
     return runOnBoard(board, __func__, [&](Port& port) -> int {

@@ -1,5 +1,5 @@
-// The records of this library are written with offsets in bytes. The product's structures are not used here: if they
-// were, tests could not find a mistake in them.
+// The functions write the fields of a record at byte offsets, and do not use the structures of the product. So tests
+// can find mistakes in these structures.
 #include "simulation/encryptionlibrary/Seal.h"
 
 #include <algorithm>
@@ -12,7 +12,6 @@
 
 using namespace seal;
 
-// Results of the library's functions.
 enum Status : int32_t { DONE = 0, UNKNOWN_OBJECT = -10001, NO_FILE = -10002, WRONG_STATE = -10003, MORE_DATA = -10017 };
 
 static State state;
@@ -23,13 +22,17 @@ ENTRY State* Seal_GetState()
     return &state;
 }
 
-// Runs the work of an exported function with the state locked, and counts the call. If a test has set a failure for
-// this function, returns the failure instead.
+// Carries out a call of an exported function: runs `work` with the state locked, and returns its result. If `work`
+// returns nothing, the result is DONE. If a test has set a failure for this function, the failure is returned, and
+// `work` does not run.
+//
+// `entry` is the name of the exported function, which the compiler supplies.
 static int32_t runCall(auto work, const char* entry = __builtin_FUNCTION())
 {
     const std::lock_guard guard(lock);
     ++state.calls;
-    const auto failure = state.failures.find(strchr(entry, '_') + 1);
+    const char* nameWithoutPrefix = strchr(entry, '_') + 1;
+    const auto failure = state.failures.find(nameWithoutPrefix);
     if (failure != state.failures.end())
         return failure->second;
     if constexpr (std::is_void_v<decltype(work())>) {
@@ -42,7 +45,7 @@ static int32_t runCall(auto work, const char* entry = __builtin_FUNCTION())
 
 // ---- Fields
 
-// Reads a name. The field begins with the length of the name.
+// The field of a name begins with the length of the name (4 bytes). The name itself has no terminating zero.
 static std::string readName(const uint8_t* field)
 {
     return {reinterpret_cast<const char*>(field + 4), loadLe<uint32_t>(field)};
@@ -54,7 +57,7 @@ static void putText(uint8_t* field, size_t width, const std::string& text)
     memcpy(field, text.data(), std::min(text.size(), width));
 }
 
-// Writes the length of the name, and then the name without a terminating zero.
+// `width` is the size of the field without the length.
 static void putName(uint8_t* field, size_t width, const std::string& name)
 {
     storeLe(field, state.fillsFields ? UINT32_MAX : uint32_t(name.size()));
@@ -62,16 +65,17 @@ static void putName(uint8_t* field, size_t width, const std::string& name)
     memcpy(field + 4, name.data(), std::min(name.size(), width));
 }
 
-// Fills numbers that the library only reports. The value of each byte is its offset, so that a test notices if a
-// program confuses two numbers.
+// Writes invented values for the numbers in this part of a record. The value of each byte is its offset, so that a test
+// fails if a program confuses two numbers.
 static void putOffsets(uint8_t* record, size_t begin, size_t end)
 {
     for (size_t offset = begin; offset < end; ++offset)
         record[offset] = uint8_t(offset);
 }
 
-// Writes all entries into the caller's list. On entry, count is the capacity of the list; on return, it is the number
-// of entries. Returns MORE_DATA, and writes no entry, if the list is too small.
+// Writes an entry for each item of `all` into the caller's list. Before the call, `count` contains the capacity of the
+// list, and afterwards the number of items. If the list is too small, the function writes no entries, and returns
+// MORE_DATA.
 static int32_t putList(void* count, uint8_t* list, size_t entrySize, const auto& all, auto put)
 {
     const bool fits = int32_t(all.size()) <= loadLe<int32_t>(count);
@@ -104,10 +108,16 @@ ENTRY int32_t RizSec_LibraryClose()
 
 ENTRY const char* RizSec_GetErrorString(int32_t status)
 {
-    return status == DONE             ? "Done"
-           : status == UNKNOWN_OBJECT ? "No such object"
-           : status == MORE_DATA      ? "More data"
-                                      : "Failed";
+    switch (status) {
+        case DONE:
+            return "Done";
+        case UNKNOWN_OBJECT:
+            return "No such object";
+        case MORE_DATA:
+            return "More data";
+        default:
+            return "Failed";
+    }
 }
 
 ENTRY int32_t RizSec_GetInfo(uint8_t* info)
@@ -120,13 +130,16 @@ ENTRY int32_t RizSec_GetInfo(uint8_t* info)
 
 // ---- Adapters
 
+static constexpr size_t ADAPTER_NAME = 4;  // offset in the record of an adapter
+
 ENTRY int32_t RizSec_ListEAdapters(int32_t* count, uint8_t* list)
 {
+    constexpr size_t ENTRY_SIZE = 1548, IS_ENABLED = 1032, DESCRIPTION = 1036;
     return runCall([&] {
-        return putList(count, list, 1548, state.adapters, [](uint8_t* entry, const auto& adapter) {
-            putName(entry + 4, 1024, adapter.first);
-            storeLe(entry + 1032, uint32_t(adapter.second));
-            putText(entry + 1036, 512, "Adapter " + adapter.first);
+        return putList(count, list, ENTRY_SIZE, state.adapters, [](uint8_t* entry, const auto& adapter) {
+            putName(entry + ADAPTER_NAME, 1024, adapter.first);
+            storeLe(entry + IS_ENABLED, uint32_t(adapter.second));
+            putText(entry + DESCRIPTION, 512, "Adapter " + adapter.first);
         });
     });
 }
@@ -134,7 +147,7 @@ ENTRY int32_t RizSec_ListEAdapters(int32_t* count, uint8_t* list)
 ENTRY int32_t RizSec_SetSoftwareEncryption(const uint8_t* adapter, int32_t on)
 {
     return runCall([&] {
-        const auto found = state.adapters.find(readName(adapter + 4));
+        const auto found = state.adapters.find(readName(adapter + ADAPTER_NAME));
         if (found == state.adapters.end())
             return UNKNOWN_OBJECT;
         found->second = on;
@@ -144,7 +157,8 @@ ENTRY int32_t RizSec_SetSoftwareEncryption(const uint8_t* adapter, int32_t on)
 
 // ---- LUNs
 
-// Runs work(lun) for the LUN that the record names. Returns UNKNOWN_OBJECT if there is no such LUN.
+// Like runCall(), but runs work(lun) with the LUN whose name is in the record. Returns UNKNOWN_OBJECT if there is no
+// such LUN.
 static int32_t runOnLun(const uint8_t* record, auto work, const char* entry = __builtin_FUNCTION())
 {
     const auto findAndWork = [&]() -> int32_t {
@@ -172,7 +186,7 @@ ENTRY int32_t RizSec_ShredELun(const uint8_t* record)
     });
 }
 
-// If the caller passes no LUN, a new LUN with the name of the association is created.
+// Without a record, the function creates a new LUN, whose name is that of the association.
 ENTRY int32_t RizSec_AssociateELun(const char* association, const uint8_t* record)
 {
     if (!record)
@@ -196,16 +210,17 @@ ENTRY int32_t RizSec_GetELunStatus(const uint8_t* record, uint32_t* status)
     });
 }
 
-// Reports the association of the LUN, and a list of its two parts.
+// The record contains the association of the LUN, and a list of its parts. Each simulated LUN has two parts.
 ENTRY int32_t RizSec_GetELunInformation(const uint8_t* record, uint8_t* info)
 {
+    constexpr size_t ASSOCIATION = 4, PART_COUNT = 292, PARTS = 296, PART_SIZE = 152, PART_NAME = 16;
     return runOnLun(record, [&](Lun& lun) {
-        putOffsets(info, 0, 292);
-        putText(info + 4, 256, lun.association);
+        putOffsets(info, 0, PART_COUNT);
+        putText(info + ASSOCIATION, 256, lun.association);
         const std::vector parts = {readName(record) + "a", readName(record) + "b"};
-        return putList(info + 292, info + 296, 152, parts, [](uint8_t* entry, const std::string& part) {
-            putOffsets(entry, 0, 16);
-            putName(entry + 16, 128, part);
+        return putList(info + PART_COUNT, info + PARTS, PART_SIZE, parts, [](uint8_t* entry, const std::string& part) {
+            putOffsets(entry, 0, PART_NAME);
+            putName(entry + PART_NAME, 128, part);
         });
     });
 }
@@ -220,7 +235,7 @@ ENTRY int32_t RizSec_ListAvailableELuns(int32_t* count, uint8_t* list)
 
 // ---- Migrations
 
-// Changes the state of a migration. Returns WRONG_STATE if the current state is not in the list.
+// Changes the state of the LUN's migration. Returns WRONG_STATE if its current state is not one of `allowedStates`.
 static int32_t changeMigration(const uint8_t* record, std::initializer_list<Migration> allowedStates,
                                Migration newState, const char* entry = __builtin_FUNCTION())
 {
@@ -253,18 +268,22 @@ ENTRY int32_t RizSec_StopELunMigration(const uint8_t* lun)
     return changeMigration(lun, {RUNNING, PAUSED}, STOPPED);
 }
 
-// Lists the migrations of all LUNs, or only that of the given LUN.
+// Offsets in the record of a migration, and its size.
+static constexpr size_t MIGRATION_STATE = 132, MIGRATION_NUMBERS = 136, MIGRATION_SIZE = 184;
+
+// Lists the migrations of all LUNs. If there is a record, only the migration of this LUN is listed.
 ENTRY int32_t RizSec_ListELunMigrationStatus(const uint8_t* record, int32_t* count, uint8_t* list)
 {
     return runCall([&] {
-        auto migrating = state.luns;
-        std::erase_if(migrating, [&](const auto& lun) {
-            return lun.second.migration == NONE || (record && lun.first != readName(record));
+        auto migratingLuns = state.luns;
+        std::erase_if(migratingLuns, [&](const auto& lun) {
+            const bool isUnwanted = record && lun.first != readName(record);
+            return isUnwanted || lun.second.migration == NONE;
         });
-        return putList(count, list, 184, migrating, [](uint8_t* entry, const auto& lun) {
+        return putList(count, list, MIGRATION_SIZE, migratingLuns, [](uint8_t* entry, const auto& lun) {
             putName(entry, 128, lun.first);
-            storeLe(entry + 132, lun.second.migration);
-            putOffsets(entry, 136, 184);
+            storeLe(entry + MIGRATION_STATE, lun.second.migration);
+            putOffsets(entry, MIGRATION_NUMBERS, MIGRATION_SIZE);
         });
     });
 }

@@ -1,10 +1,8 @@
-// A simulated encryption-management library. It does not encrypt anything: it only stores adapters, LUNs, migrations,
-// keys and settings in the memory of the process that has loaded it. A test can read and change this state:
+// A simulated library for the management of encrypted LUNs. It does not encrypt anything: it only stores adapters,
+// LUNs, migrations, keys and settings in the memory of the process. A test can read and change this state:
 //
 //     seal::State& state = seal::stateOfInstalled();
 //     state.failures["ShredELun"] = -7;  // RizSec_ShredELun() returns -7
-//
-// OLDER_LIBRARY is an older version of the library, which lacks some functions.
 #pragma once
 
 #include <dlfcn.h>
@@ -17,7 +15,8 @@
 namespace seal {
 
 inline constexpr char INSTALLED_LIBRARY[] = "/usr/local/lib/libsealClient.so";  // a symbolic link to BUILT_LIBRARY
-inline constexpr char BUILT_LIBRARY[] = "libsimseal.so", OLDER_LIBRARY[] = "libsimsealold.so";
+inline constexpr char BUILT_LIBRARY[] = "libsimseal.so";
+inline constexpr char OLDER_LIBRARY[] = "libsimsealold.so";  // an older version, without some functions
 
 enum Migration : uint32_t { NONE, RUNNING, PAUSED, STOPPED };
 
@@ -28,22 +27,27 @@ struct Lun {
 };
 
 struct State {
-    std::map<std::string, bool> adapters = {{"fc0", false}, {"fc1", true}};  // true if software encryption is enabled
+    // The value is true if software encryption is enabled for this adapter.
+    std::map<std::string, bool> adapters = {{"fc0", false}, {"fc1", true}};
     std::map<std::string, Lun> luns;
     std::vector<uint32_t> modes = {0x10210, 0x77777, 0x2010140};
     uint32_t mode = 0x10220;
     std::vector<std::string> clients = {"local", "kmip"};
     std::string client = "local", parameters, policy;
     bool isClientStarted = false;
-    std::map<std::string, int32_t> keys;  // length of each key in bits
+    std::map<std::string, int32_t> keys;  // the value is the length of the key in bits
 
-    std::map<std::string, int32_t> failures;  // results of functions that have to fail, by name without "RizSec_"
-    int32_t extraCount = 0;                   // simulates a wrong count: added to the reported number of list entries
-    bool fillsFields = false;                 // texts have no terminating zero, and names claim a much too large length
-    int calls = 0;                            // number of calls of the library's functions
+    // Functions that must fail, and the results that they return. The key is the name of the function without
+    // "RizSec_".
+    std::map<std::string, int32_t> failures;
+    // These two simulate a faulty library: lists report this number of additional entries that do not exist; texts have
+    // no terminating zero, and the reported length of names is much too large.
+    int32_t extraCount = 0;
+    bool fillsFields = false;
+    int calls = 0;  // how many times functions of the library have been called
 };
 
-// Returns the state of the installed library, and loads the library if necessary.
+// Returns the state of the installed library. Loads the library if the process has not yet loaded it.
 inline State& stateOfInstalled()
 {
     return *reinterpret_cast<State* (*)()>(dlsym(dlopen(INSTALLED_LIBRARY, RTLD_LAZY), "Seal_GetState"))();

@@ -18,7 +18,7 @@ class HbaAttributes extends StandIn {
         String pciExpressBusWidth, int adapterIdString, int pciFunctionNumber, String nicHbaAttr592,
         String nicHbaAttr593, int oemIndicator, int secureFwState, int resetNeededState)
     {
-        keep("SetHbaAttributes", nodeWWN, hostName, manufacturer, serialNumber, model, vpdModelName, modelDescription,
+        store("SetHbaAttributes", nodeWWN, hostName, manufacturer, serialNumber, model, vpdModelName, modelDescription,
             nodeSymbolicName, hardwareVersion, driverVersion, bootCodeVersion, firmwareVersion, operationalName,
             firmwareVersionOnFlash, sli1FwName, sli2FwName, sli3FwName, vendorId, driverName, bootBiosState,
             bootBiosVersion, deviceId, diagVersion, opFwRevision, kernelVersion, driverFeatureListBit0,
@@ -36,7 +36,7 @@ class HbaAttributes extends StandIn {
         boolean adapterHasResources, boolean linkUp, boolean onFabric, boolean fabricSupports,
         boolean fabricHasResources, boolean secondWordBit1, boolean secondWordBit2)
     {
-        keep("SetNpivSupport", adapterSupports, npivEnabled, interfaceAllows, adapterHasResources, linkUp, onFabric,
+        store("SetNpivSupport", adapterSupports, npivEnabled, interfaceAllows, adapterHasResources, linkUp, onFabric,
             fabricSupports, fabricHasResources, secondWordBit1, secondWordBit2);
     }
 }
@@ -59,7 +59,7 @@ class HbaPortAttributes extends StandIn {
         String cnaPortText848, String forcedLinkSpeed, int cnaPortAttr850, int cnaPortAttr851, int sriovState,
         int vepaState, boolean iscsiBootBiosState, int cnaPortAttr866)
     {
-        keep("SetHbaPortAttributes", portNodeWWN, portWWN, portFcId, portType, portState, physicalPortState,
+        store("SetHbaPortAttributes", portNodeWWN, portWWN, portFcId, portType, portState, physicalPortState,
             portSupportedClassofService, portSupportedFc4Types, portActiveFc4Types, portSymbolicName, osDeviceName,
             portSupportedSpeed, portSpeed, cnaPortText842, portMaxFrameSize, portFabricName, numberofDiscoveredPorts,
             cnaType, cnaPortAttr784, cnaPortAttr785, cnaPortAttr786, cnaPortAttr801, nicPortAttr805, nicPortText803,
@@ -86,7 +86,7 @@ class HbaPortStatistics extends StandIn {
         long comstarAt376, long comstarAt368, long comstarAt372, long cnaStat1060, long cnaStat1061, long cnaStat1062,
         long cnaStat1063, long cnaStat1064)
     {
-        keep("SetHbaPortStatistics", secondsSinceLastReset, txFrames, txWords, rxFrames, rxWords, lipCount, nosCount,
+        store("SetHbaPortStatistics", secondsSinceLastReset, txFrames, txWords, rxFrames, rxWords, lipCount, nosCount,
             errorFrames, dumpedFrames, linkFailures, lossOfSync, lossOfSignal, primSeqProtErrs, invalidTxWords,
             invalidCRCs, txKBCount, rxKBCount, txSequences, rxSequences, exCountOrig, exCountResp, activeXRIs,
             activeRPIs, receiveP_BSY, receiveF_BSY, linkTransitions, primitiveSeqTimeouts, elasticBufOverruns,
@@ -103,24 +103,24 @@ class HbaDigitalDiagnostics extends StandIn {
         int speedCode, float txPower, float rxPower, float voltage, float temperature, float biasCurrent,
         boolean pageValid, boolean hasDiagnostics, boolean vendorValid, int version, int pageByte36)
     {
-        keep("SetDigitalDiagnostics", vendorName, serialNumber, dateCode, partNumber, revision, oui, identifier,
+        store("SetDigitalDiagnostics", vendorName, serialNumber, dateCode, partNumber, revision, oui, identifier,
             extendedIdentifier, connector, wavelength, speedCode, txPower, rxPower, voltage, temperature, biasCurrent,
             pageValid, hasDiagnostics, vendorValid, version, pageByte36);
     }
 }
 
 class HbaVPDInfo extends StandIn {
-    public void addVPDAttr(byte[] keyword, byte[] value) { keep("addVPDAttr", keyword, value); }
+    public void addVPDAttr(byte[] keyword, byte[] value) { store("addVPDAttr", keyword, value); }
 }
 
 class HbaFeature extends StandIn {
-    public void setHbaFeature(int feature) { keep("setHbaFeature", feature); }
-    public void setHbaFeatureList(int[] features) { keep("setHbaFeatureList", features); }
+    public void setHbaFeature(int feature) { store("setHbaFeature", feature); }
+    public void setHbaFeatureList(int[] features) { store("setHbaFeatureList", features); }
 }
 
 class PersonalityInfo extends StandIn {
     public void setPersonalityInfo(String name, boolean current, boolean configured)
     {
-        keep("setPersonalityInfo", name, current, configured);
+        store("setPersonalityInfo", name, current, configured);
     }
 }

@@ -2,65 +2,78 @@ import java.util.ArrayList;
 import java.util.List;
 import java.util.function.Supplier;
 
-/** Records the calls from natives to Java objects, for each thread. A test can make one of these calls fail. */
+/**
+ * Records the calls that native methods make to Java objects. Each thread has its own record. A test can make one of
+ * these calls fail.
+ */
 final class Calls {
     private static final ThreadLocal<Calls> OF_THREAD = ThreadLocal.withInitial(Calls::new);
 
-    private boolean listening;
-    private List<String> heard = new ArrayList<>();
-    private String failing = "";
-    private int untilFailure;
+    private boolean isRecording;
+    private List<String> recorded = new ArrayList<>();
+    private String failingMember = ""; // empty if calls to any member can fail
+    private int callsUntilFailure; // 1 if the next call fails, 0 if no call fails
 
     /**
-     * Records a call. Throws an IllegalStateException if a test has requested that this call fails. Returns false,
-     * and records nothing, if the call does not come from a native.
+     * Every member that natives can call must call this method. If a native has made the call, the method records it,
+     * and returns true. Throws an IllegalStateException if a test has requested that this call fails.
      */
-    static boolean hear(String type, String member)
+    static boolean record(String type, String member)
     {
         Calls calls = OF_THREAD.get();
-        if (!calls.listening)
+        if (!calls.isRecording)
             return false;
         String call = type + "." + member;
-        calls.heard.add(call);
-        boolean counts = calls.failing.isEmpty() || calls.failing.equals(member) || calls.failing.equals(call);
-        if (counts && calls.untilFailure > 0 && --calls.untilFailure == 0)
-            throw new IllegalStateException(call + " was made to fail");
+        calls.recorded.add(call);
+        calls.failIfRequested(member, call);
         return true;
     }
 
-    static <T> T unheard(Supplier<T> work) { return OF_THREAD.get().run(false, work); }
+    private void failIfRequested(String member, String call)
+    {
+        boolean canFail = failingMember.isEmpty() || failingMember.equals(member) || failingMember.equals(call);
+        if (!canFail || callsUntilFailure == 0)
+            return;
+        --callsUntilFailure;
+        if (callsUntilFailure == 0)
+            throw new IllegalStateException(call + " was made to fail");
+    }
 
-    static <T> T listenTo(Supplier<T> work)
+    /** Does some work whose calls to Java objects are not recorded, because they do not come from a native. */
+    static <T> T withoutRecording(Supplier<T> work) { return OF_THREAD.get().run(false, work); }
+
+    /** Runs a native method, and records its calls. Removes the previous record. */
+    static <T> T whileRecording(Supplier<T> work)
     {
         Calls calls = OF_THREAD.get();
-        calls.heard = new ArrayList<>();
+        calls.recorded = new ArrayList<>();
         try {
             return calls.run(true, work);
         } finally {
-            calls.untilFailure = 0;
+            calls.callsUntilFailure = 0;
         }
     }
 
     /**
-     * Lets the n-th call to a member fail while the next native runs. If the name of the member is empty, calls to all
-     * members count.
+     * Makes the n-th call to this member fail while the next native runs. If the name of the member is empty, the n-th
+     * call to any member fails.
      */
     static void fail(String member, int n)
     {
-        OF_THREAD.get().failing = member;
-        OF_THREAD.get().untilFailure = n;
+        OF_THREAD.get().failingMember = member;
+        OF_THREAD.get().callsUntilFailure = n;
     }
 
-    static List<String> heard() { return OF_THREAD.get().heard; }
+    static List<String> recordedCalls() { return OF_THREAD.get().recorded; }
 
-    private <T> T run(boolean listen, Supplier<T> work)
+    private <T> T run(boolean recordCalls, Supplier<T> work)
     {
-        boolean before = listening;
-        listening = listen;
+        boolean before = isRecording;
+        isRecording = recordCalls;
         try {
             return work.get();
         } finally {
-            listening = before;
+            isRecording = before;
         }
     }
 }

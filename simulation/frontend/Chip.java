@@ -5,7 +5,7 @@ class CeeInfo extends StandIn {
         int pauseType, int defaultPauseType, int pausePriority, int defaultPausePriority, int classOfService,
         int defaultClassOfService, int uplinkPortType, int defaultUplinkPortType)
     {
-        keep("SetCeeInfo", versionByte3, versionByte2, versionByte0, versionLetter, dcxPresent, pauseType,
+        store("SetCeeInfo", versionByte3, versionByte2, versionByte0, versionLetter, dcxPresent, pauseType,
             defaultPauseType, pausePriority, defaultPausePriority, classOfService, defaultClassOfService,
             uplinkPortType, defaultUplinkPortType);
     }
@@ -14,7 +14,7 @@ class CeeInfo extends StandIn {
 class CeeAddnlInfo extends StandIn {
     public void SetAddnlCeeInfo(int version, int byteAt4, int wordAt8)
     {
-        keep("SetAddnlCeeInfo", version, byteAt4, wordAt8);
+        store("SetAddnlCeeInfo", version, byteAt4, wordAt8);
     }
 }
 
@@ -22,30 +22,30 @@ class FcoePgGetInfo extends StandIn {
     public void SetFcoePgGetInfo(int wordAt0, int wordAt4, int wordAt8, int wordAt28, byte[] bytesAt48,
         byte[] bytesAt56, byte[] bytesAt64, byte[] bytesAt12, byte[] bytesAt20, byte[] bytesAt32, byte[] bytesAt40)
     {
-        keep("SetFcoePgGetInfo", wordAt0, wordAt4, wordAt8, wordAt28, bytesAt48, bytesAt56, bytesAt64, bytesAt12,
+        store("SetFcoePgGetInfo", wordAt0, wordAt4, wordAt8, wordAt28, bytesAt48, bytesAt56, bytesAt64, bytesAt12,
             bytesAt20, bytesAt32, bytesAt40);
     }
 }
 
 class FcoePgInfo extends StandIn {
-    public byte getPgBitMap(int index) { return give("getPgBitMap", index); }
-    public byte getPgBandwidth(int index) { return give("getPgBandwidth", index); }
+    public byte getPgBitMap(int index) { return load("getPgBitMap", index); }
+    public byte getPgBandwidth(int index) { return load("getPgBandwidth", index); }
 }
 
 class FcoeFipInfo extends StandIn {
     public void SetFcoeFipInfo(int version, int fcMap, int vlanId, byte supportedAddrMode, byte preferredAddrMode,
         byte fipMode, byte[] fabricName, byte[] switchName)
     {
-        keep("SetFcoeFipInfo", version, fcMap, vlanId, supportedAddrMode, preferredAddrMode, fipMode, fabricName,
+        store("SetFcoeFipInfo", version, fcMap, vlanId, supportedAddrMode, preferredAddrMode, fipMode, fabricName,
             switchName);
     }
 
-    public byte getFipMode() { return give("getFipMode"); }
-    public byte getSupportedAddrMode() { return give("getSupportedAddrMode"); }
-    public byte getPreferredAddrMode() { return give("getPreferredAddrMode"); }
-    public byte getSwitchNameByte(int index) { return give("getSwitchNameByte", index); }
-    public byte getFabricNameByte(int index) { return give("getFabricNameByte", index); }
-    public int getFcMap() { return give("getFcMap"); }
-    public int getVersion() { return give("getVersion"); }
-    public int getVlanId() { return give("getVlanId"); }
+    public byte getFipMode() { return load("getFipMode"); }
+    public byte getSupportedAddrMode() { return load("getSupportedAddrMode"); }
+    public byte getPreferredAddrMode() { return load("getPreferredAddrMode"); }
+    public byte getSwitchNameByte(int index) { return load("getSwitchNameByte", index); }
+    public byte getFabricNameByte(int index) { return load("getFabricNameByte", index); }
+    public int getFcMap() { return load("getFcMap"); }
+    public int getVersion() { return load("getVersion"); }
+    public int getVlanId() { return load("getVlanId"); }
 }

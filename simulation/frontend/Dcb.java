@@ -1,23 +1,24 @@
-// Settings for Data Center Bridging (DCB) and FIP. A native only writes an object whose value "modified" is set.
+// Settings for Data Center Bridging (DCB) and FIP. Natives that change the settings only use objects whose value
+// "modified" is true.
 
 class CnaCeeInfo extends StandIn {
     public void setCnaCeeInfo(CeeLLDPInfo lldpObj, CeeDCBXInfo dcbxObj, CeePFCInfo pfcActive, CeePFCInfo pfcConfig,
         CeeTLVInfo[] tlvActive, CeeTLVInfo[] tlvConfig, CeePriorityGroup priorityGroupActive,
         CeePriorityGroup priorityGroupConfig, CeeQCNInfo qcnActive, CeeQCNInfo qcnConfig)
     {
-        keep("setCnaCeeInfo", lldpObj, dcbxObj, pfcActive, pfcConfig, tlvActive, tlvConfig, priorityGroupActive,
+        store("setCnaCeeInfo", lldpObj, dcbxObj, pfcActive, pfcConfig, tlvActive, tlvConfig, priorityGroupActive,
             priorityGroupConfig, qcnActive, qcnConfig);
     }
 
-    public CeeLLDPInfo getLLDPObj() { return give("getLLDPObj"); }
-    public CeeDCBXInfo getDCBXObj() { return give("getDCBXObj"); }
-    public CeePFCInfo getPfcActive() { return give("getPfcActive"); }
-    public CeePFCInfo getPfcConfig() { return give("getPfcConfig"); }
-    public CeeTLVInfo getTlvActive(int index) { return give("getTlvActive", index); }
-    public CeeTLVInfo getTlvConfig(int index) { return give("getTlvConfig", index); }
-    public CeePriorityGroup getPriorityGroupActive() { return give("getPriorityGroupActive"); }
-    public CeePriorityGroup getPriorityGroupConfig() { return give("getPriorityGroupConfig"); }
-    public CeeQCNInfo getQcnConfig() { return give("getQcnConfig"); }
+    public CeeLLDPInfo getLLDPObj() { return load("getLLDPObj"); }
+    public CeeDCBXInfo getDCBXObj() { return load("getDCBXObj"); }
+    public CeePFCInfo getPfcActive() { return load("getPfcActive"); }
+    public CeePFCInfo getPfcConfig() { return load("getPfcConfig"); }
+    public CeeTLVInfo getTlvActive(int index) { return load("getTlvActive", index); }
+    public CeeTLVInfo getTlvConfig(int index) { return load("getTlvConfig", index); }
+    public CeePriorityGroup getPriorityGroupActive() { return load("getPriorityGroupActive"); }
+    public CeePriorityGroup getPriorityGroupConfig() { return load("getPriorityGroupConfig"); }
+    public CeeQCNInfo getQcnConfig() { return load("getQcnConfig"); }
 }
 
 class CeeFeatureInfo extends StandIn {
@@ -27,12 +28,12 @@ class CeeFeatureInfo extends StandIn {
         super(featureName, enabled, willing, advertise, sync, error);
     }
 
-    public int getFeatureName() { return give("getFeatureName"); }
-    public boolean isEnabled() { return give("isEnabled"); }
-    public boolean isWilling() { return give("isWilling"); }
-    public boolean isAdvertise() { return give("isAdvertise"); }
-    public boolean isSync() { return give("isSync"); }
-    public boolean isError() { return give("isError"); }
+    public int getFeatureName() { return load("getFeatureName"); }
+    public boolean isEnabled() { return load("isEnabled"); }
+    public boolean isWilling() { return load("isWilling"); }
+    public boolean isAdvertise() { return load("isAdvertise"); }
+    public boolean isSync() { return load("isSync"); }
+    public boolean isError() { return load("isError"); }
 }
 
 class CeeLLDPInfo extends StandIn {
@@ -43,15 +44,15 @@ class CeeLLDPInfo extends StandIn {
             transmitSystemCapEnabled, receiveEnabled);
     }
 
-    public void setCommitStatus(int commitStatus) { keep("setCommitStatus", commitStatus); }
+    public void setCommitStatus(int commitStatus) { store("setCommitStatus", commitStatus); }
 
-    public boolean isTransmitEnabled() { return give("isTransmitEnabled"); }
-    public boolean isTransmitPortDescEnabled() { return give("isTransmitPortDescEnabled"); }
-    public boolean isTransmitSystemDescEnabled() { return give("isTransmitSystemDescEnabled"); }
-    public boolean isTransmitSystemNameEnabled() { return give("isTransmitSystemNameEnabled"); }
-    public boolean isTransmitSystemCapEnabled() { return give("isTransmitSystemCapEnabled"); }
-    public boolean isReceiveEnabled() { return give("isReceiveEnabled"); }
-    public boolean isModified() { return give("isModified"); }
+    public boolean isTransmitEnabled() { return load("isTransmitEnabled"); }
+    public boolean isTransmitPortDescEnabled() { return load("isTransmitPortDescEnabled"); }
+    public boolean isTransmitSystemDescEnabled() { return load("isTransmitSystemDescEnabled"); }
+    public boolean isTransmitSystemNameEnabled() { return load("isTransmitSystemNameEnabled"); }
+    public boolean isTransmitSystemCapEnabled() { return load("isTransmitSystemCapEnabled"); }
+    public boolean isReceiveEnabled() { return load("isReceiveEnabled"); }
+    public boolean isModified() { return load("isModified"); }
 }
 
 class CeeDCBXInfo extends StandIn {
@@ -60,23 +61,23 @@ class CeeDCBXInfo extends StandIn {
         super(enabled, dcbxMode, operatingVersion, maxVersion);
     }
 
-    public void setCommitStatus(int commitStatus) { keep("setCommitStatus", commitStatus); }
+    public void setCommitStatus(int commitStatus) { store("setCommitStatus", commitStatus); }
 
-    public boolean isEnabled() { return give("isEnabled"); }
-    public int getDCBXMode() { return give("getDCBXMode"); }
-    public int getOperatingVersion() { return give("getOperatingVersion"); }
-    public int getMaxVersion() { return give("getMaxVersion"); }
-    public boolean isModified() { return give("isModified"); }
+    public boolean isEnabled() { return load("isEnabled"); }
+    public int getDCBXMode() { return load("getDCBXMode"); }
+    public int getOperatingVersion() { return load("getOperatingVersion"); }
+    public int getMaxVersion() { return load("getMaxVersion"); }
+    public boolean isModified() { return load("isModified"); }
 }
 
 class CeePFCInfo extends StandIn {
     public CeePFCInfo(CeeFeatureInfo feature, int[] priorityList) { super(feature, priorityList); }
 
-    public void setCommitStatus(int commitStatus) { keep("setCommitStatus", commitStatus); }
+    public void setCommitStatus(int commitStatus) { store("setCommitStatus", commitStatus); }
 
-    public CeeFeatureInfo getFeature() { return give("getFeature"); }
-    public int[] getPriorityList() { return give("getPriorityList"); }
-    public boolean isModified() { return give("isModified"); }
+    public CeeFeatureInfo getFeature() { return load("getFeature"); }
+    public int[] getPriorityList() { return load("getPriorityList"); }
+    public boolean isModified() { return load("isModified"); }
 }
 
 class CeeTLVInfo extends StandIn {
@@ -85,13 +86,13 @@ class CeeTLVInfo extends StandIn {
         super(feature, protocolSelector, protocolId, priorityList);
     }
 
-    public void setCommitStatus(int commitStatus) { keep("setCommitStatus", commitStatus); }
+    public void setCommitStatus(int commitStatus) { store("setCommitStatus", commitStatus); }
 
-    public CeeFeatureInfo getFeature() { return give("getFeature"); }
-    public int getProtocolSelector() { return give("getProtocolSelector"); }
-    public int getProtocolId() { return give("getProtocolId"); }
-    public int[] getPriorityList() { return give("getPriorityList"); }
-    public boolean isModified() { return give("isModified"); }
+    public CeeFeatureInfo getFeature() { return load("getFeature"); }
+    public int getProtocolSelector() { return load("getProtocolSelector"); }
+    public int getProtocolId() { return load("getProtocolId"); }
+    public int[] getPriorityList() { return load("getPriorityList"); }
+    public boolean isModified() { return load("isModified"); }
 }
 
 class CeePriorityGroup extends StandIn {
@@ -101,42 +102,42 @@ class CeePriorityGroup extends StandIn {
         super(feature, priorityMatrix, priorityGroup15, bandwidthList, numPGSupported);
     }
 
-    public void setCommitStatus(int commitStatus) { keep("setCommitStatus", commitStatus); }
+    public void setCommitStatus(int commitStatus) { store("setCommitStatus", commitStatus); }
 
-    public CeeFeatureInfo getFeature() { return give("getFeature"); }
-    public int[] getBandwidthList() { return give("getBandwidthList"); }
-    public int[][] getPriorityMatrix() { return give("getPriorityMatrix"); }
-    public int[] getPriorityGroup15() { return give("getPriorityGroup15"); }
-    public boolean isModified() { return give("isModified"); }
+    public CeeFeatureInfo getFeature() { return load("getFeature"); }
+    public int[] getBandwidthList() { return load("getBandwidthList"); }
+    public int[][] getPriorityMatrix() { return load("getPriorityMatrix"); }
+    public int[] getPriorityGroup15() { return load("getPriorityGroup15"); }
+    public boolean isModified() { return load("isModified"); }
 }
 
 class CeeQCNInfo extends StandIn {
     public CeeQCNInfo(CeeFeatureInfo feature, int[] cnpvList, int[] readyList) { super(feature, cnpvList, readyList); }
 
-    public void setCommitStatus(int commitStatus) { keep("setCommitStatus", commitStatus); }
+    public void setCommitStatus(int commitStatus) { store("setCommitStatus", commitStatus); }
 
-    public CeeFeatureInfo getFeature() { return give("getFeature"); }
-    public boolean isModified() { return give("isModified"); }
+    public CeeFeatureInfo getFeature() { return load("getFeature"); }
+    public boolean isModified() { return load("isModified"); }
 }
 
 class JxFcoeFipInfo extends StandIn {
     public void SetFcoeFipInfo(int version, int ceeVersion, int fcMap, int cinVlanId, int cinVlanIDValid, int ceeVlanId,
         int ceeVlanIDValid, byte[] fabricName, byte[] switchName, int ceeFlags)
     {
-        keep("SetFcoeFipInfo", version, ceeVersion, fcMap, cinVlanId, cinVlanIDValid, ceeVlanId, ceeVlanIDValid,
+        store("SetFcoeFipInfo", version, ceeVersion, fcMap, cinVlanId, cinVlanIDValid, ceeVlanId, ceeVlanIDValid,
             fabricName, switchName, ceeFlags);
     }
 
-    public byte getFabricNameByte(int index) { return give("getFabricNameByte", index); }
-    public byte getSwitchNameByte(int index) { return give("getSwitchNameByte", index); }
-    public int getCEEVlanId() { return give("getCEEVlanId"); }
-    public int getCEEVlanIDValid() { return give("getCEEVlanIDValid"); }
-    public int getCeeVersion() { return give("getCeeVersion"); }
-    public int getFcMap() { return give("getFcMap"); }
-    public int getVersion() { return give("getVersion"); }
-    public int getCINVlanId() { return give("getCINVlanId"); }
-    public int getCINVlanIDValid() { return give("getCINVlanIDValid"); }
-    public int getCeeFlags() { return give("getCeeFlags"); }
-    public boolean getCeeChangedFlag() { return give("getCeeChangedFlag"); }
-    public boolean getCinChangedFlag() { return give("getCinChangedFlag"); }
+    public byte getFabricNameByte(int index) { return load("getFabricNameByte", index); }
+    public byte getSwitchNameByte(int index) { return load("getSwitchNameByte", index); }
+    public int getCEEVlanId() { return load("getCEEVlanId"); }
+    public int getCEEVlanIDValid() { return load("getCEEVlanIDValid"); }
+    public int getCeeVersion() { return load("getCeeVersion"); }
+    public int getFcMap() { return load("getFcMap"); }
+    public int getVersion() { return load("getVersion"); }
+    public int getCINVlanId() { return load("getCINVlanId"); }
+    public int getCINVlanIDValid() { return load("getCINVlanIDValid"); }
+    public int getCeeFlags() { return load("getCeeFlags"); }
+    public boolean getCeeChangedFlag() { return load("getCeeChangedFlag"); }
+    public boolean getCinChangedFlag() { return load("getCinChangedFlag"); }
 }

@@ -2,12 +2,12 @@
 import java.util.ArrayList;
 
 class DiscoveryEvent extends StandIn {
-    public void setEventID(int eventID) { keep("setEventID", eventID); }
-    public void setPort(PortInfo port) { keep("setPort", port); }
+    public void setEventID(int eventID) { store("setEventID", eventID); }
+    public void setPort(PortInfo port) { store("setPort", port); }
 
-    public ArrayList<StandIn> getTargetList() { return give("getTargetList"); }
-    public ArrayList<VportInfo> getVportList() { return give("getVportList"); }
-    public ArrayList<VFInfo> getVFList() { return give("getVFList"); }
+    public ArrayList<StandIn> getTargetList() { return load("getTargetList"); }
+    public ArrayList<VportInfo> getVportList() { return load("getVportList"); }
+    public ArrayList<VFInfo> getVFList() { return load("getVFList"); }
 }
 
 class PortInfo extends StandIn {
@@ -15,7 +15,7 @@ class PortInfo extends StandIn {
         String mfgName, String hbaTypeString, int one, boolean proxyOnly, int linkA, int bindType, long localIp,
         int features, String hbaSerialNumber, String slot, boolean bit29, int number3, int number4)
     {
-        keep("SetPortInfo", proxyAddress, portWWN, nodeWWN, fabricName, flags, hostName, mfgName, hbaTypeString, one,
+        store("SetPortInfo", proxyAddress, portWWN, nodeWWN, fabricName, flags, hostName, mfgName, hbaTypeString, one,
             proxyOnly, linkA, bindType, localIp, features, hbaSerialNumber, slot, bit29, number3, number4);
     }
 
@@ -24,7 +24,7 @@ class PortInfo extends StandIn {
         long localIp, int features, String hbaSerialNumber, boolean bit29, int number1, int number2, int number3,
         int number4)
     {
-        keep("SetPortInfo", proxyAddress, portWWN, nodeWWN, fabricName, flags, hostName, mfgName, hbaTypeString, one,
+        store("SetPortInfo", proxyAddress, portWWN, nodeWWN, fabricName, flags, hostName, mfgName, hbaTypeString, one,
             proxyOnly, linkA, linkB, bindType, localIp, features, hbaSerialNumber, bit29, number1, number2, number3,
             number4);
     }
@@ -34,31 +34,31 @@ class PortInfo extends StandIn {
         boolean proxyOnly, int linkA, int linkB, long localIp, int features, String hbaSerialNumber, int number1,
         int number2, int number3, int number4)
     {
-        keep("SetPortInfo", proxyAddress, portMac, nodeMac, initiatorName, defaultName, initiatorAlias, flags, hostName,
-            mfgName, hbaTypeString, one, proxyOnly, linkA, linkB, localIp, features, hbaSerialNumber, number1, number2,
-            number3, number4);
+        store("SetPortInfo", proxyAddress, portMac, nodeMac, initiatorName, defaultName, initiatorAlias, flags,
+            hostName, mfgName, hbaTypeString, one, proxyOnly, linkA, linkB, localIp, features, hbaSerialNumber, number1,
+            number2, number3, number4);
     }
 
     public void SetPortInfo(Wwn proxyAddress, Mac portMac, Mac nodeMac, int flags, String hostName, String mfgName,
         String hbaTypeString, int one, boolean proxyOnly, int linkA, int linkB, long localIp, int features,
         String hbaSerialNumber, int number1, int number2, int number3, int number4)
     {
-        keep("SetPortInfo", proxyAddress, portMac, nodeMac, flags, hostName, mfgName, hbaTypeString, one, proxyOnly,
+        store("SetPortInfo", proxyAddress, portMac, nodeMac, flags, hostName, mfgName, hbaTypeString, one, proxyOnly,
             linkA, linkB, localIp, features, hbaSerialNumber, number1, number2, number3, number4);
     }
 
-    public void SetPortWWN(Wwn portWWN) { keep("SetPortWWN", portWWN); }
-    public void setFlags(int flags) { keep("setFlags", flags); }
-    public void setHbaTypeString(String hbaTypeString) { keep("setHbaTypeString", hbaTypeString); }
-    public void setHostName(String hostName) { keep("setHostName", hostName); }
-    public void setMfgName(String mfgName) { keep("setMfgName", mfgName); }
-    public void setHbaSerialNumber(String hbaSerialNumber) { keep("setHbaSerialNumber", hbaSerialNumber); }
-    public void setPortNumber(String portNumber) { keep("setPortNumber", portNumber); }
-    public void setHbaAlias(String hbaAlias) { keep("setHbaAlias", hbaAlias); }
+    public void SetPortWWN(Wwn portWWN) { store("SetPortWWN", portWWN); }
+    public void setFlags(int flags) { store("setFlags", flags); }
+    public void setHbaTypeString(String hbaTypeString) { store("setHbaTypeString", hbaTypeString); }
+    public void setHostName(String hostName) { store("setHostName", hostName); }
+    public void setMfgName(String mfgName) { store("setMfgName", mfgName); }
+    public void setHbaSerialNumber(String hbaSerialNumber) { store("setHbaSerialNumber", hbaSerialNumber); }
+    public void setPortNumber(String portNumber) { store("setPortNumber", portNumber); }
+    public void setHbaAlias(String hbaAlias) { store("setHbaAlias", hbaAlias); }
 
-    public String getHbaAlias() { return give("getHbaAlias"); }
-    public IPInfo getIPInfo() { return give("getIPInfo"); }
-    public String getWwpnString() { return giveOr("getWwpnString", () -> Address.textOf(value("portWWN"))); }
+    public String getHbaAlias() { return load("getHbaAlias"); }
+    public IPInfo getIPInfo() { return load("getIPInfo"); }
+    public String getWwpnString() { return loadOr("getWwpnString", () -> Address.textOf(value("portWWN"))); }
 }
 
 class ScsiTargetInfo extends StandIn {
@@ -66,7 +66,7 @@ class ScsiTargetInfo extends StandIn {
         int scsiTargetNumber, int osLun, int fcId, long fcpLun, String deviceName, boolean bit0, boolean bit1,
         boolean bit2, boolean bit3, boolean bit4)
     {
-        keep("SetScsiTargetInfo", proxyAddress, initiator, nodeWwn, portWwn, scsiBusNumber, scsiTargetNumber, osLun,
+        store("SetScsiTargetInfo", proxyAddress, initiator, nodeWwn, portWwn, scsiBusNumber, scsiTargetNumber, osLun,
             fcId, fcpLun, deviceName, bit0, bit1, bit2, bit3, bit4);
     }
 }
@@ -74,25 +74,25 @@ class ScsiTargetInfo extends StandIn {
 class VportInfo extends StandIn {
     public void SetVportInfo(Wwn proxyAddress, Wwn physicalPortWWN, Wwn portWWN, Wwn nodeWWN)
     {
-        keep("SetVportInfo", proxyAddress, physicalPortWWN, portWWN, nodeWWN);
+        store("SetVportInfo", proxyAddress, physicalPortWWN, portWWN, nodeWWN);
     }
 
-    public void SetVportInfo(int fcId, String name, boolean flag) { keep("SetVportInfo", fcId, name, flag); }
-    public void SetVportInfo(int fcId, String name) { keep("SetVportInfo", fcId, name); }
-    public void SetPortWWN(Wwn portWWN) { keep("SetPortWWN", portWWN); }
-    public void SetNodeWWN(Wwn nodeWWN) { keep("SetNodeWWN", nodeWWN); }
-    public void SetProxyAddress(Wwn proxyAddress) { keep("SetProxyAddress", proxyAddress); }
+    public void SetVportInfo(int fcId, String name, boolean flag) { store("SetVportInfo", fcId, name, flag); }
+    public void SetVportInfo(int fcId, String name) { store("SetVportInfo", fcId, name); }
+    public void SetPortWWN(Wwn portWWN) { store("SetPortWWN", portWWN); }
+    public void SetNodeWWN(Wwn nodeWWN) { store("SetNodeWWN", nodeWWN); }
+    public void SetProxyAddress(Wwn proxyAddress) { store("SetProxyAddress", proxyAddress); }
 
-    public Wwn getPhysicalPortWWN() { return give("getPhysicalPortWWN"); }
-    public Wwn getPortWWN() { return give("getPortWWN"); }
-    public ArrayList<ScsiTargetInfo> getTargetList() { return give("getTargetList"); }
+    public Wwn getPhysicalPortWWN() { return load("getPhysicalPortWWN"); }
+    public Wwn getPortWWN() { return load("getPortWWN"); }
+    public ArrayList<ScsiTargetInfo> getTargetList() { return load("getTargetList"); }
 }
 
 class VFInfo extends StandIn {
     public void setVFInfo(Wwn proxyAddress, Mac physicalFunction, Mac virtualFunction)
     {
-        keep("setVFInfo", proxyAddress, physicalFunction, virtualFunction);
+        store("setVFInfo", proxyAddress, physicalFunction, virtualFunction);
     }
 
-    public void setVFInfo(int value, int portState, String speed) { keep("setVFInfo", value, portState, speed); }
+    public void setVFInfo(int value, int portState, String speed) { store("setVFInfo", value, portState, speed); }
 }

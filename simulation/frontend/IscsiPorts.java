@@ -6,7 +6,7 @@ class IscsiHbaAttributes extends StandIn {
         String driverVersion, int deviceId, int subsystemId, int vendorId, int subsystemVendorId, int adapterKind,
         int bootState)
     {
-        keep("SetIscsiHbaAttributes", serialNumber, operationalFirmware, firmwareVersion, health, bootCodeVersion,
+        store("SetIscsiHbaAttributes", serialNumber, operationalFirmware, firmwareVersion, health, bootCodeVersion,
             optionRomVersion, model, driverName, driverVersion, deviceId, subsystemId, vendorId, subsystemVendorId,
             adapterKind, bootState);
     }
@@ -16,11 +16,11 @@ class IscsiPortAttributes extends StandIn {
     public void SetIscsiPortAttributes(Mac mac, int zero, int attribute784, int attribute785, int attribute786,
         byte supportedSpeed, byte speed, byte portState, byte reportedState, int attribute801)
     {
-        keep("SetIscsiPortAttributes", mac, zero, attribute784, attribute785, attribute786, supportedSpeed, speed,
+        store("SetIscsiPortAttributes", mac, zero, attribute784, attribute785, attribute786, supportedSpeed, speed,
             portState, reportedState, attribute801);
     }
 
-    public Mac getMac() { return give("getMac"); }
+    public Mac getMac() { return load("getMac"); }
 }
 
 class IscsiPortStatistics extends StandIn {
@@ -32,7 +32,7 @@ class IscsiPortStatistics extends StandIn {
         String lastFailureType, String lastSessionFailureType, String lastFailureTargetAddress,
         String lastSessionRemoteNodeName, String lastFailureTargetName)
     {
-        keep("SetIscsiPortStatistics", nodeRoles, portalCount, nodeCount, sessionCount, sessionFailureCount,
+        store("SetIscsiPortStatistics", nodeRoles, portalCount, nodeCount, sessionCount, sessionFailureCount,
             sessionDigestErrors, sessionConnectionTimeout, formatErrors, loginFailures, lastFailureTime,
             loginAcceptResponses, loginOtherFailureResponses, loginRedirectResponses, loginAuthFailureResponses,
             loginAuthFailures, loginNegFailures, logoutNormals, logoutOthers, portRowStatus, portalRole, portalProtocol,
@@ -42,15 +42,15 @@ class IscsiPortStatistics extends StandIn {
 }
 
 class IscsiLunInfo extends StandIn {
-    public void SetIscsiLunInfo(int lunNumber, int lunWord) { keep("SetIscsiLunInfo", lunNumber, lunWord); }
+    public void SetIscsiLunInfo(int lunNumber, int lunWord) { store("SetIscsiLunInfo", lunNumber, lunWord); }
 
     public void SetIscsiLunInfo(
         String serialNumber, String blockSize, String capacity, String modelNumber, String vendorName, String lunName)
     {
-        keep("SetIscsiLunInfo", serialNumber, blockSize, capacity, modelNumber, vendorName, lunName);
+        store("SetIscsiLunInfo", serialNumber, blockSize, capacity, modelNumber, vendorName, lunName);
     }
 
-    public int getLunNumber() { return give("getLunNumber"); }
+    public int getLunNumber() { return load("getLunNumber"); }
 }
 
 class IscsiNicConfig extends StandIn {
@@ -59,62 +59,62 @@ class IscsiNicConfig extends StandIn {
         TcpIpInfo ipv6Gateway, int vlanID, byte priority, boolean dhcpEnabled, boolean ipv4Available,
         boolean ipv6Available, boolean ipv6AutoAssign, byte nicByteB, byte nicByteA, boolean vlanEnabled)
     {
-        keep("SetIscsiNicConfigBrief", ipv4Address, subnetMask, ipv4DefaultGateway, ipv6LinkLocalAddress,
+        store("SetIscsiNicConfigBrief", ipv4Address, subnetMask, ipv4DefaultGateway, ipv6LinkLocalAddress,
             ipv6RoutableAddress1, ipv6RoutableAddress2, ipv6Gateway, vlanID, priority, dhcpEnabled, ipv4Available,
             ipv6Available, ipv6AutoAssign, nicByteB, nicByteA, vlanEnabled);
     }
 
-    public TcpIpInfo getIpv4Address() { return give("getIpv4Address"); }
-    public TcpIpInfo getSubnetMask() { return give("getSubnetMask"); }
-    public TcpIpInfo getIpv4DefaultGateway() { return give("getIpv4DefaultGateway"); }
-    public TcpIpInfo getIpv6LinkLocalAddress() { return give("getIpv6LinkLocalAddress"); }
-    public TcpIpInfo getIpv6RoutableAddress1() { return give("getIpv6RoutableAddress1"); }
-    public TcpIpInfo getIpv6RoutableAddress2() { return give("getIpv6RoutableAddress2"); }
-    public TcpIpInfo getIpv6Gateway() { return give("getIpv6Gateway"); }
-    public int getVLANID() { return give("getVLANID"); }
-    public byte getPriority() { return give("getPriority"); }
-    public boolean isDHCPEnabled() { return give("isDHCPEnabled"); }
-    public boolean isVLANEnabled() { return give("isVLANEnabled"); }
-    public boolean isIpv4Available() { return give("isIpv4Available"); }
-    public boolean isIpv6Available() { return give("isIpv6Available"); }
-    public boolean isIpv6AutoAssign() { return give("isIpv6AutoAssign"); }
+    public TcpIpInfo getIpv4Address() { return load("getIpv4Address"); }
+    public TcpIpInfo getSubnetMask() { return load("getSubnetMask"); }
+    public TcpIpInfo getIpv4DefaultGateway() { return load("getIpv4DefaultGateway"); }
+    public TcpIpInfo getIpv6LinkLocalAddress() { return load("getIpv6LinkLocalAddress"); }
+    public TcpIpInfo getIpv6RoutableAddress1() { return load("getIpv6RoutableAddress1"); }
+    public TcpIpInfo getIpv6RoutableAddress2() { return load("getIpv6RoutableAddress2"); }
+    public TcpIpInfo getIpv6Gateway() { return load("getIpv6Gateway"); }
+    public int getVLANID() { return load("getVLANID"); }
+    public byte getPriority() { return load("getPriority"); }
+    public boolean isDHCPEnabled() { return load("isDHCPEnabled"); }
+    public boolean isVLANEnabled() { return load("isVLANEnabled"); }
+    public boolean isIpv4Available() { return load("isIpv4Available"); }
+    public boolean isIpv6Available() { return load("isIpv6Available"); }
+    public boolean isIpv6AutoAssign() { return load("isIpv6AutoAssign"); }
 }
 
 class QosInfo extends StandIn {
     public void SetQosInfo(int maxBytesPerSecond, int maxIOsPerSecond, int maxBitsPerSecond)
     {
-        keep("SetQosInfo", maxBytesPerSecond, maxIOsPerSecond, maxBitsPerSecond);
+        store("SetQosInfo", maxBytesPerSecond, maxIOsPerSecond, maxBitsPerSecond);
     }
 
-    public int getMaxBytesPerSecond() { return give("getMaxBytesPerSecond"); }
-    public int getMaxIOsPerSecond() { return give("getMaxIOsPerSecond"); }
-    public int getMaxBitsPerSecond() { return give("getMaxBitsPerSecond"); }
+    public int getMaxBytesPerSecond() { return load("getMaxBytesPerSecond"); }
+    public int getMaxIOsPerSecond() { return load("getMaxIOsPerSecond"); }
+    public int getMaxBitsPerSecond() { return load("getMaxBitsPerSecond"); }
 }
 
 class PortState extends StandIn {
-    public void setPortEnabled(boolean portEnabled) { keep("setPortEnabled", portEnabled); }
-    public void setDynamicProperty(int dynamicProperty) { keep("setDynamicProperty", dynamicProperty); }
+    public void setPortEnabled(boolean portEnabled) { store("setPortEnabled", portEnabled); }
+    public void setDynamicProperty(int dynamicProperty) { store("setDynamicProperty", dynamicProperty); }
 
-    public boolean isPortEnabled() { return give("isPortEnabled"); }
+    public boolean isPortEnabled() { return load("isPortEnabled"); }
 }
 
 class RoutingInfo extends StandIn {
     public void setRoutingInfo(TcpIpInfo destination, TcpIpInfo subnetMask, TcpIpInfo gateway, int ipVersion)
     {
-        keep("setRoutingInfo", destination, subnetMask, gateway, ipVersion);
+        store("setRoutingInfo", destination, subnetMask, gateway, ipVersion);
     }
 
-    public TcpIpInfo getDestination() { return give("getDestination"); }
-    public TcpIpInfo getSubnetMask() { return give("getSubnetMask"); }
-    public TcpIpInfo getGateway() { return give("getGateway"); }
-    public int getIpVersion() { return give("getIpVersion"); }
+    public TcpIpInfo getDestination() { return load("getDestination"); }
+    public TcpIpInfo getSubnetMask() { return load("getSubnetMask"); }
+    public TcpIpInfo getGateway() { return load("getGateway"); }
+    public int getIpVersion() { return load("getIpVersion"); }
 }
 
 class ArpInfo extends StandIn {
-    public void setArpInfo(TcpIpInfo ipAddress, Mac mac) { keep("setArpInfo", ipAddress, mac); }
+    public void setArpInfo(TcpIpInfo ipAddress, Mac mac) { store("setArpInfo", ipAddress, mac); }
 
-    public TcpIpInfo getIpAddress() { return give("getIpAddress"); }
-    public Mac getMac() { return give("getMac"); }
+    public TcpIpInfo getIpAddress() { return load("getIpAddress"); }
+    public Mac getMac() { return load("getMac"); }
 }
 
 class IscsiInitiatorProperties extends StandIn {
@@ -123,28 +123,28 @@ class IscsiInitiatorProperties extends StandIn {
         String initiatorChapSecret, boolean targetNameValid, boolean initiatorNameValid, boolean targetSecretValid,
         boolean initiatorSecretValid, boolean initialR2T, boolean immediateData, int headerDigest, int dataDigest)
     {
-        keep("SetIscsiInitiatorProperties", initiatorScsiName, initiatorAlias, defaultScsiName, authenticationMethod,
+        store("SetIscsiInitiatorProperties", initiatorScsiName, initiatorAlias, defaultScsiName, authenticationMethod,
             targetChapName, initiatorChapName, targetChapSecret, initiatorChapSecret, targetNameValid,
             initiatorNameValid, targetSecretValid, initiatorSecretValid, initialR2T, immediateData, headerDigest,
             dataDigest);
     }
 
-    public String getInitiatorScsiName() { return give("getInitiatorScsiName"); }
-    public String getInitiatorAlias() { return give("getInitiatorAlias"); }
-    public String getDefaultScsiName() { return give("getDefaultScsiName"); }
-    public int getAuthenticationMethod() { return give("getAuthenticationMethod"); }
-    public String getTargetChapName() { return give("getTargetChapName"); }
-    public String getInitiatorChapName() { return give("getInitiatorChapName"); }
-    public String getTargetChapSecret() { return give("getTargetChapSecret"); }
-    public String getInitiatorChapSecret() { return give("getInitiatorChapSecret"); }
-    public boolean getTargetNameValid() { return give("getTargetNameValid"); }
-    public boolean getInitiatorNameValid() { return give("getInitiatorNameValid"); }
-    public boolean getTargetSecretValid() { return give("getTargetSecretValid"); }
-    public boolean getInitiatorSecretValid() { return give("getInitiatorSecretValid"); }
-    public boolean getInitialR2T() { return give("getInitialR2T"); }
-    public boolean getImmediateData() { return give("getImmediateData"); }
-    public int getHeaderDigest() { return give("getHeaderDigest"); }
-    public int getDataDigest() { return give("getDataDigest"); }
+    public String getInitiatorScsiName() { return load("getInitiatorScsiName"); }
+    public String getInitiatorAlias() { return load("getInitiatorAlias"); }
+    public String getDefaultScsiName() { return load("getDefaultScsiName"); }
+    public int getAuthenticationMethod() { return load("getAuthenticationMethod"); }
+    public String getTargetChapName() { return load("getTargetChapName"); }
+    public String getInitiatorChapName() { return load("getInitiatorChapName"); }
+    public String getTargetChapSecret() { return load("getTargetChapSecret"); }
+    public String getInitiatorChapSecret() { return load("getInitiatorChapSecret"); }
+    public boolean getTargetNameValid() { return load("getTargetNameValid"); }
+    public boolean getInitiatorNameValid() { return load("getInitiatorNameValid"); }
+    public boolean getTargetSecretValid() { return load("getTargetSecretValid"); }
+    public boolean getInitiatorSecretValid() { return load("getInitiatorSecretValid"); }
+    public boolean getInitialR2T() { return load("getInitialR2T"); }
+    public boolean getImmediateData() { return load("getImmediateData"); }
+    public int getHeaderDigest() { return load("getHeaderDigest"); }
+    public int getDataDigest() { return load("getDataDigest"); }
 }
 
 class IscsiInitiatorDefaultLoginOptions extends StandIn {
@@ -153,7 +153,7 @@ class IscsiInitiatorDefaultLoginOptions extends StandIn {
         int errorRecoveryLevel, int dataPduInOrder, int dataSequenceInOrder, boolean initialR2T, boolean immediateData,
         int headerDigest, int dataDigest)
     {
-        keep("SetIscsiInitiatorDefaultLoginOptions", maxConnections, maxOutstandingR2T, firstBurstLength,
+        store("SetIscsiInitiatorDefaultLoginOptions", maxConnections, maxOutstandingR2T, firstBurstLength,
             maxBurstLength, maxRecvDataSegmentLength, defaultTime2Wait, defaultTime2Retain, errorRecoveryLevel,
             dataPduInOrder, dataSequenceInOrder, initialR2T, immediateData, headerDigest, dataDigest);
     }

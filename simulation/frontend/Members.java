@@ -11,8 +11,9 @@ import java.util.Map;
 import java.util.TreeMap;
 
 /**
- * Finds the methods and constructors of a class, and the values that they store or return (see StandIn). The methods
- * throw an IllegalArgumentException for an unknown name.
+ * The members of a class: its methods and constructors. Also knows which values they store or return (see StandIn). The
+ * name of constructors is "<init>". If there is no member or value with a name, the methods of this class throw an
+ * IllegalArgumentException.
  */
 final class Members {
     private static final ClassValue<Members> OF_CLASS = new ClassValue<>() {
@@ -23,7 +24,8 @@ final class Members {
     };
 
     private final Class<?> owner;
-    private final Map<String, List<Executable>> byName = new TreeMap<>();
+    private final Map<String, List<Executable>> overloadsByName = new TreeMap<>();
+    // For these two maps, the key is the name of a value.
     private final Map<String, Method> getters = new TreeMap<>(String.CASE_INSENSITIVE_ORDER);
     private final Map<String, Class<?>> types = new TreeMap<>(String.CASE_INSENSITIVE_ORDER);
 
@@ -32,13 +34,14 @@ final class Members {
     private Members(Class<?> type)
     {
         owner = type;
-        byName.put("<init>", Arrays.asList(type.getDeclaredConstructors()));
+        overloadsByName.put("<init>", Arrays.asList(type.getDeclaredConstructors()));
         for (Method method : type.getDeclaredMethods()) {
             if (Modifier.isPublic(method.getModifiers()))
-                byName.computeIfAbsent(method.getName(), name -> new ArrayList<>()).add(method);
+                overloadsByName.computeIfAbsent(method.getName(), name -> new ArrayList<>()).add(method);
         }
-        // The order of the names matters: if a class has getBoot and isBoot, getBoot determines the type of "boot".
-        byName.values().forEach(overloads -> overloads.forEach(this::addValues));
+        // If a class has both getBoot() and isBoot(), getBoot() determines the type of the value "boot", because the
+        // map is sorted by name.
+        overloadsByName.values().forEach(overloads -> overloads.forEach(this::addValues));
     }
 
     private void addValues(Executable member)
@@ -46,42 +49,42 @@ final class Members {
         if (!(member instanceof Method getter) || getter.getReturnType() == void.class) {
             for (Parameter parameter : member.getParameters())
                 types.putIfAbsent(parameter.getName(), parameter.getType());
-        } else if (givesElement(getter)) {
-            types.putIfAbsent(valueOf(getter), getter.getReturnType().arrayType());
-        } else if (getters.putIfAbsent(valueOf(getter), getter) == null) {
-            types.put(valueOf(getter), getter.getReturnType());
+        } else if (returnsElement(getter)) {
+            types.putIfAbsent(valueNameOf(getter), getter.getReturnType().arrayType());
+        } else if (getters.putIfAbsent(valueNameOf(getter), getter) == null) {
+            types.put(valueNameOf(getter), getter.getReturnType());
         }
     }
 
-    static String valueOf(Method getter)
+    /** Returns the name of the value that a getter returns: "Wwn" for getWwnByte(), and "Mode" for isMode(). */
+    static String valueNameOf(Method getter)
     {
-        String name = getter.getName();
-        name = name.substring(name.startsWith("get") ? 3 : name.startsWith("is") ? 2 : 0);
-        return name.endsWith("Byte") ? name.substring(0, name.length() - 4) : name;
+        return getter.getName().replaceFirst("^(get|is)", "").replaceFirst("Byte$", "");
     }
 
-    static boolean givesElement(Method getter)
+    /** Returns whether a getter returns a single element of an array. Its first parameter is the index. */
+    static boolean returnsElement(Method getter)
     {
         return getter.getParameterCount() > 0
             && getter.getParameterTypes()[0] == int.class && getter.getReturnType() != int.class;
     }
 
-    List<Executable> named(String member) { return known(byName.get(member), member); }
-    Method getter(String member) { return (Method) named(member).get(0); }
-    Class<?> typeOf(String value) { return known(types.get(value), value); }
+    List<Executable> overloadsOf(String member) { return requireFound(overloadsByName.get(member), member); }
+    Method getter(String member) { return (Method) overloadsOf(member).get(0); }
+    Class<?> typeOf(String value) { return requireFound(types.get(value), value); }
 
-    /** Calls the getter of a value, and returns its result. Returns null if the value has no getter. */
-    Object ask(Object object, String value)
+    /** Returns the result of the getter of a value, or null if the value has no getter. */
+    Object callGetter(Object object, String value)
     {
         typeOf(value);
         Method getter = getters.get(value);
         return getter == null ? null : invoke(getter, object, new Object[getter.getParameterCount()]);
     }
 
-    /** Returns the overload of a member that accepts these arguments. */
-    Executable taking(String member, Object[] arguments)
+    /** Returns the overload of a member that can be called with these arguments. */
+    Executable findOverload(String member, Object[] arguments)
     {
-        for (Executable overload : named(member)) {
+        for (Executable overload : overloadsOf(member)) {
             Class<?>[] wanted = overload.getParameterTypes();
             boolean fits = wanted.length == arguments.length;
             for (int i = 0; fits && i < wanted.length; ++i)
@@ -89,21 +92,21 @@ final class Members {
             if (fits)
                 return overload;
         }
-        return known(null, member + " for " + Conversions.describe(arguments));
+        return requireFound(null, member + " for " + Conversions.describe(arguments));
     }
 
-    static Object[] converted(Executable member, Object[] arguments)
+    static Object[] convertArguments(Executable member, Object[] arguments)
     {
         Class<?>[] wanted = member.getParameterTypes();
         Object[] converted = new Object[wanted.length];
-        Arrays.setAll(converted, i -> Conversions.to(wanted[i], arguments[i]));
+        Arrays.setAll(converted, i -> Conversions.convert(wanted[i], arguments[i]));
         return converted;
     }
 
     static Object invoke(Executable member, Object object, Object[] arguments)
     {
         try {
-            Object[] converted = converted(member, arguments);
+            Object[] converted = convertArguments(member, arguments);
             return member instanceof Method method ? method.invoke(object, converted)
                                                    : ((Constructor<?>) member).newInstance(converted);
         } catch (InvocationTargetException thrown) {
@@ -115,7 +118,7 @@ final class Members {
         }
     }
 
-    private <T> T known(T found, String name)
+    private <T> T requireFound(T found, String name)
     {
         if (found == null)
             throw new IllegalArgumentException(owner.getName() + " has no " + name);

@@ -6,31 +6,31 @@ class LinkReconfigList extends StandIn {
 
     public void SetConfigList(int activeId, int configuredId, int count)
     {
-        keep("SetConfigList", activeId, configuredId, count);
+        store("SetConfigList", activeId, configuredId, count);
     }
 
     public void AddLCEntry(int id, String description, int index)
     {
-        keepEntry(LinkReconfigEntry::new, "AddLCEntry", id, description, index);
+        storeEntry(LinkReconfigEntry::new, "AddLCEntry", id, description, index);
     }
 }
 
 class LinkReconfigEntry extends StandIn {}
 
 class FirmwareParameters extends StandIn {
-    public void setFirmwareParams(String name, int zero, int value) { keep("setFirmwareParams", name, zero, value); }
+    public void setFirmwareParams(String name, int zero, int value) { store("setFirmwareParams", name, zero, value); }
 }
 
 class PriorityLevelInfo extends StandIn {
-    public void setCurrentVozudPriority(int currentPriority) { keep("setCurrentVozudPriority", currentPriority); }
+    public void setCurrentVozudPriority(int currentPriority) { store("setCurrentVozudPriority", currentPriority); }
 
-    public ArrayList<PriorityLevelRangeEntry> getPriorityLevelRangeList() { return give("getPriorityLevelRangeList"); }
+    public ArrayList<PriorityLevelRangeEntry> getPriorityLevelRangeList() { return load("getPriorityLevelRangeList"); }
 }
 
 class PriorityLevelRangeEntry extends StandIn {
     public void SetPriorityLevelRangeEntry(byte first, byte second, int level)
     {
-        keep("SetPriorityLevelRangeEntry", first, second, level);
+        store("SetPriorityLevelRangeEntry", first, second, level);
     }
 }
 
@@ -38,17 +38,17 @@ class TrunkInfo extends StandIn {
     public void setTrunkInfo(
         int portCount, int linkCount, int mode, boolean modesAgree, boolean trunked, int[][] portNames)
     {
-        keep("setTrunkInfo", portCount, linkCount, mode, modesAgree, trunked, portNames);
+        store("setTrunkInfo", portCount, linkCount, mode, modesAgree, trunked, portNames);
     }
 
-    public ArrayList<TrunkEntry> getTrunkList() { return give("getTrunkList"); }
+    public ArrayList<TrunkEntry> getTrunkList() { return load("getTrunkList"); }
 }
 
 class TrunkEntry extends StandIn {
     public void setTrunkEntry(boolean bit0, boolean bit1, boolean bit2, boolean bit3, boolean bit4, boolean bit5,
         boolean bit6, boolean bit7, int value)
     {
-        keep("setTrunkEntry", bit0, bit1, bit2, bit3, bit4, bit5, bit6, bit7, value);
+        store("setTrunkEntry", bit0, bit1, bit2, bit3, bit4, bit5, bit6, bit7, value);
     }
 }
 
@@ -58,31 +58,32 @@ class WWNMgmtInfo extends StandIn {
         boolean currentIsVolatile, boolean changePending, boolean pendingOfFirstKind, boolean rebootNeeded,
         boolean restartNeeded, boolean volatileSupported, int status)
     {
-        keep("setWWNMgmtReadInfo", wwpn, wwnn, pendingWwpn, pendingWwnn, nonVolatileWwpn, nonVolatileWwnn, currentWwpn,
+        store("setWWNMgmtReadInfo", wwpn, wwnn, pendingWwpn, pendingWwnn, nonVolatileWwpn, nonVolatileWwnn, currentWwpn,
             currentWwnn, factoryWwpn, factoryWwnn, currentIsVolatile, changePending, pendingOfFirstKind, rebootNeeded,
             restartNeeded, volatileSupported, status);
     }
 
-    public void setWWNMgmtChangeInfo(int status) { keep("setWWNMgmtChangeInfo", status); }
+    public void setWWNMgmtChangeInfo(int status) { store("setWWNMgmtChangeInfo", status); }
 }
 
 class BindingCapability extends StandIn {
     public void SetBindingCapability(boolean canBindToWwpn, boolean canBindToWwnn, boolean canBindToDid,
         boolean automappingEnabled, boolean bindingConfigured)
     {
-        keep("SetBindingCapability", canBindToWwpn, canBindToWwnn, canBindToDid, automappingEnabled, bindingConfigured);
+        store(
+            "SetBindingCapability", canBindToWwpn, canBindToWwnn, canBindToDid, automappingEnabled, bindingConfigured);
     }
 
     public void SetScsiRanges(int lowestBus, int highestBus, int lowestTarget, int highestTarget, int seventhWord)
     {
-        keep("SetScsiRanges", lowestBus, highestBus, lowestTarget, highestTarget, seventhWord);
+        store("SetScsiRanges", lowestBus, highestBus, lowestTarget, highestTarget, seventhWord);
     }
 
-    public boolean canBindToWwpn() { return give("canBindToWwpn"); }
-    public boolean canBindToWwnn() { return give("canBindToWwnn"); }
-    public boolean canBindToDid() { return give("canBindToDid"); }
-    public boolean isAutomappingEnabled() { return give("isAutomappingEnabled"); }
-    public boolean isBindingConfigured() { return give("isBindingConfigured"); }
+    public boolean canBindToWwpn() { return load("canBindToWwpn"); }
+    public boolean canBindToWwnn() { return load("canBindToWwnn"); }
+    public boolean canBindToDid() { return load("canBindToDid"); }
+    public boolean isAutomappingEnabled() { return load("isAutomappingEnabled"); }
+    public boolean isBindingConfigured() { return load("isBindingConfigured"); }
 }
 
 class TargetMapping extends StandIn {
@@ -90,29 +91,29 @@ class TargetMapping extends StandIn {
         long fcpLun, String deviceName, int bindType, boolean bit0, boolean bit1, boolean bit2, boolean bit3,
         boolean bit4, int status)
     {
-        keep("SetTargetMapping", nodeWwn, portWwn, scsiBusNumber, scsiTargetNumber, osLun, fcId, fcpLun, deviceName,
+        store("SetTargetMapping", nodeWwn, portWwn, scsiBusNumber, scsiTargetNumber, osLun, fcId, fcpLun, deviceName,
             bindType, bit0, bit1, bit2, bit3, bit4, status);
     }
 
-    public void setStatus(int status) { keep("setStatus", status); }
+    public void setStatus(int status) { store("setStatus", status); }
 
-    public int getFcId() { return give("getFcId"); }
-    public int getScsiBusNumber() { return give("getScsiBusNumber"); }
-    public int getScsiTargetNumber() { return give("getScsiTargetNumber"); }
-    public int getBindType() { return give("getBindType"); }
-    public boolean isNodeExist() { return give("isNodeExist"); }
-    public String getNodeWwnString() { return giveOr("getNodeWwnString", () -> Address.textOf(value("nodeWwn"))); }
-    public String getPortWwnString() { return giveOr("getPortWwnString", () -> Address.textOf(value("portWwn"))); }
-    public int getConfigOpBindType() { return giveOr("getConfigOpBindType", () -> value("bindType")); }
+    public int getFcId() { return load("getFcId"); }
+    public int getScsiBusNumber() { return load("getScsiBusNumber"); }
+    public int getScsiTargetNumber() { return load("getScsiTargetNumber"); }
+    public int getBindType() { return load("getBindType"); }
+    public boolean isNodeExist() { return load("isNodeExist"); }
+    public String getNodeWwnString() { return loadOr("getNodeWwnString", () -> Address.textOf(value("nodeWwn"))); }
+    public String getPortWwnString() { return loadOr("getPortWwnString", () -> Address.textOf(value("portWwn"))); }
+    public int getConfigOpBindType() { return loadOr("getConfigOpBindType", () -> value("bindType")); }
 
     public int getBoundScsiBusNumber(int bindType)
     {
-        return giveOr("getBoundScsiBusNumber", () -> value("scsiBusNumber"), bindType);
+        return loadOr("getBoundScsiBusNumber", () -> value("scsiBusNumber"), bindType);
     }
 
     public int getBoundScsiTargetNumber(int bindType)
     {
-        return giveOr("getBoundScsiTargetNumber", () -> value("scsiTargetNumber"), bindType);
+        return loadOr("getBoundScsiTargetNumber", () -> value("scsiTargetNumber"), bindType);
     }
 }
 
@@ -121,7 +122,7 @@ class VportCreateInfo extends StandIn {
         boolean interfaceAllows, boolean adapterHasResources, boolean linkUp, boolean onFabric, boolean fabricSupports,
         boolean fabricHasResources)
     {
-        keep("setVportCreateInfo", vportWwpn, vportWwnn, adapterSupports, npivEnabled, interfaceAllows,
+        store("setVportCreateInfo", vportWwpn, vportWwnn, adapterSupports, npivEnabled, interfaceAllows,
             adapterHasResources, linkUp, onFabric, fabricSupports, fabricHasResources);
     }
 
@@ -129,14 +130,14 @@ class VportCreateInfo extends StandIn {
         boolean adapterHasResources, boolean linkUp, boolean onFabric, boolean fabricSupports,
         boolean fabricHasResources)
     {
-        keep("setVportReadyStatusInfo", adapterSupports, npivEnabled, interfaceAllows, adapterHasResources, linkUp,
+        store("setVportReadyStatusInfo", adapterSupports, npivEnabled, interfaceAllows, adapterHasResources, linkUp,
             onFabric, fabricSupports, fabricHasResources);
     }
 
-    public boolean getAutoCreate() { return give("getAutoCreate"); }
-    public Wwn getVportWwpn() { return give("getVportWwpn"); }
-    public Wwn getVportWwnn() { return give("getVportWwnn"); }
-    public String getVportName() { return give("getVportName"); }
+    public boolean getAutoCreate() { return load("getAutoCreate"); }
+    public Wwn getVportWwpn() { return load("getVportWwpn"); }
+    public Wwn getVportWwnn() { return load("getVportWwnn"); }
+    public String getVportName() { return load("getVportName"); }
 }
 
 class VMHostInfo extends StandIn {
@@ -147,13 +148,13 @@ class VMHostInfo extends StandIn {
 }
 
 class VMHostInfoHolder extends StandIn {
-    public void setVMHostInfo(VMHostInfo hostInfo) { keep("setVMHostInfo", hostInfo); }
+    public void setVMHostInfo(VMHostInfo hostInfo) { store("setVMHostInfo", hostInfo); }
 }
 
 class VMInfo extends StandIn {
     public void setVMInfo(
         int firstNumber, VMHostInfo hostInfo, String firstText, int secondNumber, int thirdNumber, String secondText)
     {
-        keep("setVMInfo", firstNumber, hostInfo, firstText, secondNumber, thirdNumber, secondText);
+        store("setVMInfo", firstNumber, hostInfo, firstText, secondNumber, thirdNumber, secondText);
     }
 }

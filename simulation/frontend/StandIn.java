@@ -10,56 +10,59 @@ import java.util.TreeMap;
 import java.util.function.Supplier;
 
 /**
- * Base class of the classes that replace the real front end in tests. An object stores named values:
+ * In tests, subclasses of this class replace the classes of the real front end. An object stores values, each of which
+ * has a name:
  *
- * - A setter or a constructor stores each argument under the name of its parameter. Arrays are copied.
- * - A getter returns the value that its name contains: getMode() and isMode() return "mode", getWwnByte(i) returns an
- *   element of "wwn".
- * - A value that was never set is zero, an empty text, or an empty object. The empty object is stored when a getter
- *   returns it for the first time.
- * - Names of values ignore case.
+ * - A setter or a constructor stores each argument. The name of the value is that of the parameter. Arrays are copied.
+ * - The name of a getter says which value it returns: getMode() and isMode() return "mode", and getWwnByte(i)
+ *   returns an element of "wwn".
+ * - If no value was stored, a getter returns zero, an empty text, or an empty object. An empty object is then
+ *   stored, so that the getter always returns the same one.
+ * - Upper and lower case are the same in the names of values.
  */
 abstract class StandIn {
     private final Map<String, Object> values = new TreeMap<>(String.CASE_INSENSITIVE_ORDER);
     private final Map<String, List<List<Object>>> history = new TreeMap<>();
 
-    StandIn(Object... arguments) { keep("<init>", arguments); }
+    StandIn(Object... arguments) { store("<init>", arguments); }
 
-    // ---- Used by the setters and getters of subclasses
+    // ---- Used by the setters and getters of subclasses. The first argument is the name of the setter or getter.
 
-    final synchronized void keep(String member, Object... arguments) { keepIn(this, member, arguments); }
+    final synchronized void store(String member, Object... arguments) { storeIn(this, member, arguments); }
 
-    /** Stores the arguments in a new object, and adds this object to the list "entries". */
-    final synchronized void keepEntry(Supplier<StandIn> kind, String member, Object... arguments)
+    /** Stores the arguments not in this object, but in a new one, which is added to the list "entries". */
+    final synchronized void storeEntry(Supplier<StandIn> constructor, String member, Object... arguments)
     {
-        StandIn entry = Calls.unheard(kind);
-        keepIn(entry, member, arguments);
+        StandIn entry = Calls.withoutRecording(constructor);
+        storeIn(entry, member, arguments);
         ArrayList<StandIn> entries = value("entries");
-        Calls.unheard(() -> entries.add(entry));
+        Calls.withoutRecording(() -> entries.add(entry));
     }
 
-    final <T> T give(String getter, Object... arguments)
+    final <T> T load(String getter, Object... arguments)
     {
         Method method = members().getter(getter);
-        String name = Members.valueOf(method);
-        if (Members.givesElement(method))
-            return giveFrom(getter, () -> element(name, (Integer) arguments[0]), arguments);
-        Supplier<Object> empty = () -> put(name, Conversions.empty(method.getReturnType()));
-        return giveOr(getter, empty, arguments);
+        String name = Members.valueNameOf(method);
+        if (Members.returnsElement(method))
+            return loadFrom(getter, () -> element(name, (Integer) arguments[0]), arguments);
+        Supplier<Object> empty = () -> put(name, Conversions.createEmpty(method.getReturnType()));
+        return loadOr(getter, empty, arguments);
     }
 
-    /** Returns the value of a getter if it was set. Otherwise returns the value that `otherwise` creates. */
-    final <T> T giveOr(String getter, Supplier<Object> otherwise, Object... arguments)
+    /** Like load(), but if no value was stored, returns the result of `getDefault`. */
+    final <T> T loadOr(String getter, Supplier<Object> getDefault, Object... arguments)
     {
-        String name = Members.valueOf(members().getter(getter));
-        return giveFrom(getter, () -> values.containsKey(name) ? values.get(name) : otherwise.get(), arguments);
+        String name = Members.valueNameOf(members().getter(getter));
+        return loadFrom(getter, () -> values.containsKey(name) ? values.get(name) : getDefault.get(), arguments);
     }
 
+    /** Records the call of the getter, and returns the result of `source`, converted to the type of the getter. */
     @SuppressWarnings("unchecked")
-    final synchronized<T> T giveFrom(String getter, Supplier<Object> source, Object... arguments)
+    final synchronized<T> T loadFrom(String getter, Supplier<Object> source, Object... arguments)
     {
-        hear(getter, arguments);
-        return (T) Calls.unheard(() -> Conversions.to(members().getter(getter).getReturnType(), source.get()));
+        recordCall(getter, arguments);
+        return (T) Calls.withoutRecording(
+            () -> Conversions.convert(members().getter(getter).getReturnType(), source.get()));
     }
 
     final Object put(String name, Object value)
@@ -68,7 +71,7 @@ abstract class StandIn {
         return value;
     }
 
-    /** Returns an element of an array, or null if the array was not set. Throws if the index is too high. */
+    /** Returns an element of a stored array, or null if there is no array with this name. */
     final Object element(String name, int index)
     {
         Object array = values.get(name);
@@ -77,24 +80,24 @@ abstract class StandIn {
 
     // ---- Used by tests. These calls are not recorded.
 
-    /** Returns a stored value. If there is none, returns what its getter returns, or null if it has no getter. */
+    /** Returns a stored value. If there is none, returns the result of its getter, or null if it has no getter. */
     @SuppressWarnings("unchecked") final synchronized<T> T value(String name)
     {
         if (values.containsKey(name))
             return (T) values.get(name);
-        return (T) Calls.unheard(() -> members().ask(this, name));
+        return (T) Calls.withoutRecording(() -> members().callGetter(this, name));
     }
 
     final synchronized void set(String name, Object value)
     {
         Class<?> type = members().typeOf(name);
-        values.put(name, type.isPrimitive() ? value : Conversions.to(type, value));
+        values.put(name, type.isPrimitive() ? value : Conversions.convert(type, value));
     }
 
     /** Returns the arguments of each call that natives have made to a member. */
     final synchronized List<List<Object>> calls(String member)
     {
-        members().named(member);
+        members().overloadsOf(member);
         return List.copyOf(history.getOrDefault(member, List.of()));
     }
 
@@ -107,50 +110,53 @@ abstract class StandIn {
 
     private Members members() { return Members.of(getClass()); }
 
-    private void keepIn(StandIn keeper, String member, Object[] arguments)
+    private void storeIn(StandIn target, String member, Object[] arguments)
     {
         Object[] copies = arguments.clone();
         for (int i = 0; i < copies.length; ++i)
             copies[i] = Conversions.copy(copies[i]);
-        hear(member, copies);
+        recordCall(member, copies);
         if (copies.length == 0)
             return;
-        Executable overload = members().taking(member, copies);
+        Executable overload = members().findOverload(member, copies);
         int i = 0;
         for (Parameter parameter : overload.getParameters())
-            keeper.values.put(parameter.getName(), copies[i++]);
+            target.values.put(parameter.getName(), copies[i++]);
     }
 
-    private void hear(String member, Object[] arguments)
+    private void recordCall(String member, Object[] arguments)
     {
-        if (Calls.hear(getClass().getName(), member))
+        if (Calls.record(getClass().getName(), member))
             history.computeIfAbsent(member, name -> new ArrayList<>()).add(Arrays.asList(arguments));
     }
 }
 
-/** A list that records calls from natives, and can let them fail, like the other classes. */
+/**
+ * The list that tests pass to natives. Like the methods of the other classes, its methods record their calls, and can
+ * fail.
+ */
 class StandInList<T> extends ArrayList<T> {
     @Override public boolean add(T element)
     {
-        Calls.hear("ArrayList", "add");
+        Calls.record("ArrayList", "add");
         return super.add(element);
     }
 
     @Override public void add(int index, T element)
     {
-        Calls.hear("ArrayList", "add");
+        Calls.record("ArrayList", "add");
         super.add(index, element);
     }
 
     @Override public T get(int index)
     {
-        Calls.hear("ArrayList", "get");
+        Calls.record("ArrayList", "get");
         return super.get(index);
     }
 
     @Override public int size()
     {
-        Calls.hear("ArrayList", "size");
+        Calls.record("ArrayList", "size");
         return super.size();
     }
 }

@@ -6,8 +6,8 @@ import java.util.Arrays;
 import java.util.List;
 
 /**
- * The methods that simulation/testing/Java.h calls. All have the same signature, so that C++ can call them in the same
- * way. The name of the parameter says what the array contains.
+ * The methods that simulation/testing/Java.cpp calls. They all have the same signature, so one C++ function can call
+ * all of them. The name of the parameter says which arguments the array contains.
  */
 final class TestAccess {
     private static final RmApiJni BRIDGE = new RmApiJni();
@@ -17,12 +17,12 @@ final class TestAccess {
     static Object callNative(Object[] nameAndArguments)
     {
         Object[] given = rest(nameAndArguments, 1);
-        Executable method = Members.of(RmApiJni.class).taking((String) nameAndArguments[0], given);
-        Object[] arguments = Members.converted(method, given);
-        return Calls.listenTo(() -> {
+        Executable method = Members.of(RmApiJni.class).findOverload((String) nameAndArguments[0], given);
+        Object[] arguments = Members.convertArguments(method, given);
+        return Calls.whileRecording(() -> {
             try {
                 return Members.invoke(method, BRIDGE, arguments);
-            } catch (UnsatisfiedLinkError notYet) {
+            } catch (UnsatisfiedLinkError libraryNotLoaded) {
                 return Members.invoke(method, RmApiJni.load(), arguments);
             }
         });
@@ -42,31 +42,32 @@ final class TestAccess {
         return null;
     }
 
-    static Object callsHeard(Object[] none) { return Calls.heard(); }
+    static Object listCallsIntoJava(Object[] none) { return Calls.recordedCalls(); }
 
     // ---- Objects
 
     static Object make(Object[] nameAndArguments) throws ClassNotFoundException
     {
         String name = (String) nameAndArguments[0];
-        Class<?> type = Class.forName(switch (name) {
-            case "ArrayList" -> "java.util.ArrayList";
-            case "Object", "String", "StringBuffer" -> "java.lang." + name;
-            default -> name;
-        });
+        String fullName = name;
+        if (name.equals("ArrayList"))
+            fullName = "java.util.ArrayList";
+        else if (List.of("Object", "String", "StringBuffer").contains(name))
+            fullName = "java.lang." + name;
+        Class<?> type = Class.forName(fullName);
         Object[] arguments = rest(nameAndArguments, 1);
         if (arguments.length == 0)
-            return Conversions.empty(type);
+            return Conversions.createEmpty(type);
         if (Address.class.isAssignableFrom(type))
-            return Conversions.to(type, arguments[0]);
-        return Members.invoke(Members.of(type).taking("<init>", arguments), null, arguments);
+            return Conversions.convert(type, arguments[0]);
+        return Members.invoke(Members.of(type).findOverload("<init>", arguments), null, arguments);
     }
 
     static Object call(Object[] objectNameAndArguments)
     {
         Object object = objectNameAndArguments[0];
         Object[] arguments = rest(objectNameAndArguments, 2);
-        Executable method = Members.of(object.getClass()).taking((String) objectNameAndArguments[1], arguments);
+        Executable method = Members.of(object.getClass()).findOverload((String) objectNameAndArguments[1], arguments);
         return Members.invoke(method, object, arguments);
     }
 
@@ -94,44 +95,42 @@ final class TestAccess {
         return elements(listAndIndex[0]).get(((Number) listAndIndex[1]).intValue());
     }
 
-    static Object same(Object[] both) { return Conversions.same(both[0], both[1]); }
+    static Object same(Object[] both) { return Conversions.areEqual(both[0], both[1]); }
     static Object describe(Object[] value) { return Conversions.describe(value[0]); }
-    static Object asLong(Object[] value) { return Conversions.to(long.class, present(value[0])); }
-    static Object asDouble(Object[] value) { return Conversions.to(double.class, present(value[0])); }
-    static Object asBytes(Object[] value) { return Conversions.to(byte[].class, present(value[0])); }
+    static Object asLong(Object[] value) { return Conversions.convert(long.class, requireNotNull(value[0])); }
+    static Object asDouble(Object[] value) { return Conversions.convert(double.class, requireNotNull(value[0])); }
+    static Object asBytes(Object[] value) { return Conversions.convert(byte[].class, requireNotNull(value[0])); }
 
     static Object asText(Object[] value)
     {
-        return value[0] instanceof byte[] bytes ? new String(bytes, StandardCharsets.UTF_8)
-                                                :
-                present(value[0]).toString();
+        if (value[0] instanceof byte[] bytes)
+            return new String(bytes, StandardCharsets.UTF_8);
+        return requireNotNull(value[0]).toString();
     }
 
     private static List<Object> declarationOf(Method method)
     {
-            return List.of(method.getName(), method.getReturnType().getSimpleName(),
-                Arrays.stream(method.getParameters())
-                    .map(parameter -> List.of(parameter.getType().getSimpleName(), parameter.getName()))
-                    .toList());
+        return List.of(method.getName(), method.getReturnType().getSimpleName(),
+            Arrays.stream(method.getParameters())
+                .map(parameter -> List.of(parameter.getType().getSimpleName(), parameter.getName()))
+                .toList());
     }
 
-    private static Object[] rest(Object[] all, int first) {
-            return Arrays.copyOfRange(all, first, all.length); }
-    private static StandIn standIn(Object[] all) {
-            return (StandIn) present(all[0]); }
+    private static Object[] rest(Object[] all, int first) { return Arrays.copyOfRange(all, first, all.length); }
+    private static StandIn standIn(Object[] all) { return (StandIn) requireNotNull(all[0]); }
 
     private static List<?> elements(Object value)
     {
-            List<?> elements = Conversions.elements(value);
-            if (elements == null)
-                throw new IllegalArgumentException(Conversions.describe(value) + " has no elements");
-            return elements;
+        List<?> elements = Conversions.elementsOf(value);
+        if (elements == null)
+            throw new IllegalArgumentException(Conversions.describe(value) + " has no elements");
+        return elements;
     }
 
-    private static Object present(Object value)
+    private static Object requireNotNull(Object value)
     {
-            if (value == null)
-                throw new IllegalArgumentException("the value is null");
-            return value;
+        if (value == null)
+            throw new IllegalArgumentException("the value is null");
+        return value;
     }
-    }
+}

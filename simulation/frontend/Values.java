@@ -1,13 +1,13 @@
-// Addresses and single values, which many natives use.
+// Classes that natives for different subjects use: addresses, and classes with a single value.
 import java.util.HexFormat;
 
 /** An address of 8 bytes that identifies a host, a port or a function. */
 abstract class Address extends StandIn {
-    Address() { holding(new byte[8]); }
+    Address() { setBytes(new byte[8]); }
 
     final byte[] bytes() { return value(getClass().getName()); }
 
-    final Address holding(byte[] bytes)
+    final Address setBytes(byte[] bytes)
     {
         put(getClass().getName(), bytes.clone());
         return this;
@@ -19,41 +19,41 @@ abstract class Address extends StandIn {
 }
 
 class Wwn extends Address {
-    public void setWwn(byte[] wwn) { keep("setWwn", wwn); }
+    public void setWwn(byte[] wwn) { store("setWwn", wwn); }
 
-    public byte getWwnByte(int index) { return give("getWwnByte", index); }
-    public Mac getMac() { return give("getMac"); }
+    public byte getWwnByte(int index) { return load("getWwnByte", index); }
+    public Mac getMac() { return load("getMac"); }
 }
 
 class Mac extends Address {
-    public void setMac(byte[] mac) { keep("setMac", mac); }
-    public void setSnsEnabled(int snsEnabled) { keep("setSnsEnabled", snsEnabled); }
+    public void setMac(byte[] mac) { store("setMac", mac); }
+    public void setSnsEnabled(int snsEnabled) { store("setSnsEnabled", snsEnabled); }
 
-    public byte getMacByte(int index) { return give("getMacByte", index); }
+    public byte getMacByte(int index) { return load("getMacByte", index); }
 }
 
 class GenericInt extends StandIn {
-    public void setValue(int value) { keep("setValue", value); }
+    public void setValue(int value) { store("setValue", value); }
 
-    public int getValue() { return give("getValue"); }
+    public int getValue() { return load("getValue"); }
 }
 
 class GenericStringWrapper extends StandIn {
-    public void setGenericStringWrapper(String text, int status) { keep("setGenericStringWrapper", text, status); }
-    public void setStatus(int status) { keep("setStatus", status); }
+    public void setGenericStringWrapper(String text, int status) { store("setGenericStringWrapper", text, status); }
+    public void setStatus(int status) { store("setStatus", status); }
 }
 
 class TcpIpInfo extends StandIn {
-    public void setTcpIpInfo(byte[] ipAddr, int port, int version) { keep("setTcpIpInfo", ipAddr, port, version); }
+    public void setTcpIpInfo(byte[] ipAddr, int port, int version) { store("setTcpIpInfo", ipAddr, port, version); }
 
-    public int getVersion() { return give("getVersion"); }
-    public byte getIpAddrByte(int index) { return give("getIpAddrByte", index); }
+    public int getVersion() { return load("getVersion"); }
+    public byte getIpAddrByte(int index) { return load("getIpAddrByte", index); }
 }
 
 class IPInfo extends StandIn {
-    public void setIpInfo(byte[] ipAddress, int port, int ipVersion) { keep("setIpInfo", ipAddress, port, ipVersion); }
+    public void setIpInfo(byte[] ipAddress, int port, int ipVersion) { store("setIpInfo", ipAddress, port, ipVersion); }
 
-    public byte getIpAddressByte(int index) { return give("getIpAddressByte", index); }
-    public int getPort() { return give("getPort"); }
-    public int getIpVersion() { return give("getIpVersion"); }
+    public byte getIpAddressByte(int index) { return load("getIpAddressByte", index); }
+    public int getPort() { return load("getPort"); }
+    public int getIpVersion() { return load("getIpVersion"); }
 }

@@ -1,30 +1,31 @@
-// HBA API functions that report the attributes and statistics of adapters, of their ports, and of discovered remote
-// ports.
+// HBA API functions for the attributes and statistics of adapters and their ports, and for the attributes of discovered
+// remote ports.
 #include "simulation/adapters/FcPort.h"
 #include "simulation/hbaapi/VendorLibrary.h"
 
 namespace {
 
-// The HBA API sees each port as a separate adapter with a single port.
+// This library reports each port as a separate adapter. So an adapter has only one port, with this index.
 constexpr HBA_UINT32 ONLY_PORT = 0;
 
-void fillBehindAllTexts(HBA_ADAPTERATTRIBUTES& adapter)
+// These functions call overwriteAfterTexts() for all texts in the attributes.
+void overwriteAfterAllTexts(HBA_ADAPTERATTRIBUTES& adapter)
 {
-    fillBehindTexts(adapter.Manufacturer, adapter.SerialNumber, adapter.Model, adapter.ModelDescription,
-                    adapter.NodeSymbolicName, adapter.HardwareVersion, adapter.DriverVersion, adapter.OptionROMVersion,
-                    adapter.FirmwareVersion, adapter.DriverName);
+    overwriteAfterTexts(adapter.Manufacturer, adapter.SerialNumber, adapter.Model, adapter.ModelDescription,
+                        adapter.NodeSymbolicName, adapter.HardwareVersion, adapter.DriverVersion,
+                        adapter.OptionROMVersion, adapter.FirmwareVersion, adapter.DriverName);
 }
 
-void fillBehindAllTexts(HBA_PORTATTRIBUTES& port)
+void overwriteAfterAllTexts(HBA_PORTATTRIBUTES& port)
 {
-    fillBehindTexts(port.PortSymbolicName, port.OSDeviceName);
+    overwriteAfterTexts(port.PortSymbolicName, port.OSDeviceName);
 }
 
 HBA_STATUS getAdapterAttributes(HBA_HANDLE handle, HBA_ADAPTERATTRIBUTES* attributes)
 {
     return runOnAdapter(handle, "HBA_GetAdapterAttributes", [&](sim::Port& port) {
         sim::fillHbaAdapterAttributes(port, *attributes);
-        fillBehindAllTexts(*attributes);
+        overwriteAfterAllTexts(*attributes);
         return HBA_STATUS_OK;
     });
 }
@@ -35,7 +36,7 @@ HBA_STATUS getAdapterPortAttributes(HBA_HANDLE handle, HBA_UINT32 index, HBA_POR
         if (index != ONLY_PORT)
             return HBA_STATUS_ERROR_ILLEGAL_INDEX;
         sim::fillHbaPortAttributes(port, *attributes);
-        fillBehindAllTexts(*attributes);
+        overwriteAfterAllTexts(*attributes);
         return HBA_STATUS_OK;
     });
 }
@@ -58,25 +59,25 @@ HBA_STATUS getDiscoveredPortAttributes(HBA_HANDLE handle, HBA_UINT32 index, HBA_
         if (index != ONLY_PORT || discoveredIndex >= targets.size())
             return HBA_STATUS_ERROR_ILLEGAL_INDEX;
         sim::fillHbaPortAttributes(port, targets[discoveredIndex], *attributes);
-        fillBehindAllTexts(*attributes);
+        overwriteAfterAllTexts(*attributes);
         return HBA_STATUS_OK;
     });
 }
 
-// Finds the adapter's own port and the discovered remote ports.
+// The name can be that of the adapter's port, or that of a discovered remote port.
 HBA_STATUS getPortAttributesByWwn(HBA_HANDLE handle, HBA_WWN name, HBA_PORTATTRIBUTES* attributes)
 {
     return runOnAdapter(handle, "HBA_GetPortAttributesByWWN", [&](sim::Port& port) -> HBA_STATUS {
         if (isPortName(port, name)) {
             sim::fillHbaPortAttributes(port, *attributes);
-            fillBehindAllTexts(*attributes);
+            overwriteAfterAllTexts(*attributes);
             return HBA_STATUS_OK;
         }
         const sim::Target* target = sim::findTarget(port, name.wwn);
         if (!target)
             return HBA_STATUS_ERROR_ILLEGAL_WWN;
         sim::fillHbaPortAttributes(port, *target, *attributes);
-        fillBehindAllTexts(*attributes);
+        overwriteAfterAllTexts(*attributes);
         return HBA_STATUS_OK;
     });
 }

@@ -1,4 +1,4 @@
-// HBA API functions that register a callback for the events of an adapter's port, or remove it.
+// HBA API functions that register and remove callbacks for the events of a port.
 #include <map>
 #include <mutex>
 
@@ -9,12 +9,13 @@ namespace {
 
 using PortCallback = void (*)(void* data, HBA_WWN port, HBA_UINT32 event, HBA_UINT32 fabricPortId);
 
-std::mutex g_mutex;  // guards g_callbacks
+std::mutex g_mutex;  // protects g_callbacks
 
 struct Callbacks {
-    std::map<uint32_t, sim::Port*> ports;  // by subscription id
+    std::map<uint32_t, sim::Port*> ports;  // the key is the id of the subscription
 
-    // Ends all subscriptions, because their functions disappear when this library is unloaded.
+    // Ends all subscriptions when this library is unloaded. Otherwise the next event would call a function that no
+    // longer exists.
     ~Callbacks()
     {
         for (const auto& [id, port] : ports)
@@ -22,6 +23,7 @@ struct Callbacks {
     }
 } g_callbacks;
 
+// Converts an event of the simulated port to an event of the HBA API, and calls the callback.
 void notifyCallback(const sim::Event& event, PortCallback callback, void* data, const HBA_WWN& port)
 {
     if (event.change == sim::Change::Targets)

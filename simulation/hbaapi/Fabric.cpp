@@ -1,4 +1,4 @@
-// HBA API function that sends a CT request to the services of the fabric.
+// The HBA API function that sends CT requests to the services of the fabric.
 #include "simulation/adapters/Fabric.h"
 
 #include "simulation/hbaapi/VendorLibrary.h"

@@ -1,5 +1,5 @@
-// HBA API functions for the SCSI numbers of remote ports: the mapping lists the current numbers of all LUNs, and
-// persistent bindings assign fixed target numbers.
+// HBA API functions for the SCSI numbers of remote ports. The mapping contains the current numbers of all LUNs.
+// Persistent bindings assign fixed target numbers to remote ports.
 #include <algorithm>
 #include <cstdio>
 #include <cstring>
@@ -28,7 +28,7 @@ void fillEntry(const sim::Target& target, const sim::Lun& lun, HBA_FCPSCSIENTRY&
     entry = {};
     if (lun.deviceName[0])
         copyText(entry.ScsiId.OSDeviceName, std::string("/dev/") + lun.deviceName);
-    fillBehindTexts(entry.ScsiId.OSDeviceName);
+    overwriteAfterTexts(entry.ScsiId.OSDeviceName);
     entry.ScsiId.ScsiTargetNumber = static_cast<HBA_UINT32>(target.scsiId);
     entry.ScsiId.ScsiOSLun = lun.number;
     entry.FcpId.FcId = target.fcId;
@@ -44,8 +44,8 @@ void fillEntry(const sim::Target& target, const sim::Lun& lun, HBA_FCPSCSIENTRYV
     entry = {first.ScsiId, first.FcpId, {}};
 }
 
-// Fills in as many entries as fit into the caller's list, and sets NumberOfEntries to the number of all entries.
-// Returns HBA_STATUS_ERROR_MORE_DATA if some did not fit.
+// Writes as many entries as fit into the caller's list, and sets NumberOfEntries to the number of all entries. Returns
+// HBA_STATUS_ERROR_MORE_DATA if the list is too small for all of them.
 template <typename Mapping>
 HBA_STATUS fillMapping(sim::Port& port, Mapping& mapping)
 {
@@ -54,7 +54,7 @@ HBA_STATUS fillMapping(sim::Port& port, Mapping& mapping)
     for (const sim::Target& target : sim::targets(port)) {
         for (const sim::Lun& lun : sim::luns(port, target)) {
             if (lun.isNamespace)
-                continue;
+                continue;  // NVMe namespaces have no SCSI numbers
             if (count < capacity)
                 fillEntry(target, lun, *(mapping.entry + count));
             ++count;
@@ -104,7 +104,7 @@ void convertFromBinding(const sim::Binding& binding, HBA_FCPBINDINGENTRY2& entry
         if (candidate.by == binding.by)
             entry.type = candidate.type;
     }
-    fillBehindTexts(entry.ScsiId.OSDeviceName);
+    overwriteAfterTexts(entry.ScsiId.OSDeviceName);
     entry.ScsiId.ScsiTargetNumber = binding.scsiId;
     entry.FcpId.FcId = binding.fcId;
     memcpy(entry.FcpId.NodeWWN.wwn, binding.wwnn, sizeof binding.wwnn);
@@ -133,12 +133,12 @@ HBA_STATUS addPersistentBinding(sim::Port& port, const HBA_FCPBINDINGENTRY2& ent
 HBA_STATUS removeOneBinding(sim::Port& port, const HBA_FCPBINDINGENTRY2& entry)
 {
     sim::Binding binding;
-    return convertToBinding(entry, binding) && sim::removeBinding(port, binding) ? HBA_STATUS_OK
-                                                                                 : HBA_STATUS_ERROR_NO_SUCH_BINDING;
+    const bool isRemoved = convertToBinding(entry, binding) && sim::removeBinding(port, binding);
+    return isRemoved ? HBA_STATUS_OK : HBA_STATUS_ERROR_NO_SUCH_BINDING;
 }
 
-// Calls change() for each entry of the list, and stores the result in the status of the entry. The HBA API declares the
-// list as const, but requires this status, so a const_cast is needed.
+// Calls change() for each entry of the list, and writes the result into the entry. The HBA API requires this, although
+// it declares the list as const. So a const_cast is necessary.
 HBA_STATUS changeBindings(HBA_HANDLE handle, const char* call, const HBA_WWN& name, const HBA_FCPBINDING2* list,
                           HBA_STATUS (*change)(sim::Port&, const HBA_FCPBINDINGENTRY2&))
 {

@@ -23,18 +23,20 @@ void copyToBuffer(void* to, size_t bufferSize, const Bytes& from)
 HBA_STATUS sendCommand(HBA_HANDLE handle, const char* call, const HBA_WWN& name, HBA_UINT64 fcpLun,
                        const sim::ScsiCommand& command, const Buffers& buffers)
 {
-    // If a fault makes the call report a check condition, no target has sent sense data. This default is returned then.
+    // Remains unchanged if an injected fault makes the call return HBA_STATUS_SCSI_CHECK_CONDITION. Then no target has
+    // sent sense data, but the caller expects some.
     sim::ScsiSense sense = sim::senseAfterReset();
     const HBA_STATUS status = runOnAdapter(handle, call, [&](sim::Port& port) -> HBA_STATUS {
         const sim::Target* target = sim::findTarget(port, name.wwn);
         if (!target)
             return HBA_STATUS_ERROR_ILLEGAL_WWN;
-        if (target->scsiId < 0)
+        const bool hasScsiNumber = target->scsiId >= 0;
+        if (!hasScsiNumber)
             return HBA_STATUS_ERROR_NOT_A_TARGET;
-        const sim::ScsiAnswer scsiAnswer = sim::sendScsi(port, *target, sim::loadLun(&fcpLun), command);
-        copyToBuffer(buffers.data, buffers.dataSize, scsiAnswer.data);
-        sense = scsiAnswer.sense;
-        return scsiAnswer.status == sim::ScsiStatus::Good ? HBA_STATUS_OK : HBA_STATUS_SCSI_CHECK_CONDITION;
+        const sim::ScsiReply scsiReply = sim::sendScsi(port, *target, sim::loadLun(&fcpLun), command);
+        copyToBuffer(buffers.data, buffers.dataSize, scsiReply.data);
+        sense = scsiReply.sense;
+        return scsiReply.status == sim::ScsiStatus::Good ? HBA_STATUS_OK : HBA_STATUS_SCSI_CHECK_CONDITION;
     });
     if (status == HBA_STATUS_SCSI_CHECK_CONDITION)
         copyToBuffer(buffers.sense, buffers.senseSize, sense);

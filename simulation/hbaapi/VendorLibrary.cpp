@@ -14,40 +14,45 @@
 
 namespace {
 
-// The SNIA library uses the upper half of a handle to store the number of the vendor library.
+// Handles of this library must fit into 16 bits, because the SNIA library stores the number of the vendor library in
+// the other bits.
 constexpr HBA_HANDLE LAST_HANDLE = 0xFFFF;
+
+constexpr int NO_COMMAND = -1;  // for applyFaultBeforeCall(): the call sends no command to the adapter
 
 struct OpenAdapter {
     sim::Port* port;
-    bool isStale;    // calls fail until the information is refreshed
-    bool isCounted;  // the handle is closed after as many closes as opens
+    bool isStale;    // calls fail until HBA_RefreshInformation() is called
+    bool isCounted;  // the handle stays open until it has been closed as often as it was opened
     unsigned openCount = 1;
 };
 
 using OpenAdapters = std::map<HBA_HANDLE, OpenAdapter>;
 
-// Other threads may still use the map after main() has returned, so its destructor must never run. freeLibrary()
-// empties the map.
+// The map is created in this memory, so that its destructor never runs. Other threads can still use the map after
+// main() has returned.
 alignas(OpenAdapters) char g_openMemory[sizeof(OpenAdapters)];
 OpenAdapters& g_openAdapters = *new (g_openMemory) OpenAdapters;
 
-std::mutex g_mutex;  // guards g_openAdapters
+std::mutex g_mutex;  // protects g_openAdapters
 void unlockAfterFork()
 {
     g_mutex.unlock();
 }
-// A child process must not inherit a locked mutex.
+// If another thread held the mutex during a fork, no one would unlock it in the child process. So the fork itself waits
+// for the mutex.
 const int g_forkGuard = pthread_atfork([] { g_mutex.lock(); }, unlockAfterFork, unlockAfterFork);
 
-// Returns the functions that add entries to the table. A static variable of a function is used, because the files
-// register their functions while the library is loaded, in any order.
+// Returns the registered functions that add entries to the table. The list is a static variable of this function,
+// because it must exist before the first file registers its function.
 std::vector<void (*)(HBA_ENTRYPOINTSV2&)>& entryFunctions()
 {
     static std::vector<void (*)(HBA_ENTRYPOINTSV2&)> all;
     return all;
 }
 
-// Calls use(adapter) with the mutex locked. Returns false if the handle is not open.
+// Calls use(adapter) for the adapter that is open under this handle, while the mutex is locked. Returns false if the
+// handle is not open.
 bool useOpenAdapter(HBA_HANDLE handle, const std::function<void(OpenAdapter& adapter)>& use)
 {
     std::lock_guard lock(g_mutex);
@@ -100,9 +105,10 @@ HBA_STATUS getAdapterName(HBA_UINT32 index, char* name)
     if (!port)
         return HBA_STATUS_ERROR_ILLEGAL_INDEX;
     sim::Fault fault;
-    if (sim::applyFaultBeforeCall((*port)->board, "HBA_GetAdapterName", -1, fault) && !fault.takesEffect)
+    const bool mustFail = sim::applyFaultBeforeCall((*port)->board, "HBA_GetAdapterName", NO_COMMAND, fault);
+    if (mustFail && !fault.takesEffect)
         return static_cast<HBA_STATUS>(fault.result);
-    strcpy(name, adapterNameOf(*port).c_str());  // The HBA API requires a buffer of 256 bytes, and the name is shorter.
+    strcpy(name, adapterNameOf(*port).c_str());  // cannot overflow: the HBA API requires a buffer of 256 bytes
     return HBA_STATUS_OK;
 }
 
@@ -113,13 +119,15 @@ HBA_HANDLE openAdapter(char* name)
     if (!port || adapterNameOf(*port) != name)
         return HBA_HANDLE_INVALID;
     sim::Fault fault;
-    if (sim::applyFaultBeforeCall((*port)->board, "HBA_OpenAdapter", -1, fault) && !fault.takesEffect)
+    const bool mustFail = sim::applyFaultBeforeCall((*port)->board, "HBA_OpenAdapter", NO_COMMAND, fault);
+    if (mustFail && !fault.takesEffect)
         return HBA_HANDLE_INVALID;
 
-    // Vendor libraries differ in what they do if an adapter is opened twice. The setting "hba.handles" selects it:
-    //   (none)   both opens return the same handle, and the first close ends it
-    //   counted  both opens return the same handle, and the last close ends it
-    //   own      each open returns a different handle
+    // What happens if a program opens an adapter twice depends on the vendor library. The setting "hba.handles" of the
+    // port selects what this library does:
+    //   (none)   both calls return the same handle, and the first call of HBA_CloseAdapter() closes it
+    //   counted  both calls return the same handle, and the second call of HBA_CloseAdapter() closes it
+    //   own      each call returns a new handle
     const std::string handles = port->setting("hba.handles");
     std::lock_guard lock(g_mutex);
     for (auto& [usedHandle, adapter] : g_openAdapters)
@@ -127,7 +135,7 @@ HBA_HANDLE openAdapter(char* name)
             ++adapter.openCount;
             return usedHandle;
         }
-    // Find the lowest free handle.
+    // The map is sorted, so the first gap between the used handles is the lowest free handle.
     HBA_HANDLE handle = 1;
     for (const auto& [usedHandle, adapter] : g_openAdapters) {
         if (usedHandle != handle)
@@ -144,7 +152,11 @@ void closeAdapter(HBA_HANDLE handle)
 {
     std::lock_guard lock(g_mutex);
     const auto found = g_openAdapters.find(handle);
-    if (found != g_openAdapters.end() && (!found->second.isCounted || --found->second.openCount == 0))
+    if (found == g_openAdapters.end())
+        return;
+    OpenAdapter& adapter = found->second;
+    --adapter.openCount;
+    if (!adapter.isCounted || adapter.openCount == 0)
         g_openAdapters.erase(found);
 }
 
@@ -154,7 +166,8 @@ void refreshInformation(HBA_HANDLE handle)
     if (!useOpenAdapter(handle, [&](OpenAdapter& adapter) { board = (*adapter.port)->board; }))
         return;
     sim::Fault fault;
-    if (!sim::applyFaultBeforeCall(board, "HBA_RefreshInformation", -1, fault) || fault.takesEffect)
+    const bool mustFail = sim::applyFaultBeforeCall(board, "HBA_RefreshInformation", NO_COMMAND, fault);
+    if (!mustFail || fault.takesEffect)
         useOpenAdapter(handle, [](OpenAdapter& adapter) { adapter.isStale = false; });
 }
 
@@ -183,23 +196,23 @@ HBA_STATUS runOnAdapter(HBA_HANDLE handle, const char* call, const std::function
         return HBA_STATUS_ERROR_INVALID_HANDLE;
 
     sim::Fault fault;
-    const bool hasFault = sim::applyFaultBeforeCall((*port)->board, call, -1, fault);
+    const bool mustFail = sim::applyFaultBeforeCall((*port)->board, call, NO_COMMAND, fault);
     bool isStale = false;
     useOpenAdapter(handle, [&](OpenAdapter& adapter) {
-        if (hasFault && fault.result == HBA_STATUS_ERROR_STALE_DATA)
+        if (mustFail && fault.result == HBA_STATUS_ERROR_STALE_DATA)
             adapter.isStale = true;
         isStale = adapter.isStale;
     });
-    if (isStale && !hasFault)
+    if (isStale && !mustFail)
         return HBA_STATUS_ERROR_STALE_DATA;
-    if (hasFault && !fault.takesEffect)
+    if (mustFail && !fault.takesEffect)
         return static_cast<HBA_STATUS>(fault.result);
 
     std::unique_lock lock(*port);
     const HBA_STATUS status = work(*port);
     lock.unlock();
     sim::applyFaultAfterCall(fault);
-    return hasFault ? static_cast<HBA_STATUS>(fault.result) : status;
+    return mustFail ? static_cast<HBA_STATUS>(fault.result) : status;
 }
 
 HBA_STATUS runOnPort(HBA_HANDLE handle, const HBA_WWN& name, const char* call,

@@ -1,13 +1,14 @@
-// The simulated vendor library of the SNIA HBA API. The SNIA library loads it, and calls its functions through a table.
+// The simulated vendor library for the HBA API. Programs call the HBA API library of the SNIA. That library loads this
+// one, and calls its functions through a table.
 //
-// Each file of this folder contains the functions for one subject, and adds them to the table:
+// Each file of this folder contains functions for one subject, and adds them to the table:
 //
 //     static HBA_STATUS getPortStatistics(HBA_HANDLE handle, HBA_UINT32 port, HBA_PORTSTATISTICS* statistics)
 //     {
 //         return runOnAdapter(handle, "HBA_GetPortStatistics", [&](sim::Port& port) { ... return HBA_STATUS_OK; });
 //     }
-//     static const Entries entries([](HBA_ENTRYPOINTSV2& table) { table.GetPortStatisticsHandler = getPortStatistics;
-//     });
+//     static const Entries entries(
+//         [](HBA_ENTRYPOINTSV2& table) { table.GetPortStatisticsHandler = getPortStatistics; });
 //
 // For a function that is not in the table, the SNIA library returns HBA_STATUS_ERROR_NOT_SUPPORTED.
 #pragma once
@@ -21,30 +22,31 @@
 
 #include "simulation/adapters/Store.h"
 
-// Registers a function that adds entries to the table.
+// Registers a function that adds entries to the table. It is called when the SNIA library asks for the table.
 struct Entries {
     explicit Entries(void (*addEntries)(HBA_ENTRYPOINTSV2& table));
 };
 
-// Runs work(port) with the port locked, and returns its result. If a test has set a fault for this call, the result of
-// the fault is returned instead, and work runs only if the fault takes effect (see simulation/adapters/Faults.h).
+// Carries out a call of the HBA API: runs work(port) with the port locked, and returns its result. `call` is the name
+// of the API function. Returns HBA_STATUS_ERROR_INVALID_HANDLE if the handle is not open.
 //
-// After a fault with the result HBA_STATUS_ERROR_STALE_DATA, all calls with this handle return this status until
-// HBA_RefreshInformation() is called. Returns HBA_STATUS_ERROR_INVALID_HANDLE if the handle is not open.
+// If a test has injected a fault for this call (see simulation/adapters/Faults.h), the function returns the result of
+// the fault. After the result HBA_STATUS_ERROR_STALE_DATA, all calls with this handle also return this status, until
+// the program calls HBA_RefreshInformation().
 HBA_STATUS runOnAdapter(HBA_HANDLE handle, const char* call, const std::function<HBA_STATUS(sim::Port& port)>& work);
 
-// Like runOnAdapter(), for a call that also has the name of the port as an argument. Returns
-// HBA_STATUS_ERROR_ILLEGAL_WWN if the adapter's port has a different name.
+// Like runOnAdapter(), for API functions whose arguments contain both the handle and the name of the port. Returns
+// HBA_STATUS_ERROR_ILLEGAL_WWN if the port has a different name.
 HBA_STATUS runOnPort(HBA_HANDLE handle, const HBA_WWN& name, const char* call,
                      const std::function<HBA_STATUS(sim::Port& port)>& work);
 
-// Overwrites the bytes after the end of each text. Real vendor libraries leave them undefined; the pattern makes a test
-// fail if a program relies on them.
+// Overwrites the bytes after the terminating zero of each text. Real vendor libraries do not define these bytes. If a
+// program uses them, its test fails, because they are not 0.
 template <typename... Texts>
-void fillBehindTexts(Texts&... texts)
+void overwriteAfterTexts(Texts&... texts)
 {
-    (memset(texts + strlen(texts) + 1, 0xA5, sizeof texts - strlen(texts) - 1), ...);
+    constexpr int PATTERN = 0xA5;
+    (memset(texts + strlen(texts) + 1, PATTERN, sizeof texts - strlen(texts) - 1), ...);
 }
 
-// Returns whether this is the name of the given port.
-bool isPortName(const sim::Port& port, const HBA_WWN& name);
+bool isPortName(const sim::Port& port, const HBA_WWN& name);  // returns whether the port has this name

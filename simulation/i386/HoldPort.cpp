@@ -1,10 +1,10 @@
-// holdport acquires the semaphore of a port. The port does not have to exist.
+// The program holdport acquires the semaphore of a port, which does not have to exist. It is used to check that 32-bit
+// and 64-bit programs respect each other's semaphores.
 //
-//     holdport keep        prints "held", and holds the port until the process is killed
+//     holdport keep        prints "held", and keeps the semaphore until the process is killed
 //     holdport try         prints the status of acquiring the semaphore
-//     holdport turns FILE  has two threads. Each of them acquires the semaphore 200 times, and then slowly adds 1 to
-//     the
-//                          number in the file. If the semaphore works, no addition is lost.
+//     holdport turns FILE  starts two threads. Each of them acquires the semaphore 200 times, and each time increases
+//                          the number in the file by 1. If the semaphore works, no increase is lost
 #include <unistd.h>
 
 #include <cstdio>
@@ -22,15 +22,14 @@ static void incrementNumberInFile(const char* file)
     constexpr int TURNS = 200;
     for (int turn = 0; turn < TURNS;) {
         const AdapterLock lock(PORT.board);
-        // On a slow machine, other processes can hold the port longer than this thread waits. Then it tries again.
         if (lock.status() == RM_STATUS_ERROR_HBA_BUSY)
-            continue;
+            continue;  // can happen on a slow machine, because waiting for the semaphore has a time limit
         if (!lock)
             _exit(1);
         ++turn;
         int number = 0;
         std::ifstream(file) >> number;
-        usleep(200);
+        usleep(200);  // gives a process without the semaphore the time to disturb this one
         std::ofstream(file) << number + 1;
     }
 }

@@ -1,5 +1,8 @@
-// setparameter HOST NAME [VALUE] sets a driver parameter of the first port of a remote host, and prints its current
-// value. Without VALUE, the program only prints the value.
+// The program setparameter sets a driver parameter of the first port of a remote host, and prints its current value:
+//
+//     setparameter HOST NAME [VALUE]
+//
+// Without VALUE, the program only prints the current value.
 #include <cstdio>
 #include <cstring>
 #include <string>

@@ -1,5 +1,5 @@
 #!/usr/bin/env bash
-# Tests the 32-bit library together with 64-bit programs. Needs a simulated host without adapters.
+# Tests whether 32-bit and 64-bit programs can be used on the same host. Run it on a simulated host without adapters.
 # Usage: proofs.sh BUILD-FOLDER
 set -eu
 build=$1
@@ -7,17 +7,17 @@ project=$(cd "$(dirname "$0")/../.." && pwd)
 . "$project/simulation/testing/expect.sh"
 PATH=$build/release/bin:$PATH
 cd /tmp
-ln -s "$build" builds  # /etc/hba.conf cannot contain a path with blanks
+ln -s "$build" builds  # the path of the build folder may contain blanks, which /etc/hba.conf does not support
 
-# run 32|64 PROGRAM ARGUMENT... replaces the current shell by this program. 32-bit programs run in an emulator, because
-# not every kernel can start them.
+# run 32|64 PROGRAM ARGUMENT... starts the 32-bit or the 64-bit version of a program in place of the current shell.
+# 32-bit programs run in an emulator, because not every kernel can start them.
 run() {
     [ "$1" = 64 ] && exec "${@:2}"
     exec qemu-i386 -E LD_LIBRARY_PATH="$build/i386/system" "$build/i386/bin/$2" "${@:3}"
 }
 
-# createAdapters 32|64 FOLDER replaces the adapters of the host. This is necessary because 32-bit and 64-bit programs
-# cannot use the same simulated adapters.
+# createAdapters 32|64 FOLDER creates new simulated adapters on the host, for 32-bit or for 64-bit programs. They cannot
+# use the same ones. FOLDER is the build folder that contains the simulated libraries.
 createAdapters() {
     (run "$1" adapterctl create "$project/simulation/scenarios/lab_1.scn")
     echo "simulated /tmp/builds/$2/lib/libsimhba.so" >/etc/hba.conf
@@ -56,8 +56,8 @@ expect "a 32-bit program sets a driver parameter of a remote host" 17 "$(run 32 
 createAdapters 64 release
 expect "a 64-bit program reads the same value" 17 "$(run 64 setparameter 10.32.32.2 nodev-tmo)"
 
-# The counters of the simulated adapters do not change, so the reports must be equal. Only the type of the machine
-# differs: the emulator reports i686.
+# The counters of the simulated adapters do not change, so the reports must be equal. Only the type of the machine is
+# different, because the emulator reports i686.
 for host in "32 i386" "64 release"; do
     createAdapters $host
     for format in csv xml; do (run "${host% *}" writereport $format "${host% *}.$format" 10.32.32.2); done

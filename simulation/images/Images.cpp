@@ -5,7 +5,8 @@
 
 namespace sim::image {
 
-// Returns pseudo-random bytes. Another seed gives other bytes, so that tests can tell images apart.
+// Returns pseudo-random bytes. Different images use a different `seed`, so that tests can see which image has been
+// written.
 static std::string makeBytes(size_t size, uint32_t seed)
 {
     std::string bytes(size, '\0');
@@ -39,13 +40,14 @@ void updateChecksum(std::string& file, size_t offset, size_t size)
     putWord(file, offset + bytes.size() - 4, imageChecksumOf(bytes.substr(0, bytes.size() - 4)));
 }
 
-// Adds the key block if there is a key, and then the checksum.
-static void addSignatureAndChecksum(std::string& bytes, KeyIndex key)
+// Replaces the last bytes by a checksum. If there is a key, also replaces the bytes before the checksum by a key block.
+static void writeSignatureAndChecksum(std::string& bytes, KeyIndex key)
 {
     if (key) {
+        constexpr uint32_t KEY_BLOCK_VERSION = 1;
         const size_t block = keyBlockOffsetOf(bytes);
         ByteWriter out(&bytes.at(block), KEY_BLOCK_SIZE);
-        out.u32be(1);
+        out.u32be(KEY_BLOCK_VERSION);
         out.u32be(digestOf({bytes.data(), block}));
         out.seek(KEY_BLOCK_NAME_AT);
         out.text(DOWNLOAD_KEYS.at(*key).name, KEY_BLOCK_SIZE - KEY_BLOCK_NAME_AT);
@@ -53,13 +55,13 @@ static void addSignatureAndChecksum(std::string& bytes, KeyIndex key)
     updateChecksum(bytes);
 }
 
-// Adds the header of a PCI expansion ROM. PCI defines little-endian words, but in these images they are big-endian like
-// all other words.
+// Writes the header of a PCI expansion ROM. The PCI standard defines little-endian words for it. But in these images,
+// the words are big-endian, like all other words of the image.
 static void putRomHeader(std::string& bytes, size_t offset, uint32_t id, uint16_t device)
 {
     constexpr size_t POINTER_AT = 0x18, STRUCTURE_AT = 0x40;
-    constexpr uint32_t MAKER = 0xFD0F;
-    putWord(bytes, offset, 0x0040AA55);
+    constexpr uint32_t ROM_SIGNATURE = 0x0040AA55, MAKER = 0xFD0F;
+    putWord(bytes, offset, ROM_SIGNATURE);
     putWord(bytes, offset + BOOT_ID_AT, id);
     putWord(bytes, offset + POINTER_AT, STRUCTURE_AT);
     putWord(bytes, offset + STRUCTURE_AT, loadLe<uint32_t>("PCIR"));
@@ -71,27 +73,29 @@ static void putRomHeader(std::string& bytes, size_t offset, uint32_t id, uint16_
 ProgramId programIdOf(const Program& program)
 {
     const uint32_t first = makeIdWord(program.type, program.id, program.version);
-    return {first, first ^ 0x5A5A5A5A};
+    const uint32_t second = first ^ 0x5A5A5A5A;  // an invented value, which is different for each program
+    return {first, second};
 }
 
-// Creates a program. The header of a signed program says where the signed data end. signedEnd is this position,
-// relative to the begin of the key block.
+// The header of a signed program contains the offset at which the signed data end. This offset is in the key block.
+// `signedEnd` is its distance from the beginning of the key block.
 static std::string createProgram(const Program& program, size_t signedEnd)
 {
     const ProgramId id = programIdOf(program);
     std::string bytes =
         std::string(PROGRAM_HEADER_SIZE, '\0') + makeBytes(program.size - PROGRAM_HEADER_SIZE, id.first);
-    putWord(bytes, 0, program.size);
+    constexpr size_t SIZE_AT = 0;
+    putWord(bytes, SIZE_AT, program.size);
     putWord(bytes, PROGRAM_ID_AT, id.first);
     putWord(bytes, PROGRAM_ID_AT + 4, id.second);
     if (program.key) {
         putWord(bytes, PROGRAM_FLAGS_AT, PROGRAM_SIGNED);
         putWord(bytes, PROGRAM_SIGNED_END_AT, keyBlockOffsetOf(bytes) + signedEnd);
     }
-    updateChecksum(bytes, 4, PROGRAM_HEADER_SIZE - 4);
+    updateChecksum(bytes, PROGRAM_ID_AT, PROGRAM_HEADER_SIZE - PROGRAM_ID_AT);  // the header has its own checksum
     if (program.type == ProgramType::BootBios)
         putRomHeader(bytes, PROGRAM_HEADER_SIZE, id.first, program.deviceId);
-    addSignatureAndChecksum(bytes, program.key);
+    writeSignatureAndChecksum(bytes, program.key);
     return bytes;
 }
 
@@ -101,29 +105,33 @@ std::string createPrgImage(const Program& program)
     return createProgram(program, SIGNED_END);
 }
 
-// Joins the programs, and adds a word as in erased flash, which marks the end of the programs.
+// Creates the programs one after the other. They end with a word that looks like erased flash.
 static std::string joinPrograms(const std::vector<Program>& programs)
 {
+    constexpr uint32_t END = 0xFFFFFFFF;
     std::string bytes;
     for (const Program& program : programs)
         bytes += createPrgImage(program);
-    return bytes + makeWord(0xFFFFFFFF);
+    return bytes + makeWord(END);
 }
 
 // ---- Images of flash areas
 
 static std::string createAreaImage(Area area, uint32_t base, uint32_t version, const std::string& body)
 {
-    constexpr size_t BLOCK = 0x10000;
+    constexpr size_t FILE_TYPE_AT = 8, EXIT_AT = 16, BODY_SIZE_AT = 20, BASE_AT = 40, AREA_SIZE_AT = 44,
+                     VERSION_AT = 56;
+    constexpr uint32_t NO_OPERATION = 0xE1A00000, EXIT_INSTRUCTION = 0xEF000000;
+    constexpr size_t FLASH_BLOCK = 0x10000;
     const auto areaNumber = static_cast<uint32_t>(area);
     std::string file = std::string(HEADER_SIZE, '\0') + body + makeWord(0);
-    putWord(file, 0, 0xE1A00000);
-    putWord(file, 8, 0xE1A00000 + areaNumber * 0x1001);
-    putWord(file, 16, 0xEF000000 | areaNumber);
-    putWord(file, 20, body.size());
-    putWord(file, 40, base);
-    putWord(file, 44, (body.size() / BLOCK + 1) * BLOCK);
-    putWord(file, 56, version);
+    putWord(file, 0, NO_OPERATION);
+    putWord(file, FILE_TYPE_AT, NO_OPERATION + areaNumber * 0x1001);
+    putWord(file, EXIT_AT, EXIT_INSTRUCTION | areaNumber);
+    putWord(file, BODY_SIZE_AT, body.size());
+    putWord(file, BASE_AT, base);
+    putWord(file, AREA_SIZE_AT, (body.size() / FLASH_BLOCK + 1) * FLASH_BLOCK);
+    putWord(file, VERSION_AT, version);
     updateChecksum(file);
     return file;
 }
@@ -132,7 +140,7 @@ static std::string createKernel(uint32_t version, KeyIndex key, size_t size)
 {
     std::string body = makeBytes(size, version);
     putWord(body, KERNEL_ID_AT, version);
-    addSignatureAndChecksum(body, key);
+    writeSignatureAndChecksum(body, key);
     return body;
 }
 
@@ -144,9 +152,9 @@ std::string createAwcImage(uint8_t id, const std::string& version, KeyIndex key,
 
 std::string createDwcImage(uint8_t id, const std::string& version, const std::vector<Program>& programs)
 {
-    constexpr uint32_t BASE = 0x120000, PAD = 0xFF00001F;
+    constexpr uint32_t BASE = 0x120000, FIRST_WORD = 0xFF00001F;
     return createAreaImage(Area::Programs, BASE, makeIdWord(ProgramType::Sli2, id, version),
-                           makeWord(PAD) + joinPrograms(programs));
+                           makeWord(FIRST_WORD) + joinPrograms(programs));
 }
 
 std::string createBwcImage(uint8_t id, const std::string& version, uint16_t device, size_t size)
@@ -212,7 +220,8 @@ const FamilyIds& familyIdsOf(uint16_t family)
     return *found;
 }
 
-static bool hasFixedProgramAddress(uint16_t family)
+// See createFlatDwcImage().
+static bool hasFlatFlash(uint16_t family)
 {
     return family == 0xF800 || family == 0xF900;
 }
@@ -220,13 +229,17 @@ static bool hasFixedProgramAddress(uint16_t family)
 Program programOf(uint16_t family, ProgramType type, const Release& release)
 {
     const FamilyIds& ids = familyIdsOf(family);
-    const bool isBootBios = type == ProgramType::BootBios;
-    const uint8_t id = isBootBios                  ? ids.bootBios
-                       : type == ProgramType::Sli1 ? ids.sli1
-                       : type == ProgramType::Sli2 ? ids.sli2
-                       : type == ProgramType::Sli3 ? ids.sli3
-                                                   : ids.firmware;
-    return {type, id, isBootBios ? release.bootVersion : release.version, release.programSize, release.key, family};
+    uint8_t id = ids.firmware;
+    if (type == ProgramType::BootBios)
+        id = ids.bootBios;
+    else if (type == ProgramType::Sli1)
+        id = ids.sli1;
+    else if (type == ProgramType::Sli2)
+        id = ids.sli2;
+    else if (type == ProgramType::Sli3)
+        id = ids.sli3;
+    const std::string& version = type == ProgramType::BootBios ? release.bootVersion : release.version;
+    return {type, id, version, release.programSize, release.key, family};
 }
 
 std::vector<Program> programsOf(uint16_t family, const Release& release)
@@ -234,7 +247,9 @@ std::vector<Program> programsOf(uint16_t family, const Release& release)
     using enum ProgramType;
     std::vector<Program> programs;
     for (const ProgramType type : {Firmware, Sli1, Sli2, Sli3, BootBios}) {
-        if (Program program = programOf(family, type, release); program.id && !program.version.empty())
+        Program program = programOf(family, type, release);
+        const bool exists = program.id != 0 && !program.version.empty();
+        if (exists)
             programs.push_back(std::move(program));
     }
     return programs;
@@ -248,14 +263,16 @@ std::string createAwcImage(uint16_t family, const Release& release)
 std::string createDwcImage(uint16_t family, const Release& release)
 {
     const std::vector<Program> programs = programsOf(family, release);
-    return hasFixedProgramAddress(family) ? createFlatDwcImage(programs)
-                                          : createDwcImage(familyIdsOf(family).sli2, release.version, programs);
+    if (hasFlatFlash(family))
+        return createFlatDwcImage(programs);
+    const uint8_t imageId = familyIdsOf(family).sli2;  // the image has the same id as its SLI-2 program
+    return createDwcImage(imageId, release.version, programs);
 }
 
 std::string createAllFile(uint16_t family, const Release& release)
 {
     const FamilyIds& ids = familyIdsOf(family);
-    if (hasFixedProgramAddress(family))
+    if (hasFlatFlash(family))
         return joinImages({createFlatAwcImage(ids.kernel, release.version, programsOf(family, release))});
     return joinImages({
         ids.kernel ? createAwcImage(family, release) : "",
@@ -274,17 +291,18 @@ std::string createGrpImage(uint16_t device, const std::string& version, size_t s
 
 std::string createUfiImage(const UfiContent& content)
 {
-    constexpr size_t SIZE = 4096, DIRECTORY_AT = 512, CONTROLLERS_AT = DIRECTORY_AT + 48;
+    constexpr size_t SIZE = 4096, SIZE_AT = 56, BUILD_AT = 72, MAX_BUILD_SIZE = 24, ASIC_REVISION_AT = 96,
+                     DIRECTORY_AT = 512, CONTROLLERS_AT = DIRECTORY_AT + 48;
     std::string file(SIZE, '\0');
     ByteWriter out(file.data(), file.size());
     out.text("Dovove converged firmware", 40);
     out.u32le(content.vendor);
     out.u32le(content.device);
-    out.seek(56);
+    out.seek(SIZE_AT);
     out.u32le(SIZE);
-    out.seek(72);
-    out.bytes(content.build.data(), std::min<size_t>(content.build.size(), 24));
-    out.seek(96);
+    out.seek(BUILD_AT);
+    out.bytes(content.build.data(), std::min(content.build.size(), MAX_BUILD_SIZE));
+    out.seek(ASIC_REVISION_AT);
     out.u8(content.asicRevision);
     if (content.controllerIds.empty())
         return file;
@@ -313,15 +331,16 @@ void updateChipChecksum(std::string& file)
 
 std::string createChipImage(const ChipContent& content)
 {
+    constexpr size_t VERSION_AT = 8, CHECKSUM_OFFSET_AT = 28;
     constexpr uint32_t PADDING = 12;
     const auto size = static_cast<uint32_t>(content.size);
     std::string file = makeBytes(size, content.version);
     ByteWriter out(file.data(), size);
-    out.seek(8);
+    out.seek(VERSION_AT);
     out.u32le(content.version);
     out.u32le(size);
     out.u32le(size - uint32_t{CHIP_TRAILER_SIZE} - (content.padded ? PADDING : 0));
-    out.seek(28);
+    out.seek(CHECKSUM_OFFSET_AT);
     out.u32le(size - 4);
     out.seek(size - CHIP_TRAILER_SIZE);
     out.u32le(content.padded);
@@ -333,7 +352,8 @@ std::string createChipImage(const ChipContent& content)
 
 std::string createDpvFile(const std::vector<std::string>& entries)
 {
-    std::string file(64, '\0');
+    constexpr size_t DPV_HEADER_SIZE = 64;
+    std::string file(DPV_HEADER_SIZE, '\0');
     ByteWriter out(file.data(), file.size());
     out.text("DPV", 4);
     out.text("Linux", 16);

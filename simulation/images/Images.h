@@ -1,5 +1,5 @@
 // Creates firmware files for simulated adapters. Tests and the program makeimage use these functions. Each function
-// returns the contents of a file:
+// returns the content of a file:
 //
 //     folder.write("new.all", sim::image::createAllFile(0xF100, {.version = "2.10a3"}));
 //     folder.write("new.grp", sim::image::createGrpImage(0xE200, "14.2.1.7"));
@@ -14,8 +14,8 @@
 
 namespace sim::image {
 
-// ---- Older adapters: files with any contents. The parameter id is the byte of a program's id that identifies the
-// family of adapters.
+// ---- Older adapters: files whose content the caller chooses. The parameter `id` is the byte in the id of a program
+// that identifies the family of adapters.
 
 using KeyIndex = std::optional<size_t>;  // index in DOWNLOAD_KEYS; no value if the firmware is not signed
 
@@ -30,25 +30,29 @@ struct Program {
 ProgramId programIdOf(const Program& program);
 std::string createPrgImage(const Program& program);
 
-// Images of a whole area of the flash: the kernel (AWC), the programs (DWC), the boot code (BWC) or the loader (FWC).
+// Each of these images contains an area of the flash: the kernel (AWC), the programs (DWC), the boot code (BWC), or the
+// loader (FWC).
 inline constexpr size_t HEADER_SIZE = 128;
 std::string createAwcImage(uint8_t id, const std::string& version, KeyIndex key = {}, size_t size = 2048);
 std::string createDwcImage(uint8_t id, const std::string& version, const std::vector<Program>& programs);
 std::string createBwcImage(uint8_t id, const std::string& version, uint16_t device, size_t size = 1024);
 std::string createFwcImage(uint8_t id, const std::string& version, KeyIndex key = {});
 std::string joinImages(const std::vector<std::string>& images);  // creates a .all file
-// Images for adapters that store their programs from a fixed address on. The DWC image has only the programs, the AWC
-// image has the kernel and the programs.
+
+// Some families have a flat flash: it has no areas, and all programs follow from the address `base` on. Here, a DWC
+// image contains only the programs, and an AWC image contains the kernel and the programs.
 std::string createFlatDwcImage(const std::vector<Program>& programs, uint32_t base = 0x20000);
 std::string createFlatAwcImage(uint8_t id, const std::string& version, const std::vector<Program>& programs,
                                uint32_t base = 0x20000);
 
-// Updates the checksum after a test has changed bytes of a file. The checksum is the last word of the given range.
+// Tests that change bytes of a file must call this function to correct the checksum. The checksum is the last word of
+// the range that `offset` and `size` define.
 void updateChecksum(std::string& file, size_t offset = 0, size_t size = std::string::npos);
 
-// ---- Older adapters: files with the usual contents for a family. These functions throw std::out_of_range if the
-// family is unknown.
+// ---- Older adapters: files like those of a real release for a family of adapters. These functions throw
+// std::out_of_range if the family is unknown.
 
+// The byte that identifies the family is different for each of its programs.
 struct FamilyIds {
     uint16_t family;
     uint8_t kernel, firmware, bootBios, sli1, sli2, sli3, loader;  // 0 if the family has no such program
@@ -62,23 +66,22 @@ struct Release {
     size_t programSize = 1024;
 };
 Program programOf(uint16_t family, ProgramType type, const Release& release);
-std::vector<Program> programsOf(uint16_t family, const Release& release);  // firmware, overlays and boot BIOS
+std::vector<Program> programsOf(uint16_t family, const Release& release);  // all programs that the family has
 std::string createAwcImage(uint16_t family, const Release& release);
 std::string createDwcImage(uint16_t family, const Release& release);
 std::string createAllFile(uint16_t family, const Release& release);  // contains the images of all areas
 
-// ---- Newer adapters, by PCI device id
+// ---- Newer adapters. `device` is their PCI device id.
 
 std::string createGrpImage(uint16_t device, const std::string& version, size_t size = 4096);
 
 // ---- Converged adapters
 
 struct UfiContent {
-    std::string build;  // begins with the generation of the adapter, for instance "3 10.6.228.0"
+    std::string build;  // the generation of the adapter, and the version, for example "3 10.6.228.0"
     uint32_t vendor = 0, device = 0;
     uint8_t asicRevision = 0;
-    std::vector<uint32_t>
-        controllerIds;  // device ids in the flash directory; the file has no directory if this is empty
+    std::vector<uint32_t> controllerIds;  // device ids in the flash directory; if empty, the file has no directory
 };
 std::string createUfiImage(const UfiContent& content);
 
@@ -91,11 +94,11 @@ struct ChipContent {
     bool padded = false;
 };
 std::string createChipImage(const ChipContent& content);
-void updateChipChecksum(std::string& file);  // must be called after a test has changed the file
+void updateChipChecksum(std::string& file);  // corrects the checksum after a test has changed the file
 
 // ---- Files with driver parameters
 
-// Each entry is a parameter and its value, such as "link-speed=8".
+// Each entry contains the name and the value of a parameter, for example "link-speed=8".
 std::string createDpvFile(const std::vector<std::string>& entries);
 
 }  // namespace sim::image

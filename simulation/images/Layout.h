@@ -1,8 +1,8 @@
 // The format of firmware images: ids, checksums, signatures and keys. Images.cpp creates images in this format, and the
-// simulated adapters check them. The product must not use this header: if it did, tests could not find a mistake in the
-// format.
+// simulated adapters check it. All words of an image are big-endian.
 //
-// The words of an image are big-endian.
+// The product has its own definitions of the format, and must not use this header. Otherwise a wrong definition would
+// be the same on both sides, and no test could find it.
 #pragma once
 
 #include <array>
@@ -30,10 +30,10 @@ struct ProgramId {
 inline constexpr size_t PROGRAM_ID_AT = 4, PROGRAM_FLAGS_AT = 12, PROGRAM_SIGNED_END_AT = 32, PROGRAM_HEADER_SIZE = 48;
 inline constexpr uint32_t PROGRAM_SIGNED = 0x10;
 
-// A version text such as "2.82a4".
+// The parts of a version. For the text "2.82a4", they are 2, 8, 2, 'a' and 4.
 struct Version {
     unsigned major, minor, third;
-    char kind;  // n, a, b or x
+    char kind;  // one of RELEASE_KINDS
     unsigned release;
 };
 inline constexpr std::string_view RELEASE_KINDS = "nabx";
@@ -46,7 +46,7 @@ inline Version parseVersion(const std::string& text)
     return version;
 }
 
-// Converts a version to the lower 16 bits of a program id. decodeVersion() converts it back.
+// Converts the text of a version to the lower 16 bits of a program id.
 inline uint16_t encodeVersion(const std::string& text)
 {
     const Version version = parseVersion(text);
@@ -55,6 +55,7 @@ inline uint16_t encodeVersion(const std::string& text)
                                  (kind & 0x3) << 4 | (version.release & 0xF));
 }
 
+// Converts the lower 16 bits of a program id to the text of the version.
 inline std::string decodeVersion(uint32_t id)
 {
     char text[16];
@@ -63,15 +64,16 @@ inline std::string decodeVersion(uint32_t id)
     return text;
 }
 
-// ---- Areas of the flash. Each is written with an image of its own kind: AWC, DWC, BWC and FWC.
+// ---- Areas of the flash. There is a kind of images for each area: AWC, DWC, BWC and FWC.
 
 enum class Area : uint8_t { Kernel = 1, Programs = 2, Boot = 3, Loader = 4 };
-// Byte offsets of the id in the body of an image. The adapter receives only the body, so the id must be there, too.
+// An image consists of a header and a body. The adapter receives only the body, so the body also contains the id of the
+// program, at these offsets.
 inline constexpr size_t KERNEL_ID_AT = 496, BOOT_ID_AT = 8;
 
 // ---- Checksums
 
-// Returns the checksum, which is stored as the next word behind the given words.
+// Calculates the checksum that must follow after these words.
 inline uint32_t imageChecksumOf(std::string_view words)
 {
     uint32_t sum = 0x55555555;
@@ -80,6 +82,7 @@ inline uint32_t imageChecksumOf(std::string_view words)
     return sum;
 }
 
+// The last word is the checksum of the others.
 inline bool hasValidChecksum(std::string_view words)
 {
     return imageChecksumOf(words) == 0;
@@ -94,7 +97,7 @@ inline size_t keyBlockOffsetOf(std::string_view signedBytes)
     return signedBytes.size() - 4 - KEY_BLOCK_SIZE;
 }
 
-// Computes the digest in a key block. The digest covers all bytes before the key block.
+// Calculates the digest that a key block contains. `bytes` are all bytes before the key block.
 inline uint32_t digestOf(std::string_view bytes)
 {
     uint32_t digest = 0x811C9DC5;
@@ -103,8 +106,8 @@ inline uint32_t digestOf(std::string_view bytes)
     return digest;
 }
 
-// The keys for signed firmware. An adapter starts with the first key. A command can replace its key by the next one in
-// this list.
+// The keys for signed firmware. At first, an adapter has the first of these keys. A command replaces the key of the
+// adapter by the next one in this list.
 struct DownloadKey {
     const char* name;
     const char* key;         // in hexadecimal digits
@@ -118,19 +121,20 @@ inline constexpr std::array<DownloadKey, 3> DOWNLOAD_KEYS = {{
      "92a3b4c5d6e7f809"},
 }};
 
-// ---- Flash objects of newer adapters. Their firmware files have the same format: a header, which begins with the
-// length, a magic number and the family; the body; and a checksum of the body.
+// ---- Flash objects of newer adapters. Firmware files for these adapters have the same format: a header, a body, and
+// the checksum of the body. The header begins with the length, a magic number, and the number of the family.
 
 inline constexpr size_t OBJECT_MAGIC_AT = 4, OBJECT_FAMILY_AT = 8, OBJECT_VERSION_AT = 16, OBJECT_VERSION_SIZE = 32;
 inline constexpr size_t OBJECT_HEADER_SIZE = 140, OBJECT_TRAILER_SIZE = 4;
 
+// The magic number and the family in the flash objects of a device.
 struct ObjectMark {
     uint16_t deviceId;
     uint32_t magic;
     uint16_t family;
 };
 
-// Returns an empty mark if the device has no flash objects.
+// Returns a mark that contains only zeros if the device has no flash objects.
 inline ObjectMark objectMarkOf(uint16_t deviceId)
 {
     constexpr ObjectMark MARKS[] = {
@@ -145,7 +149,6 @@ inline ObjectMark objectMarkOf(uint16_t deviceId)
     return {};
 }
 
-// The checksum is the sum of all bytes.
 inline uint32_t objectChecksumOf(std::string_view body)
 {
     uint32_t sum = 0;
@@ -154,7 +157,7 @@ inline uint32_t objectChecksumOf(std::string_view body)
     return sum;
 }
 
-// Adds the header and the checksum to the body.
+// Creates a flash object: adds the header and the checksum to the body.
 inline std::string frameObject(uint16_t deviceId, std::string_view version, std::string_view body)
 {
     std::string object(OBJECT_HEADER_SIZE + body.size() + OBJECT_TRAILER_SIZE, '\0');

@@ -13,7 +13,7 @@ namespace fs = std::filesystem;
 
 namespace sim {
 
-// These folders are in the memory of the host, and are empty at the start.
+// Folders that are empty when the host starts. Their files exist only in memory.
 static constexpr struct {
     const char* path;
     mode_t mode;
@@ -22,11 +22,13 @@ static constexpr struct {
     {"/kernel/drv", 0755},
 };
 
-// These folders contain the files of the machine at the start. Changes stay in the memory of the host.
+// Folders that contain the files of the machine when the host starts. The host can change them, but the changes exist
+// only in memory.
 static constexpr const char* OVERLAY_FOLDERS[] = {"/etc", "/opt", "/sbin", "/usr/local", "/var/opt"};
 
-// The original folders of the machine. If a host is started inside this host, it uses these folders, because the kernel
-// does not allow more than two overlays on top of each other.
+// Here, the host mounts the unchanged OVERLAY_FOLDERS of the machine. If another host is started inside this host, it
+// creates its overlays from these folders, and not from the overlays of this host. The kernel allows at most two
+// overlays on top of each other.
 static const fs::path ORIGINAL_FOLDERS = "/run/simhost/machine";
 
 static std::string descriptorPath(int fd)
@@ -70,6 +72,7 @@ static void setAttributes(const char* path, unsigned int flags, uint64_t set, ui
         exitWithError(std::string("cannot make this folder read-only: ") + path);
 }
 
+// Mounts a folder whose changes exist only in memory. `original` is a descriptor of the original folder.
 static void mountOverlay(const char* path, int original)
 {
     fs::path name = fs::path(path).relative_path();
@@ -84,7 +87,8 @@ static void mountOverlay(const char* path, int original)
         exitWithError(std::string("cannot mount an overlay on ") + path);
 }
 
-// Mounts the devices of the machine in a separate folder, so that the host can have its own system log (/dev/log).
+// Creates a new folder /dev with the devices of the machine, but without its system log (/dev/log). So the host can
+// have its own system log.
 static void mountDevices()
 {
     const int folderDescriptor = openFolder("/dev");
@@ -107,8 +111,8 @@ static void mountDevices()
     close(folderDescriptor);
 }
 
-// The root of the host is a new folder, which contains the folders and links of the machine's root. The folder /kernel
-// is new and empty, even if the machine has one.
+// The root of the host is a new folder with the folders and links of the machine's root. It also contains a folder
+// /kernel, which most machines do not have. If the machine has one, the host does not use it.
 int createRoot(const fs::path& builds)
 {
     if (mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr))
@@ -116,25 +120,26 @@ int createRoot(const fs::path& builds)
     const int writable = open_tree(AT_FDCWD, builds.c_str(), OPEN_TREE_CLONE | OPEN_TREE_CLOEXEC | AT_RECURSIVE);
     if (writable < 0)
         exitWithError("cannot open " + builds.string());
-    // This also makes later bind mounts read-only. And if somebody unmounts a folder, the folder below it is read-only
-    // too.
+    // Makes all folders of the machine read-only. This also has an effect on the bind mounts that follow. And a user of
+    // the host who unmounts a folder finds another read-only folder below it.
     setAttributes("/", AT_RECURSIVE, MOUNT_ATTR_RDONLY, 0);
-    setAttributes("/proc", 0, 0, MOUNT_ATTR_RDONLY);  // the settings of the network are changed there
+    setAttributes("/proc", 0, 0, MOUNT_ATTR_RDONLY);  // remains writable, for changes to the network settings
 
+    constexpr int IS_LINK = -1;  // in place of a descriptor
     const fs::path newRoot = "/tmp";
-    const fs::path folder = fs::current_path();
+    const fs::path currentFolder = fs::current_path();
     std::vector<std::pair<fs::directory_entry, int>> entries;
     for (const fs::directory_entry& entry : fs::directory_iterator("/"))
         if (entry.path() != "/kernel" && (entry.is_symlink() || entry.is_directory()))
-            entries.emplace_back(entry, entry.is_symlink() ? -1 : openFolder(entry));
+            entries.emplace_back(entry, entry.is_symlink() ? IS_LINK : openFolder(entry));
 
     mountEmptyFolder(newRoot.c_str(), 0755);
-    // Otherwise, recursive bind mounts would contain the new root again.
+    // The folder /tmp is mounted in the new root, too. Without MS_UNBINDABLE, it would contain the new root again.
     if (mount(nullptr, newRoot.c_str(), nullptr, MS_UNBINDABLE, nullptr))
         exitWithError("cannot exclude the new root from other mounts");
     for (const auto& [entry, folderDescriptor] : entries) {
         const fs::path target = newRoot / entry.path().filename();
-        if (folderDescriptor < 0) {
+        if (folderDescriptor == IS_LINK) {
             fs::copy_symlink(entry, target);
             continue;
         }
@@ -142,10 +147,10 @@ int createRoot(const fs::path& builds)
         close(folderDescriptor);
     }
     createFolder(newRoot / "kernel/drv");
-    // Moves the new root over the old one. Otherwise, programs would see their paths with the prefix /tmp. /proc is
-    // unmounted first, because it contains links to the mounts of the machine.
+    // Moves the new root to "/". Otherwise, programs would find the prefix /tmp in some of their paths. The old /proc
+    // is unmounted first, because it contains links to the folders of the machine.
     if (umount2("/proc", MNT_DETACH) || chdir(newRoot.c_str()) || mount(".", "/", nullptr, MS_MOVE, nullptr) ||
-        chroot(".") || chdir(folder.c_str()))
+        chroot(".") || chdir(currentFolder.c_str()))
         exitWithError("cannot enter the new root folder");
     return writable;
 }
@@ -155,15 +160,16 @@ void createOwnDirectory(const fs::path& path)
     fs::path currentPath;
     for (const fs::path& name : path) {
         currentPath /= name;
-        // Replaces a link if it leads to a read-only folder of the machine, or if its target does not exist.
-        if (fs::is_symlink(currentPath) && access(currentPath.c_str(), W_OK) != 0)
+        const bool isLink = fs::is_symlink(currentPath);
+        if (isLink && access(currentPath.c_str(), W_OK) != 0)
             fs::remove(currentPath);
         createFolder(currentPath);
     }
 }
 
-void createDirectories(const fs::path& project, const fs::path& builds, int writable)
+void createDirectories(const fs::path& project, const fs::path& builds, int writableBuilds)
 {
+    // Opens all folders first, because the mounts below can hide them.
     const int projectDescriptor = openFolder(project), buildDescriptor = openFolder(buildFolder());
     std::vector<int> originals;
     for (const char* path : OVERLAY_FOLDERS) {
@@ -179,15 +185,15 @@ void createDirectories(const fs::path& project, const fs::path& builds, int writ
     writeFile("/run/simhost/events", "1\n", 0644);
     if (mount("/run/simhost/events", DEVICE_EVENT_COUNT_FILE, nullptr, MS_BIND, nullptr))
         exitWithError(std::string("cannot mount ") + DEVICE_EVENT_COUNT_FILE);
-    // These mounts come last, because the mounts above can hide the folder of the project.
+    // The folder of the project can be below one of the folders that have just been mounted, for example /tmp. So it
+    // must be mounted after them.
     bindFolder(projectDescriptor, project, MS_REC);
     createFolder(builds);
-    if (move_mount(writable, "", AT_FDCWD, builds.c_str(), MOVE_MOUNT_F_EMPTY_PATH))
+    if (move_mount(writableBuilds, "", AT_FDCWD, builds.c_str(), MOVE_MOUNT_F_EMPTY_PATH))
         exitWithError("cannot mount " + builds.string());
+    bindFolder(buildDescriptor, BUILD_DIR);
 
-    bindFolder(buildDescriptor, BUILD_DIR);  // read-only, because createRoot() has made all other mounts read-only
-
-    close(writable);
+    close(writableBuilds);
     close(projectDescriptor);
     close(buildDescriptor);
     for (int original : originals)

@@ -1,5 +1,5 @@
-// Creates the configuration files of the adapter driver. Drivers up to version 7 read /etc/frfc.conf, later drivers
-// read a modprobe file. The host has both files.
+// Creates the configuration files of the adapter driver. Drivers up to version 7 read /etc/frfc.conf. Later drivers
+// read a file in /etc/modprobe.d. A simulated host has both files.
 #include <filesystem>
 #include <string>
 

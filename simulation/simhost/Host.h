@@ -1,18 +1,18 @@
-// Paths that only a simulated host has. Tests use them.
+// Paths that exist only on a simulated host, or that have a different content there. Tests use them.
 #pragma once
 
 namespace sim {
 
-// The scripts of the management software do nothing on a simulated host. Each run only adds a line to this file: the
-// name of the script and its arguments, separated by blanks.
+// On a simulated host, the scripts of the management software do nothing but record their calls. Each call adds a line
+// to this file: the name of the script and its arguments, separated by blanks.
 inline constexpr char STARTED_SCRIPTS_FILE[] = "/run/simhost/started";
 
-// The build to which simhost belongs. Settings files of the host use this path, because it contains no blanks, and
-// every user can read it. The folder is read-only here.
+// The build folder to which the program simhost belongs, mounted read-only. The settings files of the host contain this
+// path and not the original one, which can contain blanks, or be in a folder that other users cannot read.
 inline constexpr char BUILD_DIR[] = "/run/simhost/build";
 
-// The number of device events that the kernel has reported. On a simulated host, only changes of the simulated adapters
-// count.
+// The kernel counts its device events in this file. On a simulated host, the file only counts changes of the simulated
+// adapters.
 inline constexpr char DEVICE_EVENT_COUNT_FILE[] = "/sys/kernel/uevent_seqnum";
 
 }  // namespace sim

@@ -1,6 +1,6 @@
-// Connects simulated hosts. Each network is a bridge in its own network namespace, and each host is connected to the
-// bridge by a pair of virtual interfaces (its cable). Only the hosts keep the namespace open, so the kernel removes the
-// network when the last host has ended.
+// Connects simulated hosts. Each network is a bridge in a network namespace. Each host is connected to this bridge by
+// its "cable": a pair of virtual interfaces, one on the host and one on the bridge. Only the hosts keep the namespace
+// of the network open, so the kernel removes the network after the last host has ended.
 #include <arpa/inet.h>
 #include <fcntl.h>
 #include <linux/magic.h>
@@ -26,11 +26,12 @@ namespace fs = std::filesystem;
 
 namespace sim {
 
-// In this folder, each host mounts the namespace of its network under the name of the network.
+// In this folder, each host mounts the namespace of its network. The file has the name of the network. So other hosts
+// can find it.
 static const fs::path NETWORKS = "/run/simhost/networks";
 
-// If another host has the same address, a new host waits for the end of this host, and then until the kernel has
-// removed the cable. In nanoseconds.
+// Time limits in nanoseconds. If the address of a new host is in use, the new host waits until the other host ends, and
+// then until the kernel has removed the cable of the other host.
 static constexpr int64_t HOST_WAIT = 5'000'000'000, CABLE_WAIT = 300'000'000'000;
 
 NetworkPlace parseNetwork(const std::string& text)
@@ -55,11 +56,12 @@ void sleepOrExit()
     sigaddset(&endSignals, SIGINT);
     sigaddset(&endSignals, SIGTERM);
     const timespec moment{0, 1'000'000};
+    constexpr int STATUS_OF_FIRST_SIGNAL = 128;  // shells use the same exit status
     if (const int signal = sigtimedwait(&endSignals, nullptr, &moment); signal > 0)
-        _exit(128 + signal);
+        _exit(STATUS_OF_FIRST_SIGNAL + signal);
 }
 
-// Runs commands of the program "ip" in the current network namespace, one command per line.
+// Runs the program "ip" in the current network namespace. Each line of `commands` is a command for this program.
 static void runIpCommands(const std::string& commands)
 {
     int input[2];
@@ -82,6 +84,7 @@ static void runIpCommands(const std::string& commands)
         exitWithError("The network cannot be created. The program \"ip\" has printed the reason above.");
 }
 
+// Returns -1 if the file does not exist, or is no namespace.
 static int openNamespace(const char* path)
 {
     const int descriptor = open(path, O_RDONLY | O_CLOEXEC);
@@ -98,15 +101,15 @@ static void enterNamespace(int networkNamespace)
         exitWithError("cannot enter a network namespace");
 }
 
-// Searches for a network with this name among the running hosts of the same build. Hosts of other builds are ignored,
-// so that people can test several builds on one machine. Returns the namespace, or -1.
+// Returns the namespace of the network, or -1 if no running host is connected to a network with this name. Hosts that
+// belong to another build are ignored, so that tests of several builds can run on the same machine.
 static int findNetwork(const std::string& name)
 {
     const fs::path program = fs::read_symlink("/proc/self/exe");
     for (const auto& process : fs::directory_iterator("/proc")) {
         std::error_code ignoredError;
-        if (!isdigit(process.path().filename().native()[0]) ||
-            fs::read_symlink(process.path() / "exe", ignoredError) != program)
+        const bool isProcess = isdigit(process.path().filename().native()[0]);
+        if (!isProcess || fs::read_symlink(process.path() / "exe", ignoredError) != program)
             continue;
         const fs::path place = process.path() / "root" / (NETWORKS / name).relative_path();
         if (const int descriptor = openNamespace(place.c_str()); descriptor >= 0)
@@ -134,9 +137,11 @@ static void mountNetwork(const std::string& name)
         exitWithError("cannot mount the namespace of the network");
 }
 
-// Enters the namespace of this network and returns it. Creates the network if it does not exist.
-static int findOrCreateNetwork(const std::string& name)
+// Enters the namespace of this network, and returns the namespace. Creates the network if it does not exist.
+static int enterNetwork(const std::string& name)
 {
+    // The lock prevents that two hosts create the same network. All hosts of a build have the same program file, so
+    // they lock this file.
     const int lock = open("/proc/self/exe", O_RDONLY | O_CLOEXEC);
     if (flock(lock, LOCK_EX))
         exitWithError("cannot lock the list of networks");
@@ -149,14 +154,17 @@ static int findOrCreateNetwork(const std::string& name)
     return network;
 }
 
-// Reserves the address. A host binds a socket to the name of its address, inside the network namespace. The kernel
-// closes this socket when the first process of the host ends. The cable can exist for many seconds longer on a busy
-// machine, because the kernel removes network namespaces in the background.
+// Makes sure that no other host in the network has this address. Each host binds a socket in the namespace of the
+// network. The name of the socket is the address of the host, so only one host can bind it. The socket stays open until
+// process 1 of the host ends.
+//
+// After the end of a host, its cable can still exist for many seconds, because the kernel removes network namespaces in
+// the background.
 static void reserveAddress(const NetworkPlace& place)
 {
     const int addressSocket = socket(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0);
     sockaddr_un name{AF_UNIX};
-    place.address.copy(name.sun_path + 1, sizeof name.sun_path - 1);
+    place.address.copy(name.sun_path + 1, sizeof name.sun_path - 1);  // an abstract name, which needs no file
     const auto waitWhile = [&](int64_t limit, const auto& isInUse) {
         for (const int64_t end = machineTimeNs() + limit; isInUse(); sleepOrExit()) {
             errno = 0;
@@ -180,8 +188,8 @@ void startLoopback()
     close(socket);
 }
 
-// Waits until the kernel has noticed that the cable is connected. Packets that are sent before this are lost, and the
-// product waits less than a second for a connection.
+// Waits until the kernel has noticed that the cable is connected. Packets that are sent earlier are lost, and would
+// only be sent again after a second. The product does not wait that long for a connection.
 static void waitForLink(const std::string& interface)
 {
     const int socket = ::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
@@ -192,8 +200,8 @@ static void waitForLink(const std::string& interface)
     close(socket);
 }
 
-// Waits until programs can use the IPv6 address. This takes a moment even if the kernel does not search for duplicates.
-static void waitForAddress6(const std::string& address)
+// Waits until programs can use the IPv6 address. The kernel needs a moment for this.
+static void waitForIpv6Address(const std::string& address)
 {
     const int socket = ::socket(AF_INET6, SOCK_DGRAM | SOCK_CLOEXEC, 0);
     sockaddr_in6 name{AF_INET6};
@@ -203,8 +211,8 @@ static void waitForAddress6(const std::string& address)
     close(socket);
 }
 
-// Returns a hardware address that depends only on the IP address. Other hosts remember the hardware address for a
-// while, so the next host with the same IP address needs the same one.
+// Returns the hardware address for a host. It depends only on the IP address: when a host ends and another one with the
+// same IP address starts, the other hosts in the network still use the old hardware address for a while.
 static std::string getHardwareAddress(const std::string& address)
 {
     uint8_t ipv4[4] = {};
@@ -216,27 +224,32 @@ static std::string getHardwareAddress(const std::string& address)
 
 void joinNetwork(const NetworkPlace& place)
 {
-    // Without a search for duplicate addresses, new addresses can be used sooner.
-    std::ofstream("/proc/sys/net/ipv6/conf/default/accept_dad") << 0;
+    // Normally, the kernel first checks whether another host uses the same IPv6 address, which takes a second.
+    constexpr int DISABLE_CHECK = 0;
+    std::ofstream("/proc/sys/net/ipv6/conf/default/accept_dad") << DISABLE_CHECK;
 
     const int host = openNamespace("/proc/self/ns/net");
-    const int network = findOrCreateNetwork(place.network);
+    const int network = enterNetwork(place.network);
     reserveAddress(place);
 
-    // The other end of the cable has the address of the host as its name. So two hosts in a network cannot have the
-    // same address.
+    // Creates the cable. Its end on the host is called "eth0". The name of its end on the bridge is the address of the
+    // host.
+    const std::string& bridgeEnd = place.address;
+    const std::string networkFile = NETWORKS / place.network;
+    std::string commands = "link add name eth0 address " + getHardwareAddress(place.address) + " type veth peer name " +
+                           bridgeEnd + " netns " + networkFile + "\n";
+    commands += "address add " + place.address + "/24 dev eth0\n";
+    if (place.ipv6Address != "::")
+        commands += "address add " + place.ipv6Address + "/64 dev eth0 nodad\n";
+    commands += "link set dev eth0 up\n";
     enterNamespace(host);
-    runIpCommands("link add name eth0 address " + getHardwareAddress(place.address) + " type veth peer name " +
-                  place.address + " netns " + (NETWORKS / place.network).string() + "\naddress add " + place.address +
-                  "/24 dev eth0" +
-                  (place.ipv6Address == "::" ? "" : "\naddress add " + place.ipv6Address + "/64 dev eth0 nodad") +
-                  "\nlink set dev eth0 up\n");
+    runIpCommands(commands);
     enterNamespace(network);
-    runIpCommands("link set dev " + place.address + " master switch up\n");
-    waitForLink(place.address);
+    runIpCommands("link set dev " + bridgeEnd + " master switch up\n");
+    waitForLink(bridgeEnd);
     enterNamespace(host);
     waitForLink("eth0");
-    waitForAddress6(place.ipv6Address);
+    waitForIpv6Address(place.ipv6Address);
     close(network);
     close(host);
 }

@@ -1,5 +1,7 @@
 // The steps that create a simulated host. They run in process 1 of the host. If a step fails, it prints a message and
 // ends this process.
+//
+// "The machine" is the real computer on which the simulated hosts run.
 #pragma once
 
 #include <sys/types.h>
@@ -15,35 +17,36 @@ inline constexpr int STATUS_FAILED = 125;
 inline constexpr int STATUS_NOT_RUNNABLE = 126;
 inline constexpr int STATUS_NOT_FOUND = 127;
 
-// Prints "simhost: MESSAGE" and the description of errno, unless errno is 0. Then ends the process.
-[[noreturn]] void exitWithError(const std::string& what);
+// Prints the message and ends the process. If errno is not 0, its description is added to the message.
+[[noreturn]] void exitWithError(const std::string& message);
 
-// Returns the folder of the project that contains this program. If no folder above the program belongs to a project,
-// returns the source folder of the build.
+// Returns the source folder of the project: the nearest folder above this program that contains the project. If there
+// is none, it is the folder from which the program was built.
 std::filesystem::path projectFolder();
-std::filesystem::path buildFolder();
-// Returns the folder build/ of the project with all builds. If this program is in another folder, returns only the
-// build of this program.
+std::filesystem::path buildFolder();  // the build to which this program belongs
+// Returns the folder build/ of the project, which contains all builds. If this program is not below that folder,
+// returns buildFolder().
 std::filesystem::path buildsFolder(const std::filesystem::path& project);
 
-// Creates the root folder of the host. Must be the first step in the new mount namespace. After this step, new mounts
-// do not appear on the real machine, and all of its folders are read-only. Returns a descriptor of the builds folder
-// that is still writable, for createDirectories().
+// Creates the root folder of the host. This must be the first step in the new mount namespace. Afterwards, new mounts
+// do not appear on the machine, and the host can only read the folders of the machine. The returned descriptor still
+// allows the host to write in the folder of the builds.
 int createRoot(const std::filesystem::path& builds);
-// Mounts the host's own folders. The folder of the project stays visible, and the build also appears at BUILD_DIR.
+// Mounts the host's own folders. The folder of the project remains visible, and the build also appears at BUILD_DIR.
+// `writableBuilds` is the descriptor that createRoot() has returned.
 void createDirectories(const std::filesystem::path& project, const std::filesystem::path& builds, int writableBuilds);
-// Creates a folder for files of the host. If a part of the path is a link to a folder that the host cannot change,
-// replaces the link by a folder.
+// Creates a folder in which the host can create files. If a part of the path is a link to a folder that the host can
+// only read, the link is replaced by a folder.
 void createOwnDirectory(const std::filesystem::path& path);
 
 // Creates the settings, files, groups and scripts that exist on a host with the management software.
 void installSoftware();
 
-// Waits for a moment, for loops that wait for other processes. Ends the process if a signal to end the host has arrived
-// in the meantime.
+// Sleeps for a millisecond. Ends the process if it has received SIGINT or SIGTERM. All loops that wait for other
+// processes must call this function, because these signals are blocked, and would not end simhost otherwise.
 void sleepOrExit();
 
-// The value of the option --net.
+// The parts of the option --net.
 struct NetworkPlace {
     std::string network;
     std::string address;
@@ -52,23 +55,24 @@ struct NetworkPlace {
 NetworkPlace parseNetwork(const std::string& text);
 
 void startLoopback();
-// Connects the host to its network. Call this after createDirectories(), and while /proc still shows the processes of
-// the machine, because other hosts are found there.
+// Connects the host to its network. This step must come after createDirectories(), but before the host gets its own
+// /proc: the function searches for other hosts among all processes of the machine.
 void joinNetwork(const NetworkPlace& place);
 
-// Sets the host name to "simhost", or in a network to the name of the network and the last number of the address, for
-// example "lab-2".
+// Sets the name of the host. In a network, the name consists of the network and the last number of the address, for
+// example "lab-2". Otherwise it is "simhost".
 void setHostName(const NetworkPlace& place);
 
-// Returns the factor by which time runs faster for this program, or 0 on a real machine.
+// Returns how many times faster time runs for this process than on the machine. Returns 0 if this process does not run
+// on a simulated host with a faster clock.
 int64_t readClockSpeed();
-// Lets time run faster by this factor on the host. With 0, time runs as on the machine.
+// Lets time run faster on the host. If `speed` is 0, time runs at its normal speed.
 void startClock(int64_t speed);
 
-// Returns the CLOCK_MONOTONIC of the real machine in nanoseconds, even if time runs faster on this host.
+// Returns CLOCK_MONOTONIC of the machine in nanoseconds, even if this process runs on a host with a faster clock.
 int64_t machineTimeNs();
 
-// Creates a file, or replaces the existing one.
+// Creates a file. An existing file is replaced.
 void writeFile(const std::filesystem::path& path, std::string_view content, mode_t mode);
 
 }  // namespace sim

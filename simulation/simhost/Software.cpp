@@ -27,7 +27,7 @@ static constexpr const char* DIRECTORIES[] = {
     "/run/lock",
 };
 
-// All hosts have the same keys. Otherwise, they could not decrypt requests from each other.
+// All simulated hosts have the same keys, so that they can decrypt each other's requests.
 static constexpr struct {
     const char* path;
     mode_t mode;
@@ -47,7 +47,7 @@ static constexpr struct {
                      ":68d21f9be5704ac337ae5c0896f1b34d0d83e4592b7cf61a\n"},
     {SETTINGS_DIR "rm.conf", 0660, ""},
     {"/etc/os-release", 0644, "NAME=\"Simulated Linux\"\nVERSION_ID=\"12.0\"\n"},
-    // Users can log in with the accounts of this host. After a wrong password, there is no delay.
+    // Users log in with the accounts of this host. Normally, PAM waits two seconds after a wrong password.
     {"/etc/pam.d/passwd", 0644,
      "auth required pam_unix.so nodelay\n"
      "account required pam_unix.so\n"
@@ -55,7 +55,7 @@ static constexpr struct {
      "session required pam_permit.so\n"},
 };
 
-// The scripts that the management software starts: its own scripts in the install directory, and some of the system.
+// Scripts that the management software starts. Relative paths begin at the install directory.
 static constexpr const char* SCRIPTS[] = {
     "get_udev_name",
     "get_udev_name.pl",
@@ -75,7 +75,7 @@ static constexpr const char* GROUPS[] = {"vtmlocaluser", "vtmuser", "vtmlocaladm
 
 void writeFile(const fs::path& path, std::string_view content, mode_t mode)
 {
-    unlink(path.c_str());  // removes the file first, because it may be a link to a file outside the host's own folders
+    unlink(path.c_str());  // an existing file can be a link to a file of the machine
     int fd = open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode);
     if (fd < 0 || fchmod(fd, mode) || write(fd, content.data(), content.size()) != ssize_t(content.size()))
         exitWithError("cannot write " + path.string());
@@ -97,27 +97,28 @@ static void addGroups()
 {
     std::ofstream groups("/etc/group", std::ios::app);
     std::ofstream shadow("/etc/gshadow", std::ios::app);
-    gid_t id = 5001;
+    gid_t id = 5001;  // if this id is in use, the next free one
     for (const char* name : GROUPS) {
         while (getgrgid(id))
             ++id;
-        groups << name << ":x:" << id++ << ":\n";
+        groups << name << ":x:" << id << ":\n";
         shadow << name << ":!::\n";
+        ++id;
     }
     if (!groups.flush() || !shadow.flush())
         exitWithError("cannot add the management groups");
 }
 
-// Starts the daemon, and waits until its process has the name of the daemon. Clients search for this name soon after
-// the script has ended.
+// Starts the daemon, and waits until its process has the name of the daemon. Clients search for a process with this
+// name after the script has ended.
 static constexpr char START_DAEMON[] = R"sh([ -x $daemon ] || exit 0
 $daemon </dev/null >/dev/null 2>&1 &
 while read -r name </proc/$!/comm && [ "$name" != varezuderozuv ]; do sleep 0.02; done 2>/dev/null
 exit 0
 )sh";
 
-// Stops only the daemon of this host. Daemons of additional hosts are also visible in /proc, but have another process
-// namespace.
+// Stops the daemon of this host. Hosts that have been started inside this host can also have daemons. They are visible
+// in /proc, too, but they belong to a different process namespace.
 static constexpr char STOP_DAEMON[] = R"sh([ "$1" = -g ] || exit 0
 for process in /proc/[0-9]*; do
     read -r name <$process/comm && [ "$name" = varezuderozuv ] && [ $process/ns/pid -ef /proc/self/ns/pid ] || continue
@@ -127,35 +128,40 @@ done 2>/dev/null
 exit 0
 )sh";
 
-// Returns the text of a script. All scripts write a line to STARTED_SCRIPTS_FILE. Only the scripts that start or stop
-// the discovery daemon do more. The daemon is started only if it has been built, and it runs as a child of process 1.
+// Returns the text of a script. Each script adds a line to STARTED_SCRIPTS_FILE. Only two scripts do more: one starts
+// the discovery daemon if it has been built, and the other one stops it.
 static std::string createScript(const std::string& name)
 {
     const std::string script = "#!/bin/sh\necho \"" + name + "${*:+ $*}\" >>" + STARTED_SCRIPTS_FILE + "\n";
     if (name == "start_tvxdiscovery.sh")
         return script + "daemon=" + BUILD_DIR + "/bin/varezuderozuv\n" + START_DAEMON;
-    return name == "stop_vorevuzad.sh" ? script + STOP_DAEMON : script;
+    if (name == "stop_vorevuzad.sh")
+        return script + STOP_DAEMON;
+    return script;
 }
 
-// Replaces systemctl by a script that does nothing. /usr contains the programs of the machine, and they must not change
-// the machine's services. So the folder of the script becomes the first one in the search path.
+// Replaces the program systemctl by a script that does nothing, so that programs on the host cannot change services of
+// the machine. The original program in /usr/bin cannot be removed. So the script is in a folder that comes first in
+// PATH.
 static void hideServiceManager()
 {
-    const fs::path programs = "/opt/simhost/bin";
-    fs::create_directories(programs);
-    writeFile(programs / "systemctl", createScript("systemctl"), 0755);
+    const fs::path folder = "/opt/simhost/bin";
+    fs::create_directories(folder);
+    writeFile(folder / "systemctl", createScript("systemctl"), 0755);
     const char* path = getenv("PATH");
-    setenv("PATH", (programs.string() + ":" + (path ? path : "/usr/sbin:/usr/bin:/sbin:/bin")).c_str(), 1);
+    const std::string newPath = folder.string() + ":" + (path ? path : "/usr/sbin:/usr/bin:/sbin:/bin");
+    setenv("PATH", newPath.c_str(), true);
 }
 
-// Creates files that only exist on other platforms, or that belong to software of other makers.
+// Installs software that does not belong to the product: a library for encryption, and a program that exists only on
+// other platforms.
 static void installForeignSoftware()
 {
     for (const char* path : {"/etc/driver/drv", "/usr/local/lib", "/usr/local/sbin"})
         createOwnDirectory(path);
     fs::remove(seal::INSTALLED_LIBRARY);
     fs::create_symlink(fs::path(BUILD_DIR) / "lib" / seal::BUILT_LIBRARY, seal::INSTALLED_LIBRARY);
-    // With "-g MODULE", this program prints the options with which the driver is loaded.
+    // The command "esxcfg-module -g MODULE" prints the options with which a driver is loaded.
     writeFile("/usr/local/sbin/esxcfg-module",
               createScript("esxcfg-module") +
                   R"sh(echo "$2 enabled = 1 options = '$(sed -n "s/^options $2 //p" /etc/modprobe.d/riz-frfc.conf)'")sh"

@@ -24,7 +24,8 @@ static int64_t readClock(clockid_t clock)
 
 int64_t machineTimeNs()
 {
-    // Calls the kernel directly, because the function of the library may return the faster time of a simulated host.
+    // The kernel is called directly, because clock_gettime() returns the time of the simulated host (see
+    // simulation/clock).
     timespec time;
     syscall(SYS_clock_gettime, CLOCK_MONOTONIC, &time);
     return toNanoseconds(time);
@@ -40,12 +41,12 @@ int64_t readClockSpeed()
 void startClock(int64_t speed)
 {
 #ifdef __SANITIZE_THREAD__
-    speed = 0;  // time cannot run faster under the thread sanitizer, because its own waits do not use the changed clock
+    speed = 0;  // the thread sanitizer replaces the functions that wait, and its functions do not use the faster clock
 #endif
     if (speed == 0)
         return;
-    // The clock starts with the time that this program sees. So hosts inside a host continue with the time of that
-    // host.
+    // At first, the new clock shows the same time as the clock of this process. So if this process runs on another
+    // simulated host, both hosts have the same time.
     const HostClock clock{speed, machineTimeNs(), readClock(CLOCK_MONOTONIC), readClock(CLOCK_REALTIME)};
     writeFile(HOST_CLOCK_FILE, {reinterpret_cast<const char*>(&clock), sizeof clock}, 0644);
     const std::string library = std::string(BUILD_DIR) + "/lib/libsimclock.so";

@@ -1,10 +1,11 @@
-// simhost [--scenario FILE] [--net NAME=ADDRESS[,IPV6-ADDRESS]] [--speed N] -- COMMAND
+// The program simhost runs a command on a simulated host:
 //
-// Runs a command on a simulated host. The host ends with the command, and simhost returns the exit status of the
-// command. The text USAGE describes the options.
+//     simhost [--scenario FILE] [--net NAME=ADDRESS[,IPV6-ADDRESS]] [--speed N] -- COMMAND
 //
-// A simulated host can be started inside another one. The inner host can use the networks and the time of the outer
-// host, but not its files.
+// USAGE describes the options. The host ends when the command ends, and simhost returns the exit status of the command.
+//
+// A simulated host can also be started inside another one. It can join the same networks as the outer host, and its
+// clock begins with the same time. But it does not see changes to the files of the outer host.
 #include <fcntl.h>
 #include <poll.h>
 #include <sched.h>
@@ -40,14 +41,14 @@ static constexpr char USAGE[] =
 struct Options {
     std::string scenario = "default.scn";  // "none" for a host without adapters
     std::string network;
-    std::string speed;  // if empty, time runs as fast as for the process that starts the host
+    std::string speed;  // if empty, time runs as fast as for this process
     char** command = nullptr;
 };
 
-void sim::exitWithError(const std::string& what)
+void sim::exitWithError(const std::string& message)
 {
     int error = errno;
-    fprintf(stderr, "simhost: %s%s%s\n", what.c_str(), error ? ": " : "", error ? strerror(error) : "");
+    fprintf(stderr, "simhost: %s%s%s\n", message.c_str(), error ? ": " : "", error ? strerror(error) : "");
     _exit(STATUS_FAILED);
 }
 
@@ -70,18 +71,22 @@ fs::path sim::projectFolder()
 fs::path sim::buildsFolder(const fs::path& project)
 {
     const fs::path build = buildFolder();
-    const fs::path builds = fs::weakly_canonical(project / "build");  // the folder build/ of the project may be a link
-    return build.lexically_relative(builds).native().starts_with("..") ? build : builds;
+    const fs::path builds = fs::weakly_canonical(project / "build");  // the folder build/ of the project can be a link
+    const bool isOutside = build.lexically_relative(builds).native().starts_with("..");
+    return isOutside ? build : builds;
 }
 
 static bool readOptions(char** arguments, Options& options)
 {
     for (; *arguments && strcmp(*arguments, "--"); arguments += 2) {
         std::string_view name = *arguments;
-        std::string* value = name == "--scenario" ? &options.scenario
-                             : name == "--net"    ? &options.network
-                             : name == "--speed"  ? &options.speed
-                                                  : nullptr;
+        std::string* value = nullptr;
+        if (name == "--scenario")
+            value = &options.scenario;
+        else if (name == "--net")
+            value = &options.network;
+        else if (name == "--speed")
+            value = &options.speed;
         if (!value || !arguments[1])
             return false;
         *value = arguments[1];
@@ -108,17 +113,20 @@ static int getExitStatus(int waitStatus)
     return WIFSIGNALED(waitStatus) ? 128 + WTERMSIG(waitStatus) : WEXITSTATUS(waitStatus);
 }
 
-// Waits until a child process has ended, and returns its exit status. In the meantime, collects the status of all other
-// processes, and forwards signals to the child. Signals from a terminal are not forwarded, because the child also gets
-// them from the terminal. All these signals must be blocked.
-static int waitForCommand(pid_t child, const sigset_t& signals)
+// Waits until a child process has ended, and returns its exit status. In the meantime, the function forwards `signals`
+// to the child. These signals must be blocked. Signals from a terminal are not forwarded, because the terminal also
+// sends them to the child.
+//
+// Process 1 of the host must also collect the exit statuses of all processes whose parents have ended.
+static int waitForChild(pid_t child, const sigset_t& signals)
 {
     for (;;) {
         siginfo_t signal;
         if (sigwaitinfo(&signals, &signal) < 0)
             continue;
         if (signal.si_signo != SIGCHLD) {
-            if (signal.si_code <= 0)
+            const bool isFromProcess = signal.si_code <= 0;
+            if (isFromProcess)
                 kill(child, signal.si_signo);
             continue;
         }
@@ -129,9 +137,9 @@ static int waitForCommand(pid_t child, const sigset_t& signals)
     }
 }
 
-// Opens the folder of a scenario, before the host's own mounts hide it. A name without a folder is the name of a file
-// in simulation/scenarios.
-static int openScenarios(const fs::path& scenario, const fs::path& project)
+// Opens the folder of the scenario. This must happen before the mounts of the host, which can hide this folder. If the
+// option contains only a file name, the file is in simulation/scenarios.
+static int openScenarioFolder(const fs::path& scenario, const fs::path& project)
 {
     const fs::path folder = scenario.has_parent_path() ? scenario.parent_path() : project / "simulation/scenarios";
     const int descriptor = open(folder.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC);
@@ -140,12 +148,12 @@ static int openScenarios(const fs::path& scenario, const fs::path& project)
     return descriptor;
 }
 
-static void createAdapters(const fs::path& scenario, int folder)
+static void createAdapters(const fs::path& scenario, int folderDescriptor)
 {
     if (scenario == "none")
         return;
     std::string error;
-    if (fchdir(folder))
+    if (fchdir(folderDescriptor))
         exitWithError("cannot open the folder of the scenario");
     if (!sim::Store::create(scenario.filename(), error)) {
         errno = 0;
@@ -162,7 +170,8 @@ static void createAdapters(const fs::path& scenario, int folder)
     _exit(status);
 }
 
-// The code of process 1 of the host. When it ends, the kernel kills all other processes of the host.
+// Creates the host and runs the command. This function runs in process 1 of the host. When this process ends, the
+// kernel kills all other processes of the host.
 [[noreturn]] static void runHost(const Options& options, const sigset_t& signals, const sigset_t& originalSignals)
 {
     const mode_t originalMask = umask(022);
@@ -170,44 +179,45 @@ static void createAdapters(const fs::path& scenario, int folder)
         exitWithError("cannot create the namespaces of the host");
     const fs::path project = sim::projectFolder();
     const fs::path builds = sim::buildsFolder(project);
-    const int writable = sim::createRoot(builds);
-    const fs::path folder = fs::current_path();
-    const int scenarios = openScenarios(options.scenario, project);
+    const int writableBuilds = sim::createRoot(builds);
+    const fs::path currentFolder = fs::current_path();
+    const int scenarioFolder = openScenarioFolder(options.scenario, project);
     const int64_t speed = options.speed.empty() ? sim::readClockSpeed() : readSpeed(options.speed);
 
-    sim::createDirectories(project, builds, writable);
+    sim::createDirectories(project, builds, writableBuilds);
     sim::startLoopback();
     sim::NetworkPlace networkPlace;
     if (!options.network.empty()) {
         networkPlace = sim::parseNetwork(options.network);
         sim::joinNetwork(networkPlace);
     }
-    // Replaces /proc by the processes of this host. The old /proc is unmounted first, because its links lead to the
-    // folders of the machine.
+    // The new /proc contains only the processes of this host. The old one must not remain below it, because its links
+    // lead to the folders of the machine.
     if (umount2("/proc", MNT_DETACH) || mount("proc", "/proc", "proc", MS_NOSUID | MS_NODEV | MS_NOEXEC, nullptr))
         exitWithError("cannot mount /proc");
 
     sim::setHostName(networkPlace);
     sim::installSoftware();
     sim::startClock(speed);
-    createAdapters(options.scenario, scenarios);
-    if (chdir(folder.c_str())) {  // opens the same folder through the mounts of the host
+    createAdapters(options.scenario, scenarioFolder);
+    // The current folder still belongs to the machine. The path leads to the folder of the host.
+    if (chdir(currentFolder.c_str())) {
         errno = 0;
-        exitWithError("The simulated host has no folder " + folder.string() +
+        exitWithError("The simulated host has no folder " + currentFolder.string() +
                       ". Start simhost in another folder, such as that of the project.");
     }
     umask(originalMask);
 
-    sim::sleepOrExit();  // ends now if a signal has arrived since the start, because the command would never get it
+    sim::sleepOrExit();  // ends simhost if it has already received a signal, because the command would not receive it
     const pid_t child = fork();
     if (child < 0)
         exitWithError("cannot start the command");
     if (child == 0)
         runCommand(options.command, originalSignals);
-    _exit(waitForCommand(child, signals));
+    _exit(waitForChild(child, signals));
 }
 
-// Starts simhost again with sudo, because only root can create namespaces and mounts. sudo may ask for a password.
+// Starts simhost again with sudo, because only root can create namespaces and mounts.
 [[noreturn]] static void becomeRoot(char** arguments)
 {
     const std::string self = fs::read_symlink("/proc/self/exe");
@@ -219,9 +229,11 @@ static void createAdapters(const fs::path& scenario, int folder)
     exitWithError("simhost needs the rights of root. Start it as root, or install sudo");
 }
 
-// If simhost was started through sudo, it must end together with sudo: a program that kills simhost only kills the
-// process of sudo. The environment variables of sudo do not show this, because all processes of the host inherit them.
-// So the name of the parent process is checked.
+// Makes sure that this process ends together with sudo, if sudo has started it. After becomeRoot(), a program that has
+// started simhost only knows the process of sudo, and can only kill this process.
+//
+// The name of the parent process shows whether it is sudo. The environment variables of sudo do not show it, because
+// all processes on a simulated host can inherit them.
 static void endWithSudo()
 {
     const pid_t parent = getppid();
@@ -250,11 +262,11 @@ int main(int, char** arguments)
     for (int signal : {SIGCHLD, SIGHUP, SIGINT, SIGQUIT, SIGTERM, SIGUSR1, SIGUSR2})
         sigaddset(&signals, signal);
     sigprocmask(SIG_BLOCK, &signals, &originalSignals);
-    // This process may have inherited from its parent that SIGCHLD is ignored. Then waitpid() would not return any
-    // status.
+    // If the parent ignores SIGCHLD, this process inherits it. Then waitpid() would not return any exit status.
     signal(SIGCHLD, SIG_DFL);
 
-    int alive[2];  // the kernel closes the writing end when this process ends
+    int alive[2];  // a pipe that shows whether this process is still running: the kernel closes the writing end when it
+                   // ends
     if (pipe2(alive, O_CLOEXEC) || unshare(CLONE_NEWPID))
         exitWithError("cannot create a process namespace");
     pid_t host = fork();
@@ -262,11 +274,11 @@ int main(int, char** arguments)
         exitWithError("cannot start the host");
     if (host == 0) {
         close(alive[1]);
-        prctl(PR_SET_PDEATHSIG, SIGKILL);
+        prctl(PR_SET_PDEATHSIG, SIGKILL);  // this process must end when its parent ends
         pollfd parent{alive[0], POLLIN, 0};
         if (poll(&parent, 1, 0) != 0)
-            _exit(sim::STATUS_FAILED);  // this process has ended before prctl() was called
+            _exit(sim::STATUS_FAILED);  // the parent has ended before prctl() was called
         runHost(options, signals, originalSignals);
     }
-    _exit(waitForCommand(host, signals));
+    _exit(waitForChild(host, signals));
 }

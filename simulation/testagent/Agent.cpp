@@ -63,8 +63,8 @@ static void reverseWords(Bytes& message, size_t size)
         std::reverse(message.begin() + ptrdiff_t(i), message.begin() + ptrdiff_t(i) + 4);
 }
 
-// Checks whether a request is allowed to run. If so, the security data are removed from the message, except for a few
-// requests that keep them.
+// Checks whether secure management allows the request. If it does, the security data are removed from the message. A
+// few kinds of requests keep them.
 static RM_STATUS checkSecurity(Bytes& message)
 {
     constexpr size_t PLAIN_HEADER_SIZE = 104;
@@ -72,12 +72,13 @@ static RM_STATUS checkSecurity(Bytes& message)
     reverseWords(message, headerSize);
     uint32_t size = uint32_t(message.size());
     const RM_STATUS status = SM_EnforceSecurityServer(message.data(), &size);
-    const bool isPlain = size < message.size();
+    const bool hasPlainHeader = size < message.size();
     message.resize(size);
-    reverseWords(message, isPlain ? PLAIN_HEADER_SIZE : headerSize);
+    reverseWords(message, hasPlainHeader ? PLAIN_HEADER_SIZE : headerSize);
     return status;
 }
 
+// Returns the vendor byte by which a reply reports that secure management has refused the request.
 static uint8_t getVendorByte(RM_STATUS refusal)
 {
     switch (refusal) {
@@ -134,8 +135,11 @@ static OpcodeOrders takeOpcodeOrders(uint16_t opcode)
         --opcodeOrders.normalRepliesLeft;
         return {};
     }
-    if (opcodeOrders.requestsLeft && --*opcodeOrders.requestsLeft < 0)
-        opcodeOrders = {};
+    if (opcodeOrders.requestsLeft) {
+        --*opcodeOrders.requestsLeft;
+        if (*opcodeOrders.requestsLeft < 0)
+            opcodeOrders = {};
+    }
     return opcodeOrders;
 }
 
@@ -158,7 +162,11 @@ void replyToMessage(Bytes message, std::function<void(const Bytes& reply)> send)
     if (opcodeOrders.silentPort)
         opcodeOrders.isSilent = !std::ranges::search(message, opcodeOrders.silentPort->wwn).empty();
     opcodeOrders.delayMs += orders().delayMs;
-    opcodeOrders.isSilent |= orders().repliesLeft && --*orders().repliesLeft < 0;
+    if (orders().repliesLeft) {
+        --*orders().repliesLeft;
+        if (*orders().repliesLeft < 0)
+            opcodeOrders.isSilent = true;
+    }
     Bytes reply = createReply(std::move(message), opcodeOrders);
     if (orders().length)
         reply.resize(orders().length, FILL_BYTE);

@@ -13,15 +13,15 @@ Orders& orders()
     return orders;
 }
 
-static std::map<std::string, QueryFunction>& queries()
+static std::map<std::string, QueryFunction>& registeredQueries()
 {
-    static std::map<std::string, QueryFunction> queries;
-    return queries;
+    static std::map<std::string, QueryFunction> registeredQueries;
+    return registeredQueries;
 }
 
 Query::Query(const char* word, QueryFunction function)
 {
-    queries()[word] = function;
+    registeredQueries()[word] = function;
 }
 
 // ---- Parsing
@@ -120,7 +120,7 @@ static bool executeOpcodeOrder(const std::string& word, std::istream& in)
         opcode.delayMs = read<int>(in);
     else if (word == "refuse")
         opcode.refusal = readRefusal(in);
-    else if (word == "answer")
+    else if (word == "reply")
         opcode.fixedReply = readBytes(in);
     else if (word == "times")
         opcode.requestsLeft = read<int>(in);
@@ -137,7 +137,7 @@ std::string executeLine(const std::string& line)
 {
     std::istringstream in(line);
     const std::string word = read<std::string>(in);
-    if (const auto query = queries().find(word); query != queries().end()) {
+    if (const auto query = registeredQueries().find(word); query != registeredQueries().end()) {
         std::string argument;
         std::getline(in >> std::ws, argument);
         return query->second(argument);

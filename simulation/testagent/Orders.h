@@ -3,11 +3,12 @@
 //
 // Orders for requests with one opcode:
 //
-//     silent OPCODE [PORT]             carry out the request, but do not reply. With PORT: only if it names this port
+//     silent OPCODE [PORT]             carry out the request, but do not reply. With PORT: only if the request contains
+//                                      this port
 //     late OPCODE MILLISECONDS         delay the reply
 //     refuse OPCODE REASON EXPLANATION VENDOR [POSITION WORD]
 //                                      refuse the request. WORD is written to byte POSITION of the reply
-//     answer OPCODE BYTES              reply with exactly these bytes
+//     reply OPCODE BYTES               reply with exactly these bytes
 //     times OPCODE NUMBER              cancel the orders above after this number of requests
 //     after OPCODE NUMBER              reply normally to this number of requests first
 //     heal OPCODE                      cancel the orders above now
@@ -20,8 +21,8 @@
 //     tight                            refuse a request for virtual ports, their targets, or virtual functions if the
 //                                      caller's list is too small
 //     length NUMBER                    cut or extend all replies to this number of bytes
-//     cut NUMBER                       plain port: close the connection after this number of bytes of a reply
-//     announce NUMBER                  plain port: send this length in the frame, in place of the real one
+//     cut NUMBER                       on the plain port (see Agent.h), close the connection after this number of bytes
+//     announce NUMBER                  on the plain port, send this length of the reply instead of the real length
 //     forget                           clear the lists of received requests
 //     normal                           cancel all orders, and clear the lists of received requests. Changes to the
 //                                      simulated adapters and drivers remain
@@ -79,18 +80,18 @@ namespace agent {
 
 struct Refusal {
     uint8_t reason, explanation, vendor;
-    size_t position = 0;  // of `word` in the reply; 0 if there is no word
+    size_t position = 0;  // where to write `word` in the reply; 0 if there is no word
     uint32_t word = 0;
 };
 
 struct OpcodeOrders {
     bool isSilent = false;
-    std::optional<HBA_NAME> silentPort;  // is silent only if the request names this port
+    std::optional<HBA_NAME> silentPort;  // if set, the agent is silent only if the request contains this port
     int delayMs = 0;
     std::optional<Refusal> refusal;
     std::optional<Bytes> fixedReply;
-    std::optional<int> requestsLeft;
-    int normalRepliesLeft = 0;
+    std::optional<int> requestsLeft;  // number of requests until these orders end, see "times"
+    int normalRepliesLeft = 0;        // number of requests before these orders begin, see "after"
 };
 
 struct Orders {
@@ -102,7 +103,7 @@ struct Orders {
     uint32_t ports = 0;
     std::optional<size_t> closeAfterBytes;
     std::optional<uint32_t> announcedLength;
-    size_t length = 0;  // of all replies; 0 leaves them unchanged
+    size_t length = 0;  // all replies are cut or extended to this length; 0 for their real length
     std::set<HBA_NAME> targetPorts;
     std::set<uint32_t> missingCapabilities;
     std::map<uint16_t, std::string> replacedTags;  // an empty value removes the attribute
@@ -114,7 +115,8 @@ struct Orders {
 // Returns the orders of the test. The caller must hold agentLock(). Handlers and queries are called with this lock.
 Orders& orders();
 
-// Registers a function that replies to lines that begin with `word`. Some orders are registered in the same way.
+// Registers the function for lines that begin with `word`. It returns the text of the reply. Orders that need their own
+// function are also registered in this way, and return "ok".
 using QueryFunction = std::string (*)(const std::string& argument);
 struct Query {
     Query(const char* word, QueryFunction function);

@@ -2,7 +2,7 @@
 //
 //     TEST_F(AdapterTest, EnablesBeacon)
 //     {
-//         sim::Port& port = this->port(0xE200);  // the first port with this PCI device id
+//         sim::Port& port = this->port(DIREZOV_G5);  // the first port of this family
 //         EXPECT_EQ(CRM_SetBeacon(port->board, 1), RM_STATUS_OK);
 //         ...
 //
@@ -19,6 +19,7 @@
 #include "simulation/adapters/Control.h"
 #include "simulation/adapters/Faults.h"
 #include "simulation/adapters/Store.h"
+#include "simulation/testing/AdapterKinds.h"
 
 namespace sim {
 // Returns the WWPN. The functions of the management API identify a port by this name.
@@ -42,8 +43,8 @@ protected:
 
     static sim::Store& store() { return *sim::Store::get(); }
 
-    // Returns a port with this PCI device id. If the scenario has several, index selects one of them, in the order of
-    // the scenario.
+    // Returns a port with this PCI device id. If the scenario has several such ports, `index` selects one of them: 0 is
+    // the one that comes first in the scenario.
     static sim::Port& port(uint16_t deviceId, int index = 0)
     {
         for (int i = 0; i < store().portCount(); ++i) {

@@ -1,5 +1,5 @@
-// Lets a sweep (Sweep.h) test how an operation handles the failure of its requests to an agent. In the recorded calls,
-// the command is the opcode of the request.
+// Lets a sweep (Sweep.h) test what an operation does if one of its requests to an agent fails. The sweep treats these
+// requests as calls. The command of such a call is the opcode of the request.
 //
 //     sim::AgentCalls refused(agent);                      // the agent refuses a request with status 1
 //     sim::AgentCalls unknown(agent, "refuse", "1 0 0");   // another order, see simulation/testagent/Orders.h

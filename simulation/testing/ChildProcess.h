@@ -1,5 +1,5 @@
-// Runs a part of a test in its own process. The process of the test itself should not start the library or any threads:
-// a fork is safe only while no other thread holds a lock.
+// Runs a part of a test in a new process. The process of the test itself should not start the library or any threads.
+// If another thread holds a lock during the fork, the new process waits for this lock endlessly.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -30,7 +30,7 @@ public:
 
     pid_t pid() const { return m_process; }
 
-    // Waits until the process has ended. Returns true if all expectations in the process were met.
+    // Waits until the process has ended. Returns false if an expectation in this process has failed.
     bool waitForSuccess() { return stop(0); }
     bool stop(int signal) { return waitForStatus(signal) == 0; }
     // Sends the signal (0 sends none), and waits until the process has ended. Returns its status in the format of

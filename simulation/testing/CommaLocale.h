@@ -11,8 +11,8 @@
 
 #include "simulation/testing/TestFolder.h"
 
-// Creates this locale itself, because it may not be installed on the machine. Restores the former locale at the end,
-// and checks that nobody has changed the locale in the meantime.
+// The process has this locale while the object exists. The class creates the locale, because such a locale is not
+// installed on every machine. The test fails if the tested code has changed the locale.
 class CommaLocale {
 public:
     CommaLocale()

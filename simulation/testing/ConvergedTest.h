@@ -16,12 +16,12 @@
 #include "simulation/testing/ConvergedNames.h"
 #include "simulation/testing/CtTest.h"
 
-constexpr char DATABASE_TARGET[] = "iqn.2001-04.com.example:database";  // the initiator is logged in
+constexpr char DATABASE_TARGET[] = "iqn.2001-04.com.example:database";  // the initiator is already logged in
 constexpr char ARCHIVE_TARGET[] = "iqn.2001-04.com.example:archive";    // uses one-way CHAP
 constexpr char VAULT_TARGET[] = "iqn.2001-04.com.example:vault";  // uses mutual CHAP; is not in the list of targets yet
 
-// Returns the agent that all tests of a file share. Its adapters get their initial state again, and earlier orders are
-// removed.
+// Returns the agent that all tests of a file share. Before that, cancels the orders of earlier tests, and undoes their
+// changes to the adapters.
 inline const sim::TestAgent& resetConvergedAgent(const std::string& network)
 {
     static const sim::TestAgent agent(network, "", "converged.scn");
@@ -38,7 +38,7 @@ protected:
     const HBA_NAME host = agent.host();
 };
 
-// A list with the exact size for this number of entries. So the address sanitizer finds each write beyond the last
+// A list whose memory ends after this number of entries. So the address sanitizer finds each write after the last
 // entry.
 template <typename List>
 class SizedList {
@@ -65,7 +65,7 @@ inline RM_IP_INFO parseIp(const char* address, uint16_t port = 0)
     return info;
 }
 
-// Formats the address and the port, for example "10.0.0.1 3260". Port 0 is left out.
+// Returns the address and the port, for example "10.0.0.1 3260". If the port is 0, the text contains only the address.
 inline std::string text(const RM_IP_INFO& info)
 {
     char address[INET6_ADDRSTRLEN];

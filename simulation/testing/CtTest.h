@@ -74,5 +74,5 @@ inline std::string formatAcceptOrder(const std::string& opcode, const std::strin
 {
     // The header of a reply: its command is "accept" (0x8002), and the fields after the command are 0.
     const std::string acceptHeader = parseHex("02000000 0a102000 80024000") + std::string(92, 0);
-    return "answer " + opcode + " " + formatHex(acceptHeader + parseHex(payload));
+    return "reply " + opcode + " " + formatHex(acceptHeader + parseHex(payload));
 }

@@ -20,6 +20,8 @@ protected:
     {
         return agent.emplace("storage=10.60.0.2", setup, "storage_2.scn").host();
     }
+    // The remote host has the same adapters as this host. Only one byte of the port names is different. Returns the
+    // name of the remote port that corresponds to a port of this host.
     static HBA_NAME remoteWwpnOf(const sim::Port& twin)
     {
         constexpr size_t HOST_NUMBER = 5;
@@ -37,8 +39,9 @@ class EitherHostTest : public TwoHostsTest, public testing::WithParamInterface<H
 protected:
     static bool isLocal() { return GetParam() == Host::Local; }
 
-    // Selects the port that the test uses, on the local or the remote host. Before that, runs adapterctl on this host
-    // once for each element of changes.
+    // Selects the port that the test uses. Depending on the parameter of the test, it belongs to the local or to the
+    // remote host. Each element of `changes` contains arguments for the program adapterctl, which first runs on this
+    // host.
     void choosePort(uint16_t deviceId, const std::vector<std::string>& changes = {})
     {
         std::string setup;

@@ -1,5 +1,5 @@
-// Simulates another user who locks files of the product, to test that programs of root do not wait endlessly. Needs a
-// simulated host.
+// Simulates a user without rights who locks files of the product. Tests check that programs of root do not wait
+// endlessly for such a lock. They need a simulated host.
 #pragma once
 
 #include <fcntl.h>
@@ -16,8 +16,8 @@
 
 constexpr uid_t STRANGER = 1234;
 
-// A process of a user without any rights. It locks these files until this object is destroyed. With the group of the
-// files' owner, the user can open more files.
+// A process of this user. It locks the files until this object is destroyed. If `group` is the group of the files, the
+// user can also lock files that only members of this group can open.
 class ForeignLock {
 public:
     explicit ForeignLock(const std::vector<std::string>& paths, gid_t group = STRANGER)

@@ -184,7 +184,7 @@ std::vector<FrontEnd::Native> FrontEnd::listNatives()
 std::vector<std::string> FrontEnd::callsIntoJava()
 {
     std::vector<std::string> calls;
-    for (const Java& call : JavaVm::callTestAccess("callsHeard", {}).elements())
+    for (const Java& call : JavaVm::callTestAccess("listCallsIntoJava", {}).elements())
         calls.push_back(call.text());
     return calls;
 }
@@ -205,7 +205,7 @@ Java FrontEnd::runWithEachCallFailing(const std::function<Java()>& operation,
     for (int n = 1;; ++n) {
         failCall(n);
         const Java result = operation();
-        const Java calls = JavaVm::callTestAccess("callsHeard", {});
+        const Java calls = JavaVm::callTestAccess("listCallsIntoJava", {});
         if (calls.size() < n)
             return result;
         check(calls[n - 1].text(), result);

@@ -48,8 +48,8 @@ public:
     Java operator[](const char* value) const;  // null if no setter has stored this value, and no getter returns it
     const Java& set(const char* value, const Java& content) const;
     Java call(const char* member, const JavaList& arguments = {}) const;
-    Java recordedCalls(const char* member) const;  // one list of arguments for each call by a native
-    Java lastArguments(const char* member) const;  // the arguments of the last such call; null if there was none
+    Java recordedCalls(const char* member) const;  // a list with the arguments of each call that natives have made
+    Java lastArguments(const char* member) const;  // the arguments of the last of these calls; null if there was none
 
     // ---- Lists and arrays
 
@@ -102,14 +102,14 @@ struct FrontEnd {
     // thread has its own record and its own failures.
 
     static std::vector<std::string> callsIntoJava();  // all calls by the last native
-    // Lets the n-th call from the next native throw an exception. If member is given ("getMode" or
-    // "ManagementMode.getMode"), only calls to this member count.
+    // Makes the n-th call from the next native throw an exception. If there is a `member`, such as "getMode" or
+    // "ManagementMode.getMode", the n-th call to this member throws the exception.
     static void failCall(int n);
     static void failCall(const std::string& member, int n = 1);
     // Repeats the operation, which must call exactly one native. In the first run, the first call from the native into
-    // Java throws an exception, in the second run the second call, and so on. After each of these runs, check receives
-    // the name of the call that failed, and the result of the operation. Returns the result of the last run, in which
-    // no call failed.
+    // Java throws an exception, in the second run the second call, and so on. After each of these runs, the function
+    // calls check() with the name of the call that has failed, and with the result of the operation. The last run has
+    // no failure. The function returns the result of this run.
     static Java runWithEachCallFailing(const std::function<Java()>& operation,
                                        const std::function<void(const std::string& call, const Java& result)>& check);
 
@@ -130,8 +130,9 @@ struct FrontEnd {
 
     // ---- For benchmarks
 
-    static void startUncheckedVm();  // Starts a VM that neither checks the use of JNI nor records look-ups. Must be the
-                                     // first call of this file.
+    // Starts a VM that neither checks the use of JNI nor records look-ups. The program must call this function before
+    // all others in this file.
+    static void startUncheckedVm();
     static JNIEnv_* environment();
 };
 

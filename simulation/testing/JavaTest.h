@@ -4,7 +4,7 @@
 //     TEST_F(LoadedJavaTest, BeaconIsOffAtTheStart)
 //     {
 //         const Java state = createObject("GenericInt");
-//         EXPECT_EQ(callNative("JniGetBeaconState", {LOCAL_HOST, wwpnOf(port(0xE200)), state}), 0);
+//         EXPECT_EQ(callNative("JniGetBeaconState", {LOCAL_HOST, wwpnOf(port(DIREZOV_G5)), state}), 0);
 //         EXPECT_EQ(state["value"], RM_BEACON_OFF);
 //         ...
 //

@@ -17,8 +17,8 @@ public:
     JavaVm& operator=(const JavaVm&) = delete;
 
     JNIEnv* operator->() const { return m_env; }
-    // Keeps the result of a JNI call. If the call has thrown a Java exception, throws a std::runtime_error with its
-    // text.
+    // Returns the result of a JNI call as a Java value, which remains valid after this object is destroyed. If the call
+    // has thrown a Java exception, the function throws a std::runtime_error with the text of this exception.
     Java takeResult(jobject result) const;
     void rethrowJavaException() const;
     std::string textOf(jobject string) const;

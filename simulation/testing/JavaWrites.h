@@ -1,5 +1,6 @@
-// Tests natives that change something. In these tests, each call from the native into Java fails, or each call to an
-// adapter or agent, or the process is ended during the change.
+// Tests how natives that change something handle failures. The functions of this file call the native many times. Each
+// time, a different call fails that the native makes to a Java object, to an adapter, or to an agent. One function ends
+// the process during the change.
 //
 //     sim::testWriteFailures({.write = [&] { return callNative("JniSetTrunkMode", {LOCAL_HOST, name, 1}); },
 //                             .isDone = [&] { return configuredMode() == 1; }});
@@ -24,14 +25,15 @@ inline bool isSetter(const std::string& call)
 }
 
 struct WritePlan {
-    std::function<void()> prepare = [] { Store::get()->reset(); };
-    std::function<Java()> write;
-    std::function<bool()> isDone;
+    std::function<void()> prepare = [] { Store::get()->reset(); };  // undoes the change
+    std::function<Java()> write;                                    // calls the native, and returns its result
+    std::function<bool()> isDone;                                   // returns whether the change has been made
 };
 
-// Tests a native that changes a local port. If a getter throws an exception, the native must fail and change nothing.
-// If a call to the adapter fails, the native must not report success without having made the change, and calling it
-// again must work.
+// Tests a native that changes a local port:
+// - If a Java getter throws an exception, the native must fail, and must not make the change.
+// - If a call to the adapter fails, the native must either make the change, or report a failure. After a failure, the
+//   next call of the native must make the change.
 inline void testWriteFailures(const WritePlan& plan)
 {
     constexpr size_t MAX_SIMILAR_CALLS = 3;
@@ -81,8 +83,9 @@ inline std::string testRequestFailures(const TestAgent& agent, const std::string
     return {};
 }
 
-// Runs the write in a new process, and sends SIGTERM to this process while the given call to an adapter is delayed. The
-// process must then end with exit status 0. The new process first repeats the test up to this place.
+// Tests what happens if a process receives SIGTERM while it changes an adapter: it must end with exit status 0. `write`
+// makes the change in a new process. `call` is the call to the adapter during which the process receives the signal.
+// The new process first repeats the test up to this place.
 inline void expectCleanExitOnSigterm(Fault call, const std::function<void()>& write)
 {
     // Starts the program again, because a forked child cannot use the Java VM.

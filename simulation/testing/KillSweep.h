@@ -14,13 +14,13 @@
 //
 // - The operation and the check each run in a new process, in which the library has just been started. So the process
 //   of the test itself must not start the library.
-// - Before each run, the marks of all ports and the file of pending port names are removed. Then the prepare function
-//   of the plan is called.
+// - Before each run, the marks of all ports (see common/locks/SemaphoresMarks.h) and the file of pending port names are
+//   removed. Then the prepare function of the plan is called.
 // - Before each check, its process reads the attributes of the ports that the operation changes, because most programs
 //   begin with this. The status of the outcome is the status of this reading.
 // - Faults that the test has injected are removed when the operation ends.
-// - If a call occurs more than three times in succession, only some of these calls are killed. The plan can choose a
-//   smaller number.
+// - If the operation repeats a call more than three times, its process is killed only at the first, the middle and the
+//   last of these calls. The plan can choose a smaller number (see SweepPlan::sampleAbove).
 #pragma once
 
 #include <sys/mman.h>
@@ -72,8 +72,8 @@ inline void prepareKill(const SweepPlan& plan)
     plan.prepare();
 }
 
-// Runs the operation in a new process, and returns its status, or nothing if the process was killed. Calls and faults
-// count only after the start of the library.
+// Runs the operation in a new process. Returns the status of the operation, or std::nullopt if the process was killed.
+// The fault is injected after the start of the library, and only later calls are counted.
 inline std::optional<uint32_t> runOperation(const SweepPlan& plan, const std::optional<Fault>& fault)
 {
     static auto* const status = static_cast<uint32_t*>(

@@ -1,4 +1,4 @@
-// Counts threads, for tests that check that no thread was left behind.
+// Counts threads. Tests use this to check that the tested code has ended all threads that it has started.
 #pragma once
 
 #include <cstdio>
@@ -7,8 +7,8 @@
 #include <string>
 #include <thread>
 
-// Returns the number of threads of this process that are not ending. The kernel can list a thread for a moment after it
-// was joined, but marks it as ending.
+// Returns the number of threads of this process, without those that are ending. After a thread has been joined, the
+// kernel can still list it for a moment.
 inline size_t countLivingThreads()
 {
     constexpr unsigned ENDING = 0x4;  // PF_EXITING in the flags, which are the seventh field after the name in "stat"

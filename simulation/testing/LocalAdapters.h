@@ -32,7 +32,7 @@ inline int startLocalAdapters()
     return count;
 }
 
-// The fixture of tests that need the started adapters. The calls of the start are not in the call counts.
+// The fixture of tests that need the started adapters. The calls during this start are not counted.
 class StartedAdapterTest : public AdapterTest {
 protected:
     StartedAdapterTest()

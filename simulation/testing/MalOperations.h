@@ -31,7 +31,7 @@ protected:
     {
         service.injectFault({.verb = "get", .name = name, .status = MAL_ADAPTER_BUSY});
     }
-    // The next action fails, and its detailed error code is this number.
+    // Makes the next action fail. Then the service reports this code as its last status.
     void failNextAction(int32_t code) { service.injectFault({.verb = "do", .times = 1, .code = code}); }
 
     struct Change {
@@ -42,8 +42,8 @@ protected:
         std::function<void()> prepare = [] {};
     };
 
-    // Runs each change once for each of its calls, and lets this call fail. The change must report the failure, and
-    // must succeed when it is repeated.
+    // Makes each change as many times as it has calls to the service. Each time, a different call fails. The change
+    // must report this failure, and must succeed when it is repeated.
     void testWithEachCallFailing(const std::vector<Change>& changes)
     {
         for (const Change& change : changes) {

@@ -1,4 +1,4 @@
-// Searches the memory of the process, for tests that check that secrets are erased.
+// Searches the memory of the process. Tests use this to check that a secret has been erased.
 #pragma once
 
 #include <fcntl.h>
@@ -13,8 +13,9 @@
 
 #include "common/Files.h"
 
-// Returns whether the memory of this process contains the text twice in direct succession. So a test must use a secret
-// that repeats a text, and pass this text: the text itself is always in memory once.
+// Returns whether the memory of this process contains the text twice, one directly after the other. The secret of such
+// a test must consist of the same text twice, for example "secretsecret". The test then searches for "secret". (If it
+// searched for the whole secret, it would find its own argument.)
 inline bool isInMemoryTwice(const std::string& text)
 {
     constexpr size_t PART_SIZE = 1 << 20;

@@ -13,8 +13,8 @@
 
 #include "simulation/simhost/Host.h"
 
-// Waits until all other threads of this process sleep. If another thread is just allocating memory during a fork, the
-// allocator of a sanitizer remains locked in the child. This also happens with a thread that is about to end.
+// Waits until all other threads of this process sleep. This is necessary before a fork: if another thread is allocating
+// memory, or is about to end, the memory functions of a sanitizer remain locked in the child.
 inline void waitUntilOtherThreadsSleep(int maxPolls = std::numeric_limits<int>::max())
 {
     const auto isAwake = [](const std::filesystem::path& thread) {
@@ -37,8 +37,9 @@ inline pid_t forkWhileOtherThreadsSleep()
 // Failed expectations in the new process do not fail the test. The process ends without calling destructors or exit
 // handlers.
 //
-// If this process has other threads, the function may only use what a forked child can use, and should set an alarm:
-// the child waits endlessly for any other lock that was held during the fork.
+// If another thread holds a lock during the fork, this lock is never released in the new process. So if this process
+// has other threads, the function must not need their locks. It should also set an alarm, which ends a process that
+// waits endlessly.
 template <typename Function>
 bool runInOtherProcess(Function function, pid_t (*makeProcess)() = forkWhileOtherThreadsSleep)
 {

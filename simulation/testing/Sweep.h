@@ -1,6 +1,6 @@
 // A sweep tests how an operation handles failures. It first runs the operation without a failure, and records its
-// calls. Then it repeats the operation once for each of these calls, and lets this call fail. Calls that only read fail
-// too.
+// calls. Then it repeats the operation once for each of these calls, and makes this call fail. It does this for all
+// calls, also for those that only read something.
 //
 //     sim::testWithEachCallFailing({
 //         .prepare = [&] { store().reset(); port->linkDown = true; },
@@ -42,8 +42,8 @@ public:
 
     virtual void clearCalls() = 0;                // forgets all recorded calls
     virtual std::vector<Call> calls() const = 0;  // all calls since clearCalls(), in their order, including failed ones
-    // Lets the next calls that are equal to this call succeed, as many as skip says. The call after them fails. If
-    // lasting is true, all later calls of this kind fail too.
+    // Makes this call fail after it has succeeded `skip` times. If `lasting` is true, it also fails each time after
+    // that.
     virtual void injectFailure(const Call& call, uint32_t skip, bool lasting) = 0;
     virtual void removeFailure() = 0;  // lets all calls succeed again
 };
@@ -63,7 +63,7 @@ public:
             return {.result = call.name == "IssueMbox" ? 1 : 2, .status = 1, .responseStatus = 1};
         return {.result = getDefaultFailure(call.name)};
     }
-    // The call fails, and so do all calls after it, whatever they are, until this number of calls has failed.
+    // The call fails, and all calls of any kind after it also fail, until this number of calls has failed.
     static Failure outage(uint32_t calls)
     {
         return [=](const Call&) { return Fault{.times = calls, .startsOutage = true}; };
@@ -79,7 +79,7 @@ public:
         fault.command = call.command;
         fault.skip = skip;
         if (lasting)
-            fault.times = 0;
+            fault.times = ALL_CALLS;
         m_fault = injectFault(fault);
     }
     void removeFailure() override { removeFault(m_fault); }
@@ -106,8 +106,8 @@ struct SweepPlan {
     std::function<void(const Outcome& outcome)> check;
     std::vector<CallSource*> sources = {};  // default: the driver library and the HBA API
     uint32_t expectedStatus = 0;            // what the operation returns if no call fails
-    // Saves time if an operation repeats the same calls, for example to send data in pieces or to poll. If one call
-    // occurs more often than this in a row of repeated calls, only its first, middle and last occurrence fail.
+    // Saves time if an operation repeats the same calls many times, for example to send data in pieces. If it repeats a
+    // call more often than this number, only the first, the middle and the last of these calls fail.
     size_t sampleAbove = SIZE_MAX;
     bool isLasting = false;                             // the call also fails when the operation tries it again
     std::function<bool(const Call& call)> filter = {};  // returns false for calls that shall not fail
@@ -131,8 +131,8 @@ inline std::vector<Turn> numberCalls(const std::vector<Call>& calls)
     return turns;
 }
 
-// Selects the calls that fail, see SweepPlan::sampleAbove. A row of repeated calls ends at the next call that the whole
-// operation makes at most maxCount times.
+// Selects the calls that fail, see SweepPlan::sampleAbove. A call that the whole operation makes at most `maxCount`
+// times separates two series of repeated calls. The function selects from each series.
 inline std::vector<Turn> sampleTurns(const std::vector<Turn>& turns, size_t maxCount)
 {
     std::map<Call, size_t> total;
@@ -164,8 +164,8 @@ inline std::string describe(const Turn& turn)
     return text.GetString();
 }
 
-// Runs the operation twice, and returns the calls that occur in both runs. The first run may fill caches, with calls
-// that are never repeated. And for a short time after the start of the library, its own threads may read other ports.
+// Runs the operation twice, and returns the calls that occur in both runs. Some calls occur only once: those that fill
+// a cache, and those of threads that read other ports shortly after the start of the library.
 inline std::vector<Turn> recordTurns(const SweepPlan& plan, CallSource& source)
 {
     std::vector<Call> before, calls;

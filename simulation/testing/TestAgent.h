@@ -2,10 +2,11 @@
 //
 //     // run: simhost --net lab=10.1.0.1
 //     sim::TestAgent agent("lab=10.1.0.2");
-//     agent.sendOrder("refuse 117 ff 0 3");  // refuse requests with the opcode 0x117, with status 3
-//     EXPECT_EQ(RRM_SetDriverParam(agent.host(), port, "link-speed=8", 0), 3);
+//     agent.refuse(opcodes::SET_DRIVER_PARAMETER, RM_STATUS_ERROR_INVALID_HANDLE);
+//     EXPECT_EQ(RRM_SetDriverParam(agent.host(), port, "link-speed=8", 0), RM_STATUS_ERROR_INVALID_HANDLE);
 //
-// simulation/testagent/Orders.h lists the orders. In CMake, the test program must depend on testagent.
+// sendOrder() sends all other orders. simulation/testagent/Orders.h lists them. In CMake, the test program must depend
+// on testagent.
 #pragma once
 
 #include <arpa/inet.h>
@@ -21,6 +22,7 @@
 #include "simulation/simhost/Host.h"
 #include "simulation/testagent/Agent.h"
 #include "simulation/testing/AdditionalHost.h"
+#include "simulation/testing/Opcodes.h"
 
 namespace sim {
 
@@ -43,8 +45,8 @@ public:
     }
     void stop() { m_host.reset(); }
 
-    // Returns the name of the host for calls of the API. agent::PLAIN_PORT is for orders that the agent can carry out
-    // only on a plain socket.
+    // Returns the name of the host for calls of the API. For agent::PLAIN_PORT, the agent also carries out the orders
+    // "cut" and "announce" (see simulation/testagent/Orders.h).
     HBA_NAME host(uint16_t port = agent::TRANSPORT_PORT) const
     {
         HBA_NAME host{{HOST_OUT_OF_BAND}};
@@ -78,6 +80,25 @@ public:
             reply.append(buffer, size_t(size));
         return reply;
     }
+
+    // These functions change how the agent replies to all requests with this opcode (see Opcodes.h). The change lasts
+    // until the test calls replyNormallyTo() or replyNormally(). If the agent refuses a request, most functions of the
+    // API return the vendor code as their status.
+    void refuse(const std::string& opcode, uint32_t vendorCode) const
+    {
+        std::ostringstream order;
+        order << "refuse " << opcode << " ff 0 " << std::hex << vendorCode;
+        sendOrder(order.str());
+    }
+    void carryOutWithoutReply(const std::string& opcode) const { sendOrder("silent " + opcode); }
+    void delayReplies(const std::string& opcode, int milliseconds) const
+    {
+        sendOrder("late " + opcode + ' ' + std::to_string(milliseconds));
+    }
+    void replyNormallyTo(const std::string& opcode) const { sendOrder("heal " + opcode); }
+
+    // Cancels all orders, and clears the lists of received requests. Changes to the simulated adapters remain.
+    void replyNormally() const { sendOrder("normal"); }
 
     // Returns the bytes of all requests since the last order "normal" or "forget".
     std::vector<std::string> receivedRequests() const

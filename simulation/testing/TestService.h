@@ -7,8 +7,10 @@
 //
 // A sweep (Sweep.h) can let the calls to the service fail:
 //
-//     sim::testWithEachCallFailing({.prepare = [&] { service.reset(); }, .operation = ..., .check = ..., .sources =
-//     {&service}});
+//     sim::testWithEachCallFailing({.prepare = [&] { service.reset(); },
+//                                   .operation = ...,
+//                                   .check = ...,
+//                                   .sources = {&service}});
 #pragma once
 
 #include "simulation/cnaservice/calls/Service.h"
@@ -37,8 +39,8 @@ public:
     service::Node& at(std::string_view path) { return root().at(path); }
     int32_t tag(std::string_view path) { return at(path).tag(); }
 
-    // Returns all writes and actions since the last call, including refused ones, for example "ETO=30
-    // Login(~,~,~,~,False)".
+    // Returns all changes of properties and all actions since the last call of this function, including refused ones.
+    // For example: "ETO=30 Login(~,~,~,~,False)". The sign "~" stands for an absent argument.
     std::string takeChanges()
     {
         std::string text;
@@ -49,7 +51,7 @@ public:
         return text;
     }
 
-    // ---- Calls for a sweep. Their names consist of the verb and the name of the property or action, such as "get
+    // ---- For sweeps. The name of a call consists of the verb and the name of the property or action, for example "get
     // ETO".
 
     void clearCalls() override { Service::clearRequests(); }

@@ -33,7 +33,7 @@ protected:
         EXPECT_TRUE(program.waitForSuccess());
     }
 
-    // ---- Calls of the library
+    // ---- Calls of the library. The "can" functions return true if the call succeeds.
 
     enum TestLength : int32_t { ONE_CYCLE = 0, ENDLESS = 1 };
 
@@ -72,12 +72,14 @@ protected:
         return LIBRARY_CALL(library, LRM_RegisterForAdapterPortEvents)(ignoreEvent, port, &type, &handle) ==
                RM_STATUS_OK;
     }
+    // The first call also starts a thread of the library, which reads the names of all other ports.
     static bool canReadNames(const Library& library, HBA_NAME port)
     {
         HBA_NAME wwpn, wwnn;
         RM_WWN_STATUS details;
         return LIBRARY_CALL(library, LRM_ReadWWN)(port, WWN_READ_CURRENT, &wwpn, &wwnn, &details) == RM_STATUS_OK;
     }
+    // Waits until no other thread of the library is reading names.
     static bool canChangeNames(const Library& library, HBA_NAME port)
     {
         constexpr HBA_NAME WWPN = {{0x10, 0, 1, 2, 3, 4, 5, 6}}, WWNN = {{0x20, 0, 1, 2, 3, 4, 5, 6}};
@@ -105,7 +107,8 @@ protected:
         });
     }
 
-    // Lets a thread start or end the library, and forks while this thread waits in the given call to an adapter.
+    // Starts or ends the library in a thread, and forks while this thread waits in the given call to an adapter. The
+    // child must be able to start the library. After the fork, the thread of the parent must finish successfully.
     void forkDuringCall(sim::Fault call, RM_STATUS (Library::*startOrEnd)() const, const Library& library) const
     {
         sim::HeldCall heldCall(call);
@@ -116,20 +119,21 @@ protected:
         EXPECT_EQ(status.get(), RM_STATUS_OK);
     }
 
-    const HBA_NAME secondPort = wwpnOf(port(0xE200, 1));
+    const HBA_NAME secondPort = wwpnOf(port(DIREZOV_G5, 1));
 };
 
 }  // namespace
 
 TEST_P(ForkedLibrary, CanBeStartedByChildWhileParentIsStartingIt)
 {
-    // The first program finds out which calls a start makes.
+    // The first program only starts the library. The simulated host records its calls to the adapters.
     runProgram([](const Library& library) { EXPECT_EQ(library.start(), RM_STATUS_OK); });
     std::set<std::pair<std::string, int>> callsOfStart;
     for (const sim::Call& call : sim::callsMade())
         callsOfStart.emplace(call.name, call.command);
     EXPECT_GT(callsOfStart.size(), 5u);
 
+    // Each of the next programs forks while a start is waiting in a different one of these calls.
     for (const auto& [name, command] : callsOfStart) {
         SCOPED_TRACE(testing::Message() << "fork during " << name << ", command " << command);
         runProgram([&](const Library& library) {
@@ -143,14 +147,16 @@ TEST_P(ForkedLibrary, CanBeStartedByChildWhileStartOfParentRunsScript)
     if (!isTested("dudivarid"))
         GTEST_SKIP() << "the start of this library runs no script";
 
-    // The script waits while the folder HELD exists. Only the first one creates this folder, so the script of the child
-    // does not wait.
+    // The script of the parent creates the folder HELD, and waits until the test has removed this folder. The script of
+    // the child finds the folder, so it ends at once.
     constexpr char SCRIPT[] = "/opt/dovove/vorevuzad/scripts/convert_conf_file.sh", HELD[] = "/tmp/held";
     const std::string originalScript = contentOf(SCRIPT);
     ASSERT_TRUE(
         replaceFile(SCRIPT, "#!/bin/sh\nmkdir /tmp/held || exit 0\nwhile [ -e /tmp/held ]; do sleep 0.1; done\n"));
     runProgram([&](const Library& library) {
         auto status = std::async(std::launch::async, [&] { return library.start(); });
+
+        // The parent is waiting for its script.
         while (access(HELD, F_OK) != 0)
             usleep(1000);
         EXPECT_TRUE(childCanStartLibrary(library));
@@ -163,12 +169,14 @@ TEST_P(ForkedLibrary, CanBeStartedByChildWhileStartOfParentRunsScript)
 TEST_P(ForkedLibrary, CanBeStartedByChildWhileParentIsEndingIt)
 {
     runProgram([&](const Library& library) {
-        // The end of the library waits for a loopback test, and this test waits in a call to the adapter.
+        // The library runs a loopback test, which waits in a call to the adapter.
         EXPECT_EQ(library.start(), RM_STATUS_OK);
         EXPECT_TRUE(canReadNames(library, firstPort));
         uint32_t handle = startLoopbackTest(library, firstPort, ENDLESS);
-        sim::HeldCall heldCall({.board = port(0xE200)->board});
+        sim::HeldCall heldCall({.board = port(DIREZOV_G5)->board});
         heldCall.waitUntilMade();
+
+        // So the end of the library cannot finish: it cancels the test, and waits for it.
         auto status = std::async(std::launch::async, [&] { return library.end(); });
         while (readTestResults(library, firstPort, handle).DiagState != RM_DIAG_STATE_CANCELING)
             usleep(1000);
@@ -186,6 +194,8 @@ TEST_P(ForkedLibrary, CanBeStartedByChildWhileParentIsEndingPortEvents)
     runProgram([&](const Library& library) {
         EXPECT_EQ(library.start(), RM_STATUS_OK);
         EXPECT_TRUE(canRegisterForPortEvents(library, firstPort));
+
+        // The end of the library removes the registration. The program forks during this call.
         forkDuringCall({.call = "KDL_unRegisterForEvent"}, &Library::end, library);
     });
 }
@@ -194,6 +204,7 @@ TEST_P(ForkedLibrary, LetsChildRegisterForPortEventsDuringCallbackOfParent)
 {
     static std::promise<void> callbackEntered, callbackMayReturn;
     runProgram([&](const Library& library) {
+        // The parent registers a callback for temperatures. The callback does not return before the end of the test.
         EXPECT_EQ(library.start(), RM_STATUS_OK);
         const CNA_PortEventType_s type = PORT_EVENT_TEMPERATURE;
         const auto slowCallback = [](HBA_NAME, CNA_PortEventType_s, void*, uint32_t) {
@@ -203,9 +214,10 @@ TEST_P(ForkedLibrary, LetsChildRegisterForPortEventsDuringCallbackOfParent)
         void* handle;
         EXPECT_EQ(LIBRARY_CALL(library, LRM_RegisterForAdapterPortEvents)(slowCallback, firstPort, &type, &handle),
                   RM_STATUS_OK);
-        adapterctl("temperature " + std::to_string(port(0xE200)->board) + " 95");
+        adapterctl("temperature " + std::to_string(port(DIREZOV_G5)->board) + " 95");
         callbackEntered.get_future().wait();
 
+        // The child removes the registration of the parent, and registers a callback of its own.
         EXPECT_TRUE(runInChild([&] {
             LIBRARY_CALL(library, LRM_UnRegisterForAdapterPortEvents)(handle);
             return canRegisterForPortEvents(library, firstPort) && library.end() == RM_STATUS_OK;
@@ -219,6 +231,8 @@ TEST_P(ForkedLibrary, LetsChildRunDiagnosticTestAfterTestOfParent)
     runProgram([&](const Library& library) {
         EXPECT_EQ(library.start(), RM_STATUS_OK);
         EXPECT_TRUE(passesLoopbackTest(library, firstPort));
+
+        // After the test of the parent, a child runs a test, and ends its library.
         EXPECT_TRUE(
             runInChild([&] { return passesLoopbackTest(library, secondPort) && library.end() == RM_STATUS_OK; }));
         EXPECT_EQ(library.end(), RM_STATUS_OK);
@@ -228,9 +242,10 @@ TEST_P(ForkedLibrary, LetsChildRunDiagnosticTestAfterTestOfParent)
 TEST_P(ForkedLibrary, LetsChildChangeNamesWhileParentIsReadingNames)
 {
     runProgram([&](const Library& library) {
-        // After the first request for names, a thread of the library reads the names of all other ports.
+        // After the first request for names, a thread of the library reads the names of all other ports. This thread
+        // waits in the call that reads the names of the second port.
         EXPECT_EQ(library.start(), RM_STATUS_OK);
-        sim::HeldCall heldCall({.board = port(0xE200, 1)->board, .call = "KDL_GetDrvInfo"});
+        sim::HeldCall heldCall({.board = port(DIREZOV_G5, 1)->board, .call = "KDL_GetDrvInfo"});
         EXPECT_TRUE(canReadNames(library, firstPort));
         heldCall.waitUntilMade();
 
@@ -241,40 +256,45 @@ TEST_P(ForkedLibrary, LetsChildChangeNamesWhileParentIsReadingNames)
 
 TEST_P(ForkedLibrary, StaysStartedInChildDuringCallOfParent)
 {
-    // Each row contains a function of the library, and a call to the adapter in which the parent waits.
+    // Each row calls a function of the library, and contains the call to the adapter in which this function then waits.
     const struct {
+        const char* title;
         const char* heldCall;
         std::function<bool(const Library&)> useLibrary;
     } cases[] = {
-        {"HBA_OpenAdapter",
+        {"driver type", "HBA_OpenAdapter",
          [&](const Library& library) {
              uint32_t type;
              return LIBRARY_CALL(library, LRM_GetDriverType)(firstPort, &type) == RM_STATUS_OK;
          }},
-        {"HBA_OpenAdapter",
+        {"board of a port", "HBA_OpenAdapter",
          [&](const Library& library) {
-             constexpr int BOARD_COUNT = 2;
+             constexpr int BOARD_COUNT = 2;  // of the scenario
              return LIBRARY_CALL(library, MapRemoteToLocalHba)(firstPort.wwn) < BOARD_COUNT;
          }},
-        {"HBA_GetFcpTargetMapping",
+        {"attributes of a LUN", "HBA_GetFcpTargetMapping",
          [&](const Library& library) {
+             constexpr uint64_t FIRST_LUN = 0;
              uint32_t block[2048], size = sizeof block;
-             return LIBRARY_CALL(library, LRM_GetLunAttributes)(
-                        firstPort, secondPort, 0, reinterpret_cast<RM_AttributeBlock*>(block), &size) == RM_STATUS_OK;
+             return LIBRARY_CALL(library, LRM_GetLunAttributes)(firstPort, secondPort, FIRST_LUN,
+                                                                reinterpret_cast<RM_AttributeBlock*>(block),
+                                                                &size) == RM_STATUS_OK;
          }},
-        {"KDL_GetDrvInfo",
+        {"feature of a port", "KDL_GetDrvInfo",
          [&](const Library& library) {
              uint32_t value;
              return LIBRARY_CALL(library, LRM_GetHBAFeature)(firstPort, FEATURE_NVME_SUPPORTED, &value) == RM_STATUS_OK;
          }},
     };
-    for (const auto& [call, useLibrary] : cases) {
-        SCOPED_TRACE(call);
+    for (const auto& [title, call, useLibrary] : cases) {
+        SCOPED_TRACE(title);
         runProgram([&](const Library& library) {
             EXPECT_EQ(library.start(), RM_STATUS_OK);
             sim::HeldCall heldCall({.call = call});
             auto isUsable = std::async(std::launch::async, useLibrary, std::cref(library));
             heldCall.waitUntilMade();
+
+            // In the child, the library is started. The child can call the same function, and end the library.
             EXPECT_TRUE(runInChild([&] {
                 return useLibrary(library) && library.end() == RM_STATUS_OK && !library.canReadAttributes(firstPort);
             }));

@@ -34,6 +34,7 @@ public:
 
     RM_STATUS start() const { return find<decltype(RM_InitLib)>(m_names.startFunction)(); }
     RM_STATUS end() const { return find<decltype(RM_ExitLib)>(m_names.endFunction)(); }
+    // Returns false if the call fails, for example because the library is not started.
     bool canReadAttributes(HBA_NAME port) const
     {
         uint32_t block[2048], size = sizeof block;
@@ -57,7 +58,7 @@ private:
 
 class LibrariesTest : public AdapterTest, public testing::WithParamInterface<LibraryNames> {
 protected:
-    const HBA_NAME firstPort = wwpnOf(port(0xE200));
+    const HBA_NAME firstPort = wwpnOf(port(DIREZOV_G5));
 };
 
 inline const auto bothLibraries = testing::Values(LibraryNames{"dudivarid", "RM_InitLib", "RM_ExitLib"},

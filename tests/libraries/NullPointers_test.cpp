@@ -198,20 +198,23 @@ protected:
     }
 
     const sim::TestAgent agent{"pointers=10.98.0.2", "", "storage_2.scn"};
-    const HBA_NAME localPort = wwpnOf(port(0xE200)), trunkPort = wwpnOf(port(0xF400)),
+    const HBA_NAME localPort = wwpnOf(port(DIREZOV_G5)), trunkPort = wwpnOf(port(ZEVUDE)),
                    remotePort = {{0x10, 0, 0x02, 0xD0, 0xF0, 0x20}};
-    // Some functions take a host and a port, and others only ports. So each port also stands in place of the host.
+    // Each function is called with all these values. Some functions take a host and a port, and others only ports. So
+    // each port also stands in place of the host.
+    static constexpr HBA_NAME LOCAL_HOST = {};
+    static constexpr uint32_t ZERO = 0, LARGE_NUMBER = 60000;
     const Values allValues[10] = {
-        {{}, localPort, 0},
-        {localPort, localPort, 0},
-        {agent.host(), remotePort, 0},
-        {remotePort, remotePort, 0},
-        {{}, localPort, 60000},
-        {localPort, localPort, 60000},
-        {agent.host(), remotePort, 60000},
-        {remotePort, remotePort, 60000},
-        {{}, trunkPort, 0},
-        {trunkPort, trunkPort, 0},
+        {LOCAL_HOST, localPort, ZERO},
+        {localPort, localPort, ZERO},
+        {agent.host(), remotePort, ZERO},
+        {remotePort, remotePort, ZERO},
+        {LOCAL_HOST, localPort, LARGE_NUMBER},
+        {localPort, localPort, LARGE_NUMBER},
+        {agent.host(), remotePort, LARGE_NUMBER},
+        {remotePort, remotePort, LARGE_NUMBER},
+        {LOCAL_HOST, trunkPort, ZERO},
+        {trunkPort, trunkPort, ZERO},
     };
     Progress& progress = *new (mapMemory(sizeof(Progress), MAP_SHARED)) Progress();
 };
@@ -219,19 +222,23 @@ protected:
 TEST_F(NullPointers, CrashNoFunction)
 {
     for (const char* library : {"dudivarid", "admlocal", "portscan", "daruzirurazed", "ruruvoriva", "zedozidizor"}) {
+        SCOPED_TRACE(library);
         progress = {};
-        // If a process makes no call, the next one would not make any either.
+
+        // A new process calls the functions, one after the other. If a call ends the process, the test has failed.
+        // Another process then continues with the next pointer. But if a process makes no call at all, the next one
+        // would not make any either.
         int callsBefore = -1;
         while (progress.function < std::size(FUNCTIONS) && progress.callCount > callsBefore) {
             callsBefore = progress.callCount;
             if (!ChildProcess([&] { callFunctions(library); }).waitForSuccess()) {
-                ADD_FAILURE() << library << ": the process ended in " << FUNCTIONS[progress.function].name
-                              << ", where pointer " << progress.nullPointer << " was null";
+                ADD_FAILURE() << "the process ended in " << FUNCTIONS[progress.function].name << ", where pointer "
+                              << progress.nullPointer << " was null";
                 ++progress.nullPointer;
             }
         }
-        EXPECT_EQ(progress.function, std::size(FUNCTIONS)) << library << ": not all functions were called";
-        EXPECT_GT(progress.callCount, 0) << library << " exports none of the functions";
+        EXPECT_EQ(progress.function, std::size(FUNCTIONS)) << "all functions must be called";
+        EXPECT_GT(progress.callCount, 0) << "the library must export some of the functions";
     }
 }
 

@@ -21,6 +21,8 @@ protected:
 TEST_P(ReloadedLibrary, LeavesNoFilesOpen)
 {
     const auto countOpenFiles = [] { return listDirectory("/proc/self/fd").size(); };
+
+    // Some files that are opened at the first use may stay open. After that, their number must not grow.
     ChildProcess program([&] {
         loadUseAndUnloadLibrary();
         const size_t openFilesAfterFirstUse = countOpenFiles();
@@ -45,9 +47,14 @@ TEST_P(ReloadedLibrary, StillReportsPortEventsAfterItIsUnloaded)
         EXPECT_EQ(LIBRARY_CALL(library, LRM_RegisterForAdapterPortEvents)(callback, firstPort, &type, &handle),
                   RM_STATUS_OK);
     };
+
+    // The program registers a callback, and then unloads the library without ending it. When an adapter becomes too
+    // hot, the callback must be called. Otherwise the program would wait endlessly.
+    constexpr int CELSIUS = 100;
+    constexpr bool IS_OVERHEATED = true;
     ChildProcess program([&] {
-        registerForTemperatures(Library(GetParam()));  // unloads the library without ending it
-        sim::setTemperature(port(0xE200), 100, true);
+        registerForTemperatures(Library(GetParam()));
+        sim::setTemperature(port(DIREZOV_G5), CELSIUS, IS_OVERHEATED);
         isReported.wait(false);
     });
     EXPECT_TRUE(program.waitForSuccess());

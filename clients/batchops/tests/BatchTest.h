@@ -4,6 +4,9 @@
 #include <gmock/gmock.h>
 
 #include <condition_variable>
+#include <future>
+#include <map>
+#include <optional>
 
 #include "RmAttributes.h"
 #include "RmLibrary.h"
@@ -14,25 +17,68 @@
 
 using namespace std::chrono_literals;
 
-// Results of a port or a host in the form of Batch::formatHostEvents().
-inline const std::string COPY_START = std::to_string(BOE_CB_COPY_START),
-                         COPY_SUCCESS = std::to_string(BOE_CB_COPY_SUCCESS),
-                         COPY_FAILED = std::to_string(BOE_CB_COPY_FAILED),
-                         FWDL_START = std::to_string(BOE_CB_FWDL_START),
-                         FWDL_SUCCESS = std::to_string(BOE_CB_FWDL_SUCCESS),
-                         FWDL_FAILED = std::to_string(BOE_CB_FWDL_FAILED),
-                         DPDL_START = std::to_string(BOE_CB_DPDL_START),
-                         DPDL_SUCCESS = std::to_string(BOE_CB_DPDL_SUCCESS),
-                         DPDL_FAILED = std::to_string(BOE_CB_DPDL_FAILED);
+// Reasons of events in the form of Batch::formatHostEvents(). They are the names of the constants in boe.h, without
+// "BOE_CB_". COPY means copying the firmware file to a host, FWDL writing the firmware to a port, and DPDL setting the
+// driver parameters of a port.
+inline const std::string COPY_START = "COPY_START", COPY_SUCCESS = "COPY_SUCCESS", COPY_FAILED = "COPY_FAILED";
+inline const std::string FWDL_START = "FWDL_START", FWDL_SUCCESS = "FWDL_SUCCESS", FWDL_FAILED = "FWDL_FAILED",
+                         FWDL_REBOOT_REQUIRED = "FWDL_REBOOT_REQUIRED", FWDL_DOWNLOAD_TWICE = "FWDL_DOWNLOAD_TWICE",
+                         FWDL_RESET_PENDING = "FWDL_RESET_PENDING";
+inline const std::string DPDL_START = "DPDL_START", DPDL_PARAM_FAILED = "DPDL_PARAM_FAILED",
+                         DPDL_SUCCESS = "DPDL_SUCCESS", DPDL_FAILED = "DPDL_FAILED";
 
-// Appends a status to one of these texts.
+inline std::string formatReason(BOE_CALLBACK_REASON reason)
+{
+    static const std::map<BOE_CALLBACK_REASON, std::string> names = {
+        {BOE_CB_JOB_DONE, "JOB_DONE"},
+        {BOE_CB_PREEXEC_DONE, "PREEXEC_DONE"},
+        {BOE_CB_FWDL_START, FWDL_START},
+        {BOE_CB_FWDL_SUCCESS, FWDL_SUCCESS},
+        {BOE_CB_FWDL_REBOOT_REQUIRED, FWDL_REBOOT_REQUIRED},
+        {BOE_CB_FWDL_FAILED, FWDL_FAILED},
+        {BOE_CB_FWDL_DOWNLOAD_TWICE, FWDL_DOWNLOAD_TWICE},
+        {BOE_CB_FWDL_RESET_PENDING, FWDL_RESET_PENDING},
+        {BOE_CB_COPY_START, COPY_START},
+        {BOE_CB_COPY_SUCCESS, COPY_SUCCESS},
+        {BOE_CB_COPY_FAILED, COPY_FAILED},
+        {BOE_CB_DPDL_START, DPDL_START},
+        {BOE_CB_DPDL_PARAM_FAILED, DPDL_PARAM_FAILED},
+        {BOE_CB_DPDL_SUCCESS, DPDL_SUCCESS},
+        {BOE_CB_DPDL_FAILED, DPDL_FAILED},
+    };
+    const auto found = names.find(reason);
+    return found == names.end() ? std::to_string(reason) : found->second;
+}
+
+// Returns the name of the status code, or the number if the code has no name.
+inline std::string formatStatus(RM_STATUS status)
+{
+#define STATUS_NAME(name, code, text) {name, #name},
+    static const std::map<RM_STATUS, std::string> names = {RM_STATUS_TABLE(STATUS_NAME)};
+#undef STATUS_NAME
+    const auto found = names.find(status);
+    return found == names.end() ? std::to_string(status) : found->second;
+}
+
+// Returns an event with this reason and status, in the form of Batch::formatHostEvents().
 inline std::string withStatus(const std::string& reason, RM_STATUS status)
 {
-    return reason + "=" + std::to_string(status);
+    return reason + " with " + formatStatus(status);
+}
+inline auto withAnyFailure(const std::string& reason)
+{
+    return testing::StartsWith(reason + " with ");
 }
 
 // The result of a port whose adapter needs other firmware.
 inline const std::string WRONG_FILE = withStatus(FWDL_FAILED, RM_STATUS_ERROR_INCOMP_IMAGE);
+
+// Ports of a remote host with the scenario storage_2.scn: one of an adapter of the family DIREZOV_G5, for which the
+// tests create firmware, and one of an adapter that needs other firmware.
+constexpr HBA_NAME REMOTE_PORT = {{0x10, 0, 0x02, 0xD0, 0xF0, 0x20, 0, 0}},
+                   OTHER_ADAPTER = {{0x10, 0, 0x02, 0xD0, 0xF0, 0x20, 0, 4}};
+
+constexpr HBA_NAME LOCAL_HOST = {};
 
 constexpr int WAIT = 1, NO_WAIT = 0;  // for BOE_PreExecuteBatchJob()
 
@@ -53,7 +99,11 @@ public:
         EXPECT_EQ(BOE_CreateBatchJob(type, file.c_str(), &id), BOE_RSLT_SUCCESS);
         setCallbackEnabled(true);
     }
-    ~Batch() { BOE_CloseBatchJob(id); }
+    ~Batch()
+    {
+        continueDownloads();
+        BOE_CloseBatchJob(id);
+    }
 
     void setCallbackEnabled(bool isEnabled) { BOE_RegisterCallBack(id, isEnabled ? callback : nullptr, this); }
     // By default, sets globalFlag, because only drivers before version 8 support parameters of single ports.
@@ -87,16 +137,33 @@ public:
         return m_events;
     }
     size_t count(BOE_CALLBACK_REASON reason) const { return countEvents(events(), reason); }
-    // Returns the events of a host as texts: the reason, and the status if it is not RM_STATUS_OK. For example, "102"
-    // is BOE_CB_FWDL_START, and "105=194" is BOE_CB_FWDL_FAILED with status 194.
+    // Returns the events of a host as texts: the reason, and the status if it is not RM_STATUS_OK. An
+    // example is "FWDL_FAILED with RM_STATUS_ERROR_CHECKSUM".
     Texts formatHostEvents(const std::string& host) const
     {
         Texts texts;
         for (const Event& event : events())
             if (event.host == host)
-                texts.push_back(std::to_string(event.reason) +
-                                (event.status ? "=" + std::to_string(event.status) : ""));
+                texts.push_back(event.status ? withStatus(formatReason(event.reason), RM_STATUS(event.status))
+                                             : formatReason(event.reason));
         return texts;
+    }
+
+    // After this call, each download waits in its first callback (BOE_CB_FWDL_START) until continueDownloads() is
+    // called. So the job is running for as long as the test needs.
+    void holdDownloads()
+    {
+        m_release.emplace();
+        afterRecorded = [mayContinue = m_release->get_future().share()](const Event& event) {
+            if (event.reason == BOE_CB_FWDL_START)
+                mayContinue.wait();
+        };
+    }
+    void continueDownloads()
+    {
+        if (m_release)
+            m_release->set_value();
+        m_release.reset();
     }
 
     uint32_t id = 0;
@@ -132,6 +199,7 @@ private:
     }
 
     const BoeJobType m_type;
+    std::optional<std::promise<void>> m_release;  // has a value while downloads are held
     mutable std::mutex m_lock;
     std::condition_variable m_change;
     std::vector<Event> m_events;
@@ -148,6 +216,12 @@ protected:
         uint16_t length = 0;
         EXPECT_EQ(RM_GetHBAAttributes(host, port, reinterpret_cast<RM_AttributeBlock*>(block), &size), RM_STATUS_OK);
         return static_cast<const char*>(RM_GetAttributeValue(block, FirmwareVersion, &length, nullptr));
+    }
+    // Writes a firmware file for adapters of the family DIREZOV_G5, and returns its path. The file has the same name in
+    // each folder.
+    static std::string writeFirmwareFile(const TestFolder& folder, const std::string& version, size_t size = 4096)
+    {
+        return folder.write("new.grp", sim::image::createGrpImage(DIREZOV_G5, version, size));
     }
     std::string writeParameterFile(const std::vector<std::string>& entries) const
     {

@@ -1,6 +1,4 @@
 // run: simhost --scenario small_host.scn
-#include <future>
-
 #include "clients/batchops/tests/BatchTest.h"
 #include "simulation/testing/ForkedChild.h"
 
@@ -8,30 +6,28 @@ using ForkedJob = BatchTest;
 
 TEST_F(ForkedJob, DoesNotWaitForJobsOfItsParent)
 {
-    const HBA_NAME name = wwpnOf(port(0xE200));
-    const TestFolder secondFolder;
-    Batch parentJob(BOE_JOB_FIRMWARE, folder.write("new.grp", sim::image::createGrpImage(0xE200, "14.2.0.1")));
-    parentJob.addPort(BOE_LOCAL_HOST, name);
-    std::promise<void> continueJob;
-    parentJob.afterRecorded = [canContinue = continueJob.get_future().share()](const Batch::Event& event) {
-        if (event.reason == BOE_CB_FWDL_START)
-            canContinue.wait();
-    };
-
     // A job of the parent is writing a file.
+    const HBA_NAME name = wwpnOf(port(DIREZOV_G5));
+    Batch parentJob(BOE_JOB_FIRMWARE, writeFirmwareFile(folder, "14.2.0.1"));
+    parentJob.addPort(BOE_LOCAL_HOST, name);
+    parentJob.holdDownloads();
     ASSERT_EQ(BOE_ExecuteBatchJob(parentJob.id), BOE_RSLT_SUCCESS);
     ASSERT_TRUE(parentJob.waitFor(BOE_CB_FWDL_START));
 
     // A child can use another file of the same name at once. The parent cannot.
-    const std::string file = secondFolder.write("new.grp", sim::image::createGrpImage(0xE200, "14.2.0.2"));
-    const auto copyFile = [&] {
-        Batch batch(BOE_JOB_FIRMWARE, file);
+    const TestFolder secondFolder;
+    const std::string otherFile = writeFirmwareFile(secondFolder, "14.2.0.2");
+    const auto prepareJobWithOtherFile = [&] {
+        Batch batch(BOE_JOB_FIRMWARE, otherFile);
         batch.addPort(BOE_LOCAL_HOST, name);
         return BOE_PreExecuteBatchJob(batch.id, WAIT);
     };
-    EXPECT_TRUE(runInChild([&] { return copyFile() == BOE_RSLT_SUCCESS; }));
-    EXPECT_TRUE(runInChild([&] { return BOE_ExecuteBatchJob(parentJob.id) == BOE_RSLT_NO_SUCH_JOB; }));
-    EXPECT_EQ(copyFile(), BOE_RSLT_BUSY);
-    continueJob.set_value();
-    EXPECT_TRUE(parentJob.waitFor(BOE_CB_JOB_DONE));
+    EXPECT_TRUE(runInChild([&] { return prepareJobWithOtherFile() == BOE_RSLT_SUCCESS; }))
+        << "the child waits for the job of its parent";
+    EXPECT_TRUE(runInChild([&] { return BOE_ExecuteBatchJob(parentJob.id) == BOE_RSLT_NO_SUCH_JOB; }))
+        << "the child must not have the job of its parent";
+    EXPECT_EQ(prepareJobWithOtherFile(), BOE_RSLT_BUSY);
+
+    parentJob.continueDownloads();
+    EXPECT_TRUE(parentJob.waitFor(BOE_CB_JOB_DONE)) << "the job of the parent must not be affected";
 }

@@ -4,37 +4,47 @@
 #include "clients/batchops/tests/BatchTest.h"
 #include "simulation/testing/TestAgent.h"
 
-using FileNameOrders = BatchTest;
+class FileNameOrders : public BatchTest {
+protected:
+    // Carries out the next step of a job: the first step creates the job with a file of this version, the second step
+    // copies the file to the remote host, and the third step writes the firmware.
+    void runNextStep(std::optional<Batch>& job, int step, const TestFolder& jobFolder, const std::string& version)
+    {
+        switch (step) {
+            case 1:
+                job.emplace(BOE_JOB_FIRMWARE, writeFirmwareFile(jobFolder, version));
+                job->addPort("other", REMOTE_PORT, agent.host());
+                break;
+            case 2:
+                EXPECT_EQ(BOE_PreExecuteBatchJob(job->id, WAIT), BOE_RSLT_SUCCESS);
+                break;
+            default:
+                job->runToEnd();
+                EXPECT_EQ(readFirmwareVersion(agent.host(), REMOTE_PORT), version)
+                    << "the job has written another file";
+        }
+    }
 
-constexpr HBA_NAME REMOTE_PORT = {{0x10, 0, 0x02, 0xD0, 0xF0, 0x20, 0, 0}};  // the adapter 0xE200 in storage_2.scn
+    const TestFolder secondFolder;
+    const sim::TestAgent agent{"batch-orders=10.182.0.2", "", "storage_2.scn"};
+};
 
 TEST_F(FileNameOrders, EachJobWritesItsOwnFileInAnyOrderOfTheirSteps)
 {
-    const TestFolder secondFolder;
-    const sim::TestAgent agent("batch-orders=10.182.0.2", "", "storage_2.scn");
-    // Each letter stands for the next step of a job: create, copy, execute. Orders that begin with B would only
-    // exchange the two jobs.
+    // Each letter stands for the next step of job A or job B. Orders that begin with B are left out, because they would
+    // only exchange the two jobs.
     std::string order = "AAABBB";
-    for (int round = 1; order[0] == 'A'; ++round, std::next_permutation(order.begin(), order.end())) {
-        SCOPED_TRACE(order);
-        std::map<char, std::optional<Batch>> jobs;
-        std::map<char, int> steps;
-        for (const char jobName : order) {
-            std::optional<Batch>& job = jobs[jobName];
-            const std::string version = "14.2." + std::to_string(round) + (jobName == 'A' ? ".1" : ".2");
-            switch (++steps[jobName]) {
-                case 1:
-                    job.emplace(BOE_JOB_FIRMWARE, (jobName == 'A' ? folder : secondFolder)
-                                                      .write("new.grp", sim::image::createGrpImage(0xE200, version)));
-                    job->addPort("other", REMOTE_PORT, agent.host());
-                    break;
-                case 2:
-                    EXPECT_EQ(BOE_PreExecuteBatchJob(job->id, WAIT), BOE_RSLT_SUCCESS);
-                    break;
-                default:
-                    job->runToEnd();
-                    EXPECT_EQ(readFirmwareVersion(agent.host(), REMOTE_PORT), version) << jobName;
-            }
+    for (int round = 1; order[0] == 'A'; ++round) {
+        SCOPED_TRACE("the order of the steps is " + order);
+        const std::string versionOfRound = "14.2." + std::to_string(round);
+        std::optional<Batch> jobA, jobB;
+        int stepsOfA = 0, stepsOfB = 0;
+        for (const char job : order) {
+            if (job == 'A')
+                runNextStep(jobA, ++stepsOfA, folder, versionOfRound + ".1");
+            else
+                runNextStep(jobB, ++stepsOfB, secondFolder, versionOfRound + ".2");
         }
+        std::next_permutation(order.begin(), order.end());
     }
 }

@@ -14,36 +14,32 @@ namespace {
 
 using testing::ElementsAre;
 
-// Ports in storage_2.scn: one of the adapter 0xE200, and one of an adapter that needs other firmware.
-constexpr HBA_NAME REMOTE_PORT = {{0x10, 0, 0x02, 0xD0, 0xF0, 0x20, 0, 0}},
-                   OTHER_ADAPTER = {{0x10, 0, 0x02, 0xD0, 0xF0, 0x20, 0, 4}};
+constexpr char FIRST_VERSION[] = "14.2.0.1", SECOND_VERSION[] = "14.2.0.2", OLDER_VERSION[] = "13.0.0.1";
 
+// All files have the name "new.grp". The files of the first job are in `folder`, those of the second job in
+// `secondFolder`.
 class FileNames : public BatchTest {
 protected:
-    static std::string writeFirmwareFile(const TestFolder& folder, const std::string& version, size_t size = 4096)
-    {
-        return folder.write("new.grp", sim::image::createGrpImage(0xE200, version, size));
-    }
-    void addBothPorts(const Batch& batch) const
+    void addLocalAndRemotePort(const Batch& batch) const
     {
         EXPECT_EQ(batch.addPort(BOE_LOCAL_HOST, localPort), BOE_RSLT_SUCCESS);
         EXPECT_EQ(batch.addPort("other", REMOTE_PORT, agent.host()), BOE_RSLT_SUCCESS);
     }
+    // Returns the firmware version of the local port, and that of the remote port.
     std::vector<std::string> readVersions() const
     {
-        return {readFirmwareVersion({}, localPort), readFirmwareVersion(agent.host(), REMOTE_PORT)};
+        return {readFirmwareVersion(LOCAL_HOST, localPort), readFirmwareVersion(agent.host(), REMOTE_PORT)};
     }
 
     // Returns how many requests with a part of a file the agent has received.
     static size_t countFileRequests(const sim::TestAgent& agent)
     {
-        std::istringstream opcodes(agent.query("opcodes"));
-        constexpr char SEND_FILE[] = "133";  // the hexadecimal code of the request
-        return size_t(std::count(std::istream_iterator<std::string>(opcodes), {}, SEND_FILE));
+        std::istringstream receivedOpcodes(agent.query("opcodes"));
+        return size_t(std::count(std::istream_iterator<std::string>(receivedOpcodes), {}, opcodes::SEND_FILE));
     }
 
     const TestFolder secondFolder;
-    const HBA_NAME localPort = wwpnOf(port(0xE200));
+    const HBA_NAME localPort = wwpnOf(port(DIREZOV_G5));
     const sim::TestAgent agent{"batch-names=10.180.0.2", "", "storage_2.scn"};
 };
 
@@ -51,83 +47,85 @@ protected:
 
 TEST_F(FileNames, JobIsBusyWhileAnotherFileOfTheSameNameIsWritten)
 {
-    Batch first(BOE_JOB_FIRMWARE, writeFirmwareFile(folder, "14.2.0.1"));
-    addBothPorts(first);
-    std::promise<void> continueJob;
-    first.afterRecorded = [&, canContinue = continueJob.get_future().share()](const Batch::Event& event) {
-        if (event.reason == BOE_CB_FWDL_START)
-            canContinue.wait();
-    };
+    // Two jobs have different files with the name "new.grp". The first job stops at the start of its downloads.
+    Batch first(BOE_JOB_FIRMWARE, writeFirmwareFile(folder, FIRST_VERSION));
+    addLocalAndRemotePort(first);
+    first.holdDownloads();
     ASSERT_EQ(BOE_ExecuteBatchJob(first.id), BOE_RSLT_SUCCESS);
     ASSERT_TRUE(first.waitFor(BOE_CB_FWDL_START));
 
-    Batch second(BOE_JOB_FIRMWARE, writeFirmwareFile(secondFolder, "14.2.0.2"));
-    addBothPorts(second);
+    // While the first job is running, the second job cannot start. But it still accepts ports.
+    Batch second(BOE_JOB_FIRMWARE, writeFirmwareFile(secondFolder, SECOND_VERSION));
+    addLocalAndRemotePort(second);
     EXPECT_EQ(BOE_PreExecuteBatchJob(second.id, WAIT), BOE_RSLT_BUSY);
     EXPECT_EQ(BOE_ExecuteBatchJob(second.id), BOE_RSLT_BUSY);
     EXPECT_EQ(second.addPort("other", OTHER_ADAPTER, agent.host()), BOE_RSLT_SUCCESS) << "this job has not started yet";
 
-    // A name without a directory means the file in the repository, which the first job is using.
+    // A name without a directory means the file in the repository, which the first job is using. So this job can start.
     Batch jobWithoutPath(BOE_JOB_FIRMWARE, "new.grp");
     jobWithoutPath.addPort(BOE_LOCAL_HOST, localPort);
     EXPECT_EQ(BOE_PreExecuteBatchJob(jobWithoutPath.id, WAIT), BOE_RSLT_SUCCESS);
 
     // After the end of the first job, the second one can run.
-    continueJob.set_value();
+    first.continueDownloads();
     ASSERT_TRUE(first.waitFor(BOE_CB_JOB_DONE));
-    EXPECT_THAT(readVersions(), ElementsAre("14.2.0.1", "14.2.0.1"));
+    EXPECT_THAT(readVersions(), ElementsAre(FIRST_VERSION, FIRST_VERSION));
     second.runToEnd();
-    EXPECT_THAT(readVersions(), ElementsAre("14.2.0.2", "14.2.0.2"));
+    EXPECT_THAT(readVersions(), ElementsAre(SECOND_VERSION, SECOND_VERSION));
 
-    // Without its file, the first job must fail. It must not write the file of the second job.
+    // The file of the first job is removed. The job must fail, and must not write the file of the second job.
     std::filesystem::remove(folder.path("new.grp"));
     first.runToEnd();
     const std::string failure = withStatus(FWDL_FAILED, RM_STATUS_ERROR);
     EXPECT_THAT(first.formatHostEvents("other"), ElementsAre(FWDL_START, failure));
     EXPECT_THAT(first.formatHostEvents(BOE_LOCAL_HOST), ElementsAre(FWDL_START, failure));
-    EXPECT_THAT(readVersions(), ElementsAre("14.2.0.2", "14.2.0.2"));
+    EXPECT_THAT(readVersions(), ElementsAre(SECOND_VERSION, SECOND_VERSION));
 }
 
 TEST_F(FileNames, EachHostReceivesOneCopyEvenIfItIsAddedLater)
 {
-    const std::string olderFile = writeFirmwareFile(folder, "13.0.0.1");
+    // The repositories of the local host and of "late" contain an older file of the same name. The test also counts how
+    // many requests a copy needs.
+    const std::string olderFile = writeFirmwareFile(folder, OLDER_VERSION);
     const sim::TestAgent lateAgent("batch-names=10.180.0.3", "", "storage_2.scn");
     ASSERT_EQ(RM_ImportHBAFileA(olderFile.c_str()), RM_STATUS_OK);
     ASSERT_EQ(RM_SendHBAFileA(lateAgent.host(), REMOTE_PORT, olderFile.c_str(), olderFile.c_str()), RM_STATUS_OK);
     const size_t requestsOfACopy = countFileRequests(lateAgent);
 
-    // Two jobs write the same file at the same time.
-    const std::string file = writeFirmwareFile(folder, "14.2.0.1");
+    // Two jobs write the same file at the same time: each download begins only when both jobs have begun one.
+    const std::string file = writeFirmwareFile(folder, FIRST_VERSION);
     Batch remoteJob(BOE_JOB_FIRMWARE, file), localJob(BOE_JOB_FIRMWARE, file);
     remoteJob.addPort("other", REMOTE_PORT, agent.host());
     localJob.addPort(BOE_LOCAL_HOST, localPort);
     std::latch bothStarted(2);
-    std::atomic<bool> mustMeet = true;
+    std::atomic<bool> mustWaitForBoth = true;
     remoteJob.afterRecorded = localJob.afterRecorded = [&](const Batch::Event& event) {
-        if (event.reason == BOE_CB_FWDL_START && mustMeet)
+        if (event.reason == BOE_CB_FWDL_START && mustWaitForBoth)
             bothStarted.arrive_and_wait();
     };
     ASSERT_EQ(BOE_ExecuteBatchJob(localJob.id), BOE_RSLT_SUCCESS);
     remoteJob.runToEnd();
     ASSERT_TRUE(localJob.waitFor(BOE_CB_JOB_DONE));
-    EXPECT_THAT(readVersions(), ElementsAre("14.2.0.1", "14.2.0.1"));
+    EXPECT_THAT(readVersions(), ElementsAre(FIRST_VERSION, FIRST_VERSION));
 
-    // Only the host that is added later must receive a copy.
-    mustMeet = false;
+    // The job gets another host, and runs again. Only this host must receive a copy.
+    mustWaitForBoth = false;
     remoteJob.addPort("late", REMOTE_PORT, lateAgent.host());
     remoteJob.runToEnd();
     EXPECT_THAT(remoteJob.formatHostEvents("late"), ElementsAre(FWDL_START, FWDL_SUCCESS));
-    EXPECT_EQ(readFirmwareVersion(lateAgent.host(), REMOTE_PORT), "14.2.0.1");
+    EXPECT_EQ(readFirmwareVersion(lateAgent.host(), REMOTE_PORT), FIRST_VERSION);
     EXPECT_EQ(countFileRequests(agent), requestsOfACopy);
-    EXPECT_EQ(countFileRequests(lateAgent), 2 * requestsOfACopy);
+    EXPECT_EQ(countFileRequests(lateAgent), 2 * requestsOfACopy) << "one copy of the test itself, and one of the job";
 }
 
 TEST_F(FileNames, TwoHostNamesOfOneAgentReceiveTwoCompleteCopies)
 {
-    const std::string file = writeFirmwareFile(folder, "14.2.0.1", 200'000);
+    // A job cannot know that two host names mean the same host. So it sends the file twice at the same time.
+    constexpr size_t FILE_SIZE = 200'000;  // needs several requests
+    const std::string file = writeFirmwareFile(folder, FIRST_VERSION, FILE_SIZE);
     Batch batch(BOE_JOB_FIRMWARE, file);
     batch.addPort("one name", REMOTE_PORT, agent.host());
-    batch.addPort("another", OTHER_ADAPTER, agent.host());
+    batch.addPort("another name", OTHER_ADAPTER, agent.host());
     std::latch bothStarted(2);
     batch.afterRecorded = [&](const Batch::Event& event) {
         if (event.reason == BOE_CB_COPY_START)
@@ -135,31 +133,46 @@ TEST_F(FileNames, TwoHostNamesOfOneAgentReceiveTwoCompleteCopies)
     };
     batch.runToEnd();
     EXPECT_THAT(batch.formatHostEvents("one name"), ElementsAre(COPY_START, COPY_SUCCESS, FWDL_START, FWDL_SUCCESS));
-    EXPECT_THAT(batch.formatHostEvents("another"), ElementsAre(COPY_START, COPY_SUCCESS, FWDL_START, WRONG_FILE));
-    EXPECT_TRUE(agent.query("file new.grp") == contentOf(file));
-    EXPECT_EQ(readFirmwareVersion(agent.host(), REMOTE_PORT), "14.2.0.1");
+    EXPECT_THAT(batch.formatHostEvents("another name"), ElementsAre(COPY_START, COPY_SUCCESS, FWDL_START, WRONG_FILE));
+    EXPECT_TRUE(agent.query("file new.grp") == contentOf(file)) << "the remote host has a damaged copy";
+    EXPECT_EQ(readFirmwareVersion(agent.host(), REMOTE_PORT), FIRST_VERSION);
 }
 
 TEST_F(FileNames, CancelledOrClosedJobReleasesItsFileName)
 {
-    for (const auto end : {BOE_CancelBatchJob, BOE_CloseBatchJob})
-        for (const bool isInCallback : {false, true}) {
-            Batch first(BOE_JOB_FIRMWARE, writeFirmwareFile(folder, "14.2.0.1"));
-            first.addPort(BOE_LOCAL_HOST, localPort);
-            first.beforeRecorded = [&](const Batch::Event& event) {
-                if (isInCallback && event.reason == BOE_CB_FWDL_START)
-                    end(first.id);
-            };
-            ASSERT_EQ(BOE_ExecuteBatchJob(first.id), BOE_RSLT_SUCCESS);
-            ASSERT_TRUE(first.waitFor(BOE_CB_FWDL_START));
-            if (!isInCallback)
-                end(first.id);
+    // The first job is ended in each possible way: it is cancelled or closed, by its callback or by the test. Then the
+    // second job must be able to use its own file of the same name.
+    const struct {
+        const char* situation;
+        BOE_RESULT (*endJob)(uint32_t);
+        bool isInCallback;
+    } rows[] = {
+        {.situation = "cancelled by the test", .endJob = BOE_CancelBatchJob, .isInCallback = false},
+        {.situation = "cancelled by the callback", .endJob = BOE_CancelBatchJob, .isInCallback = true},
+        {.situation = "closed by the test", .endJob = BOE_CloseBatchJob, .isInCallback = false},
+        {.situation = "closed by the callback", .endJob = BOE_CloseBatchJob, .isInCallback = true},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.situation);
+        Batch first(BOE_JOB_FIRMWARE, writeFirmwareFile(folder, FIRST_VERSION));
+        first.addPort(BOE_LOCAL_HOST, localPort);
+        first.beforeRecorded = [&](const Batch::Event& event) {
+            if (row.isInCallback && event.reason == BOE_CB_FWDL_START)
+                row.endJob(first.id);
+        };
+        ASSERT_EQ(BOE_ExecuteBatchJob(first.id), BOE_RSLT_SUCCESS);
+        ASSERT_TRUE(first.waitFor(BOE_CB_FWDL_START));
+        if (!row.isInCallback)
+            row.endJob(first.id);
 
-            Batch second(BOE_JOB_FIRMWARE, writeFirmwareFile(secondFolder, "14.2.0.2"));
-            second.addPort(BOE_LOCAL_HOST, localPort);
-            BOE_RESULT result;
-            while ((result = BOE_PreExecuteBatchJob(second.id, WAIT)) == BOE_RSLT_BUSY && isInCallback)
-                std::this_thread::sleep_for(10ms);  // the name is released only after the callback has returned
-            EXPECT_EQ(result, BOE_RSLT_SUCCESS);
+        // If the callback has ended the job, the name is released only after the callback has returned.
+        Batch second(BOE_JOB_FIRMWARE, writeFirmwareFile(secondFolder, SECOND_VERSION));
+        second.addPort(BOE_LOCAL_HOST, localPort);
+        BOE_RESULT result = BOE_PreExecuteBatchJob(second.id, WAIT);
+        while (result == BOE_RSLT_BUSY && row.isInCallback) {
+            std::this_thread::sleep_for(10ms);
+            result = BOE_PreExecuteBatchJob(second.id, WAIT);
         }
+        EXPECT_EQ(result, BOE_RSLT_SUCCESS);
+    }
 }

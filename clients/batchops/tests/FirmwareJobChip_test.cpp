@@ -8,18 +8,22 @@ TEST_F(ChipJob, RunsNewFirmwareAndRejectsDamagedFile)
 {
     constexpr uint32_t VERSION = 0x02030405;
     const HBA_NAME name = wwpnOf(store().port(0));
-    const auto runWith = [&](const std::string& content) {
+    const auto runJobAndReturnEvents = [&](const std::string& content) {
         Batch batch(BOE_JOB_CHIP_FIRMWARE, folder.write("chip.bin", content));
         batch.addPort(BOE_LOCAL_HOST, name);
         batch.runToEnd();
         return batch.formatHostEvents(BOE_LOCAL_HOST);
     };
+
+    // After the job, the chip runs the new firmware.
     std::string file = sim::image::createChipImage({.version = VERSION});
-    EXPECT_THAT(runWith(file), testing::ElementsAre(FWDL_START, FWDL_SUCCESS));
+    EXPECT_THAT(runJobAndReturnEvents(file), testing::ElementsAre(FWDL_START, FWDL_SUCCESS));
     ZozoviParams params{};
-    EXPECT_EQ(RM_GetZozoviParams({}, name, &params), RM_STATUS_OK);
+    EXPECT_EQ(RM_GetZozoviParams(LOCAL_HOST, name, &params), RM_STATUS_OK);
     EXPECT_EQ(params.FwVersion, VERSION);
 
+    // One bit of the file is wrong.
     file[file.size() / 2] ^= 1;
-    EXPECT_THAT(runWith(file), testing::ElementsAre(FWDL_START, withStatus(FWDL_FAILED, RM_STATUS_ERROR_CHECKSUM)));
+    EXPECT_THAT(runJobAndReturnEvents(file),
+                testing::ElementsAre(FWDL_START, withStatus(FWDL_FAILED, RM_STATUS_ERROR_CHECKSUM)));
 }

@@ -12,11 +12,11 @@ protected:
 
     FirstDownloadIsFinished() { GTEST_FLAG_SET(death_test_style, "threadsafe"); }
 
-    // Starts a job, and calls end while the first adapter restarts with its new firmware.
-    void endDuringAJob(const std::function<void()>& end) const
+    // Starts a job, and calls endProcess() while the first adapter restarts with its new firmware.
+    void endDuringAJob(const std::function<void()>& endProcess) const
     {
         atexit([] { _exit(0); });  // prevents the destruction of static objects, which the running job still uses
-        Batch batch(BOE_JOB_FIRMWARE, folder.write("new.grp", sim::image::createGrpImage(0xE200, NEW_VERSION)));
+        Batch batch(BOE_JOB_FIRMWARE, writeFirmwareFile(folder, NEW_VERSION));
         for (const sim::Port* adapter : adapters)
             batch.addPort(BOE_LOCAL_HOST, wwpnOf(*adapter));
         sim::injectFault({.call = "KDL_ResetAdapter", .delayMs = 5000, .takesEffect = true});
@@ -24,30 +24,31 @@ protected:
         BOE_ExecuteBatchJob(batch.id);
         while (sim::callCount(-1, "KDL_ResetAdapter") == 0)
             std::this_thread::sleep_for(1ms);
-        end();
+        endProcess();
     }
     void checkThatOnlyOneAdapterWasWritten() const
     {
         constexpr int WRITE_OBJECT = 0x1AC;  // the configuration command that writes firmware
-        Batch::Texts versions;
+        Batch::Texts versions;               // of the adapters that have received such a command
         for (const sim::Port* adapter : adapters)
             if (sim::callCount((*adapter)->board, "", WRITE_OBJECT))
-                versions.push_back(readFirmwareVersion({}, wwpnOf(*adapter)));
+                versions.push_back(readFirmwareVersion(LOCAL_HOST, wwpnOf(*adapter)));
         EXPECT_THAT(versions, testing::ElementsAre(NEW_VERSION));
     }
 
-    const sim::Port* const adapters[3] = {&port(0xE200), &port(0xE200, 2), &port(0xE200, 4)};
+    const sim::Port* const adapters[3] = {&port(DIREZOV_G5), &port(DIREZOV_G5, 2), &port(DIREZOV_G5, 4)};
 };
 
 }  // namespace
 
 TEST_F(FirstDownloadIsFinished, IfTheLibraryEndsDuringAJob)
 {
-    const auto end = [] {
+    // EXPECT_EXIT() runs the job in a child process, and waits for the end of this process.
+    const auto endLibraryAndProcess = [] {
         RM_ExitLib();
         _exit(0);
     };
-    EXPECT_EXIT(endDuringAJob(end), testing::ExitedWithCode(0), "");
+    EXPECT_EXIT(endDuringAJob(endLibraryAndProcess), testing::ExitedWithCode(0), "");
     checkThatOnlyOneAdapterWasWritten();
 }
 

@@ -30,16 +30,15 @@ static void measureDownloads(benchmark::State& state)
     RM_InitLib();
     const sim::TestAgent agent("batch=10.67.0.2"), silentAgent("batch=10.67.0.3");
     const TestFolder folder;
-    Batch batch(BOE_JOB_FIRMWARE, folder.write("new.grp", sim::image::createGrpImage(0xE200, "14.2.1.7")));
+    Batch batch(BOE_JOB_FIRMWARE, folder.write("new.grp", sim::image::createGrpImage(DIREZOV_G5, "14.2.1.7")));
     addHosts(batch, 60, 5, agent.host());
     if (state.range(0))
         batch.addPort("a silent one", {{0x10, 0, 0x02, 0xD0, 0xF0, 0x20}}, silentAgent.host());
     BOE_PreExecuteBatchJob(batch.id, WAIT);
 
-    // 12c is the hexadecimal code of the request that starts a download.
-    agent.sendOrder("refuse 12c ff 0 40");
-    agent.sendOrder("late 12c 200");
-    silentAgent.sendOrder("silent 12c");
+    agent.refuse(opcodes::DOWNLOAD_AS_TEST, RM_STATUS_ERROR_HBA_BUSY);
+    agent.delayReplies(opcodes::DOWNLOAD_AS_TEST, 200);
+    silentAgent.carryOutWithoutReply(opcodes::DOWNLOAD_AS_TEST);
 
     std::mutex lock;
     std::chrono::duration<double> sum{};
@@ -64,8 +63,8 @@ static void measureCopies(benchmark::State& state)
 {
     RM_InitLib();
     const TestFolder folder;
-    Batch batch(BOE_JOB_FIRMWARE,
-                folder.write("new.grp", sim::image::createGrpImage(0xE200, "14.2.1.7", size_t(state.range(0)) << 20)));
+    Batch batch(BOE_JOB_FIRMWARE, folder.write("new.grp", sim::image::createGrpImage(DIREZOV_G5, "14.2.1.7",
+                                                                                     size_t(state.range(0)) << 20)));
     std::list<sim::TestAgent> agents;  // one for each host, because an agent receives a file only once at a time
     while (std::ssize(agents) < state.range(1)) {
         const std::string network = "batch=10.67.0." + std::to_string(10 + agents.size());

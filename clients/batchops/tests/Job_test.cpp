@@ -16,10 +16,13 @@ using testing::ElementsAre;
 class Jobs : public BatchTest {
 protected:
     static HBA_NAME createPortName(int number) { return {{0x10, 0, 0, 0, 0, 0, 0, uint8_t(number)}}; }
-    static void addHosts(const Batch& batch, int hosts, int ports)
+    // Adds the hosts "host 0", "host 1" and so on. The ports are numbered from 0: if each host has three ports, "host
+    // 0" has the ports 0 to 2, and "host 1" the ports 3 to 5. The ports are added in the reverse order.
+    static void addHosts(const Batch& batch, int hosts, int portsPerHost)
     {
-        for (int i = hosts * ports - 1; i >= 0; --i)
-            EXPECT_EQ(batch.addPort("host " + std::to_string(i / ports), createPortName(i)), BOE_RSLT_SUCCESS);
+        for (int port = hosts * portsPerHost - 1; port >= 0; --port)
+            EXPECT_EQ(batch.addPort("host " + std::to_string(port / portsPerHost), createPortName(port)),
+                      BOE_RSLT_SUCCESS);
     }
 
     const std::string file = writeParameterFile({});
@@ -29,14 +32,17 @@ protected:
 
 TEST_F(Jobs, ProcessFifteenHostsAtATimeAndEachPortOnce)
 {
+    constexpr int HOSTS = 20, PORTS_PER_HOST = 3;
     Batch batch(BOE_JOB_DRIVER_PARAMS, file);
-    addHosts(batch, 20, 3);
-    addHosts(batch, 20, 3);  // ports that the job already has must not be added again
+    addHosts(batch, HOSTS, PORTS_PER_HOST);
+    addHosts(batch, HOSTS, PORTS_PER_HOST);  // ports that the job already has must not be added again
+
+    // Each callback waits until the promise is fulfilled. So each worker stops at its first port.
     std::promise<void> continueJob;
     batch.afterRecorded = [canContinue = continueJob.get_future().share()](const Batch::Event&) { canContinue.wait(); };
     ASSERT_EQ(BOE_ExecuteBatchJob(batch.id), BOE_RSLT_SUCCESS);
     constexpr size_t MAX_WORKERS = 15;
-    EXPECT_TRUE(batch.waitFor(BOE_CB_DPDL_START, MAX_WORKERS));
+    EXPECT_TRUE(batch.waitFor(BOE_CB_DPDL_START, MAX_WORKERS)) << "the job works on fewer hosts at the same time";
     std::this_thread::sleep_for(100ms);
     EXPECT_EQ(batch.events().size(), MAX_WORKERS);
 
@@ -47,13 +53,18 @@ TEST_F(Jobs, ProcessFifteenHostsAtATimeAndEachPortOnce)
     continueJob.set_value();
     ASSERT_TRUE(batch.waitFor(BOE_CB_JOB_DONE));
 
+    // The ports of each host are processed once, in the order of their names.
     std::map<std::string, std::vector<HBA_NAME>> finishedPorts;
     for (const Batch::Event& event : batch.events())
         if (event.reason == BOE_CB_DPDL_SUCCESS)
             finishedPorts[event.host].push_back(event.port);
-    for (int i = 0; i < 60; i += 3)
-        EXPECT_THAT(finishedPorts["host " + std::to_string(i / 3)],
-                    ElementsAre(createPortName(i), createPortName(i + 1), createPortName(i + 2)));
+    for (int host = 0; host < HOSTS; ++host) {
+        const int firstPort = host * PORTS_PER_HOST;
+        EXPECT_THAT(
+            finishedPorts["host " + std::to_string(host)],
+            ElementsAre(createPortName(firstPort), createPortName(firstPort + 1), createPortName(firstPort + 2)))
+            << "host " << host;
+    }
     EXPECT_EQ(batch.events().back().reason, BOE_CB_JOB_DONE);
 }
 
@@ -62,26 +73,28 @@ TEST_F(Jobs, StopBeforeTheNextStepWhilePausedAndForeverAfterACancel)
     Batch batch(BOE_JOB_DRIVER_PARAMS, file);
     EXPECT_EQ(BOE_ExecuteBatchJob(batch.id), BOE_RSLT_NO_HOSTS);
 
-    // The callback pauses the job at the start of each port.
+    // The job has one host with three ports. Its callback pauses the job at the start of each port.
     addHosts(batch, 1, 3);
     batch.beforeRecorded = [&](const Batch::Event& event) {
         if (event.reason == BOE_CB_DPDL_START)
             BOE_PauseBatchJob(batch.id);
     };
     ASSERT_EQ(BOE_ExecuteBatchJob(batch.id), BOE_RSLT_SUCCESS);
-    EXPECT_TRUE(batch.waitFor(BOE_CB_DPDL_START));
+    EXPECT_TRUE(batch.waitFor(BOE_CB_DPDL_START)) << "the first port has not been started";
     std::this_thread::sleep_for(200ms);
     EXPECT_THAT(batch.formatHostEvents("host 0"), ElementsAre(DPDL_START));
     EXPECT_EQ(BOE_ResumeBatchJob(batch.id), BOE_RSLT_SUCCESS);
-    EXPECT_TRUE(batch.waitFor(BOE_CB_DPDL_START, 2));
+    EXPECT_TRUE(batch.waitFor(BOE_CB_DPDL_START, 2)) << "the second port has not been started";
 
-    // A cancelled job cannot be started again.
+    // The job is cancelled while it is paused at the second port. It cannot continue or start again.
     EXPECT_EQ(BOE_CancelBatchJob(batch.id), BOE_RSLT_SUCCESS);
     EXPECT_EQ(BOE_ResumeBatchJob(batch.id), BOE_RSLT_SUCCESS);
     EXPECT_EQ(BOE_ExecuteBatchJob(batch.id), BOE_RSLT_NO_SUCH_JOB);
     EXPECT_EQ(BOE_PreExecuteBatchJob(batch.id, NO_WAIT), BOE_RSLT_NO_SUCH_JOB);
     EXPECT_EQ(batch.count(BOE_CB_JOB_DONE), 0u);
     EXPECT_EQ(batch.count(BOE_CB_DPDL_START), 2u);
+
+    // After it is closed, the job does not exist any more.
     EXPECT_EQ(BOE_CloseBatchJob(batch.id), BOE_RSLT_SUCCESS);
     EXPECT_EQ(BOE_PauseBatchJob(batch.id), BOE_RSLT_NO_SUCH_JOB);
 
@@ -93,63 +106,86 @@ TEST_F(Jobs, StopBeforeTheNextStepWhilePausedAndForeverAfterACancel)
     EXPECT_EQ(Batch(BOE_JOB_DRIVER_PARAMS, file).id, batch.id + 1);
 }
 
+// Makes four random calls for the job, with random pauses. The job is only cancelled or closed in the last two calls.
+static void controlJobRandomly(uint32_t jobId, uint32_t seed)
+{
+    constexpr BOE_RESULT (*CALLS[])(uint32_t) = {BOE_PauseBatchJob,   BOE_ResumeBatchJob, BOE_ResumeBatchJob,
+                                                 BOE_ExecuteBatchJob, BOE_CancelBatchJob, BOE_CloseBatchJob};
+    constexpr size_t CALLS_THAT_END_NOTHING = 4;
+    std::mt19937 random(seed);
+    for (int step = 0; step < 4; ++step) {
+        std::this_thread::sleep_for(random() % 1000 * 1us);
+        CALLS[random() % (step < 2 ? CALLS_THAT_END_NOTHING : std::size(CALLS))](jobId);
+    }
+}
+
 TEST_F(Jobs, CanBePausedResumedCancelledAndClosedAtAnyMoment)
 {
-    const size_t before = countLivingThreads();
+    // In each of 100 rounds, two threads control the same job at random.
+    const size_t threadsBefore = countLivingThreads();
     std::mt19937 random(7);
     for (int round = 0; round < 100; ++round) {
+        SCOPED_TRACE(testing::Message() << "round " << round);
+        const int hosts = 1 + int(random() % 20);
         Batch batch(BOE_JOB_DRIVER_PARAMS, file);
-        addHosts(batch, 1 + int(random() % 20), 2);
+        addHosts(batch, hosts, 2);
         ASSERT_EQ(BOE_ExecuteBatchJob(batch.id), BOE_RSLT_SUCCESS);
-        const auto callRandomFunctions = [id = batch.id](uint32_t seed) {
-            constexpr BOE_RESULT (*CALLS[])(uint32_t) = {BOE_PauseBatchJob,   BOE_ResumeBatchJob, BOE_ResumeBatchJob,
-                                                         BOE_ExecuteBatchJob, BOE_CancelBatchJob, BOE_CloseBatchJob};
-            std::mt19937 random(seed);
-            for (int step = 0; step < 4; ++step) {
-                std::this_thread::sleep_for(random() % 1000 * 1us);
-                CALLS[random() % (step < 2 ? 4 : 6)](id);
-            }
-        };
-        std::thread other(callRandomFunctions, random());
-        callRandomFunctions(uint32_t(random()));
+        std::thread otherThread(controlJobRandomly, batch.id, uint32_t(random()));
+        controlJobRandomly(batch.id, uint32_t(random()));
         BOE_CancelBatchJob(batch.id);
-        other.join();
+        otherThread.join();
+
         const size_t eventCount = batch.events().size();
         std::this_thread::sleep_for(2ms);
         EXPECT_EQ(batch.events().size(), eventCount) << "no event may follow after BOE_CancelBatchJob() has returned";
     }
-    EXPECT_LE(countLivingThreads(), before);
+    EXPECT_LE(countLivingThreads(), threadsBefore) << "the threads of the jobs have not ended";
 }
 
 TEST_F(Jobs, CanBeClosedOrStartedAgainByTheirCallback)
 {
-    const size_t before = countLivingThreads();
-    for (const BOE_CALLBACK_REASON closingReason : {BOE_CB_DPDL_START, BOE_CB_JOB_DONE}) {
+    // After its first end, the callback starts the job again. It closes the job at the start of a port, or at the
+    // second end of the job.
+    const struct {
+        BOE_CALLBACK_REASON closingReason;
+        size_t expectedFinishedPorts;
+    } rows[] = {
+        {.closingReason = BOE_CB_DPDL_START, .expectedFinishedPorts = 0},
+        {.closingReason = BOE_CB_JOB_DONE, .expectedFinishedPorts = 2 * 5},  // both runs have finished all five ports
+    };
+    const size_t threadsBefore = countLivingThreads();
+    for (const auto& row : rows) {
+        SCOPED_TRACE("closed at " + formatReason(row.closingReason));
         Batch batch(BOE_JOB_DRIVER_PARAMS, file);
         addHosts(batch, 5, 1);
         batch.afterRecorded = [&](const Batch::Event& event) {
-            if (event.reason == BOE_CB_JOB_DONE && batch.count(BOE_CB_JOB_DONE) == 1) {
+            const bool isFirstEnd = event.reason == BOE_CB_JOB_DONE && batch.count(BOE_CB_JOB_DONE) == 1;
+            if (isFirstEnd) {
                 EXPECT_EQ(BOE_ExecuteBatchJob(batch.id), BOE_RSLT_SUCCESS);
-            } else if (event.reason == closingReason) {
+            } else if (event.reason == row.closingReason) {
                 BOE_CloseBatchJob(batch.id);
             }
         };
         ASSERT_EQ(BOE_ExecuteBatchJob(batch.id), BOE_RSLT_SUCCESS);
-        for (int attempt = 0; attempt < 3000 && countLivingThreads() > before; ++attempt)
+        for (int attempt = 0; attempt < 3000 && countLivingThreads() > threadsBefore; ++attempt)
             std::this_thread::sleep_for(10ms);
-        ASSERT_LE(countLivingThreads(), before) << "the threads of a closed job must end";
-        EXPECT_EQ(batch.count(BOE_CB_DPDL_SUCCESS), closingReason == BOE_CB_JOB_DONE ? 10u : 0u);
+        ASSERT_LE(countLivingThreads(), threadsBefore) << "the threads of a closed job must end";
+        EXPECT_EQ(batch.count(BOE_CB_DPDL_SUCCESS), row.expectedFinishedPorts);
         EXPECT_EQ(BOE_CloseBatchJob(batch.id), BOE_RSLT_NO_SUCH_JOB);
     }
 }
 
 TEST_F(Jobs, ProcessAllPortsWithoutWorkerThreads)
 {
+    // The job has its own thread already. This thread must process all ports if no worker can be started.
+    constexpr int HOSTS = 3, PORTS_PER_HOST = 2;
     Batch batch(BOE_JOB_DRIVER_PARAMS, file);
-    addHosts(batch, 3, 2);
+    addHosts(batch, HOSTS, PORTS_PER_HOST);
     const NoMoreThreads noMoreThreads;
     batch.runToEnd();
-    EXPECT_EQ(batch.count(BOE_CB_DPDL_SUCCESS), 6u);
+    EXPECT_EQ(batch.count(BOE_CB_DPDL_SUCCESS), size_t(HOSTS * PORTS_PER_HOST));
+
+    // Another job would need a thread of its own.
     uint32_t id = 0;
     EXPECT_EQ(BOE_CreateBatchJob(BOE_JOB_DRIVER_PARAMS, file.c_str(), &id), BOE_RSLT_ADD_JOB_FAILED);
 }

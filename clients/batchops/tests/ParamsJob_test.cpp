@@ -12,104 +12,148 @@ using testing::ElementsAre;
 
 const std::string PORT_FAILED = withStatus(DPDL_FAILED, RM_STATUS_ERROR);
 
+// Most of these tests set the driver parameter nodev-tmo, whose default is 30.
 class ParamsJob : public BatchTest {
 protected:
-    static uint32_t readParameter(HBA_NAME host, HBA_NAME port, std::string_view name)
+    static uint32_t readNodevTmo(HBA_NAME host, HBA_NAME port)
     {
         RM_DriverParam params[64];
         uint32_t count = std::size(params);
         EXPECT_EQ(RM_GetDriverParams(host, port, params, &count), RM_STATUS_OK);
-        const auto found = std::find_if(params, params + count, [&](auto& param) { return param.name == name; });
+        const auto isNodevTmo = [](const RM_DriverParam& param) { return param.name == std::string_view("nodev-tmo"); };
+        const auto found = std::find_if(params, params + count, isNodevTmo);
         return found == params + count ? UINT32_MAX : found->current;
     }
 
-    Batch::Texts runWith(const std::string& writeFile) const
+    // Runs a job that sets the parameters of the file for the first port, and returns the events of this port.
+    Batch::Texts runJobAndReturnEvents(const std::string& file) const
     {
-        Batch batch(BOE_JOB_DRIVER_PARAMS, writeFile);
-        batch.addPort("here", first);
+        Batch batch(BOE_JOB_DRIVER_PARAMS, file);
+        batch.addPort("this host", firstPort);
         batch.runToEnd();
-        return batch.formatHostEvents("here");
+        return batch.formatHostEvents("this host");
     }
 
-    const HBA_NAME first = wwpnOf(port(0xE200)), second = wwpnOf(port(0xE200, 1));
+    const HBA_NAME firstPort = wwpnOf(port(DIREZOV_G5)), secondPort = wwpnOf(port(DIREZOV_G5, 1));
 };
 
 }  // namespace
 
 TEST_F(ParamsJob, SetsAllEntriesOnEachHost)
 {
+    // The file has 130 entries. Most of them are parameters that the driver does not have. Such entries are no failure,
+    // because one file can contain parameters for several driver versions. Entry 64 has an invalid value, and the last
+    // entry is valid.
+    constexpr size_t ENTRIES = 130, REPORTED_ENTRY_SIZE = 32;
+    // The zeros make the entry longer than the field in which the callback receives it.
+    const std::string invalidEntry = "nodev-tmo=" + std::string(27, '0') + "999";
+    std::vector<std::string> entries(ENTRIES, "unknown-here=1");
+    entries[64] = invalidEntry;
+    entries[ENTRIES - 1] = "nodev-tmo=17";
     const sim::TestAgent agent("batch-params=10.65.0.2", "", "small_host2.scn");
     const HBA_NAME remotePort = {{0x10, 0, 0x02, 0xD0, 0xF0, 0x50, 0, 0}};
-    const std::string rejectedEntry = "nodev-tmo=" + std::string(27, '0') + "999";
-    std::vector<std::string> entries(130, "unknown-here=1");
-    entries[64] = rejectedEntry;
-    entries[129] = "nodev-tmo=17";
     Batch batch(BOE_JOB_DRIVER_PARAMS, writeParameterFile(entries));
-    batch.addPort(BOE_LOCAL_HOST, first);
+    batch.addPort(BOE_LOCAL_HOST, firstPort);
     batch.addPort("other", remotePort, agent.host());
     batch.runToEnd();
 
-    EXPECT_EQ(readParameter({}, first, "nodev-tmo"), 17u);
-    EXPECT_EQ(readParameter({}, second, "nodev-tmo"), 17u);
-    EXPECT_EQ(readParameter(agent.host(), remotePort, "nodev-tmo"), 17u);
-    const std::string entryFailed = std::to_string(BOE_CB_DPDL_PARAM_FAILED) + "=";
+    // The job sets parameters for all ports of a host, also for the second local port.
+    EXPECT_EQ(readNodevTmo(LOCAL_HOST, firstPort), 17u);
+    EXPECT_EQ(readNodevTmo(LOCAL_HOST, secondPort), 17u);
+    EXPECT_EQ(readNodevTmo(agent.host(), remotePort), 17u);
+
+    // Only the invalid entry is reported. Its text is cut at the size of the field.
     EXPECT_THAT(batch.formatHostEvents("other"),
-                ElementsAre(DPDL_START, testing::StartsWith(entryFailed), PORT_FAILED));
-    for (const Batch::Event& event : batch.events())
-        EXPECT_EQ(event.entry, event.reason == BOE_CB_DPDL_PARAM_FAILED ? rejectedEntry.substr(0, 32) : "");
+                ElementsAre(DPDL_START, withAnyFailure(DPDL_PARAM_FAILED), PORT_FAILED));
+    for (const Batch::Event& event : batch.events()) {
+        const bool hasEntry = event.reason == BOE_CB_DPDL_PARAM_FAILED;
+        EXPECT_EQ(event.entry, hasEntry ? invalidEntry.substr(0, REPORTED_ENTRY_SIZE) : "");
+    }
 }
 
 TEST_F(ParamsJob, SetsOnlyThePortWithoutTheGlobalFlag)
 {
+    // Only drivers before version 8 support parameters of single ports.
     for (const int portIndex : {0, 1})
-        strcpy(port(0xE200, portIndex)->driverVersion, "7.4.1");
+        strcpy(port(DIREZOV_G5, portIndex)->driverVersion, "7.4.1");
     Batch batch(BOE_JOB_DRIVER_PARAMS, writeParameterFile({"nodev-tmo=21"}));
     constexpr int32_t ONLY_THIS_PORT = 0, ALL_PORTS = 1;
-    batch.addPort(BOE_LOCAL_HOST, first, {}, ONLY_THIS_PORT);
-    batch.addPort(BOE_LOCAL_HOST, first, {}, ALL_PORTS);  // must have no effect, because the job has the port already
+    batch.addPort(BOE_LOCAL_HOST, firstPort, {}, ONLY_THIS_PORT);
+    batch.addPort(BOE_LOCAL_HOST, firstPort, {},
+                  ALL_PORTS);  // must have no effect, because the job has the port already
     batch.runToEnd();
     EXPECT_THAT(batch.formatHostEvents(BOE_LOCAL_HOST), ElementsAre(DPDL_START, DPDL_SUCCESS));
-    EXPECT_EQ(std::pair(readParameter({}, first, "nodev-tmo"), readParameter({}, second, "nodev-tmo")),
-              std::pair(21u, 30u));
+    EXPECT_EQ(readNodevTmo(LOCAL_HOST, firstPort), 21u);
+    EXPECT_EQ(readNodevTmo(LOCAL_HOST, secondPort), 30u) << "the second port must keep the default";
     EXPECT_THAT(contentOf("/etc/frfc.conf"), testing::HasSubstr("frfc0_nodev_tmo = 21"));
 }
 
 TEST_F(ParamsJob, ReadsAsManyEntriesAsTheHeaderSaysAndTheFileContains)
 {
-    const std::string header = sim::image::createDpvFile({}).substr(0, offsetof(BOE_PARAM_FILE_HEADER, count));
+    // The header of a parameter file says how many entries follow, as a decimal text.
+    const std::string headerWithoutCount =
+        sim::image::createDpvFile({}).substr(0, offsetof(BOE_PARAM_FILE_HEADER, count));
     const auto writeFile = [&](std::string count, const std::string& entries) {
         count.resize(sizeof BOE_PARAM_FILE_HEADER::count);
-        return folder.write("made.dpv", header + count + entries);
+        return folder.write("made.dpv", headerWithoutCount + count + entries);
     };
+    using namespace std::string_literals;
     const struct {
+        const char* situation;
         const char* count;
         std::string entries;
-        uint32_t value;  // the value of nodev-tmo after the job
+        uint32_t expectedValue;  // of nodev-tmo after the job; the last entry that is read counts
     } rows[] = {
-        {"2", "nodev-tmo=1,nodev-tmo=2,nodev-tmo=3", 2},
-        {"200", "nodev-tmo=4,nodev-tmo=5,", 5},
-        {"99999999", std::string("nodev-tmo=6\0,nodev-tmo=7", 24), 6},
-        {"0", "nodev-tmo=8", 6},
-        {"-1", "nodev-tmo=8", 6},
+        {.situation = "more entries than the header says",
+         .count = "2",
+         .entries = "nodev-tmo=1,nodev-tmo=2,nodev-tmo=3",
+         .expectedValue = 2},
+        {.situation = "fewer entries than the header says",
+         .count = "200",
+         .entries = "nodev-tmo=4,nodev-tmo=5,",
+         .expectedValue = 5},
+        {.situation = "a NUL ends the entries",
+         .count = "99999999",
+         .entries = "nodev-tmo=6\0,nodev-tmo=7"s,
+         .expectedValue = 6},
+        {.situation = "the header says that there are no entries",
+         .count = "0",
+         .entries = "nodev-tmo=8",
+         .expectedValue = 6},
+        {.situation = "the header contains a negative number",
+         .count = "-1",
+         .entries = "nodev-tmo=8",
+         .expectedValue = 6},
     };
     for (const auto& row : rows) {
-        EXPECT_THAT(runWith(writeFile(row.count, row.entries)), ElementsAre(DPDL_START, DPDL_SUCCESS)) << row.count;
-        EXPECT_EQ(readParameter({}, first, "nodev-tmo"), row.value) << row.count;
+        SCOPED_TRACE(row.situation);
+        EXPECT_THAT(runJobAndReturnEvents(writeFile(row.count, row.entries)), ElementsAre(DPDL_START, DPDL_SUCCESS));
+        EXPECT_EQ(readNodevTmo(LOCAL_HOST, firstPort), row.expectedValue);
     }
-    for (const std::string& unreadableFile :
-         {folder.path("none.dpv"), folder.write("short.dpv", header), folder.path("")})
-        EXPECT_THAT(runWith(unreadableFile), ElementsAre(DPDL_START, PORT_FAILED)) << unreadableFile;
+
+    // These files cannot be read: a missing file, a file that is shorter than the header, and a folder.
+    const std::string shortFile = folder.write("short.dpv", headerWithoutCount);
+    for (const std::string& unreadableFile : {folder.path("none.dpv"), shortFile, folder.path("")})
+        EXPECT_THAT(runJobAndReturnEvents(unreadableFile), ElementsAre(DPDL_START, PORT_FAILED)) << unreadableFile;
 }
 
 TEST_F(ParamsJob, ReportsAResultForDamagedFiles)
 {
+    // In each round, three random bytes near the end of the file are wrong. Every second file is also cut. Whatever the
+    // job reads from such a file, its last event must be a result: success or failure.
+    constexpr size_t DAMAGED_SIZE = 32;  // the bytes at the end of the file that can be wrong
     const std::string completeFile = sim::image::createDpvFile({"first=1", "second=2", "third=3"});
     std::mt19937 random(11);
     for (int round = 0; round < 200; ++round) {
-        std::string damaged =
-            completeFile.substr(0, round % 2 ? random() % completeFile.size() + 1 : completeFile.size());
-        for (int change = 0; change < 3; ++change)
-            damaged[damaged.size() - 1 - random() % std::min<size_t>(damaged.size(), 32)] = char(random());
-        EXPECT_THAT(runWith(folder.write("damaged.dpv", damaged)).back(), testing::AnyOf(DPDL_SUCCESS, PORT_FAILED));
+        SCOPED_TRACE(testing::Message() << "round " << round);
+        const bool isCut = round % 2 != 0;
+        std::string damagedFile =
+            completeFile.substr(0, isCut ? random() % completeFile.size() + 1 : std::string::npos);
+        for (int change = 0; change < 3; ++change) {
+            const size_t distanceFromEnd = random() % std::min(damagedFile.size(), DAMAGED_SIZE);
+            damagedFile[damagedFile.size() - 1 - distanceFromEnd] = char(random());
+        }
+        const std::string lastEvent = runJobAndReturnEvents(folder.write("damaged.dpv", damagedFile)).back();
+        EXPECT_THAT(lastEvent, testing::AnyOf(DPDL_SUCCESS, PORT_FAILED));
     }
 }

@@ -16,13 +16,27 @@ static void countAddedPort(uint32_t type, hbalist_entry_info*, void* ports)
         static_cast<std::counting_semaphore<>*>(ports)->release();
 }
 
+// In a child: starts and ends the list twice. Each time, the callback must receive both ports. Otherwise the child
+// waits until it is killed.
+static bool canReceivePortsTwice()
+{
+    std::counting_semaphore<> ports(0);
+    for (int round = 0; round < 2; ++round) {
+        HBAList_EnumHbas(countAddedPort, &ports);
+        ports.acquire();
+        ports.acquire();
+        HBAList_TerminateEnum();
+    }
+    return true;
+}
+
 TEST(ForkedList, IsCreatedAgainInChild)
 {
     static std::counting_semaphore<> reportedPorts(0);
-    static std::latch canReturn(1);
+    static std::latch callbackMayReturn(1);
     const auto countAndWait = [](uint32_t type, hbalist_entry_info* entry, void* ports) {
         countAddedPort(type, entry, ports);
-        canReturn.wait();
+        callbackMayReturn.wait();
     };
     const ScriptedDaemon daemon({portBytes(1), portBytes(2)});
     ASSERT_EQ(RM_InitLib(), RM_STATUS_OK);
@@ -32,18 +46,11 @@ TEST(ForkedList, IsCreatedAgainInChild)
     reportedPorts.acquire();
     EXPECT_TRUE(runInChild([] {
         HBAList_TerminateEnum();
-        std::counting_semaphore<> ports(0);
-        for (int round = 0; round < 2; ++round) {
-            HBAList_EnumHbas(countAddedPort, &ports);
-            ports.acquire();
-            ports.acquire();
-            HBAList_TerminateEnum();
-        }
-        return true;
-    }));
+        return canReceivePortsTwice();
+    })) << "the list of the child does not work";
 
-    // The parent must continue to receive ports.
-    canReturn.count_down();
+    // The parent must continue to receive ports: its callback has received only the first one.
+    callbackMayReturn.count_down();
     reportedPorts.acquire();
     HBAList_TerminateEnum();
     RM_ExitLib();

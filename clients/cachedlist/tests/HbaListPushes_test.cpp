@@ -6,24 +6,21 @@
 
 #include "RmLibrary.h"
 #include "clients/discoveryclient/tests/ScriptedDaemon.h"
-#include "daemon/SocketProtocol.h"
 #include "hbalist.h"
 
 namespace {
 
 using testing::ElementsAre;
 
-// The values of HbaDiscReason in the pushes of these tests.
-constexpr uint32_t EVERY = DISC_REASON_EVERY, FORCED = EVERY | DISC_REASON_FORCED,
-                   DIRECTED = EVERY | DISC_REASON_DIRECTED;
+// The reasons of the pushes in these tests. The daemon sends DISC_REASON_EVERY with each of them.
+constexpr uint32_t SCHEDULED_CYCLE = DISC_REASON_EVERY;
+constexpr uint32_t REQUESTED_CYCLE = DISC_REASON_EVERY | DISC_REASON_FORCED;
+constexpr uint32_t PORT_UPDATE = DISC_REASON_EVERY | DISC_REASON_DIRECTED;
 
-// A cached list that receives pushes from a scripted daemon.
+// A cached list that receives pushes from a scripted daemon. It contains two ports.
 class EndsOfRequests : public testing::Test {
 protected:
     using Types = std::vector<uint32_t>;
-
-    static constexpr uint32_t ALL_ITEMS = 0;  // for HBAList_DirectedDiscoveryUpdate()
-    static constexpr int REQUEST_SENT = 1;    // its result
 
     EndsOfRequests()
     {
@@ -31,9 +28,9 @@ protected:
         HBAList_EnumHbas(recordType, this);
         EXPECT_EQ(waitForEvents(2), Types(2, HBALIST_ADDED));
         EXPECT_TRUE(daemon.waitForRegistrations(1));
-        EXPECT_EQ(waitForRequest(), DISC_REQ_REGISTER);
-        daemon.push(EVERY);  // the library counts the first push as the reply to its start
-        daemon.push(EVERY);
+        EXPECT_EQ(daemon.nextRequestCode(), ScriptedDaemon::REGISTER);
+        daemon.push(SCHEDULED_CYCLE);  // the library counts the first push as the reply to its start
+        daemon.push(SCHEDULED_CYCLE);
         daemon.waitUntilRead();
     }
     ~EndsOfRequests() override
@@ -51,12 +48,11 @@ protected:
         return std::exchange(m_types, {});
     }
 
-    // Waits for the next request of the client, and returns its code.
-    int32_t waitForRequest()
+    static void requestPortUpdate()
     {
-        int32_t requestCode = 0;
-        daemon.nextRequest().copy(reinterpret_cast<char*>(&requestCode), sizeof requestCode);
-        return requestCode;
+        constexpr uint32_t ALL_ITEMS = 0;
+        constexpr int REQUEST_SENT = 1;
+        EXPECT_EQ(HBAList_DirectedDiscoveryUpdate({}, ALL_ITEMS), REQUEST_SENT);
     }
     static int removeHost()
     {
@@ -85,40 +81,51 @@ private:
 
 TEST_F(EndsOfRequests, AreReportedSeparatelyAlsoIfOnePushContainsBoth)
 {
-    for (const bool inOnePush : {false, true}) {
-        HBAList_DoDiscoveryNow();
-        EXPECT_EQ(HBAList_DirectedDiscoveryUpdate({}, ALL_ITEMS), REQUEST_SENT);
-        if (!inOnePush)
-            daemon.push(DIRECTED);
-        daemon.push(inOnePush ? FORCED | DIRECTED : FORCED);
-        EXPECT_THAT(waitForEvents(2), ElementsAre(HBALIST_DIRECTED_DONE, HBALIST_ON_DEMAND_CYCLE_DONE));
-    }
+    // Two pushes: first for the end of the update, then for the end of the cycle.
+    HBAList_DoDiscoveryNow();
+    requestPortUpdate();
+    daemon.push(PORT_UPDATE);
+    daemon.push(REQUESTED_CYCLE);
+    EXPECT_THAT(waitForEvents(2), ElementsAre(HBALIST_DIRECTED_DONE, HBALIST_ON_DEMAND_CYCLE_DONE));
+
+    // One push for both ends
+    HBAList_DoDiscoveryNow();
+    requestPortUpdate();
+    daemon.push(REQUESTED_CYCLE | PORT_UPDATE);
+    EXPECT_THAT(waitForEvents(2), ElementsAre(HBALIST_DIRECTED_DONE, HBALIST_ON_DEMAND_CYCLE_DONE));
 }
 
 TEST_F(EndsOfRequests, AreReportedDuringARemovalOfHosts)
 {
     constexpr int HOST_REMOVED = 0;
-    EXPECT_EQ(HBAList_DirectedDiscoveryUpdate({}, ALL_ITEMS), REQUEST_SENT);
-    EXPECT_EQ(waitForRequest(), DISC_REQ_DIRECTED_DISCOVERY);
+    requestPortUpdate();
+    EXPECT_EQ(daemon.nextRequestCode(), ScriptedDaemon::DIRECTED_DISCOVERY);
+
+    // The update ends while another thread removes a host, which takes at least two seconds.
     std::thread removal([&] { EXPECT_EQ(removeHost(), HOST_REMOVED); });
-    EXPECT_EQ(waitForRequest(), DISC_REQ_REMOVE_OOB_HOST);
-    daemon.push(DIRECTED);
+    EXPECT_EQ(daemon.nextRequestCode(), ScriptedDaemon::REMOVE_OOB_HOST);
+    daemon.push(PORT_UPDATE);
     EXPECT_THAT(waitForEvents(1), ElementsAre(HBALIST_DIRECTED_DONE));
     removal.join();
 }
 
-// The running cycle may have read the ports of the host before its removal. So another cycle must follow.
-TEST_F(EndsOfRequests, OfACycleThatRanDuringARemovalStartAnotherCycle)
+TEST_F(EndsOfRequests, StartTheCycleThatWasRefusedAfterARemoval)
 {
+    // After the removal of a host, the list requests a cycle. The daemon refuses it, because a cycle is running. This
+    // cycle may have read the ports of the host before the removal.
     constexpr int CYCLE_REFUSED = 0, CYCLE_STARTED = 1;
     daemon.setReplyStatus(CYCLE_REFUSED);
     removeHost();
-    EXPECT_EQ(waitForRequest(), DISC_REQ_REMOVE_OOB_HOST);
-    EXPECT_EQ(waitForRequest(), DISC_REQ_ON_DEMAND);
+    EXPECT_EQ(daemon.nextRequestCode(), ScriptedDaemon::REMOVE_OOB_HOST);
+    EXPECT_EQ(daemon.nextRequestCode(), ScriptedDaemon::START_CYCLE);
+
+    // The running cycle ends. The list must then request a cycle once more.
     daemon.setReplyStatus(CYCLE_STARTED);
-    daemon.push(FORCED);
-    EXPECT_EQ(waitForRequest(), DISC_REQ_ON_DEMAND);
+    daemon.push(REQUESTED_CYCLE);
+    EXPECT_EQ(daemon.nextRequestCode(), ScriptedDaemon::START_CYCLE);
+
+    // The new cycle does not find the second port, which must be removed at once.
     daemon.setPorts({portBytes(1)});
-    daemon.push(FORCED | DISC_REASON_CHANGED);
+    daemon.push(REQUESTED_CYCLE | DISC_REASON_CHANGED);
     EXPECT_THAT(waitForEvents(1), ElementsAre(HBALIST_REMOVED));
 }

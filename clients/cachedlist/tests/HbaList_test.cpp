@@ -11,8 +11,10 @@ using testing::SizeIs;
 
 constexpr size_t LOCAL_PORTS = 2;   // in small_host.scn
 constexpr size_t REMOTE_PORTS = 8;  // in converged.scn
+constexpr char REMOTE_HOST[] = "10.64.0.2";
 constexpr HBA_NAME VIRTUAL_PORT = {{0x2F, 0, 0, 0, 0, 0, 0, 1}}, NEW_TARGET = {{0x50, 0, 0, 0, 0, 0, 0, 9}};
 
+// The list contains the ports of the local host, and those of a remote host with converged adapters.
 class Changes : public ListTest {
 protected:
     // Returns an event of this type for each remote port.
@@ -20,81 +22,108 @@ protected:
     {
         Events events;
         for (const auto& [name, port] : mainListener.ports())
-            if (!(name == wwpnOf(this->port(0xE200, 0)) || name == wwpnOf(this->port(0xE200, 1))))
+            if (!(name == wwpnOf(this->port(DIREZOV_G5, 0)) || name == wwpnOf(this->port(DIREZOV_G5, 1))))
                 events.push_back({type, name});
         return events;
     }
 
+    // These functions run cycles until discovery has noticed the change of the remote host, and return all events in
+    // the order of their types and ports.
+    Events stopHostAndTakeEvents()
+    {
+        agent.stop();
+        return runCyclesAndTakeSortedEvents();
+    }
+    Events restartHostAndTakeEvents()
+    {
+        agent.restart();
+        return runCyclesAndTakeSortedEvents();
+    }
+
     sim::TestAgent agent{"cached-list=10.64.0.2,fd64::2", "", "converged.scn"};
+
+private:
+    Events runCyclesAndTakeSortedEvents()
+    {
+        Events events = runCyclesAndTakeEvents(REMOTE_PORTS);
+        std::ranges::sort(events);
+        return events;
+    }
 };
 
 }  // namespace
 
 TEST_F(Changes, AreReportedWithTheirTypes)
 {
-    startAndCheckPortCount(LOCAL_PORTS + REMOTE_PORTS, "10.64.0.2");
-    const HBA_NAME localPort = wwpnOf(port(0xE200));
-    const auto remotely = [&](const char* order) { return [=, this] { agent.sendOrder(order); }; };
+    // Each row changes a part of a port. The callback must receive exactly the expected events, with the new data of
+    // the port.
+    startAndCheckPortCount(LOCAL_PORTS + REMOTE_PORTS, REMOTE_HOST);
+    const HBA_NAME firstLocalPort = wwpnOf(port(DIREZOV_G5, 0)), secondLocalPort = wwpnOf(port(DIREZOV_G5, 1));
+    const auto onRemoteHost = [&](const char* order) { return [=, this] { agent.sendOrder(order); }; };
     const struct {
         const char* changedPart;
         std::function<void()> change;
         HBA_NAME port;
-        std::vector<uint32_t> types;
+        std::vector<uint32_t> expectedTypes;
         std::function<bool(const ReportedPort&)> isUpdated;
     } rows[] = {
-        {"cable",
-         [] { adapterctl("link 0 unplugged"); },
-         localPort,
-         {HBALIST_INFO_CHANGED, HBALIST_TARGETS_CHANGED},
-         [](auto& port) { return port.targets.empty(); }},
-        {"target",
-         [] { adapterctl("add-target 1 50:00:00:00:00:00:00:09 1"); },
-         wwpnOf(port(0xE200, 1)),
-         {HBALIST_TARGETS_CHANGED},
-         [](auto& port) { return std::ranges::count(port.targets, NEW_TARGET) == 1; }},
-        {"virtual port",
-         remotely("adapterctl add-virtual-port 1 2f:00:00:00:00:00:00:01"),
-         FC_PORT,
-         {HBALIST_VPORTS_CHANGED},
-         [](auto& port) { return port.vportTargets.at(VIRTUAL_PORT) == port.targets; }},
-        {"target of a virtual port",
-         remotely("adapterctl add-target 1 50:00:00:00:00:00:00:09 1"),
-         FC_PORT,
-         {HBALIST_TARGETS_CHANGED, HBALIST_VPORT_TARGETS_CHANGED},
-         [](auto& port) { return std::ranges::count(port.vportTargets.at(VIRTUAL_PORT), NEW_TARGET) == 1; }},
-        {"alias",
-         remotely("set Bandcore1/iSCSIPhysicalHBA3/LogicalHBA0/InitiatoriSCSIName/InitiatorAlias=Other"),
-         ISCSI_FUNCTION,
-         {HBALIST_ISCSI_NAMES_CHANGED},
-         [](auto& port) { return port.alias == "Other"; }},
-        {"iSCSI target",
-         remotely("remove Bandcore1/iSCSIPhysicalHBA3/LogicalHBA0/Target5"),
-         ISCSI_FUNCTION,
-         {HBALIST_TARGETS_CHANGED},
-         [](auto& port) { return port.targets.size() == 1; }},
-        {"virtual function",
-         remotely("remove Bandcore3/NICPhysicalHBA2/NICLogicalHBA2"),
-         SRIOV_NIC,
-         {HBALIST_VFS_CHANGED},
-         [](auto& port) {
-             return port.virtualFunctions == std::vector<HBA_NAME>{{{6, 0xBB, 0, 0, 0, 1}}, {{6, 0xBB, 0, 0, 0, 5}}};
-         }},
+        {.changedPart = "cable",
+         .change = [] { adapterctl("link 0 unplugged"); },
+         .port = firstLocalPort,
+         .expectedTypes = {HBALIST_INFO_CHANGED, HBALIST_TARGETS_CHANGED},
+         .isUpdated = [](auto& port) { return port.targets.empty(); }},
+        {.changedPart = "target",
+         .change = [] { adapterctl("add-target 1 50:00:00:00:00:00:00:09 1"); },
+         .port = secondLocalPort,
+         .expectedTypes = {HBALIST_TARGETS_CHANGED},
+         .isUpdated = [](auto& port) { return std::ranges::count(port.targets, NEW_TARGET) == 1; }},
+        {.changedPart = "virtual port",
+         .change = onRemoteHost("adapterctl add-virtual-port 1 2f:00:00:00:00:00:00:01"),
+         .port = FC_PORT,
+         .expectedTypes = {HBALIST_VPORTS_CHANGED},
+         .isUpdated = [](auto& port) { return port.vportTargets.at(VIRTUAL_PORT) == port.targets; }},
+        {.changedPart = "target of a virtual port",
+         .change = onRemoteHost("adapterctl add-target 1 50:00:00:00:00:00:00:09 1"),
+         .port = FC_PORT,
+         .expectedTypes = {HBALIST_TARGETS_CHANGED, HBALIST_VPORT_TARGETS_CHANGED},
+         .isUpdated =
+             [](auto& port) { return std::ranges::count(port.vportTargets.at(VIRTUAL_PORT), NEW_TARGET) == 1; }},
+        {.changedPart = "alias of an iSCSI function",
+         .change = onRemoteHost("set Bandcore1/iSCSIPhysicalHBA3/LogicalHBA0/InitiatoriSCSIName/InitiatorAlias=Other"),
+         .port = ISCSI_FUNCTION,
+         .expectedTypes = {HBALIST_ISCSI_NAMES_CHANGED},
+         .isUpdated = [](auto& port) { return port.alias == "Other"; }},
+        {.changedPart = "one of two iSCSI targets",
+         .change = onRemoteHost("remove Bandcore1/iSCSIPhysicalHBA3/LogicalHBA0/Target5"),
+         .port = ISCSI_FUNCTION,
+         .expectedTypes = {HBALIST_TARGETS_CHANGED},
+         .isUpdated = [](auto& port) { return port.targets.size() == 1; }},
+        // Of the virtual functions 1, 2 and 5, the second one is removed. The list contains their MAC addresses.
+        {.changedPart = "virtual function",
+         .change = onRemoteHost("remove Bandcore3/NICPhysicalHBA2/NICLogicalHBA2"),
+         .port = SRIOV_NIC,
+         .expectedTypes = {HBALIST_VFS_CHANGED},
+         .isUpdated =
+             [](auto& port) {
+                 return port.virtualFunctions ==
+                        std::vector<HBA_NAME>{{{6, 0xBB, 0, 0, 0, 1}}, {{6, 0xBB, 0, 0, 0, 5}}};
+             }},
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(row.changedPart);
+        Events expectedEvents;
+        for (const uint32_t type : row.expectedTypes)
+            expectedEvents.push_back({type, row.port});
         row.change();
-        Events expected;
-        for (const uint32_t type : row.types)
-            expected.push_back({type, row.port});
-        EXPECT_EQ(runCyclesAndTakeEvents(expected.size()), expected);
-        EXPECT_TRUE(row.isUpdated(mainListener.ports().at(row.port)));
+        EXPECT_EQ(runCyclesAndTakeEvents(expectedEvents.size()), expectedEvents);
+        EXPECT_TRUE(row.isUpdated(mainListener.ports().at(row.port))) << "the record does not contain the change";
     }
-    EXPECT_THAT(runCyclesAndTakeEvents(0), IsEmpty());
+    EXPECT_THAT(runCyclesAndTakeEvents(0), IsEmpty()) << "without a change, there must be no events";
 
     // The callback must receive the end of an update. The request is repeated, because the library can count an earlier
     // push as its end.
     for (int attempt = 0; attempt < 10 && !mainListener.count(HBALIST_DIRECTED_DONE); ++attempt) {
-        EXPECT_EQ(HBAList_DirectedDiscoveryUpdate(localPort, ALL_ITEMS), REQUEST_SENT);
+        EXPECT_EQ(HBAList_DirectedDiscoveryUpdate(firstLocalPort, ALL_ITEMS), REQUEST_SENT);
         mainListener.waitFor(HBALIST_DIRECTED_DONE, 1, 30s);
     }
     EXPECT_NE(mainListener.count(HBALIST_DIRECTED_DONE), 0u);
@@ -102,60 +131,61 @@ TEST_F(Changes, AreReportedWithTheirTypes)
 
 TEST_F(Changes, PortsOfAStoppedHostAreRemovedWhenTheyExpire)
 {
-    startAndCheckPortCount(LOCAL_PORTS + REMOTE_PORTS, "10.64.0.2");
+    startAndCheckPortCount(LOCAL_PORTS + REMOTE_PORTS, REMOTE_HOST);
     const Events undiscovered = eventsOfAllRemotePorts(HBALIST_UNDISCOVERED),
                  rediscovered = eventsOfAllRemotePorts(HBALIST_REDISCOVERED),
                  removed = eventsOfAllRemotePorts(HBALIST_REMOVED), added = eventsOfAllRemotePorts(HBALIST_ADDED);
-    const auto setHostRunning = [&](bool isRunning) {
-        isRunning ? agent.restart() : agent.stop();
-        Events events = runCyclesAndTakeEvents(REMOTE_PORTS);
-        std::ranges::sort(events);
-        return events;
-    };
 
-    // HBALIST_EXPIRE_NEVER, which the fixture sets.
-    EXPECT_EQ(setHostRunning(false), undiscovered);
+    // The ports never expire. They must stay in the list, and become rediscovered with their host.
+    HBAList_SetUndiscoveredHbaExpirationTime(HBALIST_EXPIRE_NEVER);
+    EXPECT_EQ(stopHostAndTakeEvents(), undiscovered);
     std::this_thread::sleep_for(11s);
     EXPECT_THAT(runCyclesAndTakeEvents(0), IsEmpty());
-    EXPECT_EQ(setHostRunning(true), rediscovered);
+    EXPECT_EQ(restartHostAndTakeEvents(), rediscovered);
 
-    // An expiration time of 3 seconds is too short, so 10 seconds are used instead.
+    // An expiration time of 3 seconds is too short, so 10 seconds are used instead. Each port is first undiscovered,
+    // for the second time in this test, and then removed.
     HBAList_SetUndiscoveredHbaExpirationTime(3);
     const auto start = std::chrono::steady_clock::now();
     agent.stop();
     runCyclesUntil(mainListener, [&] { return mainListener.count(HBALIST_UNDISCOVERED) == 2 * REMOTE_PORTS; });
-    EXPECT_TRUE(mainListener.waitFor(HBALIST_REMOVED, REMOTE_PORTS));
+    EXPECT_TRUE(mainListener.waitFor(HBALIST_REMOVED, REMOTE_PORTS)) << "the ports do not expire";
     EXPECT_GE(std::chrono::steady_clock::now() - start, 10s);
     EXPECT_THAT(mainListener.takeEvents(), SizeIs(2 * REMOTE_PORTS));
-    EXPECT_EQ(setHostRunning(true), added);
+    EXPECT_EQ(restartHostAndTakeEvents(), added);
 
+    // The ports expire at once, without being reported as undiscovered.
     HBAList_SetUndiscoveredHbaExpirationTime(HBALIST_EXPIRE_AT_ONCE);
-    EXPECT_EQ(setHostRunning(false), removed);
+    EXPECT_EQ(stopHostAndTakeEvents(), removed);
 
-    // A new expiration time must also apply to ports that are already undiscovered.
+    // A new expiration time must also apply to ports that are already undiscovered. They are removed for the third time
+    // in this test.
     HBAList_SetUndiscoveredHbaExpirationTime(INT32_MAX);
-    EXPECT_EQ(setHostRunning(true), added);
-    EXPECT_EQ(setHostRunning(false), undiscovered);
+    EXPECT_EQ(restartHostAndTakeEvents(), added);
+    EXPECT_EQ(stopHostAndTakeEvents(), undiscovered);
     HBAList_SetUndiscoveredHbaExpirationTime(HBALIST_EXPIRE_AT_ONCE);
-    EXPECT_TRUE(mainListener.waitFor(HBALIST_REMOVED, 3 * REMOTE_PORTS));
+    EXPECT_TRUE(mainListener.waitFor(HBALIST_REMOVED, 3 * REMOTE_PORTS)) << "the ports do not expire at once";
 }
 
 TEST_F(Changes, PortsOfARemovedHostAreRemovedAtOnce)
 {
-    startAndCheckPortCount(LOCAL_PORTS + REMOTE_PORTS, "10.64.0.2");
+    constexpr int HOST_REMOVED = 0, NO_HOST_REMOVED = 1;
+    startAndCheckPortCount(LOCAL_PORTS + REMOTE_PORTS, REMOTE_HOST);
     const Events removed = eventsOfAllRemotePorts(HBALIST_REMOVED);
+
+    // One of the two hosts is in the host list.
     char addedHost[] = "10.64.0.2", unknownHost[] = "10.64.0.9";
     char* hosts[] = {unknownHost, addedHost};
-    constexpr int HOST_REMOVED = 0, NO_HOST_REMOVED = 1;
     EXPECT_EQ(HBAList_RemoveOOBHostsA(hosts, 2), HOST_REMOVED);
-    EXPECT_TRUE(mainListener.waitFor(HBALIST_REMOVED, REMOTE_PORTS));
+    EXPECT_TRUE(mainListener.waitFor(HBALIST_REMOVED, REMOTE_PORTS)) << "the ports of the host stay in the list";
     EXPECT_EQ(mainListener.takeEvents(), removed);
     EXPECT_EQ(HBAList_RemoveOOBHostsA(hosts, 2), NO_HOST_REMOVED);
 
-    // Add the host again. The call must also start a cycle, which finds its ports.
+    // The host is added again. The call must also start a cycle, which finds its ports.
     runCycle(mainListener);
     EXPECT_EQ(HBAList_AddOOBHostA(addedHost, START_CYCLE), OOB_HOST_ADDED);
-    EXPECT_TRUE(mainListener.waitFor(HBALIST_ADDED, LOCAL_PORTS + 2 * REMOTE_PORTS));
+    EXPECT_TRUE(mainListener.waitFor(HBALIST_ADDED, LOCAL_PORTS + 2 * REMOTE_PORTS))
+        << "the remote ports have not been added for the second time";
     runCycle(mainListener);
     mainListener.takeEvents();
 
@@ -166,20 +196,22 @@ TEST_F(Changes, PortsOfARemovedHostAreRemovedAtOnce)
 
 TEST_F(Changes, OlderCallbacksReceiveOnlyPortsThatTheirRecordsCanDescribe)
 {
-    constexpr size_t FIBRE_CHANNEL = 2, OVER_IPV6 = 1;
+    // A second remote host is only reached over IPv6. It has one port.
+    constexpr size_t FIBRE_CHANNEL_PORTS = 2;  // of the first remote host; its other ports are iSCSI and NIC functions
+    constexpr size_t IPV6_PORTS = 1;
     const sim::TestAgent ipv6Host("cached-list=10.64.0.3,fd64::3", "", "many_targets.scn");
-    startAndCheckPortCount(LOCAL_PORTS + REMOTE_PORTS, "10.64.0.2");
-    char address[] = "fd64::3";
-    EXPECT_EQ(HBAList_AddOOBHostA(address, NO_CYCLE), OOB_HOST_ADDED);
-    EXPECT_THAT(runCyclesAndTakeEvents(OVER_IPV6), SizeIs(OVER_IPV6));
-    const auto all = mainListener.ports();
+    startAndCheckPortCount(LOCAL_PORTS + REMOTE_PORTS, REMOTE_HOST);
+    char ipv6Address[] = "fd64::3";
+    EXPECT_EQ(HBAList_AddOOBHostA(ipv6Address, NO_CYCLE), OOB_HOST_ADDED);
+    EXPECT_THAT(runCyclesAndTakeEvents(IPV6_PORTS), SizeIs(IPV6_PORTS));
+    const auto allPorts = mainListener.ports();
 
-    // Version 1 receives neither converged ports nor hosts with an IPv6 address.
+    // Version 1 receives neither converged ports nor ports of hosts with an IPv6 address.
     Listener callbackV1, callbackV3, callbackV5;
     HBAList_EnumHbas(Listener::callback, &callbackV1);
     runCycle(callbackV1);
-    EXPECT_THAT(callbackV1.ports(), SizeIs(LOCAL_PORTS + FIBRE_CHANNEL));
-    EXPECT_EQ(callbackV1.ports().at(FC_PORT).targets, all.at(FC_PORT).targets);
+    EXPECT_THAT(callbackV1.ports(), SizeIs(LOCAL_PORTS + FIBRE_CHANNEL_PORTS));
+    EXPECT_EQ(callbackV1.ports().at(FC_PORT).targets, allPorts.at(FC_PORT).targets);
 
     // Version 3 also receives converged ports.
     HBAList_EnumHbasV3(Listener::callback, &callbackV3);
@@ -189,7 +221,7 @@ TEST_F(Changes, OlderCallbacksReceiveOnlyPortsThatTheirRecordsCanDescribe)
 
     // Version 5 receives all ports, even without a discovery cycle.
     HBAList_EnumHbasV5(Listener::callback, &callbackV5);
-    EXPECT_TRUE(callbackV5.waitFor(HBALIST_ADDED, all.size()));
+    EXPECT_TRUE(callbackV5.waitFor(HBALIST_ADDED, allPorts.size())) << "some ports are missing";
     HBAList_TerminateEnum();
     EXPECT_THAT(mainListener.takeEvents(), IsEmpty()) << "only the latest callback must be called";
 }

@@ -6,90 +6,116 @@
 #include "common/DiscSettings.h"
 #include "simulation/testing/Processes.h"
 
+constexpr size_t PORTS = 2;  // in small_host.scn
+
 using ListLife = ListTest;
 
 TEST_F(ListLife, ContinuesWithTheNextDaemon)
 {
-    startAndCheckPortCount(2);
+    // The daemon ends, and the first port gets another target. Until then, both ports have the same number of targets.
+    startAndCheckPortCount(PORTS);
+    const HBA_NAME firstPort = wwpnOf(port(DIREZOV_G5, 0)), secondPort = wwpnOf(port(DIREZOV_G5, 1));
+    const auto countTargets = [&](const HBA_NAME& port) { return mainListener.ports().at(port).targets.size(); };
     daemon.stop();
     adapterctl("add-target 0 50:00:00:00:00:00:00:09 1");
-    HBAList_DoDiscoveryNow();  // starts a daemon
-    const HBA_NAME name = wwpnOf(port(0xE200));
-    const size_t before = mainListener.ports().at(wwpnOf(port(0xE200, 1))).targets.size();
-    runCyclesUntil(mainListener, [&] { return mainListener.ports().at(name).targets.size() > before; });
-    EXPECT_EQ(mainListener.ports().at(name).targets.size(), before + 1);
+
+    // A requested cycle starts the next daemon, from which the list receives the new target.
+    HBAList_DoDiscoveryNow();
+    const size_t oldCount = countTargets(secondPort);
+    runCyclesUntil(mainListener, [&] { return countTargets(firstPort) > oldCount; });
+    EXPECT_EQ(countTargets(firstPort), oldCount + 1);
 }
 
 TEST_F(ListLife, CanBeStartedAgainAfterAFailure)
 {
+    // Without its start script, the daemon cannot be started.
     const std::string script = START_VAREZUDEROZUV, movedScript = script + ".aside";
     std::filesystem::rename(script, movedScript);
     HBAList_EnumHbas(Listener::callback, &mainListener);
     std::filesystem::rename(movedScript, script);
-    EXPECT_TRUE(mainListener.ports().empty());
-    startAndCheckPortCount(2);
+    EXPECT_TRUE(mainListener.ports().empty()) << "the callback has received ports without a daemon";
+
+    startAndCheckPortCount(PORTS);
 }
 
 TEST_F(ListLife, CallsNoCallbackAfterItsEnd)
 {
-    startAndCheckPortCount(2);
-    std::atomic<bool> isStopped = false;
-    std::thread pushes([&] {
-        for (bool isUp = false; !isStopped; isUp = !isUp) {
-            sim::setLink(port(0xE200), isUp ? sim::LinkState::Up : sim::LinkState::Unplugged);
+    // Starts and ends the list 30 times, while another thread causes changes without a pause. Each listener is
+    // destroyed after the end of the list. If a callback used it later, the sanitizers would report this.
+    startAndCheckPortCount(PORTS);
+    std::atomic<bool> isTestDone = false;
+    std::thread changes([&] {
+        for (bool isUp = false; !isTestDone; isUp = !isUp) {
+            sim::setLink(port(DIREZOV_G5), isUp ? sim::LinkState::Up : sim::LinkState::Unplugged);
             HBAList_DoDiscoveryNow();
             std::this_thread::sleep_for(5ms);
         }
     });
     for (int round = 0; round < 30; ++round) {
-        // If a callback used a destroyed listener, the sanitizers would report it.
-        const auto first = std::make_unique<Listener>(), second = std::make_unique<Listener>();
-        HBAList_EnumHbas(Listener::callback, first.get());
-        if (round % 2)
-            HBAList_EnumHbas(Listener::callback, second.get());
-        if (round % 3 == 0) {
-            EXPECT_TRUE((round % 2 ? second : first)->waitFor(HBALIST_INFO_CHANGED, 1));
+        SCOPED_TRACE(testing::Message() << "round " << round);
+        const bool isCallbackReplaced = round % 2 != 0, waitsForChange = round % 3 == 0;
+        const auto firstListener = std::make_unique<Listener>(), secondListener = std::make_unique<Listener>();
+        HBAList_EnumHbas(Listener::callback, firstListener.get());
+        if (isCallbackReplaced)
+            HBAList_EnumHbas(Listener::callback, secondListener.get());
+        if (waitsForChange) {
+            Listener& currentListener = isCallbackReplaced ? *secondListener : *firstListener;
+            EXPECT_TRUE(currentListener.waitFor(HBALIST_INFO_CHANGED, 1)) << "the callback has received no change";
         }
-        std::this_thread::sleep_for(round * 1ms);
+        std::this_thread::sleep_for(round * 1ms);  // so that the list ends at another moment in each round
         HBAList_TerminateEnum();
-        for (const Listener* listener : {first.get(), second.get()})
+        for (const Listener* listener : {firstListener.get(), secondListener.get()})
             EXPECT_EQ(listener->count(HBALIST_UNDISCOVERED), 0u) << "the end of the list must not report lost ports";
     }
-    isStopped = true;
-    pushes.join();
+    isTestDone = true;
+    changes.join();
 }
 
 TEST_F(ListLife, LimitsTimesToTheirRanges)
 {
-    // Expiration times. Read the new value from the settings, and with the function of the list.
+    // Expiration times are stored in the settings.
     constexpr int32_t DEFAULT = 1800, MIN = 10;
-    const std::pair<int32_t, int32_t> newAndExpectedTimes[] = {
-        {3, MIN},
-        {HBALIST_EXPIRE_AT_ONCE, HBALIST_EXPIRE_AT_ONCE},
-        {HBALIST_EXPIRE_NEVER, HBALIST_EXPIRE_NEVER},
-        {-5, DEFAULT},
-        {600, 600},
+    const struct {
+        int32_t newTime, expectedTime;
+    } rows[] = {
+        {.newTime = 3, .expectedTime = MIN},
+        {.newTime = HBALIST_EXPIRE_AT_ONCE, .expectedTime = HBALIST_EXPIRE_AT_ONCE},
+        {.newTime = HBALIST_EXPIRE_NEVER, .expectedTime = HBALIST_EXPIRE_NEVER},
+        {.newTime = -5, .expectedTime = DEFAULT},
+        {.newTime = 600, .expectedTime = 600},
     };
-    for (const auto& [newTime, expectedTime] : newAndExpectedTimes) {
-        HBAList_SetUndiscoveredHbaExpirationTime(newTime);
-        int32_t stored = 7;
-        getDiscConfigIntValue(&stored, "EXP_TIME");
-        EXPECT_EQ(std::pair(stored, HBAList_GetUndiscoveredHbaExpirationTime()), std::pair(expectedTime, expectedTime));
+    for (const auto& row : rows) {
+        SCOPED_TRACE(testing::Message() << "new time " << row.newTime);
+        HBAList_SetUndiscoveredHbaExpirationTime(row.newTime);
+        int32_t storedTime = 7;  // stays if the settings do not contain the time
+        getDiscConfigIntValue(&storedTime, "EXP_TIME");
+        EXPECT_EQ(storedTime, row.expectedTime);
+        EXPECT_EQ(HBAList_GetUndiscoveredHbaExpirationTime(), row.expectedTime);
     }
     setDiscConfigIntValue(-2, "EXP_TIME");
-    EXPECT_EQ(HBAList_GetUndiscoveredHbaExpirationTime(), DEFAULT);
+    EXPECT_EQ(HBAList_GetUndiscoveredHbaExpirationTime(), DEFAULT) << "the settings contain an invalid time";
 
-    // Intervals. 3 seconds are not allowed, so the list reports the default.
-    const auto info = [] {
+    // In the settings, the interval of in-band cycles is 0, which means "on request". For out-of-band cycles, 3 seconds
+    // are not allowed, so the list reports the default.
+    constexpr uint32_t DEFAULT_INTERVAL = 45, DEFAULT_OOB_INTERVAL = 90, MIN_INTERVAL = 5;
+    setDiscConfigIntValue(3, "OOB_DISC_INTERVAL");
+    EXPECT_EQ(HBAList_GetDiscoveryInterval(), 0u);
+    EXPECT_EQ(HBAList_GetOOBDiscoveryInterval(), DEFAULT_OOB_INTERVAL);
+    const auto checkIntervals = [&](uint32_t expectedInterval, uint32_t expectedOobInterval) {
         hbalist_disco_interval_info info;
         HBAList_GetDiscoveryIntervalInfo(&info);
-        return std::bit_cast<std::array<uint32_t, 6>>(info);
+        EXPECT_EQ(info.interval, expectedInterval);
+        EXPECT_EQ(info.defaultInterval, DEFAULT_INTERVAL);
+        EXPECT_EQ(info.minInterval, MIN_INTERVAL);
+        EXPECT_EQ(info.oobInterval, expectedOobInterval);
+        EXPECT_EQ(info.defaultOobInterval, DEFAULT_OOB_INTERVAL);
+        EXPECT_EQ(info.minOobInterval, MIN_INTERVAL);
     };
-    setDiscConfigIntValue(3, "OOB_DISC_INTERVAL");
-    EXPECT_EQ(std::pair(HBAList_GetDiscoveryInterval(), HBAList_GetOOBDiscoveryInterval()), std::pair(0u, 90u));
-    EXPECT_THAT(info(), testing::ElementsAre(45, 45, 5, 90, 90, 5));
+    checkIntervals(DEFAULT_INTERVAL, DEFAULT_OOB_INTERVAL);
+
+    // The last call must have no effect, because 3 seconds are below the minimum.
     HBAList_ChangeDiscoveryInterval(60);
     HBAList_ChangeOOBDiscoveryInterval(120);
     HBAList_ChangeDiscoveryInterval(3);
-    EXPECT_THAT(info(), testing::ElementsAre(60, 45, 5, 120, 90, 5));
+    checkIntervals(60, 120);
 }

@@ -26,6 +26,7 @@ public:
 
     void sendRandomRequest()
     {
+        constexpr HBA_NAME UNKNOWN_PORT = {{1}};
         char host[] = "10.65.0.2";
         char* hosts[] = {host};
         switch (m_random() % 6) {
@@ -34,11 +35,11 @@ public:
                 expectEnd(HBALIST_ON_DEMAND_CYCLE_DONE);
                 return HBAList_DoDiscoveryNow();
             case 2:
-                return update({{1}});  // an unknown port
+                return requestPort(UNKNOWN_PORT);
             case 3:
-                return update(m_ports[0]);
+                return requestPort(m_ports[0]);
             case 4:
-                std::ranges::for_each(m_ports, [this](const HBA_NAME& port) { update(port); });
+                std::ranges::for_each(m_ports, [this](const HBA_NAME& port) { requestPort(port); });
                 break;
             case 5:
                 HBAList_RemoveOOBHostsA(hosts, 1);
@@ -57,7 +58,7 @@ public:
 
 private:
     void expectEnd(uint32_t eventType) { m_expectedEndCounts[eventType] = m_listener.count(eventType) + 1; }
-    void update(const HBA_NAME& port)
+    void requestPort(const HBA_NAME& port)
     {
         expectEnd(HBALIST_DIRECTED_DONE);
         EXPECT_EQ(HBAList_DirectedDiscoveryUpdate(port, ALL_ITEMS), REQUEST_SENT);
@@ -73,6 +74,8 @@ private:
 
 TEST(ListRequests, OfTwoProcessesAreAllReportedAsFinished)
 {
+    // Two processes send random requests at the same time, while the daemon also runs scheduled cycles. Each process
+    // must receive the ends of all its requests.
     const sim::TestAgent agent("list-requests=10.65.0.2", "", "small_host2.scn");
     std::ofstream(DISC_SETTINGS_FILE) << "DISC_INTERVAL:5\nOOB_DISC_INTERVAL:5\n";
     const auto sendRequests = [](unsigned seed) {
@@ -80,39 +83,52 @@ TEST(ListRequests, OfTwoProcessesAreAllReportedAsFinished)
         for (int round = 0; round < 10; ++round) {
             for (int request = 0; request < 5; ++request)
                 requester.sendRandomRequest();
-            ASSERT_TRUE(requester.waitForAllEnds()) << "seed " << seed << ", round " << round;
+            ASSERT_TRUE(requester.waitForAllEnds())
+                << "the end of a request was not reported; seed " << seed << ", round " << round;
         }
     };
     ChildProcess first([&] { sendRequests(1); }), second([&] { sendRequests(2); });
-    EXPECT_TRUE(first.waitForSuccess());
-    EXPECT_TRUE(second.waitForSuccess());
+    EXPECT_TRUE(first.waitForSuccess()) << "see the failures of the first process";
+    EXPECT_TRUE(second.waitForSuccess()) << "see the failures of the second process";
     sim::DaemonOnRequest::stop();
 }
 
-// A client is stopped while the daemon is replaced, and while another process runs a cycle. The client must notice the
-// change when it registers with the new daemon, because this daemon runs no further cycle.
+// In a child process: starts the management library, and a list that reports to the listener.
+static void startList(Listener& listener)
+{
+    EXPECT_EQ(RM_InitLib(), RM_STATUS_OK);
+    HBAList_EnumHbasV5(Listener::callback, &listener);
+}
+
 TEST(ListRequests, OfAnotherProcessAreReportedToAClientThatRegistersLater)
 {
+    // A client sleeps while the daemon is replaced, and while another process runs the only cycle of the new daemon.
+    // When the client wakes up, it registers with the new daemon. It must then notice what the cycle has changed,
+    // because no further cycle follows.
+
+    // The client knows both ports of this host, and goes to sleep.
     const sim::DaemonOnRequest daemon;
     ChildProcess client([] {
-        EXPECT_EQ(RM_InitLib(), RM_STATUS_OK);
         Listener listener;
-        HBAList_EnumHbasV5(Listener::callback, &listener);
-        EXPECT_TRUE(listener.waitFor(HBALIST_ADDED, 2));
+        startList(listener);
+        EXPECT_TRUE(listener.waitFor(HBALIST_ADDED, 2)) << "the client has not received the two ports";
         raise(SIGSTOP);
-        EXPECT_TRUE(listener.waitFor(HBALIST_TARGETS_CHANGED, 1));
+        EXPECT_TRUE(listener.waitFor(HBALIST_TARGETS_CHANGED, 1)) << "the client has missed the new target";
     });
     ASSERT_EQ(waitpid(client.pid(), nullptr, WUNTRACED), client.pid());
+
+    // The daemon ends. A port gets a new target, which another process finds with a new daemon.
     sim::DaemonOnRequest::stop();
     adapterctl("add-target 0 50:00:00:00:00:00:00:09 1");
-    ChildProcess other([] {
-        EXPECT_EQ(RM_InitLib(), RM_STATUS_OK);
+    ChildProcess otherProcess([] {
         Listener listener;
-        HBAList_EnumHbasV5(Listener::callback, &listener);
+        startList(listener);
         HBAList_DoDiscoveryNow();
-        EXPECT_TRUE(listener.waitFor(HBALIST_ON_DEMAND_CYCLE_DONE, 1));
+        EXPECT_TRUE(listener.waitFor(HBALIST_ON_DEMAND_CYCLE_DONE, 1)) << "the requested cycle has not ended";
     });
-    EXPECT_TRUE(other.waitForSuccess());
+    EXPECT_TRUE(otherProcess.waitForSuccess()) << "see the failures of the other process";
+
+    // The client wakes up.
     kill(client.pid(), SIGCONT);
-    EXPECT_TRUE(client.waitForSuccess());
+    EXPECT_TRUE(client.waitForSuccess()) << "see the failures of the client";
 }

@@ -25,6 +25,26 @@ constexpr int REQUEST_SENT = 1;
 // For HBAList_AddOOBHostA().
 constexpr uint32_t NO_CYCLE = 0, START_CYCLE = 1;
 
+// Returns the name of an HbaListEvent, for the messages of failed tests.
+inline std::string nameOfEvent(uint32_t type)
+{
+    static const std::map<uint32_t, const char*> names = {
+        {HBALIST_ADDED, "ADDED"},
+        {HBALIST_REMOVED, "REMOVED"},
+        {HBALIST_INFO_CHANGED, "INFO_CHANGED"},
+        {HBALIST_UNDISCOVERED, "UNDISCOVERED"},
+        {HBALIST_REDISCOVERED, "REDISCOVERED"},
+        {HBALIST_TARGETS_CHANGED, "TARGETS_CHANGED"},
+        {HBALIST_VPORTS_CHANGED, "VPORTS_CHANGED"},
+        {HBALIST_VPORT_TARGETS_CHANGED, "VPORT_TARGETS_CHANGED"},
+        {HBALIST_ISCSI_NAMES_CHANGED, "ISCSI_NAMES_CHANGED"},
+        {HBALIST_VFS_CHANGED, "VFS_CHANGED"},
+        {HBALIST_DIRECTED_DONE, "DIRECTED_DONE"},
+        {HBALIST_ON_DEMAND_CYCLE_DONE, "ON_DEMAND_CYCLE_DONE"},
+    };
+    return names.at(type);
+}
+
 // A copy of the record that a callback has received. The constructor reads all entries that the record counts, so that
 // the sanitizers find missing entries.
 struct ReportedPort {
@@ -41,7 +61,8 @@ struct ReportedPort {
         if constexpr (requires { record.vfAddrs; }) {
             if (record.vfAddrs)
                 virtualFunctions.assign(record.vfAddrs->addresses, record.vfAddrs->addresses + record.vfAddrs->count);
-            EXPECT_EQ(virtualFunctions.size(), record.discInfo.virtualFunctionCount);
+            EXPECT_EQ(virtualFunctions.size(), record.discInfo.virtualFunctionCount)
+                << "the record contains another number of virtual functions than it says";
         }
     }
 
@@ -50,7 +71,7 @@ struct ReportedPort {
     // Returns the WWPNs of the targets. An array without entries must be null.
     static std::vector<HBA_NAME> checkAndCopyWwpns(const RM_NodeInfoEntry* targets, uint32_t count)
     {
-        EXPECT_EQ(targets != nullptr, count != 0);
+        EXPECT_EQ(targets != nullptr, count != 0) << "an array must be null if it has no entries";
         std::vector<HBA_NAME> names;
         for (uint32_t i = 0; i < count; ++i)
             names.push_back(targets[i].wwpn);
@@ -76,10 +97,12 @@ public:
         Listener& listener = *static_cast<Listener*>(self);
         const std::lock_guard lock(listener.m_lock);
         ++listener.m_counts[type];
-        EXPECT_EQ(record == nullptr, type >= HBALIST_DIRECTED_DONE) << type;
+        EXPECT_EQ(record == nullptr, type >= HBALIST_DIRECTED_DONE)
+            << nameOfEvent(type) << ": events must have a record if they concern a single port";
         if (record) {
             const HBA_NAME name = record->discInfo.info.wwpn;
-            EXPECT_EQ(listener.m_ports.contains(name), type != HBALIST_ADDED) << type;
+            EXPECT_EQ(listener.m_ports.contains(name), type != HBALIST_ADDED)
+                << nameOfEvent(type) << ": only new ports must be added, and only added ports can have other events";
             listener.m_events.push_back({type, name});
             listener.m_ports.erase(name);
             if (type != HBALIST_REMOVED)

@@ -10,10 +10,13 @@
 #include "simulation/testing/ForkedChild.h"
 #include "simulation/testing/TestFolder.h"
 
-using ForkedClient = ClientTest;
-
 // A process can use the client, fork, and use the client in the child as well. The child inherits the list of ports,
-// but none of the threads and registrations. In these tests, lambdas for inChild() run in a forked child.
+// but none of the threads and registrations. In these tests, the lambdas for runInChild() run in a forked child.
+class ForkedClient : public ClientTest {
+protected:
+    // Results of functions that continue an iteration
+    static constexpr int NEXT_PORT_FOUND = 1, END_OF_ITERATION = 0;
+};
 
 TEST_F(ForkedClient, ChildKeepsInheritedListUntilItStartsClientItself)
 {
@@ -33,21 +36,23 @@ TEST_F(ForkedClient, ChildKeepsInheritedListUntilItStartsClientItself)
     daemon.push(CYCLE_WITH_CHANGE);
     callbackEntered.acquire();
 
+    // The parent begins an iteration over its two ports. The first child ends the client, which clears its list.
     hba_discovery_info info;
     EXPECT_EQ(HBADisc_GetFirstHba(&info), 2);
     EXPECT_TRUE(runInChild([] {
         HBADisc_Terminate();
         return listedPorts().empty();
-    }));
+    })) << "the child still has ports after HBADisc_Terminate()";
 
-    // The next child continues the iteration of its parent, and then starts the client itself.
+    // The second child continues the iteration of its parent, and lists the inherited ports. Then it starts the client
+    // itself, and receives a new list.
     std::thread pushAfterSecondRegistration([&] {
         EXPECT_TRUE(daemon.waitForRegistrations(2));
         daemon.setPorts({portBytes(4)});
         daemon.push(CYCLE_WITH_CHANGE);
     });
     EXPECT_TRUE(runInChild([&] {
-        if (HBADisc_GetNextHba(&info) != 1 || listedPorts() != std::vector{2, 3})
+        if (HBADisc_GetNextHba(&info) != NEXT_PORT_FOUND || listedPorts() != std::vector{2, 3})
             return false;
         Callbacks callbacksInChild;
         HBADisc_RegisterCallBack(Callbacks::callback, DISC_REASON_CHANGED, &callbacksInChild);
@@ -55,41 +60,48 @@ TEST_F(ForkedClient, ChildKeepsInheritedListUntilItStartsClientItself)
             return false;
         HBADisc_Terminate();
         return listedPorts().empty();
-    }));
+    })) << "the child has lost the inherited list, or cannot start the client";
     pushAfterSecondRegistration.join();
 
-    // The parent is not affected.
-    EXPECT_EQ(HBADisc_GetNextHba(&info), 1);
+    // The parent is not affected: it continues its iteration, and also receives the new list.
+    EXPECT_EQ(HBADisc_GetNextHba(&info), NEXT_PORT_FOUND);
     callbackMayReturn.count_down();
     while (m_callbacks.takeCalls(1).back().ports != std::vector{4}) {
     }
+
+    // The parent has registered first, and then the second child, which has also unregistered.
     for (const int32_t expectedCode : {ScriptedDaemon::REGISTER, ScriptedDaemon::REGISTER, ScriptedDaemon::UNREGISTER})
         EXPECT_EQ(daemon.nextRequestCode(), expectedCode) << "the child must end only its own registration";
 }
 
 TEST_F(ForkedClient, ChildContinuesIterationOfItsParent)
 {
+    // The parent has read the first two of three ports. The child must be able to read the target of the second port,
+    // and then the third port.
     const ScriptedDaemon daemon({portBytes(1), portBytes(2, {.targets = 1}) + targetBytes("sda"), portBytes(3)});
     ASSERT_TRUE(HBADisc_Startup(0));
     hba_discovery_info info;
     EXPECT_EQ(HBADisc_GetFirstHba(&info), 3);
-    EXPECT_EQ(HBADisc_GetNextHba(&info), 1);
+    EXPECT_EQ(HBADisc_GetNextHba(&info), NEXT_PORT_FOUND);
     EXPECT_TRUE(runInChild([&] {
         RM_NodeInfoEntry target{};
         uint32_t count = 1;
         const bool hasTarget = HBADisc_GetTargetMappings(info.info.wwpn, &target, &count) == 0 && count == 1 &&
                                target.OSDeviceName == std::string("sda");
-        return hasTarget && HBADisc_GetNextHba(&info) == 1 && info.info.wwpn.wwn[7] == 3 &&
-               HBADisc_GetNextHba(&info) == 0;
-    }));
+        const bool hasThirdPort = HBADisc_GetNextHba(&info) == NEXT_PORT_FOUND && info.info.wwpn.wwn[7] == 3;
+        return hasTarget && hasThirdPort && HBADisc_GetNextHba(&info) == END_OF_ITERATION;
+    })) << "the child cannot continue the iteration";
 }
 
-// A process can start the client first, and then call daemon() to run in the background. daemon() calls fork().
 TEST_F(ForkedClient, ChildGetsCallbacksWithoutStartIfParentHadStarted)
 {
+    // A process can start the client first, and then call daemon() to run in the background. daemon() calls fork().
     ScriptedDaemon daemon({portBytes(1)});
     ASSERT_TRUE(HBADisc_Startup(0));
     HBADisc_PauseDiscovery();
+
+    // After the child has registered, the daemon pushes the old list and then a changed one. The first push counts as
+    // the reply to the start.
     std::thread pushes([&] {
         EXPECT_TRUE(daemon.waitForRegistrations(1));
         daemon.push(CYCLE_WITHOUT_CHANGE);
@@ -101,47 +113,52 @@ TEST_F(ForkedClient, ChildGetsCallbacksWithoutStartIfParentHadStarted)
         HBADisc_RegisterCallBack(Callbacks::callback, DISC_REASON_FORCED | DISC_REASON_CHANGED, &callbacksInChild);
         const std::vector<Callbacks::Call> calls = callbacksInChild.takeCalls(2);
         HBADisc_Terminate();
-        return calls == std::vector<Callbacks::Call>{{DISC_REASON_FORCED, {1}}, {DISC_REASON_CHANGED, {2}}};
-    }));
+        return calls == std::vector<Callbacks::Call>{{.reason = DISC_REASON_FORCED, .ports = {1}},
+                                                     {.reason = DISC_REASON_CHANGED, .ports = {2}}};
+    })) << "the child has received other callbacks";
     pushes.join();
+}
+
+// In a child: requests a cycle before the start of the client, starts the client, and requests a cycle once more.
+// Returns true if the client could start.
+static bool startClientAndRequestCycles()
+{
+    Callbacks callbacks;
+    HBADisc_RegisterCallBack(Callbacks::callback, DISC_REASON_CHANGED, &callbacks);
+    HBADisc_StartDiscoveryCycle();
+    const bool isStarted = HBADisc_Startup(0);
+    HBADisc_StartDiscoveryCycle();  // waits until the daemon has accepted the registration
+    HBADisc_Terminate();
+    return isStarted;
 }
 
 TEST_F(ForkedClient, ChildCanStartClientWhileParentIsStartingOrHasEnded)
 {
+    // The client registers only after its start. So the daemon receives the requests of the child in this order.
     ScriptedDaemon daemon({portBytes(1)});
-    const auto expectStartInChild = [&] {
-        EXPECT_TRUE(runInChild([] {
-            Callbacks callbacksInChild;
-            HBADisc_RegisterCallBack(Callbacks::callback, DISC_REASON_CHANGED, &callbacksInChild);
-            HBADisc_StartDiscoveryCycle();
-            const bool isStarted = HBADisc_Startup(0);
-            HBADisc_StartDiscoveryCycle();  // waits until the daemon has accepted the registration
-            HBADisc_Terminate();
-            return isStarted;
-        }));
-        for (const int32_t expectedCode :
-             {ScriptedDaemon::START_CYCLE, ScriptedDaemon::REGISTER, ScriptedDaemon::START_CYCLE})
-            EXPECT_EQ(daemon.nextRequestCode(), expectedCode);
-        constexpr size_t UNREGISTER_SIZE = 12;  // no other request has this size
-        EXPECT_EQ(daemon.nextRequest().size(), UNREGISTER_SIZE);
-    };
+    const int32_t expectedRequests[] = {ScriptedDaemon::START_CYCLE, ScriptedDaemon::REGISTER,
+                                        ScriptedDaemon::START_CYCLE, ScriptedDaemon::UNREGISTER};
 
     // The parent is starting: it waits for the list.
     daemon.holdNextList();
     std::thread startInParent([] { EXPECT_TRUE(HBADisc_Startup(0)); });
     EXPECT_TRUE(daemon.waitForHeldList());
-    expectStartInChild();
+    EXPECT_TRUE(runInChild(startClientAndRequestCycles)) << "the child cannot start while its parent is starting";
+    for (const int32_t expectedCode : expectedRequests)
+        EXPECT_EQ(daemon.nextRequestCode(), expectedCode);
     EXPECT_TRUE(daemon.sendHeldList());
     startInParent.join();
 
     // The parent has ended the client.
     HBADisc_Terminate();
-    expectStartInChild();
+    EXPECT_TRUE(runInChild(startClientAndRequestCycles)) << "the child cannot start after the end in its parent";
+    for (const int32_t expectedCode : expectedRequests)
+        EXPECT_EQ(daemon.nextRequestCode(), expectedCode);
 }
 
-// A child may close the files that it has inherited, and open its own files with the same descriptors.
 TEST_F(ForkedClient, ChildOpensLogAgainAndDoesNotWriteToItsOtherFiles)
 {
+    // A child may close the files that it has inherited, and open its own files with the same descriptors.
     constexpr char LOG_FILE[] = "/tmp/client.log", OTHER_FILE[] = "/tmp/own";
     replaceKeyValue(DISC_SETTINGS_FILE, "LOG_MODE", "1");
     replaceKeyValue(DISC_SETTINGS_FILE, "LOG_PATH", LOG_FILE);
@@ -150,6 +167,8 @@ TEST_F(ForkedClient, ChildOpensLogAgainAndDoesNotWriteToItsOtherFiles)
     const int logDescriptor = fileno(g_pLogFp);
     fputs("text in the buffer of the log file during the fork", g_pLogFp);
 
+    // In the child, the descriptor of the log belongs to another file. The client must log to the right file all the
+    // same, and must leave the descriptor open.
     EXPECT_TRUE(runInChild([&] {
         const Descriptor otherFile(open(OTHER_FILE, O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0600));
         if (dup2(otherFile.get(), logDescriptor) != logDescriptor)
@@ -159,7 +178,7 @@ TEST_F(ForkedClient, ChildOpensLogAgainAndDoesNotWriteToItsOtherFiles)
         const bool isStarted = HBADisc_Startup(0);
         fflush(nullptr);  // as at the end of the process
         return isLogged && isStarted && contentOf(OTHER_FILE).empty() && write(logDescriptor, "own", 3) == 3;
-    }));
+    })) << "the child has not logged, has written to its other file, or has closed it";
     EXPECT_EQ(contentOf(OTHER_FILE), "own");
     replaceKeyValue(DISC_SETTINGS_FILE, "LOG_MODE", "0");
 }

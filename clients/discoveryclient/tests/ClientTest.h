@@ -9,7 +9,7 @@
 #include "clients/discoveryclient/tests/ScriptedDaemon.h"
 #include "hbadisc.h"
 
-// Returns the ports that the library lists. Each port is represented by the last byte of its WWPN.
+// Returns the ports that the library lists. Each port is represented by its number: the last byte of its WWPN.
 inline std::vector<int> listedPorts()
 {
     std::vector<int> ports;
@@ -19,6 +19,21 @@ inline std::vector<int> listedPorts()
     return ports;
 }
 
+// Returns the names of the HbaDiscReason flags, for example "EVERY|CHANGED", for the messages of failed tests.
+inline std::string formatReason(uint32_t reason)
+{
+    const std::pair<uint32_t, const char*> flags[] = {{DISC_REASON_EVERY, "EVERY"},
+                                                      {DISC_REASON_FORCED, "FORCED"},
+                                                      {DISC_REASON_CHANGED, "CHANGED"},
+                                                      {DISC_REASON_DIRECTED, "DIRECTED"},
+                                                      {DISC_REASON_INTERMEDIATE, "INTERMEDIATE"}};
+    std::string text;
+    for (const auto& [flag, name] : flags)
+        if (reason & flag)
+            text += (text.empty() ? "" : "|") + std::string(name);
+    return text.empty() ? "none" : text;
+}
+
 // Records the callbacks of the library.
 class Callbacks {
 public:
@@ -26,6 +41,11 @@ public:
         uint32_t reason;         // HbaDiscReason flags
         std::vector<int> ports;  // listedPorts() during the callback
         bool operator==(const Call&) const = default;
+        friend void PrintTo(const Call& call, std::ostream* output)
+        {
+            *output << "reason " << formatReason(call.reason) << " with the ports "
+                    << testing::PrintToString(call.ports);
+        }
     };
 
     // The function to register. Its user argument is the Callbacks object.

@@ -16,27 +16,48 @@ class ClientThread : public ClientTest {};
 // Requests that the client sends before a push.
 enum Request { NO_REQUEST = 0, CYCLE = 1, DIRECTED_UPDATE = 2, BOTH = CYCLE | DIRECTED_UPDATE };
 
+void sendRequests(Request requests)
+{
+    if (requests & CYCLE) {
+        ASSERT_TRUE(HBADisc_StartDiscoveryCycle());
+    }
+    if (requests & DIRECTED_UPDATE) {
+        ASSERT_TRUE(HBADisc_DirectedDiscoveryUpdate({}, 0));
+    }
+}
+
+const char* nameOf(Request requests)
+{
+    const char* const names[] = {"no request", "a cycle", "a directed update", "a cycle and a directed update"};
+    return names[requests];
+}
+
 TEST_F(ClientThread, CallbackReasonDependsOnMaskRequestAndPush)
 {
+    // In each row, the client sends these requests, and then receives a push with this reason. The callback must be
+    // called with the expected reason, or not at all.
     constexpr uint32_t EVERY = DISC_REASON_EVERY, FORCED = DISC_REASON_FORCED, CHANGED = DISC_REASON_CHANGED,
                        DIRECTED = DISC_REASON_DIRECTED, INTERMEDIATE = DISC_REASON_INTERMEDIATE;
     constexpr uint32_t ALL_BUT_EVERY = FORCED | CHANGED | DIRECTED;
     constexpr uint32_t NO_CALLBACK = 0;
     const struct {
         uint32_t mask;
-        Request request;
+        Request requests;
         uint32_t pushReason;
         uint32_t expectedReason;
     } rows[] = {
+        // Without a request, a callback with this mask receives changes and the ends of directed updates.
         {ALL_BUT_EVERY, NO_REQUEST, EVERY | CHANGED, CHANGED},
         {ALL_BUT_EVERY, NO_REQUEST, EVERY, NO_CALLBACK},
         {ALL_BUT_EVERY, NO_REQUEST, EVERY | CHANGED | DIRECTED, CHANGED | DIRECTED},
+        // The end of a requested cycle is always reported.
         {ALL_BUT_EVERY, CYCLE, EVERY | FORCED | CHANGED, FORCED | CHANGED},
         {ALL_BUT_EVERY, CYCLE, EVERY | FORCED, FORCED},
         // These pushes do not belong to the requested cycle, which is still running.
         {ALL_BUT_EVERY, CYCLE, EVERY | CHANGED, CHANGED},
         {ALL_BUT_EVERY, CYCLE, EVERY, NO_CALLBACK},
         {ALL_BUT_EVERY, CYCLE, INTERMEDIATE | CHANGED, CHANGED},
+        // The end of a requested update is also reported as FORCED.
         {ALL_BUT_EVERY, DIRECTED_UPDATE, EVERY | DIRECTED, FORCED | DIRECTED},
         {ALL_BUT_EVERY, DIRECTED_UPDATE, EVERY | CHANGED | DIRECTED, FORCED | CHANGED | DIRECTED},
 
@@ -55,14 +76,18 @@ TEST_F(ClientThread, CallbackReasonDependsOnMaskRequestAndPush)
         {CHANGED, CYCLE, EVERY | FORCED | CHANGED, CHANGED},
         {CHANGED, DIRECTED_UPDATE, EVERY | DIRECTED, NO_CALLBACK},
 
+        // A callback that wants only directed updates also receives changes.
         {DIRECTED, NO_REQUEST, EVERY | CHANGED, CHANGED},
         {DIRECTED, DIRECTED_UPDATE, EVERY | DIRECTED, EVERY | DIRECTED},
         {DIRECTED, DIRECTED_UPDATE, EVERY | CHANGED | DIRECTED, CHANGED | DIRECTED},
+        // The next push counts as the reply to a request, even if it does not belong to a directed update.
         {DIRECTED, DIRECTED_UPDATE, EVERY, EVERY},
 
         {EVERY | DIRECTED, NO_REQUEST, EVERY | CHANGED | DIRECTED, EVERY | CHANGED | DIRECTED},
         {EVERY | DIRECTED, DIRECTED_UPDATE, EVERY | DIRECTED, EVERY | FORCED | DIRECTED},
 
+        // Another client has requested the directed update, or the cycle that this client has requested is still
+        // running. Then the end of an update is not reported as FORCED, except together with the end of this cycle.
         {ALL_BUT_EVERY, NO_REQUEST, EVERY | DIRECTED, EVERY | DIRECTED},
         {ALL_BUT_EVERY, CYCLE, EVERY | DIRECTED, EVERY | DIRECTED},
         {ALL_BUT_EVERY, BOTH, EVERY | DIRECTED, EVERY | DIRECTED},
@@ -74,24 +99,18 @@ TEST_F(ClientThread, CallbackReasonDependsOnMaskRequestAndPush)
     };
     ScriptedDaemon daemon({portBytes(1)});
     for (const auto& row : rows) {
-        SCOPED_TRACE(testing::Message() << "mask " << row.mask << ", request " << row.request << ", push with reason "
-                                        << row.pushReason);
+        SCOPED_TRACE("mask " + formatReason(row.mask) + ", requested " + nameOf(row.requests) + ", push with reason " +
+                     formatReason(row.pushReason));
         daemon.setPorts({portBytes(1)});
         restartClient(daemon, row.mask);
         daemon.push(CYCLE_WITH_CHANGE);  // the reply to the start
         ASSERT_EQ(m_callbacks.takeCalls(1).size(), 1u);
 
-        if (row.request & CYCLE) {
-            ASSERT_TRUE(HBADisc_StartDiscoveryCycle());
-        }
-        if (row.request & DIRECTED_UPDATE) {
-            ASSERT_TRUE(HBADisc_DirectedDiscoveryUpdate({}, 0));
-        }
+        sendRequests(row.requests);
         daemon.setPorts({portBytes(2)});
         daemon.push(row.pushReason);
-
         if (row.expectedReason != NO_CALLBACK) {
-            EXPECT_EQ(m_callbacks.takeCalls(1), (Calls{{row.expectedReason, {2}}}));
+            EXPECT_EQ(m_callbacks.takeCalls(1), (Calls{{.reason = row.expectedReason, .ports = {2}}}));
         }
 
         // A change at the end of a requested cycle is reported for each mask. If this is the next callback, the push
@@ -111,8 +130,11 @@ TEST_F(ClientThread, ReportsCycleThatIsRequestedRightAfterStart)
     HBADisc_RegisterCallBack(Callbacks::callback, DISC_REASON_FORCED, &m_callbacks);
     ASSERT_TRUE(HBADisc_Startup(0));
     EXPECT_EQ(HBADisc_StartDiscoveryCycle(), 1);
-    daemon.push(REQUESTED_CYCLE_WITHOUT_CHANGE);  // only reaches clients that have already registered
-    EXPECT_EQ(m_callbacks.takeCalls(1), (Calls{{DISC_REASON_FORCED, {1}}}));
+
+    // This push only reaches clients that have already registered. So the request must have waited for the
+    // registration.
+    daemon.push(REQUESTED_CYCLE_WITHOUT_CHANGE);
+    EXPECT_EQ(m_callbacks.takeCalls(1), (Calls{{.reason = DISC_REASON_FORCED, .ports = {1}}}));
 }
 
 TEST_F(ClientThread, PushWithoutRequestChangesListOnlyIfPortsHaveChanged)
@@ -138,49 +160,56 @@ TEST_F(ClientThread, PushWithoutRequestChangesListOnlyIfPortsHaveChanged)
     HBADisc_StartDiscoveryCycle();
     daemon.setPorts({portBytes(3)});
     daemon.push(REQUESTED_CYCLE_WITHOUT_CHANGE);
-    EXPECT_EQ(m_callbacks.takeCalls(1), (Calls{{DISC_REASON_EVERY | DISC_REASON_FORCED, {3}}}));
+    EXPECT_EQ(m_callbacks.takeCalls(1), (Calls{{.reason = DISC_REASON_EVERY | DISC_REASON_FORCED, .ports = {3}}}));
 }
 
 TEST_F(ClientThread, RegistersAgainAfterEndOfDaemon)
 {
+    // Each new daemon has another port, whose number is that of the daemon.
     std::optional<ScriptedDaemon> daemon;
     daemon.emplace(std::vector{portBytes(1)});
     restartClient(*daemon, DISC_REASON_FORCED | DISC_REASON_CHANGED);
     daemon->push(CYCLE_WITH_CHANGE);
-    EXPECT_EQ(m_callbacks.takeCalls(1), (Calls{{DISC_REASON_FORCED | DISC_REASON_CHANGED, {1}}}));
-    HBADisc_StartDiscoveryCycle();  // this daemon ends before the cycle does
+    EXPECT_EQ(m_callbacks.takeCalls(1), (Calls{{.reason = DISC_REASON_FORCED | DISC_REASON_CHANGED, .ports = {1}}}));
 
-    // The first push of the next daemon completes the request.
+    // The client requests a cycle, but the daemon ends before the cycle does. The first push of the next daemon
+    // completes the request.
+    HBADisc_StartDiscoveryCycle();
     daemon.emplace(std::vector{portBytes(2)});
     ASSERT_TRUE(daemon->waitForRegistrations(1));
     daemon->push(CYCLE_WITHOUT_CHANGE);
-    EXPECT_EQ(m_callbacks.takeCalls(1), (Calls{{DISC_REASON_FORCED, {2}}}));
-    daemon->push(REQUESTED_CYCLE_WITHOUT_CHANGE);  // requested by another client, so there is no callback
+    EXPECT_EQ(m_callbacks.takeCalls(1), (Calls{{.reason = DISC_REASON_FORCED, .ports = {2}}}));
+
+    // Another client has requested the next cycle, so its end causes no callback. The next callback is for a change.
+    daemon->push(REQUESTED_CYCLE_WITHOUT_CHANGE);
     daemon->setPorts({portBytes(3)});
     daemon->push(CYCLE_WITH_CHANGE);
-    EXPECT_EQ(m_callbacks.takeCalls(1), (Calls{{DISC_REASON_CHANGED, {3}}}));
+    EXPECT_EQ(m_callbacks.takeCalls(1), (Calls{{.reason = DISC_REASON_CHANGED, .ports = {3}}}));
 
     // Without a pending request, the first push of the next daemon is reported in the same way.
     daemon.emplace(std::vector{portBytes(4)});
     ASSERT_TRUE(daemon->waitForRegistrations(1));
     daemon->push(CYCLE_WITHOUT_CHANGE);
-    EXPECT_EQ(m_callbacks.takeCalls(1), (Calls{{DISC_REASON_FORCED, {4}}}));
+    EXPECT_EQ(m_callbacks.takeCalls(1), (Calls{{.reason = DISC_REASON_FORCED, .ports = {4}}}));
 
     HBADisc_Terminate();
     EXPECT_TRUE(daemon->waitForEnd()) << "the client must unregister with the id from the last daemon";
 }
 
-// A client requests a cycle or an update from a new daemon before it has registered there. So the daemon cannot report
-// the end of the request to this client. The test causes this situation by a callback that does not return in time.
 TEST_F(ClientThread, ReportsEndOfRequestThatWasSentBeforeRegistration)
 {
+    // A client requests a cycle or an update from a new daemon before it has registered there. So the daemon cannot
+    // report the end of the request to this client. The test causes this situation by a callback that does not return
+    // in time.
     static std::atomic<bool> isCallbackHeld;
     const auto heldCallback = [](uint32_t reason, void* callbacks) {
         Callbacks::callback(reason, callbacks);
         isCallbackHeld.wait(true);
     };
     for (const Request request : {CYCLE, DIRECTED_UPDATE, NO_REQUEST}) {
-        SCOPED_TRACE(testing::Message() << "request " << request);
+        SCOPED_TRACE(std::string("requested ") + nameOf(request));
+
+        // The client thread is in its callback, so it cannot notice the end of this daemon.
         std::optional<ScriptedDaemon> daemon(std::in_place);
         isCallbackHeld = true;
         HBADisc_RegisterCallBack(heldCallback, DISC_REASON_FORCED, &m_callbacks);
@@ -189,25 +218,22 @@ TEST_F(ClientThread, ReportsEndOfRequestThatWasSentBeforeRegistration)
         daemon->push(CYCLE_WITHOUT_CHANGE);
         EXPECT_EQ(m_callbacks.takeCalls(1).size(), 1u);
 
-        // The client sends the request to the new daemon, and registers there afterwards.
+        // A new daemon receives the request. Only then the callback returns, and the client registers with the new
+        // daemon.
         daemon.emplace(std::vector{portBytes(2)});
-        if (request == CYCLE) {
-            EXPECT_TRUE(HBADisc_StartDiscoveryCycle());
-        }
-        if (request == DIRECTED_UPDATE) {
-            EXPECT_TRUE(HBADisc_DirectedDiscoveryUpdate({}, 0));
-        }
+        sendRequests(request);
         if (request != NO_REQUEST) {
-            EXPECT_FALSE(daemon->nextRequest().empty());
+            EXPECT_NE(daemon->nextRequest(), "") << "the new daemon has not received the request";
         }
         isCallbackHeld = false;
         isCallbackHeld.notify_all();
         ASSERT_TRUE(daemon->waitForRegistrations(1));
 
+        // The next push must count as the end of the request.
         daemon->push(REQUESTED_CYCLE_WITHOUT_CHANGE);
         const uint32_t expectedReason =
             request == DIRECTED_UPDATE ? DISC_REASON_FORCED | DISC_REASON_DIRECTED : DISC_REASON_FORCED;
-        EXPECT_EQ(m_callbacks.takeCalls(1), (Calls{{expectedReason, {2}}}));
+        EXPECT_EQ(m_callbacks.takeCalls(1), (Calls{{.reason = expectedReason, .ports = {2}}}));
 
         // After a request, the client has started a cycle, because the end of the request may have been missed.
         HBADisc_Terminate();
@@ -217,86 +243,100 @@ TEST_F(ClientThread, ReportsEndOfRequestThatWasSentBeforeRegistration)
     }
 }
 
-// A push is missed if the first cycle ends between the start of the client and its registration, or if a new daemon
-// ends its first cycle before the client has registered there. There may be no later push, because no cycles are
-// scheduled.
 TEST_F(ClientThread, ReportsPushThatWasMissedBeforeRegistration)
 {
+    // A push is missed if the first cycle ends between the start of the client and its registration, or if a new daemon
+    // ends its first cycle before the client has registered there. There may be no later push, because no cycles are
+    // scheduled. So the client requests the list after each registration.
     constexpr uint32_t MASK = DISC_REASON_FORCED | DISC_REASON_CHANGED | DISC_REASON_DIRECTED;
+
+    // The list changes after the start of the client, but before its registration.
     std::optional<ScriptedDaemon> daemon(std::in_place, std::vector{portBytes(1)}, REQUESTED_CYCLE_WITH_CHANGE);
     ASSERT_TRUE(HBADisc_Startup(0));
     daemon->setPorts({portBytes(2)});
     HBADisc_RegisterCallBack(Callbacks::callback, MASK, &m_callbacks);
-    EXPECT_EQ(m_callbacks.takeCalls(1), (Calls{{DISC_REASON_CHANGED, {2}}}));
-    daemon.emplace(std::vector{portBytes(3)}, REQUESTED_CYCLE_WITH_CHANGE);
-    EXPECT_EQ(m_callbacks.takeCalls(1), (Calls{{DISC_REASON_CHANGED, {3}}}));
-    daemon->push(CYCLE_WITHOUT_CHANGE);
-    EXPECT_EQ(m_callbacks.takeCalls(1), (Calls{{DISC_REASON_FORCED, {3}}})) << "the reply to the start";
+    EXPECT_EQ(m_callbacks.takeCalls(1), (Calls{{.reason = DISC_REASON_CHANGED, .ports = {2}}}));
 
-    // After each registration, the client requests the list. It repeats the request if the list arrives incomplete.
+    // A new daemon has another list, and has already ended its first cycle.
+    daemon.emplace(std::vector{portBytes(3)}, REQUESTED_CYCLE_WITH_CHANGE);
+    EXPECT_EQ(m_callbacks.takeCalls(1), (Calls{{.reason = DISC_REASON_CHANGED, .ports = {3}}}));
+    daemon->push(CYCLE_WITHOUT_CHANGE);
+    EXPECT_EQ(m_callbacks.takeCalls(1), (Calls{{.reason = DISC_REASON_FORCED, .ports = {3}}}))
+        << "the reply to the start";
+
+    // The requested list arrives incomplete. The client must repeat the request.
+    constexpr size_t INCOMPLETE_SIZE = 100;
     daemon->holdNextList();
     HBADisc_RegisterCallBack(Callbacks::callback, MASK, &m_callbacks);
     ASSERT_TRUE(daemon->waitForHeldList());
     daemon->setPorts({portBytes(4)});
-    EXPECT_TRUE(daemon->sendHeldList(100));
-    EXPECT_EQ(m_callbacks.takeCalls(1), (Calls{{DISC_REASON_CHANGED, {4}}}));
+    EXPECT_TRUE(daemon->sendHeldList(INCOMPLETE_SIZE));
+    EXPECT_EQ(m_callbacks.takeCalls(1), (Calls{{.reason = DISC_REASON_CHANGED, .ports = {4}}}));
 
-    // HBADisc_Terminate() does not wait for the list.
+    // HBADisc_Terminate() does not wait for the requested list, but closes the connection.
     daemon->holdNextList();
     HBADisc_RegisterCallBack(Callbacks::callback, MASK, &m_callbacks);
     ASSERT_TRUE(daemon->waitForHeldList());
     HBADisc_Terminate();
-    EXPECT_FALSE(daemon->sendHeldList());
+    EXPECT_FALSE(daemon->sendHeldList()) << "the client must have closed the connection";
 }
 
 TEST_F(ClientThread, LateReplyDoesNotReplaceNewerList)
 {
+    // The client has requested the list, but the daemon replies late. In the meantime, the client receives a newer
+    // list, which must stay. Each list has one port with another number.
     ScriptedDaemon daemon({portBytes(1)}, REQUESTED_CYCLE_WITH_CHANGE);
-    // Starts the client on another thread, which then waits for the held list.
-    const auto startWithHeldList = [&] {
+    // Starts the client on another thread, which waits for the reply until sendLateReply() is called.
+    const auto startWithLateReply = [&] {
         daemon.holdNextList();
         std::thread thread([] { EXPECT_TRUE(HBADisc_Startup(0)); });
         EXPECT_TRUE(daemon.waitForHeldList());
         return thread;
     };
-    std::thread lateStart = startWithHeldList();
-    const auto expectPortAfterLateReply = [&](int expectedPort) {
+    const auto sendLateReply = [&](std::thread& lateStart) {
         EXPECT_TRUE(daemon.sendHeldList());
         lateStart.join();
-        EXPECT_EQ(listedPorts(), std::vector{expectedPort});
     };
 
-    // The newer list comes from another start.
+    // The client receives the newer list (port 2) because this thread starts the client, too.
+    std::thread lateStart = startWithLateReply();
     daemon.setPorts({portBytes(2)});
     EXPECT_TRUE(HBADisc_Startup(0));
-    expectPortAfterLateReply(2);
+    sendLateReply(lateStart);
+    EXPECT_EQ(listedPorts(), std::vector{2});
+
+    // The client receives the newer list (port 4) in a push. Before that, it must register.
     daemon.setPorts({portBytes(3)});
     HBADisc_RegisterCallBack(Callbacks::callback, DISC_REASON_CHANGED, &m_callbacks);
-    EXPECT_EQ(m_callbacks.takeCalls(1), (Calls{{DISC_REASON_CHANGED, {3}}}));
-
-    // The newer list comes from a push.
-    lateStart = startWithHeldList();
+    EXPECT_EQ(m_callbacks.takeCalls(1), (Calls{{.reason = DISC_REASON_CHANGED, .ports = {3}}}));
+    lateStart = startWithLateReply();
     daemon.setPorts({portBytes(4)});
     daemon.push(CYCLE_WITH_CHANGE);
-    EXPECT_EQ(m_callbacks.takeCalls(1), (Calls{{DISC_REASON_CHANGED, {4}}}));
-    expectPortAfterLateReply(4);
+    EXPECT_EQ(m_callbacks.takeCalls(1), (Calls{{.reason = DISC_REASON_CHANGED, .ports = {4}}}));
+    sendLateReply(lateStart);
+    EXPECT_EQ(listedPorts(), std::vector{4});
 
-    // A second registration waits for its list. Both client threads report the push meanwhile.
+    // The client thread of a second registration waits for the reply. Meanwhile, both client threads must report the
+    // push.
     daemon.holdNextList();
     HBADisc_RegisterCallBack(Callbacks::callback, DISC_REASON_CHANGED, &m_callbacks);
     ASSERT_TRUE(daemon.waitForHeldList());
     daemon.setPorts({portBytes(5)});
     daemon.push(CYCLE_WITH_CHANGE);
-    EXPECT_EQ(m_callbacks.takeCalls(2), (Calls{{DISC_REASON_CHANGED, {5}}, {DISC_REASON_CHANGED, {5}}}));
+    const Callbacks::Call expectedCall = {.reason = DISC_REASON_CHANGED, .ports = {5}};
+    EXPECT_EQ(m_callbacks.takeCalls(2), (Calls{expectedCall, expectedCall}));
 }
 
 TEST_F(ClientThread, IncompletePushChangesNothing)
 {
+    // The list has two ports. The second port has three targets.
     constexpr size_t HEADER_SIZE = 8, PORT_SIZE = 340, TARGET_SIZE = 568;
     constexpr size_t LIST_SIZE = HEADER_SIZE + 2 * PORT_SIZE + 3 * TARGET_SIZE;
     ScriptedDaemon daemon(
         {portBytes(1), portBytes(2, {.targets = 3}) + targetBytes("a") + targetBytes("b") + targetBytes("c")});
     restartClient(daemon, DISC_REASON_EVERY);
+
+    // The daemon closes the connection in the middle of each push. The client must register again, and keep its list.
     int registrations = 1;
     const size_t incompleteSizes[] = {
         2, 4, HEADER_SIZE, HEADER_SIZE + PORT_SIZE + 100, LIST_SIZE - TARGET_SIZE, LIST_SIZE - 1};
@@ -307,30 +347,36 @@ TEST_F(ClientThread, IncompletePushChangesNothing)
         ASSERT_TRUE(daemon.waitForRegistrations(++registrations));
         EXPECT_EQ(listedPorts(), (std::vector{1, 2}));
     }
+
+    // The first callback is that for a complete push.
+    constexpr uint32_t EXPECTED_REASON = DISC_REASON_EVERY | DISC_REASON_FORCED | DISC_REASON_CHANGED;
     daemon.setPorts({});
     daemon.push(REQUESTED_CYCLE_WITH_CHANGE);
-    EXPECT_EQ(m_callbacks.takeCalls(1), (Calls{{DISC_REASON_EVERY | DISC_REASON_FORCED | DISC_REASON_CHANGED, {}}}))
+    EXPECT_EQ(m_callbacks.takeCalls(1), (Calls{{.reason = EXPECTED_REASON, .ports = {}}}))
         << "the incomplete pushes must not cause callbacks";
 }
 
 TEST_F(ClientThread, CanBeStartedAgainAfterEnd)
 {
+    // In each round, the first push counts as the reply to the start. So its reason contains DISC_REASON_FORCED.
+    constexpr uint32_t EXPECTED_REASON = DISC_REASON_EVERY | DISC_REASON_FORCED | DISC_REASON_CHANGED;
     ScriptedDaemon daemon({portBytes(1)});
     for (int round = 0; round < 5; ++round) {
+        SCOPED_TRACE(testing::Message() << "round " << round);
         restartClient(daemon, DISC_REASON_EVERY | DISC_REASON_CHANGED);
         EXPECT_EQ(listedPorts(), std::vector{1});
         daemon.push(CYCLE_WITH_CHANGE);
-        EXPECT_EQ(m_callbacks.takeCalls(1),
-                  (Calls{{DISC_REASON_EVERY | DISC_REASON_FORCED | DISC_REASON_CHANGED, {1}}}));
+        EXPECT_EQ(m_callbacks.takeCalls(1), (Calls{{.reason = EXPECTED_REASON, .ports = {1}}}));
+
         HBADisc_Terminate();
-        EXPECT_TRUE(daemon.waitForEnd());
+        EXPECT_TRUE(daemon.waitForEnd()) << "the client must end its registration";
         EXPECT_EQ(listedPorts(), std::vector<int>());
     }
 }
 
-// After HBADisc_Terminate(), a program may delete the data that its callbacks use.
 TEST_F(ClientThread, TerminateWaitsForRunningCallbacks)
 {
+    // After HBADisc_Terminate(), a program may delete the data that its callbacks use.
     struct CallbackState {
         std::atomic<bool> hasBegun = false, hasEnded = false;
     } state;
@@ -348,7 +394,7 @@ TEST_F(ClientThread, TerminateWaitsForRunningCallbacks)
     while (!state.hasBegun)
         std::this_thread::yield();
     HBADisc_Terminate();
-    EXPECT_TRUE(state.hasEnded);
+    EXPECT_TRUE(state.hasEnded) << "HBADisc_Terminate() has not waited for the callback";
 
     // If a callback itself calls HBADisc_Terminate(), the call does not wait for this callback.
     constexpr time_t MAX_SECONDS = 4;
@@ -369,24 +415,28 @@ TEST_F(ClientThread, TerminateWaitsForRunningCallbacks)
 
 TEST_F(ClientThread, HasAtMost64Registrations)
 {
+    // Each call of HBADisc_RegisterCallBack() causes another registration with the daemon. All registrations call the
+    // same callback.
     constexpr int MAX_REGISTRATIONS = 64;
     ScriptedDaemon daemon;
-    // This client never calls a callback for this mask, so the registration does not count.
+    // The client never calls a callback with this mask, so the registration does not count.
     HBADisc_RegisterCallBack(Callbacks::callback, DISC_REASON_INTERMEDIATE, &m_callbacks);
     ASSERT_TRUE(HBADisc_Startup(0));
     for (int i = 0; i < MAX_REGISTRATIONS + 1; ++i)
         HBADisc_RegisterCallBack(Callbacks::callback, DISC_REASON_CHANGED, &m_callbacks);
 
-    // The daemon accepts all registrations, but the client closes the last one.
+    // The daemon accepts all registrations, but the client closes the last one. So each push causes 64 callbacks. If
+    // the first push caused another one, it would be counted with those of the second push.
     ASSERT_TRUE(daemon.waitForRegistrations(MAX_REGISTRATIONS + 1));
     daemon.push(CYCLE_WITH_CHANGE);
     EXPECT_EQ(m_callbacks.takeCalls(MAX_REGISTRATIONS).size(), 64u);
     daemon.push(CYCLE_WITH_CHANGE);
     EXPECT_EQ(m_callbacks.takeCalls(MAX_REGISTRATIONS).size(), 64u);
-    EXPECT_TRUE(m_callbacks.takeCalls(0).empty());
+    EXPECT_TRUE(m_callbacks.takeCalls(0).empty()) << "a push has caused more than 64 callbacks";
 
+    // The first 65 requests were the registrations. At its end, the client must end the 64 registrations that it kept.
     for (int i = 0; i < MAX_REGISTRATIONS + 1; ++i)
-        EXPECT_NE(daemon.nextRequest(), "");
+        EXPECT_EQ(daemon.nextRequestCode(), ScriptedDaemon::REGISTER);
     HBADisc_Terminate();
     for (int i = 0; i < MAX_REGISTRATIONS; ++i)
         EXPECT_EQ(daemon.nextRequestCode(), ScriptedDaemon::UNREGISTER);

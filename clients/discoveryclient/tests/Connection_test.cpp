@@ -73,29 +73,31 @@ protected:
 
 TEST_F(Connection, StartsMissingDaemonAndReconnectsToNextDaemon)
 {
+    // The client starts the first daemon, whose only port has the number 1.
     writeStartScript(daemonCommand(1));
     HBADisc_RegisterCallBack(Callbacks::callback, DISC_REASON_CHANGED, &m_callbacks);
     ASSERT_TRUE(HBADisc_Startup(0));
     EXPECT_EQ(countStarts(), 1u);
     EXPECT_EQ(listedPorts(), std::vector{1});
-    EXPECT_EQ(m_callbacks.takeCalls(1).at(0), (Call{DISC_REASON_CHANGED, {1}}));
+    EXPECT_EQ(m_callbacks.takeCalls(1).at(0), (Call{.reason = DISC_REASON_CHANGED, .ports = {1}}));
 
+    // The daemon ends. The client only waits for the next one, whose port has the number 2.
     killDaemon();
     usleep(3'000'000);
     m_callbacks.takeCalls(0);  // removes the calls that were recorded meanwhile
     EXPECT_EQ(countStarts(), 1u) << "a lost connection must not start a daemon";
     ASSERT_EQ(system(daemonCommand(2).c_str()), 0);
-    EXPECT_EQ(m_callbacks.takeCalls(1).at(0), (Call{DISC_REASON_CHANGED, {2}}));
+    EXPECT_EQ(m_callbacks.takeCalls(1).at(0), (Call{.reason = DISC_REASON_CHANGED, .ports = {2}}));
 
     killDaemon();
     HBADisc_Terminate();
     EXPECT_EQ(countStarts(), 1u) << "HBADisc_Terminate() must not start a daemon";
 }
 
-// Usually, process 1 becomes the parent of a daemon. But in a terminal of a desktop, another process can do so (a
-// "subreaper"). GetDiscServerPid() does not find such a daemon.
 TEST_F(Connection, StartsDaemonWhoseParentIsNotProcess1)
 {
+    // Usually, process 1 becomes the parent of a daemon. But in a terminal of a desktop, another process can do so (a
+    // "subreaper"). GetDiscServerPid() does not find such a daemon.
     const std::string startCommands[] = {
         // This script waits until the daemon listens.
         daemonCommand(1) + "until grep -q '00010000 .*varezuderozuv_sock' /proc/net/unix; do sleep 0.1; done\n",
@@ -106,9 +108,9 @@ TEST_F(Connection, StartsDaemonWhoseParentIsNotProcess1)
         SCOPED_TRACE(commands);
         writeStartScript(commands);
         EXPECT_TRUE(runInOtherProcess([] {
-            return prctl(PR_SET_CHILD_SUBREAPER, 1) == 0 && ConnectToServer(DISC_REQ_GET_LIST) &&
-                   GetDiscServerPid() == 0;
-        }));
+            const bool isSubreaper = prctl(PR_SET_CHILD_SUBREAPER, 1) == 0;
+            return isSubreaper && ConnectToServer(DISC_REQ_GET_LIST) && GetDiscServerPid() == 0;
+        })) << "the client has not connected to the daemon, or process 1 is the parent of the daemon";
         EXPECT_EQ(countStarts(), 1u);
         killDaemon();
     }
@@ -120,7 +122,7 @@ public:
     BusySocketOfOtherUser()
     {
         socklen_t length;
-        const sockaddr_un address = daemonAddress(length);
+        const sockaddr_un address = getDaemonAddress(length);
         unlink(DAEMON_SOCKET);
         EXPECT_EQ(bind(m_listener.get(), reinterpret_cast<const sockaddr*>(&address), length), 0);
         EXPECT_EQ(seteuid(OTHER_USER), 0);
@@ -164,13 +166,14 @@ TEST_F(Connection, RootReachesDaemonWithOtherTmp)
     // The client has a private /tmp.
     writeStartScript(daemonCommand(1));
     EXPECT_TRUE(ConnectToServer(DISC_REQ_GET_LIST));
-    EXPECT_TRUE(runInOtherProcess([] { return makePrivateTmp() && canReachDaemon(); }));
+    EXPECT_TRUE(runInOtherProcess([] { return makePrivateTmp() && canReachDaemon(); }))
+        << "a client with a private /tmp cannot reach the daemon";
 
     // The daemon has a private /tmp, because the process that starts it has one.
     killDaemon();
     EXPECT_TRUE(runInOtherProcess([] { return makePrivateTmp() && ConnectToServer(DISC_REQ_GET_LIST); }));
-    EXPECT_TRUE(canReachDaemon());
-    EXPECT_EQ(countStarts(), 1u) << "the second start was counted in the private /tmp";
+    EXPECT_TRUE(canReachDaemon()) << "the daemon with a private /tmp cannot be reached";
+    EXPECT_EQ(countStarts(), 1u) << "only the first start is counted here, the second one in the private /tmp";
 }
 
 TEST_F(Connection, DoesNotSearchForMissingDaemonAtEachAttempt)
@@ -190,11 +193,12 @@ TEST_F(Connection, DoesNotSearchForMissingDaemonAtEachAttempt)
                 ++searches;
         }
         return searches <= MAX_SEARCHES;
-    }));
+    })) << "the client has searched for the daemon too often";
 }
 
 TEST_F(Connection, FailsIfDaemonCannotBeStarted)
 {
+    // The start script starts no daemon, with or without an error.
     const char* const scriptsWithoutDaemon[] = {"exit 3\n", "exit 0\n"};
     for (const char* script : scriptsWithoutDaemon) {
         SCOPED_TRACE(script);
@@ -203,11 +207,13 @@ TEST_F(Connection, FailsIfDaemonCannotBeStarted)
         EXPECT_EQ(countStarts(), 1u);
     }
 
+    // The client runs no start script that any user could have written.
     constexpr mode_t WRITABLE_FOR_ALL = 0777;
     writeStartScript(daemonCommand(1));
     ASSERT_EQ(chmod(START_VAREZUDEROZUV, WRITABLE_FOR_ALL), 0);
     EXPECT_FALSE(HBADisc_Startup(0)) << "any user could have written the script";
 
+    // There is no start script.
     ASSERT_EQ(unlink(START_VAREZUDEROZUV), 0);
     char host[] = "10.0.0.1";
     EXPECT_EQ(HBADisc_AddOOBHostA(host), OOB_HOST_NO_ANSWER);
@@ -243,9 +249,9 @@ private:
     pid_t m_process;
 };
 
-// With secure management, users may not be allowed to start the daemon. So the client asks the agent to start it.
 TEST_F(Connection, AgentStartsDaemonInSecureManagement)
 {
+    // With secure management, users may not be allowed to start the daemon. So the client asks the agent to start it.
     writeStartScript(daemonCommand(1));
     ASSERT_EQ(replaceKeyValue(MAIN_SETTINGS_FILE, "SecureManagement", "enabled"), 0);
     SM_Init();
@@ -253,6 +259,7 @@ TEST_F(Connection, AgentStartsDaemonInSecureManagement)
     EXPECT_FALSE(ConnectToServer(DISC_REQ_GET_LIST)) << "there is no agent";
     EXPECT_EQ(countStarts(), 0u);
     {
+        // The agent starts the daemon by the start script.
         const LocalAgent agent;
         EXPECT_TRUE(ConnectToServer(DISC_REQ_GET_LIST));
         EXPECT_EQ(countStarts(), 1u);
@@ -264,15 +271,17 @@ TEST_F(Connection, AgentStartsDaemonInSecureManagement)
 
 TEST_F(Connection, WaitsForDaemonThatDoesNotListenYet)
 {
+    // The process of the daemon exists, but accepts connections only after a second.
     ASSERT_EQ(system(("DELAY=1 " + daemonCommand(1)).c_str()), 0);
     while (!GetDiscServerPid())
         usleep(1000);
     EXPECT_TRUE(HBADisc_Startup(0));
 }
 
-// Requests can contain passwords. So the client must not send them to a daemon of another user.
 TEST_F(Connection, SendsNoRequestToDaemonOfOtherUser)
 {
+    // Requests can contain passwords. So the client must not send them to a daemon of another user.
+
     // The daemon of the other user must receive no request of the client. At the end, the test itself sends
     // REQUEST_OF_TEST, which must be the first request that this daemon receives.
     constexpr int32_t REQUEST_OF_TEST = -1;
@@ -285,18 +294,22 @@ TEST_F(Connection, SendsNoRequestToDaemonOfOtherUser)
         ScriptedDaemon daemon;
         _exit(daemon.nextRequest() == bytesOf(REQUEST_OF_TEST) ? 0 : 1);
     }
+
+    // Wait until this daemon accepts connections.
     socklen_t length;
-    const sockaddr_un address = daemonAddress(length);
+    const sockaddr_un address = getDaemonAddress(length);
     Descriptor testSocket(socket(AF_UNIX, SOCK_STREAM, 0));
     while (connect(testSocket.get(), reinterpret_cast<const sockaddr*>(&address), length) != 0)
         usleep(1000);
     testSocket.reset();  // the daemon serves one connection after the other
 
+    // The client cannot start another daemon either, so its requests fail.
     writeStartScript("exit 1\n");
     CIMCredentials credentials{};
     EXPECT_EQ(HBADisc_AddCimHost(&credentials), CIM_NOT_SENT);
     EXPECT_FALSE(ConnectToRunningServer(DISC_REQ_GET_LIST));
 
+    // The request of the test ends the daemon. Its exit status says whether this was the first request.
     testSocket.reset(socket(AF_UNIX, SOCK_STREAM, 0));
     EXPECT_EQ(connect(testSocket.get(), reinterpret_cast<const sockaddr*>(&address), length), 0);
     writen(testSocket.get(), &REQUEST_OF_TEST, sizeof REQUEST_OF_TEST);
@@ -324,12 +337,14 @@ TEST_F(Connection, FindsOnlyDaemonOfRootOrOfOwnUser)
         SCOPED_TRACE(testing::Message() << (row.kind == NamedProcess::DAEMON ? "daemon" : "child process")
                                         << " of user " << row.user);
         const NamedProcess process(DAEMON_NAME, row.kind, row.user);
-        const auto hasExpectedResult = [&](bool isFound) {
-            return GetDiscServerPid() == (isFound ? process.pid() : 0);
-        };
-        EXPECT_TRUE(hasExpectedResult(row.isFoundByRoot));
-        EXPECT_TRUE(
-            runInOtherProcess([&] { return setuid(OTHER_USER) == 0 && hasExpectedResult(row.isFoundByOtherUser); }));
+        constexpr pid_t NOT_FOUND = 0;
+        const pid_t expectedForRoot = row.isFoundByRoot ? process.pid() : NOT_FOUND;
+        const pid_t expectedForOtherUser = row.isFoundByOtherUser ? process.pid() : NOT_FOUND;
+        EXPECT_EQ(GetDiscServerPid(), expectedForRoot);
+        EXPECT_TRUE(runInOtherProcess([&] {
+            return setuid(OTHER_USER) == 0 && GetDiscServerPid() == expectedForOtherUser;
+        })) << "the other user must "
+            << (row.isFoundByOtherUser ? "find this process" : "find no daemon");
     }
 }
 

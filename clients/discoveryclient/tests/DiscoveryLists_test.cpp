@@ -14,7 +14,8 @@ constexpr uint8_t FC_PORT = 1, ISCSI_PORT = 2, NIC_PORT = 3, NIC_PORT_WITH_MISSI
 
 using Names = std::vector<std::string>;
 
-HBA_NAME nameWith(uint8_t number)
+// Returns the WWN that ends with the number. In these tests, the number identifies a port or a virtual port.
+HBA_NAME wwn(uint8_t number)
 {
     HBA_NAME name;
     memcpy(&name, nameBytes(number).data(), sizeof name);
@@ -32,7 +33,7 @@ Names deviceNamesOf(const RM_NodeInfoEntry* targets, uint32_t count)
 // Returns one port of each kind, with all records that belong to it.
 std::vector<std::string> portsOfAllKinds()
 {
-    // A Fibre Channel port with three targets and three virtual ports. These have one, no and two targets.
+    // A Fibre Channel port with three targets and three virtual ports. The virtual ports have one, no and two targets.
     std::string fcPort = portBytes(FC_PORT, {.targets = 3, .vports = 3});
     for (const char* target : {"sda", "sdb", "sdc"})
         fcPort += targetBytes(target);
@@ -56,29 +57,29 @@ std::vector<std::string> portsOfAllKinds()
     return {fcPort, iscsiPort, nicPort, nicPortWithMissingAddress, iscsiPortWithoutNames};
 }
 
-// Checks the details of the ports from portsOfAllKinds().
-void checkDetails()
+// Reads the details of the ports from portsOfAllKinds() through the library, and checks all of them.
+void checkDetailsOfAllPorts()
 {
     constexpr uint32_t CAPACITY = 4;
 
     // Targets. The function returns the number of targets that did not fit.
     RM_NodeInfoEntry targets[CAPACITY];
     uint32_t count = 2;
-    EXPECT_EQ(HBADisc_GetTargetMappings(nameWith(FC_PORT), targets, &count), 1);
+    EXPECT_EQ(HBADisc_GetTargetMappings(wwn(FC_PORT), targets, &count), 1);
     EXPECT_EQ(deviceNamesOf(targets, count), (Names{"sda", "sdb"}));
     count = CAPACITY;
-    EXPECT_EQ(HBADisc_GetTargetMappings(nameWith(FC_PORT), targets, &count), 0);
+    EXPECT_EQ(HBADisc_GetTargetMappings(wwn(FC_PORT), targets, &count), 0);
     EXPECT_EQ(deviceNamesOf(targets, count), (Names{"sda", "sdb", "sdc"}));
     count = CAPACITY;
-    EXPECT_EQ(HBADisc_GetTargetMappings(nameWith(ISCSI_PORT), targets, &count), 0);
+    EXPECT_EQ(HBADisc_GetTargetMappings(wwn(ISCSI_PORT), targets, &count), 0);
     EXPECT_EQ(count, 0u);
 
     // Virtual ports and their targets
     discovery_vport_info vports[2];
     count = 2;
-    EXPECT_EQ(HBADisc_GetVPorts(nameWith(FC_PORT), vports, &count), 1);
+    EXPECT_EQ(HBADisc_GetVPorts(wwn(FC_PORT), vports, &count), 1);
     ASSERT_EQ(count, 2u);
-    EXPECT_EQ(vports[1].wwpn, nameWith(12));
+    EXPECT_EQ(vports[1].wwpn, wwn(12));
     const struct {
         uint8_t vport;
         Names expectedTargets;
@@ -86,20 +87,21 @@ void checkDetails()
         {.vport = 11, .expectedTargets = {"sdd"}},
         {.vport = 12, .expectedTargets = {}},
         {.vport = 13, .expectedTargets = {"sde", "sdf"}},
-        {.vport = 14, .expectedTargets = {}},  // unknown
+        {.vport = 14, .expectedTargets = {}},  // the port has no such virtual port
     };
     for (const auto& row : vportRows) {
         SCOPED_TRACE(testing::Message() << "virtual port " << int(row.vport));
         count = CAPACITY;
-        EXPECT_EQ(HBADisc_GetVPortTargets(nameWith(FC_PORT), nameWith(row.vport), targets, &count), 0);
+        EXPECT_EQ(HBADisc_GetVPortTargets(wwn(FC_PORT), wwn(row.vport), targets, &count), 0);
         EXPECT_EQ(deviceNamesOf(targets, count), row.expectedTargets);
     }
 
-    // iSCSI names. The function returns 1 if the port has them.
+    // iSCSI names
+    constexpr int HAS_NAMES = 1, NO_NAMES = 0;
     discovery_iscsi_names names{};
-    EXPECT_EQ(HBADisc_GetiSCSINames(nameWith(FC_PORT), &names), 0);
-    EXPECT_EQ(HBADisc_GetiSCSINames(nameWith(ISCSI_PORT_WITHOUT_NAMES), &names), 0);
-    EXPECT_EQ(HBADisc_GetiSCSINames(nameWith(ISCSI_PORT), &names), 1);
+    EXPECT_EQ(HBADisc_GetiSCSINames(wwn(FC_PORT), &names), NO_NAMES);
+    EXPECT_EQ(HBADisc_GetiSCSINames(wwn(ISCSI_PORT_WITHOUT_NAMES), &names), NO_NAMES);
+    EXPECT_EQ(HBADisc_GetiSCSINames(wwn(ISCSI_PORT), &names), HAS_NAMES);
     EXPECT_STREQ(names.initiatorName, "iqn.one");
 
     // Addresses of virtual functions. The function returns the number of addresses that did not fit.
@@ -120,24 +122,30 @@ void checkDetails()
     for (const auto& row : addressRows) {
         SCOPED_TRACE(testing::Message() << "port " << int(row.port) << ", capacity " << row.capacity);
         addresses.count = row.capacity;
-        EXPECT_EQ(HBADisc_GetVirtualFunctionAddrs(nameWith(row.port), &addresses), row.expectedResult);
+        EXPECT_EQ(HBADisc_GetVirtualFunctionAddrs(wwn(row.port), &addresses), row.expectedResult);
         EXPECT_EQ(addresses.count, row.expectedCount);
     }
     addresses.count = CAPACITY;
-    HBADisc_GetVirtualFunctionAddrs(nameWith(NIC_PORT), &addresses);
-    EXPECT_EQ(addresses.addresses[2], nameWith(33));
+    HBADisc_GetVirtualFunctionAddrs(wwn(NIC_PORT), &addresses);
+    EXPECT_EQ(addresses.addresses[2], wwn(33));
 }
 
-class DiscoveryLists : public ClientTest {};
+class DiscoveryLists : public ClientTest {
+protected:
+    // Functions that begin an iteration return the number of ports. Functions that continue it return one of these
+    // values.
+    static constexpr int NEXT_PORT_FOUND = 1, END_OF_ITERATION = 0;
+};
 
 TEST_F(DiscoveryLists, ContainPortsWithAllDetails)
 {
     ScriptedDaemon daemon(portsOfAllKinds());
     ASSERT_TRUE(HBADisc_Startup(0));
     EXPECT_EQ(listedPorts(), (std::vector{1, 2, 3, 4, 5}));
-    checkDetails();
+    checkDetailsOfAllPorts();
 
-    // One iteration can use both types of the record. The short one must not be written beyond its end.
+    // The same iteration can read some ports into the short record, and others into the long one. The short record must
+    // not be written beyond its end.
     struct {
         hba_discovery_info info;
         char nextByte = 'x';
@@ -145,11 +153,11 @@ TEST_F(DiscoveryLists, ContainPortsWithAllDetails)
     hba_discovery_info_V3 longRecord;
     EXPECT_EQ(HBADisc_GetFirstHba(&shortRecord.info), 5);
     EXPECT_EQ(shortRecord.info.targetCount, 3u);
-    EXPECT_EQ(HBADisc_GetNextHbaV3(&longRecord), 1);
+    EXPECT_EQ(HBADisc_GetNextHbaV3(&longRecord), NEXT_PORT_FOUND);
     EXPECT_EQ(longRecord.specialFeatures, CONVERGED | ISCSI);
-    EXPECT_EQ(HBADisc_GetNextHba(&shortRecord.info), 1);
-    EXPECT_EQ(shortRecord.info.info.wwpn, nameWith(NIC_PORT));
-    EXPECT_EQ(shortRecord.nextByte, 'x');
+    EXPECT_EQ(HBADisc_GetNextHba(&shortRecord.info), NEXT_PORT_FOUND);
+    EXPECT_EQ(shortRecord.info.info.wwpn, wwn(NIC_PORT));
+    EXPECT_EQ(shortRecord.nextByte, 'x') << "the library has written beyond the short record";
 }
 
 TEST_F(DiscoveryLists, IterationKeepsItsListAfterPushAndEndOfClient)
@@ -159,7 +167,9 @@ TEST_F(DiscoveryLists, IterationKeepsItsListAfterPushAndEndOfClient)
     hba_discovery_info_V3 info;
     ASSERT_EQ(HBADisc_GetFirstHbaV3(&info), 5);
 
-    // A push replaces the list. This callback only counts, because listing the ports would begin another iteration.
+    // A push replaces the list of five ports by a list of one port. The iteration must keep the details of all five.
+    // The callback of this test only counts, because listing the ports would begin another iteration. It is called
+    // twice for the push, because the client has registered twice.
     std::atomic<int> callbackCount = 0;
     const auto countCallback = [](uint32_t, void* count) { ++*static_cast<std::atomic<int>*>(count); };
     HBADisc_RegisterCallBack(countCallback, DISC_REASON_CHANGED, &callbackCount);
@@ -168,30 +178,33 @@ TEST_F(DiscoveryLists, IterationKeepsItsListAfterPushAndEndOfClient)
     daemon.push(CYCLE_WITH_CHANGE);
     while (callbackCount < 2)
         std::this_thread::yield();
-    checkDetails();
-    HBADisc_Terminate();
-    checkDetails();
-    EXPECT_EQ(HBADisc_GetNextHbaV3(&info), 1);
-    EXPECT_EQ(info.info.wwpn, nameWith(ISCSI_PORT));
+    checkDetailsOfAllPorts();
 
-    // After the end, the next iteration has no ports.
-    info.targetCount = 77;
-    EXPECT_EQ(HBADisc_GetFirstHbaV3(&info), 0);
-    EXPECT_EQ(info.targetCount, 77u) << "the record must stay unchanged";
-    EXPECT_EQ(HBADisc_GetNextHbaV3(&info), 0);
+    // Even after the end of the client, the iteration continues with its second port.
+    HBADisc_Terminate();
+    checkDetailsOfAllPorts();
+    EXPECT_EQ(HBADisc_GetNextHbaV3(&info), NEXT_PORT_FOUND);
+    EXPECT_EQ(info.info.wwpn, wwn(ISCSI_PORT));
+
+    // A new iteration has no ports.
+    constexpr uint32_t UNCHANGED = 77;
+    info.targetCount = UNCHANGED;
+    EXPECT_EQ(HBADisc_GetFirstHbaV3(&info), 0) << "there must be no ports";
+    EXPECT_EQ(info.targetCount, UNCHANGED) << "the record must stay unchanged";
+    EXPECT_EQ(HBADisc_GetNextHbaV3(&info), END_OF_ITERATION);
     uint32_t count = 5;
-    EXPECT_EQ(HBADisc_GetTargetMappings(nameWith(FC_PORT), nullptr, &count), 0);
+    EXPECT_EQ(HBADisc_GetTargetMappings(wwn(FC_PORT), nullptr, &count), 0);
     EXPECT_EQ(count, 0u);
 }
 
-// A process refers to the IP addresses of remote hosts by names from its own lookup table. The daemon has another
-// table, so the client must replace the daemon's names by names of this process.
-TEST_F(DiscoveryLists, ConvertHostNamesToLookupTableOfThisProcess)
+TEST_F(DiscoveryLists, ContainHostAddressesOfThisProcess)
 {
+    // The address of an IPv6 host refers to an entry in a table of IP addresses. The daemon and this process have
+    // different tables. So the client must replace the addresses that the daemon sends.
     const auto ipAddress = [](uint8_t number) {
         return RM_IP_INFO{.address = {0xFD, number}, .port = DEFAULT_OOB_PORT, .flags = RM_IP_V6};
     };
-    // Returns a port that was found through this host, with or without the IP address of the host.
+    // Returns a port with the address of its proxy host, and with the IP address of this host if proxyIp is not null.
     const auto portOnHost = [](uint8_t number, const HBA_NAME& proxyHost, const RM_IP_INFO* proxyIp) {
         constexpr size_t PROXY_HOST = 220, HAS_PROXY_IP = 312, PROXY_IP = 316;  // offsets in the record
         std::string port = portBytes(number).replace(PROXY_HOST, 8, bytesOf(proxyHost));
@@ -200,44 +213,53 @@ TEST_F(DiscoveryLists, ConvertHostNamesToLookupTableOfThisProcess)
         return port;
     };
 
-    // In this process, the name that the daemon uses for address 2 belongs to address 1.
-    HBA_NAME daemonsName;
-    ASSERT_EQ(RM_AddOOBAddressToLookupTable(&daemonsName, ipAddress(1)), RM_STATUS_OK);
-    const RM_IP_INFO address2 = ipAddress(2);
-    const HBA_NAME ipv4Name{{HOST_OUT_OF_BAND, 0, 0x25, 0x5B, 10, 1, 2, 3}};  // contains the address itself
-    const ScriptedDaemon daemon({portOnHost(1, daemonsName, &address2), portOnHost(2, daemonsName, &address2),
-                                 portOnHost(3, daemonsName, nullptr), portOnHost(4, ipv4Name, nullptr)});
+    // In the table of this process, this address refers to IP address 1. In the daemon's table, it refers to IP
+    // address 2.
+    HBA_NAME sharedAddress;
+    ASSERT_EQ(RM_AddOOBAddressToLookupTable(&sharedAddress, ipAddress(1)), RM_STATUS_OK);
+    const RM_IP_INFO ip2 = ipAddress(2);
+
+    // The daemon sends four ports. Ports 1 and 2 have a complete host. For port 3, the IP address of the host is
+    // missing. Port 4 has an IPv4 host, whose address does not refer to a table.
+    const HBA_NAME ipv4Host{{HOST_OUT_OF_BAND, 0, 0x25, 0x5B, 10, 1, 2, 3}};  // TCP port 0x5B25, IP address 10.1.2.3
+    const ScriptedDaemon daemon({portOnHost(1, sharedAddress, &ip2), portOnHost(2, sharedAddress, &ip2),
+                                 portOnHost(3, sharedAddress, nullptr), portOnHost(4, ipv4Host, nullptr)});
     ASSERT_TRUE(HBADisc_Startup(0));
 
+    // Ports 1 and 2: the records contain the address by which this process refers to IP address 2.
     hba_discovery_info info;
     hba_discovery_info_V3 longInfo;
-    HBA_NAME expectedName;
+    HBA_NAME expectedAddress;
     ASSERT_EQ(HBADisc_GetFirstHba(&info), 4);
-    ASSERT_EQ(RM_AddOOBAddressToLookupTable(&expectedName, address2), RM_STATUS_OK);
-    EXPECT_EQ(info.proxyHost, expectedName);
-    ASSERT_EQ(HBADisc_GetNextHbaV3(&longInfo), 1);
-    EXPECT_EQ(longInfo.proxyHost, expectedName);
-    ASSERT_EQ(HBADisc_GetNextHba(&info), 1);
-    EXPECT_EQ(info.proxyHost, HBA_NAME{}) << "without its address, the host cannot be named";
-    ASSERT_EQ(HBADisc_GetNextHba(&info), 1);
-    EXPECT_EQ(info.proxyHost, ipv4Name);
+    ASSERT_EQ(RM_AddOOBAddressToLookupTable(&expectedAddress, ip2), RM_STATUS_OK);
+    EXPECT_EQ(info.proxyHost, expectedAddress);
+    ASSERT_EQ(HBADisc_GetNextHbaV3(&longInfo), NEXT_PORT_FOUND);
+    EXPECT_EQ(longInfo.proxyHost, expectedAddress);
+
+    // Ports 3 and 4
+    ASSERT_EQ(HBADisc_GetNextHba(&info), NEXT_PORT_FOUND);
+    EXPECT_EQ(info.proxyHost, HBA_NAME{}) << "without its IP address, the host cannot have an address";
+    ASSERT_EQ(HBADisc_GetNextHba(&info), NEXT_PORT_FOUND);
+    EXPECT_EQ(info.proxyHost, ipv4Host);
 }
 
-// The functions of an adapter can have the same WWPN.
 TEST_F(DiscoveryLists, DistinguishPortsWithSameName)
 {
+    // The functions of an adapter can have the same WWPN. In this test, the first two ports do, and have different
+    // targets.
     ScriptedDaemon daemon({portBytes(1, {.targets = 1}) + targetBytes("sda"),
                            portBytes(1, {.targets = 1}) + targetBytes("sdb"), portBytes(2)});
     ASSERT_TRUE(HBADisc_Startup(0));
 
-    // During an iteration, the WWPN means the port that was read last.
+    // During an iteration, the WWPN means the port with this name that was read last. The third port has another name,
+    // so the WWPN still means the second port then.
     RM_NodeInfoEntry target;
     hba_discovery_info_V3 info;
     int isFound = HBADisc_GetFirstHbaV3(&info);
     for (const char* expectedTarget : {"sda", "sdb", "sdb"}) {
         ASSERT_TRUE(isFound);
         uint32_t count = 1;
-        EXPECT_EQ(HBADisc_GetTargetMappings(nameWith(1), &target, &count), 0);
+        EXPECT_EQ(HBADisc_GetTargetMappings(wwn(1), &target, &count), 0);
         EXPECT_STREQ(target.OSDeviceName, expectedTarget);
         isFound = HBADisc_GetNextHbaV3(&info);
     }

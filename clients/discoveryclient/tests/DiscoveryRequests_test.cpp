@@ -21,13 +21,16 @@ void setText(char (&field)[SIZE], const char* text)
 
 TEST(DiscoveryRequests, AreSentToDaemonAndReturnItsReply)
 {
+    // A request consists of its code and its fields. bytesOf() returns a number or a record as it is in memory.
     CIMCredentials cimHost{};
     setText(cimHost.address, "10.0.0.1");
     cimHost.port = 5988;
     setText(cimHost.password, "secret");
     const HBA_NAME port = {{1, 2, 3, 4, 5, 6, 7, 8}};
     char host[] = "10.0.0.2";
-    const std::string hostBytes = bytesOf(9) + std::string("10.0.0.2\0", 9);  // the length, then the text
+    const std::string hostBytes = bytesOf(int32_t(sizeof host)) + std::string(host, sizeof host);  // length, text
+    constexpr uint32_t ITEMS = DISC_UPDATE_ATTRIBUTES | DISC_UPDATE_TARGETS;
+    constexpr uint32_t INTERVAL = 30, OOB_INTERVAL = 31;
 
     constexpr int REPLY = 5;         // the status that the daemon sends
     constexpr int NO_RESULT = 0;     // for functions without a result
@@ -47,19 +50,19 @@ TEST(DiscoveryRequests, AreSentToDaemonAndReturnItsReply)
         {.name = "HBADisc_ChangeDiscoveryInterval",
          .function =
              [] {
-                 HBADisc_ChangeDiscoveryInterval(30);
+                 HBADisc_ChangeDiscoveryInterval(INTERVAL);
                  return NO_RESULT;
              },
-         .expectedRequest = bytesOf(ScriptedDaemon::CHANGE_INTERVAL) + bytesOf(30),
+         .expectedRequest = bytesOf(ScriptedDaemon::CHANGE_INTERVAL) + bytesOf(INTERVAL),
          .expectedResult = NO_RESULT,
          .resultWithoutReply = NO_RESULT},
         {.name = "HBADisc_ChangeOOBDiscoveryInterval",
          .function =
              [] {
-                 HBADisc_ChangeOOBDiscoveryInterval(31);
+                 HBADisc_ChangeOOBDiscoveryInterval(OOB_INTERVAL);
                  return NO_RESULT;
              },
-         .expectedRequest = bytesOf(ScriptedDaemon::CHANGE_OOB_INTERVAL) + bytesOf(31),
+         .expectedRequest = bytesOf(ScriptedDaemon::CHANGE_OOB_INTERVAL) + bytesOf(OOB_INTERVAL),
          .expectedResult = NO_RESULT,
          .resultWithoutReply = NO_RESULT},
         {.name = "HBADisc_AddOOBHostA",
@@ -82,10 +85,10 @@ TEST(DiscoveryRequests, AreSentToDaemonAndReturnItsReply)
          .expectedRequest = bytesOf(ScriptedDaemon::REMOVE_CIM_HOST) + bytesOf(cimHost),
          .expectedResult = REPLY,
          .resultWithoutReply = CIM_NO_REPLY},
-        // The daemon never replies to this request.
+        // The daemon never replies to this request, so the result only says that the request has been sent.
         {.name = "HBADisc_DirectedDiscoveryUpdate",
-         .function = [&] { return HBADisc_DirectedDiscoveryUpdate(port, 3); },
-         .expectedRequest = bytesOf(ScriptedDaemon::DIRECTED_DISCOVERY) + bytesOf(port) + bytesOf(3),
+         .function = [&] { return HBADisc_DirectedDiscoveryUpdate(port, ITEMS); },
+         .expectedRequest = bytesOf(ScriptedDaemon::DIRECTED_DISCOVERY) + bytesOf(port) + bytesOf(ITEMS),
          .expectedResult = 1,
          .resultWithoutReply = 1},
     };
@@ -95,17 +98,19 @@ TEST(DiscoveryRequests, AreSentToDaemonAndReturnItsReply)
         daemon.setReplyStatus(REPLY);
         EXPECT_EQ(row.function(), row.expectedResult);
         EXPECT_EQ(daemon.nextRequest(), row.expectedRequest);
+
+        // Without a status, the daemon closes the connection.
         daemon.setReplyStatus(std::nullopt);
         EXPECT_EQ(row.function(), row.resultWithoutReply);
         EXPECT_EQ(daemon.nextRequest(), row.expectedRequest);
     }
-    EXPECT_EQ(HBADisc_AddCimHost(nullptr), CIM_NO_REPLY);
+    EXPECT_EQ(HBADisc_AddCimHost(nullptr), CIM_NO_REPLY) << "without a host, no request must be sent";
 }
 
-// The daemon reports the end of a directed update only to registered clients. So the request must not overtake a
-// registration.
 TEST(DiscoveryRequests, DirectedUpdateIsSentAfterRegistration)
 {
+    // The daemon reports the end of a directed update only to registered clients. So the request must not overtake a
+    // registration. This depends on the timing of two threads, so the test tries it 50 times.
     Callbacks callbacks;
     for (int round = 0; round < 50; ++round) {
         SCOPED_TRACE(testing::Message() << "round " << round);
@@ -134,6 +139,7 @@ TEST(DiscoveryRequests, AreLoggedWithoutPasswords)
     ASSERT_TRUE(HBADisc_Startup(0));
     EXPECT_FALSE(std::filesystem::exists(LOG_FILE));
 
+    // The log contains the user name of a request, but not the password.
     replaceKeyValue(DISC_SETTINGS_FILE, "LOG_PATH", LOG_FILE);
     ASSERT_TRUE(HBADisc_Startup(0));
     CIMCredentials cimHost{};
@@ -144,7 +150,7 @@ TEST(DiscoveryRequests, AreLoggedWithoutPasswords)
 
     const std::string log = contentOf(LOG_FILE);
     EXPECT_THAT(log, testing::HasSubstr(") HCD: Inside HBADisc_AddCimHost()\n"));
-    EXPECT_THAT(log, testing::HasSubstr("user = " + std::string(64, 'u') + ","));
+    EXPECT_THAT(log, testing::HasSubstr("user = " + std::string(sizeof cimHost.userName, 'u') + ","));
     EXPECT_THAT(log, testing::ContainsRegex("ChangeDiscoveryInterval: writen on socket [0-9]+ trying to write "
                                             "newInterval = 30 completed\n"));
     EXPECT_THAT(log, testing::Not(testing::HasSubstr("secret")));

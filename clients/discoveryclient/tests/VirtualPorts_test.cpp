@@ -52,21 +52,22 @@ protected:
 
 TEST_F(VirtualPorts, AreListedWithTheirTargetsUntilTheyAreDeleted)
 {
-    ASSERT_TRUE(waitForVportCount(0));
+    ASSERT_TRUE(waitForVportCount(0)) << "the port is not listed, or already has a virtual port";
     RM_VPORT_ATTRIBUTES newVport{.version = RM_VPORT_VERSION};
     ASSERT_EQ(RM_VPAutoGenGetNext(LOCAL_HOST, m_name, &newVport.wwpn, &newVport.wwnn), RM_STATUS_OK);
 
     ASSERT_EQ(RM_VPCreate(LOCAL_HOST, m_name, &newVport, "guest"), RM_STATUS_OK);
-    ASSERT_TRUE(waitForVportCount(1));
+    ASSERT_TRUE(waitForVportCount(1)) << "the client does not list the new virtual port";
     EXPECT_EQ(m_vport.wwpn, newVport.wwpn);
     EXPECT_EQ(m_vport.wwnn, newVport.wwnn);
 
+    // The virtual port has the same targets as its physical port.
     RM_NodeInfoEntry targets[8];
     uint32_t count = std::size(targets);
-    EXPECT_EQ(HBADisc_GetVPortTargets(m_name, newVport.wwpn, targets, &count), 0);
+    EXPECT_EQ(HBADisc_GetVPortTargets(m_name, newVport.wwpn, targets, &count), 0) << "not all targets fit";
     ASSERT_EQ(count, sim::targets(m_port).size());
-    EXPECT_TRUE(sim::findTarget(m_port, targets[0].wwpn.wwn));
+    EXPECT_TRUE(sim::findTarget(m_port, targets[0].wwpn.wwn)) << "the physical port has no such target";
 
     ASSERT_EQ(RM_VPDelete(LOCAL_HOST, m_name, newVport.wwpn), RM_STATUS_OK);
-    EXPECT_TRUE(waitForVportCount(0));
+    EXPECT_TRUE(waitForVportCount(0)) << "the client still lists the deleted virtual port";
 }

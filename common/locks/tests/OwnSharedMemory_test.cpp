@@ -20,17 +20,23 @@ using namespace std::chrono_literals;
 
 namespace {
 
-constexpr char HOLDERS[] = "/dev/shm/RizHbaSem_holders";
-constexpr char ROOTS_FILE[] = "/dev/shm/of-another-program";
+// The files that the library needs: the holders' file (see SemaphoresHolders.h), and the semaphores of the ports
+constexpr char HOLDERS_FILE[] = "/dev/shm/RizHbaSem_holders";
+constexpr char SEMAPHORE_OF_PORT_0[] = "/dev/shm/sem.RizHbaSem_000";
+const std::vector<std::string> NEEDED_FILES = {
+    HOLDERS_FILE,
+    SEMAPHORE_OF_PORT_0,
+    "/dev/shm/sem.RizHbaSem_001",
+    "/dev/shm/sem.RizHbaSem_002",
+};
 
-std::vector<std::string> listPaths()
+void removeNeededFiles()
 {
-    std::vector<std::string> paths = {HOLDERS};
-    for (const SemaphorePort& port : PORTS)
-        paths.push_back("/dev/shm/sem.RizHbaSem_00" + std::to_string(port.board));
-    return paths;
+    for (const std::string& path : NEEDED_FILES)
+        std::filesystem::remove_all(path);
 }
 
+// Creates a file that contains a semaphore with this value.
 bool createSemaphoreFile(const std::string& path, unsigned value)
 {
     sem_t semaphore{};
@@ -39,11 +45,19 @@ bool createSemaphoreFile(const std::string& path, unsigned value)
            writeAll(file.get(), {reinterpret_cast<const char*>(&semaphore), sizeof semaphore});
 }
 
+bool createFreeSemaphore(const std::string& path)
+{
+    return createSemaphoreFile(path, 1);
+}
+
+// A file of root that all users can write
+constexpr char ROOTS_FILE[] = "/dev/shm/of-another-program";
+
 const struct {
     const char* kind;
     bool (*create)(const std::string& path);
 } FOREIGN_FILES[] = {
-    {"a free semaphore", [](const std::string& path) { return createSemaphoreFile(path, 1); }},
+    {"a free semaphore", createFreeSemaphore},
     {"a taken semaphore", [](const std::string& path) { return createSemaphoreFile(path, 0); }},
     {"an empty file", [](const std::string& path) { return mknod(path.c_str(), S_IFREG | 0666, 0) == 0; }},
     {"a pipe", [](const std::string& path) { return mkfifo(path.c_str(), 0666) == 0; }},
@@ -57,21 +71,13 @@ const struct {
      }},
 };
 
-// Another user creates all files that root needs.
-bool createAsStranger(bool (*create)(const std::string& path))
+// Lets another user create all files that the library needs. Returns whether this has succeeded.
+bool createNeededFilesAsStranger(bool (*create)(const std::string& path))
 {
     return runInOtherProcess([=] {
         umask(0);
-        return setreuid(STRANGER, STRANGER) == 0 && std::ranges::all_of(listPaths(), create);
+        return setreuid(STRANGER, STRANGER) == 0 && std::ranges::all_of(NEEDED_FILES, create);
     });
-}
-
-// Truncates the files through descriptors that another user has kept open. This would crash a process that has mapped
-// one.
-void truncateAll(const std::vector<Descriptor>& files)
-{
-    for (const Descriptor& file : files)
-        (void)!ftruncate(file.get(), 0);
 }
 
 bool startLibrary()
@@ -88,31 +94,32 @@ bool canUseAllPorts()
 
 TEST(OwnSharedMemory, ReplacesFilesOfOtherUsers)
 {
-    ASSERT_EQ(mknod(ROOTS_FILE, S_IFREG, 0) | chmod(ROOTS_FILE, 0666), 0);
+    ASSERT_EQ(mknod(ROOTS_FILE, S_IFREG, 0), 0);
+    ASSERT_EQ(chmod(ROOTS_FILE, 0666), 0);
     for (const auto& [kind, create] : FOREIGN_FILES) {
         SCOPED_TRACE(kind);
 
         // Another user creates the files, and keeps them open.
-        for (const std::string& path : listPaths())
-            std::filesystem::remove_all(path);
-        ASSERT_TRUE(createAsStranger(create));
-        std::vector<Descriptor> files;
-        for (const std::string& path : listPaths())
-            files.emplace_back(open(path.c_str(), O_RDWR | O_NONBLOCK | O_NOFOLLOW));
+        removeNeededFiles();
+        ASSERT_TRUE(createNeededFilesAsStranger(create));
+        std::vector<Descriptor> openedByStranger;
+        for (const std::string& path : NEEDED_FILES)
+            openedByStranger.emplace_back(open(path.c_str(), O_RDWR | O_NONBLOCK | O_NOFOLLOW));
 
-        // Root can start the library and use all ports, also after a process that held ports was killed.
+        // Root starts the library and uses all ports. Meanwhile, the other user truncates his files. This would crash
+        // the process of root if it had mapped one of them into its memory.
         EXPECT_TRUE(runInOtherProcess([&] {
             const bool hasStarted = startLibrary();
-            truncateAll(files);
+            for (const Descriptor& file : openedByStranger)
+                (void)!ftruncate(file.get(), 0);  // fails for files that could not be opened, such as links
             return hasStarted && canUseAllPorts();
         }));
-        OtherProcess([] {
-            return startLibrary() && acquireAllAdapterSemaphores(PORTS[0].name) == RM_STATUS_OK;
-        }).kill();
-        EXPECT_TRUE(runInOtherProcess([] { return startLibrary() && canUseAllPorts(); }))
-            << "the ports of a killed process must be free";
-        for (const std::string& path : listPaths())
-            EXPECT_TRUE(isRootSharedMemory(std::filesystem::path(path).filename()));
+
+        // The ports of a killed process are free again.
+        OtherProcess([] { return startLibrary() && acquireAllAdapterSemaphores(PORT_2.name) == RM_STATUS_OK; }).kill();
+        EXPECT_TRUE(runInOtherProcess([] { return startLibrary() && canUseAllPorts(); }));
+        for (const std::string& path : NEEDED_FILES)
+            EXPECT_TRUE(isRootSharedMemory(std::filesystem::path(path).filename())) << path;
     }
 }
 
@@ -120,17 +127,24 @@ TEST(OwnSharedMemory, ReplacesFilesOfOtherUsers)
 // truncate it and so crash the process.
 TEST(OwnSharedMemory, DoesNotUseForeignFilesThatCannotBeReplaced)
 {
-    static constexpr char SEMAPHORE[] = "/dev/shm/sem.RizHbaSem_000";
-    for (const std::string& path : listPaths())
-        std::filesystem::remove_all(path);
-    ASSERT_TRUE(createAsStranger(FOREIGN_FILES[0].create));
-    for (const char* path : {HOLDERS, SEMAPHORE})
+    // Another user has created all files. Two of them cannot be replaced.
+    removeNeededFiles();
+    ASSERT_TRUE(createNeededFilesAsStranger(createFreeSemaphore));
+    for (const char* path : {HOLDERS_FILE, SEMAPHORE_OF_PORT_0})
         ASSERT_EQ(mount(path, path, nullptr, MS_BIND, nullptr), 0);
-    // Only the port of the semaphore that cannot be replaced does not work.
-    EXPECT_TRUE(runInOtherProcess([] {
-        return !startLibrary() && AdapterLock(0).status() == RM_STATUS_ERROR && AdapterLock(1) && AdapterLock(2);
-    }));
-    for (const char* path : {HOLDERS, SEMAPHORE})
+
+    // The start of the library reports an error. Only PORT_0 cannot be used, because its semaphore cannot be replaced.
+    // The other ports work without the holders' file.
+    ChildProcess root([] {
+        EXPECT_FALSE(startLibrary());
+        EXPECT_EQ(AdapterLock(PORT_0.board).status(), RM_STATUS_ERROR);
+        EXPECT_TRUE(AdapterLock(PORT_1.board));
+        EXPECT_TRUE(AdapterLock(PORT_2.board));
+    });
+    EXPECT_TRUE(root.waitForSuccess());
+
+    // When nothing is mounted on the files, they can be replaced.
+    for (const char* path : {HOLDERS_FILE, SEMAPHORE_OF_PORT_0})
         ASSERT_EQ(umount(path), 0);
     EXPECT_TRUE(runInOtherProcess([] { return startLibrary() && canUseAllPorts(); }));
 }
@@ -138,28 +152,31 @@ TEST(OwnSharedMemory, DoesNotUseForeignFilesThatCannotBeReplaced)
 TEST(OwnSharedMemory, PortsAreBusyWhileAnotherProcessCreatesTheFile)
 {
     ASSERT_TRUE(startLibrary());
-    std::filesystem::remove(HOLDERS);
+    std::filesystem::remove(HOLDERS_FILE);
     {
+        // A process holds this lock while it creates the file.
         const RootLock creatingProcess("shm", 0s);
         ASSERT_TRUE(creatingProcess);
-        EXPECT_EQ(AdapterLock(0).status(), RM_STATUS_ERROR_HBA_BUSY);
+        EXPECT_EQ(AdapterLock(PORT_0.board).status(), RM_STATUS_ERROR_HBA_BUSY);
     }
-    EXPECT_TRUE(AdapterLock(0));
+    EXPECT_TRUE(AdapterLock(PORT_0.board));
 }
 
 TEST(OwnSharedMemory, IsCreatedEvenIfAnotherUserKeepsCreatingTheSameFile)
 {
-    static constexpr char SEMAPHORE[] = "/dev/shm/sem.RizHbaSem_000";
     for (int round = 0; round < 10; ++round) {
-        std::filesystem::remove(SEMAPHORE);
+        SCOPED_TRACE(round);
+
+        // When root removes the file of the other user, he creates it again at once.
+        std::filesystem::remove(SEMAPHORE_OF_PORT_0);
         ChildProcess stranger([] {
             while (setreuid(STRANGER, STRANGER) == 0)
-                mknod(SEMAPHORE, S_IFREG | 0666, 0);
+                mknod(SEMAPHORE_OF_PORT_0, S_IFREG | 0666, 0);
         });
-        while (access(SEMAPHORE, F_OK) != 0)
+        while (access(SEMAPHORE_OF_PORT_0, F_OK) != 0)
             usleep(100);
-        EXPECT_TRUE(runInOtherProcess([] { return startLibrary() && canUseAllPorts(); }));
 
+        EXPECT_TRUE(runInOtherProcess([] { return startLibrary() && canUseAllPorts(); }));
         EXPECT_TRUE(isRootSharedMemory("sem.RizHbaSem_000"));
     }
 }

@@ -11,11 +11,19 @@
 #include "common/Settings.h"
 #include "common/SettingsLines.h"
 #include "common/locks/RootLock.h"
+#include "simulation/testing/ChildProcess.h"
 #include "simulation/testing/ForeignLock.h"
 #include "simulation/testing/Processes.h"
 #include "simulation/testing/TestFolder.h"
 
 using namespace std::chrono_literals;
+
+// Changes the setting KEY. Each of the files below has at most this setting.
+static RM_STATUS setKey(const std::string& file, const char* value)
+{
+    const KeyValue values[] = {{"KEY", value}};
+    return replaceKeyValues(file.c_str(), ':', values);
+}
 
 TEST(RootLocks, OnlyOneThreadOfRootCanHoldALock)
 {
@@ -28,16 +36,19 @@ TEST(RootLocks, OnlyOneThreadOfRootCanHoldALock)
         std::thread([] { EXPECT_TRUE(RootLock("test", 10ms).isBusy()); }).join();
         EXPECT_TRUE(RootLock("other", 0ms));
     }
-    // Other users can neither get the lock nor open its file.
+
+    // Other users can neither get the lock nor open its file. For them, the lock does not count as busy.
     struct stat file;
     ASSERT_EQ(stat("/run/dovove-test.lock", &file), 0);
     EXPECT_EQ(file.st_mode & ACCESSPERMS, 0600u);
-    EXPECT_TRUE(runInOtherProcess([] {
-        if (setreuid(STRANGER, STRANGER) != 0)
-            return false;
+    ChildProcess stranger([] {
+        ASSERT_EQ(setreuid(STRANGER, STRANGER), 0);
         const RootLock lock("test", 0ms);
-        return !lock && !lock.isBusy() && open("/run/dovove-test.lock", O_RDONLY) < 0;
-    }));
+        EXPECT_FALSE(lock);
+        EXPECT_FALSE(lock.isBusy());
+        EXPECT_LT(open("/run/dovove-test.lock", O_RDONLY), 0);
+    });
+    EXPECT_TRUE(stranger.waitForSuccess());
     EXPECT_TRUE(RootLock("test", 0ms)) << "the lock must be free after its holder has ended";
 }
 
@@ -46,21 +57,33 @@ TEST(RootLocks, OtherUsersCannotPreventRootFromChangingAFile)
     const TestFolder folder;
     ASSERT_EQ(chmod(folder.path("").c_str(), 0755), 0);
     const std::string old = folder.write("old", "KEY:1\n"), missing = folder.path("new");
-    const KeyValue values[] = {{"KEY", "2"}};
-    // Another user locks the directory and the old file.
+
+    // Another user locks the directory and the old file. Root can change the old file, and create new files.
     const ForeignLock lock({folder.path(""), old});
     for (const std::string& file : {old, missing}) {
-        EXPECT_EQ(replaceKeyValues(file.c_str(), ':', values), RM_STATUS_OK);
+        SCOPED_TRACE(file);
+        EXPECT_EQ(setKey(file, "2"), RM_STATUS_OK);
         EXPECT_EQ(contentOf(file), "KEY:2\n");
     }
     EXPECT_TRUE(createFileIfMissing(folder.path("newer").c_str()));
+}
+
+// Adds these keys to a settings file, one after the other. On a slow machine, the wait for the lock can reach its
+// limit. Then the function tries again.
+static void addKeys(const std::string& file, const std::string& prefix, int count)
+{
+    for (int i = 0; i < count; ++i) {
+        const std::string key = prefix + char('A' + i);
+        while (replaceKeyValue(file.c_str(), key.c_str(), "") != RM_STATUS_OK) {
+        }
+    }
 }
 
 // Another user locks the file all the time, and root does not wait for him. So only the lock of root prevents the loss
 // of a change.
 TEST(RootLocks, ChangesOfSeveralRootProcessesAreNotLost)
 {
-    constexpr int PROCESSES = 4, KEYS = 25;
+    constexpr int PROCESSES = 4, KEYS = 25;  // keys that each process adds
     const TestFolder folder;
     ASSERT_EQ(chmod(folder.path("").c_str(), 0755), 0);
     const std::string file = folder.write("settings", "");
@@ -68,13 +91,15 @@ TEST(RootLocks, ChangesOfSeveralRootProcessesAreNotLost)
     pid_t processes[PROCESSES];
     for (pid_t& process : processes) {
         process = fork();
-        for (int key = 0; process == 0 && key < KEYS;)  // on a slow machine, the wait for the lock can reach its limit
-            key += replaceKeyValue(file.c_str(), (std::to_string(getpid()) + "-" + char('A' + key)).c_str(), "") == 0;
-        if (process == 0)
+        if (process == 0) {
+            addKeys(file, std::to_string(getpid()) + "-", KEYS);
             _exit(0);
+        }
     }
     for (const pid_t process : processes)
         waitpid(process, nullptr, 0);
+
+    // The file has a line for each key of each process.
     const std::string content = contentOf(file);
     EXPECT_EQ(std::ranges::count(content, '\n'), PROCESSES * KEYS);
 }
@@ -85,16 +110,20 @@ TEST(RootLocks, OtherUsersDoNotWriteWithoutTheLock)
     ASSERT_EQ(chmod(folder.path("").c_str(), 0777), 0);
     const std::string old = folder.write("old", "KEY:1\n"), missing = folder.path("new"),
                       empty = folder.write("empty", "");
-    ASSERT_EQ(chmod(old.c_str(), 0666) | chmod(empty.c_str(), 0644), 0);
-    // One user holds the locks, and another one tries to change the files.
-    const ForeignLock lock({folder.path(""), old});
-    EXPECT_TRUE(runInOtherProcess([&] {
-        const KeyValue values[] = {{"KEY", "2"}};
-        return setreuid(STRANGER + 1, STRANGER + 1) == 0 &&
-               replaceKeyValues(old.c_str(), ':', values) == RM_STATUS_ERROR_OPENING_RESOURCE &&
+    ASSERT_EQ(chmod(old.c_str(), 0666), 0);
+    ASSERT_EQ(chmod(empty.c_str(), 0644), 0);
 
-               !createFileIfMissing(missing.c_str()) && createFileIfMissing(empty.c_str(), "KEY:1\n");
-    }));
+    // One user has locked the directory and the old file. Another user can neither change the old file nor create a new
+    // one, although he has the permission to do so.
+    const ForeignLock lock({folder.path(""), old});
+    ChildProcess otherStranger([&] {
+        ASSERT_EQ(setreuid(STRANGER + 1, STRANGER + 1), 0);
+        EXPECT_EQ(setKey(old, "2"), RM_STATUS_ERROR_OPENING_RESOURCE);
+        EXPECT_FALSE(createFileIfMissing(missing.c_str()));
+        // A file that he may not write stays empty. This is a success, because the file exists.
+        EXPECT_TRUE(createFileIfMissing(empty.c_str(), "KEY:1\n"));
+    });
+    EXPECT_TRUE(otherStranger.waitForSuccess());
     EXPECT_EQ(contentOf(old), "KEY:1\n");
     EXPECT_FALSE(std::filesystem::exists(missing));
 }

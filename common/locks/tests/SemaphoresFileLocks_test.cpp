@@ -17,10 +17,12 @@ using namespace std::chrono_literals;
 
 namespace {
 constexpr int SUCCESS = 1, FAILURE = 0;  // results of the RM_...Semaphore() functions
+constexpr int UNUSED = 0;                // first argument of RM_createSemaphore()
 
 struct FileLocks : testing::Test {
     TestFolder folder;
 
+    // Sets the directory of the lock files.
     void useDirectory(const std::string& path)
     {
         snprintf(FLOCK_SEMAPHORE_DIRECTORY, sizeof FLOCK_SEMAPHORE_DIRECTORY, "%s", path.c_str());
@@ -32,24 +34,25 @@ struct FileLocks : testing::Test {
 TEST_F(FileLocks, CanBeHeldByOneThreadOnly)
 {
     useDirectory(folder.path("misc/"));
-    std::atomic<bool> released{false};
     int descriptor = -1;
-    ASSERT_EQ(RM_createSemaphore(0, HOST_LIST_LOCK, &descriptor), SUCCESS);
+    ASSERT_EQ(RM_createSemaphore(UNUSED, HOST_LIST_LOCK, &descriptor), SUCCESS);
     ASSERT_EQ(RM_acquireSemaphore(descriptor), SUCCESS);
     EXPECT_TRUE(std::filesystem::exists(folder.path("misc/hbahost_lock.sem")));
 
-    // Another thread gets the lock only after it has been released. A lock with another name is free.
+    // Another thread gets the lock only after this thread has released it.
+    std::atomic<bool> isReleased{false};
     std::thread other([&] {
         FileLock lock(HOST_LIST_LOCK);
         EXPECT_TRUE(lock);
-        EXPECT_TRUE(released);
+        EXPECT_TRUE(isReleased);
     });
-    EXPECT_TRUE(FileLock(CIM_HOSTS_LOCK));
+    EXPECT_TRUE(FileLock(CIM_HOSTS_LOCK)) << "a lock with another name must be free";
     std::this_thread::sleep_for(30ms);
-    released = true;
+    isReleased = true;
     EXPECT_EQ(RM_releaseSemaphore(descriptor), SUCCESS);
     other.join();
-    // Closing the descriptor releases the lock too.
+
+    // Closing the descriptor releases the lock too. After that, the descriptor is invalid.
     EXPECT_EQ(RM_acquireSemaphore(descriptor), SUCCESS);
     EXPECT_EQ(RM_closeSemaphore(descriptor), SUCCESS);
     EXPECT_TRUE(FileLock(HOST_LIST_LOCK));
@@ -62,30 +65,34 @@ TEST_F(FileLocks, WaitingEndsAfterTheTimeLimit)
     const FileLock lock(HOST_LIST_LOCK);
     ASSERT_TRUE(lock);
     int descriptor = -1;
-    ASSERT_EQ(RM_createSemaphore(0, HOST_LIST_LOCK, &descriptor), SUCCESS);
-    const auto start = std::chrono::steady_clock::now();
+    ASSERT_EQ(RM_createSemaphore(UNUSED, HOST_LIST_LOCK, &descriptor), SUCCESS);
+
+    // The function waits for 5 seconds, and the constructor of FileLock for 30 seconds.
+    const auto startOfFunction = std::chrono::steady_clock::now();
     EXPECT_EQ(RM_acquireSemaphore(descriptor), FAILURE);
-    const auto later = std::chrono::steady_clock::now();
+    const auto startOfConstructor = std::chrono::steady_clock::now();
     EXPECT_FALSE(FileLock(HOST_LIST_LOCK));
-    EXPECT_GE(later - start, 5s);
-    EXPECT_GE(std::chrono::steady_clock::now() - later, 30s);
+    EXPECT_GE(startOfConstructor - startOfFunction, 5s);
+    EXPECT_GE(std::chrono::steady_clock::now() - startOfConstructor, 30s);
+
     EXPECT_EQ(RM_closeSemaphore(descriptor), SUCCESS);
     EXPECT_EQ(RM_acquireSemaphore(descriptor), FAILURE) << "a closed descriptor must not be locked";
 }
 
 TEST_F(FileLocks, MissingDirectoryHasItsOwnResult)
 {
-    // The directory is not known, or it cannot be created.
+    // The directory is not known, or it cannot be created because the directory above it is missing.
     int descriptor = -1;
-    for (const std::string& missing : {std::string(), folder.path("no/misc/")}) {
-        useDirectory(missing);
-        EXPECT_EQ(RM_createSemaphore(0, DISC_SETTINGS_LOCK, &descriptor), LOCK_DIRECTORY_MISSING);
-        EXPECT_FALSE(FileLock(DISC_SETTINGS_LOCK));
+    const std::string unknown, cannotBeCreated = folder.path("no/misc/");
+    for (const std::string& directory : {unknown, cannotBeCreated}) {
+        useDirectory(directory);
+        EXPECT_EQ(RM_createSemaphore(UNUSED, DISC_SETTINGS_LOCK, &descriptor), LOCK_DIRECTORY_MISSING) << directory;
+        EXPECT_FALSE(FileLock(DISC_SETTINGS_LOCK)) << directory;
     }
+
     // The directory exists, but the lock file cannot be opened, because it is a directory too.
     useDirectory(folder.path("misc/"));
     std::filesystem::create_directories(folder.path("misc/lockFile.sem"));
-    EXPECT_EQ(RM_createSemaphore(0, DISC_SETTINGS_LOCK, &descriptor), FAILURE);
-
-    EXPECT_EQ(descriptor, -1);
+    EXPECT_EQ(RM_createSemaphore(UNUSED, DISC_SETTINGS_LOCK, &descriptor), FAILURE);
+    EXPECT_EQ(descriptor, -1) << "a failure must not change the descriptor";
 }

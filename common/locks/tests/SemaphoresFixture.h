@@ -12,13 +12,24 @@
 
 #include "common/locks/Semaphores.h"
 
-// The order of this table differs from the order of the board numbers. The first and the last port belong to the same
-// adapter.
-inline constexpr SemaphorePort PORTS[] = {
-    {{0x10, 0, 0, 0, 0, 0, 0, 1}, "S1", 2},
-    {{0x10, 0, 0, 0, 0, 0, 0, 2}, "S2", 0},
-    {{0x10, 0, 0, 0, 0, 0, 0, 3}, "S1", 1},
-};
+// Three ports, named after their board numbers: 0, 1 and 2. PORT_1 and PORT_2 have the same serial number, so they
+// belong to the same adapter.
+inline constexpr SemaphorePort PORT_0 = {{0x10, 0, 0, 0, 0, 0, 0, 2}, "S2", 0};
+inline constexpr SemaphorePort PORT_1 = {{0x10, 0, 0, 0, 0, 0, 0, 3}, "S1", 1};
+inline constexpr SemaphorePort PORT_2 = {{0x10, 0, 0, 0, 0, 0, 0, 1}, "S1", 2};
+
+// The order of this table differs from the order of the board numbers.
+inline constexpr SemaphorePort PORTS[] = {PORT_2, PORT_0, PORT_1};
+
+// These functions return whether the call has succeeded.
+inline bool acquire(const SemaphorePort& port)
+{
+    return acquireHbaSemaphoreByBoardNumber(port.board) == RM_STATUS_OK;
+}
+inline bool release(const SemaphorePort& port)
+{
+    return releaseHbaSemaphoreByBoardNumber(port.board) == RM_STATUS_OK;
+}
 
 // After each test, the semaphores of all ports must be free.
 class SemaphoresFixture : public testing::Test {
@@ -28,11 +39,14 @@ protected:
     ~SemaphoresFixture() override
     {
         closeHbaSemaphore();
-        EXPECT_EQ(readSemaphoreCounts(), "111") << "all semaphores must be released, and only once";
+        EXPECT_EQ(readSemaphoreCounts(), ALL_FREE) << "all semaphores must be released, and only once";
     }
 
-    // Returns the values of the semaphores of boards 0, 1 and 2 as a text. "111" means that all are free, and "011"
-    // that only board 0 is taken.
+    // The results of readSemaphoreCounts(): the values of the semaphores of PORT_0, PORT_1 and PORT_2 as a text. A
+    // value is 1 if the semaphore is free, and 0 if it is taken.
+    static constexpr char ALL_FREE[] = "111", PORT_0_TAKEN[] = "011", PORT_1_TAKEN[] = "101", PORT_2_TAKEN[] = "110",
+                          PORTS_1_AND_2_TAKEN[] = "100";
+
     static std::string readSemaphoreCounts()
     {
         std::string counts;
@@ -49,8 +63,8 @@ protected:
     }
 };
 
-// Another process that acquires something. It continues when finish() or kill() is called. After finish(), it calls
-// beforeExit().
+// Another process that acquires something. The constructor waits until acquire() has returned; the test fails if the
+// result is false. Then the process waits until finish() or kill() is called. After finish(), it calls beforeExit().
 class OtherProcess {
 public:
     explicit OtherProcess(
@@ -86,7 +100,6 @@ public:
         finish();
     }
     // Lets the process continue, and waits for its end.
-
     void finish()
     {
         if (m_process <= 0)

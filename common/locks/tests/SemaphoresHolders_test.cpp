@@ -12,21 +12,24 @@
 using namespace std::chrono_literals;
 using SemaphoresHolders = SemaphoresFixture;
 
-static bool acquireFirstPort()
+// Returns an object of this type in memory that forked children share. Its members are 0 at first.
+template <typename T>
+static T& createSharedObject()
 {
-    return acquireHbaSemaphoreByBoardNumber(0) == RM_STATUS_OK;
+    return *static_cast<T*>(
+        mmap(nullptr, sizeof(T), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1 /* no file */, 0));
 }
 
 namespace {
-// Several processes that start to wait for the first port at the same time. Each one holds the port for a millisecond.
+// Eight processes that wait for PORT_0. Set shared.start to let them begin at the same time. Then each process calls
+// prepare(), acquires the port, and holds it for a millisecond.
 struct Waiters {
     struct Shared {
         std::atomic<bool> start;
         std::atomic<int> holders, succeeded;
     };
     static constexpr int COUNT = 8;
-    Shared& shared =
-        *static_cast<Shared*>(mmap(nullptr, sizeof(Shared), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0));
+    Shared& shared = createSharedObject<Shared>();
 
     explicit Waiters(const std::function<void()>& prepare = [] {})
     {
@@ -44,7 +47,7 @@ struct Waiters {
         while (!shared.start)
             std::this_thread::yield();
         prepare();
-        AdapterLock lock(0);
+        AdapterLock lock(PORT_0.board);
         const bool isOnlyHolder = lock && ++shared.holders == 1;
         std::this_thread::sleep_for(1ms);
         shared.succeeded += isOnlyHolder;
@@ -62,26 +65,32 @@ struct Waiters {
 
 TEST_F(SemaphoresHolders, WaitersGetThePortOfAKilledProcessOneAfterAnother)
 {
-    EXPECT_TRUE(AdapterLock(1));  // so that this process has opened the holders' file before it forks
+    EXPECT_TRUE(AdapterLock(PORT_1.board));  // so that this process has opened the holders' file before it forks
     for (int round = 0; round < 20; ++round) {
-        OtherProcess holder(acquireFirstPort);
+        SCOPED_TRACE(round);
+        OtherProcess holder([] { return acquire(PORT_0); });
         Waiters waiters;
-        // In the first round, the processes already wait when the holder is killed.
-        const bool startsBeforeKill = round == 0;
-        if (startsBeforeKill) {
+
+        // In the first round, the processes already wait when the holder is killed. None of them may get the port
+        // before.
+        if (round == 0) {
             waiters.shared.start = true;
             std::this_thread::sleep_for(50ms);
             EXPECT_EQ(waiters.shared.succeeded, 0);
         }
+
+        // After that, all of them get the port, but never two at the same time.
         holder.kill();
         waiters.shared.start = true;
         EXPECT_EQ(waiters.waitAndCountSuccesses(), Waiters::COUNT);
-        EXPECT_EQ(readSemaphoreCounts(), "111");
+        EXPECT_EQ(readSemaphoreCounts(), ALL_FREE);
     }
 }
 
 TEST_F(SemaphoresHolders, ProcessesThatReplaceForeignFilesTogetherNeverHoldAPortTogether)
 {
+    // The holders' file and the semaphore of the port belong to another user. When a process fills its table of ports,
+    // it replaces these files by its own. Several processes do this at the same time.
     constexpr uid_t OTHER_USER = 1234;
     for (int round = 0; round < 30; ++round) {
         for (const char* file : {"/dev/shm/RizHbaSem_holders", "/dev/shm/sem.RizHbaSem_000"})
@@ -92,89 +101,107 @@ TEST_F(SemaphoresHolders, ProcessesThatReplaceForeignFilesTogetherNeverHoldAPort
     }
 }
 
-// One or two processes acquire and release the port without a pause. They are killed at random times.
+namespace {
+// What the busy processes of a test report
+struct PortUse {
+    std::atomic<int> lastHolder;  // the number of the process that acquired the port last
+    std::atomic<int> count;       // how often the port was acquired
+    std::atomic<bool> hadTwoHolders;
+};
+}  // namespace
+
+// Starts a process that acquires and releases PORT_0 without a pause until it is killed.
+static pid_t startBusyProcess(int number, PortUse& use)
+{
+    const pid_t process = fork();
+    while (process == 0) {
+        const AdapterLock lock(PORT_0.board);
+        use.lastHolder = number;
+        ++use.count;
+        if (!lock || use.lastHolder != number)
+            use.hadTwoHolders = true;
+    }
+    return process;
+}
+
 TEST_F(SemaphoresHolders, PortCanBeUsedAfterAProcessDiedAtAnyInstruction)
 {
     constexpr int ROUNDS = 150;
-    struct Shared {
-        std::atomic<int> holder, holds;
-        std::atomic<bool> hadTwoHolders;
-    };
-    void* memory = mmap(nullptr, sizeof(Shared), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
-    Shared& shared = *static_cast<Shared*>(memory);
-    const auto startBusyProcess = [&](int self) {
-        const pid_t process = fork();
-        while (process == 0) {
-            const AdapterLock lock(0);
-            shared.holder = self;
-            ++shared.holds;
-            if (!lock || shared.holder != self)
-                shared.hadTwoHolders = true;
-        }
-        return process;
-    };
+    PortUse& use = createSharedObject<PortUse>();
     std::minstd_rand random(std::random_device{}());
     for (int round = 0; round < ROUNDS; ++round) {
-        // Start the processes, wait until they have held the port, and kill them.
-        const int holds = shared.holds;
-        const pid_t processes[] = {startBusyProcess(0), round % 2 ? startBusyProcess(1) : 0};
-        while (shared.holds < holds + 2)
+        SCOPED_TRACE(round);
+
+        // Start one or two busy processes, and wait until they have used the port.
+        const int countBefore = use.count;
+        std::vector<pid_t> processes = {startBusyProcess(0, use)};
+        if (round % 2)
+            processes.push_back(startBusyProcess(1, use));
+        while (use.count < countBefore + 2)
             std::this_thread::sleep_for(100us);
+
+        // Kill them at a random time.
         for (const pid_t process : processes) {
             std::this_thread::sleep_for(random() % 300 * 1us);
-            if (process && kill(process, SIGKILL) == 0)
+            if (kill(process, SIGKILL) == 0)
                 waitpid(process, nullptr, 0);
         }
-        // This process can acquire and release the port.
-        AdapterLock lock(0);
-        ASSERT_TRUE(lock) << round;
-        ASSERT_EQ(readSemaphoreCounts(), "011") << round;
+
+        // This process must be able to acquire and release the port.
+        AdapterLock lock(PORT_0.board);
+        ASSERT_TRUE(lock);
+        ASSERT_EQ(readSemaphoreCounts(), PORT_0_TAKEN);
         lock.release();
-        ASSERT_EQ(readSemaphoreCounts(), "111") << round;
+        ASSERT_EQ(readSemaphoreCounts(), ALL_FREE);
     }
-    EXPECT_FALSE(shared.hadTwoHolders);
-    munmap(memory, sizeof(Shared));
+    EXPECT_FALSE(use.hadTwoHolders);
+    munmap(&use, sizeof use);
 }
 
 TEST_F(SemaphoresHolders, WaitingThreadGetsItsTurnBesideBusyThreads)
 {
+    // Three busy threads acquire the port again and again, and hold it for a millisecond each time.
     constexpr int BUSY_THREADS = 3, ATTEMPTS = 31;
-    int holds = 0;                         // how often the busy threads have held the port; guarded by the port
-    std::atomic<int> holdsBeforeWait = 0;  // the same number, for reading without the port
+    int uses = 0;                        // how often the busy threads have held the port; guarded by the port
+    std::atomic<int> unguardedUses = 0;  // the same number, for reading without the port
     std::vector<std::jthread> busy(BUSY_THREADS);
     for (std::jthread& thread : busy)
         thread = std::jthread([&](std::stop_token stop) {
             while (!stop.stop_requested()) {
-                const AdapterLock lock(0);
+                const AdapterLock lock(PORT_0.board);
                 ASSERT_TRUE(lock);
-                const int before = holds;
+                const int usesBefore = uses;
                 std::this_thread::sleep_for(1ms);
-                holdsBeforeWait = holds = before + 1;
+                uses = usesBefore + 1;
+                unguardedUses = uses;
             }
         });
-    // This thread is on time if each busy thread has held the port at most about once while this thread waited.
-    int onTime = 0;
+
+    // This thread acquires the port too. It gets its turn if each busy thread has held the port at most about once
+    // while this thread waited.
+    int turns = 0;
     for (int attempt = 0; attempt < ATTEMPTS; ++attempt) {
         std::this_thread::sleep_for(2ms);
-        const int before = holdsBeforeWait;
-        const AdapterLock lock(0);
+        const int usesBeforeWait = unguardedUses;
+        const AdapterLock lock(PORT_0.board);
         ASSERT_TRUE(lock);
-        const int after = holds;
-        onTime += after - before <= BUSY_THREADS + 1;
+        const int usesAfterWait = uses;
+        turns += usesAfterWait - usesBeforeWait <= BUSY_THREADS + 1;
         std::this_thread::sleep_for(1ms);
-        EXPECT_EQ(holds, after) << "only one thread may hold the port";
+        EXPECT_EQ(uses, usesAfterWait) << "no other thread may hold the port now";
     }
-    EXPECT_GT(onTime, ATTEMPTS / 2) << "the thread must be on time in most attempts";
+    EXPECT_GT(turns, ATTEMPTS / 2) << "on a busy machine, some attempts may take longer, but not most of them";
 }
 
 TEST_F(SemaphoresHolders, ForkedChildrenOfWaitingThreadsDoNotStayInTheQueue)
 {
-    // Threads of a process use the port all the time, while the process forks children that live on.
+    // Threads of a process use the port all the time. Meanwhile, the process forks children, which live on after it has
+    // been killed.
     OtherProcess parent([] {
         for (int thread = 0; thread < 3; ++thread)
             std::thread([] {
                 for (;;)
-                    AdapterLock lock(0);
+                    AdapterLock lock(PORT_0.board);
             }).detach();
         for (int child = 0; child < 20; ++child) {
             std::this_thread::sleep_for(1ms);
@@ -184,36 +211,41 @@ TEST_F(SemaphoresHolders, ForkedChildrenOfWaitingThreadsDoNotStayInTheQueue)
         return true;
     });
     parent.kill();
+
+    // If a child had kept the place of a waiting thread in the queue, this process would wait for 3 seconds.
     const auto start = std::chrono::steady_clock::now();
-    EXPECT_TRUE(AdapterLock(0));
-    EXPECT_LT(std::chrono::steady_clock::now() - start, 2s) << "no child may have a place in the queue";
+    EXPECT_TRUE(AdapterLock(PORT_0.board));
+    EXPECT_LT(std::chrono::steady_clock::now() - start, 2s);
 }
 
 TEST_F(SemaphoresHolders, ForkedChildOfAKilledProcessDoesNotHoldItsPort)
 {
+    // A process acquires the port and forks a child. Then only the process is killed, and the child lives on.
     OtherProcess holder([] {
-        const bool isAcquired = acquireFirstPort();
+        const bool isAcquired = acquire(PORT_0);
         if (fork() == 0)
             pause();  // until the simulated host ends
         return isAcquired;
     });
     holder.kill();
-    EXPECT_TRUE(AdapterLock(0));
+    EXPECT_TRUE(AdapterLock(PORT_0.board));
 }
 
 TEST_F(SemaphoresHolders, ThreadsCanReleasePortsAfterTheSemaphoresAreClosed)
 {
     // One thread holds the port, and another one waits for it, when the semaphores are closed.
-    AdapterLock lock(0);
-    std::thread waiter([] { AdapterLock late(0); });
+    AdapterLock lock(PORT_0.board);
+    std::thread waiter([] { AdapterLock late(PORT_0.board); });
     std::this_thread::sleep_for(50ms);
     closeHbaSemaphore();
-    EXPECT_EQ(acquireHbaSemaphoreByBoardNumber(1), RM_STATUS_ERROR);
-    EXPECT_EQ(releaseHbaSemaphoreByBoardNumber(1), RM_STATUS_ERROR);
-    // The holder can still release the port, and then the waiting thread gets it.
-    EXPECT_EQ(readSemaphoreCounts(), "011");
 
+    // From now on, no port can be acquired.
+    EXPECT_EQ(acquireHbaSemaphoreByBoardNumber(PORT_1.board), RM_STATUS_ERROR);
+    EXPECT_EQ(releaseHbaSemaphoreByBoardNumber(PORT_1.board), RM_STATUS_ERROR);
+    EXPECT_EQ(readSemaphoreCounts(), PORT_0_TAKEN);
+
+    // The holder can still release its port. Then the waiting thread gets the port, and can release it too.
     lock.release();
     waiter.join();
-    EXPECT_EQ(readSemaphoreCounts(), "111");
+    EXPECT_EQ(readSemaphoreCounts(), ALL_FREE);
 }

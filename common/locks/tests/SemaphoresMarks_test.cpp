@@ -18,7 +18,8 @@ protected:
     }
     ~SemaphoresMarks() override { setPortRestorer(nullptr); }
 
-    // The board numbers and the marks with which the restorer was called
+    // The restorer is called when a port with marks has been acquired. This list contains the board number and the
+    // marks of each call.
     using FoundMarks = std::vector<std::pair<int, int>>;
     static inline FoundMarks foundMarks;
 };
@@ -27,55 +28,74 @@ protected:
 
 TEST_F(SemaphoresMarks, RemainUntilTheyAreCleared)
 {
-    // Marks can be read and written only while the port is held.
-    addPortMarks(0, IN_LOOPBACK);
-    EXPECT_EQ(readPortMarks(0), std::nullopt) << "nobody holds the port";
+    // While nobody holds the port, its marks can be neither written nor read.
+    addPortMarks(PORT_0.board, IN_LOOPBACK);
+    EXPECT_EQ(readPortMarks(PORT_0.board), std::nullopt);
+
+    // The holder of the port sets a mark. Before that, the port has none.
     {
-        const AdapterLock lock(0);
-        EXPECT_EQ(readPortMarks(0), 0);
-        addPortMarks(0, IN_LOOPBACK);
+        const AdapterLock lock(PORT_0.board);
+        EXPECT_EQ(readPortMarks(PORT_0.board), 0);
+        addPortMarks(PORT_0.board, IN_LOOPBACK);
     }
+
     // Another process finds the mark, adds another one, and is killed.
     OtherProcess([] {
-        const bool isHeld = acquireHbaSemaphoreByBoardNumber(0) == RM_STATUS_OK;
-        addPortMarks(0, RESET_DUE);
-        return isHeld && foundMarks == FoundMarks{{0, IN_LOOPBACK}};
+        const bool isHeld = acquire(PORT_0);
+        addPortMarks(PORT_0.board, RESET_DUE);
+        return isHeld && foundMarks == FoundMarks{{PORT_0.board, IN_LOOPBACK}};
     }).kill();
+
+    // The next holder finds both marks, and clears the first one.
     {
-        const AdapterLock lock(0);
-        EXPECT_EQ(readPortMarks(0), IN_LOOPBACK | RESET_DUE);
-        clearPortMarks(0, IN_LOOPBACK);
+        const AdapterLock lock(PORT_0.board);
+        EXPECT_EQ(readPortMarks(PORT_0.board), IN_LOOPBACK | RESET_DUE);
+        clearPortMarks(PORT_0.board, IN_LOOPBACK);
     }
-    // The restorer clears the remaining mark.
+    EXPECT_EQ(foundMarks, (FoundMarks{{PORT_0.board, IN_LOOPBACK | RESET_DUE}}));
+
+    // Another restorer clears the remaining mark before the port can be used.
     setPortRestorer([](int board, uint8_t marks) { clearPortMarks(board, marks); });
-    const AdapterLock lock(0);
-    EXPECT_EQ(readPortMarks(0), 0);
-    EXPECT_EQ(foundMarks, (FoundMarks{{0, IN_LOOPBACK | RESET_DUE}}));
+    const AdapterLock lock(PORT_0.board);
+    EXPECT_EQ(readPortMarks(PORT_0.board), 0);
 }
 
-// Older versions of the library clear the second byte of a slot.
 TEST_F(SemaphoresMarks, AreStoredInTheThirdByteOfTheSlot)
 {
     {
-        const AdapterLock lock(2);
-        addPortMarks(2, IN_LINK_TEST);
+        const AdapterLock lock(PORT_2.board);
+        addPortMarks(PORT_2.board, IN_LINK_TEST);
     }
+
+    // The holders' file has a slot for each board number. Older versions of the library clear the second byte of a
+    // slot, so the marks must not be there.
+    constexpr size_t SLOT_SIZE = 12, MARKS_OFFSET = 2, SIZE_LIMIT = 1 << 20;
     std::string file;
-    ASSERT_TRUE(readWholeFile("/dev/shm/RizHbaSem_holders", file, 1 << 20));
-    constexpr size_t SLOT_SIZE = 12;
-    EXPECT_EQ(file.substr(2 * SLOT_SIZE, 3), std::string({0, 0, IN_LINK_TEST}));
-    const AdapterLock lock(2);
-    clearPortMarks(2, IN_LINK_TEST);
+    ASSERT_TRUE(readWholeFile("/dev/shm/RizHbaSem_holders", file, SIZE_LIMIT));
+    const std::string slot = file.substr(PORT_2.board * SLOT_SIZE, SLOT_SIZE);
+    EXPECT_EQ(slot[0], 0);
+    EXPECT_EQ(slot[1], 0);
+    EXPECT_EQ(slot[MARKS_OFFSET], IN_LINK_TEST);
+
+    const AdapterLock lock(PORT_2.board);
+    clearPortMarks(PORT_2.board, IN_LINK_TEST);
 }
 
 TEST_F(SemaphoresMarks, PortsOfAnAdapterAreAcquiredInTheOrderOfBoardNumbers)
 {
-    const auto changeBothPorts = [](void (*change)(int, uint8_t)) {
-        const AllPortsLock lock(PORTS[0].name);
-        change(1, KERNEL_WRITTEN);
-        change(2, KERNEL_WRITTEN);
-    };
-    changeBothPorts(addPortMarks);
-    changeBothPorts(clearPortMarks);
-    EXPECT_EQ(foundMarks, (FoundMarks{{1, KERNEL_WRITTEN}, {2, KERNEL_WRITTEN}})) << "the table has another order";
+    // Mark both ports of an adapter.
+    {
+        const AllPortsLock lock(PORT_2.name);
+        addPortMarks(PORT_1.board, KERNEL_WRITTEN);
+        addPortMarks(PORT_2.board, KERNEL_WRITTEN);
+    }
+
+    // The marks are found when the ports are acquired again. So the calls of the restorer show the order, which must
+    // not be the order of the table.
+    {
+        const AllPortsLock lock(PORT_2.name);
+        clearPortMarks(PORT_1.board, KERNEL_WRITTEN);
+        clearPortMarks(PORT_2.board, KERNEL_WRITTEN);
+    }
+    EXPECT_EQ(foundMarks, (FoundMarks{{PORT_1.board, KERNEL_WRITTEN}, {PORT_2.board, KERNEL_WRITTEN}}));
 }

@@ -17,127 +17,148 @@ using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 using Semaphores = SemaphoresFixture;
 
-static constexpr uid_t USER = 1234;  // a user who is not root
+static constexpr uid_t ROOT = 0, USER = 1234;
+static constexpr char HOLDERS_FILE[] = "/dev/shm/RizHbaSem_holders";  // see SemaphoresHolders.h
+static constexpr char SEMAPHORE_OF_PORT_0[] = "/RizHbaSem_000";
 
 TEST_F(Semaphores, AcquiresAPortByBoardNumberOrName)
 {
-    for (const auto& [board, counts] : {std::pair(0, "011"), {1, "101"}, {2, "110"}}) {
+    static constexpr struct {
+        int board;
+        const char* countsWhileHeld;
+    } ROWS[] = {{0, PORT_0_TAKEN}, {1, PORT_1_TAKEN}, {2, PORT_2_TAKEN}};
+    for (const auto& [board, countsWhileHeld] : ROWS) {
         AdapterLock lock(board);
-        EXPECT_TRUE(lock);
-        EXPECT_EQ(readSemaphoreCounts(), counts);
+        EXPECT_TRUE(lock) << board;
+        EXPECT_EQ(readSemaphoreCounts(), countsWhileHeld);
         lock.release();
-        EXPECT_EQ(readSemaphoreCounts(), "111");
+        EXPECT_EQ(readSemaphoreCounts(), ALL_FREE);
     }
-    EXPECT_EQ(acquireHbaSemaphore(PORTS[2].name), RM_STATUS_OK);
-    EXPECT_EQ(readSemaphoreCounts(), "101");
-    EXPECT_EQ(releaseHbaSemaphoreByBoardNumberLong(PORTS[2].board), RM_STATUS_OK);
+
+    EXPECT_EQ(acquireHbaSemaphore(PORT_1.name), RM_STATUS_OK);
+    EXPECT_EQ(readSemaphoreCounts(), PORT_1_TAKEN);
+    EXPECT_EQ(releaseHbaSemaphoreByBoardNumberLong(PORT_1.board), RM_STATUS_OK);
 }
 
 TEST_F(Semaphores, RefusesUnknownPorts)
 {
+    // The status of releaseHbaSemaphoreByBoardNumber() says whether such a board number is possible at all.
     static constexpr struct {
         int board;
         RM_STATUS releaseStatus;
-    } CASES[] = {
+    } ROWS[] = {
         {-1, RM_STATUS_ERROR_INVALID_HANDLE},
         {3, RM_STATUS_ERROR},
         {255, RM_STATUS_ERROR},
         {256, RM_STATUS_ERROR_INVALID_HANDLE},
     };
-    for (const auto& [board, releaseStatus] : CASES) {
+    for (const auto& [board, releaseStatus] : ROWS) {
         EXPECT_EQ(acquireHbaSemaphoreByBoardNumber(board), RM_STATUS_ERROR_INVALID_HANDLE) << board;
         EXPECT_EQ(acquireHbaSemaphoreByBoardNumberLong(board), RM_STATUS_ERROR_INVALID_HANDLE) << board;
         EXPECT_EQ(releaseHbaSemaphoreByBoardNumber(board), releaseStatus) << board;
         EXPECT_EQ(releaseHbaSemaphoreByBoardNumberLong(board), RM_STATUS_ERROR_INVALID_HANDLE) << board;
     }
+
     constexpr HBA_NAME UNKNOWN_PORT = {0x20};
-    for (auto function : {acquireHbaSemaphore, acquireHbaSemaphoreLong, releaseHbaSemaphore, releaseHbaSemaphoreLong,
-                          acquireAllAdapterSemaphores, releaseAllAdapterSemaphores})
-        EXPECT_EQ(function(UNKNOWN_PORT), RM_STATUS_ERROR);
+    EXPECT_EQ(acquireHbaSemaphore(UNKNOWN_PORT), RM_STATUS_ERROR);
+    EXPECT_EQ(acquireHbaSemaphoreLong(UNKNOWN_PORT), RM_STATUS_ERROR);
+    EXPECT_EQ(releaseHbaSemaphore(UNKNOWN_PORT), RM_STATUS_ERROR);
+    EXPECT_EQ(releaseHbaSemaphoreLong(UNKNOWN_PORT), RM_STATUS_ERROR);
+    EXPECT_EQ(acquireAllAdapterSemaphores(UNKNOWN_PORT), RM_STATUS_ERROR);
+    EXPECT_EQ(releaseAllAdapterSemaphores(UNKNOWN_PORT), RM_STATUS_ERROR);
 }
 
 TEST_F(Semaphores, ReportsBusyIfAnotherProcessHoldsThePort)
 {
-    OtherProcess other([] { return acquireHbaSemaphoreByBoardNumber(0) == RM_STATUS_OK; },
-                       [] { releaseHbaSemaphoreByBoardNumber(0); });
+    OtherProcess other([] { return acquire(PORT_0); }, [] { release(PORT_0); });
+
+    // This process waits for the port for 3 seconds. Another port is free.
     const auto start = Clock::now();
-    EXPECT_EQ(AdapterLock(0).status(), RM_STATUS_ERROR_HBA_BUSY);
+    EXPECT_EQ(AdapterLock(PORT_0.board).status(), RM_STATUS_ERROR_HBA_BUSY);
     EXPECT_GE(Clock::now() - start, 3s);
     EXPECT_LT(Clock::now() - start, 30s);
-    EXPECT_TRUE(AdapterLock(1));
+    EXPECT_TRUE(AdapterLock(PORT_1.board));
 
     other.finish();
-    EXPECT_TRUE(AdapterLock(0));
+    EXPECT_TRUE(AdapterLock(PORT_0.board)) << "the port must be free after the other process has released it";
 }
 
 TEST_F(Semaphores, AcquiresAllPortsOfAnAdapterOrNone)
 {
-    // The adapter has the boards 1 and 2.
+    // Any port identifies its adapter. The adapter of PORT_1 has the ports PORT_1 and PORT_2.
     {
-        AllPortsLock lock(PORTS[2].name);
+        AllPortsLock lock(PORT_1.name);
         EXPECT_TRUE(lock);
-        EXPECT_EQ(readSemaphoreCounts(), "100");
+        EXPECT_EQ(readSemaphoreCounts(), PORTS_1_AND_2_TAKEN);
     }
-    EXPECT_EQ(readSemaphoreCounts(), "111");
+    EXPECT_EQ(readSemaphoreCounts(), ALL_FREE);
 
-    // Another process holds board 1. So board 2 is not acquired either.
-    OtherProcess other([] { return acquireHbaSemaphore(PORTS[2].name) == RM_STATUS_OK; },
-                       [] { releaseHbaSemaphore(PORTS[2].name); });
-    AllPortsLock lock(PORTS[0].name);
+    // Another process holds PORT_1. So this process must not keep PORT_2 either.
+    OtherProcess other([] { return acquireHbaSemaphore(PORT_1.name) == RM_STATUS_OK; },
+                       [] { releaseHbaSemaphore(PORT_1.name); });
+    AllPortsLock lock(PORT_2.name);
     EXPECT_EQ(lock.status(), RM_STATUS_ERROR_HBA_BUSY);
-    EXPECT_EQ(readSemaphoreCounts(), "101");
+    EXPECT_EQ(readSemaphoreCounts(), PORT_1_TAKEN);
 }
 
 TEST_F(Semaphores, ReleasingAllPortsSkipsAPortThatLostItsBoardNumber)
 {
-    // Another thread acquires a port. After that, the port loses its board number.
-    static bool isGone = false;
-    SemaphorePort ports[] = {PORTS[0], PORTS[1], PORTS[2]};
-    ports[2].isBoardUnchanged = [](int) { return !isGone; };
+    // The driver can give the board number of PORT_1 to another port.
+    static bool hasLostBoardNumber = false;
+    SemaphorePort port1 = PORT_1;
+    port1.isBoardUnchanged = [](int) { return !hasLostBoardNumber; };
+    const SemaphorePort ports[] = {PORT_2, PORT_0, port1};
     ASSERT_EQ(fillSemaphoreTable(ports), RM_STATUS_OK);
-    std::thread([] { EXPECT_EQ(acquireHbaSemaphore(PORTS[2].name), RM_STATUS_OK); }).join();
-    isGone = true;
-    // This thread acquires and releases the adapter, which must not release the port of the other thread.
-    EXPECT_TRUE(AllPortsLock(PORTS[0].name));
-    EXPECT_EQ(readSemaphoreCounts(), "101") << "the other thread still holds its port";
-    EXPECT_EQ(releaseHbaSemaphore(PORTS[2].name), RM_STATUS_OK);
 
-    // This thread acquires the adapter, except for the port without a board number, and another thread releases the
-    // adapter. Then the port gets its board number back.
-    ASSERT_EQ(acquireAllAdapterSemaphores(PORTS[0].name), RM_STATUS_OK);
-    std::thread([] { EXPECT_EQ(releaseAllAdapterSemaphores(PORTS[0].name), RM_STATUS_OK); }).join();
-    isGone = false;
-    EXPECT_TRUE(AdapterLock(PORTS[2].board));
-    EXPECT_EQ(readSemaphoreCounts(), "111") << "the port must be released";
+    // Another thread acquires PORT_1, which then loses its board number. After that, this thread acquires and releases
+    // the whole adapter. This must not release the port of the other thread.
+    std::thread([] { EXPECT_EQ(acquireHbaSemaphore(PORT_1.name), RM_STATUS_OK); }).join();
+    hasLostBoardNumber = true;
+    EXPECT_TRUE(AllPortsLock(PORT_2.name));
+    EXPECT_EQ(readSemaphoreCounts(), PORT_1_TAKEN);
+    EXPECT_EQ(releaseHbaSemaphore(PORT_1.name), RM_STATUS_OK);
+
+    // This thread acquires the adapter, except for PORT_1, and another thread releases it. Then PORT_1 gets its board
+    // number back. When this thread now acquires and releases PORT_1, the semaphore must really be released.
+    ASSERT_EQ(acquireAllAdapterSemaphores(PORT_2.name), RM_STATUS_OK);
+    std::thread([] { EXPECT_EQ(releaseAllAdapterSemaphores(PORT_2.name), RM_STATUS_OK); }).join();
+    hasLostBoardNumber = false;
+    EXPECT_TRUE(AdapterLock(PORT_1.board));
+    EXPECT_EQ(readSemaphoreCounts(), ALL_FREE);
 }
 
 TEST_F(Semaphores, StaysBusyIfAnotherProgramHoldsTheSemaphore)
 {
-    // A killed process leaves a record in the slot. The record must not be applied to a new semaphore.
-    OtherProcess([] { return acquireHbaSemaphoreByBoardNumber(0) == RM_STATUS_OK; }).kill();
-    sem_unlink("/RizHbaSem_000");
+    // A killed process leaves a record that it has taken the semaphore. Then the semaphore is replaced by a new one,
+    // for which this record must not be used.
+    OtherProcess([] { return acquire(PORT_0); }).kill();
+    sem_unlink(SEMAPHORE_OF_PORT_0);
     fillTable();
 
-    // A program without our library takes the semaphore, and leaves no record.
-    sem_t* semaphore = sem_open("/RizHbaSem_000", 0);
+    // A program without our library takes the new semaphore, and leaves no record. So the port stays busy, even after
+    // the program has been killed. The first attempt to acquire the port must not leave a record either.
+    sem_t* semaphore = sem_open(SEMAPHORE_OF_PORT_0, 0);
     OtherProcess([=] { return sem_wait(semaphore) == 0; }).kill();
-    EXPECT_EQ(acquireHbaSemaphoreByBoardNumber(0), RM_STATUS_ERROR_HBA_BUSY);
-    EXPECT_EQ(acquireHbaSemaphoreByBoardNumber(0), RM_STATUS_ERROR_HBA_BUSY)
-        << "the first attempt must not leave a record";
-    EXPECT_EQ(readSemaphoreCounts(), "011");
+    EXPECT_EQ(acquireHbaSemaphoreByBoardNumber(PORT_0.board), RM_STATUS_ERROR_HBA_BUSY);
+    EXPECT_EQ(acquireHbaSemaphoreByBoardNumber(PORT_0.board), RM_STATUS_ERROR_HBA_BUSY);
+    EXPECT_EQ(readSemaphoreCounts(), PORT_0_TAKEN);
     sem_post(semaphore);
     sem_close(semaphore);
 }
 
 TEST_F(Semaphores, WaitingForLockAndSemaphoreHasOneTimeLimit)
 {
-    // The semaphore is taken. The first thread holds the lock of the slot while it waits for the semaphore.
-    sem_t* semaphore = sem_open("/RizHbaSem_000", 0);
+    // Another program has taken the semaphore of the port. A first thread of this process waits for it, and meanwhile
+    // holds the lock of the port in the holders' file.
+    sem_t* semaphore = sem_open(SEMAPHORE_OF_PORT_0, 0);
     ASSERT_EQ(sem_wait(semaphore), 0);
     EXPECT_TRUE(canBeDoneWithin(5500ms, [] {
-        const std::jthread first([] { EXPECT_FALSE(AdapterLock(0)); });
+        const std::jthread first([] { EXPECT_FALSE(AdapterLock(PORT_0.board)); });
         std::this_thread::sleep_for(1s);
-        EXPECT_EQ(AdapterLock(0).status(), RM_STATUS_ERROR_HBA_BUSY);
+
+        // This thread waits 2 seconds for the lock, until the first thread gives up, and then for the semaphore. Its
+        // limit of 3 seconds must include both waits.
+        EXPECT_EQ(AdapterLock(PORT_0.board).status(), RM_STATUS_ERROR_HBA_BUSY);
     }));
     sem_post(semaphore);
     sem_close(semaphore);
@@ -145,135 +166,155 @@ TEST_F(Semaphores, WaitingForLockAndSemaphoreHasOneTimeLimit)
 
 TEST_F(Semaphores, AnyThreadOfTheProcessCanReleaseAPortButNoForkedChild)
 {
-    std::thread([] { EXPECT_EQ(acquireHbaSemaphoreByBoardNumber(0), RM_STATUS_OK); }).join();
+    std::thread([] { EXPECT_TRUE(acquire(PORT_0)); }).join();
+
+    // A forked child can neither release the port nor acquire it.
     OtherProcess([] {
-        releaseHbaSemaphoreByBoardNumber(0);
-        return readSemaphoreCounts() == "011" && AdapterLock(0).status() == RM_STATUS_ERROR_HBA_BUSY;
+        release(PORT_0);
+        return readSemaphoreCounts() == PORT_0_TAKEN && AdapterLock(PORT_0.board).status() == RM_STATUS_ERROR_HBA_BUSY;
     }).finish();
-    EXPECT_EQ(AdapterLock(0).status(), RM_STATUS_ERROR_HBA_BUSY);
-    std::thread([] { EXPECT_EQ(releaseHbaSemaphoreByBoardNumber(0), RM_STATUS_OK); }).join();
-    releaseHbaSemaphoreByBoardNumber(0);  // the port is already released
-    EXPECT_EQ(readSemaphoreCounts(), "111");
+    EXPECT_EQ(AdapterLock(PORT_0.board).status(), RM_STATUS_ERROR_HBA_BUSY);
+
+    // Another thread releases the port. A second release must have no effect.
+    std::thread([] { EXPECT_TRUE(release(PORT_0)); }).join();
+    release(PORT_0);
+    EXPECT_EQ(readSemaphoreCounts(), ALL_FREE);
 }
 
 TEST_F(Semaphores, WorkWithoutTheHoldersFile)
 {
-    // The holders' file belongs to another user. It cannot be replaced, because a directory has the name of the lock
-    // file.
-    constexpr char HOLDERS[] = "/dev/shm/RizHbaSem_holders", ROOTS_LOCK[] = "/run/dovove-shm.lock";
-    EXPECT_TRUE(AdapterLock(0));
-    ASSERT_EQ(chown(HOLDERS, USER, USER), 0);
-    std::filesystem::remove(ROOTS_LOCK);
-    std::filesystem::create_directory(ROOTS_LOCK);
+    // The holders' file belongs to another user. Root cannot replace it, because a directory has the name of the lock
+    // file that is necessary for this. So only the semaphore itself protects the port, and marks cannot be stored.
+    constexpr char LOCK_FILE[] = "/run/dovove-shm.lock";
+    EXPECT_TRUE(AdapterLock(PORT_0.board));
+    ASSERT_EQ(chown(HOLDERS_FILE, USER, USER), 0);
+    std::filesystem::remove(LOCK_FILE);
+    std::filesystem::create_directory(LOCK_FILE);
     {
-        const AdapterLock lock(0);
+        const AdapterLock lock(PORT_0.board);
         EXPECT_TRUE(lock);
-        EXPECT_EQ(readPortMarks(0), std::nullopt) << "without the file, the marks are unknown";
-        EXPECT_EQ(AdapterLock(0).status(), RM_STATUS_ERROR_HBA_BUSY);
+        EXPECT_EQ(readPortMarks(PORT_0.board), std::nullopt);
+        EXPECT_EQ(AdapterLock(PORT_0.board).status(), RM_STATUS_ERROR_HBA_BUSY);
     }
-    // The file can be created again.
-    std::filesystem::remove(ROOTS_LOCK);
-    ASSERT_EQ(unlink(HOLDERS), 0);
-    OtherProcess([] { return acquireHbaSemaphoreByBoardNumber(0) == RM_STATUS_OK; }).kill();
-    EXPECT_TRUE(AdapterLock(0)) << "the port of a killed process must be free";
+
+    // The file can be created again. So the port of a killed process is released.
+    std::filesystem::remove(LOCK_FILE);
+    ASSERT_EQ(unlink(HOLDERS_FILE), 0);
+    OtherProcess([] { return acquire(PORT_0); }).kill();
+    EXPECT_TRUE(AdapterLock(PORT_0.board));
 }
 
-// A service can fork processes that are not root. They have its semaphores, but cannot open the holders' file.
+// A service can fork processes that are not root. They have its semaphores, but cannot open the holders' file. For
+// them, acquiring a port succeeds without taking the semaphore.
 TEST_F(Semaphores, AreNotAcquiredAfterTheProcessHasGivenUpRootForGood)
 {
     const auto acquireAsUser = [](uid_t real, uid_t effective, uid_t saved) {
-        return setresuid(real, effective, saved) == 0 && acquireHbaSemaphoreByBoardNumber(0) == RM_STATUS_OK;
+        return setresuid(real, effective, saved) == 0 && acquire(PORT_0);
     };
     static constexpr struct {
         uid_t real, effective, saved;
         const char* counts;
-    } CASES[] = {{USER, USER, USER, "111"}, {0, USER, 0, "011"}, {USER, USER, 0, "011"}, {0, USER, USER, "011"}};
-    for (const auto& [real, effective, saved, counts] : CASES) {
-        OtherProcess worker([=] { return acquireAsUser(real, effective, saved); },
-                            [] { releaseHbaSemaphoreByBoardNumber(0); });
-        EXPECT_EQ(readSemaphoreCounts(), counts) << real << ' ' << effective << ' ' << saved;
-        worker.finish();
-        EXPECT_EQ(readSemaphoreCounts(), "111") << real << ' ' << effective << ' ' << saved;
-    }
-    // The holders' file is missing. A process that is not root could create a new one, but must not do this.
-    const AdapterLock lock(0);
-    ASSERT_EQ(unlink("/dev/shm/RizHbaSem_holders"), 0);
-    OtherProcess([=] { return acquireAsUser(USER, USER, USER); }).kill();
-    EXPECT_EQ(readSemaphoreCounts(), "011");
-}
-
-static bool acquireFirstPort()
-{
-    return acquireHbaSemaphoreByBoardNumber(0) == RM_STATUS_OK;
-}
-
-static bool releaseFirstPort()
-{
-    return releaseHbaSemaphoreByBoardNumber(0) == RM_STATUS_OK;
-}
-
-TEST_F(Semaphores, PortAcquiredAsRootIsHeldUntilItsOwnRelease)
-{
-    // After a process has given up root, its threads can still "acquire" a port. This has no effect on the port and its
-    // marks.
-    const auto runInThread = [](bool (*work)()) { return std::async(std::launch::async, work).get(); };
-    const auto acquireAndRelease = [] {
-        const bool isAcquired = acquireFirstPort();
-        clearPortMarks(0, IN_LOOPBACK);
-        return isAcquired && releaseFirstPort();
+    } ROWS[] = {
+        // This process cannot become root again.
+        {USER, USER, USER, ALL_FREE},
+        // These processes can become root again.
+        {ROOT, USER, ROOT, PORT_0_TAKEN},
+        {USER, USER, ROOT, PORT_0_TAKEN},
+        {ROOT, USER, USER, PORT_0_TAKEN},
     };
+    for (const auto& [real, effective, saved, counts] : ROWS) {
+        SCOPED_TRACE(testing::Message() << "user ids: " << real << ' ' << effective << ' ' << saved);
+        OtherProcess worker([=] { return acquireAsUser(real, effective, saved); }, [] { release(PORT_0); });
+        EXPECT_EQ(readSemaphoreCounts(), counts);
+        worker.finish();
+        EXPECT_EQ(readSemaphoreCounts(), ALL_FREE);
+    }
+
+    // The holders' file is missing while this process holds the port. A process that is not root could create a new
+    // file and take over the port, but must not do this.
+    const AdapterLock lock(PORT_0.board);
+    ASSERT_EQ(unlink(HOLDERS_FILE), 0);
+    OtherProcess([=] { return acquireAsUser(USER, USER, USER); }).kill();
+    EXPECT_EQ(readSemaphoreCounts(), PORT_0_TAKEN);
+}
+
+// Returns the result of a function that runs in another thread.
+static bool runInThread(bool (*work)())
+{
+    return std::async(std::launch::async, work).get();
+}
+
+TEST_F(Semaphores, CallsWithoutRootRightsDoNotReleaseAPortThatWasAcquiredAsRoot)
+{
+    // A service acquires and marks a port, and then gives up the rights of root. After that, its threads still call the
+    // functions that acquire and release the port. These calls succeed, but must have no effect on the port and its
+    // marks.
+    const auto acquireAndRelease = [] {
+        const bool isAcquired = acquire(PORT_0);
+        clearPortMarks(PORT_0.board, IN_LOOPBACK);
+        return isAcquired && release(PORT_0);
+    };
+    const auto acquireOnly = [] { return acquire(PORT_0); };
     OtherProcess service(
         [=] {
-            if (!acquireFirstPort())
+            if (!acquire(PORT_0))
                 return false;
-            addPortMarks(0, IN_LOOPBACK);
+            addPortMarks(PORT_0.board, IN_LOOPBACK);
             return setuid(USER) == 0 && acquireAndRelease() && runInThread(acquireAndRelease) &&
-                   runInThread(acquireFirstPort);
+                   runInThread(acquireOnly);
         },
-        releaseFirstPort);
-    EXPECT_EQ(readSemaphoreCounts(), "011");
+        [] { release(PORT_0); });
+    EXPECT_EQ(readSemaphoreCounts(), PORT_0_TAKEN);
+
+    // The thread that has acquired the port as root releases it once. This must be sufficient, although another thread
+    // has called acquire() and not release().
     service.finish();
-    EXPECT_EQ(readSemaphoreCounts(), "111") << "the last acquisition of another thread must not hold the port";
-    const AdapterLock lock(0);
-    EXPECT_EQ(readPortMarks(0), IN_LOOPBACK);
-    clearPortMarks(0, IN_LOOPBACK);
+    EXPECT_EQ(readSemaphoreCounts(), ALL_FREE);
+    const AdapterLock lock(PORT_0.board);
+    EXPECT_EQ(readPortMarks(PORT_0.board), IN_LOOPBACK);
+    clearPortMarks(PORT_0.board, IN_LOOPBACK);
 }
 
-// A thread acquires a port, and has to create the holders' file again. This takes some time, because another process
-// holds the lock for it. Meanwhile, another thread gives up the rights of root.
 TEST_F(Semaphores, AreNotAcquiredIfTheProcessGivesUpRootMeanwhile)
 {
-    ASSERT_EQ(unlink("/dev/shm/RizHbaSem_holders"), 0);
-    std::optional<RootLock> otherProcess(std::in_place, "shm", 3s);
-    std::future<bool> isAcquired;
+    // The holders' file is missing. This process holds the lock that is necessary to create it.
+    ASSERT_EQ(unlink(HOLDERS_FILE), 0);
+    std::optional<RootLock> lockForCreation(std::in_place, "shm", 3s);
+
+    // A thread of a service acquires a port, and waits for this lock. Meanwhile, another thread gives up the rights of
+    // root. So the port must not be acquired after the wait.
+    std::future<bool> result;
     OtherProcess service(
         [&] {
-            isAcquired = std::async(std::launch::async, acquireFirstPort);
+            result = std::async(std::launch::async, [] { return acquire(PORT_0); });
             std::this_thread::sleep_for(500ms);
             return setuid(USER) == 0;
         },
-        [&] { isAcquired.wait(); });
-    otherProcess.reset();
+        [&] { result.wait(); });
+    lockForCreation.reset();
     service.finish();
-    EXPECT_EQ(readSemaphoreCounts(), "111");
+    EXPECT_EQ(readSemaphoreCounts(), ALL_FREE);
 }
 
 TEST_F(Semaphores, OutputOfADaemonDoesNotDamageTheHoldersFile)
 {
-    // The daemon closes its standard streams before it opens the holders' file, and writes to them afterwards.
+    // A daemon closes its standard streams and continues in a forked child. Then it opens the holders' file, which must
+    // not get the number of a standard stream: the daemon still writes messages to these numbers.
     OtherProcess daemon(
         [] {
-            for (int stream : {0, 1, 2})
+            for (int stream : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO})
                 close(stream);
             if (fork() != 0) {
                 wait(nullptr);
                 _exit(0);
             }
-            const bool isAcquired = acquireHbaSemaphoreByBoardNumber(2) == RM_STATUS_OK;
-            for (int stream : {0, 1, 2})
+            const bool isAcquired = acquire(PORT_2);
+            for (int stream : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO})
                 (void)!write(stream, "a message", 9);
             return isAcquired;
         },
-        [] { releaseHbaSemaphoreByBoardNumber(2); });
-    EXPECT_EQ(AdapterLock(2).status(), RM_STATUS_ERROR_HBA_BUSY);
+        [] { release(PORT_2); });
+
+    // After the output, the daemon must still hold the port.
+    EXPECT_EQ(AdapterLock(PORT_2.board).status(), RM_STATUS_ERROR_HBA_BUSY);
 }

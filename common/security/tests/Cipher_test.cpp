@@ -8,6 +8,8 @@
 
 #include "common/security/tests/TestCiphers.h"
 
+static constexpr size_t BLOCK_SIZE = 8;
+
 static ByteString createNumberedBytes(size_t size)
 {
     ByteString bytes(size);
@@ -23,40 +25,54 @@ TEST(Cipher, ProducesTheSameBytesAsOpenSsl)
     } keys[] = {{CIPHER_KEY_THIRD, THIRD_CIPHER_KEY},
                 {CIPHER_KEY_CREDENTIALS, CREDENTIALS_CIPHER_KEY},
                 {CIPHER_KEY_CHAP, CHAP_CIPHER_KEY}};
-
-    for (const auto& row : keys) {
-        const SecretKey key = readSecretKey(row.name);
+    for (const auto& [index, name] : keys) {
+        const SecretKey key = readSecretKey(name);
         for (uint32_t size : {0, 8, 16, 24, 32, 40, 64, 4800}) {
-            SCOPED_TRACE(std::string(row.name) + ", " + std::to_string(size));
-            const ByteString clear = createNumberedBytes(size);
+            SCOPED_TRACE(std::string(name) + ", " + std::to_string(size) + " bytes");
+
+            // Encrypt a text. decryptUnits() decrypts it with OpenSSL.
+            const ByteString clearText = createNumberedBytes(size);
             ByteString cipher(size);
-            ASSERT_EQ(RM_3DES_Crypt(row.index, CIPHER_ENCRYPT, size, clear.data(), cipher.data()), RM_STATUS_OK);
-            EXPECT_EQ(decryptUnits(key, cipher), clear);
-            if (size == 8) {  // only a single block is encrypted with the usual triple-DES
-                EXPECT_EQ(cipher, tripleDes(key, CIPHER_ENCRYPT, clear));
+            ASSERT_EQ(RM_3DES_Crypt(index, CIPHER_ENCRYPT, size, clearText.data(), cipher.data()), RM_STATUS_OK);
+            EXPECT_EQ(decryptUnits(key, cipher), clearText);
+
+            // Only a text of a single block is encrypted with the usual triple-DES.
+            if (size == BLOCK_SIZE) {
+                EXPECT_EQ(cipher, tripleDes(key, CIPHER_ENCRYPT, clearText));
             }
-            ASSERT_EQ(RM_3DES_Crypt(row.index, CIPHER_DECRYPT, size, cipher.data(), cipher.data()), RM_STATUS_OK);
-            EXPECT_EQ(cipher, clear);
+
+            // Decrypt the text in place.
+            ASSERT_EQ(RM_3DES_Crypt(index, CIPHER_DECRYPT, size, cipher.data(), cipher.data()), RM_STATUS_OK);
+            EXPECT_EQ(cipher, clearText);
         }
     }
 }
 
 TEST(Cipher, RefusesInvalidLengthsAndKeys)
 {
+    constexpr int BELOW_FIRST_KEY = 0, ABOVE_LAST_KEY = 4;
     const struct {
-        int index;
+        int keyIndex;
         uint32_t length;
-    } cases[] = {{CIPHER_KEY_CREDENTIALS, 12}, {CIPHER_KEY_CREDENTIALS, 7}, {0, 8}, {4, 8}};
-    for (const auto& row : cases) {
-        ByteString bytes = createNumberedBytes(16);
-        EXPECT_EQ(RM_3DES_Crypt(row.index, CIPHER_ENCRYPT, row.length, bytes.data(), bytes.data()),
+    } rows[] = {
+        {CIPHER_KEY_CREDENTIALS, 12},  // not a multiple of the block size
+        {CIPHER_KEY_CREDENTIALS, 7},
+        {BELOW_FIRST_KEY, BLOCK_SIZE},
+        {ABOVE_LAST_KEY, BLOCK_SIZE},
+    };
+    for (const auto& [keyIndex, length] : rows) {
+        SCOPED_TRACE(testing::Message() << "key " << keyIndex << ", length " << length);
+        const ByteString before = createNumberedBytes(16);
+        ByteString bytes = before;
+        EXPECT_EQ(RM_3DES_Crypt(keyIndex, CIPHER_ENCRYPT, length, bytes.data(), bytes.data()),
                   RM_STATUS_ERROR_ENCRYPTION);
-        EXPECT_EQ(bytes, createNumberedBytes(16));
+        EXPECT_EQ(bytes, before) << "the bytes must not change";
     }
 }
 
 TEST(CipherDeathTest, FailsWithoutItsKey)
 {
+    // With this style, the call runs in a new process, which has not read the keys before.
     testing::FLAGS_gtest_death_test_style = "threadsafe";
     uint8_t block[8] = {};
     EXPECT_EXIT(callWithoutKeysAndExit(
@@ -66,14 +82,17 @@ TEST(CipherDeathTest, FailsWithoutItsKey)
 
 TEST(Cipher, SameCredentialsLookDifferentEachTime)
 {
+    // Encrypt the same login twice. The unused bytes of the fields are filled with random data before.
     char users[2][USER_FIELD_SIZE] = {}, passwords[2][PASSWORD_FIELD_SIZE] = {};
     for (int i = 0; i < 2; ++i) {
         strcpy(users[i], "root");
         strcpy(passwords[i], "secret");
         ASSERT_EQ(encryptCredentials(CIPHER_ENCRYPT, users[i], passwords[i]), RM_STATUS_OK);
     }
-    EXPECT_NE(memcmp(users[0], users[1], sizeof users[0]), 0);
-    EXPECT_NE(memcmp(passwords[0], passwords[1], sizeof passwords[0]), 0);
+    EXPECT_NE(memcmp(users[0], users[1], sizeof users[0]), 0) << "the encrypted names must differ";
+    EXPECT_NE(memcmp(passwords[0], passwords[1], sizeof passwords[0]), 0) << "the encrypted passwords must differ";
+
+    // Both can be decrypted.
     for (int i = 0; i < 2; ++i) {
         ASSERT_EQ(encryptCredentials(CIPHER_DECRYPT, users[i], passwords[i]), RM_STATUS_OK);
         EXPECT_STREQ(users[i], "root");
@@ -85,19 +104,23 @@ TEST(Cipher, AcceptsCredentialsThatFitIntoTheirFields)
 {
     const std::string longestUser(USER_FIELD_SIZE - 1, 'u'), longestPassword(PASSWORD_FIELD_SIZE - 1, 'p');
     char user[USER_FIELD_SIZE], password[PASSWORD_FIELD_SIZE];
-    auto setLongestTexts = [&] {
+    const auto setLongestTexts = [&] {
         strcpy(user, longestUser.c_str());
         strcpy(password, longestPassword.c_str());
     };
+
+    // The texts and their NULs fill the fields.
     setLongestTexts();
     EXPECT_EQ(encryptCredentials(CIPHER_ENCRYPT, user, password), RM_STATUS_OK);
     EXPECT_EQ(encryptCredentials(CIPHER_DECRYPT, user, password), RM_STATUS_OK);
     EXPECT_EQ(user, longestUser);
     EXPECT_EQ(password, longestPassword);
 
-    // The user or the password has no NUL at its end, or is missing.
+    // The name has no NUL at its end.
     user[USER_FIELD_SIZE - 1] = 'u';
     EXPECT_EQ(encryptCredentials(CIPHER_ENCRYPT, user, password), RM_STATUS_ERROR_CREDENTIALS);
+
+    // The password has no NUL at its end, or there is no password.
     setLongestTexts();
     password[PASSWORD_FIELD_SIZE - 1] = 'p';
     EXPECT_EQ(encryptCredentials(CIPHER_ENCRYPT, user, password), RM_STATUS_ERROR_CREDENTIALS);
@@ -106,16 +129,28 @@ TEST(Cipher, AcceptsCredentialsThatFitIntoTheirFields)
 
 TEST(Cipher, EncryptsOnlyExistingChapSecrets)
 {
-    const SecretKey key = readSecretKey(CHAP_CIPHER_KEY);
-    // Each secret has 16 bytes. The bytes after it must not change.
-    ByteString target = createNumberedBytes(20), initiator = createNumberedBytes(20);
-    ASSERT_EQ(encryptChapData(CIPHER_ENCRYPT, {nullptr, initiator.data()}), RM_STATUS_OK);
-    EXPECT_EQ(decryptUnits(key, {initiator.begin(), initiator.begin() + 16}), createNumberedBytes(16));
-    EXPECT_EQ(initiator[16], createNumberedBytes(20)[16]);
+    // A request can have a secret of the target and one of the initiator. Each secret has 16 bytes. Four more bytes
+    // follow, which must not change.
+    constexpr size_t SECRET_SIZE = 16;
+    const ByteString clearText = createNumberedBytes(SECRET_SIZE + 4);
+    ByteString target = clearText, initiator = clearText;
 
-    ASSERT_EQ(encryptChapData(CIPHER_ENCRYPT, {target.data(), nullptr}), RM_STATUS_OK);
+    // Encrypt only the secret of the initiator.
+    const SecretKey key = readSecretKey(CHAP_CIPHER_KEY);
+    ASSERT_EQ(encryptChapData(CIPHER_ENCRYPT, {.targetSecret = nullptr, .initiatorSecret = initiator.data()}),
+              RM_STATUS_OK);
+    EXPECT_EQ(decryptUnits(key, {initiator.begin(), initiator.begin() + SECRET_SIZE}),
+              createNumberedBytes(SECRET_SIZE));
+    EXPECT_EQ(initiator[SECRET_SIZE], clearText[SECRET_SIZE]);
+
+    // Encrypt only the secret of the target. It was the same text, so the result must be the same too.
+    ASSERT_EQ(encryptChapData(CIPHER_ENCRYPT, {.targetSecret = target.data(), .initiatorSecret = nullptr}),
+              RM_STATUS_OK);
     EXPECT_EQ(target, initiator);
-    ASSERT_EQ(encryptChapData(CIPHER_DECRYPT, {target.data(), initiator.data()}), RM_STATUS_OK);
-    EXPECT_EQ(target, createNumberedBytes(20));
-    EXPECT_EQ(initiator, createNumberedBytes(20));
+
+    // Decrypt both secrets.
+    ASSERT_EQ(encryptChapData(CIPHER_DECRYPT, {.targetSecret = target.data(), .initiatorSecret = initiator.data()}),
+              RM_STATUS_OK);
+    EXPECT_EQ(target, clearText);
+    EXPECT_EQ(initiator, clearText);
 }

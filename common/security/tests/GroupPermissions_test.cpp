@@ -21,10 +21,11 @@
 namespace fs = std::filesystem;
 using namespace std::chrono_literals;
 
+// The directories of the installation that these tests use. Blanks and dollar signs in their names must do no harm.
 static const std::string INSTALL = "/opt/dovove/adapter $HOME manager/";
 static const std::string DATA = "/var/opt/dovove/my data/";
 
-// An installation in directories whose names contain blanks. Only root has access to most of its files.
+// Copies the installation to INSTALL and DATA. Only root has access to most of its files.
 class GroupPermissions : public testing::Test {
 protected:
     GroupPermissions()
@@ -39,9 +40,10 @@ protected:
         replaceKeyValue(MAIN_SETTINGS_FILE, "OptDir", gOptDir);
         replaceKeyValue(MAIN_SETTINGS_FILE, "RepositoryDir", REP_DIR_DEFAULT);
         fs::remove_all(INSTALL + "misc");
-        for (const char* file :
-             {"config/hosts", "config/old/deep", "jre/lib/rt", "jre/java", "Dump/1/core", "Dump/text"})
-            writeFile((file[0] == 'D' ? DATA : INSTALL) + file);
+        for (const char* file : {"config/hosts", "config/old/deep", "jre/lib/rt", "jre/java"})
+            writeFile(INSTALL + file);
+        for (const char* dump : {"Dump/1/core", "Dump/text"})
+            writeFile(DATA + dump);
         for (const char* log : {"rm.log", "cnaboardmgmt.log", "featuremgmt.log", "wwnmgmt.log"})
             writeFile(DATA + "logs/" + log);
         for (const char* program : {"bin/zoziro", "vorevuzad", "jre/java", "scripts/convert_conf_file.sh"})
@@ -64,13 +66,17 @@ protected:
     }
 };
 
-// Returns what a member of this group may do with a file, as some of the letters "rwx". Group 0 means a user who is in
-// no group.
+static constexpr gid_t NO_GROUP = 0;
+
+// Returns what a member of this group may do with a file, as some of the letters "rwx". With NO_GROUP, the function
+// returns what a user may do who is in none of the groups.
 static std::string readAccess(gid_t group, const std::string& path)
 {
+    constexpr gid_t NOGROUP_OF_SYSTEM = 65534;
+    constexpr uid_t USER = 1234;
     const pid_t child = fork();
     if (child == 0) {
-        if (setgroups(group ? 1 : 0, &group) || setgid(65534) || setuid(1234))
+        if (setgroups(group == NO_GROUP ? 0 : 1, &group) || setgid(NOGROUP_OF_SYSTEM) || setuid(USER))
             _exit(99);
         const auto may = [&](int mode) { return access(path.c_str(), mode) == 0; };
         _exit(may(R_OK) * 4 + may(W_OK) * 2 + may(X_OK));
@@ -79,6 +85,17 @@ static std::string readAccess(gid_t group, const std::string& path)
     waitpid(child, &status, 0);
     const int rights = WEXITSTATUS(status);
     return std::string(rights & 4 ? "r" : "") + (rights & 2 ? "w" : "") + (rights & 1 ? "x" : "");
+}
+
+static gid_t getGroupId(const char* name)
+{
+    return getgrnam(name)->gr_gid;
+}
+
+// Returns what a member of the highest management group may do with a file.
+static std::string readAccessOfAdmin(const std::string& path)
+{
+    return readAccess(getGroupId("vtmadmin"), path);
 }
 
 static ino_t readInode(const std::string& path)
@@ -91,7 +108,7 @@ static ino_t readInode(const std::string& path)
 static const struct {
     std::string path;
     const char *accessOfMembers, *accessOfOthers;
-} EXPECTED[] = {
+} INSTALLED_FILES[] = {
     {INSTALL, "rwx", "rx"},
     {INSTALL + "bin/zoziro", "rx", ""},
     {INSTALL + "jre/lib/rt", "r", ""},
@@ -124,25 +141,26 @@ static const struct {
 
 TEST_F(GroupPermissions, MembersHaveAccessUntilItIsRemoved)
 {
+    // All management groups get the same access.
     ASSERT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
-    for (const auto& row : EXPECTED) {
+    for (const auto& [path, accessOfMembers, accessOfOthers] : INSTALLED_FILES) {
+        SCOPED_TRACE(path);
         for (const char* group : {"vtmlocaluser", "vtmuser", "vtmlocaladmin", "vtmadmin"})
-            EXPECT_EQ(readAccess(getgrnam(group)->gr_gid, row.path), row.accessOfMembers) << group << " " << row.path;
-        EXPECT_EQ(readAccess(0, row.path), row.accessOfOthers) << row.path;
+            EXPECT_EQ(readAccess(getGroupId(group), path), accessOfMembers) << group;
+        EXPECT_EQ(readAccess(NO_GROUP, path), accessOfOthers);
     }
 
+    // Afterwards, members have no more access than other users. Only the lock files keep their access lists.
     ASSERT_EQ(RemoveGroupPrivileges(), RM_STATUS_OK);
-    for (const auto& row : EXPECTED) {
-        // The lock files keep their access.
-        const bool keepsAccess = row.path.find("/misc") != std::string::npos;
-        EXPECT_EQ(readAccess(getgrnam("vtmadmin")->gr_gid, row.path),
-                  keepsAccess ? row.accessOfMembers : row.accessOfOthers)
-            << row.path;
-        EXPECT_EQ(acl_extended_file(row.path.c_str()), keepsAccess) << row.path;
+    for (const auto& [path, accessOfMembers, accessOfOthers] : INSTALLED_FILES) {
+        SCOPED_TRACE(path);
+        const bool isForLocks = path.starts_with(INSTALL + "misc");
+        EXPECT_EQ(readAccessOfAdmin(path), isForLocks ? accessOfMembers : accessOfOthers);
+        EXPECT_EQ(acl_extended_file(path.c_str()), isForLocks) << "whether the file has an access list";
     }
 }
 
-// Replaces setfacl by a script as long as this object exists.
+// Replaces setfacl by a script as long as this object exists. The script can call the real program as /tmp/real.
 class OtherSetfacl {
 public:
     explicit OtherSetfacl(const std::string& script)
@@ -157,33 +175,37 @@ public:
 
 TEST_F(GroupPermissions, ReportsFailureIfAccessDidNotChange)
 {
-    // setfacl always fails.
+    // setfacl always fails. So no group gets access, and there is nothing to remove.
     {
         const OtherSetfacl broken("exit 1");
         EXPECT_EQ(AddGroupPrivileges(), RM_STATUS_ERROR_WRITING_FILE);
-        EXPECT_EQ(RemoveGroupPrivileges(), RM_STATUS_OK) << "no group has access, so there is nothing to remove";
+        EXPECT_EQ(RemoveGroupPrivileges(), RM_STATUS_OK);
     }
-    // setfacl does not change one of the directories.
+
+    // The groups have access, and setfacl removes it from all files except for the repository. The script recognizes
+    // the repository by its inode, because setfacl gets only paths of descriptors, such as /proc/1/fd/3.
     ASSERT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
     {
-        const std::string path = INSTALL + "repository";
+        const std::string repository = INSTALL + "repository";
         const OtherSetfacl incomplete("for file; do case $file in /proc/*) [ $(stat -Lc %i $file) = " +
-                                      std::to_string(readInode(path)) + " ] || /tmp/real -b $file;; esac; done");
+                                      std::to_string(readInode(repository)) + " ] || /tmp/real -b $file;; esac; done");
         EXPECT_EQ(RemoveGroupPrivileges(), RM_STATUS_ERROR_WRITING_FILE);
-        EXPECT_EQ(readAccess(getgrnam("vtmadmin")->gr_gid, path), "rwx");
+        EXPECT_EQ(readAccessOfAdmin(repository), "rwx");
         EXPECT_TRUE(canGroupsWriteSettings());
     }
+
+    // setfacl works again.
     EXPECT_EQ(RemoveGroupPrivileges(), RM_STATUS_OK);
     EXPECT_FALSE(canGroupsWriteSettings());
 }
 
-// One of the groups does not exist, and one file system does not support access lists.
 TEST_F(GroupPermissions, MembersGetAccessEvenIfSomeChangesFail)
 {
+    // One of the groups does not exist, and the file system of DATA does not support access lists.
     runShell("cp /etc/group /tmp/group && sed -i /^vtmlocaluser/d /etc/group");
     runShell("mount -t ramfs ramfs '" + DATA + "'");
     EXPECT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
-    EXPECT_EQ(readAccess(getgrnam("vtmadmin")->gr_gid, MAIN_SETTINGS_FILE), "rw");
+    EXPECT_EQ(readAccessOfAdmin(MAIN_SETTINGS_FILE), "rw");
     EXPECT_EQ(RemoveGroupPrivileges(), RM_STATUS_OK);
     runShell("umount '" + DATA + "' && cp /tmp/group /etc/group");
 }
@@ -191,35 +213,45 @@ TEST_F(GroupPermissions, MembersGetAccessEvenIfSomeChangesFail)
 // If a group is deleted and created again, the system can give its old id to another group.
 TEST_F(GroupPermissions, OldIdsOfGroupsLoseTheirAccess)
 {
-    // Delete two groups. A user has got access to one of the files from an administrator.
+    // The groups have access. An administrator also gives a user access to the log.
     ASSERT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
-    const gid_t oldId = getgrnam("vtmadmin")->gr_gid, unchangedId = getgrnam("vtmuser")->gr_gid;
+    const gid_t oldId = getGroupId("vtmadmin"), idOfUsers = getGroupId("vtmuser");
     const std::string log = DATA + "logs/rm.log";
     runShell("setfacl -m u:1234:r '" + log + "'");
+
+    // Two groups are deleted. In addition, the old id of vtmadmin loses its access to one file. AddGroupPrivileges()
+    // must not restore this access, but it must not remove any either: a group may only be missing for a short time,
+    // for example because a directory service does not reply.
     runShell("cp /etc/group /tmp/group && sed -i '/^vtmadmin/d; /^vtmuser/d' /etc/group");
     runShell("setfacl -x g:" + std::to_string(oldId) + " " PREF_SETTINGS_FILE);
     EXPECT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
-    EXPECT_EQ(readAccess(oldId, PREF_SETTINGS_FILE), "") << "a missing group must not get access again";
-    EXPECT_EQ(readAccess(oldId, SECRET_SETTINGS_FILE), "r") << "a missing group must keep its access";
+    EXPECT_EQ(readAccess(oldId, PREF_SETTINGS_FILE), "");
+    EXPECT_EQ(readAccess(oldId, SECRET_SETTINGS_FILE), "r");
 
-    // Create both groups again, one of them with another id.
+    // Both groups are created again: vtmuser with its old id, and vtmadmin with another one. If setfacl fails, the old
+    // id still has access, which must be reported.
     runShell("sed 's/^vtmadmin:x:/&7/' /tmp/group >/etc/group");
     {
         const OtherSetfacl broken("exit 1");
-        EXPECT_EQ(AddGroupPrivileges(), RM_STATUS_ERROR_WRITING_FILE) << "the old id still has access";
+        EXPECT_EQ(AddGroupPrivileges(), RM_STATUS_ERROR_WRITING_FILE);
     }
+
+    // Now setfacl works. The old id loses its access, and the current ids have access.
     EXPECT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
     for (const std::string& path : {std::string(SECRET_SETTINGS_FILE), log, INSTALL + "misc/lockFile.sem"})
-        EXPECT_EQ(readAccess(oldId, path), readAccess(0, path)) << path;
-    EXPECT_EQ(readAccess(getgrnam("vtmadmin")->gr_gid, SECRET_SETTINGS_FILE), "r");
-    EXPECT_EQ(readAccess(unchangedId, SECRET_SETTINGS_FILE), "r");
-    EXPECT_EQ(readAccess(0, log), "r") << "the access that an administrator has given must remain";
+        EXPECT_EQ(readAccess(oldId, path), readAccess(NO_GROUP, path)) << path;
+    EXPECT_EQ(readAccessOfAdmin(SECRET_SETTINGS_FILE), "r");
+    EXPECT_EQ(readAccess(idOfUsers, SECRET_SETTINGS_FILE), "r");
+    EXPECT_EQ(readAccess(NO_GROUP, log), "r") << "the access that the administrator has given must remain";
+
+    // Restore the groups for the next tests.
     EXPECT_EQ(RemoveGroupPrivileges(), RM_STATUS_OK);
     runShell("cp /tmp/group /etc/group");
 }
 
 TEST_F(GroupPermissions, LocksOfOtherUsersDoNotDelayRoot)
 {
+    // Another user has locked the directories of the settings. Root must change the access nevertheless.
     const ForeignLock lock({SETTINGS_DIR, "/etc/dovove"});
     EXPECT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
     EXPECT_EQ(RemoveGroupPrivileges(), RM_STATUS_OK);
@@ -229,42 +261,54 @@ TEST_F(GroupPermissions, LocksOfOtherUsersDoNotDelayRoot)
 TEST_F(GroupPermissions, SettingsKeepTheirAccessWhileRootChangesThem)
 {
     ASSERT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
+
+    // A process of root holds this lock while it changes the settings. So the access must not change.
     {
-        const RootLock change("settings", 0s);
-        ASSERT_TRUE(change);
+        const RootLock lockOfOtherProcess("settings", 0s);
+        ASSERT_TRUE(lockOfOtherProcess);
         EXPECT_EQ(AddGroupPrivileges(), RM_STATUS_ERROR_WRITING_FILE);
         EXPECT_EQ(RemoveGroupPrivileges(), RM_STATUS_ERROR_WRITING_FILE);
-        EXPECT_EQ(readAccess(getgrnam("vtmadmin")->gr_gid, MAIN_SETTINGS_FILE), "rw");
+        EXPECT_EQ(readAccessOfAdmin(MAIN_SETTINGS_FILE), "rw");
     }
+
+    // The other process has finished.
     EXPECT_EQ(RemoveGroupPrivileges(), RM_STATUS_OK);
-    EXPECT_EQ(readAccess(getgrnam("vtmadmin")->gr_gid, MAIN_SETTINGS_FILE), "");
+    EXPECT_EQ(readAccessOfAdmin(MAIN_SETTINGS_FILE), "");
 }
 
 TEST_F(GroupPermissions, MembersGetNoAccessToTheFrontEndWithoutJava)
 {
     fs::remove_all(INSTALL + "jre");
     ASSERT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
-    const gid_t group = getgrnam("vtmadmin")->gr_gid;
-    for (const char* path : {"vorevuzad", "config", "config/hosts"})
-        EXPECT_EQ(readAccess(group, INSTALL + path), "") << path;
-    EXPECT_EQ(readAccess(group, INSTALL + "bin/zoziro"), "rx");
+    for (const char* fileOfFrontEnd : {"vorevuzad", "config", "config/hosts"})
+        EXPECT_EQ(readAccessOfAdmin(INSTALL + fileOfFrontEnd), "") << fileOfFrontEnd;
+    EXPECT_EQ(readAccessOfAdmin(INSTALL + "bin/zoziro"), "rx") << "this program works without Java";
 }
 
 // Members can create links in the install directory. They must not get access to the files behind these links.
 TEST_F(GroupPermissions, LinksOfMembersAreNotFollowed)
 {
+    // A member replaces two directories and a file by links.
+    constexpr uid_t MEMBER = 1234;
+    const struct {
+        const char *path, *target;
+    } links[] = {
+        {"jre", "/tmp/secrets"},
+        {"misc", "/tmp/secrets"},
+        {"config/hosts", "/tmp/secrets/key"},
+    };
     writeFile("/tmp/secrets/key");
-    fs::remove_all(INSTALL + "jre");
-    for (const char* link : {"jre", "misc", "config/hosts"}) {
-        fs::remove(INSTALL + link);
-        fs::create_symlink(link[0] == 'c' ? "/tmp/secrets/key" : "/tmp/secrets", INSTALL + link);
-        ASSERT_EQ(lchown((INSTALL + link).c_str(), 1234, 1234), 0);
+    for (const auto& [path, target] : links) {
+        fs::remove_all(INSTALL + path);
+        fs::create_symlink(target, INSTALL + path);
+        ASSERT_EQ(lchown((INSTALL + path).c_str(), MEMBER, MEMBER), 0);
     }
     ASSERT_EQ(AddGroupPrivileges(), RM_STATUS_OK);
-    EXPECT_EQ(readAccess(getgrnam("vtmadmin")->gr_gid, "/tmp/secrets/key"), "");
-    EXPECT_FALSE(fs::exists("/tmp/secrets/lockFile.sem"));
+    EXPECT_EQ(readAccessOfAdmin("/tmp/secrets/key"), "");
+    EXPECT_FALSE(fs::exists("/tmp/secrets/lockFile.sem")) << "the lock files of \"misc\" must not be created there";
 }
 
+// In such a program, the exit status of setfacl and of other programs is lost.
 TEST_F(GroupPermissions, WorksInProgramsThatIgnoreSigchld)
 {
     signal(SIGCHLD, SIG_IGN);
@@ -275,17 +319,21 @@ TEST_F(GroupPermissions, WorksInProgramsThatIgnoreSigchld)
 
 TEST_F(GroupPermissions, DoesNothingIfThereIsNoManagementGroup)
 {
+    // This must also work in programs that ignore SIGCHLD, in which the exit status of the search is lost.
     ASSERT_TRUE(replaceFile("/etc/group", "root:x:0:\n"));
     for (const auto handler : {SIG_DFL, SIG_IGN}) {
+        SCOPED_TRACE(handler == SIG_IGN ? "SIGCHLD is ignored" : "SIGCHLD is not ignored");
         signal(SIGCHLD, handler);
         EXPECT_EQ(AddGroupPrivileges(), RM_STATUS_ERROR_NO_MANAGEMENT_GROUP);
         EXPECT_EQ(RemoveGroupPrivileges(), RM_STATUS_ERROR_NO_MANAGEMENT_GROUP);
     }
     signal(SIGCHLD, SIG_DFL);
-    // This directory service finds groups by their names, but does not list them.
+    EXPECT_FALSE(fs::exists(INSTALL + "misc")) << "this directory would be created for the groups";
+
+    // Some directory services find groups by their names, but do not list them. The program getent of this host now
+    // does the same: without a name, it prints nothing.
     runShell("printf '#!/bin/sh\\n[ -z \"$2\" ] || echo vtmuser:*:70001:\\n' >/opt/simhost/bin/getent");
     runShell("chmod +x /opt/simhost/bin/getent");
     EXPECT_TRUE(hasManagementGroup());
     runShell("rm /opt/simhost/bin/getent");
-    EXPECT_FALSE(fs::exists(INSTALL + "misc"));
 }

@@ -6,16 +6,23 @@
 
 TEST(PasswordMask, MasksATextAndRestoresIt)
 {
+    // A text with all ASCII characters except for NUL and DEL
     std::string text;
     for (char c = 1; c < 127; ++c)
         text += c;
+
+    // Mask the text. The buffer has one more byte, which must not change.
     std::string masked(text.size() + 1, '?');
     EncryptPwd(text.c_str(), masked.data());
-    EXPECT_EQ(masked.back(), '?') << "the byte after the text must not change";
-
+    EXPECT_EQ(masked.back(), '?');
     masked.pop_back();
-    EXPECT_EQ(masked.find_first_of(std::string("\0\r\n ,#\t", 7) + text), std::string::npos);
 
+    // A masked text must not contain a NUL, a line end, a blank, a comma or "#". All of these are ASCII characters, so
+    // it is sufficient that the masked characters are above 127.
+    for (const char character : masked)
+        EXPECT_GE(uint8_t(character), 128) << "masked character " << int(uint8_t(character));
+
+    // Mask the text again. This restores the original text.
     EncryptPwd(masked.c_str(), masked.data());
     EXPECT_EQ(masked, text);
 }

@@ -13,15 +13,23 @@
 
 TEST(Secrets, ReadsAKeyAsSoonAsItIsWellFormed)
 {
-    const std::string text = "000102030405060708090A0b0C0d0E0f1011121314151617";
+    // The file does not contain the key yet.
     SecretKey key{};
     EXPECT_FALSE(getSecretKey("TestKey", key));
-    for (const std::string& malformed : {std::string(), text.substr(2), text + "18", text.substr(1) + "g",
-                                         text.substr(2) + " 1", text.substr(2) + "-1", text.substr(2) + "1\r"}) {
+
+    // A key has 24 bytes, with two hexadecimal digits each. If the text is malformed, the key must not change.
+    const std::string text = "000102030405060708090A0b0C0d0E0f1011121314151617";
+    const std::string oneByteLess = text.substr(2);
+    const std::string malformedTexts[] = {
+        "", oneByteLess, text + "18", text.substr(1) + "g", oneByteLess + " 1", oneByteLess + "-1", oneByteLess + "1\r",
+    };
+    for (const std::string& malformed : malformedTexts) {
         ASSERT_EQ(replaceKeyValue(SECRET_SETTINGS_FILE, "TestKey", malformed.c_str()), RM_STATUS_OK);
         EXPECT_FALSE(getSecretKey("TestKey", key)) << malformed;
-        EXPECT_EQ(key, SecretKey{});
+        EXPECT_EQ(key, SecretKey{}) << malformed;
     }
+
+    // The text is correct. The key consists of the bytes from 0 to 23.
     ASSERT_EQ(replaceKeyValue(SECRET_SETTINGS_FILE, "TestKey", text.c_str()), RM_STATUS_OK);
     ASSERT_TRUE(getSecretKey("TestKey", key));
     SecretKey expected;
@@ -31,15 +39,17 @@ TEST(Secrets, ReadsAKeyAsSoonAsItIsWellFormed)
 
 TEST(Secrets, ForkedChildKeepsTheKeysOfItsParent)
 {
-    const std::string text(48, 'A');
+    // The parent reads a key whose bytes are all 0xAA.
+    const std::string text(2 * sizeof(SecretKey), 'A');
     ASSERT_EQ(replaceKeyValue(SECRET_SETTINGS_FILE, "ParentsKey", text.c_str()), RM_STATUS_OK);
     const auto canReadKey = [] {
-        SecretKey key{};
-        return getSecretKey("ParentsKey", key) && std::ranges::count(key, 0xAA) == ssize_t(key.size());
+        SecretKey key{}, expected;
+        expected.fill(0xAA);
+        return getSecretKey("ParentsKey", key) && key == expected;
     };
     ASSERT_TRUE(canReadKey());
 
-    // Another thread reads the key all the time, while the children are forked. The children may not read the file.
+    // Another thread of the parent reads the key all the time, so its lock can be held during a fork.
     std::atomic<int> reads = 0;
     const std::jthread busy([&](std::stop_token stop) {
         while (!stop.stop_requested())
@@ -47,9 +57,12 @@ TEST(Secrets, ForkedChildKeepsTheKeysOfItsParent)
     });
     while (reads == 0)
         usleep(1000);
+
+    // The children are not root, so they cannot read the file. They must find the key of their parent.
+    constexpr uid_t USER = 1234;
     for (int child = 0; child < 100; ++child)
         ASSERT_TRUE(runInOtherProcess([&] {
             alarm(60);  // ends the child if it waits for a lock endlessly
-            return setuid(1234) == 0 && canReadKey();
+            return setuid(USER) == 0 && canReadKey();
         })) << child;
 }

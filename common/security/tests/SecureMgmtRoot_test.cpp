@@ -8,10 +8,9 @@
 class RealUser : public testing::Test {};
 
 TEST_F(RealUser, DecidesWhetherTheProcessIsPrivileged)
-
 {
-    constexpr uid_t NOBODY = 65534;
+    constexpr uid_t NOBODY = 65534, ROOT = 0;
     EXPECT_TRUE(IsPrivilegedUser());
     EXPECT_TRUE(runInOtherProcess([] { return seteuid(NOBODY) == 0 && IsPrivilegedUser(); }));
-    EXPECT_TRUE(runInOtherProcess([] { return setreuid(NOBODY, 0) == 0 && !IsPrivilegedUser(); }));
+    EXPECT_TRUE(runInOtherProcess([] { return setreuid(NOBODY, ROOT) == 0 && !IsPrivilegedUser(); }));
 }

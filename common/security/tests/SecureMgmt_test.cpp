@@ -16,11 +16,12 @@
 
 TEST(SecureMgmt, ReadsItsModeFromTheSettings)
 {
+    // The mode is enabled only if the value is "enabled". A missing or empty value is replaced by "disabled".
     const struct {
         std::string before;
         bool isEnabled;
         std::string after;
-    } cases[] = {
+    } rows[] = {
         {"SecureManagement:enabled\n", true, "SecureManagement:enabled\n"},
         {"SecureManagement:Enabled\n", false, "SecureManagement:Enabled\n"},
         {"SecureManagement:yes\n", false, "SecureManagement:yes\n"},
@@ -28,7 +29,7 @@ TEST(SecureMgmt, ReadsItsModeFromTheSettings)
         {"SecureManagement:\nA:1\n", false, "SecureManagement:disabled\nA:1\n"},
     };
     const std::string original = contentOf(MAIN_SETTINGS_FILE);
-    for (const auto& row : cases) {
+    for (const auto& row : rows) {
         SCOPED_TRACE(row.before);
         ASSERT_TRUE(replaceFile(MAIN_SETTINGS_FILE, row.before));
         EXPECT_EQ(SM_Init(), RM_STATUS_OK);
@@ -51,6 +52,8 @@ TEST(SecureMgmt, ReadsItsModeFromTheSettings)
     ASSERT_TRUE(replaceFile(MAIN_SETTINGS_FILE, original));
 }
 
+static constexpr uint32_t NO_GROUP = 0;
+
 TEST(SecureMgmt, ChecksLoginsAndStoresThem)
 {
     const std::string longestName(31, 'n'), longestPassword(63, 'p');
@@ -61,34 +64,39 @@ TEST(SecureMgmt, ChecksLoginsAndStoresThem)
     addAccount("stranger", "-G users", "secret");
     addAccount("former", "-G vtmadmin -e 2001-01-01", "secret");
     addAccount(longestName, "-G vtmadmin", longestPassword);
-    // an account without a password, which PAM would accept
+    // The account "open" has no password. With this setting of PAM ("nullok"), any password would be accepted for it.
     runShell("useradd -M -G vtmadmin open && passwd -d open && sed -i 's/nodelay/& nullok/' /etc/pam.d/passwd");
 
-    constexpr uint32_t NO_GROUP = 0;
     const struct {
         std::string user, password;
         RM_STATUS status;
         uint32_t group;
-        std::string storedUser;  // after this login
-    } cases[] = {
+        std::string storedUser;  // the last user whose password was right
+    } rows[] = {
         {"visitor", "secret", RM_STATUS_OK, GROUP_LOCAL_USER, "visitor"},
         {"reader", "secret", RM_STATUS_OK, GROUP_USER, "reader"},
         {"keeper", "secret", RM_STATUS_OK, GROUP_LOCAL_ADMIN, "keeper"},
         {"master", "secret", RM_STATUS_OK, GROUP_ADMIN, "master"},
+
+        // wrong password, expired account, account without a password, unknown user
         {"reader", "Secret", RM_STATUS_ERROR_AUTHENTICATION, NO_GROUP, "master"},
         {"former", "secret", RM_STATUS_ERROR_AUTHENTICATION, NO_GROUP, "master"},
         {"open", "secret", RM_STATUS_ERROR_AUTHENTICATION, NO_GROUP, "master"},
         {"nobodyknows", "secret", RM_STATUS_ERROR_UNKNOWN_USER, NO_GROUP, "master"},
+
+        // texts that are empty or too long
         {"", "secret", RM_STATUS_ERROR_CREDENTIALS, NO_GROUP, "master"},
         {"reader", "", RM_STATUS_ERROR_CREDENTIALS, NO_GROUP, "master"},
         {longestName, longestPassword, RM_STATUS_OK, GROUP_ADMIN, longestName},
         {longestName + "n", longestPassword, RM_STATUS_ERROR_CREDENTIALS, NO_GROUP, longestName},
         {longestName, longestPassword + "p", RM_STATUS_ERROR_CREDENTIALS, NO_GROUP, longestName},
+
+        // The password is right, but the user is in no management group.
         {"stranger", "secret", RM_STATUS_ERROR_NOT_IN_GROUP, NO_GROUP, "stranger"},
     };
-    for (const auto& row : cases) {
+    for (const auto& row : rows) {
         SCOPED_TRACE(row.user + ", " + row.password);
-        uint32_t group = 0;
+        uint32_t group = NO_GROUP;
         EXPECT_EQ(SM_AuthenticateUser(row.user.c_str(), row.password.c_str(), &group), row.status);
         EXPECT_EQ(group, row.group);
         char user[USER_FIELD_SIZE], password[PASSWORD_FIELD_SIZE];
@@ -98,47 +106,54 @@ TEST(SecureMgmt, ChecksLoginsAndStoresThem)
     }
 }
 
+// Returns the management group of a user, or NO_GROUP.
+static uint32_t findGroup(const char* user)
+{
+    uint32_t group = NO_GROUP;
+    const RM_STATUS status = getUserGroup(user, &group);
+    EXPECT_EQ(status, group == NO_GROUP ? RM_STATUS_ERROR_NOT_IN_GROUP : RM_STATUS_OK);
+    return group;
+}
+
 TEST(SecureMgmt, FindsTheGroupOfAUser)
 {
-    auto findGroup = [](const char* user) {
-        uint32_t group = 0;
-        const RM_STATUS status = getUserGroup(user, &group);
-        EXPECT_EQ(status, group ? RM_STATUS_OK : RM_STATUS_ERROR_NOT_IN_GROUP);
-        return group;
-    };
-    // The user is in two management groups. The first one in his list of groups is used.
+    // The user "double" is in two management groups. The first one in his list of groups is used.
     runShell("useradd -M -g vtmadmin -G vtmuser double");
     EXPECT_EQ(findGroup("double"), GROUP_ADMIN);
 
-    // The users are in more than 64 groups. Then the first management group that lists the user as a member is used.
+    // Both users are in more than 64 groups. Then the first management group that lists the user as a member is used.
+    // No management group lists "unnamed", because vtmadmin is his primary group. So his own list of groups is used
+    // again.
     runShell("useradd -M -g vtmadmin unnamed");
     runShell("for i in $(seq 7001 7070); do echo group$i:x:$i:double,unnamed >>/etc/group; done");
     EXPECT_EQ(findGroup("double"), GROUP_USER);
-    EXPECT_EQ(findGroup("unnamed"), GROUP_ADMIN) << "no management group lists this user as a member";
+    EXPECT_EQ(findGroup("unnamed"), GROUP_ADMIN);
 
     // The names of two users differ only in upper and lower case.
     runShell("useradd -M -G vtmadmin robin && useradd -M --badname Robin");
     EXPECT_EQ(findGroup("robin"), GROUP_ADMIN);
-    EXPECT_EQ(findGroup("Robin"), 0u);
+    EXPECT_EQ(findGroup("Robin"), NO_GROUP);
 }
 
 TEST(SecureMgmt, ForkedChildCanReadTheStoredLogin)
 {
+    // Another thread reads the login all the time, so the lock of the login can be held during a fork.
     const auto readLogin = [] {
         char user[USER_FIELD_SIZE], password[PASSWORD_FIELD_SIZE];
         getLoginCredentials(user, password);
-        return true;
     };
-    // Another thread reads the login all the time, while the children are forked.
     std::atomic<bool> hasFinished = false;
     std::jthread other([&] {
         while (!hasFinished)
             readLogin();
     });
-    for (int i = 0; i < 100 && !HasFailure(); ++i)
+
+    // A child that waited for this lock would wait endlessly. So it is killed after 60 seconds, which is a failure.
+    for (int child = 0; child < 100 && !HasFailure(); ++child)
         EXPECT_TRUE(runInOtherProcess([&] {
-            alarm(60);  // ends the child if it waits for a lock endlessly
-            return readLogin();
+            alarm(60);
+            readLogin();
+            return true;
         }));
     hasFinished = true;
 }

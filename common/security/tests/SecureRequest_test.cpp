@@ -26,9 +26,34 @@ static constexpr uint16_t READ_COMMAND = 0x0116;           // needs no login
 static constexpr int CURRENT_KEY = 1;
 static constexpr int NEW_KEY = 2;
 
-// Sizes of the header without and with a login (see CtHeader.h)
+// A request consists of a header and its payload. The GS4 header also contains a login.
 static constexpr size_t GS3_HEADER_SIZE = 104;
 static constexpr size_t GS4_HEADER_SIZE = 240;
+
+// The first three words of a header, in host byte order
+static constexpr uint32_t GS3_HEADER = 0x02000000, GS4_HEADER = 0x03000000;
+static constexpr uint32_t MANAGEMENT_REQUEST = 0x0A102000, SECURITY_OPTION = 0x0400;
+static constexpr uint32_t MAXIMUM_REPLY_SIZE = 0x4000;  // the other half of this word is the number of the request
+
+// The positions of fields in a GS4 header, in network byte order
+static constexpr size_t REVISION = 0, OPTIONS = 6, DIGEST = 40, USER = 120, PASSWORD = 152, REQUEST_KEY = 216,
+                        LOGIN_FLAG = 223;  // whether the header contains a login
+static constexpr size_t KEY_SIZE = 4, DIGEST_SIZE = 20;
+
+static ByteString getPart(const ByteString& bytes, size_t from, size_t size)
+{
+    return {bytes.begin() + from, bytes.begin() + from + size};
+}
+
+static ByteString getEnd(const ByteString& bytes, size_t from)
+{
+    return {bytes.begin() + from, bytes.end()};
+}
+
+static std::string readText(const ByteString& field)
+{
+    return reinterpret_cast<const char*>(field.data());  // ends at the first NUL
+}
 
 // Converts the words of a header between host byte order and network byte order.
 static void convertWords(ByteString& request, size_t headerSize)
@@ -43,12 +68,13 @@ static ByteString createPlainRequest(uint16_t command, size_t size = 173)
     ByteString request(size);
     std::iota(request.begin(), request.end(), uint8_t(0));
     std::fill_n(request.begin(), std::min(size, GS3_HEADER_SIZE), 0);
-    storeLe(&request[0], 0x02000000u);                       // GS3 header
-    storeLe(&request[4], 0x0A102000u);                       // management request, without the security option
-    storeLe(&request[8], uint32_t(command) << 16 | 0x4000);  // maximum size of the reply
+    storeLe(&request[0], GS3_HEADER);
+    storeLe(&request[4], MANAGEMENT_REQUEST);
+    storeLe(&request[8], uint32_t(command) << 16 | MAXIMUM_REPLY_SIZE);
     return request;
 }
 
+// Adds the login to a request in host byte order, which then has a GS4 header.
 static RM_STATUS addLogin(ByteString& request, const ByteString& requestKey)
 {
     uint8_t* data = request.data();
@@ -129,10 +155,10 @@ private:
             ByteString data(message.begin() + 1, message.end());
             RM_STATUS status;
             if (message[0] == CREATE_KEY) {
-                data.resize(4);
+                data.resize(KEY_SIZE);
                 status = SM_GetSecureRequestKey(NEW_KEY, data.data());
             } else {
-                const bool isGs4 = !data.empty() && data[0] == 3;
+                const bool isGs4 = !data.empty() && data[REVISION] == 3;
                 convertWords(data, isGs4 ? GS4_HEADER_SIZE : GS3_HEADER_SIZE);
                 uint32_t size = uint32_t(data.size());
                 status = SM_EnforceSecurityServer(data.data(), &size);
@@ -172,69 +198,83 @@ TEST_F(SecureRequest, HasTheFormatThatRemoteHostsExpect)
     const ByteString key = {0xA1, 0xB2, 0xC3, 0xD4};
     const ByteString request = createSecuredRequest(SET_DRIVER_PARAMETER, key);
     const ByteString plain = createPlainRequest(SET_DRIVER_PARAMETER);
-    auto getPart = [&](size_t from, size_t size) { return ByteString(&request[from], &request[from] + size); };
 
-    // preamble, digest, user, password, and request key
-    EXPECT_EQ(getPart(0, 12), (ByteString{3, 0, 0, 0, 0x0A, 0x10, 0x24, 0, 0x01, 0x17, 0x40, 0}));
-    EXPECT_EQ(getPart(12, 28), ByteString(28));
-    EXPECT_EQ(getPart(40, 20), computeAntiReplayDigest("admins3cret", key));
-    EXPECT_EQ(getPart(60, 60), ByteString(60));
+    // The header begins with its revision, with the type and the options of the request, and with the number 0x0117.
+    const ByteString revision = {3, 0, 0, 0}, typeAndOptions = {0x0A, 0x10, 0x24, 0},
+                     numberAndSize = {1, 0x17, 0x40, 0};
+    EXPECT_EQ(getPart(request, 0, 4), revision);
+    EXPECT_EQ(getPart(request, 4, 4), typeAndOptions);
+    EXPECT_EQ(getPart(request, 8, 4), numberAndSize);
+
+    // The digest is followed by the encrypted login, and by the request key with its bytes in reverse order.
     const SecretKey cipherKey = readSecretKey(CREDENTIALS_CIPHER_KEY);
-    EXPECT_STREQ(reinterpret_cast<char*>(decryptUnits(cipherKey, getPart(120, 32)).data()), "admin");
-    EXPECT_STREQ(reinterpret_cast<char*>(decryptUnits(cipherKey, getPart(152, 64)).data()), "s3cret");
-    EXPECT_EQ(getPart(216, 8), (ByteString{0xD4, 0xC3, 0xB2, 0xA1, 0, 0, 0, 1}));
-    EXPECT_EQ(getPart(224, 16), ByteString(16));
+    const ByteString reversedKey = {0xD4, 0xC3, 0xB2, 0xA1};
+    EXPECT_EQ(getPart(request, DIGEST, DIGEST_SIZE), computeAntiReplayDigest("admins3cret", key));
+    EXPECT_EQ(readText(decryptUnits(cipherKey, getPart(request, USER, USER_FIELD_SIZE))), "admin");
+    EXPECT_EQ(readText(decryptUnits(cipherKey, getPart(request, PASSWORD, PASSWORD_FIELD_SIZE))), "s3cret");
+    EXPECT_EQ(getPart(request, REQUEST_KEY, KEY_SIZE), reversedKey);
+    EXPECT_EQ(request[LOGIN_FLAG], 1);
+
+    // All other bytes of the header are 0.
+    const struct {
+        size_t begin, end;
+    } unusedParts[] = {{12, DIGEST}, {DIGEST + DIGEST_SIZE, USER}, {220, LOGIN_FLAG}, {224, GS4_HEADER_SIZE}};
+    for (const auto& [begin, end] : unusedParts)
+        EXPECT_EQ(getPart(request, begin, end - begin), ByteString(end - begin)) << begin;
 
     // The payload does not change.
-    EXPECT_EQ(ByteString(request.begin() + GS4_HEADER_SIZE, request.end()),
-              ByteString(plain.begin() + GS3_HEADER_SIZE, plain.end()));
+    EXPECT_EQ(getEnd(request, GS4_HEADER_SIZE), getEnd(plain, GS3_HEADER_SIZE));
 }
 
 TEST_F(SecureRequest, IsAcceptedOnlyOnce)
 {
-    // The agent accepts the request, and converts it to the GS3 form.
+    // The agent accepts the request, and converts it to the form without a login.
     Agent agent;
     const ByteString request = createSecuredRequest(SET_DRIVER_PARAMETER, agent.createKey());
     const Reply reply = agent.check(request);
     ASSERT_EQ(reply.status, RM_STATUS_OK);
     const ByteString plain = createPlainRequest(SET_DRIVER_PARAMETER);
     ASSERT_EQ(reply.data.size(), plain.size());
-    EXPECT_TRUE(std::equal(plain.begin(), plain.begin() + 40, reply.data.begin()));
-    EXPECT_TRUE(std::equal(plain.begin() + GS3_HEADER_SIZE, plain.end(), reply.data.begin() + GS3_HEADER_SIZE));
-    EXPECT_EQ(agent.check(request).status, RM_STATUS_ERROR_REPLAY_DIGEST)
-        << "the same request must not be accepted again";
-    EXPECT_EQ(agent.check(createSecuredRequest(SET_DRIVER_PARAMETER, ByteString(4))).status,
-              RM_STATUS_ERROR_REPLAY_DIGEST)
-        << "there is no valid key";
+    EXPECT_EQ(getPart(reply.data, 0, DIGEST), getPart(plain, 0, DIGEST));
+    EXPECT_EQ(getEnd(reply.data, GS3_HEADER_SIZE), getEnd(plain, GS3_HEADER_SIZE));
 
-    // This request keeps the GS4 header.
+    // The same request is refused the second time. A request with the key 0 is refused too, because the agent has no
+    // valid key now.
+    const ByteString zeroKey(KEY_SIZE);
+    EXPECT_EQ(agent.check(request).status, RM_STATUS_ERROR_REPLAY_DIGEST);
+    EXPECT_EQ(agent.check(createSecuredRequest(SET_DRIVER_PARAMETER, zeroKey)).status, RM_STATUS_ERROR_REPLAY_DIGEST);
+
+    // This request keeps the GS4 header, with the decrypted login.
     const Reply secured = agent.check(createSecuredRequest(SET_ADAPTER_ATTRIBUTE, agent.createKey()));
     EXPECT_EQ(secured.status, RM_STATUS_OK);
     ASSERT_EQ(secured.data.size(), plain.size() + GS4_HEADER_SIZE - GS3_HEADER_SIZE);
-    EXPECT_EQ(loadLe<uint32_t>(secured.data.data()), 0x03000000u);  // GS4 header
-    EXPECT_STREQ(reinterpret_cast<const char*>(&secured.data[120]), "admin");
+    EXPECT_EQ(loadLe<uint32_t>(secured.data.data()), GS4_HEADER);
+    EXPECT_EQ(readText(getPart(secured.data, USER, USER_FIELD_SIZE)), "admin");
 
     // A new key makes the previous one invalid.
-    const ByteString stale = agent.createKey(), fresh = agent.createKey();
-    EXPECT_NE(stale, fresh);
-    EXPECT_EQ(agent.check(createSecuredRequest(SET_DRIVER_PARAMETER, stale)).status, RM_STATUS_ERROR_REPLAY_DIGEST);
-    EXPECT_EQ(agent.check(createSecuredRequest(SET_DRIVER_PARAMETER, fresh)).status, RM_STATUS_OK);
+    const ByteString oldKey = agent.createKey(), newKey = agent.createKey();
+    EXPECT_NE(oldKey, newKey);
+    EXPECT_EQ(agent.check(createSecuredRequest(SET_DRIVER_PARAMETER, oldKey)).status, RM_STATUS_ERROR_REPLAY_DIGEST);
+    EXPECT_EQ(agent.check(createSecuredRequest(SET_DRIVER_PARAMETER, newKey)).status, RM_STATUS_OK);
 }
 
 TEST_F(SecureRequest, OldPasswordsAreRemovedFromMemory)
 {
-    // The password repeats one part four times. So it can be found in memory without storing it here as a whole.
+    // The password repeats one part four times. So the test can search for it without having a copy of it in memory:
+    // only the password contains the part twice in succession.
     const std::string part = "secret" + std::to_string(getpid());
     runShell("useradd -M -G vtmadmin careful && part=" + part + " && echo careful:$part$part$part$part | chpasswd");
     char password[PASSWORD_FIELD_SIZE] = {};
     for (size_t i = 0; i < 4 * part.size(); ++i)
         password[i] = part[i % part.size()];
+
+    // After the login, the process keeps the password for its requests.
     login("careful", password);
     explicit_bzero(password, sizeof password);
-    EXPECT_TRUE(isInMemoryTwice(part)) << "the password is stored for the next request";
+    EXPECT_TRUE(isInMemoryTwice(part));
 
-    // After another login, the old password is no longer in memory.
-    createSecuredRequest(SET_DRIVER_PARAMETER, ByteString(4, 1));
+    // After a request and another login, the old password is no longer in memory.
+    createSecuredRequest(SET_DRIVER_PARAMETER, ByteString(KEY_SIZE, 1));
     login("admin", "s3cret");
     EXPECT_FALSE(isInMemoryTwice(part));
 }
@@ -243,55 +283,59 @@ TEST_F(SecureRequest, IsRefusedIfItIsIncompleteOrChanged)
 {
     Agent agent;
     const ByteString key = agent.createKey();
-    auto fillUserField = [](ByteString& request) {
-        const ByteString letters(32, 'u');
-        EXPECT_EQ(RM_3DES_Crypt(CIPHER_KEY_CREDENTIALS, CIPHER_ENCRYPT, 32, letters.data(), &request[120]),
-                  RM_STATUS_OK);
+    const auto fillUserField = [](ByteString& request) {
+        const ByteString letters(USER_FIELD_SIZE, 'u');
+        EXPECT_EQ(
+            RM_3DES_Crypt(CIPHER_KEY_CREDENTIALS, CIPHER_ENCRYPT, USER_FIELD_SIZE, letters.data(), &request[USER]),
+            RM_STATUS_OK);
     };
     const struct {
         const char* fault;
         std::function<void(ByteString&)> change;
         RM_STATUS status;
-    } cases[] = {
+    } rows[] = {
         {"no bytes", [](ByteString& request) { request.clear(); }, RM_STATUS_ERROR_CT_FORMAT},
-        {"no request number", [](ByteString& request) { request.resize(11); }, RM_STATUS_ERROR_CT_FORMAT},
-        {"only the preamble", [](ByteString& request) { request.resize(16); }, RM_STATUS_ERROR_CT_FORMAT},
-        {"part of the header", [](ByteString& request) { request.resize(239); }, RM_STATUS_ERROR_CT_FORMAT},
-        {"GS3 header", [](ByteString& request) { request[0] = 2; }, RM_STATUS_ERROR_INSUFFICIENT_CREDENTIALS},
-        {"no login", [](ByteString& request) { request[223] = 0; }, RM_STATUS_ERROR_INSUFFICIENT_CREDENTIALS},
-        {"no security option", [](ByteString& request) { request[6] = 0x20; }, RM_STATUS_ERROR_CT_FORMAT},
+        {"incomplete third word", [](ByteString& request) { request.resize(11); }, RM_STATUS_ERROR_CT_FORMAT},
+        {"only four words", [](ByteString& request) { request.resize(16); }, RM_STATUS_ERROR_CT_FORMAT},
+        {"incomplete header", [](ByteString& request) { request.resize(GS4_HEADER_SIZE - 1); },
+         RM_STATUS_ERROR_CT_FORMAT},
+        {"GS3 header", [](ByteString& request) { request[REVISION] = 2; }, RM_STATUS_ERROR_INSUFFICIENT_CREDENTIALS},
+        {"no login", [](ByteString& request) { request[LOGIN_FLAG] = 0; }, RM_STATUS_ERROR_INSUFFICIENT_CREDENTIALS},
+        {"no security option", [](ByteString& request) { request[OPTIONS] = 0x20; }, RM_STATUS_ERROR_CT_FORMAT},
         {"user name without NUL", fillUserField, RM_STATUS_ERROR_CREDENTIALS},
-        {"another digest", [](ByteString& request) { request[59] ^= 1; }, RM_STATUS_ERROR_REPLAY_DIGEST},
+        {"changed digest", [](ByteString& request) { request[DIGEST] ^= 1; }, RM_STATUS_ERROR_REPLAY_DIGEST},
     };
-    for (const auto& row : cases) {
+    for (const auto& row : rows) {
         ByteString request = createSecuredRequest(SET_DRIVER_PARAMETER, key);
         row.change(request);
         EXPECT_EQ(agent.check(request).status, row.status) << row.fault;
     }
-    EXPECT_EQ(agent.check(createSecuredRequest(SET_DRIVER_PARAMETER, key)).status, RM_STATUS_OK)
-        << "the key must still be valid";
+
+    // The refused requests have not used up the key.
+    EXPECT_EQ(agent.check(createSecuredRequest(SET_DRIVER_PARAMETER, key)).status, RM_STATUS_OK);
 }
 
 TEST_F(SecureRequest, IsAcceptedOnlyFromAdministrators)
 {
     Agent agent;
+    const auto sendRequestWithLastLogin = [&] {
+        return agent.check(createSecuredRequest(SET_DRIVER_PARAMETER, agent.createKey())).status;
+    };
     login("guest", "s3cret");
-    EXPECT_EQ(agent.check(createSecuredRequest(SET_DRIVER_PARAMETER, agent.createKey())).status,
-              RM_STATUS_ERROR_INSUFFICIENT_CREDENTIALS);
+    EXPECT_EQ(sendRequestWithLastLogin(), RM_STATUS_ERROR_INSUFFICIENT_CREDENTIALS);
     login("localadmin", "s3cret");
-    EXPECT_EQ(agent.check(createSecuredRequest(SET_DRIVER_PARAMETER, agent.createKey())).status, RM_STATUS_OK);
+    EXPECT_EQ(sendRequestWithLastLogin(), RM_STATUS_OK);
 
-    // The password has been changed since the login.
+    // The password is changed after the login.
     login("admin", "s3cret");
     runShell("echo admin:changed | chpasswd");
-    EXPECT_EQ(agent.check(createSecuredRequest(SET_DRIVER_PARAMETER, agent.createKey())).status,
-              RM_STATUS_ERROR_AUTHENTICATION);
+    EXPECT_EQ(sendRequestWithLastLogin(), RM_STATUS_ERROR_AUTHENTICATION);
     runShell("echo admin:s3cret | chpasswd");
 }
 
 TEST_F(SecureRequest, IsNecessaryOnlyForCommandsThatChangeSomething)
 {
-    // Count the requests that need a login.
+    // Of all 65536 possible numbers of requests, 93 need a login. 10 of them keep the GS4 header.
     int inSecuredForm = 0, all = 0;
     for (int command = 0; command <= 0xFFFF; ++command) {
         inSecuredForm += isActiveGsCommand(uint16_t(command), ACTIVE_IN_SECURED_FORM);
@@ -300,62 +344,68 @@ TEST_F(SecureRequest, IsNecessaryOnlyForCommandsThatChangeSomething)
     EXPECT_EQ(inSecuredForm, 10);
     EXPECT_EQ(all, 93);
 
-    // Send requests without a login.
+    // Requests without a login are accepted only if they do not change anything.
     ByteString reading = createPlainRequest(READ_COMMAND), writing = createPlainRequest(SET_DRIVER_PARAMETER);
     convertWords(reading, GS3_HEADER_SIZE);
     convertWords(writing, GS3_HEADER_SIZE);
     EXPECT_EQ(Agent().check(reading).status, RM_STATUS_OK);
     EXPECT_EQ(Agent().check(writing).status, RM_STATUS_ERROR_INSUFFICIENT_CREDENTIALS);
 
-    // If secure management is disabled, the agent accepts all requests, and creates no keys.
+    // If secure management is disabled when an agent starts, this agent accepts all requests, and creates no keys.
     replaceKeyValue(MAIN_SETTINGS_FILE, "SecureManagement", "disabled");
-    Agent open;
-    const Reply reply = open.check(writing);
+    Agent agentWithoutSecurity;
+    const Reply reply = agentWithoutSecurity.check(writing);
     EXPECT_EQ(reply.status, RM_STATUS_OK);
     EXPECT_EQ(reply.data, createPlainRequest(SET_DRIVER_PARAMETER));
-    EXPECT_EQ(open.requestKey().status, RM_STATUS_ERROR_SECURE_MODE_OFF);
+    EXPECT_EQ(agentWithoutSecurity.requestKey().status, RM_STATUS_ERROR_SECURE_MODE_OFF);
 }
 
 TEST_F(SecureRequest, CannotBeCreatedFromInvalidHeaders)
 {
-    const ByteString key(4, 1);
-    // A header without payload is long enough, and one byte less is not.
+    const ByteString key(KEY_SIZE, 1);
+
+    // A complete header without a payload is valid. It becomes a GS4 header, to which the login can be added again.
     ByteString shortest = createPlainRequest(SET_DRIVER_PARAMETER, GS3_HEADER_SIZE);
-    ByteString tooShort = createPlainRequest(SET_DRIVER_PARAMETER, GS3_HEADER_SIZE - 1);
     EXPECT_EQ(addLogin(shortest, key), RM_STATUS_OK);
     EXPECT_EQ(shortest.size(), GS4_HEADER_SIZE);
-    EXPECT_EQ(addLogin(shortest, key), RM_STATUS_OK) << "a GS4 header must be filled in place";
+    EXPECT_EQ(addLogin(shortest, key), RM_STATUS_OK);
     EXPECT_EQ(shortest.size(), GS4_HEADER_SIZE);
+
+    // The last byte of the header is missing.
+    ByteString tooShort = createPlainRequest(SET_DRIVER_PARAMETER, GS3_HEADER_SIZE - 1);
     EXPECT_EQ(addLogin(tooShort, key), RM_STATUS_ERROR_CT_CONVERSION);
 
-    // A GS3 header with the security option, and a GS4 header without this option
+    // A GS3 header must not have the security option, and a GS4 header must have it.
     ByteString gs3WithOption = createPlainRequest(SET_DRIVER_PARAMETER);
-    storeLe(&gs3WithOption[4], 0x0A102400u);
+    storeLe(&gs3WithOption[4], MANAGEMENT_REQUEST | SECURITY_OPTION);
     EXPECT_EQ(addLogin(gs3WithOption, key), RM_STATUS_ERROR_CT_CONVERSION);
     ByteString gs4WithoutOption = createPlainRequest(SET_DRIVER_PARAMETER);
-    storeLe(&gs4WithoutOption[0], 0x03000000u);
+    storeLe(&gs4WithoutOption[0], GS4_HEADER);
     EXPECT_EQ(addLogin(gs4WithoutOption, key), RM_STATUS_ERROR_CT_CONVERSION);
+}
+
+static ByteString readCurrentKey()
+{
+    ByteString key(KEY_SIZE, 0xEE);
+    EXPECT_EQ(SM_GetSecureRequestKey(CURRENT_KEY, key.data()), RM_STATUS_OK);
+    return key;
 }
 
 TEST_F(SecureRequest, IsAcceptedOnlyOnceIfSeveralThreadsCheckIt)
 {
     // Create a request with a new key.
     ASSERT_EQ(SM_Init(), RM_STATUS_OK);
-    ByteString key(4);
-    auto readCurrentKey = [] {
-        ByteString current(4, 0xEE);
-        EXPECT_EQ(SM_GetSecureRequestKey(CURRENT_KEY, current.data()), RM_STATUS_OK);
-        return current;
-    };
+    ByteString key(KEY_SIZE);
     ASSERT_EQ(SM_GetSecureRequestKey(NEW_KEY, key.data()), RM_STATUS_OK);
     EXPECT_EQ(readCurrentKey(), key);
     ByteString request = createPlainRequest(SET_DRIVER_PARAMETER);
     ASSERT_EQ(addLogin(request, key), RM_STATUS_OK);
 
-    // Eight threads check the same request at the same time.
+    // Eight threads check the same request at the same time. Only one of them may accept it.
+    constexpr int THREADS = 8;
     std::atomic<int> accepted = 0, refused = 0;
     std::vector<std::thread> threads;
-    for (int i = 0; i < 8; ++i)
+    for (int i = 0; i < THREADS; ++i)
         threads.emplace_back([&, copy = request]() mutable {
             uint32_t size = uint32_t(copy.size());
             const RM_STATUS status = SM_EnforceSecurityServer(copy.data(), &size);
@@ -365,6 +415,8 @@ TEST_F(SecureRequest, IsAcceptedOnlyOnceIfSeveralThreadsCheckIt)
     for (std::thread& thread : threads)
         thread.join();
     EXPECT_EQ(accepted, 1);
-    EXPECT_EQ(refused, 7);
-    EXPECT_EQ(readCurrentKey(), ByteString(4)) << "the key must be invalid";
+    EXPECT_EQ(refused, THREADS - 1);
+
+    // The key has been used. The value 0 means that there is no valid key.
+    EXPECT_EQ(readCurrentKey(), ByteString(KEY_SIZE));
 }

@@ -7,13 +7,17 @@
 
 #include "common/security/tests/TestCiphers.h"
 
+static constexpr size_t DIGEST_SIZE = 20;
+
 TEST(Sha1, ProducesTheSameDigestAsOpenSsl)
 {
+    // SHA-1 works with blocks of 64 bytes. The last block also contains the length of the message, if at most 55 bytes
+    // of the message are in it. So the sizes are around the multiples of 64, and 9 bytes below them.
     for (size_t size : {0, 1, 55, 56, 63, 64, 65, 119, 120, 128, 100000}) {
         ByteString message(size);
         std::iota(message.begin(), message.end(), uint8_t(0));
         for (size_t piece : {1, 13, 64, 100, 100000}) {
-            ByteString digest(20);
+            ByteString digest(DIGEST_SIZE);
             SHA1_CTX context;
             SHA1Init(&context);
             for (size_t at = 0; at < size; at += piece)
@@ -24,12 +28,15 @@ TEST(Sha1, ProducesTheSameDigestAsOpenSsl)
     }
 }
 
+// The digest in requests with a login. The credentials are the user name and the password.
+static constexpr size_t MAX_CREDENTIALS_LENGTH = 96;
+
 TEST(AntiReplayDigest, IsComputedFromCredentialsAndBothKeys)
 {
     const ByteString requestKey = {0xA1, 0xB2, 0xC3, 0xD4};
-    for (size_t length : {0, 9, 96}) {
+    for (size_t length : {size_t(0), size_t(9), MAX_CREDENTIALS_LENGTH}) {
         const std::string credentials(length, 'x');
-        ByteString digest(20);
+        ByteString digest(DIGEST_SIZE);
         ASSERT_EQ(generateAntiReplayHash(credentials.c_str(), uint32_t(length), requestKey.data(), digest.data()),
                   RM_STATUS_OK);
         EXPECT_EQ(digest, computeAntiReplayDigest(credentials, requestKey)) << length;
@@ -38,26 +45,28 @@ TEST(AntiReplayDigest, IsComputedFromCredentialsAndBothKeys)
 
 TEST(AntiReplayDigest, RefusesCredentialsOfWrongLength)
 {
-    constexpr size_t MAX_LENGTH = 96;
-    const std::string longest(MAX_LENGTH, 'x'), tooLong(MAX_LENGTH + 1, 'x'), farTooLong(5000, 'x');
+    // The caller passes a text and its length. The text can be too long, or the length can differ from the real one.
     const struct {
-        const std::string& credentials;
-        uint32_t length;
-    } cases[] = {{longest, 95}, {longest, 97}, {tooLong, 97}, {tooLong, 96}, {farTooLong, 5000}};
-    for (const auto& row : cases) {
+        uint32_t realLength, passedLength;
+    } rows[] = {{96, 95}, {96, 97}, {97, 97}, {97, 96}, {5000, 5000}};
+    for (const auto& [realLength, passedLength] : rows) {
+        SCOPED_TRACE(testing::Message() << realLength << " characters, length " << passedLength);
+        const std::string credentials(realLength, 'x');
         const uint8_t requestKey[4] = {};
-        ByteString digest(20, 0xEE);  // must not change
-        EXPECT_EQ(generateAntiReplayHash(row.credentials.c_str(), row.length, requestKey, digest.data()),
+        const ByteString before(DIGEST_SIZE, 0xEE);
+        ByteString digest = before;
+        EXPECT_EQ(generateAntiReplayHash(credentials.c_str(), passedLength, requestKey, digest.data()),
                   RM_STATUS_ERROR_CREDENTIALS);
-        EXPECT_EQ(digest, ByteString(20, 0xEE));
+        EXPECT_EQ(digest, before) << "the digest must not change";
     }
 }
 
 TEST(AntiReplayDigestDeathTest, FailsWithoutTheStaticKey)
 {
+    // With this style, the call runs in a new process, which has not read the keys before.
     testing::FLAGS_gtest_death_test_style = "threadsafe";
     const uint8_t requestKey[4] = {};
-    uint8_t digest[20];
+    uint8_t digest[DIGEST_SIZE];
     EXPECT_EXIT(callWithoutKeysAndExit([&] { return generateAntiReplayHash("root", 4, requestKey, digest); }),
                 testing::ExitedWithCode(RM_STATUS_ERROR_CREDENTIALS), "");
 }

@@ -52,13 +52,13 @@ inline ByteString singleDes(const SecretKey& key, int third, int direction, cons
 inline ByteString decryptUnits(const SecretKey& key, const ByteString& input)
 {
     ByteString output;
-    for (size_t at = 0; at < input.size(); at += 24) {
-        ByteString unit(input.begin() + at, input.begin() + std::min(at + 24, input.size()));
-        auto exchange = [&] {
-            if (unit.size() >= 16)
-                std::swap_ranges(&unit[4], &unit[8], &unit[8]);
-            if (unit.size() == 24)
-                std::swap_ranges(&unit[12], &unit[16], &unit[16]);
+    constexpr size_t BLOCK = 8, HALF_BLOCK = 4, UNIT = 3 * BLOCK;
+    for (size_t at = 0; at < input.size(); at += UNIT) {
+        ByteString unit(input.begin() + at, input.begin() + std::min(at + UNIT, input.size()));
+        // Exchanges the second half of each block with the first half of the next block.
+        const auto exchange = [&] {
+            for (size_t next = BLOCK; next < unit.size(); next += BLOCK)
+                std::swap_ranges(&unit[next - HALF_BLOCK], &unit[next], &unit[next]);
         };
         unit = singleDes(key, 2, CIPHER_DECRYPT, unit);
         exchange();

@@ -23,6 +23,24 @@ extern "C" RM_STATUS __wrap_RizGetCNABoardCount(uint32_t* count)
 
 namespace {
 
+// Returns the names of the flags, for example "CNA+NIC". Flags without a name here are written as a number.
+std::string formatFlags(uint32_t flags)
+{
+    std::string text;
+    const auto appendIfSet = [&](uint32_t flag, const char* name) {
+        if (flags & flag)
+            text += (text.empty() ? "" : "+") + std::string(name);
+        flags &= ~flag;
+    };
+    appendIfSet(FUNCTION_CNA, "CNA");
+    appendIfSet(FUNCTION_NIC, "NIC");
+    appendIfSet(FUNCTION_ROCE, "RoCE");
+    appendIfSet(FUNCTION_FCOE, "FCoE");
+    appendIfSet(FUNCTION_FC_SLI4, "FC");
+    appendIfSet(FUNCTION_EXTENDED_ATTRIBUTES, "extended");
+    return flags ? text + "+" + std::to_string(flags) : text;
+}
+
 class LocalFunctions : public ModelTest {
 protected:
     LocalFunctions()
@@ -43,32 +61,34 @@ protected:
         m_cycles.acquire();
     }
 
+    // Returns a line for each port: name, model, serial number, flags, link status and number of targets.
     static std::vector<std::string> describePorts()
     {
         std::vector<std::string> found;
         hba_discovery_info_V3 port;
         for (bool more = HBADisc_GetFirstHbaV3(&port); more; more = HBADisc_GetNextHbaV3(&port)) {
             char text[256];
-            snprintf(text, sizeof text, "%s %s %s flags %x link %x targets %u",
+            snprintf(text, sizeof text, "%s %s %s %s link %x targets %u",
                      hexText(&port.info.wwpn, sizeof port.info.wwpn).c_str(), port.info.modelDescription,
-                     port.serialNumber, port.specialFeatures, port.linkStatus, port.targetCount);
+                     port.serialNumber, formatFlags(port.specialFeatures).c_str(), port.linkStatus, port.targetCount);
             found.push_back(text);
         }
         return found;
     }
 
-    static std::vector<std::string> listVirtualFunctions(HBA_NAME function)
+    // Returns the MAC addresses of the virtual functions of a NIC.
+    static std::vector<std::string> listVirtualFunctions(HBA_NAME nic)
     {
-        constexpr uint32_t CAPACITY = 8;
+        constexpr uint32_t CAPACITY = 8, MAC_ADDRESS_SIZE = 6;
         // Reads the list again, because HBADisc_GetVirtualFunctionAddrs() uses the copy of the last iteration.
         describePorts();
         alignas(discovery_vf_addrs) uint8_t memory[sizeof(discovery_vf_addrs) + CAPACITY * sizeof(HBA_NAME)];
         auto* list = reinterpret_cast<discovery_vf_addrs*>(memory);
         list->count = CAPACITY;
-        EXPECT_EQ(HBADisc_GetVirtualFunctionAddrs(function, list), 0);
+        EXPECT_EQ(HBADisc_GetVirtualFunctionAddrs(nic, list), 0);
         std::vector<std::string> found;
         for (uint32_t i = 0; i < list->count; ++i)
-            found.push_back(hexText(&list->addresses[i], 6));
+            found.push_back(hexText(&list->addresses[i], MAC_ADDRESS_SIZE));
         return found;
     }
 
@@ -84,21 +104,25 @@ private:
 
 }  // namespace
 
-// The adapters also have an iSCSI function. It is not found, because the names of local initiators cannot be read.
 TEST_F(LocalFunctions, AreFoundWithDataFromTheManagementService)
 {
-    EXPECT_THAT(describePorts(), ElementsAre("02d0f05100100000 KZ10102 KZ50217001 flags a link 202 targets 0",
-                                             "02d0f05100110000 KZ10102 KZ50217001 flags a link 202 targets 0",
-                                             "02d0f05100140000 KZ10102 KZ50217001 flags a link 202 targets 0",
-                                             "02d0f05300200000 KZ14102 KZ50217003 flags 40a link 202 targets 0",
-                                             "02d0f05300210000 KZ14102 KZ50217003 flags 4a link 202 targets 0",
-                                             "100002d0f0500000 KZ10102 KZ50217001 flags 12 link 202 targets 2",
-                                             "100002d0f0500001 KZ16002 KZ50217002 flags 80 link 2 targets 2"));
+    // The adapters also have an iSCSI function. It is not found, because the names of local initiators cannot be read.
+
+    // The link status contains the state of the physical port, and the state of the port itself. 2 means "online".
+    EXPECT_THAT(describePorts(), ElementsAre("02d0f05100100000 KZ10102 KZ50217001 CNA+NIC link 202 targets 0",
+                                             "02d0f05100110000 KZ10102 KZ50217001 CNA+NIC link 202 targets 0",
+                                             "02d0f05100140000 KZ10102 KZ50217001 CNA+NIC link 202 targets 0",
+                                             "02d0f05300200000 KZ14102 KZ50217003 CNA+NIC+RoCE link 202 targets 0",
+                                             "02d0f05300210000 KZ14102 KZ50217003 CNA+NIC+extended link 202 targets 0",
+                                             "100002d0f0500000 KZ10102 KZ50217001 CNA+FCoE link 202 targets 2",
+                                             "100002d0f0500001 KZ16002 KZ50217002 FC link 2 targets 2"));
 }
 
 TEST_F(LocalFunctions, RemovedVirtualFunctionDisappearsFromTheList)
 {
     EXPECT_THAT(listVirtualFunctions(SRIOV_NIC), ElementsAre("06bb00000001", "06bb00000002", "06bb00000005"));
+
+    // The management service removes the second function.
     service::Node& nic = service.at(converged::SRIOV_NIC);
     nic.remove(nic.at("NICLogicalHBA2"));
     runCycle();

@@ -5,39 +5,46 @@
 #include "simulation/adapters/Targets.h"
 
 namespace {
+
+// The local host has two ports, with the boards 0 and 1. The remote host has one port.
 class Callbacks : public PortscanTest {
 protected:
     Callbacks() : PortscanTest("portscan-callbacks=10.54.0") {}
 
-    static void update(const HBA_NAME& port, uint32_t items)
+    // Requests that discovery reads one port again. `items` are HbaDiscUpdate flags.
+    static void requestPort(const HBA_NAME& port, uint32_t items)
     {
         EXPECT_EQ(HBADisc_DirectedDiscoveryUpdate(port, items), ACCEPTED);
     }
-};
-}  // namespace
+    static constexpr uint32_t ALL_ITEMS = 0;
 
-// Orders to the test agent. 182 is the request for the list of ports, and 1b6 the request for the attributes of a port.
-constexpr char SKIP_PORT_LIST_REPLY[] = "silent 182", DELAY_PORT_LIST_REPLY[] = "late 182 6000";
-constexpr char SKIP_ATTRIBUTES_REPLY[] = "silent 1b6", DELAY_ATTRIBUTES_REPLY[] = "late 1b6 6000";
-constexpr char REFUSE_ATTRIBUTES[] = "refuse 1b6 1 0 0";
+    static void removeFirstTarget(sim::Port& port) { ASSERT_TRUE(sim::removeTarget(port, sim::targets(port)[0].wwpn)); }
+
+    sim::Port &firstPort = port(DIREZOV_G5), &secondPort = port(DIREZOV_G5, 1);
+};
+
+}  // namespace
 
 TEST_F(Callbacks, ReportEachCycleAndWhetherItFoundChanges)
 {
+    // Cycles run every 5 seconds. The first cycle counts as a requested one.
     ASSERT_EQ(HBADisc_StartupEx(5, ON_REQUEST, LOCAL_ONLY), ACCEPTED);
     EXPECT_EQ(HBADisc_StartupEx(5, ON_REQUEST, LOCAL_ONLY), REFUSED) << "discovery is already running";
     EXPECT_EQ(waitForCycleEnd(), REQUESTED_CYCLE_WITH_CHANGE);
     EXPECT_EQ(waitForReason(), CYCLE);
-    sim::Port& port = this->port(0xE200);
-    sim::setLink(port, sim::LinkState::Unplugged);
+
+    // A cable is unplugged, and later plugged in again. Each change is reported once.
+    sim::setLink(firstPort, sim::LinkState::Unplugged);
     EXPECT_EQ(waitForReasonAfter(CYCLE), CYCLE_WITH_CHANGE);
     EXPECT_EQ(waitForReason(), CYCLE);
-    sim::setLink(port, sim::LinkState::Up);
+    sim::setLink(firstPort, sim::LinkState::Up);
     EXPECT_EQ(waitForReasonAfter(CYCLE), CYCLE_WITH_CHANGE);
 
-    // Both ports see the same storage system, and lose it one after the other.
-    const sim::Target storage = sim::targets(port)[0];
-    for (int board = 0; board < 2; ++board) {
-        ASSERT_TRUE(sim::removeTarget(this->port(0xE200, board), storage.wwpn));
+    // Both ports see the same storage system, and lose it one after the other. The second loss is a change, too.
+    const sim::Target storage = sim::targets(firstPort)[0];
+    for (sim::Port* port : {&firstPort, &secondPort}) {
+        SCOPED_TRACE(testing::Message() << "board " << (*port)->board);
+        ASSERT_TRUE(sim::removeTarget(*port, storage.wwpn));
         EXPECT_EQ(waitForReasonAfter(CYCLE), CYCLE_WITH_CHANGE);
         EXPECT_EQ(waitForReason(), CYCLE);
     }
@@ -45,64 +52,73 @@ TEST_F(Callbacks, ReportEachCycleAndWhetherItFoundChanges)
 
 TEST_F(Callbacks, ReportWhetherARequestedPortHasChanged)
 {
-    // RM_GetLocalHBAInfoV4() reports that the driver also uses the ports for NVMe, but the attributes do not contain
-    // this. Reading the attributes again must not count as a change.
+    // The driver also uses the ports for NVMe. RM_GetLocalHBAInfoV4() reports this, but the attributes do not contain
+    // it. Reading the attributes again must not count as a change.
     ASSERT_TRUE(replaceFile("/etc/modprobe.d/riz-frfc.conf", "options frfc frfc_enable_fc4_type=3\n"));
     sim::reloadDriver();
-    agent.sendOrder(REFUSE_ATTRIBUTES);  // like an older agent, which does not support the attributes for discovery
-    ASSERT_EQ(HBADisc_StartupEx(ON_REQUEST, ON_REQUEST, ALL_HOSTS), ACCEPTED);
-    EXPECT_EQ(waitForCycleEnd(), REQUESTED_CYCLE_WITH_CHANGE);
-    for (int board = 0; board < 2; ++board)
+    // The agent behaves like an older one, to which the request for the attributes is an unknown command (reason 1).
+    agent.sendOrder(std::string("refuse ") + opcodes::DISCOVERY_ATTRIBUTES + " 1 0 0");
+    startAndFindPorts();
+
+    // Without a change, reading any part of a port must report none.
+    for (const sim::Port* port : {&firstPort, &secondPort})
         for (const uint32_t item : {DISC_UPDATE_ATTRIBUTES, DISC_UPDATE_TARGETS, DISC_UPDATE_VPORTS}) {
-            update(wwpnOf(port(0xE200, board)), item);
-            EXPECT_EQ(waitForReason(), PORT_UPDATE) << item;
+            requestPort(wwpnOf(*port), item);
+            EXPECT_EQ(waitForReason(), PORT_UPDATE) << "board " << (*port)->board << ", item " << item;
         }
-    update(findRemotePort(), 0);
+    requestPort(findRemotePort(), ALL_ITEMS);
     EXPECT_EQ(waitForReason(), PORT_UPDATE);
-    sim::Port& port = this->port(0xE200);
-    const sim::Target target = sim::targets(port)[0];
-    ASSERT_TRUE(sim::removeTarget(port, target.wwpn));
-    update(wwpnOf(port), DISC_UPDATE_ATTRIBUTES | DISC_UPDATE_VPORTS);
+
+    // The port has lost a target. This is only reported if the targets are read.
+    removeFirstTarget(firstPort);
+    requestPort(wwpnOf(firstPort), DISC_UPDATE_ATTRIBUTES | DISC_UPDATE_VPORTS);
     EXPECT_EQ(waitForReason(), PORT_UPDATE);
-    update(wwpnOf(port), 0);
+    requestPort(wwpnOf(firstPort), ALL_ITEMS);
     EXPECT_EQ(waitForReason(), PORT_UPDATE_WITH_CHANGE);
-    EXPECT_EQ(HBADisc_DirectedDiscoveryUpdate({}, 0), REFUSED) << "no such port";
+
+    EXPECT_EQ(HBADisc_DirectedDiscoveryUpdate({}, ALL_ITEMS), REFUSED) << "no such port";
 }
 
 TEST_F(Callbacks, ReportEachPortThatIsRequestedWhileAnotherOneIsRead)
 {
-    ASSERT_EQ(HBADisc_StartupEx(ON_REQUEST, ON_REQUEST, ALL_HOSTS), ACCEPTED);
-    EXPECT_EQ(waitForCycleEnd(), REQUESTED_CYCLE_WITH_CHANGE);
-    const HBA_NAME first = wwpnOf(port(0xE200)), second = wwpnOf(port(0xE200, 1));
-    ASSERT_TRUE(sim::removeTarget(port(0xE200, 1), sim::targets(port(0xE200, 1))[0].wwpn));
+    startAndFindPorts();
+    removeFirstTarget(secondPort);
+
+    // While discovery is reading the first port, four other requests follow. The first port is requested again, because
+    // the running read may return old data.
     sim::HeldCall reading({.board = 0});
-    update(first, 0);
+    requestPort(wwpnOf(firstPort), ALL_ITEMS);
     reading.waitUntilMade();
-    update(second, DISC_UPDATE_TARGETS);
-    update(second, DISC_UPDATE_VPORTS);
-    update(findRemotePort(), 0);
-    update(first, 0);  // requested again, because the running read may return old data
+    requestPort(wwpnOf(secondPort), DISC_UPDATE_TARGETS);
+    requestPort(wwpnOf(secondPort), DISC_UPDATE_VPORTS);
+    requestPort(findRemotePort(), ALL_ITEMS);
+    requestPort(wwpnOf(firstPort), ALL_ITEMS);
     reading.release();
 
-    // Three ports are read, the first one twice. The two requests for the second port are one update.
+    // Three ports are read, the first one twice. The two requests for the second port are one update, which finds a
+    // change. The four updates can end in any order, so the test compares the sum of their reasons.
     uint32_t sumOfReasons = 0;
-    for (int end = 0; end < 4; ++end)
+    for (int update = 0; update < 4; ++update)
         sumOfReasons += waitForReason();
     EXPECT_EQ(sumOfReasons, 3 * PORT_UPDATE + PORT_UPDATE_WITH_CHANGE);
-    update(findRemotePort(), 0);
+
+    requestPort(findRemotePort(), ALL_ITEMS);
     EXPECT_EQ(waitForReason(), PORT_UPDATE) << "there must be no fifth callback before this one";
 }
 
 TEST_F(Callbacks, ReportACycleWhileTheHostOfARequestedPortDoesNotReply)
 {
-    ASSERT_EQ(HBADisc_StartupEx(ON_REQUEST, ON_REQUEST, ALL_HOSTS), ACCEPTED);
-    EXPECT_EQ(waitForCycleEnd(), REQUESTED_CYCLE_WITH_CHANGE);
-    agent.sendOrder(SKIP_ATTRIBUTES_REPLY);
-    agent.sendOrder("times 1b6 1");  // only the first request gets no reply
-    agent.sendOrder("forget");
-    update(findRemotePort(), DISC_UPDATE_ATTRIBUTES);
-    while (agent.query("opcodes").find("1b6") == std::string::npos)
+    startAndFindPorts();
+
+    // The agent does not reply to the first request for the attributes of its port, but to all later ones.
+    agent.carryOutWithoutReply(opcodes::DISCOVERY_ATTRIBUTES);
+    agent.sendOrder(std::string("times ") + opcodes::DISCOVERY_ATTRIBUTES + " 1");
+    agent.sendOrder("forget");  // clears the list of received requests
+    requestPort(findRemotePort(), DISC_UPDATE_ATTRIBUTES);
+    while (agent.query("opcodes").find(opcodes::DISCOVERY_ATTRIBUTES) == std::string::npos)
         std::this_thread::sleep_for(10ms);
+
+    // The cycle must end before the update of the port, which waits for the time-out of its request.
     EXPECT_EQ(HBADisc_StartDiscoveryCycle(), ACCEPTED);
     EXPECT_EQ(waitForCycleEnd(), REQUESTED_CYCLE);
     EXPECT_EQ(waitForReason(), PORT_UPDATE);
@@ -110,30 +126,37 @@ TEST_F(Callbacks, ReportACycleWhileTheHostOfARequestedPortDoesNotReply)
 
 TEST_F(Callbacks, RequestedPortThatWaitsForACycleDoesNotBlockOtherRequests)
 {
-    ASSERT_EQ(HBADisc_StartupEx(ON_REQUEST, ON_REQUEST, ALL_HOSTS), ACCEPTED);
-    EXPECT_EQ(waitForCycleEnd(), REQUESTED_CYCLE_WITH_CHANGE);
-    agent.sendOrder(SKIP_PORT_LIST_REPLY);
+    startAndFindPorts();
+
+    // The cycle waits for the agent, and the update of the port waits for the cycle. Another request must return at
+    // once.
+    agent.carryOutWithoutReply(opcodes::PORT_LIST);
     EXPECT_EQ(HBADisc_StartDiscoveryCycle(), ACCEPTED);
-    update(wwpnOf(port(0xE200)), DISC_UPDATE_TARGETS);
+    requestPort(wwpnOf(firstPort), DISC_UPDATE_TARGETS);
     std::this_thread::sleep_for(1s);
     EXPECT_EQ(HBADisc_StartDiscoveryCycle(), REFUSED) << "a requested cycle is already running";
 
-    // The cycle and the update of the port can end in any order.
+    // The cycle and the update of the port can end in any order. The cycle finds a change, because it loses the remote
+    // port.
     const uint32_t firstReason = waitForCycleEnd();
     EXPECT_EQ(firstReason | waitForReason(), REQUESTED_CYCLE_WITH_CHANGE | PORT_UPDATE);
 }
 
 TEST_F(Callbacks, ReportLocalPortsWhileARequestedCycleWaitsForRemoteHosts)
 {
-    agent.sendOrder(DELAY_PORT_LIST_REPLY);
-    agent.sendOrder(DELAY_ATTRIBUTES_REPLY);
+    // The agent replies to each request only after 6 seconds. The first cycle is still running when the local ports are
+    // reported.
+    agent.delayReplies(opcodes::PORT_LIST, 6000);
+    agent.delayReplies(opcodes::DISCOVERY_ATTRIBUTES, 6000);
     ASSERT_EQ(HBADisc_StartupEx(ON_REQUEST, ON_REQUEST, ALL_HOSTS), ACCEPTED);
     EXPECT_EQ(waitForReason(), INTERMEDIATE_UPDATE) << "the local ports must be reported early";
     EXPECT_EQ(HBADisc_InDiscoveryCycle(), 1);
     EXPECT_EQ(HBADisc_StartDiscoveryCycle(), REFUSED);
     EXPECT_EQ(waitForCycleEnd(), REQUESTED_CYCLE_WITH_CHANGE);
     EXPECT_EQ(HBADisc_InDiscoveryCycle(), 0);
-    agent.sendOrder("normal");
+
+    // The next cycle finds no change.
+    agent.replyNormally();
     EXPECT_EQ(HBADisc_StartDiscoveryCycle(), ACCEPTED);
     EXPECT_EQ(waitForCycleEnd(), REQUESTED_CYCLE);
 }
@@ -141,17 +164,21 @@ TEST_F(Callbacks, ReportLocalPortsWhileARequestedCycleWaitsForRemoteHosts)
 TEST_F(Callbacks, ReportChangesOfAStoppedCycleAfterTheNextCycle)
 {
     const sim::TestAgent silentHost("portscan-callbacks=10.54.0.3", "", "second_host.scn");
-    silentHost.sendOrder(SKIP_PORT_LIST_REPLY);
+    silentHost.carryOutWithoutReply(opcodes::PORT_LIST);
     writeHostList("");
-    ASSERT_EQ(HBADisc_StartupEx(ON_REQUEST, ON_REQUEST, ALL_HOSTS), ACCEPTED);
-    EXPECT_EQ(waitForCycleEnd(), REQUESTED_CYCLE_WITH_CHANGE);
+    startAndFindPorts();
+
+    // The host list now contains the usual remote host and the silent one. The cycle adds the port of the usual host,
+    // and is then stopped while it waits for the silent host.
+    constexpr int PORTS_WITHOUT_SILENT_HOST = 3;
     writeHostList("10.54.0.2\n10.54.0.3\n");
     EXPECT_EQ(HBADisc_StartDiscoveryCycle(), ACCEPTED);
-    while (countPorts() != 3)
+    while (countPorts() != PORTS_WITHOUT_SILENT_HOST)
         std::this_thread::sleep_for(20ms);
     HBADisc_KillDiscoveryCycle();
 
-    // On a slow machine, an intermediate update can already have reported the new ports.
+    // On a slow machine, an intermediate update can already have reported the new port. Otherwise the next cycle must
+    // report it.
     const bool isReported = hasReason();
     if (isReported) {
         EXPECT_EQ(waitForReason(), INTERMEDIATE_UPDATE);
@@ -163,18 +190,28 @@ TEST_F(Callbacks, ReportChangesOfAStoppedCycleAfterTheNextCycle)
 
 TEST_F(Callbacks, ReportRemotePortsOnceWhileLocalPortsAreReadSlowly)
 {
+    // Out-of-band cycles run every 5 seconds.
     writeHostList("");
     ASSERT_EQ(HBADisc_StartupEx(ON_REQUEST, 5, ALL_HOSTS), ACCEPTED);
     EXPECT_EQ(waitForCycleEnd(), REQUESTED_CYCLE_WITH_CHANGE);
+
+    // A driver call for the first local port takes 7 seconds. Meanwhile, discovery finds the port of a remote host. The
+    // requested cycle must not end before the local port has been read. An intermediate update or the end of the cycle
+    // must report the new port.
     sim::injectFault({.board = 0, .call = "GetFcpBindList", .delayMs = 7000, .takesEffect = true});
     writeHostList("10.54.0.2\n");
     const auto start = std::chrono::steady_clock::now();
     EXPECT_EQ(HBADisc_StartDiscoveryCycle(), ACCEPTED);
     uint32_t reportedReasons = 0;
-    for (uint32_t reason = 1; reason && !(reportedReasons & DISC_REASON_FORCED); reportedReasons |= reason)
-        reason = waitForReason();
+    while (!(reportedReasons & DISC_REASON_FORCED)) {
+        const uint32_t reason = waitForReason();
+        if (reason == 0)
+            break;  // no callback has come for a long time
+        reportedReasons |= reason;
+    }
     EXPECT_GT(std::chrono::steady_clock::now() - start, 7s);
-    EXPECT_TRUE(reportedReasons & DISC_REASON_CHANGED);
+    EXPECT_TRUE(reportedReasons & DISC_REASON_CHANGED) << "the new port has not been reported";
+
     EXPECT_EQ(HBADisc_StartDiscoveryCycle(), ACCEPTED);
     EXPECT_EQ(waitForCycleEnd(), REQUESTED_CYCLE) << "the change must be reported only once";
 }
@@ -183,17 +220,22 @@ TEST_F(Callbacks, AreNotCalledWhileDiscoveryIsPaused)
 {
     ASSERT_EQ(HBADisc_StartupEx(5, ON_REQUEST, LOCAL_ONLY), ACCEPTED);
     EXPECT_EQ(waitForCycleEnd(), REQUESTED_CYCLE_WITH_CHANGE);
+
+    // During the pause, a cable is unplugged. Even a new interval does not end the pause.
     HBADisc_PauseDiscovery();
-    while (hasReason())
-        waitForReason();
-    sim::setLink(port(0xE200), sim::LinkState::Unplugged);
+    forgetReasons();
+    sim::setLink(firstPort, sim::LinkState::Unplugged);
     HBADisc_ChangeDiscoveryInterval(3600);
     std::this_thread::sleep_for(10s);
-    EXPECT_FALSE(hasReason());
+    EXPECT_FALSE(hasReason()) << "a callback has come during the pause";
+
+    // A requested cycle ends the pause, and reports the change.
     EXPECT_EQ(HBADisc_StartDiscoveryCycle(), ACCEPTED);
     EXPECT_EQ(waitForCycleEnd(), REQUESTED_CYCLE_WITH_CHANGE);
-    HBADisc_ChangeDiscoveryInterval(1);  // below the minimum of 5 s, so ignored
-    EXPECT_FALSE(hasReason());
+
+    // A new interval begins with a cycle. But 1 second is below the minimum of 5 seconds, so it is ignored.
+    HBADisc_ChangeDiscoveryInterval(1);
+    EXPECT_FALSE(hasReason()) << "an interval below the minimum must not start a cycle";
     HBADisc_ChangeDiscoveryInterval(5);
     EXPECT_EQ(waitForReason(), CYCLE) << "a new interval must begin with a cycle";
     EXPECT_EQ(waitForReason(), CYCLE);

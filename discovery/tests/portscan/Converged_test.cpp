@@ -3,6 +3,7 @@
 
 #include "common/HexText.h"
 #include "discovery/tests/portscan/PortscanTest.h"
+#include "simulation/testing/ConvergedNames.h"
 
 namespace {
 
@@ -10,9 +11,9 @@ class ConvergedHost : public PortscanTest {
 protected:
     ConvergedHost() : PortscanTest("portscan-converged=10.66.0", "", "converged.scn") {}
 
-    // Returns the WWPN, the type and the serial number. For network functions, the number of targets and of virtual
-    // functions follow.
-    static std::string describe(const hba_discovery_info_V3& port)
+    // Returns the name, the type and the serial number. For network functions, the number of targets and the number of
+    // virtual functions follow.
+    static std::string describePort(const hba_discovery_info_V3& port)
     {
         const uint32_t flags = port.specialFeatures;
         const char* kind = flags & FUNCTION_ROCE    ? "RoCE"
@@ -32,13 +33,14 @@ protected:
 
 TEST_F(ConvergedHost, FunctionsAreFoundWithTargetsAndVirtualFunctions)
 {
-    ASSERT_EQ(HBADisc_StartupEx(ON_REQUEST, ON_REQUEST, ALL_HOSTS), ACCEPTED);
-    EXPECT_EQ(waitForCycleEnd(), REQUESTED_CYCLE_WITH_CHANGE);
+    startAndFindPorts();
     std::vector<std::string> found;
     hba_discovery_info_V3 port;
     for (bool more = HBADisc_GetFirstHbaV3(&port); more; more = HBADisc_GetNextHbaV3(&port))
         if (!port.localPort)
-            found.push_back(describe(port));
+            found.push_back(describePort(port));
+
+    // Name, type and serial number. For network functions, also the number of targets and of virtual functions.
     EXPECT_THAT(found, testing::UnorderedElementsAre(
                            "100002d0f0500000 FCoE KZ50217001", "100002d0f0500001 FC KZ50217002",
                            "02d0f05100100000 NIC KZ50217001 0 0", "02d0f05100110000 NIC KZ50217001 0 0",
@@ -46,6 +48,6 @@ TEST_F(ConvergedHost, FunctionsAreFoundWithTargetsAndVirtualFunctions)
                            "02d0f05300200000 RoCE KZ50217003 0 0", "02d0f05300210000 NIC KZ50217003 0 3"));
 
     discovery_iscsi_names names{};
-    EXPECT_EQ(HBADisc_GetiSCSINames({{0x02, 0xD0, 0xF0, 0x51, 0, 0x13}}, &names), 1);
+    EXPECT_EQ(HBADisc_GetiSCSINames(ISCSI_FUNCTION, &names), 1) << "the function has no names";
     EXPECT_STREQ(names.alias, "Host five");
 }

@@ -14,7 +14,8 @@ class FcoePorts : public PortscanTest {
 protected:
     FcoePorts() : PortscanTest("portscan-fcoe=10.69.0", "", "converged.scn") {}
 
-    static std::string describe(const hba_discovery_info_V3& port)
+    // Returns the most important data of the port as text. Also checks the attributes of the port.
+    static std::string describeAndCheckAttributes(const hba_discovery_info_V3& port)
     {
         alignas(RM_AttributeBlock) uint8_t block[4096];
         uint32_t size = sizeof block;
@@ -38,13 +39,15 @@ protected:
 
 TEST_F(FcoePorts, AreFoundOnTheLocalAndTheRemoteHost)
 {
-    ASSERT_EQ(HBADisc_StartupEx(ON_REQUEST, ON_REQUEST, ALL_HOSTS), ACCEPTED);
-    EXPECT_EQ(waitForCycleEnd(), REQUESTED_CYCLE_WITH_CHANGE);
+    startAndFindPorts();
     std::vector<std::string> found;
     hba_discovery_info_V3 port;
     for (bool more = HBADisc_GetFirstHbaV3(&port); more; more = HBADisc_GetNextHbaV3(&port))
         if (port.specialFeatures & FUNCTION_FCOE)
-            found.push_back(describe(port));
+            found.push_back(describeAndCheckAttributes(port));
+
+    // The local host has no management service, so the serial number, the firmware version and the link status
+    // are not known there.
     EXPECT_THAT(found,
                 testing::ElementsAre(
                     "local 100002d0f0100009 KZ16102 serial '' firmware '' link 0 targets 2",

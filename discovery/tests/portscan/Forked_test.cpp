@@ -9,6 +9,8 @@
 
 namespace {
 
+// The parent has run a discovery cycle, and has begun an iteration over its ports. A child must not continue this
+// iteration.
 class ForkedDiscovery : public PortscanTest {
 protected:
     static constexpr int PORTS = 3;  // two local ports and one remote port
@@ -16,18 +18,20 @@ protected:
     ForkedDiscovery() : PortscanTest("portscan-forked=10.79.0")
     {
         EXPECT_EQ(HBADisc_StartupEx(ON_REQUEST, ON_REQUEST, ALL_HOSTS), ACCEPTED);
-        // Repeated, because the remote host may reply too late for a cycle.
-        while (waitForCycleEnd(), countPorts() != PORTS)
+        waitForCycleEnd();
+        while (countPorts() != PORTS) {  // the remote host may reply too late for a cycle
             HBADisc_StartDiscoveryCycle();
+            waitForCycleEnd();
+        }
         parentsPorts = readWholeList();
-        EXPECT_EQ(countPorts(), PORTS) << "leaves an unfinished iteration, which the child must not continue";
+        EXPECT_EQ(countPorts(), PORTS) << "this call begins an iteration";
     }
 
     // In a forked child: returns true if the child can read the ports of its parent, but is not running discovery.
     bool canReadParentsPorts() const
     {
-        return HBADisc_GetNextHba(nullptr) == 0 && readWholeList() == parentsPorts && !HBADisc_InDiscoveryCycle() &&
-               !HBADisc_StartDiscoveryCycle();
+        return HBADisc_GetNextHba(nullptr) == END_OF_ITERATION && readWholeList() == parentsPorts &&
+               !HBADisc_InDiscoveryCycle() && !HBADisc_StartDiscoveryCycle();
     }
     // In a forked child: returns true if the child can start discovery, find all ports, and end discovery.
     static bool canStartDiscovery()
@@ -37,20 +41,25 @@ protected:
         HBADisc_RegisterCallBack(count, DISC_REASON_FORCED, &cycles);
         if (HBADisc_StartupEx(ON_REQUEST, ON_REQUEST, ALL_HOSTS) != ACCEPTED)
             return false;
-        while (cycles.acquire(), countPorts() != PORTS)
+        cycles.acquire();
+        while (countPorts() != PORTS) {
             HBADisc_StartDiscoveryCycle();
+            cycles.acquire();
+        }
         HBADisc_Terminate();
         return countPorts() == 0;
     }
-    void expectChildCanReadAndStart() const
+
+    void expectThatChildrenCanReadPortsAndStartDiscovery() const
     {
+        // The second child is a child of the first one.
         EXPECT_TRUE(runInChild([this] {
             return canReadParentsPorts() && runInChild([this] { return canReadParentsPorts(); }) && canStartDiscovery();
-        }));
+        })) << "a child cannot read the ports of its parent, or cannot run discovery itself";
         EXPECT_TRUE(runInChild([] {
             HBADisc_Terminate();
             return countPorts() == 0;
-        }));
+        })) << "a child still has ports after HBADisc_Terminate()";
     }
 
     std::string parentsPorts;
@@ -60,13 +69,16 @@ protected:
 
 TEST_F(ForkedDiscovery, ChildReadsPortsAndStartsDiscoveryDuringACycleOfItsParent)
 {
+    // The cycle of the parent waits for a driver call.
     sim::HeldCall reading({.call = "KDL_VPGetList"});
     EXPECT_EQ(HBADisc_StartDiscoveryCycle(), ACCEPTED);
     reading.waitUntilMade();
-    expectChildCanReadAndStart();
+    expectThatChildrenCanReadPortsAndStartDiscovery();
+
+    // The parent is not affected: its cycle is still running, and ends normally.
     EXPECT_EQ(HBADisc_InDiscoveryCycle(), 1);
     reading.release();
-    EXPECT_TRUE(waitForCycleEnd() & DISC_REASON_FORCED);
+    EXPECT_TRUE(waitForCycleEnd() & DISC_REASON_FORCED) << "the end of the requested cycle has not been reported";
 }
 
 TEST_F(ForkedDiscovery, ChildReadsPortsAndStartsDiscoveryDuringACallbackOfItsParent)
@@ -80,7 +92,9 @@ TEST_F(ForkedDiscovery, ChildReadsPortsAndStartsDiscoveryDuringACallbackOfItsPar
     HBADisc_RegisterCallBack(slowCallback, DISC_REASON_EVERY, nullptr);
     EXPECT_EQ(HBADisc_StartDiscoveryCycle(), ACCEPTED);
     callbackEntered.acquire();
-    expectChildCanReadAndStart();
+    expectThatChildrenCanReadPortsAndStartDiscovery();
+
+    // The parent is not affected: its callback receives the next cycle.
     callbackMayReturn.count_down();
     EXPECT_EQ(HBADisc_StartDiscoveryCycle(), ACCEPTED);
     callbackEntered.acquire();

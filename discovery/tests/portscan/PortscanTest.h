@@ -22,6 +22,9 @@ constexpr uint32_t ON_REQUEST = 0;                 // as interval: no scheduled 
 constexpr uint32_t ALL_HOSTS = 0, LOCAL_ONLY = 1;  // as parameter `localOnly` of HBADisc_StartupEx()
 constexpr int ACCEPTED = 1, REFUSED = 0;           // results of functions that start something
 
+// Functions that begin an iteration return the number of ports. Functions that continue it return one of these values.
+constexpr int NEXT_PORT_FOUND = 1, END_OF_ITERATION = 0;
+
 // The reasons that the callback of the fixture receives. Its mask contains DISC_REASON_EVERY, so this flag is set in
 // all reasons, except for intermediate updates.
 constexpr uint32_t CYCLE = DISC_REASON_EVERY;
@@ -56,6 +59,13 @@ protected:
         EXPECT_TRUE(replaceFile((std::string(gInstallDir) + "hbahosts.lst").c_str(), lines));
     }
 
+    // Starts discovery without scheduled cycles, and waits until the first cycle has found the ports of all hosts.
+    void startAndFindPorts()
+    {
+        ASSERT_EQ(HBADisc_StartupEx(ON_REQUEST, ON_REQUEST, ALL_HOSTS), ACCEPTED);
+        EXPECT_EQ(waitForCycleEnd(), REQUESTED_CYCLE_WITH_CHANGE);
+    }
+
     static int countPorts()
     {
         hba_discovery_info info;
@@ -88,10 +98,16 @@ protected:
             reportedEarly = DISC_REASON_CHANGED;
         return reason | reportedEarly;
     }
+    // Returns true if a callback has come that no waiting function has returned yet.
     bool hasReason()
     {
         std::lock_guard lock(m_lock);
         return !m_reasons.empty();
+    }
+    void forgetReasons()
+    {
+        while (hasReason())
+            waitForReason();
     }
     // Waits for the first callback with another reason. So a test can ignore cycles that had begun before the test
     // changed something.

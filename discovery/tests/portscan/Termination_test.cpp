@@ -4,29 +4,27 @@
 #include "simulation/testing/LivingThreads.h"
 
 namespace {
+
 class Termination : public PortscanTest {
 protected:
     Termination() : PortscanTest("portscan-termination=10.55.0") {}
 
-    static void waitForThreads(size_t count)
+    // Waits until this process has at most this number of threads.
+    static void waitForEndOfOtherThreads(size_t remainingThreads)
     {
-        while (countLivingThreads() > count)
+        while (countLivingThreads() > remainingThreads)
             std::this_thread::sleep_for(1s);
     }
 
+    // Waits until the agent has received a request after the last call of replyNormally().
     void waitForRequest()
     {
         while (agent.receivedRequests().empty())
             std::this_thread::sleep_for(100ms);
     }
-    void forgetReasons()
-    {
-        while (hasReason())
-            waitForReason();
-    }
 
     // Starts discovery, and waits until all ports are found. On a slow machine, the remote host may reply too late for
-    // a cycle, and intermediate updates can come first.
+    // a cycle, and intermediate updates can come first. Returns false if the ports are not found in 10 cycles.
     bool discoverAllPorts()
     {
         constexpr int PORTS = 3;  // two local ports and one remote port
@@ -44,57 +42,63 @@ protected:
         return false;
     }
 };
+
+// Requests a cycle, pauses discovery, and ends it.
+void startCycleAndTerminate()
+{
+    HBADisc_StartDiscoveryCycle();
+    HBADisc_PauseDiscovery();
+    EXPECT_EQ(HBADisc_InDiscoveryCycle(), 0);
+    HBADisc_Terminate();
+}
+
 }  // namespace
 
 TEST_F(Termination, DoesNotWaitForAHostThatDoesNotReply)
 {
-    constexpr char NO_PORTS[] = "silent 182";  // the agent does not reply to the request for its ports
-    constexpr auto REQUEST_LIMIT = 10s;
+    constexpr auto REQUEST_TIMEOUT = 10s;
     const size_t threadsBefore = countLivingThreads();
-    const auto startAndTerminate = [] {
-        HBADisc_StartDiscoveryCycle();
-        HBADisc_PauseDiscovery();
-        EXPECT_EQ(HBADisc_InDiscoveryCycle(), 0);
-        HBADisc_Terminate();
-    };
 
-    // If Terminate() waited for the request, each attempt would be slow. On a busy machine, some attempts are slow,
-    // too. So the quickest attempt counts.
+    // In each attempt, discovery ends while it waits for the ports of a silent host. If HBADisc_Terminate() waited for
+    // the request, each attempt would be slow. On a busy machine, some attempts are slow, too. So only the quickest
+    // attempt counts.
     auto quickest = std::chrono::steady_clock::duration::max();
-    for (int attempt = 0; attempt < 15 && quickest >= REQUEST_LIMIT; ++attempt) {
-        waitForThreads(threadsBefore);
-        agent.sendOrder("normal");
-        agent.sendOrder(NO_PORTS);
+    for (int attempt = 0; attempt < 15 && quickest >= REQUEST_TIMEOUT; ++attempt) {
+        waitForEndOfOtherThreads(threadsBefore);
+        agent.replyNormally();
+        agent.carryOutWithoutReply(opcodes::PORT_LIST);
         const auto start = std::chrono::steady_clock::now();
         ASSERT_EQ(HBADisc_StartupEx(5, 5, ALL_HOSTS), ACCEPTED);
         waitForRequest();
-        startAndTerminate();
+        startCycleAndTerminate();
         quickest = std::min(quickest, std::chrono::steady_clock::now() - start);
     }
-    EXPECT_LT(quickest, REQUEST_LIMIT);
+    EXPECT_LT(quickest, REQUEST_TIMEOUT);
 
-    for (int round = 0; round < 50; ++round) {  // threads of earlier runs are still ending
+    // Discovery can start again at once, although threads of earlier runs are still ending.
+    for (int round = 0; round < 50; ++round) {
         ASSERT_EQ(HBADisc_StartupEx(5, 5, ALL_HOSTS), ACCEPTED);
-        startAndTerminate();
+        startCycleAndTerminate();
     }
-    waitForThreads(threadsBefore);
-    agent.sendOrder("normal");
-    EXPECT_TRUE(discoverAllPorts());
+    waitForEndOfOtherThreads(threadsBefore);
+    agent.replyNormally();
+    EXPECT_TRUE(discoverAllPorts()) << "discovery does not work after many starts";
 }
 
 TEST_F(Termination, NoCallbackComesAfterwards)
 {
-    ASSERT_TRUE(discoverAllPorts());
+    ASSERT_TRUE(discoverAllPorts()) << "not all ports were found";
     const HBA_NAME port = findRemotePort();
-    constexpr char ATTRIBUTES_AFTER_5_S[] = "late 1b6 5000";
-    agent.sendOrder("normal");
-    agent.sendOrder(ATTRIBUTES_AFTER_5_S);
+
+    // Discovery ends while it is reading a remote port, whose agent replies after 5 seconds.
+    agent.replyNormally();
+    agent.delayReplies(opcodes::DISCOVERY_ATTRIBUTES, 5000);
     EXPECT_EQ(HBADisc_DirectedDiscoveryUpdate(port, DISC_UPDATE_ATTRIBUTES), ACCEPTED);
     waitForRequest();
     HBADisc_Terminate();
     forgetReasons();
     std::this_thread::sleep_for(10s);
-    EXPECT_FALSE(hasReason());
+    EXPECT_FALSE(hasReason()) << "the callback was called after HBADisc_Terminate()";
 }
 
 TEST_F(Termination, WaitsForARunningCallback)
@@ -110,5 +114,5 @@ TEST_F(Termination, WaitsForARunningCallback)
     while (!callbackEntered)
         std::this_thread::sleep_for(100ms);
     HBADisc_Terminate();
-    EXPECT_TRUE(callbackReturned);
+    EXPECT_TRUE(callbackReturned) << "HBADisc_Terminate() has not waited for the callback";
 }

@@ -6,6 +6,7 @@
 
 #include "hbadisc.h"
 
+// Appends the bytes of these records.
 template <typename Record>
 void append(std::string& bytes, const Record* records, size_t count)
 {

@@ -20,6 +20,17 @@
 
 Api api;
 
+std::string formatStatuses(const std::vector<RM_STATUS>& statuses)
+{
+#define STATUS_NAME(name, code, text) {name, #name},
+    static const std::map<RM_STATUS, std::string> names = {RM_STATUS_TABLE(STATUS_NAME)};
+#undef STATUS_NAME
+    std::string result;
+    for (const RM_STATUS status : statuses)
+        result += (result.empty() ? "" : ", ") + names.at(status);
+    return result;
+}
+
 static RM_STATUS recordCall(const char* call)
 {
     api.calls.push_back(call);
@@ -55,11 +66,11 @@ static RM_STATUS fillBlock(const char* call, RM_AttributeBlock* block, uint32_t*
     AttributeWriter writer(block, *size);
     for (const auto& [tag, value] : attributes) {
         if (const auto* number = std::get_if<uint32_t>(&value))
-            writer.number32(tag, *number);
+            writer.addNumber32(tag, *number);
         else if (const auto* text = std::get_if<std::string>(&value))
-            writer.text(tag, *text);
+            writer.addText(tag, *text);
         else
-            writer.binary(tag, &std::get<HBA_NAME>(value), sizeof(HBA_NAME));
+            writer.addBytes(tag, &std::get<HBA_NAME>(value), sizeof(HBA_NAME));
     }
     *size = writer.listLength();
     return status;
@@ -121,7 +132,7 @@ RM_STATUS RM_GetVirtualFunctionList(HBA_NAME, HBA_NAME, RM_VF_LIST* list)
 
 RM_STATUS RM_GetAllNodeAddr(HBA_NAME host, RM_NodeAddrList* list)
 {
-    if (const RM_STATUS failed = api.host ? api.host(host.wwn[7]) : RM_STATUS_OK)
+    if (const RM_STATUS failed = api.getHostStatus ? api.getHostStatus(host.wwn[7]) : RM_STATUS_OK)
         return failed;
     const RM_STATUS status = fillList("GetAllNodeAddr", list, api.ports);
     return status == RM_STATUS_ERROR_MORE_DATA ? RM_STATUS_ERROR_BUFFER_TOO_SMALL : status;

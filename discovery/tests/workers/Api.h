@@ -27,6 +27,9 @@ constexpr RM_STATUS UNAVAILABLE = RM_STATUS_ERROR_LINK_UNAVAILABLE;
 constexpr RM_STATUS TIMEOUT = RM_STATUS_ERROR_OOB_TIMEOUT;
 constexpr RM_STATUS NOT_RESPONDING = RM_STATUS_ERROR_HOST_NOT_RESPONDING;
 
+// Returns the names of the status codes, for the messages of failed tests.
+std::string formatStatuses(const std::vector<RM_STATUS>& statuses);
+
 struct Api {
     using Value = std::variant<uint32_t, std::string, HBA_NAME>;
 
@@ -45,15 +48,15 @@ struct Api {
     std::vector<RM_VPORT_ENTRY> vports;
     std::vector<RM_FcpScsiEntry> vportTargets;
     std::vector<HBA_NAME> virtualFunctions;
-    uint32_t missingEntries = 0;  // added to the counts of lists, which then announce more entries than they contain
+    uint32_t missingEntries = 0;  // lists announce this many entries more than they contain
     // If false, a call with a list that is too small succeeds, and returns only the entries that fit.
     bool isTooSmallReported = true;
 
     std::vector<HBA_NAME> ports;  // the ports of the host; all of them have the same data
     bool arePortsLocal = false;
-    // For tests with several hosts. It returns the status for the host whose address ends with this byte. Workers call
-    // it in parallel.
-    std::function<RM_STATUS(uint8_t host)> host;
+    // For tests with several hosts: called when the ports of a host are listed. The parameter is the last byte of the
+    // host's address. The call fails if the result is not RM_STATUS_OK. Workers call the function in parallel.
+    std::function<RM_STATUS(uint8_t host)> getHostStatus;
     std::map<uint16_t, Value> portAttributes;
     std::map<uint16_t, Value> serverAttributes;
 

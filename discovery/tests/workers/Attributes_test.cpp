@@ -18,6 +18,7 @@ enum MissingAttribute : RM_STATUS {
 
 TEST_F(WorkerTest, ReadsAttributesOfFcPort)
 {
+    // The entry contains old data, which must not stay.
     HBA_info_v4& info = port.GetHbaInfo();
     info.adapterType = ADAPTER_TYPE_LOCAL;
     copyText(info.modelDescription, "of an earlier reading");
@@ -29,15 +30,15 @@ TEST_F(WorkerTest, ReadsAttributesOfFcPort)
     EXPECT_EQ(port.GetKey(), PORT);
     EXPECT_EQ(port.GetHostName(), "alpha");
     EXPECT_STREQ(info.manufacturer, MAKER);
-    EXPECT_STREQ(info.modelDescription, "KZ320");
+    EXPECT_STREQ(info.modelDescription, "model in the VPD");
     EXPECT_STREQ(info.serialNumber, "SN1");
     EXPECT_STREQ(info.vpdPortNumber, "2");
     EXPECT_STREQ(info.adapterId, "slot 4");
-    EXPECT_EQ(info.adapterType, 0xE300u);
-    EXPECT_EQ(info.fabricName, name(9));
-    EXPECT_EQ(info.wwnn, name(8));
-    EXPECT_EQ(info.pciFunction, 3);
-    EXPECT_EQ(info.pciBus, 7);
+    EXPECT_EQ(info.adapterType, FAMILY);
+    EXPECT_EQ(info.fabricName, FABRIC_NAME);
+    EXPECT_EQ(info.wwnn, NODE_NAME);
+    EXPECT_EQ(info.pciFunction, PCI_FUNCTION);
+    EXPECT_EQ(info.pciBus, PCI_BUS);
     EXPECT_EQ(info.physicalPort, 0) << "only converged functions have a physical port number";
     constexpr uint32_t EXPECTED_FLAGS =
         FUNCTION_FC_SLI4_G7 | FUNCTION_HAS_ADAPTER_ID | FUNCTION_IN_VIRTUAL_MACHINE | FUNCTION_EXTENDED_ATTRIBUTES;
@@ -45,18 +46,22 @@ TEST_F(WorkerTest, ReadsAttributesOfFcPort)
     EXPECT_EQ(port.GetSpecialFeatures(), EXPECTED_FLAGS);
     EXPECT_EQ(port.GetLinkStatus(), uint32_t(HBA_PORTSTATE_ONLINE));
 
-    // All these attributes are optional.
+    // The host does not report the optional attributes, and the port is in target mode. The model then comes from
+    // another attribute.
+    constexpr uint16_t UNKNOWN_LOCATION = 0xFFFF;
     for (const uint16_t optional : {PciFunctionNumber, PciBusNumber, AdapterIdString, FabricName, NodeWWN,
                                     VpdPortNumber, VpdModelName, PortState, FunctionType})
         api.attributes.erase(optional);
     api.attributes[TargetMode] = 1u;
     ASSERT_EQ(readPortAttributes(), RM_STATUS_OK);
-    EXPECT_EQ(info.pciFunction, 0xFFFF);
-    EXPECT_EQ(info.pciBus, 0xFFFF);
+    EXPECT_EQ(info.pciFunction, UNKNOWN_LOCATION);
+    EXPECT_EQ(info.pciBus, UNKNOWN_LOCATION);
     EXPECT_EQ(info.fabricName, HBA_NAME{});
-    EXPECT_STREQ(info.modelDescription, "the second choice");
-    EXPECT_EQ(info.adapterType, 0xE300u | ADAPTER_TYPE_TARGET_MODE);
+    EXPECT_STREQ(info.modelDescription, "other model text");
+    EXPECT_EQ(info.adapterType, FAMILY | ADAPTER_TYPE_TARGET_MODE);
     EXPECT_EQ(port.GetLinkStatus(), 0u);
+
+    // Without any attribute for the model, the library derives the text from the adapter type.
     api.attributes.erase(Model);
     ASSERT_EQ(readPortAttributes(), RM_STATUS_OK);
     EXPECT_STREQ(info.modelDescription, "by its type");
@@ -65,38 +70,45 @@ TEST_F(WorkerTest, ReadsAttributesOfFcPort)
 TEST_F(WorkerTest, RecognizesTheTypeOfAFunction)
 {
     // Functions of converged adapters also report the state of their physical port, in the second byte.
-    constexpr uint32_t ONLINE = HBA_PORTSTATE_ONLINE, BOTH_STATES = 0x602;
+    constexpr uint32_t ONLINE = HBA_PORTSTATE_ONLINE, PHYSICAL_STATE = 6;
+    constexpr uint32_t BOTH_STATES = PHYSICAL_STATE << 8 | ONLINE;
+    constexpr uint32_t UNDEFINED_TYPES[] = {5, 8};
+    constexpr bool FIBRE_CHANNEL = false, NETWORK = true;
+    const HBA_NAME macAddress = wwn(0, 2);
     const struct {
-        uint32_t type, flags, link;
-        bool isNetworkFunction;
+        uint32_t type, expectedFlags, expectedLink;
+        bool isNetworkFunction;  // NETWORK functions have a MAC address in place of a node name
     } rows[] = {
-        {FUNCTION_TYPE_FC, 0, ONLINE, false},
-        {FUNCTION_TYPE_ISCSI, FUNCTION_CNA | FUNCTION_ISCSI, BOTH_STATES, true},
-        {FUNCTION_TYPE_FCOE, FUNCTION_CNA | FUNCTION_FCOE, BOTH_STATES, false},
-        {FUNCTION_TYPE_NIC, FUNCTION_CNA | FUNCTION_NIC, BOTH_STATES, true},
-        {FUNCTION_TYPE_FC_SLI4, FUNCTION_FC_SLI4, ONLINE, false},
-        {5, 0, ONLINE, false},  // not defined
-        {FUNCTION_TYPE_ROCE, FUNCTION_CNA | FUNCTION_NIC | FUNCTION_ROCE, BOTH_STATES, true},
-        {FUNCTION_TYPE_FC_ZEVUDE, FUNCTION_FC_SLI4_G7, ONLINE, false},
-        {8, 0, ONLINE, false},  // not defined
+        {FUNCTION_TYPE_FC, 0, ONLINE, FIBRE_CHANNEL},
+        {FUNCTION_TYPE_ISCSI, FUNCTION_CNA | FUNCTION_ISCSI, BOTH_STATES, NETWORK},
+        {FUNCTION_TYPE_FCOE, FUNCTION_CNA | FUNCTION_FCOE, BOTH_STATES, FIBRE_CHANNEL},
+        {FUNCTION_TYPE_NIC, FUNCTION_CNA | FUNCTION_NIC, BOTH_STATES, NETWORK},
+        {FUNCTION_TYPE_FC_SLI4, FUNCTION_FC_SLI4, ONLINE, FIBRE_CHANNEL},
+        {UNDEFINED_TYPES[0], 0, ONLINE, FIBRE_CHANNEL},
+        {FUNCTION_TYPE_ROCE, FUNCTION_CNA | FUNCTION_NIC | FUNCTION_ROCE, BOTH_STATES, NETWORK},
+        {FUNCTION_TYPE_FC_ZEVUDE, FUNCTION_FC_SLI4_G7, ONLINE, FIBRE_CHANNEL},
+        {UNDEFINED_TYPES[1], 0, ONLINE, FIBRE_CHANNEL},
     };
-    api.attributes[MacAddress] = name(0, 2);
+    api.attributes[MacAddress] = macAddress;
     for (const auto& row : rows) {
+        SCOPED_TRACE(testing::Message() << "function type " << row.type);
         api.attributes[FunctionType] = row.type;
-        ASSERT_EQ(readPortAttributes(), RM_STATUS_OK) << row.type;
+        ASSERT_EQ(readPortAttributes(), RM_STATUS_OK);
         const HBA_info_v4& info = port.GetHbaInfo();
-        EXPECT_EQ(info.functionFlags, row.flags) << row.type;
-        EXPECT_EQ(port.GetLinkStatus(), row.link) << row.type;
-        EXPECT_EQ(info.wwnn, row.isNetworkFunction ? name(0, 2) : name(8)) << row.type;
-        EXPECT_STREQ(info.modelDescription, row.isNetworkFunction ? "the second choice" : "KZ320") << row.type;
-        EXPECT_EQ(info.physicalPort, row.flags & FUNCTION_CNA ? 5 : 0) << row.type;
+        EXPECT_EQ(info.functionFlags, row.expectedFlags);
+        EXPECT_EQ(port.GetLinkStatus(), row.expectedLink);
+        EXPECT_EQ(info.wwnn, row.isNetworkFunction ? macAddress : NODE_NAME);
+        EXPECT_STREQ(info.modelDescription, row.isNetworkFunction ? "other model text" : "model in the VPD");
+        EXPECT_EQ(info.physicalPort, row.expectedFlags & FUNCTION_CNA ? PHYSICAL_PORT : 0);
     }
+
+    // Only the iSCSI function in the table has initiator names.
     EXPECT_EQ(api.countCalls("iSCSI_GetInitiatorProperties"), 1);
     EXPECT_STREQ(port.GetISCSINames().GetInitiatorName(), "iqn.initiator");
     EXPECT_STREQ(port.GetISCSINames().GetDefaultName(), "iqn.default");
     EXPECT_STREQ(port.GetISCSINames().GetAlias(), "alias");
 
-    // An iSCSI function must have names. But the first missing attribute decides the result.
+    // An iSCSI function must have names. If several attributes are missing, the first one decides the result.
     api.attributes[FunctionType] = uint32_t(FUNCTION_TYPE_ISCSI);
     api.callStatuses["iSCSI_GetInitiatorProperties"] = {NOT_SUPPORTED};
     EXPECT_EQ(readPortAttributes(), NO_ISCSI_NAMES);
@@ -106,55 +118,78 @@ TEST_F(WorkerTest, RecognizesTheTypeOfAFunction)
 
 TEST_F(WorkerTest, ReportsMissingAttributes)
 {
+    // Each row removes attributes, or sets an invalid value. If several attributes are missing, the first one decides
+    // the result.
     const struct {
-        RM_STATUS status;
-        std::map<uint16_t, Api::Value> changes;
-        std::vector<uint16_t> missing;
+        const char* situation;
+        std::map<uint16_t, Api::Value> changedAttributes;
+        std::vector<uint16_t> removedAttributes;
+        RM_STATUS expectedStatus;
     } rows[] = {
-        {.status = NO_HOST_NAME, .changes = {}, .missing = {HostName, SerialNumber}},
-        {.status = NO_HOST_NAME, .changes = {{HostName, ""}}, .missing = {}},
-        {.status = NO_MANUFACTURER, .changes = {}, .missing = {Manufacturer}},
-        {.status = NO_MODEL_ID, .changes = {}, .missing = {FamilyCode}},
-        {.status = MODEL_ID_ZERO, .changes = {{FamilyCode, 0u}}, .missing = {}},
-        {.status = NO_SERIAL_NUMBER, .changes = {}, .missing = {SerialNumber}},
+        {.situation = "no host name and no serial number",
+         .changedAttributes = {},
+         .removedAttributes = {HostName, SerialNumber},
+         .expectedStatus = NO_HOST_NAME},
+        {.situation = "empty host name",
+         .changedAttributes = {{HostName, ""}},
+         .removedAttributes = {},
+         .expectedStatus = NO_HOST_NAME},
+        {.situation = "no manufacturer",
+         .changedAttributes = {},
+         .removedAttributes = {Manufacturer},
+         .expectedStatus = NO_MANUFACTURER},
+        {.situation = "no family code",
+         .changedAttributes = {},
+         .removedAttributes = {FamilyCode},
+         .expectedStatus = NO_MODEL_ID},
+        {.situation = "family code 0",
+         .changedAttributes = {{FamilyCode, 0u}},
+         .removedAttributes = {},
+         .expectedStatus = MODEL_ID_ZERO},
+        {.situation = "no serial number",
+         .changedAttributes = {},
+         .removedAttributes = {SerialNumber},
+         .expectedStatus = NO_SERIAL_NUMBER},
     };
-    const auto complete = api.attributes;
+    const auto completeAttributes = api.attributes;
     for (const auto& row : rows) {
-        api.attributes = row.changes;
-        api.attributes.insert(complete.begin(), complete.end());
-        for (const uint16_t tag : row.missing)
+        SCOPED_TRACE(row.situation);
+        api.attributes = row.changedAttributes;
+        api.attributes.insert(completeAttributes.begin(), completeAttributes.end());  // keeps the changed ones
+        for (const uint16_t tag : row.removedAttributes)
             api.attributes.erase(tag);
-        EXPECT_EQ(readPortAttributes(), row.status);
-        EXPECT_EQ(port.GetHbaInfo().pciBus, 7) << row.status << ": the other attributes must be read, too";
+        EXPECT_EQ(readPortAttributes(), row.expectedStatus);
+        EXPECT_EQ(port.GetHbaInfo().pciBus, PCI_BUS) << "the other attributes must be read, too";
     }
 
     // For hosts with a CIM server, the model can be unknown.
-    api.attributes = complete;
+    constexpr uint32_t UNKNOWN_MODEL = 0xFF00;
+    api.attributes = completeAttributes;
     api.attributes[FamilyCode] = 0u;
     port = CHbaEntry(PORT);
     port.SetProxyAddress({HOST_CIM});
     EXPECT_EQ(readPortAttributes(), RM_STATUS_OK);
-    constexpr uint32_t UNKNOWN_MODEL = 0xFF00;
     EXPECT_EQ(port.GetHbaInfo().adapterType, UNKNOWN_MODEL);
 }
 
 TEST_F(WorkerTest, SetsFlagsOfSpecialModels)
 {
-    constexpr uint32_t VARIANTS[] = OEM_VARIANTS;
-
     // Adapters of these families have an FCoE chip.
     for (const uint32_t family : {0xFE05u, 0xFED5u}) {
         api.attributes[FamilyCode] = family;
         ASSERT_EQ(readPortAttributes(), RM_STATUS_OK);
-        EXPECT_EQ(port.GetHbaInfo().functionFlags, uint32_t(FUNCTION_FCOE_CHIP));
+        EXPECT_EQ(port.GetHbaInfo().functionFlags, uint32_t(FUNCTION_FCOE_CHIP)) << "family " << family;
     }
 
     // Models for one server manufacturer are recognized by their subsystem ids.
-    api.attributes[FamilyCode] = 0xE300u;
+    constexpr uint32_t DEVICE_IDS_OF_VARIANTS[] = OEM_VARIANTS;
+    api.attributes[FamilyCode] = uint32_t(FAMILY);
     api.attributes[SubsystemVendorId] = uint32_t(OEM_VARIANT_VENDOR);
-    api.attributes[SubsystemDeviceId] = VARIANTS[1];
+    api.attributes[SubsystemDeviceId] = DEVICE_IDS_OF_VARIANTS[1];
     ASSERT_EQ(readPortAttributes(), RM_STATUS_OK);
     EXPECT_EQ(port.GetHbaInfo().functionFlags, uint32_t(FUNCTION_OEM_VARIANT));
+
+    // The same device id of another vendor has no meaning.
     api.attributes[SubsystemVendorId] = uint32_t(RIZ_PCI_VENDOR_ID);
     ASSERT_EQ(readPortAttributes(), RM_STATUS_OK);
     EXPECT_EQ(port.GetHbaInfo().functionFlags, 0u);
@@ -162,15 +197,18 @@ TEST_F(WorkerTest, SetsFlagsOfSpecialModels)
 
 TEST_F(WorkerTest, ReadsAdapterAttributesFromOlderHosts)
 {
+    // Older hosts do not support the attributes for discovery. In the attributes of the adapter, some tags have another
+    // meaning: FCUniversalBIOSVersion has the number of DiscoveryInVirtualMachine. It must not set a flag.
     api.callStatuses["GetDiscoveryAttributes"] = {NOT_SUPPORTED};
     api.adapterAttributes = api.attributes;
     api.adapterAttributes[HostName] = "older";
-    api.adapterAttributes[FCUniversalBIOSVersion] = "12.8";  // has the same tag as DiscoveryInVirtualMachine
+    api.adapterAttributes[FCUniversalBIOSVersion] = "12.8";
     EXPECT_EQ(readPortAttributes(), RM_STATUS_OK);
     EXPECT_EQ(port.GetHostName(), "older");
     EXPECT_EQ(port.GetHbaInfo().functionFlags, 0u);
     EXPECT_EQ(port.GetLinkStatus(), 0u);
 
+    // After a failure, the old data do not stay.
     api.callStatuses["GetHBAAttributes"] = {BUSY};
     EXPECT_EQ(readPortAttributes(), RM_STATUS_ERROR_HBA_BUSY);
     EXPECT_EQ(port.GetHostName(), "");
@@ -178,10 +216,11 @@ TEST_F(WorkerTest, ReadsAdapterAttributesFromOlderHosts)
 
 TEST_F(WorkerTest, ReadsAttributesOfOverheatedAdapter)
 {
+    // The result is the overheating, although the serial number is missing, too.
     api.callStatuses["GetDiscoveryAttributes"] = {OVERHEATED};
     api.attributes.erase(SerialNumber);
     EXPECT_EQ(readPortAttributes(), RM_STATUS_ERROR_HBA_OVERHEAT);
     EXPECT_EQ(port.GetHostName(), "alpha");
-    EXPECT_EQ(port.GetHbaInfo().pciBus, 7);
+    EXPECT_EQ(port.GetHbaInfo().pciBus, PCI_BUS);
     EXPECT_EQ(port.GetLinkStatus(), LINK_STATUS_OVERHEATED);
 }

@@ -15,18 +15,18 @@ namespace {
 
 constexpr char HOST_LIST[] = "/tmp/hbahosts.lst";
 
-// The host list contains one host, which has two ports.
+// Out-of-band discovery, with a simulated host that has two ports. The host list contains only this host.
 class Hosts : public WorkerTest {
 protected:
     Hosts()
     {
-        api.ports = {PORT, name(2)};
+        api.ports = {PORT, SECOND_PORT};
         api.serverAttributes = {{ServerHostName, "alpha"}};
         writeHostList("10.1.2.3\n");
     }
 
     static void writeHostList(const char* lines) { ASSERT_TRUE(replaceFile(HOST_LIST, lines)); }
-    static std::string hostList()
+    static std::string readHostList()
     {
         std::string content;
         return readWholeFile(HOST_LIST, content) ? content : "no file";
@@ -37,6 +37,8 @@ protected:
         runCycle(discoverer);
     }
 
+    static constexpr HBA_NAME SECOND_PORT = wwn(2);
+
     TestOwner owner;
     COOBHbaDiscover discoverer{&owner};
 };
@@ -44,7 +46,8 @@ protected:
 // Returns a line as AddOOBHost() writes it.
 std::string formatLine(std::string address, const std::string& name)
 {
-    address.resize(48, ' ');
+    constexpr size_t NAME_COLUMN = 48;
+    address.resize(NAME_COLUMN, ' ');
     return address + "# " + name + "\n";
 }
 
@@ -52,54 +55,62 @@ std::string formatLine(std::string address, const std::string& name)
 
 TEST_F(Hosts, UnreachableHostsAreTriedLessOften)
 {
-    // The rows are successive cycles. A host that did not reply in the last cycle gets two tries instead of five.
+    // The rows are successive cycles. A host gets five tries in a cycle, but only two if it could not be reached in the
+    // last cycle. Only NOT_RESPONDING causes another try.
     const struct {
-        std::vector<RM_STATUS> statuses;
-        int calls;
-        uint32_t ports;
+        std::vector<RM_STATUS> statuses;  // of the successive tries; the last one is repeated
+        int expectedTries;
+        uint32_t expectedPorts;
     } cycles[] = {
-        {.statuses = {NOT_RESPONDING}, .calls = 5, .ports = 0},
-        {.statuses = {NOT_RESPONDING}, .calls = 2, .ports = 0},
-        {.statuses = {NOT_RESPONDING, OK}, .calls = 2, .ports = 2},
-        {.statuses = {NOT_RESPONDING, NOT_RESPONDING, NOT_RESPONDING, NOT_RESPONDING, OK}, .calls = 5, .ports = 2},
-        {.statuses = {BUSY}, .calls = 1, .ports = 0},
-        {.statuses = {NOT_RESPONDING}, .calls = 2, .ports = 0},
-        {.statuses = {OK}, .calls = 1, .ports = 2},
-        {.statuses = {TIMEOUT}, .calls = 1, .ports = 0},
+        {.statuses = {NOT_RESPONDING}, .expectedTries = 5, .expectedPorts = 0},
+        {.statuses = {NOT_RESPONDING}, .expectedTries = 2, .expectedPorts = 0},
+        {.statuses = {NOT_RESPONDING, OK}, .expectedTries = 2, .expectedPorts = 2},
+        {.statuses = {NOT_RESPONDING, NOT_RESPONDING, NOT_RESPONDING, NOT_RESPONDING, OK},
+         .expectedTries = 5,
+         .expectedPorts = 2},
+        {.statuses = {BUSY}, .expectedTries = 1, .expectedPorts = 0},
+        {.statuses = {NOT_RESPONDING}, .expectedTries = 2, .expectedPorts = 0},
+        {.statuses = {OK}, .expectedTries = 1, .expectedPorts = 2},
+        {.statuses = {TIMEOUT}, .expectedTries = 1, .expectedPorts = 0},
     };
     for (const auto& cycle : cycles) {
+        SCOPED_TRACE(testing::Message() << "cycle " << &cycle - cycles + 1 << ": " << formatStatuses(cycle.statuses));
         api.callStatuses["GetAllNodeAddr"] = cycle.statuses;
         runNextCycle();
-        EXPECT_EQ(api.countCalls("GetAllNodeAddr"), cycle.calls) << cycle.statuses[0];
-        EXPECT_EQ(owner.ports->GetCount(), cycle.ports) << cycle.statuses[0];
+        EXPECT_EQ(api.countCalls("GetAllNodeAddr"), cycle.expectedTries);
+        EXPECT_EQ(owner.ports->GetCount(), cycle.expectedPorts);
     }
 }
 
-// There is one silent host for each worker, and the silent hosts are the first ones in the host list. If the workers
-// took them first, the last host would have to wait.
 TEST_F(Hosts, UnreachableHostsAreTriedAfterAllOthers)
 {
-    constexpr int SILENT = 14;  // as many as there are workers
+    // There is one silent host for each worker, and the silent hosts are the first ones in the host list. If the
+    // workers took them first, the last host would have to wait.
+    constexpr int WORKERS = 14, SILENT_HOSTS = WORKERS, LAST_HOST = SILENT_HOSTS + 1;
     std::string lines;
-    for (int host = 1; host <= SILENT + 1; ++host)
+    for (int host = 1; host <= LAST_HOST; ++host)
         lines += "10.1.2." + std::to_string(host) + "\n";
     writeHostList(lines.c_str());
-    api.host = [](uint8_t host) { return host <= SILENT ? RM_STATUS_ERROR_OOB_TIMEOUT : RM_STATUS_OK; };
+
+    // In the first cycle, discovery learns which hosts are silent.
+    api.getHostStatus = [](uint8_t host) { return host == LAST_HOST ? RM_STATUS_OK : RM_STATUS_ERROR_OOB_TIMEOUT; };
     runNextCycle();
 
-    // In the second cycle, silent hosts do not reply before the last host has replied.
+    // In the second cycle, the calls for silent hosts do not return before the last host has replied, or only after a
+    // minute.
     std::promise<void> lastHostReplies;
-    std::atomic<int> timeouts = 0;
-    api.host = [&, hasReplied = lastHostReplies.get_future().share()](uint8_t host) {
-        if (host > SILENT) {
+    std::atomic<int> waitsWithoutReply = 0;
+    api.getHostStatus = [&, hasReplied = lastHostReplies.get_future().share()](uint8_t host) {
+        if (host == LAST_HOST) {
             lastHostReplies.set_value();
             return RM_STATUS_OK;
         }
-        timeouts += hasReplied.wait_for(std::chrono::minutes(1)) != std::future_status::ready;
+        if (hasReplied.wait_for(std::chrono::minutes(1)) != std::future_status::ready)
+            ++waitsWithoutReply;
         return RM_STATUS_ERROR_OOB_TIMEOUT;
     };
     runNextCycle();
-    EXPECT_EQ(timeouts, 0) << "silent hosts have delayed the host that replies";
+    EXPECT_EQ(waitsWithoutReply, 0) << "silent hosts have delayed the host that replies";
     EXPECT_EQ(owner.ports->GetCount(), 2u);
 }
 
@@ -109,37 +120,46 @@ TEST_F(Hosts, PortsThatCannotBeReadAreNotListed)
     // each port is read only once. After two TIMEOUTs for the first port, the second port is not read.
     const struct {
         RM_STATUS status;
-        int calls;  // for both ports
-    } rows[] = {{.status = NOT_RESPONDING, .calls = 10}, {.status = FAILED, .calls = 10},
-                {.status = TIMEOUT, .calls = 2},         {.status = BUSY, .calls = 2},
-                {.status = UNAVAILABLE, .calls = 2},     {.status = INVALID, .calls = 2}};
+        int expectedCalls;  // for both ports
+    } rows[] = {{.status = NOT_RESPONDING, .expectedCalls = 10}, {.status = FAILED, .expectedCalls = 10},
+                {.status = TIMEOUT, .expectedCalls = 2},         {.status = BUSY, .expectedCalls = 2},
+                {.status = UNAVAILABLE, .expectedCalls = 2},     {.status = INVALID, .expectedCalls = 2}};
     for (const auto& row : rows) {
+        SCOPED_TRACE(formatStatuses({row.status}));
         api.callStatuses["GetDiscoveryAttributes"] = {row.status};
         runNextCycle();
-        EXPECT_EQ(api.countCalls("GetDiscoveryAttributes"), row.calls) << row.status;
+        EXPECT_EQ(api.countCalls("GetDiscoveryAttributes"), row.expectedCalls);
         EXPECT_EQ(owner.ports->GetCount(), 0u);
     }
+
+    // Only the first port cannot be read.
     api.callStatuses["GetDiscoveryAttributes"] = {INVALID, OK};
     runNextCycle();
     EXPECT_EQ(owner.ports->GetCount(), 1u);
 
+    // Both ports report no host name.
     api.callStatuses.clear();
     api.attributes.erase(HostName);
     runNextCycle();
     EXPECT_EQ(api.countCalls("GetDiscoveryAttributes"), 10) << "ports with missing attributes must be read again";
 }
 
-// Some time-outs are reported as RM_STATUS_ERROR. They are recognized by their duration.
 TEST_F(Hosts, PortsAreSkippedAfterThreeTimeouts)
 {
-    api.ports = {PORT, name(2), name(3), name(4)};
+    // Some time-outs are reported as RM_STATUS_ERROR. They are recognized by their duration.
+    api.ports = {wwn(1), wwn(2), wwn(3), wwn(4)};
     api.duringCall = [] {
-        if (api.callStatuses["GetDiscoveryAttributes"].front() == RM_STATUS_ERROR)
+        const bool willFail = api.callStatuses["GetDiscoveryAttributes"].front() == RM_STATUS_ERROR;
+        if (willFail)
             std::this_thread::sleep_for(std::chrono::seconds(30));
     };
+
+    // No port replies: two calls for the first port, and one for the second. The other ports are skipped.
     api.callStatuses["GetDiscoveryAttributes"] = {FAILED};
     runNextCycle();
     EXPECT_EQ(api.countCalls("GetDiscoveryAttributes"), 3);
+
+    // Only the first port does not reply.
     api.callStatuses["GetDiscoveryAttributes"] = {FAILED, FAILED, OK};
     runNextCycle();
     EXPECT_EQ(owner.ports->GetCount(), 3u) << "only the first port does not reply, so the others must be listed";
@@ -147,34 +167,44 @@ TEST_F(Hosts, PortsAreSkippedAfterThreeTimeouts)
 
 TEST_F(Hosts, TargetsOfVirtualPortsAreSkippedAfterThreeTimeouts)
 {
+    // Each virtual port has one target, whose list is read with one call.
     constexpr uint32_t VPORTS = 6;
     api.ports = {PORT};
     for (uint8_t i = 0; i < VPORTS; ++i)
-        api.vports.push_back({.wwpn = name(i, 0x28)});
+        api.vports.push_back({.wwpn = wwn(i, 0x28)});
     api.vportTargets.resize(1);
     const struct {
-        std::vector<RM_STATUS> statuses;
-        int calls;
-        uint32_t vportsWithTargets;
-    } hosts[] = {
-        {.statuses = {TIMEOUT}, .calls = 3, .vportsWithTargets = 0},
-        {.statuses = {OK, TIMEOUT}, .calls = 4, .vportsWithTargets = 1},
-        {.statuses = {TIMEOUT, TIMEOUT, OK, TIMEOUT, TIMEOUT, OK}, .calls = 6, .vportsWithTargets = 2},
+        const char* situation;
+        std::vector<RM_STATUS> statuses;  // of the successive calls; the last one is repeated
+        int expectedCalls;
+        uint32_t expectedVPortsWithTargets;
+    } cycles[] = {
+        {.situation = "no reply", .statuses = {TIMEOUT}, .expectedCalls = 3, .expectedVPortsWithTargets = 0},
+        {.situation = "no reply after the first virtual port",
+         .statuses = {OK, TIMEOUT},
+         .expectedCalls = 4,
+         .expectedVPortsWithTargets = 1},
+        {.situation = "never three time-outs in succession",
+         .statuses = {TIMEOUT, TIMEOUT, OK, TIMEOUT, TIMEOUT, OK},
+         .expectedCalls = 6,
+         .expectedVPortsWithTargets = 2},
     };
-    for (const auto& host : hosts) {
-        api.callStatuses["VPListTargets"] = host.statuses;
+    for (const auto& cycle : cycles) {
+        SCOPED_TRACE(cycle.situation);
+        api.callStatuses["VPListTargets"] = cycle.statuses;
         runNextCycle();
-        EXPECT_EQ(api.countCalls("VPListTargets"), host.calls);
+        EXPECT_EQ(api.countCalls("VPListTargets"), cycle.expectedCalls);
         discovery_vport_info vports[VPORTS];
         uint32_t count = VPORTS;
         owner.ports->FindEntry(PORT)->GetVPorts(vports, &count);
-        ASSERT_EQ(count, VPORTS);
-        EXPECT_EQ(std::ranges::count(vports, 1u, &discovery_vport_info::targetCount), host.vportsWithTargets);
+        ASSERT_EQ(count, VPORTS) << "virtual ports must be listed even without their targets";
+        EXPECT_EQ(std::ranges::count(vports, 1u, &discovery_vport_info::targetCount), cycle.expectedVPortsWithTargets);
     }
 }
 
 TEST_F(Hosts, OverheatedPortsAndPortsInTargetModeAreListed)
 {
+    // The adapter has overheated.
     api.ports = {PORT};
     api.callStatuses["GetDiscoveryAttributes"] = {OVERHEATED};
     runNextCycle();
@@ -191,83 +221,99 @@ TEST_F(Hosts, OverheatedPortsAndPortsInTargetModeAreListed)
     EXPECT_EQ(api.countCalls("GetAllNodeInfo"), 0);
     EXPECT_EQ(api.countCalls("VPList"), 0);
 
-    // Older hosts report the link state only with the port attributes.
+    // Older hosts report the link state only with the port attributes. If these cannot be read, the state is 0.
+    constexpr uint32_t UNKNOWN_LINK = 0;
     api.attributes.erase(PortState);
     api.portAttributes = {{PortState, uint32_t(HBA_PORTSTATE_LINKDOWN)}, {PhysicalPortState, 3u}};
     const struct {
         RM_STATUS status;
-        int calls;
-        uint32_t link;
-    } rows[] = {{.status = OK, .calls = 1, .link = HBA_PORTSTATE_LINKDOWN},
-                {.status = NOT_RESPONDING, .calls = 5, .link = 0},
-                {.status = BUSY, .calls = 5, .link = 0},
-                {.status = FAILED, .calls = 5, .link = 0},
-                {.status = TIMEOUT, .calls = 1, .link = 0},
-                {.status = OVERHEATED, .calls = 1, .link = LINK_STATUS_OVERHEATED}};
+        int expectedCalls;
+        uint32_t expectedLink;
+    } rows[] = {{.status = OK, .expectedCalls = 1, .expectedLink = HBA_PORTSTATE_LINKDOWN},
+                {.status = NOT_RESPONDING, .expectedCalls = 5, .expectedLink = UNKNOWN_LINK},
+                {.status = BUSY, .expectedCalls = 5, .expectedLink = UNKNOWN_LINK},
+                {.status = FAILED, .expectedCalls = 5, .expectedLink = UNKNOWN_LINK},
+                {.status = TIMEOUT, .expectedCalls = 1, .expectedLink = UNKNOWN_LINK},
+                {.status = OVERHEATED, .expectedCalls = 1, .expectedLink = LINK_STATUS_OVERHEATED}};
     for (const auto& row : rows) {
+        SCOPED_TRACE(formatStatuses({row.status}));
         api.callStatuses["GetPortAttributes"] = {row.status};
         runNextCycle();
-        EXPECT_EQ(api.countCalls("GetPortAttributes"), row.calls) << row.status;
-        EXPECT_EQ(owner.ports->FindEntry(PORT)->GetLinkStatus(), row.link) << row.status;
+        EXPECT_EQ(api.countCalls("GetPortAttributes"), row.expectedCalls);
+        EXPECT_EQ(owner.ports->FindEntry(PORT)->GetLinkStatus(), row.expectedLink);
     }
 }
 
 TEST_F(Hosts, AllPortsOfAHostAreRead)
 {
+    // The host has more ports than the first list can contain. The ports are in target mode, so that discovery reads no
+    // targets.
+    constexpr uint32_t PORTS = 300, FIRST_CAPACITY = 256;
     api.ports.clear();
-    for (int i = 0; i < 300; ++i)
-        api.ports.push_back(name(uint8_t(i), uint8_t(0x10 + i / 256)));
-    api.attributes[TargetMode] = 1u;  // so that no targets are read
+    for (uint32_t i = 0; i < PORTS; ++i)
+        api.ports.push_back(wwn(uint8_t(i), uint8_t(0x10 + i / 256)));
+    api.attributes[TargetMode] = 1u;
     runNextCycle();
-    EXPECT_EQ(api.capacities, (std::vector<uint32_t>{256, 300}));
-    EXPECT_EQ(owner.ports->GetCount(), 300u);
-    api.missingEntries = 100000;  // more than a list can contain
+    EXPECT_EQ(api.capacities, (std::vector<uint32_t>{FIRST_CAPACITY, PORTS}));
+    EXPECT_EQ(owner.ports->GetCount(), PORTS);
+
+    // The host announces more ports than a list can contain.
+    api.missingEntries = 100'000;
     runNextCycle();
     EXPECT_EQ(owner.ports->GetCount(), 0u);
+
+    // The host list contains the address of the local host, which is skipped.
     api.missingEntries = 0;
-    api.arePortsLocal = true;  // the host list contains the local host, which is skipped
+    api.arePortsLocal = true;
     runNextCycle();
     EXPECT_EQ(api.countCalls("GetDiscoveryAttributes"), 0);
 }
 
 TEST_F(Hosts, PortsOfRemovedHostsAreRemoved)
 {
-    // The second port was also found in band, so it stays in the list without its proxy address.
-    CHbaEntry proxyOnlyPort(portInfo(name(7)), {HOST_OUT_OF_BAND}, {{10, 1, 2, 4}}), inBandPort = proxyOnlyPort;
-    owner.ports->AddEntry(proxyOnlyPort);
-    inBandPort.GetHbaInfo().wwpn = name(8);
+    // The main list has two ports of a host that is no longer in the host list. The second port was also found in band.
+    // So it stays in the list, but loses its proxy address.
+    const HBA_NAME proxyAddress = {HOST_OUT_OF_BAND};
+    const RM_IP_INFO proxyIp = {{10, 1, 2, 4}};
+    CHbaEntry proxyOnlyPort(portInfo(wwn(7)), proxyAddress, proxyIp),
+        inBandPort(portInfo(wwn(8)), proxyAddress, proxyIp);
     inBandPort.SetProxyOnlyAccess(false);
+    owner.ports->AddEntry(proxyOnlyPort);
     owner.ports->AddEntry(inBandPort);
     writeHostList("# nobody\n");
     runNextCycle();
-    EXPECT_EQ(formatNames(*owner.ports), "8 ");
-    EXPECT_EQ(owner.ports->FindEntry(name(8))->GetProxyAddress(), HBA_NAME{});
+    EXPECT_EQ(numbersOf(*owner.ports), std::vector{8});
+    EXPECT_EQ(owner.ports->FindEntry(wwn(8))->GetProxyAddress(), HBA_NAME{});
     EXPECT_TRUE(discoverer.ClearListChanged());
+
     runNextCycle();
-    EXPECT_FALSE(discoverer.DiscoveryListChanged());
+    EXPECT_FALSE(discoverer.DiscoveryListChanged()) << "the second cycle must find no further change";
 }
 
 TEST_F(Hosts, CanBeAddedToTheHostList)
 {
     writeHostList("10.1.2.4 # no line end");
     EXPECT_EQ(discoverer.AddOOBHost("10.1.2.3"), OOB_HOST_INVALID) << "out-of-band discovery is not running";
+
+    // A new line contains the name that the host reports. A host must not be able to add a second line by its name.
     runNextCycle();
     EXPECT_EQ(discoverer.AddOOBHost(" 10.1.2.3:23334"), OOB_HOST_ADDED);
     api.serverAttributes[ServerHostName] = "beta\n10.6.6.6 # evil";
     EXPECT_EQ(discoverer.AddOOBHost("10.1.2.5"), OOB_HOST_ADDED);
-    const std::string all =
+    const std::string expectedLines =
         "10.1.2.4 # no line end\n" + formatLine("10.1.2.3:23334", "alpha") + formatLine("10.1.2.5", "beta");
-    EXPECT_EQ(hostList(), all);
+    EXPECT_EQ(readHostList(), expectedLines);
 
     // A name that is too long for the line is left out.
     api.serverAttributes[ServerHostName] = std::string(1000, 'x');
     EXPECT_EQ(discoverer.AddOOBHost("10.1.2.6"), OOB_HOST_ADDED);
-    EXPECT_EQ(hostList(), all + std::string("10.1.2.6") + std::string(40, ' ') + "\n");
-    writeHostList(all.c_str());
+    EXPECT_EQ(readHostList(), expectedLines + "10.1.2.6" + std::string(40, ' ') + "\n");
+    writeHostList(expectedLines.c_str());
 
+    // None of these calls changes the host list, although two of them report success.
     const struct {
         const char* host;
-        int result;
+        int expectedResult;
     } rows[] = {
         {"10.1.2.3", OOB_HOST_LISTED},
         {"10.1.2.4:5000", OOB_HOST_LISTED},
@@ -285,9 +331,9 @@ TEST_F(Hosts, CanBeAddedToTheHostList)
         {nullptr, OOB_HOST_INVALID},
     };
     for (const auto& row : rows)
-        EXPECT_EQ(discoverer.AddOOBHost(row.host), row.result) << row.host;
+        EXPECT_EQ(discoverer.AddOOBHost(row.host), row.expectedResult) << (row.host ? row.host : "null");
 
-    // Hosts that do not report a remote port with a name
+    // Hosts are not added if they are the local host, or if they report no name, no list of ports, or no port.
     api.arePortsLocal = true;
     EXPECT_EQ(discoverer.AddOOBHost("10.1.2.9"), OOB_HOST_LOCAL);
     api.arePortsLocal = false;
@@ -296,29 +342,33 @@ TEST_F(Hosts, CanBeAddedToTheHostList)
     api.calls.clear();
     api.callStatuses["GetAllNodeAddr"] = {NOT_RESPONDING};
     EXPECT_EQ(discoverer.AddOOBHost("10.1.2.9"), OOB_HOST_NO_ANSWER);
-    EXPECT_EQ(api.countCalls("GetAllNodeAddr"), 2);
+    EXPECT_EQ(api.countCalls("GetAllNodeAddr"), 2) << "a host that does not respond must be tried twice";
     api.callStatuses.clear();
     api.ports.clear();
     EXPECT_EQ(discoverer.AddOOBHost("10.1.2.9"), OOB_HOST_NO_ANSWER);
-    EXPECT_EQ(hostList(), all);
+    EXPECT_EQ(readHostList(), expectedLines);
 }
 
 TEST_F(Hosts, ConnectionsAreClosedWhileManyHostsAreAdded)
 {
-    const auto getCacheSetting = [] {
-        int32_t control = -1;
+    constexpr int32_t CLOSE_CONNECTIONS = 0;
+    const auto readCacheControl = [] {
+        int32_t control = -1;  // -1 reads the setting without changing it
         RM_OOBHandleCacheControl(&control);
         return control;
     };
     runNextCycle();
     EXPECT_EQ(discoverer.AddOOBHost(OOB_HOST_BATCH), OOB_HOST_ADDED);
-    EXPECT_EQ(getCacheSetting(), 0);
+    EXPECT_EQ(readCacheControl(), CLOSE_CONNECTIONS);
+
+    // The next requested cycle ends this mode.
     runNextCycle();
-    EXPECT_EQ(getCacheSetting(), OOB_CACHE_KEEP_OPEN);
+    EXPECT_EQ(readCacheControl(), OOB_CACHE_KEEP_OPEN);
 }
 
 TEST_F(Hosts, AreReadOnlyIfTheSettingsContainAValidPort)
 {
+    constexpr uint32_t ON_REQUEST = 0, NOT_RUNNING = 0;
     const auto startAndGetState = [&](uint32_t interval) {
         discoverer.Startup(interval);
         waitForCycle(discoverer);
@@ -327,23 +377,30 @@ TEST_F(Hosts, AreReadOnlyIfTheSettingsContainAValidPort)
         return state;
     };
     const struct {
-        const char* port;
-        uint16_t used;
+        const char* setting;
+        uint16_t expectedPort;
         bool starts;
-    } rows[] = {
-        {"0x5B26", 23334, true}, {"1024", 1024, true}, {"1023", 1023, false}, {"70000", 0, false}, {"-1", 0, false}};
+    } rows[] = {{.setting = "0x5B26", .expectedPort = 0x5B26, .starts = true},
+                {.setting = "1024", .expectedPort = 1024, .starts = true},
+                {.setting = "1023", .expectedPort = 1023, .starts = false},
+                {.setting = "70000", .expectedPort = 0, .starts = false},
+                {.setting = "-1", .expectedPort = 0, .starts = false}};
     for (const auto& row : rows) {
-        replaceKeyValue(DISC_SETTINGS_FILE, "TcpSocketPortNumber", row.port);
-        EXPECT_EQ(startAndGetState(0), row.starts ? OOB_THREAD_RUNNING | OOB_PERIODIC : 0u) << row.port;
-        EXPECT_EQ(discoverer.GetIpPortNumber(), row.used) << row.port;
+        SCOPED_TRACE(row.setting);
+        replaceKeyValue(DISC_SETTINGS_FILE, "TcpSocketPortNumber", row.setting);
+        EXPECT_EQ(startAndGetState(ON_REQUEST), row.starts ? OOB_THREAD_RUNNING | OOB_PERIODIC : NOT_RUNNING);
+        EXPECT_EQ(discoverer.GetIpPortNumber(), row.expectedPort);
     }
+
+    // Without settings, the default port is used. DISC_NO_OUT_OF_BAND prevents the start.
     std::filesystem::remove(DISC_SETTINGS_FILE);
-    EXPECT_EQ(startAndGetState(DISC_NO_OUT_OF_BAND), 0u);
+    EXPECT_EQ(startAndGetState(DISC_NO_OUT_OF_BAND), NOT_RUNNING);
     EXPECT_EQ(discoverer.GetIpPortNumber(), DEFAULT_OOB_PORT);
 }
 
 TEST_F(Hosts, AreReadAgainAfterEachInterval)
 {
+    // Each cycle lists the ports of the host once. So the calls of GetAllNodeAddr count the cycles.
     static std::atomic<int> cycles;
     api.duringCall = [] { cycles += api.calls.back() == "GetAllNodeAddr"; };
     const auto countCyclesWithin = [&](int seconds) {
@@ -359,14 +416,20 @@ TEST_F(Hosts, AreReadAgainAfterEachInterval)
     };
     const auto areCyclesFrequent = [&] { return canBeDoneWithin(std::chrono::seconds(20), waitForNextCycle); };
     api.ports.clear();
+
+    // An interval of 3 seconds is below the minimum, so the default of 90 seconds is used.
     const auto start = std::chrono::steady_clock::now();
-    discoverer.Startup(3);  // below the minimum, so the default of 90 s is used
+    discoverer.Startup(3);
     waitForNextCycle();
     EXPECT_GE(std::chrono::steady_clock::now() - start, std::chrono::seconds(90));
+
+    // The minimum is 5 seconds.
     discoverer.ChangeDiscoveryInterval(5);
     EXPECT_TRUE(areCyclesFrequent());
     discoverer.ChangeDiscoveryInterval(4);
     EXPECT_TRUE(areCyclesFrequent()) << "an interval below the minimum must be ignored";
+
+    // 0 pauses discovery. Only a requested cycle ends the pause.
     discoverer.ChangeDiscoveryInterval(0);
     waitForCycle(discoverer);
     EXPECT_EQ(countCyclesWithin(20), 0);
@@ -374,17 +437,19 @@ TEST_F(Hosts, AreReadAgainAfterEachInterval)
     EXPECT_EQ(countCyclesWithin(20), 0) << "the pause must last until a cycle is requested";
     runCycle(discoverer);
     EXPECT_TRUE(areCyclesFrequent());
+
     discoverer.PauseDiscovery();
     EXPECT_EQ(countCyclesWithin(20), 0);
 }
 
-// If discovery ends before a requested cycle has begun, this cycle never runs. Then KillDiscoveryCycle() must not wait
-// for it.
 TEST_F(Hosts, StoppingACycleDoesNotWaitForeverAfterTheEnd)
 {
-    for (int i = 0; i < 200; ++i) {
+    // If discovery ends before a requested cycle has begun, this cycle never runs. Then KillDiscoveryCycle() must not
+    // wait for it.
+    constexpr bool WAIT_FOR_END = false;  // the opposite is to give up after some seconds
+    for (int round = 0; round < 200; ++round) {
         discoverer.Startup(0);
-        std::thread stopper([&] { discoverer.KillDiscoveryCycle(false); });
+        std::thread stopper([&] { discoverer.KillDiscoveryCycle(WAIT_FOR_END); });
         discoverer.Terminate();
         stopper.join();
         EXPECT_EQ(discoverer.GetDiscoveryState(), 0u);

@@ -7,382 +7,504 @@
 
 namespace {
 
-constexpr HBA_NAME PORT = name(1);
+constexpr HBA_NAME PORT = wwn(1), SECOND_PORT = wwn(2);
 
+// The result of a lite cycle after which no full cycle is needed
+constexpr DiscoPortsResult NO_CHANGE = DISCO_PORTS_READY;
+
+// Discovery runs two kinds of cycles:
+// - A full cycle collects all local ports in a new list. Workers then read the targets and virtual ports of all ports.
+//   At the end, the new list replaces the data in the main list.
+// - A lite cycle only looks for changes. After a change, a full cycle must follow. Otherwise the lite cycle collects
+//   the ports that workers must read again.
+//
+// The simulated host has one port, PORT.
 class PortInfo : public testing::Test {
 protected:
     PortInfo()
     {
         api = {};
-        liteCycle();                                                   // forgets the storage ports of an earlier test
+        runLiteCycle();  // forgets the storage ports of an earlier test, because the host has no port yet
         api.duringCall = [this] { std::lock_guard lock(*mainList); };  // the main list must not be locked during a call
-        add(0, PORT);
-        fullCycle();
+        addLocalPort(0, PORT);
+        runFullCycleWithoutWorkers();
     }
 
-    static Api::LocalPort& add(uint32_t board, const HBA_NAME& port, uint32_t flags = 0)
+    // ---- The simulated host
+
+    static Api::LocalPort& addLocalPort(uint32_t board, const HBA_NAME& port, uint32_t flags = 0)
     {
         Api::LocalPort& added = api.localPorts[board];
         added.info = portInfo(port, "alpha");
         added.info.functionFlags = flags;
         return added;
     }
-    static RM_NodeInfoEntry target(const HBA_NAME& port)
+    static Api::LocalPort& simulatedPort() { return api.localPorts[0]; }
+
+    // Returns a target. It is ready as soon as it has a SCSI address.
+    static RM_NodeInfoEntry createTarget(const HBA_NAME& wwpn, bool isReady = false)
     {
-        RM_NodeInfoEntry target = fcTarget(port);
-        target.nodeState = NODE_STATE_FCP;
+        RM_NodeInfoEntry target = fcTarget(wwpn);
+        target.nodeState = NODE_STATE_FCP | (isReady ? NODE_STATE_READY : 0);
         return target;
     }
-    static RM_NodeInfoEntry storage(int number) { return target(name(uint8_t(number), uint8_t(0x50 + number / 256))); }
-
-    // Runs a full cycle without workers.
-    void fullCycle()
+    static RM_NodeInfoEntry createStorage(int number, bool isReady = false)
     {
-        newList = std::make_shared<CHbaList>();
-        EXPECT_EQ(ports.BuildDiscoPortsList(mainList, newList, nullptr, false, 0), DISCO_PORTS_READY);
-        mainList->MergeLists(*newList, true, true);
+        return createTarget(wwn(uint8_t(number), uint8_t(0x50 + number / 256)), isReady);
     }
-    void fullCycleWithWorkers()
+    static constexpr bool READY = true;
+
+    // ---- Cycles
+
+    void runFullCycleWithoutWorkers()
     {
-        fullCycle();
+        collectPortsInNewList();
+        mainList->MergeLists(*newList, IN_BAND, FINAL);
+    }
+    void runFullCycle()
+    {
+        collectPortsInNewList();
         letWorkersRead(newList);
         RecordStoragePorts(*newList);
-        mainList->MergeLists(*newList, true, true);
+        mainList->MergeLists(*newList, IN_BAND, FINAL);
     }
-    DiscoPortsResult liteCycle()
+    // Runs a lite cycle without workers.
+    DiscoPortsResult runLiteCycle()
     {
-        const DiscoPortsResult result = ports.BuildDiscoPortsList(mainList, nullptr, nullptr, true, ++mark);
-        EXPECT_EQ(ports.GetDiscoPortsList() == nullptr, result != DISCO_PORTS_READY);
+        constexpr bool LITE = true;
+        ++cycleNumber;
+        const DiscoPortsResult result = ports.BuildDiscoPortsList(mainList, nullptr, nullptr, LITE, cycleNumber);
+        EXPECT_EQ(ports.GetDiscoPortsList() == nullptr, result != DISCO_PORTS_READY)
+            << "workers must get a list only if no full cycle follows";
         return result;
+    }
+    // Runs a lite cycle with workers. Returns the number of ports that the workers have read.
+    uint32_t runLiteCycleAndCountReadPorts()
+    {
+        EXPECT_EQ(runLiteCycle(), NO_CHANGE);
+        const uint32_t count = ports.GetNumberOfDiscoPorts();
+        letWorkersRead(mainList);
+        return count;
     }
     void letWorkersRead(const std::shared_ptr<CHbaList>& results)
     {
         PortReaders readers;
-        readers.Start({ports.GetDiscoPortsList(), results, nullptr}, 1);
-        EXPECT_TRUE(readers.WaitUntilDone(60000));
+        readers.Start({.ports = ports.GetDiscoPortsList(), .results = results, .slowPorts = nullptr}, 1);
+        EXPECT_TRUE(readers.WaitUntilDone(60'000)) << "the workers are still busy after a minute";
     }
-    // The entry of the port in the main list
-    CHbaEntry& knownPort() { return *mainList->FindEntry(PORT); }
+
+    // ---- Single readings of the port, as a user can request them
+
+    void readTargetsOnRequest()
+    {
+        readOnRequest([](CHbaEntry& port, CRizTpThread& worker) { AddTargetInfo(&port, &worker, true, IN_BAND); });
+    }
+    void readVPortsOnRequest()
+    {
+        readOnRequest([](CHbaEntry& port, CRizTpThread& worker) { AddVPortInfo(&port, &worker, IN_BAND); });
+    }
+    void readAllOnRequest()
+    {
+        readOnRequest([](CHbaEntry& port, CRizTpThread& worker) {
+            AddTargetInfo(&port, &worker, true, IN_BAND);
+            AddVPortInfo(&port, &worker, IN_BAND);
+        });
+    }
+    template <typename Read>
+    void readOnRequest(const Read& read)
+    {
+        CRizTpThread worker;
+        worker.Enable();
+        CHbaEntry port = listedPort();
+        read(port, worker);
+        listedPort().MergeHbaEntry(port);
+    }
+
+    // Returns the entry of PORT in the main list.
+    CHbaEntry& listedPort() { return *mainList->FindEntry(PORT); }
 
     const std::shared_ptr<CHbaList> mainList = std::make_shared<CHbaList>();
     std::shared_ptr<CHbaList> newList;
     CPortInfo ports;
-    uint32_t mark = 0;
+    uint32_t cycleNumber = 0;  // of the last lite cycle
+
+private:
+    // Begins a full cycle.
+    void collectPortsInNewList()
+    {
+        newList = std::make_shared<CHbaList>();
+        constexpr bool FULL = false;
+        constexpr uint32_t NO_MARK = 0;
+        EXPECT_EQ(ports.BuildDiscoPortsList(mainList, newList, nullptr, FULL, NO_MARK), DISCO_PORTS_READY);
+    }
 };
 
 }  // namespace
 
 TEST_F(PortInfo, FullCycleFindsAllPorts)
 {
-    for (uint32_t board = 1; board < 300; ++board)
-        add(2 * board, name(uint8_t(board), uint8_t(0x20 + board / 256)), FUNCTION_FC_SLI4).link = 0x103;
+    // The host gets 299 more ports. It also has two boards without a port, which the API counts as well.
+    constexpr uint32_t LINK_STATUS = 0x103;  // the state of the physical port (1), and of the port itself (3)
+    for (uint32_t i = 1; i < 300; ++i) {
+        const uint32_t board = 2 * i;
+        addLocalPort(board, wwn(uint8_t(i), uint8_t(0x20 + i / 256)), FUNCTION_FC_SLI4).link = LINK_STATUS;
+    }
     api.emptyBoards = 2;
-    fullCycle();
+    runFullCycleWithoutWorkers();
     EXPECT_EQ(mainList->GetCount(), 300u);
     EXPECT_EQ(ports.GetNumberOfDiscoPorts(), 300u);
-    const CHbaEntry& port = *mainList->FindEntry(name(7, 0x20));
-    EXPECT_TRUE(port.IsLocalPort() && port.IsHbaInfoValid());
-    EXPECT_EQ(port.GetLinkStatus(), 0x103u);
+    const CHbaEntry& port = *mainList->FindEntry(wwn(7, 0x20));
+    EXPECT_TRUE(port.IsLocalPort());
+    EXPECT_TRUE(port.IsHbaInfoValid());
+    EXPECT_EQ(port.GetLinkStatus(), LINK_STATUS);
     EXPECT_EQ(port.GetSpecialFeatures(), uint32_t(FUNCTION_FC_SLI4));
 
+    // The port of board 2 is removed.
     api.localPorts.erase(2);
-    fullCycle();
+    runFullCycleWithoutWorkers();
     EXPECT_EQ(mainList->GetCount(), 299u);
 }
 
 TEST_F(PortInfo, PortThatCannotBeReadStaysUnchanged)
 {
-    add(1, name(2));
-    fullCycle();
-    knownPort().AddTarget(storage(1));
+    // The host has two ports. The first one has a target.
+    addLocalPort(1, SECOND_PORT);
+    runFullCycleWithoutWorkers();
+    listedPort().AddTarget(createStorage(1));
+
+    // The first port is busy at all three attempts. The fourth call reads the second port.
     api.calls.clear();
     api.callStatuses["GetLocalHBAInfoV4"] = {BUSY, BUSY, BUSY, OK};
-    fullCycle();
+    runFullCycleWithoutWorkers();
     EXPECT_EQ(api.countCalls("GetLocalHBAInfoV4"), 4);
-    EXPECT_EQ(ports.GetNumberOfDiscoPorts(), 1u);
-    EXPECT_EQ(formatNames(*mainList), "1 2 ");
-    EXPECT_EQ(knownPort().GetTargetCount(), 1u);
+    EXPECT_EQ(ports.GetNumberOfDiscoPorts(), 1u) << "workers must read only the second port";
+    EXPECT_EQ(numbersOf(*mainList), (std::vector{1, 2}));
+    EXPECT_EQ(listedPort().GetTargetCount(), 1u);
 }
 
-// Workers read the port after this step. If the adapter is busy then, the old data are still there.
 TEST_F(PortInfo, FullCycleKeepsOldTargetsAndVirtualPorts)
 {
-    knownPort().AddTarget(storage(1));
-    knownPort().AddVPort(CVPortEntry(name(2)));
-    knownPort().AddVF(name(3));
-    fullCycle();
-    EXPECT_EQ(knownPort().GetTargetCount(), 1u);
-    EXPECT_EQ(knownPort().GetVPortCount(), 1u);
-    EXPECT_EQ(knownPort().GetVFCount(), 0u) << "workers only add virtual functions, so the old ones must be removed";
+    // A full cycle first creates new entries for all ports. Workers read the targets and virtual ports afterwards. If
+    // the adapter is busy then, the old data must still be in the new entry.
+    listedPort().AddTarget(createStorage(1));
+    listedPort().AddVPort(CVPortEntry(wwn(2)));
+    listedPort().AddVF(wwn(3));
+    runFullCycleWithoutWorkers();
+    EXPECT_EQ(listedPort().GetTargetCount(), 1u);
+    EXPECT_EQ(listedPort().GetVPortCount(), 1u);
+    EXPECT_EQ(listedPort().GetVFCount(), 0u) << "workers only add virtual functions, so the old ones must be removed";
 }
 
 TEST_F(PortInfo, LiteCycleDetectsChangedLink)
 {
-    EXPECT_EQ(liteCycle(), DISCO_PORTS_READY);
-    api.localPorts[0].link = HBA_PORTSTATE_LINKDOWN;
-    EXPECT_EQ(liteCycle(), DISCO_PORTS_LINK_CHANGED);
-    fullCycle();
-    EXPECT_EQ(liteCycle(), DISCO_PORTS_READY);
-    api.localPorts[0].overheated = PORT_OVERHEATED;
-    EXPECT_EQ(liteCycle(), DISCO_PORTS_LINK_CHANGED);
-    fullCycle();
-    EXPECT_EQ(knownPort().GetLinkStatus(), LINK_STATUS_OVERHEATED);
-    EXPECT_EQ(liteCycle(), DISCO_PORTS_READY);
+    EXPECT_EQ(runLiteCycle(), NO_CHANGE);
+
+    // A lite cycle only looks for changes. After each change, a full cycle reads the port. Then the next lite cycle
+    // must find no change.
+    simulatedPort().link = HBA_PORTSTATE_LINKDOWN;
+    EXPECT_EQ(runLiteCycle(), DISCO_PORTS_LINK_CHANGED);
+    runFullCycleWithoutWorkers();
+    EXPECT_EQ(runLiteCycle(), NO_CHANGE);
+
+    simulatedPort().overheated = PORT_OVERHEATED;
+    EXPECT_EQ(runLiteCycle(), DISCO_PORTS_LINK_CHANGED);
+    runFullCycleWithoutWorkers();
+    EXPECT_EQ(listedPort().GetLinkStatus(), LINK_STATUS_OVERHEATED);
+    EXPECT_EQ(runLiteCycle(), NO_CHANGE);
 }
 
 TEST_F(PortInfo, LiteCycleDetectsNewAndLostStorage)
 {
-    api.nodes = {storage(1), storage(2)};
-    EXPECT_EQ(liteCycle(), DISCO_PORTS_TARGETS_CHANGED);
-    fullCycle();
-    EXPECT_EQ(liteCycle(), DISCO_PORTS_READY);
-    api.nodes.pop_back();
-    EXPECT_EQ(liteCycle(), DISCO_PORTS_TARGETS_CHANGED);
-    EXPECT_EQ(liteCycle(), DISCO_PORTS_READY);
-    api.nodes.push_back(storage(2));
-    EXPECT_EQ(liteCycle(), DISCO_PORTS_TARGETS_CHANGED);
+    // The port finds two targets.
+    api.nodes = {createStorage(1), createStorage(2)};
+    EXPECT_EQ(runLiteCycle(), DISCO_PORTS_TARGETS_CHANGED);
+    runFullCycleWithoutWorkers();
+    EXPECT_EQ(runLiteCycle(), NO_CHANGE);
 
-    api.nodes.push_back(fcTarget(name(3, 0x50)));  // not an FCP target
-    api.nodes.push_back(target(name(4)));          // a port of one of our own adapters
-    EXPECT_EQ(liteCycle(), DISCO_PORTS_READY);
+    // The port loses its second target, and then finds it again.
+    api.nodes.pop_back();
+    EXPECT_EQ(runLiteCycle(), DISCO_PORTS_TARGETS_CHANGED);
+    EXPECT_EQ(runLiteCycle(), NO_CHANGE) << "a change must be reported only once";
+    api.nodes.push_back(createStorage(2));
+    EXPECT_EQ(runLiteCycle(), DISCO_PORTS_TARGETS_CHANGED);
+
+    // These targets are no storage, so they do not count: the first one is no FCP target, and the second one is a port
+    // of one of our own adapters.
+    api.nodes.push_back(fcTarget(wwn(3, 0x50)));
+    api.nodes.push_back(createTarget(wwn(4)));
+    EXPECT_EQ(runLiteCycle(), NO_CHANGE);
 }
 
 TEST_F(PortInfo, StorageOfAFullCycleIsNoChangeForTheNextLiteCycle)
 {
-    api.nodes = {storage(400)};  // a port that no other test uses
-    api.nodes[0].nodeState |= NODE_STATE_READY;
+    // The full cycle finds new storage, which no other test uses. It has read all data, so the lite cycle after it must
+    // report no change.
+    api.nodes = {createStorage(400, READY)};
     api.calls.clear();
-    fullCycleWithWorkers();
-    EXPECT_EQ(liteCycle(), DISCO_PORTS_READY);
+    runFullCycle();
+    EXPECT_EQ(runLiteCycle(), NO_CHANGE);
     EXPECT_EQ(api.countCalls("GetAllNodeInfo"), 2) << "the targets must be read once in each cycle";
 }
 
-// When a link has come back, a full cycle can run before the storage is visible again. So the storage seems to
-// disappear and to come back.
 TEST_F(PortInfo, StorageThatChangesBackAfterAFullCycleIsAChange)
 {
-    RM_NodeInfoEntry disks = storage(1);
-    disks.nodeState |= NODE_STATE_READY;
-    for (const bool isStorageVisible : {true, false}) {
-        api.nodes.assign(isStorageVisible, disks);
-        liteCycle();
-        api.nodes.assign(!isStorageVisible, disks);
-        fullCycleWithWorkers();
-        api.nodes.assign(isStorageVisible, disks);
-        EXPECT_EQ(liteCycle(), DISCO_PORTS_TARGETS_CHANGED) << isStorageVisible;
+    // When a link has come back, a full cycle can run before the storage is visible again. So the storage seems to
+    // disappear and to come back.
+    for (const bool isVisibleInLiteCycles : {true, false}) {
+        SCOPED_TRACE(isVisibleInLiteCycles ? "only the lite cycles find the storage"
+                                           : "only the full cycle finds the storage");
+
+        // The full cycle finds something else than the lite cycles before and after it. The last cycle must notice
+        // this, although it finds the same as the first one.
+        const std::vector<RM_NodeInfoEntry> storage = {createStorage(1, READY)}, noStorage;
+        api.nodes = isVisibleInLiteCycles ? storage : noStorage;
+        runLiteCycle();
+        api.nodes = isVisibleInLiteCycles ? noStorage : storage;
+        runFullCycle();
+        api.nodes = isVisibleInLiteCycles ? storage : noStorage;
+        EXPECT_EQ(runLiteCycle(), DISCO_PORTS_TARGETS_CHANGED);
     }
 }
 
 TEST_F(PortInfo, StorageThatIsNotReadyIsAChangeOnlyOnce)
 {
+    // A lite cycle finds storage that is not ready. So a full cycle follows, but does not list this storage. The next
+    // lite cycle must not report the storage again: otherwise full cycles would never end.
     constexpr uint32_t OTHER_DRIVER = 1;  // for this driver, workers ignore targets that are not ready
     api.driverType = OTHER_DRIVER;
-    api.nodes = {storage(1)};
-    EXPECT_EQ(liteCycle(), DISCO_PORTS_TARGETS_CHANGED);
-    fullCycleWithWorkers();
-    EXPECT_EQ(knownPort().GetTargetCount(), 0u);
-    EXPECT_EQ(liteCycle(), DISCO_PORTS_READY);
+    api.nodes = {createStorage(1)};
+    EXPECT_EQ(runLiteCycle(), DISCO_PORTS_TARGETS_CHANGED);
+    runFullCycle();
+    EXPECT_EQ(listedPort().GetTargetCount(), 0u);
+    EXPECT_EQ(runLiteCycle(), NO_CHANGE);
 }
 
 TEST_F(PortInfo, PortInTargetModeHasNoStorage)
 {
-    api.nodes = {storage(1)};
-    fullCycleWithWorkers();
-    api.localPorts[0].info.adapterType |= ADAPTER_TYPE_TARGET_MODE;
-    fullCycleWithWorkers();
-    EXPECT_EQ(liteCycle(), DISCO_PORTS_READY);
+    // The port changes to target mode, in which it finds no storage. The full cycle has read all data, so the lite
+    // cycle after it must report no change.
+    api.nodes = {createStorage(1)};
+    runFullCycle();
+    simulatedPort().info.adapterType |= ADAPTER_TYPE_TARGET_MODE;
+    runFullCycle();
+    EXPECT_EQ(runLiteCycle(), NO_CHANGE);
 }
 
 TEST_F(PortInfo, StorageStaysWhileItsPortCannotBeRead)
 {
-    api.nodes = {storage(1)};
-    EXPECT_EQ(liteCycle(), DISCO_PORTS_TARGETS_CHANGED);
-    for (const char* call : {"GetAllNodeInfo", "GetLocalHBAInfoV4"}) {
-        api.callStatuses[call] = {BUSY};
-        EXPECT_EQ(liteCycle(), DISCO_PORTS_READY) << call;
+    // The port finds storage.
+    api.nodes = {createStorage(1)};
+    EXPECT_EQ(runLiteCycle(), DISCO_PORTS_TARGETS_CHANGED);
+
+    // The port is busy during one cycle. Neither this cycle nor the next one must report a change.
+    for (const char* busyCall : {"GetAllNodeInfo", "GetLocalHBAInfoV4"}) {
+        SCOPED_TRACE(busyCall);
+        api.callStatuses[busyCall] = {BUSY};
+        EXPECT_EQ(runLiteCycle(), NO_CHANGE);
         api.callStatuses.clear();
-        EXPECT_EQ(liteCycle(), DISCO_PORTS_READY) << call;
+        EXPECT_EQ(runLiteCycle(), NO_CHANGE);
     }
+
     api.localPorts.clear();
-    EXPECT_EQ(liteCycle(), DISCO_PORTS_TARGETS_CHANGED) << "the port itself has been removed";
+    EXPECT_EQ(runLiteCycle(), DISCO_PORTS_TARGETS_CHANGED) << "the port itself has been removed";
 }
 
 TEST_F(PortInfo, DetectsLostStorageInLongLists)
 {
     for (int i = 0; i < 300; ++i)
-        api.nodes.push_back(storage(i));
-    EXPECT_EQ(liteCycle(), DISCO_PORTS_TARGETS_CHANGED);
+        api.nodes.push_back(createStorage(i));
+    EXPECT_EQ(runLiteCycle(), DISCO_PORTS_TARGETS_CHANGED);
 
-    // The first list is too small for all targets. The API reports this in different ways.
+    // The first list is too small for all targets. The API reports this in different ways. In each case, the cycle must
+    // read all targets, and notice that the last one is lost.
     const struct {
+        const char* report;
         std::vector<RM_STATUS> statuses;
         bool isTooSmallReported;
-    } cases[] = {{.statuses = {}, .isTooSmallReported = true},
-                 {.statuses = {}, .isTooSmallReported = false},
-                 {.statuses = {TOO_SMALL, OK}, .isTooSmallReported = true}};
-    for (const auto& [statuses, isTooSmallReported] : cases) {
-        api.isTooSmallReported = isTooSmallReported;
-        api.callStatuses["GetAllNodeInfo"] = statuses;
-        EXPECT_EQ(liteCycle(), DISCO_PORTS_READY);
+    } cases[] = {
+        {.report = "RM_STATUS_ERROR_MORE_DATA", .statuses = {}, .isTooSmallReported = true},
+        {.report = "success with a larger count", .statuses = {}, .isTooSmallReported = false},
+        {.report = "RM_STATUS_ERROR_BUFFER_TOO_SMALL", .statuses = {TOO_SMALL, OK}, .isTooSmallReported = true},
+    };
+    for (const auto& row : cases) {
+        SCOPED_TRACE(row.report);
+        api.isTooSmallReported = row.isTooSmallReported;
+        api.callStatuses["GetAllNodeInfo"] = row.statuses;
+        EXPECT_EQ(runLiteCycle(), NO_CHANGE);
         api.nodes.pop_back();
-        api.callStatuses["GetAllNodeInfo"] = statuses;
-        EXPECT_EQ(liteCycle(), DISCO_PORTS_TARGETS_CHANGED);
+        api.callStatuses["GetAllNodeInfo"] = row.statuses;
+        EXPECT_EQ(runLiteCycle(), DISCO_PORTS_TARGETS_CHANGED);
     }
 }
 
 TEST_F(PortInfo, LiteCycleDetectsChangedNumberOfVirtualFunctions)
 {
-    api.localPorts[0].info.functionFlags = FUNCTION_CNA | FUNCTION_NIC;
+    // The port is a NIC without virtual functions.
+    simulatedPort().info.functionFlags = FUNCTION_CNA | FUNCTION_NIC;
     api.calls.clear();
-    fullCycle();
-    EXPECT_EQ(liteCycle(), DISCO_PORTS_READY);
+    runFullCycleWithoutWorkers();
+    EXPECT_EQ(runLiteCycle(), NO_CHANGE);
     EXPECT_EQ(api.countCalls("GetAllNodeInfo"), 0) << "a NIC has no targets";
+
+    // The NIC has 70 virtual functions now. The change is reported until the main list contains them.
     for (uint8_t i = 0; i < 70; ++i)
-        api.virtualFunctions.push_back(name(i));
-    EXPECT_EQ(liteCycle(), DISCO_PORTS_FUNCTIONS_CHANGED);
+        api.virtualFunctions.push_back(wwn(i));
+    EXPECT_EQ(runLiteCycle(), DISCO_PORTS_FUNCTIONS_CHANGED);
     for (const HBA_NAME& function : api.virtualFunctions)
-        knownPort().AddVF(function);
-    EXPECT_EQ(liteCycle(), DISCO_PORTS_READY);
+        listedPort().AddVF(function);
+    EXPECT_EQ(runLiteCycle(), NO_CHANGE);
+
     api.virtualFunctions.clear();
     api.callStatuses["GetVirtualFunctionList"] = {NO_SUCH_FEATURE};
-    EXPECT_EQ(liteCycle(), DISCO_PORTS_READY) << "a failed read must not count as a change";
+    EXPECT_EQ(runLiteCycle(), NO_CHANGE) << "a failed read must not count as a change";
 }
 
-TEST_F(PortInfo, TargetsAreReadAgainInThreeLiteCycles)
+TEST_F(PortInfo, TargetsAreReadAgainInEachOfThreeLiteCycles)
 {
-    knownPort().AddTarget(storage(1));
-    for (const uint32_t expectedPorts : {1, 1, 1, 0}) {
-        EXPECT_EQ(liteCycle(), DISCO_PORTS_READY);
+    // Some targets appear late. So workers read the targets of a new port again in each of the next three lite cycles.
+    listedPort().AddTarget(createStorage(1));
+    const uint32_t expectedPortsToRead[] = {1, 1, 1, 0};
+    for (const uint32_t expectedPorts : expectedPortsToRead) {
+        SCOPED_TRACE(testing::Message() << "lite cycle " << cycleNumber + 1);
+        EXPECT_EQ(runLiteCycle(), NO_CHANGE);
         EXPECT_EQ(ports.GetNumberOfDiscoPorts(), expectedPorts);
     }
-    EXPECT_EQ(knownPort().GetOldTargetCount(), 1u);
-    EXPECT_EQ(knownPort().GetDiscoveryMark(), mark);
+    EXPECT_EQ(listedPort().GetOldTargetCount(), 1u);
+    EXPECT_EQ(listedPort().GetDiscoveryMark(), cycleNumber) << "the last cycle has found the port";
 
-    // A new port is read at once.
-    add(1, name(2));
-    EXPECT_EQ(liteCycle(), DISCO_PORTS_READY);
-    EXPECT_EQ(formatNames(*ports.GetDiscoPortsList()), "2 ");
-    EXPECT_EQ(formatNames(*mainList), "1 2 ");
+    // Another new port is read in the next lite cycle.
+    addLocalPort(1, SECOND_PORT);
+    EXPECT_EQ(runLiteCycle(), NO_CHANGE);
+    EXPECT_EQ(numbersOf(*ports.GetDiscoPortsList()), std::vector{2});
+    EXPECT_EQ(numbersOf(*mainList), (std::vector{1, 2}));
     EXPECT_TRUE(mainList->IsModified());
 }
 
-// Each row reads the port in a different way, and lets one call fail. The following lite cycles must read the missing
-// data.
 TEST_F(PortInfo, DataThatCouldNotBeReadAreReadInTheNextCycles)
 {
-    RM_NodeInfoEntry disks = storage(1);
-    disks.nodeState |= NODE_STATE_READY;
-    api.nodes = {disks};
-    api.vports = {{name(11), name(21)}, {name(12), name(22)}};
-    api.vportTargets = {{.PortWWN = name(1, 0x50)}};
-    const auto isComplete = [&] {
+    // The port has one target and two virtual ports. Each row reads these data in a different way, and lets one call
+    // fail. The following lite cycles must read the missing data.
+    api.nodes = {createStorage(1, READY)};
+    api.vports = {{wwn(11), wwn(21)}, {wwn(12), wwn(22)}};
+    api.vportTargets = {{.PortWWN = wwn(1, 0x50)}};
+    const auto isPortComplete = [&] {
         discovery_vport_info vports[2];
         uint32_t count = 2;
-        knownPort().GetVPorts(vports, &count);
-        return knownPort().GetTargetCount() == 1 && count == 2 && vports[0].targetCount + vports[1].targetCount == 2;
+        listedPort().GetVPorts(vports, &count);
+        return listedPort().GetTargetCount() == 1 && count == 2 && vports[0].targetCount == 1 &&
+               vports[1].targetCount == 1;
     };
-    const auto readInLiteCycle = [&] {
-        EXPECT_EQ(liteCycle(), DISCO_PORTS_READY);
-        const uint32_t count = ports.GetNumberOfDiscoPorts();
-        letWorkersRead(mainList);
-        return count;
+    const auto runLiteCyclesUntilNothingIsRead = [&] {
+        while (runLiteCycleAndCountReadPorts() != 0) {
+        }
     };
-    const auto readOnRequest = [&](bool targets, bool vports) {
-        CRizTpThread worker;
-        worker.Enable();
-        CHbaEntry port = knownPort();
-        if (targets)
-            AddTargetInfo(&port, &worker, true, true);
-        if (vports)
-            AddVPortInfo(&port, &worker, true);
-        knownPort().MergeHbaEntry(port);
-    };
-    const std::function<void()> runFullCycle = [&] {
-        newList = std::make_shared<CHbaList>();
-        ports.BuildDiscoPortsList(mainList, newList, nullptr, false, 0);
-        letWorkersRead(newList);
-        RecordStoragePorts(*newList);
-        mainList->MergeLists(*newList, true, true);
-    };
-    const std::function<void()> runFullCycleWithNewPort = [&] {
+    const std::function<void()> readInFullCycle = [&] { runFullCycle(); };
+    const std::function<void()> readAsNewPort = [&] {
         mainList->RemoveEntry(PORT);
         runFullCycle();
     };
-    const std::function<void()> readTargets = [&] { readOnRequest(true, false); };
-    const std::function<void()> readVPorts = [&] { readOnRequest(false, true); };
-    runFullCycle();
+    const std::function<void()> readTargets = [&] { readTargetsOnRequest(); };
+    const std::function<void()> readVPorts = [&] { readVPortsOnRequest(); };
     const struct {
+        const char* situation;
         const std::function<void()>& read;
-        const char* call;
-        std::vector<RM_STATUS> statuses;
+        const char* failingCall;
+        std::vector<RM_STATUS> statuses;  // of the successive calls; the last one is repeated
     } rows[] = {
-        {.read = runFullCycleWithNewPort, .call = "VPList", .statuses = {FAILED}},
-        {.read = runFullCycleWithNewPort, .call = "VPListTargets", .statuses = {FAILED, OK}},
-        {.read = runFullCycle, .call = "VPList", .statuses = {FAILED}},
-        {.read = runFullCycle, .call = "VPListTargets", .statuses = {FAILED, OK}},
-        {.read = readVPorts, .call = "VPListTargets", .statuses = {OK, FAILED}},
-        {.read = readTargets, .call = "GetAllNodeInfo", .statuses = {FAILED}},
+        {.situation = "the virtual ports of a new port cannot be read",
+         .read = readAsNewPort,
+         .failingCall = "VPList",
+         .statuses = {FAILED}},
+        {.situation = "the targets of a new port's first virtual port cannot be read",
+         .read = readAsNewPort,
+         .failingCall = "VPListTargets",
+         .statuses = {FAILED, OK}},
+        {.situation = "the virtual ports of a known port cannot be read",
+         .read = readInFullCycle,
+         .failingCall = "VPList",
+         .statuses = {FAILED}},
+        {.situation = "the targets of a known port's first virtual port cannot be read",
+         .read = readInFullCycle,
+         .failingCall = "VPListTargets",
+         .statuses = {FAILED, OK}},
+        {.situation = "on request, the targets of the second virtual port cannot be read",
+         .read = readVPorts,
+         .failingCall = "VPListTargets",
+         .statuses = {OK, FAILED}},
+        {.situation = "on request, the targets of the port cannot be read",
+         .read = readTargets,
+         .failingCall = "GetAllNodeInfo",
+         .statuses = {FAILED}},
     };
+    runFullCycle();
     for (const auto& row : rows) {
-        SCOPED_TRACE(testing::Message() << "row " << &row - rows);
+        SCOPED_TRACE(row.situation);
+
         // Without a failure, nothing has to be read again.
         row.read();
-        while (readInLiteCycle()) {
-        }
-        EXPECT_TRUE(isComplete());
+        runLiteCyclesUntilNothingIsRead();
+        EXPECT_TRUE(isPortComplete()) << "targets or virtual ports are missing, although no call has failed";
         row.read();
-        EXPECT_EQ(readInLiteCycle(), 0u) << "the port has been read completely";
+        EXPECT_EQ(runLiteCycleAndCountReadPorts(), 0u) << "the port has been read completely";
 
         // One failure: the next lite cycle reads the missing data.
-        api.callStatuses[row.call] = row.statuses;
+        api.callStatuses[row.failingCall] = row.statuses;
         row.read();
         api.callStatuses.clear();
-        EXPECT_EQ(readInLiteCycle(), 1u);
-        EXPECT_TRUE(isComplete());
-        while (readInLiteCycle()) {
-        }
+        EXPECT_EQ(runLiteCycleAndCountReadPorts(), 1u);
+        EXPECT_TRUE(isPortComplete()) << "the lite cycle has not read the missing data";
+        runLiteCyclesUntilNothingIsRead();
 
         // The call fails each time: after three more lite cycles, nobody tries again.
-        api.callStatuses[row.call] = {FAILED};
+        api.callStatuses[row.failingCall] = {FAILED};
         row.read();
-        for (const uint32_t expectedPorts : {1, 1, 1, 0, 0})
-            EXPECT_EQ(readInLiteCycle(), expectedPorts);
+        const uint32_t expectedReadPorts[] = {1, 1, 1, 0, 0};
+        for (const uint32_t expectedCount : expectedReadPorts)
+            EXPECT_EQ(runLiteCycleAndCountReadPorts(), expectedCount);
+
+        // The next row begins with a complete port.
         api.callStatuses.clear();
-        readOnRequest(true, true);
+        readAllOnRequest();
     }
 
-    // A new failure starts the retries again, although only one was left.
+    // The virtual ports cannot be read. After two of the three retries, the targets cannot be read either. This new
+    // failure starts the retries again, so there are enough of them to read all data later.
     api.callStatuses["VPList"] = {FAILED};
     runFullCycle();
-    readInLiteCycle();
-    readInLiteCycle();
+    runLiteCycleAndCountReadPorts();
+    runLiteCycleAndCountReadPorts();
     api.callStatuses["GetAllNodeInfo"] = {FAILED};
-    EXPECT_EQ(readInLiteCycle(), 1u);
+    EXPECT_EQ(runLiteCycleAndCountReadPorts(), 1u);
     api.callStatuses.clear();
-    EXPECT_EQ(readInLiteCycle(), 1u) << "the targets were missing for the first time";
-    EXPECT_TRUE(isComplete());
+    EXPECT_EQ(runLiteCycleAndCountReadPorts(), 1u) << "the targets were missing for the first time";
+    EXPECT_TRUE(isPortComplete()) << "the last lite cycle has not read the missing data";
 }
 
 TEST_F(PortInfo, WorkersReadPortsThatALiteCycleHasCollected)
 {
-    add(1, name(2));
-    api.nodes = {target(name(9))};
-    EXPECT_EQ(liteCycle(), DISCO_PORTS_READY);
+    // The lite cycle collects both ports, because they are new. Workers then read the only target of each port.
+    addLocalPort(1, SECOND_PORT);
+    api.nodes = {createTarget(wwn(9))};
+    EXPECT_EQ(runLiteCycle(), NO_CHANGE);
     letWorkersRead(mainList);
     for (const auto& [name, port] : *mainList)
-        EXPECT_EQ(port.GetTargetCount(), 1u) << int(name.wwn[7]);
+        EXPECT_EQ(port.GetTargetCount(), 1u) << "port " << int(name.wwn[7]);
 }
 
 TEST_F(PortInfo, LiteCycleReadsTargetsAndNamesOfIscsiFunctions)
 {
+    // For iSCSI functions, a lite cycle itself reads the targets and names. A change marks the main list as modified,
+    // but needs no full cycle.
     api.calls.clear();
-    api.localPorts[0].info.functionFlags = FUNCTION_CNA | FUNCTION_ISCSI;
+    simulatedPort().info.functionFlags = FUNCTION_CNA | FUNCTION_ISCSI;
     api.iscsiTargets = {iscsiTarget("iqn.one"), iscsiTarget("iqn.two")};
     mainList->RemoveEntry(PORT);
-    fullCycle();
-    EXPECT_STREQ(knownPort().GetISCSINames().GetDefaultName(), "iqn.default");
+    runFullCycleWithoutWorkers();
+    EXPECT_STREQ(listedPort().GetISCSINames().GetDefaultName(), "iqn.default");
+
+    constexpr uint8_t RESERVED_FLAG = 1;
     const struct {
-        const char* what;
+        const char* situation;
         std::function<void()> change;
         bool isModified;  // whether the change must mark the main list as modified
     } cases[] = {
@@ -390,21 +512,22 @@ TEST_F(PortInfo, LiteCycleReadsTargetsAndNamesOfIscsiFunctions)
         {"no change", [] {}, false},
         {"a target is connected now", [] { api.iscsiTargets[0].flags = ISCSI_TARGET_CONNECTED; }, true},
         {"a target has sessions now", [] { api.iscsiTargets[1].flags = ISCSI_TARGET_SESSIONS; }, true},
-        {"a reserved bit", [] { api.iscsiTargets[1].flags |= 1; }, false},
+        {"a flag without a meaning is set", [] { api.iscsiTargets[1].flags |= RESERVED_FLAG; }, false},
         {"another target", [] { copyText(api.iscsiTargets[1].name, "iqn.three"); }, true},
         {"fewer targets", [] { api.iscsiTargets.pop_back(); }, true},
-        {"another name", [this] { knownPort().GetISCSINames().SetNames("iqn.old", "", ""); }, true},
+        {"the main list has another name", [this] { listedPort().GetISCSINames().SetNames("iqn.old", "", ""); }, true},
     };
     for (const auto& row : cases) {
+        SCOPED_TRACE(row.situation);
         row.change();
-        EXPECT_EQ(liteCycle(), DISCO_PORTS_READY) << row.what;
-        EXPECT_EQ(mainList->IsModified(), row.isModified) << row.what;
+        EXPECT_EQ(runLiteCycle(), NO_CHANGE);
+        EXPECT_EQ(mainList->IsModified(), row.isModified);
     }
-    EXPECT_EQ(knownPort().GetTargetCount(), 1u);
-    EXPECT_STREQ(knownPort().GetISCSINames().GetInitiatorName(), "iqn.initiator");
+    EXPECT_EQ(listedPort().GetTargetCount(), 1u);
+    EXPECT_STREQ(listedPort().GetISCSINames().GetInitiatorName(), "iqn.initiator");
     EXPECT_EQ(api.countCalls("GetAllNodeInfo"), 0) << "Fibre Channel targets must not be read";
 
     api.callStatuses["iSCSI_GetInitiatorProperties"] = {FAILED};
-    EXPECT_EQ(liteCycle(), DISCO_PORTS_READY);
-    EXPECT_EQ(knownPort().GetTargetCount(), 1u) << "a port whose names cannot be read must not change";
+    EXPECT_EQ(runLiteCycle(), NO_CHANGE);
+    EXPECT_EQ(listedPort().GetTargetCount(), 1u) << "a port whose names cannot be read must not change";
 }

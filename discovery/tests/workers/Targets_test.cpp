@@ -3,32 +3,39 @@
 
 namespace {
 
-RM_NodeInfoEntry node(uint8_t number, uint32_t state = NODE_STATE_FCP | NODE_STATE_READY)
+// Returns a target as the host reports it.
+RM_NodeInfoEntry createTarget(uint8_t number, uint32_t state = NODE_STATE_FCP | NODE_STATE_READY)
 {
-    RM_NodeInfoEntry node = fcTarget(name(number, 0x50));
-    node.nodeState = state;
-    return node;
+    RM_NodeInfoEntry target = fcTarget(wwn(number, 0x50));
+    target.nodeState = state;
+    return target;
 }
 
-std::vector<RM_NodeInfoEntry> nodes(uint8_t count)
+// Returns targets that are numbered from 0.
+std::vector<RM_NodeInfoEntry> createTargets(uint8_t count)
 {
-    std::vector<RM_NodeInfoEntry> nodes;
+    std::vector<RM_NodeInfoEntry> targets;
     for (uint8_t i = 0; i < count; ++i)
-        nodes.push_back(node(i));
-    return nodes;
+        targets.push_back(createTarget(i));
+    return targets;
 }
 
+// The entry of the port contains an old target, which the host does not report any more.
 class Targets : public WorkerTest {
 protected:
-    Targets() { port.AddTarget(node(99)); }
+    static constexpr uint8_t OLD_TARGET = 99;
 
-    uint32_t read() { return AddTargetInfo(&port, &worker, true, true); }
-    std::string listTargets() const
+    Targets() { port.AddTarget(createTarget(OLD_TARGET)); }
+
+    // Reads the targets into the entry. Returns the number of targets that the entry has then.
+    uint32_t readTargets() { return AddTargetInfo(&port, &worker, REFRESH, IN_BAND); }
+    // Returns the numbers of the targets in the entry.
+    std::vector<int> listTargets() const
     {
-        std::string text;
+        std::vector<int> numbers;
         for (const auto& [key, target] : port.CopyTargets())
-            text += std::to_string(target.GetTargetEntry().wwpn.wwn[7]) + ' ';
-        return text;
+            numbers.push_back(target.GetTargetEntry().wwpn.wwn[7]);
+        return numbers;
     }
 };
 
@@ -36,9 +43,11 @@ protected:
 
 TEST_F(Targets, ReplaceTheOldTargets)
 {
-    api.nodes = {node(2), node(1), node(3, NODE_STATE_NVME | NODE_STATE_READY), node(4, NODE_STATE_FCP)};
-    EXPECT_EQ(read(), 3u);
-    EXPECT_EQ(listTargets(), "1 2 4 ");
+    // Target 3 is an NVMe target, which is left out. Target 4 is not ready yet, but must be listed as ready.
+    api.nodes = {createTarget(2), createTarget(1), createTarget(3, NODE_STATE_NVME | NODE_STATE_READY),
+                 createTarget(4, NODE_STATE_FCP)};
+    EXPECT_EQ(readTargets(), 3u);
+    EXPECT_EQ(listTargets(), (std::vector{1, 2, 4}));
     EXPECT_EQ(port.GetTargetBindType(), uint32_t(BIND_TO_WWNN));
     uint32_t count = 3;
     RM_NodeInfoEntry targets[3];
@@ -47,96 +56,110 @@ TEST_F(Targets, ReplaceTheOldTargets)
 
     // This driver reports targets only after they have a SCSI address. So targets that are not ready are ignored.
     api.driverType = SOLARIS_TARGET;
-    EXPECT_EQ(read(), 2u);
-    EXPECT_EQ(listTargets(), "1 2 ");
+    EXPECT_EQ(readTargets(), 2u);
+    EXPECT_EQ(listTargets(), (std::vector{1, 2}));
+
     api.nodes.clear();
-    EXPECT_EQ(read(), 0u);
-    EXPECT_EQ(listTargets(), "");
+    EXPECT_EQ(readTargets(), 0u);
+    EXPECT_EQ(listTargets(), std::vector<int>());
 }
 
 TEST_F(Targets, SurviveBusyPortAndFailedCalls)
 {
+    // The call is made up to five times while the port is busy or its host does not reply. The old target stays only
+    // while the port is busy.
     const struct {
         RM_STATUS status;
-        int calls;
-        bool targetsStay;
+        int expectedCalls;
+        bool targetStays;
     } rows[] = {
-        {.status = BUSY, .calls = 5, .targetsStay = true},
-        {.status = UNAVAILABLE, .calls = 5, .targetsStay = true},
-        {.status = NOT_RESPONDING, .calls = 5, .targetsStay = false},
-        {.status = TIMEOUT, .calls = 1, .targetsStay = false},
-        {.status = FAILED, .calls = 1, .targetsStay = false},
-        {.status = NO_SUCH_FEATURE, .calls = 1, .targetsStay = false},
+        {.status = BUSY, .expectedCalls = 5, .targetStays = true},
+        {.status = UNAVAILABLE, .expectedCalls = 5, .targetStays = true},
+        {.status = NOT_RESPONDING, .expectedCalls = 5, .targetStays = false},
+        {.status = TIMEOUT, .expectedCalls = 1, .targetStays = false},
+        {.status = FAILED, .expectedCalls = 1, .targetStays = false},
+        {.status = NO_SUCH_FEATURE, .expectedCalls = 1, .targetStays = false},
     };
     for (const auto& row : rows) {
+        SCOPED_TRACE(formatStatuses({row.status}));
         api.calls.clear();
-        port.AddTarget(node(99));
+        port.AddTarget(createTarget(OLD_TARGET));
         api.callStatuses["GetAllNodeInfo"] = {row.status};
-        EXPECT_EQ(read(), row.targetsStay ? 1u : 0u) << row.status;
-        EXPECT_EQ(listTargets(), row.targetsStay ? "99 " : "") << row.status;
-        EXPECT_EQ(api.countCalls("GetAllNodeInfo"), row.calls) << row.status;
+        EXPECT_EQ(readTargets(), row.targetStays ? 1u : 0u);
+        EXPECT_EQ(listTargets(), row.targetStays ? std::vector<int>{OLD_TARGET} : std::vector<int>());
+        EXPECT_EQ(api.countCalls("GetAllNodeInfo"), row.expectedCalls);
     }
 
     // GetDriverType and GetBindingSupport are called before GetAllNodeInfo, and are also repeated. The targets are read
     // even if these two calls still fail.
-    api.nodes = {node(1)};
+    api.nodes = {createTarget(1)};
     api.callStatuses["GetAllNodeInfo"] = {BUSY, NOT_RESPONDING, UNAVAILABLE, BUSY, OK};
     for (const char* call : {"GetDriverType", "GetBindingSupport"}) {
         for (const RM_STATUS status : {BUSY, UNAVAILABLE, NOT_RESPONDING, FAILED}) {
+            SCOPED_TRACE(std::string(call) + " returns " + formatStatuses({status}));
             api.calls.clear();
             api.callStatuses[call] = {status};
-            EXPECT_EQ(read(), 1u) << call << status;
-            EXPECT_EQ(api.countCalls(call), status == FAILED ? 1 : 5) << status;
+            EXPECT_EQ(readTargets(), 1u);
+            EXPECT_EQ(api.countCalls(call), status == FAILED ? 1 : 5);
         }
     }
 }
 
 TEST_F(Targets, AreReadAgainIfTheListIsTooSmall)
 {
+    // The API reports in three ways that a list was too small. In each case, the targets must be read again with a list
+    // of the right size.
     const struct {
+        const char* report;
         std::vector<RM_STATUS> statuses;
         bool isTooSmallReported;
-    } rows[] = {{.statuses = {OK}, .isTooSmallReported = true},
-                {.statuses = {TOO_SMALL, OK}, .isTooSmallReported = true},
-                {.statuses = {OK}, .isTooSmallReported = false}};
+    } rows[] = {
+        {.report = "RM_STATUS_ERROR_MORE_DATA", .statuses = {OK}, .isTooSmallReported = true},
+        {.report = "RM_STATUS_ERROR_BUFFER_TOO_SMALL", .statuses = {TOO_SMALL, OK}, .isTooSmallReported = true},
+        {.report = "success with a larger count", .statuses = {OK}, .isTooSmallReported = false},
+    };
     for (const auto& row : rows) {
-        api.nodes = nodes(1);
-        read();  // the next list has space for one target more than this port has
-        api.nodes = nodes(40);
+        SCOPED_TRACE(row.report);
+        api.nodes = createTargets(1);
+        readTargets();  // the next list has space for one target more than this port has
+        api.nodes = createTargets(40);
         api.callStatuses["GetAllNodeInfo"] = row.statuses;
         api.isTooSmallReported = row.isTooSmallReported;
         api.capacities.clear();
-        EXPECT_EQ(read(), 40u);
-        EXPECT_EQ(read(), 40u);
-        EXPECT_EQ(api.capacities, (std::vector<uint32_t>{2, 40, 41}));
+        EXPECT_EQ(readTargets(), 40u);
+        EXPECT_EQ(readTargets(), 40u);
+        EXPECT_EQ(api.capacities, (std::vector<uint32_t>{2, 40, 41})) << "only the first list must be too small";
     }
 }
 
 TEST_F(Targets, WrongCountsAreLimitedToTheList)
 {
-    api.nodes = nodes(1);
-    read();
-    api.missingEntries = 100000;  // more than a list can contain
-    EXPECT_EQ(read(), 0u);
-    EXPECT_EQ(listTargets(), "");
+    // The host announces more targets than a list can contain.
+    api.nodes = createTargets(1);
+    readTargets();
+    api.missingEntries = 100'000;
+    EXPECT_EQ(readTargets(), 0u);
+    EXPECT_EQ(listTargets(), std::vector<int>());
 
-    // The count grows with each call.
+    // The announced number of targets grows by 10 with each call, so no list is ever large enough. The only target that
+    // exists must be listed.
     api.duringCall = [] { api.missingEntries += 10; };
     api.missingEntries = 0;
-    EXPECT_EQ(read(), 1u);
-    EXPECT_EQ(listTargets(), "0 ");
+    EXPECT_EQ(readTargets(), 1u);
+    EXPECT_EQ(listTargets(), std::vector{0});
     api.duringCall = nullptr;
+
     api.callStatuses["GetAllNodeInfo"] = {TOO_SMALL};
-    EXPECT_EQ(read(), 0u) << "the list must be enlarged only once";
+    EXPECT_EQ(readTargets(), 0u) << "the list must be enlarged only once";
 }
 
 TEST_F(Targets, AreNotReadForNicFunctions)
 {
     port.GetHbaInfo().functionFlags = FUNCTION_CNA | FUNCTION_NIC;
-    EXPECT_EQ(read(), 0u);
+    EXPECT_EQ(readTargets(), 0u);
     EXPECT_EQ(port.GetTargetBindType(), 0u);
-    EXPECT_EQ(listTargets(), "99 ");
-    EXPECT_TRUE(api.calls.empty());
+    EXPECT_EQ(listTargets(), std::vector<int>{OLD_TARGET});
+    EXPECT_EQ(api.calls, std::vector<std::string>());
 }
 
 TEST_F(Targets, AreReadForIscsiFunctions)
@@ -144,32 +167,34 @@ TEST_F(Targets, AreReadForIscsiFunctions)
     port.GetHbaInfo().functionFlags = FUNCTION_CNA | FUNCTION_ISCSI;
     api.iscsiTargets.assign(1, iscsiTarget("iqn.one"));
 
-    // Only RM_STATUS_ERROR causes another call.
+    // Only RM_STATUS_ERROR causes another call, and only once.
     const struct {
-        std::vector<RM_STATUS> statuses;
-        int calls;
-        uint32_t count;
+        std::vector<RM_STATUS> statuses;  // of the successive calls
+        int expectedCalls;
+        uint32_t expectedTargets;
     } rows[] = {
-        {.statuses = {OK}, .calls = 1, .count = 1},
-        {.statuses = {FAILED, OK}, .calls = 2, .count = 1},
-        {.statuses = {FAILED, FAILED, OK}, .calls = 2, .count = 0},
-        {.statuses = {BUSY, OK}, .calls = 1, .count = 0},
-        {.statuses = {UNAVAILABLE, OK}, .calls = 1, .count = 0},
-        {.statuses = {NOT_RESPONDING, OK}, .calls = 1, .count = 0},
+        {.statuses = {OK}, .expectedCalls = 1, .expectedTargets = 1},
+        {.statuses = {FAILED, OK}, .expectedCalls = 2, .expectedTargets = 1},
+        {.statuses = {FAILED, FAILED, OK}, .expectedCalls = 2, .expectedTargets = 0},
+        {.statuses = {BUSY, OK}, .expectedCalls = 1, .expectedTargets = 0},
+        {.statuses = {UNAVAILABLE, OK}, .expectedCalls = 1, .expectedTargets = 0},
+        {.statuses = {NOT_RESPONDING, OK}, .expectedCalls = 1, .expectedTargets = 0},
     };
     for (const auto& row : rows) {
+        SCOPED_TRACE(formatStatuses(row.statuses));
         api.calls.clear();
         api.callStatuses["iSCSI_GetTargets"] = row.statuses;
-        EXPECT_EQ(read(), row.count) << row.statuses[0];
-        EXPECT_EQ(port.GetTargetCount(), row.count);
-        EXPECT_EQ(api.countCalls("iSCSI_GetTargets"), row.calls) << row.statuses[0];
+        EXPECT_EQ(readTargets(), row.expectedTargets);
+        EXPECT_EQ(port.GetTargetCount(), row.expectedTargets);
+        EXPECT_EQ(api.countCalls("iSCSI_GetTargets"), row.expectedCalls);
     }
 
-    // A list that is too small is enlarged.
+    // The function has 201 targets, but the first list has space for 128. So the targets are read again.
+    constexpr bool NO_REFRESH = false;
     api.callStatuses.clear();
     for (int i = 0; i < 200; ++i)
         api.iscsiTargets.push_back(iscsiTarget(("iqn." + std::to_string(i)).c_str()));
     api.capacities.clear();
-    EXPECT_EQ(iSCSI_AddTargetInfo(&port, nullptr, false), 201u);
+    EXPECT_EQ(iSCSI_AddTargetInfo(&port, nullptr, NO_REFRESH), 201u);
     EXPECT_EQ(api.capacities, (std::vector<uint32_t>{128, 201}));
 }

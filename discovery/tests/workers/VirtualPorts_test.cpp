@@ -2,17 +2,21 @@
 
 namespace {
 
+// The simulated port has two virtual ports, with three targets each.
 class VirtualPorts : public WorkerTest {
 protected:
     VirtualPorts()
     {
-        api.vports = {{name(11), name(21)}, {name(12), name(22)}};
+        api.vports = {{FIRST, FIRST_NODE}, {SECOND, SECOND_NODE}};
         api.vportTargets.resize(3);
         for (uint8_t i = 0; i < 3; ++i)
-            api.vportTargets[i].PortWWN = name(i, 0x50);
+            api.vportTargets[i].PortWWN = targetName(i);
     }
 
-    RM_STATUS read() { return AddVPortInfo(&port, &worker, true); }
+    static constexpr HBA_NAME targetName(uint8_t number) { return wwn(number, 0x50); }
+
+    // Reads the virtual ports into the entry `port`. For a NIC function, this reads the virtual functions instead.
+    RM_STATUS readVPorts() { return AddVPortInfo(&port, &worker, IN_BAND); }
     std::vector<discovery_vport_info> listVPorts() const
     {
         std::vector<discovery_vport_info> vports(port.GetVPortCount());
@@ -20,28 +24,31 @@ protected:
         port.GetVPorts(vports.data(), &count);
         return vports;
     }
+
+    static constexpr HBA_NAME FIRST = wwn(11), FIRST_NODE = wwn(21), SECOND = wwn(12), SECOND_NODE = wwn(22);
 };
 
 }  // namespace
 
 TEST_F(VirtualPorts, AreReadWithTheirTargets)
 {
-    port.AddVPort(CVPortEntry(name(99)));
+    // The entry contains a virtual port that does not exist any more.
+    port.AddVPort(CVPortEntry(wwn(99)));
     api.vportTargets[2].ScsiTargetNumber = 4;
     api.vportTargets[2].FcpLun = 0x0102;
     copyText(api.vportTargets[2].OSDeviceName, "/dev/sdx");
-    EXPECT_EQ(read(), RM_STATUS_OK);
+    EXPECT_EQ(readVPorts(), RM_STATUS_OK);
     ASSERT_EQ(listVPorts().size(), 2u);
-    EXPECT_EQ(listVPorts()[1].wwpn, name(12));
-    EXPECT_EQ(listVPorts()[1].wwnn, name(22));
+    EXPECT_EQ(listVPorts()[1].wwpn, SECOND);
+    EXPECT_EQ(listVPorts()[1].wwnn, SECOND_NODE);
     EXPECT_EQ(listVPorts()[1].targetCount, 3u);
     EXPECT_EQ(api.capacities, (std::vector<uint32_t>{1, 2, 64, 64}))
         << "the list of virtual ports is read twice, and each list of targets once";
 
     RM_NodeInfoEntry targets[3];
     uint32_t count = 3;
-    port.GetVPortTargets(name(12), targets, &count);
-    EXPECT_EQ(targets[2].wwpn, name(2, 0x50));
+    port.GetVPortTargets(SECOND, targets, &count);
+    EXPECT_EQ(targets[2].wwpn, targetName(2));
     EXPECT_EQ(targets[2].targetID, 4u);
     EXPECT_EQ(targets[2].FcpLun, 0x0102u);
     EXPECT_STREQ(targets[2].OSDeviceName, "/dev/sdx");
@@ -50,57 +57,72 @@ TEST_F(VirtualPorts, AreReadWithTheirTargets)
 
 TEST_F(VirtualPorts, TargetListIsReadAgainWhileItIsFull)
 {
+    // Some hosts report success if a list is too small, and return only the entries that fit. So a list that is full
+    // may lack entries. It is read again with twice the capacity.
+
+    // One virtual port with 150 targets. In api.capacities, the first list is that of the virtual ports.
     api.isTooSmallReported = false;
     api.vports.resize(1);
     for (uint8_t i = 3; i < 150; ++i)
-        api.vportTargets.push_back({.PortWWN = name(i, 0x50)});
-    EXPECT_EQ(read(), RM_STATUS_OK);
+        api.vportTargets.push_back({.PortWWN = targetName(i)});
+    EXPECT_EQ(readVPorts(), RM_STATUS_OK);
     EXPECT_EQ(listVPorts()[0].targetCount, 150u);
     EXPECT_EQ(api.capacities, (std::vector<uint32_t>{1, 64, 128, 256}));
 
+    // More targets than the largest list can contain. The attempts must end with this list.
+    constexpr uint32_t MAX_CAPACITY = 0x10000;
     api.capacities.clear();
-    api.vportTargets.resize(0x10001);  // more than the largest list can contain, so each list is full
-    EXPECT_EQ(read(), RM_STATUS_OK);
-    EXPECT_EQ(api.capacities.size(), 12u);
-    EXPECT_EQ(api.capacities.back(), 0x10000u);
+    api.vportTargets.resize(MAX_CAPACITY + 1);
+    EXPECT_EQ(readVPorts(), RM_STATUS_OK);
+    EXPECT_EQ(api.capacities.size(), 12u) << "1 for the virtual ports, then 64, 128 and so on up to 65536";
+    EXPECT_EQ(api.capacities.back(), MAX_CAPACITY);
 }
 
 TEST_F(VirtualPorts, StayIfTheyCannotBeRead)
 {
-    read();
+    // The first reading finds two virtual ports. During the second reading, the port is busy.
+    ASSERT_EQ(readVPorts(), RM_STATUS_OK);
     api.callStatuses["VPList"] = {BUSY};
-    EXPECT_EQ(read(), RM_STATUS_ERROR_HBA_BUSY);
+    EXPECT_EQ(readVPorts(), RM_STATUS_ERROR_HBA_BUSY);
     EXPECT_EQ(listVPorts().size(), 2u);
 
-    // The API announces more entries than a list can contain.
+    // The host announces more entries than a list can contain.
     api.callStatuses.clear();
-    api.missingEntries = 100000;
-    EXPECT_EQ(read(), RM_STATUS_ERROR_MEMORY);
+    api.missingEntries = 100'000;
+    EXPECT_EQ(readVPorts(), RM_STATUS_ERROR_MEMORY);
     EXPECT_EQ(listVPorts().size(), 2u);
 
     // Only the targets cannot be read.
     api.missingEntries = 0;
     api.callStatuses["VPListTargets"] = {FAILED};
-    EXPECT_EQ(read(), RM_STATUS_ERROR);
+    EXPECT_EQ(readVPorts(), RM_STATUS_ERROR);
     ASSERT_EQ(listVPorts().size(), 2u) << "virtual ports must be listed without their targets";
     EXPECT_EQ(listVPorts()[0].targetCount, 0u);
 }
 
 TEST_F(VirtualPorts, VirtualFunctionsAreReadOnlyForNicFunctions)
 {
+    // The host has the virtual functions 0 to 69. The entry contains the functions 0 and 200.
+    const auto functionAddress = [](uint8_t number) { return wwn(number, 2); };
     for (uint8_t i = 0; i < 70; ++i)
-        api.virtualFunctions.push_back(name(i, 2));
-    port.AddVF(name(0, 2));
-    port.AddVF(name(200, 2));
+        api.virtualFunctions.push_back(functionAddress(i));
+    port.AddVF(functionAddress(0));
+    port.AddVF(functionAddress(200));
+
+    // An iSCSI function has neither virtual ports nor virtual functions.
     port.GetHbaInfo().functionFlags = FUNCTION_ISCSI;
-    EXPECT_EQ(read(), RM_STATUS_OK);
-    EXPECT_TRUE(api.calls.empty());
+    EXPECT_EQ(readVPorts(), RM_STATUS_OK);
+    EXPECT_EQ(api.calls, std::vector<std::string>());
+
+    // The first list has space for 64 entries, so the functions of a NIC are read twice.
     port.GetHbaInfo().functionFlags = FUNCTION_NIC;
-    EXPECT_EQ(read(), RM_STATUS_OK);
+    EXPECT_EQ(readVPorts(), RM_STATUS_OK);
     EXPECT_EQ(api.capacities, (std::vector<uint32_t>{64, 70}));
     EXPECT_EQ(port.GetVFCount(), 71u)
         << "the two functions that were in the entry must stay; one of them is also in the new list";
+
+    // Virtual functions stay if the host does not support them any more.
     api.callStatuses["GetVirtualFunctionList"] = {NO_SUCH_FEATURE};
-    EXPECT_EQ(read(), RM_STATUS_OK);
+    EXPECT_EQ(readVPorts(), RM_STATUS_OK);
     EXPECT_EQ(port.GetVFCount(), 71u);
 }

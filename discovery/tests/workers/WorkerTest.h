@@ -8,20 +8,30 @@
 #include "discovery/tests/HbaListTest.h"
 #include "discovery/tests/workers/Api.h"
 
-constexpr HBA_NAME PORT = name(1);
+constexpr HBA_NAME PORT = wwn(1);
+
+// For AddTargetInfo(): iSCSI functions look for new targets first
+constexpr bool REFRESH = true;
 
 class WorkerTest : public testing::Test {
 protected:
     WorkerTest()
     {
         api = {};
-        api.attributes = {{HostName, "alpha"},          {Manufacturer, MAKER},
-                          {FamilyCode, 0xE300u},        {SerialNumber, "SN1"},
-                          {PciFunctionNumber, 3u},      {PciBusNumber, 7u},
-                          {FabricName, name(9)},        {NodeWWN, name(8)},
-                          {VpdPortNumber, "2"},         {VpdModelName, "KZ320"},
-                          {Model, "the second choice"}, {PortState, 0x102u /* only the lowest byte counts */},
-                          {CnaHbaAttr559, 5u},          {PhysicalPortState, 0x10006u}};
+        api.attributes = {{HostName, "alpha"},
+                          {Manufacturer, MAKER},
+                          {FamilyCode, uint32_t(FAMILY)},
+                          {SerialNumber, "SN1"},
+                          {PciFunctionNumber, PCI_FUNCTION},
+                          {PciBusNumber, PCI_BUS},
+                          {FabricName, FABRIC_NAME},
+                          {NodeWWN, NODE_NAME},
+                          {VpdPortNumber, "2"},
+                          {VpdModelName, "model in the VPD"},
+                          {Model, "other model text"},
+                          {PortState, 0x102u /* only the lowest byte counts */},
+                          {CnaHbaAttr559, PHYSICAL_PORT},
+                          {PhysicalPortState, 0x10006u /* only the lowest byte counts */}};
         worker.Enable();
     }
 
@@ -29,6 +39,10 @@ protected:
     RM_STATUS readPortAttributes() { return GetRemotePortAttr(&port, &worker); }
 
     static constexpr char MAKER[] = "Dovove";
+    static constexpr uint16_t FAMILY = 0xE300;
+    static constexpr uint32_t PCI_FUNCTION = 3, PCI_BUS = 7, PHYSICAL_PORT = 5;
+    static constexpr HBA_NAME NODE_NAME = wwn(8), FABRIC_NAME = wwn(9);
+
     CRizTpThread worker;
-    CHbaEntry port{portInfo(PORT), false};
+    CHbaEntry port{portInfo(PORT), REMOTE_PORT};
 };

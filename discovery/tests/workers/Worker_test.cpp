@@ -4,21 +4,23 @@
 
 namespace {
 
+// A worker reads the ports of a list, and adds them to the results. The simulated port has one target and two virtual
+// ports.
 class Worker : public WorkerTest {
 protected:
     Worker()
     {
-        RM_NodeInfoEntry target = fcTarget(name(1, 0x50));
+        RM_NodeInfoEntry target = fcTarget(wwn(1, 0x50));
         target.nodeState = NODE_STATE_FCP | NODE_STATE_READY;
         api.nodes = {target};
-        api.vports = {{name(11), name(21)}, {name(12), name(22)}};
+        api.vports = {{wwn(11), wwn(21)}, {wwn(12), wwn(22)}};
     }
     ~Worker() override { m_pool.TerminateThreads(); }
 
     // Lets a worker read all ports in the list `ports`, and waits for its end.
-    void run()
+    void runWorker()
     {
-        m_jobs.Set({ports, results, slow});
+        m_jobs.Set({.ports = ports, .results = results, .slowPorts = slowPorts});
         m_pool.AdjustThreadCount(1, PortDiscoveryThreadProc, &m_jobs);
         ports->SelectFirstEntry();
         m_pool.EnableThreads();
@@ -28,7 +30,7 @@ protected:
 
     std::shared_ptr<CHbaList> ports = std::make_shared<CHbaList>();
     std::shared_ptr<CHbaList> results = std::make_shared<CHbaList>();
-    std::shared_ptr<CHbaList> slow = std::make_shared<CHbaList>();
+    std::shared_ptr<CHbaList> slowPorts = std::make_shared<CHbaList>();  // receives ports that cannot be read
 
     PortJobHolder m_jobs;
     CRizThreadPool m_pool;
@@ -39,135 +41,170 @@ protected:
 TEST_F(Worker, AddsNewPortsToTheResults)
 {
     ports->AddEntry(port);
-    run();
+    runWorker();
     const auto found = results->CopyEntry(PORT);
-    ASSERT_TRUE(found);
+    ASSERT_TRUE(found) << "the port is not in the results";
     EXPECT_EQ(found->GetHostName(), "alpha");
     EXPECT_EQ(found->GetTargetCount(), 1u);
     EXPECT_EQ(found->GetVPortCount(), 2u);
     EXPECT_TRUE(found->IsHbaInfoValid());
     EXPECT_TRUE(results->IsModified());
-    EXPECT_EQ(slow->GetCount(), 0u);
+    EXPECT_EQ(slowPorts->GetCount(), 0u);
 
-    // The attributes of the port are valid now, so they are not read again.
+    // The attributes of the port are valid now, so they are not read again. The first call belongs to the targets.
     results = std::make_shared<CHbaList>();
     api.calls.clear();
-    run();
+    runWorker();
     EXPECT_EQ(api.calls.front(), "GetDriverType");
 
-    // A port in target mode has no targets and no virtual ports.
+    // A port in target mode has no targets and no virtual ports. So there is nothing to read.
     results = std::make_shared<CHbaList>();
     ports->FindEntry(PORT)->GetHbaInfo().adapterType |= ADAPTER_TYPE_TARGET_MODE;
     api.calls.clear();
-    run();
-    EXPECT_TRUE(api.calls.empty());
+    runWorker();
+    EXPECT_EQ(api.calls, std::vector<std::string>());
     EXPECT_EQ(results->GetCount(), 1u);
 }
 
 TEST_F(Worker, UpdatesPortsThatAreInTheResults)
 {
+    // The results already contain the port. Its old target count is right, but it has no virtual ports yet.
     port.SetHbaInfoValid(true);
     ports->AddEntry(port);
     port.SetOldTargetCount(1);
     results->AddEntry(port);
     results->SetModified(false);
-    run();
+    runWorker();
     CHbaEntry* known = results->FindEntry(PORT);
     EXPECT_EQ(known->GetTargetCount(), 1u);
     EXPECT_EQ(known->GetVPortCount(), 2u);
     EXPECT_TRUE(results->IsModified()) << "the virtual ports are new";
+
+    // The next run finds no change. So the port keeps its three retries, with which lite cycles wait for late targets.
     results->SetModified(false);
-    run();
+    runWorker();
     EXPECT_FALSE(results->IsModified());
     EXPECT_EQ(known->GetTargetMapRetries(), 3u);
 
+    // The number of targets is different from the old one. This is a change, and ends the retries.
     known->SetOldTargetCount(0);
-    run();
+    runWorker();
     EXPECT_TRUE(results->IsModified()) << "the number of targets has changed";
     EXPECT_EQ(known->GetTargetMapRetries(), 0u);
 }
 
 TEST_F(Worker, AddsPortsThatCannotBeReadToTheSlowList)
 {
+    // The attributes are read up to five times if the port is busy or its link is not available. Other failures end the
+    // attempts at once.
     const struct {
-        std::vector<RM_STATUS> statuses;
-        int calls;
+        std::vector<RM_STATUS> statuses;  // of the successive calls; the last one is repeated
+        int expectedCalls;
         bool isRead;
-    } rows[] = {{.statuses = {BUSY}, .calls = 5, .isRead = false},
-                {.statuses = {UNAVAILABLE}, .calls = 5, .isRead = false},
-                {.statuses = {NOT_RESPONDING}, .calls = 1, .isRead = false},
-                {.statuses = {FAILED}, .calls = 1, .isRead = false},
-                {.statuses = {OVERHEATED}, .calls = 1, .isRead = false},
-                {.statuses = {TIMEOUT}, .calls = 1, .isRead = false},
-                {.statuses = {BUSY, UNAVAILABLE, BUSY, BUSY, OK}, .calls = 5, .isRead = true}};
+    } rows[] = {{.statuses = {BUSY}, .expectedCalls = 5, .isRead = false},
+                {.statuses = {UNAVAILABLE}, .expectedCalls = 5, .isRead = false},
+                {.statuses = {NOT_RESPONDING}, .expectedCalls = 1, .isRead = false},
+                {.statuses = {FAILED}, .expectedCalls = 1, .isRead = false},
+                {.statuses = {OVERHEATED}, .expectedCalls = 1, .isRead = false},
+                {.statuses = {TIMEOUT}, .expectedCalls = 1, .isRead = false},
+                {.statuses = {BUSY, UNAVAILABLE, BUSY, BUSY, OK}, .expectedCalls = 5, .isRead = true}};
     ports->AddEntry(port);
     for (const auto& row : rows) {
-        slow = std::make_shared<CHbaList>();
+        SCOPED_TRACE(formatStatuses(row.statuses));
+        slowPorts = std::make_shared<CHbaList>();
         api.calls.clear();
         api.callStatuses["GetDiscoveryAttributes"] = row.statuses;
-        run();
-        EXPECT_EQ(api.countCalls("GetDiscoveryAttributes"), row.calls) << row.statuses[0];
-        EXPECT_EQ(slow->GetCount(), row.isRead ? 0u : 1u) << row.statuses[0];
-        EXPECT_EQ(results->GetCount(), row.isRead ? 1u : 0u) << row.statuses[0];
+        runWorker();
+        EXPECT_EQ(api.countCalls("GetDiscoveryAttributes"), row.expectedCalls);
+        EXPECT_EQ(slowPorts->GetCount(), row.isRead ? 0u : 1u);
+        EXPECT_EQ(results->GetCount(), row.isRead ? 1u : 0u);
     }
 
-    // Incomplete attributes are read again. Without a slow list, the port is dropped.
+    // The host reports no host name. Incomplete attributes are read again, too. Without a slow list, the port is then
+    // dropped.
     api.callStatuses.clear();
     api.attributes.erase(HostName);
     ports->FindEntry(PORT)->SetHbaInfoValid(false);
     results = std::make_shared<CHbaList>();
     api.calls.clear();
-    slow = nullptr;
-    run();
+    slowPorts = nullptr;
+    runWorker();
     EXPECT_EQ(api.countCalls("GetDiscoveryAttributes"), 5) << "a port with missing attributes must be read again";
     EXPECT_EQ(results->GetCount(), 0u);
 }
 
-// The worker is disabled during each call in turn. It must make no further call, and must not change the lists.
 TEST_F(Worker, MakesNoFurtherCallAfterItIsDisabled)
 {
+    // The worker reads two ports with a known number of calls. The test repeats this, and disables the worker during
+    // the first call, then during the second call, and so on. The worker must make no further call, and must not store
+    // the port that it is reading. In the last run of each row, the worker is not disabled.
     const struct {
+        const char* port;
         uint32_t functionType;
         bool isKnown;  // whether the results already contain the first port
-        std::map<std::string, std::vector<RM_STATUS>> statuses;
-        size_t calls;  // for each of the two ports
+        std::map<std::string, std::vector<RM_STATUS>> callStatuses;
+        size_t callsPerPort;
     } rows[] = {
-        {.functionType = FUNCTION_TYPE_FC, .isKnown = false, .statuses = {}, .calls = 8},
-        {.functionType = FUNCTION_TYPE_FC, .isKnown = true, .statuses = {}, .calls = 8},
-        {.functionType = FUNCTION_TYPE_FC,
+        {.port = "new Fibre Channel port",
+         .functionType = FUNCTION_TYPE_FC,
          .isKnown = false,
-         .statuses = {{"GetDiscoveryAttributes", {NOT_SUPPORTED}}, {"GetAllNodeInfo", {BUSY}}},
-         .calls = 13},
-        {.functionType = FUNCTION_TYPE_ISCSI,
+         .callStatuses = {},
+         .callsPerPort = 8},
+        {.port = "known Fibre Channel port",
+         .functionType = FUNCTION_TYPE_FC,
+         .isKnown = true,
+         .callStatuses = {},
+         .callsPerPort = 8},
+        {.port = "busy port of an older host, with repeated calls",
+         .functionType = FUNCTION_TYPE_FC,
          .isKnown = false,
-         .statuses = {{"iSCSI_GetTargets", {FAILED}}},
-         .calls = 4},
-        {.functionType = FUNCTION_TYPE_NIC, .isKnown = false, .statuses = {}, .calls = 2},
+         .callStatuses = {{"GetDiscoveryAttributes", {NOT_SUPPORTED}}, {"GetAllNodeInfo", {BUSY}}},
+         .callsPerPort = 13},
+        {.port = "iSCSI function whose targets cannot be read",
+         .functionType = FUNCTION_TYPE_ISCSI,
+         .isKnown = false,
+         .callStatuses = {{"iSCSI_GetTargets", {FAILED}}},
+         .callsPerPort = 4},
+        {.port = "NIC function",
+         .functionType = FUNCTION_TYPE_NIC,
+         .isKnown = false,
+         .callStatuses = {},
+         .callsPerPort = 2},
     };
-    port.SetOldTargetCount(7);
+    port.SetOldTargetCount(7);  // differs from the number of targets, so a complete reading changes the port
     for (const auto& row : rows) {
         api.attributes[FunctionType] = row.functionType;
         api.adapterAttributes = api.attributes;
-        for (size_t lastCall = 1; lastCall <= 2 * row.calls + 1; ++lastCall) {
+        const size_t allCalls = 2 * row.callsPerPort;
+        for (size_t lastCall = 1; lastCall <= allCalls + 1; ++lastCall) {
+            SCOPED_TRACE(testing::Message() << row.port << ", disabled during call " << lastCall);
+
+            // Prepare the lists of the worker.
             ports = std::make_shared<CHbaList>();
             ports->AddEntry(port);
-            ports->AddEntry(CHbaEntry(name(2)));
+            ports->AddEntry(CHbaEntry(wwn(2)));
             results = std::make_shared<CHbaList>();
             if (row.isKnown)
                 results->AddEntry(port);
             results->SetModified(false);
-            slow = std::make_shared<CHbaList>();
-            api.callStatuses = row.statuses;
+            slowPorts = std::make_shared<CHbaList>();
+
+            // Run the worker, and disable it during this call.
+            api.callStatuses = row.callStatuses;
             api.calls.clear();
             api.duringCall = [&] {
                 if (api.calls.size() == lastCall)
                     m_pool.DisableThreads();
             };
-            run();
-            EXPECT_EQ(api.calls.size(), std::min(lastCall, 2 * row.calls)) << "after " << api.calls.back();
-            EXPECT_EQ(slow->GetCount(), 0u);
-            EXPECT_EQ(results->IsModified(), lastCall > row.calls) << api.calls.back();
-            EXPECT_TRUE(lastCall > row.calls || !row.isKnown || results->FindEntry(PORT)->GetTargetCount() == 0);
+            runWorker();
+            EXPECT_EQ(api.calls.size(), std::min(lastCall, allCalls)) << "the last call was " << api.calls.back();
+            EXPECT_EQ(slowPorts->GetCount(), 0u);
+
+            // Only a port that was read completely is stored.
+            const bool isFirstPortComplete = lastCall > row.callsPerPort;
+            EXPECT_EQ(results->IsModified(), isFirstPortComplete);
+            if (row.isKnown && !isFirstPortComplete)
+                EXPECT_EQ(results->FindEntry(PORT)->GetTargetCount(), 0u);
         }
     }
 }

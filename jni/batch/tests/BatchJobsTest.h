@@ -14,8 +14,8 @@
 using namespace std::chrono_literals;
 
 constexpr char NEW_VERSION[] = "14.2.1.7";
-constexpr HBA_NAME REMOTE_PORT = {
-    {0x10, 0, 0x02, 0xD0, 0xF0, 0x20, 0, 0}};  // the port with the device id 0xE200 in storage_2.scn
+// A 16 Gbit/s port of the host in storage_2.scn
+constexpr HBA_NAME REMOTE_PORT = {{0x10, 0, 0x02, 0xD0, 0xF0, 0x20, 0, 0}};
 
 class BatchJobs : public LoadedJavaTest {
 protected:
@@ -30,10 +30,13 @@ protected:
             .set("hostName", hostName)
             .set("global", true);
     }
+    // `type` is a value of BoeJobType.
     static Java createBatch(int type, const std::string& file, const JavaList& ports)
     {
         return createObject("BatchInfo").set("batchOpType", type).set("fileName", file).set("hbaList", ports);
     }
+    // Creates a job for these ports, and returns its number. A job for parameters starts at once. A job for firmware
+    // first copies its file to the remote hosts, and must then be started.
     static Java startBatch(const Java& batch)
     {
         EXPECT_EQ(callNative("JniBOEInitializeBatchOperation", {batch}), BOE_RSLT_SUCCESS);
@@ -52,8 +55,8 @@ protected:
         return event;
     }
     // Waits until the job reports the event `last`, and returns all earlier events as texts. A text contains the reason
-    // of the event (see BOE_CALLBACK_REASON) and the host. After a failure, it also contains the status and the
-    // parameter, such as "110 LocalHost 21 nodev-tmo=999".
+    // of the event and the host, like formatEvent(). After a failure, it also contains the status and the parameter,
+    // such as "110 LocalHost 21 nodev-tmo=999".
     static std::vector<std::string> collectEventsUntil(const Java& job, BOE_CALLBACK_REASON last)
     {
         std::vector<std::string> texts;
@@ -66,6 +69,11 @@ protected:
         return texts;
     }
 
+    static std::string formatEvent(BOE_CALLBACK_REASON reason, const std::string& host)
+    {
+        return std::to_string(reason) + " " + host;
+    }
+
     static std::string readFirmwareVersion(HBA_NAME host, HBA_NAME port)
     {
         uint32_t block[2048], size = sizeof block;
@@ -75,7 +83,7 @@ protected:
     }
     std::string writeFirmwareFile() const
     {
-        return folder.write("new.grp", sim::image::createGrpImage(0xE200, NEW_VERSION));
+        return folder.write("new.grp", sim::image::createGrpImage(DIREZOV_G5, NEW_VERSION));
     }
     std::string writeParameterFile(const std::vector<std::string>& entries) const
     {
@@ -83,5 +91,5 @@ protected:
     }
 
     TestFolder folder;
-    const HBA_NAME localPort = wwpnOf(port(0xE200));
+    const HBA_NAME localPort = wwpnOf(port(DIREZOV_G5));
 };

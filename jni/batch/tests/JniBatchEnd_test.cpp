@@ -10,7 +10,8 @@ namespace {
 
 class EndDuringABatchJob : public BatchJobs {
 protected:
-    EndDuringABatchJob() { GTEST_FLAG_SET(death_test_style, "threadsafe"); }  // the child needs a Java VM of its own
+    // EXPECT_EXIT() runs a function in a new process. This process needs a Java VM of its own.
+    EndDuringABatchJob() { GTEST_FLAG_SET(death_test_style, "threadsafe"); }
 
     // Starts to update three adapters. Returns when the first of them is being reset, which takes five seconds.
     Java startJobAndWaitForReset() const
@@ -23,7 +24,8 @@ protected:
         sim::injectFault({.call = "KDL_ResetAdapter", .delayMs = 5000, .takesEffect = true});
         sim::resetCallCounts();
         callNative("JniBOEExecuteBatchJob", {job});
-        while (sim::callCount(-1, "KDL_ResetAdapter") == 0)
+        constexpr int ANY_BOARD = -1;
+        while (sim::callCount(ANY_BOARD, "KDL_ResetAdapter") == 0)
             std::this_thread::sleep_for(1ms);
         return job;
     }
@@ -38,25 +40,32 @@ protected:
         EXPECT_THAT(versions, testing::ElementsAre(NEW_VERSION));
     }
 
-    const sim::Port* const adapters[3] = {&port(0xE200), &port(0xE200, 2), &port(0xE200, 4)};
+    const sim::Port* const adapters[3] = {&port(DIREZOV_G5), &port(DIREZOV_G5, 2), &port(DIREZOV_G5, 4)};
 };
 
 }  // namespace
 
 TEST_F(EndDuringABatchJob, UnloadFinishesAdapterInProgress)
 {
-    const auto unload = [&] {
+    // Unload the library while the first of three adapters is being reset. The job must finish this adapter, and must
+    // not begin the next one. So the only event is the start of the first download. The status of the process reports
+    // this.
+    const auto unloadAndCheckEvents = [&] {
+        constexpr int AS_EXPECTED = 0, OTHER_EVENTS = 1;
         const Java job = startJobAndWaitForReset();
         callNative("JniUnloadRmApi");
         const bool isFirstEventStart = waitForNextEvent(job)["reason"] == BOE_CB_FWDL_START;
-        _exit(isFirstEventStart && callNative("JniAreBatchEventsAvailable", {job}) == 0 ? 0 : 1);
+        const bool hasMoreEvents = callNative("JniAreBatchEventsAvailable", {job}) != 0;
+        _exit(isFirstEventStart && !hasMoreEvents ? AS_EXPECTED : OTHER_EVENTS);
     };
-    EXPECT_EXIT(unload(), testing::ExitedWithCode(0), "");
+    EXPECT_EXIT(unloadAndCheckEvents(), testing::ExitedWithCode(0), "");
     expectOneAdapterIsUpdated();
 }
 
 TEST_F(EndDuringABatchJob, SignalFinishesAdapterInProgress)
 {
+    // The signal arrives while the first of three adapters is being reset. The process must end only after the job has
+    // finished this adapter.
     const auto interrupt = [&] {
         startJobAndWaitForReset();
         raise(SIGTERM);
@@ -67,11 +76,10 @@ TEST_F(EndDuringABatchJob, SignalFinishesAdapterInProgress)
     expectOneAdapterIsUpdated();
 }
 
-// A diagnostic test is running on the port, so the job waits for it. The unload must cancel the test, so that the
-// download can finish. Before the unload, this case waits until the download has really begun: the job reports the
-// start a little earlier.
 TEST_F(EndDuringABatchJob, UnloadCancelsTestThatBlocksJob)
 {
+    // The job reports the start of a download a little earlier than the download really begins. This function finds out
+    // whether the download has sent its first command or request.
     const sim::TestAgent agent("jni-batch-end=10.183.0.2", "", "storage_2.scn");
     const auto hasDownloadBegun = [&](HBA_NAME host) {
         return host == LOCAL_HOST ? sim::callCount((*adapters[0])->board, "HBA_GetAdapterAttributes") > 0
@@ -79,18 +87,29 @@ TEST_F(EndDuringABatchJob, UnloadCancelsTestThatBlocksJob)
     };
     for (const auto& [host, name] : {std::pair{LOCAL_HOST, localPort}, {agent.host(), REMOTE_PORT}}) {
         SCOPED_TRACE(host == LOCAL_HOST ? "local host" : "remote host");
-        const Java test = createObject("DiagnosticTest").set("testType", 2).set("internalLoopbackFlag", 1);
-        test.set("testCycles", 1).set("infinite", true).set("testPattern", "");
+
+        // Start an endless loopback test on the port.
+        constexpr int LOOPBACK_TEST = 2;
+        const Java test = createObject("DiagnosticTest")
+                              .set("testType", LOOPBACK_TEST)
+                              .set("internalLoopbackFlag", true)
+                              .set("testCycles", 1)
+                              .set("infinite", true)
+                              .set("testPattern", "");
         ASSERT_EQ(callNative("JniRunDiagTest", {host, name, test}), RM_STATUS_OK);
+
+        // Start a download to the same port. The download waits for the end of the test.
         const Java job =
             startBatch(createBatch(BOE_JOB_FIRMWARE, writeFirmwareFile(), {createSelectedPort(name, host)}));
         collectEventsUntil(job, BOE_CB_PREEXEC_DONE);
         sim::resetCallCounts();
-        agent.sendOrder("normal");
+        agent.replyNormally();  // clears the list of received requests
         callNative("JniBOEExecuteBatchJob", {job});
         collectEventsUntil(job, BOE_CB_FWDL_START);
         while (!hasDownloadBegun(host))
             std::this_thread::sleep_for(1ms);
+
+        // The unload must cancel the test, so that the download can finish.
         callNative("JniUnloadRmApi");
         ASSERT_EQ(callNative("JniLoadRmApi"), RM_STATUS_OK);
         EXPECT_EQ(readFirmwareVersion(host, name), NEW_VERSION);

@@ -9,7 +9,8 @@ namespace {
 
 class FailingBatchJobs : public BatchJobs {
 protected:
-    // Runs a job for the local port. Returns the reason of the last event about this port, or 0 if there was none.
+    // Runs a job for the local port. Returns the reason of the last event about this port, or NO_EVENT.
+    static constexpr uint32_t NO_EVENT = 0;
     uint32_t runJob(int type, const std::string& file) const
     {
         const Java job =
@@ -20,9 +21,11 @@ protected:
         }
         const std::vector<std::string> events = collectEventsUntil(job, BOE_CB_JOB_DONE);
         EXPECT_EQ(callNative("JniBOECloseBatchJob", {job}), BOE_RSLT_SUCCESS);
-        return events.empty() ? 0 : uint32_t(std::stoul(events.back()));
+        return events.empty() ? NO_EVENT : uint32_t(std::stoul(events.back()));  // an event begins with its reason
     }
 
+    // Runs the job repeatedly, and lets each call to the adapter fail in turn. Expects that the last event is `success`
+    // or `failure`, as isWritten() says, and that a second job succeeds after a failure.
     void testEachFailure(int type, const std::string& file, uint32_t success, uint32_t failure,
                          std::function<bool()> isWritten)
     {
@@ -44,7 +47,7 @@ protected:
                                       .check = check,
                                       .expectedStatus = success,
                                       .sampleAbove = 3});
-        EXPECT_GT(failures, 0);
+        EXPECT_GT(failures, 0) << "at least one failed call must let the job fail";
     }
 };
 
@@ -52,19 +55,22 @@ protected:
 
 TEST_F(FailingBatchJobs, FailedDownloadIsReportedAndCanBeRepeated)
 {
+    const auto isRunningNewFirmware = [&] { return readFirmwareVersion(LOCAL_HOST, localPort) == NEW_VERSION; };
     testEachFailure(BOE_JOB_FIRMWARE, writeFirmwareFile(), BOE_CB_FWDL_SUCCESS, BOE_CB_FWDL_FAILED,
-                    [&] { return readFirmwareVersion(LOCAL_HOST, localPort) == NEW_VERSION; });
+                    isRunningNewFirmware);
 }
 
 TEST_F(FailingBatchJobs, FailedParameterIsReportedAndCanBeSetAgain)
 {
+    const auto isParameterSet = [&] {
+        RM_DriverParam params[64];
+        uint32_t count = std::size(params);
+        if (RM_GetDriverParams(LOCAL_HOST, localPort, params, &count) != RM_STATUS_OK)
+            return false;
+        return std::any_of(params, params + count, [](const RM_DriverParam& param) {
+            return param.name == std::string_view("nodev-tmo") && param.current == 17;
+        });
+    };
     testEachFailure(BOE_JOB_DRIVER_PARAMS, writeParameterFile({"nodev-tmo=17"}), BOE_CB_DPDL_SUCCESS,
-                    BOE_CB_DPDL_FAILED, [&] {
-                        RM_DriverParam params[64];
-                        uint32_t count = std::size(params);
-                        return RM_GetDriverParams(LOCAL_HOST, localPort, params, &count) == RM_STATUS_OK &&
-                               std::any_of(params, params + count, [](const RM_DriverParam& param) {
-                                   return param.name == std::string_view("nodev-tmo") && param.current == 17;
-                               });
-                    });
+                    BOE_CB_DPDL_FAILED, isParameterSet);
 }

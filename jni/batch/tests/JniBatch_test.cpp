@@ -5,10 +5,12 @@
 #include "simulation/testing/TestAgent.h"
 
 using testing::ElementsAre;
-using testing::StartsWith;
+using testing::MatchesRegex;
 
 TEST_F(BatchJobs, RunsTwoJobsWithSeparateEvents)
 {
+    // One job updates the firmware of a local and a remote port. The other job sets parameters of the remote port. The
+    // first value is too large for the parameter.
     const sim::TestAgent agent("jni-batch=10.92.0.2", "", "storage_2.scn");
     const std::string refusedParam = "nodev-tmo=" + std::string(27, '0') + "999";
     const Java remotePort = createSelectedPort(REMOTE_PORT, agent.host(), "other");
@@ -17,24 +19,36 @@ TEST_F(BatchJobs, RunsTwoJobsWithSeparateEvents)
     const Java settings = startBatch(
         createBatch(BOE_JOB_DRIVER_PARAMS, writeParameterFile({refusedParam, "nodev-tmo=17"}), {remotePort}));
 
-    // The firmware job copies its file to the remote host. Then it is paused and started, but cannot be started twice.
-    EXPECT_THAT(collectEventsUntil(download, BOE_CB_PREEXEC_DONE), ElementsAre("106 other", "107 other"));
+    // The firmware job copies its file to the remote host.
+    EXPECT_THAT(collectEventsUntil(download, BOE_CB_PREEXEC_DONE),
+                ElementsAre(formatEvent(BOE_CB_COPY_START, "other"), formatEvent(BOE_CB_COPY_SUCCESS, "other")));
+
+    // Pause the firmware job, and start it. It cannot be started twice.
     EXPECT_EQ(callNative("JniBOEPauseBatchJob", {download}), BOE_RSLT_SUCCESS);
     EXPECT_EQ(callNative("JniBOEExecuteBatchJob", {download}), BOE_RSLT_SUCCESS);
     EXPECT_EQ(callNative("JniBOEExecuteBatchJob", {download}), BOE_RSLT_BUSY);
 
-    // The first event of the parameter job. The paused job has no event.
+    // Meanwhile the parameter job reports its start. The paused job has no event.
+    constexpr bool GLOBAL = false;
+    constexpr char NO_PARAM[] = "";
     EXPECT_EQ(waitForNextEvent(settings).lastArguments("setBatchEvent"),
-              (JavaList{settings, BOE_CB_DPDL_START, "other", REMOTE_PORT, false, 0, ""}));
+              (JavaList{settings, BOE_CB_DPDL_START, "other", REMOTE_PORT, GLOBAL, RM_STATUS_OK, NO_PARAM}));
     EXPECT_EQ(callNative("JniGetNextBatchEvent", {download, createObject("BatchEvent")}), RM_STATUS_ERROR);
 
-    // The first parameter is refused. The firmware job updates both ports.
+    // The parameter job reports the refused parameter, and then its own failure. An event contains only the first 32
+    // characters of a parameter.
     EXPECT_EQ(callNative("JniBOEResumeBatchJob", {download}), BOE_RSLT_SUCCESS);
+    const std::string shortenedParam = refusedParam.substr(0, 32);
+    const std::string anyStatus = " .* ", generalError = " 1 ";
     EXPECT_THAT(collectEventsUntil(settings, BOE_CB_JOB_DONE),
-                ElementsAre(AllOf(StartsWith("110 other "), testing::EndsWith(" " + refusedParam.substr(0, 32))),
-                            "112 other 1 "));
-    EXPECT_THAT(collectEventsUntil(download, BOE_CB_JOB_DONE),
-                ElementsAre("102 other", "103 other", "102 LocalHost", "103 LocalHost"));
+                ElementsAre(MatchesRegex(formatEvent(BOE_CB_DPDL_PARAM_FAILED, "other") + anyStatus + shortenedParam),
+                            formatEvent(BOE_CB_DPDL_FAILED, "other") + generalError + NO_PARAM));
+
+    // The firmware job updates both ports.
+    EXPECT_THAT(
+        collectEventsUntil(download, BOE_CB_JOB_DONE),
+        ElementsAre(formatEvent(BOE_CB_FWDL_START, "other"), formatEvent(BOE_CB_FWDL_SUCCESS, "other"),
+                    formatEvent(BOE_CB_FWDL_START, BOE_LOCAL_HOST), formatEvent(BOE_CB_FWDL_SUCCESS, BOE_LOCAL_HOST)));
     EXPECT_EQ(readFirmwareVersion(LOCAL_HOST, localPort), NEW_VERSION);
     EXPECT_EQ(readFirmwareVersion(agent.host(), REMOTE_PORT), NEW_VERSION);
 
@@ -47,21 +61,26 @@ TEST_F(BatchJobs, RunsTwoJobsWithSeparateEvents)
 
 TEST_F(BatchJobs, JobWithoutPortsEndsAtOnce)
 {
-    // One port is not selected, and the other must be skipped.
+    // Create two jobs without ports: one of their ports is not selected, and the other must be skipped.
     const Java batch = createBatch(BOE_JOB_FIRMWARE, writeFirmwareFile(),
                                    {createSelectedPort(localPort).set("selected", false),
                                     createSelectedPort(localPort).set("skipProcessing", true)});
-    constexpr int UNKNOWN_TYPE = 4;
     const Java first = startBatch(batch), second = startBatch(batch);
+
+    // Read the event of the second job. It must be the only one. The first job still has its event.
+    constexpr char NO_HOST[] = "", NO_PARAM[] = "";
+    constexpr HBA_NAME NO_PORT = {};
     EXPECT_EQ(waitForNextEvent(second).lastArguments("setBatchEvent"),
-              (JavaList{second, BOE_CB_JOB_DONE, "", LOCAL_HOST, false, 0, ""}));
+              (JavaList{second, BOE_CB_JOB_DONE, NO_HOST, NO_PORT, false, RM_STATUS_OK, NO_PARAM}));
     EXPECT_EQ(callNative("JniAreBatchEventsAvailable", {second}), 0);
     EXPECT_EQ(callNative("JniAreBatchEventsAvailable", {first}), 1);
 
-    // Closing the job removes its events.
+    // Close the first job. This removes its event.
     EXPECT_EQ(callNative("JniBOECloseBatchJob", {first}), BOE_RSLT_SUCCESS);
     EXPECT_EQ(callNative("JniAreBatchEventsAvailable", {first}), 0);
     EXPECT_EQ(callNative("JniBOECloseBatchJob", {first}), BOE_RSLT_NO_SUCH_JOB);
+
+    constexpr int UNKNOWN_TYPE = 4;
     EXPECT_EQ(callNative("JniBOEInitializeBatchOperation", {batch.set("batchOpType", UNKNOWN_TYPE)}),
               BOE_RSLT_BAD_JOB_TYPE);
 }
@@ -73,9 +92,11 @@ TEST_F(BatchJobs, ReportsRefusedPortAsEvent)
     const std::string file = writeParameterFile({});
     Java event;
     for (int attempt = 0; attempt < 1000 && event == nullptr; ++attempt) {
-        const auto job = uint32_t(startBatch(createBatch(BOE_JOB_DRIVER_PARAMS, file, {})).number() + 1);
-        const Java batch = createBatch(BOE_JOB_DRIVER_PARAMS, file,
-                                       JavaList(150, createSelectedPort(REMOTE_PORT, LOCAL_HOST, "other")));
+        // Jobs are numbered consecutively. So the next job has the number after that of this empty job.
+        const Java emptyJob = startBatch(createBatch(BOE_JOB_DRIVER_PARAMS, file, {}));
+        const auto job = uint32_t(emptyJob.number() + 1);
+        const JavaList manyPorts(150, createSelectedPort(REMOTE_PORT, LOCAL_HOST, "other"));
+        const Java batch = createBatch(BOE_JOB_DRIVER_PARAMS, file, manyPorts);
         const std::jthread closer([=] {
             while (BOE_CloseBatchJob(job) != BOE_RSLT_SUCCESS)
                 std::this_thread::yield();
@@ -85,49 +106,65 @@ TEST_F(BatchJobs, ReportsRefusedPortAsEvent)
             if (const Java first = waitForNextEvent(job); first["reason"] == BOE_CB_DPDL_FAILED)
                 event = first;
     }
-    ASSERT_NE(event, nullptr);
-    EXPECT_EQ(event.lastArguments("setBatchEvent"),
-              (JavaList{event["jobID"], BOE_CB_DPDL_FAILED, "other", REMOTE_PORT, true, BOE_RSLT_NO_SUCH_JOB, ""}));
+
+    // The event must contain the port, and the reason why it was refused.
+    ASSERT_NE(event, nullptr) << "no port was refused";
+    constexpr bool GLOBAL = true;
+    constexpr char NO_PARAM[] = "";
+    EXPECT_EQ(event.lastArguments("setBatchEvent"), (JavaList{event["jobID"], BOE_CB_DPDL_FAILED, "other", REMOTE_PORT,
+                                                              GLOBAL, BOE_RSLT_NO_SUCH_JOB, NO_PARAM}));
 }
 
 TEST_F(BatchJobs, StartsNoJobAfterJavaException)
 {
     const Java batch = createBatch(BOE_JOB_DRIVER_PARAMS, writeParameterFile({"nodev-tmo=17"}),
                                    {createSelectedPort(localPort), createSelectedPort(localPort)});
-    JavaList jobsOfFailedCalls;
-    const Java lastResult =
-        runWithEachCallFailing([&] { return callNative("JniBOEInitializeBatchOperation", {batch.set("jobID", 0)}); },
-                               [&](const std::string& call, const Java& result) {
-                                   EXPECT_EQ(result, BRIDGE_EXCEPTION) << call;
-                                   jobsOfFailedCalls.push_back(batch["jobID"]);
-                               });
-    EXPECT_EQ(lastResult, BOE_RSLT_SUCCESS);
-    EXPECT_THAT(collectEventsUntil(batch["jobID"], BOE_CB_JOB_DONE), ElementsAre("109 LocalHost", "111 LocalHost"));
 
-    // Some calls had already created their job. It has no events, and can be closed.
+    // Let each call from the native into Java throw an exception in turn. The native stores the number of the job in
+    // the Java object. The number stays 0 if the exception prevents this.
+    constexpr int NO_JOB = 0;
+    JavaList jobsOfFailedCalls;
+    const auto createJob = [&] { return callNative("JniBOEInitializeBatchOperation", {batch.set("jobID", NO_JOB)}); };
+    const auto expectFailure = [&](const std::string& failedCall, const Java& result) {
+        EXPECT_EQ(result, BRIDGE_EXCEPTION) << failedCall;
+        jobsOfFailedCalls.push_back(batch["jobID"]);
+    };
+    EXPECT_EQ(runWithEachCallFailing(createJob, expectFailure), BOE_RSLT_SUCCESS);
+
+    // The last call had no exception. Its job must run. Both elements of the list are the same port, which is processed
+    // once.
+    EXPECT_THAT(
+        collectEventsUntil(batch["jobID"], BOE_CB_JOB_DONE),
+        ElementsAre(formatEvent(BOE_CB_DPDL_START, BOE_LOCAL_HOST), formatEvent(BOE_CB_DPDL_SUCCESS, BOE_LOCAL_HOST)));
+
+    // Some of the failed calls had already created a job. Such a job must not have started, but it can be closed.
     for (const Java& job : jobsOfFailedCalls) {
         EXPECT_EQ(callNative("JniAreBatchEventsAvailable", {job}), 0);
-        EXPECT_EQ(callNative("JniBOECloseBatchJob", {job}), job == 0 ? BOE_RSLT_NO_SUCH_JOB : BOE_RSLT_SUCCESS);
+        EXPECT_EQ(callNative("JniBOECloseBatchJob", {job}), job == NO_JOB ? BOE_RSLT_NO_SUCH_JOB : BOE_RSLT_SUCCESS);
     }
 }
 
 TEST_F(BatchJobs, SignalDoesNotInterruptDownloadOfPausedJob)
 {
-    GTEST_FLAG_SET(death_test_style, "threadsafe");  // the child needs a Java VM of its own
-    const auto interrupt = [&] {
+    // EXPECT_EXIT() runs this function in a new process. It pauses the job during the download, and then sends a signal
+    // to its own process.
+    GTEST_FLAG_SET(death_test_style, "threadsafe");  // the new process needs a Java VM of its own
+    const auto pauseAndInterrupt = [&] {
         const Java job =
             startBatch(createBatch(BOE_JOB_FIRMWARE, writeFirmwareFile(), {createSelectedPort(localPort)}));
         collectEventsUntil(job, BOE_CB_PREEXEC_DONE);
         sim::resetCallCounts();
         callNative("JniBOEExecuteBatchJob", {job});
-        while (sim::callCount(-1) < 3)
+        constexpr int ANY_BOARD = -1;
+        while (sim::callCount(ANY_BOARD) < 3)  // until the download has begun
             std::this_thread::yield();
         callNative("JniBOEPauseBatchJob", {job});
         raise(SIGTERM);
-        // The signal ends the process with status 0 before this.
+        // The signal must end the process before this time is over.
+        constexpr int UNEXPECTED_EXIT = 99;
         std::this_thread::sleep_for(600s);
-        _exit(99);
+        _exit(UNEXPECTED_EXIT);
     };
-    EXPECT_EXIT(interrupt(), testing::ExitedWithCode(0), "");
+    EXPECT_EXIT(pauseAndInterrupt(), testing::ExitedWithCode(0), "");
     EXPECT_EQ(readFirmwareVersion(LOCAL_HOST, localPort), NEW_VERSION);
 }

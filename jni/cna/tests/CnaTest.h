@@ -3,6 +3,8 @@
 
 #include <gmock/gmock.h>
 
+#include <map>
+
 #include "common/HexText.h"
 #include "simulation/testing/AgentSweep.h"
 #include "simulation/testing/ConvergedNames.h"
@@ -16,9 +18,10 @@ protected:
     // value cannot be read from a Java object.
     static constexpr int BRIDGE_NO_CLASS = 1000, BRIDGE_EXCEPTION = 1002, BRIDGE_NO_OBJECT = 1003;
 
+    // Restores the first state of the remote adapters, and removes all orders for replies.
     void resetAdapters() const
     {
-        agent.sendOrder("normal");
+        agent.replyNormally();
         agent.sendOrder("deliver");
     }
 
@@ -51,37 +54,44 @@ protected:
     void setAcceptReply(const std::string& opcode, const std::vector<uint8_t>& reply) const
     {
         const std::string header = "020000000a10200080024000";
-        agent.sendOrder("answer " + opcode + " " + header + hexText(reply.data(), reply.size()).substr(header.size()));
+        agent.sendOrder("reply " + opcode + " " + header + hexText(reply.data(), reply.size()).substr(header.size()));
     }
 
-    // Returns the opcodes of the requests that the remote host has received since the last call. Other opcodes than
-    // those in `opcodes` are left out.
-    std::vector<int> takeRequestOpcodes(std::initializer_list<int> opcodes) const
+    // Returns the requests that the remote host has received since the last call, in their order. `titles` contains a
+    // title for each opcode. Requests with other opcodes are left out.
+    using Titles = std::vector<std::string>;
+    Titles takeRequests(const std::map<std::string, std::string>& titles) const
     {
-        sim::AgentCalls requests(agent);
-        std::vector<int> found;
-        for (const sim::Call& call : requests.calls())
-            if (std::ranges::count(opcodes, call.command))
-                found.push_back(call.command);
-        requests.clearCalls();
+        Titles found;
+        for (const sim::Call& call : sim::AgentCalls(agent).calls())
+            if (const auto title = titles.find(formatOpcode(call)); title != titles.end())
+                found.push_back(title->second);
+        forgetReceivedRequests();
         return found;
+    }
+    void forgetReceivedRequests() const { agent.sendOrder("forget"); }
+    static std::string formatOpcode(const sim::Call& request)
+    {
+        return (testing::Message() << std::hex << request.command).GetString();
     }
 
     // Runs the operation several times, while the remote host refuses one request after the other. Expects that the
     // operation fails each time, and that it succeeds afterwards.
     void expectEachFailureIsReported(const std::function<Java()>& operation) const
     {
-        constexpr int CAPABILITY = 0x200;  // the management library ignores a failure of this request
+        const auto run = [&] { return uint32_t(operation().number()); };
+        const auto check = [&](const sim::Outcome& outcome) {
+            EXPECT_NE(outcome.status, RM_STATUS_OK);
+            EXPECT_EQ(operation(), RM_STATUS_OK) << "without a refusal, the operation must succeed";
+        };
+        // The management library ignores a failure of this request.
+        const auto matters = [](const sim::Call& request) { return formatOpcode(request) != opcodes::FEATURE; };
         sim::AgentCalls requests(agent);
         sim::testWithEachCallFailing({.prepare = [&] { resetAdapters(); },
-                                      .operation = [&] { return uint32_t(operation().number()); },
-                                      .check =
-                                          [&](const sim::Outcome& outcome) {
-                                              EXPECT_NE(outcome.status, RM_STATUS_OK);
-                                              EXPECT_EQ(operation(), RM_STATUS_OK);
-                                          },
+                                      .operation = run,
+                                      .check = check,
                                       .sources = {&requests},
-                                      .filter = [](const sim::Call& call) { return call.command != CAPABILITY; }});
+                                      .filter = matters});
     }
 
     const sim::TestAgent& agent;

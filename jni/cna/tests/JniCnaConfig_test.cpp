@@ -7,28 +7,34 @@ using testing::IsEmpty;
 
 namespace {
 
-enum WriteOpcode { MODE = 0x602, CHANNELS = 0x604, CONFIG = 0x704, DEFAULTS = 0x705, FUNCTIONS = 0x707 };
+constexpr char CHANNELS[] = "604";  // opcode of the request that writes channels
 
-constexpr size_t EXTENDED_HEADER = 240;  // the size of the header in these requests and their replies
+constexpr size_t HEADER_SIZE = 240;  // of these requests and their replies
+constexpr int MAX_PORTS = 16, MAX_FUNCTIONS = 16, MAX_CHANNELS = 16;
 
 class CnaConfig : public CnaTest {
 protected:
     CnaConfig() : CnaTest("jni-config=10.88.0.2") {}
 
+    // ---- Channels. The adapter can divide the bandwidth of a port among its functions. Each function then has a
+    // channel. The channel mode says how the adapter does this.
+
     Java readChannels() const
     {
+        constexpr bool ONLY_MODE = false;
         const Java info = createObject("ChannelInfo");
-        EXPECT_EQ(callNative("JniGetChannelInfo", {host, FIRST_NIC, info, false}), RM_STATUS_OK);
+        EXPECT_EQ(callNative("JniGetChannelInfo", {host, FIRST_NIC, info, ONLY_MODE}), RM_STATUS_OK);
         return info;
     }
-    Java writeChannels(const Java& info, int gate = 1, bool locked = false) const
+    Java writeChannels(const Java& info, bool canChangeProtocol = true, bool locksProtocolAndLink = false) const
     {
-        return callNative("JniSetChannelInfo", {host, FIRST_NIC, info, gate, locked});
+        return callNative("JniSetChannelInfo", {host, FIRST_NIC, info, int(canChangeProtocol), locksProtocolAndLink});
     }
-    Java setMode(int enable, int mode) const
+    Java setMode(bool isEnabled, int mode) const
     {
-        return callNative("JniSetChannelMgmtState", {host, FIRST_NIC, createObject("GenericInt").set("value", enable),
-                                                     createObject("GenericInt").set("value", mode)});
+        return callNative("JniSetChannelMgmtState",
+                          {host, FIRST_NIC, createObject("GenericInt").set("value", int(isEnabled)),
+                           createObject("GenericInt").set("value", mode)});
     }
     RM_CHANNEL_PORT_INFO readStoredChannels() const
     {
@@ -36,19 +42,24 @@ protected:
         EXPECT_EQ(RM_GetChannelMgmtPortInfo(host, FIRST_NIC, &info), RM_STATUS_OK);
         return info;
     }
-    // Returns which kind of change (RM_ChannelParameter) each write of channels has made since the last call.
-    std::vector<int> takeParameterMasks() const
+    // Each request for channels changes only one kind of value. Returns these kinds for the requests since the last
+    // call.
+    Titles takeChangedValues() const
     {
-        constexpr size_t KIND = EXTENDED_HEADER + 27;
+        constexpr size_t KIND_OFFSET = HEADER_SIZE + 27;
+        const std::map<int, std::string> kinds = {
+            {0x10, "protocol"}, {0x01, "link state"}, {0x04, "LPVID"}, {0x20, "inner VLAN"}, {0x08, "bandwidth"}};
         const std::vector<std::string> requests = agent.receivedRequests();
         const std::vector<sim::Call> calls = sim::AgentCalls(agent).calls();
-        std::vector<int> kinds;
+        Titles changed;
         for (size_t i = 0; i < calls.size(); ++i)
-            if (calls[i].command == CHANNELS)
-                kinds.push_back(requests.at(i).at(KIND));
-        agent.sendOrder("normal");
-        return kinds;
+            if (formatOpcode(calls[i]) == CHANNELS)
+                changed.push_back(kinds.at(requests.at(i).at(KIND_OFFSET)));
+        agent.replyNormally();
+        return changed;
     }
+
+    // ---- The functions of an adapter. Java receives the active configuration, and the one after the next restart.
 
     Java readConfig() const
     {
@@ -58,7 +69,7 @@ protected:
     }
     Java writeConfig(const Java& info) const { return callNative("JniSetAdapterConfigInfo", {host, ROCE_NIC, info}); }
     Java setFunctionCount(int count) const { return callNative("JniSetAriFuncs", {host, ROCE_NIC, count}); }
-    Java setDefaults() const { return callNative("JniSetAdapterConfigDefaults", {host, ROCE_NIC}); }
+    Java restoreDefaults() const { return callNative("JniSetAdapterConfigDefaults", {host, ROCE_NIC}); }
     RM_ADAPTER_CONFIG_INFO readStoredConfig() const
     {
         RM_ADAPTER_CONFIG_INFO info{};
@@ -66,132 +77,194 @@ protected:
         return info;
     }
     static Java getFunctions(const Java& config, int port) { return config["portConfigs"][port]["functionConfigs"]; }
+    // Returns the number of the function, its protocol, and the names of the flags that are set.
+    static std::string describeFunction(const Java& function)
+    {
+        constexpr const char* PROTOCOLS[] = {"no protocol", "NIC", "iSCSI", "FCoE", "RoCE"};
+        std::string text = "function " + std::to_string(function["functionNumber"].number()) + ": " +
+                           PROTOCOLS[function["functionProtocol"].number()] + "; flags:";
+        for (const char* flag : {"mayBeNone", "nic", "roce", "iscsi", "fcoe", "sriovEnabled"})
+            if (function[flag] == true)
+                text += std::string(" ") + flag;
+        return text;
+    }
+
+    struct Change {
+        const char* title;
+        std::function<Java()> run;
+    };
 };
 
 }  // namespace
 
 TEST_F(CnaConfig, ReadsChannelsInEachModeAndChangesMode)
 {
-    constexpr HBA_NAME MAC = {{0x02, 0xD0, 0xF0, 0x51, 0, 0x14}};
+    constexpr int NOT_ENABLED = 0, ENABLED = 1, LINK_UP = 1, FUNCTION_NUMBER = 4;
+    constexpr int SUPPORTED_MODES =
+        CHANNEL_OFFERS_QEV | CHANNEL_OFFERS_VNIC1 | CHANNEL_OFFERS_VNIC2 | CHANNEL_OFFERS_NPAR;
+
+    // The arguments of setChannelInfo() are: present mode, configured mode, whether channels are enabled after the next
+    // restart and now, and the supported modes.
     const Java info = readChannels();
-    EXPECT_EQ(info.lastArguments("setChannelInfo"), (JavaList{1, 1, 1, 1, 0x17}));
-    EXPECT_EQ(info["channelList"][2].lastArguments("SetQEVChannelEntry"), (JavaList{4, 1, MAC, 1, 103, 20, 40}));
-    EXPECT_EQ(collectValues(info["channelList"], "functionType"), (JavaList{1, 2, 1, 1}));
+    EXPECT_EQ(info.lastArguments("setChannelInfo"),
+              (JavaList{CHANNEL_MODE_QEV, CHANNEL_MODE_QEV, ENABLED, ENABLED, SUPPORTED_MODES}));
+
+    // The port has four channels. The third channel has the LPVID 103, and 20 to 40 % of the bandwidth.
+    EXPECT_EQ(info["channelList"][2].lastArguments("SetQEVChannelEntry"),
+              (JavaList{FUNCTION_NUMBER, CHANNEL_NIC, THIRD_NIC, LINK_UP, 103, 20, 40}));
+    EXPECT_EQ(collectValues(info["channelList"], "functionType"),
+              (JavaList{CHANNEL_NIC, CHANNEL_FCOE, CHANNEL_NIC, CHANNEL_NIC}));
     EXPECT_EQ(collectValues(info["channelList"], "logicalLinkStatus"), (JavaList{1, 1, 1, 0}));
 
-    // Setting the present mode sends no request. A new mode is configured at once, and active after a restart.
-    EXPECT_EQ(setMode(1, CHANNEL_MODE_QEV), RM_STATUS_OK);
-    EXPECT_THAT(takeRequestOpcodes({MODE}), IsEmpty());
-    EXPECT_EQ(setMode(1, CHANNEL_MODE_VNIC1), RM_STATUS_OK);
+    // Setting the present mode sends no request.
+    constexpr char WRITE_MODE[] = "602";
+    EXPECT_EQ(setMode(true, CHANNEL_MODE_QEV), RM_STATUS_OK);
+    EXPECT_THAT(takeRequests({{WRITE_MODE, "write mode"}}), IsEmpty());
+
+    // In the mode VNIC1, channels also have a name and an inner VLAN. The mode is configured at once, but it is active
+    // only after a restart.
+    EXPECT_EQ(setMode(true, CHANNEL_MODE_VNIC1), RM_STATUS_OK);
     EXPECT_EQ(readChannels()["channelList"][2].lastArguments("SetVNICChannelEntry"),
-              (JavaList{4, 1, MAC, 1, "backup", 103, 203, 20, 40}));
-    EXPECT_EQ(readChannels().lastArguments("setChannelInfo"), (JavaList{1, 2, 1, 1, 0x17}));
+              (JavaList{FUNCTION_NUMBER, CHANNEL_NIC, THIRD_NIC, LINK_UP, "backup", 103, 203, 20, 40}));
+    EXPECT_EQ(readChannels().lastArguments("setChannelInfo"),
+              (JavaList{CHANNEL_MODE_QEV, CHANNEL_MODE_VNIC1, ENABLED, ENABLED, SUPPORTED_MODES}));
     agent.sendOrder("reboot");
     RM_CHANNEL_CNA_INFO mode{};
     ASSERT_EQ(RM_GetChannelMgmtCNAInfo(host, FIRST_NIC, &mode), RM_STATUS_OK);
     EXPECT_EQ(mode.currentMode, CHANNEL_MODE_VNIC1);
 
-    // The third mode has another setter in Java.
+    // The mode VOZ has another setter in Java.
     agent.sendOrder("set Bandcore1/ChannelManagement/ConfiguredManagementType=VOZ");
     EXPECT_EQ(readChannels()["channelList"][2].lastArguments("SetVOZChannelEntry"),
-              (JavaList{4, 1, MAC, 1, "backup", 203, 20, 40}));
+              (JavaList{FUNCTION_NUMBER, CHANNEL_NIC, THIRD_NIC, LINK_UP, "backup", 203, 20, 40}));
 
-    // Disable the channels, and read only the mode.
-    EXPECT_EQ(setMode(0, CHANNEL_MODE_NONE), RM_STATUS_OK);
+    // Disable the channels, and read only the mode. Java receives no channels.
+    constexpr bool ONLY_MODE = true;
+    EXPECT_EQ(setMode(false, CHANNEL_MODE_NONE), RM_STATUS_OK);
     const Java modeOnly = createObject("ChannelInfo");
-    EXPECT_EQ(callNative("JniGetChannelInfo", {host, FIRST_NIC, modeOnly, true}), RM_STATUS_OK);
-    EXPECT_EQ(modeOnly.lastArguments("setChannelInfo"), (JavaList{2, 0, 0, 1, 0x17}));
+    EXPECT_EQ(callNative("JniGetChannelInfo", {host, FIRST_NIC, modeOnly, ONLY_MODE}), RM_STATUS_OK);
+    EXPECT_EQ(modeOnly.lastArguments("setChannelInfo"),
+              (JavaList{CHANNEL_MODE_VNIC1, CHANNEL_MODE_NONE, NOT_ENABLED, ENABLED, SUPPORTED_MODES}));
     EXPECT_EQ(modeOnly["channelList"].size(), 0);
 }
 
 TEST_F(CnaConfig, WritesChannelsOnceForEachKindOfChange)
 {
+    // Without a change, nothing is written.
     const Java info = readChannels(), list = info["channelList"];
     EXPECT_EQ(writeChannels(info), RM_STATUS_OK);
-    EXPECT_THAT(takeParameterMasks(), IsEmpty());
+    EXPECT_THAT(takeChangedValues(), IsEmpty());
 
     // Change two channels. -1 keeps a bandwidth. The order of the list does not matter, because each channel contains
     // the number of its function.
-    list[0].set("lpvid", 77).set("bandwidthMinimumInt", -1).set("bandwidthMaximumInt", 60);
-    list[2].set("lpvid", 78).set("bandwidthMinimumInt", 10).set("bandwidthMaximumInt", -1);
+    constexpr int KEEP = -1;
+    list[0].set("lpvid", 77).set("bandwidthMinimumInt", KEEP).set("bandwidthMaximumInt", 60);
+    list[2].set("lpvid", 78).set("bandwidthMinimumInt", 10).set("bandwidthMaximumInt", KEEP);
     info.set("channelList", JavaList{list[3], list[2], list[1], list[0]});
     EXPECT_EQ(writeChannels(info), RM_STATUS_OK);
-    EXPECT_THAT(takeParameterMasks(), ElementsAre(CHANNEL_LPVID, CHANNEL_BANDWIDTH));
-    const RM_CHANNEL_PORT_INFO now = readStoredChannels();
-    const auto valuesAt = [&](int i) {
-        return std::array{now.channels[i].lpvid, now.channels[i].minBandwidth, now.channels[i].maxBandwidth};
-    };
-    EXPECT_THAT(valuesAt(0), ElementsAre(77, 30, 60));
-    EXPECT_THAT(valuesAt(1), ElementsAre(102, 50, 90));
-    EXPECT_THAT(valuesAt(2), ElementsAre(78, 10, 40));
+    EXPECT_THAT(takeChangedValues(), ElementsAre("LPVID", "bandwidth"));
 
-    // Change all values of a channel. The caller determines whether the native can change the protocol and the link
-    // state.
+    // The port has the new values. The second channel has not changed.
+    const RM_CHANNEL_PORT_INFO stored = readStoredChannels();
+    const auto getLpvidAndBandwidths = [&](int index) {
+        const RM_CHANNEL_ENTRY& channel = stored.channels[index];
+        return std::array{channel.lpvid, channel.minBandwidth, channel.maxBandwidth};
+    };
+    EXPECT_THAT(getLpvidAndBandwidths(0), ElementsAre(77, 30, 60));
+    EXPECT_THAT(getLpvidAndBandwidths(1), ElementsAre(102, 50, 90));
+    EXPECT_THAT(getLpvidAndBandwidths(2), ElementsAre(78, 10, 40));
+
+    // Change all values of a channel. The caller can forbid the native to change the protocol and the link state.
     list[0].set("functionType", CHANNEL_ISCSI).set("logicalLinkStatus", 0).set("innerVlanID", 5);
     const struct {
-        int gate;
-        bool locked;
-        std::vector<int> kinds;
+        bool canChangeProtocol, locksProtocolAndLink;
+        Titles expected;
     } rows[] = {
-        {1, false, {CHANNEL_PROTOCOL, CHANNEL_LINK_STATE, CHANNEL_LPVID, CHANNEL_INNER_VLAN, CHANNEL_BANDWIDTH}},
-        {0, false, {CHANNEL_LINK_STATE, CHANNEL_LPVID, CHANNEL_INNER_VLAN, CHANNEL_BANDWIDTH}},
-        {1, true, {CHANNEL_LPVID, CHANNEL_INNER_VLAN, CHANNEL_BANDWIDTH}},
+        {true, false, {"protocol", "link state", "LPVID", "inner VLAN", "bandwidth"}},
+        {false, false, {"link state", "LPVID", "inner VLAN", "bandwidth"}},
+        {true, true, {"LPVID", "inner VLAN", "bandwidth"}},
     };
-    for (const auto& [gate, locked, kinds] : rows) {
+    for (const auto& row : rows) {
+        SCOPED_TRACE(testing::Message() << "canChangeProtocol is " << row.canChangeProtocol
+                                        << ", locksProtocolAndLink is " << row.locksProtocolAndLink);
         resetAdapters();
-        EXPECT_EQ(writeChannels(info, gate, locked), RM_STATUS_OK);
-        EXPECT_EQ(takeParameterMasks(), kinds);
+        EXPECT_EQ(writeChannels(info, row.canChangeProtocol, row.locksProtocolAndLink), RM_STATUS_OK);
+        EXPECT_EQ(takeChangedValues(), row.expected);
     }
 }
 
 TEST_F(CnaConfig, RefusesTooFewOrTooManyChannels)
 {
+    // One of the channels is missing in the list.
     const Java info = readChannels();
     JavaList list = info["channelList"].elements();
     list[0].set("lpvid", 77);
     eraseLastElement(info, "channelList");
     EXPECT_EQ(writeChannels(info), RM_STATUS_ERROR_INVALID_ARG);
 
-    // A port can have 16 channels.
-    for (int function = 20; list.size() < 17; ++function)
+    // The list has one channel more than a port can have.
+    for (int function = 20; int(list.size()) < MAX_CHANNELS + 1; ++function)
         list.push_back(createObject("ChannelEntry").set("functionNumber", function));
     EXPECT_EQ(writeChannels(info.set("channelList", list)), RM_STATUS_ERROR_INVALID_ARG);
-    EXPECT_THAT(takeParameterMasks(), IsEmpty());
+    EXPECT_THAT(takeChangedValues(), IsEmpty());
+
+    // Without this channel, the list is valid.
     eraseLastElement(info, "channelList");
     EXPECT_EQ(writeChannels(info), RM_STATUS_OK);
 }
 
 TEST_F(CnaConfig, ReadsConfigurationsAndProfiles)
 {
-    const Java info = readConfig(), configured = info["rebootConfig"];
+    const Java info = readConfig(), active = info["activeConfig"], configured = info["rebootConfig"];
     EXPECT_EQ(info.lastArguments("SetAdapterConfigInfo"),
-              (JavaList{5, 2, 2, 1, 2, true, true, false, false, false, JavaList(32, 0), false, true}));
-    EXPECT_EQ(info["activeConfig"].lastArguments("SetAdapterConfig"), (JavaList{21, true, false, 2, 5, 0, 0, false}));
+              (JavaList{5,                                // version
+                        2, 2,                             // two numbers of ports, which are always equal
+                        1, 2,                             // most FCoE functions and iSCSI functions of a port
+                        true, true, false, false, false,  // capabilities 1 to 5
+                        JavaList(32, 0),                  // limits of protocols
+                        false,                            // no restart is required
+                        true}));                          // capability 6
+
+    // The arguments are: profile, SR-IOV, a flag, number of ports, functions of the first port, number of functions and
+    // its largest value, and whether SR-IOV differs between the ports.
+    EXPECT_EQ(active.lastArguments("SetAdapterConfig"), (JavaList{21, true, false, 2, 5, 0, 0, false}));
     EXPECT_EQ(configured.lastArguments("SetAdapterConfig"), (JavaList{21, true, false, 2, 5, 8, 16, false}));
-    const auto mac = [](uint8_t last) { return HBA_NAME{{0x02, 0xD0, 0xF0, 0x53, 0, last}}; };
-    EXPECT_EQ(getFunctions(configured, 0)[0].lastArguments("SetFunctionConfig"),
-              (JavaList{4, false, true, true, false, false, false, 0, mac(0x20)}));
-    EXPECT_EQ(getFunctions(configured, 1)[2].lastArguments("SetFunctionConfig"),
-              (JavaList{0, true, true, false, true, true, false, 5, mac(0x25)}));
-    EXPECT_EQ(getFunctions(info["activeConfig"], 1)[0].lastArguments("SetFunctionConfig"),
-              (JavaList{1, false, false, false, false, false, true, 1, mac(0x21)}));
-    EXPECT_EQ(collectValues(info["profileList"], "profileId"), (JavaList{16, 17, 18, 21}));
-    EXPECT_EQ(info["profileList"][0].lastArguments("SetProfileConfig"), (JavaList{16, "NIC only", false, true}));
-    EXPECT_EQ(info["profileList"][3].lastArguments("SetProfileConfig"), (JavaList{21, "NIC with RoCE", true, false}));
+
+    // Three of the functions. The last byte of a MAC address contains the number of the function.
+    const auto createMac = [](uint8_t lastByte) { return HBA_NAME{{0x02, 0xD0, 0xF0, 0x53, 0, lastByte}}; };
+    const Java firstFunction = getFunctions(configured, 0)[0], thirdOfSecondPort = getFunctions(configured, 1)[2],
+               activeFunction = getFunctions(active, 1)[0];
+    EXPECT_EQ(describeFunction(firstFunction), "function 0: RoCE; flags: nic roce");
+    EXPECT_EQ(firstFunction["mac"], createMac(0x20));
+    EXPECT_EQ(describeFunction(thirdOfSecondPort), "function 5: no protocol; flags: mayBeNone nic iscsi fcoe");
+    EXPECT_EQ(thirdOfSecondPort["mac"], createMac(0x25));
+    EXPECT_EQ(describeFunction(activeFunction), "function 1: NIC; flags: sriovEnabled");
+    EXPECT_EQ(activeFunction["mac"], createMac(0x21));
+
+    // A profile has a number, a description, and two flags: it offers RoCE, or it only offers NICs.
+    const Java profiles = info["profileList"];
+    EXPECT_EQ(collectValues(profiles, "profileId"), (JavaList{16, 17, 18, 21}));
+    EXPECT_EQ(profiles[0].lastArguments("SetProfileConfig"), (JavaList{16, "NIC only", false, true}));
+    EXPECT_EQ(profiles[3].lastArguments("SetProfileConfig"), (JavaList{21, "NIC with RoCE", true, false}));
 }
 
 TEST_F(CnaConfig, ListsOnlyProfilesForUsers)
 {
+    // Profiles with numbers below 16 are not for users.
+
+    // The remote host has the profiles 0 to 19. The description of each profile fills its whole field.
     constexpr uint32_t COUNT = 20;
-    // The remote host has the profiles 0 to 19.
-    std::vector<uint8_t> reply(EXTENDED_HEADER + 20 + COUNT * 72);
-    storeBe(&reply[EXTENDED_HEADER + 16], COUNT);
+    constexpr size_t COUNT_OFFSET = HEADER_SIZE + 16, FIRST_PROFILE = COUNT_OFFSET + 4, PROFILE_SIZE = 72;
+    constexpr size_t DESCRIPTION_OFFSET = 4, DESCRIPTION_SIZE = 64;  // in a profile
+    std::vector<uint8_t> reply(FIRST_PROFILE + COUNT * PROFILE_SIZE);
+    storeBe(&reply[COUNT_OFFSET], COUNT);
     for (uint32_t id = 0; id < COUNT; ++id) {
-        uint8_t* entry = &reply[EXTENDED_HEADER + 20 + id * 72];
-        storeBe(entry, id);
-        memset(entry + 4, 'w', 64);  // the description fills its field
+        uint8_t* profile = &reply[FIRST_PROFILE + id * PROFILE_SIZE];
+        storeBe(profile, id);
+        memset(profile + DESCRIPTION_OFFSET, 'w', DESCRIPTION_SIZE);
     }
-    setAcceptReply("706", reply);
+    setAcceptReply(opcodes::PROFILES, reply);
+
     const Java profiles = readConfig()["profileList"];
     ASSERT_EQ(profiles.size(), 4);
     EXPECT_EQ(profiles[0]["profileId"], 16);
@@ -201,29 +274,35 @@ TEST_F(CnaConfig, ListsOnlyProfilesForUsers)
 
 TEST_F(CnaConfig, IgnoresCountsThatExceedRecords)
 {
-    // All numbers in the reply are much too large.
-    std::vector<uint8_t> reply(EXTENDED_HEADER);
-    reply.resize(EXTENDED_HEADER + 64 + sizeof(RM_ADAPTER_CONFIG_INFO), 0x7F);
-    setAcceptReply("703", reply);
+    // All bytes of the reply are 0x7F. So all counts are much too large. Java must receive only the entries for which
+    // the record has space.
+    constexpr size_t CONFIG_OFFSET = HEADER_SIZE + 64, CONFIG_SIZE = 10932;
+    std::vector<uint8_t> reply(HEADER_SIZE);
+    reply.resize(CONFIG_OFFSET + CONFIG_SIZE, 0x7F);
+    setAcceptReply(opcodes::PORT_CONFIGURATION, reply);
+
     const Java info = readConfig();
     EXPECT_EQ(info["protocolLimits"], JavaList(32, 0));
-    EXPECT_EQ(info["rebootConfig"]["portConfigs"].size(), 16);
-    EXPECT_EQ(getFunctions(info["rebootConfig"], 15).size(), 16);
+    EXPECT_EQ(info["rebootConfig"]["portConfigs"].size(), MAX_PORTS);
+    EXPECT_EQ(getFunctions(info["rebootConfig"], MAX_PORTS - 1).size(), MAX_FUNCTIONS);
 }
 
 TEST_F(CnaConfig, WritesConfigurationAndRestoresDefaults)
 {
+    // Change the profile, the channel mode of the second port, and three functions.
     const Java info = readConfig(), newConfig = info["rebootConfig"];
     newConfig.set("profileID", 17);
     newConfig["portConfigs"][1].set("mcType", CHANNEL_MODE_NPAR);
     getFunctions(newConfig, 0)[0].set("functionProtocol", PROTOCOL_NIC).set("sriovEnabled", true);
     getFunctions(newConfig, 1)[0].set("sriovEnabled", false);
     getFunctions(newConfig, 1)[2].set("functionProtocol", PROTOCOL_ISCSI);
-    // The active configuration only changes after a restart.
+
+    // The active configuration does not change before a restart.
     EXPECT_EQ(writeConfig(info), RM_STATUS_OK);
     EXPECT_EQ(readStoredConfig().Active.profileId, 21);
     EXPECT_EQ(readConfig()["rebootRequired"], true);
 
+    // After the restart, all changes are active.
     agent.sendOrder("reboot");
     const RM_PROFILE_CONFIG active = readStoredConfig().Active;
     const auto& ports = active.PortList.Port;
@@ -232,45 +311,61 @@ TEST_F(CnaConfig, WritesConfigurationAndRestoresDefaults)
     EXPECT_EQ(ports[1].funcConfig.Function[2].protocol, PROTOCOL_ISCSI);
     EXPECT_EQ(ports[0].funcConfig.Function[0].flags, SRIOV_Enabled);
     EXPECT_EQ(ports[1].funcConfig.Function[0].flags, 0);
-    EXPECT_EQ(readConfig()["activeConfig"]["sriovMixed"], true);
+    EXPECT_EQ(readConfig()["activeConfig"]["sriovMixed"], true) << "only one of the two ports has SR-IOV";
 
-    // Set the number of functions, and restore the defaults.
+    // Set the number of functions. The adapter has this number in the bits from 2 to 7 of its flags.
     EXPECT_EQ(setFunctionCount(16), RM_STATUS_OK);
     EXPECT_EQ(readStoredConfig().Configured.flags & PROFILE_MAX_FUNCTIONS, 16u << 2);
     EXPECT_EQ(setFunctionCount(5), RM_STATUS_ERROR_INVALID_ARG);
-    EXPECT_EQ(setDefaults(), RM_STATUS_OK);
+
+    // Restore the default configuration, which has the profile 16.
+    EXPECT_EQ(restoreDefaults(), RM_STATUS_OK);
     EXPECT_EQ(readStoredConfig().Configured.profileId, 16);
 }
 
 TEST_F(CnaConfig, RefusesTooManyPortsOrFunctions)
 {
-    for (const bool ports : {true, false}) {
-        const Java info = readConfig();
-        const Java list = ports ? info["rebootConfig"]["portConfigs"] : getFunctions(info["rebootConfig"], 1);
-        while (list.size() < 17)
+    const auto addCopiesOfFirstElement = [](const Java& list, int newSize) {
+        while (list.size() < newSize)
             list.call("add", {list[0]});
-        EXPECT_EQ(writeConfig(info), RM_STATUS_ERROR_INVALID_ARG);
-    }
-    EXPECT_THAT(takeRequestOpcodes({CONFIG}), IsEmpty());
+    };
+    const Java withManyPorts = readConfig(), withManyFunctions = readConfig();
+    addCopiesOfFirstElement(withManyPorts["rebootConfig"]["portConfigs"], MAX_PORTS + 1);
+    addCopiesOfFirstElement(getFunctions(withManyFunctions["rebootConfig"], 1), MAX_FUNCTIONS + 1);
+    EXPECT_EQ(writeConfig(withManyPorts), RM_STATUS_ERROR_INVALID_ARG);
+    EXPECT_EQ(writeConfig(withManyFunctions), RM_STATUS_ERROR_INVALID_ARG);
+    EXPECT_THAT(takeRequests({{opcodes::SET_PORT_CONFIGURATION, "write configuration"}}), IsEmpty());
 }
 
 TEST_F(CnaConfig, WritesNothingAfterJavaException)
 {
+    // While a native reads its settings from Java, each call into Java throws an exception in turn.
     const Java channelInfo = readChannels(), configInfo = readConfig();
     channelInfo["channelList"][0].set("lpvid", 77);
-    const std::function<Java()> operations[] = {[&] { return writeChannels(channelInfo); },
-                                                [&] { return writeConfig(configInfo); },
-                                                [&] { return setMode(1, CHANNEL_MODE_NPAR); },
-                                                [&] { return setFunctionCount(16); }, [&] { return setDefaults(); }};
-    const auto takeWrites = [&] { return takeRequestOpcodes({MODE, CHANNELS, CONFIG, DEFAULTS, FUNCTIONS}); };
-    for (const auto& operation : operations) {
-        const auto check = [&](const std::string& call, const Java& result) {
-            const bool isPortOrFunctionValue = call == "PortConfig.getMCType" || call.starts_with("FunctionConfig.");
-            EXPECT_EQ(result, isPortOrFunctionValue ? BRIDGE_NO_OBJECT : BRIDGE_EXCEPTION) << call;
-            EXPECT_THAT(takeWrites(), IsEmpty()) << call;
+    const Change changes[] = {{"channels", [&] { return writeChannels(channelInfo); }},
+                              {"configuration", [&] { return writeConfig(configInfo); }},
+                              {"channel mode", [&] { return setMode(true, CHANNEL_MODE_NPAR); }},
+                              {"number of functions", [&] { return setFunctionCount(16); }},
+                              {"default configuration", [&] { return restoreDefaults(); }}};
+    const auto takeWrites = [&] {
+        return takeRequests({{"602", "mode"},
+                             {CHANNELS, "channels"},
+                             {opcodes::SET_PORT_CONFIGURATION, "configuration"},
+                             {opcodes::RESTORE_PORT_CONFIGURATION, "defaults"},
+                             {"707", "number of functions"}});
+    };
+    for (const Change& change : changes) {
+        SCOPED_TRACE(change.title);
+        const auto check = [&](const std::string& failedCall, const Java& result) {
+            SCOPED_TRACE("exception in " + failedCall);
+            // The front end expects another code for the values of ports and functions.
+            const bool isPortOrFunction =
+                failedCall == "PortConfig.getMCType" || failedCall.starts_with("FunctionConfig.");
+            EXPECT_EQ(result, isPortOrFunction ? BRIDGE_NO_OBJECT : BRIDGE_EXCEPTION);
+            EXPECT_THAT(takeWrites(), IsEmpty());
         };
-        EXPECT_EQ(runWithEachCallFailing(operation, check), RM_STATUS_OK);
-        EXPECT_EQ(takeWrites().size(), 1u);
+        EXPECT_EQ(runWithEachCallFailing(change.run, check), RM_STATUS_OK);
+        EXPECT_EQ(takeWrites().size(), 1u) << "without an exception, the native must send one request";
     }
 }
 
@@ -278,15 +373,17 @@ TEST_F(CnaConfig, ReportsEachRefusedRequest)
 {
     const Java channelInfo = readChannels(), configInfo = readConfig();
     channelInfo["channelList"][0].set("lpvid", 77).set("bandwidthMaximumInt", 60);
+    const auto readNewChannels = [&] {
+        return callNative("JniGetChannelInfo", {host, FIRST_NIC, createObject("ChannelInfo"), false});
+    };
+    const auto readNewConfig = [&] {
+        return callNative("JniGetAdapterConfigInfo", {host, ROCE_NIC, createObject("AdapterConfigInfo")});
+    };
     expectEachFailureIsReported([&] { return writeChannels(channelInfo); });
-    expectEachFailureIsReported([&] { return setMode(1, CHANNEL_MODE_NPAR); });
+    expectEachFailureIsReported([&] { return setMode(true, CHANNEL_MODE_NPAR); });
     expectEachFailureIsReported([&] { return writeConfig(configInfo); });
     expectEachFailureIsReported([&] { return setFunctionCount(16); });
-    expectEachFailureIsReported([&] { return setDefaults(); });
-    expectEachFailureIsReported([&] {
-        return callNative("JniGetChannelInfo", {host, FIRST_NIC, createObject("ChannelInfo"), false});
-    });
-    expectEachFailureIsReported([&] {
-        return callNative("JniGetAdapterConfigInfo", {host, ROCE_NIC, createObject("AdapterConfigInfo")});
-    });
+    expectEachFailureIsReported([&] { return restoreDefaults(); });
+    expectEachFailureIsReported(readNewChannels);
+    expectEachFailureIsReported(readNewConfig);
 }

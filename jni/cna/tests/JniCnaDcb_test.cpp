@@ -7,26 +7,42 @@ using testing::IsEmpty;
 
 namespace {
 
-enum WriteOpcode { DCBX = 0x404, LLDP = 0x402, PFC = 0x406, TLV = 0x414, QCN = 0x435, GROUPS = 0x412 };
-constexpr int BY_WWN = 0, BY_MAC = 3;      // the kind of port, which determines how it is identified
-constexpr size_t RECORD_OFFSET = 104 + 4;  // where the record begins in the reply with all settings
+// The parts of the settings, in the order in which the native writes them. The native writes only the parts that are
+// marked as modified, each with a request of its own.
+enum Part { DCBX, LLDP, PFC, TLVS, CONGESTION, GROUPS, PART_COUNT };
+constexpr const char* PART_NAMES[] = {"DCBX", "LLDP", "PFC", "TLVs", "congestion notification", "priority groups"};
+
+// Opcodes of the requests that write a part
+const std::map<std::string, Part> WRITES = {{"404", DCBX}, {"402", LLDP},       {"406", PFC},
+                                            {"414", TLVS}, {"435", CONGESTION}, {"412", GROUPS}};
+
+// How a port is identified depends on its kind: by its MAC address for the kind 3, and by its WWPN for all others.
+constexpr int BY_WWN = 0, BY_MAC = 3;
 
 class Dcb : public CnaTest {
 protected:
     Dcb() : CnaTest("jni-dcb=10.86.0.2") {}
 
-    Java read(HBA_NAME port = ROCE_NIC, bool defaults = false) const
+    Java readSettings(HBA_NAME port = ROCE_NIC, bool wantsDefaults = false) const
     {
         const Java info = createObject("CnaCeeInfo");
-        EXPECT_EQ(callNative("JniGetCnaCeeInfo", {host, port, info, BY_WWN, defaults}), RM_STATUS_OK);
+        EXPECT_EQ(callNative("JniGetCnaCeeInfo", {host, port, info, BY_WWN, wantsDefaults}), RM_STATUS_OK);
         return info;
     }
-    Java write(const Java& info, HBA_NAME port = ROCE_NIC) const
+    Java writeSettings(const Java& info) const
     {
-        return callNative("JniSetCnaCeeInfo", {host, port, info, BY_WWN});
+        return callNative("JniSetCnaCeeInfo", {host, ROCE_NIC, info, BY_WWN});
     }
-    std::vector<int> takeWrites() const { return takeRequestOpcodes({DCBX, LLDP, PFC, TLV, QCN, GROUPS}); }
+    // Returns the names of the parts that have been written since the last call.
+    Titles takeWrittenParts() const
+    {
+        std::map<std::string, std::string> titles;
+        for (const auto& [opcode, part] : WRITES)
+            titles[opcode] = PART_NAMES[part];
+        return takeRequests(titles);
+    }
 
+    // Returns the settings of the remote port without the use of a native.
     RM_CEE_PARAMS readStoredParams(HBA_NAME port = ROCE_NIC) const
     {
         RM_CEE_PARAMS params{};
@@ -34,7 +50,7 @@ protected:
         return params;
     }
 
-    // Returns the parts of the settings, in the order in which the native writes them.
+    // Returns the Java objects of the parts. The index is a value of Part.
     static JavaList getParts(const Java& info)
     {
         return {info["dcbxObj"],      info["lldpObj"],   info["pfcConfig"],
@@ -42,136 +58,189 @@ protected:
     }
     Java readAndMarkAllModified() const
     {
-        const Java info = read();
+        const Java info = readSettings();
         for (const Java& part : getParts(info))
             part.set("modified", true);
         return info;
     }
 
-    static Java createPriorityList(std::initializer_list<int> set)
+    // Returns a list as Java uses it: with a 1 for each of these priorities, and a 0 for all others.
+    static Java createPriorityList(std::initializer_list<int> priorities)
     {
         JavaList list(8, 0);
-        for (const int priority : set)
+        for (const int priority : priorities)
             list[priority] = 1;
         return list;
     }
-    static Java getFeature(const Java& part)
+    // Returns the number of the feature, and the names of the flags that are set.
+    static std::string describeFeature(const Java& part)
     {
-        return getValues(part["feature"], {"featureName", "enabled", "willing", "advertise", "sync", "error"});
+        const Java feature = part["feature"];
+        std::string text = std::to_string(feature["featureName"].number()) + ":";
+        for (const char* flag : {"enabled", "willing", "advertise", "sync", "error"})
+            if (feature[flag] == true)
+                text += std::string(" ") + flag;
+        return text;
     }
     static Java getTlv(const Java& tlv) { return getValues(tlv, {"protocolSelector", "protocolId", "priorityList"}); }
 
-    // The selector, the protocol and the priorities of each TLV
-    using Tlvs = std::vector<std::array<uint32_t, 3>>;
-    void writeTlvs(const Tlvs& tlvs) const
+    // A TLV gives priorities to a protocol: kind of the protocol number, protocol number, bitmap of the priorities.
+    using Tlv = std::array<uint32_t, 3>;
+    void writeTlvs(const std::vector<Tlv>& tlvs) const
     {
         RM_CEE_APP_TLV record{.feature = {.bEnabled = 1}};
-        for (size_t i = 0; i < tlvs.size(); ++i)
-            record.entries[i] = {tlvs[i][0], tlvs[i][1], 0, tlvs[i][2]};
+        for (size_t i = 0; i < tlvs.size(); ++i) {
+            const auto& [selector, protocol, priorities] = tlvs[i];
+            record.entries[i] = {.ProtocolSelector = selector, .ProtocolID = protocol, .PriorityBitMap = priorities};
+        }
         ASSERT_EQ(RM_CNA_SetTLV(host, ROCE_NIC, &record), RM_STATUS_OK);
     }
-    Tlvs readStoredTlvs() const
+    std::vector<Tlv> readStoredTlvs() const
     {
-        Tlvs tlvs;
+        std::vector<Tlv> tlvs;
         for (const RM_CEE_APP_ENTRY& entry : readStoredParams().tlvAdministered.entries)
             if (entry.ProtocolID)
                 tlvs.push_back({entry.ProtocolSelector, entry.ProtocolID, entry.PriorityBitMap});
         return tlvs;
     }
+
+    // Creates a reply with the settings of a port. All bytes of the settings have this value.
+    static std::vector<uint8_t> createReply(uint8_t byte)
+    {
+        constexpr size_t SETTINGS_SIZE = 1520;
+        std::vector<uint8_t> reply(SETTINGS_OFFSET);
+        reply.resize(SETTINGS_OFFSET + SETTINGS_SIZE, byte);
+        return reply;
+    }
+    static constexpr size_t SETTINGS_OFFSET = 108;  // where the settings begin in the reply
 };
 
 }  // namespace
 
 TEST_F(Dcb, ReadsRocePortWithCongestionNotification)
 {
-    const Java info = read();
-    EXPECT_EQ(getValues(info["lldpObj"],
-                        {"transmitEnabled", "receiveEnabled", "transmitPortDescEnabled", "transmitSystemDescEnabled",
-                         "transmitSystemNameEnabled", "transmitSystemCapEnabled"}),
-              (JavaList{true, false, true, true, false, false}));
-    EXPECT_EQ(getValues(info["dcbxObj"], {"enabled", "dcbxMode", "operatingVersion", "maxVersion"}),
-              (JavaList{true, 1, 2, 3}));
+    const Java info = readSettings();
+    const Java lldp = info["lldpObj"];
+    EXPECT_EQ(lldp["transmitEnabled"], true);
+    EXPECT_EQ(lldp["receiveEnabled"], false);
+    EXPECT_EQ(lldp["transmitPortDescEnabled"], true);
+    EXPECT_EQ(lldp["transmitSystemDescEnabled"], true);
+    EXPECT_EQ(lldp["transmitSystemNameEnabled"], false);
+    EXPECT_EQ(lldp["transmitSystemCapEnabled"], false);
 
-    const auto getGroups = [](const Java& groups) {
-        return JavaList{groups["priorityMatrix"][0], groups["priorityMatrix"][2], groups["priorityMatrix"][7],
-                        groups["priorityGroup15"],   groups["bandwidthList"],     groups["numPGSupported"]};
-    };
-    EXPECT_EQ(getGroups(info["priorityGroupConfig"]),
-              (JavaList{createPriorityList({0, 1, 2, 5, 6}), createPriorityList({4}), createPriorityList({}),
-                        createPriorityList({7}), JavaList{20, 50, 30, 0, 0, 0, 0, 0}, 8}));
-    EXPECT_EQ(getGroups(info["priorityGroupActive"]),
-              (JavaList{createPriorityList({0, 1, 2, 4, 6, 7}), createPriorityList({5}), createPriorityList({}),
-                        createPriorityList({}), JavaList{15, 60, 25, 0, 0, 0, 0, 0}, 6}));
-    EXPECT_EQ(getFeature(info["priorityGroupConfig"]), (JavaList{1, true, true, true, true, false}));
+    const Java dcbx = info["dcbxObj"];
+    EXPECT_EQ(dcbx["enabled"], true);
+    EXPECT_EQ(dcbx["dcbxMode"], 1);
+    EXPECT_EQ(dcbx["operatingVersion"], 2);
+    EXPECT_EQ(dcbx["maxVersion"], 3);
 
-    EXPECT_EQ(getFeature(info["qcnConfig"]), (JavaList{3, true, false, true, false, false}));
-    EXPECT_EQ(getValues(info["qcnConfig"], {"cnpvList", "readyList"}),
-              (JavaList{createPriorityList({5}), createPriorityList({})}));
-    EXPECT_EQ(getValues(info["qcnActive"], {"cnpvList", "readyList"}),
-              (JavaList{createPriorityList({5}), createPriorityList({0, 5})}));
+    // The priority groups 0 to 7 have priorities and a share of the bandwidth. Group 15 has only priorities. The active
+    // groups differ from the configured ones.
+    const Java groups = info["priorityGroupConfig"];
+    EXPECT_EQ(groups["priorityMatrix"][0], createPriorityList({0, 1, 2, 5, 6}));
+    EXPECT_EQ(groups["priorityMatrix"][2], createPriorityList({4}));
+    EXPECT_EQ(groups["priorityMatrix"][7], createPriorityList({}));
+    EXPECT_EQ(groups["priorityGroup15"], createPriorityList({7}));
+    EXPECT_EQ(groups["bandwidthList"], (JavaList{20, 50, 30, 0, 0, 0, 0, 0}));
+    EXPECT_EQ(groups["numPGSupported"], 8);
+    EXPECT_EQ(describeFeature(groups), "1: enabled willing advertise sync");
 
-    // A port without this capability has no congestion notification.
+    const Java activeGroups = info["priorityGroupActive"];
+    EXPECT_EQ(activeGroups["priorityMatrix"][0], createPriorityList({0, 1, 2, 4, 6, 7}));
+    EXPECT_EQ(activeGroups["priorityMatrix"][2], createPriorityList({5}));
+    EXPECT_EQ(activeGroups["priorityMatrix"][7], createPriorityList({}));
+    EXPECT_EQ(activeGroups["priorityGroup15"], createPriorityList({}));
+    EXPECT_EQ(activeGroups["bandwidthList"], (JavaList{15, 60, 25, 0, 0, 0, 0, 0}));
+    EXPECT_EQ(activeGroups["numPGSupported"], 6);
+
+    // The port has congestion notification for priority 5.
+    EXPECT_EQ(describeFeature(info["qcnConfig"]), "3: enabled advertise");
+    EXPECT_EQ(info["qcnConfig"]["cnpvList"], createPriorityList({5}));
+    EXPECT_EQ(info["qcnConfig"]["readyList"], createPriorityList({}));
+    EXPECT_EQ(info["qcnActive"]["cnpvList"], createPriorityList({5}));
+    EXPECT_EQ(info["qcnActive"]["readyList"], createPriorityList({0, 5}));
+
+    // If the port does not have the capability 445, Java receives no settings for congestion notification.
     agent.sendOrder("lack 445");
-    EXPECT_EQ(read()["qcnConfig"], nullptr);
+    EXPECT_EQ(readSettings()["qcnConfig"], nullptr);
 }
 
 TEST_F(Dcb, ReadsActiveSettingsAndDefaultsOfFcoePort)
 {
-    // The port takes over settings of the switch: these are the active settings.
+    // The port is willing to take over settings of the switch. So the active settings are those of the switch.
     RM_CEE_PARAMS params = readStoredParams(FCOE_FUNCTION);
     params.pfcAdministered.feature.bWilling = params.tlvAdministered.feature.bWilling = 1;
     ASSERT_EQ(RM_CNA_SetCEE_Params(host, FCOE_FUNCTION, &params), RM_STATUS_OK);
 
-    const Java info = read(FCOE_FUNCTION);
+    // Priority flow control
+    const Java info = readSettings(FCOE_FUNCTION);
     EXPECT_EQ(info["pfcConfig"]["priorityList"], createPriorityList({3, 4}));
     EXPECT_EQ(info["pfcActive"]["priorityList"], createPriorityList({3, 5}));
-    EXPECT_EQ(getFeature(info["pfcConfig"]), (JavaList{0, true, true, true, false, false}));
-    EXPECT_EQ(getValues(info["pfcActive"]["feature"], {"sync", "error"}), (JavaList{true, false}));
-    EXPECT_EQ(info["tlvConfig"].size(), 15);
-    EXPECT_EQ(getTlv(info["tlvConfig"][0]), (JavaList{0, 0x8906, createPriorityList({3})}));
-    EXPECT_EQ(info["tlvConfig"][1], nullptr);
-    EXPECT_EQ(getTlv(info["tlvActive"][1]), (JavaList{0, 0x8914, createPriorityList({5})}));
-    EXPECT_EQ(getValues(info, {"qcnActive", "qcnConfig"}), (JavaList{nullptr, nullptr}));
+    EXPECT_EQ(describeFeature(info["pfcConfig"]), "0: enabled willing advertise");
+    EXPECT_EQ(info["pfcActive"]["feature"]["sync"], true);
+    EXPECT_EQ(info["pfcActive"]["feature"]["error"], false);
 
-    EXPECT_EQ(read(FCOE_FUNCTION, true)["pfcConfig"]["priorityList"], createPriorityList({3}));
+    // TLVs: the first one is configured for FCoE, and the second one is not used. The switch also has a TLV for FIP.
+    constexpr int ETHERTYPE = 0, FCOE = 0x8906, FIP = 0x8914;
+    EXPECT_EQ(info["tlvConfig"].size(), 15);
+    EXPECT_EQ(getTlv(info["tlvConfig"][0]), (JavaList{ETHERTYPE, FCOE, createPriorityList({3})}));
+    EXPECT_EQ(info["tlvConfig"][1], nullptr);
+    EXPECT_EQ(getTlv(info["tlvActive"][1]), (JavaList{ETHERTYPE, FIP, createPriorityList({5})}));
+
+    // The port has no congestion notification.
+    EXPECT_EQ(info["qcnActive"], nullptr);
+    EXPECT_EQ(info["qcnConfig"], nullptr);
+
+    constexpr bool WANTS_DEFAULTS = true;
+    EXPECT_EQ(readSettings(FCOE_FUNCTION, WANTS_DEFAULTS)["pfcConfig"]["priorityList"], createPriorityList({3}));
 }
 
 TEST_F(Dcb, KeepsIndexesOfTlvsAndReportsErrorFlag)
 {
-    // Only the TLVs 2 and 14 are used. The feature has only its error flag set, which Java receives last.
-    std::vector<uint8_t> reply(RECORD_OFFSET + sizeof(RM_CEE_PARAMS));
-    for (const size_t index : {2, 14})
-        storeBe<uint32_t>(&reply[RECORD_OFFSET + 1208 + 40 + 16 * index + 4], uint32_t(100 + index));
-    storeBe<uint32_t>(&reply[RECORD_OFFSET + 1208 + 16], 1);
-    setAcceptReply("415", reply);
+    // A TLV gives priorities to a protocol. These are offsets in the reply of the remote host.
+    constexpr size_t TLVS_OFFSET = SETTINGS_OFFSET + 1208, ERROR_FLAG = TLVS_OFFSET + 16;
+    constexpr size_t FIRST_ENTRY = TLVS_OFFSET + 40, ENTRY_SIZE = 16, PROTOCOL = 4;
 
-    const Java tlvs = read()["tlvConfig"];
+    // The remote host reports 15 TLVs. Only the TLVs 2 and 14 have a protocol. Only the error flag is set.
+    std::vector<uint8_t> reply = createReply(0);
+    storeBe<uint32_t>(&reply[FIRST_ENTRY + 2 * ENTRY_SIZE + PROTOCOL], 102);
+    storeBe<uint32_t>(&reply[FIRST_ENTRY + 14 * ENTRY_SIZE + PROTOCOL], 114);
+    storeBe<uint32_t>(&reply[ERROR_FLAG], 1);
+    setAcceptReply(opcodes::DCB_SETTINGS, reply);
+
+    // Java receives these two TLVs at the same indexes. All other elements are null.
+    const Java tlvs = readSettings()["tlvConfig"];
     for (int index = 0; index < 15; ++index)
-        EXPECT_EQ(tlvs[index] != nullptr, index == 2 || index == 14) << index;
+        EXPECT_EQ(tlvs[index] != nullptr, index == 2 || index == 14) << "TLV " << index;
     EXPECT_EQ(tlvs[14]["protocolId"], 114);
-    EXPECT_EQ(getFeature(tlvs[14]), (JavaList{0, false, false, false, false, true}));
+    EXPECT_EQ(describeFeature(tlvs[14]), "0: error");
 }
 
 TEST_F(Dcb, ReadsRecordWithAllBitsSet)
 {
-    std::vector<uint8_t> reply(RECORD_OFFSET);
-    reply.resize(RECORD_OFFSET + sizeof(RM_CEE_PARAMS), 0xFF);
-    setAcceptReply("415", reply);
-    const Java info = read();
-    for (const char* block : {"tlvActive", "tlvConfig"})
-        EXPECT_EQ(getTlv(info[block][14]), (JavaList{-1, -1, JavaList(8, 1)}));
+    constexpr int ALL_BITS = -1;
+    setAcceptReply(opcodes::DCB_SETTINGS, createReply(0xFF));
+    const Java info = readSettings();
+    for (const char* tlvs : {"tlvActive", "tlvConfig"})
+        EXPECT_EQ(getTlv(info[tlvs][14]), (JavaList{ALL_BITS, ALL_BITS, createPriorityList({0, 1, 2, 3, 4, 5, 6, 7})}))
+            << tlvs;
 }
 
 TEST_F(Dcb, UsesMacOnlyForOneKindOfPort)
 {
+    // The Java object has the WWPN of one port and the MAC address of another. Only the port with this MAC address has
+    // congestion notification. So the test can see which port the native has read.
     const Java port = createObject("Wwn", {FCOE_FUNCTION}).set("mac", ROCE_NIC);
     for (const int kind : {0, 2, BY_MAC, 4}) {
+        SCOPED_TRACE(testing::Message() << "kind of port: " << kind);
         const Java info = createObject("CnaCeeInfo");
         EXPECT_EQ(callNative("JniGetCnaCeeInfo", {host, port, info, kind, false}), RM_STATUS_OK);
-        EXPECT_EQ(info["qcnConfig"] != nullptr, kind == BY_MAC) << kind;
+        EXPECT_EQ(info["qcnConfig"] != nullptr, kind == BY_MAC);
     }
+
+    // The native that writes settings identifies the port in the same way.
     EXPECT_EQ(callNative("JniSetCnaCeeInfo", {host, port, readAndMarkAllModified(), BY_MAC}), RM_STATUS_OK);
-    EXPECT_THAT(takeWrites(), testing::Contains(QCN));
+    EXPECT_THAT(takeWrittenParts(), testing::Contains(PART_NAMES[CONGESTION]));
     EXPECT_EQ(callNative("JniSetCnaCeeInfo", {host, port.set("mac", nullptr), readAndMarkAllModified(), BY_MAC}),
               BRIDGE_EXCEPTION)
         << "such a port needs a MAC address";
@@ -179,162 +248,206 @@ TEST_F(Dcb, UsesMacOnlyForOneKindOfPort)
 
 TEST_F(Dcb, FailedReadReturnsNothing)
 {
+    // The remote host refuses each request of the native in turn.
     Java info;
-    sim::AgentCalls requests(agent, "refuse", "ff 1 de");
-    sim::testWithEachCallFailing(
-        {.prepare = [&] { info = createObject("CnaCeeInfo"); },
-         .operation =
-             [&] {
-                 return callNative("JniGetCnaCeeInfo", {host, ROCE_NIC, info, BY_WWN, false}).number();
-             },
-         .check =
-             [&](const sim::Outcome& outcome) {
-                 EXPECT_EQ(outcome.status, RM_STATUS_ERROR);
-                 EXPECT_EQ(info.lastArguments("setCnaCeeInfo"), nullptr);
-             },
-         .sources = {&requests}});
+    const auto readInfo = [&] {
+        return uint32_t(callNative("JniGetCnaCeeInfo", {host, ROCE_NIC, info, BY_WWN, false}).number());
+    };
+    const auto check = [&](const sim::Outcome& outcome) {
+        EXPECT_EQ(outcome.status, RM_STATUS_ERROR);
+        EXPECT_EQ(info.lastArguments("setCnaCeeInfo"), nullptr);
+    };
+    sim::AgentCalls requests(agent, "refuse", "ff 1 de");  // reason, explanation, and a status that is not returned
+    sim::testWithEachCallFailing({.prepare = [&] { info = createObject("CnaCeeInfo"); },
+                                  .operation = readInfo,
+                                  .check = check,
+                                  .sources = {&requests}});
 
-    // A failure counts as a port without DCB.
+    // Another native reads whether the port has DCB. For this native, a failure means that the port has none.
     const Java available = createObject("GenericInt");
     EXPECT_EQ(callNative("JniGetCnaDcbAvailability", {host, ROCE_NIC, available}), RM_STATUS_OK);
     EXPECT_EQ(available["value"], 1);
-    agent.sendOrder("refuse 403 ff 1 de");
+    agent.refuse(opcodes::DCBX_SETTINGS, RM_STATUS_ERROR);
     EXPECT_EQ(callNative("JniGetCnaDcbAvailability", {host, ROCE_NIC, available}), RM_STATUS_OK);
     EXPECT_EQ(available["value"], 0);
 }
 
 TEST_F(Dcb, WritesOnlyModifiedPart)
 {
-    const Java info = read();
+    const Java info = readSettings();
     const JavaList parts = getParts(info);
 
     // Change all parts, but mark none of them as modified. Nothing is written.
-    parts[0].set("dcbxMode", 0);
-    parts[1].set("receiveEnabled", true).set("transmitPortDescEnabled", false).set("transmitSystemNameEnabled", true);
-    parts[2].set("priorityList", createPriorityList({1, 7}))["feature"].set("willing", true).set("advertise", false);
-    parts[3].set("protocolSelector", 1).set("protocolId", 4791).set("priorityList", createPriorityList({6}));
-    parts[4]["feature"].set("enabled", false);
+    constexpr int UDP_PORT = 1, ROCE = 4791;
+    parts[DCBX].set("dcbxMode", 0);
+    parts[LLDP].set("receiveEnabled", true);
+    parts[LLDP].set("transmitPortDescEnabled", false);
+    parts[LLDP].set("transmitSystemNameEnabled", true);
+    parts[PFC].set("priorityList", createPriorityList({1, 7}));
+    parts[PFC]["feature"].set("willing", true).set("advertise", false);
+    parts[TLVS].set("protocolSelector", UDP_PORT).set("protocolId", ROCE).set("priorityList", createPriorityList({6}));
+    parts[CONGESTION]["feature"].set("enabled", false);
     JavaList matrix(8, createPriorityList({}));
     matrix[0] = createPriorityList({0, 1, 2, 3});
     matrix[7] = createPriorityList({4, 5});
-    parts[5].set("priorityMatrix", matrix).set("priorityGroup15", createPriorityList({6, 7}));
-    parts[5].set("bandwidthList", JavaList{35, 0, 0, 0, 0, 0, 0, 65});
-    EXPECT_EQ(write(info), RM_STATUS_OK);
-    EXPECT_THAT(takeWrites(), IsEmpty());
+    parts[GROUPS].set("priorityMatrix", matrix).set("priorityGroup15", createPriorityList({6, 7}));
+    parts[GROUPS].set("bandwidthList", JavaList{35, 0, 0, 0, 0, 0, 0, 65});
+    EXPECT_EQ(writeSettings(info), RM_STATUS_OK);
+    EXPECT_THAT(takeWrittenParts(), IsEmpty());
 
-    // Mark one part after the other. Each time, only this part is written.
-    const WriteOpcode WRITES[] = {DCBX, LLDP, PFC, TLV, QCN, GROUPS};
-    for (size_t i = 0; i < parts.size(); ++i) {
-        parts[i].set("modified", true);
-        EXPECT_EQ(write(info), RM_STATUS_OK);
-        EXPECT_THAT(takeWrites(), ElementsAre(WRITES[i]));
-        EXPECT_EQ(parts[i].recordedCalls("setCommitStatus"), Java(JavaList(1, JavaList{RM_STATUS_OK}))) << i;
-        parts[i].set("modified", false);
+    // Mark one part after the other. Each time, only this part is written, and its object receives the status.
+    for (int part = 0; part < PART_COUNT; ++part) {
+        SCOPED_TRACE(PART_NAMES[part]);
+        parts[part].set("modified", true);
+        EXPECT_EQ(writeSettings(info), RM_STATUS_OK);
+        EXPECT_THAT(takeWrittenParts(), ElementsAre(PART_NAMES[part]));
+        EXPECT_EQ(parts[part].recordedCalls("setCommitStatus"), Java(JavaList(1, JavaList{RM_STATUS_OK})));
+        parts[part].set("modified", false);
     }
 
-    // Now the port has all changes.
+    // Now the port has all changes. FieldsAre() compares all fields of a record. The last field is reserved.
     const RM_CEE_PARAMS stored = readStoredParams();
-    EXPECT_THAT(stored.dcbx, testing::FieldsAre(1, 2, 3, 0, testing::_));
-    EXPECT_THAT(stored.lldp, testing::FieldsAre(1, 1, 0, 1, 1, 0, testing::_));
-    EXPECT_EQ(stored.pfcAdministered.PriorityBitMap, 0x82u);
+    const auto reserved = testing::_;
+    // enabled, present version, highest version, mode
+    EXPECT_THAT(stored.dcbx, testing::FieldsAre(1, 2, 3, 0, reserved));
+    // transmit, receive, port description, system description, system name, system capabilities
+    EXPECT_THAT(stored.lldp, testing::FieldsAre(1, 1, 0, 1, 1, 0, reserved));
+    EXPECT_EQ(stored.pfcAdministered.PriorityBitMap, 1u << 1 | 1u << 7);
+    // number of the feature, enabled, willing, advertise, error, sync
     EXPECT_THAT(stored.pfcAdministered.feature, testing::FieldsAre(0, 1, 1, 0, 0, 0));
-    EXPECT_EQ(readStoredTlvs(), (Tlvs{{1, 4791, 0x40}}));
+    EXPECT_EQ(readStoredTlvs(), (std::vector<Tlv>{{UDP_PORT, ROCE, 1u << 6}}));
     EXPECT_THAT(stored.pgAdministered.Bandwidth, ElementsAre(35, 0, 0, 0, 0, 0, 0, 65));
-    EXPECT_THAT(stored.pgAdministered.PriorityMembership, ElementsAre(0x0F, 0, 0, 0, 0, 0, 0, 0x30));
-    EXPECT_EQ(stored.pgAdministered.PG15PriorityMembership, 0xC0u);
-    RM_QCN_PARAMS qcn{};
-    ASSERT_EQ(RM_CNA_GetQCN_Params(host, ROCE_NIC, &qcn), RM_STATUS_OK);
-    EXPECT_THAT(qcn.administered.feature, testing::FieldsAre(3, 0, 0, 0, 0, 0));
+    EXPECT_THAT(stored.pgAdministered.PriorityMembership, ElementsAre(0b00001111, 0, 0, 0, 0, 0, 0, 0b00110000));
+    EXPECT_EQ(stored.pgAdministered.PG15PriorityMembership, 0b11000000u);
+    RM_QCN_PARAMS congestion{};
+    ASSERT_EQ(RM_CNA_GetQCN_Params(host, ROCE_NIC, &congestion), RM_STATUS_OK);
+    EXPECT_THAT(congestion.administered.feature, testing::FieldsAre(3, 0, 0, 0, 0, 0));
 }
 
 TEST_F(Dcb, DisablingCongestionNotificationKeepsPriorities)
 {
     for (const bool isEnabled : {false, true}) {
-        const Java info = read();
+        SCOPED_TRACE(isEnabled ? "enable" : "disable");
+        const Java info = readSettings();
         info["qcnConfig"].set("modified", true)["feature"].set("enabled", isEnabled);
-        EXPECT_EQ(write(info), RM_STATUS_OK);
-        const Java stored = read()["qcnConfig"];
-        EXPECT_EQ(getFeature(stored), (JavaList{3, isEnabled, isEnabled, isEnabled, false, false}));
+        EXPECT_EQ(writeSettings(info), RM_STATUS_OK);
+
+        const Java stored = readSettings()["qcnConfig"];
+        EXPECT_EQ(describeFeature(stored), isEnabled ? "3: enabled willing advertise" : "3:");
         EXPECT_EQ(stored["cnpvList"], createPriorityList({5}));
     }
 }
 
 TEST_F(Dcb, KeepsTlvsThatUserCannotEdit)
 {
-    const Tlvs FIVE = {{0, 0x8906, 1}, {0, 0x8914, 2}, {0, 0x8915, 4}, {1, 4791, 8}, {1, 3260, 16}};
-    // The user replaces one of the first two TLVs, or removes it (protocol 0). A new TLV with the same selector and
-    // protocol as another one replaces that, too.
+    // The user can only edit the first two TLVs. But a request replaces all TLVs of the port, so it must also contain
+    // the others.
+    constexpr uint32_t ETHERTYPE = 0, UDP_PORT = 1, PORT_4791 = 4791, NO_PROTOCOL = 0;
+    const Tlv first = {ETHERTYPE, 0x8906, 1}, second = {ETHERTYPE, 0x8914, 2}, third = {ETHERTYPE, 0x8915, 4},
+              fourth = {UDP_PORT, PORT_4791, 8}, fifth = {UDP_PORT, 3260, 16};
     const struct {
-        int index, selector, protocol;
-        Tlvs expected;
+        const char* title;
+        int editedIndex;
+        uint32_t selector, protocol;  // the edited TLV keeps its priorities
+        std::vector<Tlv> expected;
     } rows[] = {
-        {1, 0, 4791, {FIVE[0], {0, 4791, 2}, FIVE[2], FIVE[3], FIVE[4]}},
-        {1, 1, 4791, {FIVE[0], {1, 4791, 2}, FIVE[2], FIVE[4]}},
-        {1, 0, 0, {FIVE[0], FIVE[2], FIVE[3], FIVE[4]}},
-        {0, 0, 0, {FIVE[1], FIVE[2], FIVE[3], FIVE[4]}},
+        {.title = "replace the second TLV",
+         .editedIndex = 1,
+         .selector = ETHERTYPE,
+         .protocol = PORT_4791,
+         .expected = {first, {ETHERTYPE, PORT_4791, 2}, third, fourth, fifth}},
+        {.title = "replace the second TLV by one with the protocol of the fourth TLV, which is then removed",
+         .editedIndex = 1,
+         .selector = UDP_PORT,
+         .protocol = PORT_4791,
+         .expected = {first, {UDP_PORT, PORT_4791, 2}, third, fifth}},
+        {.title = "remove the second TLV",
+         .editedIndex = 1,
+         .selector = ETHERTYPE,
+         .protocol = NO_PROTOCOL,
+         .expected = {first, third, fourth, fifth}},
+        {.title = "remove the first TLV",
+         .editedIndex = 0,
+         .selector = ETHERTYPE,
+         .protocol = NO_PROTOCOL,
+         .expected = {second, third, fourth, fifth}},
     };
-    for (const auto& [index, selector, protocol, expected] : rows) {
-        writeTlvs(FIVE);
-        const Java info = read();
-        info["tlvConfig"][index].set("protocolSelector", selector).set("protocolId", protocol).set("modified", true);
-        EXPECT_EQ(write(info), RM_STATUS_OK);
-        EXPECT_EQ(readStoredTlvs(), expected);
-        EXPECT_EQ(info["tlvConfig"][0].lastArguments("setCommitStatus"), JavaList{0});
-        EXPECT_EQ(info["tlvConfig"][1].lastArguments("setCommitStatus"), nullptr);
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.title);
+        writeTlvs({first, second, third, fourth, fifth});
+        const Java info = readSettings(), tlvs = info["tlvConfig"];
+        tlvs[row.editedIndex].set("protocolSelector", row.selector).set("protocolId", row.protocol);
+        tlvs[row.editedIndex].set("modified", true);
+        EXPECT_EQ(writeSettings(info), RM_STATUS_OK);
+        EXPECT_EQ(readStoredTlvs(), row.expected);
+
+        // Whichever TLV was edited, only the object of the first one receives the status.
+        EXPECT_EQ(tlvs[0].lastArguments("setCommitStatus"), JavaList{RM_STATUS_OK});
+        EXPECT_EQ(tlvs[1].lastArguments("setCommitStatus"), nullptr);
     }
 }
 
 TEST_F(Dcb, ReportsRefusalToItsPartAndWritesOthers)
 {
-    const std::map<int, size_t> PART_BY_OPCODE = {{DCBX, 0},  {LLDP, 1},  {PFC, 2}, {0x413, 3}, {TLV, 3},
-                                                  {0x200, 4}, {0x434, 4}, {QCN, 4}, {GROUPS, 5}};
-    // These requests only read something before a part is written. If they fail, the part is not written.
-    constexpr int READS[] = {0x200, 0x413, 0x434};
+    // The remote host refuses each request of the native in turn. Only one part may fail then.
+
+    // Before the native writes some parts, it sends these requests, which only read something. If such a request fails,
+    // the part is not written.
+    const std::map<std::string, Part> reads = {{"413", TLVS}, {opcodes::FEATURE, CONGESTION}, {"434", CONGESTION}};
     Java info;
-    sim::AgentCalls requests(agent);
     const auto check = [&](const sim::Outcome& outcome) {
         EXPECT_EQ(outcome.status, RM_STATUS_OK);
+        const std::string refusedOpcode = formatOpcode(outcome.failedCall);
+        const bool isRead = reads.contains(refusedOpcode);
+        const Part failedPart = isRead ? reads.at(refusedOpcode) : WRITES.at(refusedOpcode);
         const JavaList parts = getParts(info);
-        for (size_t i = 0; i < parts.size(); ++i)
-            EXPECT_EQ(parts[i].lastArguments("setCommitStatus")[0] != RM_STATUS_OK,
-                      i == PART_BY_OPCODE.at(outcome.failedCall.command))
-                << i;
-        const bool wasOnlyARead = std::ranges::count(READS, outcome.failedCall.command) > 0;
-        EXPECT_EQ(takeWrites().size(), wasOnlyARead ? 5u : 6u);
+        for (int part = 0; part < PART_COUNT; ++part)
+            EXPECT_EQ(parts[part].lastArguments("setCommitStatus")[0] != RM_STATUS_OK, part == failedPart)
+                << PART_NAMES[part];
+        EXPECT_EQ(takeWrittenParts().size(), size_t(isRead ? PART_COUNT - 1 : PART_COUNT));
 
+        // Without a refusal, this part can be written.
         const Java secondInfo = readAndMarkAllModified();
-        EXPECT_EQ(write(secondInfo), RM_STATUS_OK);
-        EXPECT_EQ(getParts(secondInfo)[PART_BY_OPCODE.at(outcome.failedCall.command)].lastArguments("setCommitStatus"),
-                  JavaList{0});
+        EXPECT_EQ(writeSettings(secondInfo), RM_STATUS_OK);
+        EXPECT_EQ(getParts(secondInfo)[failedPart].lastArguments("setCommitStatus"), JavaList{RM_STATUS_OK});
     };
-    const size_t checked =
-        sim::testWithEachCallFailing({.prepare = [&] { resetAdapters(), info = readAndMarkAllModified(); },
-                                      .operation = [&] { return write(info).number(); },
+    const auto prepare = [&] {
+        resetAdapters();
+        info = readAndMarkAllModified();
+    };
+    sim::AgentCalls requests(agent);
+    const size_t refusals =
+        sim::testWithEachCallFailing({.prepare = prepare,
+                                      .operation = [&] { return uint32_t(writeSettings(info).number()); },
                                       .check = check,
                                       .sources = {&requests}});
-    EXPECT_EQ(checked, 10u);
+    EXPECT_EQ(refusals, 10u) << "6 requests write a part, and 4 requests read something";
 
     // The native itself only fails if the priority groups are not modified, and if it cannot read whether the port
     // supports congestion notification.
     info["priorityGroupConfig"].set("modified", false);
-    agent.sendOrder("refuse 200 ff 1 1");
-    EXPECT_NE(write(info), RM_STATUS_OK);
+    agent.refuse(opcodes::FEATURE, RM_STATUS_ERROR);
+    EXPECT_NE(writeSettings(info), RM_STATUS_OK);
 }
 
 TEST_F(Dcb, WritesNothingAfterPartThatCannotBeRead)
 {
+    // While the native reads the settings from Java, each call into Java throws an exception in turn.
     const Java info = readAndMarkAllModified();
-    const auto check = [&](const std::string& call, const Java& result) {
-        EXPECT_EQ(result, BRIDGE_EXCEPTION) << call;
-        // Each part that has been written before the exception has received its status.
-        const auto isCommit = [](const std::string& each) { return each.ends_with(".setCommitStatus"); };
-        EXPECT_EQ(takeWrites().size(), size_t(std::ranges::count_if(callsIntoJava(), isCommit))) << call;
-    };
-    EXPECT_EQ(runWithEachCallFailing([&] { return write(info); }, check), RM_STATUS_OK);
-    EXPECT_THAT(takeWrites(), ElementsAre(DCBX, LLDP, PFC, TLV, QCN, GROUPS));
+    const auto check = [&](const std::string& failedCall, const Java& result) {
+        SCOPED_TRACE("exception in " + failedCall);
+        EXPECT_EQ(result, BRIDGE_EXCEPTION);
 
-    // If the list of priorities is too short, the native ends before it writes PFC.
+        // The parts before the exception have been written, and their objects have received a status.
+        const auto isStatus = [](const std::string& call) { return call.ends_with(".setCommitStatus"); };
+        const auto statusCount = size_t(std::ranges::count_if(callsIntoJava(), isStatus));
+        EXPECT_EQ(takeWrittenParts().size(), statusCount);
+    };
+    EXPECT_EQ(runWithEachCallFailing([&] { return writeSettings(info); }, check), RM_STATUS_OK);
+    EXPECT_THAT(takeWrittenParts(), testing::ElementsAreArray(PART_NAMES)) << "without an exception";
+
+    // The list of priorities for PFC has only seven elements. So the native ends before it writes PFC.
     info["pfcConfig"].set("priorityList", JavaList(7, 0));
-    EXPECT_EQ(write(info), BRIDGE_NO_OBJECT);
-    EXPECT_THAT(takeWrites(), ElementsAre(DCBX, LLDP));
+    EXPECT_EQ(writeSettings(info), BRIDGE_NO_OBJECT);
+    EXPECT_THAT(takeWrittenParts(), ElementsAre(PART_NAMES[DCBX], PART_NAMES[LLDP]));
 }

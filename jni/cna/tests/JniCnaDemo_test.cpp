@@ -1,6 +1,7 @@
 // run: simhost --net jni-demo=10.89.0.1
-// Demo mode cannot be disabled, and its table of invented adapters is filled only once. So each test that changes an
-// adapter uses another one, and the test that reads all adapters comes before them.
+// In demo mode, natives show invented adapters. The front end selects one of them by its index. Demo mode cannot be
+// disabled, and its table of adapters is filled only once. So each test that changes an adapter uses another one, and
+// the test that reads all adapters comes before them.
 #include "jni/cna/tests/CnaTest.h"
 
 using testing::_;
@@ -10,9 +11,9 @@ namespace {
 class Demo : public CnaTest {
 protected:
     Demo() : CnaTest("jni-demo=10.89.0.2") { callNative("JniMorvaneMockupEnabled"); }
-    ~Demo() override { EXPECT_THAT(agent.receivedRequests(), testing::IsEmpty()); }
+    ~Demo() override { EXPECT_THAT(agent.receivedRequests(), testing::IsEmpty()) << "the adapters are invented"; }
 
-    static void selectAdapter(int slot) { EXPECT_EQ(callNative("JniSetAdapterTestID", {slot}), RM_STATUS_OK); }
+    static void selectAdapter(int index) { EXPECT_EQ(callNative("JniSetAdapterTestID", {index}), RM_STATUS_OK); }
     Java readConfig() const
     {
         const Java info = createObject("AdapterConfigInfo");
@@ -25,52 +26,84 @@ protected:
         EXPECT_EQ(callNative("JniGetChannelInfo", {host, port, info, false}), RM_STATUS_OK);
         return info;
     }
+    Java writeChannels(const Java& port, const Java& info) const
+    {
+        constexpr int CAN_CHANGE_PROTOCOL = 1;
+        constexpr bool LOCKS_PROTOCOL_AND_LINK = false;
+        return callNative("JniSetChannelInfo", {host, port, info, CAN_CHANGE_PROTOCOL, LOCKS_PROTOCOL_AND_LINK});
+    }
 
     static Java getFunctions(const Java& config, int port) { return config["portConfigs"][port]["functionConfigs"]; }
-    // Returns a digit for the protocol of each function (RM_FunctionProtocol), and a blank after each port.
+    // Returns a letter for the protocol of each function, and a blank after each port. The letters are N for a NIC, I
+    // for iSCSI, F for FCoE, and "-" for a function without a protocol.
     static std::string formatProtocols(const Java& config)
     {
+        constexpr char LETTERS[] = "-NIF";
         std::string text;
         for (const Java& port : config["portConfigs"].elements()) {
             for (const Java& function : port["functionConfigs"].elements())
-                text += std::to_string(function["functionProtocol"].number());
+                text += LETTERS[function["functionProtocol"].number()];
             text += " ";
         }
         return text;
     }
-    static int getCapabilityBits(const Java& info)
+    // Returns the numbers of the capabilities that the adapter has, from 1 to 6.
+    static std::string formatCapabilities(const Java& info)
     {
-        int bits = 0;
-        for (int bit = 1; bit <= 6; ++bit)
-            bits |= (info[("capability" + std::to_string(bit)).c_str()] == true) << bit;
-        return bits;
+        std::string text;
+        for (const std::string number : {"1", "2", "3", "4", "5", "6"})
+            if (info[("capability" + number).c_str()] == true)
+                text += (text.empty() ? "" : " ") + number;
+        return text;
     }
 };
 
+// Channel modes, and bits for the modes that an adapter offers
+enum Mode { NONE = 0, QEV = 1, VNIC_1 = 2, VNIC_2 = 3, VOZ = 4, NPAR = 5, FLEX = 6, FLEX_QBG = 8 };
+enum OfferedModes { OFFERS_NONE = 0, OFFERS_QEV = 0x01, OFFERS_VNICS = 0x0E, OFFERS_NPAR = 0x10, OFFERS_FLEX = 0x20 };
+
 struct ExpectedAdapter {
-    const char* active;  // the protocols of the functions, see formatProtocols()
-    int mode, offeredModes, capabilities, profiles;
-    std::array<int, 4> limits;
+    const char* functions;  // their active protocols, see formatProtocols()
+    Mode mode;
+    OfferedModes offeredModes;
+    const char* capabilities;                  // see formatCapabilities()
+    int profileCount;                          // number of profiles that the user can choose
+    std::array<int, 4> limits = {2, 2, 2, 2};  // most functions with the protocols 1 to 4
     int maxFunctions = 0;
-    const char* configured = active;
+    int profile = 20;          // number of the present profile
+    int storageFunctions = 4;  // most FCoE functions of a port, and also most iSCSI functions
+    int version = 2;
+    bool hasSriov = false;
+    const char* configuredFunctions = functions;  // their protocols after the next restart
 };
 
 // clang-format off
 const ExpectedAdapter EXPECTED_ADAPTERS[] = {
-    // active protocols, mode, offered modes, capabilities, profiles, limits, maximum of functions, configured protocols
-    {"1211 1311 ",           0, 0x01, 0x12, 8, {2, 2, 2, 2}, 0, "0211 1311 "},
-    {"1231 1321 1321 1321 ", 0, 0x01, 0x16, 7, {2, 2, 2, 1}},
-    {"1111 1111 ",           1, 0x01, 0x06, 6, {8, 2, 2, 2}},
-    {"1200 1200 ",           0, 0x01, 0x16, 8, {2, 2, 2, 2}, 0, "1000 1000 "},
-    {"12111111 13111111 ",   2, 0x0E, 0x16, 7, {16, 2, 2, 2}},
-    {"1111 1111 1111 1111 ", 3, 0x0E, 0x16, 9, {16, 4, 4, 4}},
-    {"1211 1311 ",           4, 0x0E, 0x16, 7, {2, 2, 2, 2}},
-    {"1211 1311 ",           5, 0x10, 0x10, 7, {2, 2, 2, 2}, 8},
-    {"1000 1000 ",           0, 0x01, 0x16, 7, {2, 2, 2, 2}, 8, "1100 1100 "},
-    {"12 13 13 13 ",         5, 0x10, 0x10, 7, {2, 2, 2, 2}, 8},
-    {"12111211 12111311 ",   5, 0x10, 0x10, 7, {2, 2, 2, 2}, 16},
-    {"1111 1111 ",           6, 0x20, 0x06, 6, {8, 2, 2, 2}},
-    {"1111 1111 ",           8, 0x00, 0x06, 6, {8, 2, 2, 2}},
+    {.functions = "NINN NFNN ", .mode = NONE, .offeredModes = OFFERS_QEV, .capabilities = "1 4", .profileCount = 8,
+     .storageFunctions = 2, .configuredFunctions = "-INN NFNN "},
+    {.functions = "NIFN NFIN NFIN NFIN ", .mode = NONE, .offeredModes = OFFERS_QEV, .capabilities = "1 2 4",
+     .profileCount = 7, .limits = {2, 2, 2, 1}},
+    {.functions = "NNNN NNNN ", .mode = QEV, .offeredModes = OFFERS_QEV, .capabilities = "1 2", .profileCount = 6,
+     .limits = {8, 2, 2, 2}},
+    {.functions = "NI-- NI-- ", .mode = NONE, .offeredModes = OFFERS_QEV, .capabilities = "1 2 4", .profileCount = 8,
+     .configuredFunctions = "N--- N--- "},
+    {.functions = "NINNNNNN NFNNNNNN ", .mode = VNIC_1, .offeredModes = OFFERS_VNICS, .capabilities = "1 2 4",
+     .profileCount = 7, .limits = {16, 2, 2, 2}},
+    {.functions = "NNNN NNNN NNNN NNNN ", .mode = VNIC_2, .offeredModes = OFFERS_VNICS, .capabilities = "1 2 4",
+     .profileCount = 9, .limits = {16, 4, 4, 4}, .profile = 30},
+    {.functions = "NINN NFNN ", .mode = VOZ, .offeredModes = OFFERS_VNICS, .capabilities = "1 2 4", .profileCount = 7},
+    {.functions = "NINN NFNN ", .mode = NPAR, .offeredModes = OFFERS_NPAR, .capabilities = "4", .profileCount = 7,
+     .maxFunctions = 8, .version = 4, .hasSriov = true},
+    {.functions = "N--- N--- ", .mode = NONE, .offeredModes = OFFERS_QEV, .capabilities = "1 2 4", .profileCount = 7,
+     .maxFunctions = 8, .profile = 23, .configuredFunctions = "NN-- NN-- "},
+    {.functions = "NI NF NF NF ", .mode = NPAR, .offeredModes = OFFERS_NPAR, .capabilities = "4", .profileCount = 7,
+     .maxFunctions = 8},
+    {.functions = "NINNNINN NINNNFNN ", .mode = NPAR, .offeredModes = OFFERS_NPAR, .capabilities = "4",
+     .profileCount = 7, .maxFunctions = 16, .version = 4},
+    {.functions = "NNNN NNNN ", .mode = FLEX, .offeredModes = OFFERS_FLEX, .capabilities = "1 2", .profileCount = 6,
+     .limits = {8, 2, 2, 2}},
+    {.functions = "NNNN NNNN ", .mode = FLEX_QBG, .offeredModes = OFFERS_NONE, .capabilities = "1 2",
+     .profileCount = 6, .limits = {8, 2, 2, 2}},
 };
 // clang-format on
 
@@ -78,49 +111,66 @@ const ExpectedAdapter EXPECTED_ADAPTERS[] = {
 
 TEST_F(Demo, KeepsChangeBeforeFirstRead)
 {
-    selectAdapter(15);
-    EXPECT_EQ(callNative("JniSetAriFuncs", {host, ROCE_NIC, 64 + 9}), RM_STATUS_OK);
-    EXPECT_EQ(readConfig()["rebootConfig"]["maxFuncCount"], 9);
+    // This test runs first, so the table of adapters is filled by this native.
+    constexpr int LAST_ADAPTER = 15, NEW_COUNT = 9, IGNORED_BIT = 64;
+    selectAdapter(LAST_ADAPTER);
+    EXPECT_EQ(callNative("JniSetAriFuncs", {host, ROCE_NIC, IGNORED_BIT + NEW_COUNT}), RM_STATUS_OK);
+    EXPECT_EQ(readConfig()["rebootConfig"]["maxFuncCount"], NEW_COUNT);
 }
 
 TEST_F(Demo, ReportsAdapterOfEachIndex)
 {
     for (int index = 0; index < int(std::size(EXPECTED_ADAPTERS)); ++index) {
-        SCOPED_TRACE(index);
-        const ExpectedAdapter& slot = EXPECTED_ADAPTERS[index];
+        SCOPED_TRACE(testing::Message() << "adapter " << index);
+        const ExpectedAdapter& expected = EXPECTED_ADAPTERS[index];
         selectAdapter(index);
+
+        // What the adapter supports
         const Java info = readConfig(), active = info["activeConfig"], configured = info["rebootConfig"];
-        EXPECT_EQ(formatProtocols(active), slot.active);
-        EXPECT_EQ(formatProtocols(configured), slot.configured);
-        EXPECT_EQ(getCapabilityBits(info), slot.capabilities);
-        const int ports = active["portConfigs"].size(), functions = getFunctions(active, 0).size();
-        const int storage = index == 0 ? 2 : 4, profile = index == 5 ? 30 : index == 8 ? 23 : 20;
-        JavaList limits(slot.limits.begin(), slot.limits.end());
+        const int ports = active["portConfigs"].size(), functionsOfPort = getFunctions(active, 0).size();
+        JavaList limits(expected.limits.begin(), expected.limits.end());
         limits.resize(32, 0);
-        EXPECT_EQ(getValues(info, {"version", "hbaCount", "portCount", "maxFcoePfCount", "maxIscsiPfCount",
-                                   "protocolLimits", "rebootRequired"}),
-                  (JavaList{index == 7 || index == 10 ? 4 : 2, ports, ports, storage, storage, limits, false}));
-        JavaList header{profile, true, false, ports, functions, slot.maxFunctions, slot.maxFunctions, false};
-        EXPECT_EQ(active.lastArguments("SetAdapterConfig"), header);
-        header[1] = index == 7;
-        EXPECT_EQ(configured.lastArguments("SetAdapterConfig"), header);
-        EXPECT_EQ(collectValues(active["portConfigs"], "mcType"), JavaList(ports, slot.mode));
-        EXPECT_EQ(collectValues(configured["portConfigs"], "mcType"), JavaList(ports, slot.mode));
-        EXPECT_EQ(info["profileList"].size(), slot.profiles);
+        EXPECT_EQ(info["version"], expected.version);
+        EXPECT_EQ(info["hbaCount"], ports);
+        EXPECT_EQ(info["portCount"], ports);
+        EXPECT_EQ(info["maxFcoePfCount"], expected.storageFunctions);
+        EXPECT_EQ(info["maxIscsiPfCount"], expected.storageFunctions);
+        EXPECT_EQ(info["protocolLimits"], limits);
+        EXPECT_EQ(info["rebootRequired"], false);
+        EXPECT_EQ(formatCapabilities(info), expected.capabilities);
+        EXPECT_EQ(info["profileList"].size(), expected.profileCount);
+
+        // The functions now, and after the next restart. The second argument of SetAdapterConfig() says whether the
+        // adapter has SR-IOV. The active configuration always contains true there.
+        EXPECT_EQ(formatProtocols(active), expected.functions);
+        EXPECT_EQ(formatProtocols(configured), expected.configuredFunctions);
+        EXPECT_EQ(active.lastArguments("SetAdapterConfig"),
+                  (JavaList{expected.profile, true, false, ports, functionsOfPort, expected.maxFunctions,
+                            expected.maxFunctions, false}));
+        EXPECT_EQ(configured.lastArguments("SetAdapterConfig"),
+                  (JavaList{expected.profile, expected.hasSriov, false, ports, functionsOfPort, expected.maxFunctions,
+                            expected.maxFunctions, false}));
+        EXPECT_EQ(collectValues(active["portConfigs"], "mcType"), JavaList(ports, expected.mode));
+        EXPECT_EQ(collectValues(configured["portConfigs"], "mcType"), JavaList(ports, expected.mode));
 
         for (int port = 0; port < ports; ++port) {
-            const Java first = getFunctions(configured, port)[0], portChannels = readChannels(first["mac"]);
-            EXPECT_EQ(getValues(first, {"nic", "roce", "mayBeNone", "sriovEnabled"}),
-                      (JavaList{true, true, true, index == 7}));
-            EXPECT_THAT(first["mac"].bytes(), testing::ElementsAre(0x02, 0xD0, 0xF0, _, _, _, 0, 0));
-            EXPECT_EQ(portChannels.lastArguments("setChannelInfo"), (JavaList{0, 0, 0, 0, slot.offeredModes}));
-            EXPECT_EQ(collectValues(portChannels["channelList"], "functionNumber"),
+            // The first function of each port can be a NIC or have RoCE. Its MAC address identifies the port.
+            SCOPED_TRACE(testing::Message() << "port " << port);
+            const Java function = getFunctions(configured, port)[0];
+            EXPECT_EQ(getValues(function, {"nic", "roce", "mayBeNone"}), (JavaList{true, true, true}));
+            EXPECT_EQ(function["sriovEnabled"], expected.hasSriov);
+            EXPECT_THAT(function["mac"].bytes(), testing::ElementsAre(0x02, 0xD0, 0xF0, _, _, _, 0, 0));
+
+            // Each function has a channel. The second channel has the LPVID 20.
+            const Java channelInfo = readChannels(function["mac"]);
+            EXPECT_EQ(channelInfo.lastArguments("setChannelInfo"), (JavaList{0, 0, 0, 0, expected.offeredModes}));
+            EXPECT_EQ(collectValues(channelInfo["channelList"], "functionNumber"),
                       collectValues(getFunctions(active, port), "functionNumber"));
-            EXPECT_EQ(portChannels["channelList"][1]["lpvid"], 20);
+            EXPECT_EQ(channelInfo["channelList"][1]["lpvid"], 20);
         }
     }
 
-    // Adapter 5 has two additional profiles.
+    // Adapter 5 has two additional profiles, 30 and 31.
     selectAdapter(5);
     const Java profiles = readConfig()["profileList"];
     EXPECT_EQ(collectValues(profiles, "profileId"), (JavaList{18, 19, 20, 21, 22, 23, 24, 30, 31}));
@@ -129,87 +179,113 @@ TEST_F(Demo, ReportsAdapterOfEachIndex)
               (JavaList{false, false, false, false, false, true, true, true, true}));
     EXPECT_EQ(profiles[8]["description"], "NIC-Only, high octane");
 
-    // Invalid indexes are ignored.
+    // The table has 16 entries. Natives ignore an invalid index, so adapter 5 remains selected.
     for (const int invalidIndex : {-1, 16}) {
         selectAdapter(invalidIndex);
         callNative("JniMorvaneMockReboot", {invalidIndex});
-        EXPECT_EQ(readConfig()["profileList"].size(), 9);
+        EXPECT_EQ(readConfig()["profileList"].size(), 9) << "index " << invalidIndex;
     }
 
-    // The last entries of the table have no ports.
-    for (const int empty : {13, 14, 15}) {
-        selectAdapter(empty);
+    // The last three adapters have no ports.
+    constexpr HBA_NAME NO_PORT = {};
+    for (const int index : {13, 14, 15}) {
+        SCOPED_TRACE(testing::Message() << "adapter " << index);
+        selectAdapter(index);
         EXPECT_EQ(formatProtocols(readConfig()["activeConfig"]) + formatProtocols(readConfig()["rebootConfig"]), "");
         EXPECT_EQ(readConfig()["profileList"].size(), 0);
-        EXPECT_EQ(callNative("JniGetChannelInfo", {host, LOCAL_HOST, createObject("ChannelInfo"), false}),
+        EXPECT_EQ(callNative("JniGetChannelInfo", {host, NO_PORT, createObject("ChannelInfo"), false}),
                   RM_STATUS_ERROR);
     }
 }
 
 TEST_F(Demo, ChangesChannelsOfOnePort)
 {
+    // The second port of adapter 2 is identified by a MAC address. It has six bytes, so the last two bytes do not
+    // count.
     selectAdapter(2);
-    HBA_NAME port = getFunctions(readConfig()["rebootConfig"], 1)[0]["mac"].name();
-    port.wwn[7] = 0xFF;  // does not belong to the MAC address
+    const auto getMac = [&](int port) { return getFunctions(readConfig()["rebootConfig"], port)[0]["mac"]; };
+    HBA_NAME port = getMac(1).name();
+    port.wwn[7] = 0xFF;
 
-    // Change a channel, and add a channel for a new function.
-    const Java info = readChannels(port);
-    info["channelList"][1].set("functionType", 4).set("logicalLinkStatus", 1).set("lpvid", 99).set("innerVlanID", 7);
-    info["channelList"][1].set("bandwidthMinimumInt", -1).set("bandwidthMaximumInt", 50);
-    info["channelList"].call("add", {createObject("ChannelEntry").set("functionNumber", 40).set("lpvid", 5)});
-    EXPECT_EQ(callNative("JniSetChannelInfo", {host, port, info, 1, false}), RM_STATUS_OK);
+    // Change the second channel, but keep its smallest bandwidth, which is 25 %. Add a channel for a new function.
+    constexpr int ISCSI = 4, LINK_UP = 1, LINK_DOWN = 0, KEEP = -1, NEW_FUNCTION = 40;
+    const Java info = readChannels(port), channel = info["channelList"][1];
+    channel.set("functionType", ISCSI).set("logicalLinkStatus", LINK_UP).set("lpvid", 99).set("innerVlanID", 7);
+    channel.set("bandwidthMinimumInt", KEEP).set("bandwidthMaximumInt", 50);
+    info["channelList"].call("add", {createObject("ChannelEntry").set("functionNumber", NEW_FUNCTION).set("lpvid", 5)});
+    EXPECT_EQ(writeChannels(port, info), RM_STATUS_OK);
 
-    const Java list = readChannels(port)["channelList"];
-    EXPECT_EQ(list[1].lastArguments("SetQEVChannelEntry"), (JavaList{3, 4, LOCAL_HOST, 1, 99, 25, 50}));
-    EXPECT_EQ(list[4].lastArguments("SetQEVChannelEntry"), (JavaList{40, 0, LOCAL_HOST, 0, 5, 0, 0}));
-    EXPECT_EQ(readChannels(getFunctions(readConfig()["rebootConfig"], 0)[0]["mac"])["channelList"][1]["lpvid"], 20);
-    EXPECT_EQ(callNative("JniSetChannelInfo", {host, ROCE_NIC, info, 1, false}), RM_STATUS_ERROR);
+    // The arguments are: function, its type, MAC address, link, LPVID, smallest and largest bandwidth. The channels of
+    // invented adapters have no MAC address.
+    constexpr HBA_NAME NO_MAC = {};
+    const Java channels = readChannels(port)["channelList"];
+    EXPECT_EQ(channels[1].lastArguments("SetQEVChannelEntry"), (JavaList{3, ISCSI, NO_MAC, LINK_UP, 99, 25, 50}));
+    EXPECT_EQ(channels[4].lastArguments("SetQEVChannelEntry"), (JavaList{NEW_FUNCTION, 0, NO_MAC, LINK_DOWN, 5, 0, 0}));
+
+    // The first port has not changed. And a port that the adapter does not have cannot be changed.
+    EXPECT_EQ(readChannels(getMac(0))["channelList"][1]["lpvid"], 20);
+    EXPECT_EQ(writeChannels(ROCE_NIC, info), RM_STATUS_ERROR);
 }
 
 TEST_F(Demo, ConfigurationIsActiveAfterMockReboot)
 {
-    selectAdapter(7);
+    // Change the profile, remove the second port and the last function of the first port, and change two functions.
+    constexpr int ADAPTER = 7, OTHER_ADAPTER = 6, FCOE = 3;
+    selectAdapter(ADAPTER);
     const Java info = readConfig(), newConfig = info["rebootConfig"];
-    eraseLastElement(newConfig.set("profileID", 23), "portConfigs");
+    newConfig.set("profileID", 23);
+    eraseLastElement(newConfig, "portConfigs");
     eraseLastElement(newConfig["portConfigs"][0], "functionConfigs");
     getFunctions(newConfig, 0)[0].set("sriovEnabled", false);
-    getFunctions(newConfig, 0)[1].set("functionProtocol", 3);
-
-    // Restoring the defaults has no effect, and only the mock reboot of this adapter activates the configuration.
+    getFunctions(newConfig, 0)[1].set("functionProtocol", FCOE);
     EXPECT_EQ(callNative("JniSetAdapterConfigInfo", {host, ROCE_NIC, info}), RM_STATUS_OK);
+
+    // Neither the restoration of the defaults nor the restart of another adapter has an effect on the configuration.
     EXPECT_EQ(callNative("JniSetAdapterConfigDefaults", {host, ROCE_NIC}), RM_STATUS_OK);
-    callNative("JniMorvaneMockReboot", {6});
+    callNative("JniMorvaneMockReboot", {OTHER_ADAPTER});
     const Java pending = readConfig();
     EXPECT_EQ(pending["rebootRequired"], true);
-    EXPECT_EQ(formatProtocols(pending["activeConfig"]), "1211 1311 ");
+    EXPECT_EQ(formatProtocols(pending["activeConfig"]), "NINN NFNN ");
     EXPECT_EQ(getValues(getFunctions(pending["rebootConfig"], 0)[0], {"nic", "mayBeNone", "sriovEnabled"}),
               (JavaList{true, true, false}));
 
-    callNative("JniMorvaneMockReboot", {7});
+    // After the restart of this adapter, the configuration is active. The second port cannot be removed, so the adapter
+    // still has two ports. Only one of them has SR-IOV now.
+    callNative("JniMorvaneMockReboot", {ADAPTER});
     const Java rebooted = readConfig();
     EXPECT_EQ(rebooted["rebootRequired"], false);
-    EXPECT_EQ(formatProtocols(rebooted["activeConfig"]), "131 1311 ");
+    EXPECT_EQ(formatProtocols(rebooted["activeConfig"]), "NFN NFNN ");
+    constexpr bool ALL_HAVE_SRIOV = false, ONLY_SOME_HAVE_SRIOV = true, FLAG = false;
+    constexpr int PROFILE = 23, PORTS = 2, FUNCTIONS_OF_FIRST_PORT = 3, MAX_FUNCTIONS = 8;
     EXPECT_EQ(rebooted["activeConfig"].lastArguments("SetAdapterConfig"),
-              (JavaList{23, false, false, 2, 3, 8, 8, true}));
+              (JavaList{PROFILE, ALL_HAVE_SRIOV, FLAG, PORTS, FUNCTIONS_OF_FIRST_PORT, MAX_FUNCTIONS, MAX_FUNCTIONS,
+                        ONLY_SOME_HAVE_SRIOV}));
 }
 
 TEST_F(Demo, DividesFunctionsAmongPorts)
 {
-    selectAdapter(8);
-    constexpr int OK = RM_STATUS_OK, INVALID = RM_STATUS_ERROR_INVALID_ARG;
+    // JniSetAriFuncs() sets the number of functions of the adapter. This adapter has two ports.
     const struct {
-        int count, result, maxFunctions, functionsPerPort;
+        int count;
+        RM_STATUS expectedStatus;
+        int storedCount, functionsOfPort;
     } rows[] = {
-        {16, OK, 16, 8},     {33, OK, 33, 16},    {7, OK, 7, 3},  // the adapter has two ports
-        {-1, OK, 7, 3},                                           // requests the default, which changes nothing
-        {-2, INVALID, 7, 3}, {34, INVALID, 7, 3},
+        {16, RM_STATUS_OK, 16, 8},
+        {33, RM_STATUS_OK, 33, 16},
+        {7, RM_STATUS_OK, 7, 3},
+        {-1, RM_STATUS_OK, 7, 3},  // requests the default, which changes nothing
+        {-2, RM_STATUS_ERROR_INVALID_ARG, 7, 3},
+        {34, RM_STATUS_ERROR_INVALID_ARG, 7, 3},  // a port has at most 16 functions
     };
-    for (const auto& [count, result, maxFunctions, functionsPerPort] : rows) {
-        EXPECT_EQ(callNative("JniSetAriFuncs", {host, ROCE_NIC, count}), result) << count;
-        const Java info = readConfig();
-        EXPECT_EQ(getValues(info["rebootConfig"], {"maxFuncCount", "iplMaxFunctionCount", "functionCount"}),
-                  (JavaList{maxFunctions, 8, functionsPerPort}));
-        EXPECT_EQ(getFunctions(info["rebootConfig"], 1).size(), functionsPerPort);
+    selectAdapter(8);
+    for (const auto& row : rows) {
+        SCOPED_TRACE(testing::Message() << "count " << row.count);
+        EXPECT_EQ(callNative("JniSetAriFuncs", {host, ROCE_NIC, row.count}), row.expectedStatus);
+        const Java info = readConfig(), configured = info["rebootConfig"];
+        EXPECT_EQ(configured["maxFuncCount"], row.storedCount);
+        EXPECT_EQ(configured["iplMaxFunctionCount"], 8) << "this number must not change";
+        EXPECT_EQ(configured["functionCount"], row.functionsOfPort);
+        EXPECT_EQ(getFunctions(configured, 1).size(), row.functionsOfPort);
         EXPECT_EQ(info["rebootRequired"], false);
     }
 }

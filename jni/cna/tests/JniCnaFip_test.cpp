@@ -1,20 +1,28 @@
 // run: simhost --net jni-fip=10.87.0.1
+// With FIP, an FCoE port finds the switch to which it connects. The FIP settings consist of two parts: parameters, and
+// a connect list with the fabric and the switch that the port may use. Java calls the parameters "cin", and the first
+// entry of the connect list "cee".
 #include "RmFcoe.h"
 #include "jni/cna/tests/CnaTest.h"
 
+using testing::_;
 using testing::ElementsAre;
 using testing::IsEmpty;
 
 namespace {
 
-enum WriteOpcode { ENTRY = 0x40E, PARAMS = 0x40C };
 constexpr HBA_NAME FABRIC = {{0x10, 1, 2, 3, 4, 5, 6, 0xF7}}, SWITCH = {{0x20, 9, 8, 7, 6, 5, 4, 0xF3}};
+
+// Flags of an entry in the connect list
 constexpr int NAMES_GIVEN = FCF_CONNECT_FABRIC_NAME | FCF_CONNECT_SWITCH_NAME, VLAN_IS_VALID = 0x20;
 
 class Fip : public CnaTest {
 protected:
+    static constexpr char ENTRY[] = "entry of the connect list", PARAMETERS[] = "parameters";
+
     Fip() : CnaTest("jni-fip=10.87.0.2") {}
 
+    // Returns new settings. Both parts are marked as changed.
     static Java createChangedSettings()
     {
         return createObject("JxFcoeFipInfo")
@@ -22,17 +30,22 @@ protected:
             .set("cinChangedFlag", true)
             .set("version", 1)
             .set("ceeVersion", 1)
-            .set("fcMap", 0x123)
-            .set("cinVlanId", 0x10000 + 301)
+            .set("fcMap", 0x123)              // only the lowest byte counts
+            .set("cinVlanId", 0x10000 + 301)  // only the lower 16 bits count
             .set("ceeVlanId", 402)
             .set("ceeVlanIDValid", 1)
             .set("ceeFlags", NAMES_GIVEN)
             .set("fabricName", FABRIC)
             .set("switchName", SWITCH);
     }
-    Java write(const Java& info) const { return callNative("JniSetFip", {host, FCOE_FUNCTION, info}); }
-    std::vector<int> takeWrites() const { return takeRequestOpcodes({ENTRY, PARAMS}); }
+    Java write(const Java& settings) const { return callNative("JniSetFip", {host, FCOE_FUNCTION, settings}); }
+    // Returns which parts have been written since the last call.
+    Titles takeWrittenParts() const
+    {
+        return takeRequests({{opcodes::SET_FCOE_FORWARDERS, ENTRY}, {opcodes::SET_FIP_SETTINGS, PARAMETERS}});
+    }
 
+    // Returns the entry in the connect list of the port, without the use of a native.
     static RM_FCF_CONNECT_ENTRY readStoredEntry(HBA_NAME host, HBA_NAME port)
     {
         std::vector<uint8_t> buffer(sizeof(RM_FCF_CONNECT_LIST) + sizeof(RM_FCF_CONNECT_ENTRY));
@@ -40,52 +53,78 @@ protected:
         EXPECT_EQ(RM_CNA_FCOE_GetFCFConnectList(host, port, list), RM_STATUS_OK);
         return list->entries[0];
     }
+
+    Java changeDumpDirectory(const std::string& path) const
+    {
+        return callNative("JniChangeCIMDumpDirectory", {host, FC_PORT, path});
+    }
 };
 
 }  // namespace
 
 TEST_F(Fip, WritesAndReadsFipSettingsOfLocalAndRemotePort)
 {
-    for (const auto& [testHost, function] : {std::pair{LOCAL_HOST, wwpnOf(port(0x0714))}, {host, FCOE_FUNCTION}}) {
-        ASSERT_EQ(callNative("JniSetFip", {testHost, function, createChangedSettings()}), RM_STATUS_OK);
-        RM_FCOE_FIP_PARAMS params{};
-        ASSERT_EQ(RM_CNA_FCOE_GetFIPParams(testHost, function, &params), RM_STATUS_OK);
-        EXPECT_THAT(params, testing::FieldsAre(1, testing::_, ElementsAre(0x0E, 0xFC, 0x23), 1, 301, testing::_));
-        const RM_FCF_CONNECT_ENTRY entry = readStoredEntry(testHost, function);
-        EXPECT_THAT(entry, testing::FieldsAre(testing::_, 402, testing::_, FABRIC, SWITCH, testing::_));
+    const struct {
+        const char* title;
+        HBA_NAME host, port;
+    } rows[] = {{"local port", LOCAL_HOST, wwpnOf(port(BRONDEL_FCOE))}, {"remote port", host, FCOE_FUNCTION}};
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.title);
 
+        // The port stores the settings of createChangedSettings(). This object has only the last byte of the FC-MAP
+        // (23). The first two bytes are always 0E FC.
+        ASSERT_EQ(callNative("JniSetFip", {row.host, row.port, createChangedSettings()}), RM_STATUS_OK);
+        RM_FCOE_FIP_PARAMS params{};
+        ASSERT_EQ(RM_CNA_FCOE_GetFIPParams(row.host, row.port, &params), RM_STATUS_OK);
+        EXPECT_EQ(params.version, 1);
+        EXPECT_THAT(params.FCMap, ElementsAre(0x0E, 0xFC, 0x23));
+        EXPECT_EQ(params.VLanValid, 1);
+        EXPECT_EQ(params.VLanId, 301);
+        const RM_FCF_CONNECT_ENTRY entry = readStoredEntry(row.host, row.port);
+        EXPECT_EQ(entry.vlan_id, 402);
+        EXPECT_EQ(entry.fabric_name, FABRIC);
+        EXPECT_EQ(entry.switch_name, SWITCH);
+
+        // Java receives the same settings.
         const Java info = createObject("JxFcoeFipInfo");
-        EXPECT_EQ(callNative("JniGetFip", {testHost, function, info}), RM_STATUS_OK);
-        EXPECT_EQ(info.lastArguments("SetFcoeFipInfo"),
-                  (JavaList{1, 1, 0x23, 301, 1, 402, 1, FABRIC, SWITCH, entry.flags}));
+        EXPECT_EQ(callNative("JniGetFip", {row.host, row.port, info}), RM_STATUS_OK);
+        EXPECT_EQ(info.lastArguments("SetFcoeFipInfo"), (JavaList{1, 1,    // versions of both parts
+                                                                  0x23,    // last byte of the FC-MAP
+                                                                  301, 1,  // VLAN of the parameters, which is valid
+                                                                  402, 1,  // VLAN of the entry, which is valid
+                                                                  FABRIC, SWITCH, entry.flags}));  // of the entry
 
         // Write the settings back, with a VLAN that is not valid. The other flags of the entry remain.
-        info.set("ceeChangedFlag", true).set("ceeVlanIDValid", 2);
-        EXPECT_EQ(callNative("JniSetFip", {testHost, function, info}), RM_STATUS_OK);
-        EXPECT_EQ(readStoredEntry(testHost, function).flags & (NAMES_GIVEN | VLAN_IS_VALID), uint32_t(NAMES_GIVEN));
+        constexpr int NOT_VALID = 2;  // any number except 1
+        info.set("ceeChangedFlag", true).set("ceeVlanIDValid", NOT_VALID);
+        EXPECT_EQ(callNative("JniSetFip", {row.host, row.port, info}), RM_STATUS_OK);
+        EXPECT_EQ(readStoredEntry(row.host, row.port).flags & (NAMES_GIVEN | VLAN_IS_VALID), uint32_t(NAMES_GIVEN));
     }
 }
 
 TEST_F(Fip, WritesOnlyChangedPartsAndNothingAfterException)
 {
+    // Only one of the two parts is marked as changed.
     EXPECT_EQ(write(createChangedSettings().set("ceeChangedFlag", false)), RM_STATUS_OK);
-    EXPECT_THAT(takeWrites(), ElementsAre(PARAMS));
+    EXPECT_THAT(takeWrittenParts(), ElementsAre(PARAMETERS));
     EXPECT_EQ(write(createChangedSettings().set("cinChangedFlag", false)), RM_STATUS_OK);
-    EXPECT_THAT(takeWrites(), ElementsAre(ENTRY));
+    EXPECT_THAT(takeWrittenParts(), ElementsAre(ENTRY));
 
-    // After an exception, nothing is written. The exception is printed.
+    // Both parts are marked as changed, and each call into Java throws an exception in turn. Nothing is written, and
+    // the exception is printed.
     const Java info = createChangedSettings();
+    const auto check = [&](const std::string& failedCall, const Java& result) {
+        SCOPED_TRACE("exception in " + failedCall);
+        EXPECT_EQ(result, BRIDGE_EXCEPTION);
+        EXPECT_THAT(takeWrittenParts(), IsEmpty());
+    };
     testing::internal::CaptureStderr();
-    const Java lastResult = runWithEachCallFailing([&] { return write(info); },
-                                                   [&](const std::string& call, const Java& result) {
-                                                       EXPECT_EQ(result, BRIDGE_EXCEPTION) << call;
-                                                       EXPECT_THAT(takeWrites(), IsEmpty()) << call;
-                                                   });
+    const Java resultWithoutException = runWithEachCallFailing([&] { return write(info); }, check);
     EXPECT_THAT(testing::internal::GetCapturedStderr(), testing::HasSubstr("getFcMap was made to fail"));
-    EXPECT_EQ(lastResult, 0);
-    EXPECT_THAT(takeWrites(), ElementsAre(ENTRY, PARAMS));
+    EXPECT_EQ(resultWithoutException, RM_STATUS_OK);
+    EXPECT_THAT(takeWrittenParts(), ElementsAre(ENTRY, PARAMETERS));
 
-    // These natives report a missing method like an exception.
+    // These natives report a missing method like an exception. Other natives have a code of their own for this.
     hideName("JxFcoeFipInfo.getCINVlanIDValid");
     EXPECT_EQ(write(info), BRIDGE_EXCEPTION);
     hideName("JxFcoeFipInfo");
@@ -94,58 +133,65 @@ TEST_F(Fip, WritesOnlyChangedPartsAndNothingAfterException)
 
 TEST_F(Fip, ReportsFailureOfEachPart)
 {
+    // The remote host refuses to write the entry. The parameters must still be written.
     constexpr int ENTRY_NOT_WRITTEN = 100;
+    constexpr RM_STATUS REFUSAL_OF_ENTRY = 4, REFUSAL_OF_PARAMETERS = 5;
     ASSERT_EQ(write(createChangedSettings()), RM_STATUS_OK);
-    takeWrites();
-
-    // The remote host refuses to write the entry, and then the parameters. The last number of an order is the status.
-    agent.sendOrder("refuse 40e ff 1 4");
+    forgetReceivedRequests();
+    agent.refuse(opcodes::SET_FCOE_FORWARDERS, REFUSAL_OF_ENTRY);
     EXPECT_EQ(write(createChangedSettings()), ENTRY_NOT_WRITTEN);
-    EXPECT_THAT(takeWrites(), ElementsAre(ENTRY, PARAMS));
-    agent.sendOrder("refuse 40c ff 1 5");
-    EXPECT_EQ(write(createChangedSettings()), 5);
+    EXPECT_THAT(takeWrittenParts(), ElementsAre(ENTRY, PARAMETERS));
 
-    // The remote host refuses to send the connect list, and then the parameters. Java receives the parameters if only
-    // the list is missing.
+    // The remote host refuses to write both parts. The native returns the status of the parameters.
+    agent.refuse(opcodes::SET_FIP_SETTINGS, REFUSAL_OF_PARAMETERS);
+    EXPECT_EQ(write(createChangedSettings()), REFUSAL_OF_PARAMETERS);
+
+    // The remote host refuses to send the connect list. Java still receives the parameters. All values of the connect
+    // list are 0 then.
+    constexpr RM_STATUS REFUSAL_OF_LIST = 6, REFUSAL_TO_READ_PARAMETERS = 3;
+    constexpr HBA_NAME NO_NAME = {};
     const Java info = createObject("JxFcoeFipInfo");
-    agent.sendOrder("refuse 40d ff 1 6");
-    EXPECT_EQ(callNative("JniGetFip", {host, FCOE_FUNCTION, info}), 6);
-    agent.sendOrder("refuse 40b ff 1 3");
-    EXPECT_EQ(callNative("JniGetFip", {host, FCOE_FUNCTION, info}), 3);
-    EXPECT_EQ(info.recordedCalls("SetFcoeFipInfo"),
-              Java(JavaList(1, JavaList{1, 0, 0x23, 301, 1, 0, 0, LOCAL_HOST, LOCAL_HOST, 0})));
+    agent.refuse(opcodes::FCOE_FORWARDERS, REFUSAL_OF_LIST);
+    EXPECT_EQ(callNative("JniGetFip", {host, FCOE_FUNCTION, info}), REFUSAL_OF_LIST);
+    const JavaList parametersOnly = {1, 0, 0x23, 301, 1, 0, 0, NO_NAME, NO_NAME, 0};
+
+    // The remote host also refuses to send the parameters. Java receives nothing this time.
+    agent.refuse(opcodes::FIP_SETTINGS, REFUSAL_TO_READ_PARAMETERS);
+    EXPECT_EQ(callNative("JniGetFip", {host, FCOE_FUNCTION, info}), REFUSAL_TO_READ_PARAMETERS);
+    EXPECT_EQ(info.recordedCalls("SetFcoeFipInfo"), Java(JavaList(1, parametersOnly)));
 
     // Later changes succeed.
-    agent.sendOrder("normal");
+    agent.replyNormally();
     EXPECT_EQ(write(createChangedSettings().set("ceeVlanId", 403)), RM_STATUS_OK);
     EXPECT_EQ(readStoredEntry(host, FCOE_FUNCTION).vlan_id, 403);
 }
 
 TEST_F(Fip, NeverTruncatesDumpDirectory)
 {
+    // The native accepts paths of up to 255 characters. It sends the longest path completely.
     const std::string longestPath = "/" + std::string(254, 'd');
-    EXPECT_EQ(callNative("JniChangeCIMDumpDirectory", {host, FC_PORT, longestPath + "d"}), RM_STATUS_ERROR_INVALID_ARG);
+    EXPECT_EQ(changeDumpDirectory(longestPath + "d"), RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_THAT(agent.receivedRequests(), IsEmpty());
-    EXPECT_NE(callNative("JniChangeCIMDumpDirectory", {host, FC_PORT, longestPath}), RM_STATUS_OK)
-        << "this host does not change its directory";
+    EXPECT_NE(changeDumpDirectory(longestPath), RM_STATUS_OK) << "the remote host does not change its directory";
     EXPECT_THAT(agent.receivedRequests(), ElementsAre(testing::HasSubstr(longestPath + '\0')));
 
-    // After an exception, nothing is sent.
-    takeRequestOpcodes({});
+    // After an exception, nothing is sent. The native prints the exception, which is not checked here.
+    const auto check = [&](const std::string& failedCall, const Java& result) {
+        SCOPED_TRACE("exception in " + failedCall);
+        EXPECT_EQ(result, BRIDGE_EXCEPTION);
+        EXPECT_THAT(agent.receivedRequests(), IsEmpty());
+    };
+    forgetReceivedRequests();
     testing::internal::CaptureStderr();
-    runWithEachCallFailing(
-        [&] {
-            return callNative("JniChangeCIMDumpDirectory", {host, FC_PORT, "/tmp"});
-        },
-        [&](const std::string& call, const Java& result) {
-            EXPECT_EQ(result, BRIDGE_EXCEPTION) << call;
-            EXPECT_THAT(agent.receivedRequests(), IsEmpty()) << call;
-        });
+    runWithEachCallFailing([&] { return changeDumpDirectory("/tmp"); }, check);
     testing::internal::GetCapturedStderr();
 
-    // The remote host refuses the request with status 6. This host does not support it.
-    agent.sendOrder("refuse 11d ff 1 6");
-    EXPECT_EQ(callNative("JniChangeCIMDumpDirectory", {host, FC_PORT, "/tmp"}), 6);
-    EXPECT_EQ(callNative("JniChangeCIMDumpDirectory", {LOCAL_HOST, wwpnOf(port(0x0714)), "/tmp"}),
+    // The native returns the status of the remote host.
+    constexpr RM_STATUS REFUSAL = 6;
+    agent.refuse(opcodes::SET_DUMP_FOLDER, REFUSAL);
+    EXPECT_EQ(changeDumpDirectory("/tmp"), REFUSAL);
+
+    // The local host does not support this change.
+    EXPECT_EQ(callNative("JniChangeCIMDumpDirectory", {LOCAL_HOST, wwpnOf(port(BRONDEL_FCOE)), "/tmp"}),
               RM_STATUS_ERROR_NOT_SUPPORTED);
 }

@@ -5,12 +5,14 @@
 
 #include "RmDhchap.h"
 #include "common/HexText.h"
+#include "jni/support/JniSupportStatus.h"
 #include "rmapi/adapters/boards/EntryList.h"
 #include "rmapi/remote/requests/storage/RrmApiDhchap.h"
 #include "simulation/testing/JavaTest.h"
 #include "simulation/testing/Sweep.h"
 #include "simulation/testing/TestAccounts.h"
 #include "simulation/testing/TestAgent.h"
+#include "simulation/testing/Timing.h"
 
 using testing::ElementsAre;
 using testing::HasSubstr;
@@ -18,9 +20,15 @@ using testing::Not;
 
 namespace {
 
+// The simulated remote entities only accept the first of these secrets.
 constexpr char CORRECT_SECRET[] = "secret-of-the-port", WRONG_SECRET[] = "secret-of-another-port";
 constexpr int TEXT_SECRET = DHCHAP_SECRET_TEXT, BINARY_SECRET = DHCHAP_SECRET_BINARY, NO_SECRET = DHCHAP_SECRET_NONE;
+constexpr int MIN_LENGTH = 12, MAX_LENGTH = 128;   // of a secret, in bytes
 constexpr int BAD_SECRET = 73, BAD_PASSWORD = 71;  // the natives return these codes for an invalid secret or password
+
+constexpr int ALL_ENTRIES = 0;      // selects the entries of all ports of an adapter
+constexpr bool DRIVER_FLAG = true;  // natives pass this flag on to the driver, which defines its meaning
+constexpr int DHCHAP_TYPE = 1;      // the only type of authentication
 
 HBA_NAME createEntityName(int number)
 {
@@ -29,10 +37,11 @@ HBA_NAME createEntityName(int number)
 
 class Dhchap : public LoadedJavaTest {
 protected:
-    // These natives return this code if Java throws an exception, or if an object is null or an array is too short.
-    static constexpr int BRIDGE_EXCEPTION = 1002, BRIDGE_NO_OBJECT = 1003;
+    // ---- Entries
 
-    // Creates a Java entry for the local port and a remote entity. `number` determines the entity, and some settings.
+    // Creates a Java entry for the local port and the remote entity with this number. Each number results in a
+    // different timeout (300 + number), and in a different interval between two authentications (1000 + number
+    // minutes). Each digit of `groups` is a Diffie-Hellman group.
     Java createEntry(int number, const char* groups = "54") const
     {
         return createObject("AuthenticateEntry")
@@ -43,70 +52,196 @@ protected:
             .set("reauthInterval", 1000 + number)
             .set("dhPriority", groups);
     }
-    // Creates a Java entry with a new secret. `side` is "Local" or "Remote".
-    Java createEntryWithSecret(const std::string& side, int type, int length, const Java& characters) const
+
+    static JavaList readStatuses(const JavaList& entries)
     {
-        const Java newEntry = createEntry(1).set("newLocalSecretType", NO_SECRET);
-        const auto set = [&](const char* what, const Java& value) {
-            newEntry.set(("new" + side + "Secret" + what).c_str(), value);
-        };
-        set("Type", type), set("Len", length), set("Bytes", characters);
-        return newEntry;
+        JavaList statuses;
+        for (const Java& entry : entries)
+            statuses.push_back(entry["status"]);
+        return statuses;
     }
 
-    Java set(const JavaList& entries) const
+    Java setEntries(const JavaList& entries) const
     {
         return callNative("JniSetAuthenticationCfgV2", {LOCAL_HOST, name, entries});
     }
-    Java setSecret(const Java& from) const
+    Java deleteEntries(const JavaList& entries) const
     {
-        return callNative("JniSetAuthenticationSecret", {LOCAL_HOST, name, JavaList{from}, 0});
+        constexpr bool ONLY_LISTED_ENTRIES = false;
+        return callNative("JniDeleteAuthenticationCfgV2", {LOCAL_HOST, name, entries, ONLY_LISTED_ENTRIES});
     }
-    Java readEntries(int status = RM_STATUS_OK, int selector = 0, const Java& local = nullptr,
-                     const Java& remote = nullptr) const
+    // Deletes all entries and secrets of the adapter.
+    Java deleteConfiguration() const { return callNative("JniDeleteAuthenticationCfgObj", {LOCAL_HOST, name}); }
+    Java saveConfiguration() const { return callNative("JniPersistAuthConfig", {LOCAL_HOST, name}); }
+
+    // Returns the entries that Java receives. `selector` is ALL_ENTRIES or a value of RM_DhchapSelector.
+    Java readEntries(int selector = ALL_ENTRIES, const Java& local = nullptr, const Java& remote = nullptr) const
     {
         const Java entries = createObject("ArrayList");
-        EXPECT_EQ(callNative("JniGetAuthenticationCfgV2", {LOCAL_HOST, name, local, remote, entries, true, selector}),
-                  status);
+        EXPECT_EQ(
+            callNative("JniGetAuthenticationCfgV2", {LOCAL_HOST, name, local, remote, entries, DRIVER_FLAG, selector}),
+            RM_STATUS_OK);
         return entries;
     }
-    Java readSecrets(int status = RM_STATUS_OK) const
-    {
-        const Java second = createEntry(1);
-        EXPECT_EQ(
-            callNative("JniGetAuthenticationSecret", {LOCAL_HOST, name, JavaList{createEntry(2), second}, 1, true}),
-            status);
-        return second.lastArguments("setAuthenticateEntrySecrets");
-    }
 
-    // Returns the entries that the port has stored, as hexadecimal text. The text begins with the timeout.
+    // Returns the entries that the adapter has stored, as hexadecimal texts. A text begins with the timeout, because
+    // the names of the entities are left out. The number at the end of each row is its length in bytes:
+    //
+    //     timeout, mode, flags             4
+    //     types of authentication          4
+    //     hash functions                   4
+    //     groups                           8
+    //     interval in minutes              4
     std::vector<std::string> readStoredEntries() const
     {
-        const auto list = makeEntryList(&_RM_DHCHAP_CONFIG_LIST::count, 16);
+        constexpr size_t LENGTH = 4 + 4 + 4 + 8 + 4;
+        const auto list = makeEntryList(&_RM_DHCHAP_CONFIG_LIST::count, DHCHAP_MAX_ENTRIES);
         RM_GetAuthenticationConfigV2(LOCAL_HOST, name, list.get(), 0);
         std::vector<std::string> entries;
         for (const _RM_DHCHAP_CONFIG_V2& stored : std::span(list->entries, list->count))
-            entries.push_back(hexText(&stored.timeout, 24));
+            entries.push_back(hexText(&stored.timeout, LENGTH));
         return entries;
     }
+    // Returns the groups of the first stored entry, as a hexadecimal text.
+    std::string readStoredGroups() const
+    {
+        constexpr size_t DIGITS_PER_BYTE = 2, OFFSET = 4 + 4 + 4, LENGTH = 8;
+        return readStoredEntries().at(0).substr(OFFSET * DIGITS_PER_BYTE, LENGTH * DIGITS_PER_BYTE);
+    }
+
+    // ---- Secrets
+
+    // Creates a Java entry for remote entity 1, with a new secret for one of the two sides: "Local" or "Remote".
+    Java createEntryWithSecret(const std::string& side, int type, int length, const Java& characters) const
+    {
+        const Java entry = createEntry(1).set("newLocalSecretType", NO_SECRET);
+        const std::string stem = "new" + side + "Secret";
+        entry.set((stem + "Type").c_str(), type);
+        entry.set((stem + "Len").c_str(), length);
+        entry.set((stem + "Bytes").c_str(), characters);
+        return entry;
+    }
+    Java setSecret(const Java& entry) const
+    {
+        return callNative("JniSetAuthenticationSecret", {LOCAL_HOST, name, JavaList{entry}, 0});
+    }
+
+    // Returns the secrets that Java receives for remote entity 1: the length, the type and the text of the local
+    // secret, and then the same values of the remote secret.
+    Java readSecrets(int expectedStatus = RM_STATUS_OK) const
+    {
+        // The native has to use the index, because the first entry of the list belongs to another entity.
+        constexpr int INDEX = 1;
+        const Java entry = createEntry(1);
+        EXPECT_EQ(callNative("JniGetAuthenticationSecret",
+                             {LOCAL_HOST, name, JavaList{createEntry(2), entry}, INDEX, DRIVER_FLAG}),
+                  expectedStatus);
+        return entry.lastArguments("setAuthenticateEntrySecrets");
+    }
+
     // Returns the stored secrets of both sides, as hexadecimal text with a slash between them.
     std::string readStoredSecrets() const
     {
-        _RM_DHCHAP_SECRETS_V2 both{name, createEntityName(1)};
-        RM_GetAuthenticationSecret(LOCAL_HOST, name, &both, 0);
-        return hexText(both.localSecret.value, both.localSecret.length) + "/" +
-               hexText(both.remoteSecret.value, both.remoteSecret.length);
+        _RM_DHCHAP_SECRETS_V2 secrets{name, createEntityName(1)};
+        RM_GetAuthenticationSecret(LOCAL_HOST, name, &secrets, 0);
+        return hexText(secrets.localSecret.value, secrets.localSecret.length) + "/" +
+               hexText(secrets.remoteSecret.value, secrets.remoteSecret.length);
     }
 
-    static bool takesThreeSeconds(const std::function<void()>& call)
+    // ---- Authentication
+
+    Java authenticate() const
     {
-        const auto begin = std::chrono::steady_clock::now();
-        call();
-        return std::chrono::steady_clock::now() - begin >= std::chrono::seconds(3);
+        return callNative("JniInitiateAuthentication", {LOCAL_HOST, name, createEntityName(1)});
+    }
+    // Sets the local secret, and authenticates with it. Returns the Java entry of the pair.
+    Java authenticateWith(const std::string& secret) const
+    {
+        const Java entry = createEntryWithSecret("Local", TEXT_SECRET, int(secret.size()), secret);
+        EXPECT_EQ(setSecret(entry), RM_STATUS_OK);
+        constexpr int TEXT_OF_LOCAL_SECRET = 2;
+        EXPECT_EQ(readSecrets()[TEXT_OF_LOCAL_SECRET], secret);
+        EXPECT_EQ(authenticate(), RM_STATUS_OK);
+        return entry;
+    }
+    // Stores the state of the authentication in the Java entry. With `ignoresLocalEntity`, the native searches for an
+    // entry without a local entity.
+    Java readState(const Java& entry, bool ignoresLocalEntity = false) const
+    {
+        return callNative("JniGetAuthState", {LOCAL_HOST, name, ignoresLocalEntity, JavaList{entry}, 0});
     }
 
-    const HBA_NAME name = wwpnOf(port(0xE200));
-    const JavaList NO_SECRETS = {0, NO_SECRET, "", 0, NO_SECRET, ""};
+    // ---- The first version of the natives. Their changes need a password.
+
+    JavaList getArgumentsForSettings(int passwordType, int passwordLength, const Java& password) const
+    {
+        constexpr int BIDIRECTIONAL = 1, TIMEOUT = 45, REAUTHENTICATES = 1, INTERVAL = 300;
+        constexpr bool IGNORES_LOCAL_ENTITY = false;
+        return {LOCAL_HOST,      name,     createEntityName(1), DHCHAP_ENABLED, BIDIRECTIONAL,        TIMEOUT,
+                REAUTHENTICATES, INTERVAL, DHCHAP_SHA1,         "54",           IGNORES_LOCAL_ENTITY, passwordType,
+                passwordLength,  password};
+    }
+    JavaList getArgumentsForDeletion(int passwordType, int passwordLength, const Java& password) const
+    {
+        return {LOCAL_HOST, name, createEntityName(1), passwordType, passwordLength, password};
+    }
+    // The entity has no current password if `currentType` is NO_SECRET. `side` is 0 for the local entity, and 1 for the
+    // remote entity.
+    JavaList getArgumentsForNewPassword(int newType, int currentType, int side) const
+    {
+        constexpr int CURRENT_LENGTH = 0;
+        return {LOCAL_HOST, name,    createEntityName(1), CORRECT_SECRET, MIN_LENGTH,
+                newType,    nullptr, CURRENT_LENGTH,      currentType,    side};
+    }
+
+    // ---- Failures
+
+    std::string readConfiguration() const { return testing::PrintToString(readStoredEntries()) + readStoredSecrets(); }
+    void prepareOneEntry() const
+    {
+        store().reset();
+        EXPECT_EQ(setEntries({createEntry(1)}), RM_STATUS_OK);
+    }
+    static bool isDhchapCall(const sim::Call& call) { return call.name.find("Auth") != std::string::npos; }
+
+    // Lets each call from the native into Java throw an exception in turn. Expects that the native then fails, and that
+    // the adapter keeps its configuration. Without an exception, the change must succeed.
+    void testChangeWithJavaExceptions(const std::function<Java()>& change) const
+    {
+        const std::string before = readConfiguration();
+        // At its end, a native can store a status in each Java entry. An exception at that time does not prevent the
+        // change, because the driver has already received it. This only concerns the change of two entries: it is sent
+        // when the native has read the groups of both.
+        bool isSent = false;
+        const auto check = [&](const std::string& failedCall, const Java& result) {
+            EXPECT_EQ(result, BRIDGE_EXCEPTION) << failedCall;
+            constexpr char READ_GROUPS[] = "AuthenticateEntry.getDhPriority";
+            if (std::ranges::count(callsIntoJava(), READ_GROUPS) == 2 && failedCall != READ_GROUPS)
+                isSent = true;
+            if (!isSent) {
+                EXPECT_EQ(readConfiguration(), before) << failedCall;
+            }
+        };
+        EXPECT_EQ(runWithEachCallFailing(change, check), RM_STATUS_OK);
+    }
+
+    // Lets each DH-CHAP call to the driver fail in turn. Expects that the native only reports success if the adapter
+    // has the new configuration, and that the adapter accepts another entry afterwards.
+    void testChangeWithDriverFailures(const std::function<Java()>& change, const std::string& newConfiguration) const
+    {
+        sim::testWithEachCallFailing({.prepare = [&] { prepareOneEntry(); },
+                                      .operation = [&] { return uint32_t(change().number()); },
+                                      .check =
+                                          [&](const sim::Outcome& outcome) {
+                                              EXPECT_EQ(outcome.status == RM_STATUS_OK,
+                                                        readConfiguration() == newConfiguration);
+                                              EXPECT_EQ(setEntries({createEntry(4)}), RM_STATUS_OK);
+                                          },
+                                      .filter = isDhchapCall});
+    }
+
+    const HBA_NAME name = wwpnOf(port(DIREZOV_G5));
+    const JavaList NO_SECRETS = {0, NO_SECRET, "", 0, NO_SECRET, ""};  // what readSecrets() returns without secrets
 };
 
 }  // namespace
@@ -115,87 +250,108 @@ protected:
 
 TEST_F(Dhchap, ReportsStatusOfEachEntry)
 {
-    const JavaList three = {createEntry(1).set("bidirectional", true).set("hashPriority", true),
-                            createEntry(2).set("mode", 9),
-                            createEntry(3, "3").set("mode", DHCHAP_PASSIVE).set("reauthenticate", false)};
-    const auto statuses = [&] { return JavaList{three[0]["status"], three[1]["status"], three[2]["status"]}; };
-    EXPECT_EQ(set(three), DHCHAP_STATUS_PARTLY_DONE);
-    EXPECT_THAT(statuses(), ElementsAre(RM_STATUS_OK, DHCHAP_STATUS_BAD_VALUE, RM_STATUS_OK));
-    EXPECT_THAT(readStoredEntries(), ElementsAre("2d010201"
-                                                 "01000000"
-                                                 "01020000"
-                                                 "0504000000000000"
-                                                 "e9030000",
-                                                 "2f010300"
-                                                 "01000000"
-                                                 "02010000"
-                                                 "0300000000000000"
-                                                 "00000000"));
+    // Set three entries with one call. The second entry has an invalid mode, so only the others are stored.
+    constexpr int INVALID_MODE = 9;
+    const JavaList entries = {createEntry(1).set("bidirectional", true).set("hashPriority", true),
+                              createEntry(2).set("mode", INVALID_MODE),
+                              createEntry(3, "3").set("mode", DHCHAP_PASSIVE).set("reauthenticate", false)};
+    EXPECT_EQ(setEntries(entries), DHCHAP_STATUS_PARTLY_DONE);
+    EXPECT_THAT(readStatuses(entries), ElementsAre(RM_STATUS_OK, DHCHAP_STATUS_BAD_VALUE, RM_STATUS_OK));
+    EXPECT_THAT(readStoredEntries(), ElementsAre("2d010201"          // timeout 301, enabled, bidirectional
+                                                 "01000000"          // type DH-CHAP
+                                                 "01020000"          // first MD5, then SHA-1
+                                                 "0504000000000000"  // groups 5 and 4
+                                                 "e9030000",         // every 1001 minutes
+                                                 "2f010300"          // timeout 303, passive, not bidirectional
+                                                 "01000000"          // type DH-CHAP
+                                                 "02010000"          // first SHA-1, then MD5
+                                                 "0300000000000000"  // group 3
+                                                 "00000000"));       // never again
 
-    // Read all entries, the entries of the port, and the entry of a pair.
+    // Read all entries. Java receives the two names, the timeout, the mode, whether the entry is bidirectional, the
+    // type, whether MD5 comes first, the groups, the interval and the status.
     const Java all = readEntries();
     ASSERT_EQ(all.size(), 2);
-    EXPECT_EQ(all[0].lastArguments("setAuthenticateEntry"),
-              (JavaList{name, createEntityName(1), 301, DHCHAP_ENABLED, true, 1, true, "54", 1001, RM_STATUS_OK}));
-    EXPECT_EQ(all[1].lastArguments("setAuthenticateEntry"),
-              (JavaList{name, createEntityName(3), 303, DHCHAP_PASSIVE, false, 1, false, "3", 0, RM_STATUS_OK}));
-    EXPECT_EQ(readEntries(0, DHCHAP_OF_PORT, name).size(), 2);
-    EXPECT_EQ(readEntries(0, DHCHAP_OF_PAIR, name, createEntityName(3))[0]["timeout"], 303);
+    EXPECT_EQ(
+        all[0].lastArguments("setAuthenticateEntry"),
+        (JavaList{name, createEntityName(1), 301, DHCHAP_ENABLED, true, DHCHAP_TYPE, true, "54", 1001, RM_STATUS_OK}));
+    EXPECT_EQ(
+        all[1].lastArguments("setAuthenticateEntry"),
+        (JavaList{name, createEntityName(3), 303, DHCHAP_PASSIVE, false, DHCHAP_TYPE, false, "3", 0, RM_STATUS_OK}));
 
-    // The native cannot delete all entries at once. It deletes those of the list, except for the entry that was
-    // refused.
-    EXPECT_EQ(callNative("JniDeleteAuthenticationCfgV2", {LOCAL_HOST, name, three, true}), RM_STATUS_ERROR);
+    // Read only the entries of the port, and only the entry of a pair.
+    EXPECT_EQ(readEntries(DHCHAP_OF_PORT, name).size(), 2);
+    EXPECT_EQ(readEntries(DHCHAP_OF_PAIR, name, createEntityName(3))[0]["timeout"], 303);
+
+    // The native refuses to delete all entries of the adapter.
+    constexpr bool ALL = true;
+    EXPECT_EQ(callNative("JniDeleteAuthenticationCfgV2", {LOCAL_HOST, name, entries, ALL}), RM_STATUS_ERROR);
     EXPECT_EQ(readStoredEntries().size(), 2u);
-    EXPECT_EQ(callNative("JniDeleteAuthenticationCfgV2", {LOCAL_HOST, name, three, false}), DHCHAP_STATUS_PARTLY_DONE);
-    EXPECT_THAT(statuses(), ElementsAre(RM_STATUS_OK, DHCHAP_STATUS_NOT_CONFIGURED, RM_STATUS_OK));
+
+    // Delete the entries of the list. The second one does not exist, because its change was refused.
+    EXPECT_EQ(deleteEntries(entries), DHCHAP_STATUS_PARTLY_DONE);
+    EXPECT_THAT(readStatuses(entries), ElementsAre(RM_STATUS_OK, DHCHAP_STATUS_NOT_CONFIGURED, RM_STATUS_OK));
     EXPECT_THAT(readStoredEntries(), ElementsAre());
 }
 
 TEST_F(Dhchap, ReadWithoutEntriesReturnsEntryWithStatus)
 {
-    // The port has no entries.
-    EXPECT_EQ(readEntries(DHCHAP_STATUS_NOT_CONFIGURED)[0].lastArguments("setStatus"), JavaList{RM_STATUS_OK});
+    // The adapter has no entries. Java receives an empty entry, with the status of the successful read.
+    const Java emptyEntries = createObject("ArrayList");
+    EXPECT_EQ(callNative("JniGetAuthenticationCfgV2",
+                         {LOCAL_HOST, name, nullptr, nullptr, emptyEntries, DRIVER_FLAG, ALL_ENTRIES}),
+              DHCHAP_STATUS_NOT_CONFIGURED);
+    EXPECT_EQ(emptyEntries[0].lastArguments("setStatus"), JavaList{RM_STATUS_OK});
 
-    // The port does not belong to this host. The entry contains the pair that was requested, and the status.
+    // The port does not belong to this host. Java receives an entry with the pair that was requested, and the status.
+    const HBA_NAME unknownPort = createEntityName(9);
     const Java entries = createObject("ArrayList");
     EXPECT_EQ(callNative("JniGetAuthenticationCfgV2",
-                         {LOCAL_HOST, createEntityName(9), name, createEntityName(1), entries, false, DHCHAP_OF_PAIR}),
+                         {LOCAL_HOST, unknownPort, name, createEntityName(1), entries, !DRIVER_FLAG, DHCHAP_OF_PAIR}),
               RM_STATUS_ERROR_LOCAL_ONLY);
     ASSERT_EQ(entries.size(), 1);
-    EXPECT_THAT((JavaList{entries[0]["localEntity"], entries[0]["remoteEntity"], entries[0]["status"]}),
-                ElementsAre(name, createEntityName(1), RM_STATUS_ERROR_LOCAL_ONLY));
+    EXPECT_EQ(entries[0]["localEntity"], name);
+    EXPECT_EQ(entries[0]["remoteEntity"], createEntityName(1));
+    EXPECT_EQ(entries[0]["status"], RM_STATUS_ERROR_LOCAL_ONLY);
 
-    // If the whole call fails, the entries receive no status.
-    const JavaList tooMany(100, createEntry(1));
-    EXPECT_EQ(set(tooMany), DHCHAP_STATUS_TOO_MANY_ENTRIES);
-    EXPECT_EQ(tooMany[0].lastArguments("setStatus"), nullptr);
+    // A change of too many entries fails as a whole. Then the entries receive no status.
+    const JavaList tooManyEntries(100, createEntry(1));
+    EXPECT_EQ(setEntries(tooManyEntries), DHCHAP_STATUS_TOO_MANY_ENTRIES);
+    EXPECT_EQ(tooManyEntries[0].lastArguments("setStatus"), nullptr);
 }
 
 TEST_F(Dhchap, ConvertsOrderOfGroups)
 {
-    // The stored groups end at the first 0. A text that is too long stands for all groups.
+    // Java writes and reads the groups as a text of digits. The adapter stores one byte for each group. There are five
+    // groups, and the list of groups ends at the first 0.
     const struct {
-        const char *given, *stored, *reported;
-    } CASES[] = {{"52", "0502000000000000", "52"},
-                 {"5x3", "0500030000000000", "5"},
-                 {"1623", "0100020300000000", "1"},
-                 {"123451", "0102030405010000", "123451"},
-                 {"default", "0504030201000000", "54321"}};
-    for (const auto& one : CASES) {
-        SCOPED_TRACE(one.given);
-        ASSERT_EQ(set({createEntry(1, one.given)}), RM_STATUS_OK);
-        EXPECT_EQ(readStoredEntries().at(0).substr(24, 16), one.stored);
-        EXPECT_EQ(readEntries()[0]["dhPriority"], one.reported);
+        const char* title;
+        const char *written, *stored, *read;
+    } rows[] = {
+        {"two groups", "52", "0502000000000000", "52"},
+        {"an invalid character is stored as 0", "5x3", "0500030000000000", "5"},
+        {"group 6 does not exist, and is stored as 0", "1623", "0100020300000000", "1"},
+        {"six groups, one of them twice", "123451", "0102030405010000", "123451"},
+        {"a text with more than six characters stands for all groups", "default", "0504030201000000", "54321"},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.title);
+        ASSERT_EQ(setEntries({createEntry(1, row.written)}), RM_STATUS_OK);
+        EXPECT_EQ(readStoredGroups(), row.stored);
+        EXPECT_EQ(readEntries()[0]["dhPriority"], row.read);
     }
 }
 
 TEST_F(Dhchap, SavesAndRemovesWholeConfiguration)
 {
-    ASSERT_EQ(set({createEntry(1)}), RM_STATUS_OK);
+    ASSERT_EQ(setEntries({createEntry(1)}), RM_STATUS_OK);
+
+    constexpr int ANY_BOARD = -1;
     sim::resetCallCounts();
-    EXPECT_EQ(callNative("JniPersistAuthConfig", {LOCAL_HOST, name}), RM_STATUS_OK);
-    EXPECT_EQ(sim::callCount(-1, "KDL_PersistAuthConfig"), 1u);
-    EXPECT_EQ(callNative("JniDeleteAuthenticationCfgObj", {LOCAL_HOST, name}), RM_STATUS_OK);
+    EXPECT_EQ(saveConfiguration(), RM_STATUS_OK);
+    EXPECT_EQ(sim::callCount(ANY_BOARD, "KDL_PersistAuthConfig"), 1u) << "the driver must save the configuration";
+
+    EXPECT_EQ(deleteConfiguration(), RM_STATUS_OK);
     EXPECT_THAT(readStoredEntries(), ElementsAre());
 }
 
@@ -204,114 +360,160 @@ TEST_F(Dhchap, SavesAndRemovesWholeConfiguration)
 TEST_F(Dhchap, SetsAndReadsSecretOfEachSide)
 {
     EXPECT_EQ(readSecrets(DHCHAP_STATUS_NOT_CONFIGURED), NO_SECRETS);
+    ASSERT_EQ(setEntries({createEntry(1)}), RM_STATUS_OK);
 
-    // Set a text for the local entity, and a binary secret for the remote entity.
-    ASSERT_EQ(set({createEntry(1)}), RM_STATUS_OK);
+    // Set a text for the local entity. Characters after its length are ignored.
     EXPECT_EQ(setSecret(createEntryWithSecret("Local", TEXT_SECRET, 12, "abcdefghijkl and more")), RM_STATUS_OK);
     EXPECT_EQ(readSecrets(), (JavaList{12, TEXT_SECRET, "abcdefghijkl", 0, NO_SECRET, ""}));
+
+    // Set a binary secret for the remote entity. Java has two digits for each of its 12 bytes.
     EXPECT_EQ(setSecret(createEntryWithSecret("Remote", BINARY_SECRET, 12, "00FFa1B2c3D4e5F607182900")), RM_STATUS_OK);
-    EXPECT_EQ(readStoredSecrets(), "6162636465666768696a6b6c/00ffa1b2c3d4e5f607182900");
+    EXPECT_EQ(readStoredSecrets(), hexText("abcdefghijkl", 12) + "/00ffa1b2c3d4e5f607182900");
     EXPECT_EQ(readSecrets(),
               (JavaList{12, TEXT_SECRET, "abcdefghijkl", 12, BINARY_SECRET, "00ffa1b2c3d4e5f607182900"}));
 
     // Set the longest secrets of both types.
-    const std::string longest(128, 'x'), mostDigits(256, 'e');
-    EXPECT_EQ(setSecret(createEntryWithSecret("Local", BINARY_SECRET, 128, mostDigits)), RM_STATUS_OK);
-    EXPECT_EQ(setSecret(createEntryWithSecret("Remote", TEXT_SECRET, 128, longest)), RM_STATUS_OK);
-    EXPECT_EQ(readSecrets(), (JavaList{128, BINARY_SECRET, mostDigits, 128, TEXT_SECRET, longest}));
+    const std::string longestText(MAX_LENGTH, 'x'), mostDigits(2 * MAX_LENGTH, 'e');
+    EXPECT_EQ(setSecret(createEntryWithSecret("Local", BINARY_SECRET, MAX_LENGTH, mostDigits)), RM_STATUS_OK);
+    EXPECT_EQ(setSecret(createEntryWithSecret("Remote", TEXT_SECRET, MAX_LENGTH, longestText)), RM_STATUS_OK);
+    EXPECT_EQ(readSecrets(), (JavaList{MAX_LENGTH, BINARY_SECRET, mostDigits, MAX_LENGTH, TEXT_SECRET, longestText}));
 
-    // The list has no entry with these indexes.
+    // A list with a single entry has no entry with these indexes.
     for (const int index : {-1, 1})
-        EXPECT_EQ(callNative("JniGetAuthenticationSecret", {LOCAL_HOST, name, JavaList{createEntry(1)}, index, true}),
-                  RM_STATUS_ERROR);
+        EXPECT_EQ(
+            callNative("JniGetAuthenticationSecret", {LOCAL_HOST, name, JavaList{createEntry(1)}, index, DRIVER_FLAG}),
+            RM_STATUS_ERROR)
+            << "index " << index;
 }
 
 TEST_F(Dhchap, RefusesInvalidSecrets)
 {
+    // The native refuses most invalid secrets at once. But if only the value is wrong, it first waits for three
+    // seconds, so that this takes as long as the check of a wrong password.
+    constexpr std::chrono::seconds DELAY(3);
+    constexpr int ONE_MORE_BIT = 0x10000;  // is lost if the native converts a number to 16 bits
     const struct {
+        const char* title;
         int type, length;
         std::string characters;
-        bool isSlow;  // the native waits for three seconds before it refuses the secret
-    } CASES[] = {
-        {TEXT_SECRET, 129, std::string(129, 'x'), false}, {TEXT_SECRET, -1, CORRECT_SECRET, false},
-        {TEXT_SECRET, 65548, CORRECT_SECRET, false},      {65537, 12, CORRECT_SECRET, false},
-        {TEXT_SECRET, 11, CORRECT_SECRET, true},          {BINARY_SECRET, 12, "00112233445566778899aa-1", true}};
-    for (const auto& one : CASES) {
-        SCOPED_TRACE(std::to_string(one.length) + " of " + one.characters);
-        const JavaList calls[] = {
-            {LOCAL_HOST, name, JavaList{createEntryWithSecret("Local", one.type, one.length, one.characters)}, 0},
-            {LOCAL_HOST, name, createEntityName(1), one.type, one.length, one.characters}};
-        const auto expectRefusal = [&](const char* setter, const JavaList& arguments, int refusal) {
-            const auto call = [&] { EXPECT_EQ(callNative(setter, arguments), refusal); };
-            bool isSlow = takesThreeSeconds(call);
-            for (int again = 0; isSlow && !one.isSlow && again < 10; ++again)  // the machine may be busy
-                isSlow = takesThreeSeconds(call);
-            EXPECT_EQ(isSlow, one.isSlow) << setter;
+        bool isDelayed;
+    } rows[] = {
+        {"too long", TEXT_SECRET, MAX_LENGTH + 1, std::string(MAX_LENGTH + 1, 'x'), false},
+        {"negative length", TEXT_SECRET, -1, CORRECT_SECRET, false},
+        {"length with more than 16 bits", TEXT_SECRET, ONE_MORE_BIT + MIN_LENGTH, CORRECT_SECRET, false},
+        {"type with more than 16 bits", ONE_MORE_BIT + TEXT_SECRET, MIN_LENGTH, CORRECT_SECRET, false},
+        {"too short", TEXT_SECRET, MIN_LENGTH - 1, CORRECT_SECRET, true},
+        {"a sign in place of a digit", BINARY_SECRET, MIN_LENGTH, "00112233445566778899aa-1", true},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.title);
+        const auto setInvalidSecret = [&] {
+            const Java entry = createEntryWithSecret("Local", row.type, row.length, row.characters);
+            EXPECT_EQ(setSecret(entry), BAD_SECRET);
         };
-        expectRefusal("JniSetAuthenticationSecret", calls[0], BAD_SECRET);
-        expectRefusal("JniDeleteAuthenticationCfg", calls[1], BAD_PASSWORD);
+        const auto deleteWithInvalidPassword = [&] {
+            const JavaList arguments = getArgumentsForDeletion(row.type, row.length, row.characters);
+            EXPECT_EQ(callNative("JniDeleteAuthenticationCfg", arguments), BAD_PASSWORD);
+        };
+        const std::function<void()> calls[] = {setInvalidSecret, deleteWithInvalidPassword};
+        for (const auto& call : calls) {
+            if (row.isDelayed) {
+                const auto start = std::chrono::steady_clock::now();
+                call();
+                EXPECT_GE(std::chrono::steady_clock::now() - start, DELAY);
+            } else {
+                EXPECT_TRUE(canBeDoneWithin(DELAY, call));
+            }
+        }
     }
+
+    // These secrets are only invalid for the native that sets secrets.
     EXPECT_EQ(setSecret(createEntryWithSecret("Local", TEXT_SECRET, 12, std::vector<uint8_t>(12))), BAD_SECRET)
         << "a text ends at its first zero";
     EXPECT_EQ(setSecret(createEntryWithSecret("Local", BINARY_SECRET, 12, CORRECT_SECRET)), BRIDGE_NO_OBJECT)
         << "12 bytes need 24 digits";
-    EXPECT_EQ(setSecret(createEntryWithSecret("Remote", NO_SECRET, 12, CORRECT_SECRET)), BAD_SECRET);
-    EXPECT_EQ(readStoredSecrets(), "/");
+    EXPECT_EQ(setSecret(createEntryWithSecret("Remote", NO_SECRET, 12, CORRECT_SECRET)), BAD_SECRET)
+        << "the entry must have a new secret for one side";
+
+    EXPECT_EQ(readStoredSecrets(), "/") << "no secret must have been stored";
 }
 
 // ---- The state
 
 TEST_F(Dhchap, AuthenticatesOnlyWithCorrectSecretAndTracesNoSecret)
 {
-    ASSERT_EQ(set({createEntry(1)}), RM_STATUS_OK);
-    callNative("JniSetJniDebugMode", {1});
+    ASSERT_EQ(setEntries({createEntry(1)}), RM_STATUS_OK);
+    callNative("JniSetJniDebugMode", {1});  // prints traces
     testing::internal::CaptureStdout();
-    // Sets the local secret, authenticates, and returns the state that Java receives.
-    const auto stateWith = [&](const std::string& secret, bool zeroLocal = false, int status = RM_STATUS_OK) {
-        const Java pair = createEntryWithSecret("Local", TEXT_SECRET, int(secret.size()), secret);
-        EXPECT_EQ(setSecret(pair), RM_STATUS_OK);
-        EXPECT_EQ(readSecrets()[2], secret);
-        EXPECT_EQ(callNative("JniInitiateAuthentication", {LOCAL_HOST, name, createEntityName(1)}), RM_STATUS_OK);
-        EXPECT_EQ(callNative("JniGetAuthState", {LOCAL_HOST, name, zeroLocal, JavaList{pair}, 0}), status);
-        return pair.lastArguments("setAuthenticateEntryState");
-    };
-    const Java refused = stateWith(WRONG_SECRET), accepted = stateWith(CORRECT_SECRET);
-    _RM_DHCHAP_STATE now{name, createEntityName(1)};
-    EXPECT_EQ(RM_GetAuthenticationState(LOCAL_HOST, name, &now), RM_STATUS_OK);
-    constexpr bool WITHOUT_LOCAL_ENTITY = true;
-    const Java withoutLocalEntity = stateWith(CORRECT_SECRET, WITHOUT_LOCAL_ENTITY, DHCHAP_STATUS_NOT_CONFIGURED);
-    const std::string printed = testing::internal::GetCapturedStdout();
+
+    // Authenticate with a wrong secret, and with the correct one.
+    const Java refused = authenticateWith(WRONG_SECRET);
+    EXPECT_EQ(readState(refused), RM_STATUS_OK);
+    const Java accepted = authenticateWith(CORRECT_SECRET);
+    EXPECT_EQ(readState(accepted), RM_STATUS_OK);
+    _RM_DHCHAP_STATE state{name, createEntityName(1)};
+    EXPECT_EQ(RM_GetAuthenticationState(LOCAL_HOST, name, &state), RM_STATUS_OK);
+
+    // Read the state of a pair without a local entity. There is no such pair.
+    constexpr bool IGNORES_LOCAL_ENTITY = true;
+    const Java withoutLocalEntity = authenticateWith(CORRECT_SECRET);
+    EXPECT_EQ(readState(withoutLocalEntity, IGNORES_LOCAL_ENTITY), DHCHAP_STATUS_NOT_CONFIGURED);
+
+    const std::string traces = testing::internal::GetCapturedStdout();
     callNative("JniSetJniDebugMode", {0});
 
-    EXPECT_EQ(refused[0], DHCHAP_FAILED);
-    EXPECT_NE(refused[1], 0);
-    EXPECT_EQ(accepted, (JavaList{DHCHAP_AUTHENTICATED, 0, now.details[0], now.details[1], now.details[2], 1, 0,
-                                  accepted[7], 1001 * 60}));
-    EXPECT_EQ(withoutLocalEntity[0], DHCHAP_INACTIVE);
-    EXPECT_THAT(printed, testing::AllOf(HasSubstr("JniGetAuthState()"), Not(HasSubstr("secret-of"))));
+    EXPECT_EQ(refused["authState"], DHCHAP_FAILED);
+    EXPECT_NE(refused["failureReason"], 0);
+    EXPECT_EQ(withoutLocalEntity["authState"], DHCHAP_INACTIVE);
+    // Only the local entity had to authenticate. The seconds since then can have any value.
+    constexpr int NO_FAILURE = 0, LOCAL_SIDE = 1, REMOTE_SIDE = 0, SECONDS_UNTIL_NEXT = 1001 * 60;
+    const Java secondsSinceThen = accepted["stateWord1"];
+    EXPECT_EQ(accepted.lastArguments("setAuthenticateEntryState"),
+              (JavaList{DHCHAP_AUTHENTICATED, NO_FAILURE, state.details[0], state.details[1], state.details[2],
+                        LOCAL_SIDE, REMOTE_SIDE, secondsSinceThen, SECONDS_UNTIL_NEXT}));
+
+    // Both secrets begin with the same text, which must not appear in the traces.
+    EXPECT_THAT(traces, HasSubstr("JniGetAuthState()"));
+    EXPECT_THAT(traces, Not(HasSubstr("secret-of")));
 }
 
 TEST_F(Dhchap, ReadsStateOfRemotePort)
 {
-    // Configure a port of the remote host. The natives cannot do this for remote ports.
+    constexpr size_t HOST_NUMBER = 5;  // the byte in which the names of ports of both hosts differ
     const sim::TestAgent agent("javaauth=10.72.0.2", "", "storage_2.scn");
     HBA_NAME remotePort = name;
-    remotePort.wwn[5] = 0x20;
-    const _RM_DHCHAP_CONFIG config{remotePort, createEntityName(1), 45, DHCHAP_ENABLED, 0, {1}, {1, 2}, {5}, 7};
-    const _RM_DHCHAP_SECRET none{0, NO_SECRET};
+    remotePort.wwn[HOST_NUMBER] = 0x20;
+
+    // Configure a port of the remote host. The natives cannot do this for remote ports.
+    const _RM_DHCHAP_CONFIG config{.localEntity = remotePort,
+                                   .remoteEntity = createEntityName(1),
+                                   .timeout = 45,
+                                   .mode = DHCHAP_ENABLED,
+                                   .flags = 0,
+                                   .typePriority = {DHCHAP_TYPE},
+                                   .hashPriority = {DHCHAP_MD5, DHCHAP_SHA1},
+                                   .groupPriority = {DHCHAP_GROUP_2048},
+                                   .reauthInterval = 7};
+    const _RM_DHCHAP_SECRET none{.length = 0, .kind = NO_SECRET};
     _RM_DHCHAP_PASSWORD password{remotePort, createEntityName(1), none, none, none, none};
     ASSERT_EQ(RRM_SetAuthenticationConfig(agent.host(), remotePort, &config, &none), RM_STATUS_OK);
 
-    // Authenticate with a wrong secret, then with the correct secret.
-    for (const auto& [text, state] : {std::pair{WRONG_SECRET, DHCHAP_FAILED}, {CORRECT_SECRET, DHCHAP_AUTHENTICATED}}) {
+    const struct {
+        std::string secret;
+        int state;
+    } rows[] = {{WRONG_SECRET, DHCHAP_FAILED}, {CORRECT_SECRET, DHCHAP_AUTHENTICATED}};
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.secret);
+        // Each change must contain the current secret.
         password.currentLocal = password.newLocal;
-        password.newLocal = {uint16_t(strlen(text)), TEXT_SECRET};
-        std::copy_n(text, strlen(text), password.newLocal.value);
+        password.newLocal = {.length = uint16_t(row.secret.size()), .kind = TEXT_SECRET};
+        row.secret.copy(reinterpret_cast<char*>(password.newLocal.value), row.secret.size());
         ASSERT_EQ(RRM_SetAuthenticationPassWord(agent.host(), remotePort, &password), RM_STATUS_OK);
         ASSERT_EQ(RRM_InitiateAuthentication(agent.host(), remotePort, createEntityName(1)), RM_STATUS_OK);
-        const Java pair = createEntry(1).set("localEntityWwn", remotePort);
-        EXPECT_EQ(callNative("JniGetAuthState", {agent.host(), remotePort, false, JavaList{pair}, 0}), RM_STATUS_OK);
-        EXPECT_EQ(pair["authState"], state);
+
+        const Java entry = createEntry(1).set("localEntityWwn", remotePort);
+        EXPECT_EQ(callNative("JniGetAuthState", {agent.host(), remotePort, false, JavaList{entry}, 0}), RM_STATUS_OK);
+        EXPECT_EQ(entry["authState"], row.state);
     }
 }
 
@@ -319,164 +521,163 @@ TEST_F(Dhchap, ReadsStateOfRemotePort)
 
 TEST_F(Dhchap, ReportsEachFailedChange)
 {
-    const std::function<Java()> changes[] = {
-        [&] {
-            return set({createEntry(2), createEntry(3)});
-        },
-        [&] { return setSecret(createEntryWithSecret("Remote", TEXT_SECRET, 12, CORRECT_SECRET)); },
-        [&] {
-            return callNative("JniDeleteAuthenticationCfgV2", {LOCAL_HOST, name, JavaList{createEntry(1)}, false});
-        },
-        [&] {
-            return callNative("JniDeleteAuthenticationCfgObj", {LOCAL_HOST, name});
-        }};
-    const auto configuration = [&] { return testing::PrintToString(readStoredEntries()) + readStoredSecrets(); };
-    const auto prepare = [&] {
-        store().reset();
-        EXPECT_EQ(set({createEntry(1)}), RM_STATUS_OK);
+    const struct {
+        const char* title;
+        std::function<Java()> change;
+    } rows[] = {
+        {"add two entries",
+         [&] {
+             return setEntries({createEntry(2), createEntry(3)});
+         }},
+        {"set a secret",
+         [&] { return setSecret(createEntryWithSecret("Remote", TEXT_SECRET, MIN_LENGTH, CORRECT_SECRET)); }},
+        {"delete an entry", [&] { return deleteEntries({createEntry(1)}); }},
+        {"delete the whole configuration", [&] { return deleteConfiguration(); }},
     };
-    for (const auto& change : changes) {
-        prepare();
-        const std::string before = configuration();
-        // After an exception, nothing has changed, unless the change had already been sent: afterwards, the native
-        // still stores the statuses in the Java entries.
-        bool wasSent = false;
-        const auto unchanged = [&](const std::string& call, const Java& result) {
-            EXPECT_EQ(result, BRIDGE_EXCEPTION) << call;
-            const std::vector<std::string> calls = callsIntoJava();
-            wasSent |= std::ranges::count(calls, "AuthenticateEntry.getDhPriority") == 2 &&
-                       call != "AuthenticateEntry.getDhPriority";
-            EXPECT_TRUE(wasSent || configuration() == before) << call;
-        };
-        EXPECT_EQ(runWithEachCallFailing(change, unchanged), RM_STATUS_OK);
-        const std::string after = configuration();
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.title);
+        prepareOneEntry();
+        const std::string before = readConfiguration();
+        testChangeWithJavaExceptions(row.change);  // the last run, without an exception, makes the change
+        const std::string after = readConfiguration();
         ASSERT_NE(before, after);
-
-        // If a command to the adapter fails, the native only succeeds if the change has been made.
-        sim::testWithEachCallFailing(
-            {.prepare = prepare,
-             .operation = [&] { return uint32_t(change().number()); },
-             .check =
-                 [&](const sim::Outcome& outcome) {
-                     EXPECT_EQ(outcome.status == RM_STATUS_OK, configuration() == after);
-                     EXPECT_EQ(set({createEntry(4)}), RM_STATUS_OK);
-                 },
-             .filter = [](const sim::Call& call) { return call.name.find("Auth") != std::string::npos; }});
+        testChangeWithDriverFailures(row.change, after);
     }
 }
 
 TEST_F(Dhchap, FailedReadDiffersFromPortWithoutEntries)
 {
-    ASSERT_EQ(set({createEntry(1)}), RM_STATUS_OK);
-    sim::injectFault({.call = "KDL_GetAuthConfigV2", .result = 1});
-    EXPECT_THAT(callNative("JniGetAuthenticationCfgV2",
-                           {LOCAL_HOST, name, nullptr, nullptr, createObject("ArrayList"), true, 0})
-                    .number(),
-                Not(testing::AnyOf(RM_STATUS_OK, DHCHAP_STATUS_NOT_CONFIGURED)));
+    // The driver cannot read the entries. The native must not return the status of a port without entries.
+    constexpr int GENERAL_ERROR = 1;
+    ASSERT_EQ(setEntries({createEntry(1)}), RM_STATUS_OK);
+    sim::injectFault({.call = "KDL_GetAuthConfigV2", .result = GENERAL_ERROR});
+    const Java status = callNative("JniGetAuthenticationCfgV2", {LOCAL_HOST, name, nullptr, nullptr,
+                                                                 createObject("ArrayList"), DRIVER_FLAG, ALL_ENTRIES});
+    EXPECT_NE(status, RM_STATUS_OK);
+    EXPECT_NE(status, DHCHAP_STATUS_NOT_CONFIGURED);
 }
 
 TEST_F(Dhchap, ReportsFailedAuthenticationAndFailedSave)
 {
-    ASSERT_EQ(set({createEntry(1)}), RM_STATUS_OK);
-    ASSERT_EQ(setSecret(createEntryWithSecret("Local", TEXT_SECRET, 12, CORRECT_SECRET)), RM_STATUS_OK);
-    const std::pair<const char*, JavaList> CALLS[] = {
-        {"JniInitiateAuthentication", {LOCAL_HOST, name, createEntityName(1)}},
-        {"JniPersistAuthConfig", {LOCAL_HOST, name}}};
-    for (const auto& testCall : CALLS) {
-        const auto call = [&] { return uint32_t(callNative(testCall.first, testCall.second).number()); };
-        sim::testWithEachCallFailing(
-            {.prepare = [] {},  // keeps the entry and its secret
-             .operation = call,
-             .check =
-                 [&](const sim::Outcome& outcome) {
-                     EXPECT_NE(outcome.status, RM_STATUS_OK);
-                     EXPECT_EQ(call(), RM_STATUS_OK);
-                 },
-             .filter = [](const sim::Call& newEntry) { return newEntry.name.find("Auth") != std::string::npos; }});
+    ASSERT_EQ(setEntries({createEntry(1)}), RM_STATUS_OK);
+    ASSERT_EQ(setSecret(createEntryWithSecret("Local", TEXT_SECRET, MIN_LENGTH, CORRECT_SECRET)), RM_STATUS_OK);
+    const struct {
+        const char* title;
+        std::function<uint32_t()> operation;
+    } rows[] = {
+        {"authenticate", [&] { return uint32_t(authenticate().number()); }},
+        {"save", [&] { return uint32_t(saveConfiguration().number()); }},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.title);
+        const auto expectFailureAndRepeat = [&](const sim::Outcome& outcome) {
+            EXPECT_NE(outcome.status, RM_STATUS_OK);
+            EXPECT_EQ(row.operation(), RM_STATUS_OK) << "a second attempt must succeed";
+        };
+        const auto keepConfiguration = [] {};  // both operations need the entry and its secret
+        sim::testWithEachCallFailing({.prepare = keepConfiguration,
+                                      .operation = row.operation,
+                                      .check = expectFailureAndRepeat,
+                                      .filter = isDhchapCall});
     }
 }
 
-// No port supports the first version of the natives. So they return DHCHAP_STATUS_NOT_OFFERED if nothing else fails.
+// No adapter supports the first version of the natives. So these natives return DHCHAP_STATUS_NOT_OFFERED if nothing
+// else fails.
 TEST_F(Dhchap, OtherChangesEndAfterJavaException)
 {
-    ASSERT_EQ(set({createEntry(1)}), RM_STATUS_OK);
-    ASSERT_EQ(setSecret(createEntryWithSecret("Local", TEXT_SECRET, 12, CORRECT_SECRET)), RM_STATUS_OK);
+    ASSERT_EQ(setEntries({createEntry(1)}), RM_STATUS_OK);
+    ASSERT_EQ(setSecret(createEntryWithSecret("Local", TEXT_SECRET, MIN_LENGTH, CORRECT_SECRET)), RM_STATUS_OK);
+    constexpr int LOCAL_SIDE = 0;
     const struct {
-        const char* name;
+        const char* native;
         JavaList arguments;
-        int status;
-    } CALLS[] = {
+        int statusWithoutException;
+    } rows[] = {
         {"JniInitiateAuthentication", {LOCAL_HOST, name, createEntityName(1)}, RM_STATUS_OK},
         {"JniPersistAuthConfig", {LOCAL_HOST, name}, RM_STATUS_OK},
-        {"JniSetAuthenticationCfg",
-         {LOCAL_HOST, name, createEntityName(1), 2, 1, 45, 1, 300, 2, "54", false, TEXT_SECRET, 12, CORRECT_SECRET},
+        {"JniSetAuthenticationCfg", getArgumentsForSettings(TEXT_SECRET, MIN_LENGTH, CORRECT_SECRET),
          DHCHAP_STATUS_NOT_OFFERED},
-        {"JniDeleteAuthenticationCfg",
-         {LOCAL_HOST, name, createEntityName(1), TEXT_SECRET, 12, CORRECT_SECRET},
+        {"JniDeleteAuthenticationCfg", getArgumentsForDeletion(TEXT_SECRET, MIN_LENGTH, CORRECT_SECRET),
          DHCHAP_STATUS_NOT_OFFERED},
-        {"JniSetAuthenPassWord",
-         {LOCAL_HOST, name, createEntityName(1), CORRECT_SECRET, 12, TEXT_SECRET, nullptr, 0, NO_SECRET, 0},
+        {"JniSetAuthenPassWord", getArgumentsForNewPassword(TEXT_SECRET, NO_SECRET, LOCAL_SIDE),
          DHCHAP_STATUS_NOT_OFFERED},
     };
-    for (const auto& testCall : CALLS) {
-        SCOPED_TRACE(testCall.name);
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.native);
+        constexpr int ANY_BOARD = -1;
         sim::resetCallCounts();
-        const auto check = [](const std::string& call, const Java& result) {
-            EXPECT_EQ(result, BRIDGE_EXCEPTION) << call;
-            EXPECT_EQ(sim::callCount(-1), 0u) << call;
+        const auto expectNoCommand = [](const std::string& failedCall, const Java& result) {
+            EXPECT_EQ(result, BRIDGE_EXCEPTION) << failedCall;
+            EXPECT_EQ(sim::callCount(ANY_BOARD), 0u) << "a command was sent after " << failedCall;
         };
-        EXPECT_EQ(runWithEachCallFailing([&] { return callNative(testCall.name, testCall.arguments); }, check),
-                  testCall.status);
+        EXPECT_EQ(runWithEachCallFailing([&] { return callNative(row.native, row.arguments); }, expectNoCommand),
+                  row.statusWithoutException);
     }
 }
 
-// No port supports the first version of the natives. So DHCHAP_STATUS_NOT_OFFERED shows that all arguments were valid.
+// No adapter supports the first version of the natives. So DHCHAP_STATUS_NOT_OFFERED shows that all arguments were
+// valid.
 TEST_F(Dhchap, FirstVersionConvertsArgumentsAndReportsStatus)
 {
     constexpr int NOT_OFFERED = DHCHAP_STATUS_NOT_OFFERED;
+    const Java entries = createObject("ArrayList");
 
-    // Read an entry and its secrets. Java needs an entry that can receive the secrets.
-    const Java entries = createObject("ArrayList"), list = createObject("HbaAuthenticateTemplate");
+    // The secrets cannot be read into an empty list, because the native stores them in its first entry.
     EXPECT_EQ(callNative("JniGetAuthenPassWord", {LOCAL_HOST, name, createEntityName(1), entries}), BRIDGE_EXCEPTION);
-    EXPECT_EQ(callNative("JniGetAuthenticationCfg", {LOCAL_HOST, name, createEntityName(1), true, entries}),
-              DHCHAP_STATUS_NOT_OFFERED);
+
+    // Read an entry. Java receives an entry without any settings. It only contains the remote entity and the status.
+    constexpr bool IGNORES_LOCAL_ENTITY = true;
+    EXPECT_EQ(
+        callNative("JniGetAuthenticationCfg", {LOCAL_HOST, name, createEntityName(1), IGNORES_LOCAL_ENTITY, entries}),
+        NOT_OFFERED);
     EXPECT_EQ(entries[0].lastArguments("setAuthenticateEntry"),
               (JavaList{HBA_NAME{}, createEntityName(1), 0, 0, false, 0, true, "", 0, NOT_OFFERED}));
-    EXPECT_EQ(callNative("JniGetAuthenPassWord", {LOCAL_HOST, name, createEntityName(1), entries}),
-              DHCHAP_STATUS_NOT_OFFERED);
+
+    // Now the list has an entry that can receive the secrets.
+    EXPECT_EQ(callNative("JniGetAuthenPassWord", {LOCAL_HOST, name, createEntityName(1), entries}), NOT_OFFERED);
     EXPECT_EQ(entries[0].lastArguments("setAuthenticateEntrySecrets"), NO_SECRETS);
-    EXPECT_EQ(callNative("JniGetAuthConfigList", {LOCAL_HOST, name, list}), DHCHAP_STATUS_NOT_OFFERED);
-    EXPECT_EQ(list.lastArguments("setAuthConfigList"), (JavaList{0, std::vector<uint8_t>(8)}));
+
+    // Read the names of all remote entities. After a failure, Java receives the count 0 and one empty name.
+    const Java nameList = createObject("HbaAuthenticateTemplate");
+    const std::vector<uint8_t> emptyName(sizeof(HBA_NAME));
+    EXPECT_EQ(callNative("JniGetAuthConfigList", {LOCAL_HOST, name, nameList}), NOT_OFFERED);
+    EXPECT_EQ(nameList.lastArguments("setAuthConfigList"), (JavaList{0, emptyName}));
 
     // Change an entry. The password can be missing, but must have a valid length and type.
-    const auto configure = [&](int type, int length, const Java& password) {
-        return callNative("JniSetAuthenticationCfg", {LOCAL_HOST, name, createEntityName(1), 2, 1, 45, 1, 300, 2, "54",
-                                                      false, type, length, password});
+    const auto change = [&](int passwordType, int passwordLength, const Java& password) {
+        return callNative("JniSetAuthenticationCfg", getArgumentsForSettings(passwordType, passwordLength, password));
     };
-    EXPECT_THAT((JavaList{configure(TEXT_SECRET, 12, CORRECT_SECRET), configure(NO_SECRET, 128, nullptr),
-                          configure(NO_SECRET, 129, nullptr), configure(4, 12, CORRECT_SECRET)}),
-                ElementsAre(NOT_OFFERED, NOT_OFFERED, RM_STATUS_ERROR, RM_STATUS_ERROR));
-    EXPECT_EQ(callNative("JniDeleteAuthenticationCfg",
-                         {LOCAL_HOST, name, createEntityName(1), TEXT_SECRET, 12, CORRECT_SECRET}),
-              DHCHAP_STATUS_NOT_OFFERED);
+    constexpr int UNKNOWN_TYPE = 4;
+    EXPECT_EQ(change(TEXT_SECRET, MIN_LENGTH, CORRECT_SECRET), NOT_OFFERED);
+    EXPECT_EQ(change(NO_SECRET, MAX_LENGTH, nullptr), NOT_OFFERED);
+    EXPECT_EQ(change(NO_SECRET, MAX_LENGTH + 1, nullptr), RM_STATUS_ERROR);
+    EXPECT_EQ(change(UNKNOWN_TYPE, MIN_LENGTH, CORRECT_SECRET), RM_STATUS_ERROR);
 
-    // Change the password of the local side (0) or the remote side (1). The new password must not be missing.
-    const auto change = [&](int newType, int currentType, int side) {
-        return callNative("JniSetAuthenPassWord", {LOCAL_HOST, name, createEntityName(1), CORRECT_SECRET, 12, newType,
-                                                   nullptr, 0, currentType, side});
+    // Delete an entry.
+    EXPECT_EQ(
+        callNative("JniDeleteAuthenticationCfg", getArgumentsForDeletion(TEXT_SECRET, MIN_LENGTH, CORRECT_SECRET)),
+        NOT_OFFERED);
+
+    // Change the password of one side. The current password can be missing, but not the new one.
+    const auto changePassword = [&](int newType, int currentType, int side) {
+        return callNative("JniSetAuthenPassWord", getArgumentsForNewPassword(newType, currentType, side));
     };
-    EXPECT_THAT(
-        (JavaList{change(TEXT_SECRET, NO_SECRET, 0), change(TEXT_SECRET, NO_SECRET, 1),
-                  change(TEXT_SECRET, NO_SECRET, 2), change(NO_SECRET, NO_SECRET, 0), change(TEXT_SECRET, 65539, 0)}),
-        ElementsAre(NOT_OFFERED, NOT_OFFERED, RM_STATUS_ERROR, BAD_SECRET, BAD_SECRET));
+    constexpr int LOCAL_SIDE = 0, REMOTE_SIDE = 1, UNKNOWN_SIDE = 2;
+    constexpr int TYPE_WITH_17_BITS = 0x10000 + NO_SECRET;  // equals NO_SECRET if it is converted to 16 bits
+    EXPECT_EQ(changePassword(TEXT_SECRET, NO_SECRET, LOCAL_SIDE), NOT_OFFERED);
+    EXPECT_EQ(changePassword(TEXT_SECRET, NO_SECRET, REMOTE_SIDE), NOT_OFFERED);
+    EXPECT_EQ(changePassword(TEXT_SECRET, NO_SECRET, UNKNOWN_SIDE), RM_STATUS_ERROR);
+    EXPECT_EQ(changePassword(NO_SECRET, NO_SECRET, LOCAL_SIDE), BAD_SECRET);
+    EXPECT_EQ(changePassword(TEXT_SECRET, TYPE_WITH_17_BITS, LOCAL_SIDE), BAD_SECRET);
 }
 
 // ---- The login
 
 TEST_F(Dhchap, LoginReportsGroupOfUser)
 {
-    // Returns the status, and the group that Java receives, or -1 if it receives none.
-    constexpr int NO_GROUP = -1;
+    // Returns the status of the login, and the management group that Java receives.
+    constexpr int NO_GROUP = -1;  // Java has received no group
     const auto logIn = [](const std::string& user, const std::string& password) {
         const Java result = createObject("SecureManagement");
         const Java status = callNative("JniAuthenticateUser", {user, password, result});
@@ -485,10 +686,12 @@ TEST_F(Dhchap, LoginReportsGroupOfUser)
     };
     using Outcome = std::pair<int64_t, int64_t>;
 
-    // The groups have the numbers 1 to 4.
-    for (int number = 1; const std::string group : {"vtmlocaluser", "vtmuser", "vtmlocaladmin", "vtmadmin"}) {
+    // Each member of a management group can log in. Java has a number for each group.
+    const std::pair<std::string, int> groupNumbers[] = {
+        {"vtmlocaluser", 1}, {"vtmuser", 2}, {"vtmlocaladmin", 3}, {"vtmadmin", 4}};
+    for (const auto& [group, number] : groupNumbers) {
         addAccount("in" + group, "-G " + group, "s3cret");
-        EXPECT_EQ(logIn("in" + group, "s3cret"), Outcome(RM_STATUS_OK, number++));
+        EXPECT_EQ(logIn("in" + group, "s3cret"), Outcome(RM_STATUS_OK, number)) << group;
     }
 
     // A user without a group cannot log in, nor can a user with a wrong password.
@@ -496,10 +699,11 @@ TEST_F(Dhchap, LoginReportsGroupOfUser)
     EXPECT_EQ(logIn("outsider", "s3cret"), Outcome(RM_STATUS_ERROR_NOT_IN_GROUP, NO_GROUP));
     EXPECT_EQ(logIn("invtmuser", "wrong"), Outcome(RM_STATUS_ERROR_AUTHENTICATION, NO_GROUP));
 
-    // Longer names and passwords are refused, not truncated.
+    // Names with more than 31 characters and passwords with more than 63 characters are refused, not truncated.
     const std::string longestName(31, 'n'), longestPassword(63, 'p');
+    constexpr int ADMINISTRATORS = 4;
     addAccount(longestName, "-G vtmadmin", longestPassword);
-    EXPECT_EQ(logIn(longestName, longestPassword), Outcome(RM_STATUS_OK, 4));
+    EXPECT_EQ(logIn(longestName, longestPassword), Outcome(RM_STATUS_OK, ADMINISTRATORS));
     EXPECT_EQ(logIn(longestName + "x", longestPassword), Outcome(RM_STATUS_ERROR_CREDENTIALS, NO_GROUP));
     EXPECT_EQ(logIn(longestName, longestPassword + "x"), Outcome(RM_STATUS_ERROR_CREDENTIALS, NO_GROUP));
 }

@@ -8,45 +8,51 @@ protected:
     struct NativeCall {
         const char* name;
         JavaList arguments;  // without the first two arguments, the host and the port
-        int opcode;          // the number of the request that makes the change
+        const char* opcode;  // the opcode of the request that makes the change
     };
 
     using DiagnosticsTest::DiagnosticsTest;
 
+    // Any valid arguments are sufficient, because the remote host does not carry out the requests.
     static std::vector<NativeCall> listChangingNatives()
     {
+        // opcodes of requests that only these tests use
+        static constexpr char DELETE_DUMP_FILES[] = "11a", SET_DUMP_RETENTION[] = "119", SET_LOG_CAPTURE[] = "770",
+                              SET_CABLE_VELOCITY[] = "11e", SET_BEACON[] = "187", SET_BEACON_WITH_TIME_LIMIT[] = "207";
         const Java echo = createObject("DiagnosticTest")
                               .set("testType", RM_DIAG_TEST_ECHO)
                               .set("testCycles", 1)
-                              .set("testTarget", getRemoteWwpn(0xF100));
+                              .set("testTarget", getRemoteWwpn(PELLIX));
+        const Java beacon = createIntHolder(RM_BEACON_ON), seconds = createIntHolder(9);
         return {
-            {"JniGenerateDump", {}, 0x11B},
-            {"JniGenerateEfdDump", {1}, 0x11B},
-            {"JniDeleteDumpFiles", {}, 0x11A},
-            {"JniSetDumpRetentionCount", {3}, 0x119},
-            {"JniGetDumpFiles", {JavaList{"a"}, 1, createObject("StringBuffer")}, 0x110},
-            {"JniSetFwLog", {1, 2}, 0x770},
-            {"JniSetBCEventLogModuleInfo", {createObject("BCEventLogModuleInfo")}, 0x45A},
-            {"JniSetBCEventLogTraceLevel", {2, 1, 0, 0, 0}, 0x45B},
-            {"JniSetBCEventLogDefault", {}, 0x45C},
-            {"JniRunDiagTest", {echo}, 0x125},
-            {"JniCancelDiagTest", {echo}, 0x129},
-            {"JniRunDPortTest", {createObject("DPortTest")}, 0x125},
-            {"JniCancelDPortTest", {createObject("DPortTest")}, 0x129},
-            {"JniDiagSetNvp", {createIntHolder(70)}, 0x11E},
-            {"JniChangeBeaconState", {createIntHolder(3)}, 0x187},
-            {"JniChangeBeaconStateV2", {createIntHolder(3), createIntHolder(9)}, 0x207},
+            {"JniGenerateDump", {}, opcodes::GENERATE_DUMP},
+            {"JniGenerateEfdDump", {1}, opcodes::GENERATE_DUMP},
+            {"JniDeleteDumpFiles", {}, DELETE_DUMP_FILES},
+            {"JniSetDumpRetentionCount", {3}, SET_DUMP_RETENTION},
+            {"JniGetDumpFiles", {JavaList{"file"}, 1, createObject("StringBuffer")}, opcodes::READ_FILE},
+            {"JniSetFwLog", {1, 2}, SET_LOG_CAPTURE},
+            {"JniSetBCEventLogModuleInfo", {createObject("BCEventLogModuleInfo")}, opcodes::SET_LOG_MODULE},
+            {"JniSetBCEventLogTraceLevel", {2, 1, 0, 0, 0}, opcodes::SET_LOG_LEVEL},
+            {"JniSetBCEventLogDefault", {}, opcodes::RESTORE_LOGGING},
+            {"JniRunDiagTest", {echo}, opcodes::START_TEST},
+            {"JniCancelDiagTest", {echo}, opcodes::CANCEL_TEST},
+            {"JniRunDPortTest", {createObject("DPortTest")}, opcodes::START_TEST},
+            {"JniCancelDPortTest", {createObject("DPortTest")}, opcodes::CANCEL_TEST},
+            {"JniDiagSetNvp", {createIntHolder(70)}, SET_CABLE_VELOCITY},
+            {"JniChangeBeaconState", {beacon}, SET_BEACON},
+            {"JniChangeBeaconStateV2", {beacon, seconds}, SET_BEACON_WITH_TIME_LIMIT},
         };
     }
-    // The remote host accepts the request that makes the change, but does not execute it.
+    // The remote host accepts the request that makes the change, but does not carry it out.
     void acceptRequest(const NativeCall& native) const
     {
-        agent.sendOrder("normal");
-        setReply((testing::Message() << std::hex << native.opcode).GetString(), formatZeroBytes(8));
+        constexpr size_t REPLY_SIZE = 8;  // enough for each of these requests
+        agent.replyNormally();
+        setReply(native.opcode, formatZeroBytes(REPLY_SIZE));
     }
     Java callChangingNative(const NativeCall& native) const
     {
-        JavaList arguments = {host, getRemoteWwpn(0xE300)};
+        JavaList arguments = {host, getRemoteWwpn(DIREZOV_G6)};
         arguments.insert(arguments.end(), native.arguments.begin(), native.arguments.end());
         return callNative(native.name, arguments);
     }

@@ -16,7 +16,7 @@ protected:
     explicit DiagnosticsTest(const std::string& network, const std::string& setup = "")
         : agent(getSharedAgent(network, setup))
     {
-        agent.sendOrder("normal");
+        agent.replyNormally();
     }
 
     // The tested natives return BRIDGE_EXCEPTION if Java throws an exception, and BRIDGE_NO_OBJECT if an object is null
@@ -34,22 +34,44 @@ protected:
         return name;
     }
     static Java createIntHolder(int value) { return createObject("GenericInt").set("value", value); }
+
+    // ---- Requests and replies. Their payloads are texts of hexadecimal digits.
+
+    // Returns 32-bit numbers as a payload contains them.
+    static std::string formatWords(const std::vector<uint32_t>& words)
+    {
+        std::string digits;
+        for (const uint32_t word : words) {
+            const uint32_t bigEndian = __builtin_bswap32(word);
+            digits += hexText(&bigEndian, sizeof bigEndian);
+        }
+        return digits;
+    }
+    // Returns a text in a field of this size. The rest of the field is filled with zeros.
+    static std::string formatField(const std::string& text, size_t size)
+    {
+        return formatHex(text) + formatZeroBytes(size - text.size());
+    }
     static std::string formatZeroBytes(size_t count) { return std::string(2 * count, '0'); }
 
-    // The remote host accepts requests with this opcode, and replies with this payload, from its second word on.
+    // The remote host accepts requests with this opcode, and replies with this payload. The first word of a payload has
+    // no meaning, and is added here.
     void setReply(const std::string& opcode, const std::string& payload) const
     {
-        agent.sendOrder(formatAcceptOrder(opcode, "000000c9" + payload));
+        constexpr uint32_t FIRST_WORD = 201;
+        agent.sendOrder(formatAcceptOrder(opcode, formatWords({FIRST_WORD}) + payload));
     }
-    // Returns the payloads of the requests that the remote host has received, as hexadecimal text without the first
-    // word. Other opcodes are left out.
-    std::vector<std::string> getRequestPayloads(std::initializer_list<int> opcodes) const
+    void forgetReceivedRequests() const { agent.sendOrder("forget"); }
+    // Returns the payloads of all received requests with these opcodes, without the first word.
+    std::vector<std::string> getRequestPayloads(const std::vector<std::string>& opcodes) const
     {
         constexpr size_t OPCODE_OFFSET = 8, PAYLOAD_OFFSET = 108;
         std::vector<std::string> payloads;
-        for (const std::string& request : agent.receivedRequests())
-            if (std::ranges::count(opcodes, loadBe<uint16_t>(request.data() + OPCODE_OFFSET)))
+        for (const std::string& request : agent.receivedRequests()) {
+            const int opcode = loadBe<uint16_t>(request.data() + OPCODE_OFFSET);
+            if (std::ranges::count(opcodes, (testing::Message() << std::hex << opcode).GetString()))
                 payloads.push_back(formatHex(request.substr(PAYLOAD_OFFSET)));
+        }
         return payloads;
     }
 

@@ -8,23 +8,31 @@ namespace {
 
 class JniConvergedDiagnostics : public LoadedJavaTest {
 protected:
+    // The firmware of the adapter consists of modules. These numbers belong to their properties.
+    enum Module { KERNEL = 0, LINK = 2 };
+
+    // Returns the settings of the three modules as Java objects.
     Java readModules() const
     {
+        constexpr int MAX_ENTRIES = 2048, ENTRY_SIZE = 96, UART_AND_RAM = 3;
         const Java info = createObject("BCEventLogInfo");
         EXPECT_EQ(callNative("JniGetBCEventLogInfo", {host, FIRST_NIC, info}), RM_STATUS_OK);
-        EXPECT_EQ(info.lastArguments("setBCEventLogInfo"), (JavaList{2048, 96, "Circular", 3}));
+        EXPECT_EQ(info.lastArguments("setBCEventLogInfo"),
+                  (JavaList{MAX_ENTRIES, ENTRY_SIZE, "Circular", UART_AND_RAM}));
         return info.call("getFatModuleList");
     }
-    // Returns the masks and the trace level of the module's first two destinations (UART and RAM), as the adapter has
-    // stored them.
-    std::string readDestinations(int module) const
+
+    // A module writes events to two destinations, UART and RAM. Returns for each of them which ports and functions the
+    // module logs, and at which trace level. The adapter stores trace levels as other numbers than Java.
+    std::string readStoredSettings(Module module) const
     {
-        std::string text;
-        for (const char* destination : {"/ExtFATMode0/", "/ExtFATMode1/"})
-            for (const char* property : {"PortMask", "PCIFunctionMask", "TraceLevel"})
-                text += " " + agent.query("property Bandcore1/ExtFATData/ExtFATModule" + std::to_string(module) +
-                                          destination + property);
-        return text.substr(1);
+        const std::string path = "property Bandcore1/ExtFATData/ExtFATModule" + std::to_string(module);
+        const auto readDestination = [&](const std::string& mode) {
+            return "ports " + agent.query(path + mode + "/PortMask") + ", functions " +
+                   agent.query(path + mode + "/PCIFunctionMask") + ", level " +
+                   agent.query(path + mode + "/TraceLevel");
+        };
+        return "UART: " + readDestination("/ExtFATMode0") + "; RAM: " + readDestination("/ExtFATMode1");
     }
 
     const sim::TestAgent& agent = resetConvergedAgent("jni-diag-converged=10.123.0.2");
@@ -33,47 +41,62 @@ protected:
 
 }  // namespace
 
-// For trace levels, the adapter stores different numbers than Java: 255, 16, 32 and 64 for the levels 1, 7, 8 and 10.
 TEST_F(JniConvergedDiagnostics, ReadsChangesAndRestoresEventLogSettings)
 {
-    const std::string defaultSettings = readDestinations(0);
+    // The module "Link" has its own settings at first. The kernel has the default settings.
+    const std::string defaultSettings = readStoredSettings(KERNEL);
     ASSERT_EQ(readModules().size(), 3);
     const Java link = readModules()[1];
     EXPECT_EQ(link.lastArguments("setBCEventLogModuleInfo"),
-              (JavaList{"Link", 3, 1, 3, 7, 2, 0x5A, 10, 0, 0, 0, 0, 0, 0}));
+              (JavaList{"Link", 3,    // name; bits of the supported destinations
+                        1, 3, 7,      // UART: masks of ports and functions, trace level
+                        2, 0x5A, 10,  // RAM
+                        0, 0, 0,      // NVRAM, which the adapter does not have
+                        0, 0, 0}));   // TFTP, which the adapter does not have
 
-    // Change one module. The other modules keep their settings. A module with an unknown name is refused.
+    // Change three values of this module. The other values and the other modules keep their settings. The adapter
+    // stores the levels 7 and 8 as 16 and 32.
     link.set("uartFunctionMask", 0x44).set("ramPortMask", 9).set("ramTraceLevel", 8);
     EXPECT_EQ(callNative("JniSetBCEventLogModuleInfo", {host, FIRST_NIC, link}), RM_STATUS_OK);
-    EXPECT_EQ(readDestinations(2), "0x1 0x44 16 0x9 0x5a 32");
-    EXPECT_EQ(readDestinations(0), defaultSettings);
+    EXPECT_EQ(readStoredSettings(LINK),
+              "UART: ports 0x1, functions 0x44, level 16; RAM: ports 0x9, functions 0x5a, level 32");
+    EXPECT_EQ(readStoredSettings(KERNEL), defaultSettings);
     EXPECT_NE(callNative("JniSetBCEventLogModuleInfo", {host, FIRST_NIC, link.set("moduleName", "Other")}),
-              RM_STATUS_OK);
+              RM_STATUS_OK)
+        << "the adapter has no module with this name";
 
-    // Change the trace level of the RAM destination for all modules.
-    EXPECT_EQ(callNative("JniSetBCEventLogTraceLevel", {host, FIRST_NIC, 1, 0, 1, 0, 0}), RM_STATUS_OK);
-    EXPECT_EQ(readDestinations(2), "0x1 0x44 16 0x9 0x5a 255");
-    EXPECT_EQ(readModules()[2]["ramTraceLevel"], 1);
+    // Set the trace level 1, which the adapter stores as 255, for the RAM destination of all modules.
+    constexpr int LEVEL = 1, UART = 0, RAM = 1, NVRAM = 0, TFTP = 0;  // 1 selects a destination
+    EXPECT_EQ(callNative("JniSetBCEventLogTraceLevel", {host, FIRST_NIC, LEVEL, UART, RAM, NVRAM, TFTP}), RM_STATUS_OK);
+    EXPECT_EQ(readStoredSettings(LINK),
+              "UART: ports 0x1, functions 0x44, level 16; RAM: ports 0x9, functions 0x5a, level 255");
+    EXPECT_EQ(readModules()[2]["ramTraceLevel"], LEVEL);
 
     // Restore the default settings.
     EXPECT_EQ(callNative("JniSetBCEventLogDefault", {host, FIRST_NIC}), RM_STATUS_OK);
-    EXPECT_EQ(readDestinations(2), defaultSettings);
+    EXPECT_EQ(readStoredSettings(LINK), defaultSettings);
 }
 
 TEST_F(JniConvergedDiagnostics, CableTestUsesConfiguredVelocity)
 {
+    // The cable test measures lengths. For this, it needs the velocity of signals in the cable, as a percentage of the
+    // velocity of light.
     const Java test = createObject("DiagnosticTest").set("testType", RM_DIAG_TEST_TDR);
     EXPECT_NE(callNative("JniRunDiagTest", {host, ROCE_NIC, test}), RM_STATUS_OK)
         << "this port has no copper cable to test";
-    // Set the velocity, as a percentage. More than 100 is refused.
-    ASSERT_EQ(callNative("JniDiagSetNvp", {host, SRIOV_NIC, createObject("GenericInt").set("value", 72)}),
-              RM_STATUS_OK);
-    EXPECT_NE(callNative("JniDiagSetNvp", {host, SRIOV_NIC, createObject("GenericInt").set("value", 101)}),
-              RM_STATUS_OK);
 
-    // The test reports the state, then results and lengths of the four wire pairs.
+    // Set the velocity. The second value is refused, because it is more than 100 %.
+    constexpr int VELOCITY = 72, INVALID_VELOCITY = 101;
+    const auto setVelocity = [&](int percentage) {
+        return callNative("JniDiagSetNvp", {host, SRIOV_NIC, createObject("GenericInt").set("value", percentage)});
+    };
+    ASSERT_EQ(setVelocity(VELOCITY), RM_STATUS_OK);
+    EXPECT_NE(setVelocity(INVALID_VELOCITY), RM_STATUS_OK);
+
+    // The test uses the velocity, and reports its state, and then the results and lengths of the four wire pairs.
     ASSERT_EQ(callNative("JniRunDiagTest", {host, SRIOV_NIC, test}), RM_STATUS_OK);
     ASSERT_EQ(callNative("JniGetDiagTestStatus", {host, SRIOV_NIC, test}), RM_STATUS_OK);
     EXPECT_EQ(test.lastArguments("setTDRStatus"), (JavaList{RM_DIAG_STATE_COMPLETE, 1, 2, 3, 4, 41, 42, 17, 43}));
-    EXPECT_EQ(agent.query("property Bandcore3/PortDiscoveryAndConfiguration4/BaseT10G/NVPUsed"), "72");
+    EXPECT_EQ(agent.query("property Bandcore3/PortDiscoveryAndConfiguration4/BaseT10G/NVPUsed"),
+              std::to_string(VELOCITY));
 }

@@ -8,15 +8,15 @@ using testing::ElementsAre;
 
 namespace {
 
-constexpr int NOT_ALL_DOWNLOADED = -2;  // a result of JniGetDumpFiles()
-const std::string DIRECTORY = "/var/opt/dovove/vorevuzad/Dump";
+const std::string DIRECTORY = "/var/opt/dovove/vorevuzad/Dump";  // contains the dumps on each host
 
 class JniDumps : public DiagnosticsTest {
 protected:
     using Names = std::vector<std::string>;
-    static constexpr HBA_NAME NIC = {{0x02, 0xD0, 0xF0, 0x51, 0, 0x10, 7, 8}};
+    static constexpr HBA_NAME NIC = {{0x02, 0xD0, 0xF0, 0x51, 0, 0x10, 7, 8}};  // of a converged adapter
 
-    // The remote host has ten dump files. 3 and 7 are symbolic links, which it lists, but refuses to send.
+    // The remote host has ten dump files with the names 0 to 9. Files 3 and 7 are symbolic links, which the host lists,
+    // but refuses to send. Each other file contains its own name. The directory of the local host is empty.
     JniDumps()
         : DiagnosticsTest("jni-diag-dumps=10.119.0.2",
                           "cd " + DIRECTORY + "; for i in 0 1 2 4 5 6 8 9; do echo $i > $i; done; ln -s 0 3; ln -s 0 7")
@@ -25,12 +25,14 @@ protected:
             std::filesystem::remove(DIRECTORY + "/" + name);
     }
 
+    // Returns the sorted names of the files in the local directory.
     static Names listDumpDirectory()
     {
         Names names = listDirectory(DIRECTORY.c_str());
         std::ranges::sort(names);
         return names;
     }
+    // Returns the sorted names that Java receives for a host.
     static Names listDumpFiles(HBA_NAME testHost, HBA_NAME name)
     {
         const Java list = createObject("ArrayList");
@@ -41,15 +43,24 @@ protected:
         return names;
     }
 
-    const HBA_NAME localPort = wwpnOf(port(0xF400)), remotePort = getRemoteWwpn(0xF400);
-    const Java failed = createObject("StringBuffer");
+    // Downloads the first files of the list from the remote host. Afterwards `failedFiles` contains the names of the
+    // files that could not be downloaded, each with a line end.
+    Java downloadFiles(const Java& list, int count) const
+    {
+        return callNative("JniGetDumpFiles", {host, remotePort, list, count, failedFiles});
+    }
+    static constexpr int NOT_ALL_DOWNLOADED = -2;  // a result of downloadFiles()
+
+    const HBA_NAME localPort = wwpnOf(port(ZEVUDE)), remotePort = getRemoteWwpn(ZEVUDE);
+    const Java failedFiles = createObject("StringBuffer");
 };
 
 }  // namespace
 
 TEST_F(JniDumps, WritesListsAndDeletesDumpsAndLogs)
 {
-    const Java count = createIntHolder(0), state = createIntHolder(9), level = createIntHolder(9);
+    // The host keeps one dump of each adapter. So the second dump replaces the first one.
+    const Java count = createIntHolder(0);
     EXPECT_EQ(callNative("JniGetDumpDirectory", {LOCAL_HOST, localPort}), DIRECTORY);
     EXPECT_EQ(callNative("JniSetDumpRetentionCount", {LOCAL_HOST, localPort, 1}), RM_STATUS_OK);
     EXPECT_EQ(callNative("JniGetDumpRetentionCount", {LOCAL_HOST, localPort, count}), RM_STATUS_OK);
@@ -58,13 +69,17 @@ TEST_F(JniDumps, WritesListsAndDeletesDumpsAndLogs)
     EXPECT_EQ(callNative("JniGenerateDump", {LOCAL_HOST, localPort}), RM_STATUS_OK);
 
     // Enable the firmware log, and write it to a file. Only the lowest byte of the state counts.
-    EXPECT_EQ(callNative("JniSetFwLog", {LOCAL_HOST, localPort, 257, 3}), RM_STATUS_OK);
+    constexpr int ENABLED = 1, OTHER_BYTES = 0x100, LOG_LEVEL = 3;
+    const Java state = createIntHolder(9), level = createIntHolder(9);
+    EXPECT_EQ(callNative("JniSetFwLog", {LOCAL_HOST, localPort, OTHER_BYTES | ENABLED, LOG_LEVEL}), RM_STATUS_OK);
     EXPECT_EQ(callNative("JniGetFwLog", {LOCAL_HOST, localPort}), RM_STATUS_OK);
     EXPECT_EQ(callNative("JniGetFwLogConfig", {LOCAL_HOST, localPort, state, level}), RM_STATUS_OK);
-    EXPECT_EQ((JavaList{state["value"], level["value"]}), (JavaList{1, 3}));
+    EXPECT_EQ(state["value"], ENABLED);
+    EXPECT_EQ(level["value"], LOG_LEVEL);
 
     // List and delete the files.
-    EXPECT_EQ(listDumpDirectory().size(), 3u);
+    constexpr size_t FILES_OF_DUMP = 2, FILES_OF_LOG = 1;
+    EXPECT_EQ(listDumpDirectory().size(), FILES_OF_DUMP + FILES_OF_LOG);
     EXPECT_EQ(listDumpFiles(LOCAL_HOST, localPort), listDumpDirectory());
     EXPECT_EQ(callNative("JniDeleteDumpFiles", {LOCAL_HOST, localPort}), RM_STATUS_OK);
     EXPECT_EQ(listDumpFiles(LOCAL_HOST, localPort), Names{});
@@ -72,120 +87,180 @@ TEST_F(JniDumps, WritesListsAndDeletesDumpsAndLogs)
 
 TEST_F(JniDumps, FailedReadsDoNotChangeJavaObjects)
 {
-    const Java holder = createIntHolder(9), list = createObject("ArrayList");
-    for (const char* opcode : {"10b", "10c", "10f", "772"})
-        agent.sendOrder(std::string("refuse ") + opcode + " ff 0 40");
+    // The remote host refuses all requests that read. The natives return this status, or only RM_STATUS_ERROR.
+    const Java holder = createIntHolder(9);
+    for (const char* opcode :
+         {opcodes::DUMP_RETENTION, opcodes::DUMP_FOLDER, opcodes::DUMP_FILE_NAMES, opcodes::LOG_CAPTURE})
+        agent.refuse(opcode, RM_STATUS_ERROR_HBA_BUSY);
     EXPECT_EQ(callNative("JniGetDumpRetentionCount", {host, remotePort, holder}), RM_STATUS_ERROR);
     EXPECT_EQ(callNative("JniGetFwLogConfig", {host, remotePort, holder, holder}), RM_STATUS_ERROR_HBA_BUSY);
     EXPECT_EQ(holder["value"], 9);
     EXPECT_EQ(callNative("JniGetDumpDirectory", {host, remotePort}), "");
-    agent.sendOrder("refuse 10c ff 0 46");
+    agent.refuse(opcodes::DUMP_FOLDER, RM_STATUS_ERROR_NOT_CONFIGURED);
     EXPECT_EQ(callNative("JniGetDumpDirectory", {host, remotePort}), "<Not Configured>");
 
-    agent.sendOrder("after 10f 2");  // fails when the native repeats the call with a larger buffer
+    // The list of files is longer than the first buffer of the native. The remote host replies twice, and refuses the
+    // request when the native repeats its call with a larger buffer.
+    const Java list = createObject("ArrayList");
+    agent.sendOrder(std::string("after ") + opcodes::DUMP_FILE_NAMES + " 2");
     EXPECT_EQ(callNative("JniGetDumpFileNames", {host, remotePort, list}), RM_STATUS_ERROR);
 
     // The remote host claims to have too many files.
-    agent.sendOrder("normal");
-    setReply("10f", "00000000 ffffffff");
+    uint32_t namesInReply = 0, namesInAll = UINT32_MAX;
+    agent.replyNormally();
+    setReply(opcodes::DUMP_FILE_NAMES, formatWords({namesInReply, namesInAll}));
     EXPECT_EQ(callNative("JniGetDumpFileNames", {host, remotePort, list}), RM_STATUS_ERROR_BUFFER_TOO_SMALL);
     EXPECT_EQ(list.size(), 0);
 
-    // The first of the two names is empty.
-    setReply("10f", "00000002 00000002 00000000" + formatZeroBytes(256) + "61" + formatZeroBytes(255));
+    // The remote host has two files, and the name of the first one is empty. Java receives only the other name.
+    constexpr uint32_t UNUSED = 0;
+    constexpr size_t NAME_SIZE = 256;
+    namesInReply = namesInAll = 2;
+    setReply(opcodes::DUMP_FILE_NAMES, formatWords({namesInReply, namesInAll, UNUSED}) + formatField("", NAME_SIZE) +
+                                           formatField("a", NAME_SIZE));
     EXPECT_THAT(listDumpFiles(host, remotePort), ElementsAre("a"));
 }
 
 TEST_F(JniDumps, DownloadsOtherFilesAfterOneFails)
 {
+    // Download the first three files.
     const Names names = listDumpFiles(host, remotePort);
     ASSERT_THAT(names, ElementsAre("0", "1", "2", "3", "4", "5", "6", "7", "8", "9"));
     const JavaList list(names.begin(), names.end());
-    EXPECT_EQ(callNative("JniGetDumpFiles", {host, remotePort, list, 3, failed}), RM_STATUS_OK);
+    EXPECT_EQ(downloadFiles(list, 3), RM_STATUS_OK);
     EXPECT_THAT(listDumpDirectory(), ElementsAre("0", "1", "2"));
-    EXPECT_EQ(callNative("JniGetDumpFiles", {host, remotePort, list, 10, failed}), -2);
-    EXPECT_EQ(failed.call("toString"), "3\n7\n");
+
+    // Download all ten files. The remote host refuses to send files 3 and 7.
+    EXPECT_EQ(downloadFiles(list, 10), NOT_ALL_DOWNLOADED);
+    EXPECT_EQ(failedFiles.call("toString"), "3\n7\n");
     EXPECT_THAT(listDumpDirectory(), ElementsAre("0", "1", "2", "4", "5", "6", "8", "9"));
     EXPECT_EQ(std::ifstream(DIRECTORY + "/9").get(), '9');
 
     // The result is the same if Java cannot store the names of the missing files.
     failCall("append");
-    EXPECT_EQ(callNative("JniGetDumpFiles", {host, remotePort, JavaList{"3"}, 1, failed}), -2);
+    EXPECT_EQ(downloadFiles(JavaList{"3"}, 1), NOT_ALL_DOWNLOADED);
 }
 
 TEST_F(JniDumps, ReportsAllFilesThatFail)
 {
-    const std::string name(200, 'n');
-    EXPECT_EQ(callNative("JniGetDumpFiles", {LOCAL_HOST, localPort, JavaList(300, name), 300, failed}), -2);
-    EXPECT_EQ(failed.call("length"), 300 * 201);
+    // The names of the missing files can be much longer than a buffer of fixed size.
+    constexpr int COUNT = 300, NAME_LENGTH = 200;
+    const JavaList list(COUNT, std::string(NAME_LENGTH, 'n'));
+    EXPECT_EQ(callNative("JniGetDumpFiles", {LOCAL_HOST, localPort, list, COUNT, failedFiles}), NOT_ALL_DOWNLOADED);
+    EXPECT_EQ(failedFiles.call("length"), COUNT * (NAME_LENGTH + 1)) << "each name has a line end";
 }
 
 TEST_F(JniDumps, RefusesNamesOutsideDumpDirectory)
 {
-    const std::string outside = "../escaped";
-    setReply("110", "00000001 00000001 61000000");
-    EXPECT_EQ(callNative("JniGetDumpFiles", {host, remotePort, JavaList{outside, ""}, 2, failed}), -2);
-    EXPECT_EQ(failed.call("toString"), outside + "\n\n");
-    EXPECT_THAT(getRequestPayloads({0x110}), testing::IsEmpty());
-    EXPECT_FALSE(std::filesystem::exists(DIRECTORY + "/" + outside));
+    // The remote host would send a file for any name. It has one byte, the letter a.
+    constexpr uint32_t FILE_SIZE = 1, PIECE_SIZE = 1;
+    setReply(opcodes::READ_FILE, formatWords({FILE_SIZE, PIECE_SIZE}) + formatField("a", 4));
+
+    const std::string outside = "../escaped", empty;
+    EXPECT_EQ(downloadFiles(JavaList{outside, empty}, 2), NOT_ALL_DOWNLOADED);
+    EXPECT_EQ(failedFiles.call("toString"), outside + "\n" + empty + "\n");
+    EXPECT_THAT(getRequestPayloads({opcodes::READ_FILE}), testing::IsEmpty());
+    EXPECT_FALSE(std::filesystem::exists(DIRECTORY + "/" + outside)) << "the local host must not have this file";
 }
 
 TEST_F(JniDumps, DownloadsNothingIfListIsInvalid)
 {
-    // The list is too short, contains null, or contains an object of another class; or there is no buffer.
-    const std::pair<JavaList, Java> cases[] = {
-        {{"0"}, failed}, {{"0", nullptr}, failed}, {{"0", createIntHolder(1)}, failed}, {{"0", "1"}, nullptr}};
-    for (const auto& [list, buffer] : cases)
-        EXPECT_EQ(callNative("JniGetDumpFiles", {host, remotePort, list, 2, buffer}), BRIDGE_NO_OBJECT);
+    const struct {
+        const char* title;
+        JavaList list;
+        Java failedFiles;
+    } rows[] = {
+        {"the list is too short", {"0"}, failedFiles},
+        {"the list contains null", {"0", nullptr}, failedFiles},
+        {"the list contains an object that is not a text", {"0", createIntHolder(1)}, failedFiles},
+        {"there is no buffer for the names of missing files", {"0", "1"}, nullptr},
+    };
+    constexpr int COUNT = 2;
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.title);
+        EXPECT_EQ(callNative("JniGetDumpFiles", {host, remotePort, row.list, COUNT, row.failedFiles}),
+                  BRIDGE_NO_OBJECT);
+    }
 
-    // The arguments are not used if no file is requested.
-    EXPECT_EQ(callNative("JniGetDumpFiles", {host, remotePort, JavaList{"0"}, 0, failed}), RM_STATUS_OK);
-    EXPECT_EQ(callNative("JniGetDumpFiles", {host, remotePort, nullptr, 0, nullptr}), RM_STATUS_OK);
+    // If the caller requests no files, the list and the buffer are not used, and can be null.
+    constexpr int NO_FILES = 0;
+    EXPECT_EQ(downloadFiles(JavaList{"0"}, NO_FILES), RM_STATUS_OK);
+    EXPECT_EQ(callNative("JniGetDumpFiles", {host, remotePort, nullptr, NO_FILES, nullptr}), RM_STATUS_OK);
     EXPECT_EQ(listDumpDirectory(), Names{});
-    EXPECT_EQ(failed.call("length"), 0);
+    EXPECT_EQ(failedFiles.call("length"), 0);
 }
 
 TEST_F(JniDumps, ReadsAndWritesEventLogDestinations)
 {
-    const auto padded = [](const std::string& text, size_t size) {
-        return formatHex(text) + formatZeroBytes(size - text.size());
+    // The firmware of a converged adapter consists of modules. Each module writes events to several destinations.
+    constexpr size_t MODULE_SIZE = 112, DESTINATION_SIZE = 20, NAME_SIZE = 32;
+    constexpr uint32_t MAX_MODULES = 64, ANY_NUMBER = UINT32_MAX;
+
+    // A destination has three numbers: the mask of ports, the mask of functions, and the trace level. In this test they
+    // follow one another, for example 0x11, 0x12 and 0x13.
+    const auto formatDestination = [](const std::string& name, uint32_t firstNumber) {
+        constexpr size_t SIZE = 8;
+        return formatWords({firstNumber, firstNumber + 1, firstNumber + 2}) + formatField(name, SIZE);
     };
-    const auto entry = [&](const std::string& digit, const char* name) {
-        return "000000" + digit + "1 000000" + digit + "2 000000" + digit + "3" + padded(name, 8);
-    };
-    const std::string full(32, 'm');
-    const std::string modules = entry("4", "TFTP") + entry("2", "RAM") + entry("1", "UART") + entry("3", "NVRAM") +
-                                formatHex(full) + entry("5", "RAM") + formatZeroBytes(60) + padded("Link", 32) +
-                                formatZeroBytes(62 * 112);
-    const auto readModules = [&](const std::string& counts) {
-        setReply("459", formatZeroBytes(4) + "00000800 00000060" + counts + "00000003" + padded("ring", 32) + modules);
+
+    // The remote host sends two modules. The name of the first module fills its whole field. Its destinations are not
+    // in the order of Java. The second module has only one destination.
+    const std::string longName(NAME_SIZE, 'm');
+    const std::string modules = formatDestination("TFTP", 0x41) + formatDestination("RAM", 0x21) +
+                                formatDestination("UART", 0x11) + formatDestination("NVRAM", 0x31) +
+                                formatField(longName, NAME_SIZE) +  // first module
+                                formatDestination("RAM", 0x51) + formatZeroBytes(3 * DESTINATION_SIZE) +
+                                formatField("Link", NAME_SIZE) +  // second
+                                formatZeroBytes((MAX_MODULES - 2) * MODULE_SIZE);
+    const auto readModules = [&](uint32_t destinationCount, uint32_t moduleCount) {
+        constexpr uint32_t UNUSED = 0, MAX_ENTRIES = 2048, ENTRY_SIZE = 96, UART_AND_RAM = 3;
+        setReply(opcodes::LOGGING_SETTINGS,
+                 formatWords({UNUSED, MAX_ENTRIES, ENTRY_SIZE, destinationCount, moduleCount, UART_AND_RAM}) +
+                     formatField("ring", NAME_SIZE) + modules);
         const Java info = createObject("BCEventLogInfo");
         EXPECT_EQ(callNative("JniGetBCEventLogInfo", {host, NIC, info}), RM_STATUS_OK);
-        EXPECT_EQ(info.lastArguments("setBCEventLogInfo"), (JavaList{0x800, 0x60, "ring", 3}));
+        EXPECT_EQ(info.lastArguments("setBCEventLogInfo"), (JavaList{MAX_ENTRIES, ENTRY_SIZE, "ring", UART_AND_RAM}));
         return info.call("getFatModuleList");
     };
 
-    // The arguments of readModules() are the numbers of destinations and of modules in the reply.
-    EXPECT_EQ(readModules("00000004 00000000").size(), 0);
-    EXPECT_EQ(readModules("00000002 00000001")[0].lastArguments("setBCEventLogModuleInfo"),
-              (JavaList{full, 3, 0, 0, 0, 0x21, 0x22, 0x23, 0, 0, 0, 0x41, 0x42, 0x43}));
-    const Java all = readModules("ffffffff 00000040");
-    ASSERT_EQ(all.size(), 64);
+    // The remote host reports that it has no modules.
+    EXPECT_EQ(readModules(4, 0).size(), 0);
+
+    // The remote host reports two destinations for each module. So the other two must be ignored.
+    EXPECT_EQ(readModules(2, 1)[0].lastArguments("setBCEventLogModuleInfo"),
+              (JavaList{longName, 3,          // name; bits of the supported destinations
+                        0, 0, 0,              // UART
+                        0x21, 0x22, 0x23,     // RAM
+                        0, 0, 0,              // NVRAM
+                        0x41, 0x42, 0x43}));  // TFTP
+
+    // The reported number of destinations is too large.
+    const Java all = readModules(ANY_NUMBER, MAX_MODULES);
+    ASSERT_EQ(all.size(), MAX_MODULES);
     EXPECT_EQ(all[1].lastArguments("setBCEventLogModuleInfo"),
               (JavaList{"Link", 3, 0, 0, 0, 0x51, 0x52, 0x53, 0, 0, 0, 0, 0, 0}));
 
-    // Requests contain the destinations in a fixed order.
-    for (const char* opcode : {"45a", "45b", "45c", "11b"})
-        setReply(opcode, formatZeroBytes(4));
+    // Four natives change settings, or create a dump.
+    constexpr int TRACE_LEVEL = 5, SNAPSHOT_MODE = 2;
+    for (const char* opcode :
+         {opcodes::SET_LOG_MODULE, opcodes::SET_LOG_LEVEL, opcodes::RESTORE_LOGGING, opcodes::GENERATE_DUMP})
+        setReply(opcode, formatWords({RM_STATUS_OK}));
     EXPECT_EQ(callNative("JniSetBCEventLogModuleInfo", {host, NIC, all[0]}), RM_STATUS_OK);
-    EXPECT_EQ(callNative("JniSetBCEventLogTraceLevel", {host, NIC, 5, 1, 2, 3, 4}), RM_STATUS_OK);
+    EXPECT_EQ(callNative("JniSetBCEventLogTraceLevel", {host, NIC, TRACE_LEVEL, 1, 2, 3, 4}), RM_STATUS_OK);
     EXPECT_EQ(callNative("JniSetBCEventLogDefault", {host, NIC}), RM_STATUS_OK);
-    EXPECT_EQ(callNative("JniGenerateEfdDump", {host, NIC, 2}), RM_STATUS_OK);
-    const std::string names = formatHex(NIC) + formatHex(host), zeroWord = formatZeroBytes(4);
-    const std::string module =
-        entry("1", "UART") + entry("2", "RAM") + entry("3", "NVRAM") + entry("4", "TFTP") + padded(full.substr(1), 32);
-    EXPECT_THAT(getRequestPayloads({0x45A, 0x45B, 0x45C, 0x11B}),
-                ElementsAre(formatHex(parseHex(zeroWord + names + module)),
-                            formatHex(parseHex(zeroWord + "00000005 00000001 00000002 00000003 00000004" + names)),
-                            zeroWord + names, "efd00002" + names));
+    EXPECT_EQ(callNative("JniGenerateEfdDump", {host, NIC, SNAPSHOT_MODE}), RM_STATUS_OK);
+
+    // Their requests contain the names of the port and the host. The destinations of a module have a fixed order. The
+    // name of the module is cut, because it must end with a NUL.
+    constexpr uint32_t UNUSED = 0, DUMP_OF_PROCESSOR = 0xEFD00000;
+    const std::string names = formatHex(NIC) + formatHex(host);
+    const std::string module = formatDestination("UART", 0x11) + formatDestination("RAM", 0x21) +
+                               formatDestination("NVRAM", 0x31) + formatDestination("TFTP", 0x41) +
+                               formatField(longName.substr(1), NAME_SIZE);
+    EXPECT_THAT(getRequestPayloads({opcodes::SET_LOG_MODULE, opcodes::SET_LOG_LEVEL, opcodes::RESTORE_LOGGING,
+                                    opcodes::GENERATE_DUMP}),
+                ElementsAre(formatWords({UNUSED}) + names + module,                  // settings of a module
+                            formatWords({UNUSED, TRACE_LEVEL, 1, 2, 3, 4}) + names,  // trace level
+                            formatWords({UNUSED}) + names,                           // default settings
+                            formatWords({DUMP_OF_PROCESSOR | SNAPSHOT_MODE}) + names));
 }

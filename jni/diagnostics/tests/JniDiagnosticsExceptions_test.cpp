@@ -12,17 +12,22 @@ protected:
 
 TEST_F(JniDiagnosticExceptions, SendsNoRequestAfterJavaException)
 {
+    // Natives read their settings from Java objects. If Java throws an exception meanwhile, the native must fail before
+    // it changes anything.
     for (const NativeCall& native : listChangingNatives()) {
         SCOPED_TRACE(native.name);
         acceptRequest(native);
         const auto check = [&](const std::string& failedCall, const Java& result) {
-            EXPECT_EQ(result, failedCall == "ArrayList.get" ? BRIDGE_NO_OBJECT : BRIDGE_EXCEPTION) << failedCall;
-            // The handle of a test is only stored after the request that has started the test.
-            EXPECT_EQ(getRequestPayloads({native.opcode}).size(), failedCall.ends_with("setTestHandle") ? 1u : 0u)
-                << failedCall;
-            agent.sendOrder("forget");
+            SCOPED_TRACE("Java throws an exception in " + failedCall);
+            EXPECT_EQ(result, failedCall == "ArrayList.get" ? BRIDGE_NO_OBJECT : BRIDGE_EXCEPTION);
+
+            // Only the handle of a test is stored after the request. The remote host chooses this handle when it starts
+            // the test.
+            const size_t expectedRequests = failedCall.ends_with("setTestHandle") ? 1 : 0;
+            EXPECT_EQ(getRequestPayloads({native.opcode}).size(), expectedRequests);
+            forgetReceivedRequests();
         };
         EXPECT_EQ(runWithEachCallFailing([&] { return callChangingNative(native); }, check), RM_STATUS_OK);
-        EXPECT_EQ(getRequestPayloads({native.opcode}).size(), 1u);
+        EXPECT_EQ(getRequestPayloads({native.opcode}).size(), 1u) << "without an exception, the native must send it";
     }
 }

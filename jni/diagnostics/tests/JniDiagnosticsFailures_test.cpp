@@ -8,25 +8,39 @@ namespace {
 class JniDiagnosticFailures : public ChangesTest {
 protected:
     JniDiagnosticFailures() : ChangesTest("jni-diag-failures=10.120.0.2") {}
+
+    // Returns a source of failures: the remote host refuses one request with the status RM_STATUS_ERROR_HBA_BUSY
+    // (0x40).
+    sim::AgentCalls createRefusals() const
+    {
+        constexpr char HEADER[] = "02000000 0a102000 80014000 00ff0040";  // 8001 means "refused"
+        constexpr size_t REST_OF_REPLY = 96;
+        return sim::AgentCalls(agent, "reply", formatHex(parseHex(HEADER + formatZeroBytes(REST_OF_REPLY))));
+    }
 };
 
 }  // namespace
 
 TEST_F(JniDiagnosticFailures, ReportsRefusedRequests)
 {
-    constexpr int READ_ADAPTER = 0x102, READ_PORT = 0x103;
-    sim::AgentCalls refusals(agent, "answer",
-                             formatHex(parseHex("02000000 0a102000 80014000 00ff0040" + formatZeroBytes(96))));
+    // Before a native makes its change, it may send requests that read the state of the port. The test calls each
+    // native once for each of its requests, and lets the remote host refuse this request.
+    sim::AgentCalls refusals = createRefusals();
     for (const NativeCall& native : listChangingNatives()) {
         SCOPED_TRACE(native.name);
         const auto check = [&](const sim::Outcome& outcome) {
-            const int opcode = outcome.failedCall.command;
-            // All other requests read whether the port belongs to a trunk. If they fail, the native assumes that it
-            // does not.
-            const bool isReadingTrunk = opcode != native.opcode && opcode != READ_ADAPTER && opcode != READ_PORT;
-            const bool isIgnored = isReadingTrunk || native.name == std::string("JniCancelDiagTest");
-            EXPECT_EQ(outcome.status == RM_STATUS_OK, isIgnored);
-            EXPECT_EQ(getRequestPayloads({native.opcode}).size(), isReadingTrunk || opcode == native.opcode ? 1u : 0u);
+            const std::string refused = (testing::Message() << std::hex << outcome.failedCall.command).GetString();
+            const bool isChange = refused == native.opcode;
+            const bool isRequiredRead = refused == opcodes::ADAPTER_ATTRIBUTES || refused == opcodes::PORT_ATTRIBUTES;
+
+            // All other requests read whether the port belongs to a trunk. If they fail, the native assumes that the
+            // port belongs to none. And JniCancelDiagTest() succeeds in any case.
+            const bool isReadOfTrunk = !isChange && !isRequiredRead;
+            const bool mustSucceed = isReadOfTrunk || native.name == std::string("JniCancelDiagTest");
+            EXPECT_EQ(outcome.status == RM_STATUS_OK, mustSucceed) << "the status is " << outcome.status;
+
+            // If a required read has failed, the native must not try to make its change.
+            EXPECT_EQ(getRequestPayloads({native.opcode}).size(), isRequiredRead ? 0u : 1u);
         };
         sim::testWithEachCallFailing({.prepare = [&] { acceptRequest(native); },
                                       .operation = [&] { return uint32_t(callChangingNative(native).number()); },
@@ -37,38 +51,36 @@ TEST_F(JniDiagnosticFailures, ReportsRefusedRequests)
 
 TEST_F(JniDiagnosticFailures, LocalPortRemainsUsableAfterFailure)
 {
-    const sim::Port& adapter = port(0xF400);
+    // In these tests, each call to the adapter fails in turn.
+    const sim::Port& adapter = port(ZEVUDE);
     const HBA_NAME name = wwpnOf(adapter);
     const Java state = createIntHolder(0), level = createIntHolder(0);
 
     // If the beacon cannot be switched on, it remains off.
-    sim::testWithEachCallFailing(
-        {.operation =
-             [&] {
-                 return uint32_t(
-                     callNative("JniChangeBeaconState", {LOCAL_HOST, name, createIntHolder(RM_BEACON_ON)}).number());
-             },
-         .check =
-             [&](const sim::Outcome& outcome) {
-                 EXPECT_EQ(callNative("JniGetBeaconState", {LOCAL_HOST, name, state}), RM_STATUS_OK);
-                 EXPECT_EQ(state["value"], outcome.status ? RM_BEACON_OFF : RM_BEACON_ON);
-             }});
+    const auto switchBeaconOn = [&] {
+        const Java status = callNative("JniChangeBeaconState", {LOCAL_HOST, name, createIntHolder(RM_BEACON_ON)});
+        return uint32_t(status.number());
+    };
+    const auto checkBeacon = [&](const sim::Outcome& outcome) {
+        EXPECT_EQ(callNative("JniGetBeaconState", {LOCAL_HOST, name, state}), RM_STATUS_OK);
+        EXPECT_EQ(state["value"], outcome.status == RM_STATUS_OK ? RM_BEACON_ON : RM_BEACON_OFF);
+    };
+    sim::testWithEachCallFailing({.operation = switchBeaconOn, .check = checkBeacon});
 
-    // The port remains online, whether or not the firmware log could be read.
-    sim::testWithEachCallFailing(
-        {.prepare =
-             [&] {
-                 store().reset();
-                 EXPECT_EQ(callNative("JniSetFwLog", {LOCAL_HOST, name, 1, 2}), RM_STATUS_OK);
-             },
-         .operation =
-             [&] {
-                 return uint32_t(callNative("JniGetFwLog", {LOCAL_HOST, name}).number());
-             },
-         .check =
-             [&](const sim::Outcome& outcome) {
-                 EXPECT_EQ(callNative("JniGetFwLogConfig", {LOCAL_HOST, name, state, level}), RM_STATUS_OK);
-                 EXPECT_TRUE(outcome.status || state["value"] == 1);
-                 EXPECT_EQ(sim::getRequestedState(adapter), sim::AdapterState::Online);
-             }});
+    // The capture of the firmware log pauses while the native writes the log to a file. After a success, the capture
+    // must run again. After a failure too, the port must be online.
+    constexpr int ENABLED = 1, LOG_LEVEL = 2;
+    const auto enableLog = [&] {
+        store().reset();
+        EXPECT_EQ(callNative("JniSetFwLog", {LOCAL_HOST, name, ENABLED, LOG_LEVEL}), RM_STATUS_OK);
+    };
+    const auto readLog = [&] { return uint32_t(callNative("JniGetFwLog", {LOCAL_HOST, name}).number()); };
+    const auto checkPort = [&](const sim::Outcome& outcome) {
+        EXPECT_EQ(callNative("JniGetFwLogConfig", {LOCAL_HOST, name, state, level}), RM_STATUS_OK);
+        if (outcome.status == RM_STATUS_OK) {
+            EXPECT_EQ(state["value"], ENABLED);
+        }
+        EXPECT_EQ(sim::getRequestedState(adapter), sim::AdapterState::Online);
+    };
+    sim::testWithEachCallFailing({.prepare = enableLog, .operation = readLog, .check = checkPort});
 }

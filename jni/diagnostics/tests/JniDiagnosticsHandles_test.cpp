@@ -1,7 +1,8 @@
 // run: simhost --net jni-diag-handles=10.126.0.1 --speed 20
 //
-// Some diagnostic tests run until somebody cancels them, and this needs their handle. The bridge must do so if Java
-// does not receive the handle, and when the bridge is unloaded.
+// Two kinds of tests keep their port busy until somebody ends them: endless loopbacks must be cancelled, and the
+// results of link tests must be read. Both need the handle of the test. The bridge must do this if Java does not
+// receive the handle, and when the bridge is unloaded.
 #include "jni/diagnostics/tests/DiagnosticsTest.h"
 #include "simulation/testing/Timing.h"
 
@@ -11,51 +12,68 @@ namespace {
 
 class JniTestHandles : public DiagnosticsTest {
 protected:
+    enum TestKind { ENDLESS_LOOPBACK, SHORT_LOOPBACK, LINK_TEST };
+
     JniTestHandles() : DiagnosticsTest("jni-diag-handles=10.126.0.2") {}
 
-    static Java createLoopback(bool isEndless)
+    static Java createTest(TestKind kind)
     {
+        if (kind == LINK_TEST)
+            return createObject("DPortTest");
         return createObject("DiagnosticTest")
             .set("testType", RM_DIAG_TEST_LOOPBACK)
             .set("internalLoopbackFlag", 1)
             .set("testCycles", 1)
-            .set("infinite", isEndless)
+            .set("infinite", kind == ENDLESS_LOOPBACK)
             .set("testPattern", "");
     }
-    static Java start(HBA_NAME testHost, HBA_NAME name, const Java& test, bool isLinkTest = false)
+    static Java start(HBA_NAME testHost, HBA_NAME name, TestKind kind, const Java& test)
     {
-        return callNative(isLinkTest ? "JniRunDPortTest" : "JniRunDiagTest", {testHost, name, test});
+        return callNative(kind == LINK_TEST ? "JniRunDPortTest" : "JniRunDiagTest", {testHost, name, test});
     }
+    static Java start(HBA_NAME testHost, HBA_NAME name, TestKind kind)
+    {
+        return start(testHost, name, kind, createTest(kind));
+    }
+    static std::string getTitle(TestKind kind) { return kind == LINK_TEST ? "link test" : "endless loopback"; }
+
     // Expects that no other test is running on the port: a port runs only one test at a time, and refuses a link test
     // while an earlier test has not finished.
     static void expectPortIsFree(HBA_NAME testHost, HBA_NAME name)
     {
-        const Java linkTest = createObject("DPortTest"), next = createLoopback(false);
-        ASSERT_EQ(start(testHost, name, linkTest, true), RM_STATUS_OK);
+        const Java linkTest = createTest(LINK_TEST);
+        ASSERT_EQ(start(testHost, name, LINK_TEST, linkTest), RM_STATUS_OK);
         EXPECT_TRUE(waitUntil([&] {
             return callNative("JniGetDPortTestStatus", {testHost, name, linkTest}) != RM_STATUS_OK ||
                    linkTest["status"] != RM_STATUS_ERROR_TEST_RUNNING;
-        }));
-        EXPECT_EQ(linkTest["status"], 0);
-        ASSERT_EQ(start(testHost, name, next), RM_STATUS_OK);
+        })) << "the link test must end";
+        EXPECT_EQ(linkTest["status"], RM_STATUS_OK);
+
+        const Java loopback = createTest(SHORT_LOOPBACK);
+        ASSERT_EQ(start(testHost, name, SHORT_LOOPBACK, loopback), RM_STATUS_OK);
         EXPECT_TRUE(waitUntil([&] {
-            return callNative("JniGetDiagTestStatus", {testHost, name, next}) != RM_STATUS_ERROR_TEST_RUNNING;
-        }));
-        EXPECT_EQ(next["diagState"], RM_DIAG_STATE_COMPLETE);
+            return callNative("JniGetDiagTestStatus", {testHost, name, loopback}) != RM_STATUS_ERROR_TEST_RUNNING;
+        })) << "the loopback must end";
+        EXPECT_EQ(loopback["diagState"], RM_DIAG_STATE_COMPLETE);
     }
+
+    // The fixture loads the bridge before each test.
+    static void unloadBridge() { callNative("JniUnloadRmApi"); }
+    static void loadBridgeAgain() { ASSERT_EQ(callNative("JniLoadRmApi"), RM_STATUS_OK); }
+
+    size_t countCancellations() const { return getRequestPayloads({opcodes::CANCEL_TEST}).size(); }
 };
 
 }  // namespace
 
 TEST_F(JniTestHandles, CancelsTestIfJavaCannotStoreHandle)
 {
-    for (const auto& [testHost, name] : {std::pair{LOCAL_HOST, wwpnOf(port(0xE300))}, {host, getRemoteWwpn(0xE300)}}) {
-        for (const bool isLinkTest : {false, true}) {
-            SCOPED_TRACE(testing::Message()
-                         << (testHost == LOCAL_HOST ? "local" : "remote") << " host, link test: " << isLinkTest);
+    for (const auto& [testHost, name] :
+         {std::pair{LOCAL_HOST, wwpnOf(port(DIREZOV_G6))}, {host, getRemoteWwpn(DIREZOV_G6)}}) {
+        for (const TestKind kind : {ENDLESS_LOOPBACK, LINK_TEST}) {
+            SCOPED_TRACE(getTitle(kind) + (testHost == LOCAL_HOST ? " on the local host" : " on the remote host"));
             failCall("setTestHandle");
-            EXPECT_EQ(start(testHost, name, isLinkTest ? createObject("DPortTest") : createLoopback(true), isLinkTest),
-                      BRIDGE_EXCEPTION);
+            EXPECT_EQ(start(testHost, name, kind), BRIDGE_EXCEPTION);
             expectPortIsFree(testHost, name);
         }
     }
@@ -63,45 +81,52 @@ TEST_F(JniTestHandles, CancelsTestIfJavaCannotStoreHandle)
 
 TEST_F(JniTestHandles, UnloadCancelsTestsOnOtherHostsWhileOneDoesNotReply)
 {
-    constexpr int CANCEL = 0x129;
-    const sim::TestAgent second("jni-diag-handles=10.126.0.3");
-    const HBA_NAME name = getRemoteWwpn(0xE300);
-    for (const bool isLinkTest : {false, true}) {
-        for (const uint16_t kind : {0xE300, 0xF400})
-            ASSERT_EQ(start(host, getRemoteWwpn(kind), createLoopback(true)), RM_STATUS_OK);
-        ASSERT_EQ(start(second.host(), name, isLinkTest ? createObject("DPortTest") : createLoopback(true), isLinkTest),
-                  RM_STATUS_OK);
-        // The first host does not reply to the first cancellation. So the unload gives up before it cancels the second
-        // test.
-        agent.sendOrder("forget");
-        agent.sendOrder("silent 129");
-        callNative("JniUnloadRmApi");
-        EXPECT_EQ(getRequestPayloads({CANCEL}).size(), 1u) << "there was no time left for another request";
-        agent.sendOrder("normal");
+    const sim::TestAgent secondAgent("jni-diag-handles=10.126.0.3");
+    const HBA_NAME secondHost = secondAgent.host(), portOfSecondHost = getRemoteWwpn(DIREZOV_G6);
+    for (const TestKind kind : {ENDLESS_LOOPBACK, LINK_TEST}) {
+        // Two tests are running on the first host, and one on the second host.
+        SCOPED_TRACE(getTitle(kind) + " on the second host");
+        ASSERT_EQ(start(host, getRemoteWwpn(DIREZOV_G6), ENDLESS_LOOPBACK), RM_STATUS_OK);
+        ASSERT_EQ(start(host, getRemoteWwpn(ZEVUDE), ENDLESS_LOOPBACK), RM_STATUS_OK);
+        ASSERT_EQ(start(secondHost, portOfSecondHost, kind), RM_STATUS_OK);
 
-        // The test on the second host has been cancelled. The next unload also cancels those on the first host.
-        ASSERT_EQ(callNative("JniLoadRmApi"), RM_STATUS_OK);
-        expectPortIsFree(second.host(), name);
-        callNative("JniUnloadRmApi");
-        EXPECT_GE(getRequestPayloads({CANCEL}).size(), 2u) << "the next unload must cancel the remaining tests";
-        ASSERT_EQ(callNative("JniLoadRmApi"), RM_STATUS_OK);
+        // The first host does not reply to the first cancellation. So the unload gives up before it cancels the other
+        // test of this host.
+        forgetReceivedRequests();
+        agent.carryOutWithoutReply(opcodes::CANCEL_TEST);
+        unloadBridge();
+        EXPECT_EQ(countCancellations(), 1u) << "there was no time left for another request";
+        agent.replyNormally();
+
+        // But the unload has cancelled the test on the second host.
+        loadBridgeAgain();
+        expectPortIsFree(secondHost, portOfSecondHost);
+
+        // The first host replies again. The next unload must cancel both of its tests.
+        unloadBridge();
+        EXPECT_GE(countCancellations(), 2u);
+        loadBridgeAgain();
     }
 }
 
 TEST_F(JniTestHandles, UnloadCancelsTestThatIsBeingStarted)
 {
-    constexpr int START = 0x125;
-    const HBA_NAME name = getRemoteWwpn(0xE300);
-    for (const bool isLinkTest : {false, true}) {
-        agent.sendOrder("normal");
-        agent.sendOrder("late 125 1000");  // replies to the start after one second
-        std::thread starting(
-            [&] { start(host, name, isLinkTest ? createObject("DPortTest") : createLoopback(true), isLinkTest); });
-        while (getRequestPayloads({START}).empty())
+    constexpr int DELAY_MS = 1000;
+    const HBA_NAME name = getRemoteWwpn(DIREZOV_G6);
+    for (const TestKind kind : {ENDLESS_LOOPBACK, LINK_TEST}) {
+        SCOPED_TRACE(getTitle(kind));
+
+        // The remote host has received the request that starts the test, but has not replied yet. So nobody knows the
+        // handle of the test when the unload begins.
+        agent.replyNormally();
+        agent.delayReplies(opcodes::START_TEST, DELAY_MS);
+        std::thread starting([&] { start(host, name, kind); });
+        while (getRequestPayloads({opcodes::START_TEST}).empty())
             std::this_thread::sleep_for(1ms);
-        callNative("JniUnloadRmApi");
-        agent.sendOrder("heal 125");
-        ASSERT_EQ(callNative("JniLoadRmApi"), RM_STATUS_OK);
+        unloadBridge();
+
+        agent.replyNormallyTo(opcodes::START_TEST);
+        loadBridgeAgain();
         expectPortIsFree(host, name);
         starting.join();
     }
@@ -109,63 +134,76 @@ TEST_F(JniTestHandles, UnloadCancelsTestThatIsBeingStarted)
 
 TEST_F(JniTestHandles, UnloadDoesNotWaitForHostThatStopsReplying)
 {
-    const HBA_NAME name = getRemoteWwpn(0xE300);
-    ASSERT_EQ(start(host, name, createObject("DPortTest"), true), RM_STATUS_OK);
-    agent.sendOrder("silent 720");  // does not send the results
+    // A link test is running, and the host does not reply when its results are read.
+    const HBA_NAME name = getRemoteWwpn(DIREZOV_G6);
+    ASSERT_EQ(start(host, name, LINK_TEST), RM_STATUS_OK);
+    agent.carryOutWithoutReply(opcodes::DPORT_RESULTS);
     EXPECT_TRUE(canBeDoneWithin(1min, [] {
-        callNative("JniUnloadRmApi");
-        ASSERT_EQ(callNative("JniLoadRmApi"), RM_STATUS_OK);
-    }));
-    agent.sendOrder("normal");
-    callNative("JniUnloadRmApi");
-    ASSERT_EQ(callNative("JniLoadRmApi"), RM_STATUS_OK);
+        unloadBridge();
+        loadBridgeAgain();
+    })) << "the unload must give up";
+
+    // The host replies again. The next unload must end the test.
+    agent.replyNormally();
+    unloadBridge();
+    loadBridgeAgain();
     expectPortIsFree(host, name);
 }
 
 TEST_F(JniTestHandles, UnloadCancelsEndlessTestBesideSlowLinkTest)
 {
-    const HBA_NAME linkTest = getRemoteWwpn(0xE200), endless = getRemoteWwpn(0xE300);
-    ASSERT_EQ(start(host, linkTest, createObject("DPortTest"), true), RM_STATUS_OK);
-    ASSERT_EQ(start(host, endless, createLoopback(true)), RM_STATUS_OK);
-    agent.sendOrder("refuse 720 ff 0 3c");  // reports that the link test is still running
-    callNative("JniUnloadRmApi");
-    agent.sendOrder("normal");
-    ASSERT_EQ(callNative("JniLoadRmApi"), RM_STATUS_OK);
-    expectPortIsFree(host, endless);
-    callNative("JniUnloadRmApi");
-    ASSERT_EQ(callNative("JniLoadRmApi"), RM_STATUS_OK);
-    expectPortIsFree(host, linkTest);
+    const HBA_NAME slowPort = getRemoteWwpn(DIREZOV_G5), endlessPort = getRemoteWwpn(DIREZOV_G6);
+    ASSERT_EQ(start(host, slowPort, LINK_TEST), RM_STATUS_OK);
+    ASSERT_EQ(start(host, endlessPort, ENDLESS_LOOPBACK), RM_STATUS_OK);
+
+    // The host reports that the cancelled link test is still running. So the unload waits in vain for its results, but
+    // it must also cancel the endless loopback.
+    agent.refuse(opcodes::DPORT_RESULTS, RM_STATUS_ERROR_TEST_RUNNING);
+    unloadBridge();
+    agent.replyNormally();
+    loadBridgeAgain();
+    expectPortIsFree(host, endlessPort);
+
+    // Now the link test can end. The next unload must read its results, which releases the port.
+    unloadBridge();
+    loadBridgeAgain();
+    expectPortIsFree(host, slowPort);
 }
 
 TEST_F(JniTestHandles, UnloadReleasesPortBeforeItCancelsNextLinkTest)
 {
-    constexpr int RESULTS = 0x720;
-    const HBA_NAME first = getRemoteWwpn(0xE200), second = getRemoteWwpn(0xE300);
-    for (const HBA_NAME name : {first, second})
-        ASSERT_EQ(start(host, name, createObject("DPortTest"), true), RM_STATUS_OK);
-    // The host replies to the first cancellation, but not to the second.
-    agent.sendOrder("forget");
-    agent.sendOrder("silent 129");
-    agent.sendOrder("after 129 1");
-    callNative("JniUnloadRmApi");
-    EXPECT_EQ(getRequestPayloads({RESULTS}).size(), 1u) << "the second cancellation takes the remaining time";
-    agent.sendOrder("normal");
-    ASSERT_EQ(callNative("JniLoadRmApi"), RM_STATUS_OK);
-    expectPortIsFree(host, first);
-    callNative("JniUnloadRmApi");
-    ASSERT_EQ(callNative("JniLoadRmApi"), RM_STATUS_OK);
-    expectPortIsFree(host, second);
+    const HBA_NAME firstPort = getRemoteWwpn(DIREZOV_G5), secondPort = getRemoteWwpn(DIREZOV_G6);
+    for (const HBA_NAME name : {firstPort, secondPort})
+        ASSERT_EQ(start(host, name, LINK_TEST), RM_STATUS_OK);
+
+    // The host replies to the first cancellation, but not to the second. The second one then takes the remaining time
+    // of the unload. So the results of the first test must be read before.
+    forgetReceivedRequests();
+    agent.carryOutWithoutReply(opcodes::CANCEL_TEST);
+    agent.sendOrder(std::string("after ") + opcodes::CANCEL_TEST + " 1");  // one normal reply first
+    unloadBridge();
+    EXPECT_EQ(getRequestPayloads({opcodes::DPORT_RESULTS}).size(), 1u);
+    agent.replyNormally();
+    loadBridgeAgain();
+    expectPortIsFree(host, firstPort);
+
+    // The host replies again. The next unload must end the second test.
+    unloadBridge();
+    loadBridgeAgain();
+    expectPortIsFree(host, secondPort);
 }
 
 TEST_F(JniTestHandles, UnloadSendsNoRequestForFinishedTests)
 {
-    const HBA_NAME name = getRemoteWwpn(0xE300);
-    const Java canceled = createLoopback(true);
-    ASSERT_EQ(start(host, name, canceled), RM_STATUS_OK);
+    // Java cancels an endless loopback. Then expectPortIsFree() runs two more tests, which end by themselves.
+    const HBA_NAME name = getRemoteWwpn(DIREZOV_G6);
+    const Java canceled = createTest(ENDLESS_LOOPBACK);
+    ASSERT_EQ(start(host, name, ENDLESS_LOOPBACK, canceled), RM_STATUS_OK);
     EXPECT_EQ(callNative("JniCancelDiagTest", {host, name, canceled}), RM_STATUS_OK);
     expectPortIsFree(host, name);
-    agent.sendOrder("forget");
-    callNative("JniUnloadRmApi");
+
+    forgetReceivedRequests();
+    unloadBridge();
     EXPECT_THAT(agent.receivedRequests(), testing::IsEmpty());
-    ASSERT_EQ(callNative("JniLoadRmApi"), RM_STATUS_OK);
+    loadBridgeAgain();
 }

@@ -12,30 +12,37 @@ protected:
 
 TEST_F(JniLevels, RunsLoopbacksAtEachDiagnosticLevel)
 {
-    constexpr int START_TEST = 0x125;
+    // The diagnostic level of a port says which requests the port supports. From level 2 on, requests contain a test
+    // pattern, and have other codes than before.
     constexpr int LOOPBACK = RM_DIAG_TEST_LOOPBACK, PCI_LOOPBACK = RM_DIAG_TEST_PCI_LOOPBACK;
-    const HBA_NAME name = getRemoteWwpn(0xF100);
+    const HBA_NAME name = getRemoteWwpn(PELLIX);
     const struct {
         std::string level;
-        int kind;
-        const char* testCode;  // how the request names the test; it depends on the level
-    } rows[] = {{"none", LOOPBACK, "00000002"},
-                {"0", PCI_LOOPBACK, "00000003"},
-                {"1", LOOPBACK, "00000002"},
-                {"2", LOOPBACK, "00000005"},
-                {"3", PCI_LOOPBACK, "00000006"}};
-    for (const auto& [level, kind, testCode] : rows) {
-        SCOPED_TRACE("level " + level);
-        agent.sendOrder("adapterctl set " + std::to_string(port(0xF100)->board) + " diagnostic-level " + level);
-        agent.sendOrder("forget");
-        const Java test = createObject("DiagnosticTest").set("testType", kind).set("internalLoopbackFlag", 1);
-        ASSERT_EQ(callNative("JniRunDiagTest", {host, name, test.set("testCycles", 3).set("testPattern", "A5")}),
-                  RM_STATUS_OK);
-        EXPECT_THAT(getRequestPayloads({START_TEST}), testing::ElementsAre(testing::StartsWith(testCode)));
+        int testType;
+        uint32_t expectedCode;  // names the test at the start of the request
+    } rows[] = {
+        {"none", LOOPBACK, 2}, {"0", PCI_LOOPBACK, 3}, {"1", LOOPBACK, 2}, {"2", LOOPBACK, 5}, {"3", PCI_LOOPBACK, 6}};
+    for (const auto& row : rows) {
+        SCOPED_TRACE("level " + row.level);
+        agent.sendOrder("adapterctl set " + std::to_string(port(PELLIX)->board) + " diagnostic-level " + row.level);
+        forgetReceivedRequests();
+
+        // The test starts with the right request.
+        const Java test = createObject("DiagnosticTest")
+                              .set("testType", row.testType)
+                              .set("internalLoopbackFlag", 1)
+                              .set("testCycles", 3)
+                              .set("testPattern", "A5");
+        ASSERT_EQ(callNative("JniRunDiagTest", {host, name, test}), RM_STATUS_OK);
+        EXPECT_THAT(getRequestPayloads({opcodes::START_TEST}),
+                    testing::ElementsAre(testing::StartsWith(formatWords({row.expectedCode}))));
+
+        // The test completes its three cycles without an error.
         ASSERT_TRUE(waitUntil([&] {
             return callNative("JniGetDiagTestStatus", {host, name, test}) != RM_STATUS_ERROR_TEST_RUNNING;
-        }));
-        EXPECT_EQ((JavaList{test["diagState"], test["diagStatus"], test["complCycles"]}),
-                  (JavaList{RM_DIAG_STATE_COMPLETE, RM_DIAG_STATUS_OK, 3}));
+        })) << "the test must end";
+        EXPECT_EQ(test["diagState"], RM_DIAG_STATE_COMPLETE);
+        EXPECT_EQ(test["diagStatus"], RM_DIAG_STATUS_OK);
+        EXPECT_EQ(test["complCycles"], 3);
     }
 }

@@ -11,49 +11,96 @@ protected:
 
     static Java toList(const uint32_t* first, size_t count) { return JavaList(first, first + count); }
 
-    const HBA_NAME olderPort = wwpnOf(port(0xF100)), newerPort = wwpnOf(port(0xE200));
+    // Returns bytes that are all different, as hexadecimal digits. So a test fails if a native confuses two fields.
+    static std::string formatDistinctBytes(size_t count, char firstByte)
+    {
+        std::string bytes(count, 0);
+        std::iota(bytes.begin(), bytes.end(), firstByte);
+        return formatHex(bytes);
+    }
+
+    // Expects that Java receives the same PCI registers as a caller of the management API.
+    static void expectSamePciRegisters(HBA_NAME testHost, HBA_NAME name)
+    {
+        RM_PCI_REGISTERS_V2 record{};
+        ASSERT_EQ(RM_DiagReadPCIRegistersV2(testHost, name, &record), RM_STATUS_OK);
+        const Java registers = createObject("PciRegisters");
+        ASSERT_EQ(callNative("JniReadPciRegisters", {testHost, name, registers}), RM_STATUS_OK);
+
+        const uint32_t* const words = record.words;
+        const auto* const bytes = reinterpret_cast<const uint8_t*>(words);
+        const auto getLowerHalf = [&](int word) { return words[word] & 0xFFFF; };
+        const auto getUpperHalf = [&](int word) { return words[word] >> 16; };
+        const JavaList expected = {
+            getLowerHalf(0),  // vendor
+            getUpperHalf(0),  // device
+            getLowerHalf(1),  // command
+            getUpperHalf(1),  // status
+            bytes[8],         // revision
+            bytes[9],
+            bytes[10],
+            bytes[11],  // programming interface, subclass, class
+            bytes[12],
+            bytes[13],
+            bytes[14],
+            bytes[15],             // cache line size, latency, type of the header, self test
+            toList(words + 4, 6),  // base addresses
+            words[10],             // pointer for CardBus
+            getLowerHalf(11),
+            getUpperHalf(11),  // vendor and device of the subsystem
+            words[12],         // expansion ROM
+            bytes[52],         // pointer to the capabilities
+            bytes[60],
+            bytes[61],
+            bytes[62],
+            bytes[63],               // interrupt line and pin, grant, latency
+            toList(words + 16, 63),  // PCI Express registers
+            record.expressKind,
+        };
+        EXPECT_EQ(registers.lastArguments("SetPciRegisters"), expected);
+    }
+
+    static Java readBeacon(HBA_NAME name)
+    {
+        const Java state = createIntHolder(0);
+        EXPECT_EQ(callNative("JniGetBeaconState", {LOCAL_HOST, name, state}), RM_STATUS_OK);
+        return state["value"];
+    }
+    static Java changeBeacon(HBA_NAME testHost, HBA_NAME name, int state, int seconds)
+    {
+        return callNative("JniChangeBeaconStateV2", {testHost, name, createIntHolder(state), createIntHolder(seconds)});
+    }
+
+    // ports of the local host
+    const HBA_NAME olderPort = wwpnOf(port(PELLIX)), newerPort = wwpnOf(port(DIREZOV_G5));
 };
 
 }  // namespace
 
 TEST_F(JniReads, ReadsPciRegisters)
 {
-    // Expects that Java receives the same values as the record of the management API. `w` are its words, `b` its bytes.
-    const auto expectSameRegisters = [](HBA_NAME testHost, HBA_NAME name) {
-        RM_PCI_REGISTERS_V2 record{};
-        ASSERT_EQ(RM_DiagReadPCIRegistersV2(testHost, name, &record), RM_STATUS_OK);
-        const uint32_t* w = record.words;
-        const auto* b = reinterpret_cast<const uint8_t*>(w);
-        const Java registers = createObject("PciRegisters");
-        ASSERT_EQ(callNative("JniReadPciRegisters", {testHost, name, registers}), RM_STATUS_OK);
-        // clang-format off
-        EXPECT_EQ(registers.lastArguments("SetPciRegisters"),
-                  (JavaList{w[0] & 0xFFFF, w[0] >> 16, w[1] & 0xFFFF, w[1] >> 16,
-                            b[8], b[9], b[10], b[11], b[12], b[13], b[14], b[15],
-                            toList(w + 4, 6), w[10], w[11] & 0xFFFF, w[11] >> 16, w[12],
-                            b[52], b[60], b[61], b[62], b[63], toList(w + 16, 63), record.expressKind}));
-        // clang-format on
-    };
-    expectSameRegisters(LOCAL_HOST, olderPort);
-    expectSameRegisters(LOCAL_HOST, newerPort);
+    expectSamePciRegisters(LOCAL_HOST, olderPort);
+    expectSamePciRegisters(LOCAL_HOST, newerPort);
 
-    // All bytes of this record are different.
-    std::string distinctBytes(316, 0);
-    std::iota(distinctBytes.begin(), distinctBytes.end(), '\x80');
-    setReply("188", formatHex(distinctBytes));
-    expectSameRegisters(host, getRemoteWwpn(0xE200));
+    // The remote host reports registers whose bytes are all different.
+    constexpr size_t RECORD_SIZE = 316;
+    const HBA_NAME remotePort = getRemoteWwpn(DIREZOV_G5);
+    setReply(opcodes::PCI_REGISTERS, formatDistinctBytes(RECORD_SIZE, '\x80'));
+    expectSamePciRegisters(host, remotePort);
 
     // After a failure, Java receives nothing.
-    agent.sendOrder("normal");
-    agent.sendOrder("refuse 188 ff 0 2");
+    agent.replyNormally();
+    agent.refuse(opcodes::PCI_REGISTERS, RM_STATUS_ERROR_NOT_SUPPORTED);
     const Java untouched = createObject("PciRegisters");
-    EXPECT_EQ(callNative("JniReadPciRegisters", {host, getRemoteWwpn(0xE200), untouched}),
-              RM_STATUS_ERROR_NOT_SUPPORTED);
+    EXPECT_EQ(callNative("JniReadPciRegisters", {host, remotePort, untouched}), RM_STATUS_ERROR_NOT_SUPPORTED);
     EXPECT_EQ(untouched.lastArguments("SetPciRegisters"), nullptr);
 }
 
 TEST_F(JniReads, ReadsProgramsInFlash)
 {
+    // Only older adapters have a list of programs.
+
+    // Java receives the same programs as a caller of the management API.
     RM_FLASHLOADLIST_PARAMS programs{};
     ASSERT_EQ(RM_DiagGetLoadListParams(LOCAL_HOST, olderPort, &programs), RM_STATUS_OK);
     const Java list = createObject("ArrayList");
@@ -65,61 +112,72 @@ TEST_F(JniReads, ReadsProgramsInFlash)
         EXPECT_EQ(list[i].lastArguments("SetLoadListParamsEntry"),
                   (JavaList{program.words[2], program.words[3], program.words[0], program.words[1],
                             toList(program.programId, 2), program.type, program.revision, program.description,
-                            program.isWakeupImage}));
+                            program.isWakeupImage}))
+            << "program " << i;
     }
+
+    // For a newer adapter, the native fails, and does not change the list.
     EXPECT_EQ(callNative("JniGetLoadListParams", {LOCAL_HOST, newerPort, list}), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
     EXPECT_EQ(list.size(), int(programs.count));
 
-    // The wake-up parameters say which programs the adapter starts. Java receives all values of the record.
-    std::string distinctBytes(64, 0);
-    std::iota(distinctBytes.begin(), distinctBytes.end(), 1);
-    setReply("184", formatHex(distinctBytes));
-    for (const auto& [testHost, name] : {std::pair{LOCAL_HOST, olderPort}, {host, getRemoteWwpn(0xF100)}}) {
+    // The wake-up parameters say which programs the adapter starts. Each program has an identifier of two words. The
+    // remote host reports parameters whose bytes are all different.
+    constexpr size_t RECORD_SIZE = 64;
+    setReply(opcodes::WAKEUP_PARAMETERS, formatDistinctBytes(RECORD_SIZE, 1));
+    const struct {
+        const char* title;
+        HBA_NAME host, port;
+    } rows[] = {{"local host", LOCAL_HOST, olderPort}, {"remote host", host, getRemoteWwpn(PELLIX)}};
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.title);
         RM_WAKEUP_PARAMS record{};
-        ASSERT_EQ(RM_DiagGetWakeupParams(testHost, name, &record), RM_STATUS_OK);
-        const uint32_t* w = record.words;
-        const Java wakeup = createObject("WakeupParams");
-        ASSERT_EQ(callNative("JniGetWakeupParams", {testHost, name, wakeup}), RM_STATUS_OK);
-        EXPECT_EQ(wakeup.lastArguments("SetWakeupParams"),
-                  (JavaList{toList(w, 2), w[2], toList(w + 3, 2), toList(w + 5, 2), toList(w + 7, 2), toList(w + 9, 2),
-                            toList(w + 11, 2), toList(w + 13, 2), record.hasExpansionRom}));
+        ASSERT_EQ(RM_DiagGetWakeupParams(row.host, row.port, &record), RM_STATUS_OK);
+        const Java parameters = createObject("WakeupParams");
+        ASSERT_EQ(callNative("JniGetWakeupParams", {row.host, row.port, parameters}), RM_STATUS_OK);
+
+        const auto getProgram = [&](int firstWord) { return toList(record.words + firstWord, 2); };
+        const uint32_t flags = record.words[2];
+        EXPECT_EQ(parameters.lastArguments("SetWakeupParams"),
+                  (JavaList{getProgram(0), flags, getProgram(3), getProgram(5), getProgram(7), getProgram(9),
+                            getProgram(11), getProgram(13), record.hasExpansionRom}));
     }
 }
 
 TEST_F(JniReads, ReadsLoopMap)
 {
+    // A port can belong to a loop of up to 128 ports. The loop map contains the address of each port.
+    constexpr uint32_t COUNT = 128, OTHER_PORT = 1, THIS_PORT = 2;
+    // An entry contains the kind of the port, its address, and two unused bytes. In replies, their order is reversed.
+    const auto formatEntry = [](uint32_t kind, uint32_t address) { return formatWords({address << 8 | kind}); };
+    setReply(opcodes::LOOP_MAP, formatWords({COUNT}) + formatEntry(OTHER_PORT, 0xEF) + formatEntry(THIS_PORT, 0xE8) +
+                                    formatZeroBytes(4 * (COUNT - 3)) + formatEntry(OTHER_PORT, 0x01));
+
     const Java map = createObject("ArrayList");
-    setReply("185", "00000080 0000ef01 0000e802" + formatZeroBytes(500) + "00000101");
-    ASSERT_EQ(callNative("JniGetLoopMap", {host, getRemoteWwpn(0xF100), map}), RM_STATUS_OK);
-    ASSERT_EQ(map.size(), 128);
-    EXPECT_EQ(map[0].lastArguments("SetLoopMapEntry"), (JavaList{1, 0xEF}));
-    EXPECT_EQ(map[1].lastArguments("SetLoopMapEntry"), (JavaList{2, 0xE8}));
-    EXPECT_EQ(map[127].lastArguments("SetLoopMapEntry"), (JavaList{1, 1}));
+    ASSERT_EQ(callNative("JniGetLoopMap", {host, getRemoteWwpn(PELLIX), map}), RM_STATUS_OK);
+    ASSERT_EQ(map.size(), COUNT);
+    EXPECT_EQ(map[0].lastArguments("SetLoopMapEntry"), (JavaList{OTHER_PORT, 0xEF}));
+    EXPECT_EQ(map[1].lastArguments("SetLoopMapEntry"), (JavaList{THIS_PORT, 0xE8}));
+    EXPECT_EQ(map[127].lastArguments("SetLoopMapEntry"), (JavaList{OTHER_PORT, 0x01}));
 }
 
 TEST_F(JniReads, SetsAndReadsBeacon)
 {
-    const auto readBeacon = [](HBA_NAME name) {
-        const Java state = createIntHolder(0);
-        EXPECT_EQ(callNative("JniGetBeaconState", {LOCAL_HOST, name, state}), RM_STATUS_OK);
-        return state["value"];
-    };
     EXPECT_EQ(readBeacon(olderPort), RM_BEACON_OFF);
     EXPECT_EQ(callNative("JniChangeBeaconState", {LOCAL_HOST, olderPort, createIntHolder(RM_BEACON_ON)}), RM_STATUS_OK);
     EXPECT_EQ(readBeacon(olderPort), RM_BEACON_ON);
 
-    // Only newer adapters support a time limit. 65536 seconds are truncated to 0 in the request, but still count as a
-    // limit.
-    EXPECT_EQ(callNative("JniChangeBeaconStateV2", {LOCAL_HOST, olderPort, createIntHolder(2), createIntHolder(65536)}),
-              RM_STATUS_ERROR_HW_NOT_SUPPORTED);
-    EXPECT_EQ(callNative("JniChangeBeaconStateV2", {LOCAL_HOST, olderPort, createIntHolder(2), createIntHolder(0)}),
-              RM_STATUS_OK);
+    // Only newer adapters support a time limit. The request has only 16 bits for the time, so 65536 seconds become 0 in
+    // the request. But this is still a time limit, which the older adapter must refuse.
+    constexpr int TOO_LONG = 65536, NO_TIME_LIMIT = 0;
+    EXPECT_EQ(changeBeacon(LOCAL_HOST, olderPort, RM_BEACON_OFF, TOO_LONG), RM_STATUS_ERROR_HW_NOT_SUPPORTED);
+    EXPECT_EQ(changeBeacon(LOCAL_HOST, olderPort, RM_BEACON_OFF, NO_TIME_LIMIT), RM_STATUS_OK);
     EXPECT_EQ(readBeacon(olderPort), RM_BEACON_OFF);
 
-    // The request contains the lower 16 bits of the time limit.
-    EXPECT_EQ(callNative("JniChangeBeaconStateV2",
-                         {host, getRemoteWwpn(0xE200), createIntHolder(3), createIntHolder(0x10102)}),
-              RM_STATUS_OK);
-    EXPECT_THAT(getRequestPayloads({0x207}),
-                testing::ElementsAre("03000000" + formatHex(getRemoteWwpn(0xE200)) + formatHex(host) + "02010000"));
+    // The request contains the lower 16 bits of the time limit. Its numbers begin with the lowest byte.
+    constexpr char SET_BEACON_WITH_TIME_LIMIT[] = "207";
+    const HBA_NAME remotePort = getRemoteWwpn(DIREZOV_G5);
+    EXPECT_EQ(changeBeacon(host, remotePort, RM_BEACON_ON, 0x10102), RM_STATUS_OK);
+    const std::string state = "03000000", seconds = "0201", padding = "0000";
+    EXPECT_THAT(getRequestPayloads({SET_BEACON_WITH_TIME_LIMIT}),
+                testing::ElementsAre(state + formatHex(remotePort) + formatHex(host) + seconds + padding));
 }

@@ -10,52 +10,87 @@ namespace {
 class JniTests : public DiagnosticsTest {
 protected:
     static constexpr HBA_NAME TARGET{{1, 2, 3, 4, 5, 6, 7, 8}};
-    static constexpr int ABSENT = -1;
-    static constexpr int INTERNAL = 1;  // a loopback inside the adapter
+    // Whether a loopback runs inside the adapter. Java can also pass another number than 1 for this.
+    static constexpr int EXTERNAL = 0, INTERNAL = 1, ALSO_INTERNAL = 5;
     static constexpr bool INFINITE = true;
+    static constexpr int CYCLES = 7, UNKNOWN_HANDLE = 99;
+
+    // The diagnostic level of a port says which requests the port supports: from level 2 on, requests with a test
+    // pattern, and from level 4 on, a test of one lane of a trunk. ABSENT means that the port does not report this
+    // value.
+    static constexpr int ABSENT = -1, HIGHEST_LEVEL = 4;
 
     JniTests() : DiagnosticsTest("jni-diag-starts=10.117.0.2") {}
 
-    static Java createTest(int kind, int internal = 0, bool infinite = false)
+    static Java createTest(int type, int internal = EXTERNAL, bool infinite = false)
     {
         return createObject("DiagnosticTest")
-            .set("testType", kind)
+            .set("testType", type)
             .set("internalLoopbackFlag", internal)
-            .set("testCycles", 7)
-            .set("errorAction", 1)
+            .set("testCycles", CYCLES)
+            .set("errorAction", 1)  // stop at the first error
             .set("infinite", infinite)
-            .set("testPattern", " 0xA1b2c3x4")
+            .set("testPattern", " 0xA1b2c3x4")  // the part before the second x is a hexadecimal number
             .set("testTarget", TARGET)
             .set("physPort", 1)
-            .set("testHandle", 99);
+            .set("testHandle", UNKNOWN_HANDLE);
     }
-    static Java waitForResult(const char* name, HBA_NAME host, HBA_NAME port, const Java& test)
+    // Calls the native until the test has ended. Returns the last result of the native.
+    static Java waitForResult(const char* native, HBA_NAME host, HBA_NAME port, const Java& test)
     {
         Java status;
         EXPECT_TRUE(waitUntil([&] {
-            return (status = callNative(name, {host, port, test})) != RM_STATUS_ERROR_TEST_RUNNING;
-        }));
+            status = callNative(native, {host, port, test});
+            return status != RM_STATUS_ERROR_TEST_RUNNING;
+        })) << "the test must end";
         return status;
     }
+    // Waits until the link test has ended. The native returns RM_STATUS_OK all the time, and stores the status in Java.
+    static bool waitForLinkTest(HBA_NAME host, HBA_NAME port, const Java& test)
+    {
+        return waitUntil([&] {
+            return callNative("JniGetDPortTestStatus", {host, port, test}) != RM_STATUS_OK ||
+                   test["status"] != RM_STATUS_ERROR_TEST_RUNNING;
+        });
+    }
 
-    // The ports of the remote host report this diagnostic level and this port state (HBA_PORTSTATE_...). ABSENT means
-    // that the attribute is missing. The remote host accepts each test, and replies with the handle 0x1234.
+    // The ports of the remote host report this diagnostic level and this port state (HBA_PORTSTATE_...). The remote
+    // host accepts each test, and replies with the handle HANDLE, but does not run the test.
+    static constexpr uint32_t HANDLE = 0x1234;
     void setPortState(int level, int state) const
     {
-        const auto block = [](const std::string& tag, int value) {
-            const auto byte = uint8_t(value);
-            return value == ABSENT ? formatZeroBytes(4) : "00000001" + tag + "0004 000000" + hexText(&byte, 1);
+        constexpr uint32_t DIAGNOSTIC_LEVEL = 0x0220, PORT_STATE = 0x0306;
+        const auto formatAttribute = [](uint32_t tag, int value) {
+            constexpr uint32_t COUNT = 1, SIZE = 4;
+            return value == ABSENT ? formatWords({0}) : formatWords({COUNT, tag << 16 | SIZE, uint32_t(value)});
         };
-        agent.sendOrder("normal");
-        setReply("102", block("0220", level));
-        setReply("103", block("0306", state));
-        setReply("125", "00001234");
-        setReply("131", "00001234");
+        agent.replyNormally();
+        setReply(opcodes::ADAPTER_ATTRIBUTES, formatAttribute(DIAGNOSTIC_LEVEL, level));
+        setReply(opcodes::PORT_ATTRIBUTES, formatAttribute(PORT_STATE, state));
+        setReply(opcodes::START_TEST, formatWords({HANDLE}));
+        setReply(opcodes::START_TEST_ON_LANE, formatWords({HANDLE}));
     }
     std::vector<std::string> getStartRequests() const
     {
-        constexpr int START_TEST = 0x125, START_TRUNKED_LOOPBACK = 0x131;
-        return getRequestPayloads({START_TEST, START_TRUNKED_LOOPBACK});
+        return getRequestPayloads({opcodes::START_TEST, opcodes::START_TEST_ON_LANE});
+    }
+
+    // The content of a request that starts a test. By default, it has the settings of createTest().
+    struct StartRequest {
+        uint32_t code;
+        uint32_t cycles = CYCLES;
+        bool stopsAtError = true;
+        bool isInternal = false;
+        HBA_NAME target = {};
+        bool hasPattern = false;
+    };
+    std::string formatStartRequest(const StartRequest& request, const HBA_NAME& port) const
+    {
+        constexpr uint32_t FALSE = 0, TRUE = UINT32_MAX;
+        const std::string pattern = request.hasPattern ? "c3b2a10000000000" : formatZeroBytes(8);
+        return formatWords({request.code, request.cycles, request.stopsAtError ? TRUE : FALSE,
+                            request.isInternal ? TRUE : FALSE}) +
+               formatHex(request.target) + formatHex(port) + formatHex(host) + formatWords({FALSE}) + pattern;
     }
 };
 
@@ -63,47 +98,50 @@ protected:
 
 TEST_F(JniTests, TestAndDiagnosticLevelDetermineRequest)
 {
-    const HBA_NAME name = getRemoteWwpn(0xE300);
-    const std::string allOnes = "ffffffff", zeroWord = formatZeroBytes(4), seven = "00000007" + allOnes,
-                      names = formatHex(name) + formatHex(host);
-    const std::string plain = names + formatZeroBytes(12), pattern = names + zeroWord + "c3b2a1" + formatZeroBytes(5),
-                      noTarget = formatZeroBytes(8);
+    const HBA_NAME name = getRemoteWwpn(DIREZOV_G6);
     const struct {
-        int kind, internal, level;
-        std::string payload;
+        int type, internal, level;
+        StartRequest expected;
     } rows[] = {
-        {RM_DIAG_TEST_POST, 0, 4, "00000001 00000001" + zeroWord + zeroWord + noTarget + plain},
-        {RM_DIAG_TEST_LOOPBACK, 5, ABSENT, "00000002" + seven + allOnes + noTarget + plain},
-        {RM_DIAG_TEST_LOOPBACK, 0, 1, "00000002" + seven + zeroWord + noTarget + plain},
-        {RM_DIAG_TEST_LOOPBACK, 5, 2, "00000005" + seven + allOnes + noTarget + pattern},
-        {RM_DIAG_TEST_LOOPBACK, 0, 3, "0000000b" + seven + zeroWord + noTarget + pattern},
-        {RM_DIAG_TEST_LOOPBACK, 5, 4, "00000005" + seven + allOnes + noTarget + pattern},
-        {RM_DIAG_TEST_LOOPBACK, 0, 9, "0000000b" + seven + zeroWord + noTarget + pattern},
-        {RM_DIAG_TEST_PCI_LOOPBACK, 0, 1, "00000003" + seven + zeroWord + noTarget + plain},
-        {RM_DIAG_TEST_PCI_LOOPBACK, 0, 2, "00000006" + seven + zeroWord + noTarget + pattern},
-        {RM_DIAG_TEST_ECHO, 0, 1, "00000004" + seven + zeroWord + formatHex(TARGET) + plain},
-        {RM_DIAG_TEST_ECHO, 0, 2, "00000007" + seven + zeroWord + formatHex(TARGET) + pattern},
-        {RM_DIAG_TEST_DDR_DMA_LOOPBACK, 1, 0, "00000008" + seven + zeroWord + noTarget + pattern},
-        {RM_DIAG_TEST_MAC_LOOPBACK, 1, 0, "00000009" + seven + zeroWord + noTarget + pattern},
-        {RM_DIAG_TEST_PHY_LOOPBACK, 1, 0, "0000000a" + seven + zeroWord + noTarget + pattern},
-        {RM_DIAG_TEST_EXTERNAL_LOOPBACK, 1, 0, "0000000b" + seven + zeroWord + noTarget + pattern},
-        {RM_DIAG_TEST_TDR, 0, 4, "0000000d" + formatZeroBytes(20) + plain},
-        {RM_DIAG_TEST_FTR, 0, 4, "00000010" + formatZeroBytes(12) + formatHex(TARGET) + plain},
+        // The power-on self test has one cycle.
+        {RM_DIAG_TEST_POST, EXTERNAL, 4, {.code = 1, .cycles = 1, .stopsAtError = false}},
+        // These tests have another code from level 2 on, and then also a pattern.
+        {RM_DIAG_TEST_LOOPBACK, ALSO_INTERNAL, ABSENT, {.code = 2, .isInternal = true}},
+        {RM_DIAG_TEST_LOOPBACK, EXTERNAL, 1, {.code = 2}},
+        {RM_DIAG_TEST_LOOPBACK, ALSO_INTERNAL, 2, {.code = 5, .isInternal = true, .hasPattern = true}},
+        {RM_DIAG_TEST_LOOPBACK, EXTERNAL, 3, {.code = 11, .hasPattern = true}},
+        {RM_DIAG_TEST_LOOPBACK, ALSO_INTERNAL, 4, {.code = 5, .isInternal = true, .hasPattern = true}},
+        {RM_DIAG_TEST_LOOPBACK, EXTERNAL, 9, {.code = 11, .hasPattern = true}},
+        {RM_DIAG_TEST_PCI_LOOPBACK, EXTERNAL, 1, {.code = 3}},
+        {RM_DIAG_TEST_PCI_LOOPBACK, EXTERNAL, 2, {.code = 6, .hasPattern = true}},
+        {RM_DIAG_TEST_ECHO, EXTERNAL, 1, {.code = 4, .target = TARGET}},
+        {RM_DIAG_TEST_ECHO, EXTERNAL, 2, {.code = 7, .target = TARGET, .hasPattern = true}},
+        // These loopbacks do not depend on the level. Their codes already say which part of the adapter they use.
+        {RM_DIAG_TEST_DDR_DMA_LOOPBACK, INTERNAL, 0, {.code = 8, .hasPattern = true}},
+        {RM_DIAG_TEST_MAC_LOOPBACK, INTERNAL, 0, {.code = 9, .hasPattern = true}},
+        {RM_DIAG_TEST_PHY_LOOPBACK, INTERNAL, 0, {.code = 10, .hasPattern = true}},
+        {RM_DIAG_TEST_EXTERNAL_LOOPBACK, INTERNAL, 0, {.code = 11, .hasPattern = true}},
+        // The cable test and the trace route have no cycles.
+        {RM_DIAG_TEST_TDR, EXTERNAL, 4, {.code = 13, .cycles = 0, .stopsAtError = false}},
+        {RM_DIAG_TEST_FTR, EXTERNAL, 4, {.code = 16, .cycles = 0, .stopsAtError = false, .target = TARGET}},
     };
-    for (const auto& [kind, internal, level, payload] : rows) {
-        SCOPED_TRACE(testing::Message() << "kind " << kind << ", level " << level);
-        setPortState(level, HBA_PORTSTATE_ONLINE);
-        const Java test = createTest(kind, internal);
+    for (const auto& row : rows) {
+        SCOPED_TRACE(testing::Message() << "RM_DIAG_TEST " << row.type << ", level " << row.level);
+        setPortState(row.level, HBA_PORTSTATE_ONLINE);
+        const Java test = createTest(row.type, row.internal);
         EXPECT_EQ(callNative("JniRunDiagTest", {host, name, test}), RM_STATUS_OK);
-        EXPECT_THAT(getStartRequests(), testing::ElementsAre(formatHex(parseHex(payload))));
-        EXPECT_EQ(test["testHandle"], 0x1234);
+        EXPECT_THAT(getStartRequests(), testing::ElementsAre(formatStartRequest(row.expected, name)));
+        EXPECT_EQ(test["testHandle"], HANDLE);
     }
 
-    // The self test of a PHY is not supported. For other numbers, the native succeeds, but starts nothing.
-    setPortState(4, HBA_PORTSTATE_ONLINE);
+    // The self test of a PHY is not supported.
+    setPortState(HIGHEST_LEVEL, HBA_PORTSTATE_ONLINE);
     EXPECT_EQ(callNative("JniRunDiagTest", {host, name, createTest(RM_DIAG_TEST_MDIO)}), RM_STATUS_ERROR_NOT_SUPPORTED);
-    for (const int kind : {-1, 0, 5, 14, 15, 17}) {
-        const Java test = createTest(kind);
+
+    // For numbers of unknown tests, the native succeeds, but starts nothing.
+    for (const int type : {-1, 0, 5, 14, 15, 17}) {
+        SCOPED_TRACE(testing::Message() << "unknown test " << type);
+        const Java test = createTest(type);
         EXPECT_EQ(callNative("JniRunDiagTest", {host, name, test}), RM_STATUS_OK);
         EXPECT_EQ(test["testHandle"], 0);
     }
@@ -112,249 +150,328 @@ TEST_F(JniTests, TestAndDiagnosticLevelDetermineRequest)
 
 TEST_F(JniTests, SendsPatternAsNumberOfEightBytes)
 {
-    const std::pair<const char*, std::string> rows[] = {{"", formatZeroBytes(8)},
-                                                        {"1122334455667788", "8877665544332211"},
-                                                        {"-2", "feffffffffffffff"},
-                                                        {"a5a5a5a5a5a5a5a5a5", "ffffffffffffff7f"}};
-    for (const auto& [text, sent] : rows) {
-        setPortState(4, HBA_PORTSTATE_ONLINE);
-        EXPECT_EQ(callNative("JniRunDiagTest",
-                             {host, getRemoteWwpn(0xE300), createTest(RM_DIAG_TEST_ECHO).set("testPattern", text)}),
-                  RM_STATUS_OK);
-        EXPECT_THAT(getStartRequests(), testing::ElementsAre(testing::EndsWith(sent))) << text;
+    // The request contains the number with its lowest byte first.
+    const struct {
+        const char* pattern;  // a hexadecimal number
+        std::string expectedBytes;
+    } rows[] = {
+        {"", "0000000000000000"},
+        {"1122334455667788", "8877665544332211"},
+        {"-2", "feffffffffffffff"},
+        {"a5a5a5a5a5a5a5a5a5", "ffffffffffffff7f"},  // too large: becomes the largest number
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(std::string("pattern \"") + row.pattern + '"');
+        setPortState(HIGHEST_LEVEL, HBA_PORTSTATE_ONLINE);
+        const Java echo = createTest(RM_DIAG_TEST_ECHO).set("testPattern", row.pattern);
+        EXPECT_EQ(callNative("JniRunDiagTest", {host, getRemoteWwpn(DIREZOV_G6), echo}), RM_STATUS_OK);
+        EXPECT_THAT(getStartRequests(), testing::ElementsAre(testing::EndsWith(row.expectedBytes)));
     }
 }
 
 TEST_F(JniTests, TracesTestAndFailedStart)
 {
-    setPortState(4, HBA_PORTSTATE_ONLINE);
-    callNative("JniSetJniDebugMode", {1});
+    // The echo test starts. The other test is not supported, and fails with status 2.
+    constexpr int SWITCH_TRACES_ON = 1, SWITCH_TRACES_OFF = 0;
+    setPortState(HIGHEST_LEVEL, HBA_PORTSTATE_ONLINE);
+    callNative("JniSetJniDebugMode", {SWITCH_TRACES_ON});
     testing::internal::CaptureStdout();
-    for (const int kind : {RM_DIAG_TEST_ECHO, RM_DIAG_TEST_MDIO})
-        callNative("JniRunDiagTest", {host, getRemoteWwpn(0xE300), createTest(kind)});
-    const std::string trace = testing::internal::GetCapturedStdout();
-    callNative("JniSetJniDebugMode", {0});
-    const std::string name = " JNI: Java_RmApiJni_JniRunDiagTest()";
-    EXPECT_EQ(trace, name + "\n \t\tRM_DIAG_ECHO\n" + name + "DONE\n" +  //
-                         name + "\n \t\tRM_DIAG_MDIO\n" + name + "returning with error: 2\n");
+    for (const int type : {RM_DIAG_TEST_ECHO, RM_DIAG_TEST_MDIO})
+        callNative("JniRunDiagTest", {host, getRemoteWwpn(DIREZOV_G6), createTest(type)});
+    const std::string traces = testing::internal::GetCapturedStdout();
+    callNative("JniSetJniDebugMode", {SWITCH_TRACES_OFF});
+
+    const std::string native = " JNI: Java_RmApiJni_JniRunDiagTest()";
+    const std::string tracesOfEcho = native + "\n \t\tRM_DIAG_ECHO\n" + native + "DONE\n";
+    const std::string tracesOfFailure = native + "\n \t\tRM_DIAG_MDIO\n" + native + "returning with error: 2\n";
+    EXPECT_EQ(traces, tracesOfEcho + tracesOfFailure);
 }
 
 TEST_F(JniTests, RefusesExternalTestsWithoutLink)
 {
+    // The state of the port says whether it has a link. In this test, the remote host reports different states.
     const struct {
-        int kind, internal, state, result;
+        int type, internal, portState, expectedStatus;
     } rows[] = {
         // Tests that send data to the fabric need a link.
-        {RM_DIAG_TEST_ECHO, 1, HBA_PORTSTATE_UNKNOWN, RM_STATUS_ERROR_LINK_UNAVAILABLE},
-        {RM_DIAG_TEST_ECHO, 0, HBA_PORTSTATE_OFFLINE, RM_STATUS_ERROR_LINK_UNAVAILABLE},
-        {RM_DIAG_TEST_FTR, 0, HBA_PORTSTATE_LINKDOWN, RM_STATUS_ERROR_LINK_UNAVAILABLE},
-        {RM_DIAG_TEST_LOOPBACK, 0, HBA_PORTSTATE_ERROR, RM_STATUS_ERROR_LINK_UNAVAILABLE},
-        {RM_DIAG_TEST_LOOPBACK, 0, HBA_PORTSTATE_BYPASSED, RM_STATUS_OK},
-        {RM_DIAG_TEST_ECHO, 0, HBA_PORTSTATE_LOOPBACK, RM_STATUS_OK},
-        {RM_DIAG_TEST_LOOPBACK, 0, ABSENT, BRIDGE_NO_ATTRIBUTE},
+        {RM_DIAG_TEST_ECHO, INTERNAL, HBA_PORTSTATE_UNKNOWN, RM_STATUS_ERROR_LINK_UNAVAILABLE},
+        {RM_DIAG_TEST_ECHO, EXTERNAL, HBA_PORTSTATE_OFFLINE, RM_STATUS_ERROR_LINK_UNAVAILABLE},
+        {RM_DIAG_TEST_FTR, EXTERNAL, HBA_PORTSTATE_LINKDOWN, RM_STATUS_ERROR_LINK_UNAVAILABLE},
+        {RM_DIAG_TEST_LOOPBACK, EXTERNAL, HBA_PORTSTATE_ERROR, RM_STATUS_ERROR_LINK_UNAVAILABLE},
+        {RM_DIAG_TEST_LOOPBACK, EXTERNAL, HBA_PORTSTATE_BYPASSED, RM_STATUS_OK},
+        {RM_DIAG_TEST_ECHO, EXTERNAL, HBA_PORTSTATE_LOOPBACK, RM_STATUS_OK},
+        {RM_DIAG_TEST_LOOPBACK, EXTERNAL, ABSENT, BRIDGE_NO_ATTRIBUTE},
         // All other tests run without a link.
-        {RM_DIAG_TEST_EXTERNAL_LOOPBACK, 0, HBA_PORTSTATE_LINKDOWN, RM_STATUS_OK},
-        {RM_DIAG_TEST_LOOPBACK, 1, ABSENT, RM_STATUS_OK},
-        {RM_DIAG_TEST_LOOPBACK, 1, HBA_PORTSTATE_LINKDOWN, RM_STATUS_OK},
-        {RM_DIAG_TEST_POST, 0, HBA_PORTSTATE_LINKDOWN, RM_STATUS_OK},
+        {RM_DIAG_TEST_EXTERNAL_LOOPBACK, EXTERNAL, HBA_PORTSTATE_LINKDOWN, RM_STATUS_OK},
+        {RM_DIAG_TEST_LOOPBACK, INTERNAL, ABSENT, RM_STATUS_OK},
+        {RM_DIAG_TEST_LOOPBACK, INTERNAL, HBA_PORTSTATE_LINKDOWN, RM_STATUS_OK},
+        {RM_DIAG_TEST_POST, EXTERNAL, HBA_PORTSTATE_LINKDOWN, RM_STATUS_OK},
     };
-    for (const auto& [kind, internal, state, result] : rows) {
-        SCOPED_TRACE(testing::Message() << "kind " << kind << ", state " << state);
-        setPortState(4, state);
-        EXPECT_EQ(callNative("JniRunDiagTest", {host, getRemoteWwpn(0xE300), createTest(kind, internal)}), result);
-        EXPECT_EQ(getStartRequests().size(), result == RM_STATUS_OK ? 1u : 0u);
+    for (const auto& row : rows) {
+        SCOPED_TRACE(testing::Message() << "RM_DIAG_TEST " << row.type << ", port state " << row.portState);
+        setPortState(HIGHEST_LEVEL, row.portState);
+        const Java test = createTest(row.type, row.internal);
+        EXPECT_EQ(callNative("JniRunDiagTest", {host, getRemoteWwpn(DIREZOV_G6), test}), row.expectedStatus);
+        EXPECT_EQ(getStartRequests().size(), row.expectedStatus == RM_STATUS_OK ? 1u : 0u);
     }
 }
 
 TEST_F(JniTests, TestsOneLaneOfTrunk)
 {
-    const HBA_NAME name = getRemoteWwpn(0xF400);
+    // Two links of the remote port work as a trunk.
+    const HBA_NAME name = getRemoteWwpn(ZEVUDE);
     ASSERT_EQ(RM_SetTrunkMode(host, name, TRUNK_TWO_LINKS), RM_STATUS_OK);
     ASSERT_EQ(RM_ResetHBA(host, name), RM_STATUS_OK);
 
-    // From diagnostic level 4 on, the request also contains the number of the lane. The port needs no link.
-    for (const auto& [level, begin] : {std::pair{4, "0000000b0000000200000007"}, {3, "0000000b00000007"}}) {
-        setPortState(level, HBA_PORTSTATE_LINKDOWN);
+    // From diagnostic level 4 on, the request also contains the number of the lane. The state of the port does not show
+    // whether this lane has a link. So the test starts although the port has none.
+    constexpr uint32_t EXTERNAL_LOOPBACK = 11, LANE = 2;  // Java counts lanes from 0, and requests count them from 1
+    const struct {
+        int level;
+        std::vector<uint32_t> firstWords;
+    } rows[] = {{4, {EXTERNAL_LOOPBACK, LANE, CYCLES}}, {3, {EXTERNAL_LOOPBACK, CYCLES}}};
+    for (const auto& row : rows) {
+        SCOPED_TRACE(testing::Message() << "level " << row.level);
+        setPortState(row.level, HBA_PORTSTATE_LINKDOWN);
         EXPECT_EQ(callNative("JniRunDiagTest", {host, name, createTest(RM_DIAG_TEST_LOOPBACK)}), RM_STATUS_OK);
-        EXPECT_THAT(getStartRequests(), testing::ElementsAre(testing::StartsWith(begin)));
+        EXPECT_THAT(getStartRequests(), testing::ElementsAre(testing::StartsWith(formatWords(row.firstWords))));
     }
 
-    // If the trunk cannot be read, the port counts as a single port.
-    setPortState(4, HBA_PORTSTATE_LINKDOWN);
-    agent.sendOrder("refuse 761 ff 0 1");
+    // If the trunk cannot be read, the port counts as a single port, and needs a link.
+    setPortState(HIGHEST_LEVEL, HBA_PORTSTATE_LINKDOWN);
+    agent.refuse(opcodes::TRUNKS, RM_STATUS_ERROR);
     EXPECT_EQ(callNative("JniRunDiagTest", {host, name, createTest(RM_DIAG_TEST_LOOPBACK)}),
               RM_STATUS_ERROR_LINK_UNAVAILABLE);
 }
 
 TEST_F(JniTests, RepeatsFailedReadsOfLocalTrunk)
 {
-    const HBA_NAME name = wwpnOf(port(0xF400));
+    const HBA_NAME name = wwpnOf(port(ZEVUDE));
     ASSERT_EQ(RM_SetTrunkMode(LOCAL_HOST, name, TRUNK_TWO_LINKS), RM_STATUS_OK);
     ASSERT_EQ(RM_ResetHBA(LOCAL_HOST, name), RM_STATUS_OK);
 
-    // The native reads the trunk three times at most. If it succeeds, the loopback runs on a lane of the trunk.
-    for (const auto& [failures, calls] : {std::pair{2u, 1u}, {3u, 0u}}) {
+    // The native tries to read the trunk three times. If the third attempt succeeds, the loopback runs on one lane of
+    // the trunk, and the library calls KDL_ConfigLoopbackV2(). Otherwise the port counts as a single port.
+    const struct {
+        uint32_t failedReads;
+        bool mustTestLane;
+    } rows[] = {{2, true}, {3, false}};
+    for (const auto& row : rows) {
+        SCOPED_TRACE(testing::Message() << row.failedReads << " failed reads");
         sim::resetCallCounts();
-        sim::injectFault({.call = "KDL_GetTrunkInfo", .times = failures, .result = 1});
+        sim::injectFault({.call = "KDL_GetTrunkInfo", .times = row.failedReads, .result = 1});
         const Java test = createTest(RM_DIAG_TEST_LOOPBACK, INTERNAL);
         EXPECT_EQ(callNative("JniRunDiagTest", {LOCAL_HOST, name, test}), RM_STATUS_OK);
         EXPECT_EQ(waitForResult("JniGetDiagTestStatus", LOCAL_HOST, name, test), RM_STATUS_OK);
-        EXPECT_EQ(sim::callCount(-1, "KDL_ConfigLoopbackV2") > 0, calls > 0) << failures;
+        constexpr int ANY_BOARD = -1;
+        EXPECT_EQ(sim::callCount(ANY_BOARD, "KDL_ConfigLoopbackV2") > 0, row.mustTestLane);
     }
 }
 
 TEST_F(JniTests, RunsLoopbackAndCancelsEndlessLoopback)
 {
-    for (const auto& [testHost, name] : {std::pair{LOCAL_HOST, wwpnOf(port(0xE300))}, {host, getRemoteWwpn(0xE300)}}) {
-        // A loopback test with seven cycles ends without being cancelled.
-        const Java test = createTest(RM_DIAG_TEST_LOOPBACK, INTERNAL);
-        ASSERT_EQ(callNative("JniRunDiagTest", {testHost, name, test}), RM_STATUS_OK);
-        EXPECT_EQ(waitForResult("JniGetDiagTestStatus", testHost, name, test), RM_STATUS_OK);
-        EXPECT_EQ((JavaList{test["diagState"], test["diagStatus"], test["complCycles"]}),
-                  (JavaList{RM_DIAG_STATE_COMPLETE, RM_DIAG_STATUS_OK, 7}));
+    const struct {
+        const char* title;
+        HBA_NAME host, port;
+    } rows[] = {{"local host", LOCAL_HOST, wwpnOf(port(DIREZOV_G6))}, {"remote host", host, getRemoteWwpn(DIREZOV_G6)}};
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.title);
 
-        // An endless loopback runs for more than seven cycles, until it is cancelled.
+        // A loopback with seven cycles ends without being cancelled.
+        const Java test = createTest(RM_DIAG_TEST_LOOPBACK, INTERNAL);
+        ASSERT_EQ(callNative("JniRunDiagTest", {row.host, row.port, test}), RM_STATUS_OK);
+        EXPECT_EQ(waitForResult("JniGetDiagTestStatus", row.host, row.port, test), RM_STATUS_OK);
+        EXPECT_EQ(test["diagState"], RM_DIAG_STATE_COMPLETE);
+        EXPECT_EQ(test["diagStatus"], RM_DIAG_STATUS_OK);
+        EXPECT_EQ(test["complCycles"], CYCLES);
+
+        // An endless loopback runs for more than seven cycles.
         const Java endless = createTest(RM_DIAG_TEST_LOOPBACK, INTERNAL, INFINITE);
-        ASSERT_EQ(callNative("JniRunDiagTest", {testHost, name, endless}), RM_STATUS_OK);
-        ASSERT_TRUE(waitUntil([&, testHost = testHost, name = name] {
-            return callNative("JniGetDiagTestStatus", {testHost, name, endless}) != RM_STATUS_ERROR_TEST_RUNNING ||
-                   endless["complCycles"].number() > 7;
-        }));
+        ASSERT_EQ(callNative("JniRunDiagTest", {row.host, row.port, endless}), RM_STATUS_OK);
+        ASSERT_TRUE(waitUntil([&] {
+            return callNative("JniGetDiagTestStatus", {row.host, row.port, endless}) != RM_STATUS_ERROR_TEST_RUNNING ||
+                   endless["complCycles"].number() > CYCLES;
+        })) << "the test must run for more than seven cycles";
         EXPECT_EQ(endless["diagState"], RM_DIAG_STATE_RUNNING);
-        EXPECT_EQ(callNative("JniCancelDiagTest", {testHost, name, endless}), RM_STATUS_OK);
-        EXPECT_TRUE(waitUntil([&, testHost = testHost, name = name] {
-            return callNative("JniGetDiagTestStatus", {testHost, name, endless}) == RM_STATUS_OK &&
+
+        // It ends when it is cancelled.
+        EXPECT_EQ(callNative("JniCancelDiagTest", {row.host, row.port, endless}), RM_STATUS_OK);
+        EXPECT_TRUE(waitUntil([&] {
+            return callNative("JniGetDiagTestStatus", {row.host, row.port, endless}) == RM_STATUS_OK &&
                    endless["diagState"] == RM_DIAG_STATE_CANCELED;
-        }));
+        })) << "the cancelled test must end";
     }
 
-    // Only the native for link tests reports that a test does not exist.
-    const HBA_NAME name = wwpnOf(port(0xE300));
-    EXPECT_EQ(callNative("JniCancelDiagTest", {LOCAL_HOST, name, createTest(RM_DIAG_TEST_LOOPBACK)}), RM_STATUS_OK);
-    EXPECT_EQ(callNative("JniCancelDPortTest", {LOCAL_HOST, name, createObject("DPortTest").set("testHandle", 99)}),
-              RM_STATUS_ERROR_INVALID_HANDLE);
+    // Two natives cancel tests. Only the native for link tests reports that a test does not exist.
+    const HBA_NAME name = wwpnOf(port(DIREZOV_G6));
+    const Java unknownLoopback = createTest(RM_DIAG_TEST_LOOPBACK);
+    const Java unknownLinkTest = createObject("DPortTest").set("testHandle", UNKNOWN_HANDLE);
+    EXPECT_EQ(callNative("JniCancelDiagTest", {LOCAL_HOST, name, unknownLoopback}), RM_STATUS_OK);
+    EXPECT_EQ(callNative("JniCancelDPortTest", {LOCAL_HOST, name, unknownLinkTest}), RM_STATUS_ERROR_INVALID_HANDLE);
 }
 
 TEST_F(JniTests, PassesResultsToSetterOfTest)
 {
-    const HBA_NAME name = getRemoteWwpn(0xE300);
-    const std::string resultWords =
-        "00000006 00000003 00000004 00000005 00000016 01020384 00000008 00000009 0000000a "
-        "0000000b 0000000c";
+    // The results of a test consist of twelve numbers. The first number is the type of the test.
+    const HBA_NAME name = getRemoteWwpn(DIREZOV_G6);
+    const std::string otherNumbers = formatWords({
+        RM_DIAG_STATE_COMPLETE,
+        3,           // requested cycles
+        4,           // completed cycles
+        5,           // time
+        0x16,        // status
+        0x01020384,  // additional information
+        8,           // cycles with errors
+        9,           // errors while sending
+        10,          // errors while receiving
+        11,          // wrong data
+        12,          // link of a trunk
+    });
     const Java loopback = createTest(RM_DIAG_TEST_LOOPBACK), cableTest = createTest(RM_DIAG_TEST_TDR);
-    setReply("128", "00000002" + resultWords);
+
+    // Java receives eight of these numbers, in another order.
+    setReply(opcodes::TEST_RESULTS, formatWords({RM_DIAG_TEST_LOOPBACK}) + otherNumbers);
     EXPECT_EQ(callNative("JniGetDiagTestStatus", {host, name, loopback}), RM_STATUS_OK);
     EXPECT_EQ(loopback.lastArguments("setStatus"),
               (JavaList{RM_DIAG_STATE_COMPLETE, 5, 0x16, 4, 8, 0x01020384, 9, 10}));
 
-    setReply("128", "0000000d" + resultWords);
+    // For a cable test, the additional information consists of the results of four wire pairs. The next four numbers
+    // are the lengths of these pairs.
+    setReply(opcodes::TEST_RESULTS, formatWords({RM_DIAG_TEST_TDR}) + otherNumbers);
     EXPECT_EQ(callNative("JniGetDiagTestStatus", {host, name, cableTest}), RM_STATUS_OK);
+    EXPECT_EQ(cableTest.lastArguments("setTDRStatus"), (JavaList{RM_DIAG_STATE_COMPLETE, 1, 2, 3, 0x84, 8, 9, 10, 11}));
 
-    // A running loopback also reports results, but a running cable test does not.
-    constexpr int OTHER_FAILURE = 61;
-    agent.sendOrder("normal");
-    for (const int status : {int(RM_STATUS_ERROR_TEST_RUNNING), OTHER_FAILURE}) {
-        agent.sendOrder(status == RM_STATUS_ERROR_TEST_RUNNING ? "refuse 128 ff 0 3c" : "refuse 128 ff 0 3d");
+    // A running loopback also reports results, but a running cable test does not. After another failure, Java receives
+    // no results.
+    agent.replyNormally();
+    for (const RM_STATUS status : {RM_STATUS_ERROR_TEST_RUNNING, RM_STATUS_ERROR_NO_SUCH_TEST}) {
+        SCOPED_TRACE(testing::Message() << "status " << status);
+        agent.refuse(opcodes::TEST_RESULTS, status);
         EXPECT_EQ(callNative("JniGetDiagTestStatus", {host, name, cableTest}), status);
         EXPECT_EQ(callNative("JniGetDiagTestStatus", {host, name, loopback}), status);
     }
-    EXPECT_EQ(cableTest.recordedCalls("setTDRStatus"),
-              (JavaList{JavaList{RM_DIAG_STATE_COMPLETE, 1, 2, 3, 0x84, 8, 9, 10, 11}}));
+    EXPECT_EQ(cableTest.recordedCalls("setTDRStatus").size(), 1);
     EXPECT_EQ(cableTest.lastArguments("setStatus"), nullptr);
     EXPECT_EQ(loopback.recordedCalls("setStatus").size(), 2);
 }
 
 TEST_F(JniTests, TraceRouteReportsHopsIfSuccessful)
 {
-    sim::Port& localPort = port(0xE300);
-    localPort.changeSetting("fabric.hops", "20");
-    const auto target = [&] {
+    // A trace route finds the switches between the port and a target. They are called hops.
+    constexpr int HOPS = 20;
+    sim::Port& localPort = port(DIREZOV_G6);
+    const HBA_NAME name = wwpnOf(localPort);
+    localPort.changeSetting("fabric.hops", std::to_string(HOPS));
+    const auto readFirstTarget = [&] {
         const std::lock_guard lock(localPort);
         return loadLe<HBA_NAME>(sim::targets(localPort)[0].wwpn);
-    }();
+    };
 
     // One test reaches its target. The other test has a target that does not exist.
-    const Java test = createTest(RM_DIAG_TEST_FTR).set("testTarget", target), lost = createTest(RM_DIAG_TEST_FTR);
-    for (const Java& each : {test, lost}) {
-        ASSERT_EQ(callNative("JniRunDiagTest", {LOCAL_HOST, wwpnOf(localPort), each}), RM_STATUS_OK);
-        EXPECT_EQ(waitForResult("JniGetFTRTestStatus", LOCAL_HOST, wwpnOf(localPort), each), RM_STATUS_OK);
-        EXPECT_EQ(each["diagState"], RM_DIAG_STATE_COMPLETE);
+    const Java successful = createTest(RM_DIAG_TEST_FTR).set("testTarget", readFirstTarget());
+    const Java failed = createTest(RM_DIAG_TEST_FTR);
+    for (const Java& test : {successful, failed}) {
+        ASSERT_EQ(callNative("JniRunDiagTest", {LOCAL_HOST, name, test}), RM_STATUS_OK);
+        EXPECT_EQ(waitForResult("JniGetFTRTestStatus", LOCAL_HOST, name, test), RM_STATUS_OK);
+        EXPECT_EQ(test["diagState"], RM_DIAG_STATE_COMPLETE);
     }
 
-    // Java receives the same hops as the management API.
+    // Java receives the same hops as callers of the management API.
+    const auto handle = uint32_t(successful["testHandle"].number());
     rm_diag_results results{};
     _RM_DiagResultsFTR route{};
-    ASSERT_EQ(
-        RM_DiagGetResultsFTR(LOCAL_HOST, wwpnOf(localPort), uint32_t(test["testHandle"].number()), &results, &route),
-        RM_STATUS_OK);
-    const Java hops = test.call("getFTRHopList");
-    ASSERT_EQ(hops.size(), 20);
-    for (int i = 0; i < 20; ++i) {
-        const auto& [a, b, c] = route.hops[i].entries;
+    ASSERT_EQ(RM_DiagGetResultsFTR(LOCAL_HOST, name, handle, &results, &route), RM_STATUS_OK);
+    const Java hops = successful.call("getFTRHopList");
+    ASSERT_EQ(hops.size(), HOPS);
+    for (int i = 0; i < HOPS; ++i) {
+        const auto& [first, second, third] = route.hops[i].entries;
         EXPECT_EQ(hops[i].lastArguments("setFTRHopInfo"),
-                  (JavaList{a.port, a.value, b.port, b.value, c.port, c.value}));
+                  (JavaList{first.port, first.value, second.port, second.value, third.port, third.value}))
+            << "hop " << i;
     }
 
-    EXPECT_NE(lost["diagStatus"], RM_DIAG_STATUS_OK);
-    EXPECT_EQ(lost.recordedCalls("getFTRHopList").size(), 0);
+    EXPECT_NE(failed["diagStatus"], RM_DIAG_STATUS_OK);
+    EXPECT_EQ(failed.recordedCalls("getFTRHopList").size(), 0) << "after a failure, Java must receive no hops";
 }
 
 TEST_F(JniTests, LinkTestReportsPhasesAndResult)
 {
-    const HBA_NAME name = wwpnOf(port(0xE300));
-    const Java test = createObject("DPortTest");
-    ASSERT_EQ(callNative("JniRunDPortTest", {LOCAL_HOST, name, test}), RM_STATUS_OK);
-    ASSERT_TRUE(waitUntil([&] {
-        return callNative("JniGetDPortTestStatus", {LOCAL_HOST, name, test}) != RM_STATUS_OK ||
-               test["status"] != RM_STATUS_ERROR_TEST_RUNNING;
-    }));
-    EXPECT_EQ((JavaList{test["status"], test["result"], test["wordAt56"]}), (JavaList{0, 0, 20}));
-
-    // The result depends on the state and the status of the test. The first phase has a latency, the second has errors.
-    const std::string phases = "0102fe00 0000000c 00000009 0384ff00 00000001 00000003" + formatZeroBytes(424);
+    // A link test of a local port passes. It measures the length of the link, which is 20.
     constexpr int PASSED = 0, FAILED = 1;
-    const struct {
-        const char *state, *status;
-        int outcome;
-    } rows[] = {{"6", "0", PASSED},
-                {"6", "9", FAILED},
-                {"4", "9", RM_DIAG_STATE_CANCELING},
-                {"5", "0", RM_DIAG_STATE_CANCELED}};
-    for (const auto& [state, status, outcome] : rows) {
-        setReply("720", formatZeroBytes(8) + "0000000" + state + formatZeroBytes(12) + "0000000" + status +
-                            formatZeroBytes(24) + "07020000 000004b0 00000014 8840 0008" + phases);
-        EXPECT_EQ(callNative("JniGetDPortTestStatus", {host, getRemoteWwpn(0xE300), test}), RM_STATUS_OK);
-        EXPECT_EQ(test.lastArguments("update"), (JavaList{0, outcome, 0x8840, 8, 1200, 20}));
-    }
-    ASSERT_EQ(test["testPhases"].size(), 32);
-    const auto phase = [&](int i) {
-        const Java made = test["testPhases"][i];
-        return JavaList{made["byte1"], made["byte0"], made["onlyValue"], made["firstValue"], made["secondValue"]};
-    };
-    EXPECT_EQ(phase(0), (JavaList{2, 1, 12, -1, -1}));
-    EXPECT_EQ(phase(1), (JavaList{0x84, 3, -1, 1, 3}));
-    EXPECT_EQ(phase(31), (JavaList{0, 0, 0, -1, -1}));
+    const HBA_NAME localPort = wwpnOf(port(DIREZOV_G6)), remotePort = getRemoteWwpn(DIREZOV_G6);
+    const Java test = createObject("DPortTest");
+    ASSERT_EQ(callNative("JniRunDPortTest", {LOCAL_HOST, localPort, test}), RM_STATUS_OK);
+    ASSERT_TRUE(waitForLinkTest(LOCAL_HOST, localPort, test)) << "the test must end";
+    EXPECT_EQ(test["status"], RM_STATUS_OK);
+    EXPECT_EQ(test["result"], PASSED);
+    EXPECT_EQ(test["wordAt56"], 20);
 
-    // If the results cannot be read, Java receives the status only.
+    // The remote host reports a test with two phases. The first phase has a latency, and the second one has errors.
+    constexpr uint32_t LATENCY = 12, LOCAL_ERRORS = 1, REMOTE_ERRORS = 3, IGNORED = 9;
+    const std::string phases = "0102fe00" +                                // result 1, phase 2, flags without bit 0
+                               formatWords({LATENCY, IGNORED}) +           // numbers of the first phase
+                               "0384ff00" +                                // result 3, phase 0x84, flags with bit 0
+                               formatWords({LOCAL_ERRORS, REMOTE_ERRORS})  // numbers of the second phase
+                               + formatZeroBytes(424);                     // unused phases
+
+    // The result depends on the state and the status of the test. All other numbers are passed to Java without a
+    // change.
+    constexpr uint32_t ROUND_TRIP_LATENCY = 1200, LINK_LENGTH = 20, FRAME_SIZE = 0x8840, BUFFERS = 8;
+    const struct {
+        uint32_t state, status;
+        int expectedResult;
+    } rows[] = {
+        {RM_DIAG_STATE_COMPLETE, RM_DIAG_STATUS_OK, PASSED},
+        {RM_DIAG_STATE_COMPLETE, RM_DIAG_STATUS_ERROR_ECHO_FAILED, FAILED},
+        {RM_DIAG_STATE_CANCELING, RM_DIAG_STATUS_ERROR_ECHO_FAILED, RM_DIAG_STATE_CANCELING},
+        {RM_DIAG_STATE_CANCELED, RM_DIAG_STATUS_OK, RM_DIAG_STATE_CANCELED},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(testing::Message() << "state " << row.state << ", status " << row.status);
+        const std::string results = formatZeroBytes(4) +                              // type of the test
+                                    formatWords({row.state}) + formatZeroBytes(12) +  // cycles and time
+                                    formatWords({row.status}) + formatZeroBytes(24);  // errors
+        const std::string resultAndNumberOfPhases = "07020000";  // 7 is the result of the adapter, and is not used
+        setReply(opcodes::DPORT_RESULTS,
+                 formatZeroBytes(4) + results + resultAndNumberOfPhases +
+                     formatWords({ROUND_TRIP_LATENCY, LINK_LENGTH, FRAME_SIZE << 16 | BUFFERS}) + phases);
+        EXPECT_EQ(callNative("JniGetDPortTestStatus", {host, remotePort, test}), RM_STATUS_OK);
+        EXPECT_EQ(test.lastArguments("update"),
+                  (JavaList{RM_STATUS_OK, row.expectedResult, FRAME_SIZE, BUFFERS, ROUND_TRIP_LATENCY, LINK_LENGTH}));
+    }
+
+    // Java also receives the unused phases. Each phase has its number, its result, a latency, and the numbers of errors
+    // at the local and at the remote port.
+    constexpr int NO_VALUE = -1;
+    const auto getPhase = [&](int index) {
+        const Java phase = test["testPhases"][index];
+        return JavaList{phase["byte1"], phase["byte0"], phase["onlyValue"], phase["firstValue"], phase["secondValue"]};
+    };
+    ASSERT_EQ(test["testPhases"].size(), 32);
+    EXPECT_EQ(getPhase(0), (JavaList{2, 1, LATENCY, NO_VALUE, NO_VALUE}));
+    EXPECT_EQ(getPhase(1), (JavaList{0x84, 3, NO_VALUE, LOCAL_ERRORS, REMOTE_ERRORS}));
+    EXPECT_EQ(getPhase(31), (JavaList{0, 0, 0, NO_VALUE, NO_VALUE}));
+
+    // If the results cannot be read, Java only receives the status.
     const Java refused = createObject("DPortTest");
-    agent.sendOrder("normal");
-    agent.sendOrder("refuse 720 ff 0 f8");
-    EXPECT_EQ(callNative("JniGetDPortTestStatus", {host, getRemoteWwpn(0xE300), refused}), RM_STATUS_OK);
-    EXPECT_EQ(refused.lastArguments("update"), (JavaList{RM_STATUS_ERROR_HW_NOT_SUPPORTED, FAILED, -1, -1, -1, -1}));
+    agent.replyNormally();
+    agent.refuse(opcodes::DPORT_RESULTS, RM_STATUS_ERROR_HW_NOT_SUPPORTED);
+    EXPECT_EQ(callNative("JniGetDPortTestStatus", {host, remotePort, refused}), RM_STATUS_OK);
+    EXPECT_EQ(refused.lastArguments("update"),
+              (JavaList{RM_STATUS_ERROR_HW_NOT_SUPPORTED, FAILED, NO_VALUE, NO_VALUE, NO_VALUE, NO_VALUE}));
     EXPECT_EQ(refused.lastArguments("setTestPhases"), nullptr);
 }
 
 TEST_F(JniTests, CancelledLinkTestReleasesPort)
 {
-    const HBA_NAME name = wwpnOf(port(0xE300));
+    const HBA_NAME name = wwpnOf(port(DIREZOV_G6));
     const Java test = createObject("DPortTest");
     ASSERT_EQ(callNative("JniRunDPortTest", {LOCAL_HOST, name, test}), RM_STATUS_OK);
     EXPECT_EQ(callNative("JniCancelDPortTest", {LOCAL_HOST, name, test}), RM_STATUS_OK);
-    ASSERT_TRUE(waitUntil([&] {
-        return callNative("JniGetDPortTestStatus", {LOCAL_HOST, name, test}) != RM_STATUS_OK ||
-               test["status"] != RM_STATUS_ERROR_TEST_RUNNING;
-    }));
+    ASSERT_TRUE(waitForLinkTest(LOCAL_HOST, name, test)) << "the cancelled test must end";
+
+    // Now the port can run another test.
     EXPECT_TRUE(waitUntil([&] {
         return callNative("JniRunDiagTest", {LOCAL_HOST, name, createTest(RM_DIAG_TEST_ECHO)}) == RM_STATUS_OK;
-    }));
+    })) << "an echo test must start";
 }

@@ -16,6 +16,10 @@
 
 using namespace std::chrono_literals;
 
+// The ports for which a slot receives events
+enum DiscoveryScope : bool { ALL_PORTS = false, LOCAL_PORTS = true };
+
+// Each client of the front end has a slot, in which it receives its events.
 class DiscoveryTest : public LoadedJavaTest {
 protected:
     ~DiscoveryTest() override
@@ -32,13 +36,15 @@ protected:
     }
 
     // Reserves a slot and starts discovery for it. Returns the number of the slot.
-    static int startDiscovery(bool localOnly)
+    static int startDiscovery(DiscoveryScope scope)
     {
         const auto slot = int(callNative("JniRegisterForRmEvents").number());
-        EXPECT_EQ(callNative("JniInitiateDiscovery", {localOnly, slot}), RM_STATUS_OK);
+        EXPECT_EQ(callNative("JniInitiateDiscovery", {scope, slot}), RM_STATUS_OK);
         return slot;
     }
+    static bool hasEvent(int slot) { return callNative("JniAreDiscoveryEntriesAvailable", {slot}) == true; }
 
+    // Returns false if the condition is still false after ten minutes.
     template <typename Condition>
     static bool waitUntil(Condition condition)
     {
@@ -53,14 +59,18 @@ protected:
 
     static Java waitForNextEvent(int slot)
     {
-        if (!waitUntil([&] { return callNative("JniAreDiscoveryEntriesAvailable", {slot}) == true; }))
+        if (!waitUntil([&] { return hasEvent(slot); }))
             throw std::runtime_error("no event");
         const Java event = createObject("DiscoveryEvent");
         EXPECT_EQ(callNative("JniGetNextDiscoveryItem", {event, slot}), RM_STATUS_OK);
         return event;
     }
     // Returns the WWPN of the event's port.
-    static HBA_NAME getPortName(const Java& event) { return event["port"].lastArguments("SetPortInfo")[1].name(); }
+    static HBA_NAME getPortName(const Java& event)
+    {
+        constexpr int WWPN = 1;
+        return event["port"].lastArguments("SetPortInfo")[WWPN].name();
+    }
 
     // Waits for an event of this type for this port, and ignores all other events. Requests a new discovery cycle
     // whenever one has finished without this event, up to 20 times.
@@ -73,8 +83,7 @@ protected:
                 sim::DaemonOnRequest::waitForLastCycle();
                 return event;
             }
-            if (event["eventID"] == HBALIST_ON_DEMAND_CYCLE_DONE &&
-                callNative("JniAreDiscoveryEntriesAvailable", {slot}) == false) {
+            if (event["eventID"] == HBALIST_ON_DEMAND_CYCLE_DONE && !hasEvent(slot)) {
                 ++cycles;
                 callNative("JniDoDiscoveryNow");
             }

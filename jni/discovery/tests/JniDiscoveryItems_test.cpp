@@ -16,24 +16,34 @@ constexpr HBA_NAME NODE = name(101), FABRIC = name(102), HOST = name(103);
 
 constexpr int SLOT_COUNT = 20;
 
+// Values of the records that the daemon sends
+constexpr uint32_t TARGET_MODE = 0x20000000, LOCAL = 0x80000000;
+constexpr uint32_t LINK_STATUS = 0xEE000201;  // functions of converged adapters use only the two lowest bytes
+constexpr uint32_t BIND_TYPE = 4;
+constexpr char PORT_NUMBER_TEXT[] = "7a";
+constexpr int PORT_NUMBER = '7' | 'a' << 8;  // the same bytes as a number: 24887
+constexpr int PCI_BUS = 0x8001;
+
 class Items : public DiscoveryTest {
 protected:
     void SetUp() override
     {
         DiscoveryTest::SetUp();
-        slot = startDiscovery(false);
+        slot = startDiscovery(ALL_PORTS);
         ASSERT_TRUE(waitUntil([this] { return daemon.waitForRegistrations(1); }));
-        record.info = {name(0), NODE, FABRIC, 0xA000E200, "host", "maker", "model"};
-        record.targetBindType = 4;
+        record.info = {name(0), NODE, FABRIC, LOCAL | TARGET_MODE | DIREZOV_G5, "host", "maker", "model"};
+        record.targetBindType = BIND_TYPE;
         record.proxyHost = HOST;
-        record.proxyOnly = 0x100;
-        record.linkStatus = 0xEE000201;
+        record.proxyOnly = 0x100;  // counts as false, because only the lowest byte is used
+        record.linkStatus = LINK_STATUS;
         memset(record.serialNumber, 's', sizeof record.serialNumber);
-        record.portId.numbers = {'7' | 'a' << 8, 0, 0x8001, 0xFFFF};
+        record.portId.numbers = {
+            .portNumber = PORT_NUMBER, .pciFunction = 0, .pciBus = PCI_BUS, .subAdapterId = 0xFFFF};
     }
 
-    // Sends a push with one more port: changes the record to the next WWPN, and adds it to the list of ports. The
-    // records of its targets, virtual ports and so on follow in `belongings`.
+    // Sends a push with one more port: changes the record to the next WWPN, and adds it to the list of ports. So the
+    // first port is name(1), the second port is name(2), and so on. The records of its targets, virtual ports and
+    // virtual functions follow in `belongings`.
     void pushNewPort(const std::string& belongings = "")
     {
         ++record.info.wwpn.wwn[7];
@@ -53,6 +63,13 @@ protected:
         record.specialFeatures = features;
         return addPort(belongings)["port"].lastArguments("SetPortInfo");
     }
+    // Sends a push with a new port that has a target, and waits until its event can be read.
+    void pushPortWithTarget()
+    {
+        record.targetCount = 1;
+        pushNewPort(targetBytes("/dev/sda"));
+        EXPECT_TRUE(waitUntil([&] { return hasEvent(slot); }));
+    }
     Java readNextItem() const { return callNative("JniGetNextDiscoveryItem", {createObject("DiscoveryEvent"), slot}); }
 
     ScriptedDaemon daemon;
@@ -61,187 +78,226 @@ protected:
     int slot = 0;
 };
 
+// Returns the record of an iSCSI target. It has the same size as the record of any other target.
+std::string formatIscsiTarget(const _RM_ISCSI_TARGET& target)
+{
+    std::string bytes = bytesOf(target);
+    bytes.resize(sizeof(RM_NodeInfoEntry));
+    return bytes;
+}
+
 }  // namespace
 
-// SetPortInfo() has different parameters for each type of port.
+// Each type of port has its own version of SetPortInfo(), with different parameters. All versions begin with the names
+// of the port.
 TEST_F(Items, JavaReceivesEachValueOfPort)
 {
     const std::string serial(60, 's');
-    const int type = 0x2000E200;                                                // without the bit for local ports
-    const int link = 0xEE000201, linkOfFunction = 1, secondLinkOfFunction = 2;  // the two lowest bytes
-    const int portNumber = '7' | 'a' << 8, pciBus = 0x8001, pciFunction = 12, subAdapter = 14;
+    constexpr uint32_t TYPE = TARGET_MODE | DIREZOV_G5;  // without the bit for local ports
+    constexpr int ALWAYS_1 = 1, NO_LOCAL_IP = 0, NO_SUB_ADAPTER = 0;
+    constexpr bool IS_TARGET = true;
 
     // clang-format off
-    // Fibre Channel ports: with the port number as a text, and with an adapter ID
+    // A Fibre Channel port has its port number as a text.
     EXPECT_EQ(addPortWithFeatures(FUNCTION_FC_SLI4),
-              (JavaList{HOST, name(1), NODE, FABRIC, type, "host", "maker", "model", 1, false, link, 4, 0,
-                        FUNCTION_FC_SLI4, serial, "7a", true, pciBus, 0}));
-    record.portId.numbers.pciFunction = pciFunction;
-    record.portId.numbers.subAdapterId = subAdapter;
-    record.proxyOnly = 1;
-    EXPECT_EQ(addPortWithFeatures(FUNCTION_HAS_ADAPTER_ID),
-              (JavaList{HOST, name(2), NODE, FABRIC, type, "host", "maker", "model", 1, true, link, 4, 0,
-                        FUNCTION_HAS_ADAPTER_ID, serial, "24887", true, pciBus, subAdapter}));
+              (JavaList{HOST, name(1), NODE, FABRIC, TYPE, "host", "maker", "model", ALWAYS_1, false, LINK_STATUS,
+                        BIND_TYPE, NO_LOCAL_IP, FUNCTION_FC_SLI4, serial, PORT_NUMBER_TEXT, IS_TARGET, PCI_BUS,
+                        NO_SUB_ADAPTER}));
 
-    // Functions of converged adapters: of an unknown type, FCoE, iSCSI and NIC
+    // From now on, the ports are managed only through an agent, and belong to a sub-adapter.
+    constexpr bool HAS_AGENT = true;
+    constexpr int PCI_FUNCTION = 12, SUB_ADAPTER = 14;
+    record.proxyOnly = HAS_AGENT;
+    record.portId.numbers.pciFunction = PCI_FUNCTION;
+    record.portId.numbers.subAdapterId = SUB_ADAPTER;
+    EXPECT_EQ(addPortWithFeatures(FUNCTION_HAS_ADAPTER_ID),
+              (JavaList{HOST, name(2), NODE, FABRIC, TYPE, "host", "maker", "model", ALWAYS_1, HAS_AGENT, LINK_STATUS,
+                        BIND_TYPE, NO_LOCAL_IP, FUNCTION_HAS_ADAPTER_ID, serial, std::to_string(PORT_NUMBER),
+                        IS_TARGET, PCI_BUS, SUB_ADAPTER}));
+
+    // Functions of converged adapters have the state of their own link, and the state of the physical port.
+    constexpr int LINK = LINK_STATUS & 0xFF, LINK_OF_PHYSICAL_PORT = LINK_STATUS >> 8 & 0xFF;
+    constexpr uint32_t FCOE = FUNCTION_CNA | FUNCTION_FCOE, ISCSI = FUNCTION_CNA | FUNCTION_ISCSI,
+                       NIC = FUNCTION_CNA | FUNCTION_NIC;
+    const Java noPortNumber = nullptr;
     EXPECT_EQ(addPortWithFeatures(FUNCTION_CNA),
-              (JavaList{HOST, name(3), NODE, FABRIC, type, "host", "maker", "model", 1, true, linkOfFunction, 4, 0,
-                        FUNCTION_CNA, serial, nullptr, true, pciBus, subAdapter}));
-    EXPECT_EQ(addPortWithFeatures(FUNCTION_CNA | FUNCTION_FCOE),
-              (JavaList{HOST, name(4), NODE, FABRIC, type, "host", "maker", "model", 1, true, linkOfFunction,
-                        secondLinkOfFunction, 4, 0, FUNCTION_CNA | FUNCTION_FCOE, serial, true, portNumber,
-                        pciFunction, pciBus, subAdapter}));
-    EXPECT_EQ(addPortWithFeatures(FUNCTION_CNA | FUNCTION_ISCSI,
-                                  bytesOf(discovery_iscsi_names{"initiator", "default", "alias"})),
-              (JavaList{HOST, name(5), NODE, "initiator", "default", "alias", type, "host", "maker", "model", 1, true,
-                        linkOfFunction, secondLinkOfFunction, 0, FUNCTION_CNA | FUNCTION_ISCSI, serial, portNumber,
-                        pciFunction, pciBus, subAdapter}));
-    constexpr uint16_t NO_SUB_ADAPTER = 0xFFFF;
-    record.portId.numbers.subAdapterId = NO_SUB_ADAPTER;
-    EXPECT_EQ(addPortWithFeatures(FUNCTION_CNA | FUNCTION_NIC),
-              (JavaList{HOST, name(6), NODE, type, "host", "maker", "model", 1, true, linkOfFunction,
-                        secondLinkOfFunction, 0, FUNCTION_CNA | FUNCTION_NIC, serial, portNumber, pciFunction, pciBus,
-                        0}));
+              (JavaList{HOST, name(3), NODE, FABRIC, TYPE, "host", "maker", "model", ALWAYS_1, HAS_AGENT, LINK,
+                        BIND_TYPE, NO_LOCAL_IP, FUNCTION_CNA, serial, noPortNumber, IS_TARGET, PCI_BUS, SUB_ADAPTER}))
+        << "a function of an unknown type must be like a Fibre Channel port";
+    EXPECT_EQ(addPortWithFeatures(FCOE),
+              (JavaList{HOST, name(4), NODE, FABRIC, TYPE, "host", "maker", "model", ALWAYS_1, HAS_AGENT, LINK,
+                        LINK_OF_PHYSICAL_PORT, BIND_TYPE, NO_LOCAL_IP, FCOE, serial, IS_TARGET, PORT_NUMBER,
+                        PCI_FUNCTION, PCI_BUS, SUB_ADAPTER}));
+    EXPECT_EQ(addPortWithFeatures(ISCSI, bytesOf(discovery_iscsi_names{"initiator", "default", "alias"})),
+              (JavaList{HOST, name(5), NODE, "initiator", "default", "alias", TYPE, "host", "maker", "model", ALWAYS_1,
+                        HAS_AGENT, LINK, LINK_OF_PHYSICAL_PORT, NO_LOCAL_IP, ISCSI, serial, PORT_NUMBER,
+                        PCI_FUNCTION, PCI_BUS, SUB_ADAPTER}));
+
+    // 0xFFFF means that a port does not belong to a sub-adapter.
+    record.portId.numbers.subAdapterId = 0xFFFF;
+    EXPECT_EQ(addPortWithFeatures(NIC),
+              (JavaList{HOST, name(6), NODE, TYPE, "host", "maker", "model", ALWAYS_1, HAS_AGENT, LINK,
+                        LINK_OF_PHYSICAL_PORT, NO_LOCAL_IP, NIC, serial, PORT_NUMBER, PCI_FUNCTION, PCI_BUS,
+                        NO_SUB_ADAPTER}));
     // clang-format on
 }
 
 TEST_F(Items, MissingModelIsFoundByTypeOrReadFromAdapter)
 {
-    // The type is enough for a known adapter, also if its highest bit marks a local port.
-    constexpr uint32_t KNOWN_TYPE = 0xF100, UNKNOWN_TYPE = 0x1234;
     record.info.modelDescription[0] = 0;
-    record.info.adapterType = KNOWN_TYPE;
+
+    // The library has a list of the models of all known types.
     char model[128] = "";
-    ASSERT_EQ(RM_GetAdapterType(KNOWN_TYPE, model), RM_STATUS_OK);
+    ASSERT_EQ(RM_GetAdapterType(PELLIX, model), RM_STATUS_OK);
+    record.info.adapterType = PELLIX;
     EXPECT_EQ(addPort()["port"]["hbaTypeString"], std::string(model));
+
+    // The type of a local port also has its highest bit set. This must not change the model.
     record.localPort = 1;
     EXPECT_EQ(addPort()["port"]["hbaTypeString"], std::string(model));
 
-    // The model of another adapter is read from the adapter, even if the adapter is too hot.
+    // The model of an unknown type is read from the adapter, even if the adapter is too hot.
+    constexpr uint32_t UNKNOWN_TYPE = 0x1234;
     record.info.adapterType = UNKNOWN_TYPE;
     record.proxyHost = LOCAL_HOST;
-    for (const bool isTooHot : {true, false}) {
-        sim::setTemperature(port(0xE200), isTooHot ? 110 : 50, isTooHot);
-        record.info.wwpn = wwpnOf(port(0xE200, isTooHot ? 0 : 1));
+    const struct {
+        bool isTooHot;
+        int temperature, portIndex;
+    } rows[] = {{true, 110, 0}, {false, 50, 1}};
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.isTooHot ? "too hot" : "normal temperature");
+        sim::setTemperature(port(DIREZOV_G5), row.temperature, row.isTooHot);
+        record.info.wwpn = wwpnOf(port(DIREZOV_G5, row.portIndex));
         --record.info.wwpn.wwn[7];  // pushNewPort() adds 1
-        EXPECT_EQ(addPort()["port"]["hbaTypeString"], std::string(port(0xE200)->model));
+        EXPECT_EQ(addPort()["port"]["hbaTypeString"], std::string(port(DIREZOV_G5)->model));
     }
     EXPECT_EQ(addPort()["port"]["hbaTypeString"], "") << "no adapter has this WWPN";
 }
 
 TEST_F(Items, TargetsBelongToPortThatHasFoundThem)
 {
+    const HBA_NAME targetNode = name(50), targetPort = name(51);
+    const RM_NodeInfoEntry disk = {.OSDeviceName = "/dev/sda",
+                                   .pathID = 1,
+                                   .targetID = 2,
+                                   .lun = 3,
+                                   .d_id = 4,
+                                   .wwnn = targetNode,
+                                   .wwpn = targetPort,
+                                   .FcpLun = 1ull << 48,
+                                   .nodeState = 0b10110};
+
     // The port has 200 targets, and two virtual ports. Only the second virtual port has a target.
     constexpr uint32_t TARGET_COUNT = 200;
-    const HBA_NAME virtualPort1 = name(60), virtualPort2 = name(62);
-    const RM_NodeInfoEntry disk = {0, "/dev/sda", 1, 2, 3, 4, name(50), name(51), 0, 1ull << 48, "", 0b10110};
+    const HBA_NAME virtualPort1 = name(60), virtualPort2 = name(62), virtualNode1 = name(61), virtualNode2 = name(63);
     std::string belongings;
     for (uint32_t i = 0; i < TARGET_COUNT; ++i)
         belongings += bytesOf(disk);
-    belongings += bytesOf(discovery_vport_info{virtualPort1, name(61), 0}) +
-                  bytesOf(discovery_vport_info{virtualPort2, name(63), 1}) + bytesOf(disk);
+    belongings += bytesOf(discovery_vport_info{virtualPort1, virtualNode1, 0});
+    belongings += bytesOf(discovery_vport_info{virtualPort2, virtualNode2, 1}) + bytesOf(disk);
     record.targetCount = TARGET_COUNT;
     record.vportCount = 2;
     const Java event = addPort(belongings), virtualPorts = event["vportList"];
 
-    const auto getExpectedTarget = [](HBA_NAME port) {
-        return JavaList{HOST,      port,       name(50), name(51), 1,    2,     3,   4,
-                        1ll << 48, "/dev/sda", false,    true,     true, false, true};
+    // Java receives one boolean value for each bit of the state, beginning with the lowest.
+    const auto getExpectedTarget = [&](HBA_NAME port) {
+        return JavaList{HOST,      port,       targetNode, targetPort, 1,    2,     3,   4,
+                        1ll << 48, "/dev/sda", false,      true,       true, false, true};
     };
     ASSERT_EQ(event["targetList"].size(), int(TARGET_COUNT));
     EXPECT_EQ(event["targetList"][TARGET_COUNT - 1].lastArguments("SetScsiTargetInfo"), getExpectedTarget(name(1)));
     EXPECT_EQ(virtualPorts[0]["targetList"].size(), 0);
-    EXPECT_EQ(virtualPorts[1].lastArguments("SetVportInfo"), (JavaList{HOST, name(1), virtualPort2, name(63)}));
+    EXPECT_EQ(virtualPorts[1].lastArguments("SetVportInfo"), (JavaList{HOST, name(1), virtualPort2, virtualNode2}));
     EXPECT_EQ(virtualPorts[1]["targetList"][0].lastArguments("SetScsiTargetInfo"), getExpectedTarget(virtualPort2));
 
-    // An iSCSI function has two targets. Java receives only the target that has sessions.
-    const auto formatIscsiTarget = [](const _RM_ISCSI_TARGET& target) {
-        return (bytesOf(target) + std::string(sizeof disk, 0)).substr(0, sizeof disk);
-    };
+    // The next port is an iSCSI function with two targets. Java receives only the target that has sessions.
     record.specialFeatures = FUNCTION_CNA | FUNCTION_ISCSI;
     record.targetCount = 2;
     record.vportCount = 0;
-    const Java iscsiEvent =
+    const Java iscsiTargets =
         addPort(bytesOf(discovery_iscsi_names{}) + formatIscsiTarget({"idle", "", ISCSI_TARGET_CONNECTED}) +
-                formatIscsiTarget({"used", "alias", ISCSI_TARGET_SESSIONS}));
-    const Java iscsiTargets = iscsiEvent["targetList"];
+                formatIscsiTarget({"used", "alias", ISCSI_TARGET_SESSIONS}))["targetList"];
     ASSERT_EQ(iscsiTargets.size(), 1);
+    constexpr bool HAS_SESSIONS = true, IS_CONNECTED = false;
+    const HBA_NAME macAddress = {{0x20, 1, 2, 3, 4, 5}};  // the first six bytes of the port's name
     EXPECT_EQ(iscsiTargets[0].lastArguments("SetIscsiTargetInfo"),
-              (JavaList{HOST, "used", "alias", true, false, HBA_NAME{{0x20, 1, 2, 3, 4, 5}}}));
+              (JavaList{HOST, "used", "alias", HAS_SESSIONS, IS_CONNECTED, macAddress}));
 }
 
 // The texts fill their fields, so no NUL follows them. Their bytes are not valid UTF-8.
 TEST_F(Items, TextsEndAtEndOfTheirFields)
 {
+    // Java receives each of these bytes as the character U+00F0.
     constexpr char BYTE = char(0xF0);
-    constexpr size_t NAME_SIZE = 256;
-    const auto repeatAsLatin1 = [](size_t count) {
+    const auto repeatCharacter = [](size_t count) {
         std::string text;
         while (count--)
             text += "\u00f0";
         return text;
     };
+    constexpr size_t NAME_SIZE = 256;  // of the names of iSCSI ports and of all targets
+    const std::string longName = repeatCharacter(NAME_SIZE);
 
-    // Read the texts of a Fibre Channel port.
+    // Fill the texts of a Fibre Channel port and of its target.
     memset(record.info.hostName, BYTE, sizeof record.info - offsetof(HBA_info, hostName));
     memset(record.serialNumber, BYTE, sizeof record.serialNumber);
     memset(&record.portId, BYTE, sizeof record.portId);
     record.targetCount = record.foundOnCount = 1;
     const std::string target(sizeof(RM_NodeInfoEntry), BYTE);
-    const Java event = addPort(target), fc = event["port"].lastArguments("SetPortInfo");
-    enum { HOST_NAME = 5, MAKER = 6, MODEL = 7, SERIAL_NUMBER = 14, PORT_NUMBER = 15 };
-    EXPECT_EQ(fc[HOST_NAME], repeatAsLatin1(32));
-    EXPECT_EQ(fc[MAKER], repeatAsLatin1(32));
-    EXPECT_EQ(fc[MODEL], repeatAsLatin1(80));
-    EXPECT_EQ(fc[SERIAL_NUMBER], repeatAsLatin1(60));
-    EXPECT_EQ(fc[PORT_NUMBER], repeatAsLatin1(8));
-    constexpr int DEVICE_NAME = 9;
-    EXPECT_EQ(event["targetList"][0].lastArguments("SetScsiTargetInfo")[DEVICE_NAME], repeatAsLatin1(NAME_SIZE));
+    const Java event = addPort(target), port = event["port"];
+    EXPECT_EQ(port["hostName"], repeatCharacter(32));
+    EXPECT_EQ(port["mfgName"], repeatCharacter(32));
+    EXPECT_EQ(port["hbaTypeString"], repeatCharacter(80));
+    EXPECT_EQ(port["hbaSerialNumber"], repeatCharacter(60));
+    EXPECT_EQ(port["slot"], repeatCharacter(8));
+    EXPECT_EQ(event["targetList"][0]["deviceName"], longName);
 
-    // Read the texts of an iSCSI function.
+    // Fill the texts of an iSCSI function and of its target.
     record.specialFeatures = FUNCTION_CNA | FUNCTION_ISCSI;
-    const Java iscsiEvent = addPort(std::string(3 * NAME_SIZE, BYTE) + target);
-    const Java iscsi = iscsiEvent["port"].lastArguments("SetPortInfo");
-    const Java iscsiTarget = iscsiEvent["targetList"][0].lastArguments("SetIscsiTargetInfo");
-    for (const int nameIndex : {3, 4, 5})
-        EXPECT_EQ(iscsi[nameIndex], repeatAsLatin1(NAME_SIZE));
-    for (const int nameIndex : {1, 2})
-        EXPECT_EQ(iscsiTarget[nameIndex], repeatAsLatin1(NAME_SIZE));
+    const std::string threeNames(3 * NAME_SIZE, BYTE);
+    const Java iscsiEvent = addPort(threeNames + target);
+    for (const char* text : {"initiatorName", "defaultName", "initiatorAlias"})
+        EXPECT_EQ(iscsiEvent["port"][text], longName) << text;
+    for (const char* text : {"name", "alias"})
+        EXPECT_EQ(iscsiEvent["targetList"][0][text], longName) << text;
 }
 
 TEST_F(Items, VirtualPortsAndFunctionsKeepTheirOrder)
 {
-    constexpr uint8_t COUNT = 255;
-    std::string virtualPorts, targets, functions = bytesOf(uint32_t{COUNT});
+    constexpr uint8_t COUNT = 255, LAST = COUNT - 1;
+
+    // The port has 255 virtual ports, each with one target. The name of the target is its number.
+    std::string virtualPorts, targets;
     for (uint8_t i = 0; i < COUNT; ++i) {
-        virtualPorts += bytesOf(discovery_vport_info{name(i), name(0), 1});
+        virtualPorts += bytesOf(discovery_vport_info{.wwpn = name(i), .wwnn = name(0), .targetCount = 1});
         targets += targetBytes(std::to_string(i));
-        functions += bytesOf(name(i));
     }
-
-    // Virtual ports, each with one target
     record.vportCount = COUNT;
-    const Java lastVirtualPort = addPort(virtualPorts + targets)["vportList"][COUNT - 1];
-    const Java lastTarget = lastVirtualPort["targetList"][0].lastArguments("SetScsiTargetInfo");
-    EXPECT_EQ((JavaList{lastTarget[1], lastTarget[9]}), (JavaList{name(COUNT - 1), "254"}));
+    const Java lastTarget = addPort(virtualPorts + targets)["vportList"][LAST]["targetList"][0];
+    EXPECT_EQ(lastTarget["initiator"], name(LAST));
+    EXPECT_EQ(lastTarget["deviceName"], std::to_string(LAST));
 
-    // Virtual functions of a NIC
+    // The next port is a NIC with 255 virtual functions. Their record begins with their number.
+    std::string functions = bytesOf(uint32_t{COUNT});
+    for (uint8_t i = 0; i < COUNT; ++i)
+        functions += bytesOf(name(i));
     record.specialFeatures = FUNCTION_CNA | FUNCTION_NIC;
     record.vportCount = 0;
     record.virtualFunctionCount = COUNT;
-    EXPECT_EQ(addPort(functions)["vfList"][COUNT - 1].lastArguments("setVFInfo"),
-              (JavaList{HOST, name(2), name(COUNT - 1)}));
+    const HBA_NAME nic = name(2);
+    EXPECT_EQ(addPort(functions)["vfList"][LAST].lastArguments("setVFInfo"), (JavaList{HOST, nic, name(LAST)}));
 }
 
 TEST_F(Items, CancelledCycleCausesNoEventAtItsEnd)
 {
-    // Cancel the cycle that the start of discovery has requested.
+    // Cancel the cycle that the start of discovery has requested. Then its end must not be reported, so the first event
+    // is that of the new port.
     EXPECT_EQ(callNative("JniKillDiscoveryCycle"), RM_STATUS_OK);
-    daemon.push(DISC_REASON_FORCED);
+    daemon.push(DISC_REASON_FORCED);  // the end of a requested cycle
     pushNewPort();
-    EXPECT_EQ(waitForNextEvent(slot)["eventID"], HBALIST_ADDED) << "the end of the cycle must not be reported";
+    EXPECT_EQ(waitForNextEvent(slot)["eventID"], HBALIST_ADDED);
 
-    // The end of another cycle is reported.
+    // The end of the next cycle is reported.
     EXPECT_EQ(callNative("JniDoDiscoveryNow"), RM_STATUS_OK);
     daemon.push(DISC_REASON_FORCED);
     const Java end = waitForNextEvent(slot);
@@ -251,42 +307,45 @@ TEST_F(Items, CancelledCycleCausesNoEventAtItsEnd)
 
 TEST_F(Items, OnlyCurrentEventIsLostIfJavaFails)
 {
-    record.targetCount = 1;
-    const auto createEvent = [&] {
-        pushNewPort(targetBytes("/dev/sda"));
-        EXPECT_TRUE(waitUntil([&] { return callNative("JniAreDiscoveryEntriesAvailable", {slot}) == true; }));
-    };
-    createEvent();
+    // Without a failure, the event can be read. The first push also ends the cycle that the start of discovery has
+    // requested.
+    pushPortWithTarget();
     EXPECT_EQ(readNextItem(), RM_STATUS_OK);
     EXPECT_EQ(waitForNextEvent(slot)["eventID"], HBALIST_ON_DEMAND_CYCLE_DONE);
 
     // A class or a method is missing.
-    for (const auto& [missing, code] : {std::pair{"VFInfo", BRIDGE_NO_CLASS}, {"IPInfo.setIpInfo", BRIDGE_NO_METHOD}}) {
-        createEvent();
-        hideName(missing);
-        EXPECT_EQ(readNextItem(), code);
+    const struct {
+        const char* missingName;
+        int status;
+    } lookUps[] = {{"VFInfo", BRIDGE_NO_CLASS}, {"IPInfo.setIpInfo", BRIDGE_NO_METHOD}};
+    for (const auto& row : lookUps) {
+        pushPortWithTarget();
+        hideName(row.missingName);
+        EXPECT_EQ(readNextItem(), row.status) << row.missingName;
     }
 
-    // A method throws an exception.
+    // A method throws an exception. The event must not be returned again.
     for (const char* method : {"setEventID", "SetPortInfo", "SetScsiTargetInfo", "getVportList"}) {
-        createEvent();
+        pushPortWithTarget();
         failCall(method);
         EXPECT_EQ(readNextItem(), BRIDGE_EXCEPTION) << method;
-        EXPECT_EQ(readNextItem(), BRIDGE_NO_EVENT);
+        EXPECT_EQ(readNextItem(), BRIDGE_NO_EVENT) << method;
     }
 
-    // After the end of discovery, events are kept until discovery is started again, even for an invalid slot.
-    createEvent();
+    // While discovery is stopped, the event is kept, but cannot be read.
+    pushPortWithTarget();
     callNative("JniTerminateDiscovery");
-    EXPECT_EQ(callNative("JniAreDiscoveryEntriesAvailable", {slot}), false);
+    EXPECT_FALSE(hasEvent(slot));
     EXPECT_EQ(readNextItem(), RM_STATUS_ERROR);
-    EXPECT_EQ(callNative("JniInitiateDiscovery", {false, SLOT_COUNT}), RM_STATUS_ERROR);
+
+    // Any start of discovery makes the event available again, even if the start fails because its slot is invalid.
+    EXPECT_EQ(callNative("JniInitiateDiscovery", {ALL_PORTS, SLOT_COUNT}), RM_STATUS_ERROR);
     EXPECT_EQ(readNextItem(), RM_STATUS_OK);
 }
 
 TEST_F(Items, TwentySlotsCanBeReserved)
 {
-    // The fixture has reserved slot 0. The number 20 means that there is no free slot.
+    // The fixture has reserved slot 0. After slots 1 to 19, the native returns 20, because there is no free slot.
     for (int expectedSlot = 1; expectedSlot <= SLOT_COUNT; ++expectedSlot)
         EXPECT_EQ(callNative("JniRegisterForRmEvents"), expectedSlot);
 
@@ -294,8 +353,9 @@ TEST_F(Items, TwentySlotsCanBeReserved)
     constexpr int RELEASED_SLOT = 5;
     EXPECT_EQ(callNative("JniUnregisterForRmEvents", {RELEASED_SLOT}), RM_STATUS_OK);
     for (const int unusedSlot : {RELEASED_SLOT, -1, SLOT_COUNT}) {
+        SCOPED_TRACE(testing::Message() << "slot " << unusedSlot);
         EXPECT_EQ(callNative("JniUnregisterForRmEvents", {unusedSlot}), RM_STATUS_ERROR);
-        EXPECT_EQ(callNative("JniInitiateDiscovery", {false, unusedSlot}), RM_STATUS_ERROR);
+        EXPECT_EQ(callNative("JniInitiateDiscovery", {ALL_PORTS, unusedSlot}), RM_STATUS_ERROR);
         EXPECT_EQ(callNative("JniGetNextDiscoveryItem", {createObject("DiscoveryEvent"), unusedSlot}), BRIDGE_NO_EVENT);
     }
     EXPECT_EQ(callNative("JniRegisterForRmEvents"), RELEASED_SLOT) << "the free slot must be reserved again";

@@ -4,37 +4,48 @@
 
 namespace {
 
+constexpr char REMOTE_HOST[] = "10.124.0.2";
 constexpr HBA_NAME REMOTE_PORT = {{0x10, 0, 0x02, 0xD0, 0xF0, 0x50, 0, 0}};  // a port of small_host2.scn
 
-class MovedAgents : public DiscoveryTest {};
+class MovedAgents : public DiscoveryTest {
+protected:
+    // Waits until discovery has found the remote port. Returns the address of its host in the event.
+    static Java waitForHostOfRemotePort(int slot)
+    {
+        constexpr int HOST = 0;
+        return waitForEvent(slot, HBALIST_ADDED, REMOTE_PORT)["port"].lastArguments("SetPortInfo")[HOST];
+    }
+    static Java readAttributes(const Java& host)
+    {
+        return callNative("JniGetAdapterAttributes", {host.name(), REMOTE_PORT, createObject("HbaAttributes"), false});
+    }
+};
 
 }  // namespace
 
 TEST_F(MovedAgents, RequestsGoToNewTcpPortOfAgent)
 {
     const sim::TestAgent agent("jni-moved=10.124.0.2", "", "small_host2.scn");
-    HBAList_SetUndiscoveredHbaExpirationTime(HBALIST_EXPIRE_AT_ONCE);
-    const int slot = startDiscovery(false), otherSlot = startDiscovery(false);
-    const auto waitForHostOfNewPort = [](int ofSlot) {
-        return waitForEvent(ofSlot, HBALIST_ADDED, REMOTE_PORT)["port"].lastArguments("SetPortInfo")[0];
-    };
-    const auto readAttributes = [](const Java& host) {
-        return callNative("JniGetAdapterAttributes", {host.name(), REMOTE_PORT, createObject("HbaAttributes"), false});
-    };
+    HBAList_SetUndiscoveredHbaExpirationTime(HBALIST_EXPIRE_AT_ONCE);  // so that a removed host leaves the list at once
+    const int slot = startDiscovery(ALL_PORTS), unreadSlot = startDiscovery(ALL_PORTS);
 
-    // The agent is added with one TCP port, and then removed.
-    ASSERT_EQ(addHost(("10.124.0.2:" + std::to_string(agent::PLAIN_PORT)).c_str()), OOB_HOST_ADDED);
-    EXPECT_EQ(readAttributes(waitForHostOfNewPort(slot)), RM_STATUS_OK);
-    ASSERT_EQ(callNative("JniRemoveOOBHosts", {Java(JavaList{"10.124.0.2"})}), RM_STATUS_OK);
+    // Add the agent with the TCP port for plain connections. The event contains an address of the host, with which
+    // natives can reach the agent.
+    ASSERT_EQ(addHost((REMOTE_HOST + (":" + std::to_string(agent::PLAIN_PORT))).c_str()), OOB_HOST_ADDED);
+    EXPECT_EQ(readAttributes(waitForHostOfRemotePort(slot)), RM_STATUS_OK);
+
+    // Remove the agent.
+    ASSERT_EQ(callNative("JniRemoveOOBHosts", {Java(JavaList{REMOTE_HOST})}), RM_STATUS_OK);
     waitForEvent(slot, HBALIST_REMOVED, REMOTE_PORT);
 
-    // The agent is added with another TCP port. The old one does not reply any more.
+    // Add the agent with its default TCP port. From now on, the agent sends no replies to the old TCP port.
     agent.sendOrder("cut 0");
-    ASSERT_EQ(addHost("10.124.0.2"), OOB_HOST_ADDED);
-    const Java host = waitForHostOfNewPort(slot);
+    ASSERT_EQ(addHost(REMOTE_HOST), OOB_HOST_ADDED);
+    const Java host = waitForHostOfRemotePort(slot);
     EXPECT_EQ(readAttributes(host), RM_STATUS_OK);
 
-    // The other slot still contains the event for the old TCP port. This event has the new address too.
-    EXPECT_EQ(waitForHostOfNewPort(otherSlot), host);
+    // The other slot still contains the first event, which was created for the old TCP port. When the event is read, it
+    // must contain the new address of the host.
+    EXPECT_EQ(waitForHostOfRemotePort(unreadSlot), host);
     EXPECT_EQ(readAttributes(host), RM_STATUS_OK);
 }

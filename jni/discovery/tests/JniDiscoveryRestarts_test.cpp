@@ -7,35 +7,74 @@ namespace {
 
 class Restarts : public DiscoveryTest {
 protected:
-    // Unplugs the cable of port 1 and plugs it in again. The targets of the port disappear and come back.
+    // Unplugs the cable of port 1 and plugs it in again. Expects that the slot receives an event for both changes: the
+    // targets of the port must disappear and come back.
     void expectEventsForCable(int slot) const
     {
-        for (const sim::LinkState link : {sim::LinkState::Unplugged, sim::LinkState::Up}) {
-            sim::setLink(port(0xE200), link);
-            const Java targets = waitForEvent(slot, HBALIST_TARGETS_CHANGED, port1)["targetList"];
-            EXPECT_EQ(targets.size() != 0, link == sim::LinkState::Up);
-        }
+        sim::setLink(port(DIREZOV_G5), sim::LinkState::Unplugged);
+        EXPECT_EQ(waitForEvent(slot, HBALIST_TARGETS_CHANGED, port1)["targetList"].size(), 0);
+        sim::setLink(port(DIREZOV_G5), sim::LinkState::Up);
+        EXPECT_GT(waitForEvent(slot, HBALIST_TARGETS_CHANGED, port1)["targetList"].size(), 0);
     }
 
     // Changes the link of port 2 until the thread has to stop.
     static void changeLinkOfPort2(std::stop_token stop)
     {
         for (bool isUp = false; !stop.stop_requested(); isUp = !isUp) {
-            sim::setLink(port(0xE200, 1), isUp ? sim::LinkState::Up : sim::LinkState::Unplugged);
+            sim::setLink(port(DIREZOV_G5, 1), isUp ? sim::LinkState::Up : sim::LinkState::Unplugged);
             HBAList_DoDiscoveryNow();
             std::this_thread::sleep_for(100ms);
         }
     }
 
-    const HBA_NAME port1 = wwpnOf(port(0xE200)), port2 = wwpnOf(port(0xE200, 1));
+    // Behaves like a client of the front end until the thread has to stop: reserves a slot, starts discovery, reads all
+    // events that are waiting, and releases the slot. If the library is unloaded meanwhile, the slot is not in use any
+    // more, and has no events. But each event that the client receives must be complete.
+    void runClient(std::stop_token stop)
+    {
+        while (!stop.stop_requested()) {
+            const Java slot = callNative("JniRegisterForRmEvents");
+            callNative("JniInitiateDiscovery", {ALL_PORTS, slot});
+            callNative("JniDirectedDiscoveryUpdate", {port1, 0});
+            readWaitingEvents(slot);
+            callNative("JniUnregisterForRmEvents", {slot});
+        }
+    }
+    void readWaitingEvents(const Java& slot)
+    {
+        for (;;) {
+            const Java event = createObject("DiscoveryEvent");
+            const Java status = callNative("JniGetNextDiscoveryItem", {event, slot});
+            if (status != RM_STATUS_OK) {
+                EXPECT_EQ(status, BRIDGE_NO_EVENT);
+                return;
+            }
+            const bool isEndOfCycle = event["port"] == nullptr;
+            if (isEndOfCycle)
+                continue;
+            EXPECT_THAT(getPortName(event), testing::AnyOf(port1, port2));
+            ++portEventCount;
+        }
+    }
+
+    static constexpr pid_t NO_PROCESS = 0;
+    static pid_t findDaemon()
+    {
+        constexpr bool IS_DAEMON = true;
+        return findProcess("varezuderozuv", IS_DAEMON, [](const char*) {});
+    }
+
+    const HBA_NAME port1 = wwpnOf(port(DIREZOV_G5)), port2 = wwpnOf(port(DIREZOV_G5, 1));
+    std::atomic<int> portEventCount = 0;  // events that all clients have received, except for ends of cycles
 };
 
 }  // namespace
 
 TEST_F(Restarts, EventsContinueAfterUnloadAndLoad)
 {
+    // The second round begins after the unload and load of the first round. Its events must arrive as before.
     for (int round = 0; round < 2; ++round) {
-        const int slot = startDiscovery(true);
+        const int slot = startDiscovery(LOCAL_PORTS);
         EXPECT_EQ(slot, 0) << "an unload must release all slots";
         waitForEvent(slot, HBALIST_ADDED, port1);
         expectEventsForCable(slot);
@@ -50,32 +89,13 @@ TEST_F(Restarts, EventsContinueAfterUnloadAndLoad)
     }
 }
 
-// At any time, a client either learns that its slot is not in use any more, or receives complete events.
 TEST_F(Restarts, ClientsCanCallNativesDuringUnload)
 {
-    std::atomic<int> portEventCount = 0;
-    const auto runClient = [&](std::stop_token stop) {
-        while (!stop.stop_requested()) {
-            const Java slot = callNative("JniRegisterForRmEvents");
-            callNative("JniInitiateDiscovery", {false, slot});
-            callNative("JniDirectedDiscoveryUpdate", {port1, 0});
-            for (;;) {
-                const Java event = createObject("DiscoveryEvent");
-                const Java status = callNative("JniGetNextDiscoveryItem", {event, slot});
-                if (status != RM_STATUS_OK) {
-                    EXPECT_EQ(status, BRIDGE_NO_EVENT);
-                    break;
-                }
-                if (event["port"] == nullptr)
-                    continue;
-                EXPECT_THAT(getPortName(event), testing::AnyOf(port1, port2));
-                ++portEventCount;
-            }
-            callNative("JniUnregisterForRmEvents", {slot});
-        }
-    };
+    // Unload and load the library four times while three clients are running. Each time, wait until a client has
+    // received another event.
     {
-        const std::jthread clients[] = {std::jthread(runClient), std::jthread(runClient), std::jthread(runClient)};
+        const auto run = [this](std::stop_token stop) { runClient(stop); };
+        const std::jthread clients[] = {std::jthread(run), std::jthread(run), std::jthread(run)};
         for (int round = 0; round < 4; ++round) {
             ASSERT_TRUE(waitUntil([&, before = portEventCount.load()] { return portEventCount > before; }));
             callNative("JniUnloadRmApi");
@@ -84,27 +104,24 @@ TEST_F(Restarts, ClientsCanCallNativesDuringUnload)
     }
 
     // After that, discovery works as usual.
-    const int slot = startDiscovery(true);
+    const int slot = startDiscovery(LOCAL_PORTS);
     waitForEvent(slot, HBALIST_ADDED, port1);
     expectEventsForCable(slot);
 }
 
 TEST_F(Restarts, EventsContinueAfterChangeOfAgentPort)
 {
-    const auto findDaemon = [] {
-        constexpr bool IS_DAEMON = true;
-        return findProcess("varezuderozuv", IS_DAEMON, [](const char*) {});
-    };
-    const int slot = startDiscovery(true);
+    const int slot = startDiscovery(LOCAL_PORTS);
     waitForEvent(slot, HBALIST_ADDED, port1);
 
-    // A new TCP port of the agent restarts the daemon.
+    // Change the TCP port of the agent. This restarts the daemon.
+    constexpr int LOCAL_MODE = 1, NEW_TCP_PORT = 24000;
     const pid_t oldDaemon = findDaemon();
-    const Java mode = createObject("ManagementMode").set("mode", 1).set("tcpPortNumber", 24000);
+    const Java mode = createObject("ManagementMode").set("mode", LOCAL_MODE).set("tcpPortNumber", NEW_TCP_PORT);
     ASSERT_EQ(callNative("JniSetManagementMode", {mode}), RM_STATUS_OK);
     ASSERT_TRUE(waitUntil([&] {
         const pid_t daemon = findDaemon();
-        return daemon && daemon != oldDaemon;
+        return daemon != NO_PROCESS && daemon != oldDaemon;
     }));
 
     // The first push of the new daemon can be incomplete, and so cause an event. Wait for the event of a new target

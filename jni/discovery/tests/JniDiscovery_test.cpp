@@ -10,9 +10,62 @@ namespace {
 
 constexpr HBA_NAME REMOTE_PORT = {{0x10, 0, 0x02, 0xD0, 0xF0, 0x50, 0, 0}};  // a port of small_host2.scn
 
+// The state of a port, as Java receives it
+constexpr int LINK_UP = 2, LINK_DOWN = 6;
+
 class Discovery : public DiscoveryTest {
 protected:
-    const HBA_NAME port1 = wwpnOf(port(0xE200)), port2 = wwpnOf(port(0xE200, 1));
+    struct Change {
+        int64_t type;  // an HbaListEvent
+        HBA_NAME port;
+        bool operator==(const Change&) const = default;
+    };
+
+    // Requests that discovery reads port 1 again, and waits for the event at the end.
+    void waitForEndOfDirectedDiscovery(int slot) const
+    {
+        EXPECT_EQ(callNative("JniDirectedDiscoveryUpdate", {port1, 0}), RM_STATUS_OK);
+        ASSERT_TRUE(waitUntil([&] {
+            if (hasEvent(slot))
+                return waitForNextEvent(slot)["eventID"] == HBALIST_DIRECTED_DONE;
+            // If an earlier push arrives after the request, it counts as the reply and causes no event at the end. So
+            // the request is repeated.
+            callNative("JniDirectedDiscoveryUpdate", {port1, 0});
+            return false;
+        }));
+    }
+
+    // Reads the events of a slot up to the end of a directed discovery. Returns the events for a port, except for those
+    // that report a new port.
+    std::vector<Change> readChangesUntilEndOfDirectedDiscovery(int slot) const
+    {
+        std::vector<Change> changes;
+        for (;;) {
+            const Java event = waitForNextEvent(slot);
+            if (event["eventID"] == HBALIST_DIRECTED_DONE)
+                return changes;
+            const bool isEndOfCycle = event["port"] == nullptr;
+            if (isEndOfCycle)
+                continue;
+            EXPECT_THAT(getPortName(event), testing::AnyOf(port1, port2)) << "only local ports are expected";
+            if (event["eventID"] != HBALIST_ADDED)
+                changes.push_back({event["eventID"].number(), getPortName(event)});
+        }
+    }
+
+    // Waits for an event for each of the new ports.
+    static std::map<HBA_NAME, Java> waitForNewPorts(int slot, size_t count)
+    {
+        std::map<HBA_NAME, Java> events;
+        while (events.size() < count) {
+            const Java event = waitForNextEvent(slot);
+            if (event["eventID"] == HBALIST_ADDED)
+                events[getPortName(event)] = event;
+        }
+        return events;
+    }
+
+    const HBA_NAME port1 = wwpnOf(port(DIREZOV_G5)), port2 = wwpnOf(port(DIREZOV_G5, 1));
 };
 
 }  // namespace
@@ -20,111 +73,111 @@ protected:
 TEST_F(Discovery, SlotCanBeLimitedToLocalPorts)
 {
     sim::TestAgent agent("jni-discovery=10.91.0.2", "", "small_host2.scn");
-    const int localSlot = startDiscovery(true), slot = startDiscovery(false);
+    const int localSlot = startDiscovery(LOCAL_PORTS), slot = startDiscovery(ALL_PORTS);
 
-    // The slot without this limit receives an event for each change: a new remote port, a local port without a link, a
-    // new target, and a remote host that does not reply any more.
+    // Add a remote host. The slot for all ports must receive an event for this change, and for each of the next ones.
     ASSERT_EQ(addHost("10.91.0.2"), OOB_HOST_ADDED);
     waitForEvent(slot, HBALIST_ADDED, REMOTE_PORT);
+
+    // Unplug the cable of a local port.
     adapterctl("link 0 unplugged");
     const Java unpluggedPort = waitForEvent(slot, HBALIST_INFO_CHANGED, port1)["port"];
-    constexpr int LINK_DOWN = 6;
     EXPECT_EQ(unpluggedPort["linkA"], LINK_DOWN);
-    EXPECT_EQ(unpluggedPort["localIp"], 0x0A5B0001);  // 10.91.0.1
+    EXPECT_EQ(unpluggedPort["localIp"], 0x0A5B0001) << "the address of this host is 10.91.0.1";
+
+    // Add a target to the other local port.
     adapterctl("add-target 1 50:00:00:00:00:00:00:09 1");
     const Java targets = waitForEvent(slot, HBALIST_TARGETS_CHANGED, port2)["targetList"];
-    EXPECT_TRUE(std::ranges::any_of(targets.elements(), [](const Java& target) {
-        return target["portWwn"] == HBA_NAME{{0x50, 0, 0, 0, 0, 0, 0, 9}};
-    }));
+    std::vector<HBA_NAME> targetNames;
+    for (const Java& target : targets.elements())
+        targetNames.push_back(target["portWwn"].name());
+    EXPECT_THAT(targetNames, testing::Contains(HBA_NAME{{0x50, 0, 0, 0, 0, 0, 0, 9}}));
+
+    // Stop the agent of the remote host.
     agent.stop();
     waitForEvent(slot, HBALIST_UNDISCOVERED, REMOTE_PORT);
 
-    // Request a directed discovery, and wait for its end. If an earlier push arrives after the request, it counts as
-    // the reply and causes no event at the end. So the request is repeated.
-    EXPECT_EQ(callNative("JniDirectedDiscoveryUpdate", {port1, 0}), RM_STATUS_OK);
-    ASSERT_TRUE(waitUntil([&] {
-        if (callNative("JniAreDiscoveryEntriesAvailable", {slot}) == true)
-            return waitForNextEvent(slot)["eventID"] == HBALIST_DIRECTED_DONE;
-        callNative("JniDirectedDiscoveryUpdate", {port1, 0});
-        return false;
-    }));
-
-    // The other slot has received only the changes of local ports.
-    struct Change {
-        int64_t type;
-        HBA_NAME port;
-        bool operator==(const Change&) const = default;
-    };
-    std::vector<Change> localChanges;
-    for (;;) {
-        const Java event = waitForNextEvent(localSlot);
-        if (event["eventID"] == HBALIST_DIRECTED_DONE)
-            break;
-        if (event["port"] == nullptr)
-            continue;
-        EXPECT_THAT(getPortName(event), testing::AnyOf(port1, port2));
-        if (event["eventID"] != HBALIST_ADDED)
-            localChanges.push_back({event["eventID"].number(), getPortName(event)});
-    }
-    EXPECT_EQ(localChanges,
+    // The slot for local ports must have received only the events of local ports. Port 1 has also lost its targets,
+    // because its cable is unplugged. The end of a directed discovery shows that no other event follows.
+    waitForEndOfDirectedDiscovery(slot);
+    EXPECT_EQ(readChangesUntilEndOfDirectedDiscovery(localSlot),
               (std::vector<Change>{
                   {HBALIST_INFO_CHANGED, port1}, {HBALIST_TARGETS_CHANGED, port1}, {HBALIST_TARGETS_CHANGED, port2}}));
 }
 
-// SetPortInfo() has other parameters for each type of port.
 TEST_F(Discovery, JavaReceivesAllTypesOfRemotePorts)
 {
-    // Wait until the list contains the remote host. Then a new start of discovery creates an event for each port.
+    // Add a host with converged adapters, and wait until it is in the list. Then start discovery again, because this
+    // creates an event for each port in the list.
+    constexpr size_t PORT_COUNT = 10;
     const sim::TestAgent agent("jni-discovery=10.91.0.2,fd91::2", "", "converged.scn");
-    const int slot = startDiscovery(false);
+    const int slot = startDiscovery(ALL_PORTS);
     ASSERT_EQ(addHost("fd91::2"), OOB_HOST_ADDED);
     waitForEvent(slot, HBALIST_ADDED, FC_PORT);
-    ASSERT_EQ(callNative("JniInitiateDiscovery", {false, slot}), RM_STATUS_OK);
-    constexpr size_t PORT_COUNT = 10;
-    std::map<HBA_NAME, Java> events;
-    while (events.size() < PORT_COUNT) {
-        const Java event = waitForNextEvent(slot);
-        if (event["eventID"] == HBALIST_ADDED)
-            events[getPortName(event)] = event;
-    }
-    const auto getPortInfo = [&](HBA_NAME port) { return events.at(port)["port"].lastArguments("SetPortInfo"); };
+    ASSERT_EQ(callNative("JniInitiateDiscovery", {ALL_PORTS, slot}), RM_STATUS_OK);
+    const std::map<HBA_NAME, Java> events = waitForNewPorts(slot, PORT_COUNT);
 
-    const Java host = getPortInfo(FC_PORT)[0];
-    const HBA_NAME fabric = {{0x10, 0, 0x02, 0xA5, 0xA5, 0, 0, 1}};
+    // SetPortInfo() has different parameters for each type of port. They begin with the address of the host and the
+    // names of the port. The constants say what the other values mean.
+    const auto getPortInfo = [&](HBA_NAME port) { return events.at(port)["port"].lastArguments("SetPortInfo"); };
     const auto getNodeName = [](HBA_NAME port) {
         port.wwn[0] = 0x20;
         return port;
     };
+    const Java host = getPortInfo(FC_PORT)[0];
+    const HBA_NAME fabric = {{0x10, 0, 0x02, 0xA5, 0xA5, 0, 0, 1}};
     constexpr char HOST_NAME[] = "jni-discovery-2", MAKER[] = "Dovove";
+    constexpr int ALWAYS_1 = 1, NO_LOCAL_IP = 0, NO_SUB_ADAPTER = 0;
+    constexpr int BINDINGS = 0x1002;  // targets can be bound by their WWPN, and automatically
+    constexpr bool HAS_AGENT = true, IS_TARGET = false;
     // clang-format off
+    constexpr int FC_PCI_BUS = 0;
     EXPECT_EQ(getPortInfo(FC_PORT),
-              (JavaList{host, FC_PORT, getNodeName(FC_PORT), fabric, 0xE200, HOST_NAME, MAKER, "KZ16002", 1, true,
-                        2, 0x1002, 0, FUNCTION_FC_SLI4, "KZ50217002", "0", false, 0, 0}));
+              (JavaList{host, FC_PORT, getNodeName(FC_PORT), fabric, DIREZOV_G5, HOST_NAME, MAKER, "KZ16002",
+                        ALWAYS_1, HAS_AGENT, LINK_UP, BINDINGS, NO_LOCAL_IP, FUNCTION_FC_SLI4, "KZ50217002", "0",
+                        IS_TARGET, FC_PCI_BUS, NO_SUB_ADAPTER}));
+
+    // Functions of converged adapters have the state of their own link, and the state of the physical port. Their last
+    // four numbers are the physical port, the PCI function, the PCI bus and the ID of the sub-adapter.
     EXPECT_EQ(getPortInfo(FCOE_FUNCTION),
-              (JavaList{host, FCOE_FUNCTION, getNodeName(FCOE_FUNCTION), fabric, 0x0714, HOST_NAME, MAKER, "KZ10102",
-                        1, true, 2, 2, 0x1002, 0, FUNCTION_CNA | FUNCTION_FCOE, "KZ50217001", false, 0, 2, 0x21, 0}));
+              (JavaList{host, FCOE_FUNCTION, getNodeName(FCOE_FUNCTION), fabric, BRONDEL_FCOE, HOST_NAME, MAKER,
+                        "KZ10102", ALWAYS_1, HAS_AGENT, LINK_UP, LINK_UP, BINDINGS, NO_LOCAL_IP,
+                        FUNCTION_CNA | FUNCTION_FCOE, "KZ50217001", IS_TARGET, 0, 2, 0x21, NO_SUB_ADAPTER}));
+    constexpr int ISCSI_ADAPTER = 0x0712, SRIOV_ADAPTER = 0x0720;  // PCI device ids
     EXPECT_EQ(getPortInfo(ISCSI_FUNCTION),
               (JavaList{host, ISCSI_FUNCTION, ISCSI_FUNCTION, "iqn.2001-04.com.example:host-five",
-                        "iqn.2001-04.com.example:02-d0-f0-51-00-13", "Host five", 0x0712, HOST_NAME, MAKER, "KZ10102",
-                        1, true, 2, 2, 0, FUNCTION_CNA | FUNCTION_ISCSI, "KZ50217001", 1, 3, 0x21, 0}));
+                        "iqn.2001-04.com.example:02-d0-f0-51-00-13", "Host five", ISCSI_ADAPTER, HOST_NAME, MAKER,
+                        "KZ10102", ALWAYS_1, HAS_AGENT, LINK_UP, LINK_UP, NO_LOCAL_IP, FUNCTION_CNA | FUNCTION_ISCSI,
+                        "KZ50217001", 1, 3, 0x21, NO_SUB_ADAPTER}));
+    const HBA_NAME assignedAddress = {{6, 0xAA, 0, 0, 0, 0x21}};  // set by the administrator
     EXPECT_EQ(getPortInfo(SRIOV_NIC),
-              (JavaList{host, SRIOV_NIC, HBA_NAME{{6, 0xAA, 0, 0, 0, 0x21}}, 0x0720, HOST_NAME, MAKER, "KZ14102",
-                        1, true, 2, 2, 0, FUNCTION_CNA | FUNCTION_NIC | FUNCTION_EXTENDED_ATTRIBUTES, "KZ50217003",
-                        2, 1, 0x42, 0}));
+              (JavaList{host, SRIOV_NIC, assignedAddress, SRIOV_ADAPTER, HOST_NAME, MAKER, "KZ14102", ALWAYS_1,
+                        HAS_AGENT, LINK_UP, LINK_UP, NO_LOCAL_IP,
+                        FUNCTION_CNA | FUNCTION_NIC | FUNCTION_EXTENDED_ATTRIBUTES, "KZ50217003", 2, 1, 0x42,
+                        NO_SUB_ADAPTER}));
     // clang-format on
-    EXPECT_EQ(events.at(ISCSI_FUNCTION)["targetList"][0].lastArguments("SetIscsiTargetInfo"),
-              (JavaList{host, "iqn.2001-04.com.example:database", "Database", true, true, ISCSI_FUNCTION}));
-    EXPECT_EQ(events.at(SRIOV_NIC)["vfList"][0].lastArguments("setVFInfo"),
-              (JavaList{host, SRIOV_NIC, HBA_NAME{{6, 0xBB, 0, 0, 0, 1}}}));
 
-    // Java also receives the IP address of the host, and an address with which natives can reach the host.
-    constexpr int IS_V6 = 1;
+    // Java also receives the targets of the iSCSI function, and the virtual functions of the NIC.
+    constexpr bool HAS_SESSIONS = true, IS_CONNECTED = true;
+    EXPECT_EQ(
+        events.at(ISCSI_FUNCTION)["targetList"][0].lastArguments("SetIscsiTargetInfo"),
+        (JavaList{host, "iqn.2001-04.com.example:database", "Database", HAS_SESSIONS, IS_CONNECTED, ISCSI_FUNCTION}));
+    const HBA_NAME virtualFunction = {{6, 0xBB, 0, 0, 0, 1}};
+    EXPECT_EQ(events.at(SRIOV_NIC)["vfList"][0].lastArguments("setVFInfo"),
+              (JavaList{host, SRIOV_NIC, virtualFunction}));
+
+    // Java receives the IP address of the agent: fd91::2.
+    constexpr int TCP_PORT = 23333, IS_V6 = 1;
     const std::vector<uint8_t> address = {0xFD, 0x91, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 2};
-    EXPECT_EQ(events.at(FC_PORT)["port"]["ipInfo"].lastArguments("setIpInfo"), (JavaList{address, 23333, IS_V6}));
+    EXPECT_EQ(events.at(FC_PORT)["port"]["ipInfo"].lastArguments("setIpInfo"), (JavaList{address, TCP_PORT, IS_V6}));
+
+    // Natives can reach the host with the address in the event.
     const Java ports = createObject("ArrayList");
     EXPECT_EQ(callNative("JniGetAllNodeAddr", {host.name(), ports}), RM_STATUS_OK);
     EXPECT_EQ(ports.size(), 2) << "the host has one port for Fibre Channel and one for FCoE";
     const Java attributes = createObject("HbaAttributes");
     EXPECT_EQ(callNative("JniGetAdapterAttributes", {host.name(), FC_PORT, attributes, false}), RM_STATUS_OK);
-    EXPECT_EQ(attributes.lastArguments("SetHbaAttributes")[3], "KZ50217002") << "the serial number must be the same";
+    constexpr int SERIAL_NUMBER = 3;
+    EXPECT_EQ(attributes.lastArguments("SetHbaAttributes")[SERIAL_NUMBER], "KZ50217002")
+        << "the serial number must be the same as in the event";
 }

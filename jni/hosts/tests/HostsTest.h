@@ -1,6 +1,8 @@
 // Fixture for tests of the natives for hosts
 #pragma once
 
+#include <arpa/inet.h>
+
 #include "jni/discovery/tests/DiscoveryTest.h"
 
 using testing::ElementsAre;
@@ -15,6 +17,7 @@ protected:
     // The kinds of hosts that JniAddOOBHost() can add
     enum { WITH_AGENT = 0, CIM_HOST = 1 };
 
+    static Java createHost(const char* name) { return createObject("Host").set("hostName", name); }
     static Java removeHosts(const JavaList& names) { return callNative("JniRemoveOOBHosts", {Java(names)}); }
     static Java removeCimHosts(const JavaList& credentials)
     {
@@ -36,21 +39,26 @@ protected:
 
     enum ScanStatus { IDLE = 1, RUNNING = 2 };
 
-    static Java createRange(uint32_t start, uint32_t end)
+    // Returns the address as a number: 10.0.0.1 is 0x0A000001.
+    static uint32_t parseAddress(const char* address) { return ntohl(inet_addr(address)); }
+
+    // Creates a range of addresses. The range includes both of these addresses.
+    static Java createRange(const char* first, const char* last)
     {
-        return createObject("HostRange").set("startAddr", start).set("endAddr", end);
+        return createObject("HostRange").set("startAddr", parseAddress(first)).set("endAddr", parseAddress(last));
     }
-    static Java startScan(const JavaList& ranges, bool addCimHosts = false)
+    // Scans the ranges, and returns after the end of the scan.
+    static Java runScan(const JavaList& ranges, bool addCimHosts = false)
     {
         return callNative("JniStartOOBHostRangeDiscovery", {ranges, addCimHosts});
     }
 
-    // Returns the number of addresses, of tried addresses and of new hosts, and the ScanStatus.
+    // Indexes of the values that readStatistics() returns. STATUS is a ScanStatus.
+    enum { ADDRESSES, TRIED_ADDRESSES, NEW_HOSTS, STATUS };
     static Java readStatistics()
     {
         const Java control = createObject("HostRangeDiscoveryControl");
         EXPECT_EQ(callNative("JniGetHostRangeDiscStatistics", {control}), RM_STATUS_OK);
         return control.lastArguments("setStatistics");
     }
-    enum { ADDRESSES, TRIED_ADDRESSES, NEW_HOSTS, STATUS };  // indexes in this result
 };

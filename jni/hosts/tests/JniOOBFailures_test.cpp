@@ -24,29 +24,34 @@ protected:
 
 }  // namespace
 
-// If a host cannot be added, the native tries to add it as a CIM host. So it returns the result of this second attempt.
+// If a host cannot be added, the native tries to add it as a CIM host. This fails with OOB_HOST_INVALID, because CIM
+// hosts are not supported. So the native returns this code in all cases.
 TEST_F(HostFailures, FailedChangeLeavesHostListUnchanged)
 {
     const sim::TestAgent agent("jni-host-failures=10.125.0.2", "", "small_host2.scn");
     const auto addRemoteHost = [] { return addHost(REMOTE_HOST); };
     const auto removeRemoteHost = [] { return removeHosts({REMOTE_HOST}); };
 
-    // The agent refuses the request for its ports, or the request for its host name.
-    const std::string READ_PORTS = "182", READ_HOST_NAME = "101";
-    for (const std::string& opcode : {READ_PORTS, READ_HOST_NAME}) {
-        agent.sendOrder("refuse " + opcode + " ff 1 1");
-        EXPECT_EQ(addRemoteHost(), OOB_HOST_INVALID) << opcode;
-        EXPECT_THAT(readHostList(), IsEmpty()) << opcode;
-        agent.sendOrder("normal");
+    // The agent refuses to report its ports or its host name. The host must not be added.
+    for (const char* opcode : {opcodes::PORT_LIST, opcodes::HOST_ATTRIBUTES}) {
+        SCOPED_TRACE(std::string("request ") + opcode + " is refused");
+        agent.refuse(opcode, RM_STATUS_ERROR);
+        EXPECT_EQ(addRemoteHost(), OOB_HOST_INVALID);
+        EXPECT_THAT(readHostList(), IsEmpty());
+        agent.replyNormally();
     }
 
-    // The list cannot be written.
-    std::ofstream(hostsFile()) << "# none yet\n";
+    // The list cannot be written. The host must not be added.
+    std::ofstream(hostsFile()) << "# none yet\n";  // a read-only mount needs an existing file
     EXPECT_EQ(runWithReadOnlyList(addRemoteHost), OOB_HOST_INVALID);
     EXPECT_THAT(readHostList(), IsEmpty());
+
+    // The list contains the host, but cannot be written. The host must not be removed.
     ASSERT_EQ(addRemoteHost(), OOB_HOST_ADDED);
     EXPECT_EQ(runWithReadOnlyList(removeRemoteHost), RM_STATUS_ERROR);
     EXPECT_THAT(readHostList(), ElementsAre(REMOTE_HOST));
+
+    // After that, the host can be removed.
     EXPECT_EQ(removeRemoteHost(), RM_STATUS_OK);
     EXPECT_THAT(readHostList(), IsEmpty());
 }

@@ -44,11 +44,11 @@ protected:
 
     static Java createCredentials(const char* host)
     {
-        constexpr int PORT = 0x11764;  // does not fit into 16 bits
-        return createObject("CIMHostCredentials", {PORT, "user", "secret", "root"})
+        return createObject("CIMHostCredentials", {TCP_PORT_WITH_17_BITS, "user", "secret", "root"})
             .set("hostName", host)
             .set("ipAddressStr", "10.0.0.9");
     }
+    static constexpr int TCP_PORT_WITH_17_BITS = 0x10000 + 5988;
 
     ScriptedDaemon daemon;
 };
@@ -59,70 +59,92 @@ TEST_F(HostRequests, ScanCanBeStoppedAndPreventsSecondScan)
 {
     EXPECT_EQ(callNative("JniStopOOBHostRangeDiscovery"), RM_STATUS_OK) << "without a scan there is nothing to stop";
 
-    // Start a scan of 10.0.0.0 to 10.255.255.255.
-    std::thread scanning([] { EXPECT_EQ(startScan({createRange(0x0A000000, 0x0AFFFFFF)}), RM_STATUS_OK); });
+    // Start a long scan, and wait until it has tried some addresses.
+    std::thread scanning([] { EXPECT_EQ(runScan({createRange("10.0.0.0", "10.255.255.255")}), RM_STATUS_OK); });
     EXPECT_TRUE(waitUntil([] {
         const Java statistics = readStatistics();
-        return statistics[ADDRESSES] == 1 << 24 && statistics[TRIED_ADDRESSES].number() > 20;
+        return statistics[ADDRESSES] == 256 * 256 * 256 && statistics[TRIED_ADDRESSES].number() > 20;
     }));
 
-    // A second scan cannot start, even if the front end changes the status.
+    // Meanwhile a second scan cannot start, even if the front end changes the status.
     for (const int status : {IDLE, RUNNING}) {
         EXPECT_EQ(callNative("JniSetHostRangeDiscStatus", {status}), RM_STATUS_OK);
-        EXPECT_EQ(startScan({}), RM_STATUS_ERROR);
+        EXPECT_EQ(runScan({}), RM_STATUS_ERROR);
         EXPECT_EQ(readStatistics()[STATUS], status);
     }
 
+    // Stop the scan. After that, it must not try any more addresses.
     EXPECT_EQ(callNative("JniStopOOBHostRangeDiscovery"), RM_STATUS_OK);
     const Java statistics = readStatistics();
     scanning.join();
     EXPECT_EQ(statistics[STATUS], IDLE);
-    // The first request is OOB_HOST_BATCH, which announces the scan.
-    EXPECT_EQ(statistics[TRIED_ADDRESSES], takeRequests().size() - 1) << "no address must be tried after the stop";
+    constexpr size_t ANNOUNCEMENT = 1;  // the first request is OOB_HOST_BATCH, which announces the scan
+    EXPECT_EQ(statistics[TRIED_ADDRESSES], takeRequests().size() - ANNOUNCEMENT);
 }
 
 TEST_F(HostRequests, ScanTriesEachAddressOnce)
 {
-    // Addresses that end in 255 are skipped, unless a range begins with them. A range whose start is greater than its
-    // end is empty.
     const struct {
+        const char* title;
         JavaList ranges;
         int addressCount;
         Texts triedAddresses;
     } rows[] = {
-        {{}, 0, {}},
-        {{createRange(0x0A0000FD, 0x0A000101)}, 5, {"10.0.0.253", "10.0.0.254", "10.0.1.0", "10.0.1.1"}},
-        {{createRange(0x0A0000FF, 0x0A0000FF)}, 1, {"10.0.0.255"}},
-        {{createRange(0xFFFFFFFD, 0xFFFFFFFF)}, 3, {"255.255.255.253", "255.255.255.254"}},
-        {{createRange(9, 2), createRange(1, 1), createRange(7, 3), createRange(8, 4), createRange(5, 5)},
+        {"no range", {}, 0, {}},
+        {"addresses that end in 255 are skipped",
+         {createRange("10.0.0.253", "10.0.1.1")},
+         5,
+         {"10.0.0.253", "10.0.0.254", "10.0.1.0", "10.0.1.1"}},
+        {"the first address of a range is not skipped", {createRange("10.0.0.255", "10.0.0.255")}, 1, {"10.0.0.255"}},
+        {"the scan ends after the highest address",
+         {createRange("255.255.255.253", "255.255.255.255")},
+         3,
+         {"255.255.255.253", "255.255.255.254"}},
+        {"three ranges are empty, because their first address is greater than the last",
+         {createRange("0.0.0.9", "0.0.0.2"), createRange("0.0.0.1", "0.0.0.1"), createRange("0.0.0.7", "0.0.0.3"),
+          createRange("0.0.0.8", "0.0.0.4"), createRange("0.0.0.5", "0.0.0.5")},
          2,
          {"0.0.0.1", "0.0.0.5"}},
     };
     for (const auto& row : rows) {
-        EXPECT_EQ(startScan(row.ranges), RM_STATUS_OK);
-        EXPECT_EQ(readStatistics(), (JavaList{row.addressCount, row.triedAddresses.size(), 0, IDLE}));
+        SCOPED_TRACE(row.title);
+        constexpr int NO_NEW_HOSTS = 0;
+        EXPECT_EQ(runScan(row.ranges), RM_STATUS_OK);
+        EXPECT_EQ(readStatistics(), (JavaList{row.addressCount, row.triedAddresses.size(), NO_NEW_HOSTS, IDLE}));
 
-        // The scan announces itself to the daemon with one more request.
         Texts expectedRequests = row.triedAddresses;
-        expectedRequests.push_back(OOB_HOST_BATCH);
+        expectedRequests.push_back(OOB_HOST_BATCH);  // announces the scan to the daemon
         EXPECT_THAT(takeRequests(), UnorderedElementsAreArray(expectedRequests));
     }
 }
 
 TEST_F(HostRequests, HostWithoutAgentIsTriedAsCimHost)
 {
-    const std::string asHost = "10.0.0.1", asCimHost = "cim 10.0.0.1 5989 rero rero root/dovove 10.0.0.1";
-    for (const int reply : {OOB_HOST_NO_ANSWER, OOB_HOST_LISTED, OOB_HOST_LOCAL}) {
-        SCOPED_TRACE(reply);
-        daemon.setReplyStatus(reply);
-        EXPECT_EQ(addHost("10.0.0.1"), reply);
-        EXPECT_EQ(requestCycleAndTakeRequests(),
-                  reply == OOB_HOST_NO_ANSWER ? (Texts{asHost, asCimHost}) : Texts{asHost});
+    constexpr char HOST[] = "10.0.0.1";
+    const std::string withAgent = HOST, asCimHost = "cim 10.0.0.1 5989 rero rero root/dovove 10.0.0.1";
 
-        // A scan does not try a listed host as a CIM host, but the address of this host. One more request announces it.
+    // A request for a CIM host contains the default credentials. The daemon sends the same reply to all requests. A
+    // single host is only tried as a CIM host if it does not reply. A scan also does this if the address belongs to
+    // this host.
+    const struct {
+        const char* title;
+        int reply;
+        Texts requestsForSingleHost;
+        size_t requestCountOfScan;
+    } rows[] = {
+        {"no reply", OOB_HOST_NO_ANSWER, {withAgent, asCimHost}, 3},
+        {"already in the list", OOB_HOST_LISTED, {withAgent}, 2},
+        {"address of this host", OOB_HOST_LOCAL, {withAgent}, 3},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.title);
+        daemon.setReplyStatus(row.reply);
+        EXPECT_EQ(addHost(HOST), row.reply);
+        EXPECT_EQ(requestCycleAndTakeRequests(), row.requestsForSingleHost);
+
         constexpr bool ADD_CIM_HOSTS = true;
-        EXPECT_EQ(startScan({createRange(0x0A000001, 0x0A000001)}, ADD_CIM_HOSTS), RM_STATUS_OK);
-        EXPECT_EQ(takeRequests().size(), reply == OOB_HOST_LISTED ? 2u : 3u);
+        EXPECT_EQ(runScan({createRange(HOST, HOST)}, ADD_CIM_HOSTS), RM_STATUS_OK);
+        EXPECT_EQ(takeRequests().size(), row.requestCountOfScan);
     }
 }
 
@@ -136,65 +158,79 @@ TEST_F(HostRequests, RequestsForCimHostsContainCredentials)
     EXPECT_EQ(removeCimHosts({}), BRIDGE_NO_OBJECT);
     EXPECT_EQ(removeCimHosts({one, "two"}), BRIDGE_NO_OBJECT);
 
-    // Only the lower 16 bits of the TCP port are used to add a host.
+    // A request to add a host only contains the lower 16 bits of the TCP port: 5988.
     EXPECT_EQ(callNative("JniAddOOBHost", {one, CIM_HOST}), DEFAULT_REPLY);
     EXPECT_THAT(requestCycleAndTakeRequests(), ElementsAre("cim one 5988 user secret root one"));
 
-    // A host whose credentials cannot be read is not removed.
+    // The password of the first host cannot be read. So only the second host is removed. This request contains the
+    // whole TCP port.
     failCall("getPassWord");
     EXPECT_EQ(removeCimHosts({one, two}), RM_STATUS_OK);
-    EXPECT_THAT(takeRequests(), ElementsAre("-cim 10.0.0.9 71524 user secret root two"));
+    EXPECT_THAT(takeRequests(),
+                ElementsAre("-cim 10.0.0.9 " + std::to_string(TCP_PORT_WITH_17_BITS) + " user secret root two"));
 }
 
 TEST_F(HostRequests, NoRequestIsSentIfJavaThrows)
 {
     const struct {
+        const char* title;
         std::string native;
         JavaList arguments;
     } rows[] = {
-        {"JniAddOOBHost", {createObject("Host").set("hostName", "one"), WITH_AGENT}},
-        {"JniAddOOBHost", {createCredentials("one"), CIM_HOST}},
-        {"JniRemoveOOBHosts", {Java(JavaList{"one", "two"})}},
-        {"JniStartOOBHostRangeDiscovery", {JavaList{createRange(1, 1), createRange(2, 2)}, false}},
+        {"add a host", "JniAddOOBHost", {createHost("one"), WITH_AGENT}},
+        {"add a CIM host", "JniAddOOBHost", {createCredentials("one"), CIM_HOST}},
+        {"remove two hosts", "JniRemoveOOBHosts", {Java(JavaList{"one", "two"})}},
+        {"scan two ranges",
+         "JniStartOOBHostRangeDiscovery",
+         {JavaList{createRange("0.0.0.1", "0.0.0.1"), createRange("0.0.0.2", "0.0.0.2")}, false}},
     };
     for (const auto& row : rows) {
-        runWithEachCallFailing([&] { return callNative(row.native, row.arguments); },
-                               [&](const std::string& failedCall, const Java& result) {
-                                   // Without its TCP port, a CIM host is added nevertheless.
-                                   const bool isIgnored = failedCall.ends_with("getPort");
-                                   EXPECT_EQ(result, isIgnored ? DEFAULT_REPLY : int(BRIDGE_EXCEPTION)) << failedCall;
-                                   EXPECT_EQ(requestCycleAndTakeRequests().size(), isIgnored ? 1u : 0u) << failedCall;
-                               });
-        EXPECT_THAT(row.native == "JniAddOOBHost" ? requestCycleAndTakeRequests() : takeRequests(),
-                    testing::Not(IsEmpty()));
+        SCOPED_TRACE(row.title);
+        const auto check = [&](const std::string& failedCall, const Java& result) {
+            // A CIM host can be added without its TCP port. So this is the only failure that is ignored.
+            const bool isIgnored = failedCall.ends_with("getPort");
+            EXPECT_EQ(result, isIgnored ? DEFAULT_REPLY : int(BRIDGE_EXCEPTION)) << failedCall;
+            EXPECT_EQ(requestCycleAndTakeRequests().size(), isIgnored ? 1u : 0u) << failedCall;
+        };
+        runWithEachCallFailing([&] { return callNative(row.native, row.arguments); }, check);
+
+        // In the last call of the native, no method has thrown an exception.
+        const bool requestsCycle = row.native != "JniAddOOBHost";
+        EXPECT_THAT(requestsCycle ? takeRequests() : requestCycleAndTakeRequests(), testing::Not(IsEmpty()));
     }
 }
 
 TEST_F(HostRequests, ReportsFailureIfDaemonClosesConnection)
 {
+    constexpr int REMOVED = 1;  // the reply of the daemon if it has removed a host
     const struct {
+        const char* title;
         const char* native;
         JavaList arguments;
         int failure;
-        int successReply;  // if the daemon sends this reply, the native succeeds
+        int successReply;  // if the daemon sends this reply, the native returns 0
     } rows[] = {
-        {"JniAddOOBHost",
-         {createObject("Host").set("hostName", "one"), WITH_AGENT},
-         OOB_HOST_NO_ANSWER,
-         OOB_HOST_ADDED},
-        {"JniAddOOBHost", {createCredentials("one"), CIM_HOST}, OOB_HOST_NO_ANSWER, OOB_HOST_ADDED},
-        {"JniRemoveOOBHosts", {Java(JavaList{"one", "two"})}, RM_STATUS_ERROR, 1},
-        {"JniRemoveOOBCIMHosts", {Java(JavaList{createCredentials("one")})}, RM_STATUS_ERROR, 1},
+        {"add a host", "JniAddOOBHost", {createHost("one"), WITH_AGENT}, OOB_HOST_NO_ANSWER, OOB_HOST_ADDED},
+        {"add a CIM host", "JniAddOOBHost", {createCredentials("one"), CIM_HOST}, OOB_HOST_NO_ANSWER, OOB_HOST_ADDED},
+        {"remove two hosts", "JniRemoveOOBHosts", {Java(JavaList{"one", "two"})}, RM_STATUS_ERROR, REMOVED},
+        {"remove a CIM host",
+         "JniRemoveOOBCIMHosts",
+         {Java(JavaList{createCredentials("one")})},
+         RM_STATUS_ERROR,
+         REMOVED},
     };
     for (const auto& row : rows) {
-        daemon.setReplyStatus(std::nullopt);
-        EXPECT_EQ(callNative(row.native, row.arguments), row.failure) << row.native;
+        SCOPED_TRACE(row.title);
+        daemon.setReplyStatus(std::nullopt);  // closes the connection
+        EXPECT_EQ(callNative(row.native, row.arguments), row.failure);
         daemon.setReplyStatus(row.successReply);
-        EXPECT_EQ(callNative(row.native, row.arguments), 0) << row.native;
+        EXPECT_EQ(callNative(row.native, row.arguments), 0);
     }
 
-    // A scan reports no failure. It only counts no new hosts.
+    // A scan reports no failure. It tries all addresses, and counts no new hosts.
+    constexpr bool ADD_CIM_HOSTS = true;
+    constexpr int ADDRESS_COUNT = 12, NO_NEW_HOSTS = 0;
     daemon.setReplyStatus(std::nullopt);
-    EXPECT_EQ(startScan({createRange(1, 12)}, true), RM_STATUS_OK);
-    EXPECT_EQ(readStatistics(), (JavaList{12, 12, 0, IDLE}));
+    EXPECT_EQ(runScan({createRange("0.0.0.1", "0.0.0.12")}, ADD_CIM_HOSTS), RM_STATUS_OK);
+    EXPECT_EQ(readStatistics(), (JavaList{ADDRESS_COUNT, ADDRESS_COUNT, NO_NEW_HOSTS, IDLE}));
 }

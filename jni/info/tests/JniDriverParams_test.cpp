@@ -8,6 +8,7 @@
 #include "RmParams.h"
 #include "RmStorage.h"
 #include "boe.h"
+#include "jni/info/tests/LongAccept.h"
 #include "simulation/testing/AgentSweep.h"
 #include "simulation/testing/CtTest.h"
 #include "simulation/testing/FullDisk.h"
@@ -16,19 +17,24 @@
 
 class DriverParams : public LoadedJavaTest {
 protected:
+    // The last argument of many natives. NEW_THREAD means that Java calls the library for the first time on this
+    // thread.
+    static constexpr bool NEW_THREAD = true, KNOWN_THREAD = false;
+
     static constexpr int BRIDGE_EXCEPTION = 1002;  // the result of a native if Java throws an exception
     static constexpr HBA_NAME REMOTE_PORT = {{0x10, 0, 0x02, 0xD0, 0xF0, 0x77, 0, 1}};
 
+    // Returns the Java object with the properties of a driver parameter. A global parameter belongs to all ports of a
+    // host.
     static Java readParam(const char* name, HBA_NAME host, HBA_NAME port, bool isGlobal = false)
     {
-        const Java allPorts = createObject("ArrayList");
-        EXPECT_EQ(
-            callNative(isGlobal ? "JniGetDriverParamsGlobal" : "JniGetDriverParams", {host, port, allPorts, true}),
-            RM_STATUS_OK);
-        for (const Java& entry : allPorts.elements())
-            if (entry["driverParamName"] == name)
-                return entry;
-        throw std::runtime_error(name);
+        const char* const native = isGlobal ? "JniGetDriverParamsGlobal" : "JniGetDriverParams";
+        const Java params = createObject("ArrayList");
+        EXPECT_EQ(callNative(native, {host, port, params, NEW_THREAD}), RM_STATUS_OK);
+        for (const Java& param : params.elements())
+            if (param["driverParamName"] == name)
+                return param;
+        throw std::runtime_error(std::string("the driver has no parameter ") + name);
     }
     Java readValue(const char* name) const { return readParam(name, LOCAL_HOST, localPort)["driverParamValue"]; }
 
@@ -37,192 +43,267 @@ protected:
         return createObject("DriverParam").set("driverParamName", name).set("driverParamValue", value);
     }
 
-    const HBA_NAME localPort = wwpnOf(port(0xE200));
+    const HBA_NAME localPort = wwpnOf(port(DIREZOV_G5));
     const TestFolder folder;
 };
 
 TEST_F(DriverParams, ReadsValuesAndDisplayOfParameters)
 {
+    // The management API returns the log mask as its first parameter.
     std::vector<RM_DriverParam> records(160);
-    uint32_t count = 160;
+    auto count = uint32_t(records.size());
     ASSERT_EQ(RM_GetDriverParams(LOCAL_HOST, localPort, records.data(), &count), RM_STATUS_OK);
+    const RM_DriverParam& logMask = records[0];
 
-    // The log mask is shown as a hexadecimal number, the timeout as a decimal number, and automap as a switch.
-    const auto& verbose = records[0];
+    // The front end shows the log mask as a hexadecimal number.
+    constexpr int64_t VALUE = 0, DEFAULT = 0, LOWEST = 0, HIGHEST = 0xFFFFFFFF;
+    constexpr bool IS_SWITCH = false, IS_HEXADECIMAL = true;
     EXPECT_EQ(readParam("log-verbose", LOCAL_HOST, localPort).lastArguments("setDriverParam"),
-              (JavaList{"log-verbose", 0, 0, 0, int64_t{0xFFFFFFFF}, verbose.activation, verbose.flags, 0, true,
-                        "Verbose logging bit-mask"}));
+              (JavaList{"log-verbose", VALUE, DEFAULT, LOWEST, HIGHEST, logMask.activation, logMask.flags, IS_SWITCH,
+                        IS_HEXADECIMAL, "Verbose logging bit-mask"}));
+
+    // It shows this timeout as a decimal number, and "automap" as a switch.
     const Java timeout = readParam("nodev-tmo", LOCAL_HOST, localPort);
-    EXPECT_EQ(
-        Java(JavaList{timeout["defaultValue"], timeout["highest"], timeout["isBoolean"], timeout["isHexadecimal"]}),
-        (JavaList{30, 255, 0, false}));
+    EXPECT_EQ(timeout["defaultValue"], 30);
+    EXPECT_EQ(timeout["highest"], 255);
+    EXPECT_EQ(timeout["isBoolean"], 0);
+    EXPECT_EQ(timeout["isHexadecimal"], false);
     EXPECT_EQ(readParam("automap", LOCAL_HOST, localPort)["isBoolean"], 1);
-    EXPECT_EQ(callNative("JniGetDriverParams", {HBA_NAME{{HOST_CIM}}, localPort, createObject("ArrayList"), false}),
+
+    // Parameters of a CIM host cannot be read.
+    constexpr HBA_NAME CIM_HOST = {{HOST_CIM}};
+    EXPECT_EQ(callNative("JniGetDriverParams", {CIM_HOST, localPort, createObject("ArrayList"), KNOWN_THREAD}),
               RM_STATUS_ERROR_NOT_SUPPORTED);
 }
 
 TEST_F(DriverParams, ReadsLongListWithFullFields)
 {
-    // Create 160 records. Some parameters are switches, unless their highest value is 3. The name and the help text of
-    // most records fill their fields, without a terminating NUL.
-    const auto record = [](std::string name, char highest, std::string help = "") {
-        name.resize(32), help.resize(80);
-        return formatHex(name) + "00000000 000000" + formatHex(std::string{highest}) + "00000001 00000002 8001 8002" +
-               formatHex(help);
+    constexpr size_t NAME_SIZE = 32, HELP_SIZE = 80;
+    constexpr int PARAMS = 160, SWITCHES_AND_NUMBERS = 4;
+    const auto createRecord = [](std::string name, uint32_t highest, std::string help = "") {
+        constexpr uint32_t LOWEST = 0, DEFAULT = 1, VALUE = 2;
+        const std::string flags = "8001", activation = "8002";
+        name.resize(NAME_SIZE);
+        help.resize(HELP_SIZE);
+        return formatHex(name) + formatWords({LOWEST, highest, DEFAULT, VALUE}) + flags + activation + formatHex(help);
     };
-    std::string records = record("LogErrors", 3) + record("automap", 3) + record("logerrors", 1) + record("ack0", 3);
-    for (int i = 4; i < 160; ++i)
-        records += record(std::string(32, 'n'), 9, std::string(80, 'h'));
+
+    // These parameters are switches. But in some drivers, the first two are numbers from 0 to 3. The names are compared
+    // without regard to capital letters.
+    std::string records = createRecord("LogErrors", 3) + createRecord("automap", 3) +  // numbers
+                          createRecord("logerrors", 1) + createRecord("ack0", 3);      // switches
+
+    // The names and help texts of all other parameters fill their fields, without a terminating NUL.
+    for (int i = SWITCHES_AND_NUMBERS; i < PARAMS; ++i)
+        records += createRecord(std::string(NAME_SIZE, 'n'), 9, std::string(HELP_SIZE, 'h'));
     const sim::TestAgent agent("jni-params=10.73.0.2");
-    agent.sendOrder(formatAcceptOrder("107", "00000000 00000000" + records));
+    const std::string firstWords = formatWords({0, 0});
+    agent.sendOrder(formatAcceptOrder(opcodes::DRIVER_PARAMETERS, firstWords + records));
 
-    const Java allPorts = createObject("ArrayList");
-    ASSERT_EQ(callNative("JniGetDriverParams", {agent.host(), REMOTE_PORT, allPorts, false}), RM_STATUS_OK);
-    ASSERT_EQ(allPorts.size(), 160);
-    for (int i = 0; i < 4; ++i)
-        EXPECT_EQ(allPorts[i]["isBoolean"], int(i >= 2)) << i;
-    EXPECT_EQ(allPorts[159].lastArguments("setDriverParam"),
-              (JavaList{std::string(31, 'n'), 2, 1, 0, 9, 0x8002, 0x8001, 0, false, std::string(79, 'h')}));
+    const Java params = createObject("ArrayList");
+    ASSERT_EQ(callNative("JniGetDriverParams", {agent.host(), REMOTE_PORT, params, KNOWN_THREAD}), RM_STATUS_OK);
+    ASSERT_EQ(params.size(), PARAMS);
+    EXPECT_EQ(params[0]["isBoolean"], 0);
+    EXPECT_EQ(params[1]["isBoolean"], 0);
+    EXPECT_EQ(params[2]["isBoolean"], 1);
+    EXPECT_EQ(params[3]["isBoolean"], 1);
+    EXPECT_EQ(params[159].lastArguments("setDriverParam"),
+              (JavaList{std::string(NAME_SIZE - 1, 'n'),     // the last byte of a field is ignored
+                        2, 1, 0, 9,                          // value, default, lowest and highest value
+                        0x8002, 0x8001,                      // activation, flags
+                        0, false,                            // no switch, and no hexadecimal number
+                        std::string(HELP_SIZE - 1, 'h')}));  // help text
 
-    // If the host has 320 parameters, the native repeats the request, although they do not fit into a reply.
-    agent.sendOrder("normal");
-    agent.sendOrder(formatAcceptOrder("107", "00000000 00000000" + records + records));
-    EXPECT_EQ(callNative("JniGetDriverParams", {agent.host(), REMOTE_PORT, createObject("ArrayList"), false}),
+    // The host has 320 parameters, which do not fit into a reply. So the native sends its request twice, and fails.
+    agent.replyNormally();
+    agent.sendOrder(formatAcceptOrder(opcodes::DRIVER_PARAMETERS, firstWords + records + records));
+    EXPECT_EQ(callNative("JniGetDriverParams", {agent.host(), REMOTE_PORT, createObject("ArrayList"), KNOWN_THREAD}),
               RM_STATUS_ERROR_BAD_DATA);
     EXPECT_EQ(agent.receivedRequests().size(), 2u);
 }
 
 TEST_F(DriverParams, QueueDepthTakesEffectAtOnceWithNewerSoftware)
 {
+    // Use the first port of the remote host.
+    constexpr uint32_t MAX_PORTS = 32;
     const sim::TestAgent agent("jni-params=10.73.0.2");
-    uint32_t list[1 + 2 * 32] = {32};
+    uint32_t list[1 + 2 * MAX_PORTS] = {MAX_PORTS};
     ASSERT_EQ(RM_GetAllNodeAddr(agent.host(), reinterpret_cast<RM_NodeAddrList*>(list)), RM_STATUS_OK);
     const HBA_NAME remotePort = reinterpret_cast<RM_NodeAddrList*>(list)->ports[0];
-    const Java defaultActivation = readParam("lun-queue-depth", agent.host(), remotePort, true)["activation"];
+
+    // "activation" says when a change of the parameter takes effect.
+    const auto readActivation = [&] {
+        return readParam("lun-queue-depth", agent.host(), remotePort, true)["activation"];
+    };
+    const Java defaultActivation = readActivation();
     EXPECT_NE(defaultActivation, PARAM_AT_ONCE);
 
     // The host needs at least version 12.6 of the management software. A text of more than 20 bytes counts as no
     // version.
-    const std::pair<std::string, Java> CASES[] = {{"12.6.0.0", PARAM_AT_ONCE},
-                                                  {"12.6", PARAM_AT_ONCE},
-                                                  {"11.6.0.0", defaultActivation},
-                                                  {"12.5.9.9", defaultActivation},
-                                                  {"12.6.0.0.0.0.0.0.0.0.0", defaultActivation}};
-    for (const auto& [version, activation] : CASES) {
-        agent.sendOrder("adapterctl set 0 management-version " + version);
-        EXPECT_EQ(readParam("lun-queue-depth", agent.host(), remotePort, true)["activation"], activation) << version;
+    const struct {
+        std::string version;
+        Java expectedActivation;
+    } rows[] = {
+        {"12.6.0.0", PARAM_AT_ONCE},
+        {"12.6", PARAM_AT_ONCE},
+        {"11.6.0.0", defaultActivation},
+        {"12.5.9.9", defaultActivation},
+        {"12.6.0.0.0.0.0.0.0.0.0", defaultActivation},
+    };
+    for (const auto& row : rows) {
+        agent.sendOrder("adapterctl set 0 management-version " + row.version);
+        EXPECT_EQ(readActivation(), row.expectedActivation) << "version " << row.version;
     }
 }
 
 TEST_F(DriverParams, SendsFlagsForTemporaryAndGlobalChanges)
 {
+    const struct {
+        const char* title;
+        bool isTemporary, isGlobal;
+        int flags;                   // of the same call of the management API
+        RM_STATUS statusOnThisHost;  // the driver of this host cannot permanently change a parameter of a single port
+    } rows[] = {
+        {"permanent change for one port", false, false, SET_PARAM_PERMANENT, RM_STATUS_ERROR_NOT_SUPPORTED},
+        {"permanent change for all ports", false, true, SET_PARAM_PERMANENT | SET_PARAM_GLOBAL, RM_STATUS_OK},
+        {"temporary change for one port", true, false, 0, RM_STATUS_OK},
+        {"temporary change for all ports", true, true, SET_PARAM_GLOBAL, RM_STATUS_OK},
+    };
     const sim::TestAgent agent("jni-params=10.73.0.2");
-    for (const bool isTemporary : {false, true}) {
-        for (const bool isGlobal : {false, true}) {
-            const int flags = (isTemporary ? 0 : SET_PARAM_PERMANENT) + (isGlobal ? SET_PARAM_GLOBAL : 0);
-            const int value = 250 + flags;
-            const Java change = createParam("nodev-tmo", value)
-                                    .set("driverParamTemporary", isTemporary)
-                                    .set("driverParamGlobal", isGlobal);
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.title);
+        const int value = 250 + row.flags;  // different in each row
+        const Java change = createParam("nodev-tmo", value)
+                                .set("driverParamTemporary", row.isTemporary)
+                                .set("driverParamGlobal", row.isGlobal);
 
-            // The native sends the same request as the management API.
-            constexpr size_t HEADER_SIZE = 104;
-            char request[32];
-            sprintf(request, "nodev-tmo=0x%x", value);
-            agent.sendOrder("normal");
-            callNative("JniSetDriverParam", {agent.host(), REMOTE_PORT, change, false});
-            RM_SetDriverParam(agent.host(), REMOTE_PORT, request, flags);
-            const auto received = agent.receivedRequests();
-            ASSERT_EQ(received.size(), 2u);
-            EXPECT_EQ(received[0].substr(HEADER_SIZE), received[1].substr(HEADER_SIZE)) << flags;
+        // The native sends the same request to a remote host as the management API.
+        constexpr size_t HEADER_SIZE = 104;
+        char assignment[32];
+        sprintf(assignment, "nodev-tmo=0x%x", value);
+        agent.replyNormally();
+        callNative("JniSetDriverParam", {agent.host(), REMOTE_PORT, change, KNOWN_THREAD});
+        RM_SetDriverParam(agent.host(), REMOTE_PORT, assignment, row.flags);
+        const auto received = agent.receivedRequests();
+        ASSERT_EQ(received.size(), 2u);
+        EXPECT_EQ(received[0].substr(HEADER_SIZE), received[1].substr(HEADER_SIZE));
 
-            // The driver of this host cannot permanently change a parameter of a single port.
-            const bool isRefused = !isTemporary && !isGlobal;
-            EXPECT_EQ(callNative("JniSetDriverParam", {LOCAL_HOST, localPort, change, true}),
-                      isRefused ? RM_STATUS_ERROR_NOT_SUPPORTED : RM_STATUS_OK)
-                << flags;
-            EXPECT_EQ(readValue("nodev-tmo") == value, !isRefused) << flags;
-        }
+        // On this host, the parameter has the new value if the native succeeds.
+        EXPECT_EQ(callNative("JniSetDriverParam", {LOCAL_HOST, localPort, change, NEW_THREAD}), row.statusOnThisHost);
+        EXPECT_EQ(readValue("nodev-tmo") == value, row.statusOnThisHost == RM_STATUS_OK)
+            << "the value is " << readValue("nodev-tmo");
     }
+
     // Restore the value, because other tests read the same configuration file.
     RM_SetDriverParam(LOCAL_HOST, localPort, "nodev-tmo=30", SET_PARAM_PERMANENT | SET_PARAM_GLOBAL);
 }
 
 TEST_F(DriverParams, FailedChangeKeepsValue)
 {
-    const Java change = createParam("nodev-tmo", 77).set("driverParamTemporary", true);
-    const auto set = [&] { return callNative("JniSetDriverParam", {LOCAL_HOST, localPort, change, false}); };
-    constexpr int TEMPORARY = 0;
-    runWithEachCallFailing(set, [&](const std::string& call, const Java& result) {
-        EXPECT_EQ(result, BRIDGE_EXCEPTION) << call;
-        EXPECT_EQ(readValue("nodev-tmo"), 30) << call;
+    constexpr int OLD_VALUE = 30, NEW_VALUE = 77, TEMPORARY = 0;
+    const Java change = createParam("nodev-tmo", NEW_VALUE).set("driverParamTemporary", true);
+    const auto setParam = [&] {
+        return callNative("JniSetDriverParam", {LOCAL_HOST, localPort, change, KNOWN_THREAD});
+    };
+
+    // Each call into Java throws an exception in turn.
+    runWithEachCallFailing(setParam, [&](const std::string& failedCall, const Java& result) {
+        SCOPED_TRACE("exception in " + failedCall);
+        EXPECT_EQ(result, BRIDGE_EXCEPTION);
+        EXPECT_EQ(readValue("nodev-tmo"), OLD_VALUE);
     });
+
+    // Each call to the driver fails in turn.
+    const auto restoreOldValue = [&] { RM_SetDriverParam(LOCAL_HOST, localPort, "nodev-tmo=30", TEMPORARY); };
+    const auto checkValue = [&](const sim::Outcome& outcome) {
+        EXPECT_EQ(readValue("nodev-tmo"), outcome.status == RM_STATUS_OK ? NEW_VALUE : OLD_VALUE);
+    };
     sim::testWithEachCallFailing(
-        {.prepare = [&] { RM_SetDriverParam(LOCAL_HOST, localPort, "nodev-tmo=30", TEMPORARY); },
-         .operation = [&] { return RM_STATUS(set().number()); },
-         .check = [&](const sim::Outcome& outcome) { EXPECT_EQ(readValue("nodev-tmo"), outcome.status ? 30 : 77); }});
+        {.prepare = restoreOldValue, .operation = [&] { return RM_STATUS(setParam().number()); }, .check = checkValue});
 }
 
 TEST_F(DriverParams, BatchJobAppliesSavedFile)
 {
+    // The user has selected two of four parameters.
     const std::string path = folder.path(std::string(150, 'p') + ".dpv");
-    const Java selectedParams =
-        JavaList{createParam("nodev-tmo", 61).set("selected", true), createParam("topology", 2),
-                 createParam("log-verbose", 16).set("selected", true), createParam("automap", 0)};
-    ASSERT_EQ(
-        callNative("JniSaveDriverParameters", {path, "100%s", "a text that is too long", "third", selectedParams}),
-        RM_STATUS_OK);
+    const Java params = JavaList{
+        createParam("nodev-tmo", 61).set("selected", true),
+        createParam("topology", 2),
+        createParam("log-verbose", 16).set("selected", true),
+        createParam("automap", 0),
+    };
+    ASSERT_EQ(callNative("JniSaveDriverParameters", {path, "100%s", "a text that is too long", "third", params}),
+              RM_STATUS_OK);
 
     // The file contains a header with texts at fixed offsets, and the selected parameters. Long texts are truncated.
     std::string header(64, '\0');
-    for (const auto& [place, text] :
-         std::map<size_t, std::string>{{0, "DPV"}, {4, "100%s"}, {20, "a text that is "}, {36, "third"}, {56, "2"}})
-        header.replace(place, text.size(), text);
+    const auto put = [&](size_t offset, const std::string& text) { header.replace(offset, text.size(), text); };
+    put(0, "DPV");
+    put(4, "100%s");
+    put(20, "a text that is ");
+    put(36, "third");
+    put(56, "2");  // number of parameters
     EXPECT_EQ(contentOf(path), header + "nodev-tmo=0x3d,log-verbose=0x10");
-    EXPECT_EQ(callNative("JniValidateDpvFile", {path}), "100%s:::a text that is ");
+    EXPECT_EQ(callNative("JniValidateDpvFile", {path}), "100%s:::a text that is ")
+        << "the native returns the first two texts";
 
-    // Run a batch job with this file.
+    // Run a batch job with this file, for all ports of this host, and wait until the job is done.
     uint32_t job;
     std::promise<void> done;
-    const BOE_BATCH_ARG allPorts = {localPort, LOCAL_HOST, 1, BOE_LOCAL_HOST};
-    ASSERT_EQ(BOE_CreateBatchJob(BOE_JOB_DRIVER_PARAMS, path.c_str(), &job), BOE_RSLT_SUCCESS);
+    const BOE_BATCH_ARG allPorts = {
+        .hbaAddress = localPort, .proxyAddress = LOCAL_HOST, .globalFlag = 1, .hostName = BOE_LOCAL_HOST};
     const auto onEvent = [](uint32_t, BOE_CALLBACK_REASON reason, BOE_CALLBACK_RECORD*, void* promise) {
         if (reason == BOE_CB_JOB_DONE)
             static_cast<std::promise<void>*>(promise)->set_value();
     };
+    ASSERT_EQ(BOE_CreateBatchJob(BOE_JOB_DRIVER_PARAMS, path.c_str(), &job), BOE_RSLT_SUCCESS);
     BOE_RegisterCallBack(job, onEvent, &done);
     BOE_AddBatchArg(job, &allPorts);
     ASSERT_EQ(BOE_ExecuteBatchJob(job), BOE_RSLT_SUCCESS);
     done.get_future().wait();
     BOE_CloseBatchJob(job);
-    EXPECT_EQ(Java(JavaList{readValue("nodev-tmo"), readValue("log-verbose"), readValue("topology")}),
-              (JavaList{61, 16, 0}));
+
+    // The selected parameters have the saved values. The parameter "topology" was not selected, and has not changed.
+    EXPECT_EQ(readValue("nodev-tmo"), 61);
+    EXPECT_EQ(readValue("log-verbose"), 16);
+    EXPECT_EQ(readValue("topology"), 0);
 }
 
 TEST_F(DriverParams, FailedSaveKeepsExistingFile)
 {
     const std::string path = folder.write("old.dpv", "old");
-    const Java selectedParams = JavaList{createParam("nodev-tmo", 61).set("selected", true)};
+    const Java params = JavaList{createParam("nodev-tmo", 61).set("selected", true)};
     const auto save = [&](const std::string& to) {
-        return callNative("JniSaveDriverParameters", {to, "a", "b", "c", selectedParams});
+        return callNative("JniSaveDriverParameters", {to, "a", "b", "c", params});
     };
 
-    // Files that cannot be created: in a missing folder, below a file, in place of a pipe, and on a full disk
+    // The folder does not exist, or is a file.
     EXPECT_EQ(save(folder.path("none/new.dpv")), RM_STATUS_ERROR_NO_ENTITY);
     EXPECT_EQ(save(path + "/new.dpv"), RM_STATUS_ERROR_OPENING_RESOURCE);
+
+    // The path belongs to a pipe. The natives must neither replace the pipe nor wait for data from it.
     ASSERT_EQ(mkfifo(folder.path("pipe").c_str(), 0600), 0);
     const Descriptor reader(open(folder.path("pipe").c_str(), O_RDONLY | O_NONBLOCK));
     EXPECT_EQ(save(folder.path("pipe")), RM_STATUS_ERROR_OPENING_RESOURCE);
     EXPECT_EQ(callNative("JniValidateDpvFile", {folder.path("pipe")}), "");
-    EXPECT_EQ((FullDisk(), save(path)), 200);
-    runWithEachCallFailing([&] { return save(path); },
-                           [&](const std::string& call, const Java& result) {
-                               EXPECT_EQ(result, BRIDGE_EXCEPTION) << call;
-                               EXPECT_EQ(contentOf(path), "old") << call;
-                           });
 
-    // Files that are too short, have a different format, or do not exist
-    for (const std::string& content : {std::string("DPV\0short", 9), "DPVX" + std::string(60, '\0')})
-        EXPECT_EQ(callNative("JniValidateDpvFile", {folder.write("bad.dpv", content)}), "");
+    // The disk is full.
+    {
+        const FullDisk fullDisk;
+        EXPECT_EQ(save(path), RM_STATUS_ERROR_OPENING_RESOURCE);
+    }
+
+    // Each call into Java throws an exception in turn.
+    const auto check = [&](const std::string& failedCall, const Java& result) {
+        SCOPED_TRACE("exception in " + failedCall);
+        EXPECT_EQ(result, BRIDGE_EXCEPTION);
+        EXPECT_EQ(contentOf(path), "old");
+    };
+    runWithEachCallFailing([&] { return save(path); }, check);
+
+    // These files are too short, have a different format, or do not exist. So they are not valid.
+    const std::string tooShort("DPV\0short", 9), differentFormat = "DPVX" + std::string(60, '\0');
+    EXPECT_EQ(callNative("JniValidateDpvFile", {folder.write("bad.dpv", tooShort)}), "");
+    EXPECT_EQ(callNative("JniValidateDpvFile", {folder.write("bad.dpv", differentFormat)}), "");
     EXPECT_EQ(callNative("JniValidateDpvFile", {folder.path("none.dpv")}), "");
 }

@@ -19,155 +19,200 @@ using testing::HasSubstr;
 
 class GeneralInfo : public LoadedJavaTest {
 protected:
+    // The last argument of many natives. NEW_THREAD means that Java calls the library for the first time on this
+    // thread.
+    static constexpr bool NEW_THREAD = true, KNOWN_THREAD = false;
+
+    // Returns what Java must receive for the data of a transceiver.
     static JavaList getExpectedArguments(const RM_SFF_DATA& data)
     {
+        constexpr size_t EXTENDED_COMPLIANCE = 36;  // offset in the first page of the transceiver
         const RM_SFF_SUMMARY& module = data.summary;
-        return {module.VendorName,
-                module.VendorSN,
-                module.DateCode,
-                module.VendorPN,
-                module.VendorRev,
-                JavaList{module.VendorOui[0], module.VendorOui[1], module.VendorOui[2]},
-                data.pageA0[0],
-                data.pageA0[1],
-                data.pageA0[2],
-                module.Wavelength,
-                module.FcSpeeds,
-                module.TxPower,
-                module.RxPower,
-                module.Vcc,
-                module.Temperature,
-                module.TxBiasCurrent,
-                true,
-                true,
-                true,
-                2,
-                data.pageA0[36]};
+        const JavaList vendorId = {module.VendorOui[0], module.VendorOui[1], module.VendorOui[2]};
+        return {
+            // texts of the vendor
+            module.VendorName,
+            module.VendorSN,
+            module.DateCode,
+            module.VendorPN,
+            module.VendorRev,
+            vendorId,
+            // identifier, extended identifier and connector
+            data.pageA0[0],
+            data.pageA0[1],
+            data.pageA0[2],
+            // properties and measured values
+            module.Wavelength,
+            module.FcSpeeds,
+            module.TxPower,
+            module.RxPower,
+            module.Vcc,
+            module.Temperature,
+            module.TxBiasCurrent,
+            // whether the three parts of the data are valid
+            true,
+            true,
+            true,
+            // version of the record, and a value that only this version has
+            2,
+            data.pageA0[EXTENDED_COMPLIANCE],
+        };
     }
 
-    const HBA_NAME localPort = wwpnOf(port(0xF400));
+    const HBA_NAME localPort = wwpnOf(port(ZEVUDE));
 };
 
 TEST_F(GeneralInfo, ReadsTransceiversOfPortAndTrunk)
 {
+    // Java receives the same data as a caller of the management API.
     RM_SFF_DATA data{};
     uint32_t size = sizeof data;
     ASSERT_EQ(RM_GetSffData(LOCAL_HOST, localPort, &data, &size), RM_STATUS_OK);
     const Java module = createObject("HbaDigitalDiagnostics");
-    ASSERT_EQ(callNative("JniGetSffData", {LOCAL_HOST, localPort, module, false}), RM_STATUS_OK);
+    ASSERT_EQ(callNative("JniGetSffData", {LOCAL_HOST, localPort, module, KNOWN_THREAD}), RM_STATUS_OK);
     EXPECT_THAT(module["vendorName"].text(), HasSubstr("DOVOVE OPTICS"));
     EXPECT_EQ(module.lastArguments("SetDigitalDiagnostics"), getExpectedArguments(data));
 
-    // A port of a trunk has two transceivers.
+    // Two links of the port work as a trunk. So the port has two transceivers, and needs another native.
     ASSERT_EQ(RM_SetTrunkMode(LOCAL_HOST, localPort, TRUNK_TWO_LINKS), RM_STATUS_OK);
     ASSERT_EQ(RM_ResetHBA(LOCAL_HOST, localPort), RM_STATUS_OK);
-    EXPECT_EQ(callNative("JniGetSffData", {LOCAL_HOST, localPort, module, false}), RM_STATUS_ERROR_TRUNKING_ENABLED);
-    const Java lanes = createObject("ArrayList");
-    ASSERT_EQ(callNative("JniGetTrunkedSffData", {LOCAL_HOST, localPort, lanes, true}), RM_STATUS_OK);
-    ASSERT_EQ(lanes.size(), 2);
-    EXPECT_NE(lanes[0]["serialNumber"], lanes[1]["serialNumber"]);
-    EXPECT_EQ(callNative("JniGetTrunkedSffData", {HBA_NAME{{HOST_CIM}}, localPort, lanes, false}),
+    EXPECT_EQ(callNative("JniGetSffData", {LOCAL_HOST, localPort, module, KNOWN_THREAD}),
+              RM_STATUS_ERROR_TRUNKING_ENABLED);
+    const Java modules = createObject("ArrayList");
+    ASSERT_EQ(callNative("JniGetTrunkedSffData", {LOCAL_HOST, localPort, modules, NEW_THREAD}), RM_STATUS_OK);
+    ASSERT_EQ(modules.size(), 2);
+    EXPECT_NE(modules[0]["serialNumber"], modules[1]["serialNumber"]);
+
+    // After a failure, the list has not changed.
+    constexpr HBA_NAME CIM_HOST = {{HOST_CIM}};
+    EXPECT_EQ(callNative("JniGetTrunkedSffData", {CIM_HOST, localPort, modules, KNOWN_THREAD}),
               RM_STATUS_ERROR_NOT_SUPPORTED);
-    EXPECT_EQ(lanes.size(), 2);
+    EXPECT_EQ(modules.size(), 2);
 }
 
 TEST_F(GeneralInfo, ReadsOldTransceiverRecordAndEmptyTrunk)
 {
+    // The remote host sends a record of version 1 or 2. All its other bytes are 5. Version 1 lacks two values, for
+    // which Java receives 0.
+    constexpr uint32_t UNUSED = 0, RECORD_SIZE = 948;
     const sim::TestAgent agent("jni-general=10.74.0.2");
     const Java module = createObject("HbaDigitalDiagnostics");
-
-    // Version 1 of the record lacks two fields, for which Java receives 0.
-    for (const auto& [version, expectedValue] : {std::pair{"01000000", 0}, {"02000000", 5}}) {
-        agent.sendOrder(
-            formatAcceptOrder("1fe", "00000000 00000000 000003b4" + (version + formatHex(std::string(944, 5)))));
-        ASSERT_EQ(callNative("JniGetSffData", {agent.host(), FC_PORT, module, false}), RM_STATUS_OK);
-        const Java arguments = module.lastArguments("SetDigitalDiagnostics");
-        EXPECT_EQ(Java(JavaList{arguments[10], arguments[20]}), JavaList(2, expectedValue)) << version;
+    const struct {
+        std::string version;  // with the lowest byte first
+        int expectedValue;
+    } rows[] = {{"01000000", 0}, {"02000000", 5}};
+    for (const auto& row : rows) {
+        SCOPED_TRACE("version " + row.version);
+        const std::string record = row.version + formatHex(std::string(RECORD_SIZE - 4, 5));
+        agent.sendOrder(formatAcceptOrder(opcodes::TRANSCEIVER, formatWords({UNUSED, UNUSED, RECORD_SIZE}) + record));
+        ASSERT_EQ(callNative("JniGetSffData", {agent.host(), FC_PORT, module, KNOWN_THREAD}), RM_STATUS_OK);
+        EXPECT_EQ(module["speedCode"], row.expectedValue);
+        EXPECT_EQ(module["pageByte36"], row.expectedValue);
     }
 
-    // The native fails if the trunk has no ports.
-    agent.sendOrder("normal");
-    agent.sendOrder(formatLongAcceptOrder("761", formatHex(std::string(8 + sizeof(RM_TRUNK_INFO), 0))));
+    // The remote host reports a trunk without ports. The management API accepts this reply, but the native fails.
+    agent.replyNormally();
+    agent.sendOrder(formatLongAcceptOrder(opcodes::TRUNKS, formatHex(std::string(8 + sizeof(RM_TRUNK_INFO), 0))));
     RM_TRUNK_INFO trunk{};
     ASSERT_EQ(RM_GetTrunkInfo(agent.host(), FC_PORT, &trunk), RM_STATUS_OK);
-    EXPECT_EQ(callNative("JniGetTrunkedSffData", {agent.host(), FC_PORT, createObject("ArrayList"), false}),
+    EXPECT_EQ(callNative("JniGetTrunkedSffData", {agent.host(), FC_PORT, createObject("ArrayList"), KNOWN_THREAD}),
               RM_STATUS_ERROR);
 }
 
 TEST_F(GeneralInfo, ReadsTargetCountersAndClearsPhyCounters)
 {
+    // A port in target mode offers storage to other hosts. It has 15 additional counters.
     const sim::TestAgent agent("jni-general=10.74.0.2", "", "converged.scn");
-    const auto read = [&](int status) {
+    const auto readTargetCounters = [&] {
+        constexpr int FIRST = 29, COUNT = 15;  // their place among the arguments
         const Java holder = createObject("HbaPortStatistics");
-        EXPECT_EQ(callNative("JniGetPortStatistics", {agent.host(), FC_PORT, holder, false}), status);
-        const Java allFeatures = holder.lastArguments("SetHbaPortStatistics");
-        const JavaList each = allFeatures == nullptr ? JavaList(49) : allFeatures.elements();
-        return Java(JavaList(each.begin() + 29, each.begin() + 44));  // the arguments for target mode
+        EXPECT_EQ(callNative("JniGetPortStatistics", {agent.host(), FC_PORT, holder, KNOWN_THREAD}), RM_STATUS_OK);
+        const JavaList all = holder.lastArguments("SetHbaPortStatistics").elements();
+        return Java(JavaList(all.begin() + FIRST, all.begin() + FIRST + COUNT));
     };
-    EXPECT_EQ(read(RM_STATUS_OK), JavaList(15, 0));
 
-    // Put the port into target mode. In the remote host, the wide counters have the values 0x100000001, 0x100000002 and
-    // so on, and the narrow counters 101, 102 and so on.
+    // The port is not in target mode.
+    EXPECT_EQ(readTargetCounters(), JavaList(15, 0));
+
+    // Put the port into target mode. The remote host sends 39 wide counters with the values WIDE, WIDE + 1 and so on,
+    // and 16 narrow counters with the values 101, 102 and so on. The first 16 wide counters are write commands, and the
+    // next 16 are read commands. Java receives their sums.
     agent.sendOrder("target-mode " + hexText(&FC_PORT, sizeof FC_PORT));
-    constexpr int64_t WIDE = 0x100000001, WRITES = 16 * WIDE + 120, READS = 16 * WIDE + 376;
-    EXPECT_EQ(read(RM_STATUS_OK), (JavaList{WRITES, READS, WIDE >> 10, WIDE >> 10, WRITES + READS + WIDE + 32, 110, 104,
-                                            103, 109, 105, 111, 112, 115, 113, 114}));
+    constexpr int64_t WIDE = 0x100000001, SUM_FROM_0_TO_15 = 120, SUM_FROM_16_TO_31 = 376;
+    constexpr int64_t WRITES = 16 * WIDE + SUM_FROM_0_TO_15, READS = 16 * WIDE + SUM_FROM_16_TO_31;
+    constexpr int64_t OTHER_COMMANDS = WIDE + 32, KILOBYTES = WIDE / 1024;
+    EXPECT_EQ(readTargetCounters(), (JavaList{WRITES, READS,                    // commands
+                                              KILOBYTES, KILOBYTES,             // written and read
+                                              WRITES + READS + OTHER_COMMANDS,  // all commands
+                                              110, 104, 103, 109, 105, 111, 112, 115, 113, 114}));
 
-    // 5000 bytes read and 3000 bytes written are reported as 4 and 2 KB.
-    agent.sendOrder(formatAcceptOrder("106", formatHex(std::string(32 + 280, 0)) + "0000000000001388 0000000000000bb8" +
-                                                 formatHex(std::string(88, 0))));
-    EXPECT_EQ(read(RM_STATUS_OK), (JavaList{0, 0, 2, 4, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0}));
+    // The remote host has read 5000 bytes and written 3000 bytes. Java receives 4 and 2 KB.
+    constexpr size_t BYTES_BEFORE_TOTALS = 32 + 280, BYTES_AFTER_TOTALS = 88;
+    const std::string bytesRead = formatWords({0, 5000}), bytesWritten = formatWords({0, 3000});
+    agent.sendOrder(formatAcceptOrder(opcodes::COMSTAR_STATISTICS, formatHex(std::string(BYTES_BEFORE_TOTALS, 0)) +
+                                                                       bytesRead + bytesWritten +
+                                                                       formatHex(std::string(BYTES_AFTER_TOTALS, 0))));
+    EXPECT_EQ(readTargetCounters(), (JavaList{0, 0, 2, 4, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0}));
 
-    // If only the counters for target mode cannot be read, Java receives nothing.
-    agent.sendOrder("heal 106");
-    agent.sendOrder("refuse 106 1 0 0");
+    // The remote host refuses to send the counters for target mode. Java must receive no counters at all.
+    agent.replyNormallyTo(opcodes::COMSTAR_STATISTICS);
+    agent.sendOrder(std::string("refuse ") + opcodes::COMSTAR_STATISTICS + " 1 0 0");
     const Java untouched = createObject("HbaPortStatistics");
-    EXPECT_NE(callNative("JniGetPortStatistics", {agent.host(), FC_PORT, untouched, false}), RM_STATUS_OK);
+    EXPECT_NE(callNative("JniGetPortStatistics", {agent.host(), FC_PORT, untouched, KNOWN_THREAD}), RM_STATUS_OK);
     EXPECT_EQ(untouched.lastArguments("SetHbaPortStatistics"), nullptr);
 
-    // Clear the counters of a PHY (the chip for a copper cable).
-    const auto clear = [&](HBA_NAME port) { return callNative("JniClear10GBaseTCounters", {agent.host(), port}); };
-    const auto frames = [&] {
+    // A port with a copper cable has a PHY, whose counters can be cleared.
+    const auto clearCounters = [&](HBA_NAME port) {
+        return callNative("JniClear10GBaseTCounters", {agent.host(), port});
+    };
+    const auto readPhyCounter = [&] {
         const Java holder = createObject("HbaPortStatistics");
-        EXPECT_EQ(callNative("JniGetPortStatistics", {agent.host(), SRIOV_NIC, holder, false}), RM_STATUS_OK);
+        EXPECT_EQ(callNative("JniGetPortStatistics", {agent.host(), SRIOV_NIC, holder, KNOWN_THREAD}), RM_STATUS_OK);
         return holder["cnaStat1063"];
     };
-    EXPECT_EQ(clear(FC_PORT), RM_STATUS_ERROR_NOT_SUPPORTED) << "this port has no such PHY";
-    sim::testRequestFailures(agent, "11f", [&] { return clear(SRIOV_NIC); });
-    EXPECT_EQ(frames(), 5000000022);
-    EXPECT_EQ(clear(SRIOV_NIC), RM_STATUS_OK);
-    EXPECT_EQ(frames(), 0);
+    EXPECT_EQ(clearCounters(FC_PORT), RM_STATUS_ERROR_NOT_SUPPORTED) << "this port has no PHY";
+    sim::testRequestFailures(agent, opcodes::CLEAR_PHY_COUNTERS, [&] { return clearCounters(SRIOV_NIC); });
+    EXPECT_EQ(readPhyCounter(), 5000000022) << "a failed native must not clear the counter";
+    EXPECT_EQ(clearCounters(SRIOV_NIC), RM_STATUS_OK);
+    EXPECT_EQ(readPhyCounter(), 0);
 }
 
 TEST_F(GeneralInfo, ReadsCapabilities)
 {
-    const Java feature = createObject("HbaFeature"), allFeatures = createObject("HbaFeature");
+    // One native reads a single capability. For an unknown number, Java receives nothing.
     constexpr int UNKNOWN_FEATURE = FEATURE_COUNT, SUPPORTED_FEATURE = 300;
+    const Java feature = createObject("HbaFeature");
     EXPECT_EQ(callNative("JniGetHbaFeature", {LOCAL_HOST, localPort, feature, UNKNOWN_FEATURE}),
               RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_EQ(feature.lastArguments("setHbaFeature"), nullptr);
     EXPECT_EQ(callNative("JniGetHbaFeature", {LOCAL_HOST, localPort, feature, SUPPORTED_FEATURE}), RM_STATUS_OK);
     EXPECT_EQ(feature["feature"], 1);
 
+    // Another native reads all of them. Java receives the same list as a caller of the management API.
     uint8_t values[FEATURE_COUNT] = {};
     ASSERT_EQ(RM_GetHBAFeatureList(LOCAL_HOST, localPort, FEATURE_COUNT, values), RM_STATUS_OK);
+    const Java allFeatures = createObject("HbaFeature");
     EXPECT_EQ(callNative("JniGetHbaFeatureList", {LOCAL_HOST, localPort, allFeatures}), RM_STATUS_OK);
     EXPECT_EQ(allFeatures["features"], JavaList(values, values + FEATURE_COUNT));
 }
 
 TEST_F(GeneralInfo, ReportsProgressOfReportToOtherThread)
 {
+    // Another thread writes a report about all ports. It is stopped at the first port until this thread has read the
+    // number of remaining ports.
     const TestFolder folder;
-    sim::HeldCall call({.call = "HBA_GetPortStatistics"});  // holds the report at its first port
+    sim::HeldCall call({.call = "HBA_GetPortStatistics"});
     auto report = std::async(std::launch::async, [&] {
         return callNative("JniGetReport", {folder.path("a"), "xml"}).number();
     });
     call.waitUntilMade();
     int64_t maxPortsLeft = callNative("JniGetReportingStatus").number();
+
+    // This number is never more than three, and becomes 0 at the end.
     call.release();
     while (report.wait_for(std::chrono::milliseconds(1)) != std::future_status::ready)
         maxPortsLeft = std::max(maxPortsLeft, callNative("JniGetReportingStatus").number());
-    EXPECT_EQ(report.get(), 0);
+    EXPECT_EQ(report.get(), RM_STATUS_OK);
     EXPECT_THAT(maxPortsLeft, testing::AllOf(testing::Gt(0), testing::Le(3)));
     EXPECT_EQ(callNative("JniGetReportingStatus"), 0);
     EXPECT_THAT(folder.read("a"), testing::StartsWith("<"));
@@ -177,26 +222,31 @@ TEST_F(GeneralInfo, ReportsProgressOfReportToOtherThread)
     EXPECT_EQ(callNative("JniGetReport", {folder.path("c"), nullptr}), RM_STATUS_OK);
     EXPECT_NE(folder.read("b")[0], '<');
     EXPECT_NE(folder.read("c")[0], '<');
-    EXPECT_EQ(callNative("JniGetReport", {folder.path("none/d"), "xml"}), RM_STATUS_ERROR_OPENING_RESOURCE);
+    EXPECT_EQ(callNative("JniGetReport", {folder.path("none/d"), "xml"}), RM_STATUS_ERROR_OPENING_RESOURCE)
+        << "this folder does not exist";
 }
 
 TEST_F(GeneralInfo, FormatsAddresses)
 {
-    std::vector<uint8_t> bytes = {192, 168, 1, 10, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 7};
+    // The same bytes can be read as an IPv4 address, which has four bytes, or as an IPv6 address.
+    constexpr int IPV4 = 4, IPV6 = 1;  // Java uses these numbers
+    const std::vector<uint8_t> bytes = {192, 168, 1, 10, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 7};
     const auto formatAddress = [&](int version) {
         return callNative("JniGetIpAddrString",
                           {createObject("IPInfo").set("ipAddress", bytes).set("ipVersion", version)});
     };
-    constexpr int IPV4 = 4, IPV6 = 1;  // Java uses these numbers
     EXPECT_EQ(formatAddress(IPV4), "192.168.1.10");
     EXPECT_EQ(formatAddress(IPV6), "c0a8:10a::7");
+
+    // After a Java exception, the native returns an empty text.
     failCall("getPort");
     EXPECT_EQ(formatAddress(IPV4), "");
 }
 
 TEST_F(GeneralInfo, SleepsForMilliseconds)
 {
+    constexpr int MILLISECONDS = 250;
     const auto begin = std::chrono::steady_clock::now();
-    EXPECT_EQ(callNative("JniRizSleep", {250}), RM_STATUS_OK);
-    EXPECT_GE(std::chrono::steady_clock::now() - begin, std::chrono::milliseconds(250));
+    EXPECT_EQ(callNative("JniRizSleep", {MILLISECONDS}), RM_STATUS_OK);
+    EXPECT_GE(std::chrono::steady_clock::now() - begin, std::chrono::milliseconds(MILLISECONDS));
 }

@@ -6,5 +6,16 @@
 inline std::string formatLongAcceptOrder(const std::string& opcode, const std::string& payload)
 {
     const std::string header = parseHex("03000000 0a102400 80024000") + std::string(228, 0);
-    return "answer " + opcode + " " + formatHex(header + parseHex(payload));
+    return "reply " + opcode + " " + formatHex(header + parseHex(payload));
+}
+
+// Returns 32-bit numbers as a payload contains them, in hexadecimal digits.
+inline std::string formatWords(const std::vector<uint32_t>& words)
+{
+    std::string digits;
+    for (const uint32_t word : words) {
+        const uint32_t bigEndian = __builtin_bswap32(word);
+        digits += hexText(&bigEndian, sizeof bigEndian);
+    }
+    return digits;
 }

@@ -3,11 +3,14 @@
 
 #include <gmock/gmock.h>
 
+#include <iterator>
+#include <sstream>
+
 #include "RmIscsi.h"
 #include "simulation/testing/ConvergedTest.h"
 #include "simulation/testing/JavaTest.h"
 
-// The path of the function in the settings of the simulated adapters
+// The path of the iSCSI function in the settings of the simulated adapters
 constexpr char ISCSI_NODE[] = "Bandcore1/iSCSIPhysicalHBA3/";
 
 // Returns the 16 bytes in which Java stores an IP address.
@@ -42,18 +45,45 @@ protected:
         return holder;
     }
 
-    // Changes a setting of the simulated function.
+    // Changes a setting of the simulated function. The order has the format "PATH=VALUE".
     void set(const std::string& assignment) const { agent.sendOrder("set " + (ISCSI_NODE + assignment)); }
 
+    // ---- Requests to the remote host, and its replies
+
+    void forgetReceivedRequests() const { agent.sendOrder("forget"); }
     // Calls a native, and returns the payload of its last request, or an empty text if it has sent none.
     std::string captureRequest(const std::string& name, const JavaList& arguments) const
     {
-        constexpr size_t HEADER = 104;
-        agent.sendOrder("forget");
+        constexpr size_t HEADER_SIZE = 104;
+        forgetReceivedRequests();
         callForFunction(name, arguments);
         const std::vector<std::string> requests = agent.receivedRequests();
-        return requests.empty() ? "" : requests.back().substr(HEADER);
+        return requests.empty() ? "" : requests.back().substr(HEADER_SIZE);
     }
+    // Returns the opcodes of all received requests.
+    std::vector<std::string> getReceivedOpcodes() const
+    {
+        std::istringstream lines(agent.query("opcodes"));
+        return {std::istream_iterator<std::string>(lines), {}};
+    }
+    // The remote host accepts requests with this opcode, and replies with this payload, in hexadecimal digits.
+    void setReply(const std::string& opcode, const std::string& payload) const
+    {
+        agent.sendOrder(formatAcceptOrder(opcode, payload));
+    }
+    // Returns 32-bit numbers as a payload contains them.
+    static std::string formatWords(const std::vector<uint32_t>& words)
+    {
+        std::string digits;
+        for (const uint32_t word : words) {
+            const uint32_t bigEndian = __builtin_bswap32(word);
+            digits += hexText(&bigEndian, sizeof bigEndian);
+        }
+        return digits;
+    }
+    static std::string formatZeroBytes(size_t count) { return std::string(2 * count, '0'); }
+
+    // ---- Java objects
 
     static Java createTcpIpInfo(const char* address)
     {

@@ -4,15 +4,18 @@
 #include "jni/iscsi/tests/IscsiTest.h"
 
 using testing::ElementsAre;
+using testing::IsEmpty;
 
 namespace {
 
 constexpr HBA_NAME FUNCTION = ISCSI_FUNCTION;
-constexpr int ADD = 1, DELETE = 0;
+constexpr int ADD = 1, DELETE = 0;  // what to do with an entry of the route table or the ARP table
 
 class IscsiPort : public IscsiTest {
 protected:
     IscsiPort() : IscsiTest("jni-iscsi-port=10.171.0.2") {}
+
+    // ---- The settings of the remote function, read without a native
 
     uint32_t readPortAttribute(uint16_t tag) const
     {
@@ -21,20 +24,46 @@ protected:
                   RM_STATUS_OK);
         return AttributeValues(block, sizeof block).number(tag, UINT32_MAX);
     }
-
-    _RM_NIC_CONFIG readNetwork() const
+    _RM_NIC_CONFIG readStoredNetwork() const
     {
         _RM_NIC_CONFIG config{};
         EXPECT_EQ(RM_Ini_GetNetworkProperties(host, FUNCTION, &config), RM_STATUS_OK);
         return config;
     }
-
-    _RM_ISCSI_INITIATOR_PROPERTIES readInitiator() const
+    _RM_QOS_INFO readStoredLimits() const
+    {
+        _RM_QOS_INFO limits{};
+        EXPECT_EQ(RM_GetQoS(host, FUNCTION, &limits), RM_STATUS_OK);
+        return limits;
+    }
+    std::vector<_RM_ROUTE_TABLE_ENTRY> readStoredRoutes() const
+    {
+        const SizedList<_RM_ROUTE_TABLE> table(4);
+        EXPECT_EQ(RM_Ini_GetRouteTable(host, FUNCTION, table), RM_STATUS_OK);
+        return {table->entries, table->entries + table->num_entries};
+    }
+    _RM_ISCSI_INITIATOR_PROPERTIES readStoredInitiator() const
     {
         _RM_ISCSI_INITIATOR_PROPERTIES properties{};
         _RM_ISCSI_DEFAULT_LOGIN_OPTIONS defaults;
         EXPECT_EQ(RM_iSCSI_GetInitiatorProperties(host, FUNCTION, &properties, &defaults), RM_STATUS_OK);
         return properties;
+    }
+
+    // ---- Natives
+
+    Java readNetwork() const { return read("JniGetIscsiNicConfig", "IscsiNicConfig"); }
+    Java writeNetwork(const Java& settings) const { return callForFunction("JniSetIscsiNicConfig", {settings}); }
+    Java readInitiator() const { return read("JniIscsiGetInitiatorProperties", "IscsiInitiatorProperties"); }
+    Java writeInitiator(const Java& properties) const
+    {
+        return callForFunction("JniIscsiSetInitiatorProperties", {properties});
+    }
+
+    // Lets the remote host report this value for an attribute, or no such attribute if the value is empty.
+    void setAttribute(int tag, const std::string& value) const
+    {
+        agent.sendOrder("tag " + std::to_string(tag) + "=" + value);
     }
 };
 
@@ -45,54 +74,77 @@ protected:
 TEST_F(IscsiPort, ReadsAdapterAttributes)
 {
     const struct {
+        const char* title;
         int tag;
         bool isText;
-        Java missing;  // the argument if the attribute is missing; null for a required attribute
-    } rows[] = {{515, true, nullptr},   {528, true, "Unknown"}, {522, true, nullptr},  {562, false, 2},
-                {534, true, "Unknown"}, {521, true, "Unknown"}, {516, true, nullptr},  {525, true, "Unknown"},
-                {533, true, "Unknown"}, {526, false, nullptr},  {557, false, nullptr}, {523, false, nullptr},
-                {561, false, nullptr},  {556, false, nullptr},  {532, false, 0}};
+        Java valueIfMissing;  // what Java receives if the attribute is missing; null if the native must fail then
+    } rows[] = {
+        {"serial number", 515, true, nullptr},
+        {"operational firmware", 528, true, "Unknown"},
+        {"firmware version", 522, true, nullptr},
+        {"health", 562, false, 2},
+        {"boot code version", 534, true, "Unknown"},
+        {"option ROM version", 521, true, "Unknown"},
+        {"model", 516, true, nullptr},
+        {"driver name", 525, true, "Unknown"},
+        {"driver version", 533, true, "Unknown"},
+        {"device", 526, false, nullptr},
+        {"subsystem", 557, false, nullptr},
+        {"vendor", 523, false, nullptr},
+        {"subsystem vendor", 561, false, nullptr},
+        {"kind of adapter", 556, false, nullptr},
+        {"boot state", 532, false, 0},
+    };
     EXPECT_EQ(read("JniGetIscsiHbaAttributes", "IscsiHbaAttributes")["driverName"], "friscsi");
 
-    // Give each attribute a value of its own.
-    const auto setAttribute = [&](const auto& row) {
+    // Each attribute has a value that contains its tag. So the test fails if the native confuses two attributes.
+    const auto setDistinctValue = [&](const auto& row) {
         const std::string tag = std::to_string(row.tag);
-        agent.sendOrder("tag " + tag + (row.isText ? "=text" : "=") + tag);
+        setAttribute(row.tag, row.isText ? "text" + tag : tag);
         return row.isText ? Java("text" + tag) : Java(row.tag);
     };
-    JavaList all;
-    std::ranges::transform(rows, std::back_inserter(all), setAttribute);
-    EXPECT_EQ(read("JniGetIscsiHbaAttributes", "IscsiHbaAttributes").lastArguments("SetIscsiHbaAttributes"), all);
+    JavaList allValues;
+    std::ranges::transform(rows, std::back_inserter(allValues), setDistinctValue);
+    EXPECT_EQ(read("JniGetIscsiHbaAttributes", "IscsiHbaAttributes").lastArguments("SetIscsiHbaAttributes"), allValues);
 
-    // Remove one attribute after the other.
+    // Each attribute is missing once.
     for (const auto& row : rows) {
-        SCOPED_TRACE(row.tag);
-        agent.sendOrder("tag " + std::to_string(row.tag) + "=");
-        JavaList expected = all;
-        expected[size_t(&row - rows)] = row.missing;
+        SCOPED_TRACE(std::string("missing attribute: ") + row.title);
+        const bool isRequired = row.valueIfMissing == nullptr;
+        JavaList expected = allValues;
+        expected[size_t(&row - rows)] = row.valueIfMissing;
+        setAttribute(row.tag, "");
         const Java holder = createObject("IscsiHbaAttributes");
         EXPECT_EQ(callForFunction("JniGetIscsiHbaAttributes", {holder}),
-                  row.missing == nullptr ? BRIDGE_NO_ATTRIBUTE : int(RM_STATUS_OK));
-        EXPECT_EQ(holder.lastArguments("SetIscsiHbaAttributes"), row.missing == nullptr ? Java() : expected);
-        setAttribute(row);
+                  isRequired ? BRIDGE_NO_ATTRIBUTE : int(RM_STATUS_OK));
+        EXPECT_EQ(holder.lastArguments("SetIscsiHbaAttributes"), isRequired ? Java() : expected);
+        setDistinctValue(row);
     }
 }
 
 TEST_F(IscsiPort, ReadsPortAttributes)
 {
-    const auto arguments = [&] {
+    const auto readArguments = [&] {
         return read("JniGetIscsiPortAttributes", "IscsiPortAttributes").lastArguments("SetIscsiPortAttributes");
     };
-    for (const char* value : {"778=260", "779=8", "774=6"})
-        agent.sendOrder(std::string("tag ") + value);
-    EXPECT_EQ(arguments(), (JavaList{FUNCTION, 0, 8342, 25, 90, 4, 8, 6, 2, 16}));
 
-    // Missing attributes are reported as 0, but the address of the port is required.
-    for (const int tag : {784, 785, 786, 778, 779, 774, 802, 801})
-        agent.sendOrder("tag " + std::to_string(tag) + "=");
-    EXPECT_EQ(arguments(), (JavaList{FUNCTION, 0, 0, 0, 0, 0, 0, 0, 0, 0}));
+    // Java receives only the lowest byte of speeds and states. So 260 becomes 4.
+    constexpr int MAC = 770, SUPPORTED_SPEED = 778, SPEED = 779, STATE = 774;
+    setAttribute(SUPPORTED_SPEED, "260");
+    setAttribute(SPEED, "8");
+    setAttribute(STATE, "6");
+    EXPECT_EQ(readArguments(), (JavaList{FUNCTION, 0,   // MAC address, and a number that is always 0
+                                         8342, 25, 90,  // attributes 784, 785 and 786, whose meaning is not known
+                                         4, 8, 6,       // supported speed, speed, state
+                                         2, 16}));      // attributes 802 and 801: the reported state, and a number
 
-    agent.sendOrder("tag 770=");
+    // Missing attributes become 0.
+    for (const int tag : {784, 785, 786, SUPPORTED_SPEED, SPEED, STATE, 802, 801})
+        setAttribute(tag, "");
+    EXPECT_EQ(readArguments(), (JavaList{FUNCTION, 0, 0, 0, 0, 0, 0, 0, 0, 0}));
+
+    // The MAC address is required. If it is missing, the Java object keeps its old address.
+    setAttribute(MAC, "");
     const Java holder = createObject("IscsiPortAttributes").set("mac", SECOND_NIC);
     EXPECT_EQ(callForFunction("JniGetIscsiPortAttributes", {holder}), BRIDGE_NO_ATTRIBUTE);
     EXPECT_EQ(holder["mac"], SECOND_NIC);
@@ -100,44 +152,90 @@ TEST_F(IscsiPort, ReadsPortAttributes)
 
 TEST_F(IscsiPort, ReadsStatistics)
 {
-    EXPECT_EQ(read("JniIscsiGetPortStatistics", "IscsiPortStatistics").lastArguments("SetIscsiPortStatistics"),
-              // clang-format off
-              (JavaList{120, 130, 110, 1, 210, 200, 180, 220, 50, 10, 21, 70, 80, 30, 40, 60, 90, 100, 170, 150, 140, 160,
-                        "Authentication", "Connection timeout", "192.168.20.99", "iqn.2001-04.com.example:gone",
-                        "iqn.2001-04.com.example:locked"}));
-    // clang-format on
+    const struct {
+        const char* name;
+        Java value;
+    } expected[] = {
+        {"nodeRoles", 120},
+        {"portalCount", 130},
+        {"nodeCount", 110},
+        {"sessionCount", 1},
+        {"sessionFailureCount", 210},
+        {"sessionDigestErrors", 200},
+        {"sessionConnectionTimeout", 180},
+        {"formatErrors", 220},
+        {"loginFailures", 50},
+        {"lastFailureTime", 10},
+        {"loginAcceptResponses", 21},
+        {"loginOtherFailureResponses", 70},
+        {"loginRedirectResponses", 80},
+        {"loginAuthFailureResponses", 30},
+        {"loginAuthFailures", 40},
+        {"loginNegFailures", 60},
+        {"logoutNormals", 90},
+        {"logoutOthers", 100},
+        {"portRowStatus", 170},
+        {"portalRole", 150},
+        {"portalProtocol", 140},
+        {"portalTag", 160},
+        {"lastFailureType", "Authentication"},
+        {"lastSessionFailureType", "Connection timeout"},
+        {"lastFailureTargetAddress", "192.168.20.99"},
+        {"lastSessionRemoteNodeName", "iqn.2001-04.com.example:gone"},
+        {"lastFailureTargetName", "iqn.2001-04.com.example:locked"},
+    };
+    const Java statistics = read("JniIscsiGetPortStatistics", "IscsiPortStatistics");
+    EXPECT_EQ(statistics.lastArguments("SetIscsiPortStatistics").size(), int(std::size(expected)));
+    for (const auto& row : expected)
+        EXPECT_EQ(statistics[row.name], row.value) << row.name;
 }
 
 TEST_F(IscsiPort, DisablesAndEnablesPort)
 {
-    constexpr uint32_t OUT_OF_SERVICE = 22, ONLINE = 2;
-    for (const auto& [enabled, reported] : {std::pair{false, OUT_OF_SERVICE}, {true, ONLINE}}) {
-        const Java state = createObject("PortState").set("portEnabled", enabled);
+    const struct {
+        const char* title;
+        bool isEnabled;
+        uint32_t expectedState;
+    } rows[] = {{"disable", false, 22}, {"enable", true, 2}};  // 22 means "out of service", and 2 means "online"
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.title);
+        const Java state = createObject("PortState").set("portEnabled", row.isEnabled);
         EXPECT_EQ(callForFunction("JniSetPortState", {state}), RM_STATUS_OK);
         EXPECT_EQ(state.lastArguments("setDynamicProperty"), JavaList{0});
-        EXPECT_EQ(readPortAttribute(PhysicalPortState), reported);
+        EXPECT_EQ(readPortAttribute(PhysicalPortState), row.expectedState);
     }
     EXPECT_EQ(read("JniGetPortState", "PortState").lastArguments("setPortEnabled"), JavaList{false})
         << "this native always reports a disabled port";
 
-    // The port can also be identified by a Java object of the class Wwn. The reply contains PARAM_AFTER_RESET (5): the
-    // change takes effect after a reset of the port. Java receives this number.
-    agent.sendOrder(formatAcceptOrder("431", "00000000 00000000 00000005"));
+    // The port can also be identified by a Java object of the class Wwn. Java receives the last number of the reply. It
+    // says that the change takes effect after a reset of the port.
+    constexpr uint32_t UNUSED = 0, AFTER_RESET = 5;
+    setReply(opcodes::SET_PORT_ENABLED, formatWords({UNUSED, UNUSED, AFTER_RESET}));
     const Java state = createObject("PortState");
     EXPECT_EQ(callNative("JniSetPortState", {host, createObject("Wwn", {ISCSI_FUNCTION}), state}), RM_STATUS_OK);
-    EXPECT_EQ(state["dynamicProperty"], 5);
+    EXPECT_EQ(state["dynamicProperty"], AFTER_RESET);
 }
 
 TEST_F(IscsiPort, EnablesAndDisablesBooting)
 {
-    // Java uses 1 for disabled and 2 for enabled.
-    constexpr int OK = RM_STATUS_OK, INVALID = RM_STATUS_ERROR_PARAM_VALUE;
-    for (const auto& [value, status, boots] :
-         {std::tuple{1, OK, 0u}, {0, INVALID, 0u}, {-1, INVALID, 0u}, {2, OK, 1u}}) {
-        agent.sendOrder("forget");
-        EXPECT_EQ(callForFunction("JniIscsiSetPortBootEnable", {createIntHolder(value)}), status);
-        EXPECT_EQ(agent.receivedRequests().empty(), status != OK);
-        EXPECT_EQ(readPortAttribute(IscsiBootBiosState), boots);
+    // Java uses 1 for disabled and 2 for enabled. The port attribute uses 0 and 1.
+    const struct {
+        int javaValue;
+        RM_STATUS expectedStatus;
+        uint32_t expectedAttribute;
+    } rows[] = {
+        {1, RM_STATUS_OK, 0},
+        {0, RM_STATUS_ERROR_PARAM_VALUE, 0},
+        {-1, RM_STATUS_ERROR_PARAM_VALUE, 0},
+        {2, RM_STATUS_OK, 1},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(testing::Message() << "Java passes " << row.javaValue);
+        forgetReceivedRequests();
+        EXPECT_EQ(callForFunction("JniIscsiSetPortBootEnable", {createIntHolder(row.javaValue)}), row.expectedStatus);
+        EXPECT_EQ(agent.receivedRequests().empty(), row.expectedStatus != RM_STATUS_OK)
+            << "only a valid value may cause a request";
+        EXPECT_EQ(readPortAttribute(IscsiBootBiosState), row.expectedAttribute);
     }
 }
 
@@ -145,24 +243,30 @@ TEST_F(IscsiPort, EnablesAndDisablesBooting)
 
 TEST_F(IscsiPort, ListsMoreLunsThanFirstBufferHolds)
 {
+    // The first buffer holds 256 LUNs. So the native has to send its request twice.
     agent.sendOrder("iscsi-luns 300");
     set("LogicalHBA0/Target2/LUN3/LUNType=12");
     const Java luns = createObject("ArrayList");
     ASSERT_EQ(callForFunction("JniGetIscsiLunList", {DATABASE_TARGET, luns}), RM_STATUS_OK);
-    EXPECT_EQ(agent.query("opcodes"), "306\n306\n");
+    EXPECT_THAT(getReceivedOpcodes(), ElementsAre(opcodes::ISCSI_LUNS, opcodes::ISCSI_LUNS));
+
+    // The second LUN has the number 5, and the type that was set above.
+    constexpr int LUN = 5, TYPE = 12;
     ASSERT_EQ(luns.size(), 300);
-    EXPECT_EQ(luns[1].lastArguments("SetIscsiLunInfo"), (JavaList{5, 12}));
+    EXPECT_EQ(luns[1].lastArguments("SetIscsiLunInfo"), (JavaList{LUN, TYPE}));
     EXPECT_EQ(luns[299]["lunNumber"], 1301);
 
-    // Read the attributes of one LUN.
+    // Read the attributes of this LUN: serial number, block size, capacity, model, vendor and name.
     ASSERT_EQ(callForFunction("JniGetIscsiLunAttributes", {DATABASE_TARGET, luns[1]}), RM_STATUS_OK);
     EXPECT_EQ(luns[1].lastArguments("SetIscsiLunInfo"),
               (JavaList{"DB-0005", "4096", "2048 GB", "Array 9000", "EXAMPLE", "0000000000000500"}));
 
-    // A target without LUNs, a missing name, and a reply with more LUNs than it announces
+    // A target has no LUNs, or its name is missing.
     const Java emptyList = createObject("ArrayList");
     EXPECT_EQ(callForFunction("JniGetIscsiLunList", {ARCHIVE_TARGET, emptyList}), RM_STATUS_OK);
     EXPECT_EQ(callForFunction("JniGetIscsiLunList", {nullptr, emptyList}), BRIDGE_NO_CLASS);
+
+    // The remote host announces 300 LUNs more than it sends.
     agent.sendOrder("surplus 300");
     EXPECT_EQ(callForFunction("JniGetIscsiLunList", {DATABASE_TARGET, emptyList}), RM_STATUS_ERROR_PARAM_VALUE);
     EXPECT_EQ(emptyList.size(), 0);
@@ -173,219 +277,295 @@ TEST_F(IscsiPort, ListsMoreLunsThanFirstBufferHolds)
 TEST_F(IscsiPort, WritesAndReadsNetworkSettings)
 {
     // Settings that are written unchanged remain the same.
-    const _RM_NIC_CONFIG before = readNetwork();
-    const Java settings = read("JniGetIscsiNicConfig", "IscsiNicConfig");
-    EXPECT_EQ(callForFunction("JniSetIscsiNicConfig", {settings}), RM_STATUS_OK);
-    EXPECT_EQ(formatHex(bytesOf(readNetwork())), formatHex(bytesOf(before)));
+    const _RM_NIC_CONFIG before = readStoredNetwork();
+    const Java settings = readNetwork();
+    EXPECT_EQ(writeNetwork(settings), RM_STATUS_OK);
+    EXPECT_EQ(formatHex(bytesOf(readStoredNetwork())), formatHex(bytesOf(before)));
 
     // Change the IPv4 addresses and the VLAN. Only the lower 16 bits of the VLAN count.
-    settings.set("ipv4Address", createTcpIpInfo("10.9.1.5")).set("subnetMask", createTcpIpInfo("255.255.0.0"));
-    settings.set("ipv4DefaultGateway", createTcpIpInfo("10.9.0.1")).set("vlanID", 0x10102).set("priority", 6);
-    ASSERT_EQ(callForFunction("JniSetIscsiNicConfig", {settings}), RM_STATUS_OK);
-    const _RM_NIC_CONFIG after = readNetwork();
-    EXPECT_THAT((std::array{text(after.IPAddress), text(after.SubnetMask), text(after.Gateway)}),
-                ElementsAre("10.9.1.5", "255.255.0.0", "10.9.0.1"));
-    EXPECT_THAT((std::array<int, 4>{after.VLANID, after.VLANPriority, after.VLANEnabled, after.DHCPEnabled}),
-                ElementsAre(0x102, 6, 1, 0));
+    constexpr int VLAN = 0x102, IGNORED_BITS = 0x10000;
+    settings.set("ipv4Address", createTcpIpInfo("10.9.1.5"));
+    settings.set("subnetMask", createTcpIpInfo("255.255.0.0"));
+    settings.set("ipv4DefaultGateway", createTcpIpInfo("10.9.0.1"));
+    settings.set("vlanID", IGNORED_BITS | VLAN).set("priority", 6);
+    ASSERT_EQ(writeNetwork(settings), RM_STATUS_OK);
+    const _RM_NIC_CONFIG after = readStoredNetwork();
+    EXPECT_EQ(text(after.IPAddress), "10.9.1.5");
+    EXPECT_EQ(text(after.SubnetMask), "255.255.0.0");
+    EXPECT_EQ(text(after.Gateway), "10.9.0.1");
+    EXPECT_EQ(after.VLANID, VLAN);
+    EXPECT_EQ(after.VLANPriority, 6);
+    EXPECT_EQ(after.VLANEnabled, 1);
+    EXPECT_EQ(after.DHCPEnabled, 0);
 
-    // Java receives the seven addresses first, then the other settings.
-    const JavaList all =
-        read("JniGetIscsiNicConfig", "IscsiNicConfig").lastArguments("SetIscsiNicConfigBrief").elements();
+    // Java receives the seven addresses first, and then the other settings.
+    const JavaList all = readNetwork().lastArguments("SetIscsiNicConfigBrief").elements();
+    const auto firstSetting = all.begin() + 7;
     std::vector<std::string> addresses;
-    for (const Java& address : std::span(all).first(7))
+    for (const Java& address : std::span(all.begin(), firstSetting))
         addresses.push_back(formatAddress(address));
     EXPECT_THAT(addresses, ElementsAre("10.9.1.5", "255.255.0.0", "10.9.0.1", "fe80::d0:f0ff:fe51:13", "fd20::5",
                                        "fd21::5", "fd20::1"));
-    EXPECT_EQ(Java(JavaList(all.begin() + 7, all.end())), (JavaList{0x102, 6, false, false, true, false, 0, 0, true}));
+    EXPECT_EQ(Java(JavaList(firstSetting, all.end())), (JavaList{VLAN, 6,      // VLAN and its priority
+                                                                 false,        // DHCP is enabled
+                                                                 false, true,  // IPv4 and IPv6 are available
+                                                                 false,        // IPv6 addresses are assigned
+                                                                 0, 0,         // two bytes without a known meaning
+                                                                 true}));      // the VLAN is enabled
 
-    ASSERT_EQ(callForFunction("JniSetIscsiNicConfig", {settings.set("dhcpEnabled", true).set("vlanEnabled", false)}),
-              RM_STATUS_OK);
-    EXPECT_THAT((std::array{readNetwork().DHCPEnabled, readNetwork().VLANEnabled}), ElementsAre(1, 0));
+    // Enable DHCP, and disable the VLAN.
+    ASSERT_EQ(writeNetwork(settings.set("dhcpEnabled", true).set("vlanEnabled", false)), RM_STATUS_OK);
+    EXPECT_EQ(readStoredNetwork().DHCPEnabled, 1);
+    EXPECT_EQ(readStoredNetwork().VLANEnabled, 0);
 }
 
 TEST_F(IscsiPort, KeepsNetworkFieldsThatJavaDoesNotHave)
 {
-    _RM_NIC_CONFIG wire{
+    // The remote host reports an IPv4 address, whose four bytes are followed by other bytes. Some fields of the record
+    // have no known meaning.
+    constexpr uint32_t UNUSED = 0;
+    _RM_NIC_CONFIG record{
         .IPAddress = parseIp("fd20::9"), .nicByteA = 0xA1, .nicByteB = 0xB2, .value3 = 3, .Ipv6Available = 1};
-    wire.IPAddress.flags = 0;  // an IPv4 address, followed by bytes that are not 0
-    wire.Ipv6Gateway = wire.IPAddress;
-    agent.sendOrder(formatAcceptOrder("33c", "00000000 00000000" + formatHex(bytesOf(wire))));
-    const Java settings = read("JniGetIscsiNicConfig", "IscsiNicConfig");
-    EXPECT_EQ((Java{JavaList{settings["nicByteA"], settings["nicByteB"]}}), (JavaList{0xA1, 0xB2}));
+    record.IPAddress.flags = 0;  // marks the address as IPv4
+    record.Ipv6Gateway = record.IPAddress;
+    setReply(opcodes::NETWORK_SETTINGS, formatWords({UNUSED, UNUSED}) + formatHex(bytesOf(record)));
+
+    // Java receives only the first four bytes of an IPv4 address, but all bytes of an IPv6 address.
+    const Java settings = readNetwork();
+    EXPECT_EQ(settings["nicByteA"], 0xA1);
+    EXPECT_EQ(settings["nicByteB"], 0xB2);
     EXPECT_EQ(settings["ipv4Address"]["ipAddr"], toAddressBytes("fd20::"));
     EXPECT_EQ(settings["ipv6Gateway"]["ipAddr"], toAddressBytes("fd20::9"));
 
-    // The native sends the first part of the record as it has read it.
+    // The native sends the first part of the record as it has read it. This part ends before the IPv6 settings.
     constexpr size_t RECORD_OFFSET = 24, SIZE = 80;
     EXPECT_EQ(formatHex(captureRequest("JniSetIscsiNicConfig", {settings}).substr(RECORD_OFFSET, SIZE)),
-              formatHex(bytesOf(wire).substr(0, SIZE)));
+              formatHex(bytesOf(record).substr(0, SIZE)));
 }
 
 TEST_F(IscsiPort, WritesNothingIfSettingsAreIncomplete)
 {
-    const Java settings = read("JniGetIscsiNicConfig", "IscsiNicConfig");
-    agent.sendOrder(formatAcceptOrder("33c", std::string(2 * 40, '0')));  // a reply that is too short
-    agent.sendOrder("forget");
-    EXPECT_NE(callForFunction("JniSetIscsiNicConfig", {settings}), RM_STATUS_OK);
-    EXPECT_EQ(agent.query("opcodes"), "33c\n");
+    // The native reads the present settings before it writes the new ones.
+    const Java settings = readNetwork();
+    constexpr size_t TOO_SHORT = 40;
+    setReply(opcodes::NETWORK_SETTINGS, formatZeroBytes(TOO_SHORT));
+    forgetReceivedRequests();
+    EXPECT_NE(writeNetwork(settings), RM_STATUS_OK);
+    EXPECT_THAT(getReceivedOpcodes(), ElementsAre(opcodes::NETWORK_SETTINGS));
 }
 
 TEST_F(IscsiPort, ReadsIpv6AddressesOnlyIfTheyAreSetManually)
 {
-    for (const auto& [state, isAssigned, getterCalls] :
-         {std::tuple{"Manual", false, 1}, {"Manual", true, 0}, {"N/A", false, 0}}) {
-        set(std::string("Network/TCPIPConfiguration/IPv6Configuration/IPv6State=") + state);
-        const Java settings = read("JniGetIscsiNicConfig", "IscsiNicConfig").set("ipv6AutoAssign", isAssigned);
-        EXPECT_EQ(settings["ipv6Gateway"]["ipAddr"], toAddressBytes(state[0] == 'M' ? "fd20::1" : "::"));
-        EXPECT_EQ(callForFunction("JniSetIscsiNicConfig", {settings}), RM_STATUS_OK);
-        EXPECT_EQ(std::ranges::count(callsIntoJava(), "IscsiNicConfig.getIpv6Gateway"), getterCalls) << state;
+    const struct {
+        const char* title;
+        const char* state;    // of IPv6 on the port
+        bool isAutoAssigned;  // what the user has chosen in Java
+        const char* expectedGateway;
+        int expectedReads;  // how often the native reads the gateway from Java when it writes the settings
+    } rows[] = {
+        {"the user sets the addresses", "Manual", false, "fd20::1", 1},
+        {"the port chooses its addresses", "Manual", true, "fd20::1", 0},
+        {"the port has no IPv6", "N/A", false, "::", 0},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.title);
+        set(std::string("Network/TCPIPConfiguration/IPv6Configuration/IPv6State=") + row.state);
+        const Java settings = readNetwork().set("ipv6AutoAssign", row.isAutoAssigned);
+        EXPECT_EQ(settings["ipv6Gateway"]["ipAddr"], toAddressBytes(row.expectedGateway));
+        EXPECT_EQ(writeNetwork(settings), RM_STATUS_OK);
+        EXPECT_EQ(std::ranges::count(callsIntoJava(), "IscsiNicConfig.getIpv6Gateway"), row.expectedReads);
     }
 }
 
 TEST_F(IscsiPort, SetsAndReadsBandwidthLimits)
 {
-    const Java limits = createObject("QosInfo");
-    limits.set("maxBytesPerSecond", 0x10000 + 50000).set("maxIOsPerSecond", 700).set("maxBitsPerSecond", 80);
-
-    // The first kind limits bytes and operations, the second kind limits bits. Only the lower 16 bits of the numbers
-    // count.
-    const std::tuple<int, _RM_QOS_INFO, JavaList> rows[] = {
-        {0x10002, {1, 2, 0, 0, 50000, 700}, {50000, 700, 0}},
-        {1, {1, 1, 80}, {0, 0, 80}},
+    // Only the lower 16 bits of the limits and of their kind count.
+    constexpr int IGNORED_BITS = 0x10000, KIND_1 = 1, KIND_2 = 2;
+    const Java limits = createObject("QosInfo")
+                            .set("maxBytesPerSecond", IGNORED_BITS + 50000)
+                            .set("maxIOsPerSecond", 700)
+                            .set("maxBitsPerSecond", 80);
+    const struct {
+        const char* title;
+        int kind;
+        _RM_QOS_INFO expectedRecord;
+        JavaList expectedInJava;  // bytes, operations, bits
+    } rows[] = {
+        {"limit bytes and operations",
+         IGNORED_BITS + KIND_2,
+         {.valid = 1, .kind = KIND_2, .MaxBytesPerSecond = 50000, .MaxIOsPerSecond = 700},
+         {50000, 700, 0}},
+        {"limit bits", KIND_1, {.valid = 1, .kind = KIND_1, .MaxBitsPerSecond = 80}, {0, 0, 80}},
     };
-    for (const auto& [kind, record, readProperties] : rows) {
-        ASSERT_EQ(callForFunction("JniSetQOSInfo", {kind, limits}), RM_STATUS_OK);
-        _RM_QOS_INFO stored{};
-        EXPECT_EQ(RM_GetQoS(host, FUNCTION, &stored), RM_STATUS_OK);
-        EXPECT_EQ(formatHex(bytesOf(stored)), formatHex(bytesOf(record)));
-        EXPECT_EQ(read("JniGetQOSInfo", "QosInfo").lastArguments("SetQosInfo"), readProperties);
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.title);
+        ASSERT_EQ(callForFunction("JniSetQOSInfo", {row.kind, limits}), RM_STATUS_OK);
+        EXPECT_EQ(formatHex(bytesOf(readStoredLimits())), formatHex(bytesOf(row.expectedRecord)));
+        EXPECT_EQ(read("JniGetQOSInfo", "QosInfo").lastArguments("SetQosInfo"), row.expectedInJava);
 
-        EXPECT_EQ(callForFunction("JniSetQOSInfo", {kind, read("JniGetQOSInfo", "QosInfo")}), RM_STATUS_OK);
-        EXPECT_EQ(RM_GetQoS(host, FUNCTION, &stored), RM_STATUS_OK);
-        EXPECT_EQ(formatHex(bytesOf(stored)), formatHex(bytesOf(record)))
-            << "limits that are written unchanged must remain the same";
+        // Limits that are written unchanged remain the same.
+        EXPECT_EQ(callForFunction("JniSetQOSInfo", {row.kind, read("JniGetQOSInfo", "QosInfo")}), RM_STATUS_OK);
+        EXPECT_EQ(formatHex(bytesOf(readStoredLimits())), formatHex(bytesOf(row.expectedRecord)));
     }
 
-    // The first value of the second kind is the upper limit, as in RM_NicQoS.
+    // The adapter uses the limit of bits as an upper limit.
     EXPECT_THAT(agent.query("property " + std::string(ISCSI_NODE) + "LogicalHBA0/iSCSIQoS/MaxBitsPerSecond"),
                 testing::StartsWith("80"));
 }
 
 TEST_F(IscsiPort, AddsListsAndDeletesRoutes)
 {
-    const auto stored = [&] {
-        const SizedList<_RM_ROUTE_TABLE> table(4);
-        EXPECT_EQ(RM_Ini_GetRouteTable(host, FUNCTION, table), RM_STATUS_OK);
-        return std::vector(table->entries, table->entries + table->num_entries);
-    };
-    // Add an IPv6 route and an IPv4 route.
-    const std::array<const char*, 3> routes[] = {{"fd30::1", "ffff::2", "fd20::3"},
-                                                 {"10.7.0.0", "255.255.0.0", "10.0.0.3"}};
-    for (const auto& [destination, mask, gateway] : routes) {
-        const Java route = createObject("RoutingInfo")
-                               .set("destination", createTcpIpInfo(destination))
-                               .set("subnetMask", createTcpIpInfo(mask));
-        route.set("gateway", createTcpIpInfo(gateway)).set("ipVersion", route["gateway"]["version"]);
-        EXPECT_EQ(callForFunction("JniAddOrDeleteRoute", {route, ADD}), RM_STATUS_OK);
-        EXPECT_THAT(stored().back().Gateway, testing::ElementsAreArray(toAddressBytes(gateway)));
+    // The port already has one route. Add an IPv6 route and an IPv4 route.
+    const struct {
+        const char *destination, *mask, *gateway;
+    } routes[] = {{"fd30::1", "ffff::2", "fd20::3"}, {"10.7.0.0", "255.255.0.0", "10.0.0.3"}};
+    for (const auto& route : routes) {
+        SCOPED_TRACE(route.destination);
+        const Java gateway = createTcpIpInfo(route.gateway);
+        const Java info = createObject("RoutingInfo")
+                              .set("destination", createTcpIpInfo(route.destination))
+                              .set("subnetMask", createTcpIpInfo(route.mask))
+                              .set("gateway", gateway)
+                              .set("ipVersion", gateway["version"]);
+        EXPECT_EQ(callForFunction("JniAddOrDeleteRoute", {info, ADD}), RM_STATUS_OK);
+        EXPECT_THAT(readStoredRoutes().back().Gateway, testing::ElementsAreArray(toAddressBytes(route.gateway)));
     }
 
-    // List and delete both routes. Any action except ADD deletes a route.
+    // List and delete the new routes. Any action except ADD deletes a route.
+    constexpr int ALSO_DELETE = 2;
     const Java list = read("JniGetIscsiRoutingTable", "ArrayList");
     ASSERT_EQ(list.size(), 3);
     for (int i = 0; i < 2; ++i) {
-        const Java route = list[i + 1];
-        EXPECT_THAT((std::array{formatAddress(route["destination"]), formatAddress(route["subnetMask"]),
-                                formatAddress(route["gateway"])}),
-                    testing::ElementsAreArray(routes[i]));
-        EXPECT_EQ(callForFunction("JniAddOrDeleteRoute", {route, i ? DELETE : 2}), RM_STATUS_OK);
+        SCOPED_TRACE(routes[i].destination);
+        const Java info = list[i + 1];
+        EXPECT_EQ(formatAddress(info["destination"]), routes[i].destination);
+        EXPECT_EQ(formatAddress(info["subnetMask"]), routes[i].mask);
+        EXPECT_EQ(formatAddress(info["gateway"]), routes[i].gateway);
+        EXPECT_EQ(callForFunction("JniAddOrDeleteRoute", {info, i == 0 ? ALSO_DELETE : DELETE}), RM_STATUS_OK);
     }
-    EXPECT_EQ(stored().size(), 1u);
+    EXPECT_EQ(readStoredRoutes().size(), 1u);
 }
 
 TEST_F(IscsiPort, AddsListsAndDeletesArpEntries)
 {
-    constexpr HBA_NAME MAC = {{6, 5, 4, 3, 2, 1}}, KEY = {{6, 5, 4, 3, 2, 1, 9, 9}};
-    // There are already 298 entries. Only the first six bytes of the name belong to the MAC address.
-    const SizedList<_RM_ARP_TABLE> table(300);
-    agent.sendOrder("neighbours 298");
-    for (const char* address : {"fd20::77", "192.168.20.77"})
-        EXPECT_EQ(
-            callForFunction("JniAddOrDeleteArp",
-                            {createObject("ArpInfo").set("ipAddress", createTcpIpInfo(address)).set("mac", KEY), ADD}),
-            RM_STATUS_OK);
+    // The ARP table contains the MAC addresses that belong to IP addresses.
+
+    // The table already has 298 entries. Add two entries with the same MAC address. It has six bytes, so the last two
+    // bytes of the Java object are ignored.
+    constexpr uint32_t OLD_ENTRIES = 298;
+    constexpr HBA_NAME MAC = {{6, 5, 4, 3, 2, 1}}, MAC_AND_OTHER_BYTES = {{6, 5, 4, 3, 2, 1, 9, 9}};
+    agent.sendOrder("neighbours " + std::to_string(OLD_ENTRIES));
+    for (const char* address : {"fd20::77", "192.168.20.77"}) {
+        const Java entry =
+            createObject("ArpInfo").set("ipAddress", createTcpIpInfo(address)).set("mac", MAC_AND_OTHER_BYTES);
+        EXPECT_EQ(callForFunction("JniAddOrDeleteArp", {entry, ADD}), RM_STATUS_OK) << address;
+    }
+    const SizedList<_RM_ARP_TABLE> table(OLD_ENTRIES + 2);
     ASSERT_EQ(RM_Ini_GetARPTable(host, FUNCTION, table), RM_STATUS_OK);
-    EXPECT_EQ(bytesOf(table->entries[298]), bytesOf(_RM_ARP_TABLE_ENTRY{parseIp("fd20::77"), {{6, 5, 4, 3, 2, 1}}}));
+    EXPECT_EQ(bytesOf(table->entries[OLD_ENTRIES]),
+              bytesOf(_RM_ARP_TABLE_ENTRY{.IPAddress = parseIp("fd20::77"), .MACAddress = {{6, 5, 4, 3, 2, 1}}}));
 
     // List and delete the new entries.
     const Java list = read("JniGetIscsiArpTable", "ArrayList");
-    ASSERT_EQ(list.size(), 300);
+    ASSERT_EQ(list.size(), OLD_ENTRIES + 2);
     for (const auto& [index, address] : {std::pair{298, "fd20::77"}, {299, "192.168.20.77"}}) {
+        SCOPED_TRACE(address);
         EXPECT_EQ(formatAddress(list[index]["ipAddress"]), address);
         EXPECT_EQ(list[index]["mac"], MAC);
         EXPECT_EQ(callForFunction("JniAddOrDeleteArp", {list[index], DELETE}), RM_STATUS_OK);
     }
     ASSERT_EQ(RM_Ini_GetARPTable(host, FUNCTION, table), RM_STATUS_OK);
-    EXPECT_EQ(table->num_entries, 298u);
+    EXPECT_EQ(table->num_entries, OLD_ENTRIES);
 }
 
-// ---- Initiator
+// ---- Initiator. This is the side that connects to targets. CHAP is the protocol by which both sides prove who they
+// are.
 
 TEST_F(IscsiPort, WritesAndReadsInitiator)
 {
-    constexpr char NAME[] = "iqn.2001-04.com.example:new", DEFAULT[] = "iqn.2001-04.com.example:02-d0-f0-51-00-13";
-
     // Properties that are written unchanged remain the same.
-    const std::string before = bytesOf(readInitiator());
-    const Java properties = read("JniIscsiGetInitiatorProperties", "IscsiInitiatorProperties");
-    EXPECT_EQ(callForFunction("JniIscsiSetInitiatorProperties", {properties}), RM_STATUS_OK);
-    EXPECT_TRUE(bytesOf(readInitiator()) == before);
+    const std::string before = bytesOf(readStoredInitiator());
+    const Java properties = readInitiator();
+    EXPECT_EQ(writeInitiator(properties), RM_STATUS_OK);
+    EXPECT_TRUE(bytesOf(readStoredInitiator()) == before) << "the properties must not change";
 
-    // Change all properties. Only the lowest byte of a digest counts.
-    JavaList all = {NAME, "New", DEFAULT, 2, "vault", "host-five", "vault-secret", "initiator-secret", true, true, true,
-                    true, true,  false,   0, 1};
-    properties.call("SetIscsiInitiatorProperties", all);
-    ASSERT_EQ(callForFunction("JniIscsiSetInitiatorProperties", {properties.set("dataDigest", 257)}), RM_STATUS_OK);
-    _RM_ISCSI_INITIATOR_PROPERTIES wanted = {
-        "", "New", "", {1, 0, 0, 1}, {2, "host-five", "vault", "initiator-secret", "vault-secret", 1, 1, 1, 1}};
-    strcpy(wanted.InitiatoriScsiName, NAME);
-    strcpy(wanted.DefaultiScsiName, DEFAULT);
-    EXPECT_TRUE(bytesOf(readInitiator()) == bytesOf(wanted));
-    const auto readProperties = [&] { return read("JniIscsiGetInitiatorProperties", "IscsiInitiatorProperties"); };
-    EXPECT_EQ(readProperties().lastArguments("SetIscsiInitiatorProperties"), all);
+    // Change all properties.
+    constexpr char NAME[] = "iqn.2001-04.com.example:new", DEFAULT_NAME[] = "iqn.2001-04.com.example:02-d0-f0-51-00-13";
+    constexpr int MUTUAL_CHAP = 2, NO_DIGEST = 0, CRC32C = 1;
+    const JavaList newProperties = {
+        NAME,           "New",
+        DEFAULT_NAME,                        // names of the initiator
+        MUTUAL_CHAP,                         // method of authentication
+        "vault",        "host-five",         // CHAP names of target and initiator
+        "vault-secret", "initiator-secret",  // secrets of target and initiator
+        true,           true,                // both names are valid
+        true,           true,                // both secrets are valid
+        true,           false,               // InitialR2T, ImmediateData
+        NO_DIGEST,      CRC32C,              // digests of headers and data
+    };
+    properties.call("SetIscsiInitiatorProperties", newProperties);
+    constexpr int IGNORED_BITS = 0x100;  // only the lowest byte of a digest counts
+    ASSERT_EQ(writeInitiator(properties.set("dataDigest", IGNORED_BITS | CRC32C)), RM_STATUS_OK);
 
-    // Remove one of the names and secrets after the other. The request has a flag for each of them.
+    // The remote function has the new properties.
+    _RM_ISCSI_INITIATOR_PROPERTIES expected = {
+        .InitiatorAlias = "New",
+        .login = {.InitialR2T = 1, .ImmediateData = 0, .HeaderDigest = NO_DIGEST, .DataDigest = CRC32C},
+        .auth = {.AuthMethod = MUTUAL_CHAP,
+                 .InitCHAPName = "host-five",
+                 .TargetCHAPName = "vault",
+                 .InitSecret = "initiator-secret",
+                 .TargetSecret = "vault-secret",
+                 .InitNameValid = 1,
+                 .TargetNameValid = 1,
+                 .InitSecretValid = 1,
+                 .TargetSecretValid = 1},
+    };
+    strcpy(expected.InitiatoriScsiName, NAME);
+    strcpy(expected.DefaultiScsiName, DEFAULT_NAME);
+    EXPECT_TRUE(bytesOf(readStoredInitiator()) == bytesOf(expected)) << "the properties must be stored completely";
+    EXPECT_EQ(readInitiator().lastArguments("SetIscsiInitiatorProperties"), newProperties);
+
+    // Remove one of the CHAP names and secrets after the other. The request has a flag for each of them.
     constexpr size_t FLAGS_OFFSET = 2320;
-    const std::pair<const char*, const char*> marks[] = {{"initiatorNameValid", "InitiatorCHAPName"},
-                                                         {"targetNameValid", "TargetCHAPName"},
-                                                         {"initiatorSecretValid", "InitiatorSecret"},
-                                                         {"targetSecretValid", "TargetSecret"}};
-    for (size_t i = 0; i < std::size(marks); ++i) {
-        EXPECT_EQ(callForFunction("JniIscsiSetInitiatorProperties", {properties}), RM_STATUS_OK);
-        set(std::string("LogicalHBA0/InitiatorLoginOptions/Authentication/") + marks[i].second + "=");
-        const Java lacking = readProperties();
-        EXPECT_EQ(lacking[marks[i].first], false);
-        EXPECT_EQ(captureRequest("JniIscsiSetInitiatorProperties", {lacking}).substr(FLAGS_OFFSET, 4),
-                  std::string(4, 1).replace(i, 1, 1, 0));
+    const struct {
+        const char *javaFlag, *property;
+        std::string expectedFlags;  // initiator name, target name, initiator secret, target secret
+    } rows[] = {
+        {"initiatorNameValid", "InitiatorCHAPName", "00010101"},
+        {"targetNameValid", "TargetCHAPName", "01000101"},
+        {"initiatorSecretValid", "InitiatorSecret", "01010001"},
+        {"targetSecretValid", "TargetSecret", "01010100"},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(std::string("missing property: ") + row.property);
+        EXPECT_EQ(writeInitiator(properties), RM_STATUS_OK);
+        set(std::string("LogicalHBA0/InitiatorLoginOptions/Authentication/") + row.property + "=");
+        const Java incomplete = readInitiator();
+        EXPECT_EQ(incomplete[row.javaFlag], false);
+        const std::string request = captureRequest("JniIscsiSetInitiatorProperties", {incomplete});
+        EXPECT_EQ(formatHex(request.substr(FLAGS_OFFSET, 4)), row.expectedFlags);
     }
 }
 
 TEST_F(IscsiPort, RefusesInitiatorTextsThatAreTooLong)
 {
-    // The greatest length of each text
-    const std::pair<const char*, size_t> rows[] = {
-        {"initiatorScsiName", 255}, {"initiatorAlias", 255},   {"defaultScsiName", 255},    {"targetChapName", 511},
-        {"initiatorChapName", 511}, {"targetChapSecret", 255}, {"initiatorChapSecret", 255}};
-    for (const auto& [name, longest] : rows) {
+    const struct {
+        const char* name;
+        size_t maxLength;
+    } rows[] = {
+        {"initiatorScsiName", 255}, {"initiatorAlias", 255},   {"defaultScsiName", 255},     {"targetChapName", 511},
+        {"initiatorChapName", 511}, {"targetChapSecret", 255}, {"initiatorChapSecret", 255},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.name);
         const Java properties = createObject("IscsiInitiatorProperties");
-        EXPECT_EQ(callForFunction("JniIscsiSetInitiatorProperties", {properties.set(name, std::string(longest, 'a'))}),
-                  RM_STATUS_OK)
-            << name;
-        agent.sendOrder("forget");
-        EXPECT_EQ(
-            callForFunction("JniIscsiSetInitiatorProperties", {properties.set(name, std::string(longest + 1, 'a'))}),
-            RM_STATUS_ERROR);
-        EXPECT_EQ(agent.query("opcodes"), "") << name;
+        EXPECT_EQ(writeInitiator(properties.set(row.name, std::string(row.maxLength, 'a'))), RM_STATUS_OK);
+
+        // A longer text must not be truncated. So the native sends nothing.
+        forgetReceivedRequests();
+        EXPECT_EQ(writeInitiator(properties.set(row.name, std::string(row.maxLength + 1, 'a'))), RM_STATUS_ERROR);
+        EXPECT_THAT(getReceivedOpcodes(), IsEmpty());
     }
 }
 
@@ -393,31 +573,46 @@ TEST_F(IscsiPort, ReadsDefaultLoginOptions)
 {
     const Java options = read("JniIscsiGetInitiatorDefaultLoginOptions", "IscsiInitiatorDefaultLoginOptions");
     EXPECT_EQ(options.lastArguments("SetIscsiInitiatorDefaultLoginOptions"),
-              (JavaList{4, 3, 8192, 262144, 65536, 5, 20, 2, 1, 0, true, false, 0, 1}));
+              (JavaList{4, 3,                 // most connections, most outstanding R2Ts
+                        8192, 262144, 65536,  // first burst, largest burst, largest segment
+                        5, 20,                // times to wait and to retain
+                        2,                    // level of error recovery
+                        1, 0,                 // data PDUs and sequences in order
+                        true, false,          // InitialR2T, ImmediateData
+                        0, 1}));              // digests of headers and data
 }
 
 TEST_F(IscsiPort, SomeNativesPrintWhichMethodIsMissing)
 {
-    // The native, the class of its argument, the method that is hidden, and the beginning of the message. Some messages
-    // contain the wrong name of a native or a method.
-    const std::array<const char*, 4> rows[] = {
-        {"JniIscsiGetInitiatorProperties", "IscsiInitiatorProperties", "Wwn.getWwnByte",
-         "JniIscsiIscsiGetInitiatorProperties(): no GetWwnByte"},
-        {"JniIscsiSetInitiatorProperties", "IscsiInitiatorProperties",
-         "IscsiInitiatorProperties.getAuthenticationMethod",
-         "JniIscsiSetInitiatorProperties(): no getAuthinticationMethod"},
-        {"JniIscsiGetInitiatorDefaultLoginOptions", "IscsiInitiatorDefaultLoginOptions", "Mac.getMacByte",
-         "JniIscsiGetIscsiInitiatorGetDefaultLoginOptions(): no GetMacByte"},
-        {"JniIscsiGetPortStatistics", "IscsiPortStatistics", "IscsiPortStatistics.SetIscsiPortStatistics",
-         "JniIscsiGetPortStatistics(): no SetIscsiPortStatistics"},
+    // Some messages contain a wrong name of the native or the method.
+    const struct {
+        const char *native, *argumentClass, *hiddenMethod, *expectedMessage;
+    } rows[] = {
+        {.native = "JniIscsiGetInitiatorProperties",
+         .argumentClass = "IscsiInitiatorProperties",
+         .hiddenMethod = "Wwn.getWwnByte",
+         .expectedMessage = "JniIscsiIscsiGetInitiatorProperties(): no GetWwnByte"},
+        {.native = "JniIscsiSetInitiatorProperties",
+         .argumentClass = "IscsiInitiatorProperties",
+         .hiddenMethod = "IscsiInitiatorProperties.getAuthenticationMethod",
+         .expectedMessage = "JniIscsiSetInitiatorProperties(): no getAuthinticationMethod"},
+        {.native = "JniIscsiGetInitiatorDefaultLoginOptions",
+         .argumentClass = "IscsiInitiatorDefaultLoginOptions",
+         .hiddenMethod = "Mac.getMacByte",
+         .expectedMessage = "JniIscsiGetIscsiInitiatorGetDefaultLoginOptions(): no GetMacByte"},
+        {.native = "JniIscsiGetPortStatistics",
+         .argumentClass = "IscsiPortStatistics",
+         .hiddenMethod = "IscsiPortStatistics.SetIscsiPortStatistics",
+         .expectedMessage = "JniIscsiGetPortStatistics(): no SetIscsiPortStatistics"},
     };
-    for (const auto& [name, type, member, message] : rows) {
-        const Java holder = createObject(type);
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.native);
+        const Java holder = createObject(row.argumentClass);
         testing::internal::CaptureStdout();
-        hideName(member);
-        const Java status = callForFunction(name, {holder});
+        hideName(row.hiddenMethod);
+        const Java status = callForFunction(row.native, {holder});
         EXPECT_EQ(testing::internal::GetCapturedStdout(),
-                  std::string(" JNI: Java_RmApiJni_") + message + "MethodID.\n");
+                  std::string(" JNI: Java_RmApiJni_") + row.expectedMessage + "MethodID.\n");
         EXPECT_EQ(status, BRIDGE_NO_METHOD);
     }
 }

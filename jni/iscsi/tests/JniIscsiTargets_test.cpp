@@ -1,26 +1,29 @@
 // run: simhost --scenario small_host.scn --net jni-iscsi-targets=10.172.0.1
 #include "jni/iscsi/tests/IscsiTest.h"
 
-using testing::ElementsAre, testing::HasSubstr, testing::Not;
+using testing::ElementsAre, testing::HasSubstr, testing::IsEmpty, testing::Not;
 
 namespace {
 
 constexpr HBA_NAME FUNCTION = ISCSI_FUNCTION;
 constexpr int BOOT_DISABLED = 1, BOOT_ENABLED = 2;
+constexpr int MUTUAL_CHAP = 2, NO_DIGEST = 0, CRC32C = 1;
+constexpr int IPV6 = 1;  // a version of an address; 0 means IPv4
 
 class IscsiTargets : public IscsiTest {
 protected:
     IscsiTargets() : IscsiTest("jni-iscsi-targets=10.172.0.2") {}
 
-    // Adds the names and secrets that the target VAULT_TARGET requires. `method` is the Java name of the CHAP method.
-    static Java withChap(const Java& settings, const char* method = "authenticationMethod")
+    // Adds the names and secrets that the target VAULT_TARGET requires. `methodName` is the Java name of the CHAP
+    // method.
+    static Java addChap(const Java& settings, const char* methodName = "authenticationMethod")
     {
-        settings.set("userSpecified", 1).set(method, 2).set("initialR2T", 1).set("dataDigest", 1);
+        settings.set("userSpecified", 1).set(methodName, MUTUAL_CHAP).set("initialR2T", 1).set("dataDigest", CRC32C);
         settings.set("targetChapName", "vault").set("targetChapSecret", "vault-secret");
         settings.set("initiatorChapName", "host-five").set("initiatorChapSecret", "initiator-secret");
-        for (const char* mark :
+        for (const char* flag :
              {"targetChapNameValid", "targetChapSecretValid", "initiatorChapNameValid", "initiatorChapSecretValid"})
-            settings.set(mark, true);
+            settings.set(flag, true);
         return settings;
     }
 
@@ -37,33 +40,47 @@ protected:
         return addresses;
     }
 
-    Java readSessions(const char* name) const
+    Java addTarget(const Java& settings) const
     {
-        const Java list = createObject("IscsiSessionList").set("targetName", name);
+        return callForFunction("JniIscsiAddTarget", {createTarget(VAULT_TARGET), settings});
+    }
+    Java login(const Java& settings) const
+    {
+        return callForFunction("JniIscsiTargetLogin", {createTarget(VAULT_TARGET), settings});
+    }
+    Java setBoot(const Java& session, int value) const
+    {
+        return callForFunction("JniIscsiSetSessionBootState", {session, createIntHolder(value)});
+    }
+
+    Java readSessions(const char* target) const
+    {
+        const Java list = createObject("IscsiSessionList").set("targetName", target);
         EXPECT_EQ(callForFunction("JniIscsiGetSessionList", {list}), RM_STATUS_OK);
         return list;
     }
-
     // Creates the object for a session from an entry of the session list, as the front end does.
-    static Java createSessionInfo(const char* name, const Java& entry)
+    static Java createSessionInfo(const char* target, const Java& entry)
     {
-        const Java info = createObject("IscsiSessionInfo").set("targetName", name);
+        const Java info = createObject("IscsiSessionInfo").set("targetName", target);
         for (const char* value : {"sessionId", "sessionIdType", "ipVersion", "tcpPort", "ipAddr"})
             info.set(value, entry[value]);
         return info;
     }
 
-    std::vector<_RM_ISCSI_SESSION_ID> readStoredSessions(const char* name) const
+    // ---- The state of the remote function, read without a native
+
+    std::vector<_RM_ISCSI_SESSION_ID> readStoredSessions(const char* target) const
     {
-        const SizedList<_RM_ISCSI_SESSION_LIST> list(64);
-        EXPECT_EQ(RM_iSCSI_GetSessions(host, FUNCTION, name, list), RM_STATUS_OK);
+        constexpr uint32_t MAX_SESSIONS = 64;
+        const SizedList<_RM_ISCSI_SESSION_LIST> list(MAX_SESSIONS);
+        EXPECT_EQ(RM_iSCSI_GetSessions(host, FUNCTION, target, list), RM_STATUS_OK);
         return {list->entries, list->entries + list->num_entries};
     }
-
-    bool isBootSession(const char* name, const _RM_ISCSI_SESSION_ID& session) const
+    bool isBootSession(const char* target, const _RM_ISCSI_SESSION_ID& session) const
     {
         _RM_ISCSI_SESSION_INFO info{};
-        EXPECT_EQ(RM_iSCSI_GetSessionInfo(host, FUNCTION, name, &session, &info), RM_STATUS_OK);
+        EXPECT_EQ(RM_iSCSI_GetSessionInfo(host, FUNCTION, target, &session, &info), RM_STATUS_OK);
         return info.iScsiBoot;
     }
 };
@@ -72,81 +89,131 @@ protected:
 
 TEST_F(IscsiTargets, ManagesPortalTargetAndSessions)
 {
-    // Add a portal with login settings.
+    // This test follows the way of a user: he adds a portal, finds a target, logs in to the target, and removes
+    // everything again.
+
+    // Add a portal with login settings. Only the lowest byte of "persist" counts.
     const Java portal = createPortal("fd20::70", 3262);
     const Java properties =
-        withChap(createObject("IscsiSendTargetPortalProperties"), "authMethod").set("persist", 0x101);
+        addChap(createObject("IscsiSendTargetPortalProperties"), "authMethod").set("persist", 0x101);
     ASSERT_EQ(callForFunction("JniIscsiAddSendTargetPortal", {portal, properties}), RM_STATUS_OK);
+
+    // The remote function stores the portal with these settings.
     const RM_IP_INFO address = parseIp("fd20::70", 3262);
     const _RM_ISCSI_SEND_TARGET_PORTAL_PROPS expected = {
-        address, {1, 0, 0, 1}, {2, "host-five", "vault", "initiator-secret", "vault-secret", 1, 1, 1, 1}, 1};
+        .portal = address,
+        .login = {.InitialR2T = 1, .ImmediateData = 0, .HeaderDigest = NO_DIGEST, .DataDigest = CRC32C},
+        .auth = {.AuthMethod = MUTUAL_CHAP,
+                 .InitCHAPName = "host-five",
+                 .TargetCHAPName = "vault",
+                 .InitSecret = "initiator-secret",
+                 .TargetSecret = "vault-secret",
+                 .InitNameValid = 1,
+                 .TargetNameValid = 1,
+                 .InitSecretValid = 1,
+                 .TargetSecretValid = 1},
+        .value = 1,
+    };
     _RM_ISCSI_SEND_TARGET_PORTAL_PROPS stored{};
     EXPECT_EQ(RM_iSCSI_GetSendTargetPortalProperties(host, FUNCTION, &address, &stored), RM_STATUS_OK);
-    EXPECT_TRUE(bytesOf(stored) == bytesOf(expected));
+    EXPECT_TRUE(bytesOf(stored) == bytesOf(expected)) << "the settings must be stored completely";
+
+    // The list of portals has a capacity of 128. It contains an older portal and the new one.
     const Java portals = read("JniIscsiGetSendTargetPortalList", "IscsiIpEntityList");
     EXPECT_EQ(portals.lastArguments("SetListSizeInfo"), (JavaList{128, 2, 0}));
     EXPECT_THAT(formatAddresses(portals), ElementsAre("192.168.20.50 3260", "fd20::70 3262"));
 
     // Add a target, and log in to it. A login with a wrong secret fails.
     const Java settings = createAddress("IscsiTargetInfo", "fd20::70", 3262).set("name", VAULT_TARGET);
-    ASSERT_EQ(callForFunction("JniIscsiAddTarget", {createTarget(VAULT_TARGET), settings}), RM_STATUS_OK);
-    EXPECT_EQ(callForFunction("JniIscsiTargetLogin", {createTarget(VAULT_TARGET),
-                                                      withChap(settings).set("targetChapSecret", "a-wrong-secret")}),
-              RM_STATUS_ERROR_AUTHENTICATION);
-    EXPECT_TRUE(readStoredSessions(VAULT_TARGET).empty());
-    ASSERT_EQ(callForFunction("JniIscsiTargetLogin", {createTarget(VAULT_TARGET), withChap(settings)}), RM_STATUS_OK);
+    ASSERT_EQ(addTarget(settings), RM_STATUS_OK);
+    EXPECT_EQ(login(addChap(settings).set("targetChapSecret", "a-wrong-secret")), RM_STATUS_ERROR_AUTHENTICATION);
+    EXPECT_THAT(readStoredSessions(VAULT_TARGET), IsEmpty());
+    ASSERT_EQ(login(addChap(settings)), RM_STATUS_OK);
 
-    // Read the targets, the portals of the new target, and its login settings.
+    // List the three targets. Each has a name, an alias and three flags. The port is connected to the new target, and
+    // has sessions with it. The meaning of the third flag is not known.
     const Java targets = read("JniIscsiGetTargetList", "IscsiTargetList");
     EXPECT_EQ(targets.lastArguments("SetListSizeInfo"), (JavaList{3, 3}));
     EXPECT_EQ(targets.recordedCalls("SetListEntry")[1], (JavaList{ARCHIVE_TARGET, "Archive", 0, 0, 0}));
     EXPECT_EQ(targets.recordedCalls("SetListEntry")[2], (JavaList{VAULT_TARGET, "Vault", 1, 1, 0}));
-    const Java vault = targets["entries"][2], ownPortals = createObject("IscsiIpEntityList");
-    ASSERT_EQ(callForFunction("JniIscsiGetTargetPortalList", {settings, ownPortals}), RM_STATUS_OK);
-    EXPECT_EQ(ownPortals.lastArguments("SetListSizeInfo"), (JavaList{64, 1, 0}));
-    EXPECT_EQ(ownPortals.lastArguments("SetListEntry"), (JavaList{14, 1, 3262, toAddressBytes("fd20::70")}));
+    const Java vault = targets["entries"][2];
+
+    // List the portals of the new target. It has one portal, in the portal group 14.
+    const Java portalsOfTarget = createObject("IscsiIpEntityList");
+    ASSERT_EQ(callForFunction("JniIscsiGetTargetPortalList", {settings, portalsOfTarget}), RM_STATUS_OK);
+    EXPECT_EQ(portalsOfTarget.lastArguments("SetListSizeInfo"), (JavaList{64, 1, 0}));
+    EXPECT_EQ(portalsOfTarget.lastArguments("SetListEntry"), (JavaList{14, IPV6, 3262, toAddressBytes("fd20::70")}));
+
+    // Read the login settings of the target. They are those of the successful login.
     ASSERT_EQ(callForFunction("JniIscsiGetTargetLoginAuthProperties", {vault, settings}), RM_STATUS_OK);
     EXPECT_EQ(settings.lastArguments("SetIscsiTargetLoginInfo"),
-              (JavaList{2, "vault", "host-five", "vault-secret", "initiator-secret", true, true, true, true, true,
-                        false, 0, 1}));
+              (JavaList{MUTUAL_CHAP,                         // method of authentication
+                        "vault", "host-five",                // CHAP names of target and initiator
+                        "vault-secret", "initiator-secret",  // secrets of target and initiator
+                        true, true, true, true,              // both names and both secrets are valid
+                        true, false,                         // InitialR2T, ImmediateData
+                        NO_DIGEST, CRC32C}));                // digests of headers and data
 
-    // The target has 40 sessions. Boot from the first of them: now it cannot be ended.
+    // Now the port has 40 sessions with the target, of 64 that are possible.
+    constexpr int FIRST_SESSION = 0x142, TYPE = 1;
     agent.sendOrder("sessions 40");
     const Java sessions = readSessions(VAULT_TARGET);
     EXPECT_EQ(sessions.lastArguments("SetListSizeInfo"), (JavaList{64, 40}));
-    EXPECT_EQ(sessions.recordedCalls("SetListEntry")[0], (JavaList{0x142, 1, 1, 3262, toAddressBytes("fd20::70")}));
-    const Java first = createSessionInfo(VAULT_TARGET, sessions["entries"][0]);
-    ASSERT_EQ(callForFunction("JniIscsiSetSessionBootState", {first, createIntHolder(BOOT_ENABLED)}), RM_STATUS_OK);
-    EXPECT_TRUE(isBootSession(VAULT_TARGET, readStoredSessions(VAULT_TARGET)[0]));
-    EXPECT_EQ(callForFunction("JniIscsiTargetLogout", {first}), RM_STATUS_ERROR_VIRTUAL_WWPN);
+    EXPECT_EQ(sessions.recordedCalls("SetListEntry")[0],
+              (JavaList{FIRST_SESSION, TYPE, IPV6, 3262, toAddressBytes("fd20::70")}));
 
-    // Read the properties of this session.
+    // Boot from the first session. Then this session cannot be ended.
+    const Java firstSession = createSessionInfo(VAULT_TARGET, sessions["entries"][0]);
+    ASSERT_EQ(setBoot(firstSession, BOOT_ENABLED), RM_STATUS_OK);
+    EXPECT_TRUE(isBootSession(VAULT_TARGET, readStoredSessions(VAULT_TARGET)[0]));
+    EXPECT_EQ(callForFunction("JniIscsiTargetLogout", {firstSession}), RM_STATUS_ERROR_VIRTUAL_WWPN);
+
+    // Read the properties of this session. The target has redirected its connection to another address.
     set("LogicalHBA0/Target6/Session0/Connection0/RedirectedDestinationIPAddress=10.1.2.3");
     set("LogicalHBA0/Target6/Session0/Connection0/RedirectedDestinationPort=860");
-    ASSERT_EQ(callForFunction("JniIscsiGetSessionInfo", {sessions["entries"][0], first}), RM_STATUS_OK);
-    EXPECT_EQ(first.lastArguments("SetIscsiSessionNegotiatedLoginOptions"),
-              (JavaList{6, 7, 4096, 131072, 1, 0, 3, 15, 0, 2, 1}));
-    EXPECT_EQ(first.lastArguments("SetIscsiSessionStatistics"), (JavaList{"Vault", 9100, 9098, 31, 77, 5, 8, 2}));
-    EXPECT_EQ(first.lastArguments("SetIscsiConnNegotiatedLoginOptions"), (JavaList{2, 32768, 1460, 0, 1, 0, 9}));
-    EXPECT_EQ(first.lastArguments("SetConnectionTcpIpInfo"),
-              (JavaList{1, 3262, toAddressBytes("fd20::70"), 1, 49154, toAddressBytes("fd20::5"), 0, 860,
-                        toAddressBytes("10.1.2.3")}));
-    EXPECT_EQ(first.lastArguments("SetIscsiSessionInfo"),
-              (JavaList{0x4002D0F00002, 2, 0, 0x142, 1, 0, "iqn.2001-04.com.example:host-five"}));
+    ASSERT_EQ(callForFunction("JniIscsiGetSessionInfo", {sessions["entries"][0], firstSession}), RM_STATUS_OK);
+    EXPECT_EQ(firstSession.lastArguments("SetIscsiSessionNegotiatedLoginOptions"),
+              (JavaList{6, 7,          // most connections, most outstanding R2Ts
+                        4096, 131072,  // first and largest burst
+                        1, 0,          // InitialR2T, ImmediateData
+                        3, 15,         // times to wait and to retain
+                        0, 2, 1}));    // data PDUs in order, level of error recovery, data sequences in order
+    EXPECT_EQ(firstSession.lastArguments("SetIscsiSessionStatistics"),
+              (JavaList{"Vault",     // alias of the target
+                        9100, 9098,  // commands and responses
+                        31, 77,      // sent and received bytes
+                        5, 8,        // digest errors and timeouts
+                        2}));        // direction
+    EXPECT_EQ(firstSession.lastArguments("SetIscsiConnNegotiatedLoginOptions"),
+              (JavaList{MUTUAL_CHAP, 32768, 1460,  // CHAP method, largest segments of iSCSI and of TCP
+                        NO_DIGEST, CRC32C,         // digests of headers and data
+                        0, 9}));                   // status and number of the connection
+    EXPECT_EQ(firstSession.lastArguments("SetConnectionTcpIpInfo"),
+              (JavaList{IPV6, 3262, toAddressBytes("fd20::70"),  // destination
+                        IPV6, 49154, toAddressBytes("fd20::5"),  // source
+                        0, 860, toAddressBytes("10.1.2.3")}));   // redirected destination
+    EXPECT_EQ(firstSession.lastArguments("SetIscsiSessionInfo"),
+              (JavaList{0x4002D0F00002, 2, 0,                    // three identifiers of the iSCSI standard
+                        FIRST_SESSION, 1, 0,                     // session, whether the host boots from it, a flag
+                        "iqn.2001-04.com.example:host-five"}));  // name of the initiator
 
-    // Change the extended timeout. Only the lower 16 bits count.
-    ASSERT_EQ(callForFunction("JniIscsiSetTargetProperties", {settings.set("eto", 0x10000 + 300)}), RM_STATUS_OK);
+    // Change the extended timeout of the target. Only the lower 16 bits count.
+    constexpr int TIMEOUT = 300, IGNORED_BITS = 0x10000, IS_SUPPORTED = 1, MIN = 1, MAX = 3600;
+    const Java newTimeout = settings.set("eto", IGNORED_BITS + TIMEOUT);
+    ASSERT_EQ(callForFunction("JniIscsiSetTargetProperties", {newTimeout}), RM_STATUS_OK);
     _RM_ISCSI_TARGET_INFO info{};
     EXPECT_EQ(RM_iSCSI_GetTargetProperties(host, FUNCTION, VAULT_TARGET, &info), RM_STATUS_OK);
-    EXPECT_EQ(info.ETO, 300);
+    EXPECT_EQ(info.ETO, TIMEOUT);
     ASSERT_EQ(callForFunction("JniIscsiGetTargetProperties", {vault, settings}), RM_STATUS_OK);
-    EXPECT_EQ(settings.lastArguments("SetIscsiTargetEto"), (JavaList{true, 300, 1, 3600}));
+    EXPECT_EQ(settings.lastArguments("SetIscsiTargetEto"), (JavaList{IS_SUPPORTED, TIMEOUT, MIN, MAX}));
 
-    // End all sessions, and remove the target. It is found again through its portal when the list is refreshed.
-    ASSERT_EQ(callForFunction("JniIscsiSetSessionBootState", {first, createIntHolder(BOOT_DISABLED)}), RM_STATUS_OK);
+    // End all sessions. The host must no longer boot from the first one.
+    ASSERT_EQ(setBoot(firstSession, BOOT_DISABLED), RM_STATUS_OK);
     for (const Java& session : sessions["entries"].elements())
         EXPECT_EQ(callForFunction("JniIscsiTargetLogout", {createSessionInfo(VAULT_TARGET, session)}), RM_STATUS_OK);
-    EXPECT_TRUE(readStoredSessions(VAULT_TARGET).empty());
+    EXPECT_THAT(readStoredSessions(VAULT_TARGET), IsEmpty());
+
+    // Remove the target. It is found again through its portal when the list is refreshed.
     EXPECT_EQ(callForFunction("JniIscsiRemoveTarget", {vault}), RM_STATUS_OK);
     EXPECT_EQ(RM_iSCSI_GetTargetProperties(host, FUNCTION, VAULT_TARGET, &info), RM_STATUS_ERROR_NO_ENTITY);
     EXPECT_EQ(read("JniIscsiGetTargetList", "IscsiTargetList")["entryCount"], 2);
@@ -160,131 +227,203 @@ TEST_F(IscsiTargets, ManagesPortalTargetAndSessions)
 
 TEST_F(IscsiTargets, AddsBootTargetAndLogsIn)
 {
-    const Java settings = withChap(createAddress("IscsiTargetInfo", "192.168.20.70", 3260));
-    ASSERT_EQ(callForFunction("JniIscsiAddTarget",
-                              {createTarget(VAULT_TARGET), settings.set("autoLogin", 1).set("enableBoot", 1)}),
-              RM_STATUS_OK);
-    EXPECT_TRUE(isBootSession(VAULT_TARGET, readStoredSessions(VAULT_TARGET).at(0)));
+    const Java settings = addChap(createAddress("IscsiTargetInfo", "192.168.20.70", 3260));
+    ASSERT_EQ(addTarget(settings.set("autoLogin", 1).set("enableBoot", 1)), RM_STATUS_OK);
+    EXPECT_TRUE(isBootSession(VAULT_TARGET, readStoredSessions(VAULT_TARGET).at(0)))
+        << "the host must boot from the new session";
 }
 
 TEST_F(IscsiTargets, LoginSendsOnlySettingsOfUser)
 {
-    // Offsets in the request. The first flags say which names and secrets are valid. The other flags say whether there
-    // is a portal, whether there are login options, and whether there are CHAP settings.
-    constexpr size_t MARKS = 1836, GIVEN = 1841;
+    // A request contains one byte for each of these flags: 1 if the flag is set, and otherwise 0.
+    constexpr size_t VALID_FLAGS = 1836, CONTENT_FLAGS = 1841;  // offsets
+    const std::vector<const char*> validNames = {"initiator name", "target name", "initiator secret", "target secret"};
+    const std::vector<const char*> contentNames = {"portal", "options", "CHAP"};
+    const auto listFlags = [](const std::string& bytes, const std::vector<const char*>& names) {
+        std::vector<std::string> set;
+        for (size_t i = 0; i < names.size(); ++i)
+            if (bytes[i] != 0)
+                set.push_back(bytes[i] == 1 ? names[i] : "invalid flag");
+        return set;
+    };
+
+    // At first, the user has entered all settings. In each row, one setting has another value.
+    using Flags = std::vector<std::string>;
+    const Flags allValid(validNames.begin(), validNames.end()), everything(contentNames.begin(), contentNames.end());
     const struct {
-        const char* name;  // the Java setting that is changed
+        const char* title;
+        const char* changedSetting;
         Java value;
-        const char *marks, *javaState;  // the flags in the request
-        long chapGetters;               // how many Java getters for CHAP settings are called
+        Flags expectedValid;    // names and secrets that are marked as valid
+        Flags expectedContent;  // parts that the request contains
+        long expectedReads;     // how many names, secrets and flags for CHAP the native reads from Java
     } rows[] = {
-        {"userSpecified", 0, "00000000", "010000", 0},
-        {"authenticationMethod", 0, "00000000", "010101", 0},
-        {"authenticationMethod", 1, "00010001", "010101", 4},
-        {"authenticationMethod", 2, "01010101", "010101", 8},
-        {"authenticationMethod", 3, "00010001", "010101", 4},
-        {"initiatorChapName", "", "00010101", "010101", 8},
-        {"targetChapSecret", "", "01010101", "010101", 8},
-        {"targetChapNameValid", false, "01000101", "010101", 7},
-        {"initiatorChapSecretValid", false, "01010001", "010101", 7},
-        {"targetChapName", std::string(600, 'n'), "01010101", "010101", 8},
-        {"initiatorChapSecret", std::string(300, 's'), "01010101", "010101", 8},
-        {"tcpPort", 0, "01010101", "000101", 8},
+        {"no settings of the user", "userSpecified", 0, {}, {"portal"}, 0},
+        {"no CHAP", "authenticationMethod", 0, {}, everything, 0},
+        {"one-way CHAP", "authenticationMethod", 1, {"target name", "target secret"}, everything, 4},
+        {"mutual CHAP", "authenticationMethod", MUTUAL_CHAP, allValid, everything, 8},
+        {"unknown method", "authenticationMethod", 3, {"target name", "target secret"}, everything, 4},
+        {"empty name", "initiatorChapName", "", {"target name", "initiator secret", "target secret"}, everything, 8},
+        {"empty secret", "targetChapSecret", "", allValid, everything, 8},
+        {"name not valid",
+         "targetChapNameValid",
+         false,
+         {"initiator name", "initiator secret", "target secret"},
+         everything,
+         7},
+        {"secret not valid",
+         "initiatorChapSecretValid",
+         false,
+         {"initiator name", "target name", "target secret"},
+         everything,
+         7},
+        {"name too long", "targetChapName", std::string(600, 'n'), allValid, everything, 8},
+        {"secret too long", "initiatorChapSecret", std::string(300, 's'), allValid, everything, 8},
+        {"no TCP port", "tcpPort", 0, allValid, {"options", "CHAP"}, 8},
     };
     for (const auto& row : rows) {
-        SCOPED_TRACE(&row - rows);
+        SCOPED_TRACE(row.title);
         const Java settings =
-            withChap(createAddress("IscsiTargetInfo", "192.168.20.60", 3261)).set(row.name, row.value);
+            addChap(createAddress("IscsiTargetInfo", "192.168.20.60", 3261)).set(row.changedSetting, row.value);
         const std::string request = captureRequest("JniIscsiTargetLogin", {createTarget(ARCHIVE_TARGET), settings});
-        EXPECT_EQ(formatHex(request.substr(MARKS, 4)), row.marks);
-        EXPECT_EQ(formatHex(request.substr(GIVEN, 3)), row.javaState);
-        const auto isChapGetter = [](const std::string& call) { return call.find("Chap") != call.npos; };
-        EXPECT_EQ(std::ranges::count_if(callsIntoJava(), isChapGetter), row.chapGetters);
+        EXPECT_EQ(listFlags(request.substr(VALID_FLAGS, 4), validNames), row.expectedValid);
+        EXPECT_EQ(listFlags(request.substr(CONTENT_FLAGS, 3), contentNames), row.expectedContent);
+        const auto isReadOfChap = [](const std::string& call) { return call.find("Chap") != call.npos; };
+        EXPECT_EQ(std::ranges::count_if(callsIntoJava(), isReadOfChap), row.expectedReads);
     }
 }
 
 TEST_F(IscsiTargets, SendsPortalsInExpectedFormat)
 {
-    const std::string V6 = "fd200000000000000000000000000070", V4 = "fd200000000000000000000000000000";
+    // In a request, a portal consists of 16 bytes for the address, two bytes for the TCP port, a byte that is 1 for
+    // IPv6, and an unused byte.
+    constexpr size_t PORTAL_SIZE = 20;
+    const std::string v6Address = "fd200000000000000000000000000070", v4Address = "fd200000000000000000000000000000";
 
-    // Adding a target: the address, the port, and a flag for IPv6
+    // A target is added with an IPv6 portal that has no TCP port.
+    const auto getPortalOfNewTarget = [&](const Java& settings) {
+        constexpr size_t OFFSET = 272;
+        const std::string request = captureRequest("JniIscsiAddTarget", {createTarget(VAULT_TARGET), settings});
+        return formatHex(request.substr(OFFSET, PORTAL_SIZE));
+    };
     const Java settings = createAddress("IscsiTargetInfo", "fd20::70", 0);
-    EXPECT_EQ(formatHex(captureRequest("JniIscsiAddTarget", {createTarget(VAULT_TARGET), settings}).substr(272, 20)),
-              V6 + "00000100");
-    settings.set("ipVersion", 2).set("tcpPort", 0x10102);
-    EXPECT_EQ(formatHex(captureRequest("JniIscsiAddTarget", {createTarget(VAULT_TARGET), settings}).substr(272, 20)),
-              V4 + "01020000");
+    EXPECT_EQ(getPortalOfNewTarget(settings), v6Address + "0000" + "01" + "00");
+
+    // Each version except 1 means IPv4. Such an address has only four bytes. Only the lower 16 bits of the port count.
+    constexpr int ALSO_IPV4 = 2, TCP_PORT = 0x102, IGNORED_BITS = 0x10000;
+    settings.set("ipVersion", ALSO_IPV4).set("tcpPort", IGNORED_BITS | TCP_PORT);
+    EXPECT_EQ(getPortalOfNewTarget(settings), v4Address + "0102" + "00" + "00");
+
+    // A portal that lists targets needs a TCP port.
     EXPECT_EQ(callForFunction("JniIscsiAddSendTargetPortal",
                               {createPortal("fd20::70", 0), createObject("IscsiSendTargetPortalProperties")}),
               RM_STATUS_ERROR_NULL_BUFFER);
 
-    // Ending a session, and booting from it. The portal of a boot session has no port, and a session of type 0 has no
-    // portal.
+    // A session is ended. Its identifier contains the complete portal.
+    constexpr size_t OFFSET_IN_LOGOUT = 284;
     const Java session =
-        createAddress("IscsiSessionInfo", "fd20::70", 0x102).set("targetName", VAULT_TARGET).set("sessionIdType", 1);
-    const auto bootPortal = [&] {
-        constexpr size_t PAYLOAD = 316;  // this request has a longer header than the others
+        createAddress("IscsiSessionInfo", "fd20::70", TCP_PORT).set("targetName", VAULT_TARGET).set("sessionIdType", 1);
+    const std::string logout = captureRequest("JniIscsiTargetLogout", {session});
+    EXPECT_EQ(formatHex(logout.substr(OFFSET_IN_LOGOUT, PORTAL_SIZE)), v6Address + "0102" + "01" + "00");
+
+    // The host shall boot from a session. This request contains no TCP port. It has a longer header than the others, so
+    // the portal is found from the end.
+    const auto getPortalOfBootSession = [&] {
+        constexpr size_t PAYLOAD_SIZE = 316, OFFSET = 24;
         const std::string request =
             captureRequest("JniIscsiSetSessionBootState", {session, createIntHolder(BOOT_ENABLED)});
-        return formatHex(request.substr(request.size() - PAYLOAD + 24, 20));
+        return formatHex(request.substr(request.size() - PAYLOAD_SIZE + OFFSET, PORTAL_SIZE));
     };
-    EXPECT_EQ(formatHex(captureRequest("JniIscsiTargetLogout", {session}).substr(284, 20)), V6 + "01020100");
-    EXPECT_EQ(bootPortal(), V6 + "00000100");
+    EXPECT_EQ(getPortalOfBootSession(), v6Address + "0000" + "01" + "00");
+
+    // A session of type 0 has no portal. Only the lowest byte of the type counts.
     session.set("sessionIdType", 0x100);
-    EXPECT_EQ(bootPortal(), std::string(40, '0'));
-    EXPECT_EQ(captureRequest("JniIscsiSetSessionBootState", {session, createIntHolder(0)}), "");
+    EXPECT_EQ(getPortalOfBootSession(), formatZeroBytes(PORTAL_SIZE));
+
+    // With an invalid boot state, no request is sent.
+    constexpr int INVALID = 0;
+    EXPECT_EQ(captureRequest("JniIscsiSetSessionBootState", {session, createIntHolder(INVALID)}), "");
 }
 
 TEST_F(IscsiTargets, ReportsListsThatAreTooLong)
 {
+    // The remote host announces 99 sessions more than it sends.
     const Java sessions = createObject("IscsiSessionList").set("targetName", DATABASE_TARGET);
-    // The remote host reports more sessions than it sends, or more than the native can read.
-    for (const auto& [surplus, status, requests] :
-         {std::tuple{"99", RM_STATUS_ERROR_PARAM_VALUE, "304\n"}, {"299", RM_STATUS_ERROR_MORE_DATA, "304\n"}}) {
-        agent.sendOrder("forget");
-        agent.sendOrder(std::string("surplus ") + surplus);
-        EXPECT_EQ(callForFunction("JniIscsiGetSessionList", {sessions}), status);
-        EXPECT_EQ(agent.query("opcodes"), requests);
-    }
+    agent.sendOrder("surplus 99");
+    forgetReceivedRequests();
+    EXPECT_EQ(callForFunction("JniIscsiGetSessionList", {sessions}), RM_STATUS_ERROR_PARAM_VALUE);
+    EXPECT_THAT(getReceivedOpcodes(), ElementsAre(opcodes::SESSIONS));
+
+    // The remote host announces more sessions and targets than the natives accept, which is 255.
+    agent.sendOrder("surplus 299");
+    forgetReceivedRequests();
+    EXPECT_EQ(callForFunction("JniIscsiGetSessionList", {sessions}), RM_STATUS_ERROR_MORE_DATA);
+    EXPECT_THAT(getReceivedOpcodes(), ElementsAre(opcodes::SESSIONS));
     const Java targets = createObject("IscsiTargetList");
     EXPECT_EQ(callForFunction("JniIscsiGetTargetList", {targets}), RM_STATUS_ERROR_MORE_DATA);
+
+    // In all these cases, Java receives nothing.
     EXPECT_EQ(sessions.lastArguments("SetListSizeInfo"), nullptr);
     EXPECT_EQ(targets.lastArguments("SetListSizeInfo"), nullptr);
 }
 
 TEST_F(IscsiTargets, ReadsTextsWithoutTerminator)
 {
+    // The remote host has one target. Its name and its alias fill their fields, without a terminating NUL.
+    constexpr uint32_t UNUSED = 0, TOTAL = 1, MORE_FOLLOW = 0, COUNT_IN_REPLY = 1, VALUE = 1, CONNECTED = 0x80000000;
     const std::string name(256, 'n'), alias(256, 'a');
-    const std::string page = "00000000 00000001 00000000 00000001 00000001";
-    agent.sendOrder(formatAcceptOrder("301", page + formatHex(name + alias) + "80000000"));
+    setReply(opcodes::ISCSI_TARGETS, formatWords({UNUSED, TOTAL, MORE_FOLLOW, COUNT_IN_REPLY, VALUE}) +
+                                         formatHex(name + alias) + formatWords({CONNECTED}));
+
+    // Java receives both texts without their last character. Of the three flags, only "connected" is set.
     const Java entry = read("JniIscsiGetTargetList", "IscsiTargetList").lastArguments("SetListEntry");
     EXPECT_EQ(entry, (JavaList{name.substr(1), alias.substr(1), 1, 0, 0}));
 }
 
 TEST_F(IscsiTargets, ReadsSignedTimeouts)
 {
-    // The timeout itself is only reported if the target supports it.
-    for (const auto& [supported, shown] :
-         {std::pair{"01", JavaList{true, -1, 2, -3}}, {"00", JavaList{false, 0, 2, -3}}}) {
-        agent.sendOrder(formatAcceptOrder("30a", std::string(2 * (8 + 516), '0') + "ffff 0002 fffd 01" + supported));
+    // The remote host reports the timeout -1, and the limits 2 and -3. The timeout itself is only passed to Java if the
+    // target supports it.
+    const struct {
+        const char* title;
+        std::string supportFlag;
+        JavaList expected;  // whether the target supports the timeout, the timeout, its limits
+    } rows[] = {
+        {"the target supports the timeout", "01", {true, -1, 2, -3}},
+        {"the target does not support the timeout", "00", {false, 0, 2, -3}},
+    };
+    constexpr size_t BYTES_BEFORE_TIMEOUT = 8 + 516;
+    const std::string timeout = "ffff", minimum = "0002", maximum = "fffd", otherFlag = "01";
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.title);
+        setReply(opcodes::ISCSI_TARGET,
+                 formatZeroBytes(BYTES_BEFORE_TIMEOUT) + timeout + minimum + maximum + otherFlag + row.supportFlag);
         const Java info = createObject("IscsiTargetInfo");
         ASSERT_EQ(callForFunction("JniIscsiGetTargetProperties", {createTarget(VAULT_TARGET), info}), RM_STATUS_OK);
         for (int i = 0; i < 4; ++i)
-            EXPECT_EQ(info.lastArguments("SetIscsiTargetEto")[i].number(), shown[size_t(i)].number());
+            EXPECT_EQ(info.lastArguments("SetIscsiTargetEto")[i].number(), row.expected[size_t(i)].number())
+                << "argument " << i;
     }
 }
 
 TEST_F(IscsiTargets, ManagesIsnsServers)
 {
-    const auto servers = [&] { return read("JniIscsiGetSnsList", "IscsiIpEntityList"); };
-    EXPECT_EQ(servers().lastArguments("SetListSizeInfo"), (JavaList{4, 1, 0}));
+    // iSNS servers are name servers for iSCSI. SetListSizeInfo() receives a number that is 4 if the native has read the
+    // list once, and 0 if it had to read the list twice. Then it receives the number of servers, and whether iSNS is
+    // enabled.
+    const auto listServers = [&] { return read("JniIscsiGetSnsList", "IscsiIpEntityList"); };
+    EXPECT_EQ(listServers().lastArguments("SetListSizeInfo"), (JavaList{4, 1, 0}));
 
-    // Add a server, and find another one with DHCP. Enable and disable iSNS: only the lowest byte of the state counts.
+    // Add a server, and find another one with DHCP.
     EXPECT_EQ(callForFunction("JniIscsiAddSns", {createPortal("fd20::8", 3207)}), RM_STATUS_OK);
     EXPECT_EQ(callForFunction("JniIscsiDiscoveriSNSServersViaDHCP"), RM_STATUS_OK);
+
+    // Disable and enable iSNS. Only the lowest byte of the state counts.
+    constexpr int IGNORED_BITS = 0x100;
     const Java function = createObject("Mac", {FUNCTION});
-    for (const auto& [javaState, state] : {std::pair{256, 0}, {257, 1}}) {
-        EXPECT_EQ(callForFunction("JniIscsiSetSnsState", {javaState}), RM_STATUS_OK);
+    for (const int state : {0, 1}) {
+        SCOPED_TRACE(state == 1 ? "enable" : "disable");
+        EXPECT_EQ(callForFunction("JniIscsiSetSnsState", {IGNORED_BITS | state}), RM_STATUS_OK);
         uint8_t stored = 9;
         EXPECT_EQ(RM_iSCSI_GetiSNSState(host, FUNCTION, &stored), RM_STATUS_OK);
         EXPECT_EQ(stored, state);
@@ -292,21 +431,21 @@ TEST_F(IscsiTargets, ManagesIsnsServers)
         EXPECT_EQ(function["snsEnabled"], state);
     }
 
-    // The list had to be read twice, and so its first number is 0.
-    const Java threeServers = servers();
+    // The first buffer of the native holds two servers. So it has to read the three servers twice.
+    const Java threeServers = listServers();
     EXPECT_EQ(threeServers.lastArguments("SetListSizeInfo"), (JavaList{0, 3, 1}));
     EXPECT_THAT(formatAddresses(threeServers), ElementsAre("192.168.20.8 3205", "fd20::8 3207", "192.168.20.9 3206"));
 
-    // If the state cannot be read, the servers are still listed.
-    constexpr int REFUSED = 0x40;
+    // Remove one server. The remote host refuses to send the state of iSNS. The native returns this status, but still
+    // lists the servers.
     EXPECT_EQ(callForFunction("JniIscsiRemoveSns", {threeServers["entries"][1]}), RM_STATUS_OK);
-    agent.sendOrder("refuse 333 ff 0 40");
+    agent.refuse(opcodes::ISNS_STATE, RM_STATUS_ERROR_HBA_BUSY);
     const Java twoServers = createObject("IscsiIpEntityList");
     testing::internal::CaptureStdout();
     const Java status = callForFunction("JniIscsiGetSnsList", {twoServers});
     EXPECT_EQ(testing::internal::GetCapturedStdout(),
               "\nJniIscsi: error calling RMAPI RM_iSCSI_GetiSnsState function.");
-    EXPECT_EQ(status, REFUSED);
+    EXPECT_EQ(status, RM_STATUS_ERROR_HBA_BUSY);
     EXPECT_EQ(twoServers.lastArguments("SetListSizeInfo"), (JavaList{4, 2, 0}));
     EXPECT_THAT(formatAddresses(twoServers), ElementsAre("192.168.20.8 3205", "192.168.20.9 3206"));
 }
@@ -314,41 +453,54 @@ TEST_F(IscsiTargets, ManagesIsnsServers)
 TEST_F(IscsiTargets, PingHasThreeResults)
 {
     constexpr int REACHABLE = 1, UNREACHABLE = 0, NOT_CHECKED = -1;
-    EXPECT_EQ(callForFunction("JniIscsiPingIpAddress", {createPortal("fd20::70", 0)}), REACHABLE);
-    EXPECT_EQ(callForFunction("JniIscsiPingIpAddress", {createPortal("fd20::71", 0)}), UNREACHABLE);
-    agent.sendOrder("refuse 33b ff 0 40");
-    EXPECT_EQ(callForFunction("JniIscsiPingIpAddress", {createPortal("fd20::70", 0)}), NOT_CHECKED);
+    const auto ping = [&](const char* address) {
+        constexpr int NO_PORT = 0;
+        return callForFunction("JniIscsiPingIpAddress", {createPortal(address, NO_PORT)});
+    };
+    EXPECT_EQ(ping("fd20::70"), REACHABLE);
+    EXPECT_EQ(ping("fd20::71"), UNREACHABLE);
+    agent.refuse(opcodes::PING, RM_STATUS_ERROR_HBA_BUSY);
+    EXPECT_EQ(ping("fd20::70"), NOT_CHECKED);
 }
 
 TEST_F(IscsiTargets, SomeNativesSendNoRequest)
 {
-    const Java portal = createPortal("192.168.20.50", 3260),
-               properties = createObject("IscsiSendTargetPortalProperties");
+    // The remote host cannot store the settings of these natives.
+    const Java portal = createPortal("192.168.20.50", 3260);
+    const Java properties = createObject("IscsiSendTargetPortalProperties");
+    const Java loginSettings = addChap(createObject("IscsiTargetInfo")).set("name", ARCHIVE_TARGET);
+
+    // This native reports a portal without any settings.
     EXPECT_EQ(callForFunction("JniIscsiGetSendTargetPortalProperties", {portal, properties}), RM_STATUS_OK);
     EXPECT_EQ(properties.lastArguments("SetIscsiSendTargetPortalProperties"),
               (JavaList{0, 0, "", "", "", "", false, false, 0, 0}));
+
     EXPECT_EQ(callForFunction("JniIscsiSetSendTargetPortalProperties", {portal, properties}), RM_STATUS_OK);
     EXPECT_EQ(callForFunction("JniIscsiSetTargetPortalProperties", {portal, properties}), RM_STATUS_OK);
-    EXPECT_EQ(callForFunction("JniIscsiSetTargetLoginAuthProperties",
-                              {withChap(createObject("IscsiTargetInfo")).set("name", ARCHIVE_TARGET)}),
-              RM_STATUS_OK);
-    EXPECT_EQ(agent.query("opcodes"), "");
+    EXPECT_EQ(callForFunction("JniIscsiSetTargetLoginAuthProperties", {loginSettings}), RM_STATUS_OK);
+    EXPECT_THAT(getReceivedOpcodes(), IsEmpty());
 }
 
 TEST_F(IscsiTargets, TracesNoSecret)
 {
-    const Java settings = withChap(createAddress("IscsiTargetInfo", "192.168.20.70", 3260));
-    const Java initiator = createObject("IscsiInitiatorProperties").set("targetChapSecret", "vault-secret");
+    // All secrets of this test contain the word "secret". Call the natives that receive or return secrets, while traces
+    // are switched on. Their results do not matter.
+    constexpr int SWITCH_TRACES_ON = 1, SWITCH_TRACES_OFF = 0, ONE_WAY_CHAP = 1;
+    const Java settings = addChap(createAddress("IscsiTargetInfo", "192.168.20.70", 3260));
+    const Java initiator = createObject("IscsiInitiatorProperties")
+                               .set("targetChapSecret", "vault-secret")
+                               .set("targetSecretValid", true)
+                               .set("authenticationMethod", ONE_WAY_CHAP);
     testing::internal::CaptureStdout();
-    callNative("JniSetJniDebugMode", {1});
-    callForFunction("JniIscsiAddTarget", {createTarget(VAULT_TARGET), settings});
-    callForFunction("JniIscsiTargetLogin", {createTarget(VAULT_TARGET), settings});
+    callNative("JniSetJniDebugMode", {SWITCH_TRACES_ON});
+    addTarget(settings);
+    login(settings);
     callForFunction("JniIscsiGetTargetLoginAuthProperties", {createTarget(VAULT_TARGET), settings});
-    callForFunction("JniIscsiSetInitiatorProperties",
-                    {initiator.set("targetSecretValid", true).set("authenticationMethod", 1)});
+    callForFunction("JniIscsiSetInitiatorProperties", {initiator});
     callForFunction("JniIscsiGetInitiatorProperties", {initiator});
-    callNative("JniSetJniDebugMode", {0});
-    const std::string printed = testing::internal::GetCapturedStdout();
-    EXPECT_THAT(printed, HasSubstr(" JNI: Java_RmApiJni_JniIscsiGetInitiatorProperties()\n"));
-    EXPECT_THAT(printed, Not(HasSubstr("secret")));
+    callNative("JniSetJniDebugMode", {SWITCH_TRACES_OFF});
+    const std::string traces = testing::internal::GetCapturedStdout();
+
+    EXPECT_THAT(traces, HasSubstr(" JNI: Java_RmApiJni_JniIscsiGetInitiatorProperties()\n"));
+    EXPECT_THAT(traces, Not(HasSubstr("secret")));
 }

@@ -5,54 +5,69 @@
 
 namespace {
 
+constexpr int ADD = 1, DELETE = 0;  // what to do with an entry of the route table or the ARP table
+
 class IscsiChanges : public IscsiTest {
 protected:
     IscsiChanges() : IscsiTest("jni-iscsi-faults=10.173.0.2") {}
 
     struct NativeCall {
         const char* name;
-        JavaList arguments;
+        JavaList arguments;  // without the first two arguments, the host and the function
     };
 
+    // Adds the names and secrets that the target ARCHIVE_TARGET requires. `methodName` is the Java name of the CHAP
+    // method.
+    static Java addChap(const Java& settings, const char* methodName)
+    {
+        constexpr int MUTUAL_CHAP = 2;
+        settings.set("userSpecified", 1).set(methodName, MUTUAL_CHAP).set("targetChapName", "archive");
+        settings.set("targetChapSecret", "archive-secret").set("initiatorChapSecret", "initiator-secret");
+        settings.set("targetChapNameValid", true).set("targetChapSecretValid", true);
+        return settings.set("initiatorChapNameValid", true).set("initiatorChapSecretValid", true);
+    }
+
+    // Returns all natives that change something. With these arguments, each of them succeeds.
     std::vector<NativeCall> listChangingNatives() const
     {
-        const auto withChap = [](const Java& settings, const char* method) {
-            settings.set("userSpecified", 1).set(method, 2).set("targetChapName", "archive");
-            settings.set("targetChapSecret", "archive-secret").set("initiatorChapSecret", "initiator-secret");
-            settings.set("targetChapNameValid", true).set("targetChapSecretValid", true);
-            return settings.set("initiatorChapNameValid", true).set("initiatorChapSecretValid", true);
-        };
-        const Java settings = withChap(createAddress("IscsiTargetInfo", "192.168.20.50", 3260), "authenticationMethod");
-        const Java properties = withChap(createObject("IscsiSendTargetPortalProperties"), "authMethod");
-        const Java session =
-            createAddress("IscsiSessionInfo", "192.168.20.50", 3260).set("targetName", DATABASE_TARGET);
-        session.set("sessionIdType", 1).set("sessionId", 0x141);
-        const Java route = read("JniGetIscsiRoutingTable", "ArrayList")[0];
-        const Java neighbour = read("JniGetIscsiArpTable", "ArrayList")[0];
+        constexpr int BOOT_DISABLED = 1, BOOT_ENABLED = 2, ENABLE_ISNS = 1;
+        constexpr int FIRST_KIND = 1, SECOND_KIND = 2;  // of bandwidth limits
+        const Java existingRoute = read("JniGetIscsiRoutingTable", "ArrayList")[0];
+        const Java existingArpEntry = read("JniGetIscsiArpTable", "ArrayList")[0];
+        const Java network = read("JniGetIscsiNicConfig", "IscsiNicConfig");
+        const Java initiator = read("JniIscsiGetInitiatorProperties", "IscsiInitiatorProperties");
+
+        const Java plainSettings = createAddress("IscsiTargetInfo", "192.168.20.50", 3260);
+        const Java chapSettings =
+            addChap(createAddress("IscsiTargetInfo", "192.168.20.50", 3260), "authenticationMethod");
+        const Java newTimeout = createObject("IscsiTargetInfo").set("name", ARCHIVE_TARGET).set("eto", 30);
+        const Java portalProperties = addChap(createObject("IscsiSendTargetPortalProperties"), "authMethod");
+        const Java session = createAddress("IscsiSessionInfo", "192.168.20.50", 3260)
+                                 .set("targetName", DATABASE_TARGET)
+                                 .set("sessionIdType", 1)
+                                 .set("sessionId", 0x141);
         return {
-            {"JniSetIscsiNicConfig", {read("JniGetIscsiNicConfig", "IscsiNicConfig")}},
-            {"JniSetQOSInfo", {1, createObject("QosInfo")}},
-            {"JniSetQOSInfo", {2, createObject("QosInfo")}},
+            {"JniSetIscsiNicConfig", {network}},
+            {"JniSetQOSInfo", {FIRST_KIND, createObject("QosInfo")}},
+            {"JniSetQOSInfo", {SECOND_KIND, createObject("QosInfo")}},
             {"JniSetPortState", {createObject("PortState")}},
-            {"JniIscsiSetPortBootEnable", {createIntHolder(1)}},
-            {"JniAddOrDeleteRoute", {route, 0}},
-            {"JniAddOrDeleteRoute", {createObject("RoutingInfo"), 1}},
-            {"JniAddOrDeleteArp", {neighbour, 0}},
-            {"JniAddOrDeleteArp", {createObject("ArpInfo"), 1}},
-            {"JniIscsiSetInitiatorProperties", {read("JniIscsiGetInitiatorProperties", "IscsiInitiatorProperties")}},
-            {"JniIscsiAddTarget", {createTarget(VAULT_TARGET), settings}},
-            {"JniIscsiTargetLogin",
-             {createTarget(DATABASE_TARGET), createAddress("IscsiTargetInfo", "192.168.20.50", 3260)}},
+            {"JniIscsiSetPortBootEnable", {createIntHolder(BOOT_DISABLED)}},
+            {"JniAddOrDeleteRoute", {existingRoute, DELETE}},
+            {"JniAddOrDeleteRoute", {createObject("RoutingInfo"), ADD}},
+            {"JniAddOrDeleteArp", {existingArpEntry, DELETE}},
+            {"JniAddOrDeleteArp", {createObject("ArpInfo"), ADD}},
+            {"JniIscsiSetInitiatorProperties", {initiator}},
+            {"JniIscsiAddTarget", {createTarget(VAULT_TARGET), chapSettings}},
+            {"JniIscsiTargetLogin", {createTarget(DATABASE_TARGET), plainSettings}},
             {"JniIscsiRemoveTarget", {createTarget(ARCHIVE_TARGET)}},
-            {"JniIscsiSetTargetProperties",
-             {createObject("IscsiTargetInfo").set("name", ARCHIVE_TARGET).set("eto", 30)}},
+            {"JniIscsiSetTargetProperties", {newTimeout}},
             {"JniIscsiTargetLogout", {session}},
-            {"JniIscsiSetSessionBootState", {session, createIntHolder(2)}},
-            {"JniIscsiAddSendTargetPortal", {createAddress("IscsiIpEntity", "192.168.20.60", 3261), properties}},
+            {"JniIscsiSetSessionBootState", {session, createIntHolder(BOOT_ENABLED)}},
+            {"JniIscsiAddSendTargetPortal", {createAddress("IscsiIpEntity", "192.168.20.60", 3261), portalProperties}},
             {"JniIscsiRemoveSendTargetPortal", {createAddress("IscsiIpEntity", "192.168.20.50", 3260)}},
             {"JniIscsiAddSns", {createAddress("IscsiIpEntity", "192.168.20.7", 3205)}},
             {"JniIscsiRemoveSns", {createAddress("IscsiIpEntity", "192.168.20.8", 3205)}},
-            {"JniIscsiSetSnsState", {1}},
+            {"JniIscsiSetSnsState", {ENABLE_ISNS}},
             {"JniIscsiDiscoveriSNSServersViaDHCP", {}},
         };
     }
@@ -62,37 +77,46 @@ protected:
 
 TEST_F(IscsiChanges, WritesNothingAfterJavaException)
 {
-    constexpr int READ_NETWORK = 0x33C;
-    sim::AgentCalls requests(agent);
+    // Each call from a native into Java throws an exception in turn. Only the last run has no exception.
     for (const NativeCall& native : listChangingNatives()) {
         SCOPED_TRACE(native.name);
-        agent.sendOrder("deliver");
-        requests.clearCalls();
-        long expectedWrites = 1;  // only the last run has no exception before the change
-        const auto check = [&](const std::string& call, const Java& result) {
-            EXPECT_EQ(result, BRIDGE_EXCEPTION) << call;
+        agent.sendOrder("deliver");  // restores the remote adapters
+        forgetReceivedRequests();
+        long expectedWrites = 1;  // by the last run
+        const auto check = [&](const std::string& failedCall, const Java& result) {
+            EXPECT_EQ(result, BRIDGE_EXCEPTION) << failedCall;
             // This setter receives the result, so the change has already been made.
-            expectedWrites += call == "PortState.setDynamicProperty";
+            if (failedCall == "PortState.setDynamicProperty")
+                ++expectedWrites;
         };
         EXPECT_EQ(runWithEachCallFailing([&] { return callForFunction(native.name, native.arguments); }, check),
                   RM_STATUS_OK);
-        const auto isWrite = [](const sim::Call& call) { return call.command != READ_NETWORK; };
-        EXPECT_EQ(std::ranges::count_if(requests.calls(), isWrite), expectedWrites);
+
+        // One native reads the network settings before it writes them. All other requests are writes.
+        const auto isWrite = [](const std::string& opcode) { return opcode != opcodes::NETWORK_SETTINGS; };
+        EXPECT_EQ(std::ranges::count_if(getReceivedOpcodes(), isWrite), expectedWrites);
     }
 }
 
 TEST_F(IscsiChanges, RefusedChangeIsReportedAndCanBeRepeated)
 {
-    constexpr uint32_t BUSY = 0x40;  // the remote host refuses each request with this status
+    // The remote host refuses each request of a native in turn.
+
+    // Some requests read the status from the vendor code of a refusal (40, hexadecimal), and others from the word at
+    // byte 112.
+    constexpr uint32_t BUSY = 0x40;
     sim::AgentCalls requests(agent, "refuse", "ff 0 40 112 40");
     for (const NativeCall& native : listChangingNatives()) {
         SCOPED_TRACE(native.name);
-        const auto operation = [&] { return uint32_t(callForFunction(native.name, native.arguments).number()); };
+        const auto change = [&] { return uint32_t(callForFunction(native.name, native.arguments).number()); };
         const auto check = [&](const sim::Outcome& outcome) {
             EXPECT_EQ(outcome.status, BUSY);
-            EXPECT_EQ(requests.calls().back(), outcome.failedCall);
-            EXPECT_EQ(operation(), RM_STATUS_OK);
+            EXPECT_EQ(requests.calls().back(), outcome.failedCall) << "no request may follow a refusal";
+            EXPECT_EQ(change(), RM_STATUS_OK) << "without a refusal, the change must succeed";
         };
-        sim::testWithEachCallFailing({[&] { agent.sendOrder("deliver"); }, operation, check, {&requests}});
+        sim::testWithEachCallFailing({.prepare = [&] { agent.sendOrder("deliver"); },
+                                      .operation = change,
+                                      .check = check,
+                                      .sources = {&requests}});
     }
 }

@@ -19,11 +19,13 @@
 
 namespace {
 
-constexpr int UNEXPECTED_EXIT = 99;  // exit status of a child process that did not do what the test expects
+// EXPECT_EXIT() runs a function in a new process, and compares the exit status of this process. This is the status if
+// the process did not do what the test expects:
+constexpr int UNEXPECTED_EXIT = 99;
 
 class LifeCycle : public JavaTest {
 protected:
-    // A process with a Java VM cannot be forked. So death tests start the test program again.
+    // A process with a Java VM cannot be forked. So EXPECT_EXIT() must start the test program again.
     LifeCycle() { GTEST_FLAG_SET(death_test_style, "threadsafe"); }
     ~LifeCycle() override { callNative("JniUnloadRmApi"); }
 
@@ -45,7 +47,7 @@ protected:
             }).detach();
         }
         for (const auto read : {RM_GetHBAAttributes, RM_GetPortAttributes, RM_GetPortStatistics}) {
-            std::thread([read, name = wwpnOf(port(0xE300))] {
+            std::thread([read, name = wwpnOf(port(DIREZOV_G6))] {
                 std::vector<uint8_t> block(8192);
                 for (;;) {
                     auto size = uint32_t(block.size());
@@ -68,6 +70,7 @@ protected:
 TEST_F(LifeCycle, OneUnloadStopsLibraryAfterSeveralLoads)
 {
     for (int round = 0; round < 2; ++round) {
+        SCOPED_TRACE(testing::Message() << "round " << round);
         EXPECT_EQ(callNative("JniLoadRmApi"), RM_STATUS_OK);
         EXPECT_EQ(callNative("JniLoadRmApi"), RM_STATUS_OK);
         EXPECT_TRUE(isLibraryRunning());
@@ -84,14 +87,17 @@ TEST_F(LifeCycle, OneUnloadStopsLibraryAfterSeveralLoads)
 
 TEST_F(LifeCycle, LoadsLibraryThatCannotStoreItsSecurityMode)
 {
-    // The first load writes the default settings. Then only the security mode is missing, and the disk is full.
+    // The first load writes the default settings.
     ASSERT_EQ(callNative("JniLoadRmApi"), RM_STATUS_OK);
     callNative("JniUnloadRmApi");
+
+    // Remove the security mode from the settings, and fill the disk. Now the start of the library reports a failure.
     runShell("sed -i /SecureManagement/d " MAIN_SETTINGS_FILE);
     const FullDisk full;
     ASSERT_EQ(RM_InitLib(), RM_STATUS_ERROR_OPENING_RESOURCE);
     RM_ExitLib();
 
+    // The native ignores this failure.
     EXPECT_EQ(callNative("JniLoadRmApi"), RM_STATUS_OK);
     callNative("JniUnloadRmApi");
     EXPECT_FALSE(isLibraryRunning());
@@ -99,9 +105,13 @@ TEST_F(LifeCycle, LoadsLibraryThatCannotStoreItsSecurityMode)
 
 TEST_F(LifeCycle, OnlyRootCanLoadLibrary)
 {
+    // The test runs as root.
     EXPECT_EQ(callNative("JniIsAdminUser"), true);
     EXPECT_EQ(callNative("JniBoardInitFailed"), false);
     ASSERT_EQ(callNative("JniLoadRmApi"), RM_STATUS_OK);
+
+    // Each user can read the settings now. Nevertheless another user must not load the library. The exit status is the
+    // result of the native.
     ASSERT_EQ(chmod(MAIN_SETTINGS_FILE, 0664), 0);
     const auto loadAsNobody = [] {
         constexpr uid_t NOBODY = 65534;
@@ -115,25 +125,32 @@ TEST_F(LifeCycle, OnlyRootCanLoadLibrary)
 
 TEST_F(LifeCycle, SignalCancelsTestsAndEndsProcessWithStatus0)
 {
+    // The signal arrives while other threads use the library, and while a diagnostic test runs. The test must be
+    // cancelled, because otherwise the port would remain out of service.
     const auto endWithSignalDuringTest = [](int signal) {
         callNative("JniLoadRmApi");
         startBusyThreads();
 
-        // An endless loopback test takes the port out of service.
+        // An endless loopback test takes the port out of service. Wait until the test has really begun.
+        const HBA_NAME name = wwpnOf(port(DIREZOV_G5));
+        constexpr uint8_t INTERNAL = 1, CONTINUE_AFTER_ERRORS = 0;
         uint32_t handle = 0;
-        RM_DiagLoopBackTest(LOCAL_HOST, wwpnOf(port(0xE200)), 1, RM_DIAG_UNTIL_CANCELED, 0, &handle);
+        RM_DiagLoopBackTest(LOCAL_HOST, name, INTERNAL, RM_DIAG_UNTIL_CANCELED, CONTINUE_AFTER_ERRORS, &handle);
         for (rm_diag_results results{}; results.ComplCycles == 0; usleep(1000))
-            RM_DiagGetResults(LOCAL_HOST, wwpnOf(port(0xE200)), handle, &results);
+            RM_DiagGetResults(LOCAL_HOST, name, handle, &results);
+
         kill(getpid(), signal);
         waitForEndOfProcess();
     };
     EXPECT_EXIT(endWithSignalDuringTest(SIGTERM), testing::ExitedWithCode(0), "");
-    EXPECT_TRUE(sim::isOnline(port(0xE200))) << "the port must be back in service";
+    EXPECT_TRUE(sim::isOnline(port(DIREZOV_G5))) << "the port must be back in service";
     EXPECT_EXIT(endWithSignalDuringTest(SIGINT), testing::ExitedWithCode(0), "");
 }
 
 TEST_F(LifeCycle, ProcessSurvivesIgnoredSignalsAndAlarms)
 {
+    // While the natives ignore signals, the process must survive them. After that, a signal must end the process. The
+    // traces show this.
     const auto receiveSignals = [] {
         callNative("JniLoadRmApi");
         dup2(STDERR_FILENO, STDOUT_FILENO);  // EXPECT_EXIT only checks the standard error
@@ -162,6 +179,7 @@ TEST_F(LifeCycle, LoginChecksPasswordOfAccount)
     callNative("JniSetJniDebugMode", {0});
     EXPECT_EQ(traces, " JNI: Java_RmApiJni_JniWeblaunchPassword()\n");
 
+    // A wrong password, no password, and null are refused.
     EXPECT_NE(callNative("JniWeblaunchLogin", {"webuser", "wrong"}), RM_STATUS_OK);
     EXPECT_EQ(callNative("JniWeblaunchLogin", {"webuser", ""}), RM_STATUS_ERROR_CREDENTIALS);
     EXPECT_EQ(callNative("JniWeblaunchLogin", {"webuser", nullptr}), BRIDGE_NO_OBJECT);

@@ -10,19 +10,21 @@ using testing::ElementsAre;
 
 namespace {
 
-// The test agent has two lists of masks. Changes and Java use these numbers for them:
+// A remote port has two lists of masks: the masks that are in effect, and the stored masks. When masks are changed, and
+// when Java receives a mask, the lists have these numbers:
 constexpr int STORED = 1, IN_EFFECT = 2;
-// The functions that read masks use these selectors:
+// The functions that read masks use other numbers:
 constexpr int SELECT_IN_EFFECT = 0, SELECT_STORED = 1;
 
 // What a change masks
 constexpr int WHOLE_PORT = 1, WHOLE_TARGET = 2, ONE_LUN = 3;
 
-// Requests to the agent
-constexpr char READ_DRIVER_TYPE[] = "180", SET_LUN_MASK[] = "1e2", RESCAN_LUNS[] = "1e5";
+constexpr int ANY_LUN = 0;  // the LUN of a change that concerns all LUNs
 
-// A driver type for which the native does not wait after a rescan
-constexpr char SYNCHRONOUS_DRIVER[] = "00000000 00000002";
+constexpr std::chrono::seconds RESCAN_DELAY(3);  // after a rescan, the native gives the driver this time
+
+// The type of a driver, as the agent reports it. After a rescan, the native does not wait for old drivers.
+constexpr char OLD_DRIVER[] = "00000000 00000002";
 
 class LunMasks : public LunTest {
 protected:
@@ -45,20 +47,36 @@ protected:
         return masks;
     }
 
-    // Returns 1 if the target (level 1) or the whole port (other levels) is not masked.
-    int64_t readUnmaskOverride(int level, int selector) const
+    // Returns 0 if the whole target or the whole port is masked, otherwise 1.
+    int64_t isTargetUnmasked(int selector) const
+    {
+        constexpr int LEVEL_TARGET = 1;
+        return readUnmaskOverride(LEVEL_TARGET, target, selector);
+    }
+    int64_t isPortUnmasked(int level, int selector) const { return readUnmaskOverride(level, nullptr, selector); }
+    int64_t readUnmaskOverride(int level, const Java& ofTarget, int selector) const
     {
         const Java value = createObject("GenericInt");
-        const Java targetArgument = level == 1 ? target : Java();
-        EXPECT_EQ(callNative("JniGetLunUnmaskOverride", {host, portName, targetArgument, level, selector, value}),
+        EXPECT_EQ(callNative("JniGetLunUnmaskOverride", {host, portName, ofTarget, level, selector, value}),
                   RM_STATUS_OK);
         return value["value"].number();
     }
 
     // The calls of setMasked() that Java has to receive for a LUN
-    static JavaList masks(bool isStored, bool isInEffect)
+    static JavaList getExpectedMasks(bool isMaskStored, bool isMaskInEffect)
     {
-        return {JavaList{isStored, STORED}, JavaList{isInEffect, IN_EFFECT}};
+        return {JavaList{isMaskStored, STORED}, JavaList{isMaskInEffect, IN_EFFECT}};
+    }
+
+    // Lets each call from the native into Java throw an exception in turn. Expects that the native then fails, and
+    // sends no request to the agent. Without an exception, the native must succeed.
+    void testWithJavaExceptions(const std::function<Java()>& change) const
+    {
+        const auto expectNoRequest = [&](const std::string& failedCall, const Java& result) {
+            EXPECT_EQ(result, BRIDGE_EXCEPTION) << failedCall;
+            EXPECT_THAT(agent->receivedRequests(), testing::IsEmpty()) << failedCall;
+        };
+        EXPECT_EQ(runWithEachCallFailing(change, expectNoRequest), RM_STATUS_OK);
     }
 };
 
@@ -66,90 +84,81 @@ protected:
 
 TEST_F(LunMasks, NativesChangeAndReadMasksOfRemoteHost)
 {
-    selectPort(false, {"set 0 lun-0-maskable 0"});
+    selectRemotePort({"set 0 lun-0-maskable 0"});
 
-    // Mask one LUN.
+    // Mask LUN 1 at once, without storing the mask.
     EXPECT_EQ(setMask(IN_EFFECT, ONE_LUN, 1, true), RM_STATUS_OK);
     EXPECT_EQ(readMasks(SELECT_IN_EFFECT), "-m----");
     EXPECT_EQ(readMasks(SELECT_STORED), "------");
     const Java luns = readLunList(target);
-    EXPECT_EQ(luns[1].recordedCalls("setMasked"), masks(false, true));
+    EXPECT_EQ(luns[1].recordedCalls("setMasked"), getExpectedMasks(false, true));
     EXPECT_THAT(collectNumbers(luns, "maskable"), ElementsAre(0, 1, 1, 1, 1, 1));
 
-    // Mask all LUNs of the target except for LUN 2, and read the masks again for two objects. The second object
-    // contains a LUN that does not exist.
-    EXPECT_EQ(setMask(STORED, WHOLE_TARGET, 0, true), RM_STATUS_OK);
+    // Store masks for all LUNs of the target except for LUN 2.
+    EXPECT_EQ(setMask(STORED, WHOLE_TARGET, ANY_LUN, true), RM_STATUS_OK);
     EXPECT_EQ(setMask(STORED, ONE_LUN, 2, false), RM_STATUS_OK);
     EXPECT_EQ(readMasks(SELECT_STORED), "mm-mmm");
-    const JavaList lunObjects = {createObject("LunInfo").set("fcpLun", luns[5]["fcpLun"]),
-                                 createObject("LunInfo").set("fcpLun", target)};
-    EXPECT_EQ(callNative("JniGetLunMaskList", {host, portName, target, lunObjects}), RM_STATUS_OK);
-    EXPECT_EQ(lunObjects[0].recordedCalls("setMasked"), masks(true, false));
-    EXPECT_EQ(lunObjects[1].recordedCalls("setMasked"), masks(false, false));
-    EXPECT_EQ(readUnmaskOverride(1, SELECT_STORED), 0);
-    EXPECT_EQ(readUnmaskOverride(1, SELECT_IN_EFFECT), 1);
-    EXPECT_EQ(readUnmaskOverride(0, SELECT_STORED), 1);
+    EXPECT_EQ(isTargetUnmasked(SELECT_STORED), 0);
+    EXPECT_EQ(isTargetUnmasked(SELECT_IN_EFFECT), 1);
+    constexpr int LEVEL_0 = 0, LEVEL_2 = 2;  // both stand for the port
+    EXPECT_EQ(isPortUnmasked(LEVEL_0, SELECT_STORED), 1);
 
-    // A rescan puts the stored masks into effect. The native gives the driver three seconds for this.
+    // Read only the masks again, for a masked LUN and for a LUN that does not exist.
+    const Java maskedLun = createObject("LunInfo").set("fcpLun", luns[5]["fcpLun"]);
+    const Java unknownLun = createObject("LunInfo").set("fcpLun", target);  // any other 8 bytes
+    EXPECT_EQ(callNative("JniGetLunMaskList", {host, portName, target, JavaList{maskedLun, unknownLun}}), RM_STATUS_OK);
+    EXPECT_EQ(maskedLun.recordedCalls("setMasked"), getExpectedMasks(true, false));
+    EXPECT_EQ(unknownLun.recordedCalls("setMasked"), getExpectedMasks(false, false));
+
+    // A rescan puts the stored masks into effect.
     const auto start = std::chrono::steady_clock::now();
     EXPECT_EQ(rescan(), RM_STATUS_OK);
-    EXPECT_GE(std::chrono::steady_clock::now() - start, std::chrono::seconds(3));
+    EXPECT_GE(std::chrono::steady_clock::now() - start, RESCAN_DELAY);
     EXPECT_EQ(readMasks(SELECT_IN_EFFECT), "mm-mmm");
 
-    // Invalid changes are refused.
+    // Invalid changes are refused. A whole port or target can only be masked, but not unmasked.
     constexpr int UNKNOWN_LEVEL = 7, UNKNOWN_LUN = 255;
-    EXPECT_EQ(setMask(STORED, WHOLE_PORT, 0, false), RM_STATUS_ERROR_INVALID_ARG);
-    EXPECT_EQ(setMask(STORED, WHOLE_TARGET, 0, false), RM_STATUS_ERROR_INVALID_ARG);
-    EXPECT_EQ(setMask(STORED, UNKNOWN_LEVEL, 0, true), RM_STATUS_ERROR_PARAM_VALUE);
+    EXPECT_EQ(setMask(STORED, WHOLE_PORT, ANY_LUN, false), RM_STATUS_ERROR_INVALID_ARG);
+    EXPECT_EQ(setMask(STORED, WHOLE_TARGET, ANY_LUN, false), RM_STATUS_ERROR_INVALID_ARG);
+    EXPECT_EQ(setMask(STORED, UNKNOWN_LEVEL, ANY_LUN, true), RM_STATUS_ERROR_PARAM_VALUE);
     EXPECT_EQ(setMask(STORED, ONE_LUN, UNKNOWN_LUN, true), RM_STATUS_ERROR_PARAM_VALUE);
 
     // Mask the whole port.
-    EXPECT_EQ(setMask(STORED, WHOLE_PORT, 0, true), RM_STATUS_OK);
-    EXPECT_EQ(readUnmaskOverride(2, SELECT_STORED), 0);
+    EXPECT_EQ(setMask(STORED, WHOLE_PORT, ANY_LUN, true), RM_STATUS_OK);
+    EXPECT_EQ(isPortUnmasked(LEVEL_2, SELECT_STORED), 0);
 
-    // The native reports a refused change. If Java throws an exception, it sends no request.
-    refuseRequests(SET_LUN_MASK, RM_STATUS_ERROR_TARGET_NOT_FOUND);
+    // The agent refuses a change. The native must report this.
+    agent->refuse(opcodes::SET_LUN_MASK, RM_STATUS_ERROR_TARGET_NOT_FOUND);
     EXPECT_NE(setMask(IN_EFFECT, ONE_LUN, 2, true), RM_STATUS_OK);
-    agent->sendOrder("normal");
-    const Java lastResult = runWithEachCallFailing([&] { return setMask(IN_EFFECT, ONE_LUN, 2, true); },
-                                                   [&](const std::string& failedCall, const Java& result) {
-                                                       EXPECT_EQ(result, BRIDGE_EXCEPTION) << failedCall;
-                                                       EXPECT_THAT(agent->receivedRequests(), testing::IsEmpty())
-                                                           << failedCall;
-                                                   });
-    EXPECT_EQ(lastResult, RM_STATUS_OK);
+
+    agent->replyNormally();
+    testWithJavaExceptions([&] { return setMask(IN_EFFECT, ONE_LUN, 2, true); });
 }
 
 TEST_F(LunMasks, DoesNotWaitForOldDriverAfterRescan)
 {
-    selectPort(false);
-    agent->sendOrder(formatAcceptOrder(READ_DRIVER_TYPE, SYNCHRONOUS_DRIVER));
-    refuseRequests(RESCAN_LUNS, RM_STATUS_ERROR_TARGET_NOT_FOUND);
+    selectRemotePort();
+    agent->sendOrder(formatAcceptOrder(opcodes::DRIVER_TYPE, OLD_DRIVER));
+    agent->refuse(opcodes::RESCAN_LUNS, RM_STATUS_ERROR_TARGET_NOT_FOUND);  // so that the calls are fast
 
-    // Five calls with a pause of three seconds would take at least 15 seconds, even on a fast machine.
+    // On a busy machine, a single call could take three seconds even without a pause. So measure several calls.
     constexpr int CALLS = 5;
     const auto start = std::chrono::steady_clock::now();
     for (int i = 0; i < CALLS; ++i)
         EXPECT_EQ(rescan(), RM_STATUS_ERROR_TARGET_NOT_FOUND);
-    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(CALLS * 3));
+    EXPECT_LT(std::chrono::steady_clock::now() - start, CALLS * RESCAN_DELAY);
 }
 
 TEST_F(LunMasks, DoesNotRescanIfJavaThrows)
 {
-    selectPort(false);
-    agent->sendOrder(formatAcceptOrder(READ_DRIVER_TYPE, SYNCHRONOUS_DRIVER));
-    const Java lastResult = runWithEachCallFailing([&] { return rescan(); },
-                                                   [&](const std::string& failedCall, const Java& result) {
-                                                       EXPECT_EQ(result, BRIDGE_EXCEPTION) << failedCall;
-                                                       EXPECT_THAT(agent->receivedRequests(), testing::IsEmpty())
-                                                           << failedCall;
-                                                   });
-    EXPECT_EQ(lastResult, RM_STATUS_OK);
+    selectRemotePort();
+    agent->sendOrder(formatAcceptOrder(opcodes::DRIVER_TYPE, OLD_DRIVER));  // so that the native does not wait
+    testWithJavaExceptions([&] { return rescan(); });
 }
 
 TEST_F(LunMasks, LocalPortHasNoMasks)
 {
-    selectPort(true);
+    selectLocalPort();
     const Java lun = createObject("LunInfo");
     EXPECT_EQ(callNative("JniGetLunMaskList", {host, portName, target, JavaList{lun}}), RM_STATUS_ERROR_NOT_SUPPORTED);
     EXPECT_EQ(lun.lastArguments("setMasked"), nullptr);

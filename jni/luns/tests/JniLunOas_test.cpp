@@ -9,8 +9,9 @@ using testing::HasSubstr;
 
 namespace {
 
-constexpr int OFF = 0, ON = 1;  // OAS states of a LUN
-constexpr int PRIORITY = 77;
+// OAS gives LUNs priority over others. Each LUN has a state and, with newer drivers, a frame priority.
+constexpr int OFF = 0, ON = 1;
+constexpr int PRIORITY = 77, NO_PRIORITY = 0;
 constexpr int ALL_LUNS = -1;
 
 class LunPriorities : public LunTest {
@@ -37,71 +38,86 @@ ON_BOTH_HOSTS(LunPrioritiesOfBothHosts);
 
 TEST_P(LunPrioritiesOfBothHosts, ListShowsNewStateAndPriority)
 {
+    // The target has the LUNs 0 to 4 and 300.
     selectPort(isLocal());
     EXPECT_EQ(setStateAndPriority(1, ON, PRIORITY), RM_STATUS_OK);
     EXPECT_EQ(setState(300, ON), RM_STATUS_OK);
     const Java luns = readLunList(target);
     EXPECT_THAT(collectNumbers(luns, "oasStatus"), ElementsAre(OFF, ON, OFF, OFF, OFF, ON));
-    EXPECT_THAT(collectNumbers(luns, "framePriority"), ElementsAre(0, PRIORITY, 0, 0, 0, 0));
+    EXPECT_THAT(collectNumbers(luns, "framePriority"),
+                ElementsAre(NO_PRIORITY, PRIORITY, NO_PRIORITY, NO_PRIORITY, NO_PRIORITY, NO_PRIORITY));
 
-    // The settings are also stored for the next start of the driver.
+    // The settings of both LUNs are also stored for the next start of the driver.
     const auto storedList = makeEntryList(&RM_OAS_LUN_LIST_V2::count, 6);
     EXPECT_EQ(RM_GetOASLunListV2(host, portName, portName, target, OAS_CONFIGURED, storedList.get()), RM_STATUS_OK);
     EXPECT_EQ(storedList->count, 2u);
     EXPECT_EQ(storedList->entries[0].priority, PRIORITY);
 
+    // The initiator must be the port itself or one of its virtual ports.
+    constexpr int LUN = 0;
+    const HBA_NAME unknownInitiator = target;
+    EXPECT_EQ(callNative("JniSetLunOASState", {host, portName, unknownInitiator, target, LUN, ON}),
+              RM_STATUS_ERROR_INITIATOR_NOT_FOUND);
+
     // All LUNs together can only be switched off.
     EXPECT_EQ(setState(ALL_LUNS, ON), RM_STATUS_ERROR_INVALID_ARG);
-    EXPECT_EQ(callNative("JniSetLunOASState", {host, portName, target, target, 0, ON}),
-              RM_STATUS_ERROR_INITIATOR_NOT_FOUND);
     EXPECT_EQ(setState(ALL_LUNS, OFF), RM_STATUS_OK);
     EXPECT_EQ(collectNumbers(readLunList(target), "oasStatus"), Numbers(6, OFF));
 }
 
 TEST_P(LunPrioritiesOfBothHosts, OlderDriverStoresStateWithoutPriority)
 {
-    constexpr uint16_t ADAPTER_WITH_OLDER_DRIVER = 0xE300;
+    constexpr uint16_t ADAPTER_WITH_OLDER_DRIVER = DIREZOV_G6;
     selectPort(isLocal(), {}, ADAPTER_WITH_OLDER_DRIVER);
     EXPECT_EQ(setStateAndPriority(1, ON, PRIORITY), RM_STATUS_OK);
     const Java luns = readLunList(target);
     EXPECT_THAT(collectNumbers(luns, "oasStatus"), ElementsAre(OFF, ON));
-    EXPECT_THAT(collectNumbers(luns, "framePriority"), ElementsAre(0, 0));
-    EXPECT_EQ(luns[0].lastArguments("setMasked"), nullptr);
+    EXPECT_THAT(collectNumbers(luns, "framePriority"), ElementsAre(NO_PRIORITY, NO_PRIORITY));
+    EXPECT_EQ(luns[0].lastArguments("setMasked"), nullptr) << "this driver does not support LUN masks either";
 }
 
 TEST_F(LunPriorities, RequestsForVirtualPortContainItsName)
 {
-    selectPort(false, {ADD_VIRTUAL_PORT});
+    selectRemotePort({ADD_VIRTUAL_PORT});
 
-    // When a setting is changed, the debug output contains the name of the virtual port.
+    // Change the settings of a LUN. The traces must contain the name of the virtual port.
+    constexpr int LUN = 2, NEW_PRIORITY = 9;
     callNative("JniSetJniDebugMode", {1});
     testing::internal::CaptureStdout();
-    EXPECT_EQ(callNative("JniSetLunOASInfo", {host, portName, VIRTUAL_PORT, largeTarget, 2, ON, 9}), RM_STATUS_OK);
+    EXPECT_EQ(callNative("JniSetLunOASInfo", {host, portName, VIRTUAL_PORT, largeTarget, LUN, ON, NEW_PRIORITY}),
+              RM_STATUS_OK);
     EXPECT_THAT(testing::internal::GetCapturedStdout(),
                 HasSubstr("\ninitiatorHbaWwpn = 2F:00:00:00:00:00:00:01\nSCSI target = 50:2A:5A:50:00:00:01:01, "
                           "oslun=2, state=1, priority=9, option=2\n  RM_SetOASLunInfo() returned status=0\n"));
     callNative("JniSetJniDebugMode", {0});
-    EXPECT_EQ(readVirtualPortLunList(largeTarget)[2]["framePriority"], 9);
+    EXPECT_EQ(readVirtualPortLunList(largeTarget)[LUN]["framePriority"], NEW_PRIORITY);
 
-    // When a list of LUNs is read, the fourth request reads their OAS settings.
-    agent->sendOrder("normal");
+    // Read a list of LUNs. The fourth request reads their OAS settings, and must contain the name of the virtual port.
+    agent->replyNormally();  // clears the list of received requests
     readVirtualPortLunList(VIRTUAL_PORT_TARGET);
     const std::string initiator(std::begin(VIRTUAL_PORT.wwn), std::end(VIRTUAL_PORT.wwn));
-    constexpr size_t READ_OAS_LIST = 3;
-    EXPECT_THAT(agent->receivedRequests().at(READ_OAS_LIST), HasSubstr(initiator));
+    constexpr size_t FOURTH_REQUEST = 3;
+    EXPECT_THAT(agent->receivedRequests().at(FOURTH_REQUEST), HasSubstr(initiator));
 }
 
 TEST_F(LunPriorities, ReportsSuccessOnlyIfStateHasChanged)
 {
-    selectPort(true);
-    const auto isOn = [&] { return readLunList(target)[1]["oasStatus"] == ON; };
-    const auto countChanges = [] {
-        return sim::callCount(-1, "KDL_SetOASLun") + sim::callCount(-1, "KDL_SetOASLunV2");
+    constexpr int LUN = 1;
+    selectLocalPort();
+    const auto isOn = [&] { return readLunList(target)[LUN]["oasStatus"] == ON; };
+    const auto countChanges = [] {  // that the driver has received
+        constexpr int ANY_BOARD = -1;
+        return sim::callCount(ANY_BOARD, "KDL_SetOASLun") + sim::callCount(ANY_BOARD, "KDL_SetOASLunV2");
     };
-    const std::function<Java()> operations[] = {[&] { return setState(1, ON); },
-                                                [&] { return setStateAndPriority(1, ON, PRIORITY); }};
-    for (const auto& switchOn : operations) {
-        // If Java throws an exception, the driver receives no command.
+    const std::pair<const char*, std::function<Java()>> operations[] = {
+        {"set the state", [&] { return setState(LUN, ON); }},
+        {"set the state and the priority", [&] { return setStateAndPriority(LUN, ON, PRIORITY); }},
+    };
+    for (const auto& [title, operation] : operations) {
+        SCOPED_TRACE(title);
+        const std::function<Java()>& switchOn = operation;
+
+        // If a call into Java throws an exception, the driver must not receive the change.
         store().reset();
         sim::resetCallCounts();
         const auto expectNoChange = [&](const std::string& failedCall, const Java& result) {
@@ -111,14 +127,13 @@ TEST_F(LunPriorities, ReportsSuccessOnlyIfStateHasChanged)
         EXPECT_EQ(runWithEachCallFailing(switchOn, expectNoChange), RM_STATUS_OK);
         EXPECT_GT(countChanges(), 0u);
 
-        // If the driver fails, a repeated call succeeds.
+        // If a call to the driver fails, the native must report the real result, and a second call must succeed.
+        const auto check = [&](const sim::Outcome& outcome) {
+            EXPECT_EQ(outcome.status == RM_STATUS_OK, isOn());
+            EXPECT_EQ(switchOn(), RM_STATUS_OK);
+        };
+        const auto isOasCall = [](const sim::Call& call) { return call.name.find("OAS") != std::string::npos; };
         sim::testWithEachCallFailing(
-            {.operation = [&] { return uint32_t(switchOn().number()); },
-             .check =
-                 [&](const sim::Outcome& outcome) {
-                     EXPECT_EQ(outcome.status == RM_STATUS_OK, isOn());
-                     EXPECT_EQ(switchOn(), RM_STATUS_OK);
-                 },
-             .filter = [](const sim::Call& call) { return call.name.find("OAS") != std::string::npos; }});
+            {.operation = [&] { return uint32_t(switchOn().number()); }, .check = check, .filter = isOasCall});
     }
 }

@@ -8,89 +8,131 @@ using testing::ElementsAre;
 
 namespace {
 
-// Requests to the agent
-constexpr char READ_ADAPTER_ATTRIBUTES[] = "102", READ_DRIVER_PARAMETERS[] = "107", READ_LUN_ATTRIBUTES[] = "10a";
-constexpr char REPORT_LUNS[] = "162", INQUIRY[] = "163", READ_CAPACITY[] = "164";
-constexpr char READ_LUN_MASKS[] = "1e1", READ_OAS_LIST[] = "1e8";
+// The payload of each reply begins with a word that has no meaning here.
+constexpr char FIRST_WORD[] = "00000000";
+
+// The reply to SCSI_REPORT_LUNS contains the length of the LUN list, an unused word, and 8 bytes for each LUN.
+std::string formatLunList(const std::string& length, const std::string& luns)
+{
+    constexpr char UNUSED_WORD[] = "00000000";
+    return FIRST_WORD + length + UNUSED_WORD + luns;
+}
+
+// An attribute of a LUN, in hexadecimal digits. It consists of its tag, the length of its value, and the value.
+constexpr char INQUIRY_DATA[] = "0601", CAPACITY[] = "0602";
+std::string formatAttribute(const std::string& tag, const std::string& value)
+{
+    constexpr size_t DIGITS_PER_BYTE = 2;
+    const auto length = uint8_t(value.size() / DIGITS_PER_BYTE);
+    return tag + "00" + hexText(&length, 1) + value;
+}
 
 class Luns : public LunTest {
 protected:
     Luns() : LunTest("javascsi") {}
+
+    // From now on, the agent reports these attributes for each LUN.
+    void setReportedAttributes(const std::vector<std::string>& attributes) const
+    {
+        std::string payload = FIRST_WORD + ("0000000" + std::to_string(attributes.size()));
+        for (const std::string& attribute : attributes)
+            payload += attribute;
+        agent->sendOrder(formatAcceptOrder(opcodes::LUN_ATTRIBUTES, payload));
+    }
 };
 
 }  // namespace
 
 TEST_F(Luns, GlobalLimitAppliesIfPortHasTooManyParameters)
 {
-    selectPort(false);
-    const std::string tooManyParameters(2 * (8 + 300 * sizeof(RM_DriverParam)), '0');
-    agent->sendOrder(formatAcceptOrder(READ_DRIVER_PARAMETERS, tooManyParameters));
+    // The buffer of the native has space for 256 parameters of the port. If they do not fit, the native reads the
+    // parameter max-luns from the global parameters. Its value limits the list to 256 LUNs.
+    selectRemotePort();
+    constexpr size_t HEADER_SIZE = 8, PARAMETER_COUNT = 300;
+    const std::string tooManyParameters(HEADER_SIZE + PARAMETER_COUNT * sizeof(RM_DriverParam), 0);
+    agent->sendOrder(formatAcceptOrder(opcodes::DRIVER_PARAMETERS, formatHex(tooManyParameters)));
     EXPECT_EQ(readLunList(largeTarget).size(), 256);
 }
 
-// The second word of the reply is the length of the LUN list.
 TEST_F(Luns, ChecksLengthOfLunList)
 {
-    selectPort(false);
+    selectRemotePort();
 
-    // A list that is too long for any buffer is not requested again.
-    agent->sendOrder(formatAcceptOrder(REPORT_LUNS, "00000000 fffffff8 00000000"));
+    // The length is too large for any buffer. The native must not repeat its request with a larger buffer.
+    agent->sendOrder(formatAcceptOrder(opcodes::SCSI_REPORT_LUNS, formatLunList("fffffff8", "")));
     EXPECT_EQ(readLunList(target, RM_STATUS_ERROR_BUFFER_TOO_SMALL).size(), 0);
     EXPECT_EQ(agent->receivedRequests().size(), 1u);
 
     // The length is greater than the reply.
-    agent->sendOrder(formatAcceptOrder(REPORT_LUNS, "00000000 00001000 00000000"));
+    agent->sendOrder(formatAcceptOrder(opcodes::SCSI_REPORT_LUNS, formatLunList("00001000", "")));
     EXPECT_EQ(readLunList(target, RM_STATUS_ERROR_BAD_DATA).size(), 0);
 
-    // The list ends within its second LUN, which is ignored.
-    agent->sendOrder(formatAcceptOrder(REPORT_LUNS, "00000000 0000000c 00000000 0007000000000000 00080000"));
+    // The list has 12 bytes, so it ends within its second LUN. This LUN is ignored.
+    const std::string lun7 = "0007000000000000", halfOfLun8 = "00080000";
+    agent->sendOrder(formatAcceptOrder(opcodes::SCSI_REPORT_LUNS, formatLunList("0000000c", lun7 + halfOfLun8)));
     EXPECT_THAT(collectNumbers(readLunList(target), "scsiOSLun"), ElementsAre(7));
 }
 
 TEST_F(Luns, AcceptsShortCapacityData)
 {
-    selectPort(false);
+    selectRemotePort();
     const Java lun = readLunList(target)[0];
+    const std::string disk = "0000000000000000", texts = formatHex("Vendor  Product         Rev.");
 
-    // An attribute consists of its tag, its length and its value. 0601 is the inquiry data, 0602 is the capacity.
-    const std::string inquiry = "0601 0024 0000000000000000" + formatHex("Vendor  Product         Rev.");
-    const auto readLastBlockAndBlockSize = [&](const std::string& capacity) {
-        agent->sendOrder(formatAcceptOrder(READ_LUN_ATTRIBUTES, "00000000 00000002" + inquiry + "0602" + capacity));
-        const Java info = readLunInfo(lun);
-        return Numbers{info[LAST_BLOCK].number(), info[BLOCK_SIZE].number()};
+    // The capacity consists of the last block, the block size, and the last block with 64 bits. The last field is only
+    // used if the first one has its highest value. Older hosts leave it out.
+    const struct {
+        const char* title;
+        std::string capacity;
+        int64_t lastBlock, blockSize;
+    } rows[] = {
+        {"without the block size", "00000063", 0, 0},
+        {"32 bits", "00000063 00000200", 0x63, 0x200},
+        {"half of the last field", "ffffffff 00000200 00000001", 0xFFFFFFFF, 0x200},
+        {"the last field is 0", "ffffffff 00000200 0000000000000000", 0xFFFFFFFF, 0x200},
     };
-    EXPECT_THAT(readLastBlockAndBlockSize("0004 00000063"), ElementsAre(0, 0));
-    EXPECT_THAT(readLastBlockAndBlockSize("0008 00000063 00000200"), ElementsAre(99, 512));
-    EXPECT_THAT(readLastBlockAndBlockSize("000c ffffffff 00000200 00000001"), ElementsAre(0xFFFFFFFF, 512));
-    EXPECT_THAT(readLastBlockAndBlockSize("0010 ffffffff 00000200 0000000000000000"), ElementsAre(0xFFFFFFFF, 512));
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.title);
+        const std::string capacity = formatHex(parseHex(row.capacity));  // without blanks
+        setReportedAttributes({formatAttribute(INQUIRY_DATA, disk + texts), formatAttribute(CAPACITY, capacity)});
+        const Java info = readLunInfo(lun);
+        EXPECT_EQ(info[LAST_BLOCK], row.lastBlock);
+        EXPECT_EQ(info[BLOCK_SIZE], row.blockSize);
+    }
 
-    // Inquiry data that are too short are an error.
-    agent->sendOrder(formatAcceptOrder(READ_LUN_ATTRIBUTES, "00000000 00000001 0601 0008 0000000000000000"));
+    // Inquiry data without the texts are too short, and so are an error.
+    setReportedAttributes({formatAttribute(INQUIRY_DATA, disk)});
     EXPECT_EQ(readLunAttributes(lun), RM_STATUS_ERROR);
 }
 
 TEST_F(Luns, ReadsLunItselfIfHostReturnsNoAttributes)
 {
-    selectPort(false);
+    selectRemotePort();
     const Java lun = readLunList(target)[0];
-    refuseRequests(READ_LUN_ATTRIBUTES, RM_STATUS_ERROR);
+    agent->refuse(opcodes::LUN_ATTRIBUTES, RM_STATUS_ERROR);
 
-    // The first READ CAPACITY command can fail, because the native repeats it.
-    refuseRequests(READ_CAPACITY, RM_STATUS_ERROR);
-    agent->sendOrder(std::string("times ") + READ_CAPACITY + " 1");
-    EXPECT_EQ(readLunInfo(lun), (JavaList{"SIMDISK ", "Virtual Disk    ", "1.0 ", 8589934591, 512, "Unavailable"}));
+    // The first command for the capacity fails. The native repeats this command.
+    constexpr int64_t LAST_BLOCK_OF_DISK = 8589934591;
+    agent->refuse(opcodes::SCSI_READ_CAPACITY, RM_STATUS_ERROR);
+    agent->sendOrder(std::string("times ") + opcodes::SCSI_READ_CAPACITY + " 1");
+    EXPECT_EQ(readLunInfo(lun),
+              (JavaList{"SIMDISK ", "Virtual Disk    ", "1.0 ", LAST_BLOCK_OF_DISK, 512, "Unavailable"}));
 
-    // The capacity is optional, but the inquiry data are necessary.
-    refuseRequests(READ_CAPACITY, RM_STATUS_ERROR);
-    EXPECT_EQ(readLunInfo(lun), (JavaList{"SIMDISK ", "Virtual Disk    ", "1.0 ", 0, 0, "Unavailable"}));
-    refuseRequests(INQUIRY, RM_STATUS_ERROR);
+    // All commands for the capacity fail. The native returns the other values.
+    constexpr int NO_CAPACITY = 0, NO_BLOCK_SIZE = 0;
+    agent->refuse(opcodes::SCSI_READ_CAPACITY, RM_STATUS_ERROR);
+    EXPECT_EQ(readLunInfo(lun),
+              (JavaList{"SIMDISK ", "Virtual Disk    ", "1.0 ", NO_CAPACITY, NO_BLOCK_SIZE, "Unavailable"}));
+
+    // The inquiry also fails. The native needs its data.
+    agent->refuse(opcodes::SCSI_INQUIRY, RM_STATUS_ERROR);
     EXPECT_EQ(readLunAttributes(lun), RM_STATUS_ERROR_LINK_UNAVAILABLE);
 }
 
 TEST_F(Luns, FailsForLocalLunWithoutInquiryData)
 {
     constexpr uint32_t EACH_CALL = 0;
-    selectPort(true);
+    selectLocalPort();
     const Java lun = readLunList(target)[0];
     sim::injectFault({.call = "HBA_SendScsiInquiry", .times = EACH_CALL, .result = HBA_STATUS_ERROR});
     EXPECT_EQ(readLunAttributes(lun), RM_STATUS_ERROR);
@@ -99,23 +141,48 @@ TEST_F(Luns, FailsForLocalLunWithoutInquiryData)
 TEST_F(Luns, SomeFailuresPreventList)
 {
     constexpr int OFF = 0, UNKNOWN = 2;  // OAS states of a LUN
-    selectPort(false);
-    const std::string refuse = "refuse ";
+    selectRemotePort();
+
+    // To list the LUNs, the native also reads their masks, their priorities, and settings of the port. The agent
+    // refuses one of these requests. A refusal contains a vendor code and an explanation, which only matters for the
+    // request for attributes. `status` is what the native must return.
     const struct {
-        std::string order;
-        RM_STATUS status;  // the status that the native must return
+        const char* title;
+        const char* opcode;
+        RM_STATUS vendorCode;
+        RM_STATUS explanation = 0;
+        RM_STATUS status;
         int oasState = OFF;
     } rows[] = {
-        {.order = refuse + READ_LUN_MASKS + " ff 0 1", .status = RM_STATUS_OK},
-        {.order = refuse + READ_LUN_MASKS + " ff 0 1b", .status = RM_STATUS_ERROR_TARGET_NOT_FOUND},
-        {.order = refuse + READ_OAS_LIST + " ff 0 17", .status = RM_STATUS_OK, .oasState = UNKNOWN},
-        {.order = refuse + READ_ADAPTER_ATTRIBUTES + " ff 40 40", .status = RM_STATUS_ERROR_HBA_BUSY},
-        {.order = refuse + READ_DRIVER_PARAMETERS + " ff 0 40", .status = RM_STATUS_ERROR_BAD_DATA},
+        {.title = "masks, without a reason",
+         .opcode = opcodes::LUN_MASKS,
+         .vendorCode = RM_STATUS_ERROR,
+         .status = RM_STATUS_OK},
+        {.title = "masks, because there is no target",
+         .opcode = opcodes::LUN_MASKS,
+         .vendorCode = RM_STATUS_ERROR_TARGET_NOT_FOUND,
+         .status = RM_STATUS_ERROR_TARGET_NOT_FOUND},
+        {.title = "priorities",
+         .opcode = opcodes::OAS_LIST,
+         .vendorCode = RM_STATUS_ERROR_FEATURE_DISABLED,
+         .status = RM_STATUS_OK,
+         .oasState = UNKNOWN},
+        {.title = "attributes of the adapter",
+         .opcode = opcodes::ADAPTER_ATTRIBUTES,
+         .vendorCode = RM_STATUS_ERROR_HBA_BUSY,
+         .explanation = RM_STATUS_ERROR_HBA_BUSY,
+         .status = RM_STATUS_ERROR_HBA_BUSY},
+        {.title = "parameters of the driver",
+         .opcode = opcodes::DRIVER_PARAMETERS,
+         .vendorCode = RM_STATUS_ERROR_HBA_BUSY,
+         .status = RM_STATUS_ERROR_BAD_DATA},
     };
     for (const auto& row : rows) {
-        SCOPED_TRACE(row.order);
-        agent->sendOrder("normal");
-        agent->sendOrder(row.order);
+        SCOPED_TRACE(row.title);
+        std::ostringstream order;
+        order << "refuse " << row.opcode << " ff " << std::hex << row.explanation << " " << row.vendorCode;
+        agent->replyNormally();
+        agent->sendOrder(order.str());
         const size_t lunCount = row.status == RM_STATUS_OK ? 6 : 0;
         EXPECT_EQ(collectNumbers(readLunList(target, row.status), "oasStatus"), Numbers(lunCount, row.oasState));
     }

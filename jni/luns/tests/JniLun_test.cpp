@@ -14,11 +14,17 @@ protected:
     void failThirdInquiry() const
     {
         if (isLocal()) {
-            sim::injectFault({.call = "HBA_SendScsiInquiry", .skip = 2, .result = HBA_STATUS_ERROR});
+            sim::injectFault({.call = "HBA_SendScsiInquiry", .skip = 2, .times = 1, .result = HBA_STATUS_ERROR});
         } else {
-            for (const char* order : {"refuse 163 ff 0 1", "after 163 2", "times 163 1"})
-                agent->sendOrder(order);
+            agent->refuse(opcodes::SCSI_INQUIRY, RM_STATUS_ERROR);
+            agent->sendOrder(std::string("after ") + opcodes::SCSI_INQUIRY + " 2");
+            agent->sendOrder(std::string("times ") + opcodes::SCSI_INQUIRY + " 1");
         }
+    }
+
+    Java readVirtualPortLun(const HBA_NAME& ofTarget, const Java& lun) const
+    {
+        return callNative("JniGetVpLunAttributes", {host, portName, VIRTUAL_PORT, ofTarget, lun, false});
     }
 };
 ON_BOTH_HOSTS(LunsOfBothHosts);
@@ -29,62 +35,72 @@ TEST_P(LunsOfBothHosts, ListsAndDescribesEachTypeOfLun)
 {
     selectPort(isLocal(), {ADD_VIRTUAL_PORT});
 
-    // The LUNs of the port
+    // List the LUNs of the port. Processors, such as LUN 4, are reported as disks.
     const Java luns = readLunList(target);
     ASSERT_THAT(collectNumbers(luns, "scsiOSLun"), ElementsAre(0, 1, 2, 3, 4, 300));
     EXPECT_THAT(collectNumbers(luns, "lunType"), ElementsAre(DISK, TAPE, CHANGER, CONTROLLER, DISK, DISK));
-    EXPECT_THAT(luns[5]["fcpLun"].bytes(), ElementsAre(0x41, 0x2C, 0, 0, 0, 0, 0, 0));
-    EXPECT_EQ(luns[0]["maskable"], !isLocal()) << "a local port must have no lists of masks";
+    const Java &largeDisk = luns[0], &processor = luns[4], &diskWithFullTexts = luns[5];
+
+    // The LUN in the format of Fibre Channel has two bits for the addressing method (0x40) before the number.
+    EXPECT_THAT(luns[5]["fcpLun"].bytes(), ElementsAre(0x40 | 300 >> 8, 300 & 0xFF, 0, 0, 0, 0, 0, 0));
+
+    // LUN 0 can only be masked if the lists of masks allow this. Only remote hosts have such lists.
+    EXPECT_EQ(luns[0]["maskable"], !isLocal());
     EXPECT_EQ(luns[1]["maskable"], true);
 
-    // The description of a large disk, of a disk whose texts fill their fields, and of a processor
+    // Read the descriptions of some LUNs.
     constexpr int64_t LAST_BLOCK_OF_LARGE_DISK = 8589934591;
-    EXPECT_EQ(readLunInfo(luns[0])[LAST_BLOCK], LAST_BLOCK_OF_LARGE_DISK);
-    EXPECT_THAT(luns[0]["deviceName"].text(), testing::StartsWith("/dev/sd"));
-    const Java diskWithFullTexts = readLunInfo(luns[5]);
-    EXPECT_EQ(diskWithFullTexts, (JavaList{"EIGHTFUL", "Sixteen Letters!", "1.0 ", 999, 4096, luns[5]["deviceName"]}));
-    EXPECT_EQ(readLunInfo(luns[4]), (JavaList{"Inquiry data not available for RendLow non-presentation path.",
-                                              "Virtual Disk    ", "1.0 ", 0, 0, "Unavailable"}));
+    EXPECT_EQ(readLunInfo(largeDisk)[LAST_BLOCK], LAST_BLOCK_OF_LARGE_DISK);
+    EXPECT_THAT(largeDisk["deviceName"].text(), testing::StartsWith("/dev/sd"));
+    const Java infoWithFullTexts = readLunInfo(diskWithFullTexts);
+    EXPECT_EQ(infoWithFullTexts,
+              (JavaList{"EIGHTFUL", "Sixteen Letters!", "1.0 ", 999, 4096, diskWithFullTexts["deviceName"]}));
+    constexpr int NO_CAPACITY = 0, NO_BLOCK_SIZE = 0;
+    EXPECT_EQ(readLunInfo(processor),
+              (JavaList{"Inquiry data not available for RendLow non-presentation path.", "Virtual Disk    ", "1.0 ",
+                        NO_CAPACITY, NO_BLOCK_SIZE, "Unavailable"}));
 
-    // The LUNs of the virtual port. The third one is a changer, which this list reports as a disk.
+    // List the LUNs of the virtual port. The third LUN is a changer, which this list reports as a disk.
     const Java virtualPortLuns = readVirtualPortLunList(VIRTUAL_PORT_TARGET);
-    const auto readVirtualPortLun = [&](const HBA_NAME& ofTarget, const Java& lun) {
-        return callNative("JniGetVpLunAttributes", {host, portName, VIRTUAL_PORT, ofTarget, lun, false});
-    };
     ASSERT_THAT(collectNumbers(virtualPortLuns, "lunType"), ElementsAre(DISK, TAPE, DISK, CONTROLLER));
     EXPECT_EQ(virtualPortLuns[1].lastArguments("setMasked"), nullptr);
+
+    // Read the description of a LUN of the virtual port.
     EXPECT_EQ(readVirtualPortLun(VIRTUAL_PORT_TARGET, virtualPortLuns[0]), RM_STATUS_OK);
     EXPECT_EQ(virtualPortLuns[0].lastArguments("SetLunInfo"),
               (JavaList{"SIMDISK ", "Virtual Port Own", "1.0 ", 3999999999, 512, "Unavailable"}));
-    EXPECT_EQ(readVirtualPortLun(target, virtualPortLuns[1]), RM_STATUS_ERROR_LINK_UNAVAILABLE);
+    EXPECT_EQ(readVirtualPortLun(target, virtualPortLuns[1]), RM_STATUS_ERROR_LINK_UNAVAILABLE)
+        << "the virtual port must not reach this target";
 
-    // If the changer does not reply to the inquiry, it is reported as a disk.
+    // The changer of the port does not reply to the inquiry. Then it is reported as a disk.
     failThirdInquiry();
     EXPECT_THAT(collectNumbers(readLunList(target), "lunType"), ElementsAre(DISK, TAPE, DISK, CONTROLLER, DISK, DISK));
 }
 
 TEST_P(LunsOfBothHosts, VirtualPortReportsSilentLunAsDiskAndLimitsCapacity)
 {
+    // The fourth LUN is a controller, but its inquiry fails. So it is reported as a disk.
     selectPort(isLocal(), {ADD_VIRTUAL_PORT, "fail KDL_SendScsiInquiryByWWN skip=3 result=1"});
     EXPECT_THAT(collectNumbers(readVirtualPortLunList(VIRTUAL_PORT_TARGET), "lunType"),
-                ElementsAre(DISK, TAPE, DISK, DISK))
-        << "the last LUN is a controller that does not reply";
+                ElementsAre(DISK, TAPE, DISK, DISK));
 
-    // READ CAPACITY (10) returns block numbers with 32 bits.
+    // The capacity of a virtual port's disk is read with the command READ CAPACITY (10). Its block numbers have 32
+    // bits, and this disk has more blocks. So Java receives the highest number.
     const Java disk = readVirtualPortLunList(largeTarget)[0];
-    EXPECT_EQ(callNative("JniGetVpLunAttributes", {host, portName, VIRTUAL_PORT, largeTarget, disk, false}),
-              RM_STATUS_OK);
-    EXPECT_EQ(disk.lastArguments("SetLunInfo")[LAST_BLOCK].number(), 0xFFFFFFFF);
+    EXPECT_EQ(readVirtualPortLun(largeTarget, disk), RM_STATUS_OK);
+    EXPECT_EQ(disk.lastArguments("SetLunInfo")[LAST_BLOCK].number(), UINT32_MAX);
 }
 
 TEST_P(LunsOfBothHosts, ListsMoreLunsThanFirstBufferHolds)
 {
+    constexpr int LAST_LUN = 299;  // the first buffer has space for 256 LUNs
     selectPort(isLocal());
-    EXPECT_EQ(collectNumbers(readLunList(largeTarget), "scsiOSLun").at(299), 299);
+    EXPECT_EQ(collectNumbers(readLunList(largeTarget), "scsiOSLun").at(LAST_LUN), LAST_LUN);
 }
 
 TEST_P(LunsOfBothHosts, DriverLimitsLunsOfPortButNotOfVirtualPort)
 {
+    // Now the driver has the parameter max-luns also for a single port. The highest LUN that the driver finds is 255.
     selectPort(isLocal(), {ADD_VIRTUAL_PORT, "set 0 port-parameter max-luns"});
     EXPECT_EQ(readLunList(largeTarget).size(), 256);
     EXPECT_EQ(readVirtualPortLunList(largeTarget).size(), 300);

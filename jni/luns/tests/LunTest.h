@@ -13,20 +13,23 @@
 
 constexpr HBA_NAME VIRTUAL_PORT = {{0x2F, 0, 0, 0, 0, 0, 0, 1}};
 constexpr HBA_NAME VIRTUAL_PORT_TARGET = {{0x50, 0x2A, 0x5A, 0x50, 0, 1, 0, 1}};
-constexpr char ADD_VIRTUAL_PORT[] = "add-virtual-port 0 2f:00:00:00:00:00:00:01";
+constexpr char ADD_VIRTUAL_PORT[] = "add-virtual-port 0 2f:00:00:00:00:00:00:01";  // arguments of adapterctl
 
 // Types of LUNs that the front end distinguishes
 enum LunType { CONTROLLER = 1, DISK = 2, TAPE = 3, CHANGER = 4 };
 
 using Numbers = std::vector<int64_t>;
 
+// A test first selects a port. The port has two targets: `target` has 6 LUNs, and `largeTarget` has 300 LUNs.
 class LunTest : public LoadedJavaTest {
 protected:
     explicit LunTest(const std::string& network) : m_remoteHost(network + "=10.71.0.2") {}
 
     // Selects the port of the adapter with this device ID, on this host or on a remote host. Before that, runs
-    // adapterctl on its host with each of the arguments in `changes`.
-    void selectPort(bool isLocal, const std::vector<std::string>& changes = {}, uint16_t deviceId = 0xE200)
+    // adapterctl on the host of the port, once for each element of `changes`.
+    void selectLocalPort() { selectPort(true); }
+    void selectRemotePort(const std::vector<std::string>& changes = {}) { selectPort(false, changes); }
+    void selectPort(bool isLocal, const std::vector<std::string>& changes = {}, uint16_t deviceId = DIREZOV_G5)
     {
         std::string setup;
         for (const std::string& change : changes) {
@@ -43,14 +46,6 @@ protected:
         }
     }
 
-    // From now on, the agent refuses requests with this hexadecimal number, and returns this status.
-    void refuseRequests(const std::string& opcode, RM_STATUS status) const
-    {
-        char statusInHex[9];
-        snprintf(statusInHex, sizeof statusInHex, "%x", status);
-        agent->sendOrder("refuse " + opcode + " ff 0 " + statusInHex);
-    }
-
     Java readLunList(HBA_NAME ofTarget, RM_STATUS expectedStatus = RM_STATUS_OK) const
     {
         const Java luns = createObject("ArrayList");
@@ -64,7 +59,7 @@ protected:
         return luns;
     }
 
-    // Indexes of the values that readLunInfo() returns
+    // Reads the description of a LUN. These are the indexes of the values that readLunInfo() returns.
     enum { VENDOR, PRODUCT, REVISION, LAST_BLOCK, BLOCK_SIZE, DEVICE_NAME };
     Java readLunInfo(const Java& lun) const
     {
@@ -76,7 +71,7 @@ protected:
         return callNative("JniGetLunAttributes", {host, portName, target, lun, false});
     }
 
-    // Returns one value of each LUN.
+    // Returns the value with this name of each LUN.
     static Numbers collectNumbers(const Java& luns, const char* value)
     {
         Numbers numbers;
@@ -86,7 +81,7 @@ protected:
     }
 
     HBA_NAME host = LOCAL_HOST, portName{}, target{}, largeTarget{};
-    std::optional<sim::TestAgent> agent;  // only for a remote host
+    std::optional<sim::TestAgent> agent;  // only if the port belongs to a remote host
 
 private:
     const std::string m_remoteHost;

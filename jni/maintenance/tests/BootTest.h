@@ -6,6 +6,14 @@
 
 enum BootKind { X86, EFI, OPEN_BOOT };
 constexpr HBA_NAME FIRST_TARGET = {{0x50, 1, 2, 3, 4, 5, 6, 7}}, LAST_TARGET = {{0x51, 9, 10, 11, 12, 13, 14, 15}};
+constexpr int FIRST_DEVICE = 0, LAST_DEVICE = 7;  // indexes of boot devices
+
+// A LUN from which the host can boot
+struct BootLun {
+    HBA_NAME targetWwpn;
+    int targetDid;  // the Fibre Channel address of the target
+    int lun;
+};
 
 struct ExpectedSetting {
     const char* setting;         // its name in Java
@@ -16,6 +24,7 @@ using ExpectedSettings = std::vector<ExpectedSetting>;
 
 class Boot : public LoadedJavaTest {
 protected:
+    // Creates the Java object for all boot settings of a port, with the values of the rows.
     static Java createParams(const ExpectedSettings& rows)
     {
         const Java params = createObject("BootParams");
@@ -23,19 +32,22 @@ protected:
             params[row.setting].set("value", row.value);
         return params;
     }
-    static void setDevice(const Java& params, int index, HBA_NAME wwpn, int did, int lun)
+    static void setDevice(const Java& params, int index, const BootLun& device)
     {
-        params["bootDevices"][index].set("targetWwpn", wwpn).set("targetDid", did).set("lun", lun);
+        params["bootDevices"][index]
+            .set("targetWwpn", device.targetWwpn)
+            .set("targetDid", device.targetDid)
+            .set("lun", device.lun);
     }
 
     Java write(const Java& params, int kind) const
     {
         return callNative("JniSetBootParams", {LOCAL_HOST, name, params, kind});
     }
-    Java read(int kind, const char* which = "JniGetBootParams") const
+    Java read(int kind, const char* native = "JniGetBootParams") const
     {
         const Java params = createObject("BootParams");
-        EXPECT_EQ(callNative(which, {LOCAL_HOST, name, params, kind}), RM_STATUS_OK);
+        EXPECT_EQ(callNative(native, {LOCAL_HOST, name, params, kind}), RM_STATUS_OK);
         return params;
     }
     Java isConfigured(int kind) const { return callNative("JniIsBootTypeConfigured", {LOCAL_HOST, name, kind}); }
@@ -55,18 +67,35 @@ protected:
         }
     }
 
-    // Writes two NVMe devices, and all fields that Java does not have. Returns the stored record.
+    // ---- NVMe
+
+    // Writes two NVMe devices with the management API. All fields have a value, also those that Java does not have.
+    // Returns the stored record.
     RM_BOOT_PARAMS_EFI_V2 writeNvmeDevices() const
     {
         RM_BOOT_PARAMS_EFI_V2 v2 = readNvmeParams();
-        v2.Nvme = {{'N', 'V', 'M', 'E'}, 2, 1};
-        v2.Nvme.BootDevices[0] = {
-            FIRST_TARGET, LAST_TARGET, 0x01020304, 0x0506, 7, "nqn.host", "nqn.2014-08.org:first", {8}, 9};
-        v2.Nvme.BootDevices[7] = {LAST_TARGET, FIRST_TARGET,   0x11121314, 0x1516, 23,
-                                  "nqn.other", "nqn.last_one", {24},       25};
+        v2.Nvme = {.signature = {'N', 'V', 'M', 'E'}, .version = 2, .NVME_Enable = 1};
+        v2.Nvme.BootDevices[FIRST_DEVICE] = {.NVME_WWPN = FIRST_TARGET,
+                                             .NVME_WWNN = LAST_TARGET,
+                                             .NVME_DeviceId = 0x01020304,
+                                             .reserved = 0x0506,
+                                             .NameSpaceID = 7,
+                                             .HostNQN = "nqn.host",
+                                             .SubNQN = "nqn.2014-08.org:first",
+                                             .UUID = {8},
+                                             .reserved2 = 9};
+        v2.Nvme.BootDevices[LAST_DEVICE] = {.NVME_WWPN = LAST_TARGET,
+                                            .NVME_WWNN = FIRST_TARGET,
+                                            .NVME_DeviceId = 0x11121314,
+                                            .reserved = 0x1516,
+                                            .NameSpaceID = 23,
+                                            .HostNQN = "nqn.other",
+                                            .SubNQN = "nqn.last_one",
+                                            .UUID = {24},
+                                            .reserved2 = 25};
         v2.Nvme.NvmeObjectRegionEndSig = 0xABCD;
         v2.Efi.MaxLunsPerTarget.Value = 256;
-        v2.Efi.BootDevices[7] = {.TargetWwpn = FIRST_TARGET, .Lun = 0x22};
+        v2.Efi.BootDevices[LAST_DEVICE] = {.TargetWwpn = FIRST_TARGET, .Lun = 0x22};
         EXPECT_EQ(RM_SetBootParamsEFI_V2(LOCAL_HOST, name, &v2), RM_STATUS_OK);
         return readNvmeParams();
     }
@@ -76,10 +105,15 @@ protected:
         EXPECT_EQ(RM_GetBootParamsEFI_V2(LOCAL_HOST, name, &v2), RM_STATUS_OK);
         return v2;
     }
-    Java writeNvme(const Java& params) const { return callNative("JniSetBootParamsV2", {LOCAL_HOST, name, params, 0}); }
+    Java readNvme() const { return read(EFI, "JniGetBootParamsV2"); }
+    Java writeNvme(const Java& params) const
+    {
+        constexpr int UNUSED = 0;
+        return callNative("JniSetBootParamsV2", {LOCAL_HOST, name, params, UNUSED});
+    }
 
-    const HBA_NAME olderPort = wwpnOf(port(0xF100));  // newer adapters lack some settings
-    HBA_NAME name = wwpnOf(port(0xF400));
+    const HBA_NAME olderPort = wwpnOf(port(PELLIX));  // newer adapters lack some settings
+    HBA_NAME name = wwpnOf(port(ZEVUDE));             // the port that all functions above use
 };
 
 bool haveSameBytes(const auto& one, const auto& other)

@@ -2,26 +2,44 @@
 #include "jni/maintenance/tests/BootTest.h"
 #include "simulation/testing/JavaWrites.h"
 
-using BootFailures = Boot;
+namespace {
+
+class BootFailures : public Boot {
+protected:
+    // Reads one of the settings with the management API.
+    int readPlogiRetryTimer(int kind) const
+    {
+        RM_BOOT_PARAMS_X86 x86{};
+        RM_BOOT_PARAMS_EFI efi{};
+        RM_BOOT_PARAMS_OB openBoot{};
+        switch (kind) {
+            case X86:
+                RM_GetBootParamsX86(LOCAL_HOST, name, &x86);
+                return x86.PlogiRetryTimer.Value;
+            case EFI:
+                RM_GetBootParamsEFI(LOCAL_HOST, name, &efi);
+                return efi.PlogiRetryTimer.Value;
+            default:
+                RM_GetBootParamsOB(LOCAL_HOST, name, &openBoot);
+                return openBoot.PlogiRetryTimer.Value;
+        }
+    }
+};
+
+}  // namespace
 
 TEST_F(BootFailures, FailedChangeIsReportedAndCanBeRepeated)
 {
-    for (const int kind : {X86, EFI, OPEN_BOOT}) {
-        SCOPED_TRACE(kind);
+    constexpr int NEW_VALUE = 2;
+    const std::pair<const char*, BootKind> kinds[] = {{"X86", X86}, {"EFI", EFI}, {"OpenBoot", OPEN_BOOT}};
+    for (const auto& [title, kind] : kinds) {
+        SCOPED_TRACE(title);
         store().reset();
         const Java params = read(kind);
-        params["plogiRetryTimer"].set("value", 2);
-        const auto readTimer = [&] {
-            RM_BOOT_PARAMS_X86 x86{};
-            RM_BOOT_PARAMS_EFI efi{};
-            RM_BOOT_PARAMS_OB ob{};
-            if (kind == X86)
-                return RM_GetBootParamsX86(LOCAL_HOST, name, &x86), x86.PlogiRetryTimer.Value;
-            if (kind == EFI)
-                return RM_GetBootParamsEFI(LOCAL_HOST, name, &efi), efi.PlogiRetryTimer.Value;
-            return RM_GetBootParamsOB(LOCAL_HOST, name, &ob), ob.PlogiRetryTimer.Value;
-        };
-        sim::testWriteFailures(
-            {.write = [&] { return write(params, kind); }, .isDone = [&] { return readTimer() == 2; }});
+        params["plogiRetryTimer"].set("value", NEW_VALUE);
+        // Each call into Java and each command to the adapter fails in turn. `isDone` checks whether the change was
+        // made.
+        sim::testWriteFailures({.write = [&, kind = kind] { return write(params, kind); },
+                                .isDone = [&, kind = kind] { return readPlogiRetryTimer(kind) == NEW_VALUE; }});
     }
 }

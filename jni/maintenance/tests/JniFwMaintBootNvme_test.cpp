@@ -6,42 +6,46 @@ using NvmeBoot = Boot;
 
 TEST_F(NvmeBoot, KeepsNvmeFieldsThatJavaDoesNotHave)
 {
-    constexpr size_t MAX_NQN_SIZE = 256;  // with its NUL
-
-    // Settings that are written unchanged remain the same.
-    RM_BOOT_PARAMS_EFI_V2 expected = writeNvmeDevices();
-    const Java params = read(EFI, "JniGetBootParamsV2"), last = params["nvmeBootDevices"][7];
-    EXPECT_EQ(params["nvmeBfsEnabled"].lastArguments("setBootParamBoolean"), (JavaList{true, false}));
+    // Read all settings, and write them again without a change. All fields must remain the same.
+    const RM_BOOT_PARAMS_EFI_V2 expected = writeNvmeDevices();
+    const Java params = readNvme(), last = params["nvmeBootDevices"][LAST_DEVICE];
+    constexpr bool IS_ENABLED = true, DEFAULT = false;
+    EXPECT_EQ(params["nvmeBfsEnabled"].lastArguments("setBootParamBoolean"), (JavaList{IS_ENABLED, DEFAULT}));
     EXPECT_EQ(last.lastArguments("setNVMeBootDeviceParams"), (JavaList{LAST_TARGET, FIRST_TARGET, 23, "nqn.last_one"}));
     ASSERT_EQ(writeNvme(params), RM_STATUS_OK);
     EXPECT_TRUE(haveSameBytes(readNvmeParams(), expected));
 
-    // A name that is too long is refused.
-    last.set("subsysNQNString", std::string(MAX_NQN_SIZE, 'x'));
+    // The name of a subsystem is refused if it does not fit into its field together with a terminating NUL.
+    last.set("subsysNQNString", std::string(sizeof EFI_NVME_BOOT_DEVICE::SubNQN, 'x'));
     EXPECT_EQ(writeNvme(params), RM_STATUS_ERROR_PARAM_VALUE);
     EXPECT_TRUE(haveSameBytes(readNvmeParams(), expected));
 
-    // If the address of a device changes, its device number and its UUID are cleared. The other device stays the same.
+    // Change one value of the address of a device. Then the native must clear the number and the UUID of this device,
+    // because they belong to the old address. It must keep the name of the host, and the other device.
     const std::pair<const char*, Java> changes[] = {
         {"nvmeWwpn", FIRST_TARGET}, {"nvmeWwnn", LAST_TARGET}, {"nameSpaceID", 1}, {"subsysNQNString", "nqn.last"}};
     for (const auto& [value, newValue] : changes) {
         SCOPED_TRACE(value);
         writeNvmeDevices();
-        const Java edited = read(EFI, "JniGetBootParamsV2");
-        edited["nvmeBootDevices"][7].set(value, newValue);
+        const Java edited = readNvme();
+        edited["nvmeBootDevices"][LAST_DEVICE].set(value, newValue);
         ASSERT_EQ(writeNvme(edited), RM_STATUS_OK);
-        EXPECT_EQ(read(EFI, "JniGetBootParamsV2")["nvmeBootDevices"][7][value], newValue);
+        EXPECT_EQ(readNvme()["nvmeBootDevices"][LAST_DEVICE][value], newValue);
+
         const EFI_NVME_STRUCT stored = readNvmeParams().Nvme;
-        EXPECT_TRUE(haveSameBytes(stored.BootDevices[0], expected.Nvme.BootDevices[0]));
-        EXPECT_EQ(stored.BootDevices[7].NVME_DeviceId + stored.BootDevices[7].UUID[0], 0u);
-        EXPECT_STREQ(stored.BootDevices[7].HostNQN, "nqn.other");
+        const EFI_NVME_BOOT_DEVICE& changed = stored.BootDevices[LAST_DEVICE];
+        EXPECT_EQ(uint32_t(changed.NVME_DeviceId), 0u);
+        EXPECT_EQ(changed.UUID[0], 0);
+        EXPECT_STREQ(changed.HostNQN, "nqn.other");
+        EXPECT_TRUE(haveSameBytes(stored.BootDevices[FIRST_DEVICE], expected.Nvme.BootDevices[FIRST_DEVICE]))
+            << "the other device must not change";
     }
 }
 
 TEST_F(NvmeBoot, WritesSettingsToAdapterWithoutNvme)
 {
-    name = olderPort;
-    const Java params = read(EFI, "JniGetBootParamsV2");
+    name = olderPort;  // its adapter does not support NVMe
+    const Java params = readNvme();
     params["plogiRetryTimer"].set("value", 2);
     ASSERT_EQ(writeNvme(params), RM_STATUS_OK);
     const RM_BOOT_PARAMS_EFI_V2 stored = readNvmeParams();
@@ -51,11 +55,17 @@ TEST_F(NvmeBoot, WritesSettingsToAdapterWithoutNvme)
 
 TEST_F(NvmeBoot, FailedChangeIsReportedAndCanBeRepeated)
 {
+    // Disable booting from NVMe. All other NVMe settings must stay the same.
     EFI_NVME_STRUCT expected = writeNvmeDevices().Nvme;
     expected.NVME_Enable = 0;
-    const Java params = read(EFI, "JniGetBootParamsV2");
+    const Java params = readNvme();
     params["nvmeBfsEnabled"].set("value", false);
-    sim::testWriteFailures({.prepare = [&] { store().reset(), writeNvmeDevices(); },
+    // Each call into Java and each command to the adapter fails in turn. `isDone` checks whether the change was made.
+    const auto restoreDevices = [&] {
+        store().reset();
+        writeNvmeDevices();
+    };
+    sim::testWriteFailures({.prepare = restoreDevices,
                             .write = [&] { return writeNvme(params); },
                             .isDone = [&] { return haveSameBytes(readNvmeParams().Nvme, expected); }});
 }

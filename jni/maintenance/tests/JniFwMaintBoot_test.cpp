@@ -1,26 +1,31 @@
 // run: simhost --net jni-boot=10.94.0.1
+#include <gmock/gmock.h>
+
 #include "RmServices.h"
 #include "jni/maintenance/tests/BootTest.h"
 #include "simulation/testing/ConvergedTest.h"
 #include "simulation/testing/JavaWrites.h"
 
-// Writes the settings three times. `isOn` returns a bit of the number for each switch, so that each switch has a
-// different sequence of values.
 TEST_F(Boot, WritesAndReadsX86Settings)
 {
     name = olderPort;
     EXPECT_EQ(isConfigured(X86), false);
+
+    // Write the settings three times. Each switch has a pattern with three bits: its values in the three rounds. No two
+    // switches have the same pattern. So the test fails if a native confuses two switches.
+    constexpr BootLun first = {FIRST_TARGET, 0x0A0BEF, 0x11}, last = {LAST_TARGET, 0x0C0DE4, 0xFE};
     for (const int round : {0, 1, 2}) {
+        SCOPED_TRACE(testing::Message() << "round " << round);
         const auto isOn = [&](int pattern) { return pattern >> round & 1; };
         RM_BOOT_PARAMS_X86 x86{};
         const ExpectedSettings rows = {
-            {"adapterBootEnabled", isOn(1), x86.AdapterBootEnabled},
-            {"bootFromSanEnabled", isOn(2), x86.BootFromSanEnabled},
-            {"autoBootSectorEnabled", isOn(3), x86.AutoBootSectorEnabled},
-            {"edd30Enabled", isOn(4), x86.Edd30Enabled},
-            {"envVarEnabled", isOn(5), x86.EnvVarEnabled},
-            {"spinupDelayEnabled", isOn(6), x86.SpinupDelayEnabled},
-            {"startUnitCommandEnabled", isOn(7), x86.StartUnitCommandEnabled},
+            {"adapterBootEnabled", isOn(0b001), x86.AdapterBootEnabled},
+            {"bootFromSanEnabled", isOn(0b010), x86.BootFromSanEnabled},
+            {"autoBootSectorEnabled", isOn(0b011), x86.AutoBootSectorEnabled},
+            {"edd30Enabled", isOn(0b100), x86.Edd30Enabled},
+            {"envVarEnabled", isOn(0b101), x86.EnvVarEnabled},
+            {"spinupDelayEnabled", isOn(0b110), x86.SpinupDelayEnabled},
+            {"startUnitCommandEnabled", isOn(0b111), x86.StartUnitCommandEnabled},
             {"linkSpeed", 8, x86.LinkSpeed},
             {"topology", 1, x86.Topology},
             {"autoScan", 2, x86.AutoScan},
@@ -28,16 +33,21 @@ TEST_F(Boot, WritesAndReadsX86Settings)
             {"defaultAlpa", 0xE8, x86.DefaultAlpa},
         };
         const Java params = createParams(rows);
-        setDevice(params, 0, FIRST_TARGET, 0x0A0BEF, 0x11);
-        setDevice(params, 7, LAST_TARGET, 0x0C0DE4, 0xFE);
+        setDevice(params, FIRST_DEVICE, first);
+        setDevice(params, LAST_DEVICE, last);
         ASSERT_EQ(write(params, X86), RM_STATUS_OK);
+
+        // The management API and the native must read what was written.
         ASSERT_EQ(RM_GetBootParamsX86(LOCAL_HOST, name, &x86), RM_STATUS_OK);
         const Java reported = read(X86);
         expectStored(reported, rows);
-        EXPECT_TRUE(haveSameBytes(x86.BootDevices[7], RM_BOOT_DEVICE_X86{LAST_TARGET, 0x0C0DE4, 0xFE}));
-        EXPECT_EQ(reported["bootDevices"][0].lastArguments("setBootDeviceParamsX86"),
-                  (JavaList{FIRST_TARGET, 0x0A0BEF, 0x11}));
+        const RM_BOOT_DEVICE_X86& stored = x86.BootDevices[LAST_DEVICE];
+        EXPECT_EQ((JavaList{stored.TargetWwpn, stored.TargetDid, stored.Lun}),
+                  (JavaList{last.targetWwpn, last.targetDid, last.lun}));
+        EXPECT_EQ(reported["bootDevices"][FIRST_DEVICE].lastArguments("setBootDeviceParamsX86"),
+                  (JavaList{first.targetWwpn, first.targetDid, first.lun}));
     }
+
     EXPECT_EQ(isConfigured(X86), true);
     EXPECT_EQ(isConfigured(OPEN_BOOT), false);
 }
@@ -45,10 +55,17 @@ TEST_F(Boot, WritesAndReadsX86Settings)
 TEST_F(Boot, WritesAndReadsEfiSettings)
 {
     name = olderPort;
+
     // Before the port is configured, Java receives the default value of maxLunsPerTarget.
+    constexpr int DEFAULT_MAX_LUNS = 256;
     const Java unconfigured = read(EFI)["maxLunsPerTarget"];
-    EXPECT_EQ((JavaList{unconfigured["value"], unconfigured["defaultValue"]}), (JavaList{256, 256}));
+    EXPECT_EQ(unconfigured["value"], DEFAULT_MAX_LUNS);
+    EXPECT_EQ(unconfigured["defaultValue"], DEFAULT_MAX_LUNS);
+
+    // Write the settings twice, with different values for one of the two switches.
+    constexpr BootLun last = {LAST_TARGET, 0x0102E0, 0x01FF};
     for (const int round : {0, 1}) {
+        SCOPED_TRACE(testing::Message() << "round " << round);
         RM_BOOT_PARAMS_EFI efi{};
         const ExpectedSettings rows = {
             {"adapterBootEnabled", 1, efi.AdapterBootEnabled},
@@ -63,16 +80,20 @@ TEST_F(Boot, WritesAndReadsEfiSettings)
             {"resetDelayTimer", 0x7B, efi.ResetDelayTimer},
         };
         const Java params = createParams(rows);
-        setDevice(params, 7, LAST_TARGET, 0x0102E0, 0x01FF);
+        setDevice(params, LAST_DEVICE, last);
         ASSERT_EQ(write(params, EFI), RM_STATUS_OK);
+
+        // The management API and both versions of the native must read what was written.
         ASSERT_EQ(RM_GetBootParamsEFI(LOCAL_HOST, name, &efi), RM_STATUS_OK);
-        efi.MaxLunsPerTarget.Default = 256;  // the natives always report this default
-        for (const Java& reported : {read(EFI), read(EFI, "JniGetBootParamsV2")}) {
+        efi.MaxLunsPerTarget.Default = DEFAULT_MAX_LUNS;  // the natives always report this default
+        for (const Java& reported : {read(EFI), readNvme()}) {
             expectStored(reported, rows);
-            EXPECT_EQ(reported["bootDevices"][7].lastArguments("setBootDeviceParamsEfi"),
-                      (JavaList{LAST_TARGET, 0x0102E0, 0x01FF}));
+            EXPECT_EQ(reported["bootDevices"][LAST_DEVICE].lastArguments("setBootDeviceParamsEfi"),
+                      (JavaList{last.targetWwpn, last.targetDid, last.lun}));
         }
-        EXPECT_TRUE(haveSameBytes(efi.BootDevices[7], RM_BOOT_DEVICE_EFI{LAST_TARGET, 0x0102E0, 0, 0x01FF}));
+        const RM_BOOT_DEVICE_EFI& stored = efi.BootDevices[LAST_DEVICE];
+        EXPECT_EQ((JavaList{stored.TargetWwpn, stored.TargetDid, stored.reserved, stored.Lun}),
+                  (JavaList{last.targetWwpn, last.targetDid, 0, last.lun}));
     }
 }
 
@@ -89,8 +110,13 @@ TEST_F(Boot, NewerAdaptersCanBootFromLunOfFabric)
 TEST_F(Boot, WritesAndReadsOpenBootSettingsWithOneDevice)
 {
     name = olderPort;
-    const std::vector<uint8_t> lun = {0xA1, 0xA2, 0xA3, 0xA4, 0xA5, 0xA6, 0xA7, 0xA8};
+    constexpr BootLun device = {FIRST_TARGET, 0x0A0BEF, 0x11};
+    const std::vector<uint8_t> eightByteLun = {0xA1, 0xA2, 0xA3, 0xA4, 0xA5, 0xA6, 0xA7, 0xA8};
+    constexpr int TARGET_ID = 0x1170;
+
+    // Write the settings twice, with different values for two of the switches.
     for (const int round : {0, 1}) {
+        SCOPED_TRACE(testing::Message() << "round " << round);
         RM_BOOT_PARAMS_OB ob{};
         const ExpectedSettings rows = {
             {"adapterBootEnabled", 1, ob.AdapterBootEnabled},
@@ -102,64 +128,85 @@ TEST_F(Boot, WritesAndReadsOpenBootSettingsWithOneDevice)
             {"plogiRetryTimer", 2, ob.PlogiRetryTimer},
         };
         const Java params = createParams(rows).set("bootDevices", JavaList{createObject("BootDeviceParams")});
-        setDevice(params, 0, FIRST_TARGET, 0x0A0BEF, 0x11);
-        params["bootDevices"][0].set("eightByteLun", lun).set("targetId", 0x11170);
+        setDevice(params, FIRST_DEVICE, device);
+        params["bootDevices"][FIRST_DEVICE].set("eightByteLun", eightByteLun);
+        params["bootDevices"][FIRST_DEVICE].set("targetId", 0x10000 + TARGET_ID);  // only 16 bits are stored
         ASSERT_EQ(write(params, OPEN_BOOT), RM_STATUS_OK);
+
+        // The management API and the native must read what was written.
         ASSERT_EQ(RM_GetBootParamsOB(LOCAL_HOST, name, &ob), RM_STATUS_OK);
         EXPECT_EQ((JavaList{ob.TargetWwpn, ob.TargetDid, ob.Lun, ob.EightByteLun[7], ob.TargetId}),
-                  (JavaList{FIRST_TARGET, 0x0A0BEF, 0x11, 0xA8, 0x1170}));
+                  (JavaList{device.targetWwpn, device.targetDid, device.lun, eightByteLun[7], TARGET_ID}));
         const Java reported = read(OPEN_BOOT);
         expectStored(reported, rows);
-        EXPECT_EQ(reported["bootDevices"][0].lastArguments("setBootDeviceParamsOpenBoot"),
-                  (JavaList{FIRST_TARGET, 0x0A0BEF, 0x11, lun, 0x1170}));
-        EXPECT_EQ(reported["bootDevices"][1].lastArguments("setBootDeviceParamsOpenBoot"), nullptr);
+        EXPECT_EQ(reported["bootDevices"][FIRST_DEVICE].lastArguments("setBootDeviceParamsOpenBoot"),
+                  (JavaList{device.targetWwpn, device.targetDid, device.lun, eightByteLun, TARGET_ID}));
+        EXPECT_EQ(reported["bootDevices"][1].lastArguments("setBootDeviceParamsOpenBoot"), nullptr)
+            << "OpenBoot has only one boot device";
     }
 }
 
 TEST_F(Boot, DoesNotAccessAdapterForUnknownKind)
 {
+    // The read succeeds. Java receives zeros for the settings that all kinds have, such as the link speed. It receives
+    // no values for other settings.
     constexpr int UNKNOWN_KIND = 3;
     const Java reported = read(UNKNOWN_KIND);
     EXPECT_EQ(reported["linkSpeed"].lastArguments("setBootParam"), (JavaList{0, 0, 0, 0}));
     EXPECT_EQ(reported["defaultAlpa"].lastArguments("setBootParam"), nullptr);
     EXPECT_EQ(reported.lastArguments("setConfigured"), nullptr);
+
     EXPECT_EQ(write(reported, UNKNOWN_KIND), RM_STATUS_OK);
     EXPECT_EQ(isConfigured(UNKNOWN_KIND), false);
-    EXPECT_EQ(sim::callCount(-1), 0u);
+
+    constexpr int ANY_BOARD = -1;
+    EXPECT_EQ(sim::callCount(ANY_BOARD), 0u) << "no command must have been sent";
 }
 
 TEST_F(Boot, EnablesAndDisablesBootBios)
 {
-    for (const bool enable : {false, true})
-        sim::testWriteFailures({.prepare = [&] { RM_SetBootBiosState(LOCAL_HOST, name, !enable); },
-                                .write =
-                                    [&] {
-                                        return callNative("JniSetBootBiosState", {LOCAL_HOST, name, enable});
-                                    },
-                                .isDone = [&] { return readNvmeParams().Efi.AdapterBootEnabled.Value == enable; }});
+    for (const bool enable : {false, true}) {
+        SCOPED_TRACE(enable ? "enable" : "disable");
+        // Each call into Java and each command to the adapter fails in turn. `isDone` checks whether the change was
+        // made.
+        const auto setOppositeState = [&] { RM_SetBootBiosState(LOCAL_HOST, name, !enable); };
+        const auto write = [&] { return callNative("JniSetBootBiosState", JavaList{LOCAL_HOST, name, enable}); };
+        const auto isDone = [&] { return readNvmeParams().Efi.AdapterBootEnabled.Value == enable; };
+        sim::testWriteFailures({.prepare = setOppositeState, .write = write, .isDone = isDone});
+    }
 }
 
 TEST_F(Boot, EnablesAndDisablesNetworkBoot)
 {
+    constexpr int DISABLE = 0, ENABLE = 1;
     const sim::TestAgent& agent = resetConvergedAgent("jni-boot=10.94.0.2");
     const auto set = [&](int enable, const Java& method) {
         return callNative("JniSetNetbootParams", {agent.host(), SECOND_NIC, enable, method});
     };
+    // Returns the state and the boot method that the remote adapter has stored.
     const auto readNetworkBoot = [&] {
         const std::string property = "property Bandcore1/NICPhysicalHBA1/NetworkBootConfiguration/NetworkBoot";
         return agent.query(property + "State") + " " + agent.query(property + "Method");
     };
-    // A refused request changes nothing.
-    const std::string request = sim::testRequestFailures(agent, "12e", [&] { return set(2, "iBFT"); });
-    EXPECT_NE(formatHex(request).find("00000002" + formatHex("iBFT") + "00"), std::string::npos);
+
+    // The agent refuses the request, and testRequestFailures() returns what the agent has received. The request must
+    // contain both arguments, and the settings must not change.
+    constexpr int ENABLE_WITH_2 = 2;  // is sent unchanged
+    const std::string request =
+        sim::testRequestFailures(agent, opcodes::SET_NETWORK_BOOT, [&] { return set(ENABLE_WITH_2, "iBFT"); });
+    EXPECT_THAT(formatHex(request), testing::HasSubstr("00000002" + formatHex("iBFT") + "00"));
     EXPECT_EQ(readNetworkBoot(), "Enabled PXE");
 
-    // Disable and enable booting. The name of the boot method only has an effect if booting is enabled.
-    EXPECT_EQ(set(0, "iBFT"), RM_STATUS_OK);
+    // Disable booting. The name of the boot method has no effect.
+    EXPECT_EQ(set(DISABLE, "iBFT"), RM_STATUS_OK);
     EXPECT_EQ(readNetworkBoot(), "Disabled PXE");
-    EXPECT_NE(set(1, "Tape"), RM_STATUS_OK);
-    EXPECT_EQ(set(1, "iBFT"), RM_STATUS_OK);
+
+    // Enable booting. Now the native needs the name of a boot method that exists.
+    EXPECT_NE(set(ENABLE, "Tape"), RM_STATUS_OK);
+    EXPECT_EQ(set(ENABLE, "iBFT"), RM_STATUS_OK);
     EXPECT_EQ(readNetworkBoot(), "Enabled iBFT");
-    EXPECT_EQ(set(0, nullptr), RM_STATUS_OK);
+
+    // Disable booting without a name.
+    EXPECT_EQ(set(DISABLE, nullptr), RM_STATUS_OK);
     EXPECT_EQ(readNetworkBoot(), "Disabled iBFT");
 }

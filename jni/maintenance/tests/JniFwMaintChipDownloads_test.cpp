@@ -8,7 +8,7 @@
 
 namespace {
 
-constexpr uint32_t NEW_VERSION = 0x05026203;
+constexpr uint32_t NEW_VERSION = 0x05026203;  // 5.2, the letter b, and 3
 
 class ChipDownloads : public LoadedJavaTest {
 protected:
@@ -26,7 +26,7 @@ protected:
         return chip.runningVersion == NEW_VERSION && !chip.isInMaintenance && !chip.runsGoldenImage;
     }
 
-    sim::Port& adapter = port(0xFE05);
+    sim::Port& adapter = port(TAMREL);
     const TestFolder folder;
     const std::string firmware = sim::image::createChipImage({.version = NEW_VERSION}),
                       path = folder.write("chip.bin", firmware);
@@ -37,38 +37,45 @@ protected:
 TEST_F(ChipDownloads, ChipRunsDownloadedFirmware)
 {
     // A truncated file is refused.
-    EXPECT_EQ(callNative("JniVerifyZozoviFirmwareFile", {folder.write("cut.bin", firmware.substr(0, 200))}),
-              RM_STATUS_ERROR_CHECKSUM);
+    const std::string truncatedFile = folder.write("cut.bin", firmware.substr(0, 200));
+    EXPECT_EQ(callNative("JniVerifyZozoviFirmwareFile", {truncatedFile}), RM_STATUS_ERROR_CHECKSUM);
+
+    // After the download, the chip reports the new version.
     ASSERT_EQ(callNative("JniVerifyZozoviFirmwareFile", {path}), RM_STATUS_OK);
     ASSERT_EQ(download(), RM_STATUS_OK);
     const Java chipInfo = createObject("CeeInfo");
     ASSERT_EQ(callNative("JniGetZozoviParams", {LOCAL_HOST, wwpnOf(adapter), chipInfo, false}), RM_STATUS_OK);
-    EXPECT_EQ((JavaList{chipInfo["versionByte3"], chipInfo["versionByte2"], chipInfo["versionByte0"]}),
-              (JavaList{5, 2, 3}));
+    EXPECT_EQ(chipInfo["versionByte3"], NEW_VERSION >> 24);
+    EXPECT_EQ(chipInfo["versionByte2"], NEW_VERSION >> 16 & 0xFF);
+    EXPECT_EQ(chipInfo["versionByte0"], NEW_VERSION & 0xFF);
 }
 
-// The management library repeats a command after a single failure. So the second part of the test uses lasting
-// failures.
 TEST_F(ChipDownloads, FailedDownloadIsReportedAndCanBeRepeated)
 {
+    // Each call into Java and each command to the adapter fails once. The management library repeats some commands
+    // after a single failure, so the download can then still succeed.
     sim::testWriteFailures({.write = [&] { return download(); }, .isDone = [&] { return isRunningNewFirmware(); }});
+
+    // A command does not only fail once, but until the end of the download.
     int failures = 0;
+    const auto check = [&](const sim::Outcome& outcome) {
+        if (outcome.status != RM_STATUS_OK) {
+            ++failures;
+            EXPECT_EQ(download(), RM_STATUS_OK) << "a second download must succeed";
+        }
+        EXPECT_TRUE(isRunningNewFirmware());
+    };
     sim::testWithEachCallFailing({.operation = [&] { return uint32_t(download().number()); },
-                                  .check =
-                                      [&](const sim::Outcome& outcome) {
-                                          if (outcome.status != RM_STATUS_OK) {
-                                              ++failures;
-                                              EXPECT_EQ(download(), RM_STATUS_OK) << "a second download must succeed";
-                                          }
-                                          EXPECT_TRUE(isRunningNewFirmware());
-                                      },
+                                  .check = check,
                                   .sampleAbove = 3,
                                   .isLasting = true});
-    EXPECT_GT(failures, 0);
+    EXPECT_GT(failures, 0) << "at least one failed call must let the download fail";
 }
 
 TEST_F(ChipDownloads, SignalDoesNotInterruptDownload)
 {
+    // The signal arrives during a command that sends a part of the firmware. The process must end only after the
+    // download.
     constexpr uint32_t DOWNLOAD = 2;
     sim::expectCleanExitOnSigterm({.call = sim::CHIP_CALL, .command = sim::chipCommand(DOWNLOAD), .delayMs = 20'000},
                                   [&] { download(); });

@@ -6,51 +6,86 @@
 namespace {
 
 using Bytes = std::vector<uint8_t>;
+
+// Priority groups: the priorities of each group, one bit for each, and the share of the bandwidth in percent. The front
+// end sets three groups. The values after them are only stored.
 const Bytes BIT_MAPS = {0x0F, 0xF0, 0x03, 4, 5, 6, 7, 8}, BANDWIDTHS = {50, 30, 20, 14, 15, 16, 17, 18};
-const Bytes SWITCH = {1, 2, 3, 4, 5, 6, 7, 8}, FABRIC = {9, 8, 7, 6, 5, 4, 3, 2}, ZEROS(8);
+
+// FIP settings: the names of the switch and its fabric, and other values
+const Bytes SWITCH = {1, 2, 3, 4, 5, 6, 7, 8}, FABRIC = {9, 8, 7, 6, 5, 4, 3, 2}, NO_NAME(8);
+constexpr int FIP_OFF = 0, FIP_ON = 1;  // FIP modes
+constexpr int FC_MAP = 0x0EFC77, VLAN = 0x345, SUPPORTED_ADDRESSING = 3, PREFERRED_ADDRESSING = 1;
 
 class Chip : public LoadedJavaTest {
 protected:
-    Java read(const char* which, const char* type) const
+    // Calls the native with a new Java object of this type, and returns the object.
+    Java read(const char* native, const char* type) const
     {
         const Java info = createObject(type);
-        EXPECT_EQ(callNative(which, {LOCAL_HOST, name, info, true}), RM_STATUS_OK);
+        EXPECT_EQ(callNative(native, {LOCAL_HOST, name, info, true}), RM_STATUS_OK);
         return info;
     }
     Java readParams() const { return read("JniGetZozoviParams", "CeeInfo"); }
     Java readGroups() const { return read("JniGetEtsPgParams", "FcoePgGetInfo"); }
     Java readFip() const { return read("JniGetFcoeFipsParams", "FcoeFipInfo"); }
 
+    Java setParam(int param, int value) const
+    {
+        return callNative("JniSetZozoviParam", {LOCAL_HOST, name, param, value});
+    }
     Java setGroups(const Bytes& bandwidths) const
     {
-        return callNative(
-            "JniSetEtsPgParams",
-            {LOCAL_HOST, name, createObject("FcoePgInfo").set("pgBitMap", BIT_MAPS).set("pgBandwidth", bandwidths)});
+        const Java groups = createObject("FcoePgInfo").set("pgBitMap", BIT_MAPS).set("pgBandwidth", bandwidths);
+        return callNative("JniSetEtsPgParams", {LOCAL_HOST, name, groups});
     }
     Java setFip(int mode) const
     {
-        const Java info = createObject("FcoeFipInfo").set("version", 1).set("fipMode", mode).set("fcMap", 0x0EFC77);
-        info.set("vlanId", 0x10345).set("supportedAddrMode", 3).set("preferredAddrMode", 1);
-        return callNative("JniSetFcoeFipsParams",
-                          {LOCAL_HOST, name, info.set("switchName", SWITCH).set("fabricName", FABRIC)});
+        const Java info = createObject("FcoeFipInfo")
+                              .set("version", 1)
+                              .set("fipMode", mode)
+                              .set("fcMap", FC_MAP)
+                              .set("vlanId", 0x10000 + VLAN)  // only 16 bits are used
+                              .set("supportedAddrMode", SUPPORTED_ADDRESSING)
+                              .set("preferredAddrMode", PREFERRED_ADDRESSING)
+                              .set("switchName", SWITCH)
+                              .set("fabricName", FABRIC);
+        return callNative("JniSetFcoeFipsParams", {LOCAL_HOST, name, info});
     }
 
-    const HBA_NAME name = wwpnOf(port(0xFE05));
+    const HBA_NAME name = wwpnOf(port(TAMREL));
 };
 
 }  // namespace
 
 TEST_F(Chip, SetsAndReadsParameters)
 {
-    // Each parameter gets a different value. There is no parameter 7.
-    for (const int parameter : {1, 2, 3, 4, 6})
-        ASSERT_EQ(callNative("JniSetZozoviParam", {LOCAL_HOST, name, parameter, 0x70 + parameter}), RM_STATUS_OK);
-    EXPECT_EQ(callNative("JniSetZozoviParam", {LOCAL_HOST, name, 7, 1}), RM_STATUS_ERROR_PARAM_VALUE);
+    // Each parameter gets a different value.
+    constexpr int PAUSE_TYPE = 0x71, PAUSE_PRIORITIES = 0x72, FCOE_PRIORITY = 0x73, PORT_TYPE = 0x74, PFC_FLAG = 0x76;
+    const std::pair<int, int> values[] = {{ZOZOVI_PAUSE_TYPE, PAUSE_TYPE},
+                                          {ZOZOVI_PPP_PRIORITY, PAUSE_PRIORITIES},
+                                          {ZOZOVI_FCOE_PRIORITY, FCOE_PRIORITY},
+                                          {ZOZOVI_PORT_TYPE, PORT_TYPE},
+                                          {ZOZOVI_PFC_FLAG, PFC_FLAG}};
+    for (const auto& [param, value] : values)
+        ASSERT_EQ(setParam(param, value), RM_STATUS_OK) << "parameter " << param;
+    constexpr int UNKNOWN_PARAM = 7;
+    EXPECT_EQ(setParam(UNKNOWN_PARAM, 1), RM_STATUS_ERROR_PARAM_VALUE);
+
+    // Java receives the version of the chip and a flag. Then it receives two values for each of the four parameters:
+    // the current value, which the simulated chip does not change, and the new value.
+    constexpr int VERSION_LETTER = 'a', TAKES_SETTINGS_FROM_SWITCH = 1;
     EXPECT_EQ(readParams().lastArguments("SetCeeInfo"),
-              (JavaList{4, 1, 2, int{'a'}, 1, 0x21, 0x71, 0x20, 0x72, 5, 0x73, 0x31, 0x74}));
+              (JavaList{4, 1, 2, VERSION_LETTER, TAKES_SETTINGS_FROM_SWITCH, 0x21, PAUSE_TYPE, 0x20, PAUSE_PRIORITIES,
+                        5, FCOE_PRIORITY, 0x31, PORT_TYPE}));
+
+    // The flag for PFC belongs to the additional parameters.
+    constexpr int RECORD_VERSION = 1;
+    constexpr uint32_t DCBX_MODE = 0x80000000;
     EXPECT_EQ(read("JniGetZozoviAddnlParams", "CeeAddnlInfo").lastArguments("SetAddnlCeeInfo"),
-              (JavaList{1, 0x76, 0x80000000}));
-    EXPECT_EQ(callNative("JniGetZozoviParams", {LOCAL_HOST, wwpnOf(port(0xF100)), createObject("CeeInfo"), false}),
+              (JavaList{RECORD_VERSION, PFC_FLAG, DCBX_MODE}));
+
+    // Other adapters do not have the chip.
+    EXPECT_EQ(callNative("JniGetZozoviParams", {LOCAL_HOST, wwpnOf(port(PELLIX)), createObject("CeeInfo"), false}),
               RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
 }
 
@@ -58,38 +93,54 @@ TEST_F(Chip, WritesAndReadsPriorityGroups)
 {
     ASSERT_EQ(setGroups(BANDWIDTHS), RM_STATUS_OK);
     EXPECT_EQ(setGroups({50, 30, 30, 0, 0, 0, 0, 0}), RM_STATUS_ERROR_INVALID_ARG) << "the sum must be 100 percent";
+
+    // Java receives the number of groups that the chip supports, whether both ends of the link agree, the number of
+    // current groups, and the number of new groups. The simulated chip only changes the last number and the last two
+    // arrays.
     EXPECT_EQ(readGroups().lastArguments("SetFcoePgGetInfo"),
-              (JavaList{8, 1, 2, 3, Bytes{0x10, 0x11, 0x12, 0x13, 0x14, 0x15, 0x16, 0x17},
-                        Bytes{1, 2, 0, 0, 0, 0, 0, 0}, Bytes{2, 3, 3, 0, 0, 0, 0, 0},
-                        Bytes{0x18, 0xE7, 0, 0, 0, 0, 0, 0}, Bytes{60, 40, 0, 0, 0, 0, 0, 0}, BIT_MAPS, BANDWIDTHS}));
+              (JavaList{8, 1, 2, 3,                                             // the numbers
+                        Bytes{0x10, 0x11, 0x12, 0x13, 0x14, 0x15, 0x16, 0x17},  // one value for each priority
+                        Bytes{1, 2, 0, 0, 0, 0, 0, 0},                          // a constant
+                        Bytes{2, 3, 3, 0, 0, 0, 0, 0},                          // a constant
+                        Bytes{0x18, 0xE7, 0, 0, 0, 0, 0, 0},                    // priorities of the current groups
+                        Bytes{60, 40, 0, 0, 0, 0, 0, 0},                        // their bandwidth
+                        BIT_MAPS, BANDWIDTHS}));
 }
 
 TEST_F(Chip, WritesAndReadsFipInBothLayouts)
 {
-    constexpr int FIP_ON = 1, FIP_OFF = 0;
+    // If FIP is on, the settings contain the names of the switch and its fabric, and the addressing modes.
+    constexpr int VERSION = 1, NO_FC_MAP = 0;
     ASSERT_EQ(setFip(FIP_ON), RM_STATUS_OK);
-    RM_CHIP_FIP_PARAMS stored{.version = 1};
+    RM_CHIP_FIP_PARAMS stored{.version = VERSION};
     ASSERT_EQ(RM_GetFcoeFipParams(LOCAL_HOST, name, &stored), RM_STATUS_OK);
-    EXPECT_EQ((JavaList{stored.on.SwitchName.wwn[0], stored.on.supportedAddressing, stored.on.VlanId}),
-              (JavaList{1, 3, 0x345}));
-    EXPECT_EQ(readFip().lastArguments("SetFcoeFipInfo"), (JavaList{1, 0, 0x345, 3, 1, 1, FABRIC, SWITCH}));
+    EXPECT_EQ(stored.on.SwitchName.wwn[0], SWITCH[0]);
+    EXPECT_EQ(stored.on.supportedAddressing, SUPPORTED_ADDRESSING);
+    EXPECT_EQ(stored.on.VlanId, VLAN);
+    EXPECT_EQ(readFip().lastArguments("SetFcoeFipInfo"),
+              (JavaList{VERSION, NO_FC_MAP, VLAN, SUPPORTED_ADDRESSING, PREFERRED_ADDRESSING, FIP_ON, FABRIC, SWITCH}));
 
-    // The other layout has no names.
+    // If FIP is off, the settings contain the FC map instead.
+    constexpr int NO_ADDRESSING = 0;
     ASSERT_EQ(setFip(FIP_OFF), RM_STATUS_OK);
-    EXPECT_EQ(readFip().lastArguments("SetFcoeFipInfo"), (JavaList{1, 0x0EFC77, 0x345, 0, 0, 0, ZEROS, ZEROS}));
+    EXPECT_EQ(readFip().lastArguments("SetFcoeFipInfo"),
+              (JavaList{VERSION, FC_MAP, VLAN, NO_ADDRESSING, NO_ADDRESSING, FIP_OFF, NO_NAME, NO_NAME}));
 }
 
 TEST_F(Chip, FailedChangeIsReportedAndCanBeRepeated)
 {
+    // Each call into Java and each command to the adapter fails in turn. `isDone` checks whether the change was made.
+    constexpr char STORED_BANDWIDTHS[] = "bytesAt40";  // the name of this value in Java
     sim::testWriteFailures({.write = [&] { return setGroups(BANDWIDTHS); },
-                            .isDone = [&] { return readGroups()["bytesAt40"] == BANDWIDTHS; }});
-    for (const int mode : {0, 1})
+                            .isDone = [&] { return readGroups()[STORED_BANDWIDTHS] == BANDWIDTHS; }});
+
+    for (const int mode : {FIP_OFF, FIP_ON}) {
+        SCOPED_TRACE(mode == FIP_ON ? "FIP on" : "FIP off");
         sim::testWriteFailures(
-            {.write = [&] { return setFip(mode); }, .isDone = [&] { return readFip()["vlanId"] == 0x345; }});
-    sim::testWriteFailures(
-        {.write =
-             [&] {
-                 return callNative("JniSetZozoviParam", {LOCAL_HOST, name, ZOZOVI_FCOE_PRIORITY, 77});
-             },
-         .isDone = [&] { return readParams()["defaultClassOfService"] == 77; }});
+            {.write = [&] { return setFip(mode); }, .isDone = [&] { return readFip()["vlanId"] == VLAN; }});
+    }
+
+    constexpr int NEW_PRIORITY = 77;
+    sim::testWriteFailures({.write = [&] { return setParam(ZOZOVI_FCOE_PRIORITY, NEW_PRIORITY); },
+                            .isDone = [&] { return readParams()["defaultClassOfService"] == NEW_PRIORITY; }});
 }

@@ -1,4 +1,6 @@
 // run: simhost --scenario old_and_new.scn
+#include <gmock/gmock.h>
+
 #include <filesystem>
 
 #include "common/Settings.h"
@@ -22,13 +24,17 @@ protected:
         ASSERT_EQ(callNative("JniLoadRmApi"), RM_STATUS_OK);
     }
 
+    // Returns the names that the port will use after the next restart.
+    static NamePair readNextNames(const sim::Port& adapter)
+    {
+        const sim::NvParameters& names = sim::nextNames(adapter);
+        return {loadLe<HBA_NAME>(names.wwpn), loadLe<HBA_NAME>(names.wwnn)};
+    }
+
+    // Changes the names repeatedly, and lets each call to the adapter fail in turn.
     static void testEachFailure(const sim::Port& adapter, uint32_t kind)
     {
         const NamePair factory = getRunningNames(adapter), changed{WWPN, WWNN};
-        const auto readNextNames = [&] {
-            const sim::NvParameters& names = sim::nextNames(adapter);
-            return NamePair{loadLe<HBA_NAME>(names.wwpn), loadLe<HBA_NAME>(names.wwnn)};
-        };
         const auto operation = [&] {
             return uint32_t(changeNames(adapter, changed, kind | WWN_UNCHECKED)[0].number());
         };
@@ -37,11 +43,12 @@ protected:
             EXPECT_EQ(sim::getRequestedState(adapter), sim::AdapterState::Online);
             if (outcome.status != RM_STATUS_OK) {
                 ++failures;
-                EXPECT_TRUE(readNextNames() == factory || readNextNames() == changed)
+                EXPECT_THAT(readNextNames(adapter), testing::AnyOf(factory, changed))
                     << "both names must change, or neither of them";
-                EXPECT_EQ(operation(), 0u) << "a second change must succeed";
+                EXPECT_EQ(operation(), RM_STATUS_OK) << "a second change must succeed";
             }
-            EXPECT_EQ(readNextNames(), changed);
+            // The change has succeeded, now or at the second attempt.
+            EXPECT_EQ(readNextNames(adapter), changed);
             EXPECT_EQ(read(adapter, WWN_READ_PENDING)[0], WWPN);
         };
         sim::testWithEachCallFailing({.prepare = restoreFactoryNames,
@@ -49,7 +56,7 @@ protected:
                                       .check = check,
                                       .sampleAbove = 3,
                                       .filter = [&](const sim::Call& call) { return call.board == adapter->board; }});
-        EXPECT_GT(failures, 0);
+        EXPECT_GT(failures, 0) << "at least one failed call must let the change fail";
     }
 };
 
@@ -57,7 +64,13 @@ protected:
 
 TEST_F(NameFailures, FailedChangeIsReportedAndCanBeRepeated)
 {
-    for (const uint16_t family : {0xF100, 0xE200})
-        for (const uint32_t kind : {WWN_CHANGE_NON_VOLATILE, WWN_CHANGE_VOLATILE})
+    const std::pair<const char*, uint16_t> families[] = {{"older adapter", PELLIX}, {"newer adapter", DIREZOV_G5}};
+    const std::pair<const char*, uint32_t> kinds[] = {{"non-volatile names", WWN_CHANGE_NON_VOLATILE},
+                                                      {"volatile names", WWN_CHANGE_VOLATILE}};
+    for (const auto& [familyTitle, family] : families) {
+        for (const auto& [kindTitle, kind] : kinds) {
+            SCOPED_TRACE(std::string(familyTitle) + ", " + kindTitle);
             testEachFailure(port(family), kind);
+        }
+    }
 }

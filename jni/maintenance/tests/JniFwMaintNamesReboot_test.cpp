@@ -11,18 +11,21 @@ class NamesAfterReboot : public NamesTest {
 
 TEST_F(NamesAfterReboot, SignalDoesNotInterruptChange)
 {
-    constexpr int WRITE_NAMES = 0x03;
-    const sim::Port& adapter = port(0xF100);
-    const NamePair factory = getRunningNames(adapter), changed{WWPN, WWNN}, none{};
-    // Another process changes the names, and receives a signal meanwhile.
+    constexpr int WRITE_NAMES = 0x03;  // a mailbox command
+    const sim::Port& adapter = port(PELLIX);
+    const NamePair factory = getRunningNames(adapter), changed{WWPN, WWNN};
+
+    // Another process changes the names. It receives a signal during the command that writes them.
     sim::expectCleanExitOnSigterm({.command = WRITE_NAMES, .delayMs = 1000}, [&] {
         callNative("JniLoadRmApi");
         changeNames(adapter, changed, WWN_CHANGE_NON_VOLATILE);
     });
-    sim::reboot(true);
+    sim::reboot(COLD);
 
+    // The change must be complete.
     ASSERT_EQ(callNative("JniLoadRmApi"), RM_STATUS_OK);
     ASSERT_EQ(getRunningNames(adapter), changed);
     EXPECT_EQ(read(adapter, ALL_NAMES),
-              expectedInfo({changed, none, changed, changed, factory}, {0, 0, 0, 0, 0, 1, 0}));
+              getExpectedInfo({.current = changed, .pending = NO_NAMES, .nonVolatile = changed, .factory = factory},
+                              NOTHING_PENDING));
 }

@@ -1,4 +1,6 @@
 // run: simhost --net jni-names=10.96.0.1
+#include <gmock/gmock.h>
+
 #include <thread>
 
 #include "jni/maintenance/tests/NamesTest.h"
@@ -13,118 +15,173 @@ class Names : public NamesTest {};
 
 TEST_F(Names, ChangeTakesEffectAfterRestart)
 {
-    sim::Port& adapter = port(0xE200);
-    const NamePair factory = getRunningNames(adapter), changed{WWPN, WWNN}, none{};
+    sim::Port& adapter = port(DIREZOV_G5);
+    const NamePair factory = getRunningNames(adapter), changed{WWPN, WWNN};
     EXPECT_EQ(read(adapter, ALL_NAMES),
-              expectedInfo({factory, none, factory, factory, factory}, {0, 0, 0, 0, 0, 1, 0}));
+              getExpectedInfo({.current = factory, .pending = NO_NAMES, .nonVolatile = factory, .factory = factory},
+                              NOTHING_PENDING));
+
+    // After the change, the new names are pending, and the port still uses its old names.
     EXPECT_EQ(changeNames(adapter, changed, WWN_CHANGE_NON_VOLATILE),
               (JavaList{RM_STATUS_OK, RM_WWN_STATUS_NON_VOLATILE_AFTER_REBOOT}));
     EXPECT_EQ(read(adapter, ALL_NAMES),
-              expectedInfo({factory, changed, factory, factory, factory}, {0, 1, 0, 1, 0, 1, 0}));
+              getExpectedInfo({.current = factory, .pending = changed, .nonVolatile = factory, .factory = factory},
+                              {.isChangePending = true, .needsReboot = true}));
     EXPECT_EQ(read(adapter, WWN_READ_PENDING),
-              expectedInfo({changed, changed, changed, changed, changed},
-                           {0, 1, 0, 1, 0, 1, RM_WWN_STATUS_NON_VOLATILE_AFTER_REBOOT}));
-    EXPECT_EQ(read(adapter, WWN_READ_CURRENT), expectedInfo({factory, factory, factory, factory, factory},
-                                                            {0, 0, 0, 0, 0, 1, RM_WWN_STATUS_CURRENT_NON_VOLATILE}));
-    sim::reboot(true);
+              getExpectedInfo(
+                  changed,
+                  {.isChangePending = true, .needsReboot = true, .status = RM_WWN_STATUS_NON_VOLATILE_AFTER_REBOOT}));
+    EXPECT_EQ(read(adapter, WWN_READ_CURRENT),
+              getExpectedInfo(factory, {.status = RM_WWN_STATUS_CURRENT_NON_VOLATILE}));
+
+    sim::reboot(COLD);
     EXPECT_EQ(getRunningNames(adapter), changed);
 }
 
 TEST_F(Names, ReportsVolatileChange)
 {
-    sim::Port& adapter = port(0xF400);
+    sim::Port& adapter = port(ZEVUDE);
     const NamePair changed{OTHER_WWPN, OTHER_WWNN};
     EXPECT_EQ(changeNames(adapter, changed, WWN_CHANGE_VOLATILE),
               (JavaList{RM_STATUS_OK, RM_WWN_STATUS_VOLATILE_AFTER_REBOOT}));
-    EXPECT_EQ(read(adapter, WWN_READ_PENDING), expectedInfo({changed, changed, changed, changed, changed},
-                                                            {0, 1, 1, 1, 0, 1, RM_WWN_STATUS_VOLATILE_AFTER_REBOOT}));
+    EXPECT_EQ(read(adapter, WWN_READ_PENDING),
+              getExpectedInfo(changed, {.isChangePending = true,
+                                        .isPendingVolatile = true,
+                                        .needsReboot = true,
+                                        .status = RM_WWN_STATUS_VOLATILE_AFTER_REBOOT}));
 }
 
 TEST_F(Names, FailedChangeKeepsNames)
 {
-    sim::Port& adapter = port(0xE300);
-    const NamePair factory = getRunningNames(adapter), malformed{{{0x70, 1}}, WWNN};
+    sim::Port& adapter = port(DIREZOV_G6);
+    const NamePair factory = getRunningNames(adapter);
     const Java info = createObject("WWNMgmtInfo"), before = read(adapter, ALL_NAMES);
 
-    // Unknown kind of names, unknown port, invalid name
+    // The names of an unknown kind or of an unknown port cannot be read.
     constexpr int UNKNOWN_KIND = 5;
+    constexpr HBA_NAME UNKNOWN_PORT = WWNN;
     EXPECT_EQ(callNative("JniReadWWN", {LOCAL_HOST, wwpnOf(adapter), info, UNKNOWN_KIND, false}),
               RM_STATUS_ERROR_WWN_NOT_SUPPORTED);
-    EXPECT_NE(callNative("JniReadWWN", {LOCAL_HOST, WWNN, info, ALL_NAMES, false}), RM_STATUS_OK);
+    EXPECT_NE(callNative("JniReadWWN", {LOCAL_HOST, UNKNOWN_PORT, info, ALL_NAMES, false}), RM_STATUS_OK);
     EXPECT_EQ(info.lastArguments("setWWNMgmtReadInfo"), nullptr);
-    EXPECT_EQ(changeNames(adapter, malformed, WWN_CHANGE_NON_VOLATILE), (JavaList{RM_STATUS_ERROR_WWN_FORMAT, 0}));
 
-    // The Java object is null, or one of the first 32 calls into Java throws an exception.
+    // The new WWPN is invalid.
+    constexpr HBA_NAME INVALID_WWPN = {{0x70, 1}};
+    EXPECT_EQ(changeNames(adapter, {INVALID_WWPN, WWNN}, WWN_CHANGE_NON_VOLATILE),
+              (JavaList{RM_STATUS_ERROR_WWN_FORMAT, RM_WWN_STATUS_NONE}));
+
+    // The Java object for the status is null.
     const HBA_NAME wwpn = {{0x10, 0, 9, 9, 9, 9, 9, 9}};
-    EXPECT_EQ(callNative("JniChangeWWN", {LOCAL_HOST, wwpnOf(adapter), wwpn, WWNN, nullptr, 1, false}),
-              BRIDGE_NO_OBJECT);
+    const auto change = [&](const Java& statusObject) {
+        return callNative("JniChangeWWN",
+                          {LOCAL_HOST, wwpnOf(adapter), wwpn, WWNN, statusObject, WWN_CHANGE_NON_VOLATILE, false});
+    };
+    EXPECT_EQ(change(nullptr), BRIDGE_NO_OBJECT);
+
+    // A call into Java throws an exception. The native first reads the 32 bytes of four names, with one call for each.
     for (int call = 1; call <= 32; ++call) {
         failCall(call);
-        EXPECT_EQ(callNative("JniChangeWWN", {LOCAL_HOST, wwpnOf(adapter), wwpn, WWNN, info, 1, false}),
-                  BRIDGE_EXCEPTION);
+        EXPECT_EQ(change(info), BRIDGE_EXCEPTION) << "call " << call;
     }
     EXPECT_EQ(read(adapter, ALL_NAMES), before);
 
     // All commands to the adapter fail.
-    sim::injectFault({.times = 0, .result = 1, .status = 1, .responseStatus = 1});
-    EXPECT_NE(changeNames(adapter, {wwpn, WWNN}, WWN_CHANGE_NON_VOLATILE)[0], 0);
+    constexpr uint32_t EACH_CALL = 0;
+    sim::injectFault({.times = EACH_CALL, .result = 1, .status = 1, .responseStatus = 1});
+    EXPECT_NE(changeNames(adapter, {wwpn, WWNN}, WWN_CHANGE_NON_VOLATILE)[0], RM_STATUS_OK);
     sim::removeAllFaults();
-    sim::reboot(true);
+    sim::reboot(COLD);
     EXPECT_EQ(getRunningNames(adapter), factory);
 }
 
-// The native returns before the change has finished, because the management library writes the names on its own thread.
+// The management library writes the names on its own thread. So the native can return before the change has finished.
 TEST_F(Names, UnloadWaitsForRunningChange)
 {
-    sim::Port& adapter = port(0xF100);
+    sim::Port& adapter = port(PELLIX);
     const NamePair factory = getRunningNames(adapter),
                    changed{{{0x10, 0, 7, 7, 7, 7, 7, 7}}, {{0x20, 0, 7, 7, 7, 7, 7, 7}}};
     read(adapter, ALL_NAMES);
-    sim::injectFault({.board = adapter->board, .times = 0, .delayMs = 20, .takesEffect = true});
+
+    // Start a change. Each command to the adapter now takes 20 ms, so the change is still running after the call.
+    constexpr uint32_t EACH_CALL = 0;
+    sim::injectFault({.board = adapter->board, .times = EACH_CALL, .delayMs = 20, .takesEffect = true});
     ASSERT_EQ(callNative("JniChangeWWN", {LOCAL_HOST, wwpnOf(adapter), changed.first, changed.second,
                                           createObject("WWNMgmtInfo"), WWN_CHANGE_NON_VOLATILE | WWN_UNCHECKED, false}),
               RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS);
+
+    // After the unload, the library must not send any more commands.
     callNative("JniUnloadRmApi");
     sim::resetCallCounts();
     std::this_thread::sleep_for(std::chrono::milliseconds(200));
     EXPECT_EQ(sim::callCount(adapter->board), 0u);
-    sim::reboot(true);
-    EXPECT_TRUE(getRunningNames(adapter) == changed || getRunningNames(adapter) == factory)
-        << "the change may not have begun";
+
+    // The change must be complete. Or the unload was faster than the start of the change: then nothing has changed.
+    sim::reboot(COLD);
+    EXPECT_THAT(getRunningNames(adapter), testing::AnyOf(changed, factory));
 }
 
 TEST_F(Names, ReadsAndChangesNamesOfRemotePort)
 {
-    constexpr uint32_t CHANGE_KIND = 0x80000001;
     const sim::TestAgent agent("jni-names=10.96.0.2", "", "none");
     const Java info = createObject("WWNMgmtInfo");
-    const std::string request = sim::testRequestFailures(agent, "1f9", [&] {
-        return callNative("JniChangeWWN", {agent.host(), WWPN, OTHER_WWPN, OTHER_WWNN, info, CHANGE_KIND, true});
-    });
-    EXPECT_NE(formatHex(request).find(formatHex(OTHER_WWPN) + formatHex(OTHER_WWNN)), std::string::npos);
-    EXPECT_NE(formatHex(request).find("80000001"), std::string::npos);
 
-    // Java receives the flags that result from the status of the remote port.
+    // The request for a change contains the new names and the kind of the change.
+    constexpr uint32_t CHANGE_KIND = WWN_UNCHECKED | WWN_CHANGE_NON_VOLATILE;
+    const std::string request = formatHex(sim::testRequestFailures(agent, opcodes::CHANGE_NAMES, [&] {
+        return callNative("JniChangeWWN", {agent.host(), WWPN, OTHER_WWPN, OTHER_WWNN, info, CHANGE_KIND, true});
+    }));
+    EXPECT_THAT(request, testing::HasSubstr(formatHex(OTHER_WWPN) + formatHex(OTHER_WWNN)));
+    EXPECT_THAT(request, testing::HasSubstr("80000001"));
+
+    // Read the names of one kind. Most values that Java receives result from the status in the reply of the agent.
     const struct {
+        const char* title;
         int which;
-        char status;  // in the reply of the remote host
-        JavaList flagsAndStatus;
-    } rows[] = {{WWN_READ_CURRENT, '3', {1, 0, 0, 0, 0, 1, 3}},
-                {WWN_READ_PENDING, '7', {0, 1, 1, 0, 1, 0, 7}},
-                {WWN_READ_PENDING, '8', {0, 1, 0, 0, 1, 0, 8}},
-                {WWN_READ_FACTORY, '7', {0, 0, 0, 0, 0, 0, 7}}};
+        char status;  // a value of RM_WWN_STATUS as a digit
+        NameState state;
+    } rows[] = {
+        {"current names, which are volatile",
+         WWN_READ_CURRENT,
+         '3',
+         {.isCurrentVolatile = true, .supportsVolatileNames = true, .status = RM_WWN_STATUS_CURRENT_VOLATILE}},
+        {"pending names, which are volatile",
+         WWN_READ_PENDING,
+         '7',
+         {.isChangePending = true,
+          .isPendingVolatile = true,
+          .needsDriverRestart = true,
+          .supportsVolatileNames = false,
+          .status = RM_WWN_STATUS_VOLATILE_AFTER_RESTART}},
+        {"pending names, which are not volatile",
+         WWN_READ_PENDING,
+         '8',
+         {.isChangePending = true,
+          .needsDriverRestart = true,
+          .supportsVolatileNames = false,
+          .status = RM_WWN_STATUS_NON_VOLATILE_AFTER_RESTART}},
+        {"factory names, for which the status of a pending change has no meaning",
+         WWN_READ_FACTORY,
+         '7',
+         {.supportsVolatileNames = false, .status = RM_WWN_STATUS_VOLATILE_AFTER_RESTART}},
+    };
     const NamePair agentNames{OTHER_WWPN, OTHER_WWNN};
-    for (const auto& expected : rows) {
-        SCOPED_TRACE(expected.which);
-        agent.sendOrder("normal");
-        agent.sendOrder("refuse 1f7 ff 40 40");
-        agent.sendOrder(formatAcceptOrder("1f8", std::string("000000c9 0000000") + expected.status +
-                                                     formatHex(agentNames.first) + formatHex(agentNames.second)));
-        // The remote host refuses to report the capability. This is the last request if only the current names are
-        // read, and so the native returns its status.
-        EXPECT_EQ(callNative("JniReadWWN", {agent.host(), WWPN, info, expected.which, false}) == 0,
-                  expected.which != WWN_READ_CURRENT);
-        EXPECT_EQ(info.lastArguments("setWWNMgmtReadInfo"),
-                  expectedInfo({agentNames, agentNames, agentNames, agentNames, agentNames}, expected.flagsAndStatus));
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.title);
+        // The agent does not say whether the port supports volatile names. The reply with the names consists of a mark,
+        // the status, the WWPN and the WWNN.
+        agent.replyNormally();
+        agent.refuse(opcodes::CAN_CHANGE_NAMES, RM_STATUS_ERROR_HBA_BUSY);
+        agent.sendOrder(formatAcceptOrder(
+            opcodes::PORT_NAMES,
+            std::string("000000c9 0000000") + row.status + formatHex(agentNames.first) + formatHex(agentNames.second)));
+
+        // The native returns the status of its last request. If it only reads the current names, this is the refused
+        // request.
+        const Java status = callNative("JniReadWWN", {agent.host(), WWPN, info, row.which, false});
+        if (row.which == WWN_READ_CURRENT)
+            EXPECT_NE(status, RM_STATUS_OK);
+        else
+            EXPECT_EQ(status, RM_STATUS_OK);
+        EXPECT_EQ(info.lastArguments("setWWNMgmtReadInfo"), getExpectedInfo(agentNames, row.state));
     }
 }

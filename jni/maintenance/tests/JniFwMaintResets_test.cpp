@@ -6,17 +6,26 @@ namespace {
 class Resets : public LoadedJavaTest {};
 }  // namespace
 
-// Tests an older adapter, which the driver takes off line for the reset, and a newer adapter, which restarts by itself.
-// The reset brings up a link that was down.
 TEST_F(Resets, FailedResetIsReportedAndCanBeRepeated)
 {
-    for (const uint16_t kind : {0xF100, 0xE200}) {
-        sim::Port& adapter = port(kind);
-        sim::testWriteFailures({.prepare = [&] { store().reset(), sim::setLink(adapter, sim::LinkState::Down); },
-                                .write =
-                                    [&] {
-                                        return callNative("JniResetHBA", {LOCAL_HOST, wwpnOf(adapter)});
-                                    },
-                                .isDone = [&] { return adapter->link == sim::LinkState::Up; }});
+    const struct {
+        const char* title;
+        uint16_t kind;
+    } rows[] = {{"an older adapter, which the driver takes off line for the reset", PELLIX},
+                {"a newer adapter, which restarts by itself", DIREZOV_G5}};
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.title);
+        sim::Port& adapter = port(row.kind);
+
+        // The link is down before each reset. A reset that has been carried out brings the link up again.
+        const auto takeLinkDown = [&] {
+            store().reset();
+            sim::setLink(adapter, sim::LinkState::Down);
+        };
+        // Each call into Java and each command to the adapter fails in turn. `isDone` checks whether the change was
+        // made.
+        const auto reset = [&] { return callNative("JniResetHBA", JavaList{LOCAL_HOST, wwpnOf(adapter)}); };
+        const auto isLinkUp = [&] { return adapter->link == sim::LinkState::Up; };
+        sim::testWriteFailures({.prepare = takeLinkDown, .write = reset, .isDone = isLinkUp});
     }
 }

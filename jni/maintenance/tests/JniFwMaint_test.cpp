@@ -18,6 +18,7 @@ namespace {
 
 constexpr char NEW_VERSION[] = "14.2.1.7";
 
+// A test updates the port `name` of `host`.
 class Downloads : public LoadedJavaTest {
 protected:
     static constexpr int BRIDGE_EXCEPTION = 1002;  // the result of a native if Java throws an exception
@@ -35,22 +36,26 @@ protected:
         EXPECT_EQ(RM_GetHBAAttributes(host, name, reinterpret_cast<RM_AttributeBlock*>(block), &size), RM_STATUS_OK);
         return std::string(AttributeValues(block, size).text(tag));
     }
-    // Updates the firmware of the port. The adapter runs the new firmware after a reset.
+    // Updates the firmware of the port. Expects that the adapter runs the new firmware after a reset.
     void testUpdate() const
     {
-        // The image belongs to another family of adapters.
-        EXPECT_EQ(callNative("JniVerifyFirmware", {host, name, importImage(0xF400)}), RM_STATUS_ERROR_INCOMP_IMAGE);
-        const std::string path = importImage(0xE200);
+        // An image for another family of adapters is refused.
+        EXPECT_EQ(callNative("JniVerifyFirmware", {host, name, importImage(ZEVUDE)}), RM_STATUS_ERROR_INCOMP_IMAGE);
+
+        // Update the firmware in separate steps. The adapter still runs the old firmware.
+        const std::string path = importImage(DIREZOV_G5);
         for (const char* step : {"JniVerifyFirmware", "JniSendHBAFile", "JniPerformDownload"})
             ASSERT_EQ(callNative(step, {host, name, path}), RM_STATUS_OK) << step;
         EXPECT_NE(readAttribute(FirmwareVersion), NEW_VERSION);
+
+        // Update the firmware with a single call, and reset the adapter.
         ASSERT_EQ(callNative("JniDownloadFirmware", {host, name, path}), RM_STATUS_OK);
         ASSERT_EQ(callNative("JniResetHBA", {host, name}), RM_STATUS_OK);
         EXPECT_EQ(readAttribute(FirmwareVersion), NEW_VERSION);
     }
 
     const TestFolder folder;
-    HBA_NAME host = LOCAL_HOST, name = wwpnOf(port(0xE200));
+    HBA_NAME host = LOCAL_HOST, name = wwpnOf(port(DIREZOV_G5));
 };
 
 }  // namespace
@@ -62,61 +67,67 @@ TEST_F(Downloads, UpdatesLocalPort)
 
 TEST_F(Downloads, UpdatesRemotePort)
 {
-    constexpr size_t HOST_NUMBER = 5;
+    constexpr size_t HOST_NUMBER = 5;  // the byte in which the names of ports of both hosts differ
     const sim::TestAgent agent("jni-firmware=10.95.0.2", "", "second_firmware.scn");
     host = agent.host();
     name.wwn[HOST_NUMBER] = 0x20;
     testUpdate();
 
-    // After an exception, nothing is sent. A failed request is reported, and the file can be sent again.
-    const std::string path = importImage(0xE200);
+    // If a call into Java throws an exception, the native sends no request.
+    const std::string path = importImage(DIREZOV_G5);
     const auto send = [&] { return callNative("JniSendHBAFile", {host, name, path}); };
-    agent.sendOrder("forget");
+    agent.sendOrder("forget");  // clears the list of received requests
     runWithEachCallFailing(send, [&](const std::string& call, const Java& result) {
         EXPECT_EQ(result, BRIDGE_EXCEPTION) << call;
         EXPECT_TRUE(agent.receivedRequests().empty()) << call;
     });
+
+    // If a request fails, the native reports this, and the file can be sent again.
     sim::AgentCalls requests(agent);
+    const auto expectFailureAndRepeat = [&](const sim::Outcome& outcome) {
+        EXPECT_NE(outcome.status, RM_STATUS_OK);
+        EXPECT_EQ(send(), RM_STATUS_OK);
+    };
     sim::testWithEachCallFailing({.prepare = [] {},
                                   .operation = [&] { return uint32_t(send().number()); },
-                                  .check =
-                                      [&](const sim::Outcome& outcome) {
-                                          EXPECT_NE(outcome.status, RM_STATUS_OK);
-                                          EXPECT_EQ(send(), RM_STATUS_OK);
-                                      },
+                                  .check = expectFailureAndRepeat,
                                   .sources = {&requests},
                                   .sampleAbove = 1});
 }
 
 TEST_F(Downloads, FailedDownloadIsReportedAndCanBeRepeated)
 {
-    const std::string path = importImage(0xE200);
-    sim::testWriteFailures({.write =
-                                [&] {
-                                    return callNative("JniDownloadFirmware", {host, name, path});
-                                },
-                            .isDone = [&] { return readAttribute(FirmwareVersionOnFlash) == NEW_VERSION; }});
+    const std::string path = importImage(DIREZOV_G5);
+    // Each call into Java and each command to the adapter fails in turn. `isDone` checks whether the change was made.
+    const auto download = [&] { return callNative("JniDownloadFirmware", JavaList{host, name, path}); };
+    const auto isStored = [&] { return readAttribute(FirmwareVersionOnFlash) == NEW_VERSION; };
+    sim::testWriteFailures({.write = download, .isDone = isStored});
 }
 
 TEST_F(Downloads, SignalDoesNotInterruptDownload)
 {
+    // The signal arrives during a command that writes a part of the firmware. The process must end only after the
+    // download.
     constexpr int WRITE_OBJECT = 0x01AC;
-    const std::string path = importImage(0xE200);
+    const std::string path = importImage(DIREZOV_G5);
     sim::expectCleanExitOnSigterm({.command = WRITE_OBJECT, .delayMs = 20'000}, [&] {
         callNative("JniDownloadFirmware", {host, name, path});
     });
     EXPECT_EQ(readAttribute(FirmwareVersionOnFlash), NEW_VERSION);
+
+    // The adapter runs the new firmware after a reset.
     EXPECT_EQ(callNative("JniResetHBA", {host, name}), RM_STATUS_OK);
     EXPECT_EQ(readAttribute(FirmwareVersion), NEW_VERSION);
 }
 
 TEST_F(Downloads, FailedDownloadWaitsAndIsTraced)
 {
+    // Download a file that does not exist. Meanwhile the natives print traces.
     const auto begin = std::chrono::steady_clock::now();
     testing::internal::CaptureStdout();
     callNative("JniSetJniDebugMode", {1});
     EXPECT_NE(callNative("JniDownloadFirmware", {host, name, "nowhere.grp"}), RM_STATUS_OK);
     callNative("JniSetJniDebugMode", {0});
     EXPECT_THAT(testing::internal::GetCapturedStdout(), HasSubstr(" JNI: Java_RmApiJni_JniDownloadFirmware\n"));
-    EXPECT_GE(std::chrono::steady_clock::now() - begin, std::chrono::seconds(1));
+    EXPECT_GE(std::chrono::steady_clock::now() - begin, std::chrono::seconds(1)) << "the native must wait";
 }

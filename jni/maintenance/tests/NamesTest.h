@@ -11,27 +11,51 @@ constexpr HBA_NAME WWPN = {{0x10, 0, 1, 2, 3, 4, 5, 6}}, WWNN = {{0x20, 0, 1, 2,
 constexpr HBA_NAME OTHER_WWPN = {{0x50, 9, 8, 7, 6, 5, 4, 3}}, OTHER_WWNN = {{0x51, 9, 8, 7, 6, 5, 4, 3}};
 constexpr int ALL_NAMES = 99;  // reads the names of all kinds
 
+using NamePair = std::pair<HBA_NAME, HBA_NAME>;  // WWPN and WWNN
+constexpr NamePair NO_NAMES = {};
+
+constexpr bool COLD = true;  // the host is switched off during the reboot
+
+// What Java receives about the names of a port, in addition to the names
+struct NameState {
+    bool isCurrentVolatile = false;
+    bool isChangePending = false, isPendingVolatile = false;
+    bool needsReboot = false, needsDriverRestart = false;  // so that the pending names take effect
+    bool supportsVolatileNames = true;
+    int status = RM_WWN_STATUS_NONE;
+};
+
+constexpr NameState NOTHING_PENDING = {};
+
 class NamesTest : public LoadedJavaTest {
 protected:
-    using NamePair = std::pair<HBA_NAME, HBA_NAME>;  // WWPN and WWNN
-
     // These natives return this code if Java throws an exception, or if an object is null.
     static constexpr int BRIDGE_EXCEPTION = 1002, BRIDGE_NO_OBJECT = 1003;
 
+    // Returns the names that the port is using.
     static NamePair getRunningNames(const sim::Port& port) { return {wwpnOf(port), loadLe<HBA_NAME>(port->wwnn)}; }
-    // Returns the arguments that Java must receive. The names are the current, pending, non-volatile, current and
-    // factory names. Six flags follow: whether the current names are volatile, whether a change is pending, whether the
-    // pending names are volatile, whether the change needs a restart of the host or of the driver, and whether the port
-    // supports volatile names. The last argument is the status, a value of RM_WWN_STATUS.
-    static JavaList expectedInfo(std::initializer_list<NamePair> names, const JavaList& flagsAndStatus)
+
+    struct NamesOfAllKinds {
+        NamePair current, pending, nonVolatile, factory;
+    };
+    // Returns the values that Java must receive if the test reads the names of all kinds.
+    static JavaList getExpectedInfo(const NamesOfAllKinds& names, const NameState& state)
     {
-        JavaList all;
-        for (const auto& [wwpn, wwnn] : names)
-            all.insert(all.end(), {wwpn, wwnn});
-        all.insert(all.end(), flagsAndStatus.begin(), flagsAndStatus.end());
-        return all;
+        JavaList values;
+        for (const auto& [wwpn, wwnn] : {names.current, names.pending, names.nonVolatile, names.current, names.factory})
+            values.insert(values.end(), {wwpn, wwnn});
+        values.insert(values.end(),
+                      {state.isCurrentVolatile, state.isChangePending, state.isPendingVolatile, state.needsReboot,
+                       state.needsDriverRestart, state.supportsVolatileNames, state.status});
+        return values;
+    }
+    // The same if the test reads only the names of one kind. Then Java receives these names for all kinds.
+    static JavaList getExpectedInfo(const NamePair& names, const NameState& state)
+    {
+        return getExpectedInfo(NamesOfAllKinds{names, names, names, names}, state);
     }
 
+    // Returns what Java receives. `which` is ALL_NAMES or a value of RM_WwnReadKind.
     static Java read(const sim::Port& port, int which)
     {
         const Java info = createObject("WWNMgmtInfo");
@@ -39,7 +63,8 @@ protected:
         return info.lastArguments("setWWNMgmtReadInfo");
     }
     // Changes the names of a port. Repeats this while the management library is still processing an earlier change.
-    // Returns the result of the native, and the status that Java has received, a value of RM_WWN_STATUS.
+    // `kind` is a value of RM_WwnChangeKind. Returns the result of the native, and the status that Java has received, a
+    // value of RM_WWN_STATUS.
     static JavaList changeNames(const sim::Port& port, const NamePair& to, uint32_t kind)
     {
         const Java info = createObject("WWNMgmtInfo");

@@ -6,7 +6,7 @@
 
 namespace {
 
-// Numbers of the settings that JniMpSetRouteCntrl() can change, and the bits of these options in the control record
+// Numbers of the settings that JniMpSetRouteCntrl() can change
 enum Setting {
     CONTROL_TYPE = 1,
     OPTION_1 = 16,
@@ -17,37 +17,53 @@ enum Setting {
     OPTION_6 = 1024,
     UNKNOWN_SETTING = 32
 };
-enum OptionBit { BIT_1 = 0x01, BIT_2 = 0x02, BIT_3 = 0x04, BIT_4 = 0x08, BIT_5 = 0x10, BIT_6 = 0x20 };
+// In the control record of a route, these bits show which options are on.
+enum OptionBit { ON_1 = 0x01, ON_2 = 0x02, ON_3 = 0x04, ON_4 = 0x08, ON_5 = 0x10, ON_6 = 0x20 };
 
-// Items of the status of a path. A counter can only be set to 0.
+// Items of the status of a path that JniMpSetPathStatus() can change. A counter can only be set to 0.
 enum StatusItem { STATE = 1, COUNTER_1 = 2, COUNTER_2 = 4, COUNTER_3 = 8, COUNTER_4 = 16, UNKNOWN_ITEM = 3 };
-constexpr uint32_t ENABLED = 1, DISABLED = 5;
+constexpr uint32_t ENABLED = 1, DISABLED = 5;  // states of a path
 
 // What a native returns if a target has no binding to its WWPN, or if the driver does not support such bindings
 constexpr int NOT_BOUND = 140, NOT_BOUND_BY_WWPN = 144, NO_BINDING_BY_WWPN = 145;
+
+// Opcodes of requests that only this file uses
+constexpr char FREE_PATHS_OF_DEVICE[] = "194", FREE_PATH_COUNT_OF_DEVICE[] = "195", SET_ROUTE_CONTROL[] = "19e",
+               PATH_STATUS[] = "19f", SET_PATH_STATUS[] = "1a0", SET_MULTIPATH_PARAMETERS[] = "1ab";
 
 class Changes : public MultipathTest {
 protected:
     Changes() : MultipathTest("jni-multipath-changes=10.163.0.2") {}
 
-    // Returns a letter for each of the twelve paths to the shared disk: 'f' for a free path, 'x' for an exported path,
-    // 'P' for the primary path of a route, and 'r' for each other path of a route.
-    std::string readPlaces() const
+    // Says where the twelve paths to the shared disk are. For example, "primary 0, route 1 2, exported 3" means: path 0
+    // is the primary path of a route, paths 1 and 2 also belong to a route, path 3 is exported, and all others are
+    // free.
+    std::string describePaths() const
     {
-        constexpr size_t PATHS_OF_SHARED_DISK = 12;
-        std::string places(allPaths.size(), '?');
+        std::vector<std::string> places(allPaths.size(), "lost");
         for (const mplPathEntry& path : readFreePaths())
-            places[path.pathWord] = 'f';
+            places[path.pathWord] = "free";
         for (const mplPathEntry& path : readExportedPaths())
-            places[path.pathWord] = 'x';
+            places[path.pathWord] = "exported";
         for (const mplIdentifier& route : readRouteNames())
-            for (const mplPathEntry& path : readPaths(RM_mplGetPathList, route))
-                places[path.pathWord] = path.pathFlags & MPL_PATH_PRIMARY ? 'P' : 'r';
-        return places.substr(0, PATHS_OF_SHARED_DISK);
+            for (const mplPathEntry& path : readPathsOfRoute(route))
+                places[path.pathWord] = path.pathFlags & MPL_PATH_PRIMARY ? "primary" : "route";
+
+        std::string text;
+        for (const std::string place : {"primary", "route", "exported", "lost"}) {
+            std::string numbers;
+            for (size_t number = 0; number < PATHS_OF_SHARED_DISK; ++number)
+                if (places[number] == place)
+                    numbers += " " + std::to_string(number);
+            if (!numbers.empty())
+                text += (text.empty() ? "" : ", ") + place + numbers;
+        }
+        return text.empty() ? "all free" : text;
     }
     std::vector<mplIdentifier> readRouteNames() const
     {
-        const auto list = makeEntryList(&mplRouteList::routeCount, 4);
+        constexpr uint32_t MAX_ROUTES = 4;
+        const auto list = makeEntryList(&mplRouteList::routeCount, MAX_ROUTES);
         EXPECT_EQ(RM_mplGetRouteList(host, PORT, list.get()), RM_STATUS_OK);
         std::vector<mplIdentifier> names;
         for (const mplRouteEntry& route : std::span(list->entries, list->routeCount))
@@ -67,10 +83,10 @@ protected:
         EXPECT_EQ(RM_mplGetPathStatus(host, PORT, &path.pathId, &path.validationId, &status), RM_STATUS_OK);
         return status;
     }
-    // Returns the identifier at the start of the last request, in the byte order of this host.
-    std::string getIdentifierOfLastRequest() const
+    // The last request contained a list of paths. Returns the identifier of the route or device at the start of this
+    // list, in the byte order of this host.
+    std::string getOwnerInLastRequest() const
     {
-        constexpr size_t HEADER_SIZE = 108;
         std::string id = agent->receivedRequests().back().substr(HEADER_SIZE, sizeof(mplIdentifier));
         for (auto word = id.begin(); word != id.end(); word += 4)
             std::reverse(word, word + 4);
@@ -80,24 +96,28 @@ protected:
     // Creates the route "payroll" to the shared disk, and selects this disk. Another route precedes it in the list.
     void createPayrollRoute() const
     {
-        createRoute("mail", {12}, 12);
-        createRoute("payroll", {0, 1, 2}, 0);
+        createRoute({.name = "mail", .paths = {12}, .primaryPath = 12});
+        createRoute({.name = "payroll", .paths = {0, 1, 2}, .primaryPath = 0});
         exportPaths({3, 4});
-        EXPECT_EQ(selectDevice(0, 1), RM_STATUS_OK);
+        EXPECT_EQ(selectDiskOfPath(1), RM_STATUS_OK);
     }
 
-    // ---- Natives
+    // ---- Natives. They work on the selected host, and do not use their host argument.
 
+    // Changes a setting of the route "payroll".
     static Java setControl(int setting, int value, int slot = 0)
     {
         return callNative("JniMpSetRouteCntrl", {PORT, LOCAL_HOST, "payroll", setting, value, slot});
     }
+    // Returns what Java receives for the route of the shared disk: name of the route, control type, options 1 to 5,
+    // use of the first three slots, option 6.
     static Java readControlInJava()
     {
         const Java view = createObject("RendlowTemplate");
         EXPECT_EQ(callNative("JniMpGetRouteCntrl", {PORT, "shared disk", view}), RM_STATUS_OK);
         return view.lastArguments("SetTargetMpRouteCntrl");
     }
+    // Creates a route from the exported paths of the selected disk.
     Java createRouteInJava(int firstPath, int slotsToCheck = 1) const
     {
         return callNative("JniMpCreateRoute", {PORT, slotsToCheck, formatPath(firstPath)});
@@ -106,6 +126,7 @@ protected:
     {
         return callNative("JniMpDeleteRoute", {PORT, LOCAL_HOST, name});
     }
+    // Adds a path to the route of the selected disk.
     Java addPath(int number) const { return callNative("JniMpAddPathToRoute", {PORT, formatPath(number)}); }
     Java removePath(int number) const
     {
@@ -135,131 +156,162 @@ protected:
 
 TEST_F(Changes, RouteCanBeCreatedChangedAndDeleted)
 {
+    // A route combines several paths to a disk. Each path belongs to a route, or is exported, or is free. At first, all
+    // 12 paths to the shared disk are exported, and this disk is selected. Another disk already has a route.
     prepareHost();
-    createRoute("mail", {12}, 12);
+    createRoute({.name = "mail", .paths = {12}, .primaryPath = 12});
     for (int number = 0; number < 12; ++number)
-        EXPECT_EQ(exportPath(number), RM_STATUS_OK);
-    ASSERT_EQ(selectDevice(0, 1), RM_STATUS_OK);
+        EXPECT_EQ(exportPath(number), RM_STATUS_OK) << "path " << number;
+    ASSERT_EQ(selectDiskOfPath(1), RM_STATUS_OK);
 
-    // The first path has to lead to the selected device. Path 13 leads to another one.
+    // The first path of a new route has to lead to the selected disk. Path 13 leads to another disk.
     EXPECT_EQ(createRouteInJava(13), RM_STATUS_ERROR);
-    EXPECT_EQ(readPlaces(), "xxxxxxxxxxxx");
+    EXPECT_EQ(describePaths(), "exported 0 1 2 3 4 5 6 7 8 9 10 11");
 
-    // A new route has the name of its first path, and at most eight paths.
-    constexpr int FIRST_PATH = 9, OPTIONS = BIT_1 | BIT_2, RECORD_SIZE = 160, ROUTE_PATHS = 8;
-    const std::string route = formatPath(FIRST_PATH);
+    // The new route has at most eight paths. The other paths become free.
+    constexpr int FIRST_PATH = 9;
     ASSERT_EQ(createRouteInJava(FIRST_PATH), RM_STATUS_OK);
-    EXPECT_EQ(readPlaces(), "frrrrrrrfPff");
-    EXPECT_EQ(bytesOf(readControlOfLastRoute()).substr(0, RECORD_SIZE),
-              bytesOf(int(MPL_CONTROL_ONE_PATH), OPTIONS, RECORD_SIZE, ROUTE_PATHS, allPaths[FIRST_PATH].pathId,
-                      allPaths[FIRST_PATH].validationId));
-    agent->sendOrder("normal");
-    EXPECT_EQ(addPath(8), RM_STATUS_ERROR) << "the route is full";
-    EXPECT_THAT(agent->query("opcodes"), testing::Not(testing::HasSubstr(COUNT_EXPORTED_PATHS_OF_DEVICE)));
+    EXPECT_EQ(describePaths(), "primary 9, route 1 2 3 4 5 6 7");
 
-    // Only a path of the route can become its primary path.
+    // At first, the options 1 and 2 of the route are on.
+    constexpr uint32_t RECORD_SIZE = 160, PATHS_OF_ROUTE = 8;
+    const mplRouteControl expectedControl{
+        .controlType = MPL_CONTROL_ONE_PATH,
+        .optionBits = ON_1 | ON_2,
+        .reserved = {RECORD_SIZE, PATHS_OF_ROUTE},
+        .primary = {allPaths[FIRST_PATH].pathId, allPaths[FIRST_PATH].validationId},
+    };
+    EXPECT_EQ(bytesOf(readControlOfLastRoute()).substr(0, RECORD_SIZE),
+              bytesOf(expectedControl).substr(0, RECORD_SIZE));
+
+    // A ninth path cannot be added. The native returns before it searches for the path.
+    agent->replyNormally();
+    EXPECT_EQ(addPath(8), RM_STATUS_ERROR);
+    EXPECT_FALSE(hasReceivedRequest(opcodes::EXPORTED_PATH_COUNT_OF_DEVICE));
+
+    // Only a path of the route can become its primary path. The name of the route is the text of its first path.
+    const std::string route = formatPath(FIRST_PATH);
     EXPECT_EQ(makePrimary(route, 8), RM_STATUS_ERROR);
     EXPECT_EQ(makePrimary(route, 2), RM_STATUS_OK);
-    EXPECT_EQ(readPlaces(), "frPrrrrrfrff");
+    EXPECT_EQ(describePaths(), "primary 2, route 1 3 4 5 6 7 9");
 
-    // An exported path can be added to the route, and a free path too. The requests begin with different identifiers.
+    // A removed path is exported, and can be added again. The request for an exported path names its device.
     EXPECT_EQ(removePath(4), RM_STATUS_OK);
-    EXPECT_EQ(readPlaces(), "frPrxrrrfrff");
+    EXPECT_EQ(describePaths(), "primary 2, route 1 3 5 6 7 9, exported 4");
     EXPECT_EQ(addPath(4), RM_STATUS_OK);
-    EXPECT_EQ(getIdentifierOfLastRequest(), bytesOf(createIdentifier("shared disk")));
-    EXPECT_EQ(readPlaces(), "frPrrrrrfrff");
+    EXPECT_EQ(getOwnerInLastRequest(), bytesOf(createIdentifier("shared disk")));
+    EXPECT_EQ(describePaths(), "primary 2, route 1 3 4 5 6 7 9");
+
+    // A free path can be added too. The request for a free path names the route.
     EXPECT_EQ(removePath(5), RM_STATUS_OK);
     EXPECT_EQ(addPath(11), RM_STATUS_OK);
-    EXPECT_EQ(getIdentifierOfLastRequest(), bytesOf(allPaths[FIRST_PATH].pathId));
-    EXPECT_EQ(readPlaces(), "frPrrxrrfrfr");
+    EXPECT_EQ(getOwnerInLastRequest(), bytesOf(allPaths[FIRST_PATH].pathId));
+    EXPECT_EQ(describePaths(), "primary 2, route 1 3 4 6 7 9 11, exported 5");
 
-    // The paths of a deleted route are exported.
+    // If the route is deleted, its paths are exported. Only the route "mail" remains.
     EXPECT_EQ(deleteRoute(route + "0"), RM_STATUS_ERROR) << "no route has this name";
     EXPECT_EQ(deleteRoute(route), RM_STATUS_OK);
-    EXPECT_EQ(readPlaces(), "fxxxxxxxfxfx");
+    EXPECT_EQ(describePaths(), "exported 1 2 3 4 5 6 7 9 11");
     EXPECT_EQ(readRouteNames().size(), 1u);
+
+    // An exported path becomes free if it is imported.
     EXPECT_EQ(importPath(11), RM_STATUS_OK);
-    EXPECT_EQ(readPlaces(), "fxxxxxxxfxff");
+    EXPECT_EQ(describePaths(), "exported 1 2 3 4 5 6 7 9");
 }
 
-// The text of path 1 ends with ":lun:1", and that of path 0 with ":lun:12". So the first text is the beginning of the
-// second one.
 TEST_F(Changes, PathToLun1IsNotConfusedWithPathToLun12)
 {
+    // The text of path 1 ends with ":lun:1", and that of path 0 with ":lun:12". So the first text is the beginning of
+    // the second one.
+
+    // Path 1 is exported, while path 0 is free.
     prepareHost();
     EXPECT_EQ(exportPath(1), RM_STATUS_OK);
     EXPECT_EQ(exportPath(1), RM_STATUS_ERROR) << "the path is already exported";
-    EXPECT_EQ(readPlaces(), "fxffffffffff");
+    EXPECT_EQ(describePaths(), "exported 1");
+
+    // A route is created while both paths are exported. Path 1 must become its primary path.
+    constexpr int CHECK_NO_SLOTS = 0;
     exportPaths({0});
-    ASSERT_EQ(selectDevice(0, 1), RM_STATUS_OK);
-    EXPECT_EQ(createRouteInJava(1, 0), RM_STATUS_OK);
-    EXPECT_EQ(readPlaces(), "rPffffffffff");
+    ASSERT_EQ(selectDiskOfPath(1), RM_STATUS_OK);
+    EXPECT_EQ(createRouteInJava(1, CHECK_NO_SLOTS), RM_STATUS_OK);
+    EXPECT_EQ(describePaths(), "primary 1, route 0");
 
-    // Path 1 is added to a route.
-    agent->sendOrder("routes 0");
-    createRoute("payroll", {2}, 2);
+    // Path 1 is added to a route while both paths are free. A second attempt must not add path 0.
+    removeAllRoutes();
+    createRoute({.name = "payroll", .paths = {2}, .primaryPath = 2});
     EXPECT_EQ(addPath(1), RM_STATUS_OK);
-    EXPECT_EQ(readPlaces(), "frPfffffffff");
+    EXPECT_EQ(describePaths(), "primary 2, route 1");
     EXPECT_EQ(addPath(1), RM_STATUS_ERROR) << "the route already has this path";
-    EXPECT_EQ(removePath(1), RM_STATUS_OK);
-    refuseRequests(IMPORT_PATHS);
-    EXPECT_EQ(addPath(1), RM_STATUS_ERROR) << "the exported path cannot be imported";
-    EXPECT_EQ(readPlaces(), "fxPfffffffff");
 
-    // The beginning of a text is enough, if it is no complete text. This one finds path 0, which is the first free
-    // path.
-    const std::string beginning = formatPath(1).substr(0, formatPath(1).rfind(':'));
-    EXPECT_EQ(callNative("JniMpAddPathToRoute", {PORT, beginning}), RM_STATUS_OK);
-    EXPECT_EQ(readPlaces(), "rxPfffffffff");
+    // Path 1 is exported, but the agent refuses to import it. The native must not add path 0 in its place.
+    EXPECT_EQ(removePath(1), RM_STATUS_OK);
+    agent->refuse(opcodes::IMPORT_PATHS, RM_STATUS_ERROR);
+    EXPECT_EQ(addPath(1), RM_STATUS_ERROR);
+    EXPECT_EQ(describePaths(), "primary 2, exported 1");
+
+    // If a text is only the beginning of the texts of several paths, the first free path is added. This is path 0.
+    const std::string path = formatPath(1), textWithoutLun = path.substr(0, path.rfind(':'));
+    EXPECT_EQ(callNative("JniMpAddPathToRoute", {PORT, textWithoutLun}), RM_STATUS_OK);
+    EXPECT_EQ(describePaths(), "primary 2, route 0, exported 1");
 }
 
 TEST_F(Changes, InvalidPathsDoNotChange)
 {
+    // The driver can mark a path as invalid. Then natives must refuse to move the path. Here path 0 belongs to a route,
+    // and path 1 is exported.
     prepareHost();
-    createRoute("payroll", {0}, 0);
+    createRoute({.name = "payroll", .paths = {0}, .primaryPath = 0});
     exportPaths({1, 2});
-    ASSERT_EQ(selectDevice(0, 2), RM_STATUS_OK);
-    agent->sendOrder("invalid-path 0");
-    agent->sendOrder("invalid-path 1");
-    EXPECT_EQ(deleteRoute("payroll"), RM_STATUS_ERROR);
+    ASSERT_EQ(selectDiskOfPath(2), RM_STATUS_OK);
+    markPathAsInvalid(0);
+    markPathAsInvalid(1);
+
+    EXPECT_EQ(deleteRoute("payroll"), RM_STATUS_ERROR) << "the only path of this route is invalid";
     EXPECT_EQ(removePath(0), RM_STATUS_ERROR);
     EXPECT_EQ(importPath(1), RM_STATUS_ERROR);
     EXPECT_EQ(createRouteInJava(1), RM_STATUS_ERROR);
-    EXPECT_EQ(readPlaces(), "Pxxfffffffff");
+    EXPECT_EQ(describePaths(), "primary 0, exported 1 2");
 }
 
-// An option is switched on by an odd value, and switched off by an even value. The options 3, 4 and 5 have an
-// additional rule: if one of them is set to 1, the other two are switched off. Other odd values do not have this
-// effect.
 TEST_F(Changes, OptionsOfRouteCanBeChangedAndRead)
 {
+    // An option is switched on by an odd value, and switched off by an even value. The options 3, 4 and 5 have an
+    // additional rule: if one of them is set to 1, the other two are switched off. Other odd values do not have this
+    // effect.
+
+    // These steps follow one another: each step changes one option.
+    const struct {
+        int setting, value, optionsAfterwards;
+    } steps[] = {
+        {OPTION_1, 1, ON_1},
+        {OPTION_2, 3, ON_1 | ON_2},
+        {OPTION_6, 1, ON_1 | ON_2 | ON_6},
+        {OPTION_3, 3, ON_1 | ON_2 | ON_3 | ON_6},
+        {OPTION_5, 3, ON_1 | ON_2 | ON_3 | ON_5 | ON_6},
+        {OPTION_4, 3, ON_1 | ON_2 | ON_3 | ON_4 | ON_5 | ON_6},
+        {OPTION_4, 0, ON_1 | ON_2 | ON_3 | ON_5 | ON_6},
+        {OPTION_4, 1, ON_1 | ON_2 | ON_4 | ON_6},  // switches off options 3 and 5
+        {OPTION_3, 1, ON_1 | ON_2 | ON_3 | ON_6},  // switches off option 4
+        {OPTION_5, 1, ON_1 | ON_2 | ON_5 | ON_6},  // switches off option 3
+        {UNKNOWN_SETTING, 0, ON_1 | ON_2 | ON_5 | ON_6},
+        {OPTION_1, 2, ON_2 | ON_5 | ON_6},
+        {OPTION_6, 0, ON_2 | ON_5},
+        {OPTION_2, 0, ON_5},
+    };
     prepareHost();
     createPayrollRoute();
-    const struct {
-        int setting, value, expectedBits;
-    } steps[] = {
-        {OPTION_1, 1, BIT_1},
-        {OPTION_2, 3, BIT_1 | BIT_2},
-        {OPTION_6, 1, BIT_1 | BIT_2 | BIT_6},
-        {OPTION_3, 3, BIT_1 | BIT_2 | BIT_3 | BIT_6},
-        {OPTION_5, 3, BIT_1 | BIT_2 | BIT_3 | BIT_5 | BIT_6},
-        {OPTION_4, 3, BIT_1 | BIT_2 | BIT_3 | BIT_4 | BIT_5 | BIT_6},
-        {OPTION_4, 0, BIT_1 | BIT_2 | BIT_3 | BIT_5 | BIT_6},
-        {OPTION_4, 1, BIT_1 | BIT_2 | BIT_4 | BIT_6},
-        {OPTION_3, 1, BIT_1 | BIT_2 | BIT_3 | BIT_6},
-        {OPTION_5, 1, BIT_1 | BIT_2 | BIT_5 | BIT_6},
-        {UNKNOWN_SETTING, 0, BIT_1 | BIT_2 | BIT_5 | BIT_6},
-        {OPTION_1, 2, BIT_2 | BIT_5 | BIT_6},
-        {OPTION_6, 0, BIT_2 | BIT_5},
-        {OPTION_2, 0, BIT_5},
-    };
     for (const auto& step : steps) {
-        SCOPED_TRACE(testing::Message() << "setting " << step.setting << " = " << step.value);
+        SCOPED_TRACE(testing::Message() << "step " << &step - steps + 1 << ": setting " << step.setting
+                                        << " changes to " << step.value);
         EXPECT_EQ(setControl(step.setting, step.value), RM_STATUS_OK);
-        EXPECT_EQ(readControlOfLastRoute().optionBits, step.expectedBits);
-        const auto isOn = [&](OptionBit bit) { return int((step.expectedBits & bit) != 0); };
-        EXPECT_EQ(readControlInJava(), (JavaList{"payroll", MPL_CONTROL_ONE_PATH, isOn(BIT_1), isOn(BIT_2), isOn(BIT_3),
-                                                 isOn(BIT_4), isOn(BIT_5), 0, 0, 0, isOn(BIT_6)}));
+        EXPECT_EQ(readControlOfLastRoute().optionBits, step.optionsAfterwards);
+
+        const auto isOn = [&](OptionBit bit) { return int((step.optionsAfterwards & bit) != 0); };
+        constexpr int UNUSED_SLOT = 0;
+        EXPECT_EQ(readControlInJava(),
+                  (JavaList{"payroll", MPL_CONTROL_ONE_PATH, isOn(ON_1), isOn(ON_2), isOn(ON_3), isOn(ON_4), isOn(ON_5),
+                            UNUSED_SLOT, UNUSED_SLOT, UNUSED_SLOT, isOn(ON_6)}));
     }
 
     constexpr int NO_ROUTE = 5;
@@ -269,40 +321,47 @@ TEST_F(Changes, OptionsOfRouteCanBeChangedAndRead)
 
 TEST_F(Changes, NewControlTypeReplacesWholeRecord)
 {
-    // The old record contains some bytes that a set of paths must not contain.
+    // The control record of a route contains either one primary path, or a set of paths.
+
+    // The old record has a primary path. It also contains some bytes at places that a set of paths does not use.
+    constexpr uint8_t OLD_BYTE = 0xEE;
     prepareHost();
     createPayrollRoute();
     ASSERT_EQ(removePath(0), RM_STATUS_OK);
     mplRouteControl oldControl = readControlOfLastRoute();
-    oldControl.set.reserved = oldControl.set.slots[0].reserved = 0xEE;
+    oldControl.set.reserved = oldControl.set.slots[0].reserved = OLD_BYTE;
     ASSERT_EQ(RM_mplSetRouteControl(host, PORT, &readRouteNames().back(), &oldControl), RM_STATUS_OK);
 
-    // A new set contains all paths of the route. The slot argument is not used then.
-    constexpr int ANY_SLOT = 99;
-    EXPECT_EQ(setControl(CONTROL_TYPE, MPL_CONTROL_PATH_SET, ANY_SLOT), RM_STATUS_OK);
+    // The new record has a set with the two paths of the route, 1 and 2, and no old bytes. The slot argument is not
+    // used for a new set.
+    constexpr int INVALID_SLOT = 99;
+    const mplIdentifier& sharedDisk = allPaths[0].validationId;
+    EXPECT_EQ(setControl(CONTROL_TYPE, MPL_CONTROL_PATH_SET, INVALID_SLOT), RM_STATUS_OK);
     mplPathSet expectedSet{.pathCount = 2};
-    for (const int slot : {0, 1})
-        expectedSet.slots[slot] = {1, 0, allPaths[slot + 1].pathId, allPaths[0].validationId};
+    expectedSet.slots[0] = {.slotInUse = 1, .pathId = allPaths[1].pathId, .validationId = sharedDisk};
+    expectedSet.slots[1] = {.slotInUse = 1, .pathId = allPaths[2].pathId, .validationId = sharedDisk};
     EXPECT_EQ(bytesOf(readControlOfLastRoute().set), bytesOf(expectedSet));
+
+    // Java receives the control type, and that the first two slots are used. All options are off.
     EXPECT_EQ(readControlInJava(), (JavaList{"payroll", MPL_CONTROL_PATH_SET, 0, 0, 0, 0, 0, 1, 1, 0, 0}));
 
     // A route with a set has no primary path.
     constexpr int HAS_NO_PRIMARY_PATH = 6;
     EXPECT_EQ(makePrimary("payroll", 2), HAS_NO_PRIMARY_PATH);
 
-    // If the route already has a set, the native marks one of its eight slots as used.
+    // If the route already has a set, the native only marks one of its eight slots as used.
     EXPECT_EQ(setControl(CONTROL_TYPE, MPL_CONTROL_PATH_SET, 8), RM_STATUS_ERROR);
     EXPECT_EQ(setControl(CONTROL_TYPE, MPL_CONTROL_PATH_SET, -1), RM_STATUS_ERROR);
     EXPECT_EQ(setControl(CONTROL_TYPE, MPL_CONTROL_PATH_SET, 7), RM_STATUS_OK);
     expectedSet.slots[7].slotInUse = 1;
     EXPECT_EQ(bytesOf(readControlOfLastRoute().set), bytesOf(expectedSet));
 
-    // The control type can also be changed to types that are not a set of paths.
+    // The route can also have a control type without a set of paths.
     constexpr uint32_t OTHER_TYPE = 3;
     EXPECT_EQ(setControl(CONTROL_TYPE, OTHER_TYPE), RM_STATUS_OK);
     EXPECT_EQ(readControlOfLastRoute().controlType, OTHER_TYPE);
     EXPECT_EQ(setControl(CONTROL_TYPE, MPL_CONTROL_ONE_PATH), RM_STATUS_OK);
-    EXPECT_EQ(readPlaces(), "xPrxxfffffff");
+    EXPECT_EQ(describePaths(), "primary 1, route 2, exported 0 3 4");
 }
 
 TEST_F(Changes, StatusAndInformationOfPathCanBeRead)
@@ -310,11 +369,12 @@ TEST_F(Changes, StatusAndInformationOfPathCanBeRead)
     prepareHost();
     createPayrollRoute();
 
-    // At first, the path is enabled, and its counters are 201 to 204. The other values never change.
+    // The status of a path consists of its state, four counters and five other values. At first, path 1 is enabled, and
+    // its numbers are 201 to 209. Each step changes the state or one counter. The other values never change.
     const struct {
         StatusItem item;
-        bool value;
-        Numbers expected;  // the state and the four counters
+        bool value;  // for a counter, both values mean that the counter is set to 0
+        Numbers expectedStateAndCounters;
     } steps[] = {
         {STATE, false, {DISABLED, 201, 202, 203, 204}},
         {COUNTER_2, true, {DISABLED, 201, 0, 203, 204}},
@@ -326,14 +386,15 @@ TEST_F(Changes, StatusAndInformationOfPathCanBeRead)
     };
     const Java view = createObject("RendlowTemplate");
     for (const auto& step : steps) {
-        SCOPED_TRACE(testing::Message() << "item " << step.item);
+        SCOPED_TRACE(testing::Message() << "step " << &step - steps + 1 << ": item " << step.item);
         EXPECT_EQ(setPathStatus(formatPath(1), 1, step.item, step.value), RM_STATUS_OK);
         const mplPathStatus status = readPathStatus(1);
-        EXPECT_EQ(
-            (Numbers{status.state, status.counters[0], status.counters[1], status.counters[2], status.counters[3]}),
-            step.expected);
+        Numbers stateAndCounters(1, status.state);
+        stateAndCounters.insert(stateAndCounters.end(), std::begin(status.counters), std::end(status.counters));
+        EXPECT_EQ(stateAndCounters, step.expectedStateAndCounters);
 
-        JavaList expectedInJava(step.expected.begin(), step.expected.end());
+        // Java receives the same numbers, and then the five values.
+        JavaList expectedInJava(step.expectedStateAndCounters.begin(), step.expectedStateAndCounters.end());
         for (const int value : {205, 206, 207, 208, 209})
             expectedInJava.push_back(value);
         EXPECT_EQ(readPathStatusInJava(1, view), RM_STATUS_OK);
@@ -341,31 +402,35 @@ TEST_F(Changes, StatusAndInformationOfPathCanBeRead)
     }
     EXPECT_EQ(readPathStatus(0).counters[0], 101u) << "the counters of another path must not change";
 
-    // Path 12 leads to another device. Its status can be read after this device was selected.
+    // Path 12 leads to another disk. The natives that read a path find it only after this disk was selected, for
+    // example by setPathStatus().
+    constexpr char OTHER_DISK[] = "50000000000000BB00";
     EXPECT_EQ(readPathStatusInJava(12, view), RM_STATUS_ERROR);
     EXPECT_EQ(readPathInfo(12, view), RM_STATUS_ERROR);
-    EXPECT_EQ(setPathStatus("50000000000000BB00", 12, STATE, false), RM_STATUS_OK);
+    EXPECT_EQ(setPathStatus(OTHER_DISK, 12, STATE, false), RM_STATUS_OK);
     EXPECT_EQ(readPathStatus(12).state, DISABLED);
     EXPECT_EQ(readPathInfo(12, view), RM_STATUS_OK);
+
+    // The information consists of a name, a SCSI address, a udev name, and four numbers.
     EXPECT_EQ(view.lastArguments("SetTargetMpPathInfo"),
               (JavaList{"path 12", "2:0:1:0", "/dev/disk/by-id/scsi-50000000000000bb00", 1012, 2012, 3012, 4012}));
 
-    // A text without a NUL ends at the end of its field.
-    setReply(READ_PATH_INFO, std::string(sizeof(mplPathInfo), 'a'));
+    // The agent sends texts without a terminating NUL. Each text must end at the end of its field.
+    constexpr size_t NAME_SIZE = 16, UDEV_NAME_SIZE = 80;
+    setReply(opcodes::PATH_INFO, std::string(sizeof(mplPathInfo), 'a'));
     EXPECT_EQ(readPathInfo(12, view), RM_STATUS_OK);
-    EXPECT_EQ(view["text1"], std::string(16, 'a'));
-    EXPECT_EQ(view["text3"], std::string(80, 'a'));
+    EXPECT_EQ(view["text1"], std::string(NAME_SIZE, 'a'));
+    EXPECT_EQ(view["text3"], std::string(UDEV_NAME_SIZE, 'a'));
 }
 
-// SCSI addresses contain the number of a target. So this number must not change: the target has to be bound to its
-// WWPN.
 TEST_F(Changes, PathWithScsiAddressNeedsBindingToWwpn)
 {
-    constexpr int SLOTS_TO_CHECK = 3;
-    const std::string READ_BINDING_SUPPORT = "176";
+    // SCSI addresses contain the number of a target. So this number must not change: the target has to be bound to its
+    // WWPN.
+    constexpr int SLOTS_TO_CHECK = 3;  // any number except 0 lets JniMpCreateRoute() check the binding
     prepareHost(SCSI_ADDRESSES);
     exportPaths({0, 1, 12});
-    ASSERT_EQ(selectDevice(0, 1), RM_STATUS_OK);
+    ASSERT_EQ(selectDiskOfPath(1), RM_STATUS_OK);
 
     // Two natives check the binding, and must return the same status.
     const auto tryToUsePath = [&](const std::string& path) {
@@ -373,176 +438,195 @@ TEST_F(Changes, PathWithScsiAddressNeedsBindingToWwpn)
         EXPECT_EQ(callNative("JniMpCreateRoute", {PORT, SLOTS_TO_CHECK, path}), status) << path;
         return status;
     };
+
+    // There are no bindings.
     EXPECT_EQ(tryToUsePath(formatPath(1)), NOT_BOUND);
+
+    // The text is no path, or has a number that is too large or belongs to no port. Valid texts look like "frfc0t0d1".
     for (const char* invalidPath : {"t5", "frf0t0d1", "frfc129t0d1", "frfc9t0d1", "frfc0t1025d1", "frfc0t4294967296d1"})
         EXPECT_EQ(tryToUsePath(invalidPath), RM_STATUS_ERROR) << invalidPath;
 
-    // There are 20 bindings, which is more than the first buffer holds. Only the last one binds target 0 to its WWPN.
-    const auto bindings = makeEntryList(&RM_BindingList::NumberOfEntries, 20);
-    for (uint8_t i = 0; i < 18; ++i)
-        bindings->entries[i] = {.Type = NODE_BY_WWPN, .targetID = 30u + i, .wwpn = {{0x50, 1, i}}};
-    bindings->entries[18] = {.Type = NODE_BY_WWNN, .targetID = 1, .wwnn = {{0x50, 0, 0, 0, 0, 0, 0, 0xBB}}};
-    bindings->entries[19] = {.Type = NODE_BY_WWPN, .targetID = 0, .wwpn = TARGETS[0]};
+    // There are 20 bindings, which is more than the first buffer of the native holds. The first 18 are for targets that
+    // no path uses, the next one binds target 1 to its WWNN, and only the last one binds target 0 to its WWPN.
+    constexpr uint32_t OTHER_TARGETS = 18, FIRST_OTHER_TARGET = 30;
+    constexpr HBA_NAME WWNN_OF_TARGET_1{{0x50, 0, 0, 0, 0, 0, 0, 0xBB}};
+    const auto bindings = makeEntryList(&RM_BindingList::NumberOfEntries, OTHER_TARGETS + 2);
+    for (uint8_t i = 0; i < OTHER_TARGETS; ++i)
+        bindings->entries[i] = {.Type = NODE_BY_WWPN, .targetID = FIRST_OTHER_TARGET + i, .wwpn = {{0x50, 1, i}}};
+    bindings->entries[OTHER_TARGETS] = {.Type = NODE_BY_WWNN, .targetID = 1, .wwnn = WWNN_OF_TARGET_1};
+    bindings->entries[OTHER_TARGETS + 1] = {.Type = NODE_BY_WWPN, .targetID = 0, .wwpn = TARGETS[0]};
     ASSERT_EQ(RM_SetPersistentBinding(host, PORT, BIND_NOW, bindings.get()), RM_STATUS_OK);
     EXPECT_EQ(tryToUsePath(formatPath(12)), NOT_BOUND_BY_WWPN) << "target 1 is bound to its WWNN";
     EXPECT_EQ(tryToUsePath(formatPath(15)), NOT_BOUND) << "this path uses the other port, which has no bindings";
-    setReply(READ_BINDING_SUPPORT, bytesOf(int{BIND_TO_WWNN}));
-    EXPECT_EQ(tryToUsePath(formatPath(1)), NO_BINDING_BY_WWPN);
-    agent->sendOrder("normal");
-    EXPECT_EQ(readPlaces(), "xxffffffffff");
 
-    // With this binding, the paths can be used.
+    // The driver only supports bindings to WWNNs.
+    setReply(opcodes::BINDING_SUPPORT, bytesOf(int{BIND_TO_WWNN}));
+    EXPECT_EQ(tryToUsePath(formatPath(1)), NO_BINDING_BY_WWPN);
+    agent->replyNormally();
+    EXPECT_EQ(describePaths(), "exported 0 1") << "none of these attempts may create a route";
+
+    // Target 0 is bound to its WWPN. So its paths can be used.
     EXPECT_EQ(createRouteInJava(1, SLOTS_TO_CHECK), RM_STATUS_OK);
     EXPECT_EQ(addPath(2), RM_STATUS_OK);
-    EXPECT_EQ(readPlaces(), "rPrfffffffff");
+    EXPECT_EQ(describePaths(), "primary 1, route 0 2");
 
-    // The front end can switch this check off.
+    // Java can switch this check off. Then the binding of target 1 to its WWNN does not matter.
     constexpr int CHECK_NO_SLOTS = 0;
-    ASSERT_EQ(selectDevice(1, 0), RM_STATUS_OK);
+    ASSERT_EQ(selectDiskOfPath(12), RM_STATUS_OK);
     EXPECT_EQ(createRouteInJava(12, CHECK_NO_SLOTS), RM_STATUS_OK);
 }
 
 TEST_F(Changes, HeartbeatIntervalsCanBeChangedAndRead)
 {
+    // The largest interval is 255.
+    constexpr uint32_t INTERVAL = 255, FAILURES = 7;  // the second number says how many heartbeats may fail
     prepareHost();
-    EXPECT_EQ(callNative("JniMpSetHeartbeatIntervals", {PORT, 255, 7}), RM_STATUS_OK);
+    EXPECT_EQ(callNative("JniMpSetHeartbeatIntervals", {PORT, INTERVAL, FAILURES}), RM_STATUS_OK);
     EXPECT_EQ(callNative("JniMpSetHeartbeatIntervals", {PORT, 256, 8}), RM_STATUS_ERROR);
-    mplCfgParamEntry parameters[9];
-    uint32_t count = 9;
-    ASSERT_EQ(RM_mplGetCfgParam(host, PORT, parameters, &count), RM_STATUS_OK);
-    EXPECT_EQ(parameters[1].value, 255u);
-    EXPECT_EQ(parameters[3].value, 7u);
 
-    // The native fails if one of the two parameters is missing, and then does not change the Java object.
+    // The driver has several parameters. The second and the fourth belong to the heartbeat.
+    mplCfgParamEntry parameters[9];
+    uint32_t count = std::size(parameters);
+    ASSERT_EQ(RM_mplGetCfgParam(host, PORT, parameters, &count), RM_STATUS_OK);
+    EXPECT_EQ(parameters[1].value, INTERVAL);
+    EXPECT_EQ(parameters[3].value, FAILURES);
+
+    // Java receives both numbers.
     const Java view = createObject("RendlowTemplate");
     EXPECT_EQ(callNative("JniMpGetHeartbeatIntervals", {PORT, view}), RM_STATUS_OK);
-    setReply(READ_PARAMETERS, bytesOf(0, 1, mplCfgParamEntry{"hbeat-interval", 5}));
+
+    // The agent reports only one of the two parameters. The native must fail, and not call Java a second time.
+    const int success = RM_STATUS_OK, parameterCount = 1;
+    setReply(opcodes::MULTIPATH_PARAMETERS,
+             bytesOf(success, parameterCount, mplCfgParamEntry{.name = "hbeat-interval", .value = 5}));
     EXPECT_EQ(callNative("JniMpGetHeartbeatIntervals", {PORT, view}), RM_STATUS_ERROR);
-    EXPECT_EQ(view.recordedCalls("SetMpHeartbeatIntervals"), JavaList(1, JavaList{255, 7}));
+    EXPECT_EQ(view.recordedCalls("SetMpHeartbeatIntervals"), JavaList(1, JavaList{INTERVAL, FAILURES}));
 }
 
-// In each repetition, the agent refuses another request of the native with the status REFUSED. These natives call no
-// Java methods that could fail.
 TEST_F(Changes, NoPathIsLostIfRequestFails)
 {
-    constexpr int REFUSED = 77, ERROR = RM_STATUS_ERROR, NO_BINDINGS = RM_STATUS_ERROR_BUFFER_ALLOC;
-    enum Request {
-        READ_BINDINGS = 0x171,
-        READ_BINDING_SUPPORT = 0x176,
-        READ_FREE_PATHS_OF_DEVICE = 0x194,
-        COUNT_FREE_PATHS_OF_DEVICE = 0x195,
-        ADD_PATH = 0x199,
-        REMOVE_PATH = 0x19A,
-        CREATE = 0x19B,
-        DELETE = 0x19C,
-        READ_CONTROL = 0x19D,
-        SET_CONTROL = 0x19E,
-        READ_STATUS = 0x19F,
-        SET_STATUS = 0x1A0,
-        READ_EXPORTED = 0x1A2,
-        EXPORT = 0x1A3,
-        IMPORT = 0x1A4,
-        READ_WWPN_OF_ADAPTER = 0x1A8,
-        SET_PARAMETERS = 0x1AB,
-        COUNT_EXPORTED_OF_DEVICE = 0x1AC,
-    };
-    static constexpr char WITH_ROUTE[] = "Prrxxfffffff", WITHOUT_ROUTE[] = "fffxxfffffff";
+    // Each native of this table sends several requests to the agent. The test calls the native once for each of these
+    // requests, and lets the agent refuse this request with the status REFUSED. Even then, a path that the host used
+    // before must not stay free.
+    constexpr int REFUSED = 77;
+    static constexpr char WITH_ROUTE[] = "primary 0, route 1 2, exported 3 4", WITHOUT_ROUTE[] = "exported 3 4";
+
+    // What is expected if the agent refuses a certain request
     struct Failure {
-        int status;
-        const char* places = nullptr;  // null if the paths do not change
+        int status;                   // of the native
+        const char* paths = nullptr;  // result of describePaths(); null if the paths must not change
     };
-    const struct {
+    struct Row {
+        std::string title;
         std::function<Java()> change;
-        const char* placesBefore;
-        const char* placesAfterSuccess;
-        // What is expected if the request that is the key fails. For a request that is not listed, the native must
-        // return ERROR, and the paths must not change.
-        std::map<int, Failure> failures;
-    } rows[] = {
-        {.change = [&] { return createRouteInJava(4); },
-         .placesBefore = WITHOUT_ROUTE,
-         .placesAfterSuccess = "fffrPfffffff",
-         .failures = {{READ_WWPN_OF_ADAPTER, {ERROR}},
-                      {READ_BINDING_SUPPORT, {NO_BINDING_BY_WWPN}},
-                      {READ_BINDINGS, {NO_BINDINGS}},
-                      {COUNT_EXPORTED_OF_DEVICE, {REFUSED}},
-                      {CREATE, {REFUSED}}}},
-        // Path 4 is exported, and path 5 is free.
-        {.change = [&] { return addPath(4); },
-         .placesBefore = WITH_ROUTE,
-         .placesAfterSuccess = "Prrxrfffffff",
-         .failures = {{READ_BINDING_SUPPORT, {NO_BINDING_BY_WWPN}},
-                      {READ_BINDINGS, {NO_BINDINGS}},
-                      {COUNT_EXPORTED_OF_DEVICE, {REFUSED}},
-                      {ADD_PATH, {REFUSED}}}},
-        {.change = [&] { return addPath(5); },
-         .placesBefore = WITH_ROUTE,
-         .placesAfterSuccess = "Prrxxrffffff",
-         .failures = {{READ_BINDING_SUPPORT, {NO_BINDING_BY_WWPN}},
-                      {READ_BINDINGS, {NO_BINDINGS}},
-                      {COUNT_EXPORTED_OF_DEVICE, {REFUSED}},
-                      {COUNT_FREE_PATHS_OF_DEVICE, {REFUSED}},
-                      {READ_FREE_PATHS_OF_DEVICE, {REFUSED}},
-                      {ADD_PATH, {REFUSED}}}},
-        // After a failed export, the native tries again to export the paths.
-        {.change = [&] { return removePath(1); },
-         .placesBefore = WITH_ROUTE,
-         .placesAfterSuccess = "Pxrxxfffffff",
-         .failures = {{REMOVE_PATH, {REFUSED}}, {EXPORT, {REFUSED, "Pxrxxfffffff"}}}},
-        {.change = [&] { return deleteRoute("payroll"); },
-         .placesBefore = WITH_ROUTE,
-         .placesAfterSuccess = "xxxxxfffffff",
-         .failures = {{DELETE, {REFUSED}}, {EXPORT, {REFUSED, "xxxxxfffffff"}}}},
-        {.change = [&] { return makePrimary("payroll", 2); },
-         .placesBefore = WITH_ROUTE,
-         .placesAfterSuccess = "rrPxxfffffff",
-         .failures = {{READ_CONTROL, {REFUSED}}, {SET_CONTROL, {REFUSED}}}},
-        {.change = [&] { return setControl(CONTROL_TYPE, MPL_CONTROL_PATH_SET); },
-         .placesBefore = WITH_ROUTE,
-         .placesAfterSuccess = "rrrxxfffffff",
-         .failures = {{SET_CONTROL, {REFUSED}}}},
-        {.change = [&] { return setPathStatus("shared disk", 1, STATE, false); },
-         .placesBefore = WITH_ROUTE,
-         .placesAfterSuccess = WITH_ROUTE,
-         .failures = {{READ_STATUS, {REFUSED}}, {SET_STATUS, {REFUSED}}}},
-        {.change = [&] { return exportPath(5); },
-         .placesBefore = WITH_ROUTE,
-         .placesAfterSuccess = "Prrxxxffffff",
-         .failures = {{EXPORT, {REFUSED}}}},
-        {.change = [&] { return importPath(3); },
-         .placesBefore = WITH_ROUTE,
-         .placesAfterSuccess = "Prrfxfffffff",
-         .failures = {{READ_EXPORTED, {REFUSED}}, {IMPORT, {REFUSED}}}},
-        {.change =
-             [&] {
-                 return callNative("JniMpSetHeartbeatIntervals", {PORT, 1, 2});
-             },
-         .placesBefore = WITH_ROUTE,
-         .placesAfterSuccess = WITH_ROUTE,
-         .failures = {{SET_PARAMETERS, {REFUSED}}}},
+        const char* pathsBefore;
+        const char* pathsAfterSuccess;
+        // The keys are opcodes. If the agent refuses a request that is not listed, the native must return
+        // RM_STATUS_ERROR, and the paths must not change.
+        std::map<std::string, Failure> failures;
     };
 
+    // Natives that use a path first check the binding of its target. Two of these requests have special results.
+    const std::pair<const std::string, Failure> READING_BINDING_SUPPORT{opcodes::BINDING_SUPPORT, {NO_BINDING_BY_WWPN}},
+        READING_BINDINGS{opcodes::BINDINGS, {RM_STATUS_ERROR_BUFFER_ALLOC}};
+
+    const Row rows[] = {
+        {.title = "create a route",
+         .change = [&] { return createRouteInJava(4); },
+         .pathsBefore = WITHOUT_ROUTE,
+         .pathsAfterSuccess = "primary 4, route 3",
+         .failures = {READING_BINDING_SUPPORT,
+                      READING_BINDINGS,
+                      {opcodes::EXPORTED_PATH_COUNT_OF_DEVICE, {REFUSED}},
+                      {opcodes::CREATE_ROUTE, {REFUSED}}}},
+        {.title = "add an exported path to a route",
+         .change = [&] { return addPath(4); },
+         .pathsBefore = WITH_ROUTE,
+         .pathsAfterSuccess = "primary 0, route 1 2 4, exported 3",
+         .failures = {READING_BINDING_SUPPORT,
+                      READING_BINDINGS,
+                      {opcodes::EXPORTED_PATH_COUNT_OF_DEVICE, {REFUSED}},
+                      {opcodes::ADD_PATHS_TO_ROUTE, {REFUSED}}}},
+        {.title = "add a free path to a route",
+         .change = [&] { return addPath(5); },
+         .pathsBefore = WITH_ROUTE,
+         .pathsAfterSuccess = "primary 0, route 1 2 5, exported 3 4",
+         .failures = {READING_BINDING_SUPPORT,
+                      READING_BINDINGS,
+                      {opcodes::EXPORTED_PATH_COUNT_OF_DEVICE, {REFUSED}},
+                      {FREE_PATH_COUNT_OF_DEVICE, {REFUSED}},
+                      {FREE_PATHS_OF_DEVICE, {REFUSED}},
+                      {opcodes::ADD_PATHS_TO_ROUTE, {REFUSED}}}},
+        // After a failed export, the native exports the path again, and this attempt succeeds.
+        {.title = "remove a path from a route",
+         .change = [&] { return removePath(1); },
+         .pathsBefore = WITH_ROUTE,
+         .pathsAfterSuccess = "primary 0, route 2, exported 1 3 4",
+         .failures = {{opcodes::REMOVE_PATHS_FROM_ROUTE, {REFUSED}},
+                      {opcodes::EXPORT_PATHS, {REFUSED, "primary 0, route 2, exported 1 3 4"}}}},
+        {.title = "delete a route",
+         .change = [&] { return deleteRoute("payroll"); },
+         .pathsBefore = WITH_ROUTE,
+         .pathsAfterSuccess = "exported 0 1 2 3 4",
+         .failures = {{opcodes::DELETE_ROUTE, {REFUSED}}, {opcodes::EXPORT_PATHS, {REFUSED, "exported 0 1 2 3 4"}}}},
+        {.title = "change the primary path",
+         .change = [&] { return makePrimary("payroll", 2); },
+         .pathsBefore = WITH_ROUTE,
+         .pathsAfterSuccess = "primary 2, route 0 1, exported 3 4",
+         .failures = {{opcodes::ROUTE_CONTROL, {REFUSED}}, {SET_ROUTE_CONTROL, {REFUSED}}}},
+        {.title = "change the control type",
+         .change = [&] { return setControl(CONTROL_TYPE, MPL_CONTROL_PATH_SET); },
+         .pathsBefore = WITH_ROUTE,
+         .pathsAfterSuccess = "route 0 1 2, exported 3 4",
+         .failures = {{SET_ROUTE_CONTROL, {REFUSED}}}},
+        {.title = "disable a path",
+         .change = [&] { return setPathStatus("shared disk", 1, STATE, false); },
+         .pathsBefore = WITH_ROUTE,
+         .pathsAfterSuccess = WITH_ROUTE,
+         .failures = {{PATH_STATUS, {REFUSED}}, {SET_PATH_STATUS, {REFUSED}}}},
+        {.title = "export a path",
+         .change = [&] { return exportPath(5); },
+         .pathsBefore = WITH_ROUTE,
+         .pathsAfterSuccess = "primary 0, route 1 2, exported 3 4 5",
+         .failures = {{opcodes::EXPORT_PATHS, {REFUSED}}}},
+        {.title = "import a path",
+         .change = [&] { return importPath(3); },
+         .pathsBefore = WITH_ROUTE,
+         .pathsAfterSuccess = "primary 0, route 1 2, exported 4",
+         .failures = {{opcodes::EXPORTED_PATHS, {REFUSED}}, {opcodes::IMPORT_PATHS, {REFUSED}}}},
+        {.title = "change the heartbeat",
+         .change =
+             [] {
+                 return callNative("JniMpSetHeartbeatIntervals", {PORT, 1, 2});
+             },
+         .pathsBefore = WITH_ROUTE,
+         .pathsAfterSuccess = WITH_ROUTE,
+         .failures = {{SET_MULTIPATH_PARAMETERS, {REFUSED}}}},
+    };
+
+    // On this host, natives only use paths whose target is bound to its WWPN.
     prepareHost(SCSI_ADDRESSES);
     const auto binding = makeEntryList(&RM_BindingList::NumberOfEntries, 1);
     binding->entries[0] = {.Type = NODE_BY_WWPN, .wwpn = TARGETS[0]};
     ASSERT_EQ(RM_SetPersistentBinding(host, PORT, BIND_NOW, binding.get()), RM_STATUS_OK);
     exportPaths({3});
-    ASSERT_EQ(selectDevice(0, 3), RM_STATUS_OK);
+    ASSERT_EQ(selectDiskOfPath(3), RM_STATUS_OK);
 
-    sim::AgentCalls requests(*agent, "refuse", "ff 0 4d");  // 4d is REFUSED
-    for (const auto& row : rows) {
-        SCOPED_TRACE(testing::Message() << "row " << &row - rows);
+    sim::AgentCalls requests(*agent, "refuse", "ff 0 4d");  // reason, explanation, and the status REFUSED (0x4d)
+    for (const Row& row : rows) {
+        SCOPED_TRACE(row.title);
         const auto prepare = [&] {
-            agent->sendOrder("routes 0");
-            if (row.placesBefore == std::string(WITH_ROUTE))
-                createRoute("payroll", {0, 1, 2}, 0);
+            removeAllRoutes();
+            if (row.pathsBefore == std::string(WITH_ROUTE))
+                createRoute({.name = "payroll", .paths = {0, 1, 2}, .primaryPath = 0});
             exportPaths({3, 4});
         };
         const auto check = [&](const sim::Outcome& outcome) {
-            const auto found = row.failures.find(outcome.failedCall.command);
-            const Failure expected = found == row.failures.end() ? Failure{ERROR} : found->second;
+            const std::string opcode = (testing::Message() << std::hex << outcome.failedCall.command).GetString();
+            const auto found = row.failures.find(opcode);
+            const Failure expected = found == row.failures.end() ? Failure{RM_STATUS_ERROR} : found->second;
             EXPECT_EQ(int(outcome.status), expected.status);
-            EXPECT_EQ(readPlaces(), expected.places ? expected.places : row.placesBefore);
+            EXPECT_EQ(describePaths(), expected.paths ? expected.paths : row.pathsBefore);
             EXPECT_EQ(readPathStatus(1).state, ENABLED);
         };
         sim::testWithEachCallFailing({.prepare = prepare,
@@ -550,9 +634,9 @@ TEST_F(Changes, NoPathIsLostIfRequestFails)
                                       .check = check,
                                       .sources = {&requests}});
 
-        // Without a failure, the change succeeds.
+        // Without a failure, the native succeeds.
         prepare();
         EXPECT_EQ(row.change(), RM_STATUS_OK);
-        EXPECT_EQ(readPlaces(), row.placesAfterSuccess);
+        EXPECT_EQ(describePaths(), row.pathsAfterSuccess);
     }
 }

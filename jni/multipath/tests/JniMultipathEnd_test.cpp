@@ -7,60 +7,63 @@
 
 namespace {
 
+// Each front end of these tests is a child process with a Java VM. The process of the test itself has no VM, and does
+// not load the library.
 class EndDuringMove : public MultipathTest {
 protected:
     EndDuringMove() : MultipathTest("jni-multipath-end=10.165.0.2") {}
-
-    // Each front end is a child process with a Java VM. The process of the test has no VM, and does not load the
-    // library.
     void SetUp() override {}
     void TearDown() override {}
 
-    // Ends a front end while it moves paths, once for each native that moves paths in several steps. Checks that the
-    // native still completes its move, so that no path is left between an old and a new place.
+    // Starts the native in a thread, and returns while the agent delays its reply to the given request.
+    void startAndWaitForRequest(const std::function<void()>& native, const std::string& request) const
+    {
+        constexpr int DELAY_MS = 3000;
+        agent->delayReplies(request, DELAY_MS);
+        std::thread(native).detach();
+        while (!hasReceivedRequest(request))
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+
+    // Three natives move paths in several steps. Ends a front end during the first step of each native, and checks that
+    // the native still does its other steps. Otherwise the host could not use the moved paths.
     void expectMoveToBeCompleted(void (*endFrontEnd)())
     {
-        const struct {
-            std::string firstRequest;
-            std::function<void()> move;
-        } rows[] = {
-            {IMPORT_PATHS,
-             [&] {
-                 callNative("JniMpCreateRoute", {PORT, 0, formatPath(4)});
-             }},
-            {REMOVE_PATH_FROM_ROUTE,
-             [&] {
-                 callNative("JniMpRemovePathFromRoute", {PORT, LOCAL_HOST, formatPath(12)});
-             }},
-            {DELETE_ROUTE,
-             [&] {
-                 callNative("JniMpDeleteRoute", {PORT, LOCAL_HOST, "mail"});
-             }},
+        const auto createRouteWithPath4 = [&] {
+            constexpr int CHECK_NO_SLOTS = 0;
+            callNative("JniMpCreateRoute", {PORT, CHECK_NO_SLOTS, formatPath(4)});
         };
-        for (const auto& row : rows) {
-            SCOPED_TRACE("first request " + row.firstRequest);
+        const auto removePath12 = [&] { callNative("JniMpRemovePathFromRoute", {PORT, LOCAL_HOST, formatPath(12)}); };
+        const auto deleteMailRoute = [&] { callNative("JniMpDeleteRoute", {PORT, LOCAL_HOST, "mail"}); };
+        const struct {
+            std::string title;
+            std::function<void()> native;
+            std::string firstStep;  // opcode of its request
+        } moves[] = {
+            {"create a route", createRouteWithPath4, opcodes::IMPORT_PATHS},
+            {"remove a path from its route", removePath12, opcodes::REMOVE_PATHS_FROM_ROUTE},
+            {"delete a route", deleteMailRoute, opcodes::DELETE_ROUTE},
+        };
+        for (const auto& move : moves) {
+            SCOPED_TRACE(move.title);
             ChildProcess frontEnd([&] {
                 atexit([] { _exit(0); });  // skips the other exit functions of the test program
                 ASSERT_EQ(callNative("JniLoadRmApi"), RM_STATUS_OK);
                 prepareHost();
-                createRoute("mail", {12}, 12);
+                createRoute({.name = "mail", .paths = {12}, .primaryPath = 12});
                 exportPaths({3, 4});
-                ASSERT_EQ(selectDevice(0, 3), RM_STATUS_OK);
-
-                // The agent delays its reply to the first request of the move. The front end ends during this delay.
-                agent->sendOrder("late " + row.firstRequest + " 3000");
-                std::thread(row.move).detach();
-                while (agent->query("opcodes").find(row.firstRequest) == std::string::npos)
-                    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+                ASSERT_EQ(selectDiskOfPath(3), RM_STATUS_OK);
+                startAndWaitForRequest(move.native, move.firstStep);
                 endFrontEnd();
             });
-            EXPECT_TRUE(frontEnd.waitForSuccess());
+            EXPECT_TRUE(frontEnd.waitForSuccess()) << "the front end must end with exit status 0";
 
+            // Paths 3, 4 and 12 are exported or belong to a route, and all others are free.
             ChildProcess nextFrontEnd([&] {
                 ASSERT_EQ(callNative("JniLoadRmApi"), RM_STATUS_OK);
-                EXPECT_EQ(readFreePaths().size(), PATH_COUNT - 3) << "three paths are exported, or belong to a route";
+                EXPECT_EQ(readFreePaths().size(), PATH_COUNT - 3);
             });
-            EXPECT_TRUE(nextFrontEnd.waitForSuccess());
+            EXPECT_TRUE(nextFrontEnd.waitForSuccess()) << "paths 3, 4 and 12 must not be free";
         }
     }
 };
@@ -69,6 +72,7 @@ protected:
 
 TEST_F(EndDuringMove, SignalWaitsForMove)
 {
+    // The front end ends itself with a signal, while another thread moves paths.
     expectMoveToBeCompleted([] {
         raise(SIGTERM);
         for (;;)
@@ -78,10 +82,12 @@ TEST_F(EndDuringMove, SignalWaitsForMove)
 
 TEST_F(EndDuringMove, UnloadWaitsForMove)
 {
+    // The front end unloads the library, while another thread moves paths.
     expectMoveToBeCompleted([] { callNative("JniUnloadRmApi"); });
 }
 
 TEST_F(EndDuringMove, ExitWaitsForMove)
 {
+    // The front end calls exit(), while another thread moves paths.
     expectMoveToBeCompleted([] { exit(0); });
 }

@@ -1,6 +1,7 @@
 // run: simhost --speed 10 --net jni-multipath-lost=10.164.0.1
-// Tests that natives lose no path if a request fails or if its reply is lost. After a failed move, the paths must be
-// exported again, unless they belong to a route.
+// Tests that natives lose no path if a request fails or if its reply is lost. Natives move paths in two steps: a path
+// is free after the first step, and the host does not use free paths. So if the second step fails, the native must
+// export the path again.
 #include <numeric>
 #include <thread>
 
@@ -12,17 +13,18 @@ class LostReplies : public MultipathTest {
 protected:
     LostReplies() : MultipathTest("jni-multipath-lost=10.164.0.2") {}
 
-    // Creates a route whose first path is path 4. It contains all exported paths of the device, but at most eight.
-    Java createRouteWithPath4() const { return callNative("JniMpCreateRoute", {PORT, 1, formatPath(4)}); }
+    // Creates a route for the selected disk. Its first path is path 4. The route also contains the other exported paths
+    // of this disk, up to eight paths in all.
+    Java createRouteWithPath4() const
+    {
+        constexpr int SLOTS_TO_CHECK = 1;  // has no effect for this type of driver
+        return callNative("JniMpCreateRoute", {PORT, SLOTS_TO_CHECK, formatPath(4)});
+    }
     Java removePathFromRoute(int number) const
     {
         return callNative("JniMpRemovePathFromRoute", {PORT, LOCAL_HOST, formatPath(number)});
     }
     Java deletePayrollRoute() const { return callNative("JniMpDeleteRoute", {PORT, LOCAL_HOST, "payroll"}); }
-
-    // From now on, the agent carries out requests with this number, but does not reply to them.
-    void loseReplies(const std::string& opcode) const { agent->sendOrder("silent " + opcode); }
-    void replyAgain(const std::string& opcode) const { agent->sendOrder("heal " + opcode); }
 
     size_t countExportedPaths() const { return readExportedPaths().size(); }
 };
@@ -31,95 +33,104 @@ protected:
 
 TEST_F(LostReplies, PathsAreExportedAgainIfRouteWasNotCreated)
 {
-    constexpr size_t ALL = 12;
     prepareHost();
-    Numbers sharedDisk(ALL);
-    std::iota(sharedDisk.begin(), sharedDisk.end(), 0);
-    exportPaths(sharedDisk);
-    ASSERT_EQ(selectDevice(0, 3), RM_STATUS_OK);
+    Numbers pathsOfSharedDisk(PATHS_OF_SHARED_DISK);
+    std::iota(pathsOfSharedDisk.begin(), pathsOfSharedDisk.end(), 0);
+    exportPaths(pathsOfSharedDisk);
+    ASSERT_EQ(selectDiskOfPath(3), RM_STATUS_OK);
 
-    // The agent refuses to create the route. RM_STATUS_ERROR is also the status of a lost reply.
-    for (const RM_STATUS status : {RM_STATUS_ERROR_TARGET_MODE, RM_STATUS_ERROR}) {
-        agent->sendOrder("refuse " + CREATE_ROUTE + " ff 0 " + std::to_string(status));
-        EXPECT_EQ(createRouteWithPath4(), status);
-        EXPECT_EQ(countExportedPaths(), ALL);
+    // The agent refuses to create the route. All paths must be exported again, even after RM_STATUS_ERROR, which is
+    // also the status of a lost reply.
+    for (const RM_STATUS refusal : {RM_STATUS_ERROR_TARGET_MODE, RM_STATUS_ERROR}) {
+        SCOPED_TRACE(testing::Message() << "refused with status " << refusal);
+        agent->refuse(opcodes::CREATE_ROUTE, refusal);
+        EXPECT_EQ(createRouteWithPath4(), refusal);
+        EXPECT_EQ(countExportedPaths(), PATHS_OF_SHARED_DISK);
     }
 
-    // The agent creates the route, but its reply is lost. Then the paths must stay in the route.
-    replyAgain(CREATE_ROUTE);
-    loseReplies(CREATE_ROUTE);
+    // The agent creates the route, but its reply is lost. The paths must stay in the route.
+    constexpr size_t MAX_PATHS_OF_ROUTE = 8;
+    agent->replyNormallyTo(opcodes::CREATE_ROUTE);
+    agent->carryOutWithoutReply(opcodes::CREATE_ROUTE);
     EXPECT_EQ(createRouteWithPath4(), RM_STATUS_ERROR);
     EXPECT_EQ(countExportedPaths(), 0u);
-    EXPECT_EQ(readPaths(RM_mplGetPathList, allPaths[4].pathId).size(), 8u);
+    const mplIdentifier newRoute = allPaths[4].pathId;  // a route has the identifier of its first path
+    EXPECT_EQ(readPathsOfRoute(newRoute).size(), MAX_PATHS_OF_ROUTE);
 
-    // The reply is too short, and the agent has not created a route.
-    replyAgain(CREATE_ROUTE);
-    agent->sendOrder("multipath 4");
-    exportPaths(sharedDisk);
-    setReply(CREATE_ROUTE, "");
+    // The agent creates no route, and sends a reply that is too short. All paths must be exported again.
+    agent->replyNormallyTo(opcodes::CREATE_ROUTE);
+    removeAllRoutes();
+    exportPaths(pathsOfSharedDisk);
+    setReply(opcodes::CREATE_ROUTE, "");
     EXPECT_EQ(createRouteWithPath4(), RM_STATUS_ERROR_BAD_DATA);
-    EXPECT_EQ(countExportedPaths(), ALL);
+    EXPECT_EQ(countExportedPaths(), PATHS_OF_SHARED_DISK);
 }
 
 TEST_F(LostReplies, PathsAreExportedAgainIfTheirImportFailed)
 {
     prepareHost();
     exportPaths({3, 4});
-    ASSERT_EQ(selectDevice(0, 3), RM_STATUS_OK);
+    ASSERT_EQ(selectDiskOfPath(3), RM_STATUS_OK);
 
-    // The agent imports the paths, but its reply is lost.
-    loseReplies(IMPORT_PATHS);
+    // The agent imports both paths for the new route, but its reply is lost.
+    agent->carryOutWithoutReply(opcodes::IMPORT_PATHS);
     EXPECT_EQ(createRouteWithPath4(), RM_STATUS_ERROR);
     EXPECT_EQ(countExportedPaths(), 2u);
 
-    // An existing route refuses the imported path.
-    constexpr uint8_t REFUSED = 77;
-    createRoute("payroll", {0}, 0);
-    agent->sendOrder("refuse " + ADD_PATH_TO_ROUTE + " ff 0 4d");
+    // The agent imports path 4 for an existing route, but its reply is lost again. Then the agent refuses to add this
+    // path to the route.
+    constexpr RM_STATUS REFUSED = 77;
+    createRoute({.name = "payroll", .paths = {0}, .primaryPath = 0});
+    agent->refuse(opcodes::ADD_PATHS_TO_ROUTE, REFUSED);
     EXPECT_EQ(callNative("JniMpAddPathToRoute", {PORT, formatPath(4)}), REFUSED);
     EXPECT_EQ(countExportedPaths(), 2u);
 }
 
-// If a reply is lost, the request can be sent again. The agent then refuses the second request, because the first one
-// has already created the route.
 TEST_F(LostReplies, PathsStayInRouteIfRepeatedRequestIsRefused)
 {
+    // If a reply is lost, the request can be sent again. The agent then refuses the second request, because the first
+    // one has already created the route. After this refusal, the native must not export the paths.
     prepareHost();
     exportPaths({3, 4});
-    ASSERT_EQ(selectDevice(0, 3), RM_STATUS_OK);
-    const std::string countBeforeMove = bytesOf(1);
-    const std::string listBeforeMove = bytesOf(0, mplIdentifier(allPaths[4].validationId), 1, 0, allPaths[4]);
+    ASSERT_EQ(selectDiskOfPath(3), RM_STATUS_OK);
+
+    // Replies of the agent before the route exists. The list contains only path 4.
+    const mplPathEntry& path = allPaths[4];
+    const int offset = 0, count = 1, reserved = 0;
+    const std::string exportedCount = bytesOf(count);
+    const std::string exportedList = bytesOf(offset, mplIdentifier(path.validationId), count, reserved, path);
     ASSERT_EQ(createRouteWithPath4(), RM_STATUS_OK);
 
-    // The agent replies as if the route did not exist yet, until the native tries to create it.
-    setReply(COUNT_EXPORTED_PATHS_OF_DEVICE, countBeforeMove);
-    setReply(READ_EXPORTED_PATHS_OF_DEVICE, listBeforeMove);
-    setReply(IMPORT_PATHS, bytesOf(0));
-    agent->sendOrder("forget");
+    // The agent sends these replies again, as if the route did not exist yet. Only the request that creates the route
+    // reaches the driver.
+    const int success = RM_STATUS_OK;
+    setReply(opcodes::EXPORTED_PATH_COUNT_OF_DEVICE, exportedCount);
+    setReply(opcodes::EXPORTED_PATHS_OF_DEVICE, exportedList);
+    setReply(opcodes::IMPORT_PATHS, bytesOf(success));
+    forgetReceivedRequests();
     EXPECT_EQ(createRouteWithPath4(), RM_STATUS_ERROR_DUPLICATE);
-    const std::string requests = agent->query("opcodes");
-    EXPECT_THAT(requests, testing::HasSubstr(CREATE_ROUTE));
-    EXPECT_THAT(requests, testing::Not(testing::HasSubstr(EXPORT_PATHS)));
+    EXPECT_TRUE(hasReceivedRequest(opcodes::CREATE_ROUTE)) << "the native must try to create the route";
+    EXPECT_FALSE(hasReceivedRequest(opcodes::EXPORT_PATHS)) << "the paths must stay in the route";
 }
 
 TEST_F(LostReplies, PathsAreExportedIfReplyToRemovalIsLost)
 {
-    // A path is removed from its route.
+    // The agent removes one of three paths from a route, but its reply is lost.
     prepareHost();
-    createRoute("payroll", {0, 1, 2}, 0);
-    loseReplies(REMOVE_PATH_FROM_ROUTE);
+    createRoute({.name = "payroll", .paths = {0, 1, 2}, .primaryPath = 0});
+    agent->carryOutWithoutReply(opcodes::REMOVE_PATHS_FROM_ROUTE);
     EXPECT_EQ(removePathFromRoute(1), RM_STATUS_ERROR);
     EXPECT_EQ(countExportedPaths(), 1u);
-    EXPECT_EQ(readPaths(RM_mplGetPathList, createIdentifier("payroll")).size(), 2u);
+    EXPECT_EQ(readPathsOfRoute(createIdentifier("payroll")).size(), 2u);
 
-    // The route is deleted.
-    loseReplies(DELETE_ROUTE);
+    // The agent deletes the route, but its reply is lost. The remaining two paths must be exported too.
+    agent->carryOutWithoutReply(opcodes::DELETE_ROUTE);
     EXPECT_EQ(deletePayrollRoute(), RM_STATUS_ERROR);
     EXPECT_EQ(countExportedPaths(), 3u);
 
-    // A route can also be deleted after its last path was removed.
-    agent->sendOrder("normal");
-    createRoute("payroll", {3}, 3);
+    // The agent replies normally. A route can still be deleted after its only path was removed.
+    agent->replyNormally();
+    createRoute({.name = "payroll", .paths = {3}, .primaryPath = 3});
     EXPECT_EQ(removePathFromRoute(3), RM_STATUS_OK);
     EXPECT_EQ(deletePayrollRoute(), RM_STATUS_OK);
     EXPECT_EQ(countExportedPaths(), 4u);
@@ -128,14 +139,18 @@ TEST_F(LostReplies, PathsAreExportedIfReplyToRemovalIsLost)
 TEST_F(LostReplies, NoPathIsLostIfItIsRemovedWhileRouteIsDeleted)
 {
     prepareHost();
-    createRoute("payroll", {0, 1, 2}, 0);
+    createRoute({.name = "payroll", .paths = {0, 1, 2}, .primaryPath = 0});
 
-    // The deletion waits for the list of paths. Meanwhile another thread removes one of them.
-    agent->sendOrder("late " + READ_PATHS_OF_ROUTE + " 20000");
-    std::thread deletion([&] { EXPECT_NE(deletePayrollRoute(), RM_STATUS_OK); });
-    while (agent->query("opcodes").find(READ_PATHS_OF_ROUTE) == std::string::npos)
+    // One thread deletes the route, and has to wait for the list of its paths.
+    constexpr int LONG_DELAY_MS = 20000;
+    agent->delayReplies(opcodes::PATHS_OF_ROUTE, LONG_DELAY_MS);
+    std::thread deletion(
+        [&] { EXPECT_NE(deletePayrollRoute(), RM_STATUS_OK) << "one path of the list has already been exported"; });
+    while (!hasReceivedRequest(opcodes::PATHS_OF_ROUTE))
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
-    replyAgain(READ_PATHS_OF_ROUTE);
+
+    // Meanwhile another thread removes one of the paths. In the end, all three paths must be exported.
+    agent->replyNormallyTo(opcodes::PATHS_OF_ROUTE);
     EXPECT_EQ(removePathFromRoute(0), RM_STATUS_OK);
     deletion.join();
     EXPECT_EQ(countExportedPaths(), 3u);

@@ -1,22 +1,23 @@
 // run: simhost --net jni-multipath-views=10.162.0.1
-// Tests the natives that show the routes and paths of a host or of a device.
+// Tests the natives that show the routes and paths of a host or of a disk.
 #include <thread>
 
 #include "jni/multipath/tests/MultipathTest.h"
 
 namespace {
 
-// Device IDs of the two disks behind target 1. The first disk has the paths 12 and 26, and the second one the paths 13
-// and 27.
+// Identifiers of the two disks behind target 1. Paths 12 and 26 lead to the first disk, and paths 13 and 27 to the
+// second one.
 constexpr char FIRST_DISK[] = "50000000000000BB00", SECOND_DISK[] = "50000000000000BB01";
 
-// Natives return this code if no device belongs to a path.
+// Natives return this code if they do not find the disk of a path.
 constexpr int UNKNOWN_DEVICE = 5;
 
 class Views : public MultipathTest {
 protected:
     Views() : MultipathTest("jni-multipath-views=10.162.0.2") {}
 
+    // Returns the texts of the paths, separated by commas.
     std::string formatPaths(const Numbers& numbers) const
     {
         std::string texts;
@@ -32,24 +33,40 @@ protected:
         return formatPaths(numbers);
     }
 
-    // These functions return a Java object with the routes and paths of the host, or of one device.
+    // These functions return a Java object with the routes and paths of the host, or of one disk. A disk can be chosen
+    // by one of its paths, or by its identifier. Two different natives do this.
     Java viewHost() const
     {
         const Java view = createObject("RendlowTemplate");
         EXPECT_EQ(callNative("JniGetHostMpConfig", {host, PORT, view}), RM_STATUS_OK);
         return view;
     }
-    Java viewTarget(int target, int lun) const
+    Java viewDiskOfPath(int path) const
     {
         const Java view = createObject("RendlowTemplate");
-        EXPECT_EQ(selectDevice(target, lun, view), RM_STATUS_OK);
+        EXPECT_EQ(selectDiskOfPath(path, view), RM_STATUS_OK);
         return view;
     }
-    static Java viewDevice(const std::string& device)
+    static Java viewDisk(const std::string& disk)
     {
         const Java view = createObject("RendlowTemplate");
-        EXPECT_EQ(callNative("JniGetMpRouteConfig", {PORT, device, view}), RM_STATUS_OK);
+        EXPECT_EQ(callNative("JniGetMpRouteConfig", {PORT, disk, view}), RM_STATUS_OK);
         return view;
+    }
+
+    // ---- Arguments that a native passes to Java
+
+    // If a disk has no route, the name of the route is "  " or ",", and `paths` is "" or "  ".
+    static JavaList formatRouteInfo(PlatformType type, const std::string& route, int pathCount,
+                                    const std::string& paths, int indexOfPrimaryPath = 0)
+    {
+        return {type, route, pathCount, paths, indexOfPrimaryPath};
+    }
+    JavaList formatPathInfo(PlatformType type, const Numbers& freePaths, const Numbers& exportedPaths) const
+    {
+        constexpr char NO_PATHS[] = " ";
+        return {type, freePaths.size(), freePaths.empty() ? NO_PATHS : formatPaths(freePaths), exportedPaths.size(),
+                exportedPaths.empty() ? NO_PATHS : formatPaths(exportedPaths)};
     }
 };
 
@@ -58,69 +75,71 @@ INSTANTIATE_TEST_SUITE_P(, ViewsOfEachPlatform, testing::Values(SCSI_ADDRESSES, 
 
 }  // namespace
 
-// The arguments of SetMpRouteInfo() are: platform, name of the route, number of its paths, their texts, and index of
-// the primary path. Those of SetMpRoutePathInfo() are: platform, number and texts of the free paths, number and texts
-// of the exported paths.
 TEST_P(ViewsOfEachPlatform, ShowRoutesAndPathsOfHostAndDevices)
 {
     const PlatformType type = GetParam();
     prepareHost(type);
 
-    // All paths are free. A free path does not lead to its device.
+    // All paths are free. So the host uses none of its disks, and no disk can be selected.
     EXPECT_EQ(viewHost().lastArguments("SetPlatformMpRouteInfo"), (JavaList{type, 0, " "}));
     EXPECT_EQ(viewHost().lastArguments("SetTargetMpPlatPathListInfo"),
               (JavaList{type, PATH_COUNT, formatAllPaths(), 0, " "}));
-    EXPECT_EQ(selectDevice(1, 1), UNKNOWN_DEVICE);
+    EXPECT_EQ(selectDiskOfPath(13), UNKNOWN_DEVICE);
 
-    // There is no route on the host. An invalid path is shown if it is free, but not if it is exported.
+    // Some paths are exported, but the host has no route. An invalid path is shown if it is free, as path 27 is, but
+    // not if it is exported, as path 6 is.
     exportPaths({5, 6, 7, 13});
-    agent->sendOrder("invalid-path 6");
-    agent->sendOrder("invalid-path 27");
-    const JavaList pathsOfSecondDisk = {type, 1, formatPath(27), 1, formatPath(13)};
-    Java view = viewTarget(1, 1);
-    EXPECT_EQ(view.lastArguments("SetMpRouteInfo"), (JavaList{type, "  ", 0, "", 0}));
+    markPathAsInvalid(6);
+    markPathAsInvalid(27);
+    const JavaList pathsOfSecondDisk = formatPathInfo(type, {27}, {13});
+    Java view = viewDiskOfPath(13);
+    EXPECT_EQ(view.lastArguments("SetMpRouteInfo"), formatRouteInfo(type, "  ", 0, ""));
     EXPECT_EQ(view.lastArguments("SetMpRoutePathInfo"), pathsOfSecondDisk);
-    EXPECT_EQ(view.lastArguments("setUdevName"), nullptr);
-    view = viewDevice(SECOND_DISK);
-    EXPECT_EQ(view.lastArguments("SetMpRouteInfo"), (JavaList{type, "  ", 0, "  ", 0}));
+    EXPECT_EQ(view.lastArguments("setUdevName"), nullptr) << "only a disk with a route has a udev name";
+    view = viewDisk(SECOND_DISK);
+    EXPECT_EQ(view.lastArguments("SetMpRouteInfo"), formatRouteInfo(type, "  ", 0, "  "));
     EXPECT_EQ(view.lastArguments("SetMpRoutePathInfo"), pathsOfSecondDisk);
 
-    // There are two routes, but none to the second disk.
-    createRoute("mail", {12, 26}, 12);
-    createRoute("payroll", {0, 1, 2, 3}, 2);
-    agent->sendOrder("invalid-path 0");
-    EXPECT_EQ(viewTarget(1, 1).lastArguments("SetMpRouteInfo"), (JavaList{type, "  ", 0, "", 0}));
-    EXPECT_EQ(viewDevice(SECOND_DISK).lastArguments("SetMpRouteInfo"), (JavaList{type, ",", 0, "  ", 0}));
+    // The host has two routes, but none to the second disk. Then one of the natives returns another name.
+    createRoute({.name = "mail", .paths = {12, 26}, .primaryPath = 12});
+    createRoute({.name = "payroll", .paths = {0, 1, 2, 3}, .primaryPath = 2});
+    markPathAsInvalid(0);
+    EXPECT_EQ(viewDiskOfPath(13).lastArguments("SetMpRouteInfo"), formatRouteInfo(type, "  ", 0, ""));
+    EXPECT_EQ(viewDisk(SECOND_DISK).lastArguments("SetMpRouteInfo"), formatRouteInfo(type, ",", 0, "  "));
 
-    // The shared disk has a route, whose first path is invalid. All ways to select this disk show the same.
-    for (const Java& sharedDisk : {viewTarget(0, 3), viewTarget(0, 5), viewDevice("shared disk")}) {
+    // The shared disk has a route with four paths. Path 0 is invalid, and is not shown. So the primary path, which is
+    // path 2, has the index 1. The disk looks the same, no matter how it was chosen.
+    for (const Java& sharedDisk : {viewDiskOfPath(3), viewDiskOfPath(5), viewDisk("shared disk")}) {
         EXPECT_EQ(sharedDisk.lastArguments("SetMpRouteInfo"),
-                  (JavaList{type, "payroll", 3, formatPaths({1, 2, 3}), 1}));
-        EXPECT_EQ(sharedDisk.lastArguments("SetMpRoutePathInfo"),
-                  (JavaList{type, 5, formatPaths({4, 8, 9, 10, 11}), 2, formatPaths({5, 7})}));
+                  formatRouteInfo(type, "payroll", 3, formatPaths({1, 2, 3}), 1));
+        EXPECT_EQ(sharedDisk.lastArguments("SetMpRoutePathInfo"), formatPathInfo(type, {4, 8, 9, 10, 11}, {5, 7}));
         EXPECT_THAT(sharedDisk["udevName"].text(),
                     testing::MatchesRegex(type == UDEV ? "/dev/disk/by-id/scsi-.*01" : " "));
     }
-    EXPECT_EQ(viewDevice(FIRST_DISK).lastArguments("SetMpRoutePathInfo"), (JavaList{type, 0, " ", 0, " "}));
 
-    // The view of the host
+    // All paths of the first disk belong to a route.
+    EXPECT_EQ(viewDisk(FIRST_DISK).lastArguments("SetMpRoutePathInfo"), formatPathInfo(type, {}, {}));
+
+    // The view of the host contains both routes, and the paths that belong to no route.
+    constexpr uint32_t PATHS_OF_ROUTES = 6, EXPORTED_PATHS = 4;
     view = viewHost();
     EXPECT_EQ(view.lastArguments("SetPlatformMpRouteInfo"), (JavaList{type, 2, "mail,payroll"}));
-    EXPECT_EQ(view["freeCount"], 18);
+    EXPECT_EQ(view["freeCount"], PATH_COUNT - PATHS_OF_ROUTES - EXPORTED_PATHS);
     EXPECT_EQ(view["exportedNames"], formatPaths({5, 7, 13}));
 
     // Invalid routes are not shown.
-    agent->sendOrder("invalid-route 0");
+    markRouteAsInvalid(0);
     EXPECT_EQ(viewHost().lastArguments("SetPlatformMpRouteInfo"), (JavaList{type, 1, "payroll"}));
-    agent->sendOrder("invalid-route 1");
+    markRouteAsInvalid(1);
     EXPECT_EQ(viewHost().lastArguments("SetPlatformMpRouteInfo"), (JavaList{type, 0, ""}));
-    EXPECT_EQ(viewDevice("shared disk")["routeName"], ",");
+    EXPECT_EQ(viewDisk("shared disk")["routeName"], ",");
 
-    // Two natives read the udev name that belongs to a SCSI address.
+    // Two natives read the udev name that belongs to a SCSI address. Only drivers of the type UDEV have such names.
     const std::string KNOWN_ADDRESS = "3:0:1:1", UNKNOWN_ADDRESS = "9:0:1:1";
     for (const auto& [native, viewClass] :
          {std::pair("JniGetUdevName", "LunInfo"), {"JniMpGetUdevName", "RendlowTemplate"}})
         for (const std::string& address : {KNOWN_ADDRESS, UNKNOWN_ADDRESS}) {
+            SCOPED_TRACE(native + (" with address " + address));
             const bool hasName = type == UDEV && address == KNOWN_ADDRESS;
             view = createObject(viewClass);
             EXPECT_EQ(callNative(native, {PORT, address, view}), hasName ? RM_STATUS_OK : RM_STATUS_ERROR);
@@ -130,97 +149,125 @@ TEST_P(ViewsOfEachPlatform, ShowRoutesAndPathsOfHostAndDevices)
 
 TEST_F(Views, TextWithLengthOfPathKeepsSelectedDevice)
 {
+    // The front end sometimes passes the text of a path to JniGetMpRouteConfig(), in place of the identifier of a disk.
+    // The native recognises such a text by its length, 47 to 50 characters, and shows the disk that is already
+    // selected.
+    constexpr char NO_ROUTE[] = ",";
     prepareHost();
-    createRoute("mail", {12}, 12);
-    createRoute("payroll", {0}, 0);
+    createRoute({.name = "mail", .paths = {12}, .primaryPath = 12});
+    createRoute({.name = "payroll", .paths = {0}, .primaryPath = 0});
     exportPaths({1, 13});
 
-    // A path has 47 to 50 characters. Longer and shorter texts select an unknown device, which has no route.
-    for (const size_t length : {46, 47, 50, 51}) {
-        viewTarget(1, 0);
-        const char* const expectedRoute = length == 47 || length == 50 ? "mail" : ",";
-        EXPECT_EQ(viewDevice(std::string(length, 'x'))["routeName"], expectedRoute) << length;
-        EXPECT_EQ(viewDevice(formatPath(0))["routeName"], expectedRoute) << length;
+    // The disk with the route "mail" is selected. A text of another length selects an unknown disk instead. This
+    // selection remains when the native receives the text of a path.
+    for (const auto& [length, expectedRoute] : {std::pair(46, NO_ROUTE), {47, "mail"}, {50, "mail"}, {51, NO_ROUTE}}) {
+        SCOPED_TRACE(testing::Message() << "text with " << length << " characters");
+        viewDiskOfPath(12);
+        EXPECT_EQ(viewDisk(std::string(size_t(length), 'x'))["routeName"], expectedRoute);
+        EXPECT_EQ(viewDisk(formatPath(0))["routeName"], expectedRoute);
     }
 
-    // JniMpIsPathTargetARouteTarget() selects the device of an exported path.
+    // JniMpIsPathTargetARouteTarget() selects the disk of an exported path, and tells whether this disk has a route.
     const Java view = createObject("RendlowTemplate");
-    const auto selectDeviceOfPath = [&](int number) {
+    const auto selectDiskOfExportedPath = [&](int number) {
         return callNative("JniMpIsPathTargetARouteTarget", {PORT, formatPath(number), view});
     };
-    EXPECT_EQ(selectDeviceOfPath(13), RM_STATUS_OK);
+    EXPECT_EQ(selectDiskOfExportedPath(13), RM_STATUS_OK);
     EXPECT_EQ(view["hasRoute"], 0);
-    EXPECT_EQ(selectDeviceOfPath(1), RM_STATUS_OK);
+    EXPECT_EQ(selectDiskOfExportedPath(1), RM_STATUS_OK);
     EXPECT_EQ(view["hasRoute"], 1);
-    EXPECT_EQ(selectDeviceOfPath(2), UNKNOWN_DEVICE) << "path 2 is free, and not exported";
-    EXPECT_EQ(viewDevice(formatPath(13))["routeName"], "payroll");
-    agent->sendOrder("invalid-route 1");
-    EXPECT_EQ(selectDeviceOfPath(1), RM_STATUS_OK);
+
+    // Path 2 is free, and not exported. So the disk of path 1 must stay selected.
+    EXPECT_EQ(selectDiskOfExportedPath(2), UNKNOWN_DEVICE);
+    EXPECT_EQ(viewDisk(formatPath(13))["routeName"], "payroll");
+
+    // A route that is marked as invalid does not count.
+    markRouteAsInvalid(1);
+    EXPECT_EQ(selectDiskOfExportedPath(1), RM_STATUS_OK);
     EXPECT_EQ(view["hasRoute"], 0);
 }
 
 TEST_F(Views, UdevNameOfNextPathIsUsedIfFirstPathHasNone)
 {
     prepareHost();
-    createRoute("mail", {12, 26}, 12);
+    createRoute({.name = "mail", .paths = {12, 26}, .primaryPath = 12});
 
-    // For each path, the native sends three requests: for the attributes of the port, for its targets, and for the
-    // name.
-    agent->sendOrder("normal");
-    viewDevice(FIRST_DISK);
-    std::istringstream opcodes(agent->query("opcodes"));
-    const std::vector<std::string> requests{std::istream_iterator<std::string>(opcodes), {}};
-    const auto nameRequest = std::ranges::find(requests, READ_UDEV_NAME);
+    // For each path, the native sends three requests: for the attributes of the port, for its targets, and for the udev
+    // name. Find the opcodes of these requests.
+    agent->replyNormally();
+    viewDisk(FIRST_DISK);
+    std::istringstream lines(agent->query("opcodes"));
+    const std::vector<std::string> requests{std::istream_iterator<std::string>(lines), {}};
+    const auto nameRequest = std::ranges::find(requests, std::string(opcodes::UDEV_NAME));
     ASSERT_NE(nameRequest, requests.end());
 
     for (const std::string& opcode : std::span(nameRequest - 2, 3)) {
-        SCOPED_TRACE(opcode);
-        agent->sendOrder("normal");
-        refuseRequests(opcode);
-        EXPECT_EQ(viewTarget(1, 0)["udevName"], " ") << "the agent refuses the request for each path";
+        SCOPED_TRACE("refused opcode: " + opcode);
+
+        // The agent refuses the request for both paths.
+        agent->replyNormally();
+        agent->refuse(opcode, RM_STATUS_ERROR);
+        EXPECT_EQ(viewDiskOfPath(12)["udevName"], " ");
+
+        // The agent refuses the request for the first path, but not for the second.
         agent->sendOrder("times " + opcode + " 1");
-        EXPECT_EQ(viewTarget(1, 0)["udevName"], "/dev/disk/by-id/scsi-50000000000000bb00")
-            << "the agent refuses the request only for the first path";
+        EXPECT_EQ(viewDiskOfPath(12)["udevName"], "/dev/disk/by-id/scsi-50000000000000bb00");
     }
 }
 
 TEST_F(Views, FormatsEachTypeOfIdentifier)
 {
+    // Identifiers of routes, paths and disks have a type, and a value of 64 bytes. The type determines how natives
+    // format the value.
     constexpr uint16_t TEXT = 0, UNKNOWN_FORMAT = 2, UNKNOWN_TYPE = 9;
-    const auto createIdentifier = [](uint16_t type, const std::string& value, uint16_t format = 0,
-                                     uint16_t length = 0) {
-        mplIdentifier id{type, format, length};
-        std::ranges::copy(value, id.value);
-        return id;
+    struct Identifier {
+        uint16_t type;
+        std::string value;
+        uint16_t format = 0, length = 0;  // only for names
     };
-    const std::string longText(64, 'z'), name = "\x01\x23\x45\x67\x89\xAB\xCD\xEF";
+    const auto convert = [](const Identifier& id) {
+        mplIdentifier converted{.idType = id.type, .idFormat = id.format, .idLength = id.length};
+        std::ranges::copy(id.value, converted.value);
+        return converted;
+    };
+
+    const std::string longText(64, 'z');
     std::string longTextInHex;
-    while (longTextInHex.size() < 128)
-        longTextInHex += "7A";
+    for (size_t i = 0; i < longText.size(); ++i)
+        longTextInHex += "7A";  // the letter z
+
+    const std::string wwpn = "\x01\x23\x45\x67\x89\xAB\xCD\xEF", otherWwpn = "@ABCDEFG";
+    const std::string lun = "\xFF";
+    // driver instance 1, unused, target 259, LUN 12: two bytes each, the lower byte first
+    const std::string scsiAddress("\x01\x00\x09\x00\x03\x01\x0C\x00", 8);
+
     const struct {
-        mplIdentifier id;
-        std::string text;
+        Identifier id;
+        std::string expectedText;
     } rows[] = {
-        {createIdentifier(MPL_ID_NONE, "none"), ""},
-        {createIdentifier(MPL_ID_NAME, name, MPL_ID_BINARY, 3), "012345"},
-        {createIdentifier(MPL_ID_NAME, longText, MPL_ID_BINARY, 65535), longTextInHex},
-        {createIdentifier(MPL_ID_NAME_2, "text", TEXT, 2), "text"},
-        {createIdentifier(MPL_ID_NAME_2, longText, UNKNOWN_FORMAT), longText},
-        {createIdentifier(MPL_ID_WWN, name + "more"), "0123456789ABCDEF"},
-        {createIdentifier(MPL_ID_WWN_2, name), "0123456789ABCDEF"},
-        {createIdentifier(MPL_ID_NUMBER, "\xCD\xAB\x01"), "1ABCD"},
-        {createIdentifier(MPL_ID_SCSI_ADDRESS, std::string("\1\0\x09\0\3\1\x0C\0", 8)), "frfc1t259d12"},
-        {createIdentifier(MPL_ID_TEXT, longText), longText},
-        {createIdentifier(MPL_ID_FC_PATH, name + "@ABCDEFG\xFF"), "hba:0123456789ABCDEF:tgt:4041424344454647:lun:255"},
-        {createIdentifier(UNKNOWN_TYPE, "none"), ""},
+        {{MPL_ID_NONE, "none"}, ""},
+        {{MPL_ID_NAME, wwpn, MPL_ID_BINARY, 3}, "012345"},
+        {{MPL_ID_NAME, longText, MPL_ID_BINARY, 65535}, longTextInHex},
+        {{MPL_ID_NAME_2, "text", TEXT, 2}, "text"},
+        {{MPL_ID_NAME_2, longText, UNKNOWN_FORMAT}, longText},
+        {{MPL_ID_WWN, wwpn + "more"}, "0123456789ABCDEF"},
+        {{MPL_ID_WWN_2, wwpn}, "0123456789ABCDEF"},
+        {{MPL_ID_NUMBER, "\xCD\xAB\x01"}, "1ABCD"},
+        {{MPL_ID_SCSI_ADDRESS, scsiAddress}, "frfc1t259d12"},
+        {{MPL_ID_TEXT, longText}, longText},
+        {{MPL_ID_FC_PATH, wwpn + otherWwpn + lun}, "hba:0123456789ABCDEF:tgt:4041424344454647:lun:255"},
+        {{UNKNOWN_TYPE, "none"}, ""},
     };
     prepareHost();
     agent->sendOrder("routes 1");
     for (const auto& row : rows) {
-        const mplRouteEntry route{row.id, createIdentifier(MPL_ID_TEXT, "behind it"), MPL_ROUTE_VALID};
-        setReply(READ_ROUTES, bytesOf(0, 1, 0, route));
-        EXPECT_EQ(viewHost().lastArguments("SetPlatformMpRouteInfo"), (JavaList{UDEV, 1, row.text}))
-            << "type " << row.id.idType;
+        SCOPED_TRACE(testing::Message() << "type " << row.id.type << ", expected text \"" << row.expectedText << '"');
+
+        // The host has one route with this identifier. The bytes behind the identifier must not appear in its text.
+        const mplRouteEntry route{convert(row.id), convert({MPL_ID_TEXT, "behind it"}), MPL_ROUTE_VALID};
+        const int offset = 0, count = 1, reserved = 0;
+        setReply(opcodes::ROUTES, bytesOf(offset, count, reserved, route));
+        EXPECT_EQ(viewHost().lastArguments("SetPlatformMpRouteInfo"), (JavaList{UDEV, 1, row.expectedText}));
     }
 }
 
@@ -228,89 +275,107 @@ TEST_F(Views, EachFailureHasItsStatus)
 {
     constexpr int OK = RM_STATUS_OK, ERROR = RM_STATUS_ERROR, NO_DRIVER = RM_STATUS_ERROR_NOT_SUPPORTED;
     prepareHost(SCSI_ADDRESSES);
-    createRoute("mail", {12}, 12);
+    createRoute({.name = "mail", .paths = {12}, .primaryPath = 12});
     exportPaths({26});
 
-    // The agent refuses a request, or reports too many entries.
+    // Each row lists the results of four natives. They show the host, the disk of a path, a disk, and whether the disk
+    // of an exported path has a route.
     const Java view = createObject("RendlowTemplate");
-    struct Results {
-        Java host, target, device, exportedPath;
+    const auto callFourNatives = [&] {
+        return JavaList{
+            callNative("JniGetHostMpConfig", {host, PORT, view}),
+            selectDiskOfPath(12, view),
+            callNative("JniGetMpRouteConfig", {PORT, FIRST_DISK, view}),
+            callNative("JniMpIsPathTargetARouteTarget", {PORT, formatPath(26), view}),
+        };
     };
     const struct {
-        std::string order;
-        Results expected;
+        std::string title, refusedOpcode;
+        JavaList expectedResults;
     } rows[] = {
-        {"refuse " + READ_PLATFORM_TYPE + " ff 1 9", {NO_DRIVER, NO_DRIVER, NO_DRIVER, OK}},
-        {"refuse " + READ_ADAPTER_NUMBER + " ff 1 9", {OK, UNKNOWN_DEVICE, OK, OK}},
-        {"refuse " + COUNT_ROUTES + " ff 1 9", {ERROR, UNKNOWN_DEVICE, ERROR, ERROR}},
-        {"refuse " + READ_ROUTES + " ff 1 9", {ERROR, UNKNOWN_DEVICE, ERROR, ERROR}},
-        {"refuse " + READ_PATHS_OF_ROUTE + " ff 1 9", {OK, UNKNOWN_DEVICE, ERROR, OK}},
-        {"refuse " + COUNT_FREE_PATHS + " ff 1 9", {ERROR, ERROR, ERROR, OK}},
-        {"refuse " + READ_FREE_PATHS + " ff 1 9", {ERROR, ERROR, ERROR, OK}},
-        {"refuse " + READ_EXPORTED_PATHS + " ff 1 9", {OK, OK, OK, ERROR}},
-        {"surplus 2048", {ERROR, UNKNOWN_DEVICE, ERROR, ERROR}},
+        {"type of the driver", opcodes::MULTIPATH_DRIVER_KIND, {NO_DRIVER, NO_DRIVER, NO_DRIVER, OK}},
+        {"number of the adapter", opcodes::DEVICE_INSTANCE, {OK, UNKNOWN_DEVICE, OK, OK}},
+        {"number of routes", opcodes::ROUTE_COUNT, {ERROR, UNKNOWN_DEVICE, ERROR, ERROR}},
+        {"routes", opcodes::ROUTES, {ERROR, UNKNOWN_DEVICE, ERROR, ERROR}},
+        {"paths of a route", opcodes::PATHS_OF_ROUTE, {OK, UNKNOWN_DEVICE, ERROR, OK}},
+        {"number of free paths", opcodes::FREE_PATH_COUNT, {ERROR, ERROR, ERROR, OK}},
+        {"free paths", opcodes::FREE_PATHS, {ERROR, ERROR, ERROR, OK}},
+        {"exported paths", opcodes::EXPORTED_PATHS, {OK, OK, OK, ERROR}},
     };
     for (const auto& row : rows) {
-        SCOPED_TRACE(row.order);
-        agent->sendOrder(row.order);
-        EXPECT_EQ(callNative("JniGetHostMpConfig", {host, PORT, view}), row.expected.host);
-        EXPECT_EQ(selectDevice(1, 0, view), row.expected.target);
-        EXPECT_EQ(callNative("JniGetMpRouteConfig", {PORT, FIRST_DISK, view}), row.expected.device);
-        EXPECT_EQ(callNative("JniMpIsPathTargetARouteTarget", {PORT, formatPath(26), view}), row.expected.exportedPath);
-        agent->sendOrder("normal");
+        SCOPED_TRACE("the agent does not send: " + row.title);
+        agent->refuse(row.refusedOpcode, RM_STATUS_ERROR_TARGET_MODE);  // natives do not return this status
+        EXPECT_EQ(callFourNatives(), row.expectedResults);
+        agent->replyNormally();
     }
 
-    // Java throws an exception. Both views of a device ignore the exceptions of some methods.
+    // The agent reports more routes and paths than the natives accept, which is 2048.
+    agent->sendOrder("surplus 2048");
+    EXPECT_EQ(callFourNatives(), (JavaList{ERROR, UNKNOWN_DEVICE, ERROR, ERROR}));
+    agent->replyNormally();
+
+    // A Java method throws an exception. Both natives that show a disk ignore the exceptions of some methods.
     const struct {
         const char* method;
-        int target, device;
+        int resultForDiskOfPath, resultForDisk;
     } methods[] = {{"SetMpRouteInfo", OK, OK},
                    {"setUdevName", BRIDGE_EXCEPTION, OK},
                    {"SetMpRoutePathInfo", BRIDGE_EXCEPTION, BRIDGE_EXCEPTION}};
     for (const auto& row : methods) {
+        SCOPED_TRACE(row.method);
         failCall(row.method);
-        EXPECT_EQ(selectDevice(1, 0), row.target) << row.method;
+        EXPECT_EQ(selectDiskOfPath(12), row.resultForDiskOfPath);
         failCall(row.method);
-        EXPECT_EQ(callNative("JniGetMpRouteConfig", {PORT, FIRST_DISK, view}), row.device) << row.method;
+        EXPECT_EQ(callNative("JniGetMpRouteConfig", {PORT, FIRST_DISK, view}), row.resultForDisk);
     }
 
     // Invalid arguments cause no request.
-    constexpr bool FAILS_ALWAYS = true;
-    agent->sendOrder("normal");
-    EXPECT_EQ(callNative("JniGetTargetMpRouteInfo", {host, PORT, TARGETS[1], 1, 0, 0, view, FAILS_ALWAYS}), ERROR);
-    EXPECT_EQ(callNative("JniGetMpRouteConfig", {PORT, std::string(256, 'x'), view}), ERROR);
-    EXPECT_EQ(FrontEnd::callNative("JniGetMpRouteConfig", {PORT, "x", -1, view}), ERROR);
-    EXPECT_EQ(FrontEnd::callNative("JniGetMpRouteConfig", {PORT, "x", 2, view}), BRIDGE_NO_OBJECT)
-        << "the length must not exceed the text";
-    EXPECT_EQ(callNative("JniMpGetUdevName", {PORT, std::string(17, '1'), view}), ERROR);
-    EXPECT_EQ(callNative("JniGetMpHostEnabled", {nullptr, PORT}), 0);
-    EXPECT_EQ(FrontEnd::callNative("JniGetMpAdapterNumber", {host, "short"}), -1);
+    agent->replyNormally();
+    constexpr int UNUSED = 0;
+    constexpr bool FAILS_ALWAYS = true;  // the front end can pass this flag
+    EXPECT_EQ(callNative("JniGetTargetMpRouteInfo", {host, PORT, TARGETS[1], 1, 0, UNUSED, view, FAILS_ALWAYS}), ERROR);
+    const std::string longText(256, 'x'), longAddress(17, '1');  // one character more than the natives accept
+    EXPECT_EQ(callNative("JniGetMpRouteConfig", {PORT, longText, view}), ERROR);
+    EXPECT_EQ(callNative("JniMpGetUdevName", {PORT, longAddress, view}), ERROR);
+    for (const auto& [length, status] : {std::pair(-1, ERROR), {2, int(BRIDGE_NO_OBJECT)}})
+        EXPECT_EQ(FrontEnd::callNative("JniGetMpRouteConfig", {PORT, "x", length, view}), status)
+            << "the text has one character, and not " << length;
+    EXPECT_EQ(callNative("JniGetMpHostEnabled", {nullptr, PORT}), 0) << "0 means that there is no multipath driver";
+    EXPECT_EQ(FrontEnd::callNative("JniGetMpAdapterNumber", {host, "short"}), -1) << "a WWPN has eight bytes";
     EXPECT_THAT(agent->receivedRequests(), testing::IsEmpty());
 }
 
 TEST_F(Views, LocalPortCausesNoRequestButSelectsHost)
 {
+    // Natives for the multipath driver do not support local ports. But most natives with a host argument select this
+    // host, even if they fail. Later natives use the selected host.
     prepareHost();
-    const sim::Port& localPort = port(0xE200);
+    const sim::Port& localPort = port(DIREZOV_G5);
+    const HBA_NAME localName = wwpnOf(localPort);
     const Java view = createObject("RendlowTemplate");
     ASSERT_EQ(callNative("JniGetMpHostEnabled", {LOCAL_HOST, PORT}), 0);
-    agent->sendOrder("normal");
+    agent->replyNormally();
 
-    // JniGetMpAdapterNumber() is the only one of these natives that does not select the remote host.
-    EXPECT_EQ(callNative("JniGetMpAdapterNumber", {host, wwpnOf(localPort)}), localPort->board);
+    // The local host is selected. JniGetMpAdapterNumber() is the only native with a host argument that does not select
+    // the remote host.
+    EXPECT_EQ(callNative("JniGetMpAdapterNumber", {host, localName}), localPort->board);
     EXPECT_EQ(callNative("JniMpGetHeartbeatIntervals", {PORT, view}), RM_STATUS_ERROR);
-    EXPECT_EQ(callNative("JniGetHostMpConfig", {host, wwpnOf(localPort), view}), RM_STATUS_ERROR_NOT_SUPPORTED);
-    EXPECT_EQ(callNative("JniGetTargetMpRouteInfo", {host, wwpnOf(localPort), TARGETS[0], 0, 1, 0, view, false}),
+
+    // These natives select the remote host, but receive the WWPN of a local port.
+    constexpr int UNUSED = 0;
+    constexpr bool FAILS_ALWAYS = false;
+    EXPECT_EQ(callNative("JniGetHostMpConfig", {host, localName, view}), RM_STATUS_ERROR_NOT_SUPPORTED);
+    EXPECT_EQ(callNative("JniGetTargetMpRouteInfo", {host, localName, TARGETS[0], 0, 1, UNUSED, view, FAILS_ALWAYS}),
               RM_STATUS_ERROR_NOT_SUPPORTED);
-    EXPECT_EQ(callNative("JniGetMpRouteConfig", {wwpnOf(localPort), FIRST_DISK, view}), RM_STATUS_ERROR_NOT_SUPPORTED);
-    EXPECT_EQ(callNative("JniGetMpHostEnabled", {host, wwpnOf(localPort)}), 0);
+    EXPECT_EQ(callNative("JniGetMpRouteConfig", {localName, FIRST_DISK, view}), RM_STATUS_ERROR_NOT_SUPPORTED);
+    EXPECT_EQ(callNative("JniGetMpHostEnabled", {host, localName}), 0);
     EXPECT_THAT(agent->receivedRequests(), testing::IsEmpty());
-    EXPECT_EQ(view["platformType"], nullptr);
+    EXPECT_EQ(view["platformType"], nullptr) << "the failed natives must not change the Java object";
 
     // Now the remote host is selected, and natives reach it through its own ports.
-    EXPECT_EQ(callNative("JniMpGetHeartbeatIntervals", {PORT, view}), RM_STATUS_OK);
     HBA_NAME secondPort = PORT;
     secondPort.wwn[7] = 1;
+    EXPECT_EQ(callNative("JniMpGetHeartbeatIntervals", {PORT, view}), RM_STATUS_OK);
     EXPECT_EQ(callNative("JniGetMpAdapterNumber", {host, secondPort}), 1);
     EXPECT_EQ(callNative("JniGetMpAdapterNumber", {host, TARGETS[0]}), -1) << "this is the WWPN of a target";
 }
@@ -318,15 +383,20 @@ TEST_F(Views, LocalPortCausesNoRequestButSelectsHost)
 TEST_F(Views, NativeKeepsItsHostAndDeviceIfAnotherThreadSelectsOthers)
 {
     prepareHost();
-    createRoute("mail", {12}, 12);
+    createRoute({.name = "mail", .paths = {12}, .primaryPath = 12});
 
-    // The agent delays the second reply to a native. Meanwhile another thread selects another device and another host.
-    agent->sendOrder("normal");
-    agent->sendOrder("late " + COUNT_ROUTES + " 500");
-    agent->sendOrder("times " + COUNT_ROUTES + " 1");
-    std::jthread viewer([&] { EXPECT_EQ(viewDevice(FIRST_DISK)["freeNames"], formatPath(26)); });
+    // One thread shows the first disk. The agent delays its second reply to this native, and only once.
+    constexpr int DELAY_MS = 500;
+    agent->replyNormally();
+    agent->delayReplies(opcodes::ROUTE_COUNT, DELAY_MS);
+    agent->sendOrder(std::string("times ") + opcodes::ROUTE_COUNT + " 1");
+    std::jthread viewer([&] {
+        EXPECT_EQ(viewDisk(FIRST_DISK)["freeNames"], formatPath(26)) << "path 26 is the only free path to this disk";
+    });
     while (agent->receivedRequests().size() < 2)
         std::this_thread::yield();
+
+    // Meanwhile another thread selects another disk, and then another host.
     callNative("JniMpGetRouteCntrl", {PORT, "shared disk", createObject("RendlowTemplate")});
-    callNative("JniGetMpHostEnabled", {LOCAL_HOST, wwpnOf(port(0xE200))});
+    callNative("JniGetMpHostEnabled", {LOCAL_HOST, wwpnOf(port(DIREZOV_G5))});
 }

@@ -1,5 +1,12 @@
-// Fixture for tests of the multipath natives. The remote host has the adapters of multipath.scn, with 14 paths at each
-// of its two ports: 12 paths to the "shared disk", and one path to each of two other disks.
+// Fixture for tests of the multipath natives. The remote host has the adapters of multipath.scn, and a multipath driver
+// with 28 paths. Tests identify these paths by their numbers:
+//
+// - Paths 0 to 11 lead to one disk, which is called the "shared disk".
+// - Paths 12 and 26 lead to the first disk of target 1, and paths 13 and 27 to the second disk.
+// - Each of the paths from 14 to 25 leads to a disk of its own.
+//
+// The paths from 0 to 13 use the first port of the host, and the others use the second port. Each path is either free,
+// or exported, or it belongs to a route.
 //
 // The tests prepare and read the state of the remote host with functions of the management API, and not with natives.
 #pragma once
@@ -17,23 +24,17 @@
 // How the driver of a host identifies paths: by SCSI addresses, or by WWPNs
 enum PlatformType { SCSI_ADDRESSES = 2, PORT_NAMES = 3, UDEV = 4 };
 
-// Requests to the agent. Its orders contain these hexadecimal numbers.
-inline const std::string READ_ROUTES = "190", COUNT_ROUTES = "191", READ_PATHS_OF_ROUTE = "193",
-                         READ_FREE_PATHS = "196", COUNT_FREE_PATHS = "197", ADD_PATH_TO_ROUTE = "199",
-                         REMOVE_PATH_FROM_ROUTE = "19a", CREATE_ROUTE = "19b", DELETE_ROUTE = "19c",
-                         READ_PATH_INFO = "1a1", READ_EXPORTED_PATHS = "1a2", EXPORT_PATHS = "1a3",
-                         IMPORT_PATHS = "1a4", READ_PLATFORM_TYPE = "1a5", READ_ADAPTER_NUMBER = "1a7",
-                         READ_UDEV_NAME = "1a9", READ_PARAMETERS = "1aa", COUNT_EXPORTED_PATHS_OF_DEVICE = "1ac",
-                         READ_EXPORTED_PATHS_OF_DEVICE = "1ad";
-
 class MultipathTest : public LoadedJavaTest {
 protected:
     using Paths = std::vector<mplPathEntry>;
     using Numbers = std::vector<uint32_t>;
 
-    static constexpr uint32_t PATH_COUNT = 28;
-    static constexpr HBA_NAME PORT{{0x10, 0, 0x02, 0xD0, 0xF0, 0x20, 0, 0}};
+    static constexpr uint32_t PATH_COUNT = 28, PATHS_OF_SHARED_DISK = 12;
+    static constexpr HBA_NAME PORT{{0x10, 0, 0x02, 0xD0, 0xF0, 0x20, 0, 0}};  // the first port of the remote host
     static constexpr HBA_NAME TARGETS[] = {{{0x50, 0, 0, 0, 0, 0, 0, 0xA0}}, {{0x50, 0, 0, 0, 0, 0, 0, 0xB1}}};
+
+    // In the requests to the agent and in its replies, the data of the driver begin after this header.
+    static constexpr size_t HEADER_SIZE = 108;
 
     explicit MultipathTest(const std::string& network) : agent(&getSharedAgent(network)), host(agent->host()) {}
 
@@ -41,25 +42,33 @@ protected:
     void prepareHost(PlatformType type = UDEV)
     {
         m_platformType = type;
-        agent->sendOrder("normal");
+        agent->replyNormally();
         agent->sendOrder("multipath " + std::to_string(type));
         allPaths = readFreePaths();
         ASSERT_EQ(allPaths.size(), PATH_COUNT);
         ASSERT_EQ(callNative("JniGetMpHostEnabled", {host, PORT}), type);
     }
 
-    // Returns the text that identifies the path with this number, from 0 to 27.
-    std::string formatPath(int number) const
+    // ---- Texts and natives
+
+    struct PathAddress {
+        int board, target, lun;
+    };
+    static PathAddress getAddress(int path)
     {
-        constexpr int PATHS_OF_PORT = 14, PATHS_OF_SHARED_DISK = 12;
-        const int board = number / PATHS_OF_PORT, index = number % PATHS_OF_PORT;
-        const int target = index < PATHS_OF_SHARED_DISK ? 0 : 1;
-        // The first path to the shared disk leads to LUN 12, and the others to the LUNs from 1 to 11.
-        int lun = index;
-        if (target == 1)
-            lun = index - PATHS_OF_SHARED_DISK;
-        else if (index == 0)
-            lun = 12;
+        constexpr int PATHS_OF_PORT = 14, PATHS_TO_TARGET_0 = 12;
+        const int board = path / PATHS_OF_PORT, index = path % PATHS_OF_PORT;
+        if (index >= PATHS_TO_TARGET_0)
+            return {board, 1, index - PATHS_TO_TARGET_0};
+        // The first path leads to LUN 12, and the next ones to the LUNs from 1 to 11.
+        return {board, 0, index == 0 ? 12 : index};
+    }
+
+    // Returns the text by which the front end identifies the path with this number, from 0 to 27. For example, the text
+    // of path 1 is "hba:100002D0F0200000:tgt:50000000000000A0:lun:1", or "frfc0t0d1" for SCSI addresses.
+    std::string formatPath(int path) const
+    {
+        const auto [board, target, lun] = getAddress(path);
         if (m_platformType == SCSI_ADDRESSES)
             return "frfc" + std::to_string(board) + "t" + std::to_string(target) + "d" + std::to_string(lun);
         return "hba:100002D0F020000" + std::to_string(board) + ":tgt:50000000000000" + (target ? "B1" : "A0") +
@@ -81,11 +90,15 @@ protected:
         return FrontEnd::callNative(name, values);
     }
 
-    // Selects a device by its target and LUN, and stores its routes and paths in `view`.
-    Java selectDevice(int target, int lun, const Java& view = createObject("RendlowTemplate")) const
+    // Selects the disk to which this path of the first port leads, and stores the routes and paths of this disk in
+    // `view`. The native does not find the disk if the path is free. Returns the result of the native.
+    Java selectDiskOfPath(int path, const Java& view = createObject("RendlowTemplate")) const
     {
+        constexpr int UNUSED = 0;
         constexpr bool FAILS_ALWAYS = false;
-        return callNative("JniGetTargetMpRouteInfo", {host, PORT, TARGETS[target], target, lun, 0, view, FAILS_ALWAYS});
+        const auto [board, target, lun] = getAddress(path);
+        return callNative("JniGetTargetMpRouteInfo",
+                          {host, PORT, TARGETS[target], target, lun, UNUSED, view, FAILS_ALWAYS});
     }
 
     // ---- The state of the remote host
@@ -115,12 +128,17 @@ protected:
     {
         EXPECT_EQ(RM_mplExportPaths(host, PORT, createPathList({}, pathNumbers).get()), RM_STATUS_OK);
     }
-    void createRoute(const std::string& name, const Numbers& pathNumbers, uint32_t primaryPath) const
+    struct NewRoute {
+        std::string name;
+        Numbers paths;
+        uint32_t primaryPath;
+    };
+    void createRoute(const NewRoute& route) const
     {
-        const mplPathEntry& primary = allPaths[primaryPath];
+        const mplPathEntry& primary = allPaths[route.primaryPath];
         const mplRouteControl control{.controlType = MPL_CONTROL_ONE_PATH,
                                       .primary = {primary.pathId, primary.validationId}};
-        const auto paths = createPathList(createIdentifier(name), pathNumbers);
+        const auto paths = createPathList(createIdentifier(route.name), route.paths);
         EXPECT_EQ(RM_mplCreateRoute(host, PORT, paths.get(), &control), RM_STATUS_OK);
     }
     Paths readPaths(decltype(RM_mplGetPathList)* read, const mplIdentifier& owner = {}) const
@@ -131,26 +149,36 @@ protected:
     }
     Paths readFreePaths() const { return readPaths(RM_mplGetFreePathList); }
     Paths readExportedPaths() const { return readPaths(RM_mplGetExportedPaths); }
+    Paths readPathsOfRoute(const mplIdentifier& route) const { return readPaths(RM_mplGetPathList, route); }
 
-    // Lets the agent accept requests with this number. Its reply contains these bytes after the first word. They are
-    // given in the byte order of this host, and converted to that of the network.
+    // Restarts the driver of the remote host. Afterwards all paths are free. Bindings remain.
+    void removeAllRoutes() const { agent->sendOrder("routes 0"); }
+    // Natives must not use a path or a route that the driver has marked as invalid. Routes are counted from 0.
+    void markPathAsInvalid(int path) const { agent->sendOrder("invalid-path " + std::to_string(path)); }
+    void markRouteAsInvalid(int route) const { agent->sendOrder("invalid-route " + std::to_string(route)); }
+
+    // ---- Requests to the agent. opcodes lists their numbers.
+
+    // Lets the agent accept requests with this opcode. Its reply contains these bytes after the header. They are given
+    // in the byte order of this host, and converted to that of the network.
     void setReply(const std::string& opcode, std::string bytes) const
     {
-        constexpr size_t HEADER_SIZE = 108;
+        constexpr char ACCEPTED[] = "020000000a10200080020000";  // the first bytes of the header; 8002 means "accepted"
         for (auto word = bytes.begin(); word != bytes.end(); word += 4)
             std::reverse(word, word + 4);
-        std::string header = "020000000a10200080020000";
+        std::string header = ACCEPTED;
         header.resize(2 * HEADER_SIZE, '0');
-        agent->sendOrder("answer " + opcode + " " + header + hexText(bytes.data(), bytes.size()));
-    }
-    // Lets the agent refuse requests with this number, and return this status.
-    void refuseRequests(const std::string& opcode, uint8_t status = RM_STATUS_ERROR) const
-    {
-        agent->sendOrder("refuse " + opcode + " ff 1 " + hexText(&status, sizeof status));
+        agent->sendOrder("reply " + opcode + " " + header + hexText(bytes.data(), bytes.size()));
     }
     static std::string bytesOf(const auto&... records)
     {
         return (std::string(reinterpret_cast<const char*>(&records), sizeof records) + ...);
+    }
+    void forgetReceivedRequests() const { agent->sendOrder("forget"); }
+    // Returns whether the agent has received such a request since forgetReceivedRequests() or replyNormally().
+    bool hasReceivedRequest(const std::string& opcode) const
+    {
+        return agent->query("opcodes").find(opcode) != std::string::npos;
     }
 
     const sim::TestAgent* const agent;

@@ -8,8 +8,16 @@
 #include "simulation/testing/JavaWrites.h"
 
 using testing::HasSubstr;
+using namespace std::literals;
 
 namespace {
+
+// An attribute in a request consists of its tag, the length of its value, and the value.
+std::string formatAttribute(const std::string& tag, const std::string& value)
+{
+    const uint8_t length[] = {0, 0, 0, uint8_t(value.size())};
+    return tag + hexText(length, sizeof length) + formatHex(value);
+}
 
 class ConvergedSettings : public testing::Test, protected sim::FrontEnd {
 protected:
@@ -30,31 +38,44 @@ protected:
 
 TEST_F(ConvergedSettings, SendsSettingsAndReportsFailures)
 {
+    // A number that needs all four bytes
     const Java number = createObject("GenericInt").set("value", 0x01000001);
+    const std::string numberBytes = {1, 0, 0, 1};
+
+    // The request to set the speed contains a text, which is followed by zeros up to the end of its field. Then follow
+    // the mode and the length of the cable.
+    constexpr size_t SPEED_FIELD_SIZE = 128;
+    std::string speedField = "1Gb";
+    speedField.resize(SPEED_FIELD_SIZE);
+
     const struct {
         const char *native, *opcode;
         JavaList arguments;
         std::string sent;  // hexadecimal text that the request must contain
     } rows[] = {
-        {"JniSetPfcThrottle", "457", {number}, "00000337 00000004 01000001"},
-        {"JniSetVnTagState", "457", {number}, "00000248 00000004 01000001"},
-        {"JniSetSRIOVState", "457", {number}, "00000355 00000004 01000001"},
-        {"JniSetVEPAState", "457", {number}, "00000361 00000004 01000001"},
-        {"JniSetConfPortSpeed", "457", {"8 Gbit/sec"}, "00000351 0000000b" + formatHex("8 Gbit/sec") + "00"},
-        {"JniSetVnTagInfo", "458", {tags}, formatHex("tags.cfg") + "00"},
+        {"JniSetPfcThrottle", opcodes::SET_ADAPTER_ATTRIBUTE, {number}, formatAttribute("00000337", numberBytes)},
+        {"JniSetVnTagState", opcodes::SET_ADAPTER_ATTRIBUTE, {number}, formatAttribute("00000248", numberBytes)},
+        {"JniSetSRIOVState", opcodes::SET_ADAPTER_ATTRIBUTE, {number}, formatAttribute("00000355", numberBytes)},
+        {"JniSetVEPAState", opcodes::SET_ADAPTER_ATTRIBUTE, {number}, formatAttribute("00000361", numberBytes)},
+        {"JniSetConfPortSpeed",
+         opcodes::SET_ADAPTER_ATTRIBUTE,
+         {"8 Gbit/sec"},
+         formatAttribute("00000351", "8 Gbit/sec\0"s)},
+        {"JniSetVnTagInfo", opcodes::SET_VNTAG_FILE, {tags}, formatHex("tags.cfg\0"s)},
         {"JniSetPhyPortSpeedSettings",
-         "12d",
-         {"1Gb", 3, 5},
-         formatHex("1Gb") + std::string(250, '0') + "00000003 00000005"},
-        {"JniSetLinkReConfigInfo", "740", {5, true}, "00000005 00000001"},
+         opcodes::SET_SPEED,
+         {"1Gb", PHY_SPEED_FORCE, 5},
+         formatHex(speedField) + "00000003" + "00000005"},
+        {"JniSetLinkReConfigInfo", opcodes::SET_LINK_CONFIGURATION, {5, true}, std::string("00000005") + "00000001"},
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(row.native);
+        // The agent refuses the request. testRequestFailures() returns what the agent has received.
         JavaList arguments{host, ROCE_NIC};
         arguments.insert(arguments.end(), row.arguments.begin(), row.arguments.end());
         const std::string request =
             sim::testRequestFailures(agent, row.opcode, [&] { return callNative(row.native, arguments); });
-        EXPECT_THAT(formatHex(request), HasSubstr(formatHex(parseHex(row.sent))));
+        EXPECT_THAT(formatHex(request), HasSubstr(row.sent));
     }
 }
 
@@ -62,33 +83,38 @@ TEST_F(ConvergedSettings, AdapterStoresSettings)
 {
     const auto number = [](int value) { return createObject("GenericInt").set("value", value); };
     const std::string olderAdapter = "Bandcore1/PortDiscoveryAndConfiguration0/", nic = "Bandcore3/NICPhysicalHBA0/";
+    constexpr int ON = 1, OFF = 0;
+
+    // Each native must change one property of the simulated adapters.
     const struct {
         const char* native;
         JavaList arguments;
         std::string property, value;
     } rows[] = {
         {"JniSetPfcThrottle", {host, FCOE_FUNCTION, number(37)}, olderAdapter + "TxThrottle", "37"},
-        {"JniSetVnTagState", {host, FIRST_NIC, number(1)}, olderAdapter + "VNTagState", "Enabled"},
+        {"JniSetVnTagState", {host, FIRST_NIC, number(ON)}, olderAdapter + "VNTagState", "Enabled"},
         {"JniSetVnTagInfo", {host, THIRD_NIC, tags}, olderAdapter + "VNTagProfile3/.Provisioned", "tags.cfg"},
         {"JniSetPhyPortSpeedSettings",
          {host, FIRST_NIC, "1Gb", PHY_SPEED_FORCE, 9},
          olderAdapter + "DACCableLength",
          "9"},
-        {"JniSetSRIOVState", {host, ROCE_NIC, number(1)}, nic + "SRIOVState", "Enabled"},
-        {"JniSetVEPAState", {host, ROCE_NIC, number(1)}, nic + "VEPAState", "Enabled"},
-        {"JniSetSRIOVState", {host, ROCE_NIC, number(0)}, nic + "SRIOVState", "Disabled"},
+        {"JniSetSRIOVState", {host, ROCE_NIC, number(ON)}, nic + "SRIOVState", "Enabled"},
+        {"JniSetVEPAState", {host, ROCE_NIC, number(ON)}, nic + "VEPAState", "Enabled"},
+        {"JniSetSRIOVState", {host, ROCE_NIC, number(OFF)}, nic + "SRIOVState", "Disabled"},
     };
     for (const auto& row : rows) {
-        SCOPED_TRACE(row.native);
+        SCOPED_TRACE(row.native + (" " + row.value));
         EXPECT_NE(agent.query("property " + row.property), row.value);
         EXPECT_EQ(callNative(row.native, row.arguments), RM_STATUS_OK);
         EXPECT_EQ(agent.query("property " + row.property), row.value);
     }
-    EXPECT_EQ(agent.query("file tags.cfg"), contentOf(tags));
+    EXPECT_EQ(agent.query("file tags.cfg"), contentOf(tags)) << "the host must have received the whole file";
 
-    // The link speed of a Fibre Channel port, and a value that is too large
-    EXPECT_EQ(callNative("JniSetConfPortSpeed", {host, FC_PORT, "8 Gbit/sec"}), RM_STATUS_OK);
+    // A value that is too large is refused.
     EXPECT_EQ(callNative("JniSetPfcThrottle", {host, FCOE_FUNCTION, number(64)}), RM_STATUS_ERROR_PARAM_VALUE);
+
+    // The speed of a Fibre Channel port is not a property. It is checked below.
+    EXPECT_EQ(callNative("JniSetConfPortSpeed", {host, FC_PORT, "8 Gbit/sec"}), RM_STATUS_OK);
 
     // The attributes of the ports contain the new settings.
     const auto readAttributes = [&](HBA_NAME port) {
@@ -98,37 +124,50 @@ TEST_F(ConvergedSettings, AdapterStoresSettings)
     };
     EXPECT_EQ(readAttributes(FCOE_FUNCTION)["pfcThrottleState"], 37);
     EXPECT_EQ(readAttributes(FC_PORT)["forcedLinkSpeed"], "8 Gbit/sec");
-    EXPECT_EQ((JavaList{readAttributes(ROCE_NIC)["sriovState"], readAttributes(ROCE_NIC)["vepaState"]}),
-              (JavaList{0, 1}));
+    EXPECT_EQ(readAttributes(ROCE_NIC)["sriovState"], OFF);
+    EXPECT_EQ(readAttributes(ROCE_NIC)["vepaState"], ON);
 }
 
 TEST_F(ConvergedSettings, SelectsAndListsLinkConfigurations)
 {
-    constexpr int ACTIVE = 7, CONFIGURED = 5;
+    // The adapter has two link configurations, which these numbers identify. The second one is active.
+    constexpr int ONE_LINK = 5, TWO_LINKS = 7, COUNT = 2;
+    constexpr bool FACTORY_DEFAULTS = false;
+    ASSERT_EQ(callNative("JniSetLinkReConfigInfo", {host, ROCE_NIC, ONE_LINK, FACTORY_DEFAULTS}), RM_STATUS_OK);
+
+    // Java receives the active and the new configuration. Then it receives each configuration with its index.
     const Java list = createObject("LinkReconfigList");
-    ASSERT_EQ(callNative("JniSetLinkReConfigInfo", {host, ROCE_NIC, CONFIGURED, false}), RM_STATUS_OK);
     ASSERT_EQ(callNative("JniGetLinkReConfigInfo", {host, ROCE_NIC, list}), RM_STATUS_OK);
-    EXPECT_EQ(list.lastArguments("SetConfigList"), (JavaList{ACTIVE, CONFIGURED, 2}));
-    EXPECT_EQ(list.recordedCalls("AddLCEntry"), (JavaList{JavaList{5, "1 x 40 Gb", 0}, JavaList{7, "2 x 10 Gb", 1}}));
+    EXPECT_EQ(list.lastArguments("SetConfigList"), (JavaList{TWO_LINKS, ONE_LINK, COUNT}));
+    EXPECT_EQ(list.recordedCalls("AddLCEntry"),
+              (JavaList{JavaList{ONE_LINK, "1 x 40 Gb", 0}, JavaList{TWO_LINKS, "2 x 10 Gb", 1}}));
+
+    // The older adapter has no link configurations.
     EXPECT_EQ(callNative("JniGetLinkReConfigInfo", {host, FIRST_NIC, list}), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
 }
 
 TEST_F(ConvergedSettings, ConvertsLinkOfVirtualFunctionToPortState)
 {
-    const SizedList list(&RM_VF_LIST::count, 3, &RM_VF_LIST::entries);
+    // The NIC has three virtual functions. The link of each has a different status.
+    constexpr uint32_t FUNCTION_COUNT = 3;
+    const SizedList list(&RM_VF_LIST::count, FUNCTION_COUNT, &RM_VF_LIST::entries);
     ASSERT_EQ(RM_GetVirtualFunctionList(host, SRIOV_NIC, list), RM_STATUS_OK);
-    std::map<int, int64_t> states;
+
+    // Read each function with the management API and with the native. Both must report the same values, except for the
+    // status of the link, which the native converts.
+    constexpr uint32_t VERSION = 1;
+    std::map<int, int64_t> portStates;  // by link status
     for (const HBA_NAME& address : std::span(list->entries, list->count)) {
-        RM_VF_PROPERTIES function{1};
+        RM_VF_PROPERTIES function{VERSION};
         ASSERT_EQ(RM_GetVirtualFunctionProperties(host, SRIOV_NIC, address, &function), RM_STATUS_OK);
         const Java info = createObject("VFInfo");
         ASSERT_EQ(callNative("JniGetVirtualFunctionProperties", {host, SRIOV_NIC, address, info}), RM_STATUS_OK);
         EXPECT_EQ(info["value"], function.vlanId);
         EXPECT_EQ(info["speed"], function.transmitRate);
-        states[function.linkStatus] = info["portState"].number();
+        portStates[function.linkStatus] = info["portState"].number();
     }
     constexpr int UNKNOWN = -1, DOWN = 0, UP = 1;
-    EXPECT_EQ(states,
+    EXPECT_EQ(portStates,
               (std::map<int, int64_t>{
                   {UNKNOWN, HBA_PORTSTATE_UNKNOWN}, {DOWN, HBA_PORTSTATE_LINKDOWN}, {UP, HBA_PORTSTATE_ONLINE}}));
 }

@@ -8,12 +8,17 @@ namespace {
 class PortCounters : public LoadedJavaTest {};
 }  // namespace
 
-// Tests an older adapter, and a new adapter, which needs a second command to reset its counters of corrected errors
-// (FEC).
 TEST_F(PortCounters, FailedResetIsReportedAndCanBeRepeated)
 {
-    for (const uint16_t kind : {0xF100, 0xF400}) {
-        const HBA_NAME name = wwpnOf(port(kind));
+    const struct {
+        const char* title;
+        uint16_t kind;
+    } rows[] = {
+        {"older adapter", PELLIX},
+        {"newer adapter, which needs a second command to reset its counters of corrected errors (FEC)", ZEVUDE}};
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.title);
+        const HBA_NAME name = wwpnOf(port(row.kind));
         const auto areZero = [&] {
             uint32_t block[1024], size = sizeof block;
             EXPECT_EQ(RM_GetPortStatistics(LOCAL_HOST, name, reinterpret_cast<RM_AttributeBlock*>(block), &size),
@@ -21,10 +26,9 @@ TEST_F(PortCounters, FailedResetIsReportedAndCanBeRepeated)
             const AttributeValues counters(block, size);
             return counters.number(ExCountOrig) == 0 && counters.number(FecWideCounter) == 0;
         };
-        sim::testWriteFailures({.write =
-                                    [&] {
-                                        return callNative("JniResetPortStatistics", {LOCAL_HOST, name});
-                                    },
-                                .isDone = areZero});
+        // Each call into Java and each command to the adapter fails in turn. `isDone` checks whether the change was
+        // made.
+        const auto resetCounters = [&] { return callNative("JniResetPortStatistics", JavaList{LOCAL_HOST, name}); };
+        sim::testWriteFailures({.write = resetCounters, .isDone = areZero});
     }
 }

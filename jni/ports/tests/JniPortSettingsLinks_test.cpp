@@ -15,37 +15,47 @@ protected:
     }
     Java setMode(int mode) const { return callNative("JniSetTrunkMode", {LOCAL_HOST, name, mode}); }
 
-    const HBA_NAME name = wwpnOf(port(0xF400));
+    const HBA_NAME name = wwpnOf(port(ZEVUDE));  // its adapter has two ports and four links
 };
 
 }  // namespace
 
 TEST_F(Trunks, NewTrunkModeIsReportedBeforeItTakesEffect)
 {
-    const JavaList noPorts{255, 255, 255, 255};
-    // The new mode is configured, but there are no trunks yet.
+    constexpr int NO_LINK = 255;
+
+    // The new mode is configured. Before a reset, there are no trunks, so Java does not receive the links of the ports.
     ASSERT_EQ(setMode(TRUNK_TWO_LINKS), RM_STATUS_OK);
     EXPECT_EQ(setMode(TRUNK_TWO_LINKS), RM_STATUS_ERROR_TRUNKING_SAME_MODE);
     const Java pending = read();
-    EXPECT_EQ((JavaList{pending["portCount"], pending["linkCount"], pending["mode"], pending["modesAgree"],
-                        pending["trunked"], pending["portNames"][0]}),
-              (JavaList{2, 4, TRUNK_TWO_LINKS, false, false, noPorts}));
+    EXPECT_EQ(pending["portCount"], 2);
+    EXPECT_EQ(pending["linkCount"], 4);
+    EXPECT_EQ(pending["mode"], TRUNK_TWO_LINKS);
+    EXPECT_EQ(pending["modesAgree"], false);
+    EXPECT_EQ(pending["trunked"], false);
+    EXPECT_EQ(pending["portNames"][0], (JavaList{NO_LINK, NO_LINK, NO_LINK, NO_LINK}));
 
-    // After a reset, there are two trunks.
+    // After a reset, the mode is in force. The second port consists of the links 2 and 3.
     ASSERT_EQ(callNative("JniResetHBA", {LOCAL_HOST, name}), RM_STATUS_OK);
-    const Java active = read(), trunks = active.call("getTrunkList");
+    const Java active = read();
+    EXPECT_EQ(active["mode"], TRUNK_TWO_LINKS);
+    EXPECT_EQ(active["modesAgree"], true);
+    EXPECT_EQ(active["trunked"], true);
+    EXPECT_EQ(active["portNames"].size(), 4) << "Java has four elements, even if the adapter has fewer ports";
+    EXPECT_EQ(active["portNames"][1], (JavaList{2, 3, NO_LINK, NO_LINK}));
+
+    // Java receives the two trunks. Four values say which links belong to a trunk, and four values which links are up.
+    // The links 2 and 3 belong to the second trunk, and are up.
     RM_TRUNK_INFO record{};
     ASSERT_EQ(RM_GetTrunkInfo(LOCAL_HOST, name, &record), RM_STATUS_OK);
-    EXPECT_EQ((JavaList{active["mode"], active["modesAgree"], active["trunked"]}),
-              (JavaList{TRUNK_TWO_LINKS, true, true}));
-    EXPECT_EQ(active["portNames"].size(), 4);
-    EXPECT_EQ(active["portNames"][1], (JavaList{2, 3, 255, 255}));
+    const Java trunks = active.call("getTrunkList");
     ASSERT_EQ(trunks.size(), 2);
     EXPECT_EQ(trunks[1].lastArguments("setTrunkEntry"), (JavaList{0, 0, 1, 1, 0, 0, 1, 1, record.trunks[1].speed}));
 }
 
 TEST_F(Trunks, FailedChangeIsReportedAndCanBeRepeated)
 {
+    // Each call into Java and each command to the adapter fails in turn. `isDone` checks whether the change was made.
     sim::testWriteFailures({.write = [&] { return setMode(TRUNK_FOUR_LINKS); },
                             .isDone = [&] { return read()["mode"] == TRUNK_FOUR_LINKS; }});
 }

@@ -7,6 +7,7 @@ namespace {
 
 class PortSettings : public LoadedJavaTest {
 protected:
+    // Returns -1 if Java does not receive this parameter. Adapters have 9 firmware parameters.
     int readFirmwareParam(const std::string& param) const
     {
         const Java list = createObject("ArrayList");
@@ -17,11 +18,22 @@ protected:
                 return int(entry["value"].number());
         return -1;
     }
+    Java setFirmwareParam(const char* param, const char* value) const
+    {
+        return callNative("JniSetFwParams", {LOCAL_HOST, name, param, value});
+    }
+
+    Java setPriority(int priority) const { return callNative("JniSetVozudPriority", {LOCAL_HOST, name, priority}); }
     Java readPriorities() const
     {
         const Java info = createObject("PriorityLevelInfo");
         EXPECT_EQ(callNative("JniGetPriorityLevelList", {LOCAL_HOST, name, info}), RM_STATUS_OK);
         return info;
+    }
+
+    Java setForcedSpeed(const char* speed) const
+    {
+        return callNative("JniSetConfPortSpeed", {LOCAL_HOST, name, speed});
     }
     Java readForcedSpeed() const
     {
@@ -30,7 +42,7 @@ protected:
         return attributes["forcedLinkSpeed"];
     }
 
-    sim::Port& adapter = port(0xE200);
+    sim::Port& adapter = port(DIREZOV_G5);
     const HBA_NAME name = wwpnOf(adapter);
 };
 
@@ -38,49 +50,57 @@ protected:
 
 TEST_F(PortSettings, SetsFirmwareParameters)
 {
-    // Only the topology is a number. All other parameters are switches: "Enabled" in any case sets them to 1.
+    // The topology is the only parameter whose value is a number. All other parameters are switches: the text
+    // "Enabled", in upper or lower case, switches them on. Any other text switches them off.
     const struct {
+        const char* title;
         const char *param, *value, *nameInList;
         int storedValue;
-    } rows[] = {{"fa-pwwn", "ENABLED", "FA-PWWN", 1}, {"FA-PWWN", "1", "FA-PWWN", 0}, {"Topology", "2", "TOPOLOGY", 2}};
+    } rows[] = {
+        {"switched on", "fa-pwwn", "ENABLED", "FA-PWWN", 1},
+        {"switched off, although the text is a 1", "FA-PWWN", "1", "FA-PWWN", 0},
+        {"a number", "Topology", "2", "TOPOLOGY", 2},
+    };
     for (const auto& row : rows) {
-        EXPECT_EQ(callNative("JniSetFwParams", {LOCAL_HOST, name, row.param, row.value}), RM_STATUS_OK) << row.param;
-        EXPECT_EQ(readFirmwareParam(row.nameInList), row.storedValue) << row.param;
+        SCOPED_TRACE(row.title);
+        EXPECT_EQ(setFirmwareParam(row.param, row.value), RM_STATUS_OK);
+        EXPECT_EQ(readFirmwareParam(row.nameInList), row.storedValue);
     }
 }
 
 TEST_F(PortSettings, ListsPriorityLevelsOfFabric)
 {
-    ASSERT_EQ(callNative("JniSetVozudPriority", {LOCAL_HOST, name, 31}), RM_STATUS_OK);
-    // The ranges for 0 to 3 levels. The last number is 1 for low, 2 for medium and 3 for high.
-    const std::vector<JavaList> rangesByCount[] = {
-        {}, {{0, 1, 2}}, {{0, 1, 2}, {0, 2, 3}}, {{0, 1, 1}, {0, 2, 2}, {0, 3, 3}}};
-    for (const auto& expected : rangesByCount) {
+    constexpr int PRIORITY = 31;
+    ASSERT_EQ(setPriority(PRIORITY), RM_STATUS_OK);
+
+    // A fabric has up to three priority levels. For each level, Java receives the limits of its range, and the level
+    // itself. If there are fewer than three levels, the low level is missing.
+    constexpr int LOW = 1, MEDIUM = 2, HIGH = 3;
+    const std::vector<JavaList> expectedLevels[] = {
+        {},
+        {{0, 1, MEDIUM}},
+        {{0, 1, MEDIUM}, {0, 2, HIGH}},
+        {{0, 1, LOW}, {0, 2, MEDIUM}, {0, 3, HIGH}},
+    };
+    for (const std::vector<JavaList>& expected : expectedLevels) {
+        SCOPED_TRACE(testing::Message() << expected.size() << " levels");
         adapter.changeSetting("fabric.priority-levels", std::to_string(expected.size()));
         const Java info = readPriorities();
-        EXPECT_EQ(info["currentPriority"], 31);
-        const Java ranges = info.call("getPriorityLevelRangeList");
-        ASSERT_EQ(ranges.size(), int(expected.size()));
-        for (int i = 0; i < ranges.size(); ++i)
-            EXPECT_EQ(ranges[i].lastArguments("SetPriorityLevelRangeEntry"), expected[i]);
+        EXPECT_EQ(info["currentPriority"], PRIORITY);
+        const Java levels = info.call("getPriorityLevelRangeList");
+        ASSERT_EQ(levels.size(), int(expected.size()));
+        for (int i = 0; i < levels.size(); ++i)
+            EXPECT_EQ(levels[i].lastArguments("SetPriorityLevelRangeEntry"), expected[i]) << "level " << i;
     }
 }
 
 TEST_F(PortSettings, FailedChangeIsReportedAndCanBeRepeated)
 {
-    sim::testWriteFailures({.write =
-                                [&] {
-                                    return callNative("JniSetFwParams", {LOCAL_HOST, name, "FA-PWWN", "Enabled"});
-                                },
+    // Each call into Java and each command to the adapter fails in turn. `isDone` checks whether the change was made.
+    sim::testWriteFailures({.write = [&] { return setFirmwareParam("FA-PWWN", "Enabled"); },
                             .isDone = [&] { return readFirmwareParam("FA-PWWN") == 1; }});
-    sim::testWriteFailures({.write =
-                                [&] {
-                                    return callNative("JniSetVozudPriority", {LOCAL_HOST, name, 5});
-                                },
-                            .isDone = [&] { return readPriorities()["currentPriority"] == 5; }});
-    sim::testWriteFailures({.write =
-                                [&] {
-                                    return callNative("JniSetConfPortSpeed", {LOCAL_HOST, name, "8 Gbit/sec"});
-                                },
+    sim::testWriteFailures(
+        {.write = [&] { return setPriority(5); }, .isDone = [&] { return readPriorities()["currentPriority"] == 5; }});
+    sim::testWriteFailures({.write = [&] { return setForcedSpeed("8 Gbit/sec"); },
                             .isDone = [&] { return readForcedSpeed() == "8 Gbit/sec"; }});
 }

@@ -7,8 +7,16 @@
 
 namespace {
 
+// The target that the tests bind
 constexpr HBA_NAME WWPN = {{0x20, 1, 0xAA, 0xBB, 0xCC, 0xDD, 0xEE, 0xFF}}, WWNN = {{0x50, 2, 3, 4, 5, 6, 7, 8}};
-constexpr HBA_NAME CIM_HOST = {{HOST_CIM}};
+constexpr int FC_ID = 0x010203;   // its Fibre Channel address
+constexpr int TARGET_NUMBER = 9;  // its SCSI target number, unless a test uses another one
+
+// Requests to a remote host begin with a header of 104 bytes, a mark, and an unused word.
+constexpr size_t ARGUMENT_OFFSET = 104 + 4 + 4, WORD_SIZE = 4;
+
+// `bind()` can put a binding into effect at once, or only store the binding for the next start of the driver.
+enum Effect : bool { STORE_ONLY = false, BIND_AT_ONCE = true };
 
 class Bindings : public LoadedJavaTest {
 protected:
@@ -18,43 +26,51 @@ protected:
         RM_RemoveAllPersistentBindings(LOCAL_HOST, name);
     }
 
-    static Java createBinding(int type = NODE_BY_WWPN, int number = 9)
+    // `type` is the method of the binding, a value of RM_NodeType.
+    static Java createBinding(int type = NODE_BY_WWPN, int number = TARGET_NUMBER)
     {
         return createObject("TargetMapping")
             .set("portWwnString", "20:01:aa:bb:cc:dd:ee:ff")
             .set("nodeWwnString", "50-02-03-04-05-06-07-08")
-            .set("fcId", 0x010203)
+            .set("fcId", FC_ID)
             .set("configOpBindType", type)
             .set("boundScsiBusNumber", 0)
             .set("boundScsiTargetNumber", number);
     }
-    Java readList(const char* which) const
+    Java readList(const char* native) const
     {
         const Java list = createObject("ArrayList");
-        EXPECT_EQ(callNative(which, {host, name, list, true}), RM_STATUS_OK);
+        EXPECT_EQ(callNative(native, {host, name, list, true}), RM_STATUS_OK);
         return list;
     }
+    Java readTargets() const { return readList("JniGetAllNodes"); }
     Java readStoredBindings() const { return readList("JniGetPersistentBindings"); }
+    // Returns the number of bindings that are in effect.
     int countRunningBindings() const
     {
-        RM_BindingList isEmpty{};
-        RM_GetPersistentBinding(host, name, BINDINGS_CURRENT, &isEmpty);
-        return int(isEmpty.NumberOfEntries);
-    }
-    Java bind(const Java& target, bool now) const
-    {
-        return callNative("JniSetPersistentBinding", {host, name, target, now});
+        RM_BindingList listWithoutCapacity{};  // receives only the number of entries
+        RM_GetPersistentBinding(host, name, BINDINGS_CURRENT, &listWithoutCapacity);
+        return int(listWithoutCapacity.NumberOfEntries);
     }
 
-    HBA_NAME host = LOCAL_HOST, name = wwpnOf(port(0xE200));
+    Java bind(const Java& binding, Effect effect) const
+    {
+        return callNative("JniSetPersistentBinding", {host, name, binding, effect});
+    }
+    // If the result is RM_STATUS_OK, the Java object contains the status of the binding.
+    Java unbind(const Java& binding) const { return callNative("JniRemovePersistentBinding", {host, name, binding}); }
+    Java unbindAll() const { return callNative("JniRemoveAllPersistentBindings", {host, name}); }
+
+    HBA_NAME host = LOCAL_HOST, name = wwpnOf(port(DIREZOV_G5));
 };
 
+// The port belongs to a remote host.
 class RemoteBindings : public Bindings {
 protected:
     void SetUp() override
     {
         LoadedJavaTest::SetUp();
-        agent.sendOrder("normal");
+        agent.replyNormally();
         host = agent.host();
         name = {{0x10, 0, 0x02, 0xD0, 0xF0, 0x20, 0, 0}};
     }
@@ -72,163 +88,231 @@ protected:
 TEST_F(Bindings, SetsListsAndRemovesBindings)
 {
     // The first binding is only stored. The second binding also takes effect at once.
-    ASSERT_EQ(bind(createBinding(), false), RM_STATUS_OK);
+    ASSERT_EQ(bind(createBinding(), STORE_ONLY), RM_STATUS_OK);
     EXPECT_EQ(countRunningBindings(), 0);
-    ASSERT_EQ(bind(createBinding(NODE_BY_D_ID, 11), true), RM_STATUS_OK);
+    ASSERT_EQ(bind(createBinding(NODE_BY_D_ID, 11), BIND_AT_ONCE), RM_STATUS_OK);
     EXPECT_EQ(countRunningBindings(), 1);
+
+    // Java receives both bindings. The five values before the status are the bits of a state, which is the same for all
+    // bindings.
+    constexpr int BUS = 0, OS_LUN = 0, FCP_LUN = 0;
     const Java list = readStoredBindings();
     ASSERT_EQ(list.size(), 2);
     EXPECT_EQ(list[0].lastArguments("SetTargetMapping"),
-              (JavaList{WWNN, WWPN, 0, 9, 0, 0x010203, 0, "", 2, 0, 0, 0, 1, 1, 0}));
-    EXPECT_EQ(list[1]["fcId"], 0x010203);
+              (JavaList{WWNN, WWPN, BUS, TARGET_NUMBER, OS_LUN, FC_ID, FCP_LUN, "", NODE_BY_WWPN, 0, 0, 0, 1, 1,
+                        RM_STATUS_OK}));
+    EXPECT_EQ(list[1]["fcId"], FC_ID);
 
-    // The SCSI target number of this binding is already used.
-    EXPECT_NE(bind(createBinding(NODE_BY_WWNN), true), RM_STATUS_OK);
+    // A new binding cannot use the SCSI target number of the first one.
+    EXPECT_NE(bind(createBinding(NODE_BY_WWNN), BIND_AT_ONCE), RM_STATUS_OK);
     EXPECT_EQ(countRunningBindings(), 1);
 
-    // Remove the first binding. A second attempt fails with a status for the binding.
+    // Remove the first binding.
     const Java first = list[0];
-    EXPECT_EQ(callNative("JniRemovePersistentBinding", {host, name, first}), RM_STATUS_OK);
+    EXPECT_EQ(unbind(first), RM_STATUS_OK);
     EXPECT_EQ(first.lastArguments("setStatus"), JavaList{RM_STATUS_OK});
-    EXPECT_EQ(callNative("JniRemovePersistentBinding", {host, name, first}), RM_STATUS_OK);
+
+    // Remove the same binding again. The call succeeds, but the Java object receives a failure.
+    EXPECT_EQ(unbind(first), RM_STATUS_OK);
     EXPECT_NE(first["status"], RM_STATUS_OK);
     EXPECT_EQ(readStoredBindings().size(), 1);
-    EXPECT_EQ(callNative("JniRemoveAllPersistentBindings", {host, name}), RM_STATUS_OK);
+
+    EXPECT_EQ(unbindAll(), RM_STATUS_OK);
     EXPECT_EQ(readStoredBindings().size(), 0);
 }
 
 TEST_F(Bindings, RefusesInvalidNameOnlyIfBindingUsesIt)
 {
-    for (const char* text : {"", "20:01:aa:bb:cc:dd:ee:f", "the target of the night's backup",
-                             "20:01:aa:bb:cc:dd:ee:-1", "20:01:aa:0x:cc:dd:ee:ff", "20:01:aa: b:cc:dd:ee:ff"}) {
-        SCOPED_TRACE(text);
-        EXPECT_EQ(bind(createBinding(NODE_BY_WWPN).set("portWwnString", text), false), RM_STATUS_ERROR_INVALID_ARG);
-        EXPECT_EQ(bind(createBinding(NODE_BY_WWNN).set("nodeWwnString", text), false), RM_STATUS_ERROR_INVALID_ARG);
-        EXPECT_EQ(callNative("JniRemovePersistentBinding", {host, name, createBinding().set("portWwnString", text)}),
-                  RM_STATUS_ERROR_INVALID_ARG);
+    constexpr const char* INVALID_NAMES[] = {"",
+                                             "20:01:aa:bb:cc:dd:ee:f",
+                                             "the target of the night's backup",
+                                             "20:01:aa:bb:cc:dd:ee:-1",
+                                             "20:01:aa:0x:cc:dd:ee:ff",
+                                             "20:01:aa: b:cc:dd:ee:ff"};
+    for (const char* invalidName : INVALID_NAMES) {
+        SCOPED_TRACE(invalidName);
+        const Java withInvalidWwpn = createBinding(NODE_BY_WWPN).set("portWwnString", invalidName);
+        const Java withInvalidWwnn = createBinding(NODE_BY_WWNN).set("nodeWwnString", invalidName);
+        EXPECT_EQ(bind(withInvalidWwpn, STORE_ONLY), RM_STATUS_ERROR_INVALID_ARG);
+        EXPECT_EQ(bind(withInvalidWwnn, STORE_ONLY), RM_STATUS_ERROR_INVALID_ARG);
+        EXPECT_EQ(unbind(withInvalidWwpn), RM_STATUS_ERROR_INVALID_ARG);
         EXPECT_EQ(readStoredBindings().size(), 0);
     }
 
-    // An invalid WWPN does not matter if the binding uses the WWNN. Characters between the bytes and after them are
-    // ignored.
-    EXPECT_EQ(bind(createBinding(NODE_BY_WWNN).set("portWwnString", "none"), false), RM_STATUS_OK);
+    // An invalid WWPN does not matter if the binding uses the WWNN.
+    EXPECT_EQ(bind(createBinding(NODE_BY_WWNN).set("portWwnString", "none"), STORE_ONLY), RM_STATUS_OK);
     EXPECT_EQ(readStoredBindings()[0]["nodeWwn"], WWNN);
-    EXPECT_EQ(bind(createBinding(NODE_BY_WWPN, 10).set("portWwnString", "20a01 AA-bb.cc/dd:ee:ffc0, node 7"), false),
-              RM_STATUS_OK);
+
+    // The characters between the bytes of a name are ignored, and so is any text after the name.
+    constexpr char VALID_NAME[] = "20a01 AA-bb.cc/dd:ee:ffc0, node 7";
+    EXPECT_EQ(bind(createBinding(NODE_BY_WWPN, 10).set("portWwnString", VALID_NAME), STORE_ONLY), RM_STATUS_OK);
     EXPECT_EQ(readStoredBindings()[1]["portWwn"], WWPN);
 }
 
 TEST_F(Bindings, ListsTargetsWithState)
 {
-    const sim::Target third = sim::targets(port(0xE200))[2];
-    const Java list = readList("JniGetAllNodes");
+    // The port has three targets. Compare the last one.
+    constexpr int LAST = 2;
+    const sim::Target expected = sim::targets(port(DIREZOV_G5))[LAST];
+    const Java list = readTargets();
     ASSERT_EQ(list.size(), 3);
-    const Java last = list[2];
-    EXPECT_EQ((JavaList{last["portWwn"], last["nodeWwn"], last["fcId"], last["scsiTargetNumber"], last["bindType"]}),
-              (JavaList{loadLe<HBA_NAME>(third.wwpn), loadLe<HBA_NAME>(third.wwnn), third.fcId, 2, 0}));
+    const Java last = list[LAST];
+    EXPECT_EQ(last["portWwn"], loadLe<HBA_NAME>(expected.wwpn));
+    EXPECT_EQ(last["nodeWwn"], loadLe<HBA_NAME>(expected.wwnn));
+    EXPECT_EQ(last["fcId"], expected.fcId);
+    EXPECT_EQ(last["scsiTargetNumber"], LAST);
+    EXPECT_EQ(last["bindType"], NODE_UNBOUND);
+
+    // Java receives the state of the target as a number, and its lowest five bits as separate values.
     const int64_t state = last["status"].number();
-    EXPECT_TRUE(state & NODE_STATE_READY);
+    EXPECT_TRUE(state & NODE_STATE_READY) << "state " << state;
     for (int bit = 0; bit < 5; ++bit)
-        EXPECT_EQ(last[("bit" + std::to_string(bit)).c_str()], state >> bit & 1);
+        EXPECT_EQ(last[("bit" + std::to_string(bit)).c_str()], state >> bit & 1) << "bit " << bit;
 
     // A CIM host has no bindings.
     constexpr int AUTO_BIND_OFF = 2;
-    host = CIM_HOST;
+    host = {{HOST_CIM}};
     EXPECT_EQ(readStoredBindings().size(), 0);
-    EXPECT_EQ(callNative("JniGetAutoBind", {CIM_HOST, name}), AUTO_BIND_OFF);
+    EXPECT_EQ(callNative("JniGetAutoBind", {host, name}), AUTO_BIND_OFF);
 }
 
 TEST_F(Bindings, ReadsBindingMethodsAndRanges)
 {
+    // Java receives the method that the port uses: whether the port binds targets by their WWPN, by their WWNN or by
+    // their Fibre Channel address, whether it also maps targets without a binding, and whether bindings can be
+    // configured.
     const Java holder = createObject("BindingCapability");
+    constexpr int BY_WWPN = 1, BY_WWNN = 0, BY_DID = 0, MAPS_AUTOMATICALLY = 1, IS_CONFIGURED = 0;
     ASSERT_EQ(callNative("JniGetBindingSupport", {host, name, BINDINGS_CURRENT, holder}), RM_STATUS_OK);
-    EXPECT_EQ(holder.lastArguments("SetBindingCapability"), (JavaList{1, 0, 0, 1, 0}));
+    EXPECT_EQ(holder.lastArguments("SetBindingCapability"),
+              (JavaList{BY_WWPN, BY_WWNN, BY_DID, MAPS_AUTOMATICALLY, IS_CONFIGURED}));
     EXPECT_EQ(callNative("JniGetBindingSupport", {host, name, BINDINGS_CONFIGURED, holder}),
               RM_STATUS_ERROR_NOT_SUPPORTED);
 
+    // Java receives the same five values for the methods that the port supports.
     uint32_t capabilities = 0;
     ASSERT_EQ(RM_GetBindingCapability(LOCAL_HOST, name, &capabilities), RM_STATUS_OK);
+    const auto hasBit = [&](int number) { return capabilities >> number & 1; };
     ASSERT_EQ(callNative("JniGetBindingCapability", {host, name, holder}), RM_STATUS_OK);
     EXPECT_EQ(holder.lastArguments("SetBindingCapability"),
-              (JavaList{capabilities >> 1 & 1, capabilities >> 2 & 1, capabilities & 1, capabilities >> 12 & 1,
-                        capabilities >> 13 & 1}));
+              (JavaList{hasBit(1), hasBit(2), hasBit(0), hasBit(12), hasBit(13)}));
+
+    // Java receives the lowest and the highest SCSI bus and target number, and a number that is always 0.
+    constexpr int LAST_BUS = 0, LAST_TARGET = 254;
     ASSERT_EQ(callNative("JniGetRangeValues", {host, name, holder}), RM_STATUS_OK);
-    EXPECT_EQ(holder.lastArguments("SetScsiRanges"), (JavaList{0, 0, 0, 254, 0}));
+    EXPECT_EQ(holder.lastArguments("SetScsiRanges"), (JavaList{0, LAST_BUS, 0, LAST_TARGET, 0}));
+
     constexpr int AUTO_BIND_NOT_SUPPORTED = 0;
     EXPECT_EQ(callNative("JniGetAutoBind", {host, name}), AUTO_BIND_NOT_SUPPORTED);
 }
 
 TEST_F(Bindings, FailedChangeIsReportedAndCanBeRepeated)
 {
-    const auto isEmpty = [&] { return readStoredBindings().size() == 0; };
-    const auto clear = [&] { store().reset(), RM_RemoveAllPersistentBindings(host, name); };
-    const auto fill = [&] {
+    const auto hasNoBinding = [&] { return readStoredBindings().size() == 0; };
+
+    // Add a binding to a port without bindings. Each call into Java and each command to the adapter fails in turn.
+    // `isDone` checks whether the change was made.
+    const auto removeAllBindings = [&] {
+        store().reset();
+        RM_RemoveAllPersistentBindings(host, name);
+    };
+    sim::testWriteFailures({.prepare = removeAllBindings,
+                            .write = [&] { return bind(createBinding(), BIND_AT_ONCE); },
+                            .isDone = [&] { return !hasNoBinding() && countRunningBindings() == 1; }});
+
+    // Remove the only binding of a port, with the same failures. Use the native for one binding, and then the native
+    // for all bindings.
+    const auto storeOneBinding = [&] {
         struct {
             uint64_t count = 1;
-            RM_NodeInfoEntry entry{.Type = NODE_BY_WWPN, .targetID = 9, .wwpn = WWPN};
+            RM_NodeInfoEntry entry{.Type = NODE_BY_WWPN, .targetID = TARGET_NUMBER, .wwpn = WWPN};
         } list;
         RM_SetPersistentBinding(host, name, BIND_STORED, reinterpret_cast<RM_BindingList*>(&list));
     };
-    sim::testWriteFailures({clear, [&] { return bind(createBinding(), true); },
-                            [&] { return !isEmpty() && countRunningBindings() == 1; }});
-    const auto remove = [&] {
-        const Java target = createBinding(), result = callNative("JniRemovePersistentBinding", {host, name, target});
-        return result == RM_STATUS_OK ? target["status"] : result;
+    const auto unbindOne = [&] {
+        const Java binding = createBinding(), result = unbind(binding);
+        return result == RM_STATUS_OK ? binding["status"] : result;
     };
-    sim::testWriteFailures({fill, remove, isEmpty});
-    sim::testWriteFailures({fill, [&] { return callNative("JniRemoveAllPersistentBindings", {host, name}); }, isEmpty});
+    sim::testWriteFailures({.prepare = storeOneBinding, .write = unbindOne, .isDone = hasNoBinding});
+    sim::testWriteFailures({.prepare = storeOneBinding, .write = [&] { return unbindAll(); }, .isDone = hasNoBinding});
 }
 
 TEST_F(RemoteBindings, ListsMoreTargetsThanFirstBufferHolds)
 {
-    const Java list = readList("JniGetAllNodes");
+    // The first buffer of the native has space for 16 targets.
+    const Java list = readTargets();
     ASSERT_EQ(list.size(), 40);
     EXPECT_EQ(list[39]["scsiTargetNumber"], 39);
 }
 
 TEST_F(RemoteBindings, ReportsFailedImmediateBinding)
 {
-    // Find the opcode of the request. Then refuse the second request, by which the driver shall apply the binding at
-    // once.
-    ASSERT_EQ(bind(createBinding(NODE_BY_WWPN, 99), false), RM_STATUS_OK);
-    const std::string opcode = formatHex(agent.receivedRequests().back().substr(8, 2));
-    ASSERT_EQ(callNative("JniRemoveAllPersistentBindings", {host, name}), RM_STATUS_OK);
-    agent.sendOrder("refuse " + opcode + " ff 1 1");
-    agent.sendOrder("after " + opcode + " 1");
-    EXPECT_EQ(bind(createBinding(NODE_BY_WWPN, 99), true), RM_STATUS_ERROR_BIND_IMMEDIATE);
+    // If no request fails, the binding can be stored, and removed again.
+    ASSERT_EQ(bind(createBinding(NODE_BY_WWPN, 99), STORE_ONLY), RM_STATUS_OK);
+    ASSERT_EQ(unbindAll(), RM_STATUS_OK);
+
+    // For a binding at once, the native sends two requests with the same opcode. The first one stores the binding, and
+    // the second one puts the binding into effect. The agent refuses the second request. The binding must remain
+    // stored.
+    agent.refuse(opcodes::SET_BINDINGS, RM_STATUS_ERROR);
+    agent.sendOrder(std::string("after ") + opcodes::SET_BINDINGS + " 1");
+    EXPECT_EQ(bind(createBinding(NODE_BY_WWPN, 99), BIND_AT_ONCE), RM_STATUS_ERROR_BIND_IMMEDIATE);
     EXPECT_EQ(readStoredBindings().size(), 1);
 }
 
 TEST_F(RemoteBindings, SendsBitForEachBindingMethod)
 {
-    constexpr size_t METHODS_OFFSET = 104 + 8;
-    const std::pair<const char*, const char*> methods[] = {{"canBindToWwpn", "00000002"},
-                                                           {"canBindToWwnn", "00000004"},
-                                                           {"canBindToDid", "00000001"},
-                                                           {"automappingEnabled", "00001000"},
-                                                           {"bindingConfigured", "00002000"}};
-    for (const auto& [kind, sent] : methods) {
-        const auto write = [&] {
-            return callNative("JniSetBindingSupport", {host, name, createObject("BindingCapability").set(kind, true)});
-        };
-        EXPECT_EQ(formatHex(sim::testRequestFailures(agent, "177", write).substr(METHODS_OFFSET, 4)), sent);
+    const struct {
+        const char* nameInJava;
+        const char* sentWord;  // in hexadecimal digits
+    } methods[] = {{"canBindToWwpn", "00000002"},
+                   {"canBindToWwnn", "00000004"},
+                   {"canBindToDid", "00000001"},
+                   {"automappingEnabled", "00001000"},
+                   {"bindingConfigured", "00002000"}};
+    for (const auto& method : methods) {
+        SCOPED_TRACE(method.nameInJava);
+        // The agent refuses the request. testRequestFailures() returns what the agent has received.
+        const Java methodObject = createObject("BindingCapability").set(method.nameInJava, true);
+        const std::string request = sim::testRequestFailures(agent, opcodes::SET_BINDING_SUPPORT, [&] {
+            return callNative("JniSetBindingSupport", {host, name, methodObject});
+        });
+        EXPECT_EQ(formatHex(request.substr(ARGUMENT_OFFSET, WORD_SIZE)), method.sentWord);
     }
 }
 
 TEST_F(RemoteBindings, ReadsAndSetsAutomaticBinding)
 {
+    // The numbers that Java receives and passes
     constexpr int NOT_SUPPORTED = 0, ON = 1, OFF = 2;
-    for (const auto& [state, shown] : {std::pair{"3", ON}, {"7", NOT_SUPPORTED}, {"1", OFF}, {"0", OFF}}) {
-        agent.sendOrder(formatAcceptOrder("17a", std::string("000000c9 0000000") + state));
-        EXPECT_EQ(callNative("JniGetAutoBind", {host, name}), shown) << state;
+
+    // Read the state. The agent replies with a mark and a word with three bits. Automatic binding is on if the lowest
+    // two bits are set. The third bit means that the port does not support automatic binding.
+    const struct {
+        const char* word;
+        int state;
+    } readStates[] = {{"00000003", ON}, {"00000007", NOT_SUPPORTED}, {"00000001", OFF}, {"00000000", OFF}};
+    for (const auto& row : readStates) {
+        agent.sendOrder(formatAcceptOrder(opcodes::AUTOMATIC_BINDING, std::string("000000c9") + row.word));
+        EXPECT_EQ(callNative("JniGetAutoBind", {host, name}), row.state) << row.word;
     }
-    agent.sendOrder("normal");
-    agent.sendOrder("refuse 17a ff 1 1");
+
+    // The agent refuses the request.
+    agent.replyNormally();
+    agent.refuse(opcodes::AUTOMATIC_BINDING, RM_STATUS_ERROR);
     EXPECT_EQ(callNative("JniGetAutoBind", {host, name}), NOT_SUPPORTED);
 
-    constexpr size_t STATE_OFFSET = 104 + 8;
-    for (const auto& [enable, sent] : {std::pair{ON, "00000003"}, {OFF, "00000000"}}) {
-        const auto write = [&] { return callNative("JniSetAutoBind", {host, name, enable}); };
-        EXPECT_EQ(formatHex(sim::testRequestFailures(agent, "17b", write).substr(STATE_OFFSET, 4)), sent);
+    // Set the state. The request must contain the same bits. The agent refuses the request, and testRequestFailures()
+    // returns what the agent has received.
+    const struct {
+        int state;
+        const char* sentWord;
+    } setStates[] = {{ON, "00000003"}, {OFF, "00000000"}};
+    for (const auto& row : setStates) {
+        SCOPED_TRACE(row.state == ON ? "on" : "off");
+        const std::string request = sim::testRequestFailures(agent, opcodes::SET_AUTOMATIC_BINDING, [&] {
+            return callNative("JniSetAutoBind", {host, name, row.state});
+        });
+        EXPECT_EQ(formatHex(request.substr(ARGUMENT_OFFSET, WORD_SIZE)), row.sentWord);
     }
 }

@@ -6,12 +6,13 @@ namespace {
 
 constexpr HBA_NAME REMOTE_PORT = {{0x10, 0, 0x02, 0xD0, 0xF0, 0x20, 0, 8}};  // board 8 of the remote host
 
-// Requests to the remote host begin with a header of this size.
+// Requests and replies begin with a header of this size.
 constexpr size_t HEADER_SIZE = 104;
 
+// The remote host has 120 virtual machines, from "vm0" to "vm119". Machine N has N + 1 virtual ports.
 class Machines : public LoadedJavaTest {
 protected:
-    Machines() { agent.sendOrder("normal"); }
+    Machines() { agent.replyNormally(); }
 
     static const sim::TestAgent& getSharedAgent()
     {
@@ -19,6 +20,7 @@ protected:
             "jni-machines=10.91.0.2", "adapterctl set 8 virtual-machines 120; adapterctl set 8 virtual-machine-unit 1");
         return agent;
     }
+    // Creates the Java object for the first virtual port of this machine.
     static Java createPortOfMachine(uint8_t machine)
     {
         return createObject("VportInfo")
@@ -37,10 +39,12 @@ TEST_F(Machines, PassesHostInfoIfObjectHasSetter)
     const Java holder = createObject("VMHostInfoHolder");
     ASSERT_EQ(callNative("JniGetVMHostInfo", {host, REMOTE_PORT, holder}), RM_STATUS_OK);
     const Java info = holder["hostInfo"];
-    EXPECT_EQ((JavaList{info["firstText"], info["secondText"], info["thirdText"], info["number"]}),
-              (JavaList{"hypervisor", "Simulated", "7.0", 120}));
+    EXPECT_EQ(info["firstText"], "hypervisor");
+    EXPECT_EQ(info["secondText"], "Simulated");
+    EXPECT_EQ(info["thirdText"], "7.0");
+    EXPECT_EQ(info["number"], 120);
 
-    // An object without the setter, and null, are accepted.
+    // The native also accepts an object without this setter, and null.
     EXPECT_EQ(callNative("JniGetVMHostInfo", {host, REMOTE_PORT, createObject("GenericInt")}), RM_STATUS_OK);
     EXPECT_EQ(callNative("JniGetVMHostInfo", {host, REMOTE_PORT, nullptr}), RM_STATUS_OK);
 }
@@ -53,12 +57,18 @@ TEST_F(Machines, ListsAndDescribesMachines)
     EXPECT_EQ(list[0], "vm0");
     EXPECT_EQ(list[119], "vm119");
 
-    // Describe one machine. A name that is too long is truncated, and so the machine is not found.
+    // Describe one machine. Java receives two texts, and numbers that the test agent has invented.
+    const Java noHostInfo = nullptr;
     ASSERT_EQ(callNative("JniGetVMachineInfo", {host, REMOTE_PORT, "vm119", info}), RM_STATUS_OK);
-    EXPECT_EQ(info.lastArguments("setVMInfo"), (JavaList{219, nullptr, "vm119", 120 * 1024, 5, "Guest"}));
+    EXPECT_EQ(info.lastArguments("setVMInfo"),
+              (JavaList{100 + 119, noHostInfo, "vm119", 1024 * (119 + 1), 5, "Guest"}));
+
+    // The name is too long. The request contains only the part that fits into its field together with a NUL. So the
+    // remote host does not find the machine.
+    constexpr size_t NAME_OFFSET = HEADER_SIZE + 16, NAME_SIZE = 256;
     EXPECT_EQ(callNative("JniGetVMachineInfo", {host, REMOTE_PORT, std::string(300, 'x'), info}),
               RM_STATUS_ERROR_NOT_FOUND);
-    EXPECT_EQ(agent.receivedRequests().back().substr(HEADER_SIZE + 16, 256), std::string(255, 'x') + '\0');
+    EXPECT_EQ(agent.receivedRequests().back().substr(NAME_OFFSET, NAME_SIZE), std::string(NAME_SIZE - 1, 'x') + '\0');
 
     // An exception of the setter reaches the Java code that has called the native.
     failCall("setVMInfo");
@@ -70,47 +80,66 @@ TEST_F(Machines, ListsAndDescribesMachines)
 
 TEST_F(Machines, ListsVirtualPortsOfMachine)
 {
+    // The names of a virtual port contain the numbers of the machine and of the port.
+    constexpr int MACHINE = 100, LAST_PORT = 100;
     const Java list = createObject("ArrayList");
     ASSERT_EQ(callNative("JniGetVPortListFromVM", {host, REMOTE_PORT, "vm100", list}), RM_STATUS_OK);
-    ASSERT_EQ(list.size(), 101);
-    EXPECT_EQ(list[100]["proxyAddress"], host);
-    EXPECT_EQ(list[100]["portWWN"], (HBA_NAME{{0x28, 0, 0, 0, 0, 0, 100, 100}}));
-    EXPECT_EQ(list[100]["nodeWWN"], (HBA_NAME{{0x29}}));
+    ASSERT_EQ(list.size(), LAST_PORT + 1);
+    const Java last = list[LAST_PORT];
+    EXPECT_EQ(last["proxyAddress"], host);
+    EXPECT_EQ(last["portWWN"], (HBA_NAME{{0x28, 0, 0, 0, 0, 0, MACHINE, LAST_PORT}}));
+    EXPECT_EQ(last["nodeWWN"], (HBA_NAME{{0x29}}));
 
-    // The reply has an unused entry, which contains zeros.
+    // The reply has space for four ports, but contains only one: all bytes after its first byte are 0. Unused entries
+    // must not be listed.
+    constexpr size_t ENTRY_SIZE = 24, ENTRY_COUNT = 4;
+    std::string entries(ENTRY_COUNT * ENTRY_SIZE, 0);
+    entries[0] = 0x28;
+    const std::string mark = "000000c9", unusedWord = "00000000", portCount = "00000001";
     const Java shortList = createObject("ArrayList");
-    agent.sendOrder(formatAcceptOrder("206", "000000c9 00000000 00000001 28" + std::string(2 * 95, '0')));
+    agent.sendOrder(
+        formatAcceptOrder(opcodes::VIRTUAL_MACHINE_PORTS, mark + unusedWord + portCount + formatHex(entries)));
     ASSERT_EQ(callNative("JniGetVPortListFromVM", {host, REMOTE_PORT, "vm2", shortList}), RM_STATUS_OK);
     EXPECT_EQ(shortList.size(), 1);
 }
 
 TEST_F(Machines, FindsMachineOfVirtualPort)
 {
+    // The request contains the name of the physical port.
+    constexpr size_t PHYSICAL_PORT_OFFSET = HEADER_SIZE + 16;
     const Java info = createObject("VMInfo");
     EXPECT_EQ(callNative("JniGetVMachineFromVPort", {host, REMOTE_PORT, createPortOfMachine(7)}), "vm7");
-    EXPECT_EQ(agent.receivedRequests().back().substr(HEADER_SIZE + 16, 8), parseHex(formatHex(REMOTE_PORT)));
+    EXPECT_EQ(formatHex(agent.receivedRequests().back().substr(PHYSICAL_PORT_OFFSET, sizeof REMOTE_PORT)),
+              formatHex(REMOTE_PORT));
+
+    // The description of the machine can also be read by its virtual port.
     EXPECT_EQ(callNative("JniGetVMachineInfoFromVPort", {host, REMOTE_PORT, createPortOfMachine(7), info}),
               RM_STATUS_OK);
     EXPECT_EQ(info["firstText"], "vm7");
 
-    // There is no machine 200, and this host does not support virtual machines.
-    EXPECT_EQ(callNative("JniGetVMachineFromVPort", {host, REMOTE_PORT, createPortOfMachine(200)}), nullptr);
-    EXPECT_EQ(callNative("JniGetVMachineInfoFromVPort", {host, REMOTE_PORT, createPortOfMachine(200), info}),
-              RM_STATUS_ERROR);
-    EXPECT_EQ(callNative("JniGetVMachineList", {LOCAL_HOST, wwpnOf(port(0xE200)), createObject("ArrayList")}),
+    // There is no machine 200.
+    const Java unknownPort = createPortOfMachine(200);
+    EXPECT_EQ(callNative("JniGetVMachineFromVPort", {host, REMOTE_PORT, unknownPort}), nullptr);
+    EXPECT_EQ(callNative("JniGetVMachineInfoFromVPort", {host, REMOTE_PORT, unknownPort, info}), RM_STATUS_ERROR);
+
+    // Ports of this host do not support virtual machines.
+    EXPECT_EQ(callNative("JniGetVMachineList", {LOCAL_HOST, wwpnOf(port(DIREZOV_G5)), createObject("ArrayList")}),
               RM_STATUS_ERROR_NOT_SUPPORTED);
 }
 
 TEST_F(Machines, CountsMoreVirtualPortsThanFirstBufferHolds)
 {
-    const Java count = createObject("GenericInt");
-    // The remote host requires a buffer for 300 ports. The second request announces such a buffer.
-    constexpr size_t CAPACITY_OFFSET = HEADER_SIZE + 24;
-    agent.sendOrder("refuse 1d7 16 0 0 112 12c");
-    agent.sendOrder("times 1d7 1");
-    ASSERT_EQ(callNative("JniGetVportCount", {host, REMOTE_PORT, count}), RM_STATUS_OK);
-    const auto requests = agent.receivedRequests();
+    // The agent refuses the first request, because the host has 300 virtual ports. 0x16 is the reason "more data".
+    constexpr size_t COUNT_OFFSET = HEADER_SIZE + 8;
+    const std::string opcode = opcodes::VIRTUAL_PORTS, reason = " 16 0 0 ", count300 = " 12c";
+    agent.sendOrder("refuse " + opcode + reason + std::to_string(COUNT_OFFSET) + count300);
+    agent.sendOrder("times " + opcode + " 1");
+    ASSERT_EQ(callNative("JniGetVportCount", {host, REMOTE_PORT, createObject("GenericInt")}), RM_STATUS_OK);
+
+    // Each request contains the capacity of the buffer: first 256 ports, and then 300 ports.
+    constexpr size_t CAPACITY_OFFSET = HEADER_SIZE + 24, WORD_SIZE = 4;
+    const std::vector<std::string> requests = agent.receivedRequests();
     ASSERT_EQ(requests.size(), 2u);
-    EXPECT_EQ(formatHex(requests[0].substr(CAPACITY_OFFSET, 4) + requests[1].substr(CAPACITY_OFFSET, 4)),
-              "000001000000012c");
+    EXPECT_EQ(loadBe<uint32_t>(requests[0].substr(CAPACITY_OFFSET, WORD_SIZE).data()), 256u);
+    EXPECT_EQ(loadBe<uint32_t>(requests[1].substr(CAPACITY_OFFSET, WORD_SIZE).data()), 300u);
 }

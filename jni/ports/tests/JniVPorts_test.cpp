@@ -8,21 +8,35 @@
 
 namespace {
 
+// The names of the virtual port that the tests create
 constexpr HBA_NAME WWPN = {{0x28, 1, 2, 3, 4, 5, 6, 7}}, WWNN = {{0x29, 1, 2, 3, 4, 5, 6, 8}};
+
+constexpr bool GIVEN_NAMES = false, GENERATED_NAMES = true;
 
 class Vports : public LoadedJavaTest {
 protected:
     static constexpr int BRIDGE_NO_OBJECT = 1003;  // the result of a native if an object is null
 
-    static Java createOrder(bool isGenerated, const std::string& text = "guest")
+    // Creates the Java object for a new virtual port. The port gets the names above, or names that the driver
+    // generates.
+    static Java createOrder(bool hasGeneratedNames, const std::string& text = "guest")
     {
         return createObject("VportCreateInfo")
-            .set("autoCreate", isGenerated)
+            .set("autoCreate", hasGeneratedNames)
             .set("vportWwpn", WWPN)
             .set("vportWwnn", WWNN)
             .set("vportName", text);
     }
-    Java create(const Java& info) const { return callNative("JniCreateVport", {LOCAL_HOST, name, info}); }
+    Java create(const Java& order) const { return callNative("JniCreateVport", {LOCAL_HOST, name, order}); }
+    // After create(), the Java object must contain the names of the port, and the result of a check of eight
+    // conditions.
+    static JavaList getExpectedResult(HBA_NAME wwpn, HBA_NAME wwnn, bool areAllConditionsMet)
+    {
+        const Java isMet = areAllConditionsMet;
+        return {wwpn, wwnn, isMet, isMet, isMet, isMet, isMet, isMet, isMet, isMet};
+    }
+    Java remove(HBA_NAME virtualPort) const { return callNative("JniDeleteVport", {LOCAL_HOST, name, virtualPort}); }
+
     bool hasVirtualPort(HBA_NAME virtualPort) const
     {
         RM_VPORT_ATTRIBUTES record{.version = RM_VPORT_VERSION};
@@ -35,7 +49,7 @@ protected:
         return holder["value"];
     }
 
-    sim::Port& adapter = port(0xF400);
+    sim::Port& adapter = port(ZEVUDE);
     const HBA_NAME name = wwpnOf(adapter);
 };
 
@@ -43,27 +57,34 @@ protected:
 
 TEST_F(Vports, CreatesReadsAndDeletesVirtualPorts)
 {
-    // Create a port with names of the caller, and a port with generated names.
-    const Java withGivenNames = createOrder(false, std::string(120, 'n')), withGeneratedNames = createOrder(true);
+    // Read which names the driver will generate next.
     HBA_NAME nextWwpn, nextWwnn;
     ASSERT_EQ(RM_VPAutoGenGetNext(LOCAL_HOST, name, &nextWwpn, &nextWwnn), RM_STATUS_OK);
+
+    // Create a port with names of the caller, and a port with generated names.
+    const std::string longestText(99, 'n');
+    const Java withGivenNames = createOrder(GIVEN_NAMES, longestText + "nnn");
+    const Java withGeneratedNames = createOrder(GENERATED_NAMES);
     ASSERT_EQ(create(withGivenNames), RM_STATUS_OK);
     ASSERT_EQ(create(withGeneratedNames), RM_STATUS_OK);
-    EXPECT_EQ(withGivenNames.lastArguments("setVportCreateInfo"), (JavaList{WWPN, WWNN, 1, 1, 1, 1, 1, 1, 1, 1}));
-    EXPECT_EQ(withGeneratedNames.lastArguments("setVportCreateInfo"),
-              (JavaList{nextWwpn, nextWwnn, 1, 1, 1, 1, 1, 1, 1, 1}));
+    EXPECT_EQ(withGivenNames.lastArguments("setVportCreateInfo"), getExpectedResult(WWPN, WWNN, true));
+    EXPECT_EQ(withGeneratedNames.lastArguments("setVportCreateInfo"), getExpectedResult(nextWwpn, nextWwnn, true));
     EXPECT_EQ(countVirtualPorts(), 2);
 
+    // Read the attributes of the first port. Its text was too long, and has been truncated.
+    constexpr int FC_ID = 0x14151617;  // from the simulated driver
+    constexpr bool DRIVER_FLAG = true;
     const Java info = createObject("VportInfo");
     ASSERT_EQ(callNative("JniGetVportInfo", {LOCAL_HOST, name, WWPN, info}), RM_STATUS_OK);
-    EXPECT_EQ(info.lastArguments("SetVportInfo"), (JavaList{0x14151617, std::string(99, 'n'), true}));
+    EXPECT_EQ(info.lastArguments("SetVportInfo"), (JavaList{FC_ID, longestText, DRIVER_FLAG}));
 
-    // A second port with the same names is refused.
-    const Java duplicate = createOrder(false);
+    // A second port with the same names is refused, before the conditions are checked.
+    const Java duplicate = createOrder(GIVEN_NAMES);
     EXPECT_EQ(create(duplicate), RM_STATUS_ERROR_VPORT_EXISTS);
-    EXPECT_EQ(duplicate.lastArguments("setVportCreateInfo"), (JavaList{WWPN, WWNN, 0, 0, 0, 0, 0, 0, 0, 0}));
+    EXPECT_EQ(duplicate.lastArguments("setVportCreateInfo"), getExpectedResult(WWPN, WWNN, false));
 
-    EXPECT_EQ(callNative("JniDeleteVport", {LOCAL_HOST, name, WWPN}), RM_STATUS_OK);
+    // Delete the first port. The other port must remain.
+    EXPECT_EQ(remove(WWPN), RM_STATUS_OK);
     EXPECT_EQ(callNative("JniGetVportInfo", {LOCAL_HOST, name, WWPN, info}), RM_STATUS_ERROR_VIRTUAL_WWPN);
     EXPECT_TRUE(hasVirtualPort(nextWwpn));
     EXPECT_EQ(countVirtualPorts(), 1);
@@ -71,10 +92,21 @@ TEST_F(Vports, CreatesReadsAndDeletesVirtualPorts)
 
 TEST_F(Vports, ReportsChecklistInJavaOrder)
 {
-    // The bit of RM_VportReadiness for each argument. The adapter lacks one condition after the other.
-    const int bits[] = {2, 0, 1, 3, 4, 5, 6, 7};
-    for (size_t index = 0; index < std::size(bits); ++index) {
-        adapter.changeSetting("npiv-lacks", std::to_string(1 << bits[index]));
+    // Java receives one value for each of the eight conditions. These are the conditions in their Java order. The
+    // numbers are the bits by which the driver reports them.
+    const std::pair<const char*, int> conditions[] = {{"the adapter supports virtual ports", 0x04},
+                                                      {"the driver enables virtual ports", 0x01},
+                                                      {"the interface allows virtual ports", 0x02},
+                                                      {"the adapter has resources", 0x08},
+                                                      {"the port has a link", 0x10},
+                                                      {"the port is connected to a fabric", 0x20},
+                                                      {"the fabric supports virtual ports", 0x40},
+                                                      {"the fabric has resources", 0x80}};
+    // In each round, a different condition is not met. Java also receives two values that are always 0.
+    for (size_t index = 0; index < std::size(conditions); ++index) {
+        const auto& [title, bit] = conditions[index];
+        SCOPED_TRACE(title);
+        adapter.changeSetting("npiv-lacks", std::to_string(bit));
         JavaList expected{1, 1, 1, 1, 1, 1, 1, 1, 0, 0};
         expected[index] = 0;
         const Java attributes = createObject("HbaAttributes");
@@ -87,51 +119,64 @@ TEST_F(Vports, KeepsPortWithoutLoginOnlyIfFabricIsReady)
 {
     constexpr char FAILED[] = "3", LOGGING_IN[] = "7";
 
-    // The fabric supports virtual ports, and has resources for another virtual port. So the new virtual port is kept.
+    // The login of the new virtual port fails. The fabric supports virtual ports, and has resources for another one. So
+    // the virtual port is kept, because it can log in later. Therefore it can be deleted now.
     adapter.changeSetting("virtual-port-state", FAILED);
-    EXPECT_EQ(create(createOrder(false)), RM_STATUS_ERROR_VPORT_FAILED);
-    EXPECT_EQ(callNative("JniDeleteVport", {LOCAL_HOST, name, WWPN}), RM_STATUS_OK);
+    EXPECT_EQ(create(createOrder(GIVEN_NAMES)), RM_STATUS_ERROR_VPORT_FAILED);
+    EXPECT_EQ(remove(WWPN), RM_STATUS_OK);
 
     // While the virtual port is logging in, the fabric loses its support for virtual ports, or its resources. So the
-    // virtual port is deleted.
-    constexpr int FABRIC_SUPPORTS = VPORT_READY_FABRIC_SUPPORTS, FABRIC_RESOURCES = VPORT_READY_FABRIC_RESOURCES;
+    // native deletes the virtual port.
+    const struct {
+        const char* title;
+        int lackingCondition;
+        bool fabricSupports, fabricHasResources;
+    } rows[] = {{"no support", VPORT_READY_FABRIC_SUPPORTS, false, true},
+                {"no resources", VPORT_READY_FABRIC_RESOURCES, true, false}};
     adapter.changeSetting("virtual-port-login-reads", "1000");
-    for (const int lacking : {FABRIC_SUPPORTS, FABRIC_RESOURCES}) {
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.title);
         adapter.changeSetting("npiv-lacks", "0");
         adapter.changeSetting("virtual-port-login-state", LOGGING_IN);
+
+        // Another thread changes the fabric as soon as the virtual port exists.
         const auto fabric = std::async(std::launch::async, [&] {
             for (int i = 0; i < 3000 && !hasVirtualPort(WWPN); ++i)
                 std::this_thread::sleep_for(std::chrono::milliseconds(10));
-            adapter.changeSetting("npiv-lacks", std::to_string(lacking));
+            adapter.changeSetting("npiv-lacks", std::to_string(row.lackingCondition));
             adapter.changeSetting("virtual-port-login-state", FAILED);
         });
-        const Java info = createOrder(false);
-        EXPECT_EQ(create(info), RM_STATUS_ERROR_VPORT_FAILED);
-        EXPECT_EQ(info["fabricSupports"], lacking != FABRIC_SUPPORTS);
-        EXPECT_EQ(info["fabricHasResources"], lacking != FABRIC_RESOURCES);
-        EXPECT_FALSE(hasVirtualPort(WWPN));
+        const Java order = createOrder(GIVEN_NAMES);
+        EXPECT_EQ(create(order), RM_STATUS_ERROR_VPORT_FAILED);
+        EXPECT_EQ(order["fabricSupports"], row.fabricSupports);
+        EXPECT_EQ(order["fabricHasResources"], row.fabricHasResources);
+        EXPECT_FALSE(hasVirtualPort(WWPN)) << "the native must have deleted the virtual port";
     }
 }
 
 TEST_F(Vports, CreatesNoPortIfJavaCannotReceiveItsName)
 {
-    EXPECT_EQ(create(createOrder(true).set("vportWwpn", nullptr)), BRIDGE_NO_OBJECT);
+    // The native stores the generated name in this Java object.
+    EXPECT_EQ(create(createOrder(GENERATED_NAMES).set("vportWwpn", nullptr)), BRIDGE_NO_OBJECT);
     EXPECT_EQ(countVirtualPorts(), 0);
 }
 
 TEST_F(Vports, FailedChangeIsReportedAndCanBeRepeated)
 {
-    for (const bool isGenerated : {false, true})
-        sim::testWriteFailures({.write = [&] { return create(createOrder(isGenerated)); },
+    // Create a virtual port. Each call into Java and each command to the adapter fails in turn. `isDone` checks whether
+    // the change was made.
+    for (const bool hasGeneratedNames : {GIVEN_NAMES, GENERATED_NAMES}) {
+        SCOPED_TRACE(hasGeneratedNames ? "generated names" : "given names");
+        sim::testWriteFailures({.write = [&] { return create(createOrder(hasGeneratedNames)); },
                                 .isDone = [&] { return countVirtualPorts() == 1; }});
-    sim::testWriteFailures({.prepare =
-                                [&] {
-                                    RM_VPORT_ATTRIBUTES record{.version = RM_VPORT_VERSION, .wwpn = WWPN, .wwnn = WWNN};
-                                    RM_VPCreate(LOCAL_HOST, name, &record, "");
-                                },
-                            .write =
-                                [&] {
-                                    return callNative("JniDeleteVport", {LOCAL_HOST, name, WWPN});
-                                },
+    }
+
+    // Delete a virtual port, with the same failures.
+    const auto createVirtualPort = [&] {
+        RM_VPORT_ATTRIBUTES record{.version = RM_VPORT_VERSION, .wwpn = WWPN, .wwnn = WWNN};
+        RM_VPCreate(LOCAL_HOST, name, &record, "");
+    };
+    sim::testWriteFailures({.prepare = createVirtualPort,
+                            .write = [&] { return remove(WWPN); },
                             .isDone = [&] { return !hasVirtualPort(WWPN); }});
 }

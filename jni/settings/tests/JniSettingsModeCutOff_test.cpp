@@ -8,8 +8,8 @@
 
 using ModeCutOff = ManagementMode;
 
-// The access lists say what the members of the management groups can do. The note tells root that the groups can write
-// the settings.
+// The access lists say what the members of the management groups can do. A note shows the programs of root that the
+// groups can write the settings.
 TEST_F(ModeCutOff, RepeatedCallCompletesInterruptedChange)
 {
     const auto readAccessLists = [] {
@@ -18,7 +18,7 @@ TEST_F(ModeCutOff, RepeatedCallCompletesInterruptedChange)
     };
     const auto hasNote = [] { return std::filesystem::exists(SETTINGS_NOTE_FILE); };
 
-    // Complete changes show the access lists of both modes.
+    // Make complete changes, to learn the access lists of both modes.
     std::string accessLists[SECURED + 1];
     for (const Mode mode : {SECURED, LOCAL}) {
         ASSERT_EQ(setMode(createMode(mode)), RM_STATUS_OK);
@@ -26,13 +26,20 @@ TEST_F(ModeCutOff, RepeatedCallCompletesInterruptedChange)
     }
     ASSERT_NE(accessLists[SECURED], accessLists[LOCAL]);
 
-    for (const auto& [from, to] : {std::pair(LOCAL, SECURED), std::pair(SECURED, LOCAL)}) {
-        // Each round interrupts the change one step later. A change to SECURED only grants access after its 12th step.
-        // So it is enough to test some of these steps.
-        const int lastSingleStep = to == SECURED ? 12 : INT_MAX;
+    const struct {
+        const char* title;
+        Mode from, to;
+        int lastSingleStep;  // after this step, only each 20th step is tested
+    } changes[] = {
+        // After its 12th step, this change only grants access to many files, one after the other.
+        {"LOCAL to SECURED", LOCAL, SECURED, 12},
+        {"SECURED to LOCAL", SECURED, LOCAL, INT_MAX},
+    };
+    for (const auto& [title, from, to, lastSingleStep] : changes) {
+        // Each round interrupts the change later than the round before, until the change is complete.
         bool isInterrupted = true;
         for (int steps = 0; isInterrupted; steps += steps < lastSingleStep ? 1 : 20) {
-            SCOPED_TRACE(testing::Message() << "mode " << from << " to " << to << ", interrupted after step " << steps);
+            SCOPED_TRACE(testing::Message() << title << ", interrupted after step " << steps);
             ASSERT_EQ(setMode(createMode(from)), RM_STATUS_OK);
             {
                 const CutOff cutOff(steps);
@@ -42,6 +49,7 @@ TEST_F(ModeCutOff, RepeatedCallCompletesInterruptedChange)
             EXPECT_TRUE(hasNote() || readAccessLists() == accessLists[LOCAL])
                 << "the groups must not have access without a note";
 
+            // The repeated call must complete the change.
             ASSERT_EQ(setMode(createMode(to)), RM_STATUS_OK);
             EXPECT_EQ(readModeSettings(), getExpectedSettings(to));
             EXPECT_EQ(readAccessLists(), accessLists[to]);

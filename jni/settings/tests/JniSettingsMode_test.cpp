@@ -6,7 +6,7 @@
 #include <csignal>
 #include <thread>
 
-// The scripts and commands that a change starts
+// The scripts and commands that a change starts. The first two constants restart the services.
 constexpr char RESTART[] = "stop_vorevuzad.sh -w\nstart_vorevuzad.sh -w\n";
 constexpr char RESTART_WITH_DISCOVERY[] = "stop_vorevuzad.sh -g\nstart_vorevuzad.sh\nstart_tvxdiscovery.sh\n";
 constexpr char DISABLE_AGENT[] = "systemctl -q disable zadovaziro.service\n";
@@ -17,8 +17,8 @@ constexpr char RESTORE_MANAGEMENT_GROUPS[] = "cp /tmp/group /etc/group";
 
 TEST_F(ManagementMode, EachChangeStoresSettingsAndRestartsServices)
 {
-    // The digits are modes. Beginning with mode 1, they contain each of the 36 changes from one mode to another, or to
-    // the same one.
+    // Each digit is the next mode. The host has mode 1 at the start. So the sequence contains each of the 36 changes
+    // from one of the six modes to another mode, or to the same mode.
     constexpr std::string_view SEQUENCE = "121314151622324252633435364454655661";
     int from = LOCAL;
     for (const char digit : SEQUENCE) {
@@ -29,6 +29,8 @@ TEST_F(ManagementMode, EachChangeStoresSettingsAndRestartsServices)
         EXPECT_EQ(readMode()[MODE], to);
         EXPECT_EQ(groupsHaveAccess(), to == SECURED);
 
+        // A change restarts the services. But in the mode without daemons, running services continue, and the agent is
+        // only disabled for the next start of the host.
         std::string expectedScripts = from == to ? "" : RESTART;
         if (to == WITHOUT_DAEMONS)
             expectedScripts = DISABLE_AGENT;
@@ -41,6 +43,8 @@ TEST_F(ManagementMode, EachChangeStoresSettingsAndRestartsServices)
 
 TEST_F(ManagementMode, ServicesRestartEvenIfSignalArrivesDuringChange)
 {
+    // EXPECT_EXIT() runs this function in a new process. The change first runs the script that stops the services,
+    // which now needs two seconds. The signal arrives during this time.
     GTEST_FLAG_SET(death_test_style, "threadsafe");  // a process with a Java VM cannot be forked
     const std::string stopScript = STOP_VOREVUZAD;
     const auto sendSignalDuringStopScript = [&] {
@@ -52,6 +56,8 @@ TEST_F(ManagementMode, ServicesRestartEvenIfSignalArrivesDuringChange)
         for (;;)
             pause();
     };
+
+    // The process must end normally, but only after it has started the services again.
     EXPECT_EXIT(sendSignalDuringStopScript(), testing::ExitedWithCode(0), "");
     runShell("sed -i '/^sleep/d' " + stopScript);
     EXPECT_EQ(takeStartedScripts(), RESTART);
@@ -59,6 +65,7 @@ TEST_F(ManagementMode, ServicesRestartEvenIfSignalArrivesDuringChange)
 
 TEST_F(ManagementMode, OtherSettingsAreStoredAndRestartServices)
 {
+    // Change the other settings one after the other.
     const Java mode = createMode(MANAGED);
     ASSERT_EQ(setMode(mode), RM_STATUS_OK);
     const std::pair<const char*, Java> changes[] = {
@@ -68,42 +75,56 @@ TEST_F(ManagementMode, OtherSettingsAreStoredAndRestartServices)
         EXPECT_EQ(setMode(mode.set(name, value)), RM_STATUS_OK);
         EXPECT_EQ(takeStartedScripts(), RESTART) << name;
     }
-    EXPECT_EQ(readMode(), Java(JavaList{MANAGED, true, false, AGENT_PORT, "10.81.0.8", true}));
+    constexpr bool READ_ONLY = true, NOT_MODIFIABLE = false, EXCLUDED = true;
+    EXPECT_EQ(readMode(), Java(JavaList{MANAGED, READ_ONLY, NOT_MODIFIABLE, AGENT_PORT, "10.81.0.8", EXCLUDED}));
     EXPECT_EQ(readValue(DISC_SETTINGS_FILE, "ClientOperationMode"), "locked");
 
-    // Other modes have no address of a management host, so the native does not read it.
+    // In the mode MANAGING, a host has no address of a management host, and cannot be excluded. So the native accepts a
+    // null in place of the address.
     EXPECT_EQ(setMode(mode.set("mode", MANAGING).set("mgmtHostAddress", nullptr)), RM_STATUS_OK);
-    EXPECT_EQ(readMode(), Java(JavaList{MANAGING, true, false, AGENT_PORT, "", false}));
+    EXPECT_EQ(readMode(), Java(JavaList{MANAGING, READ_ONLY, NOT_MODIFIABLE, AGENT_PORT, "", !EXCLUDED}));
 }
 
 TEST_F(ManagementMode, FailedChangeLeavesSettingsAndServicesUnchanged)
 {
-    constexpr char INVALID_ADDRESS[] = "300.1.1.1.1", ADDRESS_OF_THIS_HOST[] = "10.81.0.1";
     const std::string before = readSettingsFiles();
+
+    // The address of the management host is invalid, is that of this host, or is null.
+    constexpr char INVALID_ADDRESS[] = "300.1.1.1.1", ADDRESS_OF_THIS_HOST[] = "10.81.0.1";
     EXPECT_EQ(setMode(createMode(MANAGED, INVALID_ADDRESS)), RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_EQ(setMode(createMode(FULL, ADDRESS_OF_THIS_HOST)), RM_STATUS_ERROR_NO_ENTITY);
     EXPECT_EQ(setMode(createMode(FULL).set("mgmtHostAddress", nullptr)), BRIDGE_NO_OBJECT);
+
+    // The disk is full.
     {
         const FullDisk full;
         EXPECT_EQ(setMode(createMode(FULL)), RM_STATUS_ERROR_WRITING_FILE);
     }
+
+    // Secure management needs the management groups, but they do not exist.
     runShell(REMOVE_MANAGEMENT_GROUPS);
     EXPECT_EQ(setMode(createMode(SECURED).set("readOnly", true)), RM_STATUS_ERROR_NO_MANAGEMENT_GROUP);
     runShell(RESTORE_MANAGEMENT_GROUPS);
+
     EXPECT_EQ(readSettingsFiles(), before);
     EXPECT_EQ(takeStartedScripts(), "");
 
-    expectNoChangeWhenJavaThrows("JniSetManagementMode", createMode(FULL), {MAIN_SETTINGS_FILE, DISC_SETTINGS_FILE});
+    // A Java method throws an exception.
+    testChangeWithJavaExceptions("JniSetManagementMode", createMode(FULL), {MAIN_SETTINGS_FILE, DISC_SETTINGS_FILE});
 }
 
-// Otherwise the running agent would still accept changes without a login. A repeated call would not help, because it
-// would find no difference between the old and the new settings.
+// Secure management begins when the services restart. Without a restart, the running agent would still accept changes
+// without a login. A repeated call would not help, because it would find no difference between the old and the new
+// settings.
 TEST_F(ManagementMode, ServicesRestartEvenIfGroupsGetNoAccess)
 {
-    runShell("mount --bind /bin/false /usr/bin/setfacl");  // changes only the simulated host
+    // Replace the program that grants access by a program that fails. This changes only the simulated host.
+    runShell("mount --bind /bin/false /usr/bin/setfacl");
     EXPECT_EQ(setMode(createMode(SECURED)), RM_STATUS_ERROR_WRITING_FILE);
     EXPECT_EQ(takeStartedScripts(), RESTART);
     runShell("umount /usr/bin/setfacl");
+
+    // A repeated call grants the access.
     EXPECT_EQ(setMode(createMode(SECURED)), RM_STATUS_OK);
     EXPECT_TRUE(groupsHaveAccess());
 }
@@ -122,6 +143,7 @@ TEST_F(ManagementMode, UnknownModeNumberLeavesModeUnchanged)
 TEST_F(ManagementMode, OtherSettingsCanChangeWithoutManagementGroups)
 {
     for (const Mode mode : {SECURED, LOCAL}) {
+        SCOPED_TRACE(mode == SECURED ? "SECURED" : "LOCAL");
         ASSERT_EQ(setMode(createMode(mode)), RM_STATUS_OK);
         runShell(REMOVE_MANAGEMENT_GROUPS);
         EXPECT_EQ(setMode(createMode(mode).set("readOnly", true)), RM_STATUS_OK);
@@ -133,6 +155,7 @@ TEST_F(ManagementMode, OtherSettingsCanChangeWithoutManagementGroups)
 
 TEST_F(ManagementMode, GroupMemberCanChangeSettingsButNotAccess)
 {
+    // Changes the mode as a user who belongs to a management group.
     const auto setModeAsMember = [](const Java& mode) {
         constexpr uid_t MEMBER = 1234;
         const gid_t group = getgrnam("vtmlocaluser")->gr_gid;
@@ -143,10 +166,12 @@ TEST_F(ManagementMode, GroupMemberCanChangeSettingsButNotAccess)
     };
 
     // The management groups have no access now. In the mode SECURED they need access, which only root can grant.
-    runShell("chmod 666 " MAIN_SETTINGS_FILE " " DISC_SETTINGS_FILE);
+    runShell("chmod 666 " MAIN_SETTINGS_FILE " " DISC_SETTINGS_FILE);  // now each user can write these files
     const std::string settingsWithoutAccess = readSettingsFiles();
     EXPECT_EQ(setModeAsMember(createMode(SECURED)), RM_STATUS_ERROR_WRITING_FILE);
     EXPECT_EQ(readSettingsFiles(), settingsWithoutAccess);
+
+    // The mode MANAGED does not need this access. So the member can change to this mode.
     EXPECT_EQ(setModeAsMember(createMode(MANAGED)), RM_STATUS_OK);
     EXPECT_EQ(readModeSettings(), getExpectedSettings(MANAGED));
     runShell("chmod 660 " MAIN_SETTINGS_FILE " " DISC_SETTINGS_FILE);
@@ -156,20 +181,26 @@ TEST_F(ManagementMode, GroupMemberCanChangeSettingsButNotAccess)
     const std::string settingsWithAccess = readSettingsFiles();
     EXPECT_EQ(setModeAsMember(createMode(LOCAL)), RM_STATUS_ERROR_WRITING_FILE);
     EXPECT_EQ(readSettingsFiles(), settingsWithAccess);
+
+    // The member can change other settings of the mode SECURED.
     EXPECT_EQ(setModeAsMember(createMode(SECURED).set("readOnly", true)), RM_STATUS_OK);
     EXPECT_EQ(readMode()[IS_READ_ONLY], true);
     EXPECT_TRUE(groupsHaveAccess());
 }
 
-// The mode that Java reads can differ from the mode that a change assumes as the old one. If the change finds the same
-// mode as before, it restarts no services.
-TEST_F(ManagementMode, SettingsOfNoModeAreReadAsDifferentModes)
+// The settings files can contain a combination of values that belongs to no mode. Then the native that reads the mode
+// assumes one mode, and the native that changes the mode assumes another mode as the old one. The second mode is
+// visible in the services: they do not restart if the new mode is the same as the assumed old mode.
+TEST_F(ManagementMode, ReadAndChangeAssumeDifferentModesForInvalidSettings)
 {
+    // The host manages other hosts, as in the mode FULL. All other values are those of the mode LOCAL.
+    constexpr char NO_ADDRESS[] = "";
     replaceKeyValue(DISC_SETTINGS_FILE, "ClientRemoteOperation", "enabled");
     EXPECT_EQ(readMode()[MODE], LOCAL);
-    EXPECT_EQ(setMode(createMode(FULL, "")), RM_STATUS_OK);
+    EXPECT_EQ(setMode(createMode(FULL, NO_ADDRESS)), RM_STATUS_OK);
     EXPECT_EQ(takeStartedScripts(), "") << "the change must assume the old mode FULL";
 
+    // The mode is LOCAL, but the value that says whether the host has daemons is empty.
     ASSERT_EQ(setMode(createMode(LOCAL)), RM_STATUS_OK);
     replaceKeyValue(MAIN_SETTINGS_FILE, "DaemonsEnabled", "");
     takeStartedScripts();
@@ -199,18 +230,23 @@ TEST_F(ManagementMode, NewAgentPortAlsoRestartsDiscovery)
         return daemon == oldDaemon ? 0 : daemon;
     };
 
+    // An invalid port is replaced by the default port. The agent already uses this port, so nothing restarts.
     constexpr int INVALID_PORT = 80;
     EXPECT_EQ(setMode(createMode(LOCAL).set("tcpPortNumber", INVALID_PORT)), RM_STATUS_OK);
-    EXPECT_EQ(takeStartedScripts(), "") << "an invalid port must be replaced by the default port, which is in use";
+    EXPECT_EQ(takeStartedScripts(), "");
 
+    // A new port restarts all services, and the discovery daemon. The port 0 is also valid.
     pid_t daemon = 0;
     for (const int port : {24000, 0}) {
+        SCOPED_TRACE(testing::Message() << "port " << port);
         EXPECT_EQ(setMode(createMode(LOCAL).set("tcpPortNumber", port)), RM_STATUS_OK);
         EXPECT_EQ(takeScriptsOfNative(), RESTART_WITH_DISCOVERY);
         EXPECT_EQ(readMode()[PORT], port);
         daemon = waitForNewDaemon(daemon);
-        EXPECT_NE(daemon, 0);
+        EXPECT_NE(daemon, 0) << "a new daemon must run";
     }
+
+    // The mode without daemons disables the agent. The services still run, and must be stopped for the next test.
     EXPECT_EQ(setMode(createMode(WITHOUT_DAEMONS)), RM_STATUS_OK);
     EXPECT_EQ(takeScriptsOfNative(), DISABLE_AGENT);
     runTrustedScript({STOP_VOREVUZAD, "-g"});
@@ -218,7 +254,8 @@ TEST_F(ManagementMode, NewAgentPortAlsoRestartsDiscovery)
 
 TEST_F(ManagementMode, ReportsPortThatCannotBeStored)
 {
-    // Among these settings, only the port is written under a lock. So a read-only folder of locks prevents only this.
+    // The files with locks are in a folder of their own. If this folder is read-only, the port cannot be stored. The
+    // other settings can, because they are written without a lock.
     const std::string lockDirectory = FLOCK_SEMAPHORE_DIRECTORY;
     runShell("mkdir -p " + lockDirectory + " && mount -t tmpfs -o ro tmpfs " + lockDirectory);
     EXPECT_EQ(setMode(createMode(LOCAL).set("tcpPortNumber", 24000)), RM_STATUS_ERROR_WRITING_FILE);

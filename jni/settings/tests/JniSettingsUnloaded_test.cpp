@@ -14,10 +14,10 @@ protected:
 
 TEST_F(Unloaded, CredentialsAreNotStoredInWorkingDirectory)
 {
-    constexpr char CREDENTIALS_FILE[] = "didadod.so";
+    constexpr char CREDENTIALS_FILE[] = "didadod.so";  // normally in the folder of the management software
     ASSERT_EQ(chdir("/tmp"), 0);
 
-    // Natives do not write the file to the working directory.
+    // Natives do not write the credentials to the working directory.
     const auto filesBefore = listDirectory(".");
     const Java credentials = createObject("CIMHostCredentials", {40000, "user", "word", "root/other"});
     const Java settings = createObject("DiscoverySettings").set("CIMHostCredentials", credentials);
@@ -25,7 +25,8 @@ TEST_F(Unloaded, CredentialsAreNotStoredInWorkingDirectory)
     EXPECT_EQ(callNative("JniSetDiscoverySettings", {settings}), RM_STATUS_ERROR_OPENING_RESOURCE);
     EXPECT_EQ(listDirectory("."), filesBefore);
 
-    // Natives do not read a file that another user has put there.
+    // Natives do not read a file with credentials that another user has written to the working directory.
+    constexpr char DEFAULT_USER[] = "rero";
     replaceFile(CREDENTIALS_FILE, "username:planted\n");
-    EXPECT_EQ(callNative("JniGetDiscoveryCIMCredentials").call("getUserName"), "rero");
+    EXPECT_EQ(callNative("JniGetDiscoveryCIMCredentials").call("getUserName"), DEFAULT_USER);
 }

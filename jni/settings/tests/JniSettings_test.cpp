@@ -34,7 +34,8 @@ protected:
             .set("frameHeight", 600)
             .set("mainSplitterPosition", 0.5);
     }
-    // Returns the stored options, in the order of createOptions().
+    // Returns the stored options, in the order of createOptions(): five switches, the position and the size of the
+    // window, and the position of its splitter.
     static Java readOptions()
     {
         const Java options = createObject("RMOptions");
@@ -90,47 +91,60 @@ protected:
 
 TEST_F(FrontEndSettings, OptionsHaveDefaultsUntilAllAreStored)
 {
-    const Java defaults = JavaList{true, false, false, false, false, -1, -1, -1, -1, 0.0};
+    constexpr int UNKNOWN = -1;  // the front end has not stored the position and the size of its window yet
+    constexpr mode_t ACCESS_RIGHTS = 0777;
+    const Java defaults = JavaList{true, false, false, false, false, UNKNOWN, UNKNOWN, UNKNOWN, UNKNOWN, 0.0};
 
-    // The first read creates the file.
+    // The first read creates the file. Only root and a group can access the file.
     EXPECT_EQ(readOptions(), defaults);
     struct stat file;
     ASSERT_EQ(stat(OPTIONS_SETTINGS_FILE, &file), 0);
-    EXPECT_EQ(file.st_mode & 0777, 0660u);
+    EXPECT_EQ(file.st_mode & ACCESS_RIGHTS, 0660u);
 
-    // The installation creates an empty file. The first read fills it, and keeps its owner and its access rights.
+    // The installation creates an empty file. The first read fills this file, and keeps its owner and its access
+    // rights.
+    constexpr uid_t USER = 7;
+    constexpr gid_t GROUP = 8;
     unlink(OPTIONS_SETTINGS_FILE);
     ASSERT_EQ(system("sh ../../install/places.sh /usr/local lib"), 0);
     ASSERT_EQ(readContent(OPTIONS_SETTINGS_FILE), "");
-    ASSERT_EQ(chown(OPTIONS_SETTINGS_FILE, 7, 8) | chmod(OPTIONS_SETTINGS_FILE, 0640), 0);
+    ASSERT_EQ(chown(OPTIONS_SETTINGS_FILE, USER, GROUP), 0);
+    ASSERT_EQ(chmod(OPTIONS_SETTINGS_FILE, 0640), 0);
     EXPECT_EQ(readOptions(), defaults);
     ASSERT_EQ(stat(OPTIONS_SETTINGS_FILE, &file), 0);
-    EXPECT_THAT((std::array{file.st_uid, file.st_gid, file.st_mode & 0777}), testing::ElementsAre(7, 8, 0640));
+    EXPECT_EQ(file.st_uid, USER);
+    EXPECT_EQ(file.st_gid, GROUP);
+    EXPECT_EQ(file.st_mode & ACCESS_RIGHTS, 0640u);
 
-    // A missing switch is off, and so is one with a value in upper case.
+    // A switch that is missing in the file is off, and so is a switch with a value in upper case.
     replaceFile(OPTIONS_SETTINGS_FILE, "Other:1\nToolTips:TRUE\n");
-    EXPECT_EQ(readOptions(), Java(JavaList{false, false, false, false, false, -1, -1, -1, -1, 0.0}));
+    EXPECT_EQ(readOptions(),
+              Java(JavaList{false, false, false, false, false, UNKNOWN, UNKNOWN, UNKNOWN, UNKNOWN, 0.0}));
 
-    // A change replaces the whole file.
-    expectNoChangeWhenJavaThrows("JniSetRMOptions", createOptions(), {OPTIONS_SETTINGS_FILE});
+    // A change replaces the whole file: "Other" disappears.
+    testChangeWithJavaExceptions("JniSetRMOptions", createOptions(), {OPTIONS_SETTINGS_FILE});
     EXPECT_EQ(readContent(OPTIONS_SETTINGS_FILE),
               "GroupByHost:false\nGroupByFabric:true\nLocalHBAsOnly:false\nAdvancedMode:true\nToolTips:true\n"
               "ScreenPosX:-20\nScreenPosY:30\nFrameWidth:800\nFrameHeight:600\nMainSplitterPosition:0.50\n");
     EXPECT_EQ(readOptions(), Java(JavaList{false, true, false, true, true, -20, 30, 800, 600, 0.5}));
 }
 
+// The context is a text that the front end stores and reads.
 TEST_F(FrontEndSettings, ContextIsFirstLineOfFile)
 {
-    EXPECT_EQ(callNative("JniGetDirezeContext"), "");
+    EXPECT_EQ(callNative("JniGetDirezeContext"), "") << "there is no file yet";
+
+    // Only the first line is read, with its line end.
     EXPECT_EQ(callNative("JniSaveDirezeContext", {"first\nsecond"}), RM_STATUS_OK);
     EXPECT_EQ(callNative("JniGetDirezeContext"), "first\n");
 
     // Only the first 255 characters are stored.
-    EXPECT_EQ(callNative("JniSaveDirezeContext", {std::string(300, 'x')}), RM_STATUS_OK);
-    EXPECT_EQ(readContent(CONTEXT_FILE), std::string(255, 'x'));
-    EXPECT_EQ(callNative("JniGetDirezeContext"), std::string(255, 'x'));
+    const std::string longestContext(255, 'x');
+    EXPECT_EQ(callNative("JniSaveDirezeContext", {longestContext + "xxx"}), RM_STATUS_OK);
+    EXPECT_EQ(readContent(CONTEXT_FILE), longestContext);
+    EXPECT_EQ(callNative("JniGetDirezeContext"), longestContext);
 
-    // The front end can also read which adapters it has to show.
+    // The front end can also read a setting that says which adapters it has to show.
     EXPECT_EQ(callNative("JniGetAdapterSet"), "");
     replaceKeyValue(MAIN_SETTINGS_FILE, "AdapterSet", "FC");
     EXPECT_EQ(callNative("JniGetAdapterSet"), "FC");
@@ -139,17 +153,21 @@ TEST_F(FrontEndSettings, ContextIsFirstLineOfFile)
 TEST_F(FrontEndSettings, EachPortHasItsOwnAlias)
 {
     constexpr char OTHER_PORT[] = "10:00:00:00:00:00:00:02";
-    const std::string longestAlias(47, '=');
     const Java port = createPort("");
 
-    // There is no file at first, and then a file without this port.
+    // There is no file.
     EXPECT_EQ(callNative("JniReadHbaAlias", {port}), RM_STATUS_ERROR_FILE_NOT_FOUND);
+
+    // The file only contains the alias of another port.
     EXPECT_EQ(callNative("JniWriteHbaAlias", {createPort("db-host", OTHER_PORT)}), RM_STATUS_OK);
     EXPECT_EQ(callNative("JniReadHbaAlias", {port}), RM_STATUS_ERROR_NULL_BUFFER);
 
-    // A long alias is shortened. A line end would create a line for another port, and so is not allowed.
-    expectNoChangeWhenJavaThrows("JniWriteHbaAlias", createPort("old"), {ALIASES_FILE});
-    EXPECT_EQ(callNative("JniWriteHbaAlias", {createPort(std::string(60, '='))}), RM_STATUS_OK);
+    // Replace an alias by one that is too long. The new alias is shortened.
+    const std::string longestAlias(47, '=');
+    testChangeWithJavaExceptions("JniWriteHbaAlias", createPort("old"), {ALIASES_FILE});
+    EXPECT_EQ(callNative("JniWriteHbaAlias", {createPort(longestAlias + "===")}), RM_STATUS_OK);
+
+    // An alias with a line end is refused, because it could change the line of another port.
     EXPECT_EQ(callNative("JniWriteHbaAlias", {createPort("a\n10:00:00:00:00:00:00:02=taken")}),
               RM_STATUS_ERROR_OPENING_RESOURCE);
     EXPECT_EQ(readContent(ALIASES_FILE),
@@ -160,24 +178,28 @@ TEST_F(FrontEndSettings, EachPortHasItsOwnAlias)
 
 TEST_F(FrontEndSettings, CredentialsAreStoredWithMaskedPassword)
 {
-    const Java defaults = JavaList{5989, "rero", "rero", "root/dovove"};
+    constexpr int DEFAULT_PORT = 5989;
+    const Java defaults = JavaList{DEFAULT_PORT, "rero", "rero", "root/dovove"};
     EXPECT_EQ(readCredentials(), defaults);
 
-    // Neither the file nor the traces contain the password as plain text.
-    const std::string user(70, 'u'), password = "s3cret" + std::string(57, '!');
+    // Store credentials while the natives print traces. Names and passwords can have 63 characters, so this user name
+    // is shortened.
+    const std::string user(63, 'u'), password = "s3cret" + std::string(57, '!');
     callNative("JniSetJniDebugMode", {1});
     testing::internal::CaptureStdout();
-    expectNoChangeWhenJavaThrows("JniSaveDiscoveryCIMCredentials", createCredentials(user, password),
+    testChangeWithJavaExceptions("JniSaveDiscoveryCIMCredentials", createCredentials(user + "uuu", password),
                                  {CREDENTIALS_FILE});
-    EXPECT_EQ(readCredentials(), Java(JavaList{40000, user.substr(0, 63), password, "root/other"}));
+    EXPECT_EQ(readCredentials(), Java(JavaList{40000, user, password, "root/other"}));
     const std::string traces = testing::internal::GetCapturedStdout();
     callNative("JniSetJniDebugMode", {0});
+
+    // Neither the file nor the traces contain the password as plain text.
     EXPECT_THAT(traces, testing::HasSubstr(" JNI: key: password\n"));
     EXPECT_THAT(traces + readContent(CREDENTIALS_FILE), testing::Not(testing::HasSubstr("s3cret")));
 
-    // Invalid credentials are not stored.
+    // Invalid credentials are not stored. A line end would begin a new line in the file.
     const std::string contentBefore = readContent(CREDENTIALS_FILE);
-    const Java withLineEnd = createObject("CIMHostCredentials", {1, "a", "b", "c\nd"});
+    const Java withLineEnd = createObject("CIMHostCredentials", {1, "user", "word", "root\nother"});
     EXPECT_EQ(callNative("JniSaveDiscoveryCIMCredentials", {nullptr}), BRIDGE_NO_OBJECT);
     EXPECT_EQ(callNative("JniSaveDiscoveryCIMCredentials", {withLineEnd}), RM_STATUS_ERROR_OPENING_RESOURCE);
     EXPECT_EQ(readContent(CREDENTIALS_FILE), contentBefore);
@@ -187,7 +209,7 @@ TEST_F(FrontEndSettings, CredentialsAreStoredWithMaskedPassword)
     const std::string secretSettings = readContent(SECRET_SETTINGS_FILE);
     replaceFile(SECRET_SETTINGS_FILE, secretSettings + "DefaultCimUser:admin\nDefaultCimPassword:other\n");
     replaceFile(CREDENTIALS_FILE, "username:mine\n");
-    EXPECT_EQ(readCredentials(), Java(JavaList{5989, "mine", "other", "root/dovove"}));
+    EXPECT_EQ(readCredentials(), Java(JavaList{DEFAULT_PORT, "mine", "other", "root/dovove"}));
     EXPECT_EQ(callNative("JniGetDefaultCIMCredentials").call("getUserName"), "admin");
     replaceFile(SECRET_SETTINGS_FILE, secretSettings);
 }
@@ -206,7 +228,7 @@ TEST_F(FrontEndSettings, IgnoresLinkOrPipeInPlaceOfCredentials)
               RM_STATUS_ERROR_OPENING_RESOURCE);
     EXPECT_EQ(readContent("/tmp/private"), "username:root-only\n");
 
-    // The file is a pipe. A native that opened the pipe for reading would wait forever.
+    // The file is a pipe. The native must not open the pipe, because it would then wait forever for a writer.
     unlink(CREDENTIALS_FILE);
     ASSERT_EQ(mkfifo(CREDENTIALS_FILE, 0660), 0);
     EXPECT_EQ(readCredentials(), defaults);
@@ -228,13 +250,15 @@ TEST_F(FrontEndSettings, FilesKeepTheirContentIfDiskIsFull)
         {"JniSetDiscoverySettings", DISC_SETTINGS_FILE, discoveryAtBoot, discoveryNotAtBoot},
     };
 
-    // The daemon stores the intervals of discovery later. Wait for this, so that it does not change the file below.
+    // The daemon stores the intervals of discovery some time after the call. Wait for this, so that the daemon does not
+    // change the file while the test compares its content.
     ASSERT_EQ(callNative("JniSetDiscoverySettings", {discoveryAtBoot}), RM_STATUS_OK);
     while (readValue(DISC_SETTINGS_FILE, "DISC_INTERVAL") != "60" ||
            readValue(DISC_SETTINGS_FILE, "OOB_DISC_INTERVAL") != "120")
         std::this_thread::sleep_for(std::chrono::milliseconds(10));
 
     for (const auto& row : rows) {
+        SCOPED_TRACE(row.native);
         ASSERT_EQ(callNative(row.native, {row.oldValue}), RM_STATUS_OK);
         const std::string contentBefore = readContent(row.file);
         Java result;
@@ -242,20 +266,21 @@ TEST_F(FrontEndSettings, FilesKeepTheirContentIfDiskIsFull)
             const FullDisk full;
             result = callNative(row.native, {row.newValue});
         }
-        EXPECT_EQ(result, RM_STATUS_ERROR_OPENING_RESOURCE) << row.native;
-        EXPECT_EQ(readContent(row.file), contentBefore) << row.native;
+        EXPECT_EQ(result, RM_STATUS_ERROR_OPENING_RESOURCE);
+        EXPECT_EQ(readContent(row.file), contentBefore);
     }
 }
 
 TEST_F(FrontEndSettings, StoresWhetherDiscoveryStartsAtBoot)
 {
-    expectNoChangeWhenJavaThrows("JniSetDiscoverySettings",
+    // Discovery starts at boot.
+    testChangeWithJavaExceptions("JniSetDiscoverySettings",
                                  createDiscoverySettings(true, createCredentials("user", "word")),
                                  {DISC_SETTINGS_FILE, CREDENTIALS_FILE});
     EXPECT_THAT(takeStartedScripts(), testing::HasSubstr("systemctl -q enable varezuderozuv.service\n"));
     EXPECT_EQ(readValue(DISC_SETTINGS_FILE, "AUTOSTART"), "true");
 
-    // Settings without credentials leave the stored credentials unchanged.
+    // Discovery does not start at boot. Settings without credentials leave the stored credentials unchanged.
     EXPECT_EQ(callNative("JniSetDiscoverySettings", {createDiscoverySettings(false, nullptr)}), RM_STATUS_OK);
     EXPECT_THAT(takeStartedScripts(), testing::HasSubstr("systemctl -q disable varezuderozuv.service\n"));
     EXPECT_EQ(readDiscoverySettings()[STARTS_AT_BOOT], false);

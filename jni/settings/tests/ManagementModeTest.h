@@ -6,24 +6,38 @@
 #include "jni/settings/tests/SettingsTest.h"
 #include "simulation/testing/TestAccounts.h"
 
-enum Mode { LOCAL = 1, MANAGED, FULL, MANAGING, SECURED, WITHOUT_DAEMONS };
+enum Mode {
+    LOCAL = 1,       // this host manages only its own adapters
+    MANAGED,         // other hosts can manage this host
+    FULL,            // this host manages other hosts, and they can manage this host
+    MANAGING,        // this host is the management host of others
+    SECURED,         // secure management
+    WITHOUT_DAEMONS  // like LOCAL, but the management services do not run
+};
 
-// Returns the values that each mode stores. readModeSettings() says which settings these are, and in which order.
+// Returns the settings that each mode stores, in the form of readModeSettings().
 inline std::string getExpectedSettings(int mode)
 {
+    const auto format = [](const std::string& managesOthers, const std::string& isManaged, const std::string& isSecure,
+                           const std::string& isManagementHost, const std::string& address,
+                           const std::string& hasDaemons) {
+        return "ClientRemoteOperation:" + managesOthers + " ServerRemoteOperation:" + isManaged +
+               " SecureManagement:" + isSecure + " ManagementHost:" + isManagementHost +
+               " MngmtHostIpAddress:" + address + " DaemonsEnabled:" + hasDaemons;
+    };
     switch (mode) {
         case LOCAL:
-            return "disabled,disabled,disabled,false,,enabled";
+            return format("disabled", "disabled", "disabled", "false", "", "enabled");
         case MANAGED:
-            return "disabled,enabled,disabled,false,10.81.0.7,enabled";
+            return format("disabled", "enabled", "disabled", "false", "10.81.0.7", "enabled");
         case FULL:
-            return "enabled,enabled,disabled,false,10.81.0.7,enabled";
+            return format("enabled", "enabled", "disabled", "false", "10.81.0.7", "enabled");
         case MANAGING:
-            return "enabled,disabled,disabled,true,,enabled";
+            return format("enabled", "disabled", "disabled", "true", "", "enabled");
         case SECURED:
-            return "enabled,disabled,enabled,false,,enabled";
+            return format("enabled", "disabled", "enabled", "false", "", "enabled");
         default:
-            return "disabled,disabled,disabled,false,,disabled";
+            return format("disabled", "disabled", "disabled", "false", "", "disabled");
     }
 }
 
@@ -42,6 +56,7 @@ protected:
         takeStartedScripts();
     }
 
+    // `address` is the address of the management host.
     static Java createMode(int mode, const char* address = "10.81.0.7")
     {
         return createObject("ManagementMode")
@@ -62,14 +77,16 @@ protected:
         return mode.lastArguments("setManagementMode");
     }
 
+    // Returns the stored settings that form a mode, such as "ClientRemoteOperation:enabled ServerRemoteOperation:...".
     static std::string readModeSettings()
     {
-        std::string settings = readValue(DISC_SETTINGS_FILE, "ClientRemoteOperation");
-        for (const char* key :
+        std::string settings = "ClientRemoteOperation:" + readValue(DISC_SETTINGS_FILE, "ClientRemoteOperation");
+        for (const std::string key :
              {"ServerRemoteOperation", "SecureManagement", "ManagementHost", "MngmtHostIpAddress", "DaemonsEnabled"})
-            settings += "," + readValue(MAIN_SETTINGS_FILE, key);
+            settings += " " + key + ":" + readValue(MAIN_SETTINGS_FILE, key.c_str());
         return settings;
     }
     static std::string readSettingsFiles() { return readContent(MAIN_SETTINGS_FILE) + readContent(DISC_SETTINGS_FILE); }
+    // Returns whether the members of the management groups can write the settings.
     static bool groupsHaveAccess() { return getxattr(MAIN_SETTINGS_FILE, "system.posix_acl_access", nullptr, 0) > 0; }
 };

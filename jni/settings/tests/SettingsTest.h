@@ -30,10 +30,10 @@ protected:
         return started;
     }
 
-    // Calls the native repeatedly. In each call, another Java method that the native calls throws an exception. Checks
-    // that these calls fail without changing the files or the services, and that the last call, in which no method
-    // throws, changes them.
-    static void expectNoChangeWhenJavaThrows(const char* native, const Java& argument, std::vector<const char*> files)
+    // Calls the native repeatedly, and lets each Java method that it calls throw an exception in turn. These calls must
+    // fail, and must change neither the files nor the services. In the last call, no method throws an exception. This
+    // call must succeed, so the native has made its change when this function returns.
+    static void testChangeWithJavaExceptions(const char* native, const Java& argument, std::vector<const char*> files)
     {
         const auto readState = [&] {
             std::string state = readContent(sim::STARTED_SCRIPTS_FILE);
@@ -42,12 +42,11 @@ protected:
             return state;
         };
         const std::string before = readState();
-        const Java lastResult = runWithEachCallFailing([&] { return callNative(native, {argument}); },
-                                                       [&](const std::string& failedCall, const Java& result) {
-                                                           EXPECT_EQ(result, BRIDGE_EXCEPTION) << failedCall;
-                                                           EXPECT_EQ(readState(), before) << failedCall;
-                                                       });
-        EXPECT_EQ(lastResult, RM_STATUS_OK);
+        const auto expectNoChange = [&](const std::string& failedCall, const Java& result) {
+            EXPECT_EQ(result, BRIDGE_EXCEPTION) << failedCall;
+            EXPECT_EQ(readState(), before) << failedCall;
+        };
+        EXPECT_EQ(runWithEachCallFailing([&] { return callNative(native, {argument}); }, expectNoChange), RM_STATUS_OK);
         EXPECT_NE(readState(), before);
     }
 };

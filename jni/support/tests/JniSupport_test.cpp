@@ -8,17 +8,20 @@
 #include <future>
 
 #include "jni/support/JniSupportAttributes.h"
-#include "jni/support/JniSupportRoom.h"
+#include "jni/support/JniSupportFetch.h"
 #include "simulation/testing/JavaTest.h"
 
+// The signature of a Java method is derived from its C++ types.
 static_assert(std::string_view(
                   Method<ArrayOf<Object<"Phase">>(Wwn, jboolean, jlong, String, ArrayOf<IntArray>)>::SIGNATURE.text) ==
               "(LWwn;ZJLjava/lang/String;[[I)[LPhase;");
+
+// An argument must have the type of the parameter. Only a uint32_t can be passed as a jint.
 static_assert(std::is_convertible_v<uint32_t, Argument<jint>> && !std::is_convertible_v<uint16_t, Argument<jint>> &&
               !std::is_convertible_v<size_t, Argument<jint>> && !std::is_convertible_v<int, Argument<jboolean>> &&
               !std::is_convertible_v<float, Argument<jint>> && !std::is_convertible_v<jobject, Argument<String>>);
 
-// The front end knows these numbers.
+// The front end depends on these numbers.
 static_assert(BRIDGE_NO_CLASS == 1000 && BRIDGE_NO_METHOD == 1001 && BRIDGE_EXCEPTION == 1002 &&
               BRIDGE_NO_OBJECT == 1003 && BRIDGE_NO_ATTRIBUTE == 1004);
 
@@ -34,7 +37,8 @@ protected:
     // Runs the body of a native that always returns RM_STATUS_OK. Returns the code of the failure that has ended it.
     jint run(Callback<void(NativeJava&)> body, const NativeOptions& options = {})
     {
-        env->PushLocalFrame(16);
+        constexpr jint MAX_REFERENCES = 16;
+        env->PushLocalFrame(MAX_REFERENCES);
         const jint code = ::runNative(
             env, options,
             [&](NativeJava& java) {
@@ -49,6 +53,8 @@ protected:
 
     static jobject createBuilder(NativeJava& java) { return java.lookUpClass(BUILDER).constructor<>()(); }
     static jobject createList(NativeJava& java) { return java.lookUpClass("java/util/ArrayList").constructor<>()(); }
+
+    // Calls a Java method that throws an exception.
     static void throwInJava(NativeJava& java)
     {
         constexpr jint INDEX_BEHIND_END = 5;
@@ -62,38 +68,44 @@ protected:
 
 TEST_F(JniSupport, EachFailureEndsNativeWithItsCode)
 {
-    const uint8_t sevenBytes[7] = {};
+    const uint8_t sevenBytes[7] = {};  // a name needs eight bytes
     const auto createWithNegativeCapacity = [](NativeJava& java) { java.lookUpClass(BUILDER).constructor<jint>()(-1); };
     const auto callMethodOfNull = [](NativeJava& java) { java.method<jint()>(BUILDER, "length")(nullptr); };
     const auto exhaustMemory = [](NativeJava&) { throw std::bad_alloc(); };
     const struct {
-        jint code;
+        const char* title;
+        jint expectedCode;
         std::function<void(NativeJava&)> body;
     } rows[] = {
-        {BRIDGE_NO_CLASS, [](NativeJava& java) { java.lookUpClass("NoSuchClass"); }},
-        {BRIDGE_NO_METHOD, [](NativeJava& java) { java.method<jlong()>(BUILDER, "length"); }},
-        {BRIDGE_EXCEPTION, throwInJava},
-        {BRIDGE_NO_OBJECT, createWithNegativeCapacity},
-        {BRIDGE_NO_OBJECT, callMethodOfNull},
-        {BRIDGE_NO_OBJECT, [](NativeJava& java) { java.method<jint()>(BUILDER, "length")(createList(java)); }},
-        {BRIDGE_NO_OBJECT, [](NativeJava& java) { java.wwn(java.make<Mac>(NAME)); }},
-        {BRIDGE_NO_OBJECT, [](NativeJava& java) { java.text(jstring(nullptr)); }},
-        {BRIDGE_NO_OBJECT, [](NativeJava& java) { java.list(nullptr); }},
-        {BRIDGE_NO_OBJECT, [](NativeJava& java) { java.intHolder(nullptr); }},
-        {BRIDGE_NO_OBJECT, [&](NativeJava& java) { java.name(jbyteArray(java.make<ByteArray>(sevenBytes))); }},
-        {BRIDGE_NO_OBJECT, [&](NativeJava& java) { java.text(jbyteArray(java.make<ByteArray>(sevenBytes)), -1); }},
-        {BRIDGE_NO_OBJECT, [](NativeJava& java) { java.element(java.lookUpClass(BUILDER).newArray(2), 2); }},
-        {RM_STATUS_ERROR_BUFFER_ALLOC, exhaustMemory},
+        {"unknown class", BRIDGE_NO_CLASS, [](NativeJava& java) { java.lookUpClass("NoSuchClass"); }},
+        {"method with another result", BRIDGE_NO_METHOD,
+         [](NativeJava& java) { java.method<jlong()>(BUILDER, "length"); }},
+        {"exception", BRIDGE_EXCEPTION, throwInJava},
+        {"exception in a constructor", BRIDGE_NO_OBJECT, createWithNegativeCapacity},
+        {"method of null", BRIDGE_NO_OBJECT, callMethodOfNull},
+        {"method of another class", BRIDGE_NO_OBJECT,
+         [](NativeJava& java) { java.method<jint()>(BUILDER, "length")(createList(java)); }},
+        {"Mac in place of a Wwn", BRIDGE_NO_OBJECT, [](NativeJava& java) { java.readWwn(java.make<Mac>(NAME)); }},
+        {"null in place of a text", BRIDGE_NO_OBJECT, [](NativeJava& java) { java.readText(jstring(nullptr)); }},
+        {"null in place of a list", BRIDGE_NO_OBJECT, [](NativeJava& java) { java.list(nullptr); }},
+        {"null in place of a number", BRIDGE_NO_OBJECT, [](NativeJava& java) { java.intHolder(nullptr); }},
+        {"name that is too short", BRIDGE_NO_OBJECT,
+         [&](NativeJava& java) { java.readName(jbyteArray(java.make<ByteArray>(sevenBytes))); }},
+        {"text with a negative length", BRIDGE_NO_OBJECT,
+         [&](NativeJava& java) { java.readText(jbyteArray(java.make<ByteArray>(sevenBytes)), -1); }},
+        {"index behind the end of an array", BRIDGE_NO_OBJECT,
+         [](NativeJava& java) { java.element(java.lookUpClass(BUILDER).newArray(2), 2); }},
+        {"no memory", RM_STATUS_ERROR_BUFFER_ALLOC, exhaustMemory},
     };
     for (const auto& row : rows)
-        EXPECT_EQ(run(row.body), row.code) << "row " << &row - rows;
+        EXPECT_EQ(run(row.body), row.expectedCode) << row.title;
 
-    // A native can replace some of the codes.
-    EXPECT_EQ(run(createWithNegativeCapacity, {.noObjectCode = BRIDGE_NO_METHOD}), BRIDGE_NO_METHOD);
-    EXPECT_EQ(run(callMethodOfNull, {.noObjectCode = BRIDGE_NO_METHOD}), BRIDGE_NO_OBJECT)
-        << "noObjectCode is only for objects that the VM could not create";
-    EXPECT_EQ(run(exhaustMemory, {.noMemoryCode = 35}), 35);
-    EXPECT_EQ(run(throwInJava, {.failureResult = -1}), -1);
+    // A native can replace some of the codes. noObjectCode is only for objects that the VM could not create.
+    constexpr jint OTHER_CODE = 35;
+    EXPECT_EQ(run(createWithNegativeCapacity, {.noObjectCode = OTHER_CODE}), OTHER_CODE);
+    EXPECT_EQ(run(callMethodOfNull, {.noObjectCode = OTHER_CODE}), BRIDGE_NO_OBJECT);
+    EXPECT_EQ(run(exhaustMemory, {.noMemoryCode = OTHER_CODE}), OTHER_CODE);
+    EXPECT_EQ(run(throwInJava, {.failureResult = OTHER_CODE}), OTHER_CODE);
 
     // A native that returns a text returns an empty text after a failure.
     run([&](NativeJava& java) {
@@ -101,27 +113,29 @@ TEST_F(JniSupport, EachFailureEndsNativeWithItsCode)
             throwInJava(java);
             return "text";
         });
-        EXPECT_EQ(java.text(text).view(), "");
+        EXPECT_EQ(java.readText(text).view(), "");
     });
 }
 
 TEST_F(JniSupport, NativeCanCatchReplaceOrPassOnFailures)
 {
     constexpr jint REPLACED_CODE = 1;
-    testing::internal::CaptureStdout();
-    const auto catchFailures = [](NativeJava& java) {
-        EXPECT_FALSE(java.runCatchingException([&] { throwInJava(java); }));
-        EXPECT_EQ(java.runCatchingFailure([&] { java.lookUpClass("NoSuchClass", "no class;"); }), BRIDGE_NO_CLASS);
-
-        // runCatchingException() does not catch a failure that is no exception.
-        java.runCatchingException([&] {
-            java.runStep({.message = "no text;", .code = REPLACED_CODE}, [&] { return java.text(jstring(nullptr)); });
-        });
+    const auto failWithReplacedCode = [](NativeJava& java) {
+        java.runStep({.message = "no text;", .code = REPLACED_CODE}, [&] { return java.readText(jstring(nullptr)); });
     };
+
+    // The native catches an exception and a missing class, and continues. The last failure ends it: this failure is no
+    // exception, so runCatchingException() does not catch it.
+    const auto catchFailures = [&](NativeJava& java) {
+        EXPECT_FALSE(java.runCatchingException([&] { throwInJava(java); })) << "it must report the exception";
+        EXPECT_EQ(java.runCatchingFailure([&] { java.lookUpClass("NoSuchClass", "no class;"); }), BRIDGE_NO_CLASS);
+        java.runCatchingException([&] { failWithReplacedCode(java); });
+    };
+    testing::internal::CaptureStdout();
     EXPECT_EQ(run(catchFailures), REPLACED_CODE);
     EXPECT_EQ(testing::internal::GetCapturedStdout(), "no class;no text;");
 
-    // The exception of the last call can be passed on to Java.
+    // The exception of the last call can be passed on to Java. So it is still pending when the native has returned.
     const auto passExceptionOn = [](NativeJava& java) {
         constexpr jint INDEX_BEHIND_END = 5;
         const auto insert = java.method<Builder(jint, String)>(BUILDER, "insert");
@@ -129,23 +143,32 @@ TEST_F(JniSupport, NativeCanCatchReplaceOrPassOnFailures)
         return RM_STATUS_OK;
     };
     EXPECT_EQ(::runNative(env, passExceptionOn), RM_STATUS_OK);
-    EXPECT_TRUE(env->ExceptionCheck());
+    EXPECT_TRUE(env->ExceptionCheck()) << "the exception must be pending";
     env->ExceptionClear();
 }
 
 TEST_F(JniSupport, PrintsTracesOnlyInDebugMode)
 {
     const auto printTrace = [](NativeJava& java) { java.traceNativeName(" done"); };
+    const auto doNothing = [](NativeJava&) {};
+    const auto printBytes = [](NativeJava&) { dumpmem("\x0a\xff", 3); };
+
+    // Without debug mode, a native prints nothing.
     testing::internal::CaptureStdout();
     run(printTrace);
+    EXPECT_EQ(testing::internal::GetCapturedStdout(), "");
+
+    // In debug mode, each native first prints its name, unless its options contain another name or NO_TRACE.
+    testing::internal::CaptureStdout();
     JNI_DEBUG = 1;
     run(printTrace);
-    run([](NativeJava&) {}, {.trace = "JniOlder"});
-    run([](NativeJava&) { dumpmem("\x0a\xff", 3); }, {.trace = NO_TRACE});
+    run(doNothing, {.trace = "JniOlder"});
+    run(printBytes, {.trace = NO_TRACE});
     JNI_DEBUG = 0;
     EXPECT_EQ(testing::internal::GetCapturedStdout(),
-              " JNI: Java_RmApiJni_JniTest()\n JNI: Java_RmApiJni_JniTest() done\n"
-              " JNI: Java_RmApiJni_JniOlder()\n0a ff 00 ");
+              " JNI: Java_RmApiJni_JniTest()\n JNI: Java_RmApiJni_JniTest() done\n"  // printTrace
+              " JNI: Java_RmApiJni_JniOlder()\n"                                     // doNothing
+              "0a ff 00 ");                                                          // printBytes
 }
 
 TEST_F(JniSupport, JavaReceivesSameNumbersAndTexts)
@@ -159,15 +182,17 @@ TEST_F(JniSupport, JavaReceivesSameNumbersAndTexts)
         const auto toString = type.method<String()>("toString");
         const jobject builder = createBuilder(java);
 
-        type.method<Builder(jint)>("append")(builder, 0xFFFFFFFEu);
-        type.method<Builder(jlong)>("append")(builder, uint64_t(1) << 40);
-        type.method<Builder(jboolean)>("append")(builder, uint8_t(0x80));
-        type.method<Builder(jdouble)>("append")(builder, 0.5);
+        // Java appends each value to the text of the builder.
+        type.method<Builder(jint)>("append")(builder, 0xFFFFFFFEu);         // -2
+        type.method<Builder(jlong)>("append")(builder, uint64_t(1) << 40);  // 1099511627776
+        type.method<Builder(jboolean)>("append")(builder, uint8_t(0x80));   // true
+        type.method<Builder(jdouble)>("append")(builder, 0.5);              // 0.5
         const jobject sameBuilder = type.method<Builder(String)>("append")(builder, record.text);
-
         EXPECT_EQ(toString(sameBuilder).view(), "-21099511627776true0.5abc");
+
+        // A text can be shortened, and read from an array of bytes.
         EXPECT_EQ(toString(sameBuilder).truncate(3).view(), "-21");
-        EXPECT_EQ(java.text(jbyteArray(java.make<ByteArray>(record.text)), 2).view(), "ab");
+        EXPECT_EQ(java.readText(jbyteArray(java.make<ByteArray>(record.text)), 2).view(), "ab");
     });
     EXPECT_EQ(code, RM_STATUS_OK);
 }
@@ -175,19 +200,20 @@ TEST_F(JniSupport, JavaReceivesSameNumbersAndTexts)
 TEST_F(JniSupport, ReadsInvalidUtf8AsLatin1)
 {
     const struct {
+        const char* title;
         std::string_view bytes, expected;
     } rows[] = {
-        {"\xC3\xA4\xE2\x82\xAC\xC0\x80", "\xC3\xA4\xE2\x82\xAC\xC0\x80"},  // valid for the VM
-        {"a\xE4z", "a\xC3\xA4z"},
-        {"\xE2\x82", "\xC3\xA2\xC2\x82"},                          // incomplete character
-        {"\xC1\x81", "\xC3\x81\xC2\x81"},                          // two bytes for a character that needs only one
-        {"\xF0\x9F\x98\x80", "\xC3\xB0\xC2\x9F\xC2\x98\xC2\x80"},  // four bytes, which the VM does not support
-        {{"a\0b", 3}, "a"},
-        {"", ""},
+        {"valid for the VM", "\xC3\xA4\xE2\x82\xAC\xC0\x80", "\xC3\xA4\xE2\x82\xAC\xC0\x80"},
+        {"one byte in Latin-1", "a\xE4z", "a\xC3\xA4z"},
+        {"incomplete character", "\xE2\x82", "\xC3\xA2\xC2\x82"},
+        {"two bytes for a character that needs only one", "\xC1\x81", "\xC3\x81\xC2\x81"},
+        {"four bytes, which the VM does not support", "\xF0\x9F\x98\x80", "\xC3\xB0\xC2\x9F\xC2\x98\xC2\x80"},
+        {"text with a NUL", {"a\0b", 3}, "a"},
+        {"empty text", "", ""},
     };
     const jint code = run([&](NativeJava& java) {
         for (const auto& row : rows)
-            EXPECT_EQ(java.text(jstring(java.make<String>(row.bytes))).view(), row.expected);
+            EXPECT_EQ(java.readText(jstring(java.make<String>(row.bytes))).view(), row.expected) << row.title;
     });
     EXPECT_EQ(code, RM_STATUS_OK);
 }
@@ -196,20 +222,23 @@ TEST_F(JniSupport, ReadsSameValuesThatItHasWritten)
 {
     const jint code = run([](NativeJava& java) {
         // Names are the same after a conversion to Java and back.
-        EXPECT_EQ(java.wwn(java.make<Wwn>(NAME)), NAME);
-        EXPECT_EQ(java.mac(java.make<Mac>(NAME)), NAME);
-        EXPECT_EQ(java.name(jbyteArray(java.make<ByteArray>(NAME))), NAME);
+        EXPECT_EQ(java.readWwn(java.make<Wwn>(NAME)), NAME);
+        EXPECT_EQ(java.readMac(java.make<Mac>(NAME)), NAME);
+        EXPECT_EQ(java.readName(jbyteArray(java.make<ByteArray>(NAME))), NAME);
 
-        // An IPv4 address has only 4 bytes. The others are not stored.
+        // An IPv4 address has only 4 bytes. The bytes behind them are not stored.
         constexpr bool IS_V6 = true;
         const jobject addressObject = java.lookUpClass("TcpIpInfo").constructor<>()();
-        RM_IP_INFO address{{10, 0, 0, 200, 5, 6}, 3260};
+        RM_IP_INFO address{.address = {10, 0, 0, 200, 5, 6}, .port = 3260};
         java.setIpAddress(addressObject, address);
-        EXPECT_THAT(std::span(java.ipAddress(addressObject, IS_V6).address, 5), testing::ElementsAre(10, 0, 0, 200, 0));
-        EXPECT_EQ(java.ipAddress(addressObject).flags, 0);
+        EXPECT_THAT(std::span(java.readIpAddress(addressObject, IS_V6).address, 5),
+                    testing::ElementsAre(10, 0, 0, 200, 0));
+        EXPECT_EQ(java.readIpAddress(addressObject).flags, 0);
+
+        // The same bytes as an IPv6 address are stored completely.
         address.flags = RM_IP_V6;
         java.setIpAddress(addressObject, address);
-        EXPECT_EQ(java.ipAddress(addressObject).address[5], 6);
+        EXPECT_EQ(java.readIpAddress(addressObject).address[5], 6);
 
         // A GenericInt stores a number.
         const IntHolder number = java.intHolder(java.lookUpClass("GenericInt").constructor<>()());
@@ -227,20 +256,24 @@ TEST_F(JniSupport, ReadsSameValuesThatItHasWritten)
     EXPECT_EQ(code, RM_STATUS_OK);
 }
 
-// The test fails at its end if the VM has found too many local references.
 TEST_F(JniSupport, ReleasesLocalReferencesInLoops)
 {
+    // Each Java object that a native uses needs a local reference, and the VM limits their number. The test fails at
+    // its end if the VM has found too many.
     const jint code = run([](NativeJava& java) {
-        // For every third index, the function returns null, which is not added to the list.
+        // Fill a list with 3000 names. Each name contains its index in its first two bytes. For every third index, the
+        // function returns null, which is not added to the list.
         const auto list = java.list(createList(java));
         list.fillByIndex(3000, [&](size_t i) {
             return i % 3 ? java.make<Wwn>(HBA_NAME{{uint8_t(i >> 8), uint8_t(i)}}) : nullptr;
         });
         EXPECT_EQ(list.size(), 2000);
+
+        // Read all names of the list.
         int lastIndex = 0;
-        list.forEach([&](jobject name) { lastIndex = java.wwn(name).wwn[0] << 8 | java.wwn(name).wwn[1]; });
+        list.forEach([&](jobject name) { lastIndex = java.readWwn(name).wwn[0] << 8 | java.readWwn(name).wwn[1]; });
         EXPECT_EQ(lastIndex, 2999);
-        EXPECT_EQ(java.wwn(list.at(0)).wwn[1], 1) << "the class Wwn must be found again after the loop";
+        EXPECT_EQ(java.readWwn(list.at(0)).wwn[1], 1) << "the class Wwn must be found again after the loop";
 
         // runInScope() releases the references of a loop that has no list.
         const auto setLength = java.method<void(jint)>(BUILDER, "setLength");
@@ -254,6 +287,8 @@ TEST_F(JniSupport, ReleasesLocalReferencesInLoops)
 
 TEST_F(JniSupport, RepeatsCallOnceWithReportedBufferSize)
 {
+    // Functions of the management API fill a buffer of the caller, and report the number of entries. If the buffer is
+    // too small, fetchList() can call the function again.
     struct List {
         uint32_t count;
         uint64_t entries[];
@@ -265,60 +300,99 @@ TEST_F(JniSupport, RepeatsCallOnceWithReportedBufferSize)
     constexpr RM_STATUS OK = RM_STATUS_OK, MORE = RM_STATUS_ERROR_MORE_DATA,
                         TOO_SMALL = RM_STATUS_ERROR_BUFFER_TOO_SMALL;
     const struct {
-        FetchOptions options;
-        std::vector<Reply> replies;         // the replies of the simulated API function
-        std::vector<uint32_t> bufferSizes;  // expected for each call, in entries
-        size_t entryCount;                  // expected in the result
+        const char* title;
+        FetchOptions options;                    // without retry codes, the call is repeated only after MORE
+        std::vector<Reply> replies;              // of the simulated API function, one for each call
+        std::vector<uint32_t> expectedCapacity;  // of the buffer in each call, in entries
+        size_t expectedEntries;                  // in the result
     } rows[] = {
-        {.options = {4}, .replies = {{OK, 3}}, .bufferSizes = {4}, .entryCount = 3},
-        {.options = {4}, .replies = {{OK, 900}}, .bufferSizes = {4}, .entryCount = 4},
-        {.options = {4}, .replies = {{MORE, 9}, {OK, 9}}, .bufferSizes = {4, 9}, .entryCount = 9},
-        {.options = {4}, .replies = {{MORE, 9}, {MORE, 12}}, .bufferSizes = {4, 9}, .entryCount = 0},
-        {.options = {4}, .replies = {{MORE, 2}, {OK, 4}}, .bufferSizes = {4, 2}, .entryCount = 2},
-        {.options = {4}, .replies = {{TOO_SMALL, 9}}, .bufferSizes = {4}, .entryCount = 0},
-        {.options = {4, {MORE, TOO_SMALL}},
+        {.title = "the buffer is large enough",
+         .options = {.first = 4},
+         .replies = {{OK, 3}},
+         .expectedCapacity = {4},
+         .expectedEntries = 3},
+        {.title = "the function reports more entries than the buffer holds",
+         .options = {.first = 4},
+         .replies = {{OK, 900}},
+         .expectedCapacity = {4},
+         .expectedEntries = 4},
+        {.title = "the second call succeeds",
+         .options = {.first = 4},
+         .replies = {{MORE, 9}, {OK, 9}},
+         .expectedCapacity = {4, 9},
+         .expectedEntries = 9},
+        {.title = "the second call fails",
+         .options = {.first = 4},
+         .replies = {{MORE, 9}, {MORE, 12}},
+         .expectedCapacity = {4, 9},
+         .expectedEntries = 0},
+        {.title = "the function reports a smaller size than the first one",
+         .options = {.first = 4},
+         .replies = {{MORE, 2}, {OK, 4}},
+         .expectedCapacity = {4, 2},
+         .expectedEntries = 2},
+        {.title = "the status is no reason to repeat the call",
+         .options = {.first = 4},
+         .replies = {{TOO_SMALL, 9}},
+         .expectedCapacity = {4},
+         .expectedEntries = 0},
+        {.title = "the caller has chosen the status codes",
+         .options = {.first = 4, .retryCodes = {MORE, TOO_SMALL}},
          .replies = {{TOO_SMALL, 9}, {OK, 9}},
-         .bufferSizes = {4, 9},
-         .entryCount = 9},
-        {.options = {.first = 4, .maxEntries = 255}, .replies = {{MORE, 256}}, .bufferSizes = {4}, .entryCount = 0},
+         .expectedCapacity = {4, 9},
+         .expectedEntries = 9},
+        {.title = "the function needs more entries than the caller permits",
+         .options = {.first = 4, .maxEntries = 255},
+         .replies = {{MORE, 256}},
+         .expectedCapacity = {4},
+         .expectedEntries = 0},
     };
     for (const auto& row : rows) {
-        SCOPED_TRACE(testing::Message() << "row " << &row - rows);
-        std::vector<uint32_t> bufferSizes;
-        const auto fetched = fetchList(&List::entries, row.options, [&](List* list) {
+        // The simulated function fills the buffer with the numbers 1, 2 and so on.
+        SCOPED_TRACE(row.title);
+        std::vector<uint32_t> capacity;
+        const auto fillList = [&](List* list) {
             for (uint32_t i = 0; i < list->count; ++i) {
                 EXPECT_EQ(list->entries[i], 0u) << "each call must receive a buffer of zeros";
                 list->entries[i] = i + 1;
             }
-            const Reply reply = row.replies.at(bufferSizes.size());
-            bufferSizes.push_back(list->count);
+            const Reply reply = row.replies.at(capacity.size());
+            capacity.push_back(list->count);
             list->count = reply.count;
             return reply.status;
-        });
-        EXPECT_EQ(bufferSizes, row.bufferSizes);
+        };
+        const auto fetched = fetchList(&List::entries, row.options, fillList);
+        EXPECT_EQ(capacity, row.expectedCapacity);
         EXPECT_EQ(fetched.status, row.replies.back().status);
-        ASSERT_EQ(fetched.entries.size(), row.entryCount);
-        EXPECT_TRUE(fetched.entries.empty() || fetched.entries.back() == row.entryCount);
+        ASSERT_EQ(fetched.entries.size(), row.expectedEntries);
+        if (row.expectedEntries > 0) {
+            EXPECT_EQ(fetched.entries.back(), row.expectedEntries);
+        }
     }
 
-    // The size can also be a separate argument.
-    const auto text = fetchEntries<char>({2, {RM_STATUS_ERROR_BUFFER_OVERFLOW}}, [](char* buffer, uint32_t* size) {
-        const uint32_t bufferSize = std::exchange(*size, sizeof "text");
-        if (bufferSize < sizeof "text")
+    // fetchEntries() is for functions that receive the capacity as a separate argument. The buffer is too small for the
+    // first call.
+    const auto copyText = [](char* buffer, uint32_t* size) {
+        const uint32_t capacity = std::exchange(*size, sizeof "text");
+        if (capacity < sizeof "text")
             return RM_STATUS_ERROR_BUFFER_OVERFLOW;
         strcpy(buffer, "text");
         return RM_STATUS_OK;
-    });
+    };
+    const auto text = fetchEntries<char>({.first = 2, .retryCodes = {RM_STATUS_ERROR_BUFFER_OVERFLOW}}, copyText);
     EXPECT_STREQ(text.entries.data(), "text");
 }
 
 TEST_F(JniSupport, PassesAttributesToJavaMethod)
 {
+    // An attribute consists of a tag and a value. AttributeSetter passes attributes to a Java method. Here this is a
+    // method of the class PrintWriter, so the test can compare the printed text.
+
     // SHORT has fewer bytes than a number, and CUT is longer than the rest of the block.
     enum { TEXT = 1, WORD, WIDE, SHORT, CUT, ABSENT };
     // clang-format off
-    static constexpr uint8_t BLOCK[] = {9, 0, 0, 0,
-                                        TEXT, 0, 4, 0,   'a', 'b', 'c', 'd',
+    static constexpr uint8_t BLOCK[] = {9, 0, 0, 0,                                       // number of attributes
+                                        TEXT, 0, 4, 0,   'a', 'b', 'c', 'd',              // tag, length, value
                                         WORD, 0, 4, 0,   2, 0, 0, 0,
                                         WIDE, 0, 8, 0,   1, 0, 0, 0, 1, 0, 0, 0,
                                         SHORT, 0, 2, 0,  5, 0,
@@ -326,39 +400,40 @@ TEST_F(JniSupport, PassesAttributesToJavaMethod)
     // clang-format on
     const auto repeatFirstLetter = [](const AttributeValues& values) { return std::string(2, values.text(TEXT)[0]); };
     const struct {
-        std::vector<AttributeRow> rows;
-        const char* printed;  // the text that the Java method prints; the method belongs to PrintWriter
+        const char* title;
+        std::vector<AttributeRow> arguments;  // of the Java method
+        const char* expectedText;
         const char* method = "print";
-        jint code = RM_STATUS_OK;
-    } cases[] = {
-        {.rows = {row::text(TEXT)}, .printed = "abcd"},
-        {.rows = {row::text(CUT)}, .printed = "Unknown"},
-        {.rows = {row::text(ABSENT, notAvail)}, .printed = "Not Available"},
-        {.rows = {row::number(WIDE)}, .printed = "1"},
-        {.rows = {row::number(SHORT, -1)}, .printed = "-1"},
-        {.rows = {row::number64(WIDE)}, .printed = "4294967297"},
-        {.rows = {row::number64(WORD, -1)}, .printed = "-1"},
-        {.rows = {row::flag(WORD)}, .printed = "true"},
-        {.rows = {row::bit(WORD, 0)}, .printed = "false"},
-        {.rows = {row::bit64(WIDE, 32)}, .printed = "true"},
-        {.rows = {row::computed(+repeatFirstLetter)}, .printed = "aa"},
+        jint expectedCode = RM_STATUS_OK;
+    } rows[] = {
+        {"text", {row::text(TEXT)}, "abcd"},
+        {"text that is cut off", {row::text(CUT)}, "Unknown"},
+        {"missing text", {row::text(ABSENT, notAvail)}, "Not Available"},
+        {"number from a wide attribute", {row::number(WIDE)}, "1"},
+        {"number from a short attribute", {row::number(SHORT, -1)}, "-1"},
+        {"wide number", {row::number64(WIDE)}, "4294967297"},
+        {"wide number from a short attribute", {row::number64(WORD, -1)}, "-1"},
+        {"flag", {row::flag(WORD)}, "true"},
+        {"bit", {row::bit(WORD, 0)}, "false"},
+        {"bit of a wide attribute", {row::bit64(WIDE, 32)}, "true"},
+        {"computed text", {row::computed(+repeatFirstLetter)}, "aa"},
         // write("abcd", 1, 2) prints two characters from index 1. The index is not in the block.
-        {.rows = {row::text(TEXT), row::given<jint>(), row::required(row::number(WORD))},
-         .printed = "bc",
-         .method = "write"},
-        {.rows = {row::required(row::number(SHORT))}, .printed = "", .code = BRIDGE_NO_ATTRIBUTE},
+        {"several arguments", {row::text(TEXT), row::given<jint>(), row::required(row::number(WORD))}, "bc", "write"},
+        {"missing required number", {row::required(row::number(SHORT))}, "", "print", BRIDGE_NO_ATTRIBUTE},
     };
-    for (const auto& test : cases) {
-        SCOPED_TRACE(testing::Message() << "case " << &test - cases);
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.title);
         const jint code = run([&](NativeJava& java) {
             const JavaClass printerClass = java.lookUpClass("java/io/PrintWriter");
             const JavaClass writerClass = java.lookUpClass("java/io/StringWriter");
             const jobject writer = writerClass.constructor<>()();
             const jobject printer = printerClass.constructor<Object<"java/io/Writer">>()(writer);
-            const AttributeSetter print(printerClass, test.method, test.rows);
-            const auto printAttributes = [&] { print(printer, {BLOCK, sizeof BLOCK}, {Argument<jint>(1)}); };
-            EXPECT_EQ(java.runCatchingFailure(printAttributes), test.code);
-            EXPECT_EQ(writerClass.method<String()>("toString")(writer).view(), test.printed);
+            const AttributeSetter print(printerClass, row.method, row.arguments);
+
+            constexpr jint INDEX = 1;  // the value for row::given()
+            const auto printAttributes = [&] { print(printer, {BLOCK, sizeof BLOCK}, {Argument<jint>(INDEX)}); };
+            EXPECT_EQ(java.runCatchingFailure(printAttributes), row.expectedCode);
+            EXPECT_EQ(writerClass.method<String()>("toString")(writer).view(), row.expectedText);
         });
         EXPECT_EQ(code, RM_STATUS_OK);
     }
@@ -366,11 +441,14 @@ TEST_F(JniSupport, PassesAttributesToJavaMethod)
 
 TEST_F(JniSupport, ProcessDoesNotEndDuringProtectedNative)
 {
+    // Another thread calls the function that delays the end of the process. It must wait as long as the native runs.
     std::future<void> waiting;
     const auto startWaiting = [&](NativeJava&) {
         waiting = std::async(std::launch::async, TerminationBlocker::waitForAll);
         EXPECT_EQ(waiting.wait_for(std::chrono::milliseconds(100)), std::future_status::timeout);
     };
     run(startWaiting, {.isAwaited = true});
+
+    // Now the native has ended. If the function still waited, the test would not end.
     waiting.get();
 }

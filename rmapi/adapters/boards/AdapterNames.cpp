@@ -58,8 +58,8 @@ RM_STATUS readRegionWords(int board, ConfigRegion region, uint32_t words, uint8_
     return checkLength(status, region, length);
 }
 
-// Reads a region with BFS_ReadConfigRegion(), after the function with the name failedCall has failed. Returns true
-// after a success.
+// Reads a region with BFS_ReadConfigRegion(). The caller has already tried another function; its name failedCall
+// appears in the trace. Returns true if the region was read.
 bool readRegionAfterFailure(int board, ConfigRegion region, const char* failedCall, uint8_t (&data)[REGION_CAPACITY])
 {
     uint32_t length = sizeof data;
@@ -71,7 +71,8 @@ bool readRegionAfterFailure(int board, ConfigRegion region, const char* failedCa
     return true;
 }
 
-// Makes both names from the address that the factory has written. They differ only in the first byte.
+// Reads the address that the adapter got in the factory, and derives the port name and the node name from it. The names
+// differ only in their first byte.
 RM_STATUS readDefaultNames(int board, bool sli4, Names& names)
 {
     constexpr uint8_t PORT = 0x10, SILVAR_PORT = 0x24, NODE = 0x20;  // first bytes of the names
@@ -187,8 +188,8 @@ public:
         trace(TRACE_ADAPTER, "[ChangeAdapterWWN] wwpn: %s\n", Convert::toString(&names.wwpn).c_str());
     }
 
-    // Replaces the hard addresses by those in flash. The adapter has returned the volatile ones if they were set, and
-    // these must not be written to flash.
+    // Replaces the hard addresses by those in flash. Call this function before write(), because read() may have
+    // returned volatile addresses, which must not be written to flash.
     RM_STATUS copyHardAddressesFromFlash()
     {
         NvParams stored;
@@ -245,17 +246,19 @@ RM_STATUS NvMailbox::sendCommand(const RepeatedCommand& command)
     return static_cast<RM_STATUS>(result);
 }
 
-// Puts the adapter into a state (KDL_ENV_*). The last two parameters describe the state in the trace.
-RM_STATUS enterState(DumpEnvironment& environment, int state, const char* failure, const char* success)
+// Puts the adapter into a state (KDL_ENV_*). The log contains failureText after "Failed to put HBA", and successText
+// before "mode".
+RM_STATUS enterAdapterState(DumpEnvironment& environment, int state, const char* failureText, const char* successText)
 {
+    constexpr uint32_t PAUSE_US = 500'000;
     const int reached = environment.enter(state);
     if (reached != state) {
         trace(TRACE_ADAPTER, "[ChangeAdapterWWN] Failed to put HBA %s. KDL_SetDumpEnv(board, %d) returned %d\n",
-              failure, state, reached);
+              failureText, state, reached);
         return static_cast<RM_STATUS>(reached ? reached : RM_STATUS_ERROR);
     }
-    trace(TRACE_ADAPTER, "[ChangeAdapterWWN] Board is in %s mode...\n", success);
-    riz_usleep(500'000);
+    trace(TRACE_ADAPTER, "[ChangeAdapterWWN] Board is in %s mode...\n", successText);
+    riz_usleep(PAUSE_US);
     return RM_STATUS_OK;
 }
 
@@ -264,18 +267,19 @@ RM_STATUS enterWarmStart(DumpEnvironment& environment)
 {
     if (environment.enter(KDL_ENV_QUERY) == KDL_ENV_WARM_START)
         return RM_STATUS_OK;
-    if (const RM_STATUS failed = enterState(environment, KDL_ENV_OFFLINE, "offline", "offline"))
+    if (const RM_STATUS failed = enterAdapterState(environment, KDL_ENV_OFFLINE, "offline", "offline"))
         return failed;
-    return enterState(environment, KDL_ENV_WARM_START, "in WarmStart", "WarmStart");
+    return enterAdapterState(environment, KDL_ENV_WARM_START, "in WarmStart", "WarmStart");
 }
 
 RM_STATUS restartWithoutSelfTest(int board)
 {
     constexpr int ATTEMPTS = 5;
+    constexpr uint32_t PAUSE_US = 200'000;
     RM_STATUS status = RM_STATUS_OK;
     for (int attempt = 0; attempt < ATTEMPTS; ++attempt) {
-        if (attempt)
-            riz_usleep(200'000);
+        if (attempt > 0)
+            riz_usleep(PAUSE_US);
         SliMailbox mailbox{};
         const int result = restartByCommand(board, repeated::RESTART_WITHOUT_TEST, mailbox);
         if (result == KDL_OK)
@@ -300,9 +304,10 @@ void waitUntilReady(int board)
 {
     constexpr uint32_t READY = KDL_HOST_STATUS_MAILBOX_READY | KDL_HOST_STATUS_FIRMWARE_READY;
     constexpr int MAX_WAITS = 1000;
+    constexpr uint32_t PAUSE_US = 100'000;
     int waits = 0;
     while (waits < MAX_WAITS) {
-        riz_usleep(100'000);
+        riz_usleep(PAUSE_US);
         ++waits;
         uint32_t status = 0;
         if (ReadCtlReg(board, &status, KDL_HOST_STATUS) == KDL_OK && (status & READY) == READY) {
@@ -314,6 +319,7 @@ void waitUntilReady(int board)
     trace(TRACE_ADAPTER, "[ChangeAdapterWWN] waittime spent=%d (x100 ms). Calling MBX_WRITE_VOLATILE...\n", waits);
 }
 
+// Restarts an SLI-3 adapter in the state "warm start", and writes the volatile names.
 RM_STATUS writeAfterWarmStart(int board, DumpEnvironment& environment, NvMailbox& parameters)
 {
     trace(TRACE_ADAPTER,
@@ -349,7 +355,8 @@ RM_STATUS changeVolatileNames(int board, const Names& names)
     if (const RM_STATUS failed = parameters.read())
         return failed;
     parameters.setNames(names);
-    if (names.wwpn == HBA_NAME{} && names.wwnn == HBA_NAME{})
+    const bool restoresFlashNames = names.wwpn == HBA_NAME{} && names.wwnn == HBA_NAME{};
+    if (restoresFlashNames)
         parameters.clearHardAddresses();
 
     if (parameters.sli4()) {
@@ -358,10 +365,12 @@ RM_STATUS changeVolatileNames(int board, const Names& names)
               "skip post).\n");
         return parameters.writeVolatile();
     }
+    // An SLI-3 adapter accepts volatile names only in the state "warm start". The guard for dumps can enter this state,
+    // and brings the adapter online again.
     DumpEnvironment environment(board);
     const RM_STATUS status = writeAfterWarmStart(board, environment, parameters);
     environment.end();
-    // If the adapter did not come back online, it was reset. Then it is unknown whether it has kept the new names.
+    // If end() could not bring the adapter online, it has reset the adapter. Then the new names may be lost.
     const bool hasKeptNames = environment.onlineResult() == KDL_ENV_ONLINE;
     return status == RM_STATUS_OK && !hasKeptNames ? RM_STATUS_ERROR : status;
 }

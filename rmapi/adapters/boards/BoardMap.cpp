@@ -126,7 +126,7 @@ static bool readAdapterAttributes(HBA_HANDLE handle, HBA_ADAPTERATTRIBUTES& attr
     return readWithRefresh(handle, [&] { return HBA_GetAdapterAttributes(handle, &attributes); }) == HBA_STATUS_OK;
 }
 
-static HBA_HANDLE findHbaByNodeName(const HBA_NAME& node)
+static HBA_HANDLE openAdapterByNodeName(const HBA_NAME& node)
 {
     const int count = int(GetNumberOfHbaAdapters());
     for (int index = 0; index < count; ++index) {
@@ -148,7 +148,7 @@ HBA_HANDLE findHbaByWwn(const HBA_NAME* name, int mode)
     if (!name)
         return 0;
     if (mode != FIND_BY_PORT_NAME)
-        return findHbaByNodeName(*name);
+        return openAdapterByNodeName(*name);
     HBA_HANDLE handle = 0;
     const int index = RizGetHbaApiBoardNumber(name);
     if (index >= 0)
@@ -167,7 +167,7 @@ HBA_HANDLE RizHbaNameToHbaApiBrdNum(const HBA_NAME* port)
 
 // ---- Building the map
 
-// Calls read() up to three times, until it returns true. This means that it has read everything.
+// Calls read() up to three times. read() returns true when it has read everything.
 template <typename Read>
 static void readWithRetries(Read read)
 {
@@ -181,16 +181,17 @@ namespace {
 // A port as the HBA API lists it.
 struct ListedPort {
     int index;
-    bool hasAdapterName = false;  // the adapter can be opened only by this name
+    bool hasAdapterName = false;  // the HBA API reports a name, without which the adapter cannot be opened
     HBA_NAME wwpn{};              // zero if it could not be read
-    bool hasAttributes = false;   // serialNumber has been read; it can be empty nevertheless
-    bool isComplete = false;      // there is nothing left to read
+    bool hasAttributes = false;   // serialNumber was read; it is empty if the adapter has none
+    bool isComplete = false;      // all data of the port were read
     char serialNumber[64] = "";
 };
 }  // namespace
 
 static ListedPort readListedPort(int index)
 {
+    constexpr HBA_UINT32 FIRST_PORT = 0;  // each adapter of the HBA API has exactly one port
     ListedPort listed{index};
     HBA_HANDLE handle = 0;
     char name[256] = "";
@@ -199,7 +200,8 @@ static ListedPort readListedPort(int index)
         return listed;
     const LocalAdapterHandle open(handle);
     HBA_PORTATTRIBUTES port{};
-    if (readWithRefresh(handle, [&] { return HBA_GetAdapterPortAttributes(handle, 0, &port); }) != HBA_STATUS_OK)
+    if (readWithRefresh(handle, [&] { return HBA_GetAdapterPortAttributes(handle, FIRST_PORT, &port); }) !=
+        HBA_STATUS_OK)
         return listed;
     listed.wwpn = toHbaName(port.PortWWN);
     HBA_ADAPTERATTRIBUTES adapter;
@@ -210,9 +212,11 @@ static ListedPort readListedPort(int index)
     return listed;
 }
 
-// Reads all ports that the HBA API lists. If the HBA API could not read the name of an adapter, the entry of this
-// adapter remains without a name. But when the adapters are counted again, the HBA API adds another entry for this
-// adapter at the end of its list. So a repetition reads new entries, and incomplete entries that have a name.
+// Reads all ports that the HBA API lists. If some data cannot be read, tries again.
+//
+// An entry of this list can lack the name of its adapter. Such an entry is not read again, because it never gets a
+// name. Instead, the HBA API adds a new entry for the same adapter at the end of the list, when
+// GetNumberOfHbaAdapters() is called again.
 static std::vector<ListedPort> readListedPorts()
 {
     std::vector<ListedPort> ports;
@@ -332,7 +336,7 @@ int createHbaSemaphore(int)
 // ---- Lookups
 
 // Finds the function of a converged adapter that has this board number. Returns false for boards of the map.
-static bool findFunction(int board, HBA_NAME& function)
+static bool findConvergedFunction(int board, HBA_NAME& function)
 {
     return board >= MAX_BOARDS && RizGetCNAHbaName(board, &function) == RM_STATUS_OK;
 }
@@ -343,7 +347,7 @@ static int findBoard(const HBA_NAME* port)
         return -1;
     for (int board = 0; isMapped(board); ++board)
         if (_gBoardNumberMap[board].wwpn == *port)
-            return verifyBoardOwner(board) ? board : -1;
+            return verifyBoardOwner(board) ? board : -1;  // the driver may have given the number to another port
     return -1;
 }
 
@@ -355,15 +359,17 @@ uint32_t RizGetDovoveBoardCount()
 int RizGetBoardNumber(const HBA_NAME* port)
 {
     const int board = findBoard(port);
-    uint32_t function = 0;
-    if (board >= 0 || !port || !hasFeature(*port, FEATURE_CNA) || RizGetCNABoardNum(*port, &function) != RM_STATUS_OK)
+    if (board >= 0 || !port)
         return board;
-    return int(function);
+    uint32_t convergedBoard = 0;  // the board number of a function of a converged adapter
+    if (!hasFeature(*port, FEATURE_CNA) || RizGetCNABoardNum(*port, &convergedBoard) != RM_STATUS_OK)
+        return board;
+    return int(convergedBoard);
 }
 
 int RizGetWwpn(int board, HBA_NAME* port)
 {
-    if (board >= MAX_BOARDS)
+    if (board >= MAX_BOARDS)  // the number of a function of a converged adapter
         return int(RizGetCNAHbaName(board, port));
     if (!isMapped(board))
         return RM_STATUS_ERROR;
@@ -404,7 +410,7 @@ uint32_t AdapterFamily(int board)
         const ReadResult<uint32_t> result = getOrReadFamily(board);
         return result ? *result : 0;
     }
-    if (!findFunction(board, function) || RizGetCNAAttrInt32(function, FamilyCode, &family) != RM_STATUS_OK)
+    if (!findConvergedFunction(board, function) || RizGetCNAAttrInt32(function, FamilyCode, &family) != RM_STATUS_OK)
         return 0;
     return family;
 }
@@ -417,7 +423,7 @@ RM_STATUS GetSerialNumUsingBoardNum(int board, char serial[64])
         return RM_STATUS_ERROR;
     if (!isMapped(board))
         return RM_STATUS_ERROR_INVALID_ARG;
-    memcpy(serial, _gBoardNumberMap[board].serial_number, 64);
+    memcpy(serial, _gBoardNumberMap[board].serial_number, sizeof BoardMapEntry::serial_number);
     return RM_STATUS_OK;
 }
 

@@ -2,7 +2,8 @@
 // and with its index in the HBA API.
 //
 // The map contains the board numbers 0 to 255. Numbers from 256 are functions of converged adapters. These functions
-// are not in the map, but in the model of converged adapters (rmapi/cna/model). Most lookups below accept both.
+// are not in the map, but in the model of converged adapters (rmapi/cna/model). Most lookups below accept both kinds of
+// numbers.
 #pragma once
 
 #include "RmStorage.h"
@@ -92,12 +93,13 @@ RM_STATUS GetSerialNumUsingBoardNum(int board, char serial[64]);
 // A handle is 0 if no adapter was found or opened. The caller must close any other handle, for example with
 // LocalAdapterHandle.
 
-// Returns RM_STATUS_OK or RM_STATUS_ERROR_INVALID_HANDLE.
+// Opens the adapter with this index in the HBA API. Returns RM_STATUS_OK, or RM_STATUS_ERROR_INVALID_HANDLE if the
+// adapter cannot be opened.
 int OpenLocalAdapter(int hbaIndex, HBA_HANDLE* handle);
-int CloseLocalAdapter(HBA_HANDLE handle);
+int CloseLocalAdapter(HBA_HANDLE handle);  // always returns RM_STATUS_OK
 constexpr int FIND_BY_PORT_NAME = 1;
-// Opens the adapter that has a port with this name. With any other mode than FIND_BY_PORT_NAME, opens the adapter with
-// this node name; for this, the function acquires the semaphores of the ports, one after the other.
+// Finds an adapter by the name of a port, and opens it. With any other mode than FIND_BY_PORT_NAME, `name` is a node
+// name. Then the function acquires the semaphore of each port, one after the other, to read the node names.
 HBA_HANDLE findHbaByWwn(const HBA_NAME* name, int mode = FIND_BY_PORT_NAME);
 // Opens the adapter of a port. For a function of a converged adapter, opens the FCoE port of the same adapter.
 HBA_HANDLE RizHbaNameToHbaApiBrdNum(const HBA_NAME* port);
@@ -147,7 +149,7 @@ enum BusKind {
     BUS_BANDCORE = 7,
     BUS_ZEVUDE = 8,
 };
-// These functions return a BusKind.
+// These functions return the BusKind of an adapter.
 int IsPCIExpressUsingDeviceID(uint32_t family);
 int IsPCIExpressUsingBoardNum(int board);
 int IsPCIExpressUsingHbaName(HBA_NAME port);

@@ -51,7 +51,7 @@ int IsPCIExpressUsingBoardNum(int board)
     const uint32_t family = AdapterFamily(board);
     const int bus = IsPCIExpressUsingDeviceID(family);
     if (bus == BUS_DRAXIL && board >= MAX_BOARDS)
-        return BUS_BANDCORE;
+        return BUS_BANDCORE;  // a function of a converged adapter whose family is unknown
     return isKettirWithCaskelBus(board, family) ? int(BUS_CASKEL) : bus;
 }
 
@@ -88,8 +88,9 @@ int ValidateWwn(const HBA_NAME* name)
 {
     if (!name)
         return RM_STATUS_ERROR_WWN_FORMAT;
-    switch (name->wwn[0] >> 4) {  // the format of the name
-        case 0x1:                 // an IEEE address of 6 bytes after the bytes 10 00
+    const int format = name->wwn[0] >> 4;
+    switch (format) {
+        case 0x1:  // the name consists of the bytes 10 00 and an IEEE address of 6 bytes
             return name->wwn[0] == 0x10 && name->wwn[1] == 0 ? RM_STATUS_OK : RM_STATUS_ERROR_WWN_FORMAT;
         case 0x2:
         case 0x3:
@@ -123,7 +124,8 @@ bool IsDovoveHBA(const HBA_NAME*)
 RM_STATUS GetAllNodeAddr(HBA_NAME, RM_NodeAddrList* list)
 {
     uint32_t count = GetLocalDovovePortCount();
-    if (std::exchange(list->count, count) < count)
+    const uint32_t capacity = std::exchange(list->count, count);
+    if (capacity < count)
         return RM_STATUS_ERROR_BUFFER_TOO_SMALL;
     std::vector<uint32_t> boards(count + 1);  // never empty, because data() could then return null
     const RM_STATUS status = GetAllLocalHBAInstances(&count, boards.data());
@@ -132,9 +134,9 @@ RM_STATUS GetAllNodeAddr(HBA_NAME, RM_NodeAddrList* list)
     boards.resize(count);
     list->count = 0;
     for (uint32_t board : boards) {
+        // The name is zero if it could not be read when the board map was built.
         HBA_NAME name;
-        if (RizGetWwpn(int(board), &name) == RM_STATUS_OK &&
-            !(name == HBA_NAME{}))  // zero means that it could not be read
+        if (RizGetWwpn(int(board), &name) == RM_STATUS_OK && !(name == HBA_NAME{}))
             list->ports[list->count++] = name;
     }
     return RM_STATUS_OK;

@@ -17,7 +17,7 @@ enum Group : uint32_t {
     CASKEL = 1 << 4,
     PELLIX = 1 << 5,
     SILVAR = 1 << 6,
-    OTHER_CHIP = 1 << 7,  // belongs to no generation of adapters
+    OTHER_CHIP = 1 << 7,  // a family without a name
     DRUSSEL_FCOE = 1 << 8,
     DRUSSEL_ISCSI = 1 << 9,
     DRUSSEL_NIC = 1 << 10,
@@ -425,7 +425,9 @@ uint32_t findSilvarFamily(const PciIds& ids)
     if (!isOneOf<0xE100, 0xE131, 0xFC50>(ids.device))
         return 0;
     constexpr uint32_t SILVAR_A_FAMILY = 0xE10A, SILVAR_C_FAMILY = 0xE10C;
-    return isVariant(SILVAR_A, ids) ? SILVAR_A_FAMILY : isVariant(SILVAR_C, ids) ? SILVAR_C_FAMILY : ids.device;
+    if (isVariant(SILVAR_A, ids))
+        return SILVAR_A_FAMILY;
+    return isVariant(SILVAR_C, ids) ? SILVAR_C_FAMILY : ids.device;
 }
 
 int IsSilvar(int board, uint32_t* family)

@@ -34,7 +34,8 @@ static bool isSli4(int board)
 
 uint16_t ReadJedecID(int board)
 {
-    constexpr int UNUSED = 0, DEFAULT_FORM = 0, SLI3_FORM = 1;  // forms of the reply of an SLI-3 adapter
+    constexpr int UNUSED = 0;
+    constexpr int DEFAULT_FORM = 0, SLI3_FORM = 1;  // the two forms of the reply that ReadRev() can request
     if (isSli4(board)) {
         Sli4Mailbox mailbox{};
         const bool isRead = ReadRev4(board, &mailbox, UNUSED) == 0;
@@ -51,8 +52,8 @@ uint16_t ReadJedecID(int board)
 // ---- Additional checks
 
 namespace {
-// Checks that distinguish adapters with the same chip and device id. After a check, hasFailed() returns true if some
-// data could not be read. Then the results of all checks are invalid.
+// Checks that distinguish adapters with the same chip and device id. If data for one of the checks could not be read,
+// hasFailed() returns true, and the results of all checks are invalid.
 class BoardInspection {
 public:
     explicit BoardInspection(int board) : m_board(board) {}
@@ -149,14 +150,17 @@ static bool check(BoardInspection& inspection)
 static constexpr Rule RULES[] = {
     {0x4838, ANY, 0xFB00},
 
+    // Silvar
     {0x2634, 0xFC50, 0xFC50},
     {0x2634, 0xE100, 0xE10A, check<&BoardInspection::isSilvarFamily<0xE10A>>},
     {0x2634, 0xE100, 0xE10C, check<&BoardInspection::isSilvarFamily<0xE10C>>},
     {0x2634, 0xE131, 0xE131},
     {0x2634, ANY, 0xE100},
 
+    // Draxil (more rows follow below)
     {0x1ACC, ANY, 0x1AE5},
 
+    // Pellix
     {0x1004, 0xF100, 0xF10B, check<&BoardInspection::isPellixBlade>},
     {0x1004, 0xF100, 0xF10A, check<&BoardInspection::isQuostin>},
     {0x1004, 0xF100, 0x338F, check<&BoardInspection::isGastrelBlade>},
@@ -169,6 +173,7 @@ static constexpr Rule RULES[] = {
     {0x1004, 0xFC40, 0xFC40},
     {0x1004, ANY, 0xF100},
 
+    // Caskel
     {0x0577, 0xFE00, 0xFE0D, check<&BoardInspection::isMultiFunction>},
     {0x0577, 0xFC20, 0xFC2D, check<&BoardInspection::isMultiFunction>},
     {0x0577, 0xFC20, 0xFC20},
@@ -185,6 +190,7 @@ static constexpr Rule RULES[] = {
     {0x0510, 0xF0F7, 0xF0F7},
     {0x0510, ANY, 0xF0F5},
 
+    // Ombrel
     {0x0364, 0xFD00, 0xFD0D, check<&BoardInspection::isMultiFunction>},
     {0x0364, 0xFC10, 0xFC1D, check<&BoardInspection::isMultiFunction>},
     {0x0364, 0xFC10, 0xFC10},
@@ -194,6 +200,7 @@ static constexpr Rule RULES[] = {
     {0x0364, 0xFD12, 0xFD12},
     {0x0364, ANY, 0xFD00},
 
+    // Kettir
     {0x0012, 0xF0A1, 0xF0A1},
     {0x0012, 0xF0A5, 0xFDA5, check<&BoardInspection::isDualChannel>},
     {0x0012, 0xF0A5, 0xF0A5},
@@ -201,6 +208,7 @@ static constexpr Rule RULES[] = {
     {0x0012, ANY, 0xFA0D, check<&BoardInspection::isDualChannel>},
     {0x0012, ANY, 0xFA00},
 
+    // Draxil
     {0x0020, ANY, 0xF700},
 
     {0x0021, ANY, 0xF185, check<&BoardInspection::isVariant>},
@@ -216,6 +224,7 @@ static constexpr Rule RULES[] = {
     {0x0028, 0xF095, 0xF095},
     {0x0028, ANY, 0xF900},
 
+    // Oskelt
     {0x0038, 0xF098, 0xF098},
     {0x0038, ANY, 0xF98D, check<&BoardInspection::hasLargeSram>},
     {0x0038, ANY, 0xF980},
@@ -232,22 +241,26 @@ RM_STATUS readFamily(int board, uint32_t& family)
 {
     family = 0;
     const uint16_t device = getBoardPciInfo(board).device;
+    const bool isSli4Device = getSliLevelOfDevice(device) == KDL_SLI_4;
     BoardInspection inspection(board);
-    // The family of these adapters is known without a command to the adapter.
+    // For some device ids, the family is known without a command to the adapter.
     if (device >> 8 == 0xF3)
         family = 0xF300;
     else if (device == 0xF085)
         family = inspection.isVariant() ? 0xF185 : 0xF085;
-    else if (getSliLevelOfDevice(device) == KDL_SLI_4)
+    else if (isSli4Device)
         family = std::ranges::count(SLI4_FAMILIES, device) ? device : 0;
-    if (family || !device || getSliLevelOfDevice(device) == KDL_SLI_4)
+    if (family || !device || isSli4Device)
         return RM_STATUS_OK;
 
     const uint16_t chip = ReadJedecID(board);
-    for (const Rule& rule : RULES)
-        if (!family && rule.chip == chip && (rule.device == ANY || rule.device == device) &&
-            (!rule.check || rule.check(inspection)))
+    for (const Rule& rule : RULES) {
+        const bool hasIds = rule.chip == chip && (rule.device == ANY || rule.device == device);
+        if (hasIds && (!rule.check || rule.check(inspection))) {
             family = rule.family;
+            break;
+        }
+    }
     if (chip && !inspection.hasFailed())
         return RM_STATUS_OK;
     family = 0;

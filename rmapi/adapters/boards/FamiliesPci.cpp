@@ -45,8 +45,8 @@ struct PciIdOutputs {
 
 int readPciIds(int board, PciIds& ids)
 {
-    // A read operation without a reply from the device returns one of these values, but can report success
-    // nevertheless.
+    // If the device does not reply, the driver library can still report success. The vendor id then has one of these
+    // values.
     constexpr uint16_t NO_DATA = 0, NO_DEVICE = 0xFFFF;
     uint8_t config[PCI_CFG_SPACE_SIZE] = {};
     int status = KDL_ReadPciCfg(board, config, 0, sizeof config);
@@ -122,7 +122,7 @@ bool getOrReadPciIds(int board, PciIds& ids)
 // ---- Configuration space
 
 namespace {
-// The place of a PCI capability in a PcieConfigRecord.
+// Says where a PcieConfigRecord contains a PCI capability.
 struct Place {
     uint8_t capability;
     uint16_t offset;
@@ -199,7 +199,7 @@ int CopyToPcieConfig(int board, PcieConfigRecord* record, const uint8_t* config,
     if (firstCapability < PCI_STD_HEADER_SIZEOF)
         return RM_STATUS_ERROR;
     const int bus = IsPCIExpressUsingBoardNum(board);
-    // These adapters have a register of their own between the standard header and the first capability.
+    // These adapters have an additional register between the standard header and the first capability.
     if ((bus == BUS_CASKEL || bus == BUS_PELLIX) && firstCapability > PCI_STD_HEADER_SIZEOF)
         std::copy_n(config + PCI_STD_HEADER_SIZEOF, sizeof(uint32_t), record->bytes + FIRST_DEVICE_REGISTER);
     const ConfigSpace space{config, length};
@@ -225,8 +225,8 @@ int ReadPCIELinkStatusCtl(int board, uint32_t* linkStatus)
 
 static constexpr char DRIVER_DIR[] = "/sys/bus/pci/drivers/frfc";
 
-// Reads the WWPN of a SCSI host as sysfs shows it, for example "0x10000002d0f00001". The path of the file depends on
-// the version of the kernel. Returns an empty text if there is no such file.
+// Reads the WWPN of a SCSI host from sysfs, as a text such as "0x10000002d0f00001". The path of the file depends on the
+// version of the kernel. Returns an empty text if there is no such file.
 static std::string readPortName(const fs::path& function, const std::string& host)
 {
     const fs::path paths[] = {
@@ -268,7 +268,7 @@ int GetDomainNumUsingSysDir(HBA_NAME port)
     snprintf(portName, sizeof portName, "0x%016llx", static_cast<unsigned long long>(loadBe<uint64_t>(port.wwn)));
     for (const std::string& function : listDirectory(DRIVER_DIR))
         if (hasPort(fs::path(DRIVER_DIR) / function, portName))
-            return int(strtol(function.c_str(), nullptr, 16));  // 0 in "0000:3b:00.1"
+            return int(strtol(function.c_str(), nullptr, 16));  // the domain comes first, as in "0000:3b:00.1"
     return -1;
 }
 

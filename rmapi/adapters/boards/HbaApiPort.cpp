@@ -5,7 +5,7 @@
 
 static constexpr HBA_UINT32 FIRST_PORT = 0;  // each adapter of the HBA API has exactly one port
 
-static bool containPortName(const HBA_PORTATTRIBUTES& attributes)
+static bool containsPortName(const HBA_PORTATTRIBUTES& attributes)
 {
     return !(toHbaName(attributes.PortWWN) == HBA_NAME{});
 }
@@ -23,7 +23,7 @@ RM_STATUS readPortState(int board, uint32_t& state)
     HBA_PORTATTRIBUTES attributes{};
     const HBA_STATUS result =
         readWithRefresh(handle, [&] { return HBA_GetAdapterPortAttributes(handle, FIRST_PORT, &attributes); });
-    if (result != HBA_STATUS_OK && !(result == HBA_STATUS_ERROR_STALE_DATA && containPortName(attributes)))
+    if (result != HBA_STATUS_OK && !(result == HBA_STATUS_ERROR_STALE_DATA && containsPortName(attributes)))
         return RM_STATUS_ERROR;
     state = attributes.PortState;
     return RM_STATUS_OK;
@@ -62,7 +62,8 @@ RM_STATUS HbaApiPort::status() const
     return *m_semaphore ? RM_STATUS_OK : RM_STATUS_ERROR_HBA_BUSY;
 }
 
-// The function isUsable() decides whether data are accepted that are still stale after the refresh.
+// Calls read(), and a second time if the data are stale. If they are still stale then, isUsable() decides whether they
+// are accepted.
 template <typename Read, typename Usable>
 RM_STATUS HbaApiPort::readWithRefresh(TracedExits exits, Read read, Usable isUsable)
 {
@@ -75,36 +76,35 @@ RM_STATUS HbaApiPort::readWithRefresh(TracedExits exits, Read read, Usable isUsa
         if (status == HBA_STATUS_ERROR_STALE_DATA && isUsable())
             status = HBA_STATUS_OK;
     }
-    const int success = exits.firstReadFailed + 1;
-    m_semaphore->setTracedExit(status == HBA_STATUS_OK ? success : exit, m_separator);
+    m_semaphore->setTracedExit(status == HBA_STATUS_OK ? exits.success : exit, m_separator);
     return status;
 }
 
 RM_STATUS HbaApiPort::read(HBA_ADAPTERATTRIBUTES& attributes)
 {
     return readWithRefresh(
-        {.secondReadFailed = 1, .dataUnusable = 1, .firstReadFailed = 2},
+        {.secondReadFailed = 1, .dataUnusable = 1, .firstReadFailed = 2, .success = 3},
         [&] { return HBA_GetAdapterAttributes(handle(), &attributes); }, [] { return false; });
 }
 
 RM_STATUS HbaApiPort::read(HBA_PORTATTRIBUTES& attributes)
 {
     return readWithRefresh(
-        {.secondReadFailed = 3, .dataUnusable = 3, .firstReadFailed = 4},
+        {.secondReadFailed = 3, .dataUnusable = 3, .firstReadFailed = 4, .success = 5},
         [&] { return HBA_GetAdapterPortAttributes(handle(), FIRST_PORT, &attributes); }, [] { return true; });
 }
 
 RM_STATUS HbaApiPort::readNamed(HBA_PORTATTRIBUTES& attributes)
 {
     return readWithRefresh(
-        {.secondReadFailed = 1, .dataUnusable = 2, .firstReadFailed = 3},
+        {.secondReadFailed = 1, .dataUnusable = 2, .firstReadFailed = 3, .success = 4},
         [&] { return HBA_GetAdapterPortAttributes(handle(), FIRST_PORT, &attributes); },
-        [&] { return containPortName(attributes); });
+        [&] { return containsPortName(attributes); });
 }
 
 RM_STATUS HbaApiPort::read(HBA_PORTSTATISTICS& statistics)
 {
     return readWithRefresh(
-        {.secondReadFailed = 1, .dataUnusable = 1, .firstReadFailed = 2},
+        {.secondReadFailed = 1, .dataUnusable = 1, .firstReadFailed = 2, .success = 3},
         [&] { return HBA_GetPortStatistics(handle(), FIRST_PORT, &statistics); }, [] { return true; });
 }

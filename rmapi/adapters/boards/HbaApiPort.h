@@ -11,8 +11,8 @@
 // are usable if they contain the name of the port.
 RM_STATUS readPortState(int board, uint32_t& state);
 
-// Holds the semaphore of a port. Traces each step with the name of the caller. The handle appears only in the trace; 0
-// means that the caller has none.
+// Holds the semaphore of a port. Each step is traced with the name of the caller. The handle appears only in the trace,
+// and can be 0.
 class PortSemaphore {
 public:
     PortSemaphore(const HBA_NAME& port, HBA_HANDLE handle, const char* caller);
@@ -21,7 +21,8 @@ public:
     PortSemaphore& operator=(const PortSemaphore&) = delete;
 
     explicit operator bool() const { return m_isHeld; }
-    // Adds a number to the trace of the release, such as "(5)". It shows at which place the caller has returned.
+    // When the semaphore is released, the trace contains this number, such as "(5)". Each number stands for one place
+    // where the caller can return.
     void setTracedExit(int number, const char* separator)
     {
         snprintf(m_exit, sizeof m_exit, "%s(%d)", separator, number);
@@ -38,7 +39,7 @@ private:
 // the HBA API reports that its data are stale, refreshes them and reads them once more.
 class HbaApiPort {
 public:
-    // The parameters caller and separator appear only in traces; see PortSemaphore.
+    // The caller's name and the separator appear only in traces; see PortSemaphore.
     HbaApiPort(const HBA_NAME& port, const char* caller, const char* separator = "");
 
     // Returns RM_STATUS_ERROR_NOT_FOUND if the HBA API does not list the port, and RM_STATUS_ERROR_HBA_BUSY if the
@@ -46,19 +47,22 @@ public:
     RM_STATUS status() const;
     HBA_HANDLE handle() const { return m_adapter.handle(); }
 
-    // These functions return RM_STATUS_OK, or the status of the HBA API. They differ if the data are still stale after
-    // the refresh:
-    RM_STATUS read(HBA_ADAPTERATTRIBUTES& attributes);    // fails
-    RM_STATUS read(HBA_PORTATTRIBUTES& attributes);       // accepts the stale data
-    RM_STATUS read(HBA_PORTSTATISTICS& statistics);       // accepts the stale data
-    RM_STATUS readNamed(HBA_PORTATTRIBUTES& attributes);  // accepts stale data that contain the name of the port
+    // These functions return RM_STATUS_OK, or the status of the HBA API. If the data are still stale after the refresh,
+    // the functions for port attributes and for statistics accept them. The function for adapter attributes fails.
+    RM_STATUS read(HBA_ADAPTERATTRIBUTES& attributes);
+    RM_STATUS read(HBA_PORTATTRIBUTES& attributes);
+    RM_STATUS read(HBA_PORTSTATISTICS& statistics);
+    // Like read(), but accepts stale port attributes only if they contain the name of the port.
+    RM_STATUS readNamed(HBA_PORTATTRIBUTES& attributes);
 
 private:
-    // Numbers for the trace, which show how a read operation has ended.
+    // The numbers for PortSemaphore::setTracedExit(). They show how a read operation ended. Each of the functions above
+    // has its own numbers.
     struct TracedExits {
-        int secondReadFailed;
-        int dataUnusable;     // still stale after the refresh
-        int firstReadFailed;  // the next number means success
+        int secondReadFailed;  // after the refresh
+        int dataUnusable;      // the data were still stale after the refresh
+        int firstReadFailed;
+        int success;
     };
     template <typename Read, typename Usable>
     RM_STATUS readWithRefresh(TracedExits exits, Read read, Usable isUsable);

@@ -23,7 +23,7 @@ struct ReadResult {
     const T* operator->() const { return value; }
 };
 
-// The first value that has been read successfully does not change any more. So threads can use it without a lock.
+// Stores the first value that was read successfully. This value never changes, so threads can use it without a lock.
 template <typename T>
 class CachedValue {
 public:
@@ -45,13 +45,13 @@ public:
         auto fresh = std::make_unique<T>();
         if (const RM_STATUS failed = read(*fresh))
             return {nullptr, failed};
-        const T* stored = nullptr;  // receives the value of another thread that was faster
+        const T* stored = nullptr;  // if another thread has stored a value in the meantime, receives that value
         if (m_value.compare_exchange_strong(stored, fresh.get(), std::memory_order_acq_rel))
             stored = fresh.release();
         return {stored};
     }
 
-    // Deletes the value. The caller makes sure that no other thread still uses it.
+    // Deletes the value. The caller must make sure that no other thread still uses it.
     void clear() { delete m_value.exchange(nullptr); }
 
 private:

@@ -14,8 +14,8 @@
 // RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support the feature, and RM_STATUS_ERROR_NOT_DOVOVE_PORT if
 // it is not a local port.
 //
-// If it is unknown whether the port supports the feature, the function succeeds. Then the adapter rejects the command
-// that the caller sends.
+// If it is unknown whether the port supports the feature, the function succeeds. So the caller sends its command, and
+// the adapter rejects the command if the feature is missing.
 inline RM_STATUS findBoardWithFeature(uint32_t feature, const HBA_NAME& port, int& board)
 {
     constexpr uint32_t SUPPORTED = 1;

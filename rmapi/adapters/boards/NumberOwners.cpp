@@ -24,9 +24,9 @@ namespace {
 
 // A port in /sys/class/fc_host.
 struct SysfsPort {
-    int host = -1;          // the number in the name of its folder
+    int host = -1;          // the number in the name of its folder, for example 3 for "host3"
     HBA_NAME name{};        // zero if the kernel does not know the name yet
-    uint32_t function = 0;  // identifies the PCI function: the inode of its folder
+    uint32_t function = 0;  // the inode of the PCI function's folder, which identifies the PCI function
 };
 
 // The port that had a board number when the board map was built, and the result of the last check.
@@ -37,15 +37,15 @@ struct Owner {
     bool isReplaced = false;          // the number now belongs to another port
     uint64_t eventsWhenVerified = 0;  // countDeviceEvents() at the last check that has found the port
 
-    // If a check has not found the port, the next check waits until pauseEnd, because a driver can need a long time to
-    // reply. It does not wait if countDeviceEvents() has changed since then.
+    // A driver can need a long time to reply. So if a check has not found the port, it is not repeated before pauseEnd,
+    // unless countDeviceEvents() changes.
     uint64_t eventsAtPause = 0;
     Clock::time_point pauseEnd;
 };
 
 Owner gOwners[MAX_BOARDS];
-std::mutex
-    gOwnerLocks[MAX_BOARDS];  // one lock for each board, because a check can take long if the port does not reply
+// Each board has its own lock, because a check can take a long time if the port does not reply.
+std::mutex gOwnerLocks[MAX_BOARDS];
 const int gForkGuard = pthread_atfork(nullptr, nullptr, [] {
     for (std::mutex& lock : gOwnerLocks)
         new (&lock) std::mutex;
@@ -88,9 +88,10 @@ std::optional<SysfsPort> findPort(const std::vector<SysfsPort>& ports, const HBA
     return found;
 }
 
-// Returns true if the board number now belongs to another port. The parameter currentName is the WWPN that the driver
-// reports for the number. Returns nothing if the owner is not known yet; see the table in NumberOwners.h.
-std::optional<bool> isNowAnotherPort(Owner& owner, const HBA_NAME& currentName)
+// Returns true if the board number now belongs to another port, and nothing if this is unknown; see the table in
+// NumberOwners.h. The parameter currentName is the WWPN that the driver reports for the number. If the port is found,
+// updates owner.sysfsPort.
+std::optional<bool> checkIfReplaced(Owner& owner, const HBA_NAME& currentName)
 {
     const auto isSamePort = [&](const SysfsPort& port) {
         return port.name == currentName && port.function == owner.sysfsPort.function;
@@ -135,18 +136,20 @@ bool verifyBoardOwner(int board)
     const std::lock_guard lock(gOwnerLocks[board]);
     Owner& owner = gOwners[board];
     const Clock::time_point begin = Clock::now();
-    // Without new device events, the last result is still valid.
-    if ((events && events == owner.eventsWhenVerified) || (events == owner.eventsAtPause && begin < owner.pauseEnd))
+    const bool isUpToDate = events && events == owner.eventsWhenVerified;
+    const bool isInPause = events == owner.eventsAtPause && begin < owner.pauseEnd;
+    if (isUpToDate || isInPause)
         return !owner.isReplaced;
     HBA_NAME currentName;
     const bool hasName = readPortWwn(board, currentName) == KDL_OK;
-    const std::optional<bool> isReplaced = hasName ? isNowAnotherPort(owner, currentName) : std::nullopt;
+    const std::optional<bool> isReplaced = hasName ? checkIfReplaced(owner, currentName) : std::nullopt;
     if (isReplaced && *isReplaced && !owner.isReplaced)
         LogMessage2(LogFp, "Board %d has become another port, and its former one is not found any more", board);
     owner.isReplaced = isReplaced.value_or(owner.isReplaced);
     if (hasName && !owner.isReplaced)
         owner.lastName = currentName;
-    // Store the number of events last. If another thread forks before this, the child process repeats the check.
+    // The number of events must be stored last. If another thread calls fork() before this, the child process does not
+    // rely on an incomplete result, but repeats the check.
     if (isReplaced == false && owner.sysfsPort.function) {
         owner.eventsWhenVerified = events;
     } else {

@@ -1,28 +1,31 @@
 // Checks whether a board number still belongs to the port that had this number when the board map was built.
 //
-// The driver numbers the ports. It numbers them again when an adapter is added or removed, and when the driver is
-// loaded again. The WWPN is not enough to identify a port, because it can be changed. So a port is identified by its
-// PCI function: sysfs shows the WWPN of each PCI function. The check reads the WWPN that the driver now reports for the
-// board number, and looks it up in sysfs:
+// The driver numbers all ports again when an adapter is added or removed, and when the driver is loaded again. Then a
+// board number can belong to another port. A new WWPN alone does not prove this, because the names of a port can be
+// changed. But a port keeps its PCI function, and sysfs contains the current WWPN of each PCI function.
 //
-//     same port        The WWPN has not changed, or sysfs shows it for the PCI function of the port.
-//     another port     Sysfs shows the WWPN only for other PCI functions.
-//     not known yet    The driver reports no WWPN, sysfs does not contain it, or sysfs has never shown the PCI function
-//                      of the port. Then the result of the previous check remains valid.
+// So the PCI function of each port is stored when the board map is built, if sysfs contains the port. The check reads
+// the WWPN that the driver now reports for the board number, and compares:
 //
-// An adapter that replaces another one in the same slot gets a new entry in sysfs, and so counts as another port.
+//     same port        The WWPN is still the one in the board map, or it belongs to the stored PCI function.
+//     another port     The WWPN belongs only to other PCI functions.
+//     unknown          The driver reports no WWPN, or sysfs does not contain the WWPN, or no PCI function is stored.
+//                      Then the result of the previous check remains valid.
+//
+// If an adapter is replaced by another one in the same slot, the new adapter gets a new entry in sysfs. So it counts as
+// another port.
 #pragma once
 
 #include <cstdint>
 
 #include "RmTypes.h"
 
-// Stores the port of each board number, as the new board map contains it. The parameter events is the value of
-// countDeviceEvents() (Sysfs.h) before the map was built.
+// Stores which port has which board number in the new board map. The parameter events is the value that
+// countDeviceEvents() (Sysfs.h) returned before the map was built.
 void recordBoardOwners(uint64_t events);
 
-// Returns true if the board number still belongs to the same port. The three functions below accept only the boards of
-// the map: 0 to 255.
+// Returns true if the board number still belongs to the same port. This function and the next two accept only the
+// boards of the map: 0 to 255.
 bool verifyBoardOwner(int board);
 // Returns the last known WWPN of the port that had this number in the board map, or zero if its name was never read.
 HBA_NAME getLastPortWwn(int board);

@@ -32,11 +32,11 @@ namespace {
 
 enum Resource : uint8_t { IDENTIFIER = 0x82, READ_ONLY = 0x90, READ_WRITE = 0x91 };
 
-class Converter {
+class VpdConverter {
 public:
-    Converter(const uint8_t* data, size_t size) : m_in(data, size) {}
+    VpdConverter(const uint8_t* data, size_t size) : m_in(data, size) {}
 
-    std::vector<uint8_t> run()
+    std::vector<uint8_t> convertAll()
     {
         while (convertResource()) {
         }
@@ -75,7 +75,7 @@ private:
         return m_in.ok();
     }
 
-    // Converts the data of the keyword into hexadecimal digits.
+    // Converts only the first keyword of a resource. The text of its entry consists of hexadecimal digits.
     bool convertFirstKeyword()
     {
         constexpr size_t CHARACTERS_PER_BYTE = 3;  // two digits and a blank
@@ -98,9 +98,10 @@ private:
 
     void add(Keyword keyword, std::string text, uint8_t length)
     {
-        if (!m_in.ok())
-            return;                                 // the raw data end within this entry
-        text.resize(std::max<uint8_t>(length, 1));  // a reader would take an empty entry for the end of the list
+        if (!m_in.ok())  // the raw data end in the middle of this entry
+            return;
+        // The text must not be empty, because a length of 0 would look like the end of the list.
+        text.resize(std::max<uint8_t>(length, 1));
         m_out.insert(m_out.end(), {keyword.text[0], keyword.text[1], uint8_t(text.size())});
         m_out.insert(m_out.end(), text.begin(), text.end());
     }
@@ -128,7 +129,7 @@ static RM_STATUS convertVpd(uint8_t* data, uint32_t& length, uint32_t capacity)
     restoreByteOrder(data, length);
     if (length == 0 || data[0] != IDENTIFIER)
         return RM_STATUS_ERROR_INVALID_TAG;
-    std::vector<uint8_t> entries = Converter(data, length).run();
+    std::vector<uint8_t> entries = VpdConverter(data, length).convertAll();
     entries.push_back(0);  // without this zero, a reader would continue beyond the end of a full buffer
     if (entries.size() > std::min<uint32_t>(capacity, RM_VPD_SIZE))
         return RM_STATUS_ERROR_SMALL_BUFFER;

@@ -4,14 +4,14 @@
 
 #include "RmProductData.h"
 
-// Reads the VPD of a port's adapter, like CRM_GetVPD(), but does not check first whether the port has any. Before the
+// Like CRM_GetVPD() (PortProductData.h), but does not check first whether the port has VPD. Before the
 // call, *length is the size of the buffer; after the call, the length of the data. If the buffer is too small for the
 // raw data, returns RM_STATUS_ERROR_MORE_DATA and does not change *length.
 RM_STATUS GetVPD(HBA_NAME port, uint8_t* buffer, uint32_t* length);
-// Replaces raw VPD by entries that consist of key, length and data.
+// Replaces raw VPD in the buffer by entries that consist of a key, a length and a text.
 RM_API RM_STATUS CRM_ConvertVPD(uint8_t* data, int length);
-// Copies the entry at this position, and returns the position of the next one. Returns null at the end of the entries,
-// or if key has less than 4 bytes or data less than 256.
+// Copies the key and the text of the entry at this position, and returns the position of the next entry. Returns null
+// at the end of the entries, or if a buffer is too small: `key` needs 4 bytes, and `data` 256.
 const uint8_t* GetNextVpdEntry(const uint8_t* position, char* key, uint32_t keySize, uint8_t* data, uint32_t dataSize);
 
 // ---- Field-replaceable unit (FRU)
@@ -25,7 +25,7 @@ struct FruField {
 };
 // The firmware version. If the adapter has a second chip, the version of that chip follows in the image.
 constexpr FruField FRU_FIRMWARE = {{'F', 'W'}, 36, 1030};
-// The fields, in the order of the entries.
+// All fields, in the order in which the converted data contain them.
 constexpr FruField FRU_FIELDS[] = {
     {{'P', 'A'}, 128, 270}, {{'S', 'N'}, 12, 84, true}, {{'P', 'N'}, 12, 60},
     {{'M', 'N'}, 4, 96},    {{'D', 'M'}, 4, 107},       {{'U', 'U'}, 16, 159},
@@ -37,7 +37,7 @@ constexpr FruField FRU_FIELDS[] = {
 // of the buffer; after the call, it is RM_FRU_VPD_SIZE. Returns RM_STATUS_ERROR_SMALL_BUFFER if the buffer is smaller
 // than RM_FRU_VPD_SIZE.
 RM_STATUS convertFruImage(const uint8_t (&image)[RM_VPD_SIZE], uint8_t* buffer, uint32_t* length);
-// Like convertFruImage(), but the buffer also contains the image before the call.
+// Like convertFruImage(), but the image is in the same buffer, and is replaced by the entries.
 RM_API RM_STATUS CRM_ConvertFRUVPD(uint8_t* buffer, uint32_t* length);
 
 // ---- Product data that the driver reports

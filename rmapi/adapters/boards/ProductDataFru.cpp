@@ -16,12 +16,12 @@ RM_STATUS convertFruImage(const uint8_t (&image)[RM_VPD_SIZE], uint8_t* buffer, 
     ByteWriter out(buffer, *length);
     for (const FruField& field : FRU_FIELDS) {
         const uint8_t* data = image + field.offset;
-        // The number of bytes at the start of the field that belong to the end of the text.
-        const size_t exchanged = field.hasHalvesExchanged ? field.length / 2 : 0;
+        // If the halves are exchanged, the field begins with the second half of the text.
+        const size_t secondHalf = field.hasHalvesExchanged ? field.length / 2 : 0;
         out.raw(field.key);
         out.u8(field.length);
-        out.bytes(data + exchanged, field.length - exchanged);
-        out.bytes(data, exchanged);
+        out.bytes(data + secondHalf, field.length - secondHalf);
+        out.bytes(data, secondHalf);
     }
     *length = uint32_t(out.position());
     out.zeros(out.remaining());

@@ -38,15 +38,16 @@ public:
     {
         constexpr uint8_t EMBEDDED = 0x01, ONE_SCATTER_ENTRY = 0x08;
         constexpr size_t REQUEST_FORM = 4, AREA_SIZE = 8, SCATTER_ENTRY_LENGTH = 32;  // offsets in the mailbox
+        constexpr size_t OPCODE = 0, SUBSYSTEM = 1, LENGTH = 8, VERSION = 12;         // offsets in the header
         m_bytes[1] = MBX_SLI_CONFIG;
         m_bytes[REQUEST_FORM] = request.isOutsideMailbox ? ONE_SCATTER_ENTRY : EMBEDDED;
         storeLe(m_bytes + AREA_SIZE, request.areaSize);
         if (request.isOutsideMailbox)
             storeLe(m_bytes + SCATTER_ENTRY_LENGTH, request.areaSize);  // the driver library adds the address
-        header()[0] = request.opcode;
-        header()[1] = request.subsystem;
-        storeLe(header() + 8, request.length);
-        header()[12] = request.version;
+        header()[OPCODE] = request.opcode;
+        header()[SUBSYSTEM] = request.subsystem;
+        storeLe(header() + LENGTH, request.length);
+        header()[VERSION] = request.version;
     }
 
     uint8_t* header() { return m_bytes + m_headerOffset; }
@@ -65,18 +66,18 @@ public:
     uint8_t responseStatus() const { return m_bytes[m_headerOffset + 4]; }
     uint8_t additionalStatus() const { return m_bytes[m_headerOffset + 5]; }
     uint32_t responseLength() const { return loadLe<uint32_t>(m_bytes + m_headerOffset + 8); }
-    // The length that the response would have if the buffer were large enough.
+    // Returns the length that the response would have if the buffer were large enough.
     uint32_t fullResponseLength() const { return loadLe<uint32_t>(m_bytes + m_headerOffset + 12); }
 
-    // The payload of the response. responseBuffer() returns the whole buffer, and receivedResponse() only the part that
-    // the adapter reports as written.
+    // Return a reader for the payload of the response. responseBuffer() covers the whole buffer, receivedResponse()
+    // only the bytes that the adapter has written according to responseLength().
     ByteReader responseBuffer() const { return {m_bytes + m_headerOffset + HEADER_SIZE, payloadCapacity()}; }
     ByteReader receivedResponse() const
     {
         return {m_bytes + m_headerOffset + HEADER_SIZE, std::min<size_t>(payloadCapacity(), responseLength())};
     }
 
-    // Compares header and payload. The other mailbox must have the same form and the same size.
+    // Compares headers and payloads. Both mailboxes must have been created with the same request and the same size.
     bool hasSameContent(const ConfigMailbox& other) const
     {
         return memcmp(m_bytes + m_headerOffset, other.m_bytes + m_headerOffset, m_size - m_headerOffset) == 0;

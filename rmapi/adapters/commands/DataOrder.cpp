@@ -19,9 +19,8 @@ int SwapDataBlock(void* destination, const void* source, uint32_t size)
 void SwapScsiSenseBlock(void* destination, const void* source, uint32_t size)
 {
     constexpr uint32_t SENSE_SIZE = 18;
-    constexpr uint32_t INFORMATION = 3;
-    constexpr uint32_t COMMAND_INFORMATION = 8;
-    if (gHostEndian) {
+    constexpr uint32_t INFORMATION = 3, COMMAND_INFORMATION = 8;  // offsets of the two numbers
+    if (gHostEndian) {                                            // the host has the same byte order as the sense data
         memmove(destination, source, std::min(size, SENSE_SIZE));
         return;
     }

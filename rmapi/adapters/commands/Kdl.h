@@ -104,13 +104,14 @@ RM_API int KDL_GetDrvInfo(int board, KdlDrvInfo* info);
 /* Writes the version of the library as a text. The buffer needs 256 bytes. */
 RM_API int KDL_GetLibVer(char* text);
 
-/* One parameter of the driver. */
 #define KDL_MAX_PARAMETERS 160
+/* Bits of KdlParameter.flags. */
 #define KDL_PARAMETER_SHOWN 0x1    /* users can see this parameter */
 #define KDL_PARAMETER_EXCLUDED 0x2 /* this board does not have the parameter */
 #define KDL_PARAMETER_PER_PORT 0x4 /* applies to one port */
 #define KDL_PARAMETER_GLOBAL 0x8   /* applies to all boards */
 
+/* A parameter of the driver. */
 typedef struct KdlParameter {
     char name[32];
     uint32_t low;
@@ -134,9 +135,9 @@ RM_API int SetCfgParam(int board, uint32_t index, uint32_t value);
 
 /* ---- Mailbox commands ----------------------------------------------------------------------------------------- */
 
-/* The functions below whose name begins with KDL_ return KDL_OK, KDL_OVERHEATED, or KDL_MAILBOX_FAILED. The mailbox
- * then contains the reason in its status (16 bits at byte 2). If the status is 250 or 252 to 255, they return the
- * status itself. */
+/* The functions below whose name begins with KDL_ return KDL_OK, KDL_OVERHEATED, or KDL_MAILBOX_FAILED. After
+ * KDL_MAILBOX_FAILED, the bytes 2 and 3 of the mailbox contain the reason: the mailbox status. If this status is one of
+ * the values of MailboxStatus (Mailbox.h), the functions return the status instead of KDL_MAILBOX_FAILED. */
 
 /* Sends the command in the mailbox. The sizes are in bytes. */
 RM_API int IssueMbox(int board, void* mailbox, uint32_t inSize, uint32_t outSize);
@@ -190,7 +191,7 @@ enum { KDL_RESET_PORT = 1, KDL_RESET_ALL_FIRMWARE = 3, KDL_RESET_PCI = 4 };
 RM_API int KDL_ResetAdapter(int board, uint32_t kind);
 
 /* Reads the internal data of the driver for a dump. The regions have the numbers 0 to 7. If the buffer is too small,
- * the function returns 3 and the length that is needed. */
+ * the function returns 3, and stores the size that is needed in *length. */
 RM_API int KDL_GetDriverDumpRegion(int board, uint32_t region, void* buffer, uint32_t* length);
 
 /* ---- Names, VPD, link ----------------------------------------------------------------------------------------- */
@@ -211,12 +212,12 @@ RM_API int GetVPDInfo(int board, KdlVpdInfo* info);
 
 typedef struct KdlLinkEvents {
     uint32_t transitions;   /* number of link changes since the driver started */
-    uint32_t reserved[255]; /* The library does not say how long this record is. This is the maximum. */
+    uint32_t reserved[255]; /* The exact length of this record is not known. The library never writes more bytes. */
 } KdlLinkEvents;
 
 RM_API int GetLinkInfo(int board, KdlLinkEvents* events);
 
-/* KDL_LINK_HELD_DOWN: the setting of KDL_SetPersistLinkDown keeps the link down. */
+/* States of a link. KDL_LINK_HELD_DOWN means that the setting of KDL_SetPersistLinkDown keeps the link down. */
 enum { KDL_LINK_UP = 2, KDL_LINK_DOWN = 3, KDL_LINK_LOOPBACK = 4, KDL_LINK_HELD_DOWN = 7 };
 
 typedef struct KdlLinkInfo {
@@ -253,8 +254,8 @@ static_assert(offsetof(KdlTrunkInfo, speed) == 6, "offset");
 
 RM_API int KDL_GetTrunkInfo(int board, KdlTrunkInfo* info);
 
-/* Reads the congestion data if the mode is 0. If the buffer is too small, the function returns KDL_MORE_DATA and the
- * length that is needed. */
+/* Reads the congestion data if the mode is 0. If the buffer is too small, the function returns KDL_MORE_DATA, and
+ * stores the size that is needed in *length. */
 RM_API int KDL_GetCongestionBuffer(int board, void* buffer, uint32_t* length, uint8_t mode);
 
 /* ---- Events --------------------------------------------------------------------------------------------------- */
@@ -466,14 +467,15 @@ typedef struct KdlLoopbackRequest {
 static_assert(sizeof(KdlLoopbackRequest) == 8 + 2 * sizeof(void*), "size");
 
 enum { KDL_LOOPBACK_OFF = 0, KDL_LOOPBACK_INTERNAL = 1, KDL_LOOPBACK_EXTERNAL = 2 };
-/* Start and end loopback. The timeout is in seconds. If KDL_ConfigLoopback returns 1 or 2, the caller may try again. */
+/* Start and end loopback. The timeout is in seconds. KDL_ConfigLoopback returns 1 if it has failed, and 2 if the
+ * command has timed out. In both cases, a second call may succeed. */
 RM_API int KDL_ConfigLoopback(int board, uint32_t mode, uint32_t timeout);
 RM_API int KDL_ConfigLoopbackV2(int board, uint32_t link, uint32_t mode, uint32_t timeout);
 RM_API int KDL_EndLoopback(int board);
 /* Results of functions that send frames. */
 enum { KDL_NOT_READY = 1, KDL_NO_LINK = 2, KDL_UNREACHABLE = 3, KDL_DRIVER_BUSY = 9 };
-/* Runs one cycle of the test. Returns KDL_NOT_READY, KDL_NO_LINK or KDL_DRIVER_BUSY if the cycle cannot start, and 3
- * to 8 for an error during the cycle. */
+/* Sends the data in the request through the loopback, and receives them again. Returns KDL_NOT_READY, KDL_NO_LINK or
+ * KDL_DRIVER_BUSY if nothing could be sent, and a number from 3 to 8 for an error after that. */
 RM_API int KDL_RunLoopbackTest(int board, KdlLoopbackRequest* request);
 
 typedef struct KdlElsDestination {
@@ -595,7 +597,7 @@ static_assert(sizeof(KdlFcfList) == 8, "entries begin at byte 8");
 
 typedef struct KdlQosLinkSpeed {
     uint16_t speed;         /* in units of 10 Mbit/s. 0xFFFF: no limit. */
-    uint16_t reserved[511]; /* The library does not say how long this record is. This is the maximum. */
+    uint16_t reserved[511]; /* The exact length of this record is not known. The library never writes more bytes. */
 } KdlQosLinkSpeed;
 
 RM_API int KDL_FCoEGetParams(int board, KdlFipParams* params);

@@ -16,27 +16,29 @@ namespace {
 
 // ---- Commands that differ only in their code, their words and their sizes
 
+// The mailbox that a command uses.
 enum Form {
-    Plain,     // a mailbox of 256 bytes on all adapters
-    Own,       // the extended mailbox on SLI-4 adapters, and 256 bytes on others
-    Extended,  // the extended mailbox on SLI-4 adapters. Others do not support the command.
+    Plain,     // 256 bytes on all adapters
+    Either,    // the extended mailbox on SLI-4 adapters, 256 bytes on older adapters
+    Sli4Only,  // the extended mailbox. Older adapters do not support the command.
 };
 
+// A range of bytes to copy from one buffer to another: the offset in each buffer, and the number of bytes.
 struct Copy {
     uint8_t from, to, size;
 };
 
 struct Command {
     MailboxCommand code;
-    int outSize;  // number of bytes that return with a mailbox of 256 bytes
+    int outSize;  // size of the reply in bytes if the mailbox has 256 bytes
     Form form;
-    uint32_t words[3];  // words 1 to 3
+    uint32_t words[3];  // the values of words 1 to 3 of the mailbox
     Copy sent[2];       // copied from the caller's record to the mailbox
     Copy returned;      // copied from the mailbox to the caller
 };
 
-constexpr uint32_t ALL = 0xFFFFFFFF;
-constexpr uint32_t RESET_ALL_COUNTERS = 0xC0000000;
+constexpr uint32_t ALL = 0xFFFFFFFF;        // sets all bits of a word
+constexpr uint32_t RESET_ALL = 0xC0000000;  // sets all counters to 0
 
 // clang-format off
 constexpr Command
@@ -50,17 +52,18 @@ constexpr Command
     RESET_RING        {MBX_RESET_RING,         8, Plain,    {},              {},                         {}},
     READ_CONFIG       {MBX_READ_CONFIG,       48, Plain,    {},              {},                         {4, 0, 44}},
     READ_RCONFIG      {MBX_READ_RCONFIG,      52, Plain,    {},              {},                         {4, 0, 48}},
-    READ_STATUS       {MBX_READ_STATUS,       52, Own,      {},              {{0, 4, 4}},                {4, 0, 48}},
+    READ_STATUS       {MBX_READ_STATUS,       52, Either,   {},              {{0, 4, 4}},                {4, 0, 48}},
     READ_XRI          {MBX_READ_XRI,          36, Plain,    {},              {},                         {4, 0, 32}},
-    READ_LINK_STATUS  {MBX_READ_LINK_STATUS,  96, Own,      {},              {},                         {4, 0, 92}},
-    RESET_LINK_STATUS {MBX_READ_LINK_STATUS,  96, Own,      {RESET_ALL_COUNTERS},     {},                         {}},
+    READ_LINK_STATUS  {MBX_READ_LINK_STATUS,  96, Either,   {},              {},                         {4, 0, 92}},
+    RESET_LINK_STATUS {MBX_READ_LINK_STATUS,  96, Either,   {RESET_ALL},     {},                         {}},
     DELETE_LOAD_ENTRY {MBX_DELETE_LOAD_ENTRY,  8, Plain,    {1},             {{0, 8, 8}},                {}},
     READ_ULA          {MBX_LOCAL_ADDRESS,     32, Plain,    {ADDRESS_GUARD}, {},                         {8, 0, 8}},
     WRITE_ULA         {MBX_LOCAL_ADDRESS,     32, Plain,    {ADDRESS_GUARD}, {{0, 8, 8}},                {}},
-    READ_CONFIG4      {MBX_READ_CONFIG,        0, Extended, {},              {},                         {4, 0, 252}},
-    READ_TOPOLOGY     {MBX_READ_TOPOLOGY,      0, Extended, {},              {},                         {4, 0, 52}};
+    READ_CONFIG4      {MBX_READ_CONFIG,        0, Sli4Only, {},              {},                         {4, 0, 252}},
+    READ_TOPOLOGY     {MBX_READ_TOPOLOGY,      0, Sli4Only, {},              {},                         {4, 0, 52}};
 // clang-format on
 
+// Sends an extended mailbox. Records the result for getNoResponseStatus(), and a failure also in gErrorData.
 int issueExtended(int board, Sli4Mailbox& mailbox, uint32_t retries)
 {
     constexpr uint32_t DELAY_MS = 100;
@@ -77,12 +80,14 @@ void copyPiece(const Copy& piece, const void* from, void* to)
         memcpy(static_cast<uint8_t*>(to) + piece.to, static_cast<const uint8_t*>(from) + piece.from, piece.size);
 }
 
-// Sends a command. If the caller passes its function name, a failure on an SLI-4 adapter is traced under this name.
+// Sends a command, and copies the reply to out. The record contains the data of the command. The members command.sent
+// and command.returned define which bytes of the record and of the reply are copied. If the caller passes its function
+// name, a failure on an SLI-4 adapter is traced under this name.
 int sendCommand(int board, const Command& command, const void* record, void* out, const char* function = nullptr)
 {
-    constexpr uint32_t OWN_RETRIES = 10, EXTENDED_RETRIES = 1;
+    constexpr uint32_t EITHER_RETRIES = 10, SLI4_ONLY_RETRIES = 1;
     const bool extended = command.form != Plain && RizIsSli4(board);
-    if (command.form == Extended && !extended)
+    if (command.form == Sli4Only && !extended)
         return RM_STATUS_ERROR;
 
     Sli4Mailbox mailbox{};
@@ -95,7 +100,8 @@ int sendCommand(int board, const Command& command, const void* record, void* out
     if (!extended) {
         if (const int failed = issueAndRecordFailure(board, mailbox, command.outSize))
             return failed;
-    } else if (const int failed = issueExtended(board, mailbox, command.form == Own ? OWN_RETRIES : EXTENDED_RETRIES)) {
+    } else if (const int failed =
+                   issueExtended(board, mailbox, command.form == Either ? EITHER_RETRIES : SLI4_ONLY_RETRIES)) {
         if (function)
             trace(TRACE_ADAPTER, "[%s] %s failed (Board:%d, command: %x kdlStatus:%d). mbxStatus = %x.\n", function,
                   function, board, command.code, failed, mailbox.status());
@@ -157,7 +163,8 @@ int IssueMboxWithRetry(int board, SliMailbox* mailbox, int, int outSize)
     storeLe<uint16_t>(mailbox->bytes + 2, 0);
     const SliMailbox request = *mailbox;
     for (int attempt = 0; attempt < ATTEMPTS; ++attempt) {
-        // Each attempt begins with the original request. After the last one, the caller sees its reply.
+        // The reply of the previous attempt has overwritten the request. The caller receives the reply of the last
+        // attempt.
         *mailbox = request;
         const int result = IssueMbox(board, mailbox, sizeof *mailbox, static_cast<uint32_t>(outSize));
         if (result == 0)
@@ -173,8 +180,8 @@ int IssueMboxWithRetry(int board, SliMailbox* mailbox, int, int outSize)
         if (status != MAILBOX_STATUS_BUSY_RETRY && status != MAILBOX_STATUS_DRIVER_BUSY)
             return -1;
 
-        // If the mailbox is busy, the function returns the status of the mailbox. If the driver is busy, it returns the
-        // driver's result.
+        // If the last attempt also fails, the function returns the mailbox status for a busy mailbox, and the result of
+        // the driver library for a busy driver.
         lastFailure = status == MAILBOX_STATUS_BUSY_RETRY ? status : result;
         riz_usleep(PAUSE_US);
     }
@@ -201,9 +208,9 @@ struct RepeatedCommand {
 namespace repeated {
 constexpr uint8_t OWNED = MAILBOX_OWNED_BY_ADAPTER;
 constexpr uint32_t EXTENDED = 0;  // a special value of sentWords: use the extended mailbox of SLI-4 adapters
-// The temperature sensor is an entry of the dump type 4, which is in word 1. Requests to older adapters also contain
-// the number of words to read.
-constexpr uint32_t SENSOR = 0x04, SENSOR_WORDS = 0x14, SENSOR_ENTRY = 0x1040;
+// MBX_DUMP_MEMORY can also read a sensor. Word 1 then contains the type SENSOR, and word 2 selects the temperature.
+// Older adapters need the type SENSOR_WORDS instead, and the number of words to read in word 4.
+constexpr uint32_t SENSOR = 0x04, SENSOR_WORDS = 0x14, TEMPERATURE = 0x1040;
 
 // clang-format off
 constexpr RepeatedCommand
@@ -216,8 +223,8 @@ constexpr RepeatedCommand
     WRITE_VOLATILE_NAMES_SLI4 {MBX_WRITE_VOLATILE, 0,     {},                                 10,     100, EXTENDED},
     RESTART                   {MBX_RESTART,        OWNED, {},                                 10,     100},
     RESTART_WITHOUT_TEST      {MBX_RESTART,        OWNED, {1},                                10,    6000},
-    READ_SENSOR               {MBX_DUMP_MEMORY,    0,     {SENSOR_WORDS, SENSOR_ENTRY, 0, 5},  3,     300},
-    READ_SENSOR_SLI4          {MBX_DUMP_MEMORY,    0,     {SENSOR, SENSOR_ENTRY},              3,     300, EXTENDED},
+    READ_SENSOR               {MBX_DUMP_MEMORY,    0,     {SENSOR_WORDS, TEMPERATURE, 0, 5},   3,     300},
+    READ_SENSOR_SLI4          {MBX_DUMP_MEMORY,    0,     {SENSOR, TEMPERATURE},               3,     300, EXTENDED},
     READ_FRU                  {MBX_READ_FRU,       0,     {},                                  1,     100},
     LOOP_OVER_BUS             {MBX_BUS_LOOPBACK,   0,     {},                                  3,     300},
     LOOP_OVER_BUS_SLI4        {MBX_BUS_LOOPBACK,   0,     {},                                  3,     300, EXTENDED},
@@ -269,8 +276,8 @@ RM_STATUS getNoResponseStatus()
 
 void recordCommandResult(int result, uint16_t mailboxStatus)
 {
-    const bool hasAnswered = result == KDL_OK || result == KDL_NOT_SUPPORTED || mailboxStatus != 0;
-    noResponseStatus = hasAnswered ? RM_STATUS_OK : RM_STATUS_ERROR_MAILBOX_FAILED;
+    const bool hasReplied = result == KDL_OK || result == KDL_NOT_SUPPORTED || mailboxStatus != 0;
+    noResponseStatus = hasReplied ? RM_STATUS_OK : RM_STATUS_ERROR_MAILBOX_FAILED;
     if (result == KDL_OVERHEATED)
         noResponseStatus = RM_STATUS_ERROR_HBA_OVERHEAT;
     else if (result != KDL_OK)  // the driver library sometimes returns the mailbox status as its result
@@ -408,10 +415,10 @@ int ReadRev4(int board, Sli4Mailbox* mailbox, int)
 
 int DumpMemory(int board, void* out, uint32_t address, uint32_t words)
 {
-    constexpr uint32_t LARGEST = 58;
+    constexpr uint32_t MAX_WORDS = 58;
     constexpr uint32_t WORDS_BEFORE = 6;
     constexpr uint8_t MEMORY = 1;
-    if (words > LARGEST)
+    if (words > MAX_WORDS)
         return RM_STATUS_ERROR_INVALID_ARG;
     SliMailbox mailbox{};
     mailbox.bytes[0] = 0x02;
@@ -428,13 +435,14 @@ int DumpMemory(int board, void* out, uint32_t address, uint32_t words)
 int UpdateConfig(int board, const void* data, uint16_t region, uint16_t length, uint32_t total)
 {
     constexpr int OUT_SIZE = 120;
+    constexpr size_t REQUEST = 4, REGION = 8, LENGTH = 10;  // offsets in the mailbox
     if (length > sizeof(SliMailbox) - SliMailbox::DATA_START)
         return RM_STATUS_ERROR_INVALID_ARG;
     SliMailbox mailbox{};
     mailbox.command() = MBX_UPDATE_CONFIG;
-    mailbox.bytes[4] = KDL_REGION_WRITE;
-    storeLe(mailbox.bytes + 8, region);
-    storeLe(mailbox.bytes + 10, length);
+    mailbox.bytes[REQUEST] = KDL_REGION_WRITE;
+    storeLe(mailbox.bytes + REGION, region);
+    storeLe(mailbox.bytes + LENGTH, length);
     mailbox.setWord(4, total);
     memcpy(mailbox.data(), data, length);
     return issueAndRecordFailure(board, mailbox, OUT_SIZE);
@@ -452,7 +460,7 @@ int ReadUla(int board, uint32_t out[2])
 
 int WriteUla(int board, const uint32_t in[2])
 {
-    ExclusiveAccess access(board);
+    ExclusiveAccess access(board);  // restarts the adapter when it is destroyed
     access.enter();
     return sendRecord(board, WRITE_ULA, in);
 }
@@ -471,7 +479,7 @@ RM_STATUS GetResetNeededStatus_V1(int board, uint8_t record[4])
 
 int Restart(int board, int, int)
 {
-    ExclusiveAccess(board).enter();
+    ExclusiveAccess(board).enter();  // the guard is destroyed at once, and this restarts the adapter
     return 0;
 }
 
@@ -480,17 +488,18 @@ int AutomaticRestart(int board, int, int)
     if (!approveRestart(board))
         return KDL_NOT_SUPPORTED;
     addPortMarks(board, IN_EXCLUSIVE_ACCESS);
-    const int refused = SetBrdEnv(board, KDL_BOARD_EXCLUSIVE);
-    GetAdapterState(board);
-    return refused;
+    const int failed = SetBrdEnv(board, KDL_BOARD_EXCLUSIVE);
+    GetAdapterState(board);  // waits until the adapter is ready
+    return failed;
 }
 
 int InitializeDraxil(int board)
 {
+    constexpr uint32_t PAUSE_US = 2000;
     if (!approveRestart(board))
         return KDL_NOT_SUPPORTED;
     SetBrdEnv(board, KDL_BOARD_EXCLUSIVE);
-    riz_usleep(2000);
+    riz_usleep(PAUSE_US);
     return 0;
 }
 
@@ -509,9 +518,9 @@ int SetPolledMode(int board)
     return 0;
 }
 
-// Waits until a bit of the host status is set. "appeared" is false if this did not happen in time. Returns 0, or
-// MBX_REGISTER_READ_FAILED.
-static int waitForHostStatus(int board, uint32_t bit, bool& appeared)
+// Reads the register KDL_HOST_STATUS up to 500 times, until the adapter has set a bit. isSet becomes false if all reads
+// are needed, even if the last one finds the bit. Returns 0, or MBX_REGISTER_READ_FAILED.
+static int waitForHostStatus(int board, uint32_t bit, bool& isSet)
 {
     uint32_t status = 0;
     int readsLeft = 500;
@@ -520,35 +529,40 @@ static int waitForHostStatus(int board, uint32_t bit, bool& appeared)
             return MBX_REGISTER_READ_FAILED;
         --readsLeft;
     } while (!(status & bit) && readsLeft);
-    appeared = readsLeft > 0;
+    isSet = readsLeft > 0;
     return 0;
 }
 
 int GetAdapterState(int board)
 {
     enum { NO_MAILBOX = 1, NO_FIRMWARE = 3 };
-    bool mailbox = false, firmware = false;
-    int failed = waitForHostStatus(board, KDL_HOST_STATUS_MAILBOX_READY, mailbox);
-    if (!failed && mailbox)
-        failed = waitForHostStatus(board, KDL_HOST_STATUS_FIRMWARE_READY, firmware);
+    bool isMailboxReady = false, isFirmwareReady = false;
+    int failed = waitForHostStatus(board, KDL_HOST_STATUS_MAILBOX_READY, isMailboxReady);
+    if (!failed && isMailboxReady)
+        failed = waitForHostStatus(board, KDL_HOST_STATUS_FIRMWARE_READY, isFirmwareReady);
     if (!failed)
         failed = CheckPostStatus(board);
     if (failed)
         return failed;
-    return !mailbox ? NO_MAILBOX : firmware ? ADAPTER_READY : NO_FIRMWARE;
+    if (!isMailboxReady)
+        return NO_MAILBOX;
+    return isFirmwareReady ? ADAPTER_READY : NO_FIRMWARE;
 }
 
 int CheckPostStatus(int board)
 {
-    constexpr uint32_t SELF_TEST = 164;
-    // This error code stands for two errors, which the next byte distinguishes. They are reported as 7 and 8.
-    constexpr uint8_t GROUPED = 0x32;
+    constexpr uint32_t SELF_TEST = 164;                   // address of the result in the adapter's memory
+    enum { ERROR_CODE = 0, DETAIL = 1, HAS_FAILED = 3 };  // bytes of the result
     uint8_t result[4];
     if (ReadMem(board, result, SELF_TEST, sizeof result))
         return MBX_MEMORY_READ_FAILED;
-    if (result[3] == 0)
+    if (result[HAS_FAILED] == 0)
         return 0;
-    const int error = result[0] != GROUPED ? result[0] : result[1] == 2 ? 8 : 7;
+    // The adapter uses the same error code for two errors. The caller receives a different number for each of them.
+    constexpr uint8_t SHARED_CODE = 0x32, SECOND_ERROR = 2;
+    int error = result[ERROR_CODE];
+    if (error == SHARED_CODE)
+        error = result[DETAIL] == SECOND_ERROR ? 8 : 7;
     return MBX_SELF_TEST_FAILED | error;
 }
 

@@ -1,5 +1,5 @@
-// Mailbox commands: the commands that the firmware of an adapter executes. The caller holds the semaphore of the port
-// while it sends a sequence of commands.
+// Mailbox commands: the commands that the firmware of an adapter executes. A caller that sends a sequence of commands
+// must hold the semaphore of the port.
 //
 // Words are 32-bit numbers in the byte order of the host. Word n begins at byte 4n of the mailbox.
 //
@@ -80,7 +80,7 @@ enum MailboxStatus : uint16_t {
     MAILBOX_STATUS_DRIVER_BUSY = 0xFF,
 };
 
-// Results of functions that do not return a status of the mailbox.
+// Failures that functions return if they do not report a MailboxStatus.
 constexpr int MBX_READ_FAILED = int(0xFFFF0000);
 constexpr int MBX_REGISTER_READ_FAILED = int(0xFFFE0000);
 constexpr int MBX_REGISTER_WRITE_FAILED = int(0xFFFD0000);
@@ -121,8 +121,8 @@ int IssueMboxWithRetry(int board, SliMailbox* mailbox, int inSize, int outSize);
 // Like IssueMboxWithRetry, but records the outcome for getNoResponseStatus(), and a failure in gErrorData.
 int issueAndRecordFailure(int board, SliMailbox& mailbox, int outSize);
 
-// Commands that the driver library repeats by itself while the adapter is busy. They are defined in a table in
-// Mailbox.cpp.
+// Commands that the driver library repeats by itself while the adapter is busy. Mailbox.cpp has a table with the fixed
+// words of each command.
 struct RepeatedCommand;
 namespace repeated {
 extern const RepeatedCommand READ_NAMES, WRITE_NAMES, WRITE_VOLATILE_NAMES, RESTART, RESTART_WITHOUT_TEST, READ_SENSOR,
@@ -132,8 +132,8 @@ extern const RepeatedCommand READ_NAMES_SLI4, WRITE_NAMES_SLI4, WRITE_VOLATILE_N
 }  // namespace repeated
 // The size of the reply to SECURITY_KEY. The caller's mailbox must have space for it.
 constexpr uint32_t SECURITY_KEY_WORDS = 124;
-// Sends a command. The caller has filled in only the words that differ from call to call. Returns the result of the
-// driver library, and does not change gErrorData.
+// Fills in the fixed words of a command, and sends it. The caller has filled in the other words of the mailbox. Returns
+// the result of the driver library, and does not change gErrorData.
 int issueRepeatedCommand(int board, const RepeatedCommand& command, SliMailbox& mailbox);
 
 // Converts a MailboxStatus to a status code for users. Returns "otherwise" for any other value.
@@ -162,7 +162,8 @@ int ReadRev(int board, SliMailbox* mailbox, int sli3Form);
 int ReadRev4(int board, Sli4Mailbox* mailbox, int unused);
 
 // ---- Commands of SLI-4 adapters. For other adapters these functions return RM_STATUS_ERROR.
-int ReadForcedLinkSpeed(int board, uint8_t out[252]);  // RM_STATUS_ERROR_NOT_SUPPORTED if the port has no such speed
+// Returns RM_STATUS_ERROR_NOT_SUPPORTED if the port has no forced link speed.
+int ReadForcedLinkSpeed(int board, uint8_t out[252]);
 int ReadConfig4(int board, uint8_t out[252]);
 // Returns RM_STATUS_OK, RM_STATUS_ERROR, or a status code for a MailboxStatus (see convertMailboxStatus).
 int ReadTopology(int board, uint8_t out[52]);
@@ -183,9 +184,10 @@ int WriteUla(int board, const uint32_t in[2]);
 
 // Restarts the adapter. Always returns 0.
 int Restart(int board, int unused = 0, int unused2 = 0);
-// Take the adapter away from the driver. The adapter restarts when the caller returns it: after AutomaticRestart with
-// an ExclusiveAccess guard (Guards.h), after InitializeDraxil with endExclusiveAccess (Restarts.h). Both functions
-// return KDL_NOT_SUPPORTED, and do nothing, if the adapter must not restart.
+// Take the adapter away from the driver. The adapter restarts when the caller returns it to the driver. After
+// AutomaticRestart, the caller does this with an ExclusiveAccess guard (Guards.h), after InitializeDraxil with
+// endExclusiveAccess (Restarts.h). Both functions return KDL_NOT_SUPPORTED, and do nothing, if the adapter must not
+// restart.
 int AutomaticRestart(int board, int unused = 0, int unused2 = 0);
 int InitializeDraxil(int board);
 // Writes the control registers for polled mode, and then returns the adapter to the driver. Returns

@@ -51,11 +51,11 @@ namespace {
 
 enum Subsystem : uint8_t { COMMON = 1, LINK = 11, FCOE = 12, VENDOR = 19 };
 
-constexpr bool SEPARATE = true;
+constexpr bool SEPARATE = true;  // for ConfigRequest::isOutsideMailbox
 
 struct Command {
-    const char* function;  // the name of the function, for traces
-    const char* name;      // the name of the command, for traces
+    const char* function;  // name of the function that sends the command, for traces
+    const char* name;      // name of the command, for traces
     ConfigRequest request;
     bool needsExtendedMailbox = false;
     bool tracesSteps = false;
@@ -63,7 +63,8 @@ struct Command {
 
 // clang-format off
 constexpr Command
-    // function, name, {subsystem, opcode, version, length, area, place}
+    // function, name, {subsystem, opcode, version, length, areaSize, isOutsideMailbox},
+    // needsExtendedMailbox, tracesSteps
     GET_BOOT_CONFIG{"SC_PerformCommonGetBootConfig", "COMMON_GET_BOOT_CONFIG", {COMMON, 0x42}},
     SET_BOOT_CONFIG{"SC_PerformCommonSetBootConfig", "COMMON_SET_BOOT_CONFIG", {COMMON, 0x43, 0, 4}},
     GET_BOOT_TEXTS{"SC_PerformCommonGetCntlAddlAttributes", "COMMON_GET_CNTL_ADDL_ATTRIBUTES",
@@ -90,7 +91,7 @@ constexpr Command
 class Exchange : public ConfigMailbox {
 public:
     explicit Exchange(const Command& command, size_t size = 0) : Exchange(command, command.request, size) {}
-    // Sends another request than the table contains, because its length or its area varies.
+    // Use this constructor if the length or the area size of the command varies: "request" replaces command.request.
     Exchange(const Command& command, const ConfigRequest& request, size_t size = 0)
         : ConfigMailbox(request, size), m_command(command)
     {
@@ -98,7 +99,7 @@ public:
 
     RM_STATUS issue(int board);
     RM_STATUS read(int board);
-    RM_STATUS issueForPort(int board, uint8_t& field, uint8_t link);
+    RM_STATUS issueForPort(int board, uint8_t& field, uint8_t linkType);
     int kdlStatus() const { return m_kdlStatus; }
     // False for outcomes that issue() reports as RM_STATUS_OK although the adapter has refused the command.
     bool succeeded() const { return m_kdlStatus == KDL_OK && status() == 0 && responseStatus() == 0; }
@@ -131,8 +132,8 @@ RM_STATUS Exchange::issue(int board)
     return result;
 }
 
-// Sends a command that reads something. If the response is the same as the request, the adapter may not have written a
-// response at all. In this case the command is sent again, and the second response is accepted even if it is the same.
+// Sends a command that reads something. If the buffer still contains the request afterwards, the adapter may not have
+// written a response. In this case the command is sent once more, and the second outcome is final.
 RM_STATUS Exchange::read(int board)
 {
     const ConfigMailbox request = *this;
@@ -143,19 +144,23 @@ RM_STATUS Exchange::read(int board)
     return issue(board);
 }
 
-constexpr uint8_t FIBRE_CHANNEL_LINK = 0x40;
+// The link type in the upper two bits of a port number.
+constexpr uint8_t NO_LINK_TYPE = 0, FIBRE_CHANNEL_LINK = 0x40;
 
-// Sends a request that contains the number of the physical port, in "field". If this number cannot be read because the
-// adapter does not reply, the request is not sent. With a wrong number, the adapter would refuse the request, and the
-// caller would take this refusal for the result of the command.
-RM_STATUS Exchange::issueForPort(int board, uint8_t& field, uint8_t link)
+// Writes the number of the physical port to a field of the request, and sends the request. If the adapter does not
+// reply when the number is read, the request is not sent. With a wrong number, the adapter would refuse the request,
+// and the caller could not know that only the number was wrong.
+//
+// If the adapter replies, but refuses to report the number, the request is sent with an invalid number. The caller then
+// receives the adapter's status for the request itself.
+RM_STATUS Exchange::issueForPort(int board, uint8_t& field, uint8_t linkType)
 {
-    constexpr uint8_t NUMBER = 0x3F;
+    constexpr uint8_t NUMBER_MASK = 0x3F;
     const int number = SLI_CFG_GetPortNumber(board);
     if (number < 0)
         if (const RM_STATUS noResponse = getNoResponseStatus())
             return noResponse;
-    field = link | (number & NUMBER);
+    field = linkType | (number & NUMBER_MASK);
     return issue(board);
 }
 
@@ -185,9 +190,10 @@ RM_STATUS SC_PerformCommonGetBootConfig(int board, uint8_t* setting)
 
 RM_STATUS SC_PerformCommonSetBootConfig(int board, uint32_t setting)
 {
+    constexpr uint8_t CHANGE_SETTING = 1;
     Exchange exchange(SET_BOOT_CONFIG);
     exchange.payload()[0] = static_cast<uint8_t>(setting);
-    exchange.payload()[1] = 1;
+    exchange.payload()[1] = CHANGE_SETTING;
     return exchange.issue(board);
 }
 
@@ -199,8 +205,8 @@ RM_STATUS SC_PerformCommonGetCntlAddlAttributes(int board, ControllerBootAttribu
     if (const RM_STATUS failed = exchange.issue(board))
         return failed;
     ByteReader in = exchange.responseBuffer();
-    constexpr size_t UNIVERSAL = 388, X86_BIOS = 420, EFI = 452, FCODE = 484,
-                     IPL_FILE = 524;  // offsets in the response
+    // Offsets in the response.
+    constexpr size_t UNIVERSAL = 388, X86_BIOS = 420, EFI = 452, FCODE = 484, IPL_FILE = 524;
     copyFirstWord(in, UNIVERSAL, record->universalVersion);
     copyFirstWord(in, X86_BIOS, record->x86BiosVersion);
     copyFirstWord(in, EFI, record->efiVersion);
@@ -214,7 +220,7 @@ RM_STATUS SC_PerformCommonGetCntlAddlAttributes(int board, ControllerBootAttribu
 
 RM_STATUS SLI_CFG_GetFlashPart(int board, uint32_t* id)
 {
-    constexpr size_t FLASH_PART = 70;
+    constexpr size_t FLASH_PART = 70;  // offset in the response
     if (!id)
         return RM_STATUS_ERROR_INVALID_ARG;
     Exchange exchange(GET_ATTRIBUTES);
@@ -226,10 +232,11 @@ RM_STATUS SLI_CFG_GetFlashPart(int board, uint32_t* id)
 
 RM_STATUS SC_GetOEMIndicator(int board, bool& isSet)
 {
+    constexpr size_t INDICATOR = 8;  // offset in the response
     Exchange exchange(GET_OEM);
     storeLe<uint32_t>(exchange.payload(), SLI_FEATURE_OEM_INDICATOR);
     const RM_STATUS status = exchange.read(board);
-    isSet = exchange.succeeded() && exchange.payload()[8] & 1;
+    isSet = exchange.succeeded() && exchange.payload()[INDICATOR] & 1;
     return status || exchange.succeeded() ? status : RM_STATUS_ERROR_MAILBOX_FAILED;
 }
 
@@ -242,6 +249,7 @@ int SLI_CFG_GetOEMIndicator(int board)
 
 int SLI_CFG_GetPortNumber(int board)
 {
+    constexpr size_t PORT_NUMBER = 8;  // offset in the response
     trace(TRACE_ADAPTER, "[SLI_CFG_GetPortNumber] Entered\n");
     Exchange exchange(GET_PORT_NUMBER);
     const RM_STATUS status = exchange.read(board);
@@ -253,7 +261,7 @@ int SLI_CFG_GetPortNumber(int board)
         trace(TRACE_ADAPTER, "[SLI_CFG_GetPortNumber]: Failed to retrieve the physical port number\n");
         return -1;
     }
-    return loadLe<int32_t>(exchange.payload() + 8);
+    return loadLe<int32_t>(exchange.payload() + PORT_NUMBER);
 }
 
 RM_STATUS SLI_CFG_GetPortName(int board, uint8_t names[4], int linkType)
@@ -360,26 +368,29 @@ RM_STATUS SC_GetFRUVPD(int board, uint8_t* data, uint32_t* length)
 static RM_STATUS setFeature(int board, uint32_t requestLength, uint32_t feature, uint32_t length,
                             const void* parameters)
 {
-    // The parameters follow the mailbox head, the header, and two words with the feature and its length.
-    constexpr size_t PARAMETERS_OFFSET = ConfigMailbox::EMBEDDED_HEADER_OFFSET + ConfigMailbox::HEADER_SIZE + 8;
+    constexpr size_t LENGTH = 4, PARAMETERS = 8;  // offsets in the payload, which begins with the feature
+    constexpr size_t PARAMETERS_OFFSET =
+        ConfigMailbox::EMBEDDED_HEADER_OFFSET + ConfigMailbox::HEADER_SIZE + PARAMETERS;  // in the mailbox
     if (!parameters || length > ConfigMailbox::MAX_AREA_SIZE)
         return RM_STATUS_ERROR_INVALID_ARG;
     ConfigRequest request = SET_FEATURE.request;
     request.length = requestLength;
     Exchange exchange(SET_FEATURE, request, PARAMETERS_OFFSET + length);
     storeLe(exchange.payload(), feature);
-    storeLe(exchange.payload() + 4, length);
-    memcpy(exchange.payload() + 8, parameters, length);
+    storeLe(exchange.payload() + LENGTH, length);
+    memcpy(exchange.payload() + PARAMETERS, parameters, length);
     return exchange.issue(board);
 }
 
 RM_STATUS SC_CommonSetFeature(int board, uint32_t feature, uint32_t length, const void* parameters)
 {
-    return setFeature(board, length + 8, feature, length, parameters);
+    constexpr uint32_t FIRST_WORDS_SIZE = 8;  // the words with the feature and the length of its parameters
+    return setFeature(board, length + FIRST_WORDS_SIZE, feature, length, parameters);
 }
 
 RM_STATUS SC_CommonSetFeatureNvmeBootDevice(int board, uint32_t feature, uint32_t length, const void* parameters)
 {
+    // For this feature, the adapter expects a request length that does not include the first two words.
     return setFeature(board, length, feature, length, parameters);
 }
 
@@ -407,24 +418,25 @@ RM_STATUS SC_CommonGetProfileConfig_V0(int board, uint8_t first, uint8_t second,
     while (copied < limit && in.remaining() >= sizeof(ProfileDescriptor))
         descriptors[copied++] = in.raw<ProfileDescriptor>();
     *count = available;
-    const bool all = copied == available && exchange.responseLength() >= exchange.fullResponseLength();
-    return all ? RM_STATUS_OK : RM_STATUS_ERROR_MORE_DATA;
+    const bool isComplete = copied == available && exchange.responseLength() >= exchange.fullResponseLength();
+    return isComplete ? RM_STATUS_OK : RM_STATUS_ERROR_MORE_DATA;
 }
 
 RM_STATUS SC_CommonSetProfileConfig_V0(int board, uint8_t, uint8_t, const ProfileDescriptor* descriptors,
                                        uint32_t count)
 {
-    constexpr uint32_t MAX_DESCRIPTORS = 2;  // as many as a mailbox can contain
+    constexpr uint32_t MAX_DESCRIPTORS = 2;       // as many as a mailbox can contain
+    constexpr size_t COUNT = 4, DESCRIPTORS = 8;  // offsets in the payload
     if (!descriptors)
         return RM_STATUS_ERROR_INVALID_ARG;
     if (count > MAX_DESCRIPTORS)
         return RM_STATUS_ERROR_NOT_SUPPORTED;
     const size_t size = count * sizeof(ProfileDescriptor);
     ConfigRequest request = SET_PROFILE.request;
-    request.length = static_cast<uint32_t>(size + 8);
+    request.length = static_cast<uint32_t>(DESCRIPTORS + size);
     Exchange exchange(SET_PROFILE, request);
-    storeLe(exchange.payload() + 4, count);
-    memcpy(exchange.payload() + 8, descriptors, size);
+    storeLe(exchange.payload() + COUNT, count);
+    memcpy(exchange.payload() + DESCRIPTORS, descriptors, size);
     return exchange.issue(board);
 }
 
@@ -437,7 +449,7 @@ RM_STATUS SC_CommonGetFECErrRegs(int board, uint8_t* registers, int clear)
         return RM_STATUS_ERROR_INVALID_ARG;
     Exchange exchange(GET_FEC_ERRORS);
     exchange.payload()[1] = clear != 0;
-    if (const RM_STATUS failed = exchange.issueForPort(board, exchange.payload()[0], 0))
+    if (const RM_STATUS failed = exchange.issueForPort(board, exchange.payload()[0], NO_LINK_TYPE))
         return failed;
     memcpy(registers, exchange.payload(), std::min(exchange.receivedResponse().remaining(), REGISTERS_SIZE));
     return RM_STATUS_OK;
@@ -445,25 +457,25 @@ RM_STATUS SC_CommonGetFECErrRegs(int board, uint8_t* registers, int clear)
 
 RM_STATUS SC_Perform_FcoeSetLinkDiagState(int board, uint8_t state)
 {
-    // The adapter changes the first setting (bit 0) only if bit 2 is also set. The second setting (bit 1) can only be
-    // ended, by bit 3.
-    constexpr uint8_t FIRST_SETTING = 0x1, CHANGE_FIRST_SETTING = 0x4, END_SECOND_SETTING = 0x8;
+    // IS_DIAGNOSTIC switches the diagnostic state on or off, and has an effect only together with CHANGE_STATE. The
+    // adapter has a second setting, which this function can only switch off. The meaning of that setting is not known.
+    constexpr uint8_t IS_DIAGNOSTIC = 0x1, CHANGE_STATE = 0x4, END_SECOND_SETTING = 0x8;
     Exchange exchange(SET_LINK_DIAG);
     uint8_t flags = state & END_SECOND_SETTING;
-    if (state & CHANGE_FIRST_SETTING)
-        flags |= state & (FIRST_SETTING | CHANGE_FIRST_SETTING);
+    if (state & CHANGE_STATE)
+        flags |= state & (IS_DIAGNOSTIC | CHANGE_STATE);
     exchange.payload()[0] = flags;
     return exchange.issueForPort(board, exchange.payload()[2], FIBRE_CHANNEL_LINK);
 }
 
 RM_STATUS SC_Perform_FcoeSetDPortMode(int board, int mode, int enable, uint8_t* valid, uint8_t* dynamic)
 {
-    constexpr uint8_t DYNAMIC = 0x10;
+    constexpr uint8_t MODE_MASK = 7, DYNAMIC = 0x10;
     if ((mode == DPORT_MODE_SET_DYNAMIC && !dynamic) || (mode == DPORT_MODE_QUERY && (!valid || !dynamic)))
         return RM_STATUS_ERROR_INVALID_ARG;
 
     Exchange exchange(SET_DPORT_MODE);
-    exchange.payload()[0] = static_cast<uint8_t>((mode & 7) << 1 | (enable != 0));
+    exchange.payload()[0] = static_cast<uint8_t>((mode & MODE_MASK) << 1 | (enable != 0));
     if (mode == DPORT_MODE_SET_DYNAMIC && *dynamic)
         exchange.payload()[0] |= DYNAMIC;
     const RM_STATUS status = exchange.issueForPort(board, exchange.payload()[4], FIBRE_CHANNEL_LINK);
@@ -489,17 +501,17 @@ RM_STATUS SC_Perform_FcoeGetDPortResults(int board, _RM_DIAG_RESULTS_DPORT* resu
     if (const RM_STATUS failed = exchange.issueForPort(board, exchange.payload()[0], FIBRE_CHANNEL_LINK))
         return failed;
 
-    const uint8_t* answer = exchange.payload();
-    results->OverallTestResult = answer[0];
-    results->RoundTripLatency = loadLe<uint32_t>(answer + 4);
-    results->LinkDistance = loadLe<uint32_t>(answer + 8);
-    results->FrameSize = loadLe<uint16_t>(answer + 12);
-    results->BuffersRequired = loadLe<uint16_t>(answer + 14);
+    const uint8_t* response = exchange.payload();
+    results->OverallTestResult = response[0];
+    results->RoundTripLatency = loadLe<uint32_t>(response + 4);
+    results->LinkDistance = loadLe<uint32_t>(response + 8);
+    results->FrameSize = loadLe<uint16_t>(response + 12);
+    results->BuffersRequired = loadLe<uint16_t>(response + 14);
     ByteReader phases = exchange.receivedResponse();
     phases.skip(PHASES);
-    const size_t count = phases.ok() ? std::min<size_t>(answer[1], phases.remaining() / sizeof(RM_DPortPhase)) : 0;
+    const size_t count = phases.ok() ? std::min<size_t>(response[1], phases.remaining() / sizeof(RM_DPortPhase)) : 0;
     results->NumPhases = static_cast<uint8_t>(count);
-    memcpy(results->phases, answer + PHASES, count * sizeof(RM_DPortPhase));
+    memcpy(results->phases, response + PHASES, count * sizeof(RM_DPortPhase));
     return RM_STATUS_OK;
 }
 

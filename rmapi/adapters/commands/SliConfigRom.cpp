@@ -8,27 +8,28 @@
 namespace {
 
 // Fields and values in the descriptor of a PCI function.
-constexpr uint8_t PCI_FUNCTION = 0x40;  // byte 0: the type of the descriptor
-constexpr size_t FUNCTION_NUMBER = 6;   // offset of a number with 10 bits
-constexpr size_t ROM_SETTING = 23;
+constexpr uint8_t PCI_FUNCTION = 0x40;                   // the value of byte 0 in such a descriptor
+constexpr size_t FUNCTION_NUMBER = 6, ROM_SETTING = 23;  // offsets
+constexpr uint32_t FUNCTION_NUMBER_MASK = 0x3FF;
 constexpr uint8_t ROM_STATE = 0xC0, ROM_ON = 0x80, ROM_OFF = 0x40, ROM_CHANGEABLE = 0x20;
 
-// The descriptors of a port. The first read requests two, because most ports have no more. The second read requests all
-// of them.
+// The descriptors of a port.
 class Profile {
 public:
+    // The first call reads two descriptors, because most ports have no more. If it returns RM_STATUS_ERROR_MORE_DATA, a
+    // second call reads all descriptors.
     RM_STATUS read(int board)
     {
         m_count = std::min<uint32_t>(m_count, std::size(m_descriptors));
         return SC_CommonGetProfileConfig_V0(board, 0, 0, 0, m_descriptors, &m_count);
     }
 
-    // Finds the descriptor of the PCI function with this number, or the first one if there is no number. Returns null
-    // if the descriptor was not read.
+    // Finds the descriptor of the PCI function with this number. If number is null, finds the first descriptor of any
+    // PCI function. Returns null if no such descriptor was read.
     const ProfileDescriptor* findPciFunction(const uint32_t* number = nullptr) const
     {
         for (const ProfileDescriptor& each : m_descriptors) {
-            const uint32_t function = loadLe<uint16_t>(each.bytes + FUNCTION_NUMBER) & 0x3FF;
+            const uint32_t function = loadLe<uint16_t>(each.bytes + FUNCTION_NUMBER) & FUNCTION_NUMBER_MASK;
             if (each.bytes[0] == PCI_FUNCTION && (!number || *number == function))
                 return &each;
         }
@@ -77,9 +78,9 @@ RM_STATUS SC_SetXROMPresentation(int board, uint32_t pciFunction, int enable)
 
     ProfileDescriptor changed = *function;
     changed.bytes[3] &= 0x3F;
-    // The adapter keeps the current value of a field that contains 0xFF.
-    for (size_t unchanged : {12, 13, 14, 16, 17})
-        changed.bytes[unchanged] = 0xFF;
+    constexpr uint8_t KEEP_VALUE = 0xFF;  // the adapter does not change a field that contains this value
+    for (size_t offset : {12, 13, 14, 16, 17})
+        changed.bytes[offset] = KEEP_VALUE;
     changed.bytes[ROM_SETTING] =
         static_cast<uint8_t>((changed.bytes[ROM_SETTING] & 0x07) | (enable ? ROM_ON : ROM_OFF));
     return SC_CommonSetProfileConfig_V0(board, 0, 0, &changed, 1);

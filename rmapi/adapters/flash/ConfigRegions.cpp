@@ -59,18 +59,22 @@ RM_STATUS BFS_IssueUpdateCfgMBox(int board, int request, int region, const void*
 
 namespace {
 
-// A command with a separate buffer for its data.
+// Offsets in the mailbox commands MBX_DUMP_MEMORY and MBX_UPDATE_CONFIG.
+constexpr size_t REQUEST = 4, REGION = 8, LENGTH = 10;
+constexpr size_t LENGTH_WORD = 4;  // the word with the length of the data in the separate buffer
+
+// A mailbox command for a region. The data are in a separate buffer.
 struct RegionExchange {
     SliMailbox mailbox{};
     uint8_t data[1024] = {};
 
     RegionExchange(MailboxCommand command, int type, int region, uint32_t length)
     {
-        constexpr uint8_t SEPARATE_BUFFER = 0x30;
+        constexpr uint8_t TYPE_MASK = 0xF, SEPARATE_BUFFER = 0x30;
         mailbox.command() = command;
-        mailbox.bytes[4] = static_cast<uint8_t>((type & 0xF) | SEPARATE_BUFFER);
-        storeLe(mailbox.bytes + 8, static_cast<uint16_t>(region));
-        mailbox.setWord(4, length);
+        mailbox.bytes[REQUEST] = static_cast<uint8_t>((type & TYPE_MASK) | SEPARATE_BUFFER);
+        storeLe(mailbox.bytes + REGION, static_cast<uint16_t>(region));
+        mailbox.setWord(LENGTH_WORD, length);
     }
     int issue(int board, uint32_t size)
     {
@@ -83,9 +87,9 @@ struct RegionExchange {
 
 }  // namespace
 
-// Finds the port number for a dump. A page of a transceiver needs the exact number, because a wrong one would return
-// the transceiver of another port. So a failure to read the number is reported. For regions any number is sufficient.
-// They are also read while the inventory is being created, which later contains the number.
+// Finds the port number for a dump. With a wrong number, the adapter would return the transceiver of another port. So
+// for a transceiver, the function fails if the number cannot be read. For a region, the number does not matter, and the
+// function always succeeds: regions are also read before the inventory contains the number.
 static RM_STATUS findPortOfDump(int board, int type, uint32_t& port)
 {
     if (type == KDL_DUMP_TRANSCEIVER)
@@ -111,7 +115,7 @@ RM_STATUS BFS_GenericDumpV2(int board, int type, int region, uint32_t size, uint
         return RM_STATUS_ERROR_NOT_SUPPORTED;
     if (const RM_STATUS failed = convertRegionStatus(result, exchange.mailbox))
         return failed;
-    *length = std::min(exchange.mailbox.word(4), size);
+    *length = std::min(exchange.mailbox.word(LENGTH_WORD), size);
     memcpy(buffer, exchange.data, *length);
     return RM_STATUS_OK;
 }
@@ -125,9 +129,9 @@ RM_STATUS BFS_GenericDumpV3(int board, int type, int region, int port, uint32_t 
             return type == KDL_DUMP_TRANSCEIVER && *length < TRANSCEIVER_PAGE ? RM_STATUS_ERROR_BAD_DATA : RM_STATUS_OK;
         case KDL_DUMP_NOT_SUPPORTED:
             return RM_STATUS_ERROR_NOT_SUPPORTED;
-        case 3:  // the driver library has three codes for a region that cannot be read
+        case 3:
         case 5:
-        case 6:
+        case 6:  // the driver library has these three codes for a region that cannot be read
             return RM_STATUS_ERROR_REGION_UNREADABLE;
         case KDL_DUMP_NEVER_WRITTEN:
             return RM_STATUS_ERROR_REGION_NOT_INITIALIZED;
@@ -148,8 +152,8 @@ RM_STATUS checkRegionLength(RM_STATUS status, uint32_t length, uint32_t minSize)
     return length ? RM_STATUS_ERROR_BAD_DATA : RM_STATUS_ERROR_REGION_NOT_INITIALIZED;
 }
 
-// Returns whether the adapter currently replies to reads. Reads a region that all SLI-4 adapters have: the address from
-// the factory.
+// Returns whether the adapter replies at the moment. Reads a region that all SLI-4 adapters have: the address that the
+// adapter got in the factory.
 static bool isReplying(int board, decltype(BFS_ReadConfigRegion)* read)
 {
     HBA_NAME address;
@@ -164,9 +168,9 @@ RM_STATUS readWholeRegion(int board, int region, void* image, uint32_t size, uin
     int unreadableCount = 0;
     bool isReplyingNow = false;
     for (int i = 0; i < ATTEMPTS; ++i) {
-        // SLI-4 adapters report a missing region as unreadable. They report the same if they do not reply for a moment.
-        // To distinguish the two, another region is read before the last attempt. If that succeeds and the last attempt
-        // still fails, the region is missing.
+        // SLI-4 adapters report a missing region as unreadable. But if an adapter does not reply for a moment, the
+        // region is also reported as unreadable. To distinguish the two cases, another region is read before the last
+        // attempt. If this succeeds, and the last attempt still fails, the region is missing.
         if (unreadableCount == ATTEMPTS - 1)
             isReplyingNow = isReplying(board, read);
         uint32_t length = size;
@@ -196,7 +200,8 @@ RM_STATUS BFS_ReadConfigRegion8_X86(int board, void* image)
     return readBootRegion(board, REGION_BOOT, REGION_SIZE_BOOT_X86, image);
 }
 
-// The adapter stores this form of the region as big-endian words.
+// Region 8 has two forms: for x86 hosts, and for OpenBoot hosts ("OB"). The adapter stores the second form as
+// big-endian words.
 RM_STATUS BFS_ReadConfigRegion8_OB(int board, void* image)
 {
     const RM_STATUS status = readBootRegion(board, REGION_BOOT, REGION_SIZE_BOOT_OB, image);
@@ -217,7 +222,8 @@ RM_STATUS BFS_ReadConfigRegion10(int board, void* image)
 
 // ---- Writing
 
-// The result word of the adapter if no space is reserved for the region in its flash.
+// The position of the adapter's result in its reply, and the result if no space is reserved for the region in flash.
+constexpr size_t RESULT_WORD = 3;
 constexpr uint32_t RESULT_NO_SPACE = static_cast<uint32_t>(-11);
 
 RM_STATUS BFS_WriteConfigRegionV2(int board, int region, uint32_t length, const void* image)
@@ -226,13 +232,13 @@ RM_STATUS BFS_WriteConfigRegionV2(int board, int region, uint32_t length, const 
     if (length > sizeof RegionExchange::data)
         return RM_STATUS_ERROR_INVALID_ARG;
     RegionExchange exchange(MBX_UPDATE_CONFIG, KDL_REGION_WRITE, region, length);
-    storeLe(exchange.mailbox.bytes + 10, static_cast<uint16_t>(length));
+    storeLe(exchange.mailbox.bytes + LENGTH, static_cast<uint16_t>(length));
     memcpy(exchange.data, image, length);
     const int result = exchange.issue(board, length);
     if (result == KDL_OK)
         return RM_STATUS_OK;
     const bool hasNoSpace = result == KDL_MAILBOX_FAILED && exchange.mailbox.status() == FAILED &&
-                            exchange.mailbox.word(3) == RESULT_NO_SPACE;
+                            exchange.mailbox.word(RESULT_WORD) == RESULT_NO_SPACE;
     return hasNoSpace ? RM_STATUS_ERROR_REGION_MISSING : RM_STATUS_ERROR;
 }
 
@@ -260,8 +266,8 @@ RM_STATUS BFS_WriteConfigRegionSLI4(int board, int region, uint32_t length, cons
 
 static RM_STATUS writeBootRegion(int board, ConfigRegion region, uint32_t size, const void* image)
 {
-    return (canDriverAccessRegions(board) ? BFS_WriteConfigRegionSLI4 : BFS_WriteConfigRegion)(board, region, size,
-                                                                                               image);
+    const auto write = canDriverAccessRegions(board) ? BFS_WriteConfigRegionSLI4 : BFS_WriteConfigRegion;
+    return write(board, region, size, image);
 }
 
 RM_STATUS BFS_WriteConfigRegion8_X86(int board, const void* image)
@@ -302,8 +308,8 @@ static RM_STATUS reconstructByLibrary(int board, int region, uint32_t length)
 // program in flash.
 static RM_STATUS findFirstRegion(int board, uint32_t& base)
 {
-    constexpr uint32_t NODE_WORDS = 6,
-                       PROGRAM_ADDRESS = 8;  // size of a node in the list of programs, offset in the node
+    constexpr uint32_t NODE_WORDS = 6;       // size of a node in the list of programs
+    constexpr uint32_t PROGRAM_ADDRESS = 8;  // offset in the node
     constexpr uint32_t ADDRESS_MASK = 0xFFFFF;
     RegionMailbox mailbox;
     if (const int failed = mailbox.readMemory(board, FLASH_LIST_HEAD, 1))
@@ -325,12 +331,13 @@ static RM_STATUS findFirstRegion(int board, uint32_t& base)
 static int eraseSector(int board, uint32_t address)
 {
     constexpr uint32_t ERASE = 0x2A;
+    constexpr uint32_t DATA_SIZE = 4, DATA_OFFSET = SliMailbox::DATA_START;
     RegionMailbox mailbox{};
     mailbox.command() = MBX_LOAD_FLASH;
     mailbox.setWord(1, FLASH_UNLOCK << 8 | ERASE);
     mailbox.setWord(2, address);
-    mailbox.setWord(3, 4);
-    mailbox.setWord(4, 20);
+    mailbox.setWord(3, DATA_SIZE);
+    mailbox.setWord(4, DATA_OFFSET);
     return mailbox.issue(board);
 }
 
@@ -339,10 +346,10 @@ static int updateRegions(int board, uint8_t request, int region, uint32_t length
     constexpr uint8_t SINGLE = 0x10;
     RegionMailbox mailbox{};
     mailbox.command() = MBX_UPDATE_CONFIG;
-    mailbox.bytes[4] = request | SINGLE;
-    storeLe(mailbox.bytes + 8, static_cast<uint16_t>(region));
-    storeLe(mailbox.bytes + 10, static_cast<uint16_t>(length));
-    mailbox.setWord(4, length);
+    mailbox.bytes[REQUEST] = request | SINGLE;
+    storeLe(mailbox.bytes + REGION, static_cast<uint16_t>(region));
+    storeLe(mailbox.bytes + LENGTH, static_cast<uint16_t>(length));
+    mailbox.setWord(LENGTH_WORD, length);
     return mailbox.issue(board);
 }
 

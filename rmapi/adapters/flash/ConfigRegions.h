@@ -16,8 +16,8 @@
 
 #include "RmTypes.h"
 
-// The contents of region 0. The names have the byte order of the adapter: before SLI-4, the bytes of each 4-byte half
-// are reversed.
+// The contents of region 0. The names have the byte order of the adapter. In SLI-3 adapters, the bytes of each half of
+// a name are reversed.
 struct NvParams {
     uint8_t wwpn[8];
     uint8_t wwnn[8];
@@ -63,7 +63,7 @@ RM_API RM_STATUS BFS_IssueUpdateCfgMBox(int board, int request, int region, cons
                                         uint32_t* out);
 
 // Reads a region (KDL_DUMP_REGION) or a page of the transceiver (KDL_DUMP_TRANSCEIVER). "size" is the size of the
-// buffer, and "length" receives the number of bytes read. Adapters before SLI-4 return at most 1024 bytes.
+// buffer, and "length" receives the number of bytes read. SLI-3 adapters return at most 1024 bytes.
 RM_API RM_STATUS BFS_GenericDumpV2(int board, int type, int region, uint32_t size, uint32_t* length, void* buffer);
 RM_API RM_STATUS BFS_GenericDumpV3(int board, int type, int region, int port, uint32_t size, uint32_t* length,
                                    void* buffer);
@@ -75,10 +75,10 @@ RM_API RM_STATUS BFS_ReadConfigRegion(int board, int region, uint32_t size, uint
 // - RM_STATUS_ERROR_NOT_SUPPORTED if the adapter does not have this region
 // - any other status if the contents of the region are not known
 //
-// minSize is the size of the shortest form of the region. "read" is the function that reads it.
+// A region can have different sizes. minSize is the smallest one. "read" is the function that reads the region.
 RM_STATUS readWholeRegion(int board, int region, void* image, uint32_t size, uint32_t minSize,
                           decltype(BFS_ReadConfigRegion)* read = BFS_ReadConfigRegion);
-// Returns the final status of a read that returned "status" and "length" bytes: see readWholeRegion.
+// Returns the status that readWholeRegion() returns if a read operation has returned "status" and "length" bytes.
 RM_STATUS checkRegionLength(RM_STATUS status, uint32_t length, uint32_t minSize);
 
 // The sizes of the images are the constants above. The caller must clear an image before the call, because a newer
@@ -92,8 +92,8 @@ RM_API RM_STATUS BFS_WriteConfigRegion8_OB(int board, const void* image);
 RM_API RM_STATUS BFS_WriteConfigRegion9(int board, const void* image);
 RM_API RM_STATUS BFS_WriteConfigRegion10(int board, const void* image);
 
-// Write a region on one generation of adapters. BFS_WriteConfigRegion and BFS_WriteConfigRegionV2 are for adapters
-// before SLI-4. The second one does not create the space for a missing region.
+// Write a region. BFS_WriteConfigRegionSLI4 is for SLI-4 adapters, and the others are for SLI-3 adapters.
+// BFS_WriteConfigRegionV2 does not create the space for a missing region.
 RM_API RM_STATUS BFS_WriteConfigRegion(int board, int region, uint32_t length, const void* image);
 RM_API RM_STATUS BFS_WriteConfigRegionV2(int board, int region, uint32_t length, const void* image);
 RM_API RM_STATUS BFS_WriteConfigRegionSLI4(int board, int region, uint32_t length, const void* image);
@@ -102,29 +102,31 @@ RM_API RM_STATUS BFS_ReconstructRegion(int board, int region, uint32_t length);
 
 // ---- Region 0: the names of the port. Newer adapters may not have this region.
 //
-// If the region is missing on a newer adapter, reads the names that the adapter is using.
+// Reads the region. If a newer adapter does not have it, reads the names that the adapter is using.
 RM_API RM_STATUS BFS_ReadConfigRegion0(int board, NvParams* image);
-// If the port has a name that the fabric has assigned, the names in the image are ignored, and the port keeps its own
-// names.
+// Writes the region. If the fabric has assigned the current name of the port, the names in flash are kept, and the
+// names in the image are ignored.
 RM_API RM_STATUS BFS_WriteConfigRegion0(int board, const NvParams* image);
 RM_API RM_STATUS BFS_ReadNvParms(int board, NvParams* image);
-// RM_STATUS_ERROR_PARAM_VALUE for an empty image on a newer adapter
+// Returns RM_STATUS_ERROR_PARAM_VALUE if the image is empty and the adapter is a newer one.
 RM_API RM_STATUS BFS_WriteNvParms(int board, const NvParams* image);
-// Fills the image with names that are derived from the current port name.
+// Fills the image with the current port name, and with a node name that is derived from it.
 RM_API void BFS_InitConfigRegion0Data(int board, NvParams* image);
-// Like BFS_InitConfigRegion0Data, for a region without names. Returns RM_STATUS_ERROR_REGION_UNREADABLE if the current
-// names are not the factory's names. They may be volatile, and must not be stored as the port's own names.
+// Like BFS_InitConfigRegion0Data. But if the names in the image are not those that the adapter got in the factory,
+// returns RM_STATUS_ERROR_REGION_UNREADABLE. Such names may be volatile, and must not be written to flash.
 RM_STATUS fillDefaultNvParams(int board, NvParams& image);
-// Reads the region, and replaces the hard AL_PA in the image. If the region is missing, fills in the current names
-// under the same condition as fillDefaultNvParams.
+// Reads the region, and replaces the hard AL_PA in the image. If a newer adapter does not have the region, the image
+// contains the names that the port is using. If these can be volatile, returns RM_STATUS_ERROR_REGION_UNREADABLE; see
+// fillDefaultNvParams. If the region was never written, the image contains only the AL_PA.
 RM_API RM_STATUS BFS_BuildConfigRegion0(int board, uint8_t alPa, NvParams* image);
 // Writes the AL_PA if it has changed. Adds default names to a region that was never written. Writes nothing if the
 // region cannot be read.
 RM_STATUS BFS_UpdateConfigRegion0(int board, uint8_t alPa);
 
-// ---- Region 4: the wake-up record. Its bytes 12 to 19 are not zero if the adapter boots.
+// ---- Region 4: the wake-up record. If the host can boot from the adapter, bytes 12 to 19 are not all zero.
 RM_API RM_STATUS BFS_ReadWakeupParams(int board, void* image);
-RM_API RM_STATUS BFS_UpdateWakeupParams(int board, int enable);  // the caller holds the port's semaphore
+// Enables or disables booting from the adapter. The caller must hold the semaphore of the port.
+RM_API RM_STATUS BFS_UpdateWakeupParams(int board, int enable);
 
 RM_API void BFS_PrintConfigRegion8_X86(const void* image);
 RM_API void BFS_PrintConfigRegion10(const void* image);

@@ -38,8 +38,8 @@ static bool hasPortName(const NvParams& image)
     return std::any_of(image.wwpn, std::end(image.wwpn), [](uint8_t byte) { return byte != 0; });
 }
 
-// Reads the names that the port has in flash. If a newer adapter does not have this region, reads the names that it is
-// using. isFromFlash is then false, because these names may be volatile.
+// Reads the names of the port from flash. If a newer adapter does not have this region, reads the names that the port
+// is using, and sets isFromFlash to false. These names may be volatile.
 static RM_STATUS readNvParams(int board, NvParams& image, bool& isFromFlash)
 {
     isFromFlash = true;
@@ -80,9 +80,9 @@ void BFS_InitConfigRegion0Data(int board, NvParams* image)
     storeNames(board, wwpn, wwnn, *image);
 }
 
-// Returns RM_STATUS_OK if the names in the image are the factory's names, or if there are none. Other names may be
-// volatile. Without names in flash, nobody can know whether they are the port's own names. The result is then
-// RM_STATUS_ERROR_REGION_UNREADABLE.
+// Returns RM_STATUS_OK if the image contains the names that the adapter got in the factory, or no names. Otherwise
+// returns RM_STATUS_ERROR_REGION_UNREADABLE: the names may be volatile, and the flash does not contain any names with
+// which they could be compared.
 static RM_STATUS checkNamesAreFactoryNames(int board, const NvParams& image)
 {
     if (!hasPortName(image))
@@ -109,6 +109,7 @@ RM_STATUS BFS_BuildConfigRegion0(int board, uint8_t alPa, NvParams* image)
     RM_STATUS status = readNvParams(board, *image, isFromFlash);
     if (status == RM_STATUS_OK && !isFromFlash)
         status = checkNamesAreFactoryNames(board, *image);
+    // The caller can write the image even if the region was never written. So the image needs the AL_PA in both cases.
     if (status == RM_STATUS_OK || status == RM_STATUS_ERROR_REGION_NOT_INITIALIZED)
         image->alPa = alPa;
     return status;
@@ -128,7 +129,7 @@ RM_STATUS BFS_WriteConfigRegion0(int board, const NvParams* image)
     if (CRM_GetFwParamFaPwwn(port, &fromFabric) == RM_STATUS_OK && fromFabric) {
         HBA_NAME wwpn, wwnn;
         if (ReadAdapterWWN(board, RIZ_READ_WWN_NON_VOLATILE, &wwpn, &wwnn) != RM_STATUS_OK)
-            return RM_STATUS_ERROR_REGION_UNREADABLE;  // otherwise the name from the fabric would become permanent
+            return RM_STATUS_ERROR_REGION_UNREADABLE;  // do not write the name from the fabric to flash
         storeNames(board, wwpn, wwnn, written);
     }
     const RM_STATUS status = BFS_WriteNvParms(board, &written);

@@ -19,7 +19,7 @@ uint8_t getFirmwarePartBit(const Aif_header& area)
         case FILE_TYPE_BWC:
             return PART_BOOT_CODE;
         default:
-            return 0x08;
+            return PART_OTHER_AREA;
     }
 }
 
@@ -27,26 +27,28 @@ uint8_t getFirmwarePartBit(const ProgramId& program)
 {
     switch (program.type()) {
         case PROGRAM_FIRMWARE:
-            return 0x10;
+            return PART_INITIAL_FIRMWARE;
         case PROGRAM_SLI1:
-            return 0x20;
+            return PART_SLI1;
         case PROGRAM_SLI2:
-            return 0x40;
+            return PART_SLI2;
         case PROGRAM_SLI3:
-            return 0x80;
+            return PART_SLI3;
         default:
             return 0;
     }
 }
 
 namespace {
-// The values that identify an adapter. They are read once for each call, because the driver may report another name a
-// moment later.
+// The values that identify an adapter. Each operation reads them only once, because the driver may report another name
+// a moment later.
 struct AdapterIdentity {
-    // The last 3 bytes of the port's name, in the upper 24 bits. In a note, the lower 8 bits contain the parts.
+    // The last 3 bytes of the port's name, in the upper 24 bits. The lower 8 bits are 0. A note contains the name in
+    // the same form, with the half-written parts in the lower 8 bits.
     uint32_t name;
-    uint32_t function;  // the PCI function
-    // True if the driver reports the name and the kernel knows it. Otherwise these are the last known values.
+    uint32_t function;  // the PCI function, as findPciFunction() returns it
+    // True if the driver reports the name, and sysfs contains it. Otherwise name and function are the last known
+    // values.
     bool isCurrent;
 };
 }  // namespace
@@ -58,81 +60,94 @@ static AdapterIdentity identifyAdapter(int board)
     if (!isNameRead)
         port = getLastPortWwn(board);
     const uint32_t function = isNameRead ? findPciFunction(port) : 0;
-    return {loadBe<uint32_t>(port.wwn + 4) << 8, function ? function : getLastPciFunction(board), function != 0};
+    constexpr size_t SECOND_HALF = 4;
+    const uint32_t name = loadBe<uint32_t>(port.wwn + SECOND_HALF) << 8;  // the shift removes the first of the 4 bytes
+    return {name, function ? function : getLastPciFunction(board), function != 0};
 }
 
-// The notes of all adapters are in a table with one place for each port number. An adapter uses the place of its own
-// number. If this place contains the note of another adapter, it uses one of the last places, because hardly any host
-// has so many ports. A search begins with the place of the adapter's own number, and continues with all places from the
-// last to the first.
-static constexpr unsigned PLACES_TO_SEARCH = HolderLock::PORT_COUNT + 1;
-static unsigned getPlaceToSearch(unsigned i, int board)
+// All processes share a table of notes, with one entry for each board number. An adapter normally uses the entry of its
+// own board number. But this entry may contain the note of another adapter, because the driver can change the numbers.
+// Then the adapter uses one of the last entries, because hardly any host has so many ports.
+//
+// So a search begins with the entry of the adapter's own number, and continues with all entries from the last to the
+// first. The parameter step counts the entries that were searched before.
+static constexpr unsigned SEARCH_STEPS = HolderLock::PORT_COUNT + 1;
+static unsigned getIndexToSearch(unsigned step, int board)
 {
-    return i ? HolderLock::PORT_COUNT - i : unsigned(board);
+    return step == 0 ? unsigned(board) : HolderLock::PORT_COUNT - step;
 }
 
-static uint8_t readParts(unsigned place)
+static uint8_t readParts(unsigned index)
 {
-    return uint8_t(halfWrittenFlashParts(place));
+    return uint8_t(halfWrittenFlashParts(index));
+}
+
+static uint32_t readName(unsigned index)
+{
+    return halfWrittenFlashParts(index) & ~uint32_t{ALL_PARTS};
 }
 
 static bool isAnyHalfWritten()
 {
-    unsigned place = 0;
-    while (place < HolderLock::PORT_COUNT && !readParts(place))
-        ++place;
-    return place < HolderLock::PORT_COUNT;
+    unsigned index = 0;
+    while (index < HolderLock::PORT_COUNT && !readParts(index))
+        ++index;
+    return index < HolderLock::PORT_COUNT;
 }
 
-// Returns whether the note at this place belongs to the adapter. The adapter may have received another number or
-// another name since the note was written:
-// - Normally the PCI function identifies the adapter.
-// - An adapter that was removed and inserted again has a new PCI function. Then its name identifies it. The same
-//   applies if the PCI function is not known at the moment.
-// - The note contains only the end of the name. If the port whose number belongs to this place has a name with the same
-//   end, the note belongs to that port.
-static bool isNoteOf(const AdapterIdentity& adapter, int board, unsigned place)
+// Returns whether the note at this index of the table is about the adapter. Its board number or its name may have
+// changed since the note was written.
+static bool isNoteOfAdapter(unsigned index, const AdapterIdentity& adapter, int board)
 {
-    const uint32_t function = halfWrittenFlashFunction(place);
+    const uint32_t function = halfWrittenPciFunction(index);
     if (function && function == adapter.function)
         return true;
     if (function && adapter.isCurrent && !isPciFunctionGone(function))
         return false;
-    return (halfWrittenFlashParts(place) & ~uint32_t{ALL_PARTS}) == adapter.name &&
-           (place == unsigned(board) || identifyAdapter(int(place)).name != adapter.name);
+    // The PCI function does not decide: the adapter was removed and inserted again, or one of the functions is not
+    // known. Then the name decides. But a note contains only the end of a name. If the port whose board number is this
+    // index has a name with the same end, the note belongs to that port.
+    return readName(index) == adapter.name &&
+           (index == unsigned(board) || identifyAdapter(int(index)).name != adapter.name);
 }
 
 static std::optional<unsigned> findNote(const AdapterIdentity& adapter, int board)
 {
-    for (unsigned i = 0; i < PLACES_TO_SEARCH; ++i)
-        if (const unsigned place = getPlaceToSearch(i, board); readParts(place) && isNoteOf(adapter, board, place))
-            return place;
+    for (unsigned step = 0; step < SEARCH_STEPS; ++step) {
+        const unsigned index = getIndexToSearch(step, board);
+        if (readParts(index) && isNoteOfAdapter(index, adapter, board))
+            return index;
+    }
     return {};
 }
 
 // Adds and removes parts in the note of an adapter, and returns the parts that are now half-written. Also stores the
-// current name and PCI function in the note, because the adapter may lose either of them next. A note that does not
-// exist yet gets a free place.
+// current name and PCI function in the note, because one of them may change later, and the other one then identifies
+// the adapter. If the adapter has no note yet, uses a free entry of the table.
 static uint8_t changeParts(int board, uint8_t begun, uint8_t ended)
 {
     if (!readPortMarks(board) || (!begun && !isAnyHalfWritten()))
         return 0;
     const AdapterIdentity adapter = identifyAdapter(board);
-    std::optional<unsigned> place = findNote(adapter, board);
-    const auto parts = uint8_t(((place ? readParts(*place) : 0) | begun) & ~ended);
-    for (unsigned i = 0; parts && !place && i < PLACES_TO_SEARCH; ++i) {
-        std::atomic<uint32_t>& note = halfWrittenFlashParts(getPlaceToSearch(i, board));
-        uint32_t former = note;
-        // Processes that hold other ports may search for a free place at the same time.
-        if (!uint8_t(former) && note.compare_exchange_strong(former, adapter.name | parts))
-            place = getPlaceToSearch(i, board);
+    std::optional<unsigned> index = findNote(adapter, board);
+    const uint8_t previousParts = index ? readParts(*index) : 0;
+    const auto parts = uint8_t((previousParts | begun) & ~ended);
+    for (unsigned step = 0; parts && !index && step < SEARCH_STEPS; ++step) {
+        std::atomic<uint32_t>& note = halfWrittenFlashParts(getIndexToSearch(step, board));
+        uint32_t current = note;
+        // Another process, which holds another port, may use the same free entry at the same time.
+        const bool isFree = !uint8_t(current);
+        if (isFree && note.compare_exchange_strong(current, adapter.name | parts))
+            index = getIndexToSearch(step, board);
     }
-    if (!place)
+    if (!index)
         return parts;
-    if (adapter.isCurrent || !parts)  // if no parts are left, the place becomes free, and its function must be 0
-        halfWrittenFlashFunction(*place) = parts ? adapter.function : 0;
-    const uint32_t name = adapter.isCurrent ? adapter.name : halfWrittenFlashParts(*place) & ~uint32_t{ALL_PARTS};
-    halfWrittenFlashParts(*place) = name | parts;
+    if (!parts)
+        halfWrittenPciFunction(*index) = 0;  // the entry is free now
+    else if (adapter.isCurrent)
+        halfWrittenPciFunction(*index) = adapter.function;
+    const uint32_t name = adapter.isCurrent ? adapter.name : readName(*index);
+    halfWrittenFlashParts(*index) = name | parts;
     return parts;
 }
 

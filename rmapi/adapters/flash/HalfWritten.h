@@ -14,14 +14,19 @@
 
 #include "rmapi/adapters/flash/Images.h"
 
-// Bits of the parts. getFirmwarePartBit returns further bits for the other areas and programs.
-constexpr uint8_t PART_KERNEL = 0x01, PART_PROGRAMS = 0x02, PART_BOOT_CODE = 0x04;
-constexpr uint8_t ALL_OVERLAYS = 0xE0, ALL_PROGRAMS = 0xF0 | PART_PROGRAMS, ALL_PARTS = 0xFF;
+// Each part of the firmware has a bit.
+constexpr uint8_t PART_KERNEL = 0x01, PART_PROGRAMS = 0x02, PART_BOOT_CODE = 0x04, PART_OTHER_AREA = 0x08;
+constexpr uint8_t PART_INITIAL_FIRMWARE = 0x10, PART_SLI1 = 0x20, PART_SLI2 = 0x40, PART_SLI3 = 0x80;
+constexpr uint8_t ALL_OVERLAYS = PART_SLI1 | PART_SLI2 | PART_SLI3;
+constexpr uint8_t ALL_PROGRAMS = PART_PROGRAMS | PART_INITIAL_FIRMWARE | ALL_OVERLAYS;
+constexpr uint8_t ALL_PARTS = 0xFF;
 
+// Return the bit of an area or a program. The bit is 0 if the adapter can start without this program.
 uint8_t getFirmwarePartBit(const Aif_header& area);
-uint8_t getFirmwarePartBit(const ProgramId& program);  // 0 if the adapter can start without this program
+uint8_t getFirmwarePartBit(const ProgramId& program);
 
-// Notes that a download begins to replace these parts, or has written them completely.
+// A download must call beginPart() before it erases or replaces parts, and endPart() when it has written them
+// completely.
 void beginPart(int board, uint8_t parts);
 void endPart(int board, uint8_t parts);
 // Returns the parts that are half-written, and updates the name and the PCI function in the adapter's note.

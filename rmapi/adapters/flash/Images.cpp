@@ -16,7 +16,9 @@ uint32_t readImageWords(FILE* file, void* words, size_t size)
     const size_t read = fread(words, 1, size, file);
     memset(static_cast<uint8_t*>(words) + read, 0, size - read);
     SwapDataBlock(words, words, static_cast<uint32_t>(size));
-    return read == size ? 0 : feof(file) ? IMAGE_END_OF_FILE : IMAGE_FILE_ERROR;
+    if (read == size)
+        return 0;
+    return feof(file) ? IMAGE_END_OF_FILE : IMAGE_FILE_ERROR;
 }
 
 static bool readWord(FILE* file, uint32_t& word)
@@ -97,7 +99,9 @@ uint32_t ProgramWalker::read(Image_header& header)
         return IMAGE_FILE_ERROR;
     if (header.length & NO_LENGTH_BIT)
         header.length = 0;
-    return header.length && (header.length < sizeof header || header.length > m_end - m_next) ? IMAGE_END_OF_FILE : 0;
+    const bool isTooShort = header.length < sizeof header;
+    const bool isTooLong = header.length > m_end - m_next;
+    return header.length && (isTooShort || isTooLong) ? IMAGE_END_OF_FILE : 0;
 }
 
 bool ProgramWalker::next(Image_header& header)

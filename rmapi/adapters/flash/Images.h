@@ -76,12 +76,12 @@ struct ProgramId {
     uint32_t words[2];
 
     uint8_t type() const { return uint8_t(words[0] >> 24); }
-    uint8_t family() const { return uint8_t(words[0] >> 16); }  // also contains the kind of image
+    uint8_t family() const { return uint8_t(words[0] >> 16); }  // the lower 3 bits are the kind of image
     bool operator==(const ProgramId&) const = default;
 };
 
 struct Image_header {
-    uint32_t length;  // 0xFFFFFFFF: erased space
+    uint32_t length;  // 0xFFFFFFFF in erased space
     ProgramId id;
     uint32_t flags;
     uint32_t reserved[3];
@@ -104,7 +104,7 @@ static_assert(sizeof(LoadListEntry) == 48);
 // 0, IMAGE_END_OF_FILE or IMAGE_FILE_ERROR.
 uint32_t readImageWords(FILE* file, void* words, size_t size);
 
-constexpr uint32_t KERNEL_ID_OFFSET = 624;  // in a file that contains an absolute image
+constexpr uint32_t KERNEL_ID_OFFSET = 624;  // position of the kernel's program id in a file with an absolute image
 
 // An absolute image contains the whole flash of an adapter, a relative image contains single programs.
 enum ImageShape : uint32_t { IMAGE_ABSOLUTE = 1, IMAGE_RELATIVE = 2 };
@@ -137,7 +137,7 @@ RM_API int GetProgramDescription(int board, short fromFlash, LoadListEntry* entr
 RM_API void SwapBytes(const uint8_t* source, uint8_t* destination, unsigned short length);
 RM_API void setOnline(int board);
 
-// A word with this bit is not the length of a program, but erased or unused space
+// If this bit is set in the first word, there is no program, but only erased or unused space.
 constexpr uint32_t NO_LENGTH_BIT = 0x80000000;
 
 // Finds the programs in a file. They follow each other without gaps, and the first word of each program contains its

@@ -47,8 +47,8 @@ int GetProgramTypeString(const uint32_t* id, char* out)
 
 // ---- Versions
 
-// Writes a version such as 2.11a1. The letter is one of four kinds of release, and a number follows. Both are omitted
-// for a final release, which has the last kind and the number 0.
+// Writes a version such as "2.11a1". The letter stands for one of four kinds of release, and is followed by a number. A
+// final release has the last kind and the number 0. For a final release, letter and number are omitted.
 static void writeVersion(uint32_t id, const char* kinds, char* out)
 {
     const uint32_t kind = id >> 4 & 3, release = id & 0xF;
@@ -101,12 +101,12 @@ void show_encoded_rev1(const uint8_t* id, char* out)
         {'Z', "BOCLEPU"}, {},
         {'W', "BOC EPU"}, {},
     };
-    constexpr uint8_t SPECIAL = 0x80;
+    constexpr uint8_t PB_FAMILY = 0x80;  // has the letters "PB", which the table does not contain
     const uint32_t word = loadLe<uint32_t>(id);
     const uint8_t family = static_cast<uint8_t>(word >> 16), kind = family & 7;
     const auto& letters = LETTERS[family >> 3];
     char prefix[] = "XX";
-    if (family == SPECIAL) {
+    if (family == PB_FAMILY) {
         memcpy(prefix, "PB", 2);
     } else if (letters.family && kind && letters.kinds[kind - 1] != ' ') {
         prefix[0] = letters.family;
@@ -143,7 +143,8 @@ int GetProgramDescription(int board, short fromFlash, LoadListEntry* entry)
         return 0;
     }
 
-    // The program begins at "address" and ends before "end". Its body follows the header.
+    // The program begins at "address", and "end" is the first address after it. The body of the program follows its
+    // header.
     const uint64_t address = entry->words[2], end = address + entry->words[3];
     uint64_t body = address;
     if (fromFlash == 1) {
@@ -153,7 +154,9 @@ int GetProgramDescription(int board, short fromFlash, LoadListEntry* entry)
         body += flags & EXTENDED_HEADER ? EXTENDED_HEADER_SIZE : sizeof(Image_header);
     }
 
-    const uint64_t pointerAddress = body + (type == PROGRAM_TEST ? 4 : 8);
+    // The body contains a pointer to the description.
+    constexpr uint64_t POINTER = 8, POINTER_IN_TEST_PROGRAM = 4;
+    const uint64_t pointerAddress = body + (type == PROGRAM_TEST ? POINTER_IN_TEST_PROGRAM : POINTER);
     if (pointerAddress > end)
         return INVALID_POINTER;
     uint32_t pointer = 0;
@@ -179,7 +182,7 @@ int GetProgramDescription(int board, short fromFlash, LoadListEntry* entry)
         uint32_t words[sizeof text / 4];
         if (const int failed = DumpMemory(board, words, static_cast<uint32_t>(textAddress), std::size(words)))
             return failed;
-        // The first character is in the highest byte of a word.
+        // The adapter stores the first of four characters in the highest byte of a word.
         SwapDataBlock(text, words, sizeof text);
     }
     setDescription(entry, text);

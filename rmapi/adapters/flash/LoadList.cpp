@@ -11,17 +11,17 @@ enum Outcome : uint32_t { FILLED = 0, EMPTY_CHAIN = 1, END_OF_CHAIN = 2 };
 
 // The format of a linked list in the adapter's memory. Its last node points to the head.
 struct Chain {
-    uint32_t head;
-    uint32_t nodeWords;
-    uint32_t idWord;
-    bool inFlash;  // the list in flash also contains empty nodes
+    uint32_t head;       // address in the adapter's memory
+    uint32_t nodeWords;  // size of a node in 32-bit words
+    uint32_t idWord;     // index of the word in which the program id begins
+    bool inFlash;        // only the list in flash can contain nodes without a program
 };
 constexpr Chain FLASH = {FLASH_LIST_HEAD, 6, 4, true};
 constexpr Chain RAM = {0x794, 9, 7, false};
 constexpr uint32_t MAX_NODE_WORDS = 9;  // the larger nodeWords of the two lists
 
-// Reads the nodes of a list one after the other. The memory may contain invalid data. Therefore the walk ends when it
-// reaches a node for the second time.
+// Reads the nodes of a list one after the other. Invalid data in the memory can cause a loop. Therefore the walk ends
+// when it reaches a node for the second time.
 class Walk {
 public:
     Walk(int board, const Chain& chain, uint32_t cursor = 0) : m_board(board), m_chain(chain), m_cursor(cursor) {}
@@ -29,7 +29,7 @@ public:
     // Reads the next program, also with its description if withDescription is true. Returns an Outcome, or the failure
     // of a read.
     uint32_t next(LoadListEntry* entry, bool withDescription = true);
-    uint32_t cursor() const { return m_cursor; }  // another walk can continue here
+    uint32_t cursor() const { return m_cursor; }  // pass this value to another Walk, which then continues the list
 
 private:
     bool addIfNew(uint32_t node)
@@ -50,6 +50,7 @@ private:
 
 uint32_t Walk::next(LoadListEntry* entry, bool withDescription)
 {
+    // At the first call, find the first node. The head of an empty list contains 0 or its own address.
     if (m_cursor == 0) {
         if (const int failed = DumpMemory(m_board, &m_cursor, m_chain.head, 1))
             return static_cast<uint32_t>(failed);
@@ -58,13 +59,16 @@ uint32_t Walk::next(LoadListEntry* entry, bool withDescription)
         if (m_cursor == m_chain.head)
             return EMPTY_CHAIN;
     }
+
+    // Read the next node that contains a program.
     while (m_cursor != m_chain.head && addIfNew(m_cursor)) {
         uint32_t node[MAX_NODE_WORDS];
         if (const int failed = DumpMemory(m_board, node, m_cursor, m_chain.nodeWords))
             return static_cast<uint32_t>(failed);
         m_cursor = node[0] ? node[0] : m_chain.head;
         const uint32_t* id = node + m_chain.idWord;
-        if (m_chain.inFlash && (id[0] == 0 || id[0] == 0xFFFFFFFF))
+        const bool hasNoProgram = id[0] == 0 || id[0] == 0xFFFFFFFF;
+        if (m_chain.inFlash && hasNoProgram)
             continue;
         std::copy_n(node, std::size(entry->words), entry->words);
         entry->id = {id[0], id[1]};
@@ -111,9 +115,13 @@ uint32_t readFlashProgramIds(int board, std::vector<ProgramId>& ids)
 {
     Walk walk(board, FLASH);
     ids.clear();
-    for (LoadListEntry entry;; ids.push_back(entry.id)) {
-        if (const uint32_t outcome = walk.next(&entry, false); outcome != FILLED)
+    for (;;) {
+        LoadListEntry entry;
+        constexpr bool WITH_DESCRIPTION = false;
+        const uint32_t outcome = walk.next(&entry, WITH_DESCRIPTION);
+        if (outcome != FILLED)
             return outcome == END_OF_CHAIN ? 0 : outcome;
+        ids.push_back(entry.id);
     }
 }
 

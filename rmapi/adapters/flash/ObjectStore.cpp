@@ -22,8 +22,12 @@ enum Opcode : uint8_t {
 constexpr uint32_t CHUNK = 1024;         // bytes of an object that are sent or received with one command
 constexpr uint32_t CHUNK_REQUEST = 128;  // length of a request with one data buffer
 constexpr size_t MAX_NAME_LENGTH = OBJECT_NAME_SIZE - 1;
-constexpr uint8_t FAILED = 1;  // a response status. The additional status contains the reason.
-constexpr uint8_t NO_SUCH_OBJECT = 0xA0;
+constexpr uint8_t FAILED = 1;             // a response status; the additional status contains the reason
+constexpr uint8_t NO_SUCH_OBJECT = 0xA0;  // an additional status
+
+// Offsets in the payload. In a request, the words contain the number of bytes (or of directory entries), and the
+// position in the object. In a response, the first word contains the number that the adapter has processed.
+constexpr size_t COUNT = 0, POSITION = 4;
 
 // A command for an object. It can send or receive up to bufferSize bytes of data.
 class ObjectCommand : public ConfigMailbox {
@@ -35,14 +39,14 @@ public:
         SwapString(payload() + NAME, name);
         if (bufferSize) {
             storeLe<uint32_t>(payload() + BUFFER_COUNT, 1);
-            storeLe(payload() + BUFFER_COUNT + 4, bufferSize);
+            storeLe(payload() + FIRST_BUFFER, bufferSize);
         }
     }
 
     uint8_t* data() { return header() + (DATA_AREA_OFFSET - EMBEDDED_HEADER_OFFSET); }
     uint32_t word(size_t offset) { return loadLe<uint32_t>(payload() + offset); }
     void setWord(size_t offset, uint32_t value) { storeLe(payload() + offset, value); }
-    uint8_t secondAdditionalStatus() { return header()[6]; }
+    uint8_t additionalDetails() { return header()[6]; }
 
     bool issue(int board)
     {
@@ -52,8 +56,8 @@ public:
     }
     int kdlStatus() const { return m_kdlStatus; }
 
-    // Like issue(), but returns a status code and traces a failure. Writing an object has its own status codes, see
-    // getWriteFailure.
+    // Like issue(), but returns a status code and traces a failure. Not for WRITE_OBJECT, which has other status codes;
+    // see getWriteFailure().
     RM_STATUS issueAndConvertStatus(int board, const char* function, const char* name)
     {
         if (issue(board))
@@ -65,13 +69,15 @@ public:
     }
 
 private:
-    static constexpr size_t NAME = 8;
-    // The number of buffers is followed by 12 bytes for each buffer. The first 4 of them are its length.
-    static constexpr size_t BUFFER_COUNT = 112;
+    // Offsets in the payload. The number of buffers is followed by 12 bytes for each buffer. The first 4 of them
+    // contain the length of the buffer.
+    static constexpr uint32_t NAME = 8, BUFFER_COUNT = 112, FIRST_BUFFER = 116;
 
     static uint32_t lengthOf(Opcode opcode, uint32_t bufferSize)
     {
-        return opcode == DELETE_OBJECT ? 112 : bufferSize ? CHUNK_REQUEST : 116;
+        if (opcode == DELETE_OBJECT)
+            return BUFFER_COUNT;  // this request ends after the name
+        return bufferSize ? CHUNK_REQUEST : FIRST_BUFFER;
     }
 
     int m_kdlStatus = KDL_FAILED;
@@ -112,11 +118,12 @@ bool IsIssueMboxV2ExtSupported(int board)
     KdlDrvInfo info;
     int failed = readDriverRecord(board, info);
     if (!failed && info.version < KDL_DRV_INFO_FEATURES)
-        failed = readDriverRecord(board, info);  // a driver that did not reply for a moment looks like an older one
+        failed = readDriverRecord(board, info);  // try again, because the driver may not have replied for a moment
     if (failed)
         trace(TRACE_ADAPTER, "[IsIssueMboxV2ExtSupported]KDL_GetDrvInfo (v4)returned: %d for board: %d", failed, board);
     const bool isSupported = !failed && info.sliMode == KDL_SLI_4 && (info.features & KDL_FEATURE_EXTENDED_MAILBOX);
-    // The caller will not send its command. So this is the outcome that getNoResponseStatus() reports.
+    // If the command is not supported, the caller does not send it. Then getNoResponseStatus() must not return the
+    // result of an earlier command.
     if (!isSupported)
         recordCommandResult(failed ? KDL_FAILED : KDL_NOT_SUPPORTED, 0);
     return isSupported;
@@ -143,7 +150,7 @@ RM_STATUS SLI_CFG_GetObjectListCount(int board, const char* directory, uint32_t*
     ObjectCommand command(LIST_OBJECTS, directory);
     const RM_STATUS status = command.issueAndConvertStatus(board, __func__, directory);
     if (status == RM_STATUS_OK)
-        *count = command.word(0);
+        *count = command.word(COUNT);
     return status;
 }
 
@@ -160,13 +167,13 @@ RM_STATUS SLI_CFG_ListObjects(int board, uint8_t* entries, int capacity, const c
         return RM_STATUS_ERROR_MORE_DATA;
     }
 
-    constexpr uint32_t ONE = 1;  // number of entries that each command reads
+    constexpr uint32_t ONE = 1;  // the number of entries that each command reads
     for (uint32_t& index = *returned; index < count; ++index) {
         ObjectCommand command(LIST_OBJECTS, directory, OBJECT_ENTRY_SIZE);
-        command.setWord(0, index << 16 | ONE);
+        command.setWord(COUNT, index << 16 | ONE);
         if (const RM_STATUS failed = command.issueAndConvertStatus(board, __func__, directory))
             return failed;
-        const uint32_t processed = command.word(0) & 0xFFFF;
+        const uint32_t processed = command.word(COUNT) & 0xFFFF;
         if (processed > ONE)
             trace(TRACE_ADAPTER, "[SLI_CFG_ListObjects]Error reading %s, Actual Count %d > Requested count %d\n",
                   directory, processed, ONE);
@@ -188,7 +195,7 @@ RM_STATUS SLI_CFG_GetObjectSize(int board, const char* name, uint32_t* size)
     ObjectCommand command(READ_OBJECT, name);
     if (const RM_STATUS failed = command.issueAndConvertStatus(board, __func__, name))
         return failed;
-    *size = command.word(0);
+    *size = command.word(COUNT);
     trace(TRACE_ADAPTER, "[SLI_CFG_GetObjectSize] %s size: 0x%x\n", name, *size);
     return RM_STATUS_OK;
 }
@@ -209,28 +216,29 @@ RM_STATUS SLI_CFG_ReadObject(int board, const char* name, void* buffer, int buff
         return RM_STATUS_ERROR_MORE_DATA;
     }
 
+    constexpr size_t FLAGS = 4;  // offset in the response
     constexpr uint32_t END_OF_OBJECT = 1u << 31;
     for (uint32_t& offset = *bytesRead; offset < size;) {
         const uint32_t wanted = std::min(size - offset, CHUNK);
         ObjectCommand command(READ_OBJECT, name, CHUNK);
-        command.setWord(0, wanted);
-        command.setWord(4, offset);
+        command.setWord(COUNT, wanted);
+        command.setWord(POSITION, offset);
         trace(TRACE_ADAPTER,
               "[SLI_CFG_ReadObject]Call KDL_IssueMboxWithRetryV2 for %s object: readOffset: 0x%x, desiredReadLength: "
               "%d, hostBufferDescriptorCount: %d, hostBufferSize: %d, request_length: %d\n",
               name, offset, wanted, 1, CHUNK, CHUNK_REQUEST);
         if (const RM_STATUS failed = command.issueAndConvertStatus(board, __func__, name))
             return failed;
-        const uint32_t processed = command.word(0);
+        const uint32_t processed = command.word(COUNT);
         if (processed > wanted)
             return RM_STATUS_ERROR_MORE_DATA;
         memcpy(static_cast<uint8_t*>(buffer) + offset, command.data(), processed);
         offset += processed;
         trace(TRACE_ADAPTER, "[SLI_CFG_ReadObject]pReadSubRsp->actualReadLength: 0x%x\n", processed);
-        if (command.word(4) & END_OF_OBJECT)
+        if (command.word(FLAGS) & END_OF_OBJECT)
             break;
         if (processed == 0)
-            return RM_STATUS_ERROR;  // otherwise the loop would never end
+            return RM_STATUS_ERROR;  // the adapter returned no data, and the loop would never end
     }
     return RM_STATUS_OK;
 }
@@ -242,10 +250,11 @@ static RM_STATUS getWriteFailure(ObjectCommand& command)
 {
     constexpr int ANY = -1;
     constexpr uint8_t INCOMPATIBLE_DATA = 0xA2;
-    // The first row that matches determines the status. "second" is the second additional status.
+    // The response gives the reason for the refusal in two bytes: a code, and for some codes also details. The first
+    // row that matches determines the status.
     constexpr struct {
-        uint8_t additional;
-        int second;
+        uint8_t reason;
+        int details;
         RM_STATUS status;
         const char* text;
     } ROWS[] = {
@@ -263,32 +272,33 @@ static RM_STATUS getWriteFailure(ObjectCommand& command)
          "The operation could not be completed because one or more ports are not running the most recent firmware "
          "image"},
     };
-    const uint8_t additional = command.additionalStatus(), second = command.secondAdditionalStatus();
-    if (command.responseStatus() == FAILED && additional == NO_SUCH_OBJECT)
+    const uint8_t reason = command.additionalStatus(), details = command.additionalDetails();
+    if (command.responseStatus() == FAILED && reason == NO_SUCH_OBJECT)
         return RM_STATUS_ERROR_INVALID_HANDLE;
     for (const auto& row : ROWS) {
-        if (command.responseStatus() != FAILED || additional != row.additional ||
-            (row.second != ANY && second != row.second))
+        if (command.responseStatus() != FAILED || reason != row.reason ||
+            (row.details != ANY && details != row.details))
             continue;
         if (row.text)
-            trace(TRACE_ADAPTER, "[SLI_CFG_WriteObject] %s:pWriteSubRsp->additionalStatus: 0x%x\n", row.text,
-                  additional);
+            trace(TRACE_ADAPTER, "[SLI_CFG_WriteObject] %s:pWriteSubRsp->additionalStatus: 0x%x\n", row.text, reason);
         else
             trace(TRACE_ADAPTER,
                   "[SLI_CFG_WriteObject] An attempt was made to write an object with data that is incompatible with "
                   "the physical device:pWriteSubRsp->additionalStatus: 0x%x, pWriteSubRsp->additionalStatus2 0x%x\n",
-                  additional, second);
+                  reason, details);
         return row.status;
     }
-    trace(TRACE_ADAPTER, "[SLI_CFG_WriteObject] General error:pWriteSubRsp->additionalStatus: 0x%x\n", additional);
+    trace(TRACE_ADAPTER, "[SLI_CFG_WriteObject] General error:pWriteSubRsp->additionalStatus: 0x%x\n", reason);
     return RM_STATUS_ERROR;
 }
 
-// Reads from the response to the last chunk what the adapter needs before it runs the new firmware.
+// Returns what the adapter needs before it runs the new firmware. The response to the last chunk contains this as its
+// change status.
 static RM_STATUS getActivation(ObjectCommand& command, bool canResetPci)
 {
-    const uint8_t change = command.payload()[4];
-    const bool hasOtherChanges = command.payload()[5] & 1;
+    constexpr size_t CHANGE_STATUS = 4, OTHER_CHANGES = 5;  // offsets in the payload
+    const uint8_t change = command.payload()[CHANGE_STATUS];
+    const bool hasOtherChanges = command.payload()[OTHER_CHANGES] & 1;
     trace(TRACE_ADAPTER, "[SLI_CFG_WriteObject]pWriteSubRsp->change_status: 0x%x\n", change);
     switch (change) {
         case 0:
@@ -331,12 +341,12 @@ RM_STATUS SLI_CFG_WriteObject(int board, const char* name, const void* data, int
     const uint32_t size = static_cast<uint32_t>(length);
     for (uint32_t offset = 0;;) {
         const uint32_t chunk = std::min(size - offset, CHUNK);
-        const bool last = offset + chunk == size;
+        const bool isLast = offset + chunk == size;
         ObjectCommand command(WRITE_OBJECT, name, CHUNK);
-        command.setWord(0, chunk | (last ? lastFlags : 0) | (commit ? 0 : NO_COMMIT));
-        command.setWord(4, offset);
+        command.setWord(COUNT, chunk | (isLast ? lastFlags : 0) | (commit ? 0 : NO_COMMIT));
+        command.setWord(POSITION, offset);
         memcpy(command.data(), static_cast<const uint8_t*>(data) + offset, chunk);
-        if (last)
+        if (isLast)
             trace(TRACE_ADAPTER,
                   "[SLI_CFG_WriteObject]Call KDL_IssueMboxWithRetryV2 for %s object: writeOffset: 0x%x, "
                   "desiredWriteLength: %d, hostBufferDescriptorCount: %d, hostBufferSize: %d, request_length: %d\n",
@@ -351,7 +361,7 @@ RM_STATUS SLI_CFG_WriteObject(int board, const char* name, const void* data, int
             return getWriteFailure(command);
         }
 
-        const uint32_t processed = command.word(0);
+        const uint32_t processed = command.word(COUNT);
         if (processed > chunk)
             trace(TRACE_ADAPTER, "[SLI_CFG_WriteObject]Error: Actual length %d > Request length %d \n", processed,
                   chunk);
@@ -400,11 +410,12 @@ RM_STATUS CLU_SLI_CFG_GetFwVersion(int board, char* first, char* second)
 {
     if (!first || !second)
         return RM_STATUS_ERROR_INVALID_ARG;
-    char versions[64];
+    constexpr size_t WIDTH = 32;
+    char versions[2 * WIDTH];
     if (const RM_STATUS failed = SLI_CFG_GetFwVersion(board, versions))
         return failed;
-    memcpy(first, versions, 32);
-    memcpy(second, versions + 32, 32);
+    memcpy(first, versions, WIDTH);
+    memcpy(second, versions + WIDTH, WIDTH);
     return RM_STATUS_OK;
 }
 

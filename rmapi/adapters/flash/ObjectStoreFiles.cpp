@@ -49,8 +49,9 @@ try {
           "[FFS_DownloadFile] Calling SLI_CFG_WriteObject: board: %d, fileName: %s, objectName: %s, objectsize: %d "
           "bytes\n",
           board, path, objectName, size);
+    constexpr int COMMIT = 1;
     int written = 0;
-    const RM_STATUS status = SLI_CFG_WriteObject(board, objectName, content.data(), size, &written, 1);
+    const RM_STATUS status = SLI_CFG_WriteObject(board, objectName, content.data(), size, &written, COMMIT);
     if (status == RM_STATUS_OK || isActivation(status))
         trace(TRACE_ADAPTER, "[FFS_DownloadFile] %d bytes written\n", written);
     else

@@ -9,28 +9,31 @@
 #include "rmapi/adapters/commands/Mailbox.h"
 #include "rmapi/adapters/flash/ConfigRegions.h"
 
-// True for newer Fibre Channel adapters. They have special commands for their names and for the boot setting.
+// Returns true for newer Fibre Channel adapters. They have special commands for their names and for the boot setting.
 inline bool hasNameAndBootCommands(int board)
 {
     return isDirezovFC(board) || isZevude(board);
 }
 
-// True if the driver library has functions that read and write the regions of this adapter.
+// Returns true if the driver library has functions that read and write the regions of this adapter.
 inline bool canDriverAccessRegions(int board)
 {
     return IsDrusselUsingBoardNum(board) || hasNameAndBootCommands(board);
 }
 
-// A mailbox that is large enough for the largest sizes that rm.conf can set.
+// A mailbox for regions. The file rm.conf defines how many words are sent and received, and the mailbox is large enough
+// for the largest numbers.
 struct RegionMailbox : SliMailbox {
     uint8_t extraBytes[256];
 
     int issue(int board)
     {
-        // Smaller sizes from rm.conf are ignored, because the mailbox would not contain the whole port and node names.
+        // With fewer words, the port name and the node name would not be complete. So smaller numbers are ignored.
         constexpr uint32_t MIN_WORDS = DATA_START / 4 + 6;
+        constexpr int RETRIES = 3, DELAY_MS = 100;
         return BFS_IssueMboxWithRetry(board, this, static_cast<int>(std::max(Options.regionReadInputWords, MIN_WORDS)),
-                                      static_cast<int>(std::max(Options.regionReadOutputWords, MIN_WORDS)), 3, 100);
+                                      static_cast<int>(std::max(Options.regionReadOutputWords, MIN_WORDS)), RETRIES,
+                                      DELAY_MS);
     }
     int readMemory(int board, uint32_t address, uint32_t words)
     {

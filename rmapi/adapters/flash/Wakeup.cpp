@@ -97,14 +97,16 @@ static bool belongsInExpansionRom(int board, const ProgramId& id)
 bool setWakeupProgram(int board, const ProgramId& id, WakeupRecord& record)
 {
     ProgramId* slot = findSlot(record, id.type());
-    if (slot)
-        *slot = id;
+    if (!slot)
+        return false;
+    *slot = id;
     if (belongsInExpansionRom(board, id))
         record.expansionRom = id;
-    return slot;
+    return true;
 }
 
-static uint32_t enterProgram(int board, const ProgramId& id, WakeupRecord& record, bool noUpdate)
+// Changes the record in memory. If the program is a boot BIOS, also copies it to the expansion ROM.
+static uint32_t setProgramAndLoadRom(int board, const ProgramId& id, WakeupRecord& record, bool noUpdate)
 {
     if (!setWakeupProgram(board, id, record))
         return WAKEUP_NO_SLOT;
@@ -116,8 +118,9 @@ uint32_t UpdateWakeupParms(int board, const ProgramId* id)
     WakeupRecord record;
     if (const uint32_t failed = ReadWakeupParms(board, &record))
         return failed;
-    if (const uint32_t refused = enterProgram(board, *id, record, false))
-        return refused;
+    constexpr bool NO_UPDATE = false;
+    if (const uint32_t failed = setProgramAndLoadRom(board, *id, record, NO_UPDATE))
+        return failed;
     return writeRecord(board, record, __func__);
 }
 
@@ -125,7 +128,8 @@ uint32_t UpdateTempWakeupParms(int board, const ProgramId* id, WakeupRecord* rec
 {
     if (id->type() == PROGRAM_TEST)
         return 0;
-    const uint32_t result = enterProgram(board, *id, *record, true);
+    constexpr bool NO_UPDATE = true;
+    const uint32_t result = setProgramAndLoadRom(board, *id, *record, NO_UPDATE);
     if (result == WAKEUP_NO_SLOT)
         trace(TRACE_ADAPTER, "\n[UpdateTempWakeupParms]UNKNOWN type = 0x%08x (not supported yet?)\n\n", id->type());
     return result;
@@ -143,18 +147,19 @@ uint32_t DisableBootBios(int board)
 bool setWakeupProgramsFromImage(FILE* file, const Aif_header& header, uint32_t flashBase, WakeupRecord& record)
 {
     const uint64_t size = uint64_t{header.rosize} + header.rwsize;
-    if (header.imagebase == 0 && size <= FLASH_BASE)
+    if (header.imagebase == 0 && size <= FLASH_BASE)  // the image ends before the first program
         return false;
+    // The programs follow directly after the header, or after the kernel, which ends at flashBase.
     const bool onlyPrograms = header.imagebase == FLASH_BASE || header.imagebase == LARGE_FLASH_BASE;
     ProgramWalker programs(file, sizeof header + (onlyPrograms ? 0 : flashBase), sizeof header + size);
-    bool any = false;
+    bool hasChanged = false;
     for (Image_header program; programs.next(program);) {
         if (ProgramId* slot = findSlot(record, program.id.type())) {
             *slot = program.id;
-            any = true;
+            hasChanged = true;
         }
     }
-    return any;
+    return hasChanged;
 }
 
 uint32_t BuildWakeupParms(int board, FILE* file, Aif_header* header, WakeupRecord* record)
@@ -174,7 +179,8 @@ uint32_t BuildWakeupParms(int board, FILE* file, Aif_header* header, WakeupRecor
 
 uint32_t processLoadExpRom(int board, WakeupRecord* record, int noUpdate)
 {
-    constexpr size_t PROGRESS = 5, STEP = 6;  // offsets in the mailbox
+    constexpr size_t PROGRESS = 5, STEP = 6;                  // offsets in the mailbox, in bytes
+    constexpr size_t REPEATED_WORD = 2, PROGRAM_ID_WORD = 4;  // offsets in the mailbox, in 32-bit words
     constexpr int OUT_SIZE = 32;
     enum : uint8_t { EROM_RSP_ERASE_STARTED = 8, EROM_RSP_ERASE_COMPLETE = 9, EROM_RSP_COPY_DONE = 11 };
     enum : uint8_t { START = 8, CONTINUE_ERASE = 9, CONTINUE_COPY = 10 };
@@ -182,13 +188,14 @@ uint32_t processLoadExpRom(int board, WakeupRecord* record, int noUpdate)
 
     SliMailbox mailbox{};
     const auto send = [&](uint8_t step) {
-        const uint32_t wordToRepeat = mailbox.word(2);  // each reply contains a word that the next command must repeat
+        // Each reply contains a word that the next command must repeat.
+        const uint32_t wordToRepeat = mailbox.word(REPEATED_WORD);
         mailbox = {};
         mailbox.command() = MBX_EXPANSION_ROM;
         mailbox.bytes[STEP] = step;
-        mailbox.setWord(2, wordToRepeat);
-        mailbox.setWord(4, record->expansionRom.words[0]);
-        mailbox.setWord(5, record->expansionRom.words[1]);
+        mailbox.setWord(REPEATED_WORD, wordToRepeat);
+        mailbox.setWord(PROGRAM_ID_WORD, record->expansionRom.words[0]);
+        mailbox.setWord(PROGRAM_ID_WORD + 1, record->expansionRom.words[1]);
         return issueAndRecordFailure(board, mailbox, OUT_SIZE);
     };
     if (const int failed = send(START))
@@ -217,7 +224,8 @@ uint32_t processLoadExpRom(int board, WakeupRecord* record, int noUpdate)
 
 enum { DISABLED = 0, ENABLED = 1, NONE_OR_UNKNOWN = 2 };
 
-// If the list of programs is empty or contains an invalid pointer, this does not count as a failure.
+// Returns the outcome if the list of programs could not be read, and otherwise 0. An empty list or an invalid pointer
+// in the list is not a failure.
 static uint32_t getReadFailure(uint32_t outcome)
 {
     return outcome == static_cast<uint32_t>(MBX_READ_FAILED) ? outcome : 0;
@@ -269,7 +277,8 @@ uint32_t readBootBiosState(int board, int& state, BootBiosImages& images)
         state = ENABLED;
     if (HasExpansionRom(*family) != 0)
         return readBootProgramsState(board, state, images);
-    LoadListEntry first;  // the state depends on whether there is a list, but not on its programs
+    // Without any program in its flash, the adapter has no boot BIOS. Otherwise the wake-up record contains the state.
+    LoadListEntry first;
     uint32_t cursor = 0;
     const uint32_t outcome = GetNextFlashEntry(board, &first, &cursor);
     return outcome ? getReadFailure(outcome) : readBootRomState(board, state, images);

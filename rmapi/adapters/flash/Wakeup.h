@@ -49,26 +49,28 @@ constexpr uint32_t flashBaseOf(uint32_t family)
     return family == 0xF980 || family == 0xF098 ? LARGE_FLASH_BASE : FLASH_BASE;
 }
 
-// These two functions change only the record in memory, and return whether they have changed it. The image must be the
-// first one in its file. flashBase is the address of the first program in the flash of the adapter.
+// Enter one program, or all programs of an image, into a record in memory. They return false if the record has no entry
+// for these programs. The image must be the first one in its file. flashBase is the address of the first program in the
+// flash of the adapter.
 bool setWakeupProgram(int board, const ProgramId& id, WakeupRecord& record);
 bool setWakeupProgramsFromImage(FILE* file, const Aif_header& header, uint32_t flashBase, WakeupRecord& record);
 
 // Unless their comment says otherwise, the functions below return 0 or an error of the mailbox (see Mailbox.h). The
-// caller holds the semaphore of the port.
+// caller must hold the semaphore of the port.
 uint32_t ReadWakeupParms(int board, WakeupRecord* record);
 // Returns 1 if the adapter loads this program when it starts, 0 if it does not, and otherwise an error.
 uint32_t IsWakeupImage(int board, const ProgramId* id);
-// Enters a program into the record of the adapter, in place of the program of the same type. Returns WAKEUP_NO_SLOT if
-// the record has no entry for this type. A boot BIOS is also copied to the expansion ROM, if the adapter has one.
+// Changes the wake-up record of the adapter, so that the adapter loads this program instead of another program of the
+// same type. Returns WAKEUP_NO_SLOT if the record has no entry for this type. If the program is a boot BIOS, also
+// copies it to the expansion ROM, if the adapter has one.
 uint32_t UpdateWakeupParms(int board, const ProgramId* id);
 // Like UpdateWakeupParms, but changes only the record in memory. UpdateAbsWakeupParms later writes it to the adapter.
 // Ignores test programs.
 uint32_t UpdateTempWakeupParms(int board, const ProgramId* id, WakeupRecord* record);
 uint32_t UpdateAbsWakeupParms(int board, const WakeupRecord* record);
-// Reads the record of the adapter, and enters the programs of an image into the copy. The header of the image must be
-// the next in the file. Returns 1 if the record has changed, 0 if the image contains no program for it, and otherwise
-// an error.
+// Reads the wake-up record of the adapter, and changes the copy in memory so that it contains the programs of an image.
+// The current position of the file must be the header of the image. Returns 1 if the copy was changed, 0 if the image
+// contains no program for the record, and otherwise an error.
 uint32_t BuildWakeupParms(int board, FILE* file, Aif_header* header, WakeupRecord* record);
 // Copies the boot BIOS of the record to the expansion ROM. Then writes the record to the adapter, unless noUpdate is
 // set. Returns EXPANSION_ROM_STUCK if the adapter makes no progress.
@@ -97,7 +99,8 @@ constexpr uint32_t NO_REGION_IMAGE = 0xFFF30000;
 // Writes a region from a file that contains its data. Returns IMAGE_CANNOT_OPEN, IMAGE_END_OF_FILE or IMAGE_FILE_ERROR
 // if the file cannot be read. For a region that cannot come from a file, returns NO_REGION_IMAGE plus its number.
 RM_API uint32_t LoadConfigImage(int board, const char* path, uint16_t region);
-// Fill the whole mailbox with the reply. It has 256 bytes, or 384 for ReadNvramParamsSLI4.
+// Read the names of the port. The reply fills the whole mailbox, which must have 256 bytes, or 384 bytes for
+// ReadNvramParamsSLI4.
 uint32_t ReadNvramParams(int board, void* mailbox);
 uint32_t ReadNvramParamsSLI4(int board, void* buffer);
 RM_API uint32_t InitializeRegion(int board, uint16_t region, uint32_t value);

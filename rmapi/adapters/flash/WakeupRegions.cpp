@@ -12,20 +12,24 @@
 
 // ---- Reading
 
+// Offsets in the mailbox commands MBX_DUMP_MEMORY and MBX_UPDATE_CONFIG.
+static constexpr size_t REQUEST = 4, REGION = 8, POSITION = 10;
+static constexpr size_t LENGTH_WORD = 4;  // the word with the length of the data
+
 // Reads a piece of a region, and appends it to the output.
 static int readPiece(int board, uint16_t region, uint32_t words, uint32_t offset, uint8_t flags, uint8_t* out,
                      uint32_t& size)
 {
     SliMailbox mailbox{};
     mailbox.command() = MBX_DUMP_MEMORY;
-    mailbox.bytes[4] = KDL_DUMP_REGION | flags;
-    storeLe(mailbox.bytes + 8, region);
-    storeLe(mailbox.bytes + 10, static_cast<uint16_t>(offset));
-    mailbox.setWord(4, words);
+    mailbox.bytes[REQUEST] = KDL_DUMP_REGION | flags;
+    storeLe(mailbox.bytes + REGION, region);
+    storeLe(mailbox.bytes + POSITION, static_cast<uint16_t>(offset));
+    mailbox.setWord(LENGTH_WORD, words);
     if (const int failed = issueAndRecordFailure(board, mailbox, sizeof mailbox))
         return failed;
     const size_t returned =
-        std::min({size_t{mailbox.word(4)}, size_t{words} * 4, sizeof mailbox - SliMailbox::DATA_START});
+        std::min({size_t{mailbox.word(LENGTH_WORD)}, size_t{words} * 4, sizeof mailbox - SliMailbox::DATA_START});
     memcpy(out + size, mailbox.data(), returned);
     size += static_cast<uint32_t>(returned);
     return 0;
@@ -34,17 +38,22 @@ static int readPiece(int board, uint16_t region, uint32_t words, uint32_t offset
 uint32_t DumpConfigurationData(int board, void* out, uint16_t region, uint32_t count, uint16_t offset,
                                uint32_t* returned)
 {
+    // This region does not fit into a mailbox, so it is read in three pieces. All other regions have only a first
+    // piece.
     constexpr uint16_t REGION_IN_PIECES = 21;
     constexpr uint32_t PIECES = 3, PIECE_WORDS = 27;
-    constexpr uint8_t FIRST_PIECE = 0x10;
+    constexpr uint8_t FIRST_PIECE = 0x10, LATER_PIECE = 0;  // flags of the command
     const bool inPieces = region == REGION_IN_PIECES;
     if (!inPieces && RizIsSli4(board))
         return DumpConfigurationData4(board, out, region, count, offset, returned);
 
+    const uint32_t pieces = inPieces ? PIECES : 1;
+    const uint32_t words = inPieces ? PIECE_WORDS : count;
     uint32_t size = 0;
-    for (uint32_t i = 0; i < (inPieces ? PIECES : 1); ++i) {
-        if (const int failed = readPiece(board, region, inPieces ? PIECE_WORDS : count, offset + size,
-                                         i ? 0 : FIRST_PIECE, static_cast<uint8_t*>(out), size))
+    for (uint32_t i = 0; i < pieces; ++i) {
+        const uint8_t flags = i == 0 ? FIRST_PIECE : LATER_PIECE;
+        const int failed = readPiece(board, region, words, offset + size, flags, static_cast<uint8_t*>(out), size);
+        if (failed)
             return static_cast<uint32_t>(failed);
     }
     *returned = size;
@@ -61,11 +70,12 @@ uint32_t DumpConfigurationData4(int board, void* out, uint16_t region, uint32_t 
 uint32_t ReadNvramParams(int board, void* mailbox)
 {
     constexpr int OUT_SIZE = 40;
+    constexpr uint32_t ALL_BITS = 0xFFFFFFFF;
     SliMailbox& command = *static_cast<SliMailbox*>(mailbox);
     command = {};
     command.command() = MBX_READ_NV;
     for (size_t word = 1; word <= 3; ++word)
-        command.setWord(word, 0xFFFFFFFF);
+        command.setWord(word, ALL_BITS);
     return static_cast<uint32_t>(issueAndRecordFailure(board, command, OUT_SIZE));
 }
 
@@ -98,10 +108,11 @@ uint32_t LoadConfigImage(int board, const char* path, uint16_t region)
     if (row == std::end(REGIONS))
         return region | NO_REGION_IMAGE;
 
-    const Descriptor file = openRegularFile(path ? path : "", true);
+    constexpr bool FOLLOWS_FOREIGN_LINKS = true;
+    const Descriptor file = openRegularFile(path ? path : "", FOLLOWS_FOREIGN_LINKS);
     if (!file)
         return IMAGE_CANNOT_OPEN;
-    uint8_t data[68];
+    uint8_t data[68];  // the size of the largest region in the table
     if (const ssize_t got = read(file.get(), data, row->length); got != row->length)
         return got < 0 ? IMAGE_FILE_ERROR : IMAGE_END_OF_FILE;
     return static_cast<uint32_t>(UpdateConfig(board, data, region, row->length, row->length));
@@ -112,10 +123,10 @@ static uint32_t updateRegions(int board, uint8_t request, uint16_t region, uint3
     constexpr int OUT_SIZE = 32;
     SliMailbox mailbox{};
     mailbox.command() = MBX_UPDATE_CONFIG;
-    mailbox.bytes[4] = request;
-    storeLe(mailbox.bytes + 8, region);
-    storeLe(mailbox.bytes + 10, static_cast<uint16_t>(value));
-    mailbox.setWord(4, value);
+    mailbox.bytes[REQUEST] = request;
+    storeLe(mailbox.bytes + REGION, region);
+    storeLe(mailbox.bytes + POSITION, static_cast<uint16_t>(value));
+    mailbox.setWord(LENGTH_WORD, value);
     return static_cast<uint32_t>(issueAndRecordFailure(board, mailbox, OUT_SIZE));
 }
 

@@ -160,8 +160,11 @@ static RM_STATUS copyVpdNumber(const TextBuffer& out, const HbaPort& port)
 {
     int32_t number = -1;
     const RM_STATUS failed = port.ReadVpdPortNumber(number);
-    copyText(out, failed || number == -1 ? "" : std::to_string(number));
-    return !failed && number == -1 ? RM_STATUS_ERROR : failed;
+    const bool hasNumber = !failed && number != -1;
+    copyText(out, hasNumber ? std::to_string(number) : "");
+    if (failed)
+        return failed;
+    return hasNumber ? RM_STATUS_OK : RM_STATUS_ERROR;
 }
 
 // Copies the names of all ports of an adapter, for example "AB". Users need them to distinguish adapters with the same
@@ -175,7 +178,8 @@ static RM_STATUS copyPortNames(const TextBuffer& out, const HbaAdapter* adapter)
         int32_t name = -1;
         if (const RM_STATUS failed = port->ReadPortNameCode(name))
             return failed;
-        names += name >= 'A' ? std::string(1, char(name)) : std::to_string(name);
+        const bool isLetter = name >= 'A';  // otherwise the name is a number
+        names += isLetter ? std::string(1, char(name)) : std::to_string(name);
     }
     return copyText(out, names);
 }

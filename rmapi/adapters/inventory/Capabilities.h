@@ -33,7 +33,7 @@ constexpr bool isNotSupportedByRemote(RM_STATUS status)
 // Builds the inventory and the model of converged adapters, unless they already exist. If recreate is set, builds the
 // model again. Returns RM_STATUS_OK, or RM_STATUS_ERROR if the model could not be initialized.
 RM_API RM_STATUS RizInitCNAMgmt(uint8_t recreate);
-// Deletes the inventory and the model. The caller makes sure that no other thread uses them.
+// Deletes the inventory and the model. The caller must make sure that no other thread uses them.
 RM_API RM_STATUS RizClearCNAMgmt();
 RM_API int RizIsSli4(int board);
 RM_API int RizIsRunningInVM();
@@ -108,7 +108,8 @@ RM_API RM_STATUS RizGetCNAAttrString(HBA_NAME function, uint32_t tag, char* text
 RM_API RM_STATUS RizGetCNAAttrInt32(HBA_NAME function, uint32_t tag, uint32_t* value);
 RM_API RM_STATUS RizGetCNAAttrInt64(HBA_NAME function, uint32_t tag, uint64_t* value);
 RM_API RM_STATUS RizCNAReadPCIRegisters(HBA_NAME function, uint8_t* registers, uint32_t length);
-// The id is PortSpeedText, MaxBandwidthText or MinBandwidthText. The buffer has at least 255 bytes.
+// Reads one of the texts PortSpeedText, MaxBandwidthText and MinBandwidthText: `id` says which. The buffer `text` must
+// have at least 255 bytes.
 RM_API RM_STATUS RizCNAGetPortSpeed(HBA_NAME function, char* text, uint32_t id, uint32_t* unused);
 RM_API RM_STATUS RizCNABeaconing(HBA_NAME function, uint8_t set, RM_BEACON_STATE* state);
 RM_API RM_STATUS RizCNALoopback(HBA_NAME function, RM_DIAG_TEST test, uint32_t first, uint32_t second, uint32_t third,

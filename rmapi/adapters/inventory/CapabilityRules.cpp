@@ -27,7 +27,7 @@ uint32_t PortFacts::family()
 
 bool PortFacts::hasDriverFeature(uint64_t feature)
 {
-    driver();
+    driver();  // reads the features if they have not been read yet
     return (port.m_drvFeatureList & feature) != 0;
 }
 
@@ -47,7 +47,9 @@ static constexpr struct {
     RM_Capability feature;
     uint8_t values[KIND_COUNT];  // by Kind
 } EXCEPTIONS[] = {
-    // The three values are for Silvar, Bandcore and COMSTAR ports.
+    // The three values are for Silvar, Bandcore and COMSTAR ports. The value 2 means that the port has the capability
+    // in
+    // another form.
     {FEATURE_FWDOWNLOAD, {0, 0, 1}},    {FEATURE_BOOTFROMSAN, {1, 2, 0}}, {FEATURE_CHANGEWWN, {1, 1, 0}},
     {FEATURE_QUICKTEST, {2, 0, 0}},     {FEATURE_POSTTEST, {1, 0, 0}},    {FEATURE_PCIREGS, {2, 2, 0}},
     {FEATURE_FLASHLOADLIST, {0, 0, 0}}, {FEATURE_WAKEUPS, {0, 0, 0}},     {FEATURE_BEACON, {0, 1, 0}},
@@ -66,6 +68,7 @@ static Kind findKind(PortFacts& facts)
     return facts.driver().driverType == DRIVER_TYPE_COMSTAR ? COMSTAR : OTHER_KIND;
 }
 
+// Returns true if the port does not have the capability, whatever EXCEPTIONS contains.
 static bool isExcluded(PortFacts& facts, uint32_t tag)
 {
     switch (tag) {

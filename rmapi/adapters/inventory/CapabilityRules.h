@@ -37,7 +37,7 @@ public:
         return isSupported;
     }
 
-    // Returns RM_STATUS_OK if the result of the current rule is valid, otherwise why the data could not be read.
+    // Returns RM_STATUS_OK if the result of the current rule is valid, otherwise the reason why data could not be read.
     RM_STATUS failure() const { return m_failure; }
     // Returns true if the result of the current rule can be stored.
     bool isCacheable() const { return !m_failure && !m_isProvisional; }
@@ -74,5 +74,5 @@ private:
 // Returns the value of a capability whose tag is below 100: 0, 1 or 2.
 uint8_t SearchCommonHbaFeatureList(PortFacts& facts, uint32_t tag);
 // Returns the value of a capability whose tag is at least 100: 0 or 1. Some of these rules send commands to the
-// adapter, so the caller holds the port's m_CommandLock.
+// adapter, so the caller must have locked the port's m_CommandLock.
 uint8_t SearchSpecialHbaFeatureList(PortFacts& facts, uint32_t tag);

@@ -35,24 +35,24 @@ bool isFileLogEnabled(size_t searched)
 
 // Opens the log file, and deletes its old contents. If other users can write to the folder, one of them may have
 // created a link or a file with the name of the log. So the function does not follow links of other users. It opens
-// only a regular file that belongs to this user and has no other name.
+// only a regular file that belongs to this user and has no other hard link.
 static Descriptor openEmptyLog(const std::string& path)
 {
     constexpr mode_t OWNER_ONLY = 0600;
-    constexpr nlink_t ONLY_NAME = 1;
+    constexpr nlink_t ONE_LINK = 1;
     Descriptor file =
         openWithoutForeignLinks(path, O_WRONLY | O_CREAT | O_APPEND | O_NOFOLLOW | O_NONBLOCK, OWNER_ONLY);
     struct stat state;
     const bool isUsable = file && fstat(file.get(), &state) == 0 && S_ISREG(state.st_mode) &&
-                          state.st_uid == geteuid() && state.st_nlink == ONLY_NAME &&
+                          state.st_uid == geteuid() && state.st_nlink == ONE_LINK &&
                           fchmod(file.get(), OWNER_ONLY) == 0 && ftruncate(file.get(), 0) == 0;
     return isUsable ? std::move(file) : Descriptor();
 }
 
 HBAFeatureLogFile::HBAFeatureLogFile(const std::string& path) : m_File(openEmptyLog(path)) {}
 
-// No lock is necessary here, because the kernel appends each block as a whole. Moreover, a child process that is forked
-// while a thread holds a lock could never lock it.
+// The function does not need a lock, because the kernel appends each block as a whole. A lock would even be a problem:
+// if a thread holds it while another thread calls fork(), the child process could never lock it.
 void HBAFeatureLogFile::write(const std::string& block)
 {
     writeAll(m_File.get(), block);  // ignore a failure, for example a full disk, because it affects only the log

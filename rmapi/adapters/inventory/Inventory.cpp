@@ -112,7 +112,7 @@ std::unique_ptr<InventoryContents> CRizFeatureList::Build()
 // Removes an empty inventory if the board map now contains ports. An empty inventory is built if a program reads a
 // capability before the board map exists, or if an earlier start of the library has found no ports. Other threads may
 // still use the old inventory and its model of converged adapters, so these objects are not deleted yet.
-void CRizFeatureList::DropContentsWithoutBoards()
+void CRizFeatureList::RetireEmptyInventory()
 {
     std::lock_guard lock(m_Lock);
     if (!IsInit() || m_Contents.get()->boardCount > 0 || RizGetDovoveBoardCount() == 0)
@@ -123,7 +123,7 @@ void CRizFeatureList::DropContentsWithoutBoards()
 
 int CRizFeatureList::InitCNAMgmt(uint8_t recreate)
 {
-    DropContentsWithoutBoards();
+    RetireEmptyInventory();
     if (recreate && GetCNAMgmt()) {
         m_CNAMgmt.reset();
         for (HbaPort* port : *GetHbaPortList())

@@ -85,7 +85,7 @@ struct HbaPort {
     RM_STATUS ReadPortNameCode(int32_t& name) const;
     // Reads the number of the port that is shown to users. The number is -1 if the port has none.
     RM_STATUS ReadVpdPortNumber(int32_t& number) const;
-    // Returns 3 or 4.
+    // Returns the SLI mode of the port: 3 or 4.
     uint32_t SliMode() const;
 
     // Reads the features of the driver again, because they can change at any time. Keeps the last value if the driver
@@ -94,7 +94,8 @@ struct HbaPort {
     mutable std::atomic<uint64_t> m_drvFeatureList{0};  // KDL_FEATURE_*
 
     std::atomic<bool> m_bFeaturesInit{false};  // the list of all capabilities has been read at least once
-    // The value of each capability by its tag, or FEATURE_VALUE_UNNAMED if it is not stored.
+    // The value of each capability (index: its tag). FEATURE_VALUE_UNNAMED if the value is not known yet, or can
+    // change.
     std::array<std::atomic<uint8_t>, FEATURE_COUNT> m_Features;
     std::mutex m_CommandLock;
 
@@ -168,8 +169,8 @@ struct AsicContainerBase {
     std::multiset<AdapterBase*, BySortKey> m_Adapters;
 };
 
-// Owns an object that other threads read without a lock. Before reset(), the caller makes sure that no other thread
-// still uses the old object.
+// Owns an object that other threads read without a lock. Before you call reset(), make sure that no other
+// thread still uses the old object.
 template <typename T>
 class Published {
 public:
@@ -180,7 +181,7 @@ public:
 
     T* get() const { return m_object.load(std::memory_order_acquire); }
     void reset(std::unique_ptr<T> next = nullptr) { delete m_object.exchange(next.release()); }
-    // Returns the object to the caller, who now owns it.
+    // Transfers the object to the caller, who must delete it later.
     std::shared_ptr<void> take() { return std::shared_ptr<T>(m_object.exchange(nullptr)); }
 
 private:
@@ -196,18 +197,20 @@ public:
 
     // Builds the inventory if it does not exist yet. Waits if another thread is already building it. Always returns 0.
     int InitFeatureList();
-    // Creates the model of converged adapters if it does not exist yet. If recreate is set, replaces an existing model;
-    // the caller then makes sure that no other thread uses it. Returns 0, or 1 if the model could not be initialized.
+    // Creates the model of converged adapters if it does not exist yet. If recreate is set, replaces an existing model.
+    // Then the caller must make sure that no other thread uses it. Returns 0, or 1 if the model could not be
+    // initialized.
     int InitCNAMgmt(uint8_t recreate);
-    // Deletes the inventory and the model. The caller makes sure that no other thread uses them. Always returns 0.
+    // Deletes the inventory and the model. The caller must make sure that no other thread uses them. Always returns 0.
     int ClearFeatureList();
-    // Replaces the locks in a forked child, where a lock of the parent process would remain locked forever.
+    // Replaces the locks by new ones. This is for a forked child, in which a lock that another thread of the parent
+    // process has locked would remain locked forever.
     void RenewLocks();
 
     // These two functions return null if there is no such port.
     HbaPort* GetHbaPortObject(HBA_NAME port) const;
     HbaPort* GetHbaPortObject(unsigned int board) const;
-    int32_t GetPortNumber(unsigned int board) const;  // -1: unknown
+    int32_t GetPortNumber(unsigned int board) const;  // -1 if the number is unknown
     bool IsComStarPort(HBA_NAME port) const;
     bool IsSLI4(HBA_NAME port) const;
     bool IsSLI4(unsigned int board) const;
@@ -235,8 +238,8 @@ public:
 
 private:
     std::unique_ptr<InventoryContents> Build();
-    bool IsForCNAMgmt(const HbaPort* port) const;
-    void DropContentsWithoutBoards();
+    bool UsesCNAMgmt(const HbaPort* port) const;
+    void RetireEmptyInventory();
 
     CRizThreadLock m_Lock;
     std::atomic<std::thread::id> m_BuildingThread{};  // the thread that is building the inventory

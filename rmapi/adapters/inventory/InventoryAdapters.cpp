@@ -35,11 +35,11 @@ static void createAdapters(InventoryContents& contents)
     }
 }
 
-// ---- Names of ports
+// ---- Names and numbers of ports
 
-static void readPortNames(HbaAdapter& adapter)
+static void readPortNamesAndNumbers(HbaAdapter& adapter)
 {
-    // Read these values now. The adapter stores them, so later calls do not need a command.
+    // These two functions store the values that they read. So later calls do not send a command to the adapter.
     if (adapter.m_bHasDirezovFC || adapter.m_bHasZevude) {
         adapter.PortNameCodes();
         adapter.OemFlag();
@@ -54,6 +54,7 @@ static void readPortNames(HbaAdapter& adapter)
             });
         ++position;
     }
+    // The adapters on a card are sorted by the names of their ports with PCI function 0.
     for (HbaPort* port : adapter.m_Ports) {
         if (port->m_PciFunc != 0)
             continue;
@@ -75,7 +76,8 @@ bool isPlaceholderText(std::string_view text)
 // Returns a replacement for a missing serial number, which is made from the WWPN of a port.
 static std::string makeSerialNumber(const HBA_NAME& name)
 {
-    return "TSN-" + hexText(name.wwn + 2, sizeof name.wwn - 2);
+    constexpr size_t FORMAT_SIZE = 2;  // the first bytes define the format of the WWPN
+    return "TSN-" + hexText(name.wwn + FORMAT_SIZE, sizeof name.wwn - FORMAT_SIZE);
 }
 
 void addAdapterToCard(Cards& cards, AdapterBase& adapter)
@@ -111,7 +113,7 @@ void groupPortsIntoAdapters(InventoryContents& contents)
 {
     createAdapters(contents);
     for (const auto& adapter : contents.adapters)
-        readPortNames(*adapter);
+        readPortNamesAndNumbers(*adapter);
     if (contents.adapters.size() < 2)
         return;
     for (const auto& adapter : contents.adapters) {

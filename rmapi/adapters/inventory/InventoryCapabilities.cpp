@@ -13,7 +13,7 @@
 
 // ---- Names
 
-// The names of the capabilities by their tags. Null for tags without a name.
+// The names of the capabilities. The index is the tag. A tag without a name has a null pointer.
 static constexpr struct Names {
     const char* texts[FEATURE_COUNT] = {};
 
@@ -62,14 +62,14 @@ static bool IsOnDemandDrvListFeature(uint32_t tag)
     return tag >= FEATURE_OAS_SUPPORTED && tag <= FEATURE_LOOP_TOPOLOGY_SUPPORTED;
 }
 
-// Returns the stored value of a capability. If there is none, or if ignoresStored is set, evaluates the rule of the
-// capability, and stores the result if it is final. Returns an error if the data for the rule could not be read. The
-// caller holds the port's m_CommandLock.
-static RM_STATUS getOrEvaluate(HbaPort& port, PortFacts& facts, uint32_t tag, bool ignoresStored, uint8_t& value)
+// Returns the stored value of a capability. If no value is stored, or if ignoreStoredValue is set, evaluates the rule
+// of the capability, and stores the result if it cannot change later (see PortFacts::isCacheable). Returns an error if
+// the data for the rule could not be read. The caller must have locked the port's m_CommandLock.
+static RM_STATUS getOrEvaluate(HbaPort& port, PortFacts& facts, uint32_t tag, bool ignoreStoredValue, uint8_t& value)
 {
     constexpr uint32_t FIRST_SPECIAL_TAG = 100;
     value = port.m_Features[tag];
-    if (!hasName(tag) || (!ignoresStored && value != FEATURE_VALUE_UNNAMED))
+    if (!hasName(tag) || (!ignoreStoredValue && value != FEATURE_VALUE_UNNAMED))
         return RM_STATUS_OK;
     facts.startRule();
     value = tag < FIRST_SPECIAL_TAG ? SearchCommonHbaFeatureList(facts, tag) : SearchSpecialHbaFeatureList(facts, tag);
@@ -114,7 +114,7 @@ static bool copyHostFeature(const InventoryContents& contents, uint32_t tag, uin
 
 // Returns true if the model of converged adapters has the capabilities of this port. This is the case for FCoE
 // functions, and for names that are not in the inventory.
-bool CRizFeatureList::IsForCNAMgmt(const HbaPort* port) const
+bool CRizFeatureList::UsesCNAMgmt(const HbaPort* port) const
 {
     return (!port || port->IsFcoe()) && GetCNAMgmt() && GetCNAMgmt()->IsInit();
 }
@@ -128,7 +128,7 @@ RM_STATUS CRizFeatureList::GetHbaFeature(HBA_NAME name, uint32_t tag, uint32_t* 
     InitFeatureList();
     const InventoryContents* contents = m_Contents.get();
     if (!contents)
-        return RM_STATUS_ERROR;  // this thread is just building the inventory
+        return RM_STATUS_ERROR;  // this thread is building the inventory at the moment
     if (copyHostFeature(*contents, tag, value))
         return RM_STATUS_OK;
     if (GetCNAMgmt())
@@ -139,7 +139,7 @@ RM_STATUS CRizFeatureList::GetHbaFeature(HBA_NAME name, uint32_t tag, uint32_t* 
         *value = is_Direzov_CNA(name);
         return RM_STATUS_OK;
     }
-    if (IsForCNAMgmt(port)) {
+    if (UsesCNAMgmt(port)) {
         if (!GetCNAMgmt()->isDrusSel(name))
             return RM_STATUS_ERROR_NOT_DOVOVE_PORT;
         return GetCNAMgmt()->GetCNAFeature(name, tag, value);
@@ -165,7 +165,7 @@ RM_STATUS CRizFeatureList::GetHbaFeatureList(HBA_NAME name, uint32_t count, uint
     InitFeatureList();
 
     HbaPort* port = GetHbaPortObject(name);
-    if (IsForCNAMgmt(port)) {
+    if (UsesCNAMgmt(port)) {
         if (!GetCNAMgmt()->isDrusSel(name))
             return RM_STATUS_ERROR_NOT_DOVOVE_PORT;
         return GetCNAMgmt()->GetCNAFeatureList(name, count, values);
@@ -178,7 +178,7 @@ RM_STATUS CRizFeatureList::GetHbaFeatureList(HBA_NAME name, uint32_t count, uint
     PortFacts facts(*port);
     for (uint32_t tag = 0; tag < count; ++tag)
         if (getOrEvaluate(*port, facts, tag, IsOnDemandDrvListFeature(tag), values[tag]) != RM_STATUS_OK)
-            values[tag] = 0;  // the list has no value for "unknown"
+            values[tag] = 0;  // the list cannot say that a value is unknown
     const bool cached = port->m_bFeaturesInit.exchange(true);
     logEntry(m_pLog.get(), "[GetHbaFeatureList] ", cached ? "Cached. " : "", "Board ", port->m_BoardNum);
     for (uint32_t tag = 0; m_pLog && tag < count; ++tag)

@@ -26,6 +26,8 @@ HbaPort::HbaPort()
 int HbaPort::SetPCIELinkStatusCtlRegs(uint32_t linkStatusControl)
 {
     constexpr uint32_t GEN_1 = 1, GEN_2 = 2;
+    // The upper 16 bits are the link status register. It contains the speed in bits 0 to 3, and the lanes in bits 4
+    // to 9.
     const uint32_t speed = linkStatusControl >> 16 & 0xF;
     const uint32_t lanes = linkStatusControl >> 20 & 0x3F;
     m_PcieLinkWidth = joinAsText("x", lanes);
@@ -71,11 +73,13 @@ ReadResult<PciIds> HbaPort::Ids() const
 
 static uint8_t findPortType(uint16_t deviceId)
 {
-    return isBandcoreFCoEBoard(deviceId)  ? PORT_TYPE_BANDCORE_FCOE
-           : isDirezovFCBoard(deviceId)   ? PORT_TYPE_DIREZOV_FC
-           : isDirezovFCoEBoard(deviceId) ? PORT_TYPE_DIREZOV_FCOE
-           : isZevudeBoard(deviceId)      ? PORT_TYPE_ZEVUDE
-                                          : PORT_TYPE_OTHER;
+    if (isBandcoreFCoEBoard(deviceId))
+        return PORT_TYPE_BANDCORE_FCOE;
+    if (isDirezovFCBoard(deviceId))
+        return PORT_TYPE_DIREZOV_FC;
+    if (isDirezovFCoEBoard(deviceId))
+        return PORT_TYPE_DIREZOV_FCOE;
+    return isZevudeBoard(deviceId) ? PORT_TYPE_ZEVUDE : PORT_TYPE_OTHER;
 }
 
 static void setPciData(HbaPort& port)
@@ -123,9 +127,11 @@ static bool isLetter(int character)
 ReadResult<int32_t> HbaPort::PhysicalPortNumber() const
 {
     static constexpr int32_t NONE = -1;
-    // These adapters do not report the number. InventoryAdapters.cpp or the model of converged adapters sets it.
-    if (m_PortType == PORT_TYPE_OTHER || m_PortType == PORT_TYPE_BANDCORE_FCOE)
-        return {m_PhysicalPortNumber.getIfCached() ? m_PhysicalPortNumber.getIfCached() : &NONE};
+    // These adapters do not report the number. InventoryAdapters.cpp or the model of converged adapters stores it.
+    if (m_PortType == PORT_TYPE_OTHER || m_PortType == PORT_TYPE_BANDCORE_FCOE) {
+        const int32_t* number = m_PhysicalPortNumber.getIfCached();
+        return {number ? number : &NONE};
+    }
     return m_PhysicalPortNumber.getOrRead([this](int32_t& number) {
         bool isSupported;
         return checkCommandSupport(isSupported, [&] {
@@ -137,10 +143,11 @@ ReadResult<int32_t> HbaPort::PhysicalPortNumber() const
 
 ReadResult<std::array<uint8_t, 4>> HbaAdapter::PortNameCodes() const
 {
+    constexpr int PORT_NAMES = 0;  // not the names of links
     return m_PortNameCodes.getOrRead([this](std::array<uint8_t, 4>& names) {
         bool isSupported;
         return checkCommandSupport(
-            isSupported, [&] { return SLI_CFG_GetPortName((*m_Ports.begin())->m_BoardNum, names.data(), 0); });
+            isSupported, [&] { return SLI_CFG_GetPortName((*m_Ports.begin())->m_BoardNum, names.data(), PORT_NAMES); });
     });
 }
 
@@ -192,8 +199,10 @@ RM_STATUS HbaPort::ReadPortNameCode(int32_t& name) const
     if (!names || position >= names->size())
         return names.status;
     const uint8_t character = (*names)[position];
-    const bool isDigit = character >= '0' && character <= '9';
-    name = isLetter(character) ? character : isDigit ? character - '0' : *number;
+    if (isLetter(character))
+        name = character;
+    else
+        name = character >= '0' && character <= '9' ? character - '0' : *number;
     return RM_STATUS_OK;
 }
 
@@ -241,8 +250,8 @@ static RM_STATUS checkVpdPresence(int board, bool& isPresent)
     return RM_STATUS_OK;
 }
 
-// If an adapter refuses to return its VPD, the inventory treats the port for some seconds as if it had none. Afterwards
-// it tries again. It does not try each time, because reading VPD needs several commands.
+// If an adapter refuses to return its VPD, the inventory does not try again at each call, because reading VPD needs
+// several commands. For some seconds, it treats the port as if it had no VPD. Then it tries again.
 using Clock = std::chrono::steady_clock;
 static constexpr std::chrono::seconds PAUSE_AFTER_REFUSAL{5};
 static std::atomic<Clock::time_point> nextVpdAttempt[MAX_BOARDS];  // by board number
@@ -257,9 +266,9 @@ ReadResult<PortVpd> HbaPort::Vpd() const
         const RM_STATUS noResponse = checkVpdPresence(m_BoardNum, vpd.isPresent);
         if (!noResponse && !vpd.isPresent)
             return RM_STATUS_OK;
-        // If the driver cannot read the VPD, it does not report the reason. For SLI-3 adapters, the VPD are then read
-        // from the adapter itself, because they decide which firmware the adapter accepts. If these VPD are missing or
-        // damaged, no firmware is excluded, because a repair of the adapter needs a download.
+        // If the driver cannot read the VPD of an SLI-3 adapter, they are read from the adapter itself, because they
+        // decide which firmware the adapter accepts. If the adapter has no valid VPD either, the port counts as a port
+        // without VPD. Then any firmware is accepted, because a download may be necessary to repair the adapter.
         if (noResponse && m_PortType != PORT_TYPE_OTHER)
             return noResponse;
         uint8_t data[RM_VPD_SIZE];
@@ -302,7 +311,10 @@ RM_STATUS HbaPort::ReadVpdPortNumber(int32_t& number) const
     if (m_PortType == PORT_TYPE_OTHER || !vpd)
         return vpd.status;
     const ReadResult<int32_t> physical = PhysicalPortNumber();
-    number = m_PortName != -1 ? m_PortName : physical ? *physical : -1;
+    if (m_PortName != -1)
+        number = m_PortName;
+    else if (physical)
+        number = *physical;
     return physical.status;
 }
 
@@ -337,7 +349,7 @@ std::unique_ptr<HbaPort> createHbaPort(int board, HBAFeatureLogFile* log)
         readDefaultName(*port, log);
     if (const ReadResult<int32_t> number = port->PhysicalPortNumber(); number && *number != -1)
         port->m_OrderKey = uint32_t(*number);
-    nextVpdAttempt[board] = Clock::time_point{};
+    nextVpdAttempt[board] = Clock::time_point{};  // a new inventory always tries to read the VPD
     logIfFailed(log, "VPD", *port, port->Vpd());
     return port;
 }

@@ -42,7 +42,9 @@ RM_STATUS DumpEnvironment::end()
     m_onlineResult = retryUntilOnline(KDL_ENV_ONLINE, [this] { return KDL_SetDumpEnv(m_board, KDL_ENV_ONLINE); });
     if (m_onlineResult == KDL_ENV_ONLINE)
         return clearMarkOnSuccess(RM_STATUS_OK);
-    return m_reset == Reset::Never ? RM_STATUS_ERROR_LIBKDL : clearMarkOnSuccess(convertResult(resetPort(m_board)));
+    if (m_reset == Reset::Never)
+        return RM_STATUS_ERROR_LIBKDL;
+    return clearMarkOnSuccess(convertResult(resetPort(m_board)));
 }
 
 // ---- Exclusive access
@@ -59,7 +61,9 @@ int ExclusiveAccess::enter()
 
 RM_STATUS ExclusiveAccess::end()
 {
-    return disarm() ? clearMarkOnSuccess(convertResult(endExclusiveAccess(m_board, m_attempts))) : RM_STATUS_OK;
+    if (!disarm())
+        return RM_STATUS_OK;
+    return clearMarkOnSuccess(convertResult(endExclusiveAccess(m_board, m_attempts)));
 }
 
 // ---- Loopback
@@ -76,7 +80,7 @@ RM_STATUS LoopbackMode::end()
     if (!disarm())
         return RM_STATUS_OK;
     if (m_link)
-        m_endResults.link = enter(KDL_LOOPBACK_OFF);
+        m_endResults.link = enter(KDL_LOOPBACK_OFF);  // switches off the loopback of this link
     m_endResults.mode = KDL_EndLoopback(m_board);
     if (m_endResults.mode == KDL_OK)
         return clearMarkOnSuccess(RM_STATUS_OK);
@@ -105,8 +109,8 @@ RM_STATUS LinkDiagnosticState::end(bool resetAnyway)
     if (!disarm())
         return RM_STATUS_OK;
     m_leaveResult = SC_Perform_FcoeSetLinkDiagState(m_board, LEAVE);
-    return clearMarkOnSuccess(m_leaveResult != RM_STATUS_OK || resetAnyway ? convertResult(resetPort(m_board))
-                                                                           : m_leaveResult);
+    const bool needsReset = m_leaveResult != RM_STATUS_OK || resetAnyway;
+    return clearMarkOnSuccess(needsReset ? convertResult(resetPort(m_board)) : RM_STATUS_OK);
 }
 
 // ---- Firmware log
@@ -116,12 +120,14 @@ int StoppedFirmwareLog::enter(KdlFwLogConfig& config)
     config = {.action = KDL_FW_LOG_STOP};
     const int result = KDL_FwLogConfig(m_board, &config);
     if (result == KDL_OK)
-        m_level = config.level;
+        m_logLevel = config.level;
     return result;
 }
 
 int StoppedFirmwareLog::end()
 {
-    KdlFwLogConfig config{.action = KDL_FW_LOG_START, .level = m_level};
-    return disarm() ? KDL_FwLogConfig(m_board, &config) : KDL_OK;
+    if (!disarm())
+        return KDL_OK;
+    KdlFwLogConfig config{.action = KDL_FW_LOG_START, .level = m_logLevel};
+    return KDL_FwLogConfig(m_board, &config);
 }

@@ -35,7 +35,8 @@ public:
     PortGuard(const PortGuard&) = delete;
     PortGuard& operator=(const PortGuard&) = delete;
 
-    void dismiss();  // also clears the mark, if this guard has set it
+    // After this call, end() does nothing. If this guard has marked the port, the mark is cleared.
+    void dismiss();
 
 protected:
     PortGuard(int board, uint8_t mark, Reset reset = Reset::WhenNeeded) : m_board(board), m_reset(reset), m_mark(mark)
@@ -47,7 +48,8 @@ protected:
     // Returns true only at the first call. After that, end() does nothing.
     bool disarm() { return std::exchange(m_isArmed, false); }
     void clearMark() const { clearPortMarks(m_board, m_mark); }
-    RM_STATUS clearMarkOnSuccess(RM_STATUS status) const;  // returns the status that it receives
+    // Clears the mark if the status is RM_STATUS_OK. Always returns the same status.
+    RM_STATUS clearMarkOnSuccess(RM_STATUS status) const;
 
     const int m_board;
     const Reset m_reset;
@@ -58,8 +60,8 @@ private:
     bool m_isArmed = true;
 };
 
-// Takes an adapter off line, or starts it in a special mode. This is needed for dumps, for the self test and to change
-// names.
+// Takes an adapter offline, or starts it in a special mode. This is needed for dumps, for the self test, and before the
+// names of a port are changed.
 class DumpEnvironment : public PortGuard {
 public:
     explicit DumpEnvironment(int board, Reset reset = Reset::WhenNeeded) : PortGuard(board, IN_DUMP_ENVIRONMENT, reset)
@@ -69,7 +71,8 @@ public:
 
     int enter(uint32_t mode);  // expects a KDL_ENV_* mode, and returns the mode that the adapter has reached
     RM_STATUS end();
-    // The mode that the adapter had reached when end() decided whether to reset it.
+    // Returns the mode that the adapter reached when end() tried to bring it online. If this was not KDL_ENV_ONLINE,
+    // end() then reset the port, unless the guard was created with Reset::Never.
     int onlineResult() const { return m_onlineResult; }
 
 private:
@@ -87,16 +90,19 @@ public:
 
     // Returns the result of the driver library, or KDL_NOT_SUPPORTED if the adapter must not restart (see Restarts.h).
     int enter();
-    RM_STATUS end();  // never resets the port
+    // Returns the adapter to the driver. If this fails, the port is not reset, unlike after a failure of the other
+    // guards.
+    RM_STATUS end();
 
 private:
     const int m_attempts;  // how often end() tries to return the adapter to the driver
 };
 
-// Loopback mode of a port, or of one link of a trunk.
+// Puts a port, or one link of a trunk, into loopback mode.
 class LoopbackMode : public PortGuard {
 public:
-    // The results of the driver library for the steps of end(). The result of a step that was not needed is 0.
+    // The results of the driver library for the three steps of end(): switch off the loopback of the link, end the
+    // loopback mode, and reset the port. The result of a step that was not needed is 0.
     struct EndResults {
         int link, mode, reset;
     };
@@ -108,8 +114,8 @@ public:
     ~LoopbackMode() { end(); }
 
     bool isTrunked() const { return m_link.has_value(); }
-    // Expects a KDL_LOOPBACK_* mode, and returns the result of the driver library. After a failure it may be called
-    // again.
+    // Expects a KDL_LOOPBACK_* mode, and returns the result of the driver library. After a failure, the caller may call
+    // this function again.
     int enter(uint32_t mode);
     RM_STATUS end();
     const EndResults& getEndResults() const { return m_endResults; }
@@ -119,8 +125,8 @@ private:
     EndResults m_endResults{};
 };
 
-// The diagnostic state of a link, which is needed for a D_Port test. The test may continue after the guard has gone:
-// then another guard, which never called enter(), ends the state.
+// Puts a link into the diagnostic state, which is needed for a D_Port test. The test can continue after this guard was
+// destroyed (see keepStateAfterGuard). Then another guard ends the state, without a call of enter().
 class LinkDiagnosticState : public PortGuard {
 public:
     static constexpr uint8_t LEAVE = 4, ENTER = 5;
@@ -128,28 +134,30 @@ public:
     explicit LinkDiagnosticState(int board) : PortGuard(board, IN_LINK_TEST) {}
     ~LinkDiagnosticState() { end(); }
 
-    // If this fails, the guard leaves the state again and end() does nothing. It does not reset the port, because ports
-    // that do not support this state are still in service.
+    // If this fails, the function leaves the state again, and end() does nothing. The function never resets the port,
+    // because a port that does not support the diagnostic state is still in service.
     RM_STATUS enter();
-    void keepStateAfterGuard() { disarm(); }  // keeps the state and the mark, for a later guard
+    void keepStateAfterGuard() { disarm(); }  // a later guard ends the state and clears the mark
+    // Resets the port if the state cannot be ended, or if resetAnyway is true.
     RM_STATUS end(bool resetAnyway = false);
-    RM_STATUS leaveResult() const { return m_leaveResult; }  // the status of the command that leaves the state
+    RM_STATUS leaveResult() const { return m_leaveResult; }  // the status of the command that ended the state
 
 private:
     RM_STATUS m_leaveResult = RM_STATUS_OK;
 };
 
-// Stops the capture of the firmware log while the log is read. end() starts the capture again.
+// Pauses the recording of the firmware log, because the log must not change while it is read. end() starts the
+// recording again.
 class StoppedFirmwareLog : public PortGuard {
 public:
-    StoppedFirmwareLog(int board, uint8_t level) : PortGuard(board, 0), m_level(level) {}
+    StoppedFirmwareLog(int board, uint8_t logLevel) : PortGuard(board, 0), m_logLevel(logLevel) {}
     ~StoppedFirmwareLog() { end(); }
 
-    // These functions return the result of the driver library. end() uses the level that the driver reported when the
-    // capture stopped, or the level from the constructor if enter() failed.
+    // These functions return the result of the driver library. end() restores the log level that the driver reported to
+    // enter(). If enter() failed, end() sets the log level from the constructor.
     int enter(KdlFwLogConfig& config);
     int end();
 
 private:
-    uint8_t m_level;
+    uint8_t m_logLevel;
 };

@@ -1,5 +1,5 @@
-// Restarts adapters. All restarts go through these functions, also those that a user requests. The caller holds the
-// port.
+// Restarts adapters. All restarts go through these functions, also those that a user requests. The caller must hold the
+// semaphore of the port.
 //
 // An older adapter is half-written if an update of its firmware was interrupted: it still runs, but would not start
 // again (see rmapi/adapters/flash/HalfWritten.h). These functions refuse to restart such an adapter until a download
@@ -11,9 +11,10 @@
 #include "rmapi/adapters/commands/Kdl.h"
 #include "rmapi/adapters/commands/Mailbox.h"
 
-// Returns false if the adapter must not restart, and writes a message to the system log. Call this function before you
-// take a port out of service for a restart, and before you write anything that needs a restart. It is also needed
-// before exclusive access, because the adapter restarts when the driver gets it back.
+// Returns true if the adapter may restart. Otherwise writes the reason to the system log, and returns false. Call this
+// function before you take a port out of service for a restart, and before you write anything that needs a restart.
+// Also call it before you take the adapter away from the driver (SetBrdEnv), because the adapter restarts when it is
+// returned to the driver.
 bool approveRestart(int board);
 
 // The number of attempts to bring a port back into service. One attempt is not enough, because an adapter sometimes
@@ -24,7 +25,7 @@ constexpr int ONLINE_ATTEMPTS = 3;
 // if the adapter must not restart.
 int resetPort(int board, uint32_t kind = KDL_RESET_PORT);
 int restartByCommand(int board, const RepeatedCommand& command, SliMailbox& mailbox);
-int endExclusiveAccess(int board, int attempts = ONLINE_ATTEMPTS);
+int endExclusiveAccess(int board, int attempts = ONLINE_ATTEMPTS);  // returns the adapter to the driver
 
 // Repeats the call until it returns the expected value, with short pauses. Returns the last result.
 int retryUntilOnline(int expected, const std::function<int()>& call, int attempts = ONLINE_ATTEMPTS);

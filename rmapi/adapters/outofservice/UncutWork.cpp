@@ -15,16 +15,16 @@ namespace {
 struct Work {
     std::mutex mutex;
     std::condition_variable ended;
-    int count = 0;
+    int count = 0;  // number of UncutWork objects in this process
     std::atomic<bool> isEnding = false;
-    // The process whose work is counted. A forked child does not wait for its parent's work.
+    // The process to which the count belongs. A forked child must not wait for the work of its parent.
     std::atomic<unsigned> process = 0;
 };
 
 ProcessWide<Work, AfterFork::Keep> gWork;
 
-// The work of this thread. A signal handler may call exit() on a thread that is working. It must not wait for the work
-// that it has interrupted.
+// The number of UncutWork objects of this thread. A signal handler can call exit() while the thread has such an object.
+// exit() must not wait for it, because the thread cannot continue its work before the signal handler returns.
 thread_local int gCountOfThisThread;
 
 Work& getWork()
@@ -46,8 +46,8 @@ sigset_t blockTerminationSignals()
 
 UncutWork::UncutWork() : m_previousSignalMask(blockTerminationSignals())
 {
-    // Functions that are registered last run first. So exit() waits for the work before it destroys the objects that
-    // the work needs.
+    // exit() calls the registered functions in reverse order. This function is registered when the first work begins.
+    // So exit() waits for the work before it destroys the objects that the work needs.
     [[maybe_unused]] static const int isRegistered = atexit(forbidNewWorkAndWait);
     Work& work = getWork();
     const std::lock_guard lock(work.mutex);

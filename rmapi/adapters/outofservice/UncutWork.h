@@ -1,8 +1,8 @@
 // An UncutWork object protects work that must not be interrupted, because no other process could repair the damage.
 // Examples are a download, after which the adapter might not start again, and the dump of an older adapter.
 //
-// While the object exists, exit() and RM_ExitLib() wait for it, unless the thread of the work itself calls them. This
-// thread does not receive the signals that request a process to end.
+// While the object exists, exit() and RM_ExitLib() wait until it is destroyed, unless the thread that created it calls
+// them. This thread does not receive the signals that request a process to end.
 //
 //     const UncutWork uncut;
 //     if (!uncut)
@@ -21,23 +21,24 @@ public:
     UncutWork(const UncutWork&) = delete;
     UncutWork& operator=(const UncutWork&) = delete;
 
-    // False if the process or the library is already ending. The work must not begin then.
+    // False if the process or the library was already ending when the object was created. Then the work must not begin.
     explicit operator bool() const { return m_canBegin; }
-    static bool canBegin();  // the current state, for callers that are still waiting for a port
+    // Returns false if the process or the library is ending now. Call this function again after waiting for a port.
+    static bool canBegin();
     // Calls "wait" and returns its result. Meanwhile this thread receives signals again, so that the process can end
-    // while it waits for another holder of the port.
+    // while it waits for a port that another process uses.
     bool waitInterruptibly(const std::function<bool()>& wait) const;
 
-    static void forbidNewWork();         // when the process or the library begins to end
+    static void forbidNewWork();         // called when the process or the library begins to end
     static void forbidNewWorkAndWait();  // also waits until the work of all other threads has finished
-    static void allowNewWork();          // when the library starts again
-    static void abandon();               // in a forked child, which does not have the work of its parent
+    static void allowNewWork();          // called when the library starts again
+    static void abandon();               // forgets the work of the parent process; called in a forked child
 
 private:
     sigset_t m_previousSignalMask;
     bool m_canBegin;
 };
 
-// Blocks the signals that request a process to end, for this thread only. Threads that do such work or have guards call
-// this function. Returns the previous signal mask.
+// Blocks the signals that request a process to end, for this thread only. Threads that must not be interrupted, or that
+// have guards (Guards.h), call this function. Returns the previous signal mask.
 sigset_t blockTerminationSignals();

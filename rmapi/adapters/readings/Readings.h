@@ -25,9 +25,9 @@ struct AddlHbaAttributes {
     char bootBiosVersion[64];
     char opFirmwareRevision[64];
     char kernelRevision[64];
-    bool hasRevisions;  // all texts with the name or the revision of a program
+    bool hasRevisions;  // false if the names and the revisions of the programs could not be read
     bool hasIeeeAddress;
-    bool hasBootBios;  // state and version of the boot BIOS
+    bool hasBootBios;  // false if the state and the version of the boot BIOS could not be read
 };
 
 // Data of an SLI-4 adapter. It has two processors, each with its own firmware: "sp" and "ulp".
@@ -104,25 +104,26 @@ RM_STATUS readDriverVersion(const HBA_NAME& port, std::string& version);
 
 // ---- State of the link
 
-// The first four functions do not acquire the semaphore of the port.
+// Only readPortAttributes() acquires the semaphore of the port. The other functions do not need it.
 
 // Reads the state of the link (KDL_LINK_*). Returns RM_STATUS_ERROR if it cannot be read.
 RM_API RM_STATUS CRM_GetLinkInfo(int board, uint8_t* linkState);
 // Reads the setting that keeps the link down after a restart. Returns RM_STATUS_ERROR_NOT_SUPPORTED if the port does
 // not have this setting.
 RM_API RM_STATUS CRM_GetPersistLinkDownCfg(int board, uint8_t* staysDown);
-// Converts the status with which the driver library reads or changes this setting. Returns otherStatus for a code
-// without a status of its own.
+// Converts the result of the driver library for reading or changing this setting. Returns otherStatus if there is no
+// special status for the result.
 RM_STATUS convertLinkSettingStatus(int kdlStatus, RM_STATUS otherStatus);
 
-// Refines a port state of the HBA API: if the port is configured to stay down after a restart, replaces the state by a
-// value of RM_PortStateValue. The state is valid even if the function returns an error.
+// The HBA API does not report whether a port is configured to stay down after a restart. For such a port, this function
+// replaces the state from the HBA API by a value of RM_PortStateValue. The state is valid even if the function returns
+// an error.
 RM_STATUS updateFCPortState(HBA_NAME port, uint32_t* state);
 constexpr bool isOutOfService(uint32_t state)
 {
     return state >= FC_PORT_ONLINE_PERSIST_DOWN && state <= FC_PORT_HELD_DOWN;
 }
-// Reads the port attributes of an FC port or an FCoE function from the HBA API. For an FC port, refines the state with
+// Reads the port attributes of an FC port or an FCoE function from the HBA API. For an FC port, also calls
 // updateFCPortState(). Returns the same codes as readDriverVersion(). The handle is already closed when the function
 // returns, and may be used only in traces.
 RM_STATUS readPortAttributes(const HBA_NAME& port, PortKind kind, HBA_HANDLE& handle, HBA_PORTATTRIBUTES& attributes);

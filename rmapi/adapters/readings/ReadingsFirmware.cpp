@@ -19,9 +19,9 @@ static constexpr size_t ADDRESS_START = 2;  // the address in flash has 8 bytes,
 
 // 32-bit words in the reply to MBX_READ_REV.
 enum RevisionWord { REV_PROGRAM = 4, REV_KERNEL = 7, REV_OPERATIONAL = 8, REV_SLI1 = 13, REV_SLI2 = 18, REV_SLI3 = 18 };
-static constexpr size_t REV_VALID = 7;  // this byte says which words are valid
+static constexpr size_t REV_VALID = 7;  // the byte of the reply that says which words are valid
 static constexpr uint8_t REV_VALID_PROGRAMS = 0x40, REV_VALID_SLI3 = 0x04;
-static constexpr int DEFAULT_FORM = 0, SLI3_FORM = 1;  // forms of the reply
+static constexpr int DEFAULT_FORM = 0, SLI3_FORM = 1;  // the two forms of the reply that ReadRev() can request
 
 static const char* getProgramName(uint8_t type)
 {
@@ -65,8 +65,8 @@ static bool readRevisions(int board, AddlHbaAttributes& record)
     return true;
 }
 
-// Reads the revision of the SLI-3 program. Older firmware does not support this form of the command. Then the function
-// changes nothing, and returns true.
+// Reads the revision of the SLI-3 program. If the firmware is too old to report this revision, changes nothing and
+// returns true.
 static bool readSli3Revision(int board, AddlHbaAttributes& record)
 {
     SliMailbox reply{};
@@ -96,19 +96,23 @@ static bool readAddress(int board, AddlHbaAttributes& record)
     return true;
 }
 
-// Reads the state of the boot BIOS, and the version of the image that the adapter uses.
+// Reads the state of the boot BIOS, and the version of the image that the adapter uses. Returns false if something
+// could not be read. An adapter without a boot BIOS is not a failure.
 static bool readBootBios(int board, AddlHbaAttributes& record)
 {
     constexpr int NO_BOOT_BIOS = 2;
     BootBiosImages images;
     trace(TRACE_SEMAPHORE, "getAddlHbaAttributes: calling IsBootBiosEnabled: ");
-    const bool isStateKnown = readBootBiosState(board, record.bootBiosState, images) == 0;
-    if (!isStateKnown || record.bootBiosState == NO_BOOT_BIOS)
-        return isStateKnown;
+    if (readBootBiosState(board, record.bootBiosState, images) != 0)
+        return false;
+    if (record.bootBiosState == NO_BOOT_BIOS)
+        return true;
     WakeupRecord wakeup;
     trace(TRACE_SEMAPHORE, "getAddlHbaAttributes: calling ReadWakeupParms: ");
     if (ReadWakeupParms(board, &wakeup) != 0)
         return false;
+
+    // Find the image that the wake-up record names. The first word of an id is enough to identify a boot BIOS.
     const bool hasExpansionRom = HasExpansionRom(AdapterFamily(board)) == 0;
     const uint32_t program = (hasExpansionRom ? wakeup.expansionRom : wakeup.bootBios).words[0];
     BootBiosImage* end = images.images + images.enabledCount + images.disabledCount;
@@ -144,7 +148,7 @@ static bool readRevisionsSLI4(int board, AddlHbaAttributesSLI4& record)
 {
     enum { SP_REVISION = 8, SP_NAME = 9, ULP_REVISION = 13, ULP_NAME = 14 };  // 32-bit words of the reply
     constexpr size_t NAME_LENGTH = 16, WORD_SIZE = 4;
-    constexpr int UNUSED = 4;
+    constexpr int UNUSED = 0;
     Sli4Mailbox reply{};
     if (ReadRev4(board, &reply, UNUSED) != 0)
         return false;
@@ -159,12 +163,13 @@ static bool readRevisionsSLI4(int board, AddlHbaAttributesSLI4& record)
 static void readAddressAndVersionsSLI4(int board, AddlHbaAttributesSLI4& record)
 {
     constexpr size_t ADDRESS_LENGTH = 6, VERSION_SIZE = 32;
+    constexpr uint8_t UNKNOWN_ADDRESS = 0xFF;
     uint8_t address[8] = {};
     trace(TRACE_SEMAPHORE, "getAddlHbaAttributesSLI4: calling ReadFlashIEEEAddress: ");
     if (ReadFlashIEEEAddress(board, address) == RM_STATUS_OK)
         std::copy(address + ADDRESS_START, std::end(address), record.ieeeAddress);
     else
-        std::fill_n(record.ieeeAddress, ADDRESS_LENGTH, 0xFF);
+        std::fill_n(record.ieeeAddress, ADDRESS_LENGTH, UNKNOWN_ADDRESS);
 
     char versions[2 * VERSION_SIZE] = "";  // the active version, followed by the version in flash
     if (SLI_CFG_GetFwVersion(board, versions) != RM_STATUS_OK)

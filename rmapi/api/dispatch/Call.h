@@ -1,9 +1,10 @@
-// Call is for public functions whose local, remote and CIM implementations all take the same arguments:
+// The class Call chooses the implementation of a public function: for local ports, for remote ports or for CIM hosts.
+// It can be used if all implementations take the same arguments:
 //
 //     return Call(host, port, lldp).requireNonNull(lldp).run(LRM_CNA_GetLldp, RRM_CNA_GetLldp, CIM_CNA_GetLldp);
 //
-// If one of the required conditions is false, run() calls no implementation and returns the status of the first such
-// condition.
+// require() and requireNonNull() define conditions. If a condition is false, run() does not call an implementation. It
+// returns the status code that belongs to the first false condition.
 #pragma once
 
 #include <tuple>
@@ -31,20 +32,21 @@ public:
     }
     Call& requireNonNull(const auto*... pointers) { return require((pointers && ...), RM_STATUS_ERROR_NULL_BUFFER); }
 
-    // Chooses the implementation like dispatch() and returns its status. Each parameter is a function, or a status code
-    // that is returned in place of a call.
+    // Chooses the implementation in the same way as dispatch(), calls it, and returns its status. Instead of a
+    // function, each argument can also be a status code: then run() returns this code without a call.
     RM_STATUS run(auto local, auto remote) const
     {
-        return m_checkStatus != RM_STATUS_OK
-                   ? m_checkStatus
-                   : dispatch(m_port, bindArguments(local, m_port), bindArguments(remote, m_host, m_port));
+        if (m_checkStatus != RM_STATUS_OK)
+            return m_checkStatus;
+        return dispatch(m_port, bindArguments(local, m_port), bindArguments(remote, m_host, m_port));
     }
     RM_STATUS run(auto local, auto remote, auto cim) const
     {
         const bool runsOnCimHost = m_checkStatus == RM_STATUS_OK && isCimHost(m_host);
         return runsOnCimHost ? runLayer(bindArguments(cim, m_host, m_port)) : run(local, remote);
     }
-    // Chooses the implementation like dispatchByHost(). If the host is this host, the port then decides, as in run().
+    // Chooses the implementation by the host address, in the same way as dispatchByHost(). For the address of this
+    // host, checks the port too, and calls `remote` if this host does not have the port.
     RM_STATUS runByHost(auto local, auto remote, auto cim) const
     {
         if (m_checkStatus != RM_STATUS_OK)
@@ -55,8 +57,8 @@ public:
     }
 
 private:
-    // Returns a function without parameters that calls the implementation with these names and the other arguments.
-    // Returns a status code unchanged.
+    // Returns a function without parameters, which calls the implementation with all arguments. If `layer` is a status
+    // code and not an implementation, returns this code.
     template <typename Layer>
     auto bindArguments(Layer layer, auto... hostAndPort) const
     {

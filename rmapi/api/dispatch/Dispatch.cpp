@@ -14,15 +14,16 @@ RM_STATUS RM_QueryHBA(HBA_NAME host, HBA_NAME port)
     return Call(host, port).run(LRM_QueryHBA, RRM_QueryHBA);
 }
 
-bool canMeanRestart(RM_STATUS status)
+bool canMeanLostReply(RM_STATUS status)
 {
-    const uint8_t code = uint8_t(status);  // after a download, the upper bytes can say what activates the firmware
+    // The lowest byte contains the code. After a download, the other bytes can say when the firmware becomes active.
+    const uint8_t code = uint8_t(status);
     return code == RM_STATUS_ERROR_RESOURCES || code == RM_STATUS_ERROR_RESPONSE_TIMEOUT ||
            status == RM_STATUS_ERROR_OOB_TIMEOUT;
 }
 
-// Returns whether this result of a query shows that the agent is running. With secure management, an agent can refuse a
-// query although it has accepted the reset before: only the query needs a login.
+// Returns true if a query with this result has reached the agent. The agent may also have refused the query: with
+// secure management, a query can need a login that the reset before did not need.
 static bool isReplyFromAgent(RM_STATUS status)
 {
     constexpr RM_STATUS REPLIES[] = {

@@ -9,8 +9,8 @@
 //             [&] { return CIM_GetBootParamsOB(host, port, params); });
 //     }
 //
-// If all implementations take the same arguments, Call.h is shorter. Where an implementation does not exist, pass the
-// status code to return instead of a function.
+// If an implementation does not exist, pass a status code instead of a function. This code is then returned to the
+// caller. If all implementations take the same arguments, use Call.h instead, which makes the code shorter.
 #pragma once
 
 #include <chrono>
@@ -28,13 +28,13 @@ inline bool isLocalPort(const HBA_NAME& port)
     return RizGetBoardNumber(&port) != -1;
 }
 
-// Checks the arguments of functions that fill a buffer of the caller. The buffer may be null if its capacity is 0.
+// Checks the arguments of a function that fills a buffer of the caller. The buffer may be null if its capacity is 0.
 inline bool isValidBuffer(const void* buffer, const uint32_t* capacity)
 {
     return capacity && (buffer || !*capacity);
 }
 
-// Calls an implementation and returns its status. Returns a status code unchanged.
+// Calls an implementation and returns its status. If `layer` is a status code and not a function, returns this code.
 template <typename Layer>
 RM_STATUS runLayer(const Layer& layer)
 {
@@ -44,7 +44,7 @@ RM_STATUS runLayer(const Layer& layer)
         return layer;
 }
 
-// Calls `local` if the port is in the board map of this host, and otherwise `remote`. The host address does not matter.
+// Calls `local` if this host has the port, and otherwise `remote`. The host address is not needed for this.
 template <typename Local, typename Remote>
 RM_STATUS dispatch(const HBA_NAME& port, const Local& local, const Remote& remote)
 {
@@ -53,14 +53,15 @@ RM_STATUS dispatch(const HBA_NAME& port, const Local& local, const Remote& remot
     return isLocalPort(port) ? runLayer(local) : runLayer(remote);
 }
 
-// Calls `cim` if the host is a CIM host. Otherwise the port decides, as above.
+// Calls `cim` if the host is a CIM host. Otherwise calls `local` or `remote`, like the function above.
 template <typename Local, typename Remote, typename Cim>
 RM_STATUS dispatch(const HBA_NAME& host, const HBA_NAME& port, const Local& local, const Remote& remote, const Cim& cim)
 {
     return isCimHost(host) ? runLayer(cim) : dispatch(port, local, remote);
 }
 
-// Chooses the implementation by the host address alone, for functions that concern a whole host.
+// Like dispatch(), but uses only the address of the host. This is for functions that concern a whole host, not one
+// port.
 template <typename Local, typename Remote, typename Cim>
 RM_STATUS dispatchByHost(const HBA_NAME& host, const Local& local, const Remote& remote, const Cim& cim)
 {
@@ -69,15 +70,16 @@ RM_STATUS dispatchByHost(const HBA_NAME& host, const Local& local, const Remote&
     return host.wwn[0] == HOST_LOCAL ? runLayer(local) : runLayer(remote);
 }
 
-// Returns whether a request may have failed only because the adapter was restarting, so that its reply was lost.
-bool canMeanRestart(RM_STATUS status);
+// Returns true if a status can mean that only the reply was lost, for example because the adapter was just restarting.
+// Then the request may have been successful.
+bool canMeanLostReply(RM_STATUS status);
 constexpr int MAX_RESTART_SECONDS = 90;
 struct AdapterPolling {
     std::chrono::milliseconds first{500};      // the pause before the first query
     std::chrono::milliseconds interval{1000};  // the pause between two queries
     const char* traceFormat = nullptr;         // if set, the status of each query is traced with this format
 };
-// Sends queries to an adapter until it replies. Starts no new query after maxSeconds, but a query can take 30 seconds.
-// Returns RM_STATUS_OK if the adapter replies, or if its agent refuses the query;
-//         otherwise the status of the last query.
+// Sends queries to an adapter until it replies. Gives up after maxSeconds. If a query is still running at this time,
+// the function waits for its result, which can take 30 more seconds. Returns RM_STATUS_OK if the adapter replies, or if
+// its agent refuses the query, and otherwise the status of the last query.
 RM_STATUS waitForAdapter(HBA_NAME host, HBA_NAME port, int maxSeconds, const AdapterPolling& polling = {});

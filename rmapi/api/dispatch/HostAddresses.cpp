@@ -1,4 +1,4 @@
-// Addresses of remote hosts, and settings of the connections to them.
+// The public functions that build the addresses of remote hosts, and that change settings of the connections to them.
 #include <algorithm>
 
 #include "RmHost.h"
@@ -7,11 +7,11 @@
 #include "rmapi/remote/transport/AddressTable.h"
 #include "rmapi/remote/transport/OobTransport.h"
 
-constexpr uint16_t LAST_RESERVED_PORT = 1023;  // the TCP ports up to here are for services of the system
+constexpr uint16_t LAST_RESERVED_PORT = 1023;  // TCP ports up to this number are reserved for the operating system
 
 // ---- Addresses from host names
 
-// Builds an address of the form HBA_NAME, which can only contain an IPv4 address.
+// Builds the address of a host in the format HBA_NAME, which has space only for an IPv4 address.
 static RM_STATUS buildAddress(const char* host, uint16_t port, uint8_t kind, HBA_NAME* address)
 {
     constexpr size_t PORT_OFFSET = 2, IPV4_OFFSET = 4;
@@ -24,7 +24,7 @@ static RM_STATUS buildAddress(const char* host, uint16_t port, uint8_t kind, HBA
     return RM_STATUS_OK;
 }
 
-// Builds an address of the form RM_IP_INFO, which can contain an IPv4 or an IPv6 address.
+// Builds the address of a host in the format RM_IP_INFO, which can contain an IPv4 or an IPv6 address.
 static RM_STATUS buildAddress(const char* host, uint16_t port, uint8_t flags, RM_IP_INFO* info)
 {
     if (!info || port <= LAST_RESERVED_PORT || RizOBHostStr2Net6(host, info) != OOB_OK)
@@ -46,7 +46,8 @@ RM_STATUS RM_RemoteCimHostAddr(const char* host, uint16_t port, HBA_NAME* addres
 
 RM_STATUS RM_RemoteOOBHostAddrV2(const char* host, uint16_t port, RM_IP_INFO* info)
 {
-    return buildAddress(host, port ? port : DEFAULT_OOB_PORT, 0, info);
+    constexpr uint8_t NO_FLAGS = 0;
+    return buildAddress(host, port ? port : DEFAULT_OOB_PORT, NO_FLAGS, info);
 }
 
 RM_STATUS RM_RemoteCimHostAddrV2(const char* host, uint16_t port, RM_IP_INFO* info)

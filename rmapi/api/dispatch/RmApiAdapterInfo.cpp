@@ -1,5 +1,5 @@
-// The public functions for the list of ports. Each passes its call to the code for local ports, remote ports or CIM
-// hosts (see Dispatch.h).
+// The public functions for the list of ports. Each function calls its implementation for local ports, for remote ports
+// or for CIM hosts (see Dispatch.h).
 #include "RmAdapterInfo.h"
 #include "RmStorage.h"
 #include "rmapi/api/dispatch/Dispatch.h"

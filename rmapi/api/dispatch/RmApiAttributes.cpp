@@ -1,5 +1,5 @@
-// The public functions for attributes and statistics. Each passes its call to the code for local ports, remote ports or
-// CIM hosts (see Dispatch.h).
+// The public functions for attributes and statistics. Each function calls its implementation for local ports, for
+// remote ports or for CIM hosts (see Dispatch.h).
 #include "RmAttributes.h"
 #include "RmLibrary.h"
 #include "rmapi/api/dispatch/Call.h"
@@ -67,6 +67,7 @@ RM_STATUS RM_Clear10GBaseTCounter(HBA_NAME host, HBA_NAME port)
 
 // ---- Functions for remote ports only
 
+// The status that the next three functions return for a local port, because its attributes cannot be set.
 static constexpr RM_STATUS NO_LOCAL_SETTER = RM_STATUS(-1);
 
 RM_STATUS RM_SetHBAAttributes(HBA_NAME host, HBA_NAME port, const RM_AttributeBlock* block)

@@ -1,12 +1,12 @@
-// The public functions for boot settings. Each passes its call to the code for local ports, remote ports or CIM hosts
-// (see Dispatch.h).
+// The public functions for boot settings. Each function calls its implementation for local ports, for remote ports or
+// for CIM hosts (see Dispatch.h).
 #include "RmBoot.h"
 #include "rmapi/api/dispatch/Dispatch.h"
 #include "rmapi/config/boot/BootFromSan.h"
 #include "rmapi/remote/cim/CimApi.h"
 #include "rmapi/remote/requests/RrmApiBoot.h"
 
-// Checks the settings on this host before it sends them to the remote host.
+// Checks the boot settings, and sends them to the remote host only if they are valid.
 template <typename Record>
 static RM_STATUS validateAndSend(HBA_NAME host, HBA_NAME port, const Record* params, BootType type,
                                  RM_STATUS (*validate)(HBA_NAME, const Record*), decltype(RRM_SetBootParams)* send)

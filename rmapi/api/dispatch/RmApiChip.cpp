@@ -1,5 +1,5 @@
-// The public functions for the FCoE chip, which one family of Fibre Channel adapters has. Each passes its call to the
-// code for local ports, remote ports or CIM hosts (see Dispatch.h).
+// The public functions for the FCoE chip, which one family of Fibre Channel adapters has. Each function calls its
+// implementation for local ports, for remote ports or for CIM hosts (see Dispatch.h).
 #include <chrono>
 #include <optional>
 #include <thread>
@@ -70,8 +70,8 @@ static std::optional<uint32_t> readFirmwareVersion(HBA_NAME host, HBA_NAME port)
     return RM_GetZozoviParams(host, port, &params) == RM_STATUS_OK ? std::optional(params.FwVersion) : std::nullopt;
 }
 
-// Reads the parameters of the chip until this succeeds or the time is over. The last read can end after the deadline,
-// because a request to a host that does not reply takes a long time.
+// Waits until the chip has restarted: reads its parameters again and again, until this succeeds or the time is over.
+// The last read can finish long after the deadline, if the remote host does not reply.
 static RM_STATUS waitForChip(HBA_NAME host, HBA_NAME port, ZozoviParams& params)
 {
     const auto deadline = std::chrono::steady_clock::now() + (isLocalPort(port) ? 30s : 120s);
@@ -85,15 +85,15 @@ static RM_STATUS waitForChip(HBA_NAME host, HBA_NAME port, ZozoviParams& params)
     }
 }
 
-// Downloads the firmware and waits until the chip has restarted. The download returns RM_STATUS_ERROR both if the chip
-// is restarting and if it has refused the firmware. In this case, the download was successful if the version has
-// changed.
+// Downloads the firmware and waits until the chip has restarted. If the download returns RM_STATUS_ERROR, its result is
+// unclear: either the chip is restarting, or it has refused the firmware. Then this function compares the firmware
+// versions before and after the download.
 static RM_STATUS downloadAndWait(HBA_NAME host, HBA_NAME port, const char* file, uint32_t flags)
 {
     const std::optional<uint32_t> versionBefore = readFirmwareVersion(host, port);
     const RM_STATUS status = RM_ZozoviDownloadUNIX(host, port, file, flags);
     const bool isResultUnclear = status == RM_STATUS_ERROR;
-    if (status != RM_STATUS_OK && !isResultUnclear && !canMeanRestart(status))
+    if (status != RM_STATUS_OK && !isResultUnclear && !canMeanLostReply(status))
         return status;
     ZozoviParams after;
     if (const RM_STATUS failure = waitForChip(host, port, after))
@@ -107,8 +107,9 @@ RM_STATUS RM_ZozoviDownloadA(HBA_NAME host, HBA_NAME port, const char* file, uin
 {
     if (isCimHost(host)) {
         const RM_STATUS status = CIM_CEEUpgradeFirmware(host, port, file);
+        constexpr std::chrono::seconds RESTART_TIME = 15s;
         if (status == RM_STATUS_OK)
-            std::this_thread::sleep_for(15s);
+            std::this_thread::sleep_for(RESTART_TIME);
         return status;
     }
     flags |= DOWNLOAD_TO_CHIP;

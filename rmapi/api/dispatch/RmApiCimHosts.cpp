@@ -3,7 +3,7 @@
 #include "rmapi/api/dispatch/Dispatch.h"
 #include "rmapi/remote/cim/CimApi.h"
 
-// Returns 0 for a CIM host and 1 for any other host.
+// This public function returns 0 for a CIM host, and 1 for any other host: the opposite of isCimHost() in Dispatch.h.
 int IsCimHost(HBA_NAME host)
 {
     return isCimHost(host) ? 0 : 1;

@@ -1,5 +1,5 @@
-// The public functions for registers, flash parameters and the beacon of a port. Each passes its call to the code for
-// local ports, remote ports or CIM hosts (see Dispatch.h).
+// The public functions for registers, flash parameters and the beacon of a port. Each function calls its implementation
+// for local ports, for remote ports or for CIM hosts (see Dispatch.h).
 #include "RmAttributes.h"
 #include "RmDiag.h"
 #include "rmapi/api/dispatch/Call.h"
@@ -53,7 +53,8 @@ RM_STATUS RM_DiagBeaconV2(HBA_NAME host, HBA_NAME port, RM_BEACON_STATE state, u
 {
     uint32_t isSli4Adapter = 0;
     const RM_STATUS status = RM_GetHBAFeature(host, port, FEATURE_IS_SLI4_FC_ADAPTER, &isSli4Adapter);
-    if (status == RM_STATUS_OK && isSli4Adapter != 1)  // only SLI-4 adapters can limit the duration
+    // Only SLI-4 adapters can switch the beacon off after a given time.
+    if (status == RM_STATUS_OK && isSli4Adapter != 1)
         return RM_STATUS_ERROR_HW_NOT_SUPPORTED;
     return Call(host, port, state, seconds).run(LRM_DiagBeaconV2, RRM_DiagBeaconV2, CIM_DiagSetBeaconStateV2);
 }

@@ -1,5 +1,5 @@
-// The public functions for diagnostic tests. Each passes its call to the code for local ports, remote ports or CIM
-// hosts (see Dispatch.h).
+// The public functions for diagnostic tests. Each function calls its implementation for local ports, for remote ports
+// or for CIM hosts (see Dispatch.h).
 #include "RmDiag.h"
 #include "rmapi/api/dispatch/Call.h"
 #include "rmapi/remote/cim/CimApi.h"
@@ -42,6 +42,8 @@ RM_STATUS RM_DiagLoopBackTestV3(HBA_NAME host, HBA_NAME port, RM_DIAG_LB_TYPE ty
 {
     if (!handle || !cycles)
         return RM_STATUS_ERROR_INVALID_ARG;
+    // If the test has no end, RM_DIAG_UNTIL_CANCELED replaces the number of cycles. Only a CIM host receives the
+    // caller's number.
     const uint32_t count = getCycleCount(cycles, infinite);
     return dispatch(
         host, port, [&] { return LRM_DiagLoopBackTestV3(port, type, count, stopOnError, handle, infinite, pattern); },

@@ -1,5 +1,5 @@
-// The public functions for dumps and firmware logs. Each passes its call to the code for local ports, remote ports or
-// CIM hosts (see Dispatch.h).
+// The public functions for dumps and firmware logs. Each function calls its implementation for local ports, for remote
+// ports or for CIM hosts (see Dispatch.h).
 #include <algorithm>
 #include <chrono>
 #include <cstring>
@@ -22,8 +22,8 @@ using namespace std::chrono_literals;
 
 // ---- The dump directory
 
-// Chooses the implementation by the host address, because each host has one dump directory for all its ports. Only an
-// address of all zeros means this host.
+// Chooses the implementation by the address of the host and not by the port, because each host has one dump directory
+// for all its ports. Only an address that consists of zeros means this host.
 template <typename Local, typename Remote, typename Cim>
 static RM_STATUS dispatchToDirectory(const HBA_NAME& host, const HBA_NAME& port, const Local& local,
                                      const Remote& remote, const Cim& cim)
@@ -93,19 +93,20 @@ RM_STATUS RM_DeleteDumpFiles(HBA_NAME host, HBA_NAME port)
 
 // ---- Dumps
 
-static constexpr std::chrono::seconds PAUSE = 5s;  // between two looks into the dump directory
+static constexpr std::chrono::seconds PAUSE = 5s;  // the time between two reads of the dump directory
 
 using FileNames = std::set<std::string>;
 
-// Returns the names of the files in the dump directory of a remote host, or nothing if they could not be read. In this
-// case, isRefused says whether the agent has replied, but does not list its dumps.
+// Returns the names of the files in the dump directory of a remote host. Returns an empty value if they cannot be read.
+// Then isRefused is true if the agent has refused the request, and false if it has not replied.
 static std::optional<FileNames> listRemoteDumps(HBA_NAME host, HBA_NAME port, bool& isRefused)
 {
     constexpr uint32_t USUAL_CAPACITY = 100;
     CallList<RM_DUMP_FILE_LIST, char[RM_DUMP_NAME_SIZE]> list(USUAL_CAPACITY);
     const auto read = [&](RM_DUMP_FILE_LIST* names) { return readDumpFileNames(host, port, names, isRefused); };
     const RM_STATUS status = list.Fill(nullptr, read);
-    if (isRefused && status == RM_STATUS_ERROR_FILE_NOT_FOUND) {  // the first dump creates the directory
+    // The directory does not exist before the first dump. This is no refusal, but an empty list.
+    if (isRefused && status == RM_STATUS_ERROR_FILE_NOT_FOUND) {
         isRefused = false;
         return FileNames{};
     }
@@ -114,11 +115,12 @@ static std::optional<FileNames> listRemoteDumps(HBA_NAME host, HBA_NAME port, bo
     return FileNames(list.GetEntries().begin(), list.GetEntries().end());
 }
 
-// Returns the adapter's serial number as it appears in the names of dump files, or nothing if the product data could
-// not be read.
+// Reads the adapter's serial number, and returns it in the form that is part of the names of dump files. Returns an
+// empty value if the product data cannot be read.
 static std::optional<std::string> readSerialDumpId(HBA_NAME host, HBA_NAME port)
 {
-    // The zeros after the product data end the list of entries, even if the last entry has a wrong length.
+    // If the last entry of the product data has a wrong length, GetNextVpdEntry() reads more than the data. Therefore
+    // the buffer contains some zeros after the data, which end the list.
     constexpr size_t LONGEST_ENTRY = 512;
     uint8_t data[RM_VPD_SIZE + LONGEST_ENTRY] = {};
     uint32_t length = RM_VPD_SIZE;
@@ -136,7 +138,7 @@ static std::optional<std::string> readSerialDumpId(HBA_NAME host, HBA_NAME port)
     }
 }
 
-// Returns whether the dump directory contains a new dump of this port. New files can also be dumps of other adapters.
+// Returns true if the dump directory contains a new dump of this port. Ignores new dumps of other adapters.
 static bool hasNewDump(HBA_NAME host, HBA_NAME port, const FileNames& namesBefore)
 {
     bool isRefused;
@@ -147,7 +149,8 @@ static bool hasNewDump(HBA_NAME host, HBA_NAME port, const FileNames& namesBefor
     };
     if (hasDumpWithId(formatPortDumpId(port)))
         return true;
-    // Other dumps have the serial number in their names. If such a dump fails, it leaves a text file but no image.
+    // Some dumps have the serial number of the adapter in their names instead of the port name. Only their image files
+    // count: if such a dump fails, it leaves a text file but no image.
     const auto isNoImage = [](const std::string& name) { return !name.ends_with(DUMP_EXTENSIONS[DUMP_OBJECT_IMAGE]); };
     std::erase_if(newNames, isNoImage);
     if (newNames.empty())
@@ -156,9 +159,9 @@ static bool hasNewDump(HBA_NAME host, HBA_NAME port, const FileNames& namesBefor
     return serialId && hasDumpWithId(*serialId);
 }
 
-// Generates a dump on a remote host. A dump can take longer than the request waits for its reply. Then this function
-// looks for new files in the dump directory. To distinguish new files from older ones, it lists the directory before
-// the request, too.
+// Generates a dump on a remote host. A dump can take so long that the request ends with a timeout. Then this function
+// waits until a new file appears in the dump directory. To recognise new files, it also lists the directory before the
+// request.
 static RM_STATUS generateRemoteDump(HBA_NAME host, HBA_NAME port)
 {
     bool isRefused;
@@ -166,7 +169,7 @@ static RM_STATUS generateRemoteDump(HBA_NAME host, HBA_NAME port)
     if (!namesBefore && !isRefused)
         namesBefore = listRemoteDumps(host, port, isRefused);  // the first request may have been lost
     const RM_STATUS status = RRM_GenerateDump(host, port);
-    if (!canMeanRestart(status))
+    if (!canMeanLostReply(status))
         return status;
     if (isRefused)
         return waitForAdapter(host, port, MAX_RESTART_SECONDS, {PAUSE, PAUSE});
@@ -205,8 +208,9 @@ RM_STATUS RM_GenerateEfdDump(HBA_NAME host, HBA_NAME port, uint32_t mode, uint32
     return Call(host, port, mode, unused).run(LRM_GenerateEfdDump, RRM_GenerateEfdDump, CIM_GenerateEfdDump);
 }
 
-// If a controller of this host has failed, its ports are missing from the board map, and look like remote ports. So
-// this function also tries the failed controllers of this host.
+// Writes a core dump of a converged adapter's controller into the dump directory. If a controller of this host has
+// failed, the board map does not contain its ports. Then the port looks like a remote port, and Call::run() returns a
+// failure. So this function also searches the failed controllers of this host for the port.
 RM_STATUS RM_GenerateCoreDump(HBA_NAME host, HBA_NAME port, const char* reason)
 {
     if (isCimHost(host))

@@ -1,5 +1,5 @@
-// The public functions for firmware. They pass their calls to the code for local ports, remote ports or CIM hosts (see
-// Dispatch.h), and wait until a download has finished.
+// The public functions for firmware. Each function calls its implementation for local ports, for remote ports or for
+// CIM hosts (see Dispatch.h). The functions that download firmware also wait until the download has finished.
 #include <algorithm>
 #include <array>
 #include <chrono>
@@ -29,12 +29,14 @@ using namespace std::chrono_literals;
 
 RM_STATUS RM_VerifyFirmwareA(HBA_NAME host, HBA_NAME port, const char* path)
 {
-    return verifyFirmware(port, path,
-                          {.first = [&] { return isCimHost(host) ? CIM_VerifyFirmwareA(host, port) : RM_STATUS_OK; },
-                           .readFeature = [&](auto... out) { return RM_GetHBAFeature(host, port, out...); },
-                           .readAttributes = [&](auto... out) { return RM_GetHBAAttributes(host, port, out...); },
-                           .distinguishesConverged = true,
-                           .sraFailedText = "[RM_VerifyFirmwareA] RM_GetSra != RM_STATUS_OK: "});
+    // verifyFirmware() reads the properties of the port with these functions (see PortQueries).
+    return verifyFirmware(
+        port, path,
+        {.checkPortFirst = [&] { return isCimHost(host) ? CIM_VerifyFirmwareA(host, port) : RM_STATUS_OK; },
+         .readFeature = [&](auto... out) { return RM_GetHBAFeature(host, port, out...); },
+         .readAttributes = [&](auto... out) { return RM_GetHBAAttributes(host, port, out...); },
+         .distinguishesConverged = true,
+         .sraFailureTrace = "[RM_VerifyFirmwareA] RM_GetSra != RM_STATUS_OK: "});
 }
 
 RM_STATUS RM_VerifyFirmwareW(HBA_NAME host, HBA_NAME port, const char* path)
@@ -44,11 +46,12 @@ RM_STATUS RM_VerifyFirmwareW(HBA_NAME host, HBA_NAME port, const char* path)
 
 // ---- Files
 
-// Builds the name by which this host finds a firmware file: its name in the repository or, if the root file system is
-// read-only, the path of the file itself.
+// Builds the name with which this host opens a firmware file. Normally, this is the name of the file in the repository.
+// If the root file system is read-only, it is the whole path.
 static RM_STATUS buildLocalName(const char* file, std::string& name)
 {
-    return (IsReadOnlyFS() ? buildRepositoryPath : buildRepositoryName)(file, name);
+    const auto buildName = IsReadOnlyFS() ? buildRepositoryPath : buildRepositoryName;
+    return buildName(file, name);
 }
 
 RM_STATUS RM_SendHBAFileUNIX(HBA_NAME host, HBA_NAME port, const char* resourceName, const char* localName)
@@ -82,11 +85,11 @@ RM_STATUS RM_CreateSoftwareResource(HBA_NAME host, uint64_t first, uint64_t seco
 
 // ---- Downloads
 
-static constexpr std::chrono::seconds PAUSE = 5s;  // between two requests while a download runs
+static constexpr std::chrono::seconds PAUSE = 5s;  // the time between two requests while a download is running
 static constexpr int MAX_LOCAL_SECONDS = 60, MAX_REMOTE_SECONDS = 360;
 
-// Waits until a download on a remote host has finished, and returns its status. The agent treats the download like a
-// diagnostic test, so the results of the test contain this status.
+// Waits until a download on a remote host has finished, and returns its status. The agent runs the download as a
+// diagnostic test. So this function reads the results of this test until they contain the status.
 static RM_STATUS waitForRemoteDownload(HBA_NAME host, HBA_NAME port, uint32_t handle)
 {
     const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(MAX_REMOTE_SECONDS);
@@ -107,11 +110,12 @@ static RM_STATUS waitForRemoteDownload(HBA_NAME host, HBA_NAME port, uint32_t ha
     return status;
 }
 
-// Waits until the adapter replies again after a download, because it restarts with the new firmware. Does not wait if
-// the download has failed or if the caller does not want to wait.
+// After a download, the adapter restarts with the new firmware. This function waits until the adapter replies again. It
+// returns `status`, the result of the download, at once if the download has failed or if the caller does not want to
+// wait.
 static RM_STATUS waitForRestart(HBA_NAME host, HBA_NAME port, RM_STATUS status, uint32_t flags, int maxSeconds)
 {
-    const bool hasFailed = status != RM_STATUS_OK && !canMeanRestart(status);
+    const bool hasFailed = status != RM_STATUS_OK && !canMeanLostReply(status);
     if (flags & DOWNLOAD_NO_WAIT || hasFailed)
         return status;
     if (status != RM_STATUS_OK)
@@ -122,13 +126,13 @@ static RM_STATUS waitForRestart(HBA_NAME host, HBA_NAME port, RM_STATUS status, 
                            .traceFormat = "[RM_DownloadFirmwareA]Calling RM_QueryHBA: status=%d. Reset to 0.\n"});
 }
 
-// The attributes that show whether a download has changed the firmware of an adapter.
+// These attributes contain firmware versions. If one of them changes, a download was successful.
 static constexpr uint16_t VERSION_TAGS[] = {
     FirmwareVersion, FirmwareVersionOnFlash, BootCodeVersion, Sli1FwName, Sli2FwName, Sli3FwName};
-enum : size_t { RUNNING, IN_FLASH };  // indices of FirmwareVersion and FirmwareVersionOnFlash in VERSION_TAGS
+enum : size_t { RUNNING, IN_FLASH };  // the indices of the first two tags
 using Versions = std::array<std::string, std::size(VERSION_TAGS)>;
 
-// Returns an empty text for each version that the adapter does not report.
+// Reads the firmware versions of an adapter. If the adapter does not report a version, the text is empty.
 static Versions readVersions(HBA_NAME host, HBA_NAME port)
 {
     uint32_t block[1024], size = sizeof block;
@@ -136,7 +140,7 @@ static Versions readVersions(HBA_NAME host, HBA_NAME port)
     if (RM_GetHBAAttributes(host, port, reinterpret_cast<RM_AttributeBlock*>(block), &size) == RM_STATUS_OK)
         std::ranges::transform(VERSION_TAGS, versions.begin(),
                                [&](uint16_t tag) { return std::string(AttributeValues(block, size).text(tag)); });
-    std::ranges::replace(versions, MAL_NOT_AVAILABLE, "");  // converged adapters report this if a read has failed
+    std::ranges::replace(versions, MAL_NOT_AVAILABLE, "");  // converged adapters report this text if a read has failed
     return versions;
 }
 
@@ -148,10 +152,13 @@ static bool hasNewVersion(const Versions& before, const Versions& now)
     return false;
 }
 
-// Downloads firmware to a remote port with the older request, whose reply arrives only after the whole download. If
-// this reply is lost, only a new version shows that the download was successful: the agent also replies to other
-// requests while the download still runs, and after it has failed. The lost reply also contained whether the host must
-// be restarted. This is so if the adapter does not soon run the new firmware.
+// Downloads firmware to a remote port with the older request. The agent sends its reply only after the whole download,
+// so the request can end with a timeout. Then this function reads the firmware versions until one of them changes. This
+// is the only sign of success: the agent also replies to other requests while the download is running, and after it has
+// failed.
+//
+// Returns RM_STATUS_ERROR_REBOOT_REQUIRED if the new firmware is in flash, but the adapter does not start it within
+// MAX_RESTART_SECONDS.
 static RM_STATUS downloadWithOlderRequest(HBA_NAME host, HBA_NAME port, const char* name, uint32_t flags)
 {
     if (flags & DOWNLOAD_NO_WAIT)
@@ -160,29 +167,32 @@ static RM_STATUS downloadWithOlderRequest(HBA_NAME host, HBA_NAME port, const ch
     if (before == Versions{})
         before = readVersions(host, port);  // the first request may have been lost
     const RM_STATUS status = RRM_DownloadFirmware(host, port, name, flags);
-    if (!canMeanRestart(status))
+    if (!canMeanLostReply(status))
         return waitForRestart(host, port, status, flags, MAX_REMOTE_SECONDS);
     auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(MAX_REMOTE_SECONDS);
-    for (bool isWritten = false;; std::this_thread::sleep_for(PAUSE)) {
+    bool isWritten = false;
+    for (;;) {
         const Versions now = readVersions(host, port);
         if (!isWritten && hasNewVersion(before, now)) {
             isWritten = true;
             deadline = std::chrono::steady_clock::now() + std::chrono::seconds(MAX_RESTART_SECONDS);
         }
         const bool runsNewFirmware = !now[RUNNING].empty() && now[RUNNING] == now[IN_FLASH];
-        const bool reportsOnlyRunning = before[IN_FLASH].empty();  // as older adapters do
+        const bool reportsOnlyRunning = before[IN_FLASH].empty();  // older adapters do not report the version in flash
         if (isWritten && (runsNewFirmware || reportsOnlyRunning))
             return RM_STATUS_OK;
         if (std::chrono::steady_clock::now() + PAUSE >= deadline)
             return isWritten ? RM_STATUS_ERROR_REBOOT_REQUIRED : status;
+        std::this_thread::sleep_for(PAUSE);
     }
 }
 
 static RM_STATUS downloadToRemotePort(HBA_NAME host, HBA_NAME port, const char* name, uint32_t flags)
 {
-    if (flags == 0) {  // only downloads without flags can use the newer request
+    // RRM_DiagDownloadFirmware() sends a newer request, which does not support flags. Older agents reject this request.
+    if (flags == 0) {
         uint32_t handle = 0;
-        const RM_STATUS status = RRM_DiagDownloadFirmware(host, port, name, 0, &handle);
+        const RM_STATUS status = RRM_DiagDownloadFirmware(host, port, name, flags, &handle);
         if (status != RM_STATUS_ERROR_NOT_SUPPORTED)
             return status == RM_STATUS_OK ? waitForRemoteDownload(host, port, handle) : status;
     }
@@ -243,7 +253,7 @@ RM_STATUS RM_ZozoviDownloadUNIX(HBA_NAME host, HBA_NAME port, const char* path, 
 
 RM_STATUS RM_UpgradeFirmwareA(HBA_NAME host, HBA_NAME passed, HBA_NAME port, const char* file, void*, void*)
 {
-    constexpr uint32_t FLAG = 1;  // sent with the request; nobody knows its meaning
+    constexpr uint32_t FLAG = 1;  // a part of the request; its meaning is unknown
     if (!IsDovoveHBA(&port))
         return RM_STATUS_ERROR_NOT_DOVOVE_PORT;
     return RRM_UpgradeFirmware(host, passed, port, file, FLAG);

@@ -1,4 +1,4 @@
-// RM_InitLib() and RM_ExitLib(), which start and stop the library.
+// The public functions that start and stop the library: RM_InitLib() and RM_ExitLib().
 #include <cstdio>
 #include <cstring>
 #include <string>
@@ -14,7 +14,8 @@
 #include "rmapi/remote/ct/CtFrame.h"
 #include "rmapi/remote/transport/OobTransport.h"
 
-static int32_t globalUseCount;  // calls of RM_InitLib() in this process that RM_ExitLib() has not ended yet
+// RM_InitLib() increments this count, and RM_ExitLib() decrements it. The library stops when the count is 0.
+static int32_t globalUseCount;
 
 static RM_STATUS stopLibrary()
 {
@@ -26,7 +27,8 @@ static RM_STATUS stopLibrary()
 RM_STATUS RM_InitLib()
 {
     std::lock_guard lock(gUseCountLock);
-    if (!initDirectoryPaths(__func__))  // also fails for users who may not read the settings
+    // This step reads the settings. It fails for users who do not have the permission to read them.
+    if (!initDirectoryPaths(__func__))
         return IsPrivilegedUser() ? RM_STATUS_ERROR : RM_STATUS_ERROR_NOT_PRIVILEGED;
     RM_STATUS status = SM_Init();
     if (!getSecureEnabled() && !IsPrivilegedUser())
@@ -59,7 +61,10 @@ RM_STATUS RM_InitLib()
 RM_STATUS RM_ExitLib()
 {
     std::lock_guard lock(gUseCountLock);
-    if (globalUseCount == 0 || --globalUseCount > 0)
+    if (globalUseCount == 0)
+        return RM_STATUS_OK;
+    --globalUseCount;
+    if (globalUseCount > 0)
         return RM_STATUS_OK;
     const LibraryChange duringStop(globalUseCount);
     return stopLibrary();

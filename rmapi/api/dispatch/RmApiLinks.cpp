@@ -1,5 +1,5 @@
-// The public functions for trunks and transceivers. Each passes its call to the code for local ports, remote ports or
-// CIM hosts (see Dispatch.h).
+// The public functions for trunks and transceivers. Each function calls its implementation for local ports, for remote
+// ports or for CIM hosts (see Dispatch.h).
 #include "RmParams.h"
 #include "rmapi/api/dispatch/Call.h"
 #include "rmapi/remote/cim/CimApi.h"

@@ -1,5 +1,5 @@
-// The public functions for the lists of targets. Each passes its call to the code for local ports, remote ports or CIM
-// hosts (see Dispatch.h).
+// The public functions for the lists of targets. Each function calls its implementation for local ports, for remote
+// ports or for CIM hosts (see Dispatch.h).
 #include "RmStorage.h"
 #include "rmapi/api/dispatch/Call.h"
 #include "rmapi/remote/cim/CimApi.h"
@@ -19,7 +19,7 @@ static RM_STATUS getNvmeTargets(HBA_NAME host, HBA_NAME port, RM_NodeInfo* list)
 
 RM_STATUS RM_GetAllNodeInfoV2(HBA_NAME host, HBA_NAME port, int targetKind, RM_NodeInfo* list)
 {
-    if (uint8_t(targetKind) == NODES_NVME)  // only the lowest byte is used
+    if (uint8_t(targetKind) == NODES_NVME)  // only the lowest byte of targetKind is used
         return getNvmeTargets(host, port, list);
     if (!list)
         return RM_STATUS_ERROR_NULL_BUFFER;

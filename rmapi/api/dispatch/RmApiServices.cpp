@@ -1,4 +1,4 @@
-// The public functions that concern a whole host, such as its discovery daemon and its traces.
+// The public functions that concern a whole host and not one port, for example its discovery daemon and its traces.
 #include <sys/utsname.h>
 
 #include "RmLibrary.h"

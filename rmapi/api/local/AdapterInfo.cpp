@@ -18,6 +18,7 @@ void clearPortInfo(HBA_info_v4& info)
     info.pciBus = UNKNOWN;
 }
 
+// Copies the model from the attributes. If they do not contain the model, derives it from the type of the adapter.
 static void fillModel(const AttributeValues& block, HBA_info_v4& info)
 {
     for (const uint16_t tag : {VpdModelName, Model}) {
@@ -51,8 +52,8 @@ static void fillAdapterFields(const AttributeValues& block, HBA_info_v4& info)
 namespace {
 struct ProtocolFlags {
     uint32_t functionType;     // a value of the attribute FunctionType
-    uint32_t localFlags;       // for a port of this host
-    uint32_t discoveredFlags;  // for a port in the fabric
+    uint32_t localFlags;       // the flags in the description of a port of this host
+    uint32_t discoveredFlags;  // the flags in the description of a port in the fabric
 };
 }  // namespace
 
@@ -94,7 +95,7 @@ void fillLocalPortInfo(const AttributeValues& block, int version, RM_LocalPort& 
     info.adapterType |= ADAPTER_TYPE_LOCAL;
     if (!info.hostName[0])
         copyText(info.hostName, "UNKNOWN HOST");
-    // A NIC or iSCSI function has no WWNN, and is identified by its MAC address instead.
+    // A NIC or iSCSI function has no WWNN. Its description contains the MAC address instead.
     info.wwnn = block.name(block.find32(MacAddress) ? MacAddress : NodeWWN);
     info.fabricName = block.name(FabricName);
     port.discoveredPorts = block.number(NumberofDiscoveredPorts);

@@ -1,4 +1,4 @@
-// Functions that describe the ports that local ports have found in the fabric.
+// The public functions that describe ports in the fabric. A local port must have found these ports.
 #include <cstring>
 #include <string>
 
@@ -24,7 +24,8 @@ RM_STATUS RM_GetAllDiscoveredPortsInfo(void*, uint32_t* count)
     return RM_STATUS_OK;
 }
 
-// Reads the attributes of a port in the fabric. Stale data that cannot be refreshed are accepted.
+// Reads the attributes of a port in the fabric. If the HBA API reports that its data are out of date, tries once to
+// refresh them, and accepts them if this fails.
 static RM_STATUS readDiscoveredPort(HBA_HANDLE adapter, uint32_t index, HBA_PORTATTRIBUTES& port)
 {
     const HBA_STATUS status =
@@ -36,7 +37,7 @@ RM_STATUS RM_GetDiscoveredPortInfo(const RM_DiscoveredPort* port, void* attribut
 {
     if (!port || !attributes)
         return RM_STATUS_ERROR_INVALID_ARG;
-    if (port->word2 == 0)  // the caller must pass 1
+    if (!isWord2Valid(*port))
         return RM_STATUS_ERROR_NO_LOCAL_HBA;
     HBA_HANDLE handle;
     if (const int failed = OpenLocalAdapter(int(port->adapterIndex), &handle))
@@ -49,8 +50,8 @@ RM_STATUS RM_GetDiscoveredPortInfo(const RM_DiscoveredPort* port, void* attribut
     return status;
 }
 
-// Reads the symbolic name that the port has registered with the name server of its fabric. The name stays empty if the
-// name server refuses the request.
+// Reads the symbolic name that a port has registered with the name server of the fabric. If the name server refuses the
+// request, `name` does not change.
 static RM_STATUS readRegisteredName(HBA_HANDLE adapter, uint32_t fcId, std::string& name)
 {
     constexpr uint16_t GET_SYMBOLIC_PORT_NAME = 0x0118;
@@ -71,8 +72,8 @@ static RM_STATUS readRegisteredName(HBA_HANDLE adapter, uint32_t fcId, std::stri
     return RM_STATUS_OK;
 }
 
-// Reads the attributes of a port if the port belongs to this host. Otherwise returns RM_STATUS_ERROR_NOT_SUPPORTED:
-// only the host of a port can read these attributes, and the fabric does not report which host this is.
+// Reads the attributes of a port, if it belongs to this host. Otherwise returns RM_STATUS_ERROR_NOT_SUPPORTED. Only the
+// host of a port can read these attributes, and the fabric does not report to which host a port belongs.
 static RM_STATUS readAttributes(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)
 {
     if (RizGetBoardNumber(&port) == -1)
@@ -85,8 +86,7 @@ static RM_STATUS readAttributes(HBA_NAME port, RM_AttributeBlock* block, uint32_
     return LRM_GetHBAAttributes(port, block, size);
 }
 
-// Reads a port in the fabric. Returns RM_STATUS_ERROR_NOT_DOVOVE_PORT for a virtual port, whose symbolic name contains
-// "vport".
+// Reads the attributes of a port in the fabric. Returns RM_STATUS_ERROR_NOT_DOVOVE_PORT if it is a virtual port.
 static RM_STATUS readPhysicalPort(int hbaIndex, uint32_t index, HBA_PORTATTRIBUTES& port)
 {
     HBA_HANDLE handle;
@@ -100,14 +100,14 @@ static RM_STATUS readPhysicalPort(int hbaIndex, uint32_t index, HBA_PORTATTRIBUT
     if (name.empty())
         if (const RM_STATUS failed = readRegisteredName(handle, port.PortFcId, name))
             return failed;
-    const bool isVirtual = strcasestr(name.c_str(), "vport");
+    const bool isVirtual = strcasestr(name.c_str(), "vport");  // virtual ports have this word in their symbolic names
     return isVirtual ? RM_STATUS_ERROR_NOT_DOVOVE_PORT : RM_STATUS_OK;
 }
 
 static RM_STATUS describeDiscoveredPort(int hbaIndex, const RM_DiscoveredPort& port, HBA_info_v4& info)
 {
     clearPortInfo(info);
-    if (port.word2 == 0)  // the caller must pass 1
+    if (!isWord2Valid(port))
         return RM_STATUS_ERROR_NO_LOCAL_HBA;
     if (hbaIndex < 0)
         return RM_STATUS_ERROR_NOT_DOVOVE_PORT;
@@ -123,16 +123,17 @@ static RM_STATUS describeDiscoveredPort(int hbaIndex, const RM_DiscoveredPort& p
     alignas(RM_AttributeBlock) uint8_t bytes[4096];
     uint32_t size = sizeof bytes;
     const RM_STATUS status = readAttributes(info.wwpn, reinterpret_cast<RM_AttributeBlock*>(bytes), &size);
-    if (status != RM_STATUS_OK &&
-        status != RM_STATUS_ERROR_HBA_OVERHEAT)  // an overheated adapter still has all attributes
+    // If an adapter is too hot, its attributes can still be read.
+    if (status != RM_STATUS_OK && status != RM_STATUS_ERROR_HBA_OVERHEAT)
         return status;
     fillDiscoveredPortInfo({bytes, size}, info);
     return RM_STATUS_OK;
 }
 
-// Reads the description of a port, and copies the part that a record of the given version contains. Each version of
-// HBA_info begins with the members of the previous version. `adapterIndex` is an index of the HBA API for versions 1
-// and 2, and a board number for later versions.
+// Reads the description of a port in the fabric. There are four versions of HBA_info, and each of them begins with the
+// members of the previous one. So this function fills the newest version, and copies as much as the caller's record
+// contains. In versions 1 and 2, `port->adapterIndex` is an index of the HBA API. In later versions, it is a board
+// number.
 template <typename Info>
 static RM_STATUS getDiscoveredInfo(int version, const RM_DiscoveredPort* port, Info* info)
 {

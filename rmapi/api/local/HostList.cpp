@@ -29,8 +29,8 @@ struct Address {
 };
 }  // namespace
 
-// Finds the address at the beginning of a line. Text in brackets can be an IPv6 address or a host name. A host name
-// without brackets is not accepted.
+// Finds the address at the beginning of a line. An address in brackets can be an IPv6 address or a host name. Without
+// brackets, it can be an IPv4 or an IPv6 address, but no host name.
 static Address findAddress(char* text)
 {
     if (*text == '[') {
@@ -77,7 +77,7 @@ RM_STATUS CRM_ParseHostFileEntry(char* line, char** hostName, char** address, ui
         return RM_STATUS_ERROR_INVALID_ARG;
     *address = found.begin;
     if (found.isIpv4 && std::count(found.begin, found.end, '.') != 3)
-        return RM_STATUS_OK;  // a comment or an incomplete address, see HostList.h
+        return RM_STATUS_OK;  // The line contains only a comment or an incomplete address (see HostList.h).
     parsePortAndComment(*found.end == ']' ? found.end + 1 : found.end, hostName, port);
     *found.end = 0;
     return RM_STATUS_OK;
@@ -87,6 +87,7 @@ RM_STATUS CRM_ParseHostFileEntry(char* line, char** hostName, char** address, ui
 
 namespace {
 
+// One host of the host list.
 struct Host {
     Host(const char* hostName, const RM_IP_INFO& info) : name(hostName, strcspn(hostName, "\r\n"))
     {
@@ -103,8 +104,8 @@ struct Host {
         address = parsedAddress;
     }
 
-    bool isSame(const Host& other) const { return name == other.name && address == other.address; }
-    bool isRelated(const Host& other) const
+    bool hasSameNameAndAddress(const Host& other) const { return name == other.name && address == other.address; }
+    bool hasSameNameOrAddress(const Host& other) const
     {
         return address == other.address || (!name.empty() && name == other.name);
     }
@@ -112,9 +113,10 @@ struct Host {
     {
         constexpr size_t COMMENT_COLUMN = 48;
         std::string line = address;
-        if (port)
-            line =
-                (address.find(':') == std::string::npos ? address : "[" + address + "]") + ":" + std::to_string(port);
+        if (port) {
+            const bool isIpv6 = address.find(':') != std::string::npos;
+            line = (isIpv6 ? "[" + address + "]" : address) + ":" + std::to_string(port);
+        }
         line.resize(std::max<size_t>(line.size(), COMMENT_COLUMN), ' ');
         return line + "# " + name + "\n";
     }
@@ -123,7 +125,7 @@ struct Host {
     uint32_t port = 0;
 };
 
-// The lines of the host list. This object locks the file while it exists.
+// The lines of the host list. The file is locked as long as this object exists.
 class HostList {
 public:
     HostList()
@@ -134,19 +136,19 @@ public:
         m_isValid = m_lock && (readLines(m_path.c_str(), m_lines) || errno == ENOENT);
     }
 
-    // Returns false if the file could not be locked or read. A missing file counts as an empty list.
+    // Returns false if the file could not be locked or read. If the file does not exist, the list is valid and empty.
     explicit operator bool() const { return m_isValid; }
 
-    // Erases all lines with the name or the address of the host, and returns the hosts that were in these lines.
-    std::vector<Host> eraseRelated(const Host& host)
+    // Erases all lines that contain the name or the address of the host. Returns the hosts that were in these lines.
+    std::vector<Host> eraseSameNameOrAddress(const Host& host)
     {
         std::vector<Host> erased;
         std::erase_if(m_lines, [&](const std::string& line) {
             const Host listed(line);
-            const bool isRelated = listed.isRelated(host);
-            if (isRelated)
+            const bool mustErase = listed.hasSameNameOrAddress(host);
+            if (mustErase)
                 erased.push_back(listed);
-            return isRelated;
+            return mustErase;
         });
         return erased;
     }
@@ -177,13 +179,13 @@ RM_STATUS CRM_AddOrReplaceHostInHostFile(const char* hostName, RM_IP_INFO addres
     HostList list;
     if (!list)
         return RM_STATUS_ERROR;
-    const std::vector<Host> former = list.eraseRelated(host);
-    if (former.size() == 1 && former[0].isSame(host))
-        return RM_STATUS_OK;
-    // The host keeps its port. If several lines had a port, the line with the same address decides.
-    for (const Host& each : former)
-        if (each.port && (!host.port || each.address == host.address))
-            host.port = each.port;
+    const std::vector<Host> erased = list.eraseSameNameOrAddress(host);
+    if (erased.size() == 1 && erased[0].hasSameNameAndAddress(host))
+        return RM_STATUS_OK;  // the file already contains this host, and is not written
+    // Copy the TCP port from the erased lines. If several lines had a port, use the line with the same address.
+    for (const Host& oldHost : erased)
+        if (oldHost.port && (!host.port || oldHost.address == host.address))
+            host.port = oldHost.port;
     list.add(host);
     return list.write();
 }
@@ -193,7 +195,7 @@ RM_STATUS CRM_RemoveHostInHostFile(const char* hostName, RM_IP_INFO address)
     HostList list;
     if (!list)
         return RM_STATUS_ERROR;
-    if (list.eraseRelated({hostName, address}).empty())
+    if (list.eraseSameNameOrAddress({hostName, address}).empty())
         return RM_STATUS_OK;
     return list.write();
 }

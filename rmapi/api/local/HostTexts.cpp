@@ -1,4 +1,4 @@
-// Functions that convert the addresses of hosts into text.
+// The public functions that convert the address of a host into a text.
 #include "RmCim.h"
 #include "RmHost.h"
 #include "common/HostAddress.h"

@@ -6,7 +6,6 @@
 #include <cstdio>
 #include <cstring>
 #include <new>
-#include <utility>
 
 #include "RmLibrary.h"
 #include "common/Log.h"
@@ -22,13 +21,17 @@
 // ---- fork()
 
 std::mutex gUseCountLock;
-static std::atomic<int32_t*> gChangedUseCount;  // not null while the library is being started or stopped
-// True in a child that was forked while the library was being started or stopped. Its board map may be incomplete.
+// While the library is being started or stopped, this pointer points to its use count. Otherwise it is null.
+static std::atomic<int32_t*> gChangedUseCount;
+// True in a child process that was forked while the library was being started or stopped. Its board map may be
+// incomplete.
 static bool gHasIncompleteLibrary;
 
 static void resetLibraryInChild()
 {
-    new (&gUseCountLock) std::mutex;  // the mutex may be locked by a thread that does not exist in the child
+    // A thread of the parent may have locked the mutex. This thread does not exist in the child, so it can never unlock
+    // the mutex. Therefore create the mutex again.
+    new (&gUseCountLock) std::mutex;
     if (int32_t* useCount = gChangedUseCount.exchange(nullptr)) {
         *useCount = 0;
         gHasIncompleteLibrary = true;
@@ -39,9 +42,9 @@ static const int gForkHandlerResult = pthread_atfork(nullptr, nullptr, resetLibr
 
 LibraryChange::LibraryChange(int32_t& useCount)
 {
-    gChangedUseCount = &useCount;  // comes first, because the process can fork during the next lines
-    const bool hasIncompleteLibrary = std::exchange(gHasIncompleteLibrary, false);
-    if (hasIncompleteLibrary) {
+    gChangedUseCount = &useCount;  // must be the first step, because another thread can call fork() at any time
+    if (gHasIncompleteLibrary) {
+        gHasIncompleteLibrary = false;
         UncutWork::abandon();
         abandonBoardMap();
     }
@@ -54,8 +57,8 @@ LibraryChange::~LibraryChange()
 
 // ---- Steps of each start
 
-// Reads a path from the settings. If this fails, prints the names of the caller and of the function `read`. The path is
-// only written if it has changed, because other threads may be reading it.
+// Reads a path from the settings with the function `read`. If this fails, prints a message that contains callerName and
+// readName. Writes to `path` only if the new path is different, because other threads may be reading `path`.
 static bool readPath(const char* callerName, RM_STATUS (*read)(char* path), const char* readName, char (&path)[256])
 {
     char newPath[sizeof path];
@@ -100,8 +103,8 @@ bool loadHbaApiAndFindAdapters(const char* callerName)
     const bool isLoaded = loadHbaLibrary() == RM_STATUS_OK;
     if (!isLoaded)
         rm_printf("\n%s: Error loading HbaApi", callerName);
-    // The board map remains when the library is stopped, and other threads may still be reading it. So it is only
-    // created if it is empty.
+    // After the library was stopped, the board map still exists, and other threads may be reading it. So create it only
+    // if it is empty.
     if (RizGetDovoveBoardCount() == 0)
         RizInitBoardMap(enumerateAdapters());
     return isLoaded;
@@ -122,16 +125,16 @@ bool openSemaphores(const char* callerName)
 void endWorkAndCloseSemaphores()
 {
     UncutWork::forbidNewWork();
-    // Diagnostic tests need the semaphores to bring their ports back into service.
+    // This must happen before the semaphores are closed: the tests need them to bring their ports back into service.
     stopDiagnostics();
-    // A change of port names must be completed, because the process may end next. Otherwise a port could have an old
-    // WWPN and a new WWNN.
+    // The process may end after this function. If it ended during a change of port names, a port could have its old
+    // WWPN and its new WWNN. So wait until the change has finished.
     stopWWNMgmt();
     UncutWork::forbidNewWorkAndWait();
     closeHbaSemaphore();
 }
 
-// ---- Functions that callers expect, but that have nothing to do on this platform
+// ---- Functions that do nothing on Linux. Programs call them on all platforms.
 
 RM_STATUS RM_VSInit()
 {

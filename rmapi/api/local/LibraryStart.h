@@ -1,16 +1,18 @@
-// The steps to start and to stop the library that concern only this host. RM_InitLib() and LRM_InitLib() call them. If
-// a step fails, it prints a message with the name of its caller to the standard output.
+// The steps that start and stop the library, except for the connections to remote hosts. RM_InitLib() and LRM_InitLib()
+// call these functions. If a step fails, it prints a message to standard output, which begins with callerName.
 #pragma once
 
 #include <cstdint>
 #include <mutex>
 
-// Guards the use count of the library. A thread also holds this mutex while it starts or stops the library.
+// Guards the use count of the library: how often programs have started the library without stopping it. A thread also
+// holds this mutex while it starts or stops the library.
 extern std::mutex gUseCountLock;
 
-// Exists while the library is being started or stopped. This can take seconds, and fork() does not wait for it. If the
-// process forks in the meantime, the use count of the child is 0, and the child has to start the library again. After a
-// fork at any other time, the child can use the library of its parent.
+// Create an object of this class while the library is being started or stopped. It prepares the library for fork().
+//
+// Normally, a forked child can continue to use the library. But if the process forks while the object exists, the
+// library of the child is incomplete. Then its use count is 0, and the child must start the library again.
 class LibraryChange {
 public:
     explicit LibraryChange(int32_t& useCount);
@@ -19,11 +21,15 @@ public:
     LibraryChange& operator=(const LibraryChange&) = delete;
 };
 
-// These functions return false if they fail.
-bool initDirectoryPaths(const char* callerName);  // also sets the paths of all files in these directories
+// The functions below return false if they fail.
+
+// Reads the paths of the installation directories from the settings, and sets the paths of all files in these
+// directories.
+bool initDirectoryPaths(const char* callerName);
 bool readRepositoryPath(const char* callerName);
 void openLog();
-// The library can be used even if one of these two functions fails.
+// If one of these two functions fails, the start of the library continues: programs can still use a part of the
+// library.
 bool loadHbaApiAndFindAdapters(const char* callerName);
 bool openSemaphores(const char* callerName);
 

@@ -1,5 +1,5 @@
-// Functions for firmware files that exist only for this host: verify a file, import it into the repository, download
-// it.
+// The public functions for firmware that work only on this host: they verify a firmware file, copy it into the
+// repository, or download it to an adapter.
 #include <fcntl.h>
 #include <sys/stat.h>
 
@@ -20,10 +20,11 @@
 
 RM_STATUS VerifyFirmwareA(HBA_NAME port, const char* path)
 {
+    // verifyFirmware() reads the properties of the port with these functions (see PortQueries).
     return verifyFirmware(port, path,
                           {.readFeature = [&](auto... out) { return LRM_GetHBAFeature(port, out...); },
                            .readAttributes = [&](auto... out) { return LRM_GetHBAAttributes(port, out...); },
-                           .sraFailedText = "[VerifyFirmwareA] GetSra != RM_STATUS_OK: "});
+                           .sraFailureTrace = "[VerifyFirmwareA] GetSra != RM_STATUS_OK: "});
 }
 
 RM_STATUS RM_VerifyZozoviFirmwareFileA(const char* path)
@@ -63,10 +64,10 @@ static RM_STATUS readSource(const char* path, std::string& content)
     return RM_STATUS_OK;
 }
 
-// Creates the repository if it does not exist. Returns false if this fails.
+// Creates the repository, a directory, if it does not exist. Returns false if this fails.
 //
-// The mode is set again after the directory has been created, because the umask of the process may have removed bits,
-// and the management groups must be able to write to the repository.
+// The management groups must be able to write to the repository. But the umask of the process can remove this
+// permission from a new directory. So the function sets the mode again after it has created the directory.
 static bool createRepository()
 {
     constexpr mode_t MODE = 0770;
@@ -81,9 +82,11 @@ static bool createRepository()
 RM_STATUS RM_ImportHBAFileUNIX(const char* path)
 {
     std::string copyPath, content;
-    const RM_STATUS refused = buildRepositoryPath(path, copyPath);
-    if (refused || copyPath == path)  // if the paths are equal, the file is already in its place
-        return refused;
+    if (const RM_STATUS failed = buildRepositoryPath(path, copyPath))
+        return failed;
+    const bool isAlreadyInRepository = copyPath == path;
+    if (isAlreadyInRepository)
+        return RM_STATUS_OK;
     if (const RM_STATUS failed = readSource(path, content))
         return failed;
     if (!createRepository())

@@ -1,4 +1,4 @@
-// Functions that list the ports of this host, and describe each port.
+// The public functions that list the ports of this host, and describe each port.
 #include <sys/utsname.h>
 
 #include <cstring>
@@ -72,7 +72,7 @@ RM_STATUS LRM_GetAllFCTargetPorts(HBA_NAME port, void* list)
 
 // ---- Descriptions from the attributes of a port
 
-// Reads whether the port supports NVMe, and the driver uses the port for NVMe in addition to FCP.
+// Sets isEnabled to true if the port supports NVMe, and the driver uses the port for both FCP and NVMe.
 static RM_STATUS readNvmeState(HBA_NAME port, bool& isEnabled)
 {
     constexpr uint32_t FCP_AND_NVME = 3;  // a value of the driver parameter enable-fc4-type
@@ -81,11 +81,13 @@ static RM_STATUS readNvmeState(HBA_NAME port, bool& isEnabled)
         return failed;
     const RM_STATUS status = GetDriverParamValue(port, "enable-fc4-type", &types);
     if (status == RM_STATUS_ERROR_PARAM_INTERNAL)
-        return RM_STATUS_OK;  // older drivers have no such parameter
+        return RM_STATUS_OK;  // older drivers do not have this parameter: then isEnabled remains false
     isEnabled = types == FCP_AND_NVME;
     return status;
 }
 
+// Reads the state and the description of a port. `version` is the version of HBA_info that the caller needs: versions 1
+// and 2 do not contain flags.
 static RM_STATUS readLocalPort(int version, int board, RM_LocalPort& port, HBA_info_v4& info)
 {
     port.word0 = 0;
@@ -116,9 +118,10 @@ static RM_STATUS readLocalPort(int version, int board, RM_LocalPort& port, HBA_i
     return nvmeStatus;
 }
 
-// Reads the description of a port, and copies the part that a record of the given version contains. Each version of
-// HBA_info begins with the members of the previous version. `adapterIndex` is an index of the HBA API for versions 1
-// and 2, and a board number for later versions.
+// Reads the description of a port of this host. There are four versions of HBA_info, and each of them begins with the
+// members of the previous one. So this function fills the newest version, and copies as much as the caller's record
+// contains. In versions 1 and 2, `port->adapterIndex` is an index of the HBA API. In later versions, it is a board
+// number.
 template <typename Info>
 static RM_STATUS getLocalInfo(int version, RM_LocalPort* port, Info* info)
 {
@@ -154,6 +157,7 @@ RM_STATUS RM_GetLocalHBAInfoV4(RM_LocalPort* port, HBA_info_v4* info)
 
 // ---- Descriptions from the HBA API
 
+// Copies the model from the product data. If they cannot be read, derives the model from the type of the adapter.
 static void fillModel(int board, HBA_info& info)
 {
     KdlVpdInfo vpd{.version = 1};
@@ -178,7 +182,7 @@ RM_STATUS RM_GetLocalAdapterInfo(RM_LocalPort* port, HBA_info* info)
 {
     if (!port || !info)
         return RM_STATUS_ERROR_INVALID_ARG;
-    if (port->word2 == 0)  // the caller must pass 1
+    if (!isWord2Valid(*port))
         return RM_STATUS_ERROR_NO_LOCAL_HBA;
     HBA_ADAPTERATTRIBUTES adapter{};
     HBA_PORTATTRIBUTES portAttributes{};

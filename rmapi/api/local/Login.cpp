@@ -1,4 +1,5 @@
-// Functions for secure management: check a user's password, and read whether secure management is enabled.
+// The public functions for secure management: they check the password of a user, and read whether secure management is
+// enabled.
 #include "RmLibrary.h"
 #include "RmServices.h"
 #include "common/security/SecureMgmt.h"

@@ -9,12 +9,9 @@
 #include "rmapi/config/driver/Driver.h"
 #include "rmapi/storage/Luns.h"
 
-// Fills the block of the caller by calling build(entries, &count, &length, capacity), and sets `size` to the length of
-// the entries. The block is also valid after RM_STATUS_ERROR_HBA_OVERHEAT: the adapter has stopped because it is too
-// hot, but its attributes can still be read.
-//
-// Some callers of this function use only the lowest byte of the status that they receive. They report a status such as
-// 256 as a success, and 351 as 95.
+// Fills the caller's block of attributes. `build` writes the entries: build(entries, &count, &length, capacity). `size`
+// receives the length of the entries. The block is also valid if the status is RM_STATUS_ERROR_HBA_OVERHEAT: then the
+// adapter has stopped because it is too hot, but its attributes can still be read.
 template <typename Build>
 static RM_STATUS fillBlock(RM_AttributeBlock* block, uint32_t* size, Build build)
 {
@@ -31,11 +28,23 @@ static RM_STATUS fillBlock(RM_AttributeBlock* block, uint32_t* size, Build build
     return status;
 }
 
+// The agents of remote hosts send only the lowest byte of some status codes. So 256 counts as a success, and 351
+// becomes
+// 95. The functions below use this byte too, so that local and remote ports have the same results.
+static uint8_t getLowestByte(RM_STATUS status)
+{
+    return uint8_t(status);
+}
+
+// Converts the status of a function that writes attributes. Replaces the reason of a failure by RM_STATUS_ERROR.
+static RM_STATUS removeReason(RM_STATUS status)
+{
+    return getLowestByte(status) ? RM_STATUS_ERROR : RM_STATUS_OK;
+}
+
 RM_STATUS LRM_GetServerAttributes(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)
 {
-    return fillBlock(block, size, [&](auto... out) -> RM_STATUS {
-        return uint8_t(buildServerAttributes(&port, out...)) ? RM_STATUS_ERROR : RM_STATUS_OK;
-    });
+    return fillBlock(block, size, [&](auto... out) { return removeReason(buildServerAttributes(&port, out...)); });
 }
 
 RM_STATUS LRM_GetHBAAttributes(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)
@@ -45,20 +54,20 @@ RM_STATUS LRM_GetHBAAttributes(HBA_NAME port, RM_AttributeBlock* block, uint32_t
 
 RM_STATUS LRM_GetPortAttributes(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)
 {
-    // A port of a converged adapter can be selected by its current MAC address, which a user can change.
+    // The caller can pass the current MAC address of a port of a converged adapter, which users can change. But the
+    // library finds the port only by its permanent MAC address.
     HBA_NAME permanentAddress;
     if (RizGetPermanentMACFromCurrentMAC(&permanentAddress, port) == RM_STATUS_OK)
         port = permanentAddress;
-    return fillBlock(block, size, [&](auto... out) -> RM_STATUS {
-        return uint8_t(buildPortAttributes(&port, out...)) ? RM_STATUS_ERROR : RM_STATUS_OK;
-    });
+    return fillBlock(block, size, [&](auto... out) { return removeReason(buildPortAttributes(&port, out...)); });
 }
 
 RM_STATUS LRM_GetPortStatistics(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)
 {
     constexpr int EXTENDED = 1;
-    return fillBlock(block, size,
-                     [&](auto... out) -> RM_STATUS { return uint8_t(buildPortStatistics(&port, out..., EXTENDED)); });
+    return fillBlock(block, size, [&](auto... out) -> RM_STATUS {
+        return getLowestByte(buildPortStatistics(&port, out..., EXTENDED));
+    });
 }
 
 RM_STATUS LRM_GetDiscoveryAttributes(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)
@@ -71,9 +80,8 @@ RM_STATUS LRM_GetLunAttributes(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, 
 {
     if (!block || !size)
         return RM_STATUS_ERROR_NULL_BUFFER;
-    return fillBlock(block, size, [&](auto... out) -> RM_STATUS {
-        return uint8_t(buildLunAttributes(port, target, fcpLun, out...)) ? RM_STATUS_ERROR : RM_STATUS_OK;
-    });
+    return fillBlock(block, size,
+                     [&](auto... out) { return removeReason(buildLunAttributes(port, target, fcpLun, out...)); });
 }
 
 RM_STATUS LRM_GetDriverType(HBA_NAME port, uint32_t* type)

@@ -11,8 +11,9 @@
 
 RM_STATUS LRM_GetZozoviParams(HBA_NAME port, ZozoviParams* params)
 {
+    constexpr uint32_t SWITCH_MODE = 1;  // CRM_GetZozoviParams() must switch the chip to maintenance mode itself
     const int board = RizGetBoardNumber(&port);
-    return board < 0 ? RM_STATUS_ERROR_NOT_DOVOVE_PORT : CRM_GetZozoviParams(board, params, true);
+    return board < 0 ? RM_STATUS_ERROR_NOT_DOVOVE_PORT : CRM_GetZozoviParams(board, params, SWITCH_MODE);
 }
 
 RM_STATUS LRM_SetZozoviParam(HBA_NAME port, uint32_t parameter, uint32_t value)
@@ -24,7 +25,8 @@ RM_STATUS LRM_SetZozoviParam(HBA_NAME port, uint32_t parameter, uint32_t value)
 // ---- DCB and FIP
 
 // Calls call(board, record) if the port is a Fibre Channel port of this host. Otherwise returns
-// RM_STATUS_ERROR_INVALID_HANDLE. Board numbers from MAX_BOARDS are functions of converged adapters.
+// RM_STATUS_ERROR_INVALID_HANDLE. Board numbers from MAX_BOARDS on are not Fibre Channel ports, but functions of
+// converged adapters.
 template <typename Record, typename Call>
 static RM_STATUS callForFibreChannelPort(const HBA_NAME& port, Record* record, Call call)
 {
@@ -59,7 +61,7 @@ RM_STATUS LRM_GetFcoeFipParams(HBA_NAME port, RM_CHIP_FIP_PARAMS* params)
 RM_STATUS LRM_SetFcoeFipParams(HBA_NAME port, const RM_CHIP_FIP_PARAMS* params)
 {
     return callForFibreChannelPort(port, params, [](int board, const RM_CHIP_FIP_PARAMS* constantParams) {
-        RM_CHIP_FIP_PARAMS copy = *constantParams;  // CRM_SetFcoeFipParams() sets the version in its record
+        RM_CHIP_FIP_PARAMS copy = *constantParams;  // because CRM_SetFcoeFipParams() writes to the record
         return CRM_SetFcoeFipParams(board, &copy);
     });
 }

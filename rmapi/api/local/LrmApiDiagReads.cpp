@@ -1,4 +1,4 @@
-// Functions that read diagnostic data of local ports without a test, and functions for their beacons.
+// Functions that read registers and other diagnostic data of local ports, and that switch their beacons.
 #include "RmDiag.h"
 #include "RmPortControl.h"
 #include "common/Log.h"
@@ -8,7 +8,7 @@
 #include "rmapi/diag/Diagnostics.h"
 #include "rmapi/diag/PciRegisterVersions.h"
 
-constexpr uint32_t FIRST_REGISTER = 0;  // the offset at which reading begins
+constexpr uint32_t FIRST_REGISTER = 0;  // the offset of the first register that is read
 
 RM_STATUS LRM_DiagReadPCIRegisters(HBA_NAME port, RM_PCI_REGISTERS* registers)
 {
@@ -68,8 +68,8 @@ RM_STATUS LRM_DiagBeaconState(HBA_NAME port, RM_BEACON_STATE* state)
 
 // ---- Search for an enclosure that is directly connected to a port
 
-// Returns true also for stale data: a value that could not be refreshed is better than none.
-static bool hasData(HBA_STATUS status)
+// Returns true if a read of the HBA API has returned data. They may be out of date.
+static bool hasReturnedData(HBA_STATUS status)
 {
     return status == HBA_STATUS_OK || status == HBA_STATUS_ERROR_STALE_DATA;
 }
@@ -83,13 +83,13 @@ static bool readLocalPort(const HBA_NAME& port, HBA_HANDLE handle, HBA_PORTATTRI
     const HBA_STATUS status =
         readWithRefresh(handle, [&] { return HBA_GetAdapterPortAttributes(handle, 0, &attributes); });
     trace(TRACE_SEMAPHORE, "RM_GetAdapterFiSpySwitch.1: calling releaseHbaSemaphore: ");
-    return hasData(status);
+    return hasReturnedData(status);
 }
 
 RM_STATUS RM_GetAdapterFiSpySwitch(HBA_NAME port, HBA_NAME* found)
 {
-    // The results of RM_IsSesProcess() in a library that manages enclosures. This library does not: it always returns
-    // RM_STATUS_ERROR_NOT_SUPPORTED, which ends the search.
+    // RM_IsSesProcess() can return these values only in a library that manages enclosures. In this library, it always
+    // returns RM_STATUS_ERROR_NOT_SUPPORTED. So the search below ends at the first port, and never finds an enclosure.
     constexpr RM_STATUS IS_NO_ENCLOSURE = 0, IS_ENCLOSURE = 1;
     if (!found)
         return RM_STATUS_ERROR_INVALID_ARG;
@@ -102,8 +102,9 @@ RM_STATUS RM_GetAdapterFiSpySwitch(HBA_NAME port, HBA_NAME* found)
 
     for (uint32_t i = 0; i < localPort.NumberofDiscoveredPorts; ++i) {
         HBA_PORTATTRIBUTES remote{};
-        if (!hasData(readWithRefresh(adapter.handle(),
-                                     [&] { return HBA_GetDiscoveredPortAttributes(adapter.handle(), 0, i, &remote); })))
+        const HBA_STATUS status = readWithRefresh(
+            adapter.handle(), [&] { return HBA_GetDiscoveredPortAttributes(adapter.handle(), 0, i, &remote); });
+        if (!hasReturnedData(status))
             break;
         const RM_STATUS result = RM_IsSesProcess();
         if (result == IS_ENCLOSURE) {

@@ -1,7 +1,7 @@
-// Functions that start, read and cancel diagnostic tests of local ports.
+// Functions that start and cancel diagnostic tests of local ports, and that read the results.
 //
-// These functions check their pointers themselves, because programs also call them directly, without the RM_ function
-// of the same name.
+// The RM_ functions of the same names have already checked the pointers. These functions check them again, because
+// programs can also call them directly.
 #include "RmDiag.h"
 #include "common/AttributeList.h"
 #include "common/Settings.h"
@@ -48,10 +48,12 @@ RM_STATUS LRM_DiagTrunkedLoopBackTest(HBA_NAME port, uint8_t type, uint8_t lane,
 {
     if (!handle)
         return RM_STATUS_ERROR_INVALID_ARG;
-    // `lane` counts the links of the trunk, but the driver counts all links of the adapter.
+    // `lane` is the number of a link within the trunk. The driver needs the number of the link within the whole
+    // adapter.
     uint32_t firstLane = 0;
     const int board = RizGetBoardNumber(&port);
-    if (board >= 0 && board < MAX_BOARDS)  // larger numbers are functions of converged adapters, which have no trunks
+    const bool isFibreChannelPort = board >= 0 && board < MAX_BOARDS;  // only these ports can have trunks
+    if (isFibreChannelPort)
         if (const RM_STATUS failed = findFirstLane(port, firstLane))
             return failed;
     return _IntDiagTrunkedLoopBackTest(port, type, uint8_t(firstLane + lane), cycles, stopOnError, handle,
@@ -106,7 +108,7 @@ RM_STATUS LRM_DiagRunFTR(HBA_NAME port, HBA_NAME destination, uint32_t* handle)
     return handle ? _IntDiagRunFTRTest(port, destination, handle) : RM_STATUS_ERROR_INVALID_ARG;
 }
 
-// ---- Results, and the end of a test
+// ---- Read the results of a test, or cancel it
 
 RM_STATUS LRM_DiagGetResults(HBA_NAME port, uint32_t handle, rm_diag_results* results)
 {

@@ -1,5 +1,5 @@
-// Downloads of firmware files to local adapters, for the library that also manages remote hosts. libadmlocal has its
-// own version in rmapi/localonly.
+// Functions that download firmware files to local adapters. The library for local ports (libadmlocal) does not contain
+// this file. It has its own version in rmapi/localonly.
 #include "RmFirmware.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/fcoechip/ChipFirmware.h"

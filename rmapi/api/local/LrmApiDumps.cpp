@@ -45,10 +45,12 @@ RM_STATUS LRM_DeleteDumpFiles(HBA_NAME port)
 
 RM_STATUS LRM_GetDumpFileNames(HBA_NAME port, RM_DUMP_FILE_LIST* list)
 {
-    uint32_t stored = 0;
-    if (const RM_STATUS failed = CRM_GetDumpFileNames(port, list, list ? list->count : 0, 0, &stored))
+    constexpr uint32_t SKIP_NONE = 0;
+    const uint32_t capacity = list ? list->count : 0;
+    uint32_t storedCount = 0;
+    if (const RM_STATUS failed = CRM_GetDumpFileNames(port, list, capacity, SKIP_NONE, &storedCount))
         return failed;
-    return list->count > stored ? RM_STATUS_ERROR_BUFFER_TOO_SMALL : RM_STATUS_OK;
+    return list->count > storedCount ? RM_STATUS_ERROR_BUFFER_TOO_SMALL : RM_STATUS_OK;
 }
 
 // ---- Dumps

@@ -1,5 +1,5 @@
-// Functions that report events of local ports. Events of remote ports are not supported. Therefore the RM_ functions
-// are in this file, too, and not in rmapi/api/dispatch.
+// The functions with which programs register callbacks for events of local ports. Events of remote ports are not
+// supported. Therefore this file also contains the RM_ functions, which are normally in rmapi/api/dispatch.
 #include "RmPortEvents.h"
 #include "rmapi/events/PortEvents.h"
 

@@ -15,7 +15,8 @@ using Clock = std::chrono::steady_clock;
 
 namespace {
 
-// A dead adapter can take a long time for each attempt. So each call makes only one attempt, and later calls try again.
+// If an adapter is defective, each attempt to bring a port back can take a long time. So bringPortBack() makes only one
+// attempt. The next call tries again.
 constexpr int ONE_ATTEMPT = 1;
 
 RM_STATUS endLinkTest(int board)
@@ -25,6 +26,7 @@ RM_STATUS endLinkTest(int board)
     return LinkDiagnosticState(board).end(RESET_ANYWAY);
 }
 
+// Resets a port that another process should have reset.
 RM_STATUS doPendingReset(int board)
 {
     const RMDL_ResetRequest request{.board = uint32_t(board)};
@@ -34,12 +36,12 @@ RM_STATUS doPendingReset(int board)
     return status;
 }
 
-// The states in which a port can remain if a process is killed or cannot bring the port back. Each state has a mark,
-// and a function that ends the state. The order matters, because ending one state can also end states that follow later
-// in this table.
+// If a process is killed, it can leave a port in one of these states. Each state has a mark, by which other processes
+// recognise it, and a function that ends the state. The order of the rows matters: when a state ends, later states in
+// the table can end as well.
 constexpr struct {
     uint8_t mark;
-    bool resetsPort;
+    bool resetsPort;  // true if the function resets the port
     RM_STATUS (*end)(int board);
 } STATES[] = {
     {IN_EXCLUSIVE_ACCESS, false, [](int board) { return ExclusiveAccess(board, ONE_ATTEMPT).end(); }},
@@ -49,12 +51,14 @@ constexpr struct {
     {RESET_DUE, true, doPendingReset},
 };
 
-// Ends the state of a port, and returns whether the port is back in service.
+// Ends a state in which a killed process has left the port. `state` is a row of the table STATES. Returns true if the
+// port is back in service.
 //
-// A mark can be out of date: the port may have come back in another way, or the driver may have been loaded again, and
-// given the board number to another port. Therefore:
-// - A port is not changed if it is online, or if its state cannot be read.
-// - A port is only reset if its link is down. Some drivers report HBA_PORTSTATE_DIAGNOSTICS during a link test instead.
+// The mark of a state can be out of date. For example, the driver may have been loaded again, and may have given the
+// board number to another port. Therefore the function is careful:
+// - It does not change a port that is online, or whose state cannot be read.
+// - It resets a port only if the link is down. During a link test, some drivers report a link that is down as
+//   HBA_PORTSTATE_DIAGNOSTICS.
 bool endState(int board, const auto& state)
 {
     uint32_t portState = HBA_PORTSTATE_UNKNOWN;
@@ -73,13 +77,15 @@ bool endState(int board, const auto& state)
 
 void bringPortBack(int board, uint8_t marks)
 {
-    static Clock::time_point nextTries[HolderLock::PORT_COUNT];  // only the holder of a port uses the port's entry
-    constexpr std::chrono::seconds PAUSE(10);                    // so that a broken adapter does not delay each call
+    // The time of the next attempt for each port. This array needs no lock, because a thread uses the entry of a port
+    // only while it holds the semaphore of the port.
+    static Clock::time_point nextTries[HolderLock::PORT_COUNT];
+    constexpr std::chrono::seconds PAUSE(10);  // after a failed attempt, so that not every call is delayed
     constexpr uint8_t NEED_RESTART = IN_EXCLUSIVE_ACCESS | IN_LINK_TEST | RESET_DUE;
 
-    // These states end with a restart of the adapter, and a half-written adapter would not start again. So they remain
-    // until a download has completed the flash. The check is made here, because each restart that is refused later
-    // would write a line to the system log.
+    // To end these states, the adapter must restart. But if a firmware download was interrupted, the flash of the
+    // adapter is half-written, and the adapter would not start again. So the port remains in its state until another
+    // download has completed the flash.
     if (marks & NEED_RESTART && refreshHalfWrittenParts(board))
         marks &= ~NEED_RESTART;
     Clock::time_point& nextTry = nextTries[board];
@@ -88,11 +94,11 @@ void bringPortBack(int board, uint8_t marks)
     std::optional<HolderLock> linkTest;
     if (marks & IN_LINK_TEST &&
         linkTest.emplace(HolderLock::FIRST_LINK_TEST_SLOT + board, Clock::now()).state() != HolderLock::State::Held)
-        return;  // a running process still tests the link
+        return;  // another process is still testing the link
 
     LogMessage2(LogFp, "bringPortBack: board %d was left out of service; marks=%x\n", board, marks);
-    // The state of a port does not show whether its FCoE chip is in maintenance mode. So this mode is ended in any
-    // case.
+    // endState() cannot check the maintenance mode of the FCoE chip, because the state of the port does not show this
+    // mode. So it is ended here, without a check.
     bool isBack = !(marks & IN_CHIP_MAINTENANCE) || ChipMaintenance(board).end() == RM_STATUS_OK;
     for (const auto& state : STATES)
         if (marks & state.mark)

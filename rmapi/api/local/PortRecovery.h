@@ -1,8 +1,10 @@
-// Brings a port back into service that another process has left out of service, for example because it was killed.
+// A process can be killed while it has taken a port out of service, for example for a test. Then another process must
+// bring the port back into service.
 #pragma once
 
 #include <cstdint>
 
-// Ends the states of which the port has marks. The next process that acquires the port calls this function (see
-// setPortRestorer() in common/locks/SemaphoresMarks.h).
+// Brings a port back into service. `marks` says in which states the other process has left the port. The next process
+// that acquires the semaphore of the port calls this function (see setPortRestorer() in
+// common/locks/SemaphoresMarks.h).
 void bringPortBack(int board, uint8_t marks);

@@ -1,8 +1,8 @@
-// The texts that describe the status codes.
+// Finds the text that describes a status code.
 #pragma once
 
 #include "RmTypes.h"
 
-// Copies the text of a status code, and shortens the text if the buffer is too small.
-// Returns RM_STATUS_ERROR_INVALID_ARG if the code has no text.
+// Copies the text that describes a status code. If the buffer is too small, the text is shortened. Returns
+// RM_STATUS_OK, or RM_STATUS_ERROR_INVALID_ARG if there is no text for this code.
 RM_API RM_STATUS CRM_StatusString(RM_STATUS status, char* text, uint32_t size);

@@ -1,5 +1,5 @@
-// Functions that return the versions of the software on this host, the model of an adapter type, and the installation
-// directory.
+// The public functions that return the versions of the software on this host, the model name for a type of adapter, and
+// the path of the installation directory.
 #include <algorithm>
 #include <cstdio>
 #include <cstring>
@@ -58,8 +58,8 @@ static constexpr Component COMPONENTS[] = {
     {VERSION_AUTO_CONFIGURATION, "Auto-configuration", getAutoConfigurationVersion},
 };
 
-// Copies the version. Returns RM_STATUS_ERROR_BUFFER_OVERFLOW, and copies nothing, if the buffer is too small for the
-// version and its terminating NUL.
+// Copies the version into the caller's buffer. If the buffer is too small, returns RM_STATUS_ERROR_BUFFER_OVERFLOW, and
+// copies nothing.
 static RM_STATUS copyVersion(const std::string& version, char* text, uint32_t capacity)
 {
     if (version.size() >= capacity)
@@ -115,7 +115,7 @@ RM_STATUS RM_Revision(uint32_t* major, uint32_t* minor, char* letter, uint32_t* 
 {
     if (!major || !minor || !letter || !build)
         return RM_STATUS_ERROR_INVALID_ARG;
-    // The third number of the version is skipped: a letter is returned in its place.
+    // This function returns a letter in place of the third number of the version.
     sscanf(PRODUCT_VERSION, "%u.%u.%*u.%u", major, minor, build);
     *letter = 'F';
     return RM_STATUS_OK;

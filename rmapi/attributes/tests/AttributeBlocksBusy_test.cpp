@@ -8,62 +8,47 @@
 
 class BusyAdapter : public AttributeBlocksTest {};
 
-// Each of these functions acquires the semaphore of the port, and releases it again.
 TEST_F(BusyAdapter, CallsReturnThatTheAdapterIsBusy)
 {
-    const sim::Port& port = this->port(0xF400);
+    // Each of these functions acquires the semaphore of the port, and releases it again.
+    const sim::Port& port = this->port(ZEVUDE);
     const HBA_NAME name = wwpnOf(port);
-    static uint8_t block[4096];
-    static uint32_t count;
-    static uint16_t used;
-    void* const entries = block + 4;
+    constexpr uint32_t SIZE = 4096, COUNT_SIZE = 4;  // of a block; it begins with the count of its entries
+    constexpr HBA_HANDLE UNUSED_HANDLE = 0;
+    constexpr int ALL_COUNTERS = 1;
+    static uint8_t block[SIZE];
+    void* const entries = block + COUNT_SIZE;
+    uint32_t count = 0;
+    uint16_t used = 0;
+    AddlHbaAttributes older;
+    AddlHbaAttributesSLI4 newer;
+    ControllerBootAttributes boot;
+    AddlHbaStatistics statistics;
+    uint8_t bootState, registers[144];
+    int32_t fecState, speedCapability;
+    char speed[256];
     const std::pair<const char*, std::function<RM_STATUS()>> calls[] = {
-        {"buildHbaAttributes", [&] { return buildHbaAttributes(&name, entries, &count, &used, 4096); }},
-        {"buildPortAttributes", [&] { return buildPortAttributes(&name, entries, &count, &used, 4096); }},
-        {"buildPortStatistics", [&] { return buildPortStatistics(&name, entries, &count, &used, 4096, 1); }},
-        {"buildDiscoveryAttributes", [&] { return buildDiscoveryAttributes(&name, entries, &count, &used, 4096); }},
-        {"buildHbaAttributes2", [&] { return buildHbaAttributes2(&name, entries, &count, &used, 4096); }},
-        {"buildPortAttributes2", [&] { return buildPortAttributes2(&name, entries, &count, &used, 4096); }},
-        {"buildPortStatistics2", [&] { return buildPortStatistics2(&name, entries, &count, &used, 4096, 1); }},
-        {"RizCNAGetPortState", [&] { return RizCNAGetPortState(name, entries, &count, 4092); }},
-        {"getAddlHbaAttributes",
-         [&] {
-             AddlHbaAttributes record;
-             return getAddlHbaAttributes(&name, 0, &record, nullptr);
-         }},
+        {"buildHbaAttributes", [&] { return buildHbaAttributes(&name, entries, &count, &used, SIZE); }},
+        {"buildPortAttributes", [&] { return buildPortAttributes(&name, entries, &count, &used, SIZE); }},
+        {"buildPortStatistics", [&] { return buildPortStatistics(&name, entries, &count, &used, SIZE, ALL_COUNTERS); }},
+        {"buildDiscoveryAttributes", [&] { return buildDiscoveryAttributes(&name, entries, &count, &used, SIZE); }},
+        {"buildHbaAttributes2", [&] { return buildHbaAttributes2(&name, entries, &count, &used, SIZE); }},
+        {"buildPortAttributes2", [&] { return buildPortAttributes2(&name, entries, &count, &used, SIZE); }},
+        {"buildPortStatistics2",
+         [&] { return buildPortStatistics2(&name, entries, &count, &used, SIZE, ALL_COUNTERS); }},
+        {"RizCNAGetPortState", [&] { return RizCNAGetPortState(name, entries, &count, SIZE - COUNT_SIZE); }},
+        {"getAddlHbaAttributes", [&] { return getAddlHbaAttributes(&name, UNUSED_HANDLE, &older, nullptr); }},
         {"getAddlHbaAttributesSLI4",
-         [&] {
-             AddlHbaAttributesSLI4 record;
-             return getAddlHbaAttributesSLI4(&name, 0, &record, nullptr, 7);
-         }},
-        {"getBootAttributesSLI4",
-         [&] {
-             ControllerBootAttributes record;
-             uint8_t state;
-             return getBootAttributesSLI4(&name, 0, &record, &state);
-         }},
-        {"getAddlHbaStatistics",
-         [&] {
-             AddlHbaStatistics record;
-             return getAddlHbaStatistics(&name, 0, &record, 0);
-         }},
-        {"RizGetFECRegisters",
-         [&] {
-             uint8_t registers[144];
-             return RizGetFECRegisters(name, registers);
-         }},
+         [&] { return getAddlHbaAttributesSLI4(&name, UNUSED_HANDLE, &newer, nullptr, FUNCTION_TYPE_FC_ZEVUDE); }},
+        {"getBootAttributesSLI4", [&] { return getBootAttributesSLI4(&name, UNUSED_HANDLE, &boot, &bootState); }},
+        {"getAddlHbaStatistics", [&] { return getAddlHbaStatistics(&name, UNUSED_HANDLE, &statistics, 0); }},
+        {"RizGetFECRegisters", [&] { return RizGetFECRegisters(name, registers); }},
         {"getAddlPortAttributesSLI4",
-         [&] {
-             int32_t state;
-             return getAddlPortAttributesSLI4(&name, 0, &state, nullptr, 0);
-         }},
+         [&] { return getAddlPortAttributesSLI4(&name, UNUSED_HANDLE, &fecState, nullptr, 0); }},
         {"getFCLinkSpeedAttrs",
-         [&] {
-             int32_t capability;
-             char text[256];
-             return getFCLinkSpeedAttrs(&name, 0, &capability, text, sizeof text);
-         }},
+         [&] { return getFCLinkSpeedAttrs(&name, UNUSED_HANDLE, &speedCapability, speed, sizeof speed); }},
     };
+
     // Another owner holds the semaphore.
     {
         AdapterLock held(port->board);

@@ -62,15 +62,16 @@ static const Tags FCOE = {HostName,          NodeWWN,           Manufacturer,   
 TEST_F(HbaAttributes, EachKindOfPortHasItsAttributes)
 {
     const struct {
-        uint16_t device;
+        uint16_t deviceId;
         const Tags& tags;
-    } kinds[] = {{0xF100, OLDER_FC}, {0xE100, OLDER_FC}, {0xFE00, OLDER_FC}, {0xFE05, OLDER_FC}, {0xE200, SLI4_FC},
-                 {0xE300, SLI4_FC},  {0xF400, SLI4_FC},  {0xF500, SLI4_FC},  {0xE260, FCOE},     {0x0714, FCOE}};
-    for (const auto& kind : kinds) {
-        SCOPED_TRACE(kind.device);
-        const Block block = buildBlock(buildHbaAttributes, port(kind.device));
+    } rows[] = {{PELLIX, OLDER_FC},    {SILVAR, OLDER_FC},    {CASKEL, OLDER_FC}, {TAMREL, OLDER_FC},
+                {DIREZOV_G5, SLI4_FC}, {DIREZOV_G6, SLI4_FC}, {ZEVUDE, SLI4_FC},  {ZEVUDE_PLUS, SLI4_FC},
+                {DIREZOV_FCOE, FCOE},  {BRONDEL_FCOE, FCOE}};
+    for (const auto& row : rows) {
+        SCOPED_TRACE(port(row.deviceId)->model);
+        const Block block = buildBlock(buildHbaAttributes, port(row.deviceId));
         EXPECT_EQ(block.status, RM_STATUS_OK);
-        EXPECT_EQ(block.tags(), kind.tags);
+        EXPECT_EQ(block.tags(), row.tags);
     }
 }
 
@@ -83,20 +84,20 @@ static Tags upTo(const Tags& tags, uint16_t last)
 TEST_F(HbaAttributes, SomeAdaptersHaveAdditionalAttributes)
 {
     // If several adapters have the same serial number, the attribute AdapterIdString distinguishes them.
-    sim::Port& chip = port(0xE200, 2);
-    const Block shared = buildBlock(buildHbaAttributes, chip);
-    EXPECT_TRUE(shared.hasTag(AdapterIdString));
+    sim::Port& oneOfTwo = port(DIREZOV_G5, 2);
+    EXPECT_TRUE(buildBlock(buildHbaAttributes, oneOfTwo).hasTag(AdapterIdString));
 
     // The product data contain a list of programs.
-    port(0xF100).changeSetting("vpd.V3", "T2:00,T3:00");
+    port(PELLIX).changeSetting("vpd.V3", "T2:00,T3:00");
     startLocalAdapters();
-    EXPECT_EQ(buildBlock(buildHbaAttributes, port(0xF100)).text(VpdV3Text), "T2:00,T3:00");
+    EXPECT_EQ(buildBlock(buildHbaAttributes, port(PELLIX)).text(VpdV3Text), "T2:00,T3:00");
     constexpr uint16_t VPD_PROGRAM_TYPES = 0x1014;  // the tag in version 2
-    EXPECT_EQ(buildBlock(buildHbaAttributes2, port(0xF100)).text(VPD_PROGRAM_TYPES), "T2:00,T3:00");
+    EXPECT_EQ(buildBlock(buildHbaAttributes2, port(PELLIX)).text(VPD_PROGRAM_TYPES), "T2:00,T3:00");
 }
 
 // ---- The values of the attributes
 
+// Returns the attribute IeeeAddress: the last 6 bytes of the factory's name, and two zeros.
 static std::vector<uint8_t> addressOf(const sim::Port& port)
 {
     std::vector<uint8_t> address(port->factoryWwpn + 2, std::end(port->factoryWwpn));
@@ -106,7 +107,8 @@ static std::vector<uint8_t> addressOf(const sim::Port& port)
 
 TEST_F(HbaAttributes, OlderAdaptersReportTheirPrograms)
 {
-    sim::Port& older = port(0xE100);
+    sim::Port& older = port(SILVAR);
+    constexpr uint32_t ENABLED = 1, DISABLED = 0;
     const Block block = buildBlock(buildHbaAttributes, older);
     EXPECT_EQ(block.text(DriverVersion), older->driverVersion);
     EXPECT_EQ(block.text(Model), older->model);
@@ -114,24 +116,30 @@ TEST_F(HbaAttributes, OlderAdaptersReportTheirPrograms)
     EXPECT_EQ(block.text(OperationalName), "SLI-3 Overlay");
     EXPECT_EQ(block.text(Sli2FwName), older->firmwareVersion);
     EXPECT_EQ(block.text(BootBiosVersion), older->optionRomVersion);
-    EXPECT_EQ(block.number(FamilyCode), 0xE100u);
-    EXPECT_EQ(block.number(BootBiosState), 1u);
+    EXPECT_EQ(block.number(FamilyCode), SILVAR);
+    EXPECT_EQ(block.number(BootBiosState), ENABLED);
     EXPECT_EQ(block.bytes(IeeeAddress), addressOf(older));
 
     // A disabled boot BIOS is still in the expansion ROM.
     ASSERT_EQ(DisableBootBios(older->board), RM_STATUS_OK);
     const Block disabled = buildBlock(buildHbaAttributes, older);
-    EXPECT_EQ(disabled.number(BootBiosState), 0u);
+    EXPECT_EQ(disabled.number(BootBiosState), DISABLED);
     EXPECT_EQ(disabled.text(BootBiosVersion), older->optionRomVersion);
 }
 
 TEST_F(HbaAttributes, EachProgramHasItsRevision)
 {
-    sim::Port& older = port(0xF100);
+    // The programs of the adapter are the firmware and the overlays SLI-1, SLI-2 and SLI-3. They get the revisions 1 to
+    // 4, and the kernel gets 5. The lower 16 bits of a program id are the revision, which begins with the 4 bits of the
+    // first digit.
+    constexpr uint32_t WITHOUT_REVISION = 0xFFFF0000, FIRST_DIGIT_SHIFT = 12;
+    sim::Port& older = port(PELLIX);
     buildBlock(buildHbaAttributes, older);  // the simulated adapter creates its programs when they are first read
     auto& programs = older.record<sim::Programs>("programs");
-    for (uint32_t i = 0; i < 4; ++i)  // firmware, SLI-1, SLI-2, SLI-3
-        programs.list[i].id.first = (programs.list[i].id.first & 0xFFFF0000) | (i + 1) << 12;
+    for (uint32_t i = 0; i < 4; ++i) {
+        uint32_t& id = programs.list[i].id.first;
+        id = (id & WITHOUT_REVISION) | (i + 1) << FIRST_DIGIT_SHIFT;
+    }
     older.changeSetting("kernel", "0x5000");
     const std::pair<uint16_t, const char*> revisions[] = {{OpFwRevision, "1.00n0"},
                                                           {Sli1FwName, "2.00n0"},
@@ -140,19 +148,20 @@ TEST_F(HbaAttributes, EachProgramHasItsRevision)
                                                           {KernelVersion, "5.00n0"}};
     const Block block = buildBlock(buildHbaAttributes, older);
     for (const auto& [tag, revision] : revisions)
-        EXPECT_EQ(block.text(tag), revision) << tag;
+        EXPECT_EQ(block.text(tag), revision) << "tag " << tag;
 
     // Early firmware reports one revision for all programs.
     older.changeSetting("old-revision", "1");
     const Block early = buildBlock(buildHbaAttributes, older);
     EXPECT_EQ(early.text(OperationalName), "02026102 (2.02a2)");
-    for (const auto& [tag, revision] : revisions)
-        EXPECT_EQ(early.text(tag), "") << tag;
+    for (const auto& [tag, unused] : revisions)
+        EXPECT_EQ(early.text(tag), "") << "tag " << tag;
 }
 
 TEST_F(HbaAttributes, NewerAdaptersReportTheVersionsOfTheirImages)
 {
-    sim::Port& newer = port(0xE200);
+    // The versions of the boot code. Two attributes have the same source.
+    sim::Port& newer = port(DIREZOV_G5);
     const struct {
         uint16_t tag;
         const char* key;
@@ -162,6 +171,8 @@ TEST_F(HbaAttributes, NewerAdaptersReportTheVersionsOfTheirImages)
                   {FCFCODEVersion, "boot-fcode", "1.4"},      {IPLFilename, "boot-file", "FILE.IPL"}};
     for (const auto& image : images)
         newer.changeSetting(image.key, image.version);
+
+    // The adapter reports two firmware versions, and its flash contains a newer one.
     copyText(sim::sharedStateOf(newer).flashFirmware, "15.0.1.2");
     newer.changeSetting("second-firmware", "11.2.33.4");
 
@@ -171,14 +182,15 @@ TEST_F(HbaAttributes, NewerAdaptersReportTheVersionsOfTheirImages)
     EXPECT_EQ(block.text(UlpFwVersion), "11.20n0");
     EXPECT_EQ(block.text(UlpFwName), "11.2.33.4");
     for (const auto& image : images)
-        EXPECT_EQ(block.text(image.tag), image.version) << image.tag;
+        EXPECT_EQ(block.text(image.tag), image.version) << "tag " << image.tag;
     EXPECT_EQ(block.text(FirmwareVersion), newer->firmwareVersion);
     EXPECT_EQ(block.text(FirmwareVersionOnFlash), "15.0.1.2");
-    // 1 means that new firmware needs a reset, and 2 means that only other changes need a reset.
-    constexpr uint32_t RESET = 1, RESET_FOR_OTHER_CHANGES = 2, NO_RESET = 0xFFFFFFFF;
-    EXPECT_EQ(block.number(ResetNeededState), RESET);
     EXPECT_EQ(block.bytes(IeeeAddress), addressOf(newer));
-    EXPECT_EQ(buildBlock(buildHbaAttributes, port(0xE300)).number(ResetNeededState), NO_RESET);
+
+    // The firmware in the flash needs a reset. Another adapter, which has no new firmware, needs none.
+    constexpr uint32_t RESET_FOR_FIRMWARE = 1, RESET_FOR_OTHER_CHANGES = 2, NO_RESET = 0xFFFFFFFF;
+    EXPECT_EQ(block.number(ResetNeededState), RESET_FOR_FIRMWARE);
+    EXPECT_EQ(buildBlock(buildHbaAttributes, port(DIREZOV_G6)).number(ResetNeededState), NO_RESET);
     newer.changeSetting("activation", "0");
     newer.changeSetting("activation-csf", "1");
     EXPECT_EQ(buildBlock(buildHbaAttributes, newer).number(ResetNeededState), RESET_FOR_OTHER_CHANGES);
@@ -186,7 +198,7 @@ TEST_F(HbaAttributes, NewerAdaptersReportTheVersionsOfTheirImages)
 
 TEST_F(HbaAttributes, EachPciIdHasItsTag)
 {
-    const sim::Port& port = this->port(0x0714);  // this adapter has four different ids
+    const sim::Port& port = this->port(BRONDEL_FCOE);  // this adapter has four different ids
     const Block adapter = buildBlock(buildHbaAttributes, port), discovery = buildBlock(buildDiscoveryAttributes, port);
     EXPECT_EQ(adapter.number(VendorId), port->vendorId);
     EXPECT_EQ(adapter.number(DeviceId), port->deviceId);
@@ -196,46 +208,54 @@ TEST_F(HbaAttributes, EachPciIdHasItsTag)
     }
 }
 
-// Newer converged adapters report whether booting is enabled. Older ones always report that it is.
 TEST_F(HbaAttributes, FcoeFunctionsReportWhetherTheyCanBoot)
 {
-    for (const uint16_t device : {0xE260, 0x0714}) {
-        SC_PerformCommonSetBootConfig(port(device)->board, 0);
-        const Block block = buildBlock(buildHbaAttributes, port(device));
-        EXPECT_EQ(block.number(BootBiosState), device == 0x0714 ? 1u : 0u);
-        EXPECT_EQ(block.number(FamilyCode), device);
+    // Newer converged adapters report whether booting is enabled. Older ones always report that it is.
+    constexpr uint32_t ENABLED = 1, DISABLED = 0;
+    for (const auto& [deviceId, expectedState] : {std::pair{DIREZOV_FCOE, DISABLED}, {BRONDEL_FCOE, ENABLED}}) {
+        const sim::Port& port = this->port(deviceId);
+        SCOPED_TRACE(port->model);
+        SC_PerformCommonSetBootConfig(port->board, DISABLED);
+        const Block block = buildBlock(buildHbaAttributes, port);
+        EXPECT_EQ(block.number(BootBiosState), expectedState);
+        EXPECT_EQ(block.number(FamilyCode), deviceId);
     }
 }
 
 TEST_F(HbaAttributes, ReportsTemperatureAndSecureFirmware)
 {
-    sim::Port& newest = port(0xF500);
-    sim::setTemperature(newest, 57, false);
+    constexpr uint32_t DISABLED = 0, ENABLED = 1, NOT_SUPPORTED = 0xFFFFFFFF;  // states of secure firmware
+    constexpr uint32_t CELSIUS = 57, CELSIUS_MASK = 0xFF;  // the other bits of the temperature are its thresholds
+    constexpr bool NOT_OVERHEATED = false;
+    sim::Port& newest = port(ZEVUDE_PLUS);
+    sim::setTemperature(newest, CELSIUS, NOT_OVERHEATED);
     const Block block = buildBlock(buildHbaAttributes, newest);
-    EXPECT_EQ(block.number(HBATemperature) & 0xFF, 57u);
-    EXPECT_EQ(block.number(SecureFwState), 1u);
-    EXPECT_EQ(block.number(AttributeLevel), 3u);
+    EXPECT_EQ(block.number(HBATemperature) & CELSIUS_MASK, CELSIUS);
+    EXPECT_EQ(block.number(SecureFwState), ENABLED);
+    EXPECT_EQ(block.number(AttributeLevel), 3u) << "this library always has the level 3";
 
-    constexpr uint32_t NOT_SUPPORTED = 0xFFFFFFFF;
+    // Only two of the families report the state. Zevude adapters do not report that secure firmware is disabled.
     const struct {
-        uint16_t device;
+        uint16_t deviceId;
         const char* isSecured;
         uint32_t state;
-    } rows[] = {{0xE200, "1", NOT_SUPPORTED},
-                {0xE300, "0", 0},
-                {0xE300, "1", 1},
-                {0xF400, "0", NOT_SUPPORTED},
-                {0xF400, "1", 1}};
+    } rows[] = {{DIREZOV_G5, "1", NOT_SUPPORTED},
+                {DIREZOV_G6, "0", DISABLED},
+                {DIREZOV_G6, "1", ENABLED},
+                {ZEVUDE, "0", NOT_SUPPORTED},
+                {ZEVUDE, "1", ENABLED}};
     for (const auto& row : rows) {
-        port(row.device).changeSetting("secure-firmware", row.isSecured);
-        EXPECT_EQ(buildBlock(buildHbaAttributes, port(row.device)).number(SecureFwState), row.state) << row.device;
+        const sim::Port& port = this->port(row.deviceId);
+        port.changeSetting("secure-firmware", row.isSecured);
+        EXPECT_EQ(buildBlock(buildHbaAttributes, port).number(SecureFwState), row.state)
+            << port->model << " with the setting " << row.isSecured;
     }
 }
 
 TEST_F(HbaAttributes, AddressThatCannotBeReadConsistsOfOnes)
 {
-    const sim::Port& port = this->port(0xE200);
-    sim::injectFault({.board = port->board, .call = "KDL_IssueDumpMBox", .times = 0, .result = 1});
+    const sim::Port& port = this->port(DIREZOV_G5);
+    sim::injectFault({.board = port->board, .call = "KDL_IssueDumpMBox", .times = sim::ALL_CALLS, .result = 1});
     EXPECT_EQ(buildBlock(buildHbaAttributes, port).bytes(IeeeAddress),
               (std::vector<uint8_t>{0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0, 0}));
 }
@@ -244,8 +264,9 @@ TEST_F(HbaAttributes, AddressThatCannotBeReadConsistsOfOnes)
 
 TEST_F(HbaAttributes, BlockOfAnOverheatedAdapterEndsWithItsTemperature)
 {
-    sim::Port& hot = port(0xE200);
-    sim::setTemperature(hot, 105, true);
+    constexpr bool OVERHEATED = true;
+    sim::Port& hot = port(DIREZOV_G5);
+    sim::setTemperature(hot, 105, OVERHEATED);
     const Block block = buildBlock(buildHbaAttributes, hot);
     EXPECT_EQ(block.status, RM_STATUS_ERROR_HBA_OVERHEAT);
     Tags expected = upTo(SLI4_FC, FabricName);
@@ -254,43 +275,52 @@ TEST_F(HbaAttributes, BlockOfAnOverheatedAdapterEndsWithItsTemperature)
     EXPECT_EQ(block.number(HBATemperature), TEMPERATURE_CRITICAL);
 }
 
-// Without product data, the model comes from a table that does not contain all families.
 TEST_F(HbaAttributes, AdapterWithoutProductDataHasTheModelOfItsFamily)
 {
-    const Block unknown = buildBlock(buildHbaAttributes, port(0xF900));
+    // Without product data, the model comes from a table that does not contain all families.
+
+    // The table does not contain this family. So the block ends before the model.
+    const Block unknown = buildBlock(buildHbaAttributes, port(DRAXIL));
     EXPECT_EQ(unknown.status, RM_STATUS_ERROR);
     EXPECT_EQ(unknown.tags(), upTo(OLDER_FC, DriverName));
 
-    port(0xF100).changeSetting("vpd", "none");
-    copyText(port(0xF100)->model, "from the HBA API");
+    // The table contains this family. Its model replaces the one that the HBA API reports.
+    port(PELLIX).changeSetting("vpd", "none");
+    copyText(port(PELLIX)->model, "from the HBA API");
     startLocalAdapters();
-    const Block known = buildBlock(buildHbaAttributes, port(0xF100));
+    const Block known = buildBlock(buildHbaAttributes, port(PELLIX));
     EXPECT_EQ(known.status, RM_STATUS_OK);
     EXPECT_FALSE(known.hasTag(VpdModelName));
     EXPECT_EQ(known.text(Model), "KZ8000");
     EXPECT_EQ(known.text(ModelDescription), "Pellix-X: Ferrant Fibre Channel Host Adapter");
 }
 
-// Driver parameters are read and set by the type of the driver, so this type is also needed if the block of the adapter
-// ends early.
 TEST_F(HbaAttributes, DriverVersionCanBeReadWithoutABlock)
 {
-    sim::setTemperature(port(0xE200), 105, true);
-    for (const uint16_t device : {0xF900, 0xE200}) {
-        EXPECT_NE(buildBlock(buildHbaAttributes, port(device)).status, RM_STATUS_OK);
+    // Driver parameters are read and set by the type of the driver, so this type is also needed if the block of the
+    // adapter ends early.
+
+    // The blocks of these two adapters end early: the model of the first one is unknown, and the second one is too hot.
+    constexpr uint32_t LINUX_DRIVER_FROM_VERSION_8 = 5;
+    constexpr bool OVERHEATED = true;
+    sim::setTemperature(port(DIREZOV_G5), 105, OVERHEATED);
+    for (const uint16_t deviceId : {DRAXIL, DIREZOV_G5}) {
+        const sim::Port& port = this->port(deviceId);
+        SCOPED_TRACE(port->model);
+        EXPECT_NE(buildBlock(buildHbaAttributes, port).status, RM_STATUS_OK);
         std::string version;
-        EXPECT_EQ(readDriverVersion(wwpnOf(port(device)), version), RM_STATUS_OK);
-        EXPECT_EQ(version, port(device)->driverVersion);
+        EXPECT_EQ(readDriverVersion(wwpnOf(port), version), RM_STATUS_OK);
+        EXPECT_EQ(version, port->driverVersion);
         uint32_t type = 0;
-        EXPECT_EQ(GetDriverType(wwpnOf(port(device)), 0, &type), RM_STATUS_OK);
-        EXPECT_EQ(type, 5u);
+        EXPECT_EQ(GetDriverType(wwpnOf(port), 0, &type), RM_STATUS_OK);
+        EXPECT_EQ(type, LINUX_DRIVER_FROM_VERSION_8);
     }
 }
 
-// The test closes the semaphores while the builder calls the HBA API. So the builder can send no commands to the
-// adapter.
 TEST_F(HbaAttributes, BlockHasNoFirmwareVersionsIfTheAdapterCannotBeRead)
 {
+    // The test closes the semaphores while the builder calls the HBA API. So the builder can send no commands to the
+    // adapter.
     const auto buildWhileSemaphoresClose = [&](Builder builder, const sim::Port& port) {
         sim::HeldCall call({.board = port->board, .call = "HBA_GetAdapterPortAttributes"});
         std::thread closer([&] {
@@ -300,14 +330,17 @@ TEST_F(HbaAttributes, BlockHasNoFirmwareVersionsIfTheAdapterCannotBeRead)
         });
         const Block block = buildBlock(builder, port);
         closer.join();
-        startLocalAdapters();
+        startLocalAdapters();  // creates the semaphores again
         return block;
     };
-    const Block older = buildWhileSemaphoresClose(buildHbaAttributes, port(0xF100));
+
+    // The block of an older adapter ends before the versions.
+    const Block older = buildWhileSemaphoresClose(buildHbaAttributes, port(PELLIX));
     EXPECT_EQ(older.status, RM_STATUS_OK);
     EXPECT_EQ(older.tags(), upTo(OLDER_FC, FirmwareVersion));
 
-    const Block newer = buildWhileSemaphoresClose(buildHbaAttributes, port(0xE200));
+    // The block of a newer adapter contains the attributes before and after the versions.
+    const Block newer = buildWhileSemaphoresClose(buildHbaAttributes, port(DIREZOV_G5));
     EXPECT_EQ(newer.status, RM_STATUS_OK);
     Tags withoutFirmware = upTo(SLI4_FC, SliMode);
     withoutFirmware.insert(withoutFirmware.end(), std::find(SLI4_FC.begin(), SLI4_FC.end(), VpdModelName),
@@ -319,6 +352,10 @@ TEST_F(HbaAttributes, BlockHasNoFirmwareVersionsIfTheAdapterCannotBeRead)
 
 TEST_F(HbaAttributes, StaleDataAreReadASecondTime)
 {
+    constexpr uint16_t UNCHANGED = 0xAAAA;  // the used size before the call; a builder that fails does not change it
+    const uint16_t wholeSize = buildBlock(buildHbaAttributes, port(DIREZOV_G5)).usedSize;
+    // A call that returns stale data is repeated once. If the data are still stale, the builder accepts them from the
+    // second of these calls, but not from the first one.
     const struct {
         const char* call;
         HBA_STATUS result;
@@ -332,21 +369,23 @@ TEST_F(HbaAttributes, StaleDataAreReadASecondTime)
         {"HBA_GetAdapterPortAttributes", HBA_STATUS_ERROR_ARG, 1, HBA_STATUS_ERROR_ARG},
     };
     for (const auto& row : rows) {
-        SCOPED_TRACE(std::string(row.call) + " " + std::to_string(row.result) + " x " + std::to_string(row.times));
+        SCOPED_TRACE(testing::Message() << row.call << " returns " << row.result << ", " << row.times << " times");
         sim::removeAllFaults();
         sim::injectFault({.call = row.call, .times = row.times, .result = int32_t(row.result), .takesEffect = true});
-        const Block block = buildBlock(buildHbaAttributes, port(0xE200));
+        const Block block = buildBlock(buildHbaAttributes, port(DIREZOV_G5));
         EXPECT_EQ(block.status, row.status);
-        // After a failure, the builder has not changed the used size.
-        EXPECT_EQ(block.usedSize, row.status ? 0xAAAA : buildBlock(buildHbaAttributes, port(0xE200)).usedSize);
+        EXPECT_EQ(block.usedSize, row.status == RM_STATUS_OK ? wholeSize : UNCHANGED);
     }
 }
 
 TEST_F(HbaAttributes, BlockOfAnUnknownPortIsNotChanged)
 {
+    // The class Block sets these values before it calls the builder.
+    constexpr uint32_t INITIAL_COUNT = 0xAAAAAAAA;
+    constexpr uint16_t INITIAL_SIZE = 0xAAAA;
     const HBA_NAME unknown{{0x10, 0, 2, 0xD0, 0xF0, 1, 2, 3}};
     const Block block(BUFFER_SIZE, [&](auto... arguments) { return buildHbaAttributes(&unknown, arguments...); });
     EXPECT_EQ(block.status, RM_STATUS_ERROR_NOT_FOUND);
-    EXPECT_EQ(block.count(), 0xAAAAAAAA);
-    EXPECT_EQ(block.usedSize, 0xAAAA);
+    EXPECT_EQ(block.count(), INITIAL_COUNT);
+    EXPECT_EQ(block.usedSize, INITIAL_SIZE);
 }

@@ -6,13 +6,16 @@
 
 class PortAttributes : public AttributeBlocksTest {
 protected:
-    // RizCNAGetPortState() receives the size of the entries, without their count.
-    static Block buildState(const sim::Port& port, uint16_t entriesSize = 16)
+    static constexpr uint16_t COUNT_SIZE = 4, ENTRY_SIZE = 8;  // of the block with the state of the port
+
+    // Builds the block that contains only the state. RizCNAGetPortState() receives the size of the entries, without
+    // their count.
+    static Block buildState(const sim::Port& port, uint16_t entriesSize = 2 * ENTRY_SIZE)
     {
-        return Block(4 + entriesSize, [&](void* entries, uint32_t* count, uint16_t* used, uint16_t) {
+        return Block(COUNT_SIZE + entriesSize, [&](void* entries, uint32_t* count, uint16_t* used, uint16_t) {
             *count = 0;
             const RM_STATUS status = RizCNAGetPortState(wwpnOf(port), entries, count, entriesSize);
-            *used = uint16_t(4 + *count * 8);
+            *used = uint16_t(COUNT_SIZE + *count * ENTRY_SIZE);
             return status;
         });
     }
@@ -42,19 +45,27 @@ static const Tags SLI4_FC = joinTags({NAMES, SIZES, LINK, {FecEnabled, PortSuppo
 TEST_F(PortAttributes, EachKindOfPortHasItsAttributes)
 {
     const struct {
-        uint16_t device;
+        uint16_t deviceId;
         const Tags& tags;
-        uint32_t type;
-    } kinds[] = {{0xF900, OLDER_FC, 0}, {0xF100, OLDER_FC, 0}, {0xE100, OLDER_FC, 0}, {0xFE00, OLDER_FC, 0},
-                 {0xFE05, OLDER_FC, 0}, {0xE200, SLI4_FC, 4},  {0xE300, SLI4_FC, 4},  {0xF400, SLI4_FC, 7},
-                 {0xF500, SLI4_FC, 7},  {0xE260, FCOE, 2},     {0x0714, FCOE, 2}};
-    for (const auto& kind : kinds) {
-        SCOPED_TRACE(kind.device);
-        const sim::Port& port = this->port(kind.device);
+        uint32_t functionType;
+    } rows[] = {{DRAXIL, OLDER_FC, FUNCTION_TYPE_FC},
+                {PELLIX, OLDER_FC, FUNCTION_TYPE_FC},
+                {SILVAR, OLDER_FC, FUNCTION_TYPE_FC},
+                {CASKEL, OLDER_FC, FUNCTION_TYPE_FC},
+                {TAMREL, OLDER_FC, FUNCTION_TYPE_FC},
+                {DIREZOV_G5, SLI4_FC, FUNCTION_TYPE_FC_SLI4},
+                {DIREZOV_G6, SLI4_FC, FUNCTION_TYPE_FC_SLI4},
+                {ZEVUDE, SLI4_FC, FUNCTION_TYPE_FC_ZEVUDE},
+                {ZEVUDE_PLUS, SLI4_FC, FUNCTION_TYPE_FC_ZEVUDE},
+                {DIREZOV_FCOE, FCOE, FUNCTION_TYPE_FCOE},
+                {BRONDEL_FCOE, FCOE, FUNCTION_TYPE_FCOE}};
+    for (const auto& row : rows) {
+        const sim::Port& port = this->port(row.deviceId);
+        SCOPED_TRACE(port->model);
         const Block block = buildBlock(buildPortAttributes, port);
         EXPECT_EQ(block.status, RM_STATUS_OK);
-        EXPECT_EQ(block.tags(), kind.tags);
-        EXPECT_EQ(block.number(CNAType), kind.type);
+        EXPECT_EQ(block.tags(), row.tags);
+        EXPECT_EQ(block.number(CNAType), row.functionType);
         EXPECT_EQ(block.bytes(PortWWN), std::vector(port->wwpn, std::end(port->wwpn)));
         EXPECT_EQ(block.number(PortFcId), port->fcId);
     }
@@ -64,6 +75,7 @@ TEST_F(PortAttributes, EachKindOfPortHasItsAttributes)
 
 TEST_F(PortAttributes, PortStateShowsWhetherTheLinkIsKeptDown)
 {
+    // A setting keeps the link down after the next restart.
     const struct {
         sim::LinkState link;
         bool isKeptDown;
@@ -77,11 +89,13 @@ TEST_F(PortAttributes, PortStateShowsWhetherTheLinkIsKeptDown)
         {sim::LinkState::Down, true, FC_PORT_HELD_DOWN},
         {sim::LinkState::Loopback, true, HBA_PORTSTATE_LOOPBACK},
     };
-    sim::Port& port = this->port(0xF100);
+    sim::Port& port = this->port(PELLIX);
     for (const auto& row : rows) {
-        SCOPED_TRACE(row.state);
+        SCOPED_TRACE("expected state " + std::to_string(row.state));
         sim::setLink(port, row.link);
         port->persistLinkDown = row.isKeptDown;
+
+        // All blocks with the state must agree.
         const Block block = buildBlock(buildPortAttributes, port);
         EXPECT_EQ(block.number(PortState), row.state);
         EXPECT_EQ(block.number(PhysicalPortState), row.state);
@@ -92,22 +106,23 @@ TEST_F(PortAttributes, PortStateShowsWhetherTheLinkIsKeptDown)
 
 TEST_F(PortAttributes, StateCanBeReadAlone)
 {
-    // Without the data of converged adapters, the state of a converged function is unknown.
-    EXPECT_EQ(buildState(port(0xF100)).tags(), Tags{PortState});
-    EXPECT_EQ(buildState(port(0xE260)).tags(), Tags{});
-    EXPECT_EQ(buildState(port(0xE260)).status, RM_STATUS_ERROR);
+    EXPECT_EQ(buildState(port(PELLIX)).tags(), Tags{PortState});
+    EXPECT_EQ(buildState(port(PELLIX), ENTRY_SIZE).status, RM_STATUS_OK);
+    EXPECT_EQ(buildState(port(PELLIX), ENTRY_SIZE - 1).status, RM_STATUS_ERROR_BUFFER_TOO_SMALL);
 
-    // Each entry has 8 bytes.
-    EXPECT_EQ(buildState(port(0xF100), 8).status, RM_STATUS_OK);
-    EXPECT_EQ(buildState(port(0xF100), 7).status, RM_STATUS_ERROR_BUFFER_TOO_SMALL);
+    // This program has no data of converged adapters. So the state of an FCoE function is unknown.
+    EXPECT_EQ(buildState(port(DIREZOV_FCOE)).tags(), Tags{});
+    EXPECT_EQ(buildState(port(DIREZOV_FCOE)).status, RM_STATUS_ERROR);
 }
 
 TEST_F(PortAttributes, ShowsChangedSettings)
 {
-    const sim::Port& port = this->port(0xF400);
+    const sim::Port& port = this->port(ZEVUDE);
     const HBA_NAME name = wwpnOf(port);
     EXPECT_EQ(buildBlock(buildPortAttributes, port).text(ForcedLinkSpeed), "Auto Detect");
-    ASSERT_EQ(LocalSetAdapterAttribute(&name, ForcedLinkSpeed, "16", 2), RM_STATUS_OK);
+    ASSERT_EQ(LocalSetAdapterAttribute(&name, ForcedLinkSpeed, "16", strlen("16")), RM_STATUS_OK);
+
+    // The error correction is disabled, and then enabled. The speed does not change.
     for (const uint32_t enabled : {0, 1}) {
         ASSERT_EQ(LocalSetAdapterAttribute(&name, FecEnabled, &enabled, sizeof enabled), RM_STATUS_OK);
         const Block block = buildBlock(buildPortAttributes, port);
@@ -118,37 +133,47 @@ TEST_F(PortAttributes, ShowsChangedSettings)
 
 TEST_F(PortAttributes, HasNoForcedSpeedIfItIsUnknown)
 {
-    // The first port reports a speed without a text. The second one cannot read its speed.
-    sim::Port& strange = port(0xE200);
-    strange.changeSetting("forced-speed", "32");
-    sim::injectFault({.board = port(0xE300)->board, .command = 0x0B, .times = 0, .result = 2, .status = 1});
-    for (const uint16_t device : {0xE200, 0xE300}) {
-        const Block block = buildBlock(buildPortAttributes, port(device));
+    // The first port reports a speed for which the library has no text. The speed of the second port cannot be read.
+    constexpr int READ_CONFIGURATION = 0x0B;  // the command whose reply contains the speed
+    constexpr int32_t MAILBOX_FAILED = 2;
+    const sim::Port &withUnknownSpeed = port(DIREZOV_G5), &unreadable = port(DIREZOV_G6);
+    withUnknownSpeed.changeSetting("forced-speed", "32");
+    sim::injectFault({.board = unreadable->board,
+                      .command = READ_CONFIGURATION,
+                      .times = sim::ALL_CALLS,
+                      .result = MAILBOX_FAILED,
+                      .status = 1});
+    for (const uint16_t deviceId : {DIREZOV_G5, DIREZOV_G6}) {
+        SCOPED_TRACE(port(deviceId)->model);
+        const Block block = buildBlock(buildPortAttributes, port(deviceId));
         EXPECT_FALSE(block.hasTag(ForcedLinkSpeed));
         EXPECT_NE(block.number(PortSupportedSpeed), 0u);
     }
 }
 
-// The adapter reports no supported speeds, but has a forced speed.
 TEST_F(PortAttributes, SupportedSpeedShowsThatTheSpeedIsNotNegotiated)
 {
-    sim::Port& port = this->port(0xE200);
-    port->speed = 0;
+    // The HBA API reports no supported speeds for this port, but the speed of the port can be set.
+    sim::Port& port = this->port(DIREZOV_G5);
+    constexpr uint32_t NO_SUPPORTED_SPEEDS = 0;
+    port->speed = NO_SUPPORTED_SPEEDS;
     constexpr uint32_t NOT_NEGOTIATED = 0x8000;
     EXPECT_EQ(buildBlock(buildPortAttributes, port).number(PortSupportedSpeed), NOT_NEGOTIATED);
 }
 
 TEST_F(PortAttributes, StaleDataAreOnlyUsedIfTheyContainThePortName)
 {
-    sim::Port& port = this->port(0xE200);
-    const sim::Fault stale{
+    // The HBA API reports twice that its data are stale. It returns them nevertheless, or it returns none.
+    sim::Port& port = this->port(DIREZOV_G5);
+    const sim::Fault staleData{
         .call = "HBA_GetAdapterPortAttributes", .times = 2, .result = HBA_STATUS_ERROR_STALE_DATA, .takesEffect = true};
-    for (Builder builder : {buildPortAttributes, buildPortAttributes2}) {
-        sim::injectFault(stale);
+    sim::Fault noData = staleData;
+    noData.takesEffect = false;
+    for (const Builder builder : {buildPortAttributes, buildPortAttributes2}) {
+        SCOPED_TRACE(builder == buildPortAttributes ? "version 1" : "version 2");
+        sim::injectFault(staleData);
         EXPECT_EQ(buildBlock(builder, port).status, RM_STATUS_OK);
-        sim::Fault empty = stale;
-        empty.takesEffect = false;
-        sim::injectFault(empty);
+        sim::injectFault(noData);
         EXPECT_EQ(buildBlock(builder, port).status, HBA_STATUS_ERROR_STALE_DATA);
     }
 }

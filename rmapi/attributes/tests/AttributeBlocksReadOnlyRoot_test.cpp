@@ -15,7 +15,9 @@ __attribute__((noinline)) static void fillUnusedStack()
 
 TEST(AttributeBlocksReadOnlyRoot, HostHasNoRepository)
 {
+    // From now on, nobody can write to the root file system.
     ASSERT_EQ(mount(nullptr, "/", nullptr, MS_REMOUNT | MS_BIND | MS_RDONLY, nullptr), 0);
+
     const Block block(4096, [&](auto... arguments) {
         fillUnusedStack();
         return buildServerAttributes(nullptr, arguments...);

@@ -5,13 +5,16 @@
 #include "simulation/adapters/FcPort.h"
 #include "simulation/testing/AttributeBlocksTest.h"
 
+// Whether a block also contains the counters that only diagnostics need.
+enum Extent { WITHOUT_EXTENDED = 0, WITH_EXTENDED = 1 };
+
 class PortStatistics : public AttributeBlocksTest {
 protected:
-    static Block buildStatistics(const sim::Port& port, int extended = 1)
+    static Block buildStatistics(const sim::Port& port, Extent extended = WITH_EXTENDED)
     {
         return buildBlock([=](auto... arguments) { return buildPortStatistics(arguments..., extended); }, port);
     }
-    static Block buildVersion2(const sim::Port& port, int extended = 1)
+    static Block buildVersion2(const sim::Port& port, Extent extended = WITH_EXTENDED)
     {
         return buildBlock([=](auto... arguments) { return buildPortStatistics2(arguments..., extended); }, port);
     }
@@ -45,17 +48,21 @@ static const Tags FEC_REGISTERS = {FecWideCounter, FecRegister01, FecRegister02,
 TEST_F(PortStatistics, EachKindOfPortHasItsCounters)
 {
     const Tags common = joinTags({HBA_API_COUNTERS, ADAPTER_COUNTERS, EXTENDED_COUNTERS});
-    for (const uint16_t device : {0xF900, 0xF100, 0xE100, 0xFE00, 0xFE05, 0xE200, 0xE300, 0xE260, 0x0714})
-        EXPECT_EQ(buildStatistics(port(device)).tags(), common) << device;
-    for (const uint16_t device : {0xF400, 0xF500})
-        EXPECT_EQ(buildStatistics(port(device)).tags(), joinTags({common, FEC_REGISTERS})) << device;
-    // Without the extended counters
-    EXPECT_EQ(buildStatistics(port(0xF100), 0).tags(), joinTags({HBA_API_COUNTERS, ADAPTER_COUNTERS}));
+    for (const uint16_t deviceId :
+         {DRAXIL, PELLIX, SILVAR, CASKEL, TAMREL, DIREZOV_G5, DIREZOV_G6, DIREZOV_FCOE, BRONDEL_FCOE})
+        EXPECT_EQ(buildStatistics(port(deviceId)).tags(), common) << port(deviceId)->model;
+
+    // Only the newest adapters have registers for forward error correction (FEC).
+    for (const uint16_t deviceId : {ZEVUDE, ZEVUDE_PLUS})
+        EXPECT_EQ(buildStatistics(port(deviceId)).tags(), joinTags({common, FEC_REGISTERS})) << port(deviceId)->model;
+
+    EXPECT_EQ(buildStatistics(port(PELLIX), WITHOUT_EXTENDED).tags(), joinTags({HBA_API_COUNTERS, ADAPTER_COUNTERS}));
 }
 
-// Each row has a tag of version 2, and the tag of the same counter in version 1.
 TEST_F(PortStatistics, Version2ContainsTheSameCounters)
 {
+    // Version 2 of the block contains the same counters as version 1, but with other tags. The first tag of each pair
+    // belongs to version 2, and the second one to version 1. The pairs are in the order of the block.
     const std::vector<std::pair<uint16_t, uint16_t>> pairs = {{1, SecondsSinceLastReset},
                                                               {6, TxFrames},
                                                               {7, RxFrames},
@@ -85,22 +92,23 @@ TEST_F(PortStatistics, Version2ContainsTheSameCounters)
                                                               {27, PrimitiveSeqTimeouts},
                                                               {28, ElasticBufOverruns},
                                                               {29, ArbitrationTimeouts}};
-    const Block first = buildStatistics(port(0xF400)), second = buildVersion2(port(0xF400));
+    const Block version1 = buildStatistics(port(ZEVUDE)), version2 = buildVersion2(port(ZEVUDE));
     Tags tags;
-    for (const auto& [tag, counter] : pairs) {
-        tags.push_back(tag);
-        EXPECT_EQ(second.number(tag), first.number(counter)) << tag;
+    for (const auto& [tag2, tag1] : pairs) {
+        tags.push_back(tag2);
+        EXPECT_EQ(version2.number(tag2), version1.number(tag1)) << "tag " << tag2;
     }
-    EXPECT_EQ(second.tags(), tags);
-    // Without the extended counters, which are the last ones
-    tags.resize(21);
-    EXPECT_EQ(buildVersion2(port(0xF400), 0).tags(), tags);
+    EXPECT_EQ(version2.tags(), tags);
+
+    // The extended counters are the last ones of the block.
+    tags.resize(pairs.size() - EXTENDED_COUNTERS.size());
+    EXPECT_EQ(buildVersion2(port(ZEVUDE), WITHOUT_EXTENDED).tags(), tags);
 }
 
-// Each counter of a simulated port has a different value.
 TEST_F(PortStatistics, EachTagHasItsCounter)
 {
-    const sim::Port& port = this->port(0xE200);
+    // Each counter of a simulated port has a different value.
+    const sim::Port& port = this->port(DIREZOV_G5);
     const HBA_PORTSTATISTICS& counters = sim::portStatistics(port);
     const Block block = buildStatistics(port);
     const std::pair<uint16_t, HBA_INT64> fromTheHbaApi[] = {{SecondsSinceLastReset, counters.SecondsSinceLastReset},
@@ -119,11 +127,12 @@ TEST_F(PortStatistics, EachTagHasItsCounter)
                                                             {InvalidTxWords, counters.InvalidTxWordCount},
                                                             {InvalidCRCs, counters.InvalidCRCCount}};
     for (const auto& [tag, value] : fromTheHbaApi)
-        EXPECT_EQ(block.number(tag), uint64_t(value)) << tag;
+        EXPECT_EQ(block.number(tag), uint64_t(value)) << "tag " << tag;
 
-    // The other counters come from replies of the adapter.
+    // The other counters are at these offsets in two replies of the adapter. The driver counts the changes of the link.
+    constexpr int KEEP_COUNTERS = 0;
     uint8_t status[48], link[92];
-    ASSERT_EQ(ReadStatus(port->board, status, 0), 0);
+    ASSERT_EQ(ReadStatus(port->board, status, KEEP_COUNTERS), 0);
     ASSERT_EQ(ReadLinkStatus(port->board, link), 0);
     KdlLinkEvents events{};
     ASSERT_EQ(GetLinkInfo(port->board, &events), 0);
@@ -140,53 +149,61 @@ TEST_F(PortStatistics, EachTagHasItsCounter)
         {LinkStatusCount88, loadLe<uint32_t>(link + 88)},    {LinkTransitions, events.transitions},
     };
     for (const auto& row : rows)
-        EXPECT_EQ(block.number(row.tag), row.value) << row.tag;
+        EXPECT_EQ(block.number(row.tag), row.value) << "tag " << row.tag;
 }
 
 TEST_F(PortStatistics, KilobytesAreCalculatedFromWords)
 {
+    // A kilobyte has 256 words of 4 bytes. Negative values mean that the driver does not count the words.
     constexpr uint16_t TX_KILOBYTES = 10;  // the tag in version 2
+    constexpr int64_t LARGEST_POWER_OF_2 = int64_t(1) << 62;
     const struct {
         int64_t words, kilobytes;
-        // Negative values mean that the driver does not count the words.
-    } rows[] = {{1024, 4}, {255, 0}, {int64_t(1) << 62, int64_t(1) << 54}, {-1, -1}, {-2, -2}};
+    } rows[] = {{1024, 4}, {255, 0}, {LARGEST_POWER_OF_2, LARGEST_POWER_OF_2 / 256}, {-1, -1}, {-2, -2}};
     for (const auto& row : rows) {
-        sim::portStatistics(port(0xF100)).TxWords = row.words;
-        EXPECT_EQ(int64_t(buildStatistics(port(0xF100)).number(TxKBCount)), row.kilobytes);
-        EXPECT_EQ(int64_t(buildVersion2(port(0xF100)).number(TX_KILOBYTES)), row.kilobytes);
+        SCOPED_TRACE(std::to_string(row.words) + " words");
+        sim::portStatistics(port(PELLIX)).TxWords = row.words;
+        EXPECT_EQ(int64_t(buildStatistics(port(PELLIX)).number(TxKBCount)), row.kilobytes);
+        EXPECT_EQ(int64_t(buildVersion2(port(PELLIX)).number(TX_KILOBYTES)), row.kilobytes);
     }
 }
 
 TEST_F(PortStatistics, ContainsTheRegistersOfForwardErrorCorrection)
 {
-    const sim::Port& port = this->port(0xF500);
-    constexpr size_t COUNTER_OFFSET = 72, REGISTERS_OFFSET = 80;
+    const sim::Port& port = this->port(ZEVUDE_PLUS);
+    constexpr size_t COUNTER_OFFSET = 72, REGISTERS_OFFSET = 80, REGISTER_SIZE = 4;  // in the reply of the adapter
     uint8_t reply[144];
     ASSERT_EQ(SC_CommonGetFECErrRegs(port->board, reply, 0), RM_STATUS_OK);
     const Block block = buildStatistics(port);
     EXPECT_EQ(block.number(FecWideCounter), loadLe<uint64_t>(reply + COUNTER_OFFSET));
-    for (size_t i = 1; i < FEC_REGISTERS.size(); ++i)
-        EXPECT_EQ(block.number(FEC_REGISTERS[i]), loadLe<uint32_t>(reply + REGISTERS_OFFSET + 4 * (i - 1)))
-            << FEC_REGISTERS[i];
+    for (size_t i = 0; i < FEC_REGISTERS.size() - 1; ++i) {
+        const uint16_t tag = FEC_REGISTERS[i + 1];  // the first tag of this list belongs to the counter
+        EXPECT_EQ(block.number(tag), loadLe<uint32_t>(reply + REGISTERS_OFFSET + i * REGISTER_SIZE)) << "tag " << tag;
+    }
 }
 
-// Diagnostic tests read the counters while they hold the semaphore.
 TEST_F(PortStatistics, CanBeReadByTheHolderOfTheSemaphore)
 {
-    const sim::Port& port = this->port(0xE200);
+    // Diagnostic tests read the counters while they hold the semaphore.
+    const sim::Port& port = this->port(DIREZOV_G5);
     const HBA_NAME name = wwpnOf(port);
     AdapterLock lock(port->board);
     ASSERT_TRUE(lock);
+    constexpr HBA_HANDLE UNUSED_HANDLE = 0;
+    constexpr int CALLER_HOLDS_SEMAPHORE = 1;
     AddlHbaStatistics record;
-    EXPECT_EQ(getAddlHbaStatistics(&name, 0, &record, 1), RM_STATUS_OK);
+    EXPECT_EQ(getAddlHbaStatistics(&name, UNUSED_HANDLE, &record, CALLER_HOLDS_SEMAPHORE), RM_STATUS_OK);
     EXPECT_NE(record.sequencesSent, 0u);
 }
 
 TEST_F(PortStatistics, UsesStaleCountersIfThereAreNoOthers)
 {
+    // Both attempts return stale counters.
     sim::injectFault(
         {.call = "HBA_GetPortStatistics", .times = 2, .result = HBA_STATUS_ERROR_STALE_DATA, .takesEffect = true});
-    EXPECT_EQ(buildStatistics(port(0xE200)).status, RM_STATUS_OK);
+    EXPECT_EQ(buildStatistics(port(DIREZOV_G5)).status, RM_STATUS_OK);
+
+    // The call fails for another reason.
     sim::injectFault({.call = "HBA_GetPortStatistics", .result = HBA_STATUS_ERROR_ARG});
-    EXPECT_EQ(buildStatistics(port(0xE200)).status, HBA_STATUS_ERROR_ARG);
+    EXPECT_EQ(buildStatistics(port(DIREZOV_G5)).status, HBA_STATUS_ERROR_ARG);
 }

@@ -12,25 +12,28 @@ class ThreadedBlocks : public AttributeBlocksTest {};
 TEST_F(ThreadedBlocks, ThreadsCanBuildBlocksAtTheSameTime)
 {
     static constexpr Builder BUILDERS[] = {buildHbaAttributes, buildPortAttributes, buildDiscoveryAttributes};
-    constexpr uint16_t DEVICES[] = {0xF100, 0xE200, 0xE260, 0xF500};
+    constexpr uint16_t ADAPTERS[] = {PELLIX, DIREZOV_G5, DIREZOV_FCOE, ZEVUDE_PLUS};
+    constexpr int THREADS = 4;
     std::vector<std::thread> readers;
-    for (int i = 0; i < 4; ++i)
+    for (int i = 0; i < THREADS; ++i)
         readers.emplace_back([&] {
-            for (const uint16_t device : DEVICES)
+            for (const uint16_t deviceId : ADAPTERS)
                 for (const Builder builder : BUILDERS)
-                    EXPECT_EQ(buildBlock(builder, port(device)).status, RM_STATUS_OK);
+                    EXPECT_EQ(buildBlock(builder, port(deviceId)).status, RM_STATUS_OK) << port(deviceId)->model;
         });
     for (std::thread& reader : readers)
         reader.join();
 }
 
-// While one adapter does not reply, the blocks of another adapter can be read.
 TEST_F(ThreadedBlocks, AdaptersDoNotWaitForEachOther)
 {
+    // While one adapter does not reply, the blocks of another adapter can be read.
     constexpr char MAILBOX[] = "KDL_IssueMboxWithRetryV2";
-    const sim::Port &slow = port(0xE200), &quick = port(0xF400);
+    const sim::Port &slow = port(DIREZOV_G5), &quick = port(ZEVUDE);
     buildBlock(buildHbaAttributes, slow);  // the first call for a port sends additional commands
-    // After the first command, the builder no longer needs the HBA API, which all adapters share.
+
+    // A thread builds a block. Its second command does not return. At this point, the builder no longer needs the HBA
+    // API, which all adapters share.
     sim::HeldCall command({.board = slow->board, .call = MAILBOX, .skip = 1});
     std::atomic<bool> isDone{false};
     std::thread reader([&] {
@@ -38,14 +41,18 @@ TEST_F(ThreadedBlocks, AdaptersDoNotWaitForEachOther)
         isDone = true;
     });
     command.waitUntilMade();
+
+    // Meanwhile another thread builds all blocks of the other adapter. The lock of the simulated adapter makes sure
+    // that no call to the slow adapter can finish. This thread cannot build the blocks itself, because it holds the
+    // lock.
     {
         std::lock_guard adapterLock(slow);
-        std::thread([&] {  // not in this thread, which holds the lock of the simulated adapter
+        std::thread otherReader([&] {
             for (const Builder builder : {buildHbaAttributes, buildPortAttributes, buildDiscoveryAttributes})
                 EXPECT_EQ(buildBlock(builder, quick).status, RM_STATUS_OK);
-        })
-            .join();
-        EXPECT_FALSE(isDone);
+        });
+        otherReader.join();
+        EXPECT_FALSE(isDone) << "the slow adapter must not have replied yet";
     }
     command.release();
     reader.join();

@@ -1,5 +1,7 @@
 // run: simhost --speed 50
 // Checks the lines about the semaphore of a port in the library's log.
+#include <gmock/gmock.h>
+
 #include <utility>
 
 #include "common/Log.h"
@@ -25,9 +27,10 @@ protected:
     }
 };
 
-// The number in the log shows at which read the builder has failed. The highest number means that it has not failed.
 TEST_F(AttributeBlocksTraces, LogShowsWhichReadHasFailed)
 {
+    // The number in the log shows at which read the builder has failed. The highest number means that it has not
+    // failed.
     constexpr char ADAPTER[] = "HBA_GetAdapterAttributes", PORT[] = "HBA_GetAdapterPortAttributes",
                    STATISTICS[] = "HBA_GetPortStatistics";
     // The data that the HBA API returns can be stale, and are then read a second time.
@@ -53,26 +56,36 @@ TEST_F(AttributeBlocksTraces, LogShowsWhichReadHasFailed)
         {buildStatistics, STATISTICS, NONE, "buildPortStatistics: calling releaseHbaSemaphore (3): "},
     };
     for (const auto& row : rows) {
+        SCOPED_TRACE(row.logText);
         sim::removeAllFaults();
+
+        // The first attempt finds stale data if the second attempt shall fail.
         if (row.failure == SECOND_ATTEMPT || row.failure == STALE_TWICE)
             sim::injectFault({.call = row.call, .result = HBA_STATUS_ERROR_STALE_DATA});
+
+        // The attempt that fails
         if (row.failure == STALE_TWICE)
             sim::injectFault({.call = row.call, .result = HBA_STATUS_ERROR_STALE_DATA});
         else if (row.failure != NONE)
             sim::injectFault({.call = row.call, .result = HBA_STATUS_ERROR_ARG});
-        EXPECT_NE(readLogOf([&] { buildBlock(row.builder, port(0xE200)); }).find(row.logText), std::string::npos)
-            << row.logText;
+
+        const std::string log = readLogOf([&] { buildBlock(row.builder, port(DIREZOV_G5)); });
+        EXPECT_THAT(log, testing::HasSubstr(row.logText));
     }
 }
 
 TEST_F(AttributeBlocksTraces, LogShowsThatTheSemaphoreIsNotAvailable)
 {
-    const sim::Port& port = this->port(0xF400);
+    const sim::Port& port = this->port(ZEVUDE);
     const AdapterLock held(port->board);
-    const std::string block = readLogOf([&] { buildBlock(buildHbaAttributes, port); });
-    EXPECT_NE(block.find("buildHbaAttributes: ERROR: could not acquire semaphore: handle="), std::string::npos);
+
+    // Builders also log the handle of the HBA API.
+    const std::string builderLog = readLogOf([&] { buildBlock(buildHbaAttributes, port); });
+    EXPECT_THAT(builderLog, testing::HasSubstr("buildHbaAttributes: ERROR: could not acquire semaphore: handle="));
+
+    // This function has no handle.
     uint8_t registers[144];
-    const std::string read = readLogOf([&] { RizGetFECRegisters(wwpnOf(port), registers); });
-    EXPECT_NE(read.find("RizGetFECRegisters: ERROR: could not acquire semaphore: "), std::string::npos);
-    EXPECT_EQ(read.find("could not acquire semaphore: handle="), std::string::npos);
+    const std::string readerLog = readLogOf([&] { RizGetFECRegisters(wwpnOf(port), registers); });
+    EXPECT_THAT(readerLog, testing::HasSubstr("RizGetFECRegisters: ERROR: could not acquire semaphore: "));
+    EXPECT_THAT(readerLog, testing::Not(testing::HasSubstr("could not acquire semaphore: handle=")));
 }

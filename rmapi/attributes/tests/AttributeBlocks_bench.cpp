@@ -126,7 +126,7 @@ struct SlowAdapters {
         for (int adapter = 0; adapter < ADAPTERS; ++adapter)  // some values are only read once
             read(RM_GetHBAAttributes, adapter);
         for (const char* call : {"KDL_IssueMboxWithRetryV2", "KDL_IssueDumpMBox"})
-            sim::injectFault({.call = call, .times = 0, .delayMs = 1, .takesEffect = true});
+            sim::injectFault({.call = call, .times = sim::ALL_CALLS, .delayMs = 1, .takesEffect = true});
     }
     ~SlowAdapters()
     {

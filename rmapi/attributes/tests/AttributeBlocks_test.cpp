@@ -1,5 +1,9 @@
 // run: simhost
 // Tests for the blocks of all kinds, and for the blocks of the discovery, of the host and of version 2.
+//
+// A block consists of the count of its entries (4 bytes) and the entries. Each entry has a tag, a length and a value. A
+// function that fills a block is called a builder.
+#include <gmock/gmock.h>
 #include <unistd.h>
 
 #include "common/Settings.h"
@@ -23,26 +27,30 @@ TEST_F(AttributeBlocks, BlocksAreValidInBuffersOfAnySize)
     const struct {
         const char* name;
         Builder builder;
-        uint16_t device;
+        uint16_t deviceId;
     } blocks[] = {
-        {"adapter", buildHbaAttributes, 0xF100},   {"adapter", buildHbaAttributes, 0xF400},
-        {"adapter", buildHbaAttributes, 0xE260},   {"port", buildPortAttributes, 0xF400},
-        {"statistics", buildStatistics, 0xF400},   {"discovery", buildDiscoveryAttributes, 0xF400},
-        {"server", buildServerAttributes, 0xF400}, {"adapter 2", buildHbaAttributes2, 0xF100},
-        {"port 2", buildPortAttributes2, 0xF400},  {"statistics 2", buildStatistics2, 0xF400},
+        {"adapter", buildHbaAttributes, PELLIX},           {"adapter", buildHbaAttributes, ZEVUDE},
+        {"adapter", buildHbaAttributes, DIREZOV_FCOE},     {"port", buildPortAttributes, ZEVUDE},
+        {"statistics", buildStatistics, ZEVUDE},           {"discovery", buildDiscoveryAttributes, ZEVUDE},
+        {"server", buildServerAttributes, ZEVUDE},         {"adapter, version 2", buildHbaAttributes2, PELLIX},
+        {"port, version 2", buildPortAttributes2, ZEVUDE}, {"statistics, version 2", buildStatistics2, ZEVUDE},
     };
     for (const auto& row : blocks) {
-        SCOPED_TRACE(std::string(row.name) + " " + std::to_string(row.device));
-        const Block whole = buildBlock(row.builder, port(row.device));
+        const sim::Port& port = this->port(row.deviceId);
+        SCOPED_TRACE(testing::Message() << "block: " << row.name << ", adapter: " << port->model);
+        const Block whole = buildBlock(row.builder, port);
         ASSERT_EQ(whole.status, RM_STATUS_OK);
-        const Tags all = whole.tags();
+        const Tags allTags = whole.tags();
+
+        // A buffer that is too small must contain the first entries of the block, and nothing beyond its end.
+        constexpr int COUNT_SIZE = 4;  // the count of the entries is always written
         for (uint16_t bufferSize = 0; bufferSize <= whole.usedSize; ++bufferSize) {
-            const Block block = buildBlock(row.builder, port(row.device), bufferSize);
+            SCOPED_TRACE("buffer size " + std::to_string(bufferSize));
+            const Block block = buildBlock(row.builder, port, bufferSize);
             const Tags tags = block.tags();
-            ASSERT_EQ(block.status, bufferSize < whole.usedSize ? RM_STATUS_ERROR_BUFFER_TOO_SMALL : RM_STATUS_OK)
-                << bufferSize;
-            ASSERT_LE(block.usedSize, std::max<int>(bufferSize, 4));
-            ASSERT_EQ(tags, Tags(all.begin(), all.begin() + long(tags.size()))) << bufferSize;
+            ASSERT_EQ(block.status, bufferSize < whole.usedSize ? RM_STATUS_ERROR_BUFFER_TOO_SMALL : RM_STATUS_OK);
+            ASSERT_LE(block.usedSize, std::max<int>(bufferSize, COUNT_SIZE));
+            ASSERT_EQ(tags, Tags(allTags.begin(), allTags.begin() + long(tags.size())));
         }
     }
 }
@@ -54,30 +62,36 @@ TEST_F(AttributeBlocks, BlocksDoNotContainValuesThatCannotBeRead)
     // These attributes have a special value if they cannot be read.
     const Tags HAVE_SPECIAL_VALUE = {HBATemperature, IeeeAddress, FecEnabled};
     const struct {
+        const char* name;
         Builder builder;
-        std::vector<uint16_t> devices;
-    } rows[] = {{buildHbaAttributes, {0xF100, 0xE100, 0xE200, 0xF400}},
-                {buildHbaAttributes2, {0xF100}},
-                {buildPortAttributes, {0xF100, 0xF400}},
-                {buildStatistics, {0xF100, 0xF400}},
-                {buildStatistics2, {0xF100}},
-                {buildDiscoveryAttributes, {0xF100, 0xF400}}};
-    for (const auto& row : rows) {
-        for (const uint16_t device : row.devices) {
-            SCOPED_TRACE(testing::Message() << &row - rows << " " << std::hex << device);
-            const sim::Port& port = this->port(device);
+        std::vector<uint16_t> deviceIds;
+    } blocks[] = {{"adapter", buildHbaAttributes, {PELLIX, SILVAR, DIREZOV_G5, ZEVUDE}},
+                  {"adapter, version 2", buildHbaAttributes2, {PELLIX}},
+                  {"port", buildPortAttributes, {PELLIX, ZEVUDE}},
+                  {"statistics", buildStatistics, {PELLIX, ZEVUDE}},
+                  {"statistics, version 2", buildStatistics2, {PELLIX}},
+                  {"discovery", buildDiscoveryAttributes, {PELLIX, ZEVUDE}}};
+    for (const auto& row : blocks) {
+        for (const uint16_t deviceId : row.deviceIds) {
+            const sim::Port& port = this->port(deviceId);
+            SCOPED_TRACE(testing::Message() << "block: " << row.name << ", adapter: " << port->model);
             const Block whole = buildBlock(row.builder, port);
             Block block = whole;
-            sim::testWithEachCallFailing({.prepare = [] {},
-                                          .operation = [&] { return (block = buildBlock(row.builder, port)).status; },
-                                          .check =
-                                              [&](const sim::Outcome& outcome) {
-                                                  for (const uint16_t tag : outcome.status ? Tags{} : block.tags())
-                                                      if (!std::ranges::count(HAVE_SPECIAL_VALUE, tag)) {
-                                                          EXPECT_EQ(block.bytes(tag), whole.bytes(tag)) << tag;
-                                                      }
-                                              },
-                                          .sampleAbove = 6});
+            const auto buildAgain = [&] {
+                block = buildBlock(row.builder, port);
+                return block.status;
+            };
+            // One call has failed. If there is a block nevertheless, all of its values must be right.
+            const auto checkValues = [&](const sim::Outcome& outcome) {
+                if (outcome.status != RM_STATUS_OK)
+                    return;
+                for (const uint16_t tag : block.tags())
+                    if (!std::ranges::count(HAVE_SPECIAL_VALUE, tag)) {
+                        EXPECT_EQ(block.bytes(tag), whole.bytes(tag)) << "tag " << tag;
+                    }
+            };
+            sim::testWithEachCallFailing(
+                {.prepare = [] {}, .operation = buildAgain, .check = checkValues, .sampleAbove = 6});
         }
     }
 }
@@ -96,27 +110,32 @@ static uint32_t countCommands(const sim::Port& port)
 
 TEST_F(AttributeBlocks, BuildersSendOnlyTheNecessaryCommands)
 {
+    // Each row contains the number of commands for each kind of block.
     const struct {
-        uint16_t device;
+        uint16_t deviceId;
         uint32_t adapter, port, statistics, discovery;
     } rows[] = {
         // The adapter block needs temperature, revision, address, versions, boot images, boot state and reset state.
         // The port block needs error correction and speed. The statistics need two sets of counters, and for the second
         // adapter also the port number and the registers of the error correction.
-        {0xE200, 7, 2, 2, 1},
-        {0xF500, 7, 2, 4, 1},
-        {0xE260, 2, 0, 2, 0},  // the adapter block needs revision and boot state
-        {0x0714, 1, 0, 2, 0},  // the adapter block needs the revision
+        {DIREZOV_G5, 7, 2, 2, 1},
+        {ZEVUDE_PLUS, 7, 2, 4, 1},
+        {DIREZOV_FCOE, 2, 0, 2, 0},  // the adapter block needs revision and boot state
+        {BRONDEL_FCOE, 1, 0, 2, 0},  // the adapter block needs the revision
     };
     for (const auto& row : rows) {
-        SCOPED_TRACE(row.device);
-        const sim::Port& port = this->port(row.device);
+        const sim::Port& port = this->port(row.deviceId);
         hasFeature(wwpnOf(port), FEATURE_STATISTICS);  // the first call for a port sends additional commands
-        const std::pair<Builder, uint32_t> blocks[] = {{buildHbaAttributes, row.adapter},
-                                                       {buildPortAttributes, row.port},
-                                                       {buildStatistics, row.statistics},
-                                                       {buildDiscoveryAttributes, row.discovery}};
-        for (const auto& [builder, commands] : blocks) {
+        const struct {
+            const char* name;
+            Builder builder;
+            uint32_t commands;
+        } blocks[] = {{"adapter", buildHbaAttributes, row.adapter},
+                      {"port", buildPortAttributes, row.port},
+                      {"statistics", buildStatistics, row.statistics},
+                      {"discovery", buildDiscoveryAttributes, row.discovery}};
+        for (const auto& [name, builder, commands] : blocks) {
+            SCOPED_TRACE(testing::Message() << "block: " << name << ", adapter: " << port->model);
             sim::resetCallCounts();
             buildBlock(builder, port);
             EXPECT_EQ(countCommands(port), commands);
@@ -127,14 +146,15 @@ TEST_F(AttributeBlocks, BuildersSendOnlyTheNecessaryCommands)
 
 TEST_F(AttributeBlocks, BuildersSendNoCommandsIfTheBufferIsFull)
 {
-    const sim::Port& port = this->port(0xF400);
-    hasFeature(wwpnOf(port), FEATURE_STATISTICS);
+    constexpr size_t WITHOUT_ENTRIES = 4;  // the size of a buffer that contains only the count of the entries
+    const sim::Port& port = this->port(ZEVUDE);
+    hasFeature(wwpnOf(port), FEATURE_STATISTICS);  // the first call for a port sends additional commands
     sim::resetCallCounts();
-    buildBlock(buildHbaAttributes, port, 4);
+    buildBlock(buildHbaAttributes, port, WITHOUT_ENTRIES);
     EXPECT_EQ(countCommands(port), 1u) << "only the temperature must be read, because it can end the block";
     sim::resetCallCounts();
-    buildBlock(buildPortAttributes, port, 4);
-    buildBlock(buildStatistics, port, 4);
+    buildBlock(buildPortAttributes, port, WITHOUT_ENTRIES);
+    buildBlock(buildStatistics, port, WITHOUT_ENTRIES);
     EXPECT_EQ(countCommands(port), 0u);
 }
 
@@ -149,17 +169,18 @@ TEST_F(AttributeBlocks, DiscoveryBlockOfEachKindHasItsAttributes)
     const Tags fcoe = {HostName,          NodeWWN,           Manufacturer, FabricName,    NumberofDiscoveredPorts,
                        SubsystemVendorId, SubsystemDeviceId, FunctionType, FamilyCode,    PciFunctionNumber,
                        PciBusNumber,      TargetMode,        VpdModelName, VpdPortNumber, ExtendedAttrSupport};
-    for (const uint16_t device : {0xF100, 0xE100, 0xFE00, 0xFE05, 0xE200, 0xE300, 0xF400, 0xF500})
-        EXPECT_EQ(buildBlock(buildDiscoveryAttributes, port(device)).tags(), fc) << device;
-    for (const uint16_t device : {0xE260, 0x0714})
-        EXPECT_EQ(buildBlock(buildDiscoveryAttributes, port(device)).tags(), fcoe) << device;
+    for (const uint16_t deviceId : {PELLIX, SILVAR, CASKEL, TAMREL, DIREZOV_G5, DIREZOV_G6, ZEVUDE, ZEVUDE_PLUS})
+        EXPECT_EQ(buildBlock(buildDiscoveryAttributes, port(deviceId)).tags(), fc) << port(deviceId)->model;
+    for (const uint16_t deviceId : {DIREZOV_FCOE, BRONDEL_FCOE})
+        EXPECT_EQ(buildBlock(buildDiscoveryAttributes, port(deviceId)).tags(), fcoe) << port(deviceId)->model;
 }
 
 TEST_F(AttributeBlocks, DiscoveryBlockOfAnOverheatedAdapterIsComplete)
 {
-    sim::Port& hot = port(0xE200);
+    sim::Port& hot = port(DIREZOV_G5);
     const Tags whole = buildBlock(buildDiscoveryAttributes, hot).tags();
-    sim::setTemperature(hot, 105, true);
+    constexpr bool IS_OVERHEATED = true;
+    sim::setTemperature(hot, 105, IS_OVERHEATED);
     const Block block = buildBlock(buildDiscoveryAttributes, hot);
     EXPECT_EQ(block.status, RM_STATUS_ERROR_HBA_OVERHEAT);
     EXPECT_EQ(block.tags(), whole);
@@ -169,7 +190,7 @@ TEST_F(AttributeBlocks, DiscoveryBlockOfAnOverheatedAdapterIsComplete)
 
 TEST_F(AttributeBlocks, ServerBlockDescribesTheHost)
 {
-    const Block block = buildBlock(buildServerAttributes, port(0xE200));
+    const Block block = buildBlock(buildServerAttributes, port(DIREZOV_G5));
     EXPECT_EQ(block.tags(), (Tags{ServerHostName, ServerRepositoryDir, ServerRepositoryDirCopy, RemoteManagerVersion,
                                   ServerOsType, OperatingSystem, ServerLocalPortCount}));
     char host[65] = "", repository[256] = "";
@@ -179,103 +200,119 @@ TEST_F(AttributeBlocks, ServerBlockDescribesTheHost)
     EXPECT_EQ(block.text(ServerRepositoryDir), repository);
     EXPECT_EQ(block.text(ServerRepositoryDirCopy), repository);
     EXPECT_EQ(block.text(RemoteManagerVersion), "14.0.326.24");
-    EXPECT_EQ(block.text(OperatingSystem).substr(0, 6), "Linux ");
+    EXPECT_THAT(block.text(OperatingSystem), testing::StartsWith("Linux "));
     EXPECT_EQ(block.number(ServerLocalPortCount), RizGetDovoveBoardCount());
 }
 
-// ---- Version 2. Each row of the tables has a tag of version 2, and the tag of the same attribute in version 1.
+// ---- Version 2
+
+using TagPairs = std::vector<std::pair<uint16_t, uint16_t>>;
+
+static Tags firstTagsOf(const TagPairs& pairs)
+{
+    Tags tags;
+    for (const auto& [tag, unused] : pairs)
+        tags.push_back(tag);
+    return tags;
+}
 
 TEST_F(AttributeBlocks, Version2OfTheAdapterBlockHasTheSameValues)
 {
-    const Tags tags = {0x1001, 1,      2,      3,      4,      5,      0x1002, 6,     0x100C, 8,
-                       9,      7,      0x1003, 0x1004, 0x1007, 0x1008, 0x1009, 0x224, 0x100A, 0x1005,
-                       0x100B, 0x100D, 0x100E, 0x1012, 0x1013, 0x1010, 0x1006, 0x1011};
-    const sim::Port& older = port(0xF100);
-    const Block second = buildBlock(buildHbaAttributes2, older), first = buildBlock(buildHbaAttributes, older);
-    EXPECT_EQ(second.tags(), tags);
-    const std::pair<uint16_t, uint16_t> pairs[] = {{1, NodeWWN},
-                                                   {2, Manufacturer},
-                                                   {3, SerialNumber},
-                                                   {4, Model},
-                                                   {5, ModelDescription},
-                                                   {0x1002, NodeSymbolicName},
-                                                   {6, HardwareVersion},
-                                                   {0x100C, DriverVersion},
-                                                   {8, BootCodeVersion},
-                                                   {9, FirmwareVersion},
-                                                   {7, DriverName},
-                                                   {0x1004, NumberOfPorts},
-                                                   {0x1007, OperationalName},
-                                                   {0x1008, Sli1FwName},
-                                                   {0x1009, Sli2FwName},
-                                                   {0x224, Sli3FwName},
-                                                   {0x100A, IeeeAddress},
-                                                   {0x1005, DeviceId},
-                                                   {0x100B, BootBiosState},
-                                                   {0x100D, BootBiosVersion},
-                                                   {0x100E, FabricName},
-                                                   {0x1012, OpFwRevision},
-                                                   {0x1013, KernelVersion},
-                                                   {0x1010, VpdModelName},
-                                                   {0x1006, FamilyCode}};
-    for (const auto& [tag, firstVersionTag] : pairs)
-        EXPECT_EQ(second.bytes(tag), first.bytes(firstVersionTag)) << tag;
-    // Version 1 does not contain this attribute.
-    constexpr uint16_t VENDOR_SPECIFIC_ID = 0x1003;
+    // Version 2 of the block contains the same attributes, but with other tags. The first tag of each pair belongs to
+    // version 2, and the second one to version 1. The pairs are in the order of the block.
+    constexpr uint16_t VENDOR_SPECIFIC_ID = 0x1003, NOT_IN_VERSION_1 = 0;
+    const TagPairs pairs = {{0x1001, HostName},
+                            {1, NodeWWN},
+                            {2, Manufacturer},
+                            {3, SerialNumber},
+                            {4, Model},
+                            {5, ModelDescription},
+                            {0x1002, NodeSymbolicName},
+                            {6, HardwareVersion},
+                            {0x100C, DriverVersion},
+                            {8, BootCodeVersion},
+                            {9, FirmwareVersion},
+                            {7, DriverName},
+                            {VENDOR_SPECIFIC_ID, NOT_IN_VERSION_1},
+                            {0x1004, NumberOfPorts},
+                            {0x1007, OperationalName},
+                            {0x1008, Sli1FwName},
+                            {0x1009, Sli2FwName},
+                            {0x224, Sli3FwName},
+                            {0x100A, IeeeAddress},
+                            {0x1005, DeviceId},
+                            {0x100B, BootBiosState},
+                            {0x100D, BootBiosVersion},
+                            {0x100E, FabricName},
+                            {0x1012, OpFwRevision},
+                            {0x1013, KernelVersion},
+                            {0x1010, VpdModelName},
+                            {0x1006, FamilyCode},
+                            {0x1011, DiagVersion}};
+    const sim::Port& older = port(PELLIX);
+    const Block version2 = buildBlock(buildHbaAttributes2, older), version1 = buildBlock(buildHbaAttributes, older);
+    EXPECT_EQ(version2.tags(), firstTagsOf(pairs));
+    for (const auto& [tag2, tag1] : pairs)
+        if (tag1 != NOT_IN_VERSION_1) {
+            EXPECT_EQ(version2.bytes(tag2), version1.bytes(tag1)) << "tag " << tag2;
+        }
+
+    // This attribute has the value that the HBA API reports.
     HBA_ADAPTERATTRIBUTES attributes;
     sim::fillHbaAdapterAttributes(older, attributes);
-    EXPECT_EQ(second.number(VENDOR_SPECIFIC_ID), attributes.VendorSpecificID);
+    EXPECT_EQ(version2.number(VENDOR_SPECIFIC_ID), attributes.VendorSpecificID);
 }
 
 TEST_F(AttributeBlocks, Version2OfThePortBlockHasTheSameValues)
 {
-    const std::pair<uint16_t, uint16_t> pairs[] = {{0x1001, PortNodeWWN},
-                                                   {0x1002, PortWWN},
-                                                   {0x100A, PortFabricName},
-                                                   {1, PortSupportedFc4Types},
-                                                   {0x1008, PortActiveFc4Types},
-                                                   {0x1003, PortSymbolicName},
-                                                   {5, OSDeviceName},
-                                                   {0x1004, PortFcId},
-                                                   {0x1005, PortType},
-                                                   {0x1006, PortState},
-                                                   {0x1007, PortSupportedClassofService},
-                                                   {2, PortSupportedSpeed},
-                                                   {3, PortSpeed},
-                                                   {4, PortMaxFrameSize},
-                                                   {0x1009, NumberofDiscoveredPorts}};
-    const Block second = buildBlock(buildPortAttributes2, port(0xF100)),
-                first = buildBlock(buildPortAttributes, port(0xF100));
-    Tags tags;
-    for (const auto& [tag, firstVersionTag] : pairs) {
-        tags.push_back(tag);
-        EXPECT_EQ(second.bytes(tag), first.bytes(firstVersionTag)) << tag;
-    }
-    EXPECT_EQ(second.tags(), tags);
+    // Version 2 of the block contains the same attributes, but with other tags. The first tag of each pair belongs to
+    // version 2, and the second one to version 1. The pairs are in the order of the block.
+    const TagPairs pairs = {{0x1001, PortNodeWWN},
+                            {0x1002, PortWWN},
+                            {0x100A, PortFabricName},
+                            {1, PortSupportedFc4Types},
+                            {0x1008, PortActiveFc4Types},
+                            {0x1003, PortSymbolicName},
+                            {5, OSDeviceName},
+                            {0x1004, PortFcId},
+                            {0x1005, PortType},
+                            {0x1006, PortState},
+                            {0x1007, PortSupportedClassofService},
+                            {2, PortSupportedSpeed},
+                            {3, PortSpeed},
+                            {4, PortMaxFrameSize},
+                            {0x1009, NumberofDiscoveredPorts}};
+    const sim::Port& older = port(PELLIX);
+    const Block version2 = buildBlock(buildPortAttributes2, older), version1 = buildBlock(buildPortAttributes, older);
+    EXPECT_EQ(version2.tags(), firstTagsOf(pairs));
+    for (const auto& [tag2, tag1] : pairs)
+        EXPECT_EQ(version2.bytes(tag2), version1.bytes(tag1)) << "tag " << tag2;
 }
 
 // ---- Changes of attributes
 
 TEST_F(AttributeBlocks, OnlySupportedAttributesWithACorrectSizeCanBeSet)
 {
-    const HBA_NAME withoutFec = wwpnOf(port(0xF100)), withFec = wwpnOf(port(0xE200));
+    // Only newer adapters support forward error correction (FEC).
+    const HBA_NAME older = wwpnOf(port(PELLIX)), newer = wwpnOf(port(DIREZOV_G5));
     const uint32_t one = 1;
     const struct {
+        const char* title;
         const HBA_NAME& port;
         uint32_t tag;
         const void* value;
         uint32_t size;
         RM_STATUS status;
     } rows[] = {
-        {withFec, FecEnabled, &one, 4, RM_STATUS_OK},
-        {withFec, FecEnabled, &one, 2, RM_STATUS_ERROR_INVALID_ARG},
-        {withFec, FecEnabled, nullptr, 4, RM_STATUS_ERROR_INVALID_ARG},
-        {withFec, PortState, &one, 4, RM_STATUS_ERROR_INVALID_ARG},
-        {withFec, ForcedLinkSpeed, "3", 1, RM_STATUS_ERROR_INVALID_ARG},
-        {withFec, ForcedLinkSpeed, "", 0, RM_STATUS_ERROR_INVALID_ARG},
-        {withFec, PfcThrottleState, &one, 4, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED},
-        {withoutFec, FecEnabled, &one, 4, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED},
+        {"valid", newer, FecEnabled, &one, 4, RM_STATUS_OK},
+        {"wrong size", newer, FecEnabled, &one, 2, RM_STATUS_ERROR_INVALID_ARG},
+        {"no value", newer, FecEnabled, nullptr, 4, RM_STATUS_ERROR_INVALID_ARG},
+        {"attribute cannot be set", newer, PortState, &one, 4, RM_STATUS_ERROR_INVALID_ARG},
+        {"unknown speed", newer, ForcedLinkSpeed, "3", 1, RM_STATUS_ERROR_INVALID_ARG},
+        {"empty text", newer, ForcedLinkSpeed, "", 0, RM_STATUS_ERROR_INVALID_ARG},
+        {"only for FCoE ports", newer, PfcThrottleState, &one, 4, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED},
+        {"only for newer adapters", older, FecEnabled, &one, 4, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED},
     };
     for (const auto& row : rows)
-        EXPECT_EQ(LocalSetAdapterAttribute(&row.port, row.tag, row.value, row.size), row.status) << row.tag;
+        EXPECT_EQ(LocalSetAdapterAttribute(&row.port, row.tag, row.value, row.size), row.status) << row.title;
 }

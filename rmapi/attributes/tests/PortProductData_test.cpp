@@ -2,6 +2,8 @@
 // Reads the product data of ports and the attributes of LUNs, on this host and on a remote host.
 #include "rmapi/attributes/PortProductData.h"
 
+#include <gmock/gmock.h>
+
 #include <map>
 
 #include "RmLunAttributes.h"
@@ -49,18 +51,19 @@ struct Vpd {
 };
 constexpr int32_t FIRST_VERSION = Vpd::FIRST_VERSION;
 
-using ProductDataHere = StartedAdapterTest;
+using LocalProductData = StartedAdapterTest;  // the product data of local ports
 
-class ProductDataThere : public StartedAdapterTest {
+class RemoteProductData : public StartedAdapterTest {
 protected:
-    ProductDataThere() { OOB_RizOBTcpSockInit(); }
-    ~ProductDataThere() override { OOB_RizOBTcpSockUninit(); }
+    RemoteProductData() { OOB_RizOBTcpSockInit(); }
+    ~RemoteProductData() override { OOB_RizOBTcpSockUninit(); }
 
     // Returns the name of the same port on the remote host, which has the same adapters.
     static HBA_NAME remoteNameOf(const sim::Port& port)
     {
+        constexpr size_t HOST_NUMBER = 5;  // this byte of a simulated name differs between the hosts
         HBA_NAME name = wwpnOf(port);
-        name.wwn[5] += 0x10;
+        name.wwn[HOST_NUMBER] += 0x10;
         return name;
     }
     static constexpr char NETWORK[] = "product-data=10.82.0.2";
@@ -68,21 +71,27 @@ protected:
 
 }  // namespace
 
-TEST_F(ProductDataHere, DataOfTheReplaceableUnitDescribeTheAdapter)
+TEST_F(LocalProductData, OfTheReplaceableUnitDescribeTheAdapter)
 {
-    // A second ASIC has its own firmware version.
-    sim::Port *firstChip = &port(0xE200, 2), *secondChip = &port(0xE200, 3);
+    constexpr uint32_t ENTRIES_SIZE = 256;
+
+    // Two of these ports belong to one card. Its second chip has a firmware version of its own.
+    sim::Port *firstChip = &port(DIREZOV_G5, 2), *secondChip = &port(DIREZOV_G5, 3);
     if (RizGetAsicNumber(wwpnOf(*firstChip)) == 2)
         std::swap(firstChip, secondChip);
-    for (const sim::Port* adapter : {&port(0xF100), &port(0xF400, 1), firstChip, secondChip}) {
+    for (const sim::Port* adapter : {&port(PELLIX), &port(ZEVUDE, 1), firstChip, secondChip}) {
         const sim::PortState& state = adapter->state();
+        SCOPED_TRACE(state.model);
         const Vpd vpd(LOCAL_HOST, wwpnOf(*adapter), VPD_KIND_FRU);
-        constexpr uint32_t ENTRIES_SIZE = 256;
-        ASSERT_EQ(vpd.status, RM_STATUS_OK) << state.model;
+        ASSERT_EQ(vpd.status, RM_STATUS_OK);
         EXPECT_EQ(vpd.length, ENTRIES_SIZE);
-        EXPECT_EQ(std::count(vpd.data.begin() + ENTRIES_SIZE, vpd.data.end(), 0), RM_VPD_SIZE - ENTRIES_SIZE);
+        EXPECT_EQ(std::count(vpd.data.begin() + ENTRIES_SIZE, vpd.data.end(), 0), RM_VPD_SIZE - ENTRIES_SIZE)
+            << "the rest of the buffer must be zero";
+
+        // The port names and the unique id are binary. They must exist, but are not compared here.
         Entries entries = vpd.entries();
-        EXPECT_EQ(entries.erase("PA") + entries.erase("UU"), 2u);
+        EXPECT_EQ(entries.erase("PA"), 1u);
+        EXPECT_EQ(entries.erase("UU"), 1u);
         EXPECT_EQ(entries,
                   (Entries{{"SN", state.serialNumber},
                            {"PN", state.model},
@@ -94,128 +103,180 @@ TEST_F(ProductDataHere, DataOfTheReplaceableUnitDescribeTheAdapter)
                            {"FW", state.firmwareVersion + std::string(adapter == secondChip ? " (second)" : "")}}));
     }
 
-    // The data of the second port are read with PCI function 0, which is the first port.
+    // The data of the second port are read with PCI function 0, which is the first port. They begin with the entry PA,
+    // whose text is the list of the port names.
+    constexpr size_t FIRST_TEXT = 3;  // after the key and the length
     sim::resetCallCounts();
-    const Vpd vpd(LOCAL_HOST, wwpnOf(port(0xF400, 1)), VPD_KIND_FRU);
-    EXPECT_EQ(sim::callCount(port(0xF400, 1)->board), 0u);
-    EXPECT_EQ(loadLe<HBA_NAME>(&vpd.data[3]), wwpnOf(port(0xF400, 0)));
-    // Adapters without these data, and null pointers
-    EXPECT_EQ(Vpd(LOCAL_HOST, wwpnOf(port(0xF900)), VPD_KIND_FRU).status, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
-    EXPECT_EQ(RM_GetVPDV2(LOCAL_HOST, wwpnOf(port(0xF100)), VPD_KIND_FRU, nullptr, nullptr),
+    const Vpd vpd(LOCAL_HOST, wwpnOf(port(ZEVUDE, 1)), VPD_KIND_FRU);
+    EXPECT_EQ(sim::callCount(port(ZEVUDE, 1)->board), 0u);
+    EXPECT_EQ(loadLe<HBA_NAME>(&vpd.data[FIRST_TEXT]), wwpnOf(port(ZEVUDE, 0)));
+
+    // An adapter without these data, and null pointers
+    EXPECT_EQ(Vpd(LOCAL_HOST, wwpnOf(port(DRAXIL)), VPD_KIND_FRU).status, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
+    EXPECT_EQ(RM_GetVPDV2(LOCAL_HOST, wwpnOf(port(PELLIX)), VPD_KIND_FRU, nullptr, nullptr),
               RM_STATUS_ERROR_INVALID_ARG);
-    EXPECT_EQ(RM_GetVPD(LOCAL_HOST, wwpnOf(port(0xF100)), nullptr, nullptr), RM_STATUS_ERROR_INVALID_ARG);
+    EXPECT_EQ(RM_GetVPD(LOCAL_HOST, wwpnOf(port(PELLIX)), nullptr, nullptr), RM_STATUS_ERROR_INVALID_ARG);
 }
 
-TEST_F(ProductDataHere, BuffersOfAnySizeAreNotOverrun)
+TEST_F(LocalProductData, DoNotOverrunBuffersOfAnySize)
 {
-    const HBA_NAME name = wwpnOf(port(0xF100));
+    constexpr uint32_t UNIT_SIZE = 256;  // the data of the replaceable unit always have this size
+    const HBA_NAME name = wwpnOf(port(PELLIX));
     const Vpd whole(LOCAL_HOST, name, FIRST_VERSION);
     ASSERT_EQ(whole.status, RM_STATUS_OK);
     EXPECT_EQ(whole.entries().at("PN"), "KZ8000");
-    for (uint32_t size = 0; size <= 260; ++size) {
+
+    // Read the same data with the newer function into buffers of all sizes. The address sanitizer finds writes beyond
+    // the buffer. A buffer of whole.length bytes can still be too small, because the function also writes an end mark.
+    for (uint32_t size = 0; size <= UNIT_SIZE + 4; ++size) {
+        SCOPED_TRACE("buffer size " + std::to_string(size));
         const Vpd adapter(LOCAL_HOST, name, VPD_KIND_ADAPTER, size);
-        if (size < whole.length || adapter.status != RM_STATUS_OK)
-            EXPECT_TRUE(adapter.status == RM_STATUS_ERROR_MORE_DATA || adapter.status == RM_STATUS_ERROR_SMALL_BUFFER)
-                << size;
-        else
+        if (size < whole.length || adapter.status != RM_STATUS_OK) {
+            EXPECT_THAT(adapter.status, testing::AnyOf(RM_STATUS_ERROR_MORE_DATA, RM_STATUS_ERROR_SMALL_BUFFER));
+        } else {
             EXPECT_EQ(adapter.entries(), whole.entries());
-        EXPECT_EQ(Vpd(LOCAL_HOST, name, VPD_KIND_FRU, size).status,
-                  size < 256 ? RM_STATUS_ERROR_SMALL_BUFFER : RM_STATUS_OK);
+        }
+        const Vpd unit(LOCAL_HOST, name, VPD_KIND_FRU, size);
+        EXPECT_EQ(unit.status, size < UNIT_SIZE ? RM_STATUS_ERROR_SMALL_BUFFER : RM_STATUS_OK);
     }
 }
 
-TEST_F(ProductDataHere, LengthContainsEntriesThatAreLongerThanTheirSource)
+TEST_F(LocalProductData, HaveTheLengthOfTheirEntriesEvenIfTheseAreLongerThanTheirSource)
 {
-    // An entry can become longer, because characters that cannot be printed are replaced.
-    const std::string raw = parseHex("820100 41 911700 594114") + std::string(20, 1) + parseHex("78");
-    port(0xF100).writeBlob("region/14", raw.data(), raw.size());
-    const Vpd vpd(LOCAL_HOST, wwpnOf(port(0xF100)), FIRST_VERSION);
+    // The adapter stores an identifier with the text "A", and a writable keyword with 20 bytes. Each of these bytes
+    // becomes three characters: two hexadecimal digits and a blank.
+    constexpr uint32_t ENTRY_HEADER = 3, KEYWORD_SIZE = 20;
+    const std::string identifier = parseHex("82 0100") + "A";
+    const std::string keyword = std::string("YA") + char(KEYWORD_SIZE) + std::string(KEYWORD_SIZE, 1);
+    const std::string raw = identifier + parseHex("91 1700") + keyword + parseHex("78");
+    port(PELLIX).writeBlob("region/14", raw.data(), raw.size());
+
+    const Vpd vpd(LOCAL_HOST, wwpnOf(port(PELLIX)), FIRST_VERSION);
     EXPECT_EQ(vpd.status, RM_STATUS_OK);
-    EXPECT_EQ(vpd.length, 4u + 63);
+    EXPECT_EQ(vpd.length, (ENTRY_HEADER + 1) + (ENTRY_HEADER + 3 * KEYWORD_SIZE));
 }
 
-TEST_F(ProductDataThere, RemoteHostReturnsTheSameDataAsThisHost)
+// Returns an order for the test agent: it rejects requests with this opcode, but sends data nevertheless.
+static std::string formatRejectOrder(const std::string& opcode, uint8_t explanation, const std::string& data)
+{
+    // The header of a reply: its command is "reject" (0x8001), and the reason is vendor-specific (0xFF). The
+    // explanation follows.
+    constexpr size_t HEADER_SIZE = 108;
+    std::string header = parseHex("02000000 0a102000 80014000 00ff") + char(explanation);
+    header.resize(HEADER_SIZE);
+    return "reply " + opcode + " " + formatHex(header + data);
+}
+
+TEST_F(RemoteProductData, AreTheSameAsOnThisHostAndAreCheckedOnArrival)
 {
     const sim::TestAgent agent(NETWORK);
-    for (const uint16_t device : {0xF100, 0xE300})
+    for (const uint16_t deviceId : {PELLIX, DIREZOV_G6}) {
+        const sim::Port& port = this->port(deviceId);
         for (const int32_t kind : {FIRST_VERSION, int32_t{VPD_KIND_ADAPTER}, int32_t{VPD_KIND_FRU}}) {
-            const Vpd local(LOCAL_HOST, wwpnOf(port(device)), kind),
-                remote(agent.host(), remoteNameOf(port(device)), kind);
+            SCOPED_TRACE(testing::Message() << port->model << ", kind " << kind);
+            const Vpd local(LOCAL_HOST, wwpnOf(port), kind), remote(agent.host(), remoteNameOf(port), kind);
             ASSERT_EQ(remote.status, RM_STATUS_OK);
             EXPECT_EQ(remote.length, local.length);
-            // Serial number and names differ between the hosts.
+
+            // Serial number, unique id and port names differ between the hosts.
             Entries localEntries = local.entries(), remoteEntries = remote.entries();
             for (const char* key : {"SN", "UU", "PA"})
                 EXPECT_EQ(localEntries.erase(key), remoteEntries.erase(key));
             EXPECT_EQ(remoteEntries, localEntries);
 
-            const Vpd small(agent.host(), remoteNameOf(port(device)), kind, remote.length - 1);
+            const Vpd small(agent.host(), remoteNameOf(port), kind, remote.length - 1);
             EXPECT_EQ(small.status, RM_STATUS_ERROR_MORE_DATA);
             EXPECT_EQ(small.length, remote.length);
         }
-    EXPECT_EQ(Vpd(agent.host(), remoteNameOf(port(0xF900)), VPD_KIND_FRU).status, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
+    }
+    EXPECT_EQ(Vpd(agent.host(), remoteNameOf(port(DRAXIL)), VPD_KIND_FRU).status, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
 
-    // Replies of another agent: an incomplete entry, an overheated adapter, no entries, and too many bytes
-    const auto readAfterOrder = [&](const std::string& order, uint32_t size) {
+    // Now the test defines the reply of the agent. An entry consists of its key, its length and its text.
+    const auto readAfterOrder = [&](const std::string& order, uint32_t bufferSize) {
         agent.sendOrder(order);
-        return Vpd(agent.host(), remoteNameOf(port(0xF100)), FIRST_VERSION, size);
+        return Vpd(agent.host(), remoteNameOf(port(PELLIX)), FIRST_VERSION, bufferSize);
     };
-    const Vpd cut = readAfterOrder(formatAcceptOrder("10d", "00000000 504e0141 534eff42"), 8);
+    const auto acceptWith = [](const std::string& entries) {
+        const std::string unusedWord(4, '\0');
+        return formatAcceptOrder(opcodes::VITAL_PRODUCT_DATA, formatHex(unusedWord + entries));
+    };
+    const std::string entry = "PN\1A", incompleteEntry = "SN\377B";
+
+    // The second entry has only 1 of its 255 bytes. It must be ignored.
+    const Vpd cut = readAfterOrder(acceptWith(entry + incompleteEntry), 8);
     EXPECT_EQ(cut.status, RM_STATUS_OK);
     EXPECT_EQ(cut.length, 8u);
     EXPECT_EQ(cut.entries(), (Entries{{"PN", "A"}}));
-    const Vpd hot = readAfterOrder(
-        "answer 10d " + formatHex(parseHex("02000000 0a102000 80014000 00ffe700") + std::string(92, 0) + "PN\1A"), 9);
+
+    // The adapter is too hot, but its data are known.
+    const Vpd hot =
+        readAfterOrder(formatRejectOrder(opcodes::VITAL_PRODUCT_DATA, RM_STATUS_ERROR_HBA_OVERHEAT, entry), 9);
     EXPECT_EQ(hot.status, RM_STATUS_ERROR_HBA_OVERHEAT);
     EXPECT_EQ(hot.entries(), (Entries{{"PN", "A"}}));
-    const Vpd empty = readAfterOrder(formatAcceptOrder("10d", "00000000"), 8);
+
+    // No entries, and more data than the API supports
+    const Vpd empty = readAfterOrder(acceptWith(""), 8);
     EXPECT_EQ(empty.status, RM_STATUS_ERROR_BAD_DATA);
     EXPECT_EQ(empty.length, 0u);
-    EXPECT_EQ(readAfterOrder(formatAcceptOrder("10d", std::string(4000, '4')), 4000).status, RM_STATUS_ERROR_BAD_DATA);
+    const Vpd tooLong = readAfterOrder(acceptWith(std::string(RM_VPD_SIZE + 4, 'D')), 4000);
+    EXPECT_EQ(tooLong.status, RM_STATUS_ERROR_BAD_DATA);
 }
 
-TEST_F(ProductDataThere, ReadsDataOfConvergedFunctions)
+TEST_F(RemoteProductData, OfConvergedFunctionsCanBeRead)
 {
     const sim::TestAgent agent(NETWORK, "", "converged.scn");
     EXPECT_EQ(Vpd(agent.host(), ISCSI_FUNCTION, FIRST_VERSION).entries().at("PN"), "KZ10102");
     EXPECT_EQ(Vpd(agent.host(), FCOE_FUNCTION, VPD_KIND_ADAPTER).entries().at("SN"), "KZ50217001");
     EXPECT_EQ(Vpd(agent.host(), SRIOV_NIC, VPD_KIND_FRU).entries().at("SN"), "KZ50217003");
-    EXPECT_EQ(Vpd(agent.host(), FIRST_NIC, VPD_KIND_FRU).status, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
+    EXPECT_EQ(Vpd(agent.host(), FIRST_NIC, VPD_KIND_FRU).status, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED)
+        << "the older adapter does not have these data";
 }
 
-TEST_F(ProductDataThere, LunAttributesAreTheSameOnBothHosts)
-{
-    sim::Port& adapter = port(0xE300);
-    const std::string add = "add-target " + std::to_string(adapter->board) + " 50:00:00:00:00:00:00:01 2";
-    ASSERT_EQ(adapterctl(add), 0);
-    const sim::TestAgent agent(NETWORK, "adapterctl " + add);
-    constexpr HBA_NAME TARGET = {{0x50, 0, 0, 0, 0, 0, 0, 1}};
-    constexpr uint64_t LUN = 0x0100;
+using LunAttributes = RemoteProductData;
 
+TEST_F(LunAttributes, AreTheSameOnBothHosts)
+{
+    // The ports of both hosts see the same target with two LUNs.
+    sim::Port& adapter = port(DIREZOV_G6);
+    const std::string addTarget = "add-target " + std::to_string(adapter->board) + " 50:00:00:00:00:00:00:01 2";
+    ASSERT_EQ(adapterctl(addTarget), 0);
+    const sim::TestAgent agent(NETWORK, "adapterctl " + addTarget);
+    constexpr HBA_NAME TARGET = {{0x50, 0, 0, 0, 0, 0, 0, 1}};
+    constexpr uint64_t LUN = 0x0100;  // the second LUN, in the format of FCP
+
+    constexpr uint32_t BLOCK_SIZE = 4096, TOO_SMALL = 100;
     std::vector<uint32_t> sizes;
     for (const auto& [host, name] : {std::pair{LOCAL_HOST, wwpnOf(adapter)}, {agent.host(), remoteNameOf(adapter)}}) {
-        std::vector<uint8_t> buffer(4096);
+        SCOPED_TRACE(host == LOCAL_HOST ? "local" : "remote");
+        std::vector<uint8_t> buffer(BLOCK_SIZE);
         auto* block = reinterpret_cast<RM_AttributeBlock*>(buffer.data());
-        // The buffer is too small.
-        uint32_t size = 100;
+        uint32_t size = TOO_SMALL;
         EXPECT_EQ(RM_GetLunAttributes(host, name, TARGET, LUN, block, &size),
                   host == LOCAL_HOST ? RM_STATUS_ERROR : RM_STATUS_ERROR_BUFFER_TOO_SMALL);
-        size = 4096;
+
+        size = BLOCK_SIZE;
         ASSERT_EQ(RM_GetLunAttributes(host, name, TARGET, LUN, block, &size), RM_STATUS_OK);
         const AttributeValues values(block, size);
         EXPECT_EQ(values.number(LunBlockLength), 512u);
-        EXPECT_TRUE(values.text(LunOSDeviceName).starts_with("/dev/sd"));
+        EXPECT_THAT(values.text(LunOSDeviceName), testing::StartsWith("/dev/sd"));
         sizes.push_back(size);
     }
     EXPECT_EQ(sizes[0], sizes[1]);
-    EXPECT_EQ(agent.receivedRequests().back().substr(112),
-              parseHex("0001000000000000" + formatHex(remoteNameOf(adapter)) + formatHex(TARGET)));
 
-    // An empty reply, and a call that is not supported
+    // The last request ends with the LUN, the port and the target.
+    constexpr size_t LUN_OFFSET = 112;
+    const std::string lun = parseHex("0001000000000000");
+    EXPECT_EQ(formatHex(agent.receivedRequests().back().substr(LUN_OFFSET)),
+              formatHex(lun) + formatHex(remoteNameOf(adapter)) + formatHex(TARGET));
+
+    // The agent accepts the request, but sends no attributes.
     uint32_t block[8], size = sizeof block;
-    agent.sendOrder(formatAcceptOrder("10a", "00000000"));
+    agent.sendOrder(formatAcceptOrder(opcodes::LUN_ATTRIBUTES, "00000000"));
     EXPECT_EQ(
         RM_GetLunAttributes(agent.host(), TARGET, TARGET, LUN, reinterpret_cast<RM_AttributeBlock*>(block), &size),
         RM_STATUS_ERROR_BAD_DATA);
-    EXPECT_EQ(RM_MountRemoteLun(LOCAL_HOST, wwpnOf(adapter), 0, LUN, 1), RM_STATUS_ERROR_NOT_AVAILABLE);
+
+    // This call is never supported.
+    constexpr uint32_t FIRST_TARGET = 0, MOUNT = 1;
+    EXPECT_EQ(RM_MountRemoteLun(LOCAL_HOST, wwpnOf(adapter), FIRST_TARGET, LUN, MOUNT), RM_STATUS_ERROR_NOT_AVAILABLE);
 }

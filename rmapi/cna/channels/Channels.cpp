@@ -21,7 +21,7 @@ static RM_STATUS checkChannelSupport(HBA_NAME port)
     return isSupported ? RM_STATUS_OK : RM_STATUS_ERROR_HW_NOT_SUPPORTED;
 }
 
-// Sets `inProfiles` if the adapter stores its channel modes in its profiles.
+// Adapters with FEATURE_MORVANE store their channel modes in their profiles. Sets `inProfiles` to true for them.
 static RM_STATUS readWhereModesAreStored(HBA_NAME port, bool& inProfiles)
 {
     uint32_t value = 0;
@@ -42,19 +42,20 @@ RM_STATUS CRM_GetChannelMgmtCNAInfo(HBA_NAME port, RM_CHANNEL_CNA_INFO* info)
     if (!inProfiles)
         if (const RM_STATUS failed = checkChannelSupport(port))
             return failed;
+    const auto readModes = inProfiles ? MAL_GetChannelMgmtCnaInfoMorv : MAL_GetChannelMgmtCnaInfo;
     MalChannelMgmtCnaInfo modes{};
-    if (const RM_STATUS failed =
-            (inProfiles ? MAL_GetChannelMgmtCnaInfoMorv : MAL_GetChannelMgmtCnaInfo)(tags.adapter, &modes))
+    if (const RM_STATUS failed = readModes(tags.adapter, &modes))
         return failed;
 
     *info = {};
-    if (!inProfiles && strncasecmp(modes.SupportedMCTypes, CHANNELS_OFF, strlen(CHANNELS_OFF)) == 0)
+    const bool hasNoModes = strncasecmp(modes.SupportedMCTypes, CHANNELS_OFF, strlen(CHANNELS_OFF)) == 0;
+    if (!inProfiles && hasNoModes)
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
     for (const ChannelMode* mode : parseOfferedModes(modes.SupportedMCTypes))
         info->supportedModes |= mode->availableBit;
-    info->currentMode = findModeAtStart(modes.CurrentManagementType).code;
+    info->currentMode = findModeAtStartOf(modes.CurrentManagementType).code;
     info->currentEnabled = info->currentMode != CHANNEL_MODE_NONE;
-    info->configuredMode = findModeAtStart(modes.ConfiguredManagementType).code;
+    info->configuredMode = findModeAtStartOf(modes.ConfiguredManagementType).code;
     info->configuredEnabled = info->configuredMode != CHANNEL_MODE_NONE;
     return RM_STATUS_OK;
 }
@@ -88,9 +89,12 @@ RM_STATUS CRM_SetChannelMgmtCNAInfo(HBA_NAME port, const RM_CHANNEL_CNA_INFO* in
 
 // ---- The channels of a port
 
+// Returns true for interfaces with a speed of 1 Gbit/s. They cannot have channels.
 static bool isGigabitInterface(const char* type)
 {
-    constexpr int GIGABIT_INTERFACES[] = {3, 8, 9, 10};  // codes that MapInterfaceType() returns
+    // numbers that MapInterfaceType() returns
+    constexpr int SFP_1GB = 3, BASET_1000 = 8, BASEX_1000 = 9, SGMII = 10;
+    constexpr int GIGABIT_INTERFACES[] = {SFP_1GB, BASET_1000, BASEX_1000, SGMII};
     return std::ranges::count(GIGABIT_INTERFACES, MapInterfaceType(type));
 }
 

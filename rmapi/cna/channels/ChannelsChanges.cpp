@@ -9,10 +9,10 @@
 #include "rmapi/cna/channels/Channels.h"
 #include "rmapi/cna/channels/Steps.h"
 
-// ---- The host's interface on a channel
+// ---- The network interface that the host has on a channel
 
 // Returns the name of the network interface with this MAC address. Returns an empty text if the interface is unknown or
-// down: then it must not be restarted.
+// down. The caller must not restart an interface that is down, because this would start it.
 static std::string findActiveInterface(const uint8_t (&mac)[6])
 {
     HBA_NAME function{};
@@ -29,7 +29,8 @@ static std::string findActiveInterface(const uint8_t (&mac)[6])
 static void restartInterface(const uint8_t (&mac)[6])
 {
     const std::string name = findActiveInterface(mac);
-    if (name.empty() || name.starts_with('-'))  // the programs below would read such a name as an option
+    const bool looksLikeOption = name.starts_with('-');  // ifdown and ifup would not treat it as a name
+    if (name.empty() || looksLikeOption)
         return;
     runProgram({"/sbin/ifdown", name});
     runProgram({"/sbin/ifup", name});
@@ -42,8 +43,8 @@ namespace {
 struct Channel {
     size_t index;
     int32_t tag;
-    const RM_CHANNEL_ENTRY& wanted;
-    MalChannelInfo present;  // the settings before the step
+    const RM_CHANNEL_ENTRY& wanted;  // the settings that the caller wants
+    MalChannelInfo present;          // the settings that the channel has before the current step
 
     RM_STATUS setLink(MalState state) const { return MAL_SetChannelMgmtLogicalLinkState(tag, state); }
     RM_STATUS setBandwidth(int32_t minimum, int32_t maximum) const
@@ -52,11 +53,14 @@ struct Channel {
     }
 };
 
-// Changes the channels of a port in several steps. Each step changes all channels before the next step begins.
+// Changes the channels of a port in several steps. A step changes one kind of settings of all channels.
 class ChannelChange {
 public:
     ChannelChange(const RM_CHANNEL_CNA_INFO& modes, const PortChannels& channels, const RM_CHANNEL_PORT_INFO& wanted)
-        : m_current(modes.currentMode), m_configured(modes.configuredMode), m_channels(channels), m_wanted(wanted)
+        : m_currentMode(modes.currentMode),
+          m_configuredMode(modes.configuredMode),
+          m_channels(channels),
+          m_wanted(wanted)
     {
     }
 
@@ -65,7 +69,7 @@ public:
 private:
     using Step = RM_STATUS (ChannelChange::*)(const Channel& channel) const;
 
-    RM_STATUS runForAllChannels(Step step, bool readsAgain) const;
+    RM_STATUS runForAllChannels(Step step, bool refreshFirst) const;
     // Returns true if the caller wants to change one of these parameters (bits of RM_ChannelParameter).
     bool isRequested(uint32_t parameters) const { return m_wanted.parameterMask & parameters; }
 
@@ -76,7 +80,8 @@ private:
     RM_STATUS writeVlan(const Channel& channel) const;
     RM_STATUS writeNicVlan(const Channel& channel) const;
 
-    const int32_t m_current, m_configured;  // values of RM_ChannelMode
+    const int32_t m_currentMode;     // an RM_ChannelMode
+    const int32_t m_configuredMode;  // the RM_ChannelMode that the adapter will have after the next reboot
     const PortChannels& m_channels;
     const RM_CHANNEL_PORT_INFO& m_wanted;
 };
@@ -84,25 +89,25 @@ private:
 RM_STATUS ChannelChange::apply() const
 {
     constexpr struct {
-        uint32_t parameters;
+        uint32_t parameters;  // the step is only necessary if the caller wants to change one of these parameters
         Step step;
-        bool readsAgain = true;  // an earlier step may have changed the channels
+        bool refreshFirst = true;  // read the settings of the channels again, because an earlier step may change them
     } STEPS[] = {{CHANNEL_PROTOCOL, &ChannelChange::writeProtocol, false},
                  {CHANNEL_BANDWIDTH, &ChannelChange::reduceMinimum},
                  {CHANNEL_BANDWIDTH, &ChannelChange::writeBandwidth},
                  {CHANNEL_LPVID | CHANNEL_INNER_VLAN, &ChannelChange::writeVlan}};
-    for (const auto& [parameters, step, readsAgain] : STEPS)
+    for (const auto& [parameters, step, refreshFirst] : STEPS)
         if (isRequested(parameters))
-            if (const RM_STATUS failed = runForAllChannels(step, readsAgain))
+            if (const RM_STATUS failed = runForAllChannels(step, refreshFirst))
                 return failed;
     return RM_STATUS_OK;
 }
 
-RM_STATUS ChannelChange::runForAllChannels(Step step, bool readsAgain) const
+RM_STATUS ChannelChange::runForAllChannels(Step step, bool refreshFirst) const
 {
     for (size_t i = 0; i < std::min<size_t>(m_channels.tags.size(), m_wanted.channelCount); ++i) {
         Channel channel{i, m_channels.tags[i], m_wanted.channels[i], m_channels.infos[i]};
-        if (readsAgain)
+        if (refreshFirst)
             if (const RM_STATUS failed = MAL_GetChannelMgmtChannelInfo(channel.tag, &channel.present))
                 return failed;
         if (const RM_STATUS failed = (this->*step)(channel))
@@ -113,8 +118,8 @@ RM_STATUS ChannelChange::runForAllChannels(Step step, bool readsAgain) const
 
 RM_STATUS ChannelChange::writeProtocol(const Channel& channel) const
 {
-    constexpr size_t FIXED_UNDER_NPAR[] = {0, 3};  // in the mode NPAR, these channels keep their protocol
-    if (m_configured == CHANNEL_MODE_NPAR && std::ranges::count(FIXED_UNDER_NPAR, channel.index))
+    constexpr size_t FIXED_UNDER_NPAR[] = {0, 3};  // the protocol of these channels cannot change in the mode NPAR
+    if (m_configuredMode == CHANNEL_MODE_NPAR && std::ranges::count(FIXED_UNDER_NPAR, channel.index))
         return RM_STATUS_OK;
     for (const Protocol& protocol : protocols())
         if (protocol.channelType == channel.wanted.functionType && *protocol.channelWord)
@@ -122,9 +127,9 @@ RM_STATUS ChannelChange::writeProtocol(const Channel& channel) const
     return RM_STATUS_OK;
 }
 
-// Reduces the minimum bandwidth of a channel. The minimums of all channels of a port must not exceed 100 percent
-// together. So this step reduces them all, before writeBandwidth() sets the new values. A channel that remains in use
-// keeps 1 percent.
+// Reduces the minimum bandwidth of a channel to 0 percent, or to 1 percent if the channel remains in use. This step
+// runs for all channels before writeBandwidth() sets the new minimums. Otherwise the sum of old and new minimums could
+// exceed 100 percent, which the adapter refuses.
 RM_STATUS ChannelChange::reduceMinimum(const Channel& channel) const
 {
     constexpr int32_t SMALLEST_MINIMUM = 1;
@@ -135,12 +140,12 @@ RM_STATUS ChannelChange::reduceMinimum(const Channel& channel) const
     return RM_STATUS_OK;
 }
 
-// Enables the link of the channel and sets the new bandwidth. The link is also enabled if its state is unknown.
+// Enables the link of the channel, and sets the new bandwidth.
 RM_STATUS ChannelChange::writeBandwidth(const Channel& channel) const
 {
     if (channel.wanted.minBandwidth == 0 && channel.wanted.maxBandwidth == 0)
         return switchOff(channel);
-    if (channel.present.LogicalLinkState != MAL_ENABLED)
+    if (channel.present.LogicalLinkState != MAL_ENABLED)  // disabled, or MAL_STATE_UNKNOWN
         if (const RM_STATUS failed = channel.setLink(MAL_ENABLED))
             return failed;
     return channel.setBandwidth(int32_t(channel.wanted.minBandwidth), int32_t(channel.wanted.maxBandwidth));
@@ -152,7 +157,7 @@ RM_STATUS ChannelChange::switchOff(const Channel& channel) const
 {
     if (channel.present.LogicalLinkState == MAL_DISABLED && channel.present.MaxBandwidth == 0)
         return RM_STATUS_OK;
-    if (m_current == CHANNEL_MODE_NPAR || m_configured == CHANNEL_MODE_NPAR)
+    if (m_currentMode == CHANNEL_MODE_NPAR || m_configuredMode == CHANNEL_MODE_NPAR)
         return channel.setBandwidth(0, 0);
     if (channel.present.LogicalLinkState != MAL_ENABLED)
         if (const RM_STATUS failed = channel.setLink(MAL_ENABLED))
@@ -166,25 +171,31 @@ RM_STATUS ChannelChange::writeVlan(const Channel& channel) const
     const RM_FunctionProtocol protocol = findProtocolByChannelType(channel.present.Type).code;
     if (protocol == PROTOCOL_NIC || protocol == PROTOCOL_ROCE)
         return writeNicVlan(channel);
-    return channel.present.MinBandwidth ? channel.setLink(MAL_ENABLED) : RM_STATUS_OK;
+    // The VLAN of a storage function cannot be changed. Only make sure that the channel has a link if it is in use.
+    const bool isInUse = channel.present.MinBandwidth != 0;
+    return isInUse ? channel.setLink(MAL_ENABLED) : RM_STATUS_OK;
 }
 
 RM_STATUS ChannelChange::writeNicVlan(const Channel& channel) const
 {
-    const bool inner = isRequested(CHANNEL_INNER_VLAN), outer = isRequested(CHANNEL_LPVID);
-    const auto innerId = int32_t(channel.wanted.innerVlanId), outerId = int32_t(channel.wanted.lpvid);
-    if (inner || (m_configured != CHANNEL_MODE_VNIC1 && m_configured != CHANNEL_MODE_VOZ))
-        if (const RM_STATUS failed = MAL_SetChannelMgmtLPVID(channel.tag, inner ? innerId : outerId))
+    // The service has one property for both ids: it contains the inner VLAN id in some modes, and the LPVID in others.
+    const bool setsInnerId = isRequested(CHANNEL_INNER_VLAN), setsLpvid = isRequested(CHANNEL_LPVID);
+    const auto innerId = int32_t(channel.wanted.innerVlanId), lpvid = int32_t(channel.wanted.lpvid);
+    const bool hasModeLpvid = m_configuredMode != CHANNEL_MODE_VNIC1 && m_configuredMode != CHANNEL_MODE_VOZ;
+    if (setsInnerId || hasModeLpvid)
+        if (const RM_STATUS failed = MAL_SetChannelMgmtLPVID(channel.tag, setsInnerId ? innerId : lpvid))
             return failed;
 
-    const bool differs = (outer && outerId != channel.present.LPVID) || (inner && innerId != channel.present.LPVID);
-    if (channel.present.MinBandwidth == 0 || !differs)
+    const int32_t presentId = channel.present.LPVID;
+    const bool isNewId = (setsLpvid && lpvid != presentId) || (setsInnerId && innerId != presentId);
+    const bool isInUse = channel.present.MinBandwidth != 0;
+    if (!isInUse || !isNewId)
         return RM_STATUS_OK;
-    // If the current mode of the adapter uses the changed VLAN, the interface of the host must be restarted.
-    const bool isUsedNow = m_current == CHANNEL_MODE_VNIC1
-                               ? inner
-                               : outer && (m_current == CHANNEL_MODE_QEV || m_current == CHANNEL_MODE_VNIC2);
-    if (!isUsedNow)
+    // The host must restart its interface if the current mode of the adapter already uses the changed id.
+    const bool usesInnerId = m_currentMode == CHANNEL_MODE_VNIC1;
+    const bool usesLpvid = m_currentMode == CHANNEL_MODE_QEV || m_currentMode == CHANNEL_MODE_VNIC2;
+    const bool isIdUsedNow = (usesInnerId && setsInnerId) || (usesLpvid && setsLpvid);
+    if (!isIdUsedNow)
         return channel.setLink(MAL_ENABLED);
     restartInterface(m_channels.infos[channel.index].MACAddress);
     return RM_STATUS_OK;
@@ -199,7 +210,7 @@ RM_STATUS readModeFromProfile(int32_t adapter, const char* profile, int32_t& mod
         return ports.status ? ports.status : RM_STATUS_ERROR_MAL;
     std::string name;
     const RM_STATUS status = readProfileWord(MalNode(ports[0]), "MCType", name);
-    mode = findModeAtStart(name).code;
+    mode = findModeAtStartOf(name).code;
     return status;
 }
 

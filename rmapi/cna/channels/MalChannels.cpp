@@ -7,7 +7,8 @@
 #include "rmapi/cna/mal/MalRows.h"
 #include "rmapi/cna/mal/TagList.h"
 
-// Runs an action. If the action fails, writes the reason of the service to the log, even if no traces are enabled.
+// Runs an action. If the action fails, writes the text that the service has recorded to the log, even if no traces are
+// enabled.
 static RM_STATUS runAndLogFailure(const MalAction& action, const MalArguments& arguments)
 {
     const RM_STATUS status = action.run(arguments);
@@ -28,27 +29,30 @@ static MalNode findChannelManagementNode(int32_t controller)
 
 RM_STATUS MAL_GetChannelMgmtCnaInfo(int32_t controller, MalChannelMgmtCnaInfo* info)
 {
-    return readGroup(findChannelManagementNode(controller),
-                     {{MAL_TEXTS, {ROWS(info, SupportedMCTypes, CurrentManagementType, ConfiguredManagementType)}}});
+    return readProperties(
+        findChannelManagementNode(controller),
+        {{MAL_TEXTS, {ROWS(info, SupportedMCTypes, CurrentManagementType, ConfiguredManagementType)}}});
 }
 
 RM_STATUS MAL_GetChannelMgmtCnaInfoMorv(int32_t controller, MalChannelMgmtCnaInfo* info)
 {
     const auto readMode = [controller](const char* profile, auto& mode) {
-        return readGroup(findProfileManagementNode(controller) / profile / "Port0", {{MAL_TEXTS, {{"MCType", mode}}}});
+        return readProperties(findProfileManagementNode(controller) / profile / "Port0",
+                              {{MAL_TEXTS, {{"MCType", mode}}}});
     };
     if (const RM_STATUS failed = readMode(MAL_ACTIVE_PROFILE, info->CurrentManagementType))
         return failed;
     if (const RM_STATUS failed = readMode(MAL_CONFIGURED_PROFILE, info->ConfiguredManagementType))
         return failed;
-    return readGroup(findChannelManagementNode(controller), {{MAL_TEXTS, {ROWS(info, SupportedMCTypes)}}});
+    return readProperties(findChannelManagementNode(controller), {{MAL_TEXTS, {ROWS(info, SupportedMCTypes)}}});
 }
 
 RM_STATUS MAL_SetChannelMgmtCnaInfo(int32_t controller, const MalChannelMgmtCnaInfo* info)
 {
     const std::string mode = malFieldText(info->ConfiguredManagementType);
     const bool isOn = mode != CHANNELS_OFF;
-    if (isOn && (mode.empty() || mode != findModeByName(mode).controllerWord))
+    const bool canBeSelected = !mode.empty() && mode == findModeByName(mode).controllerWord;
+    if (isOn && !canBeSelected)
         return RM_STATUS_ERROR_PARAM_VALUE;
     return runAndLogFailure(MalAction(findChannelManagementNode(controller), "ConfigureChannelManagement"),
                             {MAL_ENABLED_DISABLED.wordFor(isOn), argumentIfGiven(isOn, mode)});
@@ -58,11 +62,12 @@ RM_STATUS MAL_SetChannelMgmtCnaInfo(int32_t controller, const MalChannelMgmtCnaI
 
 RM_STATUS MAL_GetChannelMgmtChannelInfo(int32_t channel, MalChannelInfo* info)
 {
-    return readGroup(MalNode(channel), {{MAL_INTEGERS, {ROWS(info, LPVID, OuterVLANID, MinBandwidth, MaxBandwidth)}},
-                                        {MAL_HEX, {ROWS(info, FunctionNumber)}},
-                                        {MAL_TEXTS, {ROWS(info, Type, vNICName)}},
-                                        {MAL_FLAGS, {ROWS(info, LogicalLinkState)}},
-                                        {MAL_MACS, {ROWS(info, MACAddress)}}});
+    return readProperties(MalNode(channel),
+                          {{MAL_INTEGERS, {ROWS(info, LPVID, OuterVLANID, MinBandwidth, MaxBandwidth)}},
+                           {MAL_HEX, {ROWS(info, FunctionNumber)}},
+                           {MAL_TEXTS, {ROWS(info, Type, vNICName)}},
+                           {MAL_FLAGS, {ROWS(info, LogicalLinkState)}},
+                           {MAL_MACS, {ROWS(info, MACAddress)}}});
 }
 
 RM_STATUS MAL_GetChannelMgmtPortInfo(int32_t port, MalChannelInfo channels[MAL_MAX_CHANNELS])

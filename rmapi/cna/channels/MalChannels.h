@@ -25,10 +25,11 @@ struct MalChannelInfo {
 };
 
 RM_API RM_STATUS MAL_GetChannelMgmtCnaInfo(int32_t controller, MalChannelMgmtCnaInfo* info);
-// Reads the same settings of an adapter that stores its channel modes in its profiles (FEATURE_MORVANE).
+// Like MAL_GetChannelMgmtCnaInfo(), for adapters with FEATURE_MORVANE. They store their channel modes in their
+// profiles.
 RM_API RM_STATUS MAL_GetChannelMgmtCnaInfoMorv(int32_t controller, MalChannelMgmtCnaInfo* info);
-// Writes ConfiguredManagementType. "N/A" switches the channels off. Returns RM_STATUS_ERROR_PARAM_VALUE if the mode is
-// unknown or cannot be configured.
+// Selects the mode `info->ConfiguredManagementType`, and ignores the other members. "N/A" switches the channels off.
+// Returns RM_STATUS_ERROR_PARAM_VALUE if the mode is unknown or cannot be selected.
 RM_API RM_STATUS MAL_SetChannelMgmtCnaInfo(int32_t controller, const MalChannelMgmtCnaInfo* info);
 
 RM_API RM_STATUS MAL_GetChannelMgmtChannelInfo(int32_t channel, MalChannelInfo* info);

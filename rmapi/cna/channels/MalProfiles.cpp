@@ -19,7 +19,7 @@ MalNode findConfiguredProfileNode(int32_t controller)
 
 // ---- Reading
 
-// Reads the children of a node that have this type, but not more than `entries` can hold.
+// Calls `readEntry` for each child node of this type, but at most for CAPACITY child nodes.
 template <typename Entry, size_t CAPACITY, typename ReadEntry>
 static RM_STATUS readChildren(const MalNode& parent, const char* type, uint32_t& count, Entry (&entries)[CAPACITY],
                               ReadEntry readEntry)
@@ -46,7 +46,7 @@ static RM_STATUS readProtocol(const MalNode& node, const char* property, uint32_
 static RM_STATUS readFunctionCount(const MalNode& node, MalProfileSummary::ProtocolFunctionCount& count)
 {
     const RM_STATUS status = readProtocol(node, "ProtocolName", count.protocol);
-    return status ? status : readGroup(node, {{MAL_INTEGERS, {ROWS(&count, FunctionCount)}}});
+    return status ? status : readProperties(node, {{MAL_INTEGERS, {ROWS(&count, FunctionCount)}}});
 }
 
 static RM_STATUS readSummary(const MalNode& node, MalProfileSummary& summary)
@@ -55,7 +55,7 @@ static RM_STATUS readSummary(const MalNode& node, MalProfileSummary& summary)
     if (const RM_STATUS failed = node.get("ProfileDescription", description, sizeof summary.ProfileDescription))
         return failed;
     copyText(summary.ProfileDescription, description);
-    if (const RM_STATUS failed = readGroup(node, {{MAL_INTEGERS, {ROWS(&summary, ProfileId)}}}))
+    if (const RM_STATUS failed = readProperties(node, {{MAL_INTEGERS, {ROWS(&summary, ProfileId)}}}))
         return failed;
     return readChildren(node, "Protocol", summary.protocolCount, summary.protocols, readFunctionCount);
 }
@@ -82,14 +82,14 @@ static RM_STATUS readFunctions(const MalNode& node, MalProfilePort& port)
 
 static RM_STATUS readActivePort(const MalNode& node, MalProfilePort& port)
 {
-    const RM_STATUS status = readGroup(node, {{MAL_INTEGERS, {ROWS(&port, MaxRoCEPFCount)}}});
+    const RM_STATUS status = readProperties(node, {{MAL_INTEGERS, {ROWS(&port, MaxRoCEPFCount)}}});
     return status ? status : readFunctions(node, port);
 }
 
 static RM_STATUS readProfile(const MalNode& node, MalProfilePorts& profile,
                              RM_STATUS (*readPort)(const MalNode&, MalProfilePort&))
 {
-    const RM_STATUS status = readGroup(node, {{MAL_INTEGERS, {ROWS(&profile, ProfileId)}}});
+    const RM_STATUS status = readProperties(node, {{MAL_INTEGERS, {ROWS(&profile, ProfileId)}}});
     return status ? status : readChildren(node, "Port", profile.portCount, profile.ports, readPort);
 }
 
@@ -120,7 +120,8 @@ RM_STATUS MAL_GetPMFunctionProfileSetting(int32_t tag, MalFunctionProfileSetting
     const MalNode function(tag);
     if (const RM_STATUS failed = readProtocol(function, "Protocol", setting->protocol))
         return failed;
-    return readGroup(function, {{MAL_MACS, {ROWS(setting, MACAddress)}}, {MAL_HEX, {ROWS(setting, FunctionNumber)}}});
+    return readProperties(function,
+                          {{MAL_MACS, {ROWS(setting, MACAddress)}}, {MAL_HEX, {ROWS(setting, FunctionNumber)}}});
 }
 
 // ---- Changing

@@ -1,5 +1,5 @@
 // Reads and writes the profiles of a controller in the management service. A profile says which functions each port
-// has, and which protocol each function uses. A member `protocol` is a value of RM_FunctionProtocol.
+// has, and which protocol each function uses. All members with the name `protocol` contain an RM_FunctionProtocol.
 #pragma once
 
 #include "rmapi/cna/mal/MalNodes.h"
@@ -62,11 +62,12 @@ RM_API RM_STATUS MAL_GetProfileInfo(int32_t controller, MalProfileInfo* info);
 RM_API RM_STATUS MAL_GetPMFunctionProfileSetting(int32_t function, MalFunctionProfileSetting* setting);
 
 RM_API RM_STATUS MAL_SetProfileID(int32_t controller, uint32_t id);
-// Selects a profile, and then sets the protocols of its first six ports. RoCE cannot be set by this function.
+// Selects a profile, and then sets the protocols of its first six ports. This function cannot set the protocol RoCE.
 RM_API RM_STATUS MAL_SetPortProtocols(int32_t controller, const MalProfilePorts* profile);
 RM_API RM_STATUS MAL_PM_SetFactoryDefaults(int32_t controller);
 RM_API RM_STATUS MAL_PM_SaveProfile(int32_t controller);
-// Sets the highest number that a function of the adapter can have. -1 restores the default.
+// Sets how many functions the adapter has. The functions are numbered from 0, and `number` is the number of the last
+// one. -1 restores the default.
 RM_API RM_STATUS MAL_SetMaxFunctionNumber(int32_t controller, int32_t number);
 RM_API RM_STATUS MAL_SetFFVName(int32_t node, const char* name);
 

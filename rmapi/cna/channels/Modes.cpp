@@ -4,7 +4,7 @@
 
 #include "rmapi/cna/mal/MalTexts.h"
 
-// Ignores upper and lower case.
+// Returns true if `text` begins with `start`. Upper and lower case need not match.
 static bool beginsWith(std::string_view text, std::string_view start)
 {
     return malIsOneOf(text.substr(0, start.size()), {start});
@@ -22,8 +22,8 @@ static const Row& findRow(std::span<const Row> rows, const Row& defaultRow, Matc
 
 static constexpr uint32_t LPVID_AND_BANDWIDTH = CHANNEL_LPVID | CHANNEL_BANDWIDTH;
 
-// findModeAtStart() returns the first match. So a longer name must stand before its own beginning: ZJFLEXQBG before
-// ZJFLEX.
+// ZJFLEXQBG must stand before ZJFLEX. Otherwise findModeAtStartOf("ZJFLEXQBG") would return ZJFLEX, because it returns
+// the first mode whose name matches.
 static constexpr ChannelMode MODES[] = {
     {CHANNEL_MODE_NONE, "none", "", "none", 0, 0, false},
     {CHANNEL_MODE_QEV, "QEV", "QEV", "QEV", CHANNEL_OFFERS_QEV, LPVID_AND_BANDWIDTH, true},
@@ -53,7 +53,7 @@ const ChannelMode& findModeByName(std::string_view text)
                    [=](const ChannelMode& mode) { return malIsOneOf(text, {mode.name}); });
 }
 
-const ChannelMode& findModeAtStart(std::string_view text)
+const ChannelMode& findModeAtStartOf(std::string_view text)
 {
     return findRow(channelModes(), UNKNOWN_MODE, [=](const ChannelMode& mode) { return beginsWith(text, mode.name); });
 }
@@ -62,7 +62,7 @@ std::vector<const ChannelMode*> parseOfferedModes(std::string_view list)
 {
     std::vector<const ChannelMode*> modes;
     for (const std::string& name : malSplit(list, ","))
-        if (const ChannelMode& mode = findModeAtStart(name); mode.availableBit)
+        if (const ChannelMode& mode = findModeAtStartOf(name); mode.availableBit)
             modes.push_back(&mode);
     return modes;
 }

@@ -1,5 +1,5 @@
-// Tables of the channel modes and of the protocols of functions. They contain the codes of the public API and the words
-// of the management service.
+// Tables of the channel modes, and of the protocols that a function can have. For each mode and protocol, they contain
+// the code that the public API uses, and the words that the management service uses.
 #pragma once
 
 #include <span>
@@ -8,45 +8,45 @@
 
 #include "RmProfiles.h"
 
-constexpr char CHANNELS_OFF[] = "N/A";  // the mode of a controller that has no channels
+constexpr char CHANNELS_OFF[] = "N/A";  // the service returns this word if a controller has no channels
 
 struct ChannelMode {
     RM_ChannelMode code;
-    std::string_view name;          // the word that the service returns, in upper or lower case
-    const char* controllerWord;     // the word that is written to a controller; empty if this is not possible
-    const char* profileWord;        // the word that is written to a profile; empty if this is not possible
-    uint32_t availableBit;          // the bit of RM_ChannelModeBit, or 0
-    uint32_t changeableParameters;  // the bits of RM_ChannelParameter that can be changed in this mode
-    bool hasLpvid;                  // if false, a channel reports its outer VLAN id in place of the LPVID
+    std::string_view name;          // the word that the service returns; it can be in upper or lower case
+    const char* controllerWord;     // the word that selects the mode for a controller; empty if this is not possible
+    const char* profileWord;        // the word that selects the mode for a profile; empty if this is not possible
+    uint32_t availableBit;          // the RM_ChannelModeBit that reports this mode as available; 0 if there is none
+    uint32_t changeableParameters;  // the parameters that can be changed in this mode (bits of RM_ChannelParameter)
+    bool hasLpvid;                  // if false, RM_CHANNEL_ENTRY::lpvid contains the outer VLAN id instead
 };
 
 std::span<const ChannelMode> channelModes();
-// Returns a mode with empty words if the code is unknown.
+// The next three functions return a mode with the code CHANNEL_MODE_NONE and empty words if they find nothing.
 const ChannelMode& findModeByCode(int32_t code);
-// Finds the mode with this name. Returns CHANNEL_MODE_NONE if there is none.
 const ChannelMode& findModeByName(std::string_view text);
-// Finds the mode whose name is at the start of the text. Returns CHANNEL_MODE_NONE if there is none.
-const ChannelMode& findModeAtStart(std::string_view text);
-// Parses a list of modes that are separated by commas. Skips unknown modes and modes that have no `availableBit`.
+// Finds the mode whose name is at the start of the text. Other text can follow the name.
+const ChannelMode& findModeAtStartOf(std::string_view text);
+// Parses a list of modes that are separated by commas. Skips unknown modes, and modes that have no `availableBit`.
 std::vector<const ChannelMode*> parseOfferedModes(std::string_view list);
 
 struct Protocol {
     RM_FunctionProtocol code;
     const char* name;           // the word that the service returns
-    const char* channelWord;    // the word that is written to a channel or port; empty if this is not possible
-    const char* profileWord;    // the word that is written to a function of a profile
-    const char* availableWord;  // the word in the property "AvailableProtocols"
-    uint8_t availableFlag;      // the flag of RM_CnaFunctionFlag that reports an available protocol
-    uint32_t channelType;       // the value of RM_ChannelFunctionType
+    const char* channelWord;    // the word that selects the protocol for a channel; empty if this is not possible
+    const char* profileWord;    // the word that selects the protocol for a function of a profile
+    const char* availableWord;  // the word that the property "AvailableProtocols" contains if the protocol is available
+    uint8_t availableFlag;      // the RM_CnaFunctionFlag that reports the protocol as available
+    uint32_t channelType;       // the RM_ChannelFunctionType of a channel with this protocol
 };
 
 // Returns all protocols except PROTOCOL_NONE.
 std::span<const Protocol> protocols();
-// Returns a protocol with empty words if the code is unknown.
+// Returns a protocol with the code PROTOCOL_NONE and empty words if the code is unknown.
 const Protocol& findProtocolByCode(uint32_t code);
-// Returns PROTOCOL_NONE if the name is unknown. The name can be in upper or lower case.
+// Returns the protocol with this name, or PROTOCOL_NONE if the name is unknown. Upper and lower case need not match.
 RM_FunctionProtocol parseProtocol(std::string_view text);
 // Like parseProtocol(), but upper and lower case must match.
 RM_FunctionProtocol parseProtocolExactly(std::string_view text);
-// Returns the first protocol whose name begins with `type`, or PROTOCOL_NONE.
+// Finds the protocol of a channel by its property "Type": the first protocol whose name begins with `type`. Returns a
+// protocol with the code PROTOCOL_NONE if there is none.
 const Protocol& findProtocolByChannelType(std::string_view type);

@@ -22,23 +22,24 @@ static std::span<const ProtocolFunctionCount> functionCountsOf(const MalProfileS
     return {profile.protocols, profile.protocolCount};
 }
 
-static RM_PROFILE_ENTRY makeEntry(const MalProfileSummary& profile, bool allowsRoce)
+static RM_PROFILE_ENTRY convertToProfileEntry(const MalProfileSummary& profile, bool allowsRoce)
 {
-    const auto countEntries = [&](uint32_t protocol) {
+    const auto countProtocolEntries = [&](uint32_t protocol) {
         return uint32_t(std::ranges::count(functionCountsOf(profile), protocol, &ProtocolFunctionCount::protocol));
     };
     RM_PROFILE_ENTRY entry{.id = profile.ProfileId};
     copyText(entry.description, profile.ProfileDescription);
-    if (countEntries(PROTOCOL_NIC) == profile.protocolCount)
+    const bool areAllProtocolsNic = countProtocolEntries(PROTOCOL_NIC) == profile.protocolCount;
+    if (areAllProtocolsNic)
         entry.flags |= PROFILE_NIC_ONLY;
-    if (countEntries(PROTOCOL_ROCE) && allowsRoce)
+    if (countProtocolEntries(PROTOCOL_ROCE) && allowsRoce)
         entry.flags |= PROFILE_OFFERS_ROCE;
     return entry;
 }
 
 RM_STATUS CRM_ListProfiles(HBA_NAME port, RM_PROFILE_LIST* list)
 {
-    constexpr uint32_t FIRST_LISTED_ID = 16, LAST_LISTED_ID = 99;  // other profiles are not reported
+    constexpr uint32_t FIRST_LISTED_ID = 16, LAST_LISTED_ID = 99;  // the list does not contain other profiles
     trace(TRACE_ENTRY, "%s:", __func__);
     if (!list)
         return RM_STATUS_ERROR_NO_RESOURCE;
@@ -55,10 +56,11 @@ RM_STATUS CRM_ListProfiles(HBA_NAME port, RM_PROFILE_LIST* list)
     if (const RM_STATUS failed = CRM_GetChannelMgmtCNAInfo(port, &modes))
         return failed;
 
+    const bool allowsRoce = info.active.ports[0].MaxRoCEPFCount != 0;
     list->count = 0;
     for (const MalProfileSummary& profile : profilesIn(info))
         if (profile.ProfileId >= FIRST_LISTED_ID && profile.ProfileId <= LAST_LISTED_ID)
-            list->entries[list->count++] = makeEntry(profile, info.active.ports[0].MaxRoCEPFCount != 0);
+            list->entries[list->count++] = convertToProfileEntry(profile, allowsRoce);
     return RM_STATUS_OK;
 }
 
@@ -86,8 +88,8 @@ static uint32_t countFunctions(uint32_t protocol, const MalProfileSummary& profi
     return found == counts.end() ? 0 : found->FunctionCount;
 }
 
-// Returns true if a profile has the wanted functions. The profile can have more NIC functions than wanted, but not more
-// storage functions.
+// Returns true if a profile has the functions that the caller wants. The profile can have additional NIC functions, but
+// no additional storage functions.
 static bool hasWantedFunctions(const MalProfileSummary& profile, const RM_PORT_PROTOCOLS& wanted)
 {
     return countFunctions(PROTOCOL_NIC, profile) >= countFunctions(PROTOCOL_NIC, wanted) &&

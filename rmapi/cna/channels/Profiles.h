@@ -5,15 +5,16 @@
 #include "RmProfiles.h"
 
 RM_API RM_STATUS CRM_GetAdapterPortConfig(HBA_NAME port, RM_ADAPTER_CONFIG_INFO* config);
-// After a failure, the settings that were already written are not rolled back. But the profile is not saved.
+// Writes `config->Configured`. If this fails, the settings that have already been written are not rolled back, but the
+// profile is not saved.
 RM_API RM_STATUS CRM_SetAdapterPortConfig(HBA_NAME port, RM_ADAPTER_CONFIG_INFO* config);
 RM_API RM_STATUS CRM_SetAdapterPortConfigDefaults(HBA_NAME port);
-// Sets how many functions the adapter has: 8, the highest possible number, or -1 for the default. First disables the
-// functions that the adapter will no longer have.
+// Sets how many functions the adapter has. `count` is 8, the largest number that the adapter supports, or -1 for the
+// default. The function first disables the functions that the adapter will no longer have.
 RM_API RM_STATUS CRM_SetAriFuncs(HBA_NAME port, int32_t count);
 
-// Returns RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter has no link configurations. A failed read has the same
-// result if `info->count` is 0 before the call.
+// Returns RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter has no link configurations. If they cannot be read, the
+// function also returns this status, unless `info->count` was greater than 0 before the call.
 RM_API RM_STATUS CRM_GetPortLinkReConfigInfo(HBA_NAME port, RM_LINK_RECONFIG_INFO* info);
 RM_API RM_STATUS CRM_SetPortLinkReConfigInfo(HBA_NAME port, uint32_t id, uint8_t factoryDefaults);
 

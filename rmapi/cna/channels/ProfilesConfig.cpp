@@ -7,7 +7,7 @@
 #include "rmapi/cna/channels/Steps.h"
 #include "rmapi/cna/mal/MalPort.h"
 
-// Shifts a number to the position of a bit field.
+// Shifts a number to the position of a bit field. `mask` has a 1 for each bit of the field.
 static uint32_t shiftIntoField(uint32_t number, uint32_t mask)
 {
     return number << std::countr_zero(mask) & mask;
@@ -37,7 +37,7 @@ private:
     RM_STATUS readPort(size_t index);
     RM_STATUS readFunction(const MalNode& node, RM_FUNCTION_CONFIG& function, bool isFirst);
     RM_STATUS readAvailableProtocols(const MalNode& node, RM_FUNCTION_CONFIG& function, bool canBeDisabled);
-    bool canDisable(size_t port, size_t function) const;
+    bool canDisable(size_t portIndex, size_t functionIndex) const;
     void copyModeToAllPorts();
 
     const int32_t m_adapter;
@@ -45,8 +45,8 @@ private:
     bool m_readsAvailableProtocols = false;
     const ChannelMode* m_firstMode = nullptr;
     std::vector<int32_t> m_ports;
-    bool m_hasSriovPort = false;     // the first function of a port is a NIC with SR-IOV
-    bool m_hasNonSriovPort = false;  // the first function of a port is a NIC without SR-IOV
+    bool m_hasSriovPort = false;     // true if the first function of any port is a NIC with SR-IOV
+    bool m_hasNonSriovPort = false;  // true if the first function of any port is a NIC without SR-IOV
 };
 
 RM_STATUS ProfileReader::read(const char* name)
@@ -63,7 +63,9 @@ RM_STATUS ProfileReader::read(const char* name)
     for (size_t i = 0; i < ports.size(); ++i)
         if (const RM_STATUS failed = readPort(i))
             return failed;
-    m_profile.flags = !m_hasSriovPort ? 0 : m_hasNonSriovPort ? PROFILE_SRIOV_MIXED : PROFILE_SRIOV_ENABLED;
+    m_profile.flags = 0;
+    if (m_hasSriovPort)
+        m_profile.flags = m_hasNonSriovPort ? PROFILE_SRIOV_MIXED : PROFILE_SRIOV_ENABLED;
     copyModeToAllPorts();
     return RM_STATUS_OK;
 }
@@ -92,19 +94,21 @@ RM_STATUS ProfileReader::readPort(size_t index)
 RM_STATUS ProfileReader::readFunction(const MalNode& node, RM_FUNCTION_CONFIG& function, bool isFirst)
 {
     std::string protocol;
-    bool sriov = false;
+    bool hasSriov = false;
     function.functionNumber = 0;
-    if (const RM_STATUS failed = readGroup(node, {{MAL_HEX, {{"FunctionNumber", function.functionNumber}}}}))
+    if (const RM_STATUS failed = readProperties(node, {{MAL_HEX, {{"FunctionNumber", function.functionNumber}}}}))
         return failed;
     if (const RM_STATUS failed = readProfileWord(node, "Protocol", protocol))
         return failed;
-    if (const RM_STATUS failed = readAndCompareWord(node, "SRIOVState", "Enabled", sriov))
+    if (const RM_STATUS failed = readAndCompareWord(node, "SRIOVState", "Enabled", hasSriov))
         return failed;
     function.protocol = parseProtocol(protocol);
-    function.flags = sriov ? SRIOV_Enabled : 0;
-    if (isFirst && function.protocol == PROTOCOL_NIC)
-        (sriov ? m_hasSriovPort : m_hasNonSriovPort) = true;
-    return readGroup(node, {{MAL_MACS, {{"MACAddress", function.mac}}}});
+    function.flags = hasSriov ? SRIOV_Enabled : 0;
+    if (isFirst && function.protocol == PROTOCOL_NIC) {
+        m_hasSriovPort |= hasSriov;
+        m_hasNonSriovPort |= !hasSriov;
+    }
+    return readProperties(node, {{MAL_MACS, {{"MACAddress", function.mac}}}});
 }
 
 RM_STATUS ProfileReader::readAvailableProtocols(const MalNode& node, RM_FUNCTION_CONFIG& function, bool canBeDisabled)
@@ -117,24 +121,27 @@ RM_STATUS ProfileReader::readAvailableProtocols(const MalNode& node, RM_FUNCTION
         return failed;
     if (isDisabled)
         function.protocol = PROTOCOL_NONE;
-    const auto flagFor = [&](const Protocol& protocol) {
+    const auto getFlagIfAvailable = [&](const Protocol& protocol) {
         return strcasestr(available.c_str(), protocol.availableWord) ? protocol.availableFlag : 0;
     };
     for (const Protocol& protocol : protocols())
-        function.flags |= flagFor(protocol);
+        function.flags |= getFlagIfAvailable(protocol);
     if (canBeDisabled)
-        function.flags |= flagFor(findProtocolByCode(PROTOCOL_NONE));
+        function.flags |= getFlagIfAvailable(findProtocolByCode(PROTOCOL_NONE));
     return RM_STATUS_OK;
 }
 
-// Functions can be disabled only on an adapter with channels, and never the first function of the first port. In the
-// mode NPAR, the first function of each other port cannot be disabled either.
-bool ProfileReader::canDisable(size_t port, size_t function) const
+// Returns true if a function of the profile can be disabled. Without channels, no function can be disabled. With
+// channels, all functions can be disabled except
+// - the first function of the first port;
+// - in the mode NPAR, the first function of each port.
+bool ProfileReader::canDisable(size_t portIndex, size_t functionIndex) const
 {
-    return m_firstMode && (function != 0 || (port != 0 && m_firstMode->code != CHANNEL_MODE_NPAR));
+    return m_firstMode && (functionIndex != 0 || (portIndex != 0 && m_firstMode->code != CHANNEL_MODE_NPAR));
 }
 
-// An adapter has the same mode on all ports, but the service does not report the mode for every port.
+// All ports of an adapter have the same mode. But the service does not report the mode for every port, so this function
+// copies it to the ports without a mode.
 void ProfileReader::copyModeToAllPorts()
 {
     const std::span ports(m_profile.PortList.Port, m_profile.PortList.count);
@@ -154,7 +161,7 @@ static RM_STATUS readLimits(const MalNode& firstPort, RM_ADAPTER_CONFIG_INFO& co
     struct {
         int32_t MaxStoragePFCount, MaxFCoEPFCount, MaxiSCSIPFCount, MaxNICPFCount, MaxRoCEPFCount;
     } limits{};
-    if (const RM_STATUS failed = readGroup(
+    if (const RM_STATUS failed = readProperties(
             firstPort,
             {{MAL_INTEGERS,
               {ROWS(&limits, MaxStoragePFCount, MaxFCoEPFCount, MaxiSCSIPFCount, MaxNICPFCount, MaxRoCEPFCount)}}}))
@@ -171,36 +178,38 @@ static RM_STATUS readLimits(const MalNode& firstPort, RM_ADAPTER_CONFIG_INFO& co
     return RM_STATUS_OK;
 }
 
-// Reads the number of each port, which is the name of the port.
+// Reads the number of each port. The service returns this number as the name of the port.
 static void readPortNumbers(const TagList& nodes, RM_ADAPTER_CONFIG_INFO& config)
 {
     for (size_t i = 0; i < nodes.size() && i < config.Configured.PortList.count; ++i) {
         MAL_PortProperties port{};
         MAL_GetGroup_PortDiscoveryAndConfiguration(nodes[i], &port);
-        if (isdigit(uint8_t(port.PortName[0])))
-            config.Active.PortList.Port[i].portNumber = config.Configured.PortList.Port[i].portNumber =
-                uint8_t(strtoul(port.PortName, nullptr, 10));
+        if (!isdigit(uint8_t(port.PortName[0])))
+            continue;
+        const auto number = uint8_t(strtoul(port.PortName, nullptr, 10));
+        config.Configured.PortList.Port[i].portNumber = number;
+        config.Active.PortList.Port[i].portNumber = number;
     }
 }
 
-// Reads the highest possible and the present number of functions. The service reports the highest function numbers,
-// which are smaller by 1.
+// Reads how many functions the adapter can have, and how many it has now. Stores both counts in `flags`. The functions
+// are numbered from 0, and the service returns the number of the last function. So each count is higher by 1.
 static RM_STATUS readFunctionCounts(const MalNode& profile, uint32_t& flags)
 {
-    int32_t highestPossible = 0, highest = -1;
-    bool settable = false;
-    if (const RM_STATUS failed = readNumber(profile, "IPLMaxFunctionNumber", highestPossible))
+    int32_t lastPossible = 0, last = -1;
+    bool isSettable = false;
+    if (const RM_STATUS failed = readNumber(profile, "IPLMaxFunctionNumber", lastPossible))
         return failed;
-    if (const RM_STATUS failed = readAndCompareWord(profile, "SettableMaxFunctionNumber", "Yes", settable))
+    if (const RM_STATUS failed = readAndCompareWord(profile, "SettableMaxFunctionNumber", "Yes", isSettable))
         return failed;
-    if (settable)
-        if (const RM_STATUS failed = readNumber(profile, "MaxFunctionNumber", highest))
+    if (isSettable)
+        if (const RM_STATUS failed = readNumber(profile, "MaxFunctionNumber", last))
             return failed;
     trace(TRACE_DETAIL,
           "CRM_GetAdapterPortConfig: IPLMaxFunctionNumber=%d, SettableMaxFunctionNumber=%d, MaxFunctionNumber=%d",
-          highestPossible, settable, highest);
-    flags |= shiftIntoField(uint32_t(highestPossible) + 1, PROFILE_IPL_MAX_FUNCTIONS) |
-             shiftIntoField(uint32_t(highest) + 1, PROFILE_MAX_FUNCTIONS);
+          lastPossible, isSettable, last);
+    flags |= shiftIntoField(uint32_t(lastPossible) + 1, PROFILE_IPL_MAX_FUNCTIONS) |
+             shiftIntoField(uint32_t(last) + 1, PROFILE_MAX_FUNCTIONS);
     return RM_STATUS_OK;
 }
 
@@ -213,8 +222,8 @@ static RM_STATUS readProfiles(int32_t adapter, const char* offeredModes, RM_ADAP
         if (const RM_STATUS failed = readLimits(MalNode(active.ports()[0]), config))
             return failed;
     const auto modes = parseOfferedModes(offeredModes);
-    if (const RM_STATUS failed =
-            ProfileReader(adapter, config.Configured).readConfigured(modes.empty() ? nullptr : modes[0]))
+    const ChannelMode* firstMode = modes.empty() ? nullptr : modes[0];
+    if (const RM_STATUS failed = ProfileReader(adapter, config.Configured).readConfigured(firstMode))
         return failed;
     return readFunctionCounts(findConfiguredProfileNode(adapter), config.Configured.flags);
 }

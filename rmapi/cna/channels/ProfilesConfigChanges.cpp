@@ -1,5 +1,7 @@
-// Writes the configured profile of an adapter, and sets how many functions the adapter has (ARI). One change can need
-// the other:
+// Writes the configured profile of an adapter, and sets how many PCI functions the adapter has. An adapter has 8
+// functions, or more functions with ARI (alternative routing-ID interpretation).
+//
+// Each of these changes can also need the other one:
 // - Before the number of functions is reduced, the profile must disable the functions that will disappear.
 // - If a new profile ends the mode NPAR, the adapter gets its default number of functions again.
 #include <algorithm>
@@ -10,8 +12,8 @@
 #include "rmapi/cna/channels/Steps.h"
 #include "rmapi/cna/mal/MalActions.h"
 
-static constexpr int32_t KEEP_VALUE = -1;     // as a member of a record: the present value is kept
-static constexpr int32_t DEFAULT_COUNT = -1;  // as a number of functions
+static constexpr int32_t KEEP_VALUE = -1;     // a member with this value is not written
+static constexpr int32_t DEFAULT_COUNT = -1;  // selects the default number of functions
 static constexpr uint32_t FUNCTIONS_WITHOUT_ARI = 8;
 
 static std::span<RM_FUNCTION_CONFIG> functionsOf(RM_PORT_CONFIG& port)
@@ -21,8 +23,8 @@ static std::span<RM_FUNCTION_CONFIG> functionsOf(RM_PORT_CONFIG& port)
 
 // ---- Single properties
 
-// Writes a property. Some adapters refuse a value that the property already has. So a refused write is a success if
-// `hasValue` returns true.
+// Writes a property. Some adapters refuse the write if the property already has the new value. So if a write is
+// refused, this function calls `hasValue`, and returns RM_STATUS_OK if `hasValue` returns true.
 template <typename HasValue>
 static RM_STATUS writeProperty(const MalNode& node, const char* name, const std::string& text, HasValue hasValue)
 {
@@ -56,12 +58,14 @@ static RM_STATUS writeProtocol(const MalNode& function, int32_t protocol)
 
 static RM_STATUS writeMode(const MalNode& port, int32_t mode)
 {
-    constexpr int32_t MODE_NOT_OFFERED = 294;  // a code of the management service
+    constexpr int32_t MODE_NOT_OFFERED = 294;  // the service records this code if the adapter lacks the mode
     if (mode == KEEP_VALUE)
         return RM_STATUS_OK;
     const MalNode property = port.find("MCType", MAL_PROPERTY);
-    if (property.status() || port.set(property, findModeByCode(mode).profileWord) == RM_STATUS_OK)
+    if (property.status())
         return property.status();
+    if (port.set(property, findModeByCode(mode).profileWord) == RM_STATUS_OK)
+        return RM_STATUS_OK;
     const MalLastStatus last = readMalLastStatus();
     if (last.fetchStatus != MAL_SUCCESS)
         return last.fetchStatus;
@@ -70,8 +74,8 @@ static RM_STATUS writeMode(const MalNode& port, int32_t mode)
 
 // ---- The profile
 
-// Writes the protocol of a function and its SR-IOV state. An adapter cannot have both RoCE and virtual functions, so
-// SR-IOV is disabled if a function of the profile uses RoCE.
+// Writes the protocol of a function, and whether it uses SR-IOV. An adapter cannot use RoCE and SR-IOV at the same
+// time. So if any function of the profile uses RoCE, SR-IOV is disabled.
 static RM_STATUS writeFunction(const MalNode& node, RM_FUNCTION_CONFIG& function, bool hasRoceFunction)
 {
     if (function.protocol == KEEP_VALUE)
@@ -103,8 +107,8 @@ static bool hasRoce(RM_PORT_CONFIG& port)
     return std::ranges::count(functionsOf(port), int32_t{PROTOCOL_ROCE}, &RM_FUNCTION_CONFIG::protocol);
 }
 
-// Lists the ports of the configured profile, but not more than ADAPTER_CONFIG_MAX_PORTS. A profile without ports is a
-// failure.
+// Lists the first ADAPTER_CONFIG_MAX_PORTS ports of the configured profile. The list has the status RM_STATUS_ERROR_MAL
+// if the profile has no ports.
 static TagList listProfilePorts(int32_t adapter)
 {
     TagList tags(MAL_EnumeratePMPorts, adapter, MAL_CONFIGURED_PROFILE);
@@ -121,7 +125,7 @@ static RM_STATUS readConfiguredMode(int32_t adapter, RM_ChannelMode& mode)
         return tags.status;
     std::string name;
     const RM_STATUS status = MalNode(tags[0]).get("MCType", name);
-    mode = findModeAtStart(name).code;
+    mode = findModeAtStartOf(name).code;
     return status;
 }
 
@@ -138,8 +142,8 @@ static RM_STATUS writePorts(int32_t adapter, RM_PROFILE_CONFIG& profile)
     return RM_STATUS_OK;
 }
 
-// Checks whether the ports are fast enough for the mode. Some adapters have ZJQEV, a variant of QEV. For these
-// adapters, replaces QEV by ZJQEV.
+// Checks whether the ports are fast enough for a channel mode. Also replaces the mode QEV by its variant ZJQEV if the
+// adapter supports ZJQEV.
 static RM_STATUS checkAndAdjustMode(int32_t adapter, int32_t& mode)
 {
     const TagList nodes(MAL_EnumerateHbas, adapter, MAL_PORT_CONFIGURATIONS);
@@ -162,7 +166,8 @@ RM_STATUS CRM_SetAdapterPortConfig(HBA_NAME port, RM_ADAPTER_CONFIG_INFO* config
     if (const RM_STATUS failed = tags.status ? tags.status : checkAndAdjustMode(tags.adapter, mode))
         return failed;
     RM_ChannelMode formerMode = CHANNEL_MODE_NONE;
-    if (mode == CHANNEL_MODE_NONE && profile.flags & PROFILE_MAX_FUNCTIONS)
+    const bool hasSettableFunctionCount = profile.flags & PROFILE_MAX_FUNCTIONS;
+    if (mode == CHANNEL_MODE_NONE && hasSettableFunctionCount)
         if (const RM_STATUS failed = readConfiguredMode(tags.adapter, formerMode))
             return failed;
     if (const RM_STATUS failed = writeProfileId(findConfiguredProfileNode(tags.adapter), profile.profileId))
@@ -171,7 +176,8 @@ RM_STATUS CRM_SetAdapterPortConfig(HBA_NAME port, RM_ADAPTER_CONFIG_INFO* config
         return failed;
     if (const RM_STATUS failed = MAL_PM_SaveProfile(tags.adapter))
         return failed;
-    return formerMode == CHANNEL_MODE_NPAR ? CRM_SetAriFuncs(port, DEFAULT_COUNT) : RM_STATUS_OK;
+    const bool endsNpar = formerMode == CHANNEL_MODE_NPAR;
+    return endsNpar ? CRM_SetAriFuncs(port, DEFAULT_COUNT) : RM_STATUS_OK;
 }
 
 // ---- The number of functions
@@ -195,7 +201,7 @@ RM_STATUS CRM_SetAdapterPortConfigDefaults(HBA_NAME port)
     return status;
 }
 
-// Disables the functions that the adapter has only with ARI.
+// Disables the functions that the adapter only has with ARI: all functions after the first eight.
 static RM_STATUS disableAriFunctions(HBA_NAME port)
 {
     RM_ADAPTER_CONFIG_INFO config{};
@@ -222,23 +228,24 @@ RM_STATUS CRM_SetAriFuncs(HBA_NAME port, int32_t count)
     if (const RM_STATUS status = readWhetherCountIsSettable(profile, settable); status || !settable)
         return status ? status : RM_STATUS_ERROR_NOT_SUPPORTED;
 
+    // The functions are numbered from 0. The service expects the number of the last function, and not their count.
     const bool isDefault = count == DEFAULT_COUNT;
-    const uint32_t wanted = isDefault ? FUNCTIONS_WITHOUT_ARI : uint32_t(count), highest = wanted - 1;
-    int32_t highestPossible = 0, highestNow = 0;
-    if (const RM_STATUS failed = readNumber(profile, "IPLMaxFunctionNumber", highestPossible))
+    const uint32_t wantedCount = isDefault ? FUNCTIONS_WITHOUT_ARI : uint32_t(count), wantedLast = wantedCount - 1;
+    int32_t lastPossible = 0, presentLast = 0;
+    if (const RM_STATUS failed = readNumber(profile, "IPLMaxFunctionNumber", lastPossible))
         return failed;
-    if (!isDefault && highest > uint32_t(highestPossible))
+    if (!isDefault && wantedLast > uint32_t(lastPossible))
         return RM_STATUS_ERROR_INVALID_ARG;
-    if (const RM_STATUS status = readNumber(profile, "MaxFunctionNumber", highestNow);
-        status || highest == uint32_t(highestNow))
+    if (const RM_STATUS status = readNumber(profile, "MaxFunctionNumber", presentLast);
+        status || wantedLast == uint32_t(presentLast))
         return status;
 
-    // An adapter has either the functions without ARI or all possible functions.
-    if (wanted == FUNCTIONS_WITHOUT_ARI) {
+    // The adapter only accepts 8 functions, or the largest possible number.
+    if (wantedCount == FUNCTIONS_WITHOUT_ARI) {
         if (const RM_STATUS failed = disableAriFunctions(port))
             return failed;
-    } else if (highest != uint32_t(highestPossible)) {
+    } else if (wantedLast != uint32_t(lastPossible)) {
         return RM_STATUS_ERROR_INVALID_ARG;
     }
-    return MAL_SetMaxFunctionNumber(tags.adapter, isDefault ? DEFAULT_COUNT : int32_t(highest));
+    return MAL_SetMaxFunctionNumber(tags.adapter, isDefault ? DEFAULT_COUNT : int32_t(wantedLast));
 }

@@ -66,5 +66,5 @@ RM_STATUS readAndCompareWord(const MalNode& node, const char* property, const ch
 
 RM_STATUS readNumber(const MalNode& node, const char* property, int32_t& number)
 {
-    return readGroup(node, {{MAL_INTEGERS, {{property, number}}}});
+    return readProperties(node, {{MAL_INTEGERS, {{property, number}}}});
 }

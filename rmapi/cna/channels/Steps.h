@@ -9,7 +9,8 @@
 #include "rmapi/cna/mal/MalRows.h"
 #include "rmapi/cna/mal/TagList.h"
 
-// Finds the nodes of the adapter and of the port that a function belongs to. Both tags are 0 if `status` is a failure.
+// The tags of the adapter and of the port that a function belongs to. The constructor finds them. If this fails,
+// `status` is the failure, and both tags are 0.
 struct PortTags {
     explicit PortTags(HBA_NAME function);
 
@@ -21,8 +22,8 @@ struct PortTags {
 // all ports of the adapter. A port whose speed cannot be read is ignored.
 RM_STATUS checkSpeedsForChannels(const TagList& ports);
 
-// Finds the nodes of a port and reads the channel modes of its adapter. `status` is RM_STATUS_ERROR_HW_NOT_SUPPORTED or
-// RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter has no channels.
+// Like PortTags, but the constructor also reads the channel modes of the adapter. `status` is
+// RM_STATUS_ERROR_HW_NOT_SUPPORTED or RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter cannot have channels.
 struct PortWithModes : PortTags {
     explicit PortWithModes(HBA_NAME function);
 
@@ -38,8 +39,8 @@ struct PortChannels {
     MalChannelInfo infos[MAL_MAX_CHANNELS] = {};
 };
 
-// Reads a property of a profile. Its text has at most 35 characters.
+// Reads a property of a profile. A text of more than 35 characters is cut.
 RM_STATUS readProfileWord(const MalNode& node, const char* property, std::string& word);
-// Sets `isEqual` if the property has this word, in upper or lower case.
+// Reads a property of a profile, and sets `isEqual` to true if its text is `word`. Upper and lower case need not match.
 RM_STATUS readAndCompareWord(const MalNode& node, const char* property, const char* word, bool& isEqual);
 RM_STATUS readNumber(const MalNode& node, const char* property, int32_t& number);

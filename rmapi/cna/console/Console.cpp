@@ -5,7 +5,8 @@
 
 namespace {
 
-// The arguments of a command, as texts and as numbers. The first argument has the index 1.
+// The six arguments of a command, as texts and as numbers. The first argument has the index 1; the element 0 is not
+// used.
 using Texts = const char* [7];
 using Numbers = int32_t[7];
 
@@ -138,7 +139,7 @@ int32_t parseNumber(const char* text)
 RM_STATUS CRM_MalTest(int, uint32_t code, const char* first, const char* second, const char* third, const char* fourth,
                       const char* fifth, const char* sixth)
 {
-    Texts texts = {nullptr, first, second, third, fourth, fifth, sixth};
+    Texts texts = {"", first, second, third, fourth, fifth, sixth};
     Numbers numbers;
     for (size_t i = 0; i < std::size(texts); ++i) {
         texts[i] = texts[i] ? texts[i] : "";

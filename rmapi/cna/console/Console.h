@@ -1,6 +1,6 @@
-// The test console for converged adapters. A maintenance tool runs one operation of the management service by the
-// number of a command. The operation prints its results on standard output. Commands take the tags of nodes; the first
-// commands print these tags.
+// The test console for converged adapters. A maintenance tool uses it to run single operations of the management
+// service. Each command has a number, and prints its results to standard output. Most commands expect the tag of a node
+// as their first argument. The commands 1 to 12 list these tags.
 #pragma once
 
 #include "RmTypes.h"
@@ -11,7 +11,8 @@
 RM_API RM_STATUS CRM_MalTest(int board, uint32_t command, const char* first, const char* second, const char* third,
                              const char* fourth, const char* fifth, const char* sixth);
 
-// Parse addresses such as "10.0.0.1" and "00-11-22-33-44-55". Return RM_STATUS_ERROR_PARAM_VALUE if the text is not
-// such an address. `address` can then contain some of the bytes.
+// The next two functions parse addresses such as "10.0.0.1" and "00-11-22-33-44-55". They return
+// RM_STATUS_ERROR_PARAM_VALUE if the text is not an address. In this case, they may already have changed some bytes of
+// `address`.
 RM_API RM_STATUS MAL_StrToIpAddress(uint8_t address[4], const char* text);
 RM_API RM_STATUS MAL_StrToMacAddress(uint8_t address[6], const char* text);

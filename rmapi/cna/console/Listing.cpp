@@ -69,7 +69,7 @@ namespace {
 struct AddressFormat {
     size_t byteCount, minLength, maxLength;
     const char *separator, *allowedCharacters;
-    int base;  // of the numbers in the address: 10 or 16
+    int base;  // 10 if the numbers in the address are decimal, and 16 if they are hexadecimal
 };
 }  // namespace
 
@@ -92,12 +92,24 @@ static RM_STATUS parseAddress(uint8_t* address, const char* textOrNull, const Ad
 
 RM_STATUS MAL_StrToIpAddress(uint8_t address[4], const char* text)
 {
-    return parseAddress(address, text, {4, 7, 15, ".", "0123456789.", 10});
+    return parseAddress(address, text,
+                        {.byteCount = 4,
+                         .minLength = 7,
+                         .maxLength = 15,
+                         .separator = ".",
+                         .allowedCharacters = "0123456789.",
+                         .base = 10});
 }
 
 RM_STATUS MAL_StrToMacAddress(uint8_t address[6], const char* text)
 {
-    return parseAddress(address, text, {6, 17, 17, "-", "0123456789abcdefABCDEF-", 16});
+    return parseAddress(address, text,
+                        {.byteCount = 6,
+                         .minLength = 17,
+                         .maxLength = 17,
+                         .separator = "-",
+                         .allowedCharacters = "0123456789abcdefABCDEF-",
+                         .base = 16});
 }
 
 RM_STATUS parseAddressIfGiven(uint8_t (&address)[4], const char* text)

@@ -22,16 +22,12 @@ struct Field {
 };
 using Fields = std::initializer_list<Field>;
 
-// Fields for members of a record, like ROWS. SETTABLE adds "*" to the name: a command can set this member. SHOWN_AS
-// prints a number in another format than "%d".
-#define SETTABLE(record, member)      \
-    {                                 \
-#member "*", (record)->member \
-    }
-#define SHOWN_AS(format, record, member)              \
-    {                                                 \
-#member, formatText(format, (record)->member) \
-    }
+// These macros create a Field for a member of a record. ROWS does the same for several members. SETTABLE adds "*" to
+// the name, which shows that a command can set this member. SHOWN_AS formats a number, for example with "0x%x".
+// clang-format off
+#define SETTABLE(record, member) {#member "*", (record)->member}
+#define SHOWN_AS(format, record, member) {#member, formatText(format, (record)->member)}
+// clang-format on
 
 // The number of spaces before a field.
 constexpr size_t TOP_INDENT = 1, SECTION_INDENT = 2, SUBSECTION_INDENT = 3;
@@ -54,15 +50,15 @@ private:
     std::vector<Line> m_lines;
 };
 
-// The next two functions check a selector, which is the number of an entry, or -1 for all entries.
+// A selector chooses the entries that a command prints. It is the index of one entry, or -1 for all entries.
 bool isSelected(int32_t selector, uint32_t index);
-// Returns RM_STATUS_ERROR_ILLEGAL_INDEX if there is no such entry.
+// Returns RM_STATUS_ERROR_ILLEGAL_INDEX if `selector` is neither -1 nor the index of one of `count` entries.
 RM_STATUS checkSelector(int32_t selector, uint32_t count);
 
 // ---- Setting members by their names
 
-// A member of a record that a command can set. `set` parses the value: a number must be decimal, and a text is cut off
-// if it is too long. For an invalid address, `set` returns RM_STATUS_ERROR_PARAM_VALUE.
+// A member of a record that a command can set. `set` parses a text and stores the value in the member. Numbers must be
+// decimal. A text that is too long is cut. For an invalid address, `set` returns RM_STATUS_ERROR_PARAM_VALUE.
 struct SettableMember {
     SettableMember(const char* name, int32_t& number);
     SettableMember(const char* name, uint8_t (&address)[4]);
@@ -77,15 +73,16 @@ struct SettableMember {
     std::function<RM_STATUS(const char* value)> set;
 };
 
-// Sets the member with this name, in upper or lower case. Returns RM_STATUS_ERROR_BAD_PARAMETER_NAME if there is none.
+// Sets the member with this name. Upper and lower case need not match. Returns RM_STATUS_ERROR_BAD_PARAMETER_NAME if no
+// member has this name.
 RM_STATUS setMember(const char* name, const char* value, std::initializer_list<SettableMember> members);
 int32_t parseDecimal(const char* text);
-// Parse an address. An empty text does not change the address.
+// The next two functions parse an address. If the text is empty, the address keeps its value.
 RM_STATUS parseAddressIfGiven(uint8_t (&address)[4], const char* text);
 RM_STATUS parseAddressIfGiven(uint8_t (&address)[6], const char* text);
 
-// Returns a record in which all members are marked as unchanged. A write then changes only the members that are set
-// afterwards.
+// Returns a record whose members are all MAL_UNCHANGED. The caller sets the members that he wants to change. When the
+// record is written, all other settings keep their values.
 template <typename Record>
 Record createUnchangedRecord()
 {

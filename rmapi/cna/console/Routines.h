@@ -1,8 +1,11 @@
-// The routines of the console commands. Each routine prints what it has read, or nothing if the read fails. These
-// parameters have the same meaning in all routines:
-// - `selector` is the number of an entry, or -1 for all entries.
-// - `name` is the name of a field that has "*" in the listing. For another name, a routine returns
-//   RM_STATUS_ERROR_BAD_PARAMETER_NAME.
+// The routines that carry out the console commands. The Get routines read settings and print them. If a setting cannot
+// be read, they print nothing. The Set routines change one setting.
+//
+// These parameters have the same meaning in all routines:
+// - `tag` is the tag of a node.
+// - `selector` is the index of an entry, or -1 for all entries.
+// - `name` is the name of the setting to change. The Get routines print "*" after the names of these settings. For any
+//   other name, a routine returns RM_STATUS_ERROR_BAD_PARAMETER_NAME.
 #pragma once
 
 #include "rmapi/cna/channels/MalProfiles.h"
@@ -12,7 +15,7 @@
 #include "rmapi/cna/mal/MalDiag.h"
 #include "rmapi/cna/mal/MalLogging.h"
 
-// Print an address without a line break.
+// The next two functions print an address without a line break.
 void MALTST_PrintMacAddress(const uint8_t address[6]);
 void MALTST_PrintIpAddress(const uint8_t address[4]);
 

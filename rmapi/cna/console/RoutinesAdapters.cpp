@@ -1,6 +1,4 @@
 // Console routines that list the tags of nodes, and that read and change controllers, ports, functions and channels.
-#include <utility>
-
 #include "common/Log.h"
 #include "rmapi/cna/channels/MalChannels.h"
 #include "rmapi/cna/console/Listing.h"
@@ -12,7 +10,8 @@
 
 // ---- Lists of nodes
 
-// Prints a title and the tags that `enumerate` returns. `makeTitle` receives the number of tags.
+// Prints a title and the tags that `enumerate` lists. makeTitle(count) returns the title; `count` is the number of
+// tags.
 template <typename MakeTitle, typename Enumerate, typename... Arguments>
 static RM_STATUS printTagsWithTitle(MakeTitle makeTitle, Enumerate enumerate, Arguments... arguments)
 {
@@ -32,7 +31,8 @@ static RM_STATUS printTags(const std::string& title, Enumerate enumerate, Argume
     return printTagsWithTitle([&](uint32_t) { return title; }, enumerate, arguments...);
 }
 
-// Returns an empty title for an unknown kind of nodes: the enumeration then fails, and no title is printed.
+// Returns the title for a kind of nodes. For an unknown kind, the title is empty. It is not printed, because the search
+// for the nodes fails.
 static std::string chooseTitle(int kind, std::initializer_list<const char*> titles)
 {
     return size_t(kind) < titles.size() ? titles.begin()[kind] : "";
@@ -100,8 +100,8 @@ RM_STATUS MALTST_GetBandcoreProp(int32_t tag)
         .print();
 }
 
-// Prints one entry of the event log, or all entries. The service does not report the number of entries. So a listing of
-// all entries always ends with a failure, when it reads the first entry that does not exist.
+// Prints one entry of the event log, or all entries. The service does not report how many entries there are. So if all
+// entries are printed, the function stops when an entry cannot be read, and returns this failure.
 RM_STATUS MALTST_GetEventLog(int32_t tag, int32_t selector)
 {
     const char* title = "Event Log\n";
@@ -113,10 +113,11 @@ RM_STATUS MALTST_GetEventLog(int32_t tag, int32_t selector)
         status = MAL_GetEventLogEntry(tag, i, &entry);
         if (status)
             break;
-        Listing(std::exchange(title, ""))  // only the first entry has a title
+        Listing(title)
             .addSection(formatText("Entry = %d", i),
                         {ROWS(&entry, SequenceNumber, TimeStamp, Severity, Description, ErrorCode)})
             .print();
+        title = "";  // print the title only before the first entry
     }
     return status;
 }
@@ -236,7 +237,7 @@ static constexpr char CHANNEL_TITLE[] = "Channel Management Channel Properties\n
 static Listing& addChannel(Listing& listing, const MalChannelInfo& channel)
 {
     return listing.addFields(
-        {{"FunctionNumber ", int32_t(channel.FunctionNumber)},  // the space at the end moves all values to the right
+        {{"FunctionNumber ", int32_t(channel.FunctionNumber)},  // with this space, all values stand one column later
          {"MacAddress", channel.MACAddress},
          {"Max Bandwidth", channel.MaxBandwidth},
          {"Min Bandwidth", channel.MinBandwidth},

@@ -79,7 +79,8 @@ RM_STATUS MALTST_SetPfcProp(int32_t tag, const char* name, const char* value)
     return status ? status : MAL_SetPfcProperties(tag, &pfc);
 }
 
-// `mark` is printed after the names of the fields: "*" if they can be set.
+// Adds the flags and the selected groups to the listing. `mark` stands after the names of the fields. It is "*" if a
+// command can set these fields, and otherwise empty.
 template <typename Settings>
 static void addGroups(Listing& listing, const Settings& settings, int32_t selector, const char* mark)
 {
@@ -108,9 +109,9 @@ RM_STATUS MALTST_SetPGProp(int32_t tag, const char* name, const char* value)
     return status ? status : MAL_SetPGProperties(tag, &groups);
 }
 
-// Writes one member of one group. The other groups and members keep their values.
-static RM_STATUS setGroup(decltype(MAL_SetPGPriorities) write, int32_t tag, uint32_t group, int32_t MalPgEntry::*member,
-                          const char* value)
+// Writes one member of one group. All other settings keep their values.
+static RM_STATUS setGroupMember(decltype(MAL_SetPGPriorities) write, int32_t tag, uint32_t group,
+                                int32_t MalPgEntry::*member, const char* value)
 {
     if (group >= MAL_PRIORITY_GROUPS)
         return RM_STATUS_ERROR_ILLEGAL_INDEX;
@@ -121,12 +122,12 @@ static RM_STATUS setGroup(decltype(MAL_SetPGPriorities) write, int32_t tag, uint
 
 RM_STATUS MALTST_SetPGPriorities(int32_t tag, uint32_t group, const char* value)
 {
-    return setGroup(MAL_SetPGPriorities, tag, group, &MalPgEntry::PriorityMembership, value);
+    return setGroupMember(MAL_SetPGPriorities, tag, group, &MalPgEntry::PriorityMembership, value);
 }
 
 RM_STATUS MALTST_SetPGBandwidths(int32_t tag, uint32_t group, const char* value)
 {
-    return setGroup(MAL_SetPGBandwidths, tag, group, &MalPgEntry::Bandwidth, value);
+    return setGroupMember(MAL_SetPGBandwidths, tag, group, &MalPgEntry::Bandwidth, value);
 }
 
 // ---- Applications

@@ -8,7 +8,7 @@
 
 // ---- Login options and authentication of initiators, discovery portals and targets
 
-// Shows only whether there is a secret, and not its length.
+// Returns the text that is printed for a secret. It shows whether there is a secret, but not how long it is.
 static std::string maskSecret(const char* secret)
 {
     return *secret ? "********" : "";
@@ -53,8 +53,9 @@ RM_STATUS MALTST_SetTargetLoginOpt(int32_t tag, const char* name, const char* va
     return setLoginOption(MAL_SetTargetLoginOptions, tag, name, value);
 }
 
-// Parses the items of an authentication method: the name and secret of the initiator, and those of the target. They are
-// separated by commas. An item can be empty, but its comma is necessary. Returns false if an item is empty or missing.
+// Stores an authentication method and its four items: the CHAP name and the secret of the initiator, and then those of
+// the target. `items` contains them with commas between them. Returns false if an item is empty or missing. The method
+// "None" needs no items.
 static bool parseAuthentication(MAL_AuthOptions& auth, const char* method, std::string_view items)
 {
     copyText(auth.AuthenticationMethod, method);
@@ -77,11 +78,11 @@ static bool parseAuthentication(MAL_AuthOptions& auth, const char* method, std::
 RM_STATUS MALTST_SetiSCSIAuthOpt(int32_t tag, const char* method, const char* items)
 {
     MAL_AuthOptions auth{};
-    parseAuthentication(auth, method, items);
+    parseAuthentication(auth, method, items);  // the initiator keeps its present value for an item that is empty
     return MAL_SetiSCSIAuthOptions(tag, &auth);
 }
 
-// Writes the authentication options only if no item is missing.
+// Writes the authentication options. Returns RM_STATUS_ERROR_INVALID_ARG if an item is empty or missing.
 static RM_STATUS setCompleteAuthentication(decltype(MAL_SetTargetAuthOptions) write, int32_t tag, const char* method,
                                            const char* items)
 {
@@ -130,7 +131,8 @@ RM_STATUS MALTST_SetiSCSILogProp(int32_t tag, const char* name, const char* valu
     MAL_InitiatorName names{};
     if (const RM_STATUS refused = setMember(name, value, {ROWS(&names, InitiatorAlias, InitiatoriSCSIName)}))
         return refused;
-    // The alias is always written. So the present alias is necessary if only the name changes.
+    // MAL_SetiSCSILogicalProperties() always writes the alias too. So if only the name changes, write the present alias
+    // again.
     if (!malIsOneOf(name, {"InitiatorAlias"})) {
         MAL_InitiatorName present{};
         if (const RM_STATUS failed = MAL_GetGroup_InitiatoriSCSIName(tag, &present))

@@ -21,7 +21,7 @@ RM_STATUS MALTST_GetTcpIpConfig(int32_t tag)
 
 RM_STATUS MALTST_SetTcpIpConfig(int32_t tag, const char* name, const char* value)
 {
-    MAL_TcpIpConfig config{.DefaultGateway = {0xFF, 0xFF, 0xFF, 0xFF},  // zeros would delete the gateway
+    MAL_TcpIpConfig config{.DefaultGateway = {0xFF, 0xFF, 0xFF, 0xFF},  // "keep the gateway"; zeros would delete it
                            .VLANEnabled = MAL_UNCHANGED,
                            .VLANId = MAL_UNCHANGED,
                            .Priority = MAL_UNCHANGED,
@@ -62,11 +62,14 @@ template <size_t N>
 static void printAddress(const char* label, const uint8_t (&address)[N])
 {
     rm_printf("  %s = ", label);
-    (N == sizeof(MAL_IpAddress::v4) ? MALTST_PrintIpAddress : MALTST_PrintMacAddress)(address);
+    if constexpr (N == MAL_IPV4_BYTES)
+        MALTST_PrintIpAddress(address);
+    else
+        MALTST_PrintMacAddress(address);
     rm_printf("\n");
 }
 
-// Reads a table, and prints the selected entries with `printEntry`.
+// Reads a table, and calls `printEntry` for each selected entry.
 template <typename Entry, typename PrintEntry>
 static RM_STATUS printTable(const char* title, RM_STATUS (*read)(int32_t, uint32_t*, Entry*), int32_t tag,
                             int32_t selector, PrintEntry printEntry)

@@ -22,7 +22,7 @@ RM_STATUS RIZ_CNA_GetTags(HBA_NAME function, uint32_t* adapter, uint32_t* physic
     return RizGetCNATags(function, adapter, physical, logical, index);
 }
 
-RM_STATUS findDcbPortTag(HBA_NAME function, const void* record, int32_t& tag)
+RM_STATUS checkRecordAndFindPortTag(HBA_NAME function, const void* record, int32_t& tag)
 {
     if (!record)
         return RM_STATUS_ERROR_NULL_BUFFER;
@@ -90,7 +90,7 @@ static To convertApplication(const From& from)
 RM_STATUS RIZ_CNA_GetLldp(HBA_NAME port, CeeLldp* lldp)
 {
     int32_t tag = 0;
-    if (const RM_STATUS failed = findDcbPortTag(port, lldp, tag))
+    if (const RM_STATUS failed = checkRecordAndFindPortTag(port, lldp, tag))
         return failed;
     MalLldpProps read{};
     const RM_STATUS status = MAL_GetLldpProperties(tag, &read);
@@ -103,7 +103,7 @@ RM_STATUS RIZ_CNA_GetLldp(HBA_NAME port, CeeLldp* lldp)
 RM_STATUS RIZ_CNA_SetLldp(HBA_NAME port, const CeeLldp* lldp)
 {
     int32_t tag = 0;
-    if (const RM_STATUS failed = findDcbPortTag(port, lldp, tag))
+    if (const RM_STATUS failed = checkRecordAndFindPortTag(port, lldp, tag))
         return failed;
     const auto wanted = convertLldp<MalLldpProps>(*lldp);
     printMALLLDP("Before Set MAL LLDP", RM_STATUS_OK, &wanted);
@@ -115,7 +115,7 @@ RM_STATUS RIZ_CNA_SetLldp(HBA_NAME port, const CeeLldp* lldp)
 RM_STATUS RIZ_CNA_GetDcbxPortVars(HBA_NAME port, CeeDcbx* dcbx)
 {
     int32_t tag = 0;
-    if (const RM_STATUS failed = findDcbPortTag(port, dcbx, tag))
+    if (const RM_STATUS failed = checkRecordAndFindPortTag(port, dcbx, tag))
         return failed;
     MalDcbxPortVars read{};
     const RM_STATUS status = MAL_GetDcbxPortVars(tag, &read);
@@ -132,7 +132,7 @@ RM_STATUS RIZ_CNA_GetDcbxPortVars(HBA_NAME port, CeeDcbx* dcbx)
 RM_STATUS RIZ_CNA_SetDcbxPortVars(HBA_NAME port, const CeeDcbx* dcbx)
 {
     int32_t tag = 0;
-    if (const RM_STATUS failed = findDcbPortTag(port, dcbx, tag))
+    if (const RM_STATUS failed = checkRecordAndFindPortTag(port, dcbx, tag))
         return failed;
     RM_STATUS status = RM_STATUS_OK;
     if (dcbx->DCBXState == MAL_ENABLED) {
@@ -152,7 +152,7 @@ RM_STATUS RIZ_CNA_SetDcbxPortVars(HBA_NAME port, const CeeDcbx* dcbx)
 RM_STATUS RIZ_CNA_GetPFC(HBA_NAME port, CnaCeePFC* pfc, uint8_t selector)
 {
     int32_t tag = 0;
-    if (const RM_STATUS failed = findDcbPortTag(port, pfc, tag))
+    if (const RM_STATUS failed = checkRecordAndFindPortTag(port, pfc, tag))
         return failed;
     MalPriorityFlowProps read{};
     const RM_STATUS status = MAL_GetPfcProperties(tag, &read);
@@ -167,14 +167,17 @@ RM_STATUS RIZ_CNA_GetPFC(HBA_NAME port, CnaCeePFC* pfc, uint8_t selector)
     };
     if (selector > CEE_ADMINISTERED)
         return RM_STATUS_ERROR_INVALID_ARG;
-    selector == CEE_ADMINISTERED ? copySettings(read.admin) : copySettings(read.operational);
+    if (selector == CEE_ADMINISTERED)
+        copySettings(read.admin);
+    else
+        copySettings(read.operational);
     return RM_STATUS_OK;
 }
 
 RM_STATUS RIZ_CNA_SetPFC(HBA_NAME port, const CnaCeePFC* pfc)
 {
     int32_t tag = 0;
-    if (const RM_STATUS failed = findDcbPortTag(port, pfc, tag))
+    if (const RM_STATUS failed = checkRecordAndFindPortTag(port, pfc, tag))
         return failed;
     const auto enabled = int32_t(pfc->feature.bEnabled);
     const MalPriorityFlowProps wanted{.admin = {{enabled, enabled, enabled}, int32_t(pfc->PriorityBitMap)}};
@@ -199,7 +202,7 @@ RM_STATUS RIZ_CNA_GetTLV(HBA_NAME port, CeeTlv* tlv, uint8_t selector)
     if (selector > CEE_ADMINISTERED)
         return RM_STATUS_ERROR_PARAM_VALUE;
     int32_t tag = 0;
-    if (const RM_STATUS failed = findDcbPortTag(port, tlv, tag))
+    if (const RM_STATUS failed = checkRecordAndFindPortTag(port, tlv, tag))
         return failed;
     MalAppTlvProps read;
     if (const RM_STATUS failed = readApplications(tag, read))
@@ -208,7 +211,10 @@ RM_STATUS RIZ_CNA_GetTLV(HBA_NAME port, CeeTlv* tlv, uint8_t selector)
         fillFeature(tlv->feature, CEE_APPLICATIONS, settings.flags);
         std::ranges::transform(settings.entries, tlv->entries, convertApplication<CeeTlvEntry, MalAppTlvEntry>);
     };
-    selector == CEE_ADMINISTERED ? copySettings(read.admin) : copySettings(read.operational);
+    if (selector == CEE_ADMINISTERED)
+        copySettings(read.admin);
+    else
+        copySettings(read.operational);
     return RM_STATUS_OK;
 }
 
@@ -229,7 +235,7 @@ static void copyRocePriorities(std::span<CeeTlvEntry> entries)
 RM_STATUS RIZ_CNA_SetTLV(HBA_NAME port, CeeTlv* tlv)
 {
     int32_t tag = 0;
-    if (const RM_STATUS failed = findDcbPortTag(port, tlv, tag))
+    if (const RM_STATUS failed = checkRecordAndFindPortTag(port, tlv, tag))
         return failed;
     const MalAppTlvProps wanted{.admin = {.flags = ALL_DCB_FLAGS_ENABLED}};
     printMALTLVProp("Before SetAppTlvProperties", RM_STATUS_OK, &wanted);

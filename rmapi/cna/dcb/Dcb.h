@@ -27,7 +27,7 @@ RM_API RM_STATUS RIZ_CNA_GetTags(HBA_NAME function, uint32_t* adapter, uint32_t*
 
 RM_API RM_STATUS RIZ_CNA_GetLldp(HBA_NAME port, CeeLldp* lldp);
 RM_API RM_STATUS RIZ_CNA_SetLldp(HBA_NAME port, const CeeLldp* lldp);
-// Returns RM_STATUS_ERROR_NO_DCB if the state of DCBX is unknown.
+// Returns RM_STATUS_ERROR_NO_DCB if the service does not know whether DCBX is enabled.
 RM_API RM_STATUS RIZ_CNA_GetDcbxPortVars(HBA_NAME port, CeeDcbx* dcbx);
 // If DCBX is enabled, also enables the negotiation of priority groups and applications.
 RM_API RM_STATUS RIZ_CNA_SetDcbxPortVars(HBA_NAME port, const CeeDcbx* dcbx);
@@ -35,7 +35,7 @@ RM_API RM_STATUS RIZ_CNA_SetDcbxPortVars(HBA_NAME port, const CeeDcbx* dcbx);
 // The parameter `selector` is a value of RM_CeeSelector. A function returns RM_STATUS_ERROR_INVALID_ARG or
 // RM_STATUS_ERROR_PARAM_VALUE for a selector that it does not support.
 RM_API RM_STATUS RIZ_CNA_GetPFC(HBA_NAME port, CnaCeePFC* pfc, uint8_t selector);
-// Writes `bEnabled` to all three flags of the port: enabled, willing and advertise.
+// Sets the three flags enabled, willing and advertise of the port to the value of `pfc->feature.bEnabled`.
 RM_API RM_STATUS RIZ_CNA_SetPFC(HBA_NAME port, const CnaCeePFC* pfc);
 
 // The next functions take an array with one number for each of the eight priority groups. For
@@ -46,22 +46,23 @@ RM_API RM_STATUS RIZ_CNA_SetPGPriorityBitmapsExt(HBA_NAME port, const uint32_t* 
 RM_API RM_STATUS RIZ_CNA_GetPGBandwidth(HBA_NAME port, uint32_t* shares, uint8_t selector);
 RM_API RM_STATUS RIZ_CNA_SetPGBandwidth(HBA_NAME port, const uint32_t* shares);
 RM_API RM_STATUS RIZ_CNA_GetPGSetting(HBA_NAME port, CnaCeePgSettings* groups, uint8_t selector);
-// Writes the groups, and sets the flags enabled, willing and advertise.
+// Writes the groups. Also sets the flags enabled, willing and advertise of the port to 1.
 RM_API RM_STATUS RIZ_CNA_SetPGSetting(HBA_NAME port, const CnaCeePgSettings* groups);
 
 RM_API RM_STATUS RIZ_CNA_GetTLV(HBA_NAME port, CeeTlv* tlv, uint8_t selector);
-// Replaces all applications of the port, and sets the flags enabled, willing and advertise. If `tlv` contains both
-// versions of RoCE, version 2 gets the priorities of version 1. This also changes `tlv`.
+// Replaces all applications of the port. Also sets the flags enabled, willing and advertise of the port to 1. If `tlv`
+// contains both versions of RoCE, the function first copies the priorities of version 1 to version 2, also in `tlv`.
 RM_API RM_STATUS RIZ_CNA_SetTLV(HBA_NAME port, CeeTlv* tlv);
 
-// The next three functions read or write several settings. They continue after a failure, and return the last failure.
-// But RIZ_CNA_GetCEEParams() stops if the state of DCBX is unknown.
+// The next three functions read or write several kinds of settings. If one kind fails, they still read or write the
+// others, and then return the last failure. But RIZ_CNA_GetCEEParams() stops if RIZ_CNA_GetDcbxPortVars() returns
+// RM_STATUS_ERROR_NO_DCB.
 RM_API RM_STATUS RIZ_CNA_GetCEEParams(HBA_NAME port, CeeParams* params);
 RM_API RM_STATUS RIZ_CNA_SetCEEParams(HBA_NAME port, CeeParams* params);
 RM_API RM_STATUS RIZ_CNA_GetQCNParams(HBA_NAME port, CnaQCNParams* params);
 
 RM_API RM_STATUS RIZ_CNA_GetQCNSetting(HBA_NAME port, CnaQCNConfiguration* qcn, uint8_t selector);
-// Writes only the flags of `qcn`.
+// Changes only the flags. The other members of `qcn` are not used.
 RM_API RM_STATUS RIZ_CNA_SetQCNSetting(HBA_NAME port, const CnaQCNConfiguration* qcn);
 // Like RIZ_CNA_SetQCNSetting(), but returns RM_STATUS_ERROR_INVALID_ARG if `qcn` is null.
 RM_API RM_STATUS RIZ_CNA_SetQCNParams(HBA_NAME port, const CnaQCNConfiguration* qcn);

@@ -1,7 +1,7 @@
 // Reads and writes the settings for congestion notification (QCN).
 #include "rmapi/cna/dcb/DcbSteps.h"
 
-// `setting` is the administered setting, or the setting of the link partner.
+// Copies the flags of `setting`, which is the setting of the administrator or the setting of the link partner.
 template <typename Setting>
 static void fillAdminFlags(CnaQCNConfiguration& qcn, const Setting& setting)
 {
@@ -20,7 +20,7 @@ RM_STATUS RIZ_CNA_GetQCNSetting(HBA_NAME port, CnaQCNConfiguration* qcn, uint8_t
     if (selector > CEE_THIRD)
         return RM_STATUS_ERROR_PARAM_VALUE;
     int32_t tag = 0;
-    if (const RM_STATUS failed = findDcbPortTag(port, qcn, tag))
+    if (const RM_STATUS failed = checkRecordAndFindPortTag(port, qcn, tag))
         return failed;
     MalQcnProps read{};
     if (const RM_STATUS failed = MAL_GetQCNProperties(tag, &read))
@@ -33,7 +33,7 @@ RM_STATUS RIZ_CNA_GetQCNSetting(HBA_NAME port, CnaQCNConfiguration* qcn, uint8_t
     } else if (selector == CEE_THIRD) {
         fillAdminFlags(*qcn, read.peer);
         fillPriorities(*qcn, read.peer);
-        qcn->feature.bError = read.peer.Error;
+        qcn->feature.bError = read.peer.Error;  // the setting of the administrator does not have this flag
     } else {
         const auto& operational = read.operational;
         fillFeature(qcn->feature, CEE_QCN,
@@ -48,7 +48,7 @@ RM_STATUS RIZ_CNA_GetQCNSetting(HBA_NAME port, CnaQCNConfiguration* qcn, uint8_t
 RM_STATUS RIZ_CNA_SetQCNSetting(HBA_NAME port, const CnaQCNConfiguration* qcn)
 {
     int32_t tag = 0;
-    if (const RM_STATUS failed = findDcbPortTag(port, qcn, tag))
+    if (const RM_STATUS failed = checkRecordAndFindPortTag(port, qcn, tag))
         return failed;
     const MalQcnProps wanted{.admin = {.Advertise = int32_t(qcn->feature.bAdvertise),
                                        .Enabled = int32_t(qcn->feature.bEnabled),

@@ -3,23 +3,24 @@
 
 #include "rmapi/cna/dcb/DcbSteps.h"
 
-// The recommended priority of each protocol, as a bit of a priority bitmap.
-static constexpr uint32_t FCOE = 0x08, ISCSI = 0x10, ROCE = 0x20;
+// The recommended priority of each protocol. A bitmap of priorities has one bit for each of the eight priorities.
+static constexpr uint32_t FCOE = 0x08, ISCSI = 0x10, ROCE = 0x20, ALL_PRIORITIES = 0xFF;
 
-// The recommended priority groups for the protocols that a port uses. If several rows match, the first one applies.
+// The recommended priority groups. A row applies if the port uses all its `protocols`. If several rows apply, the first
+// one is used.
 static constexpr struct {
-    uint32_t protocols;       // all of them must be in use
-    uint32_t bandwidths[3];   // of the first three groups, in percent
-    uint32_t memberships[3];  // the priorities of the first three groups
-    uint32_t unlimited;       // the priorities of group 15, which has no bandwidth limit
+    uint32_t protocols;
+    uint32_t bandwidths[3];      // the bandwidths of the groups 0 to 2, in percent
+    uint32_t memberships[3];     // the priorities of the groups 0 to 2
+    uint32_t group15Membership;  // the priorities of group 15, which has no bandwidth limit
 } RECOMMENDED_GROUPS[] = {
-    {ISCSI | FCOE, {20, 40, 40}, {0xE7, ISCSI, FCOE}, 0},
-    {ISCSI, {50, 50}, {0xEF, ISCSI}, 0},
-    {FCOE, {50, 50}, {0xF7, FCOE}, 0},
-    {ROCE, {100}, {0xDF}, ROCE},
+    {ISCSI | FCOE, {20, 40, 40}, {ALL_PRIORITIES ^ ISCSI ^ FCOE, ISCSI, FCOE}, 0},
+    {ISCSI, {50, 50}, {ALL_PRIORITIES ^ ISCSI, ISCSI}, 0},
+    {FCOE, {50, 50}, {ALL_PRIORITIES ^ FCOE, FCOE}, 0},
+    {ROCE, {100}, {ALL_PRIORITIES ^ ROCE}, ROCE},
 };
 
-// Returns 0 if the protocol of the application is unknown.
+// Returns the recommended priority of an application, or 0 if its protocol is unknown.
 static uint32_t findPriority(const MalAppTlvEntry& application)
 {
     const auto protocol = uint32_t(application.ProtocolID);
@@ -30,9 +31,9 @@ static uint32_t findPriority(const MalAppTlvEntry& application)
     return protocol == ROCE_ETHERTYPE || protocol == ROCE_V2_PORT ? ROCE : 0;
 }
 
-// Copies the applications with a known protocol. Leaves no gaps, because an empty entry ends the list. Returns the
-// priorities that these applications use.
-static uint32_t copyKnownApplications(CeeTlv& tlv, std::span<const MalAppTlvEntry> applications)
+// Copies all applications with a known protocol into `tlv`, without gaps between them, and gives them their recommended
+// priorities. Returns these priorities in one bitmap.
+static uint32_t copyApplicationsAndCollectPriorities(CeeTlv& tlv, std::span<const MalAppTlvEntry> applications)
 {
     uint32_t priorities = 0;
     CeeTlvEntry* next = tlv.entries;
@@ -56,16 +57,16 @@ static void fillRecommendedGroups(CnaCeePgSettings& groups, uint32_t protocols)
         return;
     std::ranges::copy(recommended->bandwidths, groups.Bandwidth);
     std::ranges::copy(recommended->memberships, groups.PriorityMembership);
-    groups.PG15PriorityMembership = recommended->unlimited;
+    groups.PG15PriorityMembership = recommended->group15Membership;
 }
 
-// Clears the record of the caller, and reads the applications of the port.
+// Clears `params`, the record of the caller, and reads the applications of the port.
 template <typename Params>
 static RM_STATUS clearAndReadApplications(HBA_NAME port, Params& params, MalAppTlvProps& applications)
 {
     params = {};
     int32_t tag = 0;
-    const RM_STATUS status = findDcbPortTag(port, &params, tag);
+    const RM_STATUS status = checkRecordAndFindPortTag(port, &params, tag);
     return status ? status : readApplications(tag, applications);
 }
 
@@ -82,7 +83,8 @@ RM_STATUS GetCeeDefaultParams(HBA_NAME port, CeeParams* params)
     fillFeature(params->pfcAdministered.feature, CEE_PFC, ALL_DCB_FLAGS_ENABLED);
     fillFeature(params->pgAdministered.feature, CEE_PRIORITY_GROUPS, ALL_DCB_FLAGS_ENABLED);
 
-    const uint32_t priorities = copyKnownApplications(params->tlvAdministered, applications.admin.entries);
+    const uint32_t priorities =
+        copyApplicationsAndCollectPriorities(params->tlvAdministered, applications.admin.entries);
     params->pfcAdministered.PriorityBitMap = priorities;
     fillRecommendedGroups(params->pgAdministered, priorities);
     return RM_STATUS_OK;

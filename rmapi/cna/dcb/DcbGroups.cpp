@@ -1,55 +1,57 @@
 // Reads and writes priority groups.
 //
 // The management service changes only one group at a time. It refuses a change if a priority would then be in two
-// groups, or if all groups together would have more than 100 percent of the bandwidth. So each write first clears the
-// priorities or bandwidths of all groups, and then sets the new ones. A failure of the first part is ignored: if it
-// matters, the second part fails too.
+// groups, or if all groups together would have more than 100 percent of the bandwidth. So each write has two parts: it
+// first clears the priorities or bandwidths of all groups, and then sets the new ones. A failure of the first part is
+// ignored: the service then refuses the second part too, unless the new values fit to the old ones.
 #include <algorithm>
 
 #include "rmapi/adapters/inventory/Capabilities.h"
 #include "rmapi/cna/dcb/DcbSteps.h"
 
-// One member of all groups: their priorities, or their bandwidths.
-using Column = int32_t MalPgEntry::*;
-static constexpr Column MEMBERSHIP = &MalPgEntry::PriorityMembership, BANDWIDTH = &MalPgEntry::Bandwidth;
+// The callers of the next functions choose a member of the groups: MEMBERSHIP or BANDWIDTH.
+using GroupMember = int32_t MalPgEntry::*;
+static constexpr GroupMember MEMBERSHIP = &MalPgEntry::PriorityMembership, BANDWIDTH = &MalPgEntry::Bandwidth;
 
-static void setColumn(MalPgAdminProps& settings, Column column, const uint32_t* values)
+// Sets the member of each group to the value for this group. `values` has one element for each group.
+static void setInEachGroup(MalPgAdminProps& settings, GroupMember member, const uint32_t* values)
 {
     for (MalPgEntry& group : settings.groups) {
-        group.*column = int32_t(*values);
+        group.*member = int32_t(*values);
         ++values;
     }
 }
 
-static void fillColumn(MalPgAdminProps& settings, Column column, int32_t value)
+// Sets the member of all groups to the same value.
+static void setInAllGroups(MalPgAdminProps& settings, GroupMember member, int32_t value)
 {
     for (MalPgEntry& group : settings.groups)
-        group.*column = value;
+        group.*member = value;
 }
 
-static void copyColumn(uint32_t* values, Column column, std::span<const MalPgEntry> groups)
+static void copyFromEachGroup(uint32_t* values, GroupMember member, std::span<const MalPgEntry> groups)
 {
     for (const MalPgEntry& group : groups) {
-        *values = uint32_t(group.*column);
+        *values = uint32_t(group.*member);
         ++values;
     }
 }
 
 namespace {
-// The present groups of a port. The constructor reads and logs them.
+// The groups that a port has now. The constructor reads them, and writes them to the log.
 struct PresentGroups : MalPgProps {
     PresentGroups(HBA_NAME port, const void* record, const char* title) : MalPgProps{}
     {
-        status = findDcbPortTag(port, record, tag);
+        status = checkRecordAndFindPortTag(port, record, tag);
         if (status)
             return;
         status = MAL_GetPGProperties(tag, this);
         printMALGetProp(title, status, this);
     }
 
-    // Returns the administered settings, as the start of a change that does not concern group 15. If group 15 has no
-    // priorities, they are marked as unchanged: it is possible that they could not be read.
-    MalPgAdminProps settingsToChange() const
+    // Returns the settings of the administrator. The caller changes some of them, and writes all of them again. If
+    // group 15 seems to have no priorities, the function marks them as unchanged, because reading them may have failed.
+    MalPgAdminProps copyAdminSettings() const
     {
         MalPgAdminProps settings = admin;
         if (settings.PG15PriorityMembership == 0)
@@ -64,37 +66,42 @@ struct PresentGroups : MalPgProps {
 
 // ---- Reading
 
-static RM_STATUS readColumn(const PresentGroups& present, Column column, uint32_t* values, uint8_t selector,
-                            RM_STATUS unknownSelectorStatus)
+// Copies a member of all groups to `values`. `selector` is an RM_CeeSelector.
+static RM_STATUS copySelectedGroups(const PresentGroups& present, GroupMember member, uint32_t* values,
+                                    uint8_t selector, RM_STATUS unknownSelectorStatus)
 {
     if (present.status)
         return present.status;
     if (selector > CEE_THIRD)
         return unknownSelectorStatus;
-    if (selector == CEE_THIRD) {
+    if (selector == CEE_THIRD) {  // the service does not report the groups of the link partner
         std::fill_n(values, MAL_PRIORITY_GROUPS, 0);
         return RM_STATUS_ERROR_INVALID_ARG;
     }
-    copyColumn(values, column, selector == CEE_ADMINISTERED ? present.admin.groups : present.operational.groups);
+    const auto& groups = selector == CEE_ADMINISTERED ? present.admin.groups : present.operational.groups;
+    copyFromEachGroup(values, member, groups);
     return RM_STATUS_OK;
 }
 
 RM_STATUS RIZ_CNA_GetPGPriorityBitmaps(HBA_NAME port, uint32_t* bitmaps, uint8_t selector)
 {
-    return readColumn({port, bitmaps, "Get PGPriority"}, MEMBERSHIP, bitmaps, selector, RM_STATUS_ERROR_INVALID_ARG);
+    const PresentGroups present(port, bitmaps, "Get PGPriority");
+    return copySelectedGroups(present, MEMBERSHIP, bitmaps, selector, RM_STATUS_ERROR_INVALID_ARG);
 }
 
 RM_STATUS RIZ_CNA_GetPGBandwidth(HBA_NAME port, uint32_t* shares, uint8_t selector)
 {
-    return readColumn({port, shares, "Get PGBandwidth"}, BANDWIDTH, shares, selector, RM_STATUS_ERROR_PARAM_VALUE);
+    const PresentGroups present(port, shares, "Get PGBandwidth");
+    return copySelectedGroups(present, BANDWIDTH, shares, selector, RM_STATUS_ERROR_PARAM_VALUE);
 }
 
-// The first generation of adapters always works with two groups, whatever was negotiated: one group for the priorities
-// of the first application, and one for all other priorities. Fills these two groups. Returns false and changes nothing
-// if no group has exactly these priorities.
+// The first generation of adapters always works with two groups, whatever was negotiated. One group has the priorities
+// of the first application, and the other group has all other priorities. This function fills these two groups.
+// `priorities` contains the priorities of the first application. If the service reports no group with exactly these
+// priorities, the function returns false and changes nothing.
 static bool fillTwoGroups(const PresentGroups& present, int32_t priorities, CnaCeePgSettings& groups)
 {
-    constexpr uint32_t ALL_PRIORITIES = 0xFF, ALL_BANDWIDTH = 100;
+    constexpr uint32_t ALL_PRIORITIES = 0xFF, ALL_BANDWIDTH = 100;  // 8 priorities, 100 percent
     bool found = false;
     for (uint32_t i = 0; i < MAL_PRIORITY_GROUPS; ++i) {
         const MalPgEntry& group = present.operational.groups[i];
@@ -106,12 +113,12 @@ static bool fillTwoGroups(const PresentGroups& present, int32_t priorities, CnaC
         groups.Bandwidth[i] = group.Bandwidth;
         groups.PriorityMembership[otherGroup] = priorities ^ ALL_PRIORITIES;
         groups.Bandwidth[otherGroup] = ALL_BANDWIDTH - group.Bandwidth;
-        i = std::max(i, otherGroup);  // does not look at the other group again
+        i = std::max(i, otherGroup);  // skip the other group, because it is already filled
     }
     return found;
 }
 
-// Fills everything except the priorities and bandwidths of the eight groups.
+// Fills all members of `groups` except the priorities and bandwidths of the groups 0 to 7.
 template <typename Settings>
 static void fillCommonSettings(CnaCeePgSettings& groups, const Settings& settings)
 {
@@ -122,6 +129,7 @@ static void fillCommonSettings(CnaCeePgSettings& groups, const Settings& setting
 
 RM_STATUS RIZ_CNA_GetPGSetting(HBA_NAME port, CnaCeePgSettings* groups, uint8_t selector)
 {
+    constexpr int FIRST_GENERATION_GROUPS = 2;
     if (selector > CEE_ADMINISTERED)
         return RM_STATUS_ERROR_PARAM_VALUE;
     if (!groups)
@@ -133,47 +141,50 @@ RM_STATUS RIZ_CNA_GetPGSetting(HBA_NAME port, CnaCeePgSettings* groups, uint8_t 
         return present.status;
 
     fillCommonSettings(*groups, present.operational);
-    const auto& entries = selector == CEE_ADMINISTERED ? present.admin.groups : present.operational.groups;
-    const auto inUse = std::ranges::count_if(
-        entries, [](int32_t priorities) { return priorities != 0; }, MEMBERSHIP);
+    const auto& selectedGroups = selector == CEE_ADMINISTERED ? present.admin.groups : present.operational.groups;
+    const auto usedGroupCount = std::ranges::count_if(
+        selectedGroups, [](int32_t priorities) { return priorities != 0; }, MEMBERSHIP);
     if (selector == CEE_ADMINISTERED) {
-        // Overwrites the operational settings, except the flags `bError` and `bSync`.
+        // The flags `bError` and `bSync` keep their operational values. The other settings are overwritten.
         fillCommonSettings(*groups, present.admin);
-    } else if (usesDcbx && inUse != 2 && RizIsBC2(port)) {
+    } else if (usesDcbx && usedGroupCount != FIRST_GENERATION_GROUPS && RizIsBC2(port)) {
         MalAppTlvProps applications;
         if (const RM_STATUS failed = readApplications(present.tag, applications))
             return failed;
         if (fillTwoGroups(present, applications.operational.entries[0].PriorityBitMap, *groups))
             return RM_STATUS_OK;
     }
-    copyColumn(groups->Bandwidth, BANDWIDTH, entries);
-    copyColumn(groups->PriorityMembership, MEMBERSHIP, entries);
+    copyFromEachGroup(groups->Bandwidth, BANDWIDTH, selectedGroups);
+    copyFromEachGroup(groups->PriorityMembership, MEMBERSHIP, selectedGroups);
     return RM_STATUS_OK;
 }
 
 // ---- Writing
 
-// Returns the priorities to write to group 15. Returns MAL_UNCHANGED if the port does not have this group.
-static int32_t chooseUnlimitedGroup(HBA_NAME port, uint32_t wanted)
+// Returns the priorities that must be written for group 15, the group without a bandwidth limit. Returns MAL_UNCHANGED
+// if the port does not have this group.
+static int32_t chooseGroup15Priorities(HBA_NAME port, uint32_t wanted)
 {
     return hasFeature(port, FEATURE_UNLIMITED_GROUP) ? int32_t(wanted) : MAL_UNCHANGED;
 }
 
-static RM_STATUS writeMemberships(HBA_NAME port, const uint32_t* bitmaps, bool withUnlimitedGroup)
+static RM_STATUS writeMemberships(HBA_NAME port, const uint32_t* bitmaps, bool writesGroup15)
 {
     const PresentGroups present(port, bitmaps, "Get PGBandwidth");
     if (present.status)
         return present.status;
-    MalPgAdminProps cleared{}, wanted = present.settingsToChange();
-    if (!withUnlimitedGroup && wanted.PG15PriorityMembership == MAL_UNCHANGED)
+    // First clear the priorities of all groups. Otherwise a priority could be in two groups while they are written.
+    MalPgAdminProps cleared{}, wanted = present.copyAdminSettings();
+    const bool keepsGroup15 = !writesGroup15 && wanted.PG15PriorityMembership == MAL_UNCHANGED;
+    if (keepsGroup15)
         cleared.PG15PriorityMembership = MAL_UNCHANGED;
-    fillColumn(cleared, BANDWIDTH, MAL_UNCHANGED);
+    setInAllGroups(cleared, BANDWIDTH, MAL_UNCHANGED);
     const RM_STATUS clearStatus = MAL_SetPGBandwidths(present.tag, &cleared);
 
-    setColumn(wanted, MEMBERSHIP, bitmaps);
-    fillColumn(wanted, BANDWIDTH, MAL_UNCHANGED);
-    if (withUnlimitedGroup)
-        wanted.PG15PriorityMembership = chooseUnlimitedGroup(port, bitmaps[MAL_PRIORITY_GROUPS]);
+    setInEachGroup(wanted, MEMBERSHIP, bitmaps);
+    setInAllGroups(wanted, BANDWIDTH, MAL_UNCHANGED);
+    if (writesGroup15)
+        wanted.PG15PriorityMembership = chooseGroup15Priorities(port, bitmaps[MAL_PRIORITY_GROUPS]);
     printMALSetProp("Before Set PGPriority", clearStatus, &wanted);
     const RM_STATUS status = MAL_SetPGPriorities(present.tag, &wanted);
     printMALSetProp("After Set PGPriority", status, &wanted);
@@ -182,12 +193,12 @@ static RM_STATUS writeMemberships(HBA_NAME port, const uint32_t* bitmaps, bool w
 
 RM_STATUS RIZ_CNA_SetPGPriorityBitmaps(HBA_NAME port, const uint32_t* bitmaps)
 {
-    return writeMemberships(port, bitmaps, false);
+    return writeMemberships(port, bitmaps, /* writesGroup15 */ false);
 }
 
 RM_STATUS RIZ_CNA_SetPGPriorityBitmapsExt(HBA_NAME port, const uint32_t* bitmaps)
 {
-    return writeMemberships(port, bitmaps, true);
+    return writeMemberships(port, bitmaps, /* writesGroup15 */ true);
 }
 
 static RM_STATUS writeBandwidths(int32_t tag, const MalPgAdminProps& wanted)
@@ -203,25 +214,27 @@ RM_STATUS RIZ_CNA_SetPGBandwidth(HBA_NAME port, const uint32_t* shares)
     const PresentGroups present(port, shares, "Get PGBandwidth");
     if (present.status)
         return present.status;
-    MalPgAdminProps wanted = present.settingsToChange();
-    fillColumn(wanted, BANDWIDTH, 0);
+    // First set all bandwidths to 0. Otherwise their sum could exceed 100 percent while the groups are written.
+    MalPgAdminProps wanted = present.copyAdminSettings();
+    setInAllGroups(wanted, BANDWIDTH, 0);
     writeBandwidths(present.tag, wanted);
-    setColumn(wanted, BANDWIDTH, shares);
+    setInEachGroup(wanted, BANDWIDTH, shares);
     return writeBandwidths(present.tag, wanted);
 }
 
 RM_STATUS RIZ_CNA_SetPGSetting(HBA_NAME port, const CnaCeePgSettings* groups)
 {
     int32_t tag = 0;
-    if (const RM_STATUS failed = findDcbPortTag(port, groups, tag))
+    if (const RM_STATUS failed = checkRecordAndFindPortTag(port, groups, tag))
         return failed;
-    const int32_t unlimited = chooseUnlimitedGroup(port, groups->PG15PriorityMembership);
+    const int32_t group15Priorities = chooseGroup15Priorities(port, groups->PG15PriorityMembership);
+    // First clear the priorities and bandwidths of all groups, for the reasons at the top of this file.
     MalPgAdminProps wanted{.flags = ALL_DCB_FLAGS_ENABLED};
     const RM_STATUS clearStatus = MAL_SetPGBandwidths(tag, &wanted);
 
-    setColumn(wanted, BANDWIDTH, groups->Bandwidth);
-    setColumn(wanted, MEMBERSHIP, groups->PriorityMembership);
-    wanted.PG15PriorityMembership = unlimited;
+    setInEachGroup(wanted, BANDWIDTH, groups->Bandwidth);
+    setInEachGroup(wanted, MEMBERSHIP, groups->PriorityMembership);
+    wanted.PG15PriorityMembership = group15Priorities;
     printMALSetProp("Before Set PG Setting", clearStatus, &wanted);
     const RM_STATUS status = findLastFailure({MAL_SetPGPriorities(tag, &wanted), MAL_SetPGProperties(tag, &wanted)});
     printMALSetProp("After Set PG Setting", status, &wanted);

@@ -2,8 +2,9 @@
 
 #include "rmapi/cna/LogLine.h"
 
-// Logs the title and the status. Returns false if TRACE_DETAIL is not enabled: then the caller must not log anything.
-static bool logHeading(const char* title, RM_STATUS status)
+// Logs the title and the status. If TRACE_DETAIL is not enabled, logs nothing and returns false. The caller then does
+// not log the record either.
+static bool logHeadingIfTracing(const char* title, RM_STATUS status)
 {
     if (!isTracing(TRACE_DETAIL))
         return false;
@@ -18,24 +19,25 @@ static void logNumbers(std::initializer_list<MalFlag> numbers, const char* separ
         logLine("%s%s%d", number.name, separator, number.value);
 }
 
+// The headings of the two parts of a record. The name of the first flag stands below each heading.
 static constexpr char ADMIN[] = "Admin\n=====\nAdvertise", OPERATIONAL[] = "Operational\n===========\nAdvertise";
 
 void printMALLLDP(const char* title, RM_STATUS status, const MalLldpProps* lldp)
 {
-    if (logHeading(title, status))
+    if (logHeadingIfTracing(title, status))
         logNumbers({ROWS(lldp, TxState, RxState, PortDescriptionTLV, SystemCapabilitiesTLV, SystemDescriptionTLV,
                          SystemNameTLV)});
 }
 
 void printMALDCBX(const char* title, RM_STATUS status, const MalDcbxPortVars* dcbx)
 {
-    if (logHeading(title, status))
+    if (logHeadingIfTracing(title, status))
         logNumbers({ROWS(dcbx, DCBXMode, DCBXState, MaxVersion, OperatingVersion)});
 }
 
 void printMALPFC(const char* title, RM_STATUS status, const MalPriorityFlowProps* pfc)
 {
-    if (!logHeading(title, status))
+    if (!logHeadingIfTracing(title, status))
         return;
     const MalDcbAdminFlags* adminFlags = &pfc->admin.flags;
     logNumbers({{ADMIN, adminFlags->Advertise}, ROWS(adminFlags, Enabled)});
@@ -50,7 +52,7 @@ void printMALPFC(const char* title, RM_STATUS status, const MalPriorityFlowProps
 
 void printMALQCN(const char* title, RM_STATUS status, const MalQcnProps* qcn)
 {
-    if (!logHeading(title, status))
+    if (!logHeadingIfTracing(title, status))
         return;
     logNumbers({{ADMIN, qcn->admin.Advertise}, ROWS(&qcn->admin, Enabled)});
     logLine("CNPVBitMap=0x%X", qcn->admin.CNPVBitMap);
@@ -85,7 +87,7 @@ static void logGroups(const Settings& settings)
 
 void printMALGetProp(const char* title, RM_STATUS status, const MalPgProps* groups)
 {
-    if (!logHeading(title, status))
+    if (!logHeadingIfTracing(title, status))
         return;
     logGroups(groups->admin);
     logGroups(groups->operational);
@@ -93,7 +95,7 @@ void printMALGetProp(const char* title, RM_STATUS status, const MalPgProps* grou
 
 void printMALSetProp(const char* title, RM_STATUS status, const MalPgAdminProps* groups)
 {
-    if (logHeading(title, status))
+    if (logHeadingIfTracing(title, status))
         logGroups(*groups);
 }
 
@@ -109,7 +111,7 @@ static void logFirstApplication(const Settings& settings)
 
 void printMALTLVProp(const char* title, RM_STATUS status, const MalAppTlvProps* applications)
 {
-    if (!logHeading(title, status))
+    if (!logHeadingIfTracing(title, status))
         return;
     logFirstApplication(applications->admin);
     logFirstApplication(applications->operational);

@@ -9,5 +9,5 @@ RM_API void printMALPFC(const char* title, RM_STATUS status, const MalPriorityFl
 RM_API void printMALQCN(const char* title, RM_STATUS status, const MalQcnProps* qcn);
 RM_API void printMALGetProp(const char* title, RM_STATUS status, const MalPgProps* groups);
 RM_API void printMALSetProp(const char* title, RM_STATUS status, const MalPgAdminProps* groups);
-// Writes only the first administered and the first operational application.
+// Logs only two applications: the first one that the administrator has configured, and the first operational one.
 RM_API void printMALTLVProp(const char* title, RM_STATUS status, const MalAppTlvProps* applications);

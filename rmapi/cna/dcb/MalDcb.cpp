@@ -6,8 +6,8 @@
 
 namespace {
 
-// Finds the nodes with the settings of a feature. status() returns a failure if one of them is missing: then no setting
-// is read or written.
+// The nodes with the settings of the administrator, and with the operational settings of a feature. The constructor
+// finds them. If one node is missing, status() returns a failure. The callers then read or write neither of the two.
 struct Settings {
     Settings(int32_t port, const char* feature, const char* adminName, const char* operationalName)
         : parent(MalNode(port) / "DCBX" / feature),
@@ -16,10 +16,11 @@ struct Settings {
     {
     }
 
-    // Finds a node, but only if the former node was found. Otherwise returns the former node with its failure.
-    MalNode findAfter(const MalNode& former, const char* name) const
+    // Finds the node `name`. But if `earlier`, the node that was searched before it, is missing, returns `earlier`. So
+    // the status of the last node shows whether all nodes exist.
+    MalNode findAfter(const MalNode& earlier, const char* name) const
     {
-        return former.status() ? former : parent / name;
+        return earlier.status() ? earlier : parent / name;
     }
     RM_STATUS status() const { return operational.status(); }
     RM_STATUS copyTags(int32_t* adminTag, int32_t* operationalTag) const
@@ -38,12 +39,12 @@ struct Settings {
 
 static RM_STATUS readFlags(const MalNode& node, MalDcbAdminFlags& flags)
 {
-    return readGroup(node, {{MAL_FLAGS, {ROWS(&flags, Advertise, Enabled, Willing)}}});
+    return readProperties(node, {{MAL_FLAGS, {ROWS(&flags, Advertise, Enabled, Willing)}}});
 }
 
 static RM_STATUS readFlags(const MalNode& node, MalDcbOperationalFlags& flags)
 {
-    return readGroup(node, {{MAL_FLAGS, {ROWS(&flags, OperationalMode, Error, Synced)}}});
+    return readProperties(node, {{MAL_FLAGS, {ROWS(&flags, OperationalMode, Error, Synced)}}});
 }
 
 template <typename Flags>
@@ -66,7 +67,7 @@ static MalNode findLldpNode(int32_t port)
 
 RM_STATUS MAL_GetLldpProperties(int32_t port, MalLldpProps* lldp)
 {
-    return readGroup(findLldpNode(port), {{MAL_FLAGS, {LLDP_ROWS(lldp)}}});
+    return readProperties(findLldpNode(port), {{MAL_FLAGS, {LLDP_ROWS(lldp)}}});
 }
 
 RM_STATUS MAL_SetLldpProperties(int32_t port, const MalLldpProps* lldp)
@@ -81,8 +82,8 @@ static MalNode findPortVarsNode(int32_t port)
 
 RM_STATUS MAL_GetDcbxPortVars(int32_t port, MalDcbxPortVars* dcbx)
 {
-    return readGroup(findPortVarsNode(port), {{MAL_INTEGERS, {ROWS(dcbx, MaxVersion, OperatingVersion)}},
-                                              {MAL_FLAGS, {ROWS(dcbx, DCBXMode, DCBXState)}}});
+    return readProperties(findPortVarsNode(port), {{MAL_INTEGERS, {ROWS(dcbx, MaxVersion, OperatingVersion)}},
+                                                   {MAL_FLAGS, {ROWS(dcbx, DCBXMode, DCBXState)}}});
 }
 
 RM_STATUS MAL_SetDcbxPortVars(int32_t port, const MalDcbxPortVars* dcbx)
@@ -108,7 +109,7 @@ RM_STATUS MAL_GetTags_PFC(int32_t port, int32_t* admin, int32_t* operational)
 template <typename Values>
 static RM_STATUS readFlowControl(const MalNode& node, Values& values)
 {
-    const RM_STATUS status = readGroup(node, {{MAL_HEX, {ROWS(&values, PriorityBitMap)}}});
+    const RM_STATUS status = readProperties(node, {{MAL_HEX, {ROWS(&values, PriorityBitMap)}}});
     return status ? status : readFlags(node, values.flags);
 }
 
@@ -146,12 +147,12 @@ RM_STATUS MAL_GetTags_PGSettings(int32_t port, int32_t* admin, int32_t* operatio
     return findGroupSettings(port).copyTags(admin, operational);
 }
 
-// Reads how many groups the port supports. 0 means that it supports all groups. Returns `defaultCount` if the number
-// cannot be read.
+// Returns how many groups the port supports, or `defaultCount` if this cannot be read. If the service returns 0, the
+// port supports all eight groups.
 static int32_t readGroupCount(const MalNode& setting, int32_t defaultCount)
 {
     int32_t count = 0;
-    if (readGroup(setting, {{MAL_INTEGERS, {{"NumPGSupported", count}}}}))
+    if (readProperties(setting, {{MAL_INTEGERS, {{"NumPGSupported", count}}}}))
         return defaultCount;
     return count ? count : int32_t{MAL_PRIORITY_GROUPS};
 }
@@ -161,13 +162,14 @@ static RM_STATUS readGroups(const MalNode& setting, MalPgSettings<Flags>& values
 {
     RM_STATUS status = readFlags(setting, values.flags);
     for (uint32_t i = 0; status == RM_STATUS_OK && i < MAL_PRIORITY_GROUPS; ++i)
-        status = readGroup(setting.findInstance(GROUP, i), {{MAL_INTEGERS, {ROWS(&values.groups[i], Bandwidth)}},
+        status =
+            readProperties(setting.findInstance(GROUP, i), {{MAL_INTEGERS, {ROWS(&values.groups[i], Bandwidth)}},
                                                             {MAL_HEX, {ROWS(&values.groups[i], PriorityMembership)}}});
     return status;
 }
 
-// Reads the priorities of group 15, which has no bandwidth limit. Not every port has this group: a missing group has no
-// priorities.
+// Reads the priorities of group 15, which has no bandwidth limit. If the port does not have this group, `priorities` is
+// 0 and the function returns RM_STATUS_OK.
 static RM_STATUS readUnlimitedGroup(const MalNode& setting, int32_t& priorities)
 {
     const MalNode property = setting.find(UNLIMITED_GROUP, MAL_PROPERTY);
@@ -201,21 +203,22 @@ RM_STATUS MAL_SetPGProperties(int32_t port, const MalPgAdminProps* groups)
     return settings.status() ? settings.status() : writeAdminFlags(settings.admin, groups->flags);
 }
 
-// Reads the present value if `value` is MAL_UNCHANGED.
-static RM_STATUS readIfUnchanged(const MalNode& group, MalPropertyKind kind, const char* property, int32_t& value)
+// If `value` is MAL_UNCHANGED, replaces it by the present value of the property.
+static RM_STATUS replaceUnchangedValue(const MalNode& group, MalPropertyKind kind, const char* property, int32_t& value)
 {
     if (value != MAL_UNCHANGED)
         return RM_STATUS_OK;
     value = 0;
-    return readGroup(group, {{kind, {{property, value}}}});
+    return readProperties(group, {{kind, {{property, value}}}});
 }
 
-// The action always sets both values of a group. So the present value is sent for a value that must not change.
+// Writes the priorities and the bandwidth of a group. The action always sets both of them. So if one of them must not
+// change, its present value is sent.
 static RM_STATUS writeGroup(const MalNode& group, MalPgEntry entry)
 {
-    if (const RM_STATUS failed = readIfUnchanged(group, MAL_HEX, "PriorityMembership", entry.PriorityMembership))
+    if (const RM_STATUS failed = replaceUnchangedValue(group, MAL_HEX, "PriorityMembership", entry.PriorityMembership))
         return failed;
-    if (const RM_STATUS failed = readIfUnchanged(group, MAL_INTEGERS, "Bandwidth", entry.Bandwidth))
+    if (const RM_STATUS failed = replaceUnchangedValue(group, MAL_INTEGERS, "Bandwidth", entry.Bandwidth))
         return failed;
     return MalAction(group, "ConfigurePGSettings").run({malHexText(entry.PriorityMembership), entry.Bandwidth});
 }
@@ -229,8 +232,8 @@ RM_STATUS MAL_SetPGPriorities(int32_t port, const MalPgAdminProps* groups)
     if (status || groups->PG15PriorityMembership == MAL_UNCHANGED)
         return status;
     const MalNode property = settings.admin.find(UNLIMITED_GROUP, MAL_PROPERTY);
-    if (property.status() &&
-        groups->PG15PriorityMembership == 0)  // the port does not have group 15, and does not need it
+    const bool hasGroup15 = property.status() == RM_STATUS_OK, needsGroup15 = groups->PG15PriorityMembership != 0;
+    if (!hasGroup15 && !needsGroup15)
         return RM_STATUS_OK;
     return settings.admin.set(property, std::to_string(groups->PG15PriorityMembership));
 }
@@ -269,15 +272,15 @@ RM_STATUS MAL_GetQCNProperties(int32_t port, MalQcnProps* qcn)
     if (settings.peer.status())
         return settings.peer.status();
     if (const RM_STATUS failed =
-            readGroup(settings.admin, {{MAL_HEX, {ROWS(&qcn->admin, CNPVBitMap)}},
-                                       {MAL_FLAGS, {ROWS(&qcn->admin, Advertise, Enabled, Willing)}}}))
+            readProperties(settings.admin, {{MAL_HEX, {ROWS(&qcn->admin, CNPVBitMap)}},
+                                            {MAL_FLAGS, {ROWS(&qcn->admin, Advertise, Enabled, Willing)}}}))
         return failed;
-    if (const RM_STATUS failed =
-            readGroup(settings.operational, {{MAL_HEX, {ROWS(&qcn->operational, CNPVBitMap, ReadyBitMap)}},
-                                             {MAL_FLAGS, {ROWS(&qcn->operational, Error, OperationalMode, Synced)}}}))
+    if (const RM_STATUS failed = readProperties(
+            settings.operational, {{MAL_HEX, {ROWS(&qcn->operational, CNPVBitMap, ReadyBitMap)}},
+                                   {MAL_FLAGS, {ROWS(&qcn->operational, Error, OperationalMode, Synced)}}}))
         return failed;
-    return readGroup(settings.peer, {{MAL_HEX, {ROWS(&qcn->peer, CNPVBitMap, ReadyBitMap)}},
-                                     {MAL_FLAGS, {ROWS(&qcn->peer, Error, Advertise, Enabled, Willing)}}});
+    return readProperties(settings.peer, {{MAL_HEX, {ROWS(&qcn->peer, CNPVBitMap, ReadyBitMap)}},
+                                          {MAL_FLAGS, {ROWS(&qcn->peer, Error, Advertise, Enabled, Willing)}}});
 }
 
 RM_STATUS MAL_SetQCNProperties(int32_t port, const MalQcnProps* qcn)
@@ -303,8 +306,8 @@ static RM_STATUS readApplications(const MalNode& setting, Values& values)
         const MalNode node = setting.findInstance(APPLICATION, i);
         if (node.status())
             break;
-        status =
-            readGroup(node, {{MAL_HEX, {ROWS(&values.entries[i], OUI, PriorityBitMap, ProtocolID, ProtocolSelector)}}});
+        status = readProperties(
+            node, {{MAL_HEX, {ROWS(&values.entries[i], OUI, PriorityBitMap, ProtocolID, ProtocolSelector)}}});
     }
     return status;
 }
@@ -329,8 +332,8 @@ RM_STATUS MAL_AddAppTlv(int32_t port, const MalAppTlvAdd* application)
         .run({application->ProtocolSelector, application->ProtocolID, application->PriorityBitMap, MalArgument()});
 }
 
-// Returns RM_STATUS_ERROR_MAL if the port still has an application. Lists the children of the node, because a failed
-// search for an application does not prove that there is none.
+// Returns RM_STATUS_ERROR_MAL if the port still has an application. The function lists the child nodes, and does not
+// search for "ApplicationTLV0", because this search could also fail for another reason.
 static RM_STATUS checkAllDeleted(const MalNode& setting)
 {
     std::vector<int32_t> tags;
@@ -338,7 +341,7 @@ static RM_STATUS checkAllDeleted(const MalNode& setting)
         return failed;
     for (const int32_t tag : tags) {
         int32_t protocol = 0;
-        if (const RM_STATUS failed = readGroup(MalNode(tag), {{MAL_HEX, {{"ProtocolID", protocol}}}}))
+        if (const RM_STATUS failed = readProperties(MalNode(tag), {{MAL_HEX, {{"ProtocolID", protocol}}}}))
             return failed;
         if (protocol != 0)
             return RM_STATUS_ERROR_MAL;
@@ -353,7 +356,7 @@ RM_STATUS MAL_DelAppTlv(int32_t port)
     if (remove.status())
         return remove.status();
     for (int32_t index = MAL_MAX_APP_TLVS - 1; index >= 0; --index)
-        remove.run({index}, {.rawStatus = true});  // fails if there is no application with this index
+        remove.run({index}, {.rawStatus = true});  // ignore the status: not every index has an application
     return checkAllDeleted(setting);
 }
 

@@ -1,9 +1,9 @@
 // Reads and writes the settings for data centre bridging (DCB) in the management service. The parameter `port` is the
 // tag of a port's configuration node.
 //
-// All flags are values of MalState. When settings are written, MAL_UNCHANGED keeps the present flag, bitmap or
-// bandwidth. An invalid flag returns RM_STATUS_ERROR_PARAM_VALUE. Values that were written before it are not rolled
-// back.
+// All flags are values of MalState. When settings are written, a flag, bitmap or bandwidth with the value MAL_UNCHANGED
+// is not written. The functions return RM_STATUS_ERROR_PARAM_VALUE for an invalid flag. They do not roll back values
+// that they have already written.
 #pragma once
 
 #include "rmapi/cna/mal/MalRows.h"
@@ -41,7 +41,7 @@ struct MalLldpProps {
 struct MalDcbxPortVars {
     int32_t OperatingVersion;  // read-only
     int32_t MaxVersion;        // read-only
-    int32_t DCBXMode;          // 1: CEE, 0: CIN
+    int32_t DCBXMode;          // the version of the DCBX protocol: 1 is CEE, and 0 is CIN
     int32_t DCBXState;
 };
 
@@ -59,7 +59,7 @@ struct MalPriorityFlowProps {
     } admin;
     struct {
         MalDcbOperationalFlags flags;
-        int32_t PriorityBitMap;  // -1 if an earlier read failed
+        int32_t PriorityBitMap;  // -1 if the function has failed before it read this member
     } operational;
 };
 
@@ -80,7 +80,7 @@ struct MalPgSettings {
     MalPgEntry groups[MAL_PRIORITY_GROUPS];
     Flags flags;
     int32_t NumPGSupported;
-    int32_t PG15PriorityMembership;  // 0 if the port does not have group 15
+    int32_t PG15PriorityMembership;  // the priorities of group 15; 0 if the port does not have this group
 };
 using MalPgAdminProps = MalPgSettings<MalDcbAdminFlags>;
 
@@ -92,9 +92,10 @@ static_assert(sizeof(MalPgProps) == 60 * 4);
 
 RM_API RM_STATUS MAL_GetTags_PGSettings(int32_t port, int32_t* admin, int32_t* operational);
 RM_API RM_STATUS MAL_GetPGProperties(int32_t port, MalPgProps* groups);
-// Writes only the flags.
+// Writes only `groups->flags`. The two functions below write the groups.
 RM_API RM_STATUS MAL_SetPGProperties(int32_t port, const MalPgAdminProps* groups);
-// The next two functions do the same: they write the priorities and the bandwidth of one group after the other.
+// The next two functions are identical. They write the priorities and the bandwidths of all groups, one group after the
+// other.
 RM_API RM_STATUS MAL_SetPGPriorities(int32_t port, const MalPgAdminProps* groups);
 RM_API RM_STATUS MAL_SetPGBandwidths(int32_t port, const MalPgAdminProps* groups);
 
@@ -127,7 +128,7 @@ struct MalQcnProps {
 
 RM_API RM_STATUS MAL_GetTags_QCN(int32_t port, int32_t* admin, int32_t* operational, int32_t* peer);
 RM_API RM_STATUS MAL_GetQCNProperties(int32_t port, MalQcnProps* qcn);
-// Writes only the flags.
+// Writes only the flags in `qcn->admin`, and not the bitmaps.
 RM_API RM_STATUS MAL_SetQCNProperties(int32_t port, const MalQcnProps* qcn);
 
 // ---- Applications
@@ -153,7 +154,7 @@ struct MalAppTlvProps {
 static_assert(sizeof(MalAppTlvProps) == 128 * 4);
 
 RM_API RM_STATUS MAL_GetAppTlvProperties(int32_t port, MalAppTlvProps* applications);
-// Writes only the flags.
+// Writes only `applications->admin.flags`. MAL_AddAppTlv() and MAL_DelAppTlv() change the list of applications.
 RM_API RM_STATUS MAL_SetAppTlvProperties(int32_t port, const MalAppTlvProps* applications);
 RM_API RM_STATUS MAL_AddAppTlv(int32_t port, const MalAppTlvAdd* application);
 // Deletes all applications. Returns RM_STATUS_ERROR_MAL if an application could not be deleted.

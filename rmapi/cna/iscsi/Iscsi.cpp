@@ -5,7 +5,7 @@
 #include "rmapi/cna/iscsi/MalTargets.h"
 #include "rmapi/cna/mal/MalVpd.h"
 
-static RM_STATUS findInitiator(HBA_NAME function, int32_t& tag)
+static RM_STATUS findInitiatorTag(HBA_NAME function, int32_t& tag)
 {
     uint32_t controller = 0, physical = 0, initiator = 0, index = 0;
     const RM_STATUS status = iSCSI_GetTags(function, &controller, &physical, &initiator, &index);
@@ -16,9 +16,8 @@ static RM_STATUS findInitiator(HBA_NAME function, int32_t& tag)
 RM_STATUS CRM_iSCSI_GetQoS(HBA_NAME function, CRM_iSCSI_QoS* qos)
 {
     constexpr char CALL[] = "CRM_iSCSI_GetQoS()";
-    constexpr uint16_t VALID = 1, KIND = 2;
     int32_t initiator = 0;
-    if (const RM_STATUS failed = findInitiator(function, initiator))
+    if (const RM_STATUS failed = findInitiatorTag(function, initiator))
         return failed;
     MAL_IscsiLogicalProperties properties{};
     if (const RM_STATUS failed = MAL_GetiSCSILogicalProperties(initiator, &properties)) {
@@ -26,12 +25,12 @@ RM_STATUS CRM_iSCSI_GetQoS(HBA_NAME function, CRM_iSCSI_QoS* qos)
         return failed;
     }
     const MAL_QosGroup& limits = properties.qos;
-    *qos = {VALID,
-            KIND,
-            uint16_t(limits.MinBitsPerSecond),
-            uint16_t(limits.MaxBitsPerSecond),
-            uint16_t(limits.MaxBytesPerSecond),
-            uint16_t(limits.MaxIosPerSecond)};
+    *qos = {.valid = 1,
+            .kind = 2,
+            .MinBitsPerSecond = uint16_t(limits.MinBitsPerSecond),
+            .MaxBitsPerSecond = uint16_t(limits.MaxBitsPerSecond),
+            .MaxBytesPerSecond = uint16_t(limits.MaxBytesPerSecond),
+            .MaxIosPerSecond = uint16_t(limits.MaxIosPerSecond)};
     iSCSI_WriteDebugLog("%s: Current QoS Information\n", CALL);
     iSCSI_WriteDebugLog("  MaxBytesPerSecond  = %d\n", qos->MaxBytesPerSecond);
     iSCSI_WriteDebugLog("  MaxIOsPerSecond    = %d\n", qos->MaxIosPerSecond);
@@ -57,7 +56,7 @@ RM_STATUS CRM_NIC_iSCSI_GetVPD(HBA_NAME function, uint8_t* data, uint32_t* lengt
 RM_STATUS CRM_iSCSI_SetBootSession(HBA_NAME function, const char* name, const _RM_ISCSI_SESSION_ID* id, uint32_t boot)
 {
     int32_t initiator = 0, target = 0, session = 0;
-    if (const RM_STATUS failed = findInitiator(function, initiator))
+    if (const RM_STATUS failed = findInitiatorTag(function, initiator))
         return failed;
     if (const RM_STATUS failed = iSCSI_getTargetTag(initiator, name, &target))
         return failed;

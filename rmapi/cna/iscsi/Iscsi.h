@@ -1,5 +1,5 @@
 // iSCSI calls for the local functions of converged adapters. Only CRM_iSCSI_GetQoS() and CRM_NIC_iSCSI_GetVPD() are
-// supported. A function without a comment always returns RM_STATUS_ERROR_NOT_SUPPORTED and changes no parameter.
+// supported. All functions without a comment return RM_STATUS_ERROR_NOT_SUPPORTED, and do not change their parameters.
 #pragma once
 
 #include "RmIscsi.h"
@@ -11,7 +11,7 @@ struct _RM_ROUTE_TABLE;
 
 struct CRM_iSCSI_QoS {
     uint16_t valid;             // always 1
-    uint16_t kind;              // always 2
+    uint16_t kind;              // always 2; the meaning is unknown
     uint16_t MinBitsPerSecond;  // in units of 100 Mbit/s
     uint16_t MaxBitsPerSecond;  // in units of 100 Mbit/s
     uint16_t MaxBytesPerSecond;
@@ -21,7 +21,7 @@ static_assert(sizeof(CRM_iSCSI_QoS) == 12);
 
 // Reads the bandwidth limits of an iSCSI function. Returns RM_STATUS_ERROR_ILLEGAL_MAC if there is no such function.
 RM_API RM_STATUS CRM_iSCSI_GetQoS(HBA_NAME function, CRM_iSCSI_QoS* qos);
-// Reads the product data of a function like MAL_GetVPD(). Returns RM_STATUS_ERROR_ILLEGAL_MAC if there is no such
+// Reads the product data of a function (see MAL_GetVPD()). Returns RM_STATUS_ERROR_ILLEGAL_MAC if there is no such
 // function.
 RM_API RM_STATUS CRM_NIC_iSCSI_GetVPD(HBA_NAME function, uint8_t* data, uint32_t* length);
 // Not supported: returns RM_STATUS_ERROR_ILLEGAL_MAC if there is no such function, and otherwise

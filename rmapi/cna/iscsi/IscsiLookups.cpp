@@ -105,11 +105,11 @@ RM_STATUS iSCSI_isTargetConnected(int32_t, uint8_t*)
 
 // ---- Sessions
 
-using Qualifiers = std::bitset<65536>;
+using Qualifiers = std::bitset<65536>;  // an ISID qualifier is a number of 16 bits
 
-// Marks the ISID qualifiers that the sessions of one function with the target use. Returns RM_STATUS_OK without marking
-// anything if the function is not an iSCSI function, or does not have this target.
-static RM_STATUS markUsedQualifiers(HBA_NAME function, const char* name, Qualifiers& inUse)
+// Sets the bits of the ISID qualifiers that a function uses for its sessions with the target. Returns RM_STATUS_OK and
+// sets no bit if the function is not an iSCSI function, or does not have this target.
+static RM_STATUS markUsedQualifiers(HBA_NAME function, const char* targetName, Qualifiers& inUse)
 {
     if (!iSCSI_IsDrussel(function))
         return RM_STATUS_OK;
@@ -117,7 +117,7 @@ static RM_STATUS markUsedQualifiers(HBA_NAME function, const char* name, Qualifi
     if (const RM_STATUS failed = iSCSI_GetTags(function, &controller, &physical, &initiator, &index))
         return failed;
     int32_t target = 0;
-    if (const RM_STATUS failed = iSCSI_getTargetTag(int32_t(initiator), name, &target))
+    if (const RM_STATUS failed = iSCSI_getTargetTag(int32_t(initiator), targetName, &target))
         return failed == RM_STATUS_ERROR_NO_ENTITY ? RM_STATUS_OK : failed;
     const TagList sessions(MAL_EnumerateTargetSubGroup, target, MAL_SESSIONS);
     if (sessions.status)
@@ -191,8 +191,9 @@ RM_STATUS iSCSI_validate_InitName(const char* name)
     return checked.find_first_not_of(ALLOWED) == checked.npos ? RM_STATUS_OK : RM_STATUS_ERROR;
 }
 
-// The text contains the eight bytes of a LUN in reverse order. So the last four digits are the first two bytes, which
-// contain the addressing method (two bits) and the number (14 bits).
+// The text consists of 16 hexadecimal digits: the eight bytes of a LUN in reverse order. The first two bytes of a LUN
+// contain the addressing method (2 bits) and the number (14 bits). In the text, these two bytes are the last four
+// digits.
 uint32_t iSCSI_LunStrToLunNum(const char* text)
 {
     constexpr size_t TEXT_LENGTH = 16, NUMBER_DIGITS = 4;

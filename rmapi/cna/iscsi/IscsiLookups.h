@@ -3,31 +3,34 @@
 
 #include "RmIscsi.h"
 
-// Writes a line to the log of the library if TRACE_ISCSI_NIC is enabled. Never log a CHAP secret.
+// Writes a line to the log of the library if TRACE_ISCSI_NIC is enabled. Do not pass CHAP secrets.
 void iSCSI_WriteDebugLog(const char* format, ...) __attribute__((format(printf, 1, 2)));
 
 // Returns true if the port is an iSCSI function of a converged adapter.
 bool iSCSI_IsDrussel(HBA_NAME function);
-// Finds the nodes of an iSCSI function. Returns RM_STATUS_ERROR_ILLEGAL_MAC if the port is not an iSCSI function, or if
-// the management service has no node for the function.
+// Finds the tags of an iSCSI function in the management service (see CRizCNAMgmt::GetTags()). Returns
+// RM_STATUS_ERROR_ILLEGAL_MAC if the port is not an iSCSI function, or if the service has no node for the function.
 RM_STATUS iSCSI_GetTags(HBA_NAME function, uint32_t* controller, uint32_t* physical, uint32_t* initiator,
                         uint32_t* index);
 
-// Finds a discovery portal by its address. `tags` receives the tags of all discovery portals (up to MAL_MAX_INSTANCES),
-// and `index` the position of this portal. Returns RM_STATUS_ERROR if no portal has this address.
+// Finds a discovery portal by its address. `tags` receives the tags of all discovery portals, so it must have space for
+// MAL_MAX_INSTANCES tags. `index` receives the position of the portal with this address in `tags`. Returns
+// RM_STATUS_ERROR if no portal has this address.
 RM_STATUS iSCSI_getSendTargetPortalTag(int32_t initiator, const RM_IP_INFO* portal, uint32_t* tags, uint32_t* index);
 // The next three functions are not supported: they always return RM_STATUS_ERROR_NOT_SUPPORTED.
 RM_STATUS iSCSI_getTargetTag(int32_t initiator, const char* name, int32_t* target);
 RM_STATUS iSCSI_getSessionTag(int32_t target, const _RM_ISCSI_SESSION_ID* id, int32_t* session);
 RM_STATUS iSCSI_isTargetConnected(int32_t target, uint8_t* connected);
 
-// Returns the lowest ISID qualifier that no session of this host with the target uses. Returns RM_STATUS_ERROR if all
-// qualifiers are in use. If the sessions of a function cannot be read, the remaining functions are not searched.
+// Finds an ISID qualifier for a new session with the target: the lowest number that no session of this host with the
+// target uses. Returns RM_STATUS_ERROR if all qualifiers are in use. If the sessions of a function cannot be read, the
+// remaining functions of this host are not searched.
 RM_STATUS iSCSI_generateISIDQualifier(const char* target, uint32_t* qualifier);
-// Returns RM_STATUS_ERROR if two of the sessions have the same session handle (TSIH). A handle of 0 is ignored.
+// Returns RM_STATUS_ERROR if two of the sessions have the same session handle (TSIH). Sessions with the handle 0 are
+// ignored.
 RM_STATUS FindDuplicateTSIH(const uint32_t* sessions, uint32_t count);
 
 // Returns RM_STATUS_ERROR if the name contains a character that is not allowed in iSCSI names.
 RM_STATUS iSCSI_validate_InitName(const char* name);
-// Returns the number of a LUN from its text of 16 hexadecimal digits, or 0 if the text has another length.
+// Converts the text of a LUN to its number. Returns 0 if the text does not have 16 characters.
 uint32_t iSCSI_LunStrToLunNum(const char* text);

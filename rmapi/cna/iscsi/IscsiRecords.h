@@ -5,10 +5,10 @@
 #include "rmapi/cna/iscsi/MalTargets.h"
 
 void iSCSI_CopyFromMal_IPv6Address(RM_IP_INFO* to, const uint8_t address[16], uint16_t port);
-// Copies the id of a connection. Also copies the addresses, but only if they are IPv6 addresses.
+// Copies the id of a connection, and its addresses if they are IPv6 addresses. The other members keep their values.
 void iSCSI_CopyFromMal_Connection(RM_IscsiConnection* to, const MAL_Connection* from);
 
-// The functions below do nothing, because the calls that need them are not supported on this host.
+// The following functions do nothing, because the calls that would need them are not supported (see Iscsi.h).
 void iSCSI_CopyFromMal_IPAddress(RM_IP_INFO* to, const uint8_t address[4], uint16_t port);
 void iSCSI_CopyFromMal_Target(_RM_ISCSI_TARGET* to, const MAL_TargetProperties* from);
 void iSCSI_CopyFromMal_LoginOptions(_RM_ISCSI_LOGIN_INFO* to, const MAL_LoginOptions* from);

@@ -1,4 +1,4 @@
-// The iSCSI calls that are not supported for local functions.
+// The functions of Iscsi.h that are not supported. They only return a status.
 #include "rmapi/cna/iscsi/Iscsi.h"
 #include "rmapi/cna/iscsi/IscsiLookups.h"
 

@@ -2,7 +2,7 @@
 
 // ---- The physical function
 
-// Sets `value` to -1 if the text of the property is "N/A". readGroup() would store another number for this text.
+// Sets `value` to -1 if the text of the property is "N/A". For this text, readProperties() has stored another number.
 static RM_STATUS replaceNotAvailable(const MalNode& physical, const char* property, int32_t& value)
 {
     std::string text;
@@ -16,8 +16,8 @@ RM_STATUS MAL_GetGroup_iSCSIPhysicalHBA(int32_t tag, MAL_IscsiPhysicalProperties
 {
     const MalNode physical(tag);
     if (const RM_STATUS failed =
-            readGroup(physical, {{MAL_FLAGS, {ROWS(properties, iSCSIBIOSEnable)}},
-                                 {MAL_INTEGERS, {ROWS(properties, DefaultETO, LDTO, MaxCDBLength, PortNumber)}}}))
+            readProperties(physical, {{MAL_FLAGS, {ROWS(properties, iSCSIBIOSEnable)}},
+                                      {MAL_INTEGERS, {ROWS(properties, DefaultETO, LDTO, MaxCDBLength, PortNumber)}}}))
         return failed;
     if (const RM_STATUS failed = replaceNotAvailable(physical, "DefaultETO", properties->DefaultETO))
         return failed;
@@ -47,7 +47,7 @@ RM_STATUS MAL_SetiSCSIPhysicalProperties(int32_t physical, const int32_t* enable
 
 RM_STATUS MAL_GetGroup_InitiatorDefaultLoginOptions(int32_t initiator, MAL_DefaultLoginOptions* options)
 {
-    return readGroup(
+    return readProperties(
         MalNode(initiator) / "InitiatorDefaultLoginOptions",
         {{MAL_INTEGERS,
           {ROWS(options, DataPDUInOrder, DataSequenceInOrder, DefaultTime2Retain, DefaultTime2Wait, ErrorRecoveryLevel,
@@ -56,20 +56,20 @@ RM_STATUS MAL_GetGroup_InitiatorDefaultLoginOptions(int32_t initiator, MAL_Defau
 
 RM_STATUS MAL_GetGroup_InitiatoriSCSIName(int32_t initiator, MAL_InitiatorName* name)
 {
-    return readGroup(MalNode(initiator) / "InitiatoriSCSIName",
-                     {{MAL_TEXTS, {ROWS(name, InitiatorAlias, InitiatoriSCSIName)}}});
+    return readProperties(MalNode(initiator) / "InitiatoriSCSIName",
+                          {{MAL_TEXTS, {ROWS(name, InitiatorAlias, InitiatoriSCSIName)}}});
 }
 
 RM_STATUS MAL_GetGroup_iSCSIQoS(int32_t initiator, MAL_QosGroup* qos)
 {
-    return readGroup(
+    return readProperties(
         MalNode(initiator) / "iSCSIQoS",
         {{MAL_INTEGERS, {ROWS(qos, MinBitsPerSecond, MaxBitsPerSecond, MaxBytesPerSecond, MaxIosPerSecond)}}});
 }
 
 RM_STATUS MAL_GetGroup_iSCSIStatistics(int32_t function, MAL_IscsiStatistics* properties)
 {
-    return readGroup(
+    return readProperties(
         MalNode(function) / "iSCSIStatistics",
         {{MAL_TEXTS,
           {ROWS(properties, LastFailureType, LastSessionFailureType, LastSessionRmtNodeName, LastTgtFailureAddr,
@@ -88,7 +88,7 @@ RM_STATUS MAL_GetiSCSIStatistics(int32_t function, MAL_IscsiStatistics* statisti
 
 RM_STATUS MAL_GetiSCSILogicalProperties(int32_t initiator, MAL_IscsiLogicalProperties* properties)
 {
-    if (const RM_STATUS failed = readGroup(MalNode(initiator), {{MAL_FLAGS, {ROWS(properties, Enabled)}}}))
+    if (const RM_STATUS failed = readProperties(MalNode(initiator), {{MAL_FLAGS, {ROWS(properties, Enabled)}}}))
         return failed;
     if (const RM_STATUS failed = readAuthentication(initiator, "Initiator", properties->auth))
         return failed;

@@ -5,7 +5,7 @@
 
 #include "rmapi/cna/mal/MalFunction.h"
 
-// When these options are written, an empty text keeps the present value. AuthenticationMethod must not be empty.
+// When these options are written, an empty text means "keep the present value". AuthenticationMethod must not be empty.
 struct MAL_AuthOptions {
     char AuthenticationMethod[256];  // "None", "One-Way CHAP" or "Mutual CHAP"
     char InitiatorCHAPName[256];
@@ -14,7 +14,7 @@ struct MAL_AuthOptions {
     char TargetSecret[20];
 };
 
-// When these options are written, an empty text keeps the present value.
+// When these options are written, an empty text means "keep the present value".
 struct MAL_LoginOptions {
     char InitialR2T[16];
     char ImmediateData[16];
@@ -118,8 +118,8 @@ RM_API RM_STATUS MAL_GetGroup_iSCSIQoS(int32_t initiator, MAL_QosGroup* qos);
 RM_API RM_STATUS MAL_GetGroup_iSCSIStatistics(int32_t function, MAL_IscsiStatistics* statistics);
 RM_API RM_STATUS MAL_GetiSCSIStatistics(int32_t function, MAL_IscsiStatistics* statistics);
 RM_API RM_STATUS MAL_GetiSCSILogicalProperties(int32_t initiator, MAL_IscsiLogicalProperties* properties);
-// Writes the alias and the name of the initiator. An empty alias removes the present alias. An empty name keeps the
-// present name.
+// Writes the alias and the name of the initiator. If the alias is empty, the initiator loses its alias. If the name is
+// empty, the initiator keeps its name.
 RM_API RM_STATUS MAL_SetiSCSILogicalProperties(int32_t initiator, const MAL_InitiatorName* name);
 
 // ---- Login options
@@ -127,14 +127,14 @@ RM_API RM_STATUS MAL_SetiSCSILogicalProperties(int32_t initiator, const MAL_Init
 // Reads the options of an initiator, a discovery portal or a target. `prefix` is the first part of the node's name:
 // "Initiator", "InitiatorDefault", "SendTargetPortal" or "Target".
 RM_API RM_STATUS MAL_GetGroup_LoginOptions(int32_t owner, const char* prefix, MAL_LoginOptions* options);
-// The next three functions write all options, even after one of them was refused, and return the first failure. They
-// ignore a refusal of InitialR2T.
+// The next three functions write all options that are not empty. If the service refuses an option, they still write the
+// other options, and then return the first failure. But if the service refuses InitialR2T, this is not a failure.
 RM_API RM_STATUS MAL_SetiSCSILoginOptions(int32_t initiator, const MAL_LoginOptions* options);
 RM_API RM_STATUS MAL_SetSendTargetPortalLoginOptions(int32_t portal, const MAL_LoginOptions* options);
 RM_API RM_STATUS MAL_SetTargetLoginOptions(int32_t target, const MAL_LoginOptions* options);
 
-// The next three functions return RM_STATUS_ERROR_PARAM_VALUE if the method is unknown, or if a secret that the method
-// needs does not have 12 to 16 characters.
+// The next three functions return RM_STATUS_ERROR_PARAM_VALUE if the method is unknown, or if the length of a secret is
+// wrong. A secret has 12 to 16 characters, or is empty if the present secret remains valid.
 RM_API RM_STATUS MAL_SetiSCSIAuthOptions(int32_t initiator, const MAL_AuthOptions* options);
 RM_API RM_STATUS MAL_SetSendTargetPortalAuthOptions(int32_t portal, const MAL_AuthOptions* options);
 RM_API RM_STATUS MAL_SetTargetAuthOptions(int32_t target, const MAL_AuthOptions* options);

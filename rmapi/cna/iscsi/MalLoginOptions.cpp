@@ -11,8 +11,8 @@ static MalNode findLoginOptionsNode(int32_t owner, const char* prefix)
 
 RM_STATUS MAL_GetGroup_LoginOptions(int32_t owner, const char* prefix, MAL_LoginOptions* options)
 {
-    return readGroup(findLoginOptionsNode(owner, prefix),
-                     {{MAL_TEXTS, {ROWS(options, DataDigest, HeaderDigest, ImmediateData, InitialR2T)}}});
+    return readProperties(findLoginOptionsNode(owner, prefix),
+                          {{MAL_TEXTS, {ROWS(options, DataDigest, HeaderDigest, ImmediateData, InitialR2T)}}});
 }
 
 static RM_STATUS writeLoginOptions(int32_t owner, const char* prefix, const MAL_LoginOptions& options)
@@ -20,11 +20,11 @@ static RM_STATUS writeLoginOptions(int32_t owner, const char* prefix, const MAL_
     const struct {
         const char* name;
         std::string text;
-        bool mayBeRefused = false;
+        bool mayBeRefused = false;  // if true, it is not a failure if the service refuses the value
     } values[] = {{"DataDigest", malFieldText(options.DataDigest)},
                   {"HeaderDigest", malFieldText(options.HeaderDigest)},
                   {"ImmediateData", malFieldText(options.ImmediateData)},
-                  {"InitialR2T", malFieldText(options.InitialR2T), true}};
+                  {"InitialR2T", malFieldText(options.InitialR2T), /* mayBeRefused */ true}};
     const MalNode node = findLoginOptionsNode(owner, prefix);
     RM_STATUS firstFailure = node.status();
     for (const auto& [name, text, mayBeRefused] : values) {
@@ -59,7 +59,7 @@ RM_STATUS MAL_SetTargetLoginOptions(int32_t target, const MAL_LoginOptions* opti
 
 RM_STATUS MAL_GetGroup_Authentication(int32_t authentication, MAL_AuthOptions* options)
 {
-    return readGroup(
+    return readProperties(
         MalNode(authentication),
         {{MAL_TEXTS,
           {ROWS(options, AuthenticationMethod, InitiatorCHAPName, InitiatorSecret, TargetCHAPName, TargetSecret)}}});
@@ -87,15 +87,16 @@ static bool areChapOptionsValid(const MAL_AuthOptions& options)
            (malIsOneOf(method, {"Mutual CHAP"}) && isValidOrEmptySecret(options.InitiatorSecret));
 }
 
-// Returns the new text, or the present text if the new text is empty.
+// Returns the new text, or the present text if the new text is empty. Omits the argument if both texts are empty.
 template <size_t N>
 static MalArgument chooseText(const char (&newText)[N], const char (&presentText)[N])
 {
-    return argumentIfGiven(newText[0] || presentText[0], malFieldText(newText[0] ? newText : presentText));
+    const std::string text = malFieldText(newText[0] ? newText : presentText);
+    return argumentIfGiven(!text.empty(), text);
 }
 
-// The action ConfigureCHAP always sets all five options. So the present value is sent for each option that the caller
-// leaves empty.
+// The action ConfigureCHAP always sets all five options. So for each option that the caller leaves empty, this function
+// sends the present value.
 RM_STATUS MAL_ConfigureCHAP(int32_t authentication, const MAL_AuthOptions* options)
 {
     if (!areChapOptionsValid(*options))
@@ -113,7 +114,8 @@ RM_STATUS MAL_ConfigureCHAP(int32_t authentication, const MAL_AuthOptions* optio
 
 RM_STATUS MAL_DeleteCHAP(int32_t authentication)
 {
-    return MalAction(MalNode(authentication), "DeleteCHAP").run({MalArgument()});
+    const MalArgument omitted;  // the only parameter of this action
+    return MalAction(MalNode(authentication), "DeleteCHAP").run({omitted});
 }
 
 static RM_STATUS writeAuthentication(int32_t owner, const char* prefix, const MAL_AuthOptions* options)

@@ -15,14 +15,14 @@ RM_STATUS readIpAddress(const MalNode& node, const char* property, MAL_IpAddress
         return failed;
     if (IsIpv4(text.c_str())) {
         flags &= ~MAL_IPV6;
-        return readGroup(node, {{MAL_IPV4S, {{property, address.v4}}}});
+        return readProperties(node, {{MAL_IPV4S, {{property, address.v4}}}});
     }
     flags |= MAL_IPV6;
-    return readGroup(node, {{MAL_IPV6S, {{property, address.v6}}}});
+    return readProperties(node, {{MAL_IPV6S, {{property, address.v6}}}});
 }
 
-// Reads the children of `table` that have this type, but not more than `capacity`. Calls `readEntry` for each child.
-// Changes `count` only on success.
+// Reads a table of the service into `entries`. Each entry is a child node of `table` with this type, and `readEntry`
+// reads one entry. Reads at most `capacity` entries. `count` only changes if all of them can be read.
 template <typename Entry, typename ReadEntry>
 static RM_STATUS readEntries(const MalNode& table, const char* type, size_t capacity, uint32_t* count, Entry* entries,
                              ReadEntry readEntry)
@@ -45,7 +45,7 @@ static RM_STATUS readEntries(const MalNode& table, const char* type, size_t capa
 RM_STATUS MAL_GetGroup_NicConfiguration(int32_t network, MAL_NicConfigGroup* config)
 {
     const MalNode node = MalNode(network) / "NICConfiguration";
-    const RM_STATUS status = readGroup(
+    const RM_STATUS status = readProperties(
         node, {{MAL_TEXTS, {ROWS(config, LogicalLinkStatus, PortMaxSpeed, PortSpeed)}, MAL_RETURN_FIRST_FAILURE},
                {MAL_INTEGERS, {ROWS(config, ActivePort, MaxMTUSize)}, MAL_RETURN_FIRST_FAILURE}});
     const RM_STATUS addressStatus = readMacAddresses(node, config->MACAddress, config->PermanentMACAddress);
@@ -82,11 +82,11 @@ RM_STATUS MAL_GetArpTable(int32_t function, uint32_t* count, MAL_ArpEntry* table
     return readEntries(
         findTcpIpNode(function) / "ARPTable", ARP_ENTRY, MAL_MAX_TABLE_ENTRIES, count, table,
         [](const MalNode& node, MAL_ArpEntry* entry) {
-            return readGroup(node, {{MAL_IPV4S, {ROWS(entry, IPAddress)}}, {MAL_MACS, {ROWS(entry, MACAddress)}}});
+            return readProperties(node, {{MAL_IPV4S, {ROWS(entry, IPAddress)}}, {MAL_MACS, {ROWS(entry, MACAddress)}}});
         });
 }
 
-// Refreshes the ARP table and returns the action. The refresh is necessary before each change, because the adapter also
+// Refreshes the ARP table, and then finds an action that changes it. The refresh is necessary because the adapter also
 // adds entries itself, and the management service does not notice them.
 static MalAction refreshAndFindArpAction(int32_t function, const char* name)
 {
@@ -125,7 +125,7 @@ RM_STATUS MAL_GetRouteTable(int32_t function, uint32_t* count, MAL_RouteEntry* t
 {
     return readEntries(findRouteTableNode(function), ROUTE_ENTRY, MAL_MAX_TABLE_ENTRIES, count, table,
                        [](const MalNode& node, MAL_RouteEntry* entry) {
-                           return readGroup(node, {{MAL_IPV4S, {ROWS(entry, Destination, Gateway, SubnetMask)}}});
+                           return readProperties(node, {{MAL_IPV4S, {ROWS(entry, Destination, Gateway, SubnetMask)}}});
                        });
 }
 
@@ -159,13 +159,13 @@ static RM_STATUS readServer(const MalNode& node, MAL_IsnsServer* server)
 {
     if (const RM_STATUS failed = readIpAddress(node, "IPAddress", server->address, server->flags))
         return failed;
-    return readGroup(node, {{MAL_INTEGERS, {ROWS(server, PortNumber)}}});
+    return readProperties(node, {{MAL_INTEGERS, {ROWS(server, PortNumber)}}});
 }
 
 RM_STATUS MAL_GetiSNSProperties(int32_t function, uint32_t* count, MAL_IsnsProperties* properties)
 {
     const MalNode isns = findIsnsNode(function);
-    if (const RM_STATUS failed = readGroup(isns, {{MAL_FLAGS, {ROWS(properties, iSNSEnabled)}}}))
+    if (const RM_STATUS failed = readProperties(isns, {{MAL_FLAGS, {ROWS(properties, iSNSEnabled)}}}))
         return failed;
     return readEntries(isns, ISNS_SERVER, MAL_MAX_ISNS_SERVERS, count, properties->servers, readServer);
 }

@@ -20,8 +20,8 @@ struct MAL_NicConfigGroup {
     char PortMaxSpeed[32];
 };
 
-// When these settings are written, an address of only zeros or only ones keeps the present address. But a gateway of
-// only zeros deletes the present gateway.
+// When these settings are written, an address means "keep the present address" if its bits are all 0 or all 1. But a
+// gateway whose bits are all 0 deletes the present gateway.
 struct MAL_TcpIpConfig {
     uint8_t InitiatorIPAddress[4];
     uint8_t InitiatorSubnetMask[4];
@@ -75,16 +75,17 @@ RM_API RM_STATUS MAL_GetTcpIpConfig(int32_t function, MAL_TcpIpConfig* config);
 // - RM_STATUS_ERROR_PARAM_VALUE if the gateway is outside the subnet, or DHCPEnabled is invalid;
 // - RM_STATUS_ERROR_BAD_PARAMETER_NAME if `config` changes nothing, or only the IPv6 mode.
 RM_API RM_STATUS MAL_SetTcpIpConfig(int32_t function, const MAL_TcpIpConfig* config);
-// If DHCP is enabled, disables and enables it, so that the function requests a new address.
+// If DHCP is enabled, disables it and enables it again, so that the function requests a new address.
 RM_STATUS Int_MAL_ToggleDHCP(int32_t tcpIp);
 
-// The functions that ping an address or add an entry return RM_STATUS_ERROR_INVALID_ARG if an address is missing (only
-// zeros or only ones). The functions that delete an entry take its tag, and return RM_STATUS_ERROR_PARAM_VALUE if there
-// is no such entry.
+// The functions that ping an address or add an entry return RM_STATUS_ERROR_INVALID_ARG if an address is missing, which
+// means that its bits are all 0 or all 1. The functions that delete an entry take its tag, and return
+// RM_STATUS_ERROR_PARAM_VALUE if there is no such entry.
 RM_API RM_STATUS MAL_Ping(int32_t function, const uint8_t address[4]);
 RM_API RM_STATUS MAL_PingIPv6(int32_t function, const uint8_t address[16]);
 
-// `table` must have MAL_MAX_TABLE_ENTRIES entries. `count` is only an output, and changes only on success.
+// `table` must have space for MAL_MAX_TABLE_ENTRIES entries. If the call succeeds, `count` receives the number of
+// entries.
 RM_API RM_STATUS MAL_GetArpTable(int32_t function, uint32_t* count, MAL_ArpEntry* table);
 RM_API RM_STATUS MAL_AddArpTableEntry(int32_t function, const MAL_ArpEntry* entry);
 RM_API RM_STATUS MAL_DeleteArpTableEntry(int32_t function, int32_t entry);

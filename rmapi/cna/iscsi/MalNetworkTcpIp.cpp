@@ -12,23 +12,23 @@ RM_STATUS MAL_GetGroup_Network(int32_t function, MAL_TcpIpConfig* config)
     const MalNode tcpIp = findTcpIpNode(function), ipv6 = tcpIp / IPV6;
     if (ipv6.status())
         return ipv6.status();
-    if (const RM_STATUS failed = readGroup(tcpIp, {{MAL_FLAGS, {ROWS(config, DHCPEnabled, VLANEnabled)}},
-                                                   {MAL_INTEGERS, {ROWS(config, Priority, VLANId)}}}))
+    if (const RM_STATUS failed = readProperties(tcpIp, {{MAL_FLAGS, {ROWS(config, DHCPEnabled, VLANEnabled)}},
+                                                        {MAL_INTEGERS, {ROWS(config, Priority, VLANId)}}}))
         return failed;
     std::string state;
     if (const RM_STATUS failed = ipv6.get("IPv6State", state, STATE_TEXT_SIZE))
         return failed;
-    if (const RM_STATUS failed =
-            readGroup(tcpIp, {{MAL_IPV4S, {ROWS(config, DefaultGateway, InitiatorIPAddress, InitiatorSubnetMask)}}}))
+    if (const RM_STATUS failed = readProperties(
+            tcpIp, {{MAL_IPV4S, {ROWS(config, DefaultGateway, InitiatorIPAddress, InitiatorSubnetMask)}}}))
         return failed;
 
     config->Ipv6Available = state != "N/A";
     config->AutoAssign = state == "AutoAssign";
     if (!config->Ipv6Available)
         return RM_STATUS_OK;
-    return readGroup(ipv6, {{MAL_IPV6S,
-                             {ROWS(config, DefaultIPv6Gateway, InitiatorLinkLocalAddress, InitiatorRoutableAddress1,
-                                   InitiatorRoutableAddress2)}}});
+    return readProperties(ipv6, {{MAL_IPV6S,
+                                  {ROWS(config, DefaultIPv6Gateway, InitiatorLinkLocalAddress,
+                                        InitiatorRoutableAddress1, InitiatorRoutableAddress2)}}});
 }
 
 RM_STATUS MAL_GetTcpIpConfig(int32_t function, MAL_TcpIpConfig* config)
@@ -38,8 +38,8 @@ RM_STATUS MAL_GetTcpIpConfig(int32_t function, MAL_TcpIpConfig* config)
 
 // ---- DHCP
 
-// Checks whether a DHCP server has assigned an address. Call this function directly after "DHCPEnable": this action
-// succeeds even if no DHCP server replies.
+// Checks whether a DHCP server has assigned an address. The action "DHCPEnable" succeeds even if no DHCP server
+// replies, but then it records a code. So call this function directly after this action.
 static RM_STATUS checkDhcpAddress()
 {
     constexpr int32_t NO_ADDRESS_ASSIGNED = 33;
@@ -54,18 +54,21 @@ RM_STATUS Int_MAL_ToggleDHCP(int32_t tag)
     if (enabled != "True")
         return RM_STATUS_OK;
     const MalAction disable(tcpIp, "DHCPDisable"), enable(tcpIp, "DHCPEnable");
-    if (enable.status() || disable.run())
+    if (enable.status())
+        return RM_STATUS_OK;  // do not disable DHCP, because it could not be enabled again
+    if (disable.run() != RM_STATUS_OK)
         return RM_STATUS_OK;  // DHCP is still enabled, and the function keeps its present address
     if (enable.run() == RM_STATUS_OK)
         return checkDhcpAddress();
-    return enable.run();  // a second attempt, so that DHCP is not left disabled
+    return enable.run();  // try once more, because DHCP would otherwise remain disabled
 }
 
 // ---- Changing
 
 namespace {
 
-// Applies new settings to a function. Each step changes only the settings that the caller wants to change.
+// Applies new settings to a function in several steps. Each step only writes the settings that the caller wants to
+// change.
 class TcpIpChange {
 public:
     TcpIpChange(int32_t function, const MAL_TcpIpConfig& wanted)
@@ -82,7 +85,7 @@ public:
                                 &TcpIpChange::changeIpv6Addresses})
             if (const RM_STATUS failed = (this->*step)())
                 return failed;
-        return m_changed ? RM_STATUS_OK : RM_STATUS_ERROR_BAD_PARAMETER_NAME;
+        return m_hasChange ? RM_STATUS_OK : RM_STATUS_ERROR_BAD_PARAMETER_NAME;
     }
 
 private:
@@ -102,41 +105,44 @@ private:
 
     const MalNode m_tcpIp, m_ipv6;
     const MAL_TcpIpConfig& m_wanted;
-    bool m_changed = false;  // an action or a write was attempted, except the one for the IPv6 mode
+    bool m_hasChange = false;  // true if the caller wants to change a setting; the IPv6 mode does not count
 };
 
-// A value that an action needs. If the caller does not change the value, the present value is read and sent.
+// A value that an action always needs. If the caller does not want to change it, its present value is sent again.
 struct ActionValue {
-    const char* property;
-    bool isGiven;
+    const char* property;  // the property that contains the present value
+    bool isGiven;          // true if the caller wants to change the value to `text`
     std::string text;
-    const char* unsetText = "";    // the text of the property if it has no value
-    const char* defaultText = "";  // sent if the property has no value
+    const char* unsetText = "";    // what the service returns if the property has no value
+    const char* defaultText = "";  // what is sent if the property has no value
 };
 
-// Appends the text of each value to `arguments`.
+// Appends the text that the action needs for each value to `arguments`.
 RM_STATUS appendValues(const MalNode& node, std::initializer_list<ActionValue> values, MalArguments& arguments)
 {
     for (const ActionValue& value : values) {
+        if (value.isGiven) {
+            arguments.push_back(value.text);
+            continue;
+        }
         std::string present;
-        if (!value.isGiven)
-            if (const RM_STATUS failed = node.get(value.property, present))
-                return failed;
-        arguments.push_back(value.isGiven ? value.text : present == value.unsetText ? value.defaultText : present);
+        if (const RM_STATUS failed = node.get(value.property, present))
+            return failed;
+        arguments.push_back(present == value.unsetText ? value.defaultText : present);
     }
     return RM_STATUS_OK;
 }
 
 RM_STATUS TcpIpChange::runAction(const MalNode& node, const char* action, const MalArguments& arguments)
 {
-    m_changed = true;
+    m_hasChange = true;
     return MalAction(node, action).run(arguments);
 }
 
 RM_STATUS TcpIpChange::writeGateway(const MalNode& node, const char* name, const std::string& text)
 {
     constexpr int32_t OUTSIDE_SUBNET = 50;
-    m_changed = true;
+    m_hasChange = true;
     const MalNode property = node.find(name, MAL_PROPERTY);
     if (property.status())
         return property.status();
@@ -145,8 +151,9 @@ RM_STATUS TcpIpChange::writeGateway(const MalNode& node, const char* name, const
         .apply(node.set(property, text));
 }
 
-// Changes the VLAN. An address that DHCP assigned in the former VLAN is not valid in the new one, so a new address is
-// requested. This is not necessary if the caller also changes DHCP: changeDhcp() follows.
+// Changes the VLAN. A DHCP server may have assigned the present address in the old VLAN. This address is not valid in
+// the new VLAN, so the function requests a new one. This is not necessary if the caller also changes DHCP, because
+// changeDhcp() runs next.
 RM_STATUS TcpIpChange::runVlanAction(const char* action, const MalArguments& arguments)
 {
     const RM_STATUS status = runAction(m_tcpIp, action, arguments);
@@ -215,7 +222,8 @@ RM_STATUS TcpIpChange::changeAddress()
     return runAction(m_tcpIp, "ConfigureIPAddress", arguments);
 }
 
-// Sets the IPv6 mode. It is written with every call, even if it is already set, so m_changed stays as it is.
+// Selects whether IPv6 addresses are assigned automatically. This step always writes the setting, even if the caller
+// does not want to change it. So it does not set m_hasChange.
 RM_STATUS TcpIpChange::setIpv6Mode()
 {
     if (!m_wanted.Ipv6Available)

@@ -9,8 +9,8 @@ static MalNode findDiscoveryNode(int32_t initiator)
     return MalNode(initiator) / "Discovery";
 }
 
-// Reads an IPv4 or IPv6 address. The text of an IPv6 address is formatted from its bytes, so that it always has all
-// eight groups.
+// Like readIpAddress(), but the text of an IPv6 address always has all eight groups. The text of the service can omit
+// groups of zeros.
 static RM_STATUS readPortalAddress(const MalNode& portal, const char* property, MAL_IpAddress& address, uint8_t& flags)
 {
     if (const RM_STATUS failed = readIpAddress(portal, property, address, flags))
@@ -25,11 +25,11 @@ static RM_STATUS readPortalAddress(const MalNode& portal, const char* property, 
 RM_STATUS MAL_GetGroup_SendTargetPortal(int32_t tag, MAL_SendTargetPortal* entry)
 {
     const MalNode portal(tag);
-    if (const RM_STATUS failed = readGroup(portal, {{MAL_INTEGERS, {ROWS(entry, PortNumber)}}}))
+    if (const RM_STATUS failed = readProperties(portal, {{MAL_INTEGERS, {ROWS(entry, PortNumber)}}}))
         return failed;
     if (const RM_STATUS failed = readPortalAddress(portal, "IpAddress", entry->address, entry->flags))
         return failed;
-    return readGroup(portal, {{MAL_MACS, {ROWS(entry, PortMacAddress)}}});
+    return readProperties(portal, {{MAL_MACS, {ROWS(entry, PortMacAddress)}}});
 }
 
 RM_STATUS MAL_GetSendTargetPortals(int32_t initiator, uint32_t* count, MAL_SendTargetPortal* portals)
@@ -86,15 +86,16 @@ RM_STATUS MAL_RefreshTargets(int32_t initiator)
 RM_STATUS MAL_GetGroup_Target(int32_t target, MAL_TargetProperties* properties)
 {
     properties->TargetAlias[0] = '\0';
-    return readGroup(MalNode(target), {{MAL_TEXTS, {ROWS(properties, TargetAlias)}, MAL_IGNORE_FAILURE},
-                                       {MAL_TEXTS, {ROWS(properties, TargetISCSIName)}},
-                                       {MAL_INTEGERS, {ROWS(properties, ETO)}}});
+    return readProperties(MalNode(target), {{MAL_TEXTS, {ROWS(properties, TargetAlias)}, MAL_IGNORE_FAILURE},
+                                            {MAL_TEXTS, {ROWS(properties, TargetISCSIName)}},
+                                            {MAL_INTEGERS, {ROWS(properties, ETO)}}});
 }
 
 RM_STATUS MAL_GetGroup_TargetPortal(int32_t tag, MAL_TargetPortal* entry)
 {
     const MalNode portal(tag);
-    if (const RM_STATUS failed = readGroup(portal, {{MAL_INTEGERS, {ROWS(entry, TargetPortNumber, PortalGroupTag)}}}))
+    if (const RM_STATUS failed =
+            readProperties(portal, {{MAL_INTEGERS, {ROWS(entry, TargetPortNumber, PortalGroupTag)}}}))
         return failed;
     return readPortalAddress(portal, "TargetIPAddress", entry->address, entry->flags);
 }
@@ -132,7 +133,7 @@ RM_STATUS MAL_AddTarget(int32_t initiator, MAL_AddTargetRequest* request)
                   request->option ? "True" : "False"},
                  {.codes = {{TARGET_EXISTS, RM_STATUS_ERROR_DUPLICATE}}, .rawStatus = true}, &newTag);
     request->tag = std::max(newTag, 0);
-    // The service can also report success for a target that already exists. Then it returns no tag.
+    // If the target already exists, the service can also report success. But then it returns no tag.
     if (status == RM_STATUS_OK && newTag <= 0 && readMalLastStatus().hasCode(TARGET_EXISTS))
         return RM_STATUS_ERROR_DUPLICATE;
     return status;
@@ -163,7 +164,7 @@ RM_STATUS MAL_AddTargetPortalToTarget(int32_t target, const MAL_TargetPortal* po
 
 RM_STATUS MAL_GetGroup_LUN(int32_t lun, MAL_LunProperties* properties)
 {
-    return readGroup(
+    return readProperties(
         MalNode(lun),
         {{MAL_TEXTS,
           {ROWS(properties, DeviceModelNumber, DeviceVendorName, LUNNumber, LUNSerialNumber, LUNSize, BlockSize)}},

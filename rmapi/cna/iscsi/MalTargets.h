@@ -54,7 +54,7 @@ struct MAL_TargetPortal {
 };
 
 struct MAL_TargetProperties {
-    MAL_TargetPortal portals[MAL_MAX_TARGET_PORTALS];  // entries that the target does not have are not changed
+    MAL_TargetPortal portals[MAL_MAX_TARGET_PORTALS];  // elements after the last portal keep their values
     MAL_LoginOptions login;
     MAL_AuthOptions auth;
     char TargetISCSIName[256];
@@ -67,7 +67,7 @@ struct MAL_AddTargetRequest {
     MAL_IpAddress address;
     int32_t PortNumber;
     int32_t option;  // sent as "True" or "False"; its meaning is unknown
-    int32_t tag;     // receives the tag of the new target, or 0
+    int32_t tag;     // receives the tag of the new target, or 0 if no target was added
     uint8_t flags;
 };
 
@@ -141,8 +141,8 @@ struct MAL_SessionProperties {
     int32_t Persistent;  // a value of MalState
 };
 
-// The management service chooses each value that is not specified: an empty name, an address of only zeros, or a number
-// that is MAL_NOT_GIVEN.
+// The management service chooses each value that the caller does not specify. A value is not specified if it is an
+// empty name, an address whose bits are all 0, or the number MAL_NOT_GIVEN.
 struct MAL_LoginRequest {
     MAL_IpAddress address;
     int32_t PortNumber;
@@ -151,7 +151,7 @@ struct MAL_LoginRequest {
     uint8_t flags;
 };
 
-// Reads the members from ISID to Persistent.
+// Reads only the members from ISID to Persistent.
 RM_API RM_STATUS MAL_GetGroup_Session(int32_t session, MAL_SessionProperties* properties);
 RM_API RM_STATUS MAL_GetGroup_SessionNegotiatedLoginOptions(int32_t session, MAL_NegotiatedLoginOptions* options);
 RM_API RM_STATUS MAL_GetGroup_iSCSISessionStatistics(int32_t session, MAL_SessionStatistics* statistics);

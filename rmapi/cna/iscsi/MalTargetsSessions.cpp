@@ -18,8 +18,8 @@ struct ConnectionAddresses {
 
     RM_STATUS read(const MalNode& node, MalPropertyKind kind)
     {
-        return readGroup(node,
-                         {{kind, {ROWS(this, DestinationIPAddress, RedirectedDestinationIPAddress, SourceIPAddress)}}});
+        return readProperties(
+            node, {{kind, {ROWS(this, DestinationIPAddress, RedirectedDestinationIPAddress, SourceIPAddress)}}});
     }
     void copyTo(MAL_Connection& connection, void (*copyAddress)(MAL_IpAddress& to, const Address& from)) const
     {
@@ -55,41 +55,42 @@ static RM_STATUS readIpv6Addresses(const MalNode& node, MAL_Connection& connecti
 RM_STATUS MAL_GetGroup_Connection(int32_t session, MAL_Connection* connection)
 {
     const MalNode node = findConnectionNode(session);
-    if (const RM_STATUS failed = readGroup(node, {{MAL_TEXTS, {ROWS(connection, Status)}},
-                                                  {MAL_INTEGERS,
-                                                   {ROWS(connection, DestinationPortNumber, iSCSIConnectionID,
-                                                         RedirectedDestinationPort, SourcePortNumber)}}}))
+    if (const RM_STATUS failed = readProperties(node, {{MAL_TEXTS, {ROWS(connection, Status)}},
+                                                       {MAL_INTEGERS,
+                                                        {ROWS(connection, DestinationPortNumber, iSCSIConnectionID,
+                                                              RedirectedDestinationPort, SourcePortNumber)}}}))
         return failed;
     std::string destination;
     const RM_STATUS destinationStatus = node.get("DestinationIPAddress", destination);
     const RM_STATUS status =
         IsIpv4(destination.c_str()) ? readIpv4Addresses(node, *connection) : readIpv6Addresses(node, *connection);
-    // If the destination could not be read, IPv4 addresses look like IPv6 addresses of only zeros. So this is a
-    // failure.
+    // If `destination` could not be read, it is empty, and IPv4 addresses have been read as IPv6 addresses. These are
+    // wrong, so report the failure.
     return status ? status : destinationStatus;
 }
 
 RM_STATUS MAL_GetGroup_ConnectionNegotiatedLoginOptions(int32_t session, MAL_Connection* connection)
 {
-    return readGroup(findConnectionNode(session) / "ConnectionNegotiatedLoginOptions",
-                     {{MAL_TEXTS, {ROWS(connection, AuthenticationMethod, DataDigest, HeaderDigest)}},
-                      {MAL_INTEGERS, {ROWS(connection, MaxSendDataSegmentLength, TCPMSS)}}});
+    return readProperties(findConnectionNode(session) / "ConnectionNegotiatedLoginOptions",
+                          {{MAL_TEXTS, {ROWS(connection, AuthenticationMethod, DataDigest, HeaderDigest)}},
+                           {MAL_INTEGERS, {ROWS(connection, MaxSendDataSegmentLength, TCPMSS)}}});
 }
 
 // ---- Sessions
 
 RM_STATUS MAL_GetGroup_Session(int32_t session, MAL_SessionProperties* properties)
 {
-    return readGroup(MalNode(session), {{MAL_TEXTS, {ROWS(properties, iSCSIBoot, SessionInitiatorName, SessionStatus)}},
-                                        {MAL_INTEGERS, {ROWS(properties, SessionTSIH)}},
-                                        {MAL_HEX, {ROWS(properties, ISIDQualifier)}},
-                                        {MAL_HEX, {ROWS(properties, ISID)}},
-                                        {MAL_FLAGS, {ROWS(properties, Persistent)}}});
+    return readProperties(MalNode(session),
+                          {{MAL_TEXTS, {ROWS(properties, iSCSIBoot, SessionInitiatorName, SessionStatus)}},
+                           {MAL_INTEGERS, {ROWS(properties, SessionTSIH)}},
+                           {MAL_HEX, {ROWS(properties, ISIDQualifier)}},
+                           {MAL_HEX, {ROWS(properties, ISID)}},
+                           {MAL_FLAGS, {ROWS(properties, Persistent)}}});
 }
 
 RM_STATUS MAL_GetGroup_SessionNegotiatedLoginOptions(int32_t session, MAL_NegotiatedLoginOptions* options)
 {
-    return readGroup(
+    return readProperties(
         MalNode(session) / "SessionNegotiatedLoginOptions",
         {{MAL_TEXTS, {ROWS(options, ImmediateData, InitialR2T)}},
          {MAL_INTEGERS,
@@ -99,7 +100,7 @@ RM_STATUS MAL_GetGroup_SessionNegotiatedLoginOptions(int32_t session, MAL_Negoti
 
 RM_STATUS MAL_GetGroup_iSCSISessionStatistics(int32_t session, MAL_SessionStatistics* properties)
 {
-    return readGroup(
+    return readProperties(
         MalNode(session) / "iSCSISessionStatistics",
         {{MAL_TEXTS, {ROWS(properties, SessionDirection, SessionTargetAlias)}, MAL_IGNORE_FAILURE},
          {MAL_INTEGERS,
@@ -137,7 +138,7 @@ RM_STATUS MAL_TargetLogin(int32_t target, const MAL_LoginRequest* request)
 
 RM_STATUS MAL_TargetLogout(int32_t target, int32_t session)
 {
-    constexpr int32_t BOOT_SESSION = 126;  // a code of the management service, which is also returned to the caller
+    constexpr int32_t BOOT_SESSION = 126;  // the service records this code if the host boots from the session
     return MalAction(MalNode(target), "Logout")
         .runOnChild("Session", session, {.codes = {{BOOT_SESSION, BOOT_SESSION}}});
 }

@@ -11,9 +11,10 @@
 
 // ---- Trace levels
 
-// The trace levels of the service. The index is the trace level of the library.
+// The service and this library use different numbers for the same trace levels. The index in this table is the number
+// of the library, and the element is the number of the service.
 static constexpr int32_t SERVICE_LEVELS[] = {-1, 255, 0, 1, 4, 5, 8, 16, 32, 48, 64, 128};
-static constexpr int32_t LEVEL_OFF = 1;  // a trace level of the library
+static constexpr int32_t LEVEL_OFF = 1;  // the number that this library uses for "no traces"
 
 RM_STATUS Dmp_MapFromMal_TraceLevel(int32_t* level, int32_t serviceLevel)
 {
@@ -26,7 +27,7 @@ RM_STATUS Dmp_MapFromMal_TraceLevel(int32_t* level, int32_t serviceLevel)
 
 RM_STATUS Dmp_MapToMal_TraceLevel(int32_t* serviceLevel, int32_t level)
 {
-    if (level < -1 || level >= std::ssize(SERVICE_LEVELS))  // -1 has the same meaning as 0
+    if (level < -1 || level >= std::ssize(SERVICE_LEVELS))  // level -1 means the same as level 0
         return RM_STATUS_ERROR;
     *serviceLevel = SERVICE_LEVELS[std::max(level, 0)];
     return RM_STATUS_OK;
@@ -82,9 +83,9 @@ RM_STATUS Dmp_CopyToMal_ConfigDataModule(MalExtFatModule* serviceModule, const E
     return RM_STATUS_OK;
 }
 
-// Changes the names of the modes to upper case. Returns the number of modes before the first one with an unknown name,
-// or 0 if the module is not valid.
-static uint32_t normalizeAndCountModes(EventLogModuleConfig& module, int maskMode)
+// Changes the names of the destinations to upper case. Returns the number of valid destinations at the start of the
+// list, or 0 if the module has no name or a wrong mask.
+static uint32_t normalizeAndCountDestinations(EventLogModuleConfig& module, int maskMode)
 {
     constexpr uint32_t ALL_PORTS = 0xF;
     const auto isValidMask = [](uint32_t mask, uint32_t all) { return mask <= all || mask == MAL_LOG_UNCHANGED; };
@@ -106,7 +107,7 @@ static uint32_t normalizeAndCountModes(EventLogModuleConfig& module, int maskMod
 
 RM_STATUS ValidateConfigDataModule(int32_t, EventLogModuleConfig* module, int* valid, int maskMode)
 {
-    *valid = normalizeAndCountModes(*module, maskMode) > 0;
+    *valid = normalizeAndCountDestinations(*module, maskMode) > 0;
     return *valid ? RM_STATUS_OK : RM_STATUS_ERROR_PARAM_VALUE;
 }
 
@@ -114,13 +115,13 @@ RM_STATUS ValidateConfigDataModule(int32_t, EventLogModuleConfig* module, int* v
 
 namespace {
 struct Configuration {
-    std::vector<int32_t> tags;  // of the modules, in the same order as data.modules
+    std::vector<int32_t> moduleTags;  // in the same order as data.modules
     MalExtFatData data{};
 
     RM_STATUS read(int32_t controller)
     {
         const TagList modules(MAL_EnumerateExtFatModules, controller);
-        tags = modules;
+        moduleTags = modules;
         return modules.status ? modules.status : MAL_GetExtFatData(controller, &data);
     }
 };
@@ -130,49 +131,53 @@ static uint32_t parseDestinations(const char* supportedModes)
 {
     constexpr uint32_t TO_UART = 0x1, TO_RAM = 0x2;
     uint32_t destinations = 0;
-    for (const std::string& mode : malSplit(supportedModes, " ,"))
-        destinations |= malIsOneOf(mode, {"UART"}) ? TO_UART : malIsOneOf(mode, {"RAM"}) ? TO_RAM : 0;
+    for (const std::string& mode : malSplit(supportedModes, " ,")) {
+        if (malIsOneOf(mode, {"UART"}))
+            destinations |= TO_UART;
+        if (malIsOneOf(mode, {"RAM"}))
+            destinations |= TO_RAM;
+    }
     return destinations;
 }
 
-RM_STATUS GetBcEventLogConfigDataAll(int32_t controller, EventLogConfigAll* all, int maskMode)
+RM_STATUS GetBcEventLogConfigDataAll(int32_t controller, EventLogConfigAll* config, int maskMode)
 {
-    if (!all)
+    if (!config)
         return RM_STATUS_ERROR_INVALID_ARG;
     Configuration current;
     if (const RM_STATUS failed = current.read(controller))
         return failed;
     const MalExtFatData& data = current.data;
-    all->MaxLogEntries = uint32_t(data.MaxLogEntries);
-    all->LogEntrySize = uint32_t(data.LogEntrySize);
-    all->modeCount = data.modeCount;
-    all->moduleCount = data.moduleCount;
-    all->destinations = parseDestinations(data.SupportedModes);
-    copyText(all->LoggingType, data.LoggingType);
+    config->MaxLogEntries = uint32_t(data.MaxLogEntries);
+    config->LogEntrySize = uint32_t(data.LogEntrySize);
+    config->modeCount = data.modeCount;
+    config->moduleCount = data.moduleCount;
+    config->destinations = parseDestinations(data.SupportedModes);
+    copyText(config->LoggingType, data.LoggingType);
     for (uint32_t i = 0; i < data.moduleCount; ++i)
-        if (const RM_STATUS failed = Dmp_CopyFromMal_ConfigDataModule(maskMode, &all->modules[i], &data.modules[i]))
+        if (const RM_STATUS failed = Dmp_CopyFromMal_ConfigDataModule(maskMode, &config->modules[i], &data.modules[i]))
             return failed;
     return RM_STATUS_OK;
 }
 
 RM_STATUS SetBcEventLogConfigDataModule(int32_t controller, EventLogModuleConfig* module, int maskMode)
 {
-    const uint32_t validModes = module ? normalizeAndCountModes(*module, maskMode) : 0;
-    if (validModes == 0)
+    const uint32_t validCount = module ? normalizeAndCountDestinations(*module, maskMode) : 0;
+    if (validCount == 0)
         return RM_STATUS_ERROR_PARAM_VALUE;
     EventLogModuleConfig validated = *module;
-    std::fill(validated.destinations + validModes, std::end(validated.destinations), RM_EVENTLOG_DEST{});
+    std::fill(validated.destinations + validCount, std::end(validated.destinations), RM_EVENTLOG_DEST{});
 
     Configuration current;
     if (const RM_STATUS failed = current.read(controller))
         return failed;
-    for (size_t i = 0; i < std::min<size_t>(current.data.moduleCount, current.tags.size()); ++i) {
+    for (size_t i = 0; i < std::min<size_t>(current.data.moduleCount, current.moduleTags.size()); ++i) {
         if (strncmp(current.data.modules[i].ModuleString, module->ModuleString, sizeof module->ModuleString) != 0)
             continue;
         MalExtFatModule settings;
         if (const RM_STATUS failed = Dmp_CopyToMal_ConfigDataModule(&settings, &validated))
             return failed;
-        return MAL_SetExtFatModule(current.tags[i], &settings);
+        return MAL_SetExtFatModule(current.moduleTags[i], &settings);
     }
     return RM_STATUS_ERROR_PARAM_VALUE;
 }

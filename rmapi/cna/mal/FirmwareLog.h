@@ -15,22 +15,22 @@ enum EventLogMaskMode { MASK_OF_4_FUNCTIONS = 2, MASK_OF_8_FUNCTIONS = 3 };
 enum SnapshotMode { SNAPSHOT_FLASH = 0, SNAPSHOT_RAM = 1, SNAPSHOT_DDR = 2 };
 
 // Returns RM_STATUS_ERROR if the service reports an unknown trace level.
-RM_STATUS GetBcEventLogConfigDataAll(int32_t controller, EventLogConfigAll* all, int maskMode);
-// These functions change the names of the modes in `module` to upper case. They return RM_STATUS_ERROR_PARAM_VALUE if
-// `module` is not valid. `valid` receives 1 or 0. SetBcEventLogConfigDataModule() returns RM_STATUS_ERROR for an
-// unknown trace level.
+RM_STATUS GetBcEventLogConfigDataAll(int32_t controller, EventLogConfigAll* config, int maskMode);
+// The next two functions check the settings in `module`, and change the names of its destinations to upper case. They
+// return RM_STATUS_ERROR_PARAM_VALUE if the settings are not valid. The first function also sets `valid` to 1 or 0. The
+// second function also writes the settings, and returns RM_STATUS_ERROR for an unknown trace level.
 RM_STATUS ValidateConfigDataModule(int32_t controller, EventLogModuleConfig* module, int* valid, int maskMode);
 RM_STATUS SetBcEventLogConfigDataModule(int32_t controller, EventLogModuleConfig* module, int maskMode);
-// Sets the trace level of all modules. Level 1 stops their logs. `first` to `fourth` are flags for destinations, which
-// the service defines. Returns RM_STATUS_ERROR_PARAM_VALUE if all four flags are 0, and RM_STATUS_ERROR for an unknown
-// level.
+// Sets the trace level of all modules. Level 1 switches their logs off. The flags `first` to `fourth` select
+// destinations of the logs; which flag belongs to which destination is not known. Returns RM_STATUS_ERROR_PARAM_VALUE
+// if all four flags are 0, and RM_STATUS_ERROR for an unknown level.
 RM_STATUS SetBcEventLogTraceLevel(int32_t controller, int32_t level, int first, int second, int third, int fourth);
 RM_STATUS SetBcDefaultLoggingConfig(int32_t controller);
 
 // Saves a log of the firmware to a file. `snapshotMode` is a SnapshotMode.
 RM_STATUS GenerateEfdDump(int32_t controller, int snapshotMode, const char* path, int unused = 0);
 RM_STATUS GenerateCoreDump(int32_t controller, const char* option, const char* path);
-// Writes nothing, and returns RM_STATUS_OK. The report of a dump has no part about converged adapters.
+// Writes nothing, and returns RM_STATUS_OK, because the report of a dump has no section about converged adapters.
 RM_STATUS Dmp_DizaReport(uint32_t value, FILE* report);
 
 // These functions convert values between the library and the service. They return RM_STATUS_ERROR for an unknown trace

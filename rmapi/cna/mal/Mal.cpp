@@ -41,25 +41,25 @@ static const MalService& service()
 
 namespace {
 
-constexpr int PARAMETERS_SHOWN = 5;  // the trace contains only the first parameters of an action
+constexpr int PARAMETERS_SHOWN = 5;  // the trace contains only the first five parameters of an action
 constexpr uint32_t PROPERTY_VALUE = 1u << PARAMETERS_SHOWN;
 
-// The properties and actions that contain secrets. `hiddenParts` is PROPERTY_VALUE for a property. For an action, bit n
-// stands for the parameter with index n.
+// The properties and actions that contain secrets. `hiddenParts` says what the trace must hide: PROPERTY_VALUE for a
+// property, or bit n for the parameter of an action with index n.
 constexpr struct {
     std::string_view name;
     uint32_t hiddenParts;
 } SECRETS[] = {
     {"InitiatorSecret", PROPERTY_VALUE}, {"TargetSecret", PROPERTY_VALUE}, {"ConfigureCHAP", 1u << 2 | 1u << 4}};
 
-// Remembers the tags of secrets. The calls that transport a secret receive only its tag, not its name. Each lookup of a
-// name therefore updates this list.
+// Remembers which tags belong to SECRETS. The calls that read or write a secret receive only its tag, and not its name.
+// So MAL_get_node_tag(), which finds the tag for a name, calls updateTag().
 class SecretTags {
 public:
     void updateTag(int32_t tag, std::string_view name)
     {
         std::lock_guard lock(m_mutex);
-        m_hiddenParts.erase(tag);  // after a restart of the service, the tag can stand for another name
+        m_hiddenParts.erase(tag);  // after a restart of the service, the same tag can belong to another name
         for (const auto& secret : SECRETS)
             if (secret.name == name)
                 m_hiddenParts[tag] = secret.hiddenParts;
@@ -74,13 +74,13 @@ public:
 
 private:
     std::mutex m_mutex;
-    std::map<int32_t, uint32_t> m_hiddenParts;  // by tag, as in SECRETS
+    std::map<int32_t, uint32_t> m_hiddenParts;  // key: the tag; value: the `hiddenParts` of SECRETS
 };
 SecretTags secretTags;
 
 // ---- Traces
 
-// Collects the trace of one call. finish() or write() writes it to the log. A trace that is too long is cut.
+// Collects the trace of one call, and writes it to the log. A trace that is too long is cut.
 class Trace {
 public:
     Trace& add(const char* format, ...) __attribute__((format(printf, 2, 3)))
@@ -120,7 +120,7 @@ public:
         return status == MAL_SUCCESS ? add("OK\n") : add("ERROR: %s: status=%d\n", call, int(status));
     }
 
-    // Adds `success` or the failed status, and writes the trace.
+    // Adds the text `success` or the failed status to the trace, and writes the trace to the log.
     void finish(uint32_t status, const char* success = "")
     {
         if (status == MAL_SUCCESS)
@@ -245,7 +245,7 @@ RM_STATUS MAL_do_action_with_status(int32_t parent, int32_t action, const MAL_Ac
 
     const uint32_t fetchStatus = service().getLastStatus(code, text);
     if (fetchStatus != MAL_SUCCESS)
-        *code = -1;
+        *code = MAL_NO_CODE;
     Trace outcome;
     if (fetchStatus == MAL_SUCCESS)
         outcome.add("  DIZA_get_last_status: OK\n");
@@ -258,7 +258,7 @@ RM_STATUS MAL_do_action_with_status(int32_t parent, int32_t action, const MAL_Ac
     return convertServiceStatus(status, status);
 }
 
-// This function must not call MAL_ProcessDIZAStatus(), which calls this function.
+// This function must not call MAL_ProcessDIZAStatus(), because that function calls this one.
 RM_STATUS MAL_get_last_status(int32_t* code, char text[MAL_STATUS_TEXT_SIZE])
 {
     Trace trace;

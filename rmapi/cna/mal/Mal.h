@@ -36,6 +36,7 @@ struct MalActionDescription {
 };
 
 constexpr size_t MAL_STATUS_TEXT_SIZE = 604;
+constexpr int32_t MAL_NO_CODE = -1;  // the service has recorded no code, or the code cannot be read
 constexpr uint32_t MAL_MAX_INSTANCES = 1024;
 
 enum MalServiceStatus : uint32_t { MAL_SUCCESS = 0, MAL_VERSION_MISMATCH = 2, MAL_ADAPTER_BUSY = 14 };
@@ -49,18 +50,19 @@ RM_API RM_STATUS MAL_get_node_tag(int32_t parent, const char* name, int32_t* tag
 // failure.
 RM_API RM_STATUS MAL_get_valid_instances(int32_t parent, const char* type, uint32_t* instances, uint32_t* count);
 
-// These calls return RM_STATUS_ERROR_HBA_BUSY if the adapter is busy, and RM_STATUS_ERROR_MAL on other failures.
+// The next three functions return RM_STATUS_ERROR_HBA_BUSY if the adapter is busy, and RM_STATUS_ERROR_MAL on other
+// failures.
 RM_API RM_STATUS MAL_get_property_val(int32_t parent, int32_t property, char* value, uint32_t size);
 RM_API RM_STATUS MAL_set_property_val(int32_t parent, int32_t property, const char* value, uint32_t length);
 RM_API RM_STATUS MAL_refresh_group(int32_t node);
 
 // Runs an action. Returns RM_STATUS_ERROR_HBA_BUSY if the adapter is busy. On other failures, returns the service's own
-// status if `rawStatus` is not 0, and else RM_STATUS_ERROR_MAL.
+// status if `rawStatus` is not 0, and otherwise RM_STATUS_ERROR_MAL.
 RM_API RM_STATUS MAL_do_action(int32_t parent, int32_t action, const MAL_ActionParams* params, MAL_ActionResult* result,
                                int32_t rawStatus);
 
-// Runs an action, and reads the last status that the service has recorded for this thread. `code` is -1 if this last
-// status cannot be read. Returns RM_STATUS_ERROR_HBA_BUSY if the adapter is busy, and else the service's own status.
+// Runs an action, and then reads the code and the text that the service has recorded for it. `code` is MAL_NO_CODE if
+// they cannot be read. Returns RM_STATUS_ERROR_HBA_BUSY if the adapter is busy, and otherwise the service's own status.
 RM_API RM_STATUS MAL_do_action_with_status(int32_t parent, int32_t action, const MAL_ActionParams* params,
                                            MAL_ActionResult* result, int32_t* code, char text[MAL_STATUS_TEXT_SIZE]);
 
@@ -72,14 +74,15 @@ RM_API RM_STATUS MAL_get_last_status(int32_t* code, char text[MAL_STATUS_TEXT_SI
 // RM_STATUS_ERROR_HBA_BUSY if the adapter is busy, and RM_STATUS_ERROR_MAL on other failures.
 RM_STATUS malDescribeAction(int32_t parent, int32_t action, MalActionDescription& description);
 
-// Returns `status` unchanged. If it is a failure, writes the service's last status to the trace.
+// Returns `status` unchanged. If `status` is a failure, also writes the service's last code and text to the trace.
 RM_API RM_STATUS MAL_ProcessDIZAStatus(RM_STATUS status);
 
-// Starts the service and reads its two versions. If one version cannot be read, neither text is written.
+// Starts the service and reads its two versions. If one version cannot be read, both parameters keep their values.
 RM_API RM_STATUS MAL_DIZA_Init(char serviceVersion[256], char hierarchyVersion[256]);
 RM_API RM_STATUS MAL_DIZA_Exit();
 
-// Lock and unlock a mutex for callers outside the library. Both return 0, or an error number of pthread_mutex_lock().
+// Programs outside this library use these functions to lock and unlock a common mutex. The functions return 0, or an
+// error number such as EINVAL.
 RM_API int MAL_EnterCriticalSection();
 RM_API int MAL_LeaveCriticalSection();
 

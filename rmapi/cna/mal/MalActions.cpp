@@ -27,6 +27,7 @@ RM_STATUS MalFailureRule::apply(RM_STATUS status) const
     return fallbackStatus.value_or(status);
 }
 
+// The parameters after the last argument remain empty.
 static MAL_ActionParams makeParameters(const MalArguments& arguments)
 {
     MAL_ActionParams params{};

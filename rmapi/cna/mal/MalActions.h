@@ -12,8 +12,8 @@
 
 #include "rmapi/cna/mal/MalNodes.h"
 
-// A parameter of an action: a text or a decimal number. A text that is too long is cut. An omitted parameter is marked
-// by ABSENT. The unused parameters at the end of the list contain an empty text instead.
+// A parameter of an action: a text, or a number that is sent in decimal. A text that is too long is cut. MalArgument()
+// is a parameter that the caller omits: the service receives the text ABSENT for it.
 struct MalArgument {
     static constexpr char ABSENT[] = "\xFF";
 
@@ -31,14 +31,15 @@ inline MalArgument argumentIfGiven(bool isGiven, const MalArgument& argument)
     return isGiven ? argument : MalArgument();
 }
 
-// Converts the status of a failed call. Uses the code that the service has recorded for the last call of this thread.
+// Converts the status of a failed call to a status of the library. The code that the service has recorded for the last
+// call of this thread decides.
 struct MalFailureRule {
     struct Code {
         int32_t code;
         RM_STATUS status;
     };
     std::initializer_list<Code> codes = {};
-    // The result for codes that are not in the list. Without a fallback, the status of the call does not change.
+    // The result for a code that is not in `codes`. If there is no fallback, the status of the call does not change.
     std::optional<RM_STATUS> fallbackStatus;
     // If this is true, a failed action returns the service's own status, and not RM_STATUS_ERROR_MAL.
     bool rawStatus = false;
@@ -47,8 +48,8 @@ struct MalFailureRule {
     RM_STATUS apply(RM_STATUS status) const;
 };
 
-// A failed action counts as a success if the service has recorded the code 0. All other failures are
-// RM_STATUS_ERROR_MAL.
+// A failed action counts as a success if the service has recorded the code MAL_SUCCESS for it. All other failures
+// become RM_STATUS_ERROR_MAL.
 extern const MalFailureRule MAL_STATUS_FROM_LAST_CODE;
 
 // The code and the text that the service has recorded for the last call of this thread.
@@ -61,25 +62,24 @@ struct MalLastStatus {
 };
 MalLastStatus readMalLastStatus();
 
-constexpr int32_t MAL_NO_CODE = -1;  // the service has recorded no code, or it cannot be read
-
-// An action of a node. The constructor finds the action. If this fails, status() returns the failure, and the functions
-// that run the action only return it too.
+// An action of a node. The constructor finds the action. If this fails, status() returns the failure. The functions
+// that run the action then return the same failure, and do not call the service.
 class MalAction {
 public:
     MalAction(const MalNode& owner, const char* name) : m_owner(owner.tag()), m_action(owner.find(name, MAL_ACTION)) {}
     MalAction(int32_t owner, int32_t action) : m_owner(owner), m_action(action) {}
 
     RM_STATUS status() const { return m_action.status(); }
-    // Returns this action, with `failureStatus` if the condition is false. An earlier failure keeps its status.
+    // Returns a copy of this action. If the condition is false, the copy fails with `failureStatus`, and cannot be run.
+    // But if the action has not been found, the copy keeps that failure.
     MalAction require(bool condition, RM_STATUS failureStatus = RM_STATUS_ERROR_INVALID_ARG) const;
 
-    // `value` receives the result of a successful action, for example the tag of a node that it has created.
+    // Runs the action. `value` receives the result if the action succeeds, for example the tag of a new node.
     RM_STATUS run(const MalArguments& arguments = {}, const MalFailureRule& rule = {}, int32_t* value = nullptr) const;
     // Runs the action and returns the service's own status. `code` receives the code that the service has recorded, or
     // MAL_NO_CODE.
     RM_STATUS runWithStatus(const MalArguments& arguments, int32_t& code) const;
-    // Runs an action that returns its data as the text of the last status.
+    // Runs an action whose result is a text. The service returns this text in place of a description of the status.
     RM_STATUS runForText(const MalArguments& arguments, std::string& text) const;
     // Runs an action whose only parameter is the number of a child node. `tag` is the tag of this child node. Returns
     // RM_STATUS_ERROR_PARAM_VALUE if the owner has no such child node of this type.

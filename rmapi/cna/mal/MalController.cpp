@@ -16,53 +16,55 @@ static MalRowList textsOrNotAvailable(std::initializer_list<MalRow> rows)
     return {MAL_TEXTS, rows, MAL_STOP_IF_BUSY, MAL_NOT_AVAILABLE_IF_EMPTY};
 }
 
-static RM_STATUS readPropertiesOfTopNode(const MalNode& controller, MAL_ControllerProperties* all)
+static RM_STATUS readPropertiesOfTopNode(const MalNode& controller, MAL_ControllerProperties* properties)
 {
-    const RM_STATUS status = readGroup(
+    const RM_STATUS status = readProperties(
         controller,
-        {textsOrNotAvailable({ROWS(all, ActiveFirmwareVersion, BIOSVersion, BootCodeVersion, Capabilities,
+        {textsOrNotAvailable({ROWS(properties, ActiveFirmwareVersion, BIOSVersion, BootCodeVersion, Capabilities,
                                    ControllerStatus, Description, FirmwareStatus, FirmwareVersionOnFlash, Manufacturer,
                                    ModelNumber, SerialNumber, PHYFirmwareVersion, PHYConfigurationId)}),
-         {MAL_INTEGERS, {ROWS(all, BandcoreOnDieTemperature)}, MAL_STOP_IF_BUSY},
+         {MAL_INTEGERS, {ROWS(properties, BandcoreOnDieTemperature)}, MAL_STOP_IF_BUSY},
          textsOrNotAvailable(
-             {ROWS(all, IPLFileName, FCoEUniversalVersion, FCoEx86BIOSVersion, FCoEEFIVersion, FCoEFCODEVersion,
+             {ROWS(properties, IPLFileName, FCoEUniversalVersion, FCoEx86BIOSVersion, FCoEEFIVersion, FCoEFCODEVersion,
                    UEFIBIOSVersion, UEFINICVersion, UEFIFCODEVersion, UEFISCSIVersion, PXEBIOSVersion)}),
-         textsOrNotAvailable({ROWS(all, PCIExpressLinkSpeed, PCIExpressBusWidth)}),
-         textsOrNotAvailable({ROWS(all, FFVName)})});
-    all->BandcoreOnDieTemperature &= 0xFF;  // only the low byte contains the temperature
+         textsOrNotAvailable({ROWS(properties, PCIExpressLinkSpeed, PCIExpressBusWidth)}),
+         textsOrNotAvailable({ROWS(properties, FFVName)})});
+    properties->BandcoreOnDieTemperature &= 0xFF;  // only the low byte contains the temperature
     return status;
 }
 
 // Reads nothing and returns RM_STATUS_OK if the controller does not have this node.
 static RM_STATUS readIfNodeExists(const MalNode& node, std::initializer_list<MalRowList> lists)
 {
-    return node.status() ? RM_STATUS_OK : readGroup(node, lists);
+    return node.status() ? RM_STATUS_OK : readProperties(node, lists);
 }
 
-RM_STATUS MAL_GetBCProperties(int32_t tag, MAL_ControllerProperties* all)
+RM_STATUS MAL_GetBCProperties(int32_t tag, MAL_ControllerProperties* properties)
 {
     const MalNode controller(tag);
-    if (const RM_STATUS busy = readPropertiesOfTopNode(controller, all))
+    if (const RM_STATUS busy = readPropertiesOfTopNode(controller, properties))
         return busy;
-    if (const RM_STATUS busy = readIfNodeExists(
-            controller / "OEM", {{MAL_HEX, {ROWS(all, PersonalityManagementWord)}, MAL_STOP_IF_BUSY},
-                                 {MAL_TEXTS, {ROWS(all, OEMSerialNumber, DovoveSerialNumber)}, MAL_STOP_IF_BUSY}}))
-        return busy;
-
-    all->FATDataValid = MAL_DISABLED;
-    if (const RM_STATUS busy = readIfNodeExists(controller / "FATData", {{MAL_FLAGS, {ROWS(all, FATDataValid)}}}))
+    if (const RM_STATUS busy =
+            readIfNodeExists(controller / "OEM",
+                             {{MAL_HEX, {ROWS(properties, PersonalityManagementWord)}, MAL_STOP_IF_BUSY},
+                              {MAL_TEXTS, {ROWS(properties, OEMSerialNumber, DovoveSerialNumber)}, MAL_STOP_IF_BUSY}}))
         return busy;
 
-    all->MaxSupportedController = 0;
-    all->ControllerType[0] = all->PortControllerName[0] = all->ProtocolSupported[0] = '\0';
+    properties->FATDataValid = MAL_DISABLED;
+    if (const RM_STATUS busy =
+            readIfNodeExists(controller / "FATData", {{MAL_FLAGS, {ROWS(properties, FATDataValid)}}}))
+        return busy;
+
+    properties->MaxSupportedController = 0;
+    properties->ControllerType[0] = properties->PortControllerName[0] = properties->ProtocolSupported[0] = '\0';
     if (const RM_STATUS busy = readIfNodeExists(
             controller / "NICCIM",
-            {{MAL_INTEGERS, {ROWS(all, MaxSupportedController)}, MAL_STOP_IF_BUSY},
-             {MAL_TEXTS, {ROWS(all, ControllerType, PortControllerName, ProtocolSupported)}, MAL_STOP_IF_BUSY}}))
+            {{MAL_INTEGERS, {ROWS(properties, MaxSupportedController)}, MAL_STOP_IF_BUSY},
+             {MAL_TEXTS, {ROWS(properties, ControllerType, PortControllerName, ProtocolSupported)}, MAL_STOP_IF_BUSY}}))
         return busy;
 
-    all->NCSIVersion[0] = '\0';
-    return readLists(controller / "NCSI", {textsOrNotAvailable({ROWS(all, NCSIVersion)})});
+    properties->NCSIVersion[0] = '\0';
+    return readPropertiesOrDefaults(controller / "NCSI", {textsOrNotAvailable({ROWS(properties, NCSIVersion)})});
 }
 
 RM_STATUS MAL_SetDizaDebugLevel(uint32_t level)
@@ -82,9 +84,9 @@ RM_STATUS MAL_GetEventLogEntry(int32_t controller, uint32_t index, MAL_EventLogE
     const MalNode log = MalNode(controller) / "EventLog";
     if (const RM_STATUS failed = index == 0 ? refreshEventLog(log) : log.status())
         return failed;
-    return readGroup(log.findInstance("EventLogEntry", index),
-                     {{MAL_TEXTS, {ROWS(entry, Severity, Description)}},
-                      {MAL_INTEGERS, {ROWS(entry, SequenceNumber, TimeStamp, ErrorCode)}}});
+    return readProperties(log.findInstance("EventLogEntry", index),
+                          {{MAL_TEXTS, {ROWS(entry, Severity, Description)}},
+                           {MAL_INTEGERS, {ROWS(entry, SequenceNumber, TimeStamp, ErrorCode)}}});
 }
 
 RM_STATUS MAL_ClearEventLog(int32_t controller)
@@ -101,7 +103,7 @@ RM_STATUS MAL_GetFatData(int32_t controller, const char* path)
 {
     const MalNode data = MalNode(controller) / "FATData";
     int32_t valid = MAL_STATE_UNKNOWN;
-    if (readGroup(data, {{MAL_FLAGS, {{"FATDataValid", valid}}}}) == RM_STATUS_OK && valid == MAL_DISABLED)
+    if (readProperties(data, {{MAL_FLAGS, {{"FATDataValid", valid}}}}) == RM_STATUS_OK && valid == MAL_DISABLED)
         return MAL_NO_FAT_DATA;
     return MalAction(data, "RetrieveFATData").run({path});
 }
@@ -137,8 +139,9 @@ RM_STATUS MAL_EraseConfiguration(int32_t node)
 
 RM_STATUS MAL_EraseConfig(int32_t node, const char* action, uint8_t marker)
 {
-    constexpr RM_STATUS AT_NEXT_REBOOT = 55;
-    const RM_STATUS status = MalAction(MalNode(node), action).run({std::string(1, char(marker))}, {.rawStatus = true});
+    constexpr RM_STATUS AT_NEXT_REBOOT = 55;       // the service returns this if it erases the settings later
+    const std::string parameter(1, char(marker));  // 0xFF means "no parameter", like MalArgument::ABSENT
+    const RM_STATUS status = MalAction(MalNode(node), action).run({parameter}, {.rawStatus = true});
     if (status == AT_NEXT_REBOOT)
         return RM_STATUS_ERROR_REBOOT_REQUIRED;
     return status == RM_STATUS_OK ? RM_STATUS_OK : RM_STATUS_ERROR_MAL;

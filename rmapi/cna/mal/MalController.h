@@ -50,15 +50,15 @@ struct MAL_EventLogEntry {
     int32_t ErrorCode;
 };
 
-// Status codes that only the functions in this file return.
+// These status codes are not in RmTypes.h, because only functions in this file return them.
 constexpr RM_STATUS MAL_NO_UPGRADE_STATUS = 55;
 constexpr RM_STATUS MAL_NO_FAT_DATA = 600;
 
 // Returns 0 if the service reports that the controller is dead, and 1 otherwise, even if its state cannot be read.
 RM_API int MAL_isControllerAlive(int32_t controller);
-// Returns RM_STATUS_ERROR_HBA_BUSY if the controller is busy, and else RM_STATUS_OK. Properties that cannot be read are
-// 0, an empty text or "Not Available". If the controller has no "OEM" node, the properties of this node keep their
-// values.
+// Returns RM_STATUS_ERROR_HBA_BUSY if the controller is busy, and otherwise RM_STATUS_OK. Properties that cannot be
+// read are 0, an empty text or "Not Available". If the controller has no "OEM" node, the properties of this node keep
+// their values.
 RM_API RM_STATUS MAL_GetBCProperties(int32_t controller, MAL_ControllerProperties* properties);
 
 // Reads one entry of the event log. For index 0, the service first reads the log from the controller again.
@@ -73,12 +73,12 @@ RM_API RM_STATUS MAL_ClearFatData(int32_t controller);
 // Writes firmware from a file to the flash. Returns the code that the service records, which is 0 for success.
 // Returns MAL_NO_UPGRADE_STATUS if the service reports success, but has recorded no code.
 RM_API RM_STATUS MAL_UpgradeFlash(int32_t node, const char* path);
-// On a failure, returns the code that the service has recorded, or the status of the call if there is no code.
+// If the reset fails, returns the code that the service has recorded, or its status if there is no code.
 RM_API RM_STATUS MAL_ResetFactoryDefaults(int32_t node);
 RM_API RM_STATUS MAL_EraseConfiguration(int32_t node);
-// Erases a configuration. `action` is the name of the action, which depends on the kind of the node. `marker` is 0 if
-// the action needs an empty parameter, and 0xFF if it has none. Returns RM_STATUS_ERROR_REBOOT_REQUIRED if the
-// configuration will be erased at the next reboot.
+// Erases the configuration of a function, a port or a controller. `action` is the name of the action, which is
+// different for each kind of node. `marker` is 0 if the action needs an empty parameter, and 0xFF if it needs no
+// parameter. Returns RM_STATUS_ERROR_REBOOT_REQUIRED if the configuration will be erased at the next reboot.
 RM_API RM_STATUS MAL_EraseConfig(int32_t node, const char* action, uint8_t marker);
 
 // Runs a command on the command line of the firmware. The service writes the result to the file `output`. Returns

@@ -14,13 +14,13 @@ static MalNode findDiagnosticsNode(int32_t controller)
 
 RM_STATUS MAL_GetDiagnosticsProperties(int32_t controller, int32_t* loopbackSupported)
 {
-    return readGroup(findDiagnosticsNode(controller),
-                     {{MAL_FLAGS, {{"IsLoopbackSupported", *loopbackSupported}}, MAL_IGNORE_FAILURE}});
+    return readProperties(findDiagnosticsNode(controller),
+                          {{MAL_FLAGS, {{"IsLoopbackSupported", *loopbackSupported}}, MAL_IGNORE_FAILURE}});
 }
 
 // ---- Loopback mode
 
-// Returns an empty text for an unknown kind.
+// Returns the name that the service uses for a kind of loopback (MalLoopback), or an empty text for an unknown kind.
 static const char* getLoopbackName(int kind)
 {
     constexpr const char* NAMES[] = {"MacLoopBack", "PhyLoopBack", "OnePortLoopBack"};
@@ -49,7 +49,7 @@ static std::string getPattern(const DIZA_DiagCtl& control)
 static RM_STATUS addCompletedCycles(const MalNode& diagnostics, DIZA_DiagCtl& control)
 {
     uint32_t completed = 0;
-    const RM_STATUS status = readGroup(diagnostics, {{MAL_INTEGERS, {{"TotalCompleteCycles", completed}}}});
+    const RM_STATUS status = readProperties(diagnostics, {{MAL_INTEGERS, {{"TotalCompleteCycles", completed}}}});
     control.ComplCycles += completed;
     return status;
 }
@@ -77,7 +77,7 @@ RM_STATUS RunOneNWLoopbackTest(int32_t controller, int32_t port, uint32_t cycles
         status = test.run({getPattern(*control), int32_t(control->ByteCount), int32_t(cycles), port, port,
                            getLoopbackName(control->LBTest)});
     }
-    // Even if MAL_EnterLoopbackMode() has failed, the port can be in loopback mode.
+    // Call this function even if MAL_EnterLoopbackMode() has failed, because the port can be in loopback mode anyway.
     const RM_STATUS exitStatus = MAL_ExitLoopbackMode(controller, port, port);
     if (status || exitStatus)
         return status ? status : exitStatus;
@@ -86,18 +86,20 @@ RM_STATUS RunOneNWLoopbackTest(int32_t controller, int32_t port, uint32_t cycles
 
 // ---- All cycles
 
+// Runs all cycles of a test. For each chunk, calls runChunk(cycles) with the number of cycles to run. The test supports
+// a ByteCount from minByteCount to maxByteCount.
 template <typename RunChunk>
-static RM_STATUS runInChunks(DIZA_DiagCtl& control, uint32_t minBytes, uint32_t maxBytes, RunChunk runChunk)
+static RM_STATUS runInChunks(DIZA_DiagCtl& control, uint32_t minByteCount, uint32_t maxByteCount, RunChunk runChunk)
 {
-    constexpr uint32_t CHUNK = 4096;  // cycles
-    if (control.ByteCount < minBytes || control.ByteCount > maxBytes)
+    constexpr uint32_t CYCLES_PER_CHUNK = 4096;
+    if (control.ByteCount < minByteCount || control.ByteCount > maxByteCount)
         return RM_STATUS_ERROR_CNA_MAXIMUM;
     const bool isEndless = control.NumCycles == 0;
     RM_STATUS firstFailure = RM_STATUS_OK;
     for (uint32_t remainingCycles = control.NumCycles; isEndless || remainingCycles;) {
         if (!std::atomic_ref(control.RunTest).load())
             return MAL_TEST_CANCELLED;
-        const uint32_t cycles = isEndless ? CHUNK : std::min(remainingCycles, CHUNK);
+        const uint32_t cycles = isEndless ? CYCLES_PER_CHUNK : std::min(remainingCycles, CYCLES_PER_CHUNK);
         remainingCycles -= std::min(remainingCycles, cycles);
         const RM_STATUS status = runChunk(cycles);
         if (status && control.StopOnError)
@@ -110,15 +112,15 @@ static RM_STATUS runInChunks(DIZA_DiagCtl& control, uint32_t minBytes, uint32_t 
 
 RM_STATUS RunDIZADmaTest(int32_t controller, DIZA_DiagCtl* control)
 {
-    constexpr uint32_t MIN_BYTES = 4, MAX_BYTES = 4096;
-    return runInChunks(*control, MIN_BYTES, MAX_BYTES,
+    constexpr uint32_t MIN_BYTE_COUNT = 4, MAX_BYTE_COUNT = 4096;
+    return runInChunks(*control, MIN_BYTE_COUNT, MAX_BYTE_COUNT,
                        [&](uint32_t cycles) { return RunOneDmaTest(controller, cycles, control); });
 }
 
 RM_STATUS RunNUVINWLoopbackTest(int32_t controller, int32_t port, DIZA_DiagCtl* control)
 {
-    constexpr uint32_t MIN_BYTES = 64, MAX_BYTES = 8192;
-    return runInChunks(*control, MIN_BYTES, MAX_BYTES,
+    constexpr uint32_t MIN_BYTE_COUNT = 64, MAX_BYTE_COUNT = 8192;
+    return runInChunks(*control, MIN_BYTE_COUNT, MAX_BYTE_COUNT,
                        [&](uint32_t cycles) { return RunOneNWLoopbackTest(controller, port, cycles, control); });
 }
 
@@ -128,7 +130,7 @@ RM_STATUS RunMDIOSelfTest(int32_t port, uint32_t* result)
 {
     constexpr uint32_t TEST_FAILED = 1;
     *result = TEST_FAILED;
-    uint32_t readResult = 0;  // not *result: a failed read stores 0, which means that the test has passed
+    uint32_t readResult = 0;  // do not read into *result: a failed read stores 0, which means that the port has passed
     if (const RM_STATUS failed = MAL_10GBaseT_SelfTest(port))
         return failed;
     if (const RM_STATUS failed = MAL_10GBaseT_GetSelfTestResult(port, &readResult))

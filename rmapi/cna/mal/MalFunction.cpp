@@ -4,25 +4,26 @@
 
 RM_STATUS MAL_GetGroup_PCI(int32_t function, MAL_PciGroup* pci)
 {
-    return readGroup(MalNode(function) / "PCI", {{MAL_HEX,
-                                                  {ROWS(pci, DomainNumber, BusNumber, DeviceID, DeviceNumber,
-                                                        FunctionNumber, SubsysDeviceID, SubsysVendorID, VendorID)}}});
+    return readProperties(MalNode(function) / "PCI",
+                          {{MAL_HEX,
+                            {ROWS(pci, DomainNumber, BusNumber, DeviceID, DeviceNumber, FunctionNumber, SubsysDeviceID,
+                                  SubsysVendorID, VendorID)}}});
 }
 
 RM_STATUS MAL_GetGroup_Driver(int32_t function, MAL_DriverGroup* driver)
 {
-    return readGroup(MalNode(function) / "Driver", {{MAL_TEXTS, {ROWS(driver, DriverName, DriverVersion)}}});
+    return readProperties(MalNode(function) / "Driver", {{MAL_TEXTS, {ROWS(driver, DriverName, DriverVersion)}}});
 }
 
 RM_STATUS MAL_GetGroup_vNIC(int32_t parent, MAL_VnicGroup* vnic)
 {
     *vnic = {};
     const MalNode node = MalNode(parent) / "vNIC";
-    const RM_STATUS status = readGroup(node, {{MAL_FLAGS, {ROWS(vnic, vNICEnabled)}}});
+    const RM_STATUS status = readProperties(node, {{MAL_FLAGS, {ROWS(vnic, vNICEnabled)}}});
     if (status || vnic->vNICEnabled == MAL_DISABLED)
         return status;
-    return readGroup(node, {{MAL_TEXTS, {ROWS(vnic, vNICName)}},
-                            {MAL_INTEGERS, {ROWS(vnic, OuterVLANID, MinBandwidth, MaxBandwidth)}}});
+    return readProperties(node, {{MAL_TEXTS, {ROWS(vnic, vNICName)}},
+                                 {MAL_INTEGERS, {ROWS(vnic, OuterVLANID, MinBandwidth, MaxBandwidth)}}});
 }
 
 RM_STATUS readLogicalLink(const MalNode& node, char link[MAL_TEXT_SIZE])
@@ -40,7 +41,7 @@ RM_STATUS MAL_GetLogicalLinkStatus(int32_t function, char link[MAL_TEXT_SIZE])
 
 RM_STATUS MAL_Dump_PciConfigRegion(int32_t function, const char* action, uint8_t bytes[MAL_PCI_CONFIG_BYTES])
 {
-    constexpr int32_t BLOCK_SIZE = 64;  // the text that returns the bytes has no space for more
+    constexpr int32_t BLOCK_SIZE = 64;  // the service returns the bytes as a text, which has no space for more bytes
     const MalAction dump(MalNode(function) / "PCI", action);
     for (int32_t offset = 0; offset < int32_t{MAL_PCI_CONFIG_BYTES}; offset += BLOCK_SIZE) {
         std::string text;
@@ -53,10 +54,11 @@ RM_STATUS MAL_Dump_PciConfigRegion(int32_t function, const char* action, uint8_t
 
 RM_STATUS readMacAddresses(const MalNode& node, uint8_t (&current)[6], uint8_t (&permanent)[6])
 {
-    // readGroup() also returns RM_STATUS_OK if it cannot read "MACAddress". The address is then zero.
+    // readProperties() also returns RM_STATUS_OK if it cannot read "MACAddress". In this case all bits of `current` are
+    // 0.
     const bool isCurrentRead =
-        readGroup(node, {{MAL_MACS, {{"MACAddress", current}}}}) == RM_STATUS_OK && isNewMacAddress(current);
-    const RM_STATUS status = readGroup(node, {{MAL_MACS, {{"PermanentMACAddress", permanent}}}});
+        readProperties(node, {{MAL_MACS, {{"MACAddress", current}}}}) == RM_STATUS_OK && isNewMacAddress(current);
+    const RM_STATUS status = readProperties(node, {{MAL_MACS, {{"PermanentMACAddress", permanent}}}});
     if (status == RM_STATUS_OK || !isCurrentRead)
         return status;
     memcpy(permanent, current, sizeof permanent);

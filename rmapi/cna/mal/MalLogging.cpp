@@ -18,12 +18,12 @@ static MalNode findLoggingNode(int32_t controller)
 static RM_STATUS readModule(const MalNode& node, uint32_t modeCount, MalExtFatModule* module)
 {
     constexpr uint32_t ALL_PORTS = 0xF, ALL_FUNCTIONS = 0xFF;
-    RM_STATUS status = readGroup(node, {{MAL_TEXTS, {ROWS(module, ModuleString)}}});
+    RM_STATUS status = readProperties(node, {{MAL_TEXTS, {ROWS(module, ModuleString)}}});
     for (uint32_t i = 0; status == RM_STATUS_OK && i < modeCount; ++i) {
         MalExtFatMode* mode = &module->modes[i];
-        status = readGroup(node.findInstance(MODE_TYPE, i), {{MAL_TEXTS, {ROWS(mode, Mode)}},
-                                                             {MAL_INTEGERS, {ROWS(mode, TraceLevel)}},
-                                                             {MAL_HEX, {ROWS(mode, PortMask, PCIFunctionMask)}}});
+        status = readProperties(node.findInstance(MODE_TYPE, i), {{MAL_TEXTS, {ROWS(mode, Mode)}},
+                                                                  {MAL_INTEGERS, {ROWS(mode, TraceLevel)}},
+                                                                  {MAL_HEX, {ROWS(mode, PortMask, PCIFunctionMask)}}});
         mode->PortMask &= ALL_PORTS;
         mode->PCIFunctionMask &= ALL_FUNCTIONS;
     }
@@ -32,10 +32,10 @@ static RM_STATUS readModule(const MalNode& node, uint32_t modeCount, MalExtFatMo
 
 RM_STATUS MAL_GetExtFatData(int32_t controller, MalExtFatData* data)
 {
-    if (const RM_STATUS failed =
-            readGroup(findLoggingNode(controller),
-                      {{MAL_INTEGERS, {ROWS(data, MaxLogEntries, LogEntrySize, MaxLoggingFunctions, MaxLoggingPorts)}},
-                       {MAL_TEXTS, {ROWS(data, LoggingType, SupportedModes)}}}))
+    if (const RM_STATUS failed = readProperties(
+            findLoggingNode(controller),
+            {{MAL_INTEGERS, {ROWS(data, MaxLogEntries, LogEntrySize, MaxLoggingFunctions, MaxLoggingPorts)}},
+             {MAL_TEXTS, {ROWS(data, LoggingType, SupportedModes)}}}))
         return failed;
     const TagList modules(MAL_EnumerateExtFatModules, controller);
     if (modules.status)
@@ -70,7 +70,7 @@ static RM_STATUS writeValues(const MalNode& node, const MalExtFatMode& mode)
     return RM_STATUS_OK;
 }
 
-// Finds the module's mode with the same name, and writes its values.
+// Writes the values of `mode` to the module's node that has the same name.
 static RM_STATUS writeMode(const MalNode& module, const MalExtFatMode& mode)
 {
     for (uint32_t i = 0; i < WRITABLE_MODES; ++i) {
@@ -118,7 +118,7 @@ RM_STATUS MAL_SetDefaultLoggingConfig(int32_t controller)
 
 RM_STATUS MAL_RetrieveArmLog(int32_t controller, const char* path, const char* snapshotMode)
 {
-    constexpr int32_t NO_SUCH_LOG = 205;  // a code of the service
+    constexpr int32_t NO_SUCH_LOG = 205;  // the service records this code if the log does not exist
     return MalAction(findLoggingNode(controller), "RetrieveARMLog")
         .run({path, snapshotMode},
              {.codes = {{NO_SUCH_LOG, RM_STATUS_ERROR_NO_ENTITY}}, .fallbackStatus = RM_STATUS_ERROR_CREATE_DUMP});
@@ -129,6 +129,7 @@ RM_STATUS MAL_RetrieveCoreDump(int32_t controller, const char* path, const char*
     const MalAction retrieve(MalNode(controller), "RetrieveCobalinkCoreDump");
     if (retrieve.status())
         return retrieve.status();
+    // Ignore the status of the action, because the recorded code says more.
     retrieve.run({path, argumentIfGiven(option && *option, option)}, {.rawStatus = true});
     const MalLastStatus last = readMalLastStatus();
     return last.fetchStatus == MAL_SUCCESS ? RM_STATUS(last.code) : last.fetchStatus;

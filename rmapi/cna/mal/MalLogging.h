@@ -6,9 +6,9 @@
 
 constexpr uint32_t MAL_MAX_LOG_MODES = 4;
 constexpr uint32_t MAL_MAX_LOG_MODULES = 64;
-constexpr uint32_t MAL_LOG_UNCHANGED = 0xFFFFFFFF;  // a mask or a trace level with this value is not written
+constexpr uint32_t MAL_LOG_UNCHANGED = 0xFFFFFFFF;  // means "do not write this mask or trace level"
 
-// What a module of the firmware writes to one destination.
+// Says what a module of the firmware writes to one destination. The service calls this a mode of the module.
 struct MalExtFatMode {
     char Mode[8];  // the destination, for example "RAM"; an empty text marks the end of the list
     uint32_t PortMask;
@@ -34,8 +34,8 @@ struct MalExtFatData {
 };
 
 RM_API RM_STATUS MAL_GetExtFatData(int32_t controller, MalExtFatData* data);
-// Writes the first two modes of `settings`, and ignores the others. Returns RM_STATUS_ERROR_PARAM_VALUE if the module
-// does not have one of these modes.
+// Writes the first two elements of `settings->modes`, and ignores the others. Returns RM_STATUS_ERROR_PARAM_VALUE if
+// the module does not have a mode with this name.
 RM_API RM_STATUS MAL_SetExtFatModule(int32_t module, const MalExtFatModule* settings);
 // These functions pass the flags `first` to `fourth` to the service as "Yes" or "No". The meaning of each flag is not
 // known.

@@ -12,52 +12,56 @@ static MalNode findNetworkBootNode(int32_t nic)
 
 RM_STATUS MAL_GetGroup_NetworkBootConfiguration(int32_t nic, MAL_NetworkBootGroup* boot)
 {
-    return readLists(findNetworkBootNode(nic),
-                     {{MAL_FLAGS, {ROWS(boot, NetworkBootState)}, MAL_IGNORE_FAILURE},
-                      {MAL_TEXTS, {ROWS(boot, AvailableNetworkBootMethods, NetworkBootMethod)}, MAL_IGNORE_FAILURE},
-                      {MAL_INTEGERS, {ROWS(boot, VLANId, VLANPriority)}, MAL_IGNORE_FAILURE, MAL_FILL_WITH_ONES},
-                      {MAL_MACS, {ROWS(boot, VolatileMACAddress)}, MAL_RETURN_FIRST_FAILURE, MAL_FILL_WITH_ONES}});
+    return readPropertiesOrDefaults(
+        findNetworkBootNode(nic),
+        {{MAL_FLAGS, {ROWS(boot, NetworkBootState)}, MAL_IGNORE_FAILURE},
+         {MAL_TEXTS, {ROWS(boot, AvailableNetworkBootMethods, NetworkBootMethod)}, MAL_IGNORE_FAILURE},
+         {MAL_INTEGERS, {ROWS(boot, VLANId, VLANPriority)}, MAL_IGNORE_FAILURE, MAL_FILL_WITH_ONES},
+         {MAL_MACS, {ROWS(boot, VolatileMACAddress)}, MAL_RETURN_FIRST_FAILURE, MAL_FILL_WITH_ONES}});
 }
 
 RM_STATUS MAL_GetGroup_Cim(int32_t nic, MAL_CimGroup* cim)
 {
-    return readGroup(MalNode(nic) / "CIM",
-                     {{MAL_TEXTS,
-                       {ROWS(cim, Capabilities, EnabledCapabilities, LinkTechnology, ProtocolIfType, AddressOrigin,
-                             IPProtocolEndPointName, IPProtocolIfType)},
-                       MAL_IGNORE_FAILURE},
-                      {MAL_IPV4S, {ROWS(cim, IPv4Address, SubnetMask, GateWay)}},
-                      {MAL_IPV6S, {ROWS(cim, IPv6Address, IPv6Gateway)}}});
+    return readProperties(MalNode(nic) / "CIM",
+                          {{MAL_TEXTS,
+                            {ROWS(cim, Capabilities, EnabledCapabilities, LinkTechnology, ProtocolIfType, AddressOrigin,
+                                  IPProtocolEndPointName, IPProtocolIfType)},
+                            MAL_IGNORE_FAILURE},
+                           {MAL_IPV4S, {ROWS(cim, IPv4Address, SubnetMask, GateWay)}},
+                           {MAL_IPV6S, {ROWS(cim, IPv6Address, IPv6Gateway)}}});
 }
 
-RM_STATUS MAL_GetGroup_NicPhysicalHBA(int32_t tag, MAL_NicPhysicalProperties* all)
+RM_STATUS MAL_GetGroup_NicPhysicalHBA(int32_t tag, MAL_NicPhysicalProperties* properties)
 {
     const MalNode nic(tag);
-    if (readGroup(nic, {{MAL_TEXTS, {ROWS(all, IfName, LogicalLinkStatus, PortSpeed)}}}) && !all->LogicalLinkStatus[0])
-        copyText(all->LogicalLinkStatus, "n/a");
-    readGroup(nic, {{MAL_INTEGERS, {ROWS(all, MinBitsPerSecond, MaxBitsPerSecond, MTUSize, PortNumber, MaxMTUSize)}}});
-    readMacAddresses(nic, all->MACAddress, all->PermanentMACAddress);
-    return readGroup(nic, {{MAL_MACS, {ROWS(all, FactoryDefaultMACAddress)}, MAL_IGNORE_FAILURE, MAL_FILL_WITH_ONES},
-                           {MAL_FLAGS, {ROWS(all, VEPAState, SRIOVState, IsVF, IsRoCEEnabled)}, MAL_IGNORE_FAILURE}});
+    if (readProperties(nic, {{MAL_TEXTS, {ROWS(properties, IfName, LogicalLinkStatus, PortSpeed)}}}) &&
+        !properties->LogicalLinkStatus[0])
+        copyText(properties->LogicalLinkStatus, "n/a");
+    readProperties(
+        nic, {{MAL_INTEGERS, {ROWS(properties, MinBitsPerSecond, MaxBitsPerSecond, MTUSize, PortNumber, MaxMTUSize)}}});
+    readMacAddresses(nic, properties->MACAddress, properties->PermanentMACAddress);
+    return readProperties(
+        nic, {{MAL_MACS, {ROWS(properties, FactoryDefaultMACAddress)}, MAL_IGNORE_FAILURE, MAL_FILL_WITH_ONES},
+              {MAL_FLAGS, {ROWS(properties, VEPAState, SRIOVState, IsVF, IsRoCEEnabled)}, MAL_IGNORE_FAILURE}});
 }
 
-RM_STATUS MAL_GetNicPhysicalProperties(int32_t nic, MAL_NicPhysicalProperties* all)
+RM_STATUS MAL_GetNicPhysicalProperties(int32_t nic, MAL_NicPhysicalProperties* properties)
 {
-    MAL_GetGroup_NicPhysicalHBA(nic, all);
-    MAL_GetGroup_Cim(nic, &all->cim);
-    MAL_GetGroup_Driver(nic, &all->driver);
-    MAL_GetGroup_PCI(nic, &all->pci);
-    if (MAL_GetGroup_vNIC(nic, &all->vnic) != RM_STATUS_OK)
-        all->vnic.vNICEnabled = MAL_DISABLED;
-    MAL_GetGroup_NetworkBootConfiguration(nic, &all->boot);
-    MAL_Dump_PciConfigRegion(nic, "DumpNICPCIConfigRegion", all->pciConfig);
+    MAL_GetGroup_NicPhysicalHBA(nic, properties);
+    MAL_GetGroup_Cim(nic, &properties->cim);
+    MAL_GetGroup_Driver(nic, &properties->driver);
+    MAL_GetGroup_PCI(nic, &properties->pci);
+    if (MAL_GetGroup_vNIC(nic, &properties->vnic) != RM_STATUS_OK)
+        properties->vnic.vNICEnabled = MAL_DISABLED;
+    MAL_GetGroup_NetworkBootConfiguration(nic, &properties->boot);
+    MAL_Dump_PciConfigRegion(nic, "DumpNICPCIConfigRegion", properties->pciConfig);
     return RM_STATUS_OK;
 }
 
-RM_STATUS MAL_GetNicPhysicalPropertiesForDiscovery(int32_t nic, MAL_NicPhysicalProperties* all)
+RM_STATUS MAL_GetNicPhysicalPropertiesForDiscovery(int32_t nic, MAL_NicPhysicalProperties* properties)
 {
-    MAL_GetGroup_NicPhysicalHBA(nic, all);
-    return MAL_GetGroup_PCI(nic, &all->pci);
+    MAL_GetGroup_NicPhysicalHBA(nic, properties);
+    return MAL_GetGroup_PCI(nic, &properties->pci);
 }
 
 // ---- Change
@@ -107,7 +111,7 @@ static constexpr char VIRTUAL_FUNCTION[] = "NICLogicalHBA";
 
 static RM_STATUS readAddress(const MalNode& function, MAL_MacAddress& address)
 {
-    return readGroup(function, {{MAL_MACS, {{"MACAddress", address}}}});
+    return readProperties(function, {{MAL_MACS, {{"MACAddress", address}}}});
 }
 
 RM_STATUS MAL_EnumNIC_SRIOV_VFs(int32_t tag, MalSriovVfList* list)
@@ -138,7 +142,7 @@ RM_STATUS MAL_GetNICLogicalHbaTag(int32_t nicTag, HBA_NAME address, int32_t* tag
     for (const uint32_t number : numbers) {
         const MalNode function = nic.findInstance(VIRTUAL_FUNCTION, number);
         MAL_MacAddress ownAddress{};
-        // readAddress() also returns RM_STATUS_OK if the address cannot be read. The address is then zero.
+        // readAddress() also returns RM_STATUS_OK if the address cannot be read. In this case all its bits are 0.
         if (readAddress(function, ownAddress) == RM_STATUS_OK && isNewMacAddress(ownAddress.bytes) &&
             memcmp(ownAddress.bytes, address.wwn, sizeof ownAddress.bytes) == 0) {
             *tag = function.tag();
@@ -158,9 +162,9 @@ RM_STATUS MAL_GetNIC_SRIOV_VFProps(int32_t nic, HBA_NAME address, MalVfPropertie
 
     const MalNode function(tag);
     *properties = {};
-    if (readGroup(function, {{MAL_TEXTS, {ROWS(properties, LinkStatus)}}}))
+    if (readProperties(function, {{MAL_TEXTS, {ROWS(properties, LinkStatus)}}}))
         copyText(properties->LinkStatus, "Unknown");
-    const RM_STATUS status = readGroup(function, {{MAL_INTEGERS, {ROWS(properties, VLANID, TxRate)}}});
+    const RM_STATUS status = readProperties(function, {{MAL_INTEGERS, {ROWS(properties, VLANID, TxRate)}}});
     if (status != RM_STATUS_OK) {
         properties->VLANID = -1;
         properties->TxRate = 0;

@@ -54,8 +54,8 @@ struct MAL_NicPhysicalProperties {
 
 struct MAL_NicPhysicalSettings {
     int32_t unused = MAL_UNCHANGED;
-    int32_t MaxBitsPerSecond = MAL_UNCHANGED;  // unchanged if it is 0 or less
-    uint8_t MACAddress[6] = {};                // unchanged if no bit or each bit is set
+    int32_t MaxBitsPerSecond = MAL_UNCHANGED;  // not written if this is 0 or negative
+    uint8_t MACAddress[6] = {};                // not written if its bits are all 0 or all 1
     int32_t SRIOVState = MAL_UNCHANGED;
     int32_t VEPAState = MAL_UNCHANGED;
 };
@@ -71,7 +71,7 @@ struct MalSriovVfList {
 
 struct MalVfProperties {
     int32_t VLANID;
-    uint8_t firstIndicator;  // always 0, like the other indicators
+    uint8_t firstIndicator;  // all three indicators are always 0
     char LinkStatus[32];
     uint8_t secondIndicator;
     uint32_t TxRate;  // Mbit/s
@@ -86,7 +86,7 @@ RM_API RM_STATUS MAL_GetGroup_Cim(int32_t nic, MAL_CimGroup* cim);
 RM_API RM_STATUS MAL_GetGroup_NicPhysicalHBA(int32_t nic, MAL_NicPhysicalProperties* properties);
 // Reads all properties. Always returns RM_STATUS_OK.
 RM_API RM_STATUS MAL_GetNicPhysicalProperties(int32_t nic, MAL_NicPhysicalProperties* properties);
-// Like MAL_GetGroup_NicPhysicalHBA(), but also reads `pci`, and fails if `pci` cannot be read.
+// Like MAL_GetGroup_NicPhysicalHBA(), but also reads `properties->pci`. Returns a failure if this is not possible.
 RM_API RM_STATUS MAL_GetNicPhysicalPropertiesForDiscovery(int32_t nic, MAL_NicPhysicalProperties* properties);
 
 RM_API RM_STATUS MAL_SetNicPhysicalProperties(int32_t nic, const MAL_NicPhysicalSettings* settings);
@@ -94,14 +94,14 @@ RM_API RM_STATUS MAL_SetNicPhysicalProperties(int32_t nic, const MAL_NicPhysical
 RM_API RM_STATUS MAL_SetNetbootParams(int32_t nic, const char* method, int enable);
 // Sets the VLAN that is used for booting from the network.
 RM_API RM_STATUS MAL_SetVLANProps(int32_t nic, uint32_t id, uint32_t priority);
-// These calls return RM_STATUS_ERROR_ILLEGAL_MAC if no bit or each bit of the address is set.
+// The next two functions return RM_STATUS_ERROR_ILLEGAL_MAC if the bits of the address are all 0 or all 1.
 RM_API RM_STATUS MAL_SetVolatileMACAddress(int32_t nic, HBA_NAME address);
 RM_API RM_STATUS MAL_SetNonVolatileMACAddress(int32_t nic, HBA_NAME address);
 
 // Lists the MAC addresses of all virtual functions. Returns RM_STATUS_ERROR_MORE_DATA if the list is too small.
 RM_API RM_STATUS MAL_EnumNIC_SRIOV_VFs(int32_t nic, MalSriovVfList* list);
-// These calls find a virtual function by its MAC address. They return RM_STATUS_ERROR_NO_VIRTUAL_FUNCTION if no
-// function has this address.
+// The next two functions find a virtual function by its MAC address. They return RM_STATUS_ERROR_NO_VIRTUAL_FUNCTION if
+// no function has this address.
 RM_API RM_STATUS MAL_GetNICLogicalHbaTag(int32_t nic, HBA_NAME address, int32_t* tag);
 RM_API RM_STATUS MAL_GetNIC_SRIOV_VFProps(int32_t nic, HBA_NAME address, MalVfProperties* properties);
 // Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED.

@@ -91,9 +91,10 @@ RM_STATUS MalNode::listChildTags(const char* type, std::vector<int32_t>& tags, s
 // ---- Lists of nodes
 
 namespace {
+// Describes which nodes enumerate() lists.
 struct ListedNodes {
     const char* type;                              // null if the caller has passed an unknown kind
-    std::initializer_list<const char*> path = {};  // the names of the nodes between the parent and the listed nodes
+    std::initializer_list<const char*> path = {};  // the names of the nodes between `parent` and the listed nodes
     bool refreshFirst = false;
 };
 }  // namespace
@@ -116,7 +117,8 @@ static RM_STATUS enumerate(int32_t parent, const ListedNodes& listed, uint32_t* 
     if (const RM_STATUS failed = MAL_get_valid_instances(node.tag(), listed.type, tags, count))
         return failed;
     *count = std::min(*count, capacity);
-    for (uint32_t& numberOrTag : std::span(tags, *count)) {  // replaces each number by the tag of its node
+    // `tags` contains the numbers of the nodes now. Replace each number by the tag of its node.
+    for (uint32_t& numberOrTag : std::span(tags, *count)) {
         const MalNode child = node.findInstance(listed.type, numberOrTag);
         if (child.status())
             return child.status();

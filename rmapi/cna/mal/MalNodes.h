@@ -20,21 +20,26 @@ public:
 
     MalNode find(const char* name, MalLookup kind) const;
     MalNode operator/(const char* child) const { return find(child, MAL_CHILD); }
+    // Finds a numbered child node: "LUN4", for example, if `type` is "LUN" and `number` is 4.
     MalNode findInstance(const char* type, uint32_t number) const;
 
-    // Reads a property. `text` is empty if this fails. `bufferSize` is the largest size of the text, with its final
-    // zero.
+    // Reads a property from the service. `text` is empty if this fails. A text that does not fit into `bufferSize`
+    // bytes with its final zero is cut.
     RM_STATUS get(const char* property, std::string& text, uint32_t bufferSize = MAL_TEXT_SIZE) const;
+    // Writes a property to the service.
     RM_STATUS set(const char* property, const std::string& text) const;
-    // Writes a property that find() has returned. So a caller can distinguish a missing property from a failed write.
+    // Like the function above, for a property that find() has returned. A caller that calls find() itself can
+    // distinguish a missing property from a failed write.
     RM_STATUS set(const MalNode& property, const std::string& text) const;
 
     // Makes the service read the properties of this node from the adapter again.
     MalNode refresh() const;
-    // Returns this node, with `failureStatus` if the condition is false. An earlier failure keeps its status.
+    // Returns a copy of this node. If the condition is false, the copy has the status `failureStatus`. But if this node
+    // already has a failed status, the copy keeps that status.
     MalNode require(bool condition, RM_STATUS failureStatus) const;
 
-    // List the child nodes of a type: their numbers, or the tags of the first `maxCount`.
+    // These functions list the child nodes of a type. The first one returns the numbers of all child nodes, and the
+    // second one the tags of the first `maxCount` child nodes.
     RM_STATUS listChildNumbers(const char* type, std::vector<uint32_t>& numbers) const;
     RM_STATUS listChildTags(const char* type, std::vector<int32_t>& tags, size_t maxCount = MAL_MAX_INSTANCES) const;
 

@@ -34,7 +34,7 @@ static void storeServiceStatus(int32_t* serviceStatus, int32_t code)
 
 // ---- Properties
 
-// Returns `status` unchanged.
+// If `status` is a failure, stores the code that the service has recorded for it. Returns `status` unchanged.
 static RM_STATUS storeLastCodeIfFailed(RM_STATUS status, int32_t* serviceStatus)
 {
     if (status != RM_STATUS_OK)
@@ -83,7 +83,7 @@ struct Argument {
 };
 }  // namespace
 
-// Returns false if a text is not of the form "name=value", or if there are too many.
+// Splits texts of the form "name=value". Returns false if a text has another form, or if there are too many texts.
 static bool splitArguments(uint32_t count, const char* const* texts, std::vector<Argument>& arguments)
 {
     if (count > MAL_MAX_PARAMETERS || (count && !texts))
@@ -97,8 +97,10 @@ static bool splitArguments(uint32_t count, const char* const* texts, std::vector
     return true;
 }
 
-// Puts the arguments into the order that the action expects. Returns false if a required argument is missing.
-static bool fillSlots(const MalActionDescription& action, const std::vector<Argument>& arguments, MalArguments& slots)
+// Copies the values of the arguments to `sortedArguments`, in the order that the action expects. Returns false if a
+// required argument is missing, or if there are too many arguments.
+static bool sortArguments(const MalActionDescription& action, const std::vector<Argument>& arguments,
+                          MalArguments& sortedArguments)
 {
     if (arguments.size() > action.count)
         return false;
@@ -107,7 +109,7 @@ static bool fillSlots(const MalActionDescription& action, const std::vector<Argu
         const auto match = std::ranges::find_if(
             arguments, [&](const Argument& argument) { return malIsOneOf(argument.name, {name}); });
         if (match != arguments.end())
-            slots[i] = match->value;
+            sortedArguments[i] = match->value;
         else if (action.parameters[i].required)
             return false;
     }
@@ -126,11 +128,11 @@ RM_STATUS MAL_DoActionFromPath(const char* path, uint32_t count, const char* con
     MalActionDescription description{};
     if (const RM_STATUS failed = malDescribeAction(parent, action, description))
         return failed;
-    MalArguments slots(MAL_MAX_PARAMETERS);
-    if (!fillSlots(description, arguments, slots))
+    MalArguments sortedArguments(MAL_MAX_PARAMETERS);
+    if (!sortArguments(description, arguments, sortedArguments))
         return RM_STATUS_ERROR_INVALID_ARG;
 
-    const RM_STATUS status = MalAction(parent, action).run(slots, {.rawStatus = true});
+    const RM_STATUS status = MalAction(parent, action).run(sortedArguments, {.rawStatus = true});
     storeServiceStatus(serviceStatus, int32_t(status));
     return status == RM_STATUS_OK ? RM_STATUS_OK : RM_STATUS_ERROR_MAL;
 }

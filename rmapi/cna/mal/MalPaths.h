@@ -3,7 +3,7 @@
 //
 // The functions return RM_STATUS_ERROR_INVALID_ARG if the path or another parameter is malformed, and
 // RM_STATUS_ERROR_TARGET_NOT_FOUND if the path does not exist. `serviceStatus` can be null. It receives the service's
-// own code if the service refuses the access, and else 0.
+// own code if the service refuses the access, and otherwise 0.
 #pragma once
 
 #include "RmTypes.h"

@@ -20,7 +20,7 @@ static void fillName(char (&field)[N], std::string_view name)
 
 RM_STATUS MAL_GetAdapterPersonalityInfo(int32_t controller, PersonalityProp* personalities)
 {
-    // codes of the service
+    // If the read fails, the service records one of these codes.
     constexpr int32_t AVAILABLE_NOT_READABLE = 176, CONFIGURED_NOT_READABLE = 177;
     if (!personalities)
         return RM_STATUS_ERROR_INVALID_ARG;
@@ -31,7 +31,7 @@ RM_STATUS MAL_GetAdapterPersonalityInfo(int32_t controller, PersonalityProp* per
         char CurrentPersonality[MAL_TEXT_SIZE], AvailablePersonalities[MAL_TEXT_SIZE],
             ConfiguredPersonality[MAL_TEXT_SIZE];
     } texts;
-    if (const RM_STATUS failed = readGroup(
+    if (const RM_STATUS failed = readProperties(
             node, {{MAL_TEXTS, {ROWS(&texts, CurrentPersonality, AvailablePersonalities, ConfiguredPersonality)}}}))
         return MalFailureRule{.codes = {{AVAILABLE_NOT_READABLE, RM_STATUS_ERROR_AVAILABLE_PERSONALITIES},
                                         {CONFIGURED_NOT_READABLE, RM_STATUS_ERROR_CONFIGURED_PERSONALITY}},
@@ -49,7 +49,8 @@ RM_STATUS MAL_GetAdapterPersonalityInfo(int32_t controller, PersonalityProp* per
 
 RM_STATUS MAL_ChangeAdapterPersonality(int32_t controller, const char* name)
 {
-    constexpr int32_t INVALID_VALUE = 6, UNKNOWN_PERSONALITY = 151;  // codes of the service
+    // The service records one of these codes if it refuses the name.
+    constexpr int32_t INVALID_VALUE = 6, UNKNOWN_PERSONALITY = 151;
     if (!name)
         return RM_STATUS_ERROR_INVALID_ARG;
     return MalAction(findPersonalityNode(controller), "SetPersonality")
@@ -73,15 +74,17 @@ RM_STATUS MAL_GetPortLinkReconfigInfo(int32_t controller, MalLinkReconfigInfo* i
     if (const RM_STATUS failed = node.listChildTags("LinkConfig", tags, MAL_MAX_LINK_CONFIGS))
         return failed;
     if (const RM_STATUS failed =
-            readGroup(node, {{MAL_INTEGERS, {ROWS(info, ActiveLinkConfigID, ConfiguredLinkConfigID)}}}))
+            readProperties(node, {{MAL_INTEGERS, {ROWS(info, ActiveLinkConfigID, ConfiguredLinkConfigID)}}}))
         return failed;
     info->count = 0;
     for (size_t i = 0; i < tags.size(); ++i) {
         MalLinkConfigEntry* entry = &info->entries[i];
-        if (const RM_STATUS failed = readGroup(MalNode(tags[i]), {{MAL_INTEGERS, {ROWS(entry, linkConfigID)}},
-                                                                  {MAL_TEXTS, {ROWS(entry, LinkConfigDescription)}}}))
+        if (const RM_STATUS failed = readProperties(
+                MalNode(tags[i]),
+                {{MAL_INTEGERS, {ROWS(entry, linkConfigID)}}, {MAL_TEXTS, {ROWS(entry, LinkConfigDescription)}}}))
             return failed;
-        info->count += entry->linkConfigID != 0;
+        if (entry->linkConfigID != 0)
+            ++info->count;
     }
     return RM_STATUS_OK;
 }

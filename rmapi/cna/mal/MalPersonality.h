@@ -27,11 +27,12 @@ struct MalLinkReconfigInfo {
     MalLinkConfigEntry entries[MAL_MAX_LINK_CONFIGS];
 };
 
-// Returns RM_STATUS_ERROR_AVAILABLE_PERSONALITIES or RM_STATUS_ERROR_CONFIGURED_PERSONALITY if the service cannot read
-// this part from the controller.
+// Returns RM_STATUS_ERROR_AVAILABLE_PERSONALITIES if the service cannot read the available personalities from the
+// controller, and RM_STATUS_ERROR_CONFIGURED_PERSONALITY if it cannot read the configured one.
 RM_API RM_STATUS MAL_GetAdapterPersonalityInfo(int32_t controller, PersonalityProp* personalities);
 // Returns RM_STATUS_ERROR_PERSONALITY if the controller does not support the personality.
 RM_API RM_STATUS MAL_ChangeAdapterPersonality(int32_t controller, const char* name);
 RM_API RM_STATUS MAL_GetPortLinkReconfigInfo(int32_t controller, MalLinkReconfigInfo* info);
-// Selects a configuration by its linkConfigID. If `factoryDefaults` is not 0, resets to the factory defaults instead.
+// Selects the link configuration whose linkConfigID is `id`. If `factoryDefaults` is not 0, resets the link
+// configurations to the factory defaults instead.
 RM_API RM_STATUS MAL_SetPortLinkReConfigInfo(int32_t controller, uint32_t id, uint8_t factoryDefaults);

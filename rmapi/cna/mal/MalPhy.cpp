@@ -8,31 +8,33 @@ static MalNode findPhyNode(int32_t port)
     return MalNode(port) / "BaseT10G";
 }
 
-RM_STATUS MAL_10GBaseT_GetAttributes(int32_t port, Mal10GBaseTAttributes* all)
+RM_STATUS MAL_10GBaseT_GetAttributes(int32_t port, Mal10GBaseTAttributes* attributes)
 {
-    return readGroup(
+    return readProperties(
         findPhyNode(port),
         {{MAL_INTEGERS,
-          {ROWS(all, TimeSinceLinkHigh, TimeSinceLinkLow, AverageMSEPairA, AverageMSEPairB, AverageMSEPairC,
+          {ROWS(attributes, TimeSinceLinkHigh, TimeSinceLinkLow, AverageMSEPairA, AverageMSEPairB, AverageMSEPairC,
                 AverageMSEPairD, LDPCFrameHigh, LDPCFrameLow, PHYCRC8High, PHYCRC8Low, Temperature)}},
-         {MAL_HEX, {{"10GBaseTDiagStatus", all->status}, ROWS(all, PairASNR, PairBSNR, PairCSNR, PairDSNR)}},
-         {MAL_INTEGERS, {ROWS(all, NVPValue)}, MAL_IGNORE_FAILURE},
-         {MAL_INTEGERS, {ROWS(all, PhyLinkDownReason)}}});
+         {MAL_HEX,
+          {{"10GBaseTDiagStatus", attributes->status}, ROWS(attributes, PairASNR, PairBSNR, PairCSNR, PairDSNR)}},
+         {MAL_INTEGERS, {ROWS(attributes, NVPValue)}, MAL_IGNORE_FAILURE},
+         {MAL_INTEGERS, {ROWS(attributes, PhyLinkDownReason)}}});
 }
 
-RM_STATUS MAL_10GBaseT_GetStatistics(int32_t port, Mal10GBaseTStatistics* all)
+RM_STATUS MAL_10GBaseT_GetStatistics(int32_t port, Mal10GBaseTStatistics* statistics)
 {
-    return readGroup(
+    return readProperties(
         findPhyNode(port),
-        {{MAL_INTEGERS, {ROWS(all, PHYFrameCounter)}, MAL_IGNORE_FAILURE},
-         {MAL_INTEGERS, {ROWS(all, MDIPLLEventCounter), {"10GEMIEventCounter", all->EMI10GEventCounter}}}});
+        {{MAL_INTEGERS, {ROWS(statistics, PHYFrameCounter)}, MAL_IGNORE_FAILURE},
+         {MAL_INTEGERS,
+          {ROWS(statistics, MDIPLLEventCounter), {"10GEMIEventCounter", statistics->EMI10GEventCounter}}}});
 }
 
 RM_STATUS MAL_10GBaseT_ClearCounters(int32_t port)
 {
     const MalNode phy = findPhyNode(port);
     int32_t supported = MAL_STATE_UNKNOWN;
-    readGroup(phy, {{MAL_FLAGS, {{"IsClearCountersSupported", supported}}}});
+    readProperties(phy, {{MAL_FLAGS, {{"IsClearCountersSupported", supported}}}});
     if (supported == MAL_DISABLED)
         return RM_STATUS_ERROR_FW_NOT_SUPPORTED;
     return MalAction(phy, "ClearCounters").run();
@@ -50,7 +52,7 @@ RM_STATUS MAL_10GBaseT_SelfTest(int32_t port)
 
 RM_STATUS MAL_10GBaseT_GetSelfTestResult(int32_t port, uint32_t* result)
 {
-    return readGroup(findPhyNode(port), {{MAL_INTEGERS, {{"SelfTestResult", *result}}}});
+    return readProperties(findPhyNode(port), {{MAL_INTEGERS, {{"SelfTestResult", *result}}}});
 }
 
 RM_STATUS MAL_10GBaseT_RunTDR(int32_t port)
@@ -60,8 +62,8 @@ RM_STATUS MAL_10GBaseT_RunTDR(int32_t port)
 
 RM_STATUS MAL_10GBaseT_GetTDRResult(int32_t port, Mal10GBaseTTdrResult* result)
 {
-    return readGroup(findPhyNode(port),
-                     {{MAL_INTEGERS,
-                       {ROWS(result, PairAResult, PairBResult, PairCResult, PairDResult, PairALengthEstimation,
-                             PairBLengthEstimation, PairCLengthEstimation, PairDLengthEstimation, NVPUsed)}}});
+    return readProperties(findPhyNode(port),
+                          {{MAL_INTEGERS,
+                            {ROWS(result, PairAResult, PairBResult, PairCResult, PairDResult, PairALengthEstimation,
+                                  PairBLengthEstimation, PairCLengthEstimation, PairDLengthEstimation, NVPUsed)}}});
 }

@@ -5,14 +5,15 @@
 
 // ---- State
 
-RM_STATUS MAL_GetGroup_PortDiscoveryAndConfiguration(int32_t port, MAL_PortProperties* all)
+RM_STATUS MAL_GetGroup_PortDiscoveryAndConfiguration(int32_t port, MAL_PortProperties* properties)
 {
-    return readGroup(MalNode(port), {{MAL_TEXTS,
-                                      {ROWS(all, PhysicalLinkStatus, PortName, FCoEWWPN, InterfaceType, FCoELinkSpeed)},
-                                      MAL_IGNORE_FAILURE},
-                                     {MAL_FLAGS, {ROWS(all, PortState, BeaconState)}, MAL_IGNORE_FAILURE},
-                                     {MAL_INTEGERS, {ROWS(all, PortNumber)}, MAL_IGNORE_FAILURE},
-                                     {MAL_HEX, {ROWS(all, PHYType)}, MAL_IGNORE_FAILURE}});
+    return readProperties(MalNode(port),
+                          {{MAL_TEXTS,
+                            {ROWS(properties, PhysicalLinkStatus, PortName, FCoEWWPN, InterfaceType, FCoELinkSpeed)},
+                            MAL_IGNORE_FAILURE},
+                           {MAL_FLAGS, {ROWS(properties, PortState, BeaconState)}, MAL_IGNORE_FAILURE},
+                           {MAL_INTEGERS, {ROWS(properties, PortNumber)}, MAL_IGNORE_FAILURE},
+                           {MAL_HEX, {ROWS(properties, PHYType)}, MAL_IGNORE_FAILURE}});
 }
 
 RM_STATUS MAL_Dump_Transceiver(int32_t port, const char* page, uint32_t words[MAL_TRANSCEIVER_WORDS])
@@ -24,18 +25,18 @@ RM_STATUS MAL_Dump_Transceiver(int32_t port, const char* page, uint32_t words[MA
     return RM_STATUS_OK;
 }
 
-RM_STATUS MAL_GetPortPhysicalProperties(int32_t port, MAL_PortProperties* all)
+RM_STATUS MAL_GetPortPhysicalProperties(int32_t port, MAL_PortProperties* properties)
 {
-    MAL_GetGroup_PortDiscoveryAndConfiguration(port, all);
-    if (const RM_STATUS failed = MAL_Dump_Transceiver(port, "A0", all->pageA0))
+    MAL_GetGroup_PortDiscoveryAndConfiguration(port, properties);
+    if (const RM_STATUS failed = MAL_Dump_Transceiver(port, "A0", properties->pageA0))
         return failed;
-    return MAL_Dump_Transceiver(port, "A2", all->pageA2);
+    return MAL_Dump_Transceiver(port, "A2", properties->pageA2);
 }
 
 RM_STATUS MAL_GetPhysicalLinkStatus(int32_t tag, char link[MAL_TEXT_SIZE], int32_t* state)
 {
     const MalNode port(tag);
-    readGroup(port, {{MAL_TEXTS, {{"PhysicalLinkStatus", link, MAL_TEXT_SIZE}}}});
+    readProperties(port, {{MAL_TEXTS, {{"PhysicalLinkStatus", link, MAL_TEXT_SIZE}}}});
     std::string word;
     const RM_STATUS status = port.get("PortState", word);
     if (malIsOneOf(word, {"disabled"}))
@@ -52,7 +53,7 @@ RM_STATUS MAL_GetPhysicalLinkStatus(int32_t tag, char link[MAL_TEXT_SIZE], int32
 RM_STATUS MAL_SetPortPhysicalProperties(int32_t tag, const MAL_PortSettings* settings)
 {
     constexpr int32_t BEACON_SECONDS = 60;
-    constexpr int32_t OTHER_BEACON_ACTIVE = 236;  // a code of the service
+    constexpr int32_t OTHER_BEACON_ACTIVE = 236;  // the service records this code if another port already beacons
     const MalNode port(tag);
     if (settings->PortState == MAL_ENABLED || settings->PortState == MAL_DISABLED)
         if (const RM_STATUS failed = writeFlags(port, MAL_ENABLED_DISABLED, {ROWS(settings, PortState)}))
@@ -74,7 +75,7 @@ static constexpr struct {
     const char* name;
 } SPEED_MODES[] = {{PHY_SPEED_DEFAULT, "Default"}, {PHY_SPEED_AUTO, "Auto-Negotiate"}, {PHY_SPEED_FORCE, "Force"}};
 
-// The codes are the service's. The failed action with code 240 counts as a success.
+// Converts the codes that the service records if it refuses to set a speed. Code 240 counts as a success.
 static const MalFailureRule SPEED_FAILURES = {.codes = {{6, RM_STATUS_ERROR_PHY_VALUES},
                                                         {7, RM_STATUS_ERROR_PHY_VALUES},
                                                         {222, RM_STATUS_ERROR_SET_PORT_SPEED},
@@ -91,7 +92,7 @@ RM_STATUS MAL_GetPhyPortSpeedSettings(int32_t port, MalPhySpeedSettings* setting
 {
     char mode[MAL_TEXT_SIZE] = "";
     settings->ConfiguredSpeed[0] = '\0';
-    const RM_STATUS status = readGroup(
+    const RM_STATUS status = readProperties(
         MalNode(port),
         {{MAL_TEXTS, {ROWS(settings, ANSpeedsSupported, ForceSpeedsSupported, ConfiguredSpeed), {"Mode", mode}}},
          {MAL_INTEGERS, {ROWS(settings, DACCableLength)}}});
@@ -118,7 +119,7 @@ RM_STATUS MAL_SetPhyPortSpeedSettings(int32_t port, const char* speed, int mode,
 
 RM_STATUS MAL_GetTxThrottle(int32_t port, int32_t* value)
 {
-    return readGroup(MalNode(port), {{MAL_INTEGERS, {{"TxThrottle", *value}}}});
+    return readProperties(MalNode(port), {{MAL_INTEGERS, {{"TxThrottle", *value}}}});
 }
 
 RM_STATUS MAL_SetTxThrottle(int32_t port, int32_t value)
@@ -160,7 +161,7 @@ RM_STATUS MAL_VNTagConfigProvisionInfo(int32_t tag, int32_t function, const char
         if (profile.status())
             continue;
         int32_t profileFunction = 0;
-        if (const RM_STATUS failed = readGroup(profile, {{MAL_INTEGERS, {{"FunctionNumber", profileFunction}}}}))
+        if (const RM_STATUS failed = readProperties(profile, {{MAL_INTEGERS, {{"FunctionNumber", profileFunction}}}}))
             return failed;
         if (profileFunction == function)
             return MalAction(profile, "ConfigureProvisionInfo").run({configuration}, MAL_STATUS_FROM_LAST_CODE);

@@ -40,7 +40,7 @@ RM_API RM_STATUS MAL_GetGroup_PortDiscoveryAndConfiguration(int32_t port, MAL_Po
 RM_API RM_STATUS MAL_GetPortPhysicalProperties(int32_t port, MAL_PortProperties* properties);
 // Reads the page "A0" or "A2" of the transceiver's data. Words that the service does not return keep their values.
 RM_API RM_STATUS MAL_Dump_Transceiver(int32_t port, const char* page, uint32_t words[MAL_TRANSCEIVER_WORDS]);
-// `state` receives a MalState: whether the port is enabled.
+// Reads whether the port has a link and is enabled. `link` receives a text such as "Up", and `state` a MalState.
 RM_API RM_STATUS MAL_GetPhysicalLinkStatus(int32_t port, char link[MAL_TEXT_SIZE], int32_t* state);
 // Returns RM_STATUS_ERROR_BEACON_ONE_PORT if the beacon of another port of this adapter is already on.
 RM_API RM_STATUS MAL_SetPortPhysicalProperties(int32_t port, const MAL_PortSettings* settings);
@@ -51,9 +51,8 @@ RM_API RM_STATUS MAL_GetPhyPortSpeedSettings(int32_t port, MalPhySpeedSettings* 
 // negative, if the mode does not need them. Returns one of these failures:
 // - RM_STATUS_ERROR_INVALID_ARG: the mode is unknown.
 // - RM_STATUS_ERROR_SPEED_REQUIRED, RM_STATUS_ERROR_CABLE_LENGTH_REQUIRED: the mode needs this parameter.
-// - RM_STATUS_ERROR_PHY_VALUES, RM_STATUS_ERROR_PORT_SPEED_NOT_SUPPORTED, RM_STATUS_ERROR_HW_NOT_SUPPORTED: the port
-// does
-//   not support these settings.
+// - RM_STATUS_ERROR_PHY_VALUES, RM_STATUS_ERROR_PORT_SPEED_NOT_SUPPORTED, RM_STATUS_ERROR_HW_NOT_SUPPORTED:
+//   the port does not support these settings.
 // - RM_STATUS_ERROR_SET_PORT_SPEED, RM_STATUS_ERROR_MAL: other failures.
 RM_API RM_STATUS MAL_SetPhyPortSpeedSettings(int32_t port, const char* speed, int mode, int8_t cableLength);
 

@@ -9,8 +9,8 @@
 
 static void storeNumber(const MalRow& row, uint64_t number)
 {
-    ByteWriter(row.field, row.width)
-        .bytes(&number, std::min(row.width, sizeof number));  // little-endian, so the low bytes come first
+    // The host is little-endian. So the first row.width bytes are the low bytes of the number.
+    ByteWriter(row.field, row.width).bytes(&number, std::min(row.width, sizeof number));
 }
 
 static void storeText(const MalRow& row, std::string_view text)
@@ -36,9 +36,10 @@ static void storeHex(const MalRow& row, const std::string& text)
 static uint64_t parseInteger(std::string_view name, const std::string& text)
 {
     constexpr uint64_t NO_TIME_OUT = 0x0FFFFFFF;
-    if (text.starts_with("N/"))  // "N/A"
+    const bool isNotAvailable = text.starts_with("N/");  // the service returns "N/A"
+    if (isNotAvailable)
         return name == "ETO" || name == "DefaultETO" ? NO_TIME_OUT : 0;
-    return strtoull(text.c_str(), nullptr, 10);  // accepts negative numbers, and counters with 64 bits
+    return strtoull(text.c_str(), nullptr, 10);  // also parses negative numbers, and counters of 64 bits
 }
 
 static void storeIpv4(const MalRow& row, const std::string& text)
@@ -54,7 +55,7 @@ static void storeIpv6(const MalRow& row, const std::string& text)
 {
     MAL_Ipv6Address address;
     copyText(address.text, text);
-    MAL_IPv6_StrToBin(std::string(address.text).data(), address.bytes);
+    MAL_IPv6_StrToBin(std::string(address.text).data(), address.bytes);  // passes a copy, which the function may cut
     if (isIpv6AddressAllZeros(address.bytes))
         copyText(address.text, MAL_NOT_AVAILABLE);
     ByteWriter(row.field, row.width).raw(address);
@@ -100,7 +101,7 @@ static RM_STATUS store(MalPropertyKind kind, const MalRow& row, const std::strin
 
 // ---- Properties that cannot be read
 
-// Some adapters do not have these properties. The member then receives the default text.
+// Some adapters do not have these properties. The members for them then receive the texts of this table.
 static constexpr struct {
     std::string_view name;
     const char* text;
@@ -110,7 +111,7 @@ static constexpr struct {
                      {"PortSpeed", MAL_NOT_AVAILABLE},
                      {"PortMaxSpeed", MAL_NOT_AVAILABLE}};
 
-// Stores the value for a property that cannot be read. Returns true if the list must report the failure.
+// Stores the value for a property that cannot be read (see MalPropertyKind). Returns false if this is not a failure.
 static bool storeDefault(MalPropertyKind kind, const MalRow& row)
 {
     switch (kind) {
@@ -135,7 +136,7 @@ static bool storeDefault(MalPropertyKind kind, const MalRow& row)
 
 // ---- Lists and groups
 
-RM_STATUS readRows(const MalNode& node, MalPropertyKind kind, std::span<const MalRow> rows)
+RM_STATUS readPropertiesOfKind(const MalNode& node, MalPropertyKind kind, std::span<const MalRow> rows)
 {
     RM_STATUS lastFailure = RM_STATUS_OK;
     std::string text;
@@ -155,6 +156,7 @@ RM_STATUS readRows(const MalNode& node, MalPropertyKind kind, std::span<const Ma
     return lastFailure;
 }
 
+// Changes the members of a list that could not be read completely (see MalFallback).
 static void storeFallback(const MalRowList& list)
 {
     for (const MalRow& row : list.rows) {
@@ -165,11 +167,11 @@ static void storeFallback(const MalRowList& list)
     }
 }
 
-RM_STATUS readLists(const MalNode& node, std::initializer_list<MalRowList> lists)
+RM_STATUS readPropertiesOrDefaults(const MalNode& node, std::initializer_list<MalRowList> lists)
 {
     RM_STATUS firstFailure = RM_STATUS_OK;
     for (const MalRowList& list : lists) {
-        const RM_STATUS status = readRows(node, list.kind, list.rows);
+        const RM_STATUS status = readPropertiesOfKind(node, list.kind, list.rows);
         if (status == RM_STATUS_OK)
             continue;
         if (list.failurePolicy == MAL_STOP_ON_FAILURE ||
@@ -182,9 +184,9 @@ RM_STATUS readLists(const MalNode& node, std::initializer_list<MalRowList> lists
     return firstFailure;
 }
 
-RM_STATUS readGroup(const MalNode& node, std::initializer_list<MalRowList> lists)
+RM_STATUS readProperties(const MalNode& node, std::initializer_list<MalRowList> lists)
 {
-    return node.status() ? node.status() : readLists(node, lists);
+    return node.status() ? node.status() : readPropertiesOrDefaults(node, lists);
 }
 
 static RM_STATUS readItems(int32_t node, MalPropertyKind kind, size_t width, uint32_t count,
@@ -193,7 +195,7 @@ static RM_STATUS readItems(int32_t node, MalPropertyKind kind, size_t width, uin
     std::vector<MalRow> rows;
     for (const MAL_PropertyItem& item : std::span(items, count))
         rows.emplace_back(item.name, item.field, width);
-    return readRows(MalNode(node), kind, rows);
+    return readPropertiesOfKind(MalNode(node), kind, rows);
 }
 
 RM_STATUS MAL_GetBoolProperties(int32_t node, uint32_t count, const MAL_PropertyItem* items)

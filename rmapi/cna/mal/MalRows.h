@@ -1,12 +1,12 @@
 // Reads the properties of a node into the members of a record.
 //
-// Each row names a property and the member that receives its value. Rows with the same kind of values form a list. A
-// list also says what happens if one of its properties cannot be read. For example, this reads the text "Status" and
-// three numbers:
+// A row consists of the name of a property, and the member that receives its value. Rows with the same kind of values
+// form a list. Each list also says what happens if one of its properties cannot be read. For example, this reads the
+// text "Status" and three numbers:
 //
-//     return readGroup(MalNode(session) / "Connection0",
-//                      {{MAL_TEXTS, {ROWS(connection, Status)}, MAL_IGNORE_FAILURE},
-//                       {MAL_INTEGERS, {ROWS(connection, TCPMSS, SourcePortNumber), {"ID", connection->id}}}});
+//     return readProperties(MalNode(session) / "Connection0",
+//                           {{MAL_TEXTS, {ROWS(connection, Status)}, MAL_IGNORE_FAILURE},
+//                            {MAL_INTEGERS, {ROWS(connection, TCPMSS, SourcePortNumber), {"ID", connection->id}}}});
 #pragma once
 
 #include <optional>
@@ -15,7 +15,8 @@
 #include "rmapi/cna/mal/MalNodes.h"
 #include "rmapi/cna/mal/MalTexts.h"
 
-// The value of a flag. MAL_STATE_UNKNOWN only occurs when a flag is read, and MAL_UNCHANGED only when it is written.
+// The value of a flag. MAL_STATE_UNKNOWN is only used for flags that are read. MAL_UNCHANGED is only used for flags
+// that are written: it means "do not write this flag".
 enum MalState : int32_t { MAL_DISABLED = 0, MAL_ENABLED = 1, MAL_STATE_UNKNOWN = 2, MAL_UNCHANGED = -1 };
 
 // Makes rows for up to 24 members of a record. Each member has the same name as its property. The macros below only
@@ -34,16 +35,17 @@ enum MalState : int32_t { MAL_DISABLED = 0, MAL_ENABLED = 1, MAL_STATE_UNKNOWN =
 
 // The kinds of values. The comments say which value a member receives if its property cannot be read.
 //
-// If the adapter is busy, the rest of the list is not read. After other failures, reading continues, and the list
-// returns the last failure.
+// If the adapter is busy, the remaining properties of a list are not read. After other failures, they are still read,
+// and the status of the list is the last failure. MAC addresses are an exception: all properties are read even if the
+// adapter is busy, and a missing property "MACAddress" is not a failure.
 enum MalPropertyKind {
     MAL_FLAGS,     // MAL_STATE_UNKNOWN; this is not a failure
     MAL_HEX,       // 0
     MAL_INTEGERS,  // 0
     MAL_IPV4S,     // 0.0.0.0
     MAL_IPV6S,     // MAL_NOT_AVAILABLE in MAL_Ipv6Address::text; MAL_Ipv6Address::bytes keeps its value
-    MAL_MACS,      // zeros; not a failure for "MACAddress"; reading continues even if the adapter is busy
-    MAL_TEXTS,     // an empty text; some properties have a default text instead, which is not a failure
+    MAL_MACS,      // zeros
+    MAL_TEXTS,     // an empty text; some properties have a default text instead, and can be missing without a failure
 };
 
 struct MalRow {
@@ -58,20 +60,19 @@ struct MalRow {
     size_t width;
 };
 
-// What happens if a list fails.
+// Says what to do if a property of a list cannot be read.
 enum MalFailurePolicy {
-    MAL_STOP_ON_FAILURE,       // returns the failure; the next lists are not read
-    MAL_RETURN_FIRST_FAILURE,  // reads the next lists, and then returns the first failure of all lists with this policy
-    MAL_IGNORE_FAILURE,
-    MAL_STOP_IF_BUSY,  // like MAL_STOP_ON_FAILURE if the adapter is busy; ignores other failures
+    MAL_STOP_ON_FAILURE,       // return the failure, and do not read the next lists
+    MAL_RETURN_FIRST_FAILURE,  // read the next lists, and then return the first failure of all lists with this policy
+    MAL_IGNORE_FAILURE,        // read the next lists, and forget the failure
+    MAL_STOP_IF_BUSY,          // like MAL_STOP_ON_FAILURE if the adapter is busy, otherwise like MAL_IGNORE_FAILURE
 };
 
-// The values of all members of a list that has failed, if reading continues with the next list. They also replace the
-// values that have been read.
+// Says how to change the members of a list if one of its properties cannot be read, but the next lists are read.
 enum MalFallback {
-    MAL_NO_FALLBACK,             // the members keep their values
-    MAL_FILL_WITH_ONES,          // all bits are set
-    MAL_NOT_AVAILABLE_IF_EMPTY,  // empty texts become MAL_NOT_AVAILABLE
+    MAL_NO_FALLBACK,             // the members keep the values that the comments at MalPropertyKind describe
+    MAL_FILL_WITH_ONES,          // set all bits of all members, even of those that have been read
+    MAL_NOT_AVAILABLE_IF_EMPTY,  // replace empty texts by MAL_NOT_AVAILABLE
 };
 
 struct MalRowList {
@@ -81,16 +82,17 @@ struct MalRowList {
     MalFallback fallback = MAL_NO_FALLBACK;
 };
 
-// Reads several lists. If the node was not found, returns its status, and all members keep their values.
-RM_STATUS readGroup(const MalNode& node, std::initializer_list<MalRowList> lists);
-// Like readGroup(), but if the node was not found, the members receive the values for unreadable properties.
-RM_STATUS readLists(const MalNode& node, std::initializer_list<MalRowList> lists);
-// Reads one list. If the node was not found, the members receive the values for unreadable properties.
-RM_STATUS readRows(const MalNode& node, MalPropertyKind kind, std::span<const MalRow> rows);
+// Reads several lists. If the node has not been found, returns its status, and all members keep their values.
+RM_STATUS readProperties(const MalNode& node, std::initializer_list<MalRowList> lists);
+// Like readProperties(), but if the node has not been found, treats all properties as unreadable. So the members
+// receive the values that the comments at MalPropertyKind describe.
+RM_STATUS readPropertiesOrDefaults(const MalNode& node, std::initializer_list<MalRowList> lists);
+// Like readPropertiesOrDefaults(), but reads only one list.
+RM_STATUS readPropertiesOfKind(const MalNode& node, MalPropertyKind kind, std::span<const MalRow> rows);
 
-// These functions read properties of one node for programs outside the library. `field` must have the size of the
-// value: 32 or 64 bits for numbers and flags, 4 bytes for IPv4 addresses, 6 for MAC addresses, a MAL_Ipv6Address, or
-// 256 bytes for texts.
+// Programs outside this library use the following functions to read properties of one kind. `field` must have the right
+// size for this kind: 32 or 64 bits for numbers and flags, 4 bytes for IPv4 addresses, 6 bytes for MAC addresses,
+// sizeof(MAL_Ipv6Address), or MAL_TEXT_SIZE for texts.
 struct MAL_PropertyItem {
     const char* name;
     void* field;
@@ -124,7 +126,7 @@ struct MalFlag {
     int32_t value;
 };
 
-// Writes flags in this order, until one fails. Does not write a flag whose value is `unchanged`. Returns
-// RM_STATUS_ERROR_PARAM_VALUE if a value is neither MAL_ENABLED, MAL_DISABLED nor `unchanged`.
+// Writes the flags in the given order, and stops at the first failure. Does not write a flag whose value is
+// `unchanged`. Returns RM_STATUS_ERROR_PARAM_VALUE if a value is neither MAL_ENABLED, MAL_DISABLED nor `unchanged`.
 RM_STATUS writeFlags(const MalNode& node, MalFlagWords words, std::initializer_list<MalFlag> flags,
                      std::optional<int32_t> unchanged = MAL_UNCHANGED);

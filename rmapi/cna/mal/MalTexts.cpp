@@ -64,8 +64,11 @@ void MAL_IPv6_StrToBin(char* text, uint8_t bytes[16])
 
     const std::string_view address = text;
     const size_t colons = std::ranges::count(address, ':');
-    const size_t gap = address.find("::");  // stands for one or more groups of zeros
-    if (gap == address.npos ? colons != IPV6_GROUPS - 1 : colons >= IPV6_GROUPS || address.rfind("::") != gap)
+    const size_t gap = address.find("::");  // "::" replaces one or more groups of zeros
+    const bool hasGap = gap != address.npos, hasSecondGap = address.rfind("::") != gap;
+    const bool isCompleteAddress = !hasGap && colons == IPV6_GROUPS - 1;
+    const bool isShortenedAddress = hasGap && !hasSecondGap && colons < IPV6_GROUPS;
+    if (!isCompleteAddress && !isShortenedAddress)
         return;
 
     std::vector<std::string> groups = malSplit(address, ":");
@@ -80,7 +83,7 @@ void MAL_IPv6_StrToBin(char* text, uint8_t bytes[16])
 bool IsIpv4(const char* text)
 {
     constexpr int DOTS = 3, MAX_DIGITS = 3;
-    int dots = 0, digits = 0;  // `digits` counts since the last dot
+    int dots = 0, digits = 0;  // `digits` is the number of digits after the last dot
     for (; text && *text && digits <= MAX_DIGITS && dots <= DOTS; ++text) {
         if (*text == '.') {
             ++dots;
@@ -94,7 +97,7 @@ bool IsIpv4(const char* text)
     return dots == DOTS;
 }
 
-// ---- Addresses with only zero bits or only one bits
+// ---- Addresses whose bits are all 0 or all 1
 
 static bool areAllBytes(uint8_t value, const uint8_t* bytes, size_t count)
 {

@@ -30,16 +30,16 @@ constexpr uint32_t MAL_MAX_BYTE_ARRAY = 1536;
 // number of bytes in the text afterwards. Returns RM_STATUS_ERROR_MORE_DATA if the buffer is too small, and
 // RM_STATUS_ERROR_INVALID_ARG if a parameter is null or the buffer size is above MAL_MAX_BYTE_ARRAY.
 RM_API RM_STATUS MAL_StrToByteArray(uint8_t* bytes, const char* text, uint32_t* length);
-// Converts an IPv6 address. The bytes are zero if the text is not an address. Cuts `text` at the first character that
-// cannot belong to an address, such as "%".
+// Converts the text of an IPv6 address to bytes. All bytes are 0 if the text is not an address. The function also cuts
+// `text` at the first character that cannot belong to an address, such as "%".
 RM_API void MAL_IPv6_StrToBin(char* text, uint8_t bytes[16]);
 // Writes all eight groups of the address, each with four digits. Returns the length of the text.
 int Ipv6AddressToString(const uint8_t bytes[16], char text[40]);
-// Checks roughly whether a text is an IPv4 address: it consists of digits and three dots.
+// Returns true if a text looks like an IPv4 address: it contains only digits, and three dots.
 bool IsIpv4(const char* text);
 
-// In settings, an address with only zero bits or only one bits means "do not change". An isNew… function returns true
-// for all other addresses.
+// In settings, an address means "do not change the present address" if all its bits are 0, or all are 1. The isNew…
+// functions return true for all other addresses.
 bool isNewIpAddress(const uint8_t bytes[4]);
 bool isNewIpv6Address(const uint8_t bytes[16]);
 bool isNewMacAddress(const uint8_t bytes[6]);
@@ -54,14 +54,14 @@ std::string malAddressText(const MAL_IpAddress& address, uint8_t flags);
 std::string malMacText(const uint8_t bytes[6]);
 std::string malHexText(uint32_t number);  // begins with "0x"
 
-// Copies the text of a record's field, which has no final zero if it fills the field.
+// Copies the text of a field. The text ends at the first zero byte, or at the end of the field.
 template <size_t N>
 std::string malFieldText(const char (&field)[N])
 {
     return std::string(fieldText(field));
 }
 
-// Compares without regard to upper and lower case.
+// Returns true if `text` is equal to one of the words. Upper and lower case need not match.
 bool malIsOneOf(std::string_view text, std::initializer_list<std::string_view> words);
 // Splits a text at each of the separator characters. The result contains no empty pieces.
 std::vector<std::string> malSplit(std::string_view text, std::string_view separators);

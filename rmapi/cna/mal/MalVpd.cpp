@@ -4,7 +4,8 @@
 
 #include "rmapi/cna/mal/MalRows.h"
 
-// The data is spread over several properties, "VPDData0" to "VPDData8" for example. Each contains hexadecimal digits.
+// Reads product data that the service stores in several properties, for example "VPDData0" to "VPDData8". Each property
+// contains a part of the data in hexadecimal digits.
 static RM_STATUS readChunks(const MalNode& node, const char* namePrefix, size_t count, uint8_t* data, uint32_t& length)
 {
     struct Chunk {
@@ -17,7 +18,7 @@ static RM_STATUS readChunks(const MalNode& node, const char* namePrefix, size_t 
         chunk.name = namePrefix + std::to_string(rows.size());
         rows.emplace_back(chunk.name.c_str(), chunk.digits);
     }
-    if (const RM_STATUS failed = node.status() ? node.status() : readRows(node, MAL_TEXTS, rows))
+    if (const RM_STATUS failed = node.status() ? node.status() : readPropertiesOfKind(node, MAL_TEXTS, rows))
         return failed;
 
     const uint32_t capacity = length;

@@ -54,7 +54,8 @@ void CnaAdapter::CopyVersions(const MAL_ControllerProperties& properties)
                       malFieldText(properties.PXEBIOSVersion)};
 }
 
-// Names from the product data and from the FCoE ports have priority over those of the management service.
+// Copies the names that the management service reports. But names from the product data and from the FCoE ports have
+// priority, so the function does not replace them.
 void CnaAdapter::CopyNames(const MAL_ControllerProperties& properties)
 {
     m_Manufacturer = malFieldText(properties.Manufacturer);
@@ -69,8 +70,7 @@ void CnaAdapter::CopyNames(const MAL_ControllerProperties& properties)
     if (portWithOtherModel != m_Ports.end())
         m_ModelNumber = (*portWithOtherModel)->m_ModelText;
 
-    // The generation is the digit after this word. The description also begins with the word, for example "Bandcore 3
-    // 2-port".
+    // The description begins with this word and the digit of the generation, for example "Bandcore 3 2-port".
     constexpr std::string_view BEFORE_GENERATION = "Bandcore ";
     if (m_Description.find(BEFORE_GENERATION) == std::string::npos)
         return;
@@ -93,7 +93,7 @@ void CnaAdapter::CopySerialNumbers(const MAL_ControllerProperties& properties)
 
 void CnaAdapter::CopyHardwareInfo(const MAL_ControllerProperties& properties)
 {
-    constexpr uint32_t THRESHOLDS = 0x00FFFF00;  // the bytes of m_Temperature with the critical and the warning value
+    constexpr uint32_t THRESHOLDS = 0x00FFFF00;  // the second and the third byte of m_Temperature
     m_PersonalityWord = properties.PersonalityManagementWord;
     m_Capabilities = malFieldText(properties.Capabilities);
     m_ControllerType = malFieldText(properties.ControllerType);
@@ -113,7 +113,8 @@ RM_STATUS CnaAdapter::GetProps()
         return copyUnderLock(this, m_PropsStatus);
     if (!MAL_isControllerAlive(m_AdapterTag)) {
         const auto fields = lockFields(this);
-        return m_PropsStatus = RM_STATUS_ERROR;
+        m_PropsStatus = RM_STATUS_ERROR;
+        return RM_STATUS_ERROR;
     }
     MAL_ControllerProperties properties{};
     if (const RM_STATUS failed = MAL_GetBCProperties(m_AdapterTag, &properties)) {
@@ -126,16 +127,18 @@ RM_STATUS CnaAdapter::GetProps()
     CopySerialNumbers(properties);
     CopyHardwareInfo(properties);
     m_LastPropsTime = time(nullptr);
-    return m_PropsStatus = RM_STATUS_OK;
+    m_PropsStatus = RM_STATUS_OK;
+    return RM_STATUS_OK;
 }
 
 // ---- Personalities
 
-// Stores the index of a personality in the list. `index` keeps its value if the list does not contain the name.
-static void findPersonality(const PersonalityProp& all, const char* name, uint32_t& index)
+// Finds the index of a personality in the list of available personalities. `index` keeps its value if the list does not
+// contain the name.
+static void findPersonalityIndex(const PersonalityProp& personalities, const char* name, uint32_t& index)
 {
-    for (uint32_t i = 0; i < all.count; ++i)
-        if (memcmp(all.available[i], name, sizeof all.available[i]) == 0) {
+    for (uint32_t i = 0; i < personalities.count; ++i)
+        if (memcmp(personalities.available[i], name, sizeof personalities.available[i]) == 0) {
             index = i;
             return;
         }
@@ -145,27 +148,30 @@ RM_STATUS CnaAdapter::GetAdapterPersonalityInfo(RM_PersonalityInfo* info)
 {
     if (!info)
         return RM_STATUS_ERROR_INVALID_ARG;
-    PersonalityProp all{};
-    const RM_STATUS status = MAL_GetAdapterPersonalityInfo(m_AdapterTag, &all);
+    PersonalityProp personalities{};
+    const RM_STATUS status = MAL_GetAdapterPersonalityInfo(m_AdapterTag, &personalities);
     logComment(m_pLog, "CBandcore::GetAdapterPersonalityInfo. m_BandcoreTag: 0x", formatHexNumber(m_AdapterTag));
     logEntry(m_pLog, "MAL_GetAdapterPersonalityInfo status: 0x", formatHexNumber(status));
     if (status != RM_STATUS_OK)
         return status;
 
-    all.count = std::min(all.count, MAL_MAX_PERSONALITIES);
-    const uint32_t capacity = std::exchange(info->NumberOfEntries, all.count);
-    if (capacity < all.count) {
+    const uint32_t count = std::min(personalities.count, MAL_MAX_PERSONALITIES);
+    personalities.count = count;
+    const uint32_t capacity = info->NumberOfEntries;
+    info->NumberOfEntries = count;
+    if (capacity < count) {
         logEntry(m_pLog, "Returning RM_STATUS_ERROR_MORE_DATA...\n    (in)pPersInfo->NumberOfEntries:", capacity,
-                 "    (required)PersonalityProp.NumAvailPersonalities:", all.count);
+                 "    (required)PersonalityProp.NumAvailPersonalities:", count);
         return RM_STATUS_ERROR_MORE_DATA;
     }
-    findPersonality(all, all.current, info->CurrentPersonalityInd);
-    findPersonality(all, all.configured, info->ConfigPersonalityInd);
+    findPersonalityIndex(personalities, personalities.current, info->CurrentPersonalityInd);
+    findPersonalityIndex(personalities, personalities.configured, info->ConfigPersonalityInd);
     logEntry(m_pLog, "pPersInfo->NumberOfEntries:        ", info->NumberOfEntries,
              "\npPersInfo->CurrentPersonalityInd:  ", info->CurrentPersonalityInd,
              "\npPersInfo->ConfigPersonalityInd:   ", info->ConfigPersonalityInd);
-    for (uint32_t i = 0; i < all.count; ++i) {
-        *std::ranges::copy(all.available[i], info->names[i]).out = '\0';
+    for (uint32_t i = 0; i < count; ++i) {
+        char* end = std::ranges::copy(personalities.available[i], info->names[i]).out;
+        *end = '\0';
         logEntry(m_pLog, "PersonalityProp.AvailPersonalities[", i, "].Name:  ", info->names[i]);
     }
     return RM_STATUS_OK;

@@ -38,9 +38,11 @@ public:
     CnaAdapter(int tag, HBAFeatureLogFile* log, CRizCNAMgmt* manager);
     int GetAdapterType() const override { return 1; }
 
-    // Creates the ports and functions of this adapter, and registers the functions with the CRizCNAMgmt. Call Init()
-    // once, before other threads use the adapter. `nextBoard` is the next free board number. NIC functions and iSCSI
-    // initiators take their board numbers from it. If one of the Init… functions fails, the next ones still run.
+    // Creates the ports and functions of this adapter, and adds the functions to the maps of the CRizCNAMgmt. Call
+    // Init() once, before other threads use the adapter. `nextBoard` is the next free board number. Each NIC function
+    // and each iSCSI initiator gets a board number, and `nextBoard` is increased by 1.
+    //
+    // Init() calls the other Init… functions. If one of them fails, it still calls the next ones.
     virtual void Init(int* nextBoard);
     virtual void InitNICMgmt(int* nextBoard);
     virtual void InitiSCSIMgmt(int* nextBoard);
@@ -48,8 +50,8 @@ public:
     virtual void InitPhysicalPortMgmt();
 
     virtual int32_t GetHandle() const { return m_AdapterTag; }
-    // Reads the properties from the management service, unless this succeeded less than 3 seconds ago. Returns
-    // RM_STATUS_ERROR if the controller is dead.
+    // Reads the properties from the management service. Does nothing if they were last read less than 3 seconds ago.
+    // Returns RM_STATUS_ERROR if the controller is dead.
     virtual RM_STATUS GetProps();
     virtual CnaPortList* GetPortList() { return &m_Ports; }
     virtual EventLog* GetEventLogObject() { return &m_EventLog; }
@@ -100,8 +102,8 @@ public:
     bool m_bPcieFromPort = false;
     std::string m_PcieLinkSpeed = "N/A";
     std::string m_PcieBusWidth = "N/A";
-    // In degrees Celsius. The lowest byte is the current temperature, the next byte is the critical temperature, and
-    // the third byte is the temperature at which a warning is due.
+    // Three temperatures in degrees Celsius. The lowest byte is the current temperature. The second byte is the
+    // critical temperature. The third byte is the temperature from which a warning is reported.
     uint32_t m_Temperature = 0;
     std::string m_PortControllerName;
     std::string m_ControllerType;
@@ -113,18 +115,21 @@ public:
     mutable std::mutex m_FieldsLock;  // see CnaFields.h
 
 private:
-    using FamilyCheck = int (*)(uint32_t device);
+    using FamilyCheck = int (*)(uint32_t device);  // returns 1 if a device ID belongs to a family
 
     void ReadLoopbackSupport();
     void InitFunction(CnaFunction& function, size_t instance);
     void InitLogicalHBAs(iSCSI& function, int* nextBoard);
     void ExchangeFCoEPortData(HbaPort& hbaPort, CnaPort& port);
     void AddFCoE(const HbaPort& hbaPort, CnaPort& port);
-    // Finds the port with the port number of the function. `count` is the counter of the port that is increased.
-    void AttachToPort(CnaFunction& function, uint32_t CnaPort::*count);
+    // Finds the port that has the port number of the function, and adds the function to this port. Also increases a
+    // counter of the port, for example CnaPort::m_NICCount.
+    void AttachToPort(CnaFunction& function, uint32_t CnaPort::*counter);
     void CorrectIdentityByVpd(CnaFunction& function, const char* kind);
     void SetTemperatureThresholds(bool isDirezov);
-    void DecideGeneration(const CnaFunction& function, FamilyCheck drussel, FamilyCheck brondel, FamilyCheck morvane);
+    // Sets the generation of the adapter by the device ID of the function, unless the generation is already known.
+    void SetGenerationByDevice(const CnaFunction& function, FamilyCheck isDrussel, FamilyCheck isBrondel,
+                               FamilyCheck isMorvane);
     void UpdatePrimaryFunction(CnaFunction& function);
     void UpdateBaseMAC(const NIC& function);
     void ChooseDefaultModel();

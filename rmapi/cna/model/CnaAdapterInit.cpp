@@ -1,5 +1,5 @@
-// Creates the ports and functions of a converged adapter. No other thread uses the adapter yet, so this file does not
-// need the lock for its members.
+// Creates the ports and functions of a converged adapter. No other thread uses the adapter yet. So the functions in
+// this file do not lock its members.
 #include <algorithm>
 
 #include "MakerIds.h"
@@ -12,8 +12,7 @@
 #include "rmapi/cna/mal/TagList.h"
 #include "rmapi/cna/model/CnaAdapter.h"
 
-// The order matters: ports must exist before the functions that use them. The first function with a known device ID
-// decides the generation of the adapter.
+// Creates the ports first, because each function belongs to a port.
 void CnaAdapter::Init(int* nextBoard)
 {
     InitPhysicalPortMgmt();
@@ -68,7 +67,7 @@ void CnaAdapter::InitFunction(CnaFunction& function, size_t instance)
     function.m_pAdapter = this;
 }
 
-void CnaAdapter::AttachToPort(CnaFunction& function, uint32_t CnaPort::*count)
+void CnaAdapter::AttachToPort(CnaFunction& function, uint32_t CnaPort::*counter)
 {
     const auto found = std::ranges::find(m_Ports, function.m_PortNumber, &CnaPort::m_PortNumber);
     if (found == m_Ports.end())
@@ -76,15 +75,21 @@ void CnaAdapter::AttachToPort(CnaFunction& function, uint32_t CnaPort::*count)
     CnaPort& port = **found;
     function.m_pPort = &port;
     function.m_PortName = port.m_PortName;
-    ++(port.*count);
+    ++(port.*counter);
     port.m_Functions.push_back(&function);
 }
 
-void CnaAdapter::DecideGeneration(const CnaFunction& function, FamilyCheck drussel, FamilyCheck brondel,
-                                  FamilyCheck morvane)
+void CnaAdapter::SetGenerationByDevice(const CnaFunction& function, FamilyCheck isDrussel, FamilyCheck isBrondel,
+                                       FamilyCheck isMorvane)
 {
     const uint16_t device = function.m_DevId;
-    const char* generation = drussel(device) ? "2" : brondel(device) ? "3" : morvane(device) ? "4" : nullptr;
+    const char* generation = nullptr;
+    if (isDrussel(device))
+        generation = "2";
+    else if (isBrondel(device))
+        generation = "3";
+    else if (isMorvane(device))
+        generation = "4";
     if (m_bGenerationKnown || !generation)
         return;
     m_Generation = generation;
@@ -100,13 +105,14 @@ void CnaAdapter::UpdatePrimaryFunction(CnaFunction& function)
     m_SortKey = function.m_PortName;
 }
 
-// Replaces the model, the description and an empty serial number by those of the function's product data. `kind` is
-// "NIC" or "iSCSI".
+// Replaces the model and the description of the adapter by those in the product data (VPD) of a function. Also replaces
+// the serial number if it is empty. `kind` is "NIC" or "iSCSI"; it only appears in the log.
 void CnaAdapter::CorrectIdentityByVpd(CnaFunction& function, const char* kind)
 {
     constexpr uint32_t VPD_SIZE = 1024, MAX_ENTRY_SIZE = 258;
     const std::string step = joinAsText("[Init", kind, "Mgmt]");
-    uint8_t vpd[VPD_SIZE + MAX_ENTRY_SIZE] = {};  // damaged data can end in the middle of an entry
+    // If the data is damaged, the last entry can seem to be longer than the data. So the buffer has additional bytes.
+    uint8_t vpd[VPD_SIZE + MAX_ENTRY_SIZE] = {};
     uint32_t length = VPD_SIZE;
     if (const RM_STATUS failed = MAL_GetVPD(function.GetHandle(), vpd, &length)) {
         logEntry(m_pLog, step, kind, " GetVPD failed. Error= ", failed);
@@ -143,12 +149,13 @@ void CnaAdapter::CorrectIdentityByVpd(CnaFunction& function, const char* kind)
         logEntry(m_pLog, step, "No VPD data");
 }
 
-// Does nothing if the current temperature has not been read.
+// Adds the critical temperature and the warning temperature to m_Temperature. Does nothing if m_Temperature already
+// contains them, or if the current temperature has not been read.
 void CnaAdapter::SetTemperatureThresholds(bool isDirezov)
 {
     constexpr uint32_t CRITICAL = 110, WARNING = 105, WARNING_OF_DIREZOV = 100;
-    // The lowest byte is the current temperature, and the next byte is the critical temperature.
-    if (uint8_t(m_Temperature) != 0 && uint8_t(m_Temperature >> 8) == 0)
+    const auto current = uint8_t(m_Temperature), critical = uint8_t(m_Temperature >> 8);
+    if (current != 0 && critical == 0)
         m_Temperature |= CRITICAL << 8 | (isDirezov ? WARNING_OF_DIREZOV : WARNING) << 16;
 }
 
@@ -179,17 +186,18 @@ void CnaAdapter::InitiSCSIMgmt(int* nextBoard)
         }
         InitLogicalHBAs(function, nextBoard);
         AttachToPort(function, &CnaPort::m_iSCSICount);
-        DecideGeneration(function, isDrusseliSCSIBoard, isBrondeliSCSIBoard, isMorvaneiSCSIBoard);
+        SetGenerationByDevice(function, isDrusseliSCSIBoard, isBrondeliSCSIBoard, isMorvaneiSCSIBoard);
         UpdatePrimaryFunction(function);
     }
 }
 
-// Creates the initiators of an iSCSI function. Registers the names and board numbers of the initiators with
-// CRizCNAMgmt, so that CRizCNAMgmt finds the function by them. The first initiator has the same name as the function.
+// Creates the initiators of an iSCSI function. Adds their names and board numbers to the maps of CRizCNAMgmt, so that
+// CRizCNAMgmt also finds the function by the name or board number of an initiator. The first initiator has the same
+// name as the function.
 void CnaAdapter::InitLogicalHBAs(iSCSI& function, int* nextBoard)
 {
     constexpr char STEP[] = "[InitiSCSIMgmt]MAL_EnumerateHbas (MAL_GID_iSCSILogicalHBA)";
-    constexpr size_t INSTANCE_BYTE = 6;  // after the MAC address
+    constexpr size_t INSTANCE_BYTE = 6;  // the first byte of the name after the MAC address
     const std::string tagTexts = joinAsText(" BladeTag= 0x", formatHexNumber(m_AdapterTag), " .PhysicalTag= 0x",
                                             formatHexNumber(function.m_PhysicalTag));
     const TagList tags(MAL_EnumerateHbas, function.m_PhysicalTag, MAL_LOGICAL);
@@ -201,7 +209,8 @@ void CnaAdapter::InitLogicalHBAs(iSCSI& function, int* nextBoard)
              " Time: ", HBAFeatureLogFile::todayDate());
 
     for (uint32_t i = 0; i < tags.size(); ++i) {
-        iSCSILogicalHBA logical = {uint32_t(tags[i]), i, function.m_HbaName, uint32_t((*nextBoard)++)};
+        iSCSILogicalHBA logical = {uint32_t(tags[i]), i, function.m_HbaName, uint32_t(*nextBoard)};
+        ++*nextBoard;
         logical.m_HbaName.wwn[INSTANCE_BYTE] = uint8_t(i);
         function.m_LogicalHBAs.push_back(logical);
         ++m_LogicalHBACount;
@@ -227,7 +236,8 @@ void CnaAdapter::InitNICMgmt(int* nextBoard)
         NIC& function = *m_NICs.emplace_back(std::make_unique<NIC>(tags[i], m_pLog));
         ++m_NICFunctionCount;
         InitFunction(function, i);
-        function.m_VirtualBoardNum = uint32_t((*nextBoard)++);
+        function.m_VirtualBoardNum = uint32_t(*nextBoard);
+        ++*nextBoard;
         if (const RM_STATUS failed = function.GetProps(true))
             logEntry(m_pLog, "[InitNICMgmt]GetNICProps failed. Error= ", failed, "\n .PhysicalTag= 0x",
                      formatHexNumber(tags[i]));
@@ -238,12 +248,13 @@ void CnaAdapter::InitNICMgmt(int* nextBoard)
             CorrectIdentityByVpd(function, "NIC");
             SetTemperatureThresholds(isDirezov);
         }
-        DecideGeneration(function, isDrusselNICBoard, isBrondelNICBoard, isMorvaneNICBoard);
+        SetGenerationByDevice(function, isDrusselNICBoard, isBrondelNICBoard, isMorvaneNICBoard);
         ChooseDefaultModel();
         m_pMgmt->AddFunctionByBoard(function.m_VirtualBoardNum, function);
         m_pMgmt->AddFunctionByName(function.m_HbaName, function);
         m_pMgmt->AddFunctionByCurrentMAC(function);
         UpdatePrimaryFunction(function);
+        // For these devices, the device ID alone decides the generation.
         if (function.m_VendorId == RIZ_PCI_VENDOR_ID && (isDirezov || function.m_DevId == MORVANE_NIC)) {
             m_Generation = isDirezov ? "0" : "4";
             m_bDirezov |= isDirezov;
@@ -272,8 +283,9 @@ void CnaAdapter::ChooseDefaultModel()
 
 // ---- FCoE
 
-// Finds the FCoE ports of this adapter in the inventory. The factory name of a port is the same in the management
-// service and in the inventory.
+// Finds the FCoE ports of this adapter in the inventory, and adds an FCoE function for each of them. The management
+// service and the inventory report the same factory name for a port. By this name, the function finds the CnaPort that
+// belongs to a port of the inventory.
 void CnaAdapter::InitFCoEMgmt()
 {
     const HbaPortList* inventory = getInventory().GetHbaPortList();
@@ -301,7 +313,8 @@ void CnaAdapter::InitFCoEMgmt()
     }
 }
 
-// Copies values in both directions: some values exist only in the inventory, and others only in the management service.
+// Copies values between a port of the inventory and its CnaPort, in both directions. Some values only exist in the
+// inventory, and others only in the management service.
 void CnaAdapter::ExchangeFCoEPortData(HbaPort& hbaPort, CnaPort& port)
 {
     port.m_FCoEWWPN = hbaPort.m_HbaName;
@@ -312,6 +325,7 @@ void CnaAdapter::ExchangeFCoEPortData(HbaPort& hbaPort, CnaPort& port)
         m_OemIndicator = SLI_CFG_GetOEMIndicator(hbaPort.m_BoardNum);
         m_bOemIndicatorRead = true;
     }
+    // Stores the port number in the inventory, unless the inventory already has it.
     hbaPort.m_PhysicalPortNumber.getOrRead([&](int32_t& number) {
         number = int32_t(port.m_PortNumber);
         return RM_STATUS_OK;
@@ -354,5 +368,5 @@ void CnaAdapter::AddFCoE(const HbaPort& hbaPort, CnaPort& port)
     m_pMgmt->AddFunctionByName(function.m_HbaName, function);
     m_pMgmt->AddFunctionByBoard(uint32_t(port.m_BoardNum), function);
     UpdatePrimaryFunction(function);
-    DecideGeneration(function, isDrusselFCoEBoard, isBrondelFCoEBoard, isMorvaneFCoEBoard);
+    SetGenerationByDevice(function, isDrusselFCoEBoard, isBrondelFCoEBoard, isMorvaneFCoEBoard);
 }

@@ -9,7 +9,7 @@
 
 namespace {
 
-// The kinds of functions that have an attribute. NICS includes the functions for RoCE.
+// The kinds of functions, as bits. An attribute can exist for several kinds. NICS includes the functions for RoCE.
 enum Kinds : uint8_t { ISCSIS = 1, NICS = 2, FCOES = 4, ETHERNETS = ISCSIS | NICS, ALL = ETHERNETS | FCOES };
 
 // A function, with its port and its adapter.
@@ -20,7 +20,9 @@ struct Objects {
 
     Kinds kind() const
     {
-        return dynamic_cast<const NIC*>(&function) ? NICS : dynamic_cast<const iSCSI*>(&function) ? ISCSIS : FCOES;
+        if (dynamic_cast<const NIC*>(&function))
+            return NICS;
+        return dynamic_cast<const iSCSI*>(&function) ? ISCSIS : FCOES;
     }
     const NIC& nic() const { return static_cast<const NIC&>(function); }
     const iSCSI& iscsi() const { return static_cast<const iSCSI&>(function); }
@@ -35,17 +37,19 @@ std::optional<Objects> findObjects(const CnaFunction* function)
     return Objects{*function, *function->m_pPort, *function->m_pAdapter};
 }
 
-// An attribute has one or more rows, for different kinds of functions. If the attribute does not exist for a kind, the
-// caller receives no value, and the `statusForOtherKinds` of the attribute's first row.
+// Says where the value of an attribute comes from. An attribute has several rows if its value comes from different
+// members for different kinds of functions.
 template <typename Value>
 struct Row {
     uint32_t tag;
-    Kinds kinds;
-    Value (*source)(const Objects&);  // runs while lockFields() holds the lock
-    RM_STATUS statusForOtherKinds = RM_STATUS_OK;
+    Kinds kinds;                                   // the row applies to these kinds of functions
+    Value (*source)(const Objects&);               // returns the value; the caller must hold the lock of the adapter
+    RM_STATUS statusForOtherKinds = RM_STATUS_OK;  // returned if no row applies; only the first row of a tag counts
 };
 #define FROM(...) [](const Objects& objects [[maybe_unused]]) -> Value { return __VA_ARGS__; }
 
+// Finds the row for an attribute and this kind of function, and stores its value. Returns RM_STATUS_ERROR if there is
+// no attribute with this tag. `value` remains empty if no row applies.
 template <typename Value, size_t N>
 RM_STATUS findValue(const Row<Value> (&rows)[N], const Objects& objects, uint32_t tag, std::optional<Value>& value)
 {
@@ -61,7 +65,7 @@ RM_STATUS findValue(const Row<Value> (&rows)[N], const Objects& objects, uint32_
 }
 
 template <typename Value, size_t N>
-RM_STATUS readNumber(const Row<Value> (&rows)[N], const Objects& objects, uint32_t tag, Value* output)
+RM_STATUS copyNumberAttribute(const Row<Value> (&rows)[N], const Objects& objects, uint32_t tag, Value* output)
 {
     std::optional<Value> value;
     const RM_STATUS status = findValue(rows, objects, tag, value);
@@ -217,6 +221,7 @@ constexpr Row<Value> ATTRIBUTES[] = {
 constexpr uint32_t MBIT_PER_GBIT = 1000;
 constexpr uint16_t NO_LIMIT = 0xFFFF;
 
+// `digitsOfGbit` is the number of digits for a rate in Gbit/s.
 std::string formatRate(float mbit, int digitsOfGbit)
 {
     return mbit >= MBIT_PER_GBIT ? formatText("%.*g Gbit/sec", digitsOfGbit, mbit / MBIT_PER_GBIT)
@@ -227,7 +232,8 @@ std::string formatRate(float mbit, int digitsOfGbit)
 std::string formatBandwidth(const Objects& objects, bool isMaximum, uint32_t bufferSize)
 {
     constexpr uint32_t MBIT_PER_UNIT = 10, MAX_TEXT_LENGTH = 20;
-    if (objects.kind() == FCOES || (objects.kind() == ISCSIS && bufferSize <= MAX_TEXT_LENGTH))
+    const bool isBufferSmall = bufferSize <= MAX_TEXT_LENGTH;
+    if (objects.kind() == FCOES || (objects.kind() == ISCSIS && isBufferSmall))
         return "N/A";
     const uint32_t units =
         copyUnderLock(&objects.adapter, isMaximum ? objects.function.m_MaxBandwidth : objects.function.m_MinBandwidth);
@@ -238,7 +244,8 @@ std::string formatBandwidth(const Objects& objects, bool isMaximum, uint32_t buf
     return formatText("%.2f Gbit/sec", float(units) * MBIT_PER_UNIT / MBIT_PER_GBIT);
 }
 
-// Returns nothing if `id` is none of PortSpeedText, MinBandwidthText and MaxBandwidthText.
+// Formats the speed, the minimum bandwidth or the maximum bandwidth of a NIC function. `id` is PortSpeedText,
+// MinBandwidthText or MaxBandwidthText. Returns nothing for any other `id`.
 std::optional<std::string> formatNicSpeed(const NIC& nic, uint32_t id)
 {
     constexpr uint32_t MBIT_PER_UNIT = 100;
@@ -247,7 +254,7 @@ std::optional<std::string> formatNicSpeed(const NIC& nic, uint32_t id)
     if (id == PortSpeedText || (id == MaxBandwidthText && mbit == 0))
         return nic.m_PortSpeedText;
     if (id == MaxBandwidthText || id == MinBandwidthText)
-        return formatRate(float(mbit), 4);
+        return formatRate(float(mbit), /* digitsOfGbit */ 4);
     return std::nullopt;
 }
 
@@ -259,12 +266,15 @@ std::string readQosSpeed(const FCoE& fcoe)
         logEntry(fcoe.m_pLog, "[GetPortSpeed] KDL_GetQoSLinkSpeed failed. returnStat=", failed);
         return MAL_NOT_AVAILABLE;
     }
-    return qos.speed == NO_LIMIT ? "No Limit" : formatRate(float(qos.speed * MBIT_PER_UNIT), 2);
+    if (qos.speed == NO_LIMIT)
+        return "No Limit";
+    return formatRate(float(qos.speed * MBIT_PER_UNIT), /* digitsOfGbit */ 2);
 }
 
 // ---- Other values
 
-// Returns RM_STATUS_ERROR if the buffer is too small. (Most other texts are cut instead.)
+// Copies a value to the buffer of the caller. Returns RM_STATUS_ERROR if the buffer is too small. Most other attributes
+// are cut in this case.
 RM_STATUS copyIfFits(const void* value, size_t length, char* buffer, uint32_t bufferSize)
 {
     if (length > bufferSize)
@@ -273,7 +283,7 @@ RM_STATUS copyIfFits(const void* value, size_t length, char* buffer, uint32_t bu
     return RM_STATUS_OK;
 }
 
-// The factory name of an FCoE port contains its MAC address.
+// Returns the MAC address of an FCoE port. The factory name of the port contains this address.
 HBA_NAME getIeeeAddress(const HbaPort& port)
 {
     constexpr size_t MAC_OFFSET = 2;
@@ -282,17 +292,19 @@ HBA_NAME getIeeeAddress(const HbaPort& port)
     return address;
 }
 
-RM_STATUS readInterfaceValue(const Objects& objects, uint32_t tag, uint32_t* value)
+// Returns the type of the port's interface (CnaPortAttr852), or the length of its cable (CnaPortAttr851).
+RM_STATUS getInterfaceValue(const Objects& objects, uint32_t tag, uint32_t* value)
 {
     constexpr int UNKNOWN = 0, SFP = 3, SFP_PLUS = 4, QSFP = 11;
     const auto fields = lockFields(&objects.adapter);
     const int type = MapInterfaceType(objects.port.m_InterfaceType.c_str());
     if (tag == CnaPortAttr852 && objects.port.m_InterfaceType.empty())
         return RM_STATUS_ERROR;
+    const bool hasCableLength = type == SFP || type == SFP_PLUS || type == QSFP;
     if (tag == CnaPortAttr852)
         *value = uint32_t(type);
-    else if (type != UNKNOWN)  // only these three types have cables whose length is set
-        *value = type == SFP || type == SFP_PLUS || type == QSFP ? objects.word(PORT_WORD_CABLE_LENGTH) : CNA_UNKNOWN;
+    else if (type != UNKNOWN)
+        *value = hasCableLength ? objects.word(PORT_WORD_CABLE_LENGTH) : CNA_UNKNOWN;
     return RM_STATUS_OK;
 }
 
@@ -328,15 +340,15 @@ RM_STATUS CRizCNAMgmt::GetCNAAttrString(HBA_NAME name, uint32_t tag, char* text,
     if (tag == AdapterIdString && value->empty())
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
     const bool isSpeedList = tag >= CnaPortText847 && tag <= ForcedLinkSpeed;
-    if (isSpeedList)  // callers receive zeros after these texts
+    if (isSpeedList)  // for these attributes, the rest of the buffer must contain zeros
         std::fill_n(text, size, '\0');
     if (value)
         snprintf(text, size, "%s", value->c_str());
     return RM_STATUS_OK;
 }
 
-// The service can report that a port has no link although one of its functions has a link. So this function also checks
-// the link of the function, and in some cases the links of the other functions.
+// Returns whether a port has a link. The service can report that the port has no link although one of its functions has
+// a link. So this method also checks the link of `function`, and in some cases the links of the port's other functions.
 uint32_t CRizCNAMgmt::ReadPortLinkState(HBA_NAME name, const CnaFunction& function)
 {
     const Objects objects = *findObjects(&function);
@@ -370,7 +382,7 @@ RM_STATUS CRizCNAMgmt::GetCNAAttrInt32(HBA_NAME name, uint32_t tag, uint32_t* va
             return RM_STATUS_OK;
         case CnaPortAttr851:
         case CnaPortAttr852:
-            return readInterfaceValue(*objects, tag, value);
+            return getInterfaceValue(*objects, tag, value);
         case VNTagState:
             return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
         case HBATemperature:
@@ -385,13 +397,13 @@ RM_STATUS CRizCNAMgmt::GetCNAAttrInt32(HBA_NAME name, uint32_t tag, uint32_t* va
                 return RM_STATUS_ERROR_NOT_SUPPORTED;
             break;
     }
-    return readNumber(numbers::ATTRIBUTES, *objects, tag, value);
+    return copyNumberAttribute(numbers::ATTRIBUTES, *objects, tag, value);
 }
 
 RM_STATUS CRizCNAMgmt::GetCNAAttrInt64(HBA_NAME name, uint32_t tag, uint64_t* value)
 {
     const std::optional<Objects> objects = findObjects(GetCnaFunction(name));
-    return value && objects ? readNumber(longNumbers::ATTRIBUTES, *objects, tag, value) : RM_STATUS_ERROR;
+    return value && objects ? copyNumberAttribute(longNumbers::ATTRIBUTES, *objects, tag, value) : RM_STATUS_ERROR;
 }
 
 std::string CRizCNAMgmt::ReadFcoeSpeedText(HBA_NAME name, const CnaFunction& function)

@@ -1,8 +1,9 @@
-// Determines the capabilities of a converged function. RULES has a row for each value, with all capabilities that have
-// this value. Each call determines the value again.
+// Determines the capabilities of a converged function. Each row of RULES contains a function that determines a value,
+// and the numbers of all capabilities that have this value. The values are not stored: they are determined again for
+// each call.
 //
-// Some FCoE ports only exist in the inventory: they have no CnaFunction, CnaPort and CnaAdapter. Their capabilities are
-// determined as if these objects had no features.
+// Some FCoE ports only exist in the inventory, and have no CnaFunction, CnaPort and CnaAdapter. If a rule needs one of
+// these objects, it assumes that the object supports nothing.
 #include <algorithm>
 
 #include "rmapi/adapters/boards/Families.h"
@@ -25,7 +26,8 @@ enum : uint32_t {
     LINKS_CONFIGURABLE = 449,
 };
 
-// The function whose capabilities are determined. The pointers are null if there is no such object.
+// The function whose capabilities are determined, with its port and its adapter. The pointers are null for an FCoE port
+// that only exists in the inventory.
 struct FunctionInfo {
     CRizCNAMgmt& model;
     const HBA_NAME name;
@@ -40,7 +42,7 @@ struct FunctionInfo {
     bool isOfFamily(int (*isFamily)(uint32_t device)) const { return function && isFamily(function->DeviceId()); }
     bool isAfterSecondGeneration() const { return adapter && adapter->IsAfterSecondGeneration(); }
     bool isTwistedPair() const { return port && port->IsTwistedPair(); }
-    // Returns true for the kind of interface that has no transceiver, no extended counters and no SR-IOV.
+    // Returns true if the port has a simple interface: one without a transceiver, extended counters and SR-IOV.
     bool hasSimpleInterface() const
     {
         constexpr int32_t SIMPLE_INTERFACE = 19;
@@ -62,7 +64,9 @@ bool hasProductData(const FunctionInfo& info)
            (info.function && (info.function->GetCNAType() == CNA_FCOE || info.isAfterSecondGeneration()));
 }
 
-bool hasFeature417(const FunctionInfo& info)
+// Checks the capability 417, whose meaning is unknown. So the name of this function only says which adapters have the
+// capability.
+bool isNotPlainNicOfSecondGeneration(const FunctionInfo& info)
 {
     if (info.isDirezov())
         return true;
@@ -80,14 +84,16 @@ bool canSetSriov(const FunctionInfo& info)
     return info.isOfFamily(isMorvaneBoard) && RizIsSriovSettable(info.name);
 }
 
-bool hasFeature441(const FunctionInfo& info)
+// Checks the capability 441, whose meaning is unknown.
+bool hasEtsOrNoActiveChannels(const FunctionInfo& info)
 {
     if (info.isMorvane())
         return info.model.IsETSAvailable(info.name);
     return (info.model.isDrusSel(info.name) || info.isDirezov()) && !info.model.IsMultiChannelActive(info.name);
 }
 
-bool hasFeature443(const FunctionInfo& info)
+// Checks the capability 443, whose meaning is unknown.
+bool isNewGenerationOrHasNoIscsi(const FunctionInfo& info)
 {
     return info.isDirezov() || info.isMorvane() || info.isAfterSecondGeneration() ||
            (info.adapter && !info.model.is_NIC_iSCSI_Combo(info.name));
@@ -95,7 +101,7 @@ bool hasFeature443(const FunctionInfo& info)
 
 #define VALUE(...) [](const FunctionInfo& info [[maybe_unused]]) -> uint32_t { return __VA_ARGS__; }
 constexpr struct {
-    std::array<uint32_t, 12> tags;  // unused elements are 0
+    std::array<uint32_t, 12> tags;  // the numbers of the capabilities; unused elements are 0
     uint32_t (*value)(const FunctionInfo&);
 } RULES[] = {
     {{FEATURE_FWDOWNLOAD, FEATURE_QUICKTEST, FEATURE_POSTTEST, FEATURE_FLASHLOADLIST, FEATURE_WAKEUPS, FEATURE_ADVDIAG,
@@ -136,7 +142,7 @@ constexpr struct {
     {{FEATURE_MDIO_TEST, FEATURE_TDR_TEST, TWISTED_PAIR_429}, VALUE(info.isTwistedPair())},
     {{FEATURE_CNA_NIC_FCOE_COMBO}, VALUE(info.model.is_NIC_FCoE_Combo(info.name))},
     {{FEATURE_CNA_NIC_ISCSI_COMBO}, VALUE(info.model.is_NIC_iSCSI_Combo(info.name))},
-    {{FEATURE_CNA_417}, VALUE(hasFeature417(info))},
+    {{FEATURE_CNA_417}, VALUE(isNotPlainNicOfSecondGeneration(info))},
 
     // These capabilities depend on the adapter.
     {{FEATURE_DIREZOV_CNA}, VALUE(info.isDirezov())},
@@ -146,7 +152,7 @@ constexpr struct {
     {{FEATURE_VPD}, VALUE(hasProductData(info))},
     {{FEATURE_CNA_DDRDMA_TEST}, VALUE(!info.isDirezov())},
     {{FEATURE_CNA_PERSONALITY}, VALUE(info.function && !info.isDirezov())},
-    {{FEATURE_CNA_443}, VALUE(hasFeature443(info))},
+    {{FEATURE_CNA_443}, VALUE(isNewGenerationOrHasNoIscsi(info))},
     {{HAS_LOOPBACK}, VALUE(info.adapter&& info.adapter->isLoopbackSupported())},
 
     // These capabilities have the same value for all functions of this host.
@@ -155,13 +161,13 @@ constexpr struct {
     {{FEATURE_CNA_FCOE_COUNT}, VALUE(info.model.GetFCoECount())},
     {{FEATURE_CNA_NIC_COUNT}, VALUE(info.model.GetNICCount())},
 
-    // These capabilities need requests to the management service.
+    // To determine these capabilities, the rules call the management service.
     {{FEATURE_CNA_QEV}, VALUE(info.isAfterSecondGeneration() && info.model.IsMCSupported(info.name))},
     {{FEATURE_CNA_QEV_ENABLED}, VALUE(info.model.IsQEVenabled(info.name))},
     {{SRIOV_ENABLED}, VALUE(info.model.IsAdapterSRIOVEnabled(info.name))},
     {{SRIOV_SETTABLE}, VALUE(canSetSriov(info))},
     {{HAS_DCB}, VALUE(info.model.IsDCBAvailable(info.name))},
-    {{FEATURE_CNA_441}, VALUE(hasFeature441(info))},
+    {{FEATURE_CNA_441}, VALUE(hasEtsOrNoActiveChannels(info))},
     {{FEATURE_CNA_445}, VALUE(info.model.IsQCNAvailable(info.name))},
     {{HAS_ZJFLEX}, VALUE(info.model.IsZJFLEXAvailable(info.name))},
     {{PORTS_REMOVABLE}, VALUE(info.model.IsPortRemoveAvailable(info.name))},
@@ -169,7 +175,8 @@ constexpr struct {
 };
 #undef VALUE
 
-// The index is the number of the capability. The rule is null if the capability does not apply to converged functions.
+// The same rules, sorted by capability: the index is the number of the capability. The element is null if there is no
+// rule, because the capability does not apply to converged functions.
 constexpr auto RULES_BY_TAG = [] {
     std::array<uint32_t (*)(const FunctionInfo&), FEATURE_COUNT> rules{};
     for (const auto& rule : RULES)
@@ -183,7 +190,7 @@ constexpr auto RULES_BY_TAG = [] {
 
 RM_STATUS CRizCNAMgmt::GetCNAFeature(HBA_NAME function, uint32_t tag, uint32_t* value)
 {
-    if (tag == FEATURE_REFRESH_ATTRS)  // not a capability: callers read it to request a refresh
+    if (tag == FEATURE_REFRESH_ATTRS)  // this is not a capability: a caller reads it to request a refresh
         ForceRefresh();
     *value = tag < FEATURE_COUNT && RULES_BY_TAG[tag] ? RULES_BY_TAG[tag]({*this, function}) : FEATURE_VALUE_UNNAMED;
     return RM_STATUS_OK;

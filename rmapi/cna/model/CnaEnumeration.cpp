@@ -1,6 +1,7 @@
-// These functions would search for converged adapters, and read the properties of their ports and NIC functions. Linux
-// has no management service for them, so the functions find nothing. Tests with converged adapters link other versions
-// of these three functions instead of this file (see simulation/testing/ModelTest.h).
+// The functions in this file should search for converged adapters, and read the properties of their ports and NIC
+// functions. But on Linux, there is no management service that could find them. So the functions do nothing. Tests with
+// simulated converged adapters do not link this file, but other versions of these three functions (see
+// simulation/testing/ModelTest.h).
 #include "rmapi/cna/model/CnaAdapter.h"
 
 void CRizCNAMgmt::InitBandcoreMgmt()

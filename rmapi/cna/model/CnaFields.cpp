@@ -44,7 +44,7 @@ bool isFresh(time_t readAt)
 {
     constexpr double MAX_AGE_SECONDS = 3.0;
     const double age = difftime(time(nullptr), readAt);
-    return age >= 0 && age < MAX_AGE_SECONDS;  // the age is negative if the clock has been set back
+    return age >= 0 && age < MAX_AGE_SECONDS;  // the age is negative if somebody has set the clock back
 }
 
 RM_STATUS eraseConfigAtReboot(int32_t node, const char* action)

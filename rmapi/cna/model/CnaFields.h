@@ -1,8 +1,8 @@
 // Helpers for the members of converged adapters, their ports and their functions.
 //
-// A refresh changes these members while other threads read them. So each adapter has a lock for its own members and for
-// those of its ports and functions. Hold this lock only while you copy values. Release it before you call the
-// management service, wait for a semaphore, or start a refresh. The lock is not recursive.
+// A refresh changes these members while other threads read them. So each adapter has a lock. This lock guards the
+// members of the adapter, and those of its ports and functions. Hold the lock only while you copy values. Release it
+// before you call the management service, wait for a semaphore, or start a refresh. The lock is not recursive.
 //
 // Some members never change after the objects have been created: tags, board numbers, counts, lists, and pointers to
 // other objects. They need no lock.
@@ -18,9 +18,11 @@
 
 class CnaAdapter;
 
-// Returns an empty lock if the adapter is null.
+// Locks the members of an adapter, its ports and its functions until the returned object is destroyed. Locks nothing if
+// `adapter` is null.
 [[nodiscard]] std::unique_lock<std::mutex> lockFields(const CnaAdapter* adapter);
 
+// Returns a copy of one member. Holds the lock of its adapter while it copies the member.
 template <typename Field>
 Field copyUnderLock(const CnaAdapter* adapter, const Field& field)
 {
@@ -45,9 +47,9 @@ std::optional<std::string> formatLinkSpeed(std::string speed);
 HBA_NAME convertMacToName(const uint8_t (&mac)[6]);
 std::string formatHexNumber(uint32_t number);  // without "0x"
 
-// Returns true if values that were read at this time are less than 3 seconds old, and need not be read again.
+// Returns true if `readAt` is less than 3 seconds ago. Values that were read at this time need not be read again.
 bool isFresh(time_t readAt);
 
-// Erases a configuration (see MAL_EraseConfig()). Returns RM_STATUS_ERROR_REBOOT_REQUIRED, and not RM_STATUS_OK, if
-// this succeeds, because the change takes effect at the next reboot.
+// Like MAL_EraseConfig(), but always returns RM_STATUS_ERROR_REBOOT_REQUIRED if it succeeds. The change only takes
+// effect at the next reboot.
 RM_STATUS eraseConfigAtReboot(int32_t node, const char* action);

@@ -160,7 +160,7 @@ RM_STATUS iSCSI::ReadPCIRegisters(uint8_t* registers, uint32_t size)
 RM_STATUS iSCSI::EraseConfig()
 {
     constexpr uint8_t NO_PARAMETER = 0xFF;
-    constexpr int32_t NOT_ERASED = 41;  // a code of the service
+    constexpr int32_t NOT_ERASED = 41;  // the service records this code if it has not erased the settings
     const RM_STATUS status = MAL_EraseConfig(m_PhysicalTag, "EraseConfiguration", NO_PARAMETER);
     if (status != RM_STATUS_OK && readMalLastStatus().hasCode(NOT_ERASED))
         return RM_STATUS_ERROR_MAL;

@@ -1,5 +1,5 @@
-// The PCI functions of a converged adapter. The CnaAdapter creates and owns them. It also has the lock for their
-// members (see CnaFields.h).
+// The PCI functions of a converged adapter. The CnaAdapter creates them and owns them. The lock of the CnaAdapter also
+// guards the members of its functions (see CnaFields.h).
 #pragma once
 
 #include <array>
@@ -24,8 +24,8 @@ public:
     virtual RM_STATUS GetProps(bool unused) = 0;
     virtual CnaFunctionKind GetCNAType() const = 0;
     virtual int32_t GetHandle() const = 0;  // returns the tag of the function in the management service
-    // Reads the 256 bytes of the PCI configuration space. Returns RM_STATUS_ERROR_INVALID_ARG if `size` is not a
-    // multiple of 4 between 256 and 316.
+    // Reads the PCI configuration space, which has 256 bytes. `size` is the size of the buffer `registers`. Returns
+    // RM_STATUS_ERROR_INVALID_ARG if `size` is not a multiple of 4 between 256 and 316.
     virtual RM_STATUS ReadPCIRegisters(uint8_t* registers, uint32_t size) = 0;
     virtual RM_STATUS EraseConfig() = 0;
     virtual RM_STATUS UpdateLogicalLinkStatus() = 0;
@@ -41,7 +41,7 @@ public:
     std::string m_PermanentMACAddress;
     uint32_t m_LogicalLinkStatus = 0;  // CnaLinkStatus
     std::string m_MACAddress;
-    HBA_NAME m_HbaName{};  // the permanent MAC address; for an FCoE function, the WWPN
+    HBA_NAME m_HbaName{};  // the name of the function: its permanent MAC address, or the WWPN of an FCoE function
     uint32_t m_MaxMTUSize = 8342;
     uint16_t m_DevId = 0;
     uint16_t m_VendorId = 0;
@@ -55,21 +55,21 @@ public:
     CnaPort* m_pPort = nullptr;
     CnaAdapter* m_pAdapter = nullptr;
     HBAFeatureLogFile* m_pLog = nullptr;
-    time_t m_LastRefreshTime = 0;  // only CRizCNAMgmt uses it, and guards it by its own m_Lock
+    time_t m_LastRefreshTime = 0;  // guarded by CRizCNAMgmt::m_Lock
     bool m_bNoRefresh = false;
     uint32_t m_vNIC_Enabled = 0;
     std::string m_vNIC_Name;
     uint32_t m_OuterVLANID = 0;
-    uint32_t m_MinBandwidth = 0;  // of the vNIC, in units of 10 Mbit/s
-    uint32_t m_MaxBandwidth = 0;  // of the vNIC, in units of 10 Mbit/s
+    uint32_t m_MinBandwidth = 0;  // the minimum bandwidth of the vNIC, in units of 10 Mbit/s
+    uint32_t m_MaxBandwidth = 0;  // the maximum bandwidth of the vNIC, in units of 10 Mbit/s
     HBA_NAME m_CurrentMAC{};
 
 protected:
-    // These functions store properties that NIC and iSCSI functions both have. The caller holds the lock (see
-    // CnaFields.h).
+    // The next two functions store properties that NIC and iSCSI functions both have. The caller must hold the lock of
+    // the adapter (see lockFields()).
     void CopyGroups(const MAL_PciGroup& pci, const uint8_t* pciConfig, const MAL_DriverGroup& driver,
                     const MAL_VnicGroup& vnic);
-    // If one address is not valid, the other address replaces it.
+    // If one of the two addresses is not valid, uses the other address for both.
     void CopyAddresses(const uint8_t (&current)[6], const uint8_t (&permanent)[6]);
 
     RM_STATUS DumpPciRegion(const char* kind, uint8_t* registers, uint32_t size);
@@ -108,7 +108,7 @@ public:
 struct iSCSILogicalHBA {
     uint32_t m_LogicalTag = 0;
     uint32_t m_InstanceNumber = CNA_UNKNOWN;
-    HBA_NAME m_HbaName{};  // the MAC address of the function, followed by the instance number
+    HBA_NAME m_HbaName{};  // the name of the initiator: the MAC address of the function, and then the instance number
     uint32_t m_VirtualBoardNum = FIRST_CNA_BOARD;
 };
 
@@ -125,7 +125,7 @@ public:
     virtual std::string getMACAddress() const { return copyUnderLock(m_pAdapter, m_MACAddress); }
 
     uint32_t m_PortSpeed = 0;
-    uint32_t m_PortMaxSpeed = 0;  // see getSpeedCode() in CnaFunction.cpp
+    uint32_t m_PortMaxSpeed = 0;  // a code that getSpeedCode() returns (see CnaFunction.cpp)
     uint32_t m_LDTO = 0;
     uint32_t m_DefaultETO = 90;
     uint32_t m_MaxCDBLength = 16;
@@ -146,7 +146,7 @@ class FCoE : public CnaFunction {
 public:
     FCoE(HBA_NAME wwpn, HBAFeatureLogFile* log);
 
-    // Locks the semaphore of the HbaPort, so the caller must not hold this semaphore.
+    // Acquires the semaphore of the HbaPort, so the caller must not hold this semaphore.
     RM_STATUS GetProps(bool) override;
     CnaFunctionKind GetCNAType() const override { return CNA_FCOE; }
     int32_t GetHandle() const override { return m_PortTag; }

@@ -1,7 +1,6 @@
 #include "rmapi/cna/model/CnaMgmt.h"
 
 #include <algorithm>
-#include <utility>
 
 #include "common/Bytes.h"
 #include "common/LetterCase.h"
@@ -40,7 +39,8 @@ static uint64_t convertNameToKey(const HBA_NAME& name)
     return loadLe<uint64_t>(name.wwn);
 }
 
-// If two functions have the same key, the maps contain the first one.
+// If two functions have the same name, address or board number, the maps contain only the function that was added
+// first.
 void CRizCNAMgmt::AddFunctionByName(HBA_NAME name, CnaFunction& function)
 {
     CnaHbaNameMap.emplace(convertNameToKey(name), &function);
@@ -56,8 +56,8 @@ void CRizCNAMgmt::AddFunctionByBoard(uint32_t board, CnaFunction& function)
     CnaBoardNumMap.emplace(board, &function);
 }
 
-// Controllers with the same serial number count as one card. A controller without a serial number therefore gets its
-// own: it is made from the MAC address of the first function.
+// Controllers with the same serial number count as one card. So a controller without a serial number must get a unique
+// one. This function creates it from the MAC address of the first function.
 static void createSerialNumber(CnaAdapter& adapter)
 {
     if (adapter.m_NICFunctionCount == 0 && adapter.m_LogicalHBACount == 0)
@@ -201,39 +201,51 @@ static const iSCSILogicalHBA* findInitiator(const iSCSI& function, Key iSCSILogi
 RM_STATUS CRizCNAMgmt::GetBoardNum(HBA_NAME name, uint32_t* board)
 {
     const CnaFunction* function = GetCnaFunction(name);
-    const auto* iscsi = dynamic_cast<const iSCSI*>(function);
-    if (const auto* nic = dynamic_cast<const NIC*>(function))
+    if (const auto* nic = dynamic_cast<const NIC*>(function)) {
         *board = nic->m_VirtualBoardNum;
-    else if (const auto* fcoe = dynamic_cast<const FCoE*>(function))
+        return RM_STATUS_OK;
+    }
+    if (const auto* fcoe = dynamic_cast<const FCoE*>(function)) {
         *board = uint32_t(fcoe->m_BoardNum);
-    else if (const auto* logical = iscsi ? findInitiator(*iscsi, &iSCSILogicalHBA::m_HbaName, name) : nullptr)
-        *board = logical->m_VirtualBoardNum;
-    else
+        return RM_STATUS_OK;
+    }
+    // The initiators of an iSCSI function have board numbers of their own.
+    const auto* iscsi = dynamic_cast<const iSCSI*>(function);
+    const iSCSILogicalHBA* initiator = iscsi ? findInitiator(*iscsi, &iSCSILogicalHBA::m_HbaName, name) : nullptr;
+    if (!initiator)
         return RM_STATUS_ERROR_NOT_SUPPORTED;
+    *board = initiator->m_VirtualBoardNum;
     return RM_STATUS_OK;
 }
 
 RM_STATUS CRizCNAMgmt::GetAddress(uint32_t board, HBA_NAME* name)
 {
     const CnaFunction* function = GetCnaFunction(board);
-    const auto* iscsi = dynamic_cast<const iSCSI*>(function);
-    if (function && !iscsi)
-        *name = function->Name();
-    else if (const auto* logical = iscsi ? findInitiator(*iscsi, &iSCSILogicalHBA::m_VirtualBoardNum, board) : nullptr)
-        *name = logical->m_HbaName;
-    else
+    if (!function)
         return RM_STATUS_ERROR_NOT_SUPPORTED;
+    const auto* iscsi = dynamic_cast<const iSCSI*>(function);
+    if (!iscsi) {
+        *name = function->Name();
+        return RM_STATUS_OK;
+    }
+    // The initiators of an iSCSI function have board numbers of their own.
+    const iSCSILogicalHBA* initiator = findInitiator(*iscsi, &iSCSILogicalHBA::m_VirtualBoardNum, board);
+    if (!initiator)
+        return RM_STATUS_ERROR_NOT_SUPPORTED;
+    *name = initiator->m_HbaName;
     return RM_STATUS_OK;
 }
 
-// `index` is the initiator before the call, and the number of initiators afterwards.
-static RM_STATUS readInitiatorTag(const iSCSI& function, uint32_t* tag, uint32_t* index)
+// Finds the tag of an initiator. Before the call, `index` selects the initiator. After the call, `index` is the number
+// of initiators.
+static RM_STATUS findInitiatorTag(const iSCSI& function, uint32_t* tag, uint32_t* index)
 {
     constexpr uint32_t MAX_INITIATORS = 16;
     if (!tag || !index)
         return RM_STATUS_ERROR;
     const auto count = uint32_t(function.m_LogicalHBAs.size());
-    const uint32_t initiator = std::exchange(*index, count);
+    const uint32_t initiator = *index;
+    *index = count;
     if (initiator >= std::min(count, MAX_INITIATORS))
         return RM_STATUS_ERROR_ILLEGAL_INDEX;
     *tag = function.m_LogicalHBAs[initiator].m_LogicalTag;
@@ -249,7 +261,8 @@ RM_STATUS CRizCNAMgmt::GetTags(HBA_NAME name, uint32_t* asic, uint32_t* physical
         return RM_STATUS_ERROR_NOT_SUPPORTED;
 
     const auto* iscsi = dynamic_cast<const iSCSI*>(function);
-    // The name of the function itself does not select an initiator. So `index` selects it.
+    // The function can have several initiators. If the caller passes the name of the function itself, `index` selects
+    // one of them. Otherwise the name is the name of an initiator.
     const bool isSelectedByIndex = iscsi && name == iscsi->Name();
     if (iscsi && !isSelectedByIndex) {
         const iSCSILogicalHBA* named = findInitiator(*iscsi, &iSCSILogicalHBA::m_HbaName, name);
@@ -261,7 +274,7 @@ RM_STATUS CRizCNAMgmt::GetTags(HBA_NAME name, uint32_t* asic, uint32_t* physical
     }
     *asic = uint32_t(function->m_pAdapter->GetHandle());
     *physical = uint32_t(function->GetHandle());
-    return isSelectedByIndex ? readInitiatorTag(*iscsi, logical, index) : RM_STATUS_OK;
+    return isSelectedByIndex ? findInitiatorTag(*iscsi, logical, index) : RM_STATUS_OK;
 }
 
 static RM_STATUS getPortTags(const CnaFunction* function, uint32_t* adapter, uint32_t* port)
@@ -299,7 +312,8 @@ RM_STATUS CRizCNAMgmt::GetCnaFunctionsOnPort(HBA_NAME function, HBA_NAME* functi
     const CnaPort* port = GetCnaPort(function);
     if (!functions || !count || !port)
         return RM_STATUS_ERROR;
-    const uint32_t capacity = std::exchange(*count, uint32_t(port->m_Functions.size()));
+    const uint32_t capacity = *count;
+    *count = uint32_t(port->m_Functions.size());
     if (capacity < port->m_Functions.size())
         return RM_STATUS_ERROR_MORE_DATA;
     std::ranges::transform(port->m_Functions, functions, &CnaFunction::Name);

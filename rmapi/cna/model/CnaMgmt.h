@@ -1,12 +1,12 @@
-// Manages the converged adapters of this host: CnaAdapter objects, their CnaPort objects, and their CnaFunction
+// The converged adapters of this host, as objects: each CnaAdapter has CnaPort objects, and each port has CnaFunction
 // objects.
 //
 // On Linux, there are no such objects, because there is no management service that could find them (see
 // CnaEnumeration.cpp). So nearly all functions below fail. Only the functions about kinds and capabilities also work
 // for the FCoE ports of the inventory. Tests run with simulated adapters.
 //
-// The constructor creates all objects. They exist as long as this CRizCNAMgmt. Each adapter has a lock for the members
-// that a refresh changes (see CnaFields.h).
+// The constructor of CRizCNAMgmt creates all objects, and its destructor deletes them. A refresh reads the members of
+// the objects again. Each adapter has a lock for these members (see CnaFields.h).
 #pragma once
 
 #include <memory>
@@ -34,11 +34,12 @@ enum CnaAttributeGroup : uint32_t {
 };
 
 constexpr int FIRST_CNA_BOARD = 256;        // lower board numbers belong to the ports of the board map
-constexpr uint32_t PROFILE_TEXT_SIZE = 35;  // size of the text of a property of a profile's function
+constexpr uint32_t PROFILE_TEXT_SIZE = 35;  // the maximum size of a text in a profile, with its final zero
 
 class CRizCNAMgmt {
 public:
-    // First reads the local ports into the inventory `owner`. Writes no log if `logPath` is null.
+    // Reads the local ports into the inventory `owner`, and then creates the objects for the converged adapters. Writes
+    // no log if `logPath` is null.
     CRizCNAMgmt(CRizFeatureList* owner, const char* logPath);
     ~CRizCNAMgmt();
     CRizCNAMgmt(const CRizCNAMgmt&) = delete;
@@ -66,9 +67,10 @@ public:
     bool isiSCSI(HBA_NAME function);
     bool isNIC(HBA_NAME function);
     bool isRoCE(HBA_NAME function);
-    bool isFCoE(HBA_NAME function);  // also true for FCoE ports of the inventory
-    bool isDrusSel(
-        HBA_NAME function);  // true for all functions of converged adapters, and for FCoE ports of the inventory
+    // Also returns true for FCoE ports that only exist in the inventory.
+    bool isFCoE(HBA_NAME function);
+    // Returns true for all functions of converged adapters, and for FCoE ports that only exist in the inventory.
+    bool isDrusSel(HBA_NAME function);
 
     // These functions return false if the function is unknown or a value cannot be read. Only IsMCSupported() returns
     // true in this case.
@@ -87,36 +89,42 @@ public:
     bool IsQCNAvailable(HBA_NAME function);
     bool IsPortRemoveAvailable(HBA_NAME function);
     bool IsLinkReconfigAvailable(HBA_NAME function);
-    // Returns true if a function of the same port has a link. Locks the semaphore of the FCoE port.
+    // Returns true if any function of the same physical port has a link. This can acquire the semaphore of an FCoE
+    // port, so the caller must not hold it.
     bool isLinkUpOnAnySiblingPortFuncs(HBA_NAME function);
 
-    // Read capabilities. `tag` is one of the FEATURE_… numbers of RmAttributes.h. The value is FEATURE_VALUE_UNNAMED if
-    // the number does not apply to converged adapters. The functions always return RM_STATUS_OK.
+    // The next two functions return capabilities. `tag` is one of the FEATURE_… numbers of RmAttributes.h. The value is
+    // FEATURE_VALUE_UNNAMED if the number does not apply to converged adapters. The functions always return
+    // RM_STATUS_OK.
     RM_STATUS GetCNAFeature(HBA_NAME function, uint32_t tag, uint32_t* value);
     RM_STATUS GetCNAFeatureList(HBA_NAME function, uint32_t length, uint8_t* values);
 
     RM_STATUS GetBoardNum(HBA_NAME function, uint32_t* board);
     RM_STATUS GetAddress(uint32_t board, HBA_NAME* function);
-    // Finds the tags of a function in the management service. `logical` and `index` are only used for iSCSI functions:
-    // `logical` receives the tag of an initiator. If `function` is the name of the iSCSI function itself, `index`
-    // selects the initiator, and receives the number of initiators. Returns RM_STATUS_ERROR_ILLEGAL_INDEX if there is
-    // no initiator with this index.
+    // Finds the tags of a function in the management service: `asic` receives the tag of its adapter, and `physical`
+    // the tag of the function itself.
+    //
+    // An iSCSI function has one or more initiators. `logical` receives the tag of one of them. If `function` is the
+    // name of an initiator, this initiator is meant. If `function` is the name of the iSCSI function itself, `index`
+    // selects the initiator, and then receives the number of initiators. Returns RM_STATUS_ERROR_ILLEGAL_INDEX if there
+    // is no initiator with this index.
     RM_STATUS GetTags(HBA_NAME function, uint32_t* asic, uint32_t* physical, uint32_t* logical, uint32_t* index);
     RM_STATUS GetPortDiscoConfigTags(HBA_NAME function, uint32_t* adapter, uint32_t* port);
     RM_STATUS GetPortDiscoConfigTags(uint32_t board, uint32_t* adapter, uint32_t* port);
     RM_STATUS GetSerialNumber(HBA_NAME function, char* text, uint32_t size);
 
-    // Reads attributes from the adapter again. `group` is a CnaAttributeGroup. Attributes of the groups
-    // CNA_GROUP_ADAPTER, CNA_GROUP_PHYSICAL and CNA_GROUP_ALL are only read if they are older than 3 seconds, or if a
-    // caller has read the capability FEATURE_REFRESH_ATTRS. For an FCoE function, this locks the semaphore of the port.
+    // Reads a group of attributes from the adapter again. `group` is a CnaAttributeGroup. The groups CNA_GROUP_ADAPTER,
+    // CNA_GROUP_PHYSICAL and CNA_GROUP_ALL are only read if they were last read more than 3 seconds ago, or if a caller
+    // has read the capability FEATURE_REFRESH_ATTRS. For an FCoE function, this call acquires the semaphore of the
+    // port.
     RM_STATUS RefreshCNAAttrs(HBA_NAME function, uint32_t group);
     bool GetAdapterAttrs(HBA_NAME function);
     bool GetBandcoreAttrs(HBA_NAME function) { return GetAdapterAttrs(function); }
     bool GetPhysicalAttrs(HBA_NAME function);
 
-    // Return attributes as they were last read from the adapter. They return RM_STATUS_ERROR if the function or the
-    // attribute is unknown. If the attribute belongs to another kind of function, most calls return RM_STATUS_OK and do
-    // not change the output.
+    // The next functions return attributes as they were last read from the adapter. They return RM_STATUS_ERROR if the
+    // function or the attribute is unknown. If this kind of function does not have the attribute, most calls return
+    // RM_STATUS_OK, and the output parameter keeps its value.
     RM_STATUS GetCNAAttrString(HBA_NAME function, uint32_t tag, char* text, uint32_t size);
     RM_STATUS GetCNAAttrInt32(HBA_NAME function, uint32_t tag, uint32_t* value);
     RM_STATUS GetCNAAttrInt64(HBA_NAME function, uint32_t tag, uint64_t* value);
@@ -127,6 +135,7 @@ public:
     RM_STATUS GetEventLogs(HBA_NAME function, _RM_CNA_EVENT_LOG* log);
     RM_STATUS ClearEventLogs(HBA_NAME function);
     RM_STATUS GetCnaFunctionsOnPort(HBA_NAME function, HBA_NAME* functions, uint32_t* count);
+    // Reads the state of the beacon if `set` is 0, and switches the beacon on or off if `set` is 1.
     RM_STATUS Beaconing(HBA_NAME function, uint8_t set, RM_BEACON_STATE* state);
     RM_STATUS CNALoopback(HBA_NAME function, RM_DIAG_TEST test, uint32_t cycles, uint32_t stopOnErrors,
                           uint32_t infinite, const char* pattern, rm_diag_results* results);
@@ -134,10 +143,11 @@ public:
     RM_STATUS TDRTest(HBA_NAME function, rm_diag_results* results, _RM_TDR_RESULTS* tdr);
     RM_STATUS GetAdapterPersonalityInfo(HBA_NAME function, RM_PersonalityInfo* info);
     RM_STATUS ChangeAdapterPersonality(HBA_NAME function, const char* personality);
+    // Reads the limit for the transmit rate if `set` is 0, and otherwise writes it.
     RM_STATUS TxThrottle(HBA_NAME function, uint8_t set, uint32_t* value);
     RM_STATUS SetVNTagState(HBA_NAME function, uint32_t state);
     RM_STATUS SetVNTagConfigInfo(HBA_NAME function, rmvntagconfigInfo* info);
-    RM_STATUS SetPhyPortSpeed(HBA_NAME function, const char* speed, RM_PHY_SPEED_MODE mode, int flag);
+    RM_STATUS SetPhyPortSpeed(HBA_NAME function, const char* speed, RM_PHY_SPEED_MODE mode, int cableLength);
     RM_STATUS SetDIZADebugLevel(uint32_t level);
 
     void WriteDebug();
@@ -155,9 +165,9 @@ private:
     uint32_t ReadPortLinkState(HBA_NAME name, const CnaFunction& function);
     std::string ReadFcoeSpeedText(HBA_NAME name, const CnaFunction& function);
 
-    std::map<uint64_t, CnaFunction*> CnaHbaNameMap;   // key: the 8 bytes of the name as a number
-    std::map<uint64_t, CnaFunction*> CnaTempMACMap;   // key: the current MAC address, in the same form
-    std::map<uint32_t, CnaFunction*> CnaBoardNumMap;  // key: the board number
+    std::map<uint64_t, CnaFunction*> CnaHbaNameMap;   // key: the 8 bytes of the function's name, as one number
+    std::map<uint64_t, CnaFunction*> CnaTempMACMap;   // key: the function's current MAC address, as one number
+    std::map<uint32_t, CnaFunction*> CnaBoardNumMap;  // key: the function's board number
     Cards m_AsicContainerMap;
     CRizFeatureList* m_pFeatureList;
     bool m_bInit = false;

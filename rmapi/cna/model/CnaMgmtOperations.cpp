@@ -1,11 +1,11 @@
-// The functions of CRizCNAMgmt that read or change a function, a port or an adapter.
+// The functions of CRizCNAMgmt that refresh attributes, change settings, run tests, and read or clear the event log.
 #include <algorithm>
 #include <utility>
 
 #include "rmapi/cna/mal/MalController.h"
 #include "rmapi/cna/model/CnaAdapter.h"
 
-// The status codes for an unknown function, and for hardware that does not support an operation.
+// NOT_FOUND is returned for an unknown function, and NOT_AVAILABLE if the hardware does not support an operation.
 static constexpr RM_STATUS NOT_FOUND = RM_STATUS_ERROR_NOT_SUPPORTED;
 static constexpr RM_STATUS NOT_AVAILABLE = RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
 
@@ -67,8 +67,10 @@ RM_STATUS CRizCNAMgmt::RefreshCNAAttrs(HBA_NAME name, uint32_t group)
     if (!ClearRequestAndCheckRefreshDue(*function))
         return RM_STATUS_OK;
 
-    const bool isAdapterRead = (group == CNA_GROUP_ADAPTER || group == CNA_GROUP_ALL) && GetAdapterAttrs(name);
-    const bool isFunctionRead = (group == CNA_GROUP_PHYSICAL || group == CNA_GROUP_ALL) && GetPhysicalAttrs(name);
+    const bool includesAdapter = group == CNA_GROUP_ADAPTER || group == CNA_GROUP_ALL;
+    const bool includesFunction = group == CNA_GROUP_PHYSICAL || group == CNA_GROUP_ALL;
+    const bool isAdapterRead = includesAdapter && GetAdapterAttrs(name);
+    const bool isFunctionRead = includesFunction && GetPhysicalAttrs(name);
     if (!isAdapterRead && !isFunctionRead)
         return RM_STATUS_ERROR;
     std::lock_guard lock(m_Lock);
@@ -149,17 +151,18 @@ RM_STATUS CRizCNAMgmt::SetVNTagConfigInfo(HBA_NAME name, rmvntagconfigInfo* info
     const CnaFunction* function = GetCnaFunction(name);
     if (!isOfSecondGeneration(function) || !function->m_pPort || function->GetCNAType() != CNA_NIC)
         return NOT_AVAILABLE;
-    return function->m_pPort->SetVNTagConfigInfo(info, copyUnderLock(function->m_pAdapter, function->m_PciFunc));
+    const uint16_t pciFunction = copyUnderLock(function->m_pAdapter, function->m_PciFunc);
+    return function->m_pPort->SetVNTagConfigInfo(info, pciFunction);
 }
 
-RM_STATUS CRizCNAMgmt::SetPhyPortSpeed(HBA_NAME function, const char* speed, RM_PHY_SPEED_MODE mode, int flag)
+RM_STATUS CRizCNAMgmt::SetPhyPortSpeed(HBA_NAME function, const char* speed, RM_PHY_SPEED_MODE mode, int cableLength)
 {
     CnaPort* port = GetCnaPort(function);
     if (!port)
         return NOT_AVAILABLE;
     if (!port->m_pAdapter)
         return RM_STATUS_ERROR;
-    return port->m_pAdapter->IsSecondGeneration() ? NOT_AVAILABLE : port->SetPhyPortSpeed(speed, mode, flag);
+    return port->m_pAdapter->IsSecondGeneration() ? NOT_AVAILABLE : port->SetPhyPortSpeed(speed, mode, cableLength);
 }
 
 // ---- Adapters
@@ -182,7 +185,8 @@ RM_STATUS CRizCNAMgmt::GetEventLogs(HBA_NAME name, _RM_CNA_EVENT_LOG* log)
     EventLog* events = function->m_pAdapter->GetEventLogObject();
     events->GetEventLogEntries();
     const std::vector<EventLog_Entry> entries = events->ExtractEntries();
-    const uint32_t capacity = std::exchange(log->count, uint32_t(entries.size()));
+    const uint32_t capacity = log->count;
+    log->count = uint32_t(entries.size());
     if (capacity < entries.size())
         return RM_STATUS_ERROR_MORE_DATA;
     std::copy(entries.begin(), entries.end(), log->entries);

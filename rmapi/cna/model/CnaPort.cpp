@@ -8,7 +8,7 @@
 
 CnaPort::CnaPort(int tag, HBAFeatureLogFile* log) : m_PortTag(tag), m_pLog(log)
 {
-    // The attributes of these words are 0 until they are read. All others are CNA_UNKNOWN.
+    // Until the properties are read, these elements of m_Properties are 0, and all others are CNA_UNKNOWN.
     constexpr size_t INITIALLY_ZERO[] = {PORT_WORD_SPEED_MODE, PORT_WORD_CABLE_LENGTH, PORT_WORD_FLAGS, 4, 5, 7, 33};
     m_Properties.fill(CNA_UNKNOWN);
     for (const size_t word : INITIALLY_ZERO)
@@ -17,18 +17,19 @@ CnaPort::CnaPort(int tag, HBAFeatureLogFile* log) : m_PortTag(tag), m_pLog(log)
 
 CnaPort::~CnaPort() = default;
 
-RM_STATUS CnaPort::LogIfFailed(RM_STATUS status, const char* failure) const
+RM_STATUS CnaPort::LogIfFailed(RM_STATUS status, const char* message) const
 {
     if (status != RM_STATUS_OK)
-        logEntry(m_pLog, failure, status);
+        logEntry(m_pLog, message, status);
     return status;
 }
 
 RM_BEACON_STATE CnaPort::GetBeaconing()
 {
     MAL_PortProperties properties{};
+    const RM_STATUS status = MAL_GetGroup_PortDiscoveryAndConfiguration(m_PortTag, &properties);
     if (LogIfFailed(
-            MAL_GetGroup_PortDiscoveryAndConfiguration(m_PortTag, &properties),
+            status,
             "[PortDiscoConfig::Beaconing] Get op failed (MAL_GetGroup_PortDiscoveryAndConfiguration). rmStatus="))
         return RM_BEACON_UNKNOWN;
     if (properties.BeaconState == MAL_ENABLED)
@@ -48,8 +49,8 @@ RM_STATUS CnaPort::GetTxThrottle(uint32_t* value)
     if (!value)
         return RM_STATUS_ERROR;
     int32_t throttle = 0;
-    if (LogIfFailed(MAL_GetTxThrottle(m_PortTag, &throttle),
-                    "[PortDiscoConfig::GetTxThrottle] Get op failed (MAL_GetTxThrottle). rmStatus="))
+    const RM_STATUS status = MAL_GetTxThrottle(m_PortTag, &throttle);
+    if (LogIfFailed(status, "[PortDiscoConfig::GetTxThrottle] Get op failed (MAL_GetTxThrottle). rmStatus="))
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
     *value = uint32_t(throttle);
     return RM_STATUS_OK;
@@ -57,8 +58,8 @@ RM_STATUS CnaPort::GetTxThrottle(uint32_t* value)
 
 RM_STATUS CnaPort::SetTxThrottle(uint32_t value)
 {
-    if (LogIfFailed(MAL_SetTxThrottle(m_PortTag, int32_t(value)),
-                    "[PortDiscoConfig::SetTxThrottle] Get op failed (MAL_SetTxThrottle). err="))
+    const RM_STATUS status = MAL_SetTxThrottle(m_PortTag, int32_t(value));
+    if (LogIfFailed(status, "[PortDiscoConfig::SetTxThrottle] Get op failed (MAL_SetTxThrottle). err="))
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
     return RM_STATUS_OK;
 }

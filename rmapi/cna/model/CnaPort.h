@@ -1,5 +1,5 @@
-// A physical port of a converged adapter. The CnaAdapter creates and owns its ports. It also has the lock for their
-// members (see CnaFields.h).
+// A physical port of a converged adapter. The CnaAdapter creates its ports and owns them. The lock of the CnaAdapter
+// also guards the members of its ports (see CnaFields.h).
 #pragma once
 
 #include <array>
@@ -9,7 +9,8 @@
 #include "rmapi/cna/model/CnaFields.h"
 #include "rmapi/cna/model/CnaMgmt.h"
 
-// Indexes in CnaPort::m_Properties. The words without a name are only used as attributes (see CnaAttributes.cpp).
+// Indexes in CnaPort::m_Properties. Most elements have no name here: they are values of attributes, and
+// CnaAttributes.cpp shows which element belongs to which attribute.
 enum CnaPortWord : size_t {
     PORT_WORD_SPEED_MODE = 0,
     PORT_WORD_CABLE_LENGTH = 1,
@@ -37,17 +38,17 @@ public:
     virtual RM_BEACON_STATE GetBeaconing();
     virtual RM_STATUS SetBeaconing(RM_BEACON_STATE state);  // all states except RM_BEACON_ON switch the beacon off
 
-    // Runs a loopback test. Returns RM_STATUS_OK if cycles have run and all have passed, and else RM_STATUS_ERROR.
-    // `results` contains the details. Another thread can cancel the test through `results` (see rmapi/diag/Results.h).
-    // `pattern` has at most 8 characters, and needs no final zero if it has 8.
+    // Runs a loopback test. Returns RM_STATUS_OK if at least one cycle has run and all cycles have passed, and
+    // otherwise RM_STATUS_ERROR. `results` receives the details. Another thread can cancel the test through `results`
+    // (see rmapi/diag/Results.h). `pattern` has at most 8 characters. If it has 8, it needs no final zero.
     virtual RM_STATUS CNALoopback(RM_DIAG_TEST test, uint32_t cycles, uint32_t stopOnErrors, uint32_t infinite,
                                   const char* pattern, rm_diag_results* results);
-    // These functions return RM_STATUS_OK if the test has run, even if it has found an error. `results` contains the
-    // result.
+    // The next two functions return RM_STATUS_OK if the test has run, even if it has found an error. `results` says
+    // whether the port has passed the test.
     virtual RM_STATUS CNAMDIOSelfTest(rm_diag_results* results);
     virtual RM_STATUS CNATDRTest(rm_diag_results* results, _RM_TDR_RESULTS* tdr);
 
-    // These two functions return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED on every failure of the service.
+    // The next two functions return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the management service fails for any reason.
     virtual RM_STATUS GetTxThrottle(uint32_t* value);
     virtual RM_STATUS SetTxThrottle(uint32_t value);
     virtual RM_STATUS SetVNTagConfigInfo(rmvntagconfigInfo* info, uint32_t function);
@@ -55,7 +56,8 @@ public:
     virtual RM_STATUS EraseConfig();
     virtual RM_STATUS UpdatePhysicalLinkStatus() { return RM_STATUS_OK; }
     virtual void ProcessANSpeedList() {}
-    // Adds the first `count` numbers of a list such as "1gb,10gb" to `speeds`, and sorts `speeds` from high to low.
+    // Parses a list of speeds such as "1gb,10gb", in which `unit` stands after each number. Adds the first `count`
+    // numbers to `speeds`, and sorts `speeds` from high to low.
     virtual void ANspeedVals(uint32_t count, std::string unit, const std::string* list, std::vector<uint32_t>* speeds);
 
     bool IsTwistedPair() const { return uint8_t(copyUnderLock(m_pAdapter, m_Properties[PORT_WORD_FLAGS])) != 0; }
@@ -70,9 +72,12 @@ public:
     uint32_t m_PortNumber = CNA_UNKNOWN;
     uint32_t m_PortName = CNA_UNKNOWN;
     std::string m_SerialNumber;
-    std::string m_ModelText;            // model of the FCoE port in the inventory; empty until this port has been found
-    HBA_NAME m_FCoEWWPN{};              // name of the FCoE port: first the factory name, and later the current name
-    int32_t m_BoardNum = -1;            // board number of the FCoE port; -1 until this port has been found
+    // The next three members describe the FCoE port of the inventory that belongs to this port.
+    // CnaAdapter::InitFCoEMgmt() finds it. Until then, the model is empty, the name is the factory name, and the board
+    // number is -1.
+    std::string m_ModelText;
+    HBA_NAME m_FCoEWWPN{};
+    int32_t m_BoardNum = -1;
     uint32_t m_PhysicalLinkStatus = 0;  // CnaLinkStatus
     uint32_t m_FCoEPortState = 0;       // HBA_PORTSTATE_…
     int32_t m_InterfaceKind = -1;
@@ -87,6 +92,6 @@ public:
     std::array<uint32_t, PORT_WORD_COUNT> m_Properties;      // index: CnaPortWord
 
 private:
-    // Returns `status` unchanged.
-    RM_STATUS LogIfFailed(RM_STATUS status, const char* failure) const;
+    // If `status` is a failure, writes `message` and the status to the log. Returns `status` unchanged.
+    RM_STATUS LogIfFailed(RM_STATUS status, const char* message) const;
 };

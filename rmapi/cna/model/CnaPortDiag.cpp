@@ -12,13 +12,14 @@
 
 namespace {
 
-// A test runs in chunks. Between two chunks, it checks whether another thread has cancelled it.
+// The loopback tests. A test runs its cycles in several chunks, and checks before each chunk whether another thread has
+// cancelled it.
 constexpr struct Loopback {
     RM_DIAG_TEST test;
     const char* name;
-    uint8_t mode;  // MalLoopback, or 0 for the test that transfers data only inside the controller
-    uint32_t byteCount;
-    int chunk;  // the approximate number of cycles in a chunk
+    uint8_t mode;        // MalLoopback, or 0 for the test that transfers data only inside the controller
+    uint32_t byteCount;  // the size of the data in each cycle
+    int cyclesPerChunk;  // the exact number varies at random
 } LOOPBACKS[] = {
     {RM_DIAG_TEST_DDR_DMA_LOOPBACK, "HostToDDRDMA", 0, 4096, 500},
     {RM_DIAG_TEST_MAC_LOOPBACK, "MACLoopback", MAL_MAC_LOOPBACK, 4056, 500},
@@ -26,7 +27,7 @@ constexpr struct Loopback {
     {RM_DIAG_TEST_EXTERNAL_LOOPBACK, "ExternalLoopback", MAL_EXTERNAL_LOOPBACK, 8192, 2500},
 };
 
-constexpr uint32_t CYCLES_PER_BIG_LOOP = 10000;  // an infinite test repeats this number of cycles until it is cancelled
+constexpr uint32_t CYCLES_PER_BIG_LOOP = 10000;  // an endless test runs this number of cycles again and again
 
 const Loopback* findLoopback(RM_DIAG_TEST test)
 {
@@ -59,17 +60,18 @@ public:
 
     void run(uint32_t cycles, bool infinite)
     {
-        for (uint32_t remainingCycles = infinite ? CYCLES_PER_BIG_LOOP : cycles;
-             remainingCycles > 0 && !isCanceled(m_results);) {
+        uint32_t remainingCycles = infinite ? CYCLES_PER_BIG_LOOP : cycles;
+        while (remainingCycles > 0 && !isCanceled(m_results)) {
             if (!m_kind) {
                 atomicWord(m_results.DiagStatus) = RM_DIAG_STATUS_ERROR_NO_SUCH_TEST;
                 ++atomicWord(m_results.CycleErrors);
                 return;
             }
-            const uint32_t chunk = std::min(remainingCycles, uint32_t(Convert::GenerateRandomNear(m_kind->chunk)));
-            remainingCycles -= chunk;
-            runChunk(chunk);
-            countResults(chunk);
+            const auto cyclesPerChunk = uint32_t(Convert::GenerateRandomNear(m_kind->cyclesPerChunk));
+            const uint32_t cyclesOfChunk = std::min(remainingCycles, cyclesPerChunk);
+            remainingCycles -= cyclesOfChunk;
+            runChunk(cyclesOfChunk);
+            countResults(cyclesOfChunk);
             if (m_hasFailed && m_control.StopOnError)
                 return;
             if (infinite && remainingCycles == 0) {
@@ -126,6 +128,9 @@ private:
                                     : RunDIZADmaTest(controller, &m_control);
     }
 
+    // Adds the result of a chunk to m_results. The service does not report which cycles of a chunk have failed. The
+    // first chunk that fails counts as `cycles` errors, unless the test stops at errors. Each later one counts as one
+    // error.
     void countResults(uint32_t cycles)
     {
         const auto errors = atomicWord(m_results.CycleErrors);
@@ -179,7 +184,7 @@ RM_STATUS CnaPort::CNALoopback(RM_DIAG_TEST test, uint32_t cycles, uint32_t stop
              "\n   NumCycles=", cycles, " ,StopOnErrors=", stopOnErrors, " ,Infinite=", infinite,
              " ,Pattern=", givenPattern);
 
-    // Another thread can already have cancelled the test. Do not overwrite this state.
+    // If another thread has already cancelled the test, do not overwrite the state RM_DIAG_STATE_CANCELING.
     if (const uint32_t state = atomicWord(results->DiagState); state != RM_DIAG_STATE_CANCELING)
         changeState(*results, state, RM_DIAG_STATE_RUNNING);
     LoopbackRun run(*this, kind, stopOnErrors, givenPattern, *results);
@@ -192,8 +197,8 @@ RM_STATUS CnaPort::CNALoopback(RM_DIAG_TEST test, uint32_t cycles, uint32_t stop
 
 static uint32_t convertSelfTestResult(uint32_t result)
 {
-    // Each pair contains a result of the port, and the value of rm_diag_results::DiagStatus. RmDiag.h has no names for
-    // 21 and 22.
+    // Each pair consists of a result that the port reports, and the status for rm_diag_results::DiagStatus. RmDiag.h
+    // has no names for the statuses 21 and 22.
     constexpr std::pair<uint32_t, uint32_t> STATUSES[] = {{0, RM_DIAG_STATUS_OK}, {1, 22}, {4, 21}};
     for (const auto& [knownResult, status] : STATUSES)
         if (result == knownResult)

@@ -1,4 +1,5 @@
-// The functions of CRizCNAMgmt that return the kind of a function, and the settings that its port and adapter support.
+// The functions of CRizCNAMgmt that return true or false: they check the kind of a function, and what its port and its
+// adapter support.
 #include <algorithm>
 #include <cstring>
 
@@ -71,11 +72,13 @@ bool CRizCNAMgmt::Is1GInterface(HBA_NAME name)
     if (!port)
         return false;
     const auto [negotiated, forced, configured] = copyUnderLock(port->m_pAdapter, port->m_SpeedTexts);
-    const std::string speeds = negotiated + "," + forced;
-    return speeds != "," && speeds.find("10Gb") == std::string::npos && speeds.find("40Gb") == std::string::npos;
+    const std::string speeds = negotiated + forced;
+    // These adapters have interfaces for 1, 10 and 40 Gbit/s.
+    const bool isFaster = speeds.find("10Gb") != std::string::npos || speeds.find("40Gb") != std::string::npos;
+    return !speeds.empty() && !isFaster;
 }
 
-static bool isLinkUp(CnaFunction& function)
+static bool refreshAndCheckLink(CnaFunction& function)
 {
     if (function.GetCNAType() == CNA_FCOE) {
         HBA_PORTATTRIBUTES attributes{};
@@ -89,7 +92,7 @@ static bool isLinkUp(CnaFunction& function)
 bool CRizCNAMgmt::isLinkUpOnAnySiblingPortFuncs(HBA_NAME name)
 {
     const CnaPort* port = GetCnaPort(name);
-    return port && std::ranges::any_of(port->m_Functions, [](CnaFunction* each) { return isLinkUp(*each); });
+    return port && std::ranges::any_of(port->m_Functions, [](CnaFunction* each) { return refreshAndCheckLink(*each); });
 }
 
 // ---- Settings that the management service reports
@@ -108,7 +111,8 @@ std::optional<Tags> findTags(CRizCNAMgmt& model, HBA_NAME name)
     return Tags{int32_t(adapter), int32_t(port)};
 }
 
-// Adapters of the Morvane family store the modes in profiles. `inProfiles` is true to read them there.
+// Reads the channel modes of an adapter. Pass true for `inProfiles` if the adapter belongs to the Morvane family,
+// because these adapters store their modes in profiles. Returns nothing if the modes cannot be read.
 std::optional<MalChannelMgmtCnaInfo> readChannelModes(CRizCNAMgmt& model, HBA_NAME name, bool inProfiles = false)
 {
     const auto tags = findTags(model, name);
@@ -131,7 +135,8 @@ bool CRizCNAMgmt::IsMultiChannelActive(HBA_NAME name)
     return modes && malFieldText(modes->CurrentManagementType) != "N/A";
 }
 
-// Despite the name of this function, callers need the current mode, and not the one for the next reboot.
+// Returns true if the adapter works with channels now. Despite the name of this function, it does not use the mode that
+// is configured for the next reboot, because callers need the current mode.
 bool CRizCNAMgmt::IsMultiChannelConfigured(HBA_NAME name)
 {
     const bool inProfiles = is_Morvane(name);
@@ -179,7 +184,9 @@ bool CRizCNAMgmt::IsQCNAvailable(HBA_NAME name)
     return tags && MAL_GetQCNProperties(tags->port, &qcn) == RM_STATUS_OK && memcmp(&qcn, NONE, sizeof NONE) != 0;
 }
 
-// The first port can never be removed, so the search begins with the second one.
+// Returns true if the configured profile has a port that can be removed. A port can be removed if its first function
+// can be disabled: the available protocols of this function then contain "None". The first port can never be removed,
+// so the search begins with the second one.
 bool CRizCNAMgmt::IsPortRemoveAvailable(HBA_NAME name)
 {
     const auto tags = findTags(*this, name);

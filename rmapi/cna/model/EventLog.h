@@ -17,10 +17,11 @@ public:
     virtual ~EventLog() = default;
 
     virtual RM_STATUS GetEventLogEntries() { return RM_STATUS_OK; }
+    // Not supported: removes all entries from this object, and returns RM_STATUS_ERROR_NOT_SUPPORTED.
     virtual RM_STATUS RefreshEventLogs();
     virtual RM_STATUS ClearEventLogs();
     virtual uint32_t GetSize() const;
-    std::vector<EventLog_Entry> ExtractEntries();  // returns all entries, and removes them from this object
+    std::vector<EventLog_Entry> ExtractEntries();  // returns all entries, and then removes them from this object
 
     const int32_t m_AdapterTag;
     std::vector<EventLog_Entry> m_Entries;

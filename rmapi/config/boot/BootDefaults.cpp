@@ -10,13 +10,14 @@
 
 namespace {
 
+// Describes how to write a region without any settings.
 struct EmptyRegion {
     ConfigRegion region;
     uint32_t size;
     const char* signature;
     RM_STATUS (*write)(int board, const void* image);
-    // The offset and the code of the topology "point to point". The code is only written for adapters that support no
-    // other topology. It is 0 for a region that contains no topology.
+    // Where the region contains the topology, and the code for "point to point". This code is only written for adapters
+    // that support no other topology. Both values are 0 if the region does not contain the topology.
     uint8_t topologyOffset = 0;
     uint8_t topologyCode = 0;
 };
@@ -41,8 +42,9 @@ const EmptyRegion EFI{.region = REGION_EFI,
                       .topologyOffset = 204,
                       .topologyCode = 2};
 
-// Creates the region again if a bit of the debug mode requests this.
-RM_STATUS recreateIfRequested(int board, const EmptyRegion& empty)
+// Creates the region again if the user has set the bit DEBUG_RECREATE_REGIONS in the debug mode. Otherwise does
+// nothing.
+RM_STATUS recreateRegionInDebugMode(int board, const EmptyRegion& empty)
 {
     constexpr uint32_t DEBUG_RECREATE_REGIONS = 0x1000;
     if (!(Options.debugMode & DEBUG_RECREATE_REGIONS))
@@ -59,9 +61,9 @@ RM_STATUS writeEmptyRegion(int board, const EmptyRegion& empty, uint8_t fill = 0
     return empty.write(board, image);
 }
 
-// Resets the loop address and the D_ID in region 0. Keeps the port names that the region contains. The names that the
-// port uses at present would be wrong: they can be temporary, or change at the next restart. If the region contains no
-// names, the names from the factory are written.
+// Resets the loop address and the D_ID (the address in the fabric) in region 0. The port names in this region do not
+// change. If the region contains no names, the function writes the factory names. It never writes the names that the
+// port is using now, because these can be temporary.
 RM_STATUS writeDefaultAddresses(int board)
 {
     NvParams image;
@@ -79,9 +81,9 @@ RM_STATUS writeDefaultAddresses(int board)
 
 RM_STATUS XLRM_SetBootParamsX86Init(int board)
 {
-    if (const RM_STATUS failed = recreateIfRequested(board, X86))
+    if (const RM_STATUS failed = recreateRegionInDebugMode(board, X86))
         return failed;
-    if (const RM_STATUS failed = recreateIfRequested(board, X86_DEVICES))
+    if (const RM_STATUS failed = recreateRegionInDebugMode(board, X86_DEVICES))
         return failed;
     if (const RM_STATUS failed = writeDefaultAddresses(board))
         return failed;
@@ -92,14 +94,14 @@ RM_STATUS XLRM_SetBootParamsX86Init(int board)
 
 RM_STATUS XLRM_SetBootParamsOBInit(int board)
 {
-    if (const RM_STATUS failed = recreateIfRequested(board, OPEN_BOOT))
+    if (const RM_STATUS failed = recreateRegionInDebugMode(board, OPEN_BOOT))
         return failed;
     return writeEmptyRegion(board, OPEN_BOOT);
 }
 
 RM_STATUS XLRM_SetBootParamsEFIInit(int board)
 {
-    if (const RM_STATUS failed = recreateIfRequested(board, EFI))
+    if (const RM_STATUS failed = recreateRegionInDebugMode(board, EFI))
         return failed;
     if (const RM_STATUS failed = writeDefaultAddresses(board))
         return failed;

@@ -30,13 +30,13 @@ constexpr PrintedRegion X86_DEVICES{REGION_BOOT_DEVICES, REGION_SIZE_BOOT_DEVICE
 constexpr PrintedRegion OPEN_BOOT{REGION_BOOT, REGION_SIZE_BOOT_OB, BFS_ReadConfigRegion8_OB};
 constexpr PrintedRegion EFI{REGION_EFI, REGION_SIZE_EFI, BFS_ReadConfigRegion10};
 
-// A region that was never written is skipped. Every other failure ends the dump.
-bool endsDump(RM_STATUS status)
+// Returns true if the dump must stop after this result of a read. A region that was never written is only skipped.
+bool mustStopDump(RM_STATUS status)
 {
     return status != RM_STATUS_OK && status != RM_STATUS_ERROR_REGION_NOT_INITIALIZED;
 }
 
-// Returns the status of the last read.
+// Prints the regions that can be read. Returns the status of the last read.
 RM_STATUS printRegions(int board, std::initializer_list<PrintedRegion> regions)
 {
     RM_STATUS status = RM_STATUS_OK;
@@ -46,7 +46,7 @@ RM_STATUS printRegions(int board, std::initializer_list<PrintedRegion> regions)
             continue;
         uint32_t image[REGION_SIZE_EFI / sizeof(uint32_t)] = {};
         status = printed.read(board, image);
-        if (endsDump(status))
+        if (mustStopDump(status))
             break;
         if (status != RM_STATUS_OK)
             continue;
@@ -60,7 +60,7 @@ RM_STATUS printRegions(int board, std::initializer_list<PrintedRegion> regions)
 
 // ---- NVMe boot devices
 
-// Takes the field by value, because the fields of EFI_NVME_BOOT_DEVICE are not aligned.
+// Prints a field as 32-bit words. `field` is a copy, because a reference to an unaligned field is not allowed.
 template <typename Field>
 void printWords(const char* name, Field field)
 {
@@ -117,7 +117,7 @@ RM_STATUS XLRM_GetBootParamsEFIRaw(int board)
 RM_STATUS XLRM_GetBootParamsEFIRaw_V2(int board)
 {
     printEntry(" Board=%u", board);
-    if (const RM_STATUS status = XLRM_GetBootParamsEFIRaw(board); endsDump(status))
+    if (const RM_STATUS status = XLRM_GetBootParamsEFIRaw(board); mustStopDump(status))
         return status;
     HBA_NAME port;
     if (const int failed = RizGetWwpn(board, &port))

@@ -21,12 +21,13 @@ constexpr CodeTable::Row PELLIX_SPEED_CODES[] = {{1, 1}, {2, 2}, {4, 3}, {8, 4},
 constexpr CodeTable::Row TOPOLOGY_CODES[] = {{1, 1}, {2, 3}, {3, 2}};
 constexpr CodeTable::Row TIMER_CODES[] = {{1, 1}, {2, 2}, {3, 3}};
 constexpr CodeTable::Row PATH_CODES[] = {{1, 0x20}};
-// If bit 0x40 is set, the bits 0x04 and 0x08 have no meaning. Therefore values 3 and 4 have four codes each.
+// The values 3 and 4 have four codes each: their codes contain bit 0x40, and then the bits 0x04 and 0x08 do not matter.
 constexpr CodeTable::Row SCAN_CODES[] = {{1, 0x04}, {2, 0x08}, {3, 0x40}, {3, 0x44}, {3, 0x48},
                                          {3, 0x4C}, {4, 0xC0}, {4, 0xC4}, {4, 0xC8}, {4, 0xCC}};
 constexpr CodeTable USUAL_SPEED{USUAL_SPEED_CODES}, PELLIX_SPEED{PELLIX_SPEED_CODES}, TOPOLOGY{TOPOLOGY_CODES},
     TIMER{TIMER_CODES}, PATH{PATH_CODES}, SCAN{SCAN_CODES};
 
+// Creates the table of all settings. Only the codes for the speeds depend on the adapter.
 constexpr auto createItems(const CodeTable& speed)
 {
     return std::to_array<BootItem<Efi>>({
@@ -50,9 +51,9 @@ BootItems<Efi> getItems(int board)
     return usesPellixSpeedCodes(board) ? PELLIX_ITEMS : ITEMS;
 }
 
-// The list of boot devices in region 10.
+// Region 10 also contains a list of boot devices. DEVICES is the offset of this list.
 constexpr size_t DEVICES = 4, DEVICE_SIZE = 24;
-// Fields of a device. The offsets count from the start of the device, which begins with the WWPN of the target.
+// The offsets of the fields within the entry of one boot device. The entry begins with the WWPN of the target.
 constexpr size_t LUN = 8;
 constexpr ImageField DID = numberAt(16, DID_MASK), HAS_WWPN = flagAt(19, 0x01), HAS_DID = flagAt(19, 0x02);
 
@@ -111,7 +112,7 @@ RM_STATUS BFS_BuildBootStructEFI(int board, const NvParams* region0, const uint8
         for (size_t i = 0; i < BOOT_DEVICE_COUNT; ++i)
             loadDevice(params->BootDevices[i], region10 + DEVICES + i * DEVICE_SIZE);
     }
-    // 0 is not a valid limit. Region 10 contains 0 if it has only default settings.
+    // Region 10 contains 0 if this setting was never written. But 0 is not a valid number of LUNs.
     if (params->MaxLunsPerTarget.Value == 0)
         params->MaxLunsPerTarget.Value = params->MaxLunsPerTarget.Default;
     applyBoardRules(*params, board, wakeup);

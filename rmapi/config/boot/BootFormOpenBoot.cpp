@@ -1,5 +1,5 @@
-// Boot settings for OpenBoot. The adapter stores them in region 8, in place of the settings for the x86 BIOS. There is
-// only one boot device.
+// Boot settings for OpenBoot. The adapter stores them in region 8, where it otherwise stores the settings for the x86
+// BIOS. So an adapter has only one of these two kinds of settings. OpenBoot supports only one boot device.
 #include <cstring>
 
 #include "rmapi/adapters/flash/ConfigRegions.h"
@@ -30,7 +30,7 @@ constexpr BootItem<OpenBoot> ITEMS[] = {
     {&OpenBoot::SfsEnabled, ON_OR_OFF, flagAt(SFS_ENABLED, BYTE_MASK)},
 };
 
-// The boot device.
+// The fields that describe the boot device.
 constexpr ImageField HAS_DEVICE = flagAt(FLAGS, 0x4), HAS_DID = flagAt(FLAGS, 0x80), HAS_WWPN = flagAt(FLAGS, 0x100);
 constexpr ImageField TARGET_ID = numberAt(11, 0xFFFF), LUN = numberAt(25, BYTE_MASK), DID = numberAt(26, DID_MASK);
 constexpr size_t WWPN = 17, LONG_LUN = 29;  // offsets in region 8

@@ -9,15 +9,15 @@ namespace {
 
 using X86 = RM_BOOT_PARAMS_X86;
 
-// Offsets in region 8. There are two groups of flags.
+// Offsets in region 8.
 constexpr uint8_t FLAGS = 4, MORE_FLAGS = 9, RETRY_TIMER = 16, FIRST_DEVICE = 17, SPEED_CODE = 37;
 constexpr size_t OTHER_DEVICES = 4;  // offset in region 9
 
-// Flags by which the BIOS knows which other fields are valid.
+// These flags tell the BIOS which other fields are valid.
 constexpr ImageField HAS_ALPA = flagAt(FLAGS, 0x1), ALWAYS_SET = flagAt(FLAGS, 0x2), HAS_TIMER = flagAt(FLAGS, 0x40),
                      FIRST_HAS_DID = flagAt(FLAGS, 0x80), FIRST_HAS_WWPN = flagAt(FLAGS, 0x100),
                      HAS_OTHER_DEVICES = flagAt(FLAGS, 0x200), HAS_DEVICES = flagAt(FLAGS, 0x400);
-// The loop address. This copy is only for the BIOS. Our code reads the address from region 0.
+// The loop address of the port. This library writes the address here for the BIOS, but reads it from region 0.
 constexpr ImageField ALPA = numberAt(8, BYTE_MASK);
 
 constexpr CodeTable::Row TOPOLOGY_CODES[] = {{0, 0}, {1, 0x08}, {2, 0x0C}, {3, 0x04}};
@@ -39,7 +39,7 @@ constexpr BootItem<X86> ITEMS[] = {
     {&X86::StartUnitCommandEnabled, ON_OR_OFF, flagAt(FLAGS, 0x1000)},
 };
 
-// Fields of a boot device. The offsets count from the start of the device, which begins with the WWPN of the target.
+// The size of the entry for one boot device, and the offsets within it. The entry begins with the WWPN of the target.
 constexpr size_t DEVICE_SIZE = 12;
 constexpr ImageField DID = numberAt(8, DID_MASK), LUN = numberAt(11, BYTE_MASK);
 

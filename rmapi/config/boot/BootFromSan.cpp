@@ -1,5 +1,6 @@
-// Reads and writes boot settings. The settings for the x86 BIOS and for EFI have some items and the boot devices in
-// common. After a write of one kind, the common items are therefore copied to the other kind.
+// Reads and writes boot settings. The x86 BIOS and EFI have separate settings on the adapter, but a host should boot
+// from the same devices with both. So after the settings for one of them are written, the boot devices and some other
+// settings are copied to the settings for the other one.
 #include "rmapi/config/boot/BootFromSan.h"
 
 #include "rmapi/adapters/boards/LocalPort.h"
@@ -12,7 +13,7 @@ namespace {
 
 // ---- Reading
 
-// The images of an adapter's regions. A region that was never written is all zeros.
+// The contents of an adapter's regions. If a region was never written, its image contains only zeros.
 struct Images {
     NvParams region0{};
     uint8_t region8[REGION_SIZE_BOOT_X86] = {};
@@ -21,6 +22,7 @@ struct Images {
     uint8_t wakeup[REGION_SIZE_WAKEUP] = {};
 };
 
+// Converts the status of a read, so that a region that was never written does not count as a failure.
 RM_STATUS acceptEmptyRegion(RM_STATUS status)
 {
     return status == RM_STATUS_ERROR_REGION_NOT_INITIALIZED ? RM_STATUS_OK : status;
@@ -38,8 +40,8 @@ RM_STATUS readEfiRegion(int board, Images& images)
     return acceptEmptyRegion(BFS_ReadConfigRegion10(board, images.region10));
 }
 
-// Reads the regions for x86 settings or for EFI settings with `readRegions`. Then reads two settings that both kinds
-// contain: the loop address, and whether the adapter's boot code is enabled.
+// Reads the images that belong to the settings for the x86 BIOS or for EFI: region 0, which contains the loop address,
+// and the state of the boot code. `readRegions` reads the other regions, which are different for the x86 BIOS and EFI.
 RM_STATUS readImages(int board, RM_STATUS (*readRegions)(int board, Images& images), Images& images)
 {
     if (const RM_STATUS failed = acceptEmptyRegion(BFS_ReadConfigRegion0(board, &images.region0)))
@@ -114,7 +116,7 @@ RM_STATUS readEfiV2(int board, RM_BOOT_PARAMS_EFI_V2& params)
 
 // ---- Writing
 
-// Writes nothing for an adapter that does not support loops.
+// Writes the address that the port has in a loop. Does nothing if the adapter does not support loops.
 RM_STATUS writeLoopAddress(int board, const RM_BOOT_PARAM& item)
 {
     return item.Value == BOOT_NOT_APPLICABLE ? RM_STATUS_OK : BFS_UpdateConfigRegion0(board, uint8_t(item.Value));
@@ -141,8 +143,9 @@ RM_STATUS writeRegions(int board, const RM_BOOT_PARAMS_EFI& params)
     return BFS_WriteConfigRegion10(board, image);
 }
 
+// Copies the settings that must be the same for the x86 BIOS and for EFI, except for the boot devices.
 template <typename From, typename To>
-void copySharedItems(const From& from, To& to)
+void copySharedSettings(const From& from, To& to)
 {
     to.BootFromSanEnabled = from.BootFromSanEnabled;
     to.Topology = from.Topology;
@@ -151,20 +154,21 @@ void copySharedItems(const From& from, To& to)
     to.DefaultAlpa = from.DefaultAlpa;
 }
 
-// Copies the common items of x86 settings to the EFI settings. Returns false if this fails. Reads only the region that
-// it writes again, and does not change whether the adapter's boot code is enabled.
+// Copies the shared settings and the boot devices from the x86 settings to the EFI settings. Returns false if this
+// fails.
 bool copyToEfi(int board, const RM_BOOT_PARAMS_X86& x86)
 {
+    // Only the EFI region is read. Settings from other regions are missing in `efi`, but they are not written either.
     Images images;
     if (readEfiRegion(board, images) != RM_STATUS_OK)
         return false;
     RM_BOOT_PARAMS_EFI efi;
     BFS_BuildBootStructEFI(board, &images.region0, images.region10, images.wakeup, &efi);
-    copySharedItems(x86, efi);
+    copySharedSettings(x86, efi);
     for (size_t i = 0; i < BOOT_DEVICE_COUNT; ++i) {
         const RM_BOOT_DEVICE_X86& from = x86.BootDevices[i];
         RM_BOOT_DEVICE_EFI& to = efi.BootDevices[i];
-        // The stored D_ID belongs to the target with the stored WWPN, so a new target brings its own D_ID.
+        // If the target is still the same, the EFI settings keep their own D_ID for it.
         if (to.TargetWwpn != from.TargetWwpn)
             to.TargetDid = from.TargetDid;
         to.TargetWwpn = from.TargetWwpn;
@@ -173,7 +177,8 @@ bool copyToEfi(int board, const RM_BOOT_PARAMS_X86& x86)
     return writeRegions(board, efi) == RM_STATUS_OK;
 }
 
-// Copies the common items of EFI settings to the x86 settings. Returns false if this fails.
+// Copies the shared settings and the boot devices from the EFI settings to the x86 settings. Returns false if this
+// fails.
 bool copyToX86(int board, const RM_BOOT_PARAMS_EFI& efi)
 {
     Images images;
@@ -181,7 +186,7 @@ bool copyToX86(int board, const RM_BOOT_PARAMS_EFI& efi)
         return false;
     RM_BOOT_PARAMS_X86 x86;
     BFS_BuildBootStructX86(board, &images.region0, images.region8, images.region9, images.wakeup, &x86);
-    copySharedItems(efi, x86);
+    copySharedSettings(efi, x86);
     for (size_t i = 0; i < BOOT_DEVICE_COUNT; ++i) {
         const RM_BOOT_DEVICE_EFI& device = efi.BootDevices[i];
         x86.BootDevices[i] = {device.TargetWwpn, device.TargetDid, uint8_t(device.Lun)};
@@ -201,7 +206,7 @@ RM_STATUS writeX86(int board, const RM_BOOT_PARAMS_X86& params)
 {
     if (const RM_STATUS failed = writeRegions(board, params))
         return failed;
-    // For this family, neither the EFI settings nor AdapterBootEnabled are written.
+    // On adapters of the Silvar family, only the x86 settings can be changed.
     if (uint32_t family = 0; IsSilvar(board, &family))
         return RM_STATUS_OK;
     if (const RM_STATUS failed = BFS_UpdateWakeupParams(board, params.AdapterBootEnabled.Value))
@@ -219,7 +224,7 @@ RM_STATUS writeOpenBoot(int board, const RM_BOOT_PARAMS_OB& params)
 }
 
 // Writes EFI settings, and the NVMe boot devices if `nvme` is not null. If the boot code cannot be enabled or disabled,
-// writes the other settings nevertheless, and returns this failure at the end.
+// the function still writes all other settings. It returns this failure only at the end.
 RM_STATUS writeEfiAndNvme(int board, const RM_BOOT_PARAMS_EFI& params, const EFI_NVME_STRUCT* nvme)
 {
     if (const RM_STATUS failed = writeRegions(board, params))
@@ -253,9 +258,10 @@ RM_STATUS writeEfiV2(int board, const RM_BOOT_PARAMS_EFI_V2& params)
 
 // ---- Checks before reading and writing
 
-// Returns the reason why the board cannot be read or written, or RM_STATUS_OK. If `record` is null, the caller wants to
-// print the regions or to write defaults. This is possible even if the port cannot boot from the SAN.
-RM_STATUS checkBoard(int board, const void* record)
+// Returns RM_STATUS_OK if the boot settings of the board can be read and written, and otherwise the reason why not. If
+// `record` is null, the caller only wants to print the images or to write default settings. This is also allowed if the
+// port cannot boot from the SAN.
+RM_STATUS checkBootSettingsAccess(int board, const void* record)
 {
     if (board < 0)
         return RM_STATUS_ERROR_INVALID_HANDLE;
@@ -267,19 +273,21 @@ RM_STATUS checkBoard(int board, const void* record)
     return cannotBoot ? RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED : RM_STATUS_OK;
 }
 
+// Reads the settings into `record`. If `record` is null, prints the images instead.
 template <typename Record>
-RM_STATUS readOrPrint(int board, Record* record, RM_STATUS (*read)(int, Record&), RM_STATUS (*print)(int))
+RM_STATUS readOrPrintIfNull(int board, Record* record, RM_STATUS (*read)(int, Record&), RM_STATUS (*print)(int))
 {
-    if (const RM_STATUS refused = checkBoard(board, record))
+    if (const RM_STATUS refused = checkBootSettingsAccess(board, record))
         return refused;
     return record ? read(board, *record) : print(board);
 }
 
+// Writes the settings in `record`. If `record` is null, writes the default settings instead.
 template <typename Record>
 RM_STATUS writeUnderSemaphore(int board, const Record* record, RM_STATUS (*write)(int, const Record&),
                               RM_STATUS (*writeDefaults)(int), const char* caller = __builtin_FUNCTION())
 {
-    if (const RM_STATUS refused = checkBoard(board, record))
+    if (const RM_STATUS refused = checkBootSettingsAccess(board, record))
         return refused;
     const PortLock lock(board, caller);
     if (!lock)
@@ -291,23 +299,23 @@ RM_STATUS writeUnderSemaphore(int board, const Record* record, RM_STATUS (*write
 
 RM_STATUS CRM_GetBootParamsX86(int board, RM_BOOT_PARAMS_X86* params)
 {
-    return readOrPrint(board, params, readX86, XLRM_GetBootParamsX86Raw);
+    return readOrPrintIfNull(board, params, readX86, XLRM_GetBootParamsX86Raw);
 }
 
 RM_STATUS CRM_GetBootParamsOB(int board, RM_BOOT_PARAMS_OB* params)
 {
-    return readOrPrint(board, params, readOpenBoot, XLRM_GetBootParamsOBRaw);
+    return readOrPrintIfNull(board, params, readOpenBoot, XLRM_GetBootParamsOBRaw);
 }
 
 RM_STATUS CRM_GetBootParamsEFI(int board, RM_BOOT_PARAMS_EFI* params)
 {
-    return readOrPrint(board, params, readEfi, XLRM_GetBootParamsEFIRaw);
+    return readOrPrintIfNull(board, params, readEfi, XLRM_GetBootParamsEFIRaw);
 }
 
 RM_STATUS CRM_GetBootParamsEFI_V2(int board, RM_BOOT_PARAMS_EFI_V2* params)
 {
     printEntry(" Board=%u, pBootStruct=%p", board, params);
-    return readOrPrint(board, params, readEfiV2, XLRM_GetBootParamsEFIRaw_V2);
+    return readOrPrintIfNull(board, params, readEfiV2, XLRM_GetBootParamsEFIRaw_V2);
 }
 
 RM_STATUS CRM_SetBootParamsX86(int board, const RM_BOOT_PARAMS_X86* params)

@@ -7,14 +7,14 @@
 
 struct NvParams;
 
-// Read and write the boot settings of a board. Unlike LRM_GetBootParamsX86() and its relatives, these functions do not
-// validate the settings. Without `params`, a read prints the images to standard output, and a write stores the default
-// settings. Writes acquire the port's semaphore.
+// These functions read and write the boot settings of a board. They do not check whether the settings are valid. If
+// `params` is null, a Get function prints the images to standard output, and a Set function writes the default
+// settings. The Set functions acquire the port's semaphore.
 //
 // They return RM_STATUS_OK if the settings were read or written;
 // RM_STATUS_ERROR_INVALID_HANDLE if `board` is negative;
 // RM_STATUS_ERROR_TARGET_MODE if the port is in target mode;
-// RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if `params` is given, and the port cannot boot from the SAN;
+// RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if `params` is not null, and the port cannot boot from the SAN;
 // or the status of the command that failed.
 RM_API RM_STATUS CRM_GetBootParamsX86(int board, RM_BOOT_PARAMS_X86* params);
 RM_API RM_STATUS CRM_GetBootParamsOB(int board, RM_BOOT_PARAMS_OB* params);
@@ -25,12 +25,12 @@ RM_API RM_STATUS CRM_SetBootParamsOB(int board, const RM_BOOT_PARAMS_OB* params)
 RM_API RM_STATUS CRM_SetBootParamsEFI(int board, const RM_BOOT_PARAMS_EFI* params);
 RM_API RM_STATUS CRM_SetBootParamsEFI_V2(int board, const RM_BOOT_PARAMS_EFI_V2* params);
 
-// Print the images of the boot settings to standard output, as words and as text.
+// These functions print the images of the boot settings to standard output, as words and as text.
 RM_STATUS XLRM_GetBootParamsX86Raw(int board);
 RM_STATUS XLRM_GetBootParamsOBRaw(int board);
 RM_STATUS XLRM_GetBootParamsEFIRaw(int board);
 RM_STATUS XLRM_GetBootParamsEFIRaw_V2(int board);
-// Write the default boot settings. The caller holds the port's semaphore.
+// These functions write the default boot settings. The caller must hold the port's semaphore.
 RM_STATUS XLRM_SetBootParamsX86Init(int board);
 RM_STATUS XLRM_SetBootParamsOBInit(int board);
 RM_STATUS XLRM_SetBootParamsEFIInit(int board);
@@ -38,8 +38,8 @@ RM_STATUS XLRM_SetBootParamsEFIInit_V2(int board);
 
 // ---- Validation
 
-// Return RM_STATUS_OK, or RM_STATUS_ERROR_PARAM_VALUE if a setting has a value that is not allowed. They acquire the
-// semaphore of a local port to read its speeds.
+// These functions check the values of all settings. They return RM_STATUS_OK, or RM_STATUS_ERROR_PARAM_VALUE if a value
+// is not allowed. If the port is local, they acquire its semaphore to read the speeds that it supports.
 RM_API RM_STATUS BFS_ValidateBootParamsX86(HBA_NAME port, const RM_BOOT_PARAMS_X86* params);
 RM_API RM_STATUS BFS_ValidateBootParamsOB(HBA_NAME port, const RM_BOOT_PARAMS_OB* params);
 RM_API RM_STATUS BFS_ValidateBootParamsEFI(HBA_NAME port, const RM_BOOT_PARAMS_EFI* params);
@@ -58,13 +58,13 @@ RM_STATUS ValidateLinkSpeed(int supported, int speed);
 
 // ---- Conversion between images and records
 
-// Clear a record, and fill in the default, the minimum and the maximum of each setting.
+// These functions clear a record, and fill in the default, the minimum and the maximum of each setting.
 RM_API void BFS_InitBootStructX86(RM_BOOT_PARAMS_X86* params);
 RM_API void BFS_InitBootStructOB(RM_BOOT_PARAMS_OB* params);
 RM_API void BFS_InitBootStructEFI(RM_BOOT_PARAMS_EFI* params);
 RM_API void BFS_InitBootStructEFI_V2(RM_BOOT_PARAMS_EFI_V2* params);
-// Convert images into a record. An image without its signature counts as empty. `wakeup` comes from readBootState().
-// They always return RM_STATUS_OK.
+// These functions convert images into a record. They ignore an image that does not begin with its signature. `wakeup`
+// comes from readBootState(). They always return RM_STATUS_OK.
 RM_API RM_STATUS BFS_BuildBootStructX86(int board, const NvParams* region0, const uint8_t* region8,
                                         const uint8_t* region9, const uint8_t* wakeup, RM_BOOT_PARAMS_X86* params);
 RM_API RM_STATUS BFS_BuildBootStructOB(int board, const uint8_t* region8, const uint8_t* wakeup,
@@ -73,18 +73,20 @@ RM_API RM_STATUS BFS_BuildBootStructEFI(int board, const NvParams* region0, cons
                                         const uint8_t* wakeup, RM_BOOT_PARAMS_EFI* params);
 RM_API RM_STATUS BFS_BuildBootStructEFI_V2(int board, const NvParams* region0, const uint8_t* region10,
                                            const uint8_t* wakeup, RM_BOOT_PARAMS_EFI_V2* params);
-// Convert a record into the image of one region. ConfigRegions.h defines the sizes of the images. They always return
-// RM_STATUS_OK.
+// These functions convert a record into the image of one region. ConfigRegions.h defines the sizes of the images. They
+// always return RM_STATUS_OK.
 RM_API RM_STATUS BFS_BuildConfigRegion8_X86(const RM_BOOT_PARAMS_X86* params, uint8_t* image);
 RM_API RM_STATUS BFS_BuildConfigRegion9(const RM_BOOT_PARAMS_X86* params, uint8_t* image);
 RM_API RM_STATUS BFS_BuildConfigRegion8_OB(const RM_BOOT_PARAMS_OB* params, uint8_t* image);
 RM_API RM_STATUS BFS_BuildConfigRegion10(int board, const RM_BOOT_PARAMS_EFI* params, uint8_t* image);
-// Copies a WWPN from an image to a record, or back. Images contain the bytes of each half in reverse order.
+// Copies a WWPN from an image to a record, or from a record to an image. In an image, the 4 bytes of each half of the
+// WWPN are in reverse order.
 RM_API void BFS_SwapLEWwpnParam(void* to, const void* from);
-// Copies the low 16 bits of an 8-byte LUN from an EFI image to a record, or back, and swaps these two bytes.
+// Copies the low 16 bits of an 8-byte LUN from an EFI image to a record, or from a record to an image. Swaps these two
+// bytes, because images and records use different byte orders.
 RM_API void BFS_SwapEfiLunParam(void* to, const void* from);
 
-// ---- NVMe boot devices. The adapter stores them in an object in its flash. ObjectStore.h lists the statuses.
+// ---- NVMe boot devices. The adapter stores them in an object in its flash. ObjectStore.h lists the status codes.
 
 constexpr char NVME_BOOT_OBJECT[] = "/xrom/nvme.cfg";
 extern const char gSigEfiNvmeSruct[5];
@@ -93,11 +95,13 @@ RM_API RM_STATUS BFS_ReadEfiNvmeStruct(int board, EFI_NVME_STRUCT* object);
 RM_API RM_STATUS BFS_WriteEfiNvmeStruct(int board, const EFI_NVME_STRUCT* object);
 // Writes an empty object.
 RM_API RM_STATUS BFS_InitNVMeBootParamsEFI(int board);
-// Convert the object into the form of RmBoot.h, and back. They always return RM_STATUS_OK.
+// The object and the record of RmBoot.h differ in the byte order of the port names. BFS_UpdateBootStructEFI() converts
+// an object to a record, and BFS_BuildEfiNvmeStruct() converts a record to an object. Both always return RM_STATUS_OK.
 RM_API RM_STATUS BFS_UpdateBootStructEFI(int board, const EFI_NVME_STRUCT* object, EFI_NVME_STRUCT* params);
 RM_API RM_STATUS BFS_BuildEfiNvmeStruct(int board, const EFI_NVME_STRUCT* params, EFI_NVME_STRUCT* object);
 
-// Traces the call of a function to standard output, not to the log. Only functions for NVMe boot devices do this.
+// Prints the name and the arguments of the current function to standard output, if calls are traced. Only the functions
+// for NVMe boot devices use this macro. All other functions trace their calls in the log.
 #define printEntry(format, ...)                                        \
     do {                                                               \
         if (isTracing(TRACE_ENTRY))                                    \

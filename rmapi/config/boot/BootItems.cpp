@@ -9,8 +9,8 @@
 
 // ---- Fields
 
-// Returns how many bytes contain the bits of a mask.
-static size_t countBytes(uint32_t mask)
+// Returns the size in bytes of the smallest number that can hold the mask.
+static size_t getSizeInBytes(uint32_t mask)
 {
     return (std::bit_width(mask) + 7) / 8;
 }
@@ -18,7 +18,7 @@ static size_t countBytes(uint32_t mask)
 int32_t ImageField::load(const uint8_t* image) const
 {
     uint32_t bits = 0;
-    memcpy(&bits, image + offset, countBytes(mask));
+    memcpy(&bits, image + offset, getSizeInBytes(mask));
     bits &= mask;
     if (kind == NUMBER)
         return int32_t(bits >> std::countr_zero(mask));
@@ -28,7 +28,7 @@ int32_t ImageField::load(const uint8_t* image) const
     return row == codeTable->rows.end() ? codeTable->defaultValue : row->value;
 }
 
-// Converts a value into the bits of the field.
+// Converts the value of a setting into the bits that the image contains at the position of the mask.
 static uint32_t convertToBits(const ImageField& field, int32_t value)
 {
     if (field.kind == ImageField::CODE) {
@@ -41,7 +41,7 @@ static uint32_t convertToBits(const ImageField& field, int32_t value)
 
 void ImageField::store(uint8_t* image, int32_t value) const
 {
-    for (size_t byte = 0; byte < countBytes(mask); ++byte)
+    for (size_t byte = 0; byte < getSizeInBytes(mask); ++byte)
         image[offset + byte] |= uint8_t(convertToBits(*this, value) >> 8 * byte);
 }
 

@@ -8,16 +8,16 @@
 
 #include "RmBoot.h"
 
-// Translates the values of a setting into the codes that the adapter stores. If several rows have the same value, the
-// code of the first row is written, and all codes are accepted when reading.
+// Converts the values of a setting into the codes that the adapter stores, and back. Several rows can have the same
+// value. Then a write uses the code of the first row, and a read accepts the codes of all these rows.
 struct CodeTable {
     struct Row {
         int32_t value;
         uint32_t code;
     };
     std::span<const Row> rows;
-    uint32_t defaultCode = 0;  // is written for a value that has no row
-    int32_t defaultValue = 0;  // is read for a code that has no row
+    uint32_t defaultCode = 0;  // the code for a value that is not in the table
+    int32_t defaultValue = 0;  // the value for a code that is not in the table
 };
 
 // The place of a setting in the image of a region: the bits of `mask` in the little-endian number at `offset`.
@@ -29,7 +29,8 @@ struct ImageField {
     const CodeTable* codeTable = nullptr;
 
     int32_t load(const uint8_t* image) const;
-    void store(uint8_t* image, int32_t value) const;  // requires that the bits of the field are 0
+    // Writes a value into an image, which must still contain zeros at this place.
+    void store(uint8_t* image, int32_t value) const;
 };
 
 constexpr ImageField flagAt(uint8_t offset, uint32_t mask)
@@ -40,7 +41,7 @@ constexpr ImageField numberAt(uint8_t offset, uint32_t mask)
 {
     return {ImageField::NUMBER, offset, mask};
 }
-// The codes in the table are already at the position of the mask.
+// The codes in the table are not shifted to the position of the mask: they must already contain this shift.
 constexpr ImageField codeAt(uint8_t offset, uint32_t mask, const CodeTable& codeTable)
 {
     return {ImageField::CODE, offset, mask, &codeTable};
@@ -51,10 +52,10 @@ constexpr uint32_t DID_MASK = 0xFFFFFF;
 
 // The values that a setting can have.
 struct Limits {
-    int32_t max;  // the maximum that records report to the caller
+    int32_t max;  // the maximum that the caller receives in RM_BOOT_PARAM::Max
     int32_t min = 0;
     int32_t defaultValue = 0;
-    uint32_t acceptedMax = uint32_t(max);  // the largest value that can be written, which can differ from `max`
+    uint32_t acceptedMax = uint32_t(max);  // the largest valid value; some settings accept larger values than `max`
     bool acceptsNotApplicable = false;
 
     bool allows(int32_t value) const
@@ -65,10 +66,12 @@ struct Limits {
 };
 
 constexpr Limits ON_OR_OFF{1}, FOUR_CHOICES{3};
-// These limits accept every value, because isValidLink() checks speed, topology and loop address together.
+// These three settings depend on each other, so isValidLink() checks them together. Their own limits accept every
+// value.
 constexpr Limits SPEED_LIMITS{.max = 8, .acceptedMax = UINT32_MAX},
     TOPOLOGY_LIMITS{.max = 3, .acceptedMax = UINT32_MAX}, LOOP_ADDRESS_LIMITS{.max = 239, .acceptedMax = UINT32_MAX};
 
+// A row of the table: a setting, its valid values, and its place in the image.
 template <typename Record>
 struct BootItem {
     RM_BOOT_PARAM Record::*member;
@@ -110,7 +113,7 @@ bool areValidItems(const Record& record, BootItems<Record> items)
         items, [&](const BootItem<Record>& item) { return item.limits.allows((record.*item.member).Value); });
 }
 
-// The codes for speeds in Gbit/s, in the settings of the x86 BIOS and of OpenBoot.
+// The speeds in Gbit/s, and the codes for them in the settings for the x86 BIOS and for OpenBoot.
 inline constexpr CodeTable::Row SPEED_CODES[] = {{0, 0}, {1, 1}, {2, 2}, {4, 4}, {8, 8}, {16, 17}, {32, 20}, {64, 23}};
 
 // Each image begins with a signature of four characters.

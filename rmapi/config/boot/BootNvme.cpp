@@ -29,15 +29,15 @@ RM_STATUS BFS_InitNVMeBootParamsEFI(int board)
     return status;
 }
 
-// Returns OBJECT_NOT_FOUND if the adapter does not have the object.
+// Returns RM_STATUS_OK if the adapter has the object, and OBJECT_NOT_FOUND if not.
 static RM_STATUS checkObjectExists(int board)
 {
     uint32_t size = 0;
     return SLI_CFG_GetObjectSize(board, NVME_BOOT_OBJECT, &size);
 }
 
-// Creates an empty object. First searches for the object again while it holds the semaphore, because another process
-// can have written the object in the meantime.
+// Creates an empty object. While this function waits for the semaphore, another process can create the object.
+// Therefore it first checks again whether the object exists.
 static RM_STATUS createObject(int board)
 {
     const PortLock lock(board, "BFS_ReadEfiNvmeStruct");
@@ -63,12 +63,12 @@ RM_STATUS BFS_ReadEfiNvmeStruct(int board, EFI_NVME_STRUCT* object)
     return SLI_CFG_ReadObject(board, NVME_BOOT_OBJECT, object, sizeof *object, &bytesRead);
 }
 
-// Copies the boot devices, and reverses the bytes in each half of their port names. The adapter and RmBoot.h use
-// different byte orders for these names.
+// Copies the boot devices, and converts the byte order of their names. The object on the adapter and the record of
+// RmBoot.h use different byte orders: in one of them, the 4 bytes of each half of a name are reversed.
 static RM_STATUS copyAndSwapNames(const EFI_NVME_STRUCT& from, EFI_NVME_STRUCT& to)
 {
     to = from;
-    if (gHostEndian != 0)
+    if (gHostEndian != 0)  // a big-endian host
         return RM_STATUS_OK;
     for (EFI_NVME_BOOT_DEVICE& device : to.BootDevices) {
         BFS_SwapLEWwpnParam(&device.NVME_WWPN, &device.NVME_WWPN);

@@ -35,14 +35,15 @@ RM_STATUS checkNvmeBootSupport(int board, bool& isSupported)
                                                     : RM_STATUS_OK;
 }
 
-// ---- Whether the adapter boots
+// ---- State of the boot code
 
-// The id of the boot program in region 4. The id is zero if the adapter does not offer its boot code.
+// The bytes 12 to 19 of region 4 contain the id of the boot program. All of them are zero if booting is disabled.
 constexpr size_t BOOT_PROGRAM = 12, BOOT_PROGRAM_END = 20;
 
 RM_STATUS readBootState(int board, uint8_t* wakeup)
 {
-    // These adapters store the setting elsewhere. Put it where isBootEnabled() expects the boot program.
+    // These adapters do not use region 4: a command returns 1 if booting is enabled, or else 0. This value is written
+    // in place of the program id, so that isBootEnabled() can evaluate `wakeup` in the same way for all adapters.
     if (isDirezovCnaUsingBoardNum(board) && !IsDrusselUsingBoardNum(board))
         return SC_PerformCommonGetBootConfig(board, wakeup + BOOT_PROGRAM);
     return BFS_ReadWakeupParams(board, wakeup);
@@ -52,6 +53,7 @@ bool isBootEnabled(int board, const uint8_t* wakeup)
 {
     if (!IsDrusselUsingBoardNum(board))
         return std::any_of(wakeup + BOOT_PROGRAM, wakeup + BOOT_PROGRAM_END, [](uint8_t byte) { return byte != 0; });
+    // The adapter is a converged adapter. Booting is always enabled on these adapters, except on the Direzov family.
     if (!isDirezov(board) || isDirezovFC(board))
         return true;
     uint8_t enabled = 0;
@@ -84,10 +86,11 @@ bool isValidDid(uint32_t did)
 
 constexpr int SPEEDS_UNKNOWN = -1;
 
-// The results of reading the attributes of a port. The log contains these numbers.
+// The result of reading the attributes of a port. This number is written to the log.
 enum SpeedReading { REFRESH_FAILED = 1, STALE_WITHOUT_NAME = 2, READ_FAILED = 3, SPEEDS_READ = 4 };
 
-// Accepts attributes that the HBA API reports as outdated, if they contain the name of the port.
+// Reads the attributes of a port, which contain its speeds. If the HBA API reports that its data are outdated, uses
+// them nevertheless, unless the name of the port is missing.
 static SpeedReading readPortAttributes(HBA_HANDLE handle, HBA_PORTATTRIBUTES& attributes)
 {
     int reads = 0;
@@ -127,17 +130,20 @@ RM_STATUS ValidateLinkSpeed(int supported, int speed)
         int bit;
     } BITS[] = {{1, 0x1},   {2, 0x2},   {4, 0x8},     {8, 0x10},   {16, 0x20},
                 {32, 0x40}, {64, 0x80}, {128, 0x100}, {256, 0x200}};
-    constexpr int AUTOMATIC = 0, FASTEST_WITHOUT_MASK = 16;
+    constexpr int AUTOMATIC = 0, MAX_IF_UNKNOWN = 16;
     if (speed == AUTOMATIC)
         return RM_STATUS_OK;
-    const Speed* known = std::ranges::find(BITS, speed, &Speed::speed);
+    const Speed* found = std::ranges::find(BITS, speed, &Speed::speed);
+    const bool isFibreChannelSpeed = found != std::end(BITS);
     if (supported == SPEEDS_UNKNOWN)
-        return known != std::end(BITS) && speed <= FASTEST_WITHOUT_MASK ? RM_STATUS_OK : RM_STATUS_ERROR;
-    return known != std::end(BITS) && supported & known->bit ? RM_STATUS_OK : RM_STATUS_ERROR_PARAM_VALUE;
+        return isFibreChannelSpeed && speed <= MAX_IF_UNKNOWN ? RM_STATUS_OK : RM_STATUS_ERROR;
+    const bool isSupported = isFibreChannelSpeed && (supported & found->bit) != 0;
+    return isSupported ? RM_STATUS_OK : RM_STATUS_ERROR_PARAM_VALUE;
 }
 
-// Returns whether settings without speed and topology are valid for a port. This is so for converged adapters. For a
-// remote port, the remote host checks the settings.
+// Returns true if the speed and the topology can be missing from the boot settings of this port. Converged adapters do
+// not have these two settings. This host cannot find out the type of a remote port's adapter, so it always accepts
+// missing settings for a remote port. The remote host checks them again.
 static bool canOmitSpeedAndTopology(HBA_NAME port)
 {
     const int board = RizGetBoardNumber(&port);
@@ -154,7 +160,7 @@ bool isValidLink(HBA_NAME port, int32_t alPa, int32_t speed, int32_t topology)
         return true;
     if (uint32_t(topology) > TOPOLOGY_POINT_TO_POINT)
         return false;
-    // If the port supports a forced link speed, every speed is accepted.
+    // If users can set the speed of the link with CRM_SetForcedLinkSpeed(), every speed is valid as a boot setting.
     uint8_t canForceSpeed = 0;
     if (getForcedLinkSpeedSupport(port, &canForceSpeed) == RM_STATUS_OK && canForceSpeed)
         return true;

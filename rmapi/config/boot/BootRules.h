@@ -9,17 +9,18 @@ constexpr int32_t TOPOLOGY_POINT_TO_POINT = 3;
 bool isPointToPointOnly(int board);
 bool usesPellixSpeedCodes(int board);
 bool supportsFabricAssignedBoot(int board);
-// Checks whether the adapter can boot from NVMe devices. Returns RM_STATUS_OK with `isSupported` false if the board has
-// no port name, or the status of checkFeature().
+// Checks whether the adapter can boot from NVMe devices, and writes the result to `isSupported`. Returns RM_STATUS_OK,
+// or the status of checkFeature() if this cannot be found out.
 [[nodiscard]] RM_STATUS checkNvmeBootSupport(int board, bool& isSupported);
 
-// Reads whether the adapter offers its boot code when the host starts. `wakeup` receives the image of region 4, also
-// for adapters that store this setting elsewhere. isBootEnabled() evaluates the image.
+// An adapter can offer its boot code when the host starts. The image of region 4 says whether this is enabled.
+// readBootState() writes this image to `wakeup`, and isBootEnabled() evaluates it. If an adapter does not use region 4,
+// readBootState() creates an equivalent image.
 RM_STATUS readBootState(int board, uint8_t* wakeup);
 bool isBootEnabled(int board, const uint8_t* wakeup);
 
-// Completes a record that was read from images: sets AdapterBootEnabled, and marks the settings that the adapter does
-// not have as BOOT_NOT_APPLICABLE.
+// Completes a record after its other settings were read from the images. Sets AdapterBootEnabled, and sets the values
+// of settings that the adapter does not have to BOOT_NOT_APPLICABLE.
 template <typename Record>
 void applyBoardRules(Record& record, int board, const uint8_t* wakeup)
 {
@@ -30,19 +31,20 @@ void applyBoardRules(Record& record, int board, const uint8_t* wakeup)
         record.LinkSpeed.Value = record.Topology.Value = BOOT_NOT_APPLICABLE;
 }
 
-// Checks the last byte of a D_ID, which must be a valid loop address. Zero means "no D_ID", and is valid.
+// Checks the D_ID of a boot device (the address of the target in the fabric). The last byte must be a valid loop
+// address. 0 is valid too, and means that the boot device has no D_ID.
 bool isValidDid(uint32_t did);
-// Checks the settings of the link. If there is no loop address (BOOT_NOT_APPLICABLE), all speeds and topologies are
-// valid. Acquires the port's semaphore.
+// Checks whether these settings of the link are valid for the port. If the port has no loop address (`alPa` is
+// BOOT_NOT_APPLICABLE), accepts every speed and topology. Acquires the port's semaphore.
 bool isValidLink(HBA_NAME port, int32_t alPa, int32_t speed, int32_t topology);
 
-// Returns the result of a validation: RM_STATUS_OK or RM_STATUS_ERROR_PARAM_VALUE. Checks the link only if all other
-// settings are valid, because this check sends commands to the adapter.
+// Checks the settings of the link in a record, after the caller has checked all other settings. Returns RM_STATUS_OK if
+// all settings are valid, and otherwise RM_STATUS_ERROR_PARAM_VALUE. If another setting is already invalid, the check
+// of the link is skipped, because it sends commands to the adapter.
 template <typename Record>
 RM_STATUS checkRecordAndLink(HBA_NAME port, const Record& record, bool areOtherItemsValid)
 {
-    return areOtherItemsValid &&
-                   isValidLink(port, record.DefaultAlpa.Value, record.LinkSpeed.Value, record.Topology.Value)
-               ? RM_STATUS_OK
-               : RM_STATUS_ERROR_PARAM_VALUE;
+    const bool isValid = areOtherItemsValid &&
+                         isValidLink(port, record.DefaultAlpa.Value, record.LinkSpeed.Value, record.Topology.Value);
+    return isValid ? RM_STATUS_OK : RM_STATUS_ERROR_PARAM_VALUE;
 }

@@ -12,8 +12,8 @@
 #include "rmapi/adapters/inventory/Capabilities.h"
 #include "rmapi/config/port/NicSettings.h"
 
-// Checks whether the expansion ROM still has to be shown (`show` is true) or hidden. `needsChange` is false if the
-// adapter does not allow this change.
+// Checks whether SC_SetXROMPresentation() must be called to show the expansion ROM to the host, or to hide it if `show`
+// is false. `needsChange` is also false if the adapter does not allow this change.
 static RM_STATUS checkRomNeedsChange(int board, bool show, bool& needsChange)
 {
     uint8_t isShown = show, isFixed = 0;
@@ -26,23 +26,26 @@ static RM_STATUS checkRomNeedsChange(int board, bool show, bool& needsChange)
 
 RM_STATUS showHiddenRom(int board)
 {
+    constexpr bool SHOW = true;
     bool isHidden;
-    const RM_STATUS failed = checkRomNeedsChange(board, true, isHidden);
+    const RM_STATUS failed = checkRomNeedsChange(board, SHOW, isHidden);
     if (failed || !isHidden)
         return failed;
     uint32_t function = 0;
     const RM_STATUS status = RizGetFCAttrInt32ByBoardNum(board, PciFunctionNumber, &function);
-    return status != RM_STATUS_OK ? status : SC_SetXROMPresentation(board, function, true);
+    return status != RM_STATUS_OK ? status : SC_SetXROMPresentation(board, function, SHOW);
 }
 
-// Changes the setting of an SLI-4 adapter, and then shows or hides the adapter's expansion ROM.
-static RM_STATUS setBootConfig(int board, bool enable)
+// Enables or disables the boot code of an SLI-4 adapter. The boot code is in the expansion ROM, so this function also
+// shows the ROM to the host, or hides it.
+static RM_STATUS setBootConfigAndRom(int board, bool enable)
 {
     uint8_t isEnabled = 0;
     if (const RM_STATUS failed = SC_PerformCommonGetBootConfig(board, &isEnabled))
         return failed;
     if (isEnabled == enable) {
-        // The setting is right, but an earlier change can have failed before it changed the ROM.
+        // The setting is already right. But an earlier call may have failed after it changed the setting, so that the
+        // ROM is still in the old state.
         bool needsChange;
         const RM_STATUS failed = checkRomNeedsChange(board, enable, needsChange);
         if (failed || !needsChange)
@@ -55,7 +58,8 @@ static RM_STATUS setBootConfig(int board, bool enable)
     return status != RM_STATUS_OK ? status : SC_SetXROMPresentation(board, function, enable);
 }
 
-// Enters the boot BIOS of an SLI-3 adapter into its wake-up record, so that the adapter loads this program.
+// Enables the boot BIOS of an SLI-3 adapter: writes the id of this program into the wake-up record, so that the adapter
+// loads the program when it starts.
 static RM_STATUS enableBootProgram(int board)
 {
     enum { INACTIVE = 0, ACTIVE = 1 };
@@ -80,7 +84,7 @@ static RM_STATUS enableBootProgram(int board)
 static RM_STATUS setBootBios(int board, bool enable)
 {
     if (isDirezovFC(board) || isZevude(board) || isDirezovCnaUsingBoardNum(board))
-        return setBootConfig(board, enable);
+        return setBootConfigAndRom(board, enable);
     if (enable)
         return enableBootProgram(board);
     return DisableBootBios(board) == 0 ? RM_STATUS_OK : RM_STATUS_ERROR_DISABLE_BOOT_BIOS;
@@ -99,8 +103,9 @@ static RM_STATUS acquireSemaphoreAndSetBootBios(int board, bool enable)
     return status;
 }
 
-// Checks whether the port supports the change, and then calls `setOnBoard`.
-static RM_STATUS checkAndSetState(HBA_NAME port, uint32_t state, RM_STATUS (*setOnBoard)(int board, bool enable))
+// Checks whether the boot code of the port can be enabled and disabled, and then calls `setOnBoard`. For a NIC
+// function, the management service carries out the change.
+static RM_STATUS checkPortAndSetState(HBA_NAME port, uint32_t state, RM_STATUS (*setOnBoard)(int board, bool enable))
 {
     const bool enable = state & 1;
     if (hasFeature(port, FEATURE_CNA_NIC))
@@ -117,12 +122,12 @@ static RM_STATUS checkAndSetState(HBA_NAME port, uint32_t state, RM_STATUS (*set
 
 RM_STATUS SetBootBiosState(HBA_NAME port, uint32_t state)
 {
-    return checkAndSetState(port, state, acquireSemaphoreAndSetBootBios);
+    return checkPortAndSetState(port, state, acquireSemaphoreAndSetBootBios);
 }
 
 RM_STATUS setBootBiosStateUnderSemaphore(HBA_NAME port, uint32_t state)
 {
-    return checkAndSetState(port, state, setBootBios);
+    return checkPortAndSetState(port, state, setBootBios);
 }
 
 RM_STATUS SetNetbootParams(HBA_NAME port, uint32_t enable, const char* method)

@@ -3,7 +3,7 @@
 
 #include "RmTypes.h"
 
-// Enables the boot code of the port's adapter if bit 0 of `state` is set, or else disables it.
+// Enables the boot code of the port's adapter if bit 0 of `state` is set. Otherwise disables the boot code.
 //
 // Returns RM_STATUS_OK if the boot code now has this state;
 // RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter cannot boot a host;
@@ -15,9 +15,9 @@
 RM_STATUS SetBootBiosState(HBA_NAME port, uint32_t state);
 // Like SetBootBiosState(), for a caller that holds the port's semaphore.
 RM_STATUS setBootBiosStateUnderSemaphore(HBA_NAME port, uint32_t state);
-// Shows the expansion ROM of an SLI-4 adapter to the host, if the ROM is hidden. Otherwise the host would not find the
-// boot code. Returns RM_STATUS_OK also if the adapter does not allow this change. The caller holds the port's
-// semaphore.
+// Makes the expansion ROM of an SLI-4 adapter visible to the host. The host needs the ROM to find the boot code.
+// Returns RM_STATUS_OK if the ROM is visible, and also if the adapter does not allow this change. The caller must hold
+// the port's semaphore.
 RM_STATUS showHiddenRom(int board);
 // Configures booting from the network. Returns RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not belong to a
 // converged adapter.

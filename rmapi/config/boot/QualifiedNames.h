@@ -1,4 +1,4 @@
-// The qualified names (NQN) of NVMe subsystems, from which a host can boot.
+// Checks the names (NQN) of NVMe subsystems from which a host can boot.
 #pragma once
 
 #include "RmTypes.h"

@@ -51,15 +51,15 @@ RM_STATUS findDriverType(HBA_NAME port, uint32_t* type)
 
 uint32_t IsDrvParamSetOnHBAPorts(HBA_NAME port, const char* name)
 {
-    const int own = RizGetBoardNumber(&port);
-    std::vector<int> boards;
-    if (own < 0 || findBoardsOfAdapter(own, boards) != RM_STATUS_OK)
+    const int boardOfPort = RizGetBoardNumber(&port);
+    std::vector<int> otherBoards;
+    if (boardOfPort < 0 || findBoardsOfAdapter(boardOfPort, otherBoards) != RM_STATUS_OK)
         return 0;
-    std::erase(boards, own);
-    for (const int board : boards) {
-        HBA_NAME other;
+    std::erase(otherBoards, boardOfPort);
+    for (const int board : otherBoards) {
+        HBA_NAME otherPort;
         uint32_t* value = nullptr;
-        if (RizGetWwpn(board, &other) != RM_STATUS_OK || getDriverParamVal(other, name, &value) != RM_STATUS_OK)
+        if (RizGetWwpn(board, &otherPort) != RM_STATUS_OK || getDriverParamVal(otherPort, name, &value) != RM_STATUS_OK)
             return 0;
         if (*value)
             return 1;
@@ -74,7 +74,7 @@ int GetWinDriverNameByBoard(int, char*)
 
 // ---- Driver parameters
 
-// Replaces underscores by hyphens. Names of parameters are written with either character.
+// Replaces underscores by hyphens, because callers and the driver may write the same name differently.
 static std::string normalizeParamName(std::string name)
 {
     std::replace(name.begin(), name.end(), '_', '-');
@@ -93,7 +93,7 @@ RM_STATUS GetDriverParamValue(HBA_NAME port, const char* name, uint32_t* value)
     }
     std::vector<RM_DriverParam> params(MAX_DRIVER_PARAMS);
     uint32_t count = MAX_DRIVER_PARAMS;
-    if (GetCfgParamUnix(-1, port, params.data(), &count) != RM_STATUS_OK)
+    if (GetCfgParamUnix(BOARD_OF_PORT, port, params.data(), &count) != RM_STATUS_OK)
         return RM_STATUS_ERROR;
     params.resize(std::min<size_t>(count, params.size()));
 
@@ -107,6 +107,8 @@ RM_STATUS GetDriverParamValue(HBA_NAME port, const char* name, uint32_t* value)
     return RM_STATUS_OK;
 }
 
+// Lists the parameters of the driver in gDriverParamsBuf1. If there are more parameters than usual, tries a second time
+// with the count that the first call has returned.
 static RM_STATUS readDriverParams(HBA_NAME port, uint32_t& count)
 {
     constexpr uint32_t USUAL_COUNT = 52;

@@ -1,18 +1,18 @@
 // Reads the type of a port's driver, and the current values of the driver's parameters.
 //
-// The caller must not hold the port's semaphore, because most of these functions acquire it. The parameter `handle` has
-// no effect.
+// The caller must not hold the port's semaphore, because most of these functions acquire it. The parameter `handle` is
+// not used.
 #pragma once
 
 #include "RmParams.h"
 #include "rmapi/adapters/boards/HbaApiHelpers.h"
 
-// Return LINUX_UP_TO_7 or LINUX_FROM_8 in `type`, depending on the version of the driver. If the version cannot be
-// read, they return the status of this failure, and set `type` to LINUX_UP_TO_7.
+// These two functions set `type` to LINUX_UP_TO_7 or LINUX_FROM_8, depending on the version of the driver. If the
+// version cannot be read, they return the status of this failure, and set `type` to LINUX_UP_TO_7.
 RM_STATUS GetDriverType(HBA_NAME port, HBA_HANDLE handle, uint32_t* type);
 RM_STATUS GetLinuxDriverType(HBA_NAME port, HBA_HANDLE handle, uint32_t* type);
 RM_STATUS GetDriverTypeByBoard(int board, uint32_t* type);  // does not read the version: always LINUX_UP_TO_7
-// Reads the current value of a driver parameter. In `name`, "_" and "-" have the same meaning. Returns
+// Reads the current value of a driver parameter. In `name`, "_" and "-" have the same meaning. Returns RM_STATUS_OK;
 // RM_STATUS_ERROR_WWN_FORMAT if there is no such port;
 // RM_STATUS_ERROR_PARAM_INTERNAL if the driver has no such parameter;
 // RM_STATUS_ERROR if the driver does not list its parameters.
@@ -20,11 +20,11 @@ RM_STATUS GetDriverParamValue(HBA_NAME port, const char* name, uint32_t* value);
 // Reads the type of a port's driver, an RM_DriverType. Returns RM_STATUS_ERROR_WWN_FORMAT if there is no such port, or
 // RM_STATUS_ERROR_DRIVER_TYPE if the version of the driver cannot be read.
 RM_STATUS findDriverType(HBA_NAME port, uint32_t* type);
-// Finds the current value of a driver parameter. `*value` receives a pointer into gDriverParamsBuf1, which is valid
-// until the calling thread lists parameters again. Returns RM_STATUS_ERROR_NOT_SUPPORTED if the port has no such
-// parameter, or a failure of findDriverType() or GetDriverParams().
+// Reads the current value of a driver parameter. `*value` receives a pointer to the value in gDriverParamsBuf1. The
+// pointer is valid until the same thread lists parameters again. Returns RM_STATUS_ERROR_NOT_SUPPORTED if the port has
+// no such parameter, or a failure of findDriverType() or GetDriverParams().
 RM_STATUS getDriverParamVal(HBA_NAME port, const char* name, uint32_t** value);
-// Returns 1 if another port of the same adapter has a value other than 0 for this parameter. Returns 0 if not, and also
-// if the values cannot be read.
+// Checks the other ports of the same adapter. Returns 1 if the parameter is not 0 for one of them. Otherwise returns 0,
+// also if the values cannot be read.
 RM_API uint32_t IsDrvParamSetOnHBAPorts(HBA_NAME port, const char* name);
 int GetWinDriverNameByBoard(int board, char* name);  // not supported: always returns 1

@@ -1,4 +1,5 @@
-// Selects the functions for the type of a driver, copies records of parameters, and accesses the running driver.
+// Lists and changes driver parameters. The functions in DRIVERS do this for the different types of drivers. This file
+// selects the right ones.
 #include "rmapi/config/driver/DriverParams.h"
 
 #include <algorithm>
@@ -15,6 +16,7 @@
 // ---- Selection by the type of the driver
 
 namespace {
+// The functions for one type of driver.
 struct Driver {
     using List = RM_STATUS(HBA_NAME port, uint32_t* count);
     using Setter = RM_STATUS(HBA_NAME port, const char* request, uint32_t flags);
@@ -92,7 +94,7 @@ RM_STATUS SetDriverParamLinux(HBA_NAME port, const char* request, uint32_t flags
     if (isPermanent && !setInFile)
         return RM_STATUS_ERROR_NOT_SUPPORTED;
 
-    // The file is also changed if the running driver cannot change this parameter.
+    // Some parameters cannot be changed in the running driver. The file can be changed nevertheless.
     const RM_STATUS status = SdpLinuxDynamic(port, request, flags, driverType);
     if (!isPermanent || (status != RM_STATUS_OK && status != RM_STATUS_ERROR_PARAM_NOT_DYNAMIC))
         return status;
@@ -102,7 +104,7 @@ RM_STATUS SetDriverParamLinux(HBA_NAME port, const char* request, uint32_t flags
 // ---- Records
 
 namespace {
-// The record of older drivers.
+// The format in which older drivers report a parameter.
 struct ShortDriverParam {
     char name[16];
     uint32_t low;
@@ -167,7 +169,7 @@ RM_STATUS GetCfgParamUnix(int board, HBA_NAME port, RM_DriverParam* params, uint
     static_assert(MAX_DRIVER_PARAMS == KDL_MAX_PARAMETERS);
     *count = 0;
     if (board == BOARD_OF_PORT)
-        if (const RM_STATUS status = findParamBoard(port, board))
+        if (const RM_STATUS status = findBoardOfPort(port, board))
             return status;
     KdlParameter listed[KDL_MAX_PARAMETERS];
     const int found = std::clamp(GetCfgParam(board, listed), 0, KDL_MAX_PARAMETERS);
@@ -179,7 +181,7 @@ RM_STATUS GetCfgParamUnix(int board, HBA_NAME port, RM_DriverParam* params, uint
 RM_STATUS SetCfgParamUnix(int board, HBA_NAME port, int index, uint32_t value)
 {
     if (board == BOARD_OF_PORT)
-        if (const RM_STATUS status = findParamBoard(port, board))
+        if (const RM_STATUS status = findBoardOfPort(port, board))
             return status;
     const int result = SetCfgParam(board, static_cast<uint32_t>(index), value);
     return result == KDL_OK ? RM_STATUS_OK : RM_STATUS_ERROR_PARAM_IOCTL_SET;

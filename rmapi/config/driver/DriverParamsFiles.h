@@ -7,14 +7,15 @@
 #include "common/Lines.h"
 #include "rmapi/config/driver/DriverParams.h"
 
-// Copies lines into one block, in which each line occupies `width` bytes. `width` is the length of the longest line
-// plus `spareBytes`. The caller frees the block. Returns null if there is no memory.
+// Copies lines into one block, in which each line occupies `width` bytes. `width` receives the length of the longest
+// line plus `spareBytes`. The caller must free the block. Returns null if there is no memory.
 char* createLineBlock(const Lines& lines, size_t spareBytes, uint32_t* count, uint32_t* width, RM_STATUS* status);
 
-// Creates or replaces a file. Everybody can read the file, and only its owner can write it, whatever the umask is.
+// Creates or replaces a file. The file gets the mode 0644, independent of the umask: all users can read the file, and
+// only its owner can write it.
 bool writeOptionFile(const std::string& path, std::string_view content);
 
-// Splits a line of a modprobe file into words. The line can contain newlines after backslashes.
+// Splits a line of a modprobe file into words. A backslash before a newline continues the line, so both are ignored.
 Lines splitModprobeLine(std::string line);
 // Returns whether a line sets options for our driver: "options frfc ...".
 bool isOptionsLine(const std::string& line);

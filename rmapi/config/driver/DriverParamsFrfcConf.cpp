@@ -29,6 +29,7 @@ static std::string findOption(const std::string& line)
     return option.substr(option.find_last_of(" \t") + 1);
 }
 
+// Returns the text after the first '='. If the line contains no '=', returns the whole line.
 static const char* findValue(const std::string& line)
 {
     return line.c_str() + line.find('=') + 1;
@@ -38,10 +39,11 @@ static const char* findValue(const std::string& line)
 
 char* LinuxReadConfFile(uint32_t* count, uint32_t* width, RM_STATUS* status)
 {
+    constexpr size_t NULL_CHARACTER = 1;
     *count = *width = 0;
     *status = RM_STATUS_ERROR_PARAM_FILE_OPEN;
     Lines lines;
-    return readLines(FRFC_CONF_FILE, lines) ? createLineBlock(lines, 1, count, width, status) : nullptr;
+    return readLines(FRFC_CONF_FILE, lines) ? createLineBlock(lines, NULL_CHARACTER, count, width, status) : nullptr;
 }
 
 RM_STATUS GetDriverParamsGlobalLinuxV1(HBA_NAME port, uint32_t* count)
@@ -85,7 +87,7 @@ RM_STATUS changeFrfcConf(const std::function<bool(const std::string& option, std
     return isChanged ? LinuxWriteConfFile(lines) : RM_STATUS_ERROR_PARAM_FILE_WRITE;
 }
 
-static bool isHex(const std::string& line)
+static bool hasHexValue(const std::string& line)
 {
     return line.find("0x") != std::string::npos;
 }
@@ -97,18 +99,20 @@ static void setValue(std::string& line, uint32_t value, bool useHex)
     line = line.substr(0, line.find('=') + 1) + ' ' + text + ";\n";
 }
 
-// Returns whether an option sets the parameter `name` for a single instance: "frfc0_nodev_tmo" for "nodev_tmo".
+// Returns whether an option sets the parameter `name` for a single instance of the driver. For example, the option
+// "frfc0_nodev_tmo" sets "nodev_tmo" for instance 0.
 static bool isForInstance(const std::string& option, const std::string& name)
 {
-    constexpr size_t DRIVER_LENGTH = 4;  // the length of "frfc"
-    const size_t end = option.find_first_not_of("0123456789", DRIVER_LENGTH);
-    return option.starts_with("frfc") && end > DRIVER_LENGTH && end != std::string::npos &&
-           option.substr(end) == '_' + name;
+    constexpr std::string_view DRIVER = "frfc";
+    const size_t endOfNumber = option.find_first_not_of("0123456789", DRIVER.size());
+    return option.starts_with(DRIVER) && endOfNumber > DRIVER.size() && endOfNumber != std::string::npos &&
+           option.substr(endOfNumber) == '_' + name;
 }
 
 RM_STATUS SdpLinuxPermGlobalV1(HBA_NAME port, const char* request, uint32_t)
 {
     constexpr auto SAME_AS_ALL_PORTS = static_cast<uint32_t>(-1);
+    constexpr bool AS_DECIMAL = false;
     RequestedParam param;
     if (const RM_STATUS status = parseParamRequest(BOARD_OF_PORT, port, request, param))
         return status;
@@ -118,9 +122,9 @@ RM_STATUS SdpLinuxPermGlobalV1(HBA_NAME port, const char* request, uint32_t)
     return changeFrfcConf([&](const std::string& option, std::string& line) {
         const bool isForAll = option == "frfc_" + name;
         if (isForAll)
-            setValue(line, param.value, isHex(line));
+            setValue(line, param.value, hasHexValue(line));
         else if (isForInstance(option, name))
-            setValue(line, SAME_AS_ALL_PORTS, false);
+            setValue(line, SAME_AS_ALL_PORTS, AS_DECIMAL);
         return isForAll;
     });
 }
@@ -133,14 +137,15 @@ RM_STATUS SdpLinuxPermSpecific(HBA_NAME port, const char* request, uint32_t)
     if (!param.isInRange())
         return RM_STATUS_ERROR_PARAM_RANGE;
     int board;
-    if (const RM_STATUS status = findParamBoard(port, board))
+    if (const RM_STATUS status = findBoardOfPort(port, board))
         return status;
     const std::string name = formatConfParamName(param.record);
     const std::string instanceOption = "frfc" + std::to_string(adapters[board].driverInstance) + '_' + name;
-    bool useHex = false;  // true if the file contains the value for all ports as a hexadecimal number
+    // The new value is written in the same format as the value for all ports, which comes earlier in the file.
+    bool useHex = false;
     return changeFrfcConf([&](const std::string& option, std::string& line) {
         if (option == "frfc_" + name)
-            useHex = isHex(line);
+            useHex = hasHexValue(line);
         else if (option == instanceOption)
             setValue(line, param.value, useHex);
         return option == instanceOption;

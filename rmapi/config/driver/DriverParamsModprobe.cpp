@@ -1,10 +1,10 @@
-// Reads and writes the options that modprobe passes to drivers from version 8 on. We write all options into one line,
-// after a header. Both are at the end of the file:
+// Reads and writes the options that modprobe passes to drivers from version 8 on. All options are written into one line
+// at the end of the file, after a header:
 //
 //     # Dovove frfc options
 //     options frfc frfc_log_verbose=0x0 frfc_nodev_tmo=45
 //
-// The file can also contain lines of other programs, which we do not change.
+// The file can also contain lines for other drivers. These lines do not change.
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -24,8 +24,8 @@ static constexpr char HEADER[] = "# Dovove frfc options";
 
 // ---- Finding the file
 
-// The files that can contain the options. getDriverParamFileType() returns 1 for the first and 2 for the second file.
-// modprobe can read every file in its directory. Therefore backups and temporary files are in another directory.
+// The files that can contain the options, in the order in which they are searched. The backups and the temporary file
+// are not in the directory /etc/modprobe.d, because modprobe might read them there.
 static constexpr struct {
     const char* path;
     const char* backup;
@@ -35,8 +35,9 @@ static constexpr struct {
 };
 static constexpr char NEW_FILE[] = "/etc/modprobe.conf.new";
 
-// Creates the first file. Returns false if its directory does not exist. If another process creates the file at the
-// same time, keeps that file, because it can already contain options.
+// Creates the file riz-frfc.conf, which then contains only a comment. Returns false if the directory of the file does
+// not exist. Returns true without a change if another process has just created the file, because the file can already
+// contain options.
 static bool createOptionsFile()
 {
     constexpr std::string_view CONTENT = "# This file is used to configure frfc parameters and aliases\n";
@@ -48,9 +49,9 @@ static bool createOptionsFile()
 
 int getDriverParamFileType(uint32_t* kind)
 {
-    std::error_code none;
+    std::error_code ignored;
     const auto* file = std::find_if(std::begin(FILES), std::end(FILES), [&](const auto& each) {
-        return std::filesystem::is_regular_file(each.path, none);
+        return std::filesystem::is_regular_file(each.path, ignored);
     });
     if (file == std::end(FILES) && createOptionsFile())
         file = FILES;
@@ -67,15 +68,15 @@ const char* findDriverOptionsFile()
 
 // ---- Reading
 
-// Makes sure that another line can follow. The last line of a file can have no newline, or a backslash before its
-// newline.
+// Completes the last line of a file, so that more lines can be appended to the file. If the last line has no newline,
+// or has a backslash before its newline, modprobe would read the next line as a part of the last line.
 static void endLine(std::string& line)
 {
     while (!line.ends_with('\n') || line.ends_with("\\\n"))
         line += '\n';
 }
 
-// Reads a file in the same way as modprobe: if a line ends with a backslash, the next line belongs to it.
+// Reads a file in the same way as modprobe: if a line ends with a backslash, joins it with the next line.
 static bool readModprobeLines(const char* path, Lines& lines)
 {
     Lines fileLines;
@@ -108,7 +109,7 @@ char* LinuxReadModprobeFile(uint32_t* count, uint32_t* width, RM_STATUS* status)
     return *status == RM_STATUS_OK ? createLineBlock(lines, SPARE_BYTES, count, width, status) : nullptr;
 }
 
-// Sets the values of a line in the first `count` records of gDriverParamsBuf1.
+// Copies the values of the options in a line to the first `count` records of gDriverParamsBuf1.
 static void setBufferedOptions(const std::string& line, uint32_t count)
 {
     for (const std::string& word : splitModprobeLine(line)) {
@@ -136,6 +137,7 @@ static bool isHeader(const std::string& line)
     return IsCommentLine(line.c_str()) && line.find(HEADER) != std::string::npos;
 }
 
+// Returns the new content of the file: `lines`, and `optionsLine` after a header.
 static std::string formatFile(Lines lines, bool afterHeader, const std::string& optionsLine)
 {
     const auto header = std::find_if(lines.begin(), lines.end(), isHeader);
@@ -155,7 +157,7 @@ RM_STATUS LinuxWriteModprobeFile(const std::vector<std::string>& lines, int afte
     if (getDriverParamFileType(&kind) != 0)
         return RM_STATUS_ERROR_PARAM_FILE_OPEN;
     const auto& file = FILES[kind - 1];
-    // Copy the old file instead of renaming it, so that the driver can always find its options.
+    // Make the backup by copying the old file, not by renaming it. So there is always a file with the driver's options.
     std::string old;
     const bool isWritten =
         readWholeFile(file.path, old) && writeOptionFile(file.backup, old) && rename(NEW_FILE, file.path) == 0;
@@ -172,43 +174,43 @@ RM_STATUS LinuxCleanupModprobeFile(const char* path)
     return writeOptionFile(path, joinLines(lines)) ? RM_STATUS_OK : RM_STATUS_ERROR_PARAM_FILE_WRITE;
 }
 
-// Removes all headers and all options of the driver from `lines`. Returns these options as one line, after it has
-// changed the requested parameter. Default values are not stored.
+// Removes all headers and all options of the driver from `lines`. Returns the options in one new line, which contains
+// the requested value. If the requested value is the default value, the new line does not contain the parameter.
 static std::string mergeOptions(Lines& lines, const RequestedParam& param)
 {
     const std::string key = "frfc_" + formatConfParamName(param.record);
-    // This parameter is stored even if it has its default value.
-    const bool isStored = !param.isDefault() || key.find("enable_fc4_type") != std::string::npos;
+    // An exception: "enable_fc4_type" is always stored, even with its default value.
+    const bool mustBeStored = !param.isDefault() || key.find("enable_fc4_type") != std::string::npos;
     const auto applyRequest = [&](std::string& options) {
-        if (isStored)
+        if (mustBeStored)
             updateEntry(options, key.c_str(), param.value);
         else
             removeEntry(options, key.c_str());
     };
     std::string options;
-    bool isFirst = true;
+    bool hasOptions = false;
     for (std::string& line : lines) {
         if (isHeader(line))
             line.clear();
         if (!isOptionsLine(line))
             continue;
-        if (isFirst) {
+        if (hasOptions) {
+            mergeEntry(options, line, key.c_str());
+        } else {
             options = line;
             applyRequest(options);
-        } else {
-            mergeEntry(options, line, key.c_str());
         }
-        isFirst = false;
+        hasOptions = true;
         line.clear();
     }
-    if (isFirst) {
+    if (!hasOptions) {
         options = "options frfc";
         applyRequest(options);
     }
     return options.empty() ? options : options + '\n';
 }
 
-static RM_STATUS changeOptions(const RequestedParam& param)
+static RM_STATUS changeOptionsFile(const RequestedParam& param)
 {
     const FileLock lock(DRIVER_CONF_LOCK);
     if (!lock)
@@ -217,7 +219,8 @@ static RM_STATUS changeOptions(const RequestedParam& param)
     if (const RM_STATUS status = readOptionsFile(lines))
         return status;
     const std::string options = mergeOptions(lines, param);
-    return LinuxWriteModprobeFile(lines, false, options);
+    constexpr int AFTER_NEW_HEADER = 0;  // mergeOptions() has removed the old header
+    return LinuxWriteModprobeFile(lines, AFTER_NEW_HEADER, options);
 }
 
 RM_STATUS SdpLinuxPermGlobalV2(HBA_NAME port, const char* request, uint32_t)
@@ -227,7 +230,7 @@ RM_STATUS SdpLinuxPermGlobalV2(HBA_NAME port, const char* request, uint32_t)
         return status;
     if (!param.isInRange() && !param.isDefault())
         return RM_STATUS_ERROR_PARAM_RANGE;
-    const RM_STATUS status = changeOptions(param);
+    const RM_STATUS status = changeOptionsFile(param);
     if (status == RM_STATUS_OK)
         fork_ramdisk_task();
     return status;

@@ -6,15 +6,17 @@
 #include "common/Log.h"
 #include "rmapi/config/driver/DriverParamsFiles.h"
 
+// Returns the text before '='.
 static std::string getKey(const std::string& entry)
 {
     return entry.substr(0, entry.find('='));
 }
 
 namespace {
+// A line of the form "options frfc KEY=VALUE ... # comment".
 struct OptionsLine {
     Lines entries;
-    Lines comment;  // the words from the first word that begins with '#'
+    Lines comment;  // the words of the comment, the first of which begins with '#'
 
     // Returns false if the line has less than two words.
     bool parse(const std::string& line)

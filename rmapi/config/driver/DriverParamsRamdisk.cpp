@@ -1,9 +1,10 @@
 // Builds the initial ramdisk after a change of the driver's options, because the ramdisk contains a copy of these
 // options.
 //
-// A separate process does this, because the process that changed the options can end at any time. If several processes
-// are started, only one builds the ramdisk, and the others end at once. It first waits some seconds for more changes.
-// If the options change while the ramdisk is being built, it builds the ramdisk again.
+// A separate process builds the ramdisk, because the process that changed the options can end at any time. After
+// several changes, there can be several such processes. Then only one of them builds the ramdisk, and the others end at
+// once. This process first waits some seconds for more changes. If the options change while it is building the ramdisk,
+// it builds the ramdisk again.
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
@@ -29,7 +30,8 @@ int GetZozIroPid()
     return findProcess("zoziro", __func__);
 }
 
-// Returns a value that differs after each change of the options, because a change replaces the whole file.
+// Returns a value that is different after each change of the options. A change replaces the whole file, so the file
+// gets a new inode number and a new time.
 static auto readOptionsVersion()
 {
     struct stat status {};
@@ -49,7 +51,7 @@ static void create_init_ram_disk(const NamedSemaphore& semaphore)
     for (;;) {
         SemaphoreHold hold(semaphore, NO_WAIT);
         if (hold.error())
-            return;  // the process that holds the semaphore will see the new options
+            return;  // Another process is building the ramdisk. It will notice the new options.
         riz_usleep(WAIT_FOR_MORE_CHANGES);
         const auto version = readOptionsVersion();
         runTrustedScriptWithoutLog({getScriptPath(), "--createramdisk"});
@@ -59,9 +61,9 @@ static void create_init_ram_disk(const NamedSemaphore& semaphore)
     }
 }
 
-// Separates this process from its terminal, and closes all files. Otherwise other processes could wait for it, for
-// example the reader of a pipe.
-static void detach()
+// Separates this process from its terminal, and closes all files of the original process. If this process kept a pipe
+// open, for example, the reader of the pipe would wait until the ramdisk is complete.
+static void detachFromTerminalAndFiles()
 {
     if (setpgrp() != 0) {
         constexpr std::string_view MESSAGE = "\nERROR: create_ram_disk: can't change process group.";
@@ -69,22 +71,24 @@ static void detach()
         _exit(-1);
     }
     signal(SIGHUP, SIG_IGN);
-    umask(022);  // the script creates files, which only root must be able to write
+    umask(022);  // so that only root can write the files that the script creates
     const int null = open("/dev/null", O_RDWR);
     for (const int stream : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO})
         dup2(null, stream);
     closefrom(STDERR_FILENO + 1);
 }
 
-// Builds the ramdisk in a child of this process, and ends this process. Neither process writes to the log or calls
-// exit(), because another thread of the original process can have held a lock at the fork. In these processes, the lock
-// is never released.
-[[noreturn]] static void runDetached(const NamedSemaphore& semaphore)
+// Runs in a forked child of the original process. Starts a second child, which builds the ramdisk, and then ends this
+// process. So process 1 becomes the parent of the second child, and the original process does not have to wait for it.
+//
+// The two children must never write to the log or call exit(). These calls need locks, and another thread of the
+// original process may have held such a lock during fork(). In a child, this lock would never be released.
+[[noreturn]] static void buildRamdiskInSecondChild(const NamedSemaphore& semaphore)
 {
-    const pid_t worker = fork();  // process 1 adopts the worker when this process ends
+    const pid_t worker = fork();
     if (worker != 0)
         _exit(worker < 0);
-    detach();
+    detachFromTerminalAndFiles();
     create_init_ram_disk(semaphore);
     _exit(0);
 }
@@ -96,7 +100,7 @@ static bool waitForSuccess(pid_t child)
     do
         ended = waitpid(child, &status, 0);
     while (ended < 0 && errno == EINTR);
-    return status == 0;  // is also true if another thread has already waited for the child
+    return status == 0;  // also true if waitpid() failed, because another thread has already waited for the child
 }
 
 int fork_ramdisk_task()
@@ -107,7 +111,7 @@ int fork_ramdisk_task()
     logIfScriptUntrusted(getScriptPath());
     const pid_t child = fork();
     if (child == 0)
-        runDetached(semaphore);
+        buildRamdiskInSecondChild(semaphore);
     if (child > 0 && waitForSuccess(child))
         return 0;
     rm_printf("\ncreate_ram_disk: can't fork child; returning error.");

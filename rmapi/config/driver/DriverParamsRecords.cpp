@@ -11,7 +11,7 @@
 
 thread_local RM_DriverParam gDriverParamsBuf1[MAX_DRIVER_PARAMS];
 
-RM_STATUS findParamBoard(HBA_NAME port, int& board)
+RM_STATUS findBoardOfPort(HBA_NAME port, int& board)
 {
     const LocalAdapterHandle adapter(port);
     if (!adapter)
@@ -48,9 +48,9 @@ bool isUserChangeable(const RM_DriverParam& param, uint16_t kind)
 
 uint16_t convertActivation(uint16_t driverClass)
 {
-    constexpr RM_ParamActivation REPORTED[] = {PARAM_AFTER_REBOOT, PARAM_AT_ONCE, PARAM_AFTER_RELOAD,
-                                               PARAM_AFTER_RESET};
-    return driverClass < std::size(REPORTED) ? REPORTED[driverClass] : PARAM_ACTIVATION_UNKNOWN;
+    constexpr RM_ParamActivation ACTIVATIONS[] = {PARAM_AFTER_REBOOT, PARAM_AT_ONCE, PARAM_AFTER_RELOAD,
+                                                  PARAM_AFTER_RESET};
+    return driverClass < std::size(ACTIVATIONS) ? ACTIVATIONS[driverClass] : PARAM_ACTIVATION_UNKNOWN;
 }
 
 RM_STATUS fillDriverParamsBuffer(HBA_NAME port, uint32_t* count,

@@ -3,7 +3,7 @@
 #include "rmapi/config/driver/DriverParamsFiles.h"
 #include "rmapi/config/driver/DriverParamsRecords.h"
 
-// Converts a record of the driver, and returns whether users can see the parameter.
+// Converts a record that the driver has returned, and returns whether users can see the parameter.
 static bool convertVMwareParam(RM_DriverParam& param)
 {
     param.activation = convertActivation(param.activation);
@@ -16,7 +16,7 @@ RM_STATUS GetDriverParamsGlobalVMware(HBA_NAME port, uint32_t* count)
     return failed ? failed : setBufferedModuleOptions(port, *count);
 }
 
-// The file contains a line for each driver:
+// /etc/vmware/esx.conf contains one line with the options of each driver, for example:
 //
 //     /vmkernel/module/frfc/options = "frfc_nodev_tmo=60 frfc_log_verbose=0x10"
 int32_t* readVMwareConfFile(const char* name, int32_t* value)

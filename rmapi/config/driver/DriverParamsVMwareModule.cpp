@@ -1,7 +1,8 @@
-// Reads the driver's options on a VMware host. A tool of the host prints these options in one line. The library for
-// local ports (libadmlocal) does not contain this file, and does not read them.
+// Reads the driver's options on a VMware host. The tool esxcfg-module prints these options in one line:
 //
 //     frfc enabled = 1 options = 'frfc_nodev_tmo=60 frfc_log_verbose=0x10'
+//
+// The library for local ports (libadmlocal) does not run this tool. It has its own version of this file.
 #include <sys/mman.h>
 #include <unistd.h>
 
@@ -13,8 +14,8 @@
 #include "rmapi/config/driver/DriverParamsFiles.h"
 #include "rmapi/config/driver/DriverParamsRecords.h"
 
-// Returns the first line that the tool prints, or an empty text if the tool cannot be run.
-static std::string runTool(const std::string& module)
+// Runs esxcfg-module for a driver. Returns the first line of its output, or an empty text if the tool cannot be run.
+static std::string runModuleTool(const std::string& module)
 {
     constexpr size_t MAX_LENGTH = 5118;
     for (const std::string directory : {"/usr/local/sbin", "/usr/sbin", "/sbin"}) {
@@ -33,14 +34,15 @@ static std::string runTool(const std::string& module)
 
 static Lines readOptions(const std::string& module)
 {
-    const std::string line = runTool(module);
+    const std::string line = runModuleTool(module);
     const size_t quote = line.find('\'');
     if (quote == std::string::npos)
         return {};
     return splitModprobeLine(line.substr(quote + 1, line.find('\'', quote + 1) - quote - 1));
 }
 
-// Reads the name of the port's driver. `module` remains empty if the HBA API does not list the port.
+// Reads the name of the port's driver, which is a kernel module. `module` remains empty if the HBA API does not list
+// the port.
 static RM_STATUS readModuleName(HBA_NAME port, std::string& module)
 {
     constexpr size_t MAX_LENGTH = 15;

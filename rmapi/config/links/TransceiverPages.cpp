@@ -12,18 +12,19 @@ struct Text {
     uint8_t width;
 };
 
+// Where a page contains the texts about the vendor and the module.
 struct VendorArea {
     Text name, part, revision, serial, date;
     uint8_t companyId;
 };
 
-// Says where the pages contain each value. Members without a comment are offsets.
+// Where the pages of an SFP or a QSFP contain each value. Members without a comment are offsets.
 struct Layout {
-    uint8_t identifiers;  // three bytes: identifier, extended identifier, connector
+    uint8_t identifiers;  // offset of three bytes: identifier, extended identifier, connector
     uint8_t wavelength;
     uint8_t unitsPerNanometre;  // 20 means that the wavelength is stored in units of 1/20 nm
-    uint8_t monitoring;         // offset in page A0 of the byte that contains monitoringBit
-    uint8_t monitoringBit;      // a mask; the bit is set if the transceiver supports diagnostics
+    uint8_t monitoring;         // offset of a byte with flags in page A0
+    uint8_t monitoringBit;  // the flag in this byte that is set if the transceiver measures its temperature and power
     uint8_t temperature, voltage, bias, rxPower;
     VendorArea vendor;
 };
@@ -33,11 +34,12 @@ constexpr Layout SFP  = {  0, sfp::WAVELENGTH,   1,  92, 0x40, sfp::TEMPERATURE,
                          {{ 20, 16}, { 40, 16}, { 56, 4}, { 68, 16}, { 84, 8},  37}};
 constexpr Layout QSFP = {128, qsfp::WAVELENGTH, 20, 220, 0x08, qsfp::TEMPERATURE, qsfp::VOLTAGE, qsfp::BIAS, qsfp::RX_POWER,
                          {{148, 16}, {168, 16}, {184, 2}, {196, 16}, {212, 8}, 165}};
-// Some SFPs contain the texts of their vendor in page A2 as well.
+// Some SFPs contain a second copy of the vendor's texts, in page A2.
 constexpr VendorArea VENDOR_AREA_IN_PAGE_A2 = {{128, 16}, {147, 16}, {163, 4}, {167, 16}, {183, 6}, 144};
 // clang-format on
 
-// Returns true if the text has only printable ASCII characters and tabs. isprint() would depend on the locale.
+// Returns true if the text has only printable ASCII characters and tabs. Does not use isprint(), because its result
+// depends on the locale.
 bool isReadable(const uint8_t* page, Text text)
 {
     return std::all_of(page + text.offset, page + text.offset + text.width,
@@ -87,7 +89,7 @@ void identifyAndCleanPages(TransceiverPages& pages)
     pages.isQsfp = !pages.a0.isMissing && pages.a0.bytes[0] == QSFP_IDENTIFIER;
     const VendorArea& area = (pages.isQsfp ? QSFP : SFP).vendor;
     const Text texts[] = {area.name, area.part, area.revision, area.serial};
-    // One unreadable text is accepted. More of them show that the whole page is garbled.
+    // Some modules have one text that is not readable. If there are more such texts, the page was not read correctly.
     if (std::ranges::count_if(texts, [&](Text text) { return !isReadable(pages.a0.bytes, text); }) > 1)
         pages.a0.isMissing = true;
     for (TransceiverPages::Page* page : {&pages.a0, &pages.a2})

@@ -1,11 +1,11 @@
-// Decodes the two pages (A0 and A2) that describe a transceiver. SFF-8472 defines the pages of an SFP. SFF-8636 defines
-// the page of a QSFP, which has only page A0.
+// Decodes the memory pages that describe a transceiver. An SFP has two pages, A0 and A2, which SFF-8472 defines. A QSFP
+// has only page A0, which SFF-8636 defines.
 #pragma once
 
 #include "RmParams.h"
 
-// Offsets of the 16-bit numbers. For an SFP, the wavelength is in page A0, and all other numbers are in page A2, which
-// also begins with the thresholds.
+// Offsets of the 16-bit numbers in the pages. An SFP has its wavelength in page A0, and all other numbers in page A2.
+// Page A2 begins with the thresholds for alarms, which are 16-bit numbers too.
 namespace sfp {
 constexpr uint8_t WAVELENGTH = 60, THRESHOLDS_END = 40;
 constexpr uint8_t TEMPERATURE = 96, VOLTAGE = 98, BIAS = 100, TX_POWER = 102, RX_POWER = 104;
@@ -23,9 +23,9 @@ struct TransceiverPages {
     bool isQsfp = false;
 };
 
-// Sets isQsfp, marks page A0 as missing if its texts are garbled, and fills missing pages with zeros. The pages must
-// still have the byte order in which they were read.
+// Finds out whether the pages belong to a QSFP, and sets isQsfp. Marks page A0 as missing if its texts are not
+// readable, and fills missing pages with zeros. Call this before the byte order of the pages is converted.
 void identifyAndCleanPages(TransceiverPages& pages);
-// Fills the summary from the pages. identifyAndCleanPages() must have been called before, and the numbers must have the
-// byte order of the host.
+// Copies the values in the pages to the summary. Call identifyAndCleanPages() first, and then convert the numbers in
+// the pages to the byte order of the host.
 void decodePages(const TransceiverPages& pages, RM_SFF_SUMMARY& summary);

@@ -1,4 +1,5 @@
-// Reads the pages of a transceiver. The source of the pages and their byte order depend on the family of the adapter.
+// Reads the memory pages of a transceiver. The family of the adapter determines which command reads the pages, and in
+// which byte order they arrive.
 #include "rmapi/config/links/Transceivers.h"
 
 #include <algorithm>
@@ -17,8 +18,9 @@
 #include "rmapi/config/links/Trunks.h"
 #include "rmapi/fcoechip/ChipCommands.h"
 
-// ---- Byte order
+// ---- Byte order. gHostEndian is 0 if this host is little-endian, and 1 if it is big-endian.
 
+// Swaps the two bytes of each 16-bit number at these offsets.
 static void swapNumbers(uint8_t* page, std::initializer_list<size_t> offsets)
 {
     for (const size_t offset : offsets)
@@ -34,7 +36,8 @@ static void reverseWords(int failed, uint8_t* page)
 
 void BFS_ProcessLmsdByteOrder_Tamrel(int a0Failed, int a2Failed, uint8_t* pageA0, uint8_t* pageA2)
 {
-    if (gHostEndian)
+    const bool isBigEndianHost = gHostEndian != 0;
+    if (isBigEndianHost)
         return;
     if (!a0Failed)
         swapNumbers(pageA0, {sfp::WAVELENGTH});
@@ -47,7 +50,8 @@ void BFS_ProcessLmsdByteOrder_Tamrel(int a0Failed, int a2Failed, uint8_t* pageA0
 
 void BFS_ProcessLmsdByteOrder_Normal(int a0Failed, int a2Failed, uint8_t* pageA0, uint8_t* pageA2)
 {
-    if (gHostEndian)
+    const bool isBigEndianHost = gHostEndian != 0;
+    if (isBigEndianHost)
         return;
     reverseWords(a0Failed, pageA0);
     reverseWords(a2Failed, pageA2);
@@ -56,10 +60,12 @@ void BFS_ProcessLmsdByteOrder_Normal(int a0Failed, int a2Failed, uint8_t* pageA0
 
 void BFS_ProcessLmsdByteOrder_Qsfp(int a0Failed, uint8_t* pageA0)
 {
-    if (!gHostEndian && !a0Failed)
+    const bool isBigEndianHost = gHostEndian != 0;
+    if (!isBigEndianHost && !a0Failed)
         swapNumbers(pageA0, {qsfp::WAVELENGTH, qsfp::TEMPERATURE, qsfp::VOLTAGE, qsfp::BIAS, qsfp::RX_POWER});
 }
 
+// Returns true for converged adapters whose transceivers are read by the management service.
 static bool isReadByService(uint32_t family)
 {
     return isBandcoreBoard(family) || isDirezovNICBoard(family);
@@ -71,14 +77,17 @@ static void convertByteOrder(uint32_t family, TransceiverPages& pages)
     auto& [a0, a2, isQsfp] = pages;
     if (isTamrelBoard(family))
         return BFS_ProcessLmsdByteOrder_Tamrel(a0.isMissing, a2.isMissing, a0.bytes, a2.bytes);
-    const bool isReversedByFirmware = isDirezovFCBoard(family) || isDirezovFCoEBoard(family) || isZevudeBoard(family);
-    if (!isReversedByFirmware && !isReadByService(family))
+    // The firmware of these families already returns little-endian numbers.
+    const bool hasLittleEndianNumbers = isDirezovFCBoard(family) || isDirezovFCoEBoard(family) || isZevudeBoard(family);
+    if (!hasLittleEndianNumbers && !isReadByService(family))
         return BFS_ProcessLmsdByteOrder_Normal(a0.isMissing, a2.isMissing, a0.bytes, a2.bytes);
-    if (gHostEndian) {
+    // On a big-endian host, the bytes of each 32-bit word arrive in reverse order.
+    const bool isBigEndianHost = gHostEndian != 0;
+    if (isBigEndianHost) {
         reverseWords(a0.isMissing, a0.bytes);
         reverseWords(a2.isMissing, a2.bytes);
     }
-    if (isReversedByFirmware)
+    if (hasLittleEndianNumbers)
         return;
     if (isQsfp)
         BFS_ProcessLmsdByteOrder_Qsfp(a0.isMissing, a0.bytes);
@@ -88,7 +97,8 @@ static void convertByteOrder(uint32_t family, TransceiverPages& pages)
 
 // ---- Reading
 
-// Reads both pages with the function dump(address, length, bytes). A page that was read only partly counts as missing.
+// Reads pages A0 and A2. `dump` reads one page: dump(address, &length, bytes). If a page is incomplete, it counts as
+// missing.
 template <typename Dump>
 static TransceiverPages dumpPages(Dump dump)
 {
@@ -116,7 +126,8 @@ static TransceiverPages readPages(int board)
     return pages;
 }
 
-// Copies the pages to the caller's buffers, and fills the summary. Returns RM_STATUS_ERROR if both pages are missing.
+// Decodes the pages into the summary, and copies them to the caller's buffers. Returns RM_STATUS_ERROR if both pages
+// are missing.
 static RM_STATUS copyAndDecodePages(int board, TransceiverPages pages, uint8_t* pageA0, uint8_t* pageA2,
                                     RM_SFF_SUMMARY& summary)
 {
@@ -134,8 +145,8 @@ static RM_STATUS copyAndDecodePages(int board, TransceiverPages pages, uint8_t* 
 
 RM_STATUS BFS_ReadLmsd(int board, uint8_t* pageA0, uint8_t* pageA2, RM_SFF_SUMMARY* summary)
 {
-    // Some modules set only this bit, which means that another byte contains their speeds. That byte is not read.
-    // Instead, these modules are reported with two fixed speeds.
+    // The byte FcSpeeds of some modules contains only a flag, which means that their speeds are in another byte. This
+    // function does not read the other byte. Instead, it reports two fixed speeds for such modules.
     constexpr uint8_t SPEEDS_IN_OTHER_BYTE = 0x02, DEFAULT_SPEEDS = 0x20 | 0x08;
     if (const RM_STATUS failed = copyAndDecodePages(board, readPages(board), pageA0, pageA2, *summary))
         return failed;
@@ -170,9 +181,12 @@ RM_STATUS CRM_GetDrusselSfpData(int board, uint8_t* pageA0, uint8_t* pageA2)
 
 // ---- Records
 
-// Sets the version of the record, and finds the board of the port. Returns RM_STATUS_ERROR_SMALL_BUFFER if the capacity
-// is too small for the record, and RM_STATUS_ERROR_INVALID_HANDLE if no local port has this WWPN.
-static RM_STATUS prepareRecord(HBA_NAME port, RM_SFF_DATA& data, uint32_t capacity, int& board, const char* call)
+// Prepares reading a transceiver: writes the supported version to the caller's record, and finds the board of the port.
+// Returns RM_STATUS_ERROR_SMALL_BUFFER if the caller's buffer is too small for the record, and
+// RM_STATUS_ERROR_INVALID_HANDLE if no local port has this WWPN. `call` is the name of the called function, for the
+// log.
+static RM_STATUS setVersionAndFindBoard(HBA_NAME port, RM_SFF_DATA& data, uint32_t capacity, int& board,
+                                        const char* call)
 {
     data.version = SFF_DATA_VERSION;
     if (capacity < sizeof data) {
@@ -186,7 +200,8 @@ static RM_STATUS prepareRecord(HBA_NAME port, RM_SFF_DATA& data, uint32_t capaci
     return RM_STATUS_ERROR_INVALID_HANDLE;
 }
 
-// Returns true if the port is part of a trunk. Returns false if the information about the trunk cannot be read.
+// Returns true if the port uses a trunk (several links that work as one port). Also returns false if this cannot be
+// read.
 static bool isTrunked(HBA_NAME port)
 {
     int active = 0;
@@ -202,7 +217,7 @@ RM_STATUS CRM_GetSffData(HBA_NAME port, RM_SFF_DATA* data, uint32_t* size)
     if (isTrunked(port))
         return RM_STATUS_ERROR_TRUNKING_ENABLED;
     int board = 0;
-    if (const RM_STATUS failed = prepareRecord(port, *data, *size, board, __func__))
+    if (const RM_STATUS failed = setVersionAndFindBoard(port, *data, *size, board, __func__))
         return failed;
     const RM_STATUS status = BFS_ReadLmsd(board, data->pageA0, data->pageA2, &data->summary);
     *size = status ? 0 : sizeof *data;
@@ -216,7 +231,7 @@ RM_STATUS CRM_GetTrunkedSffData(HBA_NAME port, uint32_t lane, RM_SFF_DATA* data,
     if (lacksFeature(port, FEATURE_TRANSCEIVER))
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
     int board = 0;
-    if (const RM_STATUS failed = prepareRecord(port, *data, *size, board, __func__))
+    if (const RM_STATUS failed = setVersionAndFindBoard(port, *data, *size, board, __func__))
         return failed;
     const RM_STATUS status = BFS_ReadLmsdV2(board, data->pageA0, data->pageA2, &data->summary, int(lane));
     *size = sizeof *data;

@@ -13,18 +13,21 @@
 
 namespace {
 
-// Size of the topology record, and offsets in it
+// The size of the record that ReadTopology() returns, and the offsets of its fields
 constexpr size_t TOPOLOGY_SIZE = 52, TOPOLOGY_LINKS = 48, TOPOLOGY_LINK_COUNT = 49, TOPOLOGY_CONFIGURED_MODE = 51;
 
-// Bit masks of links
+// Masks of links. Bit n stands for link n.
 constexpr uint8_t LOWER_LINKS = 0x3, UPPER_LINKS = 0xC, ALL_LINKS = 0xF;
 
+// Returns the mask of the links that belong to the trunk, whether they are up or down.
 uint8_t getLinks(const KdlTrunkInfo& trunk)
 {
-    return trunk.linkMasks >> 4;
+    constexpr int TRUNK_LINKS_SHIFT = 4;  // the lower 4 bits are the mask of the links that are up
+    return trunk.linkMasks >> TRUNK_LINKS_SHIFT;
 }
 
-RM_STATUS checkFeatures(HBA_NAME port)
+// Returns RM_STATUS_OK if the port supports trunks.
+RM_STATUS checkTrunkSupport(HBA_NAME port)
 {
     if (!hasFeature(port, FEATURE_ZEVUDE))
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
@@ -36,8 +39,8 @@ struct TrunkPort {
     KdlTrunkInfo trunk{};
 };
 
-// Derives the trunk mode from the links that the trunks of the ports use. Returns an empty value for an invalid
-// combination.
+// Finds out how the adapter has joined its links, from the links that the trunk of each port uses. `linkCount` is the
+// number of links of the adapter. Returns an empty value if this combination is invalid.
 std::optional<RM_TrunkMode> findTrunkMode(uint32_t linkCount, const std::vector<TrunkPort>& ports)
 {
     const uint8_t first = getLinks(ports[0].trunk), second = ports.size() > 1 ? getLinks(ports[1].trunk) : 0;
@@ -50,15 +53,16 @@ std::optional<RM_TrunkMode> findTrunkMode(uint32_t linkCount, const std::vector<
     return std::nullopt;
 }
 
-// Reads the numbers of the links in a port's trunk, as they are printed on the bracket of the adapter. If the adapter
-// does not report them, the links are numbered from 0.
+// Reads the numbers of the links that belong to a port's trunk. These are the numbers that are printed on the adapter.
+// If the adapter does not report them, the links are numbered from 0.
 RM_STATUS readLinkNumbers(const TrunkPort& port, uint8_t (&numbers)[TRUNK_MAX_LINKS])
 {
     const uint8_t links = getLinks(port.trunk);
     uint8_t digits[TRUNK_MAX_LINKS];
+    constexpr int NAMES_OF_LINKS = 1;
     bool hasNumbers;
     if (const RM_STATUS failed =
-            checkCommandSupport(hasNumbers, [&] { return SLI_CFG_GetPortName(port.board, digits, true); }))
+            checkCommandSupport(hasNumbers, [&] { return SLI_CFG_GetPortName(port.board, digits, NAMES_OF_LINKS); }))
         return failed;
     if (!hasNumbers || (links != ALL_LINKS && links != LOWER_LINKS && links != UPPER_LINKS)) {
         std::iota(numbers, std::end(numbers), 0);
@@ -69,6 +73,7 @@ RM_STATUS readLinkNumbers(const TrunkPort& port, uint8_t (&numbers)[TRUNK_MAX_LI
     return RM_STATUS_OK;
 }
 
+// Reads the trunk of each port of an adapter.
 RM_STATUS readTrunks(const std::vector<int>& boards, std::vector<TrunkPort>& ports)
 {
     for (size_t i = 0; i < boards.size() && i < TRUNK_MAX_LINKS; ++i) {
@@ -83,7 +88,7 @@ RM_STATUS readTrunks(const std::vector<int>& boards, std::vector<TrunkPort>& por
 
 RM_STATUS CRM_SetTrunkMode(HBA_NAME port, int mode)
 {
-    if (const RM_STATUS unsupported = checkFeatures(port))
+    if (const RM_STATUS unsupported = checkTrunkSupport(port))
         return unsupported;
     const int board = RizGetBoardNumber(&port);
     if (board < 0)
@@ -95,7 +100,7 @@ RM_STATUS CRM_SetTrunkMode(HBA_NAME port, int mode)
 RM_STATUS CRM_GetTrunkInfo(HBA_NAME port, RM_TRUNK_INFO* info)
 {
     constexpr uint8_t NO_LINK = 0xFF;
-    if (const RM_STATUS unsupported = checkFeatures(port))
+    if (const RM_STATUS unsupported = checkTrunkSupport(port))
         return unsupported;
     const int board = RizGetBoardNumber(&port);
     std::vector<int> boards;
@@ -104,7 +109,8 @@ RM_STATUS CRM_GetTrunkInfo(HBA_NAME port, RM_TRUNK_INFO* info)
     uint8_t topology[TOPOLOGY_SIZE] = {};
     if (ReadTopology(board, topology) != 0)
         return RM_STATUS_ERROR;
-    info->linkCount = topology[TOPOLOGY_LINK_COUNT] & 0x0F;
+    constexpr uint8_t LINK_COUNT_MASK = 0x0F;
+    info->linkCount = topology[TOPOLOGY_LINK_COUNT] & LINK_COUNT_MASK;
     info->configuredTrunkMode = topology[TOPOLOGY_CONFIGURED_MODE];
 
     std::vector<TrunkPort> ports;
@@ -117,6 +123,7 @@ RM_STATUS CRM_GetTrunkInfo(HBA_NAME port, RM_TRUNK_INFO* info)
     info->trunkMode = *mode;
     info->inSync = info->trunkMode == info->configuredTrunkMode;
     info->trunkCount = *mode == TRUNK_NONE ? 0 : info->linkCount / uint32_t(std::popcount(getLinks(ports[0].trunk)));
+    // The driver and RM_TRUNK_INFO have the same two masks of 4 bits, but in the opposite order.
     for (uint32_t i = 0; i < info->trunkCount; ++i)
         info->trunks[i] = {.links = std::rotl(ports[i].trunk.linkMasks, 4), .speed = ports[i].trunk.speed};
 
@@ -131,7 +138,7 @@ RM_STATUS CRM_GetTrunkInfo(HBA_NAME port, RM_TRUNK_INFO* info)
 
 RM_STATUS CRM_IsTrunkingActive(HBA_NAME port, int* active)
 {
-    if (const RM_STATUS unsupported = checkFeatures(port))
+    if (const RM_STATUS unsupported = checkTrunkSupport(port))
         return unsupported;
     KdlTrunkInfo trunk{};
     if (KDL_GetTrunkInfo(RizGetBoardNumber(&port), &trunk) != KDL_OK)

@@ -11,21 +11,26 @@
 
 // ---- Calls
 
-// Checks whether a function of the library can be called. Returns the status of the last call if that call failed.
-// There is one exception: after a list was too long for its buffer, functions that return lists (`isList`) can still be
-// called.
+enum class Result { Value, List };
+
+// Checks whether a function of the encryption library can be called. After a call has failed, no other function can be
+// called, and this function returns the status of the failed call.
+//
+// There is one exception: if the last call has failed because the buffer was too small for a list, functions that
+// return a list can still be called. So the caller can try again with a larger buffer.
 template <typename Function>
-static RM_STATUS checkCall(const RizSecEntry<Function>& entry, bool hasValidArguments, bool isList)
+static RM_STATUS checkCall(const RizSecEntry<Function>& entry, bool hasValidArguments, Result result)
 {
-    const int32_t last = gLastRizSecStatus;
-    if (last != RIZSEC_OK && !(isList && last == RIZSEC_MORE_DATA))
-        return RM_STATUS(last);
+    const int32_t lastStatus = gLastRizSecStatus;
+    const bool canReadListAgain = result == Result::List && lastStatus == RIZSEC_MORE_DATA;
+    if (lastStatus != RIZSEC_OK && !canReadListAgain)
+        return RM_STATUS(lastStatus);
     if (!entry.function)
         return RM_STATUS_ERROR_RIZSEC_MODULE;
     return hasValidArguments ? RM_STATUS_OK : RM_STATUS_ERROR_PARAM_VALUE;
 }
 
-// Calls a function of the library, and stores its status.
+// Calls a function of the encryption library, and stores its status in gLastRizSecStatus.
 template <typename Function>
 static int32_t callLibrary(const RizSecEntry<Function>& entry, auto... arguments)
 {
@@ -40,16 +45,17 @@ static int32_t callLibrary(const RizSecEntry<Function>& entry, auto... arguments
 template <typename Function>
 static RM_STATUS checkAndCall(const RizSecEntry<Function>& entry, bool hasValidArguments, auto... arguments)
 {
-    if (const RM_STATUS failed = checkCall(entry, hasValidArguments, false))
+    if (const RM_STATUS failed = checkCall(entry, hasValidArguments, Result::Value))
         return failed;
     return callLibrary(entry, arguments...) == RIZSEC_OK ? RM_STATUS_OK : RM_STATUS_ERROR_RIZSEC;
 }
 
 // ---- Lists
 
-// Converts the status of a function that returns a list. Before the call, `count` is the capacity of the
-// caller's buffer. After the call, it is the number of entries in the buffer, or the capacity that the list
-// needs (RM_STATUS_ERROR_MORE_DATA). `reportedCount` comes from the library.
+// Converts the status of a library function that returns a list, and updates `count`. Before this call, `count` is the
+// capacity of the caller's buffer. If the status is RM_STATUS_OK, `count` receives the number of entries in the buffer.
+// If it is RM_STATUS_ERROR_MORE_DATA, `count` receives the capacity that the list needs. `reportedCount` is the count
+// that the library has returned.
 static RM_STATUS convertListStatus(int32_t status, int32_t reportedCount, int32_t& count)
 {
     if (status == RIZSEC_OK) {
@@ -66,19 +72,23 @@ static auto allocateZeroed(size_t count, size_t size)
     return std::unique_ptr<Record, FreeMemory>(static_cast<Record*>(calloc(count, size)));
 }
 
-// Calls a function that returns a list, and copies each entry with `copyEntry`. `subject` contains the parameters
-// that come before the count and the list, for example the name of a LUN.
+constexpr bool NO_FIRST_ARGUMENT = true;
+
+// Calls a library function that returns a list, and copies each entry to the caller's buffer with `copyEntry`. Some of
+// these functions have another argument before the count and the list, for example the name of a LUN. Pass it as
+// `firstArgument`. For all other functions, pass NO_FIRST_ARGUMENT as isFirstArgumentValid.
 template <typename Function, typename To, typename From>
-static RM_STATUS readList(const RizSecEntry<Function>& entry, bool hasValidSubject, int32_t* count, To* entries,
-                          void (*copyEntry)(To& to, const From& from), auto... subject)
+static RM_STATUS readList(const RizSecEntry<Function>& entry, bool isFirstArgumentValid, int32_t* count, To* entries,
+                          void (*copyEntry)(To& to, const From& from), auto... firstArgument)
 {
-    if (const RM_STATUS failed = checkCall(entry, hasValidSubject && count && entries && *count > 0, true))
+    const bool areValid = isFirstArgumentValid && count && entries && *count > 0;
+    if (const RM_STATUS failed = checkCall(entry, areValid, Result::List))
         return failed;
     const auto found = allocateZeroed<From>(size_t(*count), sizeof(From));
     if (!found)
         return RM_STATUS_ERROR_MEMORY;
     int32_t reportedCount = *count;
-    const int32_t libraryStatus = callLibrary(entry, subject..., &reportedCount, found.get());
+    const int32_t libraryStatus = callLibrary(entry, firstArgument..., &reportedCount, found.get());
     const RM_STATUS status = convertListStatus(libraryStatus, reportedCount, *count);
     for (int32_t i = 0; status == RM_STATUS_OK && i < *count; ++i)
         copyEntry(entries[i], found.get()[i]);
@@ -92,8 +102,8 @@ static bool hasText(const char* text)
     return text && *text;
 }
 
-// Converts a name into a record of the library. Returns no value if the name is missing or too long. A name that is cut
-// off could be the name of another object.
+// Converts a name into a record of the encryption library. Returns no value if the name is missing or too long. A long
+// name is not shortened, because the result could be the name of a different LUN or key.
 template <typename Record>
 static std::optional<Record> convertName(const char* name)
 {
@@ -105,6 +115,7 @@ static std::optional<Record> convertName(const char* name)
     return record;
 }
 
+// Returns null if there is no record.
 template <typename Record>
 static const Record* getPointer(const std::optional<Record>& record)
 {
@@ -117,7 +128,7 @@ static std::string_view getText(const RizSecText<SIZE>& from)
     return {from.text, std::min<size_t>(from.length, SIZE)};
 }
 
-// Copies a text into the caller's buffer, which is always large enough.
+// Copies a text into the caller's buffer. RmEncryption.h requires that this buffer is large enough for every text.
 static void copyToCaller(char* to, std::string_view text)
 {
     to[text.copy(to, text.size())] = '\0';
@@ -129,7 +140,7 @@ static void copyToCaller(char* to, const char (&field)[SIZE])
     copyToCaller(to, std::string_view(field, strnlen(field, SIZE - 1)));
 }
 
-// Calls a function whose only parameter is a text.
+// Calls a library function whose only parameter is a text.
 static RM_STATUS callWithText(const RizSecEntry<int32_t(const char*)>& entry, const char* text)
 {
     return checkAndCall(entry, hasText(text), text);
@@ -146,7 +157,7 @@ static void copyAdapter(RM_EAdapter& to, const RizSecAdapterEntry& from)
 
 RM_STATUS CRM_ListEAdapters(int32_t* count, RM_EAdapter* adapters)
 {
-    return readList(pRizSec_ListEAdapters, true, count, adapters, copyAdapter);
+    return readList(pRizSec_ListEAdapters, NO_FIRST_ARGUMENT, count, adapters, copyAdapter);
 }
 
 RM_STATUS CRM_SetSoftwareEncryption(const char* adapter, int32_t on)
@@ -155,14 +166,14 @@ RM_STATUS CRM_SetSoftwareEncryption(const char* adapter, int32_t on)
     RizSecAdapter record{};
     if (name)
         record.name = *name;
-    // An empty name is valid.
+    // convertName() returns no value for an empty name, but this function accepts one.
     const bool isValidName = name || (adapter && !*adapter);
     return checkAndCall(pRizSec_SetSoftwareEncryption, isValidName && (on == 0 || on == 1), &record, on);
 }
 
 // ---- LUNs
 
-// Calls a function whose only parameter is a LUN.
+// Calls a library function whose only parameter is a LUN.
 static RM_STATUS callWithLun(const RizSecEntry<int32_t(const RizSecELun*)>& entry, const char* name)
 {
     const auto lun = convertName<RizSecELun>(name);
@@ -176,7 +187,7 @@ static void copyLun(RM_ELunName& to, const RizSecELun& from)
 
 RM_STATUS CRM_ListELuns(int32_t* count, RM_ELunName* luns)
 {
-    return readList(pRizSec_ListAvailableELuns, true, count, luns, copyLun);
+    return readList(pRizSec_ListAvailableELuns, NO_FIRST_ARGUMENT, count, luns, copyLun);
 }
 
 static void copyLunInfo(RM_ELunInfo& to, const RizSecELunInfo& from)
@@ -192,12 +203,13 @@ static void copyLunInfo(RM_ELunInfo& to, const RizSecELunInfo& from)
 
 RM_STATUS CRM_GetELunInformation(const char* name, RM_ELunInfo* info)
 {
-    // The size of the record before its entries, counted in entries and rounded up.
+    // The library returns a header and a list of entries in one block. calloc() allocates only whole entries, so the
+    // size of the header is converted into a number of entries.
     constexpr size_t ENTRY_SIZE = sizeof(RizSecELunEntry);
     constexpr size_t HEADER_ENTRIES = (sizeof(RizSecELunInfo) + ENTRY_SIZE - 1) / ENTRY_SIZE;
     const auto lun = convertName<RizSecELun>(name);
     int32_t count = info ? int32_t(info->count) : 0;
-    if (const RM_STATUS failed = checkCall(pRizSec_GetELunInformation, lun && count > 0, true))
+    if (const RM_STATUS failed = checkCall(pRizSec_GetELunInformation, lun && count > 0, Result::List))
         return failed;
     const auto found = allocateZeroed<RizSecELunInfo>(HEADER_ENTRIES + size_t(count), ENTRY_SIZE);
     if (!found)
@@ -273,18 +285,21 @@ static void copyMigration(RM_ELunMigration& to, const RizSecMigration& from)
 RM_STATUS CRM_GetELunMigrationStatus(const char* name, int32_t* count, RM_ELunMigration* migrations)
 {
     const auto lun = convertName<RizSecELun>(name);
-    return readList(pRizSec_ListELunMigrationStatus, lun || !hasText(name), count, migrations, copyMigration,
+    const bool wantsAllLuns = !hasText(name);
+    return readList(pRizSec_ListELunMigrationStatus, lun || wantsAllLuns, count, migrations, copyMigration,
                     getPointer(lun));
 }
 
 // ---- Crypto modes
 
-// The value that the library uses for each mode. The index is the mode in our functions.
+// The encryption library identifies a crypto mode by one of these values. The callers of this file identify it by the
+// index of the value.
 constexpr uint32_t CryptoModeTable[] = {0x0,     0x10210, 0x10220,   0x1010210, 0x1010220, 0x10010,  0x10020,
                                         0x10120, 0x10140, 0x2010010, 0x2010020, 0x2010120, 0x2010140};
 
-// Returns the first mode whose value has the same low 24 bits. The other bits are not compared.
-static std::optional<int32_t> findMode(uint32_t value)
+// Converts a value of the encryption library into a crypto mode. Compares only the low 24 bits, and returns the first
+// mode that matches. So some modes are reported as a different one, for example mode 3 as mode 1.
+static std::optional<int32_t> findCryptoMode(uint32_t value)
 {
     constexpr uint32_t COMPARED_BITS = 0xFFFFFF;
     const auto* found =
@@ -292,16 +307,16 @@ static std::optional<int32_t> findMode(uint32_t value)
     return found == std::end(CryptoModeTable) ? std::nullopt : std::optional(int32_t(found - CryptoModeTable));
 }
 
-// Converts a value of the library into a mode. Leaves `to` unchanged if the value is unknown.
-static void copyMode(int32_t& to, const uint32_t& from)
+// Like findCryptoMode(), but writes the mode to `to`. If the value is unknown, `to` does not change.
+static void copyCryptoMode(int32_t& to, const uint32_t& from)
 {
-    if (const auto mode = findMode(from))
+    if (const auto mode = findCryptoMode(from))
         to = *mode;
 }
 
 RM_STATUS CRM_ListCryptoParams(int32_t* count, int32_t* modes)
 {
-    return readList(pRizSec_ListSupportedCryptoParameters, true, count, modes, copyMode);
+    return readList(pRizSec_ListSupportedCryptoParameters, NO_FIRST_ARGUMENT, count, modes, copyCryptoMode);
 }
 
 RM_STATUS CRM_GetCryptoParams(int32_t* mode)
@@ -309,8 +324,8 @@ RM_STATUS CRM_GetCryptoParams(int32_t* mode)
     uint32_t value = 0;
     if (const RM_STATUS failed = checkAndCall(pRizSec_GetCurrentCryptoParameters, mode, &value))
         return failed;
-    copyMode(*mode, value);
-    return findMode(value) ? RM_STATUS_OK : RM_STATUS_ERROR_INTERNAL_CALL;
+    copyCryptoMode(*mode, value);
+    return findCryptoMode(value) ? RM_STATUS_OK : RM_STATUS_ERROR_INTERNAL_CALL;
 }
 
 RM_STATUS CRM_SetCryptoParams(uint32_t mode)
@@ -328,7 +343,7 @@ static void copyClient(RM_KeyManagerName& to, const RizSecClientName& from)
 
 RM_STATUS CRM_ListKeyManagerClients(int32_t* count, RM_KeyManagerName* clients)
 {
-    return readList(pRizSec_ListKeyManagerClients, true, count, clients, copyClient);
+    return readList(pRizSec_ListKeyManagerClients, NO_FIRST_ARGUMENT, count, clients, copyClient);
 }
 
 RM_STATUS CRM_SelectKeyManagerClient(const char* client)
@@ -371,7 +386,8 @@ RM_STATUS CRM_GetKeyManagerClientParamsFile(const char* file)
 
 RM_STATUS CRM_InitializeKeyManagerClient()
 {
-    return checkAndCall(pRizSec_InitializeKeyManagerClient, true);
+    constexpr bool HAS_VALID_ARGUMENTS = true;  // the function has no arguments
+    return checkAndCall(pRizSec_InitializeKeyManagerClient, HAS_VALID_ARGUMENTS);
 }
 
 // ---- Policies and keys
@@ -389,8 +405,8 @@ RM_STATUS CRM_GetPolicyFile(const char* file)
 RM_STATUS CRM_CreateServerKey(int32_t bits, char* name)
 {
     RizSecKey key{};
-    const RM_STATUS status =
-        checkAndCall(pRizSec_CreateKey, name && (bits == 128 || bits == 256 || bits == 512), &key, bits);
+    const bool isKeySize = bits == 128 || bits == 256 || bits == 512;
+    const RM_STATUS status = checkAndCall(pRizSec_CreateKey, name && isKeySize, &key, bits);
     if (status == RM_STATUS_OK)
         copyToCaller(name, getText(key));
     return status;
@@ -408,7 +424,7 @@ static void copyKey(RM_ServerKey& to, const RizSecKey& from)
 
 RM_STATUS CRM_ListServerKeys(int32_t* count, RM_ServerKey* keys)
 {
-    return readList(pRizSec_ListKeys, true, count, keys, copyKey);
+    return readList(pRizSec_ListKeys, NO_FIRST_ARGUMENT, count, keys, copyKey);
 }
 
 static void copyAttribute(RM_ServerKeyAttribute& to, const RizSecKeyAttribute& from)

@@ -1,10 +1,10 @@
-// Passes calls to the external library that manages the encryption of LUNs. RmEncryption.h describes the parameters and
-// the statuses of these functions, whose names begin with RM_ there.
+// Passes calls to the external library that manages the encryption of LUNs. Each function CRM_X() does the work of
+// RM_X(). RmEncryption.h describes the parameters and the status codes.
 #pragma once
 
 #include "RmEncryption.h"
 
-// Declares for example CRM_ProvisionELun() for RM_ProvisionELun().
+// This macro declares all these functions, for example CRM_ProvisionELun() for RM_ProvisionELun().
 #define DECLARE_LIBRARY_CALL(name, arguments, ...) RM_API RM_STATUS CRM_##name(__VA_ARGS__);
 RM_ENCRYPTION_CALLS(DECLARE_LIBRARY_CALL)
 #undef DECLARE_LIBRARY_CALL

@@ -1,5 +1,5 @@
-// Interface of the external library that manages the encryption of LUNs. Declares the records and the functions of this
-// library, and stores the status of the last call.
+// Declares the records and the functions of the external library that manages the encryption of LUNs. Also declares the
+// variable that contains the status of the last call.
 #pragma once
 
 #include <atomic>
@@ -8,8 +8,7 @@
 
 // ---- Records
 
-// A text with its length in characters. The text needs no null character at its end.
-
+// A text and its length in bytes. The text needs no null character at its end.
 template <size_t SIZE>
 struct RizSecText {
     uint32_t length;
@@ -70,15 +69,19 @@ static_assert(sizeof(RizSecAdapter) == 1032 && sizeof(RizSecAdapterEntry) == 154
               sizeof(RizSecKey) == 1028 && sizeof(RizSecKeyAttribute) == 520 && sizeof(RizSecELunEntry) == 152 &&
               offsetof(RizSecELunInfo, entries) == 296 && sizeof(RizSecMigration) == 184);
 
-// ---- Statuses that our code distinguishes
+// ---- Status codes
 
+// The library has more status codes. All of them are failures, and they are treated in the same way.
 enum RizSecStatus : int32_t { RIZSEC_OK = 0, RIZSEC_START_FAILED = -10016, RIZSEC_MORE_DATA = -10017 };
 
-// After a failure, no function is called until the library is loaded again. See checkCall() in Encryption.cpp.
+// The status of the last call. After a failure, no function is called until the library is loaded again (see
+// checkCall() in Encryption.cpp).
 extern std::atomic<int32_t> gLastRizSecStatus;
 
-// ---- Functions. Each row contains the prefix, the name and the type of a function. The library really uses the prefix
-// "RIzSec_" for the first function.
+// ---- Functions
+//
+// Each row contains the prefix, the name and the type of a function. The first function really has the prefix
+// "RIzSec_", with a capital I.
 
 // clang-format off
 #define RIZSEC_FUNCTIONS(X) \

@@ -1,5 +1,5 @@
-// IOBuffer converts a record to bytes and back, for writing it to a stream or reading it from one. The record consists
-// of fields with fixed sizes. Numbers have the byte order of the host.
+// IOBuffer converts a record to bytes, and writes these bytes to a stream. It can also read the bytes from a stream and
+// convert them back. The record consists of fields with fixed sizes. Numbers have the byte order of the host.
 #pragma once
 
 #include <algorithm>
@@ -12,10 +12,10 @@ public:
     IOBuffer(int maxFields, int capacity) : m_FieldSizes(size_t(maxFields)), m_Data(size_t(capacity)) {}
     virtual ~IOBuffer() = default;
 
-    bool addField(int size);  // defines the size of the next field; returns false if the buffer is too small for it
+    bool addField(int size);  // adds a field of this size to the format; returns false if the buffer is too small
 
-    // add() copies a value into the next field, and remove() copies the next field into a value. The caller's value
-    // must have the size that addField() defined. Both return false after the last field.
+    // add() copies a value into the next field of the record, and remove() copies the next field into a value. The
+    // value must have the size of the field. Both functions return false if there are no more fields.
     bool add(const uint8_t* bytes);
     bool add(uint32_t number) { return add(reinterpret_cast<const uint8_t*>(&number)); }
     bool add(int32_t number) { return add(uint32_t(number)); }

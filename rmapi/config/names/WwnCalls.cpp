@@ -9,12 +9,12 @@
 
 namespace {
 
-// Owns the CRizWWNMgmt of this process. It is created at the first use, and again at the first use after
-// stopAndRemove(). The functions below keep a shared pointer to it during a call, so that it is not deleted before the
-// call has finished.
+// Owns the only CRizWWNMgmt object of this process. Callers receive a shared pointer. So if another thread calls
+// stopAndRemove(), the object is not deleted before their calls have finished.
 class MainManager {
 public:
-    std::shared_ptr<CRizWWNMgmt> manager()
+    // Returns the object. Creates it if it does not exist yet, or if stopAndRemove() has removed it.
+    std::shared_ptr<CRizWWNMgmt> getOrCreateManager()
     {
         const std::lock_guard lock(m_mutex);
         if (!m_manager)
@@ -53,12 +53,12 @@ ProcessWide<MainManager, AfterFork::Recreate> gMainWWNMgmt;
 
 static std::shared_ptr<CRizWWNMgmt> getMainWWNMgmt()
 {
-    // When the process ends or the library is unloaded, only the threads of the manager are stopped. The manager itself
-    // is not deleted, because other threads may still be using it.
+    // The destructor of this static object runs when the process ends or the library is unloaded. It stops the threads
+    // of the manager, but does not delete the manager, because other threads may still be using it.
     static const struct Stopper {
         ~Stopper() { gMainWWNMgmt.get().stopThreads(); }
     } stopper;
-    return gMainWWNMgmt.get().manager();
+    return gMainWWNMgmt.get().getOrCreateManager();
 }
 
 void stopWWNMgmt()
@@ -66,6 +66,7 @@ void stopWWNMgmt()
     gMainWWNMgmt.get().stopAndRemove();
 }
 
+// Returns RM_STATUS_OK if the names of the port can be changed, and otherwise the reason why not.
 static RM_STATUS checkNameManagement(const HBA_NAME& port)
 {
     if (hasFeature(port, FEATURE_COMSTAR))

@@ -1,4 +1,5 @@
-// The log file of CRizWWNMgmt, wwnmgmt.log. It has the format of the inventory's log, but another header.
+// The log file wwnmgmt.log, to which CRizWWNMgmt writes. The file has the same format as the log of the inventory. Only
+// its header is different.
 #pragma once
 
 #include "rmapi/adapters/inventory/FeatureLog.h"

@@ -1,4 +1,4 @@
-// Start and end of CRizWWNMgmt, and its functions that only read.
+// This part of CRizWWNMgmt starts and stops the object, and reads the names of ports.
 #include "rmapi/config/names/WwnManager.h"
 
 #include "rmapi/adapters/boards/BoardMap.h"
@@ -25,7 +25,8 @@ CRizWWNMgmt::~CRizWWNMgmt()
 void CRizWWNMgmt::Stop()
 {
     {
-        std::lock_guard lock(m_Lock);  // createRecordsAndThreads() starts no thread after this
+        // createRecordsAndThreads() reads m_Terminating under the same lock. So it starts no thread after this step.
+        std::lock_guard lock(m_Lock);
         m_Terminating = true;
     }
     m_InitializeThread.Terminate();
@@ -99,12 +100,14 @@ RM_STATUS CRizWWNMgmt::WWNMgmtGetCapability(HBA_NAME port, uint32_t* capability)
 
 namespace {
 
+// What WWNMgmtRead() returns to its caller.
 struct NamesRead {
-    const HBA_NAME* wwpn = nullptr;  // null: there are none to tell
+    const HBA_NAME* wwpn = nullptr;  // null if the port has no names of the requested kind
     const HBA_NAME* wwnn = nullptr;
     RM_WWN_STATUS status = RM_WWN_STATUS_NONE;
 };
 
+// Returns true if the fabric assigns the WWPN of the port.
 bool isNamedByFabric(const CRizWWN& record)
 {
     uint8_t enabled = 0;
@@ -113,8 +116,9 @@ bool isNamedByFabric(const CRizWWN& record)
 
 NamesRead getVolatileNames(const CRizWWN& record)
 {
-    const bool isRestored = *record.GetConfiguredWWPN() == *record.GetOriginalWWPN();
-    if (!record.IsRunningVolatileWWNs() || isRestored || isNamedByFabric(record))
+    // The volatile names are no longer reported if a pending change restores the factory WWPN.
+    const bool isFactoryWwpnPending = *record.GetConfiguredWWPN() == *record.GetOriginalWWPN();
+    if (!record.IsRunningVolatileWWNs() || isFactoryWwpnPending || isNamedByFabric(record))
         return {.status = RM_WWN_STATUS_NO_SUCH_NAMES};
     return {record.GetVWWPN(), record.GetVWWNN(), RM_WWN_STATUS_IN_USE};
 }

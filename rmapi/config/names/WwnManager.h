@@ -1,16 +1,20 @@
-// CRizWWNMgmt manages the names of all local ports. It has one record (CRizWWN) for each board and two threads:
+// CRizWWNMgmt manages the names (WWPN and WWNN) of all local ports. It has one record (CRizWWN) for each board and two
+// threads:
 // - The initialisation thread reads the names of all ports into the records.
-// - The change thread writes new names to the adapters, and searches the storage network for duplicates.
+// - The change thread writes new names to the adapters. It also lists all names in the storage network, because a new
+//   name must not belong to another port.
 //
-// All processes share a data file, which contains the changes that take effect when the host restarts.
+// A change takes effect when the host restarts. Until then, it is *pending*. All processes share a data file, which
+// contains the pending changes.
 //
-// A caller requests a change through the record of the port:
-// 1. The caller stores the change in the record and sets m_ChangePending.
+// A change of names needs several calls of WWNMgmtChange():
+// 1. The first call stores the change in the record of the port, and sets m_ChangePending.
 // 2. The change thread makes the change, stores the result, clears m_ChangePending and sets m_ChangeDone.
-// 3. The caller repeats the call, receives the result, and m_ChangeDone is cleared.
+// 3. A later call with the same arguments returns the result, and clears m_ChangeDone.
 //
-// Locks must be locked in this order: m_InitLocks, the semaphore of the port, m_Lock, the lock of the data file, the
-// lock of the log. m_Lock guards all records. It is never held while a command runs on an adapter.
+// A thread that needs several locks must acquire them in this order: m_InitLocks, the semaphore of the port, m_Lock,
+// the lock of the data file, the lock of the log. m_Lock guards all records. It is never held while a command runs on
+// an adapter.
 #pragma once
 
 #include <algorithm>
@@ -28,16 +32,17 @@ class CRizWWNMgmt {
 public:
     CRizWWNMgmt();  // sends no command to an adapter, and starts no thread
     virtual ~CRizWWNMgmt();
-    void Stop();  // stops both threads; waits until a running change has finished
+    void Stop();  // waits until a running change has finished, and stops both threads
 
-    // These functions do the work of the functions in RmNames.h. They return RM_STATUS_ERROR_NOT_DOVOVE_PORT if no
-    // local port has this WWPN, and RM_STATUS_ERROR_WWN_MGMT_NOT_AVAIL if the names of the port cannot be managed.
+    // These functions implement the functions of RmNames.h for local ports. They return RM_STATUS_ERROR_NOT_DOVOVE_PORT
+    // if no local port has this WWPN, and RM_STATUS_ERROR_WWN_MGMT_NOT_AVAIL if the names of the port cannot be
+    // managed.
     RM_STATUS WWNMgmtAvailable(HBA_NAME port, uint32_t* version);
     RM_STATUS WWNMgmtGetCapability(HBA_NAME port, uint32_t* capability);
     RM_STATUS WWNMgmtRead(HBA_NAME port, uint32_t kind, HBA_NAME* wwpn, HBA_NAME* wwnn, RM_WWN_STATUS* status);
     RM_STATUS WWNMgmtChange(HBA_NAME port, HBA_NAME wwpn, HBA_NAME wwnn, uint32_t kind, RM_WWN_STATUS* status);
     RM_STATUS WWNMgmtRestore(HBA_NAME port, uint32_t kind, RM_WWN_STATUS* status);
-    // Checks whether the port could have these names. Returns
+    // Checks whether the names of the port can be changed to `wwpn` and `wwnn`. Returns RM_STATUS_OK if they can, or
     // - RM_STATUS_ERROR_WWN_FORMAT if a name has an invalid format,
     // - RM_STATUS_ERROR_WWN_NOT_VALID if both names are the same,
     // - RM_STATUS_ERROR_WWN_DUPLICATE if another local port has the WWPN,
@@ -71,9 +76,9 @@ private:
     {
         logEntry(m_pLog.get(), parts...);
     }
-    CRizWWN copyRecord(const CRizWWN& record);  // locks m_Lock
+    CRizWWN copyRecord(const CRizWWN& record);  // locks m_Lock during the copy
 
-    // ---- Changes, as callers see them (WwnManagerChanges.cpp)
+    // ---- Requests for changes (WwnManagerChanges.cpp)
     RM_STATUS changeNames(CRizWWN& record, const WwnChange& change, bool needsCheck, RM_WWN_STATUS* status);
     void syncWithOtherProcesses(const CRizWWN& record, HBA_NAME wwpn);
 
@@ -112,20 +117,20 @@ private:
     void updateStoredRecord(uint32_t board, const CRizWWN& record);
     ChangeResult reserveNames(const CRizWWN& planned, CRizWWN& former);
     std::optional<WwnPair> readNextNamesFromFile(const CRizWWN& record);
-    // Returns false if the file exists but cannot be read. A missing file is no failure.
+    // Returns true if the file was read, or if it does not exist. Returns false if it exists but cannot be read.
     bool ReadExecute(CRizWWN* records, IOBuffer* buffer, size_t count);
     void WriteExecute(const CRizWWN* records, IOBuffer* buffer, size_t count);
 
     CRizThreadLock m_Lock;
-    std::vector<CRizWWN> m_Records;  // indexed by board number; the size does not change after the threads have started
-    std::unique_ptr<std::mutex[]> m_InitLocks;
-    std::vector<CRizWWNDisco> m_SanNames;
+    std::vector<CRizWWN> m_Records;  // The index is the board number. The size is fixed before the threads start.
+    std::unique_ptr<std::mutex[]> m_InitLocks;  // one for each board, held while a thread reads the names of the port
+    std::vector<CRizWWNDisco> m_SanNames;       // all names that were found in the storage network
     bool m_DiscoveryRequested = false;
-    bool m_DiscoveryDone = false;  // m_SanNames is complete, and no change has used it yet
+    bool m_DiscoveryDone = false;  // true if m_SanNames is complete, and no change has used it yet
     bool m_ThreadsStarted = false;
-    bool m_IsFileTrusted = false;  // only root or the user of this process can have written the data file
-    bool m_IsFileRead = false;     // the last attempt to read the data file succeeded, or the file did not exist
-    std::atomic<bool> m_Initialized{false};  // the initialisation thread has tried to read all ports
+    bool m_IsFileTrusted = false;            // true if only root and the user of this process can write the data file
+    bool m_IsFileRead = false;               // true if the data file was read at the last attempt, or did not exist
+    std::atomic<bool> m_Initialized{false};  // true after the initialisation thread has tried to read all ports
     std::atomic<bool> m_Terminating{false};
     std::atomic<int> m_PendingChangeCount{0};
     const std::string m_DataPath;

@@ -1,6 +1,5 @@
-// Functions that run in the thread of a caller who changes names. The first call checks the change and queues it for
-// the change thread. A later call with the same arguments returns the result.
-#include <utility>
+// This part of CRizWWNMgmt handles requests to change names. The first call checks the change and queues it for the
+// change thread. The caller must repeat the call with the same arguments, until it returns the result.
 
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/config/names/WwnManager.h"
@@ -37,14 +36,14 @@ RM_STATUS CRizWWNMgmt::WWNMgmtRestore(HBA_NAME port, uint32_t kind, RM_WWN_STATU
         return RM_STATUS_OK;
 
     initializeRecordIfNeeded(*record);
-    const CRizWWN local = copyRecord(*record);
+    const CRizWWN recordCopy = copyRecord(*record);
     const CRizWWN::Reading& restored =
-        (kind & KIND_BITS) == WWN_RESTORE_FACTORY ? local.m_Factory : local.m_NonVolatile;
+        (kind & KIND_BITS) == WWN_RESTORE_FACTORY ? recordCopy.m_Factory : recordCopy.m_NonVolatile;
     if (restored.failure)
         return restored.failure;
-    // The names in flash cannot be read, and the port is not using its factory names. So its current names may be the
-    // non-volatile names, and the factory names must not replace them.
-    if (restored.usesFactoryNames && restored.names != local.m_Current)
+    // If the non-volatile names could not be read, the record contains the factory names in their place. These must not
+    // be written over the unknown non-volatile names, unless the port is using the factory names anyway.
+    if (restored.usesFactoryNames && restored.names != recordCopy.m_Current)
         return RM_STATUS_ERROR_REGION_UNREADABLE;
     return changeNames(*record, {restored.names, WWN_CHANGE_NON_VOLATILE}, !(kind & WWN_UNCHECKED), status);
 }
@@ -92,21 +91,23 @@ CRizWWNMgmt::ChangeResult CRizWWNMgmt::queueChange(CRizWWN& record, const WwnCha
     return {IN_PROGRESS};
 }
 
-// Returns what the caller gets because of an earlier change: its result if it was the same change, or
-// RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS. Returns an empty value if a new change can be queued.
+// Checks whether an earlier change prevents a new one. Returns its result if the caller has requested the same change
+// before, and the change has finished. Returns RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS if the caller must wait for an
+// earlier change. Returns an empty value if a new change can be queued.
 std::optional<CRizWWNMgmt::ChangeResult> CRizWWNMgmt::findEarlierChangeResult(CRizWWN& record, const WwnChange& change)
 {
-    // After this time, other callers no longer wait until the caller of the earlier change has read its result.
+    // Normally, a new change must wait until the result of the earlier change has been read. But the caller of the
+    // earlier change may never repeat its call. So the result is discarded after this time.
     constexpr std::chrono::seconds RESULT_LIFETIME(10);
     const bool isRecent = std::chrono::steady_clock::now() - record.m_ChangeDoneTime < RESULT_LIFETIME;
     if (record.m_ChangeDone && record.m_Change == change) {
         record.m_ChangeDone = false;
-        // If another process has changed the names since then, this call makes the change again. It does so only once:
-        // otherwise, two processes that want different names would replace each other's names forever.
+        // If another process has replaced the names in the meantime, make the change a second time. There is no third
+        // attempt: otherwise, two processes that want different names would replace each other's names forever.
         const std::optional<WwnPair> next = readNextNamesFromFile(record);
         const bool isStored = !next || next == change.names || next == record.m_FileNamesAfterChange;
-        record.m_IsRepeated = !record.m_ChangeStatus && !isStored && !(record.m_IsRepeated && isRecent);
-        if (!record.m_IsRepeated) {
+        record.m_IsSecondAttempt = !record.m_ChangeStatus && !isStored && !(record.m_IsSecondAttempt && isRecent);
+        if (!record.m_IsSecondAttempt) {
             log("[WWNMgmtChange] Callback (change) DONE. rmStatus=", int32_t(record.m_ChangeStatus),
                 " .wwnStatus=", int32_t(record.m_ChangeWwnStatus));
             return ChangeResult{record.m_ChangeStatus, record.m_ChangeWwnStatus};
@@ -126,9 +127,12 @@ std::optional<CRizWWNMgmt::ChangeResult> CRizWWNMgmt::findEarlierChangeResult(CR
     return std::nullopt;
 }
 
-// Updates the records whose pending change in the data file differs, because another process has made or undone a
-// change. Only changes of this port or to this WWPN matter. The data file is corrected as well: a process that was
-// killed can have written names to the file that no adapter has received.
+// Call this before the port of `record` gets the name `wwpn`. Other processes can change names too. So this function
+// compares the pending changes in the data file with the records of this process, and updates the records that are out
+// of date. It only needs to update the record of this port, and the records of ports that may have the same name.
+//
+// The data file can also be wrong: if a process was killed, the file can contain a change that was never written to the
+// adapter. Therefore the function reads the adapter, and corrects the file.
 void CRizWWNMgmt::syncWithOtherProcesses(const CRizWWN& record, HBA_NAME wwpn)
 {
     std::vector<CRizWWN*> outdatedRecords;
@@ -144,9 +148,11 @@ void CRizWWNMgmt::syncWithOtherProcesses(const CRizWWN& record, HBA_NAME wwpn)
             const bool differs = stored.m_Pending != local.m_Pending || stored.m_Configured != local.m_Configured;
             const bool isRelevant =
                 &local == &record || stored.m_Configured.wwpn == wwpn || local.m_Configured.wwpn == wwpn;
-            // While a volatile change is pending, flash can contain other new names, which the file does not contain.
-            const bool mayHideNames = stored.m_Pending == PENDING_VOLATILE && (differs || !local.m_FlashNames);
-            if ((differs && isRelevant) || mayHideNames)
+            // The file contains only the last change of each port. If this is a volatile change, an earlier
+            // non-volatile change can be pending too. Its names must be read from the adapter's flash.
+            const bool mayHaveNewNamesInFlash =
+                stored.m_Pending == PENDING_VOLATILE && (differs || !local.m_FlashNames);
+            if ((differs && isRelevant) || mayHaveNewNamesInFlash)
                 outdatedRecords.push_back(&local);
         }
     }
@@ -155,7 +161,7 @@ void CRizWWNMgmt::syncWithOtherProcesses(const CRizWWN& record, HBA_NAME wwpn)
         refreshPendingChange(*local, CORRECTS_FILE);
 }
 
-// ---- Checks. They return RM_STATUS_OK if the change can be queued.
+// ---- Checks before a change is queued. They return RM_STATUS_OK if the change is allowed.
 
 CRizWWNMgmt::ChangeResult CRizWWNMgmt::checkChange(const CRizWWN& record, const WwnChange& change, bool needsCheck)
 {
@@ -167,9 +173,9 @@ CRizWWNMgmt::ChangeResult CRizWWNMgmt::checkChange(const CRizWWN& record, const 
         log("[WWNMgmtChange] Returning RM_STATUS_ERROR_WWN_MGMT_NOT_AVAIL");
         return {RM_STATUS_ERROR_WWN_MGMT_NOT_AVAIL};
     }
-    // Without this check, the data file would receive names that have not been read, and a later restore would write
-    // them to the adapter.
-    if (const RM_STATUS readFailure = record.getNextNamesFailure())
+    // A change stores the old names of the port in the data file, so that they can be restored later. So these names
+    // must be known.
+    if (const RM_STATUS readFailure = record.checkNextNamesKnown())
         return {readFailure};
 
     const bool isFactoryPair = record.m_Factory.matches(change.names),
@@ -197,12 +203,14 @@ CRizWWNMgmt::ChangeResult CRizWWNMgmt::checkChange(const CRizWWN& record, const 
     return sanResult.status ? sanResult : checkNamesLocally(record, change.names);
 }
 
-// Returns RM_STATUS_OK if m_SanNames is complete. The next change needs a new discovery. Otherwise, requests a
-// discovery and returns RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS.
+// Returns RM_STATUS_OK if m_SanNames contains all names of the storage network. Otherwise requests a discovery, and
+// returns RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS until it has finished. Each discovery is used for only one change.
 RM_STATUS CRizWWNMgmt::checkOrRequestDiscovery()
 {
-    if (std::exchange(m_DiscoveryDone, false))
+    if (m_DiscoveryDone) {
+        m_DiscoveryDone = false;
         return RM_STATUS_OK;
+    }
     if (m_DiscoveryRequested) {
         log("[WWNMgmtChange] Discovery in progress. Returning RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS");
     } else if (m_Initialized) {

@@ -1,9 +1,10 @@
-// The data file wwnmgmt.dat contains one record for each board, in the order of the board numbers. CRizWWN::pack()
-// defines the format of a record.
+// Reads and writes the data file wwnmgmt.dat, which contains one record for each board, in the order of the board
+// numbers. CRizWWN::pack() defines the format of a record.
 //
-// The file contains what an adapter does not report: which change takes effect when the host restarts, and which names
-// the port had before. A change is written to the file first, and then to the adapter. If the process is killed in
-// between, the file contains names that the adapter has not received. Then the names on the adapter count.
+// The file contains what an adapter does not report: which change is pending until the host restarts, and which names
+// the port had before this change. A change is first written to the file, and then to the adapter. If the process is
+// killed between these two steps, the file contains names that the adapter has not received. Therefore, if the file and
+// the adapter contain different names, the names on the adapter are right.
 //
 // If the file cannot be read or written, this is only logged. A file that cannot be read is never overwritten, because
 // it can contain changes of other ports.
@@ -23,13 +24,13 @@
 
 static IOBuffer createRecordBuffer()
 {
-    constexpr int MAX_FIELDS = 25, CAPACITY = 4096;  // a record needs less
+    constexpr int MAX_FIELDS = 25, CAPACITY = 4096;  // more than enough for one record
     IOBuffer buffer(MAX_FIELDS, CAPACITY);
     CRizWWN::initBuffer(&buffer);
     return buffer;
 }
 
-// Returns true if only root or the user of this process can have written the file.
+// Returns true if only root and the user of this process can write the file.
 static bool isOwnFile(const Descriptor& file, const struct stat& state)
 {
     const bool isWritableForGroup = state.st_mode & S_IWGRP && (state.st_gid != 0 || acl_extended_fd(file.get()) > 0);
@@ -77,7 +78,8 @@ void CRizWWNMgmt::WriteExecute(const CRizWWN* records, IOBuffer* buffer, size_t 
         log("[WriteExecute] Failed to do buff->write(outFile)");
 }
 
-// Returns one record for each board. A record that is missing in the file has the board number NO_BOARD.
+// Reads the file, and returns one record for each board. If the file does not contain the record of a board, the
+// returned record has the board number NO_BOARD.
 std::vector<CRizWWN> CRizWWNMgmt::readStoredRecords()
 {
     std::vector<CRizWWN> stored(m_Records.size());
@@ -86,8 +88,8 @@ std::vector<CRizWWN> CRizWWNMgmt::readStoredRecords()
     return stored;
 }
 
-// Writes all records to the file. The caller must have read them with readStoredRecords(), and must have held the lock
-// of the file since then.
+// Writes all records to the file. The caller must have locked the file, and must have read its records with
+// readStoredRecords() before.
 void CRizWWNMgmt::writeStoredRecords(const std::vector<CRizWWN>& records)
 {
     if (!m_IsFileRead)
@@ -96,7 +98,7 @@ void CRizWWNMgmt::writeStoredRecords(const std::vector<CRizWWN>& records)
     WriteExecute(records.data(), &buffer, records.size());
 }
 
-// Replaces the record of one board in the file, and keeps the records of the other boards.
+// Replaces the record of one board in the file. The records of the other boards do not change.
 void CRizWWNMgmt::updateStoredRecord(uint32_t board, const CRizWWN& record)
 {
     const FileChangeLock lock(m_DataPath.c_str());
@@ -109,9 +111,10 @@ void CRizWWNMgmt::updateStoredRecord(uint32_t board, const CRizWWN& record)
 
 // ---- Changes in the file
 
-// Writes a planned change to the file, and copies the old record of the port to `former`. Returns
-// RM_STATUS_ERROR_WWN_DUPLICATE if another port has a pending change to the same WWPN. The lock of the file is held
-// during the check and the writing, so that two processes cannot reserve the same WWPN. The caller must hold the port.
+// Writes a planned change to the file. `former` receives the record that the file contained for this port before.
+// Returns RM_STATUS_ERROR_WWN_DUPLICATE if another port has a pending change to the same WWPN. The file is locked
+// during this function, so that two processes cannot reserve the same WWPN. The caller must hold the semaphore of the
+// port.
 CRizWWNMgmt::ChangeResult CRizWWNMgmt::reserveNames(const CRizWWN& planned, CRizWWN& former)
 {
     const FileChangeLock lock(m_DataPath.c_str());
@@ -138,8 +141,8 @@ CRizWWNMgmt::ChangeResult CRizWWNMgmt::reserveNames(const CRizWWN& planned, CRiz
     return {};
 }
 
-// Returns the names that the port will use after the next restart, according to the file. Returns an empty value if the
-// file does not contain this port or cannot be read.
+// Reads from the file which names the port will use after the next restart. Returns an empty value if the file does not
+// contain this port or cannot be read.
 std::optional<WwnPair> CRizWWNMgmt::readNextNamesFromFile(const CRizWWN& record)
 {
     const CRizWWN stored = readStoredRecords()[record.m_Board];
@@ -148,8 +151,9 @@ std::optional<WwnPair> CRizWWNMgmt::readNextNamesFromFile(const CRizWWN& record)
     return stored.m_Pending == PENDING_NONE ? record.m_Current : stored.m_Configured;
 }
 
-// Updates the pending change of a record from the data file, and the names that depend on the pending change. The names
-// on the adapter must have been read into the record before, if isPortHeld is true.
+// Updates the pending change of a record from the data file. Also updates the names in the record that depend on the
+// pending change. If isPortHeld is true, the caller holds the semaphore of the port, and has just read the names on the
+// adapter into the record.
 void CRizWWNMgmt::Resync(CRizWWN& record, bool isPortHeld)
 {
     const CRizWWN stored = readStoredRecords()[record.m_Board];
@@ -157,20 +161,22 @@ void CRizWWNMgmt::Resync(CRizWWN& record, bool isPortHeld)
     const bool hasTakenEffect = isChangeInFile && record.m_Current == stored.m_Configured;
     const bool wasPending = record.m_Pending != PENDING_NONE;
     if (isChangeInFile && isSamePort) {
-        // Until the host restarts, the old names are the port's non-volatile names, even if the adapter already
-        // contains the new names. A restore writes the old names without a check. So if other users can write the file,
-        // its old names are used only if the port has them as current or factory names.
-        const WwnPair& former = stored.m_NonVolatile.names;
-        const bool isCredible = m_IsFileTrusted || former == record.m_Current || record.m_Factory.matches(former);
-        if (isCredible && CRizWWN::CheckFormat(former.wwpn, former.wwnn))
-            record.m_NonVolatile.names = former;
+        // Until the host restarts, the old names still count as the non-volatile names of the port, although the
+        // adapter may already contain the new ones. Only the file contains the old names. But if other users can write
+        // the file, it could contain the names of a different port, and a restore would write them to the adapter
+        // without a check. So in this case, accept only the current names and the factory names of this port.
+        const WwnPair& oldNames = stored.m_NonVolatile.names;
+        const bool isCredible = m_IsFileTrusted || oldNames == record.m_Current || record.m_Factory.matches(oldNames);
+        if (isCredible && CRizWWN::CheckFormat(oldNames.wwpn, oldNames.wwnn))
+            record.m_NonVolatile.names = oldNames;
         record.setPendingIfConfirmed(stored.m_Pending, stored.m_Configured);
         record.m_IsPendingInFile = true;
     } else if (hasTakenEffect) {
         record.clearPending();
     } else if (wasPending) {
-        // The file contains no pending change, but this process knows one. If the file contained the change before,
-        // another process has undone it. Otherwise, this process could not write the change to the file.
+        // The record contains a pending change, but the file does not. If the file contained the change before, another
+        // process has undone it. Otherwise, this process could not write the change to the file, and it is still
+        // pending.
         const bool isUndone = isSamePort && record.m_IsPendingInFile;
         record.setPendingIfConfirmed(record.m_Pending, isUndone ? record.m_Current : record.m_Configured);
     } else {
@@ -179,8 +185,9 @@ void CRizWWNMgmt::Resync(CRizWWN& record, bool isPortHeld)
     if (record.m_Pending != PENDING_NONE)
         return;
 
-    // Another process has undone the change, so the names that this process read before are no longer valid. This does
-    // not apply to a volatile change, because flash can still contain other new names.
+    // The change that was pending in this record was undone, or has taken effect. So the names that this process read
+    // from the adapter before are out of date. But keep them if the file contains a volatile change: it does not show
+    // whether the names in flash have changed.
     if (wasPending && stored.m_Pending != PENDING_VOLATILE) {
         if (!isPortHeld)
             record.m_FlashNames.reset();

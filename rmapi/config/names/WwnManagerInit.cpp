@@ -1,12 +1,13 @@
-// Initialisation of the records. The first caller initialises the record of its port, and a thread initialises all
-// others.
+// This part of CRizWWNMgmt creates one record for each port, and reads the names of the ports into these records. The
+// first call only reads the names of its own port. The initialisation thread then reads the names of all other ports.
 #include "common/locks/Semaphores.h"
 #include "rmapi/adapters/boards/AdapterNames.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/adapters/boards/DriverRecord.h"
 #include "rmapi/config/names/WwnManager.h"
 
-// The texts in the log, which differ between the initialisation by a caller and by the thread.
+// The log texts for the initialisation of a record. They show whether a caller (CALLER) or the initialisation thread
+// (THREAD) has initialised the record.
 struct CRizWWNMgmt::InitLogTexts {
     const char* beforeFailure;
     const char* beforeFeature;
@@ -109,14 +110,15 @@ bool CRizWWNMgmt::readDriverInfo(CRizWWN& record, const InitLogTexts& texts) con
     return true;
 }
 
+// Returns true if the change thread has not finished a change of this port, or if nobody has read the result yet.
 static bool hasUnfinishedChange(const CRizWWN& record)
 {
     return record.IsCallBackPending() || record.IsCallBackDone();
 }
 
-// Reads the names of a port into its record, and then reads the pending change from the data file. The adapter is
-// read into a copy of the record, without m_Lock. The port's semaphore is held until the end, so that no process
-// can change the names between the two steps.
+// Reads the names of a port into its record, and then reads the pending change from the data file. The port's semaphore
+// is held until the end, so that no process can change the names between the two steps. m_Lock must not be held while
+// commands run on the adapter. Therefore the names are first read into a copy of the record.
 void CRizWWNMgmt::initializeRecord(CRizWWN& record, const InitLogTexts& texts)
 {
     const int board = int(&record - m_Records.data());
@@ -133,10 +135,12 @@ void CRizWWNMgmt::initializeRecord(CRizWWN& record, const InitLogTexts& texts)
         newRecord.FillObject(ALL_NAMES);
     else
         newRecord.setReadFailure(ALL_NAMES, semaphore.status());
-    // The adapter can report the node name (WWNN) if the driver does not.
-    if (WwnPair next; semaphore && (!hasNodeName || newRecord.m_Current.wwnn == HBA_NAME{}) &&
-                      ReadAdapterWWN(board, RIZ_READ_WWN_VOLATILE, &next.wwpn, &next.wwnn) == RM_STATUS_OK)
-        newRecord.SetWWNN(next.wwnn);
+    // If the driver does not report the node name (WWNN), read it from the adapter.
+    const bool needsNodeName = !hasNodeName || newRecord.m_Current.wwnn == HBA_NAME{};
+    WwnPair names;
+    if (semaphore && needsNodeName &&
+        ReadAdapterWWN(board, RIZ_READ_WWN_VOLATILE, &names.wwpn, &names.wwnn) == RM_STATUS_OK)
+        newRecord.SetWWNN(names.wwnn);
     newRecord.m_Initialized = newRecord.m_Initialized && hasNodeName;
 
     std::lock_guard lock(m_Lock);
@@ -148,17 +152,19 @@ void CRizWWNMgmt::initializeRecord(CRizWWN& record, const InitLogTexts& texts)
     logComment(m_pLog.get(), texts.newRecord);
     log(record);
     Resync(record, bool(semaphore));
-    record.m_RunningVolatile = record.hasBothPairs() && record.m_Current != record.m_NonVolatile.names;
+    record.m_RunningVolatile =
+        record.hasVolatileAndNonVolatileNames() && record.m_Current != record.m_NonVolatile.names;
 }
 
 void CRizWWNMgmt::initializeRecordIfNeeded(CRizWWN& record)
 {
-    if (const CRizWWN recordCopy = copyRecord(record); recordCopy.needsReading() && !hasUnfinishedChange(recordCopy))
+    const CRizWWN recordCopy = copyRecord(record);
+    if (recordCopy.needsReading() && !hasUnfinishedChange(recordCopy))
         initializeRecord(record, InitLogTexts::CALLER);
 }
 
-// Updates the pending change of a record from the names on the adapter and from the data file. Does not read the
-// adapter while the change thread works on this port, or until the caller of the change has read its result.
+// Updates the pending change of a record from the data file and from the names on the adapter. If the port has an
+// unfinished change, does not read the adapter. If `correctsFile` is true, also writes the updated record to the file.
 void CRizWWNMgmt::refreshPendingChange(CRizWWN& record, bool correctsFile)
 {
     const int board = int(&record - m_Records.data());
@@ -180,7 +186,8 @@ void CRizWWNMgmt::refreshPendingChange(CRizWWN& record, bool correctsFile)
     if (record.m_ChangePending)
         return;
     if (semaphore) {
-        newRecord.m_NonVolatile = record.m_NonVolatile;  // keeps the names from before a pending change
+        // While a change is pending, the adapter already reports the new names. m_NonVolatile must keep the old ones.
+        newRecord.m_NonVolatile = record.m_NonVolatile;
         record.copyReadings(newRecord);
     }
     const bool isPortHeld = semaphore && *semaphore;

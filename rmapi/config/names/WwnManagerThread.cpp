@@ -1,4 +1,5 @@
-// The change thread. It writes new names to the adapters, and collects the names of all ports in the storage network.
+// This part of CRizWWNMgmt runs in the change thread. It writes new names to the adapters, and lists the names of all
+// ports in the storage network.
 #include "common/locks/Semaphores.h"
 #include "rmapi/adapters/boards/AdapterNames.h"
 #include "rmapi/adapters/boards/BoardMap.h"
@@ -40,9 +41,10 @@ void CRizWWNMgmt::DiscoveryProc()
 
 // ---- Changing names
 
-// Sets `found` if the port has volatile names, which it would use instead of new non-volatile names. If the record
-// contains no volatile names, they are read from the adapter: an earlier attempt to clear them can have failed, or
-// another process can have set them. Returns why the names could not be read, or RM_STATUS_OK.
+// Sets `found` to true if the port has volatile names. The port would use them instead of new non-volatile names, so
+// the caller must clear them. If the record contains no volatile names, the function reads them from the adapter:
+// another process may have set them, or an earlier attempt to clear them may have failed. Returns RM_STATUS_OK, or the
+// reason why the names cannot be read.
 RM_STATUS CRizWWNMgmt::findVolatileNames(CRizWWN record, bool& found)
 {
     found = record.m_VolatileSupported && (record.m_RunningVolatile || record.m_Pending == PENDING_VOLATILE);
@@ -51,12 +53,14 @@ RM_STATUS CRizWWNMgmt::findVolatileNames(CRizWWN record, bool& found)
     record.FillObject(WWN_READ_NON_VOLATILE);
     record.FillObject(WWN_READ_VOLATILE);
     found = record.m_Volatile.names != record.m_NonVolatile.names;
-    return record.getNextNamesFailure();
+    return record.checkNextNamesKnown();
 }
 
-// Sets `found` if the port would start with different names than the ones that were just written to flash. Returns why
-// the names could not be read, or RM_STATUS_OK. Does not check SLI-3 adapters: until they restart, they can report the
-// current names instead, and clearing their volatile names restarts them.
+// Call this after new non-volatile names were written. Sets `found` to true if the port would still start with other
+// names, because it has volatile names. Returns RM_STATUS_OK, or the reason why the names cannot be read.
+//
+// SLI-3 adapters are not checked. Until such an adapter restarts, it can report its current names instead of the next
+// ones. Then `found` would be wrong, and the caller would clear the volatile names, which restarts the adapter.
 RM_STATUS CRizWWNMgmt::findOverridingNames(CRizWWN record, bool& found)
 {
     found = false;
@@ -67,8 +71,8 @@ RM_STATUS CRizWWNMgmt::findOverridingNames(CRizWWN record, bool& found)
     return failed;
 }
 
-// Writes the planned change to the data file, and then to the adapter. In the other order, a process that is killed in
-// between would leave a change that is not in the file, and the old names would be lost.
+// Writes the planned change first to the data file, and then to the adapter. In the reverse order, the old names would
+// be lost if the process was killed between the two steps.
 CRizWWNMgmt::ChangeResult CRizWWNMgmt::writeNames(const CRizWWN& planned)
 {
     const int board = int(planned.m_Board);
@@ -83,8 +87,8 @@ CRizWWNMgmt::ChangeResult CRizWWNMgmt::writeNames(const CRizWWN& planned)
     if (!failed)
         return {};
     log(THREAD, "Low-level error encountered on Board ", board, ". ReturnStat: ", failed);
-    // The adapter may have written the names, although the command failed, for example with a timeout. So the change is
-    // removed from the file only if the adapter reports other names.
+    // The command has failed, for example with a timeout. But the adapter may have stored the new names nevertheless.
+    // So restore the old record in the file only if the adapter does not report the new names.
     CRizWWN current = planned;
     current.FillObject(kind == WWN_CHANGE_VOLATILE ? WWN_READ_VOLATILE : WWN_READ_NON_VOLATILE);
     const CRizWWN::Reading& reading = kind == WWN_CHANGE_VOLATILE ? current.m_Volatile : current.m_NonVolatile;
@@ -95,7 +99,8 @@ CRizWWNMgmt::ChangeResult CRizWWNMgmt::writeNames(const CRizWWN& planned)
     return {convertWwnStatus(failed)};
 }
 
-// Makes the change that is queued in the record. `before` is a copy of the record, which can be read without m_Lock.
+// Makes the change that is queued in `record`. `before` is a copy of `record` from before the change, which can be read
+// without m_Lock.
 CRizWWNMgmt::ChangeResult CRizWWNMgmt::executeChange(CRizWWN& record, const CRizWWN& before)
 {
     const int board = int(before.m_Board);
@@ -112,7 +117,7 @@ CRizWWNMgmt::ChangeResult CRizWWNMgmt::executeChange(CRizWWN& record, const CRiz
         return {failed};
     if (kind > WWN_CHANGE_NON_VOLATILE)
         return {RM_STATUS_ERROR};
-    // SLI-3 adapters restart when volatile names are set or cleared.
+    // An SLI-3 adapter restarts when its volatile names are set or cleared. So check first whether it may restart.
     if ((isVolatile || mustClearVolatile) && !approveRestart(board))
         return {RM_STATUS_ERROR_LIBKDL};
     CRizWWN planned = before;
@@ -133,7 +138,8 @@ CRizWWNMgmt::ChangeResult CRizWWNMgmt::executeChange(CRizWWN& record, const CRiz
     }
     if (isVolatile)
         return {RM_STATUS_OK, RM_WWN_STATUS_VOLATILE_AFTER_REBOOT};
-    // findVolatileNames() cannot find volatile names that were the same as the old names in flash. Now they differ.
+    // findVolatileNames() finds volatile names only if they differ from the old non-volatile names. But they must also
+    // be cleared if they differ from the new non-volatile names. So check again.
     RM_STATUS clearStatus = mustClearVolatile ? RM_STATUS_OK : findOverridingNames(before, mustClearVolatile);
     if (mustClearVolatile) {
         const RM_STATUS result = ChangeAdapterWWN(board, {}, {}, RIZ_WRITE_WWN_VOLATILE);
@@ -159,8 +165,8 @@ void CRizWWNMgmt::discoverNames()
     m_DiscoveryDone = true;
 }
 
-// Adds the names of this port, and of all ports that it has discovered. Adds nothing if the port cannot be opened or is
-// busy.
+// Adds the names of a local port to `names`, and also the names of all ports that this port has found in the storage
+// network. Adds nothing if the port cannot be opened, or if another process holds its semaphore.
 void CRizWWNMgmt::discoverBoardNames(int board, std::vector<CRizWWNDisco>& names) const
 {
     HBA_HANDLE handle = 0;
@@ -194,7 +200,7 @@ void CRizWWNMgmt::discoverBoardNames(int board, std::vector<CRizWWNDisco>& names
             return result;
         });
         const HBA_NAME port = toHbaName(discovered.PortWWN), fabric = toHbaName(discovered.FabricName);
-        // Each local port adds its own names.
+        // Skip other local ports (ports with a board number): this function is also called for each of them.
         if (status != HBA_STATUS_OK || RizGetBoardNumber(&port) != -1)
             continue;
         names.emplace_back(port, discovered.PortType, NO_BOARD);

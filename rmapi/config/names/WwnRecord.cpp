@@ -34,35 +34,37 @@ void CRizWWN::clearPending()
     m_Configured = {};
 }
 
-// Sets the pending change of this record. The parameters describe the change that the data file or this process has
-// recorded. The adapter can contain other names, for example if a process was killed before it wrote the recorded
-// names. So the names on the adapter decide, if they can be read:
+// Sets the pending change of this record: the names that the port will use after the next restart. `kind` and `names`
+// describe the change that this process or the data file has recorded. But the adapter can contain other names, for
+// example if a process was killed before it wrote the recorded names to the adapter.
 //
-// - The names in flash are pending if they are new (neither the current names nor the old non-volatile names), and
-//   either the recorded change is non-volatile, or the adapter will start with the current names.
-// - Otherwise, the names with which the adapter will start are pending.
+// So if the names on the adapter can be read, they decide:
+// - Normally, the pending names are the names with which the adapter will start.
+// - But if the adapter's flash contains a new pair of names, this pair is pending in two cases: if the recorded change
+//   is non-volatile, or if the adapter will start with the current names.
 //
-// If the names on the adapter cannot be read, the recorded change is pending. But volatile names are lost if the
-// adapter has reported that it will start with its non-volatile names, and this process did not know of a pending
-// change.
+// If the names on the adapter cannot be read, the recorded change is pending. There is one exception: if the record had
+// no pending change, and the adapter has reported earlier that it will start with its non-volatile names, then a
+// recorded volatile change has been lost.
 //
 // In all cases, no change is pending if the resulting names are the current names.
 void CRizWWN::setPendingIfConfirmed(uint32_t kind, WwnPair names)
 {
     const bool isAdapterReadable = m_FlashNames && !m_Volatile.failure;
-    const bool isLost = kind == PENDING_VOLATILE && m_Pending == PENDING_NONE && hasBothPairs() &&
-                        m_NonVolatile.matches(m_Volatile.names);
+    const bool isVolatileChangeLost = kind == PENDING_VOLATILE && m_Pending == PENDING_NONE &&
+                                      hasVolatileAndNonVolatileNames() && m_NonVolatile.matches(m_Volatile.names);
     if (isAdapterReadable) {
-        // If volatile names could not be cleared, the port uses them instead of new names in flash until it loses
-        // power.
-        const WwnPair& next = hasBothPairs() ? m_Volatile.names : *m_FlashNames;
+        // The adapter starts with its volatile names, if it has any. This can also happen after a non-volatile change,
+        // if the volatile names could not be cleared.
+        const WwnPair& startNames = hasVolatileAndNonVolatileNames() ? m_Volatile.names : *m_FlashNames;
         const bool isFlashNew = *m_FlashNames != m_NonVolatile.names && *m_FlashNames != m_Current;
-        names = isFlashNew && (kind == PENDING_NON_VOLATILE || next == m_Current) ? *m_FlashNames : next;
+        const bool isFlashPending = isFlashNew && (kind == PENDING_NON_VOLATILE || startNames == m_Current);
+        names = isFlashPending ? *m_FlashNames : startNames;
         kind = names == *m_FlashNames ? PENDING_NON_VOLATILE : PENDING_VOLATILE;
     }
     m_Pending = kind;
     m_Configured = names;
-    if (names == m_Current || (isLost && !isAdapterReadable))
+    if (names == m_Current || (isVolatileChangeLost && !isAdapterReadable))
         clearPending();
 }
 
@@ -75,13 +77,13 @@ RM_STATUS convertWwnStatus(RM_STATUS status)
     return status == RM_STATUS_OK ? status : convertMailboxStatus(int(status), RM_STATUS_ERROR);
 }
 
-// Does not change `names` if reading fails.
+// Reads a pair of names from the adapter. If this fails, `names` does not change.
 static RM_STATUS readNames(uint32_t board, ReadWwnMode mode, WwnPair& names)
 {
     return convertWwnStatus(ReadAdapterWWN(int(board), mode, &names.wwpn, &names.wwnn));
 }
 
-// Returns true if the adapter has no region for non-volatile names, or if the region has never been written.
+// Returns true if the adapter has no non-volatile names: it has no region for them, or the region was never written.
 static bool hasNoStoredNames(uint32_t board)
 {
     NvParams image;
@@ -104,6 +106,7 @@ void CRizWWN::readNonVolatileNames()
     if (!m_NonVolatile.usesFactoryNames)
         return;
     m_NonVolatile.names = m_Factory.names;
+    // An adapter without non-volatile names uses the factory names. So they are the right result, and not a substitute.
     if (hasNoStoredNames(m_Board))
         m_NonVolatile.failure = RM_STATUS_OK;
 }
@@ -116,7 +119,7 @@ void CRizWWN::readVolatileNames()
         m_Volatile.valid = false;
         return;
     }
-    // These adapters support volatile names, even if the driver does not report this feature.
+    // Some families support volatile names, although their driver does not report this feature.
     const int board = int(m_Board);
     if (m_VolatileSupported || IsPCIExpressUsingBoardNum(board) > BUS_KETTIR || isSilvarBoard(AdapterFamily(board))) {
         m_VolatileSupported = m_Volatile.valid = true;
@@ -158,9 +161,11 @@ RM_STATUS CRizWWN::getReadStatus(uint32_t kind) const
 
 void CRizWWN::setReadFailure(uint32_t kind, RM_STATUS failure)
 {
-    for (Reading* reading : {&m_Volatile, &m_NonVolatile, &m_Factory})
-        if (kind == ALL_NAMES || reading == &m_Volatile)
-            *reading = {reading->names, false, failure};
+    for (Reading* reading : {&m_Volatile, &m_NonVolatile, &m_Factory}) {
+        const bool hasFailed = kind == ALL_NAMES || reading == &m_Volatile;
+        if (hasFailed)
+            *reading = {.names = reading->names, .valid = false, .failure = failure};
+    }
     m_Initialized = false;
 }
 
@@ -177,7 +182,7 @@ void CRizWWN::copyReadings(const CRizWWN& other)
 RM_STATUS CRizWWN::VolatileTraining()
 {
     if (m_Current != m_NonVolatile.names) {
-        m_Volatile = {m_Current, true};
+        m_Volatile = {.names = m_Current, .valid = true};
         m_VolatileSupported = true;
     } else if (ChangeAdapterWWN(int(m_Board), {}, {}, RIZ_WRITE_WWN_VOLATILE) == RM_STATUS_OK) {
         m_VolatileSupported = true;
@@ -189,7 +194,8 @@ RM_STATUS CRizWWN::VolatileTraining()
 
 RM_STATUS CRizWWN::CheckExisting(HBA_NAME wwpn, HBA_NAME, RM_WWN_STATUS* status) const
 {
-    // A pending volatile change can hide other new names, which are only in flash.
+    // A port can have two new WWPNs: a volatile one in m_Configured, and a non-volatile one from an earlier change,
+    // which only the adapter's flash contains.
     const bool isPending =
         (m_Pending != PENDING_NONE && wwpn == m_Configured.wwpn) || (m_FlashNames && wwpn == m_FlashNames->wwpn);
     if (!isPending && wwpn != m_Current.wwpn && wwpn != m_NonVolatile.names.wwpn && wwpn != m_Volatile.names.wwpn &&
@@ -209,7 +215,8 @@ bool CRizWWN::CheckFormat(HBA_NAME wwpn, HBA_NAME wwnn)
 
 // ---- The format of the data file
 
-// Calls `visit` with the address and size of eachPair stored field, until a call returns false.
+// Calls `visit` with the address and the size of each field that the data file contains. Stops when a call returns
+// false.
 template <typename Record, typename Visit>
 bool CRizWWN::visitStoredFields(Record& record, Visit visit)
 {
@@ -274,7 +281,7 @@ std::ostream& operator<<(std::ostream& out, const CRizWWN& record)
 
 std::string CRizWWNDisco::getPortTypeString() const
 {
-    // The values of HBA_PORTTYPE. The values from 0xFFF0 do not exist in the HBA API.
+    // The codes up to 21 are values of HBA_PORTTYPE. The codes from 0xFFF0 are not defined by the HBA API.
     static constexpr struct PortType {
         uint32_t code;
         const char* text;

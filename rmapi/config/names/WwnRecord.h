@@ -1,5 +1,11 @@
-// The record of one port's names: the current, volatile, non-volatile and factory names, and the pending change.
-// A record has no lock of its own. CRizWWNMgmt locks its records.
+// A record with all names of one port. A port has up to three pairs of names (WWPN and WWNN):
+// - The factory names never change.
+// - The non-volatile names are stored in the flash memory of the adapter.
+// - Volatile names replace the non-volatile ones until the adapter loses power.
+//
+// The *current* names are those that the port is using now. The *pending* change takes effect at the next restart.
+//
+// A record has no lock. CRizWWNMgmt, which owns all records, guards them with its own lock.
 #pragma once
 
 #include <chrono>
@@ -23,13 +29,15 @@ struct WwnChange {
     bool operator==(const WwnChange&) const = default;
 };
 
-// Which names will change when the host restarts. These values are stored in the data file.
+// The kind of change that will take effect when the host restarts. The data file contains these values.
 enum PendingChange : uint32_t { PENDING_NONE = 0, PENDING_VOLATILE = 1, PENDING_NON_VOLATILE = 2 };
 
 constexpr uint32_t NO_BOARD = UINT32_MAX;
-constexpr uint32_t ALL_NAMES = 99;  // for CRizWWN::FillObject(), which also accepts the first three RM_WwnReadKind
+// An argument of CRizWWN::FillObject(). The other valid arguments are WWN_READ_VOLATILE, WWN_READ_NON_VOLATILE and
+// WWN_READ_FACTORY.
+constexpr uint32_t ALL_NAMES = 99;
 
-// Converts a result of ReadAdapterWWN() or ChangeAdapterWWN() into the status code that callers of the library receive.
+// Converts a result of ReadAdapterWWN() or ChangeAdapterWWN() into a status code for the users of the library.
 RM_STATUS convertWwnStatus(RM_STATUS status);
 
 class CRizWWN {
@@ -40,20 +48,24 @@ public:
     // Returns true if both records belong to the same port, which means the same board and the same current WWPN.
     bool operator==(const CRizWWN& other) const;
 
-    // Reads one pair of names from the adapter, or all pairs (ALL_NAMES). The caller must hold the port's semaphore.
-    // Returns the status of the requested pair; with ALL_NAMES, the status of the volatile names.
+    // Reads one pair of names from the adapter into this record. If `kind` is ALL_NAMES, reads all pairs. The caller
+    // must hold the port's semaphore. Returns the status of reading the pair, or of the volatile names if `kind` is
+    // ALL_NAMES.
     RM_STATUS FillObject(uint32_t kind);
-    // Checks whether the port supports volatile names, by clearing them if necessary. Always returns RM_STATUS_OK: the
-    // result is in IsVolatileSupported().
+    // Finds out whether the port supports volatile names. If the port is not using volatile names, the function sends
+    // the command that clears them, because this command fails if they are not supported. Always returns RM_STATUS_OK:
+    // IsVolatileSupported() returns the result.
     RM_STATUS VolatileTraining();
 
-    // Returns RM_STATUS_ERROR_WWN_DUPLICATE if the WWPN belongs to this port, or will belong to it after a pending
-    // change.
+    // Checks whether the port of this record already has a WWPN that a caller wants to give to another port. Returns
+    // RM_STATUS_ERROR_WWN_DUPLICATE if it has this WWPN, or will have it after a restart.
     RM_STATUS CheckExisting(HBA_NAME wwpn, HBA_NAME wwnn, RM_WWN_STATUS* status) const;
-    static bool CheckFormat(HBA_NAME wwpn, HBA_NAME wwnn);  // false if a name has only zero bits, or only one bits
+    // Returns false if one of the names consists only of zeros, or only of bytes 0xFF.
+    static bool CheckFormat(HBA_NAME wwpn, HBA_NAME wwnn);
 
-    // These functions convert a record to and from its 96 bytes in the data file: the board, five pairs of names, the
-    // pending change and two flags.
+    // In the data file, a record has 96 bytes: the board, five pairs of names, the kind of the pending change and two
+    // flags. initBuffer() defines this format in a buffer, pack() writes the record to the buffer, and unpack() reads
+    // the record from the buffer.
     static bool initBuffer(IOBuffer* buffer);
     bool pack(IOBuffer* buffer) const;
     bool unpack(IOBuffer* buffer);
@@ -109,8 +121,8 @@ private:
     struct Reading {
         WwnPair names;
         bool valid = false;
-        RM_STATUS failure = RM_STATUS_OK;  // status of the last read
-        bool usesFactoryNames = false;     // the pair could not be read, and `names` contains the factory names
+        RM_STATUS failure = RM_STATUS_OK;  // the reason why the names could not be read
+        bool usesFactoryNames = false;     // true if `names` contains the factory names instead of the requested ones
 
         bool matches(const WwnPair& pair) const { return valid && !failure && names == pair; }
     };
@@ -118,30 +130,33 @@ private:
     void readFactoryNames();
     void readNonVolatileNames();
     void readVolatileNames();
-    // Records that the names could not be read, for example because the port is busy. Called instead of FillObject().
+    // Stores the reason why FillObject() could not be called, for example that another process holds the port's
+    // semaphore. `kind` is ALL_NAMES, or WWN_READ_VOLATILE if only the volatile names could not be read.
     void setReadFailure(uint32_t kind, RM_STATUS failure);
-    void copyReadings(const CRizWWN& other);
-    RM_STATUS getReadStatus(uint32_t kind) const;  // returns what FillObject() returned for this kind
+    void copyReadings(const CRizWWN& other);       // copies the names that `other` has read from the adapter
+    RM_STATUS getReadStatus(uint32_t kind) const;  // returns the last result of FillObject() for this kind
     bool needsReading() const
     {
         return !m_Initialized || m_NonVolatile.failure;
     }
-    // Returns why the names that the port will use after a restart are unknown, or RM_STATUS_OK if they are known.
-    RM_STATUS getNextNamesFailure() const
+    // Checks whether the record contains the names that the port will use after a restart. Returns RM_STATUS_OK if it
+    // does, and otherwise the reason why they could not be read.
+    RM_STATUS checkNextNamesKnown() const
     {
         return m_Volatile.failure ? m_Volatile.failure : m_NonVolatile.failure;
     }
-    bool hasBothPairs() const
+    bool hasVolatileAndNonVolatileNames() const
     {
         return m_VolatileSupported && m_Volatile.valid && m_NonVolatile.valid;
     }
-    // Returns true if these names are already pending as non-volatile names on an SLI-3 adapter. The adapter does not
-    // show whether it also has them as volatile names. So a later change would not clear the volatile names, and they
-    // would replace the names of that change.
+    // Returns true if the port must not get these volatile names, because an SLI-3 adapter already has a pending
+    // non-volatile change to the same names. Volatile names can only be recognised if they differ from the non-volatile
+    // ones. So a later non-volatile change would not clear them, and the port would use them instead of its new names.
     bool cannotBeVolatile(const WwnPair& names) const;
     void clearPending();
     void setPendingIfConfirmed(uint32_t kind, WwnPair names);
-    // Returns true if a change to these names restores names of this port. Such a change needs no check for duplicates.
+    // Returns true if these are the factory names or the non-volatile names of the port. A change to these names only
+    // restores them, so it is not necessary to check whether another port has the same names.
     bool isRestore(const WwnPair& names) const
     {
         return m_Factory.matches(names) || (m_NonVolatile.matches(names) && names != m_Current);
@@ -153,17 +168,17 @@ private:
     uint32_t m_Board = NO_BOARD;
     WwnPair m_Current;
     Reading m_Volatile;
-    // If the non-volatile names cannot be read, m_NonVolatile contains the factory names and is valid, so that callers
-    // can read them. m_NonVolatile.failure is still set then, unless the adapter has no non-volatile names at all.
+    // If the non-volatile names cannot be read, m_NonVolatile contains the factory names instead, and `valid` is true,
+    // so that callers at least receive these names. `failure` then contains the reason, except if the adapter has no
+    // non-volatile names at all.
     Reading m_NonVolatile;
     Reading m_Factory;
     // The names in the flash memory of the adapter. While a non-volatile change is pending, these are the new names,
-    // and m_NonVolatile contains the old names. Empty if flash could not be read, or has not been read since the last
-    // change.
+    // and m_NonVolatile contains the old ones. Empty if flash could not be read, or was not read again after a change.
     std::optional<WwnPair> m_FlashNames;
     WwnPair m_Configured;  // the names of the pending change
     uint32_t m_Pending = PENDING_NONE;
-    bool m_IsPendingInFile = false;  // the data file has contained the pending change
+    bool m_IsPendingInFile = false;  // true if the data file contained the pending change when it was last read
     uint32_t m_VolatileSupported = 0;
     uint32_t m_RunningVolatile = 0;
     bool m_RebootNeeded = true;
@@ -172,20 +187,19 @@ private:
     bool m_Available = true;
     uint32_t m_SliMode = 3;
 
-    // The change that a caller has requested, and the result from the change thread.
+    // The last change that a caller has requested, and the result from the change thread.
     WwnChange m_Change;
-    bool m_ChangeNeedsCheck = false;  // the change fails if another port has the WWPN, or will have it after a restart
-    bool m_ChangePending = false;     // the change thread has not finished the change
-    bool m_ChangeDone = false;        // the result is available, and the caller has not read it
+    bool m_ChangeNeedsCheck = false;  // true if the change must fail when another port has the same WWPN
+    bool m_ChangePending = false;     // true from the request until the change thread has finished the change
+    bool m_ChangeDone = false;        // true from the end of the change until a caller has read the result
     RM_STATUS m_ChangeStatus = RM_STATUS_OK;
     RM_WWN_STATUS m_ChangeWwnStatus = RM_WWN_STATUS_NONE;
     std::chrono::steady_clock::time_point m_ChangeDoneTime;
-    // The port's next names according to the data file, directly after the change. They differ from the names of the
-    // change if the file could not be written.
+    // The names for the next restart that were read from the data file directly after the change. Normally, these are
+    // the new names. They are different if the file could not be written.
     std::optional<WwnPair> m_FileNamesAfterChange;
-    // The change is made a second time, because another process had replaced the names before the caller read the
-    // result.
-    bool m_IsRepeated = false;
+    // True if the change is made a second time, because another process has replaced the new names.
+    bool m_IsSecondAttempt = false;
 };
 
 // A name that discovery has found in the storage network.
@@ -200,6 +214,6 @@ public:
     std::string getPortTypeString() const;  // in quotation marks
 
     HBA_NAME m_Name{};
-    uint32_t m_PortType = 1;      // HBA_PORTTYPE_UNKNOWN of the HBA API
+    uint32_t m_PortType = 1;      // a value of HBA_PORTTYPE; 1 is HBA_PORTTYPE_UNKNOWN
     uint32_t m_Board = NO_BOARD;  // the board, if the name belongs to a local port
 };

@@ -5,7 +5,7 @@
 #include "rmapi/adapters/commands/Mailbox.h"
 #include "rmapi/config/port/NicSettings.h"
 
-// The COMSTAR driver does not exist for Linux.
+// Not supported, because the COMSTAR driver does not exist for Linux.
 RM_STATUS CRM_GetComstarPortStatistics(int, RM_ComstarPortStats*)
 {
     return RM_STATUS_ERROR_TARGET_MODE;
@@ -22,7 +22,7 @@ void CRM_XfrKdlComstarPortStatistics(RM_ComstarPortStats* destination, const RM_
 
 void CRM_XfrRMComstarPortStatistics(RM_ComstarPortStats* destination, const RM_ComstarPortStats* source)
 {
-    if (gHostEndian == 1) {
+    if (gHostEndian == 1) {  // a big-endian host, which needs no conversion
         *destination = *source;
         return;
     }

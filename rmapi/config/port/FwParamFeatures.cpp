@@ -12,7 +12,8 @@ static RM_STATUS setFeature(int board, uint32_t feature, uint32_t value)
     return SC_CommonSetFeature(board, feature, sizeof value, &value);
 }
 
-// Acquires the semaphore of the port, and then sets the feature. `call` is the name of the caller in the log.
+// Acquires the semaphore of the port, and then sets the feature. `call` is the name of the calling function, for the
+// log.
 static RM_STATUS acquireAndSetFeature(int board, uint32_t feature, uint32_t value, const char* call)
 {
     PortLock lock(board, call);
@@ -23,9 +24,9 @@ static RM_STATUS acquireAndSetFeature(int board, uint32_t feature, uint32_t valu
 
 static RM_STATUS readFec(int board, uint8_t& enabled)
 {
-    constexpr size_t FLAGS_OFFSET = 5;
+    constexpr size_t TOPOLOGY_SIZE = 52, FLAGS_OFFSET = 5;
     constexpr int FEC_ENABLED_BIT = 5;
-    uint8_t topology[52] = {};
+    uint8_t topology[TOPOLOGY_SIZE] = {};
     if (const int failed = ReadTopology(board, topology))
         return static_cast<RM_STATUS>(failed);
     enabled = topology[FLAGS_OFFSET] >> FEC_ENABLED_BIT & 1;
@@ -42,6 +43,7 @@ RM_STATUS CRM_GetFecEnable(HBA_NAME port, uint8_t* enabled)
 
 RM_STATUS CRM_SetFecEnable(HBA_NAME port, int enable)
 {
+    // The command expects one number, which consists of these flags and the number of the port.
     constexpr uint32_t ENABLE = 0x10000, FIBRE_CHANNEL_LINK = 0x40, LARGEST_PORT_NUMBER = 62;
     int board;
     if (const RM_STATUS failed = findBoardWithFeature(FEATURE_FEC_ENABLE, port, board))
@@ -66,12 +68,12 @@ RM_STATUS CRM_SetFecEnable(HBA_NAME port, int enable)
 
 RM_STATUS CRM_GetFwParamFaPwwn(HBA_NAME port, uint8_t* on)
 {
-    constexpr size_t FLAGS_OFFSET = 3;
+    constexpr size_t CONFIG_SIZE = 252, FLAGS_OFFSET = 3;
     constexpr int FA_PWWN_ENABLED_BIT = 6;
     int board;
     if (const RM_STATUS failed = findBoardWithFeature(FEATURE_FA_PWWN_SUPPORTED, port, board))
         return failed;
-    uint8_t config[252] = {};
+    uint8_t config[CONFIG_SIZE] = {};
     if (const int failed = ReadConfig4(board, config))
         return static_cast<RM_STATUS>(failed);
     *on = config[FLAGS_OFFSET] >> FA_PWWN_ENABLED_BIT & 1;
@@ -88,10 +90,13 @@ RM_STATUS CRM_SetFwParamFaPwwn(HBA_NAME port, int on)
 
 // ---- Dynamic D_Port
 
+constexpr int DPORT_ENABLE_UNUSED = 1;  // the argument `enable`, which has an effect only with DPORT_MODE_TEST
+
 static RM_STATUS queryDynamicDPort(int board, uint8_t& on)
 {
     uint8_t supported = 0, dynamic = 0;
-    if (const RM_STATUS failed = SC_Perform_FcoeSetDPortMode(board, DPORT_MODE_QUERY, 1, &supported, &dynamic))
+    if (const RM_STATUS failed =
+            SC_Perform_FcoeSetDPortMode(board, DPORT_MODE_QUERY, DPORT_ENABLE_UNUSED, &supported, &dynamic))
         return failed;
     if (!supported)
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
@@ -122,28 +127,28 @@ RM_STATUS CRM_SetFwParamDynamicDPort(HBA_NAME port, int on)
     uint8_t requested = static_cast<uint8_t>(on);
     if (current == requested)
         return RM_STATUS_ERROR_SAME_VALUES;
-    return SC_Perform_FcoeSetDPortMode(board, DPORT_MODE_SET_DYNAMIC, 1, nullptr, &requested);
+    return SC_Perform_FcoeSetDPortMode(board, DPORT_MODE_SET_DYNAMIC, DPORT_ENABLE_UNUSED, nullptr, &requested);
 }
 
 // ---- Persistent topology
 
 namespace {
 struct Topology {
-    uint8_t failover;  // as reported by the adapter
-    uint8_t type;      // as reported by the adapter
-    uint32_t request;  // the value that sets this topology
+    uint8_t failover, type;  // the two numbers with which the adapter reports this topology
+    uint32_t request;        // the value that sets this topology with SLI_FEATURE_TOPOLOGY
 };
 }  // namespace
 
-// The index is the code that callers use (see CRM_GetFwParamTopology).
+// The index of a row is the code of the topology for callers (see CRM_GetFwParamTopology()).
 static constexpr Topology TOPOLOGIES[] = {
     {.failover = 1, .type = 0, .request = 4},
     {.failover = 1, .type = 1, .request = 5},
     {.failover = 0, .type = 2, .request = 2},
     {.failover = 0, .type = 1, .request = 1},
 };
-static constexpr int LOOP = 2;
+static constexpr int LOOP = 2;  // a code for callers; the smaller codes allow failover to another topology
 
+// Converts the topology that the adapter has reported into the code for callers.
 static RM_STATUS parseTopology(uint8_t flags, uint8_t& code)
 {
     const int valid = flags >> 7;
@@ -167,13 +172,13 @@ static RM_STATUS parseTopology(uint8_t flags, uint8_t& code)
 
 RM_STATUS CRM_GetFwParamTopology(HBA_NAME port, uint8_t* code)
 {
-    constexpr size_t TOPOLOGY_OFFSET = 6;
+    constexpr size_t CONFIG_SIZE = 252, TOPOLOGY_OFFSET = 6;
     const int board = RizGetBoardNumber(&port);
     if (board < 0)
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
     if (const RM_STATUS unsupported = requireFeature(FEATURE_PERSISTENT_TOPOLOGY_SUPPORTED, port))
         return unsupported;
-    uint8_t config[252] = {};
+    uint8_t config[CONFIG_SIZE] = {};
     if (const int failed = ReadConfig4(board, config))
         return static_cast<RM_STATUS>(failed);
     return parseTopology(config[TOPOLOGY_OFFSET], *code);
@@ -188,7 +193,7 @@ RM_STATUS CRM_SetFwParamTopology(HBA_NAME port, int code)
         return unsupported;
     if (code < 0 || code >= static_cast<int>(std::size(TOPOLOGIES)))
         return RM_STATUS_ERROR_PARAM_VALUE;
-    // Newer adapters do not support failover.
+    // Newer adapters do not support failover to another topology, and only some of them support a loop.
     const bool isNewerAdapter = hasFeature(port, FEATURE_DIREZOV_G6) || hasFeature(port, FEATURE_ZEVUDE);
     if (isNewerAdapter && code < LOOP)
         return RM_STATUS_ERROR_PARAM_VALUE;

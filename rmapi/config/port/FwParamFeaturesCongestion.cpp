@@ -1,5 +1,5 @@
-// Reads and sets the parameters of congestion management, which are in an object in the flash memory of the adapter.
-// Also reads the statistics of congestion management, which come from the driver.
+// Reads and changes the parameters of congestion management. The adapter stores them in its flash memory, in the object
+// /cfg/port.cfg. This file also reads the statistics of congestion management from the driver.
 #include <algorithm>
 #include <iterator>
 #include <vector>
@@ -14,7 +14,7 @@
 
 namespace {
 
-// Offsets in the object
+// The offsets of the parameters in the object PORT_CONFIG. Each parameter has one byte.
 enum PortConfig : size_t {
     CGN_MODE = 5,
     DETECTION_METHOD = 6,
@@ -27,7 +27,7 @@ enum PortConfig : size_t {
     ACR_BURST_SIZE = 13,
     ACR_BANDWIDTH = 14,
     BYTE_15 = 15,           // its meaning is unknown
-    PORT_CONFIG_SIZE = 16,  // smallest valid size; the object can be longer
+    PORT_CONFIG_SIZE = 16,  // the smallest valid size of the object, which can be longer
 };
 constexpr char PORT_CONFIG[] = "/cfg/port.cfg";
 
@@ -41,7 +41,8 @@ constexpr struct {
 
 }  // namespace
 
-// `call` is the name of the caller in the log.
+// Reads the object PORT_CONFIG. Returns RM_STATUS_ERROR_BAD_DATA if its size is not valid. `call` is the name of the
+// calling function, for the log.
 static RM_STATUS readPortConfig(int board, const char* call, std::vector<uint8_t>& object)
 {
     constexpr uint32_t MAX_SIZE = 0x10000;
@@ -56,7 +57,8 @@ static RM_STATUS readPortConfig(int board, const char* call, std::vector<uint8_t
     if (size < PORT_CONFIG_SIZE || size > MAX_SIZE)
         return RM_STATUS_ERROR_BAD_DATA;
 
-    object.resize((size + 3) & ~3u);
+    const uint32_t sizeInWholeWords = (size + 3) & ~3u;
+    object.resize(sizeInWholeWords);
     status = SLI_CFG_ReadObject(board, PORT_CONFIG, object.data(), static_cast<int>(object.size()), &size);
     LogMessage2(LogFp, "\n[%s] - SLI_CFG_ReadObject( %s ) status=0x%x\n", call, PORT_CONFIG, status);
     if (status) {
@@ -106,12 +108,13 @@ RM_STATUS CRM_GetCongestionParams(HBA_NAME port, RM_FwParam* params, int count)
     return RM_STATUS_OK;
 }
 
-// Writes the parameter CGN-MODE into the object. Returns false if the value is invalid. The valid values are:
+// Writes a new value of the parameter CGN-MODE into the object. This also changes some other bytes. Returns false if
+// the value is invalid. The valid values are:
 // - 0: congestion management is off,
 // - 1: the adapter reacts to congestion without the driver,
-// - 2 to 4: the driver also reacts, with increasing levels of ACR,
+// - 2 to 4: the driver also reacts. It reacts least with 2, and most with 4 (the parameter ACR).
 // - 5: congestion is only monitored.
-static bool setMode(std::vector<uint8_t>& object, int value)
+static bool setCongestionMode(std::vector<uint8_t>& object, int value)
 {
     constexpr int FIRST_LEVEL = 2;
     constexpr struct {
@@ -134,7 +137,8 @@ static bool setMode(std::vector<uint8_t>& object, int value)
     return true;
 }
 
-// Writes the value of a parameter into `byte`. Returns false if the value exceeds the limits of this parameter.
+// Writes the value of a parameter into `byte`, which is its place in the object. Returns false if the value is outside
+// the limits of this parameter.
 static bool setValueWithinLimits(HBA_NAME port, RM_FwParam param, uint8_t& byte)
 {
     GetFwParamDefaultInfo(port, &param);
@@ -144,11 +148,13 @@ static bool setValueWithinLimits(HBA_NAME port, RM_FwParam param, uint8_t& byte)
     return true;
 }
 
-static RM_STATUS updateParam(HBA_NAME port, std::vector<uint8_t>& object, const RM_FwParam& param)
+// Writes the value of a parameter into the object. Returns RM_STATUS_ERROR_INVALID_ARG if the value is not valid, or if
+// this parameter cannot be changed.
+static RM_STATUS updateParamInObject(HBA_NAME port, std::vector<uint8_t>& object, const RM_FwParam& param)
 {
     bool isValid;
     if (isNamed(param, "CGN-MODE")) {
-        isValid = setMode(object, param.value);
+        isValid = setCongestionMode(object, param.value);
     } else if (isNamed(param, "CGN-BS")) {
         isValid = setValueWithinLimits(port, param, object[BURST_SIZE]);
     } else if (isNamed(param, "CGN-BW")) {
@@ -178,9 +184,9 @@ RM_STATUS CRM_SetCgnParam(HBA_NAME port, const RM_FwParam* param)
     std::vector<uint8_t> object;
     if (const RM_STATUS failed = readPortConfig(board, __func__, object))
         return failed;
-    if (const RM_STATUS failed = updateParam(port, object, *param))
+    if (const RM_STATUS failed = updateParamInObject(port, object, *param))
         return failed;
-    // These bytes always get the same values. The reason for the values is unknown.
+    // These bytes always receive the same values. It is not known why.
     object[DETECTION_METHOD] = 3;
     object[ACR_BURST_SIZE] = 32;
     object[ACR_BANDWIDTH] = 20;
@@ -195,7 +201,9 @@ RM_STATUS CRM_SetCgnParam(HBA_NAME port, const RM_FwParam* param)
         return status;
     }
     LogMessage2(LogFp, "[CRM_SetCgnParam] %d bytes written\n", written);
-    return RM_STATUS_OK;  // also if the adapter reported an activation: callers get it from GetFwParamDefaultInfo()
+    // `status` can be an activation: a code that says when the change takes effect. Callers do not receive this code
+    // here, because GetFwParamDefaultInfo() returns the same information.
+    return RM_STATUS_OK;
 }
 
 // ---- Statistics
@@ -219,6 +227,8 @@ static RM_STATUS convertStatisticsStatus(int kdlStatus)
     }
 }
 
+// Reads the driver's statistics into `data`. If `data` is too small, makes it as large as the driver requests, and
+// tries again.
 static int readStatistics(int board, uint8_t mode, std::vector<uint8_t>& data)
 {
     constexpr uint32_t MAX_SIZE = 0x100000;

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cstring>
 #include <iterator>
-#include <utility>
 
 #include "RmAttributes.h"
 #include "common/Bytes.h"
@@ -12,19 +11,20 @@
 
 // ---- Limits and default values
 
-// GetFwParams() returns the parameters in this order. The parameters for congestion management must be contiguous.
+// The names, limits and default values of all parameters. GetFwParams() returns the parameters in this order. The
+// parameters for congestion management (CGN) must follow each other.
 // clang-format off
 static constexpr RM_FwParam defaultFwParamsTable[FW_PARAM_COUNT] = {
-    // name          minimum, maximum, default, current value, activation (RM_ParamActivation)
-    {"FA-PWWN",          0,  1,  0, 0, 5},
-    {"16G-FEC",          0,  1,  1, 0, 1},
-    {"DYNAMIC-DPORT",    0,  1,  1, 0, 1},
-    {"CGN-MODE",         0,  2,  0, 0, 1},
-    {"CGN-DRV-RESPONSE", 0,  1,  0, 0, 1},
-    {"CGN-ACR",          0,  2,  0, 0, 1},
-    {"CGN-BS",           0, 32,  4, 0, 1},
-    {"CGN-BW",           1, 20, 18, 0, 1},
-    {"TOPOLOGY",         0,  3,  0, 0, 5},
+    // name          minimum, maximum, default, current value, activation
+    {"FA-PWWN",          0,  1,  0, 0, PARAM_AFTER_RESET},
+    {"16G-FEC",          0,  1,  1, 0, PARAM_AT_ONCE},
+    {"DYNAMIC-DPORT",    0,  1,  1, 0, PARAM_AT_ONCE},
+    {"CGN-MODE",         0,  2,  0, 0, PARAM_AT_ONCE},
+    {"CGN-DRV-RESPONSE", 0,  1,  0, 0, PARAM_AT_ONCE},
+    {"CGN-ACR",          0,  2,  0, 0, PARAM_AT_ONCE},
+    {"CGN-BS",           0, 32,  4, 0, PARAM_AT_ONCE},
+    {"CGN-BW",           1, 20, 18, 0, PARAM_AT_ONCE},
+    {"TOPOLOGY",         0,  3,  0, 0, PARAM_AFTER_RESET},
 };
 // clang-format on
 static constexpr int FIRST_CONGESTION_PARAM = 3;
@@ -37,8 +37,8 @@ static void copyDefaults(RM_FwParam& to, const RM_FwParam& from)
     to.activation = from.activation;
 }
 
-// Limits the values of TOPOLOGY for newer adapters. These adapters do not support failover between topologies, and they
-// support a loop only if FEATURE_LOOP_TOPOLOGY_SUPPORTED is set.
+// Changes the limits and the default value of the parameter TOPOLOGY for newer adapters. These adapters do not support
+// failover between topologies, and only some of them support a loop.
 static RM_STATUS restrictTopology(HBA_NAME port, RM_FwParam& param)
 {
     constexpr int32_t LOOP = 2, POINT_TO_POINT = 3;
@@ -66,7 +66,7 @@ RM_STATUS GetFwParamDefaultInfo(HBA_NAME port, RM_FwParam* param)
 
 RM_STATUS GetFwParamCongestionDefaultInfo(RM_FwParam* params, int count)
 {
-    constexpr int32_t NOT_READ_YET = 890;
+    constexpr int32_t NOT_READ_YET = 890;  // RmStatus.h has no name for this code
     if (!params || count != CONGESTION_PARAM_COUNT)
         return RM_STATUS_ERROR_INVALID_ARG;
     for (int i = 0; i < count; ++i) {
@@ -97,6 +97,7 @@ static constexpr Setting SETTINGS[] = {
     TOPOLOGY,
 };
 
+// Reads one parameter into a record. The record also receives the status of reading it.
 static void readSetting(HBA_NAME port, const Setting& setting, RM_FwParam& param)
 {
     copyText(param.name, setting.name);
@@ -119,7 +120,8 @@ RM_STATUS GetFwParams(HBA_NAME port, RM_FwParam* params, uint32_t* count)
 {
     if (!params || !count)
         return RM_STATUS_ERROR_INVALID_ARG;
-    const uint32_t capacity = std::exchange(*count, FW_PARAM_COUNT);
+    const uint32_t capacity = *count;
+    *count = FW_PARAM_COUNT;
     if (capacity < FW_PARAM_COUNT)
         return RM_STATUS_ERROR_BUFFER_TOO_SMALL;
 
@@ -128,7 +130,8 @@ RM_STATUS GetFwParams(HBA_NAME port, RM_FwParam* params, uint32_t* count)
     readCongestionParams(port, params + FIRST_CONGESTION_PARAM);
     RM_FwParam& last = params[FW_PARAM_COUNT - 1];
     readSetting(port, TOPOLOGY, last);
-    if (last.status == RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED)  // then the list ends before this parameter
+    // The list contains TOPOLOGY, its last parameter, only if the port supports it.
+    if (last.status == RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED)
         --*count;
     return RM_STATUS_OK;
 }

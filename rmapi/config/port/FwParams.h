@@ -1,5 +1,5 @@
-// Functions that read and set the firmware parameters of a port by their names. Names are not case-sensitive, except in
-// FwEpts_IsFwParamEnabled().
+// Reads and changes the firmware parameters of a port, which are identified by their names. The names are not
+// case-sensitive, except in FwEpts_IsFwParamEnabled().
 #pragma once
 
 #include <strings.h>
@@ -14,29 +14,32 @@ inline bool isNamed(const RM_FwParam& param, const char* name)
     return strncasecmp(param.name, name, sizeof param.name) == 0;
 }
 
-// Reads all parameters. Each record receives the status of reading this parameter. Before the call, `count` is the
-// capacity of `params`; after the call, the number of parameters. Returns RM_STATUS_ERROR_BUFFER_TOO_SMALL if the
-// capacity is less than FW_PARAM_COUNT.
+// Reads all parameters. If one of them cannot be read, its record contains the reason in `status`. Before the call,
+// `count` is the capacity of `params`. After the call, it is the number of parameters. Returns RM_STATUS_OK, or
+// RM_STATUS_ERROR_BUFFER_TOO_SMALL if the capacity is less than FW_PARAM_COUNT.
 RM_STATUS GetFwParams(HBA_NAME port, RM_FwParam* params, uint32_t* count);
-// Sets the parameter param->name to param->value. The other fields receive the limits, the default value, and what
-// makes the change take effect. Returns
+// Sets the parameter param->name to param->value. The other fields receive the limits and the default value of the
+// parameter, and when the change takes effect. Returns RM_STATUS_OK, or
 // - RM_STATUS_ERROR_INVALID_ARG if there is no parameter with this name,
 // - RM_STATUS_ERROR_PARAM_VALUE if the value is not from 0 to 255, or not valid for the parameter,
 // - RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the parameter cannot be set.
 RM_STATUS SetFwParam(HBA_NAME port, RM_FwParam* param);
-// Reads the first parameter whose name begins with `name`. Returns RM_STATUS_ERROR_PARAM_VALUE if there is none.
+// Reads the first parameter whose name begins with `name`. Returns RM_STATUS_ERROR_PARAM_VALUE if there is no such
+// parameter.
 RM_STATUS FwEpts_IsFwParamEnabled(HBA_NAME port, const char* name, uint8_t* value);
 
-// These functions fill in the limits, the default value and the activation of the parameter param->name, and of the
-// parameters for congestion management. They return RM_STATUS_ERROR_INVALID_ARG for an unknown name or a wrong count.
+// Writes the limits, the default value and the activation of the parameter param->name into the record. Returns
+// RM_STATUS_ERROR_INVALID_ARG if there is no parameter with this name.
 RM_STATUS GetFwParamDefaultInfo(HBA_NAME port, RM_FwParam* param);
+// Writes the same values for all parameters of congestion management, and also their names. Returns
+// RM_STATUS_ERROR_INVALID_ARG if `count` is not CONGESTION_PARAM_COUNT.
 RM_STATUS GetFwParamCongestionDefaultInfo(RM_FwParam* params, int count);
 
-// These functions copy records from or to a message for a remote host. SwapFwParams() also reverses the byte order of
-// the numbers. Neither function changes the field `status` of the destination.
+// These functions copy records into a message for a remote host, or out of such a message. SwapFwParams() also reverses
+// the byte order of the numbers. Neither function changes the field `status` of the destination.
 void SwapFwParams(RM_FwParam* destination, const RM_FwParam* source, int count);
 void CopyFwParams(RM_FwParam* destination, const RM_FwParam* source, int count);
 
-// Reads the statistics of congestion management if `mode` is 0. Returns RM_STATUS_ERROR_BUFFER_TOO_SMALL, and the
-// necessary size in `size`, if the buffer is too small.
+// Reads the statistics of congestion management if `mode` is 0. If the buffer is too small, returns
+// RM_STATUS_ERROR_BUFFER_TOO_SMALL, and sets `size` to the necessary size.
 RM_STATUS GetCongestStats(HBA_NAME port, void* buffer, uint32_t* size, uint8_t mode);

@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstring>
-#include <utility>
 
 #include "RmAttributes.h"
 #include "common/Log.h"
@@ -22,14 +21,15 @@ static bool supportsFeature(const HBA_NAME& port, uint32_t feature)
     return _IntGetHBAFeature(port, feature, &value) == RM_STATUS_OK && value != 0;
 }
 
-// Makes the inventory read the attributes of all converged functions again.
+// Tells the inventory to read the attributes of all converged functions again, because they may be out of date.
 static RM_STATUS refreshAttributes(const HBA_NAME& port)
 {
     uint32_t unused = 0;
     return _IntGetHBAFeature(port, FEATURE_REFRESH_ATTRS, &unused);
 }
 
-static RM_STATUS findFunction(HBA_NAME port, int32_t& tag)
+// Finds the tag by which the management service identifies a NIC function.
+static RM_STATUS findFunctionTag(HBA_NAME port, int32_t& tag)
 {
     uint32_t asic = 0, physical = 0, logical = 0, index = 0;
     if (const RM_STATUS failed = RizGetCNATags(port, &asic, &physical, &logical, &index)) {
@@ -46,10 +46,10 @@ static RM_STATUS findFunction(HBA_NAME port, int32_t& tag)
     return RM_STATUS_OK;
 }
 
-// `call` is the name of the caller in the traces.
+// Reads the tag and the properties of a NIC function. `call` is the name of the calling function, for the traces.
 static RM_STATUS readFunction(HBA_NAME port, const char* call, int32_t& tag, MAL_NicPhysicalProperties& properties)
 {
-    if (const RM_STATUS failed = findFunction(port, tag))
+    if (const RM_STATUS failed = findFunctionTag(port, tag))
         return failed;
     const RM_STATUS status = MAL_GetNicPhysicalProperties(tag, &properties);
     if (status)
@@ -67,6 +67,8 @@ static RM_STATUS writeSettings(int32_t tag, const char* call, const MAL_NicPhysi
 
 // ---- Network boot
 
+// Reads the properties of a NIC function again. Returns RM_STATUS_ERROR_NIC_FUNCTION if the function cannot boot from
+// the network.
 static RM_STATUS readNetboot(HBA_NAME port, const char* call, int32_t& tag, MAL_NicPhysicalProperties& properties)
 {
     if (refreshAttributes(port) != RM_STATUS_OK)
@@ -113,8 +115,10 @@ RM_STATUS CRM_NIC_isBootEnabled(HBA_NAME port, uint8_t* enabled)
     uint32_t value = 0;
     if (RizGetCNAAttrInt32(port, PciFunctionNumber, &value) == RM_STATUS_OK && value >= BOOTABLE_FUNCTION_COUNT)
         return RM_STATUS_OK;
+    // If this cannot be read, return the failure and not "disabled". Otherwise the caller could take a port out of
+    // service from which the host boots.
     if (const RM_STATUS failed = RizGetCNAAttrInt32(port, BootBiosState, &value))
-        return failed;  // "not enabled" would be dangerous: the caller could take a boot port out of service
+        return failed;
     *enabled = static_cast<uint8_t>(value);
     return RM_STATUS_OK;
 }
@@ -148,7 +152,7 @@ RM_STATUS CRM_NIC_SetQoS(HBA_NAME port, const RM_NicQoS* qos)
     if (!qos)
         return RM_STATUS_ERROR_INVALID_ARG;
     int32_t tag = 0;
-    if (const RM_STATUS failed = findFunction(port, tag))
+    if (const RM_STATUS failed = findFunctionTag(port, tag))
         return failed;
     if (qos->version != QOS_VERSION) {
         trace(TRACE_ISCSI_NIC, "\n%s(): QoS structure version 0x%x, expected 0x%x", __func__, qos->version,
@@ -166,6 +170,8 @@ RM_STATUS CRM_NIC_SetQoS(HBA_NAME port, const RM_NicQoS* qos)
 
 // ---- SR-IOV and VEPA
 
+// Reads the properties of a NIC function again. Returns RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not
+// support `feature`, or if its SR-IOV state is unknown.
 static RM_STATUS readVirtualization(HBA_NAME port, uint32_t feature, const char* call, int32_t& tag,
                                     MAL_NicPhysicalProperties& properties)
 {
@@ -241,7 +247,8 @@ RM_STATUS CRM_GetNicSriovVfProps(HBA_NAME port, HBA_NAME address, RM_VF_PROPERTI
         return RM_STATUS_ERROR_INVALID_ARG;
     if (!supportsFeature(port, FEATURE_CNA_NIC))
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
-    const uint8_t requestedVersion = std::exchange(properties->version, VERSION);
+    const uint8_t requestedVersion = properties->version;
+    properties->version = VERSION;
     if (requestedVersion != VERSION)
         return RM_STATUS_ERROR_VERSION;
     uint32_t asic = 0, physical = 0, logical = 0, index = 0;

@@ -1,4 +1,5 @@
-// Settings of ports with a 10GBASE-T interface. The traces of these functions go to standard output.
+// Changes settings of ports with a 10GBASE-T interface. These functions print their traces to standard output, and not
+// to the log.
 #include "common/Log.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
 #include "rmapi/cna/mal/MalPhy.h"
@@ -18,7 +19,7 @@ RM_STATUS GetTags_10GBaseT(HBA_NAME port, uint32_t* discovery, uint32_t* configu
     return status;
 }
 
-// Changes nothing, because the management service has no function that sets the rate.
+// Only checks whether the port exists. The management service has no function that changes the rate.
 RM_STATUS CRM_SetAdvertisedLineRate(HBA_NAME port, uint64_t)
 {
     tracePhy("\n%s: executing...", "CRM_SetAdvertisedLineRate()");

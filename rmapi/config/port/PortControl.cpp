@@ -1,5 +1,5 @@
-// Takes ports out of service and back. The driver keeps the link of a port down while the port is out of service, also
-// after a restart of the host.
+// Takes ports out of service, and puts them back into service. While a Fibre Channel port is out of service, the driver
+// keeps its link down. This setting of the driver remains when the host restarts.
 #include "rmapi/config/port/PortControl.h"
 
 #include <algorithm>
@@ -35,6 +35,8 @@ RM_STATUS CRM_GetPhysPortState(HBA_NAME port, uint8_t* state)
     readPortKindAndRefresh(port, CNA_GROUP_LINK, kind);
     HBA_PORTATTRIBUTES attributes{};
     HBA_HANDLE handle;
+    // The HBA API reports the state of Fibre Channel and FCoE ports. But for all functions of converged adapters, the
+    // state from the inventory replaces this state. It is 0 (unknown) if it cannot be read.
     if (!isNicOrIscsi(kind))
         if (const RM_STATUS failed = readPortAttributes(port, kind, handle, attributes))
             return failed;
@@ -45,10 +47,10 @@ RM_STATUS CRM_GetPhysPortState(HBA_NAME port, uint8_t* state)
     return RM_STATUS_OK;
 }
 
-// Reads the state of a Fibre Channel port. The caller must hold the port. Returns RM_STATUS_ERROR_LIBKDL if the state
-// cannot be read, or if the features of the driver are unknown: they are needed to find out whether the driver keeps
-// the link down.
-static RM_STATUS readHeldPortState(const HBA_NAME& port, int board, uint32_t& state)
+// Reads the state of a Fibre Channel port. The caller must hold the semaphore of the port. Returns
+// RM_STATUS_ERROR_LIBKDL if the state cannot be read. This also happens if the features of the driver cannot be read:
+// without them, updateFCPortState() cannot find out whether the driver keeps the link down.
+static RM_STATUS readPortStateUnderSemaphore(const HBA_NAME& port, int board, uint32_t& state)
 {
     uint64_t features = 0;
     if (RizGetFCAttrInt64ByWwn(port, DriverFeatureList, &features) != RM_STATUS_OK ||
@@ -58,8 +60,9 @@ static RM_STATUS readHeldPortState(const HBA_NAME& port, int board, uint32_t& st
     return status == RM_STATUS_ERROR_NOT_SUPPORTED || status == RM_STATUS_OK ? RM_STATUS_OK : RM_STATUS_ERROR_LIBKDL;
 }
 
-// Returns RM_STATUS_OK if the wake-up record confirms that an SLI-3 port has no boot BIOS. The attribute block is not
-// enough: it also contains no boot BIOS if the BIOS, or the list of programs, could not be read.
+// Returns RM_STATUS_OK if an SLI-3 port really has no boot BIOS. The attribute block of the port is not sufficient to
+// know this, because its entry for the boot BIOS is also missing after a failed read. Therefore this function checks
+// the wake-up record, which lists the programs that the adapter loads.
 static RM_STATUS confirmNoBootBios(const HBA_NAME& port)
 {
     const int board = RizGetBoardNumber(&port);
@@ -88,7 +91,7 @@ RM_STATUS CRM_isBootEnabled(HBA_NAME port, uint8_t* boot)
     if (isBelowSli4 && state != ENABLED) {
         if (const RM_STATUS failed = confirmNoBootBios(port))
             return failed;
-    } else if (!state) {  // all SLI-4 ports have a boot BIOS, so its state could not be read
+    } else if (!state) {  // every SLI-4 port has a boot BIOS, so the state is only missing if it could not be read
         return RM_STATUS_ERROR_LIBKDL;
     }
     *boot = state == ENABLED;
@@ -106,27 +109,29 @@ static RM_STATUS checkDriverSupport(int board)
     return driver.features & KDL_FEATURE_PERSIST_LINK_DOWN ? RM_STATUS_OK : RM_STATUS_ERROR_NOT_SUPPORTED;
 }
 
-static RM_STATUS setLinkHeldDown(int board, bool hold)
+// Tells the driver to keep the link of a port down, or to let it come up at the next reset of the port.
+static RM_STATUS setLinkHeldDown(int board, bool holdDown)
 {
-    return convertLinkSettingStatus(KDL_SetPersistLinkDown(board, hold), RM_STATUS_ERROR_LIBKDL);
+    return convertLinkSettingStatus(KDL_SetPersistLinkDown(board, holdDown), RM_STATUS_ERROR_LIBKDL);
 }
 
-// ---- Out of service and back
+// ---- Taking a port out of service, and putting it back into service
 
 static RM_STATUS setConvergedPortEnabled(const HBA_NAME& function, bool enable, uint8_t* activation)
 {
     uint8_t state = 0;
     if (const RM_STATUS failed = CRM_GetPhysPortState(function, &state))
         return failed;
-    if (enable != (state == FC_PORT_HELD_DOWN))
-        return RM_STATUS_OK;  // the port already has this setting
+    const bool isEnabled = state != FC_PORT_HELD_DOWN;
+    if (enable == isEnabled)
+        return RM_STATUS_OK;
     const RM_STATUS status = RIZ_CNA_SetPortEnabled(function, enable);
     if (status == RM_STATUS_OK)
         *activation = PARAM_AT_ONCE;
     return status;
 }
 
-// Returns RM_STATUS_ERROR_BOOT_ENABLED if the port is enabled for booting.
+// Returns RM_STATUS_OK if the port is not enabled for booting, and RM_STATUS_ERROR_BOOT_ENABLED if it is.
 static RM_STATUS checkNotBootPort(const HBA_NAME& port)
 {
     uint8_t boots = 0;
@@ -134,27 +139,30 @@ static RM_STATUS checkNotBootPort(const HBA_NAME& port)
     return !failed && boots ? RM_STATUS_ERROR_BOOT_ENABLED : failed;
 }
 
-// Clears the setting of the driver, and resets the port so that its link comes up. The mark RESET_DUE tells other
-// processes to reset the port if this process is killed between the two steps.
+// Tells the driver not to keep the link down any more, and then resets the port so that its link comes up. If this
+// process is killed between the two steps, the mark RESET_DUE remains, and another process resets the port.
 static RM_STATUS bringLinkUp(int board, uint8_t* activation)
 {
     addPortMarks(board, RESET_DUE);
     if (const RM_STATUS failed = setLinkHeldDown(board, false)) {
-        uint8_t isHeld = 0;
-        if (CRM_GetPersistLinkDownCfg(board, &isHeld) == RM_STATUS_OK && isHeld)
+        // The command can have changed the setting, although it failed. Then the mark must remain.
+        uint8_t isHeldDown = 0;
+        if (CRM_GetPersistLinkDownCfg(board, &isHeldDown) == RM_STATUS_OK && isHeldDown)
             clearPortMarks(board, RESET_DUE);
         return failed;
     }
-    const RMDL_ResetRequest request{.board = uint32_t(board), .control = 1};
+    constexpr uint32_t UNUSED_CONTROL = 1;
+    const RMDL_ResetRequest request{.board = uint32_t(board), .control = UNUSED_CONTROL};
     const bool isReset = RMDL_Reset(&request) == RM_STATUS_OK;
     if (isReset)
         clearPortMarks(board, RESET_DUE);
     *activation = isReset ? PARAM_AT_ONCE : PARAM_AFTER_RESET;
-    return RM_STATUS_OK;  // the setting has changed in any case
+    return RM_STATUS_OK;  // the setting has changed, even if the port could not be reset
 }
 
-// Changes the setting of a port that the caller holds. `state` is the current state of the port.
-static RM_STATUS changeHeldPort(int board, bool enable, uint32_t state, uint8_t* activation)
+// Takes a port out of service, or puts it back into service. The caller must hold the semaphore of the port. `state` is
+// the current state of the port.
+static RM_STATUS setEnabledUnderSemaphore(int board, bool enable, uint32_t state, uint8_t* activation)
 {
     if (const RM_STATUS refused = checkDriverSupport(board))
         return refused;
@@ -172,17 +180,18 @@ static RM_STATUS setFcPortEnabled(const HBA_NAME& port, bool enable, uint8_t* ac
     const int board = RizGetBoardNumber(&port);
     if (board < 0)
         return RM_STATUS_ERROR_NOT_FOUND;
-    // checkNotBootPort() acquires the semaphore of the port, so it must be called before the lock below is taken. Its
-    // result is only used if the port does not have the requested setting yet.
-    const RM_STATUS refused = enable ? RM_STATUS_OK : checkNotBootPort(port);
+    // checkNotBootPort() acquires the semaphore of the port, so it must be called before `lock` acquires the same
+    // semaphore. The result does not matter if the port is already out of service.
+    const RM_STATUS refusal = enable ? RM_STATUS_OK : checkNotBootPort(port);
 
     PortLock lock(board, CALL);
     if (!lock)
         return lock.status();
     uint32_t state = 0;
-    RM_STATUS status = readHeldPortState(port, board, state);
-    if (status == RM_STATUS_OK && enable == isOutOfService(state))
-        status = refused ? refused : changeHeldPort(board, enable, state, activation);
+    RM_STATUS status = readPortStateUnderSemaphore(port, board, state);
+    const bool needsChange = enable == isOutOfService(state);
+    if (status == RM_STATUS_OK && needsChange)
+        status = refusal ? refusal : setEnabledUnderSemaphore(board, enable, state, activation);
     trace(TRACE_SEMAPHORE, "%s: calling releaseHbaSemaphoreByBoardNumber", CALL);
     if (lock.release() != RM_STATUS_OK)
         trace(TRACE_SEMAPHORE, "%s: error, unable to release HBA semaphore ", CALL);

@@ -1,18 +1,18 @@
-// Functions that take a local port out of service and back, and that read and set the speed of its link.
+// Takes a local port out of service and puts it back into service. Also reads and changes the speed of its link.
 #pragma once
 
 #include "RmParams.h"
 #include "rmapi/adapters/boards/HbaApiHelpers.h"
 
-// Takes a port out of service (`enable` is 0) or puts it back into service. The setting is kept when the host restarts.
-// Only the lowest byte of `enable` counts. `activation` receives what makes the change take effect, a value of
-// RM_ParamActivation, or 0 if nothing has changed. Returns
+// Takes a port out of service if `enable` is 0, and otherwise puts it back into service. Only the lowest byte of
+// `enable` is used. The setting remains when the host restarts. `activation` receives a value of RM_ParamActivation,
+// which says when the change takes effect, or 0 if nothing has changed. Returns RM_STATUS_OK, or
 // - RM_STATUS_ERROR_NOT_SUPPORTED if the port or its driver does not support this,
 // - RM_STATUS_ERROR_BOOT_ENABLED if the port is enabled for booting, and so cannot be taken out of service,
 // - RM_STATUS_ERROR_LIBKDL if a command to the driver or the adapter failed.
 RM_API RM_STATUS CRM_SetPortEnabled(HBA_NAME port, int enable, uint8_t* activation);
-// Reads the state of a port: a port state of the HBA API, or an RM_PortStateValue (RmAttributes.h), or 0 if the state
-// is unknown.
+// Reads the state of a port. `state` receives a port state of the HBA API, a value of RM_PortStateValue
+// (RmAttributes.h), or 0 if the state is unknown.
 RM_API RM_STATUS CRM_GetPhysPortState(HBA_NAME port, uint8_t* state);
 // Reads whether the port is enabled for booting. Returns RM_STATUS_ERROR_NOT_SUPPORTED for a function of a converged
 // adapter, and RM_STATUS_ERROR_LIBKDL if the boot settings cannot be read.
@@ -20,16 +20,18 @@ RM_API RM_STATUS CRM_isBootEnabled(HBA_NAME port, uint8_t* boot);
 
 // Sets the speed of the link to a value of RM_LinkSpeedCode. Acquires the semaphore of the port.
 RM_API RM_STATUS CRM_SetForcedLinkSpeed(HBA_NAME port, int code);
-// Sets `supported` to 1 if CRM_SetForcedLinkSpeed() can set the speed of this port, otherwise to 0.
+// Sets `supported` to 1 if CRM_SetForcedLinkSpeed() can change the speed of this port, and otherwise to 0.
 RM_STATUS getForcedLinkSpeedSupport(HBA_NAME port, uint8_t* supported);
-// Reads the speed that is set for the link, as a text, and the speeds that the port supports. Returns
-// RM_STATUS_ERROR_NOT_SUPPORTED if a parameter of the driver sets the speed, and RM_STATUS_ERROR_INVALID_ARG if the
-// adapter reports an unknown speed.
+// Reads the speed to which the link is set, and the speeds that the port supports. `text` receives the speed, for
+// example "16 Gbit/sec" or "Auto Detect". `capability` receives the mask of the supported speeds. Returns
+// RM_STATUS_ERROR_NOT_SUPPORTED if users must set the speed with a driver parameter, and RM_STATUS_ERROR_INVALID_ARG if
+// the adapter reports an unknown speed.
 RM_STATUS getFCLinkSpeedAttrs(const HBA_NAME* port, HBA_HANDLE handle, int32_t* capability, char* text, uint32_t size);
 // Sets the speed of the link. Valid texts are for example "Auto Detect" and "16 Gbit/sec", or shorter "auto" and "16".
 // Returns RM_STATUS_ERROR_INVALID_ARG for other texts. Acquires the semaphore of the port.
 RM_STATUS setFCLinkSpeedAttr(HBA_NAME port, const char* text, uint32_t size);
-// These functions convert a speed code (RM_LinkSpeedCode) into such a text, and a text into a speed code. They return
-// RM_STATUS_ERROR_INVALID_ARG for an unknown code or text. The first one does not support LINK_SPEED_AUTO.
+// These functions convert a speed code (RM_LinkSpeedCode) into a text such as "16 Gbit/sec", and a text into a speed
+// code. They return RM_STATUS_ERROR_INVALID_ARG for an unknown code or text. initLinkCodeToSpeedValString() does not
+// support LINK_SPEED_AUTO.
 RM_STATUS initLinkCodeToSpeedValString(uint32_t code, char* text, uint32_t size);
 RM_STATUS strSpeedValToInitLinkCode(uint16_t* code, const char* text, uint32_t size);

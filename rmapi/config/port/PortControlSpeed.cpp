@@ -1,4 +1,5 @@
-// Reads and sets the forced link speed of SLI-4 Fibre Channel ports, and converts speeds between codes and texts.
+// Reads and changes the speed to which the link of an SLI-4 Fibre Channel port is set. Also converts speeds from codes
+// to texts, and back.
 #include <algorithm>
 #include <cstring>
 #include <string>
@@ -50,8 +51,8 @@ RM_STATUS strSpeedValToInitLinkCode(uint16_t* code, const char* text, uint32_t s
     return RM_STATUS_ERROR_INVALID_ARG;
 }
 
-// Returns true if the driver has a parameter by which users set the speed. Reads only the driver's list of parameters,
-// because getDriverParamVal() would also open the adapter and acquire its semaphore.
+// Returns true if users can set the speed with a parameter of the driver. This function searches the driver's list of
+// parameters. It does not use getDriverParamVal(), because that function would also acquire the semaphore of the port.
 static bool hasDriverSpeedParam(int board, const HBA_NAME& port)
 {
     RM_DriverParam params[MAX_DRIVER_PARAMS];
@@ -65,7 +66,7 @@ static bool hasDriverSpeedParam(int board, const HBA_NAME& port)
 
 RM_STATUS getFCLinkSpeedAttrs(const HBA_NAME* port, HBA_HANDLE handle, int32_t* capability, char* text, uint32_t size)
 {
-    constexpr size_t FORCED_SPEED_OFFSET = 22, CAPABILITY_OFFSET = 32;
+    constexpr size_t REPLY_SIZE = 252, FORCED_SPEED_OFFSET = 22, CAPABILITY_OFFSET = 32;
     const int board = RizGetBoardNumber(port);
     if (board < 0)
         return RM_STATUS_ERROR_INVALID_HANDLE;
@@ -75,7 +76,7 @@ RM_STATUS getFCLinkSpeedAttrs(const HBA_NAME* port, HBA_HANDLE handle, int32_t* 
     const PortSemaphore semaphore(*port, handle, "getFCLinkSpeedStringAttr");
     if (!semaphore)
         return RM_STATUS_ERROR_HBA_BUSY;
-    uint8_t reply[252] = {};
+    uint8_t reply[REPLY_SIZE] = {};
     if (const int failed = ReadForcedLinkSpeed(board, reply))
         return RM_STATUS(failed);
     *capability = loadLe<uint16_t>(reply + CAPABILITY_OFFSET);
@@ -97,7 +98,7 @@ RM_STATUS getForcedLinkSpeedSupport(HBA_NAME port, uint8_t* supported)
     char speed[256] = "";
     const RM_STATUS readStatus = getFCLinkSpeedAttrs(&port, 0, &capability, speed, sizeof speed);
     *supported = readStatus == RM_STATUS_OK && *speed;
-    // With these status codes, the port was read successfully, but does not support a forced speed.
+    // These two status codes are no failures: they mean that the speed of this port cannot be set.
     const bool isUnsupported = readStatus == RM_STATUS_ERROR_NOT_SUPPORTED || readStatus == RM_STATUS_ERROR_INVALID_ARG;
     return isUnsupported ? RM_STATUS_OK : readStatus;
 }

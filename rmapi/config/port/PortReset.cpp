@@ -11,7 +11,7 @@
 #include "rmapi/adapters/outofservice/Restarts.h"
 #include "rmapi/firmware/Download.h"
 
-// Restarts the port. Returns KDL_OK or the code of the failed step.
+// Restarts the port. Returns KDL_OK, or the status code of the step that failed.
 static int restart(int board, int attempts)
 {
     if (!approveRestart(board))

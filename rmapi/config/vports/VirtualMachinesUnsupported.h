@@ -1,5 +1,5 @@
-// Functions for the virtual machines of this host. They are not supported on Linux: functions with a status return
-// RM_STATUS_ERROR_NOT_SUPPORTED, and do not use their arguments.
+// Functions for the virtual machines of this host, which are not supported on Linux. All functions with the return type
+// RM_STATUS return RM_STATUS_ERROR_NOT_SUPPORTED, and do not use their arguments.
 #pragma once
 
 #include "RmVirtualMachines.h"
@@ -10,7 +10,7 @@ RM_STATUS GetVMInfo(const wchar_t* identifier, RM_VM_INFO* info);
 RM_STATUS GetVMFromVPort(RM_VM_NAME* machine, const RM_VPORT_KEY* key);
 RM_STATUS GetVPortFromVM(const char* name, RM_VPORT_LIST* list);
 
-// Helper functions, which other platforms use to implement the functions above
+// Helper functions. On other platforms, the functions above call them.
 RM_STATUS CreateDataFile(int, void*, void*);
 RM_STATUS DeleteDataFile(int);
 RM_STATUS BuildVMInfoList(void*);

@@ -16,9 +16,9 @@
 
 // ---- Finding the board
 
-static RM_STATUS findBoard(const HBA_NAME& port, bool hasRecords, int& board, const char* call)
+static RM_STATUS findBoard(const HBA_NAME& port, bool arePointersValid, int& board, const char* call)
 {
-    if (!hasRecords)
+    if (!arePointersValid)
         return RM_STATUS_ERROR_NULL_BUFFER;
     board = RizGetBoardNumber(&port);
     if (board >= 0)
@@ -27,23 +27,24 @@ static RM_STATUS findBoard(const HBA_NAME& port, bool hasRecords, int& board, co
     return RM_STATUS_ERROR_INVALID_HANDLE;
 }
 
-RM_STATUS findVportBoard(const HBA_NAME& port, bool hasRecords, int& board, const char* call)
+RM_STATUS findVportBoard(const HBA_NAME& port, bool arePointersValid, int& board, const char* call)
 {
-    if (const RM_STATUS failed = findBoard(port, hasRecords, board, call))
+    if (const RM_STATUS failed = findBoard(port, arePointersValid, board, call))
         return failed;
     return lacksFeature(port, FEATURE_VPORT) ? RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED : RM_STATUS_OK;
 }
 
-RM_STATUS findInitiatorBoard(const HBA_NAME& port, bool hasRecords, int& board, const char* call)
+RM_STATUS findInitiatorBoard(const HBA_NAME& port, bool arePointersValid, int& board, const char* call)
 {
     if (IsTargetModeUsingWWN(&port))
         return RM_STATUS_ERROR_TARGET_MODE;
-    return findVportBoard(port, hasRecords, board, call);
+    return findVportBoard(port, arePointersValid, board, call);
 }
 
 // ---- Converting results of the driver into status codes
 //
-// Each function of the driver has its own result codes. A result that is not in the table becomes RM_STATUS_ERROR.
+// Each function of the driver library has its own result codes. The tables below contain the status code for each
+// result.
 
 namespace {
 struct ResultStatus {
@@ -52,7 +53,8 @@ struct ResultStatus {
 };
 }  // namespace
 
-constexpr int NOT_READY = 1;  // a result of KDL_VPCreate(); findMissingRequirement() finds the reason
+// A result of KDL_VPCreate(): the port does not meet all requirements for virtual ports. See findMissingRequirement().
+constexpr int NOT_READY = 1;
 
 constexpr ResultStatus CREATE_RESULTS[] = {
     {2, RM_STATUS_ERROR_HBA_WITHOUT_VPORTS},
@@ -76,13 +78,15 @@ constexpr ResultStatus LIST_RESULTS[] = {{2, RM_STATUS_ERROR_HBA_WITHOUT_VPORTS}
 constexpr ResultStatus READ_RESULTS[] = {
     {2, RM_STATUS_ERROR_HBA_WITHOUT_VPORTS}, {3, RM_STATUS_ERROR_INVALID_HANDLE}, {4, RM_STATUS_ERROR_VIRTUAL_WWPN}};
 
+// Returns RM_STATUS_ERROR if the table does not contain the result.
 static RM_STATUS convertResult(int result, std::span<const ResultStatus> table)
 {
     const auto found = std::ranges::find(table, result, &ResultStatus::result);
     return found == table.end() ? RM_STATUS_ERROR : found->status;
 }
 
-// Returns the status code for the first requirement of virtual ports that this port does not meet.
+// Finds out why a port cannot have virtual ports. Returns the status code for the first requirement that the port does
+// not meet.
 static RM_STATUS findMissingRequirement(int board)
 {
     static constexpr std::pair<uint32_t, RM_STATUS> REQUIREMENTS[] = {
@@ -125,8 +129,8 @@ static bool hasKnownVersion(const RM_VPORT_ATTRIBUTES& attributes, const char* c
     return false;
 }
 
-// Copies the attributes that KDL_VPCreate() and KDL_VPGetAttrib() both return.
-static void copyAttributes(const KdlVport& from, RM_VPORT_ATTRIBUTES& to)
+// Copies the attributes that both KDL_VPCreate() and KDL_VPGetAttrib() return.
+static void copySharedAttributes(const KdlVport& from, RM_VPORT_ATTRIBUTES& to)
 {
     to.version = from.version;
     to.wwpn = from.wwpn;
@@ -155,7 +159,7 @@ RM_STATUS VPGetAttributes(HBA_NAME port, HBA_NAME virtualPort, RM_VPORT_ATTRIBUT
               formatWwn(virtualPort).c_str());
         return convertResult(failed, READ_RESULTS);
     }
-    copyAttributes(record, *attributes);
+    copySharedAttributes(record, *attributes);
     std::ranges::copy(record.driverBytes, attributes->driverBytes);
     attributes->driverBytes[2] = record.lastDriverByte;
     attributes->driverByte2 = record.driverByte2;
@@ -164,7 +168,8 @@ RM_STATUS VPGetAttributes(HBA_NAME port, HBA_NAME virtualPort, RM_VPORT_ATTRIBUT
     return RM_STATUS_OK;
 }
 
-// The states from 3 to 6 are failures. STATE_INITIALIZING counts as a failure if it does not end in time.
+// States of a virtual port. The states from 3 to 6 mean that the login has failed. STATE_INITIALIZING means the same if
+// the port is still in this state at the end of the waiting time.
 enum VportState : uint8_t { STATE_UNKNOWN = 0, FIRST_FAILED_STATE = 3, STATE_INITIALIZING = 7 };
 
 static bool isLoggingIn(const KdlVport& record)
@@ -174,14 +179,15 @@ static bool isLoggingIn(const KdlVport& record)
 
 using Clock = std::chrono::steady_clock;
 
-// Returns how many seconds to wait for the login of a new virtual port: one more than the driver waits for a device
-// that has disappeared ("nodev-tmo"). Returns 0 if the driver does not have this parameter.
+// Returns how many seconds to wait for the login of a new virtual port. This is one second more than the driver
+// parameter "nodev-tmo", which says how long the driver waits for a device that has disappeared. Returns 0 if the
+// driver does not have this parameter.
 static uint64_t readLoginTimeout(int board, const HBA_NAME& port)
 {
     RM_DriverParam params[MAX_DRIVER_PARAMS];
     uint32_t count = 0;
-    const auto end =
-        Clock::now() + std::chrono::seconds(1);  // retries, because an adapter can fail to reply for a moment
+    // Try again for one second if this fails: sometimes an adapter does not reply for a moment.
+    const auto end = Clock::now() + std::chrono::seconds(1);
     while (GetCfgParamUnix(board, port, params, &count) != RM_STATUS_OK && Clock::now() < end)
         riz_usleep(ONE_SECOND / 2);
     for (const RM_DriverParam& param : std::span(params, count))
@@ -190,6 +196,8 @@ static uint64_t readLoginTimeout(int board, const HBA_NAME& port)
     return 0;
 }
 
+// Waits until the virtual port has logged in to the fabric, or has failed to do so. Updates the state in `record`.
+// Gives up after readLoginTimeout() seconds, or if the adapter does not reply for 3 seconds.
 static void waitForLogin(int board, const HBA_NAME& port, KdlVport& record)
 {
     constexpr std::chrono::seconds MAX_TIME_WITHOUT_REPLY{3};
@@ -225,7 +233,7 @@ RM_STATUS VPCreate(HBA_NAME port, RM_VPORT_ATTRIBUTES* attributes, const char* n
         waitForLogin(board, port, record);
     trace(TRACE_DETAIL, "VPCreate, KDL_VPCreate succeeded, status: %d board: %d VP: state: %d %s", KDL_OK, board,
           record.state, names.c_str());
-    copyAttributes(record, *attributes);
+    copySharedAttributes(record, *attributes);
     if (record.state >= FIRST_FAILED_STATE && record.state <= STATE_INITIALIZING)
         return RM_STATUS_ERROR_VPORT_FAILED;
     return RM_STATUS_OK;
@@ -233,24 +241,26 @@ RM_STATUS VPCreate(HBA_NAME port, RM_VPORT_ATTRIBUTES* attributes, const char* n
 
 RM_STATUS VPDelete(HBA_NAME port, HBA_NAME virtualPort)
 {
-    constexpr uint32_t MODE = 2;  // its meaning is unknown
+    constexpr uint32_t MODE = 2, RESERVED = 0;  // the only valid arguments; their meaning is unknown
+    constexpr bool ARE_POINTERS_VALID = true;   // this function has no pointer arguments
     int board;
-    if (const RM_STATUS failed = findInitiatorBoard(port, true, board))
+    if (const RM_STATUS failed = findInitiatorBoard(port, ARE_POINTERS_VALID, board))
         return failed;
-    const int failed = KDL_VPDeleteV2(board, &virtualPort, MODE, 0);
+    const int failed = KDL_VPDeleteV2(board, &virtualPort, MODE, RESERVED);
     return failed ? convertResult(failed, DELETE_RESULTS) : RM_STATUS_OK;
 }
 
 // ---- Lists
 
 namespace {
-// Allocates a list for the driver library. The library needs some spare bytes after the last entry.
+// Owns a list that the driver library fills. The driver library needs some spare bytes after the last entry.
 template <typename List>
 class DriverList {
 public:
     DriverList(uint32_t capacity, size_t spareBytes) : m_capacity(capacity)
     {
-        // The spare bytes are counted as entries, so that calloc() fails if the total size is too large for size_t.
+        // The spare bytes are converted into a number of entries. So calloc() calculates the total size, and fails if
+        // it is too large for size_t.
         constexpr size_t ENTRY_SIZE = sizeof m_list->entries[0];
         const size_t entries = size_t{capacity} + (spareBytes + ENTRY_SIZE - 1) / ENTRY_SIZE;
         m_list.reset(entries < capacity ? nullptr : static_cast<List*>(calloc(entries, ENTRY_SIZE)));
@@ -270,7 +280,7 @@ private:
 
 RM_STATUS VPList(HBA_NAME port, RM_VPORT_LIST* list)
 {
-    constexpr size_t SPARE_BYTES = 1264;
+    constexpr size_t SPARE_BYTES = 1264;  // the driver library needs them after the last entry
     int board;
     if (const RM_STATUS failed = findInitiatorBoard(port, list, board))
         return failed;
@@ -291,8 +301,9 @@ RM_STATUS VPList(HBA_NAME port, RM_VPORT_LIST* list)
 
 static bool isTarget(const KdlNode& node)
 {
-    constexpr uint32_t NO_TARGET = 0x8;                                       // a flag of the driver
-    constexpr uint32_t LOGIN_SERVER = 0xFFFFFE, DIRECTORY_SERVER = 0xFFFFFC;  // addresses of the fabric's own services
+    constexpr uint32_t NO_TARGET = 0x8;
+    // The driver also lists two services of the fabric, which have these fixed addresses.
+    constexpr uint32_t LOGIN_SERVER = 0xFFFFFE, DIRECTORY_SERVER = 0xFFFFFC;
     return !(node.flags & NO_TARGET) && node.portId != LOGIN_SERVER && node.portId != DIRECTORY_SERVER;
 }
 
@@ -311,7 +322,7 @@ static RM_FcpScsiEntry convertNode(const KdlNode& node)
 
 RM_STATUS VPListTargets(HBA_NAME port, HBA_NAME virtualPort, RM_VPORT_TARGET_LIST* list)
 {
-    constexpr size_t SPARE_BYTES = 320;
+    constexpr size_t SPARE_BYTES = 320;  // the driver library needs them after the last entry
     int board;
     if (const RM_STATUS failed = findInitiatorBoard(port, list, board))
         return failed;

@@ -1,4 +1,5 @@
-// Creates virtual ports with generated names. Region 18 of the adapter contains the base names and a counter:
+// Creates virtual ports with generated names. Region 18 of the adapter contains the names from which they are
+// generated, and a counter:
 //
 //   offset   content
 //        0   WWPN, as two 32-bit numbers, each with the least significant byte first
@@ -16,6 +17,7 @@
 
 namespace {
 
+// The content of region 18, as described above.
 struct Counter {
     HBA_NAME wwpn;
     HBA_NAME wwnn;
@@ -31,13 +33,14 @@ constexpr uint16_t FIRST_INDEX = 1, LAST_INDEX = 255;
 
 void SwapWWN(HBA_NAME* name)
 {
+    constexpr bool IS_SLI4 = false;  // this region has the format of SLI-3 adapters on all adapters
     if (name)
-        *name = convertWwnByteOrder(false, name);
+        *name = convertWwnByteOrder(IS_SLI4, name);
 }
 
 // ---- The region
 
-// Converts the names to the byte order of the region, or back.
+// Converts the names from the byte order of the host to the byte order of the region, or back.
 static Counter swapNames(Counter counter)
 {
     SwapWWN(&counter.wwpn);
@@ -51,7 +54,7 @@ static void traceCounter(const Counter& counter, const char* call = __builtin_FU
           formatWwn(counter.wwnn).c_str(), counter.nextIndex);
 }
 
-// Reads a region of an SLI-4 adapter.
+// Reads a region of an SLI-4 adapter. BFS_ReadConfigRegion() does the same for other adapters.
 static RM_STATUS dumpRegion(int board, int region, uint32_t, uint32_t* length, void* content)
 {
     constexpr int NEVER_WRITTEN = 4, NO_CONTENT = 5;
@@ -75,6 +78,7 @@ static RM_STATUS readCounter(int board, Counter& counter)
     Counter stored;
     const RM_STATUS status = readWholeRegion(board, REGION_AUTOGEN, &stored, sizeof stored, sizeof stored,
                                              isSli4 ? dumpRegion : BFS_ReadConfigRegion);
+    // An SLI-4 adapter does not have this region until it is written for the first time.
     if (status == RM_STATUS_ERROR_REGION_NOT_INITIALIZED || (isSli4 && status == RM_STATUS_ERROR_NOT_SUPPORTED))
         return RM_STATUS_ERROR_REGION_NOT_INITIALIZED;
     if (status != RM_STATUS_OK)
@@ -99,7 +103,8 @@ RM_STATUS VPAutoGenRegionInitialize(int board)
         trace(TRACE_DETAIL, "VPAutoGenRegionInitialize, ReadAdapterWWN Error %d ", failed);
         return RM_STATUS_ERROR_READ_AUTOGEN_REGION;
     }
-    const Counter counter{wwnn, wwnn, FIRST_INDEX, 0};
+    // The generated WWPNs are derived from the WWNN. So the region contains the WWNN in place of the WWPN too.
+    const Counter counter{.wwpn = wwnn, .wwnn = wwnn, .nextIndex = FIRST_INDEX, .reserved = 0};
     traceCounter(counter);
     if (writeCounter(board, counter))
         return RM_STATUS_OK;
@@ -132,7 +137,8 @@ RM_STATUS VPAutoGenGetNext(HBA_NAME port, HBA_NAME* wwpn, HBA_NAME* wwnn)
     return RM_STATUS_OK;
 }
 
-static RM_STATUS advanceCounter(int board)
+// Increments the counter on the adapter. Tries several times to write the new value.
+static RM_STATUS incrementStoredCounter(int board)
 {
     constexpr int RETRIES = 3;
     Counter counter;
@@ -152,22 +158,24 @@ static RM_STATUS advanceCounter(int board)
     return RM_STATUS_ERROR_WRITE_AUTOGEN_REGION;
 }
 
-// Removes a virtual port that was just created, because the counter could not be incremented: the next virtual port
-// would get the same names. Retries for some seconds if the adapter does not reply or its link is still down.
+// Removes a virtual port that was just created. This is necessary if the counter could not be incremented, because the
+// next virtual port would receive the same names. If the adapter does not reply, or if its link is still down, tries
+// again for some seconds.
 static void removeCreatedPort(HBA_NAME port, HBA_NAME created)
 {
     const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(9);
-    RM_STATUS status;
-    while ((status = VPDelete(port, created)) == RM_STATUS_ERROR || status == RM_STATUS_ERROR_VPORT_LINK_DOWN) {
-        if (std::chrono::steady_clock::now() >= end)
+    for (;;) {
+        const RM_STATUS status = VPDelete(port, created);
+        const bool canTryAgain = status == RM_STATUS_ERROR || status == RM_STATUS_ERROR_VPORT_LINK_DOWN;
+        if (!canTryAgain || std::chrono::steady_clock::now() >= end)
             return;
         riz_usleep(ONE_SECOND);
     }
 }
 
 // Creates a virtual port with the next generated names, and increments the counter. Returns
-// RM_STATUS_ERROR_VPORT_EXISTS if another virtual port already has these names. The counter is incremented in this
-// case, too, so the caller can try again.
+// RM_STATUS_ERROR_VPORT_EXISTS if another virtual port already has these names. In this case, the function also
+// increments the counter. So the caller can call it again, and it uses the next names.
 static RM_STATUS createWithNextNames(int board, HBA_NAME port, RM_VPORT_ATTRIBUTES* attributes, const char* name)
 {
     HBA_NAME wwpn, wwnn;
@@ -178,15 +186,15 @@ static RM_STATUS createWithNextNames(int board, HBA_NAME port, RM_VPORT_ATTRIBUT
     const RM_STATUS status = VPCreate(port, attributes, name);
     if (status != RM_STATUS_OK && status != RM_STATUS_ERROR_VPORT_EXISTS)
         return status;
-    const RM_STATUS failed = advanceCounter(board);
-    // A virtual port that existed before is never removed, because its disks may be in use.
+    const RM_STATUS failed = incrementStoredCounter(board);
+    // Remove only a virtual port that this function has created. The disks of an older one may be in use.
     if (failed && status == RM_STATUS_OK)
         removeCreatedPort(port, wwpn);
     return failed ? failed : status;
 }
 
-// Carries out the command if `name` is a special command instead of the name of a new port. Returns false if it is a
-// name.
+// Callers can pass special commands instead of the name of a new virtual port. If `name` is such a command, carries it
+// out and returns true. Otherwise returns false.
 static bool runSpecialCommand(int board, HBA_NAME port, std::string_view name)
 {
     if (name == "***RESET***" || name == "***reset***") {
@@ -214,7 +222,8 @@ RM_STATUS VPAutoGenCreate(HBA_NAME port, RM_VPORT_ATTRIBUTES* attributes, const 
         trace(TRACE_SEMAPHORE, "VPAutoGenCreate: ERROR: could not acquire semaphore: board %d", board);
         return RM_STATUS_ERROR_HBA_BUSY;
     }
-    // The number of attempts is limited, because an adapter may accept each write of the counter without storing it.
+    // Try again if the generated names are already in use. The counter then has a new value, so this loop normally
+    // ends. But an adapter may accept the new value without storing it. Therefore the number of attempts is limited.
     for (int attempt = 0; attempt <= LAST_INDEX + 1; ++attempt)
         if (const RM_STATUS status = createWithNextNames(board, port, attributes, name);
             status != RM_STATUS_ERROR_VPORT_EXISTS)

@@ -1,4 +1,4 @@
-// Names of dump files, and the creation of new files. See DumpRetention.cpp for old files.
+// Builds the names of dump files, and creates new files. DumpRetention.cpp removes old files.
 #include "rmapi/diag/dumps/DumpDirectory.h"
 
 #include <fcntl.h>
@@ -50,7 +50,7 @@ DumpId readAdapterDumpId(const HBA_NAME& port)
 {
     if (const HbaPort* found = getInventory().GetHbaPortObject(port)) {
         const ReadResult<PortVpd> vpd = found->Vpd();
-        return {formatSerialDumpId(vpd ? vpd->serialNumber : ""), bool(vpd)};
+        return {.text = formatSerialDumpId(vpd ? vpd->serialNumber : ""), .isSerialRead = bool(vpd)};
     }
     char serial[ID_SIZE] = "";
     const bool isRead = RizGetVpdSerialNumber(port, serial, sizeof serial) == RM_STATUS_OK;
@@ -118,23 +118,23 @@ static std::string formatTime(time_t time)
     return text;
 }
 
-// Finds the next second for which no file with one of the extensions exists, stores the base in `base`, and calls
-// createFiles(), which returns 0 or an errno. The errno EEXIST means that another process has just created such a file.
-// The search then continues with the next second.
+// Finds an unused name, as findFreeDumpFileBase() does, and calls createFiles() to create files with this name.
+// createFiles() returns 0 or an errno. After EEXIST, another process has just used the name, and the function tries the
+// next second.
 template <typename CreateFiles>
-static RM_STATUS createUnderFreeBase(const std::string& stem, std::span<const char* const> extensions,
-                                     std::string& base, CreateFiles createFiles)
+static RM_STATUS createFilesWithUnusedName(const std::string& stem, std::span<const char* const> extensions,
+                                           std::string& base, CreateFiles createFiles)
 {
-    constexpr time_t MOST_SECONDS_AHEAD = 3600;
+    constexpr time_t MAX_SECONDS_AHEAD = 3600;
     if (!createDumpDirectory())
         return RM_STATUS_ERROR_CREATE_DUMP;
     const auto isTaken = [&](const char* extension) {
         struct stat state;
         return lstat((base + extension).c_str(), &state) == 0;
     };
+    const time_t now = time(nullptr);
     int error = EEXIST;
-    for (time_t now = time(nullptr), secondsAhead = 0; error == EEXIST && secondsAhead < MOST_SECONDS_AHEAD;
-         ++secondsAhead) {
+    for (time_t secondsAhead = 0; error == EEXIST && secondsAhead < MAX_SECONDS_AHEAD; ++secondsAhead) {
         base = std::string(DUMP_PATH_DEFAULT) + "/" + stem + formatTime(now + secondsAhead);
         error = std::ranges::any_of(extensions, isTaken) ? EEXIST : createFiles();
     }
@@ -143,19 +143,20 @@ static RM_STATUS createUnderFreeBase(const std::string& stem, std::span<const ch
 
 RM_STATUS findFreeDumpFileBase(const std::string& stem, std::span<const char* const> extensions, std::string& base)
 {
-    return createUnderFreeBase(stem, extensions, base, [] { return 0; });
+    return createFilesWithUnusedName(stem, extensions, base, [] { return 0; });
 }
 
+// Creates a file for writing. Returns null, and sets errno, if this fails or if the file already exists.
 static FILE* createFile(const std::string& path)
 {
     Descriptor file = openWithoutForeignLinks(path, O_WRONLY | O_CREAT | O_EXCL, 0666);
     FILE* stream = file ? fdopen(file.get(), "w") : nullptr;
     if (stream)
-        file.release();
+        file.release();  // the stream closes the descriptor
     return stream;
 }
 
-// Creates a file for each extension. If one cannot be created, removes the others and returns the errno.
+// Creates a file for each extension. If one of them cannot be created, removes the others, and returns the errno.
 static int createFileOfEachExtension(const std::string& base, std::span<const char* const> extensions,
                                      std::vector<FILE*>& files)
 {
@@ -179,8 +180,8 @@ RM_STATUS createDumpFiles(const std::string& stem, std::span<const char* const> 
                           std::vector<FILE*>& files)
 {
     files.clear();
-    return createUnderFreeBase(stem, extensions, base,
-                               [&] { return createFileOfEachExtension(base, extensions, files); });
+    return createFilesWithUnusedName(stem, extensions, base,
+                                     [&] { return createFileOfEachExtension(base, extensions, files); });
 }
 
 static const char* getFileName(const std::string& path)
@@ -207,18 +208,23 @@ bool isPlainFileName(const char* name)
 
 RM_STATUS Dump_CreateDumpFile(const char* path, FILE** file)
 {
-    return path && file && (*file = createFile(path)) ? RM_STATUS_OK : RM_STATUS_ERROR_CREATE_DUMP;
+    if (!path || !file)
+        return RM_STATUS_ERROR_CREATE_DUMP;
+    *file = createFile(path);
+    return *file ? RM_STATUS_OK : RM_STATUS_ERROR_CREATE_DUMP;
 }
 
 RM_STATUS Dump_GenerateCnaFilenameBase(const char* serial, char* base)
 {
-    static constexpr const char* EXTENSIONS[] = {".fat", ".efd", ".txt", ".core", ".core.part"};
-    std::string found;
+    static constexpr char LONGEST_EXTENSION[] = ".core.part";
+    static constexpr const char* EXTENSIONS[] = {".fat", ".efd", ".txt", ".core", LONGEST_EXTENSION};
+    std::string freeBase;
     if (const RM_STATUS failed =
-            findFreeDumpFileBase(prependHostName(formatSerialDumpId(serial)) + "_", EXTENSIONS, found))
+            findFreeDumpFileBase(prependHostName(formatSerialDumpId(serial)) + "_", EXTENSIONS, freeBase))
         return failed;
-    if (found.size() + sizeof ".core.part" > PATH_SIZE)  // the management service would truncate the path
+    // The management service would truncate a path that is longer than its buffer.
+    if (freeBase.size() + sizeof LONGEST_EXTENSION > PATH_SIZE)
         return RM_STATUS_ERROR_CREATE_DUMP;
-    strcpy(base, found.c_str());
+    strcpy(base, freeBase.c_str());
     return RM_STATUS_OK;
 }

@@ -1,10 +1,10 @@
-// The dump directory (DUMP_PATH_DEFAULT): names of dump files, new files, and the removal of old files.
+// Creates and removes files in the dump directory (DUMP_PATH_DEFAULT).
 //
-// The name of a file is "HOST_ID_YYMMDD-HHMMSS", followed by an extension for the kind of file. The id is the WWPN of
-// the port. If the dump contains all ports of an adapter, the id is the serial number of the adapter.
+// The name of a file is "HOST_ID_YYMMDD-HHMMSS", followed by an extension for the kind of file. ID is the WWPN of the
+// port. If the dump is about all ports of an adapter, ID is the serial number of the adapter.
 //
-// Users who are not root can also create files and links in this directory, if they are members of a management group.
-// Therefore the functions never overwrite a file and never follow a link.
+// Members of a management group can also create files and links in this directory, even if they are not root. Therefore
+// the functions never overwrite a file, and never follow a link.
 #pragma once
 
 #include <cstdio>
@@ -18,7 +18,8 @@
 enum DumpFileKind { DUMP_TEXT, DUMP_RECORDS, DUMP_CHIP_LOG, DUMP_FAT, DUMP_EFD, DUMP_OBJECT_IMAGE, DUMP_CORE };
 inline constexpr const char* DUMP_EXTENSIONS[] = {".txt", ".dmp", ".cee", ".fat", ".efd", ".bin", ".core"};
 constexpr char UNFINISHED_EXTENSION[] = ".part";
-constexpr char FIRMWARE_LOG_MARK[] = "_fwlog_";  // replaces the "_" between the id and the time
+constexpr char FIRMWARE_LOG_MARK[] =
+    "_fwlog_";  // between the id and the time in the name of a firmware log, instead of "_"
 
 // ---- Ids
 
@@ -26,76 +27,86 @@ std::string formatPortDumpId(const HBA_NAME& port);
 // Returns "NO_SERIAL_NUM" if the serial number is empty, or contains characters that are not allowed in a file name.
 std::string formatSerialDumpId(std::string_view serial);
 std::string prependHostName(const std::string& id);
-bool hasDumpId(const std::string& name, const std::string& id);  // for a file name with any host name
+// Returns whether the file name contains the id. The name may begin with any host name.
+bool hasDumpId(const std::string& name, const std::string& id);
 
 struct DumpId {
     std::string text;
-    // False if the serial number could not be read. The text is then "NO_SERIAL_NUM", and existing files with this id
-    // may belong to other adapters. So they must not be removed.
+    // False if the serial number could not be read. Then the text is "NO_SERIAL_NUM". Existing files with this id may
+    // belong to other adapters, and must not be removed.
     bool isSerialRead = true;
 };
+// These functions read the serial number of the adapter to which the port or function belongs, and return the id for
+// it.
 DumpId readAdapterDumpId(const HBA_NAME& port);
-DumpId readControllerDumpId(const HBA_NAME& function);  // for a converged adapter
+DumpId readControllerDumpId(const HBA_NAME& function);  // for a function of a converged adapter
 
-// These functions copy a text, and truncate it to `length` bytes including its NUL. They return
-// RM_STATUS_ERROR_INVALID_ARG if the length is more than 64, and RM_STATUS_ERROR if the controller cannot be read.
+// These functions copy the name of this host, or the serial number of a converged adapter. `length` is the size of the
+// buffer, and at most 64. A longer text is truncated. The functions return RM_STATUS_ERROR_INVALID_ARG for a larger
+// length, and RM_STATUS_ERROR if the serial number cannot be read.
 RM_API RM_STATUS Dump_GetHostName(char* name, uint32_t length);
 RM_API RM_STATUS Dump_GetBCSerialNumber(int32_t controller, char* serial, uint32_t length);
 RM_API RM_STATUS Dump_GetCNASerialNumber(HBA_NAME function, char* serial, uint32_t length);
 
-// Returns whether the firmware of this family creates dumps itself, and stores them as objects in the flash.
+// Returns whether the firmware of this family creates dumps itself (see DumpObject.h).
 bool hasDumpObject(uint32_t family);
 
-// ---- New files. The functions return RM_STATUS_ERROR_CREATE_DUMP if the directory or a file cannot be created.
+// ---- New files
+//
+// The functions return RM_STATUS_ERROR_CREATE_DUMP if the directory or a file cannot be created.
 
 bool createDumpDirectory(mode_t mode = 0744);  // returns whether the directory exists afterwards
-Descriptor openDumpDirectory();                // for functions like openat()
+Descriptor openDumpDirectory();                // the descriptor can be used in functions like openat()
 
-// Finds a name for new files. The base is the path of the files without their extension. It consists of the dump
-// directory, the stem and the present time. If a file with one of the extensions exists, the time is the next free
-// second.
+// Finds an unused name for new files. `base` receives the path of the files without the extension: the dump directory,
+// the stem and the present time. If there already is a file with this path and one of the extensions, the function uses
+// a later time.
 RM_STATUS findFreeDumpFileBase(const std::string& stem, std::span<const char* const> extensions, std::string& base);
-// Like findFreeDumpFileBase(), and creates a file for each extension. If one file cannot be created, none is.
+// Finds an unused name like findFreeDumpFileBase(), and creates a file for each extension. If one of the files cannot
+// be created, removes the others.
 RM_STATUS createDumpFiles(const std::string& stem, std::span<const char* const> extensions, std::string& base,
                           std::vector<FILE*>& files);
-// These two functions only use the last part of a path, and expect the file in the dump directory.
+// These two functions remove or rename a file in the dump directory. They ignore the directories in the path.
 void removeDumpFile(const std::string& path);
 bool renameDumpFile(const std::string& path, const std::string& newPath);
-bool isPlainFileName(const char* name);  // false for names with a '/', "." and "..", and for names of 256 bytes or more
+// Returns whether the text is the name of a file without a directory. Returns false for "." and "..", for a text with a
+// '/', and for a text of 256 bytes or more.
+bool isPlainFileName(const char* name);
 
 RM_API RM_STATUS Dump_CreateDumpFile(const char* path, FILE** file);
-// Like findFreeDumpFileBase(), for files that the management service of converged adapters writes. The buffer `base`
-// must have 256 bytes.
+// Finds an unused name like findFreeDumpFileBase(), for the dump of a converged adapter. The management service creates
+// the files. The buffer `base` must have 256 bytes.
 RM_API RM_STATUS Dump_GenerateCnaFilenameBase(const char* serial, char* base);
 
 // ---- Old files
 //
-// These functions never remove a file that its owner may not write. They return RM_STATUS_ERROR_INVALID_ARG for an
-// unknown kind of file, and otherwise RM_STATUS_OK, also if the directory does not exist.
+// These functions never remove a read-only file. They return RM_STATUS_ERROR_INVALID_ARG
+// for an unknown kind of file, and otherwise RM_STATUS_OK, also if the directory does not exist.
 
 constexpr char RETENTION_KEY[] = "DumpFileRetentionCount";
 constexpr uint32_t DEFAULT_RETENTION_COUNT = 10;
-// Reads a number from the preferences. If the preferences do not contain it, returns RM_STATUS_ERROR, and the value is
-// DEFAULT_RETENTION_COUNT.
+// Reads the number with this key from the preferences. If there is no such number, sets *value to
+// DEFAULT_RETENTION_COUNT and returns RM_STATUS_ERROR.
 RM_API RM_STATUS GetRmPreference(const char* key, uint32_t* value);
 bool parseRetentionCount(const char* text, uint32_t& count);  // returns false if the text does not begin with a number
 
-// Remove the oldest files with this id, so that the next dump does not exceed the allowed number of dumps. The host
-// name at the start of a file name is ignored.
+// These functions prepare the directory for a new dump. If it already contains the allowed number of dumps with this
+// id, they remove the oldest ones. The first function handles one kind of file, the others all kinds that a dump of the
+// adapter has.
 RM_API RM_STATUS Dump_PurgeDumpFilesUnix(const char* id, int kind);
 RM_API RM_STATUS Dump_PurgeDumpFiles(const char* id, uint32_t family);
 RM_API RM_STATUS Dump_PurgeCnaDumpFiles(const char* serial, uint32_t coreOnly);
-// Calls Dump_PurgeDumpFiles() or Dump_PurgeCnaDumpFiles(). Does nothing if the serial number could not be read, because
-// the files may belong to other adapters.
+// Calls purge(), which is Dump_PurgeDumpFiles() or Dump_PurgeCnaDumpFiles(). Does nothing if the serial number could
+// not be read, because the files may belong to other adapters (see DumpId).
 RM_STATUS purgeIfSerialRead(const DumpId& id, decltype(Dump_PurgeDumpFiles)* purge, uint32_t option);
 
 RM_API RM_STATUS Dump_DeleteDumpFilesUnix(const char* id, int kind);
 // Removes all dumps and firmware logs of a port. If the serial number of the adapter cannot be read, removes nothing
 // and returns RM_STATUS_ERROR_MAILBOX_FAILED.
 RM_API RM_STATUS Dump_DeleteDumpFiles(HBA_NAME port);
-// Removes the files with UNFINISHED_EXTENSION.
+// These functions remove files that were never completed. Their names end with UNFINISHED_EXTENSION.
 RM_API RM_STATUS Dump_CleanupDumpDirUnix();
 RM_API RM_STATUS Dump_CleanupDumpDir();
-// Returns 1 if reading the directory returns the entries "." and "..". Always returns 0 if isStandard is 0, because the
-// function only supports the standard format of directory entries.
+// Returns 1 if a list of the directory contains the entries "." and "..", and 0 if not. Always returns 0 if isStandard
+// is 0.
 RM_API int Dump_IsDirentValid(const char* directory, uint32_t isStandard);

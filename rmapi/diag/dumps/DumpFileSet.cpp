@@ -9,12 +9,14 @@
 #include "rmapi/diag/dumps/DumpDirectory.h"
 #include "rmapi/diag/dumps/DumpWriters.h"
 
+// Does the work of Dump_CreateDumpFiles(). Also stores the path of the files without the extension in `base`.
 static RM_STATUS createFiles(const std::string& id, FILE** text, FILE** records, FILE** chipLog, FILE** image,
                              uint32_t family, bool textOnly, std::string& base)
 {
     std::vector<const char*> extensions;
     std::vector<FILE**> streams;
-    // Adds a file to the lists if the dump needs it. The check below finds a null pointer for a necessary stream.
+    // Adds a file to the two lists if the dump needs this file. If the stream of a necessary file is null, the list
+    // contains a null pointer, and the function fails below.
     const auto addFile = [&](bool isNeeded, DumpFileKind kind, FILE** stream) {
         if (isNeeded) {
             extensions.push_back(DUMP_EXTENSIONS[kind]);
@@ -23,8 +25,9 @@ static RM_STATUS createFiles(const std::string& id, FILE** text, FILE** records,
         if (isNeeded && stream)
             *stream = nullptr;
     };
+    constexpr bool ALWAYS = true;
     const bool hasRecords = !hasDumpObject(family) && !textOnly && gDumpType != DUMP_FOR_TEMPERATURE;
-    addFile(true, DUMP_TEXT, text);
+    addFile(ALWAYS, DUMP_TEXT, text);
     addFile(hasRecords, DUMP_RECORDS, records);
     addFile(isTamrelBoard(family), DUMP_CHIP_LOG, chipLog);
     addFile(hasDumpObject(family) && !textOnly, DUMP_OBJECT_IMAGE, image);
@@ -33,7 +36,7 @@ static RM_STATUS createFiles(const std::string& id, FILE** text, FILE** records,
     if (std::ranges::count(streams, nullptr) || createDumpFiles(prependHostName(id) + "_", extensions, base, files))
         return RM_STATUS_ERROR_CREATE_DUMP;
     for (size_t i = 0; i < files.size(); ++i) {
-        tryLock(fileno(files[i]), F_WRLCK);  // CRM_GetDumpFileNames() does not list locked files
+        tryLock(fileno(files[i]), F_WRLCK);  // hides the file from CRM_GetDumpFileNames() until it is complete
         *streams[i] = files[i];
     }
     if (const uint32_t begin = SID_BEGIN; hasRecords)
@@ -63,10 +66,12 @@ RM_STATUS Dump_TerminateDumpFiles(FILE* text, FILE* records, FILE* chipLog, uint
 RM_STATUS Dump_CloseDumpFiles(FILE* text, FILE* records, FILE* chipLog, FILE* image, uint32_t)
 {
     RM_STATUS status = RM_STATUS_OK;
+    // A dump about a temperature event has no file for records. If the caller passes a stream, this stream stays open.
     for (FILE* file : {text, gDumpType != DUMP_FOR_TEMPERATURE ? records : nullptr, chipLog, image}) {
         if (!file)
             continue;
-        const bool isWritten = fflush(file) == 0;  // before the file is unlocked, because others may then copy it
+        // The file must be complete before it is unlocked, because other processes may then read it.
+        const bool isWritten = fflush(file) == 0;
         tryLock(fileno(file), F_UNLCK);
         if (fclose(file) != 0 || !isWritten)
             status = RM_STATUS_ERROR_DUMP_NOT_CLOSED;
@@ -99,19 +104,23 @@ RM_STATUS DumpFileSet::finish(bool writesEndMarks)
 {
     if (writesEndMarks)
         Dump_TerminateDumpFiles(text, records, chipLog, m_family);
-    const bool isImageIncomplete = image && !m_isImageSaved;
-    bool hasFailed = isImageIncomplete && ftell(image) > 0;
+    const bool isImageUnsaved = image && !m_isImageSaved;
+    bool hasFailed = isImageUnsaved && ftell(image) > 0;  // an empty image is no failure: the adapter may store no dump
     for (FILE* file : {text, records, chipLog, image})
         hasFailed |= file && ferror(file);
+    // A part of the text about a temperature event is better than no text.
     const bool isTemperatureText = gDumpType == DUMP_FOR_TEMPERATURE && text && ftell(text) > 0;
-    const std::pair<DumpFileKind, bool> removable[] = {{DUMP_TEXT, text && !m_isCallerStream && !isTemperatureText},
-                                                       {DUMP_RECORDS, records},
-                                                       {DUMP_CHIP_LOG, chipLog},
-                                                       {DUMP_OBJECT_IMAGE, isImageIncomplete}};
-    const RM_STATUS closed = Dump_CloseDumpFiles(m_isCallerStream ? nullptr : text, records, chipLog, image, m_family);
+    const std::pair<DumpFileKind, bool> removableFiles[] = {
+        {DUMP_TEXT, text && !m_isCallerStream && !isTemperatureText},
+        {DUMP_RECORDS, records},
+        {DUMP_CHIP_LOG, chipLog},
+        {DUMP_OBJECT_IMAGE, isImageUnsaved}};
+    const RM_STATUS closeStatus =
+        Dump_CloseDumpFiles(m_isCallerStream ? nullptr : text, records, chipLog, image, m_family);
     text = records = chipLog = image = nullptr;
-    const RM_STATUS status = hasFailed ? RM_STATUS_ERROR_WRITING_FILE : closed;
-    for (const auto& [kind, isRemovable] : removable)
+    const RM_STATUS status = hasFailed ? RM_STATUS_ERROR_WRITING_FILE : closeStatus;
+    // Remove all files after a failure, and an unsaved image in any case.
+    for (const auto& [kind, isRemovable] : removableFiles)
         if (isRemovable && (status != RM_STATUS_OK || kind == DUMP_OBJECT_IMAGE))
             removeDumpFile(m_base + DUMP_EXTENSIONS[kind]);
     return status;

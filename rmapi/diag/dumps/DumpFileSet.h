@@ -1,10 +1,11 @@
-// The files of one dump. Each dump has a text file. The other files depend on the family of the adapter:
+// Creates and closes the files of a dump. Each dump has a text file. The other files depend on the family of the
+// adapter:
 //
-//   image      the dump that the firmware has created; only for newer adapters
-//   records    memory and settings in binary form (see DumpWriters.h); only for older adapters
-//   chip log   logs of the FCoE chip, if the adapter has this chip
+//   image      The dump that the firmware has created. Only newer adapters have such a dump.
+//   records    The memory and the settings of an older adapter in binary form (see DumpWriters.h).
+//   chip log   The logs of the FCoE chip, if the adapter has this chip.
 //
-// A text-only dump has neither an image nor records.
+// If textOnly is true, the dump has neither an image nor records.
 #pragma once
 
 #include <cstdio>
@@ -12,34 +13,35 @@
 
 #include "RmTypes.h"
 
-// Creates the files that a dump of this family needs, and stores their streams. Does not change the other pointers.
-// Returns RM_STATUS_ERROR_CREATE_DUMP if a file cannot be created, or if the pointer for a necessary file is null. No
-// file is open then.
+// Creates the files that a dump for this family needs, and stores their streams. A file that is not needed leaves the
+// stream of the caller unchanged. Returns RM_STATUS_ERROR_CREATE_DUMP if a file cannot be created, or if the argument
+// for a necessary file is null. In both cases, the function leaves no files open.
 RM_API RM_STATUS Dump_CreateDumpFiles(const char* id, FILE** text, FILE** records, FILE** chipLog, FILE** image,
                                       uint32_t family, bool textOnly);
-// Writes the marks that end the files. Ignores null streams, and always returns RM_STATUS_OK.
+// Writes the line or the byte that ends each file. Ignores null streams, and always returns RM_STATUS_OK.
 RM_API RM_STATUS Dump_TerminateDumpFiles(FILE* text, FILE* records, FILE* chipLog, uint32_t family);
 // Closes the files. Ignores null streams. Returns RM_STATUS_ERROR_DUMP_NOT_CLOSED if a file cannot be closed.
 RM_API RM_STATUS Dump_CloseDumpFiles(FILE* text, FILE* records, FILE* chipLog, FILE* image, uint32_t family);
 
-// Creates the files of a dump, and closes them when the dump ends, also after a failure. Files that could not be
-// written completely are removed. Otherwise, they would count as a dump, and an older complete dump would be deleted
-// for them.
+// Creates the files of a dump. The destructor closes them, and removes them if they are not complete. An incomplete
+// dump must not remain, because only a limited number of dumps is kept, and a complete dump would be deleted for it.
 class DumpFileSet {
 public:
-    // If callerStream is not null, all text is written to this stream. No files are created, and the stream stays open.
+    // If callerStream is not null, create() creates no files, and the text of the dump goes to this stream. The stream
+    // stays open.
     explicit DumpFileSet(uint32_t family, FILE* callerStream = nullptr);
     ~DumpFileSet() { finish(); }
     DumpFileSet(const DumpFileSet&) = delete;
     DumpFileSet& operator=(const DumpFileSet&) = delete;
 
     RM_STATUS create(const std::string& id, bool textOnly);
-    // Writes the image to the disk, so that the adapter's copy can be deleted. finish() never removes a saved image,
-    // and always removes an image that was not saved. Returns RM_STATUS_ERROR_WRITING_FILE if the image or the text is
-    // not complete.
+    // Waits until the image is on the disk. After a success, the caller can delete the dump on the adapter, and
+    // finish() never removes the image. Without this call, finish() removes the image. Returns
+    // RM_STATUS_ERROR_WRITING_FILE if the image or the text is not complete.
     RM_STATUS saveImage();
-    // Closes the files. Returns RM_STATUS_ERROR_WRITING_FILE if a file could not be written completely, or the status
-    // of Dump_CloseDumpFiles(). If the dump was interrupted, writesEndMarks must be false.
+    // Closes the files, and removes them if one of them could not be written completely. In this case, returns
+    // RM_STATUS_ERROR_WRITING_FILE. Otherwise, returns the status of Dump_CloseDumpFiles(). If writesEndMarks is false,
+    // the function does not call Dump_TerminateDumpFiles() first. This is for a dump that has failed.
     RM_STATUS finish(bool writesEndMarks = true);
 
     FILE* text;
@@ -51,5 +53,5 @@ private:
     const uint32_t m_family;
     const bool m_isCallerStream;
     bool m_isImageSaved = false;
-    std::string m_base;  // the path of the files without the extension
+    std::string m_base;  // the path of the files, without the extension
 };

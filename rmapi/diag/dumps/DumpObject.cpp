@@ -16,6 +16,7 @@ static size_t roundUpToWords(size_t size)
     return (size + 3) / 4 * 4;
 }
 
+// Reads the size of the stored dump. The size is 0 if there is none.
 static RM_STATUS readDumpSize(int board, uint32_t& size, const char* caller = __builtin_FUNCTION())
 {
     const RM_STATUS status = SLI_CFG_GetObjectSize(board, OBJECT_NAME, &size);
@@ -27,7 +28,8 @@ static RM_STATUS readDumpSize(int board, uint32_t& size, const char* caller = __
 
 RM_STATUS Dump_IsFFSDumpAvailable(int board, uint32_t* available)
 {
-    uint32_t size = *available = 0;
+    uint32_t size = 0;
+    *available = 0;
     if (const RM_STATUS failed = readDumpSize(board, size))
         return failed;
     *available = size != 0;
@@ -92,17 +94,20 @@ RM_STATUS Dump_BuildFFSBinFile(const void* image, uint32_t size, FILE* file, uin
         char(SID_TEXT) + std::string(initiator == INITIATED_BY_USER
                                          ? "Dump initiated and retrieved by Dovove Quellon."
                                          : "Dump initiated by firmware and retrieved by Dovove Quellon.");
-    text.resize(roundUpToWords(text.size() + 2));  // at least two zeros follow the text
+    constexpr size_t MIN_ZEROS_AFTER_TEXT = 2;
+    text.resize(roundUpToWords(text.size() + MIN_ZEROS_AFTER_TEXT));
 
     const uint32_t begin = SID_IMAGE, end = SID_END, paddedSize = uint32_t(roundUpToWords(size)),
                    remainingBytes = size % 4;
+    // Dump_WriteBufferToDmpFile() writes only whole words. If the last word of the image is not complete, it is written
+    // as a part of its own, filled up with zeros.
     uint32_t lastWord = 0;
     if (remainingBytes)
         memcpy(&lastWord, static_cast<const uint8_t*>(image) + size - remainingBytes, remainingBytes);
     const struct {
         const void* words;
         size_t size;
-        const char* what;
+        const char* name;
     } parts[] = {
         {text.data(), text.size(), "SID F0"},
         {&begin, sizeof begin, "SID 8A"},
@@ -113,7 +118,7 @@ RM_STATUS Dump_BuildFFSBinFile(const void* image, uint32_t size, FILE* file, uin
     };
     for (const auto& part : parts) {
         if (Dump_WriteBufferToDmpFile(file, part.words, uint32_t(part.size), 0) != RM_STATUS_OK) {
-            trace(TRACE_DUMP, "[Dump_BuildFFSBinFile] Error: Failed to write %s to .bin file.\n", part.what);
+            trace(TRACE_DUMP, "[Dump_BuildFFSBinFile] Error: Failed to write %s to .bin file.\n", part.name);
             return RM_STATUS_ERROR_WRITING_FILE;
         }
     }

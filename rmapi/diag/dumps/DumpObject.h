@@ -1,14 +1,14 @@
-// The dump that the firmware of a newer adapter creates itself, and stores as the object /dbg/dump.bin in the flash.
-// The dump contains all ports of the adapter, so the caller must hold the semaphores of all of them.
+// The dumps of newer adapters. The firmware creates such a dump, and stores it as the object /dbg/dump.bin in flash.
+// The dump is about all ports of the adapter. So the caller must hold the semaphores of all these ports.
 //
 // The functions return the status codes of ObjectStore.h and DumpWriters.h.
 //
-// The dump file consists of 32-bit words:
+// The file with such a dump consists of 32-bit words:
 //
-//     0xF0 and a text that says who has requested the dump, filled up with zeros
+//     the byte 0xF0, and a text that says who has requested the dump, then zeros up to the next word
 //     0x8A
 //     the size of the image in bytes
-//     the image, filled up with zeros
+//     the image, which is the content of the object, then zeros up to the next word
 //     0x82
 #pragma once
 
@@ -18,12 +18,13 @@
 
 enum DumpInitiator : uint32_t { INITIATED_BY_FIRMWARE = 0, INITIATED_BY_USER = 1 };
 
+// Sets *available to 1 if the adapter stores a dump, and to 0 if not.
 RM_API RM_STATUS Dump_IsFFSDumpAvailable(int board, uint32_t* available);
-// Makes the firmware create a dump. Returns RM_STATUS_ERROR_DUMP_FAILED if the driver library does not confirm this.
+// Makes the firmware create a dump. Returns RM_STATUS_ERROR_DUMP_FAILED if this fails.
 RM_API RM_STATUS Dump_ForceFFSDump(int board);
-// Writes the stored dump to a file. Writes nothing and returns RM_STATUS_OK if the adapter stores no dump. Returns
-// RM_STATUS_ERROR_INVALID_ARG if the file is null.
+// Writes the stored dump to a file. If the adapter stores no dump, writes nothing and returns RM_STATUS_OK. `initiator`
+// is a DumpInitiator. Returns RM_STATUS_ERROR_INVALID_ARG if the file is null.
 RM_API RM_STATUS Dump_GetFFSDump(int board, FILE* file, uint32_t initiator);
 RM_API RM_STATUS Dump_DeleteFFSDump(int board);
-// Writes an image in the format above. Returns RM_STATUS_OK or RM_STATUS_ERROR_WRITING_FILE.
+// Writes an image to a file in the format above. Returns RM_STATUS_OK or RM_STATUS_ERROR_WRITING_FILE.
 RM_API RM_STATUS Dump_BuildFFSBinFile(const void* image, uint32_t size, FILE* file, uint32_t initiator);

@@ -24,9 +24,11 @@ bool parseRetentionCount(const char* text, uint32_t& count)
 {
     char* end = nullptr;
     const long long number = strtoll(text, &end, 10);
-    if (end != text)
-        count = uint32_t(std::clamp<long long>(number, INT32_MIN, UINT32_MAX));  // a large number must not become 0
-    return end != text;
+    const bool isNumber = end != text;
+    // The conversion to 32 bits must not turn a very large number into 0, because then all dumps would be removed.
+    if (isNumber)
+        count = uint32_t(std::clamp<long long>(number, INT32_MIN, UINT32_MAX));
+    return isNumber;
 }
 
 RM_STATUS GetRmPreference(const char* key, uint32_t* value)
@@ -36,15 +38,18 @@ RM_STATUS GetRmPreference(const char* key, uint32_t* value)
     readLines(PREF_SETTINGS_FILE, lines);
     const auto line =
         std::ranges::find_if(lines, [key](const std::string& line) { return line.find(key) != line.npos; });
-    const size_t colon = line == lines.end() ? std::string::npos : line->find(':');
-    return colon != std::string::npos && parseRetentionCount(&(*line)[colon + 1], *value) ? RM_STATUS_OK
-                                                                                          : RM_STATUS_ERROR;
+    if (line == lines.end())
+        return RM_STATUS_ERROR;
+    const size_t colon = line->find(':');
+    const bool hasNumber = colon != line->npos && parseRetentionCount(&(*line)[colon + 1], *value);
+    return hasNumber ? RM_STATUS_OK : RM_STATUS_ERROR;
 }
 
 // ---- Finding the files of an id
 
 bool hasDumpId(const std::string& name, const std::string& id)
 {
+    // The id may be the first part of the name. The added "_" makes it match there too.
     return ("_" + name).find("_" + id + "_") != name.npos;
 }
 
@@ -57,18 +62,19 @@ struct DumpFile {
 
 struct MatchingFiles {
     std::vector<DumpFile> writable;
-    size_t readOnly = 0;
+    size_t readOnlyCount = 0;
 };
 
 // Returns whether the name ends with the extension and does not contain it anywhere else.
 bool hasExtension(std::string_view name, std::string_view extension)
 {
-    const size_t at = name.find(extension);
-    return at != name.npos && at + extension.size() == name.size();
+    const size_t position = name.find(extension);
+    return position != name.npos && position + extension.size() == name.size();
 }
 
-template <typename Wanted>
-MatchingFiles findFiles(const Descriptor& directory, int kind, Wanted isWanted)
+// Finds the files of this kind for whose names isWanted(name) returns true.
+template <typename IsWanted>
+MatchingFiles findFiles(const Descriptor& directory, int kind, IsWanted isWanted)
 {
     MatchingFiles matchingFiles;
     for (std::string& name : listDirectory(directory)) {
@@ -79,7 +85,7 @@ MatchingFiles findFiles(const Descriptor& directory, int kind, Wanted isWanted)
         if (state.st_mode & S_IWUSR)
             matchingFiles.writable.push_back({std::move(name), state.st_mtime});
         else
-            ++matchingFiles.readOnly;
+            ++matchingFiles.readOnlyCount;
     }
     return matchingFiles;
 }
@@ -89,18 +95,27 @@ bool isValid(const char* id, int kind)
     return id && kind >= DUMP_TEXT && kind <= DUMP_CORE;
 }
 
-// Returns the number by which the trace describes the situation:
-//   1    there are fewer files than allowed
-//   2-4  there are as many files as allowed: none is read-only, some are, or all are
-//   5-7  there are more files than allowed: none is read-only, some are, or all are
-int getPurgeCase(size_t retentionCount, size_t readOnly, size_t writable)
+// Returns a number for the trace:
+//
+//                                  no file is     some files are     all files are
+//                                  read-only      read-only          read-only
+//   fewer files than allowed       1              1                  1
+//   as many files as allowed       2              3                  4
+//   more files than allowed        5              6                  7
+int getPurgeCase(size_t retentionCount, size_t readOnlyCount, size_t writableCount)
 {
-    if (readOnly + writable < retentionCount)
+    const size_t count = readOnlyCount + writableCount;
+    if (count < retentionCount)
         return 1;
-    return (readOnly + writable == retentionCount ? 2 : 5) + (readOnly == 0 ? 0 : writable > 0 ? 1 : 2);
+    const int firstCase = count == retentionCount ? 2 : 5;
+    if (readOnlyCount == 0)
+        return firstCase;
+    return writableCount > 0 ? firstCase + 1 : firstCase + 2;
 }
 
-RM_STATUS callForKinds(RM_STATUS (*call)(const char*, int), const char* id, std::initializer_list<DumpFileKind> kinds)
+// Calls a function for each kind of file. Returns the status of the last call.
+RM_STATUS callForEachKind(RM_STATUS (*call)(const char*, int), const char* id,
+                          std::initializer_list<DumpFileKind> kinds)
 {
     RM_STATUS status = RM_STATUS_OK;
     for (const DumpFileKind kind : kinds)
@@ -124,28 +139,32 @@ RM_STATUS Dump_PurgeDumpFilesUnix(const char* id, int kind)
     trace(TRACE_DUMP, "\n nRetentionCount=%d", retentionCount);
 
     const Descriptor directory = openDumpDirectory();
-    const std::string log = std::string(id) + FIRMWARE_LOG_MARK;
-    auto [writable, readOnly] = findFiles(
-        directory, kind, [&](const std::string& name) { return hasDumpId(name, id) && name.find(log) == name.npos; });
-    const size_t all = writable.size() + readOnly;
-    size_t filesToRemove = all < retentionCount ? 0 : std::min(all - retentionCount + 1, writable.size());
-    if (kind == DUMP_FAT && filesToRemove > 0)  // the next dump creates no FAT file, so one more can stay
+    const std::string firmwareLogId = std::string(id) + FIRMWARE_LOG_MARK;
+    auto [writable, readOnlyCount] = findFiles(directory, kind, [&](const std::string& name) {
+        const bool isFirmwareLog = name.find(firmwareLogId) != name.npos;
+        return hasDumpId(name, id) && !isFirmwareLog;
+    });
+    const size_t fileCount = writable.size() + readOnlyCount;
+    // The dump that follows creates another file of this kind, except for FAT files. So one more file must be removed.
+    size_t filesToRemove = fileCount < retentionCount ? 0 : std::min(fileCount - retentionCount + 1, writable.size());
+    if (kind == DUMP_FAT && filesToRemove > 0)
         --filesToRemove;
-    trace(TRACE_DUMP, "\n nMatchCount=%zu, nMatchRoCount=%zu, nMatchNonRoCount=%zu", all, readOnly, writable.size());
-    trace(TRACE_DUMP, "\n nPurgeCase=%d, nPurgeCount=%zu", getPurgeCase(retentionCount, readOnly, writable.size()),
+    trace(TRACE_DUMP, "\n nMatchCount=%zu, nMatchRoCount=%zu, nMatchNonRoCount=%zu", fileCount, readOnlyCount,
+          writable.size());
+    trace(TRACE_DUMP, "\n nPurgeCase=%d, nPurgeCount=%zu", getPurgeCase(retentionCount, readOnlyCount, writable.size()),
           filesToRemove);
 
     std::ranges::stable_sort(writable, {}, &DumpFile::changed);
-    for (const DumpFile& old : std::span(writable).first(filesToRemove)) {
-        trace(TRACE_DUMP, "\n   DELETE: FileName=%s", old.name.c_str());
-        unlinkat(directory.get(), old.name.c_str(), 0);
+    for (const DumpFile& oldFile : std::span(writable).first(filesToRemove)) {
+        trace(TRACE_DUMP, "\n   DELETE: FileName=%s", oldFile.name.c_str());
+        unlinkat(directory.get(), oldFile.name.c_str(), 0);
     }
     return RM_STATUS_OK;
 }
 
 RM_STATUS Dump_PurgeDumpFiles(const char* id, uint32_t family)
 {
-    const RM_STATUS status = callForKinds(Dump_PurgeDumpFilesUnix, id, {DUMP_TEXT, DUMP_RECORDS});
+    const RM_STATUS status = callForEachKind(Dump_PurgeDumpFilesUnix, id, {DUMP_TEXT, DUMP_RECORDS});
     if (isTamrelBoard(family))
         return Dump_PurgeDumpFilesUnix(id, DUMP_CHIP_LOG);
     return hasDumpObject(family) ? Dump_PurgeDumpFilesUnix(id, DUMP_OBJECT_IMAGE) : status;
@@ -155,7 +174,7 @@ RM_STATUS Dump_PurgeCnaDumpFiles(const char* serial, uint32_t coreOnly)
 {
     const std::string id = prependHostName(formatSerialDumpId(serial));
     return coreOnly ? Dump_PurgeDumpFilesUnix(id.c_str(), DUMP_CORE)
-                    : callForKinds(Dump_PurgeDumpFilesUnix, id.c_str(), {DUMP_FAT, DUMP_EFD, DUMP_TEXT});
+                    : callForEachKind(Dump_PurgeDumpFilesUnix, id.c_str(), {DUMP_FAT, DUMP_EFD, DUMP_TEXT});
 }
 
 RM_STATUS purgeIfSerialRead(const DumpId& id, decltype(Dump_PurgeDumpFiles)* purge, uint32_t option)
@@ -181,21 +200,24 @@ RM_STATUS Dump_DeleteDumpFiles(HBA_NAME port)
 {
     const int board = RizGetBoardNumber(&port);
     const bool isDirezovCna = hasFeature(port, FEATURE_DIREZOV_CNA);
-    if (HBA_NAME fcoe; isDirezovCna && board >= MAX_BOARDS && RizGetFcoeWwpn(port, &fcoe) == RM_STATUS_OK)
-        port = fcoe;
-    const bool isByAdapter = isDirezovCna || isDirezovFC(board) || isZevude(board);
+    // The dumps of these converged adapters have the id of the FCoE port.
+    if (HBA_NAME fcoePort; isDirezovCna && board >= MAX_BOARDS && RizGetFcoeWwpn(port, &fcoePort) == RM_STATUS_OK)
+        port = fcoePort;
+    const bool hasDumpsOfAdapter = isDirezovCna || isDirezovFC(board) || isZevude(board);
     const bool hasController = !isDirezovCna && hasFeature(port, FEATURE_CNA) && findConvergedAdapter(port);
-    const DumpId id = isByAdapter ? readAdapterDumpId(port) : DumpId{formatPortDumpId(port)};
+    const DumpId id = hasDumpsOfAdapter ? readAdapterDumpId(port) : DumpId{formatPortDumpId(port)};
     const DumpId controller = hasController ? readControllerDumpId(port) : DumpId{};
     if (!id.isSerialRead || !controller.isSerialRead)
         return RM_STATUS_ERROR_MAILBOX_FAILED;
-    callForKinds(Dump_DeleteDumpFilesUnix, id.text.c_str(),
-                 {DUMP_TEXT, DUMP_RECORDS, DUMP_CHIP_LOG, DUMP_OBJECT_IMAGE, DUMP_CORE});
-    if (isByAdapter)  // the texts about temperature events always have the id of the port
+    callForEachKind(Dump_DeleteDumpFilesUnix, id.text.c_str(),
+                    {DUMP_TEXT, DUMP_RECORDS, DUMP_CHIP_LOG, DUMP_OBJECT_IMAGE, DUMP_CORE});
+    // Most dumps of a newer adapter have its serial number in their names. But the texts about temperature events have
+    // the WWPN of the port in their names.
+    if (hasDumpsOfAdapter)
         Dump_DeleteDumpFilesUnix(formatPortDumpId(port).c_str(), DUMP_TEXT);
     if (hasController)
-        callForKinds(Dump_DeleteDumpFilesUnix, prependHostName(controller.text).c_str(),
-                     {DUMP_FAT, DUMP_EFD, DUMP_TEXT, DUMP_CORE});
+        callForEachKind(Dump_DeleteDumpFilesUnix, prependHostName(controller.text).c_str(),
+                        {DUMP_FAT, DUMP_EFD, DUMP_TEXT, DUMP_CORE});
     return RM_STATUS_OK;
 }
 
@@ -226,9 +248,14 @@ RM_STATUS Dump_CleanupDumpDir()
 
 int Dump_IsDirentValid(const char* directory, uint32_t isStandard)
 {
+    constexpr int EXPECTED_ENTRIES = 2;
     const std::unique_ptr<DIR, int (*)(DIR*)> listing(directory && isStandard ? opendir(directory) : nullptr, closedir);
-    int found = 0;
-    for (const dirent* entry; listing && found < 2 && (entry = readdir(listing.get()));)
-        found += !strcmp(entry->d_name, ".") || !strcmp(entry->d_name, "..");
-    return found == 2;
+    int foundEntries = 0;
+    while (listing && foundEntries < EXPECTED_ENTRIES) {
+        const dirent* entry = readdir(listing.get());
+        if (!entry)
+            break;
+        foundEntries += !strcmp(entry->d_name, ".") || !strcmp(entry->d_name, "..");
+    }
+    return foundEntries == EXPECTED_ENTRIES;
 }

@@ -1,4 +1,4 @@
-// The sections of a dump about the software versions and the adapter.
+// Writes the sections of a dump about the software versions and the adapter.
 #include <span>
 
 #include "common/Bytes.h"
@@ -40,13 +40,14 @@ constexpr DumpSection
 constexpr int32_t BOOT_STATE_UNKNOWN = 2;
 constexpr char UNKNOWN[] = "unknown";
 
-// A line "LABEL: TEXT". The value of a section consists of such lines.
+// A line "LABEL: TEXT" of a section
 struct Line {
     const char* label;
     std::string text;
 
     Line(const char* label, std::string text) : label(label), text(std::move(text)) {}
-    template <size_t N>  // for a field of a record, whose text may have no NUL at its end
+    // Copies the text from a field of a record. The text may have no terminating zero.
+    template <size_t N>
     Line(const char* label, const char (&field)[N]) : label(label), text(fieldText(field))
     {
     }
@@ -62,6 +63,7 @@ RM_STATUS writeLines(const DumpSection& section, const Lines& lines, FILE* text,
     return writeSection(section, value, text, records, name);
 }
 
+// Returns the lines about the boot BIOS. If the state is unknown, the version is replaced with "unknown".
 Lines createBootLines(int32_t state, const Line& version)
 {
     return {{"Boot Bios State", std::to_string(state)},
@@ -71,10 +73,11 @@ Lines createBootLines(int32_t state, const Line& version)
 // A line with an attribute of a function of a converged adapter
 struct AttributeRow {
     const char* label;
-    uint32_t tag;
-    // If the attribute cannot be read, an optional line is omitted. The text of any other line is empty then.
+    uint32_t tag;  // identifies the attribute
+    // Says what happens if the attribute cannot be read: if true, the line is omitted; if false, its text is empty.
     bool isOptional = false;
 };
+constexpr bool OPTIONAL = true;
 
 Lines readAttributeLines(HBA_NAME function, std::initializer_list<AttributeRow> rows)
 {
@@ -100,10 +103,10 @@ RM_STATUS Dump_OSVersion(FILE* text, FILE* records)
     return writeSection(OS, version, text, records);
 }
 
-// Returns the name of the driver type. The numbers of the types are indices of the table.
 static std::string readDriverTypeName(HBA_NAME port)
 {
     static constexpr char LINUX[] = "Linux frfc", LEADVILLE[] = "Solaris Leadville";
+    // The index is the type of the driver.
     static constexpr const char* TYPES[] = {"Windows FC Port",
                                             "Windows SCSIport Miniport",
                                             "Windows Storport Miniport",
@@ -263,17 +266,18 @@ RM_STATUS Dump_Lmsd(int board, FILE* text)
 RM_STATUS Dump_CnaModel(HBA_NAME function, FILE* text)
 {
     const Lines lines = readAttributeLines(
-        function, {{"Model", Model}, {"Description", ModelDescription}, {"HW Version", HardwareVersion, true}});
+        function, {{"Model", Model}, {"Description", ModelDescription}, {"HW Version", HardwareVersion, OPTIONAL}});
     return writeLines(CNA_MODEL, lines, text);
 }
 
 RM_STATUS Dump_CnaWWN(HBA_NAME function, FILE* text, int kind)
 {
-    // The name of a NIC or iSCSI function begins with its MAC address.
-    constexpr size_t MAC_SIZE = 6;
+    // The name of an FCoE function is a WWPN. The name of a NIC or iSCSI function begins with its MAC address. For all
+    // other kinds, only the first byte is written.
+    constexpr size_t MAC_SIZE = 6, ONE_BYTE = 1;
     const std::string name = kind == DUMP_CNA_FCOE
                                  ? formatWwn(function)
-                                 : hexText(function.wwn, isConvergedFunction(kind) ? MAC_SIZE : 1, "-");
+                                 : hexText(function.wwn, isConvergedFunction(kind) ? MAC_SIZE : ONE_BYTE, "-");
     return writeLines(CNA_NAME, {Line(CNA_NAME.label, name)}, text);
 }
 
@@ -286,17 +290,17 @@ RM_STATUS Dump_CnaFirmwareVersion(HBA_NAME function, FILE* text)
 {
     const Lines lines = readAttributeLines(function, {{FIRMWARE.label, FirmwareVersion},
                                                       {"Operational FW Version", OperationalName},
-                                                      {"Start-up Boot Code Version", BootCodeVersion, true},
-                                                      {"FCoE Universal Version", FCoEUniversalVersion, true},
-                                                      {"FCoE x86 BIOS Version", FCoEx86BIOSVersion, true},
-                                                      {"FCoE EFI Version", FCoEEFIVersion, true},
-                                                      {"FCoE FCODE Version", FCoEFCODEVersion, true},
-                                                      {"UEFI BIOS Version", UEFIBIOSVersion, true},
-                                                      {"UEFI NIC Version", UEFINICVersion, true},
-                                                      {"UEFI FCODE Version", UEFIFCODEVersion, true},
-                                                      {"UEFI iSCSI Version", UEFIiSCSIVersion, true},
-                                                      {"IPL Filename", IPLFilename, true},
-                                                      {"NCSI Version", NCSIVersion, true}});
+                                                      {"Start-up Boot Code Version", BootCodeVersion, OPTIONAL},
+                                                      {"FCoE Universal Version", FCoEUniversalVersion, OPTIONAL},
+                                                      {"FCoE x86 BIOS Version", FCoEx86BIOSVersion, OPTIONAL},
+                                                      {"FCoE EFI Version", FCoEEFIVersion, OPTIONAL},
+                                                      {"FCoE FCODE Version", FCoEFCODEVersion, OPTIONAL},
+                                                      {"UEFI BIOS Version", UEFIBIOSVersion, OPTIONAL},
+                                                      {"UEFI NIC Version", UEFINICVersion, OPTIONAL},
+                                                      {"UEFI FCODE Version", UEFIFCODEVersion, OPTIONAL},
+                                                      {"UEFI iSCSI Version", UEFIiSCSIVersion, OPTIONAL},
+                                                      {"IPL Filename", IPLFilename, OPTIONAL},
+                                                      {"NCSI Version", NCSIVersion, OPTIONAL}});
     return writeLines(CNA_FIRMWARE, lines, text);
 }
 
@@ -304,9 +308,8 @@ RM_STATUS Dump_CnaBootBiosVersion(HBA_NAME function, FILE* text)
 {
     uint32_t state = 0;
     RizGetCNAAttrInt32(function, BootBiosState, &state);
-    return writeLines(CNA_BOOT,
-                      createBootLines(int32_t(state), readAttributeLines(function, {{BOOT.label, BootBiosVersion}})[0]),
-                      text);
+    const Lines version = readAttributeLines(function, {{BOOT.label, BootBiosVersion}});
+    return writeLines(CNA_BOOT, createBootLines(int32_t(state), version[0]), text);
 }
 
 // ---- All sections about an adapter
@@ -332,7 +335,8 @@ RM_STATUS Dump_HbaInfo(HBA_NAME port, int board, const HBA_ADAPTERATTRIBUTES* ad
         Dump_FirmwareVersion(adapter, firmware, text, records);
         Dump_BootBiosVersion(firmware, text, records);
         Dump_WWN(names, text, records);
-        // When the driver requests a dump, these adapters are out of service, so their transceivers cannot be read.
+        // Adapters of these two families are out of service when their driver requests a dump. Then their transceivers
+        // cannot be read.
         if (gDumpType != DUMP_BY_DRIVER || !(IsTamrel(board) || IsPellixEnterprise(board)))
             Dump_Lmsd(board, text);
     } else if (kind != DUMP_CNA_FCOE) {

@@ -1,4 +1,5 @@
-// The sections of a dump about the driver: its parameters, and the data structures that it shares with the adapter.
+// Writes the sections of a dump about the driver: its parameters, and the data structures that it shares with the
+// adapter.
 #include <algorithm>
 #include <cstring>
 #include <span>
@@ -27,30 +28,33 @@ RM_STATUS Dump_DriverParamsTable(HBA_NAME port, FILE* text, FILE* records)
     return writeSection({"Driver Parameters: Table", "", SID_DRIVER_PARAMS}, table, text, records);
 }
 
-// Writes the lines of a configuration file that contain searchedText. If `end` is not null, also writes this text.
-static RM_STATUS writeFileEntries(FILE* text, decltype(LinuxReadConfFile)* read, const char* reader,
-                                  const char* searchedText, const char* end)
+// Writes the lines of a configuration file that contain searchedText, and then endText, unless this is null. readFile()
+// reads the file, and readerName is the name of this function for the trace.
+static RM_STATUS writeFileEntries(FILE* text, decltype(LinuxReadConfFile)* readFile, const char* readerName,
+                                  const char* searchedText, const char* endText)
 {
     uint32_t count = 0, width = 0;
     RM_STATUS status = RM_STATUS_OK;
     trace(TRACE_DUMP, "\nCalling %s, Args:\n &lineCount    =%08zx\n &maxLineLength=%08zx\n &status       =%08zx",
-          reader, uintptr_t(&count), uintptr_t(&width), uintptr_t(&status));
-    const std::unique_ptr<char[], FreeMemory> lines(read(&count, &width, &status));
+          readerName, uintptr_t(&count), uintptr_t(&width), uintptr_t(&status));
+    // Each line fills `width` bytes.
+    const std::unique_ptr<char[], FreeMemory> lines(readFile(&count, &width, &status));
     trace(TRACE_DUMP,
           "\nReturn from %s:\n lineCount     =%08x\n maxLineLength =%08x\n status        =%08x\n pFileBuf      =%08zx",
-          reader, count, width, status, uintptr_t(lines.get()));
+          readerName, count, width, status, uintptr_t(lines.get()));
     if (status != RM_STATUS_OK)
         return RM_STATUS_OK;
     status = Dump_WriteStringToTxtFile(text, "", "Driver Parameters: Config File Entries", "");
     for (size_t i = 0; i < count; ++i)
         if (strstr(&lines[i * width], searchedText))
             status = Dump_WriteStringToTxtFileNoLegend(text, &lines[i * width]);
-    return end ? Dump_WriteStringToTxtFileNoLegend(text, end) : status;
+    return endText ? Dump_WriteStringToTxtFileNoLegend(text, endText) : status;
 }
 
 RM_STATUS Dump_Linux7xDriverParams(FILE* text)
 {
-    return writeFileEntries(text, LinuxReadConfFile, "LinuxReadConfFile", "", nullptr);
+    static constexpr char ANY_TEXT[] = "";
+    return writeFileEntries(text, LinuxReadConfFile, "LinuxReadConfFile", ANY_TEXT, nullptr);
 }
 
 RM_STATUS Dump_Linux8xDriverParams(FILE* text)
@@ -81,12 +85,13 @@ RM_STATUS Dump_DriverParams(HBA_NAME port, FILE* text, FILE* records)
 
 namespace {
 
+// The numbers of the data structures in the driver library. REGIONS has the same order.
 enum Region : uint32_t { REGISTERS, SLIM, PCB, MAILBOX, HOST_POINTERS, PORT_POINTERS, RINGS, DRIVER_INTERNAL };
 
 constexpr struct {
     const char* label;
-    uint8_t id;
-    uint8_t elementSize = 0;  // in bytes; 0 if the region is not an array
+    uint8_t id;               // of the record in the binary file
+    uint8_t elementSize = 0;  // in bytes; 0 if the data structure is not an array
 } REGIONS[] = {
     {"SLI Registers", 8},
     {"SLIM", 5},
@@ -106,10 +111,12 @@ int readDriverRegion(int board, uint32_t region, void* buffer, uint32_t& size, i
     return result;
 }
 
+// Writes one of the data structures to the binary file. If the driver has requested the dump, also writes the start of
+// the SLIM to the text file.
 RM_STATUS writeRegion(int board, uint32_t region, FILE* records, FILE* text = nullptr)
 {
     constexpr char HEADING[] = "SLI Interface Structures";
-    constexpr uint32_t SLIM_WORDS_SHOWN = 64;
+    constexpr uint32_t SLIM_WORDS_IN_TEXT = 64;
     void* words = nullptr;
     uint32_t size = 0;
     if (const RM_STATUS failed = Dump_DriverRegion(board, region, &words, &size))
@@ -117,11 +124,11 @@ RM_STATUS writeRegion(int board, uint32_t region, FILE* records, FILE* text = nu
     const DumpBuffer owner(static_cast<uint8_t*>(words));
     const auto& [label, id, elementSize] = REGIONS[region];
     if (region == SLIM && gDumpType == DUMP_BY_DRIVER)
-        Dump_DumpBufferToTxtFile_Word(text, words, std::min(size / 4, SLIM_WORDS_SHOWN), HEADING, label);
+        Dump_DumpBufferToTxtFile_Word(text, words, std::min(size / 4, SLIM_WORDS_IN_TEXT), HEADING, label);
     if (!elementSize)
         return Dump_WriteHostBlockToDmpFile(records, words, size, id, HEADING, label, 0);
-    // Omits an incomplete element at the end. Programs that read the file calculate the position of the next record
-    // from the number of elements.
+    // Omit an incomplete element at the end of the array. A program that reads the file uses the number of elements to
+    // find the next record.
     const uint32_t count = size / elementSize;
     return Dump_WriteHostStructToDmpFile(records, words, count * elementSize, elementSize, count, id, HEADING, label,
                                          0);
@@ -134,19 +141,19 @@ RM_STATUS Dump_DriverRegion(int board, uint32_t region, void** buffer, uint32_t*
     constexpr int TOO_SMALL = 3;
     *buffer = nullptr;
     *size = 0;
-    // The first call only returns the size of the region.
+    // The first call only returns the size of the data structure.
     uint64_t unused = 0;
     uint32_t bufferSize = 0;
     if (const int result = readDriverRegion(board, region, &unused, bufferSize, 1);
         result != KDL_OK && result != TOO_SMALL)
         return RM_STATUS_ERROR;
-    DumpBuffer read = allocateDumpBuffer(bufferSize);
-    if (!read)
+    DumpBuffer content = allocateDumpBuffer(bufferSize);
+    if (!content)
         return RM_STATUS_ERROR_MEMORY;
     uint32_t length = bufferSize;
-    if (readDriverRegion(board, region, read.get(), length, 2) != KDL_OK)
+    if (readDriverRegion(board, region, content.get(), length, 2) != KDL_OK)
         return RM_STATUS_ERROR;
-    *buffer = read.release();
+    *buffer = content.release();
     *size = std::min(length, bufferSize);
     return RM_STATUS_OK;
 }

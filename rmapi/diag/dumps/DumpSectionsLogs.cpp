@@ -1,4 +1,4 @@
-// The sections of a dump with logs that some older adapters store: the logs of the FCoE chip, and the event log in the
+// Writes the sections of a dump with the logs of some older adapters: the logs of the FCoE chip, and the event log in
 // flash.
 #include <algorithm>
 
@@ -41,11 +41,12 @@ std::string formatRegisters(const ZozoviPanicLog& panic)
                              panic.LogPresent, panic.NumEntries, panic.EntrySize, panic.HeadEntry);
 }
 
-// Logs a failure and returns its status. If memory is short, the log contains the number of the buffer.
-RM_STATUS logFailure(RM_STATUS status, const char* command, int buffer)
+// Writes the status of a command to the log if it is a failure. Returns the same status. If there was not enough
+// memory, the log contains bufferNumber instead of the command.
+RM_STATUS logFailure(RM_STATUS status, const char* command, int bufferNumber)
 {
     if (status == RM_STATUS_ERROR_MEMORY)
-        rm_fprintf(LogFp, "\nDump_TamrelLogs_v2: Malloc Error(%d)", buffer);
+        rm_fprintf(LogFp, "\nDump_TamrelLogs_v2: Malloc Error(%d)", bufferNumber);
     else if (status != RM_STATUS_OK)
         rm_fprintf(LogFp, "\nMMI %s Error; RmStatus=%d", command, status);
     return status;
@@ -91,8 +92,8 @@ namespace {
 
 constexpr char EVENT_LOG[] = "Non-Volatile Log Data";
 constexpr uint8_t READ_EVENT_LOG_STATUS = 0x37, READ_EVENT_LOG = 0x38;
-// The mailbox command and the records of a dump have only 3 bytes for the size.
-constexpr uint32_t LARGEST_EVENT_LOG = 0xFFFFFF;
+// In the mailbox command and in the records of a dump, the size of the log has only 3 bytes.
+constexpr uint32_t MAX_EVENT_LOG_SIZE = 0xFFFFFF;
 
 int sendCommand(int board, SliMailbox& mailbox)
 {
@@ -100,19 +101,21 @@ int sendCommand(int board, SliMailbox& mailbox)
     return KDL_IssueMboxWithRetry(board, &mailbox, SHORT_MAILBOX_WORDS, SHORT_MAILBOX_WORDS, RETRIES, DELAY);
 }
 
-// Reads the size of the event log. Returns null, or the text that explains in the dump why the log is missing.
+// Reads the size of the event log. Returns null after a success. Otherwise, returns a text for the dump, which says why
+// the log is missing.
 const char* readEventLogSize(int board, uint32_t& size)
 {
     constexpr int ATTEMPTS = 10;
+    constexpr size_t SIZE_WORD = 2;
     constexpr uint16_t UNKNOWN_TO_DRIVER = 0x12;
     static constexpr char UNREADABLE[] = "Error in getting NV Log status";
     for (int attempt = 0; attempt < ATTEMPTS; ++attempt) {
         SliMailbox mailbox{};
         mailbox.command() = READ_EVENT_LOG_STATUS;
         const int result = sendCommand(board, mailbox);
-        size = mailbox.word(2);
+        size = mailbox.word(SIZE_WORD);
         if (result == KDL_OK)
-            return size <= LARGEST_EVENT_LOG ? nullptr : UNREADABLE;
+            return size <= MAX_EVENT_LOG_SIZE ? nullptr : UNREADABLE;
         const uint16_t status = mailbox.status();
         rm_fprintf(LogFp,
                    "\nDump_PellixNVLog: KDL_IssueMboxWithRetry failed(MBX_READ_EVENT_LOG_STATUS). returnStat=%d, "
@@ -126,25 +129,28 @@ const char* readEventLogSize(int board, uint32_t& size)
     return UNREADABLE;
 }
 
+// Reads a part of the event log by one command. The adapter writes it directly into the memory of the host.
 int readEventLogPiece(int board, uint8_t* log, uint32_t offset, uint32_t size, SliMailbox& mailbox)
 {
-    constexpr uint32_t INTO_HOST_MEMORY = 0x80000000;
+    enum Word { DESTINATION = 1, OFFSET = 2, SIZE = 3 };
+    constexpr uint32_t HOST_MEMORY = 0x80000000;
+    constexpr size_t ADDRESS_OFFSET = 16;
     mailbox = {};
     mailbox.command() = READ_EVENT_LOG;
-    mailbox.setWord(1, INTO_HOST_MEMORY);
-    mailbox.setWord(2, offset);
-    mailbox.setWord(3, size);
-    constexpr size_t ADDRESS_OFFSET = 16;
+    mailbox.setWord(DESTINATION, HOST_MEMORY);
+    mailbox.setWord(OFFSET, offset);
+    mailbox.setWord(SIZE, size);
     storeLe<uint64_t>(mailbox.bytes + ADDRESS_OFFSET, uintptr_t(log + offset));
     return sendCommand(board, mailbox);
 }
 
-// Reads the event log by one command. If this fails, reads it in blocks of 1 KB.
+// Tries to read the whole event log by one command. If this fails, reads it in blocks of 1 KB. Returns false if this
+// fails, too.
 bool readEventLog(int board, uint8_t* log, uint32_t size)
 {
-    constexpr uint32_t BLOCK_SIZE = 1024;
+    constexpr uint32_t START = 0, BLOCK_SIZE = 1024;
     SliMailbox mailbox;
-    int result = readEventLogPiece(board, log, 0, size, mailbox);
+    int result = readEventLogPiece(board, log, START, size, mailbox);
     if (result == KDL_OK)
         return true;
     rm_fprintf(LogFp,
@@ -152,14 +158,14 @@ bool readEventLog(int board, uint8_t* log, uint32_t size)
                "0x%x. Use 1K approach\n",
                result, mailbox.status(), mailbox.command(), size);
     for (uint32_t offset = 0; offset < size; offset += BLOCK_SIZE) {
-        const uint32_t block = std::min(size - offset, BLOCK_SIZE);
-        result = readEventLogPiece(board, log, offset, block, mailbox);
+        const uint32_t blockSize = std::min(size - offset, BLOCK_SIZE);
+        result = readEventLogPiece(board, log, offset, blockSize, mailbox);
         if (result == KDL_OK)
             continue;
         rm_fprintf(LogFp,
                    "\nDump_PellixNVLog: MBX_READ_EVENT_LOG failed error %d, mbx.Status=0x%x, mbx.Command=0x%x, "
                    "block_size=0x%x, offset=0x%x\n",
-                   result, mailbox.status(), mailbox.command(), block, offset);
+                   result, mailbox.status(), mailbox.command(), blockSize, offset);
         return false;
     }
     return true;

@@ -1,6 +1,6 @@
-// The section of a dump with the memory of an older adapter. The firmware has a dump table, which lists the areas of
-// memory to save. Each entry begins with a word for the type and the size. For most types, a second word contains the
-// address.
+// Writes the section of a dump with the memory of an older adapter. The firmware has a dump table, which lists the
+// areas of memory that a dump must contain. The first word of each entry contains the type and the size. Most entries
+// have a second word, which contains the address.
 #include <algorithm>
 #include <vector>
 
@@ -12,61 +12,67 @@
 namespace {
 
 constexpr uint32_t TABLE_POINTER = 0x654;  // the address at which the firmware stores the address of the table
-constexpr uint32_t MOST_WORDS_READ = 24;   // by one mailbox command
+constexpr uint32_t MAX_WORDS_PER_COMMAND = 24;
 
 struct TableEntry {
+    enum Type : uint8_t { WITHOUT_AREA = 1, FIRST_END_TYPE = 2, LAST_END_TYPE = 4, ARRAY_FLAG = 0x20 };
+
     uint32_t typeAndSize, address;
 
     uint8_t type() const { return uint8_t(typeAndSize >> 24); }
-    // Types 2 to 4 end the table. Type 1 has no address.
-    bool isLast() const { return type() >= 2 && type() <= 4; }
-    bool hasArea() const { return type() != 1 && !isLast(); }
-    bool isArray() const { return type() & 0x20; }
+    bool isLast() const { return type() >= FIRST_END_TYPE && type() <= LAST_END_TYPE; }
+    bool hasArea() const { return type() != WITHOUT_AREA && !isLast(); }
+    bool isArray() const { return type() & ARRAY_FLAG; }
     uint32_t countWords() const { return hasArea() ? 2 : 1; }
     uint32_t getAreaSize() const
     {
-        // An array has a size of one byte for its elements, and two bytes for their number. The number 0 means 256.
-        const uint32_t elementSize = typeAndSize >> 16 & 0xFF, count = typeAndSize & 0xFFFF;
-        return isArray() ? elementSize * (count ? count : 256) : typeAndSize & 0xFFFFFF;
+        if (!isArray())
+            return typeAndSize & 0xFFFFFF;
+        // One byte contains the size of an element, and two bytes contain the number of elements. 0 stands for 256
+        // elements.
+        const uint32_t elementSize = typeAndSize >> 16 & 0xFF, elementCount = typeAndSize & 0xFFFF;
+        return elementSize * (elementCount ? elementCount : 256);
     }
 };
 
+// Reads up to MAX_WORDS_PER_COMMAND words of the adapter's memory into the mailbox.
 RM_STATUS readMemory(int board, uint32_t address, uint32_t words, SliMailbox& mailbox)
 {
-    constexpr uint32_t MEMORY = 1;
+    enum Word { KIND = 1, ADDRESS = 3, COUNT = 4 };
+    constexpr uint32_t KIND_MEMORY = 1;
     constexpr int REPLY_SIZE = 120;
     mailbox = {};
     mailbox.command() = MBX_DUMP_MEMORY;
-    mailbox.setWord(1, MEMORY);
-    mailbox.setWord(3, address);
-    mailbox.setWord(4, words);
+    mailbox.setWord(KIND, KIND_MEMORY);
+    mailbox.setWord(ADDRESS, address);
+    mailbox.setWord(COUNT, words);
     return RM_STATUS(IssueMboxWithRetry(board, &mailbox, REPLY_SIZE, REPLY_SIZE));
 }
 
-// Reads a value of any type from the memory of the adapter.
-template <typename Words>
-RM_STATUS readWords(int board, uint32_t address, Words& words, SliMailbox& mailbox)
+// Reads a value from the memory of the adapter. The value may have any type that consists of words.
+template <typename Value>
+RM_STATUS readValue(int board, uint32_t address, Value& value, SliMailbox& mailbox)
 {
-    const RM_STATUS status = readMemory(board, address, sizeof words / 4, mailbox);
+    const RM_STATUS status = readMemory(board, address, sizeof value / 4, mailbox);
     if (status != RM_STATUS_OK)
         rm_fprintf(LogFp, "\n  mbxCommand=%04x, mbxStatus =%04x", mailbox.command(), mailbox.status());
-    words = loadLe<Words>(mailbox.data());
+    value = loadLe<Value>(mailbox.data());
     return status;
 }
 
 // ---- The dump table
 
 struct DumpTable {
-    uint32_t address = 0;
+    uint32_t address = 0;  // in the memory of the adapter
     std::vector<TableEntry> entries;
-    uint32_t words = 0;
+    uint32_t words = 0;  // the size of the table
 };
 
 RM_STATUS readTable(int board, DumpTable& table)
 {
-    constexpr size_t MOST_ENTRIES = 1024;
+    constexpr size_t MAX_ENTRIES = 1024;
     SliMailbox mailbox;
-    const RM_STATUS status = readWords(board, TABLE_POINTER, table.address, mailbox);
+    const RM_STATUS status = readValue(board, TABLE_POINTER, table.address, mailbox);
     trace(TRACE_DUMP,
           "\n  Issuing 1st MBX Command: \n  W0=%08x | \n  W1=%08x | \n  W2=%08x | \n  W3=%08x | \n  W4=%08x | \n  "
           "W5=%08x",
@@ -77,9 +83,9 @@ RM_STATUS readTable(int board, DumpTable& table)
         trace(TRACE_DUMP, "\n  Dump_CheckDumpTable: No Dump Table");
         return RM_STATUS_ERROR_DUMP_NO_TABLE;
     }
-    while (table.entries.size() < MOST_ENTRIES) {
+    while (table.entries.size() < MAX_ENTRIES) {
         TableEntry& entry = table.entries.emplace_back();
-        if (const RM_STATUS failed = readWords(board, table.address + 4 * table.words, entry, mailbox))
+        if (const RM_STATUS failed = readValue(board, table.address + 4 * table.words, entry, mailbox))
             return failed;
         table.words += entry.countWords();
         if (entry.isLast()) {
@@ -108,7 +114,8 @@ std::string formatTable(const DumpTable& table)
 
 // ---- The areas of memory
 
-// If the highest bit is set, the address only points to the real address, which this function reads.
+// Reads the real address of an area if its entry contains an indirect address. In an indirect address, the highest bit
+// is set, and the lower bits say where the memory contains the real address.
 RM_STATUS resolveIndirectAddress(int board, uint32_t& address)
 {
     constexpr uint32_t INDIRECT = 0x80000000, POINTER_BITS = 0x1FFFFFF;
@@ -117,16 +124,17 @@ RM_STATUS resolveIndirectAddress(int board, uint32_t& address)
     trace(TRACE_DUMP, "\n  Obtaining Indirect Address...");
     const uint32_t pointer = address & POINTER_BITS;
     SliMailbox mailbox;
-    const RM_STATUS status = readWords(board, pointer, address, mailbox);
+    const RM_STATUS status = readValue(board, pointer, address, mailbox);
     trace(TRACE_DUMP, "\n  Dump: Addr=%08x, wc=%08x, status=%08x, w[0]=%08x", pointer, 1, status, address);
     return status;
 }
 
+// Reads an area of memory. A large area needs several commands.
 RM_STATUS readArea(int board, uint32_t address, uint8_t* area, uint32_t size)
 {
     uint32_t bytesRead = 0;
     while (size - bytesRead >= 4) {
-        const uint32_t words = std::min((size - bytesRead) / 4, MOST_WORDS_READ);
+        const uint32_t words = std::min((size - bytesRead) / 4, MAX_WORDS_PER_COMMAND);
         SliMailbox mailbox;
         if (const RM_STATUS failed = readMemory(board, address + bytesRead, words, mailbox)) {
             rm_fprintf(LogFp, "\n ERROR: DUMP Cmd (%08x), mbxStatus =%04x", address + bytesRead, mailbox.status());
@@ -148,34 +156,34 @@ RM_STATUS Dump_CheckDumpTable(int board, uint32_t* words)
     return status;
 }
 
-// The table is only read once, so the text and the copy always have the same entries.
 RM_STATUS Dump_ReadDumpTable(int board, FILE* text, uint32_t** copy)
 {
     *copy = nullptr;
     DumpTable table;
     if (const RM_STATUS failed = readTable(board, table))
         return failed;
-    uint32_t* next = *copy = static_cast<uint32_t*>(calloc(table.words, sizeof **copy));
-    if (!next)
+    *copy = static_cast<uint32_t*>(calloc(table.words, sizeof **copy));
+    if (!*copy)
         return RM_STATUS_ERROR_MEMORY;
+    uint32_t* nextWord = *copy;
     for (const TableEntry& entry : table.entries) {
-        *next++ = entry.typeAndSize;
+        *nextWord++ = entry.typeAndSize;
         if (entry.hasArea())
-            *next++ = entry.address;
+            *nextWord++ = entry.address;
     }
     return Dump_WriteStringToTxtFile(text, formatTable(table).c_str(), "HBA Memory Dump", "Dump Table");
 }
 
 RM_STATUS Dump_HbaMemDump(int board, FILE* records, const uint32_t* table)
 {
-    constexpr uint32_t BAD_ADDRESS = 0x3E0000;  // this area is never saved; the reason is unknown
+    constexpr uint32_t BAD_ADDRESS = 0x3E0000;  // the area at this address is never saved; the reason is unknown
     RM_STATUS status = RM_STATUS_OK;
     for (;;) {
         const TableEntry entry{.typeAndSize = *table};
         if (entry.isLast())
             return status;
         const uint32_t* const entryWords = table;
-        table += entry.countWords();
+        table += entry.countWords();  // the next entry
         if (!entry.hasArea())
             continue;
         uint32_t address = entryWords[1];

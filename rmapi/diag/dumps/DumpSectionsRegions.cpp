@@ -1,4 +1,4 @@
-// The sections of a dump with the configuration regions in the flash of an older adapter.
+// Writes the sections of a dump with the configuration regions in the flash of an older adapter.
 #include <algorithm>
 
 #include "common/Bytes.h"
@@ -53,15 +53,18 @@ RM_STATUS Dump_ConfigRegion_4_Decoded(FILE* text, const char*, const void* regio
     return writeSection({HEADING, formatRegionTitle(REGION_WAKEUP).c_str(), SID_CONFIG_REGION}, value, text);
 }
 
-// ---- Product data (region 14) in the format of the PCI standard. Each item has a tag, a length of two bytes, and then
-// the name of the product or a list of keywords.
+// ---- Product data (region 14)
+//
+// The region has the format of the PCI standard. Each item begins with a tag (1 byte) and its length (2 bytes). The
+// data of an item are the name of the product, or a list of keywords with their values.
 
 namespace {
 
 enum ProductDataTag : uint8_t { NAME = 0x82, READ_ONLY = 0x90, WRITABLE = 0x91 };
 constexpr size_t KEYWORD_SIZE = 2;
 
-// Returns the next bytes of the region. They are fewer than `size` if the region ends before.
+// Returns a reader for the next bytes of the region. If the region is too short, the reader has fewer than `size`
+// bytes.
 ByteReader takeBytes(ByteReader& in, size_t size)
 {
     size = std::min(size, in.remaining());
@@ -75,12 +78,15 @@ std::string takeText(ByteReader& in, size_t size)
 
 std::string formatReadOnlyKeywords(ByteReader in)
 {
+    constexpr char CHECKSUM_KEYWORD[] = "RV";  // the last keyword of the list
     std::string lines;
-    for (std::string keyword; !(keyword = in.text(KEYWORD_SIZE)).empty() && keyword != "RV";) {
+    for (;;) {
+        const std::string keyword = in.text(KEYWORD_SIZE);
+        if (keyword.empty() || keyword == CHECKSUM_KEYWORD)
+            return lines;
         const uint8_t size = in.u8();
         lines += "\n " + keyword + ": " + takeText(in, size);
     }
-    return lines;
 }
 
 std::string formatWritableKeyword(ByteReader& in)
@@ -97,7 +103,9 @@ std::string formatWritableKeyword(ByteReader& in)
 
 std::string formatProductData(ByteReader in)
 {
-    if (ByteReader(in).u8() != NAME)
+    const uint8_t firstTag =
+        ByteReader(in).u8();  // reads from a copy of the reader, so that the loop begins at the first tag
+    if (firstTag != NAME)
         return "Bad VPD Data";
     for (std::string value;;) {
         const uint8_t tag = in.u8();
@@ -123,7 +131,7 @@ RM_STATUS Dump_ConfigRegion_14_Decoded(FILE* text, const char*, const void* regi
 
 RM_STATUS Dump_ConfigRegion(int board, FILE* text, FILE* records, int region, const char* title)
 {
-    constexpr uint32_t WORDS_IN_LINE = 8;
+    constexpr uint32_t WORDS_PER_LINE = 8;
     trace(TRACE_DUMP, "\nEPT: Dump_ConfigRegion: Board=%d, Region=%d", board, region);
     uint32_t words[250] = {};
     uint32_t size = sizeof words;
@@ -134,7 +142,7 @@ RM_STATUS Dump_ConfigRegion(int board, FILE* text, FILE* records, int region, co
 
     std::string value;
     for (uint32_t i = 0; i < size / 4; ++i)
-        value += formatText("%s%08x, ", i > 0 && i % WORDS_IN_LINE == 0 ? "\n " : "", words[i]);
+        value += formatText("%s%08x, ", i > 0 && i % WORDS_PER_LINE == 0 ? "\n " : "", words[i]);
     RM_STATUS status = Dump_WriteStringToTxtFile(text, value.c_str(), HEADING, title);
     if (records)
         status = Dump_WriteHostBlockToDmpFile(records, words, size, SID_CONFIG_REGION, HEADING, title, 0);

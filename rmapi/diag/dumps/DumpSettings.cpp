@@ -19,6 +19,7 @@ RM_STATUS CRM_GetDumpRetentionCount(int32_t* count)
         return RM_STATUS_ERROR_INVALID_ARG;
     char text[256] = "";
     RM_STATUS status = getKeyValue(PREF_SETTINGS_FILE, RETENTION_KEY, text, sizeof text);
+    // If the preferences or the setting are missing, write the default value to the file.
     if (status == RM_STATUS_ERROR_READING_RESOURCE || (access(PREF_SETTINGS_FILE, F_OK) != 0 && errno == ENOENT))
         status = CRM_SetDumpRetentionCount(DEFAULT_RETENTION_COUNT);
     if (status != RM_STATUS_OK)
@@ -36,10 +37,11 @@ RM_STATUS CRM_SetDumpRetentionCount(uint32_t count)
 
 RM_STATUS CRM_GetDumpDirectoryA(char* directory, int32_t size)
 {
-    constexpr int32_t EXTRA_SIZE = 6;  // callers must provide this many bytes more than the length of the path
+    // The buffer must be larger than the path by this number of bytes. The reason is unknown.
+    constexpr int32_t ADDITIONAL_SIZE = 6;
     if (!directory)
         return RM_STATUS_ERROR_INVALID_ARG;
-    if (size < int32_t(strlen(DUMP_PATH_DEFAULT)) + EXTRA_SIZE)
+    if (size < int32_t(strlen(DUMP_PATH_DEFAULT)) + ADDITIONAL_SIZE)
         return RM_STATUS_ERROR_BUFFER_TOO_SMALL;
     strcpy(directory, DUMP_PATH_DEFAULT);
     return RM_STATUS_OK;
@@ -62,8 +64,8 @@ RM_STATUS CRM_DeleteDumpFiles(HBA_NAME port)
     return Dump_DeleteDumpFiles(port);
 }
 
-// Returns whether CRM_GetDumpFileNames() lists a file. It omits directories, and files that are still being written,
-// which are locked. A file that cannot be checked is listed.
+// Returns whether CRM_GetDumpFileNames() lists a file. It omits directories and locked files. A locked file is still
+// being written. If a file cannot be checked, the function lists it.
 static bool isListed(const Descriptor& directory, const char* name)
 {
     struct stat state;
@@ -87,7 +89,8 @@ RM_STATUS CRM_GetDumpFileNames(HBA_NAME, RM_DUMP_FILE_LIST* list, uint32_t capac
     for (const std::string& name : listDirectory(directory)) {
         if (!isListed(directory, name.c_str()))
             continue;
-        if (list->count++ >= skipCount && *storedCount < capacity)
+        const uint32_t index = list->count++;
+        if (index >= skipCount && *storedCount < capacity)
             copyText(list->names[(*storedCount)++], name);
     }
     return RM_STATUS_OK;
@@ -95,9 +98,9 @@ RM_STATUS CRM_GetDumpFileNames(HBA_NAME, RM_DUMP_FILE_LIST* list, uint32_t capac
 
 namespace {
 
-// Returns whether the opened file has no other name. Members of a management group can create links in the dump
-// directory, for example to a file that they must not read. Such a user could remove the link after the file was
-// opened, so that the open file has only one link. Therefore the function also checks that the name still exists.
+// Returns whether an open file has only this name. A file with several names may be a hard link, by which a member of a
+// management group wants to read a file that he must not read. The user could remove this link after it was opened, and
+// then the file has only one name again. Therefore the function also checks that the name still exists.
 bool isOnlyName(const Descriptor& directory, const char* name, const struct stat& opened)
 {
     struct stat named;
@@ -105,7 +108,7 @@ bool isOnlyName(const Descriptor& directory, const char* name, const struct stat
            named.st_dev == opened.st_dev && named.st_ino == opened.st_ino && opened.st_nlink == 1;
 }
 
-// The file that an agent sends to another host in several pieces.
+// The file that the agent is sending to another host
 class ServedFile {
 public:
     RM_STATUS open(const char* name, uint32_t& size)
@@ -146,11 +149,11 @@ private:
 RM_STATUS CRM_GetDumpFile(const char* name, int32_t offset, void* buffer, uint32_t* length, uint32_t* fileSize)
 {
     static std::mutex mutex;
-    // Never destroyed, because threads of the agent may still run after the end of main().
-    static ServedFile& served = *new ServedFile;
+    // Never destroyed, because other threads may still use the file after main() has returned.
+    static ServedFile& servedFile = *new ServedFile;
     if (!isPlainFileName(name) || !buffer || !length || (offset == 0 && !fileSize))
         return RM_STATUS_ERROR_INVALID_ARG;
     const std::lock_guard lock(mutex);
-    const RM_STATUS failed = offset == 0 ? served.open(name, *fileSize) : RM_STATUS_OK;
-    return failed ? failed : served.read(name, buffer, *length);
+    const RM_STATUS failed = offset == 0 ? servedFile.open(name, *fileSize) : RM_STATUS_OK;
+    return failed ? failed : servedFile.read(name, buffer, *length);
 }

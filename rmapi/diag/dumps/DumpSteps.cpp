@@ -9,18 +9,19 @@
 
 // ---- Information about the adapter
 
-RM_STATUS DumpedPort::readAttributes(const LocalAdapterHandle& opened, bool withFirmware)
+RM_STATUS DumpedPort::readAttributes(const LocalAdapterHandle& handle, bool withAdditional)
 {
-    if (!opened)
+    constexpr uint32_t FIRST_PORT = 0;
+    if (!handle)
         return RM_STATUS_ERROR_WWN_FORMAT;
-    const HBA_HANDLE handle = opened.handle();
-    if (const HBA_STATUS failed = readWithRefresh(handle, [&] { return HBA_GetAdapterAttributes(handle, &adapter); }))
+    const HBA_HANDLE number = handle.handle();
+    if (const HBA_STATUS failed = readWithRefresh(number, [&] { return HBA_GetAdapterAttributes(number, &adapter); }))
         return failed;
     const HBA_STATUS status =
-        readWithRefresh(handle, [&] { return HBA_GetAdapterPortAttributes(handle, 0, &portAttributes); });
+        readWithRefresh(number, [&] { return HBA_GetAdapterPortAttributes(number, FIRST_PORT, &portAttributes); });
     if (status != HBA_STATUS_OK && status != HBA_STATUS_ERROR_STALE_DATA)
         return status;
-    return withFirmware ? getAddlHbaAttributes(&name, handle, &additionalAttributes, nullptr) : RM_STATUS_OK;
+    return withAdditional ? getAddlHbaAttributes(&name, number, &additionalAttributes, nullptr) : RM_STATUS_OK;
 }
 
 void DumpedPort::writeAdapterSections(const DumpFileSet& files) const
@@ -59,7 +60,7 @@ void writeServiceReport(FILE* text)
 
 bool enterDumpMode(DumpEnvironment& environment, uint32_t mode, const char* traceFormat)
 {
-    constexpr uint32_t PAUSE = 1000;  // in microseconds; the adapter needs it after a change of the mode
+    constexpr uint32_t PAUSE = 1000;  // in microseconds; the adapter needs this time after a change of its mode
     int reachedMode = environment.enter(KDL_ENV_QUERY);
     if (reachedMode != int(mode)) {
         reachedMode = environment.enter(mode);

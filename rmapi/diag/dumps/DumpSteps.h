@@ -1,4 +1,5 @@
-// Steps of the dumps that users or the driver request.
+// Contains the steps that the dumps for users (DumpsByUser.cpp) and the dumps for the driver (DumpsByEvent.cpp) have in
+// common.
 #pragma once
 
 #include <optional>
@@ -10,9 +11,10 @@
 #include "rmapi/diag/dumps/DumpSections.h"
 #include "rmapi/fcoechip/ChipSession.h"
 
-constexpr int MAX_DUMPS_PER_CALL = 32;  // of the dumps that an adapter stores
+// An adapter may store several dumps. One call saves at most this number of them.
+constexpr int MAX_DUMPS_PER_CALL = 32;
 
-// The port that is dumped, and the attributes that the dump contains.
+// The port of which a dump is created, and the attributes that the dump contains
 struct DumpedPort {
     HBA_NAME name;
     int board;
@@ -21,18 +23,21 @@ struct DumpedPort {
     HBA_PORTATTRIBUTES portAttributes{};
     AddlHbaAttributes additionalAttributes{};
 
-    // Reads the attributes. If withFirmware is true, also reads those of the firmware, for which the function acquires
-    // the semaphore of the port. Returns RM_STATUS_ERROR_WWN_FORMAT if the HBA API has not opened the adapter.
-    RM_STATUS readAttributes(const LocalAdapterHandle& opened, bool withFirmware);
-    void writeAdapterSections(const DumpFileSet& files) const;  // versions of the software, and the adapter
+    // Reads the attributes, but additionalAttributes only if withAdditional is true. For these, the function acquires
+    // the semaphore of the port. Returns RM_STATUS_ERROR_WWN_FORMAT if the handle is invalid.
+    RM_STATUS readAttributes(const LocalAdapterHandle& handle, bool withAdditional);
+    // Writes the sections about the software versions and the adapter.
+    void writeAdapterSections(const DumpFileSet& files) const;
 };
 
-// Returns DUMP_OLDER_FC for each adapter whose firmware does not store dumps itself.
+// Returns the kind of a Fibre Channel adapter. The kind of all adapters whose firmware does not create dumps itself is
+// DUMP_OLDER_FC.
 DumpAdapterKind getDumpAdapterKind(int board);
-void writeServiceReport(FILE* text);  // of the management service
+// Writes the section of the management service. It says that there are 0 nodes (see Dump_DizaReport()).
+void writeServiceReport(FILE* text);
 
-// Repeats an attempt to acquire an adapter until it succeeds. Each attempt takes up to three seconds, so the function
-// waits up to ten minutes. Returns false if no attempt has succeeded. When the process exits, the function gives up.
+// Calls attempt() until it returns true, but at most 200 times. An attempt to acquire a semaphore takes up to three
+// seconds. So the function gives up after ten minutes, or when the process exits. Then it returns false.
 template <typename Attempt>
 bool retryUntilSuccess(Attempt attempt)
 {
@@ -43,21 +48,24 @@ bool retryUntilSuccess(Attempt attempt)
     return false;
 }
 
-template <typename Lock, typename Port>  // Lock is AdapterLock or AllPortsLock
+// Acquires the semaphore of a port (AdapterLock), or the semaphores of all ports of an adapter (AllPortsLock). Returns
+// false if they are still busy after ten minutes.
+template <typename Lock, typename Port>
 bool lockWithRetries(std::optional<Lock>& lock, const Port& port)
 {
     return retryUntilSuccess([&] { return bool(lock.emplace(port)); });
 }
 
-// Changes the mode of the adapter to one of KDL_ENV_..., unless the adapter is already in this mode. Returns whether
-// the adapter is in the mode afterwards. The trace contains traceFormat with the number of the reached mode.
+// Switches the adapter to a mode (KDL_ENV_...), unless the adapter is already in this mode. Returns whether the adapter
+// is in this mode afterwards. traceFormat is the format of the line in the trace. The line contains the mode that the
+// adapter has reached.
 bool enterDumpMode(DumpEnvironment& environment, uint32_t mode, const char* traceFormat);
 
-// Logs the status if a step has failed. Returns the same status.
+// Writes the status to the log if it is a failure. Returns the same status.
 RM_STATUS logStepFailure(RM_STATUS status, const char* caller, const char* step);
 
-// Saves the dump that the adapter stores. After RM_STATUS_OK, the file is on the disk, and the caller can delete the
-// dump on the adapter.
+// Saves the dump that the adapter stores, and waits until the file is on the disk. After RM_STATUS_OK, the caller can
+// delete the dump on the adapter.
 RM_STATUS saveDumpObject(int board, DumpFileSet& files, DumpInitiator initiator, const char* caller);
 // Switches the FCoE chip to maintenance mode and writes its logs. Returns false if the chip does not enter this mode.
 bool writeChipLogs(int board, ChipMaintenance& maintenance, FILE* chipLog);

@@ -71,12 +71,15 @@ RM_STATUS Dump_DumpBufferToTxtFile_Byte_Ascii(FILE* text, const void* bytes, uin
 
 // ---- Records
 
-// Returns the lowest bytes of a number, the lowest one first.
-static std::string takeLowBytes(uint64_t number, size_t count)
+constexpr size_t SIZE_BYTES = 3;  // a record contains its size in 3 bytes
+
+// Converts a number to `count` bytes in little-endian order.
+static std::string toBytes(uint64_t number, size_t count)
 {
     return {reinterpret_cast<const char*>(&number), count};
 }
 
+// Returns the start of a record with data of the host, up to the second id.
 static std::string formatLegend(uint8_t id, const char* heading, const char* label)
 {
     trace(TRACE_DUMP, ", sid=%x", id);
@@ -103,8 +106,8 @@ RM_STATUS Dump_WriteStringToDmpFile(FILE* records, const char* value, uint8_t id
         return RM_STATUS_ERROR_DUMP_FAILED;
     const auto position = size_t(ftell(records));
     trace(TRACE_DUMP, "\n   DmpFilePosition(start): pos=%04zx", position);
-    std::string record = formatLegend(id, heading, label) + takeLowBytes(strlen(value) + 1, 3) + value + '\0';
-    const size_t padding = -(position + record.size()) % 4;  // up to a multiple of 4 bytes
+    std::string record = formatLegend(id, heading, label) + toBytes(strlen(value) + 1, SIZE_BYTES) + value + '\0';
+    const size_t padding = -(position + record.size()) % 4;  // makes the length of the file a multiple of 4
     return writeBytes(records, record.append(padding, '\0'));
 }
 
@@ -113,28 +116,29 @@ RM_STATUS Dump_WriteHostBlockToDmpFile(FILE* records, const void* words, uint32_
 {
     if (!records)
         return RM_STATUS_OK;
-    return writeRecord(records, formatLegend(id, heading, label) + takeLowBytes(size, 3), words, size, swap);
+    return writeRecord(records, formatLegend(id, heading, label) + toBytes(size, SIZE_BYTES), words, size, swap);
 }
 
 RM_STATUS Dump_WriteHostStructToDmpFile(FILE* records, const void* words, uint32_t size, uint32_t elementSize,
                                         uint32_t elements, uint8_t id, const char* heading, const char* label, int swap)
 {
     trace(TRACE_DUMP, ", eleLen=%x, eleCnt=%x", elementSize, elements);
-    const std::string head =
-        formatLegend(id, heading, label) + takeLowBytes(elementSize, 1) + takeLowBytes(elements, 2);
+    const std::string head = formatLegend(id, heading, label) + toBytes(elementSize, 1) + toBytes(elements, 2);
     return writeRecord(records, head, words, size, swap);
 }
 
 RM_STATUS Dump_WritePortBlockToDmpFile(FILE* records, const void* words, uint32_t size, uint64_t entry, int swap)
 {
-    const std::string head = takeLowBytes(entry >> 24, 1) + takeLowBytes(entry, 3) + takeLowBytes(entry >> 32, 4);
+    const uint64_t type = entry >> 24, address = entry >> 32;
+    const std::string head = toBytes(type, 1) + toBytes(entry, SIZE_BYTES) + toBytes(address, 4);
     return writeRecord(records, head, words, size, swap);
 }
 
 RM_STATUS Dump_WritePortStructToDmpFile(FILE* records, const void* words, uint32_t size, uint64_t entry, int swap)
 {
-    const std::string head = takeLowBytes(entry >> 24, 1) + takeLowBytes(entry >> 16, 1) + takeLowBytes(entry, 2) +
-                             takeLowBytes(entry >> 32, 4);
+    const uint64_t type = entry >> 24, elementSize = entry >> 16, elementCount = entry, address = entry >> 32;
+    const std::string head =
+        toBytes(type, 1) + toBytes(elementSize, 1) + toBytes(elementCount, 2) + toBytes(address, 4);
     return writeRecord(records, head, words, size, swap);
 }
 
@@ -145,9 +149,10 @@ RM_STATUS writeSection(const DumpSection& section, const std::string& value, FIL
 {
     trace(TRACE_DUMP, "\nEPT: %s:\n %s", name, value.c_str());
     const RM_STATUS status = Dump_WriteStringToTxtFile(text, value.c_str(), section.heading, section.label);
-    // A dump for a temperature event has no binary file, so `records` is not used. The driver parameters are an
-    // exception: they are written to `records` for every type of dump.
-    if (!records || (gDumpType == DUMP_FOR_TEMPERATURE && section.id != SID_DRIVER_PARAMS))
+    // A dump about a temperature event has no binary file. Nevertheless, the driver parameters are written if the
+    // caller passes a stream.
+    const bool omitsRecord = gDumpType == DUMP_FOR_TEMPERATURE && section.id != SID_DRIVER_PARAMS;
+    if (!records || omitsRecord)
         return status;
     return Dump_WriteStringToDmpFile(records, value.c_str(), section.id, section.heading, section.label);
 }

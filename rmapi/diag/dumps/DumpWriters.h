@@ -1,19 +1,30 @@
-// Writes the two formats of dump files.
+// Writes dump files. There are two formats.
 //
-// The text file consists of sections. A section begins with the line "HEADING: LABEL". The value follows.
+// A text file consists of sections. A section begins with the line "HEADING: LABEL". The value follows.
 //
-// The binary file consists of records. It begins with the 32-bit word 0x80 and ends with the byte 0x82. Numbers are
-// little-endian. There are two kinds of records:
+// A binary file consists of records. The file begins with the 32-bit word 0x80 and ends with the byte 0x82. Numbers are
+// little-endian. There are two kinds of records. A record with data of the host consists of:
 //
-//     data of the host    0x83, the id of the record, "HEADING: LABEL" and a NUL, the id again, 3 bytes for the size,
-//     data memory of the port  the entry of the adapter's dump table (type, 3 bytes for the size, address), data
+//     1 byte     0x83
+//     1 byte     the id of the record (a DumpRecordId)
+//     a text     "HEADING: LABEL" and a terminating zero
+//     1 byte     the id again
+//     3 bytes    the size
+//     the data
 //
-// The 3 bytes contain the number of bytes for a block. For an array, they contain the size of an element (1 byte) and
-// the number of elements (2 bytes). The data consist of 32-bit words. If the data are a text, it ends with a NUL, and
-// zeros follow until the length of the file is a multiple of 4.
+// A record with memory of the adapter begins with an entry of the adapter's dump table:
 //
-// Each function flushes the stream. It returns RM_STATUS_ERROR_WRITING_FILE if this or an earlier write to the stream
-// has failed, and RM_STATUS_ERROR_DUMP_FAILED if the stream is null.
+//     1 byte     the type of the entry
+//     3 bytes    the size
+//     4 bytes    the address in memory
+//     the data
+//
+// The size of a block is its number of bytes. The size of an array consists of the size of an element (1 byte) and the
+// number of elements (2 bytes). The data consist of 32-bit words. If the data are a text, zeros follow until the length
+// of the file is a multiple of 4.
+//
+// Each function flushes the stream. If this or an earlier write to the stream has failed, the function returns
+// RM_STATUS_ERROR_WRITING_FILE. If the stream is null, it returns RM_STATUS_ERROR_DUMP_FAILED.
 #pragma once
 
 #include <cstdio>
@@ -41,33 +52,43 @@ enum DumpRecordId : uint8_t {
 enum DumpType : int32_t { DUMP_BY_USER = 0, DUMP_BY_DRIVER = 1, DUMP_FOR_TEMPERATURE = 2 };
 extern thread_local DumpType gDumpType;  // the type of the dump that this thread writes
 
-// Allocates a buffer that is filled with zeros. Returns null if there is not enough memory, because an adapter or a
-// driver may report a wrong size.
 using DumpBuffer = std::unique_ptr<uint8_t[], FreeMemory>;
+// Allocates a buffer that is filled with zeros. The adapter or the driver has reported the size, which may be much too
+// large. So the caller must expect that there is not enough memory, and that the function returns null.
 DumpBuffer allocateDumpBuffer(size_t size);
 
 // ---- Text
 
+// Writes a section.
 RM_API RM_STATUS Dump_WriteStringToTxtFile(FILE* text, const char* value, const char* heading, const char* label);
-RM_API RM_STATUS Dump_WriteStringToTxtFileNoLegend(FILE* text, const char* value);  // writes a space first
+// Writes a space and the value.
+RM_API RM_STATUS Dump_WriteStringToTxtFileNoLegend(FILE* text, const char* value);
+// Writes only the value.
 RM_API RM_STATUS Dump_WritePureStringToTxtFileNoLegend(FILE* text, const char* value);
+// These functions write a section with the hexadecimal values of words or bytes.
 RM_API RM_STATUS Dump_DumpBufferToTxtFile_Word(FILE* text, const void* words, uint32_t count, const char* heading,
                                                const char* label);
 RM_API RM_STATUS Dump_DumpBufferToTxtFile_Byte_Ascii(FILE* text, const void* bytes, uint32_t count, const char* heading,
                                                      const char* label);
 
-// ---- Records. Sizes are in bytes. The argument `swap` only appears in traces.
+// ---- Records
+//
+// Sizes are in bytes. The argument `swap` has no effect, and only appears in the trace.
 
+// Writes only the data, without a record. If the size is not a multiple of 4, omits the last bytes.
 RM_API RM_STATUS Dump_WriteBufferToDmpFile(FILE* records, const void* words, uint32_t size, int swap);
+// Writes a record with a text.
 RM_API RM_STATUS Dump_WriteStringToDmpFile(FILE* records, const char* value, uint8_t id, const char* heading,
                                            const char* label);
-// Returns RM_STATUS_OK if the stream is null.
+// Writes a record with a block of data. Returns RM_STATUS_OK if the stream is null.
 RM_API RM_STATUS Dump_WriteHostBlockToDmpFile(FILE* records, const void* words, uint32_t size, uint8_t id,
                                               const char* heading, const char* label, int swap);
+// Writes a record with an array.
 RM_API RM_STATUS Dump_WriteHostStructToDmpFile(FILE* records, const void* words, uint32_t size, uint32_t elementSize,
                                                uint32_t elements, uint8_t id, const char* heading, const char* label,
                                                int swap);
-// The entry of the dump table consists of two words. The lower half of the argument is the first word.
+// These functions write a record with memory of the adapter: a block, or an array. `entry` is the entry of the dump
+// table. Its lower 32 bits contain the type and the size, and its upper 32 bits the address.
 RM_API RM_STATUS Dump_WritePortBlockToDmpFile(FILE* records, const void* words, uint32_t size, uint64_t entry,
                                               int swap);
 RM_API RM_STATUS Dump_WritePortStructToDmpFile(FILE* records, const void* words, uint32_t size, uint64_t entry,
@@ -80,7 +101,7 @@ struct DumpSection {
     const char* label;
     DumpRecordId id;
 };
-// Writes a text to the text file and, if records is not null, to the binary file. Returns the status of the last write.
-// The name only appears in traces.
+// Writes a section to the text file. If `records` is not null, also writes a record with the same text to the binary
+// file. Returns the status of the last write. `name` only appears in the trace.
 RM_STATUS writeSection(const DumpSection& section, const std::string& value, FILE* text, FILE* records = nullptr,
                        const char* name = __builtin_FUNCTION());

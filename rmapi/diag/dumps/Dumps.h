@@ -1,10 +1,10 @@
-// Creates dumps of local ports in the dump directory: when a user requests a dump, when the driver reports that a dump
-// is due, and when an adapter gets too hot. Several threads may create dumps at the same time. The caller must not hold
-// the semaphore of any port.
+// Creates dumps of local ports in the dump directory. There are three occasions for a dump: a user or the driver
+// requests the dump, or an adapter gets too hot. Several threads may create dumps at the same time. The caller must not
+// hold the semaphore of any port.
 //
-// The functions that create dumps return one of these status codes, or one of a failed read:
+// The functions that create dumps return one of these status codes, or the status of a failed read:
 //
-//   RM_STATUS_OK                     The files are complete. However, they lack sections that could not be read.
+//   RM_STATUS_OK                     The files contain everything that could be read.
 //   RM_STATUS_ERROR_HBA_BUSY         The adapter was busy for ten minutes.
 //   RM_STATUS_ERROR_CREATE_DUMP, _WRITING_FILE or _DUMP_NOT_CLOSED
 //                                    The files could not be created, written or closed.
@@ -13,8 +13,9 @@
 //   RM_STATUS_ERROR_WWN_FORMAT, or a status of the HBA API
 //                                    The attributes of the port cannot be read.
 //
-// If the files cannot be written, they are removed, with two exceptions. A complete image stays, because the adapter
-// may have deleted its own copy. The text about a temperature event stays as far as it was written.
+// If a file cannot be written, all files of the dump are removed, with two exceptions. A complete image of the
+// firmware's dump is kept, because the adapter may no longer store this dump. An incomplete text about a temperature
+// event is also kept.
 #pragma once
 
 #include <cstdio>
@@ -27,25 +28,31 @@ RM_API RM_STATUS CRM_GenerateDump(HBA_NAME host, HBA_NAME port);
 
 // Like CRM_GenerateDump(), but checks neither for target mode nor for the support of dumps.
 //
-// An older adapter is out of service during the dump. A newer adapter may already store finished dumps. Each of them is
-// saved in its own files. After that, the firmware must create a new dump.
+// An older adapter is out of service during the dump. The firmware of a newer adapter creates its dumps itself. Such an
+// adapter may still store earlier dumps. The function first saves each of these dumps in its own files. Then it makes
+// the firmware create a new dump, and saves it, too.
 //
-// If text is not null, the function writes to this stream instead of creating files, and leaves it open. Returns
-// RM_STATUS_ERROR_NOT_SUPPORTED if the driver library is too old.
+// If `text` is not null, the function creates no files, and writes only the text of the dump to this stream. The stream
+// stays open. Returns RM_STATUS_ERROR_NOT_SUPPORTED if the driver library is too old.
 RM_API RM_STATUS Dump_UserInitiatedEpt(HBA_NAME host, HBA_NAME port, FILE* text);
-// Like Dump_UserInitiatedEpt(), but saves only one dump. The firmware of a newer adapter only creates a new dump if
-// force is not 0 and the adapter stores none.
+// Like Dump_UserInitiatedEpt(), but saves only one dump. If a newer adapter stores no dump, its firmware only creates
+// one if `force` is not 0.
 RM_API RM_STATUS Dump_UserInitiatedEptV2(HBA_NAME host, HBA_NAME port, FILE* text, uint32_t force);
 
-// Creates the dump that the driver requests by KDL_EVENT_DUMP. The arguments data and size are those of the event.
-// Afterwards, an older adapter is in the mode KDL_ENV_WARM_START, so that its driver can restart it. Returns
-// RM_STATUS_ERROR_PARTIAL_DATA if a dump was saved, but the adapter may still store this or another dump.
+// Creates the dump that the driver requests by the event KDL_EVENT_DUMP. `data` and `size` belong to this event, and
+// only appear in the trace. Afterwards, an older adapter is in the mode KDL_ENV_WARM_START, and the driver must restart
+// it.
+//
+// Returns RM_STATUS_ERROR_PARTIAL_DATA if the function has saved a dump, but could not delete it on the adapter, or
+// could not save a further dump.
 RM_API RM_STATUS Dump_DriverDumpEpt(int board, void* data, uint32_t size);
-RM_API RM_STATUS Dump_DriverDumpEptV2(int board, void* data, uint32_t size);  // saves only one of several stored dumps
+// Like Dump_DriverDumpEpt(), but saves only one dump, even if the adapter stores several.
+RM_API RM_STATUS Dump_DriverDumpEptV2(int board, void* data, uint32_t size);
 
-// Writes a text about a temperature event. The kind is one of KDL_TEMPERATURE_.... The adapter stays in service.
+// Creates a text file about a temperature event. `kind` is one of KDL_TEMPERATURE_.... The adapter stays in service.
 RM_API RM_STATUS Dump_TemperatureDumpEpt(int board, uint32_t kind, uint32_t celsius);
 
-// Writes a report of the management service for converged adapters to a stream. Returns the number of reported nodes.
+// Not supported: writes nothing and returns 0. On other systems, the management service for converged adapters writes a
+// report about its nodes to the stream, and the function returns their number.
 RM_API uint32_t Dump_DizaReport(uint32_t value, FILE* text);
 RM_API uint32_t CRM_DumpDizaReport(uint32_t value, void* text);

@@ -1,5 +1,5 @@
-// Creates the dumps that the driver requests by its events. After a fault, the state of the adapter is saved first,
-// because reading the information about the adapter could change it.
+// Creates the dumps that the driver requests by its events. The state of the adapter is saved before everything else.
+// To read the information about the adapter, the library sends commands, and these could change the state.
 #include "common/Log.h"
 #include "common/locks/Semaphores.h"
 #include "rmapi/adapters/boards/Families.h"
@@ -22,10 +22,13 @@ RM_STATUS readPortName(DumpedPort& port, const char* caller)
     return status;
 }
 
+// Writes the sections about the adapter and its driver. If the adapter is not in service, omits the parts for which the
+// library must send commands to it.
 RM_STATUS writeInformation(DumpedPort& port, const DumpFileSet& files, bool isInService)
 {
+    // The port may be busy, because another process is creating a dump of the same adapter.
     RM_STATUS failed = RM_STATUS_OK;
-    retryUntilSuccess([&] {  // the port may be busy, because another process dumps the same adapter
+    retryUntilSuccess([&] {
         failed = port.readAttributes(LocalAdapterHandle(port.name), isInService);
         return failed != RM_STATUS_ERROR_HBA_BUSY;
     });
@@ -49,6 +52,7 @@ RM_STATUS finishDump(DumpFileSet& files)
 
 // ---- Newer adapters, whose firmware creates the dump
 
+// Saves the dump that the adapter stores, and then deletes the dump on the adapter.
 RM_STATUS saveFirmwareDump(DumpedPort& port)
 {
     const uint32_t family = AdapterFamily(port.board);
@@ -67,17 +71,18 @@ RM_STATUS saveFirmwareDump(DumpedPort& port)
         return RM_STATUS_OK;
     }
     trace(TRACE_DUMP, "Dump_DriverDumpEpt: A FFS dump image is available");
+    constexpr bool NOT_TEXT_ONLY = false, WITHOUT_END_MARKS = false, IN_SERVICE = true;
     DumpFileSet files(family);
-    if (const RM_STATUS failed = files.create(id.text, false))
+    if (const RM_STATUS failed = files.create(id.text, NOT_TEXT_ONLY))
         return logStepFailure(failed, CALLER, "Dump_CreateDumpFiles");
     if (const RM_STATUS failed = saveDumpObject(port.board, files, INITIATED_BY_FIRMWARE, CALLER)) {
-        files.finish(false);
+        files.finish(WITHOUT_END_MARKS);
         return failed;
     }
     const RM_STATUS deleteStatus = logStepFailure(Dump_DeleteFFSDump(port.board), CALLER, "Dump_DeleteFFSDump");
-    lock.reset();
+    lock.reset();  // writeInformation() acquires the semaphore of the port itself
 
-    if (const RM_STATUS failed = writeInformation(port, files, true))
+    if (const RM_STATUS failed = writeInformation(port, files, IN_SERVICE))
         return failed;
     if (const RM_STATUS failed = finishDump(files))
         return failed;
@@ -86,28 +91,28 @@ RM_STATUS saveFirmwareDump(DumpedPort& port)
 
 // ---- Older adapters
 
-// Saves the memory of the adapter.
+// Saves the memory of the adapter, and then brings the adapter back into service.
 //
-// A Pellix adapter is already offline when its driver reports a fault. Afterwards, the function leaves it in the mode
-// KDL_ENV_WARM_START, from which the driver restarts it. All other adapters are brought back into service by the guard,
-// and so is a Pellix adapter that does not reach this mode.
+// Pellix adapters are an exception. Such an adapter is already offline when its driver requests the dump. The function
+// leaves it in the mode KDL_ENV_WARM_START, from which the driver restarts it. If the adapter does not reach this mode,
+// the function brings it back into service, too.
 void saveMemory(int board, const DumpFileSet& files, bool isPellix)
 {
     DumpEnvironment environment(board);
     if (!isPellix)
         enterDumpMode(environment, KDL_ENV_OFFLINE, "Calling (1) KDL_SetDumpEnv(DDI_OFFDI)...status=%08x");
     Dump_SliInterfaceDump(board, files.text, files.records);
-    const bool isWarm =
+    const bool isReadyForRestart =
         enterDumpMode(environment, KDL_ENV_WARM_START, "Calling (2)...KDL_SetDumpEnv(DDI_INITFFDI)...status=%08x");
     Dump_HbaDump(board, files.text, files.records);
-    if (isPellix && isWarm)
+    if (isPellix && isReadyForRestart)
         environment.dismiss();
-    else
+    else  // the destructor of `environment` brings the adapter back into service
         trace(TRACE_DUMP, "Calling (3) KDL_SetDumpEnv(DDI_ONDI)...");
 }
 
-// Leaves an adapter in the mode KDL_ENV_WARM_START, from which its driver restarts it.
-void leaveAdapterToDriver(int board)
+// Switches an adapter to the mode KDL_ENV_WARM_START, from which its driver restarts it.
+void prepareRestartByDriver(int board)
 {
     DumpEnvironment environment(board);
     enterDumpMode(environment, KDL_ENV_OFFLINE, "Calling (7) KDL_SetDumpEnv(DDI_OFFDI)...status=%08x");
@@ -122,7 +127,7 @@ RM_STATUS traceBusyPort()
 }
 
 // Saves the logs of the FCoE chip. All ports of the adapter use this chip, so the function needs the semaphores of all
-// of them.
+// ports.
 RM_STATUS saveChipLogs(const DumpedPort& port, FILE* chipLog)
 {
     std::optional<AllPortsLock> lock;
@@ -135,16 +140,22 @@ RM_STATUS saveChipLogs(const DumpedPort& port, FILE* chipLog)
     return RM_STATUS_OK;
 }
 
+// Creates the whole dump of an older adapter.
 RM_STATUS createMemoryDump(DumpedPort& port)
 {
     const int board = port.board;
     const bool isPellix = IsPellixEnterprise(board);
+    // The family determines which files the dump has. Only Tamrel adapters need an additional file, for the logs of the
+    // FCoE chip. So the family of all other adapters is not read.
     const uint32_t family = IsTamrel(board) ? AdapterFamily(board) : 0;
     const std::string id = formatPortDumpId(port.name);
     Dump_PurgeDumpFiles(id.c_str(), family);
-    std::optional<UncutWork> uncut;  // declared before the files, so that an exit waits until they are closed
+    constexpr bool NOT_TEXT_ONLY = false;
+    // Declared before `files`, and so destroyed after them: an exit of the process also waits until the files are
+    // closed.
+    std::optional<UncutWork> uncut;
     DumpFileSet files(family);
-    if (const RM_STATUS failed = files.create(id, false))
+    if (const RM_STATUS failed = files.create(id, NOT_TEXT_ONLY))
         return failed;
 
     std::optional<AdapterLock> lock;
@@ -153,7 +164,7 @@ RM_STATUS createMemoryDump(DumpedPort& port)
     if (!uncut.emplace())
         return RM_STATUS_ERROR_HBA_BUSY;
     saveMemory(board, files, isPellix);
-    lock.reset();  // the next steps acquire the semaphores that they need
+    lock.reset();  // the next two functions acquire the semaphores that they need
     if (const RM_STATUS failed = isTamrelBoard(family) ? saveChipLogs(port, files.chipLog) : RM_STATUS_OK)
         return failed;
     if (const RM_STATUS failed = writeInformation(port, files, !isPellix))
@@ -161,7 +172,7 @@ RM_STATUS createMemoryDump(DumpedPort& port)
     if (!isPellix) {
         if (!lockWithRetries(lock, board))
             return traceBusyPort();
-        leaveAdapterToDriver(board);
+        prepareRestartByDriver(board);
     }
     return finishDump(files);
 }
@@ -183,15 +194,15 @@ RM_STATUS Dump_DriverDumpEpt(int board, void* data, uint32_t size)
 {
     if (getDumpAdapterKind(board) == DUMP_OLDER_FC)
         return Dump_DriverDumpEptV2(board, data, size);
+    // Save the stored dumps one by one, until none is left.
     for (int round = 0; round < MAX_DUMPS_PER_CALL; ++round) {
         uint32_t isDumpStored = 0;
-        RM_STATUS status = Dump_IsFFSDumpAvailable(board, &isDumpStored);
-        if (isDumpStored)
-            status = Dump_DriverDumpEptV2(board, data, size);
+        const RM_STATUS readStatus = Dump_IsFFSDumpAvailable(board, &isDumpStored);
+        if (readStatus == RM_STATUS_OK && !isDumpStored)
+            return RM_STATUS_OK;
+        const RM_STATUS status = isDumpStored ? Dump_DriverDumpEptV2(board, data, size) : readStatus;
         if (status != RM_STATUS_OK)
-            return round > 0 ? RM_STATUS_ERROR_PARTIAL_DATA : status;
-        if (!isDumpStored)
-            break;
+            return round > 0 ? RM_STATUS_ERROR_PARTIAL_DATA : status;  // earlier rounds have already saved dumps
     }
     return RM_STATUS_OK;
 }
@@ -211,6 +222,7 @@ static std::string formatTemperatureWarning(uint32_t kind, uint32_t celsius)
 RM_STATUS Dump_TemperatureDumpEpt(int board, uint32_t kind, uint32_t celsius)
 {
     constexpr uint32_t ANY_FAMILY = 0;
+    constexpr bool TEXT_ONLY = true, WITH_ADDITIONAL = true;
     gDumpType = DUMP_FOR_TEMPERATURE;
     trace(TRACE_DUMP, "EPT: Dump_TemperatureDumpEpt: boardNum=%x, tempType=%x, temp=%x", board, kind, celsius);
     DumpedPort port{.board = board};
@@ -220,9 +232,9 @@ RM_STATUS Dump_TemperatureDumpEpt(int board, uint32_t kind, uint32_t celsius)
     if (const RM_STATUS failed = Dump_PurgeDumpFiles(id.c_str(), ANY_FAMILY))
         return failed;
     DumpFileSet files(ANY_FAMILY);
-    if (const RM_STATUS failed = files.create(id, true))
+    if (const RM_STATUS failed = files.create(id, TEXT_ONLY))
         return failed;
-    if (const RM_STATUS failed = port.readAttributes(LocalAdapterHandle(port.name), true)) {
+    if (const RM_STATUS failed = port.readAttributes(LocalAdapterHandle(port.name), WITH_ADDITIONAL)) {
         Dump_WriteStringToTxtFileNoLegend(files.text, "Fatal Temperature Event; cannot obtain adapter information.\n");
         return failed;
     }

@@ -1,5 +1,5 @@
-// Creates a dump on request of a user. The information about the adapter is written first, because it can only be read
-// while the adapter is in service.
+// Creates the dumps that users request. The information about the adapter is written before everything else, because it
+// can only be read while the adapter is in service.
 #include <array>
 #include <cstring>
 
@@ -22,12 +22,12 @@ constexpr char CALLER[] = "Dump_UserInitiatedEpt";
 
 DumpAdapterKind readFunctionKind(HBA_NAME function)
 {
-    uint32_t value = 0;
-    if (_IntGetHBAFeature(function, FEATURE_CNA_FCOE, &value) != RM_STATUS_OK)
+    uint32_t isFcoe = 0, unused = 0;
+    if (_IntGetHBAFeature(function, FEATURE_CNA_FCOE, &isFcoe) != RM_STATUS_OK)
         return DUMP_OLDER_FC;
-    if (value == 1)
+    if (isFcoe == 1)
         return DUMP_CNA_FCOE;
-    return _IntGetHBAFeature(function, FEATURE_CNA_NIC, &value) == RM_STATUS_OK ? DUMP_CNA_NIC : DUMP_CNA_ISCSI;
+    return _IntGetHBAFeature(function, FEATURE_CNA_NIC, &unused) == RM_STATUS_OK ? DUMP_CNA_NIC : DUMP_CNA_ISCSI;
 }
 
 DumpAdapterKind readPortKind(HBA_NAME port)
@@ -42,7 +42,7 @@ DumpAdapterKind readPortKind(HBA_NAME port)
 }
 
 // Returns whether the version of the driver library is later than 1.0.0.
-bool isDriverLibraryRecent()
+bool hasRecentDriverLibrary()
 {
     constexpr char SEPARATORS[] = "vV.,";
     char text[256] = "";
@@ -55,10 +55,10 @@ bool isDriverLibraryRecent()
     return version > std::array{1, 0, 0};
 }
 
-// Checks that the port can be dumped, and reads its attributes.
+// Checks that a dump of the port is possible, and reads the attributes of the port.
 RM_STATUS preparePort(DumpedPort& port)
 {
-    // Functions of this kind of converged adapter are dumped by way of their FCoE port.
+    // For the other functions of such an adapter, the dump is created by way of the FCoE port.
     if (port.kind == DUMP_DIREZOV_CNA && port.board >= MAX_BOARDS) {
         if (RizGetFcoeWwpn(port.name, &port.name) != RM_STATUS_OK)
             return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
@@ -71,19 +71,21 @@ RM_STATUS preparePort(DumpedPort& port)
         return failed;
     if (port.board < 0)
         return RM_STATUS_ERROR_INVALID_HANDLE;
-    uint32_t type = 0;
-    if (const RM_STATUS failed = GetDriverType(port.name, 0, &type))
+    uint32_t unusedType = 0;
+    if (const RM_STATUS failed = GetDriverType(port.name, 0, &unusedType))
         return failed;
-    return isDriverLibraryRecent() ? RM_STATUS_OK : RM_STATUS_ERROR_NOT_SUPPORTED;
+    return hasRecentDriverLibrary() ? RM_STATUS_OK : RM_STATUS_ERROR_NOT_SUPPORTED;
 }
 
 // ---- Steps that need the semaphores of the ports
 
-// Saves the dump that the adapter stores, and deletes it there. If there is none and `force` is set, makes the firmware
-// create one first.
+// Saves the dump that the adapter stores, and then deletes the dump on the adapter. If the adapter stores no dump and
+// `force` is true, the function first makes the firmware create one.
 RM_STATUS saveFirmwareDump(const DumpedPort& port, DumpFileSet& files, bool force)
 {
-    if (!files.image)  // without a file for the image, the new dump could not be saved
+    // There is no file for the image if the caller has provided a stream for the text. Then the dump of the adapter
+    // cannot be saved.
+    if (!files.image)
         return logStepFailure(RM_STATUS_ERROR_INVALID_ARG, CALLER, "Dump_GetFFSDump");
     std::optional<AllPortsLock> lock;
     if (!lockWithRetries(lock, port.name))
@@ -103,8 +105,9 @@ RM_STATUS saveFirmwareDump(const DumpedPort& port, DumpFileSet& files, bool forc
     return logStepFailure(Dump_DeleteFFSDump(port.board), CALLER, "Dump_DeleteFFSDump");
 }
 
-// Saves the memory of an older adapter, which is out of service meanwhile. From then on, `uncut` makes an exit of the
-// process wait until the dump is complete.
+// Saves the memory of an older adapter. The adapter is out of service during this time. When the function has acquired
+// the port, it creates the object `uncut`. From then on, an exit of the process waits until the caller has finished the
+// dump.
 RM_STATUS saveMemory(int board, const DumpFileSet& files, std::optional<UncutWork>& uncut)
 {
     std::optional<AdapterLock> lock;
@@ -118,36 +121,41 @@ RM_STATUS saveMemory(int board, const DumpFileSet& files, std::optional<UncutWor
     enterDumpMode(environment, KDL_ENV_WARM_START, "\nDump_UserInitiatedEpt: call KDL_SetDumpEnv(INITFFDI): status=%x");
     Dump_HbaDump(board, files.text, files.records);
     trace(TRACE_DUMP, "Wrapping up.. setting board back online..");
-    const RM_STATUS restoreStatus = environment.end();
+    const RM_STATUS restoreStatus = environment.end();  // brings the adapter back into service
     trace(TRACE_DUMP, "\nDump_UserInitiatedEpt: call KDL_SetDumpEnv(ONDI): status=%x", environment.onlineResult());
     return restoreStatus;
 }
 
 // Saves the logs of the FCoE chip. All ports of the adapter use this chip, so the function needs the semaphores of all
-// of them. A chip in maintenance mode carries no data. So if it does not leave this mode, it is reset.
+// ports.
 RM_STATUS saveChipLogs(const DumpedPort& port, FILE* chipLog, const UncutWork& uncut)
 {
-    // If all ports are free, a signal cannot interrupt the dump. Otherwise, a signal may end the process while it
-    // waits.
+    // Try to acquire the semaphores at once. If a port is busy, wait for it. A signal may end the process during this
+    // wait.
     std::optional<AllPortsLock> lock(port.name);
     if (!*lock &&
         (!UncutWork::canBegin() || !uncut.waitInterruptibly([&] { return lockWithRetries(lock, port.name); })))
         return RM_STATUS_ERROR_HBA_BUSY;
     ChipMaintenance maintenance(port.board);
-    if (!writeChipLogs(port.board, maintenance, chipLog) ||
-        logStepFailure(maintenance.end(), "Dump", "CRM_ZozoviCmd_SetMode(DISABLE)") == RM_STATUS_OK)
+    if (!writeChipLogs(port.board, maintenance, chipLog))
         return RM_STATUS_OK;
-    const RM_STATUS reset = ChipMaintenance(port.board, ChipMaintenance::BY_RESET).end();
-    return logStepFailure(reset, "Dump", "CRM_ZozoviCmd_Reset") ? RM_STATUS_ERROR_LIBKDL : RM_STATUS_OK;
+    if (logStepFailure(maintenance.end(), "Dump", "CRM_ZozoviCmd_SetMode(DISABLE)") == RM_STATUS_OK)
+        return RM_STATUS_OK;
+    // The chip has not left maintenance mode, in which it carries no data. Only a reset helps now.
+    const RM_STATUS resetStatus = ChipMaintenance(port.board, ChipMaintenance::BY_RESET).end();
+    return logStepFailure(resetStatus, "Dump", "CRM_ZozoviCmd_Reset") ? RM_STATUS_ERROR_LIBKDL : RM_STATUS_OK;
 }
 
 // ---- Writing the files
 
+// Returns whether adapters of this family store an event log in flash. These are Pellix adapters and their special
+// models.
 bool hasEventLog(uint32_t family)
 {
     return family == 0xF100 || family == 0xFC40 || family == 0xF180;
 }
 
+// Writes all sections of the dump that the kind of adapter has. `uncut` is explained at saveMemory().
 RM_STATUS writeDump(const DumpedPort& port, DumpFileSet& files, uint32_t family, bool force,
                     std::optional<UncutWork>& uncut)
 {
@@ -164,8 +172,9 @@ RM_STATUS writeDump(const DumpedPort& port, DumpFileSet& files, uint32_t family,
         Dump_PellixNVLog(port.board, files.text, files.records);
     if (port.kind != DUMP_OLDER_FC)
         return saveFirmwareDump(port, files, force);
-    const RM_STATUS failed = saveMemory(port.board, files, uncut);
-    return failed || !isTamrelBoard(family) ? failed : saveChipLogs(port, files.chipLog, *uncut);
+    if (const RM_STATUS failed = saveMemory(port.board, files, uncut))
+        return failed;
+    return isTamrelBoard(family) ? saveChipLogs(port, files.chipLog, *uncut) : RM_STATUS_OK;
 }
 
 }  // namespace
@@ -176,7 +185,8 @@ RM_STATUS Dump_UserInitiatedEptV2(HBA_NAME, HBA_NAME name, FILE* text, uint32_t 
     DumpedPort port{name, RizGetBoardNumber(&name), readPortKind(name)};
     if (const RM_STATUS failed = preparePort(port))
         return failed;
-    const bool isFunction = isConvergedFunction(port.kind), usesPortId = isFunction || port.kind == DUMP_OLDER_FC;
+    const bool isFunction = isConvergedFunction(port.kind);
+    const bool usesPortId = isFunction || port.kind == DUMP_OLDER_FC;  // other dumps are about all ports of an adapter
     const uint32_t family = isFunction ? 0 : AdapterFamily(port.board);
     const DumpId id = usesPortId ? DumpId{formatPortDumpId(port.name)} : readAdapterDumpId(port.name);
     if (!usesPortId)
@@ -184,7 +194,9 @@ RM_STATUS Dump_UserInitiatedEptV2(HBA_NAME, HBA_NAME name, FILE* text, uint32_t 
     if (const RM_STATUS failed = purgeIfSerialRead(id, Dump_PurgeDumpFiles, family))
         return failed;
 
-    std::optional<UncutWork> uncut;  // declared before the files, so that an exit waits until they are closed
+    // Declared before `files`, and so destroyed after them: an exit of the process also waits until the files are
+    // closed.
+    std::optional<UncutWork> uncut;
     DumpFileSet files(family, text);
     if (const RM_STATUS failed = files.create(id.text, isFunction))
         return failed;
@@ -199,11 +211,13 @@ RM_STATUS Dump_UserInitiatedEpt(HBA_NAME host, HBA_NAME port, FILE* text)
     const int board = RizGetBoardNumber(&port);
     if (getDumpAdapterKind(board) == DUMP_OLDER_FC)
         return Dump_UserInitiatedEptV2(host, port, text, false);
+    // Save the stored dumps one by one. If none is left, the last call makes the firmware create a new dump.
     RM_STATUS status = RM_STATUS_OK;
     uint32_t isDumpStored = 1;
     for (int round = 0; round < MAX_DUMPS_PER_CALL && isDumpStored && status == RM_STATUS_OK; ++round) {
         Dump_IsFFSDumpAvailable(board, &isDumpStored);
-        status = Dump_UserInitiatedEptV2(host, port, text, !isDumpStored);
+        const bool forcesNewDump = !isDumpStored;
+        status = Dump_UserInitiatedEptV2(host, port, text, forcesNewDump);
     }
     return status;
 }

@@ -23,8 +23,8 @@ namespace {
 
 using Tags = std::vector<uint32_t>;
 
-// Lists objects of the management service. Each object has a number, its tag. The function enumerate(count, tags) fills
-// an array with the tags of one type of object.
+// Lists the objects of one type that the management service manages. The service identifies each object by a number,
+// its tag. enumerate(count, tags) is the function of the service that stores the tags.
 template <typename Enumerate>
 RM_STATUS listTags(Tags& tags, Enumerate enumerate)
 {
@@ -42,8 +42,8 @@ RM_STATUS listNics(int32_t controller, Tags& nics)
     });
 }
 
-// Calls operation(controller) with the tag of the port's controller. Returns RM_STATUS_ERROR_NOT_SUPPORTED if the port
-// lacks the feature.
+// Calls operation(tag) for the controller of the port. Returns RM_STATUS_ERROR_NOT_SUPPORTED if the port does not have
+// the feature.
 template <typename Operation>
 RM_STATUS runOnController(HBA_NAME port, uint32_t feature, Operation operation)
 {
@@ -54,11 +54,12 @@ RM_STATUS runOnController(HBA_NAME port, uint32_t feature, Operation operation)
     return failed ? failed : operation(int32_t(controller));
 }
 
-// The path of dump files without the extension
+// The path of the files of a dump, without the extension
 struct DumpFileBase {
     char path[256] = "";
 
-    RM_STATUS find(const std::string& serial) { return Dump_GenerateCnaFilenameBase(serial.c_str(), path); }
+    // Finds an unused path for a controller with this serial number.
+    RM_STATUS findUnusedPath(const std::string& serial) { return Dump_GenerateCnaFilenameBase(serial.c_str(), path); }
     std::string getPath(DumpFileKind kind) const { return std::string(path) + DUMP_EXTENSIONS[kind]; }
 };
 
@@ -66,14 +67,15 @@ struct DumpFileBase {
 
 // ---- Data about failures, and the log of the processor
 
-static RM_STATUS saveFatData(int32_t controller, const DumpFileBase& base)
+// Saves the data about a failure, and then deletes them on the controller.
+static RM_STATUS saveAndClearFatData(int32_t controller, const DumpFileBase& base)
 {
     const RM_STATUS failed = MAL_GetFatData(controller, base.getPath(DUMP_FAT).c_str());
     return failed ? failed : MAL_ClearFatData(controller);
 }
 
-// Returns whether the controller supports EFD dumps. One family of adapters does not.
-static bool hasProcessorLog(int32_t controller)
+// Reads whether the controller supports EFD dumps. Adapters of the Direzov family do not.
+static bool supportsEfdDumps(int32_t controller)
 {
     Tags nics;
     if (const RM_STATUS failed = listNics(controller, nics); nics.empty()) {
@@ -107,13 +109,14 @@ void Dump_Drussels()
     for (const int32_t controller : controllers) {
         MAL_ControllerProperties properties{};
         if (MAL_GetBCProperties(controller, &properties) != RM_STATUS_OK || properties.FATDataValid != MAL_ENABLED ||
-            !hasProcessorLog(controller))
+            !supportsEfdDumps(controller))
             continue;
         DumpFileBase base;
-        if (base.find(properties.SerialNumber) != RM_STATUS_OK)
+        if (base.findUnusedPath(properties.SerialNumber) != RM_STATUS_OK)
             return;
-        saveFatData(controller, base);
-        if (base.find(properties.SerialNumber) != RM_STATUS_OK)
+        saveAndClearFatData(controller, base);
+        // The EFD dump needs another path than the FAT dump.
+        if (base.findUnusedPath(properties.SerialNumber) != RM_STATUS_OK)
             return;
         GenerateEfdDump(controller, SNAPSHOT_FLASH, base.getPath(DUMP_EFD).c_str());
     }
@@ -125,31 +128,34 @@ RM_STATUS Dump_GenerateFATDump(HBA_NAME port)
         return RM_STATUS_ERROR_NOT_SUPPORTED;
     return runOnController(port, FEATURE_CNA, [&](int32_t controller) {
         DumpFileBase base;
-        const RM_STATUS failed = base.find(readControllerDumpId(port).text);
-        return failed ? failed : saveFatData(controller, base);
+        const RM_STATUS failed = base.findUnusedPath(readControllerDumpId(port).text);
+        return failed ? failed : saveAndClearFatData(controller, base);
     });
 }
 
-static RM_STATUS writeText(HBA_NAME port, const std::string& path)
+// Creates a file with the text that Dump_UserInitiatedEpt() writes.
+static RM_STATUS createTextFile(HBA_NAME port, const std::string& path)
 {
+    constexpr HBA_NAME UNUSED_HOST{};
     FILE* text = nullptr;
     if (const RM_STATUS failed = Dump_CreateDumpFile(path.c_str(), &text))
         return failed;
-    const RM_STATUS status = Dump_UserInitiatedEpt({}, port, text);
+    const RM_STATUS status = Dump_UserInitiatedEpt(UNUSED_HOST, port, text);
     return fclose(text) != 0 && status == RM_STATUS_OK ? RM_STATUS_ERROR_DUMP_NOT_CLOSED : status;
 }
 
 RM_STATUS Dump_GenerateEfdDump(HBA_NAME port, int32_t snapshotMode, int32_t unused)
 {
+    constexpr uint32_t ALL_KINDS = 0;
     return runOnController(port, FEATURE_CNA_EXTFATDUMP, [&](int32_t controller) {
         const DumpId id = readControllerDumpId(port);
         DumpFileBase base;
-        RM_STATUS status = purgeIfSerialRead(id, Dump_PurgeCnaDumpFiles, false);
+        RM_STATUS status = purgeIfSerialRead(id, Dump_PurgeCnaDumpFiles, ALL_KINDS);
         if (status == RM_STATUS_OK)
-            status = base.find(id.text);
+            status = base.findUnusedPath(id.text);
         if (status == RM_STATUS_OK)
             status = GenerateEfdDump(controller, snapshotMode, base.getPath(DUMP_EFD).c_str(), unused);
-        return status ? status : writeText(port, base.getPath(DUMP_TEXT));
+        return status ? status : createTextFile(port, base.getPath(DUMP_TEXT));
     });
 }
 
@@ -160,6 +166,9 @@ RM_STATUS CRM_GenerateEfdDump(HBA_NAME port, int32_t snapshotMode, int32_t unuse
 
 // ---- Core dumps
 
+constexpr uint32_t CORE_DUMPS_ONLY = 1;  // for Dump_PurgeCnaDumpFiles()
+
+// Makes the agent end its function Dump_BCAutoDump().
 static void stopAutoDumpOfAgent()
 {
     const int agent = GetAdmServerPid();
@@ -178,6 +187,7 @@ static RM_STATUS saveCore(int32_t controller, const char* options, const DumpFil
     const std::string finalPath = base.getPath(DUMP_CORE), temporaryPath = finalPath + UNFINISHED_EXTENSION;
     LogMessage2(LogFp, "Core dump started: Temporary dump file name is %s", temporaryPath.c_str());
     const RM_STATUS status = GenerateCoreDump(controller, options, temporaryPath.c_str());
+    // RM_STATUS_ERROR_REBOOT_REQUIRED is only a success if the service has created the file.
     struct stat state;
     if (status != RM_STATUS_OK &&
         (status != RM_STATUS_ERROR_REBOOT_REQUIRED || lstat(temporaryPath.c_str(), &state) != 0))
@@ -192,14 +202,14 @@ static RM_STATUS saveCore(int32_t controller, const char* options, const DumpFil
 
 RM_STATUS Dump_GenerateCoreDump(HBA_NAME port, const char* options)
 {
-    if (uint32_t value; _IntGetHBAFeature(port, FEATURE_CNA_CORE_DUMP, &value) == RM_STATUS_ERROR_NOT_DOVOVE_PORT)
+    if (uint32_t unused; _IntGetHBAFeature(port, FEATURE_CNA_CORE_DUMP, &unused) == RM_STATUS_ERROR_NOT_DOVOVE_PORT)
         return RM_STATUS_ERROR_NOT_DOVOVE_PORT;
     return runOnController(port, FEATURE_CNA_CORE_DUMP, [&](int32_t controller) {
         const DumpId id = readControllerDumpId(port);
         DumpFileBase base;
-        if (const RM_STATUS failed = purgeIfSerialRead(id, Dump_PurgeCnaDumpFiles, true))
+        if (const RM_STATUS failed = purgeIfSerialRead(id, Dump_PurgeCnaDumpFiles, CORE_DUMPS_ONLY))
             return failed;
-        if (const RM_STATUS failed = base.find(id.text))
+        if (const RM_STATUS failed = base.findUnusedPath(id.text))
             return failed;
         if (options && std::string_view(options).starts_with("dead"))
             stopAutoDumpOfAgent();
@@ -213,6 +223,7 @@ RM_STATUS CRM_GenerateCoreDump(HBA_NAME port, const char* options)
     return Dump_GenerateCoreDump(port, options);
 }
 
+// Writes the status to the trace if it is a failure. Returns the same status.
 static RM_STATUS traceFailure(RM_STATUS status, const char* step, const char* caller = __builtin_FUNCTION())
 {
     if (status != RM_STATUS_OK)
@@ -228,21 +239,23 @@ RM_STATUS Dump_RetrieveCoreDump(int32_t controller, const char* options)
     if (const RM_STATUS failed =
             traceFailure(Dump_GetBCSerialNumber(controller, serial, sizeof serial), "Dump_GetBCSerialNumber"))
         return failed;
-    if (const RM_STATUS failed = traceFailure(Dump_PurgeCnaDumpFiles(serial, true), "Dump_PurgeCnaDumpFiles"))
+    if (const RM_STATUS failed =
+            traceFailure(Dump_PurgeCnaDumpFiles(serial, CORE_DUMPS_ONLY), "Dump_PurgeCnaDumpFiles"))
         return failed;
-    if (const RM_STATUS failed = traceFailure(base.find(serial), "Dump_GenerateCnaFilenameBase"))
+    if (const RM_STATUS failed = traceFailure(base.findUnusedPath(serial), "Dump_GenerateCnaFilenameBase"))
         return failed;
     return saveCore(controller, options, base, [] {
         trace(TRACE_DUMP, "Dump_RetrieveCoreDump: Dump_GenerateCnaFilenameBase failed: Cannot rename dump file");
     });
 }
 
-// Returns whether the port name contains the MAC address of the NIC function. A dead controller may no longer report
-// its permanent address. The present address is used then.
-static bool hasAddress(const MAL_NicPhysicalProperties& nic, const HBA_NAME& port)
+// Returns whether the name of the port begins with the MAC address of the NIC function.
+static bool hasMacAddress(const MAL_NicPhysicalProperties& nic, const HBA_NAME& port)
 {
-    const bool isLost = std::ranges::all_of(nic.PermanentMACAddress, [](uint8_t byte) { return byte == 0; });
-    return memcmp(port.wwn, isLost ? nic.MACAddress : nic.PermanentMACAddress, sizeof nic.MACAddress) == 0;
+    // A dead controller may no longer report the permanent address. Then the present address must match.
+    const bool isPermanentUnknown =
+        std::ranges::all_of(nic.PermanentMACAddress, [](uint8_t byte) { return byte == 0; });
+    return memcmp(port.wwn, isPermanentUnknown ? nic.MACAddress : nic.PermanentMACAddress, sizeof nic.MACAddress) == 0;
 }
 
 RM_STATUS Dump_RetrieveCoreFromDeadBoard(HBA_NAME port, const char* options)
@@ -263,7 +276,7 @@ RM_STATUS Dump_RetrieveCoreFromDeadBoard(HBA_NAME port, const char* options)
             if (const RM_STATUS failed =
                     traceFailure(MAL_GetNicPhysicalProperties(tag, &nic), "MAL_GetNicPhysicalProperties"))
                 return failed;
-            if (!hasAddress(nic, port))
+            if (!hasMacAddress(nic, port))
                 continue;
             trace(TRACE_DUMP, "%s: Matched MAC address with dead board. Attemping core dump", __func__);
             return Dump_RetrieveCoreDump(controller, options);
@@ -283,7 +296,9 @@ void autoDumpSignalHandler(int)
 
 enum class ControllerState { ALIVE, DEAD_ONCE, DUMPED };
 
-static ControllerState checkController(int32_t controller, size_t index, ControllerState previousState)
+// Checks a controller, and saves a core dump if it is dead for the second time. Returns the new state. The index only
+// appears in the trace.
+static ControllerState checkAndDumpController(int32_t controller, size_t index, ControllerState previousState)
 {
     const int isAlive = MAL_isControllerAlive(controller);
     trace(TRACE_DUMP, "Dump_BCAutoDump: Bandcore Idx=%zu, bIsControllerAlive=%d", index, isAlive);
@@ -308,8 +323,7 @@ static ControllerState checkController(int32_t controller, size_t index, Control
 void Dump_BCAutoDump()
 {
     constexpr uint32_t PERIOD = 60'000'000;  // in microseconds
-    // The handler is installed first. The signal may arrive although there are no controllers, and would otherwise end
-    // the agent.
+    // Install the handler even if there are no controllers. Without a handler, the signal would end the agent.
     struct sigaction stop = {};
     stop.sa_handler = autoDumpSignalHandler;
     stop.sa_flags = SA_RESTART | SA_ONSTACK;
@@ -325,14 +339,14 @@ void Dump_BCAutoDump()
     std::vector<ControllerState> states(controllers.size(), ControllerState::ALIVE);
     for (riz_usleep(PERIOD); !std::atomic_ref(g_bStopAutoDumpFlag); riz_usleep(PERIOD))
         for (size_t i = 0; i < controllers.size(); ++i)
-            states[i] = checkController(int32_t(controllers[i]), i, states[i]);
+            states[i] = checkAndDumpController(int32_t(controllers[i]), i, states[i]);
     LogMessage2(LogFp, "autoDumpSignal SIGUSR2 Caught!!\n");
     LogMessage2(LogFp, "Dump_BCAutoDump: auto-dump thread terminated.");
 }
 
 // ---- Settings for the event log of the firmware
 
-// Returns for how many functions the adapter stores the settings.
+// Returns the EventLogMaskMode of the adapter.
 static int getMaskMode(HBA_NAME port)
 {
     return hasFeature(port, FEATURE_BRONDEL) ? MASK_OF_8_FUNCTIONS : MASK_OF_4_FUNCTIONS;

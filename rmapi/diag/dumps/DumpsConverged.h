@@ -1,44 +1,56 @@
-// Dumps of converged adapters, and the settings for the event log of their firmware. The management service writes the
-// dump files, and these functions choose their names. No semaphore is acquired. A controller is the ASIC of a converged
-// adapter.
+// Creates dumps of converged adapters, and changes the settings for the event log of their firmware. These functions
+// choose the names of the dump files, and the management service writes the files. The functions do not acquire
+// semaphores.
 //
-// The functions return RM_STATUS_ERROR_NOT_SUPPORTED if the port does not support the operation, or a status code of
-// the management service.
+// A *controller* is the ASIC of a converged adapter. The management service identifies it by a number.
+//
+// The functions return RM_STATUS_ERROR_NOT_SUPPORTED if the port does not support the operation. Otherwise, they return
+// the status code of the management service.
 #pragma once
 
 #include "RmDiag.h"
 
-// ---- FAT dumps contain data for the analysis of a failure. EFD dumps contain the log of the controller's processor.
+// ---- FAT dumps and EFD dumps
+//
+// A FAT dump contains the data that a controller has stored about a failure. An EFD dump contains the log of the
+// controller's processor.
 
-RM_API void Dump_Drussels();  // saves a FAT dump and an EFD dump of each controller that has data about a failure
-RM_API RM_STATUS Dump_GenerateFATDump(HBA_NAME port);  // the controller deletes the data after they have been saved
-// Saves an EFD dump, and a text file with the same contents as a dump that a user requests.
+// Saves a FAT dump and an EFD dump of each controller that has stored data about a failure.
+RM_API void Dump_Drussels();
+// Saves a FAT dump, and then deletes the data on the controller.
+RM_API RM_STATUS Dump_GenerateFATDump(HBA_NAME port);
+// Saves an EFD dump, and the text of Dump_UserInitiatedEpt() in a second file.
 RM_API RM_STATUS Dump_GenerateEfdDump(HBA_NAME port, int32_t snapshotMode, int32_t unused);
 RM_API RM_STATUS CRM_GenerateEfdDump(HBA_NAME port, int32_t snapshotMode, int32_t unused);
 
 // ---- Core dumps
 //
-// The file has the extension ".core.part" until it is complete, and then ".core". It is complete if the function
-// returns RM_STATUS_OK or RM_STATUS_ERROR_REBOOT_REQUIRED. If it cannot be renamed, the function returns
-// RM_STATUS_ERROR_CREATE_DUMP.
+// The name of the file ends with ".core.part" while the management service writes the dump. Then the function changes
+// the extension to ".core", and returns RM_STATUS_OK or RM_STATUS_ERROR_REBOOT_REQUIRED. If the file cannot be renamed,
+// the function returns RM_STATUS_ERROR_CREATE_DUMP.
 
-// If the options begin with "dead", the function also stops Dump_BCAutoDump() in the agent of this host. Returns
-// RM_STATUS_ERROR_NOT_DOVOVE_PORT if the port is unknown, for example because its controller no longer works.
+// Saves a core dump. If the options begin with "dead", the function also stops Dump_BCAutoDump() in the agent of this
+// host. Returns RM_STATUS_ERROR_NOT_DOVOVE_PORT if the port is unknown, for example because its controller no longer
+// works.
 RM_API RM_STATUS Dump_GenerateCoreDump(HBA_NAME port, const char* options);
 RM_API RM_STATUS CRM_GenerateCoreDump(HBA_NAME port, const char* options);
 RM_API RM_STATUS Dump_RetrieveCoreDump(int32_t controller, const char* options);
-// Saves a core dump of the dead controller that has a NIC function with this MAC address. A dead controller no longer
-// replies to its driver. Returns RM_STATUS_ERROR_INVALID_WWN if there is none.
+// Saves a core dump of a dead controller, which no longer replies to its driver. `port` must begin with the MAC address
+// of one of its NIC functions. Returns RM_STATUS_ERROR_INVALID_WWN if no dead controller has this address.
 RM_API RM_STATUS Dump_RetrieveCoreFromDeadBoard(HBA_NAME port, const char* options);
 
-// Checks all controllers once a minute. If a controller is dead in two successive checks, saves one core dump of it. A
-// thread of the agent calls this function. It returns when g_bStopAutoDumpFlag is set, at the latest after a minute.
-// The function installs a handler for SIGUSR2, which sets the flag.
+// Runs on a thread of the agent, and checks all controllers once a minute. If a controller is dead in two successive
+// checks, the function saves a core dump of it. It saves only one dump of each controller.
+//
+// To end the function, send SIGUSR2 to the agent. The handler of this signal sets g_bStopAutoDumpFlag, and the function
+// returns after at most a minute.
 RM_API void Dump_BCAutoDump();
 RM_API void autoDumpSignalHandler(int signal);
 RM_API_DATA int32_t g_bStopAutoDumpFlag;
 
-// ---- Settings for the event log of the firmware. The functions implement public functions in RmDiag.h.
+// ---- Settings for the event log of the firmware
+//
+// The functions implement public functions in RmDiag.h.
 
 RM_API RM_STATUS Dump_Get_BC_EventLogConfigDataAll(HBA_NAME port, RM_EVENTLOG_CONFIG_ALL* config);
 RM_API RM_STATUS Dump_Set_BC_EventLogConfigDataModule(HBA_NAME port, RM_EVENTLOG_MODULE* module);

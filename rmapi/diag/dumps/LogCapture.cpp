@@ -19,10 +19,11 @@ namespace {
 // Results of KDL_FwLogConfig() and KDL_GetFwLog()
 enum { DISABLED = 3, BAD_ACTION = 4, BAD_LEVEL = 5, STARTED = 6, NOT_STARTED = 7, BAD_RANGE = 8, CAPTURING = 9 };
 
+// The status codes for a result of the driver library. They depend on the function that has returned the result.
 struct StatusCodes {
     int result;
-    RM_STATUS configStatus;  // if KDL_FwLogConfig() has returned the result
-    RM_STATUS readStatus;    // if KDL_GetFwLog() has returned the result
+    RM_STATUS configStatus;  // for KDL_FwLogConfig()
+    RM_STATUS readStatus;    // for KDL_GetFwLog()
 };
 
 StatusCodes convertResult(int result)
@@ -42,11 +43,12 @@ StatusCodes convertResult(int result)
     return row != std::end(TABLE) ? *row : StatusCodes{result, RM_STATUS_ERROR, RM_STATUS_ERROR};
 }
 
-RM_STATUS findLoggingPort(HBA_NAME port, int& board)
+// Checks that the firmware and the driver support the log, and finds the board number of the port.
+RM_STATUS checkLogSupport(HBA_NAME port, int& board)
 {
     if (!hasFeature(port, FEATURE_RAS_SUPPORTED))
         return RM_STATUS_ERROR_FW_NOT_SUPPORTED;
-    if (uint32_t * size; getDriverParamVal(port, "ras-fwlog-buffsize", &size) != RM_STATUS_OK)
+    if (uint32_t * unusedSize; getDriverParamVal(port, "ras-fwlog-buffsize", &unusedSize) != RM_STATUS_OK)
         return RM_STATUS_ERROR_NOT_SUPPORTED;
     board = RizGetBoardNumber(&port);
     return board < 0 ? RM_STATUS_ERROR_NOT_DOVOVE_PORT : RM_STATUS_OK;
@@ -59,8 +61,8 @@ std::span<const char* const> getLogExtension()
     return {&DUMP_EXTENSIONS[DUMP_TEXT], 1};
 }
 
-// Copies bytes of the ring buffer to a file, beginning at the offset. After the end of the ring buffer, continues at
-// its start. The driver may return less than the requested size.
+// Copies a part of the ring buffer to a file. The part begins at `offset`. If it reaches the end of the ring buffer, it
+// continues at the start of the ring buffer.
 RM_STATUS copyRing(int board, uint8_t* buffer, uint32_t ringSize, uint32_t offset, uint32_t bytesLeft, FILE* file)
 {
     while (bytesLeft > 0) {
@@ -72,6 +74,7 @@ RM_STATUS copyRing(int board, uint8_t* buffer, uint32_t ringSize, uint32_t offse
               result);
         if (result != KDL_OK)
             return convertResult(result).readStatus;
+        // The driver may return less than the requested size. Then the loop requests the remaining bytes.
         if (read.size == 0 || read.size > requestedSize)
             return RM_STATUS_ERROR;
         if (fwrite(buffer, 1, read.size, file) != read.size)
@@ -82,6 +85,7 @@ RM_STATUS copyRing(int board, uint8_t* buffer, uint32_t ringSize, uint32_t offse
     return RM_STATUS_OK;
 }
 
+// Saves the whole log in a new file of the dump directory.
 RM_STATUS saveRing(int board, uint32_t ringSize, const std::string& stem)
 {
     KdlFwLogRead positions{};
@@ -98,11 +102,12 @@ RM_STATUS saveRing(int board, uint32_t ringSize, const std::string& stem)
         rm_fprintf(LogFp, "\nCRM_GetFWLog: Failed to open firmware log file");
         return RM_STATUS_ERROR_OPENING_RESOURCE;
     }
-    // The driver returns the offset of the newest byte. If the firmware has already written beyond the end of the
-    // buffer, the oldest byte follows it. Otherwise, the log begins at offset 0.
+    // writeOffset is the offset of the newest byte. If the firmware has filled the ring buffer at least once, the next
+    // byte is the oldest one, and the log has the size of the ring buffer. Otherwise, the log begins at offset 0.
     const uint32_t end = positions.writeOffset + 1;
-    const RM_STATUS status = positions.wrapCount ? copyRing(board, buffer.get(), ringSize, end, ringSize, files[0])
-                                                 : copyRing(board, buffer.get(), ringSize, 0, end, files[0]);
+    const bool wasFilled = positions.wrapCount != 0;
+    const RM_STATUS status = wasFilled ? copyRing(board, buffer.get(), ringSize, end, ringSize, files[0])
+                                       : copyRing(board, buffer.get(), ringSize, 0, end, files[0]);
     return fclose(files[0]) != 0 && status == RM_STATUS_OK ? RM_STATUS_ERROR_WRITING_FILE : status;
 }
 
@@ -116,28 +121,30 @@ RM_STATUS GenerateFWLogFileName(HBA_NAME port, const char*, char* path)
     if (const RM_STATUS failure =
             findFreeDumpFileBase(readAdapterDumpId(port).text + FIRMWARE_LOG_MARK, getLogExtension(), base))
         return failure;
-    snprintf(path, 256, "%s%s", base.c_str(), getLogExtension()[0]);
+    constexpr size_t PATH_SIZE = 256;
+    snprintf(path, PATH_SIZE, "%s%s", base.c_str(), getLogExtension()[0]);
     return RM_STATUS_OK;
 }
 
 RM_STATUS CRM_GetFWLog(HBA_NAME port)
 {
     int board = 0;
-    if (const RM_STATUS failure = findLoggingPort(port, board))
+    if (const RM_STATUS failure = checkLogSupport(port, board))
         return failure;
     if (!createDumpDirectory())
         return RM_STATUS_ERROR_CREATE_DUMP;
     KdlFwLogConfig config{.action = KDL_FW_LOG_QUERY};
     int result = KDL_FwLogConfig(board, &config);
-    // The log must be stopped while it is read. The guard starts it again.
-    std::optional<StoppedFirmwareLog> stopped;
-    if (config.capturing == 1)
-        result = stopped.emplace(board, config.level).enter(config);
+    // The firmware must not write to the log while it is read. The guard stops the log, and later starts it again.
+    std::optional<StoppedFirmwareLog> stoppedLog;
+    const bool isRunning = config.capturing == 1;
+    if (isRunning)
+        result = stoppedLog.emplace(board, config.level).enter(config);
     if (result != KDL_OK && result != NOT_STARTED)
         return convertResult(result).configStatus;
 
     const RM_STATUS status = saveRing(board, config.bufferSize, readAdapterDumpId(port).text + FIRMWARE_LOG_MARK);
-    result = stopped ? stopped->end() : KDL_OK;
+    result = stoppedLog ? stoppedLog->end() : KDL_OK;
     return result != KDL_OK ? convertResult(result).configStatus : status;
 }
 
@@ -147,7 +154,7 @@ RM_STATUS CRM_SetFWLog(HBA_NAME port, uint8_t enable, uint8_t level)
 {
     constexpr uint8_t HIGHEST_LEVEL = 4;
     int board = 0;
-    if (const RM_STATUS failure = findLoggingPort(port, board))
+    if (const RM_STATUS failure = checkLogSupport(port, board))
         return failure;
     if (enable > 1 || level > HIGHEST_LEVEL)
         return RM_STATUS_ERROR_INVALID_ARG;
@@ -158,7 +165,7 @@ RM_STATUS CRM_SetFWLog(HBA_NAME port, uint8_t enable, uint8_t level)
     trace(TRACE_ENTRY, "CRM_SetFWLog: KDL_FwLogConfig status=%d", result);
     if (!enable || (result != KDL_OK && result != STARTED))
         return convertResult(result).configStatus;
-    // Also stores the level in the driver parameters, so that it is kept when the host restarts.
+    // Also store the level in the driver parameters, so that it is still valid after the host has restarted.
     return SdpLinuxPermGlobalV2(port, formatText("%s=%d", "ras-fwlog-level", level).c_str(),
                                 SET_PARAM_PERMANENT | SET_PARAM_GLOBAL);
 }

@@ -18,7 +18,8 @@ protected:
         EXPECT_EQ(RM_DiagDPortTest(LOCAL_HOST, m_name, 0, &handle), RM_STATUS_OK);
         return handle;
     }
-    // Waits until the D_Port test has finished, and returns its status. A successful test must have run all phases.
+    // Waits until the D_Port test has finished, and returns its status. Checks that a successful test has run all
+    // phases. A canceled test has run none.
     RM_STATUS waitForStatus(uint32_t handle, int expectedPhases = 4) const
     {
         _RM_DIAG_RESULTS_DPORT results{};
@@ -51,7 +52,7 @@ protected:
         return sim::linkTestsOf(m_port).dport.running;
     }
 
-    sim::Port& m_port = port(0xE300);
+    sim::Port& m_port = port(DIREZOV_G6);
     const HBA_NAME m_name = wwpnOf(m_port);
 };
 
@@ -59,6 +60,9 @@ protected:
 
 TEST_F(DPortProcesses, NextProcessRestoresPortAfterKillAtAnyStep)
 {
+    // Repeats the D_Port test, and kills its process before or after each call that can change the adapter. Then, the
+    // next process reads the attributes of the port. This must bring the port back into service, so that another D_Port
+    // test can run.
     for (const bool isCanceled : {false, true}) {
         SCOPED_TRACE(isCanceled ? "the D_Port test is canceled" : "the D_Port test runs to its end");
         const size_t kills = sim::testWithEachCallKilled({
@@ -66,20 +70,22 @@ TEST_F(DPortProcesses, NextProcessRestoresPortAfterKillAtAnyStep)
             .operation = [&] { return isCanceled ? startAndCancelDPortTest() : runDPortTest(); },
             .check =
                 [&](const sim::Outcome& outcome) {
-                    EXPECT_EQ(outcome.status, RM_STATUS_OK);
+                    EXPECT_EQ(outcome.status, RM_STATUS_OK) << "the attributes of the port must be readable";
                     EXPECT_TRUE(isInService());
                     EXPECT_EQ(runDPortTest(), RM_STATUS_OK);
                     EXPECT_TRUE(isInService());
                 },
         });
-        EXPECT_GE(kills, 8u);
+        EXPECT_GE(kills, 8u) << "a D_Port test makes at least four such calls";
     }
 }
 
-// Some drivers report a port in a D_Port test as "in diagnostics" instead of as a port without a link.
 TEST_F(DPortProcesses, NextProcessRestoresPortAfterKillIfDriverReportsDiagnostics)
 {
+    // Some drivers report a port in a D_Port test as "in diagnostics" instead of as a port without a link.
     m_port.changeSetting("shows-diagnostics", "1");
+
+    // A process is killed while the adapter runs its D_Port test.
     ChildProcess killedProcess([&] {
         RM_InitLib();
         startDPortTest();
@@ -88,6 +94,7 @@ TEST_F(DPortProcesses, NextProcessRestoresPortAfterKillIfDriverReportsDiagnostic
     ASSERT_TRUE(waitUntil([&] { return isInDPortTest(); }));
     killedProcess.stop(SIGKILL);
 
+    // The next process only reads attributes of the port. This must bring the port back into service.
     ChildProcess nextProcess([&] {
         RM_InitLib();
         EXPECT_EQ(sim::sweeping::readAttributes(m_port->board), RM_STATUS_OK);
@@ -98,13 +105,15 @@ TEST_F(DPortProcesses, NextProcessRestoresPortAfterKillIfDriverReportsDiagnostic
 
 TEST_F(DPortProcesses, OnlyResetByOtherProcessEndsRunningTest)
 {
-    m_port.changeSetting("dport-questions", "1000000");  // the adapter never reports that the test has finished
+    // The adapter never reports that the test has finished. Only the reset below can end the test.
+    m_port.changeSetting("dport-questions", "1000000");
     ChildProcess testingProcess([&] {
         RM_InitLib();
         EXPECT_EQ(runDPortTest(), RM_STATUS_ERROR_INTERNAL_CALL) << "the reset has removed the results";
     });
     ASSERT_TRUE(waitUntil([&] { return isInDPortTest(); }));
 
+    // Another process can read attributes, but cannot start a second test. Both must leave the first test running.
     ChildProcess otherProcess([&] {
         RM_InitLib();
         EXPECT_EQ(sim::sweeping::readAttributes(m_port->board), RM_STATUS_OK);
@@ -116,8 +125,10 @@ TEST_F(DPortProcesses, OnlyResetByOtherProcessEndsRunningTest)
     EXPECT_TRUE(otherProcess.waitForSuccess());
     EXPECT_TRUE(testingProcess.waitForSuccess());
     EXPECT_TRUE(isInService());
-    EXPECT_EQ(sim::callCount(m_port->board, "KDL_ResetAdapter"), 1u);
+    EXPECT_EQ(sim::callCount(m_port->board, "KDL_ResetAdapter"), 1u) << "the first process must not reset it again";
 
+    // After the reset, a third process can run a test. The adapter finishes this one after two requests for its
+    // results.
     m_port.changeSetting("dport-questions", "2");
     ChildProcess nextProcess([&] {
         RM_InitLib();

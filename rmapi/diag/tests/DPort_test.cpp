@@ -55,7 +55,7 @@ protected:
     // Makes the adapter report without end that a D_Port test is still running.
     void neverFinishDPortTests() { m_port.changeSetting("dport-questions", "1000000"); }
 
-    sim::Port& m_port = port(0xE300);
+    sim::Port& m_port = port(DIREZOV_G6);
     const HBA_NAME m_name = wwpnOf(m_port);
     _RM_DIAG_RESULTS_DPORT m_results{};
 };
@@ -66,21 +66,26 @@ TEST_F(DPort, RunsOnAdapterUntilResultsAreRead)
 {
     uint32_t handle = 0;
     ASSERT_EQ(RM_DiagDPortTest(LOCAL_HOST, m_name, 0, &handle), RM_STATUS_OK);
-    waitForResults(m_port, handle);
+    waitForResults(m_port, handle);  // until the adapter has started the test
+
+    // While the test runs, the port is out of service, and cannot run a second D_Port test.
     EXPECT_EQ(readDPortResults(handle), RM_STATUS_ERROR_TEST_RUNNING);
     EXPECT_FALSE(isInService(m_port));
-    EXPECT_EQ(waitForStatus(startDPortTest()), RM_STATUS_ERROR_HBA_BUSY) << "a second D_Port test of the same port";
+    EXPECT_EQ(waitForStatus(startDPortTest()), RM_STATUS_ERROR_HBA_BUSY);
 
-    // Other tests can run meanwhile. There are more of them than handles, but none gets the handle of the D_Port test.
-    for (int i = 0; i < 40; ++i) {
+    // Tests of other kinds can run meanwhile. The port has only 32 handles, which are used again. But no other test may
+    // get the handle of the running D_Port test.
+    constexpr int MORE_TESTS_THAN_HANDLES = 40;
+    for (int i = 0; i < MORE_TESTS_THAN_HANDLES; ++i) {
         uint32_t otherHandle = 0;
-        ASSERT_EQ(RM_DiagPciLoopBackTest(LOCAL_HOST, m_name, 1, CONTINUE_ON_ERROR, &otherHandle), RM_STATUS_OK);
+        ASSERT_EQ(RM_DiagPciLoopBackTest(LOCAL_HOST, m_name, ONE_CYCLE, CONTINUE_ON_ERROR, &otherHandle), RM_STATUS_OK);
         ASSERT_NE(otherHandle, handle);
         waitForResults(m_port, otherHandle);
         EXPECT_EQ(readDPortResults(otherHandle), RM_STATUS_ERROR_NO_SUCH_TEST) << "not a D_Port test";
     }
 
-    // The simulated adapter finishes the test after some requests, and returns these results.
+    // The simulated adapter finishes the test after some requests for its results, and always returns these values. The
+    // test must end without a reset of the port.
     ASSERT_EQ(waitForStatus(handle), RM_STATUS_OK);
     EXPECT_EQ(m_results.OverallTestResult, 1);
     EXPECT_EQ(m_results.NumPhases, 4);
@@ -88,31 +93,29 @@ TEST_F(DPort, RunsOnAdapterUntilResultsAreRead)
     EXPECT_EQ(m_results.phases[3].RemDetErrs, 3u);
     EXPECT_EQ(countResets(), 0u);
 
+    // The results can be read again.
     m_results = {};
     expectFinished(handle, RM_STATUS_OK);
-    EXPECT_EQ(m_results.NumPhases, 4) << "the results can be read again";
+    EXPECT_EQ(m_results.NumPhases, 4);
 }
 
 TEST_F(DPort, RestoresPortWhicheverDriverCallFails)
 {
     uint32_t handle = 0;
+    const auto runTest = [&] {
+        m_results = {};
+        handle = startDPortTest();
+        return waitForStatus(handle);
+    };
+    const auto checkOutcome = [&](const sim::Outcome& outcome) {
+        if (outcome.status == RM_STATUS_OK && m_results.OverallTestResult == 0) {
+            EXPECT_EQ(countResets(), 1u) << "a test without results must end with a reset";
+        }
+        expectFinished(handle, outcome.status);  // also checks that the port is in service
+    };
     for (const bool isLasting : {false, true}) {
-        sim::testWithEachCallFailing({
-            .operation =
-                [&] {
-                    m_results = {};
-                    handle = startDPortTest();
-                    return waitForStatus(handle);
-                },
-            .check =
-                [&](const sim::Outcome& outcome) {
-                    if (outcome.status == RM_STATUS_OK && m_results.OverallTestResult == 0) {
-                        EXPECT_EQ(countResets(), 1u) << "a test without results must end with a reset";
-                    }
-                    expectFinished(handle, outcome.status);
-                },
-            .isLasting = isLasting,
-        });
+        SCOPED_TRACE(isLasting ? "the call always fails" : "the call fails once");
+        sim::testWithEachCallFailing({.operation = runTest, .check = checkOutcome, .isLasting = isLasting});
     }
 }
 
@@ -133,11 +136,14 @@ TEST_F(DPort, ReportsWhyItDidNotRun)
                           .additionalStatus = refusal.additionalStatus};
     };
     sim::Fault noDiagnosticState = refuse(FCOE_SET_LINK_DIAG_STATE, COMMAND_NOT_SUPPORTED);
-    noDiagnosticState.times = 0;  // always
+    noDiagnosticState.times = sim::ALL_CALLS;  // the adapter always refuses the command
     const sim::Fault timeoutAfterEffect = {.command = FCOE_SET_LINK_DIAG_STATE,
                                            .result = MAILBOX_STATUS_TIMEOUT,
                                            .status = MAILBOX_STATUS_TIMEOUT,
                                            .takesEffect = true};
+
+    // The first three tests fail before the adapter starts them, so the port needs no reset. The others fail when their
+    // results are read.
     const struct {
         const char* reason;
         sim::Fault fault;
@@ -152,7 +158,7 @@ TEST_F(DPort, ReportsWhyItDidNotRun)
          .fault = timeoutAfterEffect,
          .expectedStatus = RM_STATUS_ERROR_INTERNAL_CALL,
          .expectedResets = 0},
-        // The first command only reads the mode. The second one starts the test.
+        // The adapter accepts the first command, which only reads the mode. The second command would start the test.
         {.reason = "the adapter already runs a D_Port test",
          .fault = refuse(FCOE_SET_DPORT_MODE, TEST_IS_RUNNING, 1),
          .expectedStatus = RM_STATUS_ERROR_INTERNAL_CALL,
@@ -181,14 +187,14 @@ TEST_F(DPort, ReportsWhyItDidNotRun)
         expectFinished(handle, row.expectedStatus);
     }
 
-    // The transceiver does not allow the test.
+    // The test needs a certified transceiver. A port with 4 Gbit/s has a transceiver that is not certified. Later, the
+    // port has no transceiver at all.
     m_port->speed = 4;
-    EXPECT_EQ(waitForStatus(startDPortTest()), RM_STATUS_ERROR_SFP_NOT_SUPPORTED)
-        << "the transceiver of a 4 Gbit/s port is not certified";
+    EXPECT_EQ(waitForStatus(startDPortTest()), RM_STATUS_ERROR_SFP_NOT_SUPPORTED);
     m_port.changeSetting("transceiver", "none");
     EXPECT_EQ(waitForStatus(startDPortTest()), RM_STATUS_ERROR_TRANSCEIVER_UNREADABLE);
 
-    // The switch starts D_Port tests of this port, so the user cannot start one.
+    // The switch starts the D_Port tests of this port ("dynamic" mode), so a user cannot start one.
     uint8_t isDynamic = 1;
     ASSERT_EQ(SC_Perform_FcoeSetDPortMode(m_port->board, DPORT_MODE_SET_DYNAMIC, 1, nullptr, &isDynamic), RM_STATUS_OK);
     uint32_t handle = 0;
@@ -197,6 +203,7 @@ TEST_F(DPort, ReportsWhyItDidNotRun)
 
 TEST_F(DPort, CanBeCanceledWhileItWaitsForAdapter)
 {
+    // The semaphore of the port is in use, so the test cannot start.
     std::optional<AdapterLock> semaphore(m_port->board);
     const uint32_t handle = startDPortTest();
     EXPECT_EQ(readDPortResults(handle), RM_STATUS_ERROR_TEST_RUNNING);
@@ -204,6 +211,7 @@ TEST_F(DPort, CanBeCanceledWhileItWaitsForAdapter)
     EXPECT_EQ(readDPortResults(handle), RM_STATUS_OK);
     EXPECT_EQ(m_results.results.DiagState, RM_DIAG_STATE_CANCELED);
 
+    // The semaphore is released. The canceled test must not start now.
     semaphore.reset();
     expectFinished(handle, RM_STATUS_OK);
     EXPECT_EQ(sim::callCount(m_port->board, "", FCOE_SET_LINK_DIAG_STATE), 0u);
@@ -214,6 +222,8 @@ TEST_F(DPort, CanBeCanceledWhileItStartsOrRuns)
     neverFinishDPortTests();
     for (const bool isStarting : {true, false}) {
         SCOPED_TRACE(isStarting ? "canceled while it starts" : "canceled while it runs");
+
+        // The first command of the start takes three seconds if the test shall be canceled meanwhile.
         sim::resetCallCounts();
         sim::injectFault(
             {.command = FCOE_SET_LINK_DIAG_STATE, .delayMs = isStarting ? 3000u : 0u, .takesEffect = true});
@@ -221,10 +231,11 @@ TEST_F(DPort, CanBeCanceledWhileItStartsOrRuns)
         if (isStarting)
             ASSERT_TRUE(waitUntil([&] { return sim::callCount(m_port->board, "", FCOE_SET_LINK_DIAG_STATE) > 0; }));
         else
-            waitForResults(m_port, handle);
+            waitForResults(m_port, handle);  // until the adapter has started the test
 
         EXPECT_EQ(cancelTest(m_port, handle), RM_STATUS_OK);
 
+        // The adapter has stopped the test, and one reset has brought the port back into service.
         waitForResults(m_port, handle);
         EXPECT_FALSE(isInDPortTest(m_port));
         EXPECT_EQ(readDPortResults(handle), RM_STATUS_OK);
@@ -238,36 +249,40 @@ TEST_F(DPort, FinishesWhenPortIsReset)
 {
     neverFinishDPortTests();
     const struct {
+        const char* situation;
         bool isCanceled;
         RM_STATUS expectedStatus;
         uint32_t expectedState;
         uint32_t expectedDiagStatus;
     } rows[] = {
-        {.isCanceled = false,
+        {.situation = "the test is running",
+         .isCanceled = false,
          .expectedStatus = RM_STATUS_ERROR_INTERNAL_CALL,
          .expectedState = RM_DIAG_STATE_RUNNING,
          .expectedDiagStatus = RM_DIAG_STATUS_ERROR},
-        {.isCanceled = true,
+        {.situation = "the test was canceled before the reset",
+         .isCanceled = true,
          .expectedStatus = RM_STATUS_OK,
          .expectedState = RM_DIAG_STATE_CANCELED,
          .expectedDiagStatus = RM_DIAG_STATUS_OK},
     };
     for (const auto& row : rows) {
-        SCOPED_TRACE(row.isCanceled ? "canceled before the reset" : "not canceled");
+        SCOPED_TRACE(row.situation);
         const uint32_t handle = startDPortTest();
-        waitForResults(m_port, handle);
+        waitForResults(m_port, handle);  // until the adapter has started the test
         if (row.isCanceled) {
             EXPECT_EQ(cancelTest(m_port, handle), RM_STATUS_OK);
         }
 
         ASSERT_EQ(RM_ResetHBA(LOCAL_HOST, m_name), RM_STATUS_OK);
 
+        // The reset has ended the test. So reading the results must neither stop the test nor reset the port again.
         sim::resetCallCounts();
         EXPECT_EQ(_IntDPortGetResults(m_name, handle, &m_results), row.expectedStatus);
         EXPECT_EQ(m_results.results.DiagState, row.expectedState);
         EXPECT_EQ(m_results.results.DiagStatus, row.expectedDiagStatus);
-        for (const int command : {FCOE_SET_LINK_DIAG_STATE, FCOE_SET_DPORT_MODE})
-            EXPECT_EQ(sim::callCount(m_port->board, "", command), 0u) << "the reset has already ended the test";
+        EXPECT_EQ(sim::callCount(m_port->board, "", FCOE_SET_LINK_DIAG_STATE), 0u);
+        EXPECT_EQ(sim::callCount(m_port->board, "", FCOE_SET_DPORT_MODE), 0u);
         EXPECT_EQ(countResets(), 0u);
         expectFinished(handle, row.expectedStatus);
     }
@@ -276,16 +291,18 @@ TEST_F(DPort, FinishesWhenPortIsReset)
 TEST_F(DPort, IsEndedOnlyOnceWhenSeveralThreadsReadResults)
 {
     const uint32_t handle = startDPortTest();
-    const auto readResultsOnThread = [&] {
+    const auto readResultsUntilTestHasFinished = [&] {
         _RM_DIAG_RESULTS_DPORT results{};
         waitUntil([&] {
             return RM_DiagGetResultsDPort(LOCAL_HOST, m_name, handle, &results) != RM_STATUS_ERROR_TEST_RUNNING;
         });
-        EXPECT_EQ(results.NumPhases, 4);
+        EXPECT_EQ(results.NumPhases, 4) << "each thread must get the results";
     };
     {
-        std::jthread readers[] = {std::jthread(readResultsOnThread), std::jthread(readResultsOnThread),
-                                  std::jthread(readResultsOnThread)};
+        // Three threads read the results. The block ends when all threads have ended.
+        std::jthread readers[] = {std::jthread(readResultsUntilTestHasFinished),
+                                  std::jthread(readResultsUntilTestHasFinished),
+                                  std::jthread(readResultsUntilTestHasFinished)};
     }
     EXPECT_EQ(sim::callCount(m_port->board, "", FCOE_SET_LINK_DIAG_STATE), 2u)
         << "one command enters the diagnostic state, and one leaves it";
@@ -298,22 +315,31 @@ TEST_F(DPort, RequiresCertifiedTransceiver)
         bool isCertified;
     } rows[] = {
         // This part is certified from revision B on. Only the first character of a revision is compared.
-        {{.vendor = "DOVOVE OPTICS   ", .part = "DO-16G-LR  ", .revision = "B1"}, true},
-        {{.vendor = "DOVOVE OPTICS   ", .part = "DO-16G-LR  ", .revision = "C"}, true},
-        {{.vendor = "DOVOVE OPTICS   ", .part = "DO-16G-LR  ", .revision = "A9"}, false},
-        {{.vendor = "DOVOVE OPTICS   ", .part = "DO-16G-LR  ", .revision = ""}, false},
-        {{.vendor = "OTHER", .part = "DO-16G-LR", .revision = "B"}, false},
+        {.label = {.vendor = "DOVOVE OPTICS   ", .part = "DO-16G-LR  ", .revision = "B1"}, .isCertified = true},
+        {.label = {.vendor = "DOVOVE OPTICS   ", .part = "DO-16G-LR  ", .revision = "C"}, .isCertified = true},
+        {.label = {.vendor = "DOVOVE OPTICS   ", .part = "DO-16G-LR  ", .revision = "A9"}, .isCertified = false},
+        {.label = {.vendor = "DOVOVE OPTICS   ", .part = "DO-16G-LR  ", .revision = ""}, .isCertified = false},
+        // The same part of another vendor is not certified.
+        {.label = {.vendor = "OTHER", .part = "DO-16G-LR", .revision = "B"}, .isCertified = false},
 
         // This part is certified from revision C on, and only with the identification 0x0A or 0x0C.
-        {{.vendor = "VELTRUNE", .part = "VT-1600S", .revision = "C1", .identification = 0x0C}, true},
-        {{.vendor = "VELTRUNE", .part = "VT-1600S", .revision = "C2", .identification = 0x0B}, false},
+        {.label = {.vendor = "VELTRUNE", .part = "VT-1600S", .revision = "C1", .identification = 0x0C},
+         .isCertified = true},
+        {.label = {.vendor = "VELTRUNE", .part = "VT-1600S", .revision = "C2", .identification = 0x0B},
+         .isCertified = false},
 
-        // Parts that several vendors sell must have one of two texts.
-        {{.vendor = "OTHER", .part = "ZQ-32S-7", .revision = "A", .vendorText = "DOVOVE.CERTIFIED"}, true},
-        {{.vendor = "OTHER", .part = "ZQ-32S-7", .revision = "A", .vendorText = "DOVOVE CERTIFIE "}, false},
-        {{.vendor = "OTHER", .part = "ZQ-8S", .revision = "A", .vendorText = "DOVOVE CERTIFIED"}, false},
+        // Several vendors sell this part. It is certified if the vendor text is complete, with a point or a blank in
+        // the middle.
+        {.label = {.vendor = "OTHER", .part = "ZQ-32S-7", .revision = "A", .vendorText = "DOVOVE.CERTIFIED"},
+         .isCertified = true},
+        {.label = {.vendor = "OTHER", .part = "ZQ-32S-7", .revision = "A", .vendorText = "DOVOVE CERTIFIE "},
+         .isCertified = false},
+        // The vendor text does not help a part that is not in the list.
+        {.label = {.vendor = "OTHER", .part = "ZQ-8S", .revision = "A", .vendorText = "DOVOVE CERTIFIED"},
+         .isCertified = false},
     };
     for (const auto& row : rows)
         EXPECT_EQ(isCertifiedForDPort(row.label), row.isCertified)
-            << row.label.vendor << " " << row.label.part << ", revision " << row.label.revision;
+            << row.label.vendor << " " << row.label.part << ", revision " << row.label.revision << ", identification "
+            << int(row.label.identification) << ", vendor text \"" << row.label.vendorText << '"';
 }

@@ -9,7 +9,8 @@
 
 namespace {
 
-// The tests of this fixture start diagnostics in a child process, and then end the library or the process.
+// These cases start diagnostic tests in a child process, and then end the library or the process. Its ports must come
+// back into service.
 class DiagExit : public DiagTest {
 protected:
     void SetUp() override
@@ -19,7 +20,7 @@ protected:
     }
 
     // Starts the library, an endless loopback on one port, and an endless D_Port test on the other port. Another
-    // loopback waits for the first one. Returns whether both tests run.
+    // loopback waits for the first one. Returns true if the first loopback and the D_Port test are running.
     bool startEndlessTests()
     {
         uint32_t dportTest = 0;
@@ -50,28 +51,34 @@ protected:
 
 TEST_F(DiagExit, EndOfLibraryRestoresPorts)
 {
+    // The two processes use these sockets to wait for each other.
     int sockets[2];
     ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM, 0, sockets), 0);
     Descriptor parentSocket(sockets[0]), childSocket(sockets[1]);
     const pid_t child = fork();
     if (child == 0) {
         char isDone = startEndlessTests() && RM_ExitLib() == RM_STATUS_OK;
-        if (write(childSocket.get(), &isDone, 1) != 1 || read(childSocket.get(), &isDone, 1) != 1)
+        const bool isParentInformed = write(childSocket.get(), &isDone, 1) == 1;
+        if (!isParentInformed || read(childSocket.get(), &isDone, 1) != 1)
             _exit(1);
 
-        // The parent has checked the ports. Diagnostics must work again after another start of the library.
+        // The parent has checked the ports. Diagnostic tests must work again after another start of the library.
+        constexpr uint32_t CYCLES = 2;
         if (RM_InitLib() != RM_STATUS_OK)
             _exit(1);
-        const uint32_t completedCycles = waitForResults(m_loopbackPort, startLoopback(m_loopbackPort, 2)).ComplCycles;
-        _exit(completedCycles == 2 && RM_ExitLib() == RM_STATUS_OK ? 0 : 1);
+        const uint32_t loopback = startLoopback(m_loopbackPort, CYCLES);
+        const uint32_t completedCycles = waitForResults(m_loopbackPort, loopback).ComplCycles;
+        _exit(completedCycles == CYCLES && RM_ExitLib() == RM_STATUS_OK ? 0 : 1);
     }
     childSocket.reset();
 
+    // The child process has ended the library, but is still running.
     char isDone = 0;
     ASSERT_EQ(read(parentSocket.get(), &isDone, 1), 1);
-    EXPECT_TRUE(isDone);
-    expectPortsAreRestored();  // while the child process is still running
+    EXPECT_TRUE(isDone) << "the child process could not start the tests or end the library";
+    expectPortsAreRestored();
 
+    // Lets the child process continue.
     ASSERT_EQ(write(parentSocket.get(), &isDone, 1), 1);
     int exitStatus = -1;
     waitpid(child, &exitStatus, 0);
@@ -80,16 +87,18 @@ TEST_F(DiagExit, EndOfLibraryRestoresPorts)
 
 TEST_F(DiagExit, EndOfProcessRestoresPorts)
 {
-    fflush(nullptr);
+    fflush(nullptr);  // or exit() would print the buffered output a second time
     EXPECT_TRUE(runInOtherProcess([&]() -> bool { exit(startEndlessTests() ? 0 : 1); }));
     expectPortsAreRestored();
 }
 
 TEST_F(DiagExit, RestoresPortIfAdapterDoesNotStopDPortTest)
 {
+    // The adapter reports without end that the D_Port test is running, even after the test was canceled. The end of the
+    // library must bring the port back into service nevertheless.
     sim::injectFault({.board = m_dportPort->board,
                       .command = FCOE_GET_DPORT_RESULTS,
-                      .times = 0,
+                      .times = sim::ALL_CALLS,
                       .result = KDL_MAILBOX_FAILED,
                       .status = CONFIG_COMMAND_FAILED,
                       .responseStatus = DPORT_TEST_IS_RUNNING});

@@ -30,27 +30,32 @@ protected:
 TEST_F(DiagQueue, RunsTestsOnEightPortsAtOnceAndOneTestOnEachPort)
 {
     constexpr int PORTS = 9, WORKERS = 8;
+    constexpr int LAST = PORTS - 1;  // the index of the ninth port
+    constexpr uint32_t CYCLES = 3;
     const auto port = [](int index) -> sim::Port& { return store().port(index); };
 
-    // Each port gets two tests. The first test of the ninth port must wait until a worker is free.
+    // Each port gets two tests. Endless loopbacks keep the eight workers busy. So the first test of the ninth port must
+    // wait for a worker, and the second test of each port must wait for the first one.
     uint32_t firstTests[PORTS], secondTests[PORTS];
     for (int i = 0; i < PORTS; ++i) {
-        firstTests[i] = i < WORKERS ? startEndlessLoopback(port(i)) : startLoopback(port(i), 3);
-        secondTests[i] = startPciLoopback(port(i), 3);
+        firstTests[i] = i < WORKERS ? startEndlessLoopback(port(i)) : startLoopback(port(i), CYCLES);
+        secondTests[i] = startPciLoopback(port(i), CYCLES);
     }
     std::this_thread::sleep_for(std::chrono::milliseconds(50));
-    EXPECT_EQ(readResults(port(8), firstTests[8]).DiagState, RM_DIAG_STATE_WAITING) << "there is no ninth worker";
+    EXPECT_EQ(readResults(port(LAST), firstTests[LAST]).DiagState, RM_DIAG_STATE_WAITING);
     for (int i = 0; i < PORTS; ++i)
-        EXPECT_EQ(readResults(port(i), secondTests[i]).DiagState, RM_DIAG_STATE_WAITING);
+        EXPECT_EQ(readResults(port(i), secondTests[i]).DiagState, RM_DIAG_STATE_WAITING) << "port " << i;
 
-    // The end of one endless loopback lets the ninth port run its tests.
+    // One endless loopback is canceled. Its worker must also run the tests of the ninth port.
     EXPECT_EQ(cancelTest(port(0), firstTests[0]), RM_STATUS_OK);
-    EXPECT_EQ(waitForResults(port(8), secondTests[8]).ComplCycles, 3u);
+    EXPECT_EQ(waitForResults(port(LAST), secondTests[LAST]).ComplCycles, CYCLES);
 
+    // The other endless loopbacks are canceled. All second tests must run now.
     for (int i = 1; i < WORKERS; ++i)
         EXPECT_EQ(cancelTest(port(i), firstTests[i]), RM_STATUS_OK);
     for (int i = 0; i < PORTS; ++i) {
-        EXPECT_EQ(waitForResults(port(i), secondTests[i]).ComplCycles, 3u);
+        SCOPED_TRACE(testing::Message() << "port " << i);
+        EXPECT_EQ(waitForResults(port(i), secondTests[i]).ComplCycles, CYCLES);
         EXPECT_EQ(readResults(port(i), firstTests[i]).DiagState,
                   i < WORKERS ? RM_DIAG_STATE_CANCELED : RM_DIAG_STATE_COMPLETE);
         EXPECT_TRUE(isInService(port(i)));
@@ -59,7 +64,8 @@ TEST_F(DiagQueue, RunsTestsOnEightPortsAtOnceAndOneTestOnEachPort)
 
 TEST_F(DiagQueue, KeepsAllSlotsUsableAfterRandomStartsAndCancels)
 {
-    // Several threads start and cancel tests of the same port.
+    // Starts tests on the first port, and cancels three of four after a random time. If the port accepts no more tests,
+    // cancels any other test instead.
     const auto startAndCancelTests = [&](unsigned seed) {
         std::minstd_rand random(seed);
         for (int round = 0; round < 150; ++round) {
@@ -78,41 +84,51 @@ TEST_F(DiagQueue, KeepsAllSlotsUsableAfterRandomStartsAndCancels)
         }
     };
     {
+        // Three threads do this at the same time. The block ends when all threads have ended.
         std::jthread threads[] = {std::jthread(startAndCancelTests, 1), std::jthread(startAndCancelTests, 2),
                                   std::jthread(startAndCancelTests, 3)};
     }
+
+    // All tests are canceled.
     for (uint8_t slot = 0; slot < TEST_SLOTS; ++slot)
         EXPECT_EQ(cancelTest(firstPort, SlotToDiagHandle(wwpnOf(firstPort), slot)), RM_STATUS_OK);
     for (uint8_t slot = 0; slot < TEST_SLOTS; ++slot)
         waitForResults(firstPort, SlotToDiagHandle(wwpnOf(firstPort), slot));
 
-    // All slots can be used, and the next test is refused.
+    // All slots can be used again: the port accepts as many tests as it has slots, and refuses the next one.
     const uint32_t endlessLoopback = startEndlessLoopback(firstPort);
     uint32_t lastLoopback = 0, refusedLoopback = 0;
     for (int i = 1; i < TEST_SLOTS; ++i)
-        lastLoopback = startLoopback(firstPort, 1);
-    EXPECT_EQ(
-        RM_DiagLoopBackTest(LOCAL_HOST, wwpnOf(firstPort), RM_DIAG_LB_INTERNAL, 1, CONTINUE_ON_ERROR, &refusedLoopback),
-        RM_STATUS_ERROR_NO_DIAGNOSTICS);
+        lastLoopback = startLoopback(firstPort, ONE_CYCLE);
+    EXPECT_EQ(RM_DiagLoopBackTest(LOCAL_HOST, wwpnOf(firstPort), RM_DIAG_LB_INTERNAL, ONE_CYCLE, CONTINUE_ON_ERROR,
+                                  &refusedLoopback),
+              RM_STATUS_ERROR_NO_DIAGNOSTICS);
 
-    // A canceled test frees its slot for another one.
+    // A canceled test frees its slot. The next test must use this slot, and so gets the same handle.
+    constexpr uint32_t CYCLES = 7;
     EXPECT_EQ(cancelTest(firstPort, lastLoopback), RM_STATUS_OK);
-    EXPECT_EQ(startLoopback(firstPort, 7), lastLoopback) << "the new test must use the only free slot";
+    EXPECT_EQ(startLoopback(firstPort, CYCLES), lastLoopback);
     EXPECT_EQ(cancelTest(firstPort, endlessLoopback), RM_STATUS_OK);
-    EXPECT_EQ(waitForResults(firstPort, lastLoopback).ComplCycles, 7u);
+    EXPECT_EQ(waitForResults(firstPort, lastLoopback).ComplCycles, CYCLES);
 }
 
 TEST_F(DiagQueue, RunsTestThatStartsWhileWorkerBecomesIdle)
 {
+    // Each round starts a test immediately after the end of the test before. At this moment, the worker finds no more
+    // tests, and becomes idle. It must not miss the new test.
     for (int round = 0; round < 300; ++round) {
+        SCOPED_TRACE(testing::Message() << "round " << round);
         const sim::Port& port = round % 3 ? firstPort : secondPort;
         uint32_t handle = 0;
-        ASSERT_EQ(RM_DiagPciLoopBackTest(LOCAL_HOST, wwpnOf(port), 1, CONTINUE_ON_ERROR, &handle), RM_STATUS_OK);
+        ASSERT_EQ(RM_DiagPciLoopBackTest(LOCAL_HOST, wwpnOf(port), ONE_CYCLE, CONTINUE_ON_ERROR, &handle),
+                  RM_STATUS_OK);
 
-        // Checks the state without a pause at first, so that the next round begins right after the end of this test.
+        // waitForResults() pauses between its checks. So this loop first checks the state without a pause.
         for (int check = 0; readResults(port, handle).DiagState != RM_DIAG_STATE_COMPLETE && check < 2000; ++check)
             std::this_thread::yield();
         ASSERT_EQ(waitForResults(port, handle).DiagState, RM_DIAG_STATE_COMPLETE);
+
+        // The beacon can be read only while no test is running.
         RM_BEACON_STATE beacon;
         ASSERT_EQ(RM_DiagBeaconState(LOCAL_HOST, wwpnOf(port), &beacon), RM_STATUS_OK)
             << "a completed test must not count as running";
@@ -121,80 +137,96 @@ TEST_F(DiagQueue, RunsTestThatStartsWhileWorkerBecomesIdle)
 
 TEST_F(DiagQueue, RefusesTestIfNoWorkerCanBeStarted)
 {
+    // The only worker is busy with an endless loopback. A test of another port needs a second worker, but the process
+    // cannot start any more threads.
     const uint32_t endlessLoopback = startEndlessLoopback(firstPort);
     uint32_t handle = 0;
     {
         const NoMoreThreads noMoreThreads;
-        EXPECT_EQ(
-            RM_DiagLoopBackTest(LOCAL_HOST, wwpnOf(secondPort), RM_DIAG_LB_INTERNAL, 1, CONTINUE_ON_ERROR, &handle),
-            RM_STATUS_ERROR);
+        EXPECT_EQ(RM_DiagLoopBackTest(LOCAL_HOST, wwpnOf(secondPort), RM_DIAG_LB_INTERNAL, ONE_CYCLE, CONTINUE_ON_ERROR,
+                                      &handle),
+                  RM_STATUS_ERROR);
     }
-    EXPECT_EQ(waitForResults(secondPort, startLoopback(secondPort, 1)).ComplCycles, 1u);
+
+    // The process can start threads again. The next test must run.
+    EXPECT_EQ(waitForResults(secondPort, startLoopback(secondPort, ONE_CYCLE)).ComplCycles, ONE_CYCLE);
     EXPECT_EQ(cancelTest(firstPort, endlessLoopback), RM_STATUS_OK);
 }
 
 TEST_F(DiagQueue, CancelsTestThatWaitsForSemaphore)
 {
+    // The semaphore of the port is in use, so two tests are waiting.
+    constexpr uint32_t CYCLES = 2;
     std::optional<AdapterLock> semaphore(firstPort->board);
-    const uint32_t canceledTest = startLoopback(firstPort, 1);
-    const uint32_t otherTest = startLoopback(firstPort, 2);
+    const uint32_t canceledTest = startLoopback(firstPort, ONE_CYCLE);
+    const uint32_t otherTest = startLoopback(firstPort, CYCLES);
     std::this_thread::sleep_for(std::chrono::milliseconds(50));
     rm_diag_results results;
     EXPECT_EQ(RM_DiagGetResults(LOCAL_HOST, wwpnOf(firstPort), canceledTest, &results), RM_STATUS_ERROR_TEST_RUNNING);
 
     EXPECT_EQ(cancelTest(firstPort, canceledTest), RM_STATUS_OK);
     EXPECT_EQ(readResults(firstPort, canceledTest).DiagState, RM_DIAG_STATE_CANCELED);
-    semaphore.reset();
 
-    EXPECT_EQ(waitForResults(firstPort, otherTest).ComplCycles, 2u);
-    EXPECT_EQ(sim::callCount(firstPort->board, "KDL_RunLoopbackTest"), 2u) << "the canceled test must not run";
+    // The semaphore is released. Only the other test must run.
+    semaphore.reset();
+    EXPECT_EQ(waitForResults(firstPort, otherTest).ComplCycles, CYCLES);
+    EXPECT_EQ(sim::callCount(firstPort->board, "KDL_RunLoopbackTest"), CYCLES) << "the canceled test must not run";
 }
 
 TEST_F(DiagQueue, TestFailsIfThereIsNoSemaphore)
 {
-    closeHbaSemaphore();
-    const rm_diag_results results = waitForResults(firstPort, startLoopback(firstPort, 1));
+    closeHbaSemaphore();  // closes the semaphores of all ports
+    const rm_diag_results results = waitForResults(firstPort, startLoopback(firstPort, ONE_CYCLE));
     EXPECT_EQ(results.DiagState, RM_DIAG_STATE_COMPLETE);
     EXPECT_EQ(results.DiagStatus, RM_DIAG_STATUS_ERROR);
-    EXPECT_EQ(sim::callCount(firstPort->board, "KDL_ConfigLoopback"), 0u);
+    EXPECT_EQ(sim::callCount(firstPort->board, "KDL_ConfigLoopback"), 0u) << "the port must not enter loopback";
 }
 
 TEST_F(DiagQueue, AcceptsHandleOnlyForItsPort)
 {
     const uint32_t handle = startEndlessLoopback(firstPort);
     rm_diag_results results;
-    RM_PCI_REGISTERS registers;
+
+    // The handle belongs to the first port.
     EXPECT_EQ(RM_DiagGetResults(LOCAL_HOST, wwpnOf(secondPort), handle, &results), RM_STATUS_ERROR_NO_SUCH_TEST);
     EXPECT_EQ(cancelTest(secondPort, handle), RM_STATUS_ERROR_INVALID_HANDLE);
-    // The lowest byte of a handle is the slot of the test. The test has slot 0. Slot 1 is empty, and slot 32 does not
-    // exist.
+
+    // The lowest byte of a handle is the slot of the test. The endless loopback has slot 0. Slot 1 is empty, and slot
+    // 32 does not exist.
     for (const uint32_t unusedSlot : {1, 32}) {
+        SCOPED_TRACE(testing::Message() << "slot " << unusedSlot);
         EXPECT_EQ(RM_DiagGetResults(LOCAL_HOST, wwpnOf(firstPort), handle + unusedSlot, &results),
                   RM_STATUS_ERROR_NO_SUCH_TEST);
         EXPECT_EQ(cancelTest(firstPort, handle + unusedSlot), RM_STATUS_ERROR_NO_SUCH_TEST);
     }
 
-    EXPECT_EQ(gMainDiagnostic().PauseDiagnostic(wwpnOf(firstPort), handle), RM_STATUS_ERROR) << "no test can pause";
+    // No test can pause. So there is nothing to resume, which counts as a success.
+    EXPECT_EQ(gMainDiagnostic().PauseDiagnostic(wwpnOf(firstPort), handle), RM_STATUS_ERROR);
     EXPECT_EQ(gMainDiagnostic().ResumeDiagnostic(wwpnOf(firstPort), handle), RM_STATUS_OK);
 
     // While the test runs, the PCI registers of this port cannot be read, but those of other ports can.
+    RM_PCI_REGISTERS registers;
     EXPECT_EQ(RM_DiagReadPCIRegisters(LOCAL_HOST, wwpnOf(firstPort), &registers), RM_STATUS_ERROR_TEST_RUNNING);
     EXPECT_EQ(RM_DiagReadPCIRegisters(LOCAL_HOST, wwpnOf(secondPort), &registers), RM_STATUS_OK);
 }
 
 TEST_F(DiagQueue, DoesNotCancelFirmwareDownloadThatHasStarted)
 {
+    constexpr uint32_t NO_OPTIONS = 0;
     uint32_t handle = 0;
-    EXPECT_EQ(_IntDiagDownloadFW(wwpnOf(firstPort), nullptr, 0, &handle), RM_STATUS_ERROR_INVALID_ARG);
-    ASSERT_EQ(_IntDiagDownloadFW(wwpnOf(firstPort), "/nowhere.grp", 0, &handle), RM_STATUS_OK);
+    EXPECT_EQ(_IntDiagDownloadFW(wwpnOf(firstPort), nullptr, NO_OPTIONS, &handle), RM_STATUS_ERROR_INVALID_ARG);
+    ASSERT_EQ(_IntDiagDownloadFW(wwpnOf(firstPort), "/nowhere.grp", NO_OPTIONS, &handle), RM_STATUS_OK);
     ASSERT_TRUE(waitUntil([&] { return readResults(firstPort, handle).DiagState != RM_DIAG_STATE_WAITING; }));
 
-    // The download fails quickly, because there is no such file. So it may already have finished.
+    // The download has started. It fails quickly, because there is no such file. So it may already have finished. Only
+    // then may the cancel succeed.
     const RM_STATUS cancelStatus = cancelTest(firstPort, handle);
-    EXPECT_TRUE(cancelStatus == RM_STATUS_ERROR || readResults(firstPort, handle).DiagState == RM_DIAG_STATE_COMPLETE);
+    EXPECT_TRUE(cancelStatus == RM_STATUS_ERROR || readResults(firstPort, handle).DiagState == RM_DIAG_STATE_COMPLETE)
+        << "canceling has returned " << cancelStatus;
 
+    // In both cases, the results show how the download has ended, and not that it was canceled.
     const rm_diag_results results = waitForResults(firstPort, handle);
     EXPECT_EQ(results.DiagState, RM_DIAG_STATE_COMPLETE);
     EXPECT_NE(results.AddlErrInfo, RM_STATUS_OK) << "the status of the download";
-    EXPECT_EQ(cancelTest(firstPort, handle), RM_STATUS_OK);
+    EXPECT_EQ(cancelTest(firstPort, handle), RM_STATUS_OK) << "a finished download";
 }

@@ -29,6 +29,7 @@ protected:
     enum ErrorHandling : uint8_t { CONTINUE_ON_ERROR = 0, STOP_ON_ERROR = 1 };
     enum Duration : uint8_t { FINITE = 0, INFINITE = 1 };
     static constexpr const char* DEFAULT_PATTERN = nullptr;
+    static constexpr uint32_t ONE_CYCLE = 1;
 
     // Configuration commands, as sim::Fault and sim::callCount() identify them: subsystem << 8 | opcode.
     enum ConfigCommand : int {
@@ -65,7 +66,7 @@ protected:
     // Makes each loopback cycle take 2 ms, so that endless loopbacks do not use all processor time.
     static void slowDownLoopbacks()
     {
-        sim::injectFault({.call = "KDL_RunLoopbackTest", .times = 0, .delayMs = 2, .takesEffect = true});
+        sim::injectFault({.call = "KDL_RunLoopbackTest", .times = sim::ALL_CALLS, .delayMs = 2, .takesEffect = true});
     }
 
     static rm_diag_results readResults(const sim::Port& port, uint32_t handle)

@@ -11,6 +11,7 @@ namespace {
 
 class Diagnostics : public DiagTest {
 protected:
+    // Returns the state of the beacon, and checks the status of the function that reads it.
     static RM_BEACON_STATE readBeacon(const sim::Port& port, RM_STATUS expectedStatus = RM_STATUS_OK)
     {
         RM_BEACON_STATE state = 0;
@@ -20,8 +21,8 @@ protected:
 
     static constexpr int CRITICAL_TEMPERATURE = 110;  // in degrees Celsius
 
-    sim::Port& sli3Port = port(0xF100);
-    sim::Port& sli4Port = port(0xE200);
+    sim::Port& sli3Port = port(PELLIX);
+    sim::Port& sli4Port = port(DIREZOV_G5);
     uint32_t handle = 0, version = 0;
 };
 
@@ -30,22 +31,21 @@ protected:
 TEST_F(Diagnostics, AreAvailableIfDriverSupportsThem)
 {
     RM_WAKEUP_PARAMS wakeup;
-    sli3Port->features &= ~KDL_FEATURE_DIAGNOSTICS;
+    sli3Port->features &= ~KDL_FEATURE_DIAGNOSTICS;  // the driver of this port does not support diagnostics
 
-    // A driver that does not reply
-    const int fault =
-        sim::injectFault({.board = sli4Port->board, .call = "KDL_GetDrvInfo", .times = 0, .result = KDL_FAILED});
+    // The driver does not reply for one port. This must not affect the other ports.
+    const int fault = sim::injectFault(
+        {.board = sli4Port->board, .call = "KDL_GetDrvInfo", .times = sim::ALL_CALLS, .result = KDL_FAILED});
     EXPECT_EQ(_IntDiagAvailable(wwpnOf(sli4Port), &version), RM_STATUS_ERROR_MAILBOX_FAILED);
     EXPECT_EQ(RM_DiagRunPOST(LOCAL_HOST, wwpnOf(sli4Port), &handle), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
-    EXPECT_EQ(_IntDiagAvailable(wwpnOf(port(0xE300)), &version), RM_STATUS_OK)
-        << "the failure must not affect the other ports";
-    sim::removeFault(fault);
+    EXPECT_EQ(_IntDiagAvailable(wwpnOf(port(DIREZOV_G6)), &version), RM_STATUS_OK);
 
-    // A driver that supports diagnostics
+    // The driver replies again.
+    sim::removeFault(fault);
     EXPECT_EQ(_IntDiagAvailable(wwpnOf(sli4Port), &version), RM_STATUS_OK);
     EXPECT_EQ(version, 4u);
 
-    // A driver that does not support diagnostics
+    // The driver does not support diagnostics. All functions are refused, but not with the same status.
     EXPECT_EQ(_IntDiagAvailable(wwpnOf(sli3Port), &version), RM_STATUS_ERROR_NO_DIAGNOSTICS);
     EXPECT_EQ(RM_DiagRunPOST(LOCAL_HOST, wwpnOf(sli3Port), &handle), RM_STATUS_ERROR_NO_DIAGNOSTICS);
     EXPECT_EQ(RM_DiagBeacon(LOCAL_HOST, wwpnOf(sli3Port), RM_BEACON_ON), RM_STATUS_ERROR_NO_DIAGNOSTICS);
@@ -54,17 +54,23 @@ TEST_F(Diagnostics, AreAvailableIfDriverSupportsThem)
 
 TEST_F(Diagnostics, RefuseWhatPortDoesNotSupport)
 {
-    const HBA_NAME silvarPort = wwpnOf(port(0xE100));
-    RM_FLASHLOADLIST_PARAMS loadList;
-    _RM_LOOPMAP map{.count = 7};
+    // Tests that need another kind of adapter. Not even the handle may change.
+    const HBA_NAME silvarPort = wwpnOf(port(SILVAR));
     EXPECT_EQ(RM_DiagRunPOST(LOCAL_HOST, wwpnOf(sli4Port), &handle), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
-    EXPECT_EQ(RM_DiagLoopBackTest(LOCAL_HOST, silvarPort, RM_DIAG_LB_INTERNAL, 1, CONTINUE_ON_ERROR, &handle),
+    EXPECT_EQ(RM_DiagLoopBackTest(LOCAL_HOST, silvarPort, RM_DIAG_LB_INTERNAL, ONE_CYCLE, CONTINUE_ON_ERROR, &handle),
               RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
-    EXPECT_EQ(RM_DiagEchoTest(LOCAL_HOST, silvarPort, wwpnOf(sli4Port), 1, CONTINUE_ON_ERROR, &handle),
+    EXPECT_EQ(RM_DiagEchoTest(LOCAL_HOST, silvarPort, wwpnOf(sli4Port), ONE_CYCLE, CONTINUE_ON_ERROR, &handle),
               RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
     EXPECT_EQ(RM_DiagRunFTR(LOCAL_HOST, wwpnOf(sli3Port), wwpnOf(sli4Port), &handle),
               RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
-    EXPECT_EQ(RM_DiagBeaconV2(LOCAL_HOST, wwpnOf(sli3Port), RM_BEACON_ON, 5), RM_STATUS_ERROR_HW_NOT_SUPPORTED);
+
+    // An SLI-3 adapter cannot switch its beacon off by itself after some seconds.
+    constexpr uint16_t SECONDS = 5;
+    EXPECT_EQ(RM_DiagBeaconV2(LOCAL_HOST, wwpnOf(sli3Port), RM_BEACON_ON, SECONDS), RM_STATUS_ERROR_HW_NOT_SUPPORTED);
+
+    // An SLI-4 adapter has neither a load list nor a loop map.
+    RM_FLASHLOADLIST_PARAMS loadList;
+    _RM_LOOPMAP map{.count = 7};
     EXPECT_EQ(RM_DiagGetLoadListParams(LOCAL_HOST, wwpnOf(sli4Port), &loadList), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
     EXPECT_EQ(RM_DiagGetLoopMap(LOCAL_HOST, wwpnOf(sli4Port), &map), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
     EXPECT_EQ(map.count, 7u) << "the map must stay unchanged";
@@ -75,9 +81,12 @@ TEST_F(Diagnostics, InfiniteTestIgnoresNumberOfCycles)
 {
     constexpr uint32_t CYCLES = 5;
     constexpr int32_t INFINITE_WITHOUT_LOW_BYTE = 0x100;  // each value except 0 means infinite
+    constexpr uint8_t FIRST_LANE = 1;                     // of a trunk
     const HBA_NAME name = wwpnOf(sli4Port), target = getTargetWwpn(sli4Port, 0);
     RM_LOOPBACK_PARAMS params{
         .type = RM_DIAG_LB_INTERNAL, .NumCycles = CYCLES, .handle = &handle, .Infinite = INFINITE};
+
+    // Each row starts an infinite test, and passes a number of cycles nevertheless.
     const struct {
         const char* function;
         std::function<RM_STATUS()> start;
@@ -114,12 +123,12 @@ TEST_F(Diagnostics, InfiniteTestIgnoresNumberOfCycles)
                                           DEFAULT_PATTERN);
              },
          .expectedCycles = RM_DIAG_UNTIL_CANCELED},
-        // This test cannot be infinite.
+        // The loopback of one link is an exception: it cannot be infinite.
         {.function = "RM_DiagTrunkedLoopBackTest",
          .start =
              [&] {
-                 return RM_DiagTrunkedLoopBackTest(LOCAL_HOST, name, RM_DIAG_LB_INTERNAL, 1, CYCLES, CONTINUE_ON_ERROR,
-                                                   &handle, INFINITE, DEFAULT_PATTERN);
+                 return RM_DiagTrunkedLoopBackTest(LOCAL_HOST, name, RM_DIAG_LB_INTERNAL, FIRST_LANE, CYCLES,
+                                                   CONTINUE_ON_ERROR, &handle, INFINITE, DEFAULT_PATTERN);
              },
          .expectedCycles = CYCLES},
     };
@@ -130,50 +139,63 @@ TEST_F(Diagnostics, InfiniteTestIgnoresNumberOfCycles)
         EXPECT_EQ(status == RM_STATUS_OK ? readResults(sli4Port, handle).RequestedCycles : 0, row.expectedCycles);
     }
 
-    // Invalid arguments
-    EXPECT_EQ(RM_DiagLoopBackTestV2(LOCAL_HOST, name, RM_DIAG_LB_INTERNAL, 0, CONTINUE_ON_ERROR, &handle, INFINITE,
-                                    DEFAULT_PATTERN),
-              RM_STATUS_ERROR_INVALID_ARG)
-        << "no cycles";
-    EXPECT_EQ(RM_DiagEchoTest(LOCAL_HOST, name, {}, 5, CONTINUE_ON_ERROR, &handle), RM_STATUS_ERROR_INVALID_ARG)
-        << "no destination";
+    // Also an infinite test needs a valid number of cycles, and each ECHO test needs a destination.
+    constexpr uint32_t NO_CYCLES = 0;
+    constexpr HBA_NAME NO_DESTINATION{};
+    EXPECT_EQ(RM_DiagLoopBackTestV2(LOCAL_HOST, name, RM_DIAG_LB_INTERNAL, NO_CYCLES, CONTINUE_ON_ERROR, &handle,
+                                    INFINITE, DEFAULT_PATTERN),
+              RM_STATUS_ERROR_INVALID_ARG);
+    EXPECT_EQ(RM_DiagEchoTest(LOCAL_HOST, name, NO_DESTINATION, CYCLES, CONTINUE_ON_ERROR, &handle),
+              RM_STATUS_ERROR_INVALID_ARG);
     stopDiagnostics();
 }
 
 TEST_F(Diagnostics, BeaconIsSetAndReadBack)
 {
-    constexpr RM_BEACON_STATE UNKNOWN_STATE = 0x100 | RM_BEACON_ON;  // switches the beacon off
+    constexpr RM_BEACON_STATE UNKNOWN_STATE = 0x100 | RM_BEACON_ON;  // no valid state, although its low byte is one
     for (const sim::Port* port : {&sli3Port, &sli4Port}) {
+        SCOPED_TRACE(port == &sli3Port ? "SLI-3" : "SLI-4");
+
+        // The beacon is switched on.
         EXPECT_EQ(readBeacon(*port), RM_BEACON_OFF);
         EXPECT_EQ(RM_DiagBeacon(LOCAL_HOST, wwpnOf(*port), RM_BEACON_ON), RM_STATUS_OK);
-        EXPECT_EQ(sim::sharedStateOf(*port).beacon, port->index() + 1);
+        const int numberOfPort = port->index() + 1;  // the simulated adapter stores which port has the beacon
+        EXPECT_EQ(sim::sharedStateOf(*port).beacon, numberOfPort);
         EXPECT_EQ(readBeacon(*port), RM_BEACON_ON);
+
+        // An unknown state switches the beacon off.
         EXPECT_EQ(RM_DiagBeacon(LOCAL_HOST, wwpnOf(*port), UNKNOWN_STATE), RM_STATUS_OK);
         EXPECT_EQ(sim::sharedStateOf(*port).beacon, 0);
 
+        // The state cannot be read.
         const int readCommand = port == &sli3Port ? int(MBX_BEACON) : int(COMMON_GET_BEACON);
         sim::injectFault({.command = readCommand, .result = KDL_MAILBOX_FAILED});
         EXPECT_EQ(readBeacon(*port, RM_STATUS_ERROR), RM_BEACON_UNKNOWN);
     }
 
-    // With a duration
-    EXPECT_EQ(RM_DiagBeaconV2(LOCAL_HOST, wwpnOf(sli4Port), RM_BEACON_ON, 3600), RM_STATUS_OK);
-    EXPECT_EQ(RM_DiagBeacon(LOCAL_HOST, wwpnOf(port(0xE200, 1)), RM_BEACON_ON), RM_STATUS_ERROR_BEACON_ONE_PORT)
-        << "the beacon of the adapter's other port is on";
-    EXPECT_EQ(RM_DiagBeaconV2(LOCAL_HOST, wwpnOf(sli4Port), RM_BEACON_ON, 1), RM_STATUS_OK);
+    // The beacon is switched on for an hour. Meanwhile, the other port of the adapter cannot use it.
+    constexpr uint16_t ONE_HOUR = 3600, ONE_SECOND = 1;
+    const sim::Port& otherPort = port(DIREZOV_G5, 1);
+    EXPECT_EQ(RM_DiagBeaconV2(LOCAL_HOST, wwpnOf(sli4Port), RM_BEACON_ON, ONE_HOUR), RM_STATUS_OK);
+    EXPECT_EQ(RM_DiagBeacon(LOCAL_HOST, wwpnOf(otherPort), RM_BEACON_ON), RM_STATUS_ERROR_BEACON_ONE_PORT);
+
+    // The new duration replaces the hour, so the beacon is soon off.
+    EXPECT_EQ(RM_DiagBeaconV2(LOCAL_HOST, wwpnOf(sli4Port), RM_BEACON_ON, ONE_SECOND), RM_STATUS_OK);
     EXPECT_TRUE(waitUntil([&] { return readBeacon(sli4Port) == RM_BEACON_OFF; }));
 }
 
 TEST_F(Diagnostics, PciRegistersHaveLayoutOfAdapterGeneration)
 {
+    // The generation of the adapter decides which PCI Express registers follow the conventional ones. With 0, there are
+    // none.
     constexpr uint8_t UNWRITTEN = 0x5A;
     const struct {
         uint16_t deviceId;
-        int32_t expressKind;
+        int32_t expectedGeneration;
     } rows[] = {
-        {.deviceId = 0xF900, .expressKind = 0}, {.deviceId = 0xF100, .expressKind = 5},
-        {.deviceId = 0xE200, .expressKind = 6}, {.deviceId = 0xF400, .expressKind = 8},
-        {.deviceId = 0xE100, .expressKind = 0},
+        {.deviceId = DRAXIL, .expectedGeneration = 0},     {.deviceId = PELLIX, .expectedGeneration = 5},
+        {.deviceId = DIREZOV_G5, .expectedGeneration = 6}, {.deviceId = ZEVUDE, .expectedGeneration = 8},
+        {.deviceId = SILVAR, .expectedGeneration = 0},
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(testing::Message() << "device id 0x" << std::hex << row.deviceId);
@@ -182,24 +204,26 @@ TEST_F(Diagnostics, PciRegistersHaveLayoutOfAdapterGeneration)
         memset(&registers, UNWRITTEN, sizeof registers);
         ASSERT_EQ(RM_DiagReadPCIRegistersV2(LOCAL_HOST, wwpnOf(port), &registers), RM_STATUS_OK);
         EXPECT_EQ(registers.words[0], uint32_t(row.deviceId) << 16 | port->vendorId);
-        EXPECT_EQ(registers.expressKind, row.expressKind);
+        EXPECT_EQ(registers.expressKind, row.expectedGeneration);
         EXPECT_NE(registers.words[78], UNWRITTEN * 0x01010101u) << "the last word must be written, too";
     }
 
-    // If the driver cannot read the whole configuration space, its conventional part is read. If that fails, too, the
-    // registers are read as for the first generation.
+    // The driver cannot read the whole configuration space, but its conventional part.
     RM_PCI_REGISTERS_V2 registers;
     sim::injectFault({.call = "KDL_ReadPciCfg", .result = KDL_FAILED});
     EXPECT_EQ(RM_DiagReadPCIRegistersV2(LOCAL_HOST, wwpnOf(sli4Port), &registers), RM_STATUS_OK);
     EXPECT_EQ(registers.expressKind, 6);
+
+    // The second read fails, too. The third one reads the registers as for the oldest generation.
     sim::injectFault({.call = "KDL_ReadPciCfg", .times = 2, .result = KDL_FAILED});
     EXPECT_EQ(RM_DiagReadPCIRegistersV2(LOCAL_HOST, wwpnOf(sli4Port), &registers), RM_STATUS_OK);
     EXPECT_EQ(registers.expressKind, 0);
 
-    // Sizes and offsets that are not allowed
-    EXPECT_EQ(_IntDiagReadPCIRegisters(wwpnOf(sli4Port), 0, &registers, 260), RM_STATUS_ERROR_INVALID_ARG);
-    EXPECT_EQ(_IntDiagReadPCIRegistersV2(wwpnOf(sli4Port), 0, &registers, 60), RM_STATUS_ERROR_INVALID_ARG);
-    EXPECT_EQ(_IntDiagReadPCIRegistersV2(wwpnOf(sli4Port), 4, &registers, 64), RM_STATUS_ERROR_NOT_SUPPORTED);
+    // Offsets and sizes that are not allowed: the conventional space has 256 bytes, and its header 64 bytes.
+    EXPECT_EQ(_IntDiagReadPCIRegisters(wwpnOf(sli4Port), 0, &registers, 256 + 4), RM_STATUS_ERROR_INVALID_ARG);
+    EXPECT_EQ(_IntDiagReadPCIRegistersV2(wwpnOf(sli4Port), 0, &registers, 64 - 4), RM_STATUS_ERROR_INVALID_ARG);
+    EXPECT_EQ(_IntDiagReadPCIRegistersV2(wwpnOf(sli4Port), 4, &registers, 64), RM_STATUS_ERROR_NOT_SUPPORTED)
+        << "the registers can be read only from offset 0";
 
     sim::setTemperature(sli4Port, CRITICAL_TEMPERATURE, true);
     EXPECT_EQ(RM_DiagReadPCIRegistersV2(LOCAL_HOST, wwpnOf(sli4Port), &registers), RM_STATUS_ERROR_HBA_OVERHEAT);
@@ -212,16 +236,18 @@ TEST_F(Diagnostics, LoadListMarksProgramsThatAdapterStarts)
     ASSERT_EQ(RM_DiagGetLoadListParams(LOCAL_HOST, wwpnOf(sli3Port), &list), RM_STATUS_OK);
     ASSERT_EQ(RM_DiagGetWakeupParams(LOCAL_HOST, wwpnOf(sli3Port), &wakeup), RM_STATUS_OK);
     EXPECT_EQ(wakeup.hasExpansionRom, 1u);
-    int wakeupImages = 0;
-    for (const RM_FLASHLOADLIST_ENTRY& entry : std::span(list.entries, list.count)) {
-        EXPECT_STRNE(entry.type, "");
-        if (entry.isWakeupImage) {
-            ++wakeupImages;
-            EXPECT_THAT(wakeup.words, testing::Contains(entry.programId[0])) << entry.type;
+
+    // Some of the programs in the list are marked, but not all. The wake-up record contains the id of each marked one.
+    int markedPrograms = 0;
+    for (const RM_FLASHLOADLIST_ENTRY& program : std::span(list.entries, list.count)) {
+        EXPECT_STRNE(program.type, "");
+        if (program.isWakeupImage) {
+            ++markedPrograms;
+            EXPECT_THAT(wakeup.words, testing::Contains(program.programId[0])) << program.type;
         }
     }
-    EXPECT_GT(wakeupImages, 0);
-    EXPECT_LT(wakeupImages, int(list.count));
+    EXPECT_GT(markedPrograms, 0);
+    EXPECT_LT(markedPrograms, int(list.count));
 
     // Whichever driver call fails, the function either fails or returns the whole list.
     RM_FLASHLOADLIST_PARAMS listAfterFailure{};
@@ -230,32 +256,38 @@ TEST_F(Diagnostics, LoadListMarksProgramsThatAdapterStarts)
         .operation = [&] { return RM_DiagGetLoadListParams(LOCAL_HOST, wwpnOf(sli3Port), &listAfterFailure); },
         .check =
             [&](const sim::Outcome& outcome) {
-                EXPECT_TRUE(outcome.status != RM_STATUS_OK || memcmp(&listAfterFailure, &list, sizeof list) == 0);
+                EXPECT_TRUE(outcome.status != RM_STATUS_OK || memcmp(&listAfterFailure, &list, sizeof list) == 0)
+                    << "the function has returned another list";
             },
     });
 }
 
 TEST_F(Diagnostics, LoopMapDistinguishesThisPortFromOthers)
 {
+    // The driver lists the addresses of all ports in the loop. FF means that there is no port.
     sli3Port->fcId = 0xE8;
-    sli3Port.changeSetting("loop-map", "EF FF E8 01");  // FF means that there is no port
-    _RM_LOOPMAP map;
-    ASSERT_EQ(RM_DiagGetLoopMap(LOCAL_HOST, wwpnOf(sli3Port), &map), RM_STATUS_OK);
-    ASSERT_EQ(map.count, 3u);
+    sli3Port.changeSetting("loop-map", "EF FF E8 01");
+
     const RM_LOOPMAP_ENTRY expected[] = {
         {.kind = RM_LOOPMAP_OTHER_PORT, .alpa = 0xEF, .reserved = 0},
         {.kind = RM_LOOPMAP_THIS_PORT, .alpa = 0xE8, .reserved = 0},
         {.kind = RM_LOOPMAP_OTHER_PORT, .alpa = 0x01, .reserved = 0},
     };
-    EXPECT_EQ(memcmp(map.entries, expected, sizeof expected), 0);
+    _RM_LOOPMAP map;
+    ASSERT_EQ(RM_DiagGetLoopMap(LOCAL_HOST, wwpnOf(sli3Port), &map), RM_STATUS_OK);
+    ASSERT_EQ(map.count, std::size(expected));
+    for (size_t i = 0; i < std::size(expected); ++i)
+        EXPECT_EQ(memcmp(&map.entries[i], &expected[i], sizeof expected[i]), 0) << "entry " << i;
 }
 
 TEST_F(Diagnostics, FindsNoEnclosure)
 {
+    // A port in a fabric is not connected to an enclosure. So the function does not look at the remote ports.
     HBA_NAME enclosure{};
     EXPECT_EQ(RM_GetAdapterFiSpySwitch(wwpnOf(sli4Port), &enclosure), RM_STATUS_ERROR);
-    EXPECT_EQ(sim::callCount(sli4Port->board, "HBA_GetDiscoveredPortAttributes"), 0u)
-        << "a port in a fabric is not connected to an enclosure";
+    EXPECT_EQ(sim::callCount(sli4Port->board, "HBA_GetDiscoveredPortAttributes"), 0u);
+
+    // Without a fabric, the function looks at the first remote port. But this library does not recognise enclosures.
     sli4Port.changeSetting("fabric", "none");
     EXPECT_EQ(RM_GetAdapterFiSpySwitch(wwpnOf(sli4Port), &enclosure), RM_STATUS_ERROR);
     EXPECT_EQ(sim::callCount(sli4Port->board, "HBA_GetDiscoveredPortAttributes"), 1u);
@@ -264,26 +296,31 @@ TEST_F(Diagnostics, FindsNoEnclosure)
 TEST_F(Diagnostics, RefusePortInTargetMode)
 {
     sli3Port.changeSetting("driver-type", "22");  // a driver for target mode
-    startLocalAdapters();
+    startLocalAdapters();                         // reads the type of the driver again
+
     RM_PCI_REGISTERS_V2 registers;
     EXPECT_EQ(RM_DiagRunPOST(LOCAL_HOST, wwpnOf(sli3Port), &handle), RM_STATUS_ERROR_TARGET_MODE);
-    EXPECT_EQ(RM_DiagLoopBackTest(LOCAL_HOST, wwpnOf(sli3Port), RM_DIAG_LB_INTERNAL, 1, CONTINUE_ON_ERROR, &handle),
-              RM_STATUS_ERROR_TARGET_MODE);
+    EXPECT_EQ(
+        RM_DiagLoopBackTest(LOCAL_HOST, wwpnOf(sli3Port), RM_DIAG_LB_INTERNAL, ONE_CYCLE, CONTINUE_ON_ERROR, &handle),
+        RM_STATUS_ERROR_TARGET_MODE);
     EXPECT_EQ(RM_DiagBeacon(LOCAL_HOST, wwpnOf(sli3Port), RM_BEACON_ON), RM_STATUS_ERROR_TARGET_MODE);
     EXPECT_EQ(RM_DiagReadPCIRegistersV2(LOCAL_HOST, wwpnOf(sli3Port), &registers), RM_STATUS_ERROR_TARGET_MODE);
 }
 
 TEST_F(Diagnostics, BladeHasBeaconOnlyInSomeModelsAndNoDPortTest)
 {
+    // The subsystem id tells blade adapters from plug-in cards.
     constexpr uint16_t BLADE_WITHOUT_BEACON = 0xF124, BLADE_WITH_BEACON = 0xE21C, G6_BLADE = 0xE374;
-    sim::Port& g6Port = port(0xE300);
+    sim::Port& g6Port = port(DIREZOV_G6);
     g6Port->subsystemId = G6_BLADE;
     sli3Port->subsystemId = BLADE_WITHOUT_BEACON;
     sli4Port->subsystemId = BLADE_WITH_BEACON;
-    startLocalAdapters();
+    startLocalAdapters();  // reads the subsystem ids again
+
     EXPECT_EQ(readBeacon(sli3Port), RM_BEACON_UNKNOWN);
     EXPECT_EQ(readBeacon(sli4Port), RM_BEACON_OFF);
 
+    // The D_Port test can be queued. Its results show that the adapter does not support the test.
     _RM_DIAG_RESULTS_DPORT results{};
     ASSERT_EQ(RM_DiagDPortTest(LOCAL_HOST, wwpnOf(g6Port), 0, &handle), RM_STATUS_OK);
     waitForResults(g6Port, handle);
@@ -293,8 +330,16 @@ TEST_F(Diagnostics, BladeHasBeaconOnlyInSomeModelsAndNoDPortTest)
 
 TEST_F(Diagnostics, CopperCableTestsFailOnFibreChannelPort)
 {
-    for (const auto startTest : {&CRizDiagnostics::DiagRunMDIOSelfTest, &CRizDiagnostics::DiagRunTDRTest}) {
-        ASSERT_EQ((gMainDiagnostic().*startTest)(wwpnOf(sli4Port), &handle), RM_STATUS_OK);
+    const struct {
+        const char* name;
+        RM_STATUS (CRizDiagnostics::*start)(HBA_NAME port, uint32_t* handle);
+    } tests[] = {
+        {.name = "self test of the PHY", .start = &CRizDiagnostics::DiagRunMDIOSelfTest},
+        {.name = "test of the cable", .start = &CRizDiagnostics::DiagRunTDRTest},
+    };
+    for (const auto& test : tests) {
+        SCOPED_TRACE(test.name);
+        ASSERT_EQ((gMainDiagnostic().*test.start)(wwpnOf(sli4Port), &handle), RM_STATUS_OK);
         EXPECT_EQ(waitForResults(sli4Port, handle).DiagStatus, RM_DIAG_STATUS_ERROR);
     }
 }

@@ -16,11 +16,26 @@ int __real_KDL_IssueMboxWithRetry(int board, void* mailbox, uint32_t in, uint32_
 int __real_KDL_IssueMboxWithRetryV2(int board, void* mailbox, uint32_t words, uint32_t retries, uint32_t delay);
 }
 
-static std::mutex sentCommandsLock;
-static std::vector<std::string> sentCommands;
+// A mailbox command that was sent to the driver library.
+struct SentCommand {
+    uint32_t retries;  // while the adapter is busy
+    uint32_t pauseMs;  // before each retry
+    uint32_t sentWords;
+    uint32_t returnedWords;
+    std::string mailbox;  // the bytes of each word in hexadecimal digits, up to the last word that is not 0
 
-// Appends a mailbox to sentCommands, in the format that the test below describes. The text ends with the last word that
-// is not 0.
+    bool operator==(const SentCommand&) const = default;
+};
+
+static void PrintTo(const SentCommand& command, std::ostream* out)
+{
+    *out << command.retries << " retries after " << command.pauseMs << " ms, " << command.sentWords << " words sent, "
+         << command.returnedWords << " words returned, mailbox " << command.mailbox;
+}
+
+static std::mutex sentCommandsLock;
+static std::vector<SentCommand> sentCommands;
+
 static void recordCommand(const void* mailbox, uint32_t sentWords, uint32_t returnedWords, uint32_t retries,
                           uint32_t pauseMs)
 {
@@ -30,16 +45,15 @@ static void recordCommand(const void* mailbox, uint32_t sentWords, uint32_t retu
         for (const size_t addressWord : {3, 4, 6, 7})  // the addresses of the buffers differ in each run
             copy.setWord(addressWord, 0);
 
-    std::string text = std::to_string(retries) + "x" + std::to_string(pauseMs) + " " + std::to_string(sentWords) + "/" +
-                       std::to_string(returnedWords) + ":";
     size_t usedWords = std::size(copy.bytes) / sizeof(uint32_t);
     while (usedWords > 0 && copy.word(usedWords - 1) == 0)
         --usedWords;
+    std::string text;
     for (size_t word = 0; word < usedWords; ++word)
-        text += " " + hexText(copy.bytes + word * sizeof(uint32_t), sizeof(uint32_t));
+        text += (word == 0 ? "" : " ") + hexText(copy.bytes + word * sizeof(uint32_t), sizeof(uint32_t));
 
     const std::lock_guard lock(sentCommandsLock);
-    sentCommands.push_back(text);
+    sentCommands.push_back({retries, pauseMs, sentWords, returnedWords, text});
 }
 
 extern "C" int __wrap_KDL_IssueMboxWithRetry(int board, void* mailbox, uint32_t in, uint32_t out, uint32_t retries,
@@ -62,86 +76,197 @@ TEST_F(MailboxCommands, HaveFormatThatAdaptersExpect)
 {
     constexpr HBA_NAME WWPN = {{0x10, 1, 2, 3, 4, 5, 6, 7}}, WWNN = {{0x20, 1, 2, 3, 4, 5, 6, 7}};
     constexpr KekEntry KEY = {.parameters = {1, 2, 3, 4, 5, 6, 7, 8}, .key = {0xAA, 0xBB}, .idLength = 3, .id = "ABC"};
-    const int sli3Board = port(0xF100)->board, sli4Board = port(0xE300)->board;
-    uint32_t word = 0;  // receives a number, or contains a buffer size
+    const int sli3Board = port(PELLIX)->board, sli4Board = port(DIREZOV_G6)->board;
+    constexpr uint32_t SLI3_WORDS = 32, SLI4_WORDS = 64;  // the sizes of a mailbox
+    uint32_t word = 0;                                    // receives a number, or contains a buffer size
     uint8_t state = 0, buffer[KEY_ID_SIZE];
     rm_diag_results results{};
 
-    // Both names, as SLI-3 and SLI-4 adapters expect them
-    const std::string sli3Names = " 03020110 07060504 03020120 07060504";
-    const std::string sli4Names = " 10010203 04050607 20010203 04050607";
+    // The first word of a mailbox contains the number of the command in its second byte. The first byte is 01 if the
+    // adapter must own the mailbox.
+    const std::string READ_NAMES = "00020000", WRITE_NAMES = "00030000", READ_MEMORY = "00170000", RESTART = "011a0000",
+                      BEACON = "012a0000", WRITE_VOLATILE_NAMES = "01320000", WRITE_VOLATILE_NAMES_SLI4 = "00320000",
+                      READ_PRODUCT_DATA = "00350000", PCI_LOOPBACK = "00840000", SECURITY = "00f90000";
+
+    // The WWPN and the WWNN from above: SLI-3 adapters expect the bytes of each word in reverse order.
+    const std::string SLI3_NAMES = " 03020110 07060504 03020120 07060504";
+    const std::string SLI4_NAMES = " 10010203 04050607 20010203 04050607";
+    const std::string ALL_BITS = " ffffffff ffffffff ffffffff", FOUR_ZEROS = " 00000000 00000000 00000000 00000000";
 
     const struct {
         const char* name;
         std::function<void()> sendCommands;
-        // One text for each command: "RETRIESxPAUSE SENT/RETURNED: WORDS". The pause is in ms, SENT and RETURNED are
-        // numbers of words.
-        std::vector<std::string> expected;
+        std::vector<SentCommand> expected;
     } rows[] = {
-        {.name = "temperature",
+        // Words 1 and 2 select the sensor.
+        {.name = "read the temperature",
          .sendCommands = [&] { GetBoardTemp(sli3Board, &word); },
-         .expected = {"3x300 32/32: 00170000 14000000 40100000 00000000 05000000"}},
-        {.name = "temperature, SLI-4",
+         .expected = {{.retries = 3,
+                       .pauseMs = 300,
+                       .sentWords = SLI3_WORDS,
+                       .returnedWords = SLI3_WORDS,
+                       .mailbox = READ_MEMORY + " 14000000 40100000 00000000 05000000"}}},
+        {.name = "read the temperature, SLI-4",
          .sendCommands = [&] { GetBoardTemp(sli4Board, &word); },
-         .expected = {"3x300 64/64: 00170000 04000000 40100000"}},
-        {.name = "product data, into a buffer that is too small",
+         .expected = {{.retries = 3,
+                       .pauseMs = 300,
+                       .sentWords = SLI4_WORDS,
+                       .returnedWords = SLI4_WORDS,
+                       .mailbox = READ_MEMORY + " 04000000 40100000"}}},
+
+        // Each command reads 116 bytes (hexadecimal 74). Word 1 is this length, and word 2 is the offset. The buffer is
+        // full after the first command, so the second one is the last.
+        {.name = "read product data into a buffer that is too small",
          .sendCommands =
              [&] {
                  word = 116;
                  GetFRUVPD(sli3Board, buffer, &word);
              },
-         .expected = {"1x100 32/32: 00350000 74000000", "1x100 32/32: 00350000 74000000 74000000"}},
-        {.name = "names in flash",
+         .expected = {{.retries = 1,
+                       .pauseMs = 100,
+                       .sentWords = SLI3_WORDS,
+                       .returnedWords = SLI3_WORDS,
+                       .mailbox = READ_PRODUCT_DATA + " 74000000"},
+                      {.retries = 1,
+                       .pauseMs = 100,
+                       .sentWords = SLI3_WORDS,
+                       .returnedWords = SLI3_WORDS,
+                       .mailbox = READ_PRODUCT_DATA + " 74000000 74000000"}}},
+
+        // The names are read first, because the same mailbox is then written back with the new names. Only SLI-3
+        // adapters need a restart between the two commands if the names are volatile.
+        {.name = "change the names in flash",
          .sendCommands = [&] { ChangeAdapterWWN(sli3Board, WWPN, WWNN, RIZ_WRITE_WWN_NON_VOLATILE); },
-         .expected = {"10x500 32/32: 00020000 ffffffff ffffffff ffffffff",
-                      "10x6000 32/32: 00030000 ffffffff ffffffff ffffffff 00000000" + sli3Names}},
-        {.name = "names in flash, SLI-4",
+         .expected = {{.retries = 10,
+                       .pauseMs = 500,
+                       .sentWords = SLI3_WORDS,
+                       .returnedWords = SLI3_WORDS,
+                       .mailbox = READ_NAMES + ALL_BITS},
+                      {.retries = 10,
+                       .pauseMs = 6000,
+                       .sentWords = SLI3_WORDS,
+                       .returnedWords = SLI3_WORDS,
+                       .mailbox = WRITE_NAMES + ALL_BITS + " 00000000" + SLI3_NAMES}}},
+        {.name = "change the names in flash, SLI-4",
          .sendCommands = [&] { ChangeAdapterWWN(sli4Board, WWPN, WWNN, RIZ_WRITE_WWN_NON_VOLATILE); },
-         .expected = {"10x100 64/64: 00020000",
-                      "10x100 64/64: 00030000 00000000 00000000 00000000 00000000" + sli4Names}},
-        {.name = "volatile names",
+         .expected = {{.retries = 10,
+                       .pauseMs = 100,
+                       .sentWords = SLI4_WORDS,
+                       .returnedWords = SLI4_WORDS,
+                       .mailbox = READ_NAMES},
+                      {.retries = 10,
+                       .pauseMs = 100,
+                       .sentWords = SLI4_WORDS,
+                       .returnedWords = SLI4_WORDS,
+                       .mailbox = WRITE_NAMES + FOUR_ZEROS + SLI4_NAMES}}},
+        {.name = "change the volatile names",
          .sendCommands = [&] { ChangeAdapterWWN(sli3Board, WWPN, WWNN, RIZ_WRITE_WWN_VOLATILE); },
-         .expected = {"10x500 32/32: 00020000 ffffffff ffffffff ffffffff", "10x6000 32/32: 011a0000 01000000",
-                      "10x6000 32/32: 01320000 ffffffff ffffffff ffffffff 00000000" + sli3Names}},
-        {.name = "volatile names, SLI-4",
+         .expected = {{.retries = 10,
+                       .pauseMs = 500,
+                       .sentWords = SLI3_WORDS,
+                       .returnedWords = SLI3_WORDS,
+                       .mailbox = READ_NAMES + ALL_BITS},
+                      {.retries = 10,
+                       .pauseMs = 6000,
+                       .sentWords = SLI3_WORDS,
+                       .returnedWords = SLI3_WORDS,
+                       .mailbox = RESTART + " 01000000"},  // without a self test
+                      {.retries = 10,
+                       .pauseMs = 6000,
+                       .sentWords = SLI3_WORDS,
+                       .returnedWords = SLI3_WORDS,
+                       .mailbox = WRITE_VOLATILE_NAMES + ALL_BITS + " 00000000" + SLI3_NAMES}}},
+        {.name = "change the volatile names, SLI-4",
          .sendCommands = [&] { ChangeAdapterWWN(sli4Board, WWPN, WWNN, RIZ_WRITE_WWN_VOLATILE); },
-         .expected = {"10x100 64/64: 00020000",
-                      "10x100 64/64: 00320000 00000000 00000000 00000000 00000000" + sli4Names}},
-        {.name = "self test",
+         .expected = {{.retries = 10,
+                       .pauseMs = 100,
+                       .sentWords = SLI4_WORDS,
+                       .returnedWords = SLI4_WORDS,
+                       .mailbox = READ_NAMES},
+                      {.retries = 10,
+                       .pauseMs = 100,
+                       .sentWords = SLI4_WORDS,
+                       .returnedWords = SLI4_WORDS,
+                       .mailbox = WRITE_VOLATILE_NAMES_SLI4 + FOUR_ZEROS + SLI4_NAMES}}},
+
+        // The adapter tests itself when it restarts.
+        {.name = "run a self test",
          .sendCommands = [&] { Diag_RunPostTest(sli3Board, &results); },
-         .expected = {"10x100 32/32: 011a0000"}},
-        {.name = "PCI loopback",
+         .expected = {{.retries = 10,
+                       .pauseMs = 100,
+                       .sentWords = SLI3_WORDS,
+                       .returnedWords = SLI3_WORDS,
+                       .mailbox = RESTART}}},
+
+        // Words 2 and 5 contain the sizes of the two buffers, 1024 bytes each. The addresses of the buffers are
+        // replaced by 0, because they differ in each run.
+        {.name = "run a PCI loopback",
          .sendCommands =
-             [&] { Diag_RunPCILoopbackTest(sli3Board, 1, CONTINUE_ON_ERROR, &results, FINITE, DEFAULT_PATTERN); },
-         .expected = {"3x300 32/32: 00840000 00000000 00040000 00000000 00000000 00040000"}},
-        {.name = "PCI loopback, SLI-4",
+             [&] {
+                 Diag_RunPCILoopbackTest(sli3Board, ONE_CYCLE, CONTINUE_ON_ERROR, &results, FINITE, DEFAULT_PATTERN);
+             },
+         .expected = {{.retries = 3,
+                       .pauseMs = 300,
+                       .sentWords = SLI3_WORDS,
+                       .returnedWords = SLI3_WORDS,
+                       .mailbox = PCI_LOOPBACK + " 00000000 00040000 00000000 00000000 00040000"}}},
+        {.name = "run a PCI loopback, SLI-4",
          .sendCommands =
-             [&] { Diag_RunPCILoopbackTest(sli4Board, 1, CONTINUE_ON_ERROR, &results, FINITE, DEFAULT_PATTERN); },
-         .expected = {"3x300 64/64: 00840000 00000000 00040000 00000000 00000000 00040000"}},
+             [&] {
+                 Diag_RunPCILoopbackTest(sli4Board, ONE_CYCLE, CONTINUE_ON_ERROR, &results, FINITE, DEFAULT_PATTERN);
+             },
+         .expected = {{.retries = 3,
+                       .pauseMs = 300,
+                       .sentWords = SLI4_WORDS,
+                       .returnedWords = SLI4_WORDS,
+                       .mailbox = PCI_LOOPBACK + " 00000000 00040000 00000000 00000000 00040000"}}},
+
+        // Word 1 says whether the beacon is changed, and word 2 whether it is on.
         {.name = "read the beacon",
          .sendCommands = [&] { Diag_GetBeaconState(sli3Board, &state); },
-         .expected = {"1x100 32/32: 012a0000"}},
+         .expected =
+             {{.retries = 1, .pauseMs = 100, .sentWords = SLI3_WORDS, .returnedWords = SLI3_WORDS, .mailbox = BEACON}}},
         {.name = "switch the beacon on",
          .sendCommands = [&] { Diag_SetBeaconState(sli3Board, RM_BEACON_ON, 0); },
-         .expected = {"1x100 32/32: 012a0000 01000000 01000000"}},
+         .expected = {{.retries = 1,
+                       .pauseMs = 100,
+                       .sentWords = SLI3_WORDS,
+                       .returnedWords = SLI3_WORDS,
+                       .mailbox = BEACON + " 01000000 01000000"}}},
+
+        // The last byte of word 1 selects the security function. The key is sent with its format and id length (words 2
+        // and 3), its parameters (words 4 and 5, in reverse order), the key itself (words 6 to 15) and its id.
         {.name = "set the key for signed firmware",
          .sendCommands = [&] { SetDownloadKek(uint32_t(sli3Board), &KEY); },
-         .expected = {"10x6000 31/124: 00f90000 0000000d 20020100 28020300 08070605 04030201 aabb0000 00000000 "
-                      "00000000 00000000 00000000 00000000 00000000 00000000 00000000 00000000 00434241"}},
+         .expected = {{.retries = 10,
+                       .pauseMs = 6000,
+                       .sentWords = 31,
+                       .returnedWords = 124,
+                       .mailbox = SECURITY + " 0000000d 20020100 28020300 08070605 04030201 aabb0000 00000000" +
+                                  FOUR_ZEROS + FOUR_ZEROS + " 00434241"}}},
         {.name = "read the id of the key",
          .sendCommands =
              [&] {
                  word = sizeof buffer;
                  GetDownloadKekId(uint32_t(sli3Board), reinterpret_cast<char*>(buffer), &word);
              },
-         .expected = {"10x6000 31/124: 00f90000 0000000c"}},
+         .expected = {{.retries = 10,
+                       .pauseMs = 6000,
+                       .sentWords = 31,
+                       .returnedWords = 124,
+                       .mailbox = SECURITY + " 0000000c"}}},
         {.name = "delete all keys",
          .sendCommands = [&] { ZeroizeSecurityData(uint32_t(sli3Board)); },
-         .expected = {"0x6000 32/32: 00f90000 00000005"}},
+         .expected = {{.retries = 0,
+                       .pauseMs = 6000,
+                       .sentWords = SLI3_WORDS,
+                       .returnedWords = SLI3_WORDS,
+                       .mailbox = SECURITY + " 00000005"}}},
     };
     for (const auto& row : rows) {
+        SCOPED_TRACE(row.name);
         sentCommands.clear();
         row.sendCommands();
-        EXPECT_EQ(sentCommands, row.expected) << row.name;
+        EXPECT_EQ(sentCommands, row.expected);
     }
 }

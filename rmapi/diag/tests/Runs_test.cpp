@@ -41,7 +41,7 @@ protected:
     static sim::Port& trunkedPort()
     {
         constexpr uint8_t TRUNKS_OF_TWO_LINKS = 1;
-        sim::Port& port = AdapterTest::port(0xF400, 1);
+        sim::Port& port = AdapterTest::port(ZEVUDE, 1);
         sim::sharedStateOf(port).trunkMode = TRUNKS_OF_TWO_LINKS;
         sim::sharedStateOf(port).activeTrunkMode = TRUNKS_OF_TWO_LINKS;
         return port;
@@ -66,109 +66,147 @@ protected:
         EXPECT_EQ(RM_DiagRunPOST(LOCAL_HOST, wwpnOf(port), &handle), RM_STATUS_OK);
         return handle;
     }
-    // Runs an ECHO test of five cycles from the SLI-4 port to the destination.
-    rm_diag_results runEcho(HBA_NAME destination)
+    // Runs an ECHO test of five cycles from the SLI-4 port to the destination, and returns its results.
+    rm_diag_results runFiveEchoCycles(HBA_NAME destination)
     {
+        constexpr uint32_t CYCLES = 5;
         uint32_t handle = 0;
-        EXPECT_EQ(
-            RM_DiagEchoTestV2(LOCAL_HOST, wwpnOf(sli4Port), destination, 5, CONTINUE_ON_ERROR, &handle, FINITE, "abc"),
-            RM_STATUS_OK);
+        EXPECT_EQ(RM_DiagEchoTestV2(LOCAL_HOST, wwpnOf(sli4Port), destination, CYCLES, CONTINUE_ON_ERROR, &handle,
+                                    FINITE, "abc"),
+                  RM_STATUS_OK);
         return waitForResults(sli4Port, handle);
     }
+    // Runs a loopback of 10 cycles, which saves the counters of the port (mode RM_DIAG_STATS_*). Returns one of the
+    // saved counters.
+    int64_t runLoopbackAndReadCounter(uint32_t statisticsMode, uint16_t counterTag)
+    {
+        RM_LOOPBACK_PARAMS params{.type = RM_DIAG_LB_INTERNAL,
+                                  .NumCycles = 10,
+                                  .handle = &m_statisticsHandle,
+                                  .statisticsMode = statisticsMode};
+        EXPECT_EQ(RM_DiagLoopBackTestV4(LOCAL_HOST, wwpnOf(sli4Port), &params), RM_STATUS_OK);
+        waitForResults(sli4Port, m_statisticsHandle);
+        m_statisticsSize = sizeof m_statistics;
+        EXPECT_EQ(readStatistics(), RM_STATUS_OK);
+        Attribute counter{};
+        return AttributeReader(m_statistics, m_statisticsSize).find(counterTag, counter)
+                   ? loadLe<int64_t>(counter.value)
+                   : INT64_MIN;
+    }
+    // Reads the saved counters of the last loopback into m_statistics. m_statisticsSize is the size of the buffer, and
+    // receives the size of the counters.
+    RM_STATUS readStatistics()
+    {
+        return RM_GetDiagLBPortStats(LOCAL_HOST, wwpnOf(sli4Port), m_statisticsHandle, m_statistics, &m_statisticsSize);
+    }
 
-    sim::Port& sli3Port = port(0xF100);
-    sim::Port& sli4Port = port(0xE300);
+    sim::Port& sli3Port = port(PELLIX);
+    sim::Port& sli4Port = port(DIREZOV_G6);
+
+    uint32_t m_statisticsHandle = 0;
+    uint32_t m_statistics[128] = {};
+    uint32_t m_statisticsSize = 0;
 };
 
 }  // namespace
 
 TEST_F(DiagTestRuns, LoopbackReportsWhichDriverCallFailed)
 {
-    // Results of the driver calls. Only some of the errors of a cycle have a known meaning.
-    constexpr int CONFIG_FAILED = 1, CONFIG_TIMED_OUT = 2, CONFIG_UNKNOWN_ERROR = 5;
+    constexpr uint32_t CYCLES = 5;  // of each loopback
+    const char* const RUN_CYCLE = "KDL_RunLoopbackTest";
+    const char* const ENTER_LOOPBACK = "KDL_ConfigLoopback";
+    const char* const LEAVE_LOOPBACK = "KDL_EndLoopback";
+
+    // Results of these driver calls. Nobody knows what the numbered errors mean.
     constexpr int CYCLE_ERROR_3 = 3, CYCLE_ERROR_4 = 4, CYCLE_ERROR_5 = 5, CYCLE_TRANSMIT_ERROR = 6, CYCLE_ERROR_7 = 7,
                   CYCLE_ERROR_8 = 8, CYCLE_RETURNS_NO_DATA = KDL_OK;
-    const char* const RUN = "KDL_RunLoopbackTest";
-    const char* const CONFIG = "KDL_ConfigLoopback";
-    const char* const END = "KDL_EndLoopback";
+    constexpr int ENTER_FAILED = 1, ENTER_TIMED_OUT = 2, ENTER_UNKNOWN_ERROR = 5;
 
+    // In each row, some calls of one driver function fail: first, as many calls as "skip" says succeed, then as many as
+    // "times" says fail (by default one).
     const struct {
         sim::Fault fault;
         ErrorHandling errorHandling;
         Outcome expected;
     } rows[] = {
-        // Five cycles make five calls, so a failure of the sixth call never happens.
-        {.fault = {.call = RUN, .skip = 5, .result = KDL_NOT_READY},
+        // Only a sixth cycle would fail. So all cycles pass, because there are only five.
+        {.fault = {.call = RUN_CYCLE, .skip = CYCLES, .result = KDL_NOT_READY},
          .errorHandling = CONTINUE_ON_ERROR,
-         .expected = {.status = RM_DIAG_STATUS_OK, .cycles = 5}},
+         .expected = {.status = RM_DIAG_STATUS_OK, .cycles = CYCLES}},
 
-        // If the port is not ready for the first cycle, the loopback waits once, and then is configured again.
-        {.fault = {.call = RUN, .times = 2, .result = KDL_NOT_READY},
+        // If the port is not ready for the first cycle, this cycle is repeated twice. The third failure counts.
+        {.fault = {.call = RUN_CYCLE, .times = 2, .result = KDL_NOT_READY},
          .errorHandling = STOP_ON_ERROR,
-         .expected = {.status = RM_DIAG_STATUS_OK, .cycles = 5}},
-        {.fault = {.call = RUN, .times = 3, .result = KDL_NOT_READY},
+         .expected = {.status = RM_DIAG_STATUS_OK, .cycles = CYCLES}},
+        {.fault = {.call = RUN_CYCLE, .times = 3, .result = KDL_NOT_READY},
          .errorHandling = CONTINUE_ON_ERROR,
-         .expected = {.status = RM_DIAG_STATUS_ERROR, .cycles = 5, .cycleErrors = 1}},
-        {.fault = {.call = RUN, .skip = 1, .result = KDL_NOT_READY},
+         .expected = {.status = RM_DIAG_STATUS_ERROR, .cycles = CYCLES, .cycleErrors = 1}},
+        // The second cycle is not repeated.
+        {.fault = {.call = RUN_CYCLE, .skip = 1, .result = KDL_NOT_READY},
          .errorHandling = STOP_ON_ERROR,
          .expected = {.status = RM_DIAG_STATUS_ERROR, .cycles = 2, .cycleErrors = 1}},
 
-        {.fault = {.call = RUN, .skip = 1, .result = KDL_NO_LINK},
+        // Each error of the second cycle has its own status. A missing link always ends the loopback.
+        {.fault = {.call = RUN_CYCLE, .skip = 1, .result = KDL_NO_LINK},
          .errorHandling = CONTINUE_ON_ERROR,
          .expected = {.status = RM_DIAG_STATUS_ERROR_LINK_DOWN, .cycles = 2, .cycleErrors = 1}},
-        {.fault = {.call = RUN, .skip = 1, .result = CYCLE_ERROR_3},
+        {.fault = {.call = RUN_CYCLE, .skip = 1, .result = CYCLE_ERROR_3},
          .errorHandling = CONTINUE_ON_ERROR,
-         .expected = {.status = RM_DIAG_STATUS_ERROR_CYCLE_3, .cycles = 5, .cycleErrors = 1}},
-        {.fault = {.call = RUN, .skip = 1, .result = CYCLE_ERROR_4},
+         .expected = {.status = RM_DIAG_STATUS_ERROR_CYCLE_3, .cycles = CYCLES, .cycleErrors = 1}},
+        {.fault = {.call = RUN_CYCLE, .skip = 1, .result = CYCLE_ERROR_4},
          .errorHandling = STOP_ON_ERROR,
          .expected = {.status = RM_DIAG_STATUS_ERROR_CYCLE_4, .cycles = 2, .cycleErrors = 1}},
-        {.fault = {.call = RUN, .skip = 1, .times = 2, .result = CYCLE_ERROR_5},
+        {.fault = {.call = RUN_CYCLE, .skip = 1, .times = 2, .result = CYCLE_ERROR_5},
          .errorHandling = CONTINUE_ON_ERROR,
-         .expected = {.status = RM_DIAG_STATUS_ERROR_CYCLE_5, .cycles = 5, .cycleErrors = 2}},
-        {.fault = {.call = RUN, .skip = 1, .times = 2, .result = CYCLE_TRANSMIT_ERROR},
+         .expected = {.status = RM_DIAG_STATUS_ERROR_CYCLE_5, .cycles = CYCLES, .cycleErrors = 2}},
+        {.fault = {.call = RUN_CYCLE, .skip = 1, .times = 2, .result = CYCLE_TRANSMIT_ERROR},
          .errorHandling = CONTINUE_ON_ERROR,
-         .expected = {.status = RM_DIAG_STATUS_ERROR_TRANSMIT, .cycles = 5, .cycleErrors = 2, .transmitErrors = 2}},
-        {.fault = {.call = RUN, .skip = 1, .result = CYCLE_ERROR_7},
+         .expected =
+             {.status = RM_DIAG_STATUS_ERROR_TRANSMIT, .cycles = CYCLES, .cycleErrors = 2, .transmitErrors = 2}},
+        {.fault = {.call = RUN_CYCLE, .skip = 1, .result = CYCLE_ERROR_7},
          .errorHandling = CONTINUE_ON_ERROR,
-         .expected = {.status = RM_DIAG_STATUS_ERROR_CYCLE_7, .cycles = 5, .cycleErrors = 1}},
-        {.fault = {.call = RUN, .skip = 1, .result = CYCLE_ERROR_8},
+         .expected = {.status = RM_DIAG_STATUS_ERROR_CYCLE_7, .cycles = CYCLES, .cycleErrors = 1}},
+        {.fault = {.call = RUN_CYCLE, .skip = 1, .result = CYCLE_ERROR_8},
          .errorHandling = CONTINUE_ON_ERROR,
-         .expected = {.status = RM_DIAG_STATUS_ERROR_CYCLE_8, .cycles = 5, .cycleErrors = 1}},
-        {.fault = {.call = RUN, .skip = 1, .result = CYCLE_RETURNS_NO_DATA},
+         .expected = {.status = RM_DIAG_STATUS_ERROR_CYCLE_8, .cycles = CYCLES, .cycleErrors = 1}},
+        {.fault = {.call = RUN_CYCLE, .skip = 1, .result = CYCLE_RETURNS_NO_DATA},
          .errorHandling = CONTINUE_ON_ERROR,
-         .expected = {.status = RM_DIAG_STATUS_ERROR_MISCOMPARE, .cycles = 5, .cycleErrors = 1, .receiveErrors = 1}},
+         .expected =
+             {.status = RM_DIAG_STATUS_ERROR_MISCOMPARE, .cycles = CYCLES, .cycleErrors = 1, .receiveErrors = 1}},
 
-        // A cycle is repeated up to three times while the driver is busy.
-        {.fault = {.call = RUN, .skip = 1, .times = 3, .result = KDL_DRIVER_BUSY},
+        // While the driver is busy, a cycle is repeated three times. The fourth failure counts.
+        {.fault = {.call = RUN_CYCLE, .skip = 1, .times = 3, .result = KDL_DRIVER_BUSY},
          .errorHandling = STOP_ON_ERROR,
-         .expected = {.status = RM_DIAG_STATUS_OK, .cycles = 5}},
-        {.fault = {.call = RUN, .skip = 1, .times = 4, .result = KDL_DRIVER_BUSY},
+         .expected = {.status = RM_DIAG_STATUS_OK, .cycles = CYCLES}},
+        {.fault = {.call = RUN_CYCLE, .skip = 1, .times = 4, .result = KDL_DRIVER_BUSY},
          .errorHandling = CONTINUE_ON_ERROR,
-         .expected = {.status = RM_DIAG_STATUS_ERROR_DRIVER_BUSY, .cycles = 5, .cycleErrors = 1}},
+         .expected = {.status = RM_DIAG_STATUS_ERROR_DRIVER_BUSY, .cycles = CYCLES, .cycleErrors = 1}},
 
-        // The port enters loopback although the call reports a failure. The third failure ends the test.
-        {.fault = {.call = CONFIG, .times = 2, .result = CONFIG_FAILED, .takesEffect = true},
+        // The test tries three times to enter loopback, but only once after an unknown error. The port enters loopback
+        // although the calls fail (takesEffect). So it must leave loopback in any case.
+        {.fault = {.call = ENTER_LOOPBACK, .times = 2, .result = ENTER_FAILED, .takesEffect = true},
          .errorHandling = CONTINUE_ON_ERROR,
-         .expected = {.status = RM_DIAG_STATUS_OK, .cycles = 5}},
-        {.fault = {.call = CONFIG, .times = 3, .result = CONFIG_FAILED, .takesEffect = true},
+         .expected = {.status = RM_DIAG_STATUS_OK, .cycles = CYCLES}},
+        {.fault = {.call = ENTER_LOOPBACK, .times = 3, .result = ENTER_FAILED, .takesEffect = true},
          .errorHandling = CONTINUE_ON_ERROR,
          .expected = {.status = RM_DIAG_STATUS_ERROR, .cycles = 0}},
-        {.fault = {.call = CONFIG, .times = 3, .result = CONFIG_TIMED_OUT, .takesEffect = true},
+        {.fault = {.call = ENTER_LOOPBACK, .times = 3, .result = ENTER_TIMED_OUT, .takesEffect = true},
          .errorHandling = CONTINUE_ON_ERROR,
          .expected = {.status = RM_DIAG_STATUS_ERROR_TIMEOUT, .cycles = 0}},
-        {.fault = {.call = CONFIG, .result = CONFIG_UNKNOWN_ERROR, .takesEffect = true},
+        {.fault = {.call = ENTER_LOOPBACK, .result = ENTER_UNKNOWN_ERROR, .takesEffect = true},
          .errorHandling = CONTINUE_ON_ERROR,
          .expected = {.status = RM_DIAG_STATUS_ERROR, .cycles = 0}},
 
-        {.fault = {.call = END, .result = KDL_FAILED},
+        // A port that cannot leave loopback is reset. So this failure does not change the results.
+        {.fault = {.call = LEAVE_LOOPBACK, .result = KDL_FAILED},
          .errorHandling = CONTINUE_ON_ERROR,
-         .expected = {.status = RM_DIAG_STATUS_OK, .cycles = 5}},
+         .expected = {.status = RM_DIAG_STATUS_OK, .cycles = CYCLES}},
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(testing::Message() << row.fault.call << " returns " << row.fault.result << ", " << row.fault.times
                                         << " times after " << row.fault.skip << " calls");
         sim::injectFault(row.fault);
-        const uint32_t handle = startLoopback(sli4Port, 5, row.errorHandling);
+        const uint32_t handle = startLoopback(sli4Port, CYCLES, row.errorHandling);
         EXPECT_EQ(outcomeOf(waitForResults(sli4Port, handle)), row.expected);
         EXPECT_TRUE(isInService(sli4Port));
         sim::removeAllFaults();
@@ -177,6 +215,7 @@ TEST_F(DiagTestRuns, LoopbackReportsWhichDriverCallFailed)
 
 TEST_F(DiagTestRuns, ReportsThatPortCouldNotLeaveLoopback)
 {
+    // A port that cannot leave loopback is reset. The results show why the reset fails, too.
     const struct {
         int resetResult;
         uint32_t expectedStatus;
@@ -189,27 +228,35 @@ TEST_F(DiagTestRuns, ReportsThatPortCouldNotLeaveLoopback)
         SCOPED_TRACE(testing::Message() << "the reset returns " << row.resetResult);
         sim::injectFault({.call = "KDL_EndLoopback", .result = KDL_FAILED});
         sim::injectFault({.call = "KDL_ResetAdapter", .result = row.resetResult});
-        EXPECT_EQ(waitForResults(sli4Port, startLoopback(sli4Port, 1)).DiagStatus, row.expectedStatus);
+        const uint32_t handle = startLoopback(sli4Port, ONE_CYCLE);
+        EXPECT_EQ(waitForResults(sli4Port, handle).DiagStatus, row.expectedStatus);
     }
 }
 
 TEST_F(DiagTestRuns, FindsWrongLastByteOfReceivedData)
 {
+    constexpr uint32_t CYCLES = 3;
+    constexpr uint8_t FIRST_LINK = 1;
     const char patternWithoutNul[RM_DIAG_PATTERN_SIZE] = {'p', 'a', 't', 't', 'e', 'r', 'n', 's'};
-    sim::Port& port = trunkedPort();
-    port.changeSetting("spoiled-byte", "4095");  // the last byte of the 4 KB that each cycle sends
 
-    // A loopback of the whole port
+    // Each cycle sends 4096 bytes. The simulated port returns the last one with a wrong value.
+    sim::Port& port = trunkedPort();
+    port.changeSetting("spoiled-byte", "4095");
+
+    // A loopback of the whole port, which continues after errors: all cycles must find the wrong byte.
     uint32_t handle = 0;
-    ASSERT_EQ(RM_DiagLoopBackTestV3(LOCAL_HOST, wwpnOf(port), RM_DIAG_LB_INTERNAL, 3, CONTINUE_ON_ERROR, &handle,
+    ASSERT_EQ(RM_DiagLoopBackTestV3(LOCAL_HOST, wwpnOf(port), RM_DIAG_LB_INTERNAL, CYCLES, CONTINUE_ON_ERROR, &handle,
                                     FINITE, patternWithoutNul),
               RM_STATUS_OK);
-    EXPECT_EQ(outcomeOf(waitForResults(port, handle)),
-              (Outcome{.status = RM_DIAG_STATUS_ERROR_MISCOMPARE, .cycles = 3, .cycleErrors = 3, .receiveErrors = 3}));
+    EXPECT_EQ(outcomeOf(waitForResults(port, handle)), (Outcome{.status = RM_DIAG_STATUS_ERROR_MISCOMPARE,
+                                                                .cycles = CYCLES,
+                                                                .cycleErrors = CYCLES,
+                                                                .receiveErrors = CYCLES}));
 
-    // A loopback of one link. The second call of KDL_ConfigLoopbackV2 switches the loopback off.
+    // A loopback of one link, which stops at the first error. The port cannot leave this loopback, because the second
+    // call of KDL_ConfigLoopbackV2 fails. The results must still show the first failure, and the port must be restored.
     sim::injectFault({.call = "KDL_ConfigLoopbackV2", .skip = 1, .result = KDL_FAILED});
-    const rm_diag_results results = waitForResults(port, startTrunkLoopback(port, 1, 3));
+    const rm_diag_results results = waitForResults(port, startTrunkLoopback(port, FIRST_LINK, CYCLES));
     EXPECT_EQ(outcomeOf(results),
               (Outcome{.status = RM_DIAG_STATUS_ERROR_MISCOMPARE, .cycles = 1, .cycleErrors = 1, .receiveErrors = 1}))
         << "the failure at the end must not replace the first failure";
@@ -220,71 +267,83 @@ TEST_F(DiagTestRuns, FindsWrongLastByteOfReceivedData)
 
 TEST_F(DiagTestRuns, RestartsTrunkLoopbackOnSameLink)
 {
-    trunkedPort();  // switches the trunks on
-    sim::Port& firstPort = port(0xF400, 0);
-    EXPECT_EQ(IsTrunkingEnabled(firstPort->board), 1);
-    EXPECT_EQ(IsTrunkingEnabled(sli4Port->board), 0);
+    constexpr uint32_t CYCLES = 2;
+    constexpr uint8_t FIRST_LINK = 1, THIRD_LINK = 3;
 
-    // A port that is not ready twice makes the test enter loopback again.
+    // The adapter has four links, and two trunks of two links each.
+    trunkedPort();  // switches the trunks of the adapter on
+    sim::Port& firstPort = port(ZEVUDE, 0);
+    EXPECT_EQ(IsTrunkingEnabled(firstPort->board), 1);
+    EXPECT_EQ(IsTrunkingEnabled(sli4Port->board), 0) << "this adapter has no trunks";
+
+    // The port is not ready twice. So the test enters loopback again, and must select the link as at the first time.
     sim::injectFault({.call = "KDL_RunLoopbackTest", .times = 2, .result = KDL_NOT_READY});
-    const uint32_t handle = startTrunkLoopback(firstPort, 1, 2);
-    EXPECT_EQ(outcomeOf(waitForResults(firstPort, handle)), (Outcome{.status = RM_DIAG_STATUS_OK, .cycles = 2}));
+    const uint32_t handle = startTrunkLoopback(firstPort, FIRST_LINK, CYCLES);
+    EXPECT_EQ(outcomeOf(waitForResults(firstPort, handle)), (Outcome{.status = RM_DIAG_STATUS_OK, .cycles = CYCLES}));
     EXPECT_EQ(sim::callCount(firstPort->board, "KDL_ConfigLoopback"), 0u) << "this call is for ports without a trunk";
 
-    EXPECT_EQ(waitForResults(firstPort, startTrunkLoopback(firstPort, 3, 2)).DiagStatus, RM_DIAG_STATUS_ERROR_TIMEOUT)
-        << "the third link belongs to the other port";
+    // The third link belongs to the trunk of the other port. So the first port cannot test this link.
+    const uint32_t handleOfOtherLink = startTrunkLoopback(firstPort, THIRD_LINK, CYCLES);
+    EXPECT_EQ(waitForResults(firstPort, handleOfOtherLink).DiagStatus, RM_DIAG_STATUS_ERROR_TIMEOUT);
 }
 
 TEST_F(DiagTestRuns, TestsNoLinkIfTrunkCannotBeRead)
 {
-    constexpr uint8_t WHOLE_PORT = 0;
+    constexpr uint8_t WHOLE_PORT = 0;  // instead of the number of a link
     sim::Port& port = trunkedPort();
 
+    // The driver cannot read the trunk. No test must start.
     uint32_t handle = 0;
     sim::injectFault({.call = "KDL_GetTrunkInfo", .result = KDL_FAILED});
-    EXPECT_EQ(startTrunkLoopback(port, WHOLE_PORT, 1, &handle), RM_STATUS_ERROR);
+    EXPECT_EQ(startTrunkLoopback(port, WHOLE_PORT, ONE_CYCLE, &handle), RM_STATUS_ERROR);
     EXPECT_EQ(sim::callCount(port->board, "KDL_ConfigLoopbackV2"), 0u);
 
+    // The driver does not support trunks. The test of the whole port starts, without selecting a link.
     sim::injectFault({.call = "KDL_GetTrunkInfo", .result = KDL_NOT_SUPPORTED});
-    EXPECT_EQ(readResults(port, startTrunkLoopback(port, WHOLE_PORT, 1)).TrunkLink, 0u)
-        << "a driver without support for trunks";
+    EXPECT_EQ(readResults(port, startTrunkLoopback(port, WHOLE_PORT, ONE_CYCLE)).TrunkLink, 0u);
 }
 
 TEST_F(DiagTestRuns, FailsAndRestoresPortWhicheverDriverCallFails)
 {
+    constexpr uint32_t CYCLES = 2;
+    constexpr uint8_t SECOND_LANE = 2;
     constexpr uint32_t NOT_STARTED = ~0u;  // as a handle
+
+    const auto startLoopbackOfPort = [](const sim::Port& port) { return startLoopback(port, CYCLES); };
+    const auto startLoopbackOfLink = [](const sim::Port& port) {
+        uint32_t handle = NOT_STARTED;
+        startTrunkLoopback(port, SECOND_LANE, CYCLES, &handle);  // fails if the trunk cannot be read
+        return handle;
+    };
     const struct {
+        const char* kind;
         std::function<sim::Port&()> preparePort;
-        std::function<uint32_t(const sim::Port&)> start;
+        std::function<uint32_t(const sim::Port&)> start;  // returns the handle of the test
     } tests[] = {
-        {.preparePort = [&]() -> sim::Port& { return sli3Port; }, .start = startSelfTest},
-        {.preparePort = [&]() -> sim::Port& { return sli4Port; },
-         .start = [](const sim::Port& port) { return startLoopback(port, 2); }},
-        {.preparePort = trunkedPort,
-         .start =
-             [](const sim::Port& port) {
-                 uint32_t handle = NOT_STARTED;
-                 startTrunkLoopback(port, 2, 2, &handle);
-                 return handle;
-             }},
+        {.kind = "self test", .preparePort = [&]() -> sim::Port& { return sli3Port; }, .start = startSelfTest},
+        {.kind = "loopback", .preparePort = [&]() -> sim::Port& { return sli4Port; }, .start = startLoopbackOfPort},
+        {.kind = "loopback of one link", .preparePort = trunkedPort, .start = startLoopbackOfLink},
     };
     for (const auto& test : tests) {
+        SCOPED_TRACE(test.kind);
+        const auto runTest = [&]() -> uint32_t {
+            const sim::Port& port = test.preparePort();
+            const uint32_t handle = test.start(port);
+            return handle == NOT_STARTED ? uint32_t{RM_DIAG_STATUS_ERROR} : waitForResults(port, handle).DiagStatus;
+        };
+        const auto checkOutcome = [&](const sim::Outcome& outcome) {
+            EXPECT_TRUE(isInService(test.preparePort()));
+            // The test can pass if one of these two calls fails: a reset replaces KDL_EndLoopback, and the port is
+            // found without KDL_GetDrvInfo.
+            if (outcome.failedCall.name != "KDL_EndLoopback" && outcome.failedCall.name != "KDL_GetDrvInfo") {
+                EXPECT_NE(outcome.status, RM_DIAG_STATUS_OK);
+            }
+        };
+        // Repeats the test once for each of its driver calls, and lets this call fail.
         sim::testWithEachCallFailing({
             .prepare = [&] { store().reset(); },
-            .operation = [&]() -> uint32_t {
-                const sim::Port& port = test.preparePort();
-                const uint32_t handle = test.start(port);
-                return handle == NOT_STARTED ? uint32_t{RM_DIAG_STATUS_ERROR} : waitForResults(port, handle).DiagStatus;
-            },
-            .check =
-                [&](const sim::Outcome& outcome) {
-                    EXPECT_TRUE(isInService(test.preparePort()));
-                    // The test can pass if one of these two calls fails: a reset replaces KDL_EndLoopback, and the port
-                    // is found without KDL_GetDrvInfo.
-                    if (outcome.failedCall.name != "KDL_EndLoopback" && outcome.failedCall.name != "KDL_GetDrvInfo") {
-                        EXPECT_NE(outcome.status, RM_DIAG_STATUS_OK);
-                    }
-                },
+            .operation = runTest,
+            .check = checkOutcome,
             .isLasting = true,
         });
     }
@@ -292,26 +351,32 @@ TEST_F(DiagTestRuns, FailsAndRestoresPortWhicheverDriverCallFails)
 
 TEST_F(DiagTestRuns, CanceledTestLeavesPortInService)
 {
-    // Loopbacks that are canceled while they run
+    constexpr uint8_t FIRST_LINK = 1;
+
+    // Two endless loopbacks on different ports, which are canceled while they run
     sim::Port& trunked = trunkedPort();
     const struct {
+        const char* kind;
         sim::Port& port;
         uint32_t handle;
     } loopbacks[] = {
-        {.port = sli4Port, .handle = startLoopback(sli4Port, RM_DIAG_UNTIL_CANCELED)},
-        {.port = trunked, .handle = startTrunkLoopback(trunked, 1, RM_DIAG_UNTIL_CANCELED)},
+        {.kind = "loopback", .port = sli4Port, .handle = startLoopback(sli4Port, RM_DIAG_UNTIL_CANCELED)},
+        {.kind = "loopback of one link",
+         .port = trunked,
+         .handle = startTrunkLoopback(trunked, FIRST_LINK, RM_DIAG_UNTIL_CANCELED)},
     };
-    for (const auto& [port, handle] : loopbacks) {
-        ASSERT_TRUE(waitUntil([&] { return !isInService(port); }));
+    for (const auto& [kind, port, handle] : loopbacks) {
+        SCOPED_TRACE(kind);
+        ASSERT_TRUE(waitUntil([&] { return !isInService(port); })) << "the loopback must start";
         EXPECT_EQ(cancelTest(port, handle), RM_STATUS_OK);
         EXPECT_EQ(waitForResults(port, handle).DiagState, RM_DIAG_STATE_CANCELED);
         EXPECT_TRUE(isInService(port));
     }
 
-    // A self test. While the simulated port is locked, the self test cannot finish before it is canceled.
+    // A self test that is canceled while it runs. The simulated port is locked, so the self test cannot finish earlier.
     std::unique_lock portLock(sli3Port);
     uint32_t version = 0;
-    ASSERT_EQ(_IntDiagAvailable(wwpnOf(sli3Port), &version), RM_STATUS_OK);
+    ASSERT_EQ(_IntDiagAvailable(wwpnOf(sli3Port), &version), RM_STATUS_OK) << "the port must support diagnostics";
     const uint32_t selfTest = startSelfTest(sli3Port);
     ASSERT_TRUE(waitUntil([&] { return readResults(sli3Port, selfTest).DiagState == RM_DIAG_STATE_RUNNING; }));
     EXPECT_EQ(cancelTest(sli3Port, selfTest), RM_STATUS_OK);
@@ -324,13 +389,14 @@ TEST_F(DiagTestRuns, SelfTestRetriesBusyAdapterAndLeavesOverheatedAdapterStopped
 {
     constexpr int CRITICAL_TEMPERATURE = 110;  // in degrees Celsius
 
-    // The restart is tried four times.
+    // The adapter replies that it is busy. The self test tries the restart four times before it fails.
+    constexpr uint32_t ATTEMPTS = 4;
     const struct {
         uint32_t busyReplies;
         uint32_t expectedStatus;
     } rows[] = {
-        {.busyReplies = 3, .expectedStatus = RM_DIAG_STATUS_OK},
-        {.busyReplies = 4, .expectedStatus = RM_DIAG_STATUS_ERROR},
+        {.busyReplies = ATTEMPTS - 1, .expectedStatus = RM_DIAG_STATUS_OK},
+        {.busyReplies = ATTEMPTS, .expectedStatus = RM_DIAG_STATUS_ERROR},
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(testing::Message() << row.busyReplies << " busy replies");
@@ -340,10 +406,11 @@ TEST_F(DiagTestRuns, SelfTestRetriesBusyAdapterAndLeavesOverheatedAdapterStopped
                           .result = MAILBOX_STATUS_BUSY_RETRY,
                           .status = MAILBOX_STATUS_BUSY_RETRY});
         EXPECT_EQ(waitForResults(sli3Port, startSelfTest(sli3Port)).DiagStatus, row.expectedStatus);
-        EXPECT_EQ(sim::callCount(sli3Port->board, "", MBX_RESTART), 4u);
+        EXPECT_EQ(sim::callCount(sli3Port->board, "", MBX_RESTART), ATTEMPTS);
         EXPECT_TRUE(isInService(sli3Port));
     }
 
+    // The adapter is overheated. It must stay out of service, so it must not be reset.
     sim::resetCallCounts();
     sim::setTemperature(sli3Port, CRITICAL_TEMPERATURE, true);
     EXPECT_EQ(waitForResults(sli3Port, startSelfTest(sli3Port)).DiagStatus, RM_DIAG_STATUS_ERROR_OVERHEAT);
@@ -353,8 +420,10 @@ TEST_F(DiagTestRuns, SelfTestRetriesBusyAdapterAndLeavesOverheatedAdapterStopped
 
 TEST_F(DiagTestRuns, ResetsSlowAdapterOnlyAfterItsSelfTest)
 {
+    // Adapters of this family must not be reset before their self test has finished. The control register shows when
+    // that is. Here, the first attempts to read the register fail. So the self test must read it again and again.
     constexpr uint32_t FAILED_READS = 30;
-    const sim::Port& slowPort = port(0xF180);
+    const sim::Port& slowPort = port(PELLIX_S);
     sim::injectFault({.call = "ReadCtlReg", .times = FAILED_READS, .result = KDL_FAILED});
     EXPECT_EQ(waitForResults(slowPort, startSelfTest(slowPort)).DiagStatus, RM_DIAG_STATUS_OK);
     EXPECT_GT(sim::callCount(slowPort->board, "ReadCtlReg"), FAILED_READS)
@@ -364,7 +433,11 @@ TEST_F(DiagTestRuns, ResetsSlowAdapterOnlyAfterItsSelfTest)
 
 TEST_F(DiagTestRuns, PciLoopbackReportsFailureOfMailboxCommand)
 {
+    constexpr uint32_t CYCLES = 4;         // of each PCI loopback
     constexpr uint32_t OTHER_FAILURE = 1;  // a mailbox status without a special meaning
+
+    // Each cycle sends one mailbox command. In each row, the command of the second cycle returns this result and
+    // status.
     const struct {
         int result;
         uint32_t mailboxStatus;
@@ -374,11 +447,11 @@ TEST_F(DiagTestRuns, PciLoopbackReportsFailureOfMailboxCommand)
         {.result = KDL_OK,
          .mailboxStatus = 0,
          .errorHandling = STOP_ON_ERROR,
-         .expected = {.status = RM_DIAG_STATUS_OK, .cycles = 4}},
+         .expected = {.status = RM_DIAG_STATUS_OK, .cycles = CYCLES}},
         {.result = KDL_MAILBOX_FAILED,
          .mailboxStatus = OTHER_FAILURE,
          .errorHandling = CONTINUE_ON_ERROR,
-         .expected = {.status = RM_DIAG_STATUS_ERROR_MAILBOX, .cycles = 4, .cycleErrors = 1}},
+         .expected = {.status = RM_DIAG_STATUS_ERROR_MAILBOX, .cycles = CYCLES, .cycleErrors = 1}},
         {.result = MAILBOX_STATUS_TIMEOUT,
          .mailboxStatus = MAILBOX_STATUS_TIMEOUT,
          .errorHandling = STOP_ON_ERROR,
@@ -386,7 +459,8 @@ TEST_F(DiagTestRuns, PciLoopbackReportsFailureOfMailboxCommand)
         {.result = KDL_MAILBOX_FAILED,
          .mailboxStatus = MAILBOX_STATUS_OVERHEAT,
          .errorHandling = CONTINUE_ON_ERROR,
-         .expected = {.status = RM_DIAG_STATUS_ERROR_OVERHEAT, .cycles = 4, .cycleErrors = 1}},
+         .expected = {.status = RM_DIAG_STATUS_ERROR_OVERHEAT, .cycles = CYCLES, .cycleErrors = 1}},
+        // This result always ends the test, and its cycle does not count.
         {.result = KDL_OVERHEATED,
          .mailboxStatus = MAILBOX_STATUS_OVERHEAT,
          .errorHandling = CONTINUE_ON_ERROR,
@@ -394,100 +468,104 @@ TEST_F(DiagTestRuns, PciLoopbackReportsFailureOfMailboxCommand)
     };
     for (const sim::Port* port : {&sli3Port, &sli4Port}) {
         for (const auto& row : rows) {
+            SCOPED_TRACE(testing::Message() << (port == &sli3Port ? "SLI-3" : "SLI-4") << ": the second cycle returns "
+                                            << row.result << " with mailbox status " << row.mailboxStatus);
             sim::injectFault(
                 {.command = MBX_BUS_LOOPBACK, .skip = 1, .result = row.result, .status = row.mailboxStatus});
             uint32_t handle = 0;
-            ASSERT_EQ(RM_DiagPciLoopBackTest(LOCAL_HOST, wwpnOf(*port), 4, row.errorHandling, &handle), RM_STATUS_OK);
-            EXPECT_EQ(outcomeOf(waitForResults(*port, handle)), row.expected)
-                << "the second cycle returns " << row.result << " with mailbox status " << row.mailboxStatus;
+            ASSERT_EQ(RM_DiagPciLoopBackTest(LOCAL_HOST, wwpnOf(*port), CYCLES, row.errorHandling, &handle),
+                      RM_STATUS_OK);
+            EXPECT_EQ(outcomeOf(waitForResults(*port, handle)), row.expected);
         }
     }
 }
 
-TEST_F(DiagTestRuns, EchoReportsReplyOfRemotePort)
+TEST_F(DiagTestRuns, EchoReportsWhyTheRemotePortDidNotReturnTheData)
 {
+    constexpr uint32_t CYCLES = 5;  // of each ECHO test
     constexpr int UNKNOWN_ERROR = 7;
     const HBA_NAME target = getTargetWwpn(sli4Port, 0);
     const HBA_NAME targetWithoutEcho = getTargetWwpn(sli4Port, 1);
     const HBA_NAME unreachablePort = wwpnOf(sli3Port);
-    EXPECT_EQ(outcomeOf(runEcho(target)), (Outcome{.status = RM_DIAG_STATUS_OK, .cycles = 5}));
-    EXPECT_EQ(outcomeOf(runEcho(targetWithoutEcho)),
+
+    // Only the first destination replies. The other two destinations end the test after the first cycle.
+    EXPECT_EQ(outcomeOf(runFiveEchoCycles(target)), (Outcome{.status = RM_DIAG_STATUS_OK, .cycles = CYCLES}));
+    EXPECT_EQ(outcomeOf(runFiveEchoCycles(targetWithoutEcho)),
               (Outcome{.status = RM_DIAG_STATUS_ERROR_ECHO_NOT_SUPPORTED, .cycles = 1, .cycleErrors = 1}));
-    EXPECT_EQ(outcomeOf(runEcho(unreachablePort)),
+    EXPECT_EQ(outcomeOf(runFiveEchoCycles(unreachablePort)),
               (Outcome{.status = RM_DIAG_STATUS_ECHO_TARGET_UNREACHABLE, .cycles = 1, .cycleErrors = 1}));
 
-    // The second unknown error ends the test.
+    // After one unknown error the test continues. The second unknown error ends the test.
     sim::injectFault({.call = "KDL_SendELSCmd", .result = UNKNOWN_ERROR});
-    EXPECT_EQ(outcomeOf(runEcho(target)),
-              (Outcome{.status = RM_DIAG_STATUS_ERROR_ECHO_FAILED, .cycles = 5, .cycleErrors = 1}))
+    EXPECT_EQ(outcomeOf(runFiveEchoCycles(target)),
+              (Outcome{.status = RM_DIAG_STATUS_ERROR_ECHO_FAILED, .cycles = CYCLES, .cycleErrors = 1}))
         << "later cycles without an error must not reset the status";
     sim::injectFault({.call = "KDL_SendELSCmd", .times = 2, .result = UNKNOWN_ERROR});
-    EXPECT_EQ(outcomeOf(runEcho(target)),
+    EXPECT_EQ(outcomeOf(runFiveEchoCycles(target)),
               (Outcome{.status = RM_DIAG_STATUS_ERROR_ECHO_FAILED, .cycles = 2, .cycleErrors = 2}));
 
+    // One byte of the reply is wrong. This ends the test, but does not count as a cycle with an error.
     sli4Port.changeSetting("spoiled-byte", "99");
-    EXPECT_EQ(outcomeOf(runEcho(target)), (Outcome{.status = RM_DIAG_STATUS_ECHO_INVALID_DATA, .cycles = 1}));
+    EXPECT_EQ(outcomeOf(runFiveEchoCycles(target)), (Outcome{.status = RM_DIAG_STATUS_ECHO_INVALID_DATA, .cycles = 1}));
+
+    // The cable is unplugged.
     sim::setLink(sli4Port, sim::LinkState::Unplugged);
-    EXPECT_EQ(outcomeOf(runEcho(target)),
+    EXPECT_EQ(outcomeOf(runFiveEchoCycles(target)),
               (Outcome{.status = RM_DIAG_STATUS_ERROR_LINK_DOWN, .cycles = 1, .cycleErrors = 1}));
 }
 
 TEST_F(DiagTestRuns, LoopbackSavesPortCounters)
 {
     constexpr int64_t NOT_COUNTED = -1;  // the driver does not keep the counter
-    constexpr uint32_t COUNTERS = 31, COUNTER_SIZE = 12;
     sim::portStatistics(sli4Port).TxWords = NOT_COUNTED;
 
-    uint32_t handle = 0, block[128], size = sizeof block;
-    RM_LOOPBACK_PARAMS params{.type = RM_DIAG_LB_INTERNAL, .NumCycles = 10, .handle = &handle};
-    const auto runAndReadCounter = [&](uint32_t statisticsMode, uint16_t tag) {
-        params.statisticsMode = statisticsMode;
-        size = sizeof block;
-        EXPECT_EQ(RM_DiagLoopBackTestV4(LOCAL_HOST, wwpnOf(sli4Port), &params), RM_STATUS_OK);
-        waitForResults(sli4Port, handle);
-        EXPECT_EQ(RM_GetDiagLBPortStats(LOCAL_HOST, wwpnOf(sli4Port), handle, block, &size), RM_STATUS_OK);
-        Attribute counter{};
-        return AttributeReader(block, size).find(tag, counter) ? loadLe<int64_t>(counter.value) : INT64_MIN;
-    };
-    EXPECT_EQ(runAndReadCounter(RM_DIAG_STATS_NONE, RxFrames), 0);
-    // Each of the 10 cycles sends 4 KB in two frames.
-    EXPECT_EQ(runAndReadCounter(RM_DIAG_STATS_DIFFERENCE, RxFrames), 20);
-    EXPECT_EQ(runAndReadCounter(RM_DIAG_STATS_DIFFERENCE, RxKBCount), 40);
-    EXPECT_EQ(runAndReadCounter(RM_DIAG_STATS_DIFFERENCE, TxKBCount), NOT_COUNTED);
-    EXPECT_EQ(runAndReadCounter(RM_DIAG_STATS_DIFFERENCE, ExCountOrig), 0);
-    EXPECT_GT(runAndReadCounter(RM_DIAG_STATS_DIFFERENCE, LinkStatusCount84), 0);
-    EXPECT_EQ(runAndReadCounter(RM_DIAG_STATS_CLEARED, LinkStatusCount84), 0);
+    // Without statistics, all counters are 0.
+    EXPECT_EQ(runLoopbackAndReadCounter(RM_DIAG_STATS_NONE, RxFrames), 0);
 
-    // The block contains the number of counters, and then each counter with its tag and length.
-    EXPECT_EQ(block[0], COUNTERS);
-    EXPECT_EQ(size, sizeof(uint32_t) + COUNTERS * COUNTER_SIZE);
-    size = 100;
-    EXPECT_EQ(RM_GetDiagLBPortStats(LOCAL_HOST, wwpnOf(sli4Port), handle, block, &size),
-              RM_STATUS_ERROR_BUFFER_TOO_SMALL);
+    // The increase of the counters: the loopback has 10 cycles, and each cycle sends 4 KB in two frames.
+    EXPECT_EQ(runLoopbackAndReadCounter(RM_DIAG_STATS_DIFFERENCE, RxFrames), 10 * 2);
+    EXPECT_EQ(runLoopbackAndReadCounter(RM_DIAG_STATS_DIFFERENCE, RxKBCount), 10 * 4);
+    EXPECT_EQ(runLoopbackAndReadCounter(RM_DIAG_STATS_DIFFERENCE, TxKBCount), NOT_COUNTED);
+    EXPECT_EQ(runLoopbackAndReadCounter(RM_DIAG_STATS_DIFFERENCE, ExCountOrig), 0);
+
+    // For this counter, the test always returns the total value, and not the increase. The total value is 0 if the test
+    // clears the counters first.
+    EXPECT_GT(runLoopbackAndReadCounter(RM_DIAG_STATS_DIFFERENCE, LinkStatusCount84), 0);
+    EXPECT_EQ(runLoopbackAndReadCounter(RM_DIAG_STATS_CLEARED, LinkStatusCount84), 0);
+
+    // The test returns all counters in one buffer: their number, and then each counter with its tag and length.
+    constexpr uint32_t COUNTERS = 31, COUNTER_SIZE = 12;
+    EXPECT_EQ(m_statistics[0], COUNTERS);
+    EXPECT_EQ(m_statisticsSize, sizeof(uint32_t) + COUNTERS * COUNTER_SIZE);
+
+    // The buffer is too small for all counters.
+    m_statisticsSize = 100;
+    EXPECT_EQ(readStatistics(), RM_STATUS_ERROR_BUFFER_TOO_SMALL);
 }
 
 TEST_F(DiagTestRuns, TestThatCannotRunFails)
 {
-    // Another ECHO test is already running on the port.
+    // Another ECHO test is already running on the port. The new test fails, and the mark of the other test remains.
     ASSERT_TRUE(SetInUse(sli4Port->board, RM_DIAG_TEST_ECHO));
-    EXPECT_EQ(runEcho(getTargetWwpn(sli4Port, 0)).DiagStatus, RM_DIAG_STATUS_ERROR);
+    EXPECT_EQ(runFiveEchoCycles(getTargetWwpn(sli4Port, 0)).DiagStatus, RM_DIAG_STATUS_ERROR);
     EXPECT_TRUE(IsSameTestRunning(sli4Port->board, RM_DIAG_TEST_ECHO));
     ClearInUse(sli4Port->board, RM_DIAG_TEST_ECHO);
 
-    // The port belongs to a converged adapter, whose management service does not exist on this host.
-    const sim::Port& convergedPort = port(0x0714);
+    // The management service runs the tests of converged adapters. There is no such service on this host.
+    const sim::Port& convergedPort = port(BRONDEL_FCOE);
     uint32_t handle = 0;
-    ASSERT_EQ(RM_DiagLoopBackTestV3(LOCAL_HOST, wwpnOf(convergedPort), RM_DIAG_LB_EXTERNAL, 1, CONTINUE_ON_ERROR,
-                                    &handle, FINITE, DEFAULT_PATTERN),
+    ASSERT_EQ(RM_DiagLoopBackTestV3(LOCAL_HOST, wwpnOf(convergedPort), RM_DIAG_LB_EXTERNAL, ONE_CYCLE,
+                                    CONTINUE_ON_ERROR, &handle, FINITE, DEFAULT_PATTERN),
               RM_STATUS_OK);
-    EXPECT_EQ(waitForResults(convergedPort, handle).DiagStatus, RM_DIAG_STATUS_ERROR)
-        << "this host has no model of its converged adapters";
+    EXPECT_EQ(waitForResults(convergedPort, handle).DiagStatus, RM_DIAG_STATUS_ERROR);
     EXPECT_EQ(readResults(convergedPort, handle).DiagTest, RM_DIAG_TEST_EXTERNAL_LOOPBACK);
 }
 
 TEST_F(DiagTestRuns, EndlessTestContinuesAfterCounterOverflow)
 {
-    // The number of completed cycles skips UINT32_MAX, which means "until canceled", and continues with 0.
+    // The completed cycles are counted up to UINT32_MAX - 1, and then again from 0, because UINT32_MAX means "until
+    // canceled". The index of the cycles starts again at 0 after each block of 100,000 cycles.
+    constexpr uint32_t BLOCK = 100'000, CYCLES = BLOCK + 5;
     rm_diag_results results{.ComplCycles = UINT32_MAX - 2};
     const CycleLimits endless{.count = RM_DIAG_UNTIL_CANCELED, .stopOnError = false, .infinite = true};
     uint32_t calls = 0, highestIndex = 0;
@@ -495,8 +573,8 @@ TEST_F(DiagTestRuns, EndlessTestContinuesAfterCounterOverflow)
         highestIndex = std::max(highestIndex, index);
         ++results.ComplCycles;
         ++calls;
-        return calls == CYCLES_PER_TRACE + 5 ? CycleResult::StopTest : CycleResult::Passed;
+        return calls == CYCLES ? CycleResult::StopTest : CycleResult::Passed;
     });
-    EXPECT_EQ(highestIndex, 99'999u) << "the index starts again at 0 after each block of cycles";
-    EXPECT_EQ(results.ComplCycles, 100'003u);
+    EXPECT_EQ(highestIndex, BLOCK - 1);
+    EXPECT_EQ(results.ComplCycles, CYCLES - 2) << "two cycles were counted before the counter started again at 0";
 }

@@ -4,13 +4,19 @@
 
 #include <string>
 
+#include "common/Bytes.h"
 #include "rmapi/events/NicLinkMonitor.h"
 
 bool operator==(const LinkChange& a, const LinkChange& b)
 {
     return a.interfaceName == b.interfaceName && a.isUp == b.isUp;
 }
+void PrintTo(const LinkChange& change, std::ostream* out)
+{
+    *out << '"' << change.interfaceName << (change.isUp ? "\" is up" : "\" is down");
+}
 
+// The kernel reports changes of network interfaces by netlink messages. The functions below create such messages.
 namespace {
 
 constexpr uint32_t UP = IFF_UP | IFF_RUNNING | IFF_LOWER_UP;
@@ -32,12 +38,15 @@ std::string attribute(uint16_t type, const std::string& value)
     return padded(bytes(rtattr{uint16_t(sizeof(rtattr) + value.size()), type}) + value);
 }
 
-std::string message(uint16_t type, uint32_t flags, const std::string& attributes, uint16_t messageFlags = 0)
+std::string message(uint16_t type, uint32_t interfaceFlags, const std::string& attributes, uint16_t messageFlags = 0)
 {
-    const std::string content = bytes(ifinfomsg{.ifi_flags = flags}) + attributes;
-    return bytes(nlmsghdr{uint32_t(sizeof(nlmsghdr) + content.size()), type, messageFlags, 0, 0}) + content;
+    const std::string content = bytes(ifinfomsg{.ifi_flags = interfaceFlags}) + attributes;
+    const nlmsghdr header = {
+        .nlmsg_len = uint32_t(sizeof(nlmsghdr) + content.size()), .nlmsg_type = type, .nlmsg_flags = messageFlags};
+    return bytes(header) + content;
 }
 
+// Returns a message about a network interface that has changed.
 std::string linkMessage(const std::string& name, uint32_t flags = UP)
 {
     return message(RTM_NEWLINK, flags, attribute(IFLA_MTU, "1500") + attribute(IFLA_IFNAME, name + '\0'));
@@ -47,38 +56,53 @@ std::string linkMessage(const std::string& name, uint32_t flags = UP)
 
 TEST(LinkMessages, ReportWhichLinksAreUp)
 {
-    const std::string unrelated = message(RTM_NEWADDR, 0, "");
+    const std::string unrelatedMessage = message(RTM_NEWADDR, 0, "");
+    const std::string errorMessage = message(NLMSG_ERROR, 0, "");
+    const std::string nameAttribute = attribute(IFLA_IFNAME, "eth0");
     const struct {
-        std::string buffer;
-        std::vector<LinkChange> changes;
-    } CASES[] = {
-        {linkMessage("eth0"), {{"eth0", true}}},
-        {linkMessage("eth0", IFF_UP | IFF_RUNNING), {{"eth0", false}}},
-        {linkMessage("eth0", IFF_UP | IFF_LOWER_UP), {{"eth0", false}}},
-        {linkMessage("lo", UP | IFF_LOOPBACK), {{"lo", false}}},
-        {message(RTM_DELLINK, 0, attribute(IFLA_IFNAME, "eth0")), {{"eth0", false}}},
-        {linkMessage("eth0") + unrelated + linkMessage("eth1"), {{"eth0", true}}},
-        {linkMessage("eth0") + message(NLMSG_ERROR, 0, "") + linkMessage("eth1", 0), {{"eth0", true}, {"eth1", false}}},
-        {message(RTM_NEWLINK, UP, attribute(IFLA_IFNAME, "eth0"), NLM_F_MULTI), {}},
-        // A message without a name does not get the name of the previous one. Long names are cut.
-        {linkMessage("eth0") + message(RTM_NEWLINK, UP, ""), {{"eth0", true}, {"", true}}},
-        {linkMessage(std::string(200, 'x')), {{std::string(31, 'x'), true}}},
+        const char* title;
+        std::string messages;
+        std::vector<LinkChange> expectedChanges;
+    } cases[] = {
+        {"an interface with a link", linkMessage("eth0"), {{"eth0", true}}},
+        {"no link at the lower level", linkMessage("eth0", IFF_UP | IFF_RUNNING), {{"eth0", false}}},
+        {"the interface is not running", linkMessage("eth0", IFF_UP | IFF_LOWER_UP), {{"eth0", false}}},
+        {"a loopback interface never counts as up", linkMessage("lo", UP | IFF_LOOPBACK), {{"lo", false}}},
+        {"a removed interface", message(RTM_DELLINK, 0, nameAttribute), {{"eth0", false}}},
+        {"an unrelated message ends the list",
+         linkMessage("eth0") + unrelatedMessage + linkMessage("eth1"),
+         {{"eth0", true}}},
+        {"an error message is skipped",
+         linkMessage("eth0") + errorMessage + linkMessage("eth1", 0),
+         {{"eth0", true}, {"eth1", false}}},
+        {"a message in several parts is ignored", message(RTM_NEWLINK, UP, nameAttribute, NLM_F_MULTI), {}},
+        {"a message without a name does not get the name of the previous one",
+         linkMessage("eth0") + message(RTM_NEWLINK, UP, ""),
+         {{"eth0", true}, {"", true}}},
+        {"a long name is cut", linkMessage(std::string(200, 'x')), {{std::string(31, 'x'), true}}},
     };
-    for (const auto& each : CASES)
-        EXPECT_EQ(parseLinkChanges(each.buffer.data(), each.buffer.size()), each.changes) << &each - CASES;
+    for (const auto& row : cases) {
+        SCOPED_TRACE(row.title);
+        EXPECT_EQ(parseLinkChanges(row.messages.data(), row.messages.size()), row.expectedChanges);
+    }
 }
 
 TEST(LinkMessages, EndAtInvalidLength)
 {
-    const std::string whole = linkMessage("eth0") + linkMessage("eth1");
-    for (size_t size = 0; size < whole.size(); ++size) {
-        const std::vector<char> cut(whole.begin(), whole.begin() + long(size));
-        EXPECT_EQ(parseLinkChanges(cut.data(), size).size(), size / (whole.size() / 2)) << size;
+    // Two messages are cut after each byte. Only complete messages count.
+    const std::string bothMessages = linkMessage("eth0") + linkMessage("eth1");
+    const size_t messageSize = bothMessages.size() / 2;
+    for (size_t size = 0; size < bothMessages.size(); ++size) {
+        const std::vector<char> cut(bothMessages.begin(), bothMessages.begin() + long(size));
+        EXPECT_EQ(parseLinkChanges(cut.data(), size).size(), size / messageSize) << "cut after " << size << " bytes";
     }
-    for (size_t length : {size_t{0}, size_t{4}, size_t{0xFFFF}}) {
+
+    // The first attribute of a message has an invalid length. So the name after this attribute is not found.
+    constexpr size_t FIRST_ATTRIBUTE = sizeof(nlmsghdr) + sizeof(ifinfomsg);
+    for (const uint16_t invalidLength : {0, 4, 0xFFFF}) {
+        SCOPED_TRACE(testing::Message() << "length " << invalidLength);
         std::string changed = linkMessage("eth0");
-        changed[sizeof(nlmsghdr) + sizeof(ifinfomsg)] = char(length);  // the length of the first attribute
-        changed[sizeof(nlmsghdr) + sizeof(ifinfomsg) + 1] = char(length >> 8);
+        storeLe(&changed[FIRST_ATTRIBUTE + offsetof(rtattr, rta_len)], invalidLength);
         const std::vector<LinkChange> changes = parseLinkChanges(changed.data(), changed.size());
         ASSERT_EQ(changes.size(), 1U);
         EXPECT_EQ(changes[0].interfaceName, "");
@@ -87,16 +111,20 @@ TEST(LinkMessages, EndAtInvalidLength)
 
 TEST(LinkMessages, ConvertMacAddressToPortName)
 {
-    constexpr HBA_NAME NAME = {{0x02, 0x1A, 0x2B, 0x3C, 0x4D, 0x5E, 0, 0}};
+    constexpr int VALID = 0, INVALID = 1;
+
+    // The number of a function can follow the address. It is ignored.
+    constexpr HBA_NAME EXPECTED_NAME = {{0x02, 0x1A, 0x2B, 0x3C, 0x4D, 0x5E, 0, 0}};
     for (const char* text :
          {"02-1a-2b-3c-4d-5e", "02:1A:2B:3C:4D:5E", "02:1A:2B:3C:4D:5E/3", "02-1a-2b-3c-4d-5e/123"}) {
-        HBA_NAME name = {{1, 1, 1, 1, 1, 1, 1, 1}};
-        EXPECT_EQ(Str2HBAName(&name, text), 0) << text;
-        EXPECT_EQ(name, NAME) << text;
+        HBA_NAME name = {{1, 1, 1, 1, 1, 1, 1, 1}};  // all bytes must be replaced
+        EXPECT_EQ(Str2HBAName(&name, text), VALID) << text;
+        EXPECT_EQ(name, EXPECTED_NAME) << text;
     }
+
     HBA_NAME name;
     for (const char* text : {"", "02-1a-2b-3c-4d", "02-1a-2b-3c-4d-5e/", "02-1a-2b-3c-4d-5g", "021a-2b-3c-4d-5e-6",
                              "02-1a-2b-3c-4d-5e/x", "02-1a-2b-3c-4d-5e/1234"})
-        EXPECT_EQ(Str2HBAName(&name, text), 1) << text;
-    EXPECT_EQ(Str2HBAName(&name, nullptr), 1);
+        EXPECT_EQ(Str2HBAName(&name, text), INVALID) << text;
+    EXPECT_EQ(Str2HBAName(&name, nullptr), INVALID);
 }

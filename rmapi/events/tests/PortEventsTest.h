@@ -18,6 +18,7 @@ struct ReceivedEvent {
     std::vector<uint8_t> data;
     std::chrono::steady_clock::time_point time;
 
+    // Returns the data as a record of this type. Only RSCN events have another type than PortEventRecord.
     template <typename T = PortEventRecord>
     T as() const
     {
@@ -31,7 +32,7 @@ inline std::mutex receivedEventsMutex;
 inline std::condition_variable eventReceived;
 inline std::deque<ReceivedEvent> receivedEvents;
 
-// A callback for RegisterForAdapterPortEvents.
+// A callback for RegisterForAdapterPortEvents(). waitForEvent() returns the events that it has received.
 inline void storeReceivedEvent(HBA_NAME port, CNA_PortEventType_s type, void* data, uint32_t length)
 {
     const auto* bytes = static_cast<uint8_t*>(data);
@@ -40,6 +41,7 @@ inline void storeReceivedEvent(HBA_NAME port, CNA_PortEventType_s type, void* da
     eventReceived.notify_all();
 }
 
+// Waits for the next event, and removes it from the queue. Returns an empty value if there is none within the limit.
 inline std::optional<ReceivedEvent> waitForEvent(std::chrono::milliseconds limit = std::chrono::seconds(20))
 {
     std::unique_lock lock(receivedEventsMutex);

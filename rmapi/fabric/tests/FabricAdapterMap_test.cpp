@@ -10,12 +10,14 @@
 
 class AdapterMapTest : public StartedAdapterTest {
 protected:
-    // The two local ports can be connected to the remote port. The name of the remote port is different in each test,
-    // because the map remembers all ports.
-    sim::Port& m_first = port(0xE200);
-    sim::Port& m_second = port(0xE300);
+    static constexpr int NOT_FOUND = -1;
+
+    // Two local ports, which can be connected to the remote port
+    sim::Port& m_first = port(DIREZOV_G5);
+    sim::Port& m_second = port(DIREZOV_G6);
     sim::Target m_remote{};
 
+    // Each test has its own remote port with another name, because the library remembers the ports of earlier tests.
     AdapterMapTest()
     {
         static uint8_t number = 0;
@@ -23,25 +25,34 @@ protected:
         std::copy(name, name + 8, m_remote.wwpn);
         m_remote.fcId = 0x500000u + number;
     }
+    // Connects the remote port to a local port.
     void connectTo(sim::Port& port) { ASSERT_TRUE(sim::addTarget(port, m_remote, {})); }
 };
 
 TEST_F(AdapterMapTest, SearchesUntilLocalPortIsFoundAndRemembersIt)
 {
-    EXPECT_EQ(MapRemoteToLocalHba(m_remote.wwpn), -1);
+    // No local port can reach the remote port. This is not remembered.
+    EXPECT_EQ(MapRemoteToLocalHba(m_remote.wwpn), NOT_FOUND);
+
+    // The first local port can reach it now.
     connectTo(m_first);
     EXPECT_EQ(MapRemoteToLocalHba(m_remote.wwpn), m_first->board);
 
+    // The result was remembered, so the next call does not search again.
+    constexpr int ANY_BOARD = -1;
     sim::resetCallCounts();
     EXPECT_EQ(MapRemoteToLocalHba(m_remote.wwpn), m_first->board);
-    EXPECT_EQ(sim::callCount(-1, "HBA_GetPortAttributesByWWN"), 0u);  // the result was remembered
+    EXPECT_EQ(sim::callCount(ANY_BOARD, "HBA_GetPortAttributesByWWN"), 0u);
 }
 
 TEST_F(AdapterMapTest, ChoosesAnotherLocalPortIfThereIsOne)
 {
+    // Only the first local port can reach the remote port. So the second call returns it again.
     connectTo(m_first);
     EXPECT_EQ(RemapRemoteToLocalHba(m_remote.wwpn), m_first->board);
     EXPECT_EQ(RemapRemoteToLocalHba(m_remote.wwpn), m_first->board);
+
+    // Both local ports can reach the remote port. So each call returns the other one.
     connectTo(m_second);
     EXPECT_EQ(RemapRemoteToLocalHba(m_remote.wwpn), m_second->board);
     EXPECT_EQ(RemapRemoteToLocalHba(m_remote.wwpn), m_first->board);
@@ -64,8 +75,9 @@ TEST_F(AdapterMapTest, CanBeCalledByManyThreads)
     std::vector<std::thread> threads;
     for (int thread = 0; thread < 4; ++thread)
         threads.emplace_back([&, thread] {
-            const int board = thread % 2 ? MapRemoteToLocalHba(m_remote.wwpn) : RemapRemoteToLocalHba(m_remote.wwpn);
-            EXPECT_TRUE(board == m_first->board || board == m_second->board);
+            const bool mustRemap = thread % 2 == 0;
+            const int board = mustRemap ? RemapRemoteToLocalHba(m_remote.wwpn) : MapRemoteToLocalHba(m_remote.wwpn);
+            EXPECT_TRUE(board == m_first->board || board == m_second->board) << "found board: " << board;
         });
     for (std::thread& thread : threads)
         thread.join();

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "MakerIds.h"
+#include "common/HexText.h"
 #include "common/locks/Semaphores.h"
 #include "simulation/adapters/Fabric.h"
 #include "simulation/adapters/Targets.h"
@@ -19,14 +20,23 @@ using testing::ElementsAreArray;
 using FabricTest = StartedAdapterTest;
 
 static constexpr HBA_NAME NODE = {{0x20, 0, 0xAA, 0xBB, 0xCC, 1, 2, 3}};
+static constexpr HBA_NAME UNUSED_HOST = {};
+static constexpr int ANY_BOARD = -1;      // for sim::callCount()
+static constexpr uint32_t ALL_CALLS = 0;  // for sim::Fault::times
 
-static void writeName(ByteWriter& answer, std::string_view name)
+// The tests replace the replies of the simulated fabric to these commands, by objects of the type sim::CtHandler.
+static constexpr uint16_t READ_NODE_NAME = 0x139, READ_FABRIC_OBJECTS = 0x103, TRACE_ROUTE = 0x400;
+
+static constexpr sim::CtReject ACCEPTED = {};
+
+// Writes the symbolic name of a node to a reply: its length, and the text without a terminating zero.
+static void writeName(ByteWriter& reply, std::string_view name)
 {
-    answer.u8(uint8_t(name.size()));
-    answer.bytes(name.data(), name.size());
+    reply.u8(uint8_t(name.size()));
+    reply.bytes(name.data(), name.size());
 }
 
-// The first adapter of the HBA API that the driver library also contains.
+// Returns the first adapter in the list of the HBA API that is also known to the driver library.
 static sim::Port& findFirstAdapter()
 {
     sim::Store& store = *sim::Store::get();
@@ -42,77 +52,96 @@ static sim::Port& findFirstAdapter()
 // order.
 TEST_F(FabricTest, TriesSlowAdapterLastForOneMinute)
 {
-    const int first = findFirstAdapter()->board;
+    // All adapters can read the name of the node. So the library uses the first adapter that is not slow.
     int usedBoard = -1;
-    const sim::CtHandler names(sim::CT_NAME_SERVER, 0x139, [&](sim::Port& port, ByteReader&, ByteWriter& answer) {
-        usedBoard = port->board;
-        writeName(answer, "a node");
-        return sim::CtReject{};
-    });
-    const auto readName = [&] {
+    const sim::CtHandler names(sim::CT_NAME_SERVER, READ_NODE_NAME,
+                               [&](sim::Port& port, ByteReader&, ByteWriter& reply) {
+                                   usedBoard = port->board;
+                                   writeName(reply, "a node");
+                                   return ACCEPTED;
+                               });
+    const auto readNameAndGetUsedBoard = [&] {
         char name[256];
-        EXPECT_EQ(GetSymbolicNodeName({}, NODE, name), RM_STATUS_OK);
+        EXPECT_EQ(GetSymbolicNodeName(UNUSED_HOST, NODE, name), RM_STATUS_OK);
         return usedBoard;
     };
-    sim::injectFault({.board = first, .times = 0, .delayMs = 5000});
-    const int second = readName();
+
+    // All calls to the first adapter are slow. So the library uses the second adapter, and then does not try the first
+    // one again.
+    const int first = findFirstAdapter()->board;
+    sim::injectFault({.board = first, .times = ALL_CALLS, .delayMs = 5000});
+    const int second = readNameAndGetUsedBoard();
     EXPECT_NE(second, first);
     sim::resetCallCounts();
-    EXPECT_EQ(readName(), second);
+    EXPECT_EQ(readNameAndGetUsedBoard(), second);
     EXPECT_EQ(sim::callCount(first), 0u) << "the slow adapter must not be used again";
 
+    // The first adapter is fast again, and the HBA API is reloaded, as any part of a program may do. The library still
+    // remembers the slow adapter.
     sim::removeAllFaults();
-    HBA_FreeLibrary();  // any part of a program may reload the HBA API
+    HBA_FreeLibrary();
     HBA_LoadLibrary();
-    EXPECT_EQ(readName(), second);
+    EXPECT_EQ(readNameAndGetUsedBoard(), second);
+
+    // After a minute, the library uses the first adapter again.
     std::this_thread::sleep_for(std::chrono::seconds(60));
     sim::resetCallCounts();
-    EXPECT_EQ(readName(), first) << "after a minute, the first adapter must be used again";
+    EXPECT_EQ(readNameAndGetUsedBoard(), first);
     EXPECT_EQ(sim::callCount(second), 0u) << "the other adapter is not needed";
 
-    sim::injectFault({.board = first, .delayMs = 5000});  // only the next call is slow
-    EXPECT_EQ(readName(), second);
-    sim::injectFault({.board = second, .times = 0, .delayMs = 3000});
-    const int third = readName();
+    // One call to the first adapter is slow. So the second adapter is used. Then the second adapter becomes slow too.
+    sim::injectFault({.board = first, .delayMs = 5000});
+    EXPECT_EQ(readNameAndGetUsedBoard(), second);
+    sim::injectFault({.board = second, .times = ALL_CALLS, .delayMs = 3000});
+    const int third = readNameAndGetUsedBoard();
     EXPECT_NE(third, second);
     sim::resetCallCounts();
-    EXPECT_EQ(readName(), third);
-    EXPECT_EQ(sim::callCount(second), 0u) << "the busy adapter must not be used again";
+    EXPECT_EQ(readNameAndGetUsedBoard(), third);
+    EXPECT_EQ(sim::callCount(second), 0u) << "the slow adapter must not be used again";
 }
 
 TEST_F(FabricTest, RequestsWaitForASlowAdapterAfterTheHbaApiIsReloaded)
 {
-    const int slow = port(0xE300)->board;
-    const sim::CtHandler names(sim::CT_NAME_SERVER, 0x139, [&](sim::Port& port, ByteReader&, ByteWriter& answer) {
-        writeName(answer, "a node");
-        return sim::CtReject{port->board == slow ? uint8_t(0) : sim::CT_UNABLE_TO_PERFORM};
-    });
-    sim::injectFault({.board = slow, .call = "HBA_GetAdapterName", .delayMs = 10'000, .takesEffect = true});
+    // Only one adapter can read the name of the node.
+    const int slowBoard = port(DIREZOV_G6)->board;
+    const sim::CtHandler names(
+        sim::CT_NAME_SERVER, READ_NODE_NAME, [&](sim::Port& port, ByteReader&, ByteWriter& reply) {
+            writeName(reply, "a node");
+            return port->board == slowBoard ? ACCEPTED : sim::CtReject{sim::CT_UNABLE_TO_PERFORM};
+        });
+
+    // The HBA API is reloaded. Another thread counts the adapters, and waits for a call to the slow adapter.
+    const char* const slowCall = "HBA_GetAdapterName";
+    sim::injectFault({.board = slowBoard, .call = slowCall, .delayMs = 10'000, .takesEffect = true});
     HBA_FreeLibrary();
     HBA_LoadLibrary();
-    std::thread counting(GetNumberOfHbaAdapters);
-    while (sim::callCount(slow, "HBA_GetAdapterName") == 0)
+    std::thread countingThread(GetNumberOfHbaAdapters);
+    while (sim::callCount(slowBoard, slowCall) == 0)
         std::this_thread::sleep_for(std::chrono::milliseconds(10));
+
+    // The request must not skip the slow adapter.
     char name[256];
-    EXPECT_EQ(GetSymbolicNodeName({}, NODE, name), RM_STATUS_OK);
-    counting.join();
+    EXPECT_EQ(GetSymbolicNodeName(UNUSED_HOST, NODE, name), RM_STATUS_OK);
+    countingThread.join();
 }
 
 TEST_F(FabricTest, TriesNextPortAfterReject)
 {
-    std::vector<int> boards;
-    const sim::CtHandler names(sim::CT_NAME_SERVER, 0x139,
-                               [&](sim::Port& port, ByteReader& request, ByteWriter& answer) {
+    // The fabric rejects the first two requests, and accepts the third one. It returns the longest possible name.
+    const std::string longestName(255, 'x');
+    std::vector<int> boards;  // through which the requests were sent
+    const sim::CtHandler names(sim::CT_NAME_SERVER, READ_NODE_NAME,
+                               [&](sim::Port& port, ByteReader& request, ByteWriter& reply) {
                                    EXPECT_EQ(request.raw<HBA_NAME>(), NODE);
                                    boards.push_back(port->board);
                                    if (boards.size() < 3)
                                        return sim::CtReject{sim::CT_UNABLE_TO_PERFORM};
-                                   writeName(answer, std::string(255, 'x'));
-                                   return sim::CtReject{};
+                                   writeName(reply, longestName);
+                                   return ACCEPTED;
                                });
     char name[256];
-    EXPECT_EQ(GetSymbolicNodeName({}, NODE, name), RM_STATUS_OK);
-    EXPECT_EQ(std::string(name), std::string(255, 'x'));
+    EXPECT_EQ(GetSymbolicNodeName(UNUSED_HOST, NODE, name), RM_STATUS_OK);
+    EXPECT_EQ(name, longestName);
     ASSERT_EQ(boards.size(), 3u);
     EXPECT_NE(boards[0], boards[1]);
     EXPECT_NE(boards[1], boards[2]);
@@ -120,64 +149,78 @@ TEST_F(FabricTest, TriesNextPortAfterReject)
 
 TEST_F(FabricTest, ReportsErrorForNodeWithoutName)
 {
+    // The fabric does not have this node. So it rejects the request from all ports.
     char name[256];
-    EXPECT_EQ(GetSymbolicNodeName({}, NODE, name), RM_STATUS_ERROR_LINK_UNAVAILABLE)
-        << "the fabric rejects the request from all ports";
-    const sim::CtHandler names(sim::CT_NAME_SERVER, 0x139, [&](sim::Port&, ByteReader&, ByteWriter& answer) {
-        writeName(answer, "");
-        return sim::CtReject{};
+    EXPECT_EQ(GetSymbolicNodeName(UNUSED_HOST, NODE, name), RM_STATUS_ERROR_LINK_UNAVAILABLE);
+
+    // The node has an empty name.
+    const sim::CtHandler names(sim::CT_NAME_SERVER, READ_NODE_NAME, [&](sim::Port&, ByteReader&, ByteWriter& reply) {
+        writeName(reply, "");
+        return ACCEPTED;
     });
-    EXPECT_EQ(GetSymbolicNodeName({}, NODE, name), RM_STATUS_ERROR);
+    EXPECT_EQ(GetSymbolicNodeName(UNUSED_HOST, NODE, name), RM_STATUS_ERROR);
 }
 
 TEST_F(FabricTest, RecognisesNodesOfMaker)
 {
-    constexpr uint32_t IDS[] = MAKER_COMPANY_IDS;
-    // The company id in the node name is sufficient.
-    for (uint64_t id : IDS) {
-        for (uint64_t form : {0x1000ull, 0x2FFFull}) {
-            HBA_NAME node;
-            storeBe<uint64_t>(node.wwn, form << 48 | id << 24 | 0x123456);
-            EXPECT_EQ(IsDovoveNodeName({}, node), RM_STATUS_OK) << std::hex << id;
-        }
-    }
-    HBA_NAME registered;
-    storeBe<uint64_t>(registered.wwn, 5ull << 60 | uint64_t(MAKER_COMPANY_ID) << 36 | 0x123456789);
-    EXPECT_EQ(IsDovoveNodeName({}, registered), RM_STATUS_OK);
-    EXPECT_EQ(sim::callCount(-1, "HBA_SendCTPassThru"), 0u);  // no request was necessary
+    // The first four bits of a node name are its format, which determines the position of the company id. These
+    // functions return names of format 1 or 2, and of format 5.
+    const auto formatName = [](uint64_t firstTwoBytes, uint64_t companyId) {
+        HBA_NAME node;
+        storeBe<uint64_t>(node.wwn, firstTwoBytes << 48 | companyId << 24 | 0x123456);
+        return node;
+    };
+    const auto formatRegisteredName = [](uint64_t companyId) {
+        HBA_NAME node;
+        storeBe<uint64_t>(node.wwn, 5ull << 60 | companyId << 36 | 0x123456789);
+        return node;
+    };
 
-    storeBe<uint64_t>(registered.wwn, 5ull << 60 | uint64_t(MAKER_COMPANY_ID + 1) << 36 | 0x123456789);
-    EXPECT_EQ(IsDovoveNodeName({}, registered), RM_STATUS_ERROR_NOT_DOVOVE_PORT);
+    // The company id in the node name is sufficient. No request is sent.
+    constexpr uint32_t IDS[] = MAKER_COMPANY_IDS;
+    for (const uint32_t id : IDS) {
+        EXPECT_EQ(IsDovoveNodeName(UNUSED_HOST, formatName(0x1000, id)), RM_STATUS_OK) << std::hex << id;
+        EXPECT_EQ(IsDovoveNodeName(UNUSED_HOST, formatName(0x2FFF, id)), RM_STATUS_OK) << std::hex << id;
+    }
+    EXPECT_EQ(IsDovoveNodeName(UNUSED_HOST, formatRegisteredName(MAKER_COMPANY_ID)), RM_STATUS_OK);
+    EXPECT_EQ(sim::callCount(ANY_BOARD, "HBA_SendCTPassThru"), 0u);
+
+    // This company id belongs to another maker, and the node has no symbolic name.
+    EXPECT_EQ(IsDovoveNodeName(UNUSED_HOST, formatRegisteredName(MAKER_COMPANY_ID + 1)),
+              RM_STATUS_ERROR_NOT_DOVOVE_PORT);
 
     // For other company ids, the symbolic name decides.
     std::string symbolicName = "a dOvOvE adapter";
-    const sim::CtHandler names(sim::CT_NAME_SERVER, 0x139, [&](sim::Port&, ByteReader&, ByteWriter& answer) {
-        writeName(answer, symbolicName);
-        return sim::CtReject{};
+    const sim::CtHandler names(sim::CT_NAME_SERVER, READ_NODE_NAME, [&](sim::Port&, ByteReader&, ByteWriter& reply) {
+        writeName(reply, symbolicName);
+        return ACCEPTED;
     });
-    EXPECT_EQ(IsDovoveNodeName({}, NODE), RM_STATUS_OK);
+    EXPECT_EQ(IsDovoveNodeName(UNUSED_HOST, NODE), RM_STATUS_OK);
     symbolicName = "another adapter";
-    EXPECT_EQ(IsDovoveNodeName({}, NODE), RM_STATUS_ERROR_NOT_DOVOVE_PORT);
+    EXPECT_EQ(IsDovoveNodeName(UNUSED_HOST, NODE), RM_STATUS_ERROR_NOT_DOVOVE_PORT);
 }
 
-// ---- Ports
+// ---- Ports. GetFabricObject() sends its request through the port with a given name.
 
 TEST_F(FabricTest, FindsPortByPortNameAndNodeName)
 {
-    sim::Port& port = this->port(0xE300);
+    sim::Port& port = this->port(DIREZOV_G6);
     _RM_PRIORITY_LEVEL_LIST list{};
     EXPECT_EQ(GetFabricObject(wwpnOf(port), &list), RM_STATUS_OK);
     EXPECT_EQ(GetFabricObject(loadLe<HBA_NAME>(port->wwnn), &list), RM_STATUS_OK);
     EXPECT_EQ(sim::callCount(port->board, "SendCTPassThru"), 2u);
 
+    // No local port has this name.
     EXPECT_EQ(GetFabricObject(NODE, &list), RM_STATUS_ERROR_INVALID_HANDLE);
+
+    // The port has no link.
     sim::setLink(port, sim::LinkState::Down);
     EXPECT_EQ(GetFabricObject(loadLe<HBA_NAME>(port->wwnn), &list), RM_STATUS_ERROR_LINK_DOWN);
 }
 
 TEST_F(FabricTest, ReadsStaleAttributesAgain)
 {
-    sim::Port& port = this->port(0xE300);
+    sim::Port& port = this->port(DIREZOV_G6);
     for (const char* call : {"HBA_GetAdapterAttributes", "HBA_GetAdapterPortAttributes"}) {
         SCOPED_TRACE(call);
         sim::resetCallCounts();
@@ -191,19 +234,21 @@ TEST_F(FabricTest, ReadsStaleAttributesAgain)
 
 TEST_F(FabricTest, SkipsBusyAdapters)
 {
+    // The first adapter is busy. So a request that needs this adapter fails.
     sim::Port& first = findFirstAdapter();
     const AdapterLock lock(first->board);
     ASSERT_TRUE(lock);
     _RM_PRIORITY_LEVEL_LIST list{};
     EXPECT_EQ(GetFabricObject(wwpnOf(first), &list), RM_STATUS_ERROR_HBA_BUSY);
 
-    char name[256];
-    HBA_NAME storage;
+    // The name of a storage system can be read through any adapter. So another adapter is used.
+    HBA_NAME storageNode;
     {
         std::lock_guard guard(first);
-        storage = loadLe<HBA_NAME>(sim::targets(first)[0].wwnn);
+        storageNode = loadLe<HBA_NAME>(sim::targets(first)[0].wwnn);
     }
-    EXPECT_EQ(GetSymbolicNodeName({}, storage, name), RM_STATUS_OK);
+    char name[256];
+    EXPECT_EQ(GetSymbolicNodeName(UNUSED_HOST, storageNode, name), RM_STATUS_OK);
     EXPECT_STREQ(name, "Storage port 0");
     EXPECT_EQ(sim::callCount(first->board, "HBA_SendCTPassThru"), 0u);
 }
@@ -212,60 +257,100 @@ TEST_F(FabricTest, SkipsBusyAdapters)
 
 TEST_F(FabricTest, ReadsPriorityLevels)
 {
-    constexpr uint32_t HEAD[] = {1 << 16 | 12, 0, 0};
-    constexpr uint32_t SUPPORTED = 2 << 16 | 8, LEVEL = 3 << 16 | 8;
-    constexpr uint32_t YES = 1 << 24, NO = 0;
+    // The reply consists of the number of entries, and the entries. An entry begins with a word that contains its tag
+    // and its length. The value follows.
+    constexpr uint32_t HEAD = 1 << 16 | 12;    // an entry with two words, which have no meaning for us
+    constexpr uint32_t SUPPORT = 2 << 16 | 8;  // the value says whether levels are supported
+    constexpr uint32_t LEVEL = 3 << 16 | 8;    // the value contains a level in its upper half
+    constexpr uint32_t SUPPORTED = 1 << 24, NOT_SUPPORTED = 0;
+    const auto level = [](uint32_t number) { return number << 16; };
     const struct {
-        const char* description;
-        std::vector<uint32_t> reply;  // entry count and entries
-        int status;
-        std::vector<uint16_t> levels;
+        const char* title;
+        std::vector<uint32_t> reply;
+        RM_STATUS expectedStatus;
+        std::vector<uint16_t> expectedLevels;
     } cases[] = {
-        {"two", {4, HEAD[0], 0, 0, SUPPORTED, YES, LEVEL, 5 << 16, LEVEL, 0x1234FFFF}, 0, {5, 0x1234}},
-        {"more than the list can contain",
-         {5, SUPPORTED, YES, LEVEL, 1 << 16, LEVEL, 2 << 16, LEVEL, 3 << 16, LEVEL, 4 << 16},
-         0,
-         {1, 2, 3}},
-        {"not supported", {3, SUPPORTED, NO, LEVEL, 1 << 16}, 0, {}},
-        {"first supported, then not supported",
-         {4, SUPPORTED, YES, LEVEL, 1 << 16, SUPPORTED, NO, LEVEL, 1 << 16},
-         0,
-         {}},
-        {"a level before the entry that says whether levels are supported", {2, LEVEL, 1 << 16, SUPPORTED, YES}, 0, {}},
-        {"none", {0}, 0, {}},
-        {"a count above the reply", {0xFFFFFFFF, SUPPORTED, YES, LEVEL, 1 << 16}, 1, {1}},
-        {"an entry that is cut", {2, SUPPORTED, YES, LEVEL}, 1, {}},
-        {"no count", {}, 1, {}},
-        {"an unknown tag", {1, 4 << 16 | 8, 0}, 1, {}},
-        {"a wrong length", {1, 2 << 16 | 12, YES, 0}, 1, {}},
-        {"a broken length", {1, 2 << 16 | 7, YES}, 1, {}},
-        {"a length without a value", {1, 3 << 16}, 1, {}},
+        {.title = "two levels",
+         .reply = {4, HEAD, 0, 0, SUPPORT, SUPPORTED, LEVEL, level(5), LEVEL, level(0x1234) | 0xFFFF},
+         .expectedStatus = RM_STATUS_OK,
+         .expectedLevels = {5, 0x1234}},
+        {.title = "more levels than the list can contain",
+         .reply = {5, SUPPORT, SUPPORTED, LEVEL, level(1), LEVEL, level(2), LEVEL, level(3), LEVEL, level(4)},
+         .expectedStatus = RM_STATUS_OK,
+         .expectedLevels = {1, 2, 3}},
+        {.title = "levels are not supported",
+         .reply = {3, SUPPORT, NOT_SUPPORTED, LEVEL, level(1)},
+         .expectedStatus = RM_STATUS_OK,
+         .expectedLevels = {}},
+        {.title = "levels are first supported, and then not supported",
+         .reply = {4, SUPPORT, SUPPORTED, LEVEL, level(1), SUPPORT, NOT_SUPPORTED, LEVEL, level(1)},
+         .expectedStatus = RM_STATUS_OK,
+         .expectedLevels = {}},
+        {.title = "a level before the entry that says whether levels are supported",
+         .reply = {2, LEVEL, level(1), SUPPORT, SUPPORTED},
+         .expectedStatus = RM_STATUS_OK,
+         .expectedLevels = {}},
+        {.title = "no entries",  //
+         .reply = {0},
+         .expectedStatus = RM_STATUS_OK,
+         .expectedLevels = {}},
+        {.title = "fewer entries than the count",
+         .reply = {0xFFFFFFFF, SUPPORT, SUPPORTED, LEVEL, level(1)},
+         .expectedStatus = RM_STATUS_ERROR,
+         .expectedLevels = {1}},
+        {.title = "an entry without its value",
+         .reply = {2, SUPPORT, SUPPORTED, LEVEL},
+         .expectedStatus = RM_STATUS_ERROR,
+         .expectedLevels = {}},
+        {.title = "no count",  //
+         .reply = {},
+         .expectedStatus = RM_STATUS_ERROR,
+         .expectedLevels = {}},
+        {.title = "an unknown tag",
+         .reply = {1, 4 << 16 | 8, 0},
+         .expectedStatus = RM_STATUS_ERROR,
+         .expectedLevels = {}},
+        {.title = "a wrong length",
+         .reply = {1, 2 << 16 | 12, SUPPORTED, 0},
+         .expectedStatus = RM_STATUS_ERROR,
+         .expectedLevels = {}},
+        {.title = "a length that is not a multiple of 4",
+         .reply = {1, 2 << 16 | 7, SUPPORTED},
+         .expectedStatus = RM_STATUS_ERROR,
+         .expectedLevels = {}},
+        {.title = "the length 0", .reply = {1, 3 << 16}, .expectedStatus = RM_STATUS_ERROR, .expectedLevels = {}},
     };
-    for (const auto& [description, reply, status, levels] : cases) {
-        SCOPED_TRACE(description);
-        const auto answerWith = [&reply = reply](sim::Port&, ByteReader&, ByteWriter& answer) {
-            for (uint32_t word : reply)
-                answer.u32be(word);
-            return sim::CtReject{};
-        };
-        const sim::CtHandler objects(sim::CT_FABRIC_OBJECTS, 0x103, answerWith);
-        _RM_PRIORITY_LEVEL_LIST list{.levelCount = 7};
-        EXPECT_EQ(GetFabricObject(wwpnOf(port(0xE300)), &list), status);
-        EXPECT_THAT(std::vector(list.levels, list.levels + std::min(list.levelCount, 3u)), ElementsAreArray(levels));
+    for (const auto& row : cases) {
+        SCOPED_TRACE(row.title);
+        const sim::CtHandler objects(sim::CT_FABRIC_OBJECTS, READ_FABRIC_OBJECTS,
+                                     [&](sim::Port&, ByteReader&, ByteWriter& reply) {
+                                         for (const uint32_t word : row.reply)
+                                             reply.u32be(word);
+                                         return ACCEPTED;
+                                     });
+        _RM_PRIORITY_LEVEL_LIST list{.levelCount = 7};  // must be replaced
+        EXPECT_EQ(GetFabricObject(wwpnOf(port(DIREZOV_G6)), &list), int(row.expectedStatus));
+        ASSERT_LE(list.levelCount, std::size(list.levels));
+        EXPECT_THAT(std::vector(list.levels, list.levels + list.levelCount), ElementsAreArray(row.expectedLevels));
     }
 }
 
 TEST_F(FabricTest, ReportsSwitchWithoutPriorityLevels)
 {
-    constexpr int NOT_SUPPORTED = 0x0B, OTHER_REASON = 0x09;  // reasons for a reject
-    for (const auto& [reason, status] : {std::pair{NOT_SUPPORTED, int(RM_STATUS_ERROR_LEVEL_PRIORITY_BY_SWITCH)},
-                                         {OTHER_REASON, int(RM_STATUS_ERROR)}}) {
-        const auto refuse = [reason = reason](sim::Port&, ByteReader&, ByteWriter&) {
-            return sim::CtReject{uint8_t(reason)};
-        };
-        const sim::CtHandler objects(sim::CT_FABRIC_OBJECTS, 0x103, refuse);
-        _RM_PRIORITY_LEVEL_LIST list{.levelCount = 7};
-        EXPECT_EQ(GetFabricObject(wwpnOf(port(0xE300)), &list), status);
+    constexpr struct {
+        uint8_t rejectReason;
+        RM_STATUS expectedStatus;
+    } ROWS[] = {
+        {sim::CT_NOT_SUPPORTED, RM_STATUS_ERROR_LEVEL_PRIORITY_BY_SWITCH},
+        {sim::CT_UNABLE_TO_PERFORM, RM_STATUS_ERROR},
+    };
+    for (const auto& row : ROWS) {
+        const sim::CtHandler objects(
+            sim::CT_FABRIC_OBJECTS, READ_FABRIC_OBJECTS,
+            [&](sim::Port&, ByteReader&, ByteWriter&) { return sim::CtReject{row.rejectReason}; });
+        _RM_PRIORITY_LEVEL_LIST list{.levelCount = 7};  // must be replaced
+        EXPECT_EQ(GetFabricObject(wwpnOf(port(DIREZOV_G6)), &list), int(row.expectedStatus))
+            << "reason " << int(row.rejectReason);
         EXPECT_EQ(list.levelCount, 0u);
     }
 }
@@ -274,26 +359,32 @@ TEST_F(FabricTest, ReportsSwitchWithoutPriorityLevels)
 
 class TraceRouteTest : public StartedAdapterTest {
 protected:
-    TraceRouteTest() : m_port(port(0xE300))
+    TraceRouteTest() : m_port(port(DIREZOV_G6))
     {
         std::lock_guard guard(m_port);
         m_destination = loadLe<HBA_NAME>(sim::targets(m_port)[0].wwpn);
     }
 
-    int traceRoute() { return FCTraceRoute(wwpnOf(m_port), m_destination, 0x01020304, &m_results); }
+    int traceRoute()
+    {
+        constexpr uint32_t TOKEN = 0x01020304;
+        return FCTraceRoute(wwpnOf(m_port), m_destination, TOKEN, &m_results);
+    }
 
     // Lets the fabric reply with a status and a number of hops. The reply contains only the first sentHops of them.
-    static sim::CtFunction answerWith(uint32_t status, uint32_t hops, uint32_t sentHops)
+    static sim::CtFunction replyWith(uint32_t status, uint32_t hops, uint32_t sentHops)
     {
-        return [=](sim::Port&, ByteReader&, ByteWriter& answer) {
-            answer.zeros(24);
-            answer.u32be(status);
-            answer.u32be(hops);
-            for (uint32_t entry = 0; entry < 3 * sentHops; ++entry) {
-                answer.u64be(0x2000000000000000 + entry);
-                answer.u32be(entry);
+        return [=](sim::Port&, ByteReader&, ByteWriter& reply) {
+            constexpr size_t UNUSED_BYTES = 24;
+            constexpr uint32_t ENTRIES_PER_HOP = 3;
+            reply.zeros(UNUSED_BYTES);
+            reply.u32be(status);
+            reply.u32be(hops);
+            for (uint32_t entry = 0; entry < ENTRIES_PER_HOP * sentHops; ++entry) {
+                reply.u64be(0x2000000000000000 + entry);  // name of a port
+                reply.u32be(entry);
             }
-            return sim::CtReject{};
+            return ACCEPTED;
         };
     }
 
@@ -304,12 +395,14 @@ protected:
 
 TEST_F(TraceRouteTest, ReadsHopsInOrder)
 {
+    // The simulated fabric fills each entry with the numbers of its hop and of the entry: 1 and 2 for the last one.
     m_port.changeSetting("fabric.hops", "2");
     EXPECT_EQ(traceRoute(), TRACE_ROUTE_DONE);
     ASSERT_EQ(m_results.HopCount, 2u);
     EXPECT_THAT(m_results.hops[1].entries[2].port.wwn, ElementsAre(0x20, 0, 0xA5, 0xA5, 0, 0, 1, 2));
     EXPECT_EQ(m_results.hops[1].entries[2].value, 0x102u);
 
+    // The record has space for only 20 of 25 hops. The last one has the number 19 (0x13).
     m_port.changeSetting("fabric.hops", "25");
     EXPECT_EQ(traceRoute(), TRACE_ROUTE_INCOMPLETE);
     EXPECT_EQ(m_results.HopCount, 20u);
@@ -318,62 +411,73 @@ TEST_F(TraceRouteTest, ReadsHopsInOrder)
 
 TEST_F(TraceRouteTest, SendsRequestInExpectedFormat)
 {
-    std::vector<uint8_t> sent;
-    const auto record = [&](sim::Port&, ByteReader& request, ByteWriter&) {
+    std::string sentRequest;
+    const sim::CtHandler routes(sim::CT_FABRIC_TRACE, TRACE_ROUTE, [&](sim::Port&, ByteReader& request, ByteWriter&) {
         const size_t size = request.remaining();
-        const uint8_t* from = request.take(size);
-        sent.assign(from, from + size);
+        sentRequest = hexText(request.take(size), size);
         return sim::CtReject{sim::CT_UNABLE_TO_PERFORM};
-    };
-    const sim::CtHandler routes(sim::CT_FABRIC_TRACE, 0x400, record);
+    });
     m_destination = {{0x50, 1, 2, 3, 4, 5, 6, 7}};
     traceRoute();
-    std::vector<uint8_t> expected = {0, 0, 0, 1, 0, 2, 0, 8};
-    expected.insert(expected.end(), m_port->wwpn, m_port->wwpn + 8);
-    expected.insert(expected.end(), {0, 2, 0, 8, 0x50, 1, 2, 3, 4, 5, 6, 7, 1, 2, 3, 4});
-    expected.insert(expected.end(), 16, 0);
-    expected.insert(expected.end(), {0, 0, 0, 20});
-    EXPECT_THAT(sent, ElementsAreArray(expected));
+    const std::string tagAndLengthOfName = "00020008";
+    EXPECT_EQ(sentRequest, std::string("00000001")                              // always 1
+                               + tagAndLengthOfName + hexText(m_port->wwpn, 8)  // the source
+                               + tagAndLengthOfName + "5001020304050607"        // the destination
+                               + "01020304"                                     // token
+                               + "00000000000000000000000000000000"             // unused
+                               + "00000014");  // the maximum number of hops, which is 20
 }
 
 TEST_F(TraceRouteTest, ReportsMissingHops)
 {
-    const sim::CtHandler routes(sim::CT_FABRIC_TRACE, 0x400, answerWith(0, 0xFFFFFFFF, 3));
+    // The fabric reports a very large number of hops, but sends only three.
+    constexpr uint32_t SUCCESS = 0;
+    const sim::CtHandler routes(sim::CT_FABRIC_TRACE, TRACE_ROUTE, replyWith(SUCCESS, 0xFFFFFFFF, 3));
     EXPECT_EQ(traceRoute(), TRACE_ROUTE_INCOMPLETE);
     EXPECT_EQ(m_results.HopCount, 3u);
 }
 
 TEST_F(TraceRouteTest, ConvertsEachFailure)
 {
-    // The results for the statuses 1 to 11 of the fabric
-    const int results[] = {33, 34, 35, 36, 36, 37, 38, TRACE_ROUTE_FAILED, 39, 39, TRACE_ROUTE_FAILED};
-    for (uint32_t status = 1; status <= std::size(results); ++status) {
-        const sim::CtHandler routes(sim::CT_FABRIC_TRACE, 0x400, answerWith(status, 1, 1));
-        EXPECT_EQ(traceRoute(), results[status - 1]) << status;
+    // The fabric accepts the request, but reports a status from 1 to 11. Most of them have their own result.
+    const int expectedResults[] = {33, 34, 35, 36, 36, 37, 38, TRACE_ROUTE_FAILED, 39, 39, TRACE_ROUTE_FAILED};
+    for (uint32_t status = 1; status <= std::size(expectedResults); ++status) {
+        const sim::CtHandler routes(sim::CT_FABRIC_TRACE, TRACE_ROUTE, replyWith(status, 1, 1));
+        EXPECT_EQ(traceRoute(), expectedResults[status - 1]) << "status " << status;
     }
 
-    // Rejects: reason and explanation
+    // The fabric rejects the request.
+    constexpr uint8_t NO_ROUTE = 0xF4;
     const struct {
+        const char* title;
         sim::CtReject reject;
-        int result;
-    } rejects[] = {{{0x0B}, TRACE_ROUTE_NOT_SUPPORTED},
-                   {{0x09}, TRACE_ROUTE_REFUSED},
-                   {{0x09, 0xF4}, TRACE_ROUTE_NO_ROUTE},
-                   {{0x03}, TRACE_ROUTE_INCOMPLETE}};
-    for (const auto& [reject, result] : rejects) {
-        const auto refuse = [reject = reject](sim::Port&, ByteReader&, ByteWriter&) { return reject; };
-        const sim::CtHandler routes(sim::CT_FABRIC_TRACE, 0x400, refuse);
-        EXPECT_EQ(traceRoute(), result);
+        int expectedResult;
+    } rejects[] = {
+        {"not supported", {sim::CT_NOT_SUPPORTED}, TRACE_ROUTE_NOT_SUPPORTED},
+        {"unable to perform", {sim::CT_UNABLE_TO_PERFORM}, TRACE_ROUTE_REFUSED},
+        {"unable to perform, because there is no route", {sim::CT_UNABLE_TO_PERFORM, NO_ROUTE}, TRACE_ROUTE_NO_ROUTE},
+        {"another reason", {sim::CT_LOGICAL_ERROR}, TRACE_ROUTE_INCOMPLETE},
+    };
+    for (const auto& row : rejects) {
+        const sim::CtHandler routes(sim::CT_FABRIC_TRACE, TRACE_ROUTE,
+                                    [&](sim::Port&, ByteReader&, ByteWriter&) { return row.reject; });
+        EXPECT_EQ(traceRoute(), row.expectedResult) << row.title;
     }
 
-    // Unknown source, busy port, link down, port unknown to the HBA API
+    // No local port has the name of the source.
     EXPECT_EQ(FCTraceRoute(NODE, m_destination, 0, &m_results), TRACE_ROUTE_NO_PORT);
+
+    // The port is busy.
     {
         const AdapterLock lock(m_port->board);
         EXPECT_EQ(traceRoute(), TRACE_ROUTE_BUSY);
     }
+
+    // The port has no link.
     sim::setLink(m_port, sim::LinkState::Down);
     EXPECT_EQ(traceRoute(), TRACE_ROUTE_FAILED);
+
+    // The HBA API does not list the port.
     _gBoardNumberMap[m_port->board].hbaapi_boardNumber = -1;
     EXPECT_EQ(traceRoute(), TRACE_ROUTE_NOT_IN_HBA_API);
 }

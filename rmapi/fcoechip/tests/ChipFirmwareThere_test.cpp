@@ -11,24 +11,27 @@
 
 namespace {
 
-constexpr uint32_t NEW = 0x05026203, GOLDEN = 0x6E010005;
+// Versions of the firmware. The chip runs its golden image if it has no other firmware that works.
+constexpr uint32_t NEW = 0x05026203, NEWER = 0x05026204, GOLDEN = 0x6E010005;
 
-class ChipFirmwareThere : public ChipTest {
+class RemoteChipFirmware : public ChipTest {
 protected:
-    ChipFirmwareThere()
+    RemoteChipFirmware()
     {
         getRepository(clientRepository);
         OOB_RizOBTcpSockInit();
     }
-    ~ChipFirmwareThere() override { OOB_RizOBTcpSockUninit(); }
+    ~RemoteChipFirmware() override { OOB_RizOBTcpSockUninit(); }
 
-    RM_STATUS update(const sim::image::ChipContent& firmware, uint32_t flags = 0) const
+    // Creates a firmware file, copies it to the remote host, and downloads it to the chip there.
+    RM_STATUS sendAndDownload(const sim::image::ChipContent& firmware, uint32_t flags = 0) const
     {
         const std::string path = folder.write("chip.bin", sim::image::createChipImage(firmware));
         EXPECT_EQ(RM_ImportHBAFileA(path.c_str()), RM_STATUS_OK);
         EXPECT_EQ(RM_SendHBAFileA(agent.host(), remoteWwpnOf(first), path.c_str(), path.c_str()), RM_STATUS_OK);
         return RM_ZozoviDownloadA(agent.host(), remoteWwpnOf(first), path.c_str(), flags);
     }
+    // Makes the remote chip refuse the command that writes the firmware (2).
     void refuseNextDownloads(int times) const
     {
         agent.sendOrder("adapterctl fail KDL_SendZozoviCommand command=2 status=9 times=" + std::to_string(times));
@@ -41,38 +44,40 @@ protected:
     }
 
     const TestFolder folder;
+    // After a reset, the chip of the remote host does not reply for three seconds.
     const sim::TestAgent agent{"rm-chip-firmware=10.68.0.2", "adapterctl set 0 fcoe-chip.silent-ms 3000",
                                "second_fcoe_chip.scn"};
 };
 
-TEST_F(ChipFirmwareThere, ReportsWhetherTheRemoteChipRunsTheNewFirmware)
+TEST_F(RemoteChipFirmware, ReportsWhetherTheRemoteChipRunsTheNewFirmware)
 {
     // A faulty file changes nothing. With DOWNLOAD_NO_WAIT, the caller receives the code that describes the fault.
-    constexpr uint32_t WRONG_IMAGE_TYPE = 409;
+    constexpr uint32_t UNKNOWN_TYPE = 3, WRONG_IMAGE_TYPE_CODE = 409;
     const uint32_t before = readRunningVersion();
-    EXPECT_EQ(update({.version = NEW, .type = 3}, DOWNLOAD_NO_WAIT), WRONG_IMAGE_TYPE);
-    EXPECT_EQ(update({.version = NEW, .type = 3}), RM_STATUS_ERROR_CHECKSUM);
+    EXPECT_EQ(sendAndDownload({.version = NEW, .type = UNKNOWN_TYPE}, DOWNLOAD_NO_WAIT), WRONG_IMAGE_TYPE_CODE);
+    EXPECT_EQ(sendAndDownload({.version = NEW, .type = UNKNOWN_TYPE}), RM_STATUS_ERROR_CHECKSUM);
     EXPECT_EQ(readRunningVersion(), before);
 
-    // A correct file
-    EXPECT_EQ(update({.version = NEW}), RM_STATUS_OK);
+    // The chip runs the firmware of a correct file.
+    EXPECT_EQ(sendAndDownload({.version = NEW}), RM_STATUS_OK);
     EXPECT_EQ(readRunningVersion(), NEW);
 
     // The reply of the remote host is lost, but the version of the chip shows that the download has succeeded.
-    agent.sendOrder("silent 123");
-    EXPECT_EQ(update({.version = NEW + 1}), RM_STATUS_OK);
-    EXPECT_EQ(readRunningVersion(), NEW + 1);
+    agent.carryOutWithoutReply(opcodes::DOWNLOAD);
+    EXPECT_EQ(sendAndDownload({.version = NEWER}), RM_STATUS_OK);
+    EXPECT_EQ(readRunningVersion(), NEWER);
 }
 
-TEST_F(ChipFirmwareThere, DownloadIsRepeatedOnceAfterAFailure)
+TEST_F(RemoteChipFirmware, DownloadIsRepeatedOnceAfterAFailure)
 {
     // Both attempts fail, so the chip runs its golden image.
     refuseNextDownloads(2);
-    EXPECT_EQ(update({.version = NEW}), RM_STATUS_ERROR);
+    EXPECT_EQ(sendAndDownload({.version = NEW}), RM_STATUS_ERROR);
     EXPECT_EQ(readRunningVersion(), GOLDEN);
-    // Only the first attempt fails.
+
+    // Only the first attempt fails, so the second one writes the firmware.
     refuseNextDownloads(1);
-    EXPECT_EQ(update({.version = NEW}), RM_STATUS_OK);
+    EXPECT_EQ(sendAndDownload({.version = NEW}), RM_STATUS_OK);
     EXPECT_EQ(readRunningVersion(), NEW);
 }
 

@@ -1,147 +1,278 @@
 // run: simhost --scenario fcoe_chip.scn --net rm-chip=10.67.0.1
 // run: threads
 // Reads and changes the settings of the FCoE chip with the public functions, on this host and on a remote host.
-#include <gmock/gmock.h>
-
 #include <thread>
 
 #include "RmChip.h"
 #include "rmapi/fcoechip/tests/ChipTest.h"
 #include "rmapi/remote/transport/OobTransport.h"
 #include "simulation/testing/ChildProcess.h"
+#include "simulation/testing/CtTest.h"
 #include "simulation/testing/Sweep.h"
-#include "simulation/testing/TestAgent.h"
-
-using testing::ElementsAre;
 
 namespace {
 
 constexpr HBA_NAME LOCAL_HOST{}, CIM_HOST{{HOST_CIM}}, UNKNOWN_PORT{{0x10, 0, 0, 0, 0, 0, 0, 9}};
 constexpr uint32_t PARAMETERS[] = {ZOZOVI_PAUSE_TYPE, ZOZOVI_PPP_PRIORITY, ZOZOVI_FCOE_PRIORITY,
                                    ZOZOVI_PORT_TYPE,  ZOZOVI_FCOE_FORMAT,  ZOZOVI_PFC_FLAG};
-constexpr RM_ETS_PG GROUPS = {3, {0x0F, 0xF0, 0x03, 4, 5, 6, 7, 8}, {50, 30, 20, 14, 15, 16, 17, 18}};
-const RM_CHIP_FIP_PARAMS FIP_OFF = {.off = {0x0EFC77, 0x1234}};
+
+// The values that the tests write. Only the first three groups count, but the chip stores all eight.
+constexpr RM_ETS_PG GROUPS = {
+    .groupCount = 3, .PgBitMap = {0x0F, 0xF0, 0x03, 4, 5, 6, 7, 8}, .PgBandwidth = {50, 30, 20, 14, 15, 16, 17, 18}};
+const RM_CHIP_FIP_PARAMS FIP_OFF = {.FipMode = 0, .off = {.FcMap = 0x0EFC77, .value = 0x1234}};
 const RM_CHIP_FIP_PARAMS FIP_ON = {.FipMode = 1,
-                                   .on = {{{1, 2, 3, 4, 5, 6, 7, 8}}, {{9, 8, 7, 6, 5, 4, 3, 2}}, 3, 0, 7, 1002}};
+                                   .on = {.SwitchName = {{1, 2, 3, 4, 5, 6, 7, 8}},
+                                          .FabricName = {{9, 8, 7, 6, 5, 4, 3, 2}},
+                                          .supportedAddressing = 3,
+                                          .preferredAddressing = 0,
+                                          .value = 7,
+                                          .VlanId = 1002}};
 
 // A list of forwarders with the given capacity
 class FcfList {
 public:
-    explicit FcfList(uint32_t capacity) : m_words(2 + 10 * size_t{capacity}) { m_words[0] = capacity; }
+    explicit FcfList(uint32_t capacity) : m_words(HEADER_WORDS + ENTRY_WORDS * capacity) { m_words[0] = capacity; }
     RM_CHIP_FCF_LIST* operator->() { return reinterpret_cast<RM_CHIP_FCF_LIST*>(m_words.data()); }
     operator RM_CHIP_FCF_LIST*() { return operator->(); }
 
 private:
+    static constexpr size_t HEADER_WORDS = sizeof(RM_CHIP_FCF_LIST) / sizeof(uint32_t);
+    static constexpr size_t ENTRY_WORDS = sizeof(RM_CHIP_FCF_ENTRY) / sizeof(uint32_t);
+
     std::vector<uint32_t> m_words;
 };
 
+// Returns the whole record as words of 32 bits, so that a test can compare records.
 std::vector<uint32_t> wordsOf(const auto& record)
 {
     const auto words = std::bit_cast<std::array<uint32_t, sizeof record / 4>>(record);
     return {words.begin(), words.end()};
 }
 
-// The functions that need firmware of the second generation
-using Call = RM_STATUS (*)(HBA_NAME host, HBA_NAME port);
-template <typename Record, auto GET>
+// Returns one line for each field, so that a failed comparison names the fields that differ.
+std::string listFields(const ZozoviParams& params)
+{
+    const std::pair<const char*, uint32_t> fields[] = {
+        {"FwVersion", params.FwVersion},
+        {"ResetStatus", params.ResetStatus},
+        {"MaintStatus", params.MaintStatus},
+        {"FwType", params.FwType},
+        {"DcxPresent", params.DcxPresent},
+        {"LogConfigSize", params.LogConfigSize},
+        {"PanicLogSize", params.PanicLogSize},
+        {"FcoeFormatSupported", params.FcoeFormatSupported},
+        {"ConfigPauseType", params.ConfigPauseType},
+        {"ConfigPPPPriority", params.ConfigPPPPriority},
+        {"ConfigFCoEPriority", params.ConfigFCoEPriority},
+        {"ConfigUifPortType", params.ConfigUifPortType},
+        {"FcoeFormat", params.FcoeFormat},
+        {"CurrentPauseType", params.CurrentPauseType},
+        {"CurrentPPPPriority", params.CurrentPPPPriority},
+        {"CurrentFCoEPriority", params.CurrentFCoEPriority},
+        {"CurrentUifPortType", params.CurrentUifPortType},
+        {"FcoeFormatCurrent", params.FcoeFormatCurrent},
+    };
+    std::ostringstream lines;
+    for (const auto& [name, value] : fields)
+        lines << name << " = 0x" << std::hex << value << '\n';
+    return lines.str();
+}
+
+// ---- Calls of the public functions that return only the status
+
+template <typename Record, auto READ>
 RM_STATUS readRecord(HBA_NAME host, HBA_NAME port)
 {
     Record record;
-    return GET(host, port, &record);
+    return READ(host, port, &record);
 }
-const Call DCB_CALLS[] = {
-    readRecord<RM_CEE_ADDL_PARAMS, RM_CEE_GetAddlParams>,
-    readRecord<RM_ETS_PG_INFO, RM_GetEtsPgInfo>,
-    readRecord<RM_CHIP_FIP_PARAMS, RM_GetFcoeFipParams>,
-    [](HBA_NAME host, HBA_NAME port) { return RM_GetFcfList(host, port, FcfList(8)); },
-    [](HBA_NAME host, HBA_NAME port) { return RM_SetEtsPgInfo(host, port, &GROUPS); },
-    [](HBA_NAME host, HBA_NAME port) { return RM_SetFcoeFipParams(host, port, &FIP_ON); },
+constexpr auto readParameters = readRecord<ZozoviParams, RM_GetZozoviParams>;
+constexpr auto readPfcAndDcbx = readRecord<RM_CEE_ADDL_PARAMS, RM_CEE_GetAddlParams>;
+constexpr auto readPriorityGroups = readRecord<RM_ETS_PG_INFO, RM_GetEtsPgInfo>;
+constexpr auto readFip = readRecord<RM_CHIP_FIP_PARAMS, RM_GetFcoeFipParams>;
+
+RM_STATUS readForwarders(HBA_NAME host, HBA_NAME port)
+{
+    return RM_GetFcfList(host, port, FcfList(8));
+}
+
+struct Call {
+    std::string name;
+    std::function<RM_STATUS(HBA_NAME host, HBA_NAME port)> run;
 };
 
-auto allCalls()
+// The functions that need firmware of the second generation
+const std::vector<Call> SECOND_GENERATION_CALLS = {
+    {"read PFC and DCBX", readPfcAndDcbx},
+    {"read priority groups", readPriorityGroups},
+    {"read FIP", readFip},
+    {"read forwarders", readForwarders},
+    {"set priority groups", [](HBA_NAME host, HBA_NAME port) { return RM_SetEtsPgInfo(host, port, &GROUPS); }},
+    {"set FIP", [](HBA_NAME host, HBA_NAME port) { return RM_SetFcoeFipParams(host, port, &FIP_ON); }},
+};
+
+std::vector<Call> listAllCalls()
 {
-    std::vector<std::function<RM_STATUS(HBA_NAME, HBA_NAME)>> calls(std::begin(DCB_CALLS), std::end(DCB_CALLS));
-    calls.push_back(readRecord<ZozoviParams, RM_GetZozoviParams>);
+    constexpr uint32_t NEW_VALUE = 77;
+    std::vector<Call> calls = SECOND_GENERATION_CALLS;
+    calls.push_back({"read parameters", readParameters});
     for (const uint32_t parameter : PARAMETERS)
-        calls.push_back([=](HBA_NAME host, HBA_NAME port) { return RM_SetZozoviParam(host, port, parameter, 77); });
+        calls.push_back({"set parameter " + std::to_string(parameter), [=](HBA_NAME host, HBA_NAME port) {
+                             return RM_SetZozoviParam(host, port, parameter, NEW_VALUE);
+                         }});
     return calls;
 }
 
 // ---- Checks for both hosts. The chip reports 128 forwarders.
 
+constexpr uint32_t FORWARDER_COUNT = 128;
+
 // Changes the parameters of the second port, and checks those of both ports.
 void checkParameters(HBA_NAME host, HBA_NAME first, HBA_NAME second)
 {
+    // Each parameter receives a different value.
+    const auto newValueOf = [](uint32_t parameter) { return 0x10000 + parameter; };
     constexpr uint32_t UNKNOWN_PARAMETER = 7;
     for (const uint32_t parameter : PARAMETERS)
-        EXPECT_EQ(RM_SetZozoviParam(host, second, parameter, 0x10000 + parameter), RM_STATUS_OK);
+        EXPECT_EQ(RM_SetZozoviParam(host, second, parameter, newValueOf(parameter)), RM_STATUS_OK) << parameter;
     EXPECT_EQ(RM_SetZozoviParam(host, second, UNKNOWN_PARAMETER, 1), RM_STATUS_ERROR_PARAM_VALUE);
+
+    // The first port keeps its settings. Only the format of frames is new, because the ports share this setting.
     ZozoviParams params;
     ASSERT_EQ(RM_GetZozoviParams(host, first, &params), RM_STATUS_OK);
-    EXPECT_THAT(wordsOf(params), ElementsAre(0x04016102, 0x50, 0, 0xABCD0001, 1, 56, 304, 3, 2, 8, 3, 1, 0x10005, 0x21,
-                                             0x20, 5, 0x31, 0x41));
+    ZozoviParams expected = {
+        .FwVersion = 0x04016102,
+        .ResetStatus = 0x50,
+        .MaintStatus = 0,
+        .FwType = ZOZOVI_FW_OPERATIONAL,
+        .DcxPresent = 1,
+        .LogConfigSize = 56,
+        .PanicLogSize = 304,
+        .FcoeFormatSupported = 3,
+        .ConfigPauseType = 2,
+        .ConfigPPPPriority = 8,
+        .ConfigFCoEPriority = 3,
+        .ConfigUifPortType = 1,
+        .FcoeFormat = newValueOf(ZOZOVI_FCOE_FORMAT),
+        .CurrentPauseType = 0x21,
+        .CurrentPPPPriority = 0x20,
+        .CurrentFCoEPriority = 5,
+        .CurrentUifPortType = 0x31,
+        .FcoeFormatCurrent = 0x41,
+    };
+    EXPECT_EQ(listFields(params), listFields(expected));
+
+    // The second port has the new settings. The values that are in force come from the switch, and do not change.
     ASSERT_EQ(RM_GetZozoviParams(host, second, &params), RM_STATUS_OK);
-    EXPECT_THAT(wordsOf(params), ElementsAre(0x04016102, 0x50, testing::_, 0xABCD0001, 0, 56, 304, 3, 0x10001, 0x10002,
-                                             0x10003, 0x10004, 0x10005, 0x22, 0x40, 6, 0x32, 0x41));
+    expected.MaintStatus =
+        params.MaintStatus;  // if the port is offline, the chip is in maintenance mode when it is read
+    expected.DcxPresent = 0;
+    expected.ConfigPauseType = newValueOf(ZOZOVI_PAUSE_TYPE);
+    expected.ConfigPPPPriority = newValueOf(ZOZOVI_PPP_PRIORITY);
+    expected.ConfigFCoEPriority = newValueOf(ZOZOVI_FCOE_PRIORITY);
+    expected.ConfigUifPortType = newValueOf(ZOZOVI_PORT_TYPE);
+    expected.CurrentPauseType = 0x22;
+    expected.CurrentPPPPriority = 0x40;
+    expected.CurrentFCoEPriority = 6;
+    expected.CurrentUifPortType = 0x32;
+    EXPECT_EQ(listFields(params), listFields(expected));
+
+    // The PFC flag is in another record. It has only one byte.
     RM_CEE_ADDL_PARAMS additional;
     ASSERT_EQ(RM_CEE_GetAddlParams(host, first, &additional), RM_STATUS_OK);
-    EXPECT_THAT(wordsOf(additional), ElementsAre(1, 6, 0x80000000));
+    const RM_CEE_ADDL_PARAMS expectedAdditional = {
+        .version = 1, .PfcFlag = uint8_t(newValueOf(ZOZOVI_PFC_FLAG)), .DcbxMode = 0x80000000};
+    EXPECT_EQ(wordsOf(additional), wordsOf(expectedAdditional));
 }
 
 void checkPriorityGroups(HBA_NAME host, HBA_NAME port)
 {
     EXPECT_EQ(RM_SetEtsPgInfo(host, port, &GROUPS), RM_STATUS_OK);
-    // The bandwidths must be 100 % together, a priority can only be in one group, and there must be three groups.
-    for (const RM_ETS_PG& wrong : {RM_ETS_PG{3, {1, 2, 4}, {50, 30, 19}}, RM_ETS_PG{3, {1, 2, 4}, {200, 100, 56}},
-                                   RM_ETS_PG{3, {1, 3, 5}, {50, 30, 20}}, RM_ETS_PG{2, {1, 2}, {50, 50}}})
-        EXPECT_EQ(RM_SetEtsPgInfo(host, port, &wrong), RM_STATUS_ERROR_INVALID_ARG);
+
+    // Groups that are not valid are refused.
+    const struct {
+        const char* fault;
+        RM_ETS_PG groups;
+    } invalid[] = {
+        {"only 99 % of the bandwidth", {.groupCount = 3, .PgBitMap = {1, 2, 4}, .PgBandwidth = {50, 30, 19}}},
+        {"356 %, which is 100 in one byte", {.groupCount = 3, .PgBitMap = {1, 2, 4}, .PgBandwidth = {200, 100, 56}}},
+        {"priority 0 is in all groups", {.groupCount = 3, .PgBitMap = {1, 3, 5}, .PgBandwidth = {50, 30, 20}}},
+        {"two groups, not three", {.groupCount = 2, .PgBitMap = {1, 2}, .PgBandwidth = {50, 50}}},
+    };
+    for (const auto& row : invalid)
+        EXPECT_EQ(RM_SetEtsPgInfo(host, port, &row.groups), RM_STATUS_ERROR_INVALID_ARG) << row.fault;
+
+    // The valid groups are now configured. The groups that are in force come from the switch.
     const RM_ETS_PG_INFO expected = {
-        8, 1, {2, {0x18, 0xE7}, {60, 40}}, GROUPS, {0x10, 0x11, 0x12, 0x13, 0x14, 0x15, 0x16, 0x17}, {1, 2}, {2, 3, 3}};
+        .groupCount = 8,
+        .inSync = 1,
+        .operational = {.groupCount = 2, .PgBitMap = {0x18, 0xE7}, .PgBandwidth = {60, 40}},
+        .configured = GROUPS,
+        .priorities = {0x10, 0x11, 0x12, 0x13, 0x14, 0x15, 0x16, 0x17},
+        .fixed = {1, 2},
+        .fixed2 = {2, 3, 3},
+    };
     RM_ETS_PG_INFO info;
     ASSERT_EQ(RM_GetEtsPgInfo(host, port, &info), RM_STATUS_OK);
     EXPECT_EQ(wordsOf(info), wordsOf(expected));
 }
 
+// Switches FIP off on the first port and on on the second port, and reads the settings of both ports.
 void checkFip(HBA_NAME host, HBA_NAME first, HBA_NAME second)
 {
     EXPECT_EQ(RM_SetFcoeFipParams(host, first, &FIP_OFF), RM_STATUS_OK);
     EXPECT_EQ(RM_SetFcoeFipParams(host, second, &FIP_ON), RM_STATUS_OK);
+
     RM_CHIP_FIP_PARAMS params{};
     ASSERT_EQ(RM_GetFcoeFipParams(host, first, &params), RM_STATUS_OK);
-    EXPECT_THAT((std::array<uint32_t, 4>{params.version, params.FipMode, params.off.FcMap, params.off.value}),
-                ElementsAre(1, 0, 0x0EFC77, 0x1234));
+    EXPECT_EQ(params.version, 1u);
+    EXPECT_EQ(params.FipMode, 0);
+    EXPECT_EQ(params.off.FcMap, FIP_OFF.off.FcMap);
+    EXPECT_EQ(params.off.value, FIP_OFF.off.value);
+
+    constexpr uint8_t FPMA = 2;  // the default of an addressing mode that is 0
     ASSERT_EQ(RM_GetFcoeFipParams(host, second, &params), RM_STATUS_OK);
-    // The chip receives the default addressing.
-    RM_ChipFipOn expected = FIP_ON.on;
-    expected.preferredAddressing = 2;
-    expected.value = 0xFFFF;
     EXPECT_EQ(params.FipMode, 1);
-    EXPECT_EQ(memcmp(&params.on, &expected, sizeof expected), 0);
+    EXPECT_EQ(params.on.SwitchName, FIP_ON.on.SwitchName);
+    EXPECT_EQ(params.on.FabricName, FIP_ON.on.FabricName);
+    EXPECT_EQ(params.on.supportedAddressing, FIP_ON.on.supportedAddressing);
+    EXPECT_EQ(params.on.preferredAddressing, FPMA);
+    EXPECT_EQ(params.on.value, 0xFFFF) << "the library replaces the value of the caller";
+    EXPECT_EQ(params.on.VlanId, FIP_ON.on.VlanId);
 }
 
 void checkForwarders(HBA_NAME host, HBA_NAME first, HBA_NAME second)
 {
-    FcfList all(128), ofSecond(128), tooSmall(2);
+    // The list is complete. Most fields of an entry contain the index of this entry.
+    constexpr uint8_t LAST = FORWARDER_COUNT - 1;
+    FcfList all(FORWARDER_COUNT);
     ASSERT_EQ(RM_GetFcfList(host, first, all), RM_STATUS_OK);
-    EXPECT_EQ(all->count, 128u);
+    EXPECT_EQ(all->count, FORWARDER_COUNT);
     EXPECT_EQ(all->value, 0x700u);
-    const RM_CHIP_FCF_ENTRY last = {{0x0E, 0xFC, 0, 0x10, 0, 127},
-                                    0x17F,
-                                    {{0x20, 1, 2, 3, 4, 5, 0, 127}},
-                                    {{0x10, 1, 2, 3, 4, 5, 0, 127}},
-                                    0x0EFC7F,
-                                    8127,
-                                    0x27F,
-                                    0x37F,
-                                    0x47F,
-                                    0x57F};
-    EXPECT_EQ(wordsOf(all->entries[127]), wordsOf(last));
+    const RM_CHIP_FCF_ENTRY lastEntry = {
+        .Mac = {0x0E, 0xFC, 0, 0x10, 0, LAST},
+        .value = 0x100 + LAST,
+        .name = {{0x20, 1, 2, 3, 4, 5, 0, LAST}},
+        .name2 = {{0x10, 1, 2, 3, 4, 5, 0, LAST}},
+        .value2 = 0x0EFC00 + LAST,
+        .value3 = 8000 + LAST,
+        .value4 = 0x200 + LAST,
+        .value5 = 0x300 + LAST,
+        .value6 = 0x400 + LAST,
+        .value7 = 0x500 + LAST,
+    };
+    EXPECT_EQ(wordsOf(all->entries[LAST]), wordsOf(lastEntry));
+
+    // The second port finds one forwarder less. The fifth byte of an address is the index of the port.
+    FcfList ofSecond(FORWARDER_COUNT);
     ASSERT_EQ(RM_GetFcfList(host, second, ofSecond), RM_STATUS_OK);
-    EXPECT_EQ(ofSecond->count, 127u);
+    EXPECT_EQ(ofSecond->count, FORWARDER_COUNT - 1);
     EXPECT_EQ(ofSecond->entries[0].Mac[4], 1);
+
     // If the list is too small, the caller receives the necessary capacity.
+    FcfList tooSmall(2);
     EXPECT_EQ(RM_GetFcfList(host, first, tooSmall), RM_STATUS_ERROR_MORE_DATA);
-    EXPECT_EQ(tooSmall->count, 128u);
+    EXPECT_EQ(tooSmall->count, FORWARDER_COUNT);
 }
 
 void checkAllSettings(HBA_NAME host, HBA_NAME first, HBA_NAME second)
@@ -158,78 +289,94 @@ using ChipSettings = ChipTest;
 
 TEST_F(ChipSettings, OnlinePortKeepsTheModeOfTheChip)
 {
-    changeChipSetting("fcfs", "128");
+    // Calls for a port without a link put the chip into maintenance mode. Calls for a port with a link must not do
+    // this.
+    changeChipSetting("fcfs", std::to_string(FORWARDER_COUNT));
     sim::setLink(second, sim::LinkState::Down);
     checkAllSettings(LOCAL_HOST, wwpnOf(first), wwpnOf(second));
-    EXPECT_EQ(sim::callCount(board, sim::CHIP_CALL, sim::chipCommand(SET_MODE)), 0u);
+    EXPECT_EQ(sim::callCount(first->board, sim::CHIP_CALL, sim::chipCommand(SET_MODE)), 0u);
     EXPECT_FALSE(chip().isInMaintenance);
 }
 
 TEST_F(ChipSettings, ChipReturnsToNormalModeAfterEachFailure)
 {
-    const auto calls = allCalls();
+    // Runs each function several times for a port without a link. Each time, another call to the driver library fails.
     sim::setLink(second, sim::LinkState::Down);
     const sim::FcoeChip before = chip();
 
-    for (const auto& call : calls) {
-        SCOPED_TRACE(&call - calls.data());
+    const auto checkChipAndPort = [&](const sim::Outcome& outcome) {
+        EXPECT_FALSE(chip().isInMaintenance);
+        EXPECT_TRUE(AdapterLock(second->board)) << "the semaphore of the port must be released";
+
+        // Two failures have no effect. The library repeats the second command for the mode, which ends maintenance
+        // mode. And it ignores a failure to close the adapter.
+        const bool wasEndOfMaintenance =
+            outcome.failedCall.command == sim::chipCommand(SET_MODE) && outcome.callsBefore == 1;
+        if (wasEndOfMaintenance || outcome.failedCall.name == "HBA_CloseAdapter")
+            return;
+        EXPECT_NE(outcome.status, RM_STATUS_OK);
+        EXPECT_EQ(memcmp(&chip(), &before, sizeof before), 0) << "a failed call must not change a setting";
+    };
+
+    for (const Call& call : listAllCalls()) {
+        SCOPED_TRACE(call.name);
         sim::testWithEachCallFailing({
             .prepare = [&] { chip() = before; },
-            .operation = [&] { return call(LOCAL_HOST, wwpnOf(second)); },
-            .check =
-                [&](const sim::Outcome& outcome) {
-                    // The second command for the mode ends maintenance mode. If it fails, it is repeated.
-                    const bool wasEndOfMaintenance =
-                        outcome.failedCall.command == sim::chipCommand(SET_MODE) && outcome.callsBefore == 1;
-                    EXPECT_FALSE(chip().isInMaintenance);
-                    EXPECT_TRUE(AdapterLock(second->board));
-                    if (wasEndOfMaintenance || outcome.failedCall.name == "HBA_CloseAdapter")
-                        return;
-                    EXPECT_NE(outcome.status, RM_STATUS_OK);
-                    EXPECT_EQ(memcmp(&chip(), &before, sizeof before), 0);
-                },
+            .operation = [&] { return call.run(LOCAL_HOST, wwpnOf(second)); },
+            .check = checkChipAndPort,
         });
     }
 }
 
 TEST_F(ChipSettings, MaintenanceModeEndsEvenIfItsCommandHasReportedAFailure)
 {
+    // The first command begins maintenance mode. The chip carries it out, but the driver reports a failure.
+    constexpr int DRIVER_FAILURE = 1;
     sim::setLink(first, sim::LinkState::Down);
-    sim::injectFault({.call = sim::CHIP_CALL, .result = 1, .takesEffect = true});
-    EXPECT_EQ(RM_SetZozoviParam(LOCAL_HOST, wwpnOf(first), 3, 5), RM_STATUS_ERROR);
+    sim::injectFault({.call = sim::CHIP_CALL, .result = DRIVER_FAILURE, .takesEffect = true});
+    EXPECT_EQ(RM_SetZozoviParam(LOCAL_HOST, wwpnOf(first), ZOZOVI_FCOE_PRIORITY, 5), RM_STATUS_ERROR);
     EXPECT_FALSE(chip().isInMaintenance);
 }
 
 TEST_F(ChipSettings, CallsWaitForEachOtherButNotForOtherOwnersOfThePort)
 {
+    constexpr uint32_t ALL_COMMANDS = 0;
     sim::setLink(first, sim::LinkState::Down);
-    sim::injectFault({.call = sim::CHIP_CALL, .times = 0, .delayMs = 10, .takesEffect = true});
+    sim::injectFault({.call = sim::CHIP_CALL, .times = ALL_COMMANDS, .delayMs = 10, .takesEffect = true});
+
+    // Two threads change two parameters at the same time. The chip stores both parameters with one command, so each
+    // call reads the other parameter first, and writes it again. No change must be lost.
     {
-        std::jthread other([&] { EXPECT_EQ(RM_SetZozoviParam(LOCAL_HOST, wwpnOf(first), 1, 71), RM_STATUS_OK); });
-        EXPECT_EQ(RM_SetZozoviParam(LOCAL_HOST, wwpnOf(first), 2, 72), RM_STATUS_OK);
+        std::jthread otherThread(
+            [&] { EXPECT_EQ(RM_SetZozoviParam(LOCAL_HOST, wwpnOf(first), ZOZOVI_PAUSE_TYPE, 71), RM_STATUS_OK); });
+        EXPECT_EQ(RM_SetZozoviParam(LOCAL_HOST, wwpnOf(first), ZOZOVI_PPP_PRIORITY, 72), RM_STATUS_OK);
     }
     EXPECT_EQ(chip().channels[0].pauseType, 71u);
     EXPECT_EQ(chip().channels[0].pausePriorities, 72u);
 
-    // Another owner holds the semaphore of the port.
+    // Another owner holds the semaphore of the port. The call fails at once, and sends no command.
     const AdapterLock held(board);
     sim::resetCallCounts();
-    EXPECT_EQ(RM_SetZozoviParam(LOCAL_HOST, wwpnOf(first), 3, 5), RM_STATUS_ERROR);
+    EXPECT_EQ(RM_SetZozoviParam(LOCAL_HOST, wwpnOf(first), ZOZOVI_FCOE_PRIORITY, 5), RM_STATUS_ERROR);
     EXPECT_EQ(sim::callCount(board, sim::CHIP_CALL), 0u);
 }
 
 TEST_F(ChipSettings, PortDoesNotEndMaintenanceModeDuringACallForAnotherPort)
 {
+    // Both ports have no link, so each change needs maintenance mode, which the ports share. Two processes change a
+    // parameter of one port each. A change would fail if the other process ended maintenance mode at the wrong time.
     constexpr uint32_t CHANGES = 200;
-    const auto change = [](const sim::Port& port) {
+    const auto changeManyTimes = [](const sim::Port& port) {
         for (uint32_t value = 1; value <= CHANGES; ++value)
             ASSERT_EQ(RM_SetZozoviParam(LOCAL_HOST, wwpnOf(port), ZOZOVI_FCOE_PRIORITY, value), RM_STATUS_OK) << value;
     };
     sim::setLink(first, sim::LinkState::Down);
     sim::setLink(second, sim::LinkState::Down);
-    ChildProcess other([&] { change(second); });
-    change(first);
-    EXPECT_TRUE(other.waitForSuccess());
+
+    ChildProcess otherProcess([&] { changeManyTimes(second); });
+    changeManyTimes(first);
+    EXPECT_TRUE(otherProcess.waitForSuccess());
+
     for (const sim::ChipChannel& channel : chip().channels)
         EXPECT_EQ(channel.fcoePriority, CHANGES);
     EXPECT_FALSE(chip().isInMaintenance);
@@ -237,9 +384,12 @@ TEST_F(ChipSettings, PortDoesNotEndMaintenanceModeDuringACallForAnotherPort)
 
 TEST_F(ChipSettings, OnlyOfflinePortsNeedTheSemaphoresOfAllPorts)
 {
+    // Another owner holds the second port. The first port is online, and can be used.
     const AdapterLock held(second->board);
     EXPECT_EQ(RM_SetZozoviParam(LOCAL_HOST, wwpnOf(first), ZOZOVI_FCOE_PRIORITY, 5), RM_STATUS_OK);
-    EXPECT_EQ((readRecord<ZozoviParams, RM_GetZozoviParams>(LOCAL_HOST, wwpnOf(first))), RM_STATUS_OK);
+    EXPECT_EQ(readParameters(LOCAL_HOST, wwpnOf(first)), RM_STATUS_OK);
+
+    // Without a link, the first port would need maintenance mode, which also concerns the second port.
     sim::setLink(first, sim::LinkState::Down);
     EXPECT_EQ(RM_SetZozoviParam(LOCAL_HOST, wwpnOf(first), ZOZOVI_FCOE_PRIORITY, 6), RM_STATUS_ERROR);
     EXPECT_EQ(countSentCommands(SET_MODE), 0u);
@@ -248,34 +398,40 @@ TEST_F(ChipSettings, OnlyOfflinePortsNeedTheSemaphoresOfAllPorts)
 
 TEST_F(ChipSettings, UnsupportedCallsAreRefused)
 {
-    // The chip has firmware of the first generation.
+    // The chip has firmware of the first generation, where the highest byte of the version is 0. To read the version,
+    // the library needs maintenance mode, because the port has no link.
     changeChipSetting("version", "0x00016102");
     sim::setLink(first, sim::LinkState::Down);
-    for (const Call call : DCB_CALLS) {
+    for (const Call& call : SECOND_GENERATION_CALLS) {
+        SCOPED_TRACE(call.name);
         sim::resetCallCounts();
-        EXPECT_EQ(call(LOCAL_HOST, wwpnOf(first)), RM_STATUS_ERROR_HW_NOT_SUPPORTED);
+        EXPECT_EQ(call.run(LOCAL_HOST, wwpnOf(first)), RM_STATUS_ERROR_HW_NOT_SUPPORTED);
         EXPECT_EQ(countSentCommands(SET_MODE), 2u) << "maintenance mode must begin and end";
-        EXPECT_EQ(call(LOCAL_HOST, wwpnOf(withoutChip)), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
-        EXPECT_EQ(call(CIM_HOST, UNKNOWN_PORT), RM_STATUS_ERROR_NOT_SUPPORTED);
+        EXPECT_EQ(call.run(LOCAL_HOST, wwpnOf(withoutChip)), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
+        EXPECT_EQ(call.run(CIM_HOST, UNKNOWN_PORT), RM_STATUS_ERROR_NOT_SUPPORTED);
     }
+
+    // The first generation supports all parameters except the PFC flag.
     EXPECT_EQ(RM_SetZozoviParam(LOCAL_HOST, wwpnOf(first), ZOZOVI_PFC_FLAG, 1), RM_STATUS_ERROR_HW_NOT_SUPPORTED);
     EXPECT_EQ(RM_SetZozoviParam(LOCAL_HOST, wwpnOf(first), ZOZOVI_FCOE_FORMAT, 1), RM_STATUS_OK);
+
+    // An adapter without the chip, and a port that does not exist
     EXPECT_EQ(RM_SetZozoviParam(LOCAL_HOST, wwpnOf(withoutChip), ZOZOVI_FCOE_FORMAT, 1),
               RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
-    EXPECT_EQ((readRecord<ZozoviParams, RM_GetZozoviParams>(LOCAL_HOST, wwpnOf(withoutChip))),
-              RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
+    EXPECT_EQ(readParameters(LOCAL_HOST, wwpnOf(withoutChip)), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
     EXPECT_EQ(LRM_SetZozoviParam(UNKNOWN_PORT, ZOZOVI_FCOE_FORMAT, 1), RM_STATUS_ERROR_NOT_DOVOVE_PORT);
     EXPECT_EQ(LRM_SetEtsPgInfo(UNKNOWN_PORT, &GROUPS), RM_STATUS_ERROR_INVALID_HANDLE);
 
-    // Null pointers, and lists whose capacity is not allowed
+    // Null pointers, and lists whose capacity is outside the limits of 1 and 128
     EXPECT_EQ(RM_GetZozoviParams(LOCAL_HOST, wwpnOf(first), nullptr), RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_EQ(RM_CEE_GetAddlParams(LOCAL_HOST, wwpnOf(first), nullptr), RM_STATUS_ERROR_INVALID_ARG);
     for (const uint32_t capacity : {0, 129})
-        EXPECT_EQ(RM_GetFcfList(CIM_HOST, wwpnOf(first), FcfList(capacity)), RM_STATUS_ERROR_INVALID_ARG);
+        EXPECT_EQ(RM_GetFcfList(CIM_HOST, wwpnOf(first), FcfList(capacity)), RM_STATUS_ERROR_INVALID_ARG) << capacity;
 }
 
 TEST_F(ChipSettings, ListContainsNoMoreForwardersThanItsCapacity)
 {
+    // The chip says that it has returned 1000 forwarders more than it really has.
     changeChipSetting("damage", "fcf-count");
     FcfList list(3);
     EXPECT_EQ(RM_GetFcfList(LOCAL_HOST, wwpnOf(first), list), RM_STATUS_OK);
@@ -284,21 +440,19 @@ TEST_F(ChipSettings, ListContainsNoMoreForwardersThanItsCapacity)
 
 // ---- Remote ports
 
-class ChipSettingsThere : public ChipTest {
+class RemoteChipSettings : public ChipTest {
 protected:
-    ChipSettingsThere() { OOB_RizOBTcpSockInit(); }
-    ~ChipSettingsThere() override { OOB_RizOBTcpSockUninit(); }
+    RemoteChipSettings() { OOB_RizOBTcpSockInit(); }
+    ~RemoteChipSettings() override { OOB_RizOBTcpSockUninit(); }
 
-    // Makes the agent reply with success. The reply has the given size, and contains only its header and the word at
-    // offset 108.
-    void setReply(const std::string& opcode, size_t size, const std::string& word = "00000000") const
+    // Makes the agent accept the request, and send a reply of this size. The record in the reply begins with the number
+    // 3, and the rest of the record is 0.
+    void setReply(const std::string& opcode, size_t size) const
     {
-        constexpr size_t WORD_OFFSET = 108, DIGITS_PER_BYTE = 2;
-        std::string bytes = "020000000a10200080020000";
-        bytes.resize(DIGITS_PER_BYTE * WORD_OFFSET, '0');
-        bytes += word;
-        bytes.resize(DIGITS_PER_BYTE * size, '0');
-        agent.sendOrder("answer " + opcode + " " + bytes);
+        constexpr size_t DIGITS_PER_BYTE = 2;
+        std::string payload = std::string("00000000") + "00000003";  // a reserved word, then the record
+        payload.resize(DIGITS_PER_BYTE * (size - HEADER_SIZE), '0');
+        agent.sendOrder(formatAcceptOrder(opcode, payload));
     }
 
     // Reads all settings that the functions can change.
@@ -310,93 +464,124 @@ protected:
         EXPECT_EQ(RM_GetZozoviParams(host, name, &params), RM_STATUS_OK);
         EXPECT_EQ(RM_GetEtsPgInfo(host, name, &groups), RM_STATUS_OK);
         EXPECT_EQ(RM_GetFcoeFipParams(host, name, &fip), RM_STATUS_OK);
-        return std::tuple(wordsOf(params), wordsOf(groups), wordsOf(fip));
+        return std::tuple(listFields(params), wordsOf(groups), wordsOf(fip));
     }
 
-    const sim::TestAgent agent{"rm-chip=10.67.0.2", "adapterctl set 0 fcoe-chip.fcfs 128", "second_fcoe_chip.scn"};
+    static constexpr size_t HEADER_SIZE = 104;  // of a request and of a reply
+
+    const sim::TestAgent agent{"rm-chip=10.67.0.2",
+                               "adapterctl set 0 fcoe-chip.fcfs " + std::to_string(FORWARDER_COUNT),
+                               "second_fcoe_chip.scn"};
     const HBA_NAME host = agent.host(), port = remoteWwpnOf(first);
 };
 
-TEST_F(ChipSettingsThere, SettingsAreChangedAndReadBack)
+TEST_F(RemoteChipSettings, SettingsAreChangedAndReadBack)
 {
     checkAllSettings(host, port, remoteWwpnOf(second));
-    for (const Call call : DCB_CALLS)
-        EXPECT_EQ(call(host, remoteWwpnOf(withoutChip)), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
+    for (const Call& call : SECOND_GENERATION_CALLS)
+        EXPECT_EQ(call.run(host, remoteWwpnOf(withoutChip)), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED) << call.name;
 
-    // The console of a remote chip only supports tests without parameters.
+    // Run a test of the maintenance console. The request contains the number of the test, but none of its six
+    // parameters.
     constexpr uint32_t SET_MAINTENANCE_TEST = 3, UNKNOWN_TEST = 11;
-    agent.sendOrder("normal");
+    constexpr size_t PAYLOAD_SIZE = 32, TEST_NUMBER = HEADER_SIZE + 4;
+    agent.replyNormally();
     EXPECT_EQ(RM_ZozoviTest(host, port, SET_MAINTENANCE_TEST, 1, 2, 3, 4, 5, 6), RM_STATUS_OK);
     const std::string request = agent.receivedRequests().at(0);
-    EXPECT_EQ(request.size(), 136u);
-    EXPECT_EQ(request.substr(108, 12), std::string("\0\0\0\3\0\0\0\0\0\0\0\0", 12))
-        << "the request must contain the number of the test, but no parameters";
+    EXPECT_EQ(request.size(), HEADER_SIZE + PAYLOAD_SIZE);
+    EXPECT_EQ(formatHex(request.substr(TEST_NUMBER, 12)), "00000003" + std::string(16, '0'));
+
+    // The test has put the chip into maintenance mode.
     ZozoviParams params;
     EXPECT_EQ(RM_GetZozoviParams(host, port, &params), RM_STATUS_OK);
     EXPECT_EQ(params.MaintStatus, 1u);
     EXPECT_EQ(RM_ZozoviTest(host, port, UNKNOWN_TEST, 0, 0, 0, 0, 0, 0), RM_STATUS_ERROR_INVALID_ARG);
 }
 
-// The same call on this host shows how many commands the call sends to the chip. The last command ends maintenance
-// mode. The first port is online, so reading its settings does not change the mode of the chip.
-TEST_F(ChipSettingsThere, ChipReturnsToNormalModeAfterEachFailure)
+TEST_F(RemoteChipSettings, ChipReturnsToNormalModeAfterEachFailure)
 {
+    // Each function sends several commands to the chip, and the last of them ends maintenance mode. The test repeats
+    // each function, and the remote chip refuses another of these commands each time.
+
+    // On both hosts, the second port has no link. The remote chip reports only three forwarders, so that the list of
+    // the caller is large enough.
     sim::setLink(second, sim::LinkState::Down);
     agent.sendOrder("adapterctl link " + std::to_string(second->board) + " down");
     agent.sendOrder("adapterctl set 0 fcoe-chip.fcfs 3");
-    const auto calls = allCalls();
-    for (const auto& call : calls) {
+    for (const Call& call : listAllCalls()) {
+        // The same call for the chip of this host shows how many commands the call sends.
         sim::resetCallCounts();
-        ASSERT_EQ(call(LOCAL_HOST, wwpnOf(second)), RM_STATUS_OK);
-        const uint32_t lastCommand = sim::callCount(-1, sim::CHIP_CALL) - 1;
+        ASSERT_EQ(call.run(LOCAL_HOST, wwpnOf(second)), RM_STATUS_OK) << call.name;
+        constexpr int ANY_BOARD = -1;
+        const uint32_t lastCommand = sim::callCount(ANY_BOARD, sim::CHIP_CALL) - 1;
+
         const auto before = readSettings(remoteWwpnOf(second));
-        for (uint32_t failingCommand = 0; failingCommand <= lastCommand; ++failingCommand) {
-            SCOPED_TRACE(testing::Message() << "call " << &call - calls.data() << ", command " << failingCommand);
-            agent.sendOrder("chip-refuses " + std::to_string(failingCommand));
-            EXPECT_EQ(call(host, remoteWwpnOf(second)) == RM_STATUS_OK, failingCommand == lastCommand)
-                << "the last command must be repeated";
+        for (uint32_t refusedCommand = 0; refusedCommand <= lastCommand; ++refusedCommand) {
+            SCOPED_TRACE(testing::Message() << call.name << ", refused command " << refusedCommand);
+            agent.sendOrder("chip-refuses " + std::to_string(refusedCommand));
+            const RM_STATUS status = call.run(host, remoteWwpnOf(second));
+            if (refusedCommand == lastCommand) {
+                EXPECT_EQ(status, RM_STATUS_OK) << "the command that ends maintenance mode must be repeated";
+            } else {
+                EXPECT_NE(status, RM_STATUS_OK);
+                EXPECT_EQ(readSettings(remoteWwpnOf(second)), before) << "a failed call must not change a setting";
+            }
+
+            // The first port is online, so reading its parameters does not change the mode.
             ZozoviParams params{.MaintStatus = 1};
             EXPECT_EQ(RM_GetZozoviParams(host, port, &params), RM_STATUS_OK);
-            EXPECT_EQ(params.MaintStatus, 0u);
-            EXPECT_TRUE(failingCommand == lastCommand || readSettings(remoteWwpnOf(second)) == before);
+            EXPECT_EQ(params.MaintStatus, 0u) << "the chip must be in normal mode";
         }
     }
 }
 
-TEST_F(ChipSettingsThere, ShortRepliesAndRefusalsAreReported)
+TEST_F(RemoteChipSettings, ShortRepliesAndRefusalsAreReported)
 {
-    // A reply with fewer bytes than minSize is refused.
+    // A reply that ends before its record is complete must be refused.
+    constexpr size_t RECORD = HEADER_SIZE + 4, PARAMETERS_RECORD = HEADER_SIZE + 32;  // offsets in a reply
+    constexpr size_t WORD = 4, LIST_HEADER_SIZE = 8, FORWARDER_SIZE = 42;
     const struct {
         const char* opcode;
-        Call call;
+        RM_STATUS (*read)(HBA_NAME host, HBA_NAME port);
         size_t minSize;
-    } reads[] = {{"134", DCB_CALLS[0], 120},
-                 {"135", DCB_CALLS[1], 184},
-                 {"137", DCB_CALLS[2], 140},
-                 {"139", DCB_CALLS[3], 116 + 3 * 42},
-                 {"10e", readRecord<ZozoviParams, RM_GetZozoviParams>, 208}};
-    for (const auto& [opcode, call, minSize] : reads) {
-        SCOPED_TRACE(opcode);
-        for (const size_t size : {size_t{110}, minSize - 1, minSize}) {
-            setReply(opcode, size, "00000003");
-            EXPECT_EQ(call(host, port), size == minSize ? RM_STATUS_OK : RM_STATUS_ERROR_BAD_DATA) << size;
+    } reads[] = {
+        {opcodes::CHIP_ADDITIONAL_SETTINGS, readPfcAndDcbx, RECORD + 3 * WORD},
+        {opcodes::CHIP_PRIORITY_GROUPS, readPriorityGroups, RECORD + 19 * WORD},  // some agents leave out a 20th word
+        {opcodes::CHIP_FIP, readFip, RECORD + 8 * WORD},
+        {opcodes::CHIP_FORWARDERS, readForwarders, RECORD + LIST_HEADER_SIZE + 3 * FORWARDER_SIZE},
+        {opcodes::CHIP_SETTINGS, readParameters, PARAMETERS_RECORD + 18 * WORD},
+    };
+    for (const auto& [opcode, read, minSize] : reads) {
+        SCOPED_TRACE(std::string("opcode ") + opcode);
+        for (const size_t size : {RECORD + 2, minSize - 1, minSize}) {
+            setReply(opcode, size);
+            EXPECT_EQ(read(host, port), size == minSize ? RM_STATUS_OK : RM_STATUS_ERROR_BAD_DATA) << size;
         }
     }
 
-    // The agent refuses the requests. Its reply can contain a second status in the data. The two functions convert these
-    // statuses differently.
-    const std::pair<std::string, std::array<RM_STATUS, 2>> refusals[] = {
-        {"1 0 0", {RM_STATUS_ERROR_NOT_SUPPORTED, RM_STATUS_ERROR}},
-        {"1 0 40", {RM_STATUS_ERROR_NOT_SUPPORTED, RM_STATUS_ERROR_HBA_BUSY}},
-        {"9 0 40", {RM_STATUS_ERROR_HBA_BUSY, RM_STATUS_ERROR_HBA_BUSY}},
-        {"ff 0 0", {RM_STATUS_ERROR, RM_STATUS_ERROR}},
+    // The agent refuses two requests. A refusal contains a reason, and can contain a status of the library in its
+    // vendor byte. If the agent does not know the request, only RM_SetEtsPgInfo() ignores the vendor byte.
+    constexpr char SET_CHIP_PARAMETER[] = "11c";
+    constexpr char UNKNOWN_COMMAND[] = "1", UNABLE_TO_PERFORM[] = "9", VENDOR_SPECIFIC[] = "ff";
+    constexpr char NO_STATUS[] = "0", HBA_BUSY[] = "40";
+    const struct {
+        std::string reason, vendorByte;
+        RM_STATUS groupsStatus, parameterStatus;
+    } refusals[] = {
+        {UNKNOWN_COMMAND, NO_STATUS, RM_STATUS_ERROR_NOT_SUPPORTED, RM_STATUS_ERROR},
+        {UNKNOWN_COMMAND, HBA_BUSY, RM_STATUS_ERROR_NOT_SUPPORTED, RM_STATUS_ERROR_HBA_BUSY},
+        {UNABLE_TO_PERFORM, HBA_BUSY, RM_STATUS_ERROR_HBA_BUSY, RM_STATUS_ERROR_HBA_BUSY},
+        {VENDOR_SPECIFIC, NO_STATUS, RM_STATUS_ERROR, RM_STATUS_ERROR},
     };
-    for (const auto& [refusal, statuses] : refusals) {
-        agent.sendOrder("refuse 136 " + refusal);
-        agent.sendOrder("refuse 11c " + refusal);
-        EXPECT_EQ(RM_SetEtsPgInfo(host, port, &GROUPS), statuses[0]) << refusal;
-        EXPECT_EQ(RM_SetZozoviParam(host, port, 1, 1), statuses[1]) << refusal;
+    for (const auto& row : refusals) {
+        SCOPED_TRACE("reason " + row.reason + ", vendor byte " + row.vendorByte);
+        const std::string refusal = " " + row.reason + " 0 " + row.vendorByte;  // reason, explanation, vendor byte
+        agent.sendOrder(std::string("refuse ") + opcodes::SET_CHIP_PRIORITY_GROUPS + refusal);
+        agent.sendOrder(std::string("refuse ") + SET_CHIP_PARAMETER + refusal);
+        EXPECT_EQ(RM_SetEtsPgInfo(host, port, &GROUPS), row.groupsStatus);
+        EXPECT_EQ(RM_SetZozoviParam(host, port, ZOZOVI_PAUSE_TYPE, 1), row.parameterStatus);
     }
+
     EXPECT_EQ(RM_SetFcoeFipParams(host, port, nullptr), RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_EQ(RM_GetZozoviParams(host, port, nullptr), RM_STATUS_ERROR_INVALID_ARG);
 }

@@ -1,4 +1,5 @@
-// The fixture of tests that begin with "// run: simhost --scenario fcoe_chip.scn".
+// The fixture of tests for the FCoE chip. Their files begin with "// run: simhost --scenario fcoe_chip.scn". This host
+// has an adapter with an FCoE chip, which both ports of the adapter share, and an adapter without such a chip.
 #pragma once
 
 #include "common/Log.h"
@@ -14,19 +15,25 @@ protected:
     }
 
     sim::FcoeChip& chip() const { return sim::fcoeChipOf(first); }
+    // Changes a setting of the simulated chip. simulation/adapters/FcoeChip.h lists the settings.
     void changeChipSetting(const std::string& key, const std::string& value) const
     {
         first.changeSetting(("fcoe-chip." + key).c_str(), value);
     }
 
-    // Makes the chip refuse the command the given number of times, or always if times is 0.
+    // Makes the chip refuse the next commands with this code.
     static void refuseCommand(uint32_t code, uint32_t times = 1)
     {
-        sim::injectFault({.call = sim::CHIP_CALL, .command = sim::chipCommand(code), .times = times, .status = 9});
+        constexpr uint32_t CHIP_FAILURE = 9;  // any status except 0
+        sim::injectFault(
+            {.call = sim::CHIP_CALL, .command = sim::chipCommand(code), .times = times, .status = CHIP_FAILURE});
     }
+    static constexpr uint32_t ALWAYS = 0;  // a value for `times`
+
     static uint32_t countSentCommands(uint32_t code)
     {
-        return sim::callCount(-1, sim::CHIP_CALL, sim::chipCommand(code));
+        constexpr int ANY_BOARD = -1;
+        return sim::callCount(ANY_BOARD, sim::CHIP_CALL, sim::chipCommand(code));
     }
 
     // Returns the name of the same port on a remote host that uses the scenario second_fcoe_chip.scn.
@@ -38,12 +45,12 @@ protected:
         return name;
     }
 
-    // Codes of commands
+    // Codes of commands to the chip
     static constexpr uint32_t RESET = 0x80000001, SET_MODE = 0x80000002;
     static constexpr uint32_t GET_INIT_COMMAND = 7, GET_CONFIG_COMMAND = 8, PANIC_COMMAND = 33;
 
-    sim::Port& first = port(0xFE05);
-    sim::Port& second = port(0xFE05, 1);
-    sim::Port& withoutChip = port(0xF100);
+    sim::Port& first = port(TAMREL);  // both ports of the adapter with the chip
+    sim::Port& second = port(TAMREL, 1);
+    sim::Port& withoutChip = port(PELLIX);
     const int board = first->board;
 };

@@ -3,8 +3,7 @@
 #include "common/Log.h"
 #include "rmapi/firmware/checks/Compatibility.h"
 
-// Writes a line to the trace and returns the given result.
-static uint32_t traceResult(const char* function, const char* text, uint32_t result = 0)
+static uint32_t traceAndReturnResult(const char* function, const char* text, uint32_t result = 0)
 {
     trace(TRACE_ADAPTER, "[%s] %s\n", function, text);
     return result;
@@ -18,7 +17,7 @@ uint32_t FindBootBiosInDWC(uint64_t imageOffset, const Aif_header* header, FILE*
     for (ProgramWalker programs = programsOf(file, {imageOffset, *header}); programs.next(program);) {
         if (program.id.type() == PROGRAM_BOOT_BIOS) {
             *hasBootCode = 1;
-            return traceResult(__func__, "Found Image Header ID Type BOOT_BIOS");
+            return traceAndReturnResult(__func__, "Found Image Header ID Type BOOT_BIOS");
         }
     }
     return 0;
@@ -29,44 +28,45 @@ uint32_t ProcessLoadAreaAbs2MbForDWCBootBios(int, int, FILE* file, uint64_t imag
 {
     AbsoluteImage image{imageOffset};
     if (!seekTo(file, imageOffset) || readHeader(file, image.header))
-        return traceResult(__func__, "Invalid Image - Error Reading File", IMAGE_FILE_ERROR);
+        return traceAndReturnResult(__func__, "Invalid Image - Error Reading File", IMAGE_FILE_ERROR);
     if (checkMinLength(file, imageOffset + image.size(checksumType)))
-        return traceResult(__func__, "Invalid Image - Short Image", IMAGE_END_OF_FILE);
+        return traceAndReturnResult(__func__, "Invalid Image - Short Image", IMAGE_END_OF_FILE);
 
-    const uint32_t kind = image.header.zinit_br;
+    const uint32_t kind = image.kind();
     if (!imageKindName(kind))
-        return traceResult(__func__, "Invalid file type", IMAGE_UNKNOWN_KIND);
+        return traceAndReturnResult(__func__, "Invalid file type", IMAGE_UNKNOWN_KIND);
     if (kind != FILE_TYPE_DWC) {
         trace(TRACE_ADAPTER, "[%s] File type is %s. Continue check...\n", __func__, imageKindName(kind));
     } else {
-        traceResult(__func__, "Found DWC. Begin Boot Code Option ROM check...");
+        traceAndReturnResult(__func__, "Found DWC. Begin Boot Code Option ROM check...");
         if (const uint32_t failed = FindBootBiosInDWC(imageOffset, &image.header, file, hasBootCode))
             return failed;
     }
     return seekTo(file, imageOffset)
                ? 0
-               : traceResult(__func__, "Incompatible Image - Error Reading File", IMAGE_FILE_ERROR);
+               : traceAndReturnResult(__func__, "Incompatible Image - Error Reading File", IMAGE_FILE_ERROR);
 }
 
+// Checks that a .all file is complete, and that its checksum is correct.
 static uint32_t checkChain(FILE* file, int checksumType, int& bootState)
 {
     constexpr char CALLER[] = "ALLImageBootCodeCheck";
     ImageWalker images(file, checksumType);
     for (AbsoluteImage image; images.next(image);) {
-        if (image.header.zinit_br == FILE_TYPE_BWC)
+        if (image.kind() == FILE_TYPE_BWC)
             bootState = CHAIN_WITH_BWC;
     }
     if (images.end() == ImageWalker::NO_IMAGE || images.end() == ImageWalker::UNREADABLE)
-        return traceResult(CALLER, "Incompatible Image - Error Reading File", IMAGE_FILE_ERROR);
-    traceResult(CALLER, "End Of File");
+        return traceAndReturnResult(CALLER, "Incompatible Image - Error Reading File", IMAGE_FILE_ERROR);
+    traceAndReturnResult(CALLER, "End Of File");
     if (checksumType == WITH_CHECKSUMS) {
-        traceResult(CALLER, "Validate Checksum");
+        traceAndReturnResult(CALLER, "Validate Checksum");
         if (const uint32_t checksum = images.checkChainChecksum()) {
             trace(TRACE_ADAPTER, "[%s] .ALL file: BAD checksum %08X\n", CALLER, checksum);
             return IMAGE_BAD_CHECKSUM;
         }
     }
-    return traceResult(CALLER, "Checksum OK");
+    return traceAndReturnResult(CALLER, "Checksum OK");
 }
 
 uint32_t ALLImageBootCodeCheck(int fileKind, FILE* file, int checksumType, char* hasBootCode)
@@ -90,18 +90,21 @@ uint32_t ALLImageBootCodeCheck(int fileKind, FILE* file, int checksumType, char*
     return 0;
 }
 
-static uint32_t examineProgram(FILE* file, char& hasBootCode)
+// Sets hasBootCode to 1 if a file with a single program contains boot code. A file that cannot be read counts as boot
+// code.
+static uint32_t findBootCodeInProgram(FILE* file, char& hasBootCode)
 {
     constexpr char CALLER[] = "LegacyDownloadLog";
     Image_header header;
     if (readHeader(file, header)) {
         hasBootCode = 1;
-        return traceResult(CALLER, "Failed to get Program ID Type. Default as Boot Code option ROM");
+        return traceAndReturnResult(CALLER, "Failed to get Program ID Type. Default as Boot Code option ROM");
     }
     trace(TRACE_ADAPTER, "[%s] Program ID Type = %d\n", CALLER, header.id.type());
     hasBootCode = header.id.type() == PROGRAM_BOOT_BIOS;
-    return hasBootCode ? traceResult(CALLER, "Program ID Type confirms Boot Code option ROM")
-                       : traceResult(CALLER, "Program ID Type does not confirm Boot Code option ROM", RM_STATUS_ERROR);
+    return hasBootCode
+               ? traceAndReturnResult(CALLER, "Program ID Type confirms Boot Code option ROM")
+               : traceAndReturnResult(CALLER, "Program ID Type does not confirm Boot Code option ROM", RM_STATUS_ERROR);
 }
 
 uint32_t LegacyDownloadLog(const char* path, int* fileKind, char* isAbsolute, char* hasBootCode)
@@ -109,21 +112,21 @@ uint32_t LegacyDownloadLog(const char* path, int* fileKind, char* isAbsolute, ch
     *isAbsolute = *hasBootCode = 0;
     *fileKind = findFileKindInPath(path);
     if (*fileKind != KIND_ALL && *fileKind != KIND_PRG)
-        return traceResult(__func__, "Not a .ALL or .PRG file.", RM_STATUS_ERROR);
+        return traceAndReturnResult(__func__, "Not a .ALL or .PRG file.", RM_STATUS_ERROR);
     const ImageFile file = openImageFile(path);
     if (!file)
-        return traceResult(__func__, "Open File Error", IMAGE_CANNOT_OPEN);
+        return traceAndReturnResult(__func__, "Open File Error", IMAGE_CANNOT_OPEN);
     const uint32_t shape = GetImageType(file.get());
     if (shape == IMAGE_RELATIVE)
-        return examineProgram(file.get(), *hasBootCode);
+        return findBootCodeInProgram(file.get(), *hasBootCode);
     if (shape != IMAGE_ABSOLUTE)
-        return traceResult(__func__, "Invalid Image - Error Reading File", IMAGE_FILE_ERROR);
+        return traceAndReturnResult(__func__, "Invalid Image - Error Reading File", IMAGE_FILE_ERROR);
 
     *isAbsolute = 1;
-    traceResult(__func__, "Examining .ALL image for Boot Code Option ROM");
+    traceAndReturnResult(__func__, "Examining .ALL image for Boot Code Option ROM");
     if (ALLImageBootCodeCheck(*fileKind, file.get(), GetFileChecksumType(path), hasBootCode))
-        return traceResult(__func__, "An error occurred attempting to locate Boot Code Option ROM in the .ALL image",
-                           RM_STATUS_ERROR);
-    return traceResult(__func__, *hasBootCode ? ".ALL image contains Boot Code Option ROM"
-                                              : ".ALL image does not contain Boot Code Option ROM");
+        return traceAndReturnResult(
+            __func__, "An error occurred attempting to locate Boot Code Option ROM in the .ALL image", RM_STATUS_ERROR);
+    return traceAndReturnResult(__func__, *hasBootCode ? ".ALL image contains Boot Code Option ROM"
+                                                       : ".ALL image does not contain Boot Code Option ROM");
 }

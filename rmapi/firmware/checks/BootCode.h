@@ -1,18 +1,22 @@
-// Finds out whether a file for the older adapters contains boot code, for the texts that a download writes to the
-// system log. Only a boot BIOS program counts as boot code, either as a single file or in a DWC image.
+// Finds out whether a firmware file for the older adapters contains boot code. A download needs this for the texts that
+// it writes to the system log.
+//
+// Only a boot BIOS program counts as boot code. It can be a single program in a .prg file, or a part of a DWC image.
+// BWC images do not count.
 #pragma once
 
 #include "rmapi/firmware/checks/ImageFile.h"
 
-// Examines a .all or .prg file. Returns
-// - 0 if the file was examined: then hasBootCode is the result,
-// - RM_STATUS_ERROR for other files, for a program that is not boot code, and for a damaged .all file,
-// - IMAGE_CANNOT_OPEN or IMAGE_FILE_ERROR if the file cannot be read.
+// Examines a .all or .prg file. Sets *hasBootCode to 1 if the file contains boot code, and to 0 if not. Sets
+// *isAbsolute to 1 if the file contains absolute images, and to 0 if not.
+//
+// Only the two flags are meaningful. The function returns 0 for most files, but RM_STATUS_ERROR for a program without
+// boot code. It also returns a failure if the file is damaged, cannot be read, or is of any other kind.
 uint32_t LegacyDownloadLog(const char* path, int* fileKind, char* isAbsolute, char* hasBootCode);
 
-// The steps of LegacyDownloadLog(): for a chain of images, for one image of a chain, and for a DWC image. They return
-// 0, or the reason why the file cannot be read. They set hasBootCode to 1 if they find boot code, and otherwise do not
-// change it.
+// These functions do the work of LegacyDownloadLog() for a .all file, for one of its images, and for the programs of a
+// DWC image. They set *hasBootCode to 1 if they find boot code. Otherwise, the flag keeps its value. They return 0, or
+// a code of Images.h if the file is damaged or cannot be read.
 uint32_t ALLImageBootCodeCheck(int fileKind, FILE* file, int checksumType, char* hasBootCode);
 uint32_t ProcessLoadAreaAbs2MbForDWCBootBios(int fileKind, int bootState, FILE* file, uint64_t imageOffset,
                                              int checksumType, char* hasBootCode);

@@ -7,13 +7,13 @@
 #include "rmapi/adapters/boards/ProductData.h"
 #include "rmapi/firmware/checks/ImageFamilies.h"
 
-ListResult checkVpdProgramList(const char* vpdProgType, const ProgramId& id, bool oem)
+ListResult checkVpdProgramList(const char* vpdProgType, const ProgramId& id, bool isOem)
 {
     if (!vpdProgType || !*vpdProgType)
-        return {NO_LIST, false};
+        return {.verdict = NO_LIST, .isRefused = false};
     if (checkVPDProgType(vpdProgType, id.type(), id.family()) == 0)
-        return {LISTED, false};
-    return {NOT_LISTED, !oem && id.type() != PROGRAM_TEST};
+        return {.verdict = LISTED, .isRefused = false};
+    return {.verdict = NOT_LISTED, .isRefused = !isOem && id.type() != PROGRAM_TEST};
 }
 
 // ---- Trace lines with the name of the model
@@ -22,6 +22,7 @@ namespace {
 
 enum Check { FIRMWARE, BOOT_BIOS, SLI1, SLI2, SLI3, DWC, BWC, CHECKS };
 
+// The lines in the trace. Each line contains one of the texts in MODELS.
 constexpr const char* MODEL_LINES[CHECKS] = {
     "[CheckFuncFwPrg]%s\n",
     "[CheckBootBiosPrg]%s\n",
@@ -33,8 +34,8 @@ constexpr const char* MODEL_LINES[CHECKS] = {
 };
 
 constexpr struct {
-    int first, last;  // families
-    const char* words[CHECKS];
+    int firstFamily, lastFamily;
+    const char* texts[CHECKS];  // one for each Check
 } MODELS[] = {
     // clang-format off
     {0xFC10, 0xFC10, {" OMBREL_JUV single T2", " OMBREL_JUV single T3", " H_JUV single T6", " H_JUV single T7",
@@ -49,11 +50,12 @@ constexpr struct {
     // clang-format on
 };
 
+// Writes the model of the adapter to the trace. Does nothing for most families.
 void traceModel(int family, Check check)
 {
     for (const auto& model : MODELS) {
-        if (family >= model.first && family <= model.last && model.words[check])
-            trace(TRACE_ADAPTER, MODEL_LINES[check], model.words[check]);
+        if (family >= model.firstFamily && family <= model.lastFamily && model.texts[check])
+            trace(TRACE_ADAPTER, MODEL_LINES[check], model.texts[check]);
     }
 }
 
@@ -61,9 +63,9 @@ void traceModel(int family, Check check)
 
 // ---- Images
 
-static uint32_t getResult(bool fits)
+static uint32_t convertToResult(bool isAccepted)
 {
-    return fits ? 0 : IMAGE_INCOMPATIBLE;
+    return isAccepted ? 0 : IMAGE_INCOMPATIBLE;
 }
 
 uint32_t CheckAWCImageType(int family, int imageType, char variant, char oemFlag)
@@ -75,18 +77,23 @@ uint32_t CheckAWCImageType(int family, int imageType, char variant, char oemFlag
     if (row->kernelRule == ImageFamily::TYPE || (row->kernelRule == ImageFamily::OEM_VARIANT && !oemFlag))
         return 0;
 
-    const bool ombrel = row->imageType == OMBREL_IMAGE;
-    const uint8_t needed = ombrel ? 0xC0 : 0xE0;
-    if (static_cast<uint8_t>(variant) == needed)
+    // Only Ombrel and Caskel adapters have images in several variants.
+    constexpr uint8_t OMBREL_VARIANT = 0xC0, CASKEL_VARIANT = 0xE0;
+    const bool isOmbrel = row->imageType == OMBREL_IMAGE;
+    const uint8_t neededVariant = isOmbrel ? OMBREL_VARIANT : CASKEL_VARIANT;
+    if (static_cast<uint8_t>(variant) == neededVariant)
         return 0;
-    const char* model = row->kernelRule == ImageFamily::VARIANT ? ombrel ? "OMBREL_JUV/ENT" : "CASKEL_JUV/ENT/LONGWAVE"
-                        : ombrel                                ? "ZOV_Vorsta OMBREL"
-                                                                : "ZOV_Vorsta CASKEL";
-    trace(TRACE_ADAPTER, "[CheckAWC] AWC: %s: type not %X\n", model, needed);
+    const char* model;
+    if (row->kernelRule == ImageFamily::VARIANT)
+        model = isOmbrel ? "OMBREL_JUV/ENT" : "CASKEL_JUV/ENT/LONGWAVE";
+    else
+        model = isOmbrel ? "ZOV_Vorsta OMBREL" : "ZOV_Vorsta CASKEL";
+    trace(TRACE_ADAPTER, "[CheckAWC] AWC: %s: type not %X\n", model, neededVariant);
     return IMAGE_INCOMPATIBLE;
 }
 
-static uint32_t checkArea(int family, int id, IdList ImageFamily::*ids, Check check, const char* unknownFamilyText)
+// Checks the id of a DWC or BWC image. `ids` is the member of ImageFamily with the accepted ids.
+static uint32_t checkImageId(int family, int id, IdList ImageFamily::*ids, Check check, const char* unknownFamilyText)
 {
     const ImageFamily* row = findImageFamily(static_cast<uint32_t>(family));
     if (!row || row->flashLayout != ImageFamily::AREAS) {
@@ -101,28 +108,30 @@ static uint32_t checkArea(int family, int id, IdList ImageFamily::*ids, Check ch
 
 uint32_t CheckDWCImageType(int family, int id, char)
 {
-    return checkArea(family, id, &ImageFamily::sli2, DWC,
-                     "[CheckDWCImageType] fileType=FILE_TYPE_DWC (Initial SLI2. default case)");
+    return checkImageId(family, id, &ImageFamily::sli2, DWC,
+                        "[CheckDWCImageType] fileType=FILE_TYPE_DWC (Initial SLI2. default case)");
 }
 
 uint32_t CheckBWCImageType(int family, int id)
 {
-    return checkArea(family, id, &ImageFamily::bootBios, BWC,
-                     "[CheckBWCImageType] fileType=FILE_TYPE_BWC (default case)");
+    return checkImageId(family, id, &ImageFamily::bootBios, BWC,
+                        "[CheckBWCImageType] fileType=FILE_TYPE_BWC (default case)");
 }
 
 uint32_t CheckFWCImageType(int family, int id)
 {
-    constexpr IdList IDS = "30";
+    constexpr IdList ACCEPTED_IDS = "30";
     if (family == FAMILY_QUENOR)
-        return getResult(IDS.contains(static_cast<uint8_t>(id)));
+        return convertToResult(ACCEPTED_IDS.contains(static_cast<uint8_t>(id)));
     trace(TRACE_ADAPTER, "[CheckFWCImageType] fileType=FILE_TYPE_FWC (default case)");
     return IMAGE_INCOMPATIBLE;
 }
 
 // ---- Programs
 
-static constexpr ProgramType TYPES[] = {PROGRAM_FIRMWARE, PROGRAM_BOOT_BIOS, PROGRAM_SLI1, PROGRAM_SLI2, PROGRAM_SLI3};
+// The type of program for each Check, in the order of that enum
+static constexpr ProgramType CHECKED_TYPES[] = {PROGRAM_FIRMWARE, PROGRAM_BOOT_BIOS, PROGRAM_SLI1, PROGRAM_SLI2,
+                                                PROGRAM_SLI3};
 
 static uint32_t checkProgram(Check check, int family, const uint8_t* id, char oemFlag)
 {
@@ -133,8 +142,9 @@ static uint32_t checkProgram(Check check, int family, const uint8_t* id, char oe
         return IMAGE_TOO_NEW;
     traceModel(family, check);
     const ImageFamily* row = findImageFamily(static_cast<uint32_t>(family));
-    return getResult(!row || row->flashLayout == ImageFamily::FLAT_OPEN ||
-                     row->findAcceptedIds(TYPES[check], oemFlag)->accepts(program.family()));
+    const bool acceptsAllIds = !row || row->flashLayout == ImageFamily::FLAT_OPEN;
+    return convertToResult(acceptsAllIds ||
+                           row->findAcceptedIds(CHECKED_TYPES[check], oemFlag)->accepts(program.family()));
 }
 
 // clang-format off
@@ -147,8 +157,9 @@ uint32_t CheckSli3Prg(int family, const uint8_t* id, char oem)     { return chec
 
 uint32_t checkProgramByTable(int family, const ProgramId& id, char oemFlag)
 {
-    const auto type = std::ranges::find(TYPES, id.type());
-    if (type == std::end(TYPES))
+    const auto type = std::ranges::find(CHECKED_TYPES, id.type());
+    if (type == std::end(CHECKED_TYPES))
         return IMAGE_UNKNOWN_PROGRAM;
-    return checkProgram(static_cast<Check>(type - TYPES), family, reinterpret_cast<const uint8_t*>(id.words), oemFlag);
+    const auto check = static_cast<Check>(type - CHECKED_TYPES);
+    return checkProgram(check, family, reinterpret_cast<const uint8_t*>(id.words), oemFlag);
 }

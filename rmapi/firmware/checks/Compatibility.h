@@ -1,7 +1,11 @@
-// Checks whether an image or a program was built for one of the older adapters. The list in the product data of the
-// adapter decides. If the adapter has no list, the table in ImageFamilies.cpp decides.
+// Checks whether one of the older adapters accepts an image or a program.
 //
-// The functions return 0, IMAGE_INCOMPATIBLE, IMAGE_TOO_NEW, IMAGE_NOT_SIGNED, or a failure to read the file.
+// The product data of most adapters contain a list of the accepted programs. If there is no such list, the table in
+// ImageFamilies.cpp decides. The first argument is the family code of the adapter.
+//
+// Unless their comment says otherwise, the functions return 0 if the adapter accepts the image or program, and
+// IMAGE_INCOMPATIBLE, IMAGE_TOO_NEW or IMAGE_NOT_SIGNED if not. They return other codes of Images.h if the file cannot
+// be read.
 #pragma once
 
 #include <string>
@@ -9,42 +13,46 @@
 #include "rmapi/firmware/checks/ImageFile.h"
 
 enum ListVerdict : uint8_t { NO_LIST = 0, LISTED = 1, NOT_LISTED = 2 };
-constexpr uint8_t OEM_PLATFORM = 3;  // the OEM flag of ports with FEATURE_ZOV_VORSTA
+constexpr uint8_t OEM_PLATFORM = 3;  // the OEM flag of adapters that were made for a server manufacturer
 
 struct ListResult {
     ListVerdict verdict;
-    bool isRefused;  // true if the adapter must not receive the program
+    bool isRefused;  // true if the adapter does not accept the program
     bool needsTable() const { return verdict != LISTED && !isRefused; }
 };
-// Looks for a program in the list of the adapter. If the list does not contain the program, it is refused. There are
-// two exceptions, for which the table decides: programs for adapters of an OEM, and test programs.
-ListResult checkVpdProgramList(const char* vpdProgType, const ProgramId& id, bool oem);
+// Looks for a program in the list of the adapter. A program that is missing in the list is refused, with two
+// exceptions: if the adapter was made for a server manufacturer (OEM), or if it is a test program, the table decides.
+ListResult checkVpdProgramList(const char* vpdProgType, const ProgramId& id, bool isOem);
 
-// ---- Checks by the table only. For an unknown family, all images are refused, but all programs are accepted.
+// ---- Checks that use only the table. For an unknown family, they refuse all images, but accept all programs.
 
+// These functions check an image of the kind AWC, DWC, BWC or FWC.
 uint32_t CheckAWCImageType(int family, int imageType, char variant, char oemFlag);
 uint32_t CheckDWCImageType(int family, int id, char oemFlag);
 uint32_t CheckBWCImageType(int family, int id);
 uint32_t CheckFWCImageType(int family, int id);
-// `id` points to the first word of a program id, in little-endian order. If `id` is null, these functions return
-// RM_STATUS_ERROR_INVALID_ARG.
+// These functions check a program of one type. `id` points to the first word of the program's id, in little-endian byte
+// order. They return RM_STATUS_ERROR_INVALID_ARG if `id` is null.
 uint32_t CheckFuncFwPrg(int family, const uint8_t* id, char oemFlag);
 uint32_t CheckBootBiosPrg(int family, const uint8_t* id, char oemFlag);
 uint32_t CheckSli1Prg(int family, const uint8_t* id, char oemFlag);
 uint32_t CheckSli2Prg(int family, const uint8_t* id, char oemFlag);
 uint32_t CheckSli3Prg(int family, const uint8_t* id, char oemFlag);
-// Calls the function above that belongs to the type of the program. Returns IMAGE_UNKNOWN_PROGRAM if there is no such
-// function.
+// Checks a program of any of these types. Returns IMAGE_UNKNOWN_PROGRAM for other types.
 uint32_t checkProgramByTable(int family, const ProgramId& id, char oemFlag);
 
-// ---- Checks of files. Before the call, *fVerified is the OEM flag. After the call, it is the ListVerdict of the last
-// program or image that was checked.
+// ---- Checks of files
+//
+// Before the call, *fVerified must contain the OEM flag of the adapter: OEM_PLATFORM or 0. Afterwards, it contains the
+// ListVerdict for the last program or image that was checked.
 
-// Checks the image whose header was just read from the file. Does not change the position of the file.
+// Checks one image. The position in the file must be at the first byte after the header of the image, and does not
+// change.
 uint32_t CheckAbsImageFile(int family, FILE* file, const Aif_header* header, const char* vpdProgType,
                            uint8_t* fVerified);
-// If extKind is KIND_ALL, checks all images of the chain and the checksum of the file. Sets *bootState to
-// CHAIN_WITH_BWC or CHAIN_WITHOUT_BWC. For other kinds, checks only the image at the position of the file.
+// Checks all images of a .all file (extKind is KIND_ALL), and the checksum of the file. Sets *bootState to
+// CHAIN_WITH_BWC or CHAIN_WITHOUT_BWC. If extKind has any other value, checks only the image that begins at the
+// position in the file.
 uint32_t CheckOskeltImageFile(int family, int extKind, FILE* file, int checksumType, int* bootState,
                               const char* vpdProgType, uint8_t* fVerified);
 constexpr int CHAIN_WITHOUT_BWC = 1, CHAIN_WITH_BWC = 2;

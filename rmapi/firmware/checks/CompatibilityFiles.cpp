@@ -1,5 +1,5 @@
-// Checks whether absolute images and chains of them fit an adapter. An image that the adapter's list contains is not
-// checked by the table, but it still needs a valid signature.
+// Checks whether an adapter accepts absolute images and chains of such images. If the list of the adapter contains an
+// image, the table in ImageFamilies.cpp is not used. But the image may still need a signature.
 #include "common/Log.h"
 #include "rmapi/adapters/commands/Mailbox.h"
 #include "rmapi/firmware/checks/Compatibility.h"
@@ -8,14 +8,16 @@
 
 namespace {
 
+// Checks one image. There is a function for each kind of image.
 class ImageCheck {
 public:
+    // Before the check, `verdict` contains the OEM flag. The check replaces this flag with a ListVerdict.
     ImageCheck(int family, FILE* file, const Aif_header& header, const char* list, uint8_t& verdict)
         : m_family(family),
           m_file(file),
           m_image(imageFromHeader(file, header)),
           m_list(list),
-          m_oem(verdict != 0),
+          m_isOem(verdict != 0),
           m_verdict(verdict)
     {
     }
@@ -26,29 +28,32 @@ public:
     uint32_t checkFwc();
 
 private:
-    ListResult checkList(const ProgramId& id)
+    // Looks for the program in the list of the adapter, and stores the verdict for the caller of the check.
+    ListResult checkListAndStoreVerdict(const ProgramId& id)
     {
-        const ListResult listResult = checkVpdProgramList(m_list, id, m_oem);
+        const ListResult listResult = checkVpdProgramList(m_list, id, m_isOem);
         m_verdict = listResult.verdict;
         return listResult;
     }
-    ProgramId version() const { return {{m_image.header.AVersion}}; }
+    // Returns the version of the image, which has the form of a program id.
+    ProgramId getVersion() const { return {{m_image.header.AVersion}}; }
     bool needsSignatures() const { return m_family == FAMILY_QUENOR; }
 
-    uint32_t checkByListOrTable(const char* kind, uint32_t (*table)(int family, int id));
+    uint32_t checkByListOrTable(const char* kind, uint32_t (*checkByTable)(int family, int id));
     uint32_t checkAwcByTable(uint8_t id);
     uint32_t checkProgram(const Image_header& header, uint64_t offset);
-    uint32_t refuseUnsigned(const char* kind) const;
+    uint32_t refuseUnsignedImage(const char* kind) const;
 
     const int m_family;
     FILE* const m_file;
     const AbsoluteImage m_image;
     const char* const m_list;
-    const bool m_oem;
+    const bool m_isOem;
     uint8_t& m_verdict;
 };
 
-uint32_t refuseUnlisted(const char* kind, const ProgramId& id)
+// Writes the reason for the refusal to the trace, and returns the result of the check.
+uint32_t refuseUnlistedProgram(const char* kind, const ProgramId& id)
 {
     trace(TRACE_ADAPTER,
           "[CheckAbsImageFile] %s: eVPD_EXIST_NO_MATCH.(Type: 0x%x, ID: 0x%x). Returning as Incompatible...\n", kind,
@@ -56,7 +61,8 @@ uint32_t refuseUnlisted(const char* kind, const ProgramId& id)
     return IMAGE_INCOMPATIBLE;
 }
 
-uint32_t ImageCheck::refuseUnsigned(const char* kind) const
+// Like refuseUnlistedProgram(), for an image without a valid signature.
+uint32_t ImageCheck::refuseUnsignedImage(const char* kind) const
 {
     trace(TRACE_ADAPTER,
           "[CheckAbsImageFile] %s: ERROR_IMAGE_NOT_DIGITALLY_SIGNED.(AVersion: 0x%x). Returning Incorrect FW Sig...\n",
@@ -64,29 +70,32 @@ uint32_t ImageCheck::refuseUnsigned(const char* kind) const
     return IMAGE_NOT_SIGNED;
 }
 
-// Checks a BWC or FWC image. Such an image is refused if the adapter has a list that does not contain the image. This
-// also holds for adapters of an OEM.
-uint32_t ImageCheck::checkByListOrTable(const char* kind, uint32_t (*table)(int family, int id))
+// Checks a BWC or FWC image. If the adapter has a list, the list must contain the image. There are no exceptions for
+// test programs and for adapters of a server manufacturer.
+uint32_t ImageCheck::checkByListOrTable(const char* kind, uint32_t (*checkByTable)(int family, int id))
 {
-    const ListVerdict verdict = checkList(version()).verdict;
+    const ListVerdict verdict = checkListAndStoreVerdict(getVersion()).verdict;
     if (verdict == NOT_LISTED)
-        return refuseUnlisted(kind, version());
+        return refuseUnlistedProgram(kind, getVersion());
     trace(TRACE_ADAPTER, "[CheckAbsImageFile] %s: *fVerified = %d. Use %s way\n", kind, verdict,
           verdict == LISTED ? "eVPD" : "old");
-    return verdict == LISTED ? 0 : table(m_family, version().family());
+    return verdict == LISTED ? 0 : checkByTable(m_family, getVersion().family());
 }
 
 uint32_t ImageCheck::checkFwc()
 {
-    if (const uint32_t refused = checkByListOrTable("FWC", CheckFWCImageType); refused || !needsSignatures())
+    if (const uint32_t refused = checkByListOrTable("FWC", CheckFWCImageType))
         return refused;
+    if (!needsSignatures())
+        return 0;
     Image_header program;
     uint8_t isSigned = 0;
     const bool isInsideImage = readKeepingPosition(m_file, [&] { return readHeader(m_file, program); }) == 0 &&
                                program.length <= m_image.bodySize();
-    return isInsideImage && IsAuthenticated_FWC(m_file, &isSigned) == 0 ? 0 : refuseUnsigned("FWC");
+    return isInsideImage && IsAuthenticated_FWC(m_file, &isSigned) == 0 ? 0 : refuseUnsignedImage("FWC");
 }
 
+// The argument `id` only appears in the trace.
 uint32_t ImageCheck::checkAwcByTable(uint8_t id)
 {
     if (!seekTo(m_file, m_image.bodyOffset())) {
@@ -102,16 +111,16 @@ uint32_t ImageCheck::checkAwcByTable(uint8_t id)
     trace(TRACE_ADAPTER,
           "[CheckAbsImageFile] AWC. No eVPD. Use old way. (familyId=0x%x, ImageType=0x%x, ImageId=0x%x)\n", m_family,
           imageType, id);
-    return CheckAWCImageType(m_family, static_cast<int>(imageType), static_cast<char>(variant), m_oem);
+    return CheckAWCImageType(m_family, static_cast<int>(imageType), static_cast<char>(variant), m_isOem);
 }
 
 uint32_t ImageCheck::checkAwc()
 {
-    constexpr uint32_t KERNEL_TYPE = 0xFF000000;  // the program type under which the adapter's list contains kernels
+    constexpr uint32_t KERNEL_TYPE = 0xFF000000;  // the list of an adapter contains kernels as programs of this type
     ProgramId id{};
-    const bool isIdRead = seekTo(m_file, KERNEL_ID_OFFSET) && readImageWords(m_file, id.words, 4) == 0;
+    const bool isIdRead = seekTo(m_file, KERNEL_ID_OFFSET) && readImageWords(m_file, id.words, sizeof id.words[0]) == 0;
     id.words[0] |= KERNEL_TYPE;
-    if (isIdRead && checkList(id).verdict == LISTED) {
+    if (isIdRead && checkListAndStoreVerdict(id).verdict == LISTED) {
         trace(TRACE_ADAPTER, "[CheckAbsImageFile] AWC. eVPD. TFF match\n");
     } else {
         m_verdict = NO_LIST;
@@ -121,7 +130,7 @@ uint32_t ImageCheck::checkAwc()
     uint8_t isSigned = 0;
     if (needsSignatures() &&
         (!seekTo(m_file, m_image.bodyOffset()) || IsAuthenticated_AWC(m_file, &m_image.header, &isSigned)))
-        return refuseUnsigned("AWC");
+        return refuseUnsignedImage("AWC");
     return 0;
 }
 
@@ -129,7 +138,7 @@ void traceTableCheck(const ProgramId& id)
 {
     constexpr struct {
         uint8_t type;
-        const char* words;
+        const char* text;
     } TYPES[] = {{PROGRAM_FIRMWARE, "Func FW. No eVPD"},
                  {PROGRAM_SLI1, "SLI-1. No eVPD"},
                  {PROGRAM_SLI2, "SLI-2. No eVPD"},
@@ -138,30 +147,32 @@ void traceTableCheck(const ProgramId& id)
     for (const auto& row : TYPES) {
         if (row.type == id.type())
             trace(TRACE_ADAPTER, "[CheckAbsImageFile] DWC: Verifying PRG...%s (Type: 0x%x, ID: 0x%x) . Use old way\n",
-                  row.words, id.type(), id.family());
+                  row.text, id.type(), id.family());
     }
 }
 
 uint32_t ImageCheck::checkProgram(const Image_header& header, uint64_t offset)
 {
     const ProgramId& id = header.id;
-    const ListResult listResult = checkList(id);
+    const ListResult listResult = checkListAndStoreVerdict(id);
     if (listResult.isRefused)
-        return refuseUnlisted("DWC", id);
+        return refuseUnlistedProgram("DWC", id);
+    // SLI-1 overlays are not checked if the adapter has a list that does not contain them.
     if (listResult.verdict == LISTED) {
         trace(TRACE_ADAPTER, "[CheckAbsImageFile] DWC: Verifying PRG...Type: 0x%x, ID: 0x%x. Use eVPD\n", id.type(),
               id.family());
     } else if (listResult.verdict == NO_LIST || id.type() != PROGRAM_SLI1) {
         traceTableCheck(id);
-        if (const uint32_t refused = checkProgramByTable(m_family, id, m_oem);
-            refused && refused != IMAGE_UNKNOWN_PROGRAM)
+        const uint32_t refused = checkProgramByTable(m_family, id, m_isOem);
+        if (refused && refused != IMAGE_UNKNOWN_PROGRAM)
             return refused;
     }
     if (!needsSignatures())
         return 0;
 
+    constexpr uint8_t WHOLE_HEADER = 0;
     uint8_t isSigned = 0;
-    if (!seekTo(m_file, offset + sizeof header) || IsAuthenticated_PRG(m_file, &header, &isSigned, 0)) {
+    if (!seekTo(m_file, offset + sizeof header) || IsAuthenticated_PRG(m_file, &header, &isSigned, WHOLE_HEADER)) {
         trace(TRACE_ADAPTER,
               "[CheckAbsImageFile] DWC: ERROR_IMAGE_NOT_DIGITALLY_SIGNED.(Type: 0x%x, ID: 0x%x). Returning Incorrect "
               "FW Sig...\n",
@@ -173,14 +184,14 @@ uint32_t ImageCheck::checkProgram(const Image_header& header, uint64_t offset)
 
 uint32_t ImageCheck::checkDwc()
 {
-    const ProgramId id = version();
-    const ListResult listResult = checkList(id);
+    const ProgramId id = getVersion();
+    const ListResult listResult = checkListAndStoreVerdict(id);
     if (listResult.isRefused)
-        return refuseUnlisted("DWC", id);
+        return refuseUnlistedProgram("DWC", id);
     trace(TRACE_ADAPTER, "[CheckAbsImageFile] DWC: *fVerified = %d. Use %s way (Type: 0x%x, ID: 0x%x)\n",
           listResult.verdict, listResult.needsTable() ? "old" : "eVPD", id.type(), id.family());
     if (listResult.needsTable() && id.type() == PROGRAM_SLI2) {
-        if (const uint32_t refused = CheckDWCImageType(m_family, id.family(), m_oem))
+        if (const uint32_t refused = CheckDWCImageType(m_family, id.family(), m_isOem))
             return refused;
     }
     Image_header header;
@@ -218,7 +229,9 @@ void printHeader(const Aif_header& header)
     rm_printf("AVersion: 0x%x\n\n", header.AVersion);
 }
 
-uint32_t checkEndOfChain(FILE* file, const ImageWalker& images, const AbsoluteImage& dataBehindChain)
+// Returns a failure if the search for images has ended because the file cannot be read. Writes the reason for the end
+// to the trace.
+uint32_t checkEndOfChain(FILE* file, const ImageWalker& images, const AbsoluteImage& dataAfterChain)
 {
     if (images.end() == ImageWalker::UNREADABLE) {
         if (ferror(file))
@@ -231,7 +244,7 @@ uint32_t checkEndOfChain(FILE* file, const ImageWalker& images, const AbsoluteIm
         trace(TRACE_ADAPTER, "[CheckOskeltImageFile] feof(fptr) detected at the end of while loop!!!\n");
     else
         trace(TRACE_ADAPTER, "[CheckOskeltImageFile] Aif_header.compress_br != NOP_IMAGE_TYPE (compress_br=0x%08x)\n",
-              dataBehindChain.header.compress_br);
+              dataAfterChain.header.compress_br);
     return 0;
 }
 
@@ -282,9 +295,9 @@ uint32_t CheckOskeltImageFile(int family, int extKind, FILE* file, int checksumT
             printHeader(image.header);
         trace(TRACE_ADAPTER, "[CheckOskeltImageFile] accuFileSize: 0x%x\n\n",
               static_cast<uint32_t>(images.chainLength()));
-        if (image.header.zinit_br == FILE_TYPE_BWC)
+        if (image.kind() == FILE_TYPE_BWC)
             *bootState = CHAIN_WITH_BWC;
-        *fVerified = oemFlag;
+        *fVerified = oemFlag;  // the check of the previous image has replaced the flag
         if (const uint32_t refused = CheckAbsImageFile(family, file, &image.header, vpdProgType, fVerified)) {
             trace(TRACE_ADAPTER, "[CheckOskeltImageFile] CheckAbsImageFile returns %d\n", refused);
             return refused;

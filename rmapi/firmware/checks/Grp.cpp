@@ -8,16 +8,18 @@
 
 namespace {
 
+// The values that identify a generation in the second and the third word of the header
 struct Generation {
-    uint32_t magicNumbers[2];
-    uint16_t family;
+    uint32_t magicNumbers[2];  // the second word has one of these two values
+    uint16_t family;           // in the upper half of the third word
 };
 constexpr Generation G5 = {{0xFEAA0001, 0xFEAA0001}, 0xF7A2}, G6 = {{0xFEAA0003, 0xFEAA0003}, 0xF70C},
                      ZEVUDE = {{0xFEAA0005, 0xFEAA0005}, 0xF7A4}, ZEVUDE_PLUS = {{0xFEAA0020, 0xFEAA0010}, 0xF7A5};
 
 RM_STATUS checkHeader(const char* path, const Generation& generation)
 {
-    const Descriptor file = openRegularFile(path ? path : "", true);
+    constexpr bool FOLLOWS_FOREIGN_LINKS = true;
+    const Descriptor file = openRegularFile(path ? path : "", FOLLOWS_FOREIGN_LINKS);
     if (!file)
         return RM_STATUS_ERROR_READING_RESOURCE;
     _GRP_HEADER header{};
@@ -35,7 +37,8 @@ void SwapGRPHeaderForBigEndian(_GRP_HEADER* header)
 {
     if (isBigEndian())
         return;
-    for (int i = 0; i < 3; ++i)
+    constexpr int CONVERTED_WORDS = 3;
+    for (int i = 0; i < CONVERTED_WORDS; ++i)
         SwapSizeN(reinterpret_cast<uint8_t*>(&header->words[i]), sizeof header->words[i]);
 }
 

@@ -97,32 +97,33 @@ constexpr ImageFamily FAMILIES[] = {
 };
 // clang-format on
 
-// The ids of SLI-3 overlays that adapters of an OEM accept, instead of those in the family's row.
+// The SLI-3 overlays for adapters that were made for a server manufacturer (OEM). These ids replace the ids in the
+// table above.
 constexpr struct {
     uint16_t family;
     IdList ids;
 } OEM_SLI3[] = {{0xF100, "73 7C"},       {0xF10A, "73 7C"},          {0xFD00, "CD C3 CB CC"},
                 {0xFD0D, "CE C1 CB CC"}, {0xFE00, "ED E3 EA EB EC"}, {0xFE0D, "EE E1 EA EB EC"}};
 
-// A type of program for which RM_GetSra() does not use the values of the family's row.
-struct Exception {
+// Exceptions for RM_GetSra(). For programs of this type, these values replace the values in the table of families.
+struct SraException {
     uint16_t family;
     uint8_t type;
     uint8_t hbaType;
-    IdList ids = ANY;  // ANY means the ids of the family's row
+    IdList ids = ANY;  // ANY means that the ids in the table of families are valid
 };
-constexpr Exception EXCEPTIONS[] = {
+constexpr SraException SRA_EXCEPTIONS[] = {
     {0xF185, PROGRAM_SLI2, 0x05, "39"}, {0xF802, PROGRAM_SLI2, 0x04, OVERLAY_21},
     {0xF98D, PROGRAM_BOOT_BIOS, 0x0D},  {0xFC00, PROGRAM_FIRMWARE, 0x0F},
     {0xFC00, PROGRAM_SLI1, 0x0F},       {0xFC00, PROGRAM_SLI2, 0x0F},
     {0xFC00, PROGRAM_SLI3, 0x0F},
 };
 
-const Exception* findException(uint16_t family, uint8_t type)
+const SraException* findSraException(uint16_t family, uint8_t type)
 {
     const auto found =
-        std::ranges::find_if(EXCEPTIONS, [&](auto& row) { return row.family == family && row.type == type; });
-    return found == std::end(EXCEPTIONS) ? nullptr : found;
+        std::ranges::find_if(SRA_EXCEPTIONS, [&](auto& row) { return row.family == family && row.type == type; });
+    return found == std::end(SRA_EXCEPTIONS) ? nullptr : found;
 }
 
 }  // namespace
@@ -138,7 +139,7 @@ const ImageFamily* findImageFamily(uint32_t code)
     return found == std::end(FAMILIES) ? nullptr : found;
 }
 
-const IdList* ImageFamily::findAcceptedIds(uint8_t type, bool oem) const
+const IdList* ImageFamily::findAcceptedIds(uint8_t type, bool isOem) const
 {
     switch (type) {
         case PROGRAM_FIRMWARE:
@@ -151,7 +152,7 @@ const IdList* ImageFamily::findAcceptedIds(uint8_t type, bool oem) const
             return &sli2;
         case PROGRAM_SLI3:
             for (const auto& row : OEM_SLI3) {
-                if (oem && row.family == code)
+                if (isOem && row.family == code)
                     return &row.ids;
             }
             return &sli3;
@@ -160,21 +161,23 @@ const IdList* ImageFamily::findAcceptedIds(uint8_t type, bool oem) const
     }
 }
 
-uint8_t ImageFamily::hbaTypeOf(uint8_t type) const
+uint8_t ImageFamily::getHbaType(uint8_t type) const
 {
-    const Exception* exception = findException(code, type);
+    const SraException* exception = findSraException(code, type);
     return exception ? exception->hbaType : hbaType;
 }
 
-uint8_t ImageFamily::findVerifiedHbaType(const ProgramId& id, bool oem) const
+uint8_t ImageFamily::getHbaTypeIfAccepted(const ProgramId& id, bool isOem) const
 {
-    const Exception* exception = findException(code, id.type());
-    const IdList* ids = exception && exception->ids.table[0] ? &exception->ids : findAcceptedIds(id.type(), oem);
-    return ids && ids->contains(id.family()) ? hbaTypeOf(id.type()) : 0;
+    const SraException* exception = findSraException(code, id.type());
+    const bool hasOtherIds = exception && exception->ids.table[0];
+    const IdList* ids = hasOtherIds ? &exception->ids : findAcceptedIds(id.type(), isOem);
+    return ids && ids->contains(id.family()) ? getHbaType(id.type()) : 0;
 }
 
 bool isRevisionTooNew(uint32_t family, uint32_t idWord)
 {
+    constexpr uint8_t FIRST_CHECKED_REVISION = 0x30, TOO_NEW = 0x08;
     const uint8_t revision = static_cast<uint8_t>(idWord >> 8);
-    return family == FAMILY_WITH_REVISION_RULE && revision >= 0x30 && revision & 0x08;
+    return family == FAMILY_WITH_REVISION_RULE && revision >= FIRST_CHECKED_REVISION && revision & TOO_NEW;
 }

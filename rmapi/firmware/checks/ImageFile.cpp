@@ -75,22 +75,25 @@ static bool copyContent(const Descriptor& from, const Descriptor& to)
 {
     constexpr size_t MAX_FILE_SIZE = 256 << 20;
     char piece[1 << 16];
-    ssize_t bytesRead;
-    for (size_t copied = 0; (bytesRead = read(from.get(), piece, sizeof piece)) > 0;) {
-        copied += bytesRead;
-        if (copied > MAX_FILE_SIZE || !writeAll(to.get(), {piece, size_t(bytesRead)}))
+    size_t copiedSize = 0;
+    for (;;) {
+        const ssize_t bytesRead = read(from.get(), piece, sizeof piece);
+        if (bytesRead <= 0)
+            return bytesRead == 0 && lseek(to.get(), 0, SEEK_SET) == 0;
+        copiedSize += bytesRead;
+        if (copiedSize > MAX_FILE_SIZE || !writeAll(to.get(), {piece, size_t(bytesRead)}))
             return false;
     }
-    return bytesRead == 0 && lseek(to.get(), 0, SEEK_SET) == 0;
 }
 
 ImageFile openImageFile(const char* path)
 {
-    const Descriptor file = openRegularFile(path, true);
+    constexpr bool FOLLOWS_FOREIGN_LINKS = true;
+    const Descriptor file = openRegularFile(path, FOLLOWS_FOREIGN_LINKS);
     Descriptor copy(file ? memfd_create("image", MFD_CLOEXEC) : -1);
     ImageFile image(copy && copyContent(file, copy) ? fdopen(copy.get(), "rb") : nullptr, fclose);
     if (image)
-        copy.release();
+        copy.release();  // the stream closes the descriptor
     return image;
 }
 
@@ -146,18 +149,23 @@ bool ImageWalker::next(AbsoluteImage& image)
     const uint32_t failed = seekTo(m_file, m_next) ? readHeader(m_file, image.header) : IMAGE_FILE_ERROR;
     const bool hasImage = image.header.compress_br == NOP_IMAGE_TYPE;
     if (!failed && hasImage) {
-        // The read-write part of an image does not count for the offset of the next image.
+        // The size of an image includes its read-write part. But the next image begins as if there were no such part.
         m_next += image.size(m_checksumKind) - image.header.rwsize;
         return true;
     }
-    m_end = !failed ? NO_IMAGE : failed != IMAGE_END_OF_FILE ? UNREADABLE : hasImage ? HEADER_CUT_SHORT : FILE_ENDS;
+    if (failed == IMAGE_END_OF_FILE)
+        m_end = hasImage ? HEADER_CUT_SHORT : FILE_ENDS;
+    else
+        m_end = failed ? UNREADABLE : NO_IMAGE;
     return false;
 }
 
 ProgramWalker programsOf(FILE* file, const AbsoluteImage& dwc)
 {
-    uint32_t first = 0;
-    const bool hasPadWord =
-        seekTo(file, dwc.bodyOffset()) && readImageWords(file, &first, sizeof first) == 0 && first & NO_LENGTH_BIT;
-    return {file, dwc.bodyOffset() + (hasPadWord ? sizeof first : 0), dwc.bodyOffset() + dwc.bodySize()};
+    // An additional word may precede the first program. It has a bit that is never set in the length of a program.
+    uint32_t firstWord = 0;
+    const bool hasAdditionalWord = seekTo(file, dwc.bodyOffset()) &&
+                                   readImageWords(file, &firstWord, sizeof firstWord) == 0 && firstWord & NO_LENGTH_BIT;
+    const uint64_t firstProgram = dwc.bodyOffset() + (hasAdditionalWord ? sizeof firstWord : 0);
+    return {file, firstProgram, dwc.bodyOffset() + dwc.bodySize()};
 }

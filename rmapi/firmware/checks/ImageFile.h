@@ -1,8 +1,14 @@
 // Reads firmware files for the older adapters.
 //
-// There are two kinds of files. A relative image is a single program. An absolute image is a header, a body and a
-// checksum word, which is missing in files with some names (see GetFileChecksumType). The body of a DWC image consists
-// of programs, sometimes after one pad word.
+// There are two formats. A relative image is a single program. An absolute image consists of a header, a body and a
+// checksum word. Some files have no checksum words, which shows in their names (see GetFileChecksumType()).
+//
+// There are four kinds of absolute images:
+//
+// - AWC images contain the kernel.
+// - DWC images contain programs. An additional word may precede the first program.
+// - BWC images contain boot code.
+// - FWC images contain other firmware, which only one family needs.
 //
 // A .all file is a chain of absolute images, with one more checksum word at the end.
 #pragma once
@@ -22,24 +28,26 @@ enum FileKind {
     KIND_UFI = 10,
     KIND_GRP = 14,
 };
-// Returns the kind of a file by the end of its path. Extensions are in lower-case or in upper-case letters.
+// Returns the kind of a file by its extension. The extension must be in lower-case or in upper-case letters, but not in
+// both.
 FileKind fileKindByExtension(std::string_view path);
-// Returns the first kind, in the order of an internal list, whose extension is anywhere in the path.
+// Like fileKindByExtension(), but the extension may be anywhere in the path. If the path contains several extensions,
+// the order in the table EXTENSIONS decides.
 FileKind findFileKindInPath(std::string_view path);
-// Returns whether the extension of this kind is anywhere in the path.
+// Returns whether the path contains the extension of this kind. The extension may be anywhere in the path.
 bool containsExtension(std::string_view path, FileKind kind);
 
 constexpr size_t SHORTEST_IMAGE_PATH = 4, LONGEST_IMAGE_PATH = 255;
-constexpr int WITH_CHECKSUMS = 1;  // a value that GetFileChecksumType() returns
+constexpr int WITH_CHECKSUMS = 1;  // a result of GetFileChecksumType()
 
 using ImageFile = std::unique_ptr<FILE, int (*)(FILE*)>;
-// Copies a file to memory and opens the copy. Nobody else can change the copy, so a download writes exactly what was
-// checked before. Returns null if the path is not a regular file, or if the file has more than 256 MB.
+// Copies a file to memory and opens the copy. Other processes cannot change the copy. So a download writes exactly the
+// data that it has checked. Returns null if the path is not a regular file, or if the file is larger than 256 MB.
 ImageFile openImageFile(const char* path);
 
 bool seekTo(FILE* file, uint64_t offset);
 uint64_t positionOf(FILE* file);
-// Calls read() and then restores the position of the file. Returns the result of read(), or IMAGE_FILE_ERROR if the
+// Calls read() and then restores the position in the file. Returns the result of read(), or IMAGE_FILE_ERROR if the
 // position cannot be restored.
 template <typename Read>
 uint32_t readKeepingPosition(FILE* file, Read read)
@@ -49,12 +57,13 @@ uint32_t readKeepingPosition(FILE* file, Read read)
     return seekTo(file, position) ? result : IMAGE_FILE_ERROR;
 }
 
-// These functions return 0, IMAGE_END_OF_FILE or IMAGE_FILE_ERROR, and change the position of the file.
-uint32_t readHeader(FILE* file, Aif_header& header);  // sets the words behind the end of the file to 0
+// These functions change the position in the file. They return 0, IMAGE_END_OF_FILE if the file is too short, or
+// IMAGE_FILE_ERROR if it cannot be read.
+uint32_t readHeader(FILE* file, Aif_header& header);  // fills the missing words with 0 if the file is too short
 uint32_t readHeader(FILE* file, Image_header& header);
-uint32_t checkMinLength(FILE* file, uint64_t length);  // IMAGE_END_OF_FILE if the file is shorter than length
-// Checks the checksum of a part of the file. Returns 0 if it is correct, and otherwise the result of
-// ValidateFileChecksum(). Ignores up to three bytes at the end that are not a whole word.
+uint32_t checkMinLength(FILE* file, uint64_t length);
+// Checks the checksum of a part of the file. If the size is not a multiple of 4, ignores the last bytes. Returns 0 if
+// the checksum is correct, and any other value if not.
 uint32_t checkChecksum(FILE* file, uint64_t offset, uint64_t size);
 bool hasGoodChecksum(const Image_header& header);
 
@@ -65,6 +74,7 @@ struct AbsoluteImage {
     uint64_t offset;
     Aif_header header;
 
+    uint32_t kind() const { return header.zinit_br; }  // an AifKind, unless the file is damaged
     uint64_t bodyOffset() const { return offset + sizeof header; }
     uint64_t bodySize() const { return uint64_t{header.rosize} + header.rwsize; }
     uint64_t size(int checksumKind) const
@@ -72,24 +82,30 @@ struct AbsoluteImage {
         return sizeof header + bodySize() + (checksumKind == WITH_CHECKSUMS ? 4 : 0);
     }
 };
-// Returns the image whose header was just read from the file.
+// Returns the image to which the header belongs. The position in the file must be at the first byte after the header.
 inline AbsoluteImage imageFromHeader(FILE* file, const Aif_header& header)
 {
     return {positionOf(file) - sizeof header, header};
 }
 
-// Finds the absolute images of a file, one after the other. After next(), the position of the file is behind the header
-// of the image.
+// Finds the absolute images of a file, one after the other. After next(), the position in the file is at the first byte
+// after the header of the image.
 class ImageWalker {
 public:
-    enum End { FILE_ENDS, HEADER_CUT_SHORT, NO_IMAGE, UNREADABLE };
+    // The reason why there are no more images
+    enum End {
+        FILE_ENDS,
+        HEADER_CUT_SHORT,  // the file ends in the header of an image
+        NO_IMAGE,          // the data that follow are not an image
+        UNREADABLE,
+    };
 
     ImageWalker(FILE* file, int checksumKind) : m_file(file), m_checksumKind(checksumKind) {}
-    // Returns false after the last image. Then image contains the data that follow the last image, and end() returns
-    // why the search has ended.
+    // Returns false if there are no more images. Then end() returns the reason, and `image` contains the data that
+    // follow the last image.
     bool next(AbsoluteImage& image);
     End end() const { return m_end; }
-    uint64_t chainLength() const { return m_next; }  // from the start of the file to the end of the last image
+    uint64_t chainLength() const { return m_next; }  // the length of all images that next() has found
     uint32_t checkChainChecksum() const { return checkChecksum(m_file, 0, m_next + 4); }
 
 private:
@@ -99,5 +115,5 @@ private:
     End m_end = FILE_ENDS;
 };
 
-// Returns a walker over the programs in a DWC image.
+// Returns a walker that finds the programs in a DWC image.
 ProgramWalker programsOf(FILE* file, const AbsoluteImage& dwc);

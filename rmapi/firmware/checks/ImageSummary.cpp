@@ -10,8 +10,8 @@
 namespace {
 
 struct ProgramKind {
-    uint8_t type;
-    uint8_t kind;
+    uint8_t type;  // a ProgramType
+    uint8_t kind;  // the RM_SraProgram that stands for this type in an Sra
     const char* name;
 };
 constexpr ProgramKind PROGRAM_KINDS[] = {
@@ -21,12 +21,13 @@ constexpr ProgramKind PROGRAM_KINDS[] = {
 };
 
 struct ImageKind {
-    uint32_t word;
-    uint16_t kind;
+    uint32_t aifKind;  // an AifKind, as in the header of an image
+    uint16_t sraKind;  // the RM_SraKind that stands for this kind of image in an Sra
 };
 constexpr ImageKind IMAGE_KINDS[] = {
     {FILE_TYPE_AWC, SRA_AWC}, {FILE_TYPE_DWC, SRA_DWC}, {FILE_TYPE_BWC, SRA_BWC}, {FILE_TYPE_FWC, SRA_FWC}};
 
+// Finds a row of FLAT_IMAGES, and returns the type of its adapters. Returns 0 if there is no such row.
 template <typename Test>
 uint8_t findFlatImageHbaType(Test test)
 {
@@ -38,6 +39,8 @@ uint8_t findFlatImageHbaType(Test test)
 
 // ---- Absolute images
 
+// Reads the header of the last image in the file. If a part of this header is missing, the function accepts it
+// nevertheless.
 static RM_STATUS readLastHeader(FILE* file, int checksumKind, Aif_header& last)
 {
     ImageWalker images(file, checksumKind);
@@ -73,16 +76,16 @@ RM_STATUS VerifyOskeltFile(FILE* file, int fileKind, int checksumKind, uint32_t 
     if (const RM_STATUS failed = readLastHeader(file, checksumKind, last))
         return failed;
     rewind(file);
-    const auto kind = std::ranges::find(IMAGE_KINDS, last.zinit_br, &ImageKind::word);
-    if (kind == std::end(IMAGE_KINDS)) {
+    const auto found = std::ranges::find(IMAGE_KINDS, last.zinit_br, &ImageKind::aifKind);
+    if (found == std::end(IMAGE_KINDS)) {
         trace(TRACE_ADAPTER,
               "[VerifyOskeltFile] ERROR: Aif_header.zinit_br=0x%08x. Returning RM_STATUS_ERROR_READING_RESOURCE\n",
               last.zinit_br);
         return RM_STATUS_ERROR_READING_RESOURCE;
     }
-    trace(TRACE_ADAPTER, "[VerifyOskeltFile] Aif_header.zinit_br == FILE_TYPE_%s\n", imageKindName(kind->word));
+    trace(TRACE_ADAPTER, "[VerifyOskeltFile] Aif_header.zinit_br == FILE_TYPE_%s\n", imageKindName(found->aifKind));
     out->filled = 1;
-    out->Rsc_subtype = kind->kind;
+    out->Rsc_subtype = found->sraKind;
     const ImageFamily* row = findImageFamily(family);
     if (!row || row->flashLayout != ImageFamily::AREAS)
         return RM_STATUS_ERROR_INCOMP_IMAGE;
@@ -111,6 +114,7 @@ RM_STATUS VerifyAwcDwc(FILE* file, Sra* out, uint32_t)
         return failed == IMAGE_END_OF_FILE ? RM_STATUS_ERROR_SHORT_FWIMAGE : RM_STATUS_ERROR_READING_RESOURCE;
     rewind(file);
 
+    // An image for LARGE_FLASH_BASE has no description, so `out` keeps its value.
     if (base == 0) {
         const uint32_t imageType = GetAbsImageType(file, nullptr);
         *out = {.filled = 1, .Rsc_subtype = SRA_AWC};
@@ -128,7 +132,8 @@ RM_STATUS VerifyAwcDwc(FILE* file, Sra* out, uint32_t)
 
 // ---- Programs
 
-static void fillFromTable(const ProgramId& id, uint32_t family, bool oem, Sra& out)
+// Fills in the type of the program, and the type of the adapters that accept it according to the table of families.
+static void describeProgramByTable(const ProgramId& id, uint32_t family, bool isOem, Sra& out)
 {
     const auto kind = std::ranges::find(PROGRAM_KINDS, id.type(), &ProgramKind::type);
     if (kind == std::end(PROGRAM_KINDS))
@@ -136,15 +141,17 @@ static void fillFromTable(const ProgramId& id, uint32_t family, bool oem, Sra& o
     trace(TRACE_ADAPTER, "[VerifyPrg] %s. AdapterFamily=0x%x\n", kind->name, family);
     out.Rsc_progtype = kind->kind;
     if (const ImageFamily* row = findImageFamily(family))
-        out.Hba_type = row->findVerifiedHbaType(id, oem);
+        out.Hba_type = row->getHbaTypeIfAccepted(id, isOem);
 }
 
-static RM_STATUS checkSignature(FILE* file, const Image_header& header)
+// Checks a program for FAMILY_QUENOR. Boot code has no signature, but must be built for this family.
+static RM_STATUS checkQuenorProgram(FILE* file, const Image_header& header)
 {
     if (header.id.type() == PROGRAM_BOOT_BIOS)
         return ValidatePellixOrQuenorBootProgId(file, FAMILY_QUENOR) ? RM_STATUS_ERROR_INCOMP_IMAGE : RM_STATUS_OK;
+    constexpr uint8_t WHOLE_HEADER = 0;
     uint8_t isSigned = 0;
-    if (IsAuthenticated_PRG(file, &header, &isSigned, 0) == 0)
+    if (IsAuthenticated_PRG(file, &header, &isSigned, WHOLE_HEADER) == 0)
         return RM_STATUS_OK;
     trace(TRACE_ADAPTER,
           "[VerifyPrg] PRG: ERROR_IMAGE_NOT_DIGITALLY_SIGNED.(Type: 0x%x, ID: 0x%x). Returning Incorrect FW Sig...\n",
@@ -176,12 +183,12 @@ RM_STATUS VerifyPrg(FILE* file, Sra* out, uint32_t family, const char* vpdProgTy
         trace(TRACE_ADAPTER,
               "[VerifyPrg] *fVerified = %d. ZOV_Vorsta = %d. Use old way (Type=0x%x, Image_header.id.ID=0x%x)\n",
               *fVerified, oemFlag, id.type(), id.family());
-        fillFromTable(id, family, oemFlag, *out);
+        describeProgramByTable(id, family, oemFlag, *out);
     } else {
         trace(TRACE_ADAPTER, "[VerifyPrg] *fVerified = %d. Use eVPD way (Type=0x%x, Image_header.id.ID=0x%x)\n",
               *fVerified, id.type(), id.family());
     }
-    return family == FAMILY_QUENOR ? checkSignature(file, header) : RM_STATUS_OK;
+    return family == FAMILY_QUENOR ? checkQuenorProgram(file, header) : RM_STATUS_OK;
 }
 
 // ---- Check of the summary
@@ -193,8 +200,9 @@ bool acceptsSra(uint32_t family, const Sra& sra)
         return false;
     if (sra.Rsc_subtype == SRA_PRG) {
         const auto kind = std::ranges::find(PROGRAM_KINDS, sra.Rsc_progtype, &ProgramKind::kind);
-        return kind != std::end(PROGRAM_KINDS) && sra.Hba_type == row->hbaTypeOf(kind->type);
+        return kind != std::end(PROGRAM_KINDS) && sra.Hba_type == row->getHbaType(kind->type);
     }
-    const uint32_t kinds = SRA_AWC | SRA_DWC | (row->isFlat() ? 0 : SRA_BWC) | (family == FAMILY_QUENOR ? SRA_FWC : 0);
-    return sra.Rsc_subtype & kinds && sra.Hba_type == row->hbaType;
+    const uint32_t acceptedKinds =
+        SRA_AWC | SRA_DWC | (row->isFlat() ? 0 : SRA_BWC) | (family == FAMILY_QUENOR ? SRA_FWC : 0);
+    return sra.Rsc_subtype & acceptedKinds && sra.Hba_type == row->hbaType;
 }

@@ -1,20 +1,23 @@
-// Describes a firmware file for the older adapters as an Sra, and checks whether a family of adapters accepts the
-// described file. Arguments and status codes are those of RM_GetSra(). The position of the file must be 0.
+// Describes the content of a firmware file for the older adapters. The description is an Sra (see RmFirmware.h).
+//
+// The arguments and status codes are those of RM_GetSra(). The position in the file must be 0.
 #pragma once
 
 #include "RmFirmware.h"
 #include "rmapi/adapters/flash/Wakeup.h"
 
-// Describes a file with absolute images, for families with an expansion ROM.
+// Fills in the description of a file with absolute images. The adapters of the family must have an expansion ROM.
 RM_STATUS VerifyOskeltFile(FILE* file, int fileKind, int checksumKind, uint32_t family, Sra* out,
                            const char* vpdProgType, uint8_t* fVerified);
-// Describes a file with an absolute image, for families without an expansion ROM.
+// Fills in the description of a file with one absolute image. The adapters of the family must not have an expansion
+// ROM.
 RM_STATUS VerifyAwcDwc(FILE* file, Sra* out, uint32_t family);
-// Describes a file with a single program.
+// Fills in the description of a file with a single program.
 RM_STATUS VerifyPrg(FILE* file, Sra* out, uint32_t family, const char* vpdProgType, uint8_t* fVerified);
 
-// Like BuildWakeupParms(), but does not read the adapter. Returns 1 and a record that contains only the programs of the
-// file, or 0 if the file has none.
+// Creates a wake-up record that contains the programs of an absolute image. Returns 1 after a success, and 0 if the
+// image contains no programs.
 int FwBuildWakeupParms(FILE* file, Aif_header* headerOut, WakeupRecord* recordOut);
 
+// Returns whether adapters of this family accept the file that the Sra describes.
 bool acceptsSra(uint32_t family, const Sra& sra);

@@ -67,9 +67,10 @@ uint32_t ValidateKekIdFromImage(FILE* file, int32_t offset, uint8_t* signedFlag)
     });
 }
 
-// Checks that a key block lies inside an image or program, and calculates its offset from the position of the file.
-// blockStart and position count from the start of the image or program, whose size is the given number of bytes.
-static uint32_t getBlockOffset(int64_t blockStart, uint32_t size, int64_t position, int32_t& offset)
+// Calculates the offset of a key block from the present position in the file. The arguments blockStart and position
+// count from the start of the image or program, and `size` is its size in bytes. Returns IMAGE_NOT_SIGNED if the block
+// would begin or end outside of the image or program.
+static uint32_t calculateBlockOffset(int64_t blockStart, uint32_t size, int64_t position, int32_t& offset)
 {
     if (blockStart < 0 || blockStart > INT32_MAX || blockStart + int64_t{sizeof(KeyBlock)} > size)
         return IMAGE_NOT_SIGNED;
@@ -77,14 +78,15 @@ static uint32_t getBlockOffset(int64_t blockStart, uint32_t size, int64_t positi
     return 0;
 }
 
-// Calculates the offset of a program's key block. The header contains the end of the signed data. The block begins the
-// given distance before this end.
-static uint32_t getProgramBlockOffset(const Image_header& header, int64_t distance, int64_t position, int32_t& offset)
+// Like calculateBlockOffset(), for a program. The header of the program says where the signed data end. The block
+// begins distanceFromEnd bytes before this point.
+static uint32_t calculateProgramBlockOffset(const Image_header& header, int64_t distanceFromEnd, int64_t position,
+                                            int32_t& offset)
 {
     constexpr uint32_t SIGNED = 0x10;
     if (!(header.flags & SIGNED))
         return IMAGE_NOT_SIGNED;
-    return getBlockOffset(header.signedDataEnd - distance, header.length, position, offset);
+    return calculateBlockOffset(header.signedDataEnd - distanceFromEnd, header.length, position, offset);
 }
 
 uint32_t findKeyBlock(const Aif_header* awc, int32_t& offset)
@@ -96,28 +98,31 @@ uint32_t findKeyBlock(const Aif_header* awc, int32_t& offset)
         trace(TRACE_ADAPTER, "[AuthenticateAWC] Failed reading KEK from AWC image\n");
         return IMAGE_FILE_ERROR;
     }
-    return getBlockOffset(awc->rosize - DISTANCE_FROM_END, awc->rosize, 0, offset);
+    constexpr int64_t AT_START = 0;  // the body of the image begins at the position in the file
+    return calculateBlockOffset(awc->rosize - DISTANCE_FROM_END, awc->rosize, AT_START, offset);
 }
 
 uint32_t findKeyBlock(const Image_header* program, bool shortForm, int32_t& offset)
 {
-    constexpr int64_t DISTANCE = 220;
+    constexpr int64_t DISTANCE_FROM_END = 220;
     if (!program)
         return RM_STATUS_ERROR_INVALID_ARG;
-    return getProgramBlockOffset(*program, DISTANCE, sizeof *program - (shortForm ? 4 : 0), offset);
+    const int64_t position = sizeof *program - (shortForm ? 4 : 0);
+    return calculateProgramBlockOffset(*program, DISTANCE_FROM_END, position, offset);
 }
 
 uint32_t findKeyBlockOfFwc(FILE* file, int32_t& offset)
 {
-    constexpr int64_t DISTANCE = 216;
+    constexpr int64_t DISTANCE_FROM_END = 216, AT_START = 0;
     Image_header program;
     if (const uint32_t failed = readKeepingPosition(file, [&] { return readHeader(file, program); }))
         return failed;
-    return getProgramBlockOffset(program, DISTANCE, 0, offset);
+    return calculateProgramBlockOffset(program, DISTANCE_FROM_END, AT_START, offset);
 }
 
+// Returns 0 if the image or program is signed for a known key. findBlock(offset) finds its key block.
 template <typename FindBlock>
-static uint32_t checkKeyName(FILE* file, uint8_t* signedFlag, FindBlock findBlock)
+static uint32_t checkKeyIsKnown(FILE* file, uint8_t* signedFlag, FindBlock findBlock)
 {
     if (!file || !signedFlag)
         return RM_STATUS_ERROR_INVALID_ARG;
@@ -130,17 +135,17 @@ static uint32_t checkKeyName(FILE* file, uint8_t* signedFlag, FindBlock findBloc
 
 uint32_t IsAuthenticated_AWC(FILE* file, const Aif_header* header, uint8_t* signedFlag)
 {
-    return checkKeyName(file, signedFlag, [&](int32_t& offset) { return findKeyBlock(header, offset); });
+    return checkKeyIsKnown(file, signedFlag, [&](int32_t& offset) { return findKeyBlock(header, offset); });
 }
 
 uint32_t IsAuthenticated_PRG(FILE* file, const Image_header* header, uint8_t* signedFlag, uint8_t shortForm)
 {
-    return checkKeyName(file, signedFlag, [&](int32_t& offset) { return findKeyBlock(header, shortForm, offset); });
+    return checkKeyIsKnown(file, signedFlag, [&](int32_t& offset) { return findKeyBlock(header, shortForm, offset); });
 }
 
 uint32_t IsAuthenticated_FWC(FILE* file, uint8_t* signedFlag)
 {
-    return checkKeyName(file, signedFlag, [&](int32_t& offset) { return findKeyBlockOfFwc(file, offset); });
+    return checkKeyIsKnown(file, signedFlag, [&](int32_t& offset) { return findKeyBlockOfFwc(file, offset); });
 }
 
 // ---- Boot code
@@ -148,7 +153,7 @@ uint32_t IsAuthenticated_FWC(FILE* file, uint8_t* signedFlag)
 uint32_t ReadBootImagePciHeader(FILE* file, uint8_t out[PCI_DATA_SIZE])
 {
     constexpr uint16_t ROM_SIGNATURE = 0xAA55;
-    constexpr uint64_t POINTER = 0x18;
+    constexpr uint64_t POINTER_OFFSET = 0x18;  // where the image contains the offset of the PCI data structure
     if (!file || !out)
         return RM_STATUS_ERROR;
     trace(TRACE_ADAPTER, "[ReadBootImagePciHeader] Enter\n");
@@ -165,7 +170,7 @@ uint32_t ReadBootImagePciHeader(FILE* file, uint8_t out[PCI_DATA_SIZE])
               static_cast<uint16_t>(word));
         return RM_STATUS_ERROR;
     }
-    if (const uint32_t failed = readAt(POINTER, &word, sizeof word))
+    if (const uint32_t failed = readAt(POINTER_OFFSET, &word, sizeof word))
         return failed;
     if (word == 0)
         return RM_STATUS_ERROR;
@@ -180,9 +185,10 @@ uint32_t ReadBootImagePciHeader(FILE* file, uint8_t out[PCI_DATA_SIZE])
 
 uint32_t ValidatePellixOrQuenorBootProgId(FILE* file, uint32_t family)
 {
-    constexpr uint32_t FAMILIES[] = {0xF100, 0xF104, 0xF10B, 0xF111, 0xF112, 0x338F, FAMILY_QUENOR};
-    constexpr size_t DEVICE_ID = 6;
-    if (!std::ranges::count(FAMILIES, family))
+    // The boot code for other families is not checked.
+    constexpr uint32_t CHECKED_FAMILIES[] = {0xF100, 0xF104, 0xF10B, 0xF111, 0xF112, 0x338F, FAMILY_QUENOR};
+    constexpr size_t DEVICE_ID_OFFSET = 6;
+    if (!std::ranges::count(CHECKED_FAMILIES, family))
         return 0;
     trace(TRACE_ADAPTER, "[ValidatePellixOrQuenorBootProgId] Enter\n");
     uint8_t data[PCI_DATA_SIZE];
@@ -191,8 +197,9 @@ uint32_t ValidatePellixOrQuenorBootProgId(FILE* file, uint32_t family)
               failed);
         return failed;
     }
-    const uint16_t device = loadLe<uint16_t>(data + DEVICE_ID);
-    if ((family == FAMILY_QUENOR) == (device == FAMILY_QUENOR))
+    const uint16_t device = loadLe<uint16_t>(data + DEVICE_ID_OFFSET);
+    const bool isForQuenor = device == FAMILY_QUENOR;  // boot code contains the family code as its device id
+    if (isForQuenor == (family == FAMILY_QUENOR))
         return 0;
     trace(TRACE_ADAPTER,
           "[ValidatePellixOrQuenorBootProgId] adapterFamily: 0x%x != PciHeader.DevId: 0x%x. Returning "
@@ -203,7 +210,8 @@ uint32_t ValidatePellixOrQuenorBootProgId(FILE* file, uint32_t family)
 
 bool IsLargeSizeQuenorDwcPrg(ProgramId id)
 {
-    constexpr uint32_t MAJOR = 0xF000, MINOR = 0x0F00;
+    constexpr uint32_t MAJOR_VERSION = 0xF000, MINOR_VERSION = 0x0F00;  // bits of the first word
     const bool isFirmware = id.type() == PROGRAM_FIRMWARE || id.type() == PROGRAM_SLI2 || id.type() == PROGRAM_SLI3;
-    return isFirmware && (!(id.words[0] & MAJOR) || !(id.words[0] & MINOR));
+    const bool isEarlyVersion = !(id.words[0] & MAJOR_VERSION) || !(id.words[0] & MINOR_VERSION);
+    return isFirmware && isEarlyVersion;
 }

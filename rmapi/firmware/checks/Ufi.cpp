@@ -4,9 +4,11 @@
 #include "rmapi/adapters/boards/Families.h"
 #include "rmapi/firmware/checks/ImageFile.h"
 
-// Checks that the file is for the wanted generation, and that its length is correct. caller and field are the names of
-// the function and of the header field, for the trace.
-static RM_STATUS checkGeneration(const char* path, uint8_t expectedGeneration, const char* caller, const char* field)
+enum Generation : uint8_t { BC2 = 2, BC3 = 3, MORVANE = 4 };
+
+// Checks that the file is for the expected generation, and that its length is correct. The trace contains the names of
+// the calling function and of the header field.
+static RM_STATUS checkGeneration(const char* path, Generation expectedGeneration, const char* caller, const char* field)
 {
     char text[24], version[25];
     uint8_t generation = 0;
@@ -20,11 +22,12 @@ static RM_STATUS checkGeneration(const char* path, uint8_t expectedGeneration, c
     return RM_STATUS_ERROR_INCOMP_IMAGE;
 }
 
-static RM_STATUS traceResult(const char* caller, bool fits, const char* reason = "")
+// Writes the result of a check to the trace, and converts it to a status.
+static RM_STATUS traceAndConvertResult(const char* caller, bool isAccepted, const char* reason = "")
 {
     trace(TRACE_ADAPTER, "[%s] Firmware %s. %sReturning RM_STATUS_%s\n", caller,
-          fits ? "verified" : "verification failed", reason, fits ? "OK" : "ERROR_INCOMP_IMAGE");
-    return fits ? RM_STATUS_OK : RM_STATUS_ERROR_INCOMP_IMAGE;
+          isAccepted ? "verified" : "verification failed", reason, isAccepted ? "OK" : "ERROR_INCOMP_IMAGE");
+    return isAccepted ? RM_STATUS_OK : RM_STATUS_ERROR_INCOMP_IMAGE;
 }
 
 RM_STATUS VerifyCNAFirmwareBC2(const CnaImageRequest* request)
@@ -32,7 +35,7 @@ RM_STATUS VerifyCNAFirmwareBC2(const CnaImageRequest* request)
     trace(TRACE_ADAPTER, "[VerifyCNAFirmwareBC2] BC2 device detected.  Verifying BC2 firmware.\n");
     if (!request)
         return RM_STATUS_ERROR_INVALID_ARG;
-    if (const RM_STATUS refused = checkGeneration(request->path, 2, __func__, "ufi_header.buildVersionString[0]"))
+    if (const RM_STATUS refused = checkGeneration(request->path, BC2, __func__, "ufi_header.buildVersionString[0]"))
         return refused;
     ufi_header header;
     if (const RM_STATUS failed = ReadUFIHeaderBC2(request->path, &header))
@@ -45,15 +48,16 @@ RM_STATUS VerifyCNAFirmwareBC2(const CnaImageRequest* request)
         trace(TRACE_ADAPTER, "[VerifyCNAFirmwareBC2] MATCH UFI deviceID %x\n", header.controller.deviceId);
         return RM_STATUS_OK;
     }
+    constexpr uint32_t START_OF_FILE = 0;
     ufi_flash_dir directory;
-    if (const RM_STATUS failed = ReadUFIFlashDir(request->path, &directory, 0))
+    if (const RM_STATUS failed = ReadUFIFlashDir(request->path, &directory, START_OF_FILE))
         return failed;
-    return traceResult(__func__, isUFIFlashDirBC2(&directory));
+    return traceAndConvertResult(__func__, isUFIFlashDirBC2(&directory));
 }
 
 RM_STATUS VerifyCNAFirmwareBC3(const CnaImageRequest* request)
 {
-    constexpr uint32_t BC3_R = 16, BC3_R_P2 = 17;  // revisions
+    constexpr uint32_t BC3_R = 16, BC3_R_P2 = 17;  // hardware revisions
     if (!request)
         return RM_STATUS_ERROR_INVALID_ARG;
     const uint32_t revision = request->HwRevisionID;
@@ -62,35 +66,38 @@ RM_STATUS VerifyCNAFirmwareBC3(const CnaImageRequest* request)
           : revision == BC3_R ? "BC3-R"
                               : "BC3-R P2",
           revision);
-    if (const RM_STATUS refused = checkGeneration(request->path, 3, __func__, "ufi_header_bc3.buidVersionString[0]"))
+    if (const RM_STATUS refused = checkGeneration(request->path, BC3, __func__, "ufi_header_bc3.buidVersionString[0]"))
         return refused;
+    constexpr bool ACCEPTED = true;
     if (revision < BC3_R)
-        return traceResult(__func__, true);
+        return traceAndConvertResult(__func__, ACCEPTED);
 
     ufi_header_bc3 header;
     if (const RM_STATUS failed = ReadUFIHeaderBC3(request->path, &header))
         return failed;
-    const bool fits = header.asicTypeRevision == BC3_R_P2 || (header.asicTypeRevision == BC3_R && revision == BC3_R);
+    // A file for the revision BC3-R P2 is also for BC3-R.
+    const bool isAccepted =
+        header.asicTypeRevision == BC3_R_P2 || (header.asicTypeRevision == BC3_R && revision == BC3_R);
     char reason[64];
     snprintf(reason, sizeof reason, "AsicTypeRevision %X %s revisionID %X. ", header.asicTypeRevision,
-             fits ? "==" : "!=", revision);
-    return traceResult(__func__, fits, reason);
+             isAccepted ? "==" : "!=", revision);
+    return traceAndConvertResult(__func__, isAccepted, reason);
 }
 
 RM_STATUS VerifyCNAFirmwareMorvane(const CnaImageRequest* request)
 {
     if (!request)
         return RM_STATUS_ERROR_INVALID_ARG;
-    if (const RM_STATUS refused = checkGeneration(request->path, 4, __func__, "ufi_header.buidVersionString"))
+    if (const RM_STATUS refused = checkGeneration(request->path, MORVANE, __func__, "ufi_header.buidVersionString"))
         return refused;
     ufi_header_bc3 header;
     if (const RM_STATUS failed = ReadUFIHeaderBC3(request->path, &header))
         return failed;
-    const bool fits = header.asicTypeRevision >= request->HwRevisionID;
+    const bool isAccepted = header.asicTypeRevision >= request->HwRevisionID;
     char reason[64];
-    snprintf(reason, sizeof reason, "ASIC_Support %X %s revisionID %X. ", header.asicTypeRevision, fits ? ">=" : "<",
-             request->HwRevisionID);
-    return traceResult(__func__, fits, reason);
+    snprintf(reason, sizeof reason, "ASIC_Support %X %s revisionID %X. ", header.asicTypeRevision,
+             isAccepted ? ">=" : "<", request->HwRevisionID);
+    return traceAndConvertResult(__func__, isAccepted, reason);
 }
 
 RM_STATUS VerifyCNAImage(const CnaImageRequest* request)

@@ -1,7 +1,9 @@
-// UFI files, which contain firmware for converged adapters. Numbers in these files are little-endian. A text can fill
-// its whole field, and then has no terminating zero.
+// Reads UFI files, which contain firmware for converged adapters. A file is for one generation of adapters: 2 (BC2, the
+// Drussel family), 3 (BC3, the Brondel family) or 4 (the Morvane family).
 //
-// The functions return RM_STATUS_OK, or
+// Numbers in the files are little-endian. A text that fills its whole field has no terminating zero.
+//
+// Unless their comment says otherwise, the functions return RM_STATUS_OK, or
 // - RM_STATUS_ERROR_INCOMP_IMAGE if the file is for other adapters,
 // - RM_STATUS_ERROR_LONG_FWIMAGE or RM_STATUS_ERROR_SHORT_FWIMAGE if the file is longer or shorter than its header
 //   says,
@@ -14,7 +16,7 @@
 #include "RmTypes.h"
 
 struct CnaImageRequest {
-    uint32_t tag;  // the tag of the port, only used for downloads
+    uint32_t tag;  // the number of the port in the management service; only needed for downloads
     const char* path;
     uint32_t DeviceId;
     uint32_t VendorId;
@@ -30,8 +32,8 @@ struct ufi_controller {
     uint32_t subDeviceId;
 };
 
-// The header of files for generation 2. fileLength and buildVersionString are at the same offsets in the headers of all
-// generations.
+// The header of files for generation 2. The headers of all generations contain fileLength and buildVersionString at the
+// same offsets.
 struct ufi_header {
     char signature[32];
     uint32_t checksum;
@@ -59,8 +61,8 @@ struct ufi_header_bc3 {
 };
 static_assert(sizeof(ufi_header_bc3) == 128 && offsetof(ufi_header_bc3, asicTypeRevision) == 96);
 
-// The flash directory lists the adapters for which the file was built. It begins at a multiple of 32 bytes from the
-// start of the file.
+// The flash directory lists the adapters for which the file was built. Its offset in the file is a multiple of 32
+// bytes.
 struct ufi_flash_dir {
     char cookie[32];
     uint32_t formatRevNumber;
@@ -72,9 +74,9 @@ struct ufi_flash_dir {
 };
 static_assert(sizeof(ufi_flash_dir) == 2256);
 
-// ---- Checks whether a file fits a function of a converged adapter
+// ---- Checks whether a converged adapter accepts a file
 
-// Chooses the generation by the device id, and calls one of the three functions below.
+// Determines the generation of the adapter by its device id, and calls one of the next three functions.
 RM_STATUS VerifyCNAImage(const CnaImageRequest* request);
 RM_STATUS VerifyCNAFirmwareBC2(const CnaImageRequest* request);
 RM_STATUS VerifyCNAFirmwareBC3(const CnaImageRequest* request);
@@ -86,19 +88,20 @@ RM_STATUS VerifyCNAFirmware(uint32_t deviceId, uint32_t vendorId, uint32_t subDe
 // adapters.
 RM_STATUS DownloadCNAImage(const CnaImageRequest* request, uint32_t flags);
 
-// ---- Read parts of a file
+// ---- Reading parts of a file
 
 RM_STATUS ReadUFIHeader(const char* path, uint8_t* buffer, uint32_t length);
 RM_STATUS ReadUFIHeaderBC2(const char* path, ufi_header* out);
 RM_STATUS ReadUFIHeaderBC3(const char* path, ufi_header_bc3* out);
+// Finds the flash directory and reads it. The search begins at startOffset.
 RM_STATUS ReadUFIFlashDir(const char* path, ufi_flash_dir* out, uint32_t startOffset);
 RM_STATUS GetRawUFIBuildString(const char* path, char out[24]);
-// Splits a build text: "3 10.6.228.0" becomes generation 3 and version "10.6.228.0". Returns RM_STATUS_ERROR if the
-// text does not begin with a generation.
+// Splits the text that GetRawUFIBuildString() reads. For example, "3 10.6.228.0" becomes generation 3 and version
+// "10.6.228.0". Returns RM_STATUS_ERROR if the text does not begin with a digit from 1 to 4.
 RM_STATUS DecodeRawBuildString(const char* text, uint8_t* generation, char version[25]);
 RM_STATUS VerifyUFIFileSize(const char* path);
-uint32_t GetFileLength(const char* path);  // 0 if the file cannot be opened
-// Returns whether the directory lists an adapter of this generation.
+uint32_t GetFileLength(const char* path);  // returns 0 if the file cannot be opened
+// These functions return whether the directory lists an adapter of generation 2 or 3.
 bool isUFIFlashDirBC2(const ufi_flash_dir* directory);
 bool isUFIFlashDirBC3(const ufi_flash_dir* directory);
 

@@ -13,7 +13,8 @@
 
 // ---- Byte order
 
-static void swapWords(void* record, size_t begin, size_t end, const char* caller)
+// On a big-endian host, converts the 32-bit words between two offsets of a record.
+static void convertWordsToHost(void* record, size_t begin, size_t end, const char* caller)
 {
     if (!record || !isBigEndian())
         return;
@@ -24,17 +25,19 @@ static void swapWords(void* record, size_t begin, size_t end, const char* caller
 
 void SwapUFIHeaderForBigEndian(ufi_header* header)
 {
-    swapWords(header, offsetof(ufi_header, checksum), offsetof(ufi_header, buildVersionString), __func__);
+    convertWordsToHost(header, offsetof(ufi_header, checksum), offsetof(ufi_header, buildVersionString), __func__);
 }
 
 void SwapUFIHeaderForBigEndianBC3(ufi_header_bc3* header)
 {
-    swapWords(header, offsetof(ufi_header_bc3, fileLength), offsetof(ufi_header_bc3, buildVersionString), __func__);
+    convertWordsToHost(header, offsetof(ufi_header_bc3, fileLength), offsetof(ufi_header_bc3, buildVersionString),
+                       __func__);
 }
 
 void SwapUFIFlashDirForBigEndian(ufi_flash_dir* directory)
 {
-    swapWords(directory, offsetof(ufi_flash_dir, formatRevNumber), offsetof(ufi_flash_dir, reserved), __func__);
+    convertWordsToHost(directory, offsetof(ufi_flash_dir, formatRevNumber), offsetof(ufi_flash_dir, reserved),
+                       __func__);
 }
 
 // ---- Traces
@@ -166,7 +169,7 @@ RM_STATUS DecodeRawBuildString(const char* text, uint8_t* generation, char versi
         return RM_STATUS_ERROR_INVALID_ARG;
     if (text[0] < '1' || text[0] > '4')
         return RM_STATUS_ERROR;
-    *generation = static_cast<uint8_t>(std::max(text[0], '2') - '0');
+    *generation = static_cast<uint8_t>(std::max(text[0], '2') - '0');  // files for generation 1 count as generation 2
     std::string_view build(text, strnlen(text, LONGEST));
     build.remove_prefix(text[1] == ' ' ? 2 : 0);
     version[build.copy(version, LONGEST)] = '\0';
@@ -195,8 +198,10 @@ RM_STATUS VerifyUFIFileSize(const char* path)
     if (length == 0)
         return RM_STATUS_ERROR_OPENING_RESOURCE;
     ufi_header header;
-    if (const RM_STATUS failed = ReadUFIHeaderBC2(path, &header); failed || length == header.fileLength)
+    if (const RM_STATUS failed = ReadUFIHeaderBC2(path, &header))
         return failed;
+    if (length == header.fileLength)
+        return RM_STATUS_OK;
     const bool isTooShort = length < header.fileLength;
     trace(TRACE_ADAPTER, "[VerifyUFIFileSize] fileLength %c ufi_header.fileLength. Return RM_STATUS_ERROR_%s_FWIMAGE\n",
           isTooShort ? '<' : '>', isTooShort ? "SHORT" : "LONG");

@@ -1,5 +1,11 @@
 // run: simhost --scenario firmware.scn --speed 50
 // Downloads files of all kinds to the older adapters. Checks what their flash contains afterwards, and what they run.
+//
+// Kinds of files: a .prg file contains one program. The other files contain images of whole areas of the flash: .awc
+// the kernel, .dwc the programs (firmware, overlays for the SLI versions, boot BIOS), .bwc the boot code, .fwc the
+// loader. An .all file is a chain of such images.
+//
+// The wake-up record in the flash lists the programs with which the adapter starts.
 #include "rmapi/firmware/Areas.h"
 
 #include "rmapi/firmware/DownloadPaths.h"
@@ -21,315 +27,410 @@ protected:
         return IsBootBiosEnabled(port->board, &images) == 1 ? "on" : "off";
     }
 
-    const sim::Port& pellix = port(0xF100);
-    const sim::Port& quenor = port(0xF180);
-    const sim::Port& flat = port(0xF900);
+    // Images contain an id, which says for which adapters they were built. These ids are for Pellix adapters.
+    static constexpr uint8_t KERNEL_ID = 0x78, OVERLAY_ID = 0x73, BOOT_ID = 0x79, LOADER_ID = 0x30;
+
+    const sim::Port& pellix = port(PELLIX);
+    const sim::Port& quenor = port(PELLIX_S);
+    const sim::Port& flat = port(DRAXIL);  // has no expansion ROM, and its flash is not divided into areas
 };
 
 }  // namespace
 
 TEST_F(Areas, ChainUpdatesAllImagesOfEachFamily)
 {
-    for (const uint16_t device : {0xF900, 0xF980, 0xF100, 0xF180, 0xFE00, 0xFE05}) {
-        SCOPED_TRACE(testing::Message() << std::hex << device);
+    for (const uint16_t device : {DRAXIL, OSKELT, PELLIX, PELLIX_S, CASKEL, TAMREL}) {
+        SCOPED_TRACE(testing::Message() << "device id 0x" << std::hex << device);
         const sim::Port& adapter = port(device);
         const auto family = static_cast<uint16_t>(AdapterFamily(adapter->board));
-        const image::Release& release = device == 0xF180 ? SIGNED_RELEASE : NEW_RELEASE;
+        const image::Release& release = device == PELLIX_S ? SIGNED_RELEASE : NEW_RELEASE;
         ASSERT_EQ(downloadFirmware(adapter, "new.all", image::createAllFile(family, release)), RM_STATUS_OK);
+
+        // The flash contains the new programs, and not the old ones.
         for (const image::Program& program : image::programsOf(family, release)) {
             EXPECT_EQ(readStoredImage(adapter, image::programIdOf(program)), image::createPrgImage(program));
             EXPECT_EQ(programVersions(adapter, program.type), program.version) << "the old program must be deleted";
         }
+
+        // The adapter runs the new firmware and boot code.
         EXPECT_EQ(readAttribute(adapter, FirmwareVersion), "3.21a5");
         EXPECT_EQ(readAttribute(adapter, Sli2FwName), "3.21a5");
         EXPECT_EQ(readAttribute(adapter, BootCodeVersion), "6.13b2");
         EXPECT_EQ(readAttribute(adapter, BootBiosVersion), "6.13b2");
     }
-    EXPECT_EQ(readStoredImage(pellix, sim::Area::Kernel), imageBodyOf(image::createAwcImage(0xF100, NEW_RELEASE)));
-    EXPECT_EQ(readStoredImage(pellix, sim::Area::Boot), imageBodyOf(image::createBwcImage(0x79, "6.13b2", 0xF100)));
-    EXPECT_EQ(readStoredImage(quenor, sim::Area::Loader), imageBodyOf(image::createFwcImage(0x30, "3.21a5", 2)));
+
+    // The other areas of the flash contain the images of the chain, too.
+    EXPECT_EQ(readStoredImage(pellix, sim::Area::Kernel), imageBodyOf(image::createAwcImage(PELLIX, NEW_RELEASE)));
+    EXPECT_EQ(readStoredImage(pellix, sim::Area::Boot), imageBodyOf(image::createBwcImage(BOOT_ID, "6.13b2", PELLIX)));
+    EXPECT_EQ(readStoredImage(quenor, sim::Area::Loader), imageBodyOf(image::createFwcImage(LOADER_ID, "3.21a5", 2)));
     EXPECT_EQ(readExpansionRomVersion(pellix), "6.13b2");
 }
 
 TEST_F(Areas, SingleProgramIsWrittenBesideTheOldOnes)
 {
     // The adapter runs the new firmware, and keeps the old program in its flash.
-    ASSERT_EQ(downloadFirmware(pellix, "new.prg", createPrgImage(0xF100, Firmware)), RM_STATUS_OK);
+    ASSERT_EQ(downloadFirmware(pellix, "new.prg", createPrgImage(PELLIX, Firmware)), RM_STATUS_OK);
     EXPECT_EQ(readAttribute(pellix, FirmwareVersion), "3.21a5");
     EXPECT_EQ(readAttribute(pellix, Sli2FwName), "2.02a2");
     EXPECT_EQ(programVersions(pellix, Firmware), "2.02a2 3.21a5");
 
-    // Boot code and test programs are accepted. Tools and programs for other adapters are refused.
-    ASSERT_EQ(downloadFirmware(pellix, "boot.prg", createPrgImage(0xF100, BootBios)), RM_STATUS_OK);
+    // Boot code and test programs are accepted, too.
+    ASSERT_EQ(downloadFirmware(pellix, "boot.prg", createPrgImage(PELLIX, BootBios)), RM_STATUS_OK);
     EXPECT_EQ(readExpansionRomVersion(pellix), "6.13b2");
-    EXPECT_EQ(downloadFirmware(pellix, "test.prg", image::createPrgImage({Test, 0x11, "1.10a1"})), RM_STATUS_OK);
-    EXPECT_EQ(downloadFirmware(pellix, "tool.prg", image::createPrgImage({Utility, 0x78, "1.10a1"})), RM_STATUS_ERROR);
-    EXPECT_EQ(downloadFirmware(pellix, "other.prg", createPrgImage(0xFE00, Firmware)), RM_STATUS_ERROR_INCOMP_IMAGE);
+    EXPECT_EQ(
+        downloadFirmware(pellix, "test.prg", image::createPrgImage({.type = Test, .id = 0x11, .version = "1.10a1"})),
+        RM_STATUS_OK);
 
-    // A list in the product data replaces the table of families, except for adapters of an OEM.
-    pellix.changeSetting("vpd.V3", "T2:E3");
-    EXPECT_EQ(downloadFirmware(pellix, "new.prg", createPrgImage(0xF100, Firmware)), RM_STATUS_ERROR_INCOMP_IMAGE);
-    EXPECT_EQ(downloadFirmware(pellix, "other.prg", createPrgImage(0xFE00, Firmware)), RM_STATUS_OK);
-    const sim::Port& oem = port(0xF100, 1);
-    oem.changeSetting("vpd.V3", "T2:E3");
-    EXPECT_EQ(downloadFirmware(oem, "new.prg", createPrgImage(0xF100, Firmware)), RM_STATUS_OK);
+    // Tools and programs for other adapters are refused.
+    EXPECT_EQ(downloadFirmware(pellix, "tool.prg",
+                               image::createPrgImage({.type = Utility, .id = KERNEL_ID, .version = "1.10a1"})),
+              RM_STATUS_ERROR);
+    EXPECT_EQ(downloadFirmware(pellix, "other.prg", createPrgImage(CASKEL, Firmware)), RM_STATUS_ERROR_INCOMP_IMAGE);
+
+    // The product data of the adapter contain a list of the programs that it accepts. Now these are programs that are
+    // normally for another family.
+    const char* const FIRMWARE_OF_CASKEL = "T2:E3";
+    pellix.changeSetting("vpd.V3", FIRMWARE_OF_CASKEL);
+    EXPECT_EQ(downloadFirmware(pellix, "new.prg", createPrgImage(PELLIX, Firmware)), RM_STATUS_ERROR_INCOMP_IMAGE);
+    EXPECT_EQ(downloadFirmware(pellix, "other.prg", createPrgImage(CASKEL, Firmware)), RM_STATUS_OK);
+
+    // An adapter of an OEM also accepts the programs of its own family.
+    const sim::Port& oem = port(PELLIX, 1);
+    oem.changeSetting("vpd.V3", FIRMWARE_OF_CASKEL);
+    EXPECT_EQ(downloadFirmware(oem, "new.prg", createPrgImage(PELLIX, Firmware)), RM_STATUS_OK);
 }
 
 TEST_F(Areas, ImageWithOneOverlayKeepsTheOtherPrograms)
 {
     // The image contains one overlay, a program of an unknown type, and test programs.
     ASSERT_EQ(DisableBootBios(pellix->board), RM_STATUS_OK);
-    std::vector<image::Program> programs = {image::programOf(0xF100, Sli2, NEW_RELEASE), {Utility, 0x78, "1.10a1"}};
+    std::vector<image::Program> programs = {image::programOf(PELLIX, Sli2, NEW_RELEASE),
+                                            {.type = Utility, .id = KERNEL_ID, .version = "1.10a1"}};
     for (uint8_t id = 1; id <= 12; ++id)
-        programs.push_back({Test, id, "1.10a1", 64});
-    ASSERT_EQ(downloadFirmware(pellix, "new.dwc", image::createDwcImage(0x73, "3.21a5", programs)), RM_STATUS_OK);
+        programs.push_back({.type = Test, .id = id, .version = "1.10a1", .size = 64});
+    ASSERT_EQ(downloadFirmware(pellix, "new.dwc", image::createDwcImage(OVERLAY_ID, "3.21a5", programs)), RM_STATUS_OK);
+
+    // The new programs are in the flash, except for the one of an unknown type.
     EXPECT_EQ(programVersions(pellix, Sli2), "3.21a5");
-    EXPECT_EQ(programVersions(pellix, Firmware) + programVersions(pellix, Sli1) + programVersions(pellix, Sli3),
-              "2.02a22.02a22.02a2");
-    EXPECT_EQ(programVersions(pellix, BootBios), "5.30a7") << "a disabled boot BIOS must not be deleted";
-    EXPECT_EQ(programVersions(pellix, Utility), "") << "a program of an unknown type must be skipped";
     EXPECT_EQ(readStoredImage(pellix, image::programIdOf(programs.back())), image::createPrgImage(programs.back()));
-    EXPECT_EQ(countAreaCommands(pellix), 0u);
+    EXPECT_EQ(programVersions(pellix, Utility), "");
+
+    // All other programs are the old ones. The boot BIOS is disabled, but must not be deleted, either.
+    EXPECT_EQ(programVersions(pellix, Firmware), "2.02a2");
+    EXPECT_EQ(programVersions(pellix, Sli1), "2.02a2");
+    EXPECT_EQ(programVersions(pellix, Sli3), "2.02a2");
+    EXPECT_EQ(programVersions(pellix, BootBios), "5.30a7");
+    EXPECT_EQ(countAreaCommands(pellix), 0u) << "the area of the programs must not be written as a whole";
 }
 
 TEST_F(Areas, DeletesProgramsIfTheFlashIsFull)
 {
-    // The flash has space for the original programs and 3 KB more. The download deletes programs that are not used.
+    // The flash has space for the original programs and 3 KB more, which is too little for a whole image. So the
+    // download deletes the programs that are not used, but not a disabled boot BIOS.
+    constexpr size_t ORIGINAL_PROGRAMS = 0x21000, SMALLER_THAN_ORIGINAL = 0x10000, FREE_SPACE = 3072;
     const image::Release between{"2.50a1"};
-    pellix.changeSetting("flash-capacity", std::to_string(0x21000 + 3072));
-    ASSERT_EQ(downloadFirmware(pellix, "between.prg", createPrgImage(0xF100, Firmware, between)), RM_STATUS_OK);
+    pellix.changeSetting("flash-capacity", std::to_string(ORIGINAL_PROGRAMS + FREE_SPACE));
+    ASSERT_EQ(downloadFirmware(pellix, "between.prg", createPrgImage(PELLIX, Firmware, between)), RM_STATUS_OK);
     ASSERT_EQ(DisableBootBios(pellix->board), RM_STATUS_OK);
-    ASSERT_EQ(downloadFirmware(pellix, "new.dwc", image::createDwcImage(0xF100, {"3.21a5"})), RM_STATUS_OK);
+    ASSERT_EQ(downloadFirmware(pellix, "new.dwc", image::createDwcImage(PELLIX, {"3.21a5"})), RM_STATUS_OK);
     EXPECT_EQ(programVersions(pellix, Firmware), "3.21a5");
     EXPECT_EQ(programVersions(pellix, BootBios), "5.30a7");
 
-    // If an image cannot fit, the adapter keeps its firmware. A single program replaces all programs of its type.
-    pellix.changeSetting("flash-capacity", std::to_string(0x10000 + 3072));
-    EXPECT_EQ(downloadFirmware(pellix, "between.dwc", image::createDwcImage(0xF100, between)), RM_STATUS_ERROR);
+    // An image cannot fit, whatever is deleted. The adapter keeps its firmware, and can start.
+    pellix.changeSetting("flash-capacity", std::to_string(SMALLER_THAN_ORIGINAL + FREE_SPACE));
+    EXPECT_EQ(downloadFirmware(pellix, "between.dwc", image::createDwcImage(PELLIX, between)), RM_STATUS_ERROR);
     EXPECT_TRUE(restartPort(pellix));
-    EXPECT_EQ(downloadFirmware(pellix, "between.prg", createPrgImage(0xF100, Firmware, between)), RM_STATUS_OK);
+
+    // A single program replaces all programs of its type.
+    EXPECT_EQ(downloadFirmware(pellix, "between.prg", createPrgImage(PELLIX, Firmware, between)), RM_STATUS_OK);
     EXPECT_EQ(programVersions(pellix, Firmware), "2.50a1");
 }
 
 TEST_F(Areas, KernelOfAChainIsSkippedIfTheAdapterRunsIt)
 {
-    // The adapter runs the same version as the kernel in the chain. A single file is written nevertheless.
-    const std::string same = image::createAwcImage(0x78, "2.02a2"),
-                      chain = image::joinImages({same, image::createDwcImage(0xF100, NEW_RELEASE)});
+    // The adapter runs the same version as the kernel in the chain. So no area is written.
+    const std::string sameKernel = image::createAwcImage(KERNEL_ID, "2.02a2"),
+                      chain = image::joinImages({sameKernel, image::createDwcImage(PELLIX, NEW_RELEASE)});
     ASSERT_EQ(downloadFirmware(pellix, "new.all", chain), RM_STATUS_OK);
     EXPECT_EQ(countAreaCommands(pellix), 0u);
-    ASSERT_EQ(downloadFirmware(pellix, "same.awc", same), RM_STATUS_OK);
-    EXPECT_EQ(readStoredImage(pellix, sim::Area::Kernel), imageBodyOf(same));
 
-    // The adapter has restarted, so its flash contains the kernel that it runs.
+    // The same kernel is written if it is in a file of its own.
+    ASSERT_EQ(downloadFirmware(pellix, "same.awc", sameKernel), RM_STATUS_OK);
+    EXPECT_EQ(readStoredImage(pellix, sim::Area::Kernel), imageBodyOf(sameKernel));
+
+    // After this download, the adapter has restarted. So the library knows again that the flash contains the kernel
+    // that the adapter runs, and skips the kernel of the chain.
     sim::resetCallCounts();
     ASSERT_EQ(downloadFirmware(pellix, "new.all", chain), RM_STATUS_OK);
-    EXPECT_EQ(countAreaCommands(pellix), 0u) << "the kernel must be skipped after the reset";
+    EXPECT_EQ(countAreaCommands(pellix), 0u);
 
-    // Without the semaphore of the port, the library cannot read whether another kernel was written.
+    // Without the semaphore of the port, the library cannot read whether another kernel was written. So it writes the
+    // kernel.
     EXPECT_EQ(UpdateDraxilFirmware(pellix->board, folder.path("new.all").c_str()), 0u);
-    EXPECT_GT(countAreaCommands(pellix), 0u) << "the kernel must be written";
+    EXPECT_GT(countAreaCommands(pellix), 0u);
 }
 
-TEST_F(Areas, BootAreaOfAChainKeepsTheBootBiosEnabledOrDisabled)
+TEST_F(Areas, AllFileDoesNotEnableOrDisableTheBootBios)
 {
-    const auto chainWith = [](const char* version) {
-        return image::joinImages({image::createBwcImage(0x79, version, 0xF100)});
+    const auto createChain = [](const char* version) {
+        return image::joinImages({image::createBwcImage(BOOT_ID, version, PELLIX)});
     };
-    // The wake-up record names a boot BIOS program, which has priority over the boot area.
-    ASSERT_EQ(downloadFirmware(pellix, "boot.all", chainWith("6.00a1")), RM_STATUS_OK);
+    // A .all file is a chain of images. This chain contains only an image for the boot area. But the wake-up record of
+    // the adapter names a boot BIOS program, which has priority over the boot area. So the adapter keeps the version of
+    // this program.
+    ASSERT_EQ(downloadFirmware(pellix, "boot.all", createChain("6.00a1")), RM_STATUS_OK);
     EXPECT_EQ(readExpansionRomVersion(pellix), "5.30a7");
 
-    // The boot BIOS is disabled, and stays disabled.
+    // The boot BIOS is disabled, and its program is deleted. The adapter gets the new boot code, which stays disabled.
     ASSERT_EQ(DisableBootBios(pellix->board), RM_STATUS_OK);
     ASSERT_EQ(DeleteImageType(pellix->board, PROGRAM_BOOT_BIOS), 0u);
-    ASSERT_EQ(downloadFirmware(pellix, "boot.all", chainWith("6.10a1")), RM_STATUS_OK);
-    EXPECT_EQ(readExpansionRomVersion(pellix) + readBootState(pellix), "6.10a1off");
+    ASSERT_EQ(downloadFirmware(pellix, "boot.all", createChain("6.10a1")), RM_STATUS_OK);
+    EXPECT_EQ(readExpansionRomVersion(pellix), "6.10a1");
+    EXPECT_EQ(readBootState(pellix), "off");
 
-    // A single boot area enables the boot BIOS, and it stays enabled with the next chain.
-    ASSERT_EQ(downloadFirmware(pellix, "boot.bwc", image::createBwcImage(0x79, "6.20a1", 0xF100)), RM_STATUS_OK);
-    EXPECT_EQ(readAttribute(pellix, BootCodeVersion) + readBootState(pellix), "6.20a1on");
-    ASSERT_EQ(downloadFirmware(pellix, "boot.all", chainWith("6.30a1")), RM_STATUS_OK);
-    EXPECT_EQ(readExpansionRomVersion(pellix) + readBootState(pellix), "6.30a1on");
+    // Unlike a .all file, a .bwc file enables the boot BIOS.
+    ASSERT_EQ(downloadFirmware(pellix, "boot.bwc", image::createBwcImage(BOOT_ID, "6.20a1", PELLIX)), RM_STATUS_OK);
+    EXPECT_EQ(readAttribute(pellix, BootCodeVersion), "6.20a1");
+    EXPECT_EQ(readBootState(pellix), "on");
+
+    // The next .all file does not disable the boot BIOS.
+    ASSERT_EQ(downloadFirmware(pellix, "boot.all", createChain("6.30a1")), RM_STATUS_OK);
+    EXPECT_EQ(readExpansionRomVersion(pellix), "6.30a1");
+    EXPECT_EQ(readBootState(pellix), "on");
 }
 
 TEST_F(Areas, WakeUpRecordContainsTheProgramsOfAnImage)
 {
+    constexpr uint32_t HAS_CHANGED = 1, IMAGE_OFFSET = 0;
+    constexpr int ONLY_FROM_DWC_FILES = 0;  // when the boot BIOS is entered in the record
+    constexpr int UNUSED = 0;
     ASSERT_EQ(DisableBootBios(pellix->board), RM_STATUS_OK);
-    const ImageFile file = openImageFile(folder.write("new.dwc", image::createDwcImage(0xF100, NEW_RELEASE)).c_str());
-    constexpr uint32_t HAS_CHANGED = 1;
-    // In a chain, the boot BIOS of the image is not entered.
+    const ImageFile file = openImageFile(folder.write("new.dwc", image::createDwcImage(PELLIX, NEW_RELEASE)).c_str());
+
+    // In a chain, the boot BIOS of the image is not entered in the record. So the only change of the flash is the one
+    // that has disabled the boot BIOS.
     WakeupRecord record;
-    EXPECT_EQ(BuildWakeupParms2Mb_DWC(pellix->board, KIND_ALL, 0, file.get(), 0, 0, &record), HAS_CHANGED);
+    EXPECT_EQ(BuildWakeupParms2Mb_DWC(pellix->board, KIND_ALL, ONLY_FROM_DWC_FILES, file.get(), IMAGE_OFFSET, UNUSED,
+                                      &record),
+              HAS_CHANGED);
     EXPECT_EQ(sim::decodeVersion(record.sli3.words[0]), "3.21a5");
     EXPECT_EQ(countFlashChanges(pellix), 1u);
+
     // From a .dwc file, the boot BIOS is copied to the expansion ROM, but stays disabled.
-    EXPECT_EQ(BuildWakeupParms2Mb_DWC(pellix->board, KIND_DWC, 0, file.get(), 0, 0, &record), HAS_CHANGED);
+    EXPECT_EQ(BuildWakeupParms2Mb_DWC(pellix->board, KIND_DWC, ONLY_FROM_DWC_FILES, file.get(), IMAGE_OFFSET, UNUSED,
+                                      &record),
+              HAS_CHANGED);
     EXPECT_GT(sim::callCount(pellix->board, "", MBX_EXPANSION_ROM), 0u);
     EXPECT_EQ(readBootState(pellix), "off");
 }
 
 TEST_F(Areas, LargeEarlyFirmwareIsReplacedAsAWhole)
 {
-    // An image without firmware would leave the adapter without any, and is refused.
+    // The early firmware of this family is so large that its flash has no space for a second set of programs.
     store().reset();
-    copyText(quenor->firmwareVersion, "2.02a1");
-    EXPECT_EQ(downloadFirmware(quenor, "overlay.dwc",
-                               image::createDwcImage(0x73, "3.21a5", {image::programOf(0xF180, Sli2, SIGNED_RELEASE)})),
-              RM_STATUS_ERROR_INCOMP_IMAGE);
-    EXPECT_EQ(countFlashChanges(quenor), 0u);
-    // A new kernel keeps the old programs.
-    ASSERT_EQ(
-        downloadFirmware(quenor, "kernel.all", image::joinImages({image::createAwcImage(0xF180, SIGNED_RELEASE)})),
-        RM_STATUS_OK);
-    EXPECT_TRUE(restartPort(quenor)) << "the wake-up record must still name the old programs";
+    copyText(quenor->firmwareVersion, "2.02a1");  // early firmware
 
-    // An image with all programs replaces the old ones.
-    const std::string file = image::createDwcImage(0xF180, SIGNED_RELEASE);
+    // An image without firmware would leave the adapter without any, and is refused.
+    const std::string onlyOverlay =
+        image::createDwcImage(OVERLAY_ID, "3.21a5", {image::programOf(PELLIX_S, Sli2, SIGNED_RELEASE)});
+    EXPECT_EQ(downloadFirmware(quenor, "overlay.dwc", onlyOverlay), RM_STATUS_ERROR_INCOMP_IMAGE);
+    EXPECT_EQ(countFlashChanges(quenor), 0u);
+
+    // A new kernel keeps the old programs. The wake-up record must still name them, or the adapter could not restart.
+    const std::string onlyKernel = image::joinImages({image::createAwcImage(PELLIX_S, SIGNED_RELEASE)});
+    ASSERT_EQ(downloadFirmware(quenor, "kernel.all", onlyKernel), RM_STATUS_OK);
+    EXPECT_TRUE(restartPort(quenor));
+
+    // An image with all programs replaces the old ones. The area is written as a whole, and not program by program.
+    const std::string file = image::createDwcImage(PELLIX_S, SIGNED_RELEASE);
     ASSERT_EQ(downloadFirmware(quenor, "new.dwc", file), RM_STATUS_OK);
     EXPECT_EQ(readStoredImage(quenor, sim::Area::Programs), imageBodyOf(file));
     EXPECT_EQ(sim::callCount(quenor->board, "", MBX_LOAD_PROGRAM), 0u);
-    EXPECT_EQ(readAttribute(quenor, FirmwareVersion) + readExpansionRomVersion(quenor), "3.21a56.13b2");
+    EXPECT_EQ(readAttribute(quenor, FirmwareVersion), "3.21a5");
+    EXPECT_EQ(readExpansionRomVersion(quenor), "6.13b2");
 }
 
 TEST_F(Areas, FlatImageIsWrittenToTheBaseOfItsFamily)
 {
-    const std::string file = image::createDwcImage(0xF900, NEW_RELEASE);
+    // Adapters without an expansion ROM have a flat flash: an image is written from a fixed address (its base) on.
+    const std::string file = image::createDwcImage(DRAXIL, NEW_RELEASE);
     ASSERT_EQ(downloadFirmware(flat, "new.dwc", file), RM_STATUS_OK);
     EXPECT_EQ(readStoredImage(flat, sim::Area::Programs), imageBodyOf(file));
     EXPECT_EQ(readAttribute(flat, FirmwareVersion), "3.21a5");
 
-    // Another family has another base.
-    const sim::Port& large = port(0xF980);
-    const std::vector<image::Program> programs = image::programsOf(0xF980, {"3.21a5"});
-    const auto write = [&](uint32_t base) {
-        return StartAbsDownload(
-            large->board, openImageFile(folder.write("a", image::createFlatDwcImage(programs, base)).c_str()).get(), 1);
+    // Another family has another base. It accepts only images for this base.
+    constexpr uint32_t BASE_OF_DRAXIL = 0x20000, BASE_OF_OSKELT = 0x40000;
+    constexpr int WITH_CHECKSUM = 1;
+    const sim::Port& oskelt = port(OSKELT);
+    const std::vector<image::Program> programs = image::programsOf(OSKELT, {"3.21a5"});
+    const auto writeImage = [&](uint32_t base) {
+        const std::string path = folder.write("a", image::createFlatDwcImage(programs, base));
+        return StartAbsDownload(oskelt->board, openImageFile(path.c_str()).get(), WITH_CHECKSUM);
     };
-    EXPECT_EQ(write(0x20000), IMAGE_WRONG_BASE);
-    EXPECT_EQ(write(0x40000), 0u);
-    EXPECT_TRUE(restartPort(large));
-    EXPECT_STREQ(large->firmwareVersion, "3.21a5");
+    EXPECT_EQ(writeImage(BASE_OF_DRAXIL), IMAGE_WRONG_BASE);
+    EXPECT_EQ(writeImage(BASE_OF_OSKELT), 0u);
+    EXPECT_TRUE(restartPort(oskelt));
+    EXPECT_STREQ(oskelt->firmwareVersion, "3.21a5");
 }
 
-TEST_F(Areas, FlatFamiliesOnlyAcceptTheirOwnImages)
+TEST_F(Areas, AdaptersWithFlatFlashAcceptOnlyTheirOwnImages)
 {
+    // The chip of the adapter decides to which family it belongs.
+    constexpr uint32_t CHIP_OF_F902 = 0x26, CHIP_OF_F900 = 0x28, CHIP_OF_F800 = 0x21;
     const struct {
+        const char* description;
         uint32_t chip;
         std::string file;
-        RM_STATUS status;
+        RM_STATUS expectedStatus;
     } rows[] = {
-        {0x26, image::createDwcImage(0xF900, NEW_RELEASE), RM_STATUS_OK},  // 0xF902
-        {0x26, image::createDwcImage(0xF800, NEW_RELEASE), RM_STATUS_ERROR_INCOMP_IMAGE},
-        {0x26, image::createAwcImage(0xF800, NEW_RELEASE), RM_STATUS_ERROR_INCOMP_IMAGE},
-        {0x28, image::createFlatDwcImage({image::programOf(0xF900, Sli2, NEW_RELEASE)}), RM_STATUS_ERROR_INCOMP_IMAGE},
-        {0x21, image::createDwcImage(0xF800, {"3.71a1"}), RM_STATUS_OK},  // 0xF800
-        {0x21, image::createDwcImage(0xF800, {"3.81a1"}), RM_STATUS_ERROR},
-        {0x21, image::createAllFile(0xF800, {"3.81a1"}), RM_STATUS_ERROR},
+        {.description = "programs for this group of families",
+         .chip = CHIP_OF_F902,
+         .file = image::createDwcImage(DRAXIL, NEW_RELEASE),
+         .expectedStatus = RM_STATUS_OK},
+        {.description = "programs for another family",
+         .chip = CHIP_OF_F902,
+         .file = image::createDwcImage(0xF800, NEW_RELEASE),
+         .expectedStatus = RM_STATUS_ERROR_INCOMP_IMAGE},
+        {.description = "a kernel for another family",
+         .chip = CHIP_OF_F902,
+         .file = image::createAwcImage(0xF800, NEW_RELEASE),
+         .expectedStatus = RM_STATUS_ERROR_INCOMP_IMAGE},
+        {.description = "an overlay without firmware",
+         .chip = CHIP_OF_F900,
+         .file = image::createFlatDwcImage({image::programOf(DRAXIL, Sli2, NEW_RELEASE)}),
+         .expectedStatus = RM_STATUS_ERROR_INCOMP_IMAGE},
+        // This family refuses some newer versions.
+        {.description = "an accepted version",
+         .chip = CHIP_OF_F800,
+         .file = image::createDwcImage(0xF800, {"3.71a1"}),
+         .expectedStatus = RM_STATUS_OK},
+        {.description = "a version that is too new",
+         .chip = CHIP_OF_F800,
+         .file = image::createDwcImage(0xF800, {"3.81a1"}),
+         .expectedStatus = RM_STATUS_ERROR},
+        {.description = "a chain with a version that is too new",
+         .chip = CHIP_OF_F800,
+         .file = image::createAllFile(0xF800, {"3.81a1"}),
+         .expectedStatus = RM_STATUS_ERROR},
     };
     for (const auto& row : rows) {
+        SCOPED_TRACE(row.description);
         store().reset();
         flat->chipId = row.chip;
-        startLocalAdapters();
+        startLocalAdapters();  // reads the chip again
         sim::resetCallCounts();
-        EXPECT_EQ(downloadFirmware(flat, "a.dwc", row.file), row.status) << "row " << &row - rows;
-        EXPECT_EQ(countFlashChanges(flat) != 0, row.status == RM_STATUS_OK) << "row " << &row - rows;
+        EXPECT_EQ(downloadFirmware(flat, "a.dwc", row.file), row.expectedStatus);
+        EXPECT_EQ(countFlashChanges(flat) != 0, row.expectedStatus == RM_STATUS_OK)
+            << "only an accepted file may change the flash";
     }
 }
 
 TEST_F(Areas, FlatImagesAreAcceptedByTheIdOfTheirFirmware)
 {
+    // The device id and the chip of an adapter decide to which family it belongs.
     const struct {
-        uint16_t device;
+        uint16_t family;
+        uint16_t deviceId;
         uint32_t chip;
-        std::vector<uint8_t> ids;
+        std::vector<uint8_t> acceptedIds;
     } rows[] = {
-        {0xF700, 0x20, {0x11, 0x12, 0x90}},
-        {0xF800, 0x21, {0x21, 0x22, 0x23, 0xA0}},
-        {0xF800, 0x25, {0x21, 0x22, 0x23, 0xA0}},  // 0xF802
-        {0xF085, 0x28, {0xB0}},
-        {0xF900, 0x28, {0x41, 0x42, 0x43, 0xC0}},
-        {0xF900, 0x26, {0x41, 0x42, 0x43, 0xC0}},  // 0xF902
-        {0xF095, 0x28, {0xD0}},
-        {0xF095, 0x26, {0xD0}},  // 0xF295
+        {.family = 0xF700, .deviceId = 0xF700, .chip = 0x20, .acceptedIds = {0x11, 0x12, 0x90}},
+        {.family = 0xF800, .deviceId = 0xF800, .chip = 0x21, .acceptedIds = {0x21, 0x22, 0x23, 0xA0}},
+        {.family = 0xF802, .deviceId = 0xF800, .chip = 0x25, .acceptedIds = {0x21, 0x22, 0x23, 0xA0}},
+        {.family = 0xF085, .deviceId = 0xF085, .chip = 0x28, .acceptedIds = {0xB0}},
+        {.family = 0xF900, .deviceId = 0xF900, .chip = 0x28, .acceptedIds = {0x41, 0x42, 0x43, 0xC0}},
+        {.family = 0xF902, .deviceId = 0xF900, .chip = 0x26, .acceptedIds = {0x41, 0x42, 0x43, 0xC0}},
+        {.family = 0xF095, .deviceId = 0xF095, .chip = 0x28, .acceptedIds = {0xD0}},
+        {.family = 0xF295, .deviceId = 0xF095, .chip = 0x26, .acceptedIds = {0xD0}},
     };
     for (const auto& row : rows) {
-        for (const uint8_t id : row.ids) {
-            SCOPED_TRACE(testing::Message() << "row " << &row - rows << ", id " << int(id));
+        for (const uint8_t id : row.acceptedIds) {
+            SCOPED_TRACE(testing::Message() << std::hex << "family 0x" << row.family << ", id 0x" << int(id));
             store().reset();
-            flat->deviceId = row.device;
+            flat->deviceId = row.deviceId;
             flat->chipId = row.chip;
-            startLocalAdapters();
+            startLocalAdapters();  // reads the device id and the chip again
             EXPECT_EQ(downloadFirmware(flat, "a.dwc", image::createFlatDwcImage({{Firmware, id, "3.21a5"}})),
                       RM_STATUS_OK);
             EXPECT_STREQ(flat->firmwareVersion, "3.21a5");
         }
     }
-    // As a single program, one of these ids is refused.
+
+    // One of these ids is only accepted in an image, and not as a single program.
     store().reset();
     startLocalAdapters();
     EXPECT_EQ(downloadFirmware(flat, "a.prg", image::createPrgImage({Firmware, 0x42, "3.21a5"})),
               RM_STATUS_ERROR_INCOMP_IMAGE);
 }
 
-// An image with base 0 begins with the kernel. It can end before the programs. But if it replaces them, it must contain
-// firmware.
 TEST_F(Areas, FlatImagesMustContainFirmwareIfTheyReplaceIt)
 {
+    // An image with base 0 begins with the kernel. It can end before the programs. But if it replaces them, it must
+    // contain firmware.
     constexpr uint8_t KERNEL = 0x40;
-    constexpr size_t BASE = 0x20000;
-    const std::vector<image::Program> programs = image::programsOf(0xF900, {"3.21a5"});
+    constexpr size_t BASE_OF_PROGRAMS = 0x20000, CHECKSUM_SIZE = 4;
+    const std::vector<image::Program> programs = image::programsOf(DRAXIL, {"3.21a5"});
+
+    // Adds data behind the last program (or behind the kernel), and corrects the length and the checksum of the file.
     const auto append = [](std::string file, const std::string& data) {
-        file.insert(file.size() - 4, data);
-        storeBe(&file[offsetof(Aif_header, rosize)], uint32_t(file.size() - image::HEADER_SIZE - 4));
+        file.insert(file.size() - CHECKSUM_SIZE, data);
+        storeBe(&file[offsetof(Aif_header, rosize)], uint32_t(file.size() - image::HEADER_SIZE - CHECKSUM_SIZE));
         image::updateChecksum(file);
         return file;
     };
+    const std::string zeros(512, 0), erasedFlash(512, '\xFF'), otherBytes(512, '\x12');
+
     const std::string kernelAndPrograms = image::createFlatAwcImage(KERNEL, "3.21a5", programs),
                       smallKernel = image::createAwcImage(KERNEL, "3.21a5"),
-                      largestKernel = image::createAwcImage(KERNEL, "3.21a5", {}, BASE),
-                      dwc = image::createFlatDwcImage(programs);
+                      largestKernel = image::createAwcImage(KERNEL, "3.21a5", {}, BASE_OF_PROGRAMS),
+                      onlyPrograms = image::createFlatDwcImage(programs),
+                      kernelAndOverlay =
+                          image::createFlatAwcImage(KERNEL, "3.21a5", {image::programOf(DRAXIL, Sli2, NEW_RELEASE)});
     const char* const OLD_FIRMWARE = "1.92a1";
     const struct {
+        const char* description;
         std::string file;
-        const char* runningFirmware;  // null if the file is refused
+        const char* expectedFirmware;  // null if the file is refused
     } rows[] = {
-        {smallKernel, OLD_FIRMWARE},
-        {largestKernel, OLD_FIRMWARE},
-        {kernelAndPrograms, "3.21a5"},
-        {append(kernelAndPrograms, std::string(512, 0)), "3.21a5"},
-        {append(kernelAndPrograms, std::string(512, '\xFF')), "3.21a5"},
-        {append(kernelAndPrograms, std::string(512, '\x12')), "3.21a5"},
-        {append(dwc, std::string(512, 0)), "3.21a5"},
-        {append(dwc, std::string(512, '\x12')), "3.21a5"},
-        {append(largestKernel, std::string(4, '\xFF')), nullptr},
-        {append(largestKernel, std::string(512, 0)), nullptr},
-        {image::createFlatAwcImage(KERNEL, "3.21a5", {image::programOf(0xF900, Sli2, NEW_RELEASE)}), nullptr},
+        {"a small kernel", smallKernel, OLD_FIRMWARE},
+        {"a kernel that ends where the programs begin", largestKernel, OLD_FIRMWARE},
+        {"a kernel with programs", kernelAndPrograms, "3.21a5"},
+        {"a kernel with programs and zeros", append(kernelAndPrograms, zeros), "3.21a5"},
+        {"a kernel with programs and erased flash", append(kernelAndPrograms, erasedFlash), "3.21a5"},
+        {"a kernel with programs and other bytes", append(kernelAndPrograms, otherBytes), "3.21a5"},
+        {"programs and zeros", append(onlyPrograms, zeros), "3.21a5"},
+        {"programs and other bytes", append(onlyPrograms, otherBytes), "3.21a5"},
+        // These files would erase the firmware, and do not contain another one.
+        {"a kernel that is one word too long", append(largestKernel, std::string(4, '\xFF')), nullptr},
+        {"a kernel with zeros in place of programs", append(largestKernel, zeros), nullptr},
+        {"a kernel with an overlay, but without firmware", kernelAndOverlay, nullptr},
     };
     for (const auto& row : rows) {
-        SCOPED_TRACE(&row - rows);
+        SCOPED_TRACE(row.description);
         store().reset();
         sim::resetCallCounts();
-        const bool isAccepted = row.runningFirmware != nullptr;
+        const bool isAccepted = row.expectedFirmware != nullptr;
         EXPECT_EQ(downloadFirmware(flat, "a.all", row.file), isAccepted ? RM_STATUS_OK : RM_STATUS_ERROR_INCOMP_IMAGE);
         EXPECT_EQ(countFlashChanges(flat) != 0, isAccepted);
         EXPECT_TRUE(restartPort(flat));
-        EXPECT_STREQ(flat->firmwareVersion, isAccepted ? row.runningFirmware : OLD_FIRMWARE);
+        EXPECT_STREQ(flat->firmwareVersion, isAccepted ? row.expectedFirmware : OLD_FIRMWARE);
     }
 
     // A file with this extension has no checksums. The first dot of the path begins the extension.
     const std::string path = "/tmp/new.aif";
-    ASSERT_TRUE(replaceFile(path.c_str(), dwc.substr(0, dwc.size() - 4)));
+    ASSERT_TRUE(replaceFile(path.c_str(), onlyPrograms.substr(0, onlyPrograms.size() - CHECKSUM_SIZE)));
     EXPECT_EQ(RM_LocalDownloadFirmware(wwpnOf(flat), path.c_str()), RM_STATUS_OK);
     EXPECT_STREQ(flat->firmwareVersion, "3.21a5");
 }
 
 TEST_F(Areas, WakeUpRecordDoesNotNameOverlaysThatAFlatImageHasErased)
 {
-    const std::string file = image::createFlatDwcImage(
-        {image::programOf(0xF900, Firmware, NEW_RELEASE), image::programOf(0xF900, Sli2, NEW_RELEASE)});
-    ASSERT_EQ(downloadFirmware(flat, "all.dwc", image::createDwcImage(0xF900, {"3.11a1"})), RM_STATUS_OK);
-    EXPECT_EQ(downloadFirmware(flat, "fewer.dwc", file), RM_STATUS_OK);
+    // The first image contains all overlays, and the second one only the SLI-2 overlay. If the record still named the
+    // other overlays, the adapter could not restart.
+    const std::string fewerPrograms = image::createFlatDwcImage(
+        {image::programOf(DRAXIL, Firmware, NEW_RELEASE), image::programOf(DRAXIL, Sli2, NEW_RELEASE)});
+    ASSERT_EQ(downloadFirmware(flat, "all.dwc", image::createDwcImage(DRAXIL, {"3.11a1"})), RM_STATUS_OK);
+    EXPECT_EQ(downloadFirmware(flat, "fewer.dwc", fewerPrograms), RM_STATUS_OK);
     EXPECT_TRUE(restartPort(flat));
     EXPECT_STREQ(flat->firmwareVersion, "3.21a5");
 }
@@ -337,78 +438,118 @@ TEST_F(Areas, WakeUpRecordDoesNotNameOverlaysThatAFlatImageHasErased)
 TEST_F(Areas, ImagesThatAreLargerThanTheirAreaAreRefused)
 {
     // The programs are larger than the flash of the adapter.
-    EXPECT_EQ(downloadFirmware(flat, "a.dwc", image::createDwcImage(0xF900, {"3.21a5", "", {}, 0x18000})),
-              RM_STATUS_ERROR_INCOMP_IMAGE);
+    const std::string largePrograms = image::createDwcImage(DRAXIL, {.version = "3.21a5", .programSize = 0x18000});
+    EXPECT_EQ(downloadFirmware(flat, "a.dwc", largePrograms), RM_STATUS_ERROR_INCOMP_IMAGE);
+
     // The kernel is larger than the area that its header names.
-    std::string kernel = image::createAwcImage(0xF100, NEW_RELEASE);
-    storeBe(&kernel[offsetof(Aif_header, Area_Size)], 1024u);
+    constexpr uint32_t SMALL_AREA = 1024;
+    std::string kernel = image::createAwcImage(PELLIX, NEW_RELEASE);
+    storeBe(&kernel[offsetof(Aif_header, Area_Size)], SMALL_AREA);
     image::updateChecksum(kernel);
     EXPECT_EQ(downloadFirmware(pellix, "a.awc", kernel), RM_STATUS_ERROR_INCOMP_IMAGE);
+
     EXPECT_EQ(countFlashChanges(flat) + countFlashChanges(pellix), 0u);
 }
 
 TEST_F(Areas, AdapterOfUnknownFamilyGetsNoFirmware)
 {
     constexpr struct {
+        const char* situation;
         uint16_t chip;
-        uint32_t status;
+        uint32_t expectedStatus;
     } ROWS[] = {
-        {0, RM_STATUS_ERROR},                    // the chip could not be read
-        {0x7777, RM_STATUS_ERROR_INCOMP_IMAGE},  // no table contains this chip
+        {.situation = "the chip could not be read", .chip = 0, .expectedStatus = RM_STATUS_ERROR},
+        {.situation = "no table contains this chip", .chip = 0x7777, .expectedStatus = RM_STATUS_ERROR_INCOMP_IMAGE},
     };
     for (const auto& row : ROWS) {
+        SCOPED_TRACE(row.situation);
         flat->chipId = row.chip;
-        startLocalAdapters();
+        startLocalAdapters();  // reads the chip again
         sim::resetCallCounts();
-        EXPECT_EQ(downloadFirmware(flat, "a.all", image::createAllFile(0xF100, NEW_RELEASE)), row.status);
-        EXPECT_EQ(downloadFirmware(flat, "a.prg", createPrgImage(0xFE00, Firmware)), row.status);
+        EXPECT_EQ(downloadFirmware(flat, "a.all", image::createAllFile(PELLIX, NEW_RELEASE)), row.expectedStatus);
+        EXPECT_EQ(downloadFirmware(flat, "a.prg", createPrgImage(CASKEL, Firmware)), row.expectedStatus);
         EXPECT_EQ(countFlashChanges(flat), 0u);
     }
 }
 
 TEST_F(Areas, DamagedFilesDoNotChangeTheAdapter)
 {
-    // The first image of each file is correct, and the second one has a fault.
-    const std::string kernel = image::createAwcImage(0xF180, SIGNED_RELEASE);
+    // Returns an image of programs with a changed word.
+    constexpr bool NEW_CHECKSUM = true, OLD_CHECKSUM = false;
     const auto createDamagedImage = [](size_t offset, uint32_t word, bool hasNewChecksum) {
-        std::string file = image::createDwcImage(0xF180, SIGNED_RELEASE);
+        std::string file = image::createDwcImage(PELLIX_S, SIGNED_RELEASE);
         storeBe(&file[offset], word);
         if (hasNewChecksum)
             image::updateChecksum(file);
         return file;
     };
-    constexpr bool NEW_CHECKSUM = true, OLD_CHECKSUM = false;
-    constexpr size_t SECOND_PROGRAM = 132 + 1024;
+    constexpr size_t FIRST_PROGRAM = image::HEADER_SIZE + 4, PROGRAM_SIZE = 1024;
+    constexpr size_t SECOND_PROGRAM = FIRST_PROGRAM + PROGRAM_SIZE;  // its first word is its length
+    constexpr uint32_t BEYOND_THE_IMAGE = 0x100000, SHORTER_THAN_A_HEADER = 44;
+
+    // The first image of each file is a correct kernel, and the second one has a fault. The kernel must not be written,
+    // either.
+    const std::string kernel = image::createAwcImage(PELLIX_S, SIGNED_RELEASE);
     const struct {
+        const char* fault;
         const char* name;
-        std::string second;
-        RM_STATUS status;
+        std::string secondImage;
+        RM_STATUS expectedStatus;
     } rows[] = {
-        {"a.all", createDamagedImage(SECOND_PROGRAM + 100, 0, NEW_CHECKSUM), RM_STATUS_ERROR},
-        {"a.all", createDamagedImage(SECOND_PROGRAM, 0x100000, NEW_CHECKSUM), RM_STATUS_ERROR},
-        {"a.all", createDamagedImage(SECOND_PROGRAM, 44, NEW_CHECKSUM), RM_STATUS_ERROR},
-        {"a.dwc", createDamagedImage(100, 1, OLD_CHECKSUM), RM_STATUS_ERROR},
-        {"a.dwc", image::createDwcImage(0xF180, SIGNED_RELEASE).substr(0, 60), RM_STATUS_ERROR},
-        {"a.dwc", image::createDwcImage(0xFE00, SIGNED_RELEASE), RM_STATUS_ERROR_INCOMP_IMAGE},
-        {"a.dwc", image::createDwcImage(0xF180, NEW_RELEASE), RM_STATUS_ERROR_FW_SIGNATURE},
-        {"a.all", image::createDwcImage(0x73, "3.21a5", {{Utility, 0x72, "3.21a5", 1024, 2}}),
-         RM_STATUS_ERROR_INCOMP_IMAGE},
-        {"a.all", image::createBwcImage(0x79, "6.13b2", 0xF100), RM_STATUS_ERROR_INCOMP_IMAGE},
+        {.fault = "a program with a wrong checksum",
+         .name = "a.all",
+         .secondImage = createDamagedImage(SECOND_PROGRAM + 100, 0, NEW_CHECKSUM),
+         .expectedStatus = RM_STATUS_ERROR},
+        {.fault = "a program that is longer than the image",
+         .name = "a.all",
+         .secondImage = createDamagedImage(SECOND_PROGRAM, BEYOND_THE_IMAGE, NEW_CHECKSUM),
+         .expectedStatus = RM_STATUS_ERROR},
+        {.fault = "a program that is shorter than its header",
+         .name = "a.all",
+         .secondImage = createDamagedImage(SECOND_PROGRAM, SHORTER_THAN_A_HEADER, NEW_CHECKSUM),
+         .expectedStatus = RM_STATUS_ERROR},
+        {.fault = "an image with a wrong checksum",
+         .name = "a.dwc",
+         .secondImage = createDamagedImage(100, 1, OLD_CHECKSUM),
+         .expectedStatus = RM_STATUS_ERROR},
+        {.fault = "an image that ends in its header",
+         .name = "a.dwc",
+         .secondImage = image::createDwcImage(PELLIX_S, SIGNED_RELEASE).substr(0, image::HEADER_SIZE / 2 - 4),
+         .expectedStatus = RM_STATUS_ERROR},
+        {.fault = "programs for another family",
+         .name = "a.dwc",
+         .secondImage = image::createDwcImage(CASKEL, SIGNED_RELEASE),
+         .expectedStatus = RM_STATUS_ERROR_INCOMP_IMAGE},
+        {.fault = "programs without signatures",
+         .name = "a.dwc",
+         .secondImage = image::createDwcImage(PELLIX_S, NEW_RELEASE),
+         .expectedStatus = RM_STATUS_ERROR_FW_SIGNATURE},
+        {.fault = "only a program of an unknown type",
+         .name = "a.all",
+         .secondImage = image::createDwcImage(OVERLAY_ID, "3.21a5",
+                                              {{.type = Utility, .id = 0x72, .version = "3.21a5", .key = 2}}),
+         .expectedStatus = RM_STATUS_ERROR_INCOMP_IMAGE},
+        {.fault = "boot code for another family",
+         .name = "a.all",
+         .secondImage = image::createBwcImage(BOOT_ID, "6.13b2", PELLIX),
+         .expectedStatus = RM_STATUS_ERROR_INCOMP_IMAGE},
     };
-    for (const auto& row : rows)
-        EXPECT_EQ(downloadFirmware(quenor, row.name, image::joinImages({kernel, row.second})), row.status)
-            << "row " << &row - rows;
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.fault);
+        EXPECT_EQ(downloadFirmware(quenor, row.name, image::joinImages({kernel, row.secondImage})), row.expectedStatus);
+    }
 
     // A boot area of 64 bytes could be erased, but not written.
-    constexpr uint32_t PIECE_SIZE = 64;
-    std::string tiny = image::createBwcImage(0x79, "6.13b2", 0xF100).substr(0, image::HEADER_SIZE + PIECE_SIZE + 4);
+    constexpr uint32_t PIECE_SIZE = 64, CHECKSUM_SIZE = 4;
+    std::string tiny = image::createBwcImage(BOOT_ID, "6.13b2", PELLIX);
+    tiny.resize(image::HEADER_SIZE + PIECE_SIZE + CHECKSUM_SIZE);
     storeBe(&tiny[offsetof(Aif_header, rosize)], PIECE_SIZE);
     image::updateChecksum(tiny);
     EXPECT_EQ(downloadFirmware(pellix, "a.bwc", tiny), RM_STATUS_ERROR);
     EXPECT_EQ(countFlashChanges(pellix), 0u);
 
     // A single program with a wrong checksum is refused.
-    std::string program = createPrgImage(0xF180, Firmware, SIGNED_RELEASE);
+    std::string program = createPrgImage(PELLIX_S, Firmware, SIGNED_RELEASE);
     ++program[100];
     EXPECT_EQ(downloadFirmware(quenor, "a.prg", program), RM_STATUS_ERROR);
     EXPECT_EQ(countFlashChanges(quenor) + countResets(quenor), 0u);
@@ -416,23 +557,36 @@ TEST_F(Areas, DamagedFilesDoNotChangeTheAdapter)
 
 TEST_F(Areas, DownloadFailsIfTheAdapterDoesNotFinishAStep)
 {
-    for (const uint32_t skip : {1, 6}) {  // the adapter stops while it erases, and while it writes
-        const int fault = sim::injectFault(
-            {.board = pellix->board, .command = MBX_LOAD_AREA, .skip = skip, .times = 0, .delayMs = 1000});
-        EXPECT_EQ(downloadFirmware(pellix, "new.awc", image::createAwcImage(0xF100, NEW_RELEASE)), RM_STATUS_ERROR);
+    const struct {
+        const char* situation;
+        uint32_t completedCommands;
+    } rows[] = {
+        {.situation = "the adapter stops while it erases", .completedCommands = 1},
+        {.situation = "the adapter stops while it writes", .completedCommands = 6},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.situation);
+        // All later commands report success, but have no effect.
+        const int fault = sim::injectFault({.board = pellix->board,
+                                            .command = MBX_LOAD_AREA,
+                                            .skip = row.completedCommands,
+                                            .times = sim::ALL_CALLS,
+                                            .delayMs = 1000});
+        EXPECT_EQ(downloadFirmware(pellix, "new.awc", image::createAwcImage(PELLIX, NEW_RELEASE)), RM_STATUS_ERROR);
         sim::removeFault(fault);
     }
-    EXPECT_EQ(countResets(pellix), 0u);
+    EXPECT_EQ(countResets(pellix), 0u) << "a half-written adapter would not start again";
 }
 
 TEST_F(Areas, DownloadFailsIfTheDriverIsBusyWhenTheWakeUpRecordIsRead)
 {
+    // The driver is busy for so long that all retries of one read fail.
     constexpr int RETRIES = 16, DRIVER_BUSY = 1, MAILBOX_BUSY = 0xFF;
     sim::injectFault({.board = flat->board,
                       .command = MBX_DUMP_MEMORY,
                       .times = RETRIES,
                       .result = DRIVER_BUSY,
                       .status = MAILBOX_BUSY});
-    EXPECT_EQ(downloadFirmware(flat, "new.dwc", image::createDwcImage(0xF900, NEW_RELEASE)), RM_STATUS_ERROR);
+    EXPECT_EQ(downloadFirmware(flat, "new.dwc", image::createDwcImage(DRAXIL, NEW_RELEASE)), RM_STATUS_ERROR);
     EXPECT_EQ(countFlashChanges(flat), 0u);
 }

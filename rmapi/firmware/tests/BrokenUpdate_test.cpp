@@ -71,7 +71,18 @@ void setVolatileNames(sim::Port& port)
 
 bool supportsVolatileNames(uint16_t device)
 {
-    return device != 0xF900 && device != 0xF980;
+    return device != DRAXIL && device != OSKELT;
+}
+
+// Lets all commands that write the flash fail, after the first three have succeeded. So a download leaves the flash
+// half written.
+void failWhileFlashIsWritten(const sim::Port& port)
+{
+    sim::injectFault({.command = port->deviceId == DRAXIL ? MBX_LOAD_FLASH : MBX_LOAD_AREA,
+                      .skip = 3,
+                      .times = sim::ALL_CALLS,
+                      .result = 1,
+                      .status = 1});
 }
 
 // Puts the port into service. Returns RM_STATUS_OK if this takes effect at once, and otherwise what it still needs.
@@ -114,28 +125,31 @@ const struct Restarter {
     bool (*restarts)(uint16_t device) = [](uint16_t) { return true; };
     RM_STATUS otherStatus = RM_STATUS_OK;
 } RESTARTERS[] = {
-    {"reset by name", [](HBA_NAME port) { return RM_ResetHBA(LOCAL_HOST, port); }, RM_STATUS_ERROR_LIBKDL},
-    {"self test",
-     [](HBA_NAME port) {
-         return runTest(port, [&](uint32_t* handle) { return RM_DiagRunPOST(LOCAL_HOST, port, handle); });
-     },
-     RM_STATUS_ERROR},
-    {"loopback that does not begin",
-     runLoopbackTest,
-     RM_STATUS_ERROR_BAD_TARGET,
-     {.call = "KDL_ConfigLoopback", .times = 2, .result = 1}},
-    {"loopback that does not end",
-     runLoopbackTest,
-     RM_STATUS_ERROR_BAD_TARGET,
-     {.call = "KDL_EndLoopback", .result = 1}},
-    {"dump that does not end",
-     [](HBA_NAME port) { return RM_GenerateDump(LOCAL_HOST, port); },
-     RM_STATUS_ERROR_LIBKDL,
-     {.call = "KDL_SetDumpEnv", .skip = 4, .times = 3, .result = -1}},
+    {.name = "reset by name",
+     .call = [](HBA_NAME port) { return RM_ResetHBA(LOCAL_HOST, port); },
+     .refused = RM_STATUS_ERROR_LIBKDL},
+    {.name = "self test",
+     .call =
+         [](HBA_NAME port) {
+             return runTest(port, [&](uint32_t* handle) { return RM_DiagRunPOST(LOCAL_HOST, port, handle); });
+         },
+     .refused = RM_STATUS_ERROR},
+    {.name = "loopback that does not begin",
+     .call = runLoopbackTest,
+     .refused = RM_STATUS_ERROR_BAD_TARGET,
+     .fault = {.call = "KDL_ConfigLoopback", .times = 2, .result = 1}},
+    {.name = "loopback that does not end",
+     .call = runLoopbackTest,
+     .refused = RM_STATUS_ERROR_BAD_TARGET,
+     .fault = {.call = "KDL_EndLoopback", .result = 1}},
+    {.name = "dump that does not end",
+     .call = [](HBA_NAME port) { return RM_GenerateDump(LOCAL_HOST, port); },
+     .refused = RM_STATUS_ERROR_LIBKDL,
+     .fault = {.call = "KDL_SetDumpEnv", .skip = 4, .times = 3, .result = -1}},
     {.name = "driver's dump",
      .call = [](HBA_NAME port) { return Dump_DriverDumpEpt(RizGetBoardNumber(&port), nullptr, 0); },
      .refused = RM_STATUS_OK,
-     .restarts = [](uint16_t device) { return device == 0xFE05; }},
+     .restarts = [](uint16_t device) { return device == TAMREL; }},
     {.name = "volatile names",
      .call = changeNames<WWN_CHANGE_VOLATILE>,
      .refused = RM_STATUS_ERROR_LIBKDL,
@@ -166,9 +180,13 @@ const struct Restarter {
 
 class BrokenUpdate : public FirmwareTest {
 protected:
-    static constexpr uint16_t OLDER[] = {0xF900, 0xF980, 0xF100, 0xF180, 0xFE00, 0xFE05};
+    static constexpr uint16_t OLDER[] = {DRAXIL, OSKELT, PELLIX, PELLIX_S, CASKEL, TAMREL};
 
-    static bool runs(const sim::Port& adapter) { return sim::getRequestedState(adapter) != sim::AdapterState::Dead; }
+    // Returns false if the adapter was restarted with incomplete firmware.
+    static bool isRunning(const sim::Port& adapter)
+    {
+        return sim::getRequestedState(adapter) != sim::AdapterState::Dead;
+    }
 
     // Makes the call in a process of its own, and checks its status and the number of lines in the system log.
     static void checkCall(const Restarter& restarter, const sim::Port& adapter, RM_STATUS status, size_t logLines)
@@ -195,27 +213,27 @@ TEST_F(BrokenUpdate, AdapterIsNotRestartedAndCanBeRepaired)
     for (const uint16_t device : OLDER) {
         sim::Port& adapter = port(device);
         const std::string update = image::createAllFile(static_cast<uint16_t>(AdapterFamily(adapter->board)),
-                                                        device == 0xF180 ? SIGNED_RELEASE : NEW_RELEASE);
+                                                        device == PELLIX_S ? SIGNED_RELEASE : NEW_RELEASE);
         for (const Restarter& restarter : RESTARTERS) {
-            SCOPED_TRACE(testing::Message() << std::hex << device << ", " << restarter.name);
+            SCOPED_TRACE(testing::Message() << "device 0x" << std::hex << device << ", " << restarter.name);
             store().reset();
-            // The update fails when the flash is half written.
             restarter.prepare(adapter);
-            sim::injectFault({.command = device == 0xF900 ? MBX_LOAD_FLASH : MBX_LOAD_AREA,
-                              .skip = 3,
-                              .times = 0,
-                              .result = 1,
-                              .status = 1});
+
+            // The update fails when the flash is half written. The adapter still runs, but would not start again.
+            failWhileFlashIsWritten(adapter);
             ASSERT_EQ(downloadFirmware(adapter, "new.all", update), RM_STATUS_ERROR);
             sim::removeAllFaults();
             const sim::NextStart& next = sim::nextStartOf(adapter);
             ASSERT_TRUE(next.isPending && !next.comesUp);
 
-            // The call does not restart the adapter, and a second update repairs it.
-            const bool restarts = restarter.restarts(device);
-            checkCall(restarter, adapter, restarts ? restarter.refused : restarter.otherStatus,
-                      restarts ? restarter.logLines : 0);
-            EXPECT_TRUE(runs(adapter));
+            // A call that normally restarts the adapter must not do so now.
+            if (restarter.restarts(device))
+                checkCall(restarter, adapter, restarter.refused, restarter.logLines);
+            else
+                checkCall(restarter, adapter, restarter.otherStatus, 0);
+            EXPECT_TRUE(isRunning(adapter));
+
+            // A second update repairs the adapter.
             EXPECT_EQ(downloadFirmware(adapter, "new.all", update), RM_STATUS_OK);
             EXPECT_EQ(adapter->firmwareVersion, NEW_RELEASE.version);
         }
@@ -224,52 +242,56 @@ TEST_F(BrokenUpdate, AdapterIsNotRestartedAndCanBeRepaired)
 
 TEST_F(BrokenUpdate, CompleteAdaptersAreRestarted)
 {
+    constexpr size_t NO_LOG_LINES = 0;
     for (const uint16_t device : OLDER) {
         sim::Port& adapter = port(device);
         for (const Restarter& restarter : RESTARTERS) {
-            SCOPED_TRACE(testing::Message() << std::hex << device << ", " << restarter.name);
+            SCOPED_TRACE(testing::Message() << "device 0x" << std::hex << device << ", " << restarter.name);
             store().reset();
             restarter.prepare(adapter);
+            // The adapter has complete new firmware, which it will use from its next start on.
             sim::NextStart& next = sim::nextStartOf(adapter);
             next = {.isPending = true, .comesUp = true};
 
             const bool restarts = restarter.restarts(device);
-            checkCall(restarter, adapter, restarts ? RM_STATUS_OK : restarter.otherStatus, 0);
-            EXPECT_EQ(next.isPending, !restarts);
+            checkCall(restarter, adapter, restarts ? RM_STATUS_OK : restarter.otherStatus, NO_LOG_LINES);
+            EXPECT_EQ(next.isPending, !restarts) << "the call must restart the adapter, unless it never does";
         }
     }
 }
 
-// The driver has restarted and has given the port another name. Processes that are older than this still use the old
-// name.
 TEST_F(BrokenUpdate, AdapterIsNotRestartedUnderAnyNameOfThePort)
 {
-    sim::Port& adapter = port(0xF100);
+    // The driver has restarted and has given the port another name. Processes that are older than this still use the
+    // old name. This process is one of them.
+    sim::Port& adapter = port(PELLIX);
     const HBA_NAME oldName = wwpnOf(adapter);
     adapter->wwpn[7] ^= 0x10;
     const HBA_NAME newName = wwpnOf(adapter);
-    const std::string path = folder.write("new.all", image::createAllFile(0xF100, NEW_RELEASE));
+
+    const std::string path = folder.write("new.all", image::createAllFile(PELLIX, NEW_RELEASE));
     const auto failUpdate = [&](HBA_NAME name) {
-        sim::injectFault({.command = MBX_LOAD_AREA, .skip = 3, .times = 0, .result = 1, .status = 1});
+        failWhileFlashIsWritten(adapter);
         EXPECT_EQ(RM_LocalDownloadFirmware(name, path.c_str()), RM_STATUS_ERROR);
         sim::removeAllFaults();
     };
     const auto runInNewProcess = [](const auto& call) {
-        EXPECT_TRUE(ChildProcess([&] {
-                        startLocalAdapters();
-                        call();
-                    }).waitForSuccess());
+        ChildProcess newProcess([&] {
+            startLocalAdapters();  // reads the new name
+            call();
+        });
+        EXPECT_TRUE(newProcess.waitForSuccess());
     };
 
-    // The update fails under the new name, and the reset is refused under the old name.
+    // The update fails under the new name. The reset must be refused under the old name.
     runInNewProcess([&] { failUpdate(newName); });
     EXPECT_EQ(RM_ResetHBA(LOCAL_HOST, oldName), RM_STATUS_ERROR_LIBKDL);
-    EXPECT_TRUE(runs(adapter));
+    EXPECT_TRUE(isRunning(adapter));
     runInNewProcess([&] { EXPECT_EQ(RM_LocalDownloadFirmware(newName, path.c_str()), RM_STATUS_OK); });
 
-    // Now the update fails under the old name. The adapter must not be restarted under the new name.
+    // Now the update fails under the old name. The reset must be refused under the new name.
     failUpdate(oldName);
     runInNewProcess([&] { EXPECT_EQ(RM_ResetHBA(LOCAL_HOST, newName), RM_STATUS_ERROR_LIBKDL); });
-    EXPECT_TRUE(runs(adapter));
+    EXPECT_TRUE(isRunning(adapter));
     EXPECT_EQ(RM_LocalDownloadFirmware(oldName, path.c_str()), RM_STATUS_OK);
 }

@@ -17,15 +17,18 @@ namespace {
 
 class DownloadSweep : public FirmwareTest {
 protected:
-    enum WritingMethod { BESIDE_OLD_PROGRAMS, OVER_OLD_PROGRAMS };
+    enum WritingMethod {
+        BESIDE_OLD_PROGRAMS,  // the adapter can restart after every failure
+        OVER_OLD_PROGRAMS,    // after some failures, the adapter can only restart after another download
+    };
     struct Plan {
         uint16_t device;
         const char* name;
         std::string file;
         WritingMethod method;
-        std::string firmware, bootCode;  // the versions that the adapter runs after the download
+        std::string expectedFirmware, expectedBootCode;  // the versions that the adapter runs after the download
         std::function<void(const sim::Port&)> prepare = [](const sim::Port&) {};
-        image::KeyIndex key = {};
+        image::KeyIndex key = {};  // for adapters that accept only signed firmware
     };
 
     static RM_STATUS downloadWithLock(const sim::Port& adapter, const std::string& path)
@@ -46,13 +49,19 @@ protected:
         return !start.isPending || start.comesUp;
     }
 
-    void sweep(const Plan& plan) const
+    // Repeats the download once for each of its driver calls, and lets this call fail. Checks what the comment at the
+    // top of this file says.
+    void checkDownloadWithEachCallFailing(const Plan& plan) const
     {
         const sim::Port& adapter = port(plan.device);
         const std::string path = folder.write(plan.name, plan.file),
-                          tool = folder.write("tool.prg", image::createPrgImage({Test, 0x11, "1.10a1", 512, plan.key}));
+                          tool = folder.write(
+                              "tool.prg",
+                              image::createPrgImage(
+                                  {.type = Test, .id = 0x11, .version = "1.10a1", .size = 512, .key = plan.key}));
         const auto isUpdated = [&] {
-            return adapter->firmwareVersion == plan.firmware && adapter->optionRomVersion == plan.bootCode;
+            return adapter->firmwareVersion == plan.expectedFirmware &&
+                   adapter->optionRomVersion == plan.expectedBootCode;
         };
         sim::testWithEachCallFailing({
             .prepare =
@@ -75,7 +84,7 @@ protected:
                         const bool isComplete = canRestart(adapter);
                         const bool isRecordWrite = outcome.failedCall.command == MBX_UPDATE_CONFIG;
                         const RM_STATUS toolStatus = downloadWithLock(adapter, tool);
-                        if (plan.device != 0xE200 && !(isComplete && isRecordWrite)) {
+                        if (plan.device != DIREZOV_G5 && !(isComplete && isRecordWrite)) {
                             EXPECT_EQ(toolStatus, isComplete ? RM_STATUS_OK : RM_STATUS_ERROR);
                         }
 
@@ -90,121 +99,205 @@ protected:
         });
     }
 
-    static inline const image::Release SMALL{"3.21a5", "6.13b2", {}, 512}, SMALL_SIGNED{"3.21a5", "6.13b2", 2, 512};
+    // The versions of the new releases, and of the firmware that the adapters of the type Pellix have before
+    static constexpr char NEW_FIRMWARE[] = "3.21a5", NEW_BOOT_CODE[] = "6.13b2";
+    static constexpr char OLD_FIRMWARE[] = "2.02a2", OLD_BOOT_CODE[] = "5.30a7";
+    static constexpr size_t KEY = 2;
+    static inline const image::Release SMALL{.version = NEW_FIRMWARE, .bootVersion = NEW_BOOT_CODE, .programSize = 512},
+        SMALL_SIGNED{.version = NEW_FIRMWARE, .bootVersion = NEW_BOOT_CODE, .key = KEY, .programSize = 512};
 };
 
 }  // namespace
 
 TEST_F(DownloadSweep, SingleProgramsAreWrittenOrTheAdapterKeepsItsFirmware)
 {
-    sweep({0xF100, "a.prg", createPrgImage(0xF100, Firmware), BESIDE_OLD_PROGRAMS, "3.21a5", "5.30a7"});
-    sweep({0xF100, "a.prg", createPrgImage(0xF100, BootBios), BESIDE_OLD_PROGRAMS, "2.02a2", "6.13b2"});
-    sweep({0xF180, "a.prg", createPrgImage(0xF180, Firmware, SIGNED_RELEASE), BESIDE_OLD_PROGRAMS, "3.21a5", "5.30a7",
-           [](auto&) {}, 2});
+    // Firmware, boot code, and signed firmware
+    checkDownloadWithEachCallFailing({.device = PELLIX,
+                                      .name = "a.prg",
+                                      .file = createPrgImage(PELLIX, Firmware),
+                                      .method = BESIDE_OLD_PROGRAMS,
+                                      .expectedFirmware = NEW_FIRMWARE,
+                                      .expectedBootCode = OLD_BOOT_CODE});
+    checkDownloadWithEachCallFailing({.device = PELLIX,
+                                      .name = "a.prg",
+                                      .file = createPrgImage(PELLIX, BootBios),
+                                      .method = BESIDE_OLD_PROGRAMS,
+                                      .expectedFirmware = OLD_FIRMWARE,
+                                      .expectedBootCode = NEW_BOOT_CODE});
+    checkDownloadWithEachCallFailing({.device = PELLIX_S,
+                                      .name = "a.prg",
+                                      .file = createPrgImage(PELLIX_S, Firmware, SIGNED_RELEASE),
+                                      .method = BESIDE_OLD_PROGRAMS,
+                                      .expectedFirmware = NEW_FIRMWARE,
+                                      .expectedBootCode = OLD_BOOT_CODE,
+                                      .key = KEY});
+
     // The flash is too small to contain the old and the new program.
-    sweep({0xF100, "a.prg", createPrgImage(0xF100, Firmware), OVER_OLD_PROGRAMS, "3.21a5", "5.30a7",
-           [](const sim::Port& port) { port.changeSetting("flash-capacity", "0x21000"); }});
+    checkDownloadWithEachCallFailing(
+        {.device = PELLIX,
+         .name = "a.prg",
+         .file = createPrgImage(PELLIX, Firmware),
+         .method = OVER_OLD_PROGRAMS,
+         .expectedFirmware = NEW_FIRMWARE,
+         .expectedBootCode = OLD_BOOT_CODE,
+         .prepare = [](const sim::Port& port) { port.changeSetting("flash-capacity", "0x21000"); }});
 }
 
 TEST_F(DownloadSweep, ImagesAreWrittenOrTheAdapterKeepsItsFirmware)
 {
-    sweep({0xF100, "a.dwc", image::createDwcImage(0xF100, SMALL), BESIDE_OLD_PROGRAMS, "3.21a5", "6.13b2"});
-    sweep({0xF180, "a.dwc", image::createDwcImage(0xF180, SMALL_SIGNED), BESIDE_OLD_PROGRAMS, "3.21a5", "6.13b2",
-           [](auto&) {}, 2});
+    // A plain and a signed image with programs. The old programs stay in flash until the new ones are complete.
+    checkDownloadWithEachCallFailing({.device = PELLIX,
+                                      .name = "a.dwc",
+                                      .file = image::createDwcImage(PELLIX, SMALL),
+                                      .method = BESIDE_OLD_PROGRAMS,
+                                      .expectedFirmware = NEW_FIRMWARE,
+                                      .expectedBootCode = NEW_BOOT_CODE});
+    checkDownloadWithEachCallFailing({.device = PELLIX_S,
+                                      .name = "a.dwc",
+                                      .file = image::createDwcImage(PELLIX_S, SMALL_SIGNED),
+                                      .method = BESIDE_OLD_PROGRAMS,
+                                      .expectedFirmware = NEW_FIRMWARE,
+                                      .expectedBootCode = NEW_BOOT_CODE,
+                                      .key = KEY});
 }
 
 TEST_F(DownloadSweep, ProgramsInTheListOfTheAdapterAreWritten)
 {
-    const auto setProgramList = [](const sim::Port& port) { port.changeSetting("vpd.V3", "T2:E3 T6:E3 T7:E3 TB:E3"); };
-    setProgramList(port(0xF100));
-    startLocalAdapters();
-    sweep({0xF100, "a.dwc", image::createDwcImage(0xFE00, {"3.21a5", "", {}, 64}), BESIDE_OLD_PROGRAMS, "3.21a5",
-           "5.30a7", setProgramList});
+    // The product data of the adapter list the programs that it accepts: those that are normally for another family.
+    const auto acceptProgramsOfCaskel = [](const sim::Port& port) {
+        port.changeSetting("vpd.V3", "T2:E3 T6:E3 T7:E3 TB:E3");
+    };
+    acceptProgramsOfCaskel(port(PELLIX));
+    startLocalAdapters();  // reads the product data again
+    checkDownloadWithEachCallFailing(
+        {.device = PELLIX,
+         .name = "a.dwc",
+         .file = image::createDwcImage(CASKEL, {.version = NEW_FIRMWARE, .programSize = 64}),
+         .method = BESIDE_OLD_PROGRAMS,
+         .expectedFirmware = NEW_FIRMWARE,
+         .expectedBootCode = OLD_BOOT_CODE,
+         .prepare = acceptProgramsOfCaskel});
 }
 
-// Programs that the list of the adapter does not contain are refused, even if a part of the product data cannot be
-// read.
 TEST_F(DownloadSweep, ProgramsThatAreNotInTheListAreRefused)
 {
-    const sim::Port& adapter = port(0xF100);
-    const std::string prgPath = folder.write("a.prg", createPrgImage(0xF100, Firmware)),
-                      dwcPath = folder.write("a.dwc", image::createDwcImage(0xF100, SMALL));
+    // Programs that the list of the adapter does not contain are refused, even if a part of the product data cannot be
+    // read.
+    const sim::Port& adapter = port(PELLIX);
+    const auto acceptOnlyOtherPrograms = [&] {
+        store().reset();
+        adapter.changeSetting("vpd.V3", "T2:E3 T3:E3");  // firmware and boot code that are normally for another family
+        RizClearCNAMgmt();                               // so that the library reads the product data again
+        sim::resetCallCounts();
+    };
+    const std::string prgPath = folder.write("a.prg", createPrgImage(PELLIX, Firmware)),
+                      dwcPath = folder.write("a.dwc", image::createDwcImage(PELLIX, SMALL));
     for (const std::string& path : {prgPath, dwcPath}) {
+        SCOPED_TRACE(path);
         const RMDL_DownloadRequest request{path.c_str(), uint32_t(adapter->board)};
-        sim::testWithEachCallFailing({.prepare =
-                                          [&] {
-                                              store().reset();
-                                              adapter.changeSetting("vpd.V3", "T2:E3 T3:E3");
-                                              RizClearCNAMgmt();
-                                              sim::resetCallCounts();
-                                          },
-                                      .operation = [&] { return RMDL_Download(&request); },
-                                      .check =
-                                          [&](const sim::Outcome& outcome) {
-                                              EXPECT_NE(outcome.status, RM_STATUS_OK);
-                                              EXPECT_EQ(countFlashChanges(adapter), 0u);
-                                          },
-                                      .expectedStatus = RM_STATUS_ERROR_INCOMP_IMAGE,
-                                      .sampleAbove = 4,
-                                      .isLasting = true,
-                                      .filter = [&](const sim::Call& call) { return call.board == adapter->board; }});
+        sim::testWithEachCallFailing({
+            .prepare = acceptOnlyOtherPrograms,
+            .operation = [&] { return RMDL_Download(&request); },
+            .check =
+                [&](const sim::Outcome& outcome) {
+                    EXPECT_NE(outcome.status, RM_STATUS_OK);
+                    EXPECT_EQ(countFlashChanges(adapter), 0u);
+                },
+            .expectedStatus = RM_STATUS_ERROR_INCOMP_IMAGE,
+            .sampleAbove = 4,
+            .isLasting = true,
+            .filter = [&](const sim::Call& call) { return call.board == adapter->board; },
+        });
     }
 }
 
 TEST_F(DownloadSweep, HalfWrittenAreasAreRepairedByTheSameDownload)
 {
-    sweep({0xF100, "a.all", image::createAllFile(0xF100, SMALL), OVER_OLD_PROGRAMS, "3.21a5", "6.13b2"});
-    sweep({0xF900, "a.dwc", image::createDwcImage(0xF900, SMALL), OVER_OLD_PROGRAMS, "3.21a5", "6.13b2"});
-    sweep({0xF180, "a.all", image::createAllFile(0xF180, SMALL_SIGNED), OVER_OLD_PROGRAMS, "3.21a5", "6.13b2",
-           [](const sim::Port& port) { copyText(port->firmwareVersion, "2.02a1"); }, 2});
+    // These files replace whole areas of flash. checkDownloadWithEachCallFailing() interrupts each download at every
+    // driver call, and checks that the next download repairs the adapter.
+    checkDownloadWithEachCallFailing({.device = PELLIX,
+                                      .name = "a.all",
+                                      .file = image::createAllFile(PELLIX, SMALL),
+                                      .method = OVER_OLD_PROGRAMS,
+                                      .expectedFirmware = NEW_FIRMWARE,
+                                      .expectedBootCode = NEW_BOOT_CODE});
+    checkDownloadWithEachCallFailing({.device = DRAXIL,
+                                      .name = "a.dwc",
+                                      .file = image::createDwcImage(DRAXIL, SMALL),
+                                      .method = OVER_OLD_PROGRAMS,
+                                      .expectedFirmware = NEW_FIRMWARE,
+                                      .expectedBootCode = NEW_BOOT_CODE});
+    // The early firmware of this adapter (2.0) is so large that all programs are replaced at once.
+    checkDownloadWithEachCallFailing(
+        {.device = PELLIX_S,
+         .name = "a.all",
+         .file = image::createAllFile(PELLIX_S, SMALL_SIGNED),
+         .method = OVER_OLD_PROGRAMS,
+         .expectedFirmware = NEW_FIRMWARE,
+         .expectedBootCode = NEW_BOOT_CODE,
+         .prepare = [](const sim::Port& port) { copyText(port->firmwareVersion, "2.02a1"); },
+         .key = KEY});
 }
 
-// The old overlay was deleted, but the flash was too small for the new one. An image with complete firmware repairs the
-// adapter.
 TEST_F(DownloadSweep, AdapterWithoutAnOverlayIsRepaired)
 {
+    // The old overlay was deleted, but the flash was too small for the new one. An image with complete firmware repairs
+    // the adapter.
     const auto loseOverlay = [&](const sim::Port& port) {
+        const std::string overlay = image::createPrgImage({.type = Sli1, .id = 0x73, .version = NEW_FIRMWARE});
         port.changeSetting("flash-capacity", "0x1000");
-        ASSERT_EQ(downloadFirmware(port, "sli1.prg", image::createPrgImage({Sli1, 0x73, "3.21a5"})), RM_STATUS_ERROR);
+        ASSERT_EQ(downloadFirmware(port, "sli1.prg", overlay), RM_STATUS_ERROR);
         port.changeSetting("flash-capacity", "0x400000");
         ASSERT_FALSE(canRestart(port));
     };
-    sweep({0xF100, "a.dwc", image::createDwcImage(0xF100, SMALL), OVER_OLD_PROGRAMS, "3.21a5", "6.13b2", loseOverlay});
+    checkDownloadWithEachCallFailing({.device = PELLIX,
+                                      .name = "a.dwc",
+                                      .file = image::createDwcImage(PELLIX, SMALL),
+                                      .method = OVER_OLD_PROGRAMS,
+                                      .expectedFirmware = NEW_FIRMWARE,
+                                      .expectedBootCode = NEW_BOOT_CODE,
+                                      .prepare = loseOverlay});
 }
 
-// An update has failed, or the adapter was not reset after it, so the adapter still runs the old version. Then another
-// process can download the file of the old version, and the adapter has its old firmware again.
 TEST_F(DownloadSweep, OldFirmwareCanBeRestoredAfterAFailedUpdate)
 {
-    for (const uint16_t device : {0xF100, 0xF180}) {
+    // An update has failed, or the adapter was not reset after it, so the adapter still runs the old version. Then
+    // another process can download the file of the old version, and the adapter has its old firmware again.
+    for (const uint16_t device : {PELLIX, PELLIX_S}) {
+        SCOPED_TRACE(device == PELLIX ? "plain firmware" : "signed firmware");
         const sim::Port& adapter = port(device);
-        const auto createChain = [&](const char* firmware, const char* bootCode) {
-            const image::KeyIndex key = device == 0xF180 ? image::KeyIndex(2) : image::KeyIndex();
+        const auto writeChainFile = [&](const char* firmware, const char* bootCode) {
+            const image::KeyIndex key = device == PELLIX_S ? image::KeyIndex(KEY) : image::KeyIndex();
             return folder.write(firmware + std::string(".all"),
                                 image::createAllFile(device, {firmware, bootCode, key, 512}));
         };
         const auto readRunningVersions = [&] {
-            uint32_t kernel = 0;
-            EXPECT_EQ(DumpMemory(adapter->board, &kernel, sim::KERNEL_ID_AT, 1), 0);
+            uint32_t kernelId = 0;
+            EXPECT_EQ(DumpMemory(adapter->board, &kernelId, sim::KERNEL_ID_AT, 1), 0);
             const sim::LoadedPrograms& loaded = flashOf(adapter).running;
-            std::string versions = sim::decodeVersion(kernel) + " " + adapter->optionRomVersion;
+            std::string versions = sim::decodeVersion(kernelId) + " " + adapter->optionRomVersion;
             for (uint32_t i = 0; i < loaded.count; ++i)
                 versions += " " + sim::decodeVersion(loaded.programs[i].id.first);
             return versions;
         };
-        const std::string old = createChain(adapter->firmwareVersion, adapter->optionRomVersion),
-                          update = createChain("3.21a5", "6.13b2");
-        ASSERT_EQ(RM_LocalDownloadFirmware(wwpnOf(adapter), old.c_str()), RM_STATUS_OK);
-        const std::string before = readRunningVersions();
+
+        // At first, all programs of the adapter come from the file of the old version.
+        const std::string oldFile = writeChainFile(adapter->firmwareVersion, adapter->optionRomVersion),
+                          newFile = writeChainFile(NEW_FIRMWARE, NEW_BOOT_CODE);
+        ASSERT_EQ(RM_LocalDownloadFirmware(wwpnOf(adapter), oldFile.c_str()), RM_STATUS_OK);
+        const std::string oldVersions = readRunningVersions();
+
+        // Repeats the update once for each of its driver calls, and lets this call fail.
         sim::testWithEachCallFailing({
-            .operation = [&] { return RM_LocalDownloadFirmware(wwpnOf(adapter), update.c_str()); },
+            .operation = [&] { return RM_LocalDownloadFirmware(wwpnOf(adapter), newFile.c_str()); },
             .check =
                 [&](const sim::Outcome& outcome) {
-                    if (outcome.status == 0)
-                        return;
-                    EXPECT_TRUE(
-                        runInOtherProcess([&] { return RM_LocalDownloadFirmware(wwpnOf(adapter), old.c_str()) == 0; }));
-                    EXPECT_EQ(readRunningVersions(), before);
+                    if (outcome.status == RM_STATUS_OK)
+                        return;  // the update has succeeded nevertheless, so there is nothing to restore
+                    EXPECT_TRUE(runInOtherProcess([&] {
+                        return RM_LocalDownloadFirmware(wwpnOf(adapter), oldFile.c_str()) == RM_STATUS_OK;
+                    })) << "the old firmware must be accepted";
+                    EXPECT_EQ(readRunningVersions(), oldVersions);
                 },
             .sampleAbove = 3,
             .filter = [](const sim::Call& call) { return call.name != "ReadCtlReg" && call.name != "ReadMem"; },
@@ -212,18 +305,33 @@ TEST_F(DownloadSweep, OldFirmwareCanBeRestoredAfterAFailedUpdate)
     }
 }
 
-// The adapter has no boot BIOS program. Otherwise the wake-up record would name this program instead of the boot area.
 TEST_F(DownloadSweep, BootAreaIsWrittenOrRepaired)
 {
-    sweep({0xF100, "a.bwc", image::createBwcImage(0x79, "6.13b2", 0xF100, 512), OVER_OLD_PROGRAMS, "2.02a2", "6.13b2",
-           [](const sim::Port& port) {
-               ASSERT_EQ(DisableBootBios(port->board), RM_STATUS_OK);
-               ASSERT_EQ(DeleteImageType(port->board, PROGRAM_BOOT_BIOS), 0u);
-           }});
+    // The adapter has no boot BIOS program. Otherwise the wake-up record would name this program instead of the boot
+    // area.
+    constexpr size_t SIZE = 512;
+    constexpr uint8_t BOOT_ID = 0x79;  // of boot code for this adapter
+    const auto removeBootProgram = [](const sim::Port& port) {
+        ASSERT_EQ(DisableBootBios(port->board), RM_STATUS_OK);
+        ASSERT_EQ(DeleteImageType(port->board, PROGRAM_BOOT_BIOS), 0u);
+    };
+    checkDownloadWithEachCallFailing({.device = PELLIX,
+                                      .name = "a.bwc",
+                                      .file = image::createBwcImage(BOOT_ID, NEW_BOOT_CODE, PELLIX, SIZE),
+                                      .method = OVER_OLD_PROGRAMS,
+                                      .expectedFirmware = OLD_FIRMWARE,
+                                      .expectedBootCode = NEW_BOOT_CODE,
+                                      .prepare = removeBootProgram});
 }
 
 TEST_F(DownloadSweep, ObjectsAreWrittenOrTheAdapterKeepsItsFirmware)
 {
-    sweep({0xE200, "a.grp", image::createGrpImage(0xE200, "14.2.1.7", 8192), BESIDE_OLD_PROGRAMS, "14.2.1.7",
-           "12.8.351.40"});
+    // Newer adapters store their whole firmware as one object. It does not change the boot code.
+    constexpr size_t SIZE = 8192;
+    checkDownloadWithEachCallFailing({.device = DIREZOV_G5,
+                                      .name = "a.grp",
+                                      .file = image::createGrpImage(DIREZOV_G5, "14.2.1.7", SIZE),
+                                      .method = BESIDE_OLD_PROGRAMS,
+                                      .expectedFirmware = "14.2.1.7",
+                                      .expectedBootCode = "12.8.351.40"});
 }

@@ -69,12 +69,13 @@ static void measure(benchmark::State& state, uint16_t device, const char* name, 
 static void allFile(benchmark::State& state)
 {
     const sim::image::Release release{"3.21a5", "6.13b2", {}, size_t(state.range(0) << 20) / 4};
-    measure(state, 0xF100, "new.all", sim::image::createAllFile(0xF100, release));
+    measure(state, PELLIX, "new.all", sim::image::createAllFile(PELLIX, release));
 }
 BENCHMARK(allFile)->Arg(2)->Arg(4)->Iterations(2)->UseManualTime()->Unit(benchmark::kMillisecond);
 
 static void grpFile(benchmark::State& state)
 {
-    measure(state, 0xE200, "new.grp", sim::image::createGrpImage(0xE200, "14.2.1.7", size_t(state.range(0) << 20)));
+    measure(state, DIREZOV_G5, "new.grp",
+            sim::image::createGrpImage(DIREZOV_G5, "14.2.1.7", size_t(state.range(0) << 20)));
 }
 BENCHMARK(grpFile)->Arg(16)->Arg(32)->Iterations(2)->UseManualTime()->Unit(benchmark::kMillisecond);

@@ -93,29 +93,32 @@ protected:
 
 TEST_F(Mutation, DamagedFilesDoNotChangeOlderAdapters)
 {
-    const image::Release plain{"3.21a5", "6.13b2", {}, 512}, withKey{"3.21a5", "6.13b2", 1, 512};
+    const image::Release plain{.version = "3.21a5", .bootVersion = "6.13b2", .programSize = 512},
+        withKey{.version = "3.21a5", .bootVersion = "6.13b2", .key = 1, .programSize = 512};
     const Sample samples[] = {
-        {0xF100, "a.all", image::createAllFile(0xF100, plain)},
-        {0xF180, "a.all", image::createAllFile(0xF180, withKey)},
-        {0xF180, "a.dwc", image::createDwcImage(0xF180, withKey)},
-        {0xF180, "a.fwc", image::createFwcImage(0x30, "3.21a5", 1)},
-        {0xF180, "a.prg", createPrgImage(0xF180, Firmware, withKey)},
-        {0xF180, "a.prg", createPrgImage(0xF180, BootBios, withKey)},
-        {0xF900, "a.dwc", image::createDwcImage(0xF900, plain)},
+        {PELLIX, "a.all", image::createAllFile(PELLIX, plain)},
+        {PELLIX_S, "a.all", image::createAllFile(PELLIX_S, withKey)},
+        {PELLIX_S, "a.dwc", image::createDwcImage(PELLIX_S, withKey)},
+        {PELLIX_S, "a.fwc", image::createFwcImage(0x30, "3.21a5", 1)},
+        {PELLIX_S, "a.prg", createPrgImage(PELLIX_S, Firmware, withKey)},
+        {PELLIX_S, "a.prg", createPrgImage(PELLIX_S, BootBios, withKey)},
+        {DRAXIL, "a.dwc", image::createDwcImage(DRAXIL, plain)},
     };
-    testing::internal::CaptureStdout();
+    testing::internal::CaptureStdout();  // the output is only needed after a failure
     for (const Sample& sample : samples) {
         const sim::Port& adapter = port(sample.device);
         for (int round = 0; round < 40; ++round) {
-            SCOPED_TRACE(testing::Message() << "sample " << &sample - samples << ", round " << round);
-            // With the old checksums, the download must fail.
+            SCOPED_TRACE(testing::Message() << sample.name << " for device 0x" << std::hex << sample.device << std::dec
+                                            << ", round " << round);
             const std::string file = damage(sample.file);
             if (file == sample.file)
                 continue;
-            EXPECT_NE(readAndDownload(sample, file), 0u);
 
-            // With correct checksums, the adapter can accept the file.
+            // With the old checksums, the download must fail without any change of the flash.
+            EXPECT_NE(readAndDownload(sample, file), 0u);
             EXPECT_EQ(countFlashChanges(adapter), 0u);
+
+            // With correct checksums, the adapter can accept the file. So the result of this download is not checked.
             readAndDownload(sample, updateChecksums(file, sample.file));
             if (countFlashChanges(adapter))
                 store().reset();
@@ -127,26 +130,34 @@ TEST_F(Mutation, DamagedFilesDoNotChangeOlderAdapters)
 
 TEST_F(Mutation, DamagedFilesOfNewerAndConvergedAdaptersEndWithAStatus)
 {
-    const sim::Port& adapter = port(0xE200);
-    const std::string grp = image::createGrpImage(0xE200, "14.2.1.7", 1024),
-                      ufi = image::createUfiImage({"2 2.7", 0xFD1F, 0x0700, 0, {0x0704}});
+    constexpr uint32_t VENDOR = 0xFD1F, NO_SUBSYSTEM = 0, REVISION = 16;
+    constexpr uint32_t CONVERGED_DEVICES[] = {0x0704, 0x0714, 0x0724};  // one of each generation
+    const sim::Port& adapter = port(DIREZOV_G5);
+    const std::string grp = image::createGrpImage(DIREZOV_G5, "14.2.1.7", 1024),
+                      ufi = image::createUfiImage(
+                          {.build = "2 2.7", .vendor = VENDOR, .device = 0x0700, .controllerIds = {0x0704}});
     for (int round = 0; round < 100; ++round) {
+        SCOPED_TRACE(testing::Message() << "round " << round);
+
+        // A file for a newer adapter. These calls must only return, with any status.
         const std::string path = folder.write("a.grp", damage(grp));
         VerifyFirmwareA(wwpnOf(adapter), path.c_str());
         UpdateDraxilFirmware(adapter->board, path.c_str());
 
-        std::string file = damage(ufi);
-        // Every second file gets a correct length and a known generation, so that the other checks are reached.
+        // A file for converged adapters. Every second file gets a correct length and a known generation, so that the
+        // other checks are reached.
         constexpr size_t LENGTH_OFFSET = 56, GENERATION_OFFSET = 72, HEADER_SIZE = 96;
+        std::string file = damage(ufi);
         if (round % 2 && file.size() > HEADER_SIZE) {
             storeLe(&file[LENGTH_OFFSET], uint32_t(file.size()));
             file[GENERATION_OFFSET] = char('2' + round % 3);
         }
-        for (const uint32_t device : {0x0704, 0x0714, 0x0724}) {
-            const RM_STATUS status = VerifyCNAFirmware(device, 0xFD1F, 0, 0, 16, folder.write("a.ufi", file).c_str());
-            EXPECT_TRUE(status <= RM_STATUS_ERROR ||
-                        (status >= RM_STATUS_ERROR_INCOMP_IMAGE && status <= RM_STATUS_ERROR_OPENING_RESOURCE))
-                << status;
+        for (const uint32_t device : CONVERGED_DEVICES) {
+            const RM_STATUS status = VerifyCNAFirmware(device, VENDOR, NO_SUBSYSTEM, NO_SUBSYSTEM, REVISION,
+                                                       folder.write("a.ufi", file).c_str());
+            const bool isFileError =
+                status >= RM_STATUS_ERROR_INCOMP_IMAGE && status <= RM_STATUS_ERROR_OPENING_RESOURCE;
+            EXPECT_TRUE(status <= RM_STATUS_ERROR || isFileError) << "status " << status << " is not for files";
         }
     }
 }
@@ -154,10 +165,12 @@ TEST_F(Mutation, DamagedFilesOfNewerAndConvergedAdaptersEndWithAStatus)
 TEST_F(Mutation, DamagedFilesAreNotSentToTheFcoeChip)
 {
     constexpr uint32_t LIMITS[] = {0, 1, 4, 16, 47, 48, 64, 0x7FFFFFFF, 0x80000000, 0xFFFFFFF0, 0xFFFFFFFF};
-    constexpr uint32_t SIZE = 64, LENGTH_WORD = 12, DOWNLOAD = 2;
-    const sim::Port& adapter = port(0xFE05);
-    const std::string whole = image::createChipImage({.version = 0x05026203, .size = SIZE});
-    // The verification and the download must have the same result, and only accepted files are sent to the chip.
+    constexpr uint32_t SIZE = 64, LENGTH_OFFSET = 12, TRAILER_SIZE = 16, DOWNLOAD = 2;
+    const sim::Port& adapter = port(TAMREL);
+    const std::string completeFile = image::createChipImage({.version = 0x05026203, .size = SIZE});
+
+    // Downloads a file, and returns whether it was accepted. The verification must have the same result as the
+    // download, and only accepted files may be sent to the chip.
     const auto isAccepted = [&](const std::string& file) {
         const std::string path = folder.write("chip.bin", file);
         sim::resetCallCounts();
@@ -168,18 +181,19 @@ TEST_F(Mutation, DamagedFilesAreNotSentToTheFcoeChip)
         EXPECT_EQ(sim::callCount(adapter->board, sim::CHIP_CALL, sim::chipCommand(DOWNLOAD)), status == 0);
         return status == 0;
     };
-    ASSERT_TRUE(isAccepted(whole));
+    ASSERT_TRUE(isAccepted(completeFile));
     for (int round = 0; round < 200; ++round) {
-        SCOPED_TRACE(round);
-        std::string file = damage(whole);
-        EXPECT_EQ(isAccepted(file), file == whole);
+        SCOPED_TRACE(testing::Message() << "round " << round);
+        std::string file = damage(completeFile);
+        EXPECT_EQ(isAccepted(file), file == completeFile) << "only an unchanged file may be accepted";
 
-        // A file with a wrong word, sometimes cut short, but with a correct length and checksum
-        file = whole;
+        // A file with a wrong word, sometimes cut short, but with a correct length and checksum. The chip may get such
+        // a file, so only the checks in isAccepted() count.
+        file = completeFile;
         storeLe(&file[random() % (SIZE / 4) * 4], LIMITS[random() % std::size(LIMITS)]);
         if (round % 3 == 0) {
-            file.resize(16 + random() % (SIZE - 16));
-            storeLe(&file[LENGTH_WORD], uint32_t(file.size()));
+            file.resize(TRAILER_SIZE + random() % (SIZE - TRAILER_SIZE));
+            storeLe(&file[LENGTH_OFFSET], uint32_t(file.size()));
         }
         image::updateChipChecksum(file);
         isAccepted(file);

@@ -25,20 +25,38 @@ protected:
     LocalOnly() { EXPECT_EQ(LRM_InitLib(), RM_STATUS_OK); }
     ~LocalOnly() override { LRM_ExitLib(); }
 
-    // Returns the bytes of an attribute block, or an empty string if the block cannot be read.
-    template <typename Read>
-    static std::string readBlock(Read read)
-    {
-        uint32_t block[1024] = {}, size = sizeof block;
-        const RM_STATUS status = read(reinterpret_cast<RM_AttributeBlock*>(block), &size);
-        return {reinterpret_cast<char*>(block), status == RM_STATUS_OK ? size : 0};
-    }
+    // Returns the bytes of the port's attribute block, or an empty string if the block cannot be read.
     std::string readAttributes() const
     {
-        return readBlock([&](auto... out) { return LRM_GetHBAAttributes(sli4Port, out...); });
+        uint32_t block[1024] = {}, size = sizeof block;
+        const RM_STATUS status = LRM_GetHBAAttributes(sli4Port, reinterpret_cast<RM_AttributeBlock*>(block), &size);
+        return {reinterpret_cast<char*>(block), status == RM_STATUS_OK ? size : 0};
     }
 
-    const HBA_NAME sli4Port = wwpnOf(port(0xE200));
+    // Reads a port name, registers for events and starts a test. The last two need threads of the library.
+    void startThreads() const
+    {
+        HBA_NAME wwpn, wwnn;
+        RM_WWN_STATUS wwnStatus;
+        EXPECT_EQ(LRM_ReadWWN(sli4Port, WWN_READ_CURRENT, &wwpn, &wwnn, &wwnStatus), RM_STATUS_OK);
+        EXPECT_EQ(wwpn, sli4Port);
+
+        const auto ignoreEvent = [](HBA_NAME, CNA_PortEventType_s, void*, uint32_t) {};
+        const CNA_PortEventType_s type = PORT_EVENT_TEMPERATURE;
+        void* registration;
+        EXPECT_EQ(LRM_RegisterForAdapterPortEvents(ignoreEvent, sli4Port, &type, &registration), RM_STATUS_OK);
+
+        constexpr uint8_t INTERNAL = 1, CONTINUE_ON_ERROR = 0;
+        constexpr uint32_t CYCLES = 1;
+        constexpr int32_t INFINITE = 1;
+        uint32_t test;
+        EXPECT_EQ(LRM_DiagLoopBackTestV2(sli4Port, INTERNAL, CYCLES, CONTINUE_ON_ERROR, &test, INFINITE, ""),
+                  RM_STATUS_OK);
+        while (port(DIREZOV_G5)->link != sim::LinkState::Loopback && !HasFailure())
+            usleep(1000);
+    }
+
+    const HBA_NAME sli4Port = wwpnOf(port(DIREZOV_G5));
     static constexpr HBA_NAME UNKNOWN_PORT = {{0x10, 0, 0, 1, 2, 3, 4, 5}};
     TestFolder folder;
 };
@@ -47,13 +65,18 @@ TEST_F(LocalOnly, WorksUntilTheLastExitAndCanBeStartedAgain)
 {
     const std::string block = readAttributes();
     ASSERT_NE(block, "");
+
     // The fixture has started the library once. After a second start, the first exit has no effect.
     EXPECT_EQ(LRM_InitLib(), RM_STATUS_OK);
     EXPECT_EQ(LRM_ExitLib(), RM_STATUS_OK);
     EXPECT_EQ(readAttributes(), block);
+
+    // The second exit stops the library. A further exit does nothing.
     EXPECT_EQ(LRM_ExitLib(), RM_STATUS_OK);
     EXPECT_EQ(readAttributes(), "");
     EXPECT_EQ(LRM_ExitLib(), RM_STATUS_OK);
+
+    // The library can be started again, and writes to its log.
     EXPECT_EQ(LRM_InitLib(), RM_STATUS_OK);
     EXPECT_EQ(readAttributes(), block);
     EXPECT_THAT(contentOf("/var/opt/dovove/vorevuzad/logs/rm.log"), HasSubstr("(dudivarid)"));
@@ -61,57 +84,51 @@ TEST_F(LocalOnly, WorksUntilTheLastExitAndCanBeStartedAgain)
 
 TEST_F(LocalOnly, EndsItsThreadsWithTheLastExit)
 {
-    const auto startThreads = [&] {
-        HBA_NAME wwpn, wwnn;
-        RM_WWN_STATUS status;
-        EXPECT_EQ(LRM_ReadWWN(sli4Port, WWN_READ_CURRENT, &wwpn, &wwnn, &status), RM_STATUS_OK);
-        EXPECT_EQ(wwpn, sli4Port);
-        const CNA_PortEventType_s type = PORT_EVENT_TEMPERATURE;
-        void* registration;
-        EXPECT_EQ(LRM_RegisterForAdapterPortEvents([](HBA_NAME, CNA_PortEventType_s, void*, uint32_t) {}, sli4Port,
-                                                   &type, &registration),
-                  RM_STATUS_OK);
-        uint32_t test;
-        constexpr uint8_t INTERNAL = 1, CONTINUE_ON_ERROR = 0;
-        constexpr uint32_t CYCLES = 1;
-        constexpr int32_t INFINITE = 1;
-        EXPECT_EQ(LRM_DiagLoopBackTestV2(sli4Port, INTERNAL, CYCLES, CONTINUE_ON_ERROR, &test, INFINITE, ""),
-                  RM_STATUS_OK);
-        while (port(0xE200)->link != sim::LinkState::Loopback && !HasFailure())
-            usleep(1000);
-    };
+    // A thread of the driver library remains after an exit. So the test first counts the threads that remain after one
+    // start and one exit.
     startThreads();
     LRM_ExitLib();
-    const size_t remaining = countLivingThreads();  // a thread of the driver library remains
+    const size_t remaining = countLivingThreads();
+
+    // The next exit must leave no more threads behind. It also cancels the loopback test, so that the port has a link
+    // again.
     ASSERT_EQ(LRM_InitLib(), RM_STATUS_OK);
     startThreads();
     EXPECT_GT(countLivingThreads(), remaining);
     LRM_ExitLib();
     EXPECT_LE(countLivingThreads(), remaining);
-    EXPECT_EQ(port(0xE200)->link, sim::LinkState::Up);
+    EXPECT_EQ(port(DIREZOV_G5)->link, sim::LinkState::Up);
 }
 
 TEST_F(LocalOnly, VerifiesImportsAndDownloadsAFileWithBlanksInItsName)
 {
-    const std::string path = folder.write("new firmware.grp", sim::image::createGrpImage(0xE200, "14.2.1.7"));
-    EXPECT_EQ(RM_VerifyFirmwareA(UNKNOWN_PORT, sli4Port, path.c_str()), RM_STATUS_OK);
-    EXPECT_EQ(RM_VerifyFirmwareA({}, wwpnOf(port(0xE300)), path.c_str()), RM_STATUS_ERROR_INCOMP_IMAGE);
-    EXPECT_EQ(RM_VerifyFirmwareA({}, sli4Port, ""), RM_STATUS_ERROR_OPENING_RESOURCE);
-    EXPECT_EQ(LRM_DownloadFirmware(sli4Port, path.c_str(), 0), RM_STATUS_ERROR_OPENING_RESOURCE)
-        << "the file is not in the repository yet";
+    const std::string path = folder.write("new firmware.grp", sim::image::createGrpImage(DIREZOV_G5, "14.2.1.7"));
+
+    // Verify the file. The host has no effect. The file is not for adapters of the next generation.
+    constexpr HBA_NAME LOCAL_HOST{}, ANY_HOST = UNKNOWN_PORT;
+    EXPECT_EQ(RM_VerifyFirmwareA(ANY_HOST, sli4Port, path.c_str()), RM_STATUS_OK);
+    EXPECT_EQ(RM_VerifyFirmwareA(LOCAL_HOST, wwpnOf(port(DIREZOV_G6)), path.c_str()), RM_STATUS_ERROR_INCOMP_IMAGE);
+    EXPECT_EQ(RM_VerifyFirmwareA(LOCAL_HOST, sli4Port, ""), RM_STATUS_ERROR_OPENING_RESOURCE);
+
+    // A download needs the file in the repository. After the import, the original file is no longer necessary.
+    EXPECT_EQ(LRM_DownloadFirmware(sli4Port, path.c_str(), 0), RM_STATUS_ERROR_OPENING_RESOURCE);
     ASSERT_EQ(RM_ImportHBAFileA(path.c_str()), RM_STATUS_OK);
     fs::remove(path);
     EXPECT_EQ(LRM_DownloadFirmware(sli4Port, path.c_str(), 0), RM_STATUS_OK);
     EXPECT_THAT(readAttributes(), HasSubstr("14.2.1.7"));
-    EXPECT_EQ(LRM_DownloadFirmware(sli4Port, std::string(250, 'a').c_str(), 0), RM_STATUS_ERROR_PATH_LENGTH);
+
+    const std::string longName(250, 'a');
+    EXPECT_EQ(LRM_DownloadFirmware(sli4Port, longName.c_str(), 0), RM_STATUS_ERROR_PATH_LENGTH);
 }
 
 TEST_F(LocalOnly, ReportsADownloadToTheSystemLogBeforeTheLastExitReturns)
 {
     const sim::SystemLog log;
-    const std::string path = folder.write("new.grp", sim::image::createGrpImage(0xE200, "14.2.1.7"));
+    const std::string path = folder.write("new.grp", sim::image::createGrpImage(DIREZOV_G5, "14.2.1.7"));
     ASSERT_EQ(RM_ImportHBAFileA(path.c_str()), RM_STATUS_OK);
-    // A download has written the firmware, and reads the new version.
+
+    // Start a download in another thread, and stop it after the firmware has been written: when the library reads the
+    // new version from the restarted adapter.
     sim::HeldCall reset({.call = "KDL_ResetAdapter"});
     auto download = std::async(std::launch::async, [&] { return LRM_DownloadFirmware(sli4Port, path.c_str(), 0); });
     reset.waitUntilMade();
@@ -126,72 +143,91 @@ TEST_F(LocalOnly, ReportsADownloadToTheSystemLogBeforeTheLastExitReturns)
     const std::vector<sim::SystemLog::Line> lines = log.take();
     ASSERT_EQ(lines.size(), 1u);
     EXPECT_THAT(lines[0].text, HasSubstr("to version 14.2.1.7"));
+
+    // The download has succeeded. No other download can start after the last exit.
     EXPECT_EQ(download.get(), RM_STATUS_OK);
-    EXPECT_EQ(LRM_DownloadFirmware(sli4Port, path.c_str(), 0), RM_STATUS_ERROR_HBA_BUSY)
-        << "no download can start after the last exit";
+    EXPECT_EQ(LRM_DownloadFirmware(sli4Port, path.c_str(), 0), RM_STATUS_ERROR_HBA_BUSY);
 }
 
 TEST_F(LocalOnly, ReportsAStatusCodeForDownloadsToTheFcoeChip)
 {
-    const HBA_NAME portWithChip = wwpnOf(port(0xFE05));
+    const HBA_NAME portWithChip = wwpnOf(port(TAMREL));
     std::string file = sim::image::createChipImage({.version = 0x0207});
     const std::string good = folder.write("good chip.bin", file);
     file[600] ^= 1;  // so the checksum is wrong
-    const std::string bad = folder.write("bad.bin", file);
+    const std::string damaged = folder.write("damaged.bin", file);
+
+    // The host does not have this port, or the file is not in the repository yet.
     EXPECT_EQ(LRM_ZozoviDownload(UNKNOWN_PORT, good.c_str(), 0), RM_STATUS_ERROR_NOT_DOVOVE_PORT);
     EXPECT_EQ(LRM_ZozoviDownload(portWithChip, good.c_str(), 0), RM_STATUS_ERROR_OPENING_RESOURCE);
+
+    // Both files are in the repository. Only the good file is written, and only to an adapter with the chip.
     ASSERT_EQ(RM_ImportHBAFileA(good.c_str()), RM_STATUS_OK);
-    ASSERT_EQ(RM_ImportHBAFileA(bad.c_str()), RM_STATUS_OK);
-    EXPECT_EQ(LRM_ZozoviDownload(portWithChip, bad.c_str(), 0), RM_STATUS_ERROR_CHECKSUM);
+    ASSERT_EQ(RM_ImportHBAFileA(damaged.c_str()), RM_STATUS_OK);
+    EXPECT_EQ(LRM_ZozoviDownload(portWithChip, damaged.c_str(), 0), RM_STATUS_ERROR_CHECKSUM);
     EXPECT_EQ(LRM_ZozoviDownload(sli4Port, good.c_str(), 0), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
     EXPECT_EQ(LRM_ZozoviDownload(portWithChip, good.c_str(), 0), RM_STATUS_OK);
-    EXPECT_EQ(LRM_ZozoviDownload(portWithChip, std::string(250, 'a').c_str(), 0), RM_STATUS_ERROR_PATH_LENGTH);
+
+    const std::string longName(250, 'a');
+    EXPECT_EQ(LRM_ZozoviDownload(portWithChip, longName.c_str(), 0), RM_STATUS_ERROR_PATH_LENGTH);
 }
 
 TEST_F(LocalOnly, DoesNotSupportRemoteHostsAndReports)
 {
+    // The library makes no addresses of remote hosts. The output parameter keeps its value.
     HBA_NAME host = UNKNOWN_PORT;
-    RM_IP_INFO info{};
+    RM_IP_INFO address{};
     EXPECT_EQ(RM_RemoteOOBHostAddr("127.0.0.1", 0, &host), RM_STATUS_ERROR_NOT_SUPPORTED);
     EXPECT_EQ(host, UNKNOWN_PORT);
-    EXPECT_EQ(RM_RemoteOOBHostAddrV2("127.0.0.1", 0, &info), RM_STATUS_ERROR_NOT_SUPPORTED);
+    EXPECT_EQ(RM_RemoteOOBHostAddrV2("127.0.0.1", 0, &address), RM_STATUS_ERROR_NOT_SUPPORTED);
+
+    // These two functions do nothing, and report success.
     EXPECT_EQ(RM_SetOOBTimeout(5), RM_STATUS_OK);
     EXPECT_EQ(RM_SendHBAFileA(UNKNOWN_PORT, UNKNOWN_PORT, "none", "none"), RM_STATUS_OK);
+
     EXPECT_EQ(RM_GenerateSANReport("/tmp/report", 0), RM_STATUS_ERROR_NOT_SUPPORTED);
     EXPECT_FALSE(fs::exists("/tmp/report"));
 }
 
 TEST_F(LocalOnly, HasFunctionsWithAHostParameterForLocalPorts)
 {
+    constexpr HBA_NAME LOCAL_HOST{};
     uint32_t board = ~0u;
-    EXPECT_EQ(RM_GetBoardNumber({}, sli4Port, &board), RM_STATUS_OK);
-    EXPECT_EQ(int(board), port(0xE200)->board);
+    EXPECT_EQ(RM_GetBoardNumber(LOCAL_HOST, sli4Port, &board), RM_STATUS_OK);
+    EXPECT_EQ(int(board), port(DIREZOV_G5)->board);
 }
 
 TEST_F(LocalOnly, CanBeStartedOnlyByRoot)
 {
     // The library is already running. Another user cannot start it a second time.
-    constexpr uid_t NOBODY = 65534;
-    ASSERT_EQ(setreuid(NOBODY, 0), 0);
+    constexpr uid_t ROOT = 0, NOBODY = 65534;
+    ASSERT_EQ(setreuid(NOBODY, ROOT), 0);
     EXPECT_EQ(LRM_InitLib(), RM_STATUS_ERROR_NOT_PRIVILEGED);
-    ASSERT_EQ(setreuid(0, 0), 0);
+    ASSERT_EQ(setreuid(ROOT, ROOT), 0);
+
+    // The refused start does not count, so one exit stops the library.
     LRM_ExitLib();
-    EXPECT_EQ(readAttributes(), "") << "the refused start must not count";
+    EXPECT_EQ(readAttributes(), "");
 }
 
 TEST_F(LocalOnly, HasTheSameLocalFunctionsAsLibdudivarid)
 {
+    // libadmlocal must export all functions for local ports (LRM_), and no functions for remote hosts (RRM_, CIM_ and
+    // OOB_).
     const fs::path build = sim::BUILD_DIR;
-    std::ifstream exports(build / "exports/dudivarid.txt");
+    std::ifstream exportsOfLibdudivarid(build / "exports/dudivarid.txt");
     int localCount = 0;
-    for (std::string name; getline(exports, name);) {
+    for (std::string name; getline(exportsOfLibdudivarid, name);) {
         const bool isExported = dlsym(RTLD_DEFAULT, name.c_str());
-        localCount += name.starts_with("LRM_");
-        EXPECT_TRUE(isExported || !name.starts_with("LRM_")) << name;
-        EXPECT_FALSE(isExported && (name.starts_with("RRM_") || name.starts_with("CIM_") || name.starts_with("OOB_")))
-            << name;
+        if (name.starts_with("LRM_")) {
+            ++localCount;
+            EXPECT_TRUE(isExported) << name;
+        }
+        if (name.starts_with("RRM_") || name.starts_with("CIM_") || name.starts_with("OOB_")) {
+            EXPECT_FALSE(isExported) << name;
+        }
     }
-    EXPECT_GT(localCount, 100);
+    EXPECT_GT(localCount, 100) << "the list of exports must be complete";
 
     // Both libraries read the same attributes. A separate program uses libdudivarid, because two libraries in one
     // process would share the HBA API.

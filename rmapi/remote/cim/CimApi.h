@@ -1,8 +1,8 @@
 // Functions for CIM hosts: remote hosts that are managed through a CIM server (see RmCim.h).
 //
 // Management through a CIM server is not supported on Linux. The functions in the first part of this file exist only
-// because the RM_* functions call them for a CIM host. They ignore their arguments. The second part of this file is the
-// table of CIM hosts, which does work.
+// because the RM_* functions call them for a CIM host. They ignore their arguments. The second part of this file
+// declares the table of CIM hosts. This table works on Linux too.
 #pragma once
 
 #include "RmCim.h"
@@ -154,7 +154,7 @@
 CIM_CALLS(CIM_DECLARE)
 #undef CIM_DECLARE
 
-// Always return RM_STATUS_OK, and do not change the variables of the caller.
+// These two functions always return RM_STATUS_OK, and do not change the variables of the caller.
 RM_API RM_STATUS CIM_GetHbaFeature(...);
 RM_API RM_STATUS CIM_GetHbaFeatureList(...);
 
@@ -170,9 +170,10 @@ RM_STATUS HandleCimHostEntry(const CIMCredentials* credentials, uint32_t operati
 RM_STATUS GetCimHostEntry(const char* address, CIMCredentials* credentials);
 RM_STATUS GetCimCount(uint32_t* count);
 RM_STATUS GetCimEntries(uint32_t count, CIMCredentials** credentials);
-// Find a host by its 8-byte address (see RmHost.h) that contains an IPv4 address, or by its IP address.
+// Finds a host by its 8-byte address (see RmHost.h). The address must contain the IPv4 address of the host.
 RM_STATUS GetCimHostEntryByProxyAddr(HBA_NAME host, CIMCredentials* credentials);
+// Finds a host by its IP address.
 RM_STATUS GetCimHostEntryByIpAddr(CIMCredentials* credentials, RM_IP_INFO info);
-// Finds a host by any 8-byte address. Also returns RM_STATUS_ERROR_HOST_UNREACHABLE if the address contains an id that
-// is not in the table of IP addresses (see AddressTable.h).
+// Finds a host by its 8-byte address. The address can contain an IPv4 address, or an id from the table of IP addresses
+// (see AddressTable.h). Returns RM_STATUS_ERROR_HOST_UNREACHABLE if this table does not contain the id.
 RM_STATUS GetHostCredentials(HBA_NAME host, CIMCredentials* credentials);

@@ -17,11 +17,11 @@ constexpr char NOT_AVAILABLE[] = "Not Available";
 
 namespace {
 
-// An attribute to be written. An array of char is written as a text, and a field of another type as binary data. The
-// value points to the field, so use a row only while the field exists.
-struct Row {
+// An attribute that will be written into a block. An array of char is written as a text, and a field of another type as
+// binary data. This object only points to the field. So the field must exist until the attribute has been written.
+struct Attribute {
     template <typename Field>
-    Row(uint16_t tag, const Field& field, bool isWanted = true) : tag(tag), isWanted(isWanted)
+    Attribute(uint16_t tag, const Field& field, bool isWanted = true) : tag(tag), isWanted(isWanted)
     {
         if constexpr (std::is_same_v<std::remove_extent_t<Field>, char>) {
             value = fieldText(field);
@@ -32,7 +32,7 @@ struct Row {
     }
 
     uint16_t tag;
-    bool isWanted;  // if this is false, the attribute is left out
+    bool isWanted;  // false if the attribute must not be written, for example because its value is unknown
     bool isText = false;
     std::string_view value;
 };
@@ -44,18 +44,18 @@ public:
         : m_count(count),
           m_used(used),
           m_oldLength(std::max(*used, COUNT_SIZE) - COUNT_SIZE),
-          m_writer(&m_added, reinterpret_cast<char*>(block) + COUNT_SIZE + m_oldLength,
+          m_writer(&m_addedCount, reinterpret_cast<char*>(block) + COUNT_SIZE + m_oldLength,
                    std::max(capacity - m_oldLength, 0))
     {
     }
 
-    void add(std::initializer_list<Row> rows)
+    void add(std::initializer_list<Attribute> attributes)
     {
-        for (const Row& row : rows) {
-            if (row.isWanted && row.isText)
-                m_writer.text(row.tag, row.value);
-            else if (row.isWanted)
-                m_writer.binary(row.tag, row.value.data(), row.value.size());
+        for (const Attribute& attribute : attributes) {
+            if (attribute.isWanted && attribute.isText)
+                m_writer.addText(attribute.tag, attribute.value);
+            else if (attribute.isWanted)
+                m_writer.addBytes(attribute.tag, attribute.value.data(), attribute.value.size());
         }
     }
 
@@ -63,7 +63,7 @@ public:
     // fit.
     RM_STATUS finish()
     {
-        *m_count += m_added;
+        *m_count += m_addedCount;
         *m_used = uint16_t(m_oldLength + m_writer.listLength());
         return m_writer.ok() ? RM_STATUS_OK : RM_STATUS_ERROR_BUFFER_TOO_SMALL;
     }
@@ -73,14 +73,14 @@ private:
 
     uint32_t* const m_count;
     uint16_t* const m_used;
-    const int m_oldLength;  // length in bytes of the attributes that were already in the block
-    uint32_t m_added = 0;   // number of attributes that were added
+    const int m_oldLength;  // length in bytes of the attributes that were in the block before
+    uint32_t m_addedCount = 0;
     AttributeWriter m_writer;
 };
 
 }  // namespace
 
-static void addFcAdapter(Block& block, const HBA_ATTRIBUTES& from)
+static void addFcAdapterAttributes(Block& block, const HBA_ATTRIBUTES& from)
 {
     constexpr uint64_t FEATURES_OF_ALL = 0x400, FEATURES_OF_NEWER = 0x4;
     const bool isOlder = from.kind == FUNCTION_TYPE_FC;
@@ -109,8 +109,9 @@ static void addFcAdapter(Block& block, const HBA_ATTRIBUTES& from)
     });
 }
 
-static void addConvergedAdapter(Block& block, const HBA_ATTRIBUTES& from)
+static void addConvergedAdapterAttributes(Block& block, const HBA_ATTRIBUTES& from)
 {
+    // The text "Not Available" is longer than the field macAddress, so it is read from the whole record.
     const auto* macText = reinterpret_cast<const char*>(&from) + offsetof(HBA_ATTRIBUTES, macAddress);
     if (from.kind == FUNCTION_TYPE_FCOE)
         block.add({
@@ -153,12 +154,13 @@ static void addConvergedAdapter(Block& block, const HBA_ATTRIBUTES& from)
     });
 }
 
-// Adds the attributes that all types of functions have.
+// Adds the attributes that all types of PCI functions have.
 static void addCommonAttributes(Block& block, const HBA_ATTRIBUTES& from, uint32_t family)
 {
     const HBA_ADAPTERATTRIBUTES& standard = from.standard;
     const bool isOlder = from.kind == FUNCTION_TYPE_FC;
-    // For these types of functions, the number of the type is also used as the SLI mode.
+    // If the SLI mode is unknown, the attribute SliMode contains the type of the function instead. This is only done
+    // for the following types.
     const bool canReplaceSliMode =
         from.kind == FUNCTION_TYPE_FCOE || from.kind == FUNCTION_TYPE_FC_SLI4 || from.kind == FUNCTION_TYPE_FC_ZEVUDE;
     block.add({
@@ -200,9 +202,9 @@ RM_STATUS FillHBAAttributes(const HBA_ATTRIBUTES& from, HBA_NAME port, RM_Attrib
     Block block(to, count, used, capacity);
     block.add({{FunctionType, from.kind}});
     if (from.kind == FUNCTION_TYPE_FC || from.kind == FUNCTION_TYPE_FC_SLI4 || from.kind == FUNCTION_TYPE_FC_ZEVUDE)
-        addFcAdapter(block, from);
+        addFcAdapterAttributes(block, from);
     else
-        addConvergedAdapter(block, from);
+        addConvergedAdapterAttributes(block, from);
     const int board = RizGetBoardNumber(&port);
     addCommonAttributes(block, from, board < 0 ? NO_FAMILY : AdapterFamily(board));
     return block.finish();
@@ -244,8 +246,8 @@ RM_STATUS FillPortAttributes(const CIM_PortAttributes& from, RM_AttributeBlock* 
 RM_STATUS FillPortStatistics(const PORTSTATISTICS* from, RM_AttributeBlock* to, uint32_t* count, uint16_t* used,
                              uint16_t capacity)
 {
-    constexpr uint16_t Stat1049 = 1049,
-                       Stat1056 = 1056;  // only CIM servers report these counters; their meaning is unknown
+    // Only CIM servers report these two counters. Their meaning is unknown.
+    constexpr uint16_t Stat1049 = 1049, Stat1056 = 1056;
     const HBA_PORTSTATISTICS& standard = from->standard;
     *count = *used = 0;
     Block block(to, count, used, capacity);
@@ -292,13 +294,14 @@ class ProductDataWriter {
 public:
     ProductDataWriter(uint8_t* buffer, uint32_t capacity) : m_out(buffer, capacity) {}
 
-    // Adds an entry, unless its data are empty. The entry does not fit if fewer than minFreeBytes would remain behind
-    // it.
+    // Adds an entry, unless its data are empty. At least minFreeBytes bytes of the buffer must remain free after the
+    // entry. Otherwise, the entry is not written, and finish() returns an error.
     void add(std::string_view key, std::string_view data, size_t minFreeBytes = 3)
     {
         if (data.empty())
             return;
-        m_isFull |= key.size() + 1 + data.size() + minFreeBytes > m_out.remaining();
+        constexpr size_t LENGTH_SIZE = 1;
+        m_isFull |= key.size() + LENGTH_SIZE + data.size() + minFreeBytes > m_out.remaining();
         if (m_isFull)
             return;
         m_out.bytes(key.data(), key.size());
@@ -306,7 +309,8 @@ public:
         m_out.bytes(data.data(), data.size());
     }
 
-    // Writes the zero byte at the end. Returns RM_STATUS_ERROR_BUFFER_TOO_SMALL if an entry did not fit.
+    // Writes the zero byte that ends the product data. Returns RM_STATUS_ERROR_BUFFER_TOO_SMALL if an entry did not
+    // fit.
     RM_STATUS finish()
     {
         m_out.u8(0);
@@ -321,7 +325,8 @@ private:
 
 RM_STATUS CIM_ConvertVPD(const VPDData& from, uint8_t* buffer, const uint32_t* capacity)
 {
-    // The keys of the vendor fields: for most functions, and for NIC and iSCSI functions of converged adapters.
+    // The keys of the five vendor fields. NIC and iSCSI functions of converged adapters use the second row, and all
+    // other functions the first row.
     static constexpr const char* VENDOR_KEYS[2][5] = {{"V1", "V2", "V3", "V4", "V5"}, {"VB", "V1", "V2", "V4", "V5"}};
     static constexpr char IDENTIFIER_KEY[] = "\x82\x82";
     constexpr size_t KEY_LENGTH = 2;
@@ -337,9 +342,11 @@ RM_STATUS CIM_ConvertVPD(const VPDData& from, uint8_t* buffer, const uint32_t* c
     entries.add("V0", text(from.V0));
     for (size_t i = 0; i < std::size(from.vendorFields); ++i)
         entries.add(VENDOR_KEYS[isNicOrIscsi][i], text(from.vendorFields[i]));
+    // The list of keywords ends at the first keyword or value that is empty.
+    constexpr size_t END_SIZE = 1;
     for (size_t i = 0; i < std::size(from.keywords) && from.keywords[i][0] && from.values[i][0]; ++i)
         if (text(from.keywords[i]).size() == KEY_LENGTH)
-            entries.add(text(from.keywords[i]), text(from.values[i]), 1);
+            entries.add(text(from.keywords[i]), text(from.values[i]), END_SIZE);
     return entries.finish();
 }
 

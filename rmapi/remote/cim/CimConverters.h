@@ -1,8 +1,7 @@
 // Converts the records of a CIM server into attribute blocks and product data, in the format that RmAttributes.h and
 // RmProductData.h describe.
 //
-// In the records, a text that fills its whole field has no NUL at its end. If the server does not know a number, all
-// bits of this number are set.
+// In the records, a text that fills its whole field has no NUL at its end. A number whose bits are all set is unknown.
 #pragma once
 
 #include "HbaApi.h"
@@ -36,7 +35,7 @@ struct HBA_ATTRIBUTES {
     uint32_t subsystemVendorId;
     uint32_t subsystemDeviceId;
     uint8_t reserved1[8];
-    uint8_t macAddress[8];  // if there is no address: the text "Not Available", which continues in reserved2
+    uint8_t macAddress[8];  // without a MAC address: the text "Not Available", which is longer and ends in reserved2
     uint8_t reserved2[68];
     uint32_t pciFunctionNumber;
     uint8_t reserved3[324];
@@ -47,7 +46,7 @@ struct HBA_ATTRIBUTES {
     uint32_t pciBusNumber;
     char iplFilename[32];
     char ncsiVersion[32];
-    // The next four versions belong to the function for Fibre Channel or FCoE.
+    // The next four fields contain versions of boot code for Fibre Channel or FCoE.
     char universalBiosVersion[32];
     char x86BiosVersion[32];
     char efiVersion[32];
@@ -136,6 +135,6 @@ RM_STATUS FillPortAttributes(const CIM_PortAttributes& from, RM_AttributeBlock* 
 RM_STATUS FillPortStatistics(const PORTSTATISTICS* from, RM_AttributeBlock* block, uint32_t* count, uint16_t* used,
                              uint16_t capacity);
 
-// Write product data into a buffer, in the format of RmProductData.h, with a zero byte at the end.
+// Write product data into a buffer, in the format of RmProductData.h. The last byte is 0.
 RM_STATUS CIM_ConvertVPD(const VPDData& from, uint8_t* buffer, const uint32_t* capacity);
 RM_STATUS CIM_ConvertFRUVPD(const FRUVPDData& from, uint8_t* buffer, const uint32_t* capacity);

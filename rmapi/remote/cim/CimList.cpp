@@ -1,4 +1,4 @@
-// Implements the table of CIM hosts, which are managed through a CIM server.
+// Implements the table of CIM hosts: remote hosts that are managed through a CIM server.
 #include <pthread.h>
 
 #include <cstdio>
@@ -25,8 +25,8 @@ static void unlockTable()
     tableLock.unlock();
 }
 
-// Makes sure that no other thread has locked the table during a fork. Otherwise, the table would stay locked in the
-// child.
+// Locks the table during a fork. If another thread held the lock at that moment, the table would stay locked in the
+// child forever.
 static const int gForkHandlers = pthread_atfork([] { tableLock.lock(); }, unlockTable, unlockTable);
 
 // Returns the key of a host in the table: its address, shortened to the longest address that CIMCredentials can
@@ -36,8 +36,8 @@ static std::string makeKey(const char* address)
     return {address, strnlen(address, sizeof(CIMCredentials::address) - 1)};
 }
 
-// Locks the table, and calls the function with it. Returns RM_STATUS_ERROR if there is no table, or if the function
-// returns false.
+// Locks the table, and calls the function with it. The function returns true if it has succeeded. Otherwise, and if
+// there is no table, accessTable() returns RM_STATUS_ERROR.
 template <typename Function>
 static RM_STATUS accessTable(const Function& function)
 {
@@ -116,12 +116,12 @@ RM_STATUS GetCimEntries(uint32_t count, CIMCredentials** credentials)
         bool isComplete = true;
         auto host = hosts.begin();
         for (CIMCredentials* entry : std::span(credentials, count)) {
-            const bool isHost = host != hosts.end();
+            const bool hasHost = host != hosts.end();
             if (entry)
-                *entry = isHost ? host->second : CIMCredentials{};
-            else if (isHost)
-                isComplete = false;  // there is no record for this host
-            if (isHost)
+                *entry = hasHost ? host->second : CIMCredentials{};
+            else if (hasHost)
+                isComplete = false;  // the caller passed a null pointer, so this host is missing from the result
+            if (hasHost)
                 ++host;
         }
         return isComplete;

@@ -8,7 +8,7 @@
 struct HBA_ATTRIBUTES;
 struct LunInfo;
 
-// Always return RM_STATUS_ERROR_NOT_SUPPORTED.
+// The next functions always return RM_STATUS_ERROR_NOT_SUPPORTED.
 RM_STATUS UpdateNodeCount(CIMCredentials credentials, RM_NodeAddrList* list);
 RM_STATUS GetHBAAttributes(CIMCredentials credentials, HBA_NAME port, void* block, uint32_t* count, uint16_t* used,
                            uint16_t size);

@@ -92,7 +92,7 @@ static constexpr NumberTags NUMBERS[] = {
     {LunLastBlock, LunLastBlock, 8},
 };
 
-// The tags of numbers in blocks of version 2. The same tag means something else in each kind of block.
+// The tags of numbers in attribute blocks of version 2. A tag has a different meaning in each kind of block.
 static constexpr NumberTags ADAPTER_NUMBERS[] = {{0x1003, 0x1006, 4}, {0x100B, 0x100B, 4}, {0x1011, 0x1011, 4}};
 static constexpr NumberTags PORT_NUMBERS[] = {{2, 4, 4}, {0x1004, 0x1007, 4}, {0x1009, 0x1009, 4}};
 static constexpr NumberTags STATISTICS[] = {{0, UINT16_MAX, 8}};
@@ -105,6 +105,7 @@ static size_t findNumberWidth(std::span<const NumberTags> numbers, uint16_t tag)
     return row == numbers.end() ? 0 : row->width;
 }
 
+// Converts an attribute block in place, like swapAttrBlock(). `numbers` lists the tags whose values are numbers.
 static uint32_t swapEntries(RM_AttributeBlock* block, size_t size, int direction, std::span<const NumberTags> numbers)
 {
     constexpr size_t COUNT_SIZE = sizeof block->count;
@@ -127,11 +128,15 @@ static uint32_t swapEntries(RM_AttributeBlock* block, size_t size, int direction
             break;
         std::reverse(entry, entry + sizeof tag);
         std::reverse(entry + sizeof tag, entry + ENTRY_HEAD_SIZE);
+        // A value whose length does not match its tag stays unchanged, because it cannot be the expected number.
         if (length == findNumberWidth(numbers, tag))
             std::reverse(entry + ENTRY_HEAD_SIZE, entry + ENTRY_HEAD_SIZE + length);
         position += length;
     }
-    received ? storeLe(bytes, converted) : storeBe(bytes, converted);
+    if (received)
+        storeLe(bytes, converted);
+    else
+        storeBe(bytes, converted);
     return converted;
 }
 
@@ -156,8 +161,8 @@ uint32_t swapAttrBlock2(RM_AttributeBlock* block, uint32_t size, int direction, 
 
 // ---- Target mappings
 
-TRAVELS(RM_FcpScsiEntry, FIELD(OSDeviceName), FIELDS_TO(ScsiBusNumber, ScsiOSLun), FIELD(FcId), FIELD(NodeWWN),
-        FIELD(PortWWN), FIELD(FcpLun))
+SENT_FIELDS(RM_FcpScsiEntry, FIELD(OSDeviceName), FIELDS_TO(ScsiBusNumber, ScsiOSLun), FIELD(FcId), FIELD(NodeWWN),
+            FIELD(PortWWN), FIELD(FcpLun))
 
 int SwapRcvdGftmData(RM_FcpScsiEntry* to, const RM_FcpScsiEntry* from, uint32_t size)
 {
@@ -168,14 +173,14 @@ int SwapRcvdGftmData(RM_FcpScsiEntry* to, const RM_FcpScsiEntry* from, uint32_t 
     }
     const bool isLittleEndian = gHostEndian == 0;
     for (size_t entry = 0; entry < size / sizeof *from; ++entry)
-        transferFields(to + entry, from + entry, Travels<RM_FcpScsiEntry>::FIELDS, isLittleEndian);
+        convertFields(to + entry, from + entry, SentFields<RM_FcpScsiEntry>::FIELDS, isLittleEndian);
     return 1;
 }
 
 // ---- Targets and bindings
 
-TRAVELS(RM_NodeInfoEntry, FIELD(Type), FIELD(OSDeviceName), FIELDS_TO(pathID, d_id), FIELD(wwnn), FIELD(wwpn),
-        FIELD(FcpLun), FIELD(LUID), FIELD(nodeState))
+SENT_FIELDS(RM_NodeInfoEntry, FIELD(Type), FIELD(OSDeviceName), FIELDS_TO(pathID, d_id), FIELD(wwnn), FIELD(wwpn),
+            FIELD(FcpLun), FIELD(LUID), FIELD(nodeState))
 
 static void logNode(const char* side, const RM_NodeInfoEntry& node)
 {
@@ -189,11 +194,12 @@ static void logNode(const char* side, const RM_NodeInfoEntry& node)
 
 int SwapBindingData(RM_NodeInfoEntry* to, const RM_NodeInfoEntry* from, uint32_t size)
 {
+    const bool isLittleEndian = gHostEndian == 0;
     const size_t count = size / sizeof *from;
     trace(TRACE_DETAIL, "\nSwapBindingData: nLength = %08x, NumEntries=%08zx", size, count);
     for (size_t entry = 0; entry < count; ++entry) {
         logNode("SOURCE", from[entry]);
-        transferFields(to + entry, from + entry, Travels<RM_NodeInfoEntry>::FIELDS, gHostEndian == 0);
+        convertFields(to + entry, from + entry, SentFields<RM_NodeInfoEntry>::FIELDS, isLittleEndian);
         logNode("DEST", to[entry]);
     }
     return 1;

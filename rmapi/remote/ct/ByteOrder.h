@@ -9,18 +9,20 @@
 #include "RmIscsi.h"
 #include "RmStorage.h"
 
-// Reports how many 32-bit words IssueMgmtCmd() converts for a command: at the start of the payload of the request, and
-// at the start of the payload of the reply. The caller of IssueMgmtCmd() converts the rest of both payloads himself.
-// CtExchange does not use these numbers, because its messages are always in the byte order of the network.
+// Finds out how many 32-bit words IssueMgmtCmd() converts for a command. They are the first words of the payload, in
+// the request and in the reply. The caller of IssueMgmtCmd() must convert the rest of both payloads.
+//
+// CtExchange does not use these numbers, because its callers write and read the whole payload in network byte order.
 RM_API void getSwapCounts(uint16_t opcode, uint32_t* requestWords, uint32_t* replyWords);
 
 enum SwapDirection { SWAP_TO_SEND = 0, SWAP_RECEIVED = 1 };
 
-// Converts an attribute block in place. size is the size of the buffer in bytes. Stops at the first entry that does not
-// fit into the buffer. Returns the number of converted entries, and writes this number into the block as its count.
+// Converts an attribute block in place. size is the size of the buffer in bytes, and direction a value of
+// SwapDirection. Stops at the first entry that ends outside the buffer. Returns the number of converted entries, and
+// also writes this number into the block as its count.
 RM_API uint32_t swapAttrBlock(RM_AttributeBlock* block, uint32_t size, int direction);
 
-// The kinds of attribute blocks of version 2. The same tag means something else in each kind.
+// The kinds of attribute blocks of version 2. A tag has a different meaning in each kind.
 enum SwapBlockKind {
     SWAP_ADAPTER_ATTRIBUTES = 512,
     SWAP_PORT_ATTRIBUTES = 768,
@@ -29,8 +31,8 @@ enum SwapBlockKind {
 // Like swapAttrBlock(), for an attribute block of version 2. kind is a value of SwapBlockKind.
 RM_API uint32_t swapAttrBlock2(RM_AttributeBlock* block, uint32_t size, int direction, uint32_t kind);
 
-// Converts the target mappings of a reply. size is their size in bytes. Returns 1, or 0 without converting anything if
-// size is not a multiple of the size of an entry.
+// Converts the target mappings of a reply. size is the size of all mappings in bytes. Returns 1 if the mappings have
+// been converted. Returns 0, and converts nothing, if size is not a multiple of the size of a mapping.
 RM_API int SwapRcvdGftmData(RM_FcpScsiEntry* destination, const RM_FcpScsiEntry* source, uint32_t size);
 
 // Converts a list of targets or bindings, in either direction. size is the size of the list in bytes; an incomplete
@@ -40,8 +42,9 @@ int SwapBindingData(RM_NodeInfoEntry* destination, const RM_NodeInfoEntry* sourc
 // ---- Functions that convert one record
 //
 // Each function works in both directions: from host order to network order, and back. Source and destination may be the
-// same record. Fields that are not sent keep their values in the destination. Texts are shortened so that they end with
-// a NUL. Only the short names of event logs can fill their whole field. The functions for lists do not check the count.
+// same record. Fields that are not sent keep their values in the destination. A text that fills its whole field is
+// shortened, so that it ends with a NUL. Only the short names of event logs are not shortened. The functions for lists
+// do not check the count.
 // clang-format off
 #define SWAP_ISCSI_RECORDS(X) \
     X(swap_IpInfo, RM_IP_INFO) \
@@ -93,44 +96,45 @@ SWAP_CNA_LISTS(SWAP_DECLARE_LIST)
 
 // Like swap_NicConfig(), but also copies the IPv6 settings if the source has any.
 RM_API void swap_NicConfigIPv6(_RM_NIC_CONFIG* destination, const _RM_NIC_CONFIG* source);
-// Converts the limits that belong to this kind of QoS record. valid and kind are the fields of the record with the same
-// names, but always in host order.
+// Converts the bandwidth limits of a port. The record contains limits of one kind (see RmIscsiNetwork.h), and only
+// these are converted. valid and kind have the values of the fields with these names, in host order.
 RM_API void swap_QoSInfo(_RM_QOS_INFO* destination, const _RM_QOS_INFO* source, uint16_t valid, uint16_t kind);
 
 // Converts eight words, one for each priority group.
 RM_API void swap_CnaCeePgBandwidth(uint32_t* destination, const uint32_t* source);
 RM_API void swap_CnaCeePriorityBmp(uint32_t* destination, const uint32_t* source);
-// Converts only the fields that belong to one set of settings. selector is a value of RM_CeeSelector.
+// Converts the settings for congestion notification. selector is a value of RM_CeeSelector. It says which set of
+// settings the record contains, and so which fields are converted.
 RM_API void swap_CnaQCNConfiguration(RM_QCN_SETTING* destination, const RM_QCN_SETTING* source, uint32_t selector);
-// Always copies the first entry. So both lists need space for one entry, even if the list is empty.
+// Both lists must have space for one entry, even if they are empty, because the first entry is always copied.
 RM_API void swap_FcoeFcfConnectList(RM_FCF_CONNECT_LIST* destination, const RM_FCF_CONNECT_LIST* source);
 
-// Fills a request that sends the configured profile of an adapter. The request has a GS4 header. Its whole
-// length is 11196 bytes.
 struct CT_Req;
+// Writes a request that sets the profile of an adapter. The buffer must have 11196 bytes, and must already contain a
+// GS4 header. The function only adds the opcode to this header.
 RM_API void prep_CTRequest_SetAdaptrPortConfig(HBA_NAME host, HBA_NAME adapter, CT_Req* request, const void* unused,
                                                const RM_ADAPTER_CONFIG_INFO* config);
 
 // ---- Packed records of the FCoE chip
 //
-// The caller must check that the buffer is large enough. The functions do not know its size.
+// The functions cannot check the size of the buffer. So the caller must make sure that the buffer is large enough.
 
-// Write or read one big-endian number, and move the position behind it.
+// Each of these functions writes or reads one big-endian number, and moves the position to the next byte after it.
 RM_API void PackData16(uint8_t** position, uint16_t value);
 RM_API void PackData32(uint8_t** position, uint32_t value);
 RM_API uint16_t UnpackData16(const uint8_t** position);
 RM_API uint32_t UnpackData32(const uint8_t** position);
 
-// These functions write a record into a buffer, or read a record from a buffer. The comment behind a function says how
-// many bytes the record occupies in the buffer. Functions with a result return the position behind these bytes.
+// These functions write a record into a buffer, or read a record from a buffer. The comment at the end of a line says
+// how many bytes the record needs in the buffer. Some functions return the position after these bytes.
 RM_API void PackAddlCeeParams(const RM_CEE_ADDL_PARAMS* record, uint8_t* wire);  // 12 bytes
 RM_API void UnpackAddlCeeParams(const uint8_t* wire, RM_CEE_ADDL_PARAMS* record);
 RM_API uint8_t* PackEtsPg(const RM_ETS_PG* record, uint8_t* wire);  // 20 bytes
 RM_API const uint8_t* UnpackEtsPg(const uint8_t* wire, RM_ETS_PG* record);
 RM_API void PackEtsGetPgInfo(const RM_ETS_PG_INFO* record, uint8_t* wire);  // 80 bytes
 RM_API void UnpackEtsGetPgInfo(const uint8_t* wire, RM_ETS_PG_INFO* record);
-RM_API void PackFCoEFIPParams(const RM_CHIP_FIP_PARAMS* record,
-                              uint8_t* wire);  // 27 bytes if FipMode is 1, otherwise 11
+// 27 bytes if FipMode is 1, and 11 bytes otherwise
+RM_API void PackFCoEFIPParams(const RM_CHIP_FIP_PARAMS* record, uint8_t* wire);
 RM_API void UnpackFCoEFIPParams(const uint8_t* wire, RM_CHIP_FIP_PARAMS* record);
-RM_API void PackFcfList(const RM_CHIP_FCF_LIST* list, uint8_t* wire);  // 8 bytes, and 42 for each entry
+RM_API void PackFcfList(const RM_CHIP_FCF_LIST* list, uint8_t* wire);  // 8 bytes, and 42 bytes for each entry
 RM_API void UnpackFcfList(const uint8_t* wire, RM_CHIP_FCF_LIST* list);

@@ -5,33 +5,34 @@
 #include "rmapi/config/boot/BootFromSan.h"
 #include "rmapi/remote/ct/RecordFields.h"
 
-// The whole record is copied. So the lists below contain only the fields whose byte order is converted.
+// copyAndConvert() copies the whole record first. So the lists below contain only the fields whose byte order must be
+// converted.
 
 // All 32-bit words from the first member to the last. The members may have different types.
 #define WORDS(first, last) fieldsAt<uint32_t>(offsetof(Record, first), offsetof(Record, last) + sizeof(Record::last))
 
-TRAVELS(RM_BOOT_PARAM, FIELDS_TO(Value, Max))
+SENT_FIELDS(RM_BOOT_PARAM, FIELDS_TO(Value, Max))
 
-TRAVELS(RM_BOOT_DEVICE_X86, FIELDS_TO(TargetDid, Lun))
-TRAVELS(RM_BOOT_PARAMS_X86, WORDS(Configured, Topology), WORDS(AutoBootSectorEnabled, StartUnitCommandEnabled),
-        FIELD(BootDevices))
+SENT_FIELDS(RM_BOOT_DEVICE_X86, FIELDS_TO(TargetDid, Lun))
+SENT_FIELDS(RM_BOOT_PARAMS_X86, WORDS(Configured, Topology), WORDS(AutoBootSectorEnabled, StartUnitCommandEnabled),
+            FIELD(BootDevices))
 
-TRAVELS(RM_BOOT_PARAMS_OB, WORDS(Configured, Topology), WORDS(DefaultAlpa, SfsEnabled), FIELDS_TO(TargetDid, Lun),
-        fieldAt<uint64_t>(offsetof(Record, EightByteLun)), FIELD(TargetId))
+SENT_FIELDS(RM_BOOT_PARAMS_OB, WORDS(Configured, Topology), WORDS(DefaultAlpa, SfsEnabled), FIELDS_TO(TargetDid, Lun),
+            fieldAt<uint64_t>(offsetof(Record, EightByteLun)), FIELD(TargetId))
 
-TRAVELS(RM_BOOT_DEVICE_EFI, FIELD(TargetDid), FIELD(Lun))
-TRAVELS(RM_BOOT_PARAMS_EFI, WORDS(Configured, Topology), WORDS(FABLEnabled, ResetDelayTimer), FIELD(BootDevices))
+SENT_FIELDS(RM_BOOT_DEVICE_EFI, FIELD(TargetDid), FIELD(Lun))
+SENT_FIELDS(RM_BOOT_PARAMS_EFI, WORDS(Configured, Topology), WORDS(FABLEnabled, ResetDelayTimer), FIELD(BootDevices))
 
-TRAVELS(EFI_NVME_BOOT_DEVICE, FIELD(NVME_DeviceId), FIELD(reserved), FIELD(NameSpaceID), FIELD(reserved2))
-TRAVELS(EFI_NVME_STRUCT, WORDS(signature, NVME_Enable), FIELD(BootDevices), FIELD(NvmeObjectRegionEndSig))
-TRAVELS(RM_BOOT_PARAMS_EFI_V2, FIELD(Efi), FIELD(Efi.reserved2), FIELD(Nvme))
+SENT_FIELDS(EFI_NVME_BOOT_DEVICE, FIELD(NVME_DeviceId), FIELD(reserved), FIELD(NameSpaceID), FIELD(reserved2))
+SENT_FIELDS(EFI_NVME_STRUCT, WORDS(signature, NVME_Enable), FIELD(BootDevices), FIELD(NvmeObjectRegionEndSig))
+SENT_FIELDS(RM_BOOT_PARAMS_EFI_V2, FIELD(Efi), FIELD(Efi.reserved2), FIELD(Nvme))
 
 // Copies the record, and then converts the listed fields in place.
 template <typename Record>
 static void copyAndConvert(void* to, const void* from)
 {
     memmove(to, from, sizeof(Record));
-    transferFields(to, to, Travels<Record>::FIELDS);
+    convertFields(to, to, SentFields<Record>::FIELDS);
 }
 
 SWAP_RECORD(BFS_SwapHbaParam, RM_BOOT_PARAM)
@@ -66,7 +67,7 @@ struct BootRecord {
 };
 }  // namespace
 
-// Returns a record with the size 0 for an unknown type.
+// Returns the size and the converter of the settings record of a boot type. For an unknown type, the size is 0.
 static BootRecord findBootRecord(uint32_t type, bool secondVersion)
 {
     switch (type) {
@@ -87,7 +88,8 @@ size_t bootRecordSize(uint32_t type, bool secondVersion)
     return findBootRecord(type, secondVersion).size;
 }
 
-static RM_STATUS transferBootRecord(void* to, const void* from, const BootRecord& record, uint32_t swap)
+// Copies the record. Also converts its byte order if swap is 1.
+static RM_STATUS copyBootRecord(void* to, const void* from, const BootRecord& record, uint32_t swap)
 {
     if (!record.size || swap > 1)
         return RM_STATUS_ERROR_INVALID_ARG;
@@ -100,11 +102,11 @@ static RM_STATUS transferBootRecord(void* to, const void* from, const BootRecord
 
 RM_STATUS BFS_XfrBootParams(void* to, const void* from, uint32_t type, uint32_t swap)
 {
-    return transferBootRecord(to, from, findBootRecord(type, false), swap);
+    return copyBootRecord(to, from, findBootRecord(type, false), swap);
 }
 
 RM_STATUS BFS_XfrBootParams_V2(void* to, const void* from, uint32_t type, uint32_t swap)
 {
     printEntry(" \n pDst=%p, pSrc=%p, Type=%u, SwapFlag=%u", to, from, type, swap);
-    return transferBootRecord(to, from, findBootRecord(type, true), swap);
+    return copyBootRecord(to, from, findBootRecord(type, true), swap);
 }

@@ -7,21 +7,21 @@
 
 // ---- Data centre bridging
 
-TRAVELS(RM_CEE_FEATURE, FIELDS_TO(nFeatureId, bSync))
-TRAVELS(RM_CEE_LLDP, FIELDS_TO(TxState, SystemCapabilitiesTLV))
-TRAVELS(RM_CEE_DCBX, FIELDS_TO(DCBXState, DCBXMode))
-TRAVELS(RM_CEE_PFC, FIELD(PriorityBitMap), FIELD(feature))
-TRAVELS(RM_CEE_PG_SETTINGS, FIELD(feature), FIELDS_TO(Bandwidth, PG15PriorityMembership))
-TRAVELS(RM_CEE_APP_ENTRY, FIELDS_TO(ProtocolSelector, PriorityBitMap))
-TRAVELS(RM_CEE_APP_TLV, FIELD(feature), FIELD(entries))
-TRAVELS(RM_CEE_PARAMS, FIELD(lldp), FIELD(dcbx), FIELD(pfcAdministered), FIELD(pfcThird), FIELD(pfcOperational),
-        FIELD(pgOperational), FIELD(pgThird), FIELD(pgAdministered), FIELD(tlvOperational), FIELD(tlvThird),
-        FIELD(tlvAdministered))
+SENT_FIELDS(RM_CEE_FEATURE, FIELDS_TO(nFeatureId, bSync))
+SENT_FIELDS(RM_CEE_LLDP, FIELDS_TO(TxState, SystemCapabilitiesTLV))
+SENT_FIELDS(RM_CEE_DCBX, FIELDS_TO(DCBXState, DCBXMode))
+SENT_FIELDS(RM_CEE_PFC, FIELD(PriorityBitMap), FIELD(feature))
+SENT_FIELDS(RM_CEE_PG_SETTINGS, FIELD(feature), FIELDS_TO(Bandwidth, PG15PriorityMembership))
+SENT_FIELDS(RM_CEE_APP_ENTRY, FIELDS_TO(ProtocolSelector, PriorityBitMap))
+SENT_FIELDS(RM_CEE_APP_TLV, FIELD(feature), FIELD(entries))
+SENT_FIELDS(RM_CEE_PARAMS, FIELD(lldp), FIELD(dcbx), FIELD(pfcAdministered), FIELD(pfcThird), FIELD(pfcOperational),
+            FIELD(pgOperational), FIELD(pgThird), FIELD(pgAdministered), FIELD(tlvOperational), FIELD(tlvThird),
+            FIELD(tlvAdministered))
 
 void swap_CnaCeePgBandwidth(uint32_t* to, const uint32_t* from)
 {
     static constexpr RecordField GROUPS[] = {fieldAt<uint32_t[CEE_PRIORITY_GROUP_COUNT]>(0)};
-    transferFields(to, from, GROUPS);
+    convertFields(to, from, GROUPS);
 }
 
 void swap_CnaCeePriorityBmp(uint32_t* to, const uint32_t* from)
@@ -29,51 +29,51 @@ void swap_CnaCeePriorityBmp(uint32_t* to, const uint32_t* from)
     swap_CnaCeePgBandwidth(to, from);
 }
 
-// The fields of the congestion settings that are sent. They differ between the operational settings, the administered
-// settings and a third kind.
 namespace {
+// The settings for congestion notification. Each of their three sets (see RM_CeeSelector) is sent with different
+// fields.
 SELECTION(QcnOperational, RM_QCN_SETTING, FIELD(feature.nFeatureId), FIELD(feature.bEnabled), FIELD(feature.bError),
           FIELD(feature.bSync), FIELD(CNPVBitMap), FIELD(ReadyBitMap))
 SELECTION(QcnAdministered, RM_QCN_SETTING, FIELDS_TO(feature.nFeatureId, feature.bAdvertise), FIELD(CNPVBitMap))
 SELECTION(QcnThird, RM_QCN_SETTING, FIELDS_TO(feature.nFeatureId, feature.bError), FIELD(CNPVBitMap),
           FIELD(ReadyBitMap))
 }  // namespace
-TRAVELS(RM_QCN_PARAMS, FIELD(version), FIELD_PART(administered, QcnAdministered), FIELD_PART(third, QcnThird),
-        FIELD_PART(operational, QcnOperational))
+SENT_FIELDS(RM_QCN_PARAMS, FIELD(version), FIELD_PART(administered, QcnAdministered), FIELD_PART(third, QcnThird),
+            FIELD_PART(operational, QcnOperational))
 
 void swap_CnaQCNConfiguration(RM_QCN_SETTING* to, const RM_QCN_SETTING* from, uint32_t selector)
 {
     switch (selector) {
         case CEE_OPERATIONAL:
-            return transferFields(to, from, QcnOperational::FIELDS);
+            return convertFields(to, from, QcnOperational::FIELDS);
         case CEE_ADMINISTERED:
-            return transferFields(to, from, QcnAdministered::FIELDS);
+            return convertFields(to, from, QcnAdministered::FIELDS);
         case CEE_THIRD:
-            return transferFields(to, from, QcnThird::FIELDS);
+            return convertFields(to, from, QcnThird::FIELDS);
     }
 }
 
 // ---- FCoE forwarders
 
-TRAVELS(RM_FCF_CONNECT_ENTRY, FIELD(flags), FIELD(vlan_id), FIELD(spare), FIELD(fabric_name), FIELD(switch_name),
-        FIELD(spare2))
-TRAVELS(RM_FCF_ENTRY, FIELD(fabric_name), FIELD(switch_name), FIELD(Mac), FIELD(State), FIELD(data), FIELD(FCMap),
-        FIELD(spare), FIELD(LKA_Period), FIELD(spare2), FIELD(Priority), FIELD(spare3))
+SENT_FIELDS(RM_FCF_CONNECT_ENTRY, FIELD(flags), FIELD(vlan_id), FIELD(spare), FIELD(fabric_name), FIELD(switch_name),
+            FIELD(spare2))
+SENT_FIELDS(RM_FCF_ENTRY, FIELD(fabric_name), FIELD(switch_name), FIELD(Mac), FIELD(State), FIELD(data), FIELD(FCMap),
+            FIELD(spare), FIELD(LKA_Period), FIELD(spare2), FIELD(Priority), FIELD(spare3))
 
 void swap_FcoeFcfConnectList(RM_FCF_CONNECT_LIST* to, const RM_FCF_CONNECT_LIST* from)
 {
-    // Always copies the first entry, even if the list is empty. Then this entry stays in the byte order of the source.
+    // Copy the first entry even if the list is empty. Then the byte order of this entry is not converted.
     memmove(to, from, sizeof *from + sizeof from->entries[0]);
     for (uint8_t entry = 0; entry < from->numberOfEntries; ++entry)
-        transfer(&to->entries[entry], &from->entries[entry]);
+        convertRecord(&to->entries[entry], &from->entries[entry]);
 }
 
 // ---- Event log
 
-TRAVELS(RM_EVENTLOG_DEST, FIELDS_TO(PortMask, traceLevel), TEXT_OF(Mode, sizeof(Record::Mode)))
-TRAVELS(RM_EVENTLOG_MODULE, FIELD(destinations), TEXT_OF(ModuleString, sizeof(Record::ModuleString)))
-TRAVELS(RM_EVENTLOG_CONFIG_ALL, FIELDS_TO(MaxLogEntries, destinations),
-        TEXT_OF(LoggingType, sizeof(Record::LoggingType)), FIELD(modules))
+SENT_FIELDS(RM_EVENTLOG_DEST, FIELDS_TO(PortMask, traceLevel), TEXT_OF(Mode, sizeof(Record::Mode)))
+SENT_FIELDS(RM_EVENTLOG_MODULE, FIELD(destinations), TEXT_OF(ModuleString, sizeof(Record::ModuleString)))
+SENT_FIELDS(RM_EVENTLOG_CONFIG_ALL, FIELDS_TO(MaxLogEntries, destinations),
+            TEXT_OF(LoggingType, sizeof(Record::LoggingType)), FIELD(modules))
 
 SWAP_CNA_RECORDS(SWAP_RECORD)
 SWAP_CNA_LISTS(SWAP_LIST)
@@ -108,9 +108,9 @@ void prep_CTRequest_SetAdaptrPortConfig(HBA_NAME host, HBA_NAME adapter, CT_Req*
     to.mark = CT_REQUEST_MARK;
     to.adapter = adapter;
     to.host = host;
-    transferFields(&to.config, config, ConfigToSet::FIELDS);
+    convertFields(&to.config, config, ConfigToSet::FIELDS);
     const uint32_t ports = std::min<uint32_t>(config->portCount, ADAPTER_CONFIG_MAX_PORTS);
     for (uint32_t port = 0; port < ports; ++port)
-        transferFields(&to.config.Configured.PortList.Port[port], &config->Configured.PortList.Port[port],
-                       PortToSet::FIELDS);
+        convertFields(&to.config.Configured.PortList.Port[port], &config->Configured.PortList.Port[port],
+                      PortToSet::FIELDS);
 }

@@ -1,52 +1,53 @@
 #include "rmapi/remote/ct/ByteOrder.h"
 #include "rmapi/remote/ct/RecordFields.h"
 
-TRAVELS(RM_IP_INFO, FIELD(address), FIELD(port), FIELD(flags), FIELD(spare))
+SENT_FIELDS(RM_IP_INFO, FIELD(address), FIELD(port), FIELD(flags), FIELD(spare))
 
 // ---- Login and authentication
 
-TRAVELS(_RM_ISCSI_LOGIN_INFO, FIELDS_TO(InitialR2T, DataDigest))
-TRAVELS(_RM_ISCSI_AUTH_INFO, FIELD(AuthMethod), FIELD(InitCHAPName), FIELD(TargetCHAPName),
-        FIELDS_TO(InitSecret, TargetSecretValid))
-TRAVELS(_RM_ISCSI_INITIATOR_PROPERTIES, FIELD(InitiatoriScsiName), FIELD(InitiatorAlias), FIELD(DefaultiScsiName),
-        FIELD(login), FIELD(auth))
-TRAVELS(_RM_ISCSI_DEFAULT_LOGIN_OPTIONS, FIELD(login), FIELDS_TO(MaxConnections, MaxRecvDataSegLength),
-        FIELDS_TO(DefaultTime2Wait, DataSeqInOrder))
-TRAVELS(_RM_ISCSI_SEND_TARGET_PORTAL_PROPS, FIELD(portal), FIELD(login), FIELD(auth), FIELD(value))
+SENT_FIELDS(_RM_ISCSI_LOGIN_INFO, FIELDS_TO(InitialR2T, DataDigest))
+SENT_FIELDS(_RM_ISCSI_AUTH_INFO, FIELD(AuthMethod), FIELD(InitCHAPName), FIELD(TargetCHAPName),
+            FIELDS_TO(InitSecret, TargetSecretValid))
+SENT_FIELDS(_RM_ISCSI_INITIATOR_PROPERTIES, FIELD(InitiatoriScsiName), FIELD(InitiatorAlias), FIELD(DefaultiScsiName),
+            FIELD(login), FIELD(auth))
+SENT_FIELDS(_RM_ISCSI_DEFAULT_LOGIN_OPTIONS, FIELD(login), FIELDS_TO(MaxConnections, MaxRecvDataSegLength),
+            FIELDS_TO(DefaultTime2Wait, DataSeqInOrder))
+SENT_FIELDS(_RM_ISCSI_SEND_TARGET_PORTAL_PROPS, FIELD(portal), FIELD(login), FIELD(auth), FIELD(value))
 
 // ---- Targets
 
-TRAVELS(_RM_ISCSI_TARGET, FIELD(name), FIELD(alias), BITS_OF(flags, ISCSI_TARGET_SESSIONS | ISCSI_TARGET_CONNECTED))
-TRAVELS(_RM_ISCSI_TARGET_INFO, FIELD(target), FIELDS_TO(ETO, ETO_max), FIELD(num_portals), FIELD(ETO_supported))
-TRAVELS(_RM_ISCSI_TARGET_PORTAL, FIELD(portal), FIELD(group_tag), FIELD(persistent), FIELD(value))
+SENT_FIELDS(_RM_ISCSI_TARGET, FIELD(name), FIELD(alias), BITS_OF(flags, ISCSI_TARGET_SESSIONS | ISCSI_TARGET_CONNECTED))
+SENT_FIELDS(_RM_ISCSI_TARGET_INFO, FIELD(target), FIELDS_TO(ETO, ETO_max), FIELD(num_portals), FIELD(ETO_supported))
+SENT_FIELDS(_RM_ISCSI_TARGET_PORTAL, FIELD(portal), FIELD(group_tag), FIELD(persistent), FIELD(value))
 
 // ---- Sessions
 
-TRAVELS(_RM_ISCSI_SESSION_ID, FIELD(SessionIdType), FIELD(SessionId), FIELD(portal))
-TRAVELS(RM_IscsiSessionLogin, FIELDS_TO(MAXConnections, MAXBurstLength), FIELDS_TO(InitialR2T, value))
-TRAVELS(RM_IscsiSessionStatistics, FIELDS_TO(CmdPDUs, ConnectionTimeoutErrors), FIELD(SessionTargetAlias),
-        FIELD(SessionDirection))
-TRAVELS(RM_IscsiConnection, FIELD(SourceIPAddress), FIELD(DestinationIPAddress), FIELD(RedirectedDestinationIPAddress),
-        FIELDS_TO(MaxSendDataSegmentLength, AuthenticationMethod), FIELD(value), FIELD(HeaderDigest), FIELD(DataDigest),
-        FIELDS_TO(iScsiConnectionID, ConnectionStatus))
-TRAVELS(_RM_ISCSI_SESSION_INFO, FIELD(login), FIELD(statistics), FIELD(connection), FIELD(value), FIELD(SessionISID),
-        FIELD(value2), FIELD(TSIH), FIELD(SessionInitiatorName), FIELD(iScsiBoot), FIELD(value3))
+SENT_FIELDS(_RM_ISCSI_SESSION_ID, FIELD(SessionIdType), FIELD(SessionId), FIELD(portal))
+SENT_FIELDS(RM_IscsiSessionLogin, FIELDS_TO(MAXConnections, MAXBurstLength), FIELDS_TO(InitialR2T, value))
+SENT_FIELDS(RM_IscsiSessionStatistics, FIELDS_TO(CmdPDUs, ConnectionTimeoutErrors), FIELD(SessionTargetAlias),
+            FIELD(SessionDirection))
+SENT_FIELDS(RM_IscsiConnection, FIELD(SourceIPAddress), FIELD(DestinationIPAddress),
+            FIELD(RedirectedDestinationIPAddress), FIELDS_TO(MaxSendDataSegmentLength, AuthenticationMethod),
+            FIELD(value), FIELD(HeaderDigest), FIELD(DataDigest), FIELDS_TO(iScsiConnectionID, ConnectionStatus))
+SENT_FIELDS(_RM_ISCSI_SESSION_INFO, FIELD(login), FIELD(statistics), FIELD(connection), FIELD(value),
+            FIELD(SessionISID), FIELD(value2), FIELD(TSIH), FIELD(SessionInitiatorName), FIELD(iScsiBoot),
+            FIELD(value3))
 
 // ---- LUNs
 
-TRAVELS(RM_IscsiLun, FIELD(lun), FIELD(value))
-TRAVELS(_RM_ISCSI_LUN_PROPERTIES, FIELD(value), FIELD(value2), FIELD(Capacity), FIELD(BlockSize), FIELD(ModelNumber),
-        FIELD(VendorName), FIELD(SerialNumber), FIELD(LunName), FIELD(value3))
+SENT_FIELDS(RM_IscsiLun, FIELD(lun), FIELD(value))
+SENT_FIELDS(_RM_ISCSI_LUN_PROPERTIES, FIELD(value), FIELD(value2), FIELD(Capacity), FIELD(BlockSize),
+            FIELD(ModelNumber), FIELD(VendorName), FIELD(SerialNumber), FIELD(LunName), FIELD(value3))
 
 // ---- Ports
 
 constexpr size_t ISCSI_NAME_LENGTH = 223;
-TRAVELS(_RM_ISCSI_PORT_STATISTICS, FIELDS_TO(NodeRoles, PortalTag), FIELD(LastFailureType),
-        FIELD(LastSessionFailureType), FIELD(LastFailureTargetAddress),
-        TEXT_OF(LastSessionRemoteNodeName, ISCSI_NAME_LENGTH), TEXT_OF(LastFailureTargetName, ISCSI_NAME_LENGTH))
-TRAVELS(_RM_NIC_CONFIG, FIELD(value), FIELD(IPAddress), FIELD(SubnetMask), FIELD(Gateway), FIELD(value2), FIELD(VLANID),
-        FIELDS_TO(VLANEnabled, value4))
-TRAVELS(_RM_ROUTE_TABLE_ENTRY, FIELD(isIpv6), FIELD(IPAddress), FIELD(SubNetMask), FIELD(Gateway))
+SENT_FIELDS(_RM_ISCSI_PORT_STATISTICS, FIELDS_TO(NodeRoles, PortalTag), FIELD(LastFailureType),
+            FIELD(LastSessionFailureType), FIELD(LastFailureTargetAddress),
+            TEXT_OF(LastSessionRemoteNodeName, ISCSI_NAME_LENGTH), TEXT_OF(LastFailureTargetName, ISCSI_NAME_LENGTH))
+SENT_FIELDS(_RM_NIC_CONFIG, FIELD(value), FIELD(IPAddress), FIELD(SubnetMask), FIELD(Gateway), FIELD(value2),
+            FIELD(VLANID), FIELDS_TO(VLANEnabled, value4))
+SENT_FIELDS(_RM_ROUTE_TABLE_ENTRY, FIELD(isIpv6), FIELD(IPAddress), FIELD(SubNetMask), FIELD(Gateway))
 
 SWAP_ISCSI_RECORDS(SWAP_RECORD)
 SWAP_ISCSI_LISTS(SWAP_LIST)
@@ -65,16 +66,16 @@ void swap_NicConfigIPv6(_RM_NIC_CONFIG* to, const _RM_NIC_CONFIG* from)
 }
 
 namespace {
-SELECTION(QosKind, _RM_QOS_INFO, FIELD(valid), FIELD(kind))
-SELECTION(QosFirst, _RM_QOS_INFO, FIELD(MaxBitsPerSecond), FIELD(value))
-SELECTION(QosSecond, _RM_QOS_INFO, FIELD(MaxBytesPerSecond), FIELD(MaxIOsPerSecond))
+SELECTION(QosHead, _RM_QOS_INFO, FIELD(valid), FIELD(kind))
+SELECTION(QosLimitsOfKind1, _RM_QOS_INFO, FIELD(MaxBitsPerSecond), FIELD(value))
+SELECTION(QosLimitsOfKind2, _RM_QOS_INFO, FIELD(MaxBytesPerSecond), FIELD(MaxIOsPerSecond))
 }  // namespace
 
 void swap_QoSInfo(_RM_QOS_INFO* to, const _RM_QOS_INFO* from, uint16_t valid, uint16_t kind)
 {
-    transferFields(to, from, QosKind::FIELDS);
+    convertFields(to, from, QosHead::FIELDS);
     if (valid == 1 && kind == 1)
-        transferFields(to, from, QosFirst::FIELDS);
+        convertFields(to, from, QosLimitsOfKind1::FIELDS);
     if (valid == 1 && kind == 2)
-        transferFields(to, from, QosSecond::FIELDS);
+        convertFields(to, from, QosLimitsOfKind2::FIELDS);
 }

@@ -64,7 +64,7 @@ static void assignTransactionId(uint8_t* request)
 
 namespace {
 
-// A connection to an agent. The destructor releases the connection.
+// A connection to an agent. The destructor releases the connection, so that other requests can use it.
 class Connection {
 public:
     explicit Connection(const RM_IP_INFO& peer) : m_peer(peer) {}
@@ -76,15 +76,17 @@ public:
     Connection(const Connection&) = delete;
     Connection& operator=(const Connection&) = delete;
 
-    RM_STATUS open() { return open(false); }
-    RM_STATUS reopen() { return open(true); }  // replaces a connection that was lost
+    RM_STATUS open() { return connect(REUSE_CONNECTION); }
+    RM_STATUS reopen() { return connect(REPLACE_LOST_CONNECTION); }
     uint32_t handle() const { return m_handle; }
 
 private:
-    RM_STATUS open(bool replacesLost)
+    enum Mode { REUSE_CONNECTION = 0, REPLACE_LOST_CONNECTION = 1 };
+
+    RM_STATUS connect(Mode mode)
     {
         constexpr uint16_t ANY_LOCAL_PORT = 0;
-        const int status = OOB_RizOBTcpSockOpenRemoteHost(&m_handle, ANY_LOCAL_PORT, replacesLost, m_peer);
+        const int status = OOB_RizOBTcpSockOpenRemoteHost(&m_handle, ANY_LOCAL_PORT, mode, m_peer);
         m_open = status == OOB_OK;
         switch (status) {
             case OOB_CONNECT_FAILED:
@@ -109,12 +111,14 @@ private:
 
 namespace {
 
-// The message that is sent: the request of the caller, or a copy of it that contains a login. The destructor converts
-// the caller's request back into host order.
+// The message that is sent to the agent: the request of the caller, or a copy of this request that contains a login.
+// The destructor converts the caller's request back into host order.
 class Frame {
 public:
     explicit Frame(const CtCommand& command)
-        : m_command(command), m_bytes(command.request), m_size((command.requestSize + 3) & ~3u)  // whole words
+        : m_command(command),
+          m_bytes(command.request),
+          m_size((command.requestSize + 3) & ~3u)  // rounded up to whole words of 4 bytes
     {
     }
     ~Frame()
@@ -143,15 +147,16 @@ private:
 
 }  // namespace
 
-// Replaces the message by one that contains the login of the user.
+// Replaces the message with a copy that also contains the login of the user.
 RM_STATUS Frame::addLogin()
 {
+    constexpr int UNUSED_ARGUMENT = 2;
     uint8_t key[4];
-    if (RM_STATUS status = RequestAntiReplayKeyFromServer(m_command.host, m_command.port, 2, key)) {
+    if (RM_STATUS status = RequestAntiReplayKeyFromServer(m_command.host, m_command.port, UNUSED_ARGUMENT, key)) {
         trace(TRACE_SECURITY,
               "IssueMgmtCmd: error back from secure requestAntiReplayKeyFromServer routine.\nStatus=%08x", status);
-        // Callers would take RM_STATUS_ERROR_OOB_TIMEOUT to mean that the agent may have executed the command. But the
-        // command has not been sent yet.
+        // RM_STATUS_ERROR_OOB_TIMEOUT would tell the caller that the agent may have executed the command. But only the
+        // request for the key has been sent so far. So return another status.
         return status == RM_STATUS_ERROR_OOB_TIMEOUT ? RM_STATUS_ERROR_HOST_NOT_RESPONDING : status;
     }
     if (RM_STATUS status = SM_FormatSecurityClient(&m_bytes, &m_size, key)) {
@@ -172,8 +177,8 @@ void Frame::convertToNetworkOrder()
 
 // ---- Exchange
 
-// Returns true for commands that can take long. Only these commands use the time limit of their caller; all others use
-// gOOB_Timeout.
+// Returns true for commands that an agent may need a long time for. For these commands, the caller chooses the time
+// limit. For all others, the limit is gOOB_Timeout.
 static bool isLongOperation(uint16_t opcode)
 {
     static constexpr uint16_t LONG_OPERATIONS[] = {0x128, 0x301, 0x306, 0x319, 0x31F, 0x320, 0x324,
@@ -197,8 +202,10 @@ static RM_STATUS toRmStatus(int transportStatus)
     }
 }
 
-// Sends the message, and waits for the reply. First removes the traces of an earlier attempt: its reply, and its
-// length, which has replaced the size of the reply buffer. Returns an OobStatus.
+// Sends the message, and waits for the reply. Returns an OobStatus.
+//
+// An earlier attempt may have left a reply in the buffer, and the length of this reply in *command.replySize. So the
+// function first clears the beginning of the buffer, and restores the size of the buffer.
 static int sendFrame(const CtCommand& command, const Frame& frame, uint32_t handle, uint32_t replyCapacity,
                      uint32_t timeout)
 {
@@ -208,10 +215,11 @@ static int sendFrame(const CtCommand& command, const Frame& frame, uint32_t hand
                                timeout);
 }
 
-// Connects to the agent and sends the request once. Returns an error if the request was not sent. Otherwise, returns
-// RM_STATUS_OK, and *outcome says whether a reply arrived.
-static RM_STATUS trySending(const CtCommand& command, const RM_IP_INFO& peer, bool needsLogin, uint32_t replyCapacity,
-                            RM_STATUS* outcome)
+// Connects to the agent, sends the request, and waits for the reply. Returns an error if the request was not sent.
+// Returns RM_STATUS_OK if the request was sent. Then *outcome is RM_STATUS_OK if a reply arrived, or an error that says
+// why no reply arrived.
+static RM_STATUS sendOnce(const CtCommand& command, const RM_IP_INFO& peer, bool needsLogin, uint32_t replyCapacity,
+                          RM_STATUS* outcome)
 {
     const uint16_t opcode = loadPreamble(command.request).command;
     Frame frame(command);
@@ -227,7 +235,9 @@ static RM_STATUS trySending(const CtCommand& command, const RM_IP_INFO& peer, bo
     trace(TRACE_DETAIL, "Calling SendMgmtCmdFunc... Timeout=%08x", command.timeoutSeconds);
     const uint32_t timeout = isLongOperation(opcode) ? command.timeoutSeconds : gOOB_Timeout;
     int sendStatus = sendFrame(command, frame, connection.handle(), replyCapacity, timeout);
-    if (sendStatus == OOB_CONNECTION_LOST) {  // the connection may be older than the last restart of the agent
+    // The connection may have been opened for an earlier request, and the agent may have restarted since then. So the
+    // request is sent again on a new connection, always with the time limit of the caller.
+    if (sendStatus == OOB_CONNECTION_LOST) {
         if (RM_STATUS status = connection.reopen())
             return status;
         sendStatus = sendFrame(command, frame, connection.handle(), replyCapacity, command.timeoutSeconds);
@@ -262,21 +272,26 @@ static RM_STATUS findAccessError(const CtPreamble& reply)
 }
 
 // Sends the request, and repeats it if the agent rejects the digest of the login. This happens if another process has
-// requested a key in the meantime, or if the agent has already received this request but its reply was lost. For the
-// results, see trySending().
+// requested a key in the meantime, or if the agent has already received this request but its reply was lost.
+//
+// Returns an error if the request was not sent. Returns RM_STATUS_OK if the request was sent. Then *outcome is an error
+// if no reply arrived, or if the agent does not accept requests from this host or user.
 static RM_STATUS sendUntilDigestAccepted(const CtCommand& command, const RM_IP_INFO& peer, RM_STATUS* outcome)
 {
     constexpr int MAX_ATTEMPTS = 3;
     constexpr std::chrono::seconds LONGEST_WAIT(30);
     const bool needsLogin = getSecureEnabled() && isActiveGsCommand(loadPreamble(command.request).command, ACTIVE_ALL);
     std::optional<HostTurn> turn;
-    // The status must not be a time-out, because callers would conclude that the adapter is restarting.
-    if (needsLogin && !turn.emplace(peer, LONGEST_WAIT))
-        return RM_STATUS_ERROR_HBA_BUSY;
+    if (needsLogin) {
+        turn.emplace(peer, LONGEST_WAIT);
+        // Do not report the long wait as a time-out: callers conclude from a time-out that the adapter is restarting.
+        if (!*turn)
+            return RM_STATUS_ERROR_HBA_BUSY;
+    }
 
     const uint32_t replyCapacity = *command.replySize;
     for (int attempts = 1;; ++attempts) {
-        const RM_STATUS status = trySending(command, peer, needsLogin, replyCapacity, outcome);
+        const RM_STATUS status = sendOnce(command, peer, needsLogin, replyCapacity, outcome);
         if (status != RM_STATUS_OK || *outcome != RM_STATUS_OK)
             return status;
         const CtPreamble reply = parseCtPreamble(command.reply);
@@ -299,7 +314,7 @@ RM_STATUS sendCtCommand(const CtCommand& command)
 
     RM_STATUS outcome;
     if (RM_STATUS status = sendUntilDigestAccepted(command, peer, &outcome))
-        return status;  // not logged; otherwise, hosts that are switched off would fill the log
+        return status;  // not logged, because hosts that are switched off would fill the log
     trace(TRACE_DETAIL, "IssueMgmtCmd: After  call SendMgmtCmdFunc: *rSize=%08x", *command.replySize);
     if (isTracing(TRACE_REMOTE) || (outcome != RM_STATUS_OK && outcome != RM_STATUS_ERROR_AUTHENTICATION))
         logCtOutcome(command, peer, outcome);
@@ -341,7 +356,8 @@ RM_STATUS RequestAntiReplayKeyFromServer(HBA_NAME host, HBA_NAME port, int, uint
     trace(TRACE_SECURITY, "RequestAntiReplayKeyFromServer:");
     CtExchange exchange(GET_REQUEST_KEY, REQUEST_SIZE, CT_REPLY_SIZE, CT_GS4, nullptr);
     exchange.payload(PORT_OFFSET).raw(port);
-    // The request for the key must have the same transaction id as the request that will use the key.
+    // Agents expect the same transaction id in the request for the key and in the request that will use the key. The
+    // latter already has its id, so turn the counter back by one. Then issue() below takes the same id again.
     std::atomic_ref(gTransactionId).fetch_sub(1);
     const RM_STATUS status = exchange.issue(host, port, TIMEOUT_SECONDS);
     trace(TRACE_SECURITY, "\nRequestAntiReplayKeyFromServer: After call IssueMgmtCmd: rmStatus=%x, rSize=%08x", status,
@@ -349,11 +365,11 @@ RM_STATUS RequestAntiReplayKeyFromServer(HBA_NAME host, HBA_NAME port, int, uint
     if (status != RM_STATUS_OK)
         return status;
 
-    if (exchange.isRejected() && exchange.reason() == CT_REASON_VENDOR && exchange.vendorUnique())
-        return exchange.vendorUnique();
+    if (exchange.isRejected() && exchange.reason() == CT_REASON_VENDOR && exchange.vendorByte())
+        return exchange.vendorByte();
     if (exchange.isAccepted())
         trace(TRACE_SECURITY, "\nRequestAntiReplayKeyFromServer: rSize=%08x", exchange.replyLength());
-    const uint8_t* receivedKey = exchange.isAccepted() ? exchange.reply(KEY_POSITION).take(4) : nullptr;
+    const uint8_t* receivedKey = exchange.isAccepted() ? exchange.readReplyFrom(KEY_POSITION).take(4) : nullptr;
     if (!receivedKey)
         return RM_STATUS_ERROR_NO_REQUEST_KEY;
     std::copy_n(receivedKey, 4, key);

@@ -40,9 +40,10 @@ uint32_t CtExchange::getReplyCapacity(uint32_t dataSize)
     return std::min(dataSize, CT_REPLY_SIZE - CT_GS3_REPLY_DATA) + CT_GS3_REPLY_DATA;
 }
 
-void CtExchange::address(HBA_NAME host, HBA_NAME port, uint32_t parameter)
+void CtExchange::writeAddress(HBA_NAME host, HBA_NAME port, uint32_t parameter)
 {
-    ByteWriter& head = payload(4);
+    constexpr uint32_t PARAMETER = 4;  // offset in the payload; the port and the host follow
+    ByteWriter& head = payload(PARAMETER);
     head.u32be(parameter);
     head.raw(port);
     head.raw(host);
@@ -88,30 +89,30 @@ CtPreamble CtExchange::preamble() const
     return parseCtPreamble(m_reply);
 }
 
-RM_STATUS CtExchange::refusal(RM_STATUS reportedStatus) const
+RM_STATUS CtExchange::checkStatus(RM_STATUS errorCode) const
 {
     if (isAccepted())
         return RM_STATUS_OK;
-    if (reportedStatus != RM_STATUS_OK)
-        return reportedStatus;
+    if (errorCode != CT_NO_ERROR_CODE)
+        return errorCode;
     return reason() == CT_REASON_UNKNOWN_COMMAND ? RM_STATUS_ERROR_NOT_SUPPORTED : RM_STATUS_ERROR;
 }
 
 RM_STATUS CtExchange::checkVendorByte() const
 {
-    const bool hasVendorStatus = reason() == CT_REASON_VENDOR && vendorUnique() != 0;
-    return refusal(hasVendorStatus ? vendorUnique() : RM_STATUS_ERROR);
+    const bool hasErrorCode = reason() == CT_REASON_VENDOR && vendorByte() != 0;
+    return checkStatus(hasErrorCode ? vendorByte() : RM_STATUS_ERROR);
 }
 
-RM_STATUS CtExchange::extendedRefusal() const
+RM_STATUS CtExchange::checkStatusWord() const
 {
     constexpr uint32_t STATUS_POSITION = 112;
-    return refusal(reason() == CT_REASON_VENDOR ? reply(STATUS_POSITION).u32be() : RM_STATUS_OK);
+    return checkStatus(reason() == CT_REASON_VENDOR ? readReplyFrom(STATUS_POSITION).u32be() : CT_NO_ERROR_CODE);
 }
 
-ByteReader CtExchange::reply(uint32_t position) const
+ByteReader CtExchange::readReplyFrom(uint32_t position) const
 {
-    // A reader for a position behind the end of the reply must be empty.
+    // If the position is after the end of the reply, the reader must be empty.
     ByteReader reader(m_reply, position <= receivedLength() ? receivedLength() : 0);
     reader.seek(position);
     return reader;
@@ -119,7 +120,7 @@ ByteReader CtExchange::reply(uint32_t position) const
 
 RM_STATUS CtExchange::readNumber(uint32_t position, uint32_t* value) const
 {
-    ByteReader reader = reply(position);
+    ByteReader reader = readReplyFrom(position);
     const uint32_t number = reader.u32be();
     if (!reader.ok())
         return RM_STATUS_ERROR_BAD_DATA;
@@ -135,7 +136,7 @@ RM_STATUS CtExchange::copyData(uint32_t position, void* buffer, uint32_t* size) 
     *size = replyLength() - position;
     if (*size > capacity)
         return RM_STATUS_ERROR_BUFFER_TOO_SMALL;
-    const uint8_t* data = reply(position).take(*size);
+    const uint8_t* data = readReplyFrom(position).take(*size);
     if (!data)
         return RM_STATUS_ERROR_BAD_DATA;
     memcpy(buffer, data, *size);

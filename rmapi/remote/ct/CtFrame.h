@@ -12,14 +12,19 @@
 #include "common/CtHeader.h"
 #include "rmapi/fabric/CtMessage.h"
 
-constexpr uint32_t CT_GS3_REPLY_DATA = 108;  // offset of the data in most replies with a GS3 header
-constexpr uint32_t CT_GS4_REPLY_DATA = 240;  // offset of the payload in replies with a GS4 header
-constexpr uint32_t CT_REQUEST_SIZE = 128;    // size of a request that contains only the names of port and host
-constexpr uint32_t CT_REPLY_SIZE = 9216;     // buffer size that is sufficient for most replies
-constexpr uint32_t CT_REQUEST_MARK = 0xC9;   // first word of the payload of each request
+// Positions in a reply, in bytes from the beginning of its header.
+constexpr uint32_t CT_GS3_REPLY_DATA = 108;  // the data in most replies with a GS3 header
+constexpr uint32_t CT_GS4_REPLY_DATA = 240;  // the payload in replies with a GS4 header
 
-// Values of the vendor byte of a reply to a firmware download. They say what went wrong at the adapter, or that the
-// remote host must be restarted.
+constexpr uint32_t CT_REQUEST_SIZE = 128;   // size of a request that contains only the names of port and host
+constexpr uint32_t CT_REPLY_SIZE = 9216;    // buffer size that is sufficient for most replies
+constexpr uint32_t CT_REQUEST_MARK = 0xC9;  // first word of the payload of each request
+
+// The argument of CtExchange::checkStatus() if the reply contains no error code.
+constexpr RM_STATUS CT_NO_ERROR_CODE = RM_STATUS_OK;
+
+// Values of the vendor byte in the reply to a firmware download. They say why the download failed, or that the remote
+// host must be restarted.
 enum AdapterRefusal : uint8_t {
     ADAPTER_DOWNLOAD_FAILED = 0x03,
     ADAPTER_WRONG_IMAGE_TYPE = 0x08,
@@ -30,11 +35,11 @@ enum AdapterRefusal : uint8_t {
 };
 
 // Sends a request and waits for the reply. Adds the login of the user if secure management is enabled and the command
-// changes something on the remote host. Code of this project uses CtExchange instead, which needs no conversion.
+// changes something on the remote host. This function is for other programs. Code of this project uses CtExchange.
 //
-// The header is in host order, in the request and in the reply. So are the first words of the payload; getSwapCounts()
-// says how many. The rest of the payload is in network order. After the call, the request is as it was before, except
-// for its transaction id, and for the login in a GS4 header.
+// In the request and in the reply, the header and the first words of the payload are in host order. getSwapCounts()
+// says how many words these are. The rest of the payload is in network order. The function can change the request: it
+// adds a transaction id, and the login if the request has a GS4 header.
 //
 // replySize: Before the call, the size of the reply buffer. Afterwards, the whole length of the reply, which can be
 // larger than the buffer.
@@ -53,8 +58,8 @@ RM_STATUS IssueMgmtCmd(HBA_NAME host, HBA_NAME port, CT_Req* request, uint32_t r
                        uint32_t* replySize, uint32_t timeoutSeconds);
 
 // Requests a key from the agent. Each request with a login contains such a key, and the agent accepts each key only
-// once. So nobody can record a request and send it again. Returns RM_STATUS_ERROR_NO_REQUEST_KEY if the reply has no
-// key, the status of the agent if it reports one, or a failure of IssueMgmtCmd().
+// once. So an attacker cannot record a request and send it again. Returns RM_STATUS_ERROR_NO_REQUEST_KEY if the reply
+// has no key, the status of the agent if it reports one, or a failure of IssueMgmtCmd().
 RM_STATUS RequestAntiReplayKeyFromServer(HBA_NAME host, HBA_NAME port, int unused, uint8_t key[4]);
 RM_STATUS SetOOBTimeout(uint32_t seconds);  // has no effect, and returns RM_STATUS_OK
 uint32_t GetOOBTimeout();
@@ -64,15 +69,15 @@ extern uint32_t gOOB_Timeout;  // time limit for the reply to most requests, in 
 // One request and its reply. Use this class if the class Request cannot describe your request:
 //
 //     CtExchange exchange(opcode, CT_REQUEST_SIZE, 112);  // sizes include the headers
-//     exchange.address(host, port);
+//     exchange.writeAddress(host, port);
 //     if (RM_STATUS status = exchange.issue(host, port))
 //         return status;                                  // no reply arrived
-//     if (RM_STATUS refusal = exchange.refusal(exchange.explanation()))
+//     if (RM_STATUS refusal = exchange.checkStatus(exchange.explanation()))
 //         return refusal;
 //     return exchange.readNumber(CT_GS3_REPLY_DATA, value);
 //
 // The payload and the whole reply are in network order. So write and read numbers as big-endian numbers, except for the
-// few fields that agents expect as little-endian numbers. The functions never read behind the end of the reply.
+// few fields that agents expect as little-endian numbers. The functions never read beyond the end of the reply.
 class CtExchange {
 public:
     // The sizes include the header. type is a value of CtRequestType. The trace lines contain callerName; if it is
@@ -83,16 +88,16 @@ public:
     CtExchange(const CtExchange&) = delete;
     CtExchange& operator=(const CtExchange&) = delete;
 
-    // Returns a size for the reply buffer if the caller has a buffer of dataSize bytes for the data. The result is
-    // never larger than CT_REPLY_SIZE.
+    // Returns the size of a reply that contains dataSize bytes of data after a GS3 header, but never more than
+    // CT_REPLY_SIZE.
     static uint32_t getReplyCapacity(uint32_t dataSize);
 
     // ---- Write the request. The constructor has already written the first word of the payload.
 
     // Writes the fields that most payloads begin with: a parameter word, the port and the host.
-    void address(HBA_NAME host, HBA_NAME port, uint32_t parameter = 0);
-    // Returns a writer for the payload, at this offset in bytes. If a field does not fit into the request, issue()
-    // fails.
+    void writeAddress(HBA_NAME host, HBA_NAME port, uint32_t parameter = 0);
+    // Returns a writer that continues at this offset of the payload, in bytes. If a field does not fit into the
+    // request, issue() will fail.
     ByteWriter& payload(uint32_t offset);
     void addOptions(uint8_t bits);  // sets flags in the header, such as CT_OPTION_SECURITY
     uint32_t headerSize() const { return m_headerSize; }
@@ -110,35 +115,40 @@ public:
     bool isRejected() const { return response() == CT_REJECT; }
     uint8_t reason() const { return preamble().reason; }
     uint8_t explanation() const { return preamble().explanation; }
-    uint8_t vendorUnique() const { return preamble().vendorUnique; }
+    uint8_t vendorByte() const { return preamble().vendorUnique; }
 
-    // Each of the next three functions returns RM_STATUS_OK if the agent accepted the request, and an error if it
-    // rejected the request. They differ in where they find the error, because each command reports it in its own way.
+    // Each of the next three functions returns RM_STATUS_OK if the agent accepted the request, and an error if the
+    // agent rejected the request. The command decides which field of the reply contains the error code. So use the
+    // function that reads this field.
 
-    // Returns reportedStatus, which the caller has read from the reply. If reportedStatus is RM_STATUS_OK, returns
-    // RM_STATUS_ERROR_NOT_SUPPORTED if the agent does not support the command, and otherwise RM_STATUS_ERROR.
-    RM_STATUS refusal(RM_STATUS reportedStatus) const;
-    // Returns the vendor byte if the reason is CT_REASON_VENDOR and the byte is not 0, and otherwise RM_STATUS_ERROR.
+    // For a rejected request, returns the error code that the caller has read from the reply. If the caller passes
+    // CT_NO_ERROR_CODE, returns RM_STATUS_ERROR_NOT_SUPPORTED if the agent does not support the command, and
+    // RM_STATUS_ERROR in all other cases.
+    RM_STATUS checkStatus(RM_STATUS errorCode) const;
+    // For a rejected request, returns the vendor byte of the header. Returns RM_STATUS_ERROR if this byte is 0, or if
+    // the reason in the header is not CT_REASON_VENDOR.
     RM_STATUS checkVendorByte() const;
-    // Returns the status word behind the header if the reason is CT_REASON_VENDOR. Otherwise, returns
-    // RM_STATUS_ERROR_NOT_SUPPORTED if the agent does not support the command, and RM_STATUS_ERROR for other reasons.
-    RM_STATUS extendedRefusal() const;
+    // For a rejected request, returns the status word, which is at byte 112 of the reply. If the reason in the header
+    // is not CT_REASON_VENDOR, returns RM_STATUS_ERROR_NOT_SUPPORTED if the agent does not support the command, and
+    // RM_STATUS_ERROR in all other cases.
+    RM_STATUS checkStatusWord() const;
 
     // Returns the whole length of the reply, even if the reply was too long for the buffer.
     uint32_t replyLength() const { return m_replyLength; }
     // Returns how many bytes of the reply are in the buffer.
     uint32_t receivedLength() const { return m_replyLength < m_replyCapacity ? m_replyLength : m_replyCapacity; }
 
-    // The positions of the functions below are offsets in bytes, and count from the beginning of the header.
+    // In the functions below, a position is an offset in bytes from the beginning of the header.
 
-    // Returns a reader that begins at this position of the reply, and ends behind the last received byte.
-    ByteReader reply(uint32_t position) const;
+    // Returns a reader for the received bytes from this position on.
+    ByteReader readReplyFrom(uint32_t position) const;
     // Reads a big-endian number. Returns RM_STATUS_ERROR_BAD_DATA, and does not change *value, if the reply is too
     // short.
     RM_STATUS readNumber(uint32_t position, uint32_t* value) const;
-    // Copies the rest of the reply into a buffer. *size is the size of the buffer, and afterwards the length of the
-    // data. Copies nothing if it fails. Returns RM_STATUS_ERROR_BUFFER_TOO_SMALL if the buffer is too small, and
-    // RM_STATUS_ERROR_BAD_DATA if the reply has no data or did not arrive completely.
+    // Copies the reply from this position to its end into a buffer. Before the call, *size is the size of the buffer.
+    // Afterwards, it is the length of the data. Returns RM_STATUS_ERROR_BUFFER_TOO_SMALL if the buffer is too small,
+    // and RM_STATUS_ERROR_BAD_DATA if the reply has no data or did not arrive completely. In both cases, copies
+    // nothing.
     RM_STATUS copyData(uint32_t position, void* buffer, uint32_t* size) const;
 
 private:

@@ -18,8 +18,8 @@ void traceCtCommand(const CtCommand& command)
 
 // ---- Dumps
 
-// Returns true for requests whose payload can contain passwords: those for DH-CHAP, and those for iSCSI logins. Their
-// replies can contain passwords too, because agents can send back what they have received.
+// Returns true for requests whose payload can contain passwords. These are requests for DH-CHAP and for iSCSI logins.
+// The replies to these requests can also contain passwords, because agents can send back what they have received.
 static bool hasSecretPayload(uint16_t opcode)
 {
     static constexpr uint16_t OPCODES[] = {0x1F1, 0x1F2, 0x1F4, 0x1F5, 0x302, 0x308, 0x30B,
@@ -27,7 +27,7 @@ static bool hasSecretPayload(uint16_t opcode)
     return std::ranges::find(OPCODES, opcode) != std::end(OPCODES);
 }
 
-// Returns how many bytes of a message the trace flags allow in the log.
+// Returns how many bytes of each message are written to the log. This depends on the trace flags.
 static uint32_t getDumpLimit()
 {
     constexpr uint32_t MEDIUM_SIZE = 256, SHORT_SIZE = 32;
@@ -36,7 +36,7 @@ static uint32_t getDumpLimit()
     return isTracing(TRACE_CT_MEDIUM) ? MEDIUM_SIZE : SHORT_SIZE;
 }
 
-// Overwrites a part of the message with zeros. The part may end or begin behind the end of the message.
+// Overwrites a part of the message with zeros. The message may be too short to contain the whole part, or any of it.
 static void clearBytes(std::vector<uint8_t>& message, size_t position, size_t size)
 {
     if (position < message.size())
@@ -55,7 +55,8 @@ void traceCtMessage(const char* caption, uint16_t opcode, bool isReply, const ui
         clearBytes(loggedBytes, offsetof(CtGs4Header, password), sizeof CtGs4Header::password);
     }
     if (hasSecretPayload(opcode)) {
-        // Some replies have the short header although their preamble announces the long one.
+        // Some replies have the short GS3 header, although their preamble announces the longer GS4 header. So in a
+        // reply, clear everything after a GS3 header.
         const size_t payloadOffset = hasLogin && !isReply ? CT_GS4_HEADER_SIZE : CT_GS3_HEADER_SIZE;
         clearBytes(loggedBytes, payloadOffset, loggedBytes.size());
     }
@@ -99,8 +100,9 @@ void logCtOutcome(const CtCommand& command, const RM_IP_INFO& peer, RM_STATUS st
 {
     char address[64];
     CRM_IPtoStrA(&peer, address);
+    // The format of this line must not change. It has a blank before the address if the host is in the address table.
     std::string line = (command.host.wwn[1] == HOST_IN_TABLE ? "Host= " : "Host=") + std::string(address) + ", ";
-    constexpr uint8_t NO_PORT = 0xFF;  // the first byte of the name if the request is not for a port
+    constexpr uint8_t NO_PORT = 0xFF;  // first byte of command.port in requests that are not for a port
     if (command.port.wwn[0] != NO_PORT)
         line += "adapter " + formatWwn(command.port) + ", ";
     const uint16_t opcode = loadLe<CtPreamble>(command.request).command;

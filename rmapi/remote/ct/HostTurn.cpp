@@ -10,10 +10,10 @@
 
 namespace {
 
-// The queues of all hosts and purposes, in one list. The first object for a host and a purpose has the turn, and the
-// others wait.
+// Contains the queues for all hosts and purposes, in one list. Of the objects with the same host and purpose, the first
+// one has its turn, and the others wait.
 struct Queues {
-    std::mutex mutex;  // guards turns, and the members of the objects in it
+    std::mutex mutex;  // guards the list `turns`, and the members of the objects in this list
     std::vector<HostTurn*> turns;
 };
 
@@ -29,8 +29,9 @@ void clearQueuesInChild()
     queues().mutex.unlock();
 }
 
-// A forked child must clear the queues, because it does not have the threads that are waiting in them. The handlers are
-// installed when the library is loaded. Otherwise, a fork during the first use of the queues would be without them.
+// A forked child must clear the queues, because the threads that are waiting in them exist only in the parent. The
+// handlers are installed when the library is loaded. If they were installed at the first use of the queues, another
+// thread could fork before they exist.
 const int gForkHandlers =
     pthread_atfork([] { queues().mutex.lock(); }, [] { queues().mutex.unlock(); }, clearQueuesInChild);
 
@@ -42,9 +43,9 @@ HostTurn::HostTurn(const RM_IP_INFO& host, std::chrono::seconds limit, Purpose p
     m_host.port = 0;
     std::unique_lock lock(queues().mutex);
     queues().turns.push_back(this);
-    m_waitStart = std::chrono::steady_clock::now();
+    m_waitOrTurnStart = std::chrono::steady_clock::now();
     for (const HostTurn* head = findQueueHead(); head != this; head = findQueueHead()) {
-        const auto deadline = std::max(m_waitStart, head->m_waitStart) + limit;
+        const auto deadline = std::max(m_waitOrTurnStart, head->m_waitOrTurnStart) + limit;
         if (deadline <= std::chrono::steady_clock::now())
             return;
         m_becameHead.wait_until(lock, deadline);
@@ -60,11 +61,11 @@ HostTurn::~HostTurn()
     HostTurn* const next = findQueueHead();
     if (!wasHead || !next)
         return;
-    next->m_waitStart = std::chrono::steady_clock::now();
+    next->m_waitOrTurnStart = std::chrono::steady_clock::now();
     next->m_becameHead.notify_one();
 }
 
-// Returns the first object with the same host and purpose as this one, or null if there is none.
+// Returns the first object in the list that has the same host and purpose as this object, or null if there is none.
 HostTurn* HostTurn::findQueueHead() const
 {
     const auto head = std::ranges::find_if(queues().turns, [this](const HostTurn* turn) {

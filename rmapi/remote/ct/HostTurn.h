@@ -12,14 +12,15 @@
 
 #include "RmHost.h"
 
-// The right of a thread to do one of these kinds of work with a remote host. The destructor gives the right to the
-// thread that has waited longest.
+// A thread creates a HostTurn before it sends requests that must not be mixed with those of other threads, and deletes
+// it after the last reply. Meanwhile, other threads wait in the constructor if they need the same host for the same
+// purpose.
 class HostTurn {
 public:
     enum Purpose { SECURED_EXCHANGE, FILE_TRANSFER };
 
-    // Waits until it is the turn of this thread. Gives up if the thread at the head of the queue keeps its turn for
-    // longer than the limit. So the whole wait can be longer than the limit.
+    // Waits until it is the turn of this thread. Gives up if another thread keeps its turn for longer than the limit.
+    // If several threads are before this one in the queue, each of them may use the whole limit.
     HostTurn(const RM_IP_INFO& host, std::chrono::seconds limit, Purpose purpose = SECURED_EXCHANGE);
     ~HostTurn();
     HostTurn(const HostTurn&) = delete;
@@ -30,10 +31,10 @@ public:
 private:
     HostTurn* findQueueHead() const;
 
-    RM_IP_INFO m_host;  // the TCP port is 0, because all ports of a host share a queue
+    RM_IP_INFO m_host;  // the TCP port is set to 0, because all TCP ports of a host share a queue
     const Purpose m_purpose;
-    // The time when this object entered its queue, or later the time when it became the head of the queue.
-    std::chrono::steady_clock::time_point m_waitStart;
+    // The time when this thread entered the queue. When its turn begins, this changes to the time of the beginning.
+    std::chrono::steady_clock::time_point m_waitOrTurnStart;
     std::condition_variable m_becameHead;
     bool m_hasTurn = false;
 };

@@ -11,14 +11,17 @@
 
 constexpr uint32_t REQUEST_SIZE = 136;
 constexpr uint32_t FLAGS_OFFSET = 4;  // in the payload of a request
-constexpr uint32_t REPLY_DATA = 120;  // position of the number of entries, or of the entries of a page
+
+// Positions in a reply, in bytes from the beginning of its header. The data are the number of entries in the first
+// reply, and the entries in all other replies.
+constexpr uint32_t REPLY_FLAGS = 108, REPLY_DATA = 120;
 
 namespace {
 
 class PageReader {
 public:
-    PageReader(const PagedList& paged, const PageRequest& request, const char* callerName)
-        : m_paged(paged), m_request(request), m_name(paged.traceName ? paged.traceName : callerName)
+    PageReader(const PagedListFormat& format, const PageRequest& request, const char* callerName)
+        : m_format(format), m_request(request), m_name(format.traceName ? format.traceName : callerName)
     {
     }
 
@@ -27,13 +30,13 @@ public:
 
 private:
     void writePageRequest(CtExchange& exchange, uint32_t index) const;
-    RM_STATUS checkPage(uint32_t size, uint32_t entrySize, size_t missing) const;
+    RM_STATUS checkPage(uint32_t replySize, uint32_t entrySize, size_t missingSize) const;
     template <typename... Numbers>
     RM_STATUS logBadCount(const char* problem, Numbers... numbers) const;
     template <typename... Numbers>
     RM_STATUS logBadPage(const char* problem, Numbers... numbers) const;
 
-    const PagedList& m_paged;
+    const PagedListFormat& m_format;
     const PageRequest& m_request;
     const char* const m_name;
     int m_page = 0;  // number of the current page; the first page has the number 1
@@ -56,7 +59,7 @@ template <typename... Numbers>
 RM_STATUS PageReader::logBadCount(const char* problem, Numbers... numbers) const
 {
     const std::string host = formatHostAddress(m_request.host);
-    if (!m_paged.logsBadReplies || host.empty())
+    if (!m_format.logsBadReplies || host.empty())
         return RM_STATUS_ERROR_BAD_DATA;
     char text[128];
     snprintf(text, sizeof text, problem, numbers...);
@@ -69,7 +72,7 @@ RM_STATUS PageReader::logBadCount(const char* problem, Numbers... numbers) const
 template <typename... Numbers>
 RM_STATUS PageReader::logBadPage(const char* problem, Numbers... numbers) const
 {
-    if (!m_paged.logsBadReplies)
+    if (!m_format.logsBadReplies)
         return RM_STATUS_ERROR_BAD_DATA;
     char text[128];
     snprintf(text, sizeof text, problem, numbers...);
@@ -86,7 +89,7 @@ RM_STATUS PageReader::readCount(uint32_t& count) const
 {
     constexpr uint32_t REQUEST_SIZE_V2 = 140, NAMES_OFFSET = 16, NAMES_OFFSET_V2 = 20;
     const bool isV2 = m_request.targetKind.has_value();
-    CtExchange exchange(isV2 ? m_paged.countOpcodeV2 : m_paged.opcode, isV2 ? REQUEST_SIZE_V2 : REQUEST_SIZE,
+    CtExchange exchange(isV2 ? m_format.countOpcodeV2 : m_format.opcode, isV2 ? REQUEST_SIZE_V2 : REQUEST_SIZE,
                         CT_REPLY_SIZE, CT_GS3, m_name);
     exchange.payload(FLAGS_OFFSET).u32be(m_request.flags);
     ByteWriter& payload = exchange.payload(isV2 ? NAMES_OFFSET_V2 : NAMES_OFFSET);
@@ -94,7 +97,7 @@ RM_STATUS PageReader::readCount(uint32_t& count) const
     payload.raw(m_request.host);
     if (const RM_STATUS failed = exchange.issue(m_request.host, m_request.port))
         return failed;
-    if (const RM_STATUS refused = m_paged.countRule(exchange))
+    if (const RM_STATUS refused = m_format.countRule(exchange))
         return refused;
 
     const uint32_t size = exchange.replyLength(), length = size - REPLY_DATA;
@@ -121,52 +124,55 @@ void PageReader::writePageRequest(CtExchange& exchange, uint32_t index) const
     }
     payload.u32be(0);
     payload.raw(m_request.port);
-    // The request is too short for the whole host address, so only the first bytes of the address are sent.
+    // Requests of version 2 end before the end of the host address. So only the first bytes of the address are sent.
     payload.bytes(m_request.host.wwn, payload.remaining());
 }
 
-// Checks that a page consists of whole entries, and that they fit into the part of the list that is still missing. The
-// sizes are in bytes.
-RM_STATUS PageReader::checkPage(uint32_t size, uint32_t entrySize, size_t missing) const
+// Checks that the reply contains whole entries, and not more entries than are still missing in the list. All sizes are
+// in bytes.
+RM_STATUS PageReader::checkPage(uint32_t replySize, uint32_t entrySize, size_t missingSize) const
 {
-    if (size > CT_REPLY_SIZE)
-        return logBadPage("returned data length (%d) > request length (%d)", size, CT_REPLY_SIZE);
-    if (size <= REPLY_DATA)
-        return logBadPage("returned data length < 0 (%d)", int(size - REPLY_DATA));
-    const uint32_t length = size - REPLY_DATA;
-    if (length > missing)
-        return logBadPage("returned data length (%d) > remaining size (%d)", length, int(missing));
+    if (replySize > CT_REPLY_SIZE)
+        return logBadPage("returned data length (%d) > request length (%d)", replySize, CT_REPLY_SIZE);
+    if (replySize <= REPLY_DATA)
+        return logBadPage("returned data length < 0 (%d)", int(replySize - REPLY_DATA));
+    const uint32_t length = replySize - REPLY_DATA;
+    if (length > missingSize)
+        return logBadPage("returned data length (%d) > remaining size (%d)", length, int(missingSize));
     if (length % entrySize == 0)
         return RM_STATUS_OK;
-    if (m_paged.brokenEntryText)
-        rm_printf("%s", m_paged.brokenEntryText);
+    if (m_format.brokenEntryText)
+        rm_printf("%s", m_format.brokenEntryText);
     return logBadPage("returned data length (%d) ends within an entry", length);
 }
 
 RM_STATUS PageReader::readEntries(const CallerList& list)
 {
-    constexpr uint32_t PAGE_FLAGS = 108, LAST_PAGE = 1;
-    for (uint32_t index = 0; index < list.count;) {
+    constexpr uint32_t LAST_PAGE = 1;  // a flag
+    uint32_t index = 0;                // index of the first entry of the next page
+    while (index < list.count) {
         ++m_page;
         uint8_t* const next = static_cast<uint8_t*>(list.entries) + size_t(index) * list.entrySize;
-        const size_t missing = size_t(list.count - index) * list.entrySize;
+        const size_t missingSize = size_t(list.count - index) * list.entrySize;
         trace(TRACE_DETAIL, "%s: pAppBuffer=%08lx, nCurrentIndex=%08x, nRemainingSize=%08zx", m_name,
-              reinterpret_cast<unsigned long>(next), index, missing);
-        CtExchange exchange(m_paged.opcode, REQUEST_SIZE, CT_REPLY_SIZE, CT_GS3, m_name);
+              reinterpret_cast<unsigned long>(next), index, missingSize);
+        CtExchange exchange(m_format.opcode, REQUEST_SIZE, CT_REPLY_SIZE, CT_GS3, m_name);
         writePageRequest(exchange, index);
         if (const RM_STATUS failed = exchange.issue(m_request.host, m_request.port))
             return failed;
-        const uint32_t size = exchange.replyLength();
-        // checkPage() reports replies that are too long, even if the agent rejected the request.
-        if (size <= CT_REPLY_SIZE && !exchange.isAccepted())
+        const uint32_t replySize = exchange.replyLength();
+        // If the reply is too long, checkPage() logs this and returns an error, even if the agent has rejected the
+        // request.
+        if (replySize <= CT_REPLY_SIZE && !exchange.isAccepted())
             return RM_STATUS_ERROR;
-        if (const RM_STATUS failed = checkPage(size, list.entrySize, missing))
+        if (const RM_STATUS failed = checkPage(replySize, list.entrySize, missingSize))
             return failed;
 
-        const uint32_t length = size - REPLY_DATA;
-        list.convert(next, exchange.reply(REPLY_DATA).take(length), length);
+        const uint32_t length = replySize - REPLY_DATA;
+        list.convert(next, exchange.readReplyFrom(REPLY_DATA).take(length), length);
         index += length / list.entrySize;
-        if (m_paged.marksLastPage && (exchange.reply(PAGE_FLAGS).u32be() & LAST_PAGE) && index < list.count)
+        const bool isLastPage = m_format.marksLastPage && (exchange.readReplyFrom(REPLY_FLAGS).u32be() & LAST_PAGE);
+        if (isLastPage && index < list.count)
             return logBadPage("got last entries flag, but more entries remaining (%d)", int(list.count - index));
     }
     return RM_STATUS_OK;
@@ -174,15 +180,16 @@ RM_STATUS PageReader::readEntries(const CallerList& list)
 
 // ---- Read the whole list
 
-RM_STATUS readPages(const PagedList& paged, const PageRequest& request, const CallerList& list, const char* callerName)
+RM_STATUS readPages(const PagedListFormat& format, const PageRequest& request, const CallerList& list,
+                    const char* callerName)
 {
     constexpr uint32_t HEAD_SIZE = 2 * sizeof(uint32_t);
-    PageReader reader(paged, request, callerName);
+    PageReader reader(format, request, callerName);
     const uint32_t capacity = list.count;
     if (const RM_STATUS failed = reader.readCount(list.count))
         return failed;
     if (capacity < list.count)
-        return paged.tooSmallStatus;
+        return format.tooSmallStatus;
     trace(TRACE_DETAIL, "%s: nNumEntries=%08x, nTotalSize=%08x, nReqLength=%08x", callerName, list.count,
           list.count * list.entrySize, HEAD_SIZE + capacity * list.entrySize);
     list.reserved = 0;

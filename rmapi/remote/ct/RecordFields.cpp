@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
-static void transferField(uint8_t* to, const uint8_t* from, const RecordField& field, bool swapsBytes)
+static void convertField(uint8_t* to, const uint8_t* from, const RecordField& field, bool swapsBytes)
 {
     switch (field.kind) {
         case RecordField::NUMBERS:
@@ -22,7 +22,7 @@ static void transferField(uint8_t* to, const uint8_t* from, const RecordField& f
             break;
         case RecordField::RECORDS:
             for (size_t record = 0; record < field.size; record += field.unit)
-                transferFields(to + record, from + record, {field.fields, field.fieldCount}, swapsBytes);
+                convertFields(to + record, from + record, {field.fields, field.fieldCount}, swapsBytes);
             break;
         case RecordField::ZEROS:
             memset(to, 0, field.size);
@@ -30,11 +30,11 @@ static void transferField(uint8_t* to, const uint8_t* from, const RecordField& f
     }
 }
 
-void transferFields(void* to, const void* from, std::span<const RecordField> fields, bool swapsBytes)
+void convertFields(void* to, const void* from, std::span<const RecordField> fields, bool swapsBytes)
 {
     for (const RecordField& field : fields)
-        transferField(static_cast<uint8_t*>(to) + field.offset, static_cast<const uint8_t*>(from) + field.offset, field,
-                      swapsBytes);
+        convertField(static_cast<uint8_t*>(to) + field.offset, static_cast<const uint8_t*>(from) + field.offset, field,
+                     swapsBytes);
 }
 
 uint8_t* packFields(uint8_t* wire, const void* record, std::span<const RecordField> fields)
@@ -46,7 +46,7 @@ uint8_t* packFields(uint8_t* wire, const void* record, std::span<const RecordFie
                 wire = packFields(wire, from + record, {field.fields, field.fieldCount});
             continue;
         }
-        transferField(wire, from, field, true);
+        convertField(wire, from, field, true);
         wire += field.size;
     }
     return wire;
@@ -62,7 +62,7 @@ const uint8_t* unpackFields(const uint8_t* wire, void* record, std::span<const R
             continue;
         }
         if (field.kind != RecordField::ZEROS)
-            transferField(to, wire, field, true);
+            convertField(to, wire, field, true);
         wire += field.size;
     }
     return wire;

@@ -1,14 +1,14 @@
-// Lists the fields of a record that are sent to other hosts. The functions below use this list to convert the record
-// between host byte order and network byte order:
+// Converts records between host byte order and network byte order. For each record, the macro SENT_FIELDS() lists the
+// fields that are sent to other hosts:
 //
-//     TRAVELS(_RM_ISCSI_SESSION_ID, FIELD(SessionIdType), FIELD(SessionId), FIELD(portal))
+//     SENT_FIELDS(_RM_ISCSI_SESSION_ID, FIELD(SessionIdType), FIELD(SessionId), FIELD(portal))
 //
 // The type of a field decides how the field is converted:
 //
-// - numbers: big-endian on the network
-// - arrays of char: a text that ends with a NUL
-// - HBA_NAME and arrays of bytes: copied without a change
-// - other records: by their own list
+// - A number is big-endian on the network.
+// - An array of char is a text. It is shortened if necessary, so that it ends with a NUL.
+// - HBA_NAME and arrays of bytes are copied without a change.
+// - Another record is converted by its own list of fields.
 #pragma once
 
 #include <iterator>
@@ -22,35 +22,40 @@ struct RecordField {
     Kind kind;
     uint16_t offset;
     uint16_t size;
-    // NUMBERS and RECORDS: the size of each element. TEXT: the largest number of characters. BITS: the mask.
+    // The meaning depends on the kind. NUMBERS and RECORDS: the size of each element, in bytes. TEXT: the largest
+    // number of characters. BITS: the mask.
     uint16_t unit;
-    const RecordField* fields = nullptr;  // RECORDS: the list of fields of each element
-    uint16_t fieldCount = 0;              // RECORDS: the length of that list
+    // Only for the kind RECORDS: the fields of each element.
+    const RecordField* fields = nullptr;
+    uint16_t fieldCount = 0;
 };
 
-// Contains the list of fields that TRAVELS() defines for this record.
+// Contains the fields of a record that are sent to other hosts. SENT_FIELDS() defines this struct for each record.
 template <typename Record>
-struct Travels;
+struct SentFields;
 
-// Defines a list of fields under a name of its own, for records of which different fields are sent in different cases.
+// Defines a named list of fields. Use this macro if different requests send different fields of the same record: define
+// one list for each request.
 #define SELECTION(name, type, ...)                             \
     struct name {                                              \
         using Record = type;                                   \
         static constexpr RecordField FIELDS[] = {__VA_ARGS__}; \
     };
-#define TRAVELS(type, ...) \
-    template <>            \
-    SELECTION(Travels<type>, type, __VA_ARGS__)
+#define SENT_FIELDS(type, ...) \
+    template <>                \
+    SELECTION(SentFields<type>, type, __VA_ARGS__)
 
 #define FIELD(member) fieldAt<decltype(Record::member)>(offsetof(Record, member))
-// A member that is a record itself, and of which only the fields in a list made with SELECTION() are sent.
+// A member that is itself a record. Only those of its fields are sent that are in the list `selection`, which
+// SELECTION() has defined.
 #define FIELD_PART(member, selection) recordsAt<decltype(Record::member), selection>(offsetof(Record, member))
-// All members from the first to the last. They must have the same type, and no gaps between them.
+// All members from `first` to `last`. They must have the same type, and no gaps between them.
 #define FIELDS_TO(first, last) \
     fieldsAt<decltype(Record::first)>(offsetof(Record, first), offsetof(Record, last) + sizeof(Record::last))
-// A text with at most this number of characters.
+// A text of which at most maxLength characters are sent.
 #define TEXT_OF(member, maxLength) textAt<decltype(Record::member)>(offsetof(Record, member), maxLength)
-// The bits of a byte that are set in the mask. The other bits of the destination keep their values.
+// A byte of which only those bits are copied that are set in the mask. Its other bits keep their values in the
+// destination.
 #define BITS_OF(member, mask) bitsAt<decltype(Record::member)>(offsetof(Record, member), mask)
 
 // Zero bytes that are only in the packed form of a record (see packFields()), and not in the record itself.
@@ -99,44 +104,47 @@ constexpr RecordField fieldAt(size_t offset)
     else if constexpr (std::is_same_v<Item, HBA_NAME>)
         return fieldsAt<uint8_t>(offset, offset + sizeof(Member));
     else
-        return recordsAt<Member, Travels<Item>>(offset);
+        return recordsAt<Member, SentFields<Item>>(offset);
 }
 
-// Copies the listed fields from one record to another of the same type, and converts their byte order if swapsBytes is
-// true. Works in both directions. Both records may be the same, and they need not be aligned.
-void transferFields(void* to, const void* from, std::span<const RecordField> fields, bool swapsBytes = true);
+// Copies the listed fields from one record to another of the same type. Reverses the bytes of their numbers if
+// swapsBytes is true. So the same call converts from host order to network order, and back. Both pointers may point to
+// the same record. The records need not be aligned.
+void convertFields(void* to, const void* from, std::span<const RecordField> fields, bool swapsBytes = true);
 
-// Like transferFields(), with the list that TRAVELS() defines for the record.
+// Like convertFields(), with the list that SENT_FIELDS() defines for the record.
 template <typename Record>
-void transfer(Record* to, const Record* from)
+void convertRecord(Record* to, const Record* from)
 {
-    transferFields(to, from, Travels<Record>::FIELDS);
+    convertFields(to, from, SentFields<Record>::FIELDS);
 }
 
-// Write a record in its packed form, or read it. The packed form contains the fields in the order of the list, without
-// gaps, in network byte order. Both functions return the position behind the packed record.
+// Write a record in its packed form, or read a packed record. The packed form contains the fields without gaps, in the
+// order of `fields` and in network byte order. Both functions return the position after the packed record.
 uint8_t* packFields(uint8_t* wire, const void* record, std::span<const RecordField> fields);
 const uint8_t* unpackFields(const uint8_t* wire, void* record, std::span<const RecordField> fields);
 
-// Converts a list, which consists of two words and the entries. count is the number of entries in host byte order.
+// Converts a list, which begins with the number of its entries and another 32-bit word. The parameter count is the
+// number of entries in host byte order.
 template <typename List>
-void transferList(List* to, const List* from, uint32_t count)
+void convertList(List* to, const List* from, uint32_t count)
 {
-    static constexpr RecordField HEAD[] = {fieldsAt<uint32_t>(0, offsetof(List, entries))};
-    static_assert(HEAD->size == 2 * sizeof(uint32_t));
-    transferFields(to, from, HEAD);
+    static_assert(offsetof(List, entries) == 2 * sizeof(uint32_t));
+    static constexpr RecordField TWO_WORDS[] = {fieldsAt<uint32_t>(0, offsetof(List, entries))};
+    convertFields(to, from, TWO_WORDS);
     for (uint32_t entry = 0; entry < count; ++entry)
-        transfer(&to->entries[entry], &from->entries[entry]);
+        convertRecord(&to->entries[entry], &from->entries[entry]);
 }
 
-// Define the functions that the tables in ByteOrder.h declare.
+// These macros define the functions that the tables in ByteOrder.h declare. Each function converts one type of record
+// or list.
 #define SWAP_RECORD(name, Record)             \
     void name(Record* to, const Record* from) \
     {                                         \
-        transfer(to, from);                   \
+        convertRecord(to, from);              \
     }
 #define SWAP_LIST(name, List)                             \
     void name(List* to, const List* from, uint32_t count) \
     {                                                     \
-        transferList(to, from, count);                    \
+        convertList(to, from, count);                     \
     }

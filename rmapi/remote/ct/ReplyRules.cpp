@@ -4,51 +4,51 @@
 
 namespace rule {
 
-// Replaces the status 0 by RM_STATUS_ERROR.
-static RM_STATUS toFailure(RM_STATUS status)
+// Returns RM_STATUS_ERROR in place of the error code 0, because a rejected request must not return RM_STATUS_OK.
+static RM_STATUS toFailure(RM_STATUS errorCode)
 {
-    return std::max<RM_STATUS>(status, RM_STATUS_ERROR);
+    return std::max<RM_STATUS>(errorCode, RM_STATUS_ERROR);
 }
 
 RM_STATUS okOrError(const CtExchange& exchange)
 {
-    return exchange.refusal(RM_STATUS_ERROR);
+    return exchange.checkStatus(RM_STATUS_ERROR);
 }
 
 RM_STATUS explanation(const CtExchange& exchange)
 {
-    return exchange.refusal(toFailure(exchange.explanation()));
+    return exchange.checkStatus(toFailure(exchange.explanation()));
 }
 
-RM_STATUS explanationOrUnknown(const CtExchange& exchange)
+RM_STATUS explanationOrNotSupported(const CtExchange& exchange)
 {
-    // For RM_STATUS_OK, refusal() returns RM_STATUS_ERROR_NOT_SUPPORTED if the command is unknown.
-    return exchange.refusal(exchange.reason() == CT_REASON_UNKNOWN_COMMAND ? RM_STATUS_OK : exchange.explanation());
+    const bool isUnknownCommand = exchange.reason() == CT_REASON_UNKNOWN_COMMAND;
+    return exchange.checkStatus(isUnknownCommand ? CT_NO_ERROR_CODE : exchange.explanation());
 }
 
 RM_STATUS vendorByte(const CtExchange& exchange)
 {
-    return exchange.refusal(toFailure(exchange.vendorUnique()));
+    return exchange.checkStatus(toFailure(exchange.vendorByte()));
 }
 
-RM_STATUS vendorByteOrUnknown(const CtExchange& exchange)
+RM_STATUS vendorByteOrNotSupported(const CtExchange& exchange)
 {
-    return exchange.refusal(exchange.vendorUnique());
+    return exchange.checkStatus(exchange.vendorByte());
 }
 
-RM_STATUS vendorReject(const CtExchange& exchange)
+RM_STATUS vendorByteOrError(const CtExchange& exchange)
 {
     return exchange.checkVendorByte();
 }
 
 RM_STATUS statusWord(const CtExchange& exchange)
 {
-    return exchange.reason() == CT_REASON_VENDOR ? exchange.extendedRefusal() : okOrError(exchange);
+    return exchange.reason() == CT_REASON_VENDOR ? exchange.checkStatusWord() : okOrError(exchange);
 }
 
-RM_STATUS statusWordOrUnknown(const CtExchange& exchange)
+RM_STATUS statusWordOrNotSupported(const CtExchange& exchange)
 {
-    return exchange.extendedRefusal();
+    return exchange.checkStatusWord();
 }
 
 RM_STATUS gs4StatusWord(const CtExchange& exchange)
@@ -56,15 +56,15 @@ RM_STATUS gs4StatusWord(const CtExchange& exchange)
     const CtPreamble preamble = exchange.preamble();
     if (preamble.revision != CT_REVISION_GS4 || !(preamble.options & CT_OPTION_SECURITY))
         return RM_STATUS_ERROR_NOT_SUPPORTED;
-    return exchange.extendedRefusal();
+    return exchange.checkStatusWord();
 }
 
 RM_STATUS statusWordOrReboot(const CtExchange& exchange)
 {
     if (exchange.isAccepted() && exchange.reason() == CT_REASON_VENDOR &&
-        exchange.vendorUnique() == ADAPTER_REBOOT_NEEDED)
+        exchange.vendorByte() == ADAPTER_REBOOT_NEEDED)
         return RM_STATUS_ERROR_REBOOT_REQUIRED;
-    return exchange.extendedRefusal();
+    return exchange.checkStatusWord();
 }
 
 }  // namespace rule

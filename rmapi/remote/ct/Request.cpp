@@ -3,28 +3,28 @@
 #include <algorithm>
 
 template <typename... Numbers>
-void Request::traceLine(uint32_t bits, const char* format, Numbers... numbers) const
+void Request::traceLine(uint32_t traceFlags, const char* format, Numbers... numbers) const
 {
     if (format)
-        trace(bits, format, m_traceName, numbers...);
+        trace(traceFlags, format, m_traceName, numbers...);
 }
 
-Request::Request(const RequestRow& row, HBA_NAME host, HBA_NAME port, const char* callerName)
-    : m_row(row),
+Request::Request(const RequestFormat& format, HBA_NAME host, HBA_NAME port, const char* callerName)
+    : m_format(format),
       m_host(host),
       m_port(port),
       m_traceName(callerName),
-      m_exchange(row.opcode, row.size, row.replyCapacity, row.style.type, nullptr)
+      m_exchange(format.opcode, format.size, format.replyCapacity, format.style.type, nullptr)
 {
-    traceLine(TRACE_ENTRY, row.style.traceFormats.entry);
-    if (row.traceName)
-        m_traceName = row.traceName;
-    require(host.wwn[0] == HOST_OUT_OF_BAND, row.style.otherHostStatus);
+    traceLine(TRACE_ENTRY, format.style.traceFormats.entry);
+    if (format.traceName)
+        m_traceName = format.traceName;
+    require(host.wwn[0] == HOST_OUT_OF_BAND, format.style.otherHostStatus);
     require(m_exchange.request(), RM_STATUS_ERROR_BUFFER_ALLOC);
-    if (row.nameOffsets.port != NO_OFFSET)
-        name(row.nameOffsets.port, port);
-    if (row.nameOffsets.host != NO_OFFSET)
-        name(row.nameOffsets.host, host);
+    if (format.nameOffsets.port != NO_OFFSET)
+        name(format.nameOffsets.port, port);
+    if (format.nameOffsets.host != NO_OFFSET)
+        name(format.nameOffsets.host, host);
 }
 
 Request& Request::require(bool condition, RM_STATUS failureStatus)
@@ -68,26 +68,26 @@ Request& Request::text(uint32_t offset, const char* text, size_t width)
 
 RM_STATUS Request::issue()
 {
-    const RequestTrace& lines = m_row.style.traceFormats;
-    traceLine(lines.bits, lines.before, m_row.replyCapacity);
-    const RM_STATUS status = m_exchange.issue(m_host, m_port, m_row.timeoutSeconds);
-    traceLine(lines.bits, lines.after, status, m_exchange.replyLength());
+    const RequestTrace& lines = m_format.style.traceFormats;
+    traceLine(lines.traceFlags, lines.before, m_format.replyCapacity);
+    const RM_STATUS status = m_exchange.issue(m_host, m_port, m_format.timeoutSeconds);
+    traceLine(lines.traceFlags, lines.after, status, m_exchange.replyLength());
     m_hasReply = status == RM_STATUS_OK;
     if (m_hasReply)
         return evaluateReply();
-    return m_row.style.noReplyStatus != RM_STATUS_OK ? m_row.style.noReplyStatus : status;
+    return m_format.style.noReplyStatus != RM_STATUS_OK ? m_format.style.noReplyStatus : status;
 }
 
 RM_STATUS Request::evaluateReply() const
 {
-    const RequestTrace& lines = m_row.style.traceFormats;
+    const RequestTrace& lines = m_format.style.traceFormats;
     if (m_exchange.isAccepted())
         traceLine(TRACE_DETAIL, lines.accepted, m_exchange.replyLength());
-    const RM_STATUS status = m_row.style.rule(m_exchange);
+    const RM_STATUS status = m_format.style.rule(m_exchange);
     if (status == RM_STATUS_OK)
-        traceLine(lines.bits, lines.succeeded);
+        traceLine(lines.traceFlags, lines.succeeded);
     else
-        traceLine(lines.bits, lines.unknown && isUnknownCommand() ? lines.unknown : lines.failed, status);
+        traceLine(lines.traceFlags, lines.unknown && isUnknownCommand() ? lines.unknown : lines.failed, status);
     return status;
 }
 
@@ -103,7 +103,8 @@ RM_STATUS Request::send()
 RM_STATUS Request::sendAndCheckLength(uint32_t minLength, uint32_t maxLength)
 {
     if (send() == RM_STATUS_OK && (m_exchange.replyLength() < minLength || m_exchange.replyLength() > maxLength)) {
-        traceLine(m_row.style.traceFormats.bits, m_row.style.traceFormats.badLength, m_exchange.replyLength());
+        const RequestTrace& lines = m_format.style.traceFormats;
+        traceLine(lines.traceFlags, lines.badLength, m_exchange.replyLength());
         m_status = RM_STATUS_ERROR_BAD_DATA;
     }
     return m_status;
@@ -118,12 +119,13 @@ bool Request::isUnknownCommand() const
 
 ByteReader Request::replyAt(uint32_t offset) const
 {
+    constexpr uint32_t AFTER_END = UINT32_MAX;  // readReplyFrom() returns an empty reader for this position
     if (!m_hasReply || offset > m_exchange.receivedLength())
-        return m_exchange.reply(UINT32_MAX);  // an empty reader
-    return m_exchange.reply(m_exchange.headerSize() + offset);
+        return m_exchange.readReplyFrom(AFTER_END);
+    return m_exchange.readReplyFrom(m_exchange.headerSize() + offset);
 }
 
-const uint8_t* Request::take(uint32_t offset, size_t size)
+const uint8_t* Request::fetchBytes(uint32_t offset, size_t size)
 {
     if (send() != RM_STATUS_OK)
         return nullptr;
@@ -134,7 +136,7 @@ const uint8_t* Request::take(uint32_t offset, size_t size)
 
 RM_STATUS Request::readBytes(uint32_t offset, void* to, size_t size)
 {
-    if (const uint8_t* wire = require(to).take(offset, size))
+    if (const uint8_t* wire = require(to).fetchBytes(offset, size))
         memcpy(to, wire, size);
     return m_status;
 }
@@ -142,7 +144,7 @@ RM_STATUS Request::readBytes(uint32_t offset, void* to, size_t size)
 RM_STATUS Request::readWords(uint32_t offset, void* to, size_t count)
 {
     const size_t size = std::min(count, SIZE_MAX / sizeof(uint32_t)) * sizeof(uint32_t);
-    const uint8_t* wire = require(to).take(offset, size);
+    const uint8_t* wire = require(to).fetchBytes(offset, size);
     for (size_t at = 0; wire && at < size; at += sizeof(uint32_t))
         storeLe(static_cast<uint8_t*>(to) + at, loadBe<uint32_t>(wire + at));
     return m_status;
@@ -152,13 +154,13 @@ RM_STATUS Request::readStatus(uint32_t offset)
 {
     RM_STATUS reportedStatus = RM_STATUS_OK;
     readWord(offset, &reportedStatus);
+    // If readWord() has failed, require() changes nothing, and status() returns the failure of readWord().
     return require(reportedStatus == RM_STATUS_OK, reportedStatus).status();
 }
 
-// Returns the position of the first entry in the reply, or null if the request has failed or the list does not fit.
-// Before the call, count is the capacity of the caller's list. Afterwards, it is the number of entries in the reply.
-const uint8_t* Request::findReplyList(const ListOffsets& offsets, size_t entrySize, uint32_t& count)
+const uint8_t* Request::fetchList(const ListOffsets& offsets, size_t entrySize, uint32_t& count)
 {
+    // If the caller's list is too small, some agents send only the number of entries, at another offset.
     if (send() == RM_STATUS_ERROR_MORE_DATA && m_hasReply && offsets.neededCount != NO_OFFSET) {
         ByteReader reply = replyAt(offsets.neededCount);
         const uint32_t neededCount = reply.u32be();
@@ -175,11 +177,12 @@ const uint8_t* Request::findReplyList(const ListOffsets& offsets, size_t entrySi
         m_status = offsets.tooSmallStatus;
         return nullptr;
     }
-    // Before the multiplication below, make sure that its result cannot overflow.
+    // Check the count before the multiplication below, which could overflow.
     require(replyCount <= m_exchange.receivedLength() / entrySize, RM_STATUS_ERROR_BAD_DATA);
-    // The reply can end behind the count if the list is empty. So there may be no bytes at the offset of the entries.
+    // A reply without entries can end directly after the count. Then fetchBytes() would fail for the offset of the
+    // entries.
     const uint32_t firstEntry = replyCount ? offsets.entries : offsets.count;
-    const uint8_t* wire = take(firstEntry, replyCount * entrySize);
+    const uint8_t* wire = fetchBytes(firstEntry, replyCount * entrySize);
     if (wire)
         count = replyCount;
     return wire;

@@ -1,14 +1,14 @@
 // Describes requests to agents in tables, and sends them.
 //
-// A RequestStyle contains what all requests of a subject have in common. A RequestRow describes one request. The
-// function that sends the request then only has to write and read the fields:
+// A RequestFormat contains the opcode, the sizes and the offsets of one request. A RequestStyle contains the settings
+// that several requests share. The function that sends a request then only has to write and read the fields:
 //
 //     constexpr RequestStyle DCB = {.rule = rule::vendorByte};
 //
 //     //                               style, opcode, size, size of the reply buffer, {offset of port, offset of host}
-//     constexpr RequestRow GET_LLDP = {DCB, 0x401, 124, CT_REPLY_SIZE, {4, 12}};
-//     constexpr RequestRow SET_LLDP = {DCB, 0x402, 164, CT_REPLY_SIZE, {4, 12}};
-//     constexpr RequestRow FCF_LIST = {DCB, 0x40F, 128};
+//     constexpr RequestFormat GET_LLDP = {DCB, 0x401, 124, CT_REPLY_SIZE, {4, 12}};
+//     constexpr RequestFormat SET_LLDP = {DCB, 0x402, 164, CT_REPLY_SIZE, {4, 12}};
+//     constexpr RequestFormat FCF_LIST = {DCB, 0x40F, 128};
 //
 //     RM_STATUS RRM_CNA_GetLldp(HBA_NAME host, HBA_NAME port, RM_CEE_LLDP* lldp)
 //     {
@@ -33,7 +33,7 @@
 //
 // When a step fails, the following steps of the same request do nothing and return the same status. The request is sent
 // by the first call to send() or to a read function, and only once. So you can read a reply in several steps. If a read
-// function fails, it does not change the variable of its caller.
+// function fails, it does not change the record of its caller.
 #pragma once
 
 #include <string_view>
@@ -43,105 +43,129 @@
 #include "rmapi/remote/ct/RecordFields.h"
 #include "rmapi/remote/ct/ReplyRules.h"
 
-// ---- Rows
+// ---- Formats
 
-// Formats of the trace lines that a request writes. The first argument of each format is the name of the request. The
-// comments list the further arguments. A line is not written if its format is null.
+// Formats of the trace lines that a request writes. A line is not written if its format is null. The first argument of
+// each format is the name of the request. The comments list its other arguments.
 struct RequestTrace {
-    const char* entry = "%s:";     // when the request is created; only with the trace flag TRACE_ENTRY
-    uint32_t bits = TRACE_REMOTE;  // trace flags of the lines below
-    const char* before = "\n%s: Before call IssueMgmtCmd: rSize=%08x";             // size of the reply buffer
-    const char* after = "%s: After call IssueMgmtCmd: rmStatus=%08x, rSize=%08x";  // status, length of the reply
-    const char* succeeded = nullptr;  // the rule of the request returned RM_STATUS_OK
-    const char* failed = nullptr;     // the rule returned an error: the status
-    const char* unknown = nullptr;    // replaces `failed` if the agent does not support the command: the status
-    const char* badLength = nullptr;  // sendAndCheckLength() failed: length of the reply
-    const char* accepted = nullptr;   // the agent accepted the request, with TRACE_DETAIL: length of the reply
+    // Written when the request is created, with the trace flag TRACE_ENTRY.
+    const char* entry = "%s:";
+    // The trace flags with which the lines below are written.
+    uint32_t traceFlags = TRACE_REMOTE;
+    // Written before the request is sent. Argument: size of the reply buffer.
+    const char* before = "\n%s: Before call IssueMgmtCmd: rSize=%08x";
+    // Written when the reply has arrived, or when no reply can be expected any more. Arguments: status, length of the
+    // reply.
+    const char* after = "%s: After call IssueMgmtCmd: rmStatus=%08x, rSize=%08x";
+    // Written if the reply reports success.
+    const char* succeeded = nullptr;
+    // Written if the reply reports an error. Argument: status.
+    const char* failed = nullptr;
+    // Written in place of `failed` if the agent does not support the command. Argument: status.
+    const char* unknown = nullptr;
+    // Written if sendAndCheckLength() finds that the length of the reply is wrong. Argument: length of the reply.
+    const char* badLength = nullptr;
+    // Written if the agent accepted the request, with the trace flag TRACE_DETAIL. Argument: length of the reply.
+    const char* accepted = nullptr;
 };
 
 constexpr RequestTrace NO_TRACE = {.entry = nullptr, .before = nullptr, .after = nullptr};
 
 struct RequestStyle {
-    ReplyRule rule = rule::vendorReject;
+    ReplyRule rule = rule::vendorByteOrError;
     CtRequestType type = CT_GS3;
-    // The status for hosts that are not managed through an agent. This is checked first. RM_STATUS_OK means that it is
-    // not checked here; then send() returns RM_STATUS_ERROR_NOT_SUPPORTED for such hosts.
+    // The error for hosts that are not managed through an agent. The host is checked before the arguments. If this
+    // member is RM_STATUS_OK, the arguments are checked first, and then send() returns RM_STATUS_ERROR_NOT_SUPPORTED
+    // for such hosts.
     RM_STATUS otherHostStatus = RM_STATUS_OK;
-    // The status if no reply arrives. RM_STATUS_OK means that the status says why no reply arrived.
+    // The error if no reply arrives. If this member is RM_STATUS_OK, the request fails with an error that says why no
+    // reply arrived (see CtExchange::issue()).
     RM_STATUS noReplyStatus = RM_STATUS_OK;
     RequestTrace traceFormats = {};
 
-    constexpr RequestStyle withRule(ReplyRule other) const
+    // Returns a copy of the style with another rule.
+    constexpr RequestStyle withRule(ReplyRule newRule) const
     {
-        return {other, type, otherHostStatus, noReplyStatus, traceFormats};
+        return {newRule, type, otherHostStatus, noReplyStatus, traceFormats};
     }
 };
 
-constexpr uint32_t NO_OFFSET = UINT32_MAX;  // means that the request or reply does not have this field
+// Offset of the first field in most payloads, after a word that is the same in all requests.
+constexpr uint32_t FIRST_FIELD = 4;
+constexpr uint32_t NO_OFFSET = UINT32_MAX;  // in place of the offset of a field that the request or reply does not have
 
+// Offsets of the port and the host in the payload of a request.
 struct NameOffsets {
     uint32_t port = 8;
     uint32_t host = 16;
 };
 
-struct RequestRow {
+struct RequestFormat {
     RequestStyle style;
     uint16_t opcode;
     uint32_t size = CT_REQUEST_SIZE;
-    uint32_t replyCapacity = CT_REPLY_SIZE;
+    uint32_t replyCapacity = CT_REPLY_SIZE;  // size of the buffer for the reply
     NameOffsets nameOffsets = {};
-    // The time limit for long operations, and for a request that is repeated because the connection was lost. For other
-    // requests, the limit is gOOB_Timeout.
+    // The time limit for the reply, if the command is a long operation or if the request is repeated because the
+    // connection was lost. In all other cases, the limit is gOOB_Timeout.
     uint32_t timeoutSeconds = 4;
-    // The name in all trace lines except the first. Null for the name of the calling function.
+    // The name of the request in all trace lines except the first. Null means the name of the calling function.
     const char* traceName = nullptr;
 
-    // Return a copy of the row in which one value is different.
-    constexpr RequestRow withSize(uint32_t other) const { return withMember(&RequestRow::size, other); }
-    constexpr RequestRow withReplyCapacity(uint32_t other) const
+    // Each of these functions returns a copy of the format with another value of one member.
+    constexpr RequestFormat withSize(uint32_t newSize) const { return copyAndSet(&RequestFormat::size, newSize); }
+    constexpr RequestFormat withReplyCapacity(uint32_t newCapacity) const
     {
-        return withMember(&RequestRow::replyCapacity, other);
+        return copyAndSet(&RequestFormat::replyCapacity, newCapacity);
     }
-    constexpr RequestRow withOpcode(uint16_t other) const { return withMember(&RequestRow::opcode, other); }
+    constexpr RequestFormat withOpcode(uint16_t newOpcode) const
+    {
+        return copyAndSet(&RequestFormat::opcode, newOpcode);
+    }
 
 private:
     template <typename Value>
-    constexpr RequestRow withMember(Value RequestRow::*member, Value value) const
+    constexpr RequestFormat copyAndSet(Value RequestFormat::*member, Value newValue) const
     {
-        RequestRow row = *this;
-        row.*member = value;
-        return row;
+        RequestFormat copy = *this;
+        copy.*member = newValue;
+        return copy;
     }
 };
 
-// Says where the parts of a list are in a reply.
+// Offsets of the parts of a list in the payload of a reply.
 struct ListOffsets {
     uint32_t count;
     uint32_t entries;
-    uint32_t neededCount = NO_OFFSET;  // the number of entries, in replies with the status RM_STATUS_ERROR_MORE_DATA
+    // The offset of the number of entries in replies with the status RM_STATUS_ERROR_MORE_DATA. Such replies do not
+    // contain the entries.
+    uint32_t neededCount = NO_OFFSET;
     RM_STATUS tooSmallStatus = RM_STATUS_ERROR_MORE_DATA;  // returned if the caller's list is too small
 };
 
 // ---- Converters between host order and network order
 //
-// The functions of the class Request take a converter, which they call as convert(Record* to, const Record* from). Use
-// a swap_* function of ByteOrder.h, or one of these.
+// Some functions of the class Request have a parameter `convert`. This is a function that converts a record, and they
+// call it as convert(Record* to, const Record* from). Use a swap_* function from ByteOrder.h, or one of the functions
+// below.
 
-// Copies the record without converting it.
+// For records whose bytes have the same order on the host and on the network.
 inline constexpr auto copyUnchanged = []<typename Record>(Record* to, const Record* from) {
     memcpy(to, from, sizeof *to);
 };
-// Converts the fields that TRAVELS() lists for the record (see RecordFields.h).
-inline constexpr auto convertByFields = []<typename Record>(Record* to, const Record* from) { transfer(to, from); };
+// Converts the fields that SENT_FIELDS() lists for the record (see RecordFields.h).
+inline constexpr auto convertByFields = []<typename Record>(Record* to, const Record* from) {
+    convertRecord(to, from);
+};
 // Reverses the bytes of each 32-bit word, even if the word contains smaller fields.
 inline constexpr auto convertByWords = []<typename Record>(Record* to, const Record* from) {
     static_assert(sizeof(Record) % sizeof(uint32_t) == 0);
     static constexpr RecordField WORDS[] = {fieldsAt<uint32_t>(0, sizeof(Record))};
-    transferFields(to, from, WORDS);
+    convertFields(to, from, WORDS);
 };
 
-// Returns the smallest size that a reply needs for this number of records. Agents can omit unused bytes at the end of a
-// reply. So only wireSize bytes of the last record are needed.
+// Returns how many bytes a reply must have for this number of records. Agents can leave out unused bytes at the end of
+// a reply. So only the first wireSize bytes of the last record must be in the reply.
 template <typename Record>
 constexpr size_t sizeOfRecords(size_t count, size_t wireSize)
 {
@@ -150,11 +174,13 @@ constexpr size_t sizeOfRecords(size_t count, size_t wireSize)
 
 // ---- One request
 
+// The functions that write fields return the request itself, so that several calls can follow each other in one
+// statement.
 class Request {
 public:
-    Request(const RequestRow& row, HBA_NAME host, HBA_NAME port, const char* callerName = __builtin_FUNCTION());
+    Request(const RequestFormat& format, HBA_NAME host, HBA_NAME port, const char* callerName = __builtin_FUNCTION());
 
-    // Makes the request fail with this status if the condition is false. Nothing is sent in this case.
+    // If the condition is false, the request fails with this status, and is not sent.
     Request& require(bool condition, RM_STATUS failureStatus = RM_STATUS_ERROR_INVALID_ARG);
     RM_STATUS status() const { return m_status; }  // the first failure so far, or RM_STATUS_OK
 
@@ -169,7 +195,7 @@ public:
     Request& name(uint32_t offset, HBA_NAME name) { return bytes(offset, &name, sizeof name); }
     Request& bytes(uint32_t offset, const void* from, size_t size);
     Request& words(uint32_t offset, const void* from, size_t count);
-    // Writes a text into a field of this width. The text is shortened so that it ends with a NUL.
+    // Writes a text into a field of `width` bytes. A longer text is shortened, so that the field ends with a NUL.
     Request& text(uint32_t offset, const char* text, size_t width);
 
     template <typename Record, typename Convert>
@@ -182,19 +208,22 @@ public:
         convert(&wire, from);
         return bytes(offset, &wire, sizeof wire);
     }
-    // Writes a record, and sets the byte at givenOffset to 1. Writes nothing if the pointer is null.
+    // Writes a record that the caller may omit by passing a null pointer. The byte at presenceOffset tells the agent
+    // whether the request contains the record.
     template <typename Record, typename Convert>
-    Request& optionalRecord(uint32_t offset, uint32_t givenOffset, const Record* from, Convert convert)
+    Request& optionalRecord(uint32_t offset, uint32_t presenceOffset, const Record* from, Convert convert)
     {
-        return from ? record(offset, from, convert).byte(givenOffset, 1) : *this;
+        constexpr uint8_t IS_PRESENT = 1;
+        return from ? record(offset, from, convert).byte(presenceOffset, IS_PRESENT) : *this;
     }
 
     // ---- Send the request
 
-    // Sends the request and waits for the reply. Returns the status that the rule of the request finds in the reply. If
-    // there is no reply, returns the reason.
+    // Sends the request and waits for the reply. Returns the status that RequestStyle::rule finds in the reply. If no
+    // reply arrives, returns an error that says why.
     RM_STATUS send();
-    // Like send(), but returns RM_STATUS_ERROR_BAD_DATA if the length of the reply is outside these limits.
+    // Like send(), but returns RM_STATUS_ERROR_BAD_DATA if the reply is shorter than minLength or longer than
+    // maxLength. Both lengths include the header.
     RM_STATUS sendAndCheckLength(uint32_t minLength, uint32_t maxLength = UINT32_MAX);
 
     // ---- Read the reply
@@ -204,7 +233,7 @@ public:
 
     RM_STATUS readBytes(uint32_t offset, void* to, size_t size);
     RM_STATUS readWords(uint32_t offset, void* to, size_t count);
-    // Reads a word that contains a status, and returns this status.
+    // Reads a word that contains a status, and returns this status. If the word cannot be read, returns the reason.
     RM_STATUS readStatus(uint32_t offset);
 
     template <typename Number>
@@ -216,11 +245,12 @@ public:
         return m_status;
     }
 
-    // Reads a record. Only its first wireSize bytes must be in the reply; the converter does not need the others.
+    // Reads a record. Only its first wireSize bytes must be in the reply. The other bytes of the record are passed to
+    // convert() as zeros.
     template <typename Record, typename Convert>
     RM_STATUS read(uint32_t offset, Record* to, Convert convert, size_t wireSize = sizeof(Record))
     {
-        if (const uint8_t* wire = require(to).take(offset, wireSize)) {
+        if (const uint8_t* wire = require(to).fetchBytes(offset, wireSize)) {
             Record received{};
             memcpy(static_cast<void*>(&received), wire, wireSize);
             convert(to, &received);
@@ -229,15 +259,15 @@ public:
     }
 
     // Reads a list. Before the call, *count is the capacity of the list. Afterwards, it is the number of entries that
-    // were read. If the list is too small, no entry is read, *count is the number of entries in the reply, and the
-    // function returns the tooSmallStatus.
+    // were read. If the list is too small, the function reads no entry, sets *count to the needed capacity, and returns
+    // ListOffsets::tooSmallStatus.
     template <typename Entry, typename Count, typename Convert>
     RM_STATUS readList(const ListOffsets& offsets, Entry* entries, Count* count, Convert convert)
     {
         if (!count)
             return require(false).status();
         uint32_t entryCount = uint32_t(*count);
-        if (const uint8_t* wire = findReplyList(offsets, sizeof(Entry), entryCount))
+        if (const uint8_t* wire = fetchList(offsets, sizeof(Entry), entryCount))
             convertEntries(wire, entries, entryCount, convert);
         *count = Count(entryCount);
         return m_status;
@@ -245,16 +275,18 @@ public:
 
     // ---- For replies that the functions above cannot read
 
-    // Sends the request, and returns a pointer to these bytes of the reply. Returns null if the request has failed or
-    // the reply is too short.
-    const uint8_t* take(uint32_t offset, size_t size);
+    // Sends the request, and returns a pointer to the `size` bytes at this offset of the reply. Returns null if the
+    // request has failed or the reply is too short.
+    const uint8_t* fetchBytes(uint32_t offset, size_t size);
     // Returns true if a reply arrived, even if the agent rejected the request.
     bool hasReply() const { return m_hasReply; }
     // Returns true if the agent rejected the request because it does not support the command.
     bool isUnknownCommand() const;
-    // Returns a reader for the reply, even if the request has failed. The reader is empty if there is no reply.
+    // Returns a reader for the reply from this offset on. This also works if the agent rejected the request. If no
+    // reply has arrived, the reader is empty.
     ByteReader replyAt(uint32_t offset) const;
-    // Returns the underlying exchange. Its positions count from the beginning of the header, not of the payload.
+    // Returns the object that sends the request. Unlike the functions above, its functions expect offsets that include
+    // the header.
     const CtExchange& exchange() const { return m_exchange; }
 
 private:
@@ -268,13 +300,16 @@ private:
         }
     }
 
-    const uint8_t* findReplyList(const ListOffsets& offsets, size_t entrySize, uint32_t& count);
+    // Sends the request, and returns a pointer to the first entry of the list in the reply. Returns null if the request
+    // has failed, or if the caller's list is too small. Before the call, count is the capacity of the caller's list.
+    // Afterwards, it is the number of entries in the reply.
+    const uint8_t* fetchList(const ListOffsets& offsets, size_t entrySize, uint32_t& count);
     RM_STATUS issue();
     RM_STATUS evaluateReply() const;
     template <typename... Numbers>
-    void traceLine(uint32_t bits, const char* format, Numbers... numbers) const;
+    void traceLine(uint32_t traceFlags, const char* format, Numbers... numbers) const;
 
-    const RequestRow m_row;
+    const RequestFormat m_format;
     const HBA_NAME m_host;
     const HBA_NAME m_port;
     const char* m_traceName;

@@ -4,13 +4,14 @@
 #include "common/Log.h"
 #include "rmapi/remote/ct/CtFrame.h"
 
+// Describes the two trace lines.
 struct ExchangeTrace {
-    const char* name;                // the name of the function in both lines
-    uint32_t bitsBefore, bitsAfter;  // the trace bits that enable each line
-    int blanks = 2;                  // how many blanks the second line has behind the name
+    const char* name;                // the name of the calling function, which both lines contain
+    uint32_t bitsBefore, bitsAfter;  // each line is written if one of these trace flags is enabled
+    int blanks = 2;                  // number of blanks after the name in the second line
 };
 
-// Returns the status of CtExchange::issue().
+// Sends the request. Returns the status of CtExchange::issue(), which is RM_STATUS_OK if a reply arrived.
 inline RM_STATUS issueWithTraces(CtExchange& exchange, const ExchangeTrace& traces, HBA_NAME host, HBA_NAME port,
                                  uint32_t timeoutSeconds)
 {

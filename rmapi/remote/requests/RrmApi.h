@@ -1,8 +1,8 @@
-// Includes the headers of all requests to remote hosts. For other programs and for tests; our own code includes the
-// header of its subject.
+// Includes the headers of all requests to remote hosts. This header is for other programs and for tests. The code of
+// this project includes only the headers that it needs.
 //
-// The functions RRM_* are the remote side of the management API. Each function sends a CT request to the agent of a
-// remote host, checks the reply, and copies the data into the caller's record in host byte order.
+// The functions RRM_* carry out the management API for remote hosts. Each function sends a CT request to the agent of
+// the remote host, checks the reply, and copies the data into the caller's record in host byte order.
 #pragma once
 
 #include "rmapi/remote/requests/RrmApiAttributes.h"

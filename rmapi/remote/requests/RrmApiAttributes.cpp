@@ -14,7 +14,7 @@ enum RequestCode : uint16_t {
     DISCOVERY_ATTRIBUTES = 0x1B6,
 };
 
-// Requests to the management service of a fabric.
+// The opcodes of requests to the management service of a fabric.
 enum FabricRequestCode : uint16_t {
     FABRIC_HBA_ATTRIBUTES = 0x101,
     FABRIC_PORT_ATTRIBUTES = 0x110,
@@ -29,13 +29,19 @@ constexpr uint32_t FABRIC_REQUEST_SIZE = 112;
 
 namespace {
 
+// A request for an attribute block.
 struct BlockRequest {
     const char* traceName;
     uint16_t opcode;
     ReplyRule checkReply;
-    bool returnsTransportStatus = true;      // if no reply arrives; otherwise the status is RM_STATUS_ERROR
-    bool copiesBlockOfHotAdapter = false;    // the reply contains a block, although its status is ..._HBA_OVERHEAT
-    const BlockRequest* fallback = nullptr;  // the request for agents that do not support this one
+    // If no reply arrives, true means that the request fails with an error that says why, and false means that it fails
+    // with RM_STATUS_ERROR.
+    bool reportsWhyNoReplyArrived = true;
+    // If the adapter is too hot, the agent reports RM_STATUS_ERROR_HBA_OVERHEAT. True means that this reply contains a
+    // block all the same.
+    bool copiesBlockOfHotAdapter = false;
+    // If the agent does not support this request, the fallback is sent instead.
+    const BlockRequest* fallback = nullptr;
 };
 
 }  // namespace
@@ -63,25 +69,25 @@ static constexpr BlockRequest DISCOVERY_BLOCK = {
     .traceName = "RRM_GetDiscoveryAttributes",
     .opcode = DISCOVERY_ATTRIBUTES,
     .checkReply = checkDiscoveryReply,
-    .returnsTransportStatus = false,
+    .reportsWhyNoReplyArrived = false,
     .copiesBlockOfHotAdapter = true,
 };
 static constexpr BlockRequest ORIGINAL_STATISTICS_BLOCK = {
     .traceName = "RRM_GetOriginalPortStatistics",
     .opcode = ORIGINAL_PORT_STATISTICS,
-    .checkReply = rule::vendorReject,
-    .returnsTransportStatus = false,
+    .checkReply = rule::vendorByteOrError,
+    .reportsWhyNoReplyArrived = false,
 };
 static constexpr BlockRequest STATISTICS_BLOCK = {
     .traceName = "RRM_GetPortStatistics",
     .opcode = PORT_STATISTICS,
-    .checkReply = rule::vendorReject,
-    .returnsTransportStatus = false,
+    .checkReply = rule::vendorByteOrError,
+    .reportsWhyNoReplyArrived = false,
     .fallback = &ORIGINAL_STATISTICS_BLOCK,
 };
 
-// Copies the attribute block of a reply, and converts its numbers to host byte order. *size is the size of the caller's
-// buffer, and then the length of the block.
+// Copies the attribute block of a reply, and converts its numbers to host byte order. Before the call, *size is the
+// size of the caller's buffer. Afterwards, it is the length of the block.
 static RM_STATUS copyBlock(const CtExchange& exchange, RM_AttributeBlock* block, uint32_t* size)
 {
     if (exchange.replyLength() < CT_GS3_REPLY_DATA + sizeof block->count)
@@ -97,14 +103,15 @@ static RM_STATUS readBlock(const BlockRequest& request, HBA_NAME host, HBA_NAME 
 {
     CtExchange exchange(request.opcode, CT_REQUEST_SIZE, CtExchange::getReplyCapacity(*size), CT_GS3,
                         request.traceName);
-    exchange.address(host, port);
+    exchange.writeAddress(host, port);
     if (const RM_STATUS failed = exchange.issue(host, port))
-        return request.returnsTransportStatus ? failed : RM_STATUS_ERROR;
+        return request.reportsWhyNoReplyArrived ? failed : RM_STATUS_ERROR;
     if (request.fallback && exchange.isRejected() && exchange.reason() == CT_REASON_UNKNOWN_COMMAND)
         return readBlock(*request.fallback, host, port, block, size);
 
     const RM_STATUS status = request.checkReply(exchange);
-    if (status != RM_STATUS_OK && !(status == RM_STATUS_ERROR_HBA_OVERHEAT && request.copiesBlockOfHotAdapter))
+    const bool isHotWithBlock = status == RM_STATUS_ERROR_HBA_OVERHEAT && request.copiesBlockOfHotAdapter;
+    if (status != RM_STATUS_OK && !isHotWithBlock)
         return status;
     const RM_STATUS failed = copyBlock(exchange, block, size);
     return failed ? failed : status;
@@ -125,7 +132,8 @@ RM_STATUS RRM_GetDiscoveryAttributes(HBA_NAME host, HBA_NAME port, RM_AttributeB
     return readBlock(DISCOVERY_BLOCK, host, port, block, size);
 }
 
-// The two functions below do not change *size, unlike the other requests for attribute blocks.
+// The other requests for attribute blocks store the length of the block in *size. The next two functions do not change
+// *size, so they pass a copy.
 RM_STATUS RRM_GetOriginalPortStatistics(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)
 {
     uint32_t blockSize = *size;
@@ -140,7 +148,7 @@ RM_STATUS RRM_GetPortStatistics(HBA_NAME host, HBA_NAME port, RM_AttributeBlock*
 
 RM_STATUS RRM_GetServerAttributes(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)
 {
-    constexpr RequestRow SERVER_ATTRIBUTES = {{.rule = rule::okOrError}, 0x101, 120, 0, {8, NO_OFFSET}};
+    constexpr RequestFormat SERVER_ATTRIBUTES = {{.rule = rule::okOrError}, 0x101, 120, 0, {8, NO_OFFSET}};
     Request request(SERVER_ATTRIBUTES.withReplyCapacity(CtExchange::getReplyCapacity(*size)), host, port);
     const RM_STATUS failed = request.send();
     return failed ? failed : copyBlock(request.exchange(), block, size);
@@ -151,7 +159,7 @@ RM_STATUS RRM_GetServerAttributes(HBA_NAME host, HBA_NAME port, RM_AttributeBloc
 RM_STATUS RRM_GetLunAttributes(HBA_NAME host, HBA_NAME port, HBA_NAME target, uint64_t fcpLun, RM_AttributeBlock* block,
                                uint32_t* size)
 {
-    constexpr RequestRow LUN_ATTRIBUTES = {{.rule = rule::okOrError}, 0x10A, 136, 0, {16, NO_OFFSET}};
+    constexpr RequestFormat LUN_ATTRIBUTES = {{.rule = rule::okOrError}, 0x10A, 136, 0, {16, NO_OFFSET}};
     constexpr uint32_t LUN = 8, TARGET = 24;  // offsets in the payload
     if (!block || !size)
         return RM_STATUS_ERROR_NULL_BUFFER;
@@ -165,7 +173,7 @@ RM_STATUS RRM_MountRemoteLun(HBA_NAME, HBA_NAME, uint32_t, uint64_t, uint8_t)
     return RM_STATUS_ERROR_NOT_AVAILABLE;
 }
 
-// ---- Requests to the management service of a fabric. They always fail, because the transport rejects this type.
+// ---- Requests to the management service of a fabric. They always fail, because requests can only be sent to agents.
 
 static RM_STATUS sendToFabric(const char* callerName, FabricRequestCode opcode, HBA_NAME port, uint32_t size)
 {
@@ -189,7 +197,7 @@ RM_STATUS RRM_GetPortStatistics2(HBA_NAME port, RM_AttributeBlock*, uint32_t* si
     return sendToFabric(__func__, FABRIC_PORT_STATISTICS, port, *size);
 }
 
-// ---- Changes that agents do not support. Nothing is sent.
+// ---- Changes that agents do not support. These functions send nothing.
 
 RM_STATUS RRM_SetHBAAttributes(HBA_NAME, HBA_NAME, const RM_AttributeBlock*)
 {

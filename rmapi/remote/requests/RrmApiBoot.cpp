@@ -5,26 +5,28 @@
 
 namespace {
 
+// The two versions of the requests differ in their opcodes, and in the record for EFI.
 struct Version {
     bool isSecond;
-    RequestRow readRow;
-    RequestRow writeRow;
+    RequestFormat readFormat;
+    RequestFormat writeFormat;
     decltype(BFS_XfrBootParams)* convert;  // converts a record between host and network byte order
 };
 
-using namespace selected;
-constexpr Version FIRST = {false, makeSelectorRow(0x1E9, CT_REPLY_SIZE), makeSelectorRow(0x1EA, HEAD_SIZE),
+using namespace selector;
+constexpr Version FIRST = {false, makeSelectorFormat(0x1E9, CT_REPLY_SIZE), makeSelectorFormat(0x1EA, HEAD_SIZE),
                            BFS_XfrBootParams};
-constexpr Version SECOND = {true, makeSelectorRow(0x773, CT_REPLY_SIZE), makeSelectorRow(0x774, HEAD_SIZE),
+constexpr Version SECOND = {true, makeSelectorFormat(0x773, CT_REPLY_SIZE), makeSelectorFormat(0x774, HEAD_SIZE),
                             BFS_XfrBootParams_V2};
 
 RM_STATUS readParams(const Version& version, HBA_NAME host, HBA_NAME port, void* params, uint32_t type,
                      const char* callerName)
 {
-    Request request(version.readRow, host, port, callerName);
+    Request request(version.readFormat, host, port, callerName);
     request.require(params).word(SELECTOR, type);
-    if (const uint8_t* wire = request.take(RECORD, bootRecordSize(type, version.isSecond)))
-        version.convert(params, wire, type, gHostEndian == 0);
+    const bool isLittleEndian = gHostEndian == 0;
+    if (const uint8_t* wire = request.fetchBytes(RECORD, bootRecordSize(type, version.isSecond)))
+        version.convert(params, wire, type, isLittleEndian);
     return request.status();
 }
 
@@ -32,12 +34,11 @@ RM_STATUS writeParams(const Version& version, HBA_NAME host, HBA_NAME port, cons
                       const char* callerName)
 {
     const auto size = uint32_t(bootRecordSize(type, version.isSecond));
+    const bool isLittleEndian = gHostEndian == 0;
     uint8_t wire[sizeof(RM_BOOT_PARAMS_EFI_V2)];
-    return Request(version.writeRow.withSize(HEAD_SIZE + size), host, port, callerName)
-        .require(params && version.convert(wire, params, type, gHostEndian == 0) == RM_STATUS_OK)
-        .word(SELECTOR, type)
-        .bytes(RECORD, wire, size)
-        .send();
+    Request request(version.writeFormat.withSize(HEAD_SIZE + size), host, port, callerName);
+    const bool isConverted = params && version.convert(wire, params, type, isLittleEndian) == RM_STATUS_OK;
+    return request.require(isConverted).word(SELECTOR, type).bytes(RECORD, wire, size).send();
 }
 
 }  // namespace

@@ -9,28 +9,29 @@
 
 // ---- Parameters, tests and firmware
 
-constexpr RequestRow GET_PARAMS = [] {
-    RequestRow row = selected::makeSelectorRow(0x10E, CT_REPLY_SIZE);
-    // This trace line contains an old name of the function. "%.0s" skips the current name.
-    row.style.traceFormats.after = "%.0sRRM_GetSaxtarParams: After call IssueMgmtCmd: rmStatus=%08x, rSize=%08x";
-    return row;
+constexpr RequestFormat GET_PARAMS = [] {
+    RequestFormat format = selector::makeSelectorFormat(0x10E, CT_REPLY_SIZE);
+    // This trace line has always contained an old name of the function. "%.0s" skips the current name, which is the
+    // first argument.
+    format.style.traceFormats.after = "%.0sRRM_GetSaxtarParams: After call IssueMgmtCmd: rmStatus=%08x, rSize=%08x";
+    return format;
 }();
-constexpr RequestRow SET_PARAM = selected::makeSelectorRow(0x11C, selected::HEAD_SIZE);
-constexpr RequestRow TEST = selected::makeSelectorRow(0x12A, selected::HEAD_SIZE);
+constexpr RequestFormat SET_PARAM = selector::makeSelectorFormat(0x11C, selector::HEAD_SIZE);
+constexpr RequestFormat TEST = selector::makeSelectorFormat(0x12A, selector::HEAD_SIZE);
 
 RM_STATUS RRM_GetZozoviParams(HBA_NAME host, HBA_NAME port, ZozoviParams* params)
 {
-    return Request(GET_PARAMS, host, port).read(selected::RECORD, params, CRM_XfrZozoviParams);
+    return Request(GET_PARAMS, host, port).read(selector::RECORD, params, CRM_XfrZozoviParams);
 }
 
 RM_STATUS RRM_SetZozoviParam(HBA_NAME host, HBA_NAME port, uint32_t parameter, uint32_t value)
 {
-    return Request(SET_PARAM, host, port).word(selected::SELECTOR, parameter).word(selected::VALUE, value).send();
+    return Request(SET_PARAM, host, port).word(selector::SELECTOR, parameter).word(selector::VALUE, value).send();
 }
 
 RM_STATUS RRM_ZozoviTest(HBA_NAME host, HBA_NAME port, uint32_t test)
 {
-    return Request(TEST, host, port).word(selected::SELECTOR, test).send();
+    return Request(TEST, host, port).word(selector::SELECTOR, test).send();
 }
 
 RM_STATUS RRM_ZozoviDownload(HBA_NAME host, HBA_NAME port, const char* name, uint32_t flags)
@@ -55,23 +56,26 @@ constexpr RequestStyle DCB = {.rule = checkDcbReply};
 constexpr NameOffsets NAMES = {4, 12};
 constexpr uint32_t SENT_RECORD = 20, RECEIVED_RECORD = 4;  // offsets in the payload
 
-constexpr RequestRow GET_ADDITIONAL = {DCB, 0x134, 128, 124, NAMES};
-constexpr RequestRow GET_ETS = {DCB, 0x135, 124, 188, NAMES};
-constexpr RequestRow SET_ETS = {DCB, 0x136, 148, 112, NAMES};
-constexpr RequestRow GET_FIP = {DCB, 0x137, 124, 144, NAMES};
-constexpr RequestRow SET_FIP = {DCB, 0x138, 160, 112, NAMES};
-constexpr RequestRow GET_FCFS = {DCB, 0x139, 128, 116, NAMES};  // the reply capacity is for an empty list
+// Each format consists of a style, the offsets of the port and the host, and these numbers: opcode, size of the
+// request, size of the reply buffer. The reply buffer of GET_FCFS is sufficient for an empty list only.
+constexpr RequestFormat GET_ADDITIONAL = {DCB, 0x134, 128, 124, NAMES};
+constexpr RequestFormat GET_ETS = {DCB, 0x135, 124, 188, NAMES};
+constexpr RequestFormat SET_ETS = {DCB, 0x136, 148, 112, NAMES};
+constexpr RequestFormat GET_FIP = {DCB, 0x137, 124, 144, NAMES};
+constexpr RequestFormat SET_FIP = {DCB, 0x138, 160, 112, NAMES};
+constexpr RequestFormat GET_FCFS = {DCB, 0x139, 128, 116, NAMES};
 
-// The sizes of the records in a message, where they have no padding. FIP_SIZE is the size of the longer FIP record.
+// The sizes of the records in requests and replies. They are smaller than the structs, because the records are sent
+// without padding. There are two forms of the FIP record, and FIP_SIZE is the size of the longer one.
 constexpr size_t ADDITIONAL_SIZE = 12, ETS_SIZE = 20, ETS_INFO_SIZE = 80, FIP_SIZE = 27;
 constexpr size_t FCF_HEAD_SIZE = 8, FCF_SIZE = 42;
 
 RM_STATUS RRM_CEE_GetAddlParams(HBA_NAME host, HBA_NAME port, RM_CEE_ADDL_PARAMS* params)
 {
     Request request(GET_ADDITIONAL, host, port);
-    if (const uint8_t* wire = request.require(params).take(RECEIVED_RECORD, ADDITIONAL_SIZE)) {
+    if (const uint8_t* wire = request.require(params).fetchBytes(RECEIVED_RECORD, ADDITIONAL_SIZE)) {
         UnpackAddlCeeParams(wire, params);
-        params->version = byteSwap(params->version);  // agents convert the byte order of this word twice
+        params->version = byteSwap(params->version);  // agents send this number in the wrong byte order
     }
     return request.status();
 }
@@ -80,7 +84,7 @@ RM_STATUS RRM_GetEtsPgInfo(HBA_NAME host, HBA_NAME port, RM_ETS_PG_INFO* info)
 {
     constexpr size_t MAY_BE_MISSING = 4;  // some agents leave out the last 4 bytes, which are always 0
     Request request(GET_ETS, host, port);
-    if (const uint8_t* received = request.require(info).take(RECEIVED_RECORD, ETS_INFO_SIZE - MAY_BE_MISSING)) {
+    if (const uint8_t* received = request.require(info).fetchBytes(RECEIVED_RECORD, ETS_INFO_SIZE - MAY_BE_MISSING)) {
         uint8_t wire[ETS_INFO_SIZE] = {};
         std::copy_n(received, std::min(sizeof wire, request.replyAt(RECEIVED_RECORD).remaining()), wire);
         UnpackEtsGetPgInfo(wire, info);
@@ -99,8 +103,8 @@ RM_STATUS RRM_SetEtsPgInfo(HBA_NAME host, HBA_NAME port, const RM_ETS_PG* groups
 RM_STATUS RRM_GetFcoeFipParams(HBA_NAME host, HBA_NAME port, RM_CHIP_FIP_PARAMS* params)
 {
     Request request(GET_FIP, host, port);
-    // Agents send this record with padding, unlike the other records.
-    if (const uint8_t* wire = request.require(params).take(RECEIVED_RECORD, sizeof *params))
+    // Agents send this record with its padding, and all other records without padding.
+    if (const uint8_t* wire = request.require(params).fetchBytes(RECEIVED_RECORD, sizeof *params))
         UnpackFCoEFIPParams(wire, params);
     return request.status();
 }
@@ -128,7 +132,7 @@ RM_STATUS RRM_GetFcfList(HBA_NAME host, HBA_NAME port, RM_CHIP_FCF_LIST* list)
         list->count = count;
         return RM_STATUS_ERROR_MORE_DATA;
     }
-    if (const uint8_t* wire = request.take(RECEIVED_RECORD, FCF_HEAD_SIZE + count * FCF_SIZE))
+    if (const uint8_t* wire = request.fetchBytes(RECEIVED_RECORD, FCF_HEAD_SIZE + count * FCF_SIZE))
         UnpackFcfList(wire, list);
     return request.status();
 }

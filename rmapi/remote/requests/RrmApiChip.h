@@ -1,5 +1,6 @@
-// Requests for the FCoE chip of a remote adapter. The functions return RM_STATUS_ERROR_INVALID_ARG if the record is
-// null, and RM_STATUS_ERROR_BAD_DATA if the reply is too short. In both cases the record is unchanged.
+// Requests for the FCoE chip of a remote adapter. The functions return RM_STATUS_ERROR_INVALID_ARG if the pointer to
+// the record is null, and RM_STATUS_ERROR_BAD_DATA if the reply is too short. If they fail, they do not change the
+// record.
 #pragma once
 
 #include "RmChip.h"
@@ -14,7 +15,7 @@ RM_API RM_STATUS RRM_GetEtsPgInfo(HBA_NAME host, HBA_NAME port, RM_ETS_PG_INFO* 
 RM_API RM_STATUS RRM_SetEtsPgInfo(HBA_NAME host, HBA_NAME port, const RM_ETS_PG* groups);
 RM_API RM_STATUS RRM_GetFcoeFipParams(HBA_NAME host, HBA_NAME port, RM_CHIP_FIP_PARAMS* params);
 RM_API RM_STATUS RRM_SetFcoeFipParams(HBA_NAME host, HBA_NAME port, const RM_CHIP_FIP_PARAMS* params);
-// list->count is the capacity of the list, and then the number of its entries. Returns RM_STATUS_ERROR_MORE_DATA if the
-// list is too small; list->count is then the capacity that it needs. Returns RM_STATUS_ERROR_INVALID_ARG if the
-// capacity is larger than a reply can fill.
+// Before the call, list->count is the capacity of the list. Afterwards, it is the number of entries. Returns
+// RM_STATUS_ERROR_MORE_DATA if the list is too small, and sets list->count to the needed capacity. Returns
+// RM_STATUS_ERROR_INVALID_ARG if the capacity is larger than the number of entries that fit into a reply.
 RM_API RM_STATUS RRM_GetFcfList(HBA_NAME host, HBA_NAME port, RM_CHIP_FCF_LIST* list);

@@ -11,27 +11,29 @@
 
 constexpr RequestStyle READ = {.noReplyStatus = RM_STATUS_ERROR};
 
-// The numbers of a row are: opcode, size of the request, capacity of the reply, offsets of the port and the host.
-constexpr RequestRow WAKEUP_PARAMS = {READ, 0x184, 124, 172, {4, 12}};
-constexpr RequestRow LOOP_MAP = {READ, 0x185, 124, 624, {4, 12}};
-constexpr RequestRow BEACON_STATE = {READ, 0x186, 124, 112, {4, 12}};
-constexpr RequestRow BEACON = {READ, 0x187, 128, 108};
-constexpr RequestRow REGISTERS = {READ, 0x188, 132, 364, {12, 20}};
-constexpr RequestRow LOAD_LIST = {READ, 0x189, 124, 6512, {4, 12}};
-constexpr RequestRow TIMED_BEACON = {
+// Each format consists of a style and these numbers: opcode, size of the request, size of the reply buffer, offsets of
+// the port and the host.
+constexpr RequestFormat WAKEUP_PARAMS = {READ, 0x184, 124, 172, {4, 12}};
+constexpr RequestFormat LOOP_MAP = {READ, 0x185, 124, 624, {4, 12}};
+constexpr RequestFormat BEACON_STATE = {READ, 0x186, 124, 112, {4, 12}};
+constexpr RequestFormat BEACON = {READ, 0x187, 128, 108};
+constexpr RequestFormat REGISTERS = {READ, 0x188, 132, 364, {12, 20}};
+constexpr RequestFormat LOAD_LIST = {READ, 0x189, 124, 6512, {4, 12}};
+constexpr RequestFormat TIMED_BEACON = {
     .style = READ, .opcode = 0x207, .size = 132, .replyCapacity = 108, .traceName = "RRM_DiagBeaconV2"};
 
-TRAVELS(RM_FLASHLOADLIST_ENTRY, FIELD(words), FIELD(programId), FIELD(description), FIELD(isWakeupImage), FIELD(type),
-        FIELD(revision))
+SENT_FIELDS(RM_FLASHLOADLIST_ENTRY, FIELD(words), FIELD(programId), FIELD(description), FIELD(isWakeupImage),
+            FIELD(type), FIELD(revision))
 
 // ---- PCI registers
 
 static RM_STATUS readRegisters(HBA_NAME host, HBA_NAME port, uint32_t* words, uint32_t size,
                                const char* callerName = __builtin_FUNCTION())
 {
+    constexpr uint32_t SIZE = 8;  // offset in the payload
     return Request(REGISTERS.withReplyCapacity(CT_GS3_REPLY_DATA + size), host, port, callerName)
-        .word(8, size)
-        .readWords(4, words, size / sizeof *words);
+        .word(SIZE, size)
+        .readWords(FIRST_FIELD, words, size / sizeof *words);
 }
 
 RM_STATUS RRM_DiagReadPCIRegisters(HBA_NAME host, HBA_NAME port, RM_PCI_REGISTERS* registers)
@@ -41,20 +43,23 @@ RM_STATUS RRM_DiagReadPCIRegisters(HBA_NAME host, HBA_NAME port, RM_PCI_REGISTER
 
 static int32_t findExpressKind(const AttributeValues& adapter)
 {
+    constexpr int32_t UNKNOWN_KIND = 0;
+    // Usually, the device ID determines the type of PCI Express. These two models are exceptions.
     const std::string_view model = adapter.text(VpdModelName);
-    if (model == "KZ74444ExDC-E" || model == "KZ7434Ex-E")  // their device IDs do not identify the type of PCI Express
+    if (model == "KZ74444ExDC-E" || model == "KZ7434Ex-E")
         return BUS_CASKEL;
     const std::optional<uint32_t> device = adapter.find32(DeviceId);
-    return device ? IsPCIExpressUsingDeviceID(*device) : 0;
+    return device ? IsPCIExpressUsingDeviceID(*device) : UNKNOWN_KIND;
 }
 
-// Finds the type of PCI Express that a remote adapter has. The reply with the registers does not contain this type, so
-// it is derived from the attributes of the adapter. Returns RM_STATUS_ERROR_NOT_SUPPORTED if the remote host is too
-// old.
+// Finds the type of PCI Express that a remote adapter has. Reads the attributes of the adapter for this, because the
+// reply with the registers does not contain the type. Returns RM_STATUS_ERROR_NOT_SUPPORTED if the software of the
+// remote host is too old to read the registers.
 static RM_STATUS readExpressKind(HBA_NAME host, HBA_NAME port, int32_t& kind)
 {
     constexpr uint32_t FIRST_DIAG_VERSION_WITH_V2 = 2;
-    alignas(RM_AttributeBlock) uint8_t block[2864];
+    constexpr size_t BLOCK_SIZE = 2864;
+    alignas(RM_AttributeBlock) uint8_t block[BLOCK_SIZE];
     uint32_t size = sizeof block;
     const RM_STATUS read = RRM_GetHBAAttributes(host, port, reinterpret_cast<RM_AttributeBlock*>(block), &size);
     const bool hasBlock = read == RM_STATUS_OK || read == RM_STATUS_ERROR_HBA_OVERHEAT;
@@ -88,16 +93,19 @@ RM_STATUS RRM_DiagReadPCIRegistersV2(HBA_NAME host, HBA_NAME port, RM_PCI_REGIST
     });
 }
 
-// ---- Lists, which consist of a count and the entries
+// ---- Lists that fit into one reply
 
+// Sends the request, and reads a list from the reply. Returns `tooManyStatus` if the reply contains more entries than
+// the record has space for.
 template <typename List, typename Convert>
 static RM_STATUS readCountedList(Request&& request, List* list, RM_STATUS tooManyStatus, Convert convert)
 {
     if (!list)
         return RM_STATUS_ERROR_INVALID_ARG;
+    constexpr uint32_t ENTRIES = 8;  // offset in the payload
     uint32_t count = std::size(list->entries);
-    const RM_STATUS status =
-        request.readList({.count = 4, .entries = 8, .tooSmallStatus = tooManyStatus}, list->entries, &count, convert);
+    const RM_STATUS status = request.readList(
+        {.count = FIRST_FIELD, .entries = ENTRIES, .tooSmallStatus = tooManyStatus}, list->entries, &count, convert);
     if (status == RM_STATUS_OK)
         list->count = count;
     return status;
@@ -108,7 +116,8 @@ RM_STATUS RRM_DiagGetLoadListParams(HBA_NAME host, HBA_NAME port, RM_FLASHLOADLI
     return readCountedList(Request(LOAD_LIST, host, port), list, RM_STATUS_ERROR, convertByFields);
 }
 
-// Each entry of the loop map is sent as one 32-bit number, although it has several fields.
+// Each entry of the loop map has several fields of one byte. But agents send it as one 32-bit number, so its bytes
+// arrive in reverse order.
 RM_STATUS RRM_DiagGetLoopMap(HBA_NAME host, HBA_NAME port, _RM_LOOPMAP* map)
 {
     return readCountedList(Request(LOOP_MAP, host, port), map, RM_STATUS_ERROR_BAD_DATA, convertByWords);
@@ -116,14 +125,14 @@ RM_STATUS RRM_DiagGetLoopMap(HBA_NAME host, HBA_NAME port, _RM_LOOPMAP* map)
 
 RM_STATUS RRM_DiagGetWakeupParams(HBA_NAME host, HBA_NAME port, RM_WAKEUP_PARAMS* params)
 {
-    return Request(WAKEUP_PARAMS, host, port).read(4, params, convertByWords);
+    return Request(WAKEUP_PARAMS, host, port).read(FIRST_FIELD, params, convertByWords);
 }
 
 // ---- Beacon
 
 RM_STATUS RRM_DiagBeacon(HBA_NAME host, HBA_NAME port, RM_BEACON_STATE state)
 {
-    return Request(BEACON, host, port).word(4, state).send();
+    return Request(BEACON, host, port).word(FIRST_FIELD, state).send();
 }
 
 RM_STATUS RRM_DiagBeaconV2(HBA_NAME host, HBA_NAME port, RM_BEACON_STATE state, uint16_t seconds)
@@ -134,5 +143,5 @@ RM_STATUS RRM_DiagBeaconV2(HBA_NAME host, HBA_NAME port, RM_BEACON_STATE state, 
 
 RM_STATUS RRM_DiagBeaconState(HBA_NAME host, HBA_NAME port, RM_BEACON_STATE* state)
 {
-    return Request(BEACON_STATE, host, port).readWord(4, state);
+    return Request(BEACON_STATE, host, port).readWord(FIRST_FIELD, state);
 }

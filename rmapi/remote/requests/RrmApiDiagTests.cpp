@@ -15,13 +15,16 @@ constexpr RequestStyle COMMAND = {.noReplyStatus = RM_STATUS_ERROR};
 constexpr RequestStyle DPORT_COMMAND = {.noReplyStatus = RM_STATUS_ERROR,
                                         .traceFormats = {.failed = "%s failed. Status=%d"}};
 
-constexpr RequestRow START = {COMMAND, 0x125, 160, 112, {28, 36}};
-constexpr RequestRow START_DPORT = {DPORT_COMMAND, 0x125, 160, 112, {28, 36}};
-constexpr RequestRow START_ON_LANE = {COMMAND, 0x131, 164, 112, {32, 40}};
-constexpr RequestRow CANCEL = {COMMAND, 0x129, 128, 108};
-constexpr RequestRow SET_NVP = {{}, 0x11E, 380, 108};
+// Each format consists of a style and these numbers: opcode, size of the request, size of the reply buffer, offsets of
+// the port and the host.
+constexpr RequestFormat START = {COMMAND, 0x125, 160, 112, {28, 36}};
+constexpr RequestFormat START_DPORT = {DPORT_COMMAND, 0x125, 160, 112, {28, 36}};
+constexpr RequestFormat START_ON_LANE = {COMMAND, 0x131, 164, 112, {32, 40}};
+constexpr RequestFormat CANCEL = {COMMAND, 0x129, 128, 108};
+constexpr RequestFormat SET_NVP = {{}, 0x11E, 380, 108};
 
-// Codes of tests that accept a test pattern. The codes of all other tests are the values of RM_DIAG_TEST.
+// These codes request the newer form of some tests, which accepts a test pattern. The codes of all other tests are the
+// values of RM_DIAG_TEST.
 enum : uint32_t { INTERNAL_LOOPBACK = 5, PCI_LOOPBACK_V2 = 6, ECHO_V2 = 7 };
 
 struct TestRequest {
@@ -35,20 +38,23 @@ struct TestRequest {
     uint8_t lane = 0;
 };
 
-// Sends the request that starts a test, and reads the handle of the test. In requests with the row START_ON_LANE, the
-// lane follows the code of the test, so that all later fields are 4 bytes further back.
-RM_STATUS startTest(const RequestRow& row, HBA_NAME host, HBA_NAME port, const TestRequest& test, uint32_t* handle,
-                    const char* callerName = __builtin_FUNCTION())
+// Sends the request that starts a test, and reads the handle of the test. `format` is one of the START formats above.
+//
+// Only START_ON_LANE has a field for the lane of a trunk. This field has 4 bytes and follows the code of the test. So
+// the offsets of all further fields are 4 bytes larger than in the other formats.
+RM_STATUS startTest(const RequestFormat& format, HBA_NAME host, HBA_NAME port, const TestRequest& test,
+                    uint32_t* handle, const char* callerName = __builtin_FUNCTION())
 {
     const auto toWireBoolean = [](bool value) { return value ? UINT32_MAX : 0; };
-    const uint32_t laneSize = row.nameOffsets.port - START.nameOffsets.port;
+    const uint32_t laneSize = format.nameOffsets.port - START.nameOffsets.port;
     char pattern[RM_DIAG_PATTERN_SIZE] = {};
     patternView(test.pattern).copy(pattern, sizeof pattern);
 
-    // Offsets in the payload. The names of port and host are between DESTINATION and INFINITE; see the rows above.
+    // Offsets in the payload without the field for the lane. The port and the host are between DESTINATION and
+    // INFINITE. Their offsets are in the formats above.
     constexpr uint32_t CODE = 4, LANE = 8, CYCLES = 8, STOP_ON_ERROR = 12, INTERNAL = 16, DESTINATION = 20;
     constexpr uint32_t INFINITE = 44, PATTERN = 48, RECEIVED_HANDLE = 4;
-    Request request(row, host, port, callerName);
+    Request request(format, host, port, callerName);
     if (laneSize)
         request.word(LANE, test.lane);
     return request.word(CODE, test.code)
@@ -61,7 +67,7 @@ RM_STATUS startTest(const RequestRow& row, HBA_NAME host, HBA_NAME port, const T
         .readWord(RECEIVED_HANDLE, handle);
 }
 
-// The index is a value of RM_DIAG_LB_TYPE.
+// The kinds of loopback tests. The index is a value of RM_DIAG_LB_TYPE.
 constexpr struct {
     uint32_t code;
     const char* name;
@@ -73,7 +79,7 @@ constexpr struct {
     {RM_DIAG_TEST_PHY_LOOPBACK, "PHY loopback"},
 };
 
-RM_STATUS rejectLoopbackType(RM_DIAG_LB_TYPE type)
+RM_STATUS logInvalidLoopbackType(RM_DIAG_LB_TYPE type)
 {
     LogMessage2(LogFp, "BAD loopback type %d", type);
     return RM_STATUS_ERROR_INVALID_ARG;
@@ -82,14 +88,19 @@ RM_STATUS rejectLoopbackType(RM_DIAG_LB_TYPE type)
 TestRequest makeLoopbackRequest(RM_DIAG_LB_TYPE type, uint32_t cycles, bool stopOnError, bool infinite,
                                 const char* pattern)
 {
-    return {LOOPBACKS[type].code, cycles, stopOnError, type == RM_DIAG_LB_INTERNAL, {}, infinite, pattern};
+    return {.code = LOOPBACKS[type].code,
+            .cycles = cycles,
+            .stopOnError = stopOnError,
+            .internal = type == RM_DIAG_LB_INTERNAL,
+            .infinite = infinite,
+            .pattern = pattern};
 }
 
 }  // namespace
 
 RM_STATUS RRM_DiagRunPOST(HBA_NAME host, HBA_NAME port, uint32_t* handle)
 {
-    return startTest(START, host, port, {RM_DIAG_TEST_POST, 1}, handle);
+    return startTest(START, host, port, {.code = RM_DIAG_TEST_POST, .cycles = 1}, handle);
 }
 
 RM_STATUS RRM_DiagLoopBackTest(HBA_NAME host, HBA_NAME port, uint8_t internal, uint32_t cycles, uint8_t stopOnError,
@@ -110,7 +121,7 @@ RM_STATUS RRM_DiagLoopBackTestV3(HBA_NAME host, HBA_NAME port, RM_DIAG_LB_TYPE t
                                  uint8_t stopOnError, uint32_t* handle, int32_t infinite, const char* pattern)
 {
     if (type >= std::size(LOOPBACKS))
-        return rejectLoopbackType(type);
+        return logInvalidLoopbackType(type);
     LogMessage2(LogFp, "%s", LOOPBACKS[type].name);
     return startTest(START, host, port, makeLoopbackRequest(type, cycles, stopOnError, infinite, pattern), handle);
 }
@@ -119,7 +130,7 @@ RM_STATUS RRM_DiagTrunkedLoopBackTest(HBA_NAME host, HBA_NAME port, uint8_t type
                                       uint8_t stopOnError, uint32_t* handle, int32_t infinite, const char* pattern)
 {
     if (type > RM_DIAG_LB_INTERNAL)
-        return rejectLoopbackType(type);
+        return logInvalidLoopbackType(type);
     TestRequest test = makeLoopbackRequest(type, cycles, stopOnError, infinite, pattern);
     test.lane = lane;
     return startTest(START_ON_LANE, host, port, test, handle);
@@ -133,26 +144,37 @@ RM_STATUS RRM_DiagPciLoopBackTest(HBA_NAME host, HBA_NAME port, uint32_t cycles,
 RM_STATUS RRM_DiagPciLoopBackTestV2(HBA_NAME host, HBA_NAME port, uint32_t cycles, uint8_t stopOnError,
                                     uint32_t* handle, uint8_t infinite, const char* pattern)
 {
-    return startTest(START, host, port, {PCI_LOOPBACK_V2, cycles, stopOnError != 0, false, {}, infinite != 0, pattern},
-                     handle);
+    const TestRequest test = {.code = PCI_LOOPBACK_V2,
+                              .cycles = cycles,
+                              .stopOnError = stopOnError != 0,
+                              .infinite = infinite != 0,
+                              .pattern = pattern};
+    return startTest(START, host, port, test, handle);
 }
 
 RM_STATUS RRM_DiagEchoTest(HBA_NAME host, HBA_NAME port, HBA_NAME destination, uint32_t cycles, uint8_t stopOnError,
                            uint32_t* handle)
 {
-    return startTest(START, host, port, {RM_DIAG_TEST_ECHO, cycles, stopOnError != 0, false, destination}, handle);
+    const TestRequest test = {
+        .code = RM_DIAG_TEST_ECHO, .cycles = cycles, .stopOnError = stopOnError != 0, .destination = destination};
+    return startTest(START, host, port, test, handle);
 }
 
 RM_STATUS RRM_DiagEchoTestV2(HBA_NAME host, HBA_NAME port, HBA_NAME destination, uint32_t cycles, uint8_t stopOnError,
                              uint32_t* handle, int32_t infinite, const char* pattern)
 {
-    return startTest(START, host, port, {ECHO_V2, cycles, stopOnError != 0, false, destination, infinite != 0, pattern},
-                     handle);
+    const TestRequest test = {.code = ECHO_V2,
+                              .cycles = cycles,
+                              .stopOnError = stopOnError != 0,
+                              .destination = destination,
+                              .infinite = infinite != 0,
+                              .pattern = pattern};
+    return startTest(START, host, port, test, handle);
 }
 
 RM_STATUS RRM_DiagDPortTest(HBA_NAME host, HBA_NAME port, uint32_t, uint32_t* handle)
 {
-    const RM_STATUS status = startTest(START_DPORT, host, port, {RM_DIAG_TEST_DPORT, 1}, handle);
+    const RM_STATUS status = startTest(START_DPORT, host, port, {.code = RM_DIAG_TEST_DPORT, .cycles = 1}, handle);
     riz_usleep(DPORT_START_PAUSE);
     return status;
 }
@@ -175,17 +197,17 @@ RM_STATUS RRM_DiagRunFTR(HBA_NAME host, HBA_NAME port, HBA_NAME destination, uin
 
 RM_STATUS RRM_DiagCancelDiagnostic(HBA_NAME host, HBA_NAME port, uint32_t handle)
 {
-    return Request(CANCEL, host, port).word(4, handle).send();
+    return Request(CANCEL, host, port).word(FIRST_FIELD, handle).send();
 }
 
 // ---- Results
 
-TRAVELS(rm_diag_results, FIELDS_TO(DiagTest, TrunkLink))
-TRAVELS(RM_DPortPhase, FIELDS_TO(PhaseResult, flags), FIELDS_TO(PhaseLatency, RemDetErrs))
-TRAVELS(_RM_DIAG_RESULTS_DPORT, FIELD(results), FIELDS_TO(OverallTestResult, NumPhases),
-        FIELDS_TO(RoundTripLatency, LinkDistance), FIELDS_TO(FrameSize, BuffersRequired), FIELD(phases))
-TRAVELS(RM_TraceEntry, FIELD(port), FIELD(value))
-TRAVELS(RM_TraceHop, FIELD(entries))
+SENT_FIELDS(rm_diag_results, FIELDS_TO(DiagTest, TrunkLink))
+SENT_FIELDS(RM_DPortPhase, FIELDS_TO(PhaseResult, flags), FIELDS_TO(PhaseLatency, RemDetErrs))
+SENT_FIELDS(_RM_DIAG_RESULTS_DPORT, FIELD(results), FIELDS_TO(OverallTestResult, NumPhases),
+            FIELDS_TO(RoundTripLatency, LinkDistance), FIELDS_TO(FrameSize, BuffersRequired), FIELD(phases))
+SENT_FIELDS(RM_TraceEntry, FIELD(port), FIELD(value))
+SENT_FIELDS(RM_TraceHop, FIELD(entries))
 
 namespace {
 
@@ -196,22 +218,26 @@ RM_STATUS checkResultsReply(const CtExchange& exchange)
 }
 
 struct ResultsRequest {
-    RequestRow row;
-    bool hasProgress;                   // a reply with RM_STATUS_ERROR_TEST_RUNNING also contains the results so far
-    bool countsTimeoutsAsLost = false;  // a timeout also counts as a failure to reach the host
+    RequestFormat format;
+    // True if the agent also sends results while the test is still running.
+    bool hasProgress;
+    // True if a timeout also counts as a failed connection. Then not only the number of timeouts is limited, but also
+    // the sum of timeouts and failed connections.
+    bool countsTimeoutsAsLost = false;
 };
 
 constexpr RequestStyle QUERY = {.rule = checkResultsReply, .traceFormats = {.entry = nullptr}};
 constexpr RequestStyle DPORT_QUERY = {.rule = checkResultsReply,
                                       .traceFormats = {.entry = nullptr, .failed = "%s failed. Status=%d"}};
 
-constexpr ResultsRequest RESULTS = {{QUERY, 0x128, 128, 160, {}, 60}, true};
-constexpr ResultsRequest DPORT_RESULTS = {{DPORT_QUERY, 0x720, 128, 624, {}, 60}, false};
-constexpr ResultsRequest ROUTE_RESULTS = {{QUERY, 0x721, 128, 1056, {}, 60}, true, true};
+constexpr ResultsRequest RESULTS = {.format = {QUERY, 0x128, 128, 160, {}, 60}, .hasProgress = true};
+constexpr ResultsRequest DPORT_RESULTS = {.format = {DPORT_QUERY, 0x720, 128, 624, {}, 60}, .hasProgress = false};
+constexpr ResultsRequest ROUTE_RESULTS = {
+    .format = {QUERY, 0x721, 128, 1056, {}, 60}, .hasProgress = true, .countsTimeoutsAsLost = true};
 
-// Reads the results of a test. During a test, the host can be unreachable for a moment, so the request is repeated
-// after a timeout or a lost connection. decode(ByteReader) reads the record from offset 4 of the reply's payload, and
-// returns false if the record is incomplete.
+// Reads the results of a test. While a test runs, its host can be unreachable for a moment. So the function repeats the
+// request after a timeout, or if it cannot connect to the host. decode(ByteReader) reads the results from the payload
+// of the reply, beginning at its first field. It returns false if the results are incomplete.
 template <typename Decode>
 RM_STATUS pollResults(const ResultsRequest& results, HBA_NAME host, HBA_NAME port, uint32_t handle, Decode decode,
                       const char* callerName = __builtin_FUNCTION())
@@ -221,12 +247,12 @@ RM_STATUS pollResults(const ResultsRequest& results, HBA_NAME host, HBA_NAME por
     trace(TRACE_ENTRY, "%s:", callerName);
     int timeouts = 0, lostRequests = 0;
     for (;;) {
-        Request request(results.row, host, port, callerName);
-        const RM_STATUS status = request.word(4, handle).send();
+        Request request(results.format, host, port, callerName);
+        const RM_STATUS status = request.word(FIRST_FIELD, handle).send();
         if (status == RM_STATUS_OK)
-            return decode(request.replyAt(4)) ? RM_STATUS_OK : RM_STATUS_ERROR_BAD_DATA;
+            return decode(request.replyAt(FIRST_FIELD)) ? RM_STATUS_OK : RM_STATUS_ERROR_BAD_DATA;
         if (status == RM_STATUS_ERROR_TEST_RUNNING && results.hasProgress)
-            decode(request.replyAt(4));
+            decode(request.replyAt(FIRST_FIELD));
 
         if (status == RM_STATUS_ERROR_OOB_TIMEOUT) {
             trace(TRACE_REMOTE, "%s returned RM_STATUS_ERROR_OOB_TIMEOUT, retrying...\n", callerName);
@@ -241,7 +267,7 @@ RM_STATUS pollResults(const ResultsRequest& results, HBA_NAME host, HBA_NAME por
                 return status;
             riz_usleep(PAUSE_MICROSECONDS);
         } else {
-            // Of a negative status, only the last byte is returned. The reason for this is not known.
+            // If the status is negative, only its lowest byte is returned. The reason for this is not known.
             return int32_t(status) < 0 ? uint8_t(status) : status;
         }
     }
@@ -257,8 +283,9 @@ RM_STATUS RRM_DiagGetResults(HBA_NAME host, HBA_NAME port, uint32_t handle, rm_d
         const auto wire = reply.raw<rm_diag_results>();
         if (!reply.ok())
             return false;
-        transfer(results, &wire);
-        // For this test, AddlErrInfo is not a number, but four bytes: one for each wire pair of the cable.
+        convertRecord(results, &wire);
+        // For this test, AddlErrInfo is not a number, but four bytes: one for each wire pair of the cable. So the order
+        // of its bytes must not be converted.
         if (results->DiagTest == RM_DIAG_TEST_TDR)
             results->AddlErrInfo = wire.AddlErrInfo;
         return true;
@@ -274,7 +301,7 @@ RM_STATUS RRM_DiagGetResultsDPort(HBA_NAME host, HBA_NAME port, uint32_t handle,
         auto record = reply.raw<_RM_DIAG_RESULTS_DPORT>();
         if (!reply.ok())
             return false;
-        transfer(&record, &record);
+        convertRecord(&record, &record);
         copyDPortResults(results, &record);
         return true;
     });
@@ -292,11 +319,11 @@ RM_STATUS RRM_DiagGetResultsFTR(HBA_NAME host, HBA_NAME port, uint32_t handle, r
         const uint8_t* hop = reply.take(hops * sizeof(RM_TraceHop));
         if (!reply.ok())
             return false;
-        transfer(results, &wire);
+        convertRecord(results, &wire);
         route->reserved = reserved;
         route->HopCount = hops;
         for (size_t i = 0; i < hops; ++i)
-            transferFields(&route->hops[i], hop + i * sizeof(RM_TraceHop), Travels<RM_TraceHop>::FIELDS);
+            convertFields(&route->hops[i], hop + i * sizeof(RM_TraceHop), SentFields<RM_TraceHop>::FIELDS);
         return true;
     });
 }
@@ -305,7 +332,7 @@ RM_STATUS RRM_DiagGetResultsFTR(HBA_NAME host, HBA_NAME port, uint32_t handle, r
 
 RM_STATUS RRM_DiagSetNVP(HBA_NAME host, HBA_NAME port, uint32_t nvp)
 {
-    return Request(SET_NVP, host, port).word(4, nvp).send();
+    return Request(SET_NVP, host, port).word(FIRST_FIELD, nvp).send();
 }
 
 RM_STATUS RRM_SetAdvertisedLineRate(HBA_NAME, HBA_NAME, uint64_t)

@@ -1,7 +1,7 @@
-// Requests that start, poll and cancel diagnostic tests on remote hosts. The remote host assigns the handle of a test,
-// so a handle is valid only together with its host. RmDiag.h describes the arguments and status codes:
-// RRM_DiagEchoTest() is the remote side of RM_DiagEchoTest(). Requests that start or cancel a test return
-// RM_STATUS_ERROR if no reply arrives, whatever the reason.
+// Requests that start, poll and cancel diagnostic tests on remote hosts. The remote host chooses the handle of a test.
+// So tests on different hosts can have the same handle. RmDiag.h describes the arguments and status codes. For example,
+// RM_DiagEchoTest() calls RRM_DiagEchoTest() for a remote port. If no reply arrives, requests that start or cancel a
+// test return RM_STATUS_ERROR, and do not report the reason.
 #pragma once
 
 #include "RmDiag.h"

@@ -13,13 +13,18 @@
 
 enum : uint16_t { REQUEST_SEND_FILE = 0x133 };
 
-// Opens a file of the local repository, and writes its path into `path`. Logs a failure, and then returns null.
-static FILE* OpenLocalFile(const char* name, char path[256])
+constexpr int PATH_SIZE = 256;
+
+// Opens a file of the local repository, and writes its path into `path`. If this fails, logs the failure and returns
+// null.
+static FILE* OpenLocalFile(const char* name, char path[PATH_SIZE])
 {
-    const int length = snprintf(path, 256, "%s%s", clientRepository, name);
-    // Members of the management groups can write the repository. Links are refused, so that a member cannot make root
-    // send a file that the member may not read.
-    Descriptor opened = length < 256 ? openRegularFile(path, false) : Descriptor();
+    // Members of the management groups can create links in the repository. So this function does not follow links of
+    // other users. Otherwise, a member could create a link to a file that only root may read, and let root send this
+    // file.
+    constexpr bool FOLLOWS_FOREIGN_LINKS = false;
+    const int length = snprintf(path, PATH_SIZE, "%s%s", clientRepository, name);
+    Descriptor opened = length < PATH_SIZE ? openRegularFile(path, FOLLOWS_FOREIGN_LINKS) : Descriptor();
     FILE* file = opened ? fdopen(opened.get(), "rb") : nullptr;
     if (file) {
         opened.release();
@@ -46,7 +51,7 @@ public:
     bool read(std::string& part, size_t size);
 
 private:
-    char m_path[256];
+    char m_path[PATH_SIZE];
     FILE* const m_file;
 };
 
@@ -78,7 +83,8 @@ enum FragmentFlags : uint32_t { FRAGMENT = 0x1, LAST_FRAGMENT = 0x2 };
 
 static RM_STATUS sendFilePart(CtExchange& exchange, const char* traceName, HBA_NAME host, HBA_NAME port)
 {
-    constexpr uint32_t PORT = 24, TIMEOUT_SECONDS = 5;
+    constexpr uint32_t PORT = 24;  // offset in the payload
+    constexpr uint32_t TIMEOUT_SECONDS = 5;
     exchange.payload(PORT).raw(port);
     const ExchangeTrace traces = {
         .name = traceName, .bitsBefore = TRACE_DETAIL, .bitsAfter = TRACE_DETAIL, .blanks = 1};
@@ -87,16 +93,17 @@ static RM_STATUS sendFilePart(CtExchange& exchange, const char* traceName, HBA_N
     return exchange.checkVendorByte();
 }
 
+// Sends the first request of a file transfer. It contains the name that the file gets on the remote host.
 static RM_STATUS announceFile(HBA_NAME host, HBA_NAME port, const std::string& name)
 {
-    constexpr uint32_t NAME = 32;
+    constexpr uint32_t NAME = 32;  // offset in the payload
     CtExchange exchange(REQUEST_SEND_FILE, uint32_t(CT_GS3_HEADER_SIZE + NAME + NAME_BLOCK_SIZE + name.size() + 1),
                         CT_REPLY_SIZE, CT_GS3, nullptr);
     writeFileName(exchange.payload(NAME), name);
     return sendFilePart(exchange, "RRM_SendSoftwareResource(1)", host, port);
 }
 
-static constexpr uint32_t FRAGMENT_DATA = 32;
+static constexpr uint32_t FRAGMENT_DATA = 32;  // offset in the payload
 static constexpr uint32_t FRAGMENT_SIZE = CT_REPLY_SIZE - CT_GS3_HEADER_SIZE - FRAGMENT_DATA;
 
 static RM_STATUS sendFragment(HBA_NAME host, HBA_NAME port, uint16_t number, const std::string& data, bool isLast)
@@ -144,7 +151,8 @@ RM_STATUS RRM_SendSoftwareResource(HBA_NAME host, HBA_NAME port, const char* rem
     RM_IP_INFO address;
     if (RM_STATUS status = findIpAddress(host, &address))
         return status;
-    // Two files must not be sent to a host at the same time. The wait for other transfers has no real time limit.
+    // Two threads must not send files to the same host at the same time (see HostTurn.h). So wait until other transfers
+    // have finished, however long this takes.
     constexpr std::chrono::hours NO_TIME_LIMIT(1000);
     const HostTurn turn(address, NO_TIME_LIMIT, HostTurn::FILE_TRANSFER);
     const RM_STATUS status = announceFile(host, port, remoteName);

@@ -14,8 +14,8 @@ enum : uint16_t {
     REQUEST_DOWNLOAD_AS_TEST = 0x12C,
 };
 
-// Converts the vendor byte of a refused download into a status. This is for downloads to the adapter itself, without
-// the flag DOWNLOAD_TO_CHIP.
+// Converts the vendor byte of a rejected download into a status. This function is only for downloads to the adapter
+// itself. For downloads to the FCoE chip, the vendor byte has other values.
 static RM_STATUS convertAdapterRefusal(uint8_t vendorByte)
 {
     switch (vendorByte) {
@@ -38,19 +38,20 @@ static RM_STATUS convertAdapterRefusal(uint8_t vendorByte)
 
 static RM_STATUS checkDownloadReply(const CtExchange& exchange, uint32_t flags)
 {
-    constexpr uint8_t STATUS_FOLLOWS = 0x17;  // this vendor byte says that the reply contains a status word
+    constexpr uint8_t HAS_STATUS_WORD = 0x17;  // a vendor byte, which means that the reply contains a status word
     if (exchange.isAccepted())
         return RM_STATUS_OK;
     if (exchange.reason() != CT_REASON_VENDOR || exchange.explanation() != 0)
         return RM_STATUS_ERROR;
     if (!(flags & DOWNLOAD_TO_CHIP))
-        return convertAdapterRefusal(exchange.vendorUnique());
-    return exchange.refusal(exchange.vendorUnique() == STATUS_FOLLOWS ? exchange.reply(CT_GS3_REPLY_DATA).u32be() : 0);
+        return convertAdapterRefusal(exchange.vendorByte());
+    const bool hasStatusWord = exchange.vendorByte() == HAS_STATUS_WORD;
+    return exchange.checkStatus(hasStatusWord ? exchange.readReplyFrom(CT_GS3_REPLY_DATA).u32be() : CT_NO_ERROR_CODE);
 }
 
 RM_STATUS RRM_DownloadFirmware(HBA_NAME host, HBA_NAME port, const char* resource, uint32_t ccw)
 {
-    constexpr uint32_t NAME = 24;
+    constexpr uint32_t NAME = 24;  // offset in the payload
     constexpr uint8_t PREAMBLE_OPTION = 0x40;
     constexpr uint32_t TIMEOUT_SECONDS = 5, CHIP_TIMEOUT_SECONDS = 30;
 
@@ -60,7 +61,7 @@ RM_STATUS RRM_DownloadFirmware(HBA_NAME host, HBA_NAME port, const char* resourc
                         CT_REPLY_SIZE, CT_GS3, nullptr);
     if (ccw & DOWNLOAD_WITH_OPTION)
         exchange.addOptions(PREAMBLE_OPTION);
-    exchange.address(host, port, ccw);
+    exchange.writeAddress(host, port, ccw);
     writeFileName(exchange.payload(NAME), name);
 
     const RM_STATUS status = issueWithTraces(exchange, {"RRM_DownloadFirmware", TRACE_ADAPTER, TRACE_ADAPTER}, host,
@@ -72,7 +73,7 @@ RM_STATUS RRM_DownloadFirmware(HBA_NAME host, HBA_NAME port, const char* resourc
     return checkDownloadReply(exchange, ccw);
 }
 
-static void logRefusedTest(const CtExchange& exchange, RM_STATUS status)
+static void logRejectedTest(const CtExchange& exchange, RM_STATUS status)
 {
     if (exchange.reason() == CT_REASON_UNKNOWN_COMMAND)
         LogMessage2(LogFp, "\nRRM_DiagDownloadFirmware: reject error: unsupported command\n");
@@ -84,14 +85,14 @@ static void logRefusedTest(const CtExchange& exchange, RM_STATUS status)
 
 RM_STATUS RRM_DiagDownloadFirmware(HBA_NAME host, HBA_NAME port, const char* resource, uint32_t ccw, uint32_t* handle)
 {
-    constexpr uint32_t FLAGS = 24, NAME = 32;  // offsets in the payload; the length of the name precedes the name
+    constexpr uint32_t FLAGS = 24, NAME = 32;  // offsets in the payload; the length of the name follows the flags
     constexpr uint32_t TERMINATOR_SIZE = 4, TIMEOUT_SECONDS = 5;
 
     trace(TRACE_ENTRY, "\n\nRRM_DiagDownloadFirmware: pResourceName=%s", resource);
     const size_t length = strlen(resource);
     CtExchange exchange(REQUEST_DOWNLOAD_AS_TEST, uint32_t(CT_GS3_HEADER_SIZE + NAME + length + TERMINATOR_SIZE),
                         CT_REPLY_SIZE, CT_GS3, nullptr);
-    exchange.address(host, port);
+    exchange.writeAddress(host, port);
     ByteWriter& payload = exchange.payload(FLAGS);
     payload.u32be(ccw);
     payload.u32be(uint32_t(length));
@@ -104,8 +105,8 @@ RM_STATUS RRM_DiagDownloadFirmware(HBA_NAME host, HBA_NAME port, const char* res
         return status;
     }
     if (exchange.isRejected()) {
-        status = exchange.extendedRefusal();
-        logRefusedTest(exchange, status);
+        status = exchange.checkStatusWord();
+        logRejectedTest(exchange, status);
         return status;
     }
     return exchange.readNumber(CT_GS3_REPLY_DATA, handle);
@@ -114,8 +115,8 @@ RM_STATUS RRM_DiagDownloadFirmware(HBA_NAME host, HBA_NAME port, const char* res
 static RM_STATUS checkUpgradeReply(const CtExchange& exchange)
 {
     if (exchange.isAccepted() || exchange.reason() != CT_REASON_VENDOR || exchange.explanation() != 0)
-        return exchange.refusal(0);
-    switch (exchange.vendorUnique()) {
+        return exchange.checkStatus(CT_NO_ERROR_CODE);
+    switch (exchange.vendorByte()) {
         case ADAPTER_MAILBOX_BUSY:
             return RM_STATUS_ERROR_MAILBOX_BUSY;
         case ADAPTER_MAILBOX_TIMEOUT:
@@ -129,7 +130,7 @@ static RM_STATUS checkUpgradeReply(const CtExchange& exchange)
 
 RM_STATUS RRM_UpgradeFirmware(HBA_NAME host, HBA_NAME passed, HBA_NAME port, const char* name, uint32_t flag)
 {
-    constexpr RequestRow UPGRADE = {{.rule = checkUpgradeReply}, 0x126, 0, CT_REPLY_SIZE, {16, 24}, 60};
+    constexpr RequestFormat UPGRADE = {{.rule = checkUpgradeReply}, 0x126, 0, CT_REPLY_SIZE, {16, 24}, 60};
     constexpr uint32_t FLAG = 4, PASSED = 8, FILE_BLOCK = 32, NAME = 64;  // offsets in the payload
     if (!name)
         return RM_STATUS_ERROR_INVALID_ARG;

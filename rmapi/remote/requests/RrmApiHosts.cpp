@@ -23,7 +23,7 @@ static RM_STATUS sendToAddress(CtExchange& exchange, const char* name, const RM_
         trace(TRACE_REMOTE, "\n%s: IssueMgmtCmd status error: rmStatus=%08x", name, status);
         return status;
     }
-    status = exchange.extendedRefusal();
+    status = exchange.checkStatusWord();
     if (status != RM_STATUS_OK)
         trace(TRACE_REMOTE, "\n%s failed. Status=%d\n", name, int(status));
     return status;
@@ -31,11 +31,12 @@ static RM_STATUS sendToAddress(CtExchange& exchange, const char* name, const RM_
 
 RM_STATUS RRM_RegisterWithManagementHost(const char* thisHost, uint8_t unregister, void*, RM_IP_INFO host)
 {
+    constexpr uint32_t REQUEST_SIZE = 316;
     constexpr uint32_t UNREGISTER = 8, HOST_NAME = 12;  // offsets in the payload
     constexpr size_t NAME_SIZE = 64;
 
     trace(TRACE_ENTRY, "\nRRM_RegisterWithManagementHost %s ", unregister ? "(unregister):" : ":");
-    CtExchange exchange(REQUEST_REGISTER_HOST, 316, CT_REPLY_SIZE, CT_GS4, nullptr);
+    CtExchange exchange(REQUEST_REGISTER_HOST, REQUEST_SIZE, CT_REPLY_SIZE, CT_GS4, nullptr);
     exchange.payload(UNREGISTER).u8(unregister != 0);
     exchange.payload(HOST_NAME).bytes(thisHost, strnlen(thisHost, NAME_SIZE));
     return sendToAddress(exchange, "RRM_RegisterWithManagementHost", host);
@@ -43,19 +44,20 @@ RM_STATUS RRM_RegisterWithManagementHost(const char* thisHost, uint8_t unregiste
 
 RM_STATUS RRM_GetHostIpAddrs(uint32_t* count, RM_IP_INFO* addresses, RM_IP_INFO host)
 {
-    constexpr uint32_t LIST = CT_GS4_REPLY_DATA + 8;
+    constexpr uint32_t REQUEST_SIZE = 248;
+    constexpr uint32_t LIST = CT_GS4_REPLY_DATA + 8;  // position in the reply, with its header
 
     trace(TRACE_ENTRY, "\nRRM_GetHostIpAddrs");
-    CtExchange exchange(REQUEST_HOST_ADDRESSES, 248, CT_REPLY_SIZE, CT_GS4, nullptr);
+    CtExchange exchange(REQUEST_HOST_ADDRESSES, REQUEST_SIZE, CT_REPLY_SIZE, CT_GS4, nullptr);
     if (RM_STATUS status = sendToAddress(exchange, "RRM_GetHostIpAddrs", host))
         return status;
     if (!count || !addresses)
         return RM_STATUS_OK;
 
-    ByteReader reply = exchange.reply(LIST);
+    ByteReader reply = exchange.readReplyFrom(LIST);
     const uint32_t found = reply.u32be();
-    const uint8_t* list =
-        found > reply.remaining() / sizeof(RM_IP_INFO) ? nullptr : reply.take(found * sizeof(RM_IP_INFO));
+    const bool isComplete = found <= reply.remaining() / sizeof(RM_IP_INFO);
+    const uint8_t* list = isComplete ? reply.take(found * sizeof(RM_IP_INFO)) : nullptr;
     if (!list)
         return RM_STATUS_ERROR_BAD_DATA;
     const uint32_t capacity = *count;

@@ -1,4 +1,4 @@
-// Requests to hosts that the caller identifies by their IP address instead of a host name (HBA_NAME).
+// Requests to hosts that the caller identifies by their IP address, and not by their 8-byte address (HBA_NAME).
 #pragma once
 
 #include "RmHost.h"

@@ -8,22 +8,22 @@
 
 constexpr RequestStyle PLAIN = {.noReplyStatus = RM_STATUS_ERROR};
 constexpr RequestStyle UNTRACED = {.noReplyStatus = RM_STATUS_ERROR, .traceFormats = NO_TRACE};
-constexpr RequestStyle EXTENDED = {
+constexpr RequestStyle GS4 = {
     .rule = rule::statusWord, .type = CT_GS4, .traceFormats = {.failed = "%s failed. Status=%d\n"}};
 
-// The numbers of a row are: opcode, size of the request, capacity of the reply, offsets of the port and the host, and
-// the timeout in seconds.
-constexpr RequestRow SET_TRUNK_MODE = {PLAIN, 0x760, CT_REQUEST_SIZE, 108};
-constexpr RequestRow TRUNK_INFO = {EXTENDED, 0x761, 264, 324};
-constexpr RequestRow FLASH_PART = {EXTENDED, 0x775, 260, 252, {4, 12}};
-constexpr RequestRow TRANSCEIVER = {UNTRACED, 0x1FE, 1068, 1064, {4, NO_OFFSET}};
-constexpr RequestRow TRUNK_TRANSCEIVERS = {UNTRACED, 0x1FD, 1068, 3912, {4, NO_OFFSET}, 30};
+// Each format consists of a style and these numbers: opcode, size of the request, size of the reply buffer, offsets of
+// the port and the host, timeout in seconds.
+constexpr RequestFormat SET_TRUNK_MODE = {PLAIN, 0x760, CT_REQUEST_SIZE, 108};
+constexpr RequestFormat TRUNK_INFO = {GS4, 0x761, 264, 324};
+constexpr RequestFormat FLASH_PART = {GS4, 0x775, 260, 252, {4, 12}};
+constexpr RequestFormat TRANSCEIVER = {UNTRACED, 0x1FE, 1068, 1064, {4, NO_OFFSET}};
+constexpr RequestFormat TRUNK_TRANSCEIVERS = {UNTRACED, 0x1FD, 1068, 3912, {4, NO_OFFSET}, 30};
 
 // ---- Trunks
 
 RM_STATUS RRM_SetTrunkMode(HBA_NAME host, HBA_NAME port, int mode)
 {
-    return Request(SET_TRUNK_MODE, host, port).word(4, uint32_t(mode)).send();
+    return Request(SET_TRUNK_MODE, host, port).word(FIRST_FIELD, uint32_t(mode)).send();
 }
 
 RM_STATUS RRM_GetTrunkInfo(HBA_NAME host, HBA_NAME port, RM_TRUNK_INFO* info)
@@ -36,7 +36,8 @@ RM_STATUS RRM_GetTrunkInfo(HBA_NAME host, HBA_NAME port, RM_TRUNK_INFO* info)
     if (received.portCount > TRUNK_MAX_LINKS || received.trunkCount > TRUNK_MAX_LINKS)
         return RM_STATUS_ERROR_BAD_DATA;
 
-    // Older agents send no link map, or a map of zeros. Then each link is assumed to be in its usual place.
+    // Older agents send no link map, or a map of zeros. Then assume that the links of each trunk have the numbers 0, 1,
+    // 2 and so on.
     const uint8_t* map = request.replyAt(RECORD + NUMBERS_SIZE).take(sizeof received.linkMap);
     if (map && std::any_of(map, map + sizeof received.linkMap, [](uint8_t link) { return link != 0; })) {
         memcpy(received.linkMap, map, sizeof received.linkMap);
@@ -50,7 +51,8 @@ RM_STATUS RRM_GetTrunkInfo(HBA_NAME host, HBA_NAME port, RM_TRUNK_INFO* info)
 
 RM_STATUS RRM_GetFlashPart(HBA_NAME host, HBA_NAME port, int32_t* id)
 {
-    return Request(FLASH_PART, host, port).readWord(8, id);
+    constexpr uint32_t ID = 8;  // offset in the payload
+    return Request(FLASH_PART, host, port).readWord(ID, id);
 }
 
 // ---- Transceivers
@@ -60,36 +62,41 @@ constexpr RecordField shortNumbersOfPage(size_t page, size_t begin, size_t end)
     return fieldsAt<uint16_t>(page + begin, page + end);
 }
 
-// The fields of RM_SFF_DATA that are numbers. Only their byte order is converted; all other bytes are copied unchanged.
-TRAVELS(RM_SFF_DATA, shortNumbersOfPage(offsetof(Record, pageA0), sfp::WAVELENGTH, sfp::WAVELENGTH + 2),
-        shortNumbersOfPage(offsetof(Record, pageA2), 0, sfp::THRESHOLDS_END),
-        shortNumbersOfPage(offsetof(Record, pageA2), sfp::TEMPERATURE, sfp::RX_POWER + 2), FIELD(summary.Wavelength),
-        fieldsAt<uint32_t>(offsetof(Record, summary.Temperature), offsetof(Record, summary.VendorOui)))
+// Lists the fields of RM_SFF_DATA that are numbers, because their byte order must be converted. copyRecord() copies all
+// other bytes without a change.
+SENT_FIELDS(RM_SFF_DATA, shortNumbersOfPage(offsetof(Record, pageA0), sfp::WAVELENGTH, sfp::WAVELENGTH + 2),
+            shortNumbersOfPage(offsetof(Record, pageA2), 0, sfp::THRESHOLDS_END),
+            shortNumbersOfPage(offsetof(Record, pageA2), sfp::TEMPERATURE, sfp::RX_POWER + 2),
+            FIELD(summary.Wavelength),
+            fieldsAt<uint32_t>(offsetof(Record, summary.Temperature), offsetof(Record, summary.VendorOui)))
 
-// Offsets in the replies with transceiver data.
+// Offsets in the payload of replies with the data of transceivers.
 constexpr uint32_t AGENT_STATUS = 4, RECORD_LENGTH = 8;
 
-// Sends the request, checks the length of the reply, and reads the length of one record. `capacity` points to the size
-// of the caller's buffer.
+// Sends the request, and checks the length of the reply. Stores the length of one record in `length`. *capacity is the
+// size of the caller's buffer.
 static RM_STATUS requestRecords(Request& request, const uint32_t* capacity, uint32_t minReplyLength, uint32_t& length)
 {
-    constexpr uint32_t BUFFER_SIZE = 12;
-    if (request.require(capacity).status() || request.word(BUFFER_SIZE, *capacity).send())
-        return request.status();
+    constexpr uint32_t BUFFER_SIZE = 12;  // offset in the payload
+    if (const RM_STATUS failed = request.require(capacity).status())
+        return failed;
+    if (const RM_STATUS failed = request.word(BUFFER_SIZE, *capacity).send())
+        return failed;
     const uint32_t size = request.exchange().replyLength();
     length = request.replyAt(RECORD_LENGTH).u32be();
     const bool isPossible = size >= minReplyLength && size <= CT_REPLY_SIZE && length <= sizeof(RM_SFF_DATA);
     return request.require(isPossible && length <= *capacity, RM_STATUS_ERROR).status();
 }
 
-// Copies the first `length` bytes of a record, and converts them to host byte order. The rest of `to` is unchanged.
+// Copies the first `length` bytes of a record to *to, and converts them to host byte order. The other bytes of *to stay
+// unchanged.
 static void copyRecord(const uint8_t* wire, uint32_t length, RM_SFF_DATA* to)
 {
     length -= length % sizeof(uint32_t);
     RM_SFF_DATA record{};
     memcpy(&record, wire, length);
-    transfer(&record, &record);
-    // A text can fill its whole field without a NUL. Its last character is then replaced with the NUL.
+    convertRecord(&record, &record);
+    // If a text fills its whole field, it has no NUL at its end. So replace its last character with a NUL.
     RM_SFF_SUMMARY& summary = record.summary;
     for (char* end : {std::end(summary.VendorName), std::end(summary.VendorPN), std::end(summary.VendorRev),
                       std::end(summary.VendorSN), std::end(summary.DateCode)})
@@ -99,29 +106,31 @@ static void copyRecord(const uint8_t* wire, uint32_t length, RM_SFF_DATA* to)
 
 RM_STATUS RRM_GetSffData(HBA_NAME host, HBA_NAME port, RM_SFF_DATA* data, uint32_t* size)
 {
-    constexpr uint32_t RECORD = 12;
+    constexpr uint32_t RECORD = 12;  // offset in the payload
     Request request(TRANSCEIVER, host, port);
     uint32_t length = 0;
     if (const RM_STATUS failed = requestRecords(request.require(data), size, TRANSCEIVER.replyCapacity, length))
         return failed;
-    if (const uint8_t* wire = request.take(RECORD, length))
+    if (const uint8_t* wire = request.fetchBytes(RECORD, length))
         copyRecord(wire, length, data);
     return request.readStatus(AGENT_STATUS);
 }
 
 RM_STATUS RRM_GetTrunkedSffData(HBA_NAME host, HBA_NAME port, RM_TRUNKED_SFF_DATA* data, uint32_t* size)
 {
-    constexpr uint32_t LANE_COUNT = 12, RECORDS = 16, MIN_REPLY_LENGTH = 2016;
+    constexpr uint32_t LANE_COUNT = 12, RECORDS = 16;  // offsets in the payload
+    constexpr uint32_t MIN_REPLY_LENGTH = 2016;
     constexpr size_t RECORD_SIZE = sizeof(RM_SFF_DATA);
     Request request(TRUNK_TRANSCEIVERS, host, port);
     uint32_t length = 0;
     if (const RM_STATUS failed = requestRecords(request.require(data), size, MIN_REPLY_LENGTH, length))
         return failed;
-    const size_t startedRecords = (request.replyAt(RECORDS).remaining() + RECORD_SIZE - 1) / RECORD_SIZE;
-    const size_t lanes = std::min<size_t>(request.replyAt(LANE_COUNT).u32le(), startedRecords);
+    // The last record in the reply can be incomplete. So round up to find the number of records.
+    const size_t recordCount = (request.replyAt(RECORDS).remaining() + RECORD_SIZE - 1) / RECORD_SIZE;
+    const size_t lanes = std::min<size_t>(request.replyAt(LANE_COUNT).u32le(), recordCount);
     if (offsetof(RM_TRUNKED_SFF_DATA, lanes) + lanes * RECORD_SIZE > *size)
         return RM_STATUS_ERROR;
-    const uint8_t* wire = request.take(RECORDS, lanes ? (lanes - 1) * RECORD_SIZE + length : 0);
+    const uint8_t* wire = request.fetchBytes(RECORDS, lanes ? (lanes - 1) * RECORD_SIZE + length : 0);
     if (!wire)
         return request.status();
     data->laneCount = uint32_t(lanes);

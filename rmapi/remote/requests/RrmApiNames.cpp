@@ -6,21 +6,24 @@
 #include "rmapi/fabric/Fabric.h"
 #include "rmapi/remote/ct/Request.h"
 
-constexpr RequestStyle CAPABILITIES = {.rule = rule::explanationOrUnknown};
-constexpr RequestRow CAPABILITY = {CAPABILITIES, 0x200, CT_REQUEST_SIZE, 112};
-constexpr RequestRow CAPABILITY_LIST = {CAPABILITIES, 0x201, CT_REQUEST_SIZE, CT_GS3_REPLY_DATA + FEATURE_COUNT};
+constexpr RequestStyle CAPABILITIES = {.rule = rule::explanationOrNotSupported};
+constexpr RequestFormat CAPABILITY = {CAPABILITIES, 0x200, CT_REQUEST_SIZE, 112};
+constexpr RequestFormat CAPABILITY_LIST = {CAPABILITIES, 0x201, CT_REQUEST_SIZE, CT_GS3_REPLY_DATA + FEATURE_COUNT};
 
 RM_STATUS RRM_GetHBAFeature(HBA_NAME host, HBA_NAME port, uint32_t tag, uint32_t* value)
 {
-    return Request(CAPABILITY, host, port).require(value, RM_STATUS_ERROR_NULL_BUFFER).word(4, tag).readWord(4, value);
+    return Request(CAPABILITY, host, port)
+        .require(value, RM_STATUS_ERROR_NULL_BUFFER)
+        .word(FIRST_FIELD, tag)
+        .readWord(FIRST_FIELD, value);
 }
 
 RM_STATUS RRM_GetHBAFeatureList(HBA_NAME host, HBA_NAME port, uint32_t count, uint8_t* values)
 {
     return Request(CAPABILITY_LIST, host, port)
         .require(values, RM_STATUS_ERROR_NULL_BUFFER)
-        .word(4, count)
-        .readBytes(4, values, std::min<uint32_t>(count, FEATURE_COUNT));
+        .word(FIRST_FIELD, count)
+        .readBytes(FIRST_FIELD, values, std::min<uint32_t>(count, FEATURE_COUNT));
 }
 
 RM_STATUS RRM_GetSymbolicNodeName(HBA_NAME host, HBA_NAME node, char name[256])

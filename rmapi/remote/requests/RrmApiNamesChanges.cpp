@@ -8,16 +8,19 @@ static RM_STATUS checkNamesReply(const CtExchange& exchange)
 }
 
 constexpr RequestStyle NAMES = {.rule = checkNamesReply, .noReplyStatus = RM_STATUS_ERROR};
-constexpr RequestRow NAME_CAPABILITY = {NAMES, 0x1F7, 124, 112, {4, 12}};
-constexpr RequestRow READ_NAMES = {NAMES, 0x1F8, CT_REQUEST_SIZE, 128};
-constexpr RequestRow CHANGE_NAMES = {NAMES, 0x1F9, 144, 112, {24, 32}};
-constexpr RequestRow RESTORE_NAMES = {NAMES, 0x1FA, CT_REQUEST_SIZE, 112};
+constexpr RequestFormat NAME_CAPABILITY = {NAMES, 0x1F7, 124, 112, {4, 12}};
+constexpr RequestFormat READ_NAMES = {NAMES, 0x1F8, CT_REQUEST_SIZE, 128};
+constexpr RequestFormat CHANGE_NAMES = {NAMES, 0x1F9, 144, 112, {24, 32}};
+constexpr RequestFormat RESTORE_NAMES = {NAMES, 0x1FA, CT_REQUEST_SIZE, 112};
 
-// Sends the request, and reads the status of the names. A vendor-specific reject contains this status too, so it is
-// also copied after a failure. The pointer is checked only after the request was sent.
+constexpr uint32_t KIND = 4;  // offset in the payload of all requests that read or change names
+
+// Sends the request, unless it was sent before, and copies the status of the names from the reply. A reply that rejects
+// the request also contains this status if its reason is CT_REASON_VENDOR. The function checks the pointer `status`
+// only after it has sent the request.
 static RM_STATUS sendAndReadNamesStatus(Request& request, RM_WWN_STATUS* status)
 {
-    constexpr uint32_t NAMES_STATUS = 4;
+    constexpr uint32_t NAMES_STATUS = 4;  // offset in the payload
     if (request.send() == RM_STATUS_OK)
         return request.require(status, RM_STATUS_ERROR).readWord(NAMES_STATUS, status);
     ByteReader reply = request.replyAt(NAMES_STATUS);
@@ -30,17 +33,20 @@ static RM_STATUS sendAndReadNamesStatus(Request& request, RM_WWN_STATUS* status)
 RM_STATUS RRM_GetWWNCapability(HBA_NAME host, HBA_NAME port, uint32_t* capability)
 {
     Request request(NAME_CAPABILITY, host, port);
+    // If the request fails, its status is returned, even if the pointer is null. So check the pointer afterwards.
     request.send();
-    return request.require(capability, RM_STATUS_ERROR).readWord(4, capability);
+    return request.require(capability, RM_STATUS_ERROR).readWord(FIRST_FIELD, capability);
 }
 
 RM_STATUS RRM_ReadWWN(HBA_NAME host, HBA_NAME port, uint32_t kind, HBA_NAME* wwpn, HBA_NAME* wwnn,
                       RM_WWN_STATUS* status)
 {
     Request request(READ_NAMES, host, port);
-    request.word(4, kind).send();
+    // If the request fails, its status is returned, even if a pointer is null. So check the pointers afterwards.
+    request.word(KIND, kind).send();
+    constexpr uint32_t RECEIVED_NAMES = 8;  // offset in the payload
     HBA_NAME names[2];
-    request.require(wwpn && wwnn, RM_STATUS_ERROR).readBytes(8, names, sizeof names);
+    request.require(wwpn && wwnn, RM_STATUS_ERROR).readBytes(RECEIVED_NAMES, names, sizeof names);
     if (const RM_STATUS failed = sendAndReadNamesStatus(request, status))
         return failed;
     *wwpn = names[0];
@@ -51,10 +57,13 @@ RM_STATUS RRM_ReadWWN(HBA_NAME host, HBA_NAME port, uint32_t kind, HBA_NAME* wwp
 RM_STATUS RRM_ChangeWWN(HBA_NAME host, HBA_NAME port, HBA_NAME wwpn, HBA_NAME wwnn, uint32_t kind,
                         RM_WWN_STATUS* status)
 {
-    return sendAndReadNamesStatus(Request(CHANGE_NAMES, host, port).word(4, kind).name(8, wwpn).name(16, wwnn), status);
+    constexpr uint32_t WWPN = 8, WWNN = 16;  // offsets in the payload
+    Request request(CHANGE_NAMES, host, port);
+    return sendAndReadNamesStatus(request.word(KIND, kind).name(WWPN, wwpn).name(WWNN, wwnn), status);
 }
 
 RM_STATUS RRM_RestoreWWN(HBA_NAME host, HBA_NAME port, uint32_t kind, RM_WWN_STATUS* status)
 {
-    return sendAndReadNamesStatus(Request(RESTORE_NAMES, host, port).word(4, kind), status);
+    Request request(RESTORE_NAMES, host, port);
+    return sendAndReadNamesStatus(request.word(KIND, kind), status);
 }

@@ -4,7 +4,7 @@
 #include "rmapi/remote/ct/ByteOrder.h"
 #include "rmapi/remote/ct/Pages.h"
 
-constexpr PagedList NODES = {
+constexpr PagedListFormat NODES = {
     .opcode = 0x178,
     .marksLastPage = true,
     .logsBadReplies = true,

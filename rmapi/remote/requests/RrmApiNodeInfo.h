@@ -1,5 +1,5 @@
-// Requests for the list of targets that a remote port has found. A list can be longer than one reply, so the functions
-// first read its length, and then its pages.
+// Requests for the list of targets that a remote port has found. The list can be longer than one reply. So the
+// functions first read the number of its entries, and then its pages (see Pages.h).
 #pragma once
 
 #include "RmStorage.h"

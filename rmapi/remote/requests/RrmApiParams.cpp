@@ -17,18 +17,18 @@ enum : uint16_t {
 
 // ---- Lists
 
-constexpr uint32_t RECORDS = 112;  // the position of the first record in a reply
+constexpr uint32_t RECORDS = 112;  // position of the first record in a reply, with the header
 
-// Finds the records in a reply. Their byte order is not converted. *count is the capacity of the caller's list, and
-// then the number of records. Returns RM_STATUS_OK only if there is at least one record, and
-// RM_STATUS_ERROR_BUFFER_TOO_SMALL if the caller's list is too small.
+// Finds the records in a reply. They are in network byte order. Before the call, *count is the capacity of the caller's
+// list. Afterwards, it is the number of records. Returns RM_STATUS_ERROR_BUFFER_TOO_SMALL if the caller's list is too
+// small, and RM_STATUS_ERROR or RM_STATUS_ERROR_BAD_DATA if the reply contains no record.
 template <typename Record>
 static RM_STATUS findRecords(const CtExchange& exchange, const Record*& records, uint32_t* count)
 {
     if (exchange.replyLength() <= RECORDS)
         return RM_STATUS_ERROR_BAD_DATA;
-    if (const RM_STATUS refused = rule::vendorByte(exchange))
-        return refused;
+    if (const RM_STATUS failed = rule::vendorByte(exchange))
+        return failed;
     const uint32_t size = exchange.replyLength() - RECORDS;
     const uint64_t capacity = uint64_t(*count) * sizeof(Record);
     *count = size / sizeof(Record);
@@ -36,7 +36,7 @@ static RM_STATUS findRecords(const CtExchange& exchange, const Record*& records,
         return RM_STATUS_ERROR_BUFFER_TOO_SMALL;
     if (*count == 0)
         return RM_STATUS_ERROR;
-    records = reinterpret_cast<const Record*>(exchange.reply(RECORDS).take(size));
+    records = reinterpret_cast<const Record*>(exchange.readReplyFrom(RECORDS).take(size));
     return records ? RM_STATUS_OK : RM_STATUS_ERROR_BAD_DATA;
 }
 
@@ -48,7 +48,7 @@ RM_STATUS RRM_GetFwParams(HBA_NAME host, HBA_NAME port, RM_FwParam* params, uint
     const uint32_t replySize = RECORDS + std::min(*count, MAX_PARAMS) * uint32_t(sizeof(RM_FwParam));
     trace(TRACE_ENTRY, "RRM_GetFwParams:");
     CtExchange exchange(FW_PARAMS, CT_REQUEST_SIZE, replySize, CT_GS3, nullptr);
-    exchange.address(host, port);
+    exchange.writeAddress(host, port);
     trace(TRACE_REMOTE, "\nRRM_GetFwParams: Before call IssueMgmtCmd: rSize=%08x", replySize);
     if (const RM_STATUS failed = exchange.issue(host, port))
         return failed;
@@ -61,8 +61,9 @@ RM_STATUS RRM_GetFwParams(HBA_NAME host, HBA_NAME port, RM_FwParam* params, uint
 
 RM_STATUS RRM_SetFwParam(HBA_NAME host, HBA_NAME port, RM_FwParam* param)
 {
-    CtExchange exchange(SET_FW_PARAM, 380, 116);
-    ByteWriter& payload = exchange.payload(4);
+    constexpr uint32_t REQUEST_SIZE = 380, REPLY_SIZE = 116;
+    CtExchange exchange(SET_FW_PARAM, REQUEST_SIZE, REPLY_SIZE);
+    ByteWriter& payload = exchange.payload(FIRST_FIELD);
     payload.raw(port);
     payload.raw(host);
     RM_FwParam sent = *param;
@@ -71,8 +72,8 @@ RM_STATUS RRM_SetFwParam(HBA_NAME host, HBA_NAME port, RM_FwParam* param)
     if (const RM_STATUS failed = exchange.issue(host, port))
         return failed;
 
-    // Agents send this word in little-endian byte order, unlike all other numbers.
-    ByteReader reply = exchange.reply(CT_GS3_REPLY_DATA);
+    // Agents send this number in little-endian byte order, although all other numbers are big-endian.
+    ByteReader reply = exchange.readReplyFrom(CT_GS3_REPLY_DATA);
     const uint32_t activation = reply.u32le();
     if (reply.ok()) {
         param->activation = activation;
@@ -82,7 +83,7 @@ RM_STATUS RRM_SetFwParam(HBA_NAME host, HBA_NAME port, RM_FwParam* param)
         return reply.ok() ? RM_STATUS_OK : RM_STATUS_ERROR_BAD_DATA;
     if (exchange.reason() == CT_REASON_UNKNOWN_COMMAND)
         trace(TRACE_REMOTE, "RRM_SetFwParam: Got a reject - not supported on remote host");
-    return exchange.refusal(exchange.isRejected() ? exchange.vendorUnique() : 0);
+    return exchange.checkStatus(exchange.isRejected() ? exchange.vendorByte() : CT_NO_ERROR_CODE);
 }
 
 RM_STATUS RRM_GetCongestStats(HBA_NAME, HBA_NAME, void*, uint32_t*, uint8_t)
@@ -93,7 +94,8 @@ RM_STATUS RRM_GetCongestStats(HBA_NAME, HBA_NAME, void*, uint32_t*, uint8_t)
 
 // ---- Driver
 
-// The parameters for authentication are left out of the list, because other functions read and change them.
+// Returns true for the parameters that switch authentication on. They are left out of the list, because other functions
+// read and change them (see RrmApiDhchap.h).
 static bool isAuthenticationParam(const RM_DriverParam& param)
 {
     return !strcmp(param.name, "enable-auth") || !strcmp(param.name, "EnableAUTH");
@@ -104,7 +106,7 @@ static RM_STATUS readDriverParams(uint16_t opcode, const char* callerName, HBA_N
 {
     constexpr uint32_t REPLY_SIZE = 21236;
     CtExchange exchange(opcode, CT_REQUEST_SIZE, REPLY_SIZE, CT_GS3, callerName);
-    exchange.address(host, port);
+    exchange.writeAddress(host, port);
     if (const RM_STATUS failed = exchange.issue(host, port))
         return failed;
     const RM_DriverParam* received = nullptr;
@@ -127,7 +129,7 @@ RM_STATUS RRM_GetDriverParamsGlobal(HBA_NAME host, HBA_NAME port, RM_DriverParam
 
 RM_STATUS RRM_SetDriverParam(HBA_NAME host, HBA_NAME port, const char* request, int flags)
 {
-    constexpr RequestRow SET_DRIVER_PARAM = {{.rule = rule::vendorByteOrUnknown}, 0x117, 132, 112};
+    constexpr RequestFormat SET_DRIVER_PARAM = {{.rule = rule::vendorByteOrNotSupported}, 0x117, 132, 112};
     constexpr uint32_t FLAGS = 4, TEXT = 24;  // offsets in the payload
     const uint32_t length = uint32_t(strlen(request));
     return Request(SET_DRIVER_PARAM.withSize(SET_DRIVER_PARAM.size + length), host, port)

@@ -4,13 +4,13 @@
 #include "common/Log.h"
 #include "rmapi/remote/ct/Request.h"
 
-constexpr RequestRow CLEAR_PHY_COUNTERS = {{.rule = rule::vendorByte}, 0x11F, 124, 108, {4, 12}};
-constexpr RequestRow DRIVER_TYPE = {{.rule = rule::okOrError}, 0x180, CT_REQUEST_SIZE, 112};
-constexpr RequestRow NODE_ADDRESSES = {{.rule = rule::okOrError}, 0x182};
+constexpr RequestFormat CLEAR_PHY_COUNTERS = {{.rule = rule::vendorByte}, 0x11F, 124, 108, {4, 12}};
+constexpr RequestFormat DRIVER_TYPE = {{.rule = rule::okOrError}, 0x180, CT_REQUEST_SIZE, 112};
+constexpr RequestFormat NODE_ADDRESSES = {{.rule = rule::okOrError}, 0x182};
 
 RM_STATUS RRM_GetDriverType(HBA_NAME host, HBA_NAME port, uint32_t* type)
 {
-    return Request(DRIVER_TYPE, host, port).readWord(4, type);
+    return Request(DRIVER_TYPE, host, port).readWord(FIRST_FIELD, type);
 }
 
 RM_STATUS RRM_Clear10GBaseTCounter(HBA_NAME host, HBA_NAME port)
@@ -20,7 +20,8 @@ RM_STATUS RRM_Clear10GBaseTCounter(HBA_NAME host, HBA_NAME port)
 
 RM_STATUS RRM_GetAllNodeAddr(HBA_NAME host, RM_NodeAddrList* list)
 {
-    constexpr ListOffsets NAMES = {.count = 4, .entries = 12, .tooSmallStatus = RM_STATUS_ERROR_BUFFER_TOO_SMALL};
+    constexpr ListOffsets NAMES = {
+        .count = FIRST_FIELD, .entries = 12, .tooSmallStatus = RM_STATUS_ERROR_BUFFER_TOO_SMALL};
     const uint32_t capacity = list->count;
     trace(TRACE_ENTRY, "EPT: RRM_GetAllNodeAddr");
     trace(TRACE_DETAIL, "RRM_GetAllNodeAddr: pNodeAddr->NumberOfEntries=%08x, HBA_NAME=%08x", capacity,
@@ -30,7 +31,8 @@ RM_STATUS RRM_GetAllNodeAddr(HBA_NAME host, RM_NodeAddrList* list)
     const RM_STATUS status = Request(NODE_ADDRESSES, host, {})
                                  .require(host.wwn[0] == HOST_OUT_OF_BAND, RM_STATUS_ERROR)
                                  .readList(NAMES, list->ports, &count, copyUnchanged);
-    if (capacity > 0)  // if the capacity is 0, the needed capacity is not reported
+    // If the capacity of the list is 0, list->count stays 0, although the reply contains the number of ports.
+    if (capacity > 0)
         list->count = count;
     if (status == RM_STATUS_OK)
         list->reserved = 0;

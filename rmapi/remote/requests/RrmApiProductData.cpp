@@ -5,26 +5,29 @@
 
 #include "rmapi/remote/ct/Request.h"
 
-constexpr uint32_t DATA = CT_GS3_REPLY_DATA;  // also in GS4 replies, where the data begin within the header
-constexpr RequestRow GET_VPD = {{rule::explanation}, 0x10D, 124, DATA + RM_VPD_SIZE, {4, 12}};
-constexpr RequestRow GET_VPD_V2 = {{rule::explanation, CT_GS4}, 0x605, 264, DATA + RM_VPD_SIZE};
+// The position of the product data in a reply, in bytes from the beginning of the header. The position is the same in
+// replies with a GS4 header, although this header is longer. So the data begin within the GS4 header.
+constexpr uint32_t DATA = CT_GS3_REPLY_DATA;
+constexpr RequestFormat GET_VPD = {{rule::explanation}, 0x10D, 124, DATA + RM_VPD_SIZE, {4, 12}};
+constexpr RequestFormat GET_VPD_V2 = {{rule::explanation, CT_GS4}, 0x605, 264, DATA + RM_VPD_SIZE};
 
-// Returns how many bytes at the beginning of the data consist of complete entries.
+// Returns the length of all complete entries. The last entry can be incomplete. An entry consists of a key of two
+// bytes, a length byte and the data.
 static size_t getCompleteEntriesLength(const uint8_t* data, size_t length)
 {
     ByteReader in(data, length);
     for (;;) {
-        const size_t end = in.position();
-        const uint8_t first = in.u8();
+        const size_t endOfPreviousEntry = in.position();
+        const uint8_t firstByteOfKey = in.u8();
         in.skip(1);
         const uint8_t size = in.u8();
-        if (first == 0 || size == 0 || !in.take(size))
-            return end;
+        if (firstByteOfKey == 0 || size == 0 || !in.take(size))
+            return endOfPreviousEntry;
     }
 }
 
-// Sends the request, and copies the product data of the reply. The first `swappedLength` bytes of the data were sent as
-// 32-bit numbers, so their byte order is reversed.
+// Sends the request, and copies the product data of the reply. In the first `swappedLength` bytes of the data, the
+// agent has reversed the bytes of each 32-bit word. So this function reverses them again.
 static RM_STATUS readProductData(Request& request, uint8_t* buffer, uint32_t* length, size_t swappedLength = 0)
 {
     const RM_STATUS status = request.require(buffer && length).send();
@@ -35,7 +38,7 @@ static RM_STATUS readProductData(Request& request, uint8_t* buffer, uint32_t* le
     const uint32_t capacity = std::exchange(*length, size);
     if (size > capacity)
         return RM_STATUS_ERROR_MORE_DATA;
-    const uint8_t* data = exchange.reply(DATA).take(size);
+    const uint8_t* data = exchange.readReplyFrom(DATA).take(size);
     if (size == 0 || !data) {
         *length = 0;
         return RM_STATUS_ERROR_BAD_DATA;
@@ -55,9 +58,9 @@ RM_STATUS RRM_GetVPD(HBA_NAME host, HBA_NAME port, uint8_t* buffer, uint32_t* le
 
 RM_STATUS RRM_GetVPDV2(HBA_NAME host, HBA_NAME port, int32_t kind, uint8_t* buffer, uint32_t* length)
 {
-    // The transport of the agent converts the byte order of the header and of the first word behind the header. The
-    // data begin within the header, so their first bytes are converted too.
+    // Before an agent sends a reply, it reverses the bytes of each word in the header, and of the first word after the
+    // header. The product data begin within the header. So the agent also reverses these bytes.
     constexpr size_t SWAPPED_LENGTH = CT_GS4_HEADER_SIZE + sizeof(uint32_t) - DATA;
     Request request(GET_VPD_V2, host, port);
-    return readProductData(request.wordLe(4, uint32_t(kind)), buffer, length, SWAPPED_LENGTH);
+    return readProductData(request.wordLe(FIRST_FIELD, uint32_t(kind)), buffer, length, SWAPPED_LENGTH);
 }

@@ -13,10 +13,10 @@ enum : uint16_t {
 
 RM_STATUS RRM_StartDiscoveryDaemon(HBA_NAME host, uint64_t passed)
 {
-    constexpr uint32_t REPLY_SIZE = 256;
+    constexpr uint32_t REQUEST_SIZE = 264, REPLY_SIZE = 256;
     trace(TRACE_ENTRY, "RRM_StartDiscoveryDaemon:");
-    CtExchange exchange(START_DISCOVERY, 264, REPLY_SIZE, CT_GS4, nullptr);
-    constexpr uint32_t PASSED = 8;
+    CtExchange exchange(START_DISCOVERY, REQUEST_SIZE, REPLY_SIZE, CT_GS4, nullptr);
+    constexpr uint32_t PASSED = 8;  // offset in the payload
     ByteWriter& payload = exchange.payload(PASSED);
     payload.raw(passed);
     payload.raw(host);
@@ -27,15 +27,15 @@ RM_STATUS RRM_StartDiscoveryDaemon(HBA_NAME host, uint64_t passed)
     if (failed)
         return failed;
     if (exchange.reason() != CT_REASON_VENDOR)
-        return exchange.refusal(RM_STATUS_ERROR);
-    const RM_STATUS refused = exchange.extendedRefusal();
-    if (refused)
-        trace(TRACE_REMOTE, "RRM_StartDiscoveryDaemon failed. Status=%d\n", int(refused));
-    return refused;
+        return exchange.checkStatus(RM_STATUS_ERROR);
+    const RM_STATUS status = exchange.checkStatusWord();
+    if (status)
+        trace(TRACE_REMOTE, "RRM_StartDiscoveryDaemon failed. Status=%d\n", int(status));
+    return status;
 }
 
-// Returns one byte of the test pattern that the record describes. Patterns of words end with the last complete word;
-// the bytes behind that word are 0.
+// Returns one byte of the test pattern that the record describes. Some patterns consist of 32-bit words. If the length
+// of such a pattern is not a multiple of 4, the last bytes are 0.
 static uint8_t getPatternByte(const RM_TestRecord& record, uint32_t position)
 {
     enum { INDEX_WORDS = 0, INDEX_BYTES = 1, FIXED_WORD = 2 };
@@ -56,7 +56,7 @@ static uint8_t getPatternByte(const RM_TestRecord& record, uint32_t position)
 RM_STATUS RRM_Test(HBA_NAME host, HBA_NAME port, RM_TestRecord* record)
 {
     constexpr uint32_t LENGTH = 4, PATTERN = 16;                         // offsets in the payload
-    constexpr uint32_t PATTERN_POSITION = CT_GS3_HEADER_SIZE + PATTERN;  // in the request and in the reply
+    constexpr uint32_t PATTERN_POSITION = CT_GS3_HEADER_SIZE + PATTERN;  // offset in the whole request or reply
     constexpr uint32_t TIMEOUT_SECONDS = 2;
 
     trace(TRACE_ENTRY, "\n\nRRM_Test:");
@@ -80,10 +80,10 @@ RM_STATUS RRM_Test(HBA_NAME host, HBA_NAME port, RM_TestRecord* record)
         return status;
     }
 
-    ByteReader reply = exchange.reply(PATTERN_POSITION);
+    ByteReader reply = exchange.readReplyFrom(PATTERN_POSITION);
     const uint32_t compared = uint32_t(std::min<size_t>({length, record->compareLength, reply.remaining()}));
     for (uint32_t i = 0; i < compared; ++i) {
-        // The agent replies with the inverted pattern.
+        // The agent sends the pattern back with all its bits inverted.
         if (reply.u8() == uint8_t(~getPatternByte(*record, i)))
             continue;
         LogMessage2(LogFp,
@@ -91,7 +91,8 @@ RM_STATUS RRM_Test(HBA_NAME host, HBA_NAME port, RM_TestRecord* record)
                     "\nFirst Data Error at Data Offset %04x, Buffer Offset %04x",
                     i, i + PATTERN_POSITION);
         LogWords(LogFp, exchange.request(), requestSize, "TEST:Command");
-        LogWords(LogFp, exchange.reply(0).take(exchange.receivedLength()), exchange.receivedLength(), "TEST:Response");
+        LogWords(LogFp, exchange.readReplyFrom(0).take(exchange.receivedLength()), exchange.receivedLength(),
+                 "TEST:Response");
         break;
     }
     return RM_STATUS_OK;

@@ -5,7 +5,7 @@
 
 #include "rmapi/remote/ct/Request.h"
 
-// Returns true if the agent refused the request because the caller's list is too small.
+// Returns true if the agent rejected the request because the caller's list is too small.
 static bool isListTooSmall(const CtExchange& exchange)
 {
     return !exchange.isAccepted() && exchange.reason() == CT_REASON_MORE_DATA;
@@ -13,30 +13,31 @@ static bool isListTooSmall(const CtExchange& exchange)
 
 static RM_STATUS checkMachinesReply(const CtExchange& exchange)
 {
-    return isListTooSmall(exchange) ? RM_STATUS_ERROR_MORE_DATA : rule::vendorReject(exchange);
+    return isListTooSmall(exchange) ? RM_STATUS_ERROR_MORE_DATA : rule::vendorByteOrError(exchange);
 }
 
 constexpr RequestStyle MACHINES = {.rule = checkMachinesReply};
 constexpr RM_STATUS NULL_BUFFER = RM_STATUS_ERROR_NULL_BUFFER;
 
-// The numbers of a row are: opcode, size of the request, capacity of the reply, offsets of the port and the host, and
-// the timeout in seconds.
+// Each format consists of a style and these numbers: opcode, size of the request, size of the reply buffer, offsets of
+// the port and the host, timeout in seconds.
 // clang-format off
-constexpr RequestRow GET_HOST        = {{},       0x202,  128, 884,           {16, 8},   20};
-constexpr RequestRow LIST_MACHINES   = {MACHINES, 0x203,  648, CT_REPLY_SIZE, {532, 8},  20};
-constexpr RequestRow GET_MACHINE     = {MACHINES, 0x204, 1936, CT_REPLY_SIZE, {1824, 8}, 20};
-constexpr RequestRow FIND_MACHINE    = {MACHINES, 0x205,  656, CT_REPLY_SIZE, {544, 8},  20};
-constexpr RequestRow LIST_ITS_VPORTS = {MACHINES, 0x206,  668, CT_REPLY_SIZE, {556, 8},  20};
+constexpr RequestFormat GET_HOST        = {{},       0x202,  128, 884,           {16, 8},   20};
+constexpr RequestFormat LIST_MACHINES   = {MACHINES, 0x203,  648, CT_REPLY_SIZE, {532, 8},  20};
+constexpr RequestFormat GET_MACHINE     = {MACHINES, 0x204, 1936, CT_REPLY_SIZE, {1824, 8}, 20};
+constexpr RequestFormat FIND_MACHINE    = {MACHINES, 0x205,  656, CT_REPLY_SIZE, {544, 8},  20};
+constexpr RequestFormat LIST_ITS_VPORTS = {MACHINES, 0x206,  668, CT_REPLY_SIZE, {556, 8},  20};
 // clang-format on
 
 constexpr uint32_t COUNT = 8, ENTRIES = 12;  // offsets in the payload of replies with a list
 constexpr uint32_t RECORD = 8;               // offset in the payload of replies with one record
-constexpr uint32_t ARGUMENT = 16;            // offset in the payload of all requests with an argument
+constexpr uint32_t ARGUMENT = 16;  // offset in the payload of requests: a name, a key or the capacity of a list
 
 // ---- The host and one machine
 
-// Fills the field with NULs from the end of its text. If the text fills the whole field, its last character is lost.
-static void clearBehindText(std::span<wchar_t> field)
+// Overwrites the rest of a field after its text with NULs. If the text fills the whole field, its last character is
+// replaced with a NUL.
+static void clearAfterText(std::span<wchar_t> field)
 {
     std::fill(std::find(field.begin(), field.end() - 1, 0), field.end(), 0);
 }
@@ -46,7 +47,7 @@ static void convertHost(RM_VM_HOST_INFO* to, const RM_VM_HOST_INFO* wire)
     *to = *wire;
     to->number = byteSwap(wire->number);
     for (auto& text : to->texts)
-        clearBehindText(text);
+        clearAfterText(text);
 }
 
 RM_STATUS RRM_VMGetHostInfo(HBA_NAME host, HBA_NAME port, RM_VM_HOST_INFO* info)
@@ -60,16 +61,16 @@ static void convertMachine(RM_VM_INFO* to, const RM_VM_INFO* wire)
     convertHost(&to->host, &wire->host);
     for (uint32_t* number : {&to->number, &to->memory, &to->state})
         *number = byteSwap(*number);
-    clearBehindText(to->name);
-    clearBehindText(to->guestOs);
+    clearAfterText(to->name);
+    clearAfterText(to->guestOs);
 }
 
 RM_STATUS RRM_GetVMInfo(HBA_NAME host, HBA_NAME port, const wchar_t* identifier, RM_VM_INFO* info)
 {
     Request request(GET_MACHINE, host, port);
-    if (const RM_STATUS refused = request.require(identifier && info, NULL_BUFFER).status())
-        return refused;
-    // Some callers pass a text of bytes as a wide text. So the pointer may not be aligned.
+    if (const RM_STATUS failed = request.require(identifier && info, NULL_BUFFER).status())
+        return failed;
+    // The pointer may not be aligned, because some callers pass a text of bytes in place of a wide text.
     const auto* bytes = reinterpret_cast<const uint8_t*>(identifier);
     size_t size = 0;
     while (size < sizeof(RM_VM_ID) && loadLe<wchar_t>(bytes + size) != 0)
@@ -77,36 +78,38 @@ RM_STATUS RRM_GetVMInfo(HBA_NAME host, HBA_NAME port, const wchar_t* identifier,
     return request.require(size < sizeof(RM_VM_ID)).bytes(ARGUMENT, bytes, size).read(RECORD, info, convertMachine);
 }
 
-// ---- The list of machines. A list that can be longer than one reply is read in pages.
+// ---- The list of machines
+//
+// If the list can be longer than one reply, it is read in pages: each reply contains a part of the list.
 
-// The caller requests pages by adding this number to the capacity in the request. The agent adds the number to the
-// count in the reply if the reply is a page, and not the whole list.
+// To read the list in pages, the caller adds this number to the capacity in the request. If the reply contains a page,
+// and not the whole list, the agent adds the same number to the count in the reply.
 constexpr uint32_t PAGED = 0xFFFF;
 
 // Copies the entries of a reply. Returns false if the reply is too short for them.
 static bool copyEntries(Request& request, RM_VM_ID* to, uint32_t count)
 {
-    const uint8_t* wire = request.take(ENTRIES, std::min<size_t>(count, CT_REPLY_SIZE) * sizeof *to);
+    const uint8_t* wire = request.fetchBytes(ENTRIES, std::min<size_t>(count, CT_REPLY_SIZE) * sizeof *to);
     for (size_t i = 0; wire && i < count; ++i) {
         to[i] = loadLe<RM_VM_ID>(wire + i * sizeof *to);
-        clearBehindText(to[i].text);
+        clearAfterText(to[i].text);
     }
     return wire;
 }
 
-// Sends the request, and reads the count of the reply into `receivedCount`. If the agent refuses the request because
-// the list is too small, list->count becomes the capacity that the list needs.
+// Sends the request, and stores the count from the reply in `receivedCount`. If the agent rejects the request because
+// the list is too small, the function sets list->count to the needed capacity.
 static RM_STATUS readCount(Request& request, RM_VM_LIST* list, uint32_t& receivedCount)
 {
-    if (request.readWord(COUNT, &receivedCount) == RM_STATUS_OK || !request.hasReply() ||
-        !isListTooSmall(request.exchange()))
+    request.readWord(COUNT, &receivedCount);
+    if (request.status() == RM_STATUS_OK || !request.hasReply() || !isListTooSmall(request.exchange()))
         return request.status();
     const RM_STATUS failed = request.exchange().readNumber(CT_GS3_HEADER_SIZE + COUNT, &list->count);
     return failed ? failed : request.status();
 }
 
-// Copies a list that is complete in one reply. Returns RM_STATUS_ERROR_MORE_DATA if the caller's list is too small;
-// list->count is then the capacity that it needs.
+// Copies a list that is complete in one reply. If the caller's list is too small, returns RM_STATUS_ERROR_MORE_DATA,
+// and sets list->count to the needed capacity.
 static RM_STATUS copyWholeList(Request& request, uint32_t receivedCount, uint32_t capacity, RM_VM_LIST* list)
 {
     if (receivedCount <= capacity && !copyEntries(request, list->entries, receivedCount))
@@ -115,18 +118,20 @@ static RM_STATUS copyWholeList(Request& request, uint32_t receivedCount, uint32_
     return receivedCount > capacity ? RM_STATUS_ERROR_MORE_DATA : RM_STATUS_OK;
 }
 
-// Adds one page to the list. list->count is the index of the first requested entry, and then the index of the next
-// entry.
+// Adds the entries of one page to the list, and updates list->count.
 static RM_STATUS appendPage(Request& request, uint32_t count, uint32_t capacity, RM_VM_LIST* list)
 {
-    // A page with one entry contains the index of the entry, at the place of a second entry.
-    constexpr uint32_t INDEX = 524;
+    // If a page has only one entry, the agent can also send the index of this entry. Otherwise, the page continues the
+    // list.
+    constexpr uint32_t INDEX = 524;  // offset in the payload
     ByteReader index = request.replyAt(INDEX);
-    const uint32_t first = count == 1 && index.remaining() >= sizeof(uint32_t) ? index.u32be() : list->count;
+    const bool hasIndex = count == 1 && index.remaining() >= sizeof(uint32_t);
+    const uint32_t first = hasIndex ? index.u32be() : list->count;
     trace(TRACE_DETAIL, "\nRRM_ListVM: page of %u entries from index %u", count, first);
     if (first >= capacity)
         return RM_STATUS_ERROR;
-    if (first > list->count)  // the entries before this page are missing
+    const bool hasGapBeforePage = first > list->count;
+    if (hasGapBeforePage)
         return RM_STATUS_ERROR_BAD_DATA;
     if (count > capacity - first) {
         list->count = uint32_t(std::min<uint64_t>(uint64_t{first} + count, UINT32_MAX));
@@ -139,7 +144,7 @@ static RM_STATUS appendPage(Request& request, uint32_t count, uint32_t capacity,
 
 static RM_STATUS readPages(HBA_NAME host, HBA_NAME port, RM_VM_LIST* list, const char* callerName)
 {
-    constexpr uint32_t FIRST_INDEX = 540;
+    constexpr uint32_t FIRST_INDEX = 540;  // offset in the payload
     const uint32_t capacity = std::min(list->count, UINT32_MAX - PAGED);
     list->count = 0;
     for (uint32_t received = 0; received < capacity;) {
@@ -175,7 +180,7 @@ RM_STATUS RRM_ListVM(HBA_NAME host, HBA_NAME port, RM_VM_LIST* list)
 
 // ---- Machines and virtual ports
 
-TRAVELS(RM_VM_NAME, FIELD(name), FIELD(text))
+SENT_FIELDS(RM_VM_NAME, FIELD(name), FIELD(text))
 
 RM_STATUS RRM_GetVMFromVPort(HBA_NAME host, HBA_NAME port, const RM_VPORT_KEY* key, RM_VM_NAME* machine)
 {
@@ -189,8 +194,8 @@ RM_STATUS RRM_GetVPortFromVM(HBA_NAME host, HBA_NAME port, const char* name, RM_
 {
     constexpr size_t FIELD_SIZE = RM_VM_LONGEST_NAME + 1;
     Request request(LIST_ITS_VPORTS, host, port);
-    if (const RM_STATUS refused = request.require(name && list, NULL_BUFFER).status())
-        return refused;
+    if (const RM_STATUS failed = request.require(name && list, NULL_BUFFER).status())
+        return failed;
     request.require(strnlen(name, FIELD_SIZE) < FIELD_SIZE).text(ARGUMENT, name, FIELD_SIZE).send();
     if (request.hasReply() && isListTooSmall(request.exchange()))
         list->count = std::max(list->count, request.replyAt(COUNT).u32be());

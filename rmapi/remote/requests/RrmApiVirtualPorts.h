@@ -3,7 +3,8 @@
 
 #include "RmVirtualPorts.h"
 
-// Both functions shorten the name so that it fits into RM_VPORT_NAME_SIZE bytes with its NUL.
+// These two functions create a virtual port. If the name does not fit into RM_VPORT_NAME_SIZE bytes with its NUL, they
+// shorten it.
 RM_API RM_STATUS RRM_VPCreate(HBA_NAME host, HBA_NAME port, RM_VPORT_ATTRIBUTES* attributes, const char* name);
 RM_API RM_STATUS RRM_VPAutoGenCreate(HBA_NAME host, HBA_NAME port, RM_VPORT_ATTRIBUTES* attributes, const char* name);
 RM_API RM_STATUS RRM_VPAutoGenGetNext(HBA_NAME host, HBA_NAME port, HBA_NAME* wwpn, HBA_NAME* wwnn);

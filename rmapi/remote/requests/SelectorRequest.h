@@ -1,19 +1,19 @@
-// The common format of the requests for boot settings and for the FCoE chip. The payload begins with a selector (the
-// type of a record, the number of a parameter or of a test), a value, the port and the host. A record can follow at
-// offset 32, in the request and in the reply.
+// The common format of the requests for boot settings and for the FCoE chip. Their payload begins with a selector, a
+// value, the port and the host. The selector is the type of a record, or the number of a parameter or a test. In the
+// request and in the reply, a record can follow at offset 32.
 #pragma once
 
 #include "rmapi/remote/ct/Request.h"
 
-namespace selected {
+namespace selector {
 
 constexpr uint32_t SELECTOR = 4, VALUE = 8, RECORD = 32;  // offsets in the payload
 constexpr uint32_t HEAD_SIZE = CT_GS3_HEADER_SIZE + RECORD;
 
-// replyCapacity is HEAD_SIZE if the reply contains no record.
-constexpr RequestRow makeSelectorRow(uint16_t opcode, uint32_t replyCapacity)
+// Returns the format of one of these requests. If the reply contains no record, replyCapacity must be HEAD_SIZE.
+constexpr RequestFormat makeSelectorFormat(uint16_t opcode, uint32_t replyCapacity)
 {
     return {{.rule = rule::vendorByte}, opcode, HEAD_SIZE, replyCapacity, {.port = 16, .host = 24}};
 }
 
-}  // namespace selected
+}  // namespace selector

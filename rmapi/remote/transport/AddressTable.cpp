@@ -13,7 +13,7 @@
 namespace {
 
 constexpr size_t PORT_OFFSET = 2;
-constexpr size_t ADDRESS_OFFSET = 4;  // the host address contains an IPv4 address here, or an id of the table
+constexpr size_t ADDRESS_OFFSET = 4;  // in a host address: offset of the IPv4 address, or of the id from the table
 
 class CRizIPAddrTable {
 public:
@@ -46,16 +46,16 @@ CRizIPAddrTable& addressTable()
 
 }  // namespace
 
-// Makes sure that no other thread has locked the table during a fork. Otherwise, the table would stay locked in the
-// child.
+// Makes sure that the table is locked by the forking thread during a fork. If another thread held the lock, the table
+// would stay locked in the child forever.
 int CRizIPAddrTable::installForkHandlers()
 {
     const auto unlock = [] { addressTable().m_mutex.unlock(); };
     return pthread_atfork([] { addressTable().m_mutex.lock(); }, unlock, unlock);
 }
 
-// The handlers are installed when the library is loaded. So they also work for a fork during the first use of the
-// table.
+// The handlers are installed when the library is loaded. If they were installed at the first use of the table, another
+// thread could fork before they exist.
 static const int gForkHandlers = CRizIPAddrTable::installForkHandlers();
 
 uint32_t CRizIPAddrTable::AddIPAddress(const RM_IP_INFO& info)

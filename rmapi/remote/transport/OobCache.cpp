@@ -17,31 +17,33 @@ using namespace std::chrono_literals;
 
 namespace {
 
-// The connections of this process to agents. Usually each request has a connection of its own. But requests share the
-// connections if there are many at the same time, because older agents accept only 30 connections from all their
-// clients together, and never close an unused one.
+// Contains the connections of this process to agents. Usually, no two requests use the same connection at the same
+// time. But if there are many requests to a host, they share connections, because older agents accept only 30
+// connections from all their clients together, and never close an unused connection.
 //
-// Each request locks the mutex twice. So the mutex is held only for a short time, and not while a connection is opened
-// or closed.
+// Each request locks the mutex twice. So a thread holds the mutex only for a short time, and never while it opens or
+// closes a connection.
 class HandleCache {
 public:
     static int installForkHandlers();
 
     int open(uint32_t* handle, const RM_IP_INFO& peer, uint16_t localPort, bool isRetry);
     int release(uint32_t handle, bool hasFailed);
-    int stop();  // also stops the client
+    int stop();  // also stops the client, and so closes all connections
 
-    int control(int value);
+    int setControl(int value);
 
 private:
     struct Entry {
         RM_IP_INFO peer;
         uint16_t localPort;
-        bool hasFailed;           // no further request may use the connection
-        int users = 0;            // number of requests that are using the connection
-        std::atomic<int> status;  // OOB_PENDING while the connection is being opened, then the result
-        uint32_t handle = 0;      // does not change any more when status is no longer OOB_PENDING
-        std::thread::id user;     // the thread that was the first to use the connection since it was last idle
+        bool hasFailed;  // true if no further request may use the connection
+        int users = 0;   // number of requests that are using the connection
+        // OOB_PENDING while a thread opens the connection. Afterwards the result of opening it.
+        std::atomic<int> status;
+        uint32_t handle = 0;  // valid when status is OOB_OK; 0 if this entry has no connection
+        // The thread that last took this connection when it was idle. Its next request prefers the same connection.
+        std::thread::id user;
         OobClock::time_point idleSince;
 
         bool isFree() const { return users == 0 && handle == 0; }
@@ -52,30 +54,32 @@ private:
         }
     };
 
-    static constexpr int MAX_IDLE = 16;    // number of idle connections to all hosts
-    static constexpr int MAX_IN_USE = 16;  // number of connections to one host before requests share them
-    static constexpr int MAX_USERS = 16;   // number of requests that share a connection; agents accept at most 20
+    static constexpr int MAX_IDLE = 16;  // largest number of idle connections to all hosts together
+    // If a host has this number of connections in use, further requests share them.
+    static constexpr int MAX_IN_USE = 16;
+    static constexpr int MAX_USERS = 16;  // largest number of requests that share a connection; agents accept up to 20
 
     bool keepsOpen() const { return m_control & OOB_CACHE_KEEP_OPEN; }
-    // Both functions return null if there is no suitable connection.
+    // reserveIdle() and shareConnection() return null if there is no suitable connection.
     Entry* reserveIdle(const RM_IP_INFO& peer, uint16_t localPort);
-    Entry* share(const RM_IP_INFO& peer, uint16_t localPort);
-    Entry& add(const RM_IP_INFO& peer, uint16_t localPort);
+    Entry* shareConnection(const RM_IP_INFO& peer, uint16_t localPort);
+    Entry& addPendingEntry(const RM_IP_INFO& peer, uint16_t localPort);
 
     int connect(uint32_t* handle, const RM_IP_INFO& peer, uint16_t localPort);
-    // Closes one idle connection for which mayClose() returns true: the one that has been idle longest. Returns false
-    // if there is none.
+    // Closes the connection that has been idle for the longest time. Considers only connections for which mayClose()
+    // returns true. Returns false if there is no such connection.
     template <typename Function>
-    bool closeIdle(Function mayClose);
-    bool closeIdle()
+    bool closeLongestIdle(Function mayClose);
+    bool closeLongestIdle()
     {
-        return closeIdle([](const Entry&) { return true; });
+        return closeLongestIdle([](const Entry&) { return true; });
     }
-    void closeSurplus(OobClock::time_point now);
+    void closeSurplusIdle(OobClock::time_point now);
 
     std::mutex m_mutex;
-    std::deque<Entry> m_entries;  // entries never move, because threads use them without the mutex
-    int m_idle = 0;               // number of idle connections
+    // This is a deque because its entries never move. Threads use their entries without holding the mutex.
+    std::deque<Entry> m_entries;
+    int m_idleCount = 0;
     OobClock::time_point m_nextSurplusCheck;
     int m_control = OOB_CACHE_KEEP_OPEN;
 };
@@ -94,9 +98,9 @@ bool isReusable(uint32_t handle)
 
 }  // namespace
 
-// Makes sure that a forked child can use the cache and the client. No other thread may hold their mutexes during the
-// fork. The child also forgets the connections that threads of its parent were using, because it does not have these
-// threads.
+// Makes sure that a forked child can use the cache and the client. During a fork, the forking thread must hold their
+// mutexes, because a mutex of another thread would stay locked in the child. The child also removes the connections
+// that were in use. The threads that would release them exist only in the parent.
 int HandleCache::installForkHandlers()
 {
     const auto lock = [] {
@@ -117,12 +121,12 @@ int HandleCache::installForkHandlers()
     return pthread_atfork(lock, unlock, inChild);
 }
 
-// The handlers are installed when the library is loaded. So they also work for a fork during the first use of the
-// cache.
+// The handlers are installed when the library is loaded. If they were installed at the first use of the cache, another
+// thread could fork before they exist.
 static const int gForkHandlers = HandleCache::installForkHandlers();
 
-// If isRetry is true, always opens a new connection. The caller has lost his connection, and the other connections to
-// the same host may be lost too.
+// Finds a connection to the peer, or opens a new one. If isRetry is true, the caller has lost a connection to this
+// peer. Then the function always opens a new connection, because the other connections to the peer may also be lost.
 int HandleCache::open(uint32_t* handle, const RM_IP_INFO& peer, uint16_t localPort, bool isRetry)
 {
     auto lock = spinThenLock(m_mutex);
@@ -132,19 +136,22 @@ int HandleCache::open(uint32_t* handle, const RM_IP_INFO& peer, uint16_t localPo
     }
     Entry* entry = isRetry ? nullptr : reserveIdle(peer, localPort);
     if (!entry && !isRetry)
-        entry = share(peer, localPort);
+        entry = shareConnection(peer, localPort);
     const bool isNew = !entry;
     if (isNew)
-        entry = &add(peer, localPort);
+        entry = &addPendingEntry(peer, localPort);
     lock.unlock();
     if (isNew) {
         entry->status = connect(&entry->handle, peer, localPort);
         entry->status.notify_all();
     }
 
-    int status;
-    while ((status = entry->status) == OOB_PENDING)
+    // If the connection is shared, another thread may still be opening it.
+    int status = entry->status;
+    while (status == OOB_PENDING) {
         entry->status.wait(OOB_PENDING);
+        status = entry->status;
+    }
     *handle = entry->handle;
     if (status != OOB_OK) {
         lock.lock();
@@ -153,8 +160,8 @@ int HandleCache::open(uint32_t* handle, const RM_IP_INFO& peer, uint16_t localPo
     return status;
 }
 
-// Prefers a connection that the same thread has used before. This is faster, because the data of the socket are often
-// still in the cache of the processor.
+// Finds an idle connection, and reserves it for one request. Prefers a connection that the same thread has used before.
+// This is faster, because the data of the socket are often still in the cache of the processor.
 HandleCache::Entry* HandleCache::reserveIdle(const RM_IP_INFO& peer, uint16_t localPort)
 {
     const std::thread::id thisThread = std::this_thread::get_id();
@@ -165,14 +172,14 @@ HandleCache::Entry* HandleCache::reserveIdle(const RM_IP_INFO& peer, uint16_t lo
     if (found) {
         found->users = 1;
         found->user = thisThread;
-        --m_idle;
+        --m_idleCount;
     }
     return found;
 }
 
-// Adds a user to the connection that has the fewest users. This can also be a connection that is still being opened.
-// Returns null if the host has fewer than MAX_IN_USE connections, or if all of them have MAX_USERS users.
-HandleCache::Entry* HandleCache::share(const RM_IP_INFO& peer, uint16_t localPort)
+// Lets one more request use the connection that has the fewest users. Another thread may still be opening this
+// connection. Returns null if the host has fewer than MAX_IN_USE connections, or if all of them have MAX_USERS users.
+HandleCache::Entry* HandleCache::shareConnection(const RM_IP_INFO& peer, uint16_t localPort)
 {
     const auto canShare = [&](const Entry& entry) {
         return entry.users > 0 && !entry.hasFailed && entry.connectsTo(peer, localPort);
@@ -180,22 +187,22 @@ HandleCache::Entry* HandleCache::share(const RM_IP_INFO& peer, uint16_t localPor
     if (std::ranges::count_if(m_entries, canShare) < MAX_IN_USE)
         return nullptr;
     for (;;) {
-        Entry* best = nullptr;
+        Entry* leastUsed = nullptr;
         for (Entry& entry : m_entries)
-            if (canShare(entry) && entry.users < (best ? best->users : MAX_USERS))
-                best = &entry;
-        if (!best)
+            if (canShare(entry) && entry.users < (leastUsed ? leastUsed->users : MAX_USERS))
+                leastUsed = &entry;
+        if (!leastUsed)
             return nullptr;
-        if (best->status == OOB_PENDING || isReusable(best->handle)) {
-            ++best->users;
-            return best;
+        if (leastUsed->status == OOB_PENDING || isReusable(leastUsed->handle)) {
+            ++leastUsed->users;
+            return leastUsed;
         }
-        best->hasFailed = true;
+        leastUsed->hasFailed = true;  // so the next attempt takes another connection
     }
 }
 
-// Returns an entry for a connection that the caller must open.
-HandleCache::Entry& HandleCache::add(const RM_IP_INFO& peer, uint16_t localPort)
+// Adds an entry for a new connection. Afterwards, the caller must open the connection.
+HandleCache::Entry& HandleCache::addPendingEntry(const RM_IP_INFO& peer, uint16_t localPort)
 {
     while (!m_entries.empty() && m_entries.back().isFree())
         m_entries.pop_back();
@@ -210,16 +217,18 @@ HandleCache::Entry& HandleCache::add(const RM_IP_INFO& peer, uint16_t localPort)
     return entry;
 }
 
-// Opens a connection. If the client has no free slot for it, closes idle connections until there is one.
+// Opens a connection. If the client already has its largest number of connections, first closes an idle one.
 int HandleCache::connect(uint32_t* handle, const RM_IP_INFO& peer, uint16_t localPort)
 {
     int status;
     do {
         status = RizOBTcpSockOpenRemoteHost(handle, localPort, peer);
-    } while (status == OOB_TABLE_FULL && closeIdle());
+    } while (status == OOB_TABLE_FULL && closeLongestIdle());
     return status;
 }
 
+// Ends the use of a connection by one request. When the last user has released the connection, the cache keeps it open
+// for later requests. But the cache closes it if a request has failed on it, or if keepsOpen() returns false.
 int HandleCache::release(uint32_t handle, bool hasFailed)
 {
     hasFailed |= !isReusable(handle);
@@ -233,13 +242,13 @@ int HandleCache::release(uint32_t handle, bool hasFailed)
             return OOB_OK;
         if (keepsOpen() && !entry->hasFailed) {
             entry->idleSince = now;
-            ++m_idle;
-            const bool mayHaveSurplus = m_idle > MAX_IDLE || now >= m_nextSurplusCheck;
+            ++m_idleCount;
+            const bool mayHaveSurplus = m_idleCount > MAX_IDLE || now >= m_nextSurplusCheck;
             if (mayHaveSurplus)
                 m_nextSurplusCheck = now + 1s;
             lock.unlock();
             if (mayHaveSurplus)
-                closeSurplus(now);
+                closeSurplusIdle(now);
             return OOB_OK;
         }
         entry->handle = 0;
@@ -249,7 +258,7 @@ int HandleCache::release(uint32_t handle, bool hasFailed)
 }
 
 template <typename Function>
-bool HandleCache::closeIdle(Function mayClose)
+bool HandleCache::closeLongestIdle(Function mayClose)
 {
     std::unique_lock lock(m_mutex);
     Entry* longestIdle = nullptr;
@@ -259,28 +268,30 @@ bool HandleCache::closeIdle(Function mayClose)
     if (!longestIdle)
         return false;
     const uint32_t handle = std::exchange(longestIdle->handle, 0);
-    --m_idle;
+    --m_idleCount;
     lock.unlock();
     RizOBTcpSockCloseRemoteHost(handle);
     return true;
 }
 
-// Closes idle connections if there are more than MAX_IDLE, and those that have been idle for more than a minute. But
-// the connection to a host that was used last is kept for the next request, however long it has been idle.
-void HandleCache::closeSurplus(OobClock::time_point now)
+// Closes idle connections until there are no more than MAX_IDLE. Also closes connections that have been idle for more
+// than a minute, but leaves one connection to each host open for the next request.
+void HandleCache::closeSurplusIdle(OobClock::time_point now)
 {
-    const auto hasLater = [this](const Entry& entry) {
-        return std::ranges::any_of(m_entries, [&](const Entry& later) {
-            return later.isIdle() && later.idleSince > entry.idleSince && later.connectsTo(entry.peer, entry.localPort);
+    const auto hasNewerToSameHost = [this](const Entry& entry) {
+        return std::ranges::any_of(m_entries, [&](const Entry& newer) {
+            return newer.isIdle() && newer.idleSince > entry.idleSince && newer.connectsTo(entry.peer, entry.localPort);
         });
     };
-    while (closeIdle(
-        [&](const Entry& entry) { return m_idle > MAX_IDLE || (entry.idleSince < now - 1min && hasLater(entry)); }))
+    const auto isSurplus = [&](const Entry& entry) {
+        return m_idleCount > MAX_IDLE || (entry.idleSince < now - 1min && hasNewerToSameHost(entry));
+    };
+    while (closeLongestIdle(isSurplus))
         continue;
 }
 
-// Empties the cache and stops the client while the mutex is locked. Otherwise, another thread could put a connection
-// into the cache in between, and this connection would still be there after a restart of the client.
+// Empties the cache and stops the client. Holds the mutex during both steps. Otherwise, another thread could put a
+// connection into the cache between the steps, and the cache would still contain it after a restart of the client.
 int HandleCache::stop()
 {
     const std::lock_guard lock(m_mutex);
@@ -289,11 +300,11 @@ int HandleCache::stop()
         if (entry.isIdle())
             entry.handle = 0;
     }
-    m_idle = 0;
+    m_idleCount = 0;
     return RizOBTcpSockUninit();
 }
 
-int HandleCache::control(int value)
+int HandleCache::setControl(int value)
 {
     std::unique_lock lock(m_mutex);
     constexpr int ONLY_READ = -1;
@@ -302,7 +313,7 @@ int HandleCache::control(int value)
     const int oldControl = std::exchange(m_control, value & ~OOB_CACHE_FLUSH);
     lock.unlock();
     if (value & OOB_CACHE_FLUSH || !(value & OOB_CACHE_KEEP_OPEN))
-        while (closeIdle())
+        while (closeLongestIdle())
             continue;
     return oldControl;
 }
@@ -321,20 +332,23 @@ int OOB_RizOBTcpSockUninit()
 
 int OOB_RizOBTcpSockOpenRemoteHost(uint32_t* handle, uint16_t localPort, int reopen, RM_IP_INFO peer)
 {
+    constexpr bool HAS_FAILED = true;
     if (reopen)
-        cache().release(*handle, true);
+        cache().release(*handle, HAS_FAILED);
     *handle = 0;
-    return cache().open(handle, peer, localPort, reopen != 0);
+    const bool isRetry = reopen != 0;
+    return cache().open(handle, peer, localPort, isRetry);
 }
 
 int OOB_RizOBTcpSockCloseRemoteHost(uint32_t handle)
 {
-    return cache().release(handle, false);
+    constexpr bool HAS_FAILED = false;
+    return cache().release(handle, HAS_FAILED);
 }
 
 int OOB_RizOBTcpSockOpenCacheControl(int control)
 {
-    return cache().control(control);
+    return cache().setControl(control);
 }
 
 int OOB_RizIpInfoEqual(const RM_IP_INFO* a, const RM_IP_INFO* b)

@@ -6,45 +6,46 @@ using namespace std::chrono_literals;
 
 namespace {
 
-// A connection of the client to an agent. It has no thread of its own. Of all threads that wait for a reply on this
-// connection, one reads the socket, also for the others.
+// A connection of the client to an agent. Several threads can wait for replies on the same connection. One of them
+// reads the socket, and wakes the others when their replies have arrived.
 class ClientConnection : public OobConnection {
 public:
     using OobConnection::OobConnection;
 
     bool watch() { return OobConnection::watch(m_poller); }
-    int submit(OobItem& item) override;
-    int wait(OobItem& item) override;
+    int submit(OobMessage& message) override;
+    int wait(OobMessage& message) override;
 
 private:
-    bool accept(const OobFrameHeader& header) override
+    bool acceptFrame(const OobFrameHeader& header) override
     {
-        const auto item = std::find_if(m_items.begin(), m_items.end(), [&](const OobItem* candidate) {
+        const auto message = std::find_if(m_messages.begin(), m_messages.end(), [&](const OobMessage* candidate) {
             return candidate->isPartlySent && candidate->tag == header.tag;
         });
-        m_length = header.length;
-        m_receivingItem = item == m_items.end() ? nullptr : *item;
-        if (m_receivingItem)
-            expectPayload(m_receivingItem->reply, m_receivingItem->replyCapacity, m_length);
+        m_replyLength = header.length;
+        m_requestWithArrivingReply = message == m_messages.end() ? nullptr : *message;
+        if (m_requestWithArrivingReply)
+            expectPayload(m_requestWithArrivingReply->reply, m_requestWithArrivingReply->replyCapacity, m_replyLength);
         else
-            dropPayload(m_length);
+            discardPayload(m_replyLength);
         return true;
     }
 
-    void payloadArrived() override
+    void handlePayload() override
     {
-        *m_receivingItem->replyLength = m_length;
-        finish(*m_receivingItem, OOB_OK);
+        *m_requestWithArrivingReply->replyLength = m_replyLength;
+        finish(*m_requestWithArrivingReply, OOB_OK);
     }
 
-    void frameWritten(OobItem&) override {}  // the request is not finished before its reply arrives
-    // Stops reading after the last reply, which saves a system call for each request. If the agent then closes the
-    // connection, submit() notices this before it sends the next request.
-    bool expectsInput() const override { return !m_items.empty(); }
+    // Does nothing, because a request is only finished when its reply has arrived.
+    void handleWrittenFrame(OobMessage&) override {}
+    // Stops reading after the last reply. This saves a system call for each request. If the agent closes the connection
+    // later, submit() notices it before it sends the next request.
+    bool expectsInput() const override { return !m_messages.empty(); }
 
     OobPoller m_poller;
-    bool m_hasReader = false;  // true while one of the waiting threads waits for events of the socket
-    uint32_t m_length = 0;     // length of the reply that is being received
+    bool m_hasReader = false;    // true while one of the waiting threads waits for events of the socket
+    uint32_t m_replyLength = 0;  // length of the reply that is being received
 };
 
 std::atomic<uint32_t> globalTag;  // tag for the next request
@@ -60,7 +61,7 @@ struct Client {
     OobTable<ClientConnection, OOB_MAX_CONNECTIONS> connections;
 };
 
-OobInstance<Client>& running()
+OobInstance<Client>& clientInstance()
 {
     static auto& client = *new OobInstance<Client>;  // never deleted, because threads can still run after main()
     return client;
@@ -68,54 +69,56 @@ OobInstance<Client>& running()
 
 }  // namespace
 
-int ClientConnection::submit(OobItem& item)
+int ClientConnection::submit(OobMessage& message)
 {
     std::unique_lock lock(m_mutex);
     if (!m_hasReader)
-        writeAndRead(m_poller);  // notices if the peer has closed the connection
+        writeAndRead(m_poller);  // closes the connection if the agent has closed its end
     lock.unlock();
-    item.tag = globalTag++;
-    return OobConnection::submit(item);
+    message.tag = globalTag++;
+    return OobConnection::submit(message);
 }
 
-int ClientConnection::wait(OobItem& item)
+int ClientConnection::wait(OobMessage& message)
 {
     std::unique_lock lock(m_mutex);
-    item.isOwnerWaiting = true;
-    while (item.status == OOB_PENDING) {
+    message.isOwnerWaiting = true;
+    while (message.status == OOB_PENDING) {
+        // Only one thread reads the socket. The others wait until this thread wakes them.
         if (m_hasReader) {
-            item.change.wait_until(lock, item.deadline);
-            finishExpiredItems();
+            message.change.wait_until(lock, message.deadline);
+            finishExpiredMessages();
             continue;
         }
         m_hasReader = true;
         lock.unlock();
-        m_poller.wait(item.deadline, [](uint64_t) {});
+        m_poller.wait(message.deadline, [](uint64_t) {});
         lock.lock();
         m_hasReader = false;
         writeAndRead(m_poller);
     }
 
-    const auto next =
-        std::find_if(m_items.begin(), m_items.end(), [](const OobItem* other) { return other->isOwnerWaiting; });
-    if (!m_hasReader && next != m_items.end())
-        (*next)->change.notify_one();  // from now on, the owner of this item reads the socket
-    return item.status;
+    // If this thread was reading the socket, another waiting thread must continue with it.
+    const auto next = std::find_if(m_messages.begin(), m_messages.end(),
+                                   [](const OobMessage* other) { return other->isOwnerWaiting; });
+    if (!m_hasReader && next != m_messages.end())
+        (*next)->change.notify_one();
+    return message.status;
 }
 
 void lockClient()
 {
-    running().lock();
+    clientInstance().lock();
 }
 
 void unlockClient()
 {
-    running().unlock();
+    clientInstance().unlock();
 }
 
 int findClientConnection(uint32_t handle, std::shared_ptr<OobConnection>& connection)
 {
-    const auto client = running().get();
+    const auto client = clientInstance().get();
     if (!client)
         return OOB_NOT_RUNNING;
     connection = client->connections.find(handle);
@@ -125,17 +128,17 @@ int findClientConnection(uint32_t handle, std::shared_ptr<OobConnection>& connec
 int RizOBTcpSockInit()
 {
     RizSockInit();
-    return running().start();
+    return clientInstance().start();
 }
 
 int RizOBTcpSockUninit()
 {
-    return running().stop();
+    return clientInstance().stop();
 }
 
 static int openConnection(uint32_t* handle, uint16_t localPort, const RM_IP_INFO& peer)
 try {
-    const auto client = running().get();
+    const auto client = clientInstance().get();
     if (!client)
         return OOB_NOT_RUNNING;
     if (client->connections.isFull())
@@ -177,7 +180,7 @@ int RizOBTcpSockOpenRemoteHostIPv6(uint32_t* handle, uint16_t localPort, RM_IP_I
 
 int RizOBTcpSockCloseRemoteHost(uint32_t handle)
 {
-    const auto client = running().get();
+    const auto client = clientInstance().get();
     if (!client)
         return OOB_NOT_RUNNING;
     const auto connection = client->connections.remove(handle);

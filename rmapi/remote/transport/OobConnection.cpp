@@ -6,7 +6,7 @@
 #include <cerrno>
 #include <new>
 
-bool OobItem::copyPayload()
+bool OobMessage::copyPayload()
 {
     payloadCopy = allocateOobBytes(length);
     if (!payloadCopy)
@@ -16,106 +16,105 @@ bool OobItem::copyPayload()
     return true;
 }
 
-int OobConnection::submit(OobItem& item)
+int OobConnection::submit(OobMessage& message)
 {
-    if (item.deadline <= OobClock::now())
+    if (message.deadline <= OobClock::now())
         return OOB_TIMED_OUT;
     std::lock_guard lock(m_mutex);
-    finishExpiredItems();
+    finishExpiredMessages();
     if (!m_open)
         return OOB_CONNECTION_LOST;
-    if (itemsInUse() >= OOB_MAX_REQUESTS)
+    if (countUnfinishedMessages() >= OOB_MAX_REQUESTS)
         return OOB_TOO_MANY_REQUESTS;
-    m_items.push_back(&item);
+    m_messages.push_back(&message);
     write();
     return OOB_QUEUED;
 }
 
-void OobConnection::cancel(OobItem& item)
+void OobConnection::cancel(OobMessage& message)
 {
     std::lock_guard lock(m_mutex);
-    if (item.status != OOB_PENDING)
+    if (message.status != OOB_PENDING)
         return;
-    finish(item, OOB_TIMED_OUT);
+    finish(message, OOB_TIMED_OUT);
 }
 
 void OobConnection::close()
 {
     if (!isOwnedByProcess())
-        return;  // during the fork, a thread of the parent may have held the mutex, which would then stay locked here
+        return;  // in a forked child, the mutex stays locked forever if a thread of the parent held it during the fork
     std::lock_guard lock(m_mutex);
-    closeAndFinishItems();
+    closeAndFinishMessages();
 }
 
 bool OobConnection::isReusable()
 {
     std::lock_guard lock(m_mutex);
-    return m_open && !m_hasTimedOutItem;
+    return m_open && !m_hasTimedOutMessage;
 }
 
 void OobConnection::writeAndRead(OobPoller& poller)
 {
-    finishExpiredItems();
+    finishExpiredMessages();
     write();
     read(poller);
 }
 
-// Sets the status of an item and removes the item from the connection. After that, the owner can delete the item as
-// soon as the mutex is unlocked.
-void OobConnection::finish(OobItem& item, int status)
+void OobConnection::finish(OobMessage& message, int status)
 {
-    std::erase(m_items, &item);
-    if (m_writingItem == &item)
-        m_writingItem = nullptr;
-    if (m_receivingItem == &item) {
-        m_receivingItem = nullptr;
+    std::erase(m_messages, &message);
+    if (m_writingMessage == &message)
+        m_writingMessage = nullptr;
+    if (m_requestWithArrivingReply == &message) {
+        m_requestWithArrivingReply = nullptr;
         m_isPayloadArriving = false;
-        m_bytesToDrop += std::exchange(m_payloadLeft, 0);
+        m_bytesToDiscard += std::exchange(m_payloadLeft, 0);
     }
-    m_hasTimedOutItem |= status == OOB_TIMED_OUT;
-    if (status != OOB_OK && item.replyLength)
-        *item.replyLength = 0;
-    item.status = status;
-    item.change.notify_one();
-    const std::unique_ptr<OobItem> deletedNow = std::move(item.self);  // if the connection is the owner
+    m_hasTimedOutMessage |= status == OOB_TIMED_OUT;
+    if (status != OOB_OK && message.replyLength)
+        *message.replyLength = 0;
+    message.status = status;
+    message.change.notify_one();
+    // If the message owns itself, this local pointer deletes it at the end of the function.
+    const std::unique_ptr<OobMessage> deletedAtEnd = std::move(message.self);
 }
 
-void OobConnection::finishExpiredItems()
+void OobConnection::finishExpiredMessages()
 {
     const OobClock::time_point now = OobClock::now();
-    const size_t count = m_items.size();
+    const size_t count = m_messages.size();
     for (size_t i = count; i-- > 0;)
-        if (m_items[i]->deadline <= now)
-            finish(*m_items[i], OOB_TIMED_OUT);
-    if (m_items.size() < count)
-        itemsExpired();
+        if (m_messages[i]->deadline <= now)
+            finish(*m_messages[i], OOB_TIMED_OUT);
+    if (m_messages.size() < count)
+        handleExpiredMessages();
 }
 
-void OobConnection::closeAndFinishItems()
+void OobConnection::closeAndFinishMessages()
 {
     if (!m_open)
         return;
     m_open = false;
     shutdown(m_socket.get(), SHUT_RDWR);  // wakes the threads that wait for events of the socket
-    while (!m_items.empty()) {
-        OobItem& item = *m_items.front();
-        finish(item, item.statusWhenLost);
+    while (!m_messages.empty()) {
+        OobMessage& message = *m_messages.front();
+        finish(message, message.statusWhenLost);
     }
     wipeUnsentBytes();
-    connectionLost();
+    handleClosedConnection();
 }
 
 // ---- Writing
 
-// Writes the frames of all items, one after the other, until the socket would block.
+// Writes the frames of all messages, one after the other, until the socket would block.
 void OobConnection::write()
 {
     while (m_open && writeUnsentBytes()) {
-        if (OobItem* item = std::exchange(m_writingItem, nullptr))
-            frameWritten(*item);
-        const auto next =
-            std::find_if(m_items.begin(), m_items.end(), [](OobItem* item) { return !item->isPartlySent; });
-        if (next == m_items.end())
+        if (OobMessage* message = std::exchange(m_writingMessage, nullptr))
+            handleWrittenFrame(*message);
+        const auto next = std::find_if(m_messages.begin(), m_messages.end(),
+                                       [](OobMessage* message) { return !message->isPartlySent; });
+        if (next == m_messages.end())
             return;
         if (!reserveUnsentBytes(**next))
             finish(**next, OOB_NO_MEMORY);
@@ -124,8 +123,8 @@ void OobConnection::write()
     }
 }
 
-// Returns the number of bytes that the socket accepted. Returns 0 if the socket would block or the connection is lost.
-// If the connection is lost, the thread that reads the socket closes it.
+// Returns the number of bytes that the socket accepted. Returns 0 if the socket would block, or if the connection is
+// lost. This function does not close a lost connection. The thread that reads the socket does this.
 size_t OobConnection::send(iovec* parts, size_t count)
 {
     msghdr message{};
@@ -137,18 +136,18 @@ size_t OobConnection::send(iovec* parts, size_t count)
     return size_t(std::max<ssize_t>(sent, 0));
 }
 
-// Decides which status the unfinished items get when the connection is closed. Later errors are ignored, because they
-// can be a result of the shutdown() below.
+// Ends the connection, and decides which status its unfinished messages will get. Only the first error counts, because
+// later errors can be a result of the shutdown() below.
 void OobConnection::handleWriteError(int error)
 {
     if (std::exchange(m_hasWriteError, true))
         return;
     shutdown(m_socket.get(), SHUT_RDWR);
     if (error == EPIPE || error == ECONNREFUSED) {
-        for (OobItem* item : m_items)
-            item->statusWhenLost = OOB_REFUSED;
-    } else if (error == ECONNRESET && m_writingItem) {
-        m_writingItem->statusWhenLost = OOB_RESET;
+        for (OobMessage* message : m_messages)
+            message->statusWhenLost = OOB_REFUSED;
+    } else if (error == ECONNRESET && m_writingMessage) {
+        m_writingMessage->statusWhenLost = OOB_RESET;
     }
 }
 
@@ -173,30 +172,32 @@ void OobConnection::wipeUnsentBytes()
     m_unsentBytes.clear();
 }
 
-// Allocates memory for the unsent part of a frame, before any byte of the frame is sent. A later failure would leave an
-// incomplete frame on the connection. Returns false if there is no memory.
-bool OobConnection::reserveUnsentBytes(const OobItem& item)
+// Allocates memory for the part of a frame that the socket may not accept at once. Returns false if there is no memory.
+// The caller must do this before it sends the first byte of the frame. If the memory was missing later, the peer would
+// receive an incomplete frame.
+bool OobConnection::reserveUnsentBytes(const OobMessage& message)
 try {
-    m_unsentBytes.reserve(OOB_HEADER_SIZE + item.length);
+    m_unsentBytes.reserve(OOB_HEADER_SIZE + message.length);
     return true;
 } catch (const std::bad_alloc&) {
     return false;
 }
 
-// Sends the beginning of a frame. Copies the bytes that the socket does not accept, because the owner of the item can
-// cancel it and release the payload. Returns false if the socket accepted nothing.
-bool OobConnection::beginFrame(OobItem& item)
+// Sends the bytes of a frame that the socket accepts, and copies the other bytes to m_unsentBytes. The copy is
+// necessary because the owner of the message can cancel the message, and then release its payload. Returns false if the
+// socket accepted nothing.
+bool OobConnection::beginFrame(OobMessage& message)
 {
-    auto header = packFrameHeader({item.length, item.tag});
-    iovec parts[] = {{header.data(), header.size()}, {const_cast<uint8_t*>(item.payload), item.length}};
-    m_writingItem = &item;
+    auto header = packFrameHeader({message.length, message.tag});
+    iovec parts[] = {{header.data(), header.size()}, {const_cast<uint8_t*>(message.payload), message.length}};
+    m_writingMessage = &message;
     size_t sent = send(parts, std::size(parts));
     if (sent == 0) {
-        m_writingItem = nullptr;
+        m_writingMessage = nullptr;
         return false;
     }
 
-    item.isPartlySent = true;
+    message.isPartlySent = true;
     m_unsentOffset = 0;
     for (const iovec& part : parts) {
         const uint8_t* bytes = static_cast<const uint8_t*>(part.iov_base);
@@ -211,16 +212,17 @@ bool OobConnection::beginFrame(OobItem& item)
 
 void OobConnection::read(OobPoller& poller)
 {
-    constexpr int MAX_READS = 16;  // then the thread must handle the other connections
+    constexpr int MAX_READS = 16;  // so that the thread also handles its other connections
     const bool wasExpecting = expectsInput();
     for (int reads = 0; m_open; ++reads) {
         processReceived();
         if (wasExpecting && !expectsInput())
             return;
-        // The buffer is full if accept() has rejected a frame. Then recv() cannot show whether the peer is still there.
+        // If acceptFrame() has rejected a frame, the buffer can be full. Then recv() cannot be called, and only
+        // isShutDown() can notice that the connection is lost.
         if (m_received.isFull()) {
             if (isShutDown(m_socket.get()))
-                closeAndFinishItems();
+                closeAndFinishMessages();
             return;
         }
         if (reads == MAX_READS)
@@ -229,11 +231,11 @@ void OobConnection::read(OobPoller& poller)
         if (count < 0 && errno == EAGAIN)
             return;
         if (count <= 0)
-            closeAndFinishItems();
+            closeAndFinishMessages();
     }
 }
 
-// Processes the bytes in the receive buffer until they are used, or until accept() rejects a frame.
+// Processes the bytes in the receive buffer. Stops when a frame is incomplete, or when acceptFrame() rejects a frame.
 void OobConnection::processReceived()
 {
     for (;;) {
@@ -244,13 +246,13 @@ void OobConnection::processReceived()
             if (m_payloadLeft > 0)
                 return;
             m_isPayloadArriving = false;
-            payloadArrived();
+            handlePayload();
         }
-        m_bytesToDrop -= m_received.take(nullptr, m_bytesToDrop);
-        if (m_bytesToDrop > 0)
+        m_bytesToDiscard -= m_received.take(nullptr, m_bytesToDiscard);
+        if (m_bytesToDiscard > 0)
             return;
         const auto header = m_received.findHeader();
-        if (!header || !accept(*header))
+        if (!header || !acceptFrame(*header))
             return;
         m_received.take(nullptr, OOB_HEADER_SIZE);
     }
@@ -261,5 +263,5 @@ void OobConnection::expectPayload(uint8_t* to, uint32_t capacity, uint32_t lengt
     m_isPayloadArriving = true;
     m_payloadTarget = to;
     m_payloadLeft = std::min(capacity, length);
-    dropPayload(length - m_payloadLeft);
+    discardPayload(length - m_payloadLeft);
 }

@@ -39,7 +39,8 @@ ssize_t OobReceiveBuffer::read(int socket)
 
 std::optional<OobFrameHeader> OobReceiveBuffer::findHeader()
 {
-    // The end of the buffer can contain only the first bytes of a header. Then only these bytes are compared.
+    // The last bytes in the buffer can be the first bytes of a header, whose rest has not arrived yet. So this function
+    // compares only as many bytes as the buffer contains.
     const auto canBeHeader = [this] {
         return memcmp(m_bytes.data() + m_begin, rizOB_msg_start, std::min(m_end - m_begin, sizeof rizOB_msg_start)) ==
                0;

@@ -15,7 +15,7 @@ struct OobFrameHeader {
 
 std::array<uint8_t, OOB_HEADER_SIZE> packFrameHeader(OobFrameHeader header);
 
-// Bytes that were received from a socket, and that take() has not removed yet.
+// Contains the bytes that were received from a socket and have not been processed yet.
 class OobReceiveBuffer {
 public:
     ~OobReceiveBuffer() { explicit_bzero(m_bytes.data(), m_end); }  // because the bytes can contain passwords
@@ -24,11 +24,11 @@ public:
     // which also means that the peer has closed the connection.
     ssize_t read(int socket);
 
-    // Returns the next header, if the buffer contains a complete one. Removes all bytes before the header, but not the
-    // header itself.
+    // Returns the next header in the buffer. Removes all bytes before the header, but not the header itself. Returns
+    // nothing if the buffer contains no complete header.
     std::optional<OobFrameHeader> findHeader();
-    // Moves bytes from the buffer to another place, or only removes them if the pointer is null. Returns their number,
-    // which is less than count if the buffer contains fewer bytes.
+    // Removes up to `count` bytes from the buffer, and copies them to `to` unless this pointer is null. Returns the
+    // number of removed bytes.
     size_t take(uint8_t* to, uint64_t count);
 
 private:

@@ -7,8 +7,8 @@
 
 int RizOBHostStr2Net(const char* host, uint8_t address[4])
 {
-    int ipv6;
-    return RIZ_HostAddrStrToIPAddr(host, address, sizeof(in_addr), &ipv6) ? OOB_OK : OOB_UNRESOLVED;
+    int isIpv6;  // not needed, because this buffer can only receive an IPv4 address
+    return RIZ_HostAddrStrToIPAddr(host, address, sizeof(in_addr), &isIpv6) ? OOB_OK : OOB_UNRESOLVED;
 }
 
 int OOB_RizOBHostStr2Net(const char* host, uint8_t address[4])
@@ -19,10 +19,10 @@ int OOB_RizOBHostStr2Net(const char* host, uint8_t address[4])
 int RizOBHostStr2Net6(const char* host, RM_IP_INFO* info)
 {
     *info = {};
-    int ipv6;
-    if (!RIZ_HostAddrStrToIPAddr(host, info->address, sizeof info->address, &ipv6))
+    int isIpv6;
+    if (!RIZ_HostAddrStrToIPAddr(host, info->address, sizeof info->address, &isIpv6))
         return OOB_UNRESOLVED;
-    info->flags = ipv6 ? RM_IP_V6 : 0;
+    info->flags = isIpv6 ? RM_IP_V6 : 0;
     return OOB_OK;
 }
 

@@ -15,26 +15,26 @@ int OobRequest::send(uint32_t handle, const void* request, uint32_t length, void
         return status;
     cancel();
     m_connection = std::move(connection);
-    m_item.reset(new OobItem{.tag = 0,
-                             .payload = static_cast<const uint8_t*>(request),
-                             .length = length,
-                             .deadline = OobClock::now() + std::chrono::seconds(timeoutSeconds),
-                             .reply = static_cast<uint8_t*>(reply),
-                             .replyCapacity = *replyLength,
-                             .replyLength = replyLength});
-    const int status = m_connection->isOwnedByProcess() ? m_connection->submit(*m_item) : OOB_CONNECTION_LOST;
+    m_message.reset(new OobMessage{.tag = 0,
+                                   .payload = static_cast<const uint8_t*>(request),
+                                   .length = length,
+                                   .deadline = OobClock::now() + std::chrono::seconds(timeoutSeconds),
+                                   .reply = static_cast<uint8_t*>(reply),
+                                   .replyCapacity = *replyLength,
+                                   .replyLength = replyLength});
+    const int status = m_connection->isOwnedByProcess() ? m_connection->submit(*m_message) : OOB_CONNECTION_LOST;
     if (status != OOB_QUEUED)
-        m_item.reset();
+        m_message.reset();
     return status;
 }
 
 int OobRequest::wait()
 {
-    return m_item ? m_connection->wait(*m_item) : OOB_FAILED;
+    return m_message ? m_connection->wait(*m_message) : OOB_FAILED;
 }
 
 void OobRequest::cancel()
 {
-    if (m_item)
-        m_connection->cancel(*m_item);
+    if (m_message)
+        m_connection->cancel(*m_message);
 }

@@ -16,14 +16,14 @@ using namespace std::chrono_literals;
 
 namespace {
 
-// The server has two threads, which both wait for events of the sockets. The thread that receives a request also runs
-// the callback, so the request does not have to wait until another thread wakes up. Meanwhile, the other thread handles
-// the sockets. The callback never runs in both threads at the same time.
+// The server has two threads, which both wait for events of the sockets. The thread that receives a request also calls
+// the callback. This is faster than waking another thread for it. Meanwhile, the other thread handles the sockets. The
+// two threads never call the callback at the same time.
 class Server : public std::enable_shared_from_this<Server> {
 public:
     int start(uint16_t port, OobServerCallback callback);
     void stop();
-    int respond(uint32_t handle, std::unique_ptr<OobItem> response);
+    int respond(uint32_t handle, std::unique_ptr<OobMessage> response);
 
     // The table is twice as large as the allowed number of connections, because dismissed connections stay in it until
     // they are closed.
@@ -31,7 +31,8 @@ public:
 
 private:
     using Connection = std::shared_ptr<OobServerConnection>;
-    // Keys of the sockets in m_poller. The key of a connection is its handle, which has only 32 bits.
+    // The keys by which m_poller reports events. The key of a connection is its handle. Handles have only 32 bits, so
+    // the other keys begin above them.
     enum Key : uint64_t { STOP = 1ull << 32, TIMER, IPV4_LISTENER, IPV6_LISTENER };
 
     static void* run(void* server);
@@ -55,13 +56,13 @@ private:
     std::mutex m_mutex;  // guards the members below, except m_threads
     const Descriptor m_timer{timerfd_create(CLOCK_MONOTONIC, TFD_CLOEXEC | TFD_NONBLOCK)};
     OobClock::time_point m_wakeTime = OobClock::time_point::max();
-    std::deque<Connection> m_withRequests;  // connections that have requests for the callback; none is listed twice
+    std::deque<Connection> m_connectionsWithRequests;  // contains each connection only once
     bool m_isInCallback = false;
 
     CRizThread m_threads[2];
 };
 
-OobInstance<Server>& running()
+OobInstance<Server>& serverInstance()
 {
     static auto& server = *new OobInstance<Server>;  // never deleted, because threads can still run after main()
     return server;
@@ -83,7 +84,8 @@ static int openListener(Descriptor& listener, bool ipv6, uint16_t port)
     RizSockSetOpMode(socket.get());
     if (ipv6)
         RizSockSetOpModeIPv6(socket.get());
-    const int reuse = 1;  // otherwise, bind() fails while the system still has connections of an earlier server
+    // Without this option, bind() fails while the system still has connections of an earlier server.
+    const int reuse = 1;
     setsockopt(socket.get(), SOL_SOCKET, SO_REUSEADDR, &reuse, sizeof reuse);
     if (bindSocket(socket.get(), ipv6, port) != OOB_OK)
         return fail(OOB_BIND_FAILED, "bind IPv6 socket failed!");
@@ -95,10 +97,11 @@ static int openListener(Descriptor& listener, bool ipv6, uint16_t port)
 
 int Server::start(uint16_t port, OobServerCallback callback)
 {
+    constexpr bool IPV4 = false, IPV6 = true;
     m_callback = callback;
-    if (const int status = openListener(m_ipv4, false, port); status != OOB_OK)
+    if (const int status = openListener(m_ipv4, IPV4, port); status != OOB_OK)
         return status;
-    openListener(m_ipv6, true, port);  // the server also works without IPv6
+    openListener(m_ipv6, IPV6, port);  // a failure is ignored, because the server also works without IPv6
     bool ready = m_poller.watch(m_stopEvent.get(), STOP) && m_poller.watch(m_timer.get(), TIMER);
     for (CRizThread& thread : m_threads)
         ready = ready && thread.Create(run, this);
@@ -111,7 +114,7 @@ int Server::start(uint16_t port, OobServerCallback callback)
     return OOB_OK;
 }
 
-// Closes the connections before the threads end, so that no further request reaches the callback.
+// Closes the connections first, so that the threads pass no further request to the callback while they end.
 void Server::stop()
 {
     connections.close();
@@ -125,7 +128,8 @@ void Server::stop()
 
 void* Server::run(void* data)
 {
-    // The callback can stop the server. This pointer keeps the server in memory until the thread has ended.
+    // The callback can stop the server. So this thread needs its own pointer, which keeps the server in memory until
+    // the thread has ended.
     const auto server = static_cast<Server*>(data)->shared_from_this();
     while (!server->m_stopped) {
         server->m_poller.wait(OobClock::time_point::max(), [&server](uint64_t key) { server->handleEvent(key); });
@@ -137,7 +141,7 @@ void* Server::run(void* data)
 void Server::handleEvent(uint64_t key)
 {
     if (key == STOP && m_stopped)
-        m_poller.reportAgain(m_stopEvent.get(), STOP);  // wakes the other thread too
+        m_poller.reportAgain(m_stopEvent.get(), STOP);  // each event wakes only one thread, and the other must stop too
     else if (key == TIMER)
         handleAllConnections();
     else if (key == IPV4_LISTENER)
@@ -148,8 +152,8 @@ void Server::handleEvent(uint64_t key)
         handleConnection(connection);
 }
 
-// Accepts only one connection for each event. Then the server can handle clients that have disconnected in the
-// meantime, and the next client gets their place.
+// Accepts one connection, and lets the poller report the next one as a new event. In between, the server can notice
+// that other clients have disconnected. So the next client can get the place of one of them.
 void Server::acceptConnection(int listener, Key key)
 {
     constexpr uint32_t PAUSE = 20000;  // in microseconds
@@ -160,14 +164,14 @@ void Server::acceptConnection(int listener, Key key)
     if (!socket && errno == EAGAIN)
         return;
     if (!socket)
-        riz_usleep(PAUSE);  // perhaps the process has no free file descriptors; so try again later
+        riz_usleep(PAUSE);  // the process may have no free file descriptors at the moment, so try again later
     else if (makePlaceForConnection())
         addConnection(std::move(socket), address);
     m_poller.reportAgain(listener, key);
 }
 
-// If the server has as many connections as it may have, dismisses the one that has been idle longest. Returns false if
-// no connection has been idle for at least a second.
+// Makes sure that the server can accept another connection. If the server already has OOB_MAX_SERVER_CONNECTIONS,
+// dismisses the one that has been idle longest. Returns false if no connection has been idle for at least a second.
 bool Server::makePlaceForConnection()
 {
     constexpr auto MIN_IDLE_TIME = 1s;
@@ -188,7 +192,8 @@ bool Server::makePlaceForConnection()
             return true;
         if (!longestIdle)
             return false;
-        handleConnection(longestIdle);  // perhaps its next request has already arrived
+        // The next request of this client may have arrived in the meantime. Then the connection is no longer idle.
+        handleConnection(longestIdle);
         if (longestIdle->dismissIfIdle())
             setTimer(longestIdle->deadline());
     }
@@ -207,7 +212,8 @@ try {
     // There is no memory for another connection. The destructor of the socket closes it.
 }
 
-// Reads and writes a connection, and notes if it has a request for the callback.
+// Reads and writes the socket of a connection. If a request has arrived, adds the connection to
+// m_connectionsWithRequests.
 void Server::handleConnection(const Connection& connection)
 {
     const auto state = connection->handleSocketEvent(m_poller);
@@ -216,11 +222,12 @@ void Server::handleConnection(const Connection& connection)
     if (state != OobServerConnection::State::HAS_REQUEST)
         return;
     std::lock_guard lock(m_mutex);
-    if (std::find(m_withRequests.begin(), m_withRequests.end(), connection) == m_withRequests.end())
-        m_withRequests.push_back(connection);
+    const auto end = m_connectionsWithRequests.end();
+    if (std::find(m_connectionsWithRequests.begin(), end, connection) == end)
+        m_connectionsWithRequests.push_back(connection);
 }
 
-// Called when the timer expires. At least one connection has a response that has timed out, or must be closed.
+// Called when the timer expires. Then a response has timed out, or a dismissed connection must be closed.
 void Server::handleAllConnections()
 {
     std::unique_lock lock(m_mutex);
@@ -234,20 +241,20 @@ void Server::handleAllConnections()
     }
 }
 
-// Makes sure that one of the threads wakes up at this time, or earlier.
+// Makes sure that the timer wakes one of the threads at this time or earlier.
 void Server::setTimer(OobClock::time_point time)
 {
     std::lock_guard lock(m_mutex);
     if (time >= m_wakeTime)
         return;
     m_wakeTime = time;
-    // The value 0 would switch off the timer.
+    // The remaining time must not be 0, because this value would switch off the timer.
     const std::chrono::nanoseconds left = std::max(time - OobClock::now(), OobClock::duration(1));
     const itimerspec alarm{{}, {time_t(left / 1s), long(left % 1s / 1ns)}};
     timerfd_settime(m_timer.get(), 0, &alarm, nullptr);
 }
 
-int Server::respond(uint32_t handle, std::unique_ptr<OobItem> response)
+int Server::respond(uint32_t handle, std::unique_ptr<OobMessage> response)
 {
     const Connection connection = connections.find(handle);
     if (!connection)
@@ -266,12 +273,14 @@ void Server::runCallbacks()
     if (m_isInCallback)
         return;
     m_isInCallback = true;
-    while (!m_withRequests.empty()) {
-        const Connection connection = std::move(m_withRequests.front());
-        m_withRequests.pop_front();
+    while (!m_connectionsWithRequests.empty()) {
+        const Connection connection = std::move(m_connectionsWithRequests.front());
+        m_connectionsWithRequests.pop_front();
         lock.unlock();
         connection->reportRequest(m_callback);
-        handleConnection(connection);  // can now accept a request that had to wait because too many were unfinished
+        // The connection may have rejected a request because it had too many unfinished ones. Now it can accept the
+        // request.
+        handleConnection(connection);
         lock.lock();
     }
     m_isInCallback = false;
@@ -282,20 +291,20 @@ void Server::runCallbacks()
 int RizOBTcpSockStartServer(uint16_t port, OobServerCallback callback)
 {
     RizSockInit();
-    return running().start(port, callback);
+    return serverInstance().start(port, callback);
 }
 
 int RizOBTcpSockStopServer()
 {
-    return running().stop();
+    return serverInstance().stop();
 }
 
 int RizOBTcpSockSendResp(uint32_t handle, uint32_t tag, const void* response, uint32_t length, uint32_t timeoutSeconds)
 {
-    const auto server = running().get();
+    const auto server = serverInstance().get();
     if (!server)
         return OOB_NOT_RUNNING;
-    return server->respond(handle, std::unique_ptr<OobItem>(new OobItem{
+    return server->respond(handle, std::unique_ptr<OobMessage>(new OobMessage{
                                        .tag = tag,
                                        .payload = static_cast<const uint8_t*>(response),
                                        .length = length,
@@ -304,7 +313,7 @@ int RizOBTcpSockSendResp(uint32_t handle, uint32_t tag, const void* response, ui
 
 int RizOBGetConnIpAddress(uint32_t handle, RM_IP_INFO* peer)
 {
-    const auto server = running().get();
+    const auto server = serverInstance().get();
     const auto connection = server ? server->connections.find(handle) : nullptr;
     if (!connection)
         return OOB_BAD_HANDLE;

@@ -6,18 +6,19 @@
 
 using namespace std::chrono_literals;
 
-size_t OobServerConnection::itemsInUse() const
+size_t OobServerConnection::countUnfinishedMessages() const
 {
-    return m_items.size() + m_requests.size() + (m_incoming.payload ? 1 : 0) + (m_isInCallback ? 1 : 0);
+    return m_messages.size() + m_requests.size() + (m_incoming.payload ? 1 : 0) + (m_isInCallback ? 1 : 0);
 }
 
-bool OobServerConnection::accept(const OobFrameHeader& header)
+bool OobServerConnection::acceptFrame(const OobFrameHeader& header)
 {
     if (header.length > OOB_MAX_SERVER_PAYLOAD || m_dismissed) {
-        dropPayload(header.length);
+        discardPayload(header.length);
         return true;
     }
-    if (itemsInUse() >= OOB_MAX_REQUESTS - 1)  // keeps one item free, so that a response can always be sent
+    // Accept one request less than the limit, so that a response can always be sent.
+    if (countUnfinishedMessages() >= OOB_MAX_REQUESTS - 1)
         return false;
     m_incoming.payload = allocateOobBytes(header.length);
     if (!m_incoming.payload)
@@ -29,7 +30,7 @@ bool OobServerConnection::accept(const OobFrameHeader& header)
     return true;
 }
 
-void OobServerConnection::payloadArrived()
+void OobServerConnection::handlePayload()
 {
     if (m_dismissed)
         return;
@@ -37,13 +38,13 @@ void OobServerConnection::payloadArrived()
     m_requests.push_back(std::move(m_incoming));
 }
 
-void OobServerConnection::frameWritten(OobItem& item)
+void OobServerConnection::handleWrittenFrame(OobMessage& message)
 {
     m_lastUse = OobClock::now();
-    finish(item, OOB_OK);
+    finish(message, OOB_OK);
 }
 
-void OobServerConnection::connectionLost()
+void OobServerConnection::handleClosedConnection()
 {
     m_incoming.payload.reset();
     m_requests.clear();
@@ -54,8 +55,9 @@ OobServerConnection::State OobServerConnection::handleSocketEvent(OobPoller& pol
     std::lock_guard lock(m_mutex);
     writeAndRead(poller);
     if (m_dismissed && OobClock::now() >= m_lastUse + DISMISSAL_TIME)
-        closeAndFinishItems();
-    if (!m_open && !m_isInCallback)  // the callback may still use the handle
+        closeAndFinishMessages();
+    // While the callback runs, it may still use the handle. So the server must not remove the connection yet.
+    if (!m_open && !m_isInCallback)
         return State::CLOSED;
     return m_requests.empty() ? State::NO_REQUEST : State::HAS_REQUEST;
 }
@@ -63,7 +65,7 @@ OobServerConnection::State OobServerConnection::handleSocketEvent(OobPoller& pol
 void OobServerConnection::reportRequest(OobServerCallback callback)
 {
     constexpr int MAX_CALLS = 3;
-    constexpr uint32_t PAUSE = 20000;  // in microseconds; the second pause is twice as long
+    constexpr uint32_t FIRST_PAUSE = 20000;  // in microseconds; the second pause is twice as long
 
     std::unique_lock lock(m_mutex);
     if (m_requests.empty())
@@ -74,33 +76,34 @@ void OobServerConnection::reportRequest(OobServerCallback callback)
     ++m_unanswered;
     lock.unlock();
 
-    for (int calls = 1; callback(request.payload.get(), request.length, request.tag, handle) == OOB_NO_MEMORY;
-         ++calls) {
-        if (calls == MAX_CALLS)
+    for (int calls = 1; calls <= MAX_CALLS; ++calls) {
+        const int status = callback(request.payload.get(), request.length, request.tag, handle);
+        if (status != OOB_NO_MEMORY || calls == MAX_CALLS)
             break;
-        riz_usleep(PAUSE * calls);
+        riz_usleep(FIRST_PAUSE * calls);
     }
 
     lock.lock();
     m_isInCallback = false;
 }
 
-// The callback of the server must not wait for a slow client. So the connection keeps the part of the response that the
-// socket does not accept at once.
-int OobServerConnection::sendResponse(std::unique_ptr<OobItem> response)
+// Does not wait if the client reads slowly, because the callback of the server calls this function. If the socket does
+// not accept the whole response at once, the connection copies the rest and sends it later.
+int OobServerConnection::sendResponse(std::unique_ptr<OobMessage> response)
 {
-    OobItem& item = *response;
-    if (const int status = submit(item); status != OOB_QUEUED)
+    OobMessage& message = *response;
+    if (const int status = submit(message); status != OOB_QUEUED)
         return status;
     std::lock_guard lock(m_mutex);
-    m_unanswered -= m_unanswered > 0;
+    if (m_unanswered > 0)
+        --m_unanswered;
     if (m_hasWriteError)
-        closeAndFinishItems();
-    if (item.status == OOB_PENDING && !item.isPartlySent && !item.copyPayload())
-        finish(item, OOB_NO_MEMORY);
-    if (item.status != OOB_PENDING)
-        return item.status;
-    item.self = std::move(response);
+        closeAndFinishMessages();
+    if (message.status == OOB_PENDING && !message.isPartlySent && !message.copyPayload())
+        finish(message, OOB_NO_MEMORY);
+    if (message.status != OOB_PENDING)
+        return message.status;
+    message.self = std::move(response);
     return OOB_PENDING;
 }
 
@@ -108,18 +111,18 @@ OobClock::time_point OobServerConnection::deadline()
 {
     std::lock_guard lock(m_mutex);
     auto first = m_dismissed ? m_lastUse + DISMISSAL_TIME : OobClock::time_point::max();
-    for (const OobItem* response : m_items)
+    for (const OobMessage* response : m_messages)
         first = std::min(first, response->deadline);
     return first;
 }
 
-// Returns true if no request and no response is unfinished. An incomplete request, or a request without a response,
-// counts only for two minutes, because clients give up after one minute.
+// Returns true if the connection has no unfinished request and no unfinished response. If a request is incomplete or
+// has no response, it is ignored after two minutes, because clients wait only one minute for a response.
 bool OobServerConnection::isIdle() const
 {
     constexpr auto LONGEST_WAIT = 2min;
     const bool hasUnfinishedRequest = m_incoming.payload || m_unanswered > 0;
-    return m_open && m_items.empty() && m_requests.empty() && !m_isInCallback &&
+    return m_open && m_messages.empty() && m_requests.empty() && !m_isInCallback &&
            (!hasUnfinishedRequest || OobClock::now() > m_lastUse + LONGEST_WAIT);
 }
 
@@ -129,9 +132,9 @@ OobClock::time_point OobServerConnection::getIdleStart()
     return isIdle() ? m_lastUse : OobClock::time_point::max();
 }
 
-// Closes only the direction from the server to the client. The client could be sending its next request at this moment.
-// Then it notices the end of the connection, connects again and repeats the request. If the server closed both
-// directions at once, the client would get a reset, and report that the agent does not respond.
+// Closes only the direction from the server to the client, because the client may just be sending its next request. In
+// this case, the client notices that the server has closed the connection, connects again, and repeats the request. If
+// the server closed both directions at once, the client would get a reset, and report that the agent does not respond.
 bool OobServerConnection::dismissIfIdle()
 {
     std::lock_guard lock(m_mutex);

@@ -44,8 +44,8 @@ int RizSockSetOpModeIPv6(int socket)
     return setOption(socket, IPPROTO_IPV6, IPV6_V6ONLY, 1) ? OOB_OK : OOB_SOCKET_FAILED;
 }
 
-// Makes the kernel send probes to a peer from which nothing has arrived for a number of seconds (silence). The pause
-// between two probes is also in seconds. The kernel ends the connection if the peer does not respond to any probe.
+// Makes the kernel send probes if nothing has arrived from the peer for `silence` seconds. There are `pause` seconds
+// between two probes. If the peer does not respond to any of them, the kernel ends the connection.
 static void enableKeepAlive(int socket, int silence, int pause, int probes)
 {
     setOption(socket, SOL_SOCKET, SO_KEEPALIVE, 1);
@@ -56,25 +56,28 @@ static void enableKeepAlive(int socket, int silence, int pause, int probes)
 
 void enableShortKeepAlive(int socket)
 {
-    constexpr int SILENCE = 60, PAUSE = 10, PROBES = 3;  // seconds
+    constexpr int SILENCE = 60, PAUSE = 10;  // in seconds
+    constexpr int PROBES = 3, MILLISECONDS = 1000;
     enableKeepAlive(socket, SILENCE, PAUSE, PROBES);
-    // The kernel sends no probes while it waits for the peer to acknowledge data. So this case needs its own time
-    // limit, which is in milliseconds.
-    setOption(socket, IPPROTO_TCP, TCP_USER_TIMEOUT, (SILENCE + PROBES * PAUSE) * 1000);
+    // The kernel sends no probes while it waits until the peer has acknowledged data. So this case needs its own time
+    // limit.
+    setOption(socket, IPPROTO_TCP, TCP_USER_TIMEOUT, (SILENCE + PROBES * PAUSE) * MILLISECONDS);
 }
 
-// The option TCP_USER_TIMEOUT could keep the connection open for even longer. But then the kernel would also continue
-// to send data for so long. If a forked child has a copy of the socket, not even close() stops this. So a request could
-// reach the agent long after its caller has given up.
+// This function does not set TCP_USER_TIMEOUT, although a large value would keep the connection open for even longer.
+// With this option, the kernel would also try to send data for so long. If a forked child has a copy of the socket, not
+// even close() stops these attempts. So a request could reach the agent long after its caller has given up.
 void enableLongKeepAlive(int socket)
 {
-    constexpr int PAUSE = 60, MAX_PROBES = 127;  // the kernel accepts no larger number of probes
+    constexpr int PAUSE = 60;        // in seconds
+    constexpr int MAX_PROBES = 127;  // the largest number that the kernel accepts
     enableKeepAlive(socket, PAUSE, PAUSE, MAX_PROBES);
 }
 
 void shutDownOutput(int socket)
 {
-    setOption(socket, SOL_SOCKET, SO_LINGER, linger{});  // otherwise, close() would reset the connection
+    // RizSockSetOpMode() has set this option so that close() resets the connection. Restore the default.
+    setOption(socket, SOL_SOCKET, SO_LINGER, linger{});
     shutdown(socket, SHUT_WR);
 }
 
@@ -83,7 +86,7 @@ Descriptor openSocket(bool ipv6)
     return Descriptor(socket(ipv6 ? AF_INET6 : AF_INET, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
 }
 
-// Returns an address that consists of the port and the address 0.
+// Returns a socket address with this TCP port. Its IP address is 0, which means all addresses of the local host.
 static SocketAddress makeSocketAddress(bool ipv6, uint16_t port)
 {
     SocketAddress address{};
@@ -173,11 +176,13 @@ RM_IP_INFO toIpInfo(const sockaddr* address)
 
 bool isShutDown(int socket)
 {
-    pollfd state{socket, 0, 0};  // without requested events, poll() reports only errors and closed connections
-    return poll(&state, 1, 0) > 0;
+    constexpr short NO_EVENTS = 0;  // then poll() reports only errors and closed connections
+    constexpr int DO_NOT_WAIT = 0;
+    pollfd state{socket, NO_EVENTS, 0};
+    return poll(&state, 1, DO_NOT_WAIT) > 0;
 }
 
-// Returns the events to watch for. EPOLLET makes epoll report each event only once.
+// Returns the events that epoll must report for a socket. EPOLLET makes epoll report each event only once.
 static epoll_event makeEvents(uint64_t key)
 {
     epoll_event events{};

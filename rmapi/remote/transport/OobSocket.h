@@ -24,9 +24,10 @@ int RizSockSetOpModeIPv6(int socket);
 // without closing the connection.
 void enableShortKeepAlive(int socket);
 // Sends a probe each minute, because firewalls forget connections that are not used. Ends the connection only if the
-// peer does not respond for two hours: older agents never release their end of a connection that we have given up.
+// peer has not responded for two hours. If we ended the connection earlier, an older agent would keep its end open, and
+// could then accept fewer other connections.
 void enableLongKeepAlive(int socket);
-// Tells the peer that we will send nothing more. We can still receive data, and close() still returns at once.
+// Tells the peer that no more data will be sent. The socket can still receive data, and close() still returns at once.
 void shutDownOutput(int socket);
 
 // Opens a non-blocking TCP socket. The result is empty if the system has no more sockets.
@@ -37,7 +38,7 @@ int bindSocket(int socket, bool ipv6, uint16_t port);
 // OOB_CONNECT_FAILED.
 int connectSocket(int socket, const RM_IP_INFO& peer, std::chrono::milliseconds limit);
 
-// An IPv4 or IPv6 address.
+// An IPv4 or IPv6 address, in the form that system calls expect.
 union SocketAddress {
     sockaddr any;
     sockaddr_in ipv4;
@@ -49,23 +50,24 @@ bool isShutDown(int socket);  // true if the connection can neither send nor rec
 
 using OobClock = std::chrono::steady_clock;
 
-// Returns a time limit for poll() and epoll_wait(). The deadline OobClock::time_point::max() means no limit.
+// Returns the time until the deadline, as poll() and epoll_wait() expect it. If the deadline is
+// OobClock::time_point::max(), returns -1, which means no limit.
 int millisecondsUntil(OobClock::time_point deadline);
 
-// Waits for events on several sockets. Each socket has a key, by which the caller recognises the socket.
+// Waits for events on several sockets. An event is reported with the key of its socket. The caller chooses the keys.
 //
 // Several threads can wait at the same time. Each event is reported once, and to only one thread. This thread must then
-// read and write until the socket would block; otherwise it may miss later events.
+// read and write until the socket would block. If it stops earlier, it may miss later events.
 class OobPoller {
 public:
     OobPoller() : m_epoll(epoll_create1(EPOLL_CLOEXEC)) {}
 
     bool watch(int socket, uint64_t key);  // returns false if the system call fails
-    // Reports an event again if the socket can still be read or written. Call this function if you stop reading before
-    // the socket would block.
+    // Makes wait() report another event if the socket can still be read or written. Call this function if you stop
+    // reading before the socket would block.
     void reportAgain(int socket, uint64_t key);
 
-    // Waits for events, and calls the function with the key of each socket that has one.
+    // Waits for events until the deadline. Calls the function for each event, with the key of its socket.
     template <typename Function>
     void wait(OobClock::time_point deadline, Function function)
     {

@@ -5,8 +5,8 @@
 
 #include "rmapi/remote/transport/OobConnection.h"
 
-// Locks a mutex that other threads hold only for a few instructions. First tries to lock the mutex several times
-// without sleeping, because a sleep would take as long as a whole request.
+// Locks a mutex that other threads hold only for a few instructions. Tries this several times before it lets the thread
+// sleep, because sleeping would take as long as a whole request.
 inline std::unique_lock<std::mutex> spinThenLock(std::mutex& mutex)
 {
     constexpr int TRIES = 100;
@@ -17,7 +17,8 @@ inline std::unique_lock<std::mutex> spinThenLock(std::mutex& mutex)
 }
 
 // A table with a slot for each connection. The low 16 bits of a handle are the number of the slot. The high 16 bits are
-// a number that changes with each new connection. So an old handle does not find a new connection in the same slot.
+// a number that changes with each new connection. So the handle of a closed connection does not find the next
+// connection in the same slot.
 template <typename Connection, size_t SIZE>
 class OobTable {
 public:
@@ -39,13 +40,14 @@ public:
             return false;
         uint16_t opening = ++openingCount;
         if (opening == 0)
-            opening = ++openingCount;  // so that no handle is 0
+            opening = ++openingCount;  // otherwise, the handle could be 0, which means that there is no connection
         connection->handle = uint32_t(opening) << 16 | uint32_t(slot - m_slots.begin());
         *slot = connection;
         return true;
     }
 
-    std::array<Pointer, SIZE> copySlots()  // the result contains a null for each free slot
+    // Returns a copy of the table. It contains a null pointer for each free slot.
+    std::array<Pointer, SIZE> copySlots()
     {
         std::lock_guard lock(m_mutex);
         return m_slots;
@@ -70,7 +72,7 @@ public:
     void lock() { m_mutex.lock(); }
     void unlock() { m_mutex.unlock(); }
 
-    // Closes all connections. After that, add() fails.
+    // Closes all connections. Afterwards, no connection can be added any more.
     void close()
     {
         std::unique_lock lock(m_mutex);
@@ -89,7 +91,8 @@ private:
         return slot < SIZE && m_slots[slot] && m_slots[slot]->handle == handle ? &m_slots[slot] : nullptr;
     }
 
-    // Does not start again at 0 when the client or the server is restarted, because callers can still have old handles.
+    // Counts all connections of the process. The count continues when the client or the server is restarted, because
+    // callers can still have handles from before the restart.
     static inline std::atomic<uint16_t> openingCount;
 
     std::mutex m_mutex;
@@ -97,11 +100,12 @@ private:
     bool m_closed = false;
 };
 
-// Contains the client or the server of the process while it is running. A caller of get() can use the object even if
-// another thread calls stop() in the meantime.
+// Contains the only client or the only server of this process. A thread that has called get() can continue to use the
+// result, even if another thread calls stop() in the meantime.
 template <typename Side>
 class OobInstance {
 public:
+    // Returns null if the client or server is not running.
     std::shared_ptr<Side> get()
     {
         const auto lock = spinThenLock(m_mutex);
@@ -132,7 +136,7 @@ public:
         return OOB_OK;
     }
 
-    // Lock and unlock everything that a thread could hold during a fork.
+    // Lock and unlock all mutexes that another thread could hold during a fork. They would stay locked in the child.
     void lock()
     {
         m_mutex.lock();
@@ -155,5 +159,6 @@ private:
 void lockClient();
 void unlockClient();
 
-// Finds the client's connection with this handle. Returns OOB_OK, OOB_NOT_RUNNING or OOB_BAD_HANDLE.
+// Finds the connection that has this handle, among the connections of the client. Returns OOB_OK, OOB_NOT_RUNNING or
+// OOB_BAD_HANDLE.
 int findClientConnection(uint32_t handle, std::shared_ptr<OobConnection>& connection);

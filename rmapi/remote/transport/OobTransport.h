@@ -9,8 +9,8 @@
 //   24   4  tag, big-endian: a number that is the same in a request and its reply
 //   28      payload
 //
-// The client can have up to 256 connections, and up to 20 unfinished requests on each. The client has no threads of its
-// own: the threads that wait for replies read the sockets.
+// The client can have up to 256 connections, and up to 20 unfinished requests on each. The client has no threads: the
+// threads of its callers read the sockets while they wait for their replies.
 //
 // The server can have up to 30 connections. If another client connects, the server closes a connection that is not
 // being used. The server has two threads.
@@ -69,7 +69,7 @@ int RizOBTcpSockOpenRemoteHostIPv6(uint32_t* handle, uint16_t localPort, RM_IP_I
 // Closes a connection. Its unfinished requests fail with OOB_CONNECTION_LOST.
 int RizOBTcpSockCloseRemoteHost(uint32_t handle);
 
-// Finds the first IP address of a host. `host` is a name or an IP address as text. Returns OOB_OK or OOB_UNRESOLVED.
+// Find the first IP address of a host. `host` is a name or an IP address as text. Return OOB_OK or OOB_UNRESOLVED.
 int RizOBHostStr2Net(const char* host, uint8_t address[4]);    // only IPv4
 int RizOBHostStr2Net6(const char* host, RM_IP_INFO* address);  // IPv4 or IPv6; the TCP port of the result is 0
 
@@ -78,7 +78,7 @@ constexpr int OOB_MAX_LOCAL_ADDRESSES = 32;
 int RizGetLocalHostAddrs(int unused, RM_IP_INFO addresses[OOB_MAX_LOCAL_ADDRESSES]);
 
 class OobConnection;
-struct OobItem;
+struct OobMessage;
 
 // Sends one request and receives its reply. The caller must keep the buffers of the request and of the reply until
 // wait() has returned or this object is deleted.
@@ -89,8 +89,9 @@ public:
     OobRequest(const OobRequest&) = delete;
     OobRequest& operator=(const OobRequest&) = delete;
 
-    // Sends the request without waiting for the reply. *replyLength is the size of the reply buffer. After wait(), it
-    // is the whole length of the reply, which can be larger than the buffer. Returns OOB_QUEUED or an error.
+    // Sends the request, and does not wait for the reply. Before the call, *replyLength is the size of the reply
+    // buffer. After wait(), it is the whole length of the reply, which can be larger than the buffer. Returns
+    // OOB_QUEUED or an error.
     int send(uint32_t handle, const void* request, uint32_t length, void* reply, uint32_t* replyLength,
              uint32_t timeoutSeconds);
     // Waits for the reply. Returns OOB_OK, OOB_TIMED_OUT if no reply arrives in time, or another error.
@@ -100,41 +101,42 @@ private:
     void cancel();
 
     std::shared_ptr<OobConnection> m_connection;
-    std::unique_ptr<OobItem> m_item;
+    std::unique_ptr<OobMessage> m_message;
 };
 
 // ---- Server
 
-// The server calls this function for each request, and never for two requests at the same time. The function must copy
-// the payload if it needs the payload later. The response can also be sent later, with the same tag and handle. If the
-// function returns OOB_NO_MEMORY, the server calls it again with the same request, but not more than three times in
-// all.
+// The server calls this function once for each request, and never for two requests at the same time. The payload is
+// only valid during the call. The function can send the response at once or later, with the same tag and handle. If the
+// function returns OOB_NO_MEMORY, the server repeats the call up to two times.
 using OobServerCallback = int (*)(void* payload, uint32_t length, uint32_t tag, uint32_t handle);
 
 // Starts the server for IPv4, and also for IPv6 if the host supports it.
 int RizOBTcpSockStartServer(uint16_t port, OobServerCallback callback);
 // Stops the server. Waits until the callback has returned. Responses that are not completely sent are lost.
 int RizOBTcpSockStopServer();
-// Sends a response without waiting. If the client does not read fast enough, the function copies the rest of the
-// response and sends it later. If the client does not read the whole response before the time-out, its connection is
-// closed. Returns an error if the response cannot be sent.
+// Sends a response, and does not wait for the client. If the client does not read fast enough, the function copies the
+// rest of the response, and the server sends it later. If the client has not read the whole response after
+// timeoutSeconds, the server closes the connection. Returns an error if the response cannot be sent.
 int RizOBTcpSockSendResp(uint32_t handle, uint32_t tag, const void* response, uint32_t length, uint32_t timeoutSeconds);
 // Finds the address of the client. The TCP port of the result is in network order.
 int RizOBGetConnIpAddress(uint32_t handle, RM_IP_INFO* peer);
 
-// ---- Client with a cache: connections stay open between requests. The rest of the library uses these functions.
+// ---- Client with a cache
+//
+// The cache keeps connections open between requests. The rest of the library uses these functions, and not those above.
 
 RM_API int OOB_RizOBTcpSockInit(void);
 RM_API int OOB_RizOBTcpSockUninit(void);
 int OOB_RizOBHostStr2Net(const char* host, uint8_t address[4]);
 
-// Finds an unused connection in the cache, or opens a new one. If 16 connections to this peer are being used, the
-// caller shares one of them.
+// Finds an unused connection in the cache, or opens a new one. If 16 connections to this peer are already being used,
+// the caller shares one of them with other requests.
 //
 // If a request has failed because its connection was lost, call this function with reopen = 1 and with the old handle
-// in *handle. Then it closes the old connection, and always opens a new one.
+// in *handle. Then the function closes the old connection, and always opens a new one.
 int OOB_RizOBTcpSockOpenRemoteHost(uint32_t* handle, uint16_t localPort, int reopen, RM_IP_INFO peer);
-// Releases the connection. The cache keeps it open or closes it.
+// Releases a connection. The cache decides whether the connection stays open for later requests.
 int OOB_RizOBTcpSockCloseRemoteHost(uint32_t handle);
 
 // Sets the flags of the cache, and returns the old flags. If control is -1, only returns the flags. Without the flag
@@ -143,8 +145,8 @@ int OOB_RizOBTcpSockOpenCacheControl(int control);
 
 int OOB_RizIpInfoEqual(const RM_IP_INFO* a, const RM_IP_INFO* b);  // returns 1 if address and TCP port are the same
 
-// Sends a request and waits for the reply. *replyLength is the size of the reply buffer, and afterwards the whole
-// length of the reply, or 0 if the request was sent but no reply arrived.
+// Sends a request and waits for the reply. Before the call, *replyLength is the size of the reply buffer. Afterwards,
+// it is the whole length of the reply, or 0 if the request was sent but no reply arrived.
 int OOB_SendMgmtCommand(uint32_t handle, const HBA_NAME* unused, const void* request, uint32_t length, void* reply,
                         uint32_t* replyLength, uint32_t timeoutSeconds);
 
@@ -155,8 +157,8 @@ int OOB_SendMgmtCommand(uint32_t handle, const HBA_NAME* unused, const void* req
 RM_API int OOB_RegisterForCTEventsFunc(uint32_t port, uint16_t unused, void* unused2, OobServerCallback callback,
                                        int32_t* status);
 RM_API int OOB_UnregisterForCTEventsFunc(void);
-// Sends a response without waiting. The client must read the response within a minute. Returns an error if the response
-// cannot be sent.
+// Sends a response, and does not wait until the client has read it. The client must read the response within a minute.
+// Returns an error if the response cannot be sent.
 RM_API int OOB_SendMgmtResponseCommandFunc(int unused, const void* response, uint32_t length, uint32_t tag,
                                            uint32_t handle);
 RM_API int OOB_GetConnIpAddress(uint32_t handle, RM_IP_INFO* peer);

@@ -1,4 +1,5 @@
-// Functions that the CSV and XML documents share: they find the records of a document, and the cells of these records.
+// Functions for both the CSV and the XML document. They find the records that a part of the document shows, and the
+// names and texts of the cells or attributes for each record.
 #pragma once
 
 #include <functional>
@@ -18,7 +19,7 @@ using RecordPath = std::initializer_list<List>;
 void forEachRecord(const Record& start, std::span<const List> path, Condition condition,
                    const std::function<void(const Record&)>& visit);
 
-// Calls visit() for each cell or attribute that the view contains for this record, with its name and its text.
+// Calls visit() for each CSV cell or XML attribute that the view contains for this record, with its name and its text.
 void forEachCell(View view, const Record& record, Document document,
                  const std::function<void(std::string_view name, std::string_view text)>& visit);
 

@@ -15,8 +15,8 @@ void SetFabricNameCSV(const Record& port, Counts& host, Counts& site)
     site.fabrics.insert(name);
 }
 
-// Adds everything on an adapter to the counts, but not the adapter itself.
-static void addPartsOfAdapter(const Record& adapter, Document document, Counts& host, Counts& site)
+// Adds the ports of an adapter to the counts, with their fabrics, targets, virtual ports and virtual machines.
+static void countPortsAndTargets(const Record& adapter, Document document, Counts& host, Counts& site)
 {
     for (const Record& port : adapter.each(List::fcPorts)) {
         SetFabricNameCSV(port, host, site);
@@ -28,6 +28,7 @@ static void addPartsOfAdapter(const Record& adapter, Document document, Counts& 
         host.vms += port.count(List::vms);
     }
     host.ports += adapter.count(List::fcPorts);
+    // The CSV document does not count iSCSI ports, NIC ports and iSCSI targets.
     if (document == Document::csv)
         return;
     host.ports += adapter.count(List::iscsiPorts) + adapter.count(List::nicPorts);
@@ -44,7 +45,9 @@ static size_t countAdapters(const Record& host)
     for (const sAdapter& adapter : host.each<sAdapter>(List::adapters)) {
         const std::string& serialNumber = adapter.get({ADAPTER, "SerialNumber"});
         const bool canHaveTwoRecords = (adapter.fcoeAdapter || adapter.iscsiAdapter) && serialNumber != NA;
-        number += !canHaveTwoRecords || serialNumbers.insert(serialNumber).second;
+        const bool isSecondRecord = canHaveTwoRecords && !serialNumbers.insert(serialNumber).second;
+        if (!isSecondRecord)
+            ++number;
     }
     return number;
 }
@@ -58,7 +61,7 @@ static void fillSummaryFieldsOfHost(_HOSTINFO& host, Document document, Counts& 
 {
     Counts counts{.adapters = countAdapters(host)};
     for (const Record& adapter : host.each(List::adapters))
-        addPartsOfAdapter(adapter, document, counts, site);
+        countPortsAndTargets(adapter, document, counts, site);
     site.adapters += counts.adapters;
     site.ports += counts.ports;
 

@@ -9,8 +9,8 @@ namespace report {
 
 using sNameList = std::set<std::string>;
 
-// A fabric or target that several ports of a host see counts once for the host. If several hosts see it, it counts once
-// for the site.
+// The numbers of objects of one host, or of all hosts (the site). A fabric or target that several ports can reach is
+// counted only once.
 struct Counts {
     size_t adapters = 0, ports = 0, vports = 0, vms = 0, iscsiTargets = 0;
     sNameList fabrics, targets;
@@ -19,8 +19,8 @@ struct Counts {
 // Adds the fabric of a port to the counts of its host and of the site.
 void SetFabricNameCSV(const Record& port, Counts& host, Counts& site);
 
-// Sets the fields of the site and its hosts that contain numbers. In the CSV document, these numbers do not include
-// iSCSI ports, NIC ports and iSCSI targets.
+// Counts the objects of all hosts, and stores the numbers in the records of the hosts and of the site. The numbers for
+// the CSV document do not include iSCSI ports, NIC ports and iSCSI targets.
 void fillSummaryFields(Record& site, Document document);
 
 }  // namespace report

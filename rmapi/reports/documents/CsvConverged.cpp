@@ -9,7 +9,8 @@ namespace report {
 
 using enum List;
 
-// The sections show only the first of the NIC functions on a storage port.
+// Returns whether a record belongs to the first NIC function of a storage port. The CSV document does not show the
+// other NIC functions of the port.
 static bool isOfFirstNicFunction(const Record& record)
 {
     return record.enclosing<CNA_NICONLY>().isFirst();
@@ -20,6 +21,7 @@ static bool isFirstWithPhy(const Record& function)
     return function.isFirst() && hasPhy(function);
 }
 
+// The condition of fields that have titles and cells, but never a text.
 static bool never(const Record&)
 {
     return false;

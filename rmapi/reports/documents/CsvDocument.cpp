@@ -57,13 +57,14 @@ constexpr CsvRows FillPortStatisticsCSVData = {{fcPorts}, {PortStatHeader}};
 constexpr CsvRows FillPortFirmwareCSVData = {{fcPorts}, {FirmwareHeader}, isNot<isFcoe>};
 constexpr CsvRows FillPortQuostinFirmwareCSVData = {{fcPorts}, {QuostinFirmwareHeader}, isQuostin};
 constexpr CsvRows FillPortWWNNCSVData = {{fcPorts}, {WWNHeader}, supportsWwnManagement};
-constexpr CsvRows FillPortDriverParametersCSVHeaderAndData = {{fcPorts}, {DriverParametersHeader}, nullptr, true};
+constexpr CsvRows FillPortDriverParametersCSVHeaderAndData = {
+    .path = {fcPorts}, .views = {DriverParametersHeader}, .hasHeaderPerRow = true};
 constexpr CsvRows FillFlashContentsCSV = {{fcPorts, flashContents}, {FlashContentsHeader}};
 constexpr CsvRows FillLUNTargetInfoCSV = {{fcPorts, targets}, {TargtInfoHeader}};
 constexpr CsvRows FillVmVPortDataCSV = {{fcPorts, vports}, {VPortHeader}};
 constexpr CsvRows FillDHCHAPDataCSV = {{fcPorts, dhchapConfigs}, {DCHAPHeader}};
 constexpr CsvRows FillVPDDataCSV = {{fcPorts}, {{adapterName, portWwn, vpdValues}}, hasRecords<vpdEntries>};
-constexpr CsvRows FillFCOEDataCSV = {{fcPorts, zozoviParams}, {CEEHeader}, nullptr, false, addChipRows};
+constexpr CsvRows FillFCOEDataCSV = {.path = {fcPorts, zozoviParams}, .views = {CEEHeader}, .addMoreRows = addChipRows};
 constexpr CsvRows FillFIPCSVData = {{fcPorts}, {FIPCSVHeader}, isFcoe};
 
 constexpr CsvSection SUMMARY = {"DiscoveryInformation", FillDiscoveryInfoHeader, {}};
@@ -109,7 +110,8 @@ RM_STATUS CreateAllCSVs(const char* fileName)
     fillSummaryFields(site, Document::csv);
 
     const auto root = CCSVWriter::CreateParentRow("Hosts");
-    addCells(addSection(*root, SUMMARY, site), {SITE}, site, Show::texts);
+    CParentRow& summary = addSection(*root, SUMMARY, site);
+    addCells(summary, {SITE}, site, Show::texts);
     for (const CsvSection& section : SECTIONS)
         addSection(*root, section, site);
     if (hasConvergedAdapter(site))

@@ -13,7 +13,8 @@ namespace report {
 
 using Views = std::initializer_list<View>;  // the cells of a row, in this order
 
-// A header row. It contains the titles of all fields, even of those whose condition is not met.
+// A row with the titles of all fields of the views. It also contains the titles of fields that the rows below do not
+// show because of their condition (see Fields::when()).
 struct CsvHeader {
     const char* firstCell = nullptr;  // null if the section has no header row
     Views views = {};
@@ -25,8 +26,10 @@ struct CsvRows {
     RecordPath path;
     Views views;
     Condition condition = nullptr;
-    bool hasHeaderPerRow = false;                                       // each row has its own header row
-    void (*addMoreRows)(CParentRow& section, const Record&) = nullptr;  // adds more rows after each row
+    // If true, there is a header row above each row, because the rows have different columns.
+    bool hasHeaderPerRow = false;
+    // If not null, this function is called after each row, and can add more rows for the same record.
+    void (*addMoreRows)(CParentRow& section, const Record& record) = nullptr;
 
     // These functions return a copy with a different path, or with a different path and condition.
     constexpr CsvRows withPath(RecordPath newPath) const { return withPath(newPath, condition); }
@@ -42,7 +45,8 @@ struct CsvSection {
     const char* title;
     CsvHeader header;
     std::initializer_list<CsvRows> rows;
-    RecordPath scope = EACH_ADAPTER;  // leads from the site to the records where the paths of the rows start
+    // Leads from the site to the records where the paths of the rows start.
+    RecordPath scope = EACH_ADAPTER;
 };
 
 // Adds a section with its header and all its rows. Returns the row with the title, to which the caller can add more
@@ -61,7 +65,7 @@ inline constexpr CsvRows FillTranceiverDataCSV = {
     {List::fcPorts, List::transceiver}, {TrancvrHeader}, hasTransceiverData};
 
 inline constexpr CsvRows FillPortDiagnosticsCSVHeaderAndData = {
-    {List::fcPorts, List::pciData}, {{adapterName, portWwn}, PciRegisters}, nullptr, true};
+    .path = {List::fcPorts, List::pciData}, .views = {{adapterName, portWwn}, PciRegisters}, .hasHeaderPerRow = true};
 
 inline constexpr View ONE_GROUP = {sPriorityGroup};
 inline constexpr CsvHeader FillCEECSVHeader = {

@@ -75,7 +75,8 @@ inline constexpr XmlElement FilliScsiPortAttribXML = {
      {"PortStatus", {{ISCSI_PORT, "MAXPortSpeed", "LinkStatus"}}},
      {"iScsiQos", {ISCSI_QOS}}}};
 
-// A port has either a transceiver or a 10GBASE-T interface. Its first NIC function shows which of them.
+// Returns whether a port has a transceiver. Ports with a 10GBASE-T interface have none. Only the record of a NIC
+// function contains whether its port has such an interface.
 inline bool hasTransceiver(const Record& port)
 {
     const Record* function = port.first(List::nicFunctions);

@@ -128,6 +128,8 @@ static void addElements(CNode& parent, const XmlElement& element, const Record& 
     forEachRecord(start, element.path, element.condition, [&](const Record& record) {
         CNode& node = element.name ? CXMLWriter::CreateNode(element.name, parent) : parent;
         forEachCell(element.attributes, record, Document::xml, [&](std::string_view name, std::string_view text) {
+            // The name can be the label of a record, which a host has sent. It can be empty, for example for a driver
+            // parameter without a name.
             if (!name.empty())
                 node.addAttribute(name, text);
         });

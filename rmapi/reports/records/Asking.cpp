@@ -7,7 +7,7 @@
 
 #include "RmLibrary.h"
 #include "RmPortControl.h"
-#include "common/CallAnswers.h"
+#include "common/CallResults.h"
 #include "common/FilesLinks.h"
 
 namespace report {
@@ -86,8 +86,8 @@ static bool isTimeout(RM_STATUS status)
 RM_STATUS updateResponsiveness(_HOSTINFO& host, const PortCall& portCall, RM_STATUS status,
                                std::chrono::steady_clock::time_point start)
 {
-    // Only this status counts, and not another failure after the same time: a slow target can cause such a failure, and
-    // the same call can still succeed for the other targets of the port.
+    // Other failures can also take as long as a timeout, but they are not added to the list. A slow target can cause
+    // them, and the same call can still succeed for other targets of the port.
     if (status == RM_STATUS_ERROR_OOB_TIMEOUT)
         host.timedOutCalls.push_back(portCall);
     // After a timeout, a simple request shows whether the host still replies.

@@ -1,5 +1,5 @@
-// Reads data from a host for a report, and writes the log of the report. All calls to hosts go through this file, so
-// that a silent host does not delay the report with each call.
+// Reads data from a host for a report, and writes the log of the report. All calls to hosts go through this file. If a
+// host has stopped replying, it is not called any more, because each call would delay the report until a timeout.
 #pragma once
 
 #include <chrono>
@@ -35,15 +35,16 @@ std::string getInstallDirectory();  // ends with "/"
 
 // ---- Calls
 
-// Sets host.address from the IP address and the port of the host's line. Returns false if one of them is not valid.
-// Hosts without an IP address need no address.
+// Sets host.address, which calls to a remote host need, from the IP address and the port in the host file. Returns
+// false if one of them is not valid. Returns true and sets nothing if the host has no IP address.
 bool SetProxyAddress(_HOSTINFO& host);
 
-// Returns RM_STATUS_OK if the host is expected to reply to the call. Returns the status of a timeout if the host has
-// stopped replying, or if the same call for the same port has already timed out twice.
+// Must be called before each call to a host. Returns RM_STATUS_OK if the host is expected to reply to the call. Returns
+// the status of a timeout if the host has stopped replying, or if the same call for the same port has already timed out
+// twice.
 RM_STATUS checkResponsive(const _HOSTINFO& host, const PortCall& portCall);
-// Must be called after each call, with its status and the time when it started. If the call may have timed out, checks
-// whether the host still replies to a simple request. Returns the given status.
+// Must be called after each call to a host, with the status of this call and the time when it started. If the call may
+// have timed out, checks whether the host still replies to a simple request. Returns the status of the call.
 RM_STATUS updateResponsiveness(_HOSTINFO& host, const PortCall& portCall, RM_STATUS status,
                                std::chrono::steady_clock::time_point start);
 
@@ -56,7 +57,8 @@ RM_STATUS callHost(_HOSTINFO& host, Call call, const HBA_NAME& port, Arguments..
     if (const RM_STATUS timeoutStatus = checkResponsive(host, portCall))
         return timeoutStatus;
     const auto start = std::chrono::steady_clock::now();
-    return updateResponsiveness(host, portCall, call(host.address, port, arguments...), start);
+    const RM_STATUS status = call(host.address, port, arguments...);
+    return updateResponsiveness(host, portCall, status, start);
 }
 
 // Like callHost(), for a call whose last argument is a pointer to the record that it fills. Returns the record, or
@@ -74,8 +76,8 @@ std::optional<Struct> readRecord(_HOSTINFO& host, Call call, const HBA_NAME& por
 template <typename Head, typename Entry = std::remove_extent_t<decltype(Head::entries)>>
 class ListReply {
 public:
-    // Runs call(list). If the list is too small, enlarges the list and runs the call a second time. Some calls report a
-    // list that is too small with a status of their own: otherTooSmallStatus.
+    // Runs call(list). If the call reports that the list is too small, enlarges the list and runs the call a second
+    // time. Some API functions report this with an unusual status, which the caller must pass as otherTooSmallStatus.
     template <typename Call>
     ListReply(uint32_t capacity, const Call& call, RM_STATUS otherTooSmallStatus = RM_STATUS_ERROR_MORE_DATA)
         : m_list(capacity)
@@ -144,6 +146,7 @@ private:
     RM_STATUS m_status;
 };
 
+// Reads from the host whether a port has a feature. The features are the FEATURE_ constants of the API.
 bool hasFeature(_HOSTINFO& host, const HBA_NAME& port, uint32_t feature);
 
 }  // namespace report

@@ -11,12 +11,12 @@ Text Format::operator()(Value value) const
     return named != namedNumbers.end() ? named->text : printed(pattern, number);
 }
 
-Text asText(Value value)
+Text formatTextValue(Value value)
 {
     return value.text();
 }
 
-Text asWwn(Value value)
+Text formatWwnValue(Value value)
 {
     return wwnText(value.as<HBA_NAME>());
 }
@@ -26,12 +26,12 @@ Text formatIpAddress(Value value)
     return ipAddr2String(value.as<RM_IP_INFO>());
 }
 
-Text asSpeeds(Value value)
+Text formatSpeeds(Value value)
 {
     return setPortSpeed(value.number());
 }
 
-Text asBitNumbers(Value value)
+Text formatBitNumbers(Value value)
 {
     std::string text;
     CreateBitmap(text, value.number());
@@ -42,7 +42,9 @@ Text formatCounter(Value value)
 {
     constexpr long long NOT_APPLICABLE = -1, UNAVAILABLE = -2;
     const long long count = value.signedNumber();
-    return count == NOT_APPLICABLE ? NA : count == UNAVAILABLE ? NOT_AVAILABLE : std::to_string(count);
+    if (count == NOT_APPLICABLE)
+        return NA;
+    return count == UNAVAILABLE ? NOT_AVAILABLE : std::to_string(count);
 }
 
 }  // namespace report

@@ -5,7 +5,8 @@
 //     inline constexpr Field sVMEntry[] = {{"VMMemory", MEMBER(RM_VM_INFO, memory), DECIMAL}, ...};
 //     inline constexpr View VMHeader = {adapterName, portWwn, sVMEntry};
 //
-// Records identify a field by its address. Therefore a table must be "inline" if several files use it.
+// Records identify a field by its address in memory. Therefore a table that several files use must be "inline":
+// otherwise each file would have its own copy, with different addresses.
 #pragma once
 
 #include <algorithm>
@@ -18,7 +19,8 @@
 
 namespace report {
 
-// The bytes of an attribute or of a member of a record. If there are fewer bytes than a number needs, the others are 0.
+// The bytes of an attribute, or of a member of an API record. A number can be read even if there are fewer bytes than
+// its type has: the missing bytes are then 0.
 class Value {
 public:
     Value(const void* bytes, size_t size) : m_bytes(static_cast<const uint8_t*>(bytes), size) {}
@@ -41,25 +43,27 @@ private:
 
 // ---- Formats
 
-using Text = std::optional<std::string>;  // if it has no value, the field keeps its text
+// The text for a field. If it is std::nullopt, the field keeps the text that it already has.
+using Text = std::optional<std::string>;
 
 struct NamedNumber {
     int32_t number;
     const char* text;
 };
 
-// Converts a value to text. If there is a function, it does the whole conversion. Otherwise a number in namedNumbers
-// gets its text, and every other number is formatted with the pattern, like printf(). A pattern without "%" is used as
-// it is.
+// Converts a value to text.
 struct Format {
+    // The pattern for printf(), which formats all numbers that are not in namedNumbers. If the pattern contains no "%",
+    // all these numbers get the same text.
     const char* pattern = "";
     std::initializer_list<NamedNumber> namedNumbers = {};
-    uint32_t mask = ~0u;
-    Text (*function)(Value) = nullptr;
+    uint32_t mask = ~0u;                // the bits of the number that are used
+    Text (*function)(Value) = nullptr;  // if not null, it converts the value, and the other members have no effect
 
     Text operator()(Value value) const;
 };
 
+// Returns a format that converts values with the function.
 constexpr Format custom(Text (*function)(Value))
 {
     return {.function = function};
@@ -72,15 +76,15 @@ constexpr Format masked(Format format, uint32_t mask)
     return format;
 }
 
-Text asText(Value value);
-Text asWwn(Value value);
+Text formatTextValue(Value value);
+Text formatWwnValue(Value value);
 Text formatIpAddress(Value value);  // the value is an RM_IP_INFO
-Text asSpeeds(Value value);
-Text asBitNumbers(Value value);
+Text formatSpeeds(Value value);
+Text formatBitNumbers(Value value);
 Text formatCounter(Value value);  // the value has 64 bits
 
-inline constexpr Format TEXT = custom(asText), WWN = custom(asWwn), IP_ADDRESS = custom(formatIpAddress),
-                        DECIMAL = {"%d"};
+inline constexpr Format TEXT = custom(formatTextValue), WWN = custom(formatWwnValue),
+                        IP_ADDRESS = custom(formatIpAddress), DECIMAL = {"%d"};
 inline constexpr Format DECIMAL_IF_KNOWN = {"%d", {{-1, NOT_AVAILABLE}}};
 inline constexpr Format ID_IF_KNOWN = {"%04X", {{-1, NOT_AVAILABLE}}};
 inline constexpr Format ID_WITH_NEWLINE = {"%04X\n"};
@@ -90,8 +94,8 @@ inline constexpr Format YES_UPPER = {"YES", {{0, "NO"}}};
 
 // ---- Fields
 
-// Says where the value of a field comes from: an attribute, or a member of a record that an API function fills. A field
-// without a source is set by other code.
+// Says where the value of a field comes from: an attribute, or a member of a record that an API function fills. The
+// fallback is a second attribute, which is used if the first is missing. A field without a source is set by other code.
 struct Source {
     constexpr Source() = default;
     constexpr Source(RM_AttributeTag first, RM_AttributeTag fallback = {}) : tag(first), fallbackTag(fallback) {}
@@ -101,7 +105,7 @@ struct Source {
     size_t offset = 0, size = 0;
 };
 
-// The source is a member of a record, or the whole record.
+// MEMBER() returns the source for a member of an API record, and WHOLE() returns the source for a whole API record.
 #define MEMBER(Type, member) Source(offsetof(Type, member), sizeof(std::declval<Type>().member))
 #define WHOLE(Type) Source(0, sizeof(Type))
 
@@ -186,8 +190,9 @@ struct Fields {
         changed.name = newName;
         return changed;
     }
-    // Returns these fields with a condition. The documents leave them out if a record does not meet the condition. If
-    // there is a fallback text, CSV rows contain this text in their cells instead.
+    // Returns these fields with a condition. If a record does not meet the condition, the documents do not show the
+    // fields. A CSV row must still have cells for them if other cells follow. Therefore it shows the fallback text
+    // instead, if there is one.
     constexpr Fields when(Condition newCondition, const char* newFallbackText = nullptr) const
     {
         Fields changed = *this;
@@ -195,7 +200,8 @@ struct Fields {
         changed.fallbackText = newFallbackText;
         return changed;
     }
-    // Returns these fields so that a view repeats them for each child record of this list.
+    // Returns these fields for use with child records: the view then contains the fields once for each child record in
+    // the list.
     constexpr Fields ofEach(List records) const
     {
         Fields changed = *this;
@@ -212,7 +218,7 @@ struct Fields {
 
 using View = std::initializer_list<Fields>;
 
-// The only field of records that consist of a label and a text.
+// The field of records that contain only a label and a text. Its title is the label of the record.
 inline constexpr Field LABELLED[] = {{""}};
 
 }  // namespace report

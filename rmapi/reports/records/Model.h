@@ -1,4 +1,5 @@
-// The records of hosts, adapters and ports, which contain more than texts. They form a tree:
+// Defines the records of hosts, adapters and ports. They contain the texts for the documents, like all records, and
+// also data for reading the report. They form a tree:
 //
 //     site - hosts - adapters - fcPorts    - nicFunctions (of FCoE ports)
 //                             - iscsiPorts - logicalHbas, nicFunctions
@@ -16,7 +17,7 @@
 
 namespace report {
 
-// A port that was found, before its adapter is created.
+// A port that was found on a host. createAdapters() uses the found ports to create the records of adapters and ports.
 struct FoundPort {
     HBA_info_v3 info;
     // These members are only set for ports of hosts that are listed in a host file.
@@ -53,24 +54,25 @@ struct _HOSTINFO : Record {
     bool serverAttributesRead = false;
 
     HBA_NAME address{};
-    RM_STATUS unresponsiveStatus =
-        RM_STATUS_OK;                     // the status of all further calls, after the host has stopped replying
-    std::vector<PortCall> timedOutCalls;  // contains a call once for each time that it has timed out
+    // RM_STATUS_OK while the host replies, or else the status of the timeout after which it did not reply any more.
+    // Then all further calls for remote ports return this status at once, without calling the host.
+    RM_STATUS unresponsiveStatus = RM_STATUS_OK;
+    std::vector<PortCall> timedOutCalls;  // if a call has timed out twice, it is in the list twice
 };
 
 struct sAdapter : Record {
     bool iscsiAdapter = false, nicOnlyAdapter = false, fcoeAdapter = false;  // at most one of them is true
     bool quostinAdapter = false;
-    bool vnTagFeature = false;  // true for Brondel adapters
-    bool profileManagement = false;
-    bool personalityRead = false;
+    bool vnTagFeature = false;       // true for Brondel adapters
+    bool profileManagement = false;  // whether the adapter has profiles
+    bool personalityRead = false;    // whether GetAdapterPersonalityData() has been called
 
     bool isJX() const { return iscsiAdapter || nicOnlyAdapter || fcoeAdapter; }  // a converged adapter
 };
 
-// A port or function with a name of its own, which identifies it in API calls.
+// A port, or a function of a port.
 struct Port : Record {
-    HBA_NAME name{};
+    HBA_NAME name{};  // identifies the port or function in API calls
     uint16_t physicalPort = 0;
 };
 
@@ -80,7 +82,7 @@ using iSCSI_PORT = Port;
 using iSCSI_LOGICAL_HBA = Port;
 
 struct CNA_NICONLY : Port {
-    bool hasPhy = false;
+    bool hasPhy = false;  // whether the port has a 10GBASE-T interface
     bool attributesRead = false;
 };
 using _NICPORT = CNA_NICONLY;  // a port that only has NIC functions, described by its first function

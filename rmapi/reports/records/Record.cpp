@@ -48,7 +48,7 @@ void Record::fill(const Fields& fields, Value record)
     }
 }
 
-void Record::addLabelled(List list, std::string_view name, std::string_view text)
+void Record::addLabelledRecord(List list, std::string_view name, std::string_view text)
 {
     Record& added = add(list);
     added.label = name;

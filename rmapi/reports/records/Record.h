@@ -22,7 +22,8 @@ public:
     // ---- Texts
 
     // Returns the text of a field. If this record has no text for the field, returns the text of the nearest parent
-    // that has one. So a LUN also returns the name of its host. Returns an empty text if no parent has one.
+    // that has one. So get() returns the name of the host even if it is called for a LUN. Returns an empty text if no
+    // parent has a text for the field.
     const std::string& get(const Field& field) const;
     const std::string& get(const Fields& field) const { return get(field.fields.front()); }
     void set(const Fields& fields, std::string_view text);  // sets all fields to the same text
@@ -46,10 +47,11 @@ public:
         added.m_isFirst = records.size() == 1;
         return static_cast<Kind&>(added);
     }
-    void addLabelled(List list, std::string_view name, std::string_view text);
+    // Adds a child record that contains only a label and a text.
+    void addLabelledRecord(List list, std::string_view name, std::string_view text);
     void clear(List list) { m_lists.erase(list); }
-    // Removes all records of a list for which the function returns true. Calls it for each record in order. It must
-    // return false for the first record, because isFirst() is not updated.
+    // Removes all records of a list for which mustRemove() returns true. Calls mustRemove() in the order of the list.
+    // It must return false for the first record, because isFirst() would not become true for the second one.
     template <typename Kind, typename Function>
     void removeIf(List list, Function mustRemove)
     {
@@ -64,6 +66,7 @@ public:
         return getRecords(list) |
                std::views::transform([](auto& record) -> Kind& { return static_cast<Kind&>(*record); });
     }
+    // Returns the first record of a list, or null if the list is empty.
     template <typename Kind = Record>
     Kind* first(List list) const
     {
@@ -72,7 +75,8 @@ public:
     size_t count(List list) const { return getRecords(list).size(); }
     bool isFirst() const { return m_isFirst; }  // whether this is the first record of its list
 
-    // Returns this record if it has the type Kind, or else the nearest parent with this type. There must be one.
+    // Returns this record if it has the type Kind, or else the nearest parent with this type. Must not be called if no
+    // parent has this type.
     template <typename Kind>
     const Kind& enclosing() const
     {

@@ -12,6 +12,7 @@
 namespace report {
 
 constexpr size_t MAC_SIZE = sizeof _RM_MAC_INFO::address;
+constexpr size_t PAIR_SIZE = 3;  // two hexadecimal digits, and the separator or terminating zero after them
 
 std::string printed(const char* format, ...)
 {
@@ -49,9 +50,9 @@ std::string macText(const HBA_NAME& name)
 
 int parseToHexString(const void* bytes, uint16_t count, char* text, uint16_t size, char separator)
 {
-    if (!text || size < 3 * count)
+    if (!text || size < PAIR_SIZE * count)
         return -1;
-    ByteWriter(text, size).text(hexPairs(bytes, count, separator), 3 * size_t(count));
+    ByteWriter(text, size).text(hexPairs(bytes, count, separator), PAIR_SIZE * count);
     return 0;
 }
 
@@ -59,13 +60,16 @@ int CreateHBAName(HBA_NAME& name, const char* text)
 {
     name = {};
     const size_t length = text ? strlen(text) : 0;
-    const bool isMac = length == 3 * MAC_SIZE - 1;
-    if (!isMac && length != 3 * sizeof name - 1)
+    const bool isMac = length == PAIR_SIZE * MAC_SIZE - 1;
+    const bool isWwn = length == PAIR_SIZE * sizeof name - 1;
+    if (!isMac && !isWwn)
         return 1;
+    const char* separators = isMac ? "-" : ": ";
     HBA_NAME parsed{};
-    for (size_t i = 0; 3 * i < length; ++i) {
-        const char *pair = text + 3 * i, *end = pair + 2;
-        if (std::from_chars(pair, end, parsed.wwn[i], 16).ptr != end || (*end && !strchr(isMac ? "-" : ": ", *end)))
+    for (size_t i = 0; PAIR_SIZE * i < length; ++i) {
+        const char *pair = text + PAIR_SIZE * i, *end = pair + 2;
+        const bool isPairValid = std::from_chars(pair, end, parsed.wwn[i], 16).ptr == end;
+        if (!isPairValid || (*end && !strchr(separators, *end)))
             return 1;
     }
     name = parsed;

@@ -11,10 +11,10 @@ namespace report {
 
 inline constexpr char NA[] = "n/a", NOT_AVAILABLE[] = "Not Available";
 
-// Formats a text like printf(). The locale of the program has no effect.
+// Formats a text like sprintf(), but always with a decimal point, whatever the locale of the program is.
 std::string printed(const char* format, ...) __attribute__((format(printf, 1, 2)));
 
-// Formats bytes as pairs of upper-case hexadecimal digits, with the separator between them.
+// Formats bytes as pairs of upper-case hexadecimal digits, with the separator between the pairs, such as "02:D0:F0".
 std::string hexPairs(const void* bytes, size_t count, char separator);
 std::string wwnText(const HBA_NAME& name);
 std::string macText(const HBA_NAME& name);
@@ -25,7 +25,8 @@ int parseToHexString(const void* bytes, uint16_t count, char* text, uint16_t siz
 // or blanks between them. Returns 0, or 1 and a name of zeros if the text has a different form.
 int CreateHBAName(HBA_NAME& name, const char* text);
 
-std::string setPortSpeed(uint32_t speeds);  // returns the speeds as text; the parameter is a bit mask of the HBA API
+// Formats one or more speeds, which are bits of the HBA API, such as "8 16 Gbit/sec".
+std::string setPortSpeed(uint32_t speeds);
 
 struct Temperatures {
     unsigned current, warning, alarm;
@@ -44,9 +45,10 @@ int CreateBitmap(std::string& text, uint32_t bits);
 // Replaces all characters except for printable ASCII by blanks. Returns the length of the text.
 size_t RemoveJunkCharacters(std::string& text);
 
-// These functions write to a buffer of the caller.
+// These functions copy a text, or format a number, to a buffer of the caller. CharFromWChar() copies at most maxLength
+// characters, and then a terminating zero.
 void setValueFromChar(const char* from, char* to);
-void CharFromWChar(const char* from, char* to, size_t maxLength);  // the buffer needs maxLength + 1 bytes
+void CharFromWChar(const char* from, char* to, size_t maxLength);
 char* IntToWChar(int32_t number, char (&text)[12]);
 
 }  // namespace report

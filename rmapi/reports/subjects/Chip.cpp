@@ -6,23 +6,25 @@
 
 namespace report {
 
-Text asChipRevision(Value value)
+Text formatChipRevision(Value value)
 {
     const auto [build, letter, minor, major] = value.as<std::array<uint8_t, 4>>();
     // If the letter is 0, c_str() ends the text before the letter, and the build number is not shown.
     return printed("%d.%d%c%d", major, minor, letter, build).c_str();
 }
 
-Text asPppPriority(Value value)
+Text formatPppPriority(Value value)
 {
     const uint32_t bits = value.number();
     return std::has_single_bit(bits) && bits <= UINT8_MAX ? printed("Pfc_COS%d", std::countr_zero(bits)) : "";
 }
 
-Text asAddressMode(Value value)
+Text formatAddressMode(Value value)
 {
     constexpr uint32_t SPMA = 0x1, FPMA = 0x2;
-    return value.number() & SPMA ? "SPMA" : value.number() & FPMA ? "FPMA" : "Unknown";
+    if (value.number() & SPMA)
+        return "SPMA";
+    return value.number() & FPMA ? "FPMA" : "Unknown";
 }
 
 static void addPriorityGroups(Record& chip, const RM_ETS_PG_INFO& info)

@@ -6,9 +6,9 @@
 
 namespace report {
 
-Text asChipRevision(Value value);
-Text asPppPriority(Value value);
-Text asAddressMode(Value value);
+Text formatChipRevision(Value value);
+Text formatPppPriority(Value value);
+Text formatAddressMode(Value value);
 
 inline constexpr Format PAUSE_TYPE = {"", {{1, "SP"}, {2, "PFC"}}}, UIF_PORT_TYPE = {"", {{1, "Access"}, {2, "Trunk"}}};
 
@@ -18,11 +18,11 @@ inline constexpr Field sZozovi[] = {
     {"ConfigPauseType", MEMBER(ZozoviParams, ConfigPauseType), PAUSE_TYPE},
     {"CurrentFCoEPriority", MEMBER(ZozoviParams, CurrentFCoEPriority), DECIMAL},
     {"ConfigFCoEPriority", MEMBER(ZozoviParams, ConfigFCoEPriority), DECIMAL},
-    {"CurrentPPPPriority", MEMBER(ZozoviParams, CurrentPPPPriority), custom(asPppPriority)},
-    {"ConfigPPPPriority", MEMBER(ZozoviParams, ConfigPPPPriority), custom(asPppPriority)},
+    {"CurrentPPPPriority", MEMBER(ZozoviParams, CurrentPPPPriority), custom(formatPppPriority)},
+    {"ConfigPPPPriority", MEMBER(ZozoviParams, ConfigPPPPriority), custom(formatPppPriority)},
     {"CurrentUifPortType", MEMBER(ZozoviParams, CurrentUifPortType), UIF_PORT_TYPE},
     {"ConfigUifPortType", MEMBER(ZozoviParams, ConfigUifPortType), UIF_PORT_TYPE},
-    {"FirmwareRev", MEMBER(ZozoviParams, FwVersion), custom(asChipRevision)},
+    {"FirmwareRev", MEMBER(ZozoviParams, FwVersion), custom(formatChipRevision)},
 };
 
 inline constexpr Field CHIP_DCBX_MODE[] = {
@@ -43,8 +43,8 @@ inline constexpr Field CHIP_FIP[] = {
     {"FIPMap", MEMBER(RM_CHIP_FIP_PARAMS, off.FcMap), masked({"0x%06X"}, 0xFFFFFF)},
     {"PrimaryFabricName", MEMBER(RM_CHIP_FIP_PARAMS, on.FabricName), WWN},
     {"PrimarySwitchName", MEMBER(RM_CHIP_FIP_PARAMS, on.SwitchName), WWN},
-    {"SuppAddMode", MEMBER(RM_CHIP_FIP_PARAMS, on.supportedAddressing), custom(asAddressMode)},
-    {"PrefAddMode", MEMBER(RM_CHIP_FIP_PARAMS, on.preferredAddressing), custom(asAddressMode)},
+    {"SuppAddMode", MEMBER(RM_CHIP_FIP_PARAMS, on.supportedAddressing), custom(formatAddressMode)},
+    {"PrefAddMode", MEMBER(RM_CHIP_FIP_PARAMS, on.preferredAddressing), custom(formatAddressMode)},
     {"VlanID", MEMBER(RM_CHIP_FIP_PARAMS, on.VlanId), {"0x%X"}},
 };
 

@@ -16,7 +16,8 @@ bool showsPfcFeature(const Record& record)
 
 bool showsTlvFeature(const Record& record)
 {
-    return !(isNicOnly(record) || isQuostin(record)) || !isBrondel(record);
+    const bool hasNicPorts = isNicOnly(record) || isQuostin(record);
+    return !hasNicPorts || !isBrondel(record);
 }
 
 static void addPriorityGroups(Record& cee, const RM_CEE_PG_SETTINGS& settings)
@@ -50,14 +51,14 @@ void HBA_INFOGetCNACEEDetails(Port& port, const sAdapter& adapter, _HOSTINFO& ho
 
 // ---- FIP
 
-Text asForwarderVlan(Value value)
+Text formatForwarderVlan(Value value)
 {
     constexpr uint32_t VLAN_VALID = 0x20;
     const auto entry = value.as<RM_FCF_CONNECT_ENTRY>();
     return entry.flags & VLAN_VALID ? std::to_string(entry.vlan_id) : "'Any VLAN ID is valid'";
 }
 
-Text asFcMap(Value value)
+Text formatFcMap(Value value)
 {
     const auto map = value.as<std::array<uint8_t, 3>>();
     return printed("0x%02X%02X%02X", map[0], map[1], map[2]);

@@ -4,7 +4,7 @@
 
 namespace report {
 
-Text asGroupPriority(Value value)
+Text formatGroupPriority(Value value)
 {
     constexpr const char* GROUPS[] = {"", " Null", " 1024", " 1280", " 1536", " 2048"};
     const std::string groups = value.text();

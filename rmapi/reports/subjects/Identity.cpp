@@ -7,7 +7,7 @@ namespace report {
 
 // ---- Formats and conditions
 
-Text asTemperatureState(Value value)
+Text formatTemperatureState(Value value)
 {
     constexpr uint32_t ADAPTER_STOPPED = 0xFFFFFF;
     const auto [current, warning, alarm] = HBAINFO_GetTempThresholds(value.number());
@@ -20,16 +20,16 @@ Text asTemperatureState(Value value)
     return "Exceeded operational range - Adapter stopped. See the product documentation.";
 }
 
-Text asTextOrNa(Value value)
+Text formatTextOrNa(Value value)
 {
     return value.text().empty() ? NA : value.text();
 }
 
-Text asFabricName(Value value)
+Text formatFabricName(Value value)
 {
     // The first byte of the name is 0 or 0xFF if the port is not connected to a fabric.
     const uint8_t firstByte = value.as<uint8_t>();
-    return firstByte == 0 || firstByte == 0xFF ? NA : asWwn(value);
+    return firstByte == 0 || firstByte == 0xFF ? NA : formatWwnValue(value);
 }
 
 Text formatFc4Types(Value value)
@@ -56,7 +56,7 @@ bool isOfFamilyE200(const Record& record)
 
 // ---- Adapters
 
-std::optional<std::string> adapterTypeName(uint32_t adapterType)
+std::optional<std::string> findAdapterTypeName(uint32_t adapterType)
 {
     char name[64] = "";
     if (RM_GetAdapterType(adapterType, name) != RM_STATUS_OK)
@@ -69,7 +69,7 @@ static void setAdapterName(sAdapter& adapter, const AttributeValues& values)
     const auto family = values.find32(FamilyCode);  // missing if the adapter has stopped because it is too hot
     const std::string model = adapter.get({ADAPTER, "Model"});
     const std::string name =
-        (family ? adapterTypeName(*family) : std::nullopt).value_or(model.empty() ? "Unknown" : model);
+        (family ? findAdapterTypeName(*family) : std::nullopt).value_or(model.empty() ? "Unknown" : model);
     adapter.set(adapterName, values.findText(VpdModelName).value_or(name));
 }
 

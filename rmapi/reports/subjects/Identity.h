@@ -39,8 +39,8 @@ inline constexpr View HostInfoHeader = {
 
 // ---- Adapters
 
-Text asTemperatureState(Value value);
-Text asTextOrNa(Value value);
+Text formatTemperatureState(Value value);
+Text formatTextOrNa(Value value);
 
 inline constexpr Field ADAPTER[] = {
     {"AdapterName"},
@@ -50,7 +50,7 @@ inline constexpr Field ADAPTER[] = {
     {"SerialNumber"},
     {"HardwareVersion", HardwareVersion},
     {"DeviceId", DeviceId, {"%04X"}},
-    {"HBA Temperature", HBATemperature, custom(asTemperatureState), "HBATemperature"},
+    {"HBA Temperature", HBATemperature, custom(formatTemperatureState), "HBATemperature"},
     {"FirmwareStatus",
      FirmwareStatus,
      {"Unknown", {{1, "Ready"}, {3, "Working"}, {4, "Degraded"}, {5, "Critical"}, {6, "Failed"}}}},
@@ -61,7 +61,7 @@ inline constexpr Field ADAPTER[] = {
     {"SupportedPersonalities"},
     {"IPLFilename", IPLFilename},
     {"NCSIVersion", NCSIVersion},
-    // Fibre Channel adapters report these versions with other tags than FCoE adapters.
+    // Each of these versions has two attributes: the first is for Fibre Channel adapters, the second for FCoE adapters.
     {"FCoEUniversalVersion", {FCUniversalBIOSVersion, FCoEUniversalVersion}},
     {"FCoEx86BIOSVersion", {FCx86BIOSVersion, FCoEx86BIOSVersion}},
     {"FCoEEFIVersion", {FCEFIBIOSVersion, FCoEEFIVersion}},
@@ -102,7 +102,7 @@ inline constexpr Field FIRMWARE[] = {
     {"OperationalName", OperationalName},
     {"SLI-1Name", Sli1FwName},
     {"SLI-2Name", Sli2FwName},
-    {"SLI-3Name", Sli3FwName, custom(asTextOrNa)},
+    {"SLI-3Name", Sli3FwName, custom(formatTextOrNa)},
     {"KernelVersion", KernelVersion},
     {"ServiceProcessorFWName", SpFwName},
     {"ServerProcessorFwVersion", SpFwVersion},
@@ -126,7 +126,7 @@ inline constexpr Field PORT_IDENTITY[] = {{"PortWWN", PortWWN, WWN}, {"PCIFuncti
 inline constexpr Fields portWwn{PORT_IDENTITY, "PortWWN"}, macAddress = portWwn.as("MACAddress"),
                                                            pciFunction{PORT_IDENTITY, "PCIFunction"};
 
-Text asFabricName(Value value);
+Text formatFabricName(Value value);
 Text formatFc4Types(Value value);
 
 inline constexpr Format PORT_STATE = {"Unknown",
@@ -153,7 +153,7 @@ inline constexpr std::initializer_list<NamedNumber> FUNCTION_TYPES = {
 
 inline constexpr Field FC_PORT[] = {
     {"NodeWWN", PortNodeWWN, WWN},
-    {"FabricName", PortFabricName, custom(asFabricName)},
+    {"FabricName", PortFabricName, custom(formatFabricName)},
     {"VPortFCID", PortFcId, ID_IF_KNOWN, "PortFCID"},
     {"DiscoveredPorts", NumberofDiscoveredPorts, DECIMAL_IF_KNOWN},
     {"PortType", PortType, PORT_TYPE},
@@ -163,9 +163,9 @@ inline constexpr Field FC_PORT[] = {
     {"SymbolicNodeName", PortSymbolicName},
     {"SupportedFC4Types", PortSupportedFc4Types, custom(formatFc4Types)},
     {"LinkStatus", PortState, PORT_STATE},
-    {"LinkSpeed", PortSpeed, custom(asSpeeds)},
+    {"LinkSpeed", PortSpeed, custom(formatSpeeds)},
     {"ActiveFC4Types", PortActiveFc4Types, custom(formatFc4Types)},
-    {"SupportedSpeeds", PortSupportedSpeed, custom(asSpeeds)},
+    {"SupportedSpeeds", PortSupportedSpeed, custom(formatSpeeds)},
     {"MaxFrameSize", PortMaxFrameSize, DECIMAL},
     {"SupportedClassOfService", PortSupportedClassofService, DECIMAL},
 };
@@ -266,7 +266,7 @@ inline constexpr View IscsiFirmware = {
 // ---- Functions that read attributes. If a call fails, the fields keep their texts.
 
 // Returns the model name for the type of an adapter, or nothing if the type is unknown.
-std::optional<std::string> adapterTypeName(uint32_t adapterType);
+std::optional<std::string> findAdapterTypeName(uint32_t adapterType);
 
 // Reads the attributes of an adapter through its first port. Uses both functions below for a Quostin adapter, whose
 // Fibre Channel ports and NIC functions have different drivers. Returns RM_STATUS_ERROR_INVALID_ARG if the adapter has

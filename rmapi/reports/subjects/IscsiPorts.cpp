@@ -4,7 +4,7 @@
 
 namespace report {
 
-Text asArpMac(Value value)
+Text formatArpMac(Value value)
 {
     return MAC2String(value.as<_RM_MAC_INFO>());
 }

@@ -15,7 +15,7 @@ inline constexpr Field ISCSI_PORT[] = {
     {"DefaultETO", CnaPortAttr786, DECIMAL},
     {"MaximumMTU", CnaPortAttr784, DECIMAL},
     {"MAXCDBLength", CnaPortAttr801, DECIMAL},
-    {"MAXPortSpeed", PortSupportedSpeed, custom(asSpeeds)},
+    {"MAXPortSpeed", PortSupportedSpeed, custom(formatSpeeds)},
     {"LinkSpeed"},
     {"LinkStatus", PortState, PORT_STATE},
 };
@@ -63,10 +63,10 @@ inline constexpr View PortAttribCSVHeader = {
 inline constexpr Field RouteEntry[] = {{"IPAddress"}, {"SubNetMask"}, {"Gateway"}};
 inline constexpr View RouteTableCSVHeader = {adapterName, macAddress, RouteEntry};
 
-Text asArpMac(Value value);
+Text formatArpMac(Value value);
 
 inline constexpr Field ArpEntry[] = {
-    {"MACAddress", MEMBER(_RM_ARP_TABLE_ENTRY, MACAddress), custom(asArpMac)},
+    {"MACAddress", MEMBER(_RM_ARP_TABLE_ENTRY, MACAddress), custom(formatArpMac)},
     {"IPAddress", MEMBER(_RM_ARP_TABLE_ENTRY, IPAddress), IP_ADDRESS},
 };
 inline constexpr View ArpTableCSVHeader = {adapterName, macAddress, {ArpEntry, "IPAddress"}, {ArpEntry, "MACAddress"}};

@@ -27,20 +27,20 @@ void HBAINFO_GetDriverParams(_FCPORT& port, _HOSTINFO& host)
     constexpr uint32_t NO_VALUE = ~0u;  // shown as ffffffff
     reportTrace("HBAINFO_GetDriverParams(): for host %.29s", host.hostName.c_str());
     for (const RM_DriverParam& param : readDriverParams(port.name, host))
-        port.addLabelled(List::driverParameters, Value(param.name, sizeof param.name).text(),
-                         printed(param.current == NO_VALUE ? "%4x" : "%d", param.current));
+        port.addLabelledRecord(List::driverParameters, Value(param.name, sizeof param.name).text(),
+                               printed(param.current == NO_VALUE ? "%4x" : "%d", param.current));
 }
 
 // ---- Flash
 
-Text asCleanText(Value value)
+Text formatPrintableText(Value value)
 {
     std::string text = value.text();
     RemoveJunkCharacters(text);
     return text;
 }
 
-Text asProgramId(Value value)
+Text formatProgramId(Value value)
 {
     const auto words = value.as<std::array<uint32_t, 2>>();
     return value.signedNumber() == -1 ? NOT_AVAILABLE : printed("%08X %08X", words[0], words[1]);

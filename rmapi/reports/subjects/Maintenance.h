@@ -16,17 +16,17 @@ void HBAINFO_GetDriverParams(_FCPORT& port, _HOSTINFO& host);
 
 // ---- Flash
 
-Text asCleanText(Value value);
-Text asProgramId(Value value);
+Text formatPrintableText(Value value);
+Text formatProgramId(Value value);
 
 inline constexpr Format FLASH_ADDRESS = {"0x%08X"};
 
 inline constexpr Field FlashContentsEntry[] = {
     {"Id"},
-    {"ProgramType", MEMBER(RM_FLASHLOADLIST_ENTRY, type), custom(asCleanText)},
-    {"Revision", MEMBER(RM_FLASHLOADLIST_ENTRY, revision), custom(asCleanText)},
-    {"Description", MEMBER(RM_FLASHLOADLIST_ENTRY, description), custom(asCleanText)},
-    {"ProgramID", MEMBER(RM_FLASHLOADLIST_ENTRY, programId), custom(asProgramId)},
+    {"ProgramType", MEMBER(RM_FLASHLOADLIST_ENTRY, type), custom(formatPrintableText)},
+    {"Revision", MEMBER(RM_FLASHLOADLIST_ENTRY, revision), custom(formatPrintableText)},
+    {"Description", MEMBER(RM_FLASHLOADLIST_ENTRY, description), custom(formatPrintableText)},
+    {"ProgramID", MEMBER(RM_FLASHLOADLIST_ENTRY, programId), custom(formatProgramId)},
     {"StartAddress", MEMBER(RM_FLASHLOADLIST_ENTRY, words[2]), FLASH_ADDRESS},
     {"Length", MEMBER(RM_FLASHLOADLIST_ENTRY, words[3]), DECIMAL},
     {"Next", MEMBER(RM_FLASHLOADLIST_ENTRY, words[0]), FLASH_ADDRESS},

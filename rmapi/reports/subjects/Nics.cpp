@@ -20,12 +20,12 @@ Text formatLineRates(Value value)
     return text;
 }
 
-Text asSeconds(Value value)
+Text formatSeconds(Value value)
 {
     return printed("%lld s", value.signedNumber());
 }
 
-Text asWideDecimal(Value value)
+Text formatSigned64(Value value)
 {
     return std::to_string(value.signedNumber());
 }

@@ -51,8 +51,8 @@ inline constexpr Field NIC_TITLES_WITHOUT_CELLS[] = {{"LPVID"}, {"MinimumBandWid
 // ---- The 10GBASE-T interface
 
 Text formatLineRates(Value value);
-Text asSeconds(Value value);
-Text asWideDecimal(Value value);
+Text formatSeconds(Value value);
+Text formatSigned64(Value value);
 
 inline constexpr Format NEGOTIATION = {"Unknown", {{1, "Enabled"}, {0, "Disabled"}}, 0xFF};
 
@@ -60,7 +60,7 @@ inline constexpr Field PHY[] = {
     {"LinkSpeedAutoNegotiationState", CnaPortStat840, NEGOTIATION},
     {"LinkPartnerAutoNegotiationState", CnaPortStat841, NEGOTIATION},
     {"LineRateAdvertised", CnaPortStat825, custom(formatLineRates)},
-    {"TimeLink", CnaPortStat832, custom(asSeconds)},
+    {"TimeLink", CnaPortStat832, custom(formatSeconds)},
     {"LengthEstimate", CnaPortStat826, {"%d m"}},
     {"PhysicalTemperature", CnaPortStat827, {"%d C"}},
     {"PairASnr", CnaPortStat828, {"%d dB"}},
@@ -71,8 +71,8 @@ inline constexpr Field PHY[] = {
     {"PairBMSE", CnaPortStat834, DECIMAL},
     {"PairCMSE", CnaPortStat835, DECIMAL},
     {"PairDMSE", CnaPortStat836, DECIMAL},
-    {"FrameErrors", CnaPortStat837, custom(asWideDecimal)},
-    {"CRCErrors", CnaPortStat838, custom(asWideDecimal)},
+    {"FrameErrors", CnaPortStat837, custom(formatSigned64)},
+    {"CRCErrors", CnaPortStat838, custom(formatSigned64)},
     {"CableNVP", CnaPortStat839, {"%d %%"}},
     {"LinkDownReason", CnaPortStat855, {"%d %%"}},
 };

@@ -9,7 +9,7 @@ namespace report {
 // ---- Vital product data
 
 // Returns the title of a VPD entry for its keyword.
-static std::string convertToTitle(std::string keyword)
+static std::string getTitleOfKeyword(std::string keyword)
 {
     static constexpr std::pair<std::string_view, const char*> NAMES[] = {
         {"CP", "Ext.Capability"}, {"EC", "ECLevel"},      {"FG", "FabricGeography"},   {"LC", "Location"},
@@ -26,24 +26,27 @@ void HBAINFO_GetVPD(_FCPORT& port, _HOSTINFO& host)
 {
     // An entry starts with its keyword and a byte with the length of its value.
     constexpr uint32_t BUFFER_SIZE = 2560, KEYWORD_SIZE = 2, HEADER_SIZE = KEYWORD_SIZE + 1;
+    // RM_GetNextVpdEntry() requires buffers of at least these sizes.
+    constexpr size_t KEYWORD_BUFFER_SIZE = 4, VALUE_BUFFER_SIZE = 256;
     reportTrace("HBAINFO_GetVPD(): for host %s ", host.hostName.c_str());
     uint8_t buffer[BUFFER_SIZE] = {};
     uint32_t size = BUFFER_SIZE;
     if (callHost(host, RM_GetVPD, port.name, buffer, &size) != RM_STATUS_OK)
         return;
-    // RM_GetNextVpdEntry() does not know the size of the buffer, so this function checks that the buffer contains the
-    // entry.
+    // Returns whether the buffer contains the whole entry. RM_GetNextVpdEntry() does not check this, because it does
+    // not know the size of the buffer.
     const auto isInBuffer = [&](const uint8_t* entry) {
         const size_t left = size_t(std::end(buffer) - entry);
         return left >= HEADER_SIZE && left - HEADER_SIZE >= entry[KEYWORD_SIZE];
     };
     for (const uint8_t* entry = buffer; isInBuffer(entry);) {
-        char keyword[4] = {};
-        uint8_t value[256] = {};
+        char keyword[KEYWORD_BUFFER_SIZE] = {};
+        uint8_t value[VALUE_BUFFER_SIZE] = {};
         entry = RM_GetNextVpdEntry(entry, keyword, sizeof keyword, value, sizeof value);
         if (!entry)
             return;
-        port.addLabelled(List::vpdEntries, convertToTitle({keyword, KEYWORD_SIZE}), Value(value, sizeof value).text());
+        port.addLabelledRecord(List::vpdEntries, getTitleOfKeyword({keyword, KEYWORD_SIZE}),
+                               Value(value, sizeof value).text());
     }
 }
 
@@ -54,22 +57,22 @@ static Text formatMeasurement(Value value, const char* unit)
     return printed("%6.2f %s", value.as<float>(), unit);
 }
 
-Text asCelsius(Value value)
+Text formatCelsius(Value value)
 {
     return formatMeasurement(value, "C");
 }
 
-Text asVolts(Value value)
+Text formatVolts(Value value)
 {
     return formatMeasurement(value, "V");
 }
 
-Text asMilliamperes(Value value)
+Text formatMilliamperes(Value value)
 {
     return formatMeasurement(value, "mA");
 }
 
-Text asMilliwatts(Value value)
+Text formatMilliwatts(Value value)
 {
     return formatMeasurement(value, "mW");
 }

@@ -18,10 +18,10 @@ void HBAINFO_GetVPD(_FCPORT& port, _HOSTINFO& host);
 
 // ---- Transceivers
 
-Text asCelsius(Value value);
-Text asVolts(Value value);
-Text asMilliamperes(Value value);
-Text asMilliwatts(Value value);
+Text formatCelsius(Value value);
+Text formatVolts(Value value);
+Text formatMilliamperes(Value value);
+Text formatMilliwatts(Value value);
 
 inline constexpr Field TRANCIEVERDATA[] = {
     {"Vendor", MEMBER(RM_SFF_SUMMARY, VendorName)},
@@ -33,15 +33,15 @@ inline constexpr Field TRANCIEVERDATA[] = {
     {"SerialNumber", MEMBER(RM_SFF_SUMMARY, VendorSN)},
     {"PartNumber", MEMBER(RM_SFF_SUMMARY, VendorPN)},
     {"Revision", MEMBER(RM_SFF_SUMMARY, VendorRev)},
-    {"Temperature", MEMBER(RM_SFF_SUMMARY, Temperature), custom(asCelsius)},
-    {"SupplyVoltage", MEMBER(RM_SFF_SUMMARY, Vcc), custom(asVolts)},
-    {"TxBiasCurrent", MEMBER(RM_SFF_SUMMARY, TxBiasCurrent), custom(asMilliamperes), "TXBiasCurrent"},
-    {"TxOutputPower", MEMBER(RM_SFF_SUMMARY, TxPower), custom(asMilliwatts), "TXOutputPower"},
-    {"RxInputPower", MEMBER(RM_SFF_SUMMARY, RxPower), custom(asMilliwatts), "RXInputPower"},
+    {"Temperature", MEMBER(RM_SFF_SUMMARY, Temperature), custom(formatCelsius)},
+    {"SupplyVoltage", MEMBER(RM_SFF_SUMMARY, Vcc), custom(formatVolts)},
+    {"TxBiasCurrent", MEMBER(RM_SFF_SUMMARY, TxBiasCurrent), custom(formatMilliamperes), "TXBiasCurrent"},
+    {"TxOutputPower", MEMBER(RM_SFF_SUMMARY, TxPower), custom(formatMilliwatts), "TXOutputPower"},
+    {"RxInputPower", MEMBER(RM_SFF_SUMMARY, RxPower), custom(formatMilliwatts), "RXInputPower"},
 };
 inline constexpr View TrancvrHeader = {adapterName, portWwn, TRANCIEVERDATA};
 
-// Returns false if no field could be read.
+// Returns whether at least one field of the transceiver could be read.
 bool hasTransceiverData(const Record& transceiver);
 
 void HBAINFO_GetTranceiverData(Port& port, _HOSTINFO& host);

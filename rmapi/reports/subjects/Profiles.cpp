@@ -6,17 +6,26 @@
 
 namespace report {
 
+// Returns the list that contains the ports of a converged adapter.
+static List getPortList(const sAdapter& adapter)
+{
+    if (adapter.fcoeAdapter)
+        return List::fcPorts;
+    return adapter.iscsiAdapter ? List::iscsiPorts : List::nicPorts;
+}
+
 // Returns the names of the first ports of a converged adapter, up to the given number. If the adapter has only NIC
-// functions, the list contains only one of the functions of physical port 0.
+// functions, the result contains only one of the functions of physical port 0.
 static std::vector<HBA_NAME> listPortNames(const sAdapter& adapter, size_t maxCount)
 {
-    const List list = adapter.fcoeAdapter ? List::fcPorts : adapter.iscsiAdapter ? List::iscsiPorts : List::nicPorts;
     std::vector<HBA_NAME> names;
-    bool containsPortZero = false;
-    for (const Port& port : adapter.each<Port>(list)) {
-        const bool isRepeated =
-            adapter.nicOnlyAdapter && port.physicalPort == 0 && std::exchange(containsPortZero, true);
-        if (!isRepeated && names.size() < maxCount)
+    bool hasPortZero = false;
+    for (const Port& port : adapter.each<Port>(getPortList(adapter))) {
+        const bool isNicOfPortZero = adapter.nicOnlyAdapter && port.physicalPort == 0;
+        if (isNicOfPortZero && hasPortZero)
+            continue;
+        hasPortZero |= isNicOfPortZero;
+        if (names.size() < maxCount)
             names.push_back(port.name);
     }
     return names;
@@ -24,13 +33,13 @@ static std::vector<HBA_NAME> listPortNames(const sAdapter& adapter, size_t maxCo
 
 // ---- Channels
 
-Text asChannelAddress(Value value)
+Text formatChannelAddress(Value value)
 {
     const auto address = loadLe<HBA_NAME>(&value.bytes()[offsetof(RM_CHANNEL_ENTRY, mac)]);
     return value.as<RM_CHANNEL_ENTRY>().functionType == CHANNEL_FCOE ? wwnText(address) : macText(address);
 }
 
-Text asLpvid(Value value)
+Text formatLpvid(Value value)
 {
     const auto channel = value.as<RM_CHANNEL_ENTRY>();
     return channel.functionType == CHANNEL_NIC ? std::to_string(int32_t(channel.lpvid)) : NA;
@@ -47,8 +56,10 @@ void HBA_INFOGetQEVParams(sAdapter& adapter, _HOSTINFO& host)
         Record& firstChannel = adapter.add(List::qevList);
         firstChannel.fillFrom(QEV_MODE, *mode);
         adapter.set({ADAPTER, "QEVEnabled"}, firstChannel.get({QEV_MODE, "QEVStatus"}));
-        for (uint32_t i = 0; i < list->channelCount && i < CHANNELS_OF_A_PORT; ++i)
-            (i == 0 ? firstChannel : adapter.add(List::qevList)).fillFrom(QEV_LIST, list->channels[i]);
+        for (uint32_t i = 0; i < list->channelCount && i < CHANNELS_OF_A_PORT; ++i) {
+            Record& channel = i == 0 ? firstChannel : adapter.add(List::qevList);
+            channel.fillFrom(QEV_LIST, list->channels[i]);
+        }
     }
 }
 
@@ -69,7 +80,7 @@ static void fillProfile(Record& profile, const RM_PROFILE_CONFIG& config)
 {
     profile.fillFrom(PROFILE, config);
     for (uint32_t i = 0; i < config.PortList.count && i < std::size(PROFILE_PORTS); ++i)
-        profile.addLabelled(List::profilePorts, PROFILE_PORTS[i].title, formatProtocols(config.PortList.Port[i]));
+        profile.addLabelledRecord(List::profilePorts, PROFILE_PORTS[i].title, formatProtocols(config.PortList.Port[i]));
 }
 
 void HBA_INFOGetProfileManagementDetails(sAdapter& adapter, _HOSTINFO& host)
@@ -83,7 +94,7 @@ void HBA_INFOGetProfileManagementDetails(sAdapter& adapter, _HOSTINFO& host)
         profiles.fillFrom(PROF_MNGMT, *config);
         fillProfile(profiles.add(List::activeProfile), config->Active);
         fillProfile(profiles.add(List::configuredProfile), config->Configured);
-        return;  // each port reports the profiles of the whole adapter
+        return;  // one port is sufficient, because each port reports the profiles of the whole adapter
     }
 }
 

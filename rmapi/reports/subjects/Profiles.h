@@ -9,8 +9,8 @@ namespace report {
 
 // ---- Channels
 
-Text asChannelAddress(Value value);
-Text asLpvid(Value value);
+Text formatChannelAddress(Value value);
+Text formatLpvid(Value value);
 
 // Only the record of the first channel of each port contains these fields.
 inline constexpr Field QEV_MODE[] = {
@@ -23,9 +23,9 @@ inline constexpr Field QEV_LIST[] = {
     {"FunctionType",
      MEMBER(RM_CHANNEL_ENTRY, functionType),
      {"NIC", {{CHANNEL_FCOE, "FCoE"}, {CHANNEL_ISCSI, "iSCSI"}}}},
-    {"MACAddress", WHOLE(RM_CHANNEL_ENTRY), custom(asChannelAddress)},
+    {"MACAddress", WHOLE(RM_CHANNEL_ENTRY), custom(formatChannelAddress)},
     {"Linkstate", MEMBER(RM_CHANNEL_ENTRY, logicalLinkStatus), {"Disabled", {{1, "Enabled"}}}, "LinkState"},
-    {"LPVID", WHOLE(RM_CHANNEL_ENTRY), custom(asLpvid)},
+    {"LPVID", WHOLE(RM_CHANNEL_ENTRY), custom(formatLpvid)},
     {"MinimumBandwidth", MEMBER(RM_CHANNEL_ENTRY, minBandwidth), DECIMAL, "MinBandwidth"},
     {"MaximumBandwidth", MEMBER(RM_CHANNEL_ENTRY, maxBandwidth), DECIMAL, "MaxBandwidth"},
 };

@@ -1,5 +1,5 @@
-// Reads the PCI registers of a port. After the standard header of 64 bytes, the meaning of the registers depends on
-// their layout. Layouts 1 to 3 are for PCI-X, layouts 4 and 5 for PCI Express.
+// Reads the PCI registers of a port. They start with the standard header of 64 bytes. The meaning of the registers
+// after this header depends on the adapter. There are five layouts: 1 to 3 for PCI-X, 4 and 5 for PCI Express.
 #pragma once
 
 #include "RmDiag.h"
@@ -21,11 +21,11 @@ bool hasLayout(const Record& registers)
 // Describes a register by its offset and its size in bytes.
 constexpr Field pciRegister(size_t offset, size_t size, const char* title, const char* xmlName = nullptr)
 {
-    return {title, {offset, size}, {size == 1 ? "%02X" : size == 2 ? "%04X" : "%08X"}, xmlName};
+    constexpr const char* PATTERNS_BY_SIZE[] = {"", "%02X", "%04X", "", "%08X"};
+    return {title, {offset, size}, {PATTERNS_BY_SIZE[size]}, xmlName};
 }
 
-// Describes a register of 4 bytes after the standard header. The index counts such registers from the end of the
-// header.
+// Describes a register of 4 bytes after the standard header. The first register after the header has index 0.
 constexpr Field extension(size_t index, const char* title, const char* xmlName = nullptr)
 {
     constexpr size_t HEADER_SIZE = 0x40;

@@ -7,23 +7,24 @@
 
 namespace report {
 
-Text asKilobytes(Value value)
+Text formatKilobytes(Value value)
 {
     return std::to_string(value.signedNumber() >> 10);
 }
 
+// Returns the number of all commands. The driver divides them into classes, and counts each class in its own bucket.
 static uint64_t addBuckets(std::span<const uint64_t> buckets)
 {
     return std::accumulate(buckets.begin(), buckets.end(), uint64_t(0));
 }
 
-Text asSumOfBuckets(Value value)
+Text formatSumOfBuckets(Value value)
 {
     using Buckets = std::array<uint64_t, std::extent_v<decltype(RM_ComstarPortStats::readIOs)>>;
     return std::to_string(int64_t(addBuckets(value.as<Buckets>())));
 }
 
-Text asTotalIoCount(Value value)
+Text formatTotalIoCount(Value value)
 {
     const auto statistics = value.as<RM_ComstarPortStats>();
     return std::to_string(int64_t(addBuckets(statistics.readIOs) + addBuckets(statistics.writeIOs) +

@@ -40,16 +40,16 @@ inline constexpr Field PORT_STATISTICS[] = {
     {"ArbitrationTimeouts", ArbitrationTimeouts, COUNTER},
 };
 
-Text asKilobytes(Value value);
-Text asSumOfBuckets(Value value);
-Text asTotalIoCount(Value value);
+Text formatKilobytes(Value value);
+Text formatSumOfBuckets(Value value);
+Text formatTotalIoCount(Value value);
 
 inline constexpr Field COMSTAR_STATISTICS[] = {
-    {"ReadKBCount", MEMBER(RM_ComstarPortStats, totals[COMSTAR_BYTES_READ]), custom(asKilobytes)},
-    {"WriteKBCount", MEMBER(RM_ComstarPortStats, totals[COMSTAR_BYTES_WRITTEN]), custom(asKilobytes)},
-    {"ReadIOCount", MEMBER(RM_ComstarPortStats, readIOs), custom(asSumOfBuckets)},
-    {"WriteIOCount", MEMBER(RM_ComstarPortStats, writeIOs), custom(asSumOfBuckets)},
-    {"TotalIOCount", WHOLE(RM_ComstarPortStats), custom(asTotalIoCount)},
+    {"ReadKBCount", MEMBER(RM_ComstarPortStats, totals[COMSTAR_BYTES_READ]), custom(formatKilobytes)},
+    {"WriteKBCount", MEMBER(RM_ComstarPortStats, totals[COMSTAR_BYTES_WRITTEN]), custom(formatKilobytes)},
+    {"ReadIOCount", MEMBER(RM_ComstarPortStats, readIOs), custom(formatSumOfBuckets)},
+    {"WriteIOCount", MEMBER(RM_ComstarPortStats, writeIOs), custom(formatSumOfBuckets)},
+    {"TotalIOCount", WHOLE(RM_ComstarPortStats), custom(formatTotalIoCount)},
     {"DroppedIOCount", MEMBER(RM_ComstarPortStats, counters[DroppedIOCount]), DECIMAL},
     {"OutstandingIOCount", MEMBER(RM_ComstarPortStats, counters[OutstandingIOCount]), DECIMAL},
     {"QueuOverFlowCount", MEMBER(RM_ComstarPortStats, counters[QueuOverFlowCount]), DECIMAL},

@@ -8,9 +8,9 @@
 
 namespace report {
 
-Text asWwnIfKnown(Value value)
+Text formatWwnIfKnown(Value value)
 {
-    return value.signedNumber() == -1 ? NOT_AVAILABLE : asWwn(value);
+    return value.signedNumber() == -1 ? NOT_AVAILABLE : formatWwnValue(value);
 }
 
 // ---- Sizes
@@ -24,17 +24,17 @@ static double convertToMegabytes(uint64_t lastBlock, uint32_t blockLength)
 
 std::string capacityText(const LunCapacity& capacity)
 {
-    // If the size does not fit into 32 bits, lastBlock has its largest value, and lastBlock64 contains the size. It
-    // comes from a second SCSI command, and is 0 if this command has failed.
+    // If the number of the last block does not fit into 32 bits, lastBlock has its largest value, and lastBlock64
+    // contains the number. lastBlock64 comes from a second SCSI command, and is 0 if this command has failed.
     const bool isLarge = capacity.lastBlock == UINT32_MAX;
     if (isLarge && capacity.lastBlock64 == 0)
         return NA;
     double size = convertToMegabytes(isLarge ? byteSwap(capacity.lastBlock64) : byteSwap(capacity.lastBlock),
                                      byteSwap(capacity.blockLength));
-    const char* unit = "MGT";  // the first letters of MB, GB and TB
-    for (; size >= MAX_IN_ONE_UNIT && unit[1]; ++unit)
+    const char* unitLetter = "MGT";  // for MB, GB and TB
+    for (; size >= MAX_IN_ONE_UNIT && unitLetter[1]; ++unitLetter)
         size /= KILO;
-    return printed("%.2f %cB", size, *unit);
+    return printed("%.2f %cB", size, *unitLetter);
 }
 
 std::string capacityText(uint64_t lastBlock, uint32_t blockLength)
@@ -42,10 +42,10 @@ std::string capacityText(uint64_t lastBlock, uint32_t blockLength)
     double size = std::trunc(convertToMegabytes(lastBlock, blockLength) + 0.5);
     if (size <= MAX_IN_ONE_UNIT)
         return printed("%d MB", int(size));
-    const char* unit = "MGTP";  // the first letters of MB, GB, TB and PB
-    for (; size > MAX_IN_ONE_UNIT && unit[1]; ++unit)
+    const char* unitLetter = "MGTP";  // for MB, GB, TB and PB
+    for (; size > MAX_IN_ONE_UNIT && unitLetter[1]; ++unitLetter)
         size /= KILO;
-    return printed("%.2f %cB", size, *unit);
+    return printed("%.2f %cB", size, *unitLetter);
 }
 
 static void setLunSize(Record& lun, const std::string& capacity, uint32_t blockLength)
@@ -68,13 +68,15 @@ struct TargetConnection {
     _HOSTINFO& host;
     HBA_NAME port, target;
 
-    // Runs a function of RmScsi.h that sends a command. Returns whether the command succeeded. Tries each command
-    // twice, because a target can refuse the first command after a reset.
+    // Runs a function of RmScsi.h that sends a SCSI command. If the command fails, sends it a second time, because a
+    // target can reject the first command after a reset. Returns whether the command succeeded.
     template <typename Call, typename... Arguments>
     bool sendCommand(Call call, std::vector<uint8_t>& response, Arguments... lun) const
     {
-        for (int tries = 2; tries > 0; --tries) {
-            uint8_t sense[64] = {};
+        constexpr int MAX_TRIES = 2;
+        constexpr size_t SENSE_SIZE = 64;
+        for (int i = 0; i < MAX_TRIES; ++i) {
+            uint8_t sense[SENSE_SIZE] = {};
             std::ranges::fill(response, 0);
             if (callHost(host, call, port, target, lun..., response.data(), uint32_t(response.size()), sense,
                          uint32_t(sizeof sense)) == RM_STATUS_OK)
@@ -85,7 +87,8 @@ struct TargetConnection {
 };
 }  // namespace
 
-// Returns the numbers of all LUNs of a target, as the 8 bytes that the target uses.
+// Returns the numbers of all LUNs of a target. Each number contains the 8 bytes that the target has sent, in their
+// order.
 static std::vector<uint64_t> listLuns(const TargetConnection& connection)
 {
     constexpr size_t INITIAL_CAPACITY = 512, MAX_LUNS = 0x10000, ENTRY_SIZE = sizeof(uint64_t);
@@ -100,8 +103,8 @@ static std::vector<uint64_t> listLuns(const TargetConnection& connection)
     size_t count = readList(INITIAL_CAPACITY);
     if (count > INITIAL_CAPACITY)
         count = std::min(count, readList(count));
-    // A target can report more LUNs than it writes to the list. The other entries are 0, the same as LUN 0. Therefore
-    // each number is used only once.
+    // A target can report more LUNs than it writes to the list. The remaining entries then contain 0, which is also the
+    // number of LUN 0. Therefore each number is used only once.
     std::vector<uint64_t> luns;
     std::set<uint64_t> seen;
     for (size_t i = 0; i < count; ++i)
@@ -156,9 +159,10 @@ void HBAINFO_GetTargetMapping(_FCPORT& port, _HOSTINFO& host)
     const ListReply<RM_FcpTargetMapping> mapping(
         1, [&](auto* list) { return callHost(host, RM_GetFcpTargetMapping, port.name, list); },
         RM_STATUS_ERROR_BUFFER_ALLOC);
-    std::set<HBA_NAME> seen;  // the mapping contains an entry for each LUN of a target
+    std::set<HBA_NAME>
+        seenTargets;  // the mapping contains an entry for each LUN, so it can contain a target many times
     for (const RM_FcpScsiEntry& entry : mapping) {
-        if (entry.FcId == NO_ADDRESS || isDuplicateEntryInWWPNList(entry.PortWWN, seen))
+        if (entry.FcId == NO_ADDRESS || isDuplicateEntryInWWPNList(entry.PortWWN, seenTargets))
             continue;
         Record& target = port.add(List::targets);
         target.fillFrom(sTargetInfo, entry);

@@ -7,11 +7,11 @@
 
 namespace report {
 
-Text asWwnIfKnown(Value value);
+Text formatWwnIfKnown(Value value);
 
 inline constexpr Field sTargetInfo[] = {
-    {"TargetPortWWN", MEMBER(RM_FcpScsiEntry, PortWWN), custom(asWwnIfKnown), "PortWWN"},
-    {"NodeWWN", MEMBER(RM_FcpScsiEntry, NodeWWN), custom(asWwnIfKnown)},
+    {"TargetPortWWN", MEMBER(RM_FcpScsiEntry, PortWWN), custom(formatWwnIfKnown), "PortWWN"},
+    {"NodeWWN", MEMBER(RM_FcpScsiEntry, NodeWWN), custom(formatWwnIfKnown)},
     {"FCId", MEMBER(RM_FcpScsiEntry, FcId), {"%0X", {{-2, NOT_AVAILABLE}}}},
     {"SCSIBusNumber", MEMBER(RM_FcpScsiEntry, ScsiBusNumber), DECIMAL_IF_KNOWN},
     {"SCSITargetNumber", MEMBER(RM_FcpScsiEntry, ScsiTargetNumber), DECIMAL_IF_KNOWN},
@@ -39,9 +39,9 @@ inline constexpr Field sLoopMapEntry[] = {
      {"Unknown", {{RM_LOOPMAP_THIS_PORT, "Local Adapter"}, {RM_LOOPMAP_OTHER_PORT, "Not Local Adapter"}}}},
 };
 
-// Format the size of a LUN with a unit, such as "1.00 GB". The first function uses the replies to SCSI commands, the
-// second uses the attributes of a LUN. They change to the next unit at slightly different sizes. The first function
-// returns NA if the size is unknown.
+// These functions format the size of a LUN with a unit, such as "1.00 GB". The first uses the replies to SCSI commands,
+// and returns NA if the size is unknown. The second uses attributes of the LUN. The functions change from one unit to
+// the next at slightly different sizes.
 std::string capacityText(const LunCapacity& capacity);
 std::string capacityText(uint64_t lastBlock, uint32_t blockLength);
 

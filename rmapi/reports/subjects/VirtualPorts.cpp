@@ -5,14 +5,16 @@
 
 namespace report {
 
-// Some agents send each character in a unit of 4 bytes, others send one byte for each character. This function reads
-// both forms: it uses the bytes of each unit up to the first 0. A unit of zeros ends the text.
+// Some agents send 4 bytes for each character, others send 1 byte. This function reads both forms: it takes 4 bytes at
+// a time, and appends those before the first 0. The text ends with 4 zeros.
 Text formatWideText(Value value)
 {
     std::string text;
-    for (ByteReader units(value.bytes().data(), value.bytes().size()); uint32_t unit = units.u32le();)
-        for (; unit & 0xFF; unit >>= 8)
-            text += char(unit);
+    constexpr uint32_t FIRST_BYTE = 0xFF;
+    ByteReader reader(value.bytes().data(), value.bytes().size());
+    while (uint32_t bytes = reader.u32le())
+        for (; bytes & FIRST_BYTE; bytes >>= 8)
+            text += char(bytes);
     return text;
 }
 
@@ -29,7 +31,7 @@ void HBAINFO_ListVports(_FCPORT& port, _HOSTINFO& host)
         };
         if (!targets || targets.FillCompletely(nullptr, readTargets) != RM_STATUS_OK || !targets)
             continue;
-        std::set<HBA_NAME> names;  // the list contains an entry for each LUN of a target
+        std::set<HBA_NAME> names;  // the list contains an entry for each LUN, so it can contain a target many times
         for (const RM_FcpScsiEntry& target : targets.GetEntries())
             names.insert(target.PortWWN);
         vport.set({sVPortEntry, "NumberOfTargets"}, std::to_string(names.size()));

@@ -78,7 +78,7 @@ static const RequestUse REQUEST_USES[] = {
     {opcodes::VIRTUAL_FUNCTION, {"VirtualFunctionList"}, {"VirtualFunction"}},
     {opcodes::CHANNEL_MODE, {ADAPTER, "QEV"}, {ADAPTER, "QEV*"}},
     {opcodes::CHANNELS, {ADAPTER, "QEV"}, {ADAPTER, "QEV*"}},
-    {opcodes::PROFILES, {"ProfileManagement"}, {"ProfileManagement*"}},
+    {opcodes::PORT_CONFIGURATION, {"ProfileManagement"}, {"ProfileManagement*"}},
     // iSCSI
     {opcodes::NETWORK_SETTINGS, {"iScsiPortAttributes"}, {"TCPIPConfiguration"}},
     {opcodes::ISCSI_LIMITS, {"iScsiPortAttributes"}, {"iScsiQos"}},
@@ -163,6 +163,7 @@ static void expectOnlyChangesIn(const Texts& names, const Parts& before, const P
 void BadRepliesTest::checkWithBadReplies(const std::string& network,
                                          std::string (*makeOrder)(const std::string& opcode), AffectedParts affected)
 {
+    // The remote host has contents for all sections. For the last ones, it needs a virtual port and a target port.
     const sim::TestAgent agent(network, "", "report_site.scn");
     writeHostList(network.substr(network.find('=') + 1) + " # five\n");
     addVirtualPort(agent.host(), FC_PORT, 1);
@@ -175,7 +176,7 @@ void BadRepliesTest::checkWithBadReplies(const std::string& network,
             return readParts(format, files.back());
         };
 
-        // Without bad replies, the agent receives all requests of a report.
+        // The first report has no bad replies. The agent then lists the opcodes of all requests of a report.
         agent.sendOrder("forget");
         const Parts complete = createReportParts("complete");
         std::istringstream received(agent.query("opcodes"));
@@ -183,10 +184,12 @@ void BadRepliesTest::checkWithBadReplies(const std::string& network,
         for (const RequestUse& use : REQUEST_USES) {
             SCOPED_TRACE(use.opcode + std::string(format == CSV ? " in the CSV" : " in the XML"));
             EXPECT_TRUE(untestedOpcodes.erase(use.opcode)) << "the report must send this request";
+
+            // Only the parts that show data of this request may change.
             agent.sendOrder(makeOrder(use.opcode));
             expectOnlyChangesIn(format == CSV ? use.sections : use.elements, complete, createReportParts(use.opcode),
                                 affected == AffectedParts::ALL);
-            agent.sendOrder(std::string("heal ") + use.opcode);
+            agent.replyNormallyTo(use.opcode);
         }
         EXPECT_THAT(untestedOpcodes, IsEmpty()) << "REQUEST_USES must contain each request";
         EXPECT_TRUE(parseReports(format, files)) << "all reports must be valid documents";

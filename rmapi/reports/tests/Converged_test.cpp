@@ -8,7 +8,8 @@ class ReportOfConverged : public PlainReportTest {
 protected:
     ReportOfConverged()
     {
-        agent.sendOrder("normal");
+        // The adapters get their initial state again, and earlier orders are removed.
+        agent.replyNormally();
         agent.sendOrder("deliver");
         writeHostList("10.74.0.2 # five\n");
     }
@@ -18,7 +19,7 @@ protected:
         return agent;
     }
 
-    const std::string INITIATOR = "iqn.2001-04.com.example:host-five";
+    const std::string INITIATOR = "iqn.2001-04.com.example:host-five";  // the iSCSI name of the remote host
     static constexpr HBA_NAME SECOND_LOGICAL_HBA = {{0x02, 0xD0, 0xF0, 0x55, 0, 0x52, 1}};
     const sim::TestAgent& agent = startedOnce();
     const HBA_NAME host = agent.host();
@@ -63,21 +64,28 @@ TEST_F(ReportOfConverged, ContainsSectionsAndElementsForEachKindOfAdapter)
     EXPECT_EQ(listChildren(xml, adapter, 3), head + "ProfileManagement QEV Firmware Port Port ");
     EXPECT_EQ(listChildren(xml, adapter, 4), head + "QEV Firmware Port ");
 
-    // Each kind of port has other child elements.
+    // Each kind of port has other child elements. These are the indexes of one port of each kind.
+    enum { FCOE_PORT = 0, FC_PORT = 2, NIC_WITH_TRANSCEIVER = 5, NIC_WITH_10GBASE_T = 6, ISCSI_PORT = 7 };
     const std::string port = adapter + "/Port", nic = "DCB NICAttrib VirtualFunctionList PCI ",
                       fc = "Attributes Status LoopMap Statistics Maintenance DriverParameters Diagnostics Targets "
                            "TranceiverData VPort VPD DHCHAP DCB ";
-    EXPECT_EQ(listChildren(xml, port, 0), fc + "FIP NIC NICPCIRegisters NIC NICPCIRegisters ");
-    EXPECT_EQ(listChildren(xml, port, 2), fc);
-    EXPECT_EQ(listChildren(xml, port, 5), nic + "TranceiverData ");
-    EXPECT_EQ(listChildren(xml, port, 6), nic + "PHYData ");
-    EXPECT_EQ(listChildren(xml, port, 7),
+    EXPECT_EQ(listChildren(xml, port, FCOE_PORT), fc + "FIP NIC NICPCIRegisters NIC NICPCIRegisters ");
+    EXPECT_EQ(listChildren(xml, port, FC_PORT), fc);
+    EXPECT_EQ(listChildren(xml, port, NIC_WITH_TRANSCEIVER), nic + "TranceiverData ");
+    EXPECT_EQ(listChildren(xml, port, NIC_WITH_10GBASE_T), nic + "PHYData ");
+    EXPECT_EQ(listChildren(xml, port, ISCSI_PORT),
               "Attributes iScsiPCIRegisters iSNSServers DCB LogicalHBA LogicalHBA NIC TranceiverData ");
 
-    // The adapter with FCoE and iSCSI functions is shown twice, but counts only once.
+    // The adapter with FCoE and iSCSI functions is shown twice, but counts only once. The CSV document counts only
+    // Fibre Channel and FCoE ports with their targets. The XML document also counts iSCSI and NIC ports, and iSCSI
+    // targets.
     EXPECT_THAT(csv.findCells("HostInformation row", {"NumberOfAdapters"}), ElementsAre("4"));
-    EXPECT_THAT(csv.findCells("DiscoveryInformation row"), ElementsAre("1|1|4|3|2"));
-    EXPECT_THAT(xml.findCells("/DiscoveryInformation"), ElementsAre("1|1|4|8|4"));
+    EXPECT_THAT(csv.findItems("DiscoveryInformation row").at(0).listFrom("NumberOfHosts"),
+                ElementsAre("NumberOfHosts=1", "NumberOfFabrics=1", "NumberOfAdapters=4", "NumberOfAdapterPorts=3",
+                            "NumberOfTargetPorts=2"));
+    EXPECT_THAT(xml.findItems("/DiscoveryInformation").at(0).listFrom("NumberOfHosts"),
+                ElementsAre("NumberOfHosts=1", "NumberOfFabrics=1", "NumberOfAdapters=4", "NumberOfAdapterPorts=8",
+                            "NumberOfTargetPorts=4"));
 
     // The Fibre Channel ports and the NIC functions of the Quostin adapter have different firmware and drivers.
     EXPECT_THAT(csv.findCells("QuostinFirmware row", {"CurrentVersion"}), ElementsAre("10.6.228.0", "10.6.228.0"));
@@ -87,7 +95,7 @@ TEST_F(ReportOfConverged, ContainsSectionsAndElementsForEachKindOfAdapter)
                 Each("12.8.351.40|14.0.326.24|frfc"));
     EXPECT_THAT(csv.findCells("QuostinFirmware row", {"BootBiosVersion"}), Each("10.6.210.1"));
 
-    // DCB settings, NIC functions and virtual functions
+    // Converged adapters also have DCB settings, NIC functions and virtual functions.
     EXPECT_THAT(csv.findCells("DCB row", {"Adapter"}), ElementsAre("KZ10102", "KZ16204", "KZ10103"));
     EXPECT_THAT(csv.findCells("NIC row", {"MACAddress", "CurrentMTU"}, "AdapterName", "KZ10102"),
                 ElementsAre("02-D0-F0-51-00-10|1500", "02-D0-F0-51-00-11|1500"));
@@ -101,12 +109,12 @@ TEST_F(ReportOfConverged, ShowsOtherDcbFeaturesForBrondelAdapters)
 {
     const Texts features = {"PFCEnabled", "PGEnabled", "TLVEnabled"};
 
-    // All adapters are Brondel adapters.
+    // All adapters are Brondel adapters. A Quostin adapter (KZ16204) does not have the feature TLV.
     EXPECT_THAT(createReport(CSV).findCells("DCBFeatures row", features), ElementsAre("yes|yes|yes", "yes|yes|yes"));
     EXPECT_THAT(createReport(XML).findCells("/DCB", features, "Adapter", "KZ16204"),
                 ElementsAre("yes|yes|(no such cell)"));
 
-    // No adapter is a Brondel adapter.
+    // No adapter is a Brondel adapter. Then iSCSI ports do not have the feature PFC.
     agent.sendOrder("lack " + std::to_string(FEATURE_BRONDEL));
     EXPECT_THAT(createReport(CSV).findCells("DCBFeatures row", features), ElementsAre("|yes|yes", "|yes|yes"));
     EXPECT_THAT(createReport(XML).findCells("/DCB", features, "Adapter", "KZ10103"),
@@ -115,13 +123,15 @@ TEST_F(ReportOfConverged, ShowsOtherDcbFeaturesForBrondelAdapters)
 
 TEST_F(ReportOfConverged, ShowsSameValuesInBothDocuments)
 {
-    // The second logical HBA also connects to a target.
+    // At first, only the iSCSI port of the adapter KZ10102 has logged in to a target. Now the adapter KZ10103 logs in
+    // to the same target, through its second logical HBA. The login uses the default options.
     const RM_IP_INFO portal = parseIp("192.168.20.50", 3260);
     ASSERT_EQ(RM_iSCSI_AddTarget(host, SECOND_LOGICAL_HBA, 0, DATABASE_TARGET, &portal, nullptr, nullptr),
               RM_STATUS_OK);
     ASSERT_EQ(RM_iSCSI_TargetLogin(host, SECOND_LOGICAL_HBA, DATABASE_TARGET, 0, nullptr, nullptr, nullptr),
               RM_STATUS_OK);
 
+    // The documents contain both logical HBAs of this adapter, and both sessions.
     const Document csv = createReport(CSV), xml = createReport(XML);
     EXPECT_THAT(xml.findCells("/LogicalHBA"), ElementsAre(INITIATOR, INITIATOR, INITIATOR + "-b"));
     EXPECT_THAT(
@@ -164,17 +174,18 @@ TEST_F(ReportOfConverged, ShowsSameValuesInBothDocuments)
         {"VirtualFunctionList", "/VirtualFunction"},
     };
     for (const auto& [section, element] : pairs) {
+        SCOPED_TRACE(section);
         const Items rows = csv.findItems(section + std::string(" row")), elements = xml.findItems(element);
-        ASSERT_EQ(rows.size(), elements.size()) << section;
+        ASSERT_EQ(rows.size(), elements.size());
         int comparedCount = 0;
         for (size_t i = 0; i < rows.size(); ++i)
             for (const auto& [title, text] : elements[i].cells) {
                 if (rows[i][title] == NO_SUCH_CELL)
                     continue;
                 ++comparedCount;
-                EXPECT_EQ(rows[i][title], text) << section << ' ' << title;
+                EXPECT_EQ(rows[i][title], text) << title;
             }
-        EXPECT_GE(comparedCount, 3) << section << " must have common titles in both documents";
+        EXPECT_GE(comparedCount, 3) << "the two documents must have common titles";
     }
 }
 
@@ -195,62 +206,125 @@ TEST_F(ReportOfConverged, ContainsFcoeAndIscsiFunctionsOfOneAdapterInAnyOrder)
     // The FCoE function comes first, and is on another physical port than the iSCSI function.
     EXPECT_THAT(findFunctions(), ElementsAre(fcoe, iscsi, nic, "02-D0-F0-51-00-11"));
 
-    // The iSCSI function comes first, and both are on the same physical port, together with a NIC function.
-    agent.sendOrder("tag " + std::to_string(CnaHbaAttr559) + "=0");  // the number of the physical port
-    agent.sendOrder(formatAcceptOrder(opcodes::PORT_LIST, "00000000 00000003 00000000" + formatHex(ISCSI_FUNCTION) +
-                                                              formatHex(FIRST_NIC) + formatHex(FCOE_FUNCTION)));
+    // The iSCSI function comes first, and both are on the same physical port, together with a NIC function. The reply
+    // with the list of ports contains the number of ports and an unused word before their names.
+    constexpr uint16_t PHYSICAL_PORT_NUMBER = CnaHbaAttr559;
+    agent.sendOrder("tag " + std::to_string(PHYSICAL_PORT_NUMBER) + "=0");
+    const std::string names = formatHex(ISCSI_FUNCTION) + formatHex(FIRST_NIC) + formatHex(FCOE_FUNCTION);
+    agent.sendOrder(formatAcceptOrder(opcodes::PORT_LIST, SUCCESS + makeWords({3, 0}) + names));
     EXPECT_THAT(findFunctions(), ElementsAre(fcoe, iscsi, nic));
 }
 
 TEST_F(ReportOfConverged, ShowsAllValuesOfAnIscsiPort)
 {
     const Document csv = createReport(CSV);
-    // Returns the rows of a section for one iSCSI port, without the cells that identify the port.
-    const auto findRowsOfPort = [&](const std::string& section) {
-        const std::string firstCells = "five|KZ10102|02-D0-F0-51-00-13|";
-        std::string text;
-        for (const std::string& row : csv.findCells(section + " row"))
-            if (row.starts_with(firstCells))
-                text += (text.empty() ? "" : " / ") + row.substr(firstCells.size());
-        return text;
+    // Returns the rows of a section for one iSCSI port. Each row is a list of "TITLE=TEXT", from the given title on.
+    const auto listRowsOfPort = [&](const std::string& section, const char* firstTitle) {
+        const std::string hostAdapterAndPort = "five|KZ10102|02-D0-F0-51-00-13|";
+        std::vector<Texts> rows;
+        for (const Item& row : csv.findItems(section + " row"))
+            if (row.join().starts_with(hostAdapterAndPort))
+                rows.push_back(row.listFrom(firstTitle));
+        return rows;
     };
+    const std::string database = DATABASE_TARGET, archive = ARCHIVE_TARGET, iqn = "iqn.2001-04.com.example:";
 
-    // The port has logged in to the first target when the simulated host started. This is its first session.
-    const std::string database = DATABASE_TARGET, iqn = "iqn.2001-04.com.example:";
-    const std::pair<const char*, std::string> expected[] = {
-        {"iScsiPortAttributes",
-         "02-d0-f0-51-00-13|friscsi|12.0.1345.1|0712|FD1F|E722|FD0F|3|25|90|8342|16|iSCSI|NO|YES|20|192.168.20.5|4|"
-         "255.255.255.0|192.168.20.1|10 Gbit/sec||Operational|1200|40000"},
-        {"RouteTable", "10.40.0.0|255.255.0.0|192.168.20.2"},
-        {"ARPTable", "192.168.20.1|06-dd-00-00-00-01 / 192.168.20.50|06-dd-00-00-00-50"},
-        {"iScsiPortStatistics", "220|192.168.20.99|" + iqn +
-                                    "locked|10|Authentication|21|30|40|50|60|70|80|80|90|100|Connection timeout|" +
-                                    iqn + "gone|110|120|130|140|150|160|170|1|210|180|200"},
-        {"iScsiiSns", ""},
-        {"InitiatorLoginDetails", "None|None|" + iqn + "02-d0-f0-51-00-13|CRC32C|Yes|Host five||" + INITIATOR +
-                                      "|No||1|0|20|5|2|8192|262144|4|3|65536|"},
-        {"Targets", database + "|Database|Connected|Yes / " + ARCHIVE_TARGET + "|Archive|Not Connected|No"},
-        {"TargetSessions",
-         database + "|1|" + INITIATOR +
-             "|0|321|0|2|9100|9098|31|77|5|8|Database|9|Logged-In|192.168.20.5|49153|192.168.20.50|3260|"
-             "0.0.0.0|0|0|1|6|7|4096|131072|3|15|2|0|1|0|1|1|32768|1460"},
-        {"Luns", database + "|0|EXAMPLE|Array 9000|0000000000000000|LU-0000|512 GB|512 / " + database +
-                     "|5|EXAMPLE|Array 9000|0000000000000500|DB-0005|2048 GB|4096"},
-        {"DCB", "Enabled|DCB|Enabled|Disabled|4|||Enabled|0|0,1,2,4,6,7|15|1|3|60|2|5|25|3||0|4||0|5||0|6||0|7||0"},
-        {"TransceiverData#2",
-         "DOVOVE OPTICS|3h|4h|bh|1310 nm|230914|KZ50217001-1|DO-10G-LR|B2| 57.00 C|  3.25 V|  6.50 mA|  0.75 mW|"
-         "  0.50 mW"},
-        {"PCIRegisters",
-         "FD1F|0712|0504|0706|12|09|0A|0B|0C|0D|0E|0F|13121110|17161514|1B1A1918|1F1E1D1C|23222120|27262524|2B2A2928|"
-         "FD0F|E722|33323130|34|3C|3D|3E|3F"},
-    };
-    for (const auto& [section, text] : expected)
-        EXPECT_EQ(findRowsOfPort(section), text) << section;
+    // The port, and its routes and neighbours in the network
+    EXPECT_THAT(listRowsOfPort("iScsiPortAttributes", "PermMAC"),
+                ElementsAre(ElementsAre(
+                    "PermMAC=02-d0-f0-51-00-13", "DriverName=friscsi", "DriverVersion=12.0.1345.1", "DeviceId=0712",
+                    "VendorId=FD1F", "SubsystemId=E722", "SubsystemVendorId=FD0F", "PCIFunction=3", "LDTO=25",
+                    "DefaultETO=90", "MaximumMTU=8342", "MAXCDBLength=16", "CNAType=iSCSI", "DHCPEnabled=NO",
+                    "VLANEnabled=YES", "VLANID=20", "IPAddress=192.168.20.5", "VLANPriority=4",
+                    "SubnetMask=255.255.255.0", "Gateway=192.168.20.1", "MAXPortSpeed=10 Gbit/sec",
+                    "LinkSpeed=", "LinkStatus=Operational", "MaxBytesPerSecond=1200", "MaxIOsPerSecond=40000")));
+    EXPECT_THAT(listRowsOfPort("RouteTable", "IPAddress"),
+                ElementsAre(ElementsAre("IPAddress=10.40.0.0", "SubNetMask=255.255.0.0", "Gateway=192.168.20.2")));
+    EXPECT_THAT(listRowsOfPort("ARPTable", "IPAddress"),
+                ElementsAre(ElementsAre("IPAddress=192.168.20.1", "MACAddress=06-dd-00-00-00-01"),
+                            ElementsAre("IPAddress=192.168.20.50", "MACAddress=06-dd-00-00-00-50")));
+
+    // Nearly all counters are different.
+    EXPECT_THAT(
+        listRowsOfPort("iScsiPortStatistics", "FormatErrors"),
+        ElementsAre(ElementsAre(
+            "FormatErrors=220", "LastFailureTargetAddress=192.168.20.99", "LastFailureTargetName=" + iqn + "locked",
+            "LastFailureTime=10", "LastFailureType=Authentication", "LoginAcceptResponses=21",
+            "LoginAuthFailureResponses=30", "LoginAuthFailures=40", "LoginFailures=50", "LoginNegFailures=60",
+            "LoginOtherFailureResponses=70", "LoginOtherRedirectResponses=80", "LoginRedirectResponses=80",
+            "LogoutNormals=90", "LogoutOthers=100", "LastSessionFailureType=Connection timeout",
+            "LastSessionRemoteNodeName=" + iqn + "gone", "NodeCount=110", "NodeRoles=120", "PortalCount=130",
+            "PortalProtocol=140", "PortalRole=150", "PortalTag=160", "PortRowStatus=170", "SessionCount=1",
+            "SessionFailureCount=210", "SessionConnectionTimeout=180", "SessionDigestErrors=200")));
+
+    // Reports do not contain iSNS servers.
+    EXPECT_THAT(listRowsOfPort("iScsiiSns", "iSNSState"), IsEmpty());
+
+    EXPECT_THAT(listRowsOfPort("InitiatorLoginDetails", "AuthMethod"),
+                ElementsAre(ElementsAre(
+                    "AuthMethod=None", "DataDigest=None", "DefaultiScsiName=" + iqn + "02-d0-f0-51-00-13",
+                    "HeaderDigest=CRC32C", "ImmediateData=Yes", "InitiatorAlias=Host five",
+                    "InitiatorCHAPName=", "InitiatoriScsiName=" + INITIATOR, "IntialR2T=No",
+                    "TargetCHAPName=", "DataPDUInOrder=1", "DataSeqInOrder=0", "DefaultTime2Retain=20",
+                    "DefaultTime2Wait=5", "ErrorRecoveryCycle=2", "FirstBurstLength=8192", "MaxBurstLength=262144",
+                    "MaxConnections=4", "MaxOutstandingR2T=3", "MaxRecvDataSegLength=65536", "TCPWindowSize=")));
+
+    // The port has logged in to the first target when the simulated host started. So this target has a session and
+    // LUNs.
+    EXPECT_THAT(
+        listRowsOfPort("Targets", "Target iScsi Name"),
+        ElementsAre(
+            ElementsAre("Target iScsi Name=" + database, "Alias Name=Database", "Status=Connected", "Sessions=Yes"),
+            ElementsAre("Target iScsi Name=" + archive, "Alias Name=Archive", "Status=Not Connected", "Sessions=No")));
+    EXPECT_THAT(listRowsOfPort("TargetSessions", "Target"),
+                ElementsAre(ElementsAre(
+                    "Target=" + database, "SessionISID=1", "SessionInitiatorName=" + INITIATOR, "Status=0", "TSIH=321",
+                    "iScsiBoot=0", "SessionDirection=2", "CmdPDUs=9100", "ResponsePDUs=9098", "TransmitDataOctets=31",
+                    "RecievDataOctets=77", "DigestErrors=5", "ConnectionTimeoutErrors=8", "SessionTargetAlias=Database",
+                    "iScsiConnectionID=9", "ConnectionStatus=Logged-In", "SourceIPAddress=192.168.20.5",
+                    "SourceIPPort=49153", "DestinationIPAddress=192.168.20.50", "DestinationIPPort=3260",
+                    "RedirectedDestinationIP Address=0.0.0.0", "RedirectedDestinationIP Port=0", "InitialR2T=0",
+                    "ImmediateData=1", "MAXConnections=6", "MAXOutstandingR2T=7", "FirstBurstLength=4096",
+                    "MAXBurstLength=131072", "DefaultTimeToWait=3", "DefaulttimeToRetain=15", "ErrorRecoveryLevel=2",
+                    "DataPDUInOrder=0", "DataSequnceInOrder=1", "AuthenticationMethod=0", "HeaderDigest=1",
+                    "DataDigest=1", "MaxSendDataSegmentLength=32768", "TCPMSS=1460")));
+    EXPECT_THAT(
+        listRowsOfPort("Luns", "Target"),
+        ElementsAre(
+            ElementsAre("Target=" + database, "LunNumber=0", "VendorName=EXAMPLE", "ModelNumber=Array 9000",
+                        "LunName=0000000000000000", "SerialNumber=LU-0000", "Capacity=512 GB", "BlockSize=512"),
+            ElementsAre("Target=" + database, "LunNumber=5", "VendorName=EXAMPLE", "ModelNumber=Array 9000",
+                        "LunName=0000000000000500", "SerialNumber=DB-0005", "Capacity=2048 GB", "BlockSize=4096")));
+
+    // The physical port: its DCB settings with eight priority groups (PG), its transceiver and its PCI registers
+    EXPECT_THAT(listRowsOfPort("DCB", "DCBXState"),
+                ElementsAre(ElementsAre(
+                    "DCBXState=Enabled", "DCBXMode=DCB", "LLDPTxState=Enabled", "LLDPRxState=Disabled",
+                    "ActiveFCOEPriority=4", "PFCProritiesState=", "ActivePFCPriorities=", "PriorityGroupState=Enabled",
+                    "PGID=0", "Priorities=0,1,2,4,6,7", "Bandwidth=15", "PGID=1", "Priorities=3", "Bandwidth=60",
+                    "PGID=2", "Priorities=5", "Bandwidth=25", "PGID=3", "Priorities=", "Bandwidth=0", "PGID=4",
+                    "Priorities=", "Bandwidth=0", "PGID=5", "Priorities=", "Bandwidth=0", "PGID=6",
+                    "Priorities=", "Bandwidth=0", "PGID=7", "Priorities=", "Bandwidth=0")));
+    EXPECT_THAT(
+        listRowsOfPort("TransceiverData#2", "Vendor"),
+        ElementsAre(ElementsAre("Vendor=DOVOVE OPTICS", "IdentifierType=3h", "ExtIdentifier=4h", "Connector=bh",
+                                "WaveLength=1310 nm", "Date=230914", "SerialNumber=KZ50217001-1",
+                                "PartNumber=DO-10G-LR", "Revision=B2", "Temperature= 57.00 C", "SupplyVoltage=  3.25 V",
+                                "TxBiasCurrent=  6.50 mA", "TxOutputPower=  0.75 mW", "RxInputPower=  0.50 mW")));
+    EXPECT_THAT(listRowsOfPort("PCIRegisters", "Vendor ID"),
+                ElementsAre(ElementsAre(
+                    "Vendor ID=FD1F", "Device ID=0712", "Command=0504", "Status=0706", "Revision=12", "Progif=09",
+                    "Sub class=0A", "Base Class=0B", "Cache line Size=0C", "Latency Timer=0D", "Header Type=0E",
+                    "BIST=0F", "Base Address 0=13121110", "Base Address 1=17161514", "Base Address 2=1B1A1918",
+                    "Base Address 3=1F1E1D1C", "Base Address 4=23222120", "Base Address 5=27262524", "CIS=2B2A2928",
+                    "Sub Vendor ID=FD0F", "Sub System ID=E722", "ROM Base Address=33323130", "Capabilities Ptr=34",
+                    "Interrupt Line=3C", "Interrupt Pin=3D", "Minimum Grant=3E", "Maximum Latency=3F")));
 }
 
 TEST_F(ReportOfConverged, ShowsAllValuesOfAdaptersAndNicFunctions)
 {
-    // The simulated adapters do not have these attributes. The text attributes contain the number of their tag.
+    // The simulated adapters do not have these attributes, so the agent adds them to all attribute blocks. The text
+    // attributes contain the number of their tag.
     const std::pair<RM_AttributeTag, const char*> attributes[] = {
         {OperationalName, "t528"}, {SpFwVersion, "t563"}, {SpFwName, "t564"},    {UlpFwVersion, "t565"},
         {UlpFwName, "t566"},       {VNTagState, "1"},     {CnaPortStat840, "1"}, {CnaPortStat841, "0"},
@@ -258,37 +332,75 @@ TEST_F(ReportOfConverged, ShowsAllValuesOfAdaptersAndNicFunctions)
     for (const auto& [tag, value] : attributes)
         agent.sendOrder("tag " + std::to_string(tag) + "=" + value);
     const Document csv = createReport(CSV), xml = createReport(XML);
-    EXPECT_THAT(
-        csv.findCells("AdapterInformation row", {}, "Model", "KZ10103"),
-        ElementsAre("five|KZ10103|Dovove|KZ10103|Bandcore 3 1-port 10Gb iSCSI Adapter|KZ50217005|E3 B2|0712|Normal|"
-                    "Ready|Disable|2|iSCSI|NIC|NIC,iSCSI|KZIPL031|1.0.1|10.6.211.2|10.6.212.3|10.6.213.4|"
-                    "10.6.214.5|10.6.215.6|10.6.216.7|10.6.217.8|10.6.218.9|5GT/s|x8|Enabled"));
+    const Items adaptersWithModel = csv.findItems("AdapterInformation row", "Model", "KZ10103");
+    ASSERT_THAT(adaptersWithModel, SizeIs(1));
+    EXPECT_THAT(adaptersWithModel[0].listFrom("HostName"),
+                ElementsAre("HostName=five", "AdapterName=KZ10103", "Manufacturer=Dovove", "Model=KZ10103",
+                            "Model Desc=Bandcore 3 1-port 10Gb iSCSI Adapter", "SerialNumber=KZ50217005",
+                            "HardwareVersion=E3 B2", "DeviceId=0712", "HBA Temperature=Normal", "FirmwareStatus=Ready",
+                            "QEVEnabled=Disable", "NumberofPersonalities=2", "CurrentPersonality=iSCSI",
+                            "ConfiguredPersonality=NIC", "SupportedPersonalities=NIC,iSCSI", "IPLFilename=KZIPL031",
+                            "NCSIVersion=1.0.1", "FCoEUniversalVersion=10.6.211.2", "FCoEx86BIOSVersion=10.6.212.3",
+                            "FCoEEFIVersion=10.6.213.4", "FCoEFCODEVersion=10.6.214.5", "UEFIBIOSVersion=10.6.215.6",
+                            "UEFINICVersion=10.6.216.7", "UEFIFCODEVersion=10.6.217.8", "UEFIiSCSIVersion=10.6.218.9",
+                            "PCIExpressLinkSpeed=5GT/s", "PCIExpressBusWidth=x8", "VNTagState=Enabled"));
 
-    // The firmware of the FCoE port, then of the iSCSI adapters and of the adapter with only NIC functions, and last of
-    // the NIC functions of the Quostin adapter
-    EXPECT_EQ(xml.findCells("/Maintenance/Firmware").at(0), "10.6.228.0|t528|t564|t563|t566|t565");
+    // The firmware of the FCoE port
+    EXPECT_THAT(xml.findItems("/Maintenance/Firmware").at(0).listFrom("ActiveFirmwareVersionOnFlash"),
+                ElementsAre("ActiveFirmwareVersionOnFlash=10.6.228.0", "ActiveFirmwareVersion=t528",
+                            "ServerProcessorFwName=t564", "ServerProcessorFwVersion=t563", "ULPFwName=t566",
+                            "ULPFwVersion=t565"));
     EXPECT_THAT(csv.findCells("Firmware row").at(0), testing::EndsWith(":00|10.6.228.0|t528|t564|t563|t566|t565"));
+
+    // The firmware of an iSCSI adapter, of the adapter with only NIC functions, and of another iSCSI adapter
     const std::string iscsi = "t528|10.6.228.0|2.0.281.768|10.6.210.1";
     EXPECT_THAT(xml.findCells("/Adapter/Firmware"),
                 ElementsAre(iscsi, "11.4.204.20|t528|10.6.210.1|2.0.281.768", iscsi));
+
+    // The firmware of the NIC functions of the Quostin adapter
     EXPECT_THAT(xml.findCells("/NICFirmware"), ElementsAre("10.6.228.0|t528|10.6.210.1|2.0.281.768"));
 
-    // Some values end with a line break. XML parsers convert it to a blank.
-    EXPECT_THAT(xml.findCells("/Port/NIC", {}, "PCIFunction", "4"),
-                ElementsAre("02-D0-F0-51-00-14|frnet|12.0.1342.0|0710|FD1F|E722 |FD0F |4|9000|1500|NIC|1 ||0 Bits/sec |"
-                            "backup-network0|02-d0-f0-51-00-14|1|backup|600 Mbit/sec|4.00 Gbit/sec|203|Disabled"));
+    // A virtual NIC. Some values end with a line break. XML parsers convert it to a blank.
+    const Items virtualNics = xml.findItems("/Port/NIC", "PCIFunction", "4");
+    ASSERT_THAT(virtualNics, SizeIs(1));
     EXPECT_THAT(
-        xml.findCells("/PHYData"),
-        ElementsAre("Enabled|Disabled|10 Gbit/sec, 100 Mbit/sec|5000000008 s|8 m|11 C|14 dB|17 dB|20 dB|23 dB|29|32|"
-                    "35|38|5000000013|5000000014|47 %|56 %|59|62|65|5000000022|71"));
-    EXPECT_THAT(xml.findCells("/ProfileManagement"), ElementsAre("2|1|2|Yes|Yes|Yes|No"));
-    EXPECT_THAT(xml.findCells("/ActiveConfiguration"), ElementsAre("21|None|Yes|RoCE,|NIC,"));
+        virtualNics[0].listFrom("MACAddress"),
+        ElementsAre("MACAddress=02-D0-F0-51-00-14", "DriverName=frnet", "DriverVersion=12.0.1342.0", "DeviceId=0710",
+                    "VendorId=FD1F", "SubsystemId=E722 ", "SubsystemVendorId=FD0F ", "PCIFunction=4", "MaximumMTU=9000",
+                    "CurrentMTU=1500", "CNAType=NIC", "PXEBoot=1 ", "LinkStatus=", "QOS=0 Bits/sec ",
+                    "InterfaceName=backup-network0", "PermMac=02-d0-f0-51-00-14", "VNICEnabled=1", "VNICName=backup",
+                    "VNICMinBandwidth=600 Mbit/sec", "VNICMaxBandwidth=4.00 Gbit/sec", "VNICOuterVlanId=203",
+                    "SR-IOVState=Disabled"));
+
+    // The only 10GBASE-T port
+    const Items phys = xml.findItems("/PHYData");
+    ASSERT_THAT(phys, SizeIs(1));
+    EXPECT_THAT(
+        phys[0].listFrom("LinkSpeedAutoNegotiationState"),
+        ElementsAre("LinkSpeedAutoNegotiationState=Enabled", "LinkPartnerAutoNegotiationState=Disabled",
+                    "LineRateAdvertised=10 Gbit/sec, 100 Mbit/sec", "TimeLink=5000000008 s", "LengthEstimate=8 m",
+                    "PhysicalTemperature=11 C", "PairASnr=14 dB", "PairBSnr=17 dB", "PairCSnr=20 dB", "PairDSnr=23 dB",
+                    "PairAMSE=29", "PairBMSE=32", "PairCMSE=35", "PairDMSE=38", "FrameErrors=5000000013",
+                    "CRCErrors=5000000014", "CableNVP=47 %", "LinkDownReason=56 %", "MDIPLLEvents=59",
+                    "MDILinkUptime=62", "EMIEvents=65", "PHYFrames=5000000022", "MDICRC8Err=71"));
+
+    // The only adapter with profiles: what the adapter supports, and the active profile
+    const Items profileManagement = xml.findItems("/ProfileManagement"),
+                profiles = xml.findItems("/ActiveConfiguration");
+    ASSERT_THAT(profileManagement, SizeIs(1));
+    ASSERT_THAT(profiles, SizeIs(1));
+    EXPECT_THAT(profileManagement[0].listFrom("NoOfPorts"),
+                ElementsAre("NoOfPorts=2", "MaxFCoEFunctions=1", "MaxiSCSIFunctions=2", "MixedModeIOAllowed=Yes",
+                            "ConcurrentModeIOAllowed=Yes", "RoCEFunctionAllowed=Yes", "RebootRequired=No"));
+    EXPECT_THAT(profiles[0].listFrom("ProfileID"),
+                ElementsAre("ProfileID=21", "MCtype=None", "SRIOVState=Yes", "Port1=RoCE,", "Port2=NIC,"));
 
     // The 10GBASE-T port has no transceiver.
     EXPECT_THAT(csv.findCells("TransceiverData#2 row", {"SerialNumber"}),
                 ElementsAre("KZ50217001-1", "KZ50217006-0", "KZ50217003-0", "KZ50217005-0"));
     EXPECT_THAT(xml.findCells("/DiagnosticData"), Contains(" 63.00 C|  3.25 V|  6.50 mA|  0.75 mW|  0.50 mW"));
 
+    // Each kind of function has another element for its PCI registers.
     const Texts ids = {"VendorID", "DeviceID", "SubSystID"};
     EXPECT_THAT(xml.findCells("/Port/PCI", ids), ElementsAre("FD1F|0710|FB05", "FD0F|0720|E800", "FD0F|0720|E800"));
     EXPECT_THAT(xml.findCells("/iScsiPCIRegisters", ids), ElementsAre("FD1F|0712|E722", "FD1F|0712|E722"));
@@ -306,12 +418,16 @@ TEST_F(ReportOfConverged, StaysValidWithUnusualAliasesAndShowsNoSecret)
              "a,b\"c<d&e\x01"
              "f\xE9g\nh");
     ASSERT_EQ(RM_iSCSI_SetInitiatorProperties(host, ISCSI_FUNCTION, &properties), RM_STATUS_OK);
-    const std::string setOfHba = "set Bandcore1/iSCSIPhysicalHBA3/LogicalHBA0/";
+    const std::string setOfHba = "set Bandcore1/iSCSIPhysicalHBA3/LogicalHBA0/";  // an order that changes a property
     agent.sendOrder(setOfHba + "Target5/TargetAlias=,\"<&\x01\xE9");
+
+    // The initiator has names and secrets for mutual CHAP. Only the names may be in the documents.
     for (const char* setting : {"AuthenticationMethod=Mutual CHAP", "InitiatorCHAPName=near", "TargetCHAPName=far",
                                 "InitiatorSecret=initiator-secret", "TargetSecret=the-target-secret"})
         agent.sendOrder(setOfHba + "InitiatorLoginOptions/Authentication/" + setting);
 
+    // The CSV document contains the aliases up to a line break. XML does not allow all characters, so this document
+    // leaves some out, and contains "?" in place of others.
     const Document csv = createReport(CSV), xml = createReport(XML);
     const Texts titles = {"AuthMethod", "ImmediateData", "InitiatorAlias", "InitiatorCHAPName", "TargetCHAPName"};
     EXPECT_EQ(csv.findCells("InitiatorLoginDetails row", titles).at(0),
@@ -325,13 +441,16 @@ TEST_F(ReportOfConverged, StaysValidWithUnusualAliasesAndShowsNoSecret)
 
 TEST_F(ReportOfConverged, ShowsChangedSettings)
 {
-    // DCB settings, a channel and a profile are changed.
+    // The bandwidth of the priority groups is changed. The port must not be willing to accept other values from its
+    // link partner. Otherwise the new values would not be in force.
     const uint32_t bandwidthShares[8] = {10, 70, 20};
     ASSERT_EQ(RM_CNA_SetPGBandwidth(host, FCOE_FUNCTION, bandwidthShares), RM_STATUS_OK);
     RM_CEE_PARAMS cee{};
     ASSERT_EQ(RM_CNA_GetCEE_Params(host, FCOE_FUNCTION, &cee), RM_STATUS_OK);
     cee.pgAdministered.feature.bWilling = 0;
     ASSERT_EQ(RM_CNA_SetPGSetting(host, FCOE_FUNCTION, &cee.pgAdministered), RM_STATUS_OK);
+
+    // A channel gets another bandwidth. An adapter gets another profile, which needs a reboot.
     agent.sendOrder("set Bandcore1/PortDiscoveryAndConfiguration0/ChannelManagement/Channel0/MaxBandwidth=77");
     agent.sendOrder("set Bandcore3/ProfileManagement/ConfiguredProfile/ProfileId=16");
     agent.sendOrder("set Bandcore3/ProfileManagement/RebootRequired=Yes");
@@ -341,6 +460,8 @@ TEST_F(ReportOfConverged, ShowsChangedSettings)
     EXPECT_THAT(Texts(groups.begin(), groups.begin() + 4), ElementsAre("0|10", "1|70", "2|20", "3|0"));
     EXPECT_THAT(csv.findCells("QEV row", {"FunctionType", "LPVID", "MaximumBandwidth", "MinimumBandwidth"}),
                 ElementsAre("NIC|101|77|30", "FCoE|n/a|90|50", "NIC|103|40|20", "NIC|0|0|0"));
+
+    // The first row describes the adapter. The other rows are its current profile and its next profile.
     EXPECT_THAT(csv.findCells("ProfileManagement row", {"RebootRequired", "ProfileID", "Port2"}),
                 ElementsAre("Yes|(no such cell)|(no such cell)", "|21|NIC,", "|16|NIC,"));
     EXPECT_THAT(xml.findCells("/RebootCOnfiguration", {"ProfileID", "Port1"}), ElementsAre("16|RoCE,"));
@@ -348,7 +469,7 @@ TEST_F(ReportOfConverged, ShowsChangedSettings)
 
 TEST_F(ReportOfConverged, ShowsForwarderOfFcoePort)
 {
-    // The port may connect only to the forwarder with these names, and uses these FIP settings.
+    // The port may connect only to the forwarder with these names.
     SizedList<RM_FCF_LIST> memory(&RM_FCF_LIST::count, 1, &RM_FCF_LIST::entries);
     auto* list = reinterpret_cast<RM_FCF_CONNECT_LIST*>(static_cast<RM_FCF_LIST*>(memory));
     list->version = list->numberOfEntries = list->maxNumOfEntries = 1;
@@ -356,10 +477,15 @@ TEST_F(ReportOfConverged, ShowsForwarderOfFcoePort)
                         .fabric_name = {{0x10, 1}},
                         .switch_name = {{0x20, 2}}};
     ASSERT_EQ(RM_CNA_FCOE_SetFCFConnectList(host, FCOE_FUNCTION, list), RM_STATUS_OK);
+
+    // The port uses these FIP settings.
     const RM_FCOE_FIP_PARAMS params = {.version = 1, .FCMap = {0x0E, 0xFC, 0x07}, .VLanValid = 1, .VLanId = 1002};
     ASSERT_EQ(RM_CNA_FCOE_SetFIPParams(host, FCOE_FUNCTION, &params), RM_STATUS_OK);
 
-    EXPECT_THAT(createReport(CSV).findCells("FIP row"),
-                ElementsAre("five|KZ10102|10:00:02:D0:F0:50:00:00|10:01:00:00:00:00:00:00|20:02:00:00:00:00:00:00|"
-                            "'Any VLAN ID is valid'|0x0EFC07|1002"));
+    const Items rows = createReport(CSV).findItems("FIP row");
+    ASSERT_THAT(rows, SizeIs(1));
+    EXPECT_THAT(rows[0].listFrom("Host"),
+                ElementsAre("Host=five", "AdapterName=KZ10102", "WWPN=10:00:02:D0:F0:50:00:00",
+                            "PrimaryFabricName=10:01:00:00:00:00:00:00", "PrimarySwitchName=20:02:00:00:00:00:00:00",
+                            "DCBVLANID='Any VLAN ID is valid'", "FCMap=0x0EFC07", "CINVLANID=1002"));
 }

@@ -5,6 +5,7 @@ class ReportOfNothing : public PlainReportTest {};
 
 TEST_F(ReportOfNothing, HasAllSectionsAndTitles)
 {
+    // The host has no adapters. The CSV document still contains all sections with their header rows.
     const Document csv = createReport(CSV);
     const struct {
         const char* title;
@@ -41,8 +42,11 @@ TEST_F(ReportOfNothing, HasAllSectionsAndTitles)
         EXPECT_EQ(headers.empty() ? 0 : headers[0].cells.size(), columnCount) << title;
     }
     EXPECT_EQ(csv.sections(), titles);
+
+    // The only row contains the numbers of hosts, fabrics, adapters, ports and targets.
     EXPECT_THAT(csv.findCells("DiscoveryInformation row"), ElementsAre("0|0|0|0|0"));
 
+    // The XML document consists of the root element and an element with these numbers.
     const Document xml = createReport(XML);
     EXPECT_THAT(xml.items, SizeIs(2));
     EXPECT_THAT(xml.findCells("Hosts/DiscoveryInformation"), ElementsAre("0|0|0|0|0"));

@@ -7,9 +7,12 @@ class ReportOfEncryption : public PlainReportTest {};
 
 TEST_F(ReportOfEncryption, StaysInWorkingDirectoryAndIsValidWithUnusualHostName)
 {
-    // The name of the host contains a path, characters with a meaning in CSV or XML, and a line break.
-    const std::string name = "../a,\"<&\x01\xE9\nb", stem = "work/.._a,\"<&\x01\xE9\nb";
+    // The name of the host contains a path, characters with a meaning in CSV or XML, and a line break. In file names,
+    // the slash is replaced.
+    const std::string name = "../a,\"<&\x01\xE9\nb", nameInFiles = ".._a,\"<&\x01\xE9\nb";
     ASSERT_EQ(sethostname(name.data(), name.size()), 0);
+
+    // The encryption library fills all fields of its records, and reports 1000 entries more than each list has.
     ASSERT_EQ(RM_LoadRizSecLibrary(), RM_STATUS_OK);
     seal::State& library = seal::stateOfInstalled();
     library.parameters = "the parameters";
@@ -17,17 +20,20 @@ TEST_F(ReportOfEncryption, StaysInWorkingDirectoryAndIsValidWithUnusualHostName)
     library.fillsFields = true;
     library.extraCount = 1000;
 
+    // The reports are created in the working directory "work", and written to the folder above.
     const auto formerDirectory = std::filesystem::current_path();
     std::filesystem::create_directory(folder.path("work"));
     std::filesystem::current_path(folder.path("work"));
-    EXPECT_EQ(RM_GenerateSANReport("../csv", CSV) | RM_GenerateSANReport("../xml", XML), RM_STATUS_OK);
+    EXPECT_EQ(RM_GenerateSANReport("../csv", CSV), RM_STATUS_OK);
+    EXPECT_EQ(RM_GenerateSANReport("../xml", XML), RM_STATUS_OK);
     std::filesystem::current_path(formerDirectory);
 
     // The encryption library has written its files to the working directory.
-    EXPECT_EQ(folder.read(stem + "_keymgr.txt") + ", " + folder.read(stem + "_policy.txt"),
-              "the parameters, the policy");
+    EXPECT_EQ(folder.read("work/" + nameInFiles + "_keymgr.txt"), "the parameters");
+    EXPECT_EQ(folder.read("work/" + nameInFiles + "_policy.txt"), "the policy");
 
-    // Both documents are valid. They contain the name without the characters that are not allowed.
+    // Both documents are valid. They contain the name without the characters that are not allowed, and the id of the
+    // encryption library. This id fills its whole field.
     std::string id = "Simulated encryption";
     id.resize(267, 'x');
     EXPECT_THAT(Document(CSV, folder.path("csv")).findCells("HostInformation row", {"HostName", "HostId"}),

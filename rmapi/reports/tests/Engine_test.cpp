@@ -12,8 +12,10 @@
 
 class ReportEngine : public ReportTest {
 protected:
-    ReportEngine() { agent.sendOrder("normal"); }
+    ReportEngine() { agent.replyNormally(); }
 
+    // A remote host with an agent and two adapters. It has the addresses 10.71.0.2 and fd71::2. The local host is
+    // "reports-1", and has one adapter with two ports.
     static const sim::TestAgent& startedOnce()
     {
         static const sim::TestAgent agent("reports=10.71.0.2,fd71::2", "", "two_adapters.scn");
@@ -37,11 +39,15 @@ TEST_F(ReportEngine, ListsHostsOfFilesFirstAndWithoutRepetitions)
         "10.71.0.2:80 # refused\n"
         "10.71.0.2:88869 # beyond\n"
         "10.71.0.1:23400 # absent\n");
+    // A CIM host: address, port, user, namespace, name and password
     writeHostList("10.71.0.9, 5989, admin, root/space, cim-one, open-sesame\n", CIM_HOST_LIST);
-    // The log is replaced by a link to another file.
+
+    // Somebody has put a link to another file in place of the log. The report must not write to this file.
     const std::string log = getInstalledPath("reporting.log"), linkTarget = folder.write("target", "untouched");
     ASSERT_EQ(symlink(linkTarget.c_str(), log.c_str()), 0);
 
+    // The hosts have the order of the lists, and the local host comes last. Hosts without a reply have no name and no
+    // adapters.
     std::optional<Document> csv;
     captureLog(TRACE_DETAIL, [&] { csv = createReport(CSV); });
     EXPECT_THAT(csv->findCells("HostInformation row",
@@ -56,17 +62,20 @@ TEST_F(ReportEngine, ListsHostsOfFilesFirstAndWithoutRepetitions)
     EXPECT_THAT(contentOf(log), HasSubstr("GetPortDetails(): for host six"));
     EXPECT_THAT(contentOf(log) + csv->text, Not(HasSubstr("sesame")));
 
-    // The report has stored the values of the CIM host.
+    // The report has stored the values of the CIM host. EncryptPwd() also decrypts the password.
     CIMCredentials known;
     ASSERT_EQ(RM_GetCimHostEntry("10.71.0.9", &known), RM_STATUS_OK);
     EncryptPwd(known.password, known.password);
     EXPECT_THAT((Texts{std::to_string(known.port), known.userName, known.nameSpace, known.hostName, known.password}),
                 ElementsAre("5989", "admin", "root/space", "cim-one", "open-sesame"));
+
+    // In the XML document, only CIM hosts have this title.
     EXPECT_EQ(createReport(XML).findItems("/HostInformation", "CIMProviderVersion", "").size(), 1u);
 }
 
 TEST_F(ReportEngine, IdentifiesHostsWithoutNameByTheirAddress)
 {
+    // The list contains two addresses, one of them twice. The local host has no address.
     writeHostList("10.71.0.2\nfd71::2\n10.71.0.2\n");
     EXPECT_THAT(createReport(CSV).findCells("HostInformation row", {"HostIPAddress", "NumberOfAdapters"}),
                 ElementsAre("10.71.0.2|2", "fd71::2|2", "|1"));
@@ -74,8 +83,11 @@ TEST_F(ReportEngine, IdentifiesHostsWithoutNameByTheirAddress)
 
 TEST_F(ReportEngine, MergesHostsWithSameNameAndSkipsUnknownPorts)
 {
-    agent.sendOrder("ports 300");              // the agent lists 300 ports, but has data only for its two real ports
-    writeHostList("10.71.0.2 # reports-1\n");  // the name of the local host
+    // The agent lists 300 ports, but has data only for its two real ports.
+    agent.sendOrder("ports 300");
+
+    // The remote host has the same name as the local host. So the report shows one host with the ports of both.
+    writeHostList("10.71.0.2 # reports-1\n");
     EXPECT_THAT(
         createReport(CSV).findCells("HostInformation row", {"HostName", "NumberOfAdapters", "NumberOfAdapterPorts"}),
         ElementsAre("reports-1|3|4"));
@@ -83,7 +95,7 @@ TEST_F(ReportEngine, MergesHostsWithSameNameAndSkipsUnknownPorts)
 
 TEST_F(ReportEngine, DoesNotDependOnOrderOfReplies)
 {
-    // Several hosts have the same name, and reply at different times.
+    // Several hosts have the same name. One agent replies at once, the other one only after 5 ms.
     const sim::TestAgent quickAgent("reports=10.71.0.3", "", "small_host2.scn");
     agent.sendOrder("slow 5");
     writeHostList(
@@ -93,13 +105,17 @@ TEST_F(ReportEngine, DoesNotDependOnOrderOfReplies)
         "10.71.0.3 # single\n"
         "fd71::2 # single\n"
         "10.71.0.3\n");
+    // The statistics change from report to report.
     const auto readRowsExceptStatistics = [this] {
         Items items = createReport(CSV).items;
         std::erase_if(items, [](const Item& item) { return item.place == "PortStatistics row"; });
         return items;
     };
+
+    // The first report reads all hosts at the same time. The second report cannot create threads, so it reads one host
+    // after the other. Both must have the same rows.
     const Items rowsWithThreads = readRowsExceptStatistics();
-    const NoMoreThreads noMoreThreads;  // from now on, the report reads one host after the other
+    const NoMoreThreads noMoreThreads;
     EXPECT_EQ(rowsWithThreads, readRowsExceptStatistics());
     EXPECT_THAT(createReport(CSV).findCells("HostInformation row", {"HostName", "HostIPAddress", "NumberOfAdapters"}),
                 ElementsAre("|10.71.0.1|0", "twin|10.71.0.2|2", "single|10.71.0.3|1", "reports-1||1"));
@@ -116,20 +132,21 @@ TEST_F(ReportEngine, WaitsForSilentHostsInParallel)
     }
     writeHostList(lines);
 
-    // All of them receive a request before the first one has timed out.
+    // All of them receive a request before the timeout of the first one, which is longer than 30 seconds.
     const auto start = std::chrono::steady_clock::now();
     auto report = std::async(std::launch::async, [this] { return createReport(CSV); });
     for (const sim::TestAgent& host : silentAgents)
         while (host.receivedRequests().empty())
             std::this_thread::sleep_for(std::chrono::milliseconds(10));
-    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(30))
-        << "the timeout of a single host is longer";
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(30));
 
+    // The hosts end, so the report does not have to wait for the timeouts. It contains them without a name.
     silentAgents.clear();
     EXPECT_THAT(report.get().findCells("HostInformation row", {"HostName"}),
                 ElementsAre("awake", "", "", "", "", "reports-1"));
 }
 
+// RM_GetReportHostCount() returns the number of ports that the running report still has to read.
 TEST_F(ReportEngine, WritesOneReportAtATimeAndReportsPortCount)
 {
     writeHostList("10.71.0.2 # other\n");
@@ -137,11 +154,11 @@ TEST_F(ReportEngine, WritesOneReportAtATimeAndReportsPortCount)
     const size_t threadsBefore = countLivingThreads();
     agent.sendOrder("slow 2");
 
-    // Two threads write reports, and this thread reads the count of the remaining ports.
+    // Two threads write reports, and this thread reads the count. On a busy machine, a whole report can be written
+    // between two readings. So the threads write further reports until this thread has seen three different counts.
+    constexpr size_t ENOUGH_COUNTS = 3;
     std::set<uint8_t> counts;
-    // On a busy machine, a whole report can be written between two readings. So this is repeated until there are three
-    // different counts.
-    for (int round = 0; round < 20 && counts.size() < 3; ++round) {
+    for (int round = 0; round < 20 && counts.size() < ENOUGH_COUNTS; ++round) {
         const auto write = [&](const char* name) { return RM_GenerateSANReport(folder.path(name).c_str(), CSV); };
         auto first = std::async(std::launch::async, write, "1"), second = std::async(std::launch::async, write, "2");
         for (auto* report : {&first, &second})
@@ -151,10 +168,12 @@ TEST_F(ReportEngine, WritesOneReportAtATimeAndReportsPortCount)
         EXPECT_EQ(first.get() | second.get(), RM_STATUS_OK);
     }
 
+    // Both reports are complete. The counts were never larger than the number of ports: there are four ports, and the
+    // local ports have discovered four targets.
     EXPECT_EQ(Document(CSV, folder.path("1")).findCells("PortInformation row"), expectedPorts);
     EXPECT_EQ(Document(CSV, folder.path("2")).findCells("PortInformation row"), expectedPorts);
-    EXPECT_GE(counts.size(), 3u);
-    EXPECT_LE(*counts.rbegin(), 8) << "there are four ports, and the local ports have discovered four targets";
+    EXPECT_GE(counts.size(), ENOUGH_COUNTS);
+    EXPECT_LE(*counts.rbegin(), 4 + 4);
 
     // Afterwards the count is 0, and all threads have ended.
     uint8_t count = 1;
@@ -174,6 +193,7 @@ TEST_F(ReportEngine, WritesToConsoleWithoutFileNameAndReportsFileErrors)
         return text;
     };
     using testing::StartsWith;
+
     // Without a file name, the document goes to standard output.
     EXPECT_THAT(captureOutput(nullptr, CSV, RM_STATUS_OK),
                 StartsWith("\"Hosts\"\n\n,\"DiscoveryInformation\"\n,,\"NumberOfHosts\",\"N"));

@@ -5,7 +5,6 @@
 
 #include "rmapi/reports/documents/Cells.h"
 #include "rmapi/reports/subjects/IscsiPorts.h"
-#include "rmapi/reports/tests/Opcodes.h"
 #include "simulation/testing/ConvergedTest.h"
 
 using namespace report;
@@ -17,6 +16,7 @@ protected:
     // Reads the iSNS servers of a port, and returns a text with the fields of each server.
     std::vector<std::string> readServers() const
     {
+        // A record for the host with one iSCSI port, to which the function adds the servers
         _HOSTINFO hostRecord;
         hostRecord.address = host;
         auto& port = hostRecord.add<iSCSI_PORT>(List::iscsiPorts);
@@ -34,12 +34,13 @@ protected:
 
 TEST_F(ReportOfIsns, ContainsAllServersAndNoneIfRequestIsRefused)
 {
+    // The port already has an iSNS server. A second one with an IPv6 address is added.
     const RM_IP_INFO second = parseIp("fd20::8", 3207);
     ASSERT_EQ(RM_iSCSI_AddiSNSServer(host, ISCSI_FUNCTION, &second), RM_STATUS_OK);
     EXPECT_THAT(readServers(),
                 testing::ElementsAre("iSNSState=n/a IPAddress=192.168.20.8 Port=3205 ",
                                      "iSNSState=n/a IPAddress=fd200000:00000000:00000000:00000008 Port=3207 "));
 
-    agent.sendOrder(formatRefuseOrder(opcodes::ISNS_SERVERS));
+    agent.refuse(opcodes::ISNS_SERVERS, RM_STATUS_ERROR);
     EXPECT_THAT(readServers(), testing::IsEmpty());
 }

@@ -5,7 +5,8 @@ class ReportOfManyLuns : public PlainReportTest {};
 
 TEST_F(ReportOfManyLuns, ContainsAllLuns)
 {
+    constexpr size_t LUNS_OF_SCENARIO = 3000;
     const Texts luns = createReport(CSV).findCells("LUNInformation row", {"TargetPortWWN", "ScsiOsLun"});
-    EXPECT_THAT(std::set(luns.begin(), luns.end()), SizeIs(3000));
-    EXPECT_THAT(createReport(XML).findItems("/LUN"), SizeIs(3000));
+    EXPECT_THAT(std::set(luns.begin(), luns.end()), SizeIs(LUNS_OF_SCENARIO)) << "no LUN may be there twice";
+    EXPECT_THAT(createReport(XML).findItems("/LUN"), SizeIs(LUNS_OF_SCENARIO));
 }

@@ -5,30 +5,40 @@ class ReportOfOddPorts : public PlainReportTest {};
 
 TEST_F(ReportOfOddPorts, ContainsOverheatedPortAndCountersOfTargetPort)
 {
+    // The first adapter is too hot.
     const sim::TestAgent agent("reportodd=10.75.0.2", "adapterctl temperature 0 110 overheated", "two_adapters.scn");
     writeHostList("10.75.0.2 # hot\n");
 
-    // The first adapter is too hot. The port of the second adapter is a target itself.
-    agent.sendOrder("target-mode 100002d0f0200001");
+    // The port of the second adapter is a target itself.
+    constexpr HBA_NAME SECOND_PORT = {{0x10, 0, 0x02, 0xD0, 0xF0, 0x20, 0, 1}};
+    agent.sendOrder("target-mode " + formatHex(SECOND_PORT));
     const Document csv = createReport(CSV);
     EXPECT_THAT(csv.findCells("AdapterInformation row", {"AdapterName", "HBA Temperature"}),
                 ElementsAre("KZ64000|Exceeded operational range - Adapter stopped. See the product documentation.",
                             "KZ8000|Normal"));
 
+    // A target port has 15 more counters.
+    constexpr int USUAL_CELLS = 31, ADDITIONAL_COUNTERS = 15;
     const Items rows = csv.findItems("PortStatistics row");
     ASSERT_THAT(rows, SizeIs(2));
-    EXPECT_THAT(rows[0].cells, SizeIs(31));
-    EXPECT_THAT(rows[1].cells, SizeIs(46)) << "a target port has 15 more counters";
+    EXPECT_THAT(rows[0].cells, SizeIs(USUAL_CELLS));
+    EXPECT_THAT(rows[1].cells, SizeIs(USUAL_CELLS + ADDITIONAL_COUNTERS));
+
     // The agent reports 0x100000001, 0x100000002 and so on as 64-bit counters, and 101, 102 and so on as 32-bit
-    // counters.
-    EXPECT_THAT(rows[1].join(), testing::EndsWith("|4194304|4194304|68719477128|68719476872|141733921329|"
-                                                  "103|105|104|110|109|111|112|115|113|114"));
+    // counters. The first two values are 64-bit counters in kB, and the next three are sums of 64-bit counters.
+    EXPECT_THAT(rows[1].listFrom("ReadKBCount"),
+                ElementsAre("ReadKBCount=4194304", "WriteKBCount=4194304", "ReadIOCount=68719477128",
+                            "WriteIOCount=68719476872", "TotalIOCount=141733921329", "DroppedIOCount=103",
+                            "OutstandingIOCount=105", "QueuOverFlowCount=104", "BufferFullCount=110",
+                            "AbortedIOCount=109", "ScsiStatusErrors=111", "ScsiQueueFullErrors=112",
+                            "ScsiSenseErrors=115", "ScsiResidualOver=113", "ScsiResidualUnder=114"));
 }
 
 TEST_F(ReportOfOddPorts, ContainsAllLunsOfLongListFromRemoteHost)
 {
     const sim::TestAgent agent("reportodd=10.75.0.3", "", "long_lun_list.scn");
     writeHostList("10.75.0.3 # large\n");
+    // The host has one target with the LUNs 0 to 519.
     EXPECT_THAT(createReport(CSV).findCells("LUNInformation row", {"ScsiOsLun"}),
                 testing::AllOf(SizeIs(520), Contains("519")));
 }
@@ -45,16 +55,16 @@ TEST_F(ReportOfOddPorts, ReadsLunWithScsiCommandsIfItHasNoAttributes)
 
     // Without these attributes, SCSI commands return the same values except for the name of the device. The first
     // command to read the capacity fails, and is repeated.
-    agent.sendOrder(formatRefuseOrder(opcodes::LUN_ATTRIBUTES));
-    agent.sendOrder(formatRefuseOrder(opcodes::SCSI_READ_CAPACITY));
-    agent.sendOrder("times " + std::string(opcodes::SCSI_READ_CAPACITY) + " 1");
+    agent.refuse(opcodes::LUN_ATTRIBUTES, RM_STATUS_ERROR);
+    agent.refuse(opcodes::SCSI_READ_CAPACITY, RM_STATUS_ERROR);
+    agent.sendOrder("times " + std::string(opcodes::SCSI_READ_CAPACITY) + " 1");  // refuse only one request
     const Document csv = createReport(CSV);
     EXPECT_EQ(csv.findCells("LUNInformation row", titles), usual.findCells("LUNInformation row", titles));
     EXPECT_THAT(csv.findCells("LUNInformation row", {"LunCapacity", "OSDeviceName"}), Contains("4.00 TB|"));
     EXPECT_THAT(csv.findCells("LUNInformation row", {"OSDeviceName"}), Each(""));
 
-    // The attributes contain only the size.
-    agent.sendOrder(
-        formatAcceptOrder(opcodes::LUN_ATTRIBUTES, makeAttributeBlock({{LunBlockLength, 512}, {LunLastBlock, 2047}})));
+    // The attributes contain only the size: 2048 blocks of 512 bytes. Then the report does not send SCSI commands.
+    agent.sendOrder(formatAcceptOrder(opcodes::LUN_ATTRIBUTES,
+                                      makeAttributeBlock({{LunBlockLength, 512}, {LunLastBlock, 2048 - 1}})));
     EXPECT_THAT(createReport(CSV).findCells("LUNInformation row", titles), Each("n/a|n/a|n/a|1 MB|512 Bytes"));
 }

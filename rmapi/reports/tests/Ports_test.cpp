@@ -6,6 +6,24 @@
 
 class ReportOfPorts : public ReportTest {};
 
+// Replaces the number of the host by "x" in all names and serial numbers of a row.
+static std::string maskHostNumber(std::string row, char hostNumber)
+{
+    // The number follows these texts: in the host name, in WWNs, and in the serial numbers of transceivers and
+    // adapters.
+    for (const std::string textBefore : {"reportports-", "D0:F0:", "DOF0", "|KZ"}) {
+        const std::string pattern = textBefore + hostNumber;
+        for (size_t at = row.find(pattern); at != row.npos; at = row.find(pattern, at + 1)) {
+            // Model names begin with "KZ" too. But only serial numbers have the digits 0217 after the number of the
+            // host.
+            const bool isModelName = textBefore == "|KZ" && row.compare(at + pattern.size(), 4, "0217") != 0;
+            if (!isModelName)
+                row[at + textBefore.size()] = 'x';
+        }
+    }
+    return row;
+}
+
 // The remote host has the same adapters as the local host. Only their names and serial numbers differ, in the digit
 // that is the number of the host. This test does not compare driver parameters, because remote hosts do not report the
 // parameter for authentication.
@@ -14,33 +32,27 @@ TEST_F(ReportOfPorts, ContainsSameValuesForLocalAndRemotePorts)
     const sim::TestAgent agent("reportports=10.73.0.2");
     writeHostList("10.73.0.2 # reportports-2\n");
     const Document csv = createReport(CSV);
-    // Returns the rows of a section for one host. Replaces the number of the host by "x" in all names and serial
-    // numbers.
+
+    // Returns the rows of a section for one host, in a form that is equal for both hosts. Leaves out KZ900, because the
+    // local and the remote rows of this old adapter differ.
     const auto findRowsOfHost = [&](const std::string& section, char hostNumber) {
         Texts rows;
         for (const Item& item : csv.findItems(section + " row")) {
-            const bool isOfHost = item.cells[0].second.back() == hostNumber;
-            // KZ900 is left out, because the local and the remote rows of this old adapter differ.
-            if (!isOfHost || item["AdapterName"] == "KZ900")
-                continue;
-            std::string row = item.join();
-            for (const char* textBeforeNumber : {"reportports-", "D0:F0:", "DOF0", "|KZ"})
-                for (size_t at = 0; (at = row.find(textBeforeNumber + std::string(1, hostNumber), at)) != row.npos;
-                     ++at)
-                    // "|KZ" is also the start of a model name. Serial numbers contain 0217 after the number of the
-                    // host.
-                    if (textBeforeNumber[0] != '|' || row.compare(at + 4, 4, "0217") == 0)
-                        row[at + strlen(textBeforeNumber)] = 'x';
-            rows.push_back(row);
+            const std::string& hostName = item.cells[0].second;
+            if (hostName.back() == hostNumber && item["AdapterName"] != "KZ900")
+                rows.push_back(maskHostNumber(item.join(), hostNumber));
         }
         std::ranges::sort(rows);
         return rows;
     };
     for (const char* section : {"PortInformation", "Firmware", "WWNManagement", "Diagnostics", "FlashContents",
                                 "TransceiverData", "LUNInformation", "CEE-KZ57444 Series"}) {
-        EXPECT_THAT(findRowsOfHost(section, '1'), Not(IsEmpty())) << section;
-        EXPECT_THAT(findRowsOfHost(section, '2'), testing::IsSupersetOf(findRowsOfHost(section, '1'))) << section;
+        SCOPED_TRACE(section);
+        const Texts localRows = findRowsOfHost(section, '1'), remoteRows = findRowsOfHost(section, '2');
+        EXPECT_THAT(localRows, Not(IsEmpty()));
+        EXPECT_THAT(remoteRows, testing::IsSupersetOf(localRows));
     }
+
     // Both hosts see the same two targets through every port.
     EXPECT_THAT(csv.findCells("HostInformation row", {"NumberOfFabrics", "NumberOfTargetPorts"}),
                 ElementsAre("1|2", "1|2"));
@@ -51,13 +63,21 @@ TEST_F(ReportOfPorts, ContainsSameValuesForLocalAndRemotePorts)
 TEST_F(ReportOfPorts, ContainsFieldsAccordingToAdapterFamily)
 {
     const Document csv = createReport(CSV), xml = createReport(XML);
-    EXPECT_THAT(csv.findItems("Firmware row", "AdapterName", "KZ16002").at(0).cells, SizeIs(15));
-    EXPECT_THAT(csv.findItems("Firmware row", "AdapterName", "KZ8000").at(0).cells, SizeIs(9));
+
+    // Newer adapters have more parts of firmware than older ones.
+    constexpr char NEWER[] = "KZ16002", OLDER[] = "KZ8000";
+    EXPECT_THAT(csv.findItems("Firmware row", "AdapterName", NEWER).at(0).cells, SizeIs(15));
+    EXPECT_THAT(csv.findItems("Firmware row", "AdapterName", OLDER).at(0).cells, SizeIs(9));
+
     EXPECT_THAT(csv.findCells("AdapterInformation row", {"DeviceId"}, "Model", "KZ35002"), ElementsAre("F400"));
+
+    // Without the management service, the DCB settings of an FCoE adapter are not available. It still has a row for
+    // them.
     EXPECT_THAT(csv.findCells("DCB-Cobalink Series row", {"DCBXState", "DCBXMode", "PGID"}, "Adapter", "KZ10102"),
                 ElementsAre("n/a|n/a|n/a"));
 
-    // The rows and elements for the FCoE chip
+    // Only the adapter KZ4100 has an FCoE chip. The section for the chip has 13 rows: the settings, the priority
+    // groups, and FIP. The XML document has the same values.
     Texts chip = csv.findCells("CEE-KZ57444 Series row");
     ASSERT_THAT(chip, SizeIs(13));
     EXPECT_THAT(chip[0], HasSubstr("|KZ4100|"));

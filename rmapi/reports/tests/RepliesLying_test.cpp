@@ -5,7 +5,7 @@ class ReportOfTooLargeCounts : public BadRepliesTest {};
 
 TEST_F(ReportOfTooLargeCounts, LacksOnlySectionsThatNeedBadReplies)
 {
-    // All numbers in the replies are very large, also the counts of entries.
+    // The replies consist of 64 bytes with the value 0x77. So all numbers are very large, also the counts of entries.
     checkWithBadReplies(
         "reportlying=10.77.2.2",
         [](const std::string& opcode) { return formatAcceptOrder(opcode, std::string(128, '7')); },

@@ -11,11 +11,17 @@
 #include "RmLibrary.h"
 #include "RmReport.h"
 #include "RmVirtualPorts.h"
-#include "rmapi/reports/tests/Opcodes.h"
 #include "simulation/testing/AdapterTest.h"
 #include "simulation/testing/CtTest.h"
 
 using Texts = std::vector<std::string>;
+
+// Returns the order that lets the test agent refuse all requests with this opcode. See also TestAgent::refuse().
+inline std::string formatRefuseOrder(const std::string& opcode)
+{
+    const std::string reasonExplanationAndVendorCode = "ff 0 1";
+    return "refuse " + opcode + ' ' + reasonExplanationAndVendorCode;
+}
 
 inline constexpr char NO_SUCH_CELL[] = "(no such cell)";
 
@@ -37,6 +43,15 @@ struct Item {
         for (size_t i = 0; i < (titles.empty() ? cells.size() : titles.size()); ++i)
             text += (i ? "|" : "") + (titles.empty() ? cells[i].second : (*this)[titles[i]]);
         return text;
+    }
+    // Returns "TITLE=TEXT" for each cell, from the cell with the given title on.
+    Texts listFrom(std::string_view firstTitle) const
+    {
+        Texts list;
+        for (const auto& [title, text] : cells)
+            if (!list.empty() || title == firstTitle)
+                list.push_back(title + '=' + text);
+        return list;
     }
     bool operator==(const Item&) const = default;
 };
@@ -70,8 +85,8 @@ struct Document {
     }
 
     // Returns all items at this place. For a CSV document, the place is "SECTION row" or "SECTION header". For an XML
-    // document, it is the end of the path of an element, such as "/Port/Status". If there is a title, returns only the
-    // items with this value below the title.
+    // document, the place is the end of the path of an element, such as "/Port/Status". If the caller gives a title and
+    // a value, the function returns only the items that have this value below this title.
     Items findItems(const std::string& place, const std::string& title = "", const std::string& value = "") const
     {
         Items found;
@@ -112,6 +127,20 @@ inline std::string hexDigits(uint64_t number, int size)
     return text;
 }
 
+// These functions return parts of a reply's payload, as hexadecimal digits: numbers of 4 bytes, and bytes that are 0.
+inline std::string makeWords(std::initializer_list<uint32_t> words)
+{
+    std::string digits;
+    for (const uint32_t word : words)
+        digits += hexDigits(word, sizeof word);
+    return digits;
+}
+inline std::string makeZeros(size_t size)
+{
+    return std::string(2 * size, '0');
+}
+inline constexpr char SUCCESS[] = "00000000";  // the status with which most payloads begin
+
 // Returns the payload of a reply that contains an attribute block, as hexadecimal digits. The value of each text
 // attribute is the number of its tag, so that a test can see where the document shows this attribute. byteValues
 // contains the first bytes of longer values; the other bytes are 0.
@@ -119,7 +148,7 @@ inline std::string makeAttributeBlock(const std::map<uint16_t, uint64_t>& number
                                       const std::vector<uint16_t>& texts = {},
                                       const std::map<uint16_t, std::string>& byteValues = {})
 {
-    std::string block = "00000000" + hexDigits(numbers.size() + texts.size() + byteValues.size(), 4);
+    std::string block = SUCCESS + hexDigits(numbers.size() + texts.size() + byteValues.size(), 4);
     const auto add = [&](uint16_t tag, const std::string& value) {
         block += hexDigits(tag, 2) + hexDigits(value.size() / 2, 2) + value;
     };
@@ -127,8 +156,9 @@ inline std::string makeAttributeBlock(const std::map<uint16_t, uint64_t>& number
         const bool isStatistic = tag >= SecondsSinceLastReset && tag != LunBlockLength;
         add(tag, hexDigits(number, isStatistic ? sizeof(uint64_t) : sizeof(uint32_t)));
     }
+    constexpr char END_OF_TEXT[] = "00";
     for (const uint16_t tag : texts)
-        add(tag, formatHex(std::to_string(tag)) + "00");
+        add(tag, formatHex(std::to_string(tag)) + END_OF_TEXT);
     for (auto [tag, value] : byteValues) {
         const size_t size = tag == PortSupportedFc4Types || tag == PortActiveFc4Types ? 32 : sizeof(HBA_NAME);
         value.resize(2 * size, '0');

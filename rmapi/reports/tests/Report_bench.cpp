@@ -15,6 +15,7 @@
 
 enum Format : uint32_t { CSV, XML };
 
+// Writes reports until the benchmark has measured enough of them. Also reports the largest memory of the process.
 static void writeReports(benchmark::State& state, uint32_t format)
 {
     for (auto _ : state)

@@ -7,29 +7,40 @@ class ReportSilence : public ReportTest {};
 
 TEST_F(ReportSilence, SendsNoMoreRequestsToSilentHost)
 {
-    const sim::TestAgent silent("reportsilence=10.72.0.2", "", "many_targets.scn");
+    // Three remote hosts. The last one has three virtual ports.
+    const sim::TestAgent tired("reportsilence=10.72.0.2", "", "many_targets.scn");
     const sim::TestAgent awake("reportsilence=10.72.0.3", "", "small_host2.scn");
-    const sim::TestAgent virtualPorts("reportsilence=10.72.0.5",
-                                      "for vport in 1 2 3; do\n"
-                                      "adapterctl add-virtual-port 0 28:00:00:00:00:00:00:0$vport\ndone",
-                                      "two_adapters.scn");
+    const sim::TestAgent third("reportsilence=10.72.0.5",
+                               "for vport in 1 2 3; do\n"
+                               "adapterctl add-virtual-port 0 28:00:00:00:00:00:00:0$vport\ndone",
+                               "two_adapters.scn");
     writeHostList("10.72.0.2 # tired\n10.72.0.3 # awake\n10.72.0.5 # third\n");
-    // The first host, "tired", stops replying after 20 requests. The third host does not reply to the request for the
-    // targets of virtual ports, and then not to the request that checks whether the host still replies.
-    // RM_VPListTargets() reports a timeout like any other failure.
-    silent.sendOrder("hush 20");
-    virtualPorts.sendOrder("silent " + std::string(opcodes::VIRTUAL_PORT_TARGETS));
-    virtualPorts.sendOrder("silent " + std::string(opcodes::QUERY_HOST));
-    const Document withSilentHosts = createReport(CSV);
-    EXPECT_THAT(silent.receivedRequests(), SizeIs(testing::AllOf(testing::Gt(20u), testing::Le(23u))));
-    EXPECT_THAT(withSilentHosts.findItems("TargetInformation row", "HostName", "tired"), SizeIs(40));
-    EXPECT_THAT(virtualPorts.query("opcodes"), testing::EndsWith(std::string("\n") + opcodes::VIRTUAL_PORT_TARGETS +
-                                                                 "\n" + opcodes::QUERY_HOST + "\n"));
 
-    // The rows of the other hosts are the same as in a report without the silent hosts.
+    // The host "tired" stops replying after 20 requests. The host "third" does not reply to the request for the targets
+    // of virtual ports, and then not to the request that checks whether the host still replies. The report sends the
+    // second request because RM_VPListTargets() reports a timeout like any other failure.
+    constexpr uint32_t ANSWERED_REQUESTS = 20;
+    tired.sendOrder("hush " + std::to_string(ANSWERED_REQUESTS));
+    third.carryOutWithoutReply(opcodes::VIRTUAL_PORT_TARGETS);
+    third.carryOutWithoutReply(opcodes::QUERY_PORT);
+    const Document withSilentHosts = createReport(CSV);
+
+    // "tired" has received only a few more requests. The report contains the 40 targets that the host has reported.
+    EXPECT_THAT(tired.receivedRequests(),
+                SizeIs(testing::AllOf(testing::Gt(ANSWERED_REQUESTS), testing::Le(ANSWERED_REQUESTS + 3))));
+    EXPECT_THAT(withSilentHosts.findItems("TargetInformation row", "HostName", "tired"), SizeIs(40));
+
+    // "third" has received no more requests after the two without a reply.
+    EXPECT_THAT(third.query("opcodes"), testing::EndsWith(std::string("\n") + opcodes::VIRTUAL_PORT_TARGETS + "\n" +
+                                                          opcodes::QUERY_PORT + "\n"));
+
+    // The rows of the other hosts are the same as in a report without the silent hosts. Only the statistics change from
+    // report to report.
     writeHostList("10.72.0.3 # awake\n");
     const Document withoutSilentHosts = createReport(CSV);
-    for (const char* host : {"awake", "reportsilence-1"}) {
+    constexpr char LOCAL_HOST[] = "reportsilence-1";
+    for (const char* host : {"awake", LOCAL_HOST}) {
+        SCOPED_TRACE(host);
         const auto findRowsOfHost = [&](const Document& csv) {
             Texts rows;
             for (const Item& item : csv.items)
@@ -44,6 +55,7 @@ TEST_F(ReportSilence, SendsNoMoreRequestsToSilentHost)
 
 TEST_F(ReportSilence, SendsRequestWithoutReplyOnlyTwiceForEachPort)
 {
+    // The host has two ports with several LUNs each. The first report is complete.
     const sim::TestAgent agent("reportsilence=10.72.0.4", "", "two_adapters.scn");
     writeHostList("10.72.0.4 # other\n");
     const Document complete = createReport(CSV);
@@ -57,16 +69,17 @@ TEST_F(ReportSilence, SendsRequestWithoutReplyOnlyTwiceForEachPort)
     // The agent does not reply to requests for the attributes of LUNs on the first port.
     std::string name = ports[0];
     std::erase(name, ':');
-    agent.sendOrder("normal");
+    agent.replyNormally();  // clears the list of received requests
     agent.sendOrder("silent " + std::string(opcodes::LUN_ATTRIBUTES) + " " + name);
     const Document partial = createReport(CSV);
 
-    // After two requests without a reply, the report no longer reads LUN attributes of the first port. It reads those
-    // of all LUNs of the second port. The report still lists all LUNs of the two ports.
+    // The agent has received two requests for the first port, and one request for each LUN of the second port.
     std::istringstream received(agent.query("opcodes"));
-    EXPECT_EQ(
-        std::ranges::count(std::ranges::istream_view<std::string>(received), std::string(opcodes::LUN_ATTRIBUTES)),
-        2 + ptrdiff_t(findLuns(complete, ports[1]).size()));
+    const auto requestCount =
+        std::ranges::count(std::ranges::istream_view<std::string>(received), std::string(opcodes::LUN_ATTRIBUTES));
+    EXPECT_EQ(requestCount, 2 + ptrdiff_t(findLuns(complete, ports[1]).size()));
+
+    // The report still lists all LUNs of both ports.
     EXPECT_EQ(findLuns(partial, ports[1]), findLuns(complete, ports[1]));
     EXPECT_THAT(findLuns(partial, ports[0]), SizeIs(findLuns(complete, ports[0]).size()));
     EXPECT_EQ(partial.findCells("PortInformation row"), complete.findCells("PortInformation row"));

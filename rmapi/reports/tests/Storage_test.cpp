@@ -5,13 +5,17 @@
 
 class ReportOfStorage : public ReportTest {
 protected:
-    sim::Port& oddPort = port(0xE200);  // its adapter and targets have unusual texts and sizes
+    // The adapter and the targets of this port have unusual texts and sizes. See simulation/scenarios/odd_targets.scn.
+    sim::Port& oddPort = port(DIREZOV_G5);
+
+    // DH-CHAP uses this name for the fabric, in place of the name of a target.
     static constexpr HBA_NAME FABRIC = {{0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF}};
     static constexpr char ODD_PORT_NAME[] = "10:00:02:D0:F0:30:00:00";
 };
 
 TEST_F(ReportOfStorage, ShowsSizesOfLunsUpToFourTerabytes)
 {
+    // The first target has four LUNs.
     EXPECT_THAT(createReport(CSV).findCells("LUNInformation row", {"FcpLun", "LunCapacity", "BlockSize"}),
                 testing::IsSupersetOf(
                     {"00 00 00 00 00 00 00 00|1022.50 MB|512 Bytes", "00 01 00 00 00 00 00 00|1.00 GB|512 Bytes",
@@ -20,8 +24,9 @@ TEST_F(ReportOfStorage, ShowsSizesOfLunsUpToFourTerabytes)
 
 TEST_F(ReportOfStorage, ShowsNoSizeOfLargeLunIfLongScsiCommandFails)
 {
-    // This call of the driver library fails. It sends the long command that reads the size of LUNs of more than 2 TB.
-    sim::injectFault({.call = "SendFcpCmd", .times = 0, .result = 1});
+    // All calls of this function fail. It sends the long command that reads the size of LUNs of more than 2 TB.
+    constexpr uint32_t ALWAYS = 0;
+    sim::injectFault({.call = "SendFcpCmd", .times = ALWAYS, .result = 1});
     EXPECT_THAT(
         createReport(CSV).findCells("LUNInformation row", {"FcpLun", "LunCapacity", "BlockSize"}),
         testing::IsSupersetOf({"00 01 00 00 00 00 00 00|1.00 GB|512 Bytes", "00 03 00 00 00 00 00 00|n/a|n/a"}));
@@ -29,14 +34,22 @@ TEST_F(ReportOfStorage, ShowsNoSizeOfLargeLunIfLongScsiCommandFails)
 
 TEST_F(ReportOfStorage, StaysValidWithUnusualTexts)
 {
+    // The model name contains quotes, markup, a control character, an invalid character and a line break. The CSV
+    // document shows the text up to the line break. XML does not allow all of these characters, so the document leaves
+    // some out, and contains "?" in place of others.
     const Document csv = createReport(CSV), xml = createReport(XML);
     EXPECT_EQ(csv.findItems("AdapterInformation row").at(0).join({"Manufacturer", "Model", "SerialNumber"}),
               "Dovove|a,b\"c<d&e\x01"
               "f\xE9g|KZ30217001");
     EXPECT_EQ(xml.findItems("/AdapterInformation").at(0).join({"Manufacturer", "Model", "SerialNumber"}),
               "Dovove|a,bcdef?g h|KZ30217001");
+
+    // The vendor of the first LUN has such a name too.
     EXPECT_EQ(csv.findItems("LUNInformation row").at(0).join({"VendorName", "Revision"}), "a,\"<&\x01\xE9|1.0 ");
     EXPECT_EQ(xml.findItems("/LUN").at(0).join({"VendorName", "Revision"}), "a,? |1.0 ");
+
+    // The product data contain three additional entries. Their names "9 ", "9 " and "<\xE9" are not valid or not unique
+    // as names of XML attributes, so they are changed.
     EXPECT_EQ(xml.findItems("/VPD").at(0).join({"SN", "V2", "_9_", "_9__2", "_"}),
               "KZ30217001|a,bcdef?g h|first|second|third");
     EXPECT_THAT(csv.findCells("VPD row").at(0), HasSubstr("|first|second|third"));
@@ -44,6 +57,7 @@ TEST_F(ReportOfStorage, StaysValidWithUnusualTexts)
 
 TEST_F(ReportOfStorage, ShowsDhchapSettingsOnlyForFabric)
 {
+    // The port has two targets, but the documents contain only its settings for the fabric. These are the defaults.
     const Document csv = createReport(CSV), xml = createReport(XML);
     EXPECT_THAT(
         csv.findCells("DHCHAP row", {"PortWWN", "TargetWWN", "Mode", "Timeout", "DHPriority", "HashPriority"}),
@@ -51,13 +65,16 @@ TEST_F(ReportOfStorage, ShowsDhchapSettingsOnlyForFabric)
                     std::string("|FF:FF:FF:FF:FF:FF:FF:FF|disabled|45| 2048 : 1536 : 1280 : 1024 : Null|sha1 : md5")));
     EXPECT_THAT(xml.findCells("/DHCHAP/ConfigurationData", {"TimeOut", "Re-authenticate", "Re-authinterval"}),
                 ElementsAre("45|disabled|"));
+
+    // The scenario has a target with the name that stands for the fabric. The list of targets does not show this name.
     EXPECT_THAT(csv.findCells("TargetInformation row", {"TargetPortWWN"}), Contains("Not Available"));
 }
 
 TEST_F(ReportOfStorage, ShowsDhchapSettingsOfBothVersionsButNoSecret)
 {
     // The first port has settings of version 2, and a secret.
-    uint32_t buffer[16] = {1, 1};  // the version of the list, and the number of entries
+    constexpr uint32_t LIST_VERSION = 1, ENTRIES = 1;
+    uint32_t buffer[16] = {LIST_VERSION, ENTRIES};
     auto* list = reinterpret_cast<_RM_DHCHAP_CONFIG_LIST*>(buffer);
     list->entries[0] = {.localEntity = wwpnOf(oddPort),
                         .remoteEntity = FABRIC,
@@ -68,14 +85,15 @@ TEST_F(ReportOfStorage, ShowsDhchapSettingsOfBothVersionsButNoSecret)
                         .groupPriority = {DHCHAP_GROUP_1024, DHCHAP_GROUP_1536},
                         .reauthInterval = 10};
     ASSERT_EQ(RM_SetAuthenticationConfigV2({}, wwpnOf(oddPort), list), RM_STATUS_OK);
+    constexpr uint32_t SECRET_LENGTH = 18;
     const _RM_DHCHAP_SECRETS_V2 secrets = {.localEntity = wwpnOf(oddPort),
                                            .remoteEntity = FABRIC,
-                                           .localSecret = {18, DHCHAP_SECRET_TEXT, "never-shown-secret"},
+                                           .localSecret = {SECRET_LENGTH, DHCHAP_SECRET_TEXT, "never-shown-secret"},
                                            .remoteSecret = {0, DHCHAP_SECRET_NONE}};
     ASSERT_EQ(RM_SetAuthenticationSecret({}, wwpnOf(oddPort), &secrets), RM_STATUS_OK);
 
-    // Another port has settings of version 1.
-    dhchapV1Config = _RM_DHCHAP_CONFIG{.localEntity = wwpnOf(port(0xF100)),
+    // Another port has settings of version 1. No simulated adapter supports this version (see FirstDhchap.h).
+    dhchapV1Config = _RM_DHCHAP_CONFIG{.localEntity = wwpnOf(port(PELLIX)),
                                        .remoteEntity = FABRIC,
                                        .timeout = 20,
                                        .mode = DHCHAP_PASSIVE,
@@ -87,12 +105,18 @@ TEST_F(ReportOfStorage, ShowsDhchapSettingsOfBothVersionsButNoSecret)
     const Document csv = createReport(CSV), xml = createReport(XML);
     dhchapV1Config.reset();
 
-    EXPECT_THAT(
-        xml.findCells("/DHCHAP/ConfigurationData"),
-        ElementsAre("FF:FF:FF:FF:FF:FF:FF:FF|enabled|30|disabled|enabled|10 Minutes| 1024 : 1536|md5 : sha1|INACTIVE",
-                    "FF:FF:FF:FF:FF:FF:FF:FF|passive|20|enabled|disabled|| 1280 : Null|sha1 : md5|UNKNOWN"));
+    const Items settings = xml.findItems("/DHCHAP/ConfigurationData");
+    ASSERT_THAT(settings, SizeIs(2));
+    EXPECT_THAT(settings[0].listFrom("TargetWWN"),
+                ElementsAre("TargetWWN=FF:FF:FF:FF:FF:FF:FF:FF", "Mode=enabled", "TimeOut=30", "BiDirectional=disabled",
+                            "Re-authenticate=enabled", "Re-authinterval=10 Minutes", "DHPriority= 1024 : 1536",
+                            "HashPriority=md5 : sha1", "AuthenticationState=INACTIVE"));
+    EXPECT_THAT(settings[1].listFrom("TargetWWN"),
+                ElementsAre("TargetWWN=FF:FF:FF:FF:FF:FF:FF:FF", "Mode=passive", "TimeOut=20", "BiDirectional=enabled",
+                            "Re-authenticate=disabled", "Re-authinterval=", "DHPriority= 1280 : Null",
+                            "HashPriority=sha1 : md5", "AuthenticationState=UNKNOWN"));
     EXPECT_THAT(csv.findCells("DHCHAP row", {"Mode"}), ElementsAre("enabled", "passive"));
-    EXPECT_THAT(csv.text + xml.text, Not(HasSubstr("never-shown")));
+    EXPECT_THAT(csv.text + xml.text, Not(HasSubstr("never-shown"))) << "the secret must not be shown";
 }
 
 TEST_F(ReportOfStorage, ShowsPendingNameUntilRestart)
@@ -102,7 +126,7 @@ TEST_F(ReportOfStorage, ShowsPendingNameUntilRestart)
     const auto changeNames = [&] {
         return RM_ChangeWWN({}, wwpnOf(oddPort), wwpn, wwnn, WWN_CHANGE_NON_VOLATILE | WWN_UNCHECKED, &names);
     };
-    // The library can still be busy with reading the names of the ports.
+    // The library can still be busy with reading the names of the ports. Then the change has to be repeated.
     RM_STATUS status = changeNames();
     while (status == RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS) {
         std::this_thread::sleep_for(std::chrono::milliseconds(10));
@@ -110,6 +134,7 @@ TEST_F(ReportOfStorage, ShowsPendingNameUntilRestart)
     }
     ASSERT_EQ(status, RM_STATUS_OK);
 
+    // The new names are pending. The port still uses its old name.
     EXPECT_EQ(createReport(CSV)
                   .findItems("WWNManagement row")
                   .at(0)
@@ -119,5 +144,6 @@ TEST_F(ReportOfStorage, ShowsPendingNameUntilRestart)
 
 TEST_F(ReportOfStorage, ShowsLoopInXmlDocument)
 {
+    // An arbitrated loop connects the port with one other port. Each entry has the loop address of a port.
     EXPECT_THAT(createReport(XML).findCells("/LoopMap/Entry"), ElementsAre("EF|Not Local Adapter", "E8|Local Adapter"));
 }

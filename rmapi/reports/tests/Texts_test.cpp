@@ -25,13 +25,13 @@ TEST(ReportTexts, ParsesLinesOfHostList)
 {
     const struct {
         const char* line;
-        const char* expected;  // address, port and name, or "none" if the line is not valid
+        const char* expected;  // address, port (0 if the line has none) and name, or "none" if the line is not valid
     } rows[] = {
-        {"10.1.2.3:23334   # one two\n", "10.1.2.3 23334 one"},
+        {"10.1.2.3:23334   # one two\n", "10.1.2.3 23334 one"},  // the name ends at the blank
         {" \t10.1.2.3 #one: a:b\n", "10.1.2.3 0 one:"},
         {"10.1.2.3:0x5B26#one", "10.1.2.3 23334 one"},
-        {"10.1.2.3:88869", "10.1.2.3 88869 "},
-        {"10.1.2.3#one", "10.1.2.3 0 "},
+        {"10.1.2.3:88869", "10.1.2.3 88869 "},  // this function does not check the port
+        {"10.1.2.3#one", "10.1.2.3 0 "},        // without a port, a blank must precede the name
         {"[fd00::2]:23334 # six", "fd00::2 23334 six"},
         {"fd00::2 # six", "fd00::2 0 six"},
         {"[fd00::2 # six", "none"},
@@ -44,7 +44,8 @@ TEST(ReportTexts, ParsesLinesOfHostList)
     for (const auto& [line, expected] : rows) {
         const auto host = ParseHostNameAndIP(line);
         EXPECT_EQ(host ? printed("%s %lld %s", host->address.c_str(), host->port, host->hostName.c_str()) : "none",
-                  expected);
+                  expected)
+            << line;
     }
 }
 
@@ -56,52 +57,59 @@ TEST(ReportTexts, ConvertsNamesToTextAndBack)
     } rows[] = {
         {"10:00:0a:D0:f0:00:00:01", "10:00:0A:D0:F0:00:00:01"},
         {"10 00 0a D0 f0 00 00 01", "10:00:0A:D0:F0:00:00:01"},
-        {"02-d0-f0-51-00-10", "02:D0:F0:51:00:10:00:00"},
+        {"02-d0-f0-51-00-10", "02:D0:F0:51:00:10:00:00"},  // a MAC address: two bytes follow that are 0
         {"02-d0-f0-51-00-1", nullptr},
         {"02-d0-f0-51-00-10-01-00", nullptr},
         {"02-d0-f0-51-00-1g", nullptr},
     };
+    constexpr int SUCCESS = 0, INVALID = 1;
     for (const auto& [text, expectedName] : rows) {
+        SCOPED_TRACE(text);
         HBA_NAME name{{1}};
-        EXPECT_EQ(CreateHBAName(name, text), expectedName ? 0 : 1) << text;
+        EXPECT_EQ(CreateHBAName(name, text), expectedName ? SUCCESS : INVALID);
         EXPECT_EQ(wwnText(name), expectedName ? expectedName : "00:00:00:00:00:00:00:00");
     }
 
-    // A buffer needs three bytes for each byte of the name.
-    char text[24];
-    EXPECT_EQ(parseToHexString("\x10\0\0\0\0\0\0\xAB", 8, text, 23, ':'), -1);
-    EXPECT_EQ(parseToHexString("\x10\0\0\0\0\0\0\xAB", 8, text, 24, ':'), 0);
+    // A buffer needs three bytes for each byte of the name: two digits, and a colon or the end of the text.
+    constexpr int NAME_SIZE = 8, NEEDED_SIZE = 3 * NAME_SIZE, BUFFER_TOO_SMALL = -1;
+    constexpr char NAME[] = "\x10\0\0\0\0\0\0\xAB";
+    char text[NEEDED_SIZE];
+    EXPECT_EQ(parseToHexString(NAME, NAME_SIZE, text, NEEDED_SIZE - 1, ':'), BUFFER_TOO_SMALL);
+    EXPECT_EQ(parseToHexString(NAME, NAME_SIZE, text, NEEDED_SIZE, ':'), SUCCESS);
     EXPECT_STREQ(text, "10:00:00:00:00:00:00:AB");
 }
 
 TEST(ReportTexts, ShowsMeaningOfNumbers)
 {
+    // Speeds, line rates and bit numbers are bitmaps. A temperature state consists of three bytes: the limit for a
+    // warning, the critical limit, and the temperature.
     constexpr char STOPPED[] = "Exceeded operational range - Adapter stopped. See the product documentation.";
     const struct {
         Text (*format)(Value);
         uint32_t number;
         const char* expected;
     } rows[] = {
-        {asSpeeds, 0, "Not being reported"},
-        {asSpeeds, 0x8001, "Speed not established"},
-        {asSpeeds, 0x100, "Unknown"},
-        {asSpeeds, 0x3E, "2 4 8 10 16 Gbit/sec"},
-        {asTemperatureState, 0, "n/a"},
-        {asTemperatureState, 0x505A3C, "Normal"},
-        {asTemperatureState, 0x505A50, "Warning. See the product documentation."},
-        {asTemperatureState, 0x50505A, STOPPED},
-        {asTemperatureState, 0xFFFFFF, STOPPED},
+        {formatSpeeds, 0, "Not being reported"},
+        {formatSpeeds, 0x8001, "Speed not established"},
+        {formatSpeeds, 0x100, "Unknown"},
+        {formatSpeeds, 0x3E, "2 4 8 10 16 Gbit/sec"},
+        {formatTemperatureState, 0, "n/a"},
+        {formatTemperatureState, 0x505A3C, "Normal"},
+        {formatTemperatureState, 0x505A50, "Warning. See the product documentation."},
+        {formatTemperatureState, 0x50505A, STOPPED},
+        {formatTemperatureState, 0xFFFFFF, STOPPED},
         {formatLineRates, 0, "None"},
         {formatLineRates, 7, "10 Gbit/sec, 1Gbit/sec, 100 Mbit/sec"},
         {formatLineRates, 8, UNCHANGED},
-        {asBitNumbers, 0x29, "0,3,5"},
-        {asBitNumbers, 0x100, ""},
-        {asGroupPriority, 0x00010405, " 2048 : 1536 : Null"},
+        {formatBitNumbers, 0x29, "0,3,5"},
+        {formatBitNumbers, 0x100, ""},
+        // Each byte is the number of a DH-CHAP group, beginning with the lowest byte. The group 1 is the null group.
+        {formatGroupPriority, 0x00010405, " 2048 : 1536 : Null"},
     };
     for (const auto& [format, number, expected] : rows)
         EXPECT_EQ(formatNumber(custom(format), number), expected) << std::hex << number;
 
-    // Counters have 64 bits. Two values have a special meaning.
+    // Counters have 64 bits. The values -1 and -2 have a special meaning.
     EXPECT_EQ(formatNumber(custom(formatCounter), uint64_t(-1), sizeof(uint64_t)), "n/a");
     EXPECT_EQ(formatNumber(custom(formatCounter), uint64_t(-2), sizeof(uint64_t)), "Not Available");
     EXPECT_EQ(formatNumber(custom(formatCounter), 0xFFFFFFFF, sizeof(uint64_t)), "4294967295");
@@ -109,24 +117,28 @@ TEST(ReportTexts, ShowsMeaningOfNumbers)
 
 TEST(ReportTexts, FormatsSizesOfLuns)
 {
-    const CommaLocale commaLocale;  // must have no effect on reports
+    // In this locale, numbers have a decimal comma. Reports must contain a decimal point nevertheless.
+    const CommaLocale commaLocale;
     constexpr uint32_t BLOCK_SIZE = 512;
-    constexpr uint64_t MB = 2048;  // in blocks
+    constexpr uint64_t MB = 2048, PB = MB << 30;  // in blocks
 
-    // The SCSI commands return a number of 32 bits, and a number of 64 bits for larger LUNs.
+    // A short SCSI command returns the number of the last block with 32 bits. If the LUN is too large for this, the
+    // number is 0xFFFFFFFF, and a long command returns a number of 64 bits. Otherwise the second number is ignored.
+    constexpr uint32_t NEEDS_64_BITS = 0xFFFFFFFF;
+    constexpr uint64_t IGNORED = 7, MISSING = 0;
     const auto formatScsiSize = [](uint32_t lastBlock, uint64_t lastBlock64) {
         return capacityText({byteSwap(lastBlock), byteSwap(BLOCK_SIZE), byteSwap(lastBlock64)});
     };
-    EXPECT_EQ(formatScsiSize(1022 * MB + MB / 2 - 1, 7), "1022.50 MB");
-    EXPECT_EQ(formatScsiSize(1023 * MB - 1, 0), "1.00 GB");
-    EXPECT_EQ(formatScsiSize(0xFFFFFFFE, 0), "2.00 TB");
-    EXPECT_EQ(formatScsiSize(0xFFFFFFFF, 0), "n/a") << "a larger LUN whose 64-bit number is missing";
-    EXPECT_EQ(formatScsiSize(0xFFFFFFFF, (MB << 30) - 1), "1024.00 TB");
+    EXPECT_EQ(formatScsiSize(1022 * MB + MB / 2 - 1, IGNORED), "1022.50 MB");
+    EXPECT_EQ(formatScsiSize(1023 * MB - 1, MISSING), "1.00 GB");
+    EXPECT_EQ(formatScsiSize(NEEDS_64_BITS - 1, MISSING), "2.00 TB");
+    EXPECT_EQ(formatScsiSize(NEEDS_64_BITS, MISSING), "n/a");
+    EXPECT_EQ(formatScsiSize(NEEDS_64_BITS, PB - 1), "1024.00 TB");
 
-    // The attributes of a LUN contain a number of 64 bits.
+    // The attributes of a LUN contain a number of 64 bits. Sizes from attributes have other rules for their units.
     EXPECT_EQ(capacityText(1023 * MB - 1, BLOCK_SIZE), "1023 MB");
     EXPECT_EQ(capacityText(1023 * MB + MB / 2 - 1, BLOCK_SIZE), "1.00 GB");
-    EXPECT_EQ(capacityText((MB << 30) - 1, BLOCK_SIZE), "1.00 PB");
+    EXPECT_EQ(capacityText(PB - 1, BLOCK_SIZE), "1.00 PB");
 }
 
 TEST(ReportTexts, FormatsAddressesAndCiphersAndCleansTexts)
@@ -134,13 +146,17 @@ TEST(ReportTexts, FormatsAddressesAndCiphersAndCleansTexts)
     EXPECT_EQ(ipAddr2String({.address = {0xFD, 0x20, 0, 0, 1}, .flags = RM_IP_V6}),
               "fd200000:01000000:00000000:00000000");
 
-    // The text ends early if the capacity is too small.
+    // If the capacity is too small for all 16 numbers, the text contains only the first ones.
+    constexpr int INCOMPLETE = 1;
+    constexpr size_t CAPACITY = sizeof "255.255.255.255";
     const std::vector<uint8_t> bytes(16, 255);
     std::string text;
-    EXPECT_EQ(intArray2String(bytes, text, ".", 16), 1);
+    EXPECT_EQ(intArray2String(bytes, text, ".", CAPACITY), INCOMPLETE);
     EXPECT_EQ(text, "255.255.255.255");
 
-    EXPECT_EQ(RemoveJunkCharacters(text = "a\t\xE9\x7F~"), 5u);
+    // Blanks replace all characters that are not printable ASCII characters. The function returns the length.
+    text = "a\t\xE9\x7F~";
+    EXPECT_EQ(RemoveJunkCharacters(text), 5u);
     EXPECT_EQ(text, "a   ~");
 
     decode_cipher({-1, 2, 3, 4}, text);
@@ -149,16 +165,22 @@ TEST(ReportTexts, FormatsAddressesAndCiphersAndCleansTexts)
 
 TEST(ReportTexts, RemovesCharactersThatXmlDoesNotAllow)
 {
+    // The function removes characters with a meaning in XML, and the byte 0xCC.
     EXPECT_EQ(getXMLFormatName("A&B<C>'\"\xCC%"), "ABC%");
+
+    // Tabs and valid UTF-8 characters stay. A question mark replaces each byte that is not valid UTF-8. Characters that
+    // XML does not allow are removed, here U+0001 and U+FFFF.
     EXPECT_EQ(getXMLFormatName("\x01\t\xC3\xA9\xE9x\xC0\x80\xED\xA0\x80\xEF\xBF\xBF\xF0\x9F\x98\x80\xF0"),
               "\t\xC3\xA9?x?????\xF0\x9F\x98\x80?");
 
-    // Names of attributes also become valid and different.
-    CNode node("it's");
-    std::string names = node.getName();
+    EXPECT_EQ(std::string(CNode("it's").getName()), "its");
+
+    // The names of an element's attributes also become valid. If a name is already in use, it gets a number.
+    CNode node("element");
     for (const char* name : {"a", "a_2", "a", "a", "1 x:y", "<>"})
         node.addAttribute(name, "");
+    std::string names;
     for (size_t i = 0; node.getAttribute(i); ++i)
-        names += " " + node.getAttribute(i)->getName();
-    EXPECT_EQ(names, "its a a_2 a_3 a_4 _1_x_y _");
+        names += node.getAttribute(i)->getName() + " ";
+    EXPECT_EQ(names, "a a_2 a_3 a_4 _1_x_y _ ");
 }

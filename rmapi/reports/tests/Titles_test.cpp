@@ -8,6 +8,7 @@
 
 using TitleLines = std::set<std::string>;  // each line has the form "PLACE: TITLE, TITLE"
 
+// Reads titles.txt. If a line of this file names several places, the result contains a line for each of them.
 static TitleLines readListedTitles()
 {
     const std::string text = std::regex_replace(contentOf("tests/titles.txt"), std::regex("\n +"), " ");
@@ -37,7 +38,8 @@ static std::string getListedPlace(const Item& item)
 
 class ReportTitles : public PlainReportTest {
 protected:
-    // Creates both documents, and adds their titles to foundTitles.
+    // Creates both documents, and adds the titles of all places to foundTitles. Leaves out rows, which have no titles
+    // of their own, and places whose titles depend on the adapter.
     void collectTitles()
     {
         static const std::set<std::string> PLACES_WITH_TITLES_FROM_ADAPTER = {
@@ -63,23 +65,27 @@ TEST_F(ReportTitles, AreAllListedInTheSameOrder)
     const sim::TestAgent agent("reporttitles=10.79.0.2", "", "report_site.scn");
     writeHostList("10.79.0.2 # five\n");
     addVirtualPort(agent.host(), FC_PORT, 1);
-    agent.sendOrder("target-mode " + formatHex(FC_PORT));
+    agent.sendOrder("target-mode " + formatHex(FC_PORT));  // target ports have additional statistics
     collectTitles();
     agent.sendOrder("lack " + std::to_string(FEATURE_BRONDEL));
     collectTitles();
 
-    // Adapters with other layouts of the PCI registers
+    // Adapters with other layouts of the PCI registers. The layout depends on the family, which the agent reports.
+    constexpr uint16_t KETTIR = 0xFA00, OMBREL = 0xFD0D;
     const sim::TestAgent other("reporttitles=10.79.0.3", "", "two_adapters.scn");
     writeHostList("10.79.0.3 # two\n");
-    for (const uint32_t device : {0xF980, 0xFA00, 0xFD0D, 0xFE00}) {
+    for (const uint32_t device : {OSKELT, KETTIR, OMBREL, CASKEL}) {
         other.sendOrder(
             formatAcceptOrder(opcodes::ADAPTER_ATTRIBUTES, makeAttributeBlock({{DeviceId, device}, {DiagVersion, 2}})));
         collectTitles();
     }
 
+    // Each listed title must be in a report, and each title in a report must be listed.
     const TitleLines listedTitles = readListedTitles();
     for (const std::string& titles : listedTitles)
-        EXPECT_TRUE(foundTitles.contains(titles)) << "each listed title must be in a report: " << titles;
+        EXPECT_TRUE(foundTitles.contains(titles)) << "these titles are in no report: " << titles;
+
+    // The list does not contain elements that never have attributes.
     const auto isListedPlace = [&](const std::string& place) {
         const auto next = listedTitles.lower_bound(place);
         return next != listedTitles.end() && next->starts_with(place);
@@ -87,6 +93,6 @@ TEST_F(ReportTitles, AreAllListedInTheSameOrder)
     for (const std::string& titles : foundTitles) {
         const bool hasNoTitles = titles.ends_with(':');
         EXPECT_TRUE(listedTitles.contains(titles) || (hasNoTitles && !isListedPlace(titles)))
-            << "each title in a report must be listed: " << titles;
+            << "these titles are not in titles.txt: " << titles;
     }
 }

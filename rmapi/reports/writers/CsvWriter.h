@@ -21,8 +21,8 @@ public:
     CRow(const CRow&) = delete;
     CRow& operator=(const CRow&) = delete;
 
-    // Appends a cell. The cell contains only the first line of the value. The first cell is the name of the row, and
-    // contains only the first line of this name.
+    // Appends a cell with the first line of the value. The constructor has already added the first cell, which contains
+    // the name of the row.
     void SetNextValue(std::string_view value);
     const std::string& GetValues() const { return m_text; }
     int nGetLevel() const { return m_level; }

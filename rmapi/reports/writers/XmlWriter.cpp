@@ -13,12 +13,14 @@ struct Utf8Character {
 };
 }  // namespace
 
-// Returns nothing if the text does not start with a valid UTF-8 character.
+// Decodes the first character of a UTF-8 text. Returns nothing if the text starts with bytes that are not valid UTF-8.
 static std::optional<Utf8Character> decodeFirstCharacter(std::string_view text)
 {
-    // The smallest code that needs this number of bytes (the index). A character in a longer form than necessary is not
-    // valid.
+    // The smallest character code for each length in bytes. A smaller code needs fewer bytes, so it is not valid in a
+    // character of this length.
     constexpr char32_t MIN_CODE_OF_LENGTH[] = {0, 0, 0x80, 0x800, 0x10000}, MAX_CODE = 0x10FFFF;
+    // All bytes after the first consist of the bits 10, and six bits of the character code.
+    constexpr uint8_t MARKER_MASK = 0xC0, NEXT_BYTE_MARKER = 0x80, CODE_MASK = 0x3F;
     const uint8_t first = uint8_t(text[0]);
     const size_t length = size_t(std::countl_one(first));
     if (length == 0)
@@ -27,9 +29,9 @@ static std::optional<Utf8Character> decodeFirstCharacter(std::string_view text)
         return std::nullopt;
     char32_t code = first & 0x7F >> length;
     for (const char byte : text.substr(1, length - 1)) {
-        if ((byte & 0xC0) != 0x80)
+        if ((byte & MARKER_MASK) != NEXT_BYTE_MARKER)
             return std::nullopt;
-        code = code << 6 | (byte & 0x3F);
+        code = code << 6 | (byte & CODE_MASK);
     }
     const bool isSurrogate = code >= 0xD800 && code <= 0xDFFF;
     if (code < MIN_CODE_OF_LENGTH[length] || code > MAX_CODE || isSurrogate)
@@ -39,7 +41,9 @@ static std::optional<Utf8Character> decodeFirstCharacter(std::string_view text)
 
 static bool isAllowedInXml(char32_t code)
 {
-    return code < ' ' ? code == '\t' || code == '\n' || code == '\r' : code != 0xFFFE && code != 0xFFFF;
+    if (code < ' ')
+        return code == '\t' || code == '\n' || code == '\r';
+    return code != 0xFFFE && code != 0xFFFF;  // Unicode has no characters with these codes
 }
 
 std::string getXMLFormatName(std::string_view text)
@@ -63,7 +67,8 @@ static bool canStartName(char character)
     return (character >= 'A' && character <= 'Z') || (character >= 'a' && character <= 'z') || character == '_';
 }
 
-// Converts a text to a valid name of an element or attribute: replaces other characters by "_".
+// Converts a text to a valid name of an element or attribute. Replaces each character that is not allowed in a name by
+// "_". Also adds "_" at the start if the first character is only allowed at a later position, such as a digit.
 static std::string makeXmlName(std::string_view text)
 {
     std::string name = getXMLFormatName(text);

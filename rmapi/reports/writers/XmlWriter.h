@@ -49,7 +49,8 @@ public:
 private:
     std::string m_name;
     std::vector<CAttribute> m_attributes;
-    // The names of all attributes, each with the last number that was appended to it.
+    // The names of all attributes, each with the last number that addAttribute() has appended to it. The number is 1 if
+    // there is only one attribute with this name.
     std::map<std::string, unsigned> m_lastSuffixes;
     std::vector<std::unique_ptr<CNode>> m_children;
 };

@@ -23,10 +23,10 @@ constexpr uint32_t STATE_0x01 = 0x01, STATE_0x04 = 0x04, STATE_0x10 = 0x10;
 
 class NodeTest : public StorageTest {
 protected:
-    static constexpr size_t TARGETS = 6;
-
     // The port sees six targets: the two that every port sees, a disk target, an NVMe target, a target for both
     // protocols, and one without LUNs.
+    enum Target : size_t { FIRST = 0, SECOND = 1, DISK = 2, NVME = 3, BOTH_PROTOCOLS = 4, WITHOUT_LUNS = 5 };
+    static constexpr size_t TARGETS = 6;
     NodeTest()
     {
         const std::vector<sim::Lun> disk{{.number = 0}};
@@ -59,7 +59,7 @@ protected:
         return indices;
     }
 
-    sim::Port& m_port = port(0xF400);
+    sim::Port& m_port = port(ZEVUDE);
     HBA_NAME m_name = wwpnOf(m_port);
     std::string m_hostDevice = "/sys/class/scsi_host/host" + std::to_string(m_port->scsiHost);
     LocalAdapterHandle m_adapter{m_name};
@@ -69,31 +69,39 @@ protected:
 
 TEST_F(NodeTest, ListsAllTargetsWithDeviceNames)
 {
+    // The first list is too small by one entry. The failed call sets the right size. The ports of the fabric itself do
+    // not count.
     NodeList list;
     list->NumberOfEntries = TARGETS - 1;
     EXPECT_EQ(GetAllNodeInfo(m_name, m_adapter.handle(), list), RM_STATUS_ERROR_MORE_DATA);
-    ASSERT_EQ(list->NumberOfEntries, TARGETS) << "the ports of the fabric itself do not count";
+    ASSERT_EQ(list->NumberOfEntries, TARGETS);
     ASSERT_EQ(GetAllNodeInfo(m_name, m_adapter.handle(), list), RM_STATUS_OK);
     ASSERT_EQ(list->NumberOfEntries, TARGETS);
 
-    const RM_NodeInfoEntry& disk = list->entries[2];
-    const sim::Target& diskTarget = sim::targets(m_port)[2];
+    // The entry of a disk target
+    const RM_NodeInfoEntry& disk = list->entries[DISK];
+    const sim::Target& diskTarget = sim::targets(m_port)[DISK];
     EXPECT_EQ(disk.wwpn, nameFromBytes(diskTarget.wwpn));
     EXPECT_EQ(disk.wwnn, nameFromBytes(diskTarget.wwnn));
     EXPECT_EQ(disk.d_id, diskTarget.fcId);
     EXPECT_EQ(disk.targetID, 2u);
     EXPECT_EQ(disk.Type, NODE_BY_WWPN);
     EXPECT_EQ(disk.nodeState, NODE_STATE_FCP | NODE_STATE_READY | STATE_0x01);
-    for (size_t i = 0; i < TARGETS; ++i)
-        EXPECT_EQ(list->entries[i].OSDeviceName, deviceNameOf(i));
-    EXPECT_EQ(list->entries[3].Type, NODE_UNMAPPED);
-    EXPECT_EQ(list->entries[3].nodeState, NODE_STATE_NVME);
-    EXPECT_EQ(list->entries[5].Type, NODE_UNMAPPED);
-    EXPECT_EQ(list->entries[5].targetID, 0u);
 
-    // Without remote ports in sysfs, the device names are shorter. Nobody knows the meaning of the driver's flag 0x08.
-    m_port.changeSetting("target.1.flags", "0x08");  // neither mapped nor unmapped, so the target is not listed
-    m_port.changeSetting("target.2.flags", "0x0C");  // 0x08 and KDL_REMOTE_MAPPED
+    // Targets without SCSI LUNs are not mapped to a SCSI target number. But all targets have a device name.
+    EXPECT_EQ(list->entries[NVME].Type, NODE_UNMAPPED);
+    EXPECT_EQ(list->entries[NVME].nodeState, NODE_STATE_NVME);
+    EXPECT_EQ(list->entries[WITHOUT_LUNS].Type, NODE_UNMAPPED);
+    EXPECT_EQ(list->entries[WITHOUT_LUNS].targetID, 0u);
+    for (size_t i = 0; i < TARGETS; ++i)
+        EXPECT_EQ(list->entries[i].OSDeviceName, deviceNameOf(i)) << "target " << i;
+
+    // Without remote ports in sysfs, the device names are shorter, or missing. Nobody knows the meaning of the driver's
+    // flag 0x08. The second target is neither mapped nor unmapped now, so it is not listed.
+    const char* const FLAG_0x08 = "0x08";
+    const char* const FLAG_0x08_AND_MAPPED = "0x0C";
+    m_port.changeSetting("target.1.flags", FLAG_0x08);
+    m_port.changeSetting("target.2.flags", FLAG_0x08_AND_MAPPED);
     std::filesystem::rename("/sys/class/fc_remote_ports", "/sys/class/gone");
     ASSERT_EQ(GetAllNodeInfo(m_name, m_adapter.handle(), list), RM_STATUS_OK);
     ASSERT_EQ(list->NumberOfEntries, TARGETS - 1);
@@ -103,7 +111,7 @@ TEST_F(NodeTest, ListsAllTargetsWithDeviceNames)
     EXPECT_STREQ(list->entries[2].OSDeviceName, "Not Available");
     std::filesystem::rename("/sys/class/gone", "/sys/class/fc_remote_ports");
 
-    // An old driver has no device tree.
+    // An old driver has no device tree. Its names consist of the host, the bus and the SCSI target number.
     strcpy(m_port->driverVersion, "7.4.1");
     ASSERT_EQ(GetAllNodeInfo(m_name, m_adapter.handle(), list), RM_STATUS_OK);
     EXPECT_EQ(list->entries[3].OSDeviceName, m_hostDevice + "0,3");
@@ -112,6 +120,8 @@ TEST_F(NodeTest, ListsAllTargetsWithDeviceNames)
 TEST_F(NodeTest, ListsTargetsOfRequestedProtocol)
 {
     constexpr int UNUSED_BIT = 0x100;  // only the lowest byte of the kind counts
+
+    // Returns the indices of the listed targets.
     const auto listTargets = [&](int kind, uint32_t capacity = TARGETS) {
         NodeList list;
         list->NumberOfEntries = capacity;
@@ -120,31 +130,37 @@ TEST_F(NodeTest, ListsTargetsOfRequestedProtocol)
             EXPECT_EQ(node.isNvme, (node.nodeState & NODE_STATE_NVME) ? 1u : 0u);
         return targetIndices(list);
     };
-    EXPECT_THAT(listTargets(NODES_FCP), ElementsAre(0, 1, 2, 4, 5));
-    EXPECT_THAT(listTargets(NODES_NVME, 2), ElementsAre(3, 4));
-    EXPECT_THAT(listTargets(UNUSED_BIT | NODES_ALL), ElementsAre(0, 1, 2, 3, 4, 5));
+    EXPECT_THAT(listTargets(NODES_FCP), ElementsAre(FIRST, SECOND, DISK, BOTH_PROTOCOLS, WITHOUT_LUNS));
+    EXPECT_THAT(listTargets(NODES_NVME, 2), ElementsAre(NVME, BOTH_PROTOCOLS));
+    EXPECT_THAT(listTargets(UNUSED_BIT | NODES_ALL),
+                ElementsAre(FIRST, SECOND, DISK, NVME, BOTH_PROTOCOLS, WITHOUT_LUNS));
 
-    // More targets than the function expects at first
-    for (int i = 0; i < 10; ++i)
-        addTarget(m_port, {{.number = 0}});
+    // Add more SCSI targets than the function expects at first. Each has one LUN. Only the target NVME is no SCSI
+    // target.
+    constexpr uint32_t NEW_TARGETS = 10, ALL_TARGETS = TARGETS + NEW_TARGETS, SCSI_TARGETS = ALL_TARGETS - 1;
+    const std::vector<sim::Lun> oneLun{{.number = 0}};
+    for (uint32_t i = 0; i < NEW_TARGETS; ++i)
+        addTarget(m_port, oneLun);
     NodeList list;
-    list->NumberOfEntries = 14;
+    list->NumberOfEntries = SCSI_TARGETS - 1;
     EXPECT_EQ(GetAllNodeInfoV2(m_name, m_adapter.handle(), NODES_FCP, list), RM_STATUS_ERROR_MORE_DATA);
-    EXPECT_EQ(list->NumberOfEntries, 15u);
+    EXPECT_EQ(list->NumberOfEntries, SCSI_TARGETS);
     EXPECT_EQ(GetAllNodeInfoV2(m_name, m_adapter.handle(), NODES_FCP, list), RM_STATUS_OK);
-    EXPECT_EQ(targetIndices(list).back(), 15u);
+    EXPECT_EQ(targetIndices(list).back(), ALL_TARGETS - 1) << "the last target must be listed";
 
     // Invalid arguments
     for (const int unknownKind : {0, 4})
-        EXPECT_EQ(GetAllNodeInfoV2(m_name, m_adapter.handle(), unknownKind, list), RM_STATUS_ERROR_INVALID_ARG);
+        EXPECT_EQ(GetAllNodeInfoV2(m_name, m_adapter.handle(), unknownKind, list), RM_STATUS_ERROR_INVALID_ARG)
+            << "kind " << unknownKind;
     EXPECT_EQ(GetAllNodeInfoV2(m_name, m_adapter.handle(), NODES_ALL, nullptr), RM_STATUS_ERROR_NULL_BUFFER);
 
-    // A port without NVMe ignores the kind, unless NVMe targets are requested.
-    const HBA_NAME portWithoutNvme = wwpnOf(port(0xF100));
+    // A port without NVMe ignores the kind, unless NVMe targets are requested. It sees two targets.
+    constexpr int UNKNOWN_KIND = 0;
+    const HBA_NAME portWithoutNvme = wwpnOf(port(PELLIX));
     const LocalAdapterHandle adapter(portWithoutNvme);
     EXPECT_EQ(GetAllNodeInfoV2(portWithoutNvme, adapter.handle(), NODES_NVME, list),
               RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
-    EXPECT_EQ(GetAllNodeInfoV2(portWithoutNvme, adapter.handle(), 0, list), RM_STATUS_OK);
+    EXPECT_EQ(GetAllNodeInfoV2(portWithoutNvme, adapter.handle(), UNKNOWN_KIND, list), RM_STATUS_OK);
     EXPECT_EQ(list->NumberOfEntries, 2u);
 }
 
@@ -163,15 +179,21 @@ TEST_F(NodeTest, ReportsWhyTargetsCannotBeListed)
         EXPECT_EQ(list->NumberOfEntries, 0u);
     }
 
-    // Failures of the HBA API
+    // The HBA API has stale data, which must be refreshed.
     list->NumberOfEntries = CAPACITY;
     sim::injectFault({.call = "HBA_GetAdapterPortAttributes", .times = 1, .result = HBA_STATUS_ERROR_STALE_DATA});
-    EXPECT_EQ(listTargets(), RM_STATUS_OK) << "stale data must be refreshed";
+    EXPECT_EQ(listTargets(), RM_STATUS_OK);
+
+    // The attributes of the port cannot be read. The semaphore must be free again after this failure.
     sim::injectFault({.call = "HBA_GetAdapterPortAttributes", .times = 1, .result = HBA_STATUS_ERROR});
     EXPECT_EQ(listTargets(), RM_STATUS_ERROR);
-    EXPECT_EQ(AdapterLock(m_port->board).status(), RM_STATUS_OK) << "the semaphore must be free again";
+    EXPECT_EQ(AdapterLock(m_port->board).status(), RM_STATUS_OK);
+
+    // The type of the driver cannot be read. The device names of the targets depend on this type.
     sim::injectFault({.call = "HBA_GetAdapterAttributes", .times = 1, .result = HBA_STATUS_ERROR});
-    EXPECT_EQ(listTargets(), RM_STATUS_ERROR_DRIVER_TYPE) << "the device names depend on the type of the driver";
+    EXPECT_EQ(listTargets(), RM_STATUS_ERROR_DRIVER_TYPE);
+
+    // If this call is made a second time, it fails. The type of the driver is known then, so this must have no effect.
     const int secondCallFails =
         sim::injectFault({.call = "HBA_GetAdapterAttributes", .skip = 1, .times = 1, .result = HBA_STATUS_ERROR});
     list->NumberOfEntries = CAPACITY;
@@ -180,16 +202,18 @@ TEST_F(NodeTest, ReportsWhyTargetsCannotBeListed)
     sim::removeFault(secondCallFails);
 
     // The driver's list grows at each call. Then the function returns the number of entries that was needed last.
-    sim::injectFault({.call = "GetFcpBindList", .times = 0, .result = KDL_MORE_DATA, .takesEffect = true});
+    sim::injectFault({.call = "GetFcpBindList", .times = sim::ALL_CALLS, .result = KDL_MORE_DATA, .takesEffect = true});
     EXPECT_EQ(listTargets(), RM_STATUS_ERROR_MORE_DATA);
     EXPECT_EQ(list->NumberOfEntries, CAPACITY);
 
-    EXPECT_EQ(GetAllNodeInfo(UNKNOWN_PORT, 0, list), RM_STATUS_ERROR_INVALID_HANDLE);
+    constexpr HBA_HANDLE NO_HANDLE = 0;
+    EXPECT_EQ(GetAllNodeInfo(UNKNOWN_PORT, NO_HANDLE, list), RM_STATUS_ERROR_INVALID_HANDLE);
 }
 
 TEST(NodeState, FollowsFromDriverFlags)
 {
-    // Nobody knows the meaning of the flags that have no name here.
+    // Nobody knows the meaning of these flags of the driver.
+    constexpr uint32_t FLAG_0x08 = 0x08, FLAG_0x10 = 0x10, FLAG_0x40 = 0x40;
     const struct {
         uint32_t driverFlags;
         uint32_t expectedState;
@@ -198,16 +222,18 @@ TEST(NodeState, FollowsFromDriverFlags)
         {KDL_REMOTE_AUTOMAPPED, NODE_STATE_FCP},
         {KDL_REMOTE_MAPPED, NODE_STATE_FCP | NODE_STATE_READY | STATE_0x01 | STATE_0x10},
         {KDL_REMOTE_MAPPED | KDL_REMOTE_AUTOMAPPED, NODE_STATE_FCP | NODE_STATE_READY | STATE_0x01},
-        {0x08, NODE_STATE_FCP | NODE_STATE_PORT_NAME | STATE_0x01},
-        {0x10, NODE_STATE_FCP | STATE_0x04},
+        {FLAG_0x08, NODE_STATE_FCP | NODE_STATE_PORT_NAME | STATE_0x01},
+        {FLAG_0x10, NODE_STATE_FCP | STATE_0x04},
         {KDL_REMOTE_UNMAPPED, NODE_STATE_FCP},
-        {0x40, NODE_STATE_FCP | NODE_STATE_READY},
+        {FLAG_0x40, NODE_STATE_FCP | NODE_STATE_READY},
         {KDL_REMOTE_NVME, NODE_STATE_NVME},
         {KDL_REMOTE_NVME | KDL_REMOTE_AUTOMAPPED, NODE_STATE_NVME | NODE_STATE_FCP},
         {KDL_REMOTE_NVME | KDL_REMOTE_MAPPED, NODE_STATE_NVME | NODE_STATE_READY | STATE_0x01 | STATE_0x10},
         {KDL_REMOTE_NVME | KDL_REMOTE_MAPPED | KDL_REMOTE_AUTOMAPPED,
          NODE_STATE_NVME | NODE_STATE_FCP | NODE_STATE_READY | STATE_0x01},
-        {KDL_REMOTE_NVME | KDL_REMOTE_UNMAPPED | KDL_REMOTE_MAPPED | KDL_REMOTE_AUTOMAPPED | 0x40 | 0x10 | 0x08,
+        // All flags at once
+        {KDL_REMOTE_NVME | KDL_REMOTE_UNMAPPED | KDL_REMOTE_MAPPED | KDL_REMOTE_AUTOMAPPED | FLAG_0x40 | FLAG_0x10 |
+             FLAG_0x08,
          NODE_STATE_NVME | NODE_STATE_FCP | NODE_STATE_PORT_NAME | NODE_STATE_READY | STATE_0x01 | STATE_0x04},
     };
     constexpr uint32_t PREVIOUS_STATE = 0x100;  // must be kept

@@ -24,7 +24,7 @@ constexpr HBA_NAME UNKNOWN_PORT = {{0x10, 0, 1}};
 
 class BindingTest : public StorageTest {
 protected:
-    sim::Port& m_port = port(0xF400);
+    sim::Port& m_port = port(ZEVUDE);
     HBA_NAME m_name = wwpnOf(m_port);
     LocalAdapterHandle m_adapter{m_name};
 };
@@ -33,16 +33,17 @@ protected:
 
 TEST_F(BindingTest, ListsPersistentBindings)
 {
-    // One binding of each kind
+    // One binding of each kind. Each uses another identifier of the remote port.
+    constexpr uint32_t FIRST_ADDRESS = 0x010203, SECOND_ADDRESS = 0x040506;
     const sim::Target& target = sim::targets(m_port)[1];
     sim::Binding byWwpn{.by = sim::BindBy::Wwpn, .scsiId = 1};
     std::copy_n(target.wwpn, 8, byWwpn.wwpn);
     ASSERT_EQ(sim::addBinding(m_port, byWwpn), sim::BindResult::Done);
     sim::addBinding(m_port, {.by = sim::BindBy::Wwnn, .scsiId = 5, .wwnn = {9, 9}});
-    sim::addBinding(m_port, {.by = sim::BindBy::FcId, .scsiId = 6, .fcId = 0x010203});
-    sim::addBinding(m_port, {.by = sim::BindBy::Other, .scsiId = 7, .fcId = 0x040506});
+    sim::addBinding(m_port, {.by = sim::BindBy::FcId, .scsiId = 6, .fcId = FIRST_ADDRESS});
+    sim::addBinding(m_port, {.by = sim::BindBy::Other, .scsiId = 7, .fcId = SECOND_ADDRESS});
 
-    // A list that is too small
+    // The list has space for three of the four bindings.
     BindingList list;
     list->NumberOfEntries = 3;
     EXPECT_EQ(GetCurrentPersistentBindings(m_name, m_adapter.handle(), list), RM_STATUS_ERROR_MORE_DATA);
@@ -50,24 +51,25 @@ TEST_F(BindingTest, ListsPersistentBindings)
     EXPECT_EQ(list->entries[2].Type, NODE_BY_D_ID);
     EXPECT_EQ(list->entries[3].Type, NODE_UNBOUND) << "the entry after the end of the list must not be written";
 
-    // A list with the right size
+    // The failed call has set the right size, so the next call returns all bindings.
     ASSERT_EQ(GetCurrentPersistentBindings(m_name, m_adapter.handle(), list), RM_STATUS_OK);
     EXPECT_EQ(list->entries[0].Type, NODE_BY_WWPN);
     EXPECT_EQ(list->entries[0].wwpn, nameFromBytes(target.wwpn));
     EXPECT_EQ(list->entries[0].targetID, 1u);
     EXPECT_EQ(list->entries[1].Type, NODE_BY_WWNN);
     EXPECT_EQ(list->entries[1].wwnn, (HBA_NAME{{9, 9}}));
-    EXPECT_EQ(list->entries[2].d_id, 0x010203u);
+    EXPECT_EQ(list->entries[2].d_id, FIRST_ADDRESS);
     EXPECT_EQ(list->entries[3].Type, NODE_BY_D_ID_AL_PA);
-    EXPECT_EQ(list->entries[3].d_id, 0x040506u);
+    EXPECT_EQ(list->entries[3].d_id, SECOND_ADDRESS);
 
-    // More bindings than the function expects at first
+    // The driver has more bindings than the function expects at first.
     for (uint32_t id = 8; sim::bindings(m_port).size() < sim::MAX_BINDINGS; ++id)
         sim::addBinding(m_port, {.by = sim::BindBy::FcId, .scsiId = id, .fcId = id});
     list->NumberOfEntries = 300;
     EXPECT_EQ(GetCurrentPersistentBindings(m_name, m_adapter.handle(), list), RM_STATUS_OK);
     EXPECT_EQ(list->NumberOfEntries, sim::MAX_BINDINGS);
 
+    // The driver cannot return its bindings.
     sim::injectFault({.call = "GetFcpBindList", .times = 1, .result = KDL_FAILED});
     EXPECT_EQ(GetCurrentPersistentBindings(m_name, m_adapter.handle(), list), RM_STATUS_ERROR);
 }
@@ -82,6 +84,7 @@ TEST_F(BindingTest, ReportsResultOfEachAddedBinding)
     } rows[] = {
         {.binding = {.Type = NODE_BY_WWPN, .targetID = 1, .wwpn = target1}, .expectedResult = RM_STATUS_OK},
         {.binding = {.Type = NODE_UNMAPPED, .targetID = 20}, .expectedResult = RM_STATUS_ERROR_BIND_TYPE},
+        // The target already has the number 1, and another target has the number 0.
         {.binding = {.Type = NODE_BY_WWPN, .targetID = 21, .wwpn = target1},
          .expectedResult = RM_STATUS_ERROR_BOUND_ELSEWHERE},
         {.binding = {.Type = NODE_BY_D_ID, .targetID = 0, .d_id = 0x010203},
@@ -94,6 +97,8 @@ TEST_F(BindingTest, ReportsResultOfEachAddedBinding)
          .expectedResult = RM_STATUS_ERROR_RESOURCE_ALLOCATION},
         {.binding = {.Type = NODE_BY_D_ID, .targetID = 26, .d_id = 0x010206}, .expectedResult = RM_STATUS_ERROR},
     };
+
+    // One call adds all rows.
     BindingList list;
     list->NumberOfEntries = std::size(rows);
     std::vector<uint32_t> expectedResults;
@@ -102,44 +107,51 @@ TEST_F(BindingTest, ReportsResultOfEachAddedBinding)
         list->entries[i].nodeState = OLD_RESULT;
         expectedResults.push_back(rows[i].expectedResult);
     }
-    // The binding without a valid type does not reach the driver, so the driver gets the last two as the seventh and
-    // the eighth one.
+
+    // The binding without a valid type does not reach the driver. So the last two bindings are the seventh and the
+    // eighth one for the driver. The first of these faults affects the seventh call, and the second fault the eighth
+    // one.
     sim::injectFault({.call = "AddBind", .skip = 6, .times = 1, .result = KDL_FAILED, .status = EIO});
     sim::injectFault({.call = "AddBind", .skip = 6, .times = 1, .result = KDL_FAILED, .status = EPERM});
-
     ASSERT_EQ(SetPersistentBindingsImmediate(m_name, list), RM_STATUS_OK);
 
+    // The state of each entry is the result for this binding.
     std::vector<uint32_t> results;
     for (size_t i = 0; i < std::size(rows); ++i)
         results.push_back(list->entries[i].nodeState);
     EXPECT_EQ(results, expectedResults);
 
+    // The driver has the successful bindings, and no others.
     std::vector<std::pair<sim::BindBy, uint32_t>> addedBindings;
     for (const sim::Binding& binding : sim::bindings(m_port))
         addedBindings.emplace_back(binding.by, binding.scsiId);
     EXPECT_THAT(addedBindings, ElementsAre(std::pair(sim::BindBy::Wwpn, 1), std::pair(sim::BindBy::FcId, 22),
                                            std::pair(sim::BindBy::Wwnn, 23), std::pair(sim::BindBy::Other, 24)));
+
     EXPECT_EQ(SetPersistentBindingsImmediate(UNKNOWN_PORT, list), RM_STATUS_ERROR_WWN_FORMAT);
 }
 
 TEST_F(BindingTest, HbaApiBindingsCanBeSetReadAndRemoved)
 {
     constexpr RM_STATUS SUCCESS = HBA_STATUS_OK;
+    constexpr uint32_t ADDRESS = 0x010203;  // of the remote port in the fabric
     uint32_t capability = 0;
     EXPECT_EQ(Riz_GetBindingCapability(m_adapter.handle(), m_name, &capability), SUCCESS);
     EXPECT_EQ(capability & BIND_TO_WWPN, uint32_t{BIND_TO_WWPN});
 
+    // One binding is set, read and removed.
     HBA_FCPBINDING2 binding{.NumberOfEntries = 1, .entry = {}};
     binding.entry[0].type = HBA_BIND_TO_D_ID;
-    binding.entry[0].FcpId.FcId = 0x010203;
+    binding.entry[0].FcpId.FcId = ADDRESS;
     binding.entry[0].ScsiId.ScsiTargetNumber = 9;
     EXPECT_EQ(Riz_SetPersistentBindingV2(m_adapter.handle(), m_name, &binding), SUCCESS);
     binding.entry[0] = {};
     EXPECT_EQ(Riz_GetPersistentBindingV2(m_adapter.handle(), m_name, &binding), SUCCESS);
-    EXPECT_EQ(binding.entry[0].FcpId.FcId, 0x010203u);
+    EXPECT_EQ(binding.entry[0].FcpId.FcId, ADDRESS);
     EXPECT_EQ(Riz_RemovePersistentBinding(m_adapter.handle(), m_name, &binding), SUCCESS);
     EXPECT_EQ(sim::bindings(m_port).size(), 0u);
 
+    // All bindings are removed.
     EXPECT_EQ(Riz_SetPersistentBindingV2(m_adapter.handle(), m_name, &binding), SUCCESS);
     EXPECT_EQ(Riz_RemoveAllPersistentBindings(m_adapter.handle(), m_name), SUCCESS);
     EXPECT_EQ(sim::bindings(m_port).size(), 0u);
@@ -150,8 +162,11 @@ TEST_F(BindingTest, ReadsRangeOfTargetNumbers)
     constexpr RM_BindingRange EXPECTED = {.maxTarget = 254};  // all other numbers are 0
     RM_BindingRange range{1, 1, 1, 1, 1, 1, 1};
     ASSERT_EQ(GetRangeValue(m_name, m_adapter.handle(), &range), RM_STATUS_OK);
-    EXPECT_EQ(memcmp(&range, &EXPECTED, sizeof range), 0);
-    EXPECT_NE(GetRangeValue(UNKNOWN_PORT, 0, &range), RM_STATUS_OK);
+    EXPECT_EQ(range.maxTarget, EXPECTED.maxTarget);
+    EXPECT_EQ(memcmp(&range, &EXPECTED, sizeof range), 0) << "one of the other numbers is not 0";
+
+    constexpr HBA_HANDLE NO_HANDLE = 0;
+    EXPECT_NE(GetRangeValue(UNKNOWN_PORT, NO_HANDLE, &range), RM_STATUS_OK);
 }
 
 // ---- The driver's configuration file
@@ -212,6 +227,8 @@ protected:
 
 TEST_F(BindingFileTest, DriverUsesNewSettingAfterRestart)
 {
+    // Each row changes the two settings of this port in the file, and no other line. The previous file is kept under
+    // another name.
     const struct {
         uint32_t flags;
         int expectedAutomap, expectedMethod;
@@ -232,14 +249,14 @@ TEST_F(BindingFileTest, DriverUsesNewSettingAfterRestart)
         EXPECT_EQ(readFile(PREVIOUS_FILE), previousText);
     }
 
-    // Settings for all ports
+    // The file has settings for all ports. The driver uses them after its restart.
     writeFile("int frfc_automap = 0;\nint frfc_fcp_bind_method = 1;\n");
     sim::reloadDriver();
     uint32_t flags = 0;
     EXPECT_EQ(GetCurrentBindingSupport(m_name, m_adapter.handle(), &flags), RM_STATUS_OK);
     EXPECT_EQ(flags, uint32_t{BIND_TO_WWNN});
 
-    // Settings for this port
+    // The file has settings for this port, which are changed before the restart.
     writeFile("int " + settingPrefix() + "_automap = 0;\nint " + settingPrefix() + "_fcp_bind_method = 1;\n");
     ASSERT_EQ(setBindingSupport(BIND_AUTOMAP | BIND_TO_D_ID), RM_STATUS_OK);
     sim::reloadDriver();
@@ -249,35 +266,43 @@ TEST_F(BindingFileTest, DriverUsesNewSettingAfterRestart)
 
 TEST_F(BindingFileTest, FailedChangeLeavesFileUnchanged)
 {
+    constexpr uint32_t NEW_FLAGS = BIND_AUTOMAP | BIND_TO_D_ID;
+    const std::string oldText = fileWith(1, METHOD_WWPN);
+
+    // Several methods, or an unknown one, are refused. So is an unknown port.
     constexpr uint32_t UNKNOWN_METHOD = 0x8;
     const uint32_t invalidFlags[] = {BIND_AUTOMAP | BIND_TO_D_ID | BIND_TO_WWPN, BIND_CONFIGURED,
                                      BIND_TO_WWPN | BIND_TO_WWNN, UNKNOWN_METHOD};
     for (const uint32_t flags : invalidFlags)
         EXPECT_EQ(setBindingSupport(flags), RM_STATUS_ERROR_INVALID_ARG) << "flags 0x" << std::hex << flags;
     EXPECT_EQ(SetLinuxBindingSupport(0, UNKNOWN_PORT, 0), RM_STATUS_ERROR_INVALID_HANDLE);
-    EXPECT_EQ(readFile(), fileWith(1, METHOD_WWPN));
+    EXPECT_EQ(readFile(), oldText);
     EXPECT_FALSE(fs::exists(PREVIOUS_FILE));
 
-    // A file system without space for a second copy of the file
+    // The file system has no space for a second copy of the file.
     fs::create_directories("/etc/full");
     ASSERT_EQ(mount("full", "/etc/full", "tmpfs", 0, "size=4k"), 0);
     linkFile("full/frfc.conf");
-    writeFile(fileWith(1, METHOD_WWPN));
-    EXPECT_EQ(setBindingSupport(BIND_AUTOMAP | BIND_TO_D_ID), RM_STATUS_ERROR);
-    EXPECT_EQ(readFile(), fileWith(1, METHOD_WWPN));
-    umount("/etc/full");
-    EXPECT_EQ(setBindingSupport(BIND_AUTOMAP | BIND_TO_D_ID), RM_STATUS_ERROR) << "the file does not exist";
+    writeFile(oldText);
+    EXPECT_EQ(setBindingSupport(NEW_FLAGS), RM_STATUS_ERROR);
+    EXPECT_EQ(readFile(), oldText);
 
+    // The file does not exist.
+    umount("/etc/full");
+    EXPECT_EQ(setBindingSupport(NEW_FLAGS), RM_STATUS_ERROR);
+
+    // The path is not a symbolic link, but the file itself. The library changes only a file behind a link.
     fs::remove(FRFC_CONF_FILE);
-    writeFile(fileWith(1, METHOD_WWPN));
-    EXPECT_EQ(setBindingSupport(BIND_AUTOMAP | BIND_TO_D_ID), RM_STATUS_ERROR) << "the path is not a symbolic link";
-    EXPECT_EQ(readFile(), fileWith(1, METHOD_WWPN));
+    writeFile(oldText);
+    EXPECT_EQ(setBindingSupport(NEW_FLAGS), RM_STATUS_ERROR);
+    EXPECT_EQ(readFile(), oldText);
 }
 
 TEST_F(BindingFileTest, DoesNotAddMissingSetting)
 {
+    // The file has a line for the method, but none for automap. Only the existing line is changed.
     const std::string prefix = "int " + settingPrefix();
     writeFile(prefix + "_fcp_bind_method = 2;\n");
-    EXPECT_EQ(setBindingSupport(BIND_AUTOMAP | BIND_TO_D_ID), RM_STATUS_ERROR) << "there is no line for automap";
+    EXPECT_EQ(setBindingSupport(BIND_AUTOMAP | BIND_TO_D_ID), RM_STATUS_ERROR);
     EXPECT_EQ(readFile(), prefix + "_fcp_bind_method = 3;\n");
 }

@@ -10,7 +10,8 @@ class DhchapStatus : public AdapterTest {};
 
 TEST_F(DhchapStatus, FollowsFromDriverStatus)
 {
-    // The codes of the driver have no names, and neither have most of the codes from 70 to 96.
+    // The codes of the driver have no names, and neither have most of the status codes from 70 to 96.
+    constexpr uint32_t NO_DRIVER_STATUS = 0x8012, STATUS_OF_THE_LIBRARY = 70;  // such numbers are no driver statuses
     constexpr struct {
         uint32_t driverStatus;
         RM_STATUS expectedStatus;
@@ -23,13 +24,13 @@ TEST_F(DhchapStatus, FollowsFromDriverStatus)
         {0x800B, 78},
         {0x800C, 79},
         {0x8011, 84},
-        {0x8012, RM_STATUS_ERROR},  // not a status of the driver
         {0x8030, 85},
         {0x8032, DHCHAP_STATUS_PARTLY_DONE},
         {0x8033, 95},
         {0x8034, 94},
         {0x8040, 96},
-        {70, RM_STATUS_ERROR},  // not a status of the driver
+        {NO_DRIVER_STATUS, RM_STATUS_ERROR},
+        {STATUS_OF_THE_LIBRARY, RM_STATUS_ERROR},
     };
     for (const auto& row : rows) {
         uint32_t status = row.driverStatus;

@@ -7,19 +7,21 @@
 
 class LunNamesThreads : public StorageTest {};
 
-// The cache keeps the device names of only one port. So threads that read the names of two ports replace the cached
-// names all the time.
 TEST_F(LunNamesThreads, ThreadsGetRightDeviceNamesFromSharedCache)
 {
+    // The cache keeps the device names of only one port. So threads that read the names of two ports replace the cached
+    // names all the time.
+    constexpr uint32_t LUN = 1;
     std::vector<std::thread> threads;
-    for (const uint16_t deviceId : {0xE200, 0xF500, 0xE200, 0xF500}) {
+    for (const uint16_t deviceId : {DIREZOV_G5, ZEVUDE_PLUS, DIREZOV_G5, ZEVUDE_PLUS}) {
         sim::Port& port = this->port(deviceId);
-        const std::string expected = std::string("/dev/") + sim::luns(port, sim::targets(port)[1])[1].deviceName;
-        threads.emplace_back([=, name = wwpnOf(port), target = targetWwpn(port, 1)] {
+        const sim::Target& target = sim::targets(port)[1];
+        const std::string expectedName = std::string("/dev/") + sim::luns(port, target)[LUN].deviceName;
+        threads.emplace_back([=, portName = wwpnOf(port), targetName = targetWwpn(port, 1)] {
             for (int i = 0; i < 25; ++i) {
                 char deviceName[256];
-                EXPECT_EQ(getOSDeviceName(name, target, fcpLun(1), deviceName), RM_STATUS_OK);
-                EXPECT_EQ(deviceName, expected);
+                EXPECT_EQ(getOSDeviceName(portName, targetName, fcpLun(LUN), deviceName), RM_STATUS_OK);
+                EXPECT_EQ(deviceName, expectedName);
             }
         });
     }

@@ -24,6 +24,7 @@ constexpr size_t DEVICE_NAME_SIZE = 256;
 
 class LunNamesTest : public StorageTest {
 protected:
+    // Returns the device name of a LUN, and checks the status of the function that reads it.
     std::string readDeviceName(sim::Port& port, const HBA_NAME& target, uint32_t lun,
                                RM_STATUS expectedStatus = RM_STATUS_OK)
     {
@@ -50,18 +51,24 @@ protected:
 
 TEST_F(LunNamesTest, DeviceNamesOfOnePortAreCachedForFiveMinutes)
 {
-    sim::Port& port1 = port(0xE200);
-    sim::Port& port2 = port(0xF500);
+    constexpr uint32_t FIVE_MINUTES_AND_ONE_SECOND = 301'000'000;  // in microseconds
+    constexpr time_t ONE_HOUR = 3600;
+    sim::Port& port1 = port(DIREZOV_G5);
+    sim::Port& port2 = port(ZEVUDE_PLUS);
+
+    // The first call reads the names of all LUNs of the port. So the second call finds its name in the cache.
     EXPECT_EQ(readDeviceName(port1, targetWwpn(port1, 0), 0), expectedDeviceName(port1, 0, 0));
     EXPECT_EQ(takeReadCount(), 1u);
     EXPECT_EQ(readDeviceName(port1, targetWwpn(port1, 1), 1), expectedDeviceName(port1, 1, 1));
     EXPECT_EQ(takeReadCount(), 0u);
+
+    // The cache does not contain the names of another port.
     EXPECT_EQ(readDeviceName(port2, targetWwpn(port2, 0), 0), expectedDeviceName(port2, 0, 0));
     EXPECT_EQ(takeReadCount(), 1u);
 
     // The cache expires after five minutes, even if the wall clock is set back meanwhile.
-    riz_usleep(301'000'000);
-    gClockSetBackBy = 3600;
+    riz_usleep(FIVE_MINUTES_AND_ONE_SECOND);
+    gClockSetBackBy = ONE_HOUR;
     EXPECT_EQ(readDeviceName(port2, targetWwpn(port2, 0), 0), expectedDeviceName(port2, 0, 0));
     EXPECT_EQ(takeReadCount(), 1u);
     gClockSetBackBy = 0;
@@ -69,26 +76,29 @@ TEST_F(LunNamesTest, DeviceNamesOfOnePortAreCachedForFiveMinutes)
 
 TEST_F(LunNamesTest, UnknownLunCausesNamesToBeReadAgain)
 {
-    sim::Port& port = this->port(0xE200);
-    readDeviceName(port, targetWwpn(port, 0), 0);
+    constexpr uint32_t UNKNOWN_LUN = 77;
+    sim::Port& port = this->port(DIREZOV_G5);
+    readDeviceName(port, targetWwpn(port, 0), 0);  // fills the cache
 
-    // A new target with more LUNs than the function expects at first
+    // Now the port sees a third target. It has more LUNs than the function expects at first, so the names are read
+    // twice.
     const HBA_NAME newTarget = addTarget(port, std::vector<sim::Lun>(40));
     takeReadCount();
     EXPECT_EQ(readDeviceName(port, newTarget, 0), expectedDeviceName(port, 2, 0));
-    EXPECT_EQ(takeReadCount(), 2u) << "the first list was too small";
-    EXPECT_EQ(readDeviceName(port, newTarget, 77, RM_STATUS_ERROR_NOT_FOUND), "");
+    EXPECT_EQ(takeReadCount(), 2u);
+    EXPECT_EQ(readDeviceName(port, newTarget, UNKNOWN_LUN, RM_STATUS_ERROR_NOT_FOUND), "");
     takeReadCount();
 
     // A failed read does not remove the cached names.
     sim::injectFault({.call = "HBA_GetFcpTargetMapping", .times = 1, .result = HBA_STATUS_ERROR});
-    EXPECT_EQ(readDeviceName(port, newTarget, 77, RM_STATUS_ERROR), "");
+    EXPECT_EQ(readDeviceName(port, newTarget, UNKNOWN_LUN, RM_STATUS_ERROR), "");
     EXPECT_EQ(readDeviceName(port, newTarget, 0), expectedDeviceName(port, 2, 0));
 
+    // A driver of this version reports no device names. The unknown LUN causes the names to be read again, and then
+    // none are left.
     strcpy(port->driverVersion, "7.4.1");
-    EXPECT_EQ(readDeviceName(port, newTarget, 77, RM_STATUS_ERROR_NOT_FOUND), "");
-    EXPECT_EQ(readDeviceName(port, newTarget, 0, RM_STATUS_ERROR_NOT_FOUND), "")
-        << "a driver of this version reports no device names";
+    EXPECT_EQ(readDeviceName(port, newTarget, UNKNOWN_LUN, RM_STATUS_ERROR_NOT_FOUND), "");
+    EXPECT_EQ(readDeviceName(port, newTarget, 0, RM_STATUS_ERROR_NOT_FOUND), "");
 
     constexpr HBA_NAME UNKNOWN_PORT = {{0x10, 0, 1}};
     char name[DEVICE_NAME_SIZE];
@@ -98,10 +108,11 @@ TEST_F(LunNamesTest, UnknownLunCausesNamesToBeReadAgain)
 TEST_F(LunNamesTest, FindsRemotePortOfScsiTarget)
 {
     constexpr int FOUND = 0, NOT_FOUND = 1;
-    sim::Port& port = this->port(0xE200);
+    constexpr int SCSI_BUS = 0, OTHER_BUS = 1;
+    sim::Port& port = this->port(DIREZOV_G5);
     const sim::Target& target = sim::targets(port)[1];
     char name[DEVICE_NAME_SIZE] = "";
-    ASSERT_EQ(getSysfsTargetOSDeviceName(port->scsiHost, 0, target.scsiId, name), FOUND);
+    ASSERT_EQ(getSysfsTargetOSDeviceName(port->scsiHost, SCSI_BUS, target.scsiId, name), FOUND);
     EXPECT_EQ(name, "rport-" + std::to_string(port->scsiHost) + ":0-" + std::to_string(target.number));
-    EXPECT_EQ(getSysfsTargetOSDeviceName(port->scsiHost, 1, target.scsiId, name), NOT_FOUND) << "another SCSI bus";
+    EXPECT_EQ(getSysfsTargetOSDeviceName(port->scsiHost, OTHER_BUS, target.scsiId, name), NOT_FOUND);
 }

@@ -25,9 +25,11 @@ void PrintTo(const Entry& entry, std::ostream* out)
     *out << "LUN " << entry.lun << " is " << (entry.state == OFF ? "off" : "on") << " with priority " << entry.priority;
 }
 
+// OAS (optimised access storage): the driver serves certain LUNs before all others. It has two lists of them: the
+// current list, and the configured list, which it uses after its next start.
 class OasTest : public StorageTest {
 protected:
-    // Reads one of the driver's two lists (OasList).
+    // Reads one of the driver's two lists (OAS_CURRENT or OAS_CONFIGURED).
     Entries readList(int selector)
     {
         ListWithCapacity<RM_OAS_LUN_LIST_V2> list;
@@ -46,7 +48,8 @@ protected:
         ASSERT_EQ(KDL_SetOASLunV2(m_port->board, &m_name, &m_target, selector, &record), KDL_OK);
     }
 
-    // Change a LUN by the functions under test. The second one also sets the priority.
+    // These two functions change a LUN by the functions under test. The second one also sets the priority. The option
+    // selects the current list (OAS_DRIVER_ONLY), the configured list (OAS_CONFIGURATION_ONLY) or both lists.
     RM_STATUS setState(uint32_t lun, LunState state, int option)
     {
         return RIZ_SetOASLunState(m_name, m_name, m_target, lun, state, option);
@@ -57,7 +60,7 @@ protected:
         return RIZ_SetOASLunInfo(m_name, m_name, m_target, option, &info);
     }
 
-    sim::Port& m_port = port(0xE300);
+    sim::Port& m_port = port(DIREZOV_G6);
     HBA_NAME m_name = wwpnOf(m_port);
     HBA_NAME m_target = addTarget(m_port, {{.number = 0}, {.number = 1}, {.number = 2}, {.number = HIGH_LUN}});
 };
@@ -69,7 +72,8 @@ TEST_F(OasTest, ReadsListAndReportsItsSize)
     setInDriver(KDL_OAS_CURRENT, 1, ON, 5);
     setInDriver(KDL_OAS_CURRENT, HIGH_LUN, OFF, 6);
 
-    ListWithCapacity<RM_OAS_LUN_LIST> list;  // its count is 0 at first
+    // The first list has no space. The failed call sets the right size.
+    ListWithCapacity<RM_OAS_LUN_LIST> list;
     EXPECT_EQ(RIZ_GetOASLunList(m_name, m_name, m_target, OAS_CURRENT, list), RM_STATUS_ERROR_MORE_DATA);
     ASSERT_EQ(list->count, 2u);
     EXPECT_EQ(RIZ_GetOASLunList(m_name, m_name, m_target, OAS_CURRENT, list), RM_STATUS_OK);
@@ -77,21 +81,26 @@ TEST_F(OasTest, ReadsListAndReportsItsSize)
     EXPECT_EQ(uint64_t{entries[0].lun}, 1u);
     EXPECT_EQ(entries[0].state, ON);
     EXPECT_EQ(uint64_t{entries[1].lun}, HIGH_LUN);
-    EXPECT_EQ(memcmp(entries[1].fcpLun, "\x41\x2C\0\0\0\0\0", 8), 0);
+    EXPECT_EQ(memcmp(entries[1].fcpLun, "\x41\x2C\0\0\0\0\0", 8), 0) << "LUN 300 in the format of SCSI";
 
+    // The newer function also returns the priorities.
     EXPECT_EQ(readList(OAS_CURRENT),
               (Entries{{.lun = 1, .state = ON, .priority = 5}, {.lun = HIGH_LUN, .state = OFF, .priority = 6}}));
-    sim::injectFault({.call = "KDL_GetDrvInfo", .result = KDL_FAILED});  // the call is repeated
+
+    // The driver does not reply to the first call, which is repeated. The other list is empty.
+    sim::injectFault({.call = "KDL_GetDrvInfo", .result = KDL_FAILED});
     EXPECT_EQ(readList(OAS_CONFIGURED), Entries{});
 }
 
 TEST_F(OasTest, ChangesLunOnlyInRequestedList)
 {
+    // Each change concerns one list.
     EXPECT_EQ(setState(1, ON, OAS_DRIVER_ONLY), RM_STATUS_OK);
     EXPECT_EQ(setInfo(2, ON, 3, OAS_CONFIGURATION_ONLY), RM_STATUS_OK);
     EXPECT_EQ(readList(OAS_CURRENT), (Entries{{.lun = 1, .state = ON, .priority = 0}}));
     EXPECT_EQ(readList(OAS_CONFIGURED), (Entries{{.lun = 2, .state = ON, .priority = 3}}));
 
+    // Each change concerns both lists. Without a new priority, the previous one is kept.
     EXPECT_EQ(setInfo(1, ON, 4, OAS_BOTH), RM_STATUS_OK);
     EXPECT_EQ(setState(2, OFF, OAS_BOTH), RM_STATUS_OK);
     EXPECT_EQ(readList(OAS_CURRENT),
@@ -102,45 +111,53 @@ TEST_F(OasTest, ChangesLunOnlyInRequestedList)
 
 TEST_F(OasTest, FailedChangeOfOneListLeavesBothListsUnchanged)
 {
+    // The driver calls of the two functions under test. The first call changes the current list, and the second call
+    // changes the configured list.
     const char* const SET_STATE = "KDL_SetOASLun";
     const char* const SET_INFO = "KDL_SetOASLunV2";
-    // Values of callsBefore. The function changes the current list first, and then the configured list.
-    constexpr uint32_t CURRENT_LIST = 0, CONFIGURED_LIST = 1;
+    constexpr uint32_t CURRENT_LIST = 0, CONFIGURED_LIST = 1;  // the number of calls before the one that fails
+
+    // After some errors, the driver has changed the LUN although the call fails.
+    constexpr bool UNCHANGED = false, CHANGED = true;
     const struct {
         const char* failingCall;
         uint32_t callsBefore;
         int result;
-        bool takesEffect;  // although the call fails
+        bool takesEffect;
         RM_STATUS expectedStatus;
     } rows[] = {
-        {SET_STATE, CURRENT_LIST, KDL_FAILED, false, RM_STATUS_ERROR},
-        {SET_STATE, CURRENT_LIST, KDL_OAS_TARGET_UNKNOWN, false, RM_STATUS_ERROR_TARGET_NOT_FOUND},
-        {SET_STATE, CONFIGURED_LIST, KDL_OAS_INITIATOR_UNKNOWN, false, RM_STATUS_ERROR_INITIATOR_NOT_FOUND},
-        {SET_STATE, CONFIGURED_LIST, KDL_OAS_DISABLED, false, RM_STATUS_ERROR_FEATURE_DISABLED},
-        {SET_INFO, CURRENT_LIST, KDL_FAILED, false, RM_STATUS_ERROR},
-        {SET_INFO, CURRENT_LIST, KDL_OAS_TARGET_UNKNOWN, false, RM_STATUS_ERROR_TARGET_NOT_FOUND},
-        {SET_INFO, CURRENT_LIST, KDL_OAS_INITIATOR_LOST, true, RM_STATUS_ERROR_INITIATOR_NOT_FOUND},
-        {SET_INFO, CURRENT_LIST, KDL_OAS_TARGET_LOST, true, RM_STATUS_ERROR_TARGET_NOT_FOUND},
-        {SET_INFO, CONFIGURED_LIST, KDL_OAS_INITIATOR_UNKNOWN, false, RM_STATUS_ERROR_INITIATOR_NOT_FOUND},
-        {SET_INFO, CONFIGURED_LIST, KDL_OAS_INITIATOR_LOST, false, RM_STATUS_ERROR_INITIATOR_NOT_FOUND},
-        {SET_INFO, CONFIGURED_LIST, KDL_OAS_DISABLED, false, RM_STATUS_ERROR_FEATURE_DISABLED},
+        {SET_STATE, CURRENT_LIST, KDL_FAILED, UNCHANGED, RM_STATUS_ERROR},
+        {SET_STATE, CURRENT_LIST, KDL_OAS_TARGET_UNKNOWN, UNCHANGED, RM_STATUS_ERROR_TARGET_NOT_FOUND},
+        {SET_STATE, CONFIGURED_LIST, KDL_OAS_INITIATOR_UNKNOWN, UNCHANGED, RM_STATUS_ERROR_INITIATOR_NOT_FOUND},
+        {SET_STATE, CONFIGURED_LIST, KDL_OAS_DISABLED, UNCHANGED, RM_STATUS_ERROR_FEATURE_DISABLED},
+        {SET_INFO, CURRENT_LIST, KDL_FAILED, UNCHANGED, RM_STATUS_ERROR},
+        {SET_INFO, CURRENT_LIST, KDL_OAS_TARGET_UNKNOWN, UNCHANGED, RM_STATUS_ERROR_TARGET_NOT_FOUND},
+        {SET_INFO, CURRENT_LIST, KDL_OAS_INITIATOR_LOST, CHANGED, RM_STATUS_ERROR_INITIATOR_NOT_FOUND},
+        {SET_INFO, CURRENT_LIST, KDL_OAS_TARGET_LOST, CHANGED, RM_STATUS_ERROR_TARGET_NOT_FOUND},
+        {SET_INFO, CONFIGURED_LIST, KDL_OAS_INITIATOR_UNKNOWN, UNCHANGED, RM_STATUS_ERROR_INITIATOR_NOT_FOUND},
+        {SET_INFO, CONFIGURED_LIST, KDL_OAS_INITIATOR_LOST, UNCHANGED, RM_STATUS_ERROR_INITIATOR_NOT_FOUND},
+        {SET_INFO, CONFIGURED_LIST, KDL_OAS_DISABLED, UNCHANGED, RM_STATUS_ERROR_FEATURE_DISABLED},
     };
+
+    // The LUN has different priorities in the two lists. Another LUN must not change, either.
+    constexpr uint8_t NEW_PRIORITY = 9;
     setInDriver(KDL_OAS_CURRENT, 1, OFF, 2);
     setInDriver(KDL_OAS_CURRENT, HIGH_LUN, ON, 5);
     setInDriver(KDL_OAS_CONFIGURED, HIGH_LUN, ON, 7);
     const Entries currentList = readList(OAS_CURRENT), configuredList = readList(OAS_CONFIGURED);
     for (const auto& row : rows) {
         for (const LunState newState : {OFF, ON}) {
-            SCOPED_TRACE(testing::Message() << row.failingCall << " returns " << row.result << " after "
-                                            << row.callsBefore << " calls; the new state is " << int(newState));
+            SCOPED_TRACE(testing::Message() << row.failingCall << " returns " << row.result << " for the "
+                                            << (row.callsBefore == CURRENT_LIST ? "current" : "configured")
+                                            << " list; the LUN is switched " << (newState == ON ? "on" : "off"));
             const int fault = sim::injectFault({.call = row.failingCall,
                                                 .skip = row.callsBefore,
                                                 .times = 1,
                                                 .result = row.result,
                                                 .takesEffect = row.takesEffect});
-            EXPECT_EQ(row.failingCall == SET_STATE ? setState(HIGH_LUN, newState, OAS_BOTH)
-                                                   : setInfo(HIGH_LUN, newState, 9, OAS_BOTH),
-                      row.expectedStatus);
+            const RM_STATUS status = row.failingCall == SET_STATE ? setState(HIGH_LUN, newState, OAS_BOTH)
+                                                                  : setInfo(HIGH_LUN, newState, NEW_PRIORITY, OAS_BOTH);
+            EXPECT_EQ(status, row.expectedStatus);
             sim::removeFault(fault);
             EXPECT_EQ(readList(OAS_CURRENT), currentList);
             EXPECT_EQ(readList(OAS_CONFIGURED), configuredList);
@@ -149,7 +166,7 @@ TEST_F(OasTest, FailedChangeOfOneListLeavesBothListsUnchanged)
 
     // If the LUN was not in the current list before, the failed change adds the LUN to this list, but switched off.
     sim::injectFault({.call = SET_INFO, .skip = CONFIGURED_LIST, .times = 1, .result = KDL_FAILED});
-    EXPECT_EQ(setInfo(2, ON, 9, OAS_BOTH), RM_STATUS_ERROR);
+    EXPECT_EQ(setInfo(2, ON, NEW_PRIORITY, OAS_BOTH), RM_STATUS_ERROR);
     EXPECT_EQ(readList(OAS_CURRENT).back(), (Entry{.lun = 2, .state = OFF, .priority = 0}));
     EXPECT_EQ(readList(OAS_CONFIGURED), configuredList);
 }
@@ -157,6 +174,7 @@ TEST_F(OasTest, FailedChangeOfOneListLeavesBothListsUnchanged)
 TEST_F(OasTest, SwitchesAllLunsOff)
 {
     // Two functions can switch all LUNs off. Each of them uses a different call of the driver library.
+    constexpr uint8_t NO_PRIORITY = 0;
     const struct {
         const char* driverCall;
         std::function<RM_STATUS(int option)> switchAllOff;
@@ -164,58 +182,65 @@ TEST_F(OasTest, SwitchesAllLunsOff)
         {.driverCall = "KDL_SetOASLun",
          .switchAllOff = [&](int option) { return setState(OAS_ALL_LUNS, OFF, option); }},
         {.driverCall = "KDL_SetOASLunV2",
-         .switchAllOff = [&](int option) { return setInfo(OAS_ALL_LUNS, OFF, 0, option); }},
+         .switchAllOff = [&](int option) { return setInfo(OAS_ALL_LUNS, OFF, NO_PRIORITY, option); }},
     };
-    const auto listWithStates = [](LunState lun0, LunState lun1, LunState lun2) {
-        return Entries{{.lun = 0, .state = lun0, .priority = 0},
-                       {.lun = 1, .state = lun1, .priority = 0},
-                       {.lun = 2, .state = lun2, .priority = 0}};
+    const auto createList = [](LunState lun0, LunState lun1, LunState lun2) {
+        return Entries{{.lun = 0, .state = lun0, .priority = NO_PRIORITY},
+                       {.lun = 1, .state = lun1, .priority = NO_PRIORITY},
+                       {.lun = 2, .state = lun2, .priority = NO_PRIORITY}};
     };
     for (const auto& [driverCall, switchAllOff] : functions) {
         SCOPED_TRACE(driverCall);
         for (const uint32_t selector : {KDL_OAS_CURRENT, KDL_OAS_CONFIGURED}) {
-            setInDriver(selector, 0, ON, 0);
-            setInDriver(selector, 1, OFF, 0);
-            setInDriver(selector, 2, ON, 0);
+            setInDriver(selector, 0, ON, NO_PRIORITY);
+            setInDriver(selector, 1, OFF, NO_PRIORITY);
+            setInDriver(selector, 2, ON, NO_PRIORITY);
         }
+
+        // Only the configured list is changed. LUN 1 is already off, so there are two driver calls.
         sim::resetCallCounts();
         EXPECT_EQ(switchAllOff(OAS_CONFIGURATION_ONLY), RM_STATUS_OK);
-        EXPECT_EQ(sim::callCount(m_port->board, driverCall), 2u) << "LUN 1 was already off";
-        EXPECT_EQ(readList(OAS_CURRENT), listWithStates(ON, OFF, ON));
-        EXPECT_EQ(readList(OAS_CONFIGURED), listWithStates(OFF, OFF, OFF));
+        EXPECT_EQ(sim::callCount(m_port->board, driverCall), 2u);
+        EXPECT_EQ(readList(OAS_CURRENT), createList(ON, OFF, ON));
+        EXPECT_EQ(readList(OAS_CONFIGURED), createList(OFF, OFF, OFF));
 
         // If the change of LUN 0 fails, LUN 2 is still switched off.
         sim::injectFault({.call = driverCall, .times = 1, .result = KDL_OAS_DISABLED});
         EXPECT_EQ(switchAllOff(OAS_BOTH), RM_STATUS_ERROR);
-        EXPECT_EQ(readList(OAS_CURRENT), listWithStates(ON, OFF, OFF));
+        EXPECT_EQ(readList(OAS_CURRENT), createList(ON, OFF, OFF));
+
+        // Only LUN 0 is left. If the last change fails, its reason is returned.
         sim::injectFault({.call = driverCall, .times = 1, .result = KDL_OAS_DISABLED});
         EXPECT_EQ(switchAllOff(OAS_DRIVER_ONLY), RM_STATUS_ERROR_FEATURE_DISABLED);
         EXPECT_EQ(switchAllOff(OAS_DRIVER_ONLY), RM_STATUS_OK);
-        EXPECT_EQ(readList(OAS_CURRENT), listWithStates(OFF, OFF, OFF));
+        EXPECT_EQ(readList(OAS_CURRENT), createList(OFF, OFF, OFF));
     }
 }
 
 TEST_F(OasTest, RefusedCallsChangeNothing)
 {
-    setInDriver(KDL_OAS_CURRENT, 1, ON, 0);
+    constexpr uint8_t NO_PRIORITY = 0;
+    setInDriver(KDL_OAS_CURRENT, 1, ON, NO_PRIORITY);
     const auto expectStatusOfAllCalls = [&](RM_STATUS expectedStatus, const char* reason) {
         SCOPED_TRACE(reason);
         ListWithCapacity<RM_OAS_LUN_LIST> list;
         list->count = 8;
         EXPECT_EQ(setState(1, OFF, OAS_BOTH), expectedStatus);
-        EXPECT_EQ(setInfo(1, OFF, 0, OAS_BOTH), expectedStatus);
+        EXPECT_EQ(setInfo(1, OFF, NO_PRIORITY, OAS_BOTH), expectedStatus);
         EXPECT_EQ(setState(OAS_ALL_LUNS, OFF, OAS_BOTH), expectedStatus);
-        EXPECT_EQ(setInfo(OAS_ALL_LUNS, OFF, 0, OAS_DRIVER_ONLY), expectedStatus);
+        EXPECT_EQ(setInfo(OAS_ALL_LUNS, OFF, NO_PRIORITY, OAS_DRIVER_ONLY), expectedStatus);
         EXPECT_EQ(RIZ_GetOASLunList(m_name, m_name, m_target, OAS_CURRENT, list), expectedStatus);
     };
 
     // Failures of the driver
-    sim::injectFault({.call = "KDL_GetDrvInfo", .times = 0, .result = KDL_FAILED});
+    sim::injectFault({.call = "KDL_GetDrvInfo", .times = sim::ALL_CALLS, .result = KDL_FAILED});
     expectStatusOfAllCalls(RM_STATUS_ERROR, "the driver's features cannot be read");
     sim::removeAllFaults();
-    sim::injectFault({.call = "KDL_GetOASLunList", .times = 0, .result = KDL_FAILED});
+    sim::injectFault({.call = "KDL_GetOASLunList", .times = sim::ALL_CALLS, .result = KDL_FAILED});
     expectStatusOfAllCalls(RM_STATUS_ERROR, "the list cannot be read");
     sim::removeAllFaults();
+
+    // OAS is switched off in the driver.
     m_port.changeSetting("oas", "0");
     expectStatusOfAllCalls(RM_STATUS_ERROR_FEATURE_DISABLED, "OAS is disabled");
     m_port.changeSetting("oas", "1");
@@ -225,23 +250,28 @@ TEST_F(OasTest, RefusedCallsChangeNothing)
     expectStatusOfAllCalls(RM_STATUS_ERROR_TARGET_NOT_FOUND, "unknown target");
     std::swap(m_target.wwn[7], m_target.wwn[6]);
 
+    // The driver does not support OAS. The library must not even try to read the list.
     m_port->features &= ~KDL_FEATURE_OAS;
     sim::resetCallCounts();
     expectStatusOfAllCalls(RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED, "the driver does not support OAS");
     EXPECT_EQ(sim::callCount(m_port->board, "KDL_GetOASLunList"), 0u);
     m_port->features |= KDL_FEATURE_OAS;
 
-    // Invalid arguments
+    // Unknown options, and the attempt to switch all LUNs on
     for (const int unknownOption : {-1, 3}) {
+        SCOPED_TRACE(testing::Message() << "option " << unknownOption);
         EXPECT_EQ(setState(1, OFF, unknownOption), RM_STATUS_ERROR_INVALID_ARG);
-        EXPECT_EQ(setInfo(OAS_ALL_LUNS, OFF, 0, unknownOption), RM_STATUS_ERROR_INVALID_ARG);
+        EXPECT_EQ(setInfo(OAS_ALL_LUNS, OFF, NO_PRIORITY, unknownOption), RM_STATUS_ERROR_INVALID_ARG);
     }
     EXPECT_EQ(setState(OAS_ALL_LUNS, ON, OAS_BOTH), RM_STATUS_ERROR_INVALID_ARG);
-    EXPECT_EQ(setInfo(OAS_ALL_LUNS, ON, 0, OAS_BOTH), RM_STATUS_ERROR_INVALID_ARG);
+    EXPECT_EQ(setInfo(OAS_ALL_LUNS, ON, NO_PRIORITY, OAS_BOTH), RM_STATUS_ERROR_INVALID_ARG);
+
+    // An unknown port, and an initiator that is neither the port nor one of its virtual ports
     constexpr HBA_NAME UNKNOWN_PORT = {{0x10, 0, 1}};
     EXPECT_EQ(RIZ_SetOASLunState(UNKNOWN_PORT, m_name, m_target, 1, OFF, OAS_BOTH), RM_STATUS_ERROR_WWN_FORMAT);
     EXPECT_EQ(RIZ_SetOASLunState(m_name, UNKNOWN_PORT, m_target, 1, OFF, OAS_BOTH),
               RM_STATUS_ERROR_INITIATOR_NOT_FOUND);
 
-    EXPECT_EQ(readList(OAS_CURRENT), (Entries{{.lun = 1, .state = ON, .priority = 0}}));
+    // After all these calls, the list is as before.
+    EXPECT_EQ(readList(OAS_CURRENT), (Entries{{.lun = 1, .state = ON, .priority = NO_PRIORITY}}));
 }

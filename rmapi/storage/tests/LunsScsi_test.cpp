@@ -39,7 +39,7 @@ protected:
                 .lastBlock64 = loadBe<uint64_t>(&m_capacity.lastBlock64)};
     }
 
-    sim::Port& m_port = port(0xF400);
+    sim::Port& m_port = port(ZEVUDE);
     HBA_NAME m_name = wwpnOf(m_port);
     HBA_NAME m_target = addTarget(m_port, {{.number = DISK, .blockSize = 4096, .blocks = 1000, .vendor = "MAKER"},
                                            {.number = LARGE_DISK, .blockSize = 512, .blocks = LARGE_DISK_BLOCKS},
@@ -54,10 +54,12 @@ protected:
 
 TEST_F(ScsiTest, InquiryReturnsVendorAndDeviceType)
 {
-    constexpr size_t DEVICE_TYPE = 0, VENDOR = 8;  // offsets in the response
+    constexpr size_t DEVICE_TYPE = 0, VENDOR = 8, VENDOR_SIZE = 8;  // offsets in the response, and a size
     ASSERT_EQ(GetScsiInquiry(m_name, m_target, fcpLun(DISK), m_data, SCSI_INQUIRY_SIZE, m_sense, SCSI_SENSE_SIZE),
               RM_STATUS_OK);
-    EXPECT_EQ(memcmp(m_data + VENDOR, "MAKER   ", 8), 0);
+    EXPECT_EQ(std::string(m_data + VENDOR, m_data + VENDOR + VENDOR_SIZE), "MAKER   ");
+
+    // The function for virtual ports, called with the port itself
     ASSERT_EQ(
         GetVpScsiInquiry(m_name, m_name, m_target, fcpLun(TAPE), m_data, SCSI_INQUIRY_SIZE, m_sense, SCSI_SENSE_SIZE),
         RM_STATUS_OK);
@@ -66,20 +68,24 @@ TEST_F(ScsiTest, InquiryReturnsVendorAndDeviceType)
 
 TEST_F(ScsiTest, ReadsCapacityOfSmallAndLargeDisks)
 {
-    constexpr uint32_t IN_LAST_BLOCK_64 = 0xFFFFFFFF;  // as lastBlock: the number is in lastBlock64
+    // The number of the last block fits into 32 bits.
     ASSERT_EQ(readCapacity(DISK), RM_STATUS_OK);
     EXPECT_EQ(capacity(), (Capacity{.blockLength = 4096, .lastBlock = 999, .lastBlock64 = 0}));
+
+    // The number is larger. A second command reads it into lastBlock64.
+    constexpr uint32_t IN_LAST_BLOCK_64 = 0xFFFFFFFF;
     ASSERT_EQ(readCapacity(LARGE_DISK), RM_STATUS_OK);
     EXPECT_EQ(capacity(),
               (Capacity{.blockLength = 512, .lastBlock = IN_LAST_BLOCK_64, .lastBlock64 = LARGE_DISK_BLOCKS - 1}));
 
-    // A second command reads the number of 64 bits. If this command fails, the number stays 0.
+    // If the second command fails, lastBlock64 stays 0.
     sim::injectFault({.call = "SendFcpCmd", .times = 1, .result = KDL_FAILED});
     ASSERT_EQ(readCapacity(LARGE_DISK), RM_STATUS_OK);
     EXPECT_EQ(capacity(), (Capacity{.blockLength = 512, .lastBlock = IN_LAST_BLOCK_64, .lastBlock64 = 0}));
 
-    // Through a virtual port
-    memset(&m_capacity, 0xAA, sizeof m_capacity);
+    // The function for virtual ports. It must write all fields.
+    constexpr int UNWRITTEN = 0xAA;
+    memset(&m_capacity, UNWRITTEN, sizeof m_capacity);
     ASSERT_EQ(GetVpScsiReadCapacity(m_name, m_name, m_target, fcpLun(HIGH_LUN), &m_capacity, sizeof m_capacity, m_sense,
                                     SCSI_SENSE_SIZE),
               RM_STATUS_OK);
@@ -96,7 +102,8 @@ TEST_F(ScsiTest, RefusedCommandReturnsSenseData)
         memset(m_sense, 0, sizeof m_sense);
     };
 
-    // A tape has no capacity.
+    // A tape has no capacity. The function for virtual ports sends the command twice, because targets refuse the first
+    // command after a reset.
     expectIllegalRequest(readCapacity(TAPE));
     sim::resetCallCounts();
     expectIllegalRequest(GetVpScsiReadCapacity(m_name, m_name, m_target, fcpLun(TAPE), &m_capacity, sizeof m_capacity,
@@ -108,6 +115,7 @@ TEST_F(ScsiTest, RefusedCommandReturnsSenseData)
     expectIllegalRequest(GetExtScsiReadCapacity(m_name, m_target, fcpLun(TAPE), &m_capacity, sizeof m_capacity, m_sense,
                                                 sizeof m_sense));
 
+    // The caller's buffer is smaller than the sense data. The byte after the buffer must stay unchanged.
     constexpr uint32_t SENSE_SIZE = 20;
     constexpr uint8_t UNWRITTEN = 0xEE;
     m_sense[SENSE_SIZE] = UNWRITTEN;
@@ -115,22 +123,28 @@ TEST_F(ScsiTest, RefusedCommandReturnsSenseData)
     EXPECT_EQ(GetScsiInquiry(m_name, m_target, fcpLun(DISK), m_data, SCSI_INQUIRY_SIZE, m_sense, SENSE_SIZE),
               RM_STATUS_ERROR_CHECK_CONDITION);
     EXPECT_EQ(m_sense[SENSE_KEY], UNIT_ATTENTION);
-    EXPECT_EQ(m_sense[SENSE_SIZE], UNWRITTEN) << "the byte after the buffer must stay unchanged";
+    EXPECT_EQ(m_sense[SENSE_SIZE], UNWRITTEN);
 }
 
 TEST_F(ScsiTest, ListsLunsThroughVirtualPort)
 {
     constexpr size_t LUNS = 4, LUN_SIZE = 8;
     const auto reportLuns = [&](uint32_t size) {
+        // The port itself takes the place of a virtual port.
         return GetVpScsiReportLUNs(m_name, m_name, m_target, m_data, size, m_sense, SCSI_SENSE_SIZE);
     };
+
+    // The response begins with the size of the list. The last entry is the highest LUN.
     ASSERT_EQ(reportLuns(sizeof m_data), RM_STATUS_OK);
     EXPECT_EQ(loadBe<uint32_t>(m_data), LUNS * LUN_SIZE);
     EXPECT_EQ(loadLe<uint64_t>(m_data + SCSI_LUN_LIST_HEADER_SIZE + (LUNS - 1) * LUN_SIZE), fcpLun(HIGH_LUN));
 
-    EXPECT_EQ(reportLuns(16), RM_STATUS_ERROR_BUFFER_TOO_SMALL);
+    // The buffer has space for only one LUN.
+    EXPECT_EQ(reportLuns(SCSI_LUN_LIST_HEADER_SIZE + LUN_SIZE), RM_STATUS_ERROR_BUFFER_TOO_SMALL);
+
+    // An underrun means that the response is shorter than the buffer. This is not an error.
     sim::injectFault({.call = "KDL_SendReportLUNsByWWN", .times = 1, .result = KDL_SCSI_UNDERRUN, .takesEffect = true});
-    EXPECT_EQ(reportLuns(sizeof m_data), RM_STATUS_OK) << "an underrun is not an error";
+    EXPECT_EQ(reportLuns(sizeof m_data), RM_STATUS_OK);
 }
 
 TEST_F(ScsiTest, ChecksBuffersAndNames)
@@ -187,12 +201,15 @@ TEST_F(ScsiTest, ChecksBuffersAndNames)
     constexpr uint32_t SIZE = sizeof data;
     for (const auto& row : rows) {
         SCOPED_TRACE(row.name);
+        // Missing buffers
         EXPECT_EQ(row.function(m_name, m_target, nullptr, SIZE, m_sense, SIZE), RM_STATUS_ERROR_NULL_BUFFER);
         EXPECT_EQ(row.function(m_name, m_target, data, SIZE, nullptr, SIZE), RM_STATUS_ERROR_NULL_BUFFER);
+        // Buffers that are too small by one byte
         EXPECT_EQ(row.function(m_name, m_target, data, row.minSize - 1, m_sense, SIZE),
                   RM_STATUS_ERROR_BUFFER_TOO_SMALL);
         EXPECT_EQ(row.function(m_name, m_target, data, SIZE, m_sense, SCSI_SENSE_SIZE - 1),
                   RM_STATUS_ERROR_BUFFER_TOO_SMALL);
+        // Unknown names
         EXPECT_EQ(row.function(UNKNOWN_PORT, m_target, data, SIZE, m_sense, SIZE), row.statusForUnknownPort);
         EXPECT_NE(row.function(m_name, UNKNOWN_TARGET, data, SIZE, m_sense, SIZE), RM_STATUS_OK);
     }

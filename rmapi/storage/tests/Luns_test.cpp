@@ -64,12 +64,14 @@ protected:
     }
 
     static constexpr uint32_t DISK = 0, TAPE = 1;  // LUNs of the target
+    static constexpr uint32_t BLOCK_SIZE = 4096;   // of the disk
+    static constexpr uint64_t BLOCKS = 0x300000000;
 
-    sim::Port& m_port = port(0xE200);
+    sim::Port& m_port = port(DIREZOV_G5);
     HBA_NAME m_name = wwpnOf(m_port);
     HBA_NAME m_target = addTarget(
         m_port,
-        {{.number = DISK, .blockSize = 4096, .blocks = 0x300000000}, {.number = TAPE, .type = 1}, {.number = 2}});
+        {{.number = DISK, .blockSize = BLOCK_SIZE, .blocks = BLOCKS}, {.number = TAPE, .type = 1}, {.number = 2}});
     std::vector<uint8_t> m_list;
     RM_STATUS m_status = RM_STATUS_OK;
 };
@@ -80,19 +82,21 @@ TEST_F(LunTest, OnlyDisksHaveCapacityAndDeviceName)
 {
     EXPECT_THAT(buildList(DISK),
                 ElementsAre(LunInquiryData, LunOSDeviceName, LunCapacityData, LunBlockLength, LunLastBlock));
-    EXPECT_EQ(valueOf<uint32_t>(LunBlockLength), 4096u);
-    EXPECT_EQ(valueOf<uint64_t>(LunLastBlock), 0x2FFFFFFFFu);
+    EXPECT_EQ(valueOf<uint32_t>(LunBlockLength), BLOCK_SIZE);
+    EXPECT_EQ(valueOf<uint64_t>(LunLastBlock), BLOCKS - 1);
     Attribute deviceName;
     ASSERT_TRUE(AttributeReader(m_list.data(), m_list.size()).find(LunOSDeviceName, deviceName));
     EXPECT_EQ(reinterpret_cast<const char*>(deviceName.value),
               "/dev/" + std::string(sim::luns(m_port, *sim::findTarget(m_port, m_target.wwn))[0].deviceName));
 
+    // The target has replied for both LUNs. So no script that scans for LUNs may be started.
     EXPECT_THAT(buildList(TAPE), ElementsAre(LunInquiryData));
-    EXPECT_EQ(readStartedScripts(), "") << "the target has replied, so no scan for LUNs is needed";
+    EXPECT_EQ(readStartedScripts(), "");
 }
 
 TEST_F(LunTest, OmitsTheLastBlockIfTheCommandFor64BitsFails)
 {
+    // The number of the last block needs 64 bits. An additional command reads it.
     sim::injectFault({.call = "SendFcpCmd", .times = 1, .result = 1});
     EXPECT_THAT(buildList(DISK), ElementsAre(LunInquiryData, LunOSDeviceName, LunCapacityData, LunBlockLength));
     EXPECT_EQ(m_status, RM_STATUS_OK);
@@ -101,16 +105,18 @@ TEST_F(LunTest, OmitsTheLastBlockIfTheCommandFor64BitsFails)
 TEST_F(LunTest, ListThatIsFullContainsOnlyWholeAttributes)
 {
     constexpr size_t REQUIRED_ATTRIBUTES = 3;  // the others only repeat values, and may be omitted without an error
+    constexpr uint16_t SMALLEST_CAPACITY = 4, ENOUGH_FOR_ALL = 2000;
     const std::vector<uint16_t> allTags = buildList(DISK);
 
-    // Each larger capacity gives at least as many attributes, until the list contains all of them.
+    // The list is built with each capacity. A larger list contains at least as many attributes, until the list contains
+    // all of them.
     std::vector<uint16_t> previousTags;
-    for (uint16_t capacity = 4; previousTags != allTags; ++capacity) {
+    for (uint16_t capacity = SMALLEST_CAPACITY; previousTags != allTags; ++capacity) {
         SCOPED_TRACE(testing::Message() << "capacity " << capacity);
-        ASSERT_LT(capacity, 2000);
+        ASSERT_LT(capacity, ENOUGH_FOR_ALL);
         const std::vector<uint16_t> tags = buildList(DISK, capacity);
         ASSERT_GE(tags.size(), previousTags.size());
-        ASSERT_TRUE(std::equal(tags.begin(), tags.end(), allTags.begin()));
+        ASSERT_TRUE(std::equal(tags.begin(), tags.end(), allTags.begin())) << "the attributes must keep their order";
         EXPECT_EQ(m_status, tags.size() < REQUIRED_ATTRIBUTES ? RM_STATUS_ERROR_BUFFER_TOO_SMALL : RM_STATUS_OK);
         previousTags = tags;
     }
@@ -118,19 +124,22 @@ TEST_F(LunTest, ListThatIsFullContainsOnlyWholeAttributes)
 
 TEST_F(LunTest, ScansForLunOnceIfItDoesNotReply)
 {
-    // Both commands fail only once: they are repeated after a scan.
+    // After a failed command, the library starts a script that scans for new LUNs, and sends the command again.
+    const std::string SCAN = "lun_scan all\n";
+
+    // Both commands fail only once. One scan is enough for both, and then the list is complete.
     sim::injectFault({.call = "HBA_SendScsiInquiry", .times = 1, .result = HBA_STATUS_ERROR});
     sim::injectFault({.call = "HBA_SendReadCapacity", .times = 1, .result = HBA_STATUS_SCSI_CHECK_CONDITION});
     EXPECT_EQ(buildList(DISK).size(), 5u);
-    EXPECT_EQ(readStartedScripts(), "lun_scan all\n");
+    EXPECT_EQ(readStartedScripts(), SCAN);
 
-    // INQUIRY also fails after the scan: the list contains no SCSI data.
+    // INQUIRY also fails after the scan. The list contains no SCSI data.
     sim::injectFault({.call = "HBA_SendScsiInquiry", .times = 2, .result = HBA_STATUS_ERROR});
     EXPECT_THAT(buildList(DISK), ElementsAre(LunOSDeviceName));
     EXPECT_EQ(m_status, RM_STATUS_OK);
-    EXPECT_EQ(readStartedScripts(), "lun_scan all\nlun_scan all\n");
+    EXPECT_EQ(readStartedScripts(), SCAN + SCAN);
 
-    // READ CAPACITY fails twice: only the capacity is missing.
+    // READ CAPACITY also fails after the scan. Only the capacity is missing.
     sim::injectFault({.call = "HBA_SendReadCapacity", .times = 2, .result = HBA_STATUS_SCSI_CHECK_CONDITION});
     EXPECT_THAT(buildList(DISK), ElementsAre(LunInquiryData, LunOSDeviceName));
     EXPECT_EQ(m_status, RM_STATUS_OK);

@@ -73,8 +73,8 @@ protected:
     }
 
     // Two ports of one adapter
-    sim::Port& m_port1 = port(0xF400);
-    sim::Port& m_port2 = port(0xF400, 1);
+    sim::Port& m_port1 = port(ZEVUDE);
+    sim::Port& m_port2 = port(ZEVUDE, 1);
     HBA_NAME m_name1 = wwpnOf(m_port1);
     HBA_NAME m_name2 = wwpnOf(m_port2);
     ListWithCapacity<RM_NvmeSubsystemList, 16> m_subsystems;
@@ -85,26 +85,28 @@ protected:
 
 TEST_F(NvmeTest, ListsOnlySubsystemsOfRequestedPort)
 {
-    std::copy_n(m_port1->wwnn, 8, m_port2->wwnn);  // ports of one adapter can have the same WWNN
+    // Each of the two ports sees one subsystem. The ports have the same WWNN, as ports of one adapter can have.
+    std::copy_n(m_port1->wwnn, 8, m_port2->wwnn);
     sim::notifyChange(m_port2, sim::Change::Names);
     const HBA_NAME target1 =
         addTarget(m_port1, {makeNamespace(1, 512, 2000), makeNamespace(7, 4096, 1000)}, "nqn.first");
     const HBA_NAME target2 = addTarget(m_port2, {makeNamespace(1, 512, 3000)}, "nqn.second");
-
     EXPECT_THAT(readSubsystems(m_name2), ElementsAre("nqn.second"));
     EXPECT_THAT(readSubsystems(m_name1), ElementsAre("nqn.first"));
     EXPECT_EQ(m_subsystems->entries[0].targetPort, target1);
     EXPECT_EQ(m_subsystems->entries[0].targetNode, nameFromBytes(sim::findTarget(m_port1, target1.wwn)->wwnn));
 
-    ASSERT_EQ(readNamespaces(m_name1, target1, "nqn.first"), RM_STATUS_OK);
-    EXPECT_EQ(m_namespaces->count, 8u) << "a successful call must not change the count";
+    // The namespaces of the first subsystem. The device name is that of the multipath device, such as nvme0n7.
+    constexpr uint32_t CAPACITY = 8;
+    ASSERT_EQ(readNamespaces(m_name1, target1, "nqn.first", CAPACITY), RM_STATUS_OK);
+    EXPECT_EQ(m_namespaces->count, CAPACITY) << "a successful call must not change the count";
     EXPECT_EQ(m_namespaces->entries[0].namespaceId, 1u);
     EXPECT_EQ(blocksOf(0), (Blocks{.size = 512, .count = 2000}));
     EXPECT_EQ(m_namespaces->entries[1].namespaceId, 7u);
     EXPECT_EQ(blocksOf(1), (Blocks{.size = 4096, .count = 1000}));
-    EXPECT_EQ(std::string(m_namespaces->entries[1].osDeviceName).substr(5), "n7")
-        << "the name must be that of the multipath device, such as nvme0n7";
+    EXPECT_EQ(std::string(m_namespaces->entries[1].osDeviceName).substr(strlen("nvme0")), "n7");
 
+    // The list has space for only one of the two namespaces.
     EXPECT_EQ(readNamespaces(m_name1, target1, "nqn.first", 1), RM_STATUS_ERROR_MORE_DATA);
     EXPECT_EQ(m_namespaces->count, 2u);
 
@@ -116,27 +118,47 @@ TEST_F(NvmeTest, ListsOnlySubsystemsOfRequestedPort)
 
 TEST_F(NvmeTest, ReportsSizeOfSubsystemList)
 {
+    // The port sees 11 targets with one subsystem each. The subsystem without a name must not be listed.
+    constexpr uint32_t SUBSYSTEMS = 11;
     std::vector<HBA_NAME> targets;
-    for (int i = 0; i < 11; ++i)
+    for (uint32_t i = 0; i < SUBSYSTEMS; ++i)
         targets.push_back(addTarget(m_port1, {}, ("nqn." + std::to_string(i)).c_str()));
-    addTarget(m_port1, {}, "nqn.(null)");  // must not be listed
+    addTarget(m_port1, {}, "nqn.(null)");
     EXPECT_THAT(readSubsystems(m_name1), ElementsAre("nqn.0", "nqn.1", "nqn.10", "nqn.2", "nqn.3", "nqn.4", "nqn.5",
                                                      "nqn.6", "nqn.7", "nqn.8", "nqn.9"));
     EXPECT_THAT(readSubsystems(m_name1, targets[3]), ElementsAre("nqn.3"));
 
+    // If the list is too small, its count becomes the number of subsystems.
     const struct {
+        const char* situation;
         HBA_NAME target;
         uint32_t capacity;
         RM_STATUS expectedStatus;
         uint32_t expectedCount;
     } rows[] = {
-        {.target = ALL_TARGETS, .capacity = 10, .expectedStatus = RM_STATUS_ERROR_MORE_DATA, .expectedCount = 11},
-        {.target = targets[3], .capacity = 0, .expectedStatus = RM_STATUS_ERROR_MORE_DATA, .expectedCount = 1},
-        {.target = targets[3], .capacity = 1, .expectedStatus = RM_STATUS_OK, .expectedCount = 1},
-        {.target = UNKNOWN_NAME, .capacity = 5, .expectedStatus = RM_STATUS_ERROR_NVME_NO_TARGET, .expectedCount = 5},
+        {.situation = "all targets, one entry too few",
+         .target = ALL_TARGETS,
+         .capacity = SUBSYSTEMS - 1,
+         .expectedStatus = RM_STATUS_ERROR_MORE_DATA,
+         .expectedCount = SUBSYSTEMS},
+        {.situation = "one target, no entry",
+         .target = targets[3],
+         .capacity = 0,
+         .expectedStatus = RM_STATUS_ERROR_MORE_DATA,
+         .expectedCount = 1},
+        {.situation = "one target, one entry",
+         .target = targets[3],
+         .capacity = 1,
+         .expectedStatus = RM_STATUS_OK,
+         .expectedCount = 1},
+        {.situation = "an unknown target",
+         .target = UNKNOWN_NAME,
+         .capacity = 5,
+         .expectedStatus = RM_STATUS_ERROR_NVME_NO_TARGET,
+         .expectedCount = 5},
     };
     for (const auto& row : rows) {
-        SCOPED_TRACE(testing::Message() << "capacity " << row.capacity);
+        SCOPED_TRACE(row.situation);
         m_subsystems->count = row.capacity;
         EXPECT_EQ(RIZ_GetNVMeSubsystemListLinux(m_name1, row.target, m_subsystems), row.expectedStatus);
         EXPECT_EQ(m_subsystems->count, row.expectedCount);
@@ -145,30 +167,31 @@ TEST_F(NvmeTest, ReportsSizeOfSubsystemList)
 
 TEST_F(NvmeTest, CountsBlocksInFirstBlockSizeThatIsNotZero)
 {
-    const HBA_NAME target = addTarget(m_port1, {makeNamespace(1, 512, 2097152)}, "nqn.one");  // 1 GB
+    // A namespace of 1 GB. Its block size is the physical one, or else the logical one, or else 512 bytes.
+    constexpr uint64_t SIZE = 1 << 30, SECTOR_SIZE = 512;
+    const HBA_NAME target = addTarget(m_port1, {makeNamespace(1, SECTOR_SIZE, SIZE / SECTOR_SIZE)}, "nqn.one");
     const fs::path directory = findNamespaceDirectory();
+
+    // If the device of the namespace is hidden, the name is that of the multipath device.
     const struct {
         const char *physicalBlockSize, *logicalBlockSize, *isHidden;  // contents of the files in sysfs
-        uint64_t expectedBlockSize, expectedBlockCount;
+        uint64_t expectedBlockSize;
         std::string expectedDevice;
     } rows[] = {
         {.physicalBlockSize = "4096",
          .logicalBlockSize = "512",
          .isHidden = "1",
          .expectedBlockSize = 4096,
-         .expectedBlockCount = 262144,
          .expectedDevice = "nvme0n1"},
         {.physicalBlockSize = "0",
          .logicalBlockSize = "2048",
          .isHidden = "0",
          .expectedBlockSize = 2048,
-         .expectedBlockCount = 524288,
          .expectedDevice = "nvme0c0n1"},
         {.physicalBlockSize = "0",
          .logicalBlockSize = "0",
          .isHidden = "1",
          .expectedBlockSize = 512,
-         .expectedBlockCount = 2097152,
          .expectedDevice = "nvme0n1"},
     };
     for (const auto& row : rows) {
@@ -177,10 +200,11 @@ TEST_F(NvmeTest, CountsBlocksInFirstBlockSizeThatIsNotZero)
         std::ofstream(directory / "queue/logical_block_size") << row.logicalBlockSize << '\n';
         std::ofstream(directory / "hidden") << row.isHidden << '\n';
         ASSERT_EQ(readNamespaces(m_name1, target, "nqn.one"), RM_STATUS_OK);
-        EXPECT_EQ(blocksOf(0), (Blocks{.size = row.expectedBlockSize, .count = row.expectedBlockCount}));
+        EXPECT_EQ(blocksOf(0), (Blocks{.size = row.expectedBlockSize, .count = SIZE / row.expectedBlockSize}));
         EXPECT_EQ(m_namespaces->entries[0].osDeviceName, row.expectedDevice);
     }
 
+    // Without the file for the size, the call fails.
     fs::remove(directory / "size");
     EXPECT_EQ(readNamespaces(m_name1, target, "nqn.one"), RM_STATUS_ERROR);
 }
@@ -195,21 +219,24 @@ TEST_F(NvmeTest, ReportsWhatIsMissing)
     const HBA_NAME target = addTarget(m_port1, {}, "nqn.one");
     EXPECT_THAT(readSubsystems(m_name2), ElementsAre());
 
-    // Invalid arguments
+    // An unknown port, and missing lists
     readSubsystems(UNKNOWN_NAME, ALL_TARGETS, RM_STATUS_ERROR_NOT_FOUND);
     EXPECT_EQ(readNamespaces(UNKNOWN_NAME, target, "nqn.one"), RM_STATUS_ERROR_NOT_FOUND);
     EXPECT_EQ(RIZ_GetNVMeSubsystemListLinux(m_name1, target, nullptr), RM_STATUS_ERROR);
     EXPECT_EQ(RIZ_GetNvmeNamespaceListLinux(m_name1, target, nullptr), RM_STATUS_ERROR);
 
+    // The second port has no link.
     sim::setLink(m_port2, sim::LinkState::Down);
     readSubsystems(m_name2, ALL_TARGETS, RM_STATUS_ERROR_LINK_DOWN);
     EXPECT_EQ(readNamespaces(m_name2, target, "nqn.one"), RM_STATUS_ERROR_LINK_DOWN);
 
-    // The SCSI host of the port belongs to another driver.
+    // The SCSI host of the first port belongs to another driver.
     const std::string driverFile = "/sys/class/scsi_host/host" + std::to_string(m_port1->scsiHost) + "/proc_name";
     std::ofstream(driverFile) << "other\n";
     readSubsystems(m_name1, ALL_TARGETS, RM_STATUS_ERROR_NOT_FOUND);
     EXPECT_EQ(readNamespaces(m_name1, target, "nqn.one"), RM_STATUS_ERROR_NVME_NO_SUBSYSTEM);
+
+    // With the right driver, the subsystem is listed.
     std::ofstream(driverFile) << "frfc\n";
     EXPECT_THAT(readSubsystems(m_name1), ElementsAre("nqn.one"));
 }
@@ -217,19 +244,22 @@ TEST_F(NvmeTest, ReportsWhatIsMissing)
 TEST_F(NvmeTest, FindsRemotePortOnlyOnItsScsiHost)
 {
     constexpr int FOUND = 0, NOT_FOUND = 1;
+    constexpr int SCSI_BUS = 0, OTHER_BUS = 1;
     const HBA_NAME target = addTarget(m_port1, {}, "nqn.one");
     char name[256] = "";
-    EXPECT_EQ(getSysfsNvmeTargetOSDeviceName(m_port2->scsiHost, 0, target, name), NOT_FOUND);
-    EXPECT_EQ(getSysfsNvmeTargetOSDeviceName(m_port1->scsiHost, 1, target, name), NOT_FOUND) << "another SCSI bus";
-    ASSERT_EQ(getSysfsNvmeTargetOSDeviceName(m_port1->scsiHost, 0, target, name), FOUND);
+    EXPECT_EQ(getSysfsNvmeTargetOSDeviceName(m_port2->scsiHost, SCSI_BUS, target, name), NOT_FOUND);
+    EXPECT_EQ(getSysfsNvmeTargetOSDeviceName(m_port1->scsiHost, OTHER_BUS, target, name), NOT_FOUND);
+    ASSERT_EQ(getSysfsNvmeTargetOSDeviceName(m_port1->scsiHost, SCSI_BUS, target, name), FOUND);
     EXPECT_EQ(name, "rport-" + std::to_string(m_port1->scsiHost) + ":0-" +
                         std::to_string(sim::findTarget(m_port1, target.wwn)->number));
 }
 
 TEST_F(NvmeTest, DoesNotSupportControllerIds)
 {
+    constexpr uint64_t UNUSED = 0;
+    constexpr uint16_t OLD_ID = 7;
     const HBA_NAME target = addTarget(m_port1, {}, "nqn.one");
-    uint16_t controllerId = 7;
-    EXPECT_EQ(RIZ_GetCtrlID(m_name1, 0, target, "nqn.one", &controllerId), RM_STATUS_ERROR_NOT_SUPPORTED);
-    EXPECT_EQ(controllerId, 7) << "the id must stay unchanged";
+    uint16_t controllerId = OLD_ID;
+    EXPECT_EQ(RIZ_GetCtrlID(m_name1, UNUSED, target, "nqn.one", &controllerId), RM_STATUS_ERROR_NOT_SUPPORTED);
+    EXPECT_EQ(controllerId, OLD_ID) << "the id must stay unchanged";
 }

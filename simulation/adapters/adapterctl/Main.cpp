@@ -85,7 +85,8 @@ bool addTarget(Arguments arguments)
         (arguments.size() > 2 && !sim::parseNumber(arguments[2], disks)) || disks > sim::MAX_LUNS)
         return false;
     std::copy_n(target.wwpn, sizeof target.wwpn, target.wwnn);
-    target.fcId = 0x500000u | static_cast<uint32_t>(target.wwpn[6]) << 8 | target.wwpn[7];
+    constexpr uint32_t FIRST_FC_ID = 0x500000;  // the targets of scenarios have lower addresses
+    target.fcId = FIRST_FC_ID | static_cast<uint32_t>(target.wwpn[6]) << 8 | target.wwpn[7];
     std::vector<sim::Lun> luns(disks, {.blockSize = 512, .blocks = 20971520, .vendor = "SIMDISK"});
     for (uint32_t i = 0; i < disks; ++i)
         luns[i].number = i;
@@ -110,7 +111,7 @@ bool addVirtualPort(Arguments arguments)
     return sim::addVirtualPort(*port, added);
 }
 
-bool setSetting(Arguments arguments)
+bool changeSetting(Arguments arguments)
 {
     const sim::Port* port = findPort(arguments[0]);
     if (port)
@@ -133,7 +134,7 @@ bool reloadDriver(Arguments)
     return true;
 }
 
-bool create(Arguments arguments)
+bool createAdapters(Arguments arguments)
 {
     std::string error;
     const bool isCreated = sim::Store::create(arguments[0], error);
@@ -142,7 +143,8 @@ bool create(Arguments arguments)
     return isCreated;
 }
 
-bool setFault(sim::Fault& fault, const std::string& key, uint32_t value)
+// Sets the member of the fault that belongs to a key of the command "fail". Returns false if the key does not exist.
+bool setFaultMember(sim::Fault& fault, const std::string& key, uint32_t value)
 {
     const auto asUnsigned = [](int32_t& value32) { return reinterpret_cast<uint32_t*>(&value32); };
     const std::pair<const char*, uint32_t*> numbers[] = {
@@ -160,33 +162,37 @@ bool setFault(sim::Fault& fault, const std::string& key, uint32_t value)
         fault.takesEffect = value != 0;
         return true;
     }
-    for (const auto& [name, value32] : numbers) {
+    for (const auto& [name, member] : numbers) {
         if (key == name) {
-            *value32 = value;
+            *member = value;
             return true;
         }
     }
     return false;
 }
 
-bool doesCallExist(const char* name)
+// Returns whether the driver library or the HBA API has a function with this name.
+bool doesFunctionExist(const char* name)
 {
-    for (const std::string& library : {std::string(sim::BUILD_DIR) + "/lib/libkdl.so", std::string("libHBAAPI.so.2")})
-        if (void* const calls = dlopen(library.c_str(), RTLD_LAZY); calls && dlsym(calls, name))
+    for (const std::string& path : {std::string(sim::BUILD_DIR) + "/lib/libkdl.so", std::string("libHBAAPI.so.2")}) {
+        void* const library = dlopen(path.c_str(), RTLD_LAZY);
+        if (library && dlsym(library, name))
             return true;
+    }
     return false;
 }
 
 bool failCall(Arguments arguments)
 {
-    if (*arguments[0] && !doesCallExist(arguments[0]))  // without a name, all calls match
+    const bool appliesToAllFunctions = !*arguments[0];
+    if (!appliesToAllFunctions && !doesFunctionExist(arguments[0]))
         return false;
     sim::Fault fault{.call = arguments[0]};
     for (const std::string argument : arguments.subspan(1)) {
         const size_t equalsSign = argument.find('=');
         uint64_t value;
         if (equalsSign == std::string::npos || !sim::parseNumber(argument.substr(equalsSign + 1), value) ||
-            !setFault(fault, argument.substr(0, equalsSign), static_cast<uint32_t>(value)))
+            !setFaultMember(fault, argument.substr(0, equalsSign), static_cast<uint32_t>(value)))
             return false;
     }
     printf("%d\n", sim::injectFault(fault));
@@ -207,7 +213,7 @@ bool removeFaults(Arguments arguments)
 
 struct Command {
     const char* name;
-    size_t minArguments, maxArguments;  // the smallest and the largest number of arguments
+    size_t minArguments, maxArguments;
     bool (*run)(Arguments arguments);
 };
 
@@ -218,10 +224,10 @@ constexpr Command COMMANDS[] = {
     {"add-target", 2, 3, addTarget},
     {"remove-target", 2, 2, removeTarget},
     {"add-virtual-port", 2, 2, addVirtualPort},
-    {"set", 3, 3, setSetting},
+    {"set", 3, 3, changeSetting},
     {"reboot", 0, 1, reboot},
     {"reload-driver", 0, 0, reloadDriver},
-    {"create", 1, 1, create},
+    {"create", 1, 1, createAdapters},
     {"fail", 1, 11, failCall},
     {"heal", 0, 1, removeFaults},
 };
@@ -239,7 +245,7 @@ int main(int count, char** values)
             fprintf(stderr, "adapterctl: The number of arguments of \"%s\" is wrong.\n", command.name);
             break;
         }
-        if (command.run != create && !sim::Store::get()) {
+        if (command.run != createAdapters && !sim::Store::get()) {
             fprintf(stderr, "adapterctl: This host has no simulated adapters. Start it with another scenario.\n");
             return 1;
         }

@@ -11,13 +11,15 @@ using sim::Change;
 TEST_F(Events, ReachOtherProcesses)
 {
     sim::EventReader reader;
-    sim::Port& port = this->port(0xE200);
+    sim::Port& port = this->port(DIREZOV_G5);
 
     // The second call changes nothing, so it does not cause an event.
+    constexpr int WARNING_CELSIUS = 95;
+    constexpr bool IS_OVERHEATED = false;
     ASSERT_TRUE(runInOtherProcess([&] {
         sim::setLink(port, sim::LinkState::Unplugged);
         sim::setLink(port, sim::LinkState::Unplugged);
-        sim::setTemperature(port, 95, false);
+        sim::setTemperature(port, WARNING_CELSIUS, IS_OVERHEATED);
         return true;
     }));
 
@@ -26,6 +28,7 @@ TEST_F(Events, ReachOtherProcesses)
     EXPECT_EQ(event.portIndex, port.index());
     EXPECT_EQ(event.change, Change::Link);
     EXPECT_EQ(event.value, static_cast<uint32_t>(sim::LinkState::Unplugged));
+
     ASSERT_TRUE(reader.wait(event));
     EXPECT_EQ(event.change, Change::Temperature);
     EXPECT_EQ(event.value, static_cast<uint32_t>(sim::TemperatureEvent::Warning));
@@ -34,7 +37,8 @@ TEST_F(Events, ReachOtherProcesses)
 
 TEST_F(Events, ReachAWaitingReaderUntilItIsStopped)
 {
-    // A thread waits for events, and replies to the event "Dump" with the event "Names".
+    // A thread waits for events, and replies to the event "Dump" with the event "Names". So this test knows when the
+    // thread has received the event.
     sim::EventReader reader;
     sim::Event event{};
     int eventCount = 0;
@@ -42,11 +46,11 @@ TEST_F(Events, ReachAWaitingReaderUntilItIsStopped)
         while (reader.wait(event)) {
             ++eventCount;
             if (event.change == Change::Dump)
-                sim::notifyChange(port(0xE300), Change::Names);
+                sim::notifyChange(port(DIREZOV_G6), Change::Names);
         }
     });
     sim::EventReader replyReader;
-    sim::notifyChange(port(0xE200), Change::Dump);
+    sim::notifyChange(port(DIREZOV_G5), Change::Dump);
     sim::Event reply{};
     while (reply.change != Change::Names)
         ASSERT_TRUE(replyReader.wait(reply));
@@ -63,16 +67,14 @@ TEST_F(Events, SlowReadersMissTheOldestEvents)
     constexpr uint32_t SENT_EVENTS = 3000, GUARANTEED_EVENTS = 1000;
     sim::EventReader reader;
     for (uint32_t i = 0; i < SENT_EVENTS; ++i)
-        sim::notifyChange(port(0xE200), Change::Targets, i);
+        sim::notifyChange(port(DIREZOV_G5), Change::Targets, i);
 
     // The reader gets the newest events, without a gap.
     sim::Event event;
     ASSERT_TRUE(reader.wait(event));
     uint32_t count = 1;
-    uint32_t expectedValue = event.value + 1;
-    while (reader.next(event)) {
-        ASSERT_EQ(event.value, expectedValue);
-        ++expectedValue;
+    for (uint32_t previousValue = event.value; reader.next(event); previousValue = event.value) {
+        ASSERT_EQ(event.value, previousValue + 1);
         ++count;
     }
     EXPECT_EQ(event.value, SENT_EVENTS - 1);

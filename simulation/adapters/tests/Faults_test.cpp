@@ -12,10 +12,11 @@ namespace {
 
 // Mailbox commands
 constexpr int READ_NV = 0x02, READ_REVISION = 0x11, DUMP_MEMORY = 0x17;
+constexpr int CHIP_COMMAND = 2;  // a command of the FCoE chip
 constexpr int NO_COMMAND = -1, ANY_BOARD = -1;
 constexpr uint32_t MAILBOX_ERROR = 0xFA;
 
-// Makes a call, and returns whether a fault lets it fail.
+// Does what the simulated libraries do before each call: records the call, and returns whether a fault lets it fail.
 bool doesCallFail(int board, const char* call, int command)
 {
     sim::Fault fault;
@@ -26,7 +27,7 @@ bool doesCallFail(int board, const char* call, int command)
 
 TEST_F(Faults, AffectOnlyMatchingCalls)
 {
-    // The second and the third matching call fail, in any process.
+    // The second and the third matching call fail, in any process. All other calls succeed.
     const int number =
         sim::injectFault({.board = 2, .call = "IssueMbox", .command = DUMP_MEMORY, .skip = 1, .times = 2});
     EXPECT_FALSE(doesCallFail(2, "IssueMbox", DUMP_MEMORY)) << "the first matching call must succeed";
@@ -38,13 +39,14 @@ TEST_F(Faults, AffectOnlyMatchingCalls)
     EXPECT_FALSE(doesCallFail(2, "IssueMbox", DUMP_MEMORY)) << "the fault must end after two failures";
     sim::removeFault(number);
 
-    // With .times = 0, all calls to any board fail until the fault is removed.
+    // With ALL_CALLS, all calls to any board fail until the fault is removed.
+    constexpr int RESULT = 2;
     const int lastingFault =
-        sim::injectFault({.call = "GetLinkInfo", .times = 0, .result = 2, .status = MAILBOX_ERROR});
+        sim::injectFault({.call = "GetLinkInfo", .times = sim::ALL_CALLS, .result = RESULT, .status = MAILBOX_ERROR});
     sim::Fault fault;
     for (int board = 0; board < 20; ++board)
-        ASSERT_TRUE(sim::applyFaultBeforeCall(board, "GetLinkInfo", NO_COMMAND, fault));
-    EXPECT_EQ(fault.result, 2);
+        ASSERT_TRUE(sim::applyFaultBeforeCall(board, "GetLinkInfo", NO_COMMAND, fault)) << "board " << board;
+    EXPECT_EQ(fault.result, RESULT);
     EXPECT_EQ(fault.status, MAILBOX_ERROR);
     sim::removeFault(lastingFault);
     EXPECT_FALSE(doesCallFail(0, "GetLinkInfo", NO_COMMAND));
@@ -52,6 +54,8 @@ TEST_F(Faults, AffectOnlyMatchingCalls)
 
 TEST_F(Faults, LetEachCallReturnItsUsualErrorInAnOutage)
 {
+    // In an outage, all calls to the board fail. Each function returns the failure that its documentation describes. An
+    // outage has two variants: with the status OUTAGE_BUSY, the adapter is busy.
     const struct {
         const char* call;
         int command, result, resultIfBusy;
@@ -62,52 +66,52 @@ TEST_F(Faults, LetEachCallReturnItsUsualErrorInAnOutage)
         {.call = "KDL_SetDumpEnv", .command = NO_COMMAND, .result = -1, .resultIfBusy = -1},
         {.call = "GetCfgParam", .command = NO_COMMAND, .result = 0, .resultIfBusy = 0},
         {.call = "KDL_GetDrvInfo", .command = NO_COMMAND, .result = 1, .resultIfBusy = 1},
-        {.call = "KDL_SendZozoviCommand", .command = 2, .result = 1, .resultIfBusy = 1},
+        {.call = "KDL_SendZozoviCommand", .command = CHIP_COMMAND, .result = 1, .resultIfBusy = 1},
         {.call = "HBA_GetAdapterAttributes", .command = NO_COMMAND, .result = 1, .resultIfBusy = 1},
     };
     for (const uint32_t status : {0u, sim::OUTAGE_BUSY}) {
+        const bool isBusy = status == sim::OUTAGE_BUSY;
         sim::injectFault({.board = 2, .times = std::size(rows), .status = status});
         for (const auto& row : rows) {
-            SCOPED_TRACE(row.call);
+            SCOPED_TRACE(row.call + std::string(isBusy ? ", busy" : ""));
             sim::Fault fault;
-            EXPECT_FALSE(doesCallFail(3, row.call, row.command));
+            EXPECT_FALSE(doesCallFail(3, row.call, row.command)) << "calls to another board must succeed";
             ASSERT_TRUE(sim::applyFaultBeforeCall(2, row.call, row.command, fault));
-            EXPECT_EQ(fault.result, status == sim::OUTAGE_BUSY ? row.resultIfBusy : row.result);
-            if (row.command != NO_COMMAND) {
+            EXPECT_EQ(fault.result, isBusy ? row.resultIfBusy : row.result);
+            const bool hasMailbox = row.command != NO_COMMAND;
+            if (hasMailbox) {
                 EXPECT_EQ(fault.status, status);
             }
         }
         EXPECT_FALSE(doesCallFail(2, "IssueMbox", DUMP_MEMORY)) << "the outage must have ended";
     }
 
-    // An outage of three calls starts with the second DUMP_MEMORY. Then other commands fail too.
+    // An outage can start with a certain command, here with the second DUMP_MEMORY. Then three calls fail, also those
+    // with other commands.
     sim::injectFault(
         {.board = 2, .call = "IssueMbox", .command = DUMP_MEMORY, .skip = 1, .times = 3, .startsOutage = true});
-    const struct {
-        int command;
-        bool fails;
-    } calls[] = {
-        {.command = READ_REVISION, .fails = false}, {.command = DUMP_MEMORY, .fails = false},
-        {.command = DUMP_MEMORY, .fails = true},    {.command = READ_REVISION, .fails = true},
-        {.command = READ_NV, .fails = true},        {.command = DUMP_MEMORY, .fails = false},
-    };
-    for (const auto& call : calls)
-        EXPECT_EQ(doesCallFail(2, "IssueMbox", call.command), call.fails) << "call " << &call - calls;
+    EXPECT_FALSE(doesCallFail(2, "IssueMbox", READ_REVISION));
+    EXPECT_FALSE(doesCallFail(2, "IssueMbox", DUMP_MEMORY));
+    EXPECT_TRUE(doesCallFail(2, "IssueMbox", DUMP_MEMORY));
+    EXPECT_TRUE(doesCallFail(2, "IssueMbox", READ_REVISION));
+    EXPECT_TRUE(doesCallFail(2, "IssueMbox", READ_NV));
+    EXPECT_FALSE(doesCallFail(2, "IssueMbox", DUMP_MEMORY));
 }
 
 TEST_F(Faults, DelayACallThatSucceeds)
 {
     using Clock = std::chrono::steady_clock;
-    sim::injectFault({.call = "ReadMem", .delayMs = 30, .takesEffect = true});
+    constexpr uint32_t DELAY_MS = 30;
+    sim::injectFault({.call = "ReadMem", .delayMs = DELAY_MS, .takesEffect = true});
     const auto start = Clock::now();
     EXPECT_FALSE(doesCallFail(0, "ReadMem", NO_COMMAND));
-    EXPECT_GE(Clock::now() - start, std::chrono::milliseconds(30));
+    EXPECT_GE(Clock::now() - start, std::chrono::milliseconds(DELAY_MS));
 }
 
 TEST_F(Faults, DoNotChangeTheNumberOfCountedCalls)
 {
-    // Failed calls and calls of other processes count too.
-    sim::injectFault({.call = "IssueMbox", .times = 0});
+    // Four calls are made. It does not matter whether they fail, and which process makes them: all of them count.
+    sim::injectFault({.call = "IssueMbox", .times = sim::ALL_CALLS});
     doesCallFail(1, "IssueMbox", DUMP_MEMORY);
     doesCallFail(1, "IssueMbox", READ_REVISION);
     runInOtherProcess([] { return doesCallFail(2, "IssueMbox", DUMP_MEMORY); });

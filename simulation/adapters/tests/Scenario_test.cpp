@@ -15,8 +15,10 @@ static std::string findScenario(const std::string& name)
 
 TEST(Scenario, ErrorsContainTheLineAndTheReason)
 {
+    // These sentences follow several errors.
     const std::string seeKinds = " The first lines of kinds.scn describe the valid values.";
     const std::string checkFile = " Check its name and its permissions.";
+    // Each error begins with the number of the wrong line.
     const struct {
         const char* scenario;
         std::string error;
@@ -39,14 +41,16 @@ TEST(Scenario, ErrorsContainTheLineAndTheReason)
     };
     for (const auto& row : cases) {
         std::ofstream("/run/faulty.scn") << row.scenario;
+        SCOPED_TRACE(row.scenario);
         std::string error;
-        EXPECT_FALSE(Store::create("/run/faulty.scn", error)) << row.scenario;
+        EXPECT_FALSE(Store::create("/run/faulty.scn", error));
         EXPECT_EQ(error, "/run/faulty.scn" + row.error);
     }
 }
 
 TEST(Scenario, ValuesComeFromKindAdapterAndPort)
 {
+    // Two adapters have two ports each, and a third adapter has one port. So there are 5 ports.
     std::ofstream("/run/small.scn") << R"(
 [host]
 site = here
@@ -76,30 +80,36 @@ hba-index = 1
     EXPECT_EQ(store.setting("site"), "here");
     ASSERT_EQ(store.portCount(), 5);
 
-    // The ports of an adapter share its values, except for those in a [port] section.
+    // The first port has the values of its kind. The kind takes the colour from the kind "plain".
     const sim::Port &first = store.port(0), &second = store.port(1), &third = store.port(2), &last = store.port(4);
     EXPECT_EQ(first->deviceId, 0xF100);
     EXPECT_EQ(first->speed, 8u);
     EXPECT_EQ(first.setting("colour"), "red");
     EXPECT_EQ(first->link, sim::LinkState::Up);
+
+    // The second port has the values of the section [port 1]. Both ports are on the same adapter.
     EXPECT_EQ(second.setting("colour"), "blue");
     EXPECT_EQ(second->link, sim::LinkState::Down);
     EXPECT_STREQ(first->serialNumber, second->serialNumber);
     EXPECT_EQ(first->pciBus, second->pciBus);
     EXPECT_NE(first->pciFunction, second->pciFunction);
+
+    // The third port is on another adapter.
     EXPECT_STRNE(first->serialNumber, third->serialNumber);
     EXPECT_NE(first->pciBus, third->pciBus);
 
-    // The last adapter is not in the list of boards. In the HBA API, it has the index of the scenario, and the other
-    // ports follow in reverse order.
+    // The last adapter is not in the list of boards.
     EXPECT_EQ(last->speed, 4u);
     EXPECT_EQ(last->board, -1);
     EXPECT_STREQ(last->serialNumber, "N/A");
     EXPECT_EQ(store.findPortByBoard(3)->index(), 3);
     EXPECT_EQ(store.findPortByBoard(4), nullptr);
+
+    // In the HBA API, the last adapter (port 4) has the index 1, because the scenario says so. The other ports have the
+    // remaining indexes in reverse order.
     const int expectedPorts[] = {3, 4, 2, 1, 0};
     for (int hbaIndex = 0; hbaIndex < 5; ++hbaIndex)
-        EXPECT_EQ(store.findPortByHbaIndex(hbaIndex)->index(), expectedPorts[hbaIndex]);
+        EXPECT_EQ(store.findPortByHbaIndex(hbaIndex)->index(), expectedPorts[hbaIndex]) << "index " << hbaIndex;
 }
 
 TEST(Scenario, AllScenariosOfTheProjectAreValid)
@@ -111,7 +121,7 @@ TEST(Scenario, AllScenariosOfTheProjectAreValid)
         EXPECT_TRUE(Store::create(file.path().string(), error)) << error;
     }
 
-    // The ports of two hosts have different names.
+    // The ports of two hosts have different names: the second host has no port with this name of the first host.
     std::string error;
     ASSERT_TRUE(Store::create(findScenario("default.scn"), error)) << error;
     std::vector<uint8_t> name(Store::get()->port(5)->wwpn, Store::get()->port(5)->wwpn + 8);

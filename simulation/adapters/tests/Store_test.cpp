@@ -13,7 +13,7 @@ using sim::Port;
 using sim::Store;
 using StoreTest = AdapterTest;
 
-// A record that is larger than a page of memory.
+// A record that a test stores for a port. It is larger than a page of memory.
 struct Counter {
     uint32_t value;
     uint8_t padding[5000];
@@ -26,7 +26,8 @@ TEST_F(StoreTest, IsSharedByAllProcesses)
     Port& port = *Store::get()->findPortByBoard(3);
     ASSERT_EQ(port.record<Counter>("counter").value, 0u);
 
-    // Another process changes the state, records, a blob and a setting of the port.
+    // Another process changes the state, two records, a blob and a setting of the port. A blob is a named sequence of
+    // bytes, and its name can contain any characters.
     ASSERT_TRUE(runInOtherProcess([] {
         const Port& samePort = *Store::get()->findPortByBoard(3);
         samePort->temperature = 99;
@@ -37,7 +38,7 @@ TEST_F(StoreTest, IsSharedByAllProcesses)
         return true;
     }));
 
-    // This process finds all changes. Other ports have not changed.
+    // This process finds all changes.
     EXPECT_EQ(port->temperature, 99);
     EXPECT_EQ(port.record<Counter>("counter").value, 7u);
     EXPECT_EQ(port.record<Counter>("first used by the child").padding[4999], 5);
@@ -46,16 +47,20 @@ TEST_F(StoreTest, IsSharedByAllProcesses)
     EXPECT_EQ(std::string(content.begin(), content.end()), "abc");
     EXPECT_EQ(port.listBlobs("/dbg/"), std::vector<std::string>{"/dbg/core%1"});
     EXPECT_EQ(port.setting("sensor"), "broken");
+
+    // Another port does not have the setting, so setting() returns the given default.
     EXPECT_EQ(Store::get()->findPortByBoard(4)->setting("sensor", "none"), "none");
 }
 
 TEST_F(StoreTest, LocksCanBeUsedAfterTheirHolderWasKilled)
 {
+    // A process locks a port, and is killed before it can unlock the port.
     EXPECT_FALSE(runInOtherProcess([] {
         Store::get()->port(0).lock();
         return raise(SIGKILL) == 0;
     }));
 
+    // This process and another one can lock the port.
     Port& port = Store::get()->port(0);
     port.lock();
     port.unlock();
@@ -67,7 +72,8 @@ TEST_F(StoreTest, LocksCanBeUsedAfterTheirHolderWasKilled)
 
 TEST_F(StoreTest, ResetRestoresTheStateOfTheScenario)
 {
-    Port& changed = port(0xE200);
+    // The test changes the state, two records, a blob and a setting of a port.
+    Port& changed = port(DIREZOV_G5);
     Counter& counter = changed.record<Counter>("counter");
     counter.value = 7;
     changed->temperature = 99;
@@ -78,11 +84,13 @@ TEST_F(StoreTest, ResetRestoresTheStateOfTheScenario)
         return true;
     }));
 
-    // References to records stay valid. The expected numbers are from the scenario.
+    // All changes are lost. The reference to the record stays valid.
     store().reset();
     EXPECT_EQ(counter.value, 0u);
     EXPECT_EQ(changed.record<Counter>("created by a child").value, 0u);
-    EXPECT_EQ(changed->temperature, 48);
-    EXPECT_EQ(changed.settingNumber("temperature.warning"), 90u);
+    constexpr int SCENARIO_CELSIUS = 48;
+    constexpr uint64_t SCENARIO_WARNING_CELSIUS = 90;
+    EXPECT_EQ(changed->temperature, SCENARIO_CELSIUS);
+    EXPECT_EQ(changed.settingNumber("temperature.warning"), SCENARIO_WARNING_CELSIUS);
     EXPECT_TRUE(changed.listBlobs("").empty());
 }

@@ -20,6 +20,7 @@ std::string readLine(const fs::path& file)
     return line;
 }
 
+// Returns the name as sysfs shows it.
 std::string formatWwn(const uint8_t (&name)[8])
 {
     char text[19];
@@ -32,6 +33,7 @@ fs::path findHostFolder(const sim::Port& port)
     return "/sys/class/fc_host/host" + std::to_string(port->scsiHost);
 }
 
+// Returns the number of entries whose name starts with the prefix.
 size_t countEntries(const fs::path& directory, const std::string& prefix)
 {
     size_t found = 0;
@@ -46,13 +48,14 @@ using Sysfs = AdapterTest;
 
 TEST_F(Sysfs, ContainsEachPortByItsHostAndByItsPciAddress)
 {
-    const sim::Port& port = this->port(0xF400, 1);
+    const sim::Port& port = this->port(ZEVUDE, 1);
     const std::string host = "host" + std::to_string(port->scsiHost);
-    char place[16];
-    snprintf(place, sizeof place, "%04x:%02x:%02x.%x", port->pciDomain, port->pciBus, port->pciDevice,
+    char pciAddress[16];
+    snprintf(pciAddress, sizeof pciAddress, "%04x:%02x:%02x.%x", port->pciDomain, port->pciBus, port->pciDevice,
              port->pciFunction);
-    for (const fs::path& directory :
-         {findHostFolder(port), "/sys/bus/pci/drivers/frfc" / fs::path(place) / host / "fc_host" / host}) {
+    const fs::path folderOfDriver = "/sys/bus/pci/drivers/frfc";
+    for (const fs::path& directory : {findHostFolder(port), folderOfDriver / pciAddress / host / "fc_host" / host}) {
+        SCOPED_TRACE(directory);
         EXPECT_EQ(readLine(directory / "port_name"), formatWwn(port->wwpn));
         EXPECT_EQ(readLine(directory / "node_name"), formatWwn(port->wwnn));
         EXPECT_EQ(readLine(directory / "port_state"), "Online");
@@ -62,9 +65,13 @@ TEST_F(Sysfs, ContainsEachPortByItsHostAndByItsPciAddress)
 
 TEST_F(Sysfs, ShowsChangesOfLinkAndNamesByAnotherProcess)
 {
-    sim::Port& port = this->port(0xE300);
-    const std::string remote = "rport-" + std::to_string(port->scsiHost) + ":0-";
-    EXPECT_EQ(countEntries("/sys/class/fc_remote_ports", remote), 2u);
+    sim::Port& port = this->port(DIREZOV_G6);
+    const std::string hostNumber = std::to_string(port->scsiHost);
+    const auto countRemotePorts = [&] {
+        return countEntries("/sys/class/fc_remote_ports", "rport-" + hostNumber + ":0-");
+    };
+    const auto countDisks = [&] { return countEntries("/sys/class/scsi_disk", hostNumber + ":"); };
+    EXPECT_EQ(countRemotePorts(), 2u);
 
     // Without a link, a port has no address in the fabric, no remote ports and no disks.
     ASSERT_TRUE(runInOtherProcess([&] {
@@ -76,26 +83,26 @@ TEST_F(Sysfs, ShowsChangesOfLinkAndNamesByAnotherProcess)
     EXPECT_EQ(readLine(findHostFolder(port) / "port_state"), "Linkdown");
     EXPECT_EQ(readLine(findHostFolder(port) / "port_id"), "0x000000");
     EXPECT_EQ(readLine(findHostFolder(port) / "port_name"), formatWwn(port->wwpn));
-    EXPECT_EQ(countEntries("/sys/class/fc_remote_ports", remote), 0u);
-    EXPECT_EQ(countEntries("/sys/class/scsi_disk", std::to_string(port->scsiHost) + ":"), 0u);
+    EXPECT_EQ(countRemotePorts(), 0u);
+    EXPECT_EQ(countDisks(), 0u);
 
     sim::setLink(port, sim::LinkState::Up);
     EXPECT_EQ(readLine(findHostFolder(port) / "port_state"), "Online");
-    EXPECT_EQ(countEntries("/sys/class/fc_remote_ports", remote), 2u);
+    EXPECT_EQ(countRemotePorts(), 2u);
 }
 
 TEST_F(Sysfs, ShowsTheStateAfterARestartDuringTheRestart)
 {
-    sim::Port& port = this->port(0xE300);
+    sim::Port& port = this->port(DIREZOV_G6);
     const fs::path state = findHostFolder(port) / "port_state";
 
     // Out of service, and back into service
-    sim::setEnvironment(port, sim::AdapterState::Offline);
+    sim::requestAdapterState(port, sim::AdapterState::Offline);
     EXPECT_EQ(readLine(state), "Offline");
-    sim::setEnvironment(port, sim::AdapterState::Online);
+    sim::requestAdapterState(port, sim::AdapterState::Online);
     EXPECT_EQ(readLine(state), "Online");
 
-    // A restart brings the link up.
+    // A restart brings the link up. sysfs shows the new state at once, while the adapter is still restarting.
     constexpr bool HAS_SELF_TEST = false;
     sim::setLink(port, sim::LinkState::Down);
     sim::restartAdapter(port, HAS_SELF_TEST);
@@ -104,30 +111,33 @@ TEST_F(Sysfs, ShowsTheStateAfterARestartDuringTheRestart)
 
     // A port that is out of service is shown as offline, even if its cable is unplugged.
     sim::setLink(port, sim::LinkState::Unplugged);
-    sim::setEnvironment(port, sim::AdapterState::Offline);
+    sim::requestAdapterState(port, sim::AdapterState::Offline);
     EXPECT_EQ(readLine(state), "Offline");
 }
 
 TEST_F(Sysfs, ContainsTheDisksOfAddedTargetsOnly)
 {
-    sim::Port& port = this->port(0xE300);
+    sim::Port& port = this->port(DIREZOV_G6);
     const std::string host = std::to_string(port->scsiHost);
 
-    // A target with a disk and a tape gets the third target number. A target cannot be added twice.
+    // The port already has the targets 0 and 1. A new target with a disk and a tape becomes target 2. A target cannot
+    // be added twice.
     const sim::Lun disk{.number = 5, .blockSize = 512, .blocks = 100};
     const sim::Lun tape{.number = 6, .type = 1};
     const sim::Target target{.wwpn = {0x51}};
     ASSERT_TRUE(sim::addTarget(port, target, {disk, tape}));
     EXPECT_FALSE(sim::addTarget(port, target, {disk}));
-    const uint32_t number = sim::findTarget(port, target.wwpn)->number;
-    const fs::path remote = "/sys/class/fc_remote_ports/rport-" + host + ":0-" + std::to_string(number);
+    const uint32_t remoteNumber = sim::findTarget(port, target.wwpn)->number;
+    const fs::path remote = "/sys/class/fc_remote_ports/rport-" + host + ":0-" + std::to_string(remoteNumber);
     EXPECT_EQ(readLine(remote / "port_name"), "0x5100000000000000");
     EXPECT_TRUE(fs::exists(remote / "device" / ("target" + host + ":0:2")));
 
-    // Only the disk has a queue depth. It does not change when another target is added.
+    // The disk of target 2 has LUN 5, and the tape has LUN 6. Only the disk has a queue depth.
     const fs::path queueDepth = "/sys/class/scsi_disk/" + host + ":0:2:5/device/queue_depth";
     EXPECT_EQ(readLine(queueDepth), "30");
     EXPECT_FALSE(fs::exists("/sys/class/scsi_disk/" + host + ":0:2:6"));
+
+    // A program changes the queue depth. The new value remains when another target is added.
     std::ofstream(queueDepth) << "64";
     ASSERT_TRUE(sim::addTarget(port, {.wwpn = {0x52}}, {}));
     EXPECT_EQ(readLine(queueDepth), "64");
@@ -143,8 +153,10 @@ TEST_F(Sysfs, ContainsTheDisksOfAddedTargetsOnly)
 
 TEST_F(Sysfs, ContainsTheTargetsOfTheScenarioAfterAReset)
 {
-    sim::Port& port = this->port(0xE300);
+    sim::Port& port = this->port(DIREZOV_G6);
     const std::string host = std::to_string(port->scsiHost);
+
+    // The first target has the number 2 among the remote ports, because the numbers 0 and 1 belong to the fabric.
     const fs::path remote = "/sys/class/fc_remote_ports/rport-" + host + ":0-2/port_name";
     const fs::path queueDepth = "/sys/class/scsi_disk/" + host + ":0:0:0/device/queue_depth";
     const std::string firstTarget = readLine(remote);
@@ -168,20 +180,23 @@ TEST_F(Sysfs, NvmeControllersOfOneSubsystemShareTheirNamespaces)
     // Two ports find the same subsystem.
     const sim::Lun nvmeNamespace{.number = 1, .isNamespace = 1, .blockSize = 4096, .blocks = 1000};
     const sim::Target target{.wwpn = {0x53}, .wwnn = {0x54}, .nqn = "nqn.2026-01.test:one"};
-    sim::Port& first = port(0xF400, 0);
-    sim::Port& second = port(0xF400, 1);
+    sim::Port& first = port(ZEVUDE, 0);
+    sim::Port& second = port(ZEVUDE, 1);
     ASSERT_TRUE(sim::addTarget(first, target, {nvmeNamespace}));
     ASSERT_TRUE(sim::addTarget(second, target, {nvmeNamespace}));
 
-    // Each port has its own controller. The names of the namespaces begin with the number of the first controller.
+    // Each port has its own controller: nvme0 and nvme1.
     const fs::path controllers = "/sys/class/nvme-fabrics/ctl";
     EXPECT_EQ(readLine(controllers / "nvme1/subsysnqn"), target.nqn);
     EXPECT_EQ(readLine(controllers / "nvme1/transport"), "fc");
     EXPECT_EQ(readLine(controllers / "nvme1/address"),
               "traddr=nn-0x5400000000000000:pn-0x5300000000000000,host_traddr=nn-" + formatWwn(second->wwnn) + ":pn-" +
                   formatWwn(second->wwpn));
+
+    // Both controllers have the namespace 1. Its folders are named after the first controller: nvme0c1n1 is the path
+    // through controller 1. The size is a number of sectors with 512 bytes.
     EXPECT_EQ(readLine(controllers / "nvme0/nvme0c0n1/nsid"), "1");
-    EXPECT_EQ(readLine(controllers / "nvme1/nvme0c1n1/size"), "8000");  // in sectors of 512 bytes
+    EXPECT_EQ(readLine(controllers / "nvme1/nvme0c1n1/size"), std::to_string(1000 * 4096 / 512));
     EXPECT_EQ(readLine(controllers / "nvme1/nvme0c1n1/queue/logical_block_size"), "4096");
 
     // If one port loses its link, only its controller disappears.

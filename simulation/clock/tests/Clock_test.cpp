@@ -21,6 +21,8 @@ using namespace std::chrono_literals;
 using std::chrono::steady_clock;
 using std::chrono::system_clock;
 
+// The time on this host runs 50 times faster than on the real machine.
+
 // Returns the time of the real machine in seconds. It does not run faster.
 static double readMachineSeconds()
 {
@@ -38,6 +40,7 @@ static timespec getDeadline(clockid_t clock, int seconds)
     return time;
 }
 
+// Waits for a condition that never becomes true, until this clock shows the deadline.
 static int waitForCondition(clockid_t clock, const timespec& deadline)
 {
     pthread_condattr_t attributes;
@@ -119,6 +122,7 @@ TEST(HostClock, ShortensAllFunctionsThatWait)
              EXPECT_FALSE(condition.wait_until(lock, system_clock::now() + 5s, [] { return false; }));
          }},
     };
+    constexpr double MAX_MACHINE_SECONDS = 20;
     const double start = readMachineSeconds();
     for (const auto& [name, wait] : waits) {
         const auto steady = steady_clock::now();
@@ -127,12 +131,14 @@ TEST(HostClock, ShortensAllFunctionsThatWait)
         EXPECT_GE(steady_clock::now() - steady, 5s) << name;
         EXPECT_GE(system_clock::now() - wall, 5s) << name;
     }
-    EXPECT_LT(readMachineSeconds() - start, 20) << "the functions have waited for 70 seconds of the host";
+    EXPECT_LT(readMachineSeconds() - start, MAX_MACHINE_SECONDS)
+        << "on the host, the functions have waited for 70 seconds";
     close(epoll);
 }
 
 TEST(HostClock, LetsAWaitEndEarlyIfItsEventOccurs)
 {
+    // Another thread ends the wait at once. Without this event, the wait would last for an hour.
     std::mutex mutex;
     std::condition_variable condition;
     bool done = false;
@@ -151,14 +157,16 @@ TEST(HostClock, IsSharedByAllProcesses)
     std::this_thread::sleep_for(10s);  // now the clocks of the host and of the machine differ
     const fs::path simhost = fs::read_symlink("/proc/self/exe").parent_path().parent_path() / "bin/simhost";
 
-    // Another process of this host, and a process of a host inside this host
-    for (const std::string& host : {std::string(), "'" + simhost.string() + "' --scenario none -- "}) {
+    // Another process of this host, and a process of a host inside this host, must have the time of this process.
+    const std::string onThisHost, onInnerHost = "'" + simhost.string() + "' --scenario none -- ";
+    for (const std::string& host : {onThisHost, onInnerHost}) {
+        SCOPED_TRACE(host.empty() ? "on this host" : "on a host inside this host");
         const time_t before = time(nullptr);
         FILE* date = popen((host + "date +%s").c_str(), "r");
         long otherTime = 0;
         EXPECT_EQ(fscanf(date, "%ld", &otherTime), 1);
         pclose(date);
-        EXPECT_GE(otherTime, before) << host;
-        EXPECT_LE(otherTime, time(nullptr)) << host;
+        EXPECT_GE(otherTime, before);
+        EXPECT_LE(otherTime, time(nullptr));
     }
 }

@@ -1,4 +1,4 @@
-// Calls for channels, profiles, link configurations and personalities.
+// Actions and settings for channels, profiles, link configurations and personalities.
 #include "simulation/cnaservice/calls/Handlers.h"
 
 namespace service {
@@ -16,23 +16,27 @@ Node& getController(const Node& node)
 
 const Action mode(
     "ChannelManagement", "ConfigureChannelManagement", {"State=Enabled|Disabled", "[Type]"},
-    [](Node& management, const Slots& slots) -> CallResult {
-        const bool isOn = slots[0] == "Enabled";
-        if (management.parent() != &getController(management) || isOn != slots[1].has_value())
+    [](Node& management, const Arguments& arguments) -> CallResult {
+        const bool enable = arguments[0] == "Enabled", hasType = arguments[1].has_value();
+        if (management.parent() != &getController(management) || enable != hasType)
             return INVALID_VALUE;
-        return {configureChannelMode(getController(management), slots[1].value_or("N/A")), "channel mode"};
+        return {configureChannelMode(getController(management), arguments[1].value_or("N/A")), "channel mode"};
     });
 
 const Setting link(CHANNEL, "LogicalLinkState", "Enabled|Disabled");
 const Setting vlan(CHANNEL, "LPVID", "0..4094");
 const Setting type(CHANNEL, "Type", "NIC|FCoE|iSCSI");
 
-const Action qos(CHANNEL, "ConfigureQoS", {"Minimum", "Maximum"}, [](Node& channel, const Slots& slots) -> CallResult {
-    return {configureBandwidth(channel, {parseSlotNumber(slots[0]), parseSlotNumber(slots[1])}), "channel bandwidth"};
-});
+const Action qos(CHANNEL, "ConfigureQoS", {"Minimum", "Maximum"},
+                 [](Node& channel, const Arguments& arguments) -> CallResult {
+                     return {configureBandwidth(channel,
+                                                {parseNumberOrRefuse(arguments[0]), parseNumberOrRefuse(arguments[1])}),
+                             "channel bandwidth"};
+                 });
 
-// ---- Profiles. Clients can only write the configured profile, not the active one.
+// ---- Profiles. Clients can only change the configured profile, not the active one.
 
+// Refuses the call if the port does not belong to the configured profile.
 void requireConfiguredProfile(const Node& port)
 {
     if (port.parent()->name() != CONFIGURED)
@@ -40,9 +44,10 @@ void requireConfiguredProfile(const Node& port)
 }
 
 const Setting id(CONFIGURED, "ProfileId", "", [](Node& profile, const std::string& text) -> CallResult {
-    return parseSlotNumber(text) == profile.number("ProfileId")
-               ? DONE
-               : setProfileId(getController(profile), parseSlotNumber(text));
+    const uint32_t newId = parseNumberOrRefuse(text);
+    if (newId == profile.number("ProfileId"))
+        return DONE;  // selecting the profile again would reset the protocols of the functions
+    return setProfileId(getController(profile), newId);
 });
 
 const Setting portMode("Port", "MCType", "", [](Node& port, const std::string& text) -> CallResult {
@@ -62,52 +67,55 @@ const Setting sriov("Function", "SRIOVState", "Enabled|Disabled",
                         return DONE;
                     });
 
-const Action selectProfile(PROFILES, "SetProfileId", {"Id"}, [](Node& profiles, const Slots& slots) -> CallResult {
-    return setProfileId(getController(profiles), parseSlotNumber(slots[0]));
-});
+const Action selectProfile(PROFILES, "SetProfileId", {"Id"},
+                           [](Node& profiles, const Arguments& arguments) -> CallResult {
+                               return setProfileId(getController(profiles), parseNumberOrRefuse(arguments[0]));
+                           });
 
 const Action assignProtocols(PROFILES, "SetPortProtocols",
                              {"[Port0]", "[Port1]", "[Port2]", "[Port3]", "[Port4]", "[Port5]"},
-                             [](Node& profiles, const Slots& slots) -> CallResult {
+                             [](Node& profiles, const Arguments& arguments) -> CallResult {
                                  std::vector<std::string> ports;
-                                 for (const Slot& slot : slots)
-                                     ports.push_back(slot.value_or(""));
+                                 for (const Argument& argument : arguments)
+                                     ports.push_back(argument.value_or(""));
                                  return setPortProtocols(getController(profiles), ports);
                              });
 
-const Action save(PROFILES, "SaveProfile", {}, [](Node& profiles, const Slots&) -> CallResult {
-    saveProfile(getController(profiles));
+// The settings of the profile have already been changed by other calls.
+const Action save(PROFILES, "SaveProfile", {}, [](Node& profiles, const Arguments&) -> CallResult {
+    updateRebootRequired(getController(profiles));
     return DONE;
 });
 
-const Action restore(PROFILES, "SetFactoryDefaults", {}, [](Node& profiles, const Slots&) -> CallResult {
+const Action restore(PROFILES, "SetFactoryDefaults", {}, [](Node& profiles, const Arguments&) -> CallResult {
     restoreFactoryProfile(getController(profiles));
     return DONE;
 });
 
 const Action maxFunctionNumber(CONFIGURED, "SetMaxFunctionNumber", {"[Number]"},
-                               [](Node& profile, const Slots& slots) -> CallResult {
-                                   return setMaxFunctionNumber(
-                                       getController(profile),
-                                       slots[0] ? std::optional(parseSlotNumber(slots[0])) : std::nullopt);
+                               [](Node& profile, const Arguments& arguments) -> CallResult {
+                                   const auto number =
+                                       arguments[0] ? std::optional(parseNumberOrRefuse(arguments[0])) : std::nullopt;
+                                   return setMaxFunctionNumber(getController(profile), number);
                                });
 
 const Setting familyVersion("Bandcore", "FFVName");
 
 // ---- Link configurations and personalities
 
-const Action links(LINKS, "SetLinkConfigID", {"Id"}, [](Node& configs, const Slots& slots) -> CallResult {
-    return setLinkConfig(getController(configs), parseSlotNumber(slots[0]));
+const Action links(LINKS, "SetLinkConfigID", {"Id"}, [](Node& configs, const Arguments& arguments) -> CallResult {
+    return setLinkConfig(getController(configs), parseNumberOrRefuse(arguments[0]));
 });
 
 const Action factoryLinks(LINKS, "SetLinkConfigFactoryDefaults", {"[Id]"},
-                          [](Node& configs, const Slots&) -> CallResult {
+                          [](Node& configs, const Arguments&) -> CallResult {
                               return setLinkConfig(getController(configs), std::nullopt);
                           });
 
-const Action personality("Personality", "SetPersonality", {"Name"}, [](Node& node, const Slots& slots) -> CallResult {
-    return setPersonality(getController(node), *slots[0]);
-});
+const Action personality("Personality", "SetPersonality", {"Name"},
+                         [](Node& node, const Arguments& arguments) -> CallResult {
+                             return setPersonality(getController(node), *arguments[0]);
+                         });
 
 }  // namespace
 }  // namespace service

@@ -1,4 +1,4 @@
-// Calls for whole controllers: logs, dumps, firmware, and removal of the configuration.
+// Actions and settings for whole controllers: logs, dumps, firmware, and removal of the configuration.
 #include <fstream>
 
 #include "simulation/cnaservice/calls/Handlers.h"
@@ -13,43 +13,44 @@ const Setting debugLevel("", "DIZADebugLevel");
 
 // ---- Event log
 
-const Action refresh("EventLog", "RefreshEventLog", {}, [](Node&, const Slots&) -> CallResult { return DONE; });
+const Action refresh("EventLog", "RefreshEventLog", {}, [](Node&, const Arguments&) -> CallResult { return DONE; });
 
-const Action clear("EventLog", "ClearEventLog", {}, [](Node& log, const Slots&) -> CallResult {
+const Action clear("EventLog", "ClearEventLog", {}, [](Node& log, const Arguments&) -> CallResult {
     log.removeAll("EventLogEntry");
     return DONE;
 });
 
 // ---- Dumps. A dump file contains the kind of the dump and the serial number of the adapter.
 
-CallResult writeDump(const Node& controller, const Slot& file, const std::string& kind)
+CallResult writeDump(const Node& controller, const Argument& file, const std::string& kind)
 {
     std::ofstream out(*file);
     out << kind << " of " << controller.text("SerialNumber") << std::endl;
     return out ? DONE : FILE_ERROR;
 }
 
-const Action fatData("FATData", "RetrieveFATData", {"File"}, [](Node& data, const Slots& slots) -> CallResult {
-    return data.flag("FATDataValid") ? writeDump(*data.parent(), slots[0], "FAT data") : FAILED;
+const Action fatData("FATData", "RetrieveFATData", {"File"}, [](Node& data, const Arguments& arguments) -> CallResult {
+    return data.flag("FATDataValid") ? writeDump(*data.parent(), arguments[0], "FAT data") : FAILED;
 });
 
-const Action clearFatData("FATData", "ClearFATData", {}, [](Node& data, const Slots&) -> CallResult {
+const Action clearFatData("FATData", "ClearFATData", {}, [](Node& data, const Arguments&) -> CallResult {
     data.set("FATDataValid", "False");
     return DONE;
 });
 
 const Action armLog(LOGGING, "RetrieveARMLog", {"File", "Snapshot=FLASH|RAM|DDR"},
-                    [](Node& logging, const Slots& slots) -> CallResult {
-                        if (checkValue(logging.text(".Snapshots"), *slots[1]))
+                    [](Node& logging, const Arguments& arguments) -> CallResult {
+                        if (checkValue(logging.text(".Snapshots"), *arguments[1]))
                             return NO_SUCH_LOG;
-                        return writeDump(*logging.parent(), slots[0], *slots[1] + " log");
+                        return writeDump(*logging.parent(), arguments[0], *arguments[1] + " log");
                     });
 
 const Action coreDump(CONTROLLER, "RetrieveCobalinkCoreDump", {"File", "[Option]"},
-                      [](Node& controller, const Slots& slots) -> CallResult {
-                          if (slots[1] == "")
+                      [](Node& controller, const Arguments& arguments) -> CallResult {
+                          const Argument& option = arguments[1];
+                          if (option == "")
                               return INVALID_VALUE;
-                          return writeDump(controller, slots[0], slots[1] ? *slots[1] + " core" : "core");
+                          return writeDump(controller, arguments[0], option ? *option + " core" : "core");
                       });
 
 // ---- Settings of the firmware log
@@ -58,51 +59,55 @@ const Setting portMask(MODE, "PortMask", "0..0xf");
 const Setting functionMask(MODE, "PCIFunctionMask", "0..0xff");
 const Setting traceLevel(MODE, "TraceLevel", "0|1|4|5|8|16|32|48|64|128|255");
 
-// Sets the log level for those destinations (UART, RAM, NVRAM, TFTP) whose parameter is "Yes". `slot` is the index of
-// the first of these four parameters.
-CallResult setAllLevels(Node& logging, const std::string& newLevel, const Slots& slots, size_t slot)
+// For each log destination, there is an argument "Yes" or "No". It says whether the log level for this destination
+// changes. `first` is the index of the first of these arguments.
+CallResult setAllLevels(Node& logging, const std::string& newLevel, const Arguments& arguments, size_t first)
 {
-    for (const char* destination : LOG_DESTINATIONS)
-        if (slots[slot++] == "Yes")
-            setLogLevel(logging, destination, newLevel);
+    for (size_t i = 0; i < std::size(LOG_DESTINATIONS); ++i)
+        if (arguments[first + i] == "Yes")
+            setLogLevel(logging, LOG_DESTINATIONS[i], newLevel);
     return DONE;
 }
 
 const Action enableLogging(LOGGING, "EnableLoggingOnAllModules",
                            {"Level", "UART=Yes|No", "RAM=Yes|No", "NVRAM=Yes|No", "TFTP=Yes|No"},
-                           [](Node& logging, const Slots& slots) {
-                               return setAllLevels(logging, *slots[0], slots, 1);
+                           [](Node& logging, const Arguments& arguments) {
+                               return setAllLevels(logging, *arguments[0], arguments, 1);
                            });
 
 const Action disableLogging(LOGGING, "DisableLoggingOnAllModules",
                             {"UART=Yes|No", "RAM=Yes|No", "NVRAM=Yes|No", "TFTP=Yes|No"},
-                            [](Node& logging, const Slots& slots) { return setAllLevels(logging, "255", slots, 0); });
+                            [](Node& logging, const Arguments& arguments) {
+                                constexpr char NO_LOGGING[] = "255";
+                                return setAllLevels(logging, NO_LOGGING, arguments, 0);
+                            });
 
-const Action defaults(LOGGING, "SetDefaultLoggingConfiguration", {}, [](Node& logging, const Slots&) -> CallResult {
+const Action defaults(LOGGING, "SetDefaultLoggingConfiguration", {}, [](Node& logging, const Arguments&) -> CallResult {
     restoreLogging(logging);
     return DONE;
 });
 
 // ---- Firmware
 
-// The first line of a firmware image is its version.
-const Action upgrade(CONTROLLER, "UpgradeFlashROM", {"File"}, [](Node& controller, const Slots& slots) -> CallResult {
-    std::ifstream image(*slots[0]);
-    std::string version;
-    if (!getline(image, version))
-        return FILE_ERROR;
-    controller.set("FirmwareVersionOnFlash", version);
-    return DONE;
-});
+// In the simulation, the first line of a firmware image is its version.
+const Action upgrade(CONTROLLER, "UpgradeFlashROM", {"File"},
+                     [](Node& controller, const Arguments& arguments) -> CallResult {
+                         std::ifstream image(*arguments[0]);
+                         std::string version;
+                         if (!getline(image, version))
+                             return FILE_ERROR;
+                         controller.set("FirmwareVersionOnFlash", version);
+                         return DONE;
+                     });
 
 const Action commandLine(CONTROLLER, "RetrieveFwCliData", {"File", "Command"},
-                         [](Node& controller, const Slots& slots) {
-                             return writeDump(controller, slots[0], *slots[1]);
+                         [](Node& controller, const Arguments& arguments) {
+                             return writeDump(controller, arguments[0], *arguments[1]);
                          });
 
-// ---- Removal of the configuration. The node then has the property ".Erased", so that tests can see the call.
+// ---- Removal of the configuration. These actions only set the property ".Erased", so that tests can see the call.
 
-CallResult erase(Node& owner, const Slots&)
+CallResult erase(Node& owner, const Arguments&)
 {
     owner.set(".Erased", "yes");
     return DONE;
@@ -113,8 +118,8 @@ const Action erasePort("PortDiscoveryAndConfiguration", "ErasePortAndDiscoveryCo
 const Action eraseIscsiFunction("iSCSIPhysicalHBA", "EraseConfiguration", {}, erase);
 const Action eraseInitiator("LogicalHBA", "EraseConfiguration", {}, erase);
 const Action factory(CONTROLLER, "ResetFactoryDefaults", {}, erase);
-const Action eraseAll(CONTROLLER, "EraseAllConfiguration", {}, [](Node& controller, const Slots& slots) {
-    CallResult result = erase(controller, slots);
+const Action eraseAll(CONTROLLER, "EraseAllConfiguration", {}, [](Node& controller, const Arguments& arguments) {
+    CallResult result = erase(controller, arguments);
     result.status = result.code = REBOOT_REQUIRED;
     return result;
 });

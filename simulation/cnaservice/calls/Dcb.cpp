@@ -1,4 +1,5 @@
-// Calls for Data Center Bridging (DCB). Each change of a setting starts a new negotiation with the link partner.
+// Actions and settings for Data Center Bridging (DCB). After most changes, the port negotiates with its link partner
+// again.
 #include "simulation/cnaservice/calls/Handlers.h"
 
 namespace service {
@@ -13,6 +14,7 @@ Node& getPort(const Node& node)
     return node.ancestor("PortDiscoveryAndConfiguration");
 }
 
+// The handler for the property NAME.
 template <const char* NAME>
 CallResult setAndNegotiate(Node& owner, const std::string& text)
 {
@@ -34,12 +36,12 @@ constexpr char STATE[] = "DCBXState";
 const Setting state("DCBXPortVars", STATE, ON_OFF, setAndNegotiate<STATE>);
 const Setting mode("DCBXPortVars", "DCBXMode", "CEE|CIN");
 
-// ---- Flags that each feature has
+// ---- Settings that all DCB features have
 
 constexpr char ENABLED[] = "Enabled", ADVERTISE[] = "Advertise", WILLING[] = "Willing";
 
-struct Flags {
-    Flags(const char* type)
+struct FeatureSettings {
+    FeatureSettings(const char* type)
         : enabled(type, ENABLED, "yes|no", setAndNegotiate<ENABLED>),
           advertise(type, ADVERTISE, "yes|no", setAndNegotiate<ADVERTISE>),
           willing(type, WILLING, "yes|no", setAndNegotiate<WILLING>)
@@ -48,44 +50,44 @@ struct Flags {
 
     Setting enabled, advertise, willing;
 };
-const Flags flags[] = {PFC, GROUPS, APPLICATIONS, QCN};
+const FeatureSettings featureSettings[] = {PFC, GROUPS, APPLICATIONS, QCN};
 
 // ---- Priorities
 
 const Setting pfcPriorities(PFC, "PriorityBitMap", "0..0xff", [](Node& setting, const std::string& text) -> CallResult {
-    setting.setHex("PriorityBitMap", parseSlotNumber(text));
+    setting.setHex("PriorityBitMap", parseNumberOrRefuse(text));
     negotiateDcb(getPort(setting));
     return DONE;
 });
 
 const Action configure("PG", "ConfigurePGSettings", {"Priorities=0..0xff", "Bandwidth=0..100"},
-                       [](Node& group, const Slots& slots) -> CallResult {
+                       [](Node& group, const Arguments& arguments) -> CallResult {
                            if (group.parent()->name() != GROUPS)
-                               return READ_ONLY;
+                               return READ_ONLY;  // this is a group of the operational settings
                            PriorityGroups groups = readPriorityGroups(*group.parent());
-                           groups.priorities.at(group.instance()) = parseSlotNumber(slots[0]);
-                           groups.bandwidths.at(group.instance()) = parseSlotNumber(slots[1]);
+                           groups.priorities.at(group.instance()) = parseNumberOrRefuse(arguments[0]);
+                           groups.bandwidths.at(group.instance()) = parseNumberOrRefuse(arguments[1]);
                            return configurePriorityGroups(getPort(group), groups);
                        });
 
 const Setting unlimited(GROUPS, "PG15PriorityMembership", "0..0xff",
                         [](Node& setting, const std::string& text) -> CallResult {
                             PriorityGroups groups = readPriorityGroups(setting);
-                            groups.unlimited = parseSlotNumber(text);
+                            groups.unlimited = parseNumberOrRefuse(text);
                             return configurePriorityGroups(getPort(setting), groups);
                         });
 
-// ---- Applications. The parameter OUI is ignored, because the adapter has its own.
+// ---- Applications. The adapter ignores the argument OUI, and uses its own OUI.
 
 const Action add(APPLICATIONS, "AddApplicationTLV", {"Selector", "Protocol", "Priorities", "[OUI=0..0xffffff]"},
-                 [](Node& setting, const Slots& slots) -> CallResult {
-                     return addApplication(getPort(setting), parseSlotNumber(slots[0]), parseSlotNumber(slots[1]),
-                                           parseSlotNumber(slots[2]));
+                 [](Node& setting, const Arguments& arguments) -> CallResult {
+                     return addApplication(getPort(setting), parseNumberOrRefuse(arguments[0]),
+                                           parseNumberOrRefuse(arguments[1]), parseNumberOrRefuse(arguments[2]));
                  });
 
 const Action remove(APPLICATIONS, "DeleteApplicationTLV", {"Index"},
-                    [](Node& setting, const Slots& slots) -> CallResult {
-                        return removeApplication(getPort(setting), parseSlotNumber(slots[0]));
+                    [](Node& setting, const Arguments& arguments) -> CallResult {
+                        return removeApplication(getPort(setting), parseNumberOrRefuse(arguments[0]));
                     });
 
 }  // namespace

@@ -1,4 +1,4 @@
-// Calls for NIC functions, and for the PCI configuration space of all functions.
+// Actions and settings for NIC functions, and actions that read the PCI configuration space of NIC and iSCSI functions.
 #include <cstring>
 
 #include "common/HexText.h"
@@ -15,7 +15,8 @@ constexpr char NIC[] = "NICPhysicalHBA", BOOT[] = "NetworkBootConfiguration";
 CallResult setMac(Node& owner, const char* property, const std::string& text)
 {
     const std::vector<std::string> bytes = splitList(text, '-');
-    if (bytes.size() != 6 || text.size() != strlen("00-00-00-00-00-00"))
+    constexpr size_t MAC_BYTES = 6;
+    if (bytes.size() != MAC_BYTES || text.size() != strlen("00-00-00-00-00-00"))
         return INVALID_VALUE;
     owner.set(property, text);
     return DONE;
@@ -34,33 +35,33 @@ const Setting bootMacAddress(BOOT, "VolatileMACAddress", "", [](Node& boot, cons
 });
 
 const Action networkBoot(BOOT, "SetNetworkBoot", {"State=Enabled|Disabled", "[Method]"},
-                         [](Node& boot, const Slots& slots) -> CallResult {
-                             return setNetworkBoot(boot, slots[0] == "Enabled", slots[1]);
+                         [](Node& boot, const Arguments& arguments) -> CallResult {
+                             return setNetworkBoot(boot, arguments[0] == "Enabled", arguments[1]);
                          });
 
 const Action bootVlan(BOOT, "ConfigureVLAN", {"VLANId=0..4094", "Priority=0..7"},
-                      [](Node& boot, const Slots& slots) -> CallResult {
-                          boot.set("VLANId", *slots[0]);
-                          boot.set("VLANPriority", *slots[1]);
+                      [](Node& boot, const Arguments& arguments) -> CallResult {
+                          boot.set("VLANId", *arguments[0]);
+                          boot.set("VLANPriority", *arguments[1]);
                           return DONE;
                       });
 
 // ---- PCI configuration space
 
-CallResult dumpConfiguration(Node& pci, const char* function, const Slots& slots)
+CallResult dumpConfiguration(Node& pci, const char* function, const Arguments& arguments)
 {
     const auto space = buildConfigSpace(pci);
-    const size_t offset = parseSlotNumber(slots[0]), length = parseSlotNumber(slots[1]);
+    const size_t offset = parseNumberOrRefuse(arguments[0]), length = parseNumberOrRefuse(arguments[1]);
     if (pci.parent()->type() != function || offset + length > space.size())
         return INVALID_VALUE;
     return {DONE, hexText(space.data() + offset, length, " ")};
 }
 
 const Action dumpOfNic("PCI", "DumpNICPCIConfigRegion", {"Offset", "Length=1..64"},
-                       [](Node& pci, const Slots& slots) { return dumpConfiguration(pci, NIC, slots); });
+                       [](Node& pci, const Arguments& arguments) { return dumpConfiguration(pci, NIC, arguments); });
 const Action dumpOfIscsi("PCI", "DumpiSCSIPCIConfigRegion", {"Offset", "Length=1..64"},
-                         [](Node& pci, const Slots& slots) {
-                             return dumpConfiguration(pci, "iSCSIPhysicalHBA", slots);
+                         [](Node& pci, const Arguments& arguments) {
+                             return dumpConfiguration(pci, "iSCSIPhysicalHBA", arguments);
                          });
 
 }  // namespace

@@ -9,17 +9,17 @@ namespace service {
 
 // ---- Texts
 
-uint32_t parseSlotNumber(const Slot& slot)
+uint32_t parseNumberOrRefuse(const Argument& argument)
 {
     uint64_t number = 0;
-    if (!slot || !sim::parseNumber(*slot, number) || number > UINT32_MAX)
+    if (!argument || !sim::parseNumber(*argument, number) || number > UINT32_MAX)
         throw CallResult(INVALID_VALUE, "no number");
     return uint32_t(number);
 }
 
-Node& getChild(const Node& parent, const char* type, const Slot& instance)
+Node& getChildOrRefuse(const Node& parent, const char* type, const Argument& instance)
 {
-    Node* child = parent.find(type + std::to_string(parseSlotNumber(instance)));
+    Node* child = parent.find(type + std::to_string(parseNumberOrRefuse(instance)));
     if (!child)
         throw CallResult(INVALID_VALUE, std::string("no such ") + type);
     return *child;
@@ -33,15 +33,16 @@ StatusCode checkValue(std::string_view allowedValues, const std::string& text)
     uint64_t number = 0;
     if (!sim::parseNumber(text, number))
         return INVALID_VALUE;
-    const uint32_t lowest = parseSlotNumber(std::string(allowedValues.substr(0, dots)));
-    const uint32_t highest = parseSlotNumber(std::string(allowedValues.substr(dots + 2)));
+    const uint32_t lowest = parseNumberOrRefuse(std::string(allowedValues.substr(0, dots)));
+    const uint32_t highest = parseNumberOrRefuse(std::string(allowedValues.substr(dots + 2)));
     return number >= lowest && number <= highest ? DONE : OUT_OF_RANGE;
 }
 
 // ---- Registration
 
-// Returns the registered actions or settings, by type and name. The map is created at the first call, because
-// handlers are registered while the program loads.
+// Returns the registered actions or settings. The key is the type of the node, and the name of the action or setting.
+// The map is a static variable of this function, because it must exist before the first Action or Setting is
+// constructed.
 template <typename Entry>
 static auto& getRegisteredEntries()
 {
@@ -65,6 +66,7 @@ static const Entry* findEntry(const Node& owner, const std::string& name)
 
 // ---- Actions
 
+// `text` is a parameter in the form that Action explains.
 static Action::Parameter parseParameter(std::string text)
 {
     const bool isRequired = !text.starts_with('[');
@@ -86,20 +88,22 @@ const Action* Action::find(const Node& owner, const std::string& name)
     return findEntry<Action>(owner, name);
 }
 
-CallResult Action::run(Node& owner, const Slots& slots) const
+CallResult Action::run(Node& owner, const Arguments& arguments) const
 {
-    for (size_t i = 0; i < slots.size(); ++i) {
-        const bool isFilled = slots[i] && !slots[i]->empty();
+    for (size_t i = 0; i < arguments.size(); ++i) {
+        const bool isFilled = arguments[i] && !arguments[i]->empty();
         if (i >= parameters.size()) {
             if (isFilled)
                 return {INVALID_VALUE, "too many parameters"};
-        } else if (!isFilled && parameters[i].required) {
-            return {PARAMETER_MISSING, parameters[i].name};
-        } else if (const StatusCode status = slots[i] ? checkValue(parameters[i].allowedValues, *slots[i]) : DONE) {
-            return {status, parameters[i].name};
+            continue;
         }
+        if (!isFilled && parameters[i].required)
+            return {PARAMETER_MISSING, parameters[i].name};
+        const StatusCode status = arguments[i] ? checkValue(parameters[i].allowedValues, *arguments[i]) : DONE;
+        if (status)
+            return {status, parameters[i].name};
     }
-    return handler(owner, slots);
+    return handler(owner, arguments);
 }
 
 // ---- Settings

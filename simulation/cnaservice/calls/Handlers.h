@@ -1,11 +1,13 @@
-// The actions and settings that clients of the management service can use. They are registered in the file of their
-// subject:
+// What clients of the management service can do with the nodes of the tree: run actions, and change settings. For
+// example, these lines define the action "Ping" of the nodes "TCPIPConfiguration", and allow clients to set the
+// property "ETO" of the nodes "Target":
 //
-//     static const Action ping("TCPIPConfiguration", "Ping", {"Address"}, [](Node& tcpIp, const Slots& slots) { ... });
+//     static const Action ping("TCPIPConfiguration", "Ping", {"Address"},
+//                              [](Node& tcpIp, const Arguments& arguments) -> CallResult { ... });
 //     static const Setting eto("Target", "ETO", "0..3600");
 //
-// All nodes of a type have its actions. A setting allows clients to write a property; all other properties are
-// read-only. Handlers must behave like a real adapter. Do not derive them from the code that calls the service.
+// Clients cannot change properties without a setting. Actions and settings must behave like those of a real adapter,
+// even if the code that is tested expects something else.
 #pragma once
 
 #include <array>
@@ -17,9 +19,10 @@
 
 namespace service {
 
-// The result of a call. The code and the text are stored as the last status of the thread.
+// The result of a call. The client receives only `status`. It can then ask for the last status of its thread, which
+// consists of `code` and `text`.
 struct CallResult {
-    static constexpr int32_t FIRST_BACKEND_CODE = 16;  // calls with such a code return FAILED
+    static constexpr int32_t FIRST_BACKEND_CODE = 16;  // from this code on, `status` is FAILED
 
     CallResult(int32_t code = DONE, std::string text = {})
         : code(code), text(std::move(text)), status(uint32_t(code < FIRST_BACKEND_CODE ? code : FAILED))
@@ -28,29 +31,35 @@ struct CallResult {
 
     int32_t code;
     std::string text;
-    uint32_t status;    // return value of the call
-    int32_t value = 0;  // additional result of an action
+    uint32_t status;
+    int32_t value = 0;  // an additional result that some actions have
 };
 
 constexpr int32_t PARAMETER_MISSING = 9, READ_ONLY = 10, ARRAY_TOO_SMALL = 11, BUSY = 14;
 
-// A parameter of an action. An absent parameter is not the same as an empty one.
-using Slot = std::optional<std::string>;
-using Slots = std::array<Slot, 6>;
+// The arguments of an action. An argument can be absent, which is not the same as an empty text.
+using Argument = std::optional<std::string>;
+using Arguments = std::array<Argument, 6>;
 
-// Both functions end the call with INVALID_VALUE by throwing a CallResult: parseSlotNumber() if the parameter is not a
-// number (decimal, or hexadecimal after "0x"), getChild() if there is no such child.
-uint32_t parseSlotNumber(const Slot& slot);
-Node& getChild(const Node& parent, const char* type, const Slot& instance);
+// Returns the number in an argument, which is decimal, or hexadecimal after "0x". If the argument contains no number,
+// the function throws a CallResult, which makes the call fail with INVALID_VALUE.
+uint32_t parseNumberOrRefuse(const Argument& argument);
+// Returns the child with this number. If there is none, the function makes the call fail in the same way.
+Node& getChildOrRefuse(const Node& parent, const char* type, const Argument& instance);
 
-// Checks a text against a list ("a|b|c") or a range ("1..9") of allowed values. An empty list allows all texts.
+// Returns DONE if the text is one of the allowed values. They are a list ("a|b|c") or a range ("1..9"). An empty list
+// allows all texts.
 StatusCode checkValue(std::string_view allowedValues, const std::string& text);
 
-// Describes an action. Each parameter is written as its name, in brackets if it is optional, and optionally "=" and
-// the allowed values. Before the handler is called, all parameters have been checked: required ones are not empty,
-// values are allowed, and there are no surplus parameters.
+// Defines an action. The parameters are written like this:
+//
+//     "Address"               required: the argument must not be absent or empty
+//     "[Address]"             optional
+//     "Cycles=1..4096"        only these values are allowed, see checkValue()
+//
+// The arguments are checked before the handler is called.
 struct Action {
-    using Handler = CallResult (*)(Node& owner, const Slots& slots);
+    using Handler = CallResult (*)(Node& owner, const Arguments& arguments);
     struct Parameter {
         std::string name;
         bool required;
@@ -59,13 +68,14 @@ struct Action {
 
     Action(const char* type, const char* name, std::initializer_list<const char*> parameters, Handler handler);
     static const Action* find(const Node& owner, const std::string& name);
-    CallResult run(Node& owner, const Slots& slots) const;
+    CallResult run(Node& owner, const Arguments& arguments) const;
 
     std::vector<Parameter> parameters;
     Handler handler;
 };
 
-// Allows clients to write a property. Without a handler, an allowed value is stored unchanged.
+// Allows clients to change a property. The handler must change the property itself. Without a handler, the new value is
+// stored as it is.
 struct Setting {
     using Handler = CallResult (*)(Node& owner, const std::string& text);
 

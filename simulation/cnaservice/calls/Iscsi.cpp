@@ -1,4 +1,4 @@
-// Calls for iSCSI initiators, and for their portals, targets and sessions.
+// Actions and settings for iSCSI initiators, and for their portals, targets and sessions.
 #include "simulation/cnaservice/calls/Handlers.h"
 
 namespace service {
@@ -6,9 +6,9 @@ namespace {
 
 constexpr char INITIATOR[] = "LogicalHBA";
 
-Portal parsePortal(const Slot& address, const Slot& port)
+Portal parsePortal(const Argument& address, const Argument& port)
 {
-    return {*address, parseSlotNumber(port)};
+    return {*address, parseNumberOrRefuse(port)};
 }
 
 // ---- The function and its initiator
@@ -30,32 +30,34 @@ struct LoginOptions {
 const LoginOptions initiatorOptions("InitiatorLoginOptions"), portalOptions("SendTargetPortalLoginOptions"),
     targetOptions("TargetLoginOptions");
 
-// Names and secrets that are absent are cleared. A client must send again what it wants to keep.
+// An absent argument removes the name or the secret. So a client must always send all values that are to be kept.
 const Action chap("Authentication", "ConfigureCHAP",
                   {"Method", "[InitiatorName]", "[InitiatorSecret]", "[TargetName]", "[TargetSecret]"},
-                  [](Node& authentication, const Slots& slots) -> CallResult {
-                      return configureChap(authentication, {*slots[0], slots[1].value_or(""), slots[2].value_or(""),
-                                                            slots[3].value_or(""), slots[4].value_or("")});
+                  [](Node& authentication, const Arguments& arguments) -> CallResult {
+                      return configureChap(authentication,
+                                           {*arguments[0], arguments[1].value_or(""), arguments[2].value_or(""),
+                                            arguments[3].value_or(""), arguments[4].value_or("")});
                   });
 
-const Action deleteChap("Authentication", "DeleteCHAP", {}, [](Node& authentication, const Slots&) -> CallResult {
+const Action deleteChap("Authentication", "DeleteCHAP", {}, [](Node& authentication, const Arguments&) -> CallResult {
     return configureChap(authentication, {"None"});
 });
 
-// ---- Portals for the discovery of targets
+// ---- Discovery portals: the initiator asks them for the names of targets
 
 const Action addPortal("Discovery", "AddSendTargetPortal", {"Address", "Port"},
-                       [](Node& discovery, const Slots& slots) -> CallResult {
-                           return addSendTargetPortal(discovery.ancestor(INITIATOR), parsePortal(slots[0], slots[1]));
+                       [](Node& discovery, const Arguments& arguments) -> CallResult {
+                           return addSendTargetPortal(discovery.ancestor(INITIATOR),
+                                                      parsePortal(arguments[0], arguments[1]));
                        });
 
 const Action deletePortal("Discovery", "DeleteSendTargetPortal", {"Instance"},
-                          [](Node& discovery, const Slots& slots) -> CallResult {
-                              discovery.remove(getChild(discovery, "SendTargetPortal", slots[0]));
+                          [](Node& discovery, const Arguments& arguments) -> CallResult {
+                              discovery.remove(getChildOrRefuse(discovery, "SendTargetPortal", arguments[0]));
                               return DONE;
                           });
 
-CallResult searchTargets(Node& owner, const Slots&)
+CallResult searchTargets(Node& owner, const Arguments&)
 {
     discoverTargets(owner.ancestor(INITIATOR));
     return DONE;
@@ -65,44 +67,45 @@ const Action refresh("Discovery", "RefreshAvailableTargets", {}, searchTargets);
 
 // ---- Targets
 
-CallResult addTargetAndReturnTag(Node& initiator, const Slots& slots)
+CallResult addTargetAndReturnTag(Node& initiator, const Arguments& arguments)
 {
-    CallResult result = addTarget(initiator, *slots[0], parsePortal(slots[1], slots[2]));
+    CallResult result = addTarget(initiator, *arguments[0], parsePortal(arguments[1], arguments[2]));
     if (result.code == DONE)
-        result.value = findTarget(initiator, *slots[0])->tag();
+        result.value = findTarget(initiator, *arguments[0])->tag();
     return result;
 }
 const Action addTargetAction(INITIATOR, "AddTarget", {"Name", "Address", "Port", "Persistent=True|False"},
                              addTargetAndReturnTag);
 
 const Action deleteTarget(INITIATOR, "DeleteTarget", {"Instance"},
-                          [](Node& initiator, const Slots& slots) -> CallResult {
-                              return removeTarget(getChild(initiator, "Target", slots[0]));
+                          [](Node& initiator, const Arguments& arguments) -> CallResult {
+                              return removeTarget(getChildOrRefuse(initiator, "Target", arguments[0]));
                           });
 
 const Action addPortalToTarget("Target", "AddTargetPortal", {"Address", "Port"},
-                               [](Node& target, const Slots& slots) -> CallResult {
-                                   return addTargetPortal(target, parsePortal(slots[0], slots[1]));
+                               [](Node& target, const Arguments& arguments) -> CallResult {
+                                   return addTargetPortal(target, parsePortal(arguments[0], arguments[1]));
                                });
 
 const Setting timeOut("Target", "ETO", "0..3600");
 
 // ---- Sessions
 
-CallResult logInToTarget(Node& target, const Slots& slots)
+CallResult logInToTarget(Node& target, const Arguments& arguments)
 {
-    if (slots[0].has_value() != slots[1].has_value() || (slots[2] && slots[2] != target.text("TargetISCSIName")))
+    const Argument &address = arguments[0], &port = arguments[1], &name = arguments[2];
+    if (address.has_value() != port.has_value() || (name && name != target.text("TargetISCSIName")))
         return INVALID_VALUE;
-    return login(target, slots[0] ? std::optional(parsePortal(slots[0], slots[1])) : std::nullopt);
+    return login(target, address ? std::optional(parsePortal(address, port)) : std::nullopt);
 }
 const Action loginAction("Target", "Login",
                          {"[Address]", "[Port]", "[Name]", "[Qualifier=0..65535]", "Boot=True|False"}, logInToTarget);
 
-const Action logoutAction("Target", "Logout", {"Instance"}, [](Node& target, const Slots& slots) -> CallResult {
-    return logout(getChild(target, "Session", slots[0]));
+const Action logoutAction("Target", "Logout", {"Instance"}, [](Node& target, const Arguments& arguments) -> CallResult {
+    return logout(getChildOrRefuse(target, "Session", arguments[0]));
 });
 
-const Action rescan("Target", "RescanLUNs", {}, [](Node& target, const Slots&) -> CallResult {
+const Action rescan("Target", "RescanLUNs", {}, [](Node& target, const Arguments&) -> CallResult {
     return target.childrenOfType("Session").empty() ? FAILED : DONE;
 });
 

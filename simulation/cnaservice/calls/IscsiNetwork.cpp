@@ -1,4 +1,4 @@
-// Calls for the addresses, tables and name servers of iSCSI functions.
+// Actions and settings for the addresses, tables and name servers of iSCSI functions.
 #include "simulation/cnaservice/calls/Handlers.h"
 
 namespace service {
@@ -8,38 +8,39 @@ constexpr char TCP_IP[] = "TCPIPConfiguration", IPV6[] = "IPv6Configuration";
 
 // ---- IPv4
 
-const Action vlan(TCP_IP, "ConfigureVLAN", {"VLANId", "Priority"}, [](Node& tcpIp, const Slots& slots) -> CallResult {
-    return configureVlan(tcpIp, parseSlotNumber(slots[0]), parseSlotNumber(slots[1]));
-});
+const Action vlan(TCP_IP, "ConfigureVLAN", {"VLANId", "Priority"},
+                  [](Node& tcpIp, const Arguments& arguments) -> CallResult {
+                      return configureVlan(tcpIp, parseNumberOrRefuse(arguments[0]), parseNumberOrRefuse(arguments[1]));
+                  });
 
-const Action vlanOff(TCP_IP, "VLANDisable", {}, [](Node& tcpIp, const Slots&) -> CallResult {
+const Action vlanOff(TCP_IP, "VLANDisable", {}, [](Node& tcpIp, const Arguments&) -> CallResult {
     disableVlan(tcpIp);
     return DONE;
 });
 
-// The call succeeds even if no DHCP server replies. Only the last status then reports the failure.
-const Action dhcp(TCP_IP, "DHCPEnable", {}, [](Node& tcpIp, const Slots&) {
+// The call succeeds even if no DHCP server replies. Then only the last status reports the failure.
+const Action dhcp(TCP_IP, "DHCPEnable", {}, [](Node& tcpIp, const Arguments&) {
     CallResult result = setDhcp(tcpIp, true);
     result.status = DONE;
     return result;
 });
 
 const Action dhcpOff(TCP_IP, "DHCPDisable", {},
-                     [](Node& tcpIp, const Slots&) -> CallResult { return setDhcp(tcpIp, false); });
+                     [](Node& tcpIp, const Arguments&) -> CallResult { return setDhcp(tcpIp, false); });
 
 const Action address(TCP_IP, "ConfigureIPAddress", {"Address", "SubnetMask"},
-                     [](Node& tcpIp, const Slots& slots) -> CallResult {
-                         return configureAddress(tcpIp, *slots[0], *slots[1]);
+                     [](Node& tcpIp, const Arguments& arguments) -> CallResult {
+                         return configureAddress(tcpIp, *arguments[0], *arguments[1]);
                      });
 
 const Setting gateway(TCP_IP, "DefaultGateway", "",
                       [](Node& tcpIp, const std::string& text) -> CallResult { return setGateway(tcpIp, text); });
 
 const Action deleteGateway(TCP_IP, "DeleteDefaultGateway", {},
-                           [](Node& tcpIp, const Slots&) -> CallResult { return setGateway(tcpIp, "0.0.0.0"); });
+                           [](Node& tcpIp, const Arguments&) -> CallResult { return setGateway(tcpIp, "0.0.0.0"); });
 
-const Action ping(TCP_IP, "Ping", {"Address"}, [](Node& tcpIp, const Slots& slots) -> CallResult {
-    return isReachable(tcpIp, *slots[0]) ? DONE : FAILED;
+const Action ping(TCP_IP, "Ping", {"Address"}, [](Node& tcpIp, const Arguments& arguments) -> CallResult {
+    return isReachable(tcpIp, *arguments[0]) ? DONE : FAILED;
 });
 
 // ---- IPv6
@@ -53,47 +54,50 @@ CallResult setIpv6(Node& ipv6, const char* property, const std::string& text)
     return DONE;
 }
 
-const Action automatic(IPV6, "AutoAssignEnable", {"Mode=Auto"}, [](Node& ipv6, const Slots&) -> CallResult {
+const Action automatic(IPV6, "AutoAssignEnable", {"Mode=Auto"}, [](Node& ipv6, const Arguments&) -> CallResult {
     ipv6.set("IPv6State", "AutoAssign");
     return DONE;
 });
 
-const Action manual(IPV6, "AutoAssignDisable", {}, [](Node& ipv6, const Slots&) -> CallResult {
+const Action manual(IPV6, "AutoAssignDisable", {}, [](Node& ipv6, const Arguments&) -> CallResult {
     ipv6.set("IPv6State", "Manual");
     return DONE;
 });
 
-const Action address6(IPV6, "ConfigureIPv6Address", {"Index=0..2", "Address"}, [](Node& ipv6, const Slots& slots) {
-    constexpr const char* PROPERTIES[] = {"InitiatorLinkLocalAddress", "InitiatorRoutableAddress1",
-                                          "InitiatorRoutableAddress2"};
-    return setIpv6(ipv6, PROPERTIES[parseSlotNumber(slots[0])], *slots[1]);
-});
+const Action address6(IPV6, "ConfigureIPv6Address", {"Index=0..2", "Address"},
+                      [](Node& ipv6, const Arguments& arguments) {
+                          constexpr const char* PROPERTIES[] = {
+                              "InitiatorLinkLocalAddress", "InitiatorRoutableAddress1", "InitiatorRoutableAddress2"};
+                          return setIpv6(ipv6, PROPERTIES[parseNumberOrRefuse(arguments[0])], *arguments[1]);
+                      });
 
 const Setting gateway6(IPV6, "DefaultIPv6Gateway", "",
                        [](Node& ipv6, const std::string& text) { return setIpv6(ipv6, "DefaultIPv6Gateway", text); });
 
 const Action deleteGateway6(IPV6, "DeleteDefaultIpv6Gateway", {},
-                            [](Node& ipv6, const Slots&) { return setIpv6(ipv6, "DefaultIPv6Gateway", "::"); });
+                            [](Node& ipv6, const Arguments&) { return setIpv6(ipv6, "DefaultIPv6Gateway", "::"); });
 
 // ---- Tables
 
-// A table "ARPTable" has entries of the type "ARPTableEntry".
-CallResult deleteEntry(Node& table, const Slots& slots)
+// Deletes an entry of a table. The type of the entries is the name of the table with "Entry", for example
+// "ARPTableEntry".
+CallResult deleteEntry(Node& table, const Arguments& arguments)
 {
-    table.remove(getChild(table, (table.name() + "Entry").c_str(), slots[0]));
+    table.remove(getChildOrRefuse(table, (table.name() + "Entry").c_str(), arguments[0]));
     return DONE;
 }
 
-const Action refreshArp("ARPTable", "RefreshARPTableEntry", {}, [](Node&, const Slots&) -> CallResult { return DONE; });
+const Action refreshArp("ARPTable", "RefreshARPTableEntry", {},
+                        [](Node&, const Arguments&) -> CallResult { return DONE; });
 const Action addArp("ARPTable", "AddARPTableEntry", {"Address", "MACAddress"},
-                    [](Node& table, const Slots& slots) -> CallResult {
-                        return addArpEntry(table.ancestor(TCP_IP), *slots[0], *slots[1]);
+                    [](Node& table, const Arguments& arguments) -> CallResult {
+                        return addArpEntry(table.ancestor(TCP_IP), *arguments[0], *arguments[1]);
                     });
 const Action deleteArp("ARPTable", "DeleteARPTableEntry", {"Instance"}, deleteEntry);
 
 const Action addRouteAction("RouteTable", "AddRouteTableEntry", {"Destination", "SubnetMask", "Gateway"},
-                            [](Node& table, const Slots& slots) -> CallResult {
-                                return addRoute(table.ancestor(TCP_IP), *slots[0], *slots[1], *slots[2]);
+                            [](Node& table, const Arguments& arguments) -> CallResult {
+                                return addRoute(table.ancestor(TCP_IP), *arguments[0], *arguments[1], *arguments[2]);
                             });
 const Action deleteRoute("RouteTable", "DeleteRouteTableEntry", {"Instance"}, deleteEntry);
 
@@ -102,17 +106,18 @@ const Action deleteRoute("RouteTable", "DeleteRouteTableEntry", {"Instance"}, de
 const Setting isnsState("iSNS", "iSNSEnabled", "yes|no");
 
 const Action addServer("iSNS", "ConfigureiSNSServer", {"Address", "Port"},
-                       [](Node& isns, const Slots& slots) -> CallResult {
-                           return addIsnsServer(isns, {*slots[0], parseSlotNumber(slots[1])});
+                       [](Node& isns, const Arguments& arguments) -> CallResult {
+                           return addIsnsServer(isns, {*arguments[0], parseNumberOrRefuse(arguments[1])});
                        });
 
-const Action deleteServer("iSNS", "DeleteiSNSServer", {"Instance"}, [](Node& isns, const Slots& slots) -> CallResult {
-    isns.remove(getChild(isns, "iSNSServer", slots[0]));
-    return DONE;
-});
+const Action deleteServer("iSNS", "DeleteiSNSServer", {"Instance"},
+                          [](Node& isns, const Arguments& arguments) -> CallResult {
+                              isns.remove(getChildOrRefuse(isns, "iSNSServer", arguments[0]));
+                              return DONE;
+                          });
 
 const Action discoverServers("iSNS", "DiscoveryiSNSThruDHCP", {},
-                             [](Node& isns, const Slots&) -> CallResult { return discoverIsnsServers(isns); });
+                             [](Node& isns, const Arguments&) -> CallResult { return discoverIsnsServers(isns); });
 
 }  // namespace
 }  // namespace service

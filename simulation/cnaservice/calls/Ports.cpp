@@ -1,4 +1,4 @@
-// Calls for ports, their transceivers and PHYs, and for the tests that run on them.
+// Actions and settings for ports, their transceivers and PHYs, and for the tests that run on them.
 #include <cstdio>
 
 #include "simulation/cnaservice/calls/Handlers.h"
@@ -15,68 +15,74 @@ const Setting state(PORT, "PortState", "Enabled|Disabled");
 const Setting throttle(PORT, "TxThrottle", "0..63");
 const Setting vnTags(PORT, "VNTagState", "Enabled|Disabled");
 
-CallResult setBeacon(Node& port, const Slots& slots)
+// Only one port of an adapter can beacon at a time.
+CallResult setBeacon(Node& port, const Arguments& arguments)
 {
+    const Argument& newState = arguments[2];
     const Node* activePort = port.parent()->findWith(PORT, "BeaconState", "Enabled");
-    if (slots[2] == "Enabled" && activePort && activePort != &port)
+    if (newState == "Enabled" && activePort && activePort != &port)
         return BEACON_ACTIVE;
-    port.set("BeaconState", *slots[2]);
+    port.set("BeaconState", *newState);
     return DONE;
 }
 const Action beacon(PORT, "Beacon", {"Seconds=0..255", "Interval=0..255", "State=Enabled|Disabled"}, setBeacon);
 
 const Action speed(PORT, "SetPortSpeed", {"[Speed]", "Mode", "[CableLength]"},
-                   [](Node& port, const Slots& slots) -> CallResult {
-                       const auto length = slots[2] ? std::optional(parseSlotNumber(slots[2])) : std::nullopt;
-                       return setPortSpeed(port, slots[0].value_or(""), *slots[1], length);
+                   [](Node& port, const Arguments& arguments) -> CallResult {
+                       const auto length =
+                           arguments[2] ? std::optional(parseNumberOrRefuse(arguments[2])) : std::nullopt;
+                       return setPortSpeed(port, arguments[0].value_or(""), *arguments[1], length);
                    });
 
-// Returns the text of the property ".PageA0" or ".PageA2". Without this property, the function returns 64 invented
-// words. Each word contains the page, the port number and the index of the word.
-const Action transceiver(PORT, "DumpTransceiverData", {"Page=A0|A2"}, [](Node& port, const Slots& slots) -> CallResult {
-    if (const std::string page = ".Page" + *slots[0]; port.hasProperty(page))
-        return {DONE, port.text(page)};
-    std::string text;
-    for (int i = 0; i < 64; ++i) {
-        char word[16];
-        snprintf(word, sizeof word, "%s%02x%04x ", slots[0]->c_str(), unsigned(port.number("PortNumber")), i);
-        text += word;
-    }
-    return {DONE, text};
-});
+// Returns a page of transceiver data: the property ".PageA0" or ".PageA2" of the port. If the port does not have this
+// property, the page consists of 64 invented words. Each word contains the page, the port number and its own index, so
+// that tests can see which data were read.
+const Action transceiver(PORT, "DumpTransceiverData", {"Page=A0|A2"},
+                         [](Node& port, const Arguments& arguments) -> CallResult {
+                             if (const std::string page = ".Page" + *arguments[0]; port.hasProperty(page))
+                                 return {DONE, port.text(page)};
+                             std::string text;
+                             for (int i = 0; i < 64; ++i) {
+                                 char word[16];
+                                 snprintf(word, sizeof word, "%s%02x%04x ", arguments[0]->c_str(),
+                                          unsigned(port.number("PortNumber")), i);
+                                 text += word;
+                             }
+                             return {DONE, text};
+                         });
 
 const Action provision("VNTagProfile", "ConfigureProvisionInfo", {"File"},
-                       [](Node& profile, const Slots& slots) -> CallResult {
-                           profile.set(".Provisioned", *slots[0]);
+                       [](Node& profile, const Arguments& arguments) -> CallResult {
+                           profile.set(".Provisioned", *arguments[0]);
                            return DONE;
                        });
 
-// ---- 10GBASE-T. A test copies its results from the nodes ".SelfTest" and ".Cable" of the description.
+// ---- 10GBASE-T. The description contains the results of the simulated tests in the nodes ".SelfTest" and ".Cable".
 
 const Setting velocity(PHY, "NVPValue", "1..100");
 
-const Action clear(PHY, "ClearCounters", {}, [](Node& phy, const Slots&) -> CallResult {
+const Action clear(PHY, "ClearCounters", {}, [](Node& phy, const Arguments&) -> CallResult {
     for (const char* counter : {"MDIPLLEventCounter", "10GEMIEventCounter", "PHYFrameCounter"})
         phy.setNumber(counter, 0);
     return DONE;
 });
 
-const Action selfTest(PHY, "SelfTest", {}, [](Node& phy, const Slots&) -> CallResult {
+const Action selfTest(PHY, "SelfTest", {}, [](Node& phy, const Arguments&) -> CallResult {
     phy.mergeFrom(phy.at(".SelfTest"));
     return DONE;
 });
 
-const Action cableTest(PHY, "RunTDR", {}, [](Node& phy, const Slots&) -> CallResult {
+const Action cableTest(PHY, "RunTDR", {}, [](Node& phy, const Arguments&) -> CallResult {
     testCable(phy);
     return DONE;
 });
 
-// ---- Loopback and DMA tests. The property ".Loopback" of a port is its loopback mode. It is empty if the port is not
-// in such a mode.
+// ---- Loopback and DMA tests. The property ".Loopback" of a port contains its loopback mode, or an empty text.
 
 constexpr char KIND[] = "Kind=MacLoopBack|PhyLoopBack|OnePortLoopBack";
 
-Node& findPort(const Node& diagnostics, const Slot& source, const Slot& destination)
+// Returns the port with the number `source`. The simulation supports only tests whose destination is the same port.
+Node& findPort(const Node& diagnostics, const Argument& source, const Argument& destination)
 {
     Node* port = diagnostics.parent()->findWith(PORT, "PortNumber", *source);
     if (!port || source != destination)
@@ -84,34 +90,34 @@ Node& findPort(const Node& diagnostics, const Slot& source, const Slot& destinat
     return *port;
 }
 
-CallResult completeTest(Node& diagnostics, const Slot& cycles)
+CallResult completeTest(Node& diagnostics, const Argument& cycles)
 {
     diagnostics.set("TotalCompleteCycles", *cycles);
     return DONE;
 }
 
 const Action enter(DIAGNOSTICS, "EnterLoopBackMode", {"Source", "Destination", KIND},
-                   [](Node& diagnostics, const Slots& slots) -> CallResult {
-                       findPort(diagnostics, slots[0], slots[1]).set(".Loopback", *slots[2]);
+                   [](Node& diagnostics, const Arguments& arguments) -> CallResult {
+                       findPort(diagnostics, arguments[0], arguments[1]).set(".Loopback", *arguments[2]);
                        return DONE;
                    });
 
 const Action leave(DIAGNOSTICS, "ExitLoopBackMode", {"Source", "Destination"},
-                   [](Node& diagnostics, const Slots& slots) -> CallResult {
-                       findPort(diagnostics, slots[0], slots[1]).set(".Loopback", "");
+                   [](Node& diagnostics, const Arguments& arguments) -> CallResult {
+                       findPort(diagnostics, arguments[0], arguments[1]).set(".Loopback", "");
                        return DONE;
                    });
 
 const Action loopback(DIAGNOSTICS, "NetworkLoopBackTest",
                       {"Pattern", "Bytes=64..8192", "Cycles=1..4096", "Source", "Destination", KIND},
-                      [](Node& diagnostics, const Slots& slots) -> CallResult {
-                          if (findPort(diagnostics, slots[3], slots[4]).text(".Loopback") != slots[5])
+                      [](Node& diagnostics, const Arguments& arguments) -> CallResult {
+                          if (findPort(diagnostics, arguments[3], arguments[4]).text(".Loopback") != arguments[5])
                               return {FAILED, "the port is not in this mode"};
-                          return completeTest(diagnostics, slots[2]);
+                          return completeTest(diagnostics, arguments[2]);
                       });
 
 const Action dma(DIAGNOSTICS, "HostToDDRDMATest", {"Pattern", "Bytes=4..4096", "Cycles=1..4096"},
-                 [](Node& diagnostics, const Slots& slots) { return completeTest(diagnostics, slots[2]); });
+                 [](Node& diagnostics, const Arguments& arguments) { return completeTest(diagnostics, arguments[2]); });
 
 }  // namespace
 }  // namespace service

@@ -6,23 +6,24 @@
 
 namespace service {
 
-static constexpr int32_t FIRST_MEMBER_TAG = 1 << 24;  // higher than the tags of all nodes
-static constexpr char ABSENT_PARAMETER = '\xFF';
+// The tags of properties and actions begin with this number, so that they are different from the tags of nodes.
+static constexpr int32_t FIRST_MEMBER_TAG = 1 << 24;
+static constexpr char ABSENT_ARGUMENT = '\xFF';  // first character of an argument that is absent
 
-// Other names that clients can use for some properties.
+// Clients can also use the first name of each pair for the property that has the second name.
 static const std::map<std::string, std::string> OTHER_NAMES = {
     {"MacAddress", "MACAddress"}, {"PermanentMacAddress", "PermanentMACAddress"}, {"ProfileID", "ProfileId"}};
 
 static Service* runningService;
-static thread_local CallResult lastResult;
+static thread_local CallResult lastResult;  // the last status of the thread
 
-// Notified when all faults are removed. Then delayed calls continue at once, so a test can delay a call for as long as
-// necessary.
+// removeAllFaults() wakes the calls that a fault delays, by increasing the counter and notifying the condition
+// variable. So a test can inject a very long delay, and end it at the right moment.
 static std::condition_variable faultsRemoved;
-static uint64_t faultRemovals;  // guarded by the lock of the service
+static uint64_t faultRemovals;  // protected by the mutex of the service
 
 Service::Service(const std::string& description)
-    : m_described(readTree(std::filesystem::path(SCENARIO_FOLDER) / description))
+    : m_initialTree(readTree(std::filesystem::path(SCENARIO_FOLDER) / description))
 {
     reset();
     runningService = this;
@@ -37,7 +38,7 @@ void Service::reset()
 {
     std::lock_guard lock(m_mutex);
     m_tree = std::make_unique<Tree>();
-    m_tree->root().mergeFrom(m_described->root());
+    m_tree->root().mergeFrom(m_initialTree->root());
     m_faults.clear();
     m_requests.clear();
     lastResult = {};
@@ -78,17 +79,18 @@ void Service::clearRequests()
     m_requests.clear();
 }
 
-void Service::recordRequests(bool keep)
+void Service::recordRequests(bool isEnabled)
 {
     std::lock_guard lock(m_mutex);
-    m_keepRequests = keep;
+    m_recordsRequests = isEnabled;
 }
 
-// Returns the fault that applies to this request, or nothing. If the fault has a delay, the function waits first.
-std::optional<Fault> Service::takeFault(const Request& request)
+// Records the request. If there is a fault for it, the function waits for the delay of this fault, and returns the
+// fault.
+std::optional<Fault> Service::recordAndDelay(const Request& request)
 {
     std::unique_lock lock(m_mutex);
-    if (m_keepRequests)
+    if (m_recordsRequests)
         m_requests.push_back(request);
     for (auto& [number, fault] : m_faults) {
         const bool isSameVerb = fault.verb.empty() ? request.verb != "status" : fault.verb == request.verb;
@@ -99,8 +101,11 @@ std::optional<Fault> Service::takeFault(const Request& request)
             continue;
         }
         const Fault currentFault = fault;
-        if (fault.times && --fault.times == 0)
+        const bool isLastTime = fault.times == 1;
+        if (isLastTime)
             m_faults.erase(int(number));
+        else if (fault.times > 1)
+            --fault.times;
         faultsRemoved.wait_for(lock, std::chrono::milliseconds(currentFault.delayMs),
                                [before = faultRemovals] { return faultRemovals != before; });
         return currentFault;
@@ -108,12 +113,12 @@ std::optional<Fault> Service::takeFault(const Request& request)
     return std::nullopt;
 }
 
-// Carries out a call, or lets it fail if a fault applies. The last status changes after each action, and after other
-// calls only if they fail.
+// Carries out a call by calling `work`, or lets the call fail if there is a fault for it. Actions always change the
+// last status. Other calls change it only if they fail.
 template <typename Work>
 uint32_t Service::handleCall(const Request& request, Work work)
 {
-    const std::optional<Fault> fault = takeFault(request);
+    const std::optional<Fault> fault = recordAndDelay(request);
     CallResult callResult;
     if (fault && fault->status) {
         callResult = {fault->code, fault->text};
@@ -133,6 +138,7 @@ uint32_t Service::handleCall(const Request& request, Work work)
 
 // ---- Tags
 
+// Throws a CallResult if there is no node with this tag.
 Node& Service::getNode(int32_t tag)
 {
     Node* found = m_tree->findByTag(tag);
@@ -143,12 +149,13 @@ Node& Service::getNode(int32_t tag)
 
 int32_t Service::getOrCreateTag(const Member& member)
 {
-    const auto [entry, isNew] = m_tags.emplace(member, FIRST_MEMBER_TAG + int32_t(m_members.size()));
+    const auto [entry, isNew] = m_memberTags.emplace(member, FIRST_MEMBER_TAG + int32_t(m_members.size()));
     if (isNew)
         m_members.push_back(member);
     return entry->second;
 }
 
+// Throws a CallResult if the tag does not belong to a member of this node and kind.
 const std::string& Service::getMemberName(int32_t owner, int32_t tag, MalLookup kind)
 {
     const size_t index = size_t(tag) - FIRST_MEMBER_TAG;
@@ -157,6 +164,7 @@ const std::string& Service::getMemberName(int32_t owner, int32_t tag, MalLookup 
     return m_members[index].name;
 }
 
+// Returns the name of the node, the property or the action, or an empty text if no one has this tag.
 std::string Service::getNameOfTag(int32_t tag)
 {
     std::lock_guard lock(m_mutex);
@@ -166,6 +174,7 @@ std::string Service::getNameOfTag(int32_t tag)
     return index < m_members.size() ? m_members[index].name : "";
 }
 
+// Converts one of the OTHER_NAMES to the name that the property has in the tree.
 static std::string getPropertyName(const Node& owner, const std::string& name)
 {
     const auto other = OTHER_NAMES.find(name);
@@ -210,8 +219,8 @@ uint32_t Service::getProperty(int32_t parent, int32_t property, char* value, uin
 {
     return handleCall({"get", getNameOfTag(property)}, [&]() -> CallResult {
         const Node& owner = getNode(parent);
-        snprintf(value, size, "%s",
-                 owner.text(getPropertyName(owner, getMemberName(parent, property, MAL_PROPERTY))).c_str());
+        const std::string name = getPropertyName(owner, getMemberName(parent, property, MAL_PROPERTY));
+        snprintf(value, size, "%s", owner.text(name).c_str());
         return DONE;
     });
 }
@@ -220,8 +229,8 @@ uint32_t Service::setProperty(int32_t parent, int32_t property, const std::strin
 {
     return handleCall({"set", getNameOfTag(property), "=" + value}, [&]() -> CallResult {
         Node& owner = getNode(parent);
-        const Setting* setting =
-            Setting::find(owner, getPropertyName(owner, getMemberName(parent, property, MAL_PROPERTY)));
+        const std::string name = getPropertyName(owner, getMemberName(parent, property, MAL_PROPERTY));
+        const Setting* setting = Setting::find(owner, name);
         if (value.size() >= MAL_TEXT_SIZE || value.find('\0') != value.npos)
             return {INVALID_VALUE, "no text of this length"};
         return setting ? setting->write(owner, value) : READ_ONLY;
@@ -231,7 +240,7 @@ uint32_t Service::setProperty(int32_t parent, int32_t property, const std::strin
 uint32_t Service::refreshNode(int32_t tag)
 {
     return handleCall({"refresh", getNameOfTag(tag)}, [&]() -> CallResult {
-        getNode(tag);
+        getNode(tag);  // fails if there is no such node; the tree itself is always up to date
         return DONE;
     });
 }
@@ -240,8 +249,8 @@ uint32_t Service::describeAction(int32_t parent, int32_t action, MalActionDescri
 {
     return handleCall({"describe", getNameOfTag(action)}, [&]() -> CallResult {
         *description = {};
-        for (const auto& parameter :
-             Action::find(getNode(parent), getMemberName(parent, action, MAL_ACTION))->parameters) {
+        const Action* found = Action::find(getNode(parent), getMemberName(parent, action, MAL_ACTION));
+        for (const Action::Parameter& parameter : found->parameters) {
             auto& described = description->parameters[description->count++];
             parameter.name.copy(described.name, sizeof described.name - 1);
             described.required = parameter.required;
@@ -252,17 +261,18 @@ uint32_t Service::describeAction(int32_t parent, int32_t action, MalActionDescri
 
 uint32_t Service::runAction(int32_t parent, int32_t action, const MAL_ActionParams* params, MAL_ActionResult* result)
 {
-    Slots slots;
-    std::string parameterText;
-    for (size_t i = 0; i < slots.size(); ++i) {
-        if (params->texts[i][0] != ABSENT_PARAMETER)
-            slots[i] = params->texts[i];
-        parameterText += slots[i].value_or("~") + ",";
+    Arguments arguments;
+    std::string argumentText;
+    for (size_t i = 0; i < arguments.size(); ++i) {
+        if (params->texts[i][0] != ABSENT_ARGUMENT)
+            arguments[i] = params->texts[i];
+        argumentText += arguments[i].value_or("~") + ",";
     }
-    parameterText.erase(parameterText.find_last_not_of(',') + 1);
-    return handleCall({"do", getNameOfTag(action), "(" + parameterText + ")"}, [&] {
+    argumentText.erase(argumentText.find_last_not_of(',') + 1);
+    return handleCall({"do", getNameOfTag(action), "(" + argumentText + ")"}, [&] {
         Node& owner = getNode(parent);
-        const CallResult callResult = Action::find(owner, getMemberName(parent, action, MAL_ACTION))->run(owner, slots);
+        const Action* found = Action::find(owner, getMemberName(parent, action, MAL_ACTION));
+        const CallResult callResult = found->run(owner, arguments);
         result->value = callResult.value;
         return callResult;
     });
@@ -277,6 +287,7 @@ uint32_t Service::getLastStatus(int32_t* code, char* text)
     });
 }
 
+// For calls that only start or end a connection to the service.
 uint32_t Service::recordCall(const char* verb)
 {
     return handleCall({verb}, [] { return CallResult(); });

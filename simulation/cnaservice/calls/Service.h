@@ -1,6 +1,8 @@
-// Simulates the management service of converged adapters. Calls have the same effect as on a real host, but they are
-// checked more strictly: each call with a wrong name, type, parent or parameter fails. Tests use this class through
-// simulation/testing/TestService.h. A process can have one service at a time.
+// Simulates the management service of converged adapters. A call has the same effect as on a real host, but the
+// simulated service checks it more strictly: a call with a wrong name, type, parent or argument fails. Tests use this
+// class through simulation/testing/TestService.h.
+//
+// Only one service can exist in a process at a time.
 #pragma once
 
 #include <map>
@@ -12,49 +14,54 @@
 
 namespace service {
 
-// A call that the service has received. The verb is "init", "exit", "find", "list", "get", "set", "refresh",
-// "describe", "do" or "status". The name is that of the node, type, property or action.
+// A call that the service has received.
 struct Request {
-    std::string verb;
-    std::string name;
-    std::string arguments;  // "=value", or "(first,second)" where "~" stands for an absent parameter
+    std::string verb;  // "init", "exit", "find", "list", "get", "set", "refresh", "describe", "do" or "status"
+    std::string name;  // name of the node, the type, the property or the action
+    // For "set" the new value, such as "=Enabled". For "do" the arguments, such as "(10,~,Force)". The sign "~" stands
+    // for an absent argument.
+    std::string arguments;
 };
 
+// Makes calls fail, or delays them.
 struct Fault {
-    std::string verb;          // an empty verb stands for all except "status"
-    std::string name;          // an empty name stands for all
-    uint32_t skip = 0;         // number of calls that succeed first
-    uint32_t times = 0;        // number of calls that fail then; 0 for all
-    uint32_t status = FAILED;  // returned by the call; 0 only delays the call
-    int32_t code = FAILED;     // last status that the service reports afterwards
+    std::string verb;          // only for calls with this verb; if empty, for all calls except "status"
+    std::string name;          // only for calls with this name; if empty, for all names
+    uint32_t skip = 0;         // number of calls that succeed before the first one fails
+    uint32_t times = 0;        // number of calls that fail; 0 if all further calls fail
+    uint32_t status = FAILED;  // return value of the calls; 0 if they are only delayed
+    int32_t code = FAILED;     // code and text of the last status that the service reports after a failed call
     std::string text;
     uint32_t delayMs = 0;  // does not delay the calls of other threads
 };
 
 class Service {
 public:
-    explicit Service(const std::string& description);  // file in simulation/scenarios, or a full path
+    explicit Service(const std::string& description);  // name of a file in simulation/scenarios, or a full path
     ~Service();
 
-    static const MalService& functions();
+    static const MalService& functions();  // the functions by which clients call the service
 
-    // Returns the root of the tree. While another thread can call the service, the caller must hold lock().
+    // Returns the root of the tree. While other threads can call the service, the caller must first take the lock.
     Node& root() { return m_tree->root(); }
     std::unique_lock<std::mutex> lock() { return std::unique_lock(m_mutex); }
-    void reset();  // restores the description; removes all faults and recorded requests; nodes keep their tags
+    // Undoes all changes to the tree, and removes all faults and recorded requests. The nodes of the description have
+    // the same tags as before.
+    void reset();
 
-    int injectFault(const Fault& fault);  // returns a number for removeFault()
+    int injectFault(const Fault& fault);  // returns the number of the fault, for removeFault()
     void removeFault(int number);
     void removeAllFaults();
 
-    std::vector<Request> requests() const;  // since the last clearRequests(); also contains requests that failed
+    std::vector<Request> requests() const;  // all requests since the last clearRequests(), also those that have failed
     void clearRequests();
-    void recordRequests(bool isEnabled);  // enabled at first
+    void recordRequests(bool isEnabled);  // benchmarks disable the recording, which is enabled at first
 
 private:
-    // A property or an action of a node. It gets a tag when a client looks for its name for the first time.
+    // A property or an action of a node. Clients use tags also for these. A member gets its tag when a client first
+    // searches for its name.
     struct Member {
-        int32_t owner;
+        int32_t owner;  // tag of the node
         MalLookup kind;
         std::string name;
 
@@ -63,7 +70,7 @@ private:
 
     template <typename Work>
     uint32_t handleCall(const Request& request, Work work);
-    std::optional<Fault> takeFault(const Request& request);
+    std::optional<Fault> recordAndDelay(const Request& request);
     std::string getNameOfTag(int32_t tag);
     Node& getNode(int32_t tag);
     const std::string& getMemberName(int32_t owner, int32_t tag, MalLookup kind);
@@ -79,15 +86,15 @@ private:
     uint32_t getLastStatus(int32_t* code, char* text);
     uint32_t recordCall(const char* verb);
 
-    const std::unique_ptr<Tree> m_described;
+    const std::unique_ptr<Tree> m_initialTree;  // reset() copies this tree
     mutable std::mutex m_mutex;
     std::unique_ptr<Tree> m_tree;
-    std::map<Member, int32_t> m_tags;
-    std::vector<Member> m_members;
+    std::map<Member, int32_t> m_memberTags;
+    std::vector<Member> m_members;  // in the order of their tags
     std::map<int, Fault> m_faults;
     int m_lastFault = 0;
     std::vector<Request> m_requests;
-    bool m_keepRequests = true;
+    bool m_recordsRequests = true;
 };
 
 }  // namespace service

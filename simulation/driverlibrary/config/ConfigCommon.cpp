@@ -2,13 +2,13 @@
 // adapter, and the number and name of a port; and the commands for the boot BIOS and the beacon.
 //
 // Settings of a port in the scenario:
-//   flash-part      number of the flash chip's type
+//   flash-part      a number for the type of the flash chip
 //   boot-universal, boot-x86, boot-efi, boot-fcode   versions of the boot images
 //   boot-file       name of the file with the boot images
-//   port-names      one character for each port, for instance "ABCD"
-//   reset-query     0 if the firmware supports only version 0 of the command that reports whether a reset is needed
+//   port-names      one character for each port, for example "ABCD"
+//   reset-query     0 if the firmware supports only version 0 of the command 0x54, see readNeededReset()
 #include "simulation/adapters/Adapter.h"
-#include "simulation/driverlibrary/config/ConfigAnswer.h"
+#include "simulation/driverlibrary/config/ConfigResponse.h"
 #include "simulation/driverlibrary/config/ConfigSettings.h"
 #include "simulation/driverlibrary/config/ConfigVpd.h"
 #include "simulation/driverlibrary/config/ObjectStore.h"
@@ -18,6 +18,7 @@ namespace {
 
 using Bytes = std::vector<uint8_t>;
 
+// Writes a text that ends with a zero byte. Cuts off the end of the text if it is too long.
 void putText(Bytes& content, size_t offset, size_t width, const std::string& text)
 {
     memcpy(&content[offset], text.c_str(), std::min(text.size() + 1, width));
@@ -33,7 +34,7 @@ uint8_t readFirmwareVersions(Port& port, ConfigCommand& command)
     Bytes content(2 * VERSION_WIDTH);
     putText(content, 0, VERSION_WIDTH, port->firmwareVersion);
     putText(content, VERSION_WIDTH, VERSION_WIDTH, flashFirmwareVersionOf(port));
-    return fillAnswer(command, content);
+    return fillResponse(command, content);
 }
 const ConfigHandler onFirmwareVersions(CONFIG_COMMON, 0x23, readFirmwareVersions);
 
@@ -42,12 +43,12 @@ uint8_t readControllerAttributes(Port& port, ConfigCommand& command)
     constexpr size_t SIZE = 540, FLASH_PART = 70;
     Bytes content(SIZE);
     content[FLASH_PART] = static_cast<uint8_t>(port.settingNumber("flash-part", 3));
-    return fillAnswer(command, content);
+    return fillResponse(command, content);
 }
 const ConfigHandler onControllerAttributes(CONFIG_COMMON, 0x20, readControllerAttributes);
 
-// Reports the versions of the boot images as the expansion ROM stores them. The text after the first blank of a version
-// is a comment.
+// Reports the versions of the boot images. In the expansion ROM, a blank and a comment can follow the version, for
+// example "12.4.6.0 EFI". So the reply contains such comments too.
 uint8_t readBootAttributes(Port& port, ConfigCommand& command)
 {
     constexpr size_t SIZE = 604, FILE_NAME = 524, FILE_NAME_WIDTH = 16;
@@ -65,22 +66,23 @@ uint8_t readBootAttributes(Port& port, ConfigCommand& command)
     for (const auto& image : IMAGES)
         putText(content, image.offset, VERSION_WIDTH, port.setting(image.key, port->optionRomVersion) + image.comment);
     putText(content, FILE_NAME, FILE_NAME_WIDTH, port.setting("boot-file", "RZBOOT.IPL"));
-    return fillAnswer(command, content);
+    return fillResponse(command, content);
 }
 const ConfigHandler onBootAttributes(CONFIG_COMMON, 0x79, readBootAttributes);
 
-// Reports whether a reset is needed to run the firmware in flash, and which kind of reset.
+// Reports which kind of reset is needed before the adapter runs the firmware in its flash.
 uint8_t readNeededReset(Port& port, ConfigCommand& command)
 {
-    constexpr uint8_t VERSION_1 = 0x80;  // flag of the answer: the firmware supports version 1 of the command
+    constexpr uint8_t VERSION_1 = 0x80;  // flag of the response: the firmware supports version 1 of the command
     Bytes content(4);
-    if (flashFirmwareVersionOf(port) != port->firmwareVersion || activationOf(port).change == 0) {
+    const bool isNewFirmwareWaiting = flashFirmwareVersionOf(port) != port->firmwareVersion;
+    if (isNewFirmwareWaiting || activationOf(port).change == 0) {
         content[0] = activationOf(port).change;
         content[1] = activationOf(port).csf;
     }
     if (command.version == 1 && port.settingNumber("reset-query", 1) == 1)
         content[3] = VERSION_1;
-    return fillAnswer(command, content);
+    return fillResponse(command, content);
 }
 const ConfigHandler onResetNeeded(CONFIG_COMMON, 0x54, readNeededReset);
 
@@ -88,7 +90,7 @@ const ConfigHandler onResetNeeded(CONFIG_COMMON, 0x54, readNeededReset);
 
 uint8_t readVitalData(Port& port, ConfigCommand& command)
 {
-    return fillAnswer(command, vpdOf(port));
+    return fillResponse(command, vpdOf(port));
 }
 const ConfigHandler onVitalData(CONFIG_COMMON, 0x5B, readVitalData);
 
@@ -100,8 +102,8 @@ uint8_t readEeprom(Port& port, ConfigCommand& command)
     if (!in.ok() || offset >= FRU_SIZE)
         return CONFIG_BAD_FIELD;
     const Bytes image = fruOf(port);
-    return fillAnswer(
-        command, Bytes(image.begin() + offset, image.begin() + offset + std::min<size_t>(length, FRU_SIZE - offset)));
+    const size_t availableLength = std::min<size_t>(length, FRU_SIZE - offset);
+    return fillResponse(command, Bytes(image.begin() + offset, image.begin() + offset + availableLength));
 }
 const ConfigHandler onReadEeprom(CONFIG_VENDOR, 0x03, readEeprom);
 
@@ -111,37 +113,39 @@ uint8_t readPortNumber(Port& port, ConfigCommand& command)
 {
     Bytes content(12);
     storeLe<uint32_t>(&content[8], port->portNumber);
-    return fillAnswer(command, content);
+    return fillResponse(command, content);
 }
 const ConfigHandler onPortNumber(CONFIG_COMMON, 0x3A, readPortNumber);
 
-// Reports one character for each port of the adapter, or for each of its four links.
+// Reports the names of all ports of the adapter, or of all its links. A name is a single character.
 uint8_t readPortNames(Port& port, ConfigCommand& command)
 {
-    constexpr uint8_t FIBRE_CHANNEL_PORTS = 1, LINKS = 2;
-    const uint8_t kind = makeRequestReader(command, 4).u8() & 3;
+    constexpr uint8_t FIBRE_CHANNEL_PORTS = 1, LINKS = 2, KIND_MASK = 3;
+    constexpr size_t MAX_NAMES = 4;
+    const uint8_t kind = makeRequestReader(command, 4).u8() & KIND_MASK;
     if (kind != FIBRE_CHANNEL_PORTS && kind != LINKS)
         return CONFIG_BAD_FIELD;
     std::string names = port.setting("port-names", "0123");
-    names.resize(kind == LINKS ? 4 : std::min<size_t>(portsOfAdapter(port).size(), 4));
-    names.resize(4);
-    return fillAnswer(command, Bytes(names.begin(), names.end()));
+    names.resize(kind == LINKS ? MAX_NAMES : std::min(portsOfAdapter(port).size(), MAX_NAMES));
+    names.resize(MAX_NAMES);  // the names of missing ports are zero bytes
+    return fillResponse(command, Bytes(names.begin(), names.end()));
 }
 const ConfigHandler onPortNames(CONFIG_COMMON, 0x4D, readPortNames);
 
-// Reports the kind of the transceiver and of the interface, then speeds and options. Each field has a value of its own,
-// so that a test notices if a program confuses two of them.
+// Reports the types of the transceiver and of the interface, and then speeds and options. All fields have different
+// values, so that a test notices if a program confuses two of them.
 uint8_t readPhysicalPort(Port& port, ConfigCommand& command)
 {
+    constexpr uint16_t TRANSCEIVER_TYPE = 2, FIBRE_CHANNEL_INTERFACE = 1, ETHERNET_INTERFACE = 6;
     Bytes content(16);
-    storeLe<uint16_t>(&content[0], 2);
-    storeLe<uint16_t>(&content[2], port->protocol == Protocol::Fc ? 1 : 6);
+    storeLe(&content[0], TRANSCEIVER_TYPE);
+    storeLe(&content[2], port->protocol == Protocol::Fc ? FIBRE_CHANNEL_INTERFACE : ETHERNET_INTERFACE);
     storeLe<uint32_t>(&content[4], 0x30004);
     storeLe<uint16_t>(&content[8], 0x108);
     storeLe<uint16_t>(&content[10], static_cast<uint16_t>(port->speed));
     storeLe<uint16_t>(&content[12], 0x10C);
     storeLe<uint16_t>(&content[14], 0x10E);
-    return fillAnswer(command, content);
+    return fillResponse(command, content);
 }
 const ConfigHandler onPhysicalPort(CONFIG_COMMON, 0x66, readPhysicalPort);
 
@@ -149,16 +153,17 @@ const ConfigHandler onPhysicalPort(CONFIG_COMMON, 0x66, readPhysicalPort);
 
 uint8_t readBootState(Port& port, ConfigCommand& command)
 {
-    return fillAnswer(command, {portSettingsOf(port).bootEnabled, 0, 0, 0});
+    return fillResponse(command, {portSettingsOf(port).bootEnabled, 0, 0, 0});
 }
 const ConfigHandler onReadBoot(CONFIG_COMMON, 0x42, readBootState);
 
 uint8_t setBootState(Port& port, ConfigCommand& command)
 {
+    constexpr uint8_t CHANGE = 1;  // without this value, the request is not valid
     ByteReader in = makeRequestReader(command, 4);
     const uint8_t enabled = in.u8();
-    const bool change = in.u8() == 1;
-    if (!in.ok() || !change)
+    const uint8_t action = in.u8();
+    if (!in.ok() || action != CHANGE)
         return CONFIG_BAD_FIELD;
     portSettingsOf(port).bootEnabled = enabled;
     return CONFIG_DONE;
@@ -172,11 +177,11 @@ uint8_t readBeacon(Port& port, ConfigCommand& command)
     ByteReader in = makeRequestReader(command, BEACON_REQUEST_SIZE);
     if (!matchesPort(port, in.u8()) || !in.ok())
         return CONFIG_BAD_FIELD;
-    return fillAnswer(command, {isBeaconOn(port), 0, 0, 0});
+    return fillResponse(command, {isBeaconOn(port), 0, 0, 0});
 }
 const ConfigHandler onReadBeacon(CONFIG_COMMON, 0x46, readBeacon);
 
-// Switches the beacon on or off. In version 1 of the command, the request has a duration in seconds.
+// Switches the beacon on or off. In version 1 of the command, the request also contains a duration in seconds.
 uint8_t writeBeacon(Port& port, ConfigCommand& command)
 {
     const bool hasDuration = command.version == 1;

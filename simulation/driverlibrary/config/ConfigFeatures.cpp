@@ -1,20 +1,23 @@
-// Simulates the configuration command SET FEATURE, which sets a numbered feature to a value. ConfigSettings.h lists the
-// mailbox commands that report these settings.
-#include "simulation/driverlibrary/config/ConfigAnswer.h"
+// Simulates the configuration command SET FEATURE. The request contains the number of a feature and its new value.
+// ConfigSettings.h says which mailbox commands report these values.
+#include "simulation/driverlibrary/config/ConfigResponse.h"
 #include "simulation/driverlibrary/config/ConfigSettings.h"
 
 namespace sim {
 namespace {
 
-constexpr uint32_t OEM_INDICATOR =
-    20;  // the command reads this feature, and does not set it; "oem = 1" in the scenario
+// The command only reads this feature. Its value is 1 if the scenario contains "oem = 1".
+constexpr uint32_t OEM_INDICATOR = 20;
 constexpr uint32_t NVME_BOOT_DEVICE = 29;
 constexpr uint32_t NVME_BOOT_DEVICE_SIZE = 284;
 
 constexpr uint32_t FEC_ON = 0x10000;
 
-constexpr uint32_t TOPOLOGY_FAILOVER = 4;  // flag in the value of the feature
+// The value of the feature in the request.
+constexpr uint32_t TOPOLOGY_MASK = 3, TOPOLOGY_FAILOVER = 4;
+// The byte in which PortSettings stores the value.
 constexpr uint8_t TOPOLOGY_BYTE_VALID = 0x80, TOPOLOGY_BYTE_FAILOVER = 0x40;
+constexpr int TOPOLOGY_BYTE_SHIFT = 4;
 
 constexpr uint16_t SPEED_CODES[] = {1, 2, 4, 8, 16, 17, 20, 23, SPEED_AUTO};
 
@@ -51,15 +54,17 @@ bool setTopology(const Port& port, uint32_t value)
     constexpr uint32_t MAX_VALUE = 7;
     if (value > MAX_VALUE)
         return false;
-    portSettingsOf(port).topology = static_cast<uint8_t>(TOPOLOGY_BYTE_VALID | (value & 3) << 4 |
-                                                         (value & TOPOLOGY_FAILOVER ? TOPOLOGY_BYTE_FAILOVER : 0));
+    const uint32_t topology = value & TOPOLOGY_MASK;
+    const uint32_t failover = value & TOPOLOGY_FAILOVER ? TOPOLOGY_BYTE_FAILOVER : 0;
+    portSettingsOf(port).topology =
+        static_cast<uint8_t>(TOPOLOGY_BYTE_VALID | topology << TOPOLOGY_BYTE_SHIFT | failover);
     return true;
 }
 
 constexpr struct {
     uint32_t feature;
     bool (*set)(const Port& port, uint32_t value);
-    bool overEthernet = false;  // FCoE ports support the feature, too
+    bool isForFcoe = false;  // true if FCoE ports also support the feature
 } FEATURES[] = {
     {6, setErrorCorrection}, {19, setSpeed}, {21, setFabricWwpn}, {24, setFabricBoot, true}, {32, setTopology},
 };
@@ -72,21 +77,23 @@ uint8_t setFeature(Port& port, ConfigCommand& command)
     if (feature == OEM_INDICATOR) {
         std::vector<uint8_t> content(12);
         content[8] = port.settingNumber("oem") != 0;
-        return fillAnswer(command, content);
+        return fillResponse(command, content);
     }
     if (feature == NVME_BOOT_DEVICE) {
         if (!abilitiesOf(port).nvmeBoot)
             return refuseUnsupported(command);
-        // For this feature, the length in the header does not include the first two words of the request.
+        // The simulation ignores the value. For this feature, programs do not count the first two words of the request
+        // in the length in the header.
         in.take(length);
-        return in.ok() && length == NVME_BOOT_DEVICE_SIZE && command.claimedRequestLength >= length ? CONFIG_DONE
-                                                                                                    : CONFIG_BAD_FIELD;
+        const bool isValid = in.ok() && length == NVME_BOOT_DEVICE_SIZE && command.claimedRequestLength >= length;
+        return isValid ? CONFIG_DONE : CONFIG_BAD_FIELD;
     }
 
     const uint32_t value = in.u32le();
     for (const auto& entry : FEATURES) {
-        if (entry.feature != feature ||
-            !(abilitiesOf(port).fibreChannel || (entry.overEthernet && port->protocol == Protocol::Fcoe)))
+        const bool isSupported =
+            abilitiesOf(port).fibreChannel || (entry.isForFcoe && port->protocol == Protocol::Fcoe);
+        if (entry.feature != feature || !isSupported)
             continue;
         const bool isComplete = in.ok() && length == sizeof value && command.claimedRequestLength >= in.position();
         return isComplete && entry.set(port, value) ? CONFIG_DONE : CONFIG_BAD_FIELD;

@@ -4,7 +4,7 @@
 
 #include "simulation/adapters/Adapter.h"
 #include "simulation/adapters/LinkTests.h"
-#include "simulation/driverlibrary/config/ConfigAnswer.h"
+#include "simulation/driverlibrary/config/ConfigResponse.h"
 #include "simulation/driverlibrary/config/ConfigSettings.h"
 
 namespace sim {
@@ -15,15 +15,16 @@ namespace {
 struct FecRegisters {
     uint8_t filled;
     uint64_t uncorrected;
-    uint32_t corrected[16];  // one for each lane
+    uint32_t corrected[16];  // a counter for each lane
 };
 
 uint8_t readFecRegisters(Port& port, ConfigCommand& command)
 {
-    constexpr size_t UNCORRECTED = 72, CORRECTED = 80;  // byte offsets in the answer
+    constexpr size_t UNCORRECTED = 72, CORRECTED = 80;  // byte offsets in the response
     if (!abilitiesOf(port).trunks)
         return refuseUnsupported(command);
-    ByteReader in = makeRequestReader(command, 88);
+    constexpr size_t REQUEST_SIZE = 88;
+    ByteReader in = makeRequestReader(command, REQUEST_SIZE);
     const bool isThisPort = matchesPort(port, in.u8(), NO_LINK_KIND);
     const bool clear = in.u8() & 1;
     if (!isThisPort || !in.ok())
@@ -43,7 +44,7 @@ uint8_t readFecRegisters(Port& port, ConfigCommand& command)
         registers.uncorrected = 0;
         std::fill(std::begin(registers.corrected), std::end(registers.corrected), 0);
     }
-    return fillAnswer(command, content);
+    return fillResponse(command, content);
 }
 const ConfigHandler onFecRegisters(CONFIG_LINK, 0x3F, readFecRegisters);
 
@@ -73,7 +74,7 @@ uint8_t controlDport(Port& port, ConfigCommand& command)
 {
     enum Mode : uint8_t { SET_DYNAMIC = 1, TEST = 2, QUERY = 3 };
     constexpr uint8_t STOP = 0x01, DYNAMIC = 0x10;
-    constexpr uint8_t ANSWER_SUPPORTED = 0x01, ANSWER_DYNAMIC = 0x02;
+    constexpr uint8_t RESPONSE_SUPPORTED = 0x01, RESPONSE_DYNAMIC = 0x02;
     if (!abilitiesOf(port).fibreChannel)
         return refuseUnsupported(command);
     ByteReader in = makeRequestReader(command, 20);
@@ -83,7 +84,8 @@ uint8_t controlDport(Port& port, ConfigCommand& command)
         return CONFIG_BAD_FIELD;
 
     PortSettings& settings = portSettingsOf(port);
-    switch (flags >> 1 & 7) {
+    const int mode = flags >> 1 & 7;
+    switch (mode) {
         case SET_DYNAMIC:
             settings.dynamicDPort = (flags & DYNAMIC) != 0;
             return CONFIG_DONE;
@@ -92,18 +94,18 @@ uint8_t controlDport(Port& port, ConfigCommand& command)
                 return CONFIG_FAILED;
             linkTestsOf(port).dport = {!(flags & STOP), 0, 0};
             return CONFIG_DONE;
-        case QUERY:
-            return fillAnswer(
-                command,
-                {static_cast<uint8_t>(ANSWER_SUPPORTED | (settings.dynamicDPort ? ANSWER_DYNAMIC : 0)), 0, 0, 0});
+        case QUERY: {
+            const uint8_t state = settings.dynamicDPort ? RESPONSE_SUPPORTED | RESPONSE_DYNAMIC : RESPONSE_SUPPORTED;
+            return fillResponse(command, {state, 0, 0, 0});
+        }
         default:
             return CONFIG_BAD_FIELD;
     }
 }
 const ConfigHandler onDportMode(CONFIG_FCOE, 0x27, controlDport);
 
-// Reports the results of a D_Port test. While a test is running, the first requests for its results return CONFIG_BUSY.
-// The setting "dport-questions" is the number of these requests.
+// Reports the results of a D_Port test. While a test is running, the response is CONFIG_BUSY. The test ends after a
+// number of requests for its results. The scenario can set this number with "dport-questions".
 uint8_t readDportResults(Port& port, ConfigCommand& command)
 {
     if (!abilitiesOf(port).fibreChannel)
@@ -114,15 +116,18 @@ uint8_t readDportResults(Port& port, ConfigCommand& command)
         return refuse(command, CONFIG_FAILED, ADDITIONAL_NO_SWITCH);
 
     auto& test = linkTestsOf(port).dport;
-    if (test.running && test.resultRequests++ < port.settingNumber("dport-questions", 2))
+    if (test.running && test.resultRequests < port.settingNumber("dport-questions", 2)) {
+        ++test.resultRequests;
         return CONFIG_BUSY;
+    }
     if (test.running)
         test = {0, 1, 0};
 
     constexpr uint8_t PASSED = 1, ERROR_COUNTERS = 1;
     constexpr struct {
         uint8_t result, phase, flags;
-        uint32_t first, second;  // latency, or with ERROR_COUNTERS the errors found by the local and by the remote port
+        // The latency and 0. With the flag ERROR_COUNTERS, the errors that the local and the remote port have found.
+        uint32_t first, second;
     } PHASES[] = {
         {PASSED, 1, 0, 12, 0}, {PASSED, 2, 0, 14, 0}, {PASSED, 3, 0, 55, 0}, {PASSED, 4, ERROR_COUNTERS, 0, 3}};
     const auto count = static_cast<uint8_t>(port.settingNumber("dport-phases", std::size(PHASES)));
@@ -146,7 +151,7 @@ uint8_t readDportResults(Port& port, ConfigCommand& command)
             out.u32le(phase.second);
         }
     }
-    return fillAnswer(command, content);
+    return fillResponse(command, content);
 }
 const ConfigHandler onDportResults(CONFIG_FCOE, 0x28, readDportResults);
 

@@ -1,6 +1,6 @@
 // Simulates the configuration commands that read and write the profile of a port. A profile is a list of descriptors.
 // The descriptor of the PCI function says whether the expansion ROM is visible to the host.
-#include "simulation/driverlibrary/config/ConfigAnswer.h"
+#include "simulation/driverlibrary/config/ConfigResponse.h"
 
 namespace sim {
 namespace {
@@ -11,10 +11,11 @@ constexpr uint8_t KINDS[] = {0x41, 0x42, 0x43, PCI_FUNCTION, 0x44};
 constexpr size_t PCI_FUNCTION_INDEX = 3;
 
 // Byte offsets in the descriptor of the PCI function.
-constexpr size_t FUNCTION_NUMBER = 6;  // 10 bits
-constexpr size_t ROM = 23;  // state of the expansion ROM; the setting "rom" in the scenario is its first value
+constexpr size_t FUNCTION_NUMBER = 6;
+constexpr uint16_t FUNCTION_NUMBER_MASK = 0x3FF;
+constexpr size_t ROM = 23;  // state of the expansion ROM; the scenario can set its first value with "rom"
 constexpr uint8_t ROM_ON = 0x80, ROM_OFF = 0x40, ROM_STATE = 0xC0, ROM_CHANGEABLE = 0x20;
-// Offsets of bytes that keep their values if a program writes 0xFF.
+// If a program writes 0xFF to one of these bytes, the byte does not change.
 constexpr size_t OPTIONAL[] = {12, 13, 14, 16, 17};
 constexpr uint8_t KEEP_VALUE = 0xFF;
 
@@ -26,7 +27,8 @@ struct Profile {
     uint8_t descriptors[std::size(KINDS)][DESCRIPTOR_SIZE];
 };
 
-// Returns the number of the port's PCI function: the device number in bits 3 and higher, the function in bits 0 to 2.
+// Returns the number by which the profile identifies the PCI function of the port. It consists of the PCI device number
+// and the function number (3 bits).
 uint16_t functionNumberOf(const Port& port)
 {
     return static_cast<uint16_t>(port->pciDevice << 3 | port->pciFunction);
@@ -61,19 +63,20 @@ uint8_t readProfile(Port& port, ConfigCommand& command)
     std::vector<uint8_t> content(sizeof(uint32_t) + sizeof profile.descriptors);
     storeLe<uint32_t>(content.data(), std::size(KINDS));
     memcpy(&content[sizeof(uint32_t)], profile.descriptors, sizeof profile.descriptors);
-    return fillAnswer(command, content);
+    return fillResponse(command, content);
 }
 const ConfigHandler onReadProfile(CONFIG_COMMON, 0xA4, readProfile);
 
-// Changes the descriptor of the PCI function. Returns false if the new descriptor is not valid, or if the ROM's state
-// cannot be changed.
+// Changes the descriptor of the PCI function. Returns false if the new descriptor is not valid, or if the state of the
+// expansion ROM cannot be changed on this adapter.
 bool changePciFunction(const Port& port, const uint8_t* descriptor)
 {
     uint8_t* function = pciFunctionOf(profileOf(port));
     const uint8_t state = descriptor[ROM] & ROM_STATE;
-    if (descriptor[0] != PCI_FUNCTION ||
-        (loadLe<uint16_t>(descriptor + FUNCTION_NUMBER) & 0x3FF) != functionNumberOf(port) ||
-        (state != ROM_ON && state != ROM_OFF) || !(function[ROM] & ROM_CHANGEABLE))
+    const bool isOfThisPort = descriptor[0] == PCI_FUNCTION && (loadLe<uint16_t>(descriptor + FUNCTION_NUMBER) &
+                                                                FUNCTION_NUMBER_MASK) == functionNumberOf(port);
+    const bool isStateValid = state == ROM_ON || state == ROM_OFF;
+    if (!isOfThisPort || !isStateValid || !(function[ROM] & ROM_CHANGEABLE))
         return false;
     function[ROM] = static_cast<uint8_t>((function[ROM] & ~ROM_STATE) | state);
     for (size_t offset : OPTIONAL) {

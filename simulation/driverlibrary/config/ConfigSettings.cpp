@@ -8,22 +8,30 @@
 namespace sim {
 namespace {
 
+constexpr Abilities ONLY_OBJECTS{.objects = true};
+constexpr Abilities FC_AND_OBJECTS{.fibreChannel = true, .objects = true};
+constexpr Abilities ALL_EXCEPT_TRUNKS{.fibreChannel = true, .objects = true, .nvmeBoot = true};
+constexpr Abilities ALL{.fibreChannel = true, .objects = true, .nvmeBoot = true, .trunks = true};
+constexpr Abilities NONE{};
+
 struct Family {
     uint16_t deviceId;
-    Abilities abilities;  // fibreChannel, objects, nvmeBoot, trunks
+    Abilities abilities;
 };
-
 constexpr Family FAMILIES[] = {
-    {0xE200, {true, true, false, false}},  {0xE208, {true, true, false, false}}, {0xE260, {false, true, false, false}},
-    {0xE268, {false, true, false, false}}, {0xE300, {true, true, true, false}},  {0xF400, {true, true, true, true}},
-    {0xF500, {true, true, true, true}},
+    {0xE200, FC_AND_OBJECTS},
+    {0xE208, FC_AND_OBJECTS},
+    {0xE260, ONLY_OBJECTS},
+    {0xE268, ONLY_OBJECTS},
+    {0xE300, ALL_EXCEPT_TRUNKS},
+    {0xF400, ALL},
+    {0xF500, ALL},
 };
-constexpr Abilities NONE{};
 
 constexpr uint8_t TOPOLOGY_POINT_TO_POINT = 0x80 | 1 << 4;
 
-// Returns the index + 1 of the port whose beacon is on. Returns 0 if no beacon is on. The caller holds the adapter's
-// lock.
+// Returns the index of the port whose beacon is on, plus 1. Returns 0 if all beacons are off. Lock the adapter before
+// you call this function.
 int32_t findBeaconPort(SharedState& adapter)
 {
     if (adapter.beaconEndNs && adapter.beaconEndNs <= steadyTimeNs())
@@ -64,19 +72,20 @@ Trunks trunksOf(const Port& port)
     const Port& adapter = firstPortOfAdapter(port);
     std::lock_guard lock(adapter);
     const SharedState& state = sharedStateOf(adapter);
-    // The links of each port by trunk mode. In mode 1, the first two ports have a trunk of two links each. In mode 2,
-    // the first port has a trunk of four links.
+    // The links of the first two ports in each trunk mode. In mode 1, each of these ports has a trunk of two links. In
+    // mode 2, the first port has a trunk of four links. Other ports have no trunks.
     constexpr uint8_t MASKS[3][2] = {{0, 0}, {0x3, 0xC}, {0xF, 0}};
-    const uint8_t links = static_cast<uint8_t>(port.settingNumber("links", 4));
+    const uint8_t linkCount = static_cast<uint8_t>(port.settingNumber("links", 4));
+    const uint8_t existingLinks = static_cast<uint8_t>((1 << linkCount) - 1);
     uint8_t mask = port->portNumber < 2 ? MASKS[state.activeTrunkMode][port->portNumber] : 0;
-    mask &= static_cast<uint8_t>((1 << links) - 1);
-    return {links, state.trunkMode, mask};
+    mask &= existingLinks;
+    return {linkCount, state.trunkMode, mask};
 }
 
 uint8_t trunkLinkBits(const Port& port, const Trunks& trunks)
 {
-    const int up = port->link == LinkState::Up ? trunks.linkMask : 0;
-    return static_cast<uint8_t>(trunks.linkMask << 4 | up);
+    const int linksThatAreUp = port->link == LinkState::Up ? trunks.linkMask : 0;
+    return static_cast<uint8_t>(trunks.linkMask << 4 | linksThatAreUp);
 }
 
 bool setBeacon(const Port& port, bool on, uint32_t seconds)
@@ -84,12 +93,13 @@ bool setBeacon(const Port& port, bool on, uint32_t seconds)
     const Port& adapter = firstPortOfAdapter(port);
     std::lock_guard lock(adapter);
     SharedState& state = sharedStateOf(adapter);
-    const int32_t self = port.index() + 1;
-    const int32_t holder = findBeaconPort(state);
-    if (holder && holder != self)
+    constexpr uint64_t NS_PER_SECOND = 1'000'000'000;
+    const int32_t thisPort = port.index() + 1;
+    const int32_t beaconPort = findBeaconPort(state);
+    if (beaconPort && beaconPort != thisPort)
         return !on;
-    state.beacon = on ? self : 0;
-    state.beaconEndNs = on && seconds ? steadyTimeNs() + seconds * uint64_t{1'000'000'000} : 0;
+    state.beacon = on ? thisPort : 0;
+    state.beaconEndNs = on && seconds ? steadyTimeNs() + seconds * NS_PER_SECOND : 0;
     return true;
 }
 

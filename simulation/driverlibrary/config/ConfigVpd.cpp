@@ -9,7 +9,8 @@
 namespace sim {
 namespace {
 
-// Tags of the resources in the VPD, as defined by PCI. A length of 16 bits follows each tag except END.
+// The VPD consists of resources. Each begins with one of these tags, which the PCI standard defines. A length of 16
+// bits follows each tag except END.
 constexpr uint8_t IDENTIFIER = 0x82;
 constexpr uint8_t READ_ONLY = 0x90;
 constexpr uint8_t READ_WRITE = 0x91;
@@ -70,14 +71,16 @@ std::string firmwareVersionOf(const Port& port)
     return port->firmwareVersion;
 }
 
-// Returns the serial number as the EEPROM stores it: the second half comes first.
+// Returns the serial number in the format of the EEPROM, which stores the second half before the first half.
 std::string swappedSerialNumberOf(const Port& port)
 {
+    constexpr size_t LENGTH = 12;
     std::string serial = port->serialNumber;
-    serial.resize(12, ' ');
-    return serial.substr(6) + serial.substr(0, 6);
+    serial.resize(LENGTH, ' ');
+    return serial.substr(LENGTH / 2) + serial.substr(0, LENGTH / 2);
 }
 
+// Returns 16 invented bytes, which are different for each port.
 std::string uniqueIdOf(const Port& port)
 {
     std::string id;
@@ -105,7 +108,7 @@ constexpr FruField FRU[] = {
     {159, 16, uniqueIdOf},
     {215, 1, [](const Port&) { return std::string("1"); }},  // configuration
     {270, 128, portNamesOf},
-    // The versions of the firmware on each of two chips.
+    // Adapters with two chips have a firmware version for each chip.
     {1030, 36, firmwareVersionOf},
     {1066, 36, [](const Port& port) { return firmwareVersionOf(port) + " (second)"; }},
 };
@@ -142,7 +145,7 @@ std::vector<uint8_t> vpdOf(const Port& port)
     std::istringstream additional(port.setting("vpd.further"));
     for (std::string keyword(2, ' '), value; additional.read(keyword.data(), 2) >> value; additional.ignore())
         appendKeyword(readOnly, keyword.c_str(), value);
-    // The keyword RV holds the checksum: the sum of all bytes up to this one is 0.
+    // The value of the keyword RV is a checksum. It is the last byte of `data`, and makes the sum of all bytes 0.
     appendKeyword(readOnly, "RV", std::string(1, '\0'));
     appendResource(data, READ_ONLY, readOnly);
     data.back() = static_cast<uint8_t>(-std::accumulate(data.begin(), data.end(), 0));

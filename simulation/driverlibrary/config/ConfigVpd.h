@@ -1,5 +1,5 @@
-// Data that the factory writes into an adapter: vital product data (VPD), and the EEPROM of the field-replaceable unit
-// (FRU).
+// The data that the factory has written into an adapter: the vital product data (VPD), and the EEPROM with the data of
+// the field-replaceable unit (FRU).
 #pragma once
 
 #include <cstdint>
@@ -10,21 +10,25 @@
 
 namespace sim {
 
-// Returns the value of a keyword of the VPD. Keywords: PN part number, EC version of the adapter, SN serial number, VG
-// (its text ends with the vendor id of some server makers), V1 description, V2 model, V3 program types, V4 port number.
+// Returns the value of a keyword in the VPD. These are the keywords:
 //
-// The scenario replaces a value with "vpd.KEYWORD = TEXT". Keywords without a value do not appear in the VPD. The
-// setting "vpd.further = Z1 one Z2 two" adds the keywords Z1 and Z2. Their names can be any two bytes.
+//     PN  part number               V1  description
+//     EC  version of the adapter    V2  model
+//     SN  serial number             V3  types of programs
+//     VG  text of a server maker    V4  number of the port
+//
+// The scenario can replace a value with "vpd.KEYWORD = TEXT". If the text is empty, the VPD does not contain the
+// keyword. The setting "vpd.further = Z1 one Z2 two" adds the keywords Z1 and Z2. Any two bytes can be a keyword.
 std::string vpdValueOf(const Port& port, const char* keyword);
 
-// Returns false if the scenario says "vpd = none".
+// Returns false if the scenario contains "vpd = none".
 bool hasVpd(const Port& port);
 
-// Returns the whole VPD in the format that PCI defines. Returns nothing if the adapter has no VPD.
+// Returns the whole VPD in the format of the PCI standard. Returns an empty vector if the adapter has no VPD.
 std::vector<uint8_t> vpdOf(const Port& port);
 
-// EEPROM of the field-replaceable unit.
 inline constexpr size_t FRU_SIZE = 1536;
+// Returns the content of the EEPROM.
 std::vector<uint8_t> fruOf(const Port& port);
 
 }  // namespace sim

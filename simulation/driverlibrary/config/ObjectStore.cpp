@@ -15,15 +15,15 @@ namespace {
 
 using Bytes = std::vector<uint8_t>;
 
-// Prefixes of the blobs that store objects. The name of the object follows.
-constexpr char CONTENT[] = "object";
-constexpr char UNFINISHED[] = "unfinished";  // contents that are still being written
-constexpr char REMOVED[] = "removed";        // marks a removed object of the factory
-constexpr char NEXT_DUMP[] = "next-dump/";   // dumps that wait until the dump in DUMP_OBJECT is removed
+// Objects are stored in blobs. The name of a blob is one of these prefixes, followed by the name of the object.
+constexpr char CONTENT[] = "object";         // the content of the object
+constexpr char UNFINISHED[] = "unfinished";  // the pieces of a new content that were already written
+constexpr char REMOVED[] = "removed";        // an empty blob, which says that an object of the factory was removed
+constexpr char NEXT_DUMP[] = "next-dump/";   // a dump that waits until the dump in DUMP_OBJECT is removed
 
 // ---- Objects from the factory
 
-// Adds the header and the checksum of a firmware object to the body.
+// Returns the body with a header before it, and a checksum after it. Firmware objects have this format.
 Bytes frameBody(const Port& port, const Bytes& body)
 {
     const std::string object =
@@ -43,12 +43,14 @@ Bytes makeVitalData(const Port& port, const char*)
     return frameBody(port, vpdOf(port));
 }
 
-// Makes an object in which congestion management is disabled, and has the driver's usual limits.
+// Makes an object with the settings of congestion management. They have the default values of the driver, and
+// congestion management is disabled.
 Bytes makePortConfiguration(const Port&, const char*)
 {
-    Bytes object(32, 0);
+    constexpr size_t SIZE = 32, FIRST_VALUE = 5;
     constexpr uint8_t VALUES[] = {0, 3, 0, 0, 0, 18, 16, 10, 32, 20, 1};
-    std::copy(std::begin(VALUES), std::end(VALUES), object.begin() + 5);
+    Bytes object(SIZE);
+    std::copy(std::begin(VALUES), std::end(VALUES), object.begin() + FIRST_VALUE);
     return object;
 }
 
@@ -114,16 +116,16 @@ std::string makeAbsolute(const std::string& name)
     return !name.empty() && name[0] == '/' ? name : "/" + name;
 }
 
-// Returns the port whose blobs store the object: the given port for its configuration and VPD, and the first port of
-// the adapter for all other objects.
+// Returns the port whose blobs store the object. Each port stores its own configuration and VPD. The first port of the
+// adapter stores all other objects.
 const Port& homeOf(const Port& port, const std::string& name)
 {
     const bool ownedByPort = name.rfind("/vpd/", 0) == 0 || (name.size() > 4 && name.substr(name.size() - 4) == ".cfg");
     return ownedByPort ? port : firstPortOfAdapter(port);
 }
 
-// Returns the contents of an object from the factory. Returns false if there is no such object, or if it was removed.
-// The caller has checked before that no program has replaced the object.
+// Creates the content that the factory has written to an object. Returns false if the factory has not created such an
+// object, or if it was removed. Before you call this function, check that no program has replaced the content.
 bool makeFactoryContent(const Port& port, const std::string& name, Bytes& content)
 {
     const FactoryObject* factoryObject = findFactoryObject(port, name);
@@ -180,8 +182,9 @@ bool removeObject(const Port& port, const std::string& objectName)
     home.removeBlob(CONTENT + name);
     if (findFactoryObject(port, name) && name != DUMP_OBJECT)
         home.writeBlob(REMOVED + name, "", 0);
-    if (const std::vector<std::string> next = home.listBlobs(NEXT_DUMP); name == DUMP_OBJECT && !next.empty())
-        home.renameBlob(next[0], CONTENT + name);
+    const std::vector<std::string> waitingDumps = home.listBlobs(NEXT_DUMP);  // the oldest one is first
+    if (name == DUMP_OBJECT && !waitingDumps.empty())
+        home.renameBlob(waitingDumps[0], CONTENT + name);
     return true;
 }
 
@@ -257,7 +260,8 @@ std::vector<ObjectEntry> listObjects(const Port& port, const std::string& object
     std::sort(names.begin(), names.end());
     names.erase(std::unique(names.begin(), names.end()), names.end());
 
-    // An object in a subdirectory is not listed itself. It adds 1 to the size of the subdirectory's entry.
+    // Subdirectories have one entry, and not an entry for each of their objects. The size of this entry is the number
+    // of the objects.
     std::map<std::string, ObjectEntry> entries;
     for (const std::string& name : names) {
         if (name.size() <= directory.size() || name.compare(0, directory.size(), directory) != 0)
@@ -280,18 +284,20 @@ std::vector<ObjectEntry> listObjects(const Port& port, const std::string& object
 
 void writeFirmwareDump(const Port& port)
 {
-    // Added to the number of a waiting dump. All numbers then have the same length, so that the names sort by age.
-    constexpr uint32_t SORTABLE = 1'000'000'000;
+    // The names of waiting dumps must be sorted by age. So all numbers in these names need the same length.
+    constexpr uint32_t FIRST_NUMBER = 1'000'000'000;
+    constexpr uint8_t FIRST_FILL_BYTE = 0xD5;
     const Port& home = firstPortOfAdapter(port);
     std::lock_guard lock(home);
     const uint32_t earlierDumps = home.record<uint32_t>("firmware dumps")++;
     Bytes dump = makeProgram(port, DUMP_OBJECT);
-    dump.resize(port.settingNumber("dump-size", 5000), static_cast<uint8_t>(0xD5 + earlierDumps));
+    dump.resize(port.settingNumber("dump-size", 5000), static_cast<uint8_t>(FIRST_FILL_BYTE + earlierDumps));
     size_t currentSize = 0;
     findObjectSize(port, DUMP_OBJECT, currentSize);
-    home.writeBlob(
-        currentSize ? NEXT_DUMP + std::to_string(SORTABLE + earlierDumps) : std::string(CONTENT) + DUMP_OBJECT,
-        dump.data(), dump.size());
+    const bool mustWait = currentSize != 0;
+    const std::string blob =
+        mustWait ? NEXT_DUMP + std::to_string(FIRST_NUMBER + earlierDumps) : std::string(CONTENT) + DUMP_OBJECT;
+    home.writeBlob(blob, dump.data(), dump.size());
 }
 
 std::string flashFirmwareVersionOf(const Port& port)

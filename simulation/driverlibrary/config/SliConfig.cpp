@@ -6,15 +6,15 @@
 
 #include "simulation/driverlibrary/Calls.h"
 #include "simulation/driverlibrary/Status.h"
-#include "simulation/driverlibrary/config/ConfigAnswer.h"
+#include "simulation/driverlibrary/config/ConfigResponse.h"
 
 namespace sim {
 namespace {
 
-// Byte offsets in the mailbox. An embedded request is in the mailbox itself. Other requests are in the data area after
-// the mailbox.
-constexpr size_t FORM = 4;            // contains the flag EMBEDDED
-constexpr size_t PAYLOAD_LENGTH = 8;  // length of header and payload, but at most LARGEST_EMBEDDED
+// Byte offsets in the mailbox. If a request has the flag EMBEDDED, its header and its payload are in the mailbox
+// itself. Otherwise they are in the data area, which is after the mailbox.
+constexpr size_t FORM = 4;            // byte with the flag EMBEDDED
+constexpr size_t PAYLOAD_LENGTH = 8;  // length of header and payload; LARGEST_EMBEDDED if they are longer
 constexpr size_t EMBEDDED_HEADER = 24;
 constexpr size_t DATA_AREA = 256;
 
@@ -22,7 +22,7 @@ constexpr uint8_t EMBEDDED = 0x01;
 constexpr uint32_t LARGEST_EMBEDDED = 232;
 constexpr size_t HEADER_SIZE = 16;
 
-// Byte offsets in the header of a request or an answer.
+// Byte offsets in the header of a request or a response.
 constexpr size_t OPCODE = 0;
 constexpr size_t SUBSYSTEM = 1;
 constexpr size_t REQUEST_LENGTH = 8;
@@ -32,8 +32,9 @@ constexpr size_t ADDITIONAL_STATUS = 5;
 constexpr size_t RESPONSE_LENGTH = 8;
 constexpr size_t WHOLE_RESPONSE_LENGTH = 12;
 
-// Returns the handlers by subsystem << 8 | opcode. A static variable of a function is used, because the handlers
-// register themselves while the library is loaded, in any order.
+// Returns the registered handlers. The key is subsystem << 8 | opcode. The map is a static variable of this function,
+// because handlers register themselves while the library is being loaded. A global variable may not exist yet at that
+// time.
 std::map<int, ConfigFunction>& handlers()
 {
     static std::map<int, ConfigFunction> all;
@@ -56,14 +57,14 @@ uint16_t runConfigCommand(Port& port, Mailbox& mailbox)
         return MAILBOX_FAILED;
 
     const std::vector<uint8_t> request(mailbox.bytes + header, mailbox.bytes + mailbox.size);
-    std::vector<uint8_t> answer(mailbox.size - payload);
+    std::vector<uint8_t> response(mailbox.size - payload);
     ConfigCommand command{};
     command.request = request.data() + HEADER_SIZE;
     command.requestSize = request.size() - HEADER_SIZE;
     command.claimedRequestLength = mailbox.u32(header + REQUEST_LENGTH);
     command.version = request[VERSION];
-    command.answer = answer.data();
-    command.answerBufferSize = answer.size();
+    command.response = response.data();
+    command.responseCapacity = response.size();
     if (header == EMBEDDED_HEADER && mailbox.size > DATA_AREA) {
         command.extra = mailbox.bytes + DATA_AREA;
         command.extraSize = mailbox.size - DATA_AREA;
@@ -72,17 +73,19 @@ uint16_t runConfigCommand(Port& port, Mailbox& mailbox)
     const auto handler = handlers().find(configCommandOf(mailbox));
     const uint8_t status = handler == handlers().end() ? refuseUnsupported(command) : handler->second(port, command);
 
-    // The answer replaces the request. The unused bytes after an embedded answer end where the data area begins.
-    const size_t answerSize = std::min(command.answerSize, answer.size());
-    const size_t unusedEnd = header == EMBEDDED_HEADER && mailbox.size >= DATA_AREA ? DATA_AREA : mailbox.size;
+    // Replace the request by the response. The data area can contain data of the handler, so it must not be overwritten
+    // after an embedded response.
+    const size_t responseSize = std::min(command.responseSize, response.size());
+    const bool keepsDataArea = header == EMBEDDED_HEADER && mailbox.size >= DATA_AREA;
+    const size_t unusedEnd = keepsDataArea ? DATA_AREA : mailbox.size;
     std::fill(mailbox.bytes + header, mailbox.bytes + payload, uint8_t{0});
-    fillUnusedBytes(mailbox.bytes, payload + answerSize, unusedEnd);
-    std::copy_n(answer.data(), answerSize, mailbox.bytes + payload);
+    fillUnusedBytes(mailbox.bytes, payload + responseSize, unusedEnd);
+    std::copy_n(response.data(), responseSize, mailbox.bytes + payload);
     mailbox.bytes[header + OPCODE] = request[OPCODE];
     mailbox.bytes[header + SUBSYSTEM] = request[SUBSYSTEM];
-    mailbox.put32(header + RESPONSE_LENGTH, static_cast<uint32_t>(answerSize));
-    if (command.fullAnswerSize > answerSize)
-        mailbox.put32(header + WHOLE_RESPONSE_LENGTH, static_cast<uint32_t>(command.fullAnswerSize));
+    mailbox.put32(header + RESPONSE_LENGTH, static_cast<uint32_t>(responseSize));
+    if (command.fullResponseSize > responseSize)
+        mailbox.put32(header + WHOLE_RESPONSE_LENGTH, static_cast<uint32_t>(command.fullResponseSize));
     putConfigStatus(mailbox, status, command.additionalStatus);
     return status ? MAILBOX_FAILED : MAILBOX_OK;
 }

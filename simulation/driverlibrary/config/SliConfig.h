@@ -1,4 +1,4 @@
-// Mailbox command 0x9B, which contains an SLI configuration command.
+// Mailbox command 0x9B. It contains a configuration command.
 #pragma once
 
 #include "simulation/driverlibrary/Handlers.h"
@@ -10,7 +10,8 @@ inline constexpr uint8_t SLI_CONFIG = 0x9B;
 // Returns subsystem << 8 | opcode of the configuration command. Returns -1 if the mailbox is too short.
 int configCommandOf(const Mailbox& mailbox);
 
-// Writes the status into the header of the answer. The upper byte of additional is the second additional status.
+// Writes the status into the header of the response. `additional` consists of the additional status (lower byte) and
+// the second additional status (upper byte).
 void putConfigStatus(Mailbox& mailbox, uint8_t status, uint16_t additional);
 
 }  // namespace sim

@@ -9,12 +9,15 @@ namespace sim {
 namespace {
 
 constexpr uint8_t READ_STATUS = 0x0E;
-constexpr uint32_t CLEAR_STATUS = 0x1;  // flag in word 1 of the mailbox
 constexpr uint8_t READ_LINK_STATUS = 0x12;
-constexpr uint32_t CLEAR_LINK_STATUS = 0xC0000000;  // value of word 1
+
+// Both commands can also reset the counters. The word at this offset of the mailbox says whether they do.
+constexpr size_t CLEAR = 4;
+constexpr uint32_t CLEAR_STATUS = 0x1;              // a flag
+constexpr uint32_t CLEAR_LINK_STATUS = 0xC0000000;  // the whole word must have this value
 
 // Byte offsets of the counters in the mailbox.
-constexpr size_t STATUS_OFFSETS[] = {28, 32, 36, 40, 44, 48};  // sequences, exchanges, busy replies
+constexpr size_t STATUS_OFFSETS[] = {28, 32, 36, 40, 44, 48};  // of sequences, exchanges and busy replies
 constexpr size_t LINK_STATUS_OFFSETS[] = {32, 36, 40, 88, 92};
 
 struct Counters {
@@ -23,7 +26,8 @@ struct Counters {
     uint32_t link[std::size(LINK_STATUS_OFFSETS)];
 };
 
-// At first, every counter of every port has a value of its own, so that a test notices if a program confuses them.
+// Returns the counters of a port. At first, all counters of all ports have different values. So a test notices if a
+// program confuses two of them.
 Counters& countersOf(const Port& port)
 {
     Counters& counters = port.record<Counters>("counters");
@@ -38,8 +42,9 @@ Counters& countersOf(const Port& port)
     return counters;
 }
 
+// Copies the counters to these offsets of the mailbox, and then resets the counters if `clear` is true.
 template <size_t N>
-void copyCounters(Mailbox& mailbox, const size_t (&offsets)[N], uint32_t (&counters)[N], bool clear)
+void reportCounters(Mailbox& mailbox, const size_t (&offsets)[N], uint32_t (&counters)[N], bool clear)
 {
     for (size_t i = 0; i < N; ++i)
         mailbox.put32(offsets[i], counters[i]);
@@ -47,25 +52,26 @@ void copyCounters(Mailbox& mailbox, const size_t (&offsets)[N], uint32_t (&count
         std::fill(std::begin(counters), std::end(counters), 0);
 }
 
-uint16_t readStatus(Port& port, Mailbox& mailbox)
+uint16_t reportStatus(Port& port, Mailbox& mailbox)
 {
+    constexpr size_t LOGIN_COUNT = 8, EXCHANGE_COUNT = 10;  // byte offsets in the mailbox
     constexpr uint16_t LOGINS = 3;
     constexpr uint16_t EXCHANGES = 7;
-    const bool clear = mailbox.u32(4) & CLEAR_STATUS;
-    mailbox.put16(8, port->link == LinkState::Up ? LOGINS : 0);
-    mailbox.put16(10, port->link == LinkState::Up ? EXCHANGES : 0);
-    copyCounters(mailbox, STATUS_OFFSETS, countersOf(port).status, clear);
+    const bool clear = mailbox.u32(CLEAR) & CLEAR_STATUS;
+    mailbox.put16(LOGIN_COUNT, port->link == LinkState::Up ? LOGINS : 0);
+    mailbox.put16(EXCHANGE_COUNT, port->link == LinkState::Up ? EXCHANGES : 0);
+    reportCounters(mailbox, STATUS_OFFSETS, countersOf(port).status, clear);
     return MAILBOX_OK;
 }
 
-uint16_t readLinkStatus(Port& port, Mailbox& mailbox)
+uint16_t reportLinkErrors(Port& port, Mailbox& mailbox)
 {
-    const bool clear = mailbox.u32(4) == CLEAR_LINK_STATUS;
-    copyCounters(mailbox, LINK_STATUS_OFFSETS, countersOf(port).link, clear);
+    const bool clear = mailbox.u32(CLEAR) == CLEAR_LINK_STATUS;
+    reportCounters(mailbox, LINK_STATUS_OFFSETS, countersOf(port).link, clear);
     return MAILBOX_OK;
 }
 
-const MailboxHandler handlers[] = {{READ_STATUS, readStatus}, {READ_LINK_STATUS, readLinkStatus}};
+const MailboxHandler handlers[] = {{READ_STATUS, reportStatus}, {READ_LINK_STATUS, reportLinkErrors}};
 
 }  // namespace
 }  // namespace sim

@@ -19,18 +19,18 @@ constexpr uint8_t DUMP = 0x17;
 enum DumpType : uint8_t { DUMP_MEMORY = 1, DUMP_REGION = 2, DUMP_TRANSCEIVER = 3, DUMP_SENSOR = 4 };
 
 // Byte offsets in the mailbox.
-constexpr size_t TYPE = 4;      // in the lower 4 bits
-constexpr size_t NUMBER = 8;    // number of the region, page or entry
-constexpr size_t OFFSET = 10;   // begin of the data in the region, in bytes
-constexpr size_t ADDRESS = 12;  // address in the adapter's memory
-constexpr size_t LENGTH = 16;   // in a request in words, in a reply in bytes (for memory: in words)
-constexpr size_t DATA = 20;     // not used if the call has a separate data buffer
+constexpr size_t TYPE = 4;      // a DumpType in the lower 4 bits
+constexpr size_t NUMBER = 8;    // number of the region, of the page of the transceiver, or of the entry of the sensor
+constexpr size_t OFFSET = 10;   // where to begin in the region, in bytes
+constexpr size_t ADDRESS = 12;  // address in the memory of the adapter
+constexpr size_t LENGTH = 16;   // requests: in words; replies: in bytes, but in words for DUMP_MEMORY
+constexpr size_t DATA = 20;     // the data, if the call has no separate buffer for them
 
 constexpr uint8_t TYPE_MASK = 0xF;
 
 constexpr uint16_t SENSOR_ENTRY = 0x1040;
 
-// Returns the number of bytes that the caller requested, or the size of the caller's buffer if that is smaller.
+// Returns the number of bytes that the caller requested, or the size of the caller's buffer if it is smaller.
 size_t replyCapacity(const Mailbox& mailbox)
 {
     const size_t requested = size_t{mailbox.u32(LENGTH)} * 4;
@@ -38,13 +38,13 @@ size_t replyCapacity(const Mailbox& mailbox)
     return std::min(requested, mailbox.extra ? mailbox.extraSize : mailboxCapacity);
 }
 
-// Replies with the content from this offset on.
-uint16_t replyWithContent(Mailbox& mailbox, const std::vector<uint8_t>& content, size_t from)
+// Copies the content to the reply, beginning at `offset`.
+uint16_t replyWithContent(Mailbox& mailbox, const std::vector<uint8_t>& content, size_t offset = 0)
 {
-    from = std::min(from, content.size());
-    const size_t size = std::min(replyCapacity(mailbox), content.size() - from);
+    offset = std::min(offset, content.size());
+    const size_t size = std::min(replyCapacity(mailbox), content.size() - offset);
     uint8_t* data = mailbox.extra ? mailbox.extra : mailbox.bytes + DATA;
-    std::copy_n(content.data() + from, size, data);
+    std::copy_n(content.data() + offset, size, data);
     fillUnusedBytes(data, size, mailbox.extra ? mailbox.extraSize : mailbox.size - DATA);
     mailbox.put32(LENGTH, static_cast<uint32_t>(size));
     return MAILBOX_OK;
@@ -64,6 +64,8 @@ uint16_t statusOf(RegionResult result)
     }
 }
 
+// Reports the temperature and its limits, for example the setting "temperature.critical". The setting "sensor = 0"
+// simulates an adapter without a sensor.
 uint16_t dumpSensor(const Port& port, Mailbox& mailbox)
 {
     if (!port.settingNumber("sensor", 1) || mailbox.u16(NUMBER) != SENSOR_ENTRY)
@@ -72,12 +74,13 @@ uint16_t dumpSensor(const Port& port, Mailbox& mailbox)
     mailbox.put32(offset, static_cast<uint32_t>(port->temperature));
     for (const char* limit : {"critical", "warning", "fan-on", "fan-off"}) {
         const std::string key = std::string("temperature.") + limit;
-        mailbox.put32(offset += 4, static_cast<uint32_t>(port.settingNumber(key.c_str())));
+        offset += sizeof(uint32_t);
+        mailbox.put32(offset, static_cast<uint32_t>(port.settingNumber(key.c_str())));
     }
     return MAILBOX_OK;
 }
 
-// The setting "claimed-length" simulates an adapter that reports a wrong length of its reply, in bytes.
+// Returns the length that the adapter reports for its reply. With the setting "claimed-length", this length is wrong.
 uint32_t claimedLength(const Port& port, uint32_t length)
 {
     return static_cast<uint32_t>(port.settingNumber("claimed-length", length));
@@ -91,7 +94,7 @@ uint16_t dump(Port& port, Mailbox& mailbox)
             const uint32_t words = mailbox.u32(LENGTH);
             content.resize(replyCapacity(mailbox));
             readMemory(port, mailbox.u32(ADDRESS), content.data(), content.size());
-            replyWithContent(mailbox, content, 0);
+            replyWithContent(mailbox, content);
             mailbox.put32(LENGTH, std::min(words, static_cast<uint32_t>(content.size() / 4)));
             return MAILBOX_OK;
         }
@@ -104,9 +107,9 @@ uint16_t dump(Port& port, Mailbox& mailbox)
             return MAILBOX_OK;
         }
         case DUMP_TRANSCEIVER:
-            return readTransceiver(port, port->portNumber, mailbox.u16(NUMBER), content)
-                       ? replyWithContent(mailbox, content, 0)
-                       : static_cast<uint16_t>(MAILBOX_NOT_SUPPORTED);
+            if (!readTransceiver(port, port->portNumber, mailbox.u16(NUMBER), content))
+                return MAILBOX_NOT_SUPPORTED;
+            return replyWithContent(mailbox, content);
         case DUMP_SENSOR:
             return dumpSensor(port, mailbox);
         default:
@@ -119,7 +122,7 @@ uint16_t dump(Port& port, Mailbox& mailbox)
 constexpr uint8_t UPDATE_CONFIG = 0x1B;
 constexpr size_t UPDATE_LENGTH = 10;
 constexpr size_t UPDATE_RESULT = 12;
-constexpr uint32_t RESULT_REGION_MISSING = static_cast<uint32_t>(-11);  // in the word UPDATE_RESULT
+constexpr uint32_t RESULT_REGION_MISSING = static_cast<uint32_t>(-11);  // value of the word at UPDATE_RESULT
 
 uint16_t updateConfig(Port& port, Mailbox& mailbox)
 {
@@ -151,7 +154,7 @@ uint16_t updateConfig(Port& port, Mailbox& mailbox)
 
 const MailboxHandler handlers[] = {{DUMP, dump}, {UPDATE_CONFIG, updateConfig}};
 
-// ---- Driver calls that do the same without a mailbox
+// ---- Driver calls that read and write regions and transceivers without a mailbox
 
 constexpr int DUMP_UNREADABLE = 3;
 constexpr int DUMP_EMPTY = 4;
@@ -193,7 +196,7 @@ int KDL_IssueDumpMBox(int board, uint32_t type, uint32_t lane, uint32_t region, 
         const size_t size = std::min<size_t>(*length, content.size() - from);
         std::copy_n(content.data() + from, size, static_cast<uint8_t*>(buffer));
         fillUnusedBytes(buffer, size, *length);
-        // The library never reports more than the size of the caller's buffer, even if the adapter does.
+        // If the adapter reports a wrong length, the library limits it to the size of the caller's buffer.
         *length = std::min(*length, claimedLength(port, static_cast<uint32_t>(size)));
         return KDL_OK;
     });
@@ -203,17 +206,17 @@ int KDL_IssueUpdateCfgMBox(int board, uint32_t request, uint32_t region, const v
                            uint32_t* result)
 {
     return runOnBoard(board, __func__, [&](Port& port) -> int {
-        RegionResult outcome = RegionResult::Unsupported;
-        if (request == KDL_REGION_WRITE && data)
-            outcome = writeRegion(port, region, data, length);
-        else if (request == KDL_REGION_CREATE)
-            outcome = createRegion(port, region);
-        else if (request == KDL_REGION_ERASE && region < REGION_COUNT) {
+        RegionResult regionResult = RegionResult::Unsupported;
+        if (request == KDL_REGION_WRITE && data) {
+            regionResult = writeRegion(port, region, data, length);
+        } else if (request == KDL_REGION_CREATE) {
+            regionResult = createRegion(port, region);
+        } else if (request == KDL_REGION_ERASE && region < REGION_COUNT) {
             eraseRegion(port, region);
-            outcome = RegionResult::Ok;
+            regionResult = RegionResult::Ok;
         }
         if (result)
-            *result = outcome == RegionResult::Missing ? RESULT_REGION_MISSING : 0;
-        return outcome == RegionResult::Ok ? KDL_OK : KDL_MAILBOX_FAILED;
+            *result = regionResult == RegionResult::Missing ? RESULT_REGION_MISSING : 0;
+        return regionResult == RegionResult::Ok ? KDL_OK : KDL_MAILBOX_FAILED;
     });
 }

@@ -1,6 +1,6 @@
-// Simulates mailbox command 0x9C, which copies the boot BIOS into the expansion ROM. The caller sends the command
-// repeatedly until the copy is complete. Each reply holds only the progress and a context word. The next command must
-// contain this context word.
+// Simulates mailbox command 0x9C, which copies the boot BIOS into the expansion ROM. The adapter first erases the ROM,
+// and then copies the program. The caller sends the command repeatedly until the copy is complete. Each reply contains
+// the progress and a context word. The next command must contain this context word.
 #include <algorithm>
 
 #include "simulation/driverlibrary/Handlers.h"
@@ -13,6 +13,7 @@ namespace {
 
 constexpr uint8_t COPY_EXPANSION_ROM = 0x9C;
 // Byte offsets in the mailbox.
+constexpr size_t HEADER_SIZE = 4;
 constexpr size_t PROGRESS = 5;
 constexpr size_t STEP = 6;
 constexpr size_t CONTEXT = 8;
@@ -21,12 +22,12 @@ constexpr size_t PROGRAM = 16;
 enum Step : uint8_t { START = 8, CONTINUE_ERASE = 9, CONTINUE_COPY = 10 };
 enum Progress : uint8_t { ERASE_STARTED = 8, ERASE_COMPLETE = 9, COPY_RUNNING = 10, COPY_DONE = 11 };
 
-constexpr uint32_t STEPS_OF_EACH_PHASE = 2;  // the phases are the erase and the copy
+constexpr uint32_t STEPS = 2;  // number of commands that it takes to erase the ROM, and to copy the program
 
 struct CopyRecord {
     uint32_t context;  // 0 if no copy is running
     uint8_t progress;
-    uint32_t stepsLeft;  // of the current phase
+    uint32_t stepsLeft;  // until the ROM is erased, or until the program is copied
     ProgramId program;
 };
 
@@ -36,21 +37,27 @@ uint16_t copyExpansionRom(Port& port, Mailbox& mailbox)
     const uint8_t step = mailbox.u8(STEP);
     if (step == START) {
         const ProgramId program{mailbox.u32(PROGRAM), mailbox.u32(PROGRAM + 4)};
-        if (!holdsBootCode(port, program))
+        if (!containsBootCode(port, program))
             return MAILBOX_FAILED;
         FlashChange(port).flash.expansionRom = {};
-        copy = {program.first ^ static_cast<uint32_t>(port.index() + 1), ERASE_STARTED, STEPS_OF_EACH_PHASE, program};
-    } else if (!copy.context || mailbox.u32(CONTEXT) != copy.context ||
-               step != (copy.progress == ERASE_STARTED ? CONTINUE_ERASE : CONTINUE_COPY)) {
-        return MAILBOX_FAILED;
-    } else if (--copy.stepsLeft == 0) {
-        copy.progress = copy.progress == ERASE_STARTED ? ERASE_COMPLETE : COPY_DONE;
-        copy.stepsLeft = STEPS_OF_EACH_PHASE;
-    } else if (copy.progress == ERASE_COMPLETE) {
-        copy.progress = COPY_RUNNING;
+        const uint32_t context = program.first ^ static_cast<uint32_t>(port.index() + 1);  // any number except 0
+        copy = {context, ERASE_STARTED, STEPS, program};
+    } else {
+        const bool isErasing = copy.progress == ERASE_STARTED;
+        const bool isContextRight = copy.context && mailbox.u32(CONTEXT) == copy.context;
+        if (!isContextRight || step != (isErasing ? CONTINUE_ERASE : CONTINUE_COPY))
+            return MAILBOX_FAILED;
+        --copy.stepsLeft;
+        if (copy.stepsLeft == 0) {
+            copy.progress = isErasing ? ERASE_COMPLETE : COPY_DONE;
+            copy.stepsLeft = STEPS;
+        } else if (copy.progress == ERASE_COMPLETE) {
+            copy.progress = COPY_RUNNING;
+        }
     }
-    std::fill(mailbox.bytes + 4, mailbox.bytes + mailbox.size, uint8_t{0});
-    mailbox.put32(CONTEXT, ++copy.context);
+    ++copy.context;
+    std::fill(mailbox.bytes + HEADER_SIZE, mailbox.bytes + mailbox.size, uint8_t{0});
+    mailbox.put32(CONTEXT, copy.context);
     mailbox.u8(PROGRESS) = copy.progress;
     if (copy.progress == COPY_DONE) {
         FlashChange(port).flash.expansionRom = copy.program;

@@ -25,17 +25,22 @@ ProgramId findProgramId(const LoadedPrograms& loaded, ProgramType type)
     return {};
 }
 
-// Returns the boot code that the adapter loads at its next start. If the wake-up record names a program for the
-// expansion ROM, the adapter loads the program that was copied there. A program in the boot area runs without such a
-// copy.
+// Returns the boot code that the adapter loads at its next start.
 ProgramId findBootCode(const Port& port, Flash& flash, const WakeUpRecord& record)
 {
-    if (!record.expansionRom.first)
-        return record.bootBios.first && findProgram(port, record.bootBios) ? record.bootBios : flash.running.bootCode;
-    return record.expansionRom.first == flash.area(Area::Boot).id ? record.expansionRom : flash.expansionRom;
+    const bool usesExpansionRom = record.expansionRom.first != 0;
+    if (usesExpansionRom) {
+        // A program in the boot area need not be copied into the expansion ROM. Otherwise the adapter loads the program
+        // that was copied last, even if the wake-up record contains a different one.
+        const bool isInBootArea = record.expansionRom.first == flash.area(Area::Boot).id;
+        return isInBootArea ? record.expansionRom : flash.expansionRom;
+    }
+    const bool isBootBiosStored = record.bootBios.first && findProgram(port, record.bootBios);
+    return isBootBiosStored ? record.bootBios : flash.running.bootCode;
 }
 
-// Loads the programs that the wake-up record names. Returns false if the adapter cannot start with them.
+// Lists the programs that the adapter loads at its next start, as the wake-up record says. Returns false if the adapter
+// cannot start with them.
 bool loadPrograms(const Port& port, Flash& flash, LoadedPrograms& loaded)
 {
     const WakeUpRecord record = wakeUpOf(port);
@@ -52,8 +57,8 @@ bool loadPrograms(const Port& port, Flash& flash, LoadedPrograms& loaded)
     return record.firmware.first && std::ranges::none_of(flash.areas, &FlashArea::isDamaged);
 }
 
-// Returns the version that the port reports after its next start. If the program stays the same, the port keeps its
-// current text, because the scenario may have set this text.
+// Returns the version that the port reports after its next start. If the program does not change, this is the current
+// version. It is not calculated from the id of the program, because the scenario can define any text.
 std::string nextVersion(ProgramId next, ProgramId running, const char* currentVersion)
 {
     if (next.first == running.first)
@@ -99,12 +104,12 @@ LoadedPrograms loadedProgramsOf(const Port& port)
     return flash.changed ? flash.running : factoryLoadedPrograms(port);
 }
 
-ProgramId runningProgram(const Port& port, ProgramType type)
+ProgramId findRunningProgram(const Port& port, ProgramType type)
 {
     return findProgramId(loadedProgramsOf(port), type);
 }
 
-bool holdsBootCode(const Port& port, ProgramId id)
+bool containsBootCode(const Port& port, ProgramId id)
 {
     const Program* program = findProgram(port, id);
     const FlashArea& area = flashOf(port).area(Area::Boot);

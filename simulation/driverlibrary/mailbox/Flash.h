@@ -1,8 +1,9 @@
-// The flash of adapters below SLI-4: areas that are written as a whole, the expansion ROM, and the key for signed
-// firmware. Programs.h has the programs in the flash.
+// The flash of adapters below SLI-4. It consists of several areas. A program can write a whole area, or single firmware
+// programs, see Programs.h. This file also contains the expansion ROM, and the key for signed firmware.
 //
-// An adapter loads its programs when it starts. A change of the flash takes effect at the next start. The adapter
-// cannot start if an area is damaged, or if a program that the wake-up record names is missing or damaged.
+// An adapter loads its programs when it starts. So a change of the flash takes effect at the next start. The wake-up
+// record says which programs the adapter loads. The adapter cannot start if one of them is missing or damaged, or if an
+// area is damaged.
 #pragma once
 
 #include "simulation/driverlibrary/mailbox/Programs.h"
@@ -10,14 +11,14 @@
 namespace sim {
 
 struct FlashArea {
-    bool isDamaged;  // erased and not written again, or written with errors
-    uint32_t id;     // identifies the contents; 0 for the contents from the factory
+    bool isDamaged;  // true after the area was erased or written with errors, until it is written without errors
+    uint32_t id;     // first word of the id in the image that was written; 0 if the area still has its first content
 };
 
 struct Flash {
-    bool changed;  // false until the first change of the flash; the members below are not set before
+    bool changed;  // true after the first change of the flash. Before, the next members have no values.
     WakeUpRecord factoryWakeUp;
-    LoadedPrograms running, next;
+    LoadedPrograms running, next;  // the programs that are running, and those that will run after the next start
     FlashArea areas[4];
     ProgramId expansionRom;  // the boot code that was copied into the expansion ROM
 
@@ -28,14 +29,14 @@ struct Flash {
 };
 Flash& flashOf(const Port& port);
 
-// Returns the name of the blob that stores the contents of an area.
+// Returns the name of the blob that stores the content of an area.
 inline std::string blobOf(Area area)
 {
     return "flash/area/" + std::to_string(static_cast<int>(area));
 }
 
-// Must exist during every change of programs, areas, expansion ROM or wake-up record. Its destructor computes what the
-// adapter loads at its next start.
+// Create a FlashChange object before you change the programs, the areas, the expansion ROM or the wake-up record. Its
+// destructor determines which programs the adapter will load at its next start.
 class FlashChange {
 public:
     explicit FlashChange(const Port& port);
@@ -50,11 +51,13 @@ private:
 };
 
 LoadedPrograms loadedProgramsOf(const Port& port);
-ProgramId runningProgram(const Port& port, ProgramType type);  // returns an empty id if no program of this type runs
-bool holdsBootCode(const Port& port, ProgramId id);            // checks the programs and the boot area
+// Returns the program of this type that is running, or an empty id if there is none.
+ProgramId findRunningProgram(const Port& port, ProgramType type);
+// Returns whether the flash contains this boot code without damage, as a program or in the boot area.
+bool containsBootCode(const Port& port, ProgramId id);
 
-// Returns whether the adapter accepts this firmware. With the setting "signed-firmware = 1", the firmware must be
-// signed for the adapter's key.
+// Returns whether the adapter accepts this firmware. If the scenario contains "signed-firmware = 1", the firmware must
+// have a signature for the key of the adapter.
 bool isAuthentic(const Port& port, std::string_view bytes);
 
 }  // namespace sim

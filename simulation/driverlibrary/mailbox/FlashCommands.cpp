@@ -1,8 +1,11 @@
-// Simulates the mailbox commands that write the flash of adapters below SLI-4: 0x1C writes a program, 0x81 writes an
-// area, and 0x01, the command of the oldest adapters, writes to an address.
+// Simulates the mailbox commands that write the flash of adapters below SLI-4:
 //
-// The caller first erases the flash, and then sends the data in pieces. The written data are damaged if the flash was
-// not erased, or if a piece does not follow the piece before.
+// - 0x1C writes a program.
+// - 0x81 writes an area.
+// - 0x01 writes to an address. Only the oldest adapters use this command.
+//
+// The caller first erases the flash, and then sends the data in pieces. Each piece must begin where the previous one
+// ended. If the caller makes a mistake, the adapter accepts the data, but they are damaged in the flash.
 #include <algorithm>
 
 #include "MakerIds.h"
@@ -18,14 +21,14 @@ namespace {
 constexpr uint8_t LOAD_FLASH = 0x01, LOAD_PROGRAM = 0x1C, LOAD_AREA = 0x81;
 
 // Byte offsets in the mailbox.
-constexpr size_t FLAGS = 4, ADDRESS = 8, LENGTH = 12, DATA_OFFSET = 16;
-constexpr size_t PROGRAM = 16;                      // only in the command that erases a program
-constexpr size_t PROGRESS = 5, STEP = 6, AREA = 7;  // only in the command for areas
+constexpr size_t COMMAND = 1, FLAGS = 4, ADDRESS = 8, LENGTH = 12, DATA_OFFSET = 16;
+constexpr size_t PROGRAM = 16;                      // only in LOAD_PROGRAM with the flag ERASE
+constexpr size_t PROGRESS = 5, STEP = 6, AREA = 7;  // only in LOAD_AREA
 constexpr size_t DATA = 20;
 enum Flag : uint8_t { LAST_PIECE = 0x01, DATA_IN_MAILBOX = 0x02, TO_FLASH = 0x08, ERASE = 0x10 };
 
-constexpr uint32_t BLOCK = 0x10000;
-constexpr char INCOMING[] = "flash/incoming";  // blob with the data that were received
+constexpr uint32_t BLOCK = 0x10000;            // the flash is erased in blocks of this size
+constexpr char INCOMING[] = "flash/incoming";  // the blob that stores the pieces until the last piece was received
 
 // ---- Receiving the data
 
@@ -33,10 +36,10 @@ struct Transfer {
     uint8_t command;  // the command that has erased the flash; 0 if no transfer is running
     uint8_t area;
     ProgramId program;
-    // Addresses. The caller must erase the flash from begin to end, and has already erased it up to erased.
-    uint32_t begin, erased, end;
-    uint32_t received;
-    bool isDamaged;
+    // The caller must erase the flash from `begin` to `end`. It is already erased from `begin` to `erasedEnd`.
+    uint32_t begin, erasedEnd, end;
+    uint32_t received;  // number of received bytes
+    bool isDamaged;     // the caller has made a mistake
 };
 
 Transfer& transferOf(const Port& port)
@@ -50,8 +53,8 @@ void startTransfer(const Port& port, const Transfer& transfer)
     port.removeBlob(INCOMING);
 }
 
-// Stores a piece of the data. Returns false if the command is not valid. The bytes of each word are reversed in the
-// mailbox.
+// Stores a piece of the data. Returns false if the command is not valid. In the mailbox, the bytes of each word are in
+// reverse order.
 bool receivePiece(const Port& port, Mailbox& mailbox, uint32_t address)
 {
     constexpr size_t MAX_LENGTH = 128;
@@ -65,8 +68,11 @@ bool receivePiece(const Port& port, Mailbox& mailbox, uint32_t address)
         bytes[i] = mailbox.u8(DATA + (i ^ 3));
 
     Transfer& transfer = transferOf(port);
-    transfer.isDamaged |= transfer.command != mailbox.u8(1) || address != transfer.begin + transfer.received ||
-                          address + length > transfer.erased;
+    const bool isSameCommand = transfer.command == mailbox.u8(COMMAND);
+    const bool followsLastPiece = address == transfer.begin + transfer.received;
+    const bool isErased = address + length <= transfer.erasedEnd;
+    if (!isSameCommand || !followsLastPiece || !isErased)
+        transfer.isDamaged = true;
     port.writeBlobAt(INCOMING, transfer.received, bytes, length);
     transfer.received += length;
     return true;
@@ -95,7 +101,8 @@ uint32_t wordAt(std::string_view bytes, size_t offset)
 
 // ---- Storing the data in the flash
 
-uint16_t storeCheckedProgram(const Port& port, std::string_view bytes, bool isDamaged)
+// Stores a program if it has the signature that the adapter requires. Boot programs do not need a signature.
+uint16_t storeAuthenticProgram(const Port& port, std::string_view bytes, bool isDamaged)
 {
     const bool isBootBios = ProgramId{wordAt(bytes, PROGRAM_ID_AT)}.type() == ProgramType::BootBios;
     if (!isBootBios && !isAuthentic(port, bytes))
@@ -103,18 +110,21 @@ uint16_t storeCheckedProgram(const Port& port, std::string_view bytes, bool isDa
     return storeProgram(port, bytes, isDamaged) ? MAILBOX_OK : MAILBOX_NO_SPACE;
 }
 
-// Stores programs that follow each other without a gap. Some images begin with an additional word before the first
-// program. The highest bit of this word is set.
+// Stores all programs of an image. Each program begins with its length, and the next program follows immediately.
 uint16_t storeAllPrograms(const Port& port, std::string_view bytes, bool isDamaged)
 {
-    if (wordAt(bytes, 0) >> 31)
+    // Some images have an additional word before the first program. Its highest bit is set, so it cannot be a length.
+    const bool hasAdditionalWord = wordAt(bytes, 0) >> 31;
+    if (hasAdditionalWord)
         bytes.remove_prefix(4);
-    for (size_t length; (length = wordAt(bytes, 0)) >= PROGRAM_HEADER_SIZE && length <= bytes.size();) {
-        if (const uint16_t error = storeCheckedProgram(port, bytes.substr(0, length), isDamaged))
+    for (;;) {
+        const size_t length = wordAt(bytes, 0);
+        if (length < PROGRAM_HEADER_SIZE || length > bytes.size())
+            return MAILBOX_OK;
+        if (const uint16_t error = storeAuthenticProgram(port, bytes.substr(0, length), isDamaged))
             return error;
         bytes.remove_prefix(length);
     }
-    return MAILBOX_OK;
 }
 
 void eraseArea(const Port& port, Area area)
@@ -122,8 +132,11 @@ void eraseArea(const Port& port, Area area)
     const FlashChange change(port);
     change.flash.area(area) = {.isDamaged = true};
     port.removeBlob(blobOf(area));
-    for (const Programs& programs = programsOf(port); area == Area::Programs && programs.count;)
-        removeProgram(port, programs.list[0].id);
+    if (area == Area::Programs) {
+        const Programs& programs = programsOf(port);
+        while (programs.count)
+            removeProgram(port, programs.list[0].id);
+    }
 }
 
 uint16_t storeArea(const Port& port, Area area, std::string_view bytes, bool isDamaged)
@@ -137,13 +150,17 @@ uint16_t storeArea(const Port& port, Area area, std::string_view bytes, bool isD
     }
     if (area != Area::Boot && !isAuthentic(port, bytes))
         return MAILBOX_BAD_SIGNATURE;
-    const size_t idAt = area == Area::Kernel ? KERNEL_ID_AT : area == Area::Boot ? BOOT_ID_AT : PROGRAM_ID_AT;
-    change.flash.area(area) = {.isDamaged = isDamaged || !hasValidChecksum(bytes), .id = wordAt(bytes, idAt)};
+    size_t idOffset = PROGRAM_ID_AT;
+    if (area == Area::Kernel)
+        idOffset = KERNEL_ID_AT;
+    else if (area == Area::Boot)
+        idOffset = BOOT_ID_AT;
+    change.flash.area(area) = {.isDamaged = isDamaged || !hasValidChecksum(bytes), .id = wordAt(bytes, idOffset)};
     return MAILBOX_OK;
 }
 
-// ---- Mailbox command 0x1C. The adapter chooses the address of the program. The last piece adds the program to the
-// load list.
+// ---- Mailbox command 0x1C. The adapter chooses the address of the program. When the adapter has received the last
+// piece, it stores the program.
 
 uint16_t loadProgram(Port& port, Mailbox& mailbox)
 {
@@ -151,9 +168,8 @@ uint16_t loadProgram(Port& port, Mailbox& mailbox)
         const uint32_t length = mailbox.u32(LENGTH);
         if (!hasSpaceFor(port, length))
             return MAILBOX_NO_SPACE;
-        startTransfer(
-            port,
-            {.command = LOAD_PROGRAM, .program = {mailbox.u32(PROGRAM), mailbox.u32(PROGRAM + 4)}, .erased = length});
+        const ProgramId program{mailbox.u32(PROGRAM), mailbox.u32(PROGRAM + 4)};
+        startTransfer(port, {.command = LOAD_PROGRAM, .program = program, .erasedEnd = length});
         return MAILBOX_OK;
     }
     if (!receivePiece(port, mailbox, transferOf(port).received))
@@ -163,12 +179,12 @@ uint16_t loadProgram(Port& port, Mailbox& mailbox)
 
     const auto [transfer, bytes] = finishTransfer(port);
     const ProgramId id{wordAt(bytes, PROGRAM_ID_AT), wordAt(bytes, PROGRAM_ID_AT + 4)};
+    const bool isRightProgram = id == transfer.program && wordAt(bytes, 0) == bytes.size();
     const FlashChange change(port);
-    return storeCheckedProgram(port, bytes,
-                               transfer.isDamaged || id != transfer.program || wordAt(bytes, 0) != bytes.size());
+    return storeAuthenticProgram(port, bytes, transfer.isDamaged || !isRightProgram);
 }
 
-// ---- Mailbox command 0x81. Each reply holds the progress, and the address for the next step.
+// ---- Mailbox command 0x81. Each reply contains the progress, and the address that the next command must contain.
 
 enum Step : uint8_t { START_ERASE = 1, CONTINUE_ERASE = 2, PIECE = 3, FINAL_PIECE = 4 };
 enum Progress : uint8_t { ERASING = 1, ERASED = 2, WANTS_MORE = 3, COMPLETE = 4 };
@@ -182,43 +198,44 @@ uint16_t replyWithProgress(Mailbox& mailbox, Progress progress, uint32_t address
 
 uint16_t eraseNextBlock(const Port& port, Mailbox& mailbox)
 {
-    constexpr uint32_t ERASED_IN_ONE_STEP = BLOCK / 4;
+    constexpr uint32_t ERASED_BY_ONE_COMMAND = BLOCK / 4;
     const uint32_t address = mailbox.u32(ADDRESS);
     if (mailbox.u8(STEP) == START_ERASE) {
         eraseArea(port, static_cast<Area>(mailbox.u8(AREA)));
         startTransfer(port, {LOAD_AREA, mailbox.u8(AREA), {}, address, address, address + mailbox.u32(LENGTH)});
     }
     Transfer& transfer = transferOf(port);
-    if (transfer.command != LOAD_AREA || address != transfer.erased)
+    if (transfer.command != LOAD_AREA || address != transfer.erasedEnd)
         return MAILBOX_FAILED;
-    transfer.erased += std::min(ERASED_IN_ONE_STEP, transfer.end - transfer.erased);
-    return replyWithProgress(mailbox, transfer.erased == transfer.end ? ERASED : ERASING, transfer.erased);
+    transfer.erasedEnd += std::min(ERASED_BY_ONE_COMMAND, transfer.end - transfer.erasedEnd);
+    return replyWithProgress(mailbox, transfer.erasedEnd == transfer.end ? ERASED : ERASING, transfer.erasedEnd);
 }
 
 uint16_t loadArea(Port& port, Mailbox& mailbox)
 {
     const uint8_t step = mailbox.u8(STEP), area = mailbox.u8(AREA), flags = mailbox.u8(FLAGS);
-    const bool erases = step == START_ERASE || step == CONTINUE_ERASE;
-    const bool isKnown = area != 0 && area <= std::size(flashOf(port).areas) && step != 0 && step <= FINAL_PIECE;
-    // The flags must match the step.
-    if (!isKnown || erases != bool(flags & ERASE) || (step == FINAL_PIECE) != bool(flags & LAST_PIECE))
+    const bool isErase = step == START_ERASE || step == CONTINUE_ERASE;
+    const bool isFinalPiece = step == FINAL_PIECE;
+    const bool isAreaValid = area != 0 && area <= std::size(flashOf(port).areas);
+    const bool isStepValid = step != 0 && step <= FINAL_PIECE;
+    const bool areFlagsRight = isErase == bool(flags & ERASE) && isFinalPiece == bool(flags & LAST_PIECE);
+    if (!isAreaValid || !isStepValid || !areFlagsRight)
         return MAILBOX_FAILED;
-    if (erases)
+    if (isErase)
         return eraseNextBlock(port, mailbox);
     if (!receivePiece(port, mailbox, mailbox.u32(ADDRESS)))
         return MAILBOX_FAILED;
-    replyWithProgress(mailbox, step == PIECE ? WANTS_MORE : COMPLETE, mailbox.u32(ADDRESS) + mailbox.u32(LENGTH));
-    if (step == PIECE)
+    replyWithProgress(mailbox, isFinalPiece ? COMPLETE : WANTS_MORE, mailbox.u32(ADDRESS) + mailbox.u32(LENGTH));
+    if (!isFinalPiece)
         return MAILBOX_OK;
     const auto [transfer, bytes] = finishTransfer(port);
-    return storeArea(port, static_cast<Area>(area), bytes,
-                     transfer.isDamaged || transfer.area != area || transfer.erased != transfer.end);
+    const bool isWholeAreaErased = transfer.area == area && transfer.erasedEnd == transfer.end;
+    return storeArea(port, static_cast<Area>(area), bytes, transfer.isDamaged || !isWholeAreaErased);
 }
 
-// ---- Mailbox command 0x01. The flash begins with the kernel, and the programs follow.
+// ---- Mailbox command 0x01. The flash begins with the kernel, which the programs follow.
 
-// Returns the address of the first program.
-uint32_t programBase(const Port& port)
+uint32_t firstProgramAddressOf(const Port& port)
 {
     return port->deviceId == 0xF980 ? 0x40000 : 0x20000;
 }
@@ -228,20 +245,22 @@ uint16_t eraseBlock(const Port& port, uint32_t address, uint32_t length)
     if (address % BLOCK || length != BLOCK)
         return MAILBOX_FAILED;
     Transfer& transfer = transferOf(port);
-    if (transfer.command != LOAD_FLASH || transfer.received || address != transfer.erased)
-        startTransfer(port, {.command = LOAD_FLASH, .begin = address, .erased = address});
-    transfer.erased += BLOCK;
-    eraseArea(port, address < programBase(port) ? Area::Kernel : Area::Programs);
+    const bool continuesTransfer =
+        transfer.command == LOAD_FLASH && !transfer.received && address == transfer.erasedEnd;
+    if (!continuesTransfer)
+        startTransfer(port, {.command = LOAD_FLASH, .begin = address, .erasedEnd = address});
+    transfer.erasedEnd += BLOCK;
+    eraseArea(port, address < firstProgramAddressOf(port) ? Area::Kernel : Area::Programs);
     return MAILBOX_OK;
 }
 
-// Erases a configuration region. The sector is the address of the region.
-uint16_t eraseSector(const Port& port, uint32_t sector)
+// Erases the configuration region at this address.
+uint16_t eraseRegionAt(const Port& port, uint32_t address)
 {
-    const uint32_t base = firstRegionAddressOf(port);
-    if (sector < base || sector % REGION_SIZE != base % REGION_SIZE)
+    const uint32_t firstRegion = firstRegionAddressOf(port);
+    if (address < firstRegion || address % REGION_SIZE != firstRegion % REGION_SIZE)
         return MAILBOX_FAILED;
-    eraseRegion(port, (sector - base) / REGION_SIZE);
+    eraseRegion(port, (address - firstRegion) / REGION_SIZE);
     return MAILBOX_OK;
 }
 
@@ -249,7 +268,7 @@ uint16_t loadFlash(Port& port, Mailbox& mailbox)
 {
     constexpr uint32_t ERASE_SECTOR = FLASH_UNLOCK << 8 | 0x2A;
     if (mailbox.u32(FLAGS) == ERASE_SECTOR)
-        return eraseSector(port, mailbox.u32(ADDRESS));
+        return eraseRegionAt(port, mailbox.u32(ADDRESS));
     if (port->sliMode >= 4)
         return MAILBOX_FAILED;
     if (mailbox.u8(FLAGS) & ERASE)
@@ -260,16 +279,16 @@ uint16_t loadFlash(Port& port, Mailbox& mailbox)
         return MAILBOX_OK;
 
     const auto [transfer, bytes] = finishTransfer(port);
-    const uint32_t base = programBase(port);
+    const uint32_t kernelSize = firstProgramAddressOf(port);
     if (transfer.begin != 0)
-        return storeArea(port, Area::Programs, bytes, transfer.isDamaged || transfer.begin != base);
-    storeArea(port, Area::Kernel, bytes.substr(0, base), transfer.isDamaged);
-    if (bytes.size() > base)
-        storeArea(port, Area::Programs, bytes.substr(base), transfer.isDamaged);
+        return storeArea(port, Area::Programs, bytes, transfer.isDamaged || transfer.begin != kernelSize);
+    storeArea(port, Area::Kernel, bytes.substr(0, kernelSize), transfer.isDamaged);
+    if (bytes.size() > kernelSize)
+        storeArea(port, Area::Programs, bytes.substr(kernelSize), transfer.isDamaged);
     return MAILBOX_OK;
 }
 
-// Runs the handler only for adapters below SLI-4. The others do not support the command.
+// Runs a handler if the adapter is below SLI-4. SLI-4 adapters do not support the command.
 template <MailboxFunction Command>
 uint16_t runBelowSli4(Port& port, Mailbox& mailbox)
 {

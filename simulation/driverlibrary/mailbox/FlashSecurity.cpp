@@ -1,5 +1,5 @@
-// Simulates mailbox command 0xF9, which reads and changes the adapter's key for signed firmware. With the setting
-// "key-commands = 0", an adapter does not support this command, and accepts firmware that is signed for any key.
+// Simulates mailbox command 0xF9, which reads and changes the key for signed firmware. If the scenario contains
+// "key-commands = 0", the adapter does not support this command, and accepts firmware with a signature for any key.
 #include <algorithm>
 
 #include "common/HexText.h"
@@ -25,13 +25,15 @@ bool supportsKeyCommands(const Port& port)
     return needsSignature(port) && port.settingNumber("key-commands", 1);
 }
 
-// Returns a character of a name in the mailbox. The first character of a name is in the highest byte of its word.
+// Returns a character of a name in the mailbox. The name begins at `offset`. The first character of each word is in its
+// highest byte.
 uint8_t& characterAt(Mailbox& mailbox, size_t offset, size_t index)
 {
     return mailbox.u8(offset + (index ^ 3));
 }
 
-// Replies with the name of the adapter's key. The setting "key-name" simulates a key that is not in DOWNLOAD_KEYS.
+// Replies with the name of the current key. With the setting "key-name", this can be a name that is not in
+// DOWNLOAD_KEYS.
 uint16_t readKey(const Port& port, Mailbox& mailbox)
 {
     constexpr size_t LENGTH = 8, NAME = 12;
@@ -42,24 +44,27 @@ uint16_t readKey(const Port& port, Mailbox& mailbox)
     return MAILBOX_OK;
 }
 
-// Changes the key to the next one in DOWNLOAD_KEYS. The caller must send exactly the data of this key.
+// Changes the current key to the next key in DOWNLOAD_KEYS. The mailbox must contain all data of this key.
 uint16_t setKey(const Port& port, Mailbox& mailbox)
 {
     // Byte offsets in the mailbox.
     constexpr size_t FORM = 8, NAME_LENGTH = 14, PARAMETERS = 16, KEY = 24, NAME = 64;
+    constexpr size_t MAX_NAME_LENGTH = 64;
+    constexpr char EXPECTED_FORM[] = "200201002802";
     Flash& flash = flashOf(port);
     if (flash.key + 1 == DOWNLOAD_KEYS.size())
         return MAILBOX_FAILED;
     const DownloadKey& next = DOWNLOAD_KEYS[flash.key + 1];
 
-    std::string name(std::min<size_t>(mailbox.u16(NAME_LENGTH), 64), '\0');
+    std::string name(std::min<size_t>(mailbox.u16(NAME_LENGTH), MAX_NAME_LENGTH), '\0');
     for (size_t i = 0; i < name.size(); ++i)
         name[i] = static_cast<char>(characterAt(mailbox, NAME, i));
     uint8_t parameters[KEY - PARAMETERS];
     std::reverse_copy(mailbox.bytes + PARAMETERS, mailbox.bytes + KEY, parameters);
-    if (hexText(mailbox.bytes + FORM, NAME_LENGTH - FORM) != "200201002802" || name != next.name ||
-        hexText(parameters, sizeof parameters) != next.parameters ||
-        hexText(mailbox.bytes + KEY, NAME - KEY) != next.key)
+    const bool isRightKey = hexText(mailbox.bytes + FORM, NAME_LENGTH - FORM) == EXPECTED_FORM && name == next.name &&
+                            hexText(parameters, sizeof parameters) == next.parameters &&
+                            hexText(mailbox.bytes + KEY, NAME - KEY) == next.key;
+    if (!isRightKey)
         return MAILBOX_FAILED;
     ++flash.key;
     ++flash.keyChangeCount;
@@ -75,10 +80,12 @@ uint16_t runSecurityCommand(Port& port, Mailbox& mailbox)
             return readKey(port, mailbox);
         case SET_KEY:
             return setKey(port, mailbox);
-        case ZEROIZE:
+        case ZEROIZE: {
+            constexpr bool WITHOUT_SELF_TEST = false;
             flashOf(port).key = 0;
-            restartAdapter(port, false);
+            restartAdapter(port, WITHOUT_SELF_TEST);
             return MAILBOX_OK;
+        }
         default:
             return MAILBOX_FAILED;
     }
@@ -98,8 +105,9 @@ bool isAuthentic(const Port& port, std::string_view bytes)
     in.seek(KEY_BLOCK_DIGEST_AT);
     const bool isDigestValid = in.u32be() == digestOf(bytes.substr(0, block));
     in.seek(KEY_BLOCK_NAME_AT);
-    return isDigestValid && (!supportsKeyCommands(port) ||
-                             in.text(KEY_BLOCK_SIZE - KEY_BLOCK_NAME_AT) == DOWNLOAD_KEYS[flashOf(port).key].name);
+    const std::string keyName = in.text(KEY_BLOCK_SIZE - KEY_BLOCK_NAME_AT);
+    const bool isKeyValid = !supportsKeyCommands(port) || keyName == DOWNLOAD_KEYS[flashOf(port).key].name;
+    return isDigestValid && isKeyValid;
 }
 
 }  // namespace sim

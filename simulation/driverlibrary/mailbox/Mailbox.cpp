@@ -1,5 +1,5 @@
 // Simulates the driver calls that send a mailbox command to an adapter. Each call copies the caller's mailbox, runs the
-// handler of the command (see Handlers.h), and copies the reply back.
+// handler of the command (see Handlers.h), and copies the reply into the caller's mailbox.
 #include <algorithm>
 #include <array>
 #include <vector>
@@ -14,14 +14,15 @@
 namespace sim {
 namespace {
 
-constexpr size_t COMMAND = 1;  // byte offset in the mailbox
-constexpr size_t STATUS = 2;   // byte offset in the mailbox
+// Byte offsets in the mailbox.
+constexpr size_t COMMAND = 1, STATUS = 2, AFTER_STATUS = 4;
 constexpr size_t MAILBOX_SIZE = 256;
 constexpr size_t LARGEST_TRANSFER = 64 * 1024;
 constexpr uint8_t DATA_BUFFER_MODE = 5;
 
-// The handlers by command code. A static variable of a function is used, because the handlers register themselves while
-// the library is loaded, in any order.
+// Returns the registered handlers. The index is the command code. The array is a static variable of this function,
+// because handlers register themselves while the library is being loaded. A global variable may not exist yet at that
+// time.
 std::array<MailboxFunction, 256>& handlers()
 {
     static std::array<MailboxFunction, 256> all{};
@@ -44,9 +45,9 @@ uint16_t runHandler(Port& port, Mailbox& mailbox)
     return handler ? handler(port, mailbox) : static_cast<uint16_t>(MAILBOX_UNKNOWN_COMMAND);
 }
 
-// Runs the handler. While the adapter restarts, the driver repeats the command. Before each retry, it waits for the end
-// of the restart, but not longer than delay (in ms).
-uint16_t runWhenReady(Port& port, Mailbox& mailbox, uint32_t retries, uint32_t delay)
+// Runs the handler. If the adapter is restarting, the driver repeats the command up to `retries` times. Before each
+// retry, it waits for the end of the restart, but not longer than `delayMs` milliseconds.
+uint16_t runWhenReady(Port& port, Mailbox& mailbox, uint32_t retries, uint32_t delayMs)
 {
     for (;; --retries) {
         {
@@ -55,10 +56,11 @@ uint16_t runWhenReady(Port& port, Mailbox& mailbox, uint32_t retries, uint32_t d
             if (status != MAILBOX_BUSY || retries == 0)
                 return status;
         }
-        waitForRestart(port, delay);
+        waitForRestart(port, delayMs);
     }
 }
 
+// These functions convert the status of the mailbox into the return value of the call.
 int simpleResultOf(uint16_t status)
 {
     return status == MAILBOX_OK ? KDL_OK : KDL_FAILED;
@@ -83,15 +85,15 @@ int detailedResultOf(uint16_t status)
 
 // The arguments of a call. Sizes are in bytes.
 struct Transfer {
-    void* block;  // the caller's mailbox
-    size_t inSize;
-    size_t outSize;
-    void* data = nullptr;
-    size_t dataIn = 0;
-    size_t dataOut = 0;
+    void* mailbox;         // the caller's mailbox
+    size_t inSize;         // how much of the mailbox the adapter receives
+    size_t outSize;        // how much of the mailbox the adapter returns
+    void* data = nullptr;  // a separate buffer for data, or null if the call has none
+    size_t dataInSize = 0;
+    size_t dataOutSize = 0;
     uint32_t retries = 0;
-    uint32_t delay = 0;
-    uint8_t sliMode = 0;  // lowest SLI mode that supports this call
+    uint32_t delayMs = 0;
+    uint8_t minSliMode = 0;  // the call is not supported for older adapters
     int (*resultOf)(uint16_t status) = detailedResultOf;
 };
 
@@ -99,42 +101,43 @@ int issueMailbox(int board, const char* call, const Transfer& transfer)
 {
     Port* port = findBoardPort(board);
     const size_t size = std::max({MAILBOX_SIZE, transfer.inSize, transfer.outSize});
-    const size_t dataSize = std::max(transfer.dataIn, transfer.dataOut);
-    if (!port || !transfer.block || size > LARGEST_TRANSFER || dataSize > LARGEST_TRANSFER)
+    const size_t dataSize = std::max(transfer.dataInSize, transfer.dataOutSize);
+    if (!port || !transfer.mailbox || size > LARGEST_TRANSFER || dataSize > LARGEST_TRANSFER)
         return KDL_FAILED;
 
-    std::vector<uint8_t> block(size);
+    std::vector<uint8_t> bytes(size);
     std::vector<uint8_t> data(dataSize);
-    memcpy(block.data(), transfer.block, transfer.inSize);
+    memcpy(bytes.data(), transfer.mailbox, transfer.inSize);
     if (transfer.data)
-        memcpy(data.data(), transfer.data, transfer.dataIn);
-    Mailbox mailbox{block.data(), size, transfer.outSize, transfer.data ? data.data() : nullptr, dataSize};
+        memcpy(data.data(), transfer.data, transfer.dataInSize);
+    Mailbox mailbox{bytes.data(), size, transfer.outSize, transfer.data ? data.data() : nullptr, dataSize};
 
     const uint8_t command = mailbox.u8(COMMAND);
+    const int commandForFaults = command == SLI_CONFIG ? configCommandOf(mailbox) : command;
     Fault fault;
-    const bool faulty =
-        applyFaultBeforeCall(board, call, command == SLI_CONFIG ? configCommandOf(mailbox) : command, fault);
-    if (!faulty && port->state().sliMode < transfer.sliMode)
+    const bool mustFail = applyFaultBeforeCall(board, call, commandForFaults, fault);
+    if (!mustFail && port->state().sliMode < transfer.minSliMode)
         return KDL_NOT_SUPPORTED;
     int result = fault.result;
-    if (!faulty || fault.takesEffect) {
-        const uint16_t status = runWhenReady(*port, mailbox, transfer.retries, transfer.delay);
+    if (!mustFail || fault.takesEffect) {
+        const uint16_t status = runWhenReady(*port, mailbox, transfer.retries, transfer.delayMs);
         applyFaultAfterCall(fault);
         mailbox.put16(STATUS, status);
-        result = faulty ? result : transfer.resultOf(status);
+        if (!mustFail)
+            result = transfer.resultOf(status);
     }
-    if (faulty) {
+    if (mustFail) {
         mailbox.put16(STATUS, static_cast<uint16_t>(fault.status));
         if (command == SLI_CONFIG)
             putConfigStatus(mailbox, static_cast<uint8_t>(fault.responseStatus),
                             static_cast<uint16_t>(fault.additionalStatus));
     }
-    // If the adapter or its driver was busy, only the command code and the status of the reply are defined.
+    // If the adapter or its driver was busy, only the command code and the status are valid in the reply.
     if (const uint16_t status = mailbox.u16(STATUS); status == MAILBOX_BUSY || status == MAILBOX_DRIVER_BUSY)
-        fillUnusedBytes(block.data(), STATUS + 2, size);
-    memcpy(transfer.block, block.data(), transfer.outSize);
+        fillUnusedBytes(bytes.data(), AFTER_STATUS, size);
+    memcpy(transfer.mailbox, bytes.data(), transfer.outSize);
     if (transfer.data)
-        memcpy(transfer.data, data.data(), transfer.dataOut);
+        memcpy(transfer.data, data.data(), transfer.dataOutSize);
     return result;
 }
 
@@ -177,29 +180,29 @@ using namespace sim;
 int IssueMbox(int board, void* mailbox, uint32_t inSize, uint32_t outSize)
 {
     return issueMailbox(board, __func__,
-                        {.block = mailbox, .inSize = inSize, .outSize = outSize, .resultOf = simpleResultOf});
+                        {.mailbox = mailbox, .inSize = inSize, .outSize = outSize, .resultOf = simpleResultOf});
 }
 
 int KDL_IssueMboxWithRetry(int board, void* mailbox, uint32_t inWords, uint32_t outWords, uint32_t retries,
                            uint32_t delay)
 {
     return issueMailbox(board, __func__,
-                        {.block = mailbox,
+                        {.mailbox = mailbox,
                          .inSize = bytesOfWords(inWords),
                          .outSize = bytesOfWords(outWords),
                          .retries = retries,
-                         .delay = delay});
+                         .delayMs = delay});
 }
 
 int KDL_IssueMboxWithRetryV2(int board, void* mailbox, uint32_t words, uint32_t retries, uint32_t delay)
 {
     return issueMailbox(board, __func__,
-                        {.block = mailbox,
+                        {.mailbox = mailbox,
                          .inSize = bytesOfWords(words),
                          .outSize = bytesOfWords(words),
                          .retries = retries,
-                         .delay = delay,
-                         .sliMode = 4});
+                         .delayMs = delay,
+                         .minSliMode = 4});
 }
 
 int KDL_IssueMboxWithRetryEx(int board, void* mailbox, void* data, uint8_t mode, uint32_t inWords, uint32_t outWords,
@@ -208,12 +211,12 @@ int KDL_IssueMboxWithRetryEx(int board, void* mailbox, void* data, uint8_t mode,
     if (mode != DATA_BUFFER_MODE || !data)
         return KDL_NOT_SUPPORTED;
     return issueMailbox(board, __func__,
-                        {.block = mailbox,
+                        {.mailbox = mailbox,
                          .inSize = MAILBOX_SIZE,
                          .outSize = MAILBOX_SIZE,
                          .data = data,
-                         .dataIn = bytesOfWords(inWords),
-                         .dataOut = bytesOfWords(outWords),
+                         .dataInSize = bytesOfWords(inWords),
+                         .dataOutSize = bytesOfWords(outWords),
                          .retries = retries,
-                         .delay = delay});
+                         .delayMs = delay});
 }

@@ -13,7 +13,7 @@
 namespace sim {
 namespace {
 
-// Addresses in the adapter's memory.
+// Addresses in the memory of the adapter, and sizes.
 constexpr uint32_t SELF_TEST_RESULT = 164;
 constexpr uint32_t SRAM_SIZE = 0x788;
 constexpr uint32_t RAM_LIST = 0x794;
@@ -26,7 +26,7 @@ constexpr uint32_t NODE_SIZE = 0x40;
 constexpr uint32_t RAM_PROGRAMS = 0x400000;
 constexpr uint32_t PROGRAM_SPACING = 0x10000;
 
-// Addresses in flash. The setting "flash-layout" selects one of two layouts.
+// Addresses of the flash in the memory of the adapter. The setting "flash-layout" (0 or 1) selects one of two layouts.
 struct FlashLayout {
     uint32_t firstProgram;
     uint32_t regions;
@@ -38,68 +38,72 @@ const FlashLayout& layoutOf(const Port& port)
     return LAYOUTS[port.settingNumber("flash-layout") % std::size(LAYOUTS)];
 }
 
-using Words = std::map<uint32_t, uint32_t>;  // words by address; missing words are 0
+using Words = std::map<uint32_t, uint32_t>;  // the key is the address; missing words are 0
 
-// Stores a text. The first character is in the highest byte of its word, as in the real firmware.
+// Stores a text. The first character of each word is in its highest byte.
 void putText(Words& words, uint32_t address, const char (&text)[24])
 {
     for (uint32_t i = 0; i < sizeof text; i += 4)
         words[address + i] = loadBe<uint32_t>(text + i);
 }
 
+// A program consists of a header and a body. The body contains the description of the program, and a pointer to it.
 constexpr uint32_t HEADER_SIZE = 48;
-constexpr uint32_t TEXT_OFFSET = 32;  // of the program's description, in the body
+constexpr uint32_t TEXT_OFFSET = 32;  // offset of the description in the body
 
-// Returns where the body of a program holds the address of the description.
+// Returns the offset of this pointer in the body.
 uint32_t textPointerOffset(const Program& program)
 {
     return program.id.type() == ProgramType::Test ? 4 : 8;
 }
 
-// Stores the header and the body of a program in flash.
+// Writes the header and the body of a program in the flash.
 void putFlashProgram(Words& words, uint32_t address, const Program& program)
 {
-    constexpr uint32_t LINK_ADDRESS = 0x20000;
+    constexpr uint32_t LINK_ADDRESS = 0x20000;        // the pointers in the program assume that it is at this address
+    constexpr uint32_t ID = 4, LINK_ADDRESS_AT = 28;  // offsets in the header
     words[address] = program.size;
-    words[address + 4] = program.id.first;
-    words[address + 8] = program.id.second;
-    words[address + 28] = LINK_ADDRESS;
+    words[address + ID] = program.id.first;
+    words[address + ID + 4] = program.id.second;
+    words[address + LINK_ADDRESS_AT] = LINK_ADDRESS;
     const uint32_t body = address + HEADER_SIZE;
     words[body + textPointerOffset(program)] = LINK_ADDRESS + TEXT_OFFSET;
     putText(words, body + TEXT_OFFSET, program.text);
 }
 
-// Stores the body of a program in RAM. The header is only in flash.
+// Writes the body of a program in the RAM. Programs in the RAM have no header.
 void putRamProgram(Words& words, uint32_t address, const Program& program)
 {
     words[address + textPointerOffset(program)] = address + TEXT_OFFSET;
     putText(words, address + TEXT_OFFSET, program.text);
 }
 
-// A load list: linked nodes, each of which points at a program. The last node points back at the head.
+// A load list is a linked list. Each node contains the address of a program. The last node points to the head of the
+// list. There is a list of the programs in the flash, and a list of the programs in the RAM.
 struct LoadList {
-    uint32_t head;
+    uint32_t head;      // address of the pointer to the first node
     uint32_t nodes;     // address of the first node
     uint32_t programs;  // address of the first program
-    uint32_t idOffset;  // of the program's id, in a node
-    void (*put)(Words& words, uint32_t address, const Program& program);
+    uint32_t idOffset;  // offset of the program's id in a node
+    void (*putProgram)(Words& words, uint32_t address, const Program& program);
 };
 
 void putLoadList(Words& words, const LoadList& list, const std::vector<Program>& programs)
 {
-    uint32_t link = list.head;
+    constexpr uint32_t PROGRAM_ADDRESS = 8, PROGRAM_SIZE = 12;  // offsets in a node
+    uint32_t previousNode = list.head;
     for (uint32_t i = 0; i < programs.size(); ++i) {
         const uint32_t node = list.nodes + i * NODE_SIZE;
         const uint32_t address = list.programs + i * PROGRAM_SPACING;
-        words[link] = node;
-        words[node + 8] = address;
-        words[node + 12] = programs[i].size;
+        words[previousNode] = node;
+        words[node + PROGRAM_ADDRESS] = address;
+        words[node + PROGRAM_SIZE] = programs[i].size;
         words[node + list.idOffset] = programs[i].id.first;
         words[node + list.idOffset + 4] = programs[i].id.second;
-        list.put(words, address, programs[i]);
-        link = node;
+        list.putProgram(words, address, programs[i]);
+        previousNode = node;
     }
-    words[link] = list.head;
+    words[previousNode] = list.head;
 }
 
 Words buildMemory(const Port& port)
@@ -113,19 +117,29 @@ Words buildMemory(const Port& port)
     const LoadedPrograms loaded = loadedProgramsOf(port);
     const std::vector<Program> running(loaded.programs, loaded.programs + loaded.count);
     words[KERNEL_ID_AT] = loaded.kernel;
-    putLoadList(words, {FLASH_LIST, FLASH_NODES, layoutOf(port).firstProgram, 16, putFlashProgram}, all);
-    putLoadList(words, {RAM_LIST, RAM_NODES, RAM_PROGRAMS, 28, putRamProgram}, running);
+    putLoadList(words,
+                {.head = FLASH_LIST,
+                 .nodes = FLASH_NODES,
+                 .programs = layoutOf(port).firstProgram,
+                 .idOffset = 16,
+                 .putProgram = putFlashProgram},
+                all);
+    putLoadList(
+        words,
+        {.head = RAM_LIST, .nodes = RAM_NODES, .programs = RAM_PROGRAMS, .idOffset = 28, .putProgram = putRamProgram},
+        running);
     return words;
 }
 
-// Replaces the bytes for which a test has written blobs (see Memory.h).
+// Replaces the parts of the memory for which a test has written blobs, see Memory.h.
 void applyTestBlobs(const Port& port, uint64_t address, uint8_t* to, size_t size)
 {
     const std::string prefix = "memory/";
     for (const std::string& name : port.listBlobs(prefix)) {
-        const uint64_t begin = strtoul(name.c_str() + prefix.size(), nullptr, 16), from = std::max(begin, address);
-        if (from < address + size)
-            port.readBlobAt(name, from - begin, to + (from - address), address + size - from);
+        const uint64_t blobAddress = strtoul(name.c_str() + prefix.size(), nullptr, 16);
+        const uint64_t begin = std::max(blobAddress, address), end = address + size;
+        if (begin < end)
+            port.readBlobAt(name, begin - blobAddress, to + (begin - address), end - begin);
     }
 }
 
@@ -137,9 +151,10 @@ void readMemory(const Port& port, uint32_t address, void* to, size_t size)
     auto* bytes = static_cast<uint8_t*>(to);
     for (size_t i = 0; i < size; ++i) {
         const uint32_t byteAddress = address + static_cast<uint32_t>(i);
-        const auto word = words.find(byteAddress & ~3u);
-        const uint32_t value = word == words.end() ? readDumpWord(port, byteAddress & ~3u) : word->second;
-        bytes[i] = static_cast<uint8_t>(value >> byteAddress % 4 * 8);
+        const uint32_t byteInWord = byteAddress % 4, wordAddress = byteAddress - byteInWord;
+        const auto word = words.find(wordAddress);
+        const uint32_t value = word == words.end() ? readDumpWord(port, wordAddress) : word->second;
+        bytes[i] = static_cast<uint8_t>(value >> 8 * byteInWord);
     }
     applyTestBlobs(port, address, bytes, size);
 }

@@ -1,5 +1,5 @@
 // Converts world-wide names to the byte order of an adapter, and back. An adapter below SLI-4 stores a name as two
-// little-endian words of 32 bits: the bytes of each half are reversed. Later adapters store the name as it is.
+// words, and the bytes of each word are in reverse order. SLI-4 adapters do not change the order.
 #pragma once
 
 #include <cstring>
@@ -9,7 +9,7 @@
 
 namespace sim {
 
-// Converts a name in either direction.
+// Converts a name to the byte order of the adapter, or from this order. Both are the same operation.
 inline void convertNameOrder(const Port& port, const uint8_t (&from)[8], uint8_t* to)
 {
     const uint32_t halves[] = {loadLe<uint32_t>(from), loadLe<uint32_t>(from + 4)};

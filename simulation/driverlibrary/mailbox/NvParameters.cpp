@@ -1,5 +1,6 @@
-// Simulates the mailbox commands for the non-volatile parameters, which hold the world-wide names of a port: 0x02 reads
-// them, 0x03 writes them into flash, and 0x32 sets names that are lost when the host is switched off.
+// Simulates the mailbox commands for the non-volatile parameters, which contain the world-wide names of a port. 0x02
+// reads them, and 0x03 writes them to the flash. 0x32 sets volatile names, which are lost when the host is switched
+// off.
 #include "common/Bytes.h"
 #include "simulation/adapters/Names.h"
 #include "simulation/adapters/Restart.h"
@@ -29,7 +30,7 @@ uint16_t writeNv(Port& port, Mailbox& mailbox)
 
 uint16_t writeVolatile(Port& port, Mailbox& mailbox)
 {
-    // Adapters below SLI-4 accept volatile names only after a warm start, before they go online.
+    // Adapters below SLI-4 accept volatile names only between a warm start and the moment when they go online.
     if (port->sliMode < 4 && adapterStateOf(port) != AdapterState::WarmStart)
         return MAILBOX_FAILED;
     writeVolatileNames(port, loadNvParameters(port, mailbox.bytes + PARAMETERS));

@@ -18,46 +18,52 @@ constexpr uint16_t LOGINS = 512;
 // ---- Mailbox command 0x0B: read configuration
 
 constexpr uint8_t READ_CONFIG = 0x0B;
-constexpr uint8_t FABRIC_WWPN = 0x40;      // flag in byte 7: the fabric assigns the port name
-constexpr uint8_t FABRIC_BOOT = 0x20;      // flag in byte 7: the fabric assigns the boot target
-constexpr uint16_t FORCED_SPEED = 0x8000;  // flag in bytes 36 and 37: the port supports a forced speed
+
+uint16_t readConfigBelowSli4(Mailbox& mailbox)
+{
+    constexpr size_t LOGIN_COUNT = 8, EXCHANGE_COUNT = 10;  // byte offsets in the mailbox
+    mailbox.put16(LOGIN_COUNT, LOGINS);
+    mailbox.put16(EXCHANGE_COUNT, EXCHANGES);
+    return MAILBOX_OK;
+}
 
 uint16_t readConfig(Port& port, Mailbox& mailbox)
 {
-    if (port->sliMode < 4) {
-        mailbox.put16(8, LOGINS);
-        mailbox.put16(10, EXCHANGES);
-        return MAILBOX_OK;
-    }
+    if (port->sliMode < 4)
+        return readConfigBelowSli4(mailbox);
+    constexpr size_t FABRIC_FLAGS = 7, TOPOLOGY = 10, SPEED = 26, SPEED_FLAGS = 36;  // byte offsets in the mailbox
+    constexpr uint8_t FABRIC_ASSIGNS_WWPN = 0x40, FABRIC_ASSIGNS_BOOT_TARGET = 0x20;
+    constexpr uint16_t SUPPORTS_FORCED_SPEED = 0x8000;
     const PortSettings& settings = portSettingsOf(port);
-    mailbox.u8(7) =
-        static_cast<uint8_t>((settings.fabricWwpn ? FABRIC_WWPN : 0) | (settings.fabricBoot ? FABRIC_BOOT : 0));
-    mailbox.u8(10) = settings.topology;
-    mailbox.put16(26, settings.forcedSpeed);
-    mailbox.put16(36, settings.forcedSpeed ? FORCED_SPEED : 0);
+    mailbox.u8(FABRIC_FLAGS) = static_cast<uint8_t>((settings.fabricWwpn ? FABRIC_ASSIGNS_WWPN : 0) |
+                                                    (settings.fabricBoot ? FABRIC_ASSIGNS_BOOT_TARGET : 0));
+    mailbox.u8(TOPOLOGY) = settings.topology;
+    mailbox.put16(SPEED, settings.forcedSpeed);
+    mailbox.put16(SPEED_FLAGS, settings.forcedSpeed ? SUPPORTS_FORCED_SPEED : 0);
     return MAILBOX_OK;
 }
 
 // ---- Mailbox command 0x95: read topology
 
 constexpr uint8_t READ_TOPOLOGY = 0x95;
-constexpr uint8_t ERROR_CORRECTION = 0x20;  // flag in byte 9
-constexpr uint8_t CAN_TRUNK = 0x01;         // flag in byte 54
 
 uint16_t readTopology(Port& port, Mailbox& mailbox)
 {
+    // Byte offsets in the mailbox.
+    constexpr size_t FLAGS = 9, TRUNK_LINKS = 52, LINK_COUNT = 53, TRUNK_FLAGS = 54, TRUNK_MODE = 55;
+    constexpr uint8_t HAS_ERROR_CORRECTION = 0x20, SUPPORTS_TRUNKS = 0x01;
     if (port->sliMode < 4)
         return MAILBOX_UNKNOWN_COMMAND;
     const Trunks trunks = trunksOf(port);
-    mailbox.u8(9) = portSettingsOf(port).fec ? ERROR_CORRECTION : 0;
-    mailbox.u8(52) = trunkLinkBits(port, trunks);
-    mailbox.u8(53) = trunks.linkCount;
-    mailbox.u8(54) = trunks.linkCount ? CAN_TRUNK : 0;
-    mailbox.u8(55) = trunks.configuredMode;
+    mailbox.u8(FLAGS) = portSettingsOf(port).fec ? HAS_ERROR_CORRECTION : 0;
+    mailbox.u8(TRUNK_LINKS) = trunkLinkBits(port, trunks);
+    mailbox.u8(LINK_COUNT) = trunks.linkCount;
+    mailbox.u8(TRUNK_FLAGS) = trunks.linkCount ? SUPPORTS_TRUNKS : 0;
+    mailbox.u8(TRUNK_MODE) = trunks.configuredMode;
     return MAILBOX_OK;
 }
 
-// ---- Rings and resources. The configuration that one command writes can be read back with another command.
+// ---- Rings and resources. The simulation only stores what a program writes, so that it can read the same bytes again.
 
 constexpr uint8_t CONFIG_LINK = 0x07;
 constexpr uint8_t PART_SLIM = 0x08;
@@ -66,9 +72,11 @@ constexpr uint8_t RESET_RING = 0x0A;
 constexpr uint8_t READ_RING_CONFIG = 0x0C;
 constexpr uint8_t READ_XRI = 0x10;
 
+constexpr size_t PAYLOAD = 4;  // byte offset in the mailbox
+
 struct RingRecord {
-    uint8_t link[40];  // written by CONFIG_LINK, from byte 4 of the mailbox
-    uint8_t ring[8];   // written by CONFIG_RING, from byte 4 of the mailbox
+    uint8_t link[40];  // the payload of the last CONFIG_LINK command
+    uint8_t ring[8];   // the payload of the last CONFIG_RING command
 };
 
 RingRecord& ringsOf(const Port& port)
@@ -78,19 +86,19 @@ RingRecord& ringsOf(const Port& port)
 
 uint16_t configLink(Port& port, Mailbox& mailbox)
 {
-    std::copy_n(mailbox.bytes + 4, sizeof RingRecord::link, ringsOf(port).link);
+    std::copy_n(mailbox.bytes + PAYLOAD, sizeof RingRecord::link, ringsOf(port).link);
     return MAILBOX_OK;
 }
 
 uint16_t partSlim(Port& port, Mailbox& mailbox)
 {
-    std::copy_n(ringsOf(port).link, sizeof RingRecord::link, mailbox.bytes + 4);
+    std::copy_n(ringsOf(port).link, sizeof RingRecord::link, mailbox.bytes + PAYLOAD);
     return MAILBOX_OK;
 }
 
 uint16_t configRing(Port& port, Mailbox& mailbox)
 {
-    std::copy_n(mailbox.bytes + 4, sizeof RingRecord::ring, ringsOf(port).ring);
+    std::copy_n(mailbox.bytes + PAYLOAD, sizeof RingRecord::ring, ringsOf(port).ring);
     return MAILBOX_OK;
 }
 
@@ -101,13 +109,13 @@ uint16_t resetRing(Port&, Mailbox&)
 
 uint16_t readRingConfig(Port& port, Mailbox& mailbox)
 {
-    std::copy_n(ringsOf(port).ring, sizeof RingRecord::ring, mailbox.bytes + 4);
+    std::copy_n(ringsOf(port).ring, sizeof RingRecord::ring, mailbox.bytes + PAYLOAD);
     return MAILBOX_OK;
 }
 
 uint16_t readXri(Port&, Mailbox& mailbox)
 {
-    mailbox.put16(4, EXCHANGES);
+    mailbox.put16(PAYLOAD, EXCHANGES);
     return MAILBOX_OK;
 }
 
@@ -122,26 +130,28 @@ struct LocalAddress {
 
 uint16_t accessLocalAddress(Port& port, Mailbox& mailbox)
 {
-    if (mailbox.u32(4) != ADDRESS_GUARD)
+    constexpr size_t GUARD = 4, FIRST_WORD = 8, SECOND_WORD = 12;  // byte offsets in the mailbox
+    if (mailbox.u32(GUARD) != ADDRESS_GUARD)
         return MAILBOX_FAILED;
     LocalAddress& address = port.record<LocalAddress>("local address");
     if (adapterStateOf(port) == AdapterState::Offline)
-        address = {{mailbox.u32(8), mailbox.u32(12)}};
-    mailbox.put32(8, address.words[0]);
-    mailbox.put32(12, address.words[1]);
+        address = {{mailbox.u32(FIRST_WORD), mailbox.u32(SECOND_WORD)}};
+    mailbox.put32(FIRST_WORD, address.words[0]);
+    mailbox.put32(SECOND_WORD, address.words[1]);
     return MAILBOX_OK;
 }
 
 // ---- Mailbox command 0x2A: beacon of adapters below SLI-4
 
 constexpr uint8_t BEACON = 0x2A;
-constexpr uint32_t SET_BEACON = 1;  // flag in word 1; without it, the command only reads the state
+constexpr uint32_t SET_BEACON = 1;  // a flag; without this flag, the command only reads the state of the beacon
 
 uint16_t accessBeacon(Port& port, Mailbox& mailbox)
 {
-    if ((mailbox.u32(4) & SET_BEACON) && !setBeacon(port, mailbox.u8(8) != 0))
+    constexpr size_t FLAGS = 4, STATE = 8;  // byte offsets in the mailbox
+    if ((mailbox.u32(FLAGS) & SET_BEACON) && !setBeacon(port, mailbox.u8(STATE) != 0))
         return MAILBOX_FAILED;
-    mailbox.u8(8) = isBeaconOn(port);
+    mailbox.u8(STATE) = isBeaconOn(port);
     return MAILBOX_OK;
 }
 

@@ -13,11 +13,11 @@ namespace {
 
 constexpr uint8_t DELETE_LOAD_ENTRY = 0x1D;
 
-// A family of adapters. The second byte of a program's id shows for which family the program is.
+// A family of adapters. The second byte of a program's id says which family can run the program.
 struct Family {
     uint16_t deviceId;
-    uint8_t kernel, firmware, bootBios;  // second bytes of the ids
-    bool expansionRom;                   // the adapter has an expansion ROM
+    uint8_t kernel, firmware, bootBios;  // the second byte of the id for each type of program
+    bool expansionRom;                   // true if the adapter has an expansion ROM
 };
 constexpr Family FAMILIES[] = {{0xF900, 0x40, 0x41, 0x43, false}, {0xF980, 0x60, 0x63, 0x61, true},
                                {0xF100, 0x78, 0x73, 0x79, true},  {0xF180, 0x72, 0x72, 0x79, true},
@@ -70,7 +70,7 @@ void addFactoryProgram(Programs& programs, ProgramType type, uint8_t family, uin
     appendProgram(programs, {makeIdWord(type, family, version), programs.count + 1}, size);
 }
 
-// Returns the id of the first program of a type. Returns an empty id if there is none.
+// Returns the id of the first program of this type, or an empty id if there is none.
 ProgramId findFirstProgram(const Port& port, ProgramType type)
 {
     const Programs& programs = programsOf(port);
@@ -83,8 +83,10 @@ ProgramId findFirstProgram(const Port& port, ProgramType type)
 
 uint16_t deleteLoadEntry(Port& port, Mailbox& mailbox)
 {
+    constexpr size_t PROGRAM = 8;  // byte offset in the mailbox
     const FlashChange change(port);
-    return removeProgram(port, {mailbox.u32(8), mailbox.u32(12)}) ? MAILBOX_OK : MAILBOX_FAILED;
+    const ProgramId program{mailbox.u32(PROGRAM), mailbox.u32(PROGRAM + 4)};
+    return removeProgram(port, program) ? MAILBOX_OK : MAILBOX_FAILED;
 }
 const MailboxHandler handler(DELETE_LOAD_ENTRY, deleteLoadEntry);
 

@@ -1,5 +1,5 @@
-// The programs in the flash of an adapter below SLI-4, and the wake-up record. This record names the programs that the
-// adapter loads when it starts.
+// The firmware programs in the flash of an adapter below SLI-4, and the wake-up record. This record lists the programs
+// that the adapter loads when it starts.
 #pragma once
 
 #include <cstdint>
@@ -14,14 +14,14 @@ struct Program {
     ProgramId id;
     uint32_t size;   // in bytes, including the header
     char text[24];   // description
-    bool isDamaged;  // written with errors
+    bool isDamaged;  // true if the program was written with errors
 };
 
 inline constexpr uint32_t MAX_PROGRAMS = 32;
 struct Programs {
     uint8_t filled;  // 0 until programsOf() has added the programs from the factory
     uint32_t count;
-    Program list[MAX_PROGRAMS];  // in the order of the flash load list
+    Program list[MAX_PROGRAMS];
 };
 Programs& programsOf(const Port& port);
 
@@ -31,16 +31,16 @@ inline std::string blobOf(ProgramId id)
     return "flash/program/" + std::to_string(id.first) + "." + std::to_string(id.second);
 }
 const Program* findProgram(const Port& port, ProgramId id);
-// Stores a program, and replaces an older one with the same id. Returns false if the list is full. isDamaged says that
-// the program was written with errors. A program with a wrong checksum counts as damaged, too.
+// Stores a program, and replaces an older program with the same id. Returns false if there are already MAX_PROGRAMS
+// programs. The program is marked as damaged if `isDamaged` is true, or if its checksum is wrong.
 bool storeProgram(const Port& port, std::string_view bytes, bool isDamaged);
 // Returns false if there is no such program.
 bool removeProgram(const Port& port, ProgramId id);
-// Returns whether the flash can store another program of this size. The setting "flash-capacity" is the capacity of the
-// flash in bytes.
+// Returns whether the flash has enough space for another program of this size. The setting "flash-capacity" is the
+// capacity of the flash in bytes.
 bool hasSpaceFor(const Port& port, size_t size);
 
-// The wake-up record, as stored in configuration region 4.
+// The wake-up record, in the format of configuration region 4.
 struct WakeUpRecord {
     ProgramId firmware;
     uint32_t flags;

@@ -11,16 +11,15 @@
 namespace sim {
 namespace {
 
-// Says whether a region has a place in flash.
-enum class Place : uint8_t {
-    Factory,  // the region exists since the adapter was made; it has the factory's contents until a program writes it
-    Missing,
-    Erased,  // the region does not exist, but its sector is erased, so that createRegion() can create it
-    Blank,   // createRegion() has created the region
+enum class RegionState : uint8_t {
+    Factory,  // The factory has created the region. It has its first content until a program writes to it.
+    Missing,  // The region does not exist. Its part of the flash must be erased before it can be created.
+    Erased,   // The region does not exist, and createRegion() can create it.
+    Created,  // createRegion() has created the region.
 };
 
 struct RegionRecord {
-    Place places[REGION_COUNT];
+    RegionState states[REGION_COUNT];
 };
 
 std::string blobNameOf(uint32_t region)
@@ -28,61 +27,67 @@ std::string blobNameOf(uint32_t region)
     return "region/" + std::to_string(region);
 }
 
-// Returns whether the region has a place in flash. In the scenario, "missing-regions = 8 9" lists regions that do not
-// exist at first.
-Place placeOf(const Port& port, uint32_t region)
+// Returns the state of a region. The scenario can list regions that the factory has not created: "missing-regions = 8
+// 9".
+RegionState stateOf(const Port& port, uint32_t region)
 {
-    const Place place = port.record<RegionRecord>("regions").places[region];
-    std::istringstream missing(port.setting("missing-regions"));
-    for (uint32_t each; place == Place::Factory && missing >> each;) {
-        if (each == region)
-            return Place::Missing;
+    const RegionState state = port.record<RegionRecord>("regions").states[region];
+    if (state != RegionState::Factory)
+        return state;
+    std::istringstream missingRegions(port.setting("missing-regions"));
+    for (uint32_t missingRegion; missingRegions >> missingRegion;) {
+        if (missingRegion == region)
+            return RegionState::Missing;
     }
-    return place;
+    return state;
 }
 
-void setPlace(const Port& port, uint32_t region, Place place)
+void removeContentAndSetState(const Port& port, uint32_t region, RegionState state)
 {
-    port.record<RegionRecord>("regions").places[region] = place;
+    port.record<RegionRecord>("regions").states[region] = state;
     port.removeBlob(blobNameOf(region));
 }
 
-bool hasPlace(const Port& port, uint32_t region)
+bool doesRegionExist(const Port& port, uint32_t region)
 {
-    const Place place = placeOf(port, region);
-    return place == Place::Factory || place == Place::Blank;
+    const RegionState state = stateOf(port, region);
+    return state == RegionState::Factory || state == RegionState::Created;
 }
 
-std::vector<uint8_t> vpdRegion(const Port& port)
+std::vector<uint8_t> createVpdRegion(const Port& port)
 {
     std::vector<uint8_t> vpd = vpdOf(port);
-    vpd.resize((vpd.size() + 3) & ~size_t{3});
-    // With the setting "vpd-order = words", the adapter reverses the bytes of each word, as some real adapters do.
-    for (size_t i = 0; port.setting("vpd-order") == "words" && i < vpd.size(); i += 4)
-        storeBe(&vpd[i], loadLe<uint32_t>(&vpd[i]));
+    const size_t sizeInWholeWords = (vpd.size() + 3) & ~size_t{3};
+    vpd.resize(sizeInWholeWords);
+    // In some real adapters, the bytes of each word are in reverse order. The setting "vpd-order = words" simulates
+    // them.
+    if (port.setting("vpd-order") == "words") {
+        for (size_t i = 0; i < vpd.size(); i += 4)
+            storeBe(&vpd[i], loadLe<uint32_t>(&vpd[i]));
+    }
     return vpd;
 }
 
-// Returns the contents of a region as the factory has written them. Returns nothing if the factory does not use the
-// region.
-std::vector<uint8_t> factoryContent(const Port& port, uint32_t region)
+// Creates the content that the factory has written to a region. Returns an empty vector if the factory has not written
+// to the region.
+std::vector<uint8_t> createFactoryContent(const Port& port, uint32_t region)
 {
     const bool isBelowSli4 = port->sliMode < 4;
     if (region == REGION_VPD)
-        return vpdRegion(port);
+        return createVpdRegion(port);
     if (region == REGION_WAKE_UP && isBelowSli4) {
         const WakeUpRecord wakeUp = factoryWakeUpOf(port);
         const auto* bytes = reinterpret_cast<const uint8_t*>(&wakeUp);
         return {bytes, bytes + sizeof wakeUp};
     }
     if (region == (isBelowSli4 ? REGION_ADDRESS : REGION_ADDRESS_SLI4)) {
-        // The region holds the factory's port name with a different first byte.
-        uint8_t address[sizeof port->factoryWwpn];
-        memcpy(address, port->factoryWwpn, sizeof address);
-        address[0] = isBelowSli4 ? 0x10 : 0;
-        std::vector<uint8_t> stored(sizeof address);
-        convertNameOrder(port, address, stored.data());
-        return stored;
+        // The region contains the port name that the factory has assigned. Only the first byte is different.
+        uint8_t name[sizeof port->factoryWwpn];
+        memcpy(name, port->factoryWwpn, sizeof name);
+        name[0] = isBelowSli4 ? 0x10 : 0;
+        std::vector<uint8_t> content(sizeof name);
+        convertNameOrder(port, name, content.data());
+        return content;
     }
     return {};
 }
@@ -93,7 +98,7 @@ RegionResult readRegion(const Port& port, uint32_t region, std::vector<uint8_t>&
 {
     if (region >= REGION_COUNT)
         return RegionResult::Unsupported;
-    if (!hasPlace(port, region))
+    if (!doesRegionExist(port, region))
         return RegionResult::Missing;
     if (region == REGION_NAMES) {
         if (!hasFlashNames(port))
@@ -104,8 +109,8 @@ RegionResult readRegion(const Port& port, uint32_t region, std::vector<uint8_t>&
     }
     if (port.readBlob(blobNameOf(region), content))
         return RegionResult::Ok;
-    if (placeOf(port, region) == Place::Factory)
-        content = factoryContent(port, region);
+    if (stateOf(port, region) == RegionState::Factory)
+        content = createFactoryContent(port, region);
     return content.empty() ? RegionResult::Empty : RegionResult::Ok;
 }
 
@@ -113,7 +118,7 @@ RegionResult writeRegion(const Port& port, uint32_t region, const void* content,
 {
     if (region >= REGION_COUNT || size > REGION_SIZE)
         return RegionResult::Unsupported;
-    if (!hasPlace(port, region))
+    if (!doesRegionExist(port, region))
         return RegionResult::Missing;
     if (region != REGION_NAMES) {
         std::optional<FlashChange> change;
@@ -132,16 +137,16 @@ RegionResult writeRegion(const Port& port, uint32_t region, const void* content,
 void eraseRegion(const Port& port, uint32_t region)
 {
     if (region < REGION_COUNT)
-        setPlace(port, region, Place::Erased);
+        removeContentAndSetState(port, region, RegionState::Erased);
 }
 
 RegionResult createRegion(const Port& port, uint32_t region)
 {
     if (region >= REGION_COUNT)
         return RegionResult::Unsupported;
-    if (placeOf(port, region) == Place::Missing)
+    if (stateOf(port, region) == RegionState::Missing)
         return RegionResult::Missing;
-    setPlace(port, region, Place::Blank);
+    removeContentAndSetState(port, region, RegionState::Created);
     return RegionResult::Ok;
 }
 

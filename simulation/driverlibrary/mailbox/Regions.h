@@ -1,4 +1,4 @@
-// Configuration regions: numbered areas of an adapter's flash.
+// The configuration regions, which are numbered areas in the flash of an adapter.
 #pragma once
 
 #include <cstdint>
@@ -9,20 +9,20 @@
 namespace sim {
 
 enum Region : uint32_t {
-    REGION_NAMES = 0,  // non-volatile parameters: the names of the port
+    REGION_NAMES = 0,  // the names of the port, see NvParameters
     REGION_WAKE_UP = 4,
     REGION_VPD = 14,
-    REGION_ADDRESS = 16,       // factory's port name, on adapters below SLI-4
-    REGION_ADDRESS_SLI4 = 32,  // factory's port name, on later adapters
+    REGION_ADDRESS = 16,       // the port name that the factory has assigned, in adapters below SLI-4
+    REGION_ADDRESS_SLI4 = 32,  // the port name that the factory has assigned, in SLI-4 adapters
 };
 inline constexpr uint32_t REGION_COUNT = 64;
 inline constexpr uint32_t REGION_SIZE = 4096;  // in bytes
 
 enum class RegionResult {
     Ok,
-    Empty,        // the region was never written
-    Missing,      // the region does not exist; eraseRegion() and then createRegion() create it
-    Unsupported,  // there is no region with this number, or the content is too large
+    Empty,        // nothing was written to the region
+    Missing,      // the region does not exist; to create it, call eraseRegion() and then createRegion()
+    Unsupported,  // the number of the region is too large, or the new content is larger than a region
 };
 
 RegionResult readRegion(const Port& port, uint32_t region, std::vector<uint8_t>& content);

@@ -13,55 +13,77 @@ constexpr uint8_t READ_REVISION = 0x11;
 
 // ---- Adapters below SLI-4
 
-constexpr uint32_t REQUEST_SLI3 = 1u << 27;  // flag in word 1 of the request
-constexpr uint8_t DETAILED = 0x40;           // flag in byte 7 of the reply
-constexpr uint8_t HAS_SLI3 = 0x04;           // flag in byte 7 of the reply
-// Most adapters report the chip in word 2. The device 0xF700 reports it in word 3, and has a different value in word 2.
-// With the setting "chip-word = 3", any adapter reports it in word 3, and word 2 is 0.
-constexpr uint16_t CHIP_IN_WORD_3 = 0xF700;
-constexpr uint32_t NO_CHIP = 0xABC;
+// Byte offsets in the mailbox.
+constexpr size_t REQUEST_FLAGS = 4;
+constexpr size_t REPLY_FLAGS = 7;
+constexpr size_t CHIP = 8, SECOND_CHIP = 12;
+constexpr size_t RUNNING_VERSION = 16, KERNEL = 28, FIRMWARE = 32, SLI1 = 52, SLI2_OR_SLI3 = 72;
 
+constexpr uint32_t REQUEST_SLI3 = 1u << 27;
+constexpr uint8_t IS_DETAILED = 0x40, HAS_SLI3 = 0x04;  // flags in the reply
+constexpr int CHIP_SHIFT = 12;
+
+// Most adapters report the id of their chip at CHIP. The adapter 0xF700 reports its id at SECOND_CHIP, and a
+// meaningless value at CHIP. With the setting "chip-word = 3", any adapter reports its id at SECOND_CHIP, and 0 at
+// CHIP.
+void putChip(const Port& port, Mailbox& mailbox)
+{
+    constexpr uint16_t MEANINGLESS_CHIP_DEVICE = 0xF700;
+    constexpr uint32_t MEANINGLESS_CHIP = 0xABC;
+    uint32_t chip = port->chipId, secondChip = 0;
+    if (port->deviceId == MEANINGLESS_CHIP_DEVICE) {
+        chip = MEANINGLESS_CHIP;
+        secondChip = port->chipId;
+    } else if (port.settingNumber("chip-word") == 3) {
+        chip = 0;
+        secondChip = port->chipId;
+    }
+    mailbox.put32(CHIP, chip << CHIP_SHIFT);
+    mailbox.put32(SECOND_CHIP, secondChip << CHIP_SHIFT);
+}
+
+// With the setting "old-revision = 1", the adapter reports only its firmware version, in an older format. The setting
+// "kernel" replaces the id of the kernel.
 uint16_t readRevision(const Port& port, Mailbox& mailbox)
 {
-    const bool sli3 = mailbox.u32(4) & REQUEST_SLI3;
-    const bool hasOtherValueInWord2 = port->deviceId == CHIP_IN_WORD_3;
-    const bool inWord3 = hasOtherValueInWord2 || port.settingNumber("chip-word") == 3;
-    mailbox.put32(8, (hasOtherValueInWord2 ? NO_CHIP : inWord3 ? 0 : port->chipId) << 12);
-    mailbox.put32(12, inWord3 ? port->chipId << 12 : 0);
+    const bool sli3 = mailbox.u32(REQUEST_FLAGS) & REQUEST_SLI3;
+    putChip(port, mailbox);
     if (port.settingNumber("old-revision")) {
         const Version version = parseVersion(port->firmwareVersion);
-        mailbox.u8(7) = 0;
-        mailbox.put32(16, version.major << 24 | version.minor << 20 | version.third << 16 |
-                              static_cast<uint32_t>(version.kind) << 8 | version.release);
+        mailbox.u8(REPLY_FLAGS) = 0;
+        mailbox.put32(RUNNING_VERSION, version.major << 24 | version.minor << 20 | version.third << 16 |
+                                           static_cast<uint32_t>(version.kind) << 8 | version.release);
         return MAILBOX_OK;
     }
-    const ProgramId firmware = runningProgram(port, ProgramType::Firmware);
-    const ProgramId overlay = runningProgram(port, sli3 ? ProgramType::Sli3 : ProgramType::Sli2);
-    const bool runs = adapterStateOf(port) != AdapterState::WarmStart;
-    mailbox.put32(16, runs ? overlay.first : 0);
-    mailbox.u8(7) = static_cast<uint8_t>(DETAILED | (sli3 ? HAS_SLI3 : 0));
-    mailbox.put32(28, static_cast<uint32_t>(port.settingNumber("kernel", firmware.first)));
-    mailbox.put32(32, firmware.first);
-    mailbox.put32(52, runningProgram(port, ProgramType::Sli1).first);
-    mailbox.put32(72, overlay.first);
+    const ProgramId firmware = findRunningProgram(port, ProgramType::Firmware);
+    const ProgramId overlay = findRunningProgram(port, sli3 ? ProgramType::Sli3 : ProgramType::Sli2);
+    const bool isOverlayRunning = adapterStateOf(port) != AdapterState::WarmStart;
+    mailbox.put32(RUNNING_VERSION, isOverlayRunning ? overlay.first : 0);
+    mailbox.u8(REPLY_FLAGS) = static_cast<uint8_t>(IS_DETAILED | (sli3 ? HAS_SLI3 : 0));
+    mailbox.put32(KERNEL, static_cast<uint32_t>(port.settingNumber("kernel", firmware.first)));
+    mailbox.put32(FIRMWARE, firmware.first);
+    mailbox.put32(SLI1, findRunningProgram(port, ProgramType::Sli1).first);
+    mailbox.put32(SLI2_OR_SLI3, overlay.first);
     return MAILBOX_OK;
 }
 
 // ---- SLI-4 adapters
 
-constexpr size_t NAME_SIZE = 16;
+constexpr size_t SECOND_FIRMWARE = 52;  // byte offset in the mailbox
 
+// Writes the version as a number and as a text.
 void putFirmware(Mailbox& mailbox, size_t offset, const char* version)
 {
+    constexpr size_t TEXT_SIZE = 16;
     mailbox.put32(offset, static_cast<uint32_t>(ProgramType::Firmware) << 24 | encodeVersion(version));
-    strncpy(reinterpret_cast<char*>(mailbox.bytes) + offset + 4, version, NAME_SIZE);
+    strncpy(reinterpret_cast<char*>(mailbox.bytes) + offset + 4, version, TEXT_SIZE);
 }
 
 uint16_t readRevisionSli4(const Port& port, Mailbox& mailbox)
 {
-    mailbox.put32(8, port->chipId << 12);
-    putFirmware(mailbox, 32, port->firmwareVersion);
-    putFirmware(mailbox, 52, port.setting("second-firmware", port->firmwareVersion).c_str());
+    mailbox.put32(CHIP, port->chipId << CHIP_SHIFT);
+    putFirmware(mailbox, FIRMWARE, port->firmwareVersion);
+    putFirmware(mailbox, SECOND_FIRMWARE, port.setting("second-firmware", port->firmwareVersion).c_str());
     return MAILBOX_OK;
 }
 

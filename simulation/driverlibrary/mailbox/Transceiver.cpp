@@ -13,11 +13,12 @@ constexpr size_t PAGE_SIZE = 256;
 constexpr uint32_t IDENTIFICATION = 0xA0;
 constexpr uint32_t DIAGNOSTICS = 0xA2;
 
+// A number in a page.
 struct Number {
-    uint8_t offset;  // in the page
+    uint8_t offset;
     uint16_t value;
 };
-// A text that is filled up with blanks.
+// A text in a page. Blanks follow the text up to its full width.
 struct Text {
     uint8_t offset;
     uint8_t width;
@@ -36,30 +37,33 @@ void putTexts(std::vector<uint8_t>& page, std::initializer_list<Text> texts)
     }
 }
 
-uint16_t sensorTemperature(const Port& port)
+// Returns a temperature in the unit of the module, which is 1/256 degree Celsius.
+constexpr uint16_t convertTemperature(int celsius)
 {
-    return static_cast<uint16_t>(port->temperature * 256);
+    return static_cast<uint16_t>(celsius * 256);
 }
 
-// Returns all numbers of a page. The module stores them with the most significant byte first.
+// Returns all numbers of a page.
 std::vector<Number> numbersOf(const Port& port, uint32_t lane, bool isQsfp, uint32_t page)
 {
-    constexpr uint16_t VOLTAGE = 33000;   // in units of 100 uV
-    constexpr uint16_t BIAS = 3500;       // in units of 2 uA
-    constexpr uint16_t POWER = 6000;      // in units of 0.1 uW
-    constexpr uint16_t WAVELENGTH = 850;  // in nm
-    const auto received = static_cast<uint16_t>(5200 + 100 * lane);
+    constexpr uint16_t VOLTAGE = 33000;                                   // in units of 100 uV
+    constexpr uint16_t LASER_CURRENT = 3500;                              // in units of 2 uA
+    constexpr uint16_t SENT_POWER = 6000;                                 // in units of 0.1 uW
+    constexpr uint16_t WAVELENGTH = 850;                                  // in nm
+    const auto receivedPower = static_cast<uint16_t>(5200 + 100 * lane);  // different for each lane
+    const uint16_t temperature = convertTemperature(port->temperature);
     if (isQsfp && page == IDENTIFICATION)
-        return {{22, sensorTemperature(port)}, {26, VOLTAGE}, {34, received}, {42, BIAS}, {186, WAVELENGTH * 20}};
+        return {{22, temperature}, {26, VOLTAGE}, {34, receivedPower}, {42, LASER_CURRENT}, {186, WAVELENGTH * 20}};
     if (isQsfp)
         return {};
     if (page == IDENTIFICATION)
         return {{60, WAVELENGTH}};
-    // The offsets 0 to 39 hold the alarm and warning limits of the values from offset 96 on.
-    return {{0, 80 * 256},
-            {2, static_cast<uint16_t>(-10 * 256)},
-            {4, 75 * 256},
-            {6, static_cast<uint16_t>(-5 * 256)},
+    // The page contains five values, beginning at offset 96. Each value has four limits, which begin at offset 0: high
+    // alarm, low alarm, high warning and low warning.
+    return {{0, convertTemperature(80)},
+            {2, convertTemperature(-10)},
+            {4, convertTemperature(75)},
+            {6, convertTemperature(-5)},
             {8, 36000},
             {10, 30000},
             {12, 35000},
@@ -76,11 +80,11 @@ std::vector<Number> numbersOf(const Port& port, uint32_t lane, bool isQsfp, uint
             {34, 500},
             {36, 12000},
             {38, 800},
-            {96, sensorTemperature(port)},
+            {96, temperature},
             {98, VOLTAGE},
-            {100, BIAS},
-            {102, POWER},
-            {104, received}};
+            {100, LASER_CURRENT},
+            {102, SENT_POWER},
+            {104, receivedPower}};
 }
 
 void putCompanyId(std::vector<uint8_t>& page, size_t offset)
@@ -89,7 +93,7 @@ void putCompanyId(std::vector<uint8_t>& page, size_t offset)
         page[offset + i] = static_cast<uint8_t>(MAKER_COMPANY_ID >> 8 * (2 - i));
 }
 
-// Returns a page with its texts and codes, but without the numbers from numbersOf().
+// Creates a page with its texts and codes. readTransceiver() adds the numbers.
 std::vector<uint8_t> makePageWithoutNumbers(const Port& port, uint32_t lane, bool isQsfp, uint32_t address)
 {
     std::vector<uint8_t> page(PAGE_SIZE);
@@ -99,7 +103,8 @@ std::vector<uint8_t> makePageWithoutNumbers(const Port& port, uint32_t lane, boo
     if (address == DIAGNOSTICS) {
         if (isQsfp)
             return page;
-        // This module repeats its identification in the part of the page that is free for the maker.
+        // The maker of the module can use the second half of this page for any data. This module repeats its
+        // identification there.
         putTexts(page,
                  {{128, 16, VENDOR}, {147, 16, part.c_str()}, {163, 4, REVISION}, {167, 16, serial}, {183, 6, DATE}});
         putCompanyId(page, 144);
@@ -133,25 +138,28 @@ bool isPage(const std::string& setting, uint32_t address)
 
 bool readTransceiver(const Port& port, uint32_t lane, uint32_t page, std::vector<uint8_t>& content)
 {
-    const std::string kind =
-        port.setting(("transceiver." + std::to_string(lane)).c_str(), port.setting("transceiver", "sfp").c_str());
-    if (kind == "none" || (page != IDENTIFICATION && page != DIAGNOSTICS) ||
-        isPage(port.setting("transceiver.failing"), page))
+    const std::string defaultKind = port.setting("transceiver", "sfp");
+    const std::string kind = port.setting(("transceiver." + std::to_string(lane)).c_str(), defaultKind.c_str());
+    const bool doesPageExist = page == IDENTIFICATION || page == DIAGNOSTICS;
+    if (kind == "none" || !doesPageExist || isPage(port.setting("transceiver.failing"), page))
         return false;
     const bool isQsfp = kind == "qsfp";
     content = makePageWithoutNumbers(port, lane, isQsfp, page);
     if (isPage(port.setting("transceiver.garbled"), page))
         std::replace(content.begin(), content.end(), uint8_t{' '}, uint8_t{0xFF});
-    // SLI-4 firmware converts the numbers to little-endian. Older firmware does not convert them, but reverses the
-    // bytes of each word of 32 bits in the whole page.
+    // The numbers in the module are big-endian. SLI-4 firmware converts them to little-endian. Older firmware does not
+    // convert them, but reverses the bytes of each word in the whole page.
+    const bool isBelowSli4 = port->sliMode < 4;
     for (const Number& number : numbersOf(port, lane, isQsfp, page)) {
-        if (port->sliMode < 4)
+        if (isBelowSli4)
             storeBe(&content[number.offset], number.value);
         else
             storeLe(&content[number.offset], number.value);
     }
-    for (size_t i = 0; port->sliMode < 4 && i < content.size(); i += 4)
-        storeBe(&content[i], loadLe<uint32_t>(&content[i]));
+    if (isBelowSli4) {
+        for (size_t i = 0; i < content.size(); i += 4)
+            storeBe(&content[i], loadLe<uint32_t>(&content[i]));
+    }
     return true;
 }
 

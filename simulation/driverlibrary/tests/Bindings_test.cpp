@@ -1,4 +1,6 @@
 // run: simhost --scenario bindings.scn
+//
+// A binding is a fixed SCSI target number for a remote port.
 #include "simulation/adapters/Bindings.h"
 
 #include "rmapi/adapters/commands/Kdl.h"
@@ -10,8 +12,8 @@ namespace {
 constexpr size_t TARGETS = 19, FABRIC_ADDRESSES = 2;
 constexpr uint32_t FABRIC_CONTROLLER = 0xFFFFFC, FABRIC_LOGIN = 0xFFFFFE;
 
-// Values of the parameter "kind" of AddBind().
-constexpr char BY_WWNN = 'N', BY_WWPN = 'P', BY_ADDRESS = 'D', BY_LOOP_ADDRESS = 'A', UNKNOWN_KIND = 'X';
+// Values of the parameter "kind" of AddBind(), which says how a binding identifies its remote port.
+constexpr char BY_WWNN = 'N', BY_WWPN = 'P', BY_ADDRESS = 'D', AS_DRIVER_CHOOSES = 'A', UNKNOWN_KIND = 'X';
 
 std::vector<KdlBinding> listBindings(const sim::Port& port)
 {
@@ -32,53 +34,62 @@ using Bindings = AdapterTest;
 
 TEST_F(Bindings, ListsTargetsAndFabricAddressesWhileLinkIsUp)
 {
-    constexpr uint32_t ALL_FLAGS_OF_SCENARIO = 0xFD;
-    const std::vector<KdlBinding> list = listBindings(port(0xF100));
+    const std::vector<KdlBinding> list = listBindings(port(PELLIX));
     ASSERT_EQ(list.size(), TARGETS + FABRIC_ADDRESSES);
+
+    // In the scenario, each target has other flags. Together they have these.
+    constexpr uint32_t ALL_FLAGS_OF_SCENARIO = 0xFD;
     uint32_t flags = 0;
     for (const KdlBinding& entry : list)
         flags |= entry.flags;
     EXPECT_EQ(flags, ALL_FLAGS_OF_SCENARIO);
+
     EXPECT_EQ(list[TARGETS].portId, FABRIC_CONTROLLER);
     EXPECT_EQ(list[TARGETS + 1].portId, FABRIC_LOGIN);
 
     // Without a link, the list is empty.
-    sim::setLink(port(0xF100), sim::LinkState::Unplugged);
+    sim::setLink(port(PELLIX), sim::LinkState::Unplugged);
     KdlBindingList none{};
-    EXPECT_EQ(GetFcpBindList(port(0xF100)->board, &none), KDL_OK);
+    EXPECT_EQ(GetFcpBindList(port(PELLIX)->board, &none), KDL_OK);
     EXPECT_EQ(none.count, 0u);
 }
 
 TEST_F(Bindings, AddsBindingOrReportsWhyNot)
 {
-    sim::Port& port = this->port(0xF100);
-    const KdlBinding third = listBindings(port)[2];
+    sim::Port& port = this->port(PELLIX);
+    const KdlBinding present = listBindings(port)[2];  // a target that the port sees
     const uint64_t absentName = 0x0102030405060708;
     const uint32_t absentAddress = 0x010203;
+
+    // The rows run in this order. So a binding of an earlier row can be in the way.
+    constexpr int SUCCESS = 0;
     const struct {
+        const char* title;
         char kind;
         const void* identifier;
-        uint32_t target;
+        uint32_t number;
         int error;
     } rows[] = {
-        {.kind = BY_WWPN, .identifier = &third.wwpn, .target = third.target, .error = 0},
-        {.kind = BY_WWPN, .identifier = &third.wwpn, .target = third.target + 1, .error = EBUSY},
-        {.kind = BY_WWNN, .identifier = &absentName, .target = third.target, .error = ENOENT},
-        {.kind = BY_WWNN, .identifier = &absentName, .target = 100, .error = 0},
-        {.kind = BY_ADDRESS, .identifier = &absentAddress, .target = 100, .error = ENOENT},
-        {.kind = BY_ADDRESS, .identifier = &absentAddress, .target = 101, .error = 0},
-        {.kind = BY_LOOP_ADDRESS, .identifier = &third.portId, .target = third.target, .error = ENOENT},
-        {.kind = UNKNOWN_KIND, .identifier = &absentName, .target = 102, .error = EINVAL},
+        {"the number that the target has", BY_WWPN, &present.wwpn, present.target, SUCCESS},
+        {"another number for this target", BY_WWPN, &present.wwpn, present.target + 1, EBUSY},
+        {"its number for an absent target", BY_WWNN, &absentName, present.target, ENOENT},
+        {"a free number for an absent target", BY_WWNN, &absentName, 100, SUCCESS},
+        {"the same number for an address", BY_ADDRESS, &absentAddress, 100, ENOENT},
+        {"a free number for this address", BY_ADDRESS, &absentAddress, 101, SUCCESS},
+        {"a second binding with this number", AS_DRIVER_CHOOSES, &present.portId, present.target, ENOENT},
+        {"unknown kind", UNKNOWN_KIND, &absentName, 102, EINVAL},
     };
     for (const auto& row : rows) {
+        SCOPED_TRACE(row.title);
         errno = 0;
-        EXPECT_EQ(AddBind(port->board, row.kind, row.identifier, row.target), row.error ? KDL_FAILED : KDL_OK);
-        EXPECT_EQ(errno, row.error) << row.kind << row.target;
+        EXPECT_EQ(AddBind(port->board, row.kind, row.identifier, row.number), row.error ? KDL_FAILED : KDL_OK);
+        EXPECT_EQ(errno, row.error);
     }
 
-    // The bindings to absent targets stand between the targets and the fabric addresses.
+    // The two bindings to absent targets stand between the visible targets and the fabric addresses.
+    constexpr size_t ABSENT_TARGETS = 2;
     const std::vector<KdlBinding> list = listBindings(port);
-    ASSERT_EQ(list.size(), TARGETS + 2 + FABRIC_ADDRESSES);
+    ASSERT_EQ(list.size(), TARGETS + ABSENT_TARGETS + FABRIC_ADDRESSES);
     const KdlBinding& byName = list[TARGETS];
     EXPECT_EQ(byName.target, 100u);
     EXPECT_EQ(byName.kind, uint32_t{KDL_BIND_WWNN});

@@ -6,8 +6,9 @@ using Environment = AdapterTest;
 
 namespace {
 
-constexpr uint8_t RESTART = 0x1A, READ_NV = 0x02;  // mailbox commands
-constexpr uint32_t SKIP_SELF_TEST = 1;             // flag in word 1 of the mailbox
+constexpr uint8_t RESTART = 0x1A, READ_NV = 0x02;  // mailbox commands; READ_NV reads the names of a port
+constexpr size_t RESTART_FLAGS = 4;                // byte offset in the mailbox
+constexpr uint32_t SKIP_SELF_TEST = 1;
 constexpr int MAILBOX_BUSY = 0xFD;
 constexpr uint32_t READY = KDL_HOST_STATUS_MAILBOX_READY | KDL_HOST_STATUS_FIRMWARE_READY;
 
@@ -23,38 +24,43 @@ uint32_t readHostStatus(const sim::Port& port)
 
 TEST_F(Environment, AdapterIsBusyUntilRestartHasFinished)
 {
-    const sim::Port& port = this->port(0xF100);
+    const sim::Port& port = this->port(PELLIX);
     port.changeSetting("restart-ms", "300");
     EXPECT_EQ(readHostStatus(port), READY);
 
-    // During the restart, a command without retries fails.
-    ASSERT_EQ(TestMailbox(RESTART).setWord(4, SKIP_SELF_TEST).issue(port), KDL_OK);
-    EXPECT_EQ(readHostStatus(port), 0u);
-    TestMailbox names(READ_NV);
-    EXPECT_EQ(names.issue(port), MAILBOX_BUSY);
+    // During the restart, a command without retries fails. The driver still shows the adapter as online.
+    constexpr uint32_t NOT_READY = 0;
+    ASSERT_EQ(TestMailbox(RESTART).setWord(RESTART_FLAGS, SKIP_SELF_TEST).issue(port), KDL_OK);
+    EXPECT_EQ(readHostStatus(port), NOT_READY);
+    TestMailbox readNames(READ_NV);
+    EXPECT_EQ(readNames.issue(port), MAILBOX_BUSY);
     EXPECT_EQ(KDL_SetDumpEnv(port->board, KDL_ENV_QUERY), KDL_ENV_ONLINE);
 
     // A command with a retry waits until the restart has finished, and not longer.
     constexpr uint32_t RETRIES = 1, DELAY_MS = 5000;
-    EXPECT_EQ(names.issue(port, RETRIES, DELAY_MS), KDL_OK);
+    EXPECT_EQ(readNames.issue(port, RETRIES, DELAY_MS), KDL_OK);
     EXPECT_EQ(readHostStatus(port), READY);
 }
 
 TEST_F(Environment, LinkIsUpOnlyWhileAdapterIsOnline)
 {
-    const sim::Port& port = this->port(0xF100);
+    const sim::Port& port = this->port(PELLIX);
     KdlLinkEvents before, after;
     ASSERT_EQ(GetLinkInfo(port->board, &before), KDL_OK);
-    EXPECT_EQ(KDL_SetDumpEnv(port->board, KDL_ENV_QUERY), KDL_ENV_ONLINE);
+
+    // Changes or reads the state of the adapter, and returns the state.
+    const auto setState = [&](int state) { return KDL_SetDumpEnv(port->board, state); };
+    const auto readState = [&] { return KDL_SetDumpEnv(port->board, KDL_ENV_QUERY); };
+    EXPECT_EQ(readState(), KDL_ENV_ONLINE);
 
     // The link goes down with the adapter.
-    EXPECT_EQ(KDL_SetDumpEnv(port->board, KDL_ENV_OFFLINE), KDL_ENV_OFFLINE);
+    EXPECT_EQ(setState(KDL_ENV_OFFLINE), KDL_ENV_OFFLINE);
     EXPECT_EQ(port->link, sim::LinkState::Down);
-    EXPECT_EQ(KDL_SetDumpEnv(port->board, KDL_ENV_WARM_START), KDL_ENV_WARM_START);
-    EXPECT_EQ(KDL_SetDumpEnv(port->board, KDL_ENV_QUERY), KDL_ENV_WARM_START);
+    EXPECT_EQ(setState(KDL_ENV_WARM_START), KDL_ENV_WARM_START);
+    EXPECT_EQ(readState(), KDL_ENV_WARM_START);
 
-    // The link comes up again with the adapter.
-    EXPECT_EQ(KDL_SetDumpEnv(port->board, KDL_ENV_ONLINE), KDL_ENV_ONLINE);
+    // The link comes up again with the adapter. So it has changed twice: down and up.
+    EXPECT_EQ(setState(KDL_ENV_ONLINE), KDL_ENV_ONLINE);
     EXPECT_EQ(port->link, sim::LinkState::Up);
     ASSERT_EQ(GetLinkInfo(port->board, &after), KDL_OK);
     EXPECT_EQ(after.transitions, before.transitions + 2);
@@ -62,7 +68,7 @@ TEST_F(Environment, LinkIsUpOnlyWhileAdapterIsOnline)
 
 TEST_F(Environment, PersistentLinkDownTakesEffectAtNextReset)
 {
-    const sim::Port& port = this->port(0xE200);
+    const sim::Port& port = this->port(DIREZOV_G5);
     const auto readLinkState = [&] {
         KdlLinkInfo info{};
         EXPECT_EQ(KDL_GetLinkInfo(port->board, &info), KDL_OK);
@@ -70,16 +76,17 @@ TEST_F(Environment, PersistentLinkDownTakesEffectAtNextReset)
     };
 
     // The link goes down at the next reset.
-    ASSERT_EQ(KDL_SetPersistLinkDown(port->board, 1), KDL_OK);
+    constexpr uint16_t OFF = 0, ON = 1;
+    ASSERT_EQ(KDL_SetPersistLinkDown(port->board, ON), KDL_OK);
     EXPECT_EQ(readLinkState(), KDL_LINK_UP);
     ASSERT_EQ(KDL_ResetAdapter(port->board, KDL_RESET_PORT), KDL_OK);
     EXPECT_EQ(readLinkState(), KDL_LINK_HELD_DOWN);
-    uint16_t down = 0;
-    EXPECT_EQ(KDL_GetPersistLinkDown(port->board, &down), KDL_OK);
-    EXPECT_EQ(down, 1);
+    uint16_t setting = OFF;
+    EXPECT_EQ(KDL_GetPersistLinkDown(port->board, &setting), KDL_OK);
+    EXPECT_EQ(setting, ON);
 
     // Without the setting, the next reset brings the link up again.
-    ASSERT_EQ(KDL_SetPersistLinkDown(port->board, 0), KDL_OK);
+    ASSERT_EQ(KDL_SetPersistLinkDown(port->board, OFF), KDL_OK);
     ASSERT_EQ(KDL_ResetAdapter(port->board, KDL_RESET_PORT), KDL_OK);
     EXPECT_EQ(readLinkState(), KDL_LINK_UP);
 }

@@ -44,6 +44,8 @@ void onData(uint32_t board, void* data, uint32_t size)
     storeEvent({board, 0, 0, std::vector<uint8_t>(bytes, bytes + size), {}});
 }
 
+// Registers a handler for one kind of event. The size is that of the largest payload that the handler wants. Returns
+// the id of the registration, or 0 after a failure.
 template <typename Handler>
 uint32_t registerHandler(const sim::Port& port, uint32_t mask, uint32_t size, Handler handler)
 {
@@ -65,9 +67,11 @@ ReceivedEvent waitForEvent()
 
 TEST_F(DriverEvents, CallsHandlersOnThreadOfLibraryUntilUnregistered)
 {
-    sim::Port& port = this->port(0xE200);
-    const uint32_t temperature = registerHandler(port, KDL_EVENT_TEMPERATURE, 0, onTemperature);
-    const uint32_t rscn = registerHandler(port, KDL_EVENT_RSCN, 1024, onData);
+    // One handler receives temperatures, and the other one RSCNs: notifications of the fabric about a changed address.
+    constexpr uint32_t NO_PAYLOAD = 0, LARGEST_PAYLOAD = 1024;
+    sim::Port& port = this->port(DIREZOV_G5);
+    const uint32_t temperature = registerHandler(port, KDL_EVENT_TEMPERATURE, NO_PAYLOAD, onTemperature);
+    const uint32_t rscn = registerHandler(port, KDL_EVENT_RSCN, LARGEST_PAYLOAD, onData);
     ASSERT_NE(temperature, 0u);
     ASSERT_NE(rscn, 0u);
 
@@ -79,24 +83,31 @@ TEST_F(DriverEvents, CallsHandlersOnThreadOfLibraryUntilUnregistered)
     EXPECT_EQ(overheated.value, 105u);
     EXPECT_NE(overheated.thread, std::this_thread::get_id());
 
-    // The payload of an RSCN ends with the address that has changed.
+    // The payload of an RSCN consists of its code, the size of an entry, its own size, and one entry. The entry is the
+    // value of the change: an address with its format.
+    constexpr uint8_t RSCN_CODE = 0x61, ENTRY_SIZE = 4, PAYLOAD_SIZE = 8;
     sim::notifyChange(port, sim::Change::Targets, 0x01020304);
-    EXPECT_EQ(waitForEvent().data, (std::vector<uint8_t>{0x61, 4, 0, 8, 1, 2, 3, 4}));
+    EXPECT_EQ(waitForEvent().data,
+              (std::vector<uint8_t>{RSCN_CODE, ENTRY_SIZE, 0, PAYLOAD_SIZE, 0x01, 0x02, 0x03, 0x04}));
 
-    // An unregistered handler receives no events, and the other handler receives no events of other ports.
     EXPECT_EQ(KDL_unRegisterForEvent(port->board, temperature), KDL_OK);
-    EXPECT_EQ(KDL_unRegisterForEvent(port->board, temperature), KDL_FAILED);
+    EXPECT_EQ(KDL_unRegisterForEvent(port->board, temperature), KDL_FAILED) << "it is already unregistered";
+
+    // Three events occur, but only the last one is reported: the first one has no handler any more, and the second one
+    // belongs to another port.
+    constexpr uint32_t ADDRESS = 1, LAST_ADDRESS = 2;
     sim::setTemperature(port, 40, false);
-    sim::notifyChange(this->port(0xE300), sim::Change::Targets, 1);
-    sim::notifyChange(port, sim::Change::Targets, 2);
-    EXPECT_EQ(waitForEvent().data.back(), 2);
+    sim::notifyChange(this->port(DIREZOV_G6), sim::Change::Targets, ADDRESS);
+    sim::notifyChange(port, sim::Change::Targets, LAST_ADDRESS);
+    EXPECT_EQ(waitForEvent().data.back(), LAST_ADDRESS);
     EXPECT_EQ(KDL_unRegisterForEvent(port->board, rscn), KDL_OK);
 }
 
 TEST_F(DriverEvents, RejectsUnknownEventAndMissingHandler)
 {
     constexpr uint32_t UNKNOWN_EVENT = 4;
-    const sim::Port& port = this->port(0xE200);
+    const sim::Port& port = this->port(DIREZOV_G5);
+    constexpr KdlHandler NO_HANDLER = nullptr;
     EXPECT_EQ(registerHandler(port, UNKNOWN_EVENT, 0, onTemperature), 0u);
-    EXPECT_EQ(KDL_RegisterForEvent(port->board, KDL_EVENT_DUMP, 0, 0, nullptr, 0), 0u);
+    EXPECT_EQ(registerHandler(port, KDL_EVENT_DUMP, 0, NO_HANDLER), 0u);
 }

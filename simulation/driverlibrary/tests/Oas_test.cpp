@@ -1,4 +1,7 @@
 // run: simhost
+//
+// Tests the lists for optimised access storage (OAS): LUNs that the driver serves first. The driver uses the current
+// list. When the driver is loaded, the configured list replaces the current list.
 #include "common/Bytes.h"
 #include "rmapi/adapters/commands/Kdl.h"
 #include "simulation/adapters/Targets.h"
@@ -21,9 +24,10 @@ using Oas = AdapterTest;
 
 TEST_F(Oas, CurrentAndConfiguredListAreIndependentUntilDriverIsReloaded)
 {
-    sim::Port& port = this->port(0xE300);
+    sim::Port& port = this->port(DIREZOV_G6);
     const HBA_NAME initiator = wwpnOf(port);
     const HBA_NAME target = loadLe<HBA_NAME>(sim::targets(port)[1].wwpn);
+    // Reads one of the two lists. If the capacity is too small, the call reports the number of all entries.
     const auto readList = [&](uint32_t selector, uint32_t capacity) {
         List list{capacity, 0, {}};
         const int result =
@@ -32,20 +36,22 @@ TEST_F(Oas, CurrentAndConfiguredListAreIndependentUntilDriverIsReloaded)
         return list;
     };
 
-    // The current list gets the LUNs 0 and 1, the configured list only LUN 1. Then LUN 1 is disabled in the current
-    // list.
-    const OASSetRecord record{.version = 1, .state = ENABLED, .priority = 5, .reserved = {}, .lun = 1};
+    // The current list gets the LUNs 0 and 1, the configured list only LUN 1.
+    constexpr uint8_t PRIORITY = 5;
+    const OASSetRecord enableLun1{.version = 1, .state = ENABLED, .priority = PRIORITY, .reserved = {}, .lun = 1};
     EXPECT_EQ(KDL_SetOASLun(port->board, &initiator, &target, 0, KDL_OAS_CURRENT, ENABLED), KDL_OK);
-    EXPECT_EQ(KDL_SetOASLunV2(port->board, &initiator, &target, KDL_OAS_CURRENT, &record), KDL_OK);
-    EXPECT_EQ(KDL_SetOASLunV2(port->board, &initiator, &target, KDL_OAS_CONFIGURED, &record), KDL_OK);
-    EXPECT_EQ(KDL_SetOASLun(port->board, &initiator, &target, 1, KDL_OAS_CURRENT, DISABLED), KDL_OK);
+    EXPECT_EQ(KDL_SetOASLunV2(port->board, &initiator, &target, KDL_OAS_CURRENT, &enableLun1), KDL_OK);
+    EXPECT_EQ(KDL_SetOASLunV2(port->board, &initiator, &target, KDL_OAS_CONFIGURED, &enableLun1), KDL_OK);
 
+    // LUN 1 is disabled in the current list. It remains there, and the configured list does not change.
+    EXPECT_EQ(KDL_SetOASLun(port->board, &initiator, &target, 1, KDL_OAS_CURRENT, DISABLED), KDL_OK);
+    constexpr uint64_t FCP_FORMAT_OF_LUN_1 = 0x0001'0000'0000'0000;
     EXPECT_EQ(readList(KDL_OAS_CURRENT, 1).count, 2u);
     const List current = readList(KDL_OAS_CURRENT, 4);
     EXPECT_EQ(current.entries[0].state, ENABLED);
     EXPECT_EQ(current.entries[1].state, DISABLED);
-    EXPECT_EQ(current.entries[1].priority, 5);
-    EXPECT_EQ(loadBe<uint64_t>(current.entries[1].fcpLun), 1ull << 48);
+    EXPECT_EQ(current.entries[1].priority, PRIORITY);
+    EXPECT_EQ(loadBe<uint64_t>(current.entries[1].fcpLun), FCP_FORMAT_OF_LUN_1);
     ASSERT_EQ(readList(KDL_OAS_CONFIGURED, 4).count, 1u);
 
     // When the driver is loaded, the configured list replaces the current list.
@@ -59,16 +65,22 @@ TEST_F(Oas, CurrentAndConfiguredListAreIndependentUntilDriverIsReloaded)
 TEST_F(Oas, ReportsWhyLunCannotBeEnabled)
 {
     constexpr uint64_t UNKNOWN_LUN = 77;
-    sim::Port& port = this->port(0xE300);
+    sim::Port& port = this->port(DIREZOV_G6);
     const HBA_NAME self = wwpnOf(port), target = loadLe<HBA_NAME>(sim::targets(port)[0].wwpn);
-    const auto enableLun = [&](const HBA_NAME& initiator, const HBA_NAME& to, uint64_t lun) {
-        return KDL_SetOASLun(port->board, &initiator, &to, lun, KDL_OAS_CURRENT, ENABLED);
+    const auto enableLun = [&](const HBA_NAME& from, const HBA_NAME& to, uint64_t lun) {
+        return KDL_SetOASLun(port->board, &from, &to, lun, KDL_OAS_CURRENT, ENABLED);
     };
+
+    // A wrong name or number: the target is no initiator, and the port itself is no target.
     EXPECT_EQ(enableLun(target, target, 0), KDL_OAS_INITIATOR_UNKNOWN);
     EXPECT_EQ(enableLun(self, self, 0), KDL_OAS_TARGET_UNKNOWN);
     EXPECT_EQ(enableLun(self, target, UNKNOWN_LUN), KDL_FAILED);
+
+    // A parameter of the driver disables the lists.
     port.changeSetting("oas", "0");
     EXPECT_EQ(enableLun(self, target, 0), KDL_OAS_DISABLED);
+
+    // The adapter does not support the lists.
     port->features &= ~KDL_FEATURE_OAS;
     EXPECT_EQ(enableLun(self, target, 0), KDL_NOT_SUPPORTED);
 }

@@ -40,36 +40,43 @@ using VirtualPorts = AdapterTest;
 
 TEST_F(VirtualPorts, ExistUntilDeletedOrDriverIsReloaded)
 {
-    // A virtual port remains when the process that has created it ends.
-    const sim::Port& port = this->port(0xF400);
+    const sim::Port& port = this->port(ZEVUDE);
+
+    // The first virtual port remains when the process that has created it ends. Another adapter has no virtual ports.
     KdlVport first = makeRecord(1), second = makeRecord(2);
     ASSERT_TRUE(runInOtherProcess([&] { return KDL_VPCreate(port->board, "first", &first) == KDL_OK; }));
     ASSERT_EQ(KDL_VPCreate(port->board, "second", &second), KDL_OK);
     EXPECT_EQ(countVirtualPorts(port), 2u);
-    EXPECT_EQ(countVirtualPorts(this->port(0xF500)), 0u);
+    EXPECT_EQ(countVirtualPorts(this->port(ZEVUDE_PLUS)), 0u);
 
+    // The driver reports the names and the state of the first virtual port.
     KdlVport attributes{.version = RECORD_VERSION};
     ASSERT_EQ(KDL_VPGetAttrib(port->board, &first.wwpn, &attributes), KDL_OK);
     EXPECT_STREQ(attributes.name, "first");
     EXPECT_EQ(attributes.wwnn, makeRecord(1).wwnn);
     EXPECT_EQ(attributes.readiness, ALL_READY);
 
-    // The first virtual port is deleted. The second one disappears when the driver is loaded again.
-    constexpr uint32_t DELETE_MODE = 2;
-    EXPECT_EQ(KDL_VPDeleteV2(port->board, &first.wwpn, DELETE_MODE, 0), KDL_OK);
-    EXPECT_EQ(KDL_VPDeleteV2(port->board, &first.wwpn, DELETE_MODE, 0), UNKNOWN_PORT);
+    // After the first virtual port is deleted, only the second one exists.
+    constexpr uint32_t DELETE_MODE = 2, RESERVED = 0;
+    EXPECT_EQ(KDL_VPDeleteV2(port->board, &first.wwpn, DELETE_MODE, RESERVED), KDL_OK);
+    EXPECT_EQ(KDL_VPDeleteV2(port->board, &first.wwpn, DELETE_MODE, RESERVED), UNKNOWN_PORT);
     EXPECT_EQ(KDL_VPGetAttrib(port->board, &first.wwpn, &attributes), UNKNOWN_PORT);
     EXPECT_EQ(KDL_VPGetAttrib(port->board, &second.wwpn, &attributes), KDL_OK);
+
+    // The second one disappears when the driver is loaded again.
     sim::reloadDriver();
     EXPECT_EQ(countVirtualPorts(port), 0u);
 }
 
 TEST_F(VirtualPorts, CreateReportsWhyItFails)
 {
-    sim::Port& port = this->port(0xF400);
-    const auto create = [&](KdlVport record) { return KDL_VPCreate(port->board, "", &record); };
+    sim::Port& port = this->port(ZEVUDE);
+    const auto create = [&](KdlVport record) {
+        constexpr char NO_TEXT[] = "";
+        return KDL_VPCreate(port->board, NO_TEXT, &record);
+    };
 
-    // The name is already used by a virtual port or by a target, or it is empty.
+    // A virtual port or a target already has the name, or the name is empty.
     EXPECT_EQ(create(makeRecord(1)), KDL_OK);
     EXPECT_EQ(create(makeRecord(1)), NAME_EXISTS);
     KdlVport nameOfTarget = makeRecord(2);
@@ -77,39 +84,54 @@ TEST_F(VirtualPorts, CreateReportsWhyItFails)
     EXPECT_EQ(create(nameOfTarget), NAME_EXISTS);
     EXPECT_EQ(create({.version = RECORD_VERSION}), BAD_NAME);
 
-    // The port is not ready. The readiness mask shows the reason.
-    uint32_t readiness = 0;
+    const auto readReadiness = [&] {
+        uint32_t readiness = 0;
+        EXPECT_EQ(KDL_NPIVReadyTest(port->board, &readiness), KDL_OK);
+        return readiness;
+    };
+
+    // The driver does not allow virtual ports (NPIV). The readiness mask shows the reason.
     port.changeSetting("npiv", "0");
     EXPECT_EQ(create(makeRecord(3)), NOT_READY);
-    EXPECT_EQ(KDL_NPIVReadyTest(port->board, &readiness), KDL_OK);
-    EXPECT_EQ(readiness, ALL_READY & ~KDL_NPIV_ENABLED);
+    EXPECT_EQ(readReadiness(), ALL_READY & ~KDL_NPIV_ENABLED);
+
+    // If the cable is unplugged too, the mask shows both reasons.
     sim::setLink(port, sim::LinkState::Unplugged);
-    EXPECT_EQ(KDL_NPIVReadyTest(port->board, &readiness), KDL_OK);
-    EXPECT_EQ(readiness, ALL_READY & ~KDL_NPIV_ENABLED & ~LINK_BITS);
+    EXPECT_EQ(readReadiness(), ALL_READY & ~KDL_NPIV_ENABLED & ~LINK_BITS);
 }
 
 TEST_F(VirtualPorts, ListLunsAndFabricAddresses)
 {
-    sim::Port& port = this->port(0xF400);
+    sim::Port& port = this->port(ZEVUDE);
     KdlVport virtualPort = makeRecord(1);
     ASSERT_EQ(KDL_VPCreate(port->board, "", &virtualPort), KDL_OK);
 
     // The list has two disks on each of two targets, and two addresses of the fabric.
+    constexpr uint32_t ENTRIES = 2 * 2 + 2;
     struct {
         uint32_t count;
         uint32_t reserved;
-        KdlNode entries[7];  // the driver may overwrite one entry more than the capacity of 6
-    } list{6, 0, {}};
-    ASSERT_EQ(KDL_GetAllNodeInfoByWWN(port->board, &virtualPort.wwpn, reinterpret_cast<KdlNodeList*>(&list)), KDL_OK);
-    ASSERT_EQ(list.count, 6u);
-    EXPECT_EQ(list.entries[1].scsiLun, 1u);
-    EXPECT_EQ(list.entries[1].fcpLun, 0x0100u);
-    EXPECT_EQ(memcmp(&list.entries[2].wwpn, sim::targets(port)[1].wwpn, 8), 0);
-    EXPECT_EQ(list.entries[5].portId, 0xFFFFFEu);
+        KdlNode entries[ENTRIES + 1];  // the driver may overwrite one entry more than the capacity
+    } list{.count = ENTRIES, .reserved = 0, .entries = {}};
+    const auto readList = [&] {
+        return KDL_GetAllNodeInfoByWWN(port->board, &virtualPort.wwpn, reinterpret_cast<KdlNodeList*>(&list));
+    };
+    ASSERT_EQ(readList(), KDL_OK);
+    ASSERT_EQ(list.count, ENTRIES);
 
-    // The list is too small, and receives the number of all entries.
+    // The second disk of the first target is LUN 1.
+    const KdlNode& secondDisk = list.entries[1];
+    EXPECT_EQ(secondDisk.scsiLun, 1u);
+    EXPECT_EQ(loadBe<uint64_t>(&secondDisk.fcpLun), 0x0001'0000'0000'0000u);
+
+    // The third disk is on the second target.
+    EXPECT_EQ(list.entries[2].wwpn, loadLe<HBA_NAME>(sim::targets(port)[1].wwpn));
+
+    constexpr uint32_t FABRIC_LOGIN = 0xFFFFFE;
+    EXPECT_EQ(list.entries[ENTRIES - 1].portId, FABRIC_LOGIN);
+
+    // A list that is too small receives the number of all entries.
     list.count = 1;
-    EXPECT_EQ(KDL_GetAllNodeInfoByWWN(port->board, &virtualPort.wwpn, reinterpret_cast<KdlNodeList*>(&list)),
-              KDL_MORE_DATA);
-    EXPECT_EQ(list.count, 6u);
+    EXPECT_EQ(readList(), KDL_MORE_DATA);
+    EXPECT_EQ(list.count, ENTRIES);
 }

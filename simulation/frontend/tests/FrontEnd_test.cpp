@@ -15,12 +15,14 @@ using testing::IsEmpty;
 namespace {
 
 constexpr HBA_NAME NAME{{0x20, 1, 2, 3, 4, 5, 6, 0xF7}};
-constexpr int LAST_BYTE = -9;  // 0xF7 as a signed byte
+constexpr int LAST_BYTE = -9;  // the last byte of NAME: Java has only signed bytes, so 0xF7 becomes -9
+constexpr int SUCCESS = 0;
 
 // Results of readLastByte().
 constexpr jint CLASS_NOT_FOUND = 1000, METHOD_NOT_FOUND = 1001, CALL_FAILED = 1002;
 
-// Reads the last byte of the port's name, and stores it in the holder.
+// A native without mistakes. Reads the last byte of the port's name with Wwn.getWwnByte(), and stores this byte with
+// GenericInt.setValue(). The parameter "holder" is a GenericInt.
 jint readLastByte(JNIEnv* env, jobject, jobject, jobject port, jobject holder)
 {
     const auto fail = [&](jint result) {
@@ -37,7 +39,7 @@ jint readLastByte(JNIEnv* env, jobject, jobject, jobject port, jobject holder)
     const jbyte lastByte = env->CallByteMethod(port, getByte, 7);
     if (!env->ExceptionCheck())
         env->CallVoidMethod(holder, setValue, jint{lastByte});
-    return env->ExceptionCheck() ? fail(CALL_FAILED) : 0;
+    return env->ExceptionCheck() ? fail(CALL_FAILED) : SUCCESS;
 }
 
 // Makes a mistake: does not check for an exception between two calls.
@@ -53,11 +55,12 @@ jint createTooManyReferences(JNIEnv* env, jobject, jint count)
 {
     while (count--)
         env->NewStringUTF("");
-    return 0;
+    return SUCCESS;
 }
 
 class FrontEndTest : public JavaTest {
 protected:
+    // Replaces three natives of the library by the functions above. Only their parameters matter, and not their names.
     FrontEndTest()
     {
         replaceNative("JniGetBeaconState", "(LWwn;LWwn;LGenericInt;)I", readLastByte);
@@ -82,33 +85,34 @@ protected:
 
 TEST_F(FrontEndTest, RecordsCallsOfNativesInEveryThread)
 {
-    EXPECT_EQ(callReadLastByte(), 0);
+    EXPECT_EQ(callReadLastByte(), SUCCESS);
     EXPECT_EQ(holder["value"].number(), LAST_BYTE);
     EXPECT_THAT(callsIntoJava(), ElementsAre("Wwn.getWwnByte", "GenericInt.setValue"));
 
     // Objects also record the calls of another thread.
-    EXPECT_EQ(std::async(std::launch::async, [&] { return callReadLastByte(); }).get(), 0);
+    EXPECT_EQ(std::async(std::launch::async, [&] { return callReadLastByte(); }).get(), SUCCESS);
     EXPECT_EQ(holder.recordedCalls("setValue").size(), 2);
     EXPECT_EQ(holder.lastArguments("setValue"), JavaList{LAST_BYTE});
-    EXPECT_EQ(holder.lastArguments("getValue"), nullptr);
+    EXPECT_EQ(holder.lastArguments("getValue"), nullptr) << "the native has not called this method";
 }
 
 TEST_F(FrontEndTest, LetsEachCallOfANativeFail)
 {
-    // The function lets one call after the other fail.
+    // runWithEachCallFailing() runs the native once for each call that the native makes, and lets this call fail. After
+    // each run it calls checkFailure(). Then it runs the native without a failure, and returns this result.
     std::vector<std::string> failedCalls;
-    const auto checkFailure = [&](const std::string& call, const Java& result) {
-        failedCalls.push_back(call);
+    const auto checkFailure = [&](const std::string& failedCall, const Java& result) {
+        failedCalls.push_back(failedCall);
         EXPECT_EQ(result, CALL_FAILED);
-        EXPECT_EQ(holder["value"], 0);
+        EXPECT_EQ(holder["value"], 0) << "the native must not have stored a value";
     };
-    EXPECT_EQ(runWithEachCallFailing([&] { return callReadLastByte(); }, checkFailure), 0);
+    EXPECT_EQ(runWithEachCallFailing([&] { return callReadLastByte(); }, checkFailure), SUCCESS);
     EXPECT_THAT(failedCalls, ElementsAre("Wwn.getWwnByte", "GenericInt.setValue"));
 
-    // A test can also select the call that fails. The next native is not affected.
+    // A test can also select the call that fails. Only the next native is affected.
     failCall("setValue");
     EXPECT_EQ(callReadLastByte(), CALL_FAILED);
-    EXPECT_EQ(callReadLastByte(), 0);
+    EXPECT_EQ(callReadLastByte(), SUCCESS);
 }
 
 TEST_F(FrontEndTest, HidesClassesAndMembersFromTheNextNative)
@@ -120,57 +124,74 @@ TEST_F(FrontEndTest, HidesClassesAndMembersFromTheNextNative)
     EXPECT_EQ(callReadLastByte(), METHOD_NOT_FOUND);
     EXPECT_FALSE(lookUps().back().found);
 
-    EXPECT_EQ(callReadLastByte(), 0);
+    // Now nothing is hidden. The native looks up a class and two methods.
+    EXPECT_EQ(callReadLastByte(), SUCCESS);
     ASSERT_EQ(lookUps().size(), 3u);
     EXPECT_EQ(lookUps()[2].name, "GenericInt.setValue(I)V");
 }
 
 TEST_F(FrontEndTest, ReportsWarningsOfTheJavaVm)
 {
+    // This native is callWithoutExceptionCheck().
     callNative("JniValidateWwn", {NAME});
     EXPECT_THAT(takeJniWarnings(), HasSubstr("without checking exceptions"));
 
-    // Newer versions of the VM do not count local references, and so report no warning.
-    callNative("JniRizSleep", {100});
+    // This native is createTooManyReferences(). Newer versions of the VM do not count local references, and so report
+    // no warning.
+    constexpr int MORE_REFERENCES_THAN_RESERVED = 100;
+    callNative("JniRizSleep", {MORE_REFERENCES_THAN_RESERVED});
     EXPECT_THAT(takeJniWarnings(), AnyOf(HasSubstr("local refs"), IsEmpty()));
 }
 
 TEST_F(FrontEndTest, GettersReturnWhatSettersHaveStored)
 {
-    // Setters, getters and the test access the same values.
+    // A setter has many parameters. Getters and the test find their values by the names of the parameters.
+    constexpr int BUS = 1, TARGET = 2, LUN = 3, ADDRESS = 4, FCP_LUN = 5, BIND_TYPE = 6, STATUS = 7;
     const Java mapping = createObject("TargetMapping");
-    mapping.call("SetTargetMapping", {LOCAL_HOST, NAME, 1, 2, 3, 4, 5, "sda", 6, true, true, false, false, false, 7});
+    mapping.call("SetTargetMapping", {LOCAL_HOST, NAME, BUS, TARGET, LUN, ADDRESS, FCP_LUN, "sda", BIND_TYPE, true,
+                                      true, false, false, false, STATUS});
     EXPECT_EQ(mapping["portWwn"], NAME);
     EXPECT_EQ(mapping.call("getPortWwnString"), "20:01:02:03:04:05:06:F7");
-    EXPECT_EQ(mapping.call("getBoundScsiTargetNumber", {6}), 2);
-    EXPECT_EQ(mapping.set("boundScsiTargetNumber", 9).call("getBoundScsiTargetNumber", {6}), 9);
+    EXPECT_EQ(mapping.call("getBoundScsiTargetNumber", {BIND_TYPE}), TARGET);
 
-    // Objects can contain other objects.
+    // The test can set a value that a getter then returns.
+    EXPECT_EQ(mapping.set("boundScsiTargetNumber", 9).call("getBoundScsiTargetNumber", {BIND_TYPE}), 9);
+
+    // Objects can contain other objects. The argument CHANGED requests the value that a user has changed.
     const Java boot = createObject("BootParams");
-    boot["adapterBootEnabled"].call("setBootParamBoolean", {true, false});
+    constexpr bool ENABLED = true, DISABLED = false, CHANGED = true;
+    boot["adapterBootEnabled"].call("setBootParamBoolean", {ENABLED, DISABLED});
+    EXPECT_EQ(boot.call("isAdapterBootEnabled", {CHANGED}), ENABLED);
     boot["topology"].set("value", 3);
-    boot["bootDevices"][7].call("setBootDeviceParamsOpenBoot", {NAME, 1, 2, NAME, 3});
-    EXPECT_EQ(boot.call("isAdapterBootEnabled", {true}), true);
-    EXPECT_EQ(boot.call("getTopologyValue", {true}), 3);
-    EXPECT_EQ(boot["bootDevices"][7].call("getLunByte", {7, true}), 0xF7);
+    EXPECT_EQ(boot.call("getTopologyValue", {CHANGED}), 3);
 
-    // An array is stored as a copy, so a later change has no effect.
+    // An object can also contain an array of objects. The LUN of a boot device consists of 8 bytes, here those of NAME.
+    constexpr int TARGET_ID = 3, LAST_INDEX = 7;
+    const Java lastDevice = boot["bootDevices"][LAST_INDEX];
+    lastDevice.call("setBootDeviceParamsOpenBoot", {NAME, ADDRESS, LUN, NAME, TARGET_ID});
+    EXPECT_EQ(boot["bootDevices"][LAST_INDEX].call("getLunByte", {LAST_INDEX, CHANGED}), 0xF7);
+
+    // A setter stores a copy of an array. So it has no effect if the test then changes the first byte of the array.
+    constexpr int TCP_PORT = 3260, VERSION = 0;
     const Java bytes = NAME, address = createObject("TcpIpInfo");
-    address.call("setTcpIpInfo", {bytes, 3260, 0});
-    environment()->SetByteArrayRegion(static_cast<jbyteArray>(bytes.object()), 0, 1, std::array<jbyte, 1>{}.data());
+    address.call("setTcpIpInfo", {bytes, TCP_PORT, VERSION});
+    const jbyte zero = 0;
+    environment()->SetByteArrayRegion(static_cast<jbyteArray>(bytes.object()), 0, 1, &zero);
     EXPECT_FALSE(environment()->ExceptionCheck());
-    EXPECT_EQ(address.call("getIpAddrByte", {0}), 0x20) << "the setter must store a copy of the array";
+    EXPECT_EQ(address.call("getIpAddrByte", {0}), 0x20);
 
-    // A list is filled entry by entry. An array that was never set has eight elements.
+    // A list is filled entry by entry.
     const Java targets = createObject("IscsiTargetList");
     targets.call("SetListEntry", {"iqn.a", "alias", 1, 0, 0});
     EXPECT_EQ(targets["entries"][0].call("getAlias"), "alias");
-    EXPECT_EQ(createObject("CeePriorityGroup").call("getPriorityMatrix")[7].size(), 8);
+
+    // An array that was never set has eight elements.
+    EXPECT_EQ(createObject("CeePriorityGroup").call("getPriorityMatrix")[LAST_INDEX].size(), 8);
 }
 
 TEST_F(FrontEndTest, RejectsUnknownNamesAndDifferentValues)
 {
-    // Wrong names and wrong types cause an exception.
+    // A misspelt name or a wrong type causes an exception.
     EXPECT_THROW(holder["vaule"], std::runtime_error);
     EXPECT_THROW(holder.set("vaule", 1), std::runtime_error);
     EXPECT_THROW(holder.recordedCalls("setVaule"), std::runtime_error);
@@ -181,7 +202,9 @@ TEST_F(FrontEndTest, RejectsUnknownNamesAndDifferentValues)
     EXPECT_EQ(holder["value"], 0xFFFFFFFF);
     for (const Java& other : JavaList{255, 0x1FFFFFFFF, -1.5, "-1", nullptr, JavaList{-1}})
         EXPECT_NE(holder["value"], other);
-    EXPECT_NE(Java(0xFFFFFFFF), -1);
+    EXPECT_NE(Java(0xFFFFFFFF), -1) << "this value has 64 bits, so it is positive";
+
+    // Two names are different if their bytes differ. Other objects are different even if they have the same values.
     EXPECT_NE(createObject("Wwn", {NAME}), LOCAL_HOST);
     EXPECT_NE(holder, createObject("GenericInt"));
 }

@@ -41,33 +41,37 @@ using HbaEvents = HbaTest;
 
 TEST_F(HbaEvents, CallbackReceivesEventsOfItsPortUntilRemoved)
 {
-    sim::Port& port = this->port(0xE300);
+    sim::Port& port = this->port(DIREZOV_G6);
     const HBA_HANDLE handle = openAdapter(port);
     const auto name = loadLe<HBA_WWN>(port->wwpn);
     Listener listener;
     HBA_CALLBACKHANDLE callback;
     ASSERT_EQ(HBA_RegisterForAdapterPortEvents(Listener::onEvent, &listener, handle, name, &callback), HBA_STATUS_OK);
 
-    // The link goes down and up again, and a target changes. The event of another port is not reported.
+    // The link goes down and up again, and a target changes. The callback must not receive the event of another port.
+    constexpr uint32_t TARGET_ADDRESS = 0x010203, NO_ADDRESS = 0;
     const std::string board = std::to_string(port->board);
     ASSERT_EQ(adapterctl("link " + board + " down"), 0);
-    sim::setLink(this->port(0xF100), sim::LinkState::Down);
+    sim::setLink(this->port(PELLIX), sim::LinkState::Down);
     ASSERT_EQ(adapterctl("link " + board + " up"), 0);
-    sim::notifyChange(port, sim::Change::Targets, 0x010203);
-    EXPECT_EQ(listener.waitForEvents(3),
-              (std::vector<PortEvent>{
-                  {HBA_EVENT_PORT_OFFLINE, 0}, {HBA_EVENT_PORT_ONLINE, 0}, {HBA_EVENT_PORT_FABRIC, 0x010203}}));
+    sim::notifyChange(port, sim::Change::Targets, TARGET_ADDRESS);
+    EXPECT_EQ(listener.waitForEvents(3), (std::vector<PortEvent>{{HBA_EVENT_PORT_OFFLINE, NO_ADDRESS},
+                                                                 {HBA_EVENT_PORT_ONLINE, NO_ADDRESS},
+                                                                 {HBA_EVENT_PORT_FABRIC, TARGET_ADDRESS}}));
 
-    // The callback is removed while events arrive. After that, it receives no more events.
+    // The callback is removed while another thread causes events.
     std::thread notifier([&] {
         for (int i = 0; i < 200; ++i)
-            sim::notifyChange(port, sim::Change::Targets, 1);
+            sim::notifyChange(port, sim::Change::Targets, TARGET_ADDRESS);
     });
     listener.waitForEvents(10);
     EXPECT_EQ(HBA_RemoveCallback(callback), HBA_STATUS_OK);
-    const size_t countAtRemoval = listener.waitForEvents(0).size();
+
+    // After that, the callback receives no more events: neither the remaining ones of the thread, nor a new one.
+    const auto countReceivedEvents = [&] { return listener.waitForEvents(0).size(); };
+    const size_t countAtRemoval = countReceivedEvents();
     notifier.join();
-    sim::notifyChange(port, sim::Change::Targets, 2);
+    sim::notifyChange(port, sim::Change::Targets, TARGET_ADDRESS);
     std::this_thread::sleep_for(std::chrono::milliseconds(20));
-    EXPECT_EQ(listener.waitForEvents(0).size(), countAtRemoval);
+    EXPECT_EQ(countReceivedEvents(), countAtRemoval);
 }

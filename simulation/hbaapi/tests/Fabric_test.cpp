@@ -7,23 +7,34 @@ using HbaFabric = HbaTest;
 
 TEST_F(HbaFabric, NameServerRepliesWhileLinkIsUp)
 {
-    constexpr int CT_REJECT = 0x8001, CT_ACCEPT = 0x8002;
-    const auto responseIn = [](const uint8_t* reply) { return reply[8] << 8 | reply[9]; };
+    // The request consists of a preamble of 16 bytes, which names the service and the command, and of an address. The
+    // name server returns the name of the port that has this address.
+    constexpr size_t SERVICE = 4, COMMAND = 8, ADDRESS = 16;  // byte offsets
+    constexpr uint16_t NAME_SERVER = 0xFC02, READ_PORT_NAME = 0x0118;
+    constexpr uint32_t ADDRESS_OF_TARGET = 0x400000, UNUSED_ADDRESS = 0x400009;
+    uint8_t request[20] = {1};  // begins with the revision
+    storeBe(request + SERVICE, NAME_SERVER);
+    storeBe(request + COMMAND, READ_PORT_NAME);
 
-    // GSPN_ID: the name of the port with the address in the last three bytes.
-    sim::Port& port = this->port(0xE300);
+    sim::Port& port = this->port(DIREZOV_G6);
     const HBA_HANDLE handle = openAdapter(port);
-    uint8_t request[20] = {1, 0, 0, 0, 0xFC, 2, 0, 0, 0x01, 0x18, 0, 0, 0, 0, 0, 0, 0, 0x40, 0x00, 0x00};
     uint8_t reply[1024] = {};
-    ASSERT_EQ(HBA_SendCTPassThru(handle, request, sizeof request, reply, sizeof reply), HBA_STATUS_OK);
-    EXPECT_EQ(responseIn(reply), CT_ACCEPT);
-    EXPECT_EQ(std::string(reply + 17, reply + 17 + reply[16]), "Storage port 0");
+    const auto sendRequest = [&](uint32_t address) {
+        storeBe(request + ADDRESS, address);
+        return HBA_SendCTPassThru(handle, request, sizeof request, reply, sizeof reply);
+    };
 
-    // No port has this address.
-    request[19] = 9;
-    ASSERT_EQ(HBA_SendCTPassThru(handle, request, sizeof request, reply, sizeof reply), HBA_STATUS_OK);
-    EXPECT_EQ(responseIn(reply), CT_REJECT);
+    // The reply begins with a preamble too, which contains the result.
+    constexpr size_t RESULT = 8, NAME_LENGTH = 16, NAME = 17;  // byte offsets
+    constexpr uint16_t REJECT = 0x8001, ACCEPT = 0x8002;
+    ASSERT_EQ(sendRequest(ADDRESS_OF_TARGET), HBA_STATUS_OK);
+    EXPECT_EQ(loadBe<uint16_t>(reply + RESULT), ACCEPT);
+    EXPECT_EQ(std::string(reply + NAME, reply + NAME + reply[NAME_LENGTH]), "Storage port 0");
 
+    ASSERT_EQ(sendRequest(UNUSED_ADDRESS), HBA_STATUS_OK);
+    EXPECT_EQ(loadBe<uint16_t>(reply + RESULT), REJECT);
+
+    // Without a link, the call itself fails.
     sim::setLink(port, sim::LinkState::Unplugged);
-    EXPECT_EQ(HBA_SendCTPassThru(handle, request, sizeof request, reply, sizeof reply), HBA_STATUS_ERROR);
+    EXPECT_EQ(sendRequest(UNUSED_ADDRESS), HBA_STATUS_ERROR);
 }

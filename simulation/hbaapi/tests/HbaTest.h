@@ -20,7 +20,7 @@ protected:
         HBA_FreeLibrary();
     }
 
-    // Opens the adapter of the port. At its end, the fixture closes the adapter that was opened last.
+    // Opens the adapter of the port. The destructor closes the adapter that was opened last.
     HBA_HANDLE openAdapter(const sim::Port& port)
     {
         char name[256] = "";

@@ -17,7 +17,7 @@ std::unique_ptr<List, void (*)(void*)> makeList(HBA_UINT32 capacity)
 
 class HbaMapping : public HbaTest {
 protected:
-    sim::Port& m_port = port(0xE300);
+    sim::Port& m_port = port(DIREZOV_G6);
     const HBA_WWN m_name = loadLe<HBA_WWN>(m_port->wwpn);
     HBA_HANDLE m_handle = openAdapter(m_port);
 };
@@ -26,26 +26,32 @@ protected:
 
 TEST_F(HbaMapping, MappingListsEachLunWithItsDevice)
 {
+    // The port sees two targets with two LUNs each.
+    constexpr HBA_UINT32 LUNS = 2 * 2;
+
     // A list that is too small receives the number of all entries.
-    auto tooSmall = makeList<HBA_FCPTARGETMAPPING>(3);
+    auto tooSmall = makeList<HBA_FCPTARGETMAPPING>(LUNS - 1);
     EXPECT_EQ(HBA_GetFcpTargetMapping(m_handle, tooSmall.get()), HBA_STATUS_ERROR_MORE_DATA);
-    EXPECT_EQ(tooSmall->NumberOfEntries, 4u);
+    EXPECT_EQ(tooSmall->NumberOfEntries, LUNS);
 
-    auto mapping = makeList<HBA_FCPTARGETMAPPINGV2>(8);
+    // A larger list receives the number of its valid entries.
+    auto mapping = makeList<HBA_FCPTARGETMAPPINGV2>(2 * LUNS);
     ASSERT_EQ(HBA_GetFcpTargetMappingV2(m_handle, m_name, mapping.get()), HBA_STATUS_OK);
-    ASSERT_EQ(mapping->NumberOfEntries, 4u);
+    ASSERT_EQ(mapping->NumberOfEntries, LUNS);
 
-    // The last entry is the second LUN of the second target.
-    const HBA_FCPSCSIENTRYV2& last = *(mapping->entry + 3);
+    // The last entry is the second LUN of the second target. Each LUN has a device of its own.
+    const HBA_FCPSCSIENTRYV2& last = *(mapping->entry + LUNS - 1);
+    const HBA_FCPSCSIENTRYV2& secondLast = *(mapping->entry + LUNS - 2);
     const sim::Target& target = sim::targets(m_port)[1];
     EXPECT_EQ(last.ScsiId.ScsiTargetNumber, 1u);
     EXPECT_EQ(last.ScsiId.ScsiOSLun, 1u);
     EXPECT_STREQ(last.ScsiId.OSDeviceName, (std::string("/dev/") + sim::luns(m_port, target)[1].deviceName).c_str());
-    EXPECT_STRNE(last.ScsiId.OSDeviceName, (mapping->entry + 2)->ScsiId.OSDeviceName);
+    EXPECT_STRNE(last.ScsiId.OSDeviceName, secondLast.ScsiId.OSDeviceName);
     EXPECT_TRUE(isSameName(last.FcpId.PortWWN, target.wwpn));
     EXPECT_EQ(last.FcpId.FcId, target.fcId);
 }
 
+// A persistent binding is a fixed SCSI target number for a remote port.
 TEST_F(HbaMapping, PersistentBindingsAreStoredOrReportWhyNot)
 {
     constexpr HBA_BIND_CAPABILITY EXPECTED_CAPABILITY = HBA_CAN_BIND_TO_D_ID | HBA_CAN_BIND_TO_WWPN |
@@ -55,13 +61,13 @@ TEST_F(HbaMapping, PersistentBindingsAreStoredOrReportWhyNot)
     ASSERT_EQ(HBA_GetBindingCapability(m_handle, m_name, &capability), HBA_STATUS_OK);
     EXPECT_EQ(capability, EXPECTED_CAPABILITY);
 
-    // Each entry of the list receives its own status.
-    struct Row {
+    // One call tries to store all these bindings. Each entry of the list receives its own status. The entries differ in
+    // how they identify the remote port, and in the SCSI number.
+    const struct {
         HBA_BIND_TYPE type;
         HBA_UINT32 bus, target;
         HBA_STATUS status;
-    };
-    const Row rows[] = {
+    } rows[] = {
         {.type = HBA_BIND_TO_WWPN, .bus = 0, .target = 9, .status = HBA_STATUS_OK},
         {.type = HBA_BIND_TO_D_ID, .bus = 0, .target = 9, .status = HBA_STATUS_ERROR_LOCAL_SCSIID_BOUND},
         {.type = HBA_BIND_TO_D_ID, .bus = 0, .target = 10, .status = HBA_STATUS_OK},
@@ -75,13 +81,13 @@ TEST_F(HbaMapping, PersistentBindingsAreStoredOrReportWhyNot)
         entry.type = rows[i].type;
         entry.ScsiId.ScsiBusNumber = rows[i].bus;
         entry.ScsiId.ScsiTargetNumber = rows[i].target;
-        entry.FcpId = {0x010203, {{1}}, {{2}}, 0};
+        entry.FcpId = {.FcId = 0x010203, .NodeWWN = {{1}}, .PortWWN = {{2}}, .FcpLun = 0};
     }
     ASSERT_EQ(HBA_SetPersistentBindingV2(m_handle, m_name, list.get()), HBA_STATUS_OK);
     for (size_t i = 0; i < std::size(rows); ++i)
-        EXPECT_EQ((list->entry + i)->status, rows[i].status) << i;
+        EXPECT_EQ((list->entry + i)->status, rows[i].status) << "entry " << i;
 
-    // Two bindings are stored. The list has space for the first one.
+    // Two of the bindings were stored. This list has space only for the first one.
     auto stored = makeList<HBA_FCPBINDING2>(1);
     EXPECT_EQ(HBA_GetPersistentBindingV2(m_handle, m_name, stored.get()), HBA_STATUS_ERROR_MORE_DATA);
     EXPECT_EQ(stored->NumberOfEntries, 2u);
@@ -89,19 +95,20 @@ TEST_F(HbaMapping, PersistentBindingsAreStoredOrReportWhyNot)
     EXPECT_EQ(stored->entry->ScsiId.ScsiTargetNumber, 9u);
     EXPECT_EQ(stored->entry->FcpId.PortWWN.wwn[0], 2);
 
-    // The first binding is removed. A second removal finds nothing.
+    // The first binding is removed. A second attempt to remove this binding finds nothing.
     stored->NumberOfEntries = 1;
     EXPECT_EQ(HBA_RemovePersistentBinding(m_handle, m_name, stored.get()), HBA_STATUS_OK);
     EXPECT_EQ(stored->entry->status, HBA_STATUS{HBA_STATUS_OK});
     EXPECT_EQ(HBA_RemovePersistentBinding(m_handle, m_name, stored.get()), HBA_STATUS_OK);
     EXPECT_EQ(stored->entry->status, HBA_STATUS{HBA_STATUS_ERROR_NO_SUCH_BINDING});
+
+    // Now the list contains only the other binding, until all are removed.
     ASSERT_EQ(HBA_GetPersistentBindingV2(m_handle, m_name, stored.get()), HBA_STATUS_OK);
     EXPECT_EQ(stored->entry->ScsiId.ScsiTargetNumber, 10u);
-
     EXPECT_EQ(HBA_RemoveAllPersistentBindings(m_handle, m_name), HBA_STATUS_OK);
     ASSERT_EQ(HBA_GetPersistentBindingV2(m_handle, m_name, stored.get()), HBA_STATUS_OK);
     EXPECT_EQ(stored->NumberOfEntries, 0u);
 
-    // The name of the port is checked.
-    EXPECT_EQ(HBA_GetBindingCapability(m_handle, {}, &capability), HBA_STATUS_ERROR_ILLEGAL_WWN);
+    constexpr HBA_WWN UNKNOWN_PORT{};
+    EXPECT_EQ(HBA_GetBindingCapability(m_handle, UNKNOWN_PORT, &capability), HBA_STATUS_ERROR_ILLEGAL_WWN);
 }

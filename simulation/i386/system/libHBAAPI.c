@@ -1,5 +1,5 @@
-// A replacement for the 32-bit HBA API library, so that tests can run without it. It loads only one vendor library, the
-// first one in /etc/hba.conf.
+// Replaces the 32-bit HBA API library of the SNIA, which is not installed on machines that run the tests. Unlike the
+// real library, it loads only the first vendor library in /etc/hba.conf.
 #include "HbaApi.h"
 
 #include <dlfcn.h>
@@ -29,11 +29,13 @@ HBA_STATUS HBA_FreeLibrary(void)
     return HBA_STATUS_OK;
 }
 
-HBA_UINT32 HBA_GetNumberOfAdapters(void)  // can be called before HBA_LoadLibrary()
+// Returns 0 if HBA_LoadLibrary() has not been called yet.
+HBA_UINT32 HBA_GetNumberOfAdapters(void)
 {
     return vendor.GetNumberOfAdaptersHandler ? vendor.GetNumberOfAdaptersHandler() : 0;
 }
 
+// Defines a function that only calls the function of the vendor library.
 #define FORWARD(result, name, parameters, arguments) \
     result HBA_##name parameters                     \
     {                                                \

@@ -1,4 +1,4 @@
-// A replacement for the 32-bit libacl, so that tests can run without it.
+// Replaces the 32-bit libacl, which is not installed on machines that run the tests.
 #include <acl/libacl.h>
 #include <stddef.h>
 #include <sys/acl.h>
@@ -27,7 +27,7 @@ int perm_copy_fd(const char* path, int from, const char* newPath, int to, struct
     return length > 0 ? fsetxattr(to, "system.posix_acl_access", list, length, 0) : 0;
 }
 
-// Always returns NULL: the tests do not use access lists with names of users.
+// The tests need no access control lists, so this function always fails.
 acl_t acl_get_file(const char* path, acl_type_t type)
 {
     (void)path, (void)type;

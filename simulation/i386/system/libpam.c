@@ -1,4 +1,4 @@
-// A replacement for the 32-bit libpam, so that tests can run without it. All logins fail.
+// Replaces the 32-bit libpam, which is not installed on machines that run the tests. All logins fail.
 #include <security/pam_appl.h>
 
 int pam_start(const char* service, const char* user, const struct pam_conv* conversation, pam_handle_t** pam)

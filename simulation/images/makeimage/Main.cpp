@@ -1,5 +1,5 @@
-// The program makeimage writes a firmware file for simulated adapters. The extension of the file name selects the
-// format.
+// The program makeimage writes a firmware file for simulated adapters. The format of the file depends on the extension
+// of its name.
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
@@ -74,7 +74,8 @@ int main(int count, char** words)
         fputs(USAGE, stderr);
         return 2;
     }
-    if (!(std::ofstream(words[1], std::ios::binary) << content << std::flush)) {
+    std::ofstream file(words[1], std::ios::binary);
+    if (!(file << content << std::flush)) {
         perror(words[1]);
         return 1;
     }

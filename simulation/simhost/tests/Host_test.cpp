@@ -28,13 +28,18 @@ static std::string readContent(const std::string& path)
 TEST(SimulatedHost, HasTheManagementSoftwareInstalled)
 {
     EXPECT_NE(readContent(MAIN_SETTINGS_FILE).find("InstallDir:/opt/dovove/vorevuzad/\n"), std::string::npos);
+
+    // Only root can read the file with the keys.
     struct stat keys;
+    constexpr mode_t PERMISSIONS = 0777, ONLY_OWNER = 0600;
     ASSERT_EQ(stat(SECRET_SETTINGS_FILE, &keys), 0);
-    EXPECT_EQ(keys.st_mode & 0777, 0600u);
+    EXPECT_EQ(keys.st_mode & PERMISSIONS, ONLY_OWNER);
+
+    // The management groups exist.
     for (const char* group : {"vtmlocaluser", "vtmuser", "vtmlocaladmin", "vtmadmin"})
         EXPECT_TRUE(getgrnam(group)) << group;
 
-    // The scripts record their names and arguments.
+    // The scripts only record their names and arguments.
     ASSERT_EQ(system("/opt/dovove/vorevuzad/scripts/stop_vorevuzad.sh -w 'a b'"), 0);
     ASSERT_EQ(system("/opt/dovove/vorevuzad/scripts/start_vorevuzad.sh"), 0);
     EXPECT_EQ(readContent(sim::STARTED_SCRIPTS_FILE), "stop_vorevuzad.sh -w a b\nstart_vorevuzad.sh\n");
@@ -48,10 +53,11 @@ TEST(SimulatedHost, AdoptsOrphans)
     int pid;
     char name[32], state;
     int parent = 0;
-    ASSERT_EQ(sscanf(readContent(orphan + "/stat").c_str(), "%d (%31[^)]) %c %d", &pid, name, &state, &parent), 4);
+    constexpr char STATUS_FORMAT[] = "%d (%31[^)]) %c %d";  // process, name, state and parent
+    ASSERT_EQ(sscanf(readContent(orphan + "/stat").c_str(), STATUS_FORMAT, &pid, name, &state, &parent), 4);
     EXPECT_EQ(parent, 1);
 
-    // When the orphan has ended, process 1 must collect its status.
+    // When the orphan has ended, process 1 must collect its status. The test waits for this for up to a minute.
     ASSERT_EQ(kill(pid, SIGKILL), 0);
     for (int i = 0; i < 3000 && fs::exists(orphan); ++i)
         usleep(20000);
@@ -62,12 +68,13 @@ TEST(SimulatedHost, AdoptsOrphans)
 // /proc/self/mountinfo.
 static std::multiset<std::string> findWritableMounts(const std::string& mounts)
 {
+    constexpr std::string_view BLANK = "\\040";  // stands for a blank in the name of a folder
     std::multiset<std::string> folders;
     std::istringstream lines(mounts);
     for (std::string line, skipped, folder, options; std::getline(lines, line);) {
         std::istringstream(line) >> skipped >> skipped >> skipped >> skipped >> folder >> options;
-        for (size_t blank; (blank = folder.find("\\040")) != folder.npos;)
-            folder.replace(blank, 4, " ");
+        for (size_t blank; (blank = folder.find(BLANK)) != folder.npos;)
+            folder.replace(blank, BLANK.size(), " ");
         if (options.starts_with("rw"))
             folders.insert(folder);
     }
@@ -76,25 +83,30 @@ static std::multiset<std::string> findWritableMounts(const std::string& mounts)
 
 TEST(SimulatedHost, CanOnlyWriteToItsOwnFoldersAndTheBuild)
 {
-    const std::string build = fs::canonical("/proc/self/exe").parent_path().parent_path();
+    // These folders belong to the host. Some of them can be links.
     std::multiset<std::string> ownFolders{
         "/",    "/dev", "/dev/shm",   "/kernel/drv",          "/proc",
         "/run", "/tmp", "/sys/class", "/sys/bus/pci/drivers", sim::DEVICE_EVENT_COUNT_FILE};
     for (const char* folder : {"/etc", "/opt", "/sbin", "/usr/local", "/var/opt"})
         ownFolders.insert(fs::canonical(folder));
 
-    // This must also be true on a host that is started inside this host.
+    // A host that is started inside this host must have the same mounts.
+    const std::string build = fs::canonical("/proc/self/exe").parent_path().parent_path();
     ASSERT_EQ(system(("'" + build + "/bin/simhost' --scenario none -- cat /proc/self/mountinfo >/tmp/mounts").c_str()),
               0);
     for (const char* mounts : {"/proc/self/mountinfo", "/tmp/mounts"}) {
         std::multiset<std::string> otherFolders = findWritableMounts(readContent(mounts));
         for (const std::string& folder : ownFolders)
             otherFolders.extract(folder);
+
+        // The only other writable folder contains the build.
         ASSERT_EQ(otherFolders.size(), 1u) << mounts << ": " << testing::PrintToString(otherFolders);
-        EXPECT_TRUE((build + "/").starts_with(*otherFolders.begin() + "/")) << *otherFolders.begin();
+        EXPECT_TRUE((build + "/").starts_with(*otherFolders.begin() + "/"))
+            << *otherFolders.begin() << " must contain " << build;
     }
 }
 
+// Copies the files of this build that a simulated host needs.
 static void copyBuild(const fs::path& copy)
 {
     const fs::path build = fs::read_symlink("/proc/self/exe").parent_path().parent_path();
@@ -108,10 +120,13 @@ static void copyBuild(const fs::path& copy)
 TEST(SimulatedHost, ContainsTheProjectWhereverItIs)
 {
     for (const char* folder : {"/tmp/project", "/opt/project", "/run/project", "/etc/project", "/opt/dovove/project"}) {
+        SCOPED_TRACE(folder);
         const fs::path project = folder;
         copyBuild(project / "build/some");
         fs::create_directories(project / "simulation/scenarios");
         std::ofstream(project / "simulation/scenarios/default.scn") << "\n";
+
+        // On the host, the command must be able to write to the folder "build" of the project, but not to the project.
         const std::string command = "cd " + project.string() +
                                     " && build/some/bin/simhost --speed 2 -- sh -c "
                                     "'! touch result 2>/dev/null && echo $PWD >build/result'";
@@ -131,15 +146,18 @@ TEST(SimulatedHost, LetsAllUsersReadItsLibraries)
     copyBuild("/tmp/for me alone/build");
     fs::permissions("/tmp/for me alone", fs::perms::owner_all);
 
-    // On the host, another user can read all libraries that settings files name.
-    EXPECT_EQ(system("'/tmp/for me alone/build/bin/simhost' --speed 2 -- setpriv --reuid 65534 --clear-groups sh -c '"
-                     "read -r name library </etc/hba.conf && [ -r $library ] && [ -r $(cat /etc/ld.so.preload) ] && "
-                     "[ -r /usr/local/lib/libsealClient.so ] && date 2>&1 | grep -vq preload'"),
-              0);
+    // On the host, another user can read all libraries that settings files name: the HBA API, the clock, which each
+    // program loads, and the encryption library. If a program cannot load the clock, it prints a message.
+    const std::string readLibraries =
+        "read -r name library </etc/hba.conf && [ -r $library ] && [ -r $(cat /etc/ld.so.preload) ] && "
+        "[ -r /usr/local/lib/libsealClient.so ] && date 2>&1 | grep -vq preload";
+    const std::string runAsNobody = "setpriv --reuid 65534 --clear-groups sh -c '" + readLibraries + "'";
+    EXPECT_EQ(system(("'/tmp/for me alone/build/bin/simhost' --speed 2 -- " + runAsNobody).c_str()), 0);
 }
 
 TEST(SimulatedHost, DoesNotStartIfItHasNoSuchFolder)
 {
+    // The new host has its own /tmp, so it does not have the current folder.
     const fs::path build = fs::read_symlink("/proc/self/exe").parent_path().parent_path();
     constexpr int SIMHOST_FAILED = 125;
     fs::create_directories("/tmp/only/here");
@@ -167,6 +185,7 @@ TEST(SimulatedHost, DoesNotChangeFilesBehindALink)
 
 TEST(SimulatedHost, CanStartHostsWithTheirOwnFiles)
 {
+    // The other host has none of these files, and no adapters, but the management software.
     std::ofstream("/etc/only-here") << "\n";
     std::ofstream("/opt/only-here") << "\n";
     sim::AdditionalHost other({"--scenario", "none", "--", "sh", "-c",

@@ -41,29 +41,30 @@ std::string listTraces()
 
 TEST(Simhost, LeavesNothingBehind)
 {
-    // The command creates a group, files and an orphan. It returns 3 only if it can write to all of its own folders,
-    // and not to the original /opt of the machine.
+    // The script creates a group, files and an orphan.
+    constexpr int SUCCESS = 3;
+    constexpr char SCRIPT[] =
+        "groupadd traces\n"
+        "touch /opt/x /etc/x-simhost /tmp/x-simhost /kernel/drv/x /usr/local/lib/x || exit 1\n"
+        "touch /run/simhost/machine/opt/x-simhost 2>/dev/null && exit 2  # the real /opt must be read-only\n"
+        "(setsid sleep 1000 &)\n"
+        "exit 3";
     const std::string before = listTraces();
-    EXPECT_EQ(
-        AdditionalHost(
-            {"--net", "traces=10.9.1.1,fd09:1::1", "--speed", "10", "--", "sh", "-c",
-             "groupadd traces; touch /opt/x /etc/x-simhost /tmp/x-simhost /kernel/drv/x /usr/local/lib/x || exit; "
-             "touch /run/simhost/machine/opt/x-simhost 2>/dev/null && exit; (setsid sleep 1000 &); exit 3"})
-            .wait(),
-        3);
+    EXPECT_EQ(AdditionalHost({"--net", "traces=10.9.1.1,fd09:1::1", "--speed", "10", "--", "sh", "-c", SCRIPT}).wait(),
+              SUCCESS);
 
     EXPECT_EQ(listTraces(), before);
     EXPECT_FALSE(fs::exists("/etc/x-simhost"));
     EXPECT_FALSE(fs::exists("/tmp/x-simhost"));
 }
 
-// All processes of the host have the writing end of the pipe open. So read() returns 0 only when all of them have
-// ended.
 TEST(Simhost, EndsAllProcessesOfTheHostWhenItIsKilled)
 {
     const fs::path simhost = fs::read_symlink("/proc/self/exe").parent_path().parent_path() / "bin/simhost";
     const std::string script =
         "exec '" + simhost.string() + "' --scenario none -- sh -c 'setsid sleep 1000 & echo started; sleep 1000'";
+
+    // A pipe is the standard output of all processes of the host.
     int output[2];
     ASSERT_EQ(pipe2(output, O_CLOEXEC), 0);
     const pid_t host = fork();
@@ -75,24 +76,40 @@ TEST(Simhost, EndsAllProcessesOfTheHostWhenItIsKilled)
     close(output[1]);
     char text[100];
     EXPECT_EQ(read(output[0], text, sizeof text), ssize_t(strlen("started\n")));
+
+    // read() reports the end of the output only when all processes of the host have ended. Otherwise it would wait for
+    // 1000 seconds.
+    constexpr ssize_t END_OF_OUTPUT = 0;
     kill(host, SIGKILL);
-    EXPECT_EQ(read(output[0], text, sizeof text), 0);
+    EXPECT_EQ(read(output[0], text, sizeof text), END_OF_OUTPUT);
     waitpid(host, nullptr, 0);
     close(output[0]);
 }
 
 TEST(Simhost, ReturnsTheStatusOfItsCommandOrTheReasonOfAFailure)
 {
-    constexpr int SIMHOST_FAILED = 125, COMMAND_NOT_EXECUTABLE = 126, COMMAND_NOT_FOUND = 127;
+    // The statuses have the same meaning as in a shell.
+    constexpr int COMMAND_NOT_EXECUTABLE = 126, COMMAND_NOT_FOUND = 127, ENDED_BY_SIGNAL = 128;
     EXPECT_EQ(AdditionalHost({"--scenario", "none", "--", "no-such-program"}).wait(), COMMAND_NOT_FOUND);
     EXPECT_EQ(AdditionalHost({"--scenario", "none", "--", "/"}).wait(), COMMAND_NOT_EXECUTABLE);
-    EXPECT_EQ(AdditionalHost({"--scenario", "none", "--", "sh", "-c", "kill -9 $$"}).wait(), 128 + SIGKILL);
+    EXPECT_EQ(AdditionalHost({"--scenario", "none", "--", "sh", "-c", "kill -9 $$"}).wait(), ENDED_BY_SIGNAL + SIGKILL);
 
-    // Wrong options
-    EXPECT_EQ(AdditionalHost({"--scenario", "no-such-scenario", "--", "true"}).wait(), SIMHOST_FAILED);
-    EXPECT_EQ(AdditionalHost({"--network", "lab=10.0.0.1", "--", "true"}).wait(), SIMHOST_FAILED);
-    EXPECT_EQ(AdditionalHost({"--scenario", ".", "--", "true"}).wait(), SIMHOST_FAILED);
-    EXPECT_EQ(AdditionalHost({"--net", "lab=10.0.0", "--", "true"}).wait(), SIMHOST_FAILED);
-    EXPECT_EQ(AdditionalHost({"--net", "lab=10.0.0.1,::ffff:1.2.3.4", "--", "true"}).wait(), SIMHOST_FAILED);
-    EXPECT_EQ(AdditionalHost({"--speed", "fast", "--", "true"}).wait(), SIMHOST_FAILED);
+    // With each of these wrong options, simhost does not start a host.
+    constexpr int SIMHOST_FAILED = 125;
+    const struct {
+        const char* reason;
+        std::vector<std::string> options;
+    } rows[] = {
+        {"unknown scenario", {"--scenario", "no-such-scenario"}},
+        {"unknown option", {"--network", "lab=10.0.0.1"}},
+        {"the scenario is a folder", {"--scenario", "."}},
+        {"incomplete address", {"--net", "lab=10.0.0"}},
+        {"an IPv4 address written as IPv6", {"--net", "lab=10.0.0.1,::ffff:1.2.3.4"}},
+        {"the speed is no number", {"--speed", "fast"}},
+    };
+    for (const auto& row : rows) {
+        std::vector<std::string> arguments = row.options;
+        arguments.insert(arguments.end(), {"--", "true"});
+        EXPECT_EQ(AdditionalHost(arguments).wait(), SIMHOST_FAILED) << row.reason;
+    }
 }

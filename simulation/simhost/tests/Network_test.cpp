@@ -9,21 +9,24 @@
 
 using sim::AdditionalHost;
 
+// These tests run on the host 10.9.0.1. Other hosts connect to this port.
+static constexpr uint16_t PORT = 7000;
+
 static constexpr char NO_CONNECTION[] = "no connection";
 
-// Returns a socket that accepts connections to all IPv4 and IPv6 addresses of this host.
-static int listenAt(uint16_t port)
+// Returns a socket that accepts connections to PORT at all IPv4 and IPv6 addresses of this host.
+static int listenForHosts()
 {
     const int server = socket(AF_INET6, SOCK_STREAM | SOCK_CLOEXEC, 0);
     sockaddr_in6 address{};
     address.sin6_family = AF_INET6;
-    address.sin6_port = htons(port);
+    address.sin6_port = htons(PORT);
     EXPECT_EQ(bind(server, reinterpret_cast<sockaddr*>(&address), sizeof address), 0);
     EXPECT_EQ(listen(server, 5), 0);
     return server;
 }
 
-// Waits for a connection, and returns the text that the client sends.
+// Waits for a connection, and returns the text that the client sends. Returns NO_CONNECTION after the time limit.
 static std::string receiveText(int server, int milliseconds = 300000)
 {
     pollfd ready{server, POLLIN, 0};
@@ -43,13 +46,13 @@ static std::string receiveText(int server, int milliseconds = 300000)
 
 TEST(SimulatedNetwork, HostsReachEachOther)
 {
-    // Another host connects with IPv4, and then with IPv6.
-    const int server = listenAt(7000);
+    // Another host connects with IPv4, and then with IPv6. Each time it sends its host name.
+    const int server = listenForHosts();
     AdditionalHost other({"--net", "simhost-test=10.9.0.2,fd09::2", "--scenario", "none", "--", "bash", "-c",
                           "hostname >/dev/tcp/10.9.0.1/7000; hostname >/dev/tcp/fd09::1/7000; exit 7"});
     EXPECT_EQ(receiveText(server), "simhost-test-2\n");
     EXPECT_EQ(receiveText(server), "simhost-test-2\n");
-    EXPECT_EQ(other.wait(), 7);
+    EXPECT_EQ(other.wait(), 7) << "the status of the command";
 
     // A new host can use the address of a host that has just ended.
     AdditionalHost next({"--net", "simhost-test=10.9.0.2", "--scenario", "none", "--", "bash", "-c",
@@ -64,19 +67,25 @@ TEST(SimulatedNetwork, HostsReachEachOther)
 
 TEST(SimulatedNetwork, HostsCanBeStoppedWhileTheyWaitForTheirAddress)
 {
+    // This host has the same address as the host of the test, so it has to wait until the test ends.
     AdditionalHost twin({"--net", "simhost-test=10.9.0.1", "--scenario", "none", "--", "true"});
     EXPECT_EQ(twin.stop(), 128 + SIGTERM);
 }
 
 TEST(SimulatedNetwork, CablesCanBeUnplugged)
 {
-    const int server = listenAt(7000);
+    // The other host sends its name repeatedly, until it is unplugged.
+    const int server = listenForHosts();
     const AdditionalHost other({"--net", "simhost-test=10.9.0.3", "--scenario", "none", "--", "bash", "-c",
                                 "while sleep 0.01; do hostname >/dev/tcp/10.9.0.1/7000; done 2>/dev/null"});
     EXPECT_EQ(receiveText(server), "simhost-test-3\n");
     other.unplug();
-    while (receiveText(server, 500) != NO_CONNECTION)
-        ;
+    constexpr int SHORT_TIME_MS = 500;
+    std::string text;
+    do {
+        text = receiveText(server, SHORT_TIME_MS);  // some names can have arrived before
+    } while (text != NO_CONNECTION);
+
     other.plugIn();
     EXPECT_EQ(receiveText(server), "simhost-test-3\n");
     close(server);

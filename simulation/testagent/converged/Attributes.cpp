@@ -1,6 +1,6 @@
 // Requests for the attribute blocks of a function. The block of an FCoE function contains the attributes that the
 // driver reports, and additional ones from the description of the adapter.
-#include "simulation/testagent/answers/Attributes.h"
+#include "simulation/testagent/replies/Attributes.h"
 
 #include <unistd.h>
 
@@ -14,14 +14,17 @@ namespace agent {
 
 namespace {
 
-// An attribute block in the byte order of this host. A new value of an attribute replaces the previous one.
+// An attribute block in the byte order of this host. It begins with the number of attributes. Each attribute consists
+// of its tag, the size of its value (2 bytes each), and the value.
 class Block {
 public:
-    RM_STATUS readLocalBlock(BlockReader read, const Function& function)
+    // Adds the attributes of an FCoE function that the driver reports. For other functions, there are no such
+    // attributes.
+    RM_STATUS addDriverAttributes(BlockReader read, const Function& function)
     {
         Bytes local;
         const RM_STATUS status = function.kind == FCOE ? readLocalAttributeBlock(read, function.name, local) : 0;
-        for (size_t at = 4; at + 4 <= local.size();) {
+        for (size_t at = sizeof(uint32_t); at + 4 <= local.size();) {
             const size_t length = local[at + 2] | local[at + 3] << 8;
             setAttribute(uint16_t(local[at] | local[at + 1] << 8), local.data() + at + 4, length);
             at += 4 + length;
@@ -33,7 +36,7 @@ public:
     void setName(uint16_t tag, HBA_NAME value) { setAttribute(tag, &value, sizeof value); }
     void setText(uint16_t tag, std::string value)
     {
-        value.resize(value.size() / 4 * 4 + 4);
+        value.resize(value.size() / 4 * 4 + 4);  // at least one zero byte, and a multiple of 4 bytes
         setAttribute(tag, value.data(), value.size());
     }
 
@@ -65,6 +68,7 @@ public:
     }
 
 private:
+    // Replaces or removes the attributes for which a test has given the order "tag".
     void applyTagOrders()
     {
         for (const auto& [tag, value] : orders().replacedTags) {
@@ -88,6 +92,7 @@ private:
 
 }  // namespace
 
+// Only 10GBASE-T ports have counters.
 static bool hasCounters(const Function& function)
 {
     return function.port.find(".Counters");
@@ -97,6 +102,7 @@ static bool hasCounters(const Function& function)
 
 static void addIdentityAttributes(Block& block, const Function& function)
 {
+    constexpr uint32_t NORMAL_SUPPORT = 1, EXTENDED_SUPPORT = 2;
     char host[256] = "";
     gethostname(host, sizeof host - 1);
     block.setText(HostName, host);
@@ -104,7 +110,7 @@ static void addIdentityAttributes(Block& block, const Function& function)
                    {{Manufacturer, "Manufacturer"}, {SerialNumber, "SerialNumber"}, {Model, "ModelNumber"}});
     block.setNumber(FunctionType, function.type());
     block.setNumber(CnaHbaAttr559, function.port.number("PortName"));
-    block.setNumber(ExtendedAttrSupport, hasCounters(function) ? 2 : 1);
+    block.setNumber(ExtendedAttrSupport, hasCounters(function) ? EXTENDED_SUPPORT : NORMAL_SUPPORT);
     if (function.kind == FCOE)
         return;
     const Node& pci = function.node.at("PCI");
@@ -120,13 +126,15 @@ static void addStateAttributes(Block& block, const Function& function)
 {
     constexpr uint32_t UP = 2, DOWN = 6;
     const bool isEnabled = function.port.flag("PortState");
-    const auto stateOf = [&](const std::string& link) -> uint32_t {
-        return !isEnabled ? uint32_t(FC_PORT_HELD_DOWN) : link == "Up" ? UP : DOWN;
+    const auto getState = [&](const std::string& linkStatus) -> uint32_t {
+        if (!isEnabled)
+            return FC_PORT_HELD_DOWN;
+        return linkStatus == "Up" ? UP : DOWN;
     };
     const std::string& physical = function.port.text("PhysicalLinkStatus");
     block.setNumber(PortState,
-                    stateOf(function.kind == FCOE ? physical : function.addresses().text("LogicalLinkStatus")));
-    block.setNumber(PhysicalPortState, stateOf(physical));
+                    getState(function.kind == FCOE ? physical : function.addresses().text("LogicalLinkStatus")));
+    block.setNumber(PhysicalPortState, getState(physical));
 }
 
 // ---- Request 0x1B6
@@ -134,7 +142,7 @@ static void addStateAttributes(Block& block, const Function& function)
 static RM_STATUS replyDiscoveryAttributes(const Function& function, const Request&, Reply& reply)
 {
     Block block;
-    if (const RM_STATUS failed = block.readLocalBlock(LRM_GetDiscoveryAttributes, function))
+    if (const RM_STATUS failed = block.addDriverAttributes(LRM_GetDiscoveryAttributes, function))
         return failed;
     addIdentityAttributes(block, function);
     addStateAttributes(block, function);
@@ -147,9 +155,10 @@ static RM_STATUS replyDiscoveryAttributes(const Function& function, const Reques
 
 static void addControllerAttributes(Block& block, const Node& controller)
 {
-    // The index is the code that is sent.
+    // The attribute FirmwareStatus contains the index of the status in this list.
     constexpr const char* STATES[] = {"", "Ready", "", "Working", "Degraded", "Critical", "Failed"};
-    constexpr uint32_t THRESHOLDS = 105 << 16 | 110 << 8;
+    // The attribute HBATemperature also contains the temperatures that cause a warning, and that are critical.
+    constexpr uint32_t WARNING_LIMIT = 105 << 16, CRITICAL_LIMIT = 110 << 8;
     block.setTexts(controller, {{ModelDescription, "Description"},
                                 {OperationalName, "ActiveFirmwareVersion"},
                                 {FirmwareVersion, "ActiveFirmwareVersion"},
@@ -170,25 +179,25 @@ static void addControllerAttributes(Block& block, const Node& controller)
                                 {PCIExpressLinkSpeed, "PCIExpressLinkSpeed"},
                                 {PCIExpressBusWidth, "PCIExpressBusWidth"}});
     block.setNumber(FirmwareStatus, findWord(controller.text("FirmwareStatus"), STATES));
-    block.setNumber(HBATemperature, THRESHOLDS | controller.number("BandcoreOnDieTemperature"));
+    block.setNumber(HBATemperature, WARNING_LIMIT | CRITICAL_LIMIT | controller.number("BandcoreOnDieTemperature"));
 }
 
 static void addNetworkFunctionAttributes(Block& block, const Function& function)
 {
-    constexpr uint32_t LEVEL = 3, DIAGNOSTICS = 4;
-    const std::vector<Node*>& ofItsKind = function.controller.childrenOfType(function.node.type());
+    constexpr uint32_t ATTRIBUTE_LEVEL = 3, DIAGNOSTICS_VERSION = 4;
+    const std::vector<Node*>& ofSameKind = function.controller.childrenOfType(function.node.type());
     const auto revision = unsigned(function.node.number("PCI/.RevisionID"));
-    char hardware[16];
-    snprintf(hardware, sizeof hardware, "E%d %c%x", function.hasProfiles() ? 4 : 3, 'A' + (revision >> 4),
-             revision & 0xF);
+    const int generation = function.hasProfiles() ? 4 : 3;
+    char hardware[16];  // for example "E4 B0" for the fourth generation and revision 0x10
+    snprintf(hardware, sizeof hardware, "E%d %c%x", generation, 'A' + (revision >> 4), revision & 0xF);
     block.setText(HardwareVersion, hardware);
     block.setNumber(RevisionId, revision);
     block.setTexts(function.node, {{DriverName, "Driver/DriverName"}, {DriverVersion, "Driver/DriverVersion"}});
     block.setNumbers(function.node, {{VendorId, "PCI/VendorID"}, {DeviceId, "PCI/DeviceID"}});
-    block.setNumber(NumberOfPorts, ofItsKind.size());
-    block.setNumber(CnaHbaAttr558, size_t(std::ranges::find(ofItsKind, &function.node) - ofItsKind.begin()));
-    block.setNumber(AttributeLevel, LEVEL);
-    block.setNumber(DiagVersion, DIAGNOSTICS);
+    block.setNumber(NumberOfPorts, ofSameKind.size());
+    block.setNumber(CnaHbaAttr558, size_t(std::ranges::find(ofSameKind, &function.node) - ofSameKind.begin()));
+    block.setNumber(AttributeLevel, ATTRIBUTE_LEVEL);
+    block.setNumber(DiagVersion, DIAGNOSTICS_VERSION);
     if (function.kind != NIC)
         return;
     const Node &boot = function.node.at("NetworkBootConfiguration"), &cim = function.controller.at("NICCIM");
@@ -203,7 +212,7 @@ static void addNetworkFunctionAttributes(Block& block, const Function& function)
 static RM_STATUS replyAdapterAttributes(const Function& function, const Request&, Reply& reply)
 {
     Block block;
-    if (const RM_STATUS failed = block.readLocalBlock(LRM_GetHBAAttributes, function))
+    if (const RM_STATUS failed = block.addDriverAttributes(LRM_GetHBAAttributes, function))
         return failed;
     addIdentityAttributes(block, function);
     addControllerAttributes(block, function.controller);
@@ -215,16 +224,17 @@ static RM_STATUS replyAdapterAttributes(const Function& function, const Request&
 
 // ---- Request 0x103
 
-static std::string speedText(const std::string& speed)
+// Converts a speed in the description, such as "10Gb", to the text of an attribute, such as "10 Gbit/sec".
+static std::string formatSpeed(const std::string& speed)
 {
     return speed.ends_with("b") ? speed.substr(0, speed.size() - 2) + " " + speed.substr(speed.size() - 2) + "it/sec"
                                 : "Not Available";
 }
 
-static std::string rateText(uint64_t megabits, const char* gigabits = "%g Gbit/sec")
+static std::string formatRate(uint64_t megabits, const char* formatForGigabits = "%g Gbit/sec")
 {
     char text[32];
-    snprintf(text, sizeof text, gigabits, double(megabits) / 1000);
+    snprintf(text, sizeof text, formatForGigabits, double(megabits) / 1000);
     return megabits >= 1000 ? text : std::to_string(megabits) + " Mbit/sec";
 }
 
@@ -243,13 +253,14 @@ static void addLinkAttributes(Block& block, const Function& function)
     block.setTexts(port, {{CnaPortText847, "ANSpeedsSupported"},
                           {CnaPortText848, "ForceSpeedsSupported"},
                           {ForcedLinkSpeed, "ConfiguredSpeed"}});
-    block.setText(PortSpeedText, speedText(function.kind == FCOE ? port.text("FCoELinkSpeed")
-                                                                 : function.addresses().text("PortSpeed")));
+    block.setText(PortSpeedText, formatSpeed(function.kind == FCOE ? port.text("FCoELinkSpeed")
+                                                                   : function.addresses().text("PortSpeed")));
 }
 
 static void addAddressAttributes(Block& block, const Function& function)
 {
     constexpr uint32_t TEN_GIGABITS = 4;
+    constexpr uint64_t LIMIT_UNIT = 100, VNIC_UNIT = 10;  // units of the bandwidths in the description, in Mbit/s
     const Node &addresses = function.addresses(), &vnic = addresses.at("vNIC");
     const Node& limits = function.kind == ISCSI ? function.initiator().at("iSCSIQoS") : function.node;
     block.setName(PortWWN, function.name);
@@ -257,15 +268,15 @@ static void addAddressAttributes(Block& block, const Function& function)
     block.setNumber(PortSupportedSpeed, TEN_GIGABITS);
     block.setNumbers(addresses, {{CnaPortAttr784, "MaxMTUSize"}});
     block.setTexts(addresses, {{CnaPortText804, "PermanentMACAddress"}, {MacAddressText, "MACAddress"}});
-    block.setText(MinBandwidthText, rateText(100 * limits.number("MinBitsPerSecond")));
-    block.setText(MaxBandwidthText, rateText(100 * limits.number("MaxBitsPerSecond")));
+    block.setText(MinBandwidthText, formatRate(LIMIT_UNIT * limits.number("MinBitsPerSecond")));
+    block.setText(MaxBandwidthText, formatRate(LIMIT_UNIT * limits.number("MaxBitsPerSecond")));
     block.setNumber(CnaPortAttr818, vnic.flag("vNICEnabled"));
     if (!vnic.flag("vNICEnabled"))
         return;
     block.setTexts(vnic, {{CnaPortText819, "vNICName"}});
     block.setNumbers(vnic, {{CnaPortAttr820, "OuterVLANID"}});
-    block.setText(CnaPortText821, rateText(10 * vnic.number("MinBandwidth"), "%.2f Gbit/sec"));
-    block.setText(CnaPortText822, rateText(10 * vnic.number("MaxBandwidth"), "%.2f Gbit/sec"));
+    block.setText(CnaPortText821, formatRate(VNIC_UNIT * vnic.number("MinBandwidth"), "%.2f Gbit/sec"));
+    block.setText(CnaPortText822, formatRate(VNIC_UNIT * vnic.number("MaxBandwidth"), "%.2f Gbit/sec"));
 }
 
 static void addNicAttributes(Block& block, const Node& nic)
@@ -288,22 +299,22 @@ static void addNicAttributes(Block& block, const Node& nic)
     block.setNumber(VepaState, nic.flag("VEPAState"));
 }
 
-// Adds the counters of a 10GBASE-T port whose tags are between `first` and `last`.
+// Adds the counters whose tags are between `first` and `last`. The name of a counter in the description is its tag.
 static void addCounters(Block& block, const Node& port, uint16_t first, uint16_t last)
 {
     for (const auto& [name, value] : port.at(".Counters").properties()) {
         const auto tag = uint16_t(std::stoul(name));
-        const bool isWide =
+        const bool has64Bits =
             tag >= CnaStat1060 || tag == CnaPortStat832 || tag == CnaPortStat837 || tag == CnaPortStat838;
         if (tag >= first && tag <= last)
-            block.setNumber(tag, std::stoull(value), isWide ? 8 : 4);
+            block.setNumber(tag, std::stoull(value), has64Bits ? 8 : 4);
     }
 }
 
 static RM_STATUS replyPortAttributes(const Function& function, const Request&, Reply& reply)
 {
     Block block;
-    if (const RM_STATUS failed = block.readLocalBlock(LRM_GetPortAttributes, function))
+    if (const RM_STATUS failed = block.addDriverAttributes(LRM_GetPortAttributes, function))
         return failed;
     addLinkAttributes(block, function);
     if (function.kind == FCOE)
@@ -348,6 +359,7 @@ static RM_STATUS clearStatistics(const Function& function, const Request&, Reply
     return RM_STATUS_OK;
 }
 
+// Carries out the order "tag NUMBER=[VALUE]".
 static std::string replaceTag(const std::string& assignment)
 {
     const size_t sign = assignment.find('=');

@@ -1,5 +1,5 @@
-// Requests for the cable test of a 10GBASE-T port. The simulated test finishes immediately. The property ".Test" is
-// the handle of the last test.
+// Requests for the cable test of a 10GBASE-T port. The simulated test finishes immediately. The property ".Test"
+// contains the handle of the last test.
 #include "RmDiag.h"
 #include "simulation/testagent/converged/Functions.h"
 
@@ -31,8 +31,8 @@ static RM_STATUS runTest(const Function& function, const Request& request, Reply
     return RM_STATUS_OK;
 }
 
-// Request 0x128: byte 4 contains the handle of the test. The reply contains the results from byte 4 on. Each pair of
-// wires has a result byte from byte 28 on, and the estimated length from byte 32 on.
+// Request 0x128: byte 4 contains the handle of the test. The reply contains a record of 48 bytes at byte 4. Byte 28 of
+// the reply contains a result for each of the four pairs of wires, and byte 32 their estimated lengths.
 static RM_STATUS replyResults(const Function& function, const Request& request, Reply& reply)
 {
     const Node* phy = function.port.find(PHY);

@@ -17,13 +17,19 @@ static bool hasSriov(const Node& controller)
     return controller.findWith("NICPhysicalHBA", "SRIOVState", "Enabled");
 }
 
-static bool supportsMode(const Function& function, std::string_view mode)
+static bool supportsChannelMode(const Function& function, std::string_view mode)
 {
     return function.controller.text("ChannelManagement/SupportedMCTypes").find(mode) != std::string::npos;
 }
 
-// Returns the value of a capability, or nothing if this function has no value for the capability. The simulated
-// adapters belong to the third and the fourth generation.
+// Returns whether the first function of the second port can be disabled.
+static bool canDisableFirstFunction(const Node& controller)
+{
+    return controller.text("ProfileManagement/ConfiguredProfile/Port1/Function0/AvailableProtocols").ends_with("None");
+}
+
+// Returns the value that the simulation defines for a capability, or std::nullopt if it defines none. The numbers are
+// those of RM_CAPABILITIES in RmAttributes.h. The simulated adapters belong to the third and the fourth generation.
 static std::optional<uint32_t> getSimulatedValue(const Function& function, uint32_t capability)
 {
     const bool isFcoe = function.kind == FCOE, isNewest = function.hasProfiles();
@@ -52,7 +58,7 @@ static std::optional<uint32_t> getSimulatedValue(const Function& function, uint3
         case 413:           return hasNic && function.countOnSamePort(ISCSI);
         case 425:           return !isNewest;
         case 426 ... 429:   return hasCounters;
-        case 431:           return !supportsMode(function, "N/A");
+        case 431:           return !supportsChannelMode(function, "N/A");
         case 432:           return function.controller.text("ChannelManagement/CurrentManagementType") == "QEV";
         case 434:           return hasSriov(function.controller);
         case 435:           return !hasChannels;
@@ -61,9 +67,9 @@ static std::optional<uint32_t> getSimulatedValue(const Function& function, uint3
         case 440:           return function.port.find("DCBX") != nullptr;
         case 441:           return isNewest || !hasChannels;
         case 445:           return function.port.find("DCBX/QCN") != nullptr;
-        case 446:           return isNewest && supportsMode(function, "ZJFlex");
+        case 446:           return isNewest && supportsChannelMode(function, "ZJFlex");
         case 447:           return function.controller.flag("Diagnostics/IsLoopbackSupported");
-        case 448:           return function.controller.text("ProfileManagement/ConfiguredProfile/Port1/Function0/AvailableProtocols").ends_with("None");
+        case 448:           return canDisableFirstFunction(function.controller);
         case 449:           return function.controller.find("LinkReconfiguration") != nullptr;
         case 451: case 452: return isFcoe ? std::nullopt : std::optional(0u);
     }
@@ -71,7 +77,7 @@ static std::optional<uint32_t> getSimulatedValue(const Function& function, uint3
     return std::nullopt;
 }
 
-// For capabilities that getSimulatedValue() does not handle, an FCoE function has the value that the driver reports.
+// If getSimulatedValue() returns no value, the value for an FCoE function is the one that the driver reports.
 static uint32_t readCapability(const Function& function, uint32_t capability)
 {
     if (orders().missingCapabilities.contains(capability))

@@ -11,9 +11,11 @@ enum Change : uint32_t { LINKS = 0x01, LPVID = 0x04, BANDWIDTH = 0x08, PROTOCOL 
 
 // ---- Channel mode of the adapter
 
+// Request 0x601: the reply contains the current mode at byte 8, a bitmap of the supported modes at byte 20, and the
+// configured mode at byte 24.
 static RM_STATUS replyMode(const Function& function, const Request&, Reply& reply)
 {
-    // The index is the channel mode.
+    // The bit of each channel mode in the bitmap. The index is the mode.
     constexpr uint32_t BITS[std::size(CHANNEL_MODES)] = {0, 0x01, 0x02, 0x04, 0x08, 0x10, 0, 0x20};
     uint32_t supportedModes = 0;
     for (const std::string& mode :
@@ -30,20 +32,24 @@ static RM_STATUS replyMode(const Function& function, const Request&, Reply& repl
     return RM_STATUS_OK;
 }
 
-// Request 0x602: byte 32 contains 1 to enable channels or 0 to disable them, byte 40 the mode.
+// Request 0x602: byte 32 contains 1 to enable channels, or 0 to disable them. Byte 40 contains the mode.
 static RM_STATUS setMode(const Function& function, const Request& request, Reply&)
 {
-    const uint32_t isOn = request.number(32), mode = request.number(40);
-    if (isOn > 1 || (isOn && (mode == NONE || mode > NPAR)))
+    const uint32_t enable = request.number(32), mode = request.number(40);
+    if (enable > 1 || (enable && (mode == NONE || mode > NPAR)))
         return RM_STATUS_ERROR_PARAM_VALUE;
-    return convertStatus(service::configureChannelMode(function.controller, isOn ? CHANNEL_MODES[mode] : "N/A"));
+    return convertStatus(service::configureChannelMode(function.controller, enable ? CHANNEL_MODES[mode] : "N/A"));
 }
 
 // ---- Channels. A list contains a mask of the fields that can be changed, the number of channels, and 132 bytes for
 // each channel.
 
 static constexpr size_t CHANNEL_SIZE = 132, MAX_CHANNELS = 16;
-static constexpr const char* TYPES[] = {"NIC", "FCoE", "iSCSI", "NIC+RoCE"};  // the index is the number of the bit
+// Offsets in the record of a channel.
+static constexpr size_t TYPE_OFFSET = 4, LINK_OFFSET = 12, VLAN_OFFSET = 24, MIN_BANDWIDTH_OFFSET = 28,
+                        MAX_BANDWIDTH_OFFSET = 32, INNER_VLAN_OFFSET = 68;
+// Function types of channels. Messages contain a bitmap with one bit for each type, in this order.
+static constexpr const char* TYPES[] = {"NIC", "FCoE", "iSCSI", "NIC+RoCE"};
 
 static std::span<Node* const> getChannels(const Function& function, size_t maxCount = MAX_CHANNELS)
 {
@@ -55,20 +61,23 @@ static uint32_t getChangeableFields(uint32_t mode)
 {
     if (mode == QEV || mode == VNIC2 || mode == ZJQEV)
         return LPVID | BANDWIDTH;
-    return mode == VNIC1 ? INNER_VLAN : mode == NPAR ? BANDWIDTH | PROTOCOL : 0u;
+    if (mode == VNIC1)
+        return INNER_VLAN;
+    return mode == NPAR ? BANDWIDTH | PROTOCOL : 0u;
 }
 
 static void writeChannel(Reply& reply, size_t entry, const Node& channel, uint32_t mode)
 {
     const bool hasLpvid = getChangeableFields(mode) & BANDWIDTH;
     const HBA_NAME mac = parseMac(channel.text("MACAddress"));
-    reply.writeNumber(entry + 4, (1u << findWord(channel.text("Type"), TYPES)) & 0xF);
+    reply.writeNumber(entry + TYPE_OFFSET, (1u << findWord(channel.text("Type"), TYPES)) & 0xF);
     writeNumbers(reply, entry + 8, channel, {"FunctionNumber"});
-    writeFlags(reply, entry + 12, channel, {"LogicalLinkState"});
+    writeFlags(reply, entry + LINK_OFFSET, channel, {"LogicalLinkState"});
     reply.writeBytes(entry + 16, &mac, sizeof mac);
-    writeNumbers(reply, entry + 24, channel, {hasLpvid ? "LPVID" : "OuterVLANID", "MinBandwidth", "MaxBandwidth"});
+    writeNumbers(reply, entry + VLAN_OFFSET, channel,
+                 {hasLpvid ? "LPVID" : "OuterVLANID", "MinBandwidth", "MaxBandwidth"});
     reply.writeText(entry + 36, channel.text("vNICName").empty() ? "N/A" : channel.text("vNICName"), 32);
-    writeNumbers(reply, entry + 68, channel, {mode == VNIC1 ? "LPVID" : nullptr});
+    writeNumbers(reply, entry + INNER_VLAN_OFFSET, channel, {mode == VNIC1 ? "LPVID" : nullptr});
 }
 
 static RM_STATUS listChannels(const Function& function, const Request&, Reply& reply)
@@ -82,32 +91,43 @@ static RM_STATUS listChannels(const Function& function, const Request&, Reply& r
     return RM_STATUS_OK;
 }
 
+// Returns the offset of a channel in request 0x604.
 static size_t getEntryOffset(size_t channel)
 {
     return 32 + CHANNEL_SIZE * channel;
 }
 
-// If the test has removed the capability to manage channels, only enabled channels are allowed here, and their link
-// states do not change.
+// Sets the bandwidths of the channels. Channels with a maximum above 0 are switched on. The others are switched off,
+// except in the mode NPAR.
+//
+// If a test has removed the capability to manage channels, the agent behaves like an adapter without this capability:
+// it refuses the request if one of the channels is off, and switches no channel on or off.
 static RM_STATUS setBandwidths(const Function& function, std::span<Node* const> channels, const Request& request)
 {
-    const bool managesLinks = !orders().missingCapabilities.contains(FEATURE_CNA_CHANNEL_MANAGEMENT);
+    const bool canSwitchChannels = !orders().missingCapabilities.contains(FEATURE_CNA_CHANNEL_MANAGEMENT);
     const bool isNpar = getChannelMode(function, false) == NPAR || getChannelMode(function, true) == NPAR;
     std::vector<service::Bandwidth> bandwidths;
     for (const Node* channel : channels) {
-        if (!managesLinks && !channel->flag("LogicalLinkState"))
+        if (!canSwitchChannels && !channel->flag("LogicalLinkState"))
             return RM_STATUS_ERROR_MAL;
         const size_t entry = getEntryOffset(bandwidths.size());
-        bandwidths.push_back({request.number(entry + 28), request.number(entry + 32)});
+        bandwidths.push_back(
+            {request.number(entry + MIN_BANDWIDTH_OFFSET), request.number(entry + MAX_BANDWIDTH_OFFSET)});
     }
     if (const service::StatusCode refused = service::configureBandwidths(function.port, bandwidths))
         return convertStatus(refused);
-    for (Node* channel : channels)
-        if (const bool isUsed = channel->number("MaxBandwidth"); managesLinks && (isUsed || !isNpar))
+    if (!canSwitchChannels)
+        return RM_STATUS_OK;
+    for (Node* channel : channels) {
+        const bool isUsed = channel->number("MaxBandwidth");
+        if (isUsed || !isNpar)
             channel->set("LogicalLinkState", isUsed ? "Enabled" : "Disabled");
+    }
     return RM_STATUS_OK;
 }
 
+// Request 0x604: byte 24 contains the fields to change, and byte 28 the number of channels. The channels begin at byte
+// 32.
 static RM_STATUS setChannels(const Function& function, const Request& request, Reply&)
 {
     const uint32_t changes = request.number(24), mode = getChannelMode(function, true);
@@ -118,15 +138,16 @@ static RM_STATUS setChannels(const Function& function, const Request& request, R
     for (size_t i = 0; i < channels.size(); ++i) {
         Node& channel = *channels[i];
         const size_t entry = getEntryOffset(i);
-        const bool isFixedNic = mode == NPAR && (i == 0 || i == 3);
+        const bool isAlwaysNic = mode == NPAR && (i == 0 || i == 3);
         for (size_t bit = 0; bit < 3; ++bit)
-            if ((changes & PROTOCOL) && !isFixedNic && request.number(entry + 4) == 1u << bit)
+            if ((changes & PROTOCOL) && !isAlwaysNic && request.number(entry + TYPE_OFFSET) == 1u << bit)
                 channel.set("Type", TYPES[bit]);
         if (changes & LINKS)
-            channel.set("LogicalLinkState", request.number(entry + 12) ? "Enabled" : "Disabled");
+            channel.set("LogicalLinkState", request.number(entry + LINK_OFFSET) ? "Enabled" : "Disabled");
         const bool changesVlan = (changes & INNER_VLAN) || ((changes & LPVID) && mode != VNIC1 && mode != VOZ);
         if (changesVlan && channel.text("Type").starts_with("NIC"))
-            channel.setNumber("LPVID", request.number(entry + (changes & INNER_VLAN ? 68 : 24)));
+            channel.setNumber("LPVID",
+                              request.number(entry + (changes & INNER_VLAN ? INNER_VLAN_OFFSET : VLAN_OFFSET)));
     }
     return RM_STATUS_OK;
 }

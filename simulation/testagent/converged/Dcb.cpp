@@ -3,15 +3,15 @@
 
 namespace agent {
 
-enum Selector : uint32_t { OPERATIONAL, CONFIGURED };
+enum Selector : uint32_t { OPERATIONAL, CONFIGURED };  // which settings a record contains
 
-// ---- Records. The functions write a record into a reply, or apply a record of a request to the port. Each record
-// begins at an offset of the payload.
+// ---- Records. Each record contains some of the settings of a port. These functions write a record into a reply, or
+// apply the record in a request to the port. `offset` is where the record begins.
 
 static constexpr Properties LLDP = {
     "TxState", "RxState", "PortDescriptionTLV", "SystemDescriptionTLV", "SystemNameTLV", "SystemCapabilitiesTLV"};
 
-static RM_STATUS checkValid(bool isValid)
+static RM_STATUS convertValidity(bool isValid)
 {
     return isValid ? RM_STATUS_OK : RM_STATUS_ERROR_PARAM_VALUE;
 }
@@ -23,7 +23,8 @@ static void writeLldp(Reply& reply, size_t offset, const Node& port, Selector = 
 
 static RM_STATUS applyLldp(Node& port, const Request& request, size_t offset)
 {
-    return checkValid(applyFlags(port.at("LLDP/LocalConfiguration"), request, offset, LLDP, "enabled", "disabled"));
+    return convertValidity(
+        applyFlags(port.at("LLDP/LocalConfiguration"), request, offset, LLDP, "enabled", "disabled"));
 }
 
 static void writeDcbx(Reply& reply, size_t offset, const Node& port, Selector = OPERATIONAL)
@@ -36,8 +37,8 @@ static void writeDcbx(Reply& reply, size_t offset, const Node& port, Selector = 
 static RM_STATUS applyDcbx(Node& port, const Request& request, size_t offset)
 {
     Node& variables = port.at("DCBX/DCBXPortVars");
-    return checkValid(applyFlags(variables, request, offset + 12, {"DCBXMode"}, "CEE", "CIN") &&
-                      applyFlags(variables, request, offset, {"DCBXState"}, "enabled", "disabled"));
+    return convertValidity(applyFlags(variables, request, offset + 12, {"DCBXMode"}, "CEE", "CIN") &&
+                           applyFlags(variables, request, offset, {"DCBXState"}, "enabled", "disabled"));
 }
 
 namespace {
@@ -45,9 +46,11 @@ namespace {
 // synchronized.
 struct Feature {
     uint32_t number;
-    const char* paths[2];  // the index is the selector
+    const char* paths[2];  // nodes of the operational and of the configured settings; the index is a Selector
 
     Node& getSetting(const Node& port, Selector selector) const { return port.at(paths[selector]); }
+    // Writes the six words. Returns the node of the settings, because the caller writes further properties of this
+    // node.
     const Node& write(Reply& reply, size_t offset, const Node& port, Selector selector) const
     {
         const Node& setting = getSetting(port, selector);
@@ -71,11 +74,12 @@ constexpr Feature APPLICATIONS{
 constexpr Feature QCN{3, {"DCBX/QCN/OperationalQCNSettings", "DCBX/QCN/AdministratorQCNSetting"}};
 }  // namespace
 
-static constexpr uint32_t ALL_PRIORITIES = 0xFF;
+static constexpr uint32_t ALL_PRIORITIES = 0xFF;  // a bitmap, like all priorities in this file
 
 static void writePfc(Reply& reply, size_t offset, const Node& port, Selector selector)
 {
-    writeNumbers(reply, offset, PFC.write(reply, offset + 4, port, selector), {"PriorityBitMap"});
+    const Node& setting = PFC.write(reply, offset + 4, port, selector);
+    writeNumbers(reply, offset, setting, {"PriorityBitMap"});
 }
 
 static RM_STATUS applyPfc(Node& port, const Request& request, size_t offset)
@@ -86,8 +90,9 @@ static RM_STATUS applyPfc(Node& port, const Request& request, size_t offset)
     return RM_STATUS_OK;
 }
 
-using Words = std::array<uint32_t, 8>;
+using Words = std::array<uint32_t, 8>;  // a word for each of the groups 0 to 7
 
+// Writes the priorities or the bandwidths of these groups.
 template <Words service::PriorityGroups::*WORDS>
 static void writeGroupWords(Reply& reply, size_t offset, const Node& port, Selector selector)
 {
@@ -106,7 +111,8 @@ static Words readWords(const Request& request, size_t offset)
     return words;
 }
 
-// If the port does not support group 15, the priorities of this group are ignored.
+// Group 15, the group without a bandwidth limit, exists only on some ports. For the other ports, its priorities are
+// ignored.
 static RM_STATUS configureGroups(Node& port, service::PriorityGroups groups)
 {
     if (!GROUPS.getSetting(port, CONFIGURED).hasProperty("PG15PriorityMembership"))
@@ -114,11 +120,14 @@ static RM_STATUS configureGroups(Node& port, service::PriorityGroups groups)
     return convertStatus(service::configurePriorityGroups(port, groups));
 }
 
-// In this record, the priorities of group 15 precede those of the other groups.
+// The first word of this record contains the priorities of group 15. The other words contain those of the groups 0 to
+// 7.
 static RM_STATUS applyPriorities(Node& port, const Request& request, size_t offset)
 {
-    const Words bandwidths = service::readPriorityGroups(GROUPS.getSetting(port, CONFIGURED)).bandwidths;
-    return configureGroups(port, {readWords(request, offset + 4), bandwidths, request.number(offset)});
+    service::PriorityGroups groups = service::readPriorityGroups(GROUPS.getSetting(port, CONFIGURED));
+    groups.unlimited = request.number(offset);
+    groups.priorities = readWords(request, offset + 4);
+    return configureGroups(port, groups);
 }
 
 static RM_STATUS applyBandwidths(Node& port, const Request& request, size_t offset)
@@ -128,22 +137,27 @@ static RM_STATUS applyBandwidths(Node& port, const Request& request, size_t offs
     return configureGroups(port, groups);
 }
 
+// Offsets in the record of all priority groups.
+static constexpr size_t BANDWIDTHS = 40, PRIORITIES = 72, GROUP_COUNT = 104, PRIORITIES_OF_GROUP_15 = 108;
+
 static void writeGroups(Reply& reply, size_t offset, const Node& port, Selector selector)
 {
     const Node& setting = GROUPS.write(reply, offset, port, selector);
     writeFlags(reply, offset + 16, GROUPS.getSetting(port, OPERATIONAL), {"Error", "Synced"});
-    writeBandwidths(reply, offset + 40, port, selector);
-    writePriorities(reply, offset + 72, port, selector);
-    writeNumbers(reply, offset + 104, setting, {"NumPGSupported", "PG15PriorityMembership"});
+    writeBandwidths(reply, offset + BANDWIDTHS, port, selector);
+    writePriorities(reply, offset + PRIORITIES, port, selector);
+    writeNumbers(reply, offset + GROUP_COUNT, setting, {"NumPGSupported", "PG15PriorityMembership"});
 }
 
 static RM_STATUS applyGroups(Node& port, const Request& request, size_t offset)
 {
-    const RM_STATUS status = configureGroups(
-        port, {readWords(request, offset + 72), readWords(request, offset + 40), request.number(offset + 108)});
-    return status ? status : checkValid(GROUPS.apply(port, request, offset));
+    const RM_STATUS status =
+        configureGroups(port, {readWords(request, offset + PRIORITIES), readWords(request, offset + BANDWIDTHS),
+                               request.number(offset + PRIORITIES_OF_GROUP_15)});
+    return status ? status : convertValidity(GROUPS.apply(port, request, offset));
 }
 
+// The record of the applications contains a list of 15 entries at byte 40.
 static constexpr size_t APPLICATION_LIST = 40, APPLICATION_SIZE = 16, MAX_APPLICATIONS = 15;
 
 static void writeApplications(Reply& reply, size_t offset, const Node& port, Selector selector)
@@ -162,21 +176,21 @@ static RM_STATUS applyApplications(Node& port, const Request& request, size_t of
     APPLICATIONS.getSetting(port, CONFIGURED).removeAll("ApplicationTLV");
     for (size_t i = 0; i < MAX_APPLICATIONS; ++i) {
         const size_t entry = offset + APPLICATION_LIST + APPLICATION_SIZE * i;
-        const uint32_t protocol = request.number(entry + 4);
-        if (protocol == 0)
+        const uint32_t selector = request.number(entry), protocol = request.number(entry + 4),
+                       priorities = request.number(entry + 12);
+        if (protocol == 0)  // the end of the list
             break;
-        if (const auto code =
-                service::addApplication(port, request.number(entry), protocol, request.number(entry + 12)))
+        if (const auto code = service::addApplication(port, selector, protocol, priorities))
             return convertStatus(code);
     }
     return RM_STATUS_OK;
 }
 
-// One record contains all settings. These are its size without the last 32 bytes, which are not sent, and the offsets
-// of the records in it. The LLDP settings begin at offset 0.
-static constexpr size_t ALL_SIZE = 1488;
+// The record with all settings consists of the other records. These are their offsets. The LLDP settings are at offset
+// 0.
 static constexpr size_t DCBX = 40, PFC_CONFIGURED = 64, PFC_OPERATIONAL = 184, GROUPS_OPERATIONAL = 244,
                         GROUPS_CONFIGURED = 492, APPLICATIONS_OPERATIONAL = 616, APPLICATIONS_CONFIGURED = 1208;
+static constexpr size_t ALL_SIZE = 1488;  // the last 32 bytes of the record are not sent
 
 static void writeAllSettings(Reply& reply, size_t offset, const Node& port)
 {
@@ -193,19 +207,22 @@ static void writeAllSettings(Reply& reply, size_t offset, const Node& port)
 
 static constexpr uint32_t FCOE_PRIORITY = 0x08, ISCSI_PRIORITY = 0x10, ROCE_PRIORITY = 0x20;
 
-// Returns the bit of the priority that an application normally has, or 0 for an unknown application.
+// Returns the default priority of an application, or 0 for an unknown application.
 static uint32_t getDefaultPriority(const Node& application)
 {
+    constexpr uint64_t PORT_SELECTOR = 1, FCOE_ETHERTYPE = 0x8906, FIP_ETHERTYPE = 0x8914, ROCE_ETHERTYPE = 0x8915,
+                       ROCE_V2_PORT = 4791;
     const uint64_t protocol = application.number("ProtocolID");
-    if (application.number("ProtocolSelector") == 1)  // a TCP or UDP port
+    if (application.number("ProtocolSelector") == PORT_SELECTOR)
         return ISCSI_PRIORITY;
-    return protocol == 0x8906 || protocol == 0x8914 ? FCOE_PRIORITY
-           : protocol == 0x8915 || protocol == 4791 ? ROCE_PRIORITY
-                                                    : 0;
+    if (protocol == FCOE_ETHERTYPE || protocol == FIP_ETHERTYPE)
+        return FCOE_PRIORITY;
+    return protocol == ROCE_ETHERTYPE || protocol == ROCE_V2_PORT ? ROCE_PRIORITY : 0;
 }
 
-// Returns the priority groups that suit these priorities. Storage shares the bandwidth with other traffic. RoCE
-// gets the unlimited group, but only if no storage traffic is configured.
+// Returns the default priority groups for the configured applications. `priorities` are the priorities of these
+// applications. iSCSI and FCoE each have a group. RoCE has the group without a bandwidth limit, but only if neither
+// iSCSI nor FCoE is configured.
 static service::PriorityGroups getDefaultGroups(uint32_t priorities)
 {
     const uint32_t storage = priorities & (ISCSI_PRIORITY | FCOE_PRIORITY);
@@ -213,11 +230,12 @@ static service::PriorityGroups getDefaultGroups(uint32_t priorities)
         return {{ALL_PRIORITIES ^ storage, ISCSI_PRIORITY, FCOE_PRIORITY}, {20, 40, 40}};
     if (storage)
         return {{ALL_PRIORITIES ^ storage, storage}, {50, 50}};
-    return priorities ? service::PriorityGroups{{ALL_PRIORITIES ^ ROCE_PRIORITY}, {100}, ROCE_PRIORITY}
-                      : service::PriorityGroups{};
+    if (priorities)
+        return {{ALL_PRIORITIES ^ ROCE_PRIORITY}, {100}, ROCE_PRIORITY};
+    return {};
 }
 
-// Writes the default settings for the applications that are configured. The operational settings are all 0.
+// Writes the default settings for the configured applications. All operational settings are 0.
 static void writeDefaultSettings(Reply& reply, size_t offset, const Node& port)
 {
     const auto writeWords = [&](size_t at, const std::vector<uint32_t>& words) {
@@ -225,8 +243,8 @@ static void writeDefaultSettings(Reply& reply, size_t offset, const Node& port)
             reply.writeNumber(offset + at + 4 * i, words[i]);
     };
     reply.writeZeros(offset, ALL_SIZE);
-    writeWords(0, {1, 1, 0, 1, 0, 1});
-    writeWords(DCBX, {1, 0, 0, 1});
+    writeWords(0, {1, 1, 0, 1, 0, 1});  // the LLDP settings, in the order of LLDP
+    writeWords(DCBX, {1, 0, 0, 1});     // DCBX is enabled, and uses the mode CEE
     writeWords(APPLICATIONS_CONFIGURED, {APPLICATIONS.number, 1, 1, 1});
     uint32_t priorities = 0;
     size_t entry = APPLICATIONS_CONFIGURED + APPLICATION_LIST;
@@ -241,9 +259,9 @@ static void writeDefaultSettings(Reply& reply, size_t offset, const Node& port)
     writeWords(PFC_CONFIGURED, {priorities, PFC.number, 1, 1, 1});
     const service::PriorityGroups groups = getDefaultGroups(priorities);
     writeWords(GROUPS_CONFIGURED, {GROUPS.number, 1, 1, 1});
-    writeWords(GROUPS_CONFIGURED + 40, {groups.bandwidths.begin(), groups.bandwidths.end()});
-    writeWords(GROUPS_CONFIGURED + 72, {groups.priorities.begin(), groups.priorities.end()});
-    writeWords(GROUPS_CONFIGURED + 108, {groups.unlimited});
+    writeWords(GROUPS_CONFIGURED + BANDWIDTHS, {groups.bandwidths.begin(), groups.bandwidths.end()});
+    writeWords(GROUPS_CONFIGURED + PRIORITIES, {groups.priorities.begin(), groups.priorities.end()});
+    writeWords(GROUPS_CONFIGURED + PRIORITIES_OF_GROUP_15, {groups.unlimited});
 }
 
 // Applies all records, even if one of them fails. Returns the status of the last failure.
@@ -258,18 +276,22 @@ static RM_STATUS applyAllSettings(Node& port, const Request& request, size_t off
     return status;
 }
 
+static constexpr size_t QCN_FEATURE = 4, QCN_BITMAPS = 44;  // offsets in the record of the QCN settings
+
 static RM_STATUS applyQcn(Node& port, const Request& request, size_t offset)
 {
     if (!port.find("DCBX/QCN"))
         return RM_STATUS_ERROR_MAL;
-    if (request.number(offset + 44) > ALL_PRIORITIES || !QCN.apply(port, request, offset + 4))
+    const uint32_t priorities = request.number(offset + QCN_BITMAPS);
+    if (priorities > ALL_PRIORITIES || !QCN.apply(port, request, offset + QCN_FEATURE))
         return RM_STATUS_ERROR_PARAM_VALUE;
-    QCN.getSetting(port, CONFIGURED).setHex("CNPVBitMap", request.number(offset + 44));
+    QCN.getSetting(port, CONFIGURED).setHex("CNPVBitMap", priorities);
     return RM_STATUS_OK;
 }
 
 // ---- Requests that read settings. The record begins at byte 4 of the reply.
 
+// These functions return the selector of a request. Most requests contain none: they read the operational settings.
 static uint32_t selectOperational(const Request&)
 {
     return OPERATIONAL;
@@ -285,6 +307,7 @@ static uint32_t readSelectorLe(const Request& request)
     return request.numberLe(4);
 }
 
+// Replies with the record that WRITE writes.
 template <auto WRITE, auto SELECT = selectOperational>
 static RM_STATUS replyRecord(const Function& function, const Request& request, Reply& reply)
 {
@@ -296,34 +319,43 @@ static RM_STATUS replyRecord(const Function& function, const Request& request, R
     return RM_STATUS_OK;
 }
 
-// If byte 20 of the request is 1, the reply contains the default settings.
-static RM_STATUS replyAll(const Function& function, const Request& request, Reply& reply)
+// Request 0x415: if byte 20 is 1, the reply contains the default settings, otherwise the current settings.
+static RM_STATUS replyAllSettings(const Function& function, const Request& request, Reply& reply)
 {
     if (!function.port.find("DCBX"))
         return RM_STATUS_ERROR_NO_DCB;
-    (request.number(20) == 1 ? writeDefaultSettings : writeAllSettings)(reply, 4, function.port);
+    const bool wantsDefaults = request.number(20) == 1;
+    if (wantsDefaults)
+        writeDefaultSettings(reply, 4, function.port);
+    else
+        writeAllSettings(reply, 4, function.port);
     return RM_STATUS_OK;
 }
 
-// The reply contains three sets of settings with 68 bytes each: the configured ones, those of the link partner, and
+// Request 0x434: the reply contains three records of 68 bytes: the configured settings, those of the link partner, and
 // the operational ones.
 static RM_STATUS replyQcn(const Function& function, const Request&, Reply& reply)
 {
+    constexpr size_t CONFIGURED_RECORD = 8, PEER_RECORD = 76, OPERATIONAL_RECORD = 144;
     static constexpr Properties BITMAPS = {"CNPVBitMap", "ReadyBitMap"};
     const Node* peer = function.port.find("DCBX/QCN/PeerQCNSetting");
     if (!peer)
         return RM_STATUS_ERROR_MAL;
     reply.writeNumber(4, 1);
-    writeNumbers(reply, 8 + 44, QCN.write(reply, 8 + 4, function.port, CONFIGURED), BITMAPS);
-    reply.writeNumber(76 + 4, QCN.number);
-    writeFlags(reply, 76 + 8, *peer, {"Enabled", "Willing", "Advertise", "Error"});
-    writeNumbers(reply, 76 + 44, *peer, BITMAPS);
-    writeNumbers(reply, 144 + 44, QCN.write(reply, 144 + 4, function.port, OPERATIONAL), BITMAPS);
+    const Node& configured = QCN.write(reply, CONFIGURED_RECORD + QCN_FEATURE, function.port, CONFIGURED);
+    writeNumbers(reply, CONFIGURED_RECORD + QCN_BITMAPS, configured, BITMAPS);
+    reply.writeNumber(PEER_RECORD + QCN_FEATURE, QCN.number);
+    writeFlags(reply, PEER_RECORD + QCN_FEATURE + 4, *peer, {"Enabled", "Willing", "Advertise", "Error"});
+    writeNumbers(reply, PEER_RECORD + QCN_BITMAPS, *peer, BITMAPS);
+    const Node& operational = QCN.write(reply, OPERATIONAL_RECORD + QCN_FEATURE, function.port, OPERATIONAL);
+    writeNumbers(reply, OPERATIONAL_RECORD + QCN_BITMAPS, operational, BITMAPS);
     return RM_STATUS_OK;
 }
 
 // ---- Requests that change settings
 
+// Applies the record at byte OFFSET of the request. Then the port negotiates the changed settings with its link
+// partner.
 template <auto APPLY, size_t OFFSET>
 static RM_STATUS changeSettings(const Function& function, const Request& request, Reply&)
 {
@@ -349,7 +381,7 @@ static const FunctionHandler HANDLERS[] = {
     {0x412, 132, changeSettings<applyGroups, 8>},
     {0x413, 8, replyRecord<writeApplications, readSelector>},
     {0x414, 4, changeSettings<applyApplications, 20>},
-    {0x415, 4, replyAll},
+    {0x415, 4, replyAllSettings},
     {0x416, 4, changeSettings<applyAllSettings, 20>},
     {0x434, 4, replyQcn},
     {0x435, 72, changeSettings<applyQcn, 4>},

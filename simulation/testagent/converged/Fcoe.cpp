@@ -1,5 +1,5 @@
-// Requests for the FIP parameters and the FCoE forwarders of a port. The driver has these data, so the handlers call
-// the local functions of the library.
+// Requests for the FIP parameters and the FCoE forwarders of a port. The handlers read these data with the local
+// functions of the library, because only the driver has them.
 #include <algorithm>
 #include <vector>
 
@@ -8,7 +8,7 @@
 
 namespace agent {
 
-// ---- FIP parameters. The record has 12 bytes. Only the VLAN id is sent as a number, all other fields as bytes.
+// ---- FIP parameters. The record has 12 bytes. Its only number is the VLAN id, whose byte order must be converted.
 
 static void replyFip(const Request& request, Reply& reply)
 {
@@ -31,7 +31,8 @@ static void setFip(const Request& request, Reply& reply)
 }
 static const Handler newFip(0x40C, setFip);
 
-// ---- The connect list. It has a head of 4 bytes and entries of 28 bytes. A port stores only one entry.
+// ---- The connect list: the FCoE forwarders that a port may use. It has a head of 4 bytes and entries of 28 bytes. A
+// port stores only one entry.
 
 namespace {
 struct ConnectList {
@@ -69,7 +70,7 @@ static void setConnectList(const Request& request, Reply& reply)
 static const Handler newConnectList(0x40E, setConnectList);
 
 // ---- Request 0x40F: byte 4 contains the capacity of the caller's list. The reply contains the number of forwarders,
-// the number of active forwarders, and the forwarders if they fit into the caller's list.
+// the number of active forwarders, and, if they fit into the caller's list, the forwarders.
 
 static void listForwarders(const Request& request, Reply& reply)
 {
@@ -81,7 +82,9 @@ static void listForwarders(const Request& request, Reply& reply)
         return reply.refuseWith(status);
     reply.writeCount(4, list->count);
     reply.writeNumber(8, list->ActiveFCFs);
-    for (uint32_t i = 0; i < list->count && list->count <= request.number(4); ++i) {
+    if (list->count > request.number(4))
+        return;
+    for (uint32_t i = 0; i < list->count; ++i) {
         const RM_FCF_ENTRY& forwarder = list->entries[i];
         const size_t entry = 12 + FORWARDER_SIZE * i;
         reply.writeBytes(entry, &forwarder, FORWARDER_SIZE);

@@ -23,6 +23,7 @@ struct Adapters {
                     addFunctions(*controller, *port);
     }
 
+    // Adds the functions of a port.
     void addFunctions(Node& controller, Node& port)
     {
         for (const auto& [type, kind] : {std::pair("NICPhysicalHBA", NIC), std::pair("iSCSIPhysicalHBA", ISCSI)}) {
@@ -31,6 +32,7 @@ struct Adapters {
                 function.name = parseMac(function.addresses().text("PermanentMACAddress"));
                 if (node->number("PortNumber") != port.number("PortNumber"))
                     continue;
+                // Each logical HBA of an iSCSI function is a function here. Its index is a part of its name.
                 do
                     functions.push_back(function);
                 while (++function.name.wwn[LOGICAL_HBA_BYTE] < node->childrenOfType("LogicalHBA").size());
@@ -147,7 +149,7 @@ RM_STATUS convertStatus(service::StatusCode code)
         {WRONG_CHAP_SECRET, RM_STATUS_ERROR_AUTHENTICATION},
         {NO_DHCP_ADDRESS, RM_STATUS_ERROR_DHCP_NO_ADDRESS},
         {GATEWAY_OUTSIDE_SUBNET, RM_STATUS_ERROR_PARAM_VALUE},
-        {BOOT_SESSION, BOOT_SESSION},  // sent unchanged
+        {BOOT_SESSION, BOOT_SESSION},  // the reply contains the code of the service
         {UNKNOWN_PERSONALITY, RM_STATUS_ERROR_PERSONALITY},
         {CABLE_LENGTH_REQUIRED, RM_STATUS_ERROR_CABLE_LENGTH_REQUIRED},
         {SPEED_REQUIRED, RM_STATUS_ERROR_SPEED_REQUIRED},
@@ -181,13 +183,13 @@ bool applyFlags(Node& node, const Request& request, size_t offset, Properties pr
                 const char* off)
 {
     constexpr uint32_t UNCHANGED = 0xFFFFFFFF;
-    const auto flagAt = [&](size_t place) { return request.number(offset + 4 * place); };
+    const auto readFlag = [&](size_t index) { return request.number(offset + 4 * index); };
     for (size_t i = 0; i < properties.size(); ++i)
-        if (flagAt(i) > 1 && flagAt(i) != UNCHANGED)
+        if (readFlag(i) > 1 && readFlag(i) != UNCHANGED)
             return false;
     for (size_t i = 0; i < properties.size(); ++i)
-        if (flagAt(i) != UNCHANGED)
-            node.set(properties.begin()[i], flagAt(i) ? on : off);
+        if (readFlag(i) != UNCHANGED)
+            node.set(properties.begin()[i], readFlag(i) ? on : off);
     return true;
 }
 
@@ -220,6 +222,7 @@ uint32_t parseChannelMode(std::string_view word)
 
 uint32_t getChannelMode(const Function& function, bool configured)
 {
+    // The newest adapters store the mode in their profiles.
     static constexpr const char* PATHS[2][2] = {
         {"ChannelManagement/CurrentManagementType", "ChannelManagement/ConfiguredManagementType"},
         {"ProfileManagement/ActiveProfile/Port0/MCType", "ProfileManagement/ConfiguredProfile/Port0/MCType"},

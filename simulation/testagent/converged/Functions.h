@@ -1,15 +1,17 @@
-// The functions of converged adapters on the agent's host. The adapters are described by the scenario of the host (see
-// simulation/cnaservice/Tree.h). The agent reads and changes this description directly, without the management
-// library.
+// The functions of the converged adapters on the agent's host, and the handlers of requests for them. A scenario
+// contains the description of these adapters (see simulation/cnaservice/Tree.h). The agent reads and changes this
+// description directly, without the management library.
 //
 //     // Request 0x401: byte 4 contains the function.
 //     static RM_STATUS replyLldp(const Function& function, const Request& request, Reply& reply) { ... }
 //     static const FunctionHandler lldp(0x401, 4, replyLldp);
 //
-// A function handler is called before the normal handler of its opcode. If the request is for another port, the normal
-// handler runs. If the opcode has no normal handler, the request is refused with RM_STATUS_ERROR_ILLEGAL_MAC. If a
-// function handler returns a failure, the request is refused with that status. Function handlers have no effect on a
-// host without converged adapters.
+// Such a function handler carries out the request if the port in the request is a function of a converged adapter. If
+// the handler returns a failure, the agent refuses the request with this status. For all other ports, the agent calls
+// the normal handler of the opcode (see Handlers.h). If the opcode has no normal handler, the agent refuses the request
+// with RM_STATUS_ERROR_ILLEGAL_MAC.
+//
+// On a host without converged adapters, function handlers have no effect.
 #pragma once
 
 #include <span>
@@ -36,10 +38,10 @@ struct Function {
     Node& port;  // the node "PortDiscoveryAndConfiguration" to which the function belongs
     Node& controller;
 
-    Node& initiator() const { return *node.childrenOfType("LogicalHBA").at(name.wwn[LOGICAL_HBA_BYTE]); }
+    Node& initiator() const { return *node.childrenOfType("LogicalHBA").at(name.wwn[LOGICAL_HBA_BYTE]); }  // only iSCSI
     Node& addresses() const { return kind == ISCSI ? node.at("Network/NICConfiguration") : node; }
     Node& tcpIp() const { return node.at("Network/TCPIPConfiguration"); }
-    bool hasProfiles() const { return controller.find("ProfileManagement"); }
+    bool hasProfiles() const { return controller.find("ProfileManagement"); }  // true for the newest adapters
     RM_FunctionTypeValue type() const;
     size_t countOnSamePort(Kinds kinds) const;  // number of functions of these kinds
 };
@@ -50,20 +52,25 @@ const Function* findFunction(HBA_NAME name);
 Node& treeRoot();
 
 using FunctionHandlerCallback = RM_STATUS (*)(const Function& function, const Request& request, Reply& reply);
+// Registers a handler for an opcode. Byte `nameOffset` of the request contains the function.
 struct FunctionHandler {
     FunctionHandler(uint16_t opcode, size_t nameOffset, FunctionHandlerCallback handle, Kinds kinds = ANY_KIND);
 };
 
-RM_STATUS convertStatus(service::StatusCode code);
+RM_STATUS convertStatus(service::StatusCode code);  // returns the status that an agent sends for this code
 
 // ---- Properties in messages
 
-using Properties = std::initializer_list<const char*>;  // names of consecutive fields; null leaves a field empty
+// The names of the properties that a message contains one after the other. For null, the message contains 0.
+using Properties = std::initializer_list<const char*>;
 
+// Write the values of the properties. `width` is the size of each value in bytes.
 void writeNumbers(Reply& reply, size_t offset, const Node& node, Properties properties, size_t width = 4);
 void writeFlags(Reply& reply, size_t offset, const Node& node, Properties properties, size_t width = 4);
-// Sets each property to the text `on` or `off`, if its word in the request is 1 or 0. The word 0xFFFFFFFF leaves a
-// property unchanged. If a word has any other value, the function changes nothing and returns false.
+
+// Sets each property to the text `on` if its word in the request is 1, and to `off` if the word is 0. The word
+// 0xFFFFFFFF leaves a property unchanged. If one of the words has any other value, the function changes nothing and
+// returns false.
 bool applyFlags(Node& node, const Request& request, size_t offset, Properties properties, const char* on,
                 const char* off);
 
@@ -72,12 +79,11 @@ std::string formatMac(HBA_NAME address);
 
 // Returns the index of a word in a list, ignoring case, or the size of the list if the word is not in the list.
 size_t findWord(std::string_view word, std::span<const char* const> words);
-// Names of the channel modes in the description. The index is the code of the mode in messages.
+// The channel modes, as the description of the adapter contains them. Messages contain the index in this list.
 inline constexpr const char* CHANNEL_MODES[] = {"None", "QEV",    "vNIC1", "vNIC2",    "VOZ",
                                                 "NPAR", "ZJFlex", "ZJQEV", "ZJFlexQBG"};
-uint32_t parseChannelMode(std::string_view word);
-// Returns the code of the current or of the configured channel mode. The newest adapters store the mode in their
-// profiles.
+uint32_t parseChannelMode(std::string_view word);  // returns the index, or 0 for an unknown mode
+// Returns the index of the current or of the configured channel mode.
 uint32_t getChannelMode(const Function& function, bool configured);
 
 }  // namespace agent

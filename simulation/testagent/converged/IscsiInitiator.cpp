@@ -1,12 +1,16 @@
-// Requests for the initiator of an iSCSI function, and for the portals that report the existing targets to the
-// initiator.
+// Requests for the initiator of an iSCSI function, and for its discovery portals. The initiator asks these portals for
+// the names of targets.
 #include "simulation/testagent/converged/IscsiRecords.h"
 
 namespace agent {
 
-// ---- Names and options of the initiator. The record has 2316 bytes.
+// ---- Names and options of the initiator. Messages contain them in a record of 2316 bytes.
 
-// Request 0x302: the reply contains the default login options at byte 8, and the initiator at byte 44.
+// Offsets in this record.
+static constexpr size_t ALIAS = 256, DEFAULT_NAME = 512, LOGIN_OPTIONS = 768, AUTHENTICATION = 772;
+static constexpr size_t NAME_SIZE = 256;
+
+// Request 0x302: the reply contains the default login options at byte 8, and the record of the initiator at byte 44.
 static RM_STATUS replyInitiator(const Function& function, const Request&, Reply& reply)
 {
     constexpr size_t INITIATOR = 44;
@@ -19,39 +23,43 @@ static RM_STATUS replyInitiator(const Function& function, const Request&, Reply&
         reply, 32, defaults,
         {"DefaultTime2Wait", "DefaultTime2Retain", "ErrorRecoveryLevel", "DataPDUInOrder", "DataSequenceInOrder"}, 1);
     const Node& names = initiator.at("InitiatoriSCSIName");
-    reply.writeText(INITIATOR, names.text("InitiatoriSCSIName"), 256);
-    reply.writeText(INITIATOR + 256, names.text("InitiatorAlias"), 256);
-    reply.writeText(INITIATOR + 512, names.text(".DefaultName"), 256);
-    writeLoginOptions(reply, INITIATOR + 768, initiator.at("InitiatorLoginOptions"));
-    writeAuthentication(reply, INITIATOR + 772, initiator.at("InitiatorLoginOptions"));
+    reply.writeText(INITIATOR, names.text("InitiatoriSCSIName"), NAME_SIZE);
+    reply.writeText(INITIATOR + ALIAS, names.text("InitiatorAlias"), NAME_SIZE);
+    reply.writeText(INITIATOR + DEFAULT_NAME, names.text(".DefaultName"), NAME_SIZE);
+    writeLoginOptions(reply, INITIATOR + LOGIN_OPTIONS, initiator.at("InitiatorLoginOptions"));
+    writeAuthentication(reply, INITIATOR + AUTHENTICATION, initiator.at("InitiatorLoginOptions"));
     return RM_STATUS_OK;
 }
 
-// Request 0x32B: an empty name in the request keeps the present name. An empty alias removes the alias.
+// Request 0x32B: if the name in the request is empty, the initiator keeps its current name. An empty alias removes the
+// alias.
 static RM_STATUS setInitiator(const Function& function, const Request& request, Reply&)
 {
     constexpr size_t INITIATOR = 8;
     Node &options = function.initiator().at("InitiatorLoginOptions"),
          &names = function.initiator().at("InitiatoriSCSIName");
-    if (const RM_STATUS refused = applyAuthentication(options, request, INITIATOR + 772))
+    if (const RM_STATUS refused = applyAuthentication(options, request, INITIATOR + AUTHENTICATION))
         return refused;
-    applyLoginOptions(options, request, INITIATOR + 768);
-    if (request.byte(INITIATOR))
-        names.set("InitiatoriSCSIName", request.text(INITIATOR, 256));
-    names.set("InitiatorAlias", request.text(INITIATOR + 256, 256));
+    applyLoginOptions(options, request, INITIATOR + LOGIN_OPTIONS);
+    const bool hasName = request.byte(INITIATOR) != 0;
+    if (hasName)
+        names.set("InitiatoriSCSIName", request.text(INITIATOR, NAME_SIZE));
+    names.set("InitiatorAlias", request.text(INITIATOR + ALIAS, NAME_SIZE));
     return RM_STATUS_OK;
 }
 
+// Request 0x32C: the record consists of 22 numbers and five texts.
 static RM_STATUS replyStatistics(const Function& function, const Request&, Reply& reply)
 {
     constexpr size_t RECORD = 8;
     const Node& statistics = function.node.at("iSCSIStatistics");
     // clang-format off
     writeNumbers(reply, RECORD, statistics,
-               {"NodeRoles", "PortalCount", "NodeCount", "SessionCount", "SessionFailureCount", "SessionDigestErrors",
-                "SessionConnectionTimeout", "SessionFormatErrors", "LoginFailures", "LastFailureTime", "LoginAcceptRsps",
-                "LoginOtherFailRsps", "LoginRedirectRsps", "LoginAuthFailRsps", "LoginAuthFails", "LoginNegoFails",
-                "LogoutNormals", "LogoutOthers", "PortRowStatus", "PortalRole", "PortalProtocol", "PortalTag"});
+                 {"NodeRoles", "PortalCount", "NodeCount", "SessionCount", "SessionFailureCount", "SessionDigestErrors",
+                  "SessionConnectionTimeout", "SessionFormatErrors", "LoginFailures", "LastFailureTime",
+                  "LoginAcceptRsps", "LoginOtherFailRsps", "LoginRedirectRsps", "LoginAuthFailRsps", "LoginAuthFails",
+                  "LoginNegoFails", "LogoutNormals", "LogoutOthers", "PortRowStatus", "PortalRole", "PortalProtocol",
+                  "PortalTag"});
     // clang-format on
     reply.writeText(RECORD + 88, statistics.text("LastFailureType"), 256);
     reply.writeText(RECORD + 344, statistics.text("LastSessionFailureType"), 256);
@@ -71,10 +79,12 @@ static RM_STATUS setAttribute(const Function& function, const Request& request, 
                                                                                     : RM_STATUS_ERROR_PARAM_VALUE;
 }
 
-// ---- Portals for the discovery of targets. Byte 16 of a request contains the portal. The flag of a portal has no
-// effect; the agent only stores the flag.
+// ---- Discovery portals. Byte 16 of a request contains the address of the portal.
 
 static constexpr char OPTIONS[] = "SendTargetPortalLoginOptions";
+
+// Offsets in the record of a portal, which begins with its address. The agent stores the flag, but does not use it.
+static constexpr size_t PORTAL_LOGIN_OPTIONS = 20, PORTAL_AUTHENTICATION = 24, PORTAL_FLAG = 1568;
 
 static RM_STATUS listPortals(const Function& function, const Request& request, Reply& reply)
 {
@@ -91,8 +101,9 @@ static RM_STATUS addPortal(const Function& function, const Request& request, Rep
     const service::Portal address = readPortal(request, 16);
     if (const service::StatusCode refused = service::addSendTargetPortal(function.initiator(), address))
         return convertStatus(refused);
+    constexpr size_t FLAG_OFFSET = 1585;
     Node& portal = *service::findSendTargetPortal(function.initiator(), address);
-    portal.setNumber(".Flag", request.byte(1585));
+    portal.setNumber(".Flag", request.byte(FLAG_OFFSET));
     const RM_STATUS refused = applyGivenOptions(
         portal.at(OPTIONS), request,
         {.loginOffset = 36, .loginGivenOffset = 1586, .authenticationOffset = 40, .authenticationGivenOffset = 1587});
@@ -101,6 +112,7 @@ static RM_STATUS addPortal(const Function& function, const Request& request, Rep
     return refused;
 }
 
+// Calls HANDLE with the portal that has the address in the request.
 template <RM_STATUS (*HANDLE)(Node& portal, const Request& request, Reply& reply)>
 static RM_STATUS handleForPortal(const Function& function, const Request& request, Reply& reply)
 {
@@ -118,19 +130,19 @@ static RM_STATUS replyPortal(Node& portal, const Request&, Reply& reply)
 {
     constexpr size_t RECORD = 8;
     writePortal(reply, RECORD, portal, "IpAddress", "PortNumber");
-    writeLoginOptions(reply, RECORD + 20, portal.at(OPTIONS));
-    writeAuthentication(reply, RECORD + 24, portal.at(OPTIONS));
-    writeNumbers(reply, RECORD + 1568, portal, {".Flag"});
+    writeLoginOptions(reply, RECORD + PORTAL_LOGIN_OPTIONS, portal.at(OPTIONS));
+    writeAuthentication(reply, RECORD + PORTAL_AUTHENTICATION, portal.at(OPTIONS));
+    writeNumbers(reply, RECORD + PORTAL_FLAG, portal, {".Flag"});
     return RM_STATUS_OK;
 }
 
 static RM_STATUS setPortal(Node& portal, const Request& request, Reply&)
 {
     constexpr size_t RECORD = 36;
-    if (const RM_STATUS refused = applyAuthentication(portal.at(OPTIONS), request, RECORD + 24))
+    if (const RM_STATUS refused = applyAuthentication(portal.at(OPTIONS), request, RECORD + PORTAL_AUTHENTICATION))
         return refused;
-    applyLoginOptions(portal.at(OPTIONS), request, RECORD + 20);
-    portal.setNumber(".Flag", request.number(RECORD + 1568));
+    applyLoginOptions(portal.at(OPTIONS), request, RECORD + PORTAL_LOGIN_OPTIONS);
+    portal.setNumber(".Flag", request.number(RECORD + PORTAL_FLAG));
     return RM_STATUS_OK;
 }
 

@@ -17,6 +17,11 @@ static RM_STATUS removeEntry(Node* entry)
 
 static constexpr size_t REPLY_RECORD = 8;  // offset of the network settings in a reply
 
+// Offsets in the record of the network settings.
+static constexpr size_t IPV4_ADDRESS = 8, SUBNET_MASK = 28, GATEWAY = 48, VLAN_ID = 70, VLAN_ENABLED = 73,
+                        PRIORITY = 77, DHCP_ENABLED = 78, HAS_IPV6 = 81, LINK_LOCAL_ADDRESS = 84,
+                        ROUTABLE_ADDRESS_1 = 104, ROUTABLE_ADDRESS_2 = 124, IPV6_GATEWAY = 144;
+
 // Request 0x303: the reply contains the first 80 bytes of the network settings.
 static RM_STATUS replyIpv4(const Function& function, const Request&, Reply& reply)
 {
@@ -24,54 +29,55 @@ static RM_STATUS replyIpv4(const Function& function, const Request&, Reply& repl
     reply.writeZeros(REPLY_RECORD, 72);
     reply.writeZeros(REPLY_RECORD + 73, 7);
     reply.writeBytes(REPLY_RECORD, &function.name, sizeof function.name);
-    writePortal(reply, REPLY_RECORD + 8, tcpIp, "InitiatorIPAddress");
-    writePortal(reply, REPLY_RECORD + 28, tcpIp, "InitiatorSubnetMask");
-    writePortal(reply, REPLY_RECORD + 48, tcpIp, "DefaultGateway");
-    writeNumbers(reply, REPLY_RECORD + 70, tcpIp, {"VLANId"}, 2);
-    writeFlags(reply, REPLY_RECORD + 73, tcpIp, {"VLANEnabled"}, 1);
-    writeNumbers(reply, REPLY_RECORD + 77, tcpIp, {"Priority"}, 1);
-    writeFlags(reply, REPLY_RECORD + 78, tcpIp, {"DHCPEnabled"}, 1);
+    writePortal(reply, REPLY_RECORD + IPV4_ADDRESS, tcpIp, "InitiatorIPAddress");
+    writePortal(reply, REPLY_RECORD + SUBNET_MASK, tcpIp, "InitiatorSubnetMask");
+    writePortal(reply, REPLY_RECORD + GATEWAY, tcpIp, "DefaultGateway");
+    writeNumbers(reply, REPLY_RECORD + VLAN_ID, tcpIp, {"VLANId"}, 2);
+    writeFlags(reply, REPLY_RECORD + VLAN_ENABLED, tcpIp, {"VLANEnabled"}, 1);
+    writeNumbers(reply, REPLY_RECORD + PRIORITY, tcpIp, {"Priority"}, 1);
+    writeFlags(reply, REPLY_RECORD + DHCP_ENABLED, tcpIp, {"DHCPEnabled"}, 1);
     return RM_STATUS_OK;
 }
 
-// Request 0x33C: the reply also contains the IPv6 settings. Byte 81 of the record says whether they are present.
+// Request 0x33C: the reply contains the same settings as for 0x303, and the IPv6 settings if the function has any.
 static RM_STATUS replyNetworkSettings(const Function& function, const Request& request, Reply& reply)
 {
     const Node& ipv6 = function.tcpIp().at("IPv6Configuration");
-    reply.writeNumberOfWidth(REPLY_RECORD + 81, 0, 1);
+    reply.writeNumberOfWidth(REPLY_RECORD + HAS_IPV6, false, 1);
     if (ipv6.text("IPv6State") != "N/A") {
-        const uint8_t state[] = {true, ipv6.text("IPv6State") == "AutoAssign"};
-        reply.writeBytes(REPLY_RECORD + 81, state, sizeof state);
-        writePortal(reply, REPLY_RECORD + 84, ipv6, "InitiatorLinkLocalAddress");
-        writePortal(reply, REPLY_RECORD + 104, ipv6, "InitiatorRoutableAddress1");
-        writePortal(reply, REPLY_RECORD + 124, ipv6, "InitiatorRoutableAddress2");
-        writePortal(reply, REPLY_RECORD + 144, ipv6, "DefaultIPv6Gateway");
+        const uint8_t flags[] = {true, ipv6.text("IPv6State") == "AutoAssign"};
+        reply.writeBytes(REPLY_RECORD + HAS_IPV6, flags, sizeof flags);
+        writePortal(reply, REPLY_RECORD + LINK_LOCAL_ADDRESS, ipv6, "InitiatorLinkLocalAddress");
+        writePortal(reply, REPLY_RECORD + ROUTABLE_ADDRESS_1, ipv6, "InitiatorRoutableAddress1");
+        writePortal(reply, REPLY_RECORD + ROUTABLE_ADDRESS_2, ipv6, "InitiatorRoutableAddress2");
+        writePortal(reply, REPLY_RECORD + IPV6_GATEWAY, ipv6, "DefaultIPv6Gateway");
     }
     return replyIpv4(function, request, reply);
 }
 
-// Request 0x319: if DHCP is enabled, the addresses in the request are ignored.
+// Request 0x319: the record begins at byte 24. If it enables DHCP, its addresses are ignored.
 static RM_STATUS setNetworkSettings(const Function& function, const Request& request, Reply&)
 {
     constexpr size_t RECORD = 24;
-    const auto address = [&](size_t offset) { return readPortal(request, RECORD + offset).address; };
+    const auto readIpAddress = [&](size_t offset) { return readPortal(request, RECORD + offset).address; };
     Node& tcpIp = function.tcpIp();
-    const bool withDhcp = request.byte(RECORD + 78);
-    // After a failure, the steps that follow are skipped.
+    const bool enableDhcp = request.byte(RECORD + DHCP_ENABLED);
     service::StatusCode code = service::DONE;
-    if (request.byte(RECORD + 73))
-        code = service::configureVlan(tcpIp, request.halfWord(RECORD + 70), request.byte(RECORD + 77));
+    if (request.byte(RECORD + VLAN_ENABLED))
+        code = service::configureVlan(tcpIp, request.halfWord(RECORD + VLAN_ID), request.byte(RECORD + PRIORITY));
     else
         service::disableVlan(tcpIp);
-    code = code ? code : service::setDhcp(tcpIp, withDhcp);
-    if (!withDhcp) {
-        code = code ? code : service::configureAddress(tcpIp, address(8), address(28));
-        code = code ? code : service::setGateway(tcpIp, address(48));
-    }
+    if (code == service::DONE)
+        code = service::setDhcp(tcpIp, enableDhcp);
+    if (code == service::DONE && !enableDhcp)
+        code = service::configureAddress(tcpIp, readIpAddress(IPV4_ADDRESS), readIpAddress(SUBNET_MASK));
+    if (code == service::DONE && !enableDhcp)
+        code = service::setGateway(tcpIp, readIpAddress(GATEWAY));
     return convertStatus(code);
 }
 
-// Request 0x33B: the reply contains 1 at byte 8 if the remote host has replied to the ping.
+// Request 0x33B: byte 24 contains the address of the remote host. Byte 8 of the reply contains 1 if this host is
+// reachable.
 static RM_STATUS pingAddress(const Function& function, const Request& request, Reply& reply)
 {
     reply.writeNumber(8, service::isReachable(function.tcpIp(), readPortal(request, 24).address));
@@ -91,7 +97,9 @@ static RM_STATUS listServers(const Function& function, const Request& request, R
 {
     const std::vector<Node*>& servers = getIsns(function).childrenOfType("iSNSServer");
     reply.writeCount(8, uint32_t(servers.size()));
-    for (size_t i = 0; i < servers.size() && servers.size() <= request.number(8); ++i)
+    if (servers.size() > request.number(8))
+        return RM_STATUS_OK;
+    for (size_t i = 0; i < servers.size(); ++i)
         writePortal(reply, 16 + 20 * i, *servers[i], "IPAddress", "PortNumber");
     return RM_STATUS_OK;
 }
@@ -123,16 +131,19 @@ static RM_STATUS discoverServers(const Function& function, const Request&, Reply
     return convertStatus(service::discoverIsnsServers(getIsns(function)));
 }
 
-// ---- Limits. Limits of kind 1 are the highest and lowest bandwidth. Limits of kind 2 are bytes and operations per
-// second. The reply has the kind that was set last.
+// ---- Limits. There are two kinds, with two limits each. A request sets the limits of one kind. A reply contains all
+// limits, and the kind that was set last.
 
-static constexpr const char* LIMITS[] = {"MaxBitsPerSecond", "MinBitsPerSecond", "MaxBytesPerSecond",
-                                         "MaxIosPerSecond"};
+static constexpr uint32_t LIMITS_VERSION = 1, BANDWIDTH_KIND = 1, THROUGHPUT_KIND = 2;
+static constexpr size_t LIMITS_OF_A_KIND = 2;
+static constexpr const char* LIMITS[] = {"MaxBitsPerSecond", "MinBitsPerSecond",   // BANDWIDTH_KIND
+                                         "MaxBytesPerSecond", "MaxIosPerSecond"};  // THROUGHPUT_KIND
 
 static RM_STATUS replyLimits(const Function& function, const Request&, Reply& reply)
 {
     const Node& qos = function.initiator().at("iSCSIQoS");
-    reply.writeNumber(8, 1 << 16 | (qos.hasProperty(".Kind") ? uint32_t(qos.number(".Kind")) : 2));
+    const uint32_t kind = qos.hasProperty(".Kind") ? uint32_t(qos.number(".Kind")) : THROUGHPUT_KIND;
+    reply.writeNumber(8, LIMITS_VERSION << 16 | kind);
     for (size_t i = 0; i < std::size(LIMITS); ++i)
         reply.writeNumberOfWidth(12 + 2 * i, qos.number(LIMITS[i]), 2);
     return RM_STATUS_OK;
@@ -142,17 +153,19 @@ static RM_STATUS setLimits(const Function& function, const Request& request, Rep
 {
     Node& qos = function.initiator().at("iSCSIQoS");
     const size_t kind = request.halfWord(18);
-    if (request.halfWord(16) != 1 || kind < 1 || kind > 2)
+    if (request.halfWord(16) != LIMITS_VERSION || kind < BANDWIDTH_KIND || kind > THROUGHPUT_KIND)
         return RM_STATUS_ERROR_PARAM_VALUE;
     qos.setNumber(".Kind", kind);
-    for (size_t i = 2 * kind - 2; i < 2 * kind; ++i)
+    const size_t first = LIMITS_OF_A_KIND * (kind - 1);
+    for (size_t i = first; i < first + LIMITS_OF_A_KIND; ++i)
         qos.setNumber(LIMITS[i], request.halfWord(20 + 2 * i));
     return RM_STATUS_OK;
 }
 
-// ---- ARP and route tables. Byte 16 of the request contains the capacity of the caller's list, or the entry to add or
-// remove.
+// ---- ARP and route tables. In a request that reads a table, byte 16 contains the capacity of the caller's list. In
+// the other requests, byte 16 contains the entry to add or to remove.
 
+// Returns false if the caller's list is too small for the table.
 static bool writeTableHead(Reply& reply, const Request& request, size_t entries)
 {
     return writeListHead(reply, entries,
@@ -166,8 +179,9 @@ static RM_STATUS listNeighbours(const Function& function, const Request& request
         return RM_STATUS_OK;
     for (size_t i = 0; i < entries.size(); ++i) {
         const HBA_NAME mac = parseMac(entries[i]->text("MACAddress"));
-        writePortal(reply, 16 + 28 * i, *entries[i], "IPAddress");
-        reply.writeBytes(36 + 28 * i, &mac, sizeof mac);
+        const size_t entry = 16 + 28 * i;
+        writePortal(reply, entry, *entries[i], "IPAddress");
+        reply.writeBytes(entry + 20, &mac, sizeof mac);
     }
     return RM_STATUS_OK;
 }
@@ -184,6 +198,7 @@ static RM_STATUS removeNeighbour(const Function& function, const Request& reques
     return removeEntry(table.findWith("ARPTableEntry", "IPAddress", readPortal(request, 16).address));
 }
 
+// Carries out the order "neighbours": adds entries to each ARP table until it has this number of entries.
 static std::string addInventedNeighbours(const std::string& number)
 {
     for (const Function& function : functions()) {
@@ -207,16 +222,20 @@ static RM_STATUS listRoutes(const Function& function, const Request& request, Re
         return RM_STATUS_OK;
     for (size_t i = 0; i < entries.size(); ++i) {
         const size_t entry = 16 + 52 * i;
-        reply.writeNumber(entry, writeAddress(reply, entry + 4, entries[i]->text("Destination")));
+        const bool isIpv6 = writeAddress(reply, entry + 4, entries[i]->text("Destination"));
+        reply.writeNumber(entry, isIpv6);
         writeAddress(reply, entry + 20, entries[i]->text("SubnetMask"));
         writeAddress(reply, entry + 36, entries[i]->text("Gateway"));
     }
     return RM_STATUS_OK;
 }
 
+// Reads one of the addresses of a route. Byte 16 of the request says whether they are IPv6 addresses.
 static std::string readRouteAddress(const Request& request, size_t offset)
 {
-    return readAddress(request, 16 + offset, request.number(16));
+    constexpr size_t ROUTE = 16;
+    const bool isIpv6 = request.number(ROUTE);
+    return readAddress(request, ROUTE + offset, isIpv6);
 }
 
 static RM_STATUS addRoute(const Function& function, const Request& request, Reply&)

@@ -28,7 +28,8 @@ bool writeAddress(Reply& reply, size_t offset, const std::string& address)
 
 service::Portal readPortal(const Request& request, size_t offset)
 {
-    return {readAddress(request, offset, request.byte(offset + 18) & 1), request.halfWord(offset + 16)};
+    const bool isIpv6 = request.byte(offset + 18) & 1;
+    return {readAddress(request, offset, isIpv6), request.halfWord(offset + 16)};
 }
 
 void writePortal(Reply& reply, size_t offset, const Node& node, const char* address, const char* port)
@@ -56,12 +57,12 @@ void applyLoginOptions(Node& options, const Request& request, size_t offset)
 
 // ---- Authentication
 
-static constexpr const char* METHODS[] = {"None", "One-Way CHAP", "Mutual CHAP"};
+static constexpr const char* METHODS[] = {"None", "One-Way CHAP", "Mutual CHAP"};  // messages contain the index
 
 static constexpr struct ChapField {
     const char* property;
     std::string service::Chap::*member;
-    size_t offset, width, isValid;
+    size_t offset, width, validityOffset;  // the byte at `validityOffset` says whether the field is valid
     bool isSecret;
 } CHAP_FIELDS[] = {
     {"InitiatorCHAPName", &service::Chap::initiatorName, 4, 512, 1540, false},
@@ -81,7 +82,7 @@ void writeAuthentication(Reply& reply, size_t offset, const Node& options)
     reply.writeNumber(offset, parseChapMethod(authentication.text("AuthenticationMethod")));
     for (const ChapField& field : CHAP_FIELDS) {
         reply.writeText(offset + field.offset, authentication.text(field.property), field.width);
-        reply.writeNumberOfWidth(offset + field.isValid, !authentication.text(field.property).empty(), 1);
+        reply.writeNumberOfWidth(offset + field.validityOffset, !authentication.text(field.property).empty(), 1);
     }
 }
 
@@ -100,9 +101,12 @@ RM_STATUS applyAuthentication(Node& options, const Request& request, size_t offs
     Node& authentication = options.at("Authentication");
     service::Chap chap{METHODS[std::min<size_t>(request.number(offset), std::size(METHODS) - 1)]};
     for (const ChapField& field : CHAP_FIELDS) {
-        const auto value = !request.byte(offset + field.isValid) ? authentication.text(field.property)
-                           : field.isSecret                      ? decryptSecret(request, offset + field.offset)
-                                                                 : request.text(offset + field.offset, field.width);
+        const bool isValid = request.byte(offset + field.validityOffset);
+        std::optional<std::string> value = authentication.text(field.property);
+        if (isValid && field.isSecret)
+            value = decryptSecret(request, offset + field.offset);
+        else if (isValid)
+            value = request.text(offset + field.offset, field.width);
         if (!value)
             return RM_STATUS_ERROR_DECRYPTION;
         chap.*field.member = *value;

@@ -1,30 +1,30 @@
-// Records that several iSCSI requests and replies contain. Each function reads or writes a record at an offset of the
-// payload.
+// Records that several iSCSI requests and replies contain. `offset` is where the record begins.
 #pragma once
 
 #include "simulation/testagent/converged/Functions.h"
 
 namespace agent {
 
-// A portal has 20 bytes: the address, the TCP port, and a byte that is 1 for IPv6.
+// The record of a portal has 20 bytes: the IP address, the TCP port, and a byte that is 1 for IPv6. `address` and
+// `port` are the names of the properties that contain these values.
 service::Portal readPortal(const Request& request, size_t offset);
 void writePortal(Reply& reply, size_t offset, const Node& node, const char* address, const char* port = "");
-// An address has 16 bytes.
+// An IP address has 16 bytes.
 std::string readAddress(const Request& request, size_t offset, bool isIpv6);
 bool writeAddress(Reply& reply, size_t offset, const std::string& address);  // returns whether the address is IPv6
 
-// Login options have 4 bytes.
+// The record of the login options has 4 bytes.
 void writeLoginOptions(Reply& reply, size_t offset, const Node& options);
 void applyLoginOptions(Node& options, const Request& request, size_t offset);
 
-// The authentication settings have 1544 bytes. Requests contain encrypted secrets, replies contain plain ones. Fields
-// that a request does not mark as valid keep their value.
+// The record of the authentication settings has 1544 bytes. Secrets are encrypted in requests, but not in replies. A
+// request marks some of the fields as valid. The others keep their value.
 void writeAuthentication(Reply& reply, size_t offset, const Node& options);
 RM_STATUS applyAuthentication(Node& options, const Request& request, size_t offset);
-uint32_t parseChapMethod(const std::string& word);
+uint32_t parseChapMethod(const std::string& word);  // returns the number of the method in messages
 
-// Offsets in a request that can contain login options and authentication settings. The bytes at the "given" offsets say
-// whether the request contains them.
+// Offsets in a request that can contain login options and authentication settings. The byte at `loginGivenOffset` says
+// whether it contains login options. The byte at `authenticationGivenOffset` says this for the authentication settings.
 struct GivenOptions {
     size_t loginOffset, loginGivenOffset, authenticationOffset, authenticationGivenOffset;
 };
@@ -37,8 +37,8 @@ struct ListHead {
     size_t countOffset;   // offset in the reply for the number of entries; `maxCount` is written after this number
     size_t neededOffset;  // offset in the reply for the number of entries if the caller's list is too small
 };
-// Writes the head of a list. If the caller's list is too small, the function returns false, and the reply becomes an
-// accept with the status RM_STATUS_ERROR_MORE_DATA.
+// Writes the head of a list. If the caller's list is too small, the function returns false. Then the reply contains the
+// status RM_STATUS_ERROR_MORE_DATA, and the caller must not write the entries.
 bool writeListHead(Reply& reply, size_t entries, ListHead head);
 
 }  // namespace agent

@@ -9,7 +9,7 @@ namespace agent {
 static constexpr char OPTIONS[] = "TargetLoginOptions";
 static constexpr size_t NAME_SIZE = 256;
 
-// Calls HANDLE with the target that is named at byte OFFSET of the request. Returns RM_STATUS_ERROR_NO_ENTITY if there
+// Calls HANDLE with the target whose name is at byte OFFSET of the request. Returns RM_STATUS_ERROR_NO_ENTITY if there
 // is no such target.
 template <size_t OFFSET, RM_STATUS (*HANDLE)(Node& target, const Request& request, Reply& reply)>
 static RM_STATUS handleForTarget(const Function& function, const Request& request, Reply& reply)
@@ -20,18 +20,21 @@ static RM_STATUS handleForTarget(const Function& function, const Request& reques
 
 // ---- Targets
 
-// Writes the record of a target, which has 516 bytes.
+static constexpr size_t TARGET_SIZE = 516;
+
+// Writes the record of a target.
 static void writeTarget(Reply& reply, size_t offset, const Node& target)
 {
-    constexpr uint32_t SESSIONS_AND_CONNECTED = 0xC0;
+    constexpr uint32_t HAS_SESSIONS = 0x40, IS_CONNECTED = 0x80;
     reply.writeText(offset, target.text("TargetISCSIName"), NAME_SIZE);
     reply.writeText(offset + 256, target.text("TargetAlias"), NAME_SIZE);
-    reply.writeNumber(offset + 512, target.childrenOfType("Session").empty() ? 0 : SESSIONS_AND_CONNECTED << 24);
+    const uint32_t flags = target.childrenOfType("Session").empty() ? 0 : HAS_SESSIONS | IS_CONNECTED;
+    reply.writeNumber(offset + 512, flags << 24);
 }
 
-// Request 0x301: byte 8 contains the index of the first target to send. If byte 12 is not 0, the initiator first
-// searches for new targets. The reply contains the number of all targets at byte 4, whether more targets follow at
-// byte 8, and the number of targets in this reply at byte 12.
+// Request 0x301: byte 8 contains the index of the first target to send. If byte 12 is not 0, the initiator searches for
+// new targets before the agent replies. The reply contains the number of all targets at byte 4. Byte 8 is 1 if this
+// reply does not contain the last target. Byte 12 contains the number of targets in this reply.
 static RM_STATUS listTargets(const Function& function, const Request& request, Reply& reply)
 {
     constexpr uint32_t PAGE = 17;
@@ -45,14 +48,16 @@ static RM_STATUS listTargets(const Function& function, const Request& request, R
     reply.writeCount(12, end - first);
     reply.writeNumber(16, total);
     for (uint32_t i = first; i < end; ++i)
-        writeTarget(reply, 20 + 516 * (i - first), *targets[i]);
+        writeTarget(reply, 20 + TARGET_SIZE * (i - first), *targets[i]);
     return RM_STATUS_OK;
 }
 
-// Request 0x320: if the login fails, the new target is kept.
+// Request 0x320: adds a target. Byte 1840 contains flags: whether the initiator also logs in, and whether the host
+// boots from the new session. If the login fails, the agent refuses the request, but does not remove the target.
 static RM_STATUS addTarget(const Function& function, const Request& request, Reply&)
 {
     constexpr uint8_t LOG_IN = 0x1, BOOT = 0x2;
+    const uint8_t flags = request.byte(1840);
     const std::string name = request.text(16, NAME_SIZE);
     if (const service::StatusCode refused = service::addTarget(function.initiator(), name, readPortal(request, 272)))
         return convertStatus(refused);
@@ -65,11 +70,11 @@ static RM_STATUS addTarget(const Function& function, const Request& request, Rep
         service::removeTarget(target);
         return refused;
     }
-    if (!(request.byte(1840) & LOG_IN))
+    if (!(flags & LOG_IN))
         return RM_STATUS_OK;
     if (const service::StatusCode refused = service::login(target))
         return convertStatus(refused);
-    if (request.byte(1840) & BOOT)
+    if (flags & BOOT)
         target.childrenOfType("Session").back()->set("iSCSIBoot", "true");
     return RM_STATUS_OK;
 }
@@ -80,12 +85,13 @@ static RM_STATUS removeTarget(Node& target, const Request&, Reply&)
 }
 
 static constexpr uint16_t MIN_TIMEOUT = 1, MAX_TIMEOUT = 3600;
+static constexpr size_t TIMEOUT = TARGET_SIZE;  // a longer record contains the time-out at this offset
 
 static RM_STATUS replyTarget(Node& target, const Request&, Reply& reply)
 {
     constexpr size_t RECORD = 8;
     writeTarget(reply, RECORD, target);
-    reply.writeNumberOfWidth(RECORD + 516, target.number("ETO"), 2);
+    reply.writeNumberOfWidth(RECORD + TIMEOUT, target.number("ETO"), 2);
     reply.writeNumberOfWidth(RECORD + 518, MIN_TIMEOUT, 2);
     reply.writeNumberOfWidth(RECORD + 520, MAX_TIMEOUT, 2);
     reply.writeNumberOfWidth(RECORD + 522, target.childrenOfType("TargetPortal").size(), 1);
@@ -93,11 +99,11 @@ static RM_STATUS replyTarget(Node& target, const Request&, Reply& reply)
     return RM_STATUS_OK;
 }
 
-// Request 0x316: only the time-out can be changed.
+// Request 0x316 contains the same record as the reply to 0x30A. Only the time-out can be changed.
 static RM_STATUS setTarget(Node& target, const Request& request, Reply&)
 {
     constexpr size_t RECORD = 272;
-    const uint16_t timeout = request.halfWord(RECORD + 516);
+    const uint16_t timeout = request.halfWord(RECORD + TIMEOUT);
     if (timeout < MIN_TIMEOUT || timeout > MAX_TIMEOUT)
         return RM_STATUS_ERROR_PARAM_VALUE;
     target.setNumber("ETO", timeout);
@@ -128,21 +134,24 @@ static RM_STATUS listPortals(Node& target, const Request& request, Reply& reply)
                        {.capacity = request.number(8), .maxCount = 64, .countOffset = 12, .neededOffset = 8}))
         return RM_STATUS_OK;
     for (size_t i = 0; i < portals.size(); ++i) {
-        writePortal(reply, 20 + 24 * i, *portals[i], "TargetIPAddress", "TargetPortNumber");
-        reply.writeNumber(40 + 24 * i, uint32_t(portals[i]->number("PortalGroupTag")) << 16 | PERSISTENT);
+        const size_t entry = 20 + 24 * i;
+        writePortal(reply, entry, *portals[i], "TargetIPAddress", "TargetPortNumber");
+        reply.writeNumber(entry + 20, uint32_t(portals[i]->number("PortalGroupTag")) << 16 | PERSISTENT);
     }
     return RM_STATUS_OK;
 }
 
-// ---- Sessions. A request identifies a session by its handle, which is at byte 4 of the session id.
+// ---- Sessions
 
-static Node* findSession(const Node& target, const Request& request, size_t offset)
+// Returns the session whose id is at this offset of the request, or null. The id contains the handle of the session.
+static Node* findSession(const Node& target, const Request& request, size_t idOffset)
 {
-    return target.findWith("Session", "SessionTSIH", std::to_string(request.number(offset + 4)));
+    constexpr size_t HANDLE = 4;
+    return target.findWith("Session", "SessionTSIH", std::to_string(request.number(idOffset + HANDLE)));
 }
 
-// Request 0x329: if the request contains a portal, the initiator logs in through this portal. A portal that the target
-// does not have yet is added.
+// Request 0x329: the initiator logs in to the target. Byte 1841 says whether the request contains the portal for the
+// login. If the target does not have this portal, it is added to the target.
 static RM_STATUS login(Node& target, const Request& request, Reply&)
 {
     if (const RM_STATUS refused = applyGivenOptions(target.at(OPTIONS), request,
@@ -151,7 +160,8 @@ static RM_STATUS login(Node& target, const Request& request, Reply&)
                                                      .authenticationOffset = 296,
                                                      .authenticationGivenOffset = 1843}))
         return refused;
-    if (!request.byte(1841))
+    const bool hasPortal = request.byte(1841);
+    if (!hasPortal)
         return convertStatus(service::login(target));
     service::addTargetPortal(target, readPortal(request, 272));
     return convertStatus(service::login(target, readPortal(request, 272)));
@@ -165,16 +175,16 @@ static RM_STATUS logout(Node& target, const Request& request, Reply&)
 
 static RM_STATUS listSessions(Node& target, const Request& request, Reply& reply)
 {
-    constexpr uint32_t BY_HANDLE = 1;
+    constexpr uint32_t BY_HANDLE = 1;  // this kind of session id contains a handle
     const std::vector<Node*>& sessions = target.childrenOfType("Session");
     if (!writeListHead(reply, sessions.size(),
                        {.capacity = request.number(4), .maxCount = 64, .countOffset = 12, .neededOffset = 4}))
         return RM_STATUS_OK;
     for (size_t i = 0; i < sessions.size(); ++i) {
-        reply.writeNumber(20 + 32 * i, BY_HANDLE << 24);
-        writeNumbers(reply, 24 + 32 * i, *sessions[i], {"SessionTSIH"});
-        writePortal(reply, 32 + 32 * i, sessions[i]->at("Connection0"), "DestinationIPAddress",
-                    "DestinationPortNumber");
+        const size_t entry = 20 + 32 * i;
+        reply.writeNumber(entry, BY_HANDLE << 24);
+        writeNumbers(reply, entry + 4, *sessions[i], {"SessionTSIH"});
+        writePortal(reply, entry + 12, sessions[i]->at("Connection0"), "DestinationIPAddress", "DestinationPortNumber");
     }
     return RM_STATUS_OK;
 }
@@ -188,7 +198,7 @@ static void writeConnection(Reply& reply, size_t record, const Node& connection)
     writePortal(reply, record + 348, connection, "RedirectedDestinationIPAddress", "RedirectedDestinationPort");
     writeNumbers(reply, record + 368, negotiated, {"MaxSendDataSegmentLength", "TCPMSS"});
     reply.writeNumber(record + 376, parseChapMethod(negotiated.text("AuthenticationMethod")));
-    writeLoginOptions(reply, record + 380, negotiated);  // only the two digests are present
+    writeLoginOptions(reply, record + 380, negotiated);  // only the digests can be negotiated for a connection
     writeNumbers(reply, record + 384, connection, {"iSCSIConnectionID"});
     reply.writeNumber(record + 388, connection.text("Status") != "LoggedIn");
 }
@@ -232,12 +242,12 @@ static RM_STATUS setBootSession(Node& target, const Request& request, Reply&)
 
 // ---- LUNs
 
-// Returns the LUN number as it is sent in messages. It consists of the last four digits of the text in the
-// description, with the bytes in reverse order.
+// Returns the number of a LUN in messages. It consists of the last two bytes of the hexadecimal number in the
+// description, in reverse order.
 static uint32_t getLunNumber(const Node* lun)
 {
-    const auto digits = uint32_t(std::stoull(lun->text("LUNNumber"), nullptr, 16) & 0xFFFF);
-    return (digits & 0x3F) << 8 | digits >> 8;
+    const auto lastBytes = uint32_t(std::stoull(lun->text("LUNNumber"), nullptr, 16) & 0xFFFF);
+    return (lastBytes & 0x3F) << 8 | lastBytes >> 8;
 }
 
 static RM_STATUS listLuns(Node& target, const Request& request, Reply& reply)
@@ -247,13 +257,14 @@ static RM_STATUS listLuns(Node& target, const Request& request, Reply& reply)
                        {.capacity = request.number(4), .maxCount = 512, .countOffset = 12, .neededOffset = 4}))
         return RM_STATUS_OK;
     for (size_t i = 0; i < luns.size(); ++i) {
-        reply.writeNumber(20 + 8 * i, getLunNumber(luns[i]));
-        writeNumbers(reply, 24 + 8 * i, *luns[i], {"LUNType"});
+        const size_t entry = 20 + 8 * i;
+        reply.writeNumber(entry, getLunNumber(luns[i]));
+        writeNumbers(reply, entry + 4, *luns[i], {"LUNType"});
     }
     return RM_STATUS_OK;
 }
 
-// Request 0x307: the reply contains 1516 bytes.
+// Request 0x307: byte 4 contains the number of the LUN. The reply contains its number, its type, and six texts.
 static RM_STATUS replyLun(Node& target, const Request& request, Reply& reply)
 {
     const auto found = std::ranges::find(target.childrenOfType("LUN"), request.number(4), getLunNumber);
@@ -262,8 +273,8 @@ static RM_STATUS replyLun(Node& target, const Request& request, Reply& reply)
     reply.writeNumber(8, getLunNumber(*found));
     writeNumbers(reply, 12, **found, {"LUNType"});
     size_t offset = 16;
-    for (const char* text : {"LUNSize", "BlockSize", "DeviceModelNumber", "DeviceVendorName", "LUNSerialNumber"}) {
-        reply.writeText(offset, (*found)->text(text), 256);
+    for (const char* property : {"LUNSize", "BlockSize", "DeviceModelNumber", "DeviceVendorName", "LUNSerialNumber"}) {
+        reply.writeText(offset, (*found)->text(property), 256);
         offset += 256;
     }
     reply.writeText(offset, (*found)->text("LUNNumber"), 228);
@@ -272,16 +283,17 @@ static RM_STATUS replyLun(Node& target, const Request& request, Reply& reply)
 
 // ---- Orders that add invented sessions and LUNs
 
-static std::string growConnectedTargets(const char* type, const std::string& number, void (*addEntry)(Node& target))
+// Adds children of this type to each connected target, until it has `number` of them.
+static std::string growConnectedTargets(const char* type, const std::string& number, void (*addChild)(Node& target))
 {
+    const size_t wantedCount = strtoul(number.c_str(), nullptr, 10);
     for (const Function& function : functions()) {
         if (function.kind != ISCSI)
             continue;
         for (Node* target : function.initiator().childrenOfType("Target")) {
-            const size_t wantedCount =
-                target->childrenOfType("Session").empty() ? 0 : strtoul(number.c_str(), nullptr, 10);
-            for (size_t count = target->childrenOfType(type).size(); count < wantedCount; ++count)
-                addEntry(*target);
+            const bool isConnected = !target->childrenOfType("Session").empty();
+            for (size_t count = target->childrenOfType(type).size(); isConnected && count < wantedCount; ++count)
+                addChild(*target);
         }
     }
     return "ok";

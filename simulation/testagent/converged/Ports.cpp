@@ -1,5 +1,5 @@
-// Requests that treat a function of a converged adapter like a port: its driver, speed, registers and virtual
-// functions, and the event log of its adapter.
+// Requests for the driver, the speed, the registers and the virtual functions of a function of a converged adapter, and
+// for the event log of the adapter.
 #include <algorithm>
 
 #include "simulation/cnaservice/PciSpace.h"
@@ -8,6 +8,7 @@
 
 namespace agent {
 
+// Request 0x151 checks whether a port exists.
 static RM_STATUS acceptQuery(const Function&, const Request&, Reply&)
 {
     return RM_STATUS_OK;
@@ -15,8 +16,8 @@ static RM_STATUS acceptQuery(const Function&, const Request&, Reply&)
 
 static RM_STATUS replyDriverType(const Function&, const Request&, Reply& reply)
 {
-    constexpr uint32_t LINUX_FROM_8 = 5;
-    reply.writeNumber(4, LINUX_FROM_8);
+    constexpr uint32_t LINUX_DRIVER_SINCE_VERSION_8 = 5;
+    reply.writeNumber(4, LINUX_DRIVER_SINCE_VERSION_8);
     return RM_STATUS_OK;
 }
 
@@ -26,33 +27,38 @@ static bool isUsedForBooting(const Function& function)
     return function.kind == ISCSI && std::ranges::any_of(function.initiator().childrenOfType("Target"), hasBootSession);
 }
 
-// Request 0x431 takes the physical port out of service or puts it back. The change takes effect immediately. It is
-// refused if the host boots through this port.
+// Request 0x431 disables the physical port if byte 8 is 0, and otherwise enables it. The agent refuses to disable a
+// port from which the host boots.
 static RM_STATUS enablePort(const Function& function, const Request& request, Reply& reply)
 {
     const auto isBootFunctionOfPort = [&](const Function& other) {
         return &other.port == &function.port && isUsedForBooting(other);
     };
-    if (request.number(8) == 0 && std::ranges::any_of(functions(), isBootFunctionOfPort))
+    const bool enable = request.number(8) != 0;
+    if (!enable && std::ranges::any_of(functions(), isBootFunctionOfPort))
         return RM_STATUS_ERROR_BOOT_ENABLED;
-    function.port.set("PortState", request.number(8) ? "Enabled" : "Disabled");
-    reply.writeNumber(8, 0);
+    function.port.set("PortState", enable ? "Enabled" : "Disabled");
+    constexpr uint32_t NEEDS_NO_RESET = 0;
+    reply.writeNumber(8, NEEDS_NO_RESET);
     return RM_STATUS_OK;
 }
 
-// Request 0x12D: byte 24 contains the speed, byte 152 the mode, byte 156 the length of the cable.
+// Request 0x12D: byte 24 contains the speed, byte 152 the mode, and byte 156 the length of the cable, or a negative
+// number if the request does not set the length.
 static RM_STATUS setSpeed(const Function& function, const Request& request, Reply&)
 {
     constexpr const char* MODES[] = {"Default", "Auto-Negotiate", "Force"};
     const uint32_t mode = request.number(152) - 1, length = request.number(156);
     if (mode >= std::size(MODES))
         return RM_STATUS_ERROR_INVALID_ARG;
-    const service::StatusCode code = service::setPortSpeed(function.port, request.text(24, 128), MODES[mode],
-                                                           int32_t(length) < 0 ? std::nullopt : std::optional(length));
+    const auto cableLength = int32_t(length) < 0 ? std::nullopt : std::optional(length);
+    const service::StatusCode code =
+        service::setPortSpeed(function.port, request.text(24, 128), MODES[mode], cableLength);
     return code == service::INVALID_VALUE ? RM_STATUS_ERROR_PHY_VALUES : convertStatus(code);
 }
 
-// Request 0x188: byte 8 contains the number of bytes to read. Bytes after the PCI configuration space are 0.
+// Request 0x188: byte 8 contains the number of bytes to read. The reply contains the registers of the PCI configuration
+// space, and zeros after its end.
 static RM_STATUS replyRegisters(const Function& function, const Request& request, Reply& reply)
 {
     constexpr uint32_t MAX_SIZE = 316;
@@ -89,11 +95,17 @@ static RM_STATUS replyVirtualFunction(const Function& function, const Request& r
     if (!found)
         return RM_STATUS_ERROR_NO_VIRTUAL_FUNCTION;
     const uint64_t rate = found->number("TxRate");
+    constexpr uint32_t LINK_DOWN = 0, LINK_UP = 1, OTHER_STATE = uint32_t(-1);
     const std::string& link = found->text("LinkStatus");
+    uint32_t linkCode = OTHER_STATE;
+    if (link == "Up")
+        linkCode = LINK_UP;
+    else if (link == "Down")
+        linkCode = LINK_DOWN;
     reply.writeNumberOfWidth(8, VERSION, 1);
     reply.writeNumber(12, 0);
     writeNumbers(reply, 16, *found, {"VLANID"});
-    reply.writeNumber(20, link == "Up" ? 1 : link == "Down" ? 0 : uint32_t(-1));
+    reply.writeNumber(20, linkCode);
     reply.writeText(24, rate >= 1000 ? std::to_string(rate / 1000) + " Gbit/sec" : std::to_string(rate) + " Mbit/sec",
                     32);
     return RM_STATUS_OK;
@@ -128,6 +140,7 @@ static RM_STATUS clearEvents(const Function& function, const Request&, Reply&)
     return RM_STATUS_OK;
 }
 
+// Carries out the order "events": adds events to each event log until it has this number of events.
 static std::string addInventedEvents(const std::string& number)
 {
     for (const Node* controller : treeRoot().childrenOfType("Bandcore")) {

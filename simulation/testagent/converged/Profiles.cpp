@@ -6,15 +6,19 @@
 
 namespace agent {
 
-static constexpr const char* PROTOCOLS[] = {"None", "NIC", "iSCSI", "FCoE",
-                                            "NIC+RoCE"};  // the index is the code that is sent
-static constexpr uint32_t UNCHANGED = 0xFFFFFFFF;
-static constexpr uint32_t WITHOUT_ARI = 8;  // number of functions without the PCI feature ARI
+// The protocols of functions. Messages contain the index in this list.
+enum Protocol : uint32_t { NO_PROTOCOL, NIC_PROTOCOL, ISCSI_PROTOCOL, FCOE_PROTOCOL };
+static constexpr const char* PROTOCOLS[] = {"None", "NIC", "iSCSI", "FCoE", "NIC+RoCE"};
+
+static constexpr uint32_t UNCHANGED = 0xFFFFFFFF;  // in a request: keep the current value
+// Only adapters with the PCI feature ARI can have more functions than this.
+static constexpr uint32_t MAX_FUNCTIONS_WITHOUT_ARI = 8;
 
 using ProfileHandler = RM_STATUS (*)(Node& controller, Node& profiles, const Request& request, Reply& reply);
 
+// Calls HANDLE with the profiles of the adapter that the function belongs to.
 template <ProfileHandler HANDLE>
-static RM_STATUS withProfiles(const Function& function, const Request& request, Reply& reply)
+static RM_STATUS handleProfiles(const Function& function, const Request& request, Reply& reply)
 {
     Node* profiles = function.controller.find("ProfileManagement");
     return profiles ? HANDLE(function.controller, *profiles, request, reply) : RM_STATUS_ERROR_MAL;
@@ -27,23 +31,28 @@ static RM_STATUS withProfiles(const Function& function, const Request& request, 
 static constexpr size_t PORT_SIZE = 332, FUNCTION_SIZE = 20;
 static constexpr uint8_t SRIOV = 0x20;
 
-// Before version 4, the records contain the SR-IOV state of configured functions, but not of active ones.
-static bool isOldVersion()
+// Records before version 4 contain the SR-IOV state only for functions in the configured profile, and not for those in
+// the active profile. A test can make the agent send such records (see "config-version" in Orders.h).
+static bool sendsOldRecords()
 {
     return orders().configVersion < 4;
 }
 
 static uint8_t getFunctionFlags(const Node& function, bool isConfigured, bool canBeDisabled)
 {
-    constexpr const char* PROTOCOL_BITS[] = {"NIC", "RoCE", "iSCSI", "FCoE",
-                                             "None"};  // the index is the number of the bit
+    // The flags contain a bit for each available protocol, in this order. The bit of "None" is CAN_BE_DISABLED.
+    constexpr const char* PROTOCOL_BITS[] = {"NIC", "RoCE", "iSCSI", "FCoE", "None"};
     constexpr uint8_t CAN_BE_DISABLED = 0x10;
-    uint8_t protocolBits = 0;
-    for (const std::string& protocol : service::splitList(function.text("AvailableProtocols"), ','))
-        protocolBits |= uint8_t(1 << findWord(protocol, PROTOCOL_BITS));
-    const bool reportsSriov = function.flag("SRIOVState") && (isConfigured || !isOldVersion());
-    return uint8_t((isConfigured ? protocolBits & (canBeDisabled ? 0xFF : ~CAN_BE_DISABLED) : 0) |
-                   (reportsSriov ? SRIOV : 0));
+    uint8_t flags = 0;
+    if (isConfigured) {
+        for (const std::string& protocol : service::splitList(function.text("AvailableProtocols"), ','))
+            flags |= uint8_t(1 << findWord(protocol, PROTOCOL_BITS));
+        if (!canBeDisabled)
+            flags &= uint8_t(~CAN_BE_DISABLED);
+    }
+    if (function.flag("SRIOVState") && (isConfigured || !sendsOldRecords()))
+        flags |= SRIOV;
+    return flags;
 }
 
 static void writePort(Reply& reply, size_t offset, const Node& port, bool isConfigured)
@@ -57,27 +66,31 @@ static void writePort(Reply& reply, size_t offset, const Node& port, bool isConf
         const size_t entry = offset + 8 + FUNCTION_SIZE * i;
         const HBA_NAME mac = parseMac(function.text("MACAddress"));
         reply.writeNumber(entry, uint32_t(findWord(function.text("Protocol"), PROTOCOLS)));
-        reply.writeNumberOfWidth(entry + 4,
-                                 getFunctionFlags(function, isConfigured, function.number("FunctionNumber") != 0), 1);
+        const bool canBeDisabled = function.number("FunctionNumber") != 0;
+        reply.writeNumberOfWidth(entry + 4, getFunctionFlags(function, isConfigured, canBeDisabled), 1);
         writeNumbers(reply, entry + 8, function, {"FunctionNumber"});
         reply.writeBytes(entry + 12, &mac, sizeof mac);
     }
 }
 
+// Returns whether SR-IOV is enabled, and for the configured profile also two numbers of functions.
 static uint32_t getProfileFlags(const Node& profile, bool isConfigured)
 {
     constexpr uint32_t ALL_WITH_SRIOV = 0x0001, SOME_WITH_SRIOV = 0x4000;
-    size_t nics = 0, withSriov = 0;
+    constexpr int MAX_FUNCTIONS_SHIFT = 2, HIGHEST_MAX_FUNCTIONS_SHIFT = 8;
+    size_t nics = 0, nicsWithSriov = 0;
     for (const Node* port : profile.childrenOfType("Port")) {
         const bool isNic = port->text("Function0/Protocol") == "NIC";
         nics += isNic;
-        withSriov += isNic && port->flag("Function0/SRIOVState");
+        nicsWithSriov += isNic && port->flag("Function0/SRIOVState");
     }
-    uint64_t flags = !withSriov || isOldVersion() ? 0 : withSriov == nics ? ALL_WITH_SRIOV : SOME_WITH_SRIOV;
+    uint64_t flags = 0;
+    if (nicsWithSriov && !sendsOldRecords())
+        flags = nicsWithSriov == nics ? ALL_WITH_SRIOV : SOME_WITH_SRIOV;
     if (isConfigured && profile.flag("SettableMaxFunctionNumber"))
-        flags |= (profile.number("MaxFunctionNumber") + 1) << 2;
+        flags |= (profile.number("MaxFunctionNumber") + 1) << MAX_FUNCTIONS_SHIFT;
     if (isConfigured)
-        flags |= (profile.number("IPLMaxFunctionNumber") + 1) << 8;
+        flags |= (profile.number("IPLMaxFunctionNumber") + 1) << HIGHEST_MAX_FUNCTIONS_SHIFT;
     return uint32_t(flags);
 }
 
@@ -94,8 +107,12 @@ static void writeProfile(Reply& reply, size_t offset, const Node& profile, bool 
     }
 }
 
+// Request 0x703: the reply contains what the adapter supports, the active profile at byte 292, and the configured
+// profile at byte 5616.
 static RM_STATUS replyConfig(Node& controller, Node& profiles, const Request&, Reply& reply)
 {
+    // What the adapter supports. Each value is the number of a bit.
+    constexpr int STORAGE = 1, ISCSI_WITH_FCOE = 2, TWO_STORAGE_FUNCTIONS = 3, ROCE = 6;
     const Node& port = profiles.at("ActiveProfile/Port0");
     const uint64_t storage = port.number("MaxStoragePFCount"), fcoe = port.number("MaxFCoEPFCount"),
                    iscsi = port.number("MaxiSCSIPFCount");
@@ -104,46 +121,51 @@ static RM_STATUS replyConfig(Node& controller, Node& profiles, const Request&, R
     reply.writeCount(12, ports);
     reply.writeCount(16, ports);
     writeNumbers(reply, 20, port, {"MaxFCoEPFCount", "MaxiSCSIPFCount"});
-    reply.writeNumber(28, profiles.flag("RebootRequired") | (storage > 0) << 1 |
-                              (storage > 0 && storage >= fcoe + iscsi) << 2 |
-                              (std::min({storage, fcoe, iscsi}) >= 2) << 3 | (port.number("MaxRoCEPFCount") > 0) << 6);
+    reply.writeNumber(28, profiles.flag("RebootRequired") | (storage > 0) << STORAGE |
+                              (storage > 0 && storage >= fcoe + iscsi) << ISCSI_WITH_FCOE |
+                              (std::min({storage, fcoe, iscsi}) >= 2) << TWO_STORAGE_FUNCTIONS |
+                              (port.number("MaxRoCEPFCount") > 0) << ROCE);
     writeFlags(reply, 288, profiles, {"RebootRequired"});
     writeProfile(reply, 292, profiles.at("ActiveProfile"), false);
     writeProfile(reply, 5616, profiles.at("ConfiguredProfile"), true);
     return RM_STATUS_OK;
 }
 
-static service::StatusCode applyPortProtocols(Node& port, const Request& request, size_t offset)
+// Sets the channel mode of a port, and the protocols of its functions. An index that is too high becomes an empty text,
+// which the functions of the service refuse.
+static service::StatusCode configurePort(Node& port, const Request& request, size_t offset)
 {
     const uint32_t mode = request.number(offset);
-    if (mode != UNCHANGED)
-        if (const auto refused =
-                service::setChannelMode(port, mode < std::size(CHANNEL_MODES) ? CHANNEL_MODES[mode] : ""))
+    if (mode != UNCHANGED) {
+        const char* modeName = mode < std::size(CHANNEL_MODES) ? CHANNEL_MODES[mode] : "";
+        if (const auto refused = service::setChannelMode(port, modeName))
             return refused;
+    }
     const std::vector<Node*>& functions = port.childrenOfType("Function");
     for (size_t i = 0; i < functions.size() && i < request.number(offset + 4); ++i) {
         const size_t entry = offset + 8 + FUNCTION_SIZE * i;
         const uint32_t protocol = request.number(entry);
         if (protocol == UNCHANGED)
             continue;
-        if (const auto refused =
-                service::setProtocol(*functions[i], protocol < std::size(PROTOCOLS) ? PROTOCOLS[protocol] : ""))
+        const char* protocolName = protocol < std::size(PROTOCOLS) ? PROTOCOLS[protocol] : "";
+        if (const auto refused = service::setProtocol(*functions[i], protocolName))
             return refused;
         functions[i]->set("SRIOVState", request.byte(entry + 4) & SRIOV ? "Enabled" : "Disabled");
     }
     return service::DONE;
 }
 
-// Request 0x704: byte 32 contains the number of ports, byte 5632 the profile.
+// Request 0x704: byte 32 contains the number of ports, and byte 5632 the new configured profile.
 static RM_STATUS setConfig(Node& controller, Node& profiles, const Request& request, Reply&)
 {
+    constexpr size_t PROFILE = 5632, PORTS = PROFILE + 12;
     const Node& profile = profiles.at("ConfiguredProfile");
-    const uint32_t id = request.number(5632);
+    const uint32_t id = request.number(PROFILE);
     const bool isOtherProfile = id != UNCHANGED && id != profile.number("ProfileId");
     service::StatusCode code = isOtherProfile ? service::setProfileId(controller, id) : service::DONE;
     for (size_t i = 0; !code && i < profile.childrenOfType("Port").size() && i < request.number(32); ++i)
-        code = applyPortProtocols(*profile.childrenOfType("Port")[i], request, 5644 + PORT_SIZE * i);
-    service::saveProfile(controller);
+        code = configurePort(*profile.childrenOfType("Port")[i], request, PORTS + PORT_SIZE * i);
+    service::updateRebootRequired(controller);
     return convertStatus(code);
 }
 
@@ -153,14 +175,15 @@ static RM_STATUS restoreConfig(Node& controller, Node&, const Request&, Reply&)
     return RM_STATUS_OK;
 }
 
-// Request 0x707: functions whose number is now too high are disabled.
+// Request 0x707: byte 4 contains the number of functions that the adapter can have. Functions with higher numbers are
+// disabled.
 static RM_STATUS setFunctionCount(Node& controller, Node& profiles, const Request& request, Reply&)
 {
     const Node& profile = profiles.at("ConfiguredProfile");
-    const uint32_t count = request.number(4) == UNCHANGED ? WITHOUT_ARI : request.number(4);
+    const uint32_t count = request.number(4) == UNCHANGED ? MAX_FUNCTIONS_WITHOUT_ARI : request.number(4);
     if (!profile.flag("SettableMaxFunctionNumber"))
         return RM_STATUS_ERROR_NOT_SUPPORTED;
-    if (count != WITHOUT_ARI && count != profile.number("IPLMaxFunctionNumber") + 1)
+    if (count != MAX_FUNCTIONS_WITHOUT_ARI && count != profile.number("IPLMaxFunctionNumber") + 1)
         return RM_STATUS_ERROR_INVALID_ARG;
     for (const Node* port : profile.childrenOfType("Port"))
         for (Node* function : port->childrenOfType("Function"))
@@ -177,7 +200,7 @@ static uint64_t countFunctions(const Node& profile, const char* protocol)
     return entry ? entry->number("FunctionCount") : 0;
 }
 
-// Request 0x706: the reply contains 72 bytes for each profile.
+// Request 0x706: the reply contains the profiles from byte 20 on, with 72 bytes each.
 static RM_STATUS listProfiles(Node&, Node& profiles, const Request&, Reply& reply)
 {
     constexpr uint32_t FIRST_ID = 16, LAST_ID = 99;
@@ -185,25 +208,26 @@ static RM_STATUS listProfiles(Node&, Node& profiles, const Request&, Reply& repl
     for (const Node* profile : profiles.childrenOfType("Profile")) {
         if (profile->number("ProfileId") < FIRST_ID || profile->number("ProfileId") > LAST_ID)
             continue;
-        const size_t entry = 20 + 72 * count++;
+        const size_t entry = 20 + 72 * count;
         const bool offersRoce =
             countFunctions(*profile, "NIC+RoCE") && profiles.number("ActiveProfile/Port0/MaxRoCEPFCount");
         const bool isNicOnly = countFunctions(*profile, "NIC") && profile->childrenOfType("Protocol").size() == 1;
         writeNumbers(reply, entry, *profile, {"ProfileId"});
         reply.writeText(entry + 4, profile->text("ProfileDescription"), 64);
         reply.writeNumberLe(entry + 68, offersRoce | isNicOnly << 1);
+        ++count;
     }
     writeNumbers(reply, 8, profiles, {"ActiveProfile/ProfileId", "ConfiguredProfile/ProfileId"});
     reply.writeCount(16, count);
     return RM_STATUS_OK;
 }
 
-// Request 0x702: byte 24 contains the protocols that the functions of each port should have, little-endian. Then the
-// agent selects a profile that supports these protocols. If byte 24 contains UNCHANGED, byte 1116 contains the id of a
-// profile.
+// Request 0x702 selects a profile. If byte 24 contains UNCHANGED, byte 1116 contains the id of the profile. Otherwise,
+// the request contains the wanted protocols: the number of ports at byte 24, and for each port the number of its
+// functions and their protocols, all little-endian. The agent selects a profile that supports these protocols.
 static RM_STATUS setProtocols(Node& controller, Node& profiles, const Request& request, Reply&)
 {
-    constexpr uint32_t MAX_ENTRIES = 16;
+    constexpr uint32_t MAX_ENTRIES = 16;  // the highest number of ports, and of functions of a port
     const uint32_t ports = request.numberLe(24);
     if (ports == UNCHANGED)
         return service::setProfileId(controller, request.number(1116)) ? RM_STATUS_ERROR : RM_STATUS_OK;
@@ -224,9 +248,9 @@ static RM_STATUS setProtocols(Node& controller, Node& profiles, const Request& r
         }
     }
     const auto matchingProfile = std::ranges::find_if(profiles.childrenOfType("Profile"), [&](const Node* profile) {
-        return countFunctions(*profile, "NIC") >= functionCounts[1] &&
-               countFunctions(*profile, "iSCSI") == functionCounts[2] &&
-               countFunctions(*profile, "FCoE") == functionCounts[3];
+        return countFunctions(*profile, "NIC") >= functionCounts[NIC_PROTOCOL] &&
+               countFunctions(*profile, "iSCSI") == functionCounts[ISCSI_PROTOCOL] &&
+               countFunctions(*profile, "FCoE") == functionCounts[FCOE_PROTOCOL];
     });
     if (matchingProfile == profiles.childrenOfType("Profile").end())
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
@@ -234,8 +258,7 @@ static RM_STATUS setProtocols(Node& controller, Node& profiles, const Request& r
     return convertStatus(service::setPortProtocols(controller, protocolsOfPorts));
 }
 
-// Request 0x701: the reply begins with the ids of the active and the configured profile. The other fields are always
-// 0.
+// Request 0x701: the reply contains the ids of the active and the configured profile. All other fields are 0.
 static RM_STATUS replyProtocols(Node&, Node& profiles, const Request&, Reply& reply)
 {
     reply.writeZeros(8, 2456);
@@ -245,7 +268,7 @@ static RM_STATUS replyProtocols(Node&, Node& profiles, const Request&, Reply& re
 
 // ---- Link configurations
 
-// Request 0x741: the reply contains 36 bytes for each link configuration.
+// Request 0x741: the reply contains the link configurations from byte 20 on, with 36 bytes each.
 static RM_STATUS listLinkConfigs(const Function& function, const Request&, Reply& reply)
 {
     const Node* configs = function.controller.find("LinkReconfiguration");
@@ -255,21 +278,24 @@ static RM_STATUS listLinkConfigs(const Function& function, const Request&, Reply
     for (const Node* config : configs->childrenOfType("LinkConfig")) {
         if (config->number("linkConfigID") == 0)
             continue;
-        writeNumbers(reply, 20 + 36 * count, *config, {"linkConfigID"});
-        reply.writeText(24 + 36 * count++, config->text("LinkConfigDescription"), 32);
+        const size_t entry = 20 + 36 * count;
+        writeNumbers(reply, entry, *config, {"linkConfigID"});
+        reply.writeText(entry + 4, config->text("LinkConfigDescription"), 32);
+        ++count;
     }
     writeNumbers(reply, 8, *configs, {"ActiveLinkConfigID", "ConfiguredLinkConfigID"});
     reply.writeCount(16, count);
     return RM_STATUS_OK;
 }
 
-// Request 0x740: byte 24 contains the id of the link configuration. If byte 28 is not 0, the factory setting is used
-// instead.
+// Request 0x740: byte 24 contains the id of a link configuration. If byte 28 is not 0, the agent ignores this id and
+// selects the default link configuration of the adapter.
 static RM_STATUS setLinkConfig(const Function& function, const Request& request, Reply&)
 {
     if (!function.controller.find("LinkReconfiguration"))
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
-    const auto id = request.number(28) ? std::nullopt : std::optional(request.number(24));
+    const bool selectDefault = request.number(28) != 0;
+    const auto id = selectDefault ? std::nullopt : std::optional(request.number(24));
     return service::setLinkConfig(function.controller, id) ? RM_STATUS_ERROR_INVALID_ARG : RM_STATUS_OK;
 }
 
@@ -303,13 +329,13 @@ static RM_STATUS setPersonality(const Function& function, const Request& request
 }
 
 static const FunctionHandler HANDLERS[] = {
-    {0x703, 8, withProfiles<replyConfig>},
-    {0x704, 8, withProfiles<setConfig>},
-    {0x705, 8, withProfiles<restoreConfig>},
-    {0x707, 8, withProfiles<setFunctionCount>},
-    {0x706, 8, withProfiles<listProfiles>},
-    {0x702, 8, withProfiles<setProtocols>},
-    {0x701, 8, withProfiles<replyProtocols>},
+    {0x703, 8, handleProfiles<replyConfig>},
+    {0x704, 8, handleProfiles<setConfig>},
+    {0x705, 8, handleProfiles<restoreConfig>},
+    {0x707, 8, handleProfiles<setFunctionCount>},
+    {0x706, 8, handleProfiles<listProfiles>},
+    {0x702, 8, handleProfiles<setProtocols>},
+    {0x701, 8, handleProfiles<replyProtocols>},
     {0x741, 8, listLinkConfigs},
     {0x740, 8, setLinkConfig},
     {0x455, 8, listPersonalities},

@@ -1,11 +1,12 @@
 // Requests that change single settings of a NIC or FCoE function and of its port.
 #include <filesystem>
 
-#include "simulation/testagent/answers/Repository.h"
 #include "simulation/testagent/converged/Functions.h"
+#include "simulation/testagent/replies/Repository.h"
 
 namespace agent {
 
+// Sets a property to "Enabled" or "Disabled". `value` must be 1 or 0.
 static RM_STATUS setSwitch(Node& node, const char* property, uint32_t value)
 {
     if (!node.hasProperty(property))
@@ -49,7 +50,8 @@ static RM_STATUS setAttribute(const Function& function, const Request& request, 
     }
 }
 
-// Request 0x458: byte 32 contains the name of a file in the repository.
+// Request 0x458: byte 28 contains the length of a file name, and byte 32 the name. The file with the VN-Tags must be in
+// the repository.
 static RM_STATUS provisionVNTags(const Function& function, const Request& request, Reply&)
 {
     const std::string number = std::to_string(function.node.number("PCI/FunctionNumber"));
@@ -63,12 +65,14 @@ static RM_STATUS provisionVNTags(const Function& function, const Request& reques
     return RM_STATUS_OK;
 }
 
-// Request 0x12E: byte 4 contains 1 to enable booting over the network or 0 to disable it, byte 8 the boot method.
+// Request 0x12E: byte 4 contains 1 to enable booting over the network, or 0 to disable it. Byte 8 contains the boot
+// method, or an empty text to keep the current method.
 static RM_STATUS setNetworkBoot(const Function& function, const Request& request, Reply&)
 {
-    const std::string method = request.text(8, 16);
-    return convertStatus(service::setNetworkBoot(function.node.at("NetworkBootConfiguration"), request.number(4) != 0,
-                                                 method.empty() ? std::nullopt : std::optional(method)));
+    const bool enable = request.number(4) != 0;
+    const std::string text = request.text(8, 16);
+    const std::optional<std::string> method = text.empty() ? std::nullopt : std::optional(text);
+    return convertStatus(service::setNetworkBoot(function.node.at("NetworkBootConfiguration"), enable, method));
 }
 
 static const FunctionHandler HANDLERS[] = {

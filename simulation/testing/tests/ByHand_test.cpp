@@ -12,6 +12,7 @@ using testing::HasSubstr;
 // changed so that programs take it for a real machine.
 class StartOnRealMachine : public testing::Test {
 protected:
+    // Programs recognise a simulated host by this file.
     StartOnRealMachine() { std::filesystem::rename(sim::STARTED_SCRIPTS_FILE, HIDDEN_FILE); }
     ~StartOnRealMachine() override { std::filesystem::rename(HIDDEN_FILE, sim::STARTED_SCRIPTS_FILE); }
 
@@ -38,6 +39,8 @@ TEST_F(StartOnRealMachine, ProgramsForSimulatedHostsChangeNothing)
         return contentOf("/etc/passwd") + contentOf("/etc/group") + contentOf("/etc/shadow");
     };
     const std::string before = readAccounts();
+
+    // Each of these programs must only print why it does not start, and return 1.
     for (const char* command : {
              "$tests --gtest_filter=GroupPermissions.*",
              "GTEST_FILTER=GroupPermissions.* $tests",
@@ -48,12 +51,14 @@ TEST_F(StartOnRealMachine, ProgramsForSimulatedHostsChangeNothing)
              "../../install/tests/installation.sh $build cc",
          })
         EXPECT_THAT(run(command), testing::MatchesRegex("1: [^\n]* only (on|for) a simulated host[^\n]*\n")) << command;
-    EXPECT_THAT(run("$tests --gtest_filter=GroupPermissions.*"), HasSubstr("/bin/simhost --speed 20 -- "));
+    EXPECT_THAT(run("$tests --gtest_filter=GroupPermissions.*"), HasSubstr("/bin/simhost --speed 20 -- "))
+        << "a test program must print the command that starts it on a simulated host";
     EXPECT_EQ(readAccounts(), before);
 }
 
 TEST_F(StartOnRealMachine, OtherTestsRunAndAllTestsCanBeListed)
 {
+    // The tests of PasswordMask do not need a simulated host. Those of GroupPermissions do.
     EXPECT_THAT(run("$tests --gtest_filter=PasswordMask.*"), HasSubstr("PASSED"));
     EXPECT_THAT(run("$tests --gtest_list_tests"), HasSubstr("GroupPermissions.\n"));
 }

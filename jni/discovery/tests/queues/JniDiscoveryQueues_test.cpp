@@ -5,42 +5,53 @@
 
 #include <thread>
 
-void jniTrace(const char*, ...) {}
+void jniTrace(const char*, ...) {}  // replaces the function of the library, which prints traces
+
+namespace {
+
+constexpr uint32_t EVENT_COUNT = 2000;  // events of each producer
+
+// Reports events that contain a target. Two fields of the target contain the number of the producer and the number of
+// the event.
+void reportEvents(uint32_t producer)
+{
+    for (uint32_t eventNumber = 0; eventNumber < EVENT_COUNT; ++eventNumber) {
+        // The target does not exist any more when the test reads the event. So the queue must copy the target.
+        RM_NodeInfoEntry target{.pathID = producer, .targetID = eventNumber};
+        hbalist_entry_info_v5 record{{.localPort = 1, .targetCount = 1}, &target};
+        HbaListCB(HBALIST_TARGETS_CHANGED, &record, nullptr);
+    }
+}
+
+void reserveAndReleaseSlots(std::stop_token stop)
+{
+    while (!stop.stop_requested()) {
+        const int slot = reserveDiscEventSlot();
+        setShowLocalHBAsOnly(slot, false);
+        getNextDiscEvent(slot);
+        EXPECT_TRUE(releaseDiscEventSlot(slot));
+        std::this_thread::yield();
+    }
+}
+
+}  // namespace
 
 TEST(DiscEventQueues, EventsKeepTheirOrderWhileOtherSlotsAreReservedAndReleased)
 {
-    constexpr uint32_t EVENT_COUNT = 2000;
     openDiscEventQueues();
     const int slot = reserveDiscEventSlot();
-    const auto reportEvents = [](uint32_t producer) {
-        for (uint32_t eventNumber = 0; eventNumber < EVENT_COUNT; ++eventNumber) {
-            // invalid before the event is read, so the queue must have copied it
-            RM_NodeInfoEntry target{.pathID = producer, .targetID = eventNumber};
-            hbalist_entry_info_v5 record{{.localPort = 1, .targetCount = 1}, &target};
-            HbaListCB(HBALIST_TARGETS_CHANGED, &record, nullptr);
-        }
-    };
-    const auto reserveAndReleaseSlots = [](std::stop_token stop) {
-        while (!stop.stop_requested()) {
-            const int otherSlot = reserveDiscEventSlot();
-            setShowLocalHBAsOnly(otherSlot, false);
-            getNextDiscEvent(otherSlot);
-            EXPECT_TRUE(releaseDiscEventSlot(otherSlot));
-            std::this_thread::yield();
-        }
-    };
     const std::jthread threads[] = {std::jthread(reportEvents, 0), std::jthread(reportEvents, 1),
                                     std::jthread(reserveAndReleaseSlots), std::jthread(reserveAndReleaseSlots)};
 
-    // The events of each producer arrive in their order.
-    uint32_t nextNumbers[2] = {};
-    while (nextNumbers[0] + nextNumbers[1] < 2 * EVENT_COUNT) {
+    // The events of each producer must arrive in their order.
+    uint32_t nextEventNumber[2] = {};  // by producer
+    while (nextEventNumber[0] + nextEventNumber[1] < 2 * EVENT_COUNT) {
         if (const DiscEventPtr event = getNextDiscEvent(slot)) {
             const uint32_t producer = event->targets.at(0).pathID;
-            ASSERT_EQ(event->targets[0].targetID, nextNumbers[producer]);
-            ++nextNumbers[producer];
+            ASSERT_EQ(event->targets[0].targetID, nextEventNumber[producer]) << "producer " << producer;
+            ++nextEventNumber[producer];
         }
         std::this_thread::yield();
     }
-    EXPECT_FALSE(isDiscEventWaiting(slot));
+    EXPECT_FALSE(isDiscEventWaiting(slot)) << "no event must arrive twice";
 }

@@ -12,8 +12,10 @@
 
 namespace {
 
-// The PCI device ids of the adapters for which these tests run. The first five are SLI-3 adapters.
-constexpr uint16_t KINDS[] = {0xF900, 0xF100, 0xE100, 0xFE00, 0xFE05, 0xE200, 0xE300, 0xE260, 0x0714, 0xF400, 0xF500};
+// The adapters for which these tests run. The first five are SLI-3 adapters.
+constexpr uint16_t ADAPTERS[] = {DRAXIL,     PELLIX,       SILVAR,       CASKEL, TAMREL,     DIREZOV_G5,
+                                 DIREZOV_G6, DIREZOV_FCOE, BRONDEL_FCOE, ZEVUDE, ZEVUDE_PLUS};
+constexpr int ADAPTER_COUNT = std::size(ADAPTERS), SLI3_ADAPTER_COUNT = 5;
 
 constexpr HBA_NAME NEW_WWPN{{0x10, 0x00, 0x02, 0xD0, 0xF0, 0xAA, 0xBB, 0x01}};
 constexpr HBA_NAME NEW_WWNN{{0x20, 0x00, 0x02, 0xD0, 0xF0, 0xAA, 0xBB, 0x02}};
@@ -63,23 +65,28 @@ protected:
 
 TEST_F(AdapterNames, ReadsDefaultNamesFromFactoryAddress)
 {
-    for (uint16_t kind : KINDS) {
-        SCOPED_TRACE(kind);
-        const sim::Port& port = this->port(kind);
+    // Both names are made from the address that the factory has written. They differ from it only in the first byte.
+    constexpr uint8_t USUAL_PORT_NAME = 0x10, SILVAR_PORT_NAME = 0x24, NODE_NAME = 0x20;
+    for (const uint16_t deviceId : ADAPTERS) {
+        const sim::Port& port = this->port(deviceId);
+        SCOPED_TRACE(port->model);
         const HBA_NAME address = nameFrom(port->factoryWwpn);
-        const uint8_t firstByte = port->sliMode >= KDL_SLI_4 ? 0x10 : kind == 0xE100 ? 0x24 : address.wwn[0];
+        const uint8_t portName = port->sliMode >= KDL_SLI_4 ? USUAL_PORT_NAME
+                                 : deviceId == SILVAR       ? SILVAR_PORT_NAME
+                                                            : address.wwn[0];
         EXPECT_EQ(readNames(port, RIZ_READ_WWN_DEFAULT),
-                  (ReadNames{RM_STATUS_OK, withFirstByte(address, firstByte), withFirstByte(address, 0x20)}));
+                  (ReadNames{RM_STATUS_OK, withFirstByte(address, portName), withFirstByte(address, NODE_NAME)}));
     }
 
-    // An SLI-3 adapter without its usual region (16) has the address in region 32.
-    const sim::Port& port = this->port(0xF100);
+    // An SLI-3 adapter without its usual region (16) has the address in region 32. It stores the bytes of each half in
+    // reverse order.
+    const sim::Port& port = this->port(PELLIX);
+    constexpr HBA_NAME ADDRESS = {{0x10, 0x00, 0x00, 0x00, 0x11, 0x22, 0x33, 0x44}};
     const uint8_t stored[] = {0x00, 0x00, 0x00, 0x10, 0x44, 0x33, 0x22, 0x11};
     port.writeBlob("region/32", stored, sizeof stored);
     port.changeSetting("missing-regions", "16");
     EXPECT_EQ(readNames(port, RIZ_READ_WWN_DEFAULT),
-              (ReadNames{
-                  RM_STATUS_OK, {{0x10, 0, 0, 0, 0x11, 0x22, 0x33, 0x44}}, {{0x20, 0, 0, 0, 0x11, 0x22, 0x33, 0x44}}}));
+              (ReadNames{RM_STATUS_OK, ADDRESS, withFirstByte(ADDRESS, NODE_NAME)}));
 
     // Neither of the two regions exists.
     port.removeBlob("region/32");
@@ -88,8 +95,11 @@ TEST_F(AdapterNames, ReadsDefaultNamesFromFactoryAddress)
 
 TEST_F(AdapterNames, ReportsErrorIfNamesAreIncomplete)
 {
-    for (uint16_t kind : {0xF100, 0xE300}) {
-        const sim::Port& port = this->port(kind);
+    for (const uint16_t deviceId : {PELLIX, DIREZOV_G6}) {
+        const sim::Port& port = this->port(deviceId);
+        SCOPED_TRACE(port->model);
+
+        // The adapter returns 12 of the 16 bytes of both names, and then 4 of the 8 bytes of the factory address.
         port.changeSetting("claimed-length", "12");
         EXPECT_EQ(readNames(port, RIZ_READ_WWN_NON_VOLATILE).status, RM_STATUS_ERROR_BAD_DATA);
         port.changeSetting("claimed-length", "4");
@@ -99,10 +109,11 @@ TEST_F(AdapterNames, ReportsErrorIfNamesAreIncomplete)
 
 TEST_F(AdapterNames, ChangesNamesInFlash)
 {
-    constexpr int UPPER_BITS = 0x10000;  // must be ignored
-    for (uint16_t kind : KINDS) {
-        SCOPED_TRACE(kind);
-        const sim::Port& port = this->port(kind);
+    // The driver uses the new names after it has been loaded again.
+    constexpr int UPPER_BITS = 0x10000;  // of the mode; they must be ignored
+    for (const uint16_t deviceId : ADAPTERS) {
+        const sim::Port& port = this->port(deviceId);
+        SCOPED_TRACE(port->model);
         const HBA_NAME wwpn = nameFrom(port->wwpn), wwnn = nameFrom(port->wwnn);
         EXPECT_EQ(readNames(port, RIZ_READ_WWN_NON_VOLATILE), (ReadNames{RM_STATUS_OK, wwpn, wwnn}));
 
@@ -114,20 +125,21 @@ TEST_F(AdapterNames, ChangesNamesInFlash)
         EXPECT_EQ(nameFrom(port->wwpn), wwpn) << "the driver must use the old name until it is loaded again";
     }
     sim::reloadDriver();
-    for (uint16_t kind : KINDS)
-        EXPECT_EQ(nameFrom(port(kind)->wwpn), NEW_WWPN) << kind;
+    for (const uint16_t deviceId : ADAPTERS)
+        EXPECT_EQ(nameFrom(port(deviceId)->wwpn), NEW_WWPN) << port(deviceId)->model;
 
-    // Unknown modes
-    EXPECT_EQ(ChangeAdapterWWN(port(0xF100)->board, NEW_WWPN, NEW_WWNN, 2), RM_STATUS_ERROR_INVALID_ARG);
-    EXPECT_EQ(readNames(port(0xF100), 3).status, RM_STATUS_ERROR_INVALID_ARG);
+    constexpr int UNKNOWN_WRITE_MODE = 2, UNKNOWN_READ_MODE = 3;
+    EXPECT_EQ(ChangeAdapterWWN(port(PELLIX)->board, NEW_WWPN, NEW_WWNN, UNKNOWN_WRITE_MODE),
+              RM_STATUS_ERROR_INVALID_ARG);
+    EXPECT_EQ(readNames(port(PELLIX), UNKNOWN_READ_MODE).status, RM_STATUS_ERROR_INVALID_ARG);
 }
 
 TEST_F(AdapterNames, ChangesAndRestoresVolatileNames)
 {
     constexpr uint8_t HARD_ALPA = 0xEF;
-    for (uint16_t kind : KINDS) {
-        SCOPED_TRACE(kind);
-        sim::Port& port = this->port(kind);
+    for (const uint16_t deviceId : ADAPTERS) {
+        sim::Port& port = this->port(deviceId);
+        SCOPED_TRACE(port->model);
         const ReadNames namesInFlash = {RM_STATUS_OK, nameFrom(port->wwpn), nameFrom(port->wwnn)};
         sim::NvParameters flash = sim::flashNames(port);
         flash.hardAlpa = HARD_ALPA;
@@ -140,7 +152,7 @@ TEST_F(AdapterNames, ChangesAndRestoresVolatileNames)
         EXPECT_EQ(readNames(port, RIZ_READ_WWN_NON_VOLATILE), namesInFlash);
         EXPECT_EQ(sim::nextNames(port).hardAlpa, HARD_ALPA);
 
-        // Zero restores the names in flash.
+        // Two names of zero restore the names in flash.
         EXPECT_EQ(ChangeAdapterWWN(port->board, ZERO_NAME, ZERO_NAME, RIZ_WRITE_WWN_VOLATILE), RM_STATUS_OK);
         EXPECT_EQ(readNames(port, RIZ_READ_WWN_VOLATILE), namesInFlash);
     }
@@ -168,7 +180,8 @@ static void testWithEachCallFailing(const sim::Port& port, Operation operation, 
 
     for (size_t i = 0; i < std::size(CALLS); ++i) {
         for (uint32_t previousCalls = 0; previousCalls < callCounts[i]; ++previousCalls) {
-            SCOPED_TRACE(testing::Message() << std::hex << port->deviceId << ": " << CALLS[i] << " " << previousCalls);
+            SCOPED_TRACE(testing::Message()
+                         << port->model << ": " << CALLS[i] << " fails after " << previousCalls << " calls");
             const int fault = sim::injectFault({.board = port->board,
                                                 .call = CALLS[i],
                                                 .skip = previousCalls,
@@ -184,9 +197,10 @@ static void testWithEachCallFailing(const sim::Port& port, Operation operation, 
 
 TEST_F(AdapterNames, ReportsFailureOfEachCallAndLeavesPortOnline)
 {
+    // Each operation is repeated once for each of its calls to the adapter. In each repetition, a different call fails.
     int failedChanges = 0;
-    for (uint16_t kind : KINDS) {
-        const sim::Port& port = this->port(kind);
+    for (const uint16_t deviceId : ADAPTERS) {
+        const sim::Port& port = this->port(deviceId);
 
         // Changing names succeeds only if the adapter has the new names.
         for (int mode : {RIZ_WRITE_WWN_VOLATILE, RIZ_WRITE_WWN_NON_VOLATILE}) {
@@ -209,31 +223,38 @@ TEST_F(AdapterNames, ReportsFailureOfEachCallAndLeavesPortOnline)
                 names = readNames(port, mode);
                 return names.status;
             };
-            testWithEachCallFailing(
-                port, read, [&](RM_STATUS status) { EXPECT_TRUE(status != RM_STATUS_OK || names == expected); });
+            testWithEachCallFailing(port, read, [&](RM_STATUS status) {
+                if (status == RM_STATUS_OK) {
+                    EXPECT_EQ(names, expected);
+                }
+            });
         }
     }
 
-    // These calls are not repeated after a failure, so the whole change fails. All other calls are repeated.
-    constexpr int ADAPTERS = std::size(KINDS), SLI3_ADAPTERS = 5, MODES = 2;
-    constexpr int READING_AND_WRITING_NAMES = ADAPTERS * MODES * 2;
-    constexpr int READING_HARD_ADDRESSES = ADAPTERS;
-    constexpr int GOING_OFFLINE_AND_WARM_START = SLI3_ADAPTERS * 2;
+    // The number of changes that have failed. The calls below are not repeated after a failure, so the whole change
+    // fails. All other calls are repeated.
+    constexpr int MODES = 2;
+    constexpr int READING_AND_WRITING_NAMES = ADAPTER_COUNT * MODES * 2;
+    constexpr int READING_HARD_ADDRESSES = ADAPTER_COUNT;
+    constexpr int GOING_OFFLINE_AND_WARM_START = SLI3_ADAPTER_COUNT * 2;
     EXPECT_EQ(failedChanges, READING_AND_WRITING_NAMES + READING_HARD_ADDRESSES + GOING_OFFLINE_AND_WARM_START);
 }
 
 TEST_F(AdapterNames, KeepsHardAddressesInFlashWhenNamesChange)
 {
+    // The flash contains the hard addresses of the port (AL_PA and preferred D_ID) together with its names. The adapter
+    // also has volatile addresses. If they are set, it returns them instead. They must not be written to the flash.
     constexpr sim::NvParameters VOLATILE = {
         .wwpn = {0x10, 0, 9}, .wwnn = {0x20, 0, 9}, .hardAlpa = 0x17, .preferredId = {0, 0xB1}};
     constexpr int32_t REGION_NOT_READABLE = 5;
-    for (uint16_t kind : KINDS) {
-        SCOPED_TRACE(testing::Message() << std::hex << kind);
-        const sim::Port& port = this->port(kind);
+    for (const uint16_t deviceId : ADAPTERS) {
+        const sim::Port& port = this->port(deviceId);
+        SCOPED_TRACE(port->model);
         sim::NvParameters stored = sim::flashNames(port);
         stored.hardAlpa = 0xEF;
         stored.preferredId[1] = 0xA1;
-        // Changes the names in flash while volatile addresses are set. Then checks which addresses are in flash.
+        // Changes the names in flash while volatile addresses are set. Then checks which addresses are in flash, and
+        // returns the status of the change.
         const auto changeNames = [&](const sim::NvParameters& expectedAddresses) {
             sim::writeFlashNames(port, stored);
             sim::writeVolatileNames(port, VOLATILE);
@@ -245,11 +266,12 @@ TEST_F(AdapterNames, KeepsHardAddressesInFlashWhenNamesChange)
             return status;
         };
 
+        // Without a failure
         sim::resetCallCounts();
         EXPECT_EQ(changeNames(stored), RM_STATUS_OK);
         const bool readsRegionThroughDriver = sim::callCount(port->board, "KDL_IssueDumpMBox") != 0;
 
-        // The region cannot be read once, or never.
+        // The region with the addresses cannot be read once, or never. Only newer adapters use this call for reading.
         constexpr uint32_t ONCE = 1, ALWAYS = 0;
         for (const uint32_t times : {ONCE, ALWAYS}) {
             const int fault = sim::injectFault(
@@ -259,16 +281,18 @@ TEST_F(AdapterNames, KeepsHardAddressesInFlashWhenNamesChange)
             sim::removeFault(fault);
         }
 
+        // The region does not exist. Then there are no other addresses than the volatile ones.
         port.changeSetting("missing-regions", "0");
-        EXPECT_EQ(changeNames(VOLATILE), RM_STATUS_OK) << "without the region, the addresses in use must be written";
+        EXPECT_EQ(changeNames(VOLATILE), RM_STATUS_OK);
     }
 }
 
 TEST_F(AdapterNames, RepeatsRestartWhileAdapterIsBusy)
 {
+    // An SLI-3 adapter accepts volatile names only during a restart.
     constexpr uint32_t UNKNOWN_STATUS = 0x12;
     constexpr struct {
-        int32_t result;
+        int32_t driverResult;
         uint32_t mailboxStatus;
         RM_STATUS status;
         uint32_t attempts;
@@ -283,15 +307,15 @@ TEST_F(AdapterNames, RepeatsRestartWhileAdapterIsBusy)
         {KDL_MAILBOX_FAILED, UNKNOWN_STATUS, UNKNOWN_STATUS, 5},
         {KDL_FAILED, 0, RM_STATUS_ERROR, 5},
     };
-    const sim::Port& port = this->port(0xE100);
+    const sim::Port& port = this->port(SILVAR);
     const ReadNames oldNames = {RM_STATUS_OK, nameFrom(port->wwpn), nameFrom(port->wwnn)};
     for (const auto& row : CASES) {
-        SCOPED_TRACE(row.mailboxStatus);
+        SCOPED_TRACE(testing::Message() << "result " << row.driverResult << ", mailbox status " << row.mailboxStatus);
         sim::resetCallCounts();
         const int fault = sim::injectFault({.board = port->board,
                                             .command = MBX_RESTART,
-                                            .times = 0,
-                                            .result = row.result,
+                                            .times = sim::ALL_CALLS,
+                                            .result = row.driverResult,
                                             .status = row.mailboxStatus});
 
         EXPECT_EQ(ChangeAdapterWWN(port->board, NEW_WWPN, NEW_WWNN, RIZ_WRITE_WWN_VOLATILE), row.status);
@@ -306,24 +330,26 @@ TEST_F(AdapterNames, RepeatsRestartWhileAdapterIsBusy)
 
 TEST_F(AdapterNames, ReadsTemperatureOfAdaptersWithSensor)
 {
-    constexpr uint16_t WITHOUT_SENSOR[] = {0xF900, 0xFE00, 0xFE05, 0xE260, 0x0714};
+    constexpr uint16_t WITHOUT_SENSOR[] = {DRAXIL, CASKEL, TAMREL, DIREZOV_FCOE, BRONDEL_FCOE};
     constexpr uint32_t WARNING = 90, CRITICAL = 100;  // thresholds of the simulated adapters
     constexpr uint16_t ANY_STATUS = 0x12;
-    for (uint16_t kind : KINDS) {
-        SCOPED_TRACE(kind);
-        sim::Port& port = this->port(kind);
+    constexpr bool OVERHEATED = true, NOT_OVERHEATED = false;
+    for (const uint16_t deviceId : ADAPTERS) {
+        sim::Port& port = this->port(deviceId);
+        SCOPED_TRACE(port->model);
         const bool hasSensor =
-            std::find(std::begin(WITHOUT_SENSOR), std::end(WITHOUT_SENSOR), kind) == std::end(WITHOUT_SENSOR);
+            std::find(std::begin(WITHOUT_SENSOR), std::end(WITHOUT_SENSOR), deviceId) == std::end(WITHOUT_SENSOR);
 
-        // A normal temperature
-        sim::setTemperature(port, 77, false);
+        // A normal temperature. The result also contains the thresholds.
+        constexpr uint32_t CELSIUS = 77;
+        sim::setTemperature(port, CELSIUS, NOT_OVERHEATED);
         sim::resetCallCounts();
         uint32_t temperature = 1;
         EXPECT_EQ(GetBoardTemp(port->board, &temperature), RM_STATUS_OK);
-        EXPECT_EQ(temperature, hasSensor ? WARNING << 16 | CRITICAL << 8 | 77u : 0u);
+        EXPECT_EQ(temperature, hasSensor ? WARNING << 16 | CRITICAL << 8 | CELSIUS : 0u);
         EXPECT_EQ(sim::callCount(port->board, "", MBX_DUMP_MEMORY), hasSensor);
 
-        // The command fails.
+        // The command fails. This is recorded, but the function only reports that there is no temperature.
         gErrorData = ErrorData{};
         sim::injectFault(
             {.board = port->board, .command = MBX_DUMP_MEMORY, .result = KDL_MAILBOX_FAILED, .status = ANY_STATUS});
@@ -333,27 +359,29 @@ TEST_F(AdapterNames, ReadsTemperatureOfAdaptersWithSensor)
         sim::removeAllFaults();
 
         // The adapter has stopped because it is too hot.
-        sim::setTemperature(port, 110, true);
+        sim::setTemperature(port, 110, OVERHEATED);
         EXPECT_EQ(GetBoardTemp(port->board, &temperature), hasSensor ? RM_STATUS_ERROR_HBA_OVERHEAT : RM_STATUS_OK);
         EXPECT_EQ(temperature, hasSensor ? TEMPERATURE_CRITICAL : 0u);
         EXPECT_EQ(gErrorData.load(), (hasSensor ? ErrorData{MBX_DUMP_MEMORY, MAILBOX_STATUS_OVERHEAT} : ErrorData{}));
     }
-    EXPECT_EQ(GetBoardTemp(port(0xF100)->board, nullptr), RM_STATUS_ERROR);
+    EXPECT_EQ(GetBoardTemp(port(PELLIX)->board, nullptr), RM_STATUS_ERROR);
 }
 
 TEST_F(AdapterNames, ReadsVpdOfFieldReplaceableUnit)
 {
     constexpr uint32_t SIZE = 1508;
     constexpr uint8_t UNCHANGED = 0x5A;
-    const sim::Port& port = this->port(0xF100);
+    const sim::Port& port = this->port(PELLIX);
     uint8_t data[SIZE + 1];
     memset(data, UNCHANGED, sizeof data);
     uint32_t capacity = SIZE;
     ASSERT_EQ(GetFRUVPD(port->board, data, &capacity), RM_STATUS_OK);
     EXPECT_EQ(capacity, SIZE);
-    // The serial number is at offset 84, with its second half first. The firmware version is at offset 1066.
-    const std::string serial(data + 84, data + 96);
-    EXPECT_EQ(serial.substr(6) + serial.substr(0, 6), std::string(port->serialNumber).append(2, ' '));
+
+    // The serial number has 12 characters at offset 84, and its second half comes first. The firmware version is at
+    // offset 1066.
+    const std::string secondHalf(data + 84, data + 90), firstHalf(data + 90, data + 96);
+    EXPECT_EQ(firstHalf + secondHalf, std::string(port->serialNumber).append(2, ' '));
     EXPECT_EQ(std::string(data + 1066, data + 1066 + strlen(port->firmwareVersion)), port->firmwareVersion);
     EXPECT_EQ(data[SIZE], UNCHANGED) << "the byte after the buffer must not be written";
 
@@ -363,9 +391,11 @@ TEST_F(AdapterNames, ReadsVpdOfFieldReplaceableUnit)
     EXPECT_EQ(GetFRUVPD(port->board, data, &capacity), RM_STATUS_ERROR_BUFFER_TOO_SMALL);
     EXPECT_EQ(sim::callCount(port->board, "", MBX_READ_FRU), 9u);
 
-    // An adapter without these data, and a command that fails
+    // An adapter without these data
     capacity = SIZE;
-    EXPECT_EQ(GetFRUVPD(this->port(0xF900)->board, data, &capacity), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
+    EXPECT_EQ(GetFRUVPD(this->port(DRAXIL)->board, data, &capacity), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
+
+    // The third command fails.
     sim::injectFault({.board = port->board,
                       .command = MBX_READ_FRU,
                       .skip = 2,

@@ -9,53 +9,64 @@ class BoardMapPortsTest : public AdapterTest {};
 TEST_F(BoardMapPortsTest, FindsBusOfEachFamily)
 {
     constexpr std::pair<uint16_t, int> BUSES[] = {
-        {0xF900, BUS_DRAXIL},  {0xF100, BUS_PELLIX},  {0xE100, BUS_DRAXIL},   {0xFE00, BUS_CASKEL},
-        {0xE200, BUS_DIREZOV}, {0xE260, BUS_DIREZOV}, {0x0714, BUS_BANDCORE}, {0xF500, BUS_ZEVUDE},
+        {DRAXIL, BUS_DRAXIL},      {PELLIX, BUS_PELLIX},        {SILVAR, BUS_DRAXIL},         {CASKEL, BUS_CASKEL},
+        {DIREZOV_G5, BUS_DIREZOV}, {DIREZOV_FCOE, BUS_DIREZOV}, {BRONDEL_FCOE, BUS_BANDCORE}, {ZEVUDE_PLUS, BUS_ZEVUDE},
     };
     startLocalAdapters();
-    for (const auto& [device, bus] : BUSES)
-        EXPECT_EQ(IsPCIExpressUsingBoardNum(port(device)->board), bus) << std::hex << device;
+    for (const auto& [deviceId, bus] : BUSES)
+        EXPECT_EQ(IsPCIExpressUsingBoardNum(port(deviceId)->board), bus) << port(deviceId)->model;
 
-    // Families that no simulated adapter of this host has
-    for (const auto& [family, bus] : {std::pair(0xF980u, BUS_OSKELT), {0xFA00u, BUS_KETTIR}, {0xFD0Du, BUS_OMBREL}})
-        EXPECT_EQ(IsPCIExpressUsingDeviceID(family), bus);
+    // The codes of families that this host does not have
+    constexpr uint32_t OSKELT_CODE = 0xF980, KETTIR_CODE = 0xFA00, OMBREL_CODE = 0xFD0D;
+    EXPECT_EQ(IsPCIExpressUsingDeviceID(OSKELT_CODE), BUS_OSKELT);
+    EXPECT_EQ(IsPCIExpressUsingDeviceID(KETTIR_CODE), BUS_KETTIR);
+    EXPECT_EQ(IsPCIExpressUsingDeviceID(OMBREL_CODE), BUS_OMBREL);
 
     // Ports that are not in the board map. Numbers from 256 are functions of converged adapters.
+    constexpr int CONVERGED_FUNCTION = 300;
     EXPECT_EQ(IsPCIExpressUsingBoardNum(-1), BUS_UNKNOWN);
-    EXPECT_EQ(IsPCIExpressUsingBoardNum(300), BUS_BANDCORE);
+    EXPECT_EQ(IsPCIExpressUsingBoardNum(CONVERGED_FUNCTION), BUS_BANDCORE);
     EXPECT_EQ(IsPCIExpressUsingHbaName({}), BUS_UNKNOWN);
 }
 
 TEST_F(BoardMapPortsTest, FindsNewerBusOfTwoKettirModels)
 {
+    // The product data (VPD) contain the name of the model. The first two models have the newer bus, the third one does
+    // not.
+    constexpr std::pair<const char*, int> MODELS[] = {
+        {"KZ7434Ex-E", BUS_CASKEL}, {"KZ74444ExDC-E", BUS_CASKEL}, {"KZ7434Ex", BUS_KETTIR}};
     constexpr uint32_t KETTIR_CHIP = 0x12;
     constexpr uint16_t KETTIR_DEVICES[] = {0xFA00, 0xF0A5};
-    sim::Port* const boards[] = {&port(0xF100), &port(0xFE00)};  // an adapter with one port, and one with two
-    for (const uint16_t device : KETTIR_DEVICES)
-        for (const auto& [model, bus] :
-             {std::pair("KZ7434Ex-E", BUS_CASKEL), {"KZ74444ExDC-E", BUS_CASKEL}, {"KZ7434Ex", BUS_KETTIR}}) {
+    sim::Port* const boards[] = {&port(PELLIX), &port(CASKEL)};  // an adapter with one port, and one with two
+    for (const uint16_t deviceId : KETTIR_DEVICES) {
+        for (const auto& [model, bus] : MODELS) {
+            SCOPED_TRACE(testing::Message() << model << ", device " << std::hex << deviceId);
             for (sim::Port* board : boards) {
                 (*board)->chipId = KETTIR_CHIP;
-                (*board)->deviceId = device;
+                (*board)->deviceId = deviceId;
                 board->changeSetting("vpd.V2", model);
             }
             startLocalAdapters();
             for (const sim::Port* board : boards)
-                EXPECT_EQ(IsPCIExpressUsingBoardNum((*board)->board), bus) << model << std::hex << " " << device;
+                EXPECT_EQ(IsPCIExpressUsingBoardNum((*board)->board), bus);
         }
+    }
 }
 
 TEST_F(BoardMapPortsTest, FindsChannelOnlyIfPortNumberInVpdIsOne)
 {
-    sim::Port& board = port(0xF100);
-    for (const auto& [text, channel] : {std::pair("1", 1), {"0", 0}, {"", 0}, {"10", 0}}) {
-        board.changeSetting("vpd.V4", text);
-        EXPECT_EQ(GetHbaChannelNumber(board->board), channel) << text;
+    sim::Port& board = port(PELLIX);
+    for (const char* portNumber : {"1", "0", "", "10"}) {
+        board.changeSetting("vpd.V4", portNumber);
+        const int expected = std::string(portNumber) == "1" ? 1 : 0;
+        EXPECT_EQ(GetHbaChannelNumber(board->board), expected) << "port number '" << portNumber << "'";
     }
 }
 
 TEST_F(BoardMapPortsTest, AcceptsNamesWithValidFormat)
 {
+    // The first four bits of a name are its format. The formats 1, 2, 3, 5 and those from C on are valid. In format 1,
+    // the next 12 bits must be 0.
     constexpr std::pair<HBA_NAME, bool> NAMES[] = {
         {{{0x10, 0x00, 0, 0, 0, 0, 0, 1}}, true},
         {{{0x10, 0x01, 0, 0, 0, 0, 0, 1}}, false},
@@ -72,6 +83,6 @@ TEST_F(BoardMapPortsTest, AcceptsNamesWithValidFormat)
     };
     for (const auto& [name, isValid] : NAMES)
         EXPECT_EQ(ValidateWwn(&name), isValid ? RM_STATUS_OK : RM_STATUS_ERROR_WWN_FORMAT)
-            << std::hex << int(name.wwn[0]) << ":" << int(name.wwn[1]);
+            << "the name begins with " << std::hex << int(name.wwn[0]) << ":" << int(name.wwn[1]);
     EXPECT_EQ(ValidateWwn(nullptr), RM_STATUS_ERROR_WWN_FORMAT);
 }

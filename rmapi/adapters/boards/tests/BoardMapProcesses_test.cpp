@@ -6,6 +6,8 @@
 
 TEST(BoardMapProcesses, FindsDaemonsByName)
 {
+    // The two functions return the process ids of the management service and of the agent. Neither of them is running
+    // yet.
     EXPECT_EQ(GetDizaPid(), 0);
     EXPECT_EQ(GetAdmServerPid(), 0);
 
@@ -13,6 +15,7 @@ TEST(BoardMapProcesses, FindsDaemonsByName)
     const NamedProcess child("diza2d", NamedProcess::CHILD);
     EXPECT_EQ(GetDizaPid(), 0);
 
+    // Now both daemons are running.
     const NamedProcess service("diza2d", NamedProcess::DAEMON);
     const NamedProcess agent("zadovaziro", NamedProcess::DAEMON);
     EXPECT_EQ(GetDizaPid(), service.pid());

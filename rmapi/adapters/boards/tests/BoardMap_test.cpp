@@ -2,6 +2,7 @@
 // run: threads
 #include "rmapi/adapters/boards/BoardMap.h"
 
+#include <gmock/gmock.h>
 #include <semaphore.h>
 
 #include <cstdio>
@@ -49,10 +50,10 @@ static int readSemaphore(int board)
     return value;
 }
 
-// In this scenario, the HBA API lists the adapters in another order than the driver library. It also lists a port that
-// the driver library does not list.
 TEST_F(BoardMapTest, FindsEachPortByItsNameAndNumbers)
 {
+    // In this scenario, the HBA API lists the adapters in another order than the driver library. It also lists a port
+    // that the driver library does not list.
     ASSERT_GT(startLocalAdapters(), 10);
     forEachBoard([](const sim::Port& port) {
         SCOPED_TRACE(port->board);
@@ -85,6 +86,8 @@ TEST_F(BoardMapTest, FindsEachPortByItsNameAndNumbers)
         EXPECT_TRUE(lock);
         EXPECT_EQ(readSemaphore(port->board), 0);
     });
+
+    // The port that the driver library does not list
     const HBA_NAME foreign = findForeignPort();
     EXPECT_EQ(RizGetBoardNumber(&foreign), -1);
     EXPECT_FALSE(LocalAdapterHandle(foreign));
@@ -93,11 +96,12 @@ TEST_F(BoardMapTest, FindsEachPortByItsNameAndNumbers)
 
 TEST_F(BoardMapTest, KeepsAdapterOpenUntilItsLastUserClosesIt)
 {
-    // How the library of the adapter's vendor handles several open calls
+    // Each user of an adapter opens it in the HBA API. The vendors' libraries below the HBA API handle several open
+    // calls for the same adapter in different ways.
     constexpr const char *ONE_HANDLE_FIRST_CLOSE_ENDS_IT = "", *ONE_HANDLE_LAST_CLOSE_ENDS_IT = "counted",
                          *HANDLE_FOR_EACH_OPEN_CALL = "own";
     startLocalAdapters();
-    const sim::Port& adapter = port(0xE300);
+    const sim::Port& adapter = port(DIREZOV_G6);
     const HBA_NAME name = wwpnOf(adapter);
     const auto isOpen = [](HBA_HANDLE handle) {
         HBA_ADAPTERATTRIBUTES attributes;
@@ -111,19 +115,23 @@ TEST_F(BoardMapTest, KeepsAdapterOpenUntilItsLastUserClosesIt)
         {
             const LocalAdapterHandle outerUser(name);
             outerHandle = outerUser.handle();
+
+            // Twice, a second user opens the adapter, and closes it at once. The first user must not notice this.
             for (int i = 0; i < 2; ++i) {
-                innerHandle = LocalAdapterHandle(name).handle();  // opened and closed at once
+                innerHandle = LocalAdapterHandle(name).handle();
                 EXPECT_EQ(innerHandle == outerHandle, handles != HANDLE_FOR_EACH_OPEN_CALL);
                 EXPECT_TRUE(isOpen(outerHandle));
             }
         }
-        EXPECT_FALSE(isOpen(outerHandle) || isOpen(innerHandle));
+        EXPECT_FALSE(isOpen(outerHandle));
+        EXPECT_FALSE(isOpen(innerHandle));
     }
 }
 
 TEST_F(BoardMapTest, RefreshesStaleDataOfHbaApi)
 {
-    const sim::Port& port = this->port(0xFE00);
+    // Two calls report once that their data are out of date.
+    const sim::Port& port = this->port(CASKEL);
     sim::injectFault(
         {.board = port->board, .call = "HBA_GetAdapterPortAttributes", .result = HBA_STATUS_ERROR_STALE_DATA});
     sim::injectFault({.board = port->board, .call = "HBA_GetAdapterAttributes", .result = HBA_STATUS_ERROR_STALE_DATA});
@@ -134,8 +142,9 @@ TEST_F(BoardMapTest, RefreshesStaleDataOfHbaApi)
 
 TEST_F(BoardMapTest, ReadsOnceMoreAfterTwoFailures)
 {
-    const sim::Port& port = this->port(0xFE00);
-    // A call with the result OK returns success, but no data.
+    // One of these calls fails twice when the map is built. A call with the result OK reports success, but returns no
+    // data.
+    const sim::Port& port = this->port(CASKEL);
     const struct {
         const char* call;
         int32_t result;
@@ -149,9 +158,11 @@ TEST_F(BoardMapTest, ReadsOnceMoreAfterTwoFailures)
         {"HBA_GetAdapterAttributes", HBA_STATUS_OK},
     };
     for (const auto& row : cases) {
-        SCOPED_TRACE(testing::Message() << row.call << " " << row.result);
+        SCOPED_TRACE(testing::Message() << row.call << " returns " << row.result);
         sim::injectFault({.board = port->board, .call = row.call, .times = 2, .result = row.result});
         startLocalAdapters();
+
+        // The map must contain all data of the port.
         const HBA_NAME name = wwpnOf(port);
         char serial[64];
         EXPECT_EQ(RizGetBoardNumber(&name), port->board);
@@ -162,12 +173,12 @@ TEST_F(BoardMapTest, ReadsOnceMoreAfterTwoFailures)
     }
 }
 
-// If the HBA API cannot read the name of an adapter, it later adds a second entry for this adapter. The first entry
-// remains without a name until the library is unloaded.
 TEST_F(BoardMapTest, FindsAdapterInItsSecondEntry)
 {
-    const sim::Port& listedTwice = port(0xFE00);
-    HBA_FreeLibrary();
+    // If the HBA API cannot read the name of an adapter, it later adds a second entry for this adapter. The first entry
+    // remains without a name until the library is unloaded.
+    const sim::Port& listedTwice = port(CASKEL);
+    HBA_FreeLibrary();  // startLocalAdapters() loads the library again
     sim::injectFault({.board = listedTwice->board, .call = "HBA_GetAdapterName", .result = HBA_STATUS_ERROR});
     startLocalAdapters();
     forEachBoard([](const sim::Port& port) {
@@ -177,8 +188,8 @@ TEST_F(BoardMapTest, FindsAdapterInItsSecondEntry)
         ASSERT_EQ(HBA_GetAdapterPortAttributes(adapter.handle(), 0, &attributes), HBA_STATUS_OK);
         EXPECT_EQ(toHbaName(attributes.PortWWN), wwpnOf(port));
     });
-    EXPECT_NE(RizBrdNumToHbaApiBrdNum(listedTwice->board), listedTwice->hbaIndex);
-    HBA_FreeLibrary();
+    EXPECT_NE(RizBrdNumToHbaApiBrdNum(listedTwice->board), listedTwice->hbaIndex) << "must be the second entry";
+    HBA_FreeLibrary();  // removes the additional entry for the other tests
 }
 
 TEST_F(BoardMapTest, RepeatsEnumerationAfterFailure)
@@ -204,8 +215,9 @@ TEST_F(BoardMapTest, RepeatsEnumerationAfterFailure)
 
 TEST_F(BoardMapTest, CreatesSemaphoreOfPortThatHbaApiCannotOpen)
 {
-    const sim::Port& closed = port(0xFE00);
-    sim::injectFault({.board = closed->board, .call = "HBA_OpenAdapter", .times = 0, .result = HBA_STATUS_ERROR});
+    const sim::Port& closed = port(CASKEL);
+    sim::injectFault(
+        {.board = closed->board, .call = "HBA_OpenAdapter", .times = sim::ALL_CALLS, .result = HBA_STATUS_ERROR});
     startLocalAdapters();
     forEachBoard([&](const sim::Port& port) {
         const AdapterLock lock(port->board);
@@ -214,12 +226,14 @@ TEST_F(BoardMapTest, CreatesSemaphoreOfPortThatHbaApiCannotOpen)
     });
 }
 
-// A thread can still hold a port while the library ends and is started again.
 TEST_F(BoardMapTest, ReleasesPortThatIsHeldDuringStart)
 {
+    // A thread can still hold a port while the library ends and is started again.
     startLocalAdapters();
-    const sim::Port& held = port(0xE300);
+    const sim::Port& held = port(DIREZOV_G6);
     ASSERT_EQ(acquireHbaSemaphoreByBoardNumber(held->board), RM_STATUS_OK);
+
+    // The library ends, and another thread starts it again. Meanwhile this thread releases the port.
     closeHbaSemaphore();
     std::thread start([] { createHbaSemaphore(); });
     EXPECT_EQ(releaseHbaSemaphoreByBoardNumber(held->board), RM_STATUS_OK);
@@ -229,22 +243,26 @@ TEST_F(BoardMapTest, ReleasesPortThatIsHeldDuringStart)
 
 TEST_F(BoardMapTest, FindsBoardNumberOfPortThatHbaApiCannotOpen)
 {
-    const sim::Port& closed = port(0xE300);
-    sim::injectFault({.board = closed->board, .call = "HBA_OpenAdapter", .times = 0, .result = HBA_STATUS_ERROR});
+    const sim::Port& closed = port(DIREZOV_G6);
+    sim::injectFault(
+        {.board = closed->board, .call = "HBA_OpenAdapter", .times = sim::ALL_CALLS, .result = HBA_STATUS_ERROR});
     startLocalAdapters();
+    constexpr HBA_HANDLE NO_HANDLE = 0;
     const HBA_NAME name = wwpnOf(closed);
     EXPECT_EQ(RizGetBoardNumber(&name), closed->board);
     EXPECT_EQ(RizGetHbaApiBoardNumber(&name), -1);
-    EXPECT_EQ(findHbaByWwn(&name), 0u);
-    const HBA_NAME other = wwpnOf(port(0xE260));
+    EXPECT_EQ(findHbaByWwn(&name), NO_HANDLE);
+
+    // The other adapters can still be opened.
+    const HBA_NAME other = wwpnOf(port(DIREZOV_FCOE));
     EXPECT_TRUE(LocalAdapterHandle(other));
 }
 
 TEST_F(BoardMapTest, DoesNotFindPortByZeroName)
 {
     // The name of a port that cannot be read is zero in the map.
-    const int board = port(0xE300)->board;
-    sim::injectFault({.board = board, .call = "KDL_GetDrvInfo", .times = 0, .result = KDL_FAILED});
+    const int board = port(DIREZOV_G6)->board;
+    sim::injectFault({.board = board, .call = "KDL_GetDrvInfo", .times = sim::ALL_CALLS, .result = KDL_FAILED});
     startLocalAdapters();
     const HBA_NAME zero{};
     HBA_NAME name;
@@ -256,28 +274,32 @@ TEST_F(BoardMapTest, DoesNotFindPortByZeroName)
 
 TEST_F(BoardMapTest, IsBuiltOnceAndContainsAtMost256Boards)
 {
-    // A second call does not change the map.
+    constexpr int MAX_COUNT = 256, FIRST_INVALID_BOARD = 256, LAST_BOARD = 255;
+
+    // The map already exists, so this call does not change it.
     const int boards = startLocalAdapters();
     EXPECT_EQ(RizInitBoardMap(1), RM_STATUS_OK);
     EXPECT_EQ(RizGetDovoveBoardCount(), uint32_t(boards));
 
+    // After a reset, the map is empty.
     RizResetBoardMap();
     EXPECT_EQ(RizGetDovoveBoardCount(), 0u);
     EXPECT_EQ(RizBrdNumToHbaApiBrdNum(0), -1);
 
     // More boards than the map can contain
-    RizInitBoardMap(300);
-    EXPECT_EQ(RizGetDovoveBoardCount(), 256u);
-    EXPECT_EQ(AdapterFamily(255), 0u) << "there is no such adapter";
+    RizInitBoardMap(MAX_COUNT + 44);
+    EXPECT_EQ(RizGetDovoveBoardCount(), uint32_t(MAX_COUNT));
+    EXPECT_EQ(AdapterFamily(LAST_BOARD), 0u) << "there is no such adapter";
 
     // Numbers that are not in the map
     EXPECT_EQ(RizBrdNumToHbaApiBrdNum(-1), -1);
-    EXPECT_EQ(RizBrdNumToHbaApiBrdNum(256), -1);
+    EXPECT_EQ(RizBrdNumToHbaApiBrdNum(FIRST_INVALID_BOARD), -1);
     HBA_NAME name;
     EXPECT_EQ(RizGetWwpn(-1, &name), RM_STATUS_ERROR);
-    EXPECT_EQ(RizGetWwpn(256, &name), RM_STATUS_ERROR_NOT_SUPPORTED) << "there are no converged adapters";
+    EXPECT_EQ(RizGetWwpn(FIRST_INVALID_BOARD, &name), RM_STATUS_ERROR_NOT_SUPPORTED)
+        << "there are no converged adapters";
     char serial[64];
-    EXPECT_EQ(GetSerialNumUsingBoardNum(256, serial), RM_STATUS_ERROR_INVALID_ARG);
+    EXPECT_EQ(GetSerialNumUsingBoardNum(FIRST_INVALID_BOARD, serial), RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_EQ(GetSerialNumUsingBoardNum(0, nullptr), RM_STATUS_ERROR_INVALID_ARG);
 }
 
@@ -287,11 +309,13 @@ TEST_F(BoardMapTest, ListsBoardNumbersOfAllPorts)
     const uint32_t boards = uint32_t(startLocalAdapters());
     std::vector<uint32_t> list(boards, UNCHANGED);
 
-    // A list that is too small, and then one with the right size
+    // The list is too small. The function reports the size that is needed.
     uint32_t count = boards - 1;
     EXPECT_EQ(GetAllLocalHBAInstances(&count, list.data()), RM_STATUS_ERROR_MORE_DATA);
     EXPECT_EQ(count, boards);
     EXPECT_EQ(list[0], UNCHANGED);
+
+    // The list has this size.
     EXPECT_EQ(GetAllLocalHBAInstances(&count, list.data()), RM_STATUS_OK);
     for (uint32_t i = 0; i < boards; ++i)
         EXPECT_EQ(list[i], i);
@@ -302,7 +326,7 @@ TEST_F(BoardMapTest, FindsAdapterByNodeName)
 {
     constexpr int FIND_BY_NODE_NAME = 0;
     startLocalAdapters();
-    const sim::Port& wanted = port(0xE300);
+    const sim::Port& wanted = port(DIREZOV_G6);
     const HBA_NAME node = loadLe<HBA_NAME>(wanted->wwnn);
     const LocalAdapterHandle adapter(findHbaByWwn(&node, FIND_BY_NODE_NAME));
     ASSERT_TRUE(adapter);
@@ -312,8 +336,9 @@ TEST_F(BoardMapTest, FindsAdapterByNodeName)
     EXPECT_EQ(readSemaphore(wanted->board), 1) << "the port must be released";
 
     // Without semaphores, the function must not send commands to any port, and so finds nothing.
+    constexpr HBA_HANDLE NO_HANDLE = 0;
     fillSemaphoreTable({});
-    EXPECT_EQ(findHbaByWwn(&node, FIND_BY_NODE_NAME), 0u);
+    EXPECT_EQ(findHbaByWwn(&node, FIND_BY_NODE_NAME), NO_HANDLE);
 }
 
 TEST_F(BoardMapTest, PrintsNumberAndNameOfEachPort)
@@ -323,10 +348,11 @@ TEST_F(BoardMapTest, PrintsNumberAndNameOfEachPort)
     testing::internal::CaptureStdout();
     EXPECT_EQ(PrintRizBoardTable(), uint32_t(boards));
     const std::string printed = testing::internal::GetCapturedStdout();
-    EXPECT_EQ(printed.find("_gBoardNumberMap[" + std::to_string(boards) + "]:\n\t_gBoardNumberMap[0]:\n"), 0u);
+    EXPECT_THAT(printed,
+                testing::StartsWith("_gBoardNumberMap[" + std::to_string(boards) + "]:\n\t_gBoardNumberMap[0]:\n"));
     char name[64];
     const uint8_t* wwpn = first->wwpn;
     snprintf(name, sizeof name, ".wwpn = %02x:%02x:%02x:%02x:%02x:%02x:%02x:%02x\n", wwpn[0], wwpn[1], wwpn[2], wwpn[3],
              wwpn[4], wwpn[5], wwpn[6], wwpn[7]);
-    EXPECT_NE(printed.find(name), std::string::npos);
+    EXPECT_THAT(printed, testing::HasSubstr(name));
 }

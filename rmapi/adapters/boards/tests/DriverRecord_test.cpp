@@ -1,6 +1,8 @@
 // run: simhost
 #include "rmapi/adapters/boards/DriverRecord.h"
 
+#include <string>
+
 #include "simulation/testing/AdapterTest.h"
 #include "simulation/testing/LocalAdapters.h"
 
@@ -9,14 +11,17 @@ protected:
     DriverRecordTest() { enumerateAdapters(); }
 };
 
-// In these tests, a fault with the result KDL_OK means that the driver reports success, but does not fill the record.
+// The two ways in which a read can fail: the driver reports a failure, or it reports success and does not fill the
+// record.
+constexpr int FAILURES[] = {KDL_FAILED, KDL_OK};
 
 TEST_F(DriverRecordTest, ReadsNewRecordAgainAfterOneFailure)
 {
-    const sim::Port& port = this->port(0xE300);
+    const sim::Port& port = this->port(DIREZOV_G6);
     KdlDrvInfo info;
-    for (const int result : {KDL_FAILED, KDL_OK}) {
-        sim::injectFault({.board = port->board, .call = "KDL_GetDrvInfo", .result = result});
+    for (const int result : FAILURES) {
+        SCOPED_TRACE("result " + std::to_string(result));
+        sim::injectFault({.board = port->board, .call = "KDL_GetDrvInfo", .times = 1, .result = result});
         ASSERT_EQ(readDriverRecord(port->board, info), KDL_OK);
         EXPECT_EQ(info.version, KDL_DRV_INFO_FEATURES);
         EXPECT_EQ(info.features, port->features);
@@ -29,12 +34,15 @@ TEST_F(DriverRecordTest, ReadsNewRecordAgainAfterOneFailure)
 
 TEST_F(DriverRecordTest, ReadsPortNameAgainAfterOneFailure)
 {
-    const sim::Port& port = this->port(0xE300);
-    for (const int result : {KDL_FAILED, KDL_OK}) {
+    const sim::Port& port = this->port(DIREZOV_G6);
+    for (const int result : FAILURES) {
+        SCOPED_TRACE("result " + std::to_string(result));
         HBA_NAME name{};
-        sim::injectFault({.board = port->board, .call = "KDL_GetDrvInfo", .result = result});
+        sim::injectFault({.board = port->board, .call = "KDL_GetDrvInfo", .times = 1, .result = result});
         ASSERT_EQ(readPortWwn(port->board, name), KDL_OK);
         EXPECT_EQ(name, wwpnOf(port));
+
+        // There is no third attempt.
         sim::injectFault({.board = port->board, .call = "KDL_GetDrvInfo", .times = 2, .result = result});
         EXPECT_NE(readPortWwn(port->board, name), KDL_OK);
     }
@@ -43,14 +51,15 @@ TEST_F(DriverRecordTest, ReadsPortNameAgainAfterOneFailure)
 TEST_F(DriverRecordTest, ReadsNamesFromOldDriver)
 {
     // Drivers with version 2 reject the new record. Drivers with version 3 return their own record instead.
-    const sim::Port& port = this->port(0xE300);
+    const sim::Port& port = this->port(DIREZOV_G6);
     for (const int newestVersion : {2, 3}) {
+        SCOPED_TRACE("version " + std::to_string(newestVersion));
         port.changeSetting("driver-info-version", std::to_string(newestVersion));
         KdlDrvInfo info;
         ASSERT_EQ(readDriverRecord(port->board, info), KDL_OK);
         EXPECT_EQ(info.version, newestVersion);
         EXPECT_EQ(info.wwpn, wwpnOf(port));
-        EXPECT_EQ(info.features, 0u);
-        EXPECT_EQ(info.sliMode, KDL_SLI_4);
+        EXPECT_EQ(info.features, 0u) << "older records do not contain the features";
+        EXPECT_EQ(info.sliMode, KDL_SLI_4) << "must be found by the device id";
     }
 }

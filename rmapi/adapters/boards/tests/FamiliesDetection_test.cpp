@@ -9,6 +9,8 @@
 
 static constexpr uint32_t ANY_STATUS = 1;  // the status of a mailbox command that has failed
 
+// The family of an adapter is a code: the device id of one adapter that stands for the whole family. Some families have
+// additional codes for adapters with two ports and for special models.
 class FamiliesDetectionTest : public AdapterTest {
 protected:
     // Lists the adapters again, because tests change their data, and then finds the family.
@@ -20,7 +22,7 @@ protected:
     }
 };
 
-constexpr uint16_t OTHER = 0x1234;  // a device id that no rule contains
+constexpr uint16_t OTHER = 0x1234;  // a device id without a family of its own
 
 TEST_F(FamiliesDetectionTest, FindsFamilyByChipAndDeviceId)
 {
@@ -32,11 +34,14 @@ TEST_F(FamiliesDetectionTest, FindsFamilyByChipAndDeviceId)
     };
     constexpr Case CASES[] = {
         {0x4838, OTHER, 0xFB00},
+        // Silvar
         {0x2634, 0xFC50, 0xFC50},
         {0x2634, 0xE100, 0xE100},
         {0x2634, 0xE131, 0xE131},
         {0x2634, OTHER, 0xE100},
+        // Draxil
         {0x1ACC, OTHER, 0x1AE5},
+        // Pellix
         {0x1004, 0xF100, 0xF100},
         {0x1004, 0xF015, 0xF015},
         {0x1004, 0xF011, 0xF011},
@@ -46,6 +51,7 @@ TEST_F(FamiliesDetectionTest, FindsFamilyByChipAndDeviceId)
         {0x1004, 0xF180, 0xF180},
         {0x1004, 0xFC40, 0xFC40},
         {0x1004, OTHER, 0xF100},
+        // Caskel
         {0x0577, 0xFE00, 0xFE00, 0xFE0D},
         {0x0577, 0xFC20, 0xFC20, 0xFC2D},
         {0x0577, 0xFE05, 0xFE05, 0xFED5},
@@ -59,6 +65,7 @@ TEST_F(FamiliesDetectionTest, FindsFamilyByChipAndDeviceId)
         {0x0510, 0xF0F6, 0xF0F6},
         {0x0510, 0xF0F7, 0xF0F7},
         {0x0510, OTHER, 0xF0F5},
+        // Ombrel
         {0x0364, 0xFD00, 0xFD00, 0xFD0D},
         {0x0364, 0xFC10, 0xFC10, 0xFC1D},
         {0x0364, 0xF0D5, 0xF0D5},
@@ -66,10 +73,12 @@ TEST_F(FamiliesDetectionTest, FindsFamilyByChipAndDeviceId)
         {0x0364, 0xFD11, 0xFD11},
         {0x0364, 0xFD12, 0xFD12},
         {0x0364, OTHER, 0xFD00},
+        // Kettir
         {0x12, 0xF0A1, 0xF0A1},
         {0x12, 0xF0A5, 0xF0A5, 0xFDA5},
         {0x12, 0xFC00, 0xFC00},
         {0x12, OTHER, 0xFA00, 0xFA0D},
+        // Draxil
         {0x20, 0xF700, 0xF700},
         {0x20, OTHER, 0xF700},
         {0x21, OTHER, 0xF800},
@@ -78,8 +87,10 @@ TEST_F(FamiliesDetectionTest, FindsFamilyByChipAndDeviceId)
         {0x26, OTHER, 0xF902},
         {0x28, 0xF095, 0xF095},
         {0x28, OTHER, 0xF900},
+        // Oskelt
         {0x38, 0xF098, 0xF098},
         {0x38, OTHER, 0xF980},
+        // SLI-4 adapters, whose family does not depend on the chip
         {0x5555, 0x0704, 0x0704},
         {0x5555, 0x0214, 0x0214},
         {0x5555, 0x0714, 0x0714},
@@ -89,26 +100,30 @@ TEST_F(FamiliesDetectionTest, FindsFamilyByChipAndDeviceId)
         {0x5555, 0xE300, 0xE300},
         {0x5555, 0xF400, 0xF400},
         {0, 0xF500, 0xF500},
+        // Ids that belong to no family
         {0, 0xE208, 0},
         {0x5555, 0xF100, 0},
     };
-    sim::Port& onePort = port(0xF100);
-    sim::Port& twoPorts = port(0xFE00);
+    // Two simulated adapters get the ids of each row. They differ in the number of their ports.
+    sim::Port& onePort = port(PELLIX);
+    sim::Port& twoPorts = port(CASKEL);
     for (const Case& row : CASES) {
+        SCOPED_TRACE(testing::Message() << "chip " << std::hex << row.chip << ", device " << row.device);
         for (sim::Port* port : {&onePort, &twoPorts}) {
             (*port)->chipId = row.chip;
             (*port)->deviceId = row.device;
         }
-        EXPECT_EQ(findFamily(onePort), row.family) << std::hex << row.chip << "/" << row.device;
-        EXPECT_EQ(findFamily(twoPorts), row.twoPortFamily) << std::hex << row.chip << "/" << row.device;
+        EXPECT_EQ(findFamily(onePort), row.family);
+        EXPECT_EQ(findFamily(twoPorts), row.twoPortFamily);
     }
 }
 
 TEST_F(FamiliesDetectionTest, FindsChipIdInSecondPlace)
 {
-    const sim::Port& board = port(0xF100);
+    // Most adapters report their chip in word 2 of the reply. This adapter has it in word 3.
+    const sim::Port& board = port(PELLIX);
     board.changeSetting("chip-word", "3");
-    EXPECT_EQ(findFamily(board), 0xF100u);
+    EXPECT_EQ(findFamily(board), PELLIX);
 }
 
 TEST_F(FamiliesDetectionTest, FindsSpecialModelsBySubsystemIds)
@@ -118,20 +133,22 @@ TEST_F(FamiliesDetectionTest, FindsSpecialModelsBySubsystemIds)
         uint32_t family;
     };
     constexpr Case CASES[] = {
-        {0xF100, RIZ_PCI_VENDOR_ID, 0xF13C, 0xF10B}, {0xF100, OEM_VENDOR_ZJ, 0x3252, 0xF10A},
-        {0xF100, OEM_VENDOR_ZJ, 0x338F, 0x338F},     {0xE100, OEM_VENDOR_ZJ, 0x323A, 0xE10A},
-        {0xE100, OEM_VENDOR_ZJ, 0x323C, 0xE10C},
+        {PELLIX, RIZ_PCI_VENDOR_ID, 0xF13C, 0xF10B}, {PELLIX, OEM_VENDOR_ZJ, 0x3252, 0xF10A},
+        {PELLIX, OEM_VENDOR_ZJ, 0x338F, 0x338F},     {SILVAR, OEM_VENDOR_ZJ, 0x323A, 0xE10A},
+        {SILVAR, OEM_VENDOR_ZJ, 0x323C, 0xE10C},
     };
     for (const Case& row : CASES) {
         sim::Port& board = port(row.device);
         board->subsystemVendorId = row.subsystemVendor;
         board->subsystemId = row.subsystem;
-        EXPECT_EQ(findFamily(board), row.family) << std::hex << row.subsystem;
+        EXPECT_EQ(findFamily(board), row.family) << "subsystem 0x" << std::hex << row.subsystem;
     }
 }
 
 TEST_F(FamiliesDetectionTest, FindsVariantsByFlag)
 {
+    // The driver sets a flag for variants that have the same ids. Not all families have a variant, as the last row
+    // shows.
     struct Case {
         uint32_t chip;
         uint16_t device;
@@ -139,76 +156,86 @@ TEST_F(FamiliesDetectionTest, FindsVariantsByFlag)
     };
     constexpr Case CASES[] = {
         {0x21, OTHER, 0xF185}, {0x25, OTHER, 0xF185}, {0x26, 0xF095, 0xF912},
-        {0, 0xF085, 0xF185},   {0x28, OTHER, 0xF900},
+        {0, 0xF085, 0xF185},   {0x28, OTHER, DRAXIL},
     };
-    sim::Port& board = port(0xF900);
+    sim::Port& board = port(DRAXIL);
     board->familyFlags |= KDL_BOARD_VARIANT;
     for (const Case& row : CASES) {
         board->chipId = row.chip;
         board->deviceId = row.device;
-        EXPECT_EQ(findFamily(board), row.family) << std::hex << row.chip << "/" << row.device;
+        EXPECT_EQ(findFamily(board), row.family) << "chip " << std::hex << row.chip << ", device " << row.device;
     }
 }
 
 TEST_F(FamiliesDetectionTest, FindsFamilyByMemorySize)
 {
-    sim::Port& board = port(0xF900);
-    board->chipId = 0x38;  // the family of this chip depends on the size of the memory
+    // The family of this chip depends on the size of the memory.
+    constexpr uint32_t OSKELT_CHIP = 0x38, OSKELT_WITH_LARGE_MEMORY = 0xF98D;
+    sim::Port& board = port(DRAXIL);
+    board->chipId = OSKELT_CHIP;
     board.changeSetting("sram-size", "0x7FFFC");
-    EXPECT_EQ(findFamily(board), 0xF98Du);
+    EXPECT_EQ(findFamily(board), OSKELT_WITH_LARGE_MEMORY);
+
+    // The size cannot be read. Then the family is unknown.
     sim::injectFault({.call = "IssueMbox",
                       .command = MBX_DUMP_MEMORY,
-                      .times = 0,
+                      .times = sim::ALL_CALLS,
                       .result = KDL_MAILBOX_FAILED,
                       .status = ANY_STATUS});
-    EXPECT_EQ(findFamily(board), 0u) << "the size cannot be read, so the family is unknown";
+    EXPECT_EQ(findFamily(board), 0u);
 }
 
 TEST_F(FamiliesDetectionTest, FindsSomeFamiliesWithoutCommand)
 {
-    sim::Port& board = port(0xF900);
+    // All device ids that begin with F3 belong to one family.
+    sim::Port& board = port(DRAXIL);
     board->deviceId = 0xF3AB;
     EXPECT_EQ(findFamily(board), 0xF300u);
-    for (const uint16_t device : {0xF085, 0xE200, 0x0714, 0xF400}) {
-        board->deviceId = device;
-        EXPECT_EQ(findFamily(board), device);
+
+    // The device ids of these adapters are also their family codes.
+    for (const uint16_t deviceId : {uint16_t{0xF085}, DIREZOV_G5, BRONDEL_FCOE, ZEVUDE}) {
+        board->deviceId = deviceId;
+        EXPECT_EQ(findFamily(board), deviceId);
     }
     EXPECT_EQ(sim::callCount(board->board), 0u);
 }
 
 TEST_F(FamiliesDetectionTest, FindsOnlySli4FamiliesIfCommandsFail)
 {
-    // The chip id cannot be read.
-    sim::Port& direzov = port(0xE200);
-    sim::Port& twoPorts = port(0xFE00);
-    sim::injectFault({.command = MBX_READ_REV, .times = 0, .result = KDL_MAILBOX_FAILED, .status = ANY_STATUS});
-    EXPECT_EQ(findFamily(direzov), 0xE200u);
+    // The id of the chip cannot be read. The family of an SLI-4 adapter does not depend on it.
+    sim::Port& direzov = port(DIREZOV_G5);
+    sim::Port& twoPorts = port(CASKEL);
+    sim::injectFault(
+        {.command = MBX_READ_REV, .times = sim::ALL_CALLS, .result = KDL_MAILBOX_FAILED, .status = ANY_STATUS});
+    EXPECT_EQ(findFamily(direzov), DIREZOV_G5);
     EXPECT_EQ(ReadJedecID(direzov->board), 0);
     EXPECT_EQ(findFamily(twoPorts), 0u);
     sim::removeAllFaults();
 
     // The family also depends on whether the adapter has several functions. This is read from the configuration space,
     // and the first attempt fails.
-    sim::injectFault({.call = "KDL_ReadPciCfg", .result = KDL_FAILED});
+    constexpr uint32_t CASKEL_WITH_TWO_PORTS = 0xFE0D;
+    sim::injectFault({.call = "KDL_ReadPciCfg", .times = 1, .result = KDL_FAILED});
     EXPECT_EQ(findFamily(twoPorts), 0u);
-    EXPECT_EQ(findFamily(twoPorts), 0xFE0Du);
+    EXPECT_EQ(findFamily(twoPorts), CASKEL_WITH_TWO_PORTS);
 }
 
 TEST_F(FamiliesDetectionTest, ReadsChipIdWithSecondFormOfCommand)
 {
-    sim::Port& board = port(0xF900);
+    sim::Port& board = port(DRAXIL);
     sim::injectFault({.board = board->board,
                       .command = MBX_READ_REV,
                       .times = 1,
                       .result = KDL_MAILBOX_FAILED,
                       .status = ANY_STATUS});
-    EXPECT_EQ(findFamily(board), 0xF900u);
+    EXPECT_EQ(findFamily(board), DRAXIL);
     EXPECT_EQ(sim::callCount(board->board, "", MBX_READ_REV), 2u);
 }
 
 TEST_F(FamiliesDetectionTest, ReturnsZeroForUnknownBoards)
 {
+    constexpr int UNUSED_NUMBER = 200, FIRST_INVALID_NUMBER = 256;
     EXPECT_EQ(GetAdapterFamily(-1), 0u);
-    EXPECT_EQ(GetAdapterFamily(200), 0u);
-    EXPECT_EQ(GetAdapterFamily(256), 0u);
+    EXPECT_EQ(GetAdapterFamily(UNUSED_NUMBER), 0u);
+    EXPECT_EQ(GetAdapterFamily(FIRST_INVALID_NUMBER), 0u);
 }

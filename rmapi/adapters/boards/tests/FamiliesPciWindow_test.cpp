@@ -12,12 +12,13 @@ class PciWindow : public StartedAdapterTest {};
 TEST_F(PciWindow, ReadsPartOfConfigurationSpace)
 {
     constexpr int DEVICE_ID = 2, BEYOND_END = 5000;  // offsets
-    const sim::Port& adapter = port(0xE200);
+    constexpr int COUNT = 2;                         // number of bytes to read
+    const sim::Port& adapter = port(DIREZOV_G5);
     uint8_t data[6] = {};
-    EXPECT_EQ(CRM_GetPCIConfigInfo(wwpnOf(adapter), data, sizeof data, DEVICE_ID, 2), RM_STATUS_OK);
-    EXPECT_EQ(loadLe<uint16_t>(data), 0xE200);
+    EXPECT_EQ(CRM_GetPCIConfigInfo(wwpnOf(adapter), data, sizeof data, DEVICE_ID, COUNT), RM_STATUS_OK);
+    EXPECT_EQ(loadLe<uint16_t>(data), DIREZOV_G5);
     EXPECT_EQ(loadLe<uint16_t>(data + 2), 0) << "only two bytes may be read";
 
-    EXPECT_EQ(CRM_GetPCIConfigInfo(wwpnOf(adapter), data, sizeof data, BEYOND_END, 2), RM_STATUS_ERROR);
-    EXPECT_EQ(CRM_GetPCIConfigInfo(UNKNOWN, data, sizeof data, 0, 2), RM_STATUS_ERROR_INVALID_HANDLE);
+    EXPECT_EQ(CRM_GetPCIConfigInfo(wwpnOf(adapter), data, sizeof data, BEYOND_END, COUNT), RM_STATUS_ERROR);
+    EXPECT_EQ(CRM_GetPCIConfigInfo(UNKNOWN, data, sizeof data, 0, COUNT), RM_STATUS_ERROR_INVALID_HANDLE);
 }

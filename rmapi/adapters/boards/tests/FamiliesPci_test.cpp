@@ -23,29 +23,30 @@ protected:
 
 TEST_F(FamiliesPciTest, ReadsIdsFromConfigurationSpaceWithoutInventory)
 {
-    const sim::Port& withTwoPorts = port(0xFE00);
+    const sim::Port& withTwoPorts = port(CASKEL);
     PciIds ids;
     ASSERT_TRUE(getOrReadPciIds(withTwoPorts->board, ids));
-    EXPECT_EQ(ids.device, 0xFE00);
+    EXPECT_EQ(ids.device, CASKEL);
     EXPECT_EQ(ids.vendor, RIZ_PCI_VENDOR_ID);
-    EXPECT_EQ(ids.subsystem, 0xFE00);
+    EXPECT_EQ(ids.subsystem, CASKEL) << "the simulated adapter has the same subsystem id";
     EXPECT_EQ(ids.subsystemVendor, RIZ_PCI_VENDOR_ID);
     EXPECT_EQ(ids.revision, 2);
     EXPECT_EQ(ids.singleFunction, 0);
-    ASSERT_TRUE(getOrReadPciIds(port(0xF100)->board, ids));
+    ASSERT_TRUE(getOrReadPciIds(port(PELLIX)->board, ids));
     EXPECT_EQ(ids.singleFunction, 1);
 
     // Numbers from 256 are functions of converged adapters, so no adapter is read.
-    constexpr int ANY_BOARD = -1;
-    EXPECT_FALSE(getOrReadPciIds(300, ids));
+    constexpr int ANY_BOARD = -1, CONVERGED_FUNCTION = 300;
+    EXPECT_FALSE(getOrReadPciIds(CONVERGED_FUNCTION, ids));
     EXPECT_EQ(sim::callCount(ANY_BOARD, "KDL_ReadPciCfg"), 2u);
 }
 
 TEST_F(FamiliesPciTest, RejectsUnknownBoardsAndNullPointers)
 {
     constexpr int UNKNOWN_BOARD = 256;
-    const int board = port(0xFE00)->board;
+    const int board = port(CASKEL)->board;
     PciIds ids;
+    // Both functions have the same parameters. All of them are required; the test leaves out the revision.
     const auto read = [&](auto function, int board, uint8_t* revision) {
         return function(board, &ids.device, &ids.vendor, &ids.subsystem, &ids.subsystemVendor, revision,
                         &ids.singleFunction);
@@ -55,60 +56,63 @@ TEST_F(FamiliesPciTest, RejectsUnknownBoardsAndNullPointers)
     EXPECT_EQ(read(ReadHbaPciIds, UNKNOWN_BOARD, &ids.revision), -1);
     EXPECT_EQ(read(GetPciIds, board, nullptr), -1);
     EXPECT_EQ(read(GetPciIds, UNKNOWN_BOARD, &ids.revision), RM_STATUS_ERROR);
-    EXPECT_EQ(ids.device, 0xFE00) << "a failure must not change the ids";
+    EXPECT_EQ(ids.device, CASKEL) << "a failure must not change the ids";
 }
 
 TEST_F(FamiliesPciTest, RecognizesFamilyEvenIfSubsystemIdsCannotBeRead)
 {
     constexpr uint16_t BLADE = 0xE374;
-    sim::Port& board = port(0xE300);
+    sim::Port& board = port(DIREZOV_G6);
     board->subsystemId = BLADE;
     enumerateAdapters();
     EXPECT_TRUE(isDirezovFCBlade(board->board));
 
-    sim::injectFault({.board = board->board, .call = "KDL_ReadPciCfg", .times = 0, .result = KDL_FAILED});
+    // Without the subsystem id, an adapter does not count as a blade. The device id comes from the driver.
+    sim::injectFault({.board = board->board, .call = "KDL_ReadPciCfg", .times = sim::ALL_CALLS, .result = KDL_FAILED});
     EXPECT_FALSE(isDirezovFCBlade(board->board));
     EXPECT_TRUE(isDirezov(board->board));
 }
 
 TEST_F(FamiliesPciTest, RecognizesAdaptersByBoardNumber)
 {
-    // A subsystem of 0 means that the function ignores the subsystem ids.
     struct Case {
+        const char* name;
         int (*predicate)(int board);
-        uint16_t device, subsystemVendor, subsystem;
+        uint16_t device, subsystemVendor = 0, subsystem = 0;  // functions without subsystem ids ignore them
     };
     constexpr Case CASES[] = {
-        {isPellixBlade, 0xF100, RIZ_PCI_VENDOR_ID, 0xF124},
-        {isDirezovFCBlade, 0xE300, RIZ_PCI_VENDOR_ID, 0xE374},
-        {isBeaconableBlade, 0xE200, RIZ_PCI_VENDOR_ID, 0xE21C},
-        {isGastrelBlade, 0xF100, OEM_VENDOR_ZJ, 0x338F},
-        {isQuostin, 0xF100, OEM_VENDOR_ZJ, 0x3252},
-        {isQuenor, 0xF180, RIZ_PCI_VENDOR_ID, 0xF180},
-        {IsTamrel, 0xFED5, 0, 0},
-        {IsPellixEnterprise, 0xFC40, 0, 0},
-        {isDrussel, 0x0702, 0, 0},
-        {isBrondel, 0x071B, 0, 0},
-        {isMorvane, 0x0728, 0, 0},
-        {isDirezovG6, 0xE300, 0, 0},
-        {isDirezovFC, 0xE208, 0, 0},
-        {isDirezov, 0xE228, 0, 0},
-        {isZevude, 0xF400, 0, 0},
-        {isZevudePlus, 0xF500, 0, 0},
-        {isDirezovCnaUsingBoardNum, 0xE228, 0, 0},
-        {isDirezovFCoEUsingBoardNum, 0xE268, 0, 0},
-        {IsDrusselUsingBoardNum, 0x0728, 0, 0},
+        {"isPellixBlade", isPellixBlade, 0xF100, RIZ_PCI_VENDOR_ID, 0xF124},
+        {"isDirezovFCBlade", isDirezovFCBlade, 0xE300, RIZ_PCI_VENDOR_ID, 0xE374},
+        {"isBeaconableBlade", isBeaconableBlade, 0xE200, RIZ_PCI_VENDOR_ID, 0xE21C},
+        {"isGastrelBlade", isGastrelBlade, 0xF100, OEM_VENDOR_ZJ, 0x338F},
+        {"isQuostin", isQuostin, 0xF100, OEM_VENDOR_ZJ, 0x3252},
+        {"isQuenor", isQuenor, 0xF180, RIZ_PCI_VENDOR_ID, 0xF180},
+        {"IsTamrel", IsTamrel, 0xFED5},
+        {"IsPellixEnterprise", IsPellixEnterprise, 0xFC40},
+        {"isDrussel", isDrussel, 0x0702},
+        {"isBrondel", isBrondel, 0x071B},
+        {"isMorvane", isMorvane, 0x0728},
+        {"isDirezovG6", isDirezovG6, 0xE300},
+        {"isDirezovFC", isDirezovFC, 0xE208},
+        {"isDirezov", isDirezov, 0xE228},
+        {"isZevude", isZevude, 0xF400},
+        {"isZevudePlus", isZevudePlus, 0xF500},
+        {"isDirezovCnaUsingBoardNum", isDirezovCnaUsingBoardNum, 0xE228},
+        {"isDirezovFCoEUsingBoardNum", isDirezovFCoEUsingBoardNum, 0xE268},
+        {"IsDrusselUsingBoardNum", IsDrusselUsingBoardNum, 0x0728},
     };
     sim::Port& board = store().port(0);
     for (const Case& row : CASES) {
-        // The original ids of the adapter do not match, the ids in the table do.
-        EXPECT_FALSE(row.predicate(board->board)) << std::hex << row.device;
+        SCOPED_TRACE(row.name);
+        EXPECT_FALSE(row.predicate(board->board)) << "the original ids belong to another family";
+
+        // The adapter gets the ids in the table, and then its original ids again.
         const sim::PortState before = board.state();
         board->deviceId = row.device;
         board->subsystemVendorId = row.subsystemVendor;
         board->subsystemId = row.subsystem;
         enumerateAdapters();
-        EXPECT_TRUE(row.predicate(board->board)) << std::hex << row.device;
+        EXPECT_TRUE(row.predicate(board->board));
         board->deviceId = before.deviceId;
         board->subsystemVendorId = before.subsystemVendorId;
         board->subsystemId = before.subsystemId;
@@ -117,9 +121,27 @@ TEST_F(FamiliesPciTest, RecognizesAdaptersByBoardNumber)
 }
 
 // ---- Configuration space
+//
+// CopyToPcieConfig() copies the capabilities of a device from its PCI configuration space into a record, in which each
+// capability has a fixed place.
+
+using Bytes = std::vector<uint8_t>;
 
 // Ids of PCI capabilities
 constexpr uint8_t POWER_MANAGEMENT = 0x01, VPD = 0x03, MSI = 0x05, EXPRESS = 0x10, MSIX = 0x11;
+// Ids of extended capabilities
+constexpr uint16_t ERROR_REPORTING = 0x01, POWER_BUDGET = 0x04;
+
+// Sizes of the configuration space: only the standard header, the usual size, and with extended capabilities
+constexpr uint32_t HEADER_SIZE = 64, SPACE_SIZE = 256, LARGE_SPACE_SIZE = 4096;
+
+// Places in the record. The standard header is at its beginning.
+constexpr size_t OWN_REGISTER_PLACE = 64, POWER_MANAGEMENT_PLACE = 88, MSI_PLACE = 96, MSIX_PLACE = 120,
+                 VPD_PLACE = 132, EXPRESS_PLACE = 148, ERROR_REPORTING_PLACE = 256, POWER_BUDGET_PLACE = 300,
+                 RECORD_SIZE = 316;
+constexpr size_t EXPRESS_SIZE = 60, ERROR_REPORTING_SIZE = 44, POWER_BUDGET_SIZE = 12;
+
+constexpr int ANY_BOARD_NUMBER = 0;
 
 // A capability in the configuration space.
 struct Capability {
@@ -129,10 +151,10 @@ struct Capability {
 
 // Creates a configuration space with a list of capabilities. Each capability points to the next one. The other bytes
 // are all different from their neighbours.
-static std::vector<uint8_t> makeSpace(size_t size, const std::vector<Capability>& capabilities)
+static Bytes makeSpace(size_t size, const std::vector<Capability>& capabilities)
 {
     constexpr size_t FIRST_CAPABILITY = 0x34;
-    std::vector<uint8_t> space(size);
+    Bytes space(size);
     for (size_t i = 0; i < size; ++i)
         space[i] = uint8_t(i * 7 + 1);
     uint8_t* pointer = &space[FIRST_CAPABILITY];
@@ -145,142 +167,172 @@ static std::vector<uint8_t> makeSpace(size_t size, const std::vector<Capability>
     return space;
 }
 
+// Writes the first word of an extended capability. If nextOffset is 0, the capability is the last one.
+static void writeExtendedCapability(Bytes& space, size_t offset, uint16_t id, uint32_t nextOffset)
+{
+    constexpr uint32_t VERSION_1 = 1 << 16;
+    storeLe<uint32_t>(&space[offset], nextOffset << 20 | VERSION_1 | id);
+}
+
 // These functions return the bytes from an offset of the record or of the configuration space.
-static std::vector<uint8_t> part(const PcieConfigRecord& record, size_t offset, size_t length)
+static Bytes part(const PcieConfigRecord& record, size_t offset, size_t length)
 {
     return {record.bytes + offset, record.bytes + offset + length};
 }
 
-static std::vector<uint8_t> part(const std::vector<uint8_t>& space, size_t offset, size_t length)
+static Bytes part(const Bytes& space, size_t offset, size_t length)
 {
     return {space.begin() + offset, space.begin() + offset + length};
 }
 
 TEST_F(FamiliesPciTest, CopiesEachCapabilityToItsPlace)
 {
-    const auto space =
-        makeSpace(256, {{0x50, POWER_MANAGEMENT}, {0x60, EXPRESS}, {0xA0, MSI}, {0xC0, MSIX}, {0xD0, VPD}});
+    // Each capability is at an offset of its own in the configuration space.
+    const Bytes space =
+        makeSpace(SPACE_SIZE, {{0x50, POWER_MANAGEMENT}, {0x60, EXPRESS}, {0xA0, MSI}, {0xC0, MSIX}, {0xD0, VPD}});
     PcieConfigRecord record;
-    ASSERT_EQ(CopyToPcieConfig(port(0xE200)->board, &record, space.data(), 256), RM_STATUS_OK);
+    ASSERT_EQ(CopyToPcieConfig(port(DIREZOV_G5)->board, &record, space.data(), SPACE_SIZE), RM_STATUS_OK);
     const struct {
         const char* name;
-        size_t offsetInRecord, offsetInSpace, length;
+        size_t place, offsetInSpace, length;
     } parts[] = {
-        {"standard header", 0, 0, 64}, {"power management", 88, 0x50, 8},
-        {"MSI", 96, 0xA0, 24},         {"MSI-X", 120, 0xC0, 12},
-        {"VPD", 132, 0xD0, 8},         {"PCI Express", 148, 0x60, 60},
+        {"standard header", 0, 0, HEADER_SIZE},
+        {"power management", POWER_MANAGEMENT_PLACE, 0x50, 8},
+        {"MSI", MSI_PLACE, 0xA0, 24},
+        {"MSI-X", MSIX_PLACE, 0xC0, 12},
+        {"VPD", VPD_PLACE, 0xD0, 8},
+        {"PCI Express", EXPRESS_PLACE, 0x60, EXPRESS_SIZE},
     };
     for (const auto& row : parts)
-        EXPECT_EQ(part(record, row.offsetInRecord, row.length), part(space, row.offsetInSpace, row.length)) << row.name;
-    EXPECT_THAT(part(record, 64, 24), Each(0)) << "the bytes between header and capabilities must be zero";
-    EXPECT_THAT(part(record, 208, 48), Each(0)) << "the bytes after the last capability must be zero";
+        EXPECT_EQ(part(record, row.place, row.length), part(space, row.offsetInSpace, row.length)) << row.name;
+
+    // The bytes between the header and the capabilities, and after the last capability
+    constexpr size_t END = EXPRESS_PLACE + EXPRESS_SIZE;
+    EXPECT_THAT(part(record, HEADER_SIZE, POWER_MANAGEMENT_PLACE - HEADER_SIZE), Each(0));
+    EXPECT_THAT(part(record, END, ERROR_REPORTING_PLACE - END), Each(0));
 }
 
-// Caskel and Pellix adapters have a register of their own after the standard header, if the capabilities leave a place.
 TEST_F(FamiliesPciTest, CopiesRegisterBeforeCapabilities)
 {
+    // Caskel and Pellix adapters have a register of their own after the standard header, if the capabilities leave a
+    // place.
     startLocalAdapters();
-    const auto space = makeSpace(256, {{0x50, POWER_MANAGEMENT}});
-    const auto withoutRegister = makeSpace(256, {{0x40, POWER_MANAGEMENT}});
+    const Bytes withRegister = makeSpace(SPACE_SIZE, {{0x50, POWER_MANAGEMENT}});
+    const Bytes withoutRegister = makeSpace(SPACE_SIZE, {{HEADER_SIZE, POWER_MANAGEMENT}});
     PcieConfigRecord record;
-    for (const uint16_t device : {0xFE00, 0xF100}) {
-        const int board = port(device)->board;
-        ASSERT_EQ(CopyToPcieConfig(board, &record, space.data(), 256), RM_STATUS_OK);
-        EXPECT_EQ(part(record, 64, 4), part(space, 0x40, 4)) << std::hex << device;
-        ASSERT_EQ(CopyToPcieConfig(board, &record, withoutRegister.data(), 256), RM_STATUS_OK);
-        EXPECT_THAT(part(record, 64, 4), Each(0)) << std::hex << device;
+    for (const uint16_t deviceId : {CASKEL, PELLIX}) {
+        const sim::Port& adapter = port(deviceId);
+        SCOPED_TRACE(adapter->model);
+        ASSERT_EQ(CopyToPcieConfig(adapter->board, &record, withRegister.data(), SPACE_SIZE), RM_STATUS_OK);
+        EXPECT_EQ(part(record, OWN_REGISTER_PLACE, 4), part(withRegister, HEADER_SIZE, 4));
+        ASSERT_EQ(CopyToPcieConfig(adapter->board, &record, withoutRegister.data(), SPACE_SIZE), RM_STATUS_OK);
+        EXPECT_THAT(part(record, OWN_REGISTER_PLACE, 4), Each(0));
     }
 }
 
 TEST_F(FamiliesPciTest, CopiesExtendedCapabilitiesOnlyFromLargeSpace)
 {
-    // Each entry consists of the offset of the next one (12 bits), a version (4 bits) and the id (16 bits).
-    auto space = makeSpace(4096, {{0x50, POWER_MANAGEMENT}});
-    storeLe<uint32_t>(&space[0x100], 0x14010001);
-    storeLe<uint32_t>(&space[0x140], 0x00010004);
+    constexpr uint32_t FIRST = SPACE_SIZE, SECOND = 0x140;
+    Bytes space = makeSpace(LARGE_SPACE_SIZE, {{0x50, POWER_MANAGEMENT}});
+    writeExtendedCapability(space, FIRST, ERROR_REPORTING, SECOND);
+    writeExtendedCapability(space, SECOND, POWER_BUDGET, 0);
     PcieConfigRecord record;
-    ASSERT_EQ(CopyToPcieConfig(0, &record, space.data(), 4096), RM_STATUS_OK);
-    EXPECT_EQ(part(record, 256, 44), part(space, 0x100, 44));
-    EXPECT_EQ(part(record, 300, 12), part(space, 0x140, 12));
+    ASSERT_EQ(CopyToPcieConfig(ANY_BOARD_NUMBER, &record, space.data(), LARGE_SPACE_SIZE), RM_STATUS_OK);
+    EXPECT_EQ(part(record, ERROR_REPORTING_PLACE, ERROR_REPORTING_SIZE), part(space, FIRST, ERROR_REPORTING_SIZE));
+    EXPECT_EQ(part(record, POWER_BUDGET_PLACE, POWER_BUDGET_SIZE), part(space, SECOND, POWER_BUDGET_SIZE));
 
-    for (const uint32_t length : {256, 312}) {
+    // The caller passes a smaller part of the space. Less than the size of the record is not enough.
+    for (const uint32_t length : {SPACE_SIZE, uint32_t(RECORD_SIZE - 4)}) {
+        SCOPED_TRACE("length " + std::to_string(length));
         record = {};
-        ASSERT_EQ(CopyToPcieConfig(0, &record, space.data(), length), RM_STATUS_OK);
-        EXPECT_THAT(part(record, 256, 60), Each(0)) << length;
+        ASSERT_EQ(CopyToPcieConfig(ANY_BOARD_NUMBER, &record, space.data(), length), RM_STATUS_OK);
+        EXPECT_THAT(part(record, ERROR_REPORTING_PLACE, RECORD_SIZE - ERROR_REPORTING_PLACE), Each(0));
     }
 }
 
 TEST_F(FamiliesPciTest, DoesNotReadBeyondSpaceIfListIsWrong)
 {
     // The capability has 60 bytes, but only 8 are left before the end of the space.
+    constexpr uint8_t SHORTLY_BEFORE_END = SPACE_SIZE - 8;
     PcieConfigRecord record;
-    auto space = makeSpace(256, {{0xF8, EXPRESS}});
-    ASSERT_EQ(CopyToPcieConfig(0, &record, space.data(), 256), RM_STATUS_OK);
-    EXPECT_EQ(part(record, 148, 8), part(space, 0xF8, 8));
-    EXPECT_THAT(part(record, 156, 52), Each(0));
+    Bytes space = makeSpace(SPACE_SIZE, {{SHORTLY_BEFORE_END, EXPRESS}});
+    ASSERT_EQ(CopyToPcieConfig(ANY_BOARD_NUMBER, &record, space.data(), SPACE_SIZE), RM_STATUS_OK);
+    EXPECT_EQ(part(record, EXPRESS_PLACE, 8), part(space, SHORTLY_BEFORE_END, 8));
+    EXPECT_THAT(part(record, EXPRESS_PLACE + 8, EXPRESS_SIZE - 8), Each(0));
 
-    space = makeSpace(256, {{0x50, POWER_MANAGEMENT}});
-    uint8_t& nextCapability = space[0x51];
-    nextCapability = 0xFE;  // too close to the end of the space
-    EXPECT_EQ(CopyToPcieConfig(0, &record, space.data(), 256), RM_STATUS_OK);
-    nextCapability = 0x50;  // the capability points to itself
-    EXPECT_EQ(CopyToPcieConfig(0, &record, space.data(), 256), RM_STATUS_OK);
+    // The first capability points to an offset that is too close to the end of the space, and then to itself.
+    constexpr uint8_t FIRST = 0x50;
+    space = makeSpace(SPACE_SIZE, {{FIRST, POWER_MANAGEMENT}});
+    uint8_t& nextCapability = space[FIRST + 1];
+    nextCapability = SPACE_SIZE - 2;
+    EXPECT_EQ(CopyToPcieConfig(ANY_BOARD_NUMBER, &record, space.data(), SPACE_SIZE), RM_STATUS_OK);
+    nextCapability = FIRST;
+    EXPECT_EQ(CopyToPcieConfig(ANY_BOARD_NUMBER, &record, space.data(), SPACE_SIZE), RM_STATUS_OK);
 
-    // The second extended capability begins 4 bytes before the end of the space.
-    space = makeSpace(316, {{0x50, POWER_MANAGEMENT}});
-    storeLe<uint32_t>(&space[0x100], 0x13810001);
-    storeLe<uint32_t>(&space[0x138], 0xFFF10001);
-    ASSERT_EQ(CopyToPcieConfig(0, &record, space.data(), 316), RM_STATUS_OK);
-    EXPECT_THAT(part(record, 256, 4), ElementsAre(0x01, 0x00, 0xF1, 0xFF));
+    // The second extended capability begins 4 bytes before the end of the space. It has the same id as the first one,
+    // so its 4 bytes replace the beginning of the first one in the record. Its own next offset is beyond the space.
+    constexpr uint32_t SIZE = RECORD_SIZE, LAST_WORD = SIZE - 4;
+    space = makeSpace(SIZE, {{FIRST, POWER_MANAGEMENT}});
+    writeExtendedCapability(space, SPACE_SIZE, ERROR_REPORTING, LAST_WORD);
+    writeExtendedCapability(space, LAST_WORD, ERROR_REPORTING, 0xFFF);
+    ASSERT_EQ(CopyToPcieConfig(ANY_BOARD_NUMBER, &record, space.data(), SIZE), RM_STATUS_OK);
+    EXPECT_EQ(part(record, ERROR_REPORTING_PLACE, 4), part(space, LAST_WORD, 4));
 }
 
 TEST_F(FamiliesPciTest, ChecksSizeOfConfigurationSpace)
 {
-    const auto space = makeSpace(4100, {{0x50, POWER_MANAGEMENT}});
+    // The length must be a multiple of 4 from 64 to 4096.
+    const Bytes space = makeSpace(LARGE_SPACE_SIZE + 4, {{0x50, POWER_MANAGEMENT}});
     PcieConfigRecord record;
-    for (const uint32_t length : {0, 60, 63, 258, 4100})
-        EXPECT_EQ(CopyToPcieConfig(0, &record, space.data(), length), RM_STATUS_ERROR_INVALID_ARG) << length;
-    EXPECT_EQ(CopyToPcieConfig(0, nullptr, space.data(), 256), RM_STATUS_ERROR_INVALID_ARG);
+    for (const uint32_t length : {0u, HEADER_SIZE - 4, HEADER_SIZE - 1, SPACE_SIZE + 2, LARGE_SPACE_SIZE + 4})
+        EXPECT_EQ(CopyToPcieConfig(ANY_BOARD_NUMBER, &record, space.data(), length), RM_STATUS_ERROR_INVALID_ARG)
+            << "length " << length;
+    EXPECT_EQ(CopyToPcieConfig(ANY_BOARD_NUMBER, nullptr, space.data(), SPACE_SIZE), RM_STATUS_ERROR_INVALID_ARG);
 
     // Only the standard header
-    EXPECT_EQ(CopyToPcieConfig(0, &record, space.data(), 64), RM_STATUS_OK);
-    EXPECT_EQ(part(record, 0, 64), part(space, 0, 64));
+    EXPECT_EQ(CopyToPcieConfig(ANY_BOARD_NUMBER, &record, space.data(), HEADER_SIZE), RM_STATUS_OK);
+    EXPECT_EQ(part(record, 0, HEADER_SIZE), part(space, 0, HEADER_SIZE));
 
-    const auto withoutList = makeSpace(256, {});
-    EXPECT_EQ(CopyToPcieConfig(0, &record, withoutList.data(), 256), RM_STATUS_ERROR);
+    const Bytes withoutCapabilities = makeSpace(SPACE_SIZE, {});
+    EXPECT_EQ(CopyToPcieConfig(ANY_BOARD_NUMBER, &record, withoutCapabilities.data(), SPACE_SIZE), RM_STATUS_ERROR);
 }
 
 TEST_F(FamiliesPciTest, ReadsSpeedAndWidthOfPcieLink)
 {
     constexpr uint32_t SPEED_5_GT = 2, EIGHT_LANES = 8;
+    // Bits 16 to 19 contain the speed, and bits 20 to 25 the number of lanes.
     uint32_t status = 0;
-    ASSERT_EQ(ReadPCIELinkStatusCtl(port(0xE200)->board, &status), RM_STATUS_OK);
+    ASSERT_EQ(ReadPCIELinkStatusCtl(port(DIREZOV_G5)->board, &status), RM_STATUS_OK);
     EXPECT_EQ(status >> 16 & 0xF, SPEED_5_GT);
     EXPECT_EQ(status >> 20 & 0x3F, EIGHT_LANES);
 
     sim::injectFault({.call = "KDL_ReadPciCfg", .result = KDL_FAILED});
-    EXPECT_EQ(ReadPCIELinkStatusCtl(port(0xE200)->board, &status), RM_STATUS_ERROR);
+    EXPECT_EQ(ReadPCIELinkStatusCtl(port(DIREZOV_G5)->board, &status), RM_STATUS_ERROR);
 }
 
 // ---- PCI domain
 
 TEST_F(FamiliesPciTest, FindsPciDomainOfPort)
 {
-    EXPECT_EQ(GetDomainNumber(wwpnOf(port(0xF100))), 0);
+    constexpr int NOT_FOUND = -1;
+    EXPECT_EQ(GetDomainNumber(wwpnOf(port(PELLIX))), 0);
     const HBA_NAME addedPort = {{0x10, 0, 0, 0, 0, 0, 0, 0x77}};
-    EXPECT_EQ(GetDomainNumber(addedPort), -1);
+    EXPECT_EQ(GetDomainNumber(addedPort), NOT_FOUND);
 
-    // Each version of the kernel has the file with the port name in one of these folders.
+    // The folder of a PCI function begins with the domain. Each version of the kernel has the file with the port name
+    // in one of the four folders below.
+    constexpr int DOMAIN = 0x10A3;
     const fs::path host = "/sys/bus/pci/drivers/frfc/10a3:05:00.1/host77";
     const fs::path folders[] = {host / "fc_host/host77", host / "fc_host:host77", "/sys/class/fc_host/host77",
                                 "/sys/class/scsi_host/host77"};
     fs::create_directories(host);
     for (const fs::path& folder : folders) {
+        SCOPED_TRACE(folder);
         fs::create_directories(folder);
         std::ofstream(folder / "port_name") << "0x1000000000000077\n";
-        EXPECT_EQ(GetDomainNumber(addedPort), 0x10A3) << folder;
+        EXPECT_EQ(GetDomainNumber(addedPort), DOMAIN);
         fs::remove_all(folder);
-        EXPECT_EQ(GetDomainNumber(addedPort), -1) << folder;
+        EXPECT_EQ(GetDomainNumber(addedPort), NOT_FOUND);
     }
     fs::remove_all(host.parent_path());
 }

@@ -1,5 +1,5 @@
-// Lists all codes for which each function of Families.h returns true. The functions must return false for all other
-// codes.
+// Each function of Families.h, such as isPellixBoard(), says whether an adapter belongs to one family. The tables below
+// list all codes and ids for which a function returns true. It must return false for all others.
 #include "rmapi/adapters/boards/Families.h"
 
 #include <gmock/gmock.h>
@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "MakerIds.h"
+#include "simulation/testing/AdapterKinds.h"
 
 using testing::UnorderedElementsAreArray;
 
@@ -32,6 +33,7 @@ int hasRom(uint32_t family)
     return HasExpansionRom(family) == 0;
 }
 
+// A family code is the device id of one adapter that stands for the family.
 struct FamilyCase {
     const char* name;
     int (*predicate)(uint32_t family);
@@ -96,6 +98,7 @@ const FamilyCase FAMILY_CASES[] = {
 constexpr uint16_t MAKER = RIZ_PCI_VENDOR_ID;
 constexpr uint16_t ANY_VENDOR = 0;
 
+// Some functions recognize single models of a family, which only the subsystem ids distinguish.
 struct SubsystemCase {
     const char* name;
     int (*predicate)(uint16_t device, uint16_t vendor, uint16_t subsystem, uint16_t subsystemVendor);
@@ -176,21 +179,24 @@ bool isExpected(const char* name, uint16_t device, uint16_t subsystem, uint16_t 
 
 TEST(Families, RecognizesEachFamilyByItsCodes)
 {
-    for (const FamilyCase& row : FAMILY_CASES)
-        EXPECT_THAT(findAcceptedCodes(row.predicate), UnorderedElementsAreArray(row.codes)) << row.name;
+    for (const FamilyCase& row : FAMILY_CASES) {
+        SCOPED_TRACE(row.name);
+        EXPECT_THAT(findAcceptedCodes(row.predicate), UnorderedElementsAreArray(row.codes));
+    }
 }
 
 TEST(Families, RecognizesSpecialModelsBySubsystemIds)
 {
-    // Tests all combinations of the ids that appear in any row, and of some unknown ids.
-    std::set<uint16_t> devices = {0};
-    std::set<uint16_t> vendors = {0x1234};
-    std::set<uint16_t> subsystems = {0, 0x1234};
+    // Collect the ids that appear in any row, and some unknown ids.
+    constexpr uint16_t UNKNOWN = 0x1234;
+    std::set<uint16_t> devices = {0}, vendors = {UNKNOWN}, subsystems = {0, UNKNOWN};
     for (const SubsystemCase& row : SUBSYSTEM_CASES) {
         devices.insert(row.devices.begin(), row.devices.end());
         vendors.insert(row.subsystemVendor);
         subsystems.insert(row.subsystems.begin(), row.subsystems.end());
     }
+
+    // Call each function with all combinations of these ids.
     for (const uint16_t device : devices)
         for (const uint16_t vendor : vendors)
             for (const uint16_t subsystem : subsystems)
@@ -202,19 +208,26 @@ TEST(Families, RecognizesSpecialModelsBySubsystemIds)
 
 TEST(Families, RecognizesAllKindsOfBladesOfOneFamily)
 {
-    EXPECT_TRUE(isDirezovFCBladeBoard(0xE208, MAKER, 0xE211, MAKER));         // 8 Gb
-    EXPECT_TRUE(isDirezovFCBladeBoard(0xE200, MAKER, 0x1208, OEM_VENDOR_3));  // 16 Gb
-    EXPECT_TRUE(isDirezovFCBladeBoard(0xE300, MAKER, 0xE374, MAKER));         // 32 Gb
+    // The arguments are device, vendor, subsystem and subsystem vendor. These three are Fibre Channel blades with 8, 16
+    // and 32 Gbit/s. The last one is none, because the subsystem belongs to another device.
+    EXPECT_TRUE(isDirezovFCBladeBoard(0xE208, MAKER, 0xE211, MAKER));
+    EXPECT_TRUE(isDirezovFCBladeBoard(0xE200, MAKER, 0x1208, OEM_VENDOR_3));
+    EXPECT_TRUE(isDirezovFCBladeBoard(0xE300, MAKER, 0xE374, MAKER));
     EXPECT_FALSE(isDirezovFCBladeBoard(0xE200, MAKER, 0xE374, MAKER));
-    EXPECT_TRUE(isDirezovCNABladeBoard(0xE260, MAKER, 0x0434, OEM_VENDOR_2));  // FCoE
-    EXPECT_TRUE(isDirezovCNABladeBoard(0xE220, MAKER, 0x0433, OEM_VENDOR_2));  // NIC
+
+    // The FCoE port and the NIC of a converged blade, and a NIC with the subsystem of an FCoE port.
+    EXPECT_TRUE(isDirezovCNABladeBoard(0xE260, MAKER, 0x0434, OEM_VENDOR_2));
+    EXPECT_TRUE(isDirezovCNABladeBoard(0xE220, MAKER, 0x0433, OEM_VENDOR_2));
     EXPECT_FALSE(isDirezovCNABladeBoard(0xE220, MAKER, 0x0434, OEM_VENDOR_2));
 }
 
 TEST(Families, RecognizesModelsThatDependOnOtherIds)
 {
+    // This function also checks the vendor of the device, which is its second argument.
     EXPECT_TRUE(isDirezovFCNICBoard(0xE200, MAKER, 0xE264, MAKER));
     EXPECT_FALSE(isDirezovFCNICBoard(0xE200, CNA_PCI_VENDOR_ID, 0xE264, MAKER));
+
+    // This function checks only the device and the subsystem.
     EXPECT_TRUE(isBandcoreCopperPhyBoard(0x0710, 0xE743));
     EXPECT_FALSE(isBandcoreCopperPhyBoard(0x0710, 0xE742));
     EXPECT_FALSE(isBandcoreCopperPhyBoard(0x0720, 0xE743));
@@ -224,8 +237,10 @@ TEST(Families, FindsShortModelNameOfFamily)
 {
     constexpr uint32_t LOCAL_ADAPTER = 0x80000000;  // a flag in the upper byte, which must be ignored
     char name[16] = "old";
-    EXPECT_EQ(GetAdapterType(LOCAL_ADAPTER | 0xF100, name), RM_STATUS_OK);
+    EXPECT_EQ(GetAdapterType(LOCAL_ADAPTER | PELLIX, name), RM_STATUS_OK);
     EXPECT_STREQ(name, "KZ8000");
-    EXPECT_EQ(GetAdapterType(0xE200, name), RM_STATUS_ERROR_INVALID_ARG);
+
+    // Only SLI-3 adapters have such a name.
+    EXPECT_EQ(GetAdapterType(DIREZOV_G5, name), RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_STREQ(name, "");
 }

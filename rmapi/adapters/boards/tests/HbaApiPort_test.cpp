@@ -8,18 +8,19 @@ class HbaApiPorts : public StartedAdapterTest {};
 TEST_F(HbaApiPorts, AcceptsStaleStateOnlyWithPortName)
 {
     constexpr uint32_t UNCHANGED = 77;
-    const int board = port(0xE200)->board;
+    const int board = port(DIREZOV_G5)->board;
     uint32_t state = UNCHANGED;
 
     // The HBA API reports stale data, and returns none.
-    sim::injectFault({.call = "HBA_GetAdapterPortAttributes", .times = 0, .result = HBA_STATUS_ERROR_STALE_DATA});
+    sim::injectFault(
+        {.call = "HBA_GetAdapterPortAttributes", .times = sim::ALL_CALLS, .result = HBA_STATUS_ERROR_STALE_DATA});
     EXPECT_EQ(readPortState(board, state), RM_STATUS_ERROR);
     EXPECT_EQ(state, UNCHANGED);
 
     // The HBA API reports stale data, but returns them. They contain the name of the port.
     sim::removeAllFaults();
     sim::injectFault({.call = "HBA_GetAdapterPortAttributes",
-                      .times = 0,
+                      .times = sim::ALL_CALLS,
                       .result = HBA_STATUS_ERROR_STALE_DATA,
                       .takesEffect = true});
     EXPECT_EQ(readPortState(board, state), RM_STATUS_OK);

@@ -13,127 +13,146 @@
 #include "simulation/testing/AdapterChanges.h"
 #include "simulation/testing/LocalAdapters.h"
 
+// The driver numbers all ports again when it is loaded. These tests exchange numbers or names of two ports, load the
+// driver again, and check whether the library, which keeps running, still finds the right port.
 class NumberOwners : public StartedAdapterTest {
 protected:
     // Loads the driver again. Returns true if the port is then found by its original name and has its original number.
     bool isFoundAfterDriverReload() const
     {
         sim::reloadDriver();
-        return RizGetBoardNumber(&name) == board;
+        return RizGetBoardNumber(&nameOfPort1) == boardOfPort1;
     }
 
-    sim::Port &port1 = port(0xE300), &port2 = port(0xE200);
-    const HBA_NAME name = wwpnOf(port1);  // the original name and number of port1
-    const int board = port1->board;
+    sim::Port &port1 = port(DIREZOV_G6), &port2 = port(DIREZOV_G5);
+    const HBA_NAME nameOfPort1 = wwpnOf(port1);  // the original name and number of port1
+    const int boardOfPort1 = port1->board;
 };
 
 TEST_F(NumberOwners, DoesNotFindPortIfAnotherPortHasItsNumber)
 {
-    // Two ports have the same serial number, so they belong to one adapter. The last port of the host is not in the
-    // board map yet, because it is added later.
-    sim::Port& sameAdapter = port(0xF100);
+    // port1 and another port have the same serial number, so they belong to one adapter.
+    sim::Port& sameAdapter = port(PELLIX);
     copyText(sameAdapter->serialNumber, port1->serialNumber);
+
+    // When the library starts, the driver does not list the last port of the host yet. So the board map does not
+    // contain this port.
     const int lastBoard = int(RizGetDovoveBoardCount()) - 1;
     sim::Port& addedLater = *store().findPortByBoard(lastBoard);
     sim::injectFault({.call = "InitDiagEnv", .result = lastBoard});
     startLocalAdapters();
 
+    // port1 exchanges its number with another port, and then gets its own number back.
     for (sim::Port* otherPort : {&port2, &addedLater}) {
         std::swap(port1->board, (*otherPort)->board);
         EXPECT_FALSE(isFoundAfterDriverReload());
-        EXPECT_EQ(AdapterLock(board).status(), RM_STATUS_ERROR_INVALID_HANDLE)
+        EXPECT_EQ(AdapterLock(boardOfPort1).status(), RM_STATUS_ERROR_INVALID_HANDLE)
             << "callers that have looked up the number before must not get the other port";
-        EXPECT_FALSE(AllPortsLock(name));
+        EXPECT_FALSE(AllPortsLock(nameOfPort1));
         EXPECT_TRUE(AllPortsLock(wwpnOf(sameAdapter))) << "the other port of the adapter must remain usable";
 
         std::swap(port1->board, (*otherPort)->board);
         EXPECT_TRUE(isFoundAfterDriverReload());
-        EXPECT_TRUE(AdapterLock(board));
+        EXPECT_TRUE(AdapterLock(boardOfPort1));
     }
 }
 
 TEST_F(NumberOwners, FindsRenamedPortByItsOriginalName)
 {
-    // One of the new names has belonged to another port.
+    // The port is renamed three times. One of the new names has belonged to another port.
     const uint64_t nameOfPort2 = loadBe<uint64_t>(port2->wwpn);
     for (const uint64_t newName : {uint64_t{1}, nameOfPort2, uint64_t{3}}) {
+        SCOPED_TRACE(testing::Message() << "new name " << std::hex << newName);
         renamePort(port1, newName);
-        EXPECT_TRUE(isFoundAfterDriverReload()) << newName;
+        EXPECT_TRUE(isFoundAfterDriverReload());
         EXPECT_EQ(loadBe<uint64_t>(port1->wwpn), newName);
     }
 
     // After the adapter was removed and inserted again, only its original name identifies it.
+    constexpr uint64_t ANOTHER_NEW_NAME = 4;
     replugAdapter(port1);
-    renamePort(port1, 4);
+    renamePort(port1, ANOTHER_NEW_NAME);
     EXPECT_FALSE(isFoundAfterDriverReload()) << "this could be another adapter in the same slot";
-    renamePort(port1, loadBe<uint64_t>(name.wwn));
+    renamePort(port1, loadBe<uint64_t>(nameOfPort1.wwn));
     EXPECT_TRUE(isFoundAfterDriverReload());
 }
 
 TEST_F(NumberOwners, KeepsLastResultWhileDriverDoesNotReply)
 {
-    // After a check without a reply, the next call does not wait for the driver again.
-    const int fault =
-        sim::injectFault({.board = board, .call = "KDL_GetDrvInfo", .times = 0, .result = KDL_FAILED, .delayMs = 500});
+    // The driver needs half a second for each failed reply. After one such check, the next call does not wait for the
+    // driver again.
+    const int fault = sim::injectFault({.board = boardOfPort1,
+                                        .call = "KDL_GetDrvInfo",
+                                        .times = sim::ALL_CALLS,
+                                        .result = KDL_FAILED,
+                                        .delayMs = 500});
     EXPECT_TRUE(isFoundAfterDriverReload());
     sim::resetCallCounts();
-    EXPECT_TRUE(AdapterLock(board));
-    EXPECT_EQ(sim::callCount(board), 0u);
+    EXPECT_TRUE(AdapterLock(boardOfPort1));
+    EXPECT_EQ(sim::callCount(boardOfPort1), 0u);
     sim::removeFault(fault);
 
     // The number now belongs to another port. This result, too, remains valid without a reply.
     std::swap(port1->board, port2->board);
     EXPECT_FALSE(isFoundAfterDriverReload());
-    sim::injectFault({.board = board, .call = "KDL_GetDrvInfo", .times = 0, .result = KDL_FAILED});
+    sim::injectFault({.board = boardOfPort1, .call = "KDL_GetDrvInfo", .times = sim::ALL_CALLS, .result = KDL_FAILED});
     EXPECT_FALSE(isFoundAfterDriverReload());
 }
 
 TEST_F(NumberOwners, FindsPortWhileSysfsHasNoPorts)
 {
+    // Two ports exchange their numbers. Without sysfs, this cannot be noticed.
     const char *ports = "/sys/class/fc_host", *hidden = "/sys/class/hidden";
     std::filesystem::rename(ports, hidden);
     startLocalAdapters();
     std::swap(port1->board, port2->board);
-    EXPECT_TRUE(isFoundAfterDriverReload()) << "without sysfs, the exchange of the numbers cannot be noticed";
+    EXPECT_TRUE(isFoundAfterDriverReload());
 
+    // The ports have their original numbers, and sysfs shows them again.
     std::swap(port1->board, port2->board);
     std::filesystem::rename(hidden, ports);
     EXPECT_TRUE(isFoundAfterDriverReload());
+
+    // Now the exchange must be noticed.
     std::swap(port1->board, port2->board);
-    EXPECT_FALSE(isFoundAfterDriverReload()) << "with sysfs, the exchange must be noticed";
+    EXPECT_FALSE(isFoundAfterDriverReload());
 }
 
 TEST_F(NumberOwners, FindsPortsWithExchangedNamesWhenSysfsIsUpToDate)
 {
+    // After the driver is loaded, sysfs can show the old names for a moment.
     const HBA_NAME nameOfPort2 = wwpnOf(port2);
-    const auto writeSysfsName = [](const sim::Port& port, const HBA_NAME& name) {
+    const auto writeSysfsName = [](const sim::Port& port, const HBA_NAME& newName) {
         std::ofstream("/sys/class/fc_host/host" + std::to_string(port->scsiHost) + "/port_name")
-            << "0x" << std::hex << loadBe<uint64_t>(name.wwn) << '\n';
+            << "0x" << std::hex << loadBe<uint64_t>(newName.wwn) << '\n';
     };
     renamePort(port1, loadBe<uint64_t>(nameOfPort2.wwn));
-    renamePort(port2, loadBe<uint64_t>(name.wwn));
+    renamePort(port2, loadBe<uint64_t>(nameOfPort1.wwn));
     sim::reloadDriver();
 
     // With the old names in sysfs, it seems that the ports have exchanged their numbers, and not their names.
-    writeSysfsName(port1, name);
+    writeSysfsName(port1, nameOfPort1);
     writeSysfsName(port2, nameOfPort2);
-    EXPECT_EQ(RizGetBoardNumber(&name), -1);
+    EXPECT_EQ(RizGetBoardNumber(&nameOfPort1), -1);
 
-    // The test ends when the port is found.
+    // Sysfs shows the new names. The port must now be found, but not immediately: after a failed search, the library
+    // waits before it searches again. If the port is never found, the test ends at its time limit.
     writeSysfsName(port1, nameOfPort2);
-    writeSysfsName(port2, name);
-    while (RizGetBoardNumber(&name) != board)
+    writeSysfsName(port2, nameOfPort1);
+    while (RizGetBoardNumber(&nameOfPort1) != boardOfPort1)
         std::this_thread::yield();
 }
 
 TEST_F(NumberOwners, FindsOtherPortsWhileOnePortDoesNotReply)
 {
+    // A thread looks up a port, and has to wait for the driver.
     const HBA_NAME nameOfPort2 = wwpnOf(port2);
     sim::reloadDriver();
-    sim::HeldCall heldCall({.board = board, .call = "KDL_GetDrvInfo"});
-    std::thread waitingThread([&] { EXPECT_EQ(RizGetBoardNumber(&name), board); });
+    sim::HeldCall heldCall({.board = boardOfPort1, .call = "KDL_GetDrvInfo"});
+    std::thread waitingThread([&] { EXPECT_EQ(RizGetBoardNumber(&nameOfPort1), boardOfPort1); });
     heldCall.waitUntilMade();
 
+    // Another port can be found at once.
     EXPECT_EQ(RizGetBoardNumber(&nameOfPort2), port2->board);
 
     heldCall.release();

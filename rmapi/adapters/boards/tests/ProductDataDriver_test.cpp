@@ -13,13 +13,18 @@ TEST_F(DriverVpd, ReadsModelFromDriver)
 {
     constexpr int UNKNOWN_BOARD = 200;
     KdlVpdInfo vpd{.version = 1};
-    EXPECT_EQ(TVXKDLGetVPD(port(0xE200)->board, &vpd, sizeof vpd), KDL_OK);
-    EXPECT_STREQ(vpd.model, port(0xE200)->model);
+    EXPECT_EQ(TVXKDLGetVPD(port(DIREZOV_G5)->board, &vpd, sizeof vpd), KDL_OK);
+    EXPECT_STREQ(vpd.model, port(DIREZOV_G5)->model);
     EXPECT_NE(TVXKDLGetVPD(UNKNOWN_BOARD, &vpd, sizeof vpd), KDL_OK);
 }
 
 TEST_F(DriverVpd, FindsProgramTypeInVpdText)
 {
+    // This text says that the adapter accepts programs of type 2 with the values 1 and 5, and of type 3 with the
+    // value 7.
+    constexpr char TWO_TYPES[] = "T2:0X01,0X05 T3:0X07";
+    // Digits without "0X". Only the last two digits of 2FF count, and only the first entry for a type.
+    constexpr char SHORT_FORM[] = "T1a:c,2FF,T1A:4";
     constexpr int CONTAINED = 0, MISSING = 1;
     struct Case {
         std::string text;
@@ -27,14 +32,14 @@ TEST_F(DriverVpd, FindsProgramTypeInVpdText)
         int result;
     };
     const Case CASES[] = {
-        {"T2:0X01,0X05 T3:0X07", 2, 5, CONTAINED},
-        {"T2:0X01,0X05 T3:0X07", 2, 1, CONTAINED},
-        {"T2:0X01,0X05 T3:0X07", 3, 7, CONTAINED},
-        {"T2:0X01,0X05 T3:0X07", 3, 5, MISSING},
-        {"T2:0X01,0X05 T3:0X07", 4, 7, MISSING},
-        {"T1a:c,2FF,T1A:4", 0x1A, 0x0C, CONTAINED},
-        {"T1a:c,2FF,T1A:4", 0x1A, 0xFF, CONTAINED},
-        {"T1a:c,2FF,T1A:4", 0x1A, 4, MISSING},  // only the first entry for a type is used
+        {TWO_TYPES, 2, 5, CONTAINED},
+        {TWO_TYPES, 2, 1, CONTAINED},
+        {TWO_TYPES, 3, 7, CONTAINED},
+        {TWO_TYPES, 3, 5, MISSING},
+        {TWO_TYPES, 4, 7, MISSING},
+        {SHORT_FORM, 0x1A, 0x0C, CONTAINED},
+        {SHORT_FORM, 0x1A, 0xFF, CONTAINED},
+        {SHORT_FORM, 0x1A, 4, MISSING},
         {"T", 0, 0, MISSING},
         {"", 0, 0, MISSING},
         {std::string(300, 'x'), 0, 0, MISSING},
@@ -43,5 +48,5 @@ TEST_F(DriverVpd, FindsProgramTypeInVpdText)
     };
     for (const Case& row : CASES)
         EXPECT_EQ(checkVPDProgType(row.text.c_str(), row.type, row.value), row.result)
-            << row.text << " " << int(row.type) << ":" << int(row.value);
+            << "type " << int{row.type} << ", value " << int{row.value} << " in " << row.text;
 }

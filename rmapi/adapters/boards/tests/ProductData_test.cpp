@@ -1,6 +1,8 @@
 // run: simhost --speed 20
 #include "rmapi/adapters/boards/ProductData.h"
 
+#include <gmock/gmock.h>
+
 #include <algorithm>
 #include <string>
 #include <vector>
@@ -48,6 +50,8 @@ static std::string formatEntries(const uint8_t* entries)
 
 TEST(VpdFormat, ConvertsResourcesIntoEntries)
 {
+    // The adapter stores its product data as resources, which contain keywords. CRM_ConvertVPD() replaces them by a
+    // list of entries in the same buffer. The entry of the identifier has the tag 82 82 as its key.
     const std::string id = resource(IDENTIFIER, "Card");
     const struct {
         std::string description;
@@ -83,12 +87,15 @@ TEST(VpdFormat, ConvertsResourcesIntoEntries)
             EXPECT_EQ(formatEntries(data.data()), row.entries);
         }
     }
+
+    // More data than the API supports
     Bytes tooLong(RM_VPD_SIZE + 1, IDENTIFIER);
     EXPECT_EQ(CRM_ConvertVPD(tooLong.data(), int(tooLong.size())), RM_STATUS_ERROR_PARAM_VALUE);
 }
 
 TEST(VpdFormat, CorrectsByteOrder)
 {
+    // Some adapters return the bytes of each 32-bit word in reverse order.
     std::string raw = resource(IDENTIFIER, "12345") + END + std::string(3, 0);
     for (size_t i = 0; i < raw.size(); i += 4)
         std::reverse(raw.begin() + i, raw.begin() + i + 4);
@@ -110,14 +117,15 @@ TEST_F(VpdTest, ReadsSerialNumberOfEachKindOfAdapter)
 {
     startLocalAdapters();
     Bytes data;
-    for (uint16_t kind : {0xF100, 0xE100, 0xFE00, 0xFE05, 0xE200, 0xE300, 0xE260, 0x0714, 0xF400}) {
-        SCOPED_TRACE(testing::Message() << std::hex << kind);
-        ASSERT_EQ(read(port(kind), data), RM_STATUS_OK);
-        const std::string serialNumber = port(kind)->serialNumber;
-        EXPECT_NE(formatEntries(data.data()).find(";SN=" + serialNumber + ";"), std::string::npos);
+    for (const uint16_t deviceId :
+         {PELLIX, SILVAR, CASKEL, TAMREL, DIREZOV_G5, DIREZOV_G6, DIREZOV_FCOE, BRONDEL_FCOE, ZEVUDE}) {
+        const sim::Port& port = this->port(deviceId);
+        SCOPED_TRACE(port->model);
+        ASSERT_EQ(read(port, data), RM_STATUS_OK);
+        EXPECT_THAT(formatEntries(data.data()), testing::HasSubstr(std::string(";SN=") + port->serialNumber + ";"));
 
         constexpr uint32_t TOO_SMALL = 20;
-        EXPECT_EQ(read(port(kind), data, TOO_SMALL), RM_STATUS_ERROR_MORE_DATA);
+        EXPECT_EQ(read(port, data, TOO_SMALL), RM_STATUS_ERROR_MORE_DATA);
     }
 }
 
@@ -127,14 +135,14 @@ TEST_F(VpdTest, ReportsWhyVpdCannotBeRead)
     Bytes data;
 
     // The third attempt succeeds.
-    const sim::Port& fcoe = port(0x0714);
+    const sim::Port& fcoe = port(BRONDEL_FCOE);
     const auto failDumps = [&](uint32_t times) {
         sim::injectFault({.board = fcoe->board, .call = "KDL_IssueDumpMBox", .times = times, .result = KDL_FAILED});
     };
     failDumps(2);
     EXPECT_EQ(read(fcoe, data), RM_STATUS_OK);
 
-    // There is no fourth attempt.
+    // There is no fourth attempt. The function then reports a length of 0.
     failDumps(3);
     EXPECT_EQ(read(fcoe, data), RM_STATUS_ERROR);
     failDumps(3);
@@ -143,8 +151,10 @@ TEST_F(VpdTest, ReportsWhyVpdCannotBeRead)
     EXPECT_EQ(length, 0u);
 
     // An adapter that is too hot, and an unknown port
-    sim::setTemperature(port(0xF100), 120, true);
-    EXPECT_EQ(read(port(0xF100), data), RM_STATUS_ERROR_HBA_OVERHEAT);
+    constexpr HBA_NAME UNKNOWN_PORT = {{1, 2, 3}};
+    constexpr bool OVERHEATED = true;
+    sim::setTemperature(port(PELLIX), 120, OVERHEATED);
+    EXPECT_EQ(read(port(PELLIX), data), RM_STATUS_ERROR_HBA_OVERHEAT);
     length = RM_VPD_SIZE;
-    EXPECT_EQ(GetVPD(HBA_NAME{{1, 2, 3}}, data.data(), &length), RM_STATUS_ERROR_NOT_DOVOVE_PORT);
+    EXPECT_EQ(GetVPD(UNKNOWN_PORT, data.data(), &length), RM_STATUS_ERROR_NOT_DOVOVE_PORT);
 }

@@ -3,7 +3,9 @@
 
 #include <algorithm>
 #include <chrono>
+#include <functional>
 #include <string>
+#include <vector>
 
 #include "rmapi/adapters/commands/Kdl.h"
 #include "simulation/testing/LocalAdapters.h"
@@ -12,15 +14,23 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 using std::chrono::milliseconds;
+using Bytes = std::vector<uint8_t>;
+using Words = std::vector<uint32_t>;
 
+constexpr int SUCCESS = 0;
 constexpr ErrorData NO_ERROR{0, 0};
+
+// The functions of the driver library that send commands to older adapters, and to SLI-4 adapters.
+constexpr char SLI3_CALL[] = "IssueMbox", SLI4_CALL[] = "KDL_IssueMboxWithRetryV2";
 
 class MailboxCalls : public StartedAdapterTest {
 protected:
     MailboxCalls() { gErrorData = NO_ERROR; }
 
-    const sim::Port& sli3 = port(0xF100);
-    const sim::Port& sli4 = port(0xE300);
+    static bool isOnline(const sim::Port& port) { return KDL_SetDumpEnv(port->board, KDL_ENV_QUERY) == KDL_ENV_ONLINE; }
+
+    const sim::Port& sli3 = port(PELLIX);
+    const sim::Port& sli4 = port(DIREZOV_G6);
 };
 
 }  // namespace
@@ -28,157 +38,182 @@ protected:
 TEST_F(MailboxCalls, RepeatsCommandOnlyIfMailboxOrDriverIsBusy)
 {
     constexpr int DRIVER_RESULT = 5;
-    constexpr uint32_t ALL_ATTEMPTS = 16;
+    constexpr uint32_t ONE_ATTEMPT = 1, ALL_ATTEMPTS = 16;
     constexpr milliseconds PAUSE{500};
     const struct {
-        uint32_t status;
-        int result;
+        const char* title;
+        uint32_t mailboxStatus;
+        int expected;
         uint32_t attempts;
-    } rows[] = {{MAILBOX_STATUS_OVERHEAT, RM_STATUS_ERROR_HBA_OVERHEAT, 1},
-                {0xFB, -1, 1},    // a status without a meaning of its own
-                {0x0012, -1, 1},  // the same
-                {MAILBOX_STATUS_HARD_FAILURE, MAILBOX_STATUS_HARD_FAILURE, 1},
-                {MAILBOX_STATUS_TIMEOUT, MAILBOX_STATUS_TIMEOUT, 1},
-                {MAILBOX_STATUS_BUSY_RETRY, MAILBOX_STATUS_BUSY_RETRY, ALL_ATTEMPTS},
-                {MAILBOX_STATUS_DRIVER_BUSY, DRIVER_RESULT, ALL_ATTEMPTS}};
+    } rows[] = {
+        {"too hot", MAILBOX_STATUS_OVERHEAT, RM_STATUS_ERROR_HBA_OVERHEAT, ONE_ATTEMPT},
+        {"status without a meaning", 0xFB, -1, ONE_ATTEMPT},
+        {"unknown command", 0x12, -1, ONE_ATTEMPT},
+        {"hardware failure", MAILBOX_STATUS_HARD_FAILURE, MAILBOX_STATUS_HARD_FAILURE, ONE_ATTEMPT},
+        {"timeout", MAILBOX_STATUS_TIMEOUT, MAILBOX_STATUS_TIMEOUT, ONE_ATTEMPT},
+        {"mailbox busy", MAILBOX_STATUS_BUSY_RETRY, MAILBOX_STATUS_BUSY_RETRY, ALL_ATTEMPTS},
+        {"driver busy", MAILBOX_STATUS_DRIVER_BUSY, DRIVER_RESULT, ALL_ATTEMPTS},
+    };
     for (const auto& row : rows) {
-        SCOPED_TRACE(row.status);
+        SCOPED_TRACE(row.title);
         sim::resetCallCounts();
-        const int fault = sim::injectFault(
-            {.board = sli3->board, .call = "IssueMbox", .times = 0, .result = DRIVER_RESULT, .status = row.status});
+        const int fault = sim::injectFault({.board = sli3->board,
+                                            .call = SLI3_CALL,
+                                            .times = sim::ALL_CALLS,
+                                            .result = DRIVER_RESULT,
+                                            .status = row.mailboxStatus});
         SliMailbox mailbox{};
         mailbox.command() = MBX_READ_XRI;
+        constexpr int IN_SIZE = 8, OUT_SIZE = 36;
         const auto start = Clock::now();
-        EXPECT_EQ(IssueMboxWithRetry(sli3->board, &mailbox, 8, 36), row.result);
-        EXPECT_EQ(mailbox.status(), row.status);
-        EXPECT_EQ(sim::callCount(sli3->board, "IssueMbox", MBX_READ_XRI), row.attempts);
-        EXPECT_GE(Clock::now() - start, row.attempts == 1 ? milliseconds(0) : ALL_ATTEMPTS * PAUSE);
+        EXPECT_EQ(IssueMboxWithRetry(sli3->board, &mailbox, IN_SIZE, OUT_SIZE), row.expected);
+        EXPECT_EQ(mailbox.status(), row.mailboxStatus);
+        EXPECT_EQ(sim::callCount(sli3->board, SLI3_CALL, MBX_READ_XRI), row.attempts);
+        EXPECT_GE(Clock::now() - start, row.attempts == ONE_ATTEMPT ? milliseconds(0) : ALL_ATTEMPTS * PAUSE);
         sim::removeFault(fault);
     }
 }
 
 TEST_F(MailboxCalls, SucceedsAtSecondAttempt)
 {
-    for (uint32_t status : {MAILBOX_STATUS_BUSY_RETRY, MAILBOX_STATUS_DRIVER_BUSY}) {
-        sim::injectFault({.board = sli3->board, .call = "IssueMbox", .result = 1, .status = status});
+    for (const uint32_t status : {MAILBOX_STATUS_BUSY_RETRY, MAILBOX_STATUS_DRIVER_BUSY}) {
+        SCOPED_TRACE("mailbox status " + std::to_string(status));
+        sim::injectFault({.board = sli3->board, .call = SLI3_CALL, .times = 1, .result = 1, .status = status});
         uint8_t exchanges[32];
-        EXPECT_EQ(ReadXri(sli3->board, exchanges), 0);
-        EXPECT_EQ(loadLe<uint16_t>(exchanges), 1024);
+        EXPECT_EQ(ReadXri(sli3->board, exchanges), SUCCESS);
+        EXPECT_EQ(loadLe<uint16_t>(exchanges), 1024) << "the reply must come from the second attempt";
     }
     EXPECT_EQ(gErrorData.load(), NO_ERROR);
 }
 
 TEST_F(MailboxCalls, RecordsEachFailure)
 {
-    static uint8_t record[512];
-    static SliMailbox mailbox;
-    static Sli4Mailbox mailbox4;
+    alignas(4) uint8_t record[512] = {};
     const auto words = reinterpret_cast<uint32_t*>(record);
-    // If the driver library returns 2, most functions for SLI-4 adapters return this result unchanged.
+    SliMailbox mailbox;
+    Sli4Mailbox mailbox4;
+
+    // The driver library returns 2 for each call. Functions for older adapters convert this result to -1. Most
+    // functions for SLI-4 adapters return it unchanged.
+    constexpr int DRIVER_RESULT = 2, FAILED = -1;
+    const int older = sli3->board, newer = sli4->board;
     const struct {
-        uint8_t command;   // the code that the adapter receives
-        const char* call;  // the function of the driver library. Only SLI-4 adapters use KDL_IssueMboxWithRetryV2.
-        int result;
-        int (*run)(int board, uint32_t* words);
+        const char* function;
+        uint8_t command;  // the code that the adapter receives
+        int board;
+        int expected;
+        std::function<int()> call;
     } rows[] = {
-        {0x02, "IssueMbox", -1, [](int board, uint32_t* words) { return ReadNvparms(board, words); }},
-        {0x05, "IssueMbox", -1, [](int board, uint32_t*) { return InitLink(board, record); }},
-        {0x06, "IssueMbox", -1, [](int board, uint32_t*) { return DownLink(board, nullptr); }},
-        {0x07, "IssueMbox", -1, [](int board, uint32_t* words) { return ConfigLink(board, words); }},
-        {0x08, "IssueMbox", -1, [](int board, uint32_t*) { return PartSlim(board, record); }},
-        {0x09, "IssueMbox", -1, [](int board, uint32_t*) { return ConfigRing(board, record); }},
-        {0x0A, "IssueMbox", -1, [](int board, uint32_t*) { return ResetRing(board, nullptr); }},
-        {0x0B, "IssueMbox", -1, [](int board, uint32_t*) { return ReadConfig(board, record); }},
-        {0x0C, "IssueMbox", -1, [](int board, uint32_t*) { return ReadRconfig(board, record); }},
-        {0x10, "IssueMbox", -1, [](int board, uint32_t*) { return ReadXri(board, record); }},
-        {0x11, "IssueMbox", MBX_READ_FAILED, [](int board, uint32_t*) { return ReadRev(board, &mailbox, 0); }},
-        {0x17, "IssueMbox", MBX_READ_FAILED, [](int board, uint32_t*) { return DumpMemory(board, record, 0, 1); }},
-        {0x1B, "IssueMbox", -1, [](int board, uint32_t*) { return UpdateConfig(board, record, 4, 60, 60); }},
-        {0x1D, "IssueMbox", -1, [](int board, uint32_t*) { return DeleteLoadEntry(board, record); }},
-        {0x98, "IssueMbox", -1, [](int board, uint32_t* words) { return ReadUla(board, words); }},
-        {0x98, "IssueMbox", -1, [](int board, uint32_t* words) { return WriteUla(board, words); }},
-        {0x0E, "KDL_IssueMboxWithRetryV2", KDL_MAILBOX_FAILED,
-         [](int board, uint32_t*) { return ReadStatus(board, record, 0); }},
-        {0x12, "KDL_IssueMboxWithRetryV2", 2, [](int board, uint32_t*) { return ReadLinkStatus(board, record); }},
-        {0x12, "KDL_IssueMboxWithRetryV2", 2, [](int board, uint32_t*) { return ResetPortStatistics(board); }},
-        {0x0E, "KDL_IssueMboxWithRetryV2", 2, [](int board, uint32_t*) { return ResetPortStatistics(board); }},
-        {0x11, "KDL_IssueMboxWithRetryV2", MBX_READ_FAILED,
-         [](int board, uint32_t*) { return ReadRev4(board, &mailbox4, 0); }},
-        {0x0B, "KDL_IssueMboxWithRetryV2", 2, [](int board, uint32_t*) { return ReadForcedLinkSpeed(board, record); }},
-        {0x0B, "KDL_IssueMboxWithRetryV2", 2, [](int board, uint32_t*) { return ReadConfig4(board, record); }},
-        {0x95, "KDL_IssueMboxWithRetryV2", 1, [](int board, uint32_t*) { return ReadTopology(board, record); }},
+        {"ReadNvparms", 0x02, older, FAILED, [&] { return ReadNvparms(older, words); }},
+        {"InitLink", 0x05, older, FAILED, [&] { return InitLink(older, record); }},
+        {"DownLink", 0x06, older, FAILED, [&] { return DownLink(older, nullptr); }},
+        {"ConfigLink", 0x07, older, FAILED, [&] { return ConfigLink(older, words); }},
+        {"PartSlim", 0x08, older, FAILED, [&] { return PartSlim(older, record); }},
+        {"ConfigRing", 0x09, older, FAILED, [&] { return ConfigRing(older, record); }},
+        {"ResetRing", 0x0A, older, FAILED, [&] { return ResetRing(older, nullptr); }},
+        {"ReadConfig", 0x0B, older, FAILED, [&] { return ReadConfig(older, record); }},
+        {"ReadRconfig", 0x0C, older, FAILED, [&] { return ReadRconfig(older, record); }},
+        {"ReadXri", 0x10, older, FAILED, [&] { return ReadXri(older, record); }},
+        {"ReadRev", 0x11, older, MBX_READ_FAILED, [&] { return ReadRev(older, &mailbox, 0); }},
+        {"DumpMemory", 0x17, older, MBX_READ_FAILED, [&] { return DumpMemory(older, record, 0, 1); }},
+        {"UpdateConfig", 0x1B, older, FAILED, [&] { return UpdateConfig(older, record, 4, 60, 60); }},
+        {"DeleteLoadEntry", 0x1D, older, FAILED, [&] { return DeleteLoadEntry(older, record); }},
+        {"ReadUla", 0x98, older, FAILED, [&] { return ReadUla(older, words); }},
+        {"WriteUla", 0x98, older, FAILED, [&] { return WriteUla(older, words); }},
+        {"ReadStatus", 0x0E, newer, DRIVER_RESULT, [&] { return ReadStatus(newer, record, 0); }},
+        {"ReadLinkStatus", 0x12, newer, DRIVER_RESULT, [&] { return ReadLinkStatus(newer, record); }},
+        // This function sends two commands.
+        {"ResetPortStatistics", 0x12, newer, DRIVER_RESULT, [&] { return ResetPortStatistics(newer); }},
+        {"ResetPortStatistics", 0x0E, newer, DRIVER_RESULT, [&] { return ResetPortStatistics(newer); }},
+        {"ReadRev4", 0x11, newer, MBX_READ_FAILED, [&] { return ReadRev4(newer, &mailbox4, 0); }},
+        {"ReadForcedLinkSpeed", 0x0B, newer, DRIVER_RESULT, [&] { return ReadForcedLinkSpeed(newer, record); }},
+        {"ReadConfig4", 0x0B, newer, DRIVER_RESULT, [&] { return ReadConfig4(newer, record); }},
+        {"ReadTopology", 0x95, newer, RM_STATUS_ERROR, [&] { return ReadTopology(newer, record); }},
     };
-    uint16_t status = 0x20;
+    uint16_t mailboxStatus = 0x20;  // each call fails with a different status
     for (const auto& row : rows) {
-        SCOPED_TRACE(std::to_string(row.command) + " " + row.call);
-        const int board = (std::string(row.call) == "IssueMbox" ? sli3 : sli4)->board;
-        sim::injectFault({.board = board, .call = row.call, .command = row.command, .result = 2, .status = ++status});
-        EXPECT_EQ(row.run(board, words), row.result);
-        EXPECT_EQ(gErrorData.load(), (ErrorData{row.command, status}));
-        EXPECT_EQ(KDL_SetDumpEnv(board, KDL_ENV_QUERY), KDL_ENV_ONLINE);
+        SCOPED_TRACE(row.function);
+        ++mailboxStatus;
+        sim::injectFault({.board = row.board,
+                          .call = row.board == older ? SLI3_CALL : SLI4_CALL,
+                          .command = row.command,
+                          .result = DRIVER_RESULT,
+                          .status = mailboxStatus});
+        EXPECT_EQ(row.call(), row.expected);
+        EXPECT_EQ(gErrorData.load(), (ErrorData{row.command, mailboxStatus}));
+        EXPECT_TRUE(isOnline(row.board == older ? sli3 : sli4));
     }
 }
 
 TEST_F(MailboxCalls, SendsRecordsAndReadsThemBack)
 {
-    // The second word of the record has its own place in the mailbox. The first word and the rest are separated by a
-    // gap.
-    uint32_t link[8];
-    std::generate(link, std::end(link), [n = 0x11111111u]() mutable { return n += 0x01010101; });
-    ASSERT_EQ(ConfigLink(sli3->board, link), 0);
-    uint32_t words[10];
-    ASSERT_EQ(PartSlim(sli3->board, reinterpret_cast<uint8_t*>(words)), 0);
-    const uint32_t expectedLink[10] = {0, link[1], 0, link[3], link[4], link[5], link[6], link[7]};
-    EXPECT_TRUE(std::equal(words, std::end(words), expectedLink));
+    const int board = sli3->board;
 
-    // The unused bits of a ring are cleared.
+    // The settings of the link. The adapter does not use the words 0 and 2 of the record.
+    const uint32_t link[8] = {0x11111111, 0x12121212, 0x13131313, 0x14141414,
+                              0x15151515, 0x16161616, 0x17171717, 0x18181818};
+    ASSERT_EQ(ConfigLink(board, link), SUCCESS);
+    uint32_t readLink[10];
+    ASSERT_EQ(PartSlim(board, reinterpret_cast<uint8_t*>(readLink)), SUCCESS);
+    EXPECT_EQ(Words(std::begin(readLink), std::end(readLink)),
+              (Words{0, link[1], 0, link[3], link[4], link[5], link[6], link[7], 0, 0}));
+
+    // The settings of a ring. Only the lower 4 bits of byte 0 and the lower 2 bits of byte 3 have a meaning. The other
+    // bits of these bytes are cleared.
     const uint8_t ring[8] = {0xF2, 0x21, 0x22, 0xFE, 0x31, 0x32, 0x33, 0x34};
-    ASSERT_EQ(ConfigRing(sli3->board, ring), 0);
+    ASSERT_EQ(ConfigRing(board, ring), SUCCESS);
     uint8_t readRing[48];
-    ASSERT_EQ(ReadRconfig(sli3->board, readRing), 0);
-    const uint8_t expectedRing[8] = {0x02, 0x21, 0x22, 0x02, 0x31, 0x32, 0x33, 0x34};
-    EXPECT_TRUE(std::equal(expectedRing, std::end(expectedRing), readRing));
+    ASSERT_EQ(ReadRconfig(board, readRing), SUCCESS);
+    EXPECT_EQ(Bytes(readRing, readRing + sizeof ring), (Bytes{0x02, 0x21, 0x22, 0x02, 0x31, 0x32, 0x33, 0x34}));
 
     // The locally administered address
     const uint32_t address[2] = {0x02D0F0AA, 0xBBCC};
-    ASSERT_EQ(WriteUla(sli3->board, address), 0);
+    ASSERT_EQ(WriteUla(board, address), SUCCESS);
     uint32_t readAddress[2];
-    ASSERT_EQ(ReadUla(sli3->board, readAddress), 0);
-    EXPECT_TRUE(std::equal(address, std::end(address), readAddress));
+    ASSERT_EQ(ReadUla(board, readAddress), SUCCESS);
+    EXPECT_EQ(Words(std::begin(readAddress), std::end(readAddress)), Words(std::begin(address), std::end(address)));
 
-    // The link
-    EXPECT_EQ(DownLink(sli3->board, nullptr), 0);
+    // The state of the link
+    EXPECT_EQ(DownLink(board, nullptr), SUCCESS);
     EXPECT_EQ(sli3->link, sim::LinkState::Down);
-    EXPECT_EQ(InitLink(sli3->board, ring), 0);
+    EXPECT_EQ(InitLink(board, ring), SUCCESS);  // the contents of the record do not matter here
     EXPECT_EQ(sli3->link, sim::LinkState::Up);
 }
 
 TEST_F(MailboxCalls, ReadsConfigurationAndRevisionAndDeletesProgram)
 {
+    // The configuration contains the largest numbers of logins and exchanges.
+    constexpr size_t LOGINS = 4, EXCHANGES = 6;  // offsets in the reply
     uint8_t config[44];
-    ASSERT_EQ(ReadConfig(sli3->board, config), 0);
-    EXPECT_EQ(loadLe<uint16_t>(config + 4), 512);   // logins
-    EXPECT_EQ(loadLe<uint16_t>(config + 6), 1024);  // exchanges
+    ASSERT_EQ(ReadConfig(sli3->board, config), SUCCESS);
+    EXPECT_EQ(loadLe<uint16_t>(config + LOGINS), 512);
+    EXPECT_EQ(loadLe<uint16_t>(config + EXCHANGES), 1024);
 
-    constexpr size_t FORM = 7;  // offset of the byte that says which form the reply has
+    // An older adapter reports its revision in two forms. Byte 7 of the mailbox says which form the reply has.
+    constexpr int SLI2_FORM = 0, SLI3_FORM = 1;
+    constexpr size_t FORM = 7;
     SliMailbox revision;
-    ASSERT_EQ(ReadRev(sli3->board, &revision, 0), 0);
+    ASSERT_EQ(ReadRev(sli3->board, &revision, SLI2_FORM), SUCCESS);
     EXPECT_EQ(revision.bytes[FORM], 0x40);
-    ASSERT_EQ(ReadRev(sli3->board, &revision, 1), 0);
+    ASSERT_EQ(ReadRev(sli3->board, &revision, SLI3_FORM), SUCCESS);
     EXPECT_EQ(revision.bytes[FORM], 0x44);
-    Sli4Mailbox revision4;
-    ASSERT_EQ(ReadRev4(sli4->board, &revision4, 0), 0);
-    EXPECT_STREQ(reinterpret_cast<char*>(revision4.bytes + 36), sli4->firmwareVersion);
 
-    // Delete the firmware, whose id is in this word of the revision.
+    // The revision of an SLI-4 adapter contains the version of its firmware as a text.
+    constexpr size_t VERSION = 36;
+    Sli4Mailbox revision4;
+    ASSERT_EQ(ReadRev4(sli4->board, &revision4, 0), SUCCESS);
+    EXPECT_STREQ(reinterpret_cast<char*>(revision4.bytes + VERSION), sli4->firmwareVersion);
+
+    // Delete the firmware from the flash. Its id is in word 7 of the revision. The firmware runs until the next
+    // restart.
     constexpr size_t FIRMWARE = 7;
     const uint32_t program[2] = {revision.word(FIRMWARE), 1};
     EXPECT_NE(program[0], 0u);
-    EXPECT_EQ(DeleteLoadEntry(sli3->board, reinterpret_cast<const uint8_t*>(program)), 0);
-    ASSERT_EQ(ReadRev(sli3->board, &revision, 1), 0);
-    EXPECT_EQ(revision.word(FIRMWARE), program[0]) << "the firmware must run until the next restart";
-    EXPECT_NE(DeleteLoadEntry(sli3->board, reinterpret_cast<const uint8_t*>(program)), 0)
-        << "the flash must not contain the program any more";
+    EXPECT_EQ(DeleteLoadEntry(sli3->board, reinterpret_cast<const uint8_t*>(program)), SUCCESS);
+    ASSERT_EQ(ReadRev(sli3->board, &revision, SLI3_FORM), SUCCESS);
+    EXPECT_EQ(revision.word(FIRMWARE), program[0]) << "the firmware must still run";
+    EXPECT_NE(DeleteLoadEntry(sli3->board, reinterpret_cast<const uint8_t*>(program)), SUCCESS)
+        << "the flash must not contain the firmware any more";
 }
 
 TEST_F(MailboxCalls, ReadsAndResetsCounters)
@@ -186,24 +221,28 @@ TEST_F(MailboxCalls, ReadsAndResetsCounters)
     // Offsets of one counter in each reply. The simulated counters begin at a multiple of 1000 that depends on the
     // port.
     constexpr size_t STATUS_COUNTER = 24, LINK_COUNTER = 28;
+    constexpr int KEEP_COUNTERS = 0;
     for (const sim::Port* port : {&sli3, &sli4}) {
+        SCOPED_TRACE((*port)->model);
         const int board = (*port)->board;
         const uint32_t base = static_cast<uint32_t>(port->index() + 1) * 1000;
         uint8_t status[48], link[92];
-        ASSERT_EQ(ReadStatus(board, status, 0), 0);
-        ASSERT_EQ(ReadLinkStatus(board, link), 0);
+        ASSERT_EQ(ReadStatus(board, status, KEEP_COUNTERS), SUCCESS);
+        ASSERT_EQ(ReadLinkStatus(board, link), SUCCESS);
         EXPECT_EQ(loadLe<uint32_t>(status + STATUS_COUNTER), base + 1);
         EXPECT_EQ(loadLe<uint32_t>(link + LINK_COUNTER), base + 7);
 
-        ASSERT_EQ(ResetPortStatistics(board), 0);
-        ASSERT_EQ(ReadStatus(board, status, 0), 0);
-        ASSERT_EQ(ReadLinkStatus(board, link), 0);
+        // Only SLI-4 adapters can reset the counters of the link.
+        ASSERT_EQ(ResetPortStatistics(board), SUCCESS);
+        ASSERT_EQ(ReadStatus(board, status, KEEP_COUNTERS), SUCCESS);
+        ASSERT_EQ(ReadLinkStatus(board, link), SUCCESS);
         EXPECT_EQ(loadLe<uint32_t>(status + STATUS_COUNTER), 0u);
-        EXPECT_EQ(loadLe<uint32_t>(link + LINK_COUNTER), port == &sli4 ? 0u : base + 7)
-            << "only SLI-4 adapters can reset the counters of the link";
+        EXPECT_EQ(loadLe<uint32_t>(link + LINK_COUNTER), port == &sli4 ? 0u : base + 7);
     }
-    EXPECT_EQ(sim::callCount(sli4->board, "IssueMbox"), 0u);
-    EXPECT_EQ(sim::callCount(sli3->board, "KDL_IssueMboxWithRetryV2"), 0u);
+
+    // Each kind of adapter received its commands only through its own function of the driver library.
+    EXPECT_EQ(sim::callCount(sli4->board, SLI3_CALL), 0u);
+    EXPECT_EQ(sim::callCount(sli3->board, SLI4_CALL), 0u);
 }
 
 TEST_F(MailboxCalls, RejectsSli4CommandsForOlderAdapters)
@@ -213,82 +252,104 @@ TEST_F(MailboxCalls, RejectsSli4CommandsForOlderAdapters)
         EXPECT_EQ(read(sli3->board, record), RM_STATUS_ERROR);
         EXPECT_EQ(read(sli4->board, record), RM_STATUS_OK);
     }
-    EXPECT_EQ(sim::callCount(sli3->board, "IssueMbox") + sim::callCount(sli3->board, "KDL_IssueMboxWithRetryV2"), 0u);
-    EXPECT_EQ(ReadForcedLinkSpeed(port(0xE260)->board, record), RM_STATUS_ERROR_NOT_SUPPORTED);
+    EXPECT_EQ(sim::callCount(sli3->board, SLI3_CALL) + sim::callCount(sli3->board, SLI4_CALL), 0u)
+        << "the older adapter must not receive any command";
+
+    // The speed of an FCoE port cannot be forced.
+    EXPECT_EQ(ReadForcedLinkSpeed(port(DIREZOV_FCOE)->board, record), RM_STATUS_ERROR_NOT_SUPPORTED);
 }
 
 TEST_F(MailboxCalls, ConvertsFailuresOfReadTopology)
 {
+    constexpr int WITHOUT_MEANING = 251;
     constexpr struct {
-        int driver, result;
-    } ROWS[] = {{MAILBOX_STATUS_HARD_FAILURE, RM_STATUS_ERROR_MAILBOX_FAILED},
-                {MAILBOX_STATUS_TIMEOUT, RM_STATUS_ERROR_RESPONSE_TIMEOUT},
-                {MAILBOX_STATUS_OVERHEAT, RM_STATUS_ERROR_HBA_OVERHEAT},
-                {MAILBOX_STATUS_BUSY_RETRY, RM_STATUS_ERROR_MAILBOX_BUSY},
-                {MAILBOX_STATUS_DRIVER_BUSY, RM_STATUS_ERROR_MAILBOX_BUSY},
-                {KDL_OVERHEATED, RM_STATUS_ERROR_HBA_OVERHEAT},
-                {KDL_MAILBOX_FAILED, RM_STATUS_ERROR},
-                {251, RM_STATUS_ERROR}};
+        int driverResult, expected;
+    } ROWS[] = {
+        {MAILBOX_STATUS_HARD_FAILURE, RM_STATUS_ERROR_MAILBOX_FAILED},
+        {MAILBOX_STATUS_TIMEOUT, RM_STATUS_ERROR_RESPONSE_TIMEOUT},
+        {MAILBOX_STATUS_OVERHEAT, RM_STATUS_ERROR_HBA_OVERHEAT},
+        {MAILBOX_STATUS_BUSY_RETRY, RM_STATUS_ERROR_MAILBOX_BUSY},
+        {MAILBOX_STATUS_DRIVER_BUSY, RM_STATUS_ERROR_MAILBOX_BUSY},
+        {KDL_OVERHEATED, RM_STATUS_ERROR_HBA_OVERHEAT},
+        {KDL_MAILBOX_FAILED, RM_STATUS_ERROR},
+        {WITHOUT_MEANING, RM_STATUS_ERROR},
+    };
     for (const auto& row : ROWS) {
-        sim::injectFault({.board = sli4->board, .command = MBX_READ_TOPOLOGY, .result = row.driver});
+        SCOPED_TRACE("driver result " + std::to_string(row.driverResult));
+        sim::injectFault({.board = sli4->board, .command = MBX_READ_TOPOLOGY, .result = row.driverResult});
         uint8_t record[52];
-        EXPECT_EQ(ReadTopology(sli4->board, record), row.result) << row.driver;
+        EXPECT_EQ(ReadTopology(sli4->board, record), row.expected);
     }
 }
 
 TEST_F(MailboxCalls, ReadsMemoryInWholeWords)
 {
+    constexpr uint32_t ADDRESS = 0x1000, UNCHANGED = 0x5A5A5A5A;
     const uint32_t content[] = {0x11223344, 0x55667788};
     sli3.writeBlob("memory/00001000", content, sizeof content);
-    uint32_t words[59] = {0, 0, 0x5A5A5A5A};
-    // The address is rounded down to a whole word.
-    EXPECT_EQ(DumpMemory(sli3->board, words, 0x1003, 2), 0);
-    EXPECT_EQ(words[0], content[0]);
-    EXPECT_EQ(words[1], content[1]);
-    EXPECT_EQ(words[2], 0x5A5A5A5Au);
+
+    // The address is rounded down to a whole word. Only the two requested words are written to the buffer.
+    uint32_t words[59] = {0, 0, UNCHANGED};
+    EXPECT_EQ(DumpMemory(sli3->board, words, ADDRESS + 3, 2), SUCCESS);
+    EXPECT_EQ(Words(words, words + 3), (Words{content[0], content[1], UNCHANGED}));
 
     // One command can read at most 58 words.
-    EXPECT_EQ(DumpMemory(sli3->board, words, 0x1000, 58), 0);
-    EXPECT_EQ(DumpMemory(sli3->board, words, 0x1000, 59), RM_STATUS_ERROR_INVALID_ARG);
+    EXPECT_EQ(DumpMemory(sli3->board, words, ADDRESS, 58), SUCCESS);
+    EXPECT_EQ(DumpMemory(sli3->board, words, ADDRESS, 59), RM_STATUS_ERROR_INVALID_ARG);
 }
 
 TEST_F(MailboxCalls, WritesRegionsUpToMailboxSize)
 {
-    uint8_t region[237], back[256] = {};
-    std::generate(region, std::end(region), [n = 0]() mutable { return static_cast<uint8_t>(++n); });
-    // The driver is busy at the first attempt. The second one must still send all of the data.
-    sim::injectFault({.board = sli3->board, .call = "IssueMbox", .result = 1, .status = MAILBOX_STATUS_DRIVER_BUSY});
-    ASSERT_EQ(UpdateConfig(sli3->board, region, 8, 236, 236), 0);
-    uint32_t length = sizeof back;
-    ASSERT_EQ(KDL_IssueDumpMBox(sli3->board, KDL_DUMP_REGION, 0, 8, 0, back, &length), 0);
-    EXPECT_TRUE(std::equal(region, region + 236, back));
-    EXPECT_EQ(UpdateConfig(sli3->board, region, 8, 237, 237), RM_STATUS_ERROR_INVALID_ARG);
+    // A mailbox of 256 bytes contains a header of 20 bytes, and the data.
+    constexpr uint16_t REGION = 8, MAX_LENGTH = 256 - 20, TOO_LONG = MAX_LENGTH + 1;
+    Bytes region(TOO_LONG);
+    std::generate(region.begin(), region.end(), [n = 0]() mutable { return static_cast<uint8_t>(++n); });
+
+    // The driver is busy at the first attempt. The second attempt must still send all of the data.
+    sim::injectFault({.board = sli3->board, .call = SLI3_CALL, .result = 1, .status = MAILBOX_STATUS_DRIVER_BUSY});
+    ASSERT_EQ(UpdateConfig(sli3->board, region.data(), REGION, MAX_LENGTH, MAX_LENGTH), SUCCESS);
+    Bytes stored(256);
+    auto length = uint32_t(stored.size());
+    ASSERT_EQ(KDL_IssueDumpMBox(sli3->board, KDL_DUMP_REGION, 0, REGION, 0, stored.data(), &length), SUCCESS);
+    stored.resize(MAX_LENGTH);
+    EXPECT_EQ(stored, Bytes(region.begin(), region.begin() + MAX_LENGTH));
+
+    EXPECT_EQ(UpdateConfig(sli3->board, region.data(), REGION, TOO_LONG, TOO_LONG), RM_STATUS_ERROR_INVALID_ARG);
 }
 
 TEST_F(MailboxCalls, ReportsHowFarAdapterHasStarted)
 {
-    const int board = sli3->board;
     constexpr int NO_MAILBOX = 1, NO_FIRMWARE = 3;
+    constexpr uint32_t ALL_ATTEMPTS = 500;  // how often the function reads the register before it gives up
+    constexpr char READ_REGISTER[] = "ReadCtlReg";
+    const int board = sli3->board;
     EXPECT_EQ(GetAdapterState(board), ADAPTER_READY);
-    // The adapter replies, but its status does not contain the bit of the firmware, or of the mailbox.
-    sim::injectFault({.board = board, .call = "ReadCtlReg", .skip = 1, .times = 500});
+
+    // The function waits for two bits of the status register: first for the bit of the mailbox, then for the bit of the
+    // firmware. These faults let the reads succeed, but the register is empty: after the first read, or always.
+    sim::injectFault({.board = board, .call = READ_REGISTER, .skip = 1, .times = ALL_ATTEMPTS, .result = 0});
     EXPECT_EQ(GetAdapterState(board), NO_FIRMWARE);
-    sim::injectFault({.board = board, .call = "ReadCtlReg", .times = 500});
+    sim::injectFault({.board = board, .call = READ_REGISTER, .times = ALL_ATTEMPTS, .result = 0});
     EXPECT_EQ(GetAdapterState(board), NO_MAILBOX);
-    sim::injectFault({.board = board, .call = "ReadCtlReg", .result = 1});
+    sim::injectFault({.board = board, .call = READ_REGISTER, .result = 1});
     EXPECT_EQ(GetAdapterState(board), MBX_REGISTER_READ_FAILED);
 
-    // The memory contains the result of the self test.
-    constexpr struct {
-        uint32_t memory;
-        int result;
-    } SELF_TESTS[] = {{0x01000232, MBX_SELF_TEST_FAILED | 0x08},
-                      {0x01000032, MBX_SELF_TEST_FAILED | 0x07},
-                      {0x01000211, MBX_SELF_TEST_FAILED | 0x11},
-                      {0x00000232, ADAPTER_READY}};
-    for (const auto& test : SELF_TESTS) {
-        sli3.writeBlob("memory/000000a4", &test.memory, sizeof test.memory);
-        EXPECT_EQ(GetAdapterState(board), test.result);
+    // The memory contains the result of the self test: the error in byte 0, its details in byte 1, and in byte 3
+    // whether the test has failed. The error 0x32 stands for two errors, which have the numbers 7 and 8 in the result.
+    const struct {
+        const char* title;
+        uint8_t memory[4];
+        int expected;
+    } selfTests[] = {
+        {"error 0x32 with details 2", {0x32, 2, 0, 1}, MBX_SELF_TEST_FAILED | 8},
+        {"error 0x32 without details", {0x32, 0, 0, 1}, MBX_SELF_TEST_FAILED | 7},
+        {"any other error", {0x11, 2, 0, 1}, MBX_SELF_TEST_FAILED | 0x11},
+        {"passed", {0x32, 2, 0, 0}, ADAPTER_READY},
+    };
+    for (const auto& row : selfTests) {
+        SCOPED_TRACE(row.title);
+        sli3.writeBlob("memory/000000a4", row.memory, sizeof row.memory);
+        EXPECT_EQ(GetAdapterState(board), row.expected);
     }
     sim::injectFault({.board = board, .call = "ReadMem", .result = 1});
     EXPECT_EQ(GetAdapterState(board), MBX_MEMORY_READ_FAILED);
@@ -296,22 +357,25 @@ TEST_F(MailboxCalls, ReportsHowFarAdapterHasStarted)
 
 TEST_F(MailboxCalls, ReturnsAdapterToDriverAfterSettingPolledMode)
 {
+    // The function writes these three registers, in this order.
+    constexpr uint32_t FIRST = 12, SECOND = 0, THIRD = 20;
     const auto readRegister = [&](uint32_t offset) {
         uint32_t value = 0x5A;
         ReadCtlReg(sli3->board, &value, offset);
         return value;
     };
-    // The second of three registers cannot be written.
-    WriteCtlReg(sli3->board, 0x77, 12);
+
+    // The second register cannot be written. The third one must keep its value.
+    WriteCtlReg(sli3->board, 0x77, FIRST);
     sim::injectFault({.board = sli3->board, .call = "WriteCtlReg", .skip = 1, .result = 1});
     EXPECT_EQ(SetPolledMode(sli3->board), MBX_REGISTER_WRITE_FAILED);
-    EXPECT_EQ(readRegister(12), 0u);
-    EXPECT_EQ(readRegister(20), 0u);
-    EXPECT_EQ(KDL_SetDumpEnv(sli3->board, KDL_ENV_QUERY), KDL_ENV_ONLINE);
+    EXPECT_EQ(readRegister(FIRST), 0u);
+    EXPECT_EQ(readRegister(THIRD), 0u);
+    EXPECT_TRUE(isOnline(sli3));
 
     // All registers can be written.
-    EXPECT_EQ(SetPolledMode(sli3->board), 0);
-    EXPECT_EQ(readRegister(0), 0xFFFFFFFF);
-    EXPECT_EQ(readRegister(20), 0xFFFFu);
-    EXPECT_EQ(KDL_SetDumpEnv(sli3->board, KDL_ENV_QUERY), KDL_ENV_ONLINE);
+    EXPECT_EQ(SetPolledMode(sli3->board), SUCCESS);
+    EXPECT_EQ(readRegister(SECOND), 0xFFFFFFFF);
+    EXPECT_EQ(readRegister(THIRD), 0xFFFFu);
+    EXPECT_TRUE(isOnline(sli3));
 }

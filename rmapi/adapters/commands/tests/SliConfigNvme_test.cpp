@@ -7,23 +7,31 @@ class NvmeBootTest : public AdapterTest {};
 
 TEST_F(NvmeBootTest, ReportsSupportIfAdapterRequestsMoreData)
 {
+    // The function sends an empty record to the adapter. An adapter that can store parameters for booting from NVMe
+    // accepts the record, or requests more data. All other replies mean that it cannot store them.
     constexpr int SET_FEATURES = 0x1BF;  // the high byte is the subsystem, the low byte the opcode
+    constexpr int32_t MAILBOX_FAILED = 2;
     startLocalAdapters();
-    const int board = port(0xE300)->board;
+    const int board = port(DIREZOV_G6)->board;
     EXPECT_EQ(CRM_QueryNVMeBootParamSupport(board), RM_STATUS_OK);
+
     const struct {
-        uint32_t response, additional;
+        const char* reply;
+        uint32_t adapterStatus, reason;
         RM_STATUS expected;
-    } rows[] = {{4, 0, RM_STATUS_OK},  // more data needed
-                {2, 30, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED},
-                {68, 0, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED}};
+    } rows[] = {
+        {"needs more data", 4, 0, RM_STATUS_OK},
+        {"feature not supported", 2, 30, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED},
+        {"not supported by the firmware", 68, 0, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED},
+    };
     for (const auto& row : rows) {
+        SCOPED_TRACE(row.reply);
         sim::injectFault({.board = board,
                           .command = SET_FEATURES,
-                          .result = 2,
+                          .result = MAILBOX_FAILED,
                           .status = 1,
-                          .responseStatus = row.response,
-                          .additionalStatus = row.additional});
-        EXPECT_EQ(CRM_QueryNVMeBootParamSupport(board), row.expected) << row.response;
+                          .responseStatus = row.adapterStatus,
+                          .additionalStatus = row.reason});
+        EXPECT_EQ(CRM_QueryNVMeBootParamSupport(board), row.expected);
     }
 }

@@ -3,12 +3,16 @@
 
 #include <gmock/gmock.h>
 
+#include <functional>
 #include <string>
+#include <vector>
 
 #include "rmapi/adapters/commands/Kdl.h"
 #include "rmapi/adapters/commands/Mailbox.h"
 #include "rmapi/adapters/outofservice/Guards.h"
 #include "simulation/adapters/Control.h"
+#include "simulation/driverlibrary/Status.h"
+#include "simulation/driverlibrary/config/ConfigResponse.h"
 #include "simulation/driverlibrary/config/ConfigSettings.h"
 #include "simulation/testing/LocalAdapters.h"
 
@@ -16,9 +20,27 @@ namespace {
 
 using SliConfig = StartedAdapterTest;
 
-constexpr int commandId(uint8_t subsystem, uint8_t opcode)
+constexpr char SEND_COMMAND[] = "KDL_IssueMboxWithRetryV2";  // the function of the driver library for these commands
+
+// Returns the code by which faults and call counts identify a command.
+constexpr int commandId(sim::ConfigSubsystem subsystem, uint8_t opcode)
 {
     return subsystem << 8 | opcode;
+}
+constexpr int GET_PORT_NUMBER = commandId(sim::CONFIG_COMMON, 0x3A),
+              GET_PORT_NAME = commandId(sim::CONFIG_COMMON, 0x4D), GET_VPD = commandId(sim::CONFIG_COMMON, 0x5B),
+              GET_PROFILE = commandId(sim::CONFIG_COMMON, 0xA4), SET_DPORT_MODE = commandId(sim::CONFIG_FCOE, 0x27),
+              READ_EEPROM = commandId(sim::CONFIG_VENDOR, 0x03);
+
+// Lets the next command with this code fail: the adapter says that a field of the request is wrong.
+void refuseNext(int board, int command, uint32_t commandsBefore = 0)
+{
+    sim::injectFault({.board = board,
+                      .command = command,
+                      .skip = commandsBefore,
+                      .result = KDL_MAILBOX_FAILED,
+                      .status = sim::MAILBOX_FAILED,
+                      .responseStatus = sim::CONFIG_BAD_FIELD});
 }
 
 const sim::PortSettings& readSettings(const sim::Port& port)
@@ -30,222 +52,257 @@ const sim::PortSettings& readSettings(const sim::Port& port)
 
 TEST(SliConfigStatus, ConvertsEachOutcomeToStatus)
 {
+    // The statuses and reasons of the adapter that have a meaning of their own. Reasons are in the additional status.
+    constexpr uint32_t FAILED = 1, BUSY = 126, MORE_DATA = 4, NOT_SUPPORTED = 2, BAD_FIELD = 3, OLD_FIRMWARE = 68;
+    constexpr uint32_t ALREADY_SET = 103, NO_SWITCH = 167, OLD_SWITCH = 28, UNKNOWN_FEATURE = 30, NO_FEATURE = 75;
+    // Mailbox statuses. If the mailbox has the status ACCEPTED, the adapter has processed the command.
+    constexpr uint32_t ACCEPTED = 0x4001, UNKNOWN_COMMAND = 0x12, TOO_HOT = 0xFA, MAILBOX_BUSY = 0xFD,
+                       DRIVER_BUSY = 0xFF;
     constexpr struct {
-        int kdl;
-        uint32_t mailbox, response, additional;
-        RM_STATUS status;
+        int driverResult;
+        uint32_t mailboxStatus, adapterStatus, reason;
+        RM_STATUS expected;
     } ROWS[] = {
         // The driver library reports success.
         {KDL_OK, 0, 0, 0, RM_STATUS_OK},
         {KDL_OK, 0, 0, 77, RM_STATUS_OK},
-        {KDL_OK, 0, 5, 103, RM_STATUS_OK},
+        {KDL_OK, 0, 5, ALREADY_SET, RM_STATUS_OK},
         {KDL_OK, 0, 5, 0, RM_STATUS_ERROR_MAILBOX_FAILED},
-        {KDL_OK, 1, 126, 0, RM_STATUS_ERROR_MAILBOX_FAILED},
+        {KDL_OK, FAILED, BUSY, 0, RM_STATUS_ERROR_MAILBOX_FAILED},
         // The driver library could not send the command.
         {KDL_FAILED, 0, 0, 0, RM_STATUS_ERROR_INTERNAL_CALL},
-        {KDL_OVERHEATED, 0xFA, 0, 0, RM_STATUS_ERROR_INTERNAL_CALL},
-        {253, 0xFD, 0, 103, RM_STATUS_ERROR_INTERNAL_CALL},
-        {255, 0xFF, 0, 0, RM_STATUS_ERROR_INTERNAL_CALL},
+        {KDL_OVERHEATED, TOO_HOT, 0, 0, RM_STATUS_ERROR_INTERNAL_CALL},
+        {MAILBOX_BUSY, MAILBOX_BUSY, 0, ALREADY_SET, RM_STATUS_ERROR_INTERNAL_CALL},
+        {DRIVER_BUSY, DRIVER_BUSY, 0, 0, RM_STATUS_ERROR_INTERNAL_CALL},
         // The adapter refused the command.
-        {KDL_MAILBOX_FAILED, 1, 1, 103, RM_STATUS_ERROR_TRUNKING_SAME_MODE},
-        {KDL_MAILBOX_FAILED, 0x4001, 1, 103, RM_STATUS_OK},
-        {KDL_MAILBOX_FAILED, 1, 126, 0, RM_STATUS_ERROR_TEST_RUNNING},
-        {KDL_MAILBOX_FAILED, 1, 126, 103, RM_STATUS_ERROR_TEST_RUNNING},
-        {KDL_MAILBOX_FAILED, 1, 4, 0, RM_STATUS_ERROR_MORE_DATA},
-        {KDL_MAILBOX_FAILED, 1, 1, 167, RM_STATUS_ERROR_NO_SWITCH_CONNECTION},
-        {KDL_MAILBOX_FAILED, 1, 2, 30, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED},
-        {KDL_MAILBOX_FAILED, 1, 2, 31, RM_STATUS_ERROR_INTERNAL_CALL},
-        {KDL_MAILBOX_FAILED, 1, 1, 28, RM_STATUS_ERROR_SWITCH_NOT_SUPPORTED},
-        {KDL_MAILBOX_FAILED, 1, 3, 0, RM_STATUS_ERROR_HW_NOT_SUPPORTED},
-        {KDL_MAILBOX_FAILED, 1, 1, 75, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED},
-        {KDL_MAILBOX_FAILED, 1, 1, 0, RM_STATUS_ERROR_INTERNAL_CALL},
-        {KDL_MAILBOX_FAILED, 1, 0, 0, RM_STATUS_ERROR_INTERNAL_CALL},
-        {KDL_MAILBOX_FAILED, 1, 5, 103, RM_STATUS_ERROR_INTERNAL_CALL},
-        {KDL_MAILBOX_FAILED, 1, 68, 0, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED},
-        {KDL_MAILBOX_FAILED, 0, 68, 0, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED},
-        {KDL_MAILBOX_FAILED, 0x4001, 68, 0, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED},
-        {KDL_MAILBOX_FAILED, 0x12, 68, 103, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED},
-        {KDL_MAILBOX_FAILED, 0x4001, 126, 0, RM_STATUS_ERROR_INTERNAL_CALL},
-        {KDL_MAILBOX_FAILED, 0x4001, 2, 103, RM_STATUS_ERROR_INTERNAL_CALL},
+        {KDL_MAILBOX_FAILED, FAILED, FAILED, ALREADY_SET, RM_STATUS_ERROR_TRUNKING_SAME_MODE},
+        {KDL_MAILBOX_FAILED, ACCEPTED, FAILED, ALREADY_SET, RM_STATUS_OK},
+        {KDL_MAILBOX_FAILED, FAILED, BUSY, 0, RM_STATUS_ERROR_TEST_RUNNING},
+        {KDL_MAILBOX_FAILED, FAILED, BUSY, ALREADY_SET, RM_STATUS_ERROR_TEST_RUNNING},
+        {KDL_MAILBOX_FAILED, FAILED, MORE_DATA, 0, RM_STATUS_ERROR_MORE_DATA},
+        {KDL_MAILBOX_FAILED, FAILED, FAILED, NO_SWITCH, RM_STATUS_ERROR_NO_SWITCH_CONNECTION},
+        {KDL_MAILBOX_FAILED, FAILED, NOT_SUPPORTED, UNKNOWN_FEATURE, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED},
+        {KDL_MAILBOX_FAILED, FAILED, NOT_SUPPORTED, UNKNOWN_FEATURE + 1, RM_STATUS_ERROR_INTERNAL_CALL},
+        {KDL_MAILBOX_FAILED, FAILED, FAILED, OLD_SWITCH, RM_STATUS_ERROR_SWITCH_NOT_SUPPORTED},
+        {KDL_MAILBOX_FAILED, FAILED, BAD_FIELD, 0, RM_STATUS_ERROR_HW_NOT_SUPPORTED},
+        {KDL_MAILBOX_FAILED, FAILED, FAILED, NO_FEATURE, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED},
+        {KDL_MAILBOX_FAILED, FAILED, FAILED, 0, RM_STATUS_ERROR_INTERNAL_CALL},
+        {KDL_MAILBOX_FAILED, FAILED, 0, 0, RM_STATUS_ERROR_INTERNAL_CALL},
+        {KDL_MAILBOX_FAILED, FAILED, 5, ALREADY_SET, RM_STATUS_ERROR_INTERNAL_CALL},
+        {KDL_MAILBOX_FAILED, FAILED, OLD_FIRMWARE, 0, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED},
+        {KDL_MAILBOX_FAILED, 0, OLD_FIRMWARE, 0, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED},
+        {KDL_MAILBOX_FAILED, ACCEPTED, OLD_FIRMWARE, 0, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED},
+        {KDL_MAILBOX_FAILED, UNKNOWN_COMMAND, OLD_FIRMWARE, ALREADY_SET, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED},
+        {KDL_MAILBOX_FAILED, ACCEPTED, BUSY, 0, RM_STATUS_ERROR_INTERNAL_CALL},
+        {KDL_MAILBOX_FAILED, ACCEPTED, NOT_SUPPORTED, ALREADY_SET, RM_STATUS_ERROR_INTERNAL_CALL},
         {KDL_MAILBOX_FAILED, 0, 0, 0, RM_STATUS_ERROR_INTERNAL_CALL},
-        {KDL_MAILBOX_FAILED, 0, 1, 103, RM_STATUS_ERROR_INTERNAL_CALL},
+        {KDL_MAILBOX_FAILED, 0, FAILED, ALREADY_SET, RM_STATUS_ERROR_INTERNAL_CALL},
         // The mailbox failed, and the response was not written.
-        {KDL_MAILBOX_FAILED, 0x12, 0, 0, RM_STATUS_ERROR_INTERNAL_CALL},
-        {KDL_MAILBOX_FAILED, 0x12, 126, 0, RM_STATUS_ERROR_INTERNAL_CALL},
-        {KDL_MAILBOX_FAILED, 0x12, 1, 103, RM_STATUS_OK},
+        {KDL_MAILBOX_FAILED, UNKNOWN_COMMAND, 0, 0, RM_STATUS_ERROR_INTERNAL_CALL},
+        {KDL_MAILBOX_FAILED, UNKNOWN_COMMAND, BUSY, 0, RM_STATUS_ERROR_INTERNAL_CALL},
+        {KDL_MAILBOX_FAILED, UNKNOWN_COMMAND, FAILED, ALREADY_SET, RM_STATUS_OK},
     };
     for (const auto& row : ROWS) {
-        EXPECT_EQ(SC_ProcessSliConfigResponseStatus(row.kdl, row.mailbox, row.response, row.additional), row.status)
-            << row.kdl << " " << row.mailbox << " " << row.response << "/" << row.additional;
+        EXPECT_EQ(SC_ProcessSliConfigResponseStatus(row.driverResult, row.mailboxStatus, row.adapterStatus, row.reason),
+                  row.expected)
+            << "driver result " << row.driverResult << ", mailbox status " << row.mailboxStatus << ", adapter status "
+            << row.adapterStatus << ", reason " << row.reason;
     }
 }
 
 TEST_F(SliConfig, ReportsRefusalAndDoesNotChangeOutput)
 {
-    static uint8_t bytes[1536];
-    static uint32_t number;
-    static ProfileDescriptor descriptors[2];
+    using enum sim::ConfigSubsystem;
+    constexpr uint8_t UNCHANGED = 0x5A;
+    const int board = port(ZEVUDE)->board;
+    std::vector<uint8_t> output(1536, UNCHANGED);
+    uint8_t* const bytes = output.data();
+    uint32_t number = UNCHANGED, count = 2;
+    ProfileDescriptor descriptors[2];
+
+    // The adapter refuses a command with this code. Functions that send two commands have two rows.
     const struct {
         int command;
-        RM_STATUS (*run)(int board);
+        std::function<RM_STATUS()> call;
     } rows[] = {
-        // The subsystem and the opcode are those that the adapter receives.
-        {commandId(1, 0x42), [](int board) { return SC_PerformCommonGetBootConfig(board, bytes); }},
-        {commandId(1, 0x43), [](int board) { return SC_PerformCommonSetBootConfig(board, 1); }},
-        {commandId(1, 0x79),
-         [](int board) {
+        {commandId(CONFIG_COMMON, 0x42), [&] { return SC_PerformCommonGetBootConfig(board, bytes); }},
+        {commandId(CONFIG_COMMON, 0x43), [&] { return SC_PerformCommonSetBootConfig(board, 1); }},
+        {commandId(CONFIG_COMMON, 0x79),
+         [&] {
              return SC_PerformCommonGetCntlAddlAttributes(board, reinterpret_cast<ControllerBootAttributes*>(bytes));
          }},
-        {commandId(1, 0x20), [](int board) { return SLI_CFG_GetFlashPart(board, &number); }},
-        {commandId(11, 0x3F), [](int board) { return SC_CommonGetFECErrRegs(board, bytes, 0); }},
-        {commandId(1, 0xA4),
-         [](int board) {
-             uint32_t count = 2;
-             return SC_CommonGetProfileConfig_V0(board, 0, 0, 0, descriptors, &count);
-         }},
-        {commandId(1, 0xA4), [](int board) { return SC_GetXROMPresentation(board, bytes, bytes + 1); }},
-        {commandId(1, 0xA4), [](int board) { return SC_SetXROMPresentation(board, 0, 1); }},
-        {commandId(1, 0xA5), [](int board) { return SC_CommonSetProfileConfig_V0(board, 0, 0, descriptors, 1); }},
-        {commandId(1, 0xA5), [](int board) { return SC_SetXROMPresentation(board, 0, 1); }},
-        {commandId(1, 0x66), [](int board) { return SC_GetPhyConfig(board, reinterpret_cast<PhyConfig*>(bytes)); }},
-        {commandId(1, 0xBF), [](int board) { return SC_CommonSetFeature(board, SLI_FEATURE_EFI_BOOT, 4, bytes); }},
-        {commandId(12, 0x22), [](int board) { return SC_Perform_FcoeSetLinkDiagState(board, 5); }},
-        {commandId(12, 0x27), [](int board) { return SC_Perform_FcoeSetDPortMode(board, 2, 0, nullptr, nullptr); }},
-        {commandId(12, 0x28),
-         [](int board) {
-             return SC_Perform_FcoeGetDPortResults(board, reinterpret_cast<_RM_DIAG_RESULTS_DPORT*>(bytes));
-         }},
-        {commandId(12, 0x42), [](int board) { return SC_Perform_FCSetTrunkMode(board, 1); }},
+        {commandId(CONFIG_COMMON, 0x20), [&] { return SLI_CFG_GetFlashPart(board, &number); }},
+        {commandId(CONFIG_LINK, 0x3F), [&] { return SC_CommonGetFECErrRegs(board, bytes, 0); }},
+        {GET_PROFILE, [&] { return SC_CommonGetProfileConfig_V0(board, 0, 0, 0, descriptors, &count); }},
+        {GET_PROFILE, [&] { return SC_GetXROMPresentation(board, bytes, bytes + 1); }},
+        {GET_PROFILE, [&] { return SC_SetXROMPresentation(board, 0, 1); }},
+        {commandId(CONFIG_COMMON, 0xA5), [&] { return SC_CommonSetProfileConfig_V0(board, 0, 0, descriptors, 1); }},
+        {commandId(CONFIG_COMMON, 0xA5), [&] { return SC_SetXROMPresentation(board, 0, 1); }},
+        {commandId(CONFIG_COMMON, 0x66), [&] { return SC_GetPhyConfig(board, reinterpret_cast<PhyConfig*>(bytes)); }},
+        {commandId(CONFIG_COMMON, 0xBF), [&] { return SC_CommonSetFeature(board, SLI_FEATURE_EFI_BOOT, 4, bytes); }},
+        {commandId(CONFIG_FCOE, 0x22),
+         [&] { return SC_Perform_FcoeSetLinkDiagState(board, LinkDiagnosticState::ENTER); }},
+        {SET_DPORT_MODE,
+         [&] { return SC_Perform_FcoeSetDPortMode(board, DPORT_MODE_TEST, DPORT_START, nullptr, nullptr); }},
+        {commandId(CONFIG_FCOE, 0x28),
+         [&] { return SC_Perform_FcoeGetDPortResults(board, reinterpret_cast<_RM_DIAG_RESULTS_DPORT*>(bytes)); }},
+        {commandId(CONFIG_FCOE, 0x42), [&] { return SC_Perform_FCSetTrunkMode(board, 1); }},
     };
-    const int board = port(0xF400)->board;
-    std::fill(bytes, std::end(bytes), 0x5A);
-    number = 0x5A;
     for (const auto& row : rows) {
-        SCOPED_TRACE(row.command);
-        sim::injectFault({.board = board, .command = row.command, .result = 2, .status = 1, .responseStatus = 3});
-        EXPECT_EQ(row.run(board), RM_STATUS_ERROR_HW_NOT_SUPPORTED);
+        SCOPED_TRACE(testing::Message() << "row " << &row - rows << ", command 0x" << std::hex << row.command);
+        refuseNext(board, row.command);
+        EXPECT_EQ(row.call(), RM_STATUS_ERROR_HW_NOT_SUPPORTED);
     }
-    EXPECT_EQ(std::count(bytes, std::end(bytes), 0x5A), 1536);
-    EXPECT_EQ(number, 0x5Au);
+    EXPECT_EQ(output, std::vector<uint8_t>(output.size(), UNCHANGED));
+    EXPECT_EQ(number, UNCHANGED);
 }
 
 TEST_F(SliConfig, SendsNothingIfDriverLacksExtendedMailbox)
 {
-    sim::Port& port = this->port(0xE200);
+    // These functions need the longer mailbox. Older drivers do not support it.
+    sim::Port& port = this->port(DIREZOV_G5);
     port->features &= ~KDL_FEATURE_EXTENDED_MAILBOX;
+    const int board = port->board;
     ControllerBootAttributes boot{};
     uint8_t bytes[1024];
     uint32_t number = 0;
     uint8_t names[4] = {1, 1, 1, 1};
-    EXPECT_EQ(SC_PerformCommonGetCntlAddlAttributes(port->board, &boot), RM_STATUS_ERROR_NOT_SUPPORTED);
-    EXPECT_EQ(SLI_CFG_GetFlashPart(port->board, &number), RM_STATUS_ERROR_NOT_SUPPORTED);
-    EXPECT_EQ(SC_GetVPD_V0(port->board, bytes, sizeof bytes, &number), RM_STATUS_ERROR_NOT_SUPPORTED);
-    EXPECT_EQ(SC_GetVPD_V1(port->board, 0, bytes, sizeof bytes, &number), RM_STATUS_ERROR_NOT_SUPPORTED);
-    EXPECT_EQ(SLI_CFG_GetPortNumber(port->board), -1);
-    EXPECT_EQ(SLI_CFG_GetPortName(port->board, names, 0), RM_STATUS_ERROR);
-    EXPECT_EQ(sim::callCount(port->board, "KDL_IssueMboxWithRetryV2"), 0u);
+    EXPECT_EQ(SC_PerformCommonGetCntlAddlAttributes(board, &boot), RM_STATUS_ERROR_NOT_SUPPORTED);
+    EXPECT_EQ(SLI_CFG_GetFlashPart(board, &number), RM_STATUS_ERROR_NOT_SUPPORTED);
+    EXPECT_EQ(SC_GetVPD_V0(board, bytes, sizeof bytes, &number), RM_STATUS_ERROR_NOT_SUPPORTED);
+    EXPECT_EQ(SC_GetVPD_V1(board, 0, bytes, sizeof bytes, &number), RM_STATUS_ERROR_NOT_SUPPORTED);
+    EXPECT_EQ(SLI_CFG_GetPortNumber(board), -1);
+    EXPECT_EQ(SLI_CFG_GetPortName(board, names, 0), RM_STATUS_ERROR);
+    EXPECT_EQ(sim::callCount(board, SEND_COMMAND), 0u);
 }
 
 TEST_F(SliConfig, ReadsAttributesOfAdapter)
 {
-    sim::Port& port = this->port(0xF400, 1);
+    sim::Port& port = this->port(ZEVUDE, 1);
     const int board = port->board;
     port.changeSetting("oem", "1");
     port.changeSetting("boot-file", "LONGNAMEOFFILE.IPL");
 
-    constexpr int GET_PORT_NUMBER = commandId(1, 0x3A), GET_PORT_NAME = commandId(1, 0x4D);
+    // The versions of the boot code. The name of the file is shortened to 15 characters.
     ControllerBootAttributes boot{};
     ASSERT_EQ(SC_PerformCommonGetCntlAddlAttributes(board, &boot), RM_STATUS_OK);
     for (const char* version : {boot.universalVersion, boot.x86BiosVersion, boot.efiVersion, boot.fcodeVersion})
         EXPECT_STREQ(version, port->optionRomVersion);
     EXPECT_STREQ(boot.iplFileName, "LONGNAMEOFFILE.");
 
+    // The identity of the adapter, and the number of the port.
     uint32_t flashPart = 0;
     EXPECT_EQ(SLI_CFG_GetFlashPart(board, &flashPart), RM_STATUS_OK);
     EXPECT_EQ(flashPart, 3u);
     EXPECT_EQ(SLI_CFG_GetOEMIndicator(board), 1);
-    EXPECT_EQ(SLI_CFG_GetOEMIndicator(this->port(0xF500)->board), 0);
+    EXPECT_EQ(SLI_CFG_GetOEMIndicator(this->port(ZEVUDE_PLUS)->board), 0);
     EXPECT_EQ(SLI_CFG_GetPortNumber(board), 1);
 
-    // The driver library reports success, but the adapter does not write a response.
-    sim::injectFault({.board = board, .command = GET_PORT_NUMBER});
+    // The driver library reports success, but the buffer still contains the request. Perhaps the adapter did not write
+    // a response, so the command is repeated. If the second response is the same, it is accepted. Its number is 0.
+    sim::injectFault({.board = board, .command = GET_PORT_NUMBER, .times = 1, .result = KDL_OK});
     EXPECT_EQ(SLI_CFG_GetPortNumber(board), 1);
-    sim::injectFault({.board = board, .command = GET_PORT_NUMBER, .times = 2});
-    EXPECT_EQ(SLI_CFG_GetPortNumber(board), 0)
-        << "a response that is the same as the request must count the second time";
+    sim::injectFault({.board = board, .command = GET_PORT_NUMBER, .times = 2, .result = KDL_OK});
+    EXPECT_EQ(SLI_CFG_GetPortNumber(board), 0);
 
-    // The adapter has two ports with four links.
+    // One character for each port or link. The adapter has two ports, and four links.
+    constexpr int PORTS = 0, LINKS = 1;
     uint8_t names[4];
-    ASSERT_EQ(SLI_CFG_GetPortName(board, names, 0), RM_STATUS_OK);
-    EXPECT_EQ(std::string(names, names + 4), std::string("01\0\0", 4));
-    ASSERT_EQ(SLI_CFG_GetPortName(board, names, 1), RM_STATUS_OK);
-    EXPECT_EQ(std::string(names, names + 4), "0123");
-    sim::injectFault({.board = board, .command = GET_PORT_NAME, .result = 2, .status = 1, .responseStatus = 3});
-    EXPECT_EQ(SLI_CFG_GetPortName(board, names, 1), RM_STATUS_ERROR_HW_NOT_SUPPORTED);
-    EXPECT_EQ(std::string(names, names + 4), std::string(4, '\0'));
-    sim::injectFault({.board = board, .command = GET_PORT_NUMBER, .result = 2, .status = 1, .responseStatus = 3});
+    ASSERT_EQ(SLI_CFG_GetPortName(board, names, PORTS), RM_STATUS_OK);
+    EXPECT_THAT(names, testing::ElementsAre('0', '1', 0, 0));
+    ASSERT_EQ(SLI_CFG_GetPortName(board, names, LINKS), RM_STATUS_OK);
+    EXPECT_THAT(names, testing::ElementsAre('0', '1', '2', '3'));
+
+    // The adapter refuses these two commands. The names must be empty then.
+    refuseNext(board, GET_PORT_NAME);
+    EXPECT_EQ(SLI_CFG_GetPortName(board, names, LINKS), RM_STATUS_ERROR_HW_NOT_SUPPORTED);
+    EXPECT_THAT(names, testing::Each(0));
+    refuseNext(board, GET_PORT_NUMBER);
     EXPECT_EQ(SLI_CFG_GetPortNumber(board), -1);
 
+    // The values of the transceiver interface, in the order of PhyConfig. The simulated adapter returns a different
+    // number in each field. The last digit of the hexadecimal numbers is the offset of the field in the reply.
+    constexpr uint32_t TRANSCEIVER_KIND = 2, INTERFACE_KIND = 1;
     PhyConfig phy;
     ASSERT_EQ(SC_GetPhyConfig(board, &phy), RM_STATUS_OK);
-    EXPECT_THAT(phy.values, testing::ElementsAre(2, 1, 0x30004, port->speed, 0x108, 0x10E, 0x10C));
+    EXPECT_THAT(phy.values,
+                testing::ElementsAre(TRANSCEIVER_KIND, INTERFACE_KIND, 0x30004, port->speed, 0x108, 0x10E, 0x10C));
 }
 
 TEST_F(SliConfig, RequiresBufferForWholeVpd)
 {
-    sim::Port& port = this->port(0xE300);
-    const auto isWhole = [&](const uint8_t* data, uint32_t length) {
-        const std::string text(data, data + length);
-        return text.starts_with("\x82") && text.find(port->modelDescription) == 3 && text.ends_with("\x78");
-    };
-    uint8_t data[1024];
+    constexpr uint32_t MAX_SIZE = 1024;
+    sim::Port& port = this->port(DIREZOV_G6);
+    const int board = port->board;
+    uint8_t data[MAX_SIZE];
     uint32_t length = 77;
-    EXPECT_EQ(SC_GetVPD_V0(port->board, data, 1023, &length), RM_STATUS_ERROR_SMALL_BUFFER);
-    EXPECT_EQ(sim::callCount(port->board, "KDL_IssueMboxWithRetryV2"), 0u);
-    ASSERT_EQ(SC_GetVPD_V0(port->board, data, 1024, &length), RM_STATUS_OK);
-    EXPECT_TRUE(isWhole(data, length));
-    ASSERT_EQ(SC_GetVPD_V1(port->board, 1, data, 1024, &length), RM_STATUS_OK);
-    EXPECT_TRUE(isWhole(data, length));
-    sim::injectFault({.board = port->board, .command = 0x15B, .result = 2, .status = 1, .responseStatus = 3});
-    EXPECT_EQ(SC_GetVPD_V0(port->board, data, 1024, &length), RM_STATUS_ERROR_HW_NOT_SUPPORTED);
+
+    // The buffer is too small for the largest VPD. So the function does not even send the command.
+    EXPECT_EQ(SC_GetVPD_V0(board, data, MAX_SIZE - 1, &length), RM_STATUS_ERROR_SMALL_BUFFER);
+    EXPECT_EQ(sim::callCount(board, SEND_COMMAND), 0u);
+
+    // The data begin with a tag, a length of two bytes and the description of the model. They finish with an end tag.
+    const std::string begin =
+        "\x82" + std::string(1, char(strlen(port->modelDescription))) + '\0' + port->modelDescription;
+    constexpr char END[] = "\x78";
+    const auto readData = [&] { return std::string(data, data + length); };
+    ASSERT_EQ(SC_GetVPD_V0(board, data, MAX_SIZE, &length), RM_STATUS_OK);
+    EXPECT_THAT(readData(), testing::AllOf(testing::StartsWith(begin), testing::EndsWith(END)));
+    ASSERT_EQ(SC_GetVPD_V1(board, 1, data, MAX_SIZE, &length), RM_STATUS_OK);
+    EXPECT_THAT(readData(), testing::AllOf(testing::StartsWith(begin), testing::EndsWith(END)));
+
+    refuseNext(board, GET_VPD);
+    EXPECT_EQ(SC_GetVPD_V0(board, data, MAX_SIZE, &length), RM_STATUS_ERROR_HW_NOT_SUPPORTED);
     EXPECT_EQ(length, 0u);
 
-    // Data that need more than 1024 bytes
+    // The adapter has more data than the largest buffer can contain.
     port.changeSetting("vpd.PN", std::string(250, 'P'));
     port.changeSetting("vpd.EC", std::string(250, 'E'));
     port.changeSetting("vpd.V1", std::string(250, '1'));
     port.changeSetting("vpd.V3", std::string(250, '3'));
-    EXPECT_EQ(SC_GetVPD_V0(port->board, data, 1024, &length), RM_STATUS_ERROR_SMALL_BUFFER);
+    EXPECT_EQ(SC_GetVPD_V0(board, data, MAX_SIZE, &length), RM_STATUS_ERROR_SMALL_BUFFER);
 }
 
 TEST_F(SliConfig, ReadsEepromInPieces)
 {
-    const sim::Port& port = this->port(0xE200, 1);
-    const int read = commandId(19, 3);
-    uint8_t data[1536];
+    constexpr uint32_t EEPROM_SIZE = 1536, PIECE_SIZE = 128;
+    const sim::Port& port = this->port(DIREZOV_G5, 1);
+    const int board = port->board;
+    uint8_t data[EEPROM_SIZE];
     uint32_t length = sizeof data;
-    ASSERT_EQ(SC_GetFRUVPD(port->board, data, &length), RM_STATUS_OK);
-    EXPECT_EQ(length, 1536u);
-    const std::string serial(data + 84, data + 96);
-    EXPECT_EQ(serial.substr(6) + serial.substr(0, 6), std::string(port->serialNumber).append(2, ' '));
-    EXPECT_EQ(std::string(data + 1066, data + 1102).substr(0, strlen(port->firmwareVersion)), port->firmwareVersion);
+    ASSERT_EQ(SC_GetFRUVPD(board, data, &length), RM_STATUS_OK);
+    EXPECT_EQ(length, EEPROM_SIZE);
 
+    // Two texts of the EEPROM. The serial number has 12 characters, and its second half comes first.
+    const std::string secondHalf(data + 84, data + 90), firstHalf(data + 90, data + 96);
+    EXPECT_EQ(firstHalf + secondHalf, std::string(port->serialNumber).append(2, ' '));
+    const std::string firmware(data + 1066, data + 1102);
+    EXPECT_THAT(firmware, testing::StartsWith(port->firmwareVersion));
+
+    // The buffer can contain seven pieces. The function fails when it has read the eighth one.
     sim::resetCallCounts();
     length = 1000;
-    EXPECT_EQ(SC_GetFRUVPD(port->board, data, &length), RM_STATUS_ERROR_BUFFER_TOO_SMALL);
-    EXPECT_EQ(sim::callCount(port->board, "", read), 8u);
+    EXPECT_EQ(SC_GetFRUVPD(board, data, &length), RM_STATUS_ERROR_BUFFER_TOO_SMALL);
+    EXPECT_EQ(sim::callCount(board, "", READ_EEPROM), 1000 / PIECE_SIZE + 1);
 
+    // The adapter refuses the second piece.
     length = sizeof data;
-    sim::injectFault({.board = port->board, .command = read, .skip = 1, .result = 2, .status = 1, .responseStatus = 3});
-    EXPECT_EQ(SC_GetFRUVPD(port->board, data, &length), RM_STATUS_ERROR_NOT_SUPPORTED);
-    sim::injectFault({.board = port->board, .command = read, .responseStatus = 5});
-    EXPECT_EQ(SC_GetFRUVPD(port->board, data, &length), RM_STATUS_ERROR_MAILBOX_FAILED);
+    refuseNext(board, READ_EEPROM, 1);
+    EXPECT_EQ(SC_GetFRUVPD(board, data, &length), RM_STATUS_ERROR_NOT_SUPPORTED);
+
+    // The driver library reports success, but the adapter reports a failure.
+    sim::injectFault({.board = board, .command = READ_EEPROM, .result = KDL_OK, .responseStatus = 5});
+    EXPECT_EQ(SC_GetFRUVPD(board, data, &length), RM_STATUS_ERROR_MAILBOX_FAILED);
 }
 
 TEST_F(SliConfig, ChangesBootSettingAndRomPresentation)
 {
-    const sim::Port& port = this->port(0xE200, 1);
+    // The expansion ROM contains the boot code. Its setting says whether the host can see the ROM, and is a byte in the
+    // profile of the port. A profile is a list of descriptors, one of which describes the PCI function.
+    const sim::Port& port = this->port(DIREZOV_G5, 1);
     const int board = port->board;
+
+    // The boot setting
     uint8_t boot = 0;
     ASSERT_EQ(SC_PerformCommonGetBootConfig(board, &boot), RM_STATUS_OK);
     EXPECT_EQ(boot, 1);
@@ -253,103 +310,129 @@ TEST_F(SliConfig, ChangesBootSettingAndRomPresentation)
     ASSERT_EQ(SC_PerformCommonGetBootConfig(board, &boot), RM_STATUS_OK);
     EXPECT_EQ(boot, 0);
 
-    // The descriptor of the PCI function is the fourth of five. The first read returns only two of them, so a second
-    // one is needed.
+    // The descriptor of the PCI function is the fourth of five. The first command reads only two of them, so a second
+    // command is needed.
+    constexpr uint32_t DESCRIPTORS = 5;
     uint8_t enabled = 0, fixed = 1;
     ASSERT_EQ(SC_GetXROMPresentation(board, &enabled, &fixed), RM_STATUS_OK);
     EXPECT_EQ(enabled, 1);
     EXPECT_EQ(fixed, 0);
-    EXPECT_EQ(sim::callCount(board, "", 0x1A4), 2u);
+    EXPECT_EQ(sim::callCount(board, "", GET_PROFILE), 2u);
 
-    // Only the ROM setting in the fourth descriptor changes.
-    constexpr size_t ROM_SETTING = 23;
-    ProfileDescriptor before[5], after[5];
-    uint32_t count = 5;
-    ASSERT_EQ(SC_CommonGetProfileConfig_V0(board, 0, 0, 0, before, &count), RM_STATUS_OK);
+    // Disabling the ROM changes one byte of the profile, and nothing else.
+    constexpr size_t PCI_FUNCTION = 3, ROM_SETTING = 23;
+    constexpr uint8_t ROM_OFF = 0x40, ROM_CHANGEABLE = 0x20;
+    ProfileDescriptor expected[DESCRIPTORS], after[DESCRIPTORS];
+    uint32_t count = DESCRIPTORS;
+    ASSERT_EQ(SC_CommonGetProfileConfig_V0(board, 0, 0, 0, expected, &count), RM_STATUS_OK);
+    expected[PCI_FUNCTION].bytes[ROM_SETTING] = ROM_OFF | ROM_CHANGEABLE;
     ASSERT_EQ(SC_SetXROMPresentation(board, port->pciFunction, 0), RM_STATUS_OK);
     ASSERT_EQ(SC_GetXROMPresentation(board, &enabled, &fixed), RM_STATUS_OK);
     EXPECT_EQ(enabled, 0);
     ASSERT_EQ(SC_CommonGetProfileConfig_V0(board, 0, 0, 0, after, &count), RM_STATUS_OK);
-    before[3].bytes[ROM_SETTING] = 0x60;
-    EXPECT_EQ(memcmp(before, after, sizeof before), 0);
+    for (size_t i = 0; i < DESCRIPTORS; ++i)
+        EXPECT_THAT(after[i].bytes, testing::ElementsAreArray(expected[i].bytes)) << "descriptor " << i;
 
-    // Unknown PCI functions, too many descriptors, and a list that is too short
-    for (uint32_t other : {port->pciFunction + 1u, 0xFFFFFFFFu})
+    // PCI functions that do not belong to this port
+    for (const uint32_t other : {port->pciFunction + 1u, 0xFFFFFFFFu})
         EXPECT_EQ(SC_SetXROMPresentation(board, other, 1), RM_STATUS_ERROR);
-    EXPECT_EQ(SC_CommonSetProfileConfig_V0(board, 0, 0, before, 3), RM_STATUS_ERROR_NOT_SUPPORTED);
+
+    // One command can write two descriptors, but not three.
+    EXPECT_EQ(SC_CommonSetProfileConfig_V0(board, 0, 0, expected, 3), RM_STATUS_ERROR_NOT_SUPPORTED);
+
+    // The list of the caller is too short. The function reports the length that is needed.
     count = 2;
     EXPECT_EQ(SC_CommonGetProfileConfig_V0(board, 0, 0, 0, after, &count), RM_STATUS_ERROR_MORE_DATA);
-    EXPECT_EQ(count, 5u);
+    EXPECT_EQ(count, DESCRIPTORS);
 }
 
 TEST_F(SliConfig, ChangesRomPresentationOnlyIfItIsNotFixed)
 {
+    // The bits of the setting: the ROM is on, or it is off. Without CHANGEABLE, the setting is fixed.
+    constexpr int ON = 0x80, OFF = 0x40, CHANGEABLE = 0x20;
+    constexpr uint8_t UNDEFINED = 9;  // an invalid value, which the function must replace
     constexpr struct {
-        const char* rom;
-        RM_STATUS read;
+        const char* title;
+        int setting;
+        RM_STATUS readStatus;
         uint8_t enabled, fixed;
-        RM_STATUS write;
-    } ROWS[] = {{.rom = "0x80", .read = RM_STATUS_OK, .enabled = 1, .fixed = 1, .write = RM_STATUS_ERROR_NOT_SUPPORTED},
-                {.rom = "0x20", .read = RM_STATUS_ERROR_STATE_VALUE, .write = RM_STATUS_ERROR_NOT_SUPPORTED},
-                {.rom = "0xE0", .read = RM_STATUS_ERROR_STATE_VALUE, .write = RM_STATUS_OK},
-                {.rom = "0x60", .read = RM_STATUS_OK, .write = RM_STATUS_OK}};
+        RM_STATUS writeStatus;
+    } ROWS[] = {
+        {"on and fixed", ON, RM_STATUS_OK, 1, 1, RM_STATUS_ERROR_NOT_SUPPORTED},
+        {"neither on nor off", CHANGEABLE, RM_STATUS_ERROR_STATE_VALUE, 0, 0, RM_STATUS_ERROR_NOT_SUPPORTED},
+        {"both on and off", ON | OFF | CHANGEABLE, RM_STATUS_ERROR_STATE_VALUE, 0, 0, RM_STATUS_OK},
+        {"off", OFF | CHANGEABLE, RM_STATUS_OK, 0, 0, RM_STATUS_OK},
+    };
     for (const auto& row : ROWS) {
+        SCOPED_TRACE(row.title);
         store().reset();
-        const sim::Port& port = this->port(0xE300);
-        port.changeSetting("rom", row.rom);
-        uint8_t enabled = 9, fixed = 9;
-        EXPECT_EQ(SC_GetXROMPresentation(port->board, &enabled, &fixed), row.read) << row.rom;
-        EXPECT_EQ(enabled, row.enabled) << row.rom;
-        EXPECT_EQ(fixed, row.fixed) << row.rom;
-        EXPECT_EQ(SC_SetXROMPresentation(port->board, port->pciFunction, 1), row.write) << row.rom;
+        const sim::Port& port = this->port(DIREZOV_G6);
+        port.changeSetting("rom", std::to_string(row.setting));
+        uint8_t enabled = UNDEFINED, fixed = UNDEFINED;
+        EXPECT_EQ(SC_GetXROMPresentation(port->board, &enabled, &fixed), row.readStatus);
+        EXPECT_EQ(enabled, row.enabled);
+        EXPECT_EQ(fixed, row.fixed);
+        EXPECT_EQ(SC_SetXROMPresentation(port->board, port->pciFunction, 1), row.writeStatus);
     }
 }
 
 TEST_F(SliConfig, SetsFeatures)
 {
-    const sim::Port& port = this->port(0xE300);
-    const auto set = [&](SliFeature feature, uint32_t value) {
+    const sim::Port& port = this->port(DIREZOV_G6);
+    const auto setFeature = [&](SliFeature feature, uint32_t value) {
         return SC_CommonSetFeature(port->board, feature, sizeof value, &value);
     };
     const sim::PortSettings& settings = readSettings(port);
-    EXPECT_EQ(set(SLI_FEATURE_FORCED_LINK_SPEED, 16), RM_STATUS_OK);
+    EXPECT_EQ(setFeature(SLI_FEATURE_FORCED_LINK_SPEED, 16), RM_STATUS_OK);
     EXPECT_EQ(settings.forcedSpeed, 16);
-    EXPECT_EQ(set(SLI_FEATURE_FA_PWWN, 1), RM_STATUS_OK);
+    EXPECT_EQ(setFeature(SLI_FEATURE_FA_PWWN, 1), RM_STATUS_OK);
     EXPECT_EQ(settings.fabricWwpn, 1);
-    EXPECT_EQ(set(SLI_FEATURE_FORCED_LINK_SPEED, 15), RM_STATUS_ERROR_HW_NOT_SUPPORTED);
+    constexpr uint32_t UNKNOWN_SPEED = 15;
+    EXPECT_EQ(setFeature(SLI_FEATURE_FORCED_LINK_SPEED, UNKNOWN_SPEED), RM_STATUS_ERROR_HW_NOT_SUPPORTED);
 
+    // The parameters for booting from an NVMe device have their own function. A command cannot contain 64 KB.
+    constexpr uint32_t TOO_LONG = 0x10000;
     uint8_t record[284] = {};
     EXPECT_EQ(SC_CommonSetFeatureNvmeBootDevice(port->board, SLI_FEATURE_NVME_BOOT, sizeof record, record),
               RM_STATUS_OK);
-    EXPECT_EQ(SC_CommonSetFeatureNvmeBootDevice(port->board, SLI_FEATURE_NVME_BOOT, 0x10000, record),
+    EXPECT_EQ(SC_CommonSetFeatureNvmeBootDevice(port->board, SLI_FEATURE_NVME_BOOT, TOO_LONG, record),
               RM_STATUS_ERROR_INVALID_ARG);
 }
 
 TEST_F(SliConfig, RunsDPortTest)
 {
-    const sim::Port& port = this->port(0xF400, 1);
+    // D_Port is a test of the link between the port and its switch.
+    const sim::Port& port = this->port(ZEVUDE, 1);
     const int board = port->board;
+
+    // The dynamic setting allows the switch to start the test. After a failed query, both results are 0.
+    constexpr int ENABLE = 1;
     uint8_t valid = 0, dynamic = 1;
-    // The dynamic setting. After a failed query, both results are 0.
-    ASSERT_EQ(SC_Perform_FcoeSetDPortMode(board, DPORT_MODE_SET_DYNAMIC, 1, nullptr, &dynamic), RM_STATUS_OK);
+    ASSERT_EQ(SC_Perform_FcoeSetDPortMode(board, DPORT_MODE_SET_DYNAMIC, ENABLE, nullptr, &dynamic), RM_STATUS_OK);
     dynamic = 0;
-    ASSERT_EQ(SC_Perform_FcoeSetDPortMode(board, DPORT_MODE_QUERY, 1, &valid, &dynamic), RM_STATUS_OK);
+    ASSERT_EQ(SC_Perform_FcoeSetDPortMode(board, DPORT_MODE_QUERY, ENABLE, &valid, &dynamic), RM_STATUS_OK);
     EXPECT_EQ(valid, 1);
     EXPECT_EQ(dynamic, 1);
-    sim::injectFault({.board = board, .command = commandId(12, 0x27), .result = 1});
-    EXPECT_EQ(SC_Perform_FcoeSetDPortMode(board, DPORT_MODE_QUERY, 1, &valid, &dynamic), RM_STATUS_ERROR_INTERNAL_CALL);
+    sim::injectFault({.board = board, .command = SET_DPORT_MODE, .result = KDL_FAILED});
+    EXPECT_EQ(SC_Perform_FcoeSetDPortMode(board, DPORT_MODE_QUERY, ENABLE, &valid, &dynamic),
+              RM_STATUS_ERROR_INTERNAL_CALL);
     EXPECT_EQ(valid, 0);
     EXPECT_EQ(dynamic, 0);
 
-    // The test itself. Its results are available at the third attempt.
+    // The test runs while the link is in its diagnostic state.
     EXPECT_EQ(SC_Perform_FcoeSetLinkDiagState(board, LinkDiagnosticState::ENTER), RM_STATUS_OK);
     EXPECT_EQ(port->link, sim::LinkState::Down);
     EXPECT_EQ(SC_Perform_FcoeSetDPortMode(board, DPORT_MODE_TEST, DPORT_START, nullptr, nullptr), RM_STATUS_OK);
+
+    // The simulated adapter has no results for the first two queries. Then the record must not change.
+    constexpr uint8_t UNCHANGED = 0x5A;
     _RM_DIAG_RESULTS_DPORT results;
-    memset(&results, 0x5A, sizeof results);
+    memset(&results, UNCHANGED, sizeof results);
     EXPECT_EQ(SC_Perform_FcoeGetDPortResults(board, &results), RM_STATUS_ERROR_TEST_RUNNING);
     EXPECT_EQ(SC_Perform_FcoeGetDPortResults(board, &results), RM_STATUS_ERROR_TEST_RUNNING);
-    EXPECT_EQ(results.OverallTestResult, 0x5A);
+    EXPECT_EQ(results.OverallTestResult, UNCHANGED);
+
+    // The results of four phases. The function does not write the first part of the record.
     ASSERT_EQ(SC_Perform_FcoeGetDPortResults(board, &results), RM_STATUS_OK);
     EXPECT_EQ(results.results.TrunkLink, 0x5A5A5A5Au);
     EXPECT_EQ(results.OverallTestResult, 1);
@@ -360,14 +443,16 @@ TEST_F(SliConfig, RunsDPortTest)
     EXPECT_EQ(results.BuffersRequired, 8);
     EXPECT_EQ(results.phases[2].PhaseLatency, 55u);
     EXPECT_EQ(results.phases[3].RemDetErrs, 3u);
-    EXPECT_EQ(results.phases[4].Phase, 0x5A);
+    EXPECT_EQ(results.phases[4].Phase, UNCHANGED);
 
-    // The adapter has more phases than a response can contain.
+    // The adapter has 40 phases, but a response can contain only 32. The simulated phases have the numbers 1 to 4 in
+    // turn.
+    constexpr int MAX_PHASES = 32;
     port.changeSetting("dport-phases", "40");
     ASSERT_EQ(SC_Perform_FcoeGetDPortResults(board, &results), RM_STATUS_OK);
-    EXPECT_EQ(results.NumPhases, 32);
-    EXPECT_EQ(results.phases[31].Phase, 4);
-    EXPECT_EQ(results.phases[32].Phase, 0x5A);
+    EXPECT_EQ(results.NumPhases, MAX_PHASES);
+    EXPECT_EQ(results.phases[MAX_PHASES - 1].Phase, 4);
+    EXPECT_EQ(results.phases[MAX_PHASES].Phase, UNCHANGED);
 
     EXPECT_EQ(SC_Perform_FcoeSetLinkDiagState(board, LinkDiagnosticState::LEAVE), RM_STATUS_OK);
     EXPECT_EQ(port->link, sim::LinkState::Up);
@@ -375,19 +460,26 @@ TEST_F(SliConfig, RunsDPortTest)
 
 TEST_F(SliConfig, SetsTrunkModeAndReadsErrorRegisters)
 {
-    const int board = port(0xF400)->board;
-    ASSERT_EQ(SC_Perform_FCSetTrunkMode(board, 2), RM_STATUS_OK);
-    uint8_t topology[52];
-    ASSERT_EQ(ReadTopology(board, topology), 0);
-    EXPECT_EQ(topology[51], 2);
-    EXPECT_EQ(SC_Perform_FCSetTrunkMode(board, 2), RM_STATUS_ERROR_TRUNKING_SAME_MODE);
+    const int board = port(ZEVUDE)->board;
 
-    uint8_t registers[145];
-    registers[144] = 0x5A;
-    ASSERT_EQ(SC_CommonGetFECErrRegs(board, registers, 1), RM_STATUS_OK);
-    EXPECT_EQ(loadLe<uint64_t>(registers + 72), 5u);
-    EXPECT_EQ(loadLe<uint32_t>(registers + 140), 115u);
-    EXPECT_EQ(registers[144], 0x5A);
-    ASSERT_EQ(SC_CommonGetFECErrRegs(board, registers, 0), RM_STATUS_OK);
-    EXPECT_EQ(loadLe<uint64_t>(registers + 72), 0u);
+    // The new mode is in the last byte of the topology. The adapter refuses a mode that it already has.
+    constexpr int FOUR_LINKS = 2;
+    uint8_t topology[52];
+    ASSERT_EQ(SC_Perform_FCSetTrunkMode(board, FOUR_LINKS), RM_STATUS_OK);
+    ASSERT_EQ(ReadTopology(board, topology), 0);
+    EXPECT_EQ(topology[51], FOUR_LINKS);
+    EXPECT_EQ(SC_Perform_FCSetTrunkMode(board, FOUR_LINKS), RM_STATUS_ERROR_TRUNKING_SAME_MODE);
+
+    // The first call reads the registers and resets them. So the second call reads 0.
+    constexpr size_t REGISTERS_SIZE = 144, UNCORRECTED_ERRORS = 72, CORRECTED_ERRORS_OF_LAST_LANE = 140;
+    constexpr uint8_t UNCHANGED = 0x5A;
+    constexpr int RESET = 1, KEEP = 0;
+    uint8_t registers[REGISTERS_SIZE + 1];
+    registers[REGISTERS_SIZE] = UNCHANGED;
+    ASSERT_EQ(SC_CommonGetFECErrRegs(board, registers, RESET), RM_STATUS_OK);
+    EXPECT_EQ(loadLe<uint64_t>(registers + UNCORRECTED_ERRORS), 5u);
+    EXPECT_EQ(loadLe<uint32_t>(registers + CORRECTED_ERRORS_OF_LAST_LANE), 115u);
+    EXPECT_EQ(registers[REGISTERS_SIZE], UNCHANGED);
+    ASSERT_EQ(SC_CommonGetFECErrRegs(board, registers, KEEP), RM_STATUS_OK);
+    EXPECT_EQ(loadLe<uint64_t>(registers + UNCORRECTED_ERRORS), 0u);
 }

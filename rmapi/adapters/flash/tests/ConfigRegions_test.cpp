@@ -17,9 +17,56 @@ namespace {
 
 using Bytes = std::vector<uint8_t>;
 
-constexpr int ERASE = 0x01, WRITE_NAMES = 0x03, UPDATE = 0x1B;
+// Mailbox commands. UPDATE_REGION writes a region, and also creates the space for it.
+constexpr int ERASE_SECTOR = 0x01, READ_NAMES = 0x02, WRITE_NAMES = 0x03, DUMP_MEMORY = 0x17, UPDATE_REGION = 0x1B;
+
+// The functions of the driver library that send these commands to older adapters. WITH_DATA is used to read and write
+// the contents of a region, and PLAIN for all other commands.
 constexpr char WITH_DATA[] = "KDL_IssueMboxWithRetryEx", PLAIN[] = "KDL_IssueMboxWithRetry";
-constexpr uint32_t NEVER_WRITTEN = 0xFFF7;
+// The function that reads a region of a newer adapter, and one of its results.
+constexpr char DUMP[] = "KDL_IssueDumpMBox";
+constexpr int32_t DUMP_UNREADABLE = 5;
+
+constexpr int32_t MAILBOX_FAILED = 2;       // the result of a call whose mailbox contains the reason
+constexpr uint32_t NEVER_WRITTEN = 0xFFF7;  // such a reason: the region was never written
+
+// The address in the memory of an adapter where its list of programs begins, and the offset of a program's flash
+// address in a node of this list. The position of the regions in flash depends on the address of the first program.
+constexpr uint32_t PROGRAM_LIST = 0x79C, PROGRAM_ADDRESS = 8;
+
+constexpr uint8_t HARD_ADDRESS = 0x23;  // an AL_PA
+
+// The names that a port uses until it loses its power. They differ from the names in its flash.
+constexpr sim::NvParameters VOLATILE_NAMES = {.wwpn = {0x10, 9, 9, 9, 9, 9, 9, 9}, .wwnn = {0x20, 9, 9, 9, 9, 9, 9, 9}};
+
+// Converts a name to bytes that tests can compare and print.
+Bytes toBytes(const uint8_t (&name)[8])
+{
+    return {std::begin(name), std::end(name)};
+}
+
+// Returns the contents for a region: bytes that count up from the first one.
+Bytes createImage(size_t size, int first)
+{
+    Bytes bytes(size);
+    std::generate(bytes.begin(), bytes.end(), [&first] { return uint8_t(first++); });
+    return bytes;
+}
+
+// The regions that contain settings for booting.
+struct BootRegion {
+    int number;
+    size_t size;
+    RM_STATUS (*read)(int board, void* image);
+    RM_STATUS (*write)(int board, const void* image);
+};
+constexpr BootRegion BOOT_REGIONS[] = {
+    {8, 60, BFS_ReadConfigRegion8_X86, BFS_WriteConfigRegion8_X86},
+    {9, 88, BFS_ReadConfigRegion9, BFS_WriteConfigRegion9},
+    {10, 256, BFS_ReadConfigRegion10, BFS_WriteConfigRegion10},
+};
+constexpr size_t REGION_8_SIZE = 60, REGION_9_SIZE = 88;
+constexpr size_t REGION_8_SHORT_SIZE = 40;  // Region 8 has a second form, which is shorter.
 
 class Regions : public StartedAdapterTest {
 protected:
@@ -33,7 +80,7 @@ protected:
             sim::Port& port = store().port(i);
             if (port->board < 0)
                 continue;
-            SCOPED_TRACE(testing::Message() << std::hex << port->deviceId);
+            SCOPED_TRACE(port->model);
             check(port);
         }
     }
@@ -44,26 +91,24 @@ protected:
         port.readBlob("region/" + std::to_string(region), content);
         return content;
     }
-    static bool isConverged(const sim::Port& port) { return port->deviceId == 0x0714; }
-};
-
-Bytes createImage(size_t size, uint8_t first)
-{
-    Bytes bytes(size);
-    std::generate(bytes.begin(), bytes.end(), [first]() mutable { return first++; });
-    return bytes;
-}
-
-struct BootRegion {
-    int region;
-    size_t size;
-    RM_STATUS (*read)(int board, void* createImage);
-    RM_STATUS (*write)(int board, const void* createImage);
-};
-constexpr BootRegion BOOT_REGIONS[] = {
-    {8, 60, BFS_ReadConfigRegion8_X86, BFS_WriteConfigRegion8_X86},
-    {9, 88, BFS_ReadConfigRegion9, BFS_WriteConfigRegion9},
-    {10, 256, BFS_ReadConfigRegion10, BFS_WriteConfigRegion10},
+    // From now on, the flash of the adapter has no space reserved for this region.
+    static void removeRegion(const sim::Port& port, int region)
+    {
+        port.changeSetting("missing-regions", std::to_string(region));
+    }
+    // From now on, the adapter says that it has returned this number of bytes, whatever it really returns.
+    static void setReportedLength(const sim::Port& port, size_t length)
+    {
+        port.changeSetting("claimed-length", std::to_string(length));
+    }
+    static void writeMemory(const sim::Port& port, uint32_t address, const std::vector<uint32_t>& words)
+    {
+        char name[32];
+        snprintf(name, sizeof name, "memory/%08x", address);
+        port.writeBlob(name, words.data(), words.size() * sizeof(uint32_t));
+    }
+    static bool hasWrittenNames(const sim::Port& port) { return sim::callCount(port->board, "", WRITE_NAMES) != 0; }
+    static bool isConverged(const sim::Port& port) { return port->deviceId == BRONDEL_FCOE; }
 };
 
 }  // namespace
@@ -71,103 +116,121 @@ constexpr BootRegion BOOT_REGIONS[] = {
 TEST_F(Regions, AreWrittenAndReadBackOnEachPort)
 {
     forEachPort([&](const sim::Port& port) {
-        for (const BootRegion& each : BOOT_REGIONS) {
-            Bytes read(each.size);
-            EXPECT_EQ(each.read(port->board, read.data()), RM_STATUS_ERROR_REGION_NOT_INITIALIZED);
-            const Bytes written = createImage(each.size, static_cast<uint8_t>(each.region));
-            EXPECT_EQ(each.write(port->board, written.data()), RM_STATUS_OK);
-            EXPECT_EQ(readStoredRegion(port, each.region), written);
-            EXPECT_EQ(each.read(port->board, read.data()), RM_STATUS_OK);
+        for (const BootRegion& region : BOOT_REGIONS) {
+            SCOPED_TRACE("region " + std::to_string(region.number));
+            Bytes read(region.size);
+            EXPECT_EQ(region.read(port->board, read.data()), RM_STATUS_ERROR_REGION_NOT_INITIALIZED)
+                << "the region was never written";
+
+            const Bytes written = createImage(region.size, region.number);
+            EXPECT_EQ(region.write(port->board, written.data()), RM_STATUS_OK);
+            EXPECT_EQ(readStoredRegion(port, region.number), written);
+            EXPECT_EQ(region.read(port->board, read.data()), RM_STATUS_OK);
             EXPECT_EQ(read, written);
         }
-        // The other form of region 8 is stored as big-endian words.
-        const Bytes written = createImage(40, 0x40);
+
+        // The short form of region 8 is stored as big-endian words. So the first stored byte is the fourth one of the
+        // image.
+        const Bytes written = createImage(REGION_8_SHORT_SIZE, 0x40);
         EXPECT_EQ(BFS_WriteConfigRegion8_OB(port->board, written.data()), RM_STATUS_OK);
-        EXPECT_EQ(readStoredRegion(port, 8).size(), 40u);
-        EXPECT_EQ(readStoredRegion(port, 8)[0], 0x43);
-        Bytes read(40);
+        EXPECT_EQ(readStoredRegion(port, 8).size(), REGION_8_SHORT_SIZE);
+        EXPECT_EQ(readStoredRegion(port, 8)[0], written[3]);
+        Bytes read(REGION_8_SHORT_SIZE);
         EXPECT_EQ(BFS_ReadConfigRegion8_OB(port->board, read.data()), RM_STATUS_OK);
         EXPECT_EQ(read, written);
     });
 }
 
-TEST_F(Regions, CreateMissingRegionOnce)
+TEST_F(Regions, AreCreatedOnceIfMissing)
 {
-    for (uint16_t kind : {0xF100, 0xFE00}) {
-        sim::Port& adapter = port(kind);
+    for (const uint16_t deviceId : {PELLIX, CASKEL}) {
+        sim::Port& adapter = port(deviceId);
         SCOPED_TRACE(adapter->model);
-        const Bytes neighbour = createImage(88, 9), written = createImage(60, 8);
-        ASSERT_EQ(BFS_WriteConfigRegion9(adapter->board, neighbour.data()), RM_STATUS_OK);
-        adapter.changeSetting("missing-regions", "8");
-        EXPECT_EQ(BFS_WriteConfigRegionV2(adapter->board, 8, 60, written.data()), RM_STATUS_ERROR_REGION_MISSING);
-        sim::resetCallCounts();
-        EXPECT_EQ(BFS_WriteConfigRegion8_X86(adapter->board, written.data()), RM_STATUS_OK);
-        EXPECT_EQ(readStoredRegion(adapter, 8), written);
-        EXPECT_EQ(readStoredRegion(adapter, 9), neighbour);
-        EXPECT_EQ(sim::callCount(adapter->board, "", ERASE), 1u);
-        EXPECT_EQ(sim::callCount(adapter->board, WITH_DATA, UPDATE), 2u);
+        const Bytes image8 = createImage(REGION_8_SIZE, 8), image9 = createImage(REGION_9_SIZE, 9);
+        ASSERT_EQ(BFS_WriteConfigRegion9(adapter->board, image9.data()), RM_STATUS_OK);
+        removeRegion(adapter, 8);
 
-        EXPECT_EQ(BFS_WriteConfigRegion8_X86(adapter->board, written.data()), RM_STATUS_OK);
-        EXPECT_EQ(sim::callCount(adapter->board, "", ERASE), 1u);
+        // This function writes a region, but does not create the space for it.
+        EXPECT_EQ(BFS_WriteConfigRegionV2(adapter->board, 8, REGION_8_SIZE, image8.data()),
+                  RM_STATUS_ERROR_REGION_MISSING);
+
+        // This function tries to write the region, creates the space, and then writes the region again. The next region
+        // must keep its contents.
+        sim::resetCallCounts();
+        EXPECT_EQ(BFS_WriteConfigRegion8_X86(adapter->board, image8.data()), RM_STATUS_OK);
+        EXPECT_EQ(readStoredRegion(adapter, 8), image8);
+        EXPECT_EQ(readStoredRegion(adapter, 9), image9);
+        EXPECT_EQ(sim::callCount(adapter->board, "", ERASE_SECTOR), 1u);
+        EXPECT_EQ(sim::callCount(adapter->board, WITH_DATA, UPDATE_REGION), 2u);
+
+        // The space now exists. So the next write must not erase it again.
+        EXPECT_EQ(BFS_WriteConfigRegion8_X86(adapter->board, image8.data()), RM_STATUS_OK);
+        EXPECT_EQ(sim::callCount(adapter->board, "", ERASE_SECTOR), 1u);
     }
 }
 
-TEST_F(Regions, ReportErrorIfAdapterCreatesNoSpace)
+TEST_F(Regions, AreNotWrittenIfAdapterCreatesNoSpace)
 {
-    sim::Port& adapter = port(0xF100);
-    adapter.changeSetting("missing-regions", "8");
-    // The adapter reports success, but does not create the space.
-    sim::injectFault({.board = adapter->board, .call = PLAIN, .command = UPDATE, .times = 0});
+    sim::Port& adapter = port(PELLIX);
+    removeRegion(adapter, 8);
+    // The commands that create the space succeed, but have no effect.
+    sim::injectFault(
+        {.board = adapter->board, .call = PLAIN, .command = UPDATE_REGION, .times = sim::ALL_CALLS, .result = 0});
     sim::resetCallCounts();
-    EXPECT_EQ(BFS_WriteConfigRegion8_X86(adapter->board, createImage(60, 0).data()), RM_STATUS_ERROR_REGION_MISSING);
-    EXPECT_EQ(sim::callCount(adapter->board, WITH_DATA, UPDATE), 2u);
+
+    const Bytes image = createImage(REGION_8_SIZE, 0);
+    EXPECT_EQ(BFS_WriteConfigRegion8_X86(adapter->board, image.data()), RM_STATUS_ERROR_REGION_MISSING);
+    EXPECT_EQ(sim::callCount(adapter->board, WITH_DATA, UPDATE_REGION), 2u) << "one attempt before, one after it";
 }
 
-TEST_F(Regions, EraseNothingIfFlashLayoutIsUnknown)
+TEST_F(Regions, AreNotErasedIfTheirPositionIsUnknown)
 {
-    sim::Port& adapter = port(0xF100);
-    adapter.changeSetting("missing-regions", "8");
-    // The first program of the flash is at an unexpected address.
-    uint32_t list = 0;
-    ASSERT_EQ(ReadMem(adapter->board, &list, 0x79C, sizeof list), 0);
-    const uint32_t elsewhere = 0x130000;
-    char place[32];
-    snprintf(place, sizeof place, "memory/%08x", list + 8);
-    adapter.writeBlob(place, &elsewhere, sizeof elsewhere);
-    EXPECT_EQ(BFS_WriteConfigRegion8_X86(adapter->board, createImage(60, 0).data()), RM_STATUS_ERROR_REGION_UPDATE);
-    EXPECT_EQ(sim::callCount(adapter->board, "", ERASE), 0u);
+    constexpr uint32_t UNKNOWN_ADDRESS = 0x130000;  // no adapter has its first program at this address
+    sim::Port& adapter = port(PELLIX);
+    removeRegion(adapter, 8);
+    uint32_t firstNode = 0;
+    ASSERT_EQ(ReadMem(adapter->board, &firstNode, PROGRAM_LIST, sizeof firstNode), 0);
+    writeMemory(adapter, firstNode + PROGRAM_ADDRESS, {UNKNOWN_ADDRESS});
+
+    const Bytes image = createImage(REGION_8_SIZE, 0);
+    EXPECT_EQ(BFS_WriteConfigRegion8_X86(adapter->board, image.data()), RM_STATUS_ERROR_REGION_UPDATE);
+    EXPECT_EQ(sim::callCount(adapter->board, "", ERASE_SECTOR), 0u);
 }
 
-TEST_F(Regions, CreateMissingRegionOnNewerAdapters)
+TEST_F(Regions, AreCreatedOnNewerAdaptersIfMissing)
 {
-    const Bytes written = createImage(60, 8);
-    sim::Port& converged = port(0x0714);
-    converged.changeSetting("missing-regions", "8");
-    EXPECT_EQ(BFS_WriteConfigRegion8_X86(converged->board, written.data()), RM_STATUS_OK);
-    EXPECT_EQ(readStoredRegion(converged, 8), written);
+    const Bytes image = createImage(REGION_8_SIZE, 8);
 
-    // On other newer adapters, the space is created as on older ones. This works only if the address of the first
-    // program is known.
-    sim::Port& adapter = port(0xE300);
-    adapter.changeSetting("missing-regions", "8");
-    EXPECT_EQ(BFS_WriteConfigRegion8_X86(adapter->board, written.data()), RM_STATUS_ERROR_REGION_UPDATE);
-    const uint32_t node[] = {0x79C, 0, 0x120000};
-    const uint32_t head = 0x8000;
-    adapter.writeBlob("memory/0000079c", &head, sizeof head);
-    adapter.writeBlob("memory/00008000", node, sizeof node);
-    EXPECT_EQ(BFS_WriteConfigRegion8_X86(adapter->board, written.data()), RM_STATUS_OK);
-    EXPECT_EQ(readStoredRegion(adapter, 8), written);
+    // The driver library creates the space on a converged adapter.
+    sim::Port& converged = port(BRONDEL_FCOE);
+    removeRegion(converged, 8);
+    EXPECT_EQ(BFS_WriteConfigRegion8_X86(converged->board, image.data()), RM_STATUS_OK);
+    EXPECT_EQ(readStoredRegion(converged, 8), image);
+
+    // On a newer Fibre Channel adapter, the space is created in the same way as on an older one. This fails if the
+    // adapter has no list of programs.
+    sim::Port& adapter = port(DIREZOV_G6);
+    removeRegion(adapter, 8);
+    EXPECT_EQ(BFS_WriteConfigRegion8_X86(adapter->board, image.data()), RM_STATUS_ERROR_REGION_UPDATE);
+
+    // With a list that contains one program at a known address, the space is created.
+    constexpr uint32_t NODE = 0x8000, KNOWN_ADDRESS = 0x120000;
+    writeMemory(adapter, PROGRAM_LIST, {NODE});
+    writeMemory(adapter, NODE, {PROGRAM_LIST, 0, KNOWN_ADDRESS});  // next node, unused, address of the program
+    EXPECT_EQ(BFS_WriteConfigRegion8_X86(adapter->board, image.data()), RM_STATUS_OK);
+    EXPECT_EQ(readStoredRegion(adapter, 8), image);
 }
 
-TEST_F(Regions, ConvertEachFailureToStatus)
+TEST_F(Regions, HaveOneStatusForEachFailure)
 {
-    constexpr char DUMP[] = "KDL_IssueDumpMBox";
     const auto read = [](int board) {
-        uint8_t bytes[60];
+        uint8_t bytes[REGION_8_SIZE];
         uint32_t length = sizeof bytes;
         return BFS_ReadConfigRegion(board, 8, sizeof bytes, &length, bytes);
     };
-    const auto write = [](int board) { return BFS_WriteConfigRegion8_X86(board, createImage(60, 1).data()); };
+    const auto write = [](int board) {
+        return BFS_WriteConfigRegion8_X86(board, createImage(REGION_8_SIZE, 1).data());
+    };
     const auto readNames = [](int board) {
         NvParams names;
         return BFS_ReadNvParms(board, &names);
@@ -176,344 +239,455 @@ TEST_F(Regions, ConvertEachFailureToStatus)
         const NvParams names{.alPa = 1};
         return BFS_WriteNvParms(board, &names);
     };
+
+    // Other results of the driver library, and other reasons in the mailbox.
+    constexpr int32_t OVERHEATED = 3, BUSY = 253;
+    constexpr uint32_t FAILED = 0x01, UNKNOWN_COMMAND = 0x12, NOT_SUPPORTED = 0xE0, BUSY_REASON = 0xFD,
+                       NO_SUCH_REGION = 0xFFFD;
+    constexpr int32_t DUMP_FAILED = 1, DUMP_NOT_SUPPORTED = 2, DUMP_NEVER_WRITTEN = 4;
+    // The functions of the driver library for newer adapters.
+    constexpr char UPDATE[] = "KDL_IssueUpdateCfgMBox", EXTENDED[] = "KDL_IssueMboxWithRetryV2";
     const struct {
-        uint16_t kind;
-        const char* call;
-        int32_t result;
-        uint32_t mailboxStatus;
-        RM_STATUS status;
-        RM_STATUS (*run)(int board);
+        uint16_t deviceId;
+        const char* call;  // this call fails,
+        int32_t result;    // returns this result,
+        uint32_t reason;   // and this reason in its mailbox, if it has one
+        RM_STATUS expected;
+        RM_STATUS (*operation)(int board);
     } rows[] = {
-        {0xF100, WITH_DATA, 2, 0xFFF7, RM_STATUS_ERROR_REGION_NOT_INITIALIZED, read},
-        {0xF100, WITH_DATA, -1, 0xFFFD, RM_STATUS_ERROR_REGION_NOT_INITIALIZED, read},
-        {0xF100, WITH_DATA, 2, 0xE0, RM_STATUS_ERROR_NOT_SUPPORTED, read},
-        {0xF100, WITH_DATA, 2, 0x01, RM_STATUS_ERROR, read},
-        {0xF100, WITH_DATA, 3, 0xFFF7, RM_STATUS_ERROR, read},
-        {0xF100, WITH_DATA, 2, 0x01, RM_STATUS_ERROR, write},
-        {0xF100, PLAIN, 2, 0xFFF7, RM_STATUS_ERROR_REGION_NOT_INITIALIZED, readNames},
-        {0xF100, PLAIN, 2, 0xFFFD, RM_STATUS_ERROR_REGION_NOT_INITIALIZED, writeNames},
-        {0xF100, PLAIN, 253, 0xFD, RM_STATUS_ERROR, writeNames},
-        {0xE300, DUMP, 2, 0, RM_STATUS_ERROR_NOT_SUPPORTED, read},
-        {0xE300, DUMP, 3, 0, RM_STATUS_ERROR_REGION_UNREADABLE, read},
-        {0xE300, DUMP, 5, 0, RM_STATUS_ERROR_REGION_UNREADABLE, read},
-        {0xE300, DUMP, 6, 0, RM_STATUS_ERROR_REGION_UNREADABLE, read},
-        {0xE300, DUMP, 4, 0, RM_STATUS_ERROR_REGION_NOT_INITIALIZED, read},
-        {0xE300, DUMP, 1, 0, RM_STATUS_ERROR, read},
-        {0xE300, "KDL_IssueUpdateCfgMBox", 2, 0, RM_STATUS_ERROR_REGION_UPDATE, write},
-        {0xE300, "KDL_IssueMboxWithRetryV2", 2, 0xFFF7, RM_STATUS_ERROR_REGION_NOT_INITIALIZED, readNames},
-        {0xE300, "KDL_IssueMboxWithRetryV2", 2, 0x12, RM_STATUS_ERROR, writeNames},
+        {PELLIX, WITH_DATA, MAILBOX_FAILED, NEVER_WRITTEN, RM_STATUS_ERROR_REGION_NOT_INITIALIZED, read},
+        {PELLIX, WITH_DATA, -1, NO_SUCH_REGION, RM_STATUS_ERROR_REGION_NOT_INITIALIZED, read},
+        {PELLIX, WITH_DATA, MAILBOX_FAILED, NOT_SUPPORTED, RM_STATUS_ERROR_NOT_SUPPORTED, read},
+        {PELLIX, WITH_DATA, MAILBOX_FAILED, FAILED, RM_STATUS_ERROR, read},
+        {PELLIX, WITH_DATA, OVERHEATED, NEVER_WRITTEN, RM_STATUS_ERROR, read},
+        {PELLIX, WITH_DATA, MAILBOX_FAILED, FAILED, RM_STATUS_ERROR, write},
+        {PELLIX, PLAIN, MAILBOX_FAILED, NEVER_WRITTEN, RM_STATUS_ERROR_REGION_NOT_INITIALIZED, readNames},
+        {PELLIX, PLAIN, MAILBOX_FAILED, NO_SUCH_REGION, RM_STATUS_ERROR_REGION_NOT_INITIALIZED, writeNames},
+        {PELLIX, PLAIN, BUSY, BUSY_REASON, RM_STATUS_ERROR, writeNames},
+        // Reading a region of a newer adapter has its own results, and no mailbox. The results 3, 5 (DUMP_UNREADABLE)
+        // and 6 mean that the region is unreadable.
+        {DIREZOV_G6, DUMP, DUMP_NOT_SUPPORTED, 0, RM_STATUS_ERROR_NOT_SUPPORTED, read},
+        {DIREZOV_G6, DUMP, 3, 0, RM_STATUS_ERROR_REGION_UNREADABLE, read},
+        {DIREZOV_G6, DUMP, DUMP_UNREADABLE, 0, RM_STATUS_ERROR_REGION_UNREADABLE, read},
+        {DIREZOV_G6, DUMP, 6, 0, RM_STATUS_ERROR_REGION_UNREADABLE, read},
+        {DIREZOV_G6, DUMP, DUMP_NEVER_WRITTEN, 0, RM_STATUS_ERROR_REGION_NOT_INITIALIZED, read},
+        {DIREZOV_G6, DUMP, DUMP_FAILED, 0, RM_STATUS_ERROR, read},
+        {DIREZOV_G6, UPDATE, 2, 0, RM_STATUS_ERROR_REGION_UPDATE, write},
+        {DIREZOV_G6, EXTENDED, MAILBOX_FAILED, NEVER_WRITTEN, RM_STATUS_ERROR_REGION_NOT_INITIALIZED, readNames},
+        {DIREZOV_G6, EXTENDED, MAILBOX_FAILED, UNKNOWN_COMMAND, RM_STATUS_ERROR, writeNames},
     };
     for (const auto& row : rows) {
-        SCOPED_TRACE(&row - rows);
-        const int board = port(row.kind)->board;
-        sim::injectFault({.board = board, .call = row.call, .result = row.result, .status = row.mailboxStatus});
-        EXPECT_EQ(row.run(board), row.status);
+        SCOPED_TRACE(testing::Message() << row.call << " returns " << row.result << ", reason 0x" << std::hex
+                                        << row.reason);
+        const int board = port(row.deviceId)->board;
+        sim::injectFault({.board = board, .call = row.call, .result = row.result, .status = row.reason});
+        EXPECT_EQ(row.operation(board), row.expected);
     }
 }
 
 TEST_F(Regions, AreEmptyIfAdapterRepliesButBootRegionIsUnreadable)
 {
-    constexpr char DUMP[] = "KDL_IssueDumpMBox";
-    for (const BootRegion& each : BOOT_REGIONS) {
-        for (const uint16_t kind : {0xE300, 0xF400, 0x0714}) {
-            const sim::Port& adapter = port(kind);
-            SCOPED_TRACE(testing::Message() << each.region << " of " << std::hex << kind);
-            const Bytes written = createImage(each.size, 1);
-            Bytes read(each.size);
-            ASSERT_EQ(each.write(adapter->board, written.data()), RM_STATUS_OK);
-            sim::injectFault({.board = adapter->board, .call = DUMP, .times = 2, .result = 5});
-            EXPECT_EQ(each.read(adapter->board, read.data()), RM_STATUS_OK);
+    // A newer adapter reports a missing region as unreadable, and does the same for all regions while it does not
+    // reply. So an unreadable region counts as empty only if the adapter replies.
+    for (const BootRegion& region : BOOT_REGIONS) {
+        for (const uint16_t deviceId : {DIREZOV_G6, ZEVUDE, BRONDEL_FCOE}) {
+            const sim::Port& adapter = port(deviceId);
+            SCOPED_TRACE(testing::Message() << "region " << region.number << " of " << adapter->model);
+            const Bytes written = createImage(region.size, 1);
+            ASSERT_EQ(region.write(adapter->board, written.data()), RM_STATUS_OK);
+
+            // Two reads fail. The third attempt must return the contents.
+            Bytes read(region.size);
+            sim::injectFault({.board = adapter->board, .call = DUMP, .times = 2, .result = DUMP_UNREADABLE});
+            EXPECT_EQ(region.read(adapter->board, read.data()), RM_STATUS_OK);
             EXPECT_EQ(read, written);
 
-            for (const auto& [calls, status] : {std::pair{3u, RM_STATUS{RM_STATUS_OK}},
-                                                {4u, RM_STATUS_ERROR_REGION_UNREADABLE},
-                                                {0u, RM_STATUS_ERROR_REGION_UNREADABLE}}) {
-                const int outage = sim::injectFault({.board = adapter->board, .times = calls});
-                read.assign(each.size, 0);
-                EXPECT_EQ(each.read(adapter->board, read.data()), status) << calls;
-                EXPECT_EQ(read == written, status == 0) << calls;
+            // The adapter does not reply to several calls. There are three attempts. Before the last one, the library
+            // reads another region, to find out whether the adapter replies. So after four failures the contents are
+            // unknown, and the region must not count as empty.
+            constexpr uint32_t ALL_CALLS = 0;
+            const struct {
+                uint32_t failingCalls;
+                RM_STATUS status;
+            } outages[] = {
+                {3, RM_STATUS_OK},
+                {4, RM_STATUS_ERROR_REGION_UNREADABLE},
+                {ALL_CALLS, RM_STATUS_ERROR_REGION_UNREADABLE},
+            };
+            for (const auto& row : outages) {
+                SCOPED_TRACE(testing::Message() << "failing calls: " << row.failingCalls);
+                const int outage = sim::injectFault({.board = adapter->board, .times = row.failingCalls});
+                read.assign(region.size, 0);
+                EXPECT_EQ(region.read(adapter->board, read.data()), row.status);
+                EXPECT_EQ(read == written, row.status == RM_STATUS_OK);
                 sim::removeFault(outage);
             }
-            adapter.changeSetting("missing-regions", std::to_string(each.region));
-            read.assign(each.size, 0);
-            EXPECT_EQ(each.read(adapter->board, read.data()), RM_STATUS_OK);
-            EXPECT_EQ(read, Bytes(each.size));
+
+            // The adapter replies, but does not have the region.
+            removeRegion(adapter, region.number);
+            read.assign(region.size, 0);
+            EXPECT_EQ(region.read(adapter->board, read.data()), RM_STATUS_OK);
+            EXPECT_EQ(read, Bytes(region.size));
             adapter.changeSetting("missing-regions", "");
         }
     }
 }
 
-TEST_F(Regions, LimitLengthOfReads)
+TEST_F(Regions, HaveLimitedLength)
 {
-    const sim::Port& adapter = port(0xF100);
+    constexpr int REGION = 12;
+    constexpr size_t MAX_LENGTH = 1024;  // on older adapters
+    const sim::Port& adapter = port(PELLIX);
     const Bytes content = createImage(2000, 0);
     adapter.writeBlob("region/12", content.data(), content.size());
-    Bytes read(2000, 0xEE);
-    uint32_t length = 0;
-    EXPECT_EQ(BFS_ReadConfigRegion(adapter->board, 12, 2000, &length, read.data()), RM_STATUS_OK);
-    EXPECT_EQ(length, 1024u);
-    EXPECT_TRUE(std::equal(read.begin(), read.begin() + 1024, content.begin()));
-    EXPECT_EQ(read[1024], 0xEE);
-    EXPECT_EQ(BFS_WriteConfigRegion(adapter->board, 12, 1028, content.data()), RM_STATUS_ERROR_INVALID_ARG);
 
-    adapter.changeSetting("claimed-length", "4000");  // the adapter reports more bytes than were requested
-    EXPECT_EQ(BFS_ReadConfigRegion(adapter->board, 12, 60, &length, read.data()), RM_STATUS_OK);
+    // Only the first part of a longer region is read. The rest of the buffer must not change.
+    constexpr uint8_t UNCHANGED = 0xEE;
+    Bytes read(content.size(), UNCHANGED);
+    uint32_t length = 0;
+    EXPECT_EQ(BFS_ReadConfigRegion(adapter->board, REGION, uint32_t(read.size()), &length, read.data()), RM_STATUS_OK);
+    EXPECT_EQ(length, MAX_LENGTH);
+    EXPECT_EQ(Bytes(read.begin(), read.begin() + MAX_LENGTH), Bytes(content.begin(), content.begin() + MAX_LENGTH));
+    EXPECT_EQ(read[MAX_LENGTH], UNCHANGED);
+    EXPECT_EQ(BFS_WriteConfigRegion(adapter->board, REGION, MAX_LENGTH + 4, content.data()),
+              RM_STATUS_ERROR_INVALID_ARG);
+
+    // The adapter reports more bytes than were requested. They must not count.
+    setReportedLength(adapter, 4000);
+    EXPECT_EQ(BFS_ReadConfigRegion(adapter->board, REGION, 60, &length, read.data()), RM_STATUS_OK);
     EXPECT_EQ(length, 60u);
 }
 
-TEST_F(Regions, RejectIncompleteSettings)
+TEST_F(Regions, AreRejectedIfIncomplete)
 {
-    for (uint16_t kind : {0xF100, 0xE300, 0x0714}) {
-        const sim::Port& adapter = port(kind);
-        for (const BootRegion& each : BOOT_REGIONS) {
-            EXPECT_EQ(each.write(adapter->board, createImage(each.size, 1).data()), RM_STATUS_OK);
+    for (const uint16_t deviceId : {PELLIX, DIREZOV_G6, BRONDEL_FCOE}) {
+        const sim::Port& adapter = port(deviceId);
+        for (const BootRegion& region : BOOT_REGIONS) {
+            EXPECT_EQ(region.write(adapter->board, createImage(region.size, 1).data()), RM_STATUS_OK);
+            const RM_STATUS statusOfShortForm = region.number == 8 ? RM_STATUS_OK : RM_STATUS_ERROR_BAD_DATA;
             const struct {
-                size_t receivedLength;
+                size_t returnedLength;
                 RM_STATUS status;
-            } rows[] = {{0, RM_STATUS_ERROR_REGION_NOT_INITIALIZED},
-                        {36, RM_STATUS_ERROR_BAD_DATA},
-                        // Region 8 has a form of 40 bytes.
-                        {40, RM_STATUS(each.region == 8 ? RM_STATUS_OK : RM_STATUS_ERROR_BAD_DATA)}};
+            } rows[] = {
+                {0, RM_STATUS_ERROR_REGION_NOT_INITIALIZED},
+                {REGION_8_SHORT_SIZE - 4, RM_STATUS_ERROR_BAD_DATA},
+                {REGION_8_SHORT_SIZE, statusOfShortForm},
+            };
             for (const auto& row : rows) {
-                Bytes read(each.size);
-                adapter.changeSetting("claimed-length", std::to_string(row.receivedLength));
-                EXPECT_EQ(each.read(adapter->board, read.data()), row.status)
-                    << each.region << ' ' << row.receivedLength;
+                SCOPED_TRACE(testing::Message()
+                             << row.returnedLength << " bytes of region " << region.number << " of " << adapter->model);
+                Bytes read(region.size);
+                setReportedLength(adapter, row.returnedLength);
+                EXPECT_EQ(region.read(adapter->board, read.data()), row.status);
             }
         }
     }
 }
 
+namespace {
+
+// The results of the next reads. After two unreadable results, the library reads another region, to find out whether
+// the adapter replies. The result is then "reply" or "no reply".
+std::vector<std::string> nextResults;
+size_t readCount;
+
+RM_STATUS returnNextResult(int, int, uint32_t size, uint32_t* length, void* image)
+{
+    const std::string& result = nextResults.at(readCount++);
+    *length = result == "whole" || result == "reply" ? size : 0;
+    memset(image, 7, *length);
+    return result == "unreadable" || result == "no reply" ? RM_STATUS_ERROR_REGION_UNREADABLE : RM_STATUS_OK;
+}
+
+}  // namespace
+
 TEST_F(Regions, CountAsEmptyOrMissingOnlyAfterThreeReads)
 {
-    // The outcome of each read: u = unreadable, e = empty, w = whole region. After two unreadable outcomes, the next
-    // read is for another region, to find out whether the adapter replies.
-    static std::string outcomes;
-    const auto read = [](int, int, uint32_t size, uint32_t* length, void* createImage) {
-        const char outcome = outcomes[0];
-        outcomes.erase(0, 1);
-        *length = outcome == 'w' ? size : 0;
-        memset(createImage, 7, *length);
-        return RM_STATUS(outcome == 'u' ? RM_STATUS_ERROR_REGION_UNREADABLE : RM_STATUS_OK);
+    const struct {
+        std::vector<std::string> results;
+        RM_STATUS status;
+    } rows[] = {
+        {{"empty", "whole"}, RM_STATUS_OK},
+        {{"unreadable", "unreadable", "reply", "whole"}, RM_STATUS_OK},
+        {{"unreadable", "unreadable", "no reply", "whole"}, RM_STATUS_OK},
+        {{"empty", "empty", "empty"}, RM_STATUS_ERROR_REGION_NOT_INITIALIZED},
+        {{"unreadable", "unreadable", "reply", "unreadable"}, RM_STATUS_ERROR_NOT_SUPPORTED},
+        {{"unreadable", "unreadable", "no reply", "unreadable"}, RM_STATUS_ERROR_REGION_UNREADABLE},
+        {{"unreadable", "unreadable", "reply", "empty"}, RM_STATUS_ERROR_REGION_UNREADABLE},
+        {{"empty", "empty", "unreadable", "whole"}, RM_STATUS_ERROR_REGION_UNREADABLE},  // there is no fourth attempt
     };
-    constexpr std::pair<const char*, RM_STATUS> rows[] = {
-        {"ew", RM_STATUS_OK},
-        {"uuww", RM_STATUS_OK},
-        {"uuuw", RM_STATUS_OK},
-        {"eee", RM_STATUS_ERROR_REGION_NOT_INITIALIZED},
-        {"uuwu", RM_STATUS_ERROR_NOT_SUPPORTED},
-        {"uuuu", RM_STATUS_ERROR_REGION_UNREADABLE},
-        {"uuwe", RM_STATUS_ERROR_REGION_UNREADABLE},
-        {"eeuw", RM_STATUS_ERROR_REGION_UNREADABLE},
-    };
-    for (const auto& [each, status] : rows) {
-        outcomes = each;
-        Bytes bytes(8);
-        EXPECT_EQ(readWholeRegion(0, REGION_EFI, bytes.data(), 8, 8, read), status) << each;
-        EXPECT_EQ(bytes, Bytes(8, status ? 0 : 7)) << each;
+    for (const auto& row : rows) {
+        SCOPED_TRACE(testing::PrintToString(row.results));
+        nextResults = row.results;
+        readCount = 0;
+        constexpr int ANY_BOARD = 0;
+        constexpr uint32_t SIZE = 8;
+        Bytes image(SIZE);
+        EXPECT_EQ(readWholeRegion(ANY_BOARD, REGION_EFI, image.data(), SIZE, SIZE, returnNextResult), row.status);
+        EXPECT_EQ(image, Bytes(SIZE, row.status == RM_STATUS_OK ? 7 : 0));
     }
 }
 
-TEST_F(Regions, RequireWholeTransceiverPage)
+using TransceiverPage = Regions;
+
+TEST_F(TransceiverPage, MustBeReadAsAWhole)
 {
-    const int board = port(0xE300)->board;
-    uint8_t page[256];
+    constexpr int PAGE = 0xA0;
+    constexpr uint32_t PAGE_SIZE = 256;
+    const int board = port(DIREZOV_G6)->board;
+    uint8_t page[PAGE_SIZE];
     uint32_t length = 0;
-    EXPECT_EQ(BFS_GenericDumpV2(board, KDL_DUMP_TRANSCEIVER, 0xA0, 256, &length, page), RM_STATUS_OK);
-    EXPECT_EQ(BFS_GenericDumpV2(board, KDL_DUMP_TRANSCEIVER, 0xA0, 128, &length, page), RM_STATUS_ERROR_BAD_DATA);
+    EXPECT_EQ(BFS_GenericDumpV2(board, KDL_DUMP_TRANSCEIVER, PAGE, PAGE_SIZE, &length, page), RM_STATUS_OK);
+    EXPECT_EQ(BFS_GenericDumpV2(board, KDL_DUMP_TRANSCEIVER, PAGE, PAGE_SIZE / 2, &length, page),
+              RM_STATUS_ERROR_BAD_DATA);
 }
 
-// ---- Region 0
+// ---- Region 0 contains the names and the hard address (AL_PA) of the port. BFS_UpdateConfigRegion0 changes only the
+// address.
 
-TEST_F(Regions, ChangeHardAddressButNotNames)
+using NamesInFlash = Regions;
+
+TEST_F(NamesInFlash, RemainIfHardAddressChanges)
 {
     forEachPort([&](const sim::Port& port) {
         const sim::NvParameters before = sim::flashNames(port);
-        sim::writeVolatileNames(port, {.wwpn = {0x10, 9, 9, 9, 9, 9, 9, 9}, .wwnn = {0x20, 9, 9, 9, 9, 9, 9, 9}});
-        EXPECT_EQ(BFS_UpdateConfigRegion0(port->board, 0x23), RM_STATUS_OK);
+        sim::writeVolatileNames(port, VOLATILE_NAMES);
+        EXPECT_EQ(BFS_UpdateConfigRegion0(port->board, HARD_ADDRESS), RM_STATUS_OK);
+
+        // Converged adapters do not have this region. For them the function does nothing.
         const sim::NvParameters& after = sim::flashNames(port);
-        EXPECT_EQ(after.hardAlpa, isConverged(port) ? before.hardAlpa : 0x23);
-        EXPECT_TRUE(std::equal(before.wwpn, std::end(before.wwpn), after.wwpn));
-        EXPECT_TRUE(std::equal(before.wwnn, std::end(before.wwnn), after.wwnn));
+        EXPECT_EQ(after.hardAlpa, isConverged(port) ? before.hardAlpa : HARD_ADDRESS);
+        EXPECT_EQ(toBytes(after.wwpn), toBytes(before.wwpn));
+        EXPECT_EQ(toBytes(after.wwnn), toBytes(before.wwnn));
     });
 }
 
-TEST_F(Regions, DoNotOverwriteUnreadableNames)
+TEST_F(NamesInFlash, AreNotOverwrittenIfUnreadable)
 {
-    for (uint16_t kind : {0xF100, 0xE300}) {
-        const int board = port(kind)->board;
-        sim::injectFault({.board = board, .call = kind == 0xE300 ? "KDL_IssueDumpMBox" : WITH_DATA, .result = 1});
-        EXPECT_EQ(BFS_UpdateConfigRegion0(board, 0x23), RM_STATUS_ERROR);
-        port(kind).changeSetting("claimed-length", "12");
-        EXPECT_EQ(BFS_UpdateConfigRegion0(board, 0x23), RM_STATUS_ERROR_BAD_DATA);
-        EXPECT_EQ(sim::callCount(board, "", WRITE_NAMES), 0u);
+    const struct {
+        uint16_t deviceId;
+        const char* readingCall;
+    } rows[] = {{PELLIX, WITH_DATA}, {DIREZOV_G6, DUMP}};
+    for (const auto& row : rows) {
+        const sim::Port& adapter = port(row.deviceId);
+        SCOPED_TRACE(adapter->model);
+        sim::injectFault({.board = adapter->board, .call = row.readingCall, .result = 1});
+        EXPECT_EQ(BFS_UpdateConfigRegion0(adapter->board, HARD_ADDRESS), RM_STATUS_ERROR);
+
+        setReportedLength(adapter, sizeof(sim::NvParameters) - 8);  // only a part of the region is read
+        EXPECT_EQ(BFS_UpdateConfigRegion0(adapter->board, HARD_ADDRESS), RM_STATUS_ERROR_BAD_DATA);
+        EXPECT_FALSE(hasWrittenNames(adapter));
     }
 }
 
-TEST_F(Regions, DoNotStoreVolatileNames)
+TEST_F(NamesInFlash, AreNeverTakenFromVolatileNames)
 {
-    const sim::Port& adapter = port(0xE300);
-    const int board = adapter->board;
-    const auto writesNames = [&](uint8_t alPa) {
+    const sim::Port& adapter = port(DIREZOV_G6);
+    const auto setHardAddress = [&](uint8_t address) {
         sim::resetCallCounts();
-        const RM_STATUS status = BFS_UpdateConfigRegion0(board, alPa);
-        const bool isWritten = sim::callCount(board, "", WRITE_NAMES) != 0;
-        EXPECT_EQ(sim::flashNames(adapter).hardAlpa, isWritten ? alPa : 0);
-        return std::pair(status, isWritten);
+        return BFS_UpdateConfigRegion0(adapter->board, address);
     };
     const sim::NvParameters own = sim::flashNames(adapter);
-    ASSERT_EQ(memcmp(own.wwpn, adapter->factoryWwpn, sizeof own.wwpn), 0);
-    const int silent = sim::injectFault({.board = board, .call = "KDL_IssueDumpMBox", .times = 0, .result = 5});
-    EXPECT_EQ(writesNames(0x23), std::pair(RM_STATUS{RM_STATUS_ERROR_REGION_UNREADABLE}, false))
-        << "without the region, nobody knows whether the current names are the port's own";
-    sim::removeFault(silent);
+    ASSERT_EQ(toBytes(own.wwpn), toBytes(adapter->factoryWwpn));
 
-    // If the region is missing, the current names are stored, but only if they are the factory's names.
-    adapter.changeSetting("missing-regions", "0");
-    EXPECT_EQ(writesNames(0x23), std::pair(RM_STATUS{RM_STATUS_OK}, true));
-    EXPECT_EQ(memcmp(sim::flashNames(adapter).wwpn, own.wwpn, sizeof own.wwpn), 0);
+    // The region cannot be read. So it is unknown whether the port's current names are its own names, and they must not
+    // be written.
+    const int fault =
+        sim::injectFault({.board = adapter->board, .call = DUMP, .times = sim::ALL_CALLS, .result = DUMP_UNREADABLE});
+    EXPECT_EQ(setHardAddress(HARD_ADDRESS), RM_STATUS_ERROR_REGION_UNREADABLE);
+    EXPECT_FALSE(hasWrittenNames(adapter));
+    EXPECT_EQ(sim::flashNames(adapter).hardAlpa, 0);
+    sim::removeFault(fault);
+
+    // The region is missing, and the port uses its factory names. They are written together with the address.
+    removeRegion(adapter, 0);
+    EXPECT_EQ(setHardAddress(HARD_ADDRESS), RM_STATUS_OK);
+    EXPECT_TRUE(hasWrittenNames(adapter));
+    EXPECT_EQ(sim::flashNames(adapter).hardAlpa, HARD_ADDRESS);
+    EXPECT_EQ(toBytes(sim::flashNames(adapter).wwpn), toBytes(own.wwpn));
+
+    // The region is missing, and the port uses volatile names. They must not be written.
     sim::writeFlashNames(adapter, own);
-    sim::writeVolatileNames(adapter, {.wwpn = {0x10, 9}, .wwnn = {0x20, 9}});
-    EXPECT_EQ(writesNames(0x23), std::pair(RM_STATUS{RM_STATUS_ERROR_REGION_UNREADABLE}, false));
-    EXPECT_EQ(writesNames(0), std::pair(RM_STATUS{RM_STATUS_OK}, false)) << "the address has not changed";
+    sim::writeVolatileNames(adapter, VOLATILE_NAMES);
+    EXPECT_EQ(setHardAddress(HARD_ADDRESS), RM_STATUS_ERROR_REGION_UNREADABLE);
+    EXPECT_FALSE(hasWrittenNames(adapter));
+    EXPECT_EQ(sim::flashNames(adapter).hardAlpa, 0);
+
+    // The port already has no hard address. So there is nothing to write, and the call succeeds.
+    EXPECT_EQ(setHardAddress(0), RM_STATUS_OK);
+    EXPECT_FALSE(hasWrittenNames(adapter));
+    EXPECT_EQ(sim::flashNames(adapter).hardAlpa, 0);
 }
 
-TEST_F(Regions, DoNotReplaceMissingNamesByVolatileOnes)
+TEST_F(NamesInFlash, AreNotCreatedFromVolatileNames)
 {
-    for (uint16_t kind : {0xF100, 0xE260, 0xE300}) {
-        const sim::Port& adapter = port(kind);
+    constexpr uint16_t DEVICE_IDS[] = {PELLIX, DIREZOV_FCOE, DIREZOV_G6};
+    for (const uint16_t deviceId : DEVICE_IDS) {
+        const sim::Port& adapter = port(deviceId);
         adapter.changeSetting("flash-names", "none");
-        sim::writeVolatileNames(adapter, {.wwpn = {0x10, 9}, .wwnn = {0x20, 9}});
+        sim::writeVolatileNames(adapter, VOLATILE_NAMES);
     }
-    sim::reloadDriver();
+    sim::reloadDriver();  // now the ports use their volatile names
     startLocalAdapters();
-    for (uint16_t kind : {0xF100, 0xE260, 0xE300}) {
-        EXPECT_EQ(BFS_UpdateConfigRegion0(port(kind)->board, 0x23), RM_STATUS_ERROR_REGION_UNREADABLE) << kind;
-        EXPECT_EQ(BFS_UpdateConfigRegion0(port(kind)->board, 0), RM_STATUS_OK)
-            << "the port already has no hard address";
-        EXPECT_FALSE(sim::hasFlashNames(port(kind)));
+
+    for (const uint16_t deviceId : DEVICE_IDS) {
+        const sim::Port& adapter = port(deviceId);
+        SCOPED_TRACE(adapter->model);
+        EXPECT_EQ(BFS_UpdateConfigRegion0(adapter->board, HARD_ADDRESS), RM_STATUS_ERROR_REGION_UNREADABLE);
+        EXPECT_EQ(BFS_UpdateConfigRegion0(adapter->board, 0), RM_STATUS_OK) << "the port already has no hard address";
+        EXPECT_FALSE(sim::hasFlashNames(adapter));
     }
 }
 
-TEST_F(Regions, WriteWholeNamesWithSmallMailboxSetting)
+TEST_F(NamesInFlash, AreWrittenCompletelyDespiteSmallMailboxSetting)
 {
-    const sim::Port& adapter = port(0xF100);
+    // The file rm.conf can limit the size of the mailbox. A mailbox that cannot contain the whole names must not be
+    // used.
+    const sim::Port& adapter = port(PELLIX);
     const sim::NvParameters before = sim::flashNames(adapter);
-    Options.regionReadInputWords = Options.regionReadOutputWords = 6;
-    EXPECT_EQ(BFS_UpdateConfigRegion0(adapter->board, 0x23), RM_STATUS_OK);
-    EXPECT_EQ(memcmp(&before, &sim::flashNames(adapter), sizeof before.wwpn + sizeof before.wwnn), 0);
-    EXPECT_EQ(sim::flashNames(adapter).hardAlpa, 0x23);
+    Options.regionReadInputWords = Options.regionReadOutputWords = 6;  // the names end at word 9
+    EXPECT_EQ(BFS_UpdateConfigRegion0(adapter->board, HARD_ADDRESS), RM_STATUS_OK);
+
+    const sim::NvParameters& after = sim::flashNames(adapter);
+    EXPECT_EQ(toBytes(after.wwpn), toBytes(before.wwpn));
+    EXPECT_EQ(toBytes(after.wwnn), toBytes(before.wwnn));
+    EXPECT_EQ(after.hardAlpa, HARD_ADDRESS);
 }
 
-TEST_F(Regions, DeriveMissingNamesFromPortName)
+TEST_F(NamesInFlash, AreDerivedFromPortNameIfMissing)
 {
-    for (uint16_t kind : {0xF100, 0xE260, 0xE300}) {
-        SCOPED_TRACE(kind);
-        const sim::Port& adapter = port(kind);
+    const struct {
+        uint16_t deviceId;
+        int readingCommand;
+    } rows[] = {{PELLIX, DUMP_MEMORY}, {DIREZOV_FCOE, DUMP_MEMORY}, {DIREZOV_G6, READ_NAMES}};
+    for (const auto& row : rows) {
+        const sim::Port& adapter = port(row.deviceId);
+        SCOPED_TRACE(adapter->model);
         sim::writeFlashNames(adapter, {});
-        sim::injectFault(
-            {.board = adapter->board, .command = kind == 0xE300 ? 0x02 : 0x17, .result = 2, .status = NEVER_WRITTEN});
-        EXPECT_EQ(BFS_UpdateConfigRegion0(adapter->board, 0x23), RM_STATUS_OK);
+        sim::injectFault({.board = adapter->board,
+                          .command = row.readingCommand,
+                          .result = MAILBOX_FAILED,
+                          .status = NEVER_WRITTEN});
+        EXPECT_EQ(BFS_UpdateConfigRegion0(adapter->board, HARD_ADDRESS), RM_STATUS_OK);
+
+        // The node name is the port name with a different first byte.
+        Bytes expectedNodeName = toBytes(adapter->wwpn);
+        expectedNodeName[0] = 0x20;
         const sim::NvParameters& names = sim::flashNames(adapter);
-        EXPECT_TRUE(std::equal(names.wwpn, std::end(names.wwpn), adapter->wwpn));
-        EXPECT_EQ(names.wwnn[0], 0x20);
-        EXPECT_TRUE(std::equal(names.wwnn + 1, std::end(names.wwnn), adapter->wwpn + 1));
-        EXPECT_EQ(names.hardAlpa, 0x23);
+        EXPECT_EQ(toBytes(names.wwpn), toBytes(adapter->wwpn));
+        EXPECT_EQ(toBytes(names.wwnn), expectedNodeName);
+        EXPECT_EQ(names.hardAlpa, HARD_ADDRESS);
     }
 }
 
-TEST_F(Regions, CreateDefaultNamesInByteOrderOfAdapter)
+TEST_F(NamesInFlash, AreDerivedInByteOrderOfAdapter)
 {
-    Options.fillByte = 0xF1;
+    // Before SLI-4, adapters store the bytes of each half of a name in reverse order.
+    const uint8_t fillByte = Options.fillByte = 0xF1;  // the value of the members that are not names
     const struct {
-        uint16_t kind;
-        NvParams expected;
+        uint16_t deviceId;
+        Bytes wwpn, wwnn;
     } rows[] = {
-        {0xF100, {{0, 0, 0, 0x10, 0x44, 0x33, 0x22, 0x11}, {0, 0, 0, 0x20, 0x44, 0x33, 0x22, 0x11}}},
-        {0xE260, {{0x10, 0, 0, 0, 0x11, 0x22, 0x33, 0x44}, {0x20, 0, 0, 0, 0x11, 0x22, 0x33, 0x44}}},
-        {0xE300, {{0x10, 0, 0, 0, 0x11, 0x22, 0x33, 0x44}, {0x20, 0, 0, 0, 0x11, 0x22, 0x33, 0x44}}},
+        {PELLIX, {0, 0, 0, 0x10, 0x44, 0x33, 0x22, 0x11}, {0, 0, 0, 0x20, 0x44, 0x33, 0x22, 0x11}},
+        {DIREZOV_FCOE, {0x10, 0, 0, 0, 0x11, 0x22, 0x33, 0x44}, {0x20, 0, 0, 0, 0x11, 0x22, 0x33, 0x44}},
+        {DIREZOV_G6, {0x10, 0, 0, 0, 0x11, 0x22, 0x33, 0x44}, {0x20, 0, 0, 0, 0x11, 0x22, 0x33, 0x44}},
     };
     for (const auto& row : rows) {
-        constexpr uint8_t NAME[] = {0x10, 0, 0, 0, 0x11, 0x22, 0x33, 0x44};
-        std::copy(std::begin(NAME), std::end(NAME), port(row.kind)->wwpn);
+        sim::Port& adapter = port(row.deviceId);
+        SCOPED_TRACE(adapter->model);
+        constexpr uint8_t PORT_NAME[] = {0x10, 0, 0, 0, 0x11, 0x22, 0x33, 0x44};
+        std::copy(std::begin(PORT_NAME), std::end(PORT_NAME), adapter->wwpn);
         startLocalAdapters();
-        NvParams createImage;
-        BFS_InitConfigRegion0Data(port(row.kind)->board, &createImage);
-        EXPECT_EQ(memcmp(&createImage, &row.expected, 16), 0) << row.kind;
-        EXPECT_EQ(createImage.alPa, 0xF1);
-        EXPECT_EQ(createImage.dId[2], 0xF1);
+
+        NvParams image;
+        BFS_InitConfigRegion0Data(adapter->board, &image);
+        EXPECT_EQ(toBytes(image.wwpn), row.wwpn);
+        EXPECT_EQ(toBytes(image.wwnn), row.wwnn);
+        EXPECT_EQ(image.alPa, fillByte);
+        EXPECT_EQ(image.dId[2], fillByte);
         store().reset();
     }
 }
 
-TEST_F(Regions, CreateMissingRegionForNames)
+TEST_F(NamesInFlash, AreWrittenAfterTheirMissingRegionIsCreated)
 {
-    const sim::Port& adapter = port(0xF100);
-    sim::injectFault({.board = adapter->board, .command = WRITE_NAMES, .result = 2, .status = NEVER_WRITTEN});
-    const NvParams names{.wwpn = {4, 3, 2, 1}, .alPa = 7};
+    const sim::Port& adapter = port(PELLIX);
+    sim::injectFault(
+        {.board = adapter->board, .command = WRITE_NAMES, .result = MAILBOX_FAILED, .status = NEVER_WRITTEN});
+    const NvParams names{.wwpn = {4, 3, 2, 1}, .alPa = 7};  // in the byte order of this adapter: the name begins with 1
     EXPECT_EQ(BFS_WriteConfigRegion0(adapter->board, &names), RM_STATUS_OK);
-    EXPECT_EQ(sim::callCount(adapter->board, PLAIN, ERASE), 1u);
+    EXPECT_EQ(sim::callCount(adapter->board, PLAIN, ERASE_SECTOR), 1u);
     EXPECT_EQ(sim::flashNames(adapter).hardAlpa, 7);
     EXPECT_EQ(sim::flashNames(adapter).wwpn[0], 1);
 }
 
-TEST_F(Regions, DoNotStoreNamesFromFabric)
+TEST_F(NamesInFlash, RemainIfPortNameComesFromFabric)
 {
-    const sim::Port& adapter = port(0xF400);
+    // The fabric can assign a name to a port. This name must not become permanent.
+    const sim::Port& adapter = port(ZEVUDE);
     uint8_t config[252];
-    // The simulated adapter creates its settings at the first read
-    ASSERT_EQ(ReadConfig4(adapter->board, config), 0);
+    ASSERT_EQ(ReadConfig4(adapter->board, config), 0);  // the simulated adapter creates its settings at the first read
     adapter.record<sim::PortSettings>("settings").fabricWwpn = 1;
-    HBA_NAME port;
-    std::copy(std::begin(adapter->wwpn), std::end(adapter->wwpn), port.wwn);
-    uint8_t fromFabric = 0;
-    if (CRM_GetFwParamFaPwwn(port, &fromFabric) != RM_STATUS_OK)
-        GTEST_SKIP() << "the setting cannot be read yet";
-    ASSERT_EQ(fromFabric, 1);
+    uint8_t isFromFabric = 0;
+    ASSERT_EQ(CRM_GetFwParamFaPwwn(wwpnOf(adapter), &isFromFabric), RM_STATUS_OK);
+    ASSERT_EQ(isFromFabric, 1);
 
+    // The caller passes other names and an address. Only the address is written.
     const sim::NvParameters before = sim::flashNames(adapter);
-    const NvParams given{.wwpn = {0x20, 1, 2, 3, 4, 5, 6, 7}, .wwnn = {0x10, 1, 2, 3, 4, 5, 6, 7}, .alPa = 7};
-    EXPECT_EQ(BFS_WriteConfigRegion0(adapter->board, &given), RM_STATUS_OK);
+    const NvParams image{.wwpn = {0x20, 1, 2, 3, 4, 5, 6, 7}, .wwnn = {0x10, 1, 2, 3, 4, 5, 6, 7}, .alPa = 7};
+    EXPECT_EQ(BFS_WriteConfigRegion0(adapter->board, &image), RM_STATUS_OK);
     const sim::NvParameters& after = sim::flashNames(adapter);
-    EXPECT_TRUE(std::equal(before.wwpn, std::end(before.wwpn), after.wwpn));
-    EXPECT_TRUE(std::equal(before.wwnn, std::end(before.wwnn), after.wwnn));
+    EXPECT_EQ(toBytes(after.wwpn), toBytes(before.wwpn));
+    EXPECT_EQ(toBytes(after.wwnn), toBytes(before.wwnn));
     EXPECT_EQ(after.hardAlpa, 7);
 }
 
-TEST_F(Regions, RejectEmptyNamesOnNewerAdapters)
+TEST_F(NamesInFlash, CannotBeEmptyOnNewerAdapters)
 {
     const NvParams empty{};
-    for (uint16_t kind : {0xE200, 0xE300, 0xF400}) {
-        EXPECT_EQ(BFS_WriteNvParms(port(kind)->board, &empty), RM_STATUS_ERROR_PARAM_VALUE);
-        EXPECT_EQ(sim::callCount(port(kind)->board, "", WRITE_NAMES), 0u);
+    for (const uint16_t deviceId : {DIREZOV_G5, DIREZOV_G6, ZEVUDE}) {
+        const sim::Port& adapter = port(deviceId);
+        SCOPED_TRACE(adapter->model);
+        EXPECT_EQ(BFS_WriteNvParms(adapter->board, &empty), RM_STATUS_ERROR_PARAM_VALUE);
+        EXPECT_FALSE(hasWrittenNames(adapter));
     }
-    EXPECT_EQ(BFS_WriteNvParms(port(0xF100)->board, &empty), RM_STATUS_OK);
+    EXPECT_EQ(BFS_WriteNvParms(port(PELLIX)->board, &empty), RM_STATUS_OK);
 }
 
-// ---- Region 4
+// ---- Region 4 contains the wake-up record. It says whether the host can boot from the adapter.
 
-TEST_F(Regions, ReportWhetherAdapterBoots)
+using BootSetting = Regions;
+
+TEST_F(BootSetting, IsReadFromWakeupRecord)
 {
     forEachPort([&](const sim::Port& port) {
-        constexpr uint16_t WITHOUT_PARAMETERS = 0xE260;  // a port that has never stored these parameters
-        Bytes parameters(REGION_SIZE_WAKEUP);
-        const RM_STATUS status = BFS_ReadWakeupParams(port->board, parameters.data());
-        const bool boots = std::any_of(&parameters[12], &parameters[20], [](uint8_t byte) { return byte != 0; });
-        EXPECT_EQ(status, port->deviceId == WITHOUT_PARAMETERS ? RM_STATUS_ERROR_REGION_NOT_INITIALIZED : RM_STATUS_OK);
-        EXPECT_EQ(boots, port->optionRomVersion[0] && port->deviceId != WITHOUT_PARAMETERS && !isConverged(port));
+        // This port has never stored the record.
+        const bool hasRecord = port->deviceId != DIREZOV_FCOE;
+        Bytes record(REGION_SIZE_WAKEUP);
+        EXPECT_EQ(BFS_ReadWakeupParams(port->board, record.data()),
+                  hasRecord ? RM_STATUS_OK : RM_STATUS_ERROR_REGION_NOT_INITIALIZED);
+
+        // The bytes 12 to 19 identify the boot code. They are 0 if the adapter does not boot. Converged adapters store
+        // the setting elsewhere, so their record stays empty.
+        const bool boots = std::any_of(&record[12], &record[20], [](uint8_t byte) { return byte != 0; });
+        const bool hasBootCode = port->optionRomVersion[0] != '\0';
+        EXPECT_EQ(boots, hasBootCode && hasRecord && !isConverged(port));
     });
 }
 
-TEST_F(Regions, WriteBootSettingOnlyIfItChanges)
+TEST_F(BootSetting, IsWrittenOnlyIfItChanges)
 {
-    constexpr int SET_BOOT = 0x143;
-    const sim::Port& adapter = port(0xE300);
-    EXPECT_EQ(BFS_UpdateWakeupParams(adapter->board, 1), RM_STATUS_OK);
+    constexpr int SET_BOOT = 0x143, ENABLE = 1, DISABLE = 0;
+    const sim::Port& adapter = port(DIREZOV_G6);  // it can already boot
+    EXPECT_EQ(BFS_UpdateWakeupParams(adapter->board, ENABLE), RM_STATUS_OK);
     EXPECT_EQ(sim::callCount(adapter->board, "", SET_BOOT), 0u);
-    EXPECT_EQ(BFS_UpdateWakeupParams(adapter->board, 0), RM_STATUS_OK);
+    EXPECT_EQ(BFS_UpdateWakeupParams(adapter->board, DISABLE), RM_STATUS_OK);
     EXPECT_EQ(adapter.record<sim::PortSettings>("settings").bootEnabled, 0);
-    for (uint16_t kind : {0xE100, 0x0714}) {
-        EXPECT_EQ(BFS_UpdateWakeupParams(port(kind)->board, 0), RM_STATUS_OK);
-        EXPECT_EQ(sim::callCount(port(kind)->board, "", UPDATE), 0u);
+
+    // These adapters do not have the setting. The call succeeds, but writes nothing.
+    for (const uint16_t deviceId : {SILVAR, BRONDEL_FCOE}) {
+        const int board = port(deviceId)->board;
+        EXPECT_EQ(BFS_UpdateWakeupParams(board, DISABLE), RM_STATUS_OK);
+        EXPECT_EQ(sim::callCount(board, "", UPDATE_REGION), 0u);
     }
 }

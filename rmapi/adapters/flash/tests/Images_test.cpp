@@ -1,6 +1,6 @@
 #include "rmapi/adapters/flash/Images.h"
 
-#include <functional>
+#include <bit>
 #include <memory>
 #include <string>
 #include <vector>
@@ -11,13 +11,17 @@
 namespace {
 
 using File = std::unique_ptr<FILE, int (*)(FILE*)>;
+using Words = std::vector<uint32_t>;
+
+constexpr uint32_t WORD_SIZE = 4;
+constexpr uint32_t PROGRAM_HEADER_SIZE = 48;  // also the size of the smallest program
 
 // Creates a file with big-endian words.
-File createFile(const std::vector<uint32_t>& words)
+File createFile(const Words& words)
 {
     File file(tmpfile(), fclose);
     for (uint32_t word : words) {
-        uint8_t bytes[4];
+        uint8_t bytes[WORD_SIZE];
         storeBe(bytes, word);
         fwrite(bytes, sizeof bytes, 1, file.get());
     }
@@ -25,11 +29,13 @@ File createFile(const std::vector<uint32_t>& words)
     return file;
 }
 
-std::string readText(const std::function<void(char*)>& write)
+// Returns the word that must follow these words, so that the checksum of the file is correct.
+uint32_t calculateChecksum(const Words& words)
 {
-    char text[32] = "untouched";
-    write(text);
-    return text;
+    uint32_t sum = 0x55555555;
+    for (uint32_t word : words)
+        sum = std::rotl(sum ^ word, 1);
+    return sum;
 }
 
 }  // namespace
@@ -37,50 +43,67 @@ std::string readText(const std::function<void(char*)>& write)
 TEST(Images, HaveShapeAccordingToFirstWord)
 {
     const struct {
-        std::vector<uint32_t> words;
+        Words words;
         uint32_t shape;
-    } rows[] = {{{NOP_IMAGE_TYPE, 0}, IMAGE_ABSOLUTE}, {{48, 0}, IMAGE_RELATIVE}, {{}, IMAGE_FILE_ERROR}};
+    } rows[] = {
+        {{NOP_IMAGE_TYPE, 0}, IMAGE_ABSOLUTE},
+        {{PROGRAM_HEADER_SIZE, 0}, IMAGE_RELATIVE},  // begins with the length of a program
+        {{}, IMAGE_FILE_ERROR},
+    };
     for (const auto& row : rows) {
+        SCOPED_TRACE("shape " + std::to_string(row.shape));
+        constexpr long POSITION = 3;
         const File file = createFile(row.words);
-        fseek(file.get(), 3, SEEK_SET);
+        fseek(file.get(), POSITION, SEEK_SET);
         EXPECT_EQ(GetImageType(file.get()), row.shape);
-        EXPECT_TRUE(ftell(file.get()) == 3 || row.shape == IMAGE_FILE_ERROR);
+        if (row.shape != IMAGE_FILE_ERROR) {
+            EXPECT_EQ(ftell(file.get()), POSITION) << "the position in the file must not change";
+        }
     }
 }
 
 TEST(Images, ContainFamilyIfAbsolute)
 {
+    constexpr uint8_t UNCHANGED = 7;  // The function sets the variant only for some families.
     const struct {
-        uint32_t word, family;
-        uint8_t variant;  // 7 if the function does not change it
-    } rows[] = {{0x02C01234, 0xFD00, 0xC0}, {0x02CA1234, 0xFD00, 7}, {0x02E01234, 0xFE00, 0xE0},
-                {0x02001234, 0x1AE5, 7},    {0x02784444, 0xF100, 7}, {0x02991234, 0x02991234, 7}};
+        uint32_t kernelId, family;
+        uint8_t variant;
+    } rows[] = {
+        {0x02C01234, 0xFD00, 0xC0},
+        {0x02CA1234, 0xFD00, UNCHANGED},
+        {0x02E01234, 0xFE00, 0xE0},
+        {0x02001234, 0x1AE5, UNCHANGED},
+        {0x02784444, 0xF100, UNCHANGED},
+        {0x02991234, 0x02991234, UNCHANGED},  // an unknown family is reported as its id
+    };
     for (const auto& row : rows) {
-        std::vector<uint32_t> words(KERNEL_ID_OFFSET / 4 + 1, NOP_IMAGE_TYPE);
-        words.back() = row.word;
-        uint8_t variant = 7;
+        SCOPED_TRACE(testing::Message() << "kernel 0x" << std::hex << row.kernelId);
+        Words words(KERNEL_ID_OFFSET / WORD_SIZE + 1, NOP_IMAGE_TYPE);
+        words.back() = row.kernelId;
+        uint8_t variant = UNCHANGED;
         EXPECT_EQ(GetAbsImageType(createFile(words).get(), &variant), row.family);
         EXPECT_EQ(variant, row.variant);
         EXPECT_EQ(GetAbsImageType(createFile(words).get(), nullptr), row.family);
     }
-    EXPECT_EQ(GetAbsImageType(createFile({NOP_IMAGE_TYPE}).get(), nullptr), IMAGE_FILE_ERROR);
+
+    const File withoutId = createFile({NOP_IMAGE_TYPE});
+    EXPECT_EQ(GetAbsImageType(withoutId.get(), nullptr), IMAGE_FILE_ERROR);
 }
 
 TEST(Images, HaveValidChecksum)
 {
-    // The last word is chosen so that the checksum of all words is 0.
-    std::vector<uint32_t> words = {0x12345678, 0x9ABCDEF0, 0x55AA55AA};
-    uint32_t sum = 0xAAAAAAAA;
-    for (uint32_t word : words)
-        sum = (sum << 1 | sum >> 31) ^ word;
-    words.push_back(sum << 1 | sum >> 31);
-
+    Words words = {0x12345678, 0x9ABCDEF0, 0x55AA55AA};
+    words.push_back(calculateChecksum(words));
     const File file = createFile(words);
+
+    // The second argument is the index of the last word. Only all four words together have a valid checksum.
     EXPECT_EQ(ValidateFileChecksum(file.get(), 3), 0u);
-    EXPECT_EQ(ftell(file.get()), 0);
+    EXPECT_EQ(ftell(file.get()), 0) << "the position in the file must not change";
     EXPECT_NE(ValidateFileChecksum(file.get(), 2), 0u);
-    EXPECT_EQ(ValidateFileChecksum(file.get(), 4), IMAGE_CHECKSUM_UNREADABLE);
+    EXPECT_EQ(ValidateFileChecksum(file.get(), 4), IMAGE_CHECKSUM_UNREADABLE) << "the file has no fifth word";
     EXPECT_EQ(ValidateChecksum(&words[0], &words[3]), 0u);
+
+    // The calculation begins with the value 0x55555555. So a file that contains only this word is valid.
     EXPECT_EQ(ValidateFileChecksum(createFile({0x55555555}).get(), 0), 0u);
     EXPECT_NE(ValidateFileChecksum(createFile({0}).get(), 0), 0u);
 
@@ -95,45 +118,68 @@ TEST(Images, HaveValidChecksum)
         EXPECT_EQ(GetFileChecksumType(row.name), row.type) << row.name;
 }
 
+namespace {
+
+// Returns a program with this length and id. If the length is not valid, the words end after the header.
+Words createProgram(uint32_t length, uint32_t id)
+{
+    const bool isValid = length > PROGRAM_HEADER_SIZE && length < 1000;
+    Words words((isValid ? length : PROGRAM_HEADER_SIZE) / WORD_SIZE);
+    words[0] = length;
+    words[1] = id;
+    return words;
+}
+
+}  // namespace
+
 TEST(Images, ContainProgramsUpToFirstInvalidOne)
 {
-    const auto program = [](uint32_t length, uint32_t id) {
-        std::vector<uint32_t> words(length > 48 && length < 1000 ? length / 4 : 12);
-        words[0] = length;
-        words[1] = id;
-        return words;
-    };
-    // Data that may follow the first two programs. None of them is a valid third program.
-    const std::vector<uint32_t> endings[] = {
-        {}, program(0, 9), program(44, 9), program(0xFFFFFFFF, 9), program(NOP_IMAGE_TYPE, 9), {48, 9},
+    // The file contains a word that does not belong to a program, two programs, and then one of these endings. The
+    // arguments of createProgram() are the length and the id.
+    const struct {
+        const char* title;
+        Words words;
+    } endings[] = {
+        {"end of the file", {}},
+        {"length 0", createProgram(0, 9)},
+        {"length that is smaller than the header", createProgram(PROGRAM_HEADER_SIZE - 4, 9)},
+        {"erased flash", createProgram(0xFFFFFFFF, 9)},
+        {"another image", createProgram(NOP_IMAGE_TYPE, 9)},
+        {"incomplete header", {PROGRAM_HEADER_SIZE, 9}},
     };
     for (const auto& ending : endings) {
-        std::vector<uint32_t> words = {0xEEEEEEEE};
-        for (const auto& part : {program(48, 1), program(100, 2), ending})
+        SCOPED_TRACE(ending.title);
+        Words words = {0xEEEEEEEE};
+        for (const Words& part : {createProgram(48, 1), createProgram(100, 2), ending.words})
             words.insert(words.end(), part.begin(), part.end());
         const File file = createFile(words);
-        ProgramWalker programs(file.get(), 4);
+
+        ProgramWalker programs(file.get(), WORD_SIZE);
         Image_header header;
         ASSERT_TRUE(programs.next(header));
         EXPECT_EQ(header.id.words[0], 1u);
         ASSERT_TRUE(programs.next(header));
         EXPECT_EQ(header.id.words[0], 2u);
-        EXPECT_EQ(programs.offset(), 52u);
-        EXPECT_FALSE(programs.next(header));
-        EXPECT_FALSE(programs.next(header));
+        EXPECT_EQ(programs.offset(), WORD_SIZE + 48);
+        EXPECT_FALSE(programs.next(header)) << "there is no third program";
+        EXPECT_FALSE(programs.next(header)) << "the walk must not continue after its end";
     }
-    Image_header header;
-    // The program is longer than the file
-    EXPECT_FALSE(ProgramWalker(createFile(program(1000, 1)).get(), 0).next(header));
-    EXPECT_FALSE(ProgramWalker(createFile(program(48, 1)).get(), UINT64_MAX - 3).next(header));
 
-    uint8_t bytes[48];
-    EXPECT_EQ(ReadPRGImageHeader(createFile({48, 1}).get(), bytes), IMAGE_END_OF_FILE);
+    Image_header header;
+    const File tooShort = createFile(createProgram(1000, 1));  // the program is longer than the file
+    EXPECT_FALSE(ProgramWalker(tooShort.get(), 0).next(header));
+    const File valid = createFile(createProgram(48, 1));
+    EXPECT_FALSE(ProgramWalker(valid.get(), UINT64_MAX - 3).next(header)) << "the start is beyond the end of the file";
+
+    uint8_t bytes[PROGRAM_HEADER_SIZE];
+    const File withoutHeader = createFile({PROGRAM_HEADER_SIZE, 1});
+    EXPECT_EQ(ReadPRGImageHeader(withoutHeader.get(), bytes), IMAGE_END_OF_FILE);
     EXPECT_EQ(ReadPRGImageHeader(nullptr, bytes), 1u);
 }
 
 TEST(Images, HaveProgramIdsThatAreShownAsText)
 {
+    // The first word of a program id consists of the type (8 bits), the family (8 bits) and the version (16 bits).
     const struct {
         uint32_t id;
         const char *type, *version, *revision;
@@ -148,14 +194,27 @@ TEST(Images, HaveProgramIdsThatAreShownAsText)
         {0x0D001000, "Unknown Program Type", "1.00n0", "XX1.00N0"},
         {0xFFFFFFFF, "Unused Space", "15.153x15", "XX15.153X15"},
     };
+    char text[32];
+    constexpr int ANY_BOARD = 0;
     for (const auto& row : rows) {
+        SCOPED_TRACE(testing::Message() << "id 0x" << std::hex << row.id);
         const auto* bytes = reinterpret_cast<const uint8_t*>(&row.id);
-        EXPECT_EQ(readText([&](char* out) { GetProgramTypeString(&row.id, out); }), row.type);
-        EXPECT_EQ(readText([&](char* out) { GetVersionString(bytes, out); }), row.version);
-        EXPECT_EQ(readText([&](char* out) { ShowEncodedRev(&row.id, out, 0); }), row.version);
-        EXPECT_EQ(readText([&](char* out) { show_encoded_rev1(bytes, out); }), row.revision);
+        GetProgramTypeString(&row.id, text);
+        EXPECT_STREQ(text, row.type);
+        GetVersionString(bytes, text);
+        EXPECT_STREQ(text, row.version);
+        strcpy(text, "untouched");
+        ShowEncodedRev(&row.id, text, ANY_BOARD);
+        EXPECT_STREQ(text, row.version);
+        show_encoded_rev1(bytes, text);
+        EXPECT_STREQ(text, row.revision);
     }
-    const uint32_t noVersion = 0x00F8003F;
-    EXPECT_EQ(readText([&](char* out) { ShowEncodedRev(&noVersion, out, 0); }), "untouched");
-    EXPECT_EQ(readText([&](char* out) { ShowEncodedRev(nullptr, out, 0); }), "untouched");
+
+    // Without a version, the function writes nothing.
+    strcpy(text, "untouched");
+    const uint32_t testProgramWithoutVersion = 0x00F8003F;
+    ShowEncodedRev(&testProgramWithoutVersion, text, ANY_BOARD);
+    EXPECT_STREQ(text, "untouched");
+    ShowEncodedRev(nullptr, text, ANY_BOARD);
+    EXPECT_STREQ(text, "untouched");
 }

@@ -10,37 +10,49 @@
 
 namespace {
 
+using Words = std::vector<uint32_t>;
+
+// The addresses in the adapter's memory where the two linked lists begin.
 constexpr uint32_t FLASH_LIST = 0x79C, RAM_LIST = 0x794;
-constexpr uint32_t TEST_PROGRAM = 0x00F81000;
+
+constexpr uint32_t SUCCESS = 0, EMPTY_LIST = 1, END_OF_LIST = 2;  // results of the functions
+constexpr uint32_t PROGRAM_1 = 0x00F81000, PROGRAM_2 = 0x00F81001;
 
 class LoadLists : public StartedAdapterTest {
 protected:
-    void writeMemory(uint32_t address, const std::vector<uint32_t>& words)
+    void writeMemory(uint32_t address, const Words& words)
     {
         char name[32];
         snprintf(name, sizeof name, "memory/%08x", address);
         adapter.writeBlob(name, words.data(), words.size() * 4);
     }
-    // Writes a linked list with nodes at 0x100, 0x140 and so on. The last node points to the head. The caller passes
-    // the first word of each program id.
-    void writeFlashList(const std::vector<uint32_t>& ids)
+    static uint32_t nodeAddress(size_t index) { return 0x100 + uint32_t(index) * 0x40; }
+
+    // Writes a list with one node for each program. The caller passes the first word of each program id. The last node
+    // points to the head of the list.
+    void writeFlashList(const Words& ids)
     {
-        writeMemory(FLASH_LIST, {0x100});
+        constexpr uint32_t UNUSED = 0, ADDRESS = 0x900000, SIZE = 0x1000;
+        writeMemory(FLASH_LIST, {nodeAddress(0)});
         for (uint32_t i = 0; i < ids.size(); ++i) {
-            const uint32_t node = 0x100 + i * 0x40;
-            writeMemory(node, {i + 1 < ids.size() ? node + 0x40 : FLASH_LIST, 0, 0x900000, 0x1000, ids[i], i});
+            const uint32_t next = i + 1 < ids.size() ? nodeAddress(i + 1) : FLASH_LIST;
+            writeMemory(nodeAddress(i), {next, UNUSED, ADDRESS, SIZE, ids[i], i});
         }
     }
-    std::vector<uint32_t> readIds(uint32_t (*read)(int, LoadList*), uint32_t expectedStatus = 0)
+    // Changes the first word of a node.
+    void setNextNode(size_t index, uint32_t next) { writeMemory(nodeAddress(index), {next}); }
+
+    // Reads a list into the member "list", and returns the first word of each program id.
+    Words readIds(uint32_t (*read)(int, LoadList*), uint32_t expectedResult = SUCCESS)
     {
-        EXPECT_EQ(read(adapter->board, &list), expectedStatus);
-        std::vector<uint32_t> ids;
+        EXPECT_EQ(read(adapter->board, &list), expectedResult);
+        Words ids;
         for (uint32_t i = 0; i < list.count; ++i)
             ids.push_back(list.entries[i].id.words[0]);
         return ids;
     }
 
-    const sim::Port& adapter = port(0xF100);
+    const sim::Port& adapter = port(PELLIX);
     LoadList list{};
 };
 
@@ -48,113 +60,142 @@ protected:
 
 TEST_F(LoadLists, ContainIdsAndDescriptions)
 {
-    EXPECT_EQ(readIds(ReadFlashLoadList),
-              (std::vector<uint32_t>{0x02732092, 0x06732092, 0x07732092, 0x0B732092, 0x03795317, 0x00F81011}));
+    // The programs from the factory. An id consists of the type, the family and the version.
+    constexpr uint32_t FIRMWARE = 0x02732092, SLI1 = 0x06732092, SLI2 = 0x07732092, SLI3 = 0x0B732092,
+                       BOOT_BIOS = 0x03795317, TEST_PROGRAM = 0x00F81011;
+    EXPECT_EQ(readIds(ReadFlashLoadList), (Words{FIRMWARE, SLI1, SLI2, SLI3, BOOT_BIOS, TEST_PROGRAM}));
     EXPECT_STREQ(list.entries[0].description, "Functional Firmware");
-    EXPECT_STREQ(list.entries[4].description, "UB5.30A7");
+    EXPECT_STREQ(list.entries[4].description, "UB5.30A7") << "a boot BIOS is described by its version";
     EXPECT_STREQ(list.entries[5].description, "Test Program");
-    EXPECT_EQ(readIds(ReadRamLoadList), (std::vector<uint32_t>{0x02732092, 0x06732092, 0x07732092, 0x0B732092}));
+
+    EXPECT_EQ(readIds(ReadRamLoadList), (Words{FIRMWARE, SLI1, SLI2, SLI3}));
     EXPECT_STREQ(list.entries[3].description, "SLI-3 Overlay");
 }
 
 TEST_F(LoadLists, CanBeReadOneByOne)
 {
-    constexpr uint32_t END_OF_LIST = 2;
     uint32_t cursor = 0, count = 0;
     LoadListEntry entry;
-    while (GetNextFlashEntry(adapter->board, &entry, &cursor) == 0)
+    while (GetNextFlashEntry(adapter->board, &entry, &cursor) == SUCCESS)
         ++count;
     EXPECT_EQ(count, 6u);
     EXPECT_EQ(GetNextFlashEntry(adapter->board, &entry, &cursor), END_OF_LIST);
-    for (cursor = count = 0; GetNextRamEntry(adapter->board, &entry, &cursor) == 0;)
+
+    cursor = count = 0;
+    while (GetNextRamEntry(adapter->board, &entry, &cursor) == SUCCESS)
         ++count;
     EXPECT_EQ(count, 4u);
 }
 
 TEST_F(LoadLists, CanBeEmpty)
 {
-    writeMemory(FLASH_LIST, {FLASH_LIST});
+    writeMemory(FLASH_LIST, {FLASH_LIST});  // the head points to itself
     writeMemory(RAM_LIST, {0});
-    constexpr uint32_t EMPTY_LIST = 1;
-    EXPECT_TRUE(readIds(ReadFlashLoadList, EMPTY_LIST).empty());
-    EXPECT_TRUE(readIds(ReadRamLoadList, EMPTY_LIST).empty());
+    EXPECT_EQ(readIds(ReadFlashLoadList, EMPTY_LIST), Words{});
+    EXPECT_EQ(readIds(ReadRamLoadList, EMPTY_LIST), Words{});
 }
 
 TEST_F(LoadLists, SkipEmptyNodes)
 {
-    writeFlashList({0, TEST_PROGRAM, 0xFFFFFFFF, 0, TEST_PROGRAM + 1, 0, 0});
-    EXPECT_EQ(readIds(ReadFlashLoadList), (std::vector<uint32_t>{TEST_PROGRAM, TEST_PROGRAM + 1}));
+    constexpr uint32_t ERASED = 0xFFFFFFFF;
+    writeFlashList({0, PROGRAM_1, ERASED, 0, PROGRAM_2, 0, 0});
+    EXPECT_EQ(readIds(ReadFlashLoadList), (Words{PROGRAM_1, PROGRAM_2}));
 }
 
 TEST_F(LoadLists, EndIfLinkedListContainsLoop)
 {
-    const std::vector<uint32_t> expected = {TEST_PROGRAM, TEST_PROGRAM + 1};
-    writeFlashList({TEST_PROGRAM, 0, TEST_PROGRAM + 1, 0});
-    // The fourth node points to the first one, then to the second one, and then to no node.
-    writeMemory(0x1C0, {0x100});
+    const Words expected = {PROGRAM_1, PROGRAM_2};
+    writeFlashList({PROGRAM_1, 0, PROGRAM_2, 0});
+
+    // The last node points back to the first or to the second node, or to no node.
+    constexpr size_t LAST_NODE = 3;
+    setNextNode(LAST_NODE, nodeAddress(0));
     EXPECT_EQ(readIds(ReadFlashLoadList), expected);
-    writeMemory(0x1C0, {0x140});
+    setNextNode(LAST_NODE, nodeAddress(1));
     EXPECT_EQ(readIds(ReadFlashLoadList), expected);
-    writeMemory(0x1C0, {0});
+    setNextNode(LAST_NODE, 0);
     EXPECT_EQ(readIds(ReadFlashLoadList), expected);
 
-    // A loop that contains only empty nodes
+    // The loop contains only empty nodes. The search for the next program must end.
     writeFlashList({0, 0});
-    writeMemory(0x140, {0x100});
+    setNextNode(1, nodeAddress(0));
     uint32_t cursor = 0;
     LoadListEntry entry;
-    EXPECT_EQ(GetNextFlashEntry(adapter->board, &entry, &cursor), 2u);
+    EXPECT_EQ(GetNextFlashEntry(adapter->board, &entry, &cursor), END_OF_LIST);
 }
 
 TEST_F(LoadLists, EndAtMaximumLength)
 {
-    std::vector<uint32_t> ids(25, TEST_PROGRAM);
-    writeFlashList(ids);
-    ids.resize(LOAD_LIST_ENTRIES);
-    EXPECT_EQ(readIds(ReadFlashLoadList), ids);
+    writeFlashList(Words(LOAD_LIST_ENTRIES + 5, PROGRAM_1));
+    EXPECT_EQ(readIds(ReadFlashLoadList), Words(LOAD_LIST_ENTRIES, PROGRAM_1));
 }
 
 TEST_F(LoadLists, KeepProgramsReadBeforeFailure)
 {
-    // Reading the head needs one command, and each program five: one for its node and four for its description.
+    // Two programs can be read, and then a command fails. Reading the head needs one command, and each program five:
+    // one for its node and four for its description.
+    constexpr uint32_t SUCCEEDING_COMMANDS = 1 + 2 * 5;
     sim::injectFault(
-        {.board = adapter->board, .command = MBX_DUMP_MEMORY, .skip = 1 + 2 * 5, .result = 1, .status = 1});
+        {.board = adapter->board, .command = MBX_DUMP_MEMORY, .skip = SUCCEEDING_COMMANDS, .result = 1, .status = 1});
     EXPECT_EQ(readIds(ReadFlashLoadList, MBX_READ_FAILED).size(), 2u);
 }
 
 TEST_F(LoadLists, ReadDescriptionsOnlyFromTheirProgram)
 {
-    constexpr uint32_t PROGRAM = 0x900000, LINK = 0x20000, FIRMWARE = 0x02731000;
-    const auto describe = [&](uint32_t id, uint32_t size, short fromFlash = 1) {
+    // A program in flash consists of a header and a body. The body contains a pointer to the description. Pointers are
+    // relative to the link address, which is in the header.
+    constexpr uint32_t PROGRAM = 0x900000, HEADER_SIZE = 48, LONG_HEADER_SIZE = 100;
+    constexpr uint32_t FLAGS = 12, LINK_ADDRESS = 28;  // offsets in the header
+    constexpr uint32_t POINTER = 8, TEXT = 0x40;       // offsets in the body
+    constexpr uint32_t LINK = 0x20000;
+    constexpr uint32_t FIRMWARE = 0x02731000;
+    constexpr uint32_t SIZE = 0x1000;  // more than enough for the description
+
+    // Returns the description of the program, or the result of the function if it fails.
+    const auto describe = [&](uint32_t id, uint32_t size) {
+        constexpr short FROM_FLASH = 1;
         LoadListEntry entry{{0, 0, PROGRAM, size}, {id, 0}, "before"};
-        const int result = GetProgramDescription(adapter->board, fromFlash, &entry);
-        return result ? std::to_string(result) : entry.description;
+        const int result = GetProgramDescription(adapter->board, FROM_FLASH, &entry);
+        return result == 0 ? std::string(entry.description) : "failure " + std::to_string(result);
     };
-    const auto text = [](const char(&characters)[25]) {
-        std::vector<uint32_t> words;
+    const auto writeText = [&](uint32_t address, const char(&characters)[25]) {
+        Words words;
         for (int i = 0; i < 24; i += 4)
             words.push_back(loadBe<uint32_t>(characters + i));
-        return words;
+        writeMemory(address, words);
     };
-    // The header contains the link address. The pointer at byte 8 of the body leads to the description.
-    writeMemory(PROGRAM + 28, {LINK});
-    writeMemory(PROGRAM + 48 + 8, {LINK + 0x42});  // the lower two bits of the pointer are ignored
-    writeMemory(PROGRAM + 48 + 0x40, text("A line\nand more........."));
-    EXPECT_EQ(describe(FIRMWARE, 0x1000), "A line");
-    EXPECT_EQ(describe(FIRMWARE, 48 + 0x40), "A line");
-    EXPECT_EQ(describe(FIRMWARE, 48 + 0x3C), "-1");
-    EXPECT_EQ(describe(FIRMWARE, 48 + 4), "-1");
-    writeMemory(PROGRAM + 48 + 0x40, text("a text that does not end"));
-    EXPECT_EQ(describe(FIRMWARE, 0x1000), "");
-    writeMemory(PROGRAM + 48 + 8, {LINK - 4});
-    EXPECT_EQ(describe(FIRMWARE, 0x1000), "-1");
 
-    writeMemory(PROGRAM + 12, {0x08});  // the program has a longer header, and so its body begins later
-    writeMemory(PROGRAM + 100 + 8, {LINK + 0x80});
-    writeMemory(PROGRAM + 100 + 0x80, text("Extended\0..............."));
-    EXPECT_EQ(describe(FIRMWARE, 0x1000), "Extended");
+    // The description ends at the new line. The lower two bits of the pointer are ignored.
+    uint32_t body = PROGRAM + HEADER_SIZE;
+    writeMemory(PROGRAM + LINK_ADDRESS, {LINK});
+    writeMemory(body + POINTER, {LINK + TEXT + 2});
+    writeText(body + TEXT, "A line\nand more.........");
+    EXPECT_EQ(describe(FIRMWARE, SIZE), "A line");
+    EXPECT_EQ(describe(FIRMWARE, HEADER_SIZE + TEXT), "A line");
 
+    // The program ends before the description, or before the pointer.
+    EXPECT_EQ(describe(FIRMWARE, HEADER_SIZE + TEXT - 4), "failure -1");
+    EXPECT_EQ(describe(FIRMWARE, HEADER_SIZE + 4), "failure -1");
+
+    // The text has no end.
+    writeText(body + TEXT, "a text that does not end");
+    EXPECT_EQ(describe(FIRMWARE, SIZE), "");
+
+    // The pointer leads to an address before the program.
+    writeMemory(body + POINTER, {LINK - 4});
+    EXPECT_EQ(describe(FIRMWARE, SIZE), "failure -1");
+
+    // A flag says that the program has a longer header. So its body begins later.
+    constexpr uint32_t HAS_LONG_HEADER = 0x08, OTHER_TEXT = 0x80;
+    body = PROGRAM + LONG_HEADER_SIZE;
+    writeMemory(PROGRAM + FLAGS, {HAS_LONG_HEADER});
+    writeMemory(body + POINTER, {LINK + OTHER_TEXT});
+    writeText(body + OTHER_TEXT, "Extended\0...............");
+    EXPECT_EQ(describe(FIRMWARE, SIZE), "Extended");
+
+    // Ids that do not belong to a program.
     EXPECT_EQ(describe(0, 0), "<Available>");
     EXPECT_EQ(describe(0xFFFFFFFF, 0), "<Available>");
-    EXPECT_EQ(describe(0x0C000000, 0), "<Unknown>");
+    constexpr uint32_t UNKNOWN_TYPE = 0x0C000000;
+    EXPECT_EQ(describe(UNKNOWN_TYPE, 0), "<Unknown>");
 }

@@ -10,50 +10,61 @@
 
 namespace {
 
+using Bytes = std::vector<uint8_t>;
+
+// Objects and firmware files begin with a header, and end with a checksum.
+constexpr uint32_t HEADER_SIZE = 140, CHECKSUM_SIZE = 4;
+
 class ObjectFiles : public AdapterTest {
 protected:
-    const sim::Port& adapter = port(0xE300);
+    const sim::Port& adapter = port(DIREZOV_G6);
     TestFolder folder;
 };
 
-std::string grpHeader(uint32_t magic, uint32_t family)
+// Returns a firmware file that consists only of its header.
+std::string createHeader(uint32_t magicNumber, uint32_t family)
 {
-    std::string header(140, '\0');
-    storeBe(&header[4], magic);
-    storeBe(&header[8], family << 16 | 0x1234);
+    constexpr uint32_t ANY_KIND = 0x1234;
+    std::string header(HEADER_SIZE, '\0');
+    storeBe(&header[4], magicNumber);
+    storeBe(&header[8], family << 16 | ANY_KIND);
     return header;
 }
 
 }  // namespace
 
-TEST_F(ObjectFiles, ContainVpdBetweenHeaderAndTrailer)
+TEST_F(ObjectFiles, ContainVpdBetweenHeaderAndChecksum)
 {
-    std::vector<uint8_t> object(1000);
+    constexpr char NAME[] = "/vpd/fc_pf.vpd";
+    constexpr uint32_t VPD_SIZE = 856;
+    Bytes object(HEADER_SIZE + VPD_SIZE + CHECKSUM_SIZE);
     for (size_t i = 0; i < object.size(); ++i)
         object[i] = static_cast<uint8_t>(i * 3);
-    const auto store = [&](size_t size) { adapter.writeBlob("object/vpd/fc_pf.vpd", object.data(), size); };
-    uint8_t data[2048];
+    adapter.writeBlob("object/vpd/fc_pf.vpd", object.data(), object.size());
+
+    uint8_t vpd[2048];
     uint32_t length = 0;
-    // 1000 bytes contain a header of 140 bytes, 856 bytes of data, and a trailer of 4 bytes.
-    store(1000);
-    ASSERT_EQ(FFS_ReadVPD(adapter->board, "/vpd/fc_pf.vpd", data, 856, &length), RM_STATUS_OK);
-    ASSERT_EQ(length, 856u);
-    EXPECT_TRUE(std::equal(data, data + length, &object[140]));
-    EXPECT_EQ(FFS_ReadVPD(adapter->board, "/vpd/fc_pf.vpd", data, 855, &length), RM_STATUS_ERROR_MORE_DATA);
-    EXPECT_EQ(FFS_ReadVPD(adapter->board, "/vpd/none.vpd", data, 855, &length), RM_STATUS_ERROR_INVALID_HANDLE);
-    EXPECT_EQ(FFS_ReadVPD(adapter->board, "", data, 855, &length), RM_STATUS_ERROR_INVALID_ARG);
-    store(143);
-    EXPECT_EQ(FFS_ReadVPD(adapter->board, "/vpd/fc_pf.vpd", data, sizeof data, &length), RM_STATUS_ERROR);
+    ASSERT_EQ(FFS_ReadVPD(adapter->board, NAME, vpd, VPD_SIZE, &length), RM_STATUS_OK);
+    ASSERT_EQ(length, VPD_SIZE);
+    EXPECT_EQ(Bytes(vpd, vpd + VPD_SIZE), Bytes(&object[HEADER_SIZE], &object[HEADER_SIZE + VPD_SIZE]));
+    EXPECT_EQ(FFS_ReadVPD(adapter->board, NAME, vpd, VPD_SIZE - 1, &length), RM_STATUS_ERROR_MORE_DATA);
+    EXPECT_EQ(FFS_ReadVPD(adapter->board, "/vpd/none.vpd", vpd, VPD_SIZE - 1, &length), RM_STATUS_ERROR_INVALID_HANDLE);
+    EXPECT_EQ(FFS_ReadVPD(adapter->board, "", vpd, VPD_SIZE - 1, &length), RM_STATUS_ERROR_INVALID_ARG);
+
+    // The object is too short for a header and a checksum.
+    adapter.writeBlob("object/vpd/fc_pf.vpd", object.data(), HEADER_SIZE + CHECKSUM_SIZE - 1);
+    EXPECT_EQ(FFS_ReadVPD(adapter->board, NAME, vpd, sizeof vpd, &length), RM_STATUS_ERROR);
 }
 
 TEST_F(ObjectFiles, AreWrittenFromFirmwareFile)
 {
-    const std::string image = sim::image::createGrpImage(0xE300, "14.0.999.1");
+    const std::string image = sim::image::createGrpImage(DIREZOV_G6, "14.0.999.1");
     EXPECT_EQ(FFS_DownloadFirmware(adapter->board, folder.write("new.grp", image).c_str()), ACTIVATION_RESET);
-    std::vector<uint8_t> stored;
+    Bytes stored;
     ASSERT_TRUE(adapter.readBlob("object/prg", stored));
     EXPECT_EQ(std::string(stored.begin(), stored.end()), image);
 
+    // Files that cannot be used: no name, a missing file, and a file whose length is no multiple of 4.
     EXPECT_EQ(FFS_DownloadFirmware(adapter->board, ""), RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_EQ(FFS_DownloadFirmware(adapter->board, folder.path("none.grp").c_str()), RM_STATUS_ERROR_OPENING_RESOURCE);
     EXPECT_EQ(FFS_DownloadFile(adapter->board, "/cfg/x.cfg", folder.write("odd", "12345").c_str()),
@@ -62,29 +73,40 @@ TEST_F(ObjectFiles, AreWrittenFromFirmwareFile)
 
 TEST_F(ObjectFiles, AreCheckedByFirmwareHeader)
 {
+    // Each family of adapters accepts firmware with its own magic number and family number.
+    constexpr uint32_t G5_MAGIC = 0xFEAA0001, G6_MAGIC = 0xFEAA0003, ZEVUDE_MAGIC = 0xFEAA0005, PLUS_MAGIC = 0xFEAA0020,
+                       OTHER_PLUS_MAGIC = 0xFEAA0010;
+    constexpr uint32_t G5_FAMILY = 0xF7A2, G6_FAMILY = 0xF70C, ZEVUDE_FAMILY = 0xF7A4, PLUS_FAMILY = 0xF7A5;
     constexpr RM_STATUS OK = RM_STATUS_OK, INCOMPATIBLE = RM_STATUS_ERROR_INCOMP_IMAGE,
-                        WRONG_SIGNATURE = RM_STATUS_ERROR_FW_SIGNATURE, SHORT_FILE = RM_STATUS_ERROR_SHORT_FWIMAGE;
-    constexpr RM_STATUS (*CHECKS[])(const char*) = {FFS_VerifyFirmwareV2, FFS_VerifyFirmwareG6,
-                                                    FFS_VerifyFirmwareZevude, FFS_VerifyFirmwareZevudePlus};
+                        WRONG_SIGNATURE = RM_STATUS_ERROR_FW_SIGNATURE, TOO_SHORT = RM_STATUS_ERROR_SHORT_FWIMAGE;
     const struct {
+        const char* title;
         std::string content;
-        RM_STATUS expected[4];
+        RM_STATUS g5, g6, zevude, zevudePlus;  // the results of the checks for each family
     } rows[] = {
-        {grpHeader(0xFEAA0001, 0xF7A2), {OK, INCOMPATIBLE, INCOMPATIBLE, INCOMPATIBLE}},
-        {grpHeader(0xFEAA0001, 0xF70C), {WRONG_SIGNATURE, INCOMPATIBLE, INCOMPATIBLE, INCOMPATIBLE}},
-        {grpHeader(0xFEAA0003, 0xF70C), {INCOMPATIBLE, OK, INCOMPATIBLE, INCOMPATIBLE}},
-        {grpHeader(0xFEAA0005, 0xF7A4), {INCOMPATIBLE, INCOMPATIBLE, OK, INCOMPATIBLE}},
-        {grpHeader(0xFEAA0020, 0xF7A5), {INCOMPATIBLE, INCOMPATIBLE, INCOMPATIBLE, OK}},
-        {grpHeader(0xFEAA0010, 0xF7A5), {INCOMPATIBLE, INCOMPATIBLE, INCOMPATIBLE, OK}},
-        {grpHeader(0xFEAA0010, 0xF7A4), {INCOMPATIBLE, INCOMPATIBLE, INCOMPATIBLE, WRONG_SIGNATURE}},
-        {std::string(139, 'x'), {SHORT_FILE, SHORT_FILE, SHORT_FILE, SHORT_FILE}},
+        {"G5", createHeader(G5_MAGIC, G5_FAMILY), OK, INCOMPATIBLE, INCOMPATIBLE, INCOMPATIBLE},
+        {"G5 with wrong family", createHeader(G5_MAGIC, G6_FAMILY), WRONG_SIGNATURE, INCOMPATIBLE, INCOMPATIBLE,
+         INCOMPATIBLE},
+        {"G6", createHeader(G6_MAGIC, G6_FAMILY), INCOMPATIBLE, OK, INCOMPATIBLE, INCOMPATIBLE},
+        {"Zevude", createHeader(ZEVUDE_MAGIC, ZEVUDE_FAMILY), INCOMPATIBLE, INCOMPATIBLE, OK, INCOMPATIBLE},
+        {"Zevude Plus", createHeader(PLUS_MAGIC, PLUS_FAMILY), INCOMPATIBLE, INCOMPATIBLE, INCOMPATIBLE, OK},
+        {"Zevude Plus, other number", createHeader(OTHER_PLUS_MAGIC, PLUS_FAMILY), INCOMPATIBLE, INCOMPATIBLE,
+         INCOMPATIBLE, OK},
+        {"Zevude Plus with wrong family", createHeader(OTHER_PLUS_MAGIC, ZEVUDE_FAMILY), INCOMPATIBLE, INCOMPATIBLE,
+         INCOMPATIBLE, WRONG_SIGNATURE},
+        {"incomplete header", std::string(HEADER_SIZE - 1, 'x'), TOO_SHORT, TOO_SHORT, TOO_SHORT, TOO_SHORT},
     };
     for (const auto& row : rows) {
+        SCOPED_TRACE(row.title);
         const std::string path = folder.write("image.grp", row.content);
-        for (size_t i = 0; i < std::size(CHECKS); ++i)
-            EXPECT_EQ(CHECKS[i](path.c_str()), row.expected[i]) << &row - rows << ' ' << i;
-        EXPECT_EQ(FFS_VerifyFirmware(nullptr, path.c_str()), row.expected[0]);
+        EXPECT_EQ(FFS_VerifyFirmwareV2(path.c_str()), row.g5);
+        EXPECT_EQ(FFS_VerifyFirmware(nullptr, path.c_str()), row.g5);
+        EXPECT_EQ(FFS_VerifyFirmwareG6(path.c_str()), row.g6);
+        EXPECT_EQ(FFS_VerifyFirmwareZevude(path.c_str()), row.zevude);
+        EXPECT_EQ(FFS_VerifyFirmwareZevudePlus(path.c_str()), row.zevudePlus);
     }
+
+    // A missing file, and a pipe, which would block the reader.
     EXPECT_EQ(FFS_VerifyFirmwareG6(folder.path("none.grp").c_str()), RM_STATUS_ERROR_READING_RESOURCE);
     ASSERT_EQ(mkfifo(folder.path("pipe.grp").c_str(), 0600), 0);
     EXPECT_EQ(FFS_VerifyFirmwareG6(folder.path("pipe.grp").c_str()), RM_STATUS_ERROR_READING_RESOURCE);

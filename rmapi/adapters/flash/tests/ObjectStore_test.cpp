@@ -15,11 +15,17 @@ namespace {
 
 using Bytes = std::vector<uint8_t>;
 
-constexpr int READ = 0x1AB, WRITE = 0x1AC, LIST = 0x1AD, DELETE = 0x1AE, VERSIONS = 0x123, RESET_NEEDED = 0x154;
-constexpr char MAILBOX[] = "KDL_IssueMboxWithRetryV2";
+// Configuration commands, and the function of the driver library that sends them.
+constexpr int READ = 0x1AB, WRITE = 0x1AC, LIST = 0x1AD, DELETE = 0x1AE;
+constexpr char SEND_COMMAND[] = "KDL_IssueMboxWithRetryV2";
+constexpr size_t BYTES_PER_COMMAND = 1024;
+
+constexpr int COMMIT = 1, NO_COMMIT = 0;
+constexpr char TEST_OBJECT[] = "/cfg/test.cfg";
 const std::string LONGEST_NAME = "/" + std::string(102, 'x');
 
-Bytes pattern(size_t size)
+// Returns contents whose blocks of 1024 bytes all differ.
+Bytes createContent(size_t size)
 {
     Bytes content(size);
     for (size_t i = 0; i < size; ++i)
@@ -29,113 +35,138 @@ Bytes pattern(size_t size)
 
 class Objects : public AdapterTest {
 protected:
-    RM_STATUS write(const Bytes& content, const char* name = "/cfg/test.cfg", int commit = 1)
+    RM_STATUS write(const Bytes& content, const char* name = TEST_OBJECT, int commit = COMMIT)
     {
         return SLI_CFG_WriteObject(board(), name, content.data(), static_cast<int>(content.size()), &written, commit);
     }
-    Bytes read(const char* name = "/cfg/test.cfg", size_t bufferSize = 1 << 21)
+    RM_STATUS writeFirmware(size_t size)
     {
-        Bytes content(bufferSize);
+        const std::string file = sim::image::createGrpImage(adapter->deviceId, "14.0.999.1", size);
+        return write({file.begin(), file.end()}, "/prg");
+    }
+    Bytes read(const char* name = TEST_OBJECT)
+    {
+        Bytes content(1 << 21);
         uint32_t size = 0;
-        EXPECT_EQ(SLI_CFG_ReadObject(board(), name, content.data(), static_cast<int>(bufferSize), &size), RM_STATUS_OK);
+        EXPECT_EQ(SLI_CFG_ReadObject(board(), name, content.data(), static_cast<int>(content.size()), &size),
+                  RM_STATUS_OK);
         content.resize(size);
         return content;
     }
-    Bytes firmware(const char* version, size_t size) const
-    {
-        const std::string file = sim::image::createGrpImage(adapter->deviceId, version, size);
-        return {file.begin(), file.end()};
-    }
-    // The contents of the object in the flash of the adapter.
-    Bytes readStoredObject(const std::string& name = "/cfg/test.cfg")
+    // Reads the object in the flash of the adapter, without the functions under test.
+    Bytes readStoredObject()
     {
         Bytes content;
-        EXPECT_TRUE(adapter.readBlob("object" + name, content)) << name;
+        EXPECT_TRUE(adapter.readBlob(std::string("object") + TEST_OBJECT, content));
         return content;
     }
+    // From now on, the adapter transfers at most this number of bytes with one command.
+    void limitTransfers(size_t size) { adapter.changeSetting("object-round", std::to_string(size)); }
     int board() const { return adapter->board; }
 
-    sim::Port& adapter = port(0xF400);
-    int written = 0;
+    sim::Port& adapter = port(ZEVUDE);
+    int written = 0;  // number of bytes that the last call of write() has written
 };
 
 }  // namespace
 
 TEST_F(Objects, CanContainOneMegabyte)
 {
-    const Bytes content = pattern(1 << 20);
+    constexpr int MEGABYTE = 1 << 20;
+    const Bytes content = createContent(MEGABYTE);
     ASSERT_EQ(write(content), RM_STATUS_OK);
-    EXPECT_EQ(written, 1 << 20);
-    EXPECT_EQ(sim::callCount(board(), MAILBOX, WRITE), 1024u);
+    EXPECT_EQ(written, MEGABYTE);
+    EXPECT_EQ(sim::callCount(board(), SEND_COMMAND, WRITE), MEGABYTE / BYTES_PER_COMMAND);
     EXPECT_EQ(readStoredObject(), content);
-    sim::injectFault({.call = "KDL_GetDrvInfo", .result = 1});  // the driver fails once, and the library tries again
+
+    // Before it reads, the library finds out whether the driver supports the command. The driver fails once, and the
+    // library tries again.
+    sim::injectFault({.call = "KDL_GetDrvInfo", .result = 1});
     EXPECT_EQ(read(), content);
 }
 
 TEST_F(Objects, AreCompleteIfAdapterTransfersLessThanRequested)
 {
-    const Bytes content = pattern(4100);
-    adapter.changeSetting("object-round", "1000");
+    const Bytes content = createContent(4100);
+    limitTransfers(1000);
     ASSERT_EQ(write(content), RM_STATUS_OK);
     EXPECT_EQ(written, 4100);
     EXPECT_EQ(readStoredObject(), content);
     EXPECT_EQ(read(), content);
-    EXPECT_EQ(sim::callCount(board(), MAILBOX, WRITE), 5u);
+    EXPECT_EQ(sim::callCount(board(), SEND_COMMAND, WRITE), 5u) << "four commands for 1000 bytes, and one for the rest";
 }
 
-TEST_F(Objects, ReportErrorIfAdapterTransfersNothing)
+TEST_F(Objects, CannotBeTransferredIfAdapterMakesNoProgress)
 {
-    ASSERT_EQ(write(pattern(8)), RM_STATUS_OK);
-    adapter.changeSetting("object-round", "0");
+    // The adapter accepts each command, but transfers no data. The functions must not repeat the commands endlessly.
+    const Bytes former = createContent(8);
+    ASSERT_EQ(write(former), RM_STATUS_OK);
+    limitTransfers(0);
     uint8_t buffer[20 * OBJECT_ENTRY_SIZE];
     uint32_t count = 0;
-    EXPECT_EQ(write(pattern(2048)), RM_STATUS_ERROR);
-    EXPECT_EQ(SLI_CFG_ReadObject(board(), "/cfg/test.cfg", buffer, sizeof buffer, &count), RM_STATUS_ERROR);
+    EXPECT_EQ(write(createContent(2048)), RM_STATUS_ERROR);
+    EXPECT_EQ(SLI_CFG_ReadObject(board(), TEST_OBJECT, buffer, sizeof buffer, &count), RM_STATUS_ERROR);
     EXPECT_EQ(SLI_CFG_ListObjects(board(), buffer, 20, "/prg", &count), RM_STATUS_ERROR);
-    EXPECT_EQ(readStoredObject(), pattern(8));
+    EXPECT_EQ(readStoredObject(), former);
 }
 
 TEST_F(Objects, NeedBufferForWholeObject)
 {
-    adapter.writeBlob("object/cfg/test.cfg", pattern(1025).data(), 1025);
+    constexpr uint32_t SIZE = 1025;
+    constexpr uint8_t UNCHANGED = 0xEE;
+    adapter.writeBlob("object/cfg/test.cfg", createContent(SIZE).data(), SIZE);
     const struct {
         int bufferSize;
         RM_STATUS status;
-        uint32_t size;
-    } rows[] = {{1028, RM_STATUS_OK, 1025},
-                {1025, RM_STATUS_ERROR_INVALID_ARG, 0},  // not a multiple of 4
-                {1024, RM_STATUS_ERROR_MORE_DATA, 1025},
-                {0, RM_STATUS_ERROR_MORE_DATA, 1025},
-                {-4, RM_STATUS_ERROR_MORE_DATA, 1025}};
-    for (const auto& row : rows) {
-        Bytes buffer(1032, 0xEE);
-        uint32_t size = 0;
-        EXPECT_EQ(SLI_CFG_ReadObject(board(), "/cfg/test.cfg", buffer.data(), row.bufferSize, &size), row.status)
-            << row.bufferSize;
-        EXPECT_EQ(size, row.size);
-        EXPECT_EQ(buffer[1025], 0xEE);
-    }
+        uint32_t reportedSize;
+    } rows[] = {
+        {1028, RM_STATUS_OK, SIZE},
+        {1025, RM_STATUS_ERROR_INVALID_ARG, 0},  // not a multiple of 4
+        {1024, RM_STATUS_ERROR_MORE_DATA, SIZE},
+        {0, RM_STATUS_ERROR_MORE_DATA, SIZE},
+        {-4, RM_STATUS_ERROR_MORE_DATA, SIZE},
+    };
     uint32_t size = 0;
-    EXPECT_EQ(SLI_CFG_ReadObject(board(), "/cfg/test.cfg", nullptr, 1028, &size), RM_STATUS_ERROR_MORE_DATA);
-    EXPECT_EQ(size, 1025u);
-    EXPECT_EQ(SLI_CFG_ReadObject(board(), "/dbg/dump.bin", nullptr, 0, &size), RM_STATUS_OK);  // an empty object
+    for (const auto& row : rows) {
+        SCOPED_TRACE("buffer size " + std::to_string(row.bufferSize));
+        Bytes buffer(1032, UNCHANGED);
+        size = 0;
+        EXPECT_EQ(SLI_CFG_ReadObject(board(), TEST_OBJECT, buffer.data(), row.bufferSize, &size), row.status);
+        EXPECT_EQ(size, row.reportedSize);
+        EXPECT_EQ(buffer[SIZE], UNCHANGED) << "only the contents of the object must be written to the buffer";
+    }
+
+    // Without a buffer, the function only reports the size.
+    size = 0;
+    EXPECT_EQ(SLI_CFG_ReadObject(board(), TEST_OBJECT, nullptr, 1028, &size), RM_STATUS_ERROR_MORE_DATA);
+    EXPECT_EQ(size, SIZE);
+
+    // An empty object needs no buffer.
+    EXPECT_EQ(SLI_CFG_ReadObject(board(), "/dbg/dump.bin", nullptr, 0, &size), RM_STATUS_OK);
     EXPECT_EQ(size, 0u);
 }
 
 TEST_F(Objects, CanBeListedAndDeleted)
 {
-    ASSERT_EQ(write(pattern(12), "/xrom/nvme.cfg"), RM_STATUS_OK);
+    constexpr size_t SIZE_OFFSET = 4, NAME_OFFSET = 8;  // in an entry of the list
+    constexpr uint8_t UNCHANGED = 0xEE;
+
+    // With the object from the factory, the folder contains two objects. The buffer has space for a third entry, which
+    // must not change.
+    ASSERT_EQ(write(createContent(12), "/xrom/nvme.cfg"), RM_STATUS_OK);
     uint32_t count = 0;
     ASSERT_EQ(SLI_CFG_ListObjects(board(), nullptr, 0, "/xrom", &count), RM_STATUS_ERROR_MORE_DATA);
     ASSERT_EQ(count, 2u);
-    Bytes entries(3 * OBJECT_ENTRY_SIZE, 0xEE);
+    Bytes entries(3 * OBJECT_ENTRY_SIZE, UNCHANGED);
     ASSERT_EQ(SLI_CFG_ListObjects(board(), entries.data(), 2, "/xrom", &count), RM_STATUS_OK);
     ASSERT_EQ(count, 2u);
-    EXPECT_STREQ(reinterpret_cast<char*>(&entries[8]), "fc.xrom");
-    EXPECT_STREQ(reinterpret_cast<char*>(&entries[OBJECT_ENTRY_SIZE + 8]), "nvme.cfg");
-    EXPECT_EQ(loadLe<uint32_t>(&entries[OBJECT_ENTRY_SIZE + 4]), 12u);
-    EXPECT_EQ(entries[2 * OBJECT_ENTRY_SIZE], 0xEE);
+    const uint8_t *first = &entries[0], *second = &entries[OBJECT_ENTRY_SIZE], *third = &entries[2 * OBJECT_ENTRY_SIZE];
+    EXPECT_STREQ(reinterpret_cast<const char*>(first + NAME_OFFSET), "fc.xrom");
+    EXPECT_STREQ(reinterpret_cast<const char*>(second + NAME_OFFSET), "nvme.cfg");
+    EXPECT_EQ(loadLe<uint32_t>(second + SIZE_OFFSET), 12u);
+    EXPECT_EQ(*third, UNCHANGED);
 
+    // A deleted object cannot be found any more.
     EXPECT_EQ(SLI_CFG_DeleteObject(board(), "/xrom/nvme.cfg"), RM_STATUS_OK);
     EXPECT_EQ(SLI_CFG_GetObjectSize(board(), "/xrom/nvme.cfg", &count), RM_STATUS_ERROR_INVALID_HANDLE);
     ASSERT_EQ(SLI_CFG_GetObjectListCount(board(), "/xrom", &count), RM_STATUS_OK);
@@ -144,194 +175,238 @@ TEST_F(Objects, CanBeListedAndDeleted)
 
 TEST_F(Objects, DoNotChangeWithoutCommit)
 {
-    ASSERT_EQ(write(pattern(8)), RM_STATUS_OK);
-    EXPECT_EQ(write(pattern(2048), "/cfg/test.cfg", 0), RM_STATUS_OK);
-    EXPECT_EQ(written, 2048);
-    EXPECT_EQ(readStoredObject(), pattern(8));
+    const Bytes former = createContent(8);
+    ASSERT_EQ(write(former, TEST_OBJECT, COMMIT), RM_STATUS_OK);
+    EXPECT_EQ(write(createContent(2048), TEST_OBJECT, NO_COMMIT), RM_STATUS_OK);
+    EXPECT_EQ(written, 2048) << "the adapter accepts the data";
+    EXPECT_EQ(readStoredObject(), former) << "but it does not store them";
 }
 
 TEST_F(Objects, CanHaveLongNames)
 {
+    const char* name = LONGEST_NAME.c_str();
+    ASSERT_EQ(write(createContent(4), name), RM_STATUS_OK);
+    EXPECT_EQ(read(name), createContent(4));
+    EXPECT_EQ(SLI_CFG_DeleteObject(board(), name), RM_STATUS_OK);
+
+    // The name of a folder can have one character less. The adapter accepts this name, but does not find the folder.
+    const std::string folder = LONGEST_NAME.substr(0, LONGEST_NAME.size() - 1);
     uint32_t count = 0;
-    ASSERT_EQ(write(pattern(4), LONGEST_NAME.c_str()), RM_STATUS_OK);
-    EXPECT_EQ(read(LONGEST_NAME.c_str()), pattern(4));
-    EXPECT_EQ(SLI_CFG_DeleteObject(board(), LONGEST_NAME.c_str()), RM_STATUS_OK);
-    EXPECT_EQ(SLI_CFG_GetObjectListCount(board(), LONGEST_NAME.substr(0, 102).c_str(), &count),
-              RM_STATUS_ERROR_INVALID_HANDLE);
+    EXPECT_EQ(SLI_CFG_GetObjectListCount(board(), folder.c_str(), &count), RM_STATUS_ERROR_INVALID_HANDLE);
 }
 
 TEST_F(Objects, RejectInvalidRequestsWithoutSendingThem)
 {
     uint32_t count = 0;
     uint8_t data[8];
+
+    // Invalid names
     const std::string tooLong = LONGEST_NAME + "x";
     sim::resetCallCounts();
     for (const char* name : {static_cast<const char*>(nullptr), "", tooLong.c_str()}) {
+        SCOPED_TRACE(name ? name : "null");
         EXPECT_EQ(SLI_CFG_GetObjectListCount(board(), name, &count), RM_STATUS_ERROR_INVALID_ARG);
         EXPECT_EQ(SLI_CFG_ListObjects(board(), data, 1, name, &count), RM_STATUS_ERROR_INVALID_ARG);
         EXPECT_EQ(SLI_CFG_GetObjectSize(board(), name, &count), RM_STATUS_ERROR_INVALID_ARG);
         EXPECT_EQ(SLI_CFG_ReadObject(board(), name, data, 8, &count), RM_STATUS_ERROR_INVALID_ARG);
-        EXPECT_EQ(SLI_CFG_WriteObject(board(), name, data, 8, &written, 1), RM_STATUS_ERROR_INVALID_ARG);
+        EXPECT_EQ(SLI_CFG_WriteObject(board(), name, data, 8, &written, COMMIT), RM_STATUS_ERROR_INVALID_ARG);
         EXPECT_EQ(SLI_CFG_DeleteObject(board(), name), RM_STATUS_ERROR_INVALID_ARG);
     }
-    EXPECT_EQ(SLI_CFG_GetObjectListCount(board(), LONGEST_NAME.c_str(), &count), RM_STATUS_ERROR_INVALID_ARG);
-    EXPECT_EQ(SLI_CFG_ListObjects(board(), data, 1, LONGEST_NAME.c_str(), &count), RM_STATUS_ERROR_INVALID_ARG);
-    EXPECT_EQ(SLI_CFG_ListObjects(board(), nullptr, 1, "/prg", &count), RM_STATUS_ERROR_INVALID_ARG);
-    EXPECT_EQ(SLI_CFG_WriteObject(board(), "/prg", data, 7, &written, 1), RM_STATUS_ERROR_INCOMP_IMAGE);
-    EXPECT_EQ(SLI_CFG_WriteObject(board(), "/prg", data, -4, &written, 1), RM_STATUS_ERROR_INVALID_ARG);
-    EXPECT_EQ(SLI_CFG_WriteObject(board(), "/prg", data, 0, &written, 1), RM_STATUS_OK);
+    // An object can have the longest name, but a folder cannot.
+    const char* folder = LONGEST_NAME.c_str();
+    EXPECT_EQ(SLI_CFG_GetObjectListCount(board(), folder, &count), RM_STATUS_ERROR_INVALID_ARG);
+    EXPECT_EQ(SLI_CFG_ListObjects(board(), data, 1, folder, &count), RM_STATUS_ERROR_INVALID_ARG);
 
-    // Ports without the extended mailbox
+    // A list without a buffer, and lengths that are no multiple of 4, negative, or 0. There is nothing to do for the
+    // length 0, so it counts as success.
+    EXPECT_EQ(SLI_CFG_ListObjects(board(), nullptr, 1, "/prg", &count), RM_STATUS_ERROR_INVALID_ARG);
+    EXPECT_EQ(SLI_CFG_WriteObject(board(), "/prg", data, 7, &written, COMMIT), RM_STATUS_ERROR_INCOMP_IMAGE);
+    EXPECT_EQ(SLI_CFG_WriteObject(board(), "/prg", data, -4, &written, COMMIT), RM_STATUS_ERROR_INVALID_ARG);
+    EXPECT_EQ(SLI_CFG_WriteObject(board(), "/prg", data, 0, &written, COMMIT), RM_STATUS_OK);
+
+    // The driver does not support the longer mailbox that the commands need: for the first port because this feature is
+    // missing, for the second port because it is an older adapter.
     adapter->features &= ~KDL_FEATURE_EXTENDED_MAILBOX;
     char versions[64];
-    for (int without : {adapter->board, port(0xF100)->board}) {
-        EXPECT_EQ(SLI_CFG_GetObjectListCount(without, "/prg", &count), RM_STATUS_ERROR_NOT_SUPPORTED);
-        EXPECT_EQ(SLI_CFG_ReadObject(without, "/prg", data, 8, &count), RM_STATUS_ERROR_NOT_SUPPORTED);
-        EXPECT_EQ(SLI_CFG_WriteObject(without, "/prg", data, 8, &written, 1), RM_STATUS_ERROR_NOT_SUPPORTED);
-        EXPECT_EQ(SLI_CFG_DeleteObject(without, "/prg"), RM_STATUS_ERROR_NOT_SUPPORTED);
-        EXPECT_EQ(SLI_CFG_GetFwVersion(without, versions), RM_STATUS_ERROR_NOT_SUPPORTED);
-        EXPECT_EQ(SLI_CFG_GetResetNeededStatus_V0(without, data), RM_STATUS_ERROR_NOT_SUPPORTED);
-        EXPECT_EQ(SLI_CFG_GetResetNeededStatus_V1(without, data), RM_STATUS_ERROR_NOT_SUPPORTED);
-        EXPECT_EQ(sim::callCount(without, MAILBOX), 0u);
+    for (const int board : {adapter->board, port(PELLIX)->board}) {
+        SCOPED_TRACE("board " + std::to_string(board));
+        EXPECT_EQ(SLI_CFG_GetObjectListCount(board, "/prg", &count), RM_STATUS_ERROR_NOT_SUPPORTED);
+        EXPECT_EQ(SLI_CFG_ReadObject(board, "/prg", data, 8, &count), RM_STATUS_ERROR_NOT_SUPPORTED);
+        EXPECT_EQ(SLI_CFG_WriteObject(board, "/prg", data, 8, &written, COMMIT), RM_STATUS_ERROR_NOT_SUPPORTED);
+        EXPECT_EQ(SLI_CFG_DeleteObject(board, "/prg"), RM_STATUS_ERROR_NOT_SUPPORTED);
+        EXPECT_EQ(SLI_CFG_GetFwVersion(board, versions), RM_STATUS_ERROR_NOT_SUPPORTED);
+        EXPECT_EQ(SLI_CFG_GetResetNeededStatus_V0(board, data), RM_STATUS_ERROR_NOT_SUPPORTED);
+        EXPECT_EQ(SLI_CFG_GetResetNeededStatus_V1(board, data), RM_STATUS_ERROR_NOT_SUPPORTED);
+        EXPECT_EQ(sim::callCount(board, SEND_COMMAND), 0u);
     }
 }
 
-TEST_F(Objects, ConvertEachRefusalToStatus)
+TEST_F(Objects, HaveOneStatusForEachRefusal)
 {
     const auto list = [&] {
         uint32_t count;
         return SLI_CFG_GetObjectListCount(board(), "/prg", &count);
     };
-    const auto size = [&] {
+    const auto readSize = [&] {
         uint32_t size;
         return SLI_CFG_GetObjectSize(board(), "/prg", &size);
     };
     const auto remove = [&] { return SLI_CFG_DeleteObject(board(), "/prg"); };
-    const auto writes = [&] { return write(pattern(2048), "/prg"); };
+    const auto writeTwoParts = [&] { return write(createContent(2 * BYTES_PER_COMMAND), "/prg"); };
+
+    constexpr int32_t SENT = 0, MAILBOX_FAILED = 2, OVERHEATED = 3, BUSY = 253;  // results of the driver library
+    constexpr uint32_t FAILED = 1;                                               // a status of the adapter
+    // Reasons of the adapter. Some of them have details, in the upper byte.
+    constexpr uint32_t NO_SUCH_OBJECT = 0xA0, INCOMPATIBLE = 0xA2, INVALID_SIGNATURE = 0x56, NO_SIGNATURE = 0x57,
+                       PROHIBITED = 0x58, WRONG_MAGIC_NUMBER = 0xE1, WRONG_MODEL = 0xEB, PORTS_DIFFER = 0xEC,
+                       UNKNOWN_REASON = 0x59;
+    constexpr uint32_t FLASH_PART = 0x100, ASIC_VERSION = 0x200, OBJECT = 0x300, UNKNOWN_DETAILS = 0x400;
     const struct {
         int command;
         int32_t result;
-        uint32_t response, additional;
-        RM_STATUS status;
-        std::function<RM_STATUS()> run;
+        uint32_t adapterStatus, reason;
+        RM_STATUS expected;
+        std::function<RM_STATUS()> operation;
     } rows[] = {
-        {LIST, 2, 1, 0xA0, RM_STATUS_ERROR_INVALID_HANDLE, list},
-        {LIST, 2, 2, 0xA0, RM_STATUS_ERROR, list},
-        {LIST, 253, 0, 0, RM_STATUS_ERROR, list},
-        {READ, 2, 1, 0xA0, RM_STATUS_ERROR_INVALID_HANDLE, size},
-        {READ, 2, 1, 0x56, RM_STATUS_ERROR, size},
-        {DELETE, 2, 1, 0xA0, RM_STATUS_ERROR_INVALID_HANDLE, remove},
-        {DELETE, 0, 3, 0, RM_STATUS_ERROR, remove},
-        {WRITE, 2, 1, 0xA0, RM_STATUS_ERROR_INVALID_HANDLE, writes},
-        {WRITE, 2, 1, 0xA2, RM_STATUS_ERROR_INCOMP_IMAGE, writes},
-        {WRITE, 2, 1, 0x01A2, RM_STATUS_ERROR_FLASH_PART, writes},
-        {WRITE, 2, 1, 0x02A2, RM_STATUS_ERROR_ASIC_VERSION, writes},
-        {WRITE, 2, 1, 0x03A2, RM_STATUS_ERROR_INCOMPATIBLE_OBJECT, writes},
-        {WRITE, 2, 1, 0x04A2, RM_STATUS_ERROR_INCOMPATIBLE_OBJECT_GENERAL, writes},
-        {WRITE, 2, 1, 0x56, RM_STATUS_ERROR_FW_SIGNATURE_INVALID, writes},
-        {WRITE, 2, 1, 0x57, RM_STATUS_ERROR_FW_SIGNATURE_MISSING, writes},
-        {WRITE, 2, 1, 0x58, RM_STATUS_ERROR_DOWNLOAD_PROHIBITED, writes},
-        {WRITE, 2, 1, 0xE1, RM_STATUS_ERROR_FW_SIGNATURE, writes},
-        {WRITE, 2, 1, 0xEB, RM_STATUS_ERROR_FW_NOT_FOR_MODEL, writes},
-        {WRITE, 2, 1, 0xEC, RM_STATUS_ERROR_PORT_SYNC, writes},
-        {WRITE, 2, 1, 0x59, RM_STATUS_ERROR, writes},
-        {WRITE, 2, 3, 0x57, RM_STATUS_ERROR, writes},
-        {WRITE, 3, 0, 0, RM_STATUS_ERROR, writes},
+        {LIST, MAILBOX_FAILED, FAILED, NO_SUCH_OBJECT, RM_STATUS_ERROR_INVALID_HANDLE, list},
+        {LIST, MAILBOX_FAILED, 2, NO_SUCH_OBJECT, RM_STATUS_ERROR, list},  // the reason counts only for FAILED
+        {LIST, BUSY, 0, 0, RM_STATUS_ERROR, list},
+        {READ, MAILBOX_FAILED, FAILED, NO_SUCH_OBJECT, RM_STATUS_ERROR_INVALID_HANDLE, readSize},
+        {READ, MAILBOX_FAILED, FAILED, INVALID_SIGNATURE, RM_STATUS_ERROR, readSize},  // counts only for writes
+        {DELETE, MAILBOX_FAILED, FAILED, NO_SUCH_OBJECT, RM_STATUS_ERROR_INVALID_HANDLE, remove},
+        {DELETE, SENT, 3, 0, RM_STATUS_ERROR, remove},
+        {WRITE, MAILBOX_FAILED, FAILED, NO_SUCH_OBJECT, RM_STATUS_ERROR_INVALID_HANDLE, writeTwoParts},
+        {WRITE, MAILBOX_FAILED, FAILED, INCOMPATIBLE, RM_STATUS_ERROR_INCOMP_IMAGE, writeTwoParts},
+        {WRITE, MAILBOX_FAILED, FAILED, INCOMPATIBLE | FLASH_PART, RM_STATUS_ERROR_FLASH_PART, writeTwoParts},
+        {WRITE, MAILBOX_FAILED, FAILED, INCOMPATIBLE | ASIC_VERSION, RM_STATUS_ERROR_ASIC_VERSION, writeTwoParts},
+        {WRITE, MAILBOX_FAILED, FAILED, INCOMPATIBLE | OBJECT, RM_STATUS_ERROR_INCOMPATIBLE_OBJECT, writeTwoParts},
+        {WRITE, MAILBOX_FAILED, FAILED, INCOMPATIBLE | UNKNOWN_DETAILS, RM_STATUS_ERROR_INCOMPATIBLE_OBJECT_GENERAL,
+         writeTwoParts},
+        {WRITE, MAILBOX_FAILED, FAILED, INVALID_SIGNATURE, RM_STATUS_ERROR_FW_SIGNATURE_INVALID, writeTwoParts},
+        {WRITE, MAILBOX_FAILED, FAILED, NO_SIGNATURE, RM_STATUS_ERROR_FW_SIGNATURE_MISSING, writeTwoParts},
+        {WRITE, MAILBOX_FAILED, FAILED, PROHIBITED, RM_STATUS_ERROR_DOWNLOAD_PROHIBITED, writeTwoParts},
+        {WRITE, MAILBOX_FAILED, FAILED, WRONG_MAGIC_NUMBER, RM_STATUS_ERROR_FW_SIGNATURE, writeTwoParts},
+        {WRITE, MAILBOX_FAILED, FAILED, WRONG_MODEL, RM_STATUS_ERROR_FW_NOT_FOR_MODEL, writeTwoParts},
+        {WRITE, MAILBOX_FAILED, FAILED, PORTS_DIFFER, RM_STATUS_ERROR_PORT_SYNC, writeTwoParts},
+        {WRITE, MAILBOX_FAILED, FAILED, UNKNOWN_REASON, RM_STATUS_ERROR, writeTwoParts},
+        {WRITE, MAILBOX_FAILED, 3, NO_SIGNATURE, RM_STATUS_ERROR, writeTwoParts},  // the reason counts only for FAILED
+        {WRITE, OVERHEATED, 0, 0, RM_STATUS_ERROR, writeTwoParts},
     };
     for (const auto& row : rows) {
-        SCOPED_TRACE(testing::Message() << std::hex << row.command << ' ' << row.response << ' ' << row.additional);
+        SCOPED_TRACE(testing::Message() << std::hex << "command 0x" << row.command << ", result " << row.result
+                                        << ", status " << row.adapterStatus << ", reason 0x" << row.reason);
+        // Of two writes, the second one fails.
         sim::injectFault({.board = board(),
                           .command = row.command,
-                          .skip = row.command == WRITE,  // a write fails at the second chunk
+                          .skip = row.command == WRITE ? 1u : 0u,
                           .result = row.result,
                           .status = 1,
-                          .responseStatus = row.response,
-                          .additionalStatus = row.additional});
-        EXPECT_EQ(row.run(), row.status);
-        EXPECT_EQ(written, row.command == WRITE ? 1024 : 0);
+                          .responseStatus = row.adapterStatus,
+                          .additionalStatus = row.reason});
+        EXPECT_EQ(row.operation(), row.expected);
+        EXPECT_EQ(written, row.command == WRITE ? BYTES_PER_COMMAND : 0);
     }
 }
 
 TEST_F(Objects, ReportHowNewFirmwareBecomesActive)
 {
+    // After a write, the adapter reports what it needs before it runs the new firmware. DEPENDS means a reset of the
+    // adapter, but if other changes are waiting, a reset of the PCI bus. Not all drivers can reset the PCI bus.
+    constexpr char NOTHING[] = "0", REBOOT[] = "1", DEPENDS[] = "2", RESET[] = "3", OTHER_RESET[] = "4",
+                   PCI_RESET[] = "5", UNKNOWN[] = "6";
     const struct {
-        const char *change, *others;  // the change status, and whether other changes are waiting
-        bool resetsPci;
+        const char* need;
+        bool hasOtherChanges, canResetPci;
         RM_STATUS status;
     } rows[] = {
-        {"0", "0", true, RM_STATUS_OK},
-        {"1", "0", true, ACTIVATION_REBOOT},
-        {"2", "0", true, ACTIVATION_RESET},
-        {"2", "1", true, ACTIVATION_PCI_RESET},
-        {"2", "1", false, ACTIVATION_PENDING_RESET},
-        {"3", "0", true, ACTIVATION_RESET},
-        {"4", "0", true, ACTIVATION_RESET},
-        {"5", "0", true, ACTIVATION_PCI_RESET},
-        {"6", "0", true, RM_STATUS_ERROR},
+        {NOTHING, false, true, RM_STATUS_OK},
+        {REBOOT, false, true, ACTIVATION_REBOOT},
+        {DEPENDS, false, true, ACTIVATION_RESET},
+        {DEPENDS, true, true, ACTIVATION_PCI_RESET},
+        {DEPENDS, true, false, ACTIVATION_PENDING_RESET},
+        {RESET, false, true, ACTIVATION_RESET},
+        {OTHER_RESET, false, true, ACTIVATION_RESET},
+        {PCI_RESET, false, true, ACTIVATION_PCI_RESET},
+        {UNKNOWN, false, true, RM_STATUS_ERROR},
     };
     for (const auto& row : rows) {
-        SCOPED_TRACE(std::string(row.change) + " " + row.others);
-        adapter.changeSetting("activation", row.change);
-        adapter.changeSetting("activation-csf", row.others);
+        SCOPED_TRACE(testing::Message() << "need " << row.need << ", other changes: " << row.hasOtherChanges
+                                        << ", can reset PCI: " << row.canResetPci);
+        adapter.changeSetting("activation", row.need);
+        adapter.changeSetting("activation-csf", row.hasOtherChanges ? "1" : "0");
         adapter->features |= KDL_FEATURE_PCI_BUS_RESET;
-        if (!row.resetsPci)
+        if (!row.canResetPci)
             adapter->features &= ~KDL_FEATURE_PCI_BUS_RESET;
-        EXPECT_EQ(write(firmware("14.0.999.1", 1028), "/prg"), row.status);
+
+        EXPECT_EQ(writeFirmware(1028), row.status);
         EXPECT_EQ(written, 1028);
-        EXPECT_EQ(isActivation(row.status), row.status > 1);
+        EXPECT_EQ(isActivation(row.status), row.status != RM_STATUS_OK && row.status != RM_STATUS_ERROR);
     }
 }
 
 TEST_F(Objects, ReportFirmwareVersionsAndNeededReset)
 {
-    char versions[64];
+    constexpr uint8_t SUPPORTS_VERSION_1 = 0x80, DEPENDS = 2, OTHER_CHANGES = 1;
+    constexpr size_t VERSION_SIZE = 32;
+    char versions[2 * VERSION_SIZE];  // the running version, and the version in the flash
+    uint8_t record[4];                // what the adapter needs, whether other changes are waiting, 0, flags
+    const auto recordBytes = [&] { return Bytes(std::begin(record), std::end(record)); };
+
+    // The adapter runs the firmware from its flash.
     ASSERT_EQ(SLI_CFG_GetFwVersion(board(), versions), RM_STATUS_OK);
     EXPECT_STREQ(versions, "14.0.326.12");
-    EXPECT_STREQ(versions + 32, "14.0.326.12");
-    uint8_t record[4];
+    EXPECT_STREQ(versions + VERSION_SIZE, "14.0.326.12");
     ASSERT_EQ(SLI_CFG_GetResetNeededStatus_V1(board(), record), RM_STATUS_OK);
-    EXPECT_EQ(loadBe<uint32_t>(record), 0x00000080u);
+    EXPECT_EQ(recordBytes(), (Bytes{0, 0, 0, SUPPORTS_VERSION_1}));
 
-    adapter.changeSetting("activation", "2");
-    adapter.changeSetting("activation-csf", "1");
-    ASSERT_TRUE(isActivation(write(firmware("14.0.999.1", 1024), "/prg")));
-    char first[32], second[32];
-    ASSERT_EQ(CLU_SLI_CFG_GetFwVersion(board(), first, second), RM_STATUS_OK);
-    EXPECT_STREQ(first, "14.0.326.12");
-    EXPECT_STREQ(second, "14.0.999.1");
+    // The flash contains new firmware, which needs a reset. Only version 1 of the request also reports other changes.
+    adapter.changeSetting("activation", std::to_string(DEPENDS));
+    adapter.changeSetting("activation-csf", std::to_string(OTHER_CHANGES));
+    ASSERT_TRUE(isActivation(writeFirmware(1024)));
+    char running[VERSION_SIZE], stored[VERSION_SIZE];
+    ASSERT_EQ(CLU_SLI_CFG_GetFwVersion(board(), running, stored), RM_STATUS_OK);
+    EXPECT_STREQ(running, "14.0.326.12");
+    EXPECT_STREQ(stored, "14.0.999.1");
     ASSERT_EQ(SLI_CFG_GetResetNeededStatus_V1(board(), record), RM_STATUS_OK);
-    EXPECT_EQ(loadBe<uint32_t>(record), 0x02010080u);
+    EXPECT_EQ(recordBytes(), (Bytes{DEPENDS, OTHER_CHANGES, 0, SUPPORTS_VERSION_1}));
     ASSERT_EQ(SLI_CFG_GetResetNeededStatus_V0(board(), record), RM_STATUS_OK);
-    EXPECT_EQ(loadBe<uint32_t>(record), 0x02000000u);
+    EXPECT_EQ(recordBytes(), (Bytes{DEPENDS, 0, 0, 0}));
 
-    adapter.changeSetting("reset-query", "0");  // the response does not contain the fields of version 1
+    // An adapter with older firmware does not support version 1.
+    adapter.changeSetting("reset-query", "0");
     EXPECT_EQ(SLI_CFG_GetResetNeededStatus_V1(board(), record), RM_STATUS_ERROR);
-    EXPECT_EQ(loadBe<uint32_t>(record), 0u);
+    EXPECT_EQ(recordBytes(), (Bytes{0, 0, 0, 0}));
 }
 
 TEST_F(Objects, ReportFailedQueries)
 {
-    uint8_t record[4];
-    char versions[64];
+    constexpr uint32_t UNKNOWN_COMMAND = 0x69;  // the reason of an adapter whose firmware is too old
+    constexpr int32_t BUSY = 253;
     const struct {
+        const char* title;
         int32_t result;
-        uint32_t status, response, additional;
-        RM_STATUS resetNeeded;
-    } rows[] = {{KDL_MAILBOX_FAILED, 1, 1, 0x69, RM_STATUS_ERROR_FW_NOT_SUPPORTED},
-                {KDL_MAILBOX_FAILED, 1, 1, 0, RM_STATUS_ERROR},
-                {KDL_OK, 1, 0, 0, RM_STATUS_ERROR},
-                {KDL_OK, 0, 1, 0, RM_STATUS_ERROR},
-                {253, 0, 0, 0, RM_STATUS_ERROR}};
+        uint32_t mailboxStatus, adapterStatus, reason;
+        RM_STATUS statusOfResetQuery;
+    } rows[] = {
+        {"unknown command", KDL_MAILBOX_FAILED, 1, 1, UNKNOWN_COMMAND, RM_STATUS_ERROR_FW_NOT_SUPPORTED},
+        {"refused without a reason", KDL_MAILBOX_FAILED, 1, 1, 0, RM_STATUS_ERROR},
+        {"only the mailbox reports a failure", KDL_OK, 1, 0, 0, RM_STATUS_ERROR},
+        {"only the adapter reports a failure", KDL_OK, 0, 1, 0, RM_STATUS_ERROR},
+        {"busy", BUSY, 0, 0, 0, RM_STATUS_ERROR},
+    };
     for (const auto& row : rows) {
+        SCOPED_TRACE(row.title);
+        uint8_t record[4];
+        char versions[64];
         const int fault = sim::injectFault({.board = board(),
-                                            .call = MAILBOX,
-                                            .times = 0,
+                                            .call = SEND_COMMAND,
+                                            .times = sim::ALL_CALLS,
                                             .result = row.result,
-                                            .status = row.status,
-                                            .responseStatus = row.response,
-                                            .additionalStatus = row.additional});
-        EXPECT_EQ(SLI_CFG_GetResetNeededStatus_V0(board(), record), row.resetNeeded);
-        EXPECT_EQ(SLI_CFG_GetResetNeededStatus_V1(board(), record), row.resetNeeded);
+                                            .status = row.mailboxStatus,
+                                            .responseStatus = row.adapterStatus,
+                                            .additionalStatus = row.reason});
+        EXPECT_EQ(SLI_CFG_GetResetNeededStatus_V0(board(), record), row.statusOfResetQuery);
+        EXPECT_EQ(SLI_CFG_GetResetNeededStatus_V1(board(), record), row.statusOfResetQuery);
         EXPECT_EQ(SLI_CFG_GetFwVersion(board(), versions), RM_STATUS_ERROR);
         sim::removeFault(fault);
     }

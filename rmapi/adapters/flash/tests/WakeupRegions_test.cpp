@@ -13,104 +13,148 @@
 
 namespace {
 
+using Bytes = std::vector<uint8_t>;
+
+constexpr uint32_t SUCCESS = 0;        // what the functions return
+constexpr uint16_t PLAIN_REGION = 12;  // has no meaning for the functions under test
+constexpr uint32_t WORD_SIZE = 4;
+
 class WakeupRegions : public StartedAdapterTest {
 protected:
-    std::vector<uint8_t> writeRegion(const sim::Port& port, int region, size_t size)
+    // Writes a region without the functions under test, and returns its contents.
+    Bytes writeRegion(const sim::Port& port, int region, size_t size)
     {
-        std::vector<uint8_t> content(size);
+        Bytes content(size);
         std::iota(content.begin(), content.end(), static_cast<uint8_t>(region));
         port.writeBlob("region/" + std::to_string(region), content.data(), size);
         return content;
     }
+    // Reads a part of a region into the buffer. The offset is in bytes.
+    uint32_t read(const sim::Port& port, uint16_t region, uint32_t words, uint16_t offset = 0)
+    {
+        return DumpConfigurationData(port->board, buffer, region, words, offset, &size);
+    }
 
-    sim::Port& sli3 = port(0xF100);
-    uint8_t read[400] = {};
-    uint32_t size = 0;
+    sim::Port& sli3 = port(PELLIX);
+    uint8_t buffer[400] = {};
+    uint32_t size = 0;  // number of bytes that were read into the buffer
 };
 
 }  // namespace
 
 TEST_F(WakeupRegions, AreReadFromOffset)
 {
-    for (const sim::Port* port : {&sli3, &this->port(0xE300)}) {
-        const std::vector<uint8_t> content = writeRegion(*port, 12, 300);
-        EXPECT_EQ(DumpConfigurationData((*port)->board, read, 12, 15, 20, &size), 0u);
-        EXPECT_EQ(size, 60u);
-        EXPECT_TRUE(std::equal(read, read + 60, &content[20]));
-        EXPECT_EQ(read[60], 0);
+    constexpr uint32_t WORDS = 15, LENGTH = WORDS * WORD_SIZE;
+    constexpr uint16_t OFFSET = 20;
+    for (const uint16_t deviceId : {PELLIX, DIREZOV_G6}) {
+        const sim::Port& adapter = port(deviceId);
+        SCOPED_TRACE(adapter->model);
+        const Bytes content = writeRegion(adapter, PLAIN_REGION, 300);
+        EXPECT_EQ(read(adapter, PLAIN_REGION, WORDS, OFFSET), SUCCESS);
+        EXPECT_EQ(size, LENGTH);
+        EXPECT_EQ(Bytes(buffer, buffer + LENGTH), Bytes(&content[OFFSET], &content[OFFSET + LENGTH]));
+        EXPECT_EQ(buffer[LENGTH], 0) << "only the requested bytes must be written to the buffer";
     }
-    EXPECT_EQ(DumpConfigurationData(port(0xE300)->board, read, 13, 15, 0, &size), uint32_t{KDL_DUMP_NEVER_WRITTEN});
+
+    constexpr uint16_t EMPTY_REGION = 13;
+    EXPECT_EQ(read(port(DIREZOV_G6), EMPTY_REGION, WORDS), uint32_t{KDL_DUMP_NEVER_WRITTEN});
 }
 
 TEST_F(WakeupRegions, AreLimitedToMailboxSize)
 {
-    writeRegion(sli3, 12, 300);
-    EXPECT_EQ(DumpConfigurationData(sli3->board, read, 12, 80, 0, &size), 0u);
-    EXPECT_EQ(size, 236u);
-    // The adapter reports more bytes than the mailbox contains.
+    // A mailbox contains a header and the data.
+    constexpr uint32_t MAILBOX_SIZE = 256, HEADER_SIZE = 20, TOO_MANY_WORDS = 80;
+    writeRegion(sli3, PLAIN_REGION, 300);
+    EXPECT_EQ(read(sli3, PLAIN_REGION, TOO_MANY_WORDS), SUCCESS);
+    EXPECT_EQ(size, MAILBOX_SIZE - HEADER_SIZE);
+
+    // The adapter reports more bytes than were requested. Only the requested bytes must be copied.
+    constexpr uint32_t WORDS = 15, LENGTH = WORDS * WORD_SIZE;
+    constexpr uint8_t UNCHANGED = 0xEE;
     sli3.changeSetting("claimed-length", "4000");
-    std::fill(std::begin(read), std::end(read), 0xEE);
-    EXPECT_EQ(DumpConfigurationData(sli3->board, read, 12, 15, 0, &size), 0u);
-    EXPECT_EQ(size, 60u);
-    EXPECT_EQ(read[60], 0xEE);
+    std::fill(std::begin(buffer), std::end(buffer), UNCHANGED);
+    EXPECT_EQ(read(sli3, PLAIN_REGION, WORDS), SUCCESS);
+    EXPECT_EQ(size, LENGTH);
+    EXPECT_EQ(buffer[LENGTH], UNCHANGED);
 }
 
 TEST_F(WakeupRegions, AreReadInPiecesIfLong)
 {
-    const std::vector<uint8_t> content = writeRegion(sli3, 21, 324);
-    EXPECT_EQ(DumpConfigurationData(sli3->board, read, 21, 1, 0, &size), 0u);
-    EXPECT_EQ(size, 324u);
-    EXPECT_TRUE(std::equal(content.begin(), content.end(), read));
+    // Region 21 does not fit into a mailbox. It is always read as a whole, whatever length was requested.
+    constexpr uint16_t LONG_REGION = 21;
+    constexpr uint32_t LONG_SIZE = 324, ANY_LENGTH = 1;
+    const Bytes content = writeRegion(sli3, LONG_REGION, LONG_SIZE);
+    EXPECT_EQ(read(sli3, LONG_REGION, ANY_LENGTH), SUCCESS);
+    EXPECT_EQ(size, LONG_SIZE);
+    EXPECT_EQ(Bytes(buffer, buffer + LONG_SIZE), content);
+
     // The second piece cannot be read.
     sim::injectFault({.board = sli3->board, .skip = 1, .status = MAILBOX_STATUS_HARD_FAILURE});
-    EXPECT_EQ(DumpConfigurationData(sli3->board, read, 21, 1, 0, &size), uint32_t{MAILBOX_STATUS_HARD_FAILURE});
+    EXPECT_EQ(read(sli3, LONG_REGION, ANY_LENGTH), uint32_t{MAILBOX_STATUS_HARD_FAILURE});
     EXPECT_EQ(gErrorData.load(), (ErrorData{MBX_DUMP_MEMORY, MAILBOX_STATUS_HARD_FAILURE}));
 }
 
 TEST_F(WakeupRegions, AreWrittenFromFiles)
 {
+    // The file is longer than all regions. Each region receives as many bytes as it has. Some regions cannot be written
+    // from a file.
     const TestFolder folder;
     const std::string path = folder.write("region", std::string(68, 'r'));
     const struct {
         uint16_t region;
         uint32_t result;
         size_t size;
-    } rows[] = {
-        {4, 0, 60}, {7, 0, 68}, {15, 0, 12}, {16, 0, 8}, {8, NO_REGION_IMAGE | 8, 0}, {17, NO_REGION_IMAGE | 17, 0}};
+    } rows[] = {{4, SUCCESS, 60},
+                {7, SUCCESS, 68},
+                {15, SUCCESS, 12},
+                {16, SUCCESS, 8},
+                {8, NO_REGION_IMAGE | 8, 0},
+                {17, NO_REGION_IMAGE | 17, 0}};
     for (const auto& row : rows) {
+        SCOPED_TRACE("region " + std::to_string(row.region));
         EXPECT_EQ(LoadConfigImage(sli3->board, path.c_str(), row.region), row.result);
-        std::vector<uint8_t> stored;
+        Bytes stored;
         sli3.readBlob("region/" + std::to_string(row.region), stored);
-        EXPECT_EQ(stored, std::vector<uint8_t>(row.size, 'r'));
+        EXPECT_EQ(stored, Bytes(row.size, 'r'));
     }
-    // Files that cannot be used
-    EXPECT_EQ(LoadConfigImage(sli3->board, folder.path("none").c_str(), 4), IMAGE_CANNOT_OPEN);
-    EXPECT_EQ(LoadConfigImage(sli3->board, folder.write("short", "r").c_str(), 4), IMAGE_END_OF_FILE);
+
+    // Files that cannot be used: a missing file, a short file, and a pipe, which would block the reader.
+    constexpr uint16_t REGION = 4;
+    EXPECT_EQ(LoadConfigImage(sli3->board, folder.path("none").c_str(), REGION), IMAGE_CANNOT_OPEN);
+    EXPECT_EQ(LoadConfigImage(sli3->board, folder.write("short", "r").c_str(), REGION), IMAGE_END_OF_FILE);
     ASSERT_EQ(mkfifo(folder.path("pipe").c_str(), 0600), 0);
-    EXPECT_EQ(LoadConfigImage(sli3->board, folder.path("pipe").c_str(), 4), IMAGE_CANNOT_OPEN);
+    EXPECT_EQ(LoadConfigImage(sli3->board, folder.path("pipe").c_str(), REGION), IMAGE_CANNOT_OPEN);
 }
 
-TEST_F(WakeupRegions, CanBeCreatedAgain)
+TEST_F(WakeupRegions, AreEmptyAfterTheyAreCreatedAgain)
 {
-    writeRegion(sli3, 12, 60);
-    EXPECT_EQ(InitializeRegion(sli3->board, 12, 60), 0u);
-    EXPECT_EQ(CleanupRegionConfig(sli3->board), 0u);
-    EXPECT_EQ(DumpConfigurationData(sli3->board, read, 12, 15, 0, &size), 0xFFFFFFFF);
-    constexpr uint16_t NEVER_WRITTEN = 0xFFF7;
+    constexpr uint32_t SIZE = 60, FAILED = 0xFFFFFFFF;
+    constexpr uint16_t NEVER_WRITTEN = 0xFFF7;  // the mailbox status of an empty region
+    writeRegion(sli3, PLAIN_REGION, SIZE);
+    EXPECT_EQ(InitializeRegion(sli3->board, PLAIN_REGION, SIZE), SUCCESS);
+    EXPECT_EQ(CleanupRegionConfig(sli3->board), SUCCESS);
+    EXPECT_EQ(read(sli3, PLAIN_REGION, SIZE / WORD_SIZE), FAILED);
     EXPECT_EQ(gErrorData.load(), (ErrorData{MBX_DUMP_MEMORY, NEVER_WRITTEN}));
 }
 
 TEST_F(WakeupRegions, ContainNamesInBothKindsOfMailbox)
 {
-    SliMailbox mailbox;
-    EXPECT_EQ(ReadNvramParams(sli3->board, &mailbox), 0u);
-    EXPECT_EQ(mailbox.word(5), loadBe<uint32_t>(sim::flashNames(sli3).wwpn));
-    const sim::Port& sli4 = port(0xE300);
-    Sli4Mailbox extended;
-    EXPECT_EQ(ReadNvramParamsSLI4(sli4->board, &extended), 0u);
-    EXPECT_EQ(memcmp(extended.bytes + 20, sim::flashNames(sli4).wwpn, 8), 0);
+    constexpr size_t NAME_OFFSET = 20;  // of the port name, in both mailboxes
 
-    sim::injectFault({.board = sli4->board, .command = MBX_READ_NV, .result = 2, .status = 0x12});
-    EXPECT_EQ(ReadNvramParamsSLI4(sli4->board, &extended), 2u);
-    EXPECT_EQ(gErrorData.load(), (ErrorData{MBX_READ_NV, 0x12}));
+    // An older adapter returns each half of the name as a word.
+    SliMailbox mailbox;
+    EXPECT_EQ(ReadNvramParams(sli3->board, &mailbox), SUCCESS);
+    EXPECT_EQ(mailbox.word(NAME_OFFSET / WORD_SIZE), loadBe<uint32_t>(sim::flashNames(sli3).wwpn));
+
+    // A newer adapter returns the bytes of the name in their order.
+    const sim::Port& sli4 = port(DIREZOV_G6);
+    Sli4Mailbox extended;
+    EXPECT_EQ(ReadNvramParamsSLI4(sli4->board, &extended), SUCCESS);
+    EXPECT_EQ(loadBe<uint64_t>(extended.bytes + NAME_OFFSET), loadBe<uint64_t>(sim::flashNames(sli4).wwpn));
+
+    constexpr uint16_t UNKNOWN_COMMAND = 0x12;
+    sim::injectFault(
+        {.board = sli4->board, .command = MBX_READ_NV, .result = KDL_MAILBOX_FAILED, .status = UNKNOWN_COMMAND});
+    EXPECT_EQ(ReadNvramParamsSLI4(sli4->board, &extended), uint32_t{KDL_MAILBOX_FAILED});
+    EXPECT_EQ(gErrorData.load(), (ErrorData{MBX_READ_NV, UNKNOWN_COMMAND}));
 }

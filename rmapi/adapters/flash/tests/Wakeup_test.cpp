@@ -13,11 +13,24 @@
 
 namespace {
 
-constexpr ProgramId NONE{};
+constexpr uint32_t SUCCESS = 0;                             // what most of the functions return
+constexpr uint32_t NOT_LOADED = 0, LOADED = 1;              // results of IsWakeupImage
+constexpr int DISABLED = 0, ENABLED = 1, NO_BOOT_BIOS = 2;  // results of IsBootBiosEnabled
+constexpr ProgramId NO_PROGRAM{};
+
+// The second byte of a program id: it says for which family of adapters the program is, and whether it is firmware or
+// a boot BIOS.
+constexpr uint8_t DRAXIL_FIRMWARE = 0x41, DRAXIL_BIOS = 0x43, PELLIX_BIOS = 0x79;
+
+ProgramId makeId(uint32_t type, uint8_t family, const std::string& version)
+{
+    constexpr uint32_t ANY_NUMBER = 77;
+    return {{type << 24 | uint32_t{family} << 16 | sim::encodeVersion(version), ANY_NUMBER}};
+}
 
 class Wakeup : public StartedAdapterTest {
 protected:
-    // The record in the flash of the adapter.
+    // Reads the record in the flash of the adapter, without the functions under test.
     static WakeupRecord readStoredRecord(const sim::Port& port)
     {
         std::vector<uint8_t> region;
@@ -29,20 +42,22 @@ protected:
     static WakeupRecord read(const sim::Port& port)
     {
         WakeupRecord record{};
-        EXPECT_EQ(ReadWakeupParms(port->board, &record), 0u);
+        EXPECT_EQ(ReadWakeupParms(port->board, &record), SUCCESS);
         return record;
     }
+    // Adds a boot BIOS to the programs in the flash. The wake-up record does not change.
     static void addBootBios(const sim::Port& port, const ProgramId& id)
     {
+        constexpr uint32_t SIZE = 0x1000;
         BootBiosImages images;
-        // The simulated adapter creates its list of programs at the first read
-        IsBootBiosEnabled(port->board, &images);
+        IsBootBiosEnabled(port->board,
+                          &images);  // the simulated adapter creates its list of programs at the first read
         sim::Programs& programs = port.record<sim::Programs>("programs");
-        programs.list[programs.count++] = {{id.words[0], id.words[1]}, 0x1000, ""};
+        programs.list[programs.count++] = {{id.words[0], id.words[1]}, SIZE, ""};
     }
 
-    const sim::Port& plain = port(0xF900);  // without an expansion ROM
-    const sim::Port& withExpansion = port(0xF100);
+    const sim::Port& plain = port(DRAXIL);  // without an expansion ROM
+    const sim::Port& withExpansion = port(PELLIX);
 };
 
 }  // namespace
@@ -50,41 +65,45 @@ protected:
 TEST_F(Wakeup, EntersProgramAccordingToItsType)
 {
     const struct {
-        uint8_t type;
-        ProgramId WakeupRecord::*slot;
+        ProgramType type;
+        ProgramId WakeupRecord::*entry;
     } rows[] = {{PROGRAM_FIRMWARE, &WakeupRecord::initialProgram},
                 {PROGRAM_BOOT_BIOS, &WakeupRecord::bootBios},
                 {PROGRAM_SLI1, &WakeupRecord::sli1},
                 {PROGRAM_SLI2, &WakeupRecord::sli2},
                 {PROGRAM_SLI3, &WakeupRecord::sli3}};
     WakeupRecord expected = read(plain);
-    WakeupRecord temporary = expected;
+    WakeupRecord temporary = expected;  // a copy in memory, which UpdateTempWakeupParms changes in the same way
     for (const auto& row : rows) {
-        const ProgramId id{{row.type << 24 | 0x411234u, 77}};
-        EXPECT_EQ(IsWakeupImage(plain->board, &id), 0u);
-        EXPECT_EQ(UpdateTempWakeupParms(plain->board, &id, &temporary), 0u);
-        EXPECT_EQ(UpdateWakeupParms(plain->board, &id), 0u);
-        expected.*row.slot = id;
-        const WakeupRecord now = readStoredRecord(plain);
-        EXPECT_EQ(memcmp(&now, &expected, sizeof now), 0) << int{row.type};
-        EXPECT_EQ(IsWakeupImage(plain->board, &id), 1u);
-    }
-    EXPECT_EQ(memcmp(&temporary, &expected, sizeof expected), 0);
+        SCOPED_TRACE("program type " + std::to_string(row.type));
+        const ProgramId id = makeId(row.type, DRAXIL_FIRMWARE, "1.20a4");
+        EXPECT_EQ(IsWakeupImage(plain->board, &id), NOT_LOADED);
+        EXPECT_EQ(UpdateTempWakeupParms(plain->board, &id, &temporary), SUCCESS);
+        EXPECT_EQ(UpdateWakeupParms(plain->board, &id), SUCCESS);
 
-    // The record has no entry for other programs.
-    for (uint32_t type : {PROGRAM_TEST, PROGRAM_UTILITY, PROGRAM_SEQUENCER, PROGRAM_UNUSED}) {
-        const ProgramId id{{type << 24 | 0x411234u, 77}};
-        EXPECT_EQ(UpdateWakeupParms(plain->board, &id), WAKEUP_NO_SLOT);
-        EXPECT_EQ(UpdateTempWakeupParms(plain->board, &id, &temporary), type == PROGRAM_TEST ? 0 : WAKEUP_NO_SLOT);
-        EXPECT_EQ(IsWakeupImage(plain->board, &id), 0u);
+        expected.*row.entry = id;
+        EXPECT_EQ(readStoredRecord(plain), expected);
+        EXPECT_EQ(IsWakeupImage(plain->board, &id), LOADED);
     }
-    const WakeupRecord now = readStoredRecord(plain);
-    EXPECT_EQ(memcmp(&now, &expected, sizeof now), 0);
+    EXPECT_EQ(temporary, expected);
+
+    // The record has no entry for programs of other types, and must not change. For test programs,
+    // UpdateTempWakeupParms reports success and does nothing.
+    for (const ProgramType type : {PROGRAM_TEST, PROGRAM_UTILITY, PROGRAM_SEQUENCER, PROGRAM_UNUSED}) {
+        SCOPED_TRACE("program type " + std::to_string(type));
+        const ProgramId id = makeId(type, DRAXIL_FIRMWARE, "1.20a4");
+        EXPECT_EQ(UpdateWakeupParms(plain->board, &id), WAKEUP_NO_SLOT);
+        EXPECT_EQ(UpdateTempWakeupParms(plain->board, &id, &temporary),
+                  type == PROGRAM_TEST ? SUCCESS : WAKEUP_NO_SLOT);
+        EXPECT_EQ(IsWakeupImage(plain->board, &id), NOT_LOADED);
+    }
+    EXPECT_EQ(readStoredRecord(plain), expected);
 }
 
 TEST_F(Wakeup, DoesNotWriteBackIncompleteRecord)
 {
-    const ProgramId id{{0x02411234, 77}};
+    // The adapter returns only 40 of the 60 bytes.
+    const ProgramId id = makeId(PROGRAM_FIRMWARE, DRAXIL_FIRMWARE, "1.20a4");
     WakeupRecord record;
     plain.changeSetting("claimed-length", "40");
     EXPECT_EQ(ReadWakeupParms(plain->board, &record), uint32_t(MBX_READ_FAILED));
@@ -92,60 +111,77 @@ TEST_F(Wakeup, DoesNotWriteBackIncompleteRecord)
     EXPECT_EQ(DisableBootBios(plain->board), uint32_t(MBX_READ_FAILED));
     EXPECT_EQ(sim::callCount(plain->board, "", MBX_UPDATE_CONFIG), 0u);
 
-    const int newer = port(0xE300)->board;
+    // On a newer adapter, reading fails with the code 1. IsWakeupImage must not return this code, because its result 1
+    // means that the program is loaded.
+    const int newer = port(DIREZOV_G6)->board;
     sim::injectFault({.board = newer, .call = "KDL_IssueDumpMBox", .result = 1});
-    EXPECT_NE(IsWakeupImage(newer, &id), 1u) << "the failure 1 must not be mistaken for the answer 1";
+    EXPECT_NE(IsWakeupImage(newer, &id), LOADED);
 }
 
 TEST_F(Wakeup, CopiesBootBiosToExpansionRom)
 {
-    const ProgramId id{{0x03795400, 9}}, next{{0x03795500, 10}};
-    addBootBios(withExpansion, id);
-    addBootBios(withExpansion, next);
-    ASSERT_EQ(UpdateWakeupParms(withExpansion->board, &id), 0u);
-    EXPECT_EQ(readStoredRecord(withExpansion).bootBios, id);
-    EXPECT_EQ(readStoredRecord(withExpansion).expansionRom, id);
-    EXPECT_EQ(sim::callCount(withExpansion->board, "IssueMbox", MBX_EXPANSION_ROM), 5u);
+    constexpr uint32_t COMMANDS_OF_COPY = 5;
+    const int board = withExpansion->board;
+    const ProgramId first = makeId(PROGRAM_BOOT_BIOS, PELLIX_BIOS, "5.40n0");
+    const ProgramId second = makeId(PROGRAM_BOOT_BIOS, PELLIX_BIOS, "5.50n0");
+    addBootBios(withExpansion, first);
+    addBootBios(withExpansion, second);
 
-    // If only the caller's record is changed, the boot BIOS is copied too, but the record in the adapter keeps its
+    // Entering a boot BIOS into the record also copies it to the expansion ROM.
+    ASSERT_EQ(UpdateWakeupParms(board, &first), SUCCESS);
+    EXPECT_EQ(readStoredRecord(withExpansion).bootBios, first);
+    EXPECT_EQ(readStoredRecord(withExpansion).expansionRom, first);
+    EXPECT_EQ(sim::callCount(board, "IssueMbox", MBX_EXPANSION_ROM), COMMANDS_OF_COPY);
+
+    // If only the record in memory is changed, the boot BIOS is copied too. But the record in the adapter keeps its
     // value.
     WakeupRecord temporary = read(withExpansion);
-    ASSERT_EQ(UpdateTempWakeupParms(withExpansion->board, &next, &temporary), 0u);
-    EXPECT_EQ(temporary.expansionRom, next);
-    EXPECT_EQ(readStoredRecord(withExpansion).expansionRom, id);
-    EXPECT_EQ(sim::callCount(withExpansion->board, "IssueMbox", MBX_EXPANSION_ROM), 10u);
+    ASSERT_EQ(UpdateTempWakeupParms(board, &second, &temporary), SUCCESS);
+    EXPECT_EQ(temporary.expansionRom, second);
+    EXPECT_EQ(readStoredRecord(withExpansion).expansionRom, first);
+    EXPECT_EQ(sim::callCount(board, "IssueMbox", MBX_EXPANSION_ROM), 2 * COMMANDS_OF_COPY);
 }
 
 TEST_F(Wakeup, ReportsFailedCopyToExpansionRom)
 {
+    constexpr int WRITE_RECORD = 0;  // the argument noUpdate
     WakeupRecord record = read(withExpansion);
     const int board = withExpansion->board;
+
+    // The fourth command of the copy fails.
     sim::injectFault(
         {.board = board, .command = MBX_EXPANSION_ROM, .skip = 3, .result = 1, .status = MAILBOX_STATUS_HARD_FAILURE});
-    EXPECT_EQ(processLoadExpRom(board, &record, 0), uint32_t{MAILBOX_STATUS_HARD_FAILURE});
+    EXPECT_EQ(processLoadExpRom(board, &record, WRITE_RECORD), uint32_t{MAILBOX_STATUS_HARD_FAILURE});
     EXPECT_EQ(gErrorData.load(), (ErrorData{MBX_EXPANSION_ROM, MAILBOX_STATUS_HARD_FAILURE}));
 
-    // The adapter reports success but does nothing: from the first command on, or after it has begun.
-    for (uint32_t begun : {0, 1}) {
-        const int fault = sim::injectFault({.board = board, .command = MBX_EXPANSION_ROM, .skip = begun, .times = 0});
-        EXPECT_EQ(processLoadExpRom(board, &record, 0), EXPANSION_ROM_STUCK);
+    // The adapter reports success, but makes no progress: from the first command on, or after the first command.
+    for (const uint32_t effectiveCommands : {0, 1}) {
+        SCOPED_TRACE("commands with an effect: " + std::to_string(effectiveCommands));
+        const int fault = sim::injectFault({.board = board,
+                                            .command = MBX_EXPANSION_ROM,
+                                            .skip = effectiveCommands,
+                                            .times = sim::ALL_CALLS,
+                                            .result = 0});
+        EXPECT_EQ(processLoadExpRom(board, &record, WRITE_RECORD), EXPANSION_ROM_STUCK);
         sim::removeFault(fault);
     }
-    EXPECT_EQ(sim::callCount(board, "", MBX_UPDATE_CONFIG), 0u);
+    EXPECT_EQ(sim::callCount(board, "", MBX_UPDATE_CONFIG), 0u) << "after a failed copy, the record must not change";
 }
 
 TEST_F(Wakeup, DisablesAndEnablesBootBios)
 {
-    constexpr int DISABLED = 0, ENABLED = 1, NO_BOOT_BIOS = 2;
-    const ProgramId first{{0x03435100, 20}}, second{{0x03435200, 21}};
+    const int board = plain->board;
     BootBiosImages images;
-    EXPECT_EQ(IsBootBiosEnabled(plain->board, &images), NO_BOOT_BIOS);
+    EXPECT_EQ(IsBootBiosEnabled(board, &images), NO_BOOT_BIOS);
     EXPECT_EQ(images.enabledCount + images.disabledCount, 0u);
 
+    // The flash contains two boot BIOSes, and the wake-up record names the second one.
+    const ProgramId first = makeId(PROGRAM_BOOT_BIOS, DRAXIL_BIOS, "5.10n0");
+    const ProgramId second = makeId(PROGRAM_BOOT_BIOS, DRAXIL_BIOS, "5.20n0");
     addBootBios(plain, first);
     addBootBios(plain, second);
-    ASSERT_EQ(UpdateWakeupParms(plain->board, &second), 0u);
-    EXPECT_EQ(IsBootBiosEnabled(plain->board, &images), ENABLED);
+    ASSERT_EQ(UpdateWakeupParms(board, &second), SUCCESS);
+    EXPECT_EQ(IsBootBiosEnabled(board, &images), ENABLED);
     EXPECT_EQ(images.enabledCount, 1u);
     EXPECT_EQ(images.disabledCount, 1u);
     EXPECT_EQ(images.images[0].id, first);
@@ -153,56 +189,68 @@ TEST_F(Wakeup, DisablesAndEnablesBootBios)
     EXPECT_EQ(images.images[1].id, second);
     EXPECT_EQ(images.images[1].enabled, 1);
 
+    // Disabling removes the boot BIOS from the record, and nothing else.
     const ProgramId firmware = read(plain).initialProgram;
-    ASSERT_EQ(DisableBootBios(plain->board), 0u);
-    EXPECT_EQ(readStoredRecord(plain).bootBios, NONE);
+    ASSERT_EQ(DisableBootBios(board), SUCCESS);
+    EXPECT_EQ(readStoredRecord(plain).bootBios, NO_PROGRAM);
     EXPECT_EQ(readStoredRecord(plain).initialProgram, firmware);
-    EXPECT_EQ(IsBootBiosEnabled(plain->board, &images), DISABLED);
+    EXPECT_EQ(IsBootBiosEnabled(board, &images), DISABLED);
     EXPECT_EQ(images.disabledCount, 2u);
 
-    // If the record cannot be read, no boot BIOS counts as enabled.
-    ASSERT_EQ(UpdateWakeupParms(plain->board, &second), 0u);
+    // The list of programs can be read, but the record, which is read after it, cannot. Then no boot BIOS counts as
+    // enabled.
+    ASSERT_EQ(UpdateWakeupParms(board, &second), SUCCESS);
     LoadList programs;
     sim::resetCallCounts();
-    ASSERT_EQ(ReadFlashLoadList(plain->board, &programs), 0u);
-    const uint32_t readsOfTheList = sim::callCount(plain->board, "IssueMbox", MBX_DUMP_MEMORY);
-    sim::injectFault({.board = plain->board, .skip = readsOfTheList, .times = 0, .result = 1, .status = 1});
-    EXPECT_EQ(IsBootBiosEnabled(plain->board, &images), DISABLED);
+    ASSERT_EQ(ReadFlashLoadList(board, &programs), SUCCESS);
+    const uint32_t readsOfTheList = sim::callCount(board, "IssueMbox", MBX_DUMP_MEMORY);
+    sim::injectFault({.board = board, .skip = readsOfTheList, .times = sim::ALL_CALLS, .result = 1, .status = 1});
+    EXPECT_EQ(IsBootBiosEnabled(board, &images), DISABLED);
     EXPECT_EQ(images.enabledCount, 0u);
 }
 
 TEST_F(Wakeup, ReadsBootBiosFromExpansionRom)
 {
-    BootBiosImages images;
+    const int board = withExpansion->board;
     const ProgramId bios = read(withExpansion).expansionRom;
-    EXPECT_EQ(IsBootBiosEnabled(withExpansion->board, &images), 1);
+    BootBiosImages images;
+    EXPECT_EQ(IsBootBiosEnabled(board, &images), ENABLED);
     EXPECT_EQ(images.enabledCount, 1u);
     EXPECT_EQ(images.images[0].id, bios);
-    ASSERT_EQ(DisableBootBios(withExpansion->board), 0u);
-    EXPECT_EQ(IsBootBiosEnabled(withExpansion->board, &images), 0);
+
+    // A disabled boot BIOS remains in the expansion ROM.
+    ASSERT_EQ(DisableBootBios(board), SUCCESS);
+    EXPECT_EQ(IsBootBiosEnabled(board, &images), DISABLED);
     EXPECT_EQ(images.disabledCount, 1u);
     EXPECT_EQ(images.images[0].id, bios);
-    sim::injectFault({.board = withExpansion->board, .call = "IssueMbox", .result = 1, .status = 1});
-    EXPECT_EQ(IsBootBiosEnabled2Mb(withExpansion->board, &images), 2);
+
+    // The record cannot be read.
+    sim::injectFault({.board = board, .call = "IssueMbox", .result = 1, .status = 1});
+    EXPECT_EQ(IsBootBiosEnabled2Mb(board, &images), NO_BOOT_BIOS);
 }
 
 // ---- Programs in an image
 
 namespace {
 
-// An absolute image with programs at a given position of its file.
+constexpr uint32_t IMAGE_HEADER_SIZE = 128, PROGRAM_SIZE = 48;
+
+// An absolute image: a file that contains the flash of an adapter, or only its programs.
 struct ImageFile {
     std::unique_ptr<FILE, int (*)(FILE*)> file{tmpfile(), fclose};
 
-    ImageFile(uint32_t imageBase, uint32_t size, size_t place, const std::vector<uint32_t>& programs)
+    // The header of the image says at which flash address the image begins, and how long it is. The programs are at
+    // another position if the header is wrong. Each program is identified by the first word of its id.
+    ImageFile(uint32_t flashAddress, uint32_t length, size_t positionOfPrograms, const std::vector<uint32_t>& programs)
     {
-        std::vector<uint8_t> content(place + programs.size() * 48 + 48);
+        std::vector<uint8_t> content(positionOfPrograms + (programs.size() + 1) * PROGRAM_SIZE);
         storeBe(&content[0], NOP_IMAGE_TYPE);
-        storeBe(&content[offsetof(Aif_header, rosize)], size);
-        storeBe(&content[offsetof(Aif_header, imagebase)], imageBase);
+        storeBe(&content[offsetof(Aif_header, rosize)], length);
+        storeBe(&content[offsetof(Aif_header, imagebase)], flashAddress);
         for (size_t i = 0; i < programs.size(); ++i) {
-            storeBe(&content[place + i * 48], 48u);
-            storeBe(&content[place + i * 48 + 4], programs[i]);
+            uint8_t* program = &content[positionOfPrograms + i * PROGRAM_SIZE];
+            storeBe(program, PROGRAM_SIZE);
+            storeBe(program + 4, programs[i]);
         }
         fwrite(content.data(), content.size(), 1, file.get());
         rewind(file.get());
@@ -214,61 +262,76 @@ struct ImageFile {
 TEST_F(Wakeup, EntersProgramsOfImageIntoRecord)
 {
     constexpr uint32_t FIRMWARE = 0x02412222, SLI2 = 0x07412222, TEST_PROGRAM = 0x00F81111;
+    constexpr uint32_t PROGRAMS = 3 * PROGRAM_SIZE;  // the length of the three programs
+    // The programs begin at this address of the flash. Everything before it belongs to the kernel.
+    constexpr uint32_t DRAXIL_PROGRAMS = 0x20000, OSKELT_PROGRAMS = 0x40000;
     const struct {
-        uint16_t kind;
-        uint32_t imageBase, size;
-        size_t place;
-        uint32_t result;
+        const char* image;
+        uint16_t deviceId;
+        uint32_t flashAddress, length, programsInFlash;
+        bool isUsed;
     } rows[] = {
-        {0xF900, 0x20000, 144, 128, 1},         {0xF900, 0x40000, 144, 128, 1},
-        {0xF900, 0, 0x20090, 0x20080, 1},       {0xF900, 0x10000, 0x20090, 0x20080, 1},
-        {0xF980, 0x10000, 0x40090, 0x40080, 1}, {0xF900, 0, 0x20000, 0x20080, 0},
-        {0xF900, 0x20000, 44, 128, 0},  // the programs are beyond the end of the image
+        {"only programs", DRAXIL, DRAXIL_PROGRAMS, PROGRAMS, 0, true},
+        {"only programs, for the other address", DRAXIL, OSKELT_PROGRAMS, PROGRAMS, 0, true},
+        {"whole flash", DRAXIL, 0, DRAXIL_PROGRAMS + PROGRAMS, DRAXIL_PROGRAMS, true},
+        {"flash without its beginning", DRAXIL, 0x10000, DRAXIL_PROGRAMS + PROGRAMS, DRAXIL_PROGRAMS, true},
+        {"large flash", OSKELT, 0x10000, OSKELT_PROGRAMS + PROGRAMS, OSKELT_PROGRAMS, true},
+        {"only the kernel", DRAXIL, 0, DRAXIL_PROGRAMS, DRAXIL_PROGRAMS, false},
+        {"ends within the first program", DRAXIL, DRAXIL_PROGRAMS, PROGRAM_SIZE - 4, 0, false},
     };
-    sim::Port& adapter = port(0xF900);
+    sim::Port& adapter = port(DRAXIL);
     for (const auto& row : rows) {
-        SCOPED_TRACE(&row - rows);
-        adapter->deviceId = row.kind;
-        adapter->chipId = row.kind == 0xF980 ? 0x38 : 0x28;
+        SCOPED_TRACE(row.image);
+        adapter->deviceId = row.deviceId;
+        adapter->chipId = row.deviceId == OSKELT ? 0x38 : 0x28;  // belongs to the device id
         startLocalAdapters();
+
         const WakeupRecord before = read(adapter);
         WakeupRecord record{};
         Aif_header header;
-        const ImageFile image(row.imageBase, row.size, row.place, {FIRMWARE, TEST_PROGRAM, SLI2});
-        EXPECT_EQ(BuildWakeupParms(adapter->board, image.file.get(), &header, &record), row.result);
-        EXPECT_EQ(header.imagebase, row.imageBase);
-        EXPECT_EQ(record.initialProgram.words[0], row.result ? FIRMWARE : 0);
-        EXPECT_EQ(record.sli2.words[0], row.result ? SLI2 : 0);
-        EXPECT_EQ(record.sli3, row.result ? before.sli3 : NONE);
+        const ImageFile image(row.flashAddress, row.length, IMAGE_HEADER_SIZE + row.programsInFlash,
+                              {FIRMWARE, TEST_PROGRAM, SLI2});
+        EXPECT_EQ(BuildWakeupParms(adapter->board, image.file.get(), &header, &record), row.isUsed ? 1u : 0u);
+        EXPECT_EQ(header.imagebase, row.flashAddress);
+
+        // The record contains the programs of the image. The other entries come from the adapter.
+        EXPECT_EQ(record.initialProgram.words[0], row.isUsed ? FIRMWARE : 0);
+        EXPECT_EQ(record.sli2.words[0], row.isUsed ? SLI2 : 0);
+        EXPECT_EQ(record.sli3, row.isUsed ? before.sli3 : NO_PROGRAM);
     }
+
+    // The record has no entry for a test program.
     WakeupRecord record{};
     Aif_header header;
-    const ImageFile none(0x20000, 48, 128, {TEST_PROGRAM});
-    EXPECT_EQ(BuildWakeupParms(plain->board, none.file.get(), &header, &record), 0u);
-    EXPECT_EQ(BuildWakeupParms(plain->board, std::unique_ptr<FILE, int (*)(FILE*)>(tmpfile(), fclose).get(), &header,
-                               &record),
-              IMAGE_FILE_ERROR);
+    const ImageFile onlyTest(DRAXIL_PROGRAMS, PROGRAM_SIZE, IMAGE_HEADER_SIZE, {TEST_PROGRAM});
+    EXPECT_EQ(BuildWakeupParms(plain->board, onlyTest.file.get(), &header, &record), 0u);
+
+    const std::unique_ptr<FILE, int (*)(FILE*)> emptyFile(tmpfile(), fclose);
+    EXPECT_EQ(BuildWakeupParms(plain->board, emptyFile.get(), &header, &record), IMAGE_FILE_ERROR);
 }
 
 TEST_F(Wakeup, ReadsStateOfSecureFirmware)
 {
+    constexpr uint32_t DISABLED_STATE = 0, ENABLED_STATE = 1, UNREADABLE = 2, NO_STATE = 0xFFFFFFFF;
     uint32_t state = 7;
-    EXPECT_EQ(IsSecureFwEnabled(withExpansion->board, &state), RM_STATUS_ERROR_HW_NOT_SUPPORTED);
-    EXPECT_EQ(state, 0xFFFFFFFF);
     EXPECT_EQ(IsSecureFwEnabled(withExpansion->board, nullptr), RM_STATUS_ERROR_INVALID_ARG);
+    EXPECT_EQ(IsSecureFwEnabled(withExpansion->board, &state), RM_STATUS_ERROR_HW_NOT_SUPPORTED);
+    EXPECT_EQ(state, NO_STATE);
 
-    sim::Port& secure = port(0xE300);
+    sim::Port& secure = port(DIREZOV_G6);
     EXPECT_EQ(IsSecureFwEnabled(secure->board, &state), RM_STATUS_OK);
-    EXPECT_EQ(state, 0u);
+    EXPECT_EQ(state, DISABLED_STATE);
     secure.changeSetting("secure-firmware", "1");
     EXPECT_EQ(IsSecureFwEnabled(secure->board, &state), RM_STATUS_OK);
-    EXPECT_EQ(state, 1u);
-    constexpr char CALL[] = "KDL_ReadPciCfg";
+    EXPECT_EQ(state, ENABLED_STATE);
+
+    // The register with the state cannot be read. Only the last read is for this register. The reads before it identify
+    // the adapter, and must succeed.
+    constexpr char READ_REGISTER[] = "KDL_ReadPciCfg";
     sim::resetCallCounts();
     EXPECT_EQ(IsSecureFwEnabled(secure->board, &state), RM_STATUS_OK);
-    // All reads except for the last one identify the adapter
-    const uint32_t readsBefore = sim::callCount(secure->board, CALL) - 1;
-    sim::injectFault({.board = secure->board, .call = CALL, .skip = readsBefore, .result = 1});
+    const uint32_t readsBefore = sim::callCount(secure->board, READ_REGISTER) - 1;
+    sim::injectFault({.board = secure->board, .call = READ_REGISTER, .skip = readsBefore, .result = 1});
     EXPECT_EQ(IsSecureFwEnabled(secure->board, &state), RM_STATUS_ERROR_LIBKDL);
-    EXPECT_EQ(state, 2u);
+    EXPECT_EQ(state, UNREADABLE);
 }

@@ -30,11 +30,12 @@ protected:
 TEST_F(CapabilitiesTest, ReturnsAttributesOfPort)
 {
     startLocalAdapters();
-    const sim::Port& second = port(0xE200, 1);  // the second port of an adapter
+    const sim::Port& second = port(DIREZOV_G5, 1);  // the second port of an adapter
 
-    // Numbers, by the name of the port and by its board number
+    // Numbers, by the name of the port and by its board number. The number of a PCI function consists of the device and
+    // the function (3 bits).
     const std::pair<uint32_t, uint32_t> VALUES[] = {
-        {DeviceId, 0xE200},
+        {DeviceId, DIREZOV_G5},
         {SliMode, KDL_SLI_4},
         {PciBusNumber, second->pciBus},
         {FunctionType, FUNCTION_TYPE_FC_SLI4},
@@ -44,12 +45,13 @@ TEST_F(CapabilitiesTest, ReturnsAttributesOfPort)
         {OemIndicator, 0},
     };
     for (const auto& [tag, expected] : VALUES) {
+        SCOPED_TRACE("tag " + std::to_string(tag));
         uint32_t byName = UNCHANGED;
         uint32_t byBoard = UNCHANGED;
-        EXPECT_EQ(RizGetFCAttrInt32ByWwn(wwpnOf(second), tag, &byName), RM_STATUS_OK) << tag;
-        EXPECT_EQ(RizGetFCAttrInt32ByBoardNum(second->board, tag, &byBoard), RM_STATUS_OK) << tag;
-        EXPECT_EQ(byName, expected) << tag;
-        EXPECT_EQ(byBoard, expected) << tag;
+        EXPECT_EQ(RizGetFCAttrInt32ByWwn(wwpnOf(second), tag, &byName), RM_STATUS_OK);
+        EXPECT_EQ(RizGetFCAttrInt32ByBoardNum(second->board, tag, &byBoard), RM_STATUS_OK);
+        EXPECT_EQ(byName, expected);
+        EXPECT_EQ(byBoard, expected);
     }
     uint64_t features = 0;
     EXPECT_EQ(RizGetFCAttrInt64ByWwn(wwpnOf(second), DriverFeatureList, &features), RM_STATUS_OK);
@@ -65,28 +67,37 @@ TEST_F(CapabilitiesTest, ReturnsAttributesOfPort)
     // Attributes with functions of their own
     EXPECT_EQ(RizGetPortNumber(second->board), 1);
     EXPECT_EQ(RizIsSli4(second->board), 1);
-    EXPECT_EQ(RizIsSli4(port(0xF100)->board), 0);
+    EXPECT_EQ(RizIsSli4(port(PELLIX)->board), 0);
 
+    // The port with PCI function 0 of the same adapter
     HBA_NAME first;
     EXPECT_EQ(RizGetFunction0(wwpnOf(second), &first), RM_STATUS_OK);
-    EXPECT_EQ(first, wwpnOf(port(0xE200)));
+    EXPECT_EQ(first, wwpnOf(port(DIREZOV_G5)));
 }
 
 TEST_F(CapabilitiesTest, ReturnsFunctionTypeOfEachKindOfAdapter)
 {
     startLocalAdapters();
     const std::pair<uint16_t, uint32_t> TYPES[] = {
-        {0xF900, FUNCTION_TYPE_FC},        {0xF100, FUNCTION_TYPE_FC},   {0xE300, FUNCTION_TYPE_FC_SLI4},
-        {0xE260, FUNCTION_TYPE_FCOE},      {0x0714, FUNCTION_TYPE_FCOE}, {0xF400, FUNCTION_TYPE_FC_ZEVUDE},
-        {0xF500, FUNCTION_TYPE_FC_ZEVUDE},
+        {DRAXIL, FUNCTION_TYPE_FC},
+        {PELLIX, FUNCTION_TYPE_FC},
+        {DIREZOV_G6, FUNCTION_TYPE_FC_SLI4},
+        {DIREZOV_FCOE, FUNCTION_TYPE_FCOE},
+        {BRONDEL_FCOE, FUNCTION_TYPE_FCOE},
+        {ZEVUDE, FUNCTION_TYPE_FC_ZEVUDE},
+        {ZEVUDE_PLUS, FUNCTION_TYPE_FC_ZEVUDE},
     };
-    for (const auto& [device, expected] : TYPES) {
+    for (const auto& [deviceId, expected] : TYPES) {
+        const sim::Port& port = this->port(deviceId);
+        SCOPED_TRACE(port->model);
         uint32_t type = UNCHANGED;
-        EXPECT_EQ(RizGetFCAttrInt32ByBoardNum(port(device)->board, FunctionType, &type), RM_STATUS_OK);
-        EXPECT_EQ(type, expected) << std::hex << device;
-        EXPECT_EQ(IsDrusselUsingHbaName(wwpnOf(port(device))), expected == FUNCTION_TYPE_FCOE) << std::hex << device;
+        EXPECT_EQ(RizGetFCAttrInt32ByBoardNum(port->board, FunctionType, &type), RM_STATUS_OK);
+        EXPECT_EQ(type, expected);
+        EXPECT_EQ(IsDrusselUsingHbaName(wwpnOf(port)), expected == FUNCTION_TYPE_FCOE);
     }
-    const int board = port(0xE300)->board;
+
+    // The model of converged adapters sets this member if it contains the port.
+    const int board = port(DIREZOV_G6)->board;
     EXPECT_EQ(RizIsFCoEMapped(board), 0);
     getInventory().GetHbaPortObject(unsigned(board))->m_FcoeMapped = true;
     EXPECT_EQ(RizIsFCoEMapped(board), 1);
@@ -101,9 +112,10 @@ static void setValue(CachedValue<T>& cachedValue, const T& value)
     });
 }
 
-// Uses a port object without an adapter, because no simulated adapter has these combinations of data.
 TEST_F(CapabilitiesTest, ReturnsAttributesThatDependOnOtherData)
 {
+    // Uses a port object without an adapter, because no simulated adapter has these combinations of data.
+
     // Until the driver has returned its record for the port, the type is FUNCTION_TYPE_FC. After that, it is the real
     // type of the port.
     HbaPort port;
@@ -141,41 +153,52 @@ TEST_F(CapabilitiesTest, ReturnsAttributesThatDependOnOtherData)
 
 TEST_F(CapabilitiesTest, DistinguishesAsicsOfOneCard)
 {
-    const sim::Port& asic1 = port(0xE200, 2);
-    const sim::Port& asic2 = port(0xE200, 3);
+    const sim::Port& asic1 = port(DIREZOV_G5, 2);
+    const sim::Port& asic2 = port(DIREZOV_G5, 3);
     asic1.changeSetting("port-names", "A");
     asic2.changeSetting("port-names", "B");
     startLocalAdapters();
+
+    // Both chips have the same serial number, so they belong to one card. They have the numbers 1 and 2, in any order.
     ASSERT_STREQ(asic1->serialNumber, asic2->serialNumber);
     EXPECT_EQ(RizGetAsicNumber(wwpnOf(asic1)) + RizGetAsicNumber(wwpnOf(asic2)), 1u + 2u);
     EXPECT_EQ(readText(asic1, AdapterIdString), "A");
     EXPECT_EQ(readText(asic2, AdapterIdString), "B");
 
     // A card with one ASIC
-    EXPECT_EQ(RizGetAsicNumber(wwpnOf(port(0xE200))), 0u);
-    EXPECT_EQ(readText(port(0xE200), AdapterIdString), statusText(RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED));
+    EXPECT_EQ(RizGetAsicNumber(wwpnOf(port(DIREZOV_G5))), 0u);
+    EXPECT_EQ(readText(port(DIREZOV_G5), AdapterIdString), statusText(RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED));
 }
 
 TEST_F(CapabilitiesTest, ReportsWhyAttributeIsMissing)
 {
     // The driver returns the record of one port only once. So the board map contains the port, but the inventory does
     // not have the record.
-    const sim::Port& withoutRecord = port(0xE300);
-    sim::injectFault(
-        {.board = withoutRecord->board, .call = "KDL_GetDrvInfo", .skip = 1, .times = 0, .result = KDL_FAILED});
+    const sim::Port& withoutRecord = port(DIREZOV_G6);
+    sim::injectFault({.board = withoutRecord->board,
+                      .call = "KDL_GetDrvInfo",
+                      .skip = 1,
+                      .times = sim::ALL_CALLS,
+                      .result = KDL_FAILED});
     startLocalAdapters();
     uint32_t value = UNCHANGED;
     uint64_t longValue = UNCHANGED;
     char text[64] = "old";
-    const sim::Port& withoutVpd = port(0xF900);
+    const sim::Port& withoutVpd = port(DRAXIL);
 
-    // Numbers
+    // A null pointer, and an unknown port
     EXPECT_EQ(RizGetFCAttrInt32ByWwn(m_unknown, DeviceId, nullptr), RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_EQ(RizGetFCAttrInt32ByWwn(m_unknown, DeviceId, &value), RM_STATUS_ERROR_NOT_DOVOVE_PORT);
+
+    // Attributes with another type than the function returns: a text, and a number of 32 bits
     EXPECT_EQ(RizGetFCAttrInt32ByBoardNum(withoutVpd->board, SerialNumber, &value), RM_STATUS_ERROR_NOT_SUPPORTED);
+    EXPECT_EQ(RizGetFCAttrInt64ByBoardNum(withoutVpd->board, SliMode, &longValue), RM_STATUS_ERROR_NOT_SUPPORTED);
+
+    // An attribute from the missing record
     EXPECT_EQ(RizGetFCAttrInt64ByBoardNum(withoutRecord->board, DriverFeatureList, &longValue),
               RM_STATUS_ERROR_NOT_SUPPORTED);
-    EXPECT_EQ(RizGetFCAttrInt64ByBoardNum(withoutVpd->board, SliMode, &longValue), RM_STATUS_ERROR_NOT_SUPPORTED);
+
+    // None of these calls has written a value.
     EXPECT_EQ(value, UNCHANGED);
     EXPECT_EQ(longValue, UNCHANGED);
 
@@ -185,7 +208,7 @@ TEST_F(CapabilitiesTest, ReportsWhyAttributeIsMissing)
     EXPECT_EQ(readPortFunctionType(wwpnOf(withoutRecord), value), RM_STATUS_OK);
     EXPECT_EQ(value, uint32_t(FUNCTION_TYPE_FC_SLI4));
 
-    // Texts
+    // Texts from the product data (VPD) of an adapter that has none. The device id is not a text.
     EXPECT_EQ(readText(withoutVpd, VpdModelName), statusText(RM_STATUS_ERROR));
     EXPECT_EQ(readText(withoutVpd, VpdV3Text), statusText(RM_STATUS_ERROR));
     EXPECT_EQ(readText(withoutVpd, DeviceId), statusText(RM_STATUS_ERROR_NOT_SUPPORTED));
@@ -194,13 +217,16 @@ TEST_F(CapabilitiesTest, ReportsWhyAttributeIsMissing)
     EXPECT_EQ(RizGetVpdSerialNumber(wwpnOf(withoutVpd), text, sizeof text), RM_STATUS_ERROR);
     EXPECT_EQ(RizGetVpdSerialNumber(m_unknown, text, sizeof text), RM_STATUS_ERROR_NOT_DOVOVE_PORT);
     EXPECT_EQ(RizGetVpdSerialNumber(m_unknown, nullptr, 0), RM_STATUS_ERROR_INVALID_ARG);
-    EXPECT_EQ(RizGetPortNumber(200), -1);
+
+    constexpr int UNUSED_BOARD = 200;
+    EXPECT_EQ(RizGetPortNumber(UNUSED_BOARD), -1);
 }
 
 TEST_F(CapabilitiesTest, CutsTextThatIsTooLong)
 {
     startLocalAdapters();
-    const sim::Port& port = this->port(0xE300);
+    const sim::Port& port = this->port(DIREZOV_G6);
+    // The caller says that the buffer has 4 bytes. So there is space for 3 characters and the terminating zero.
     char text[8] = {'x', 'x', 'x', 'x', 'x', 'x', 'x', 'x'};
     EXPECT_EQ(RizGetFCAttrStringByBoardNum(port->board, SerialNumber, text, 4), RM_STATUS_OK);
     EXPECT_EQ(std::string(text, sizeof text), std::string(port->serialNumber, 3) + '\0' + "xxxx");
@@ -211,29 +237,30 @@ TEST_F(CapabilitiesTest, ReturnsPciIdsWithoutCommand)
     startLocalAdapters();
     sim::resetCallCounts();
     PciIds ids;
-    ASSERT_TRUE(getOrReadPciIds(port(0x0714)->board, ids));
-    EXPECT_EQ(ids.device, 0x0714);
+    ASSERT_TRUE(getOrReadPciIds(port(BRONDEL_FCOE)->board, ids));
+    EXPECT_EQ(ids.device, BRONDEL_FCOE);
     EXPECT_EQ(ids.vendor, CNA_PCI_VENDOR_ID);
-    EXPECT_EQ(ids.subsystem, 0xE722);
+    EXPECT_EQ(ids.subsystem, port(BRONDEL_FCOE)->subsystemId);
     EXPECT_EQ(ids.subsystemVendor, RIZ_PCI_VENDOR_ID);
     constexpr int ANY_BOARD = -1;
     EXPECT_EQ(sim::callCount(ANY_BOARD, "KDL_ReadPciCfg"), 0u);
 }
 
-// On this host there are no converged adapters, so all functions must fail. Some status codes depend on whether the
-// model of converged adapters exists.
 TEST_F(CapabilitiesTest, FailsForConvergedFunctions)
 {
+    // On this host there are no converged adapters, so all functions must fail. Some status codes depend on whether the
+    // model of converged adapters exists.
     uint32_t value = UNCHANGED;
     HBA_NAME name;
     for (const bool withModel : {false, true}) {
-        SCOPED_TRACE(withModel);
+        SCOPED_TRACE(withModel ? "with the model" : "without the model");
         if (withModel)
             startLocalAdapters();
         else
             RizResetBoardMap();
         EXPECT_EQ(RizGetCNABoardNum(m_unknown, &value), RM_STATUS_ERROR_NOT_SUPPORTED);
-        EXPECT_EQ(RizGetCNAHbaName(256, &name), RM_STATUS_ERROR_NOT_SUPPORTED);
+        constexpr int FIRST_CONVERGED_FUNCTION = 256;
+        EXPECT_EQ(RizGetCNAHbaName(FIRST_CONVERGED_FUNCTION, &name), RM_STATUS_ERROR_NOT_SUPPORTED);
         EXPECT_EQ(RizRefreshCNAAttrs(m_unknown, CNA_GROUP_ALL),
                   withModel ? RM_STATUS_ERROR : RM_STATUS_ERROR_NOT_SUPPORTED);
         EXPECT_EQ(RizCNAChangeAdapterPersonality(m_unknown, "NIC"),
@@ -247,6 +274,8 @@ TEST_F(CapabilitiesTest, FailsForConvergedFunctions)
         EXPECT_EQ(RizGetCNABoardCount(&value), RM_STATUS_ERROR_NOT_SUPPORTED);
         EXPECT_EQ(value, 0u);
     }
+
+    // These operations succeed, because they do not need a converged adapter.
     constexpr int RECREATE_MODEL = 0, COUNT_FUNCTIONS = 1;
     int functions = UNCHANGED;
     EXPECT_EQ(SynchWithDiza(COUNT_FUNCTIONS, &functions), RM_STATUS_OK);

@@ -15,6 +15,7 @@ namespace fs = std::filesystem;
 
 TEST(FeatureLog, ReplacesOldLogAndWritesBlocks)
 {
+    // The log begins with a title and the date. Comments stand between two lines of asterisks.
     const TestFolder folder;
     const std::string path = folder.write("feature.log", "log of an earlier process\n");
     HBAFeatureLogFile log(path);
@@ -92,13 +93,16 @@ TEST(FeatureLog, DoesNotWriteToFilesOfOtherUsers)
 
 TEST(Convert, ConvertsBytesToText)
 {
+    // If 6 bytes begin with two zeros, they are a MAC address. All other bytes are text, which ends at the first zero.
     const uint8_t mac[] = {0, 0, 0x0A, 0x0B, 0x0C, 0x0D};
     const uint8_t text[] = {'A', 'B', 'C', 0, 0, 0};
-    const HBA_NAME name{{0x10, 0, 2, 0xD0, 0xF0, 1, 2, 0xFF}};
-    EXPECT_EQ(Convert::toString(mac, 6), "00000a0b0c0d");
-    EXPECT_EQ(Convert::toString(text, 6), "ABC");
+    EXPECT_EQ(Convert::toString(mac, sizeof mac), "00000a0b0c0d");
+    EXPECT_EQ(Convert::toString(text, sizeof text), "ABC");
     EXPECT_EQ(Convert::toString(text, 2), "AB");
     EXPECT_EQ(Convert::toString(nullptr, 6), "");
+
+    // A single byte, and names with separators
+    const HBA_NAME name{{0x10, 0, 2, 0xD0, 0xF0, 1, 2, 0xFF}};
     EXPECT_EQ(Convert::toString(uint8_t(10)), "a");
     EXPECT_EQ(Convert::toString(&name), "10:00:02:d0:f0:01:02:ff");
     EXPECT_EQ(Convert::MACtoString(mac), "00-00-0a-0b-0c-0d");
@@ -108,18 +112,26 @@ TEST(Convert, ConvertsBytesToText)
 
 TEST(Convert, ConvertsTextToNumbers)
 {
+    // Texts that are no numbers become 0.
     EXPECT_EQ(Convert::StringToInt32("0x1F"), 31);
     EXPECT_EQ(Convert::StringToInt32("31"), 31);
     EXPECT_EQ(Convert::StringToInt32("V0x1"), 0);
     EXPECT_EQ(Convert::StringToInt32(""), 0);
-    EXPECT_EQ(MapInterfaceType("QSFP_TYPE"), 11);
-    EXPECT_EQ(MapInterfaceType("qsfp_type"), 0);
+
+    // The number of an interface type
+    constexpr int QSFP = 11, UNKNOWN = 0;
+    EXPECT_EQ(MapInterfaceType("QSFP_TYPE"), QSFP);
+    EXPECT_EQ(MapInterfaceType("qsfp_type"), UNKNOWN);
+
+    // A random number from 0 to 9 is added to the value.
     const int near = Convert::GenerateRandomNear(100);
-    EXPECT_TRUE(near >= 100 && near <= 109) << near;
+    EXPECT_GE(near, 100);
+    EXPECT_LE(near, 109);
 }
 
 TEST(FeatureLog, IsDisabledIfOptionsFileIsTooLarge)
 {
+    // This line enables the log. The function searches the given number of characters of each line.
     const std::string options = "LOG_MODE=0x00008000\n";
     ASSERT_TRUE(replaceFile(SETTINGS_DIR "rm.conf", options));
     EXPECT_TRUE(isFileLogEnabled(options.size()));

@@ -18,10 +18,12 @@ using Values = std::vector<uint8_t>;  // the value of each capability, by its ta
 
 class CapabilityTest : public InventoryTest {
 protected:
+    static constexpr uint8_t UNREAD = 77;  // no capability has this value
+
     // Reads the values of all capabilities.
     Values readAll(const sim::Port& port)
     {
-        Values values(FEATURE_COUNT, 77);
+        Values values(FEATURE_COUNT, UNREAD);
         EXPECT_EQ(inventory.GetHbaFeatureList(wwpnOf(port), FEATURE_COUNT, values.data()), RM_STATUS_OK);
         return values;
     }
@@ -29,7 +31,7 @@ protected:
     // Reads the value of one capability. After a failure, returns failure(status).
     int64_t readOne(const sim::Port& port, uint32_t tag)
     {
-        uint32_t value = 77;
+        uint32_t value = UNREAD;
         const RM_STATUS status = inventory.GetHbaFeature(wwpnOf(port), tag, &value);
         return status ? failure(status) : value;
     }
@@ -38,8 +40,30 @@ protected:
 
 // ---- Expected values of all capabilities
 //
-// A text such as "1-3=1 9=2" contains the values of the capabilities 1 to 3, and of the capability 9. RmAttributes.h
-// lists the names of these numbers. If a number appears twice, the last value is used.
+// RmAttributes.h lists the numbers of all capabilities. A text such as "1-3=1 9=2" contains the values of the
+// capabilities 1 to 3, and of the capability 9. If a number appears twice, the last value is used.
+
+// Returns such a text, in which all these capabilities have the same value.
+static std::string withValue(int value, const std::vector<int>& capabilities)
+{
+    std::string text = " ";
+    for (const int capability : capabilities)
+        text += std::to_string(capability) + "=" + std::to_string(value) + " ";
+    return text;
+}
+static std::string with(const std::vector<int>& capabilities)
+{
+    return withValue(1, capabilities);
+}
+static std::string without(const std::vector<int>& capabilities)
+{
+    return withValue(0, capabilities);
+}
+// Some older adapters have a capability in another form, which has a value of its own.
+static std::string withOtherForm(const std::vector<int>& capabilities)
+{
+    return withValue(2, capabilities);
+}
 
 static Values parseValues(const std::string& words)
 {
@@ -56,121 +80,166 @@ static Values parseValues(const std::string& words)
     return values;
 }
 
-// Fibre Channel ports have nearly all common capabilities, whose numbers are below 100. They do not have those of the
-// FCoE chip (21 and 22). The only special capability of all these ports is 463.
+// Fibre Channel ports have the common capabilities, whose numbers are below 100, except for those of the FCoE chip. Of
+// the special capabilities, which have higher numbers, all these ports have only one.
 static const std::string FC =
-    "1-32=1 35-36=1 21-22=0 101-113=0 200-202=0 300-301=0 380=0 400-408=0 410-416=0 422=0 424=0 430-432=0 438=0 "
-    "450-458=0 460-468=0 463=1 ";
-// SLI-4 adapters have no self test (8), no load list (10) and no wake-up record (11). Their driver supports all
-// features.
-static const std::string SLI_4_FC = FC + "8=0 10-11=0 450=1 451-453=1 455-458=1 461=1 464-466=1 ";
+    "1-32=1 35-36=1 101-113=0 200-202=0 300-301=0 380=0 400-408=0 410-416=0 422=0 424=0 430-432=0 438=0 450-458=0 "
+    "460-468=0" +
+    without({FEATURE_CEEDOWNLOAD, FEATURE_CEECONFIG}) + with({FEATURE_TRUNKING_DIAG_SUPPORTED});
+// SLI-4 adapters have no self test, no load list and no wake-up record. Their driver supports all features.
+static const std::string SLI_4_FC =
+    FC + without({FEATURE_POSTTEST, FEATURE_FLASHLOADLIST, FEATURE_WAKEUPS}) +
+    with({FEATURE_FEC_ENABLE, FEATURE_OAS_SUPPORTED, FEATURE_QUORVAL_SUPPORTED, FEATURE_NVME_SUPPORTED,
+          FEATURE_FA_PWWN_SUPPORTED, FEATURE_GET_FW_PARAMS_SUPPORTED, FEATURE_IS_SLI4_FC_ADAPTER,
+          FEATURE_DYNAMIC_DPORT_SUPPORTED, FEATURE_BEACON_DURATION_SUPPORTED, FEATURE_FABL_SUPPORTED,
+          FEATURE_CONGESTION_PARAM_SUPPORTED, FEATURE_PERSISTENT_TOPOLOGY_SUPPORTED});
 // The values that the model of converged adapters returns for all names.
 static const std::string CONVERGED =
-    "1-32=0 101-113=0 201=0 380=0 400-408=0 410-417=0 421-422=0 424-443=0 445-458=0 468=0 "
-    "9=1 12=1 16=1 23=2 24-25=1 30=1 32=1 410=1 415-416=1 438=1 ";
-// For FCoE functions, the model returns some more capabilities. Two of them (451 and 452) depend on the driver.
-static const std::string FCOE = CONVERGED + "1=1 3-6=1 17-20=1 22=1 26=1 105=1 400=1 403=1 441=1 451-452=1 ";
+    "1-32=0 101-113=0 201=0 380=0 400-408=0 410-417=0 421-422=0 424-443=0 445-458=0 468=0" +
+    with({FEATURE_PCIREGS, FEATURE_BEACON, FEATURE_EXTLOOP, FEATURE_INFINITETEST, FEATURE_PATTERNTEST,
+          FEATURE_WWNMGMTDIALOG, FEATURE_PORTDISABLE, FEATURE_CNA_FWDOWNLOAD, FEATURE_CNA_MACLOOP_TEST,
+          FEATURE_CNA_PHYLOOP_TEST, FEATURE_CNA_CHANNEL_MANAGEMENT}) +
+    withOtherForm({FEATURE_DIAGDUMP});
+// For FCoE functions, the model returns some more capabilities. OAS and QUORVAL depend on the driver.
+static const std::string FCOE =
+    CONVERGED +
+    with({FEATURE_RESET, FEATURE_BOOTFROMSAN, FEATURE_CHANGEWWN, FEATURE_TARGETMAP, FEATURE_DRVPARAMS, FEATURE_ECHOTEST,
+          FEATURE_DHCHAP, FEATURE_LUNMASKING, FEATURE_VPORT, FEATURE_CEECONFIG, FEATURE_STATISTICS, FEATURE_FCOE,
+          FEATURE_CNA, FEATURE_CNA_FCOE, FEATURE_CNA_441, FEATURE_OAS_SUPPORTED, FEATURE_QUORVAL_SUPPORTED});
 
 // ---- Tests
 
 TEST_F(CapabilityTest, ReturnsCapabilitiesOfEachKindOfAdapter)
 {
+    const std::string newerThanG5 =
+        with({FEATURE_RAS_SUPPORTED, FEATURE_LOOP_TOPOLOGY_SUPPORTED, FEATURE_NVMEBOOTFROMSAN});
     const struct {
-        uint16_t kind;
+        uint16_t deviceId;
         std::string expected;
     } rows[] = {
-        {0xF900, FC},
-        {0xF100, FC + "102-103=1 108=1 113=1"},
-        {0xE100, FC + "2=0 7=2 9=2 10-12=0 15-18=0 103=1 110=1"},
-        {0xFE00, FC},
-        {0xFE05, FC + "21-22=1 105=1 107=1"},
-        {0xE200, SLI_4_FC + "200=1"},
-        {0xE300, SLI_4_FC + "200=1 202=1 454=1 462=1 467-468=1"},
-        {0xF400, SLI_4_FC + "300=1 460=1 462=1 467-468=1"},
-        {0xF500, SLI_4_FC + "300-301=1 460=1 462=1 467-468=1"},
-        {0xE260, FCOE + "28=1 31=1 201=1 417=1 443=1"},
-        {0x0714, FCOE + "414=1"},
+        {DRAXIL, FC},
+        {PELLIX, FC + with({FEATURE_NVLOG, FEATURE_TEMPERATURE, FEATURE_PELLIXENTERPRISE, FEATURE_PELLIX})},
+        {SILVAR, FC + with({FEATURE_TEMPERATURE, FEATURE_SILVAR}) +
+                     withOtherForm({FEATURE_QUICKTEST, FEATURE_PCIREGS}) +
+                     without({FEATURE_FWDOWNLOAD, FEATURE_FLASHLOADLIST, FEATURE_WAKEUPS, FEATURE_BEACON,
+                              FEATURE_INTLOOP, FEATURE_EXTLOOP, FEATURE_ECHOTEST, FEATURE_DHCHAP})},
+        {CASKEL, FC},
+        {TAMREL, FC + with({FEATURE_CEEDOWNLOAD, FEATURE_CEECONFIG, FEATURE_FCOE, FEATURE_TAMREL})},
+        {DIREZOV_G5, SLI_4_FC + with({FEATURE_DIREZOV_FC})},
+        {DIREZOV_G6,
+         SLI_4_FC + newerThanG5 + with({FEATURE_DIREZOV_FC, FEATURE_DIREZOV_G6, FEATURE_SECURE_FW_SUPPORTED})},
+        {ZEVUDE, SLI_4_FC + newerThanG5 + with({FEATURE_ZEVUDE, FEATURE_TRUNKING_SUPPORTED})},
+        {ZEVUDE_PLUS, SLI_4_FC + newerThanG5 + with({FEATURE_ZEVUDE, FEATURE_ZEVUDE_PLUS, FEATURE_TRUNKING_SUPPORTED})},
+        {DIREZOV_FCOE,
+         FCOE + with({FEATURE_VPD, FEATURE_ENABLEBFS, FEATURE_DIREZOV_CNA, FEATURE_CNA_417, FEATURE_CNA_443})},
+        {BRONDEL_FCOE, FCOE + with({FEATURE_CNA_DDRDMA_TEST})},
     };
     startInventory();
     for (const auto& row : rows) {
-        SCOPED_TRACE(testing::Message() << std::hex << row.kind);
+        const sim::Port& port = this->port(row.deviceId);
+        SCOPED_TRACE(port->model);
         const Values expected = parseValues(row.expected);
-        EXPECT_THAT(readAll(port(row.kind)), testing::ElementsAreArray(expected));
-        EXPECT_THAT(readAll(port(row.kind)), testing::ElementsAreArray(expected)) << "second call";
-        for (uint32_t tag : {2u, 21u, 105u, 200u, 417u, 451u, 460u, 511u})  // some of each group
-            EXPECT_EQ(readOne(port(row.kind), tag), expected[tag]) << tag;
+        EXPECT_THAT(readAll(port), testing::ElementsAreArray(expected));
+        EXPECT_THAT(readAll(port), testing::ElementsAreArray(expected)) << "second call";
+
+        // The function for a single capability must return the same values. These are some of each kind.
+        constexpr uint32_t WITHOUT_NAME = 511;
+        for (const uint32_t tag : {uint32_t{FEATURE_FWDOWNLOAD}, uint32_t{FEATURE_CEEDOWNLOAD}, uint32_t{FEATURE_FCOE},
+                                   uint32_t{FEATURE_DIREZOV_FC}, uint32_t{FEATURE_CNA_417},
+                                   uint32_t{FEATURE_OAS_SUPPORTED}, uint32_t{FEATURE_TRUNKING_SUPPORTED}, WITHOUT_NAME})
+            EXPECT_EQ(readOne(port, tag), expected[tag]) << "capability " << tag;
     }
 }
 
 TEST_F(CapabilityTest, ModelOfConvergedAdaptersReturnsSameValuesForAllUnknownPorts)
 {
+    constexpr HBA_NAME UNKNOWN_PORT = {{1, 2, 3}};
     startInventory();
-    Values values(FEATURE_COUNT, 77);
-    inventory.GetCNAMgmt()->GetCNAFeatureList(HBA_NAME{{1, 2, 3}}, FEATURE_COUNT, values.data());
-    EXPECT_THAT(values, testing::ElementsAreArray(parseValues(CONVERGED + "31=1 414=1")));
+    Values values(FEATURE_COUNT, UNREAD);
+    inventory.GetCNAMgmt()->GetCNAFeatureList(UNKNOWN_PORT, FEATURE_COUNT, values.data());
+    EXPECT_THAT(values,
+                testing::ElementsAreArray(parseValues(CONVERGED + with({FEATURE_ENABLEBFS, FEATURE_CNA_DDRDMA_TEST}))));
 }
 
 TEST_F(CapabilityTest, ReturnsCapabilitiesOfFcoePortsWithoutModelOfConvergedAdapters)
 {
+    // This also deletes the model. The next call builds only the inventory, which then has its own rules for FCoE
+    // ports.
     startInventory();
     inventory.ClearFeatureList();
-    EXPECT_THAT(readAll(port(0x0714)),
-                testing::ElementsAreArray(parseValues(FC + "2=0 3=2 7-8=0 9=2 10-11=0 13-15=0 17=0 23=0 29=0 31=0 "
-                                                           "451-453=1 457=1 461=1 466=1")));
-    EXPECT_THAT(readAll(port(0xE260)), testing::ElementsAreArray(parseValues(FC + "451-453=1 461=1")));
+
+    const std::string featuresOfDriver = with(
+        {FEATURE_OAS_SUPPORTED, FEATURE_QUORVAL_SUPPORTED, FEATURE_NVME_SUPPORTED, FEATURE_BEACON_DURATION_SUPPORTED});
+    const std::string brondel = FC + featuresOfDriver +
+                                with({FEATURE_IS_SLI4_FC_ADAPTER, FEATURE_PERSISTENT_TOPOLOGY_SUPPORTED}) +
+                                withOtherForm({FEATURE_BOOTFROMSAN, FEATURE_PCIREGS}) +
+                                without({FEATURE_FWDOWNLOAD, FEATURE_QUICKTEST, FEATURE_POSTTEST, FEATURE_FLASHLOADLIST,
+                                         FEATURE_WAKEUPS, FEATURE_ADVDIAG, FEATURE_PCILOOP, FEATURE_INTLOOP,
+                                         FEATURE_ECHOTEST, FEATURE_DIAGDUMP, FEATURE_LOOPMAP, FEATURE_ENABLEBFS});
+    EXPECT_THAT(readAll(port(BRONDEL_FCOE)), testing::ElementsAreArray(parseValues(brondel)));
+    EXPECT_THAT(readAll(port(DIREZOV_FCOE)), testing::ElementsAreArray(parseValues(FC + featuresOfDriver)));
 }
 
 TEST_F(CapabilityTest, RecognizesSpecialModelsBySubsystemIds)
 {
-    constexpr uint32_t TAGS[] = {FEATURE_INTLOOP, FEATURE_BLADE, FEATURE_PELLIXBLADE, FEATURE_QUOSTIN, FEATURE_QUENOR};
+    // Server manufacturers sell adapters as special models, which have the same device id. Their subsystem ids differ.
+    constexpr uint32_t PELLIX_CHIP = 0x1004, CASKEL_CHIP = 0x0577, OMBREL_CHIP = 0x0364, G5_CHIP = 0x0E20;
+    constexpr uint16_t OMBREL = 0xFD00;
     const struct {
-        uint16_t kind;
+        uint16_t simulatedId;  // the simulated adapter that gets the ids below
         uint32_t chip;
-        uint16_t device, subsystemVendor, subsystem;
-        Values expected;  // in the order of TAGS
+        uint16_t deviceId, subsystemVendor, subsystem;
+        std::vector<std::string> expected;  // the names of the capabilities, as they appear in the log
     } rows[] = {
-        {0xF100, 0x1004, 0xF100, RIZ_PCI_VENDOR_ID, 0xF13C, {1, 1, 1, 0, 0}},
-        {0xF100, 0x1004, 0xF100, OEM_VENDOR_ZJ, 0x3252, {1, 0, 0, 1, 0}},
-        {0xF100, 0x1004, 0xF180, RIZ_PCI_VENDOR_ID, 0xF180, {1, 0, 0, 0, 1}},
-        {0xF100, 0x1004, 0xF100, OEM_VENDOR_2, 0xFB01, {1, 1, 0, 0, 0}},
-        {0xF100, 0x1004, 0xF100, OEM_VENDOR_3, 0xFB01, {1, 0, 0, 0, 0}},
-        {0xFE00, 0x0577, 0xFE00, RIZ_PCI_VENDOR_ID, 0xFE24, {0, 1, 0, 0, 0}},
-        {0xFE00, 0x0577, 0xFE00, RIZ_PCI_VENDOR_ID, 0xFE25, {1, 1, 0, 0, 0}},
-        {0xFE00, 0x0364, 0xFD00, RIZ_PCI_VENDOR_ID, 0xFD22, {1, 1, 0, 0, 0}},
-        {0xE200, 0x0E20, 0xE200, RIZ_PCI_VENDOR_ID, 0xE20B, {1, 1, 0, 0, 0}},
+        {PELLIX, PELLIX_CHIP, PELLIX, RIZ_PCI_VENDOR_ID, 0xF13C, {"intloop", "blade", "pellixblade"}},
+        {PELLIX, PELLIX_CHIP, PELLIX, OEM_VENDOR_ZJ, 0x3252, {"intloop", "quostin"}},
+        {PELLIX, PELLIX_CHIP, PELLIX_S, RIZ_PCI_VENDOR_ID, 0xF180, {"intloop", "quenor"}},
+        {PELLIX, PELLIX_CHIP, PELLIX, OEM_VENDOR_2, 0xFB01, {"intloop", "blade"}},
+        {PELLIX, PELLIX_CHIP, PELLIX, OEM_VENDOR_3, 0xFB01, {"intloop"}},
+        {CASKEL, CASKEL_CHIP, CASKEL, RIZ_PCI_VENDOR_ID, 0xFE24, {"blade"}},
+        {CASKEL, CASKEL_CHIP, CASKEL, RIZ_PCI_VENDOR_ID, 0xFE25, {"intloop", "blade"}},
+        {CASKEL, OMBREL_CHIP, OMBREL, RIZ_PCI_VENDOR_ID, 0xFD22, {"intloop", "blade"}},
+        {DIREZOV_G5, G5_CHIP, DIREZOV_G5, RIZ_PCI_VENDOR_ID, 0xE20B, {"intloop", "blade"}},
     };
     for (const auto& row : rows) {
-        SCOPED_TRACE(testing::Message() << std::hex << row.subsystemVendor << "/" << row.subsystem);
+        SCOPED_TRACE(testing::Message() << "subsystem " << std::hex << row.subsystemVendor << "/" << row.subsystem);
         store().reset();
         RizResetBoardMap();
-        sim::Port& port = this->port(row.kind);
+        sim::Port& port = this->port(row.simulatedId);
         port->chipId = row.chip;
-        port->deviceId = row.device;
+        port->deviceId = row.deviceId;
         port->subsystemVendorId = row.subsystemVendor;
         port->subsystemId = row.subsystem;
         startInventory();
-        const Values allValues = readAll(port);
-        Values values;
-        for (uint32_t tag : TAGS)
-            values.push_back(allValues[tag]);
-        EXPECT_EQ(values, row.expected);
+
+        // Of these capabilities, the port must have only the expected ones.
+        const Values values = readAll(port);
+        std::vector<std::string> found;
+        for (const uint32_t tag :
+             {FEATURE_INTLOOP, FEATURE_BLADE, FEATURE_PELLIXBLADE, FEATURE_QUOSTIN, FEATURE_QUENOR}) {
+            EXPECT_LE(values[tag], 1);
+            if (values[tag] == 1)
+                found.push_back(CRizFeatureList::ConvertTagToString(tag));
+        }
+        EXPECT_EQ(found, row.expected);
     }
 }
 
 TEST_F(CapabilityTest, RecognizesSpecialModelsByVpd)
 {
-    port(0xFE00).changeSetting("vpd.V2", "KZe7743-A");
-    port(0xF100).changeSetting("vpd.VG", "xyFD3F");
+    // Other special models differ only in their product data (VPD).
+    port(CASKEL).changeSetting("vpd.V2", "KZe7743-A");  // the model
+    port(PELLIX).changeSetting("vpd.VG", "xyFD3F");     // ends with the vendor id of a server manufacturer
     startInventory();
-    EXPECT_EQ(readOne(port(0xFE00), FEATURE_BLADE), 1);
-    EXPECT_EQ(readOne(port(0xF100), FEATURE_ZOV_VORSTA), 1);
+    EXPECT_EQ(readOne(port(CASKEL), FEATURE_BLADE), 1);
+    EXPECT_EQ(readOne(port(PELLIX), FEATURE_ZOV_VORSTA), 1);
 }
 
 TEST_F(CapabilityTest, NoticesChangedFeaturesOfDriver)
 {
-    // Features are added, and removed again.
+    // The driver supports two more features, and then none any more.
     startInventory();
-    sim::Port& port = this->port(0xF100);
+    sim::Port& port = this->port(PELLIX);
     EXPECT_EQ(readOne(port, FEATURE_OAS_SUPPORTED), 0);
     EXPECT_EQ(readAll(port)[FEATURE_NVME_SUPPORTED], 0);
 
@@ -182,77 +251,92 @@ TEST_F(CapabilityTest, NoticesChangedFeaturesOfDriver)
     EXPECT_EQ(readAll(port)[FEATURE_OAS_SUPPORTED], 0);
 
     // An FCoE port, whose capabilities come from the model of converged adapters
-    EXPECT_EQ(readOne(this->port(0x0714), FEATURE_OAS_SUPPORTED), 1);
-    this->port(0x0714)->features = 0;
-    EXPECT_EQ(readOne(this->port(0x0714), FEATURE_OAS_SUPPORTED), 0);
+    sim::Port& fcoePort = this->port(BRONDEL_FCOE);
+    EXPECT_EQ(readOne(fcoePort, FEATURE_OAS_SUPPORTED), 1);
+    fcoePort->features = 0;
+    EXPECT_EQ(readOne(fcoePort, FEATURE_OAS_SUPPORTED), 0);
 }
 
 TEST_F(CapabilityTest, SendsCommandsOnlyForRequestedCapabilities)
 {
     // These capabilities need no command.
     startInventory();
-    const sim::Port& port = this->port(0xF400);
+    const sim::Port& port = this->port(ZEVUDE);
     sim::resetCallCounts();
     EXPECT_EQ(readOne(port, FEATURE_RESET), 1);
     EXPECT_EQ(readOne(port, FEATURE_ZEVUDE), 1);
     EXPECT_EQ(sim::callCount(port->board, "KDL_IssueMboxWithRetryV2"), 0u);
 
-    // This capability needs a command. The result is stored, but each list reads it again.
-    for (int i = 0; i < 2; ++i)
-        EXPECT_EQ(readOne(port, FEATURE_TRUNKING_SUPPORTED), 1);
+    // This capability needs a command. The function for single capabilities sends the command only once, and stores the
+    // result.
+    EXPECT_EQ(readOne(port, FEATURE_TRUNKING_SUPPORTED), 1);
+    EXPECT_EQ(readOne(port, FEATURE_TRUNKING_SUPPORTED), 1);
     EXPECT_EQ(sim::callCount(port->board, "", MBX_READ_TOPOLOGY), 1u);
-    for (int i = 0; i < 2; ++i)
-        EXPECT_EQ(readAll(port)[FEATURE_TRUNKING_SUPPORTED], 1);
-    EXPECT_EQ(sim::callCount(port->board, "", MBX_READ_TOPOLOGY), 1u + 2u);
+
+    // The function for the whole list sends the command at each call.
+    sim::resetCallCounts();
+    EXPECT_EQ(readAll(port)[FEATURE_TRUNKING_SUPPORTED], 1);
+    EXPECT_EQ(readAll(port)[FEATURE_TRUNKING_SUPPORTED], 1);
+    EXPECT_EQ(sim::callCount(port->board, "", MBX_READ_TOPOLOGY), 2u);
 }
 
-// The caller may already hold the semaphore of the port, or the semaphores may not exist yet.
 TEST_F(CapabilityTest, DoesNotWaitForSemaphoreOfPort)
 {
+    // The caller may already hold the semaphore of the port, or the semaphores may not exist yet.
     startInventory();
     EXPECT_TRUE(canBeDoneWithin(std::chrono::seconds(3), [this] {
         inventory.ClearFeatureList();
-        for (uint16_t kind : {0xF900, 0xF100, 0xE100, 0xFE00, 0xE200, 0xE260, 0x0714, 0xF400}) {
-            const AdapterLock lock(port(kind)->board);
+        for (const uint16_t deviceId :
+             {DRAXIL, PELLIX, SILVAR, CASKEL, DIREZOV_G5, DIREZOV_FCOE, BRONDEL_FCOE, ZEVUDE}) {
+            const AdapterLock lock(port(deviceId)->board);
             ASSERT_TRUE(lock);
-            readAll(port(kind));
+            readAll(port(deviceId));
         }
     }));
 }
 
 TEST_F(CapabilityTest, ComstarPortsHaveFewerCapabilities)
 {
-    for (uint16_t kind : {0xF100, 0xE100})
-        port(kind).changeSetting("driver-type", std::to_string(DRIVER_TYPE_COMSTAR));
+    for (const uint16_t deviceId : {PELLIX, SILVAR})
+        port(deviceId).changeSetting("driver-type", std::to_string(DRIVER_TYPE_COMSTAR));
     startInventory();
-    EXPECT_THAT(readAll(port(0xF100)),
-                testing::ElementsAreArray(parseValues(FC + "3-4=0 7-17=0 23=0 29-31=0 102-104=1 108=1 113=1")));
+    const std::string expected =
+        FC + with({FEATURE_NVLOG, FEATURE_TEMPERATURE, FEATURE_COMSTAR, FEATURE_PELLIXENTERPRISE, FEATURE_PELLIX}) +
+        without({FEATURE_BOOTFROMSAN, FEATURE_CHANGEWWN, FEATURE_QUICKTEST, FEATURE_POSTTEST, FEATURE_PCIREGS,
+                 FEATURE_FLASHLOADLIST, FEATURE_WAKEUPS, FEATURE_BEACON, FEATURE_ADVDIAG, FEATURE_PCILOOP,
+                 FEATURE_INTLOOP, FEATURE_EXTLOOP, FEATURE_ECHOTEST, FEATURE_DIAGDUMP, FEATURE_LOOPMAP,
+                 FEATURE_WWNMGMTDIALOG, FEATURE_ENABLEBFS});
+    EXPECT_THAT(readAll(port(PELLIX)), testing::ElementsAreArray(parseValues(expected)));
 
-    // This port is a COMSTAR port and a Silvar adapter. Then it has the values of Silvar adapters.
-    EXPECT_EQ(readOne(port(0xE100), FEATURE_CHANGEWWN), 1);
-    EXPECT_EQ(readOne(port(0xE100), FEATURE_COMSTAR), 1);
+    // The other port belongs to a Silvar adapter. The values for Silvar adapters take precedence over those for
+    // COMSTAR.
+    EXPECT_EQ(readOne(port(SILVAR), FEATURE_CHANGEWWN), 1);
+    EXPECT_EQ(readOne(port(SILVAR), FEATURE_COMSTAR), 1);
 }
 
-TEST_F(CapabilityTest, KnowsExceptionsOfFamilyIfPciIdsCannotBeRead)
+TEST_F(CapabilityTest, AppliesExceptionsOfFamilyIfPciIdsCannotBeRead)
 {
+    // The device id is also in the driver's list of adapters. It is sufficient to recognize a Silvar adapter, which has
+    // no beacon.
     startLocalAdapters();
     inventory.ClearFeatureList();
-    sim::injectFault({.board = port(0xE100)->board, .call = "KDL_ReadPciCfg", .times = 0, .result = KDL_FAILED});
-    EXPECT_EQ(readOne(port(0xE100), FEATURE_BEACON), 0);
+    sim::injectFault(
+        {.board = port(SILVAR)->board, .call = "KDL_ReadPciCfg", .times = sim::ALL_CALLS, .result = KDL_FAILED});
+    EXPECT_EQ(readOne(port(SILVAR), FEATURE_BEACON), 0);
 }
 
-// A port has these capabilities if the adapter accepts a certain command. They are missing only if the adapter rejects
-// the command several times.
 TEST_F(CapabilityTest, IsUnknownIfAdapterDoesNotReply)
 {
+    // A port has these capabilities if the adapter accepts a certain command. They are missing only if the adapter
+    // rejects the command several times.
     constexpr uint32_t ALWAYS = 0;
     const struct {
         uint32_t tag;
         int command;  // a mailbox command, or subsystem << 8 | opcode of a configuration command
     } CAPABILITIES[] = {
-        {FEATURE_DYNAMIC_DPORT_SUPPORTED, 0xC27},
+        {FEATURE_DYNAMIC_DPORT_SUPPORTED, 0xC27},  // FCOE_SET_DPORT_MODE
         {FEATURE_TRUNKING_SUPPORTED, MBX_READ_TOPOLOGY},
-        {FEATURE_NVMEBOOTFROMSAN, 0x1BF},
+        {FEATURE_NVMEBOOTFROMSAN, 0x1BF},  // COMMON_SET_FEATURES
     };
     const struct {
         int32_t result;
@@ -264,12 +348,12 @@ TEST_F(CapabilityTest, IsUnknownIfAdapterDoesNotReply)
         {MAILBOX_STATUS_TIMEOUT, MAILBOX_STATUS_TIMEOUT, RM_STATUS_ERROR_RESPONSE_TIMEOUT},
         {KDL_FAILED, 0, RM_STATUS_ERROR_MAILBOX_FAILED},
     };
-    const sim::Port& port = this->port(0xF400);
+    const sim::Port& port = this->port(ZEVUDE);
     const HBA_NAME name = wwpnOf(port);
     startInventory();
     const Values valuesWithoutFault = readAll(port);
     for (const auto& [tag, command] : CAPABILITIES) {
-        SCOPED_TRACE(tag);
+        SCOPED_TRACE(CRizFeatureList::ConvertTagToString(tag));
         const auto failCommand = [&, command = command](uint32_t times, int32_t result, uint32_t mailboxStatus) {
             return sim::injectFault({.board = port->board,
                                      .command = command,
@@ -286,8 +370,10 @@ TEST_F(CapabilityTest, IsUnknownIfAdapterDoesNotReply)
             EXPECT_EQ(readOne(port, tag), failure(row.expected));
             bool isSupported = true;
             EXPECT_EQ(checkFeature(name, tag, isSupported), row.expected);
-            EXPECT_FALSE(isSupported || hasFeature(name, tag) || lacksFeature(name, tag));
-            EXPECT_EQ(readAll(port)[tag], 0);
+            EXPECT_FALSE(isSupported);
+            EXPECT_FALSE(hasFeature(name, tag));
+            EXPECT_FALSE(lacksFeature(name, tag));
+            EXPECT_EQ(readAll(port)[tag], 0) << "a list has no value for unknown capabilities";
             sim::removeFault(fault);
         }
         EXPECT_EQ(readAll(port)[tag], valuesWithoutFault[tag]);
@@ -308,15 +394,18 @@ TEST_F(CapabilityTest, IsUnknownIfAdapterDoesNotReply)
 
 TEST_F(CapabilityTest, DoesNotStoreCapabilityIfPciIdsCannotBeRead)
 {
-    const sim::Port& blade = port(0xF100);
-    port(0xF100)->subsystemId = 0xF13C;
+    constexpr uint16_t SUBSYSTEM_OF_BLADE = 0xF13C;
+    const sim::Port& blade = port(PELLIX);
+    blade->subsystemId = SUBSYSTEM_OF_BLADE;
     startLocalAdapters();
     inventory.ClearFeatureList();
-    const int fault =
-        sim::injectFault({.board = blade->board, .call = "KDL_ReadPciCfg", .times = 0, .result = KDL_FAILED});
+    const int fault = sim::injectFault(
+        {.board = blade->board, .call = "KDL_ReadPciCfg", .times = sim::ALL_CALLS, .result = KDL_FAILED});
     EXPECT_EQ(readOne(blade, FEATURE_BLADE), failure(RM_STATUS_ERROR_MAILBOX_FAILED));
-    EXPECT_EQ(readOne(blade, FEATURE_RESET), 1);
+    EXPECT_EQ(readOne(blade, FEATURE_RESET), 1) << "this capability does not depend on the PCI ids";
     EXPECT_EQ(readAll(blade)[FEATURE_BLADE], 0);
+
+    // Now the ids can be read.
     sim::removeFault(fault);
     EXPECT_EQ(readOne(blade, FEATURE_BLADE), 1);
 }
@@ -324,12 +413,12 @@ TEST_F(CapabilityTest, DoesNotStoreCapabilityIfPciIdsCannotBeRead)
 TEST_F(CapabilityTest, ReturnsCapabilitiesThatDoNotDependOnPort)
 {
     startInventory();
-    const sim::Port& port = this->port(0xE200);
+    const sim::Port& port = this->port(DIREZOV_G5);
     EXPECT_EQ(readOne(port, FEATURE_OS_SUPPORT_SRIOV), 1);
     EXPECT_EQ(readOne(port, FEATURE_SECURE_MGMT), 0);
     EXPECT_EQ(readOne(port, FEATURE_READ_ONLY_ROOT), IsReadOnlyFS());
     EXPECT_EQ(readOne(port, FEATURE_DIREZOV_CNA), 0);
-    EXPECT_EQ(readOne(this->port(0xE260), FEATURE_DIREZOV_CNA), 1);
+    EXPECT_EQ(readOne(this->port(DIREZOV_FCOE), FEATURE_DIREZOV_CNA), 1);
 }
 
 TEST_F(CapabilityTest, RejectsInvalidArguments)
@@ -337,7 +426,7 @@ TEST_F(CapabilityTest, RejectsInvalidArguments)
     constexpr uint32_t COUNT = 10;
     constexpr uint8_t UNCHANGED = 42;
     startInventory();
-    const HBA_NAME name = wwpnOf(port(0xF100)), unknownPort{{0x10, 1, 2, 3, 4, 5, 6, 7}};
+    const HBA_NAME name = wwpnOf(port(PELLIX)), unknownPort{{0x10, 1, 2, 3, 4, 5, 6, 7}};
     uint8_t values[COUNT + 1] = {};
     values[COUNT] = UNCHANGED;
     uint32_t value = 0;
@@ -361,6 +450,7 @@ TEST_F(CapabilityTest, RejectsInvalidArguments)
 
     // Names for the log
     EXPECT_STREQ(CRizFeatureList::ConvertTagToString(FEATURE_NVMEBOOTFROMSAN), "nvmebootfromsan");
-    EXPECT_STREQ(CRizFeatureList::ConvertTagToString(33), "notfound");
-    EXPECT_STREQ(CRizFeatureList::ConvertTagToString(100000), "notfound");
+    constexpr uint32_t WITHOUT_NAME = 33, TOO_LARGE = 100000;
+    EXPECT_STREQ(CRizFeatureList::ConvertTagToString(WITHOUT_NAME), "notfound");
+    EXPECT_STREQ(CRizFeatureList::ConvertTagToString(TOO_LARGE), "notfound");
 }

@@ -11,11 +11,12 @@
 namespace {
 
 constexpr uint32_t MAKER = RIZ_PCI_VENDOR_ID;
-constexpr uint32_t CNA = CNA_PCI_VENDOR_ID;
-constexpr uint32_t UNKNOWN = 0x1234;  // a subsystem id that no table contains
+constexpr uint32_t CNA = CNA_PCI_VENDOR_ID;  // the vendor of converged adapters
+constexpr uint32_t UNKNOWN = 0x1234;         // a subsystem id that no table contains
 constexpr uint8_t FOUND = 0, NOT_FOUND = 1;
 
-// Creates a record with these ids, and with the right sizes of the texts.
+// Creates a record with these ids, and with the right sizes of the texts. GetAdapterModelAndDesc() then fills the
+// texts.
 AdapterModelDesc makeRecord(uint32_t device, uint32_t vendor, uint32_t subDevice, uint32_t subVendor)
 {
     return {.deviceId = device,
@@ -37,6 +38,7 @@ TEST_F(AdapterModelTest, FindsModelOfEachSimulatedAdapter)
     InitDiagEnv(adapters);
     for (int i = 0; i < store().portCount(); ++i) {
         sim::Port& port = store().port(i);
+        SCOPED_TRACE(port->model);
         AdapterModelDesc desc = makeRecord(port->deviceId, port->vendorId, port->subsystemId, port->subsystemVendorId);
         if (GetAdapterModelAndDesc(&desc) == FOUND) {
             EXPECT_STREQ(desc.model, port->model);
@@ -45,13 +47,14 @@ TEST_F(AdapterModelTest, FindsModelOfEachSimulatedAdapter)
         }
         // Old families have only a short name.
         char name[16];
-        EXPECT_EQ(GetAdapterType(GetAdapterFamily(port->board), name), RM_STATUS_OK) << port->model;
+        EXPECT_EQ(GetAdapterType(GetAdapterFamily(port->board), name), RM_STATUS_OK);
         EXPECT_STREQ(name, port->model);
     }
 }
 
 TEST(AdapterModel, FindsMostSpecificTexts)
 {
+    // For some ids the exact model is known, for others only the function (such as NIC), or only the family.
     struct Case {
         AdapterModelDesc ids;
         const char* model;
@@ -73,6 +76,7 @@ TEST(AdapterModel, FindsMostSpecificTexts)
          "Dovove Cobalink Drussel Series, iSCSI Initiator, Port x", "KZ10000"},
         {makeRecord(0x0700, CNA, UNKNOWN, MAKER), "KZ10000", "Dovove Cobalink Drussel Series, NIC, Port x", "KZ10000"},
 
+        // Direzov G5, and converged adapters of the same family
         {makeRecord(0xE200, MAKER, 0xE211, MAKER), "KZ16000-B8", "Direzov: Ferrant Fibre Channel Adapter, Port x",
          "KZ16000"},
         {makeRecord(0xE200, MAKER, 0x1208, OEM_VENDOR_3), "KZ16000-B16",
@@ -94,17 +98,21 @@ TEST(AdapterModel, FindsMostSpecificTexts)
         {makeRecord(0xF400, MAKER, 0x1F400, MAKER), "KZ35000", "Zevude: Ferrant Fibre Channel Adapter", "KZ35000"},
     };
     for (const Case& row : CASES) {
+        SCOPED_TRACE(testing::Message() << "device " << std::hex << row.ids.deviceId << ", subsystem "
+                                        << row.ids.subVendorId << "/" << row.ids.subDeviceId);
         AdapterModelDesc desc = row.ids;
         ASSERT_EQ(GetAdapterModelAndDesc(&desc), FOUND);
         EXPECT_STREQ(desc.model, row.model);
-        EXPECT_STREQ(desc.familyDesc, row.familyDesc) << row.model;
-        EXPECT_STREQ(desc.baseModel, row.baseModel) << row.model;
-        EXPECT_STRNE(desc.modelDesc, "") << row.model;
+        EXPECT_STREQ(desc.familyDesc, row.familyDesc);
+        EXPECT_STREQ(desc.baseModel, row.baseModel);
+        EXPECT_STRNE(desc.modelDesc, "");
     }
 }
 
 TEST(AdapterModel, ReturnsShortFamilyNameAsModelOfPellixAdapters)
 {
+    // GetAdapterType() finds the short name of a family, and GetAdapterModelAndDesc() the model of an adapter. For all
+    // Pellix adapters, both return the same text.
     struct Case {
         uint32_t family, device, subVendor, subDevice;
     };
@@ -118,11 +126,12 @@ TEST(AdapterModel, ReturnsShortFamilyNameAsModelOfPellixAdapters)
         {0xFC40, 0xFC40, MAKER, 0xFC40},
     };
     for (const Case& row : CASES) {
+        SCOPED_TRACE(testing::Message() << "family " << std::hex << row.family << ", subsystem " << row.subDevice);
         AdapterModelDesc desc = makeRecord(row.device, MAKER, row.subDevice, row.subVendor);
         char name[16];
         EXPECT_EQ(GetAdapterType(row.family, name), RM_STATUS_OK);
         EXPECT_EQ(GetAdapterModelAndDesc(&desc), FOUND);
-        EXPECT_STREQ(desc.model, name) << std::hex << row.family;
+        EXPECT_STREQ(desc.model, name);
     }
 }
 
@@ -140,6 +149,7 @@ TEST(AdapterModel, FindsPellixModelByNumberOfPorts)
     };
     for (const Case& row : CASES) {
         for (const bool hasTwoPorts : {false, true}) {
+            SCOPED_TRACE(hasTwoPorts ? row.modelWithTwoPorts : row.modelWithOnePort);
             AdapterModelDesc desc = makeRecord(row.device, MAKER, row.subDevice, MAKER);
             desc.dualPort = hasTwoPorts ? 7 : 0;  // any value except for 0 means two ports
             EXPECT_EQ(GetAdapterModelAndDesc(&desc), FOUND);
@@ -156,19 +166,24 @@ TEST(AdapterModel, DoesNotChangeInvalidRecord)
         desc.*field = value;
         return desc;
     };
+    constexpr uint32_t TOO_SMALL = 255;  // each text needs 256 bytes
     const AdapterModelDesc CASES[] = {
-        changed(&AdapterModelDesc::modelSize, 255),     changed(&AdapterModelDesc::familyDescSize, 255),
-        changed(&AdapterModelDesc::modelDescSize, 255), changed(&AdapterModelDesc::baseModelSize, 255),
-        changed(&AdapterModelDesc::deviceId, 0),        changed(&AdapterModelDesc::vendorId, 0),
-        changed(&AdapterModelDesc::subDeviceId, 0),     changed(&AdapterModelDesc::subVendorId, 0),
+        changed(&AdapterModelDesc::modelSize, TOO_SMALL),
+        changed(&AdapterModelDesc::familyDescSize, TOO_SMALL),
+        changed(&AdapterModelDesc::modelDescSize, TOO_SMALL),
+        changed(&AdapterModelDesc::baseModelSize, TOO_SMALL),
+        changed(&AdapterModelDesc::deviceId, 0),
+        changed(&AdapterModelDesc::vendorId, 0),
+        changed(&AdapterModelDesc::subDeviceId, 0),
+        changed(&AdapterModelDesc::subVendorId, 0),
         changed(&AdapterModelDesc::deviceId, 0xF900),   // an adapter of an old family, which has no texts
         changed(&AdapterModelDesc::deviceId, 0x1F400),  // larger than a PCI id
     };
     for (const AdapterModelDesc& invalid : CASES) {
-        const auto row = &invalid - CASES;
+        SCOPED_TRACE(testing::Message() << "row " << &invalid - CASES);
         AdapterModelDesc desc = invalid;
-        EXPECT_EQ(GetAdapterModelAndDesc(&desc), NOT_FOUND) << row;
-        EXPECT_EQ(memcmp(&desc, &invalid, sizeof desc), 0) << row;
+        EXPECT_EQ(GetAdapterModelAndDesc(&desc), NOT_FOUND);
+        EXPECT_EQ(memcmp(&desc, &invalid, sizeof desc), 0) << "the record must not change";
     }
 
     // A size that is larger than necessary is valid.

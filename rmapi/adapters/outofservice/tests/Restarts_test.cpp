@@ -17,41 +17,92 @@
 #include "simulation/testing/LocalAdapters.h"
 #include "simulation/testing/SystemLog.h"
 
-class Restarts : public StartedAdapterTest {};
+// A firmware download notes each part of the firmware that it begins to replace (beginPart), and that it has written
+// completely (endPart). In between, the adapter is half-written: it still runs, but would not start again. So
+// approveRestart() must return false for it.
 
-// A half-written adapter must not restart. Functions that need a restart must not take it out of service or write
-// anything.
-TEST_F(Restarts, DoesNotChangeAdapterIfRestartIsRefused)
+namespace {
+
+// These functions acquire the semaphore of the port for each call, as a download and a restart do.
+void beginDownload(const sim::Port& port, uint8_t part = PART_KERNEL)
 {
-    const int board = port(0xF100)->board;
+    const AdapterLock lock(port->board);
+    beginPart(port->board, part);
+}
+void finishDownload(const sim::Port& port, uint8_t part = PART_KERNEL)
+{
+    const AdapterLock lock(port->board);
+    endPart(port->board, part);
+}
+bool canRestart(const sim::Port& port)
+{
+    const AdapterLock lock(port->board);
+    return approveRestart(port->board);
+}
+
+// From now on, the driver does not report the name of the port. If times is 0, this lasts until all faults are removed.
+void hideName(const sim::Port& port, uint32_t times = 0)
+{
+    sim::injectFault({.board = port->board, .call = "KDL_GetDrvInfo", .times = times, .result = KDL_FAILED});
+}
+
+class Restarts : public StartedAdapterTest {
+protected:
+    // The driver gives each of the two ports the number of the other one.
+    void exchangeNumbers()
+    {
+        std::swap(halfWritten->board, other->board);
+        sim::reloadDriver();
+    }
+
+    sim::Port& halfWritten = port(PELLIX);  // each test begins a download to this adapter
+    sim::Port& other = port(DIREZOV_G6);
+};
+
+}  // namespace
+
+TEST_F(Restarts, DoNotChangeAdapterIfTheyAreRefused)
+{
+    // During a firmware download, an adapter is half-written: it still runs, but would not start again. Functions that
+    // need a restart must not take it out of service, or write anything.
+    const int board = halfWritten->board;
     const AdapterLock lock(board);
     beginPart(board, PART_KERNEL);
+
+    // Functions for users
     rm_diag_results results{};
     EXPECT_EQ(Diag_RunPostTest(board, &results), RM_STATUS_ERROR_LIBKDL);
     EXPECT_EQ(results.DiagStatus, RM_DIAG_STATUS_ERROR);
     EXPECT_EQ(ChangeAdapterWWN(board, {}, {}, RIZ_WRITE_WWN_VOLATILE), RM_STATUS_ERROR_LIBKDL);
+
+    // Functions that take the adapter away from the driver. It would restart when the driver got it back.
     EXPECT_NE(ExclusiveAccess(board).enter(), KDL_OK);
-    EXPECT_EQ(ExclusiveAccess(board).end(), 12u) << "the adapter would restart if the driver got it back";
-    EXPECT_NE(AutomaticRestart(board), 0);
-    EXPECT_NE(InitializeDraxil(board), 0);
+    EXPECT_EQ(ExclusiveAccess(board).end(), RM_STATUS_ERROR_LIBKDL);
+    EXPECT_NE(AutomaticRestart(board), KDL_OK);
+    EXPECT_NE(InitializeDraxil(board), KDL_OK);
     Restart(board);
     setOnline(board);
-    EXPECT_THAT(sim::callsMade(), testing::Each(testing::Field(&sim::Call::name, "KDL_GetDrvInfo")));
-    EXPECT_EQ(readPortMarks(board), 0);
 
+    // All these functions have only read the name of the port.
+    EXPECT_THAT(sim::callsMade(), testing::Each(testing::Field(&sim::Call::name, "KDL_GetDrvInfo")));
+    EXPECT_EQ(readPortMarks(board), 0) << "the port must not be marked as out of service";
+
+    // After the download, the adapter can be taken away from the driver, and be returned.
     endPart(board, PART_KERNEL);
     EXPECT_EQ(ExclusiveAccess(board).enter(), KDL_OK);
     EXPECT_EQ(sim::callCount(board, "SetBrdEnv"), 2u);
 }
 
-TEST_F(Restarts, LogsWhatToDownloadIfRestartIsRefused)
+TEST_F(Restarts, AreLoggedWithAdviceIfTheyAreRefused)
 {
-    const int board = port(0xF100)->board;
+    constexpr std::pair<uint8_t, const char*> PARTS[] = {
+        {PART_KERNEL, "Download the whole firmware to it first."},
+        {PART_BOOT_CODE, "Download the whole firmware with its boot code to it first."},
+    };
+    const int board = halfWritten->board;
     const AdapterLock lock(board);
     const sim::SystemLog log;
-    for (const auto& [part, advice] :
-         {std::pair{PART_KERNEL, "Download the whole firmware to it first."},
-          {PART_BOOT_CODE, "Download the whole firmware with its boot code to it first."}}) {
+    for (const auto& [part, advice] : PARTS) {
         beginPart(board, part);
         EXPECT_FALSE(approveRestart(board));
         endPart(board, part);
@@ -61,135 +112,166 @@ TEST_F(Restarts, LogsWhatToDownloadIfRestartIsRefused)
     }
 }
 
-template <typename Call, typename... Arguments>
-static auto callWithSemaphore(const sim::Port& port, Call call, Arguments... arguments)
+TEST_F(Restarts, AreRefusedAfterDriverHasRenumberedHalfWrittenAdapter)
 {
-    const AdapterLock lock(port->board);
-    return call(port->board, arguments...);
-}
-
-// The other adapter gets the former number of the half-written one. It does not count as half-written, and it does not
-// lose its own note.
-TEST_F(Restarts, RecognisesHalfWrittenAdapterAfterDriverHasRenumberedIt)
-{
-    sim::Port &halfWritten = port(0xF100), &other = port(0xE300);
-    callWithSemaphore(halfWritten, beginPart, PART_KERNEL);
-    std::swap(halfWritten->board, other->board);
-    sim::reloadDriver();
+    // A download to one adapter has begun. Then the driver exchanges the numbers of the two adapters.
+    beginDownload(halfWritten);
+    exchangeNumbers();
     startLocalAdapters();
-    sim::injectFault({.board = halfWritten->board, .call = "KDL_GetDrvInfo", .times = 0, .result = KDL_FAILED});
-    EXPECT_FALSE(callWithSemaphore(halfWritten, approveRestart))
-        << "must also be recognised while the driver does not report the name";
+
+    // The half-written adapter must also be recognized while the driver does not report its name.
+    hideName(halfWritten);
+    EXPECT_FALSE(canRestart(halfWritten));
     sim::removeAllFaults();
-    EXPECT_FALSE(callWithSemaphore(halfWritten, approveRestart));
-    EXPECT_TRUE(callWithSemaphore(other, approveRestart));
-    callWithSemaphore(other, beginPart, PART_PROGRAMS);
-    callWithSemaphore(halfWritten, endPart, PART_KERNEL);
-    EXPECT_TRUE(callWithSemaphore(halfWritten, approveRestart));
-    EXPECT_FALSE(callWithSemaphore(other, approveRestart));
-    callWithSemaphore(other, endPart, PART_PROGRAMS);
+    EXPECT_FALSE(canRestart(halfWritten));
+    EXPECT_TRUE(canRestart(other));
+
+    // Both adapters are half-written. The end of the first download must not affect the other adapter.
+    beginDownload(other, PART_PROGRAMS);
+    finishDownload(halfWritten);
+    EXPECT_TRUE(canRestart(halfWritten));
+    EXPECT_FALSE(canRestart(other));
+    finishDownload(other, PART_PROGRAMS);
 }
 
-TEST_F(Restarts, RecognisesRenamedHalfWrittenAdapterWhileDriverDoesNotReply)
+// Checks that the adapter is recognized if the driver stops or begins to report its name during a download.
+static void testDownloadsWithAndWithoutName(const sim::Port& port)
 {
-    sim::Port& halfWritten = port(0xF100);
-    const auto expectIsRecognised = [&] {
-        const AdapterLock lock(halfWritten->board);
-        const auto stopReplies = [&] {
-            sim::injectFault({.board = halfWritten->board, .call = "KDL_GetDrvInfo", .times = 0, .result = KDL_FAILED});
-        };
-        beginPart(halfWritten->board, PART_KERNEL);
-        stopReplies();
-        EXPECT_FALSE(approveRestart(halfWritten->board));
-        endPart(halfWritten->board, PART_KERNEL);
-        beginPart(halfWritten->board, PART_KERNEL);
-        sim::removeAllFaults();
-        EXPECT_FALSE(approveRestart(halfWritten->board));
-        endPart(halfWritten->board, PART_KERNEL);
-        EXPECT_TRUE(approveRestart(halfWritten->board));
-    };
-    halfWritten->wwpn[7] ^= 0x40;
-    sim::reloadDriver();
-    expectIsRecognised();
+    const int board = port->board;
+    const AdapterLock lock(board);
 
-    // The kernel does not report the PCI function either.
-    const char *shown = "/sys/class/fc_host", *hidden = "/sys/class/hidden";
-    std::filesystem::rename(shown, hidden);
+    // The name is missing from the middle of the download on.
+    beginPart(board, PART_KERNEL);
+    hideName(port);
+    EXPECT_FALSE(approveRestart(board));
+    endPart(board, PART_KERNEL);
+
+    // The name is missing until the middle of the download.
+    beginPart(board, PART_KERNEL);
+    sim::removeAllFaults();
+    EXPECT_FALSE(approveRestart(board));
+    endPart(board, PART_KERNEL);
+    EXPECT_TRUE(approveRestart(board));
+}
+
+TEST_F(Restarts, AreRefusedForRenamedAdapterWithoutReplyFromDriver)
+{
+    uint8_t& lastByteOfName = halfWritten->wwpn[7];
+    {
+        SCOPED_TRACE("renamed");
+        lastByteOfName ^= 0x40;
+        sim::reloadDriver();
+        testDownloadsWithAndWithoutName(halfWritten);
+    }
+
+    // Now the kernel does not show the ports either. So the PCI function of the port is not known.
+    const char *ports = "/sys/class/fc_host", *hidden = "/sys/class/hidden";
+    std::filesystem::rename(ports, hidden);
     startLocalAdapters();
-    halfWritten->wwpn[7] ^= 0x40;
-    std::ofstream(sim::DEVICE_EVENT_COUNT_FILE) << "1000000\n";
-    expectIsRecognised();
-    std::filesystem::rename(hidden, shown);
+    {
+        SCOPED_TRACE("renamed while sysfs has no ports");
+        lastByteOfName ^= 0x40;
+        std::ofstream(sim::DEVICE_EVENT_COUNT_FILE)
+            << "1000000\n";  // a new number, so that the library checks the port
+        testDownloadsWithAndWithoutName(halfWritten);
+    }
+    std::filesystem::rename(hidden, ports);
 }
 
-// The PCI function identifies the adapter, or its name if it has a new PCI function.
-TEST_F(Restarts, RecognisesHalfWrittenAdapterAfterTwoChanges)
+TEST_F(Restarts, AreRefusedAfterAdapterHasChangedTwice)
 {
-    sim::Port &halfWritten = port(0xF100), &other = port(0xE300);
-    enum Change { Rename, ExchangeNames, Renumber, Replug };
-    const auto applyChange = [&](Change change) {
-        const uint64_t own = loadBe<uint64_t>(halfWritten->wwpn), others = loadBe<uint64_t>(other->wwpn);
-        if (change == Rename || change == ExchangeNames)
-            renamePort(halfWritten, change == Rename ? own ^ 0x40 : others);
-        if (change == ExchangeNames)
-            renamePort(other, own);
-        if (change == Renumber)
-            std::swap(halfWritten->board, other->board);
-        if (change == Replug)
-            replugAdapter(halfWritten);
+    // The PCI function identifies the half-written adapter. If the adapter has a new PCI function, its name identifies
+    // it.
+    const auto rename = [&] {
+        renamePort(halfWritten, loadBe<uint64_t>(halfWritten->wwpn) ^ 0x40);
         sim::reloadDriver();
     };
-    const auto isRecognised = [&] {
-        startLocalAdapters();
-        return !callWithSemaphore(halfWritten, approveRestart) && callWithSemaphore(other, approveRestart);
+    const auto exchangeNames = [&] {
+        const uint64_t own = loadBe<uint64_t>(halfWritten->wwpn), others = loadBe<uint64_t>(other->wwpn);
+        renamePort(halfWritten, others);
+        renamePort(other, own);
+        sim::reloadDriver();
     };
-    callWithSemaphore(halfWritten, beginPart, PART_KERNEL);
-    for (const auto& [first, second] : {std::pair{Rename, Renumber}, {Renumber, Replug}, {ExchangeNames, Renumber}}) {
-        applyChange(first);
-        applyChange(second);
-        EXPECT_TRUE(isRecognised()) << first << ' ' << second;
-    }
-    for (const Change change : {Rename, Replug, ExchangeNames, Replug, Renumber}) {
-        applyChange(change);
-        EXPECT_TRUE(isRecognised()) << change;
-    }
-    applyChange(ExchangeNames);
-    applyChange(Renumber);
-    EXPECT_TRUE(callWithSemaphore(other, approveRestart))
-        << "must also hold in a program that was running before the changes";
-    EXPECT_FALSE(callWithSemaphore(halfWritten, approveRestart));
-    callWithSemaphore(halfWritten, endPart, PART_KERNEL);
-    EXPECT_TRUE(callWithSemaphore(halfWritten, approveRestart));
+    const auto replug = [&] {  // the adapter gets a new PCI function
+        replugAdapter(halfWritten);
+        sim::reloadDriver();
+    };
+    // Starts the library again, and returns the adapters that must not restart.
+    const auto findRefusedAdapters = [&] {
+        startLocalAdapters();
+        std::string refused;
+        if (!canRestart(halfWritten))
+            refused += "half-written";
+        if (!canRestart(other))
+            refused += "other";
+        return refused;
+    };
+    beginDownload(halfWritten);
+
+    // Two changes before each check
+    rename();
+    exchangeNumbers();
+    EXPECT_EQ(findRefusedAdapters(), "half-written");
+    exchangeNumbers();
+    replug();
+    EXPECT_EQ(findRefusedAdapters(), "half-written");
+    exchangeNames();
+    exchangeNumbers();
+    EXPECT_EQ(findRefusedAdapters(), "half-written");
+
+    // One change before each check
+    rename();
+    EXPECT_EQ(findRefusedAdapters(), "half-written");
+    replug();
+    EXPECT_EQ(findRefusedAdapters(), "half-written");
+    exchangeNames();
+    EXPECT_EQ(findRefusedAdapters(), "half-written");
+    replug();
+    EXPECT_EQ(findRefusedAdapters(), "half-written");
+    exchangeNumbers();
+    EXPECT_EQ(findRefusedAdapters(), "half-written");
+
+    // Two changes while the library keeps running
+    exchangeNames();
+    exchangeNumbers();
+    EXPECT_TRUE(canRestart(other));
+    EXPECT_FALSE(canRestart(halfWritten));
+    finishDownload(halfWritten);
+    EXPECT_TRUE(canRestart(halfWritten));
 }
 
-// The driver does not report the name of the port at the moment when the port is acquired.
-TEST_F(Restarts, DoesNotMistakeAnotherAdapterForHalfWrittenOne)
+TEST_F(Restarts, AreRefusedOnlyForHalfWrittenAdapterIfNamesAreReadLate)
 {
-    sim::Port &halfWritten = port(0xF100), &other = port(0xE300);
-    callWithSemaphore(halfWritten, beginPart, PART_KERNEL);
-    std::swap(halfWritten->board, other->board);
-    sim::reloadDriver();
-    for (const sim::Port* port : {&halfWritten, &other})
-        sim::injectFault({.board = (*port)->board, .call = "KDL_GetDrvInfo", .times = 2, .result = KDL_FAILED});
-    EXPECT_FALSE(callWithSemaphore(halfWritten, approveRestart));
-    callWithSemaphore(other, endPart, PART_KERNEL);
-    std::swap(halfWritten->board, other->board);
-    sim::reloadDriver();
-    sim::injectFault({.board = other->board, .call = "KDL_GetDrvInfo", .times = 4, .result = KDL_FAILED});
-    callWithSemaphore(other, approveRestart);
+    // When a port is acquired, the library reads its name, to find out whether the port still has its number. Here the
+    // driver does not report the name at this moment, but a moment later.
+
+    // After the exchange, the end of a download to the other adapter must not end the download to the half-written one.
+    beginDownload(halfWritten);
+    exchangeNumbers();
+    hideName(halfWritten, 2);
+    hideName(other, 2);
+    EXPECT_FALSE(canRestart(halfWritten));
+    finishDownload(other);
+
+    // The ports have their original numbers. This call updates the notes of half-written adapters, whatever it returns.
+    // The other adapter must not take over the note.
+    exchangeNumbers();
+    hideName(other, 4);
+    canRestart(other);
     startLocalAdapters();
-    EXPECT_FALSE(callWithSemaphore(halfWritten, approveRestart));
-    callWithSemaphore(halfWritten, endPart, PART_KERNEL);
+    EXPECT_FALSE(canRestart(halfWritten));
+    finishDownload(halfWritten);
 }
 
-// A note contains only the end of the port's name.
-TEST_F(Restarts, DistinguishesPortsWhoseNamesHaveSameEnd)
+TEST_F(Restarts, AreNotRefusedForPortWhoseNameHasTheSameEnd)
 {
-    sim::Port &halfWritten = port(0xF100), &other = port(0xE300);
-    storeBe(other->wwpn, loadBe<uint64_t>(halfWritten->wwpn) ^ 1ull << 48);
-    callWithSemaphore(halfWritten, beginPart, PART_KERNEL);
-    EXPECT_TRUE(callWithSemaphore(other, approveRestart));
-    callWithSemaphore(other, endPart, PART_KERNEL);
-    EXPECT_FALSE(callWithSemaphore(halfWritten, approveRestart));
-    callWithSemaphore(halfWritten, endPart, PART_KERNEL);
+    // The note of a half-written adapter contains only the last 3 bytes of its name. The names of these ports differ
+    // only in the second byte.
+    constexpr uint64_t BIT_IN_SECOND_BYTE = 1ull << 48;
+    storeBe(other->wwpn, loadBe<uint64_t>(halfWritten->wwpn) ^ BIT_IN_SECOND_BYTE);
+    beginDownload(halfWritten);
+    EXPECT_TRUE(canRestart(other));
+    finishDownload(other);
+    EXPECT_FALSE(canRestart(halfWritten));
+    finishDownload(halfWritten);
 }

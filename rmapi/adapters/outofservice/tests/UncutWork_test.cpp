@@ -8,27 +8,33 @@
 
 TEST(UncutWork, EndOfProcessWaitsForWorkAndForbidsNewWork)
 {
+    // While an UncutWork object exists, its thread does work that must not be interrupted.
+
+    // Another thread works until this thread forbids new work.
     std::atomic<bool> hasBegun = false, isDone = false;
     std::jthread worker([&] {
         const UncutWork uncut;
-        EXPECT_TRUE(uncut);
+        EXPECT_TRUE(uncut) << "the work must be allowed";
         hasBegun = true;
-        while (UncutWork())  // until the main thread forbids new work
+        while (UncutWork())
             std::this_thread::yield();
         isDone = true;
     });
     while (!hasBegun)
         std::this_thread::yield();
     UncutWork::forbidNewWorkAndWait();
-    EXPECT_TRUE(isDone);
-    EXPECT_FALSE(UncutWork());
+    EXPECT_TRUE(isDone) << "the function must wait for the other thread";
+
+    EXPECT_FALSE(UncutWork()) << "new work must be forbidden";
     UncutWork::allowNewWork();
-    EXPECT_TRUE(UncutWork());
+    EXPECT_TRUE(UncutWork()) << "new work must be allowed again";
 }
 
 TEST(UncutWork, EndOnThreadOfWorkDoesNotWaitForIt)
 {
+    // exit() calls this function, and a signal handler can call exit() during the work. The test would not end if the
+    // function waited for the work of its own thread.
     const UncutWork uncut;
-    UncutWork::forbidNewWorkAndWait();  // exit() calls this function, and a signal handler can call exit()
+    UncutWork::forbidNewWorkAndWait();
     UncutWork::allowNewWork();
 }

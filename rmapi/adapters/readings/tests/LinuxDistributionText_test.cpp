@@ -9,7 +9,7 @@ class SystemText : public StartedAdapterTest {};
 
 TEST_F(SystemText, DescribesOperatingSystem)
 {
-    constexpr uint32_t SUCCESS = 0x40000;
+    constexpr uint32_t SUCCESS = 0x40000;  // the function always returns this value
     utsname kernel;
     ASSERT_EQ(uname(&kernel), 0);
     char text[64];

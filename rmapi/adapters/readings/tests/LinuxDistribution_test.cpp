@@ -29,12 +29,15 @@ static std::string readDistribution(const char* path, const char* content, uint3
 
 TEST(LinuxDistribution, IsReadFromReleaseFile)
 {
+    // The name and the version, with and without quotation marks, in the order of the file
     EXPECT_EQ(readDistribution(OS_RELEASE,
                                "PRETTY_NAME=\"RHEL 8.4\"\nNAME=\"Red Hat Enterprise Linux\"\n"
                                "VERSION_ID=\"8.4\"\nID=rhel\n"),
               "Red Hat Enterprise Linux 8.4 ");
     EXPECT_EQ(readDistribution(OS_RELEASE, "NAME=Fedora\nVERSION_ID=9"), "Fedora 9 ");
     EXPECT_EQ(readDistribution(OS_RELEASE, "VERSION_ID='7'\nNAME=\"X\"\n"), "7 X ");
+
+    // The files of old distributions
     EXPECT_EQ(readDistribution(RED_HAT, "Red Hat Enterprise Linux Server release 6.5 (Santiago)\n"), "RH6.5");
     EXPECT_EQ(readDistribution(RED_HAT, "XenServer release 6.2.0-70446c (xenenterprise)\n"), "XenSrv");
     EXPECT_EQ(readDistribution(SUSE, "SUSE Linux Enterprise Server 11 (x86_64)\nVERSION = 11\nPATCHLEVEL = 3\n"),
@@ -43,9 +46,10 @@ TEST(LinuxDistribution, IsReadFromReleaseFile)
 
 TEST(LinuxDistribution, IsCutIfTooLongAndEmptyIfUnknown)
 {
+    constexpr uint32_t SMALL_BUFFER = 8, LARGE_BUFFER = 64;
     constexpr int NOT_FOUND = 1;
-    EXPECT_EQ(readDistribution(OS_RELEASE, "NAME=\"A long name of a distribution\"\n", 8), "A long ");
+    EXPECT_EQ(readDistribution(OS_RELEASE, "NAME=\"A long name of a distribution\"\n", SMALL_BUFFER), "A long ");
     EXPECT_EQ(readDistribution(RED_HAT, "Red Hat Enterprise Linux Server release 6666.5555 (Santiago)\n"), UNCHANGED)
         << "a version that is too long must be ignored";
-    EXPECT_EQ(readDistribution(nullptr, "", 64, NOT_FOUND), "");
+    EXPECT_EQ(readDistribution(nullptr, "", LARGE_BUFFER, NOT_FOUND), "") << "the host has no release file";
 }

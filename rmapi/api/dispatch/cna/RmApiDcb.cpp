@@ -1,5 +1,5 @@
-// The public functions for data center bridging (DCB). Each passes its call to the code for local ports, remote ports
-// or CIM hosts (see Dispatch.h).
+// The public functions for data center bridging (DCB). Each function calls its implementation for local ports, for
+// remote ports or for CIM hosts (see Dispatch.h).
 #include <algorithm>
 
 #include "rmapi/api/dispatch/Call.h"
@@ -66,8 +66,8 @@ RM_STATUS RM_CNA_GetPGPriorityBitmaps(HBA_NAME host, HBA_NAME port, uint32_t* bi
         .run(LRM_CNA_GetPGPriorityBitmaps, RRM_CNA_GetPGPriorityBitmaps, CIM_CNA_GetPGPriorityBitmaps);
 }
 
-// Sends the bitmaps of the groups 0 to 7. The request always contains a ninth bitmap, for group 15. Here it is 0, so
-// this group loses its priorities.
+// Sends the bitmaps of the priority groups 0 to 7. The request also contains a ninth bitmap, for group 15. The caller
+// does not pass this bitmap, so it is sent as 0, and group 15 loses its priorities.
 static RM_STATUS sendWithoutGroup15(HBA_NAME host, HBA_NAME port, const uint32_t* bitmaps)
 {
     uint32_t allBitmaps[CEE_PRIORITY_GROUP_COUNT + 1] = {};

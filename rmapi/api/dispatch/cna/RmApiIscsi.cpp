@@ -1,5 +1,5 @@
-// The public functions for iSCSI initiators, targets and sessions. Each passes its call to the code for local ports,
-// remote ports or CIM hosts (see Dispatch.h).
+// The public functions for iSCSI initiators, targets and sessions. Each function calls its implementation for local
+// ports, for remote ports or for CIM hosts (see Dispatch.h).
 #include "rmapi/api/dispatch/Call.h"
 #include "rmapi/remote/requests/cna/IscsiRequests.h"
 
@@ -94,8 +94,9 @@ RM_STATUS RM_iSCSI_AddBootTarget(HBA_NAME host, HBA_NAME port, uint8_t autoLogin
                                  const RM_IP_INFO* portal, const _RM_ISCSI_LOGIN_INFO* login,
                                  const _RM_ISCSI_AUTH_INFO* auth)
 {
+    // In the trace, this function has the same name as RM_iSCSI_AddTarget().
     return Call(host, port, autoLogin, target, portal, login, auth)
-        .traceEntry("RM_iSCSI_AddTarget")  // the trace does not distinguish the two functions
+        .traceEntry("RM_iSCSI_AddTarget")
         .requireNonNull(target, portal)
         .run(LRM_iSCSI_AddBootTarget, RRM_iSCSI_AddBootTarget);
 }

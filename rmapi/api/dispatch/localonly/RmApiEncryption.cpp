@@ -1,4 +1,5 @@
-// The public functions for encryption. They always run on this host, and ignore the host and the port of the caller.
+// The public functions for the encryption of LUNs. They always run on this host, and ignore the arguments `host` and
+// `port`.
 #include "RmEncryption.h"
 #include "common/Log.h"
 

@@ -2,6 +2,7 @@
 #include "RmNvme.h"
 #include "rmapi/api/dispatch/Dispatch.h"
 
+// Calls `local` if this host has the port. Otherwise returns RM_STATUS_ERROR_LOCAL_ONLY.
 template <typename Local, typename... Arguments>
 static RM_STATUS runForLocalPort(const HBA_NAME& host, const HBA_NAME& port, Local local, Arguments... arguments)
 {

@@ -1,4 +1,4 @@
-// Public functions for various subjects that only work for local ports.
+// Various public functions that work only for local ports.
 #include "RmAdapterInfo.h"
 #include "RmChip.h"
 #include "RmCna.h"

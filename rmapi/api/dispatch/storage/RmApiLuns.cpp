@@ -1,5 +1,5 @@
-// The public functions for the masks and priorities of LUNs. Each passes its call to the code for local ports, remote
-// ports or CIM hosts (see Dispatch.h).
+// The public functions for the masks and priorities of LUNs. Each function calls its implementation for local ports,
+// for remote ports or for CIM hosts (see Dispatch.h).
 #include "RmLuns.h"
 #include "rmapi/api/dispatch/Call.h"
 #include "rmapi/remote/cim/CimApi.h"
@@ -16,7 +16,8 @@ RM_STATUS RM_GetLunList(HBA_NAME host, HBA_NAME port, HBA_NAME target, uint32_t 
     return Call(host, port, target, selector, list).run(LRM_GetLunList, RRM_GetLunList, CIM_GetLunList);
 }
 
-// Masking a whole target or adapter needs no LUNs. All other operations need at least one.
+// Checks the arguments of RM_SetLunMask(). `count` can be 0 if the operation masks a whole target or a whole adapter.
+// All other operations need at least one LUN.
 static bool isValidMask(uint32_t firstLun, uint32_t count, uint32_t operation)
 {
     constexpr uint64_t LUN_LIMIT = 255;

@@ -1,5 +1,5 @@
-// The public functions for SCSI commands, and for the list of LUNs. Each passes its call to the code for local ports,
-// remote ports or CIM hosts (see Dispatch.h).
+// The public functions for SCSI commands, and for the list of LUNs. Each function calls its implementation for local
+// ports, for remote ports or for CIM hosts (see Dispatch.h).
 #include "RmScsi.h"
 #include "rmapi/api/dispatch/Call.h"
 #include "rmapi/remote/cim/CimApi.h"
@@ -35,7 +35,7 @@ RM_STATUS RM_ScsiReportLUNs(HBA_NAME host, HBA_NAME port, HBA_NAME target, void*
         [&] { return CIM_ScsiReportLUNs(host, port, target, response, size); });
 }
 
-// ---- SCSI commands through a virtual port. The local functions expect the target before the virtual port.
+// ---- SCSI commands through a virtual port. Note that the local functions expect `target` before `virtualPort`.
 
 RM_STATUS RM_VpScsiInquiry(HBA_NAME host, HBA_NAME port, HBA_NAME virtualPort, HBA_NAME target, uint64_t lun,
                            void* response, uint32_t size, void* sense, uint32_t senseSize)

@@ -11,7 +11,7 @@
 
 namespace {
 
-// In place of implementations, the tests pass these status codes. So the result shows which one was chosen.
+// In place of implementations, the tests pass these status codes. So the result shows which implementation was chosen.
 enum Layer : RM_STATUS { LOCAL = 1001, REMOTE, CIM };
 
 constexpr HBA_NAME LOCAL_HOST = {};
@@ -29,49 +29,56 @@ protected:
 
 TEST_F(Dispatch, ChoosesImplementationByPortUnlessHostIsCimHost)
 {
-    const HBA_NAME localPort = wwpnOf(port(0xE200));
+    const HBA_NAME localPort = wwpnOf(port(DIREZOV_G5));
     const struct {
+        const char* title;
         HBA_NAME host, port;
-        Layer dispatched, dispatchedWithoutCim, dispatchedByHost;
+        Layer byHostAndPort, byPort, byHost;  // the implementation that each of the three functions must choose
     } rows[] = {
-        {LOCAL_HOST, localPort, LOCAL, LOCAL, LOCAL},
-        {REMOTE_HOST, localPort, LOCAL, LOCAL, REMOTE},
-        {CIM_HOST, localPort, CIM, LOCAL, CIM},
-        {LOCAL_HOST, UNKNOWN_PORT, REMOTE, REMOTE, LOCAL},
-        {REMOTE_HOST, UNKNOWN_PORT, REMOTE, REMOTE, REMOTE},
-        {CIM_HOST, UNKNOWN_PORT, CIM, REMOTE, CIM},
+        {"local host, local port", LOCAL_HOST, localPort, LOCAL, LOCAL, LOCAL},
+        {"remote host, local port", REMOTE_HOST, localPort, LOCAL, LOCAL, REMOTE},
+        {"CIM host, local port", CIM_HOST, localPort, CIM, LOCAL, CIM},
+        {"local host, unknown port", LOCAL_HOST, UNKNOWN_PORT, REMOTE, REMOTE, LOCAL},
+        {"remote host, unknown port", REMOTE_HOST, UNKNOWN_PORT, REMOTE, REMOTE, REMOTE},
+        {"CIM host, unknown port", CIM_HOST, UNKNOWN_PORT, CIM, REMOTE, CIM},
     };
     for (const auto& row : rows) {
-        const auto remote = [] { return RM_STATUS(REMOTE); };
-        EXPECT_EQ(dispatch(row.host, row.port, LOCAL, remote, CIM), row.dispatched);
-        EXPECT_EQ(dispatch(row.port, LOCAL, remote), row.dispatchedWithoutCim);
-        EXPECT_EQ(dispatchByHost(row.host, LOCAL, remote, CIM), row.dispatchedByHost);
+        SCOPED_TRACE(row.title);
+        const auto remote = [] { return RM_STATUS(REMOTE); };  // an implementation can also be a function
+        EXPECT_EQ(dispatch(row.host, row.port, LOCAL, remote, CIM), row.byHostAndPort);
+        EXPECT_EQ(dispatch(row.port, LOCAL, remote), row.byPort);
+        EXPECT_EQ(dispatchByHost(row.host, LOCAL, remote, CIM), row.byHost);
     }
+
+    // A public function chooses by the port, too.
     EXPECT_EQ(RM_QueryHBA(REMOTE_HOST, localPort), RM_STATUS_OK);
     EXPECT_EQ(RM_QueryHBA(LOCAL_HOST, UNKNOWN_PORT), RM_STATUS_ERROR_NOT_SUPPORTED);
 }
 
 TEST_F(Dispatch, RecognizesStatusCodesThatCanMeanRestart)
 {
+    // After a download, the upper 16 bits can say what activates the new firmware.
     constexpr RM_STATUS WITH_ACTIVATION = 0xFFE90000 | RM_STATUS_ERROR_RESOURCES;
     for (const RM_STATUS status :
          {RM_STATUS_ERROR_RESOURCES, RM_STATUS_ERROR_RESPONSE_TIMEOUT, RM_STATUS_ERROR_OOB_TIMEOUT, WITH_ACTIVATION})
-        EXPECT_TRUE(canMeanRestart(status)) << status;
+        EXPECT_TRUE(canMeanLostReply(status)) << "status " << status;
     for (const RM_STATUS status : {RM_STATUS_OK, RM_STATUS_ERROR, RM_STATUS_ERROR_LINK_UNAVAILABLE,
                                    RM_STATUS_ERROR_HOST_UNREACHABLE, RM_STATUS_ERROR_HOST_NOT_RESPONDING})
-        EXPECT_FALSE(canMeanRestart(status)) << status;
+        EXPECT_FALSE(canMeanLostReply(status)) << "status " << status;
 }
 
 TEST_F(Dispatch, StopsWaitingForAdapterAfterTimeLimit)
 {
-    const std::string QUERY_ADAPTER = "151";  // the code of this request
+    // The agent does not reply to queries. The last query can begin some seconds before the time limit.
+    constexpr int TIME_LIMIT = 90;  // seconds
     const sim::TestAgent agent("api-dispatch=10.44.0.2", "", "none");
-    agent.sendOrder("silent " + QUERY_ADAPTER);
+    agent.carryOutWithoutReply(opcodes::QUERY_PORT);
     const auto start = std::chrono::steady_clock::now();
-    EXPECT_EQ(waitForAdapter(agent.host(), UNKNOWN_PORT, 90), RM_STATUS_ERROR_OOB_TIMEOUT);
-    EXPECT_GE(std::chrono::steady_clock::now() - start, std::chrono::seconds(85));
+    EXPECT_EQ(waitForAdapter(agent.host(), UNKNOWN_PORT, TIME_LIMIT), RM_STATUS_ERROR_OOB_TIMEOUT);
+    EXPECT_GE(std::chrono::steady_clock::now() - start, std::chrono::seconds(TIME_LIMIT - 5));
     EXPECT_LE(agent.receivedRequests().size(), 3u) << "each query must wait 30 s for its reply";
 
-    agent.sendOrder("times " + QUERY_ADAPTER + " 1");
-    EXPECT_EQ(waitForAdapter(agent.host(), UNKNOWN_PORT, 90), RM_STATUS_OK);
+    // The agent ignores one more query, and replies to the next one.
+    agent.sendOrder(std::string("times ") + opcodes::QUERY_PORT + " 1");
+    EXPECT_EQ(waitForAdapter(agent.host(), UNKNOWN_PORT, TIME_LIMIT), RM_STATUS_OK);
 }

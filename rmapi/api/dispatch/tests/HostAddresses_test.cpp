@@ -2,14 +2,22 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
-#include <cstring>
 #include <fstream>
 
 #include "RmHost.h"
+#include "common/Bytes.h"
+#include "common/HexText.h"
 #include "rmapi/remote/transport/OobTransport.h"
+
+static std::string formatBytes(const RM_IP_INFO& info)
+{
+    return hexText(&info, sizeof info, " ");
+}
 
 class HostAddressesTest : public testing::Test {
 protected:
+    // Gives this host an IPv4 and an IPv6 address. The name "both" has both addresses, and "only6" has only the second
+    // one.
     HostAddressesTest()
     {
         EXPECT_EQ(sethostname("Thishost", 8), 0);
@@ -19,45 +27,54 @@ protected:
 
 TEST_F(HostAddressesTest, ConvertsIpv4AddressesToHbaNames)
 {
+    // The name "both" has the addresses 10.1.2.3 and 2001:db8::5. The name "only6" has only the second address.
+    constexpr uint16_t DEFAULT = 0;  // TCP port 23333 (0x5B25) for agents, and 5988 (0x1764) for CIM servers
     const struct {
         RM_STATUS (*build)(const char*, uint16_t, HBA_NAME*);
         const char* host;
-        uint16_t port;
+        uint16_t tcpPort;
         RM_STATUS status;
         HBA_NAME address;  // kind of host, 0, TCP port (lower byte first), IPv4 address
     } cases[] = {
-        // The default TCP ports are 23333 for agents and 5988 for CIM servers.
-        {RM_RemoteOOBHostAddr, "both", 0, RM_STATUS_OK, {{HOST_OUT_OF_BAND, 0, 0x25, 0x5B, 10, 1, 2, 3}}},
-        {RM_RemoteCimHostAddr, "both", 0, RM_STATUS_OK, {{HOST_CIM, 0, 0x64, 0x17, 10, 1, 2, 3}}},
+        {RM_RemoteOOBHostAddr, "both", DEFAULT, RM_STATUS_OK, {{HOST_OUT_OF_BAND, 0, 0x25, 0x5B, 10, 1, 2, 3}}},
+        {RM_RemoteCimHostAddr, "both", DEFAULT, RM_STATUS_OK, {{HOST_CIM, 0, 0x64, 0x17, 10, 1, 2, 3}}},
         {RM_RemoteOOBHostAddr, "192.168.0.9", 1024, RM_STATUS_OK, {{HOST_OUT_OF_BAND, 0, 0, 4, 192, 168, 0, 9}}},
         {RM_RemoteOOBHostAddr, "both", 65535, RM_STATUS_OK, {{HOST_OUT_OF_BAND, 0, 0xFF, 0xFF, 10, 1, 2, 3}}},
         // TCP ports up to 1023 are reserved.
         {RM_RemoteOOBHostAddr, "both", 1023, RM_STATUS_ERROR_INVALID_ARG, {}},
         {RM_RemoteCimHostAddr, "both", 1, RM_STATUS_ERROR_INVALID_ARG, {}},
-        // The host has no IPv4 address.
-        {RM_RemoteOOBHostAddr, "only6", 0, RM_STATUS_ERROR_INVALID_ARG, {}},
-        {RM_RemoteOOBHostAddr, "nobody.invalid", 0, RM_STATUS_ERROR_INVALID_ARG, {}},
+        // These hosts have no IPv4 address.
+        {RM_RemoteOOBHostAddr, "only6", DEFAULT, RM_STATUS_ERROR_INVALID_ARG, {}},
+        {RM_RemoteOOBHostAddr, "nobody.invalid", DEFAULT, RM_STATUS_ERROR_INVALID_ARG, {}},
     };
     for (const auto& row : cases) {
+        SCOPED_TRACE(testing::Message() << "host " << row.host << ", TCP port " << row.tcpPort);
         HBA_NAME address{};
-        EXPECT_EQ(row.build(row.host, row.port, &address), row.status) << row.host << row.port;
-        EXPECT_EQ(address, row.address) << row.host << row.port;
+        EXPECT_EQ(row.build(row.host, row.tcpPort, &address), row.status);
+        EXPECT_EQ(address, row.address);
     }
 }
 
 TEST_F(HostAddressesTest, ConvertsIpv4AndIpv6AddressesToIpInfos)
 {
-    RM_IP_INFO info{.spare = 9};  // must be cleared
-    EXPECT_EQ(RM_RemoteOOBHostAddrV2("2001:db8::5", 0, &info), RM_STATUS_OK);
-    const RM_IP_INFO agentInfo{{0x20, 1, 0x0D, 0xB8, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 5}, 23333, RM_IP_V6};
-    EXPECT_EQ(memcmp(&info, &agentInfo, sizeof info), 0);
+    constexpr uint16_t DEFAULT = 0, RESERVED = 1023;  // TCP ports
 
-    EXPECT_EQ(RM_RemoteCimHostAddrV2("10.1.2.3", 0, &info), RM_STATUS_OK);
-    const RM_IP_INFO cimInfo{{10, 1, 2, 3}, 5988, RM_IP_CIM};
-    EXPECT_EQ(memcmp(&info, &cimInfo, sizeof info), 0);
+    // The address of an agent. The whole record must be filled, also the spare field.
+    RM_IP_INFO info{.spare = 9};
+    EXPECT_EQ(RM_RemoteOOBHostAddrV2("2001:db8::5", DEFAULT, &info), RM_STATUS_OK);
+    const RM_IP_INFO agentInfo{
+        .address = {0x20, 0x01, 0x0D, 0xB8, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 5}, .port = 23333, .flags = RM_IP_V6};
+    EXPECT_EQ(formatBytes(info), formatBytes(agentInfo));
 
-    EXPECT_EQ(RM_RemoteOOBHostAddrV2("10.1.2.3", 1023, &info), RM_STATUS_ERROR_INVALID_ARG);
-    EXPECT_EQ(RM_RemoteOOBHostAddrV2("nobody.invalid", 0, &info), RM_STATUS_ERROR_INVALID_ARG);
+    // The address of a CIM server
+    EXPECT_EQ(RM_RemoteCimHostAddrV2("10.1.2.3", DEFAULT, &info), RM_STATUS_OK);
+    const RM_IP_INFO cimInfo{.address = {10, 1, 2, 3}, .port = 5988, .flags = RM_IP_CIM};
+    EXPECT_EQ(formatBytes(info), formatBytes(cimInfo));
+
+    EXPECT_EQ(RM_RemoteOOBHostAddrV2("10.1.2.3", RESERVED, &info), RM_STATUS_ERROR_INVALID_ARG);
+    EXPECT_EQ(RM_RemoteOOBHostAddrV2("nobody.invalid", DEFAULT, &info), RM_STATUS_ERROR_INVALID_ARG);
+
+    // This function converts only the address.
     EXPECT_EQ(RM_Str2Net6("nobody.invalid", &info), OOB_UNRESOLVED);
     EXPECT_EQ(RM_Str2Net6("10.1.2.3", &info), RM_STATUS_OK);
     EXPECT_EQ(info.port, 0);
@@ -73,15 +90,19 @@ TEST_F(HostAddressesTest, ListsAddressesOfThisHost)
 {
     RM_IP_INFO addresses[OOB_MAX_LOCAL_ADDRESSES];
     ASSERT_EQ(RizGetLocalHostAddrs(0, addresses), 2);
-    const int ipv4 = addresses[0].flags & RM_IP_V6 ? 1 : 0;
+
+    // The addresses are 10.1.2.3 and 2001:db8::5, in any order.
+    const int ipv4 = addresses[0].flags & RM_IP_V6 ? 1 : 0, ipv6 = 1 - ipv4;
     EXPECT_EQ(addresses[ipv4].address[0], 10);
-    EXPECT_EQ(addresses[!ipv4].address[15], 5);
+    EXPECT_EQ(addresses[ipv6].address[15], 5);
 }
 
 TEST_F(HostAddressesTest, FormatsIpAddresses)
 {
+    // "::" replaces the first zeros of an IPv6 address, even if there is only one. The text never ends with "::":
+    // another zero follows.
     const struct {
-        uint16_t groups[8];  // of an IPv6 address
+        uint16_t groups[8];
         const char* text;
     } cases[] = {
         {{}, "::0"},
@@ -96,13 +117,13 @@ TEST_F(HostAddressesTest, FormatsIpAddresses)
     char text[40];
     for (const auto& row : cases) {
         RM_IP_INFO info{.flags = RM_IP_V6};
-        for (int i = 0; i < 8; ++i) {
-            info.address[2 * i] = uint8_t(row.groups[i] >> 8);
-            info.address[2 * i + 1] = uint8_t(row.groups[i]);
-        }
+        for (int i = 0; i < 8; ++i)
+            storeBe(info.address + 2 * i, row.groups[i]);
         EXPECT_STREQ(RM_IPtoStrA(&info, text), row.text);
     }
-    const RM_IP_INFO ipv4{{255, 0, 10, 1, 9}};
+
+    // An IPv4 address consists of the first four bytes.
+    const RM_IP_INFO ipv4{.address = {255, 0, 10, 1, 9}};
     EXPECT_STREQ(RM_IPtoStrA(&ipv4, text), "255.0.10.1");
     wchar_t wideText[2] = L"x";
     EXPECT_STREQ(RM_IPtoStrW(&ipv4, wideText), L"") << "wide texts are not supported";
@@ -110,13 +131,14 @@ TEST_F(HostAddressesTest, FormatsIpAddresses)
 
 TEST_F(HostAddressesTest, ChangesSettingsOfConnections)
 {
-    EXPECT_EQ(RM_SetOOBTimeout(60), RM_STATUS_OK);
+    constexpr int32_t TIMEOUT = 60;  // seconds
+    EXPECT_EQ(RM_SetOOBTimeout(TIMEOUT), RM_STATUS_OK);
 
-    // The function replaces the new setting by the previous one. By default, connections stay open.
-    int32_t control = 0;
-    EXPECT_EQ(RM_OOBHandleCacheControl(&control), RM_STATUS_OK);
-    EXPECT_EQ(control, OOB_CACHE_KEEP_OPEN);
-    control = OOB_CACHE_KEEP_OPEN;
-    EXPECT_EQ(RM_OOBHandleCacheControl(&control), RM_STATUS_OK);
-    EXPECT_EQ(control, 0);
+    // The function receives the new setting, and replaces it by the previous one. By default, connections stay open.
+    int32_t setting = 0;
+    EXPECT_EQ(RM_OOBHandleCacheControl(&setting), RM_STATUS_OK);
+    EXPECT_EQ(setting, OOB_CACHE_KEEP_OPEN);
+    setting = OOB_CACHE_KEEP_OPEN;
+    EXPECT_EQ(RM_OOBHandleCacheControl(&setting), RM_STATUS_OK);
+    EXPECT_EQ(setting, 0);
 }

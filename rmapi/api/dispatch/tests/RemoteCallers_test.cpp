@@ -41,17 +41,20 @@ static std::vector<RemotePort> listPorts(const sim::TestAgent& agent)
 
 TEST(RemoteCallers, GetOwnReplyOrFailureAndCloseConnections)
 {
-    constexpr size_t CALLERS = 40;
     ASSERT_EQ(RM_InitLib(), RM_STATUS_OK);
     sim::TestAgent agent("remotecallers=10.84.0.2", "", "ten_ports.scn");
     const std::vector<RemotePort> ports = listPorts(agent);
     ASSERT_EQ(ports.size(), 20u);
+
+    // Each thread reads the attributes of all ports in turn, until the test stops it. Each call must succeed, or report
+    // that the agent did not reply.
+    constexpr size_t CALLERS = 40;
     std::atomic<bool> mustStop = false;
     std::atomic<int> replies = 0;
     std::vector<std::jthread> callers;
     for (size_t i = 0; i < CALLERS; ++i)
         callers.emplace_back([&, i] {
-            for (size_t call = i; !mustStop; call += 7) {  // each thread uses all ports in turn
+            for (size_t call = i; !mustStop; call += 7) {  // 7 steps forward in the list, so that all ports are used
                 const RM_STATUS status = ports[call % ports.size()].readAttributes();
                 EXPECT_THAT(status, testing::AnyOf(RM_STATUS_OK, RM_STATUS_ERROR, RM_STATUS_ERROR_HOST_UNREACHABLE,
                                                    RM_STATUS_ERROR_OOB_TIMEOUT, RM_STATUS_ERROR_HOST_NOT_RESPONDING,
@@ -59,28 +62,41 @@ TEST(RemoteCallers, GetOwnReplyOrFailureAndCloseConnections)
                 replies += status == RM_STATUS_OK;
             }
         });
-    // Changes the behaviour of the agent, and then waits until the threads have received 40 more replies.
-    const auto setOrdersAndWait = [&](std::initializer_list<std::string> orders) {
-        for (const std::string& order : orders)
-            agent.sendOrder(order);
+    const auto waitForMoreReplies = [&] {
         const int repliesBefore = replies;
         while (replies < repliesBefore + 40)
             std::this_thread::sleep_for(std::chrono::milliseconds(100));
     };
-    const std::string READ_PORT_ATTRIBUTES = "103";  // the code of this request
-    setOrdersAndWait({"silent " + READ_PORT_ATTRIBUTES, "times " + READ_PORT_ATTRIBUTES + " 10"});
-    setOrdersAndWait({"late " + READ_PORT_ATTRIBUTES + " 40000", "times " + READ_PORT_ATTRIBUTES + " 10"});
-    for (const char* order : {"cut 0", "cut 20", "cut 200"})  // closes the connections of only one TCP port
-        setOrdersAndWait({order});
+
+    // The agent does not reply to ten requests.
+    const std::string onlyTenTimes = std::string("times ") + opcodes::PORT_ATTRIBUTES + " 10";
+    agent.carryOutWithoutReply(opcodes::PORT_ATTRIBUTES);
+    agent.sendOrder(onlyTenTimes);
+    waitForMoreReplies();
+
+    // Ten replies arrive too late: a request waits 30 seconds for its reply.
+    agent.delayReplies(opcodes::PORT_ATTRIBUTES, 40'000);
+    agent.sendOrder(onlyTenTimes);
+    waitForMoreReplies();
+
+    // The agent closes each connection after some bytes of a reply, but only on one of its two TCP ports.
+    for (const char* order : {"cut 0", "cut 20", "cut 200"}) {
+        agent.sendOrder(order);
+        waitForMoreReplies();
+    }
+
     agent.restart();
-    setOrdersAndWait({});
+    waitForMoreReplies();
+
+    // When all threads have ended, each port can be read. The first attempt can fail, because the agent has closed the
+    // old connection.
     mustStop = true;
     callers.clear();
     for (const RemotePort& port : ports) {
-        port.readAttributes();  // can fail, because the agent has closed the old connection
+        port.readAttributes();
         EXPECT_EQ(port.readAttributes(), RM_STATUS_OK);
     }
-    EXPECT_LE(countOpenSockets(), 16);
+    EXPECT_LE(countOpenSockets(), 16) << "the library must close connections that it no longer needs";
     RM_ExitLib();
     EXPECT_EQ(countOpenSockets(), 0);
 }

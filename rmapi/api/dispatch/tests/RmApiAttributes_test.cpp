@@ -5,6 +5,7 @@
 
 #include "RmAttributes.h"
 #include "RmLibrary.h"
+#include "common/HexText.h"
 #include "simulation/testing/AdapterTest.h"
 #include "simulation/testing/TestAgent.h"
 
@@ -12,7 +13,7 @@ namespace {
 
 constexpr uint32_t CAPACITY = 4096;
 
-// An attribute block that has been read, with the status of the call.
+// Reads an attribute block of a port, and stores it with the status of the call.
 struct Block {
     std::vector<uint8_t> bytes = std::vector<uint8_t>(CAPACITY);
     uint32_t size = CAPACITY;
@@ -22,7 +23,7 @@ struct Block {
         : status(read(host, port, reinterpret_cast<RM_AttributeBlock*>(bytes.data()), &size))
     {
     }
-    std::string content() const { return {bytes.begin(), bytes.begin() + size}; }
+    std::string content() const { return hexText(bytes.data(), size); }
     std::string value(uint32_t tag) const
     {
         uint16_t length = 0;
@@ -43,12 +44,11 @@ protected:
         port.wwn[HOST_NUMBER] += 0x10;
         return port;
     }
-    static std::string formatName(HBA_NAME port)
+    // Returns the attribute block that the remote host itself reads from its port.
+    static std::string readOnRemoteHost(const sim::TestAgent& agent, HBA_NAME port)
     {
-        char text[2 * sizeof port.wwn + 1];
-        for (size_t i = 0; i < sizeof port.wwn; ++i)
-            snprintf(text + 2 * i, 3, "%02x", port.wwn[i]);
-        return text;
+        const std::string block = agent.query("attributes " + hexText(port.wwn, sizeof port.wwn));
+        return hexText(block.data(), block.size());
     }
 };
 
@@ -56,34 +56,36 @@ protected:
 
 TEST_F(Attributes, OfRemotePortEqualThoseThatItsHostReadsItself)
 {
-    const sim::Port& hotPort = port(0xF400, 1);
+    constexpr int SECOND_PORT = 1;
+    const sim::Port& hotPort = port(ZEVUDE, SECOND_PORT);
     const sim::TestAgent agent("api-attributes=10.43.0.2",
                                "adapterctl temperature " + std::to_string(hotPort->board) + " 110 overheated");
-
-    for (const uint16_t deviceId : {0xF100, 0xE200, 0xF400, 0xF500, 0x0714}) {
-        const HBA_NAME name = remoteNameOf(wwpnOf(port(deviceId)));
+    for (const uint16_t kind : {PELLIX, DIREZOV_G5, ZEVUDE, ZEVUDE_PLUS, BRONDEL_FCOE}) {
+        SCOPED_TRACE(testing::Message() << "PCI device id 0x" << std::hex << kind);
+        const HBA_NAME name = remoteNameOf(wwpnOf(port(kind)));
         const Block remote(agent.host(), name);
-        EXPECT_EQ(remote.status, RM_STATUS_OK) << std::hex << deviceId;
-        EXPECT_GT(remote.size, 300u);
-        EXPECT_TRUE(remote.content() == agent.query("attributes " + formatName(name))) << std::hex << deviceId;
+        EXPECT_EQ(remote.status, RM_STATUS_OK);
+        EXPECT_GT(remote.size, 300u) << "the block must contain many attributes";
+        EXPECT_EQ(remote.content(), readOnRemoteHost(agent, name));
     }
 
     // An overheated adapter returns its attributes together with a failure.
+    constexpr uint32_t SIZE_OF_EMPTY_BLOCK = 4;
     const HBA_NAME name = remoteNameOf(wwpnOf(hotPort));
     const Block remote(agent.host(), name);
     EXPECT_EQ(remote.status, RM_STATUS_ERROR_HBA_OVERHEAT);
-    EXPECT_GT(remote.size, 4u);
-    EXPECT_TRUE(remote.content() == agent.query("attributes " + formatName(name)));
+    EXPECT_GT(remote.size, SIZE_OF_EMPTY_BLOCK);
+    EXPECT_EQ(remote.content(), readOnRemoteHost(agent, name));
 }
 
 TEST_F(Attributes, ContainSameFecRegistersForLocalAndRemotePort)
 {
     const sim::TestAgent agent("api-attributes=10.43.0.2");
-    const HBA_NAME name = wwpnOf(port(0xF400));
+    const HBA_NAME name = wwpnOf(port(ZEVUDE));
     const Block local({}, name, RM_GetPortStatistics);
     const Block remote(agent.host(), remoteNameOf(name), RM_GetPortStatistics);
     for (const uint32_t tag : {FecWideCounter, FecRegister01, FecRegister08, FecRegister09, FecRegister16}) {
-        EXPECT_NE(local.value(tag), "") << tag;
-        EXPECT_EQ(local.value(tag), remote.value(tag)) << tag;
+        EXPECT_NE(local.value(tag), "") << "attribute " << tag << " must not be missing";
+        EXPECT_EQ(local.value(tag), remote.value(tag)) << "attribute " << tag;
     }
 }

@@ -1,5 +1,7 @@
 // run: simhost --net rm-diag=10.73.0.1
 #include "rmapi/diag/Diagnostics.h"
+
+#include "common/HexText.h"
 #include "rmapi/diag/tests/DiagTest.h"
 #include "rmapi/remote/transport/OobTransport.h"
 #include "simulation/testing/TestAgent.h"
@@ -20,88 +22,102 @@ protected:
         return name;
     }
 
+    // Reads a record from a port of this host, and from the same port of the remote host. Both calls must return this
+    // status, and both records must be equal.
     template <typename Record>
     void expectSameRecordForBothHosts(RM_STATUS (*read)(HBA_NAME, HBA_NAME, Record*), uint16_t deviceId,
                                       RM_STATUS status = RM_STATUS_OK)
     {
+        SCOPED_TRACE(testing::Message() << typeid(Record).name() << ", PCI device id 0x" << std::hex << deviceId);
         Record local{}, remote{};
         EXPECT_EQ(read(LOCAL_HOST, wwpnOf(port(deviceId)), &local), status);
         EXPECT_EQ(read(host, remoteWwpnOf(deviceId), &remote), status);
-        EXPECT_EQ(memcmp(&local, &remote, sizeof local), 0) << typeid(Record).name() << " of " << std::hex << deviceId;
+        EXPECT_EQ(hexText(&local, sizeof local), hexText(&remote, sizeof remote));
+    }
+
+    // Waits until the test with `handle` has finished, and returns its results.
+    rm_diag_results waitForRemoteResults(HBA_NAME port)
+    {
+        rm_diag_results results{};
+        EXPECT_TRUE(
+            waitUntil([&] { return RM_DiagGetResults(host, port, handle, &results) != RM_STATUS_ERROR_TEST_RUNNING; }));
+        return results;
     }
 
     sim::TestAgent agent{"rm-diag=10.73.0.2",
-                         "adapterctl set " + std::to_string(port(0xF100)->board) + " loop-map 'EF E8 01'"};
+                         "adapterctl set " + std::to_string(port(PELLIX)->board) + " loop-map 'EF E8 01'"};
     const HBA_NAME host = agent.host();
-    uint32_t handle = 0;
-    rm_diag_results results{};
+    uint32_t handle = 0;  // of the test that was started last
 };
 
 }  // namespace
 
 TEST_F(RemoteDiagnostics, RunLoopbackUntilItIsCanceled)
 {
+    const HBA_NAME port = remoteWwpnOf(DIREZOV_G6);
     constexpr uint32_t CYCLES = 5;  // has no effect, because the test is infinite
-    constexpr uint8_t STOP_ON_ERROR = 1;
-    constexpr int32_t INFINITE = 1;
-    const HBA_NAME name = remoteWwpnOf(0xE300);
-    ASSERT_EQ(RM_DiagLoopBackTestV3(host, name, RM_DIAG_LB_INTERNAL, CYCLES, STOP_ON_ERROR, &handle, INFINITE, "abc"),
+    constexpr char PATTERN[] = "abc";
+    ASSERT_EQ(RM_DiagLoopBackTestV3(host, port, RM_DIAG_LB_INTERNAL, CYCLES, STOP_ON_ERROR, &handle, INFINITE, PATTERN),
               RM_STATUS_OK);
+
+    // The test is still running after more cycles than the caller has requested.
+    rm_diag_results results{};
     ASSERT_TRUE(waitUntil([&] {
-        const bool isRunning = RM_DiagGetResults(host, name, handle, &results) == RM_STATUS_ERROR_TEST_RUNNING;
+        const bool isRunning = RM_DiagGetResults(host, port, handle, &results) == RM_STATUS_ERROR_TEST_RUNNING;
         return !isRunning || results.ComplCycles > CYCLES;
     }));
     EXPECT_EQ(results.DiagState, RM_DIAG_STATE_RUNNING);
     EXPECT_EQ(results.RequestedCycles, RM_DIAG_UNTIL_CANCELED);
-    EXPECT_EQ(RM_DiagBeacon(host, name, RM_BEACON_ON), RM_STATUS_ERROR_TEST_RUNNING);
-    EXPECT_EQ(RM_DiagCancelDiagnostic(host, name, handle), RM_STATUS_OK);
+    EXPECT_EQ(RM_DiagBeacon(host, port, RM_BEACON_ON), RM_STATUS_ERROR_TEST_RUNNING) << "the test uses the port";
+
+    EXPECT_EQ(RM_DiagCancelDiagnostic(host, port, handle), RM_STATUS_OK);
     ASSERT_TRUE(waitUntil([&] {
-        const RM_STATUS status = RM_DiagGetResults(host, name, handle, &results);
+        const RM_STATUS status = RM_DiagGetResults(host, port, handle, &results);
         return status != RM_STATUS_OK || results.DiagState != RM_DIAG_STATE_CANCELING;
     }));
     EXPECT_EQ(results.DiagState, RM_DIAG_STATE_CANCELED);
     EXPECT_EQ(results.DiagStatus, RM_DIAG_STATUS_OK);
 
-    // After the loopback, the port reaches its targets again.
+    // After the test, the port reaches its targets again.
     _RM_DiagResultsFTR route{};
-    HBA_NAME target = getTargetWwpn(port(0xE300), 0);
-    ASSERT_EQ(RM_DiagRunFTR(host, name, target, &handle), RM_STATUS_OK);
+    const HBA_NAME target = getTargetWwpn(this->port(DIREZOV_G6), 0);
+    ASSERT_EQ(RM_DiagRunFTR(host, port, target, &handle), RM_STATUS_OK);
     ASSERT_TRUE(waitUntil(
-        [&] { return RM_DiagGetResultsFTR(host, name, handle, &results, &route) != RM_STATUS_ERROR_TEST_RUNNING; }));
+        [&] { return RM_DiagGetResultsFTR(host, port, handle, &results, &route) != RM_STATUS_ERROR_TEST_RUNNING; }));
     EXPECT_EQ(results.DiagStatus, RM_DIAG_STATUS_OK);
     EXPECT_EQ(route.HopCount, 1u);
 }
 
 TEST_F(RemoteDiagnostics, ReadSameRecordsAsLocalHost)
 {
-    port(0xF100).changeSetting("loop-map", "EF E8 01");
-    for (const uint16_t deviceId : {0xF900, 0xF100, 0xE100, 0xE200, 0xF400}) {
-        expectSameRecordForBothHosts(RM_DiagReadPCIRegisters, deviceId);
-        expectSameRecordForBothHosts(RM_DiagReadPCIRegistersV2, deviceId);
+    port(PELLIX).changeSetting("loop-map", "EF E8 01");  // the remote host has the same setting
+    for (const uint16_t kind : {DRAXIL, PELLIX, SILVAR, DIREZOV_G5, ZEVUDE}) {
+        expectSameRecordForBothHosts(RM_DiagReadPCIRegisters, kind);
+        expectSameRecordForBothHosts(RM_DiagReadPCIRegistersV2, kind);
     }
-    expectSameRecordForBothHosts(RM_DiagGetLoadListParams, 0xF100);
-    expectSameRecordForBothHosts(RM_DiagGetLoadListParams, 0xE200, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
-    expectSameRecordForBothHosts(RM_DiagGetWakeupParams, 0xF100);
-    expectSameRecordForBothHosts(RM_DiagGetLoopMap, 0xF100);
+
+    // Only SLI-3 adapters have these records.
+    expectSameRecordForBothHosts(RM_DiagGetLoadListParams, PELLIX);
+    expectSameRecordForBothHosts(RM_DiagGetLoadListParams, DIREZOV_G5, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
+    expectSameRecordForBothHosts(RM_DiagGetWakeupParams, PELLIX);
+    expectSameRecordForBothHosts(RM_DiagGetLoopMap, PELLIX);
 
     // The beacons of both ports are on.
     constexpr uint16_t SECONDS = 600;
-    EXPECT_EQ(RM_DiagBeaconV2(LOCAL_HOST, wwpnOf(port(0xE200)), RM_BEACON_ON, SECONDS), RM_STATUS_OK);
-    EXPECT_EQ(RM_DiagBeaconV2(host, remoteWwpnOf(0xE200), RM_BEACON_ON, SECONDS), RM_STATUS_OK);
-    expectSameRecordForBothHosts(RM_DiagBeaconState, 0xE200);
+    EXPECT_EQ(RM_DiagBeaconV2(LOCAL_HOST, wwpnOf(port(DIREZOV_G5)), RM_BEACON_ON, SECONDS), RM_STATUS_OK);
+    EXPECT_EQ(RM_DiagBeaconV2(host, remoteWwpnOf(DIREZOV_G5), RM_BEACON_ON, SECONDS), RM_STATUS_OK);
+    expectSameRecordForBothHosts(RM_DiagBeaconState, DIREZOV_G5);
 }
 
 TEST_F(RemoteDiagnostics, ReportTrunkLinkOfLoopback)
 {
-    const HBA_NAME name = remoteWwpnOf(0xF400);
-    constexpr uint8_t LANE = 2, STOP_ON_ERROR = 1;
+    const HBA_NAME port = remoteWwpnOf(ZEVUDE);
+    constexpr uint8_t LANE = 2;  // counted from 1; the results count from 0
     constexpr uint32_t CYCLES = 7;
-    constexpr int32_t FINITE = 0;
-    ASSERT_EQ(RM_DiagTrunkedLoopBackTest(host, name, RM_DIAG_LB_INTERNAL, LANE, CYCLES, STOP_ON_ERROR, &handle, FINITE,
-                                         "abc"),
+    ASSERT_EQ(RM_DiagTrunkedLoopBackTest(host, port, RM_DIAG_LB_INTERNAL, LANE, CYCLES, STOP_ON_ERROR, &handle, FINITE,
+                                         DEFAULT_PATTERN),
               RM_STATUS_OK);
-    ASSERT_TRUE(
-        waitUntil([&] { return RM_DiagGetResults(host, name, handle, &results) != RM_STATUS_ERROR_TEST_RUNNING; }));
+    const rm_diag_results results = waitForRemoteResults(port);
     EXPECT_EQ(results.RequestedCycles, CYCLES);
     EXPECT_EQ(results.TrunkLink, 1u);
     EXPECT_EQ(results.DiagStatus, RM_DIAG_STATUS_ERROR_TIMEOUT) << "the port has no trunk";
@@ -109,19 +125,18 @@ TEST_F(RemoteDiagnostics, ReportTrunkLinkOfLoopback)
 
 TEST_F(RemoteDiagnostics, RestoreLinkAfterDPortTest)
 {
-    const HBA_NAME name = remoteWwpnOf(0xE300);
-    _RM_DIAG_RESULTS_DPORT record{};
-    ASSERT_EQ(RM_DiagDPortTest(host, name, 0, &handle), RM_STATUS_OK);
-    ASSERT_TRUE(
-        waitUntil([&] { return RM_DiagGetResultsDPort(host, name, handle, &record) != RM_STATUS_ERROR_TEST_RUNNING; }));
-    EXPECT_EQ(RM_DiagGetResultsDPort(host, name, handle, &record), RM_STATUS_OK);
-    EXPECT_EQ(record.NumPhases, 4);
-    EXPECT_EQ(record.LinkDistance, 20u);
-    EXPECT_EQ(record.phases[3].RemDetErrs, 3u);
+    const HBA_NAME port = remoteWwpnOf(DIREZOV_G6);
+    constexpr uint32_t NO_OPTIONS = 0;
+    _RM_DIAG_RESULTS_DPORT results{};
+    ASSERT_EQ(RM_DiagDPortTest(host, port, NO_OPTIONS, &handle), RM_STATUS_OK);
+    ASSERT_TRUE(waitUntil(
+        [&] { return RM_DiagGetResultsDPort(host, port, handle, &results) != RM_STATUS_ERROR_TEST_RUNNING; }));
+    EXPECT_EQ(RM_DiagGetResultsDPort(host, port, handle, &results), RM_STATUS_OK);
+    EXPECT_EQ(results.NumPhases, 4);
+    EXPECT_EQ(results.LinkDistance, 20u);
+    EXPECT_EQ(results.phases[3].RemDetErrs, 3u);
 
     // The port reaches its targets again.
-    ASSERT_EQ(RM_DiagRunFTR(host, name, getTargetWwpn(port(0xE300), 0), &handle), RM_STATUS_OK);
-    ASSERT_TRUE(
-        waitUntil([&] { return RM_DiagGetResults(host, name, handle, &results) != RM_STATUS_ERROR_TEST_RUNNING; }));
-    EXPECT_EQ(results.DiagStatus, RM_DIAG_STATUS_OK);
+    ASSERT_EQ(RM_DiagRunFTR(host, port, getTargetWwpn(this->port(DIREZOV_G6), 0), &handle), RM_STATUS_OK);
+    EXPECT_EQ(waitForRemoteResults(port).DiagStatus, RM_DIAG_STATUS_OK);
 }

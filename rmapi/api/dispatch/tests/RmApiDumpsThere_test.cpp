@@ -8,29 +8,23 @@
 #include "RmDiag.h"
 #include "simulation/testing/CtTest.h"
 
-using Orders = std::vector<std::string>;
-
-// The codes of the requests to which the agent does not reply, or which it refuses, in the format that sendOrder()
-// expects.
-static const std::string LIST_DUMPS = "10f", GENERATE_DUMP = "11b";
-
-// A dump of a remote port that takes longer than the request waits for its reply. The library then looks for the new
-// files in the list of dumps.
+// Tests dumps of remote ports that take longer than the request waits for its reply. The library lists the dumps of the
+// remote host before the request. After a lost reply, it looks for a new file in the list.
 class LongRemoteDump : public CtTest {
 protected:
     static HBA_NAME remotePort(uint8_t board) { return {{0x10, 0, 0x02, 0xD0, 0xF0, 0x20, 0, board}}; }
     RM_STATUS generateDump(uint8_t board) const { return RM_GenerateDump(agent.host(), remotePort(board)); }
     size_t countDumpRequests() const
     {
-        std::istringstream opcodes(agent.query("opcodes"));
-        return size_t(std::count(std::istream_iterator<std::string>(opcodes), {}, GENERATE_DUMP));
+        std::istringstream receivedOpcodes(agent.query("opcodes"));
+        return size_t(std::count(std::istream_iterator<std::string>(receivedOpcodes), {}, opcodes::GENERATE_DUMP));
     }
-    // Replaces all earlier orders.
-    void setOrders(const Orders& orders) const
+    // Limits the order that changes how the agent replies to requests for the list of dumps. The agent replies normally
+    // to the first requests, changes its replies to the next ones, and then replies normally again.
+    void limitListOrder(int requestsBefore, int changedReplies) const
     {
-        agent.sendOrder("normal");
-        for (const std::string& order : orders)
-            agent.sendOrder(order);
+        agent.sendOrder(std::string("after ") + opcodes::DUMP_FILE_NAMES + " " + std::to_string(requestsBefore));
+        agent.sendOrder(std::string("times ") + opcodes::DUMP_FILE_NAMES + " " + std::to_string(changedReplies));
     }
 
     // Boards of the remote host. NAMELESS has no serial number, and FUNCTION belongs to a converged adapter.
@@ -41,38 +35,60 @@ protected:
 TEST_F(LongRemoteDump, SucceedsWhenNewFileIsListed)
 {
     for (const uint8_t board : {OLDER, CONVERGED, NEWER, FUNCTION, NAMELESS}) {
-        setOrders({"silent " + GENERATE_DUMP});
-        EXPECT_EQ(generateDump(board), RM_STATUS_OK) << int(board);
+        agent.replyNormally();
+        agent.carryOutWithoutReply(opcodes::GENERATE_DUMP);
+        EXPECT_EQ(generateDump(board), RM_STATUS_OK) << "board " << int(board);
     }
-    const std::string incompleteList = "000000c9 00000000 00000001";
-    const Orders failedLists[] = {
-        // The first list fails with RM_STATUS_ERROR_FILE_NOT_FOUND, because the first dump creates the directory.
-        {"refuse " + LIST_DUMPS + " ff 0 b2", "times " + LIST_DUMPS + " 1"},
-        // After the dump, a reply is lost, or contains a number of files, but no names.
-        {"silent " + LIST_DUMPS, "after " + LIST_DUMPS + " 2", "times " + LIST_DUMPS + " 1"},
-        {formatAcceptOrder(LIST_DUMPS, incompleteList), "after " + LIST_DUMPS + " 2", "times " + LIST_DUMPS + " 2"},
-    };
-    for (const Orders& orders : failedLists) {
-        SCOPED_TRACE(orders[0]);
-        setOrders(orders);
-        agent.sendOrder("silent " + GENERATE_DUMP);
-        EXPECT_EQ(generateDump(NEWEST), RM_STATUS_OK);
-    }
+
+    // The first request for the list fails, because the host has no directory for dumps yet. The first dump creates the
+    // directory.
+    agent.replyNormally();
+    agent.refuse(opcodes::DUMP_FILE_NAMES, RM_STATUS_ERROR_FILE_NOT_FOUND);
+    limitListOrder(0, 1);
+    agent.carryOutWithoutReply(opcodes::GENERATE_DUMP);
+    EXPECT_EQ(generateDump(NEWEST), RM_STATUS_OK);
+
+    // A reply with the list of dumps is lost after the dump. The library reads the list again.
+    agent.replyNormally();
+    agent.carryOutWithoutReply(opcodes::DUMP_FILE_NAMES);
+    limitListOrder(2, 1);
+    agent.carryOutWithoutReply(opcodes::GENERATE_DUMP);
+    EXPECT_EQ(generateDump(NEWEST), RM_STATUS_OK);
+
+    // After the dump, two replies contain a number of files, but no names.
+    agent.replyNormally();
+    const std::string unusedWord = "000000c9", namesInThisReply = "00000000", allNames = "00000001";
+    const std::string listWithoutNames = unusedWord + namesInThisReply + allNames;
+    agent.sendOrder(formatAcceptOrder(opcodes::DUMP_FILE_NAMES, listWithoutNames));
+    limitListOrder(2, 2);
+    agent.carryOutWithoutReply(opcodes::GENERATE_DUMP);
+    EXPECT_EQ(generateDump(NEWEST), RM_STATUS_OK);
 }
 
 TEST_F(LongRemoteDump, FailsIfOlderFilesAreNotKnown)
 {
+    // The port already has a dump. Before the next dump, both attempts to read the list of dumps fail. So the library
+    // cannot know whether a file that it finds later is the new dump.
     ASSERT_EQ(generateDump(NEWER), RM_STATUS_OK);
-    setOrders({"silent " + LIST_DUMPS, "times " + LIST_DUMPS + " 2", "silent " + GENERATE_DUMP});
-    EXPECT_EQ(generateDump(NEWER), RM_STATUS_ERROR_OOB_TIMEOUT) << "a listed file could be an older dump";
+    agent.replyNormally();
+    agent.carryOutWithoutReply(opcodes::DUMP_FILE_NAMES);
+    limitListOrder(0, 2);
+    agent.carryOutWithoutReply(opcodes::GENERATE_DUMP);
+    EXPECT_EQ(generateDump(NEWER), RM_STATUS_ERROR_OOB_TIMEOUT);
 }
 
 TEST_F(LongRemoteDump, FailsIfOnlyOtherPortsHaveNewFiles)
 {
-    ASSERT_EQ(generateDump(NEWER), RM_STATUS_OK) << "the port needs an older dump";
-    setOrders({"adapterctl fail KDL_SetDumpEnv board=11 times=0 result=4",
-               "silent " + GENERATE_DUMP + " " + formatHex(remotePort(NEWER)), "silent " + LIST_DUMPS,
-               "times " + LIST_DUMPS + " 1"});
+    // The port already has a dump. The adapter fails to create the next one, and the agent does not reply to the
+    // request. The first reply with the list of dumps is lost, too.
+    ASSERT_EQ(generateDump(NEWER), RM_STATUS_OK);
+    agent.replyNormally();
+    agent.sendOrder("adapterctl fail KDL_SetDumpEnv times=0 result=4 board=" + std::to_string(NEWER));
+    agent.sendOrder(std::string("silent ") + opcodes::GENERATE_DUMP + " " + formatHex(remotePort(NEWER)));
+    agent.carryOutWithoutReply(opcodes::DUMP_FILE_NAMES);
+    limitListOrder(0, 1);
+
+    // Meanwhile, two other ports create dumps. The library must not mistake them for the missing dump.
     std::jthread otherDumps([&] {
         while (countDumpRequests() == 0)
             std::this_thread::sleep_for(std::chrono::milliseconds(100));
@@ -84,11 +100,17 @@ TEST_F(LongRemoteDump, FailsIfOnlyOtherPortsHaveNewFiles)
 
 TEST_F(LongRemoteDump, SucceedsWithoutNewFileIfHostCannotListDumps)
 {
-    setOrders({"refuse " + GENERATE_DUMP + " ff 0 fe"});
-    EXPECT_EQ(generateDump(OLDER), RM_STATUS_ERROR_RESPONSE_TIMEOUT) << "the list contains no new dump";
-    EXPECT_EQ(countDumpRequests(), 1u);
-    for (const std::string refusal : {" 1 0 0", " ff 0 0"}) {
-        agent.sendOrder("refuse " + LIST_DUMPS + refusal);
-        EXPECT_EQ(generateDump(OLDER), RM_STATUS_OK);
+    // The agent lists its dumps, and the list contains no new dump. So the dump has failed.
+    agent.replyNormally();
+    agent.refuse(opcodes::GENERATE_DUMP, RM_STATUS_ERROR_RESPONSE_TIMEOUT);
+    EXPECT_EQ(generateDump(OLDER), RM_STATUS_ERROR_RESPONSE_TIMEOUT);
+    EXPECT_EQ(countDumpRequests(), 1u) << "the request must not be repeated";
+
+    // The agent cannot list its dumps: it does not support the request, or refuses it without a status. Then it is
+    // sufficient that the adapter replies again.
+    const std::string unknownRequest = " 1 0 0", refusalWithoutStatus = " ff 0 0";
+    for (const std::string& refusal : {unknownRequest, refusalWithoutStatus}) {
+        agent.sendOrder(std::string("refuse ") + opcodes::DUMP_FILE_NAMES + refusal);
+        EXPECT_EQ(generateDump(OLDER), RM_STATUS_OK) << "refusal" << refusal;
     }
 }

@@ -25,17 +25,24 @@ protected:
 
 TEST_F(FirmwareOnReadOnlyRoot, IsUsedWithoutCopyInRepository)
 {
-    const std::string path = folder.write("new firmware.grp", image::createGrpImage(0xE200, "14.2.1.7"));
-    EXPECT_EQ(RM_ImportHBAFileA(path.c_str()), RM_STATUS_OK);
+    // Usually, a file must be in the repository before it can be downloaded. A read-only host has no repository, so the
+    // file is used where it is.
+    const sim::Port& port = this->port(DIREZOV_G5);
+    constexpr uint32_t NO_FLAGS = 0;
+    const std::string newFile = folder.write("new firmware.grp", image::createGrpImage(DIREZOV_G5, "14.2.1.7"));
+    EXPECT_EQ(RM_ImportHBAFileA(newFile.c_str()), RM_STATUS_OK);
     EXPECT_TRUE(listDirectory(clientRepository).empty());
-    EXPECT_EQ(RM_DownloadFirmwareA(LOCAL_HOST, wwpnOf(port(0xE200)), path.c_str(), 0), RM_STATUS_OK);
-    EXPECT_STREQ(port(0xE200)->firmwareVersion, "14.2.1.7");
+    EXPECT_EQ(RM_DownloadFirmwareA(LOCAL_HOST, wwpnOf(port), newFile.c_str(), NO_FLAGS), RM_STATUS_OK);
+    EXPECT_STREQ(port->firmwareVersion, "14.2.1.7");
 
-    const std::string older = folder.write("older firmware.grp", image::createGrpImage(0xE200, "14.2.1.6"));
-    EXPECT_EQ(RM_DownloadFirmwareUNIX(LOCAL_HOST, wwpnOf(port(0xE200)), older.c_str(), 0), RM_STATUS_OK);
-    EXPECT_STREQ(port(0xE200)->firmwareVersion, "14.2.1.6");
+    // The older function does the same.
+    const std::string olderContent = image::createGrpImage(DIREZOV_G5, "14.2.1.6");
+    const std::string olderFile = folder.write("older firmware.grp", olderContent);
+    EXPECT_EQ(RM_DownloadFirmwareUNIX(LOCAL_HOST, wwpnOf(port), olderFile.c_str(), NO_FLAGS), RM_STATUS_OK);
+    EXPECT_STREQ(port->firmwareVersion, "14.2.1.6");
 
+    // The file can also be sent to a remote host.
     constexpr HBA_NAME REMOTE_PORT{{0x10, 0, 2, 0xD0, 0xF0, 0x20}};
-    EXPECT_EQ(RM_SendHBAFileA(agent->host(), REMOTE_PORT, older.c_str(), older.c_str()), RM_STATUS_OK);
-    EXPECT_EQ(agent->query("file older firmware.grp"), image::createGrpImage(0xE200, "14.2.1.6"));
+    EXPECT_EQ(RM_SendHBAFileA(agent->host(), REMOTE_PORT, olderFile.c_str(), olderFile.c_str()), RM_STATUS_OK);
+    EXPECT_EQ(agent->query("file older firmware.grp"), olderContent);
 }

@@ -1,28 +1,16 @@
 // run: simhost --scenario firmware.scn --net rm-firmware=10.61.0.1 --speed 20
 // Firmware downloads to ports of a remote host, which has the same adapters as this host, with other port names.
+#include <iterator>
+#include <sstream>
+
 #include "RmDiag.h"
 #include "rmapi/remote/transport/OobTransport.h"
 #include "simulation/testing/AgentSweep.h"
+#include "simulation/testing/CtTest.h"
 #include "simulation/testing/FirmwareTest.h"
 #include "simulation/testing/TestAgent.h"
 
 namespace {
-
-// The codes of the requests that these tests count, or that fail in these tests.
-enum Opcode : uint16_t {
-    DOWNLOAD = 0x123,  // the older request: its reply arrives after the download
-    UPGRADE = 0x126,
-    READ_TEST_RESULTS = 0x128,
-    DOWNLOAD_AS_TEST = 0x12C,
-    QUERY_ADAPTER = 0x151,
-    READ_FEATURE = 0x200,
-};
-
-// Returns an opcode as orders to the agent contain it.
-std::string formatOpcode(Opcode opcode)
-{
-    return (testing::Message() << std::hex << int(opcode)).GetString();
-}
 
 const std::string UNKNOWN_REQUEST = "1 0 0";  // the refusal of an agent that does not support the request
 
@@ -31,10 +19,10 @@ protected:
     RemoteFirmware() { OOB_RizOBTcpSockInit(); }
     ~RemoteFirmware() override { OOB_RizOBTcpSockUninit(); }
 
-    static HBA_NAME remoteWwpnOf(uint16_t deviceId)
+    static HBA_NAME remoteWwpnOf(uint16_t kind)
     {
         constexpr size_t HOST_NUMBER = 5;
-        HBA_NAME name = wwpnOf(port(deviceId));
+        HBA_NAME name = wwpnOf(port(kind));
         name.wwn[HOST_NUMBER] = 0x20;
         return name;
     }
@@ -44,25 +32,29 @@ protected:
     {
         const std::string path = folder.write(name, content);
         EXPECT_EQ(RM_ImportHBAFileA(path.c_str()), RM_STATUS_OK);
-        EXPECT_EQ(RM_SendHBAFileA(host, remoteWwpnOf(0xE200), path.c_str(), path.c_str()), RM_STATUS_OK);
-        agent.sendOrder("normal");
+        EXPECT_EQ(RM_SendHBAFileA(host, remoteWwpnOf(DIREZOV_G5), path.c_str(), path.c_str()), RM_STATUS_OK);
+        agent.replyNormally();
         return path;
     }
-    RM_STATUS download(uint16_t device, const std::string& path, uint32_t flags = 0) const
+    RM_STATUS download(uint16_t kind, const std::string& path, uint32_t flags = 0) const
     {
-        return RM_DownloadFirmwareA(host, remoteWwpnOf(device), path.c_str(), flags);
+        return RM_DownloadFirmwareA(host, remoteWwpnOf(kind), path.c_str(), flags);
     }
-    size_t countRequests(Opcode opcode) const
+    std::string readVersion(uint16_t kind) const { return readAttribute(host, remoteWwpnOf(kind), FirmwareVersion); }
+    size_t countRequests(const char* opcode) const
     {
-        constexpr size_t OPCODE_OFFSET = 8;
-        return size_t(std::ranges::count(agent.receivedRequests(), opcode, [](const std::string& request) {
-            return loadBe<uint16_t>(&request[OPCODE_OFFSET]);
-        }));
+        std::istringstream receivedOpcodes(agent.query("opcodes"));
+        return size_t(std::count(std::istream_iterator<std::string>(receivedOpcodes), {}, opcode));
+    }
+    // An older agent does not support the newer request, which starts a download and returns at once.
+    void supportOnlyOlderRequest() const
+    {
+        agent.sendOrder(std::string("refuse ") + opcodes::DOWNLOAD_AS_TEST + " " + UNKNOWN_REQUEST);
     }
 
-    // The remote host must be restarted after a download to its adapter 0xF500 (activation 1).
+    // The remote host must be restarted after a download to its ZEVUDE_PLUS adapter (activation 1).
     sim::TestAgent agent{"rm-firmware=10.61.0.2",
-                         "adapterctl set " + std::to_string(port(0xF500)->board) + " activation 1",
+                         "adapterctl set " + std::to_string(port(ZEVUDE_PLUS)->board) + " activation 1",
                          "second_firmware.scn"};
     const HBA_NAME host = agent.host();
 };
@@ -71,34 +63,38 @@ protected:
 
 TEST_F(RemoteFirmware, FitsOnlyItsOwnAdapterFamily)
 {
+    const auto caskelFamily = uint16_t(AdapterFamily(port(CASKEL)->board));
+    const std::string silvarFile = folder.write("silvar.all", image::createAllFile(SILVAR, NEW_RELEASE));
     const struct {
         std::string path;
-        std::vector<uint16_t> devices;  // that accept the file
+        std::vector<uint16_t> fittingKinds;
+        bool isSentToAllPorts = false;  // the remote host verifies this file for all kinds of adapters, to save time
     } files[] = {
-        {folder.write("1.dwc", image::createDwcImage(0xF900, NEW_RELEASE)), {0xF900}},
-        {folder.write("2.all", image::createAllFile(0xF980, NEW_RELEASE)), {0xF980}},
-        {folder.write("3.all", image::createAllFile(0xF100, NEW_RELEASE)), {0xF100}},
-        {folder.write("4.all", image::createAllFile(0xF180, SIGNED_RELEASE)), {0xF180}},
-        {folder.write("5.all", image::createAllFile(0xE100, NEW_RELEASE)), {}},
-        {folder.write("6.all", image::createAllFile(uint16_t(AdapterFamily(port(0xFE00)->board)), NEW_RELEASE)),
-         {0xFE00}},
-        {folder.write("7.all", image::createAllFile(0xFE05, NEW_RELEASE)), {0xFE05}},
-        {folder.write("8.grp", image::createGrpImage(0xE200, "15.0")), {0xE200, 0xE260}},
-        {folder.write("9.grp", image::createGrpImage(0xE300, "15.0")), {0xE300}},
-        {folder.write("10.grp", image::createGrpImage(0xF400, "15.0")), {0xF400}},
-        {folder.write("11.grp", image::createGrpImage(0xF500, "15.0")), {0xF500}},
+        {folder.write("draxil.dwc", image::createDwcImage(DRAXIL, NEW_RELEASE)), {DRAXIL}},
+        {folder.write("oskelt.all", image::createAllFile(OSKELT, NEW_RELEASE)), {OSKELT}},
+        {folder.write("pellix.all", image::createAllFile(PELLIX, NEW_RELEASE)), {PELLIX}, true},
+        {folder.write("pellix-s.all", image::createAllFile(PELLIX_S, SIGNED_RELEASE)), {PELLIX_S}},
+        {silvarFile, {}},
+        {folder.write("caskel.all", image::createAllFile(caskelFamily, NEW_RELEASE)), {CASKEL}},
+        {folder.write("tamrel.all", image::createAllFile(TAMREL, NEW_RELEASE)), {TAMREL}},
+        {folder.write("direzov-g5.grp", image::createGrpImage(DIREZOV_G5, "15.0")), {DIREZOV_G5, DIREZOV_FCOE}, true},
+        {folder.write("direzov-g6.grp", image::createGrpImage(DIREZOV_G6, "15.0")), {DIREZOV_G6}},
+        {folder.write("zevude.grp", image::createGrpImage(ZEVUDE, "15.0")), {ZEVUDE}},
+        {folder.write("zevude-plus.grp", image::createGrpImage(ZEVUDE_PLUS, "15.0")), {ZEVUDE_PLUS}},
     };
-    constexpr size_t FILE_FOR_F100 = 2, FILE_FOR_E200 = 7;  // both hosts must return the same status for these files
-    EXPECT_EQ(RM_VerifyFirmwareA(host, remoteWwpnOf(0xE100), files[4].path.c_str()),
-              RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
+    EXPECT_EQ(RM_VerifyFirmwareA(host, remoteWwpnOf(SILVAR), silvarFile.c_str()), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED)
+        << "firmware of this adapter cannot be changed";
+
+    // Each port accepts exactly one file. The result for the remote port is the same.
     for (const auto& fittingFile : files) {
-        for (const uint16_t device : fittingFile.devices) {
-            SCOPED_TRACE(testing::Message() << std::hex << device);
+        for (const uint16_t kind : fittingFile.fittingKinds) {
             for (const auto& file : files) {
-                const RM_STATUS status = RM_VerifyFirmwareA(LOCAL_HOST, wwpnOf(port(device)), file.path.c_str());
-                EXPECT_EQ(status == RM_STATUS_OK, &file == &fittingFile) << file.path << ": " << status;
-                if (&file == &fittingFile || &file == &files[FILE_FOR_F100] || &file == &files[FILE_FOR_E200]) {
-                    EXPECT_EQ(RM_VerifyFirmwareA(host, remoteWwpnOf(device), file.path.c_str()), status) << file.path;
+                SCOPED_TRACE(testing::Message() << file.path << " for PCI device id 0x" << std::hex << kind);
+                const bool fits = &file == &fittingFile;
+                const RM_STATUS status = RM_VerifyFirmwareA(LOCAL_HOST, wwpnOf(port(kind)), file.path.c_str());
+                EXPECT_EQ(status == RM_STATUS_OK, fits) << "status " << status;
+                if (fits || file.isSentToAllPorts) {
+                    EXPECT_EQ(RM_VerifyFirmwareA(host, remoteWwpnOf(kind), file.path.c_str()), status);
                 }
             }
         }
@@ -107,129 +103,164 @@ TEST_F(RemoteFirmware, FitsOnlyItsOwnAdapterFamily)
 
 TEST_F(RemoteFirmware, IsNotAcceptedIfRequestFails)
 {
-    const std::string grp = folder.write("a.grp", image::createGrpImage(0xE200, "15.0")),
-                      older = folder.write("b.grp", image::createGrpImage(0xF400, "15.0")),
-                      all = folder.write("c.all", image::createAllFile(0xFE00, NEW_RELEASE));
+    // None of these files fits its port. A failed request must not lead to the result that the file fits.
+    const std::string wrongFamily = folder.write("a.grp", image::createGrpImage(DIREZOV_G5, "15.0")),
+                      olderFamily = folder.write("b.grp", image::createGrpImage(ZEVUDE, "15.0")),
+                      wrongSli3Family = folder.write("c.all", image::createAllFile(CASKEL, NEW_RELEASE));
+    const std::pair<uint16_t, std::string> CASES[] = {
+        {DIREZOV_G6, wrongFamily}, {ZEVUDE_PLUS, olderFamily}, {PELLIX, wrongSli3Family}};
     sim::AgentCalls requests(agent);
-    for (const auto& [device, path] : {std::pair{0xE300, grp}, {0xF500, older}, {0xF100, all}}) {
-        const auto verify = [&] { return RM_VerifyFirmwareA(host, remoteWwpnOf(uint16_t(device)), path.c_str()); };
-        sim::testWithEachCallFailing(
-            {.operation = verify,
-             .check = [](const sim::Outcome& outcome) { EXPECT_NE(outcome.status, RM_STATUS_OK); },
-             .sources = {&requests},
-             .expectedStatus = RM_STATUS_ERROR_INCOMP_IMAGE});
+    for (const auto& [kind, path] : CASES) {
+        SCOPED_TRACE(path);
+        const auto verify = [&] { return RM_VerifyFirmwareA(host, remoteWwpnOf(kind), path.c_str()); };
+        const auto check = [](const sim::Outcome& outcome) { EXPECT_NE(outcome.status, RM_STATUS_OK); };
+        sim::testWithEachCallFailing({.operation = verify,
+                                      .check = check,
+                                      .sources = {&requests},
+                                      .expectedStatus = RM_STATUS_ERROR_INCOMP_IMAGE});
     }
 
-    // An older agent cannot report the features of its ports.
-    agent.sendOrder("refuse " + formatOpcode(READ_FEATURE) + " " + UNKNOWN_REQUEST);
-    EXPECT_EQ(RM_VerifyFirmwareA(host, remoteWwpnOf(0xF100), all.c_str()), RM_STATUS_ERROR_INCOMP_IMAGE);
-    folder.write("c.all", image::createAllFile(0xF100, NEW_RELEASE));
-    EXPECT_EQ(RM_VerifyFirmwareA(host, remoteWwpnOf(0xF100), all.c_str()), RM_STATUS_OK);
+    // An older agent cannot report the features of its ports. The verification works without them.
+    agent.sendOrder(std::string("refuse ") + opcodes::FEATURE + " " + UNKNOWN_REQUEST);
+    EXPECT_EQ(RM_VerifyFirmwareA(host, remoteWwpnOf(PELLIX), wrongSli3Family.c_str()), RM_STATUS_ERROR_INCOMP_IMAGE);
+    const std::string rightFamily = folder.write("d.all", image::createAllFile(PELLIX, NEW_RELEASE));
+    EXPECT_EQ(RM_VerifyFirmwareA(host, remoteWwpnOf(PELLIX), rightFamily.c_str()), RM_STATUS_OK);
 }
 
 TEST_F(RemoteFirmware, DownloadReturnsStatusOfRemoteHost)
 {
-    const std::string path = copyToRepositories("new firmware.grp", image::createGrpImage(0xE200, "14.2.1.7", 30'000));
-    EXPECT_EQ(download(0xE200, path), RM_STATUS_OK);
-    EXPECT_EQ(readAttribute(host, remoteWwpnOf(0xE200), FirmwareVersion), "14.2.1.7");
-    EXPECT_EQ(countRequests(DOWNLOAD) + countRequests(QUERY_ADAPTER), 0u);
-    EXPECT_EQ(download(0xF400, path), RM_STATUS_ERROR_INCOMP_IMAGE);
-    EXPECT_EQ(download(0xF500, copyToRepositories("other.grp", image::createGrpImage(0xF500, "14.2.1.7"))),
-              RM_STATUS_ERROR_REBOOT_REQUIRED);
-    EXPECT_EQ(download(0xF100, copyToRepositories("old.all", image::createAllFile(0xF100, NEW_RELEASE))), RM_STATUS_OK);
-    EXPECT_EQ(readAttribute(host, remoteWwpnOf(0xF100), FirmwareVersion), "3.21a5");
-    EXPECT_EQ(download(0xE200, "none.grp"), RM_STATUS_ERROR_OPENING_RESOURCE);
+    // The download succeeds. The newer request is sufficient.
+    constexpr size_t FILE_SIZE = 30'000;  // needs several requests to be sent
+    const std::string path =
+        copyToRepositories("new firmware.grp", image::createGrpImage(DIREZOV_G5, "14.2.1.7", FILE_SIZE));
+    EXPECT_EQ(download(DIREZOV_G5, path), RM_STATUS_OK);
+    EXPECT_EQ(readVersion(DIREZOV_G5), "14.2.1.7");
+    EXPECT_EQ(countRequests(opcodes::DOWNLOAD), 0u);
+    EXPECT_EQ(countRequests(opcodes::QUERY_PORT), 0u);
 
-    // The remote file gets another name.
-    EXPECT_EQ(RM_SendHBAFileA(host, remoteWwpnOf(0xE200), "old.all", "/some/where/re named.all"), RM_STATUS_OK);
-    EXPECT_EQ(agent.query("file re_named.all"), image::createAllFile(0xF100, NEW_RELEASE));
+    // The file does not fit another adapter.
+    EXPECT_EQ(download(ZEVUDE, path), RM_STATUS_ERROR_INCOMP_IMAGE);
+
+    // The remote host must be restarted.
+    const std::string zevudePlusPath = copyToRepositories("other.grp", image::createGrpImage(ZEVUDE_PLUS, "14.2.1.7"));
+    EXPECT_EQ(download(ZEVUDE_PLUS, zevudePlusPath), RM_STATUS_ERROR_REBOOT_REQUIRED);
+
+    // An SLI-3 adapter
+    const std::string pellixFile = image::createAllFile(PELLIX, NEW_RELEASE);
+    EXPECT_EQ(download(PELLIX, copyToRepositories("old.all", pellixFile)), RM_STATUS_OK);
+    EXPECT_EQ(readVersion(PELLIX), "3.21a5");
+
+    // The remote host does not have the file.
+    EXPECT_EQ(download(DIREZOV_G5, "none.grp"), RM_STATUS_ERROR_OPENING_RESOURCE);
+
+    // A file can get another name on the remote host. Its folder is ignored, and blanks are replaced.
+    EXPECT_EQ(RM_SendHBAFileA(host, remoteWwpnOf(DIREZOV_G5), "old.all", "/some/where/re named.all"), RM_STATUS_OK);
+    EXPECT_EQ(agent.query("file re_named.all"), pellixFile);
 }
 
 TEST_F(RemoteFirmware, DownloadWaitsUntilRemoteHostHasFinished)
 {
-    const std::string path = copyToRepositories("new.grp", image::createGrpImage(0xE200, "14.2.1.7"));
-    // Lets the agent report this state of the download, which it runs like a diagnostic test.
-    const auto reportState = [&](RM_DiagState state, int times) {
-        const std::string testType = "0000000e", stateWord = "0000000" + std::to_string(state);
-        agent.sendOrder("answer " + formatOpcode(READ_TEST_RESULTS) + " 020000000a10200080024000" +
-                        std::string(2 * 96, '0') + testType + stateWord + std::string(80, '0'));
-        agent.sendOrder("times " + formatOpcode(READ_TEST_RESULTS) + " " + std::to_string(times));
+    const std::string path = copyToRepositories("new.grp", image::createGrpImage(DIREZOV_G5, "14.2.1.7"));
+    // The agent runs a download like a diagnostic test. It now reports this state to the next requests for the results.
+    const auto reportState = [&](RM_DiagState state, int requests) {
+        const std::string unusedWord = "00000000", downloadTest = "0000000e",
+                          stateWord = "0000000" + std::to_string(state), otherResults(80, '0');
+        agent.sendOrder(formatAcceptOrder(opcodes::TEST_RESULTS, unusedWord + downloadTest + stateWord + otherResults));
+        agent.sendOrder(std::string("times ") + opcodes::TEST_RESULTS + " " + std::to_string(requests));
     };
+
+    // Two replies say that the download is still running. The third reply contains its result.
     reportState(RM_DIAG_STATE_RUNNING, 2);
-    EXPECT_EQ(download(0xF400, path), RM_STATUS_ERROR_INCOMP_IMAGE);
-    EXPECT_GE(countRequests(READ_TEST_RESULTS), 3u);
+    EXPECT_EQ(download(ZEVUDE, path), RM_STATUS_ERROR_INCOMP_IMAGE) << "the file does not fit this adapter";
+    EXPECT_GE(countRequests(opcodes::TEST_RESULTS), 3u);
+
+    // Somebody has canceled the download.
     reportState(RM_DIAG_STATE_CANCELED, 1);
-    EXPECT_EQ(download(0xE200, path), RM_STATUS_ERROR);
+    EXPECT_EQ(download(DIREZOV_G5, path), RM_STATUS_ERROR);
 }
 
 TEST_F(RemoteFirmware, IsDownloadedWithOlderRequests)
 {
-    const std::string path = copyToRepositories("new.grp", image::createGrpImage(0xE200, "14.2.1.7"));
+    // The agent supports only the older request, whose reply arrives after the download.
+    const std::string path = copyToRepositories("new.grp", image::createGrpImage(DIREZOV_G5, "14.2.1.7"));
+    supportOnlyOlderRequest();
+    EXPECT_EQ(download(DIREZOV_G5, path), RM_STATUS_OK);
+    EXPECT_EQ(readVersion(DIREZOV_G5), "14.2.1.7");
+    EXPECT_EQ(countRequests(opcodes::DOWNLOAD), 1u);
+    EXPECT_EQ(countRequests(opcodes::QUERY_PORT), 1u) << "the library must wait until the adapter replies again";
+    EXPECT_EQ(download(ZEVUDE, path), RM_STATUS_ERROR_FIRMWARE_DOWNLOAD) << "the file does not fit this adapter";
 
-    // The agent does not support the newer request for downloads.
-    agent.sendOrder("refuse " + formatOpcode(DOWNLOAD_AS_TEST) + " " + UNKNOWN_REQUEST);
-    EXPECT_EQ(download(0xE200, path), RM_STATUS_OK);
-    EXPECT_EQ(readAttribute(host, remoteWwpnOf(0xE200), FirmwareVersion), "14.2.1.7");
-    EXPECT_EQ(std::pair(countRequests(DOWNLOAD), countRequests(QUERY_ADAPTER)), std::pair(1ul, 1ul));
-    EXPECT_EQ(download(0xF400, path), RM_STATUS_ERROR_FIRMWARE_DOWNLOAD);
-    EXPECT_EQ(download(0xF500, copyToRepositories("other.grp", image::createGrpImage(0xF500, "14.2.1.7")),
-                       DOWNLOAD_WITH_OPTION),
-              RM_STATUS_ERROR_REBOOT_REQUIRED);
-    EXPECT_EQ(download(0xE200, path, DOWNLOAD_NO_WAIT), RM_STATUS_OK);
-    EXPECT_EQ(countRequests(DOWNLOAD_AS_TEST) + countRequests(QUERY_ADAPTER), 0u);
+    // A download with flags always uses the older request.
+    const std::string zevudePlusPath = copyToRepositories("other.grp", image::createGrpImage(ZEVUDE_PLUS, "14.2.1.7"));
+    EXPECT_EQ(download(ZEVUDE_PLUS, zevudePlusPath, DOWNLOAD_WITH_OPTION), RM_STATUS_ERROR_REBOOT_REQUIRED);
+    EXPECT_EQ(download(DIREZOV_G5, path, DOWNLOAD_NO_WAIT), RM_STATUS_OK);
+    EXPECT_EQ(countRequests(opcodes::DOWNLOAD_AS_TEST), 0u);
+    EXPECT_EQ(countRequests(opcodes::QUERY_PORT), 0u);
 
     // The restart of the adapter takes so long that the reply is lost.
-    const std::string later = copyToRepositories("later.grp", image::createGrpImage(0xE200, "14.2.1.8"));
+    const std::string laterPath = copyToRepositories("later.grp", image::createGrpImage(DIREZOV_G5, "14.2.1.8"));
     agent.sendOrder("adapterctl fail KDL_ResetAdapter delay=40000 execute=1");
-    EXPECT_EQ(download(0xE200, later, DOWNLOAD_WITH_OPTION), RM_STATUS_OK);
-    EXPECT_EQ(readAttribute(host, remoteWwpnOf(0xE200), FirmwareVersion), "14.2.1.8");
+    EXPECT_EQ(download(DIREZOV_G5, laterPath, DOWNLOAD_WITH_OPTION), RM_STATUS_OK);
+    EXPECT_EQ(readVersion(DIREZOV_G5), "14.2.1.8");
 
-    copyToRepositories("third.grp", image::createGrpImage(0xE300, "14.2.1.7"));
-    // RM_UpgradeFirmwareA() sends a request of its own. These are the offsets of the fields that the test checks.
-    constexpr size_t PASSED_BYTES = 108, NAME_SIZE = 136, NAME = 168;
+    // RM_UpgradeFirmwareA() sends a request of its own. The request contains a number and a name whose meaning is not
+    // known. The file name ends with a NUL, and is padded to a multiple of 4 bytes.
+    copyToRepositories("third.grp", image::createGrpImage(DIREZOV_G6, "14.2.1.7"));
+    constexpr HBA_NAME PASSED_NAME = {{1, 2, 3, 4, 5, 6, 7, 8}};
     const auto upgrade = [&] {
-        return RM_UpgradeFirmwareA(host, {{1, 2, 3, 4, 5, 6, 7, 8}}, remoteWwpnOf(0xE300), "third.grp", nullptr,
-                                   nullptr);
+        return RM_UpgradeFirmwareA(host, PASSED_NAME, remoteWwpnOf(DIREZOV_G6), "third.grp", nullptr, nullptr);
     };
     EXPECT_EQ(upgrade(), RM_STATUS_OK);
+    constexpr size_t PAYLOAD = 104;  // the offset of the payload in the request
+    constexpr size_t NUMBER = PAYLOAD + 4, NAME = PAYLOAD + 8, FILE_BLOCK = PAYLOAD + 32, FILE_NAME = PAYLOAD + 64;
     const std::string request = agent.receivedRequests().back();
-    EXPECT_EQ(request.substr(NAME), std::string("third.grp\0\0\0", 12));
-    EXPECT_EQ(request.substr(PASSED_BYTES, 12) + request.substr(NAME_SIZE, 4),
-              std::string("\0\0\0\1\1\2\3\4\5\6\7\10\0\0\0\x2A", 16));
-    EXPECT_EQ(readAttribute(host, remoteWwpnOf(0xE300), FirmwareVersion), "14.2.1.7");
+    EXPECT_EQ(loadBe<uint32_t>(&request[NUMBER]), 1u);
+    EXPECT_EQ(loadLe<HBA_NAME>(&request[NAME]), PASSED_NAME);
+    EXPECT_EQ(loadBe<uint32_t>(&request[FILE_BLOCK]), FILE_NAME - FILE_BLOCK + sizeof "third.grp")
+        << "the block of the file begins with its size";
+    EXPECT_EQ(request.substr(FILE_NAME), std::string("third.grp\0\0\0", 12));
+    EXPECT_EQ(readVersion(DIREZOV_G6), "14.2.1.7");
+
+    // The agent refuses this request.
     const struct {
+        const char* title;
         std::string refusal;  // the reason, an explanation and a code of the agent
         RM_STATUS status;
     } rows[] = {
-        {.refusal = "ff 0 13", .status = RM_STATUS_ERROR_MAILBOX_BUSY},
-        {.refusal = "ff 0 14", .status = RM_STATUS_ERROR_MAILBOX_TIMEOUT},
-        {.refusal = "ff 0 15", .status = RM_STATUS_ERROR_MAILBOX_FAILED},
-        {.refusal = "ff 1 14", .status = RM_STATUS_ERROR},
-        {.refusal = "ff 0 3", .status = RM_STATUS_ERROR},
-        {.refusal = UNKNOWN_REQUEST, .status = RM_STATUS_ERROR_NOT_SUPPORTED},
+        {.title = "mailbox busy", .refusal = "ff 0 13", .status = RM_STATUS_ERROR_MAILBOX_BUSY},
+        {.title = "mailbox timeout", .refusal = "ff 0 14", .status = RM_STATUS_ERROR_MAILBOX_TIMEOUT},
+        {.title = "mailbox failure", .refusal = "ff 0 15", .status = RM_STATUS_ERROR_MAILBOX_FAILED},
+        {.title = "code with an explanation", .refusal = "ff 1 14", .status = RM_STATUS_ERROR},
+        {.title = "other code", .refusal = "ff 0 3", .status = RM_STATUS_ERROR},
+        {.title = "unknown request", .refusal = UNKNOWN_REQUEST, .status = RM_STATUS_ERROR_NOT_SUPPORTED},
     };
     for (const auto& row : rows) {
-        agent.sendOrder("refuse " + formatOpcode(UPGRADE) + " " + row.refusal);
-        EXPECT_EQ(upgrade(), row.status) << row.refusal;
+        agent.sendOrder(std::string("refuse ") + opcodes::UPGRADE + " " + row.refusal);
+        EXPECT_EQ(upgrade(), row.status) << row.title;
     }
 }
 
 TEST_F(RemoteFirmware, DownloadReportsNecessaryRebootEvenIfReplyIsLost)
 {
-    const std::string runningVersion = readAttribute(host, remoteWwpnOf(0xF500), FirmwareVersion);
+    const std::string runningVersion = readVersion(ZEVUDE_PLUS);
     const struct {
-        uint16_t device;
+        const char* title;
+        uint16_t kind;
         std::string path;
         RM_STATUS status;
     } rows[] = {
-        {0xF500, copyToRepositories("new.grp", image::createGrpImage(0xF500, "14.2.1.7")),
+        {"new version, which needs a reboot", ZEVUDE_PLUS,
+         copyToRepositories("new.grp", image::createGrpImage(ZEVUDE_PLUS, "14.2.1.7")),
          RM_STATUS_ERROR_REBOOT_REQUIRED},
-        {0xF500, copyToRepositories("old.grp", image::createGrpImage(0xF500, runningVersion)), RM_STATUS_OK},
-        {0xE200, copyToRepositories("other.grp", image::createGrpImage(0xE200, "14.2.1.7")), RM_STATUS_OK},
-        {0xF100, copyToRepositories("older.all", image::createAllFile(0xF100, NEW_RELEASE)), RM_STATUS_OK},
+        {"back to the running version", ZEVUDE_PLUS,
+         copyToRepositories("old.grp", image::createGrpImage(ZEVUDE_PLUS, runningVersion)), RM_STATUS_OK},
+        {"SLI-4 adapter without reboot", DIREZOV_G5,
+         copyToRepositories("other.grp", image::createGrpImage(DIREZOV_G5, "14.2.1.7")), RM_STATUS_OK},
+        {"SLI-3 adapter", PELLIX, copyToRepositories("older.all", image::createAllFile(PELLIX, NEW_RELEASE)),
+         RM_STATUS_OK},
     };
-    agent.sendOrder("refuse " + formatOpcode(DOWNLOAD_AS_TEST) + " " + UNKNOWN_REQUEST);
-    agent.sendOrder("silent " + formatOpcode(DOWNLOAD));
+    supportOnlyOlderRequest();
+    agent.carryOutWithoutReply(opcodes::DOWNLOAD);
     for (const auto& row : rows)
-        EXPECT_EQ(download(row.device, row.path), row.status) << row.path;
+        EXPECT_EQ(download(row.kind, row.path), row.status) << row.title;
 }

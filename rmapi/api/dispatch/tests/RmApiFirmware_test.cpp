@@ -15,51 +15,70 @@ constexpr HBA_NAME CIM_HOST{{HOST_CIM}}, UNKNOWN_PORT{{0x10, 0, 0, 0, 0, 0, 0, 9
 
 class LocalFirmware : public FirmwareTest {
 protected:
+    static constexpr uint32_t NO_FLAGS = 0;  // of a download
+
     static std::string repositoryPathOf(const char* name) { return clientRepository + std::string(name); }
 
-    const sim::Port& newerPort = port(0xE200);
-    const std::string newFirmware = image::createGrpImage(0xE200, "14.2.1.7");
+    const sim::Port& newerPort = port(DIREZOV_G5);
+    const std::string newFirmware = image::createGrpImage(DIREZOV_G5, "14.2.1.7");
 };
 
 }  // namespace
 
 TEST_F(LocalFirmware, IsLoggedIfItIsIncompatible)
 {
+    // Verifies a file with both functions for this purpose, which must return the same. Returns their status, and the
+    // end of the line that each of them writes to the system log.
     const sim::SystemLog log;
-    // Returns the status code, and then the end of the line that the verification writes into the system log, if any.
-    const auto verify = [&](uint16_t device, const char* name, const std::string& file) {
+    using StatusAndLine = std::pair<RM_STATUS, std::string>;
+    const auto verify = [&](uint16_t kind, const char* name, const std::string& file) -> StatusAndLine {
+        const HBA_NAME port = wwpnOf(this->port(kind));
         const std::string path = folder.write(name, file);
-        const RM_STATUS status = RM_VerifyFirmwareA(LOCAL_HOST, wwpnOf(port(device)), path.c_str());
-        EXPECT_EQ(VerifyFirmwareA(wwpnOf(port(device)), path.c_str()), status);
+        const RM_STATUS status = RM_VerifyFirmwareA(LOCAL_HOST, port, path.c_str());
+        EXPECT_EQ(VerifyFirmwareA(port, path.c_str()), status);
         const auto lines = log.take();
-        EXPECT_TRUE(lines.empty() ||
-                    (lines.size() == 2 && lines[0].text == lines[1].text && lines[0].level == LOG_ERR));
-        return std::to_string(status) + (lines.empty() ? "" : lines[0].text.substr(lines[0].text.find(" using")));
+        if (lines.empty())
+            return {status, ""};
+        EXPECT_EQ(lines.size(), 2u);
+        EXPECT_EQ(lines[0].text, lines.back().text);
+        EXPECT_EQ(lines[0].level, LOG_ERR);
+        return {status, lines[0].text.substr(lines[0].text.find("using"))};
     };
-    EXPECT_EQ(verify(0xF100, "a.all", image::createAllFile(0xF100, NEW_RELEASE)), "0");
-    EXPECT_EQ(verify(0xF100, "a.prg", createPrgImage(0xFE00, Firmware)), "194");
-    EXPECT_EQ(verify(0xF100, "x\\a.all", image::createAllFile(0xFE00, NEW_RELEASE)),
-              "194 using image file 'a.all' failed - error 194. Incompatible Image .");
-    EXPECT_EQ(verify(0xE300, "x\\", newFirmware),
-              "194 using image file '' failed - error 194. Incompatible Image . Secure Firmware is disabled..");
+    EXPECT_EQ(verify(PELLIX, "a.all", image::createAllFile(PELLIX, NEW_RELEASE)), StatusAndLine(RM_STATUS_OK, ""));
 
+    // A file with a single program is not logged.
+    EXPECT_EQ(verify(PELLIX, "a.prg", createPrgImage(CASKEL, Firmware)),
+              StatusAndLine(RM_STATUS_ERROR_INCOMP_IMAGE, ""));
+
+    // The log contains the name of the file after the last backslash. For newer adapters, it also says whether they
+    // accept only signed firmware.
+    EXPECT_EQ(verify(PELLIX, "x\\a.all", image::createAllFile(CASKEL, NEW_RELEASE)),
+              StatusAndLine(RM_STATUS_ERROR_INCOMP_IMAGE,
+                            "using image file 'a.all' failed - error 194. Incompatible Image ."));
+    EXPECT_EQ(
+        verify(DIREZOV_G6, "x\\", newFirmware),
+        StatusAndLine(RM_STATUS_ERROR_INCOMP_IMAGE,
+                      "using image file '' failed - error 194. Incompatible Image . Secure Firmware is disabled.."));
+
+    // These calls fail before the file is read.
     EXPECT_EQ(RM_VerifyFirmwareA(LOCAL_HOST, wwpnOf(newerPort), ""), RM_STATUS_ERROR_OPENING_RESOURCE);
     EXPECT_EQ(RM_VerifyFirmwareA(CIM_HOST, wwpnOf(newerPort), "a.grp"), RM_STATUS_ERROR_NOT_SUPPORTED);
     EXPECT_TRUE(log.take().empty());
 }
 
-// The product data of this adapter list the programs that it accepts. The program in the file is not in this list.
 TEST_F(LocalFirmware, IsNotAcceptedIfReadFails)
 {
-    const sim::Port& olderPort = port(0xF100);
-    const std::string path = folder.write("a.prg", createPrgImage(0xF100, Firmware));
+    // The product data of the adapter list the programs that it accepts. The program in the file is not in this list. A
+    // failed read must not lead to the result that the file fits.
+    const sim::Port& olderPort = port(PELLIX);
+    const std::string path = folder.write("a.prg", createPrgImage(PELLIX, Firmware));
+    const auto setAcceptedPrograms = [&] {
+        store().reset();
+        olderPort.changeSetting("vpd.V3", "T2:E3 T3:E3");
+        RizClearCNAMgmt();  // the process forgets earlier product data
+    };
     sim::testWithEachCallFailing(
-        {.prepare =
-             [&] {
-                 store().reset();
-                 olderPort.changeSetting("vpd.V3", "T2:E3 T3:E3");
-                 RizClearCNAMgmt();
-             },
+        {.prepare = setAcceptedPrograms,
          .operation = [&] { return RM_VerifyFirmwareA(LOCAL_HOST, wwpnOf(olderPort), path.c_str()); },
          .check = [](const sim::Outcome& outcome) { EXPECT_NE(outcome.status, RM_STATUS_OK); },
          .expectedStatus = RM_STATUS_ERROR_INCOMP_IMAGE,
@@ -70,27 +89,30 @@ TEST_F(LocalFirmware, IsNotAcceptedIfReadFails)
 
 TEST_F(LocalFirmware, IsAcceptedIfAdapterRefusesToReportProductData)
 {
-    const sim::Port& olderPort = port(0xF100);
-    const std::string path = folder.write("a.prg", createPrgImage(0xF100, Firmware));
-    constexpr int STATUS_NOT_WRITTEN = -9, MAILBOX_BUSY = 0xFD;
+    const sim::Port& olderPort = port(PELLIX);
+    const std::string path = folder.write("a.prg", createPrgImage(PELLIX, Firmware));
+    // The command that reads the product data fails with this result and this mailbox status.
+    constexpr int STATUS_NOT_WRITTEN = -9, GENERAL_ERROR = 1, OTHER_ERROR = 0xE0, MAILBOX_BUSY = 0xFD;
     constexpr struct {
-        int result, mailboxStatus;  // of the command that reads the product data
+        const char* title;
+        int result, mailboxStatus;
         RM_STATUS verification, download;
     } ROWS[] = {
-        {KDL_MAILBOX_FAILED, STATUS_NOT_WRITTEN, RM_STATUS_OK, RM_STATUS_OK},
-        {KDL_MAILBOX_FAILED, 1, RM_STATUS_OK, RM_STATUS_OK},
-        {KDL_MAILBOX_FAILED, 0xE0, RM_STATUS_OK, RM_STATUS_OK},
-        {KDL_FAILED, 0, RM_STATUS_ERROR_MAILBOX_FAILED, RM_STATUS_OK},
-        {KDL_MAILBOX_FAILED, MAILBOX_BUSY, RM_STATUS_ERROR_MAILBOX_BUSY, RM_STATUS_ERROR},
+        {"refused without a status", KDL_MAILBOX_FAILED, STATUS_NOT_WRITTEN, RM_STATUS_OK, RM_STATUS_OK},
+        {"refused with a general error", KDL_MAILBOX_FAILED, GENERAL_ERROR, RM_STATUS_OK, RM_STATUS_OK},
+        {"refused with another error", KDL_MAILBOX_FAILED, OTHER_ERROR, RM_STATUS_OK, RM_STATUS_OK},
+        {"not sent", KDL_FAILED, 0, RM_STATUS_ERROR_MAILBOX_FAILED, RM_STATUS_OK},
+        {"adapter busy", KDL_MAILBOX_FAILED, MAILBOX_BUSY, RM_STATUS_ERROR_MAILBOX_BUSY, RM_STATUS_ERROR},
     };
     for (const auto& row : ROWS) {
-        SCOPED_TRACE(row.mailboxStatus);
+        SCOPED_TRACE(row.title);
         store().reset();
-        RizClearCNAMgmt();
-        sim::injectFault({.board = olderPort->board, .call = "GetVPDInfo", .times = 0, .result = KDL_FAILED});
+        RizClearCNAMgmt();  // the process forgets earlier product data
+        sim::injectFault(
+            {.board = olderPort->board, .call = "GetVPDInfo", .times = sim::ALL_CALLS, .result = KDL_FAILED});
         sim::injectFault({.board = olderPort->board,
                           .call = "KDL_IssueMboxWithRetryEx",
-                          .times = 0,
+                          .times = sim::ALL_CALLS,
                           .result = row.result,
                           .status = uint16_t(row.mailboxStatus)});
         EXPECT_EQ(RM_VerifyFirmwareA(LOCAL_HOST, wwpnOf(olderPort), path.c_str()), row.verification);
@@ -101,8 +123,9 @@ TEST_F(LocalFirmware, IsAcceptedIfAdapterRefusesToReportProductData)
 
 TEST_F(LocalFirmware, IsVerifiedWhenAdapterIsNoLongerBusy)
 {
-    const sim::Port& olderPort = port(0xF100);
-    const std::string path = folder.write("a.all", image::createAllFile(0xF100, NEW_RELEASE));
+    // Another operation holds the port for 15 seconds. The verification waits for it.
+    const sim::Port& olderPort = port(PELLIX);
+    const std::string path = folder.write("a.all", image::createAllFile(PELLIX, NEW_RELEASE));
     AdapterLock otherOperation(olderPort->board);
     auto status =
         std::async(std::launch::async, [&] { return RM_VerifyFirmwareA(LOCAL_HOST, wwpnOf(olderPort), path.c_str()); });
@@ -113,41 +136,58 @@ TEST_F(LocalFirmware, IsVerifiedWhenAdapterIsNoLongerBusy)
 
 TEST_F(LocalFirmware, IsDownloadedAfterImport)
 {
+    // A file that is not in the repository cannot be downloaded.
     std::filesystem::remove_all(clientRepository);
     const std::string path = folder.write("new firmware.grp", newFirmware);
-    EXPECT_EQ(RM_DownloadFirmwareA(LOCAL_HOST, wwpnOf(newerPort), path.c_str(), 0), RM_STATUS_ERROR_OPENING_RESOURCE);
+    EXPECT_EQ(RM_DownloadFirmwareA(LOCAL_HOST, wwpnOf(newerPort), path.c_str(), NO_FLAGS),
+              RM_STATUS_ERROR_OPENING_RESOURCE);
+
+    // The import creates the repository, and replaces the blank in the name. The file can also be imported from there.
     ASSERT_EQ(RM_ImportHBAFileA(path.c_str()), RM_STATUS_OK);
-    EXPECT_EQ(std::filesystem::status(clientRepository).permissions(), std::filesystem::perms(0770));
+    constexpr auto OWNER_AND_GROUP = std::filesystem::perms(0770);
+    EXPECT_EQ(std::filesystem::status(clientRepository).permissions(), OWNER_AND_GROUP);
     EXPECT_EQ(RM_ImportHBAFileA(repositoryPathOf("new_firmware.grp").c_str()), RM_STATUS_OK);
     EXPECT_EQ(contentOf(repositoryPathOf("new_firmware.grp")), newFirmware);
+
+    // For a local port, there is nothing to send.
     EXPECT_EQ(RM_SendHBAFileA(LOCAL_HOST, wwpnOf(newerPort), "none", "none"), RM_STATUS_OK);
-    EXPECT_EQ(RM_DownloadFirmwareA(LOCAL_HOST, wwpnOf(newerPort), path.c_str(), 0), RM_STATUS_OK);
+
+    EXPECT_EQ(RM_DownloadFirmwareA(LOCAL_HOST, wwpnOf(newerPort), path.c_str(), NO_FLAGS), RM_STATUS_OK);
     EXPECT_EQ(readAttribute(newerPort, FirmwareVersion), "14.2.1.7");
-    EXPECT_EQ(RM_DownloadFirmwareA(CIM_HOST, wwpnOf(newerPort), path.c_str(), 0), RM_STATUS_ERROR_NOT_SUPPORTED);
+    EXPECT_EQ(RM_DownloadFirmwareA(CIM_HOST, wwpnOf(newerPort), path.c_str(), NO_FLAGS), RM_STATUS_ERROR_NOT_SUPPORTED);
 }
 
 TEST_F(LocalFirmware, IsRefusedIfItsNameIsTooLongOrLeadsOutOfRepository)
 {
-    constexpr size_t MAX_PATH_SIZE = 256;
-    const std::string name(MAX_PATH_SIZE - strlen(clientRepository), 'a');  // one character too long
-    EXPECT_EQ(RM_ImportHBAFileA(folder.write(name, newFirmware).c_str()), RM_STATUS_ERROR_PATH_LENGTH);
-    EXPECT_EQ(RM_ImportHBAFileA(folder.write(name.substr(1), newFirmware).c_str()), RM_STATUS_OK);
-    EXPECT_EQ(RM_DownloadFirmwareA(LOCAL_HOST, wwpnOf(newerPort), name.c_str(), 0), RM_STATUS_ERROR_PATH_LENGTH);
-    EXPECT_EQ(RM_DownloadFirmwareUNIX(LOCAL_HOST, wwpnOf(newerPort), name.c_str(), 0), RM_STATUS_ERROR_PATH_LENGTH);
-    EXPECT_EQ(RM_ZozoviDownloadUNIX(LOCAL_HOST, wwpnOf(newerPort), name.c_str(), 0), RM_STATUS_ERROR_PATH_LENGTH);
-    EXPECT_EQ(RM_SendHBAFileA(LOCAL_HOST, UNKNOWN_PORT, "a.grp", name.c_str()), RM_STATUS_ERROR_PATH_LENGTH);
-    EXPECT_EQ(LRM_DownloadFirmware(wwpnOf(newerPort), ("../../../.." + folder.write("a.grp", newFirmware)).c_str(), 0),
-              RM_STATUS_ERROR_INVALID_ARG);
+    // The path of the file in the repository would have one character too many.
+    constexpr size_t MAX_PATH_SIZE = 256;  // with the terminating NUL
+    const std::string tooLong(MAX_PATH_SIZE - strlen(clientRepository), 'a'), longest = tooLong.substr(1);
+    const HBA_NAME port = wwpnOf(newerPort);
+    EXPECT_EQ(RM_ImportHBAFileA(folder.write(tooLong, newFirmware).c_str()), RM_STATUS_ERROR_PATH_LENGTH);
+    EXPECT_EQ(RM_ImportHBAFileA(folder.write(longest, newFirmware).c_str()), RM_STATUS_OK);
+    EXPECT_EQ(RM_DownloadFirmwareA(LOCAL_HOST, port, tooLong.c_str(), NO_FLAGS), RM_STATUS_ERROR_PATH_LENGTH);
+    EXPECT_EQ(RM_DownloadFirmwareUNIX(LOCAL_HOST, port, tooLong.c_str(), NO_FLAGS), RM_STATUS_ERROR_PATH_LENGTH);
+    EXPECT_EQ(RM_ZozoviDownloadUNIX(LOCAL_HOST, port, tooLong.c_str(), NO_FLAGS), RM_STATUS_ERROR_PATH_LENGTH);
+    EXPECT_EQ(RM_SendHBAFileA(LOCAL_HOST, UNKNOWN_PORT, "a.grp", tooLong.c_str()), RM_STATUS_ERROR_PATH_LENGTH);
+
+    // The file exists, but not in the repository.
+    const std::string pathOutOfRepository = "../../../.." + folder.write("a.grp", newFirmware);
+    EXPECT_EQ(LRM_DownloadFirmware(port, pathOutOfRepository.c_str(), NO_FLAGS), RM_STATUS_ERROR_INVALID_ARG);
 }
 
 TEST_F(LocalFirmware, StaysInRepositoryIfImportOfNewFileFails)
 {
-    // The repository has space for the first file, but not for the second.
+    // The repository has space for the first file, but not for a second, larger file with the same name.
     ASSERT_EQ(mount("small", clientRepository, "tmpfs", 0, "size=64k"), 0);
     EXPECT_EQ(RM_ImportHBAFileA(folder.write("a.grp", newFirmware).c_str()), RM_STATUS_OK);
-    EXPECT_EQ(RM_ImportHBAFileA(folder.write("a.grp", image::createGrpImage(0xE200, "15.0", 100'000)).c_str()), 200u);
+    const std::string largeFile = image::createGrpImage(DIREZOV_G5, "15.0", 100'000);
+    EXPECT_EQ(RM_ImportHBAFileA(folder.write("a.grp", largeFile).c_str()), RM_STATUS_ERROR_OPENING_RESOURCE);
+
+    // These files cannot be read.
     EXPECT_EQ(RM_ImportHBAFileA("/nowhere/a.grp"), RM_STATUS_ERROR);
     EXPECT_EQ(RM_ImportHBAFileA("/tmp"), RM_STATUS_ERROR_READING_RESOURCE);
+
+    // The first file is unchanged, and nothing else is in the repository.
     EXPECT_EQ(contentOf(repositoryPathOf("a.grp")), newFirmware);
     EXPECT_EQ(listDirectory(clientRepository).size(), 1u);
     umount(clientRepository);

@@ -1,5 +1,5 @@
 // run: simhost
-// Tests of the first RM_InitLib() of a process. So each of them starts the library in its own process.
+// Tests of the first RM_InitLib() of a process. So each test starts the library in a child process.
 #include <gtest/gtest.h>
 #include <sys/mount.h>
 #include <sys/stat.h>
@@ -13,7 +13,7 @@
 #include "common/Log.h"
 #include "common/Settings.h"
 #include "rmapi/adapters/boards/BoardMap.h"
-#include "simulation/testing/Processes.h"
+#include "simulation/testing/ChildProcess.h"
 
 static bool isStarted()
 {
@@ -31,49 +31,71 @@ static bool isManagementSecure()
 static RM_STATUS startAsNobody()
 {
     constexpr uid_t NOBODY = 65534;
-    return setuid(NOBODY) == 0 ? RM_InitLib() : RM_STATUS_ERROR;
+    EXPECT_EQ(setuid(NOBODY), 0);
+    return RM_InitLib();
 }
 
 TEST(FirstStart, NeedsRootUnlessManagementIsSecure)
 {
-    EXPECT_TRUE(runInOtherProcess([] { return startAsNobody() == RM_STATUS_ERROR_NOT_PRIVILEGED; }))
-        << "this user may not read the settings";
+    // Only root may read the settings.
+    EXPECT_TRUE(ChildProcess([] { EXPECT_EQ(startAsNobody(), RM_STATUS_ERROR_NOT_PRIVILEGED); }).waitForSuccess());
 
-    // Now all users may read the settings.
+    // All users may read the settings, and secure management is disabled.
     ASSERT_EQ(chmod(MAIN_SETTINGS_FILE, 0664), 0);
-    EXPECT_TRUE(runInOtherProcess([] {
-        return startAsNobody() == RM_STATUS_ERROR_NOT_PRIVILEGED && RM_InitLib() == RM_STATUS_ERROR_NOT_PRIVILEGED &&
-               !isStarted() && !isManagementSecure();
-    }));
+    ChildProcess userWithoutRights([] {
+        EXPECT_EQ(startAsNobody(), RM_STATUS_ERROR_NOT_PRIVILEGED);
+        EXPECT_EQ(RM_InitLib(), RM_STATUS_ERROR_NOT_PRIVILEGED);
+        EXPECT_FALSE(isStarted());
+        EXPECT_FALSE(isManagementSecure());
+    });
+    EXPECT_TRUE(userWithoutRights.waitForSuccess());
+
+    // Secure management is enabled. Now other users than root may start the library.
     ASSERT_EQ(replaceKeyValue(MAIN_SETTINGS_FILE, "SecureManagement", "enabled"), RM_STATUS_OK);
-    EXPECT_TRUE(
-        runInOtherProcess([] { return startAsNobody() == RM_STATUS_OK && isStarted() && isManagementSecure(); }));
+    ChildProcess userOfSecureManagement([] {
+        EXPECT_EQ(startAsNobody(), RM_STATUS_OK);
+        EXPECT_TRUE(isStarted());
+        EXPECT_TRUE(isManagementSecure());
+    });
+    EXPECT_TRUE(userOfSecureManagement.waitForSuccess());
+
     ASSERT_EQ(replaceKeyValue(MAIN_SETTINGS_FILE, "SecureManagement", "disabled"), RM_STATUS_OK);
     EXPECT_EQ(RM_GetSecureMgmtConfig(nullptr), RM_STATUS_ERROR_INVALID_ARG);
 }
 
-// The settings do not say whether secure management is enabled, and the file is read-only.
 TEST(FirstStart, SucceedsExceptForMissingSecureManagementSetting)
 {
+    // The settings do not say whether secure management is enabled, and the library cannot add the setting, because the
+    // file is read-only. LastFWDir is set, so that no other setting is missing.
     std::string settings;
     ASSERT_TRUE(readWholeFile(MAIN_SETTINGS_FILE, settings));
     ASSERT_EQ(replaceKeyValue(MAIN_SETTINGS_FILE, "LastFWDir", "/tmp"), RM_STATUS_OK);
     ASSERT_EQ(runProgram({"/bin/sed", "-i", "/^SecureManagement/d", MAIN_SETTINGS_FILE}), 0);
     ASSERT_EQ(mount(MAIN_SETTINGS_FILE, MAIN_SETTINGS_FILE, nullptr, MS_BIND, nullptr), 0);
     ASSERT_EQ(mount(nullptr, MAIN_SETTINGS_FILE, nullptr, MS_REMOUNT | MS_BIND | MS_RDONLY, nullptr), 0);
-    EXPECT_TRUE(runInOtherProcess([] {
-        return RM_InitLib() == RM_STATUS_ERROR_OPENING_RESOURCE && isStarted() && !isManagementSecure() &&
-               RM_InitLib() == RM_STATUS_OK;
-    }));
+
+    // The library runs without secure management. Only the first call reports the missing setting.
+    ChildProcess starter([] {
+        EXPECT_EQ(RM_InitLib(), RM_STATUS_ERROR_OPENING_RESOURCE);
+        EXPECT_TRUE(isStarted());
+        EXPECT_FALSE(isManagementSecure());
+        EXPECT_EQ(RM_InitLib(), RM_STATUS_OK);
+    });
+    EXPECT_TRUE(starter.waitForSuccess());
     ASSERT_EQ(umount(MAIN_SETTINGS_FILE), 0);
     ASSERT_TRUE(replaceFile(MAIN_SETTINGS_FILE, settings));
 }
 
 TEST(FirstStart, OpensLogWithConfiguredOptions)
 {
-    ASSERT_TRUE(replaceFile(SETTINGS_DIR "rm.conf", "LOG_MODE=0x1\n"));
+    constexpr char LOG_FUNCTION_CALLS[] = "LOG_MODE=0x1\n";  // the flag TRACE_ENTRY
+    ASSERT_TRUE(replaceFile(SETTINGS_DIR "rm.conf", LOG_FUNCTION_CALLS));
     ASSERT_EQ(replaceKeyValue(MAIN_SETTINGS_FILE, "LogFilePath", "/tmp/start.log"), RM_STATUS_OK);
-    EXPECT_TRUE(runInOtherProcess([] { return RM_InitLib() == RM_STATUS_OK && isTracing(TRACE_ENTRY); }));
+    ChildProcess starter([] {
+        EXPECT_EQ(RM_InitLib(), RM_STATUS_OK);
+        EXPECT_TRUE(isTracing(TRACE_ENTRY));
+    });
+    EXPECT_TRUE(starter.waitForSuccess());
     std::string log;
     ASSERT_TRUE(readWholeFile("/tmp/start.log", log));
     EXPECT_TRUE(log.starts_with("\n\nVTM VERSION:  " PRODUCT_VERSION " (dudivarid)")) << log;
@@ -81,26 +103,38 @@ TEST(FirstStart, OpensLogWithConfiguredOptions)
 
 TEST(FirstStart, SucceedsExceptForMissingHbaApi)
 {
+    // The HBA API is not installed. The library runs, but its first start reports an error.
     ASSERT_EQ(rename("/etc/hba.conf", "/etc/hba.conf.away"), 0);
-    EXPECT_TRUE(runInOtherProcess(
-        [] { return RM_InitLib() == RM_STATUS_ERROR && isStarted() && RM_InitLib() == RM_STATUS_OK; }));
+    ChildProcess starter([] {
+        EXPECT_EQ(RM_InitLib(), RM_STATUS_ERROR);
+        EXPECT_TRUE(isStarted());
+        EXPECT_EQ(RM_InitLib(), RM_STATUS_OK);
+    });
+    EXPECT_TRUE(starter.waitForSuccess());
 
-    // The HBA API is installed between two starts of the same process.
+    // The HBA API is installed between two starts of the same process. The second start finds it.
     ASSERT_TRUE(replaceFile("/etc/hba.conf", "vendor /not/installed/yet.so\n"));
-    EXPECT_TRUE(runInOtherProcess([] {
-        return RM_InitLib() == RM_STATUS_ERROR && RM_ExitLib() == RM_STATUS_OK &&
-               rename("/etc/hba.conf.away", "/etc/hba.conf") == 0 && RM_InitLib() == RM_STATUS_OK &&
-               GetNumberOfHbaAdapters() > 0;
-    }));
+    ChildProcess installer([] {
+        EXPECT_EQ(RM_InitLib(), RM_STATUS_ERROR);
+        EXPECT_EQ(RM_ExitLib(), RM_STATUS_OK);
+        EXPECT_EQ(rename("/etc/hba.conf.away", "/etc/hba.conf"), 0);
+        EXPECT_EQ(RM_InitLib(), RM_STATUS_OK);
+        EXPECT_GT(GetNumberOfHbaAdapters(), 0);
+    });
+    EXPECT_TRUE(installer.waitForSuccess());
 }
 
 TEST(FirstStart, KeepsHbaApiHandlesOfCallerValid)
 {
-    EXPECT_TRUE(runInOtherProcess([] {
+    // A program uses the HBA API itself, and starts the library later.
+    ChildProcess program([] {
         HBA_HANDLE handle;
         HBA_ADAPTERATTRIBUTES attributes;
-        return HBA_LoadLibrary() == HBA_STATUS_OK && GetNumberOfHbaAdapters() > 0 &&
-               OpenLocalAdapter(0, &handle) == 0 && RM_InitLib() == RM_STATUS_OK &&
-               HBA_GetAdapterAttributes(handle, &attributes) == HBA_STATUS_OK;
-    }));
+        EXPECT_EQ(HBA_LoadLibrary(), HBA_STATUS_OK);
+        EXPECT_GT(GetNumberOfHbaAdapters(), 0);
+        EXPECT_EQ(OpenLocalAdapter(0, &handle), 0);
+        EXPECT_EQ(RM_InitLib(), RM_STATUS_OK);
+        EXPECT_EQ(HBA_GetAdapterAttributes(handle, &attributes), HBA_STATUS_OK);
+    });
+    EXPECT_TRUE(program.waitForSuccess());
 }

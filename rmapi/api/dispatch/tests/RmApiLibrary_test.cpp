@@ -33,7 +33,7 @@ extern "C" RM_STATUS __wrap_RM_InitCimLookupTable()
 
 namespace {
 
-constexpr char ADAPTER_SEMAPHORE[] = "/dev/shm/sem.RizHbaSem_000";
+constexpr char SEMAPHORE_OF_FIRST_PORT[] = "/dev/shm/sem.RizHbaSem_000";
 
 size_t countOccurrences(const std::string& text, const std::string& part)
 {
@@ -53,6 +53,11 @@ struct UsedResources {
     }();
 
     bool operator==(const UsedResources&) const = default;
+    friend void PrintTo(const UsedResources& used, std::ostream* out)
+    {
+        *out << used.threads << " threads, " << used.semaphores << " semaphores, "
+             << (used.hasCimTable ? "a table" : "no table") << " of CIM hosts";
+    }
 };
 
 class Library : public AdapterTest {
@@ -69,7 +74,7 @@ protected:
             RM_ExitLib();
     }
 
-    const UsedResources m_whileStopped;
+    const UsedResources m_whileStopped;  // what the process uses while the library is not running
 };
 
 void setMainSetting(const char* key, const char* value)
@@ -83,17 +88,20 @@ TEST_F(Library, StartsAgainAfterItWasStopped)
 {
     ASSERT_EQ(RM_InitLib(), RM_STATUS_OK);
     const UsedResources whileStarted;
-    EXPECT_GT(whileStarted.semaphores, 10u);
+    EXPECT_GT(whileStarted.semaphores, 10u) << "the library opens a semaphore for each port";
     EXPECT_TRUE(whileStarted.hasCimTable);
+
+    // Each stop releases everything, and each start uses the same resources again.
     for (int i = 0; i < 3; ++i) {
         EXPECT_EQ(RM_ExitLib(), RM_STATUS_OK);
         EXPECT_EQ(UsedResources(), m_whileStopped);
         EXPECT_EQ(RM_InitLib(), RM_STATUS_OK);
         EXPECT_EQ(UsedResources(), whileStarted);
     }
-    EXPECT_EQ(gTransactionId, 1u);
+    EXPECT_EQ(gTransactionId, 1u) << "each start resets the number of the next request";
 
-    const HBA_NAME name = wwpnOf(port(0xE200));
+    // The board map and the semaphores work after the last start.
+    const HBA_NAME name = wwpnOf(port(DIREZOV_G5));
     uint32_t isLocal = 0;
     EXPECT_EQ(RM_IsLocalHBA(name, &isLocal), RM_STATUS_OK);
     EXPECT_EQ(isLocal, 1u);
@@ -103,19 +111,20 @@ TEST_F(Library, StartsAgainAfterItWasStopped)
 
 TEST_F(Library, StopsWithLastCallOfExitLib)
 {
-    EXPECT_EQ(RM_ExitLib(), RM_STATUS_OK) << "a call too many must have no effect";
+    EXPECT_EQ(RM_ExitLib(), RM_STATUS_OK) << "a stop without a start must have no effect";
     EXPECT_EQ(RM_InitLib(), RM_STATUS_OK);
     const UsedResources whileStarted;
     const std::string scripts = contentOf(sim::STARTED_SCRIPTS_FILE);
     EXPECT_TRUE(scripts.ends_with("convert_conf_file.sh -hba.conf\n")) << scripts;
 
-    // The second call reads the settings again, but it does not run the start scripts again.
+    // The second start reads the settings again, but it does not run the start scripts again.
     setMainSetting("InstallDir", "/opt/other/");
     EXPECT_EQ(RM_InitLib(), RM_STATUS_OK);
     EXPECT_STREQ(DIREZE_MISC_DIR, "/opt/other//misc");
     setMainSetting("InstallDir", "/opt/dovove/vorevuzad/");
     EXPECT_EQ(contentOf(sim::STARTED_SCRIPTS_FILE), scripts);
 
+    // After two starts, only the second stop has an effect.
     EXPECT_EQ(RM_ExitLib(), RM_STATUS_OK);
     EXPECT_EQ(UsedResources(), whileStarted);
     EXPECT_EQ(RM_ExitLib(), RM_STATUS_OK);
@@ -124,13 +133,14 @@ TEST_F(Library, StopsWithLastCallOfExitLib)
 
 TEST_F(Library, KeepsPathsValidDuringFurtherStarts)
 {
+    // Each start reads the paths from the settings again. Meanwhile, another thread uses the path of a lock file.
     ASSERT_EQ(RM_InitLib(), RM_STATUS_OK);
     std::atomic<bool> isDone = false;
     std::thread otherThread([&] {
         int32_t handle;
         while (!isDone && RM_OpenGlobalLock(HOST_LIST_LOCK, &handle) == RM_STATUS_OK)
             RM_CloseGlobalLock(handle);
-        EXPECT_TRUE(isDone) << "the path of the lock must always be valid";
+        EXPECT_TRUE(isDone) << "the lock could not be opened, because its path was not valid";
     });
     for (int i = 0; i < 100; ++i) {
         EXPECT_EQ(RM_InitLib(), RM_STATUS_OK);
@@ -142,46 +152,56 @@ TEST_F(Library, KeepsPathsValidDuringFurtherStarts)
 
 TEST_F(Library, ReleasesEverythingIfStartFails)
 {
+    // The settings name a folder that cannot be used.
     setMainSetting("RepositoryDir", "/no/such/place");
     EXPECT_EQ(RM_InitLib(), RM_STATUS_ERROR);
     EXPECT_EQ(UsedResources(), m_whileStopped);
     setMainSetting("RepositoryDir", "/tmp/repository");
 
+    // A later step of the start fails, because there is not enough memory.
     initCimLookupTableFails = true;
     EXPECT_EQ(RM_InitLib(), RM_STATUS_ERROR_BUFFER_ALLOC);
     EXPECT_EQ(UsedResources(), m_whileStopped);
     initCimLookupTableFails = false;
 
+    // The next start succeeds, and uses the new settings.
     EXPECT_EQ(RM_InitLib(), RM_STATUS_OK);
     EXPECT_STREQ(REP_DIR_DEFAULT, "/tmp/repository/");
     EXPECT_NE(UsedResources(), m_whileStopped);
 }
 
-// The semaphore of the first port cannot be opened, because a folder has the name of its file.
 TEST_F(Library, StartsForOtherPortsIfSemaphoreIsMissing)
 {
-    unlink(ADAPTER_SEMAPHORE);
-    mkdir(ADAPTER_SEMAPHORE, 0700);
+    // The semaphore of the first port cannot be opened, because a folder has the name of its file.
+    unlink(SEMAPHORE_OF_FIRST_PORT);
+    mkdir(SEMAPHORE_OF_FIRST_PORT, 0700);
     EXPECT_EQ(RM_InitLib(), RM_STATUS_ERROR);
-    EXPECT_EQ(RM_InitLib(), RM_STATUS_OK);
-    EXPECT_EQ(acquireHbaSemaphoreByBoardNumber(1), RM_STATUS_OK);
-    EXPECT_EQ(releaseHbaSemaphoreByBoardNumber(1), RM_STATUS_OK);
-    rmdir(ADAPTER_SEMAPHORE);
+    EXPECT_EQ(RM_InitLib(), RM_STATUS_OK) << "the library is running, so only the first call reports the failure";
+
+    constexpr int SECOND_PORT = 1;
+    EXPECT_EQ(acquireHbaSemaphoreByBoardNumber(SECOND_PORT), RM_STATUS_OK);
+    EXPECT_EQ(releaseHbaSemaphoreByBoardNumber(SECOND_PORT), RM_STATUS_OK);
+    rmdir(SEMAPHORE_OF_FIRST_PORT);
 }
 
 TEST_F(Library, HoldsNamedLockUntilItIsReleased)
 {
+    // Both handles belong to the same lock. A handle is the descriptor of the lock file.
     ASSERT_EQ(RM_InitLib(), RM_STATUS_OK);
     int32_t firstHandle = -1, secondHandle = -1;
     ASSERT_EQ(RM_OpenGlobalLock(HOST_LIST_LOCK, &firstHandle), RM_STATUS_OK);
     ASSERT_EQ(RM_OpenGlobalLock(HOST_LIST_LOCK, &secondHandle), RM_STATUS_OK);
+    const auto tryToLockSecondHandle = [&] { return flock(secondHandle, LOCK_EX | LOCK_NB) == 0; };
     EXPECT_EQ(RM_GetGlobalLock(firstHandle), RM_STATUS_OK);
-    EXPECT_NE(flock(secondHandle, LOCK_EX | LOCK_NB), 0);
+    EXPECT_FALSE(tryToLockSecondHandle());
     EXPECT_EQ(RM_ReleaseGlobalLock(firstHandle), RM_STATUS_OK);
-    EXPECT_EQ(flock(secondHandle, LOCK_EX | LOCK_NB), 0);
+    EXPECT_TRUE(tryToLockSecondHandle());
+
+    // A closed handle is invalid.
     for (const int32_t handle : {firstHandle, secondHandle}) {
         EXPECT_EQ(RM_CloseGlobalLock(handle), RM_STATUS_OK);
         EXPECT_EQ(RM_ReleaseGlobalLock(handle), RM_STATUS_ERROR);
     }
+
     EXPECT_EQ(RM_OpenGlobalLock("no/such/place", &firstHandle), RM_STATUS_ERROR);
 }

@@ -30,42 +30,52 @@ private:
 
 TEST_F(NodeInfo, ListsTargetsOfRequestedProtocol)
 {
-    sim::Port& port = this->port(0xF400);
-    const HBA_NAME disks[] = {targetWwpn(port, 0), targetWwpn(port, 1)};
-    const HBA_NAME nvmeTarget = addTarget(port, {{.number = 1, .isNamespace = 1}}, "nqn.one");
+    // The port has two SCSI targets and one NVMe target.
+    sim::Port& port = this->port(ZEVUDE);
+    const HBA_NAME firstScsi = targetWwpn(port, 0), secondScsi = targetWwpn(port, 1);
+    const HBA_NAME nvme = addTarget(port, {{.number = 1, .isNamespace = 1}}, "nqn.one");
     const struct {
+        const char* title;
         int kind;
         std::vector<HBA_NAME> targets;
-    } rows[] = {
-        {NODES_FCP, {disks[0], disks[1]}}, {NODES_NVME, {nvmeTarget}}, {NODES_ALL, {disks[0], disks[1], nvmeTarget}}};
+    } rows[] = {{"SCSI", NODES_FCP, {firstScsi, secondScsi}},
+                {"NVMe", NODES_NVME, {nvme}},
+                {"all", NODES_ALL, {firstScsi, secondScsi, nvme}}};
     for (const auto& row : rows) {
+        SCOPED_TRACE(row.title);
+
+        // The list has no space for entries. It receives the number of targets.
         RM_NodeInfo* nodes = createList(0);
         EXPECT_EQ(RM_GetAllNodeInfoV2(LOCAL_HOST, wwpnOf(port), row.kind, nodes), RM_STATUS_ERROR_MORE_DATA);
         ASSERT_EQ(nodes->NumberOfEntries, row.targets.size());
+
         nodes = createList(3);
         EXPECT_EQ(RM_GetAllNodeInfoV2(LOCAL_HOST, wwpnOf(port), row.kind, nodes), RM_STATUS_OK);
         ASSERT_EQ(nodes->NumberOfEntries, row.targets.size());
         for (size_t i = 0; i < row.targets.size(); ++i)
-            EXPECT_EQ(nodes->entries[i].wwpn, row.targets[i]) << row.kind;
+            EXPECT_EQ(nodes->entries[i].wwpn, row.targets[i]) << "target " << i;
     }
 
+    // The first version of the function lists only SCSI targets.
     constexpr int UNKNOWN_KIND = 4;
     RM_NodeInfo* nodes = createList(3);
     EXPECT_EQ(RM_GetAllNodeInfo(LOCAL_HOST, wwpnOf(port), nodes), RM_STATUS_OK);
-    EXPECT_EQ(nodes->NumberOfEntries, 2u) << "this function lists only SCSI targets";
+    EXPECT_EQ(nodes->NumberOfEntries, 2u);
     EXPECT_EQ(RM_GetAllNodeInfoV2(LOCAL_HOST, wwpnOf(port), UNKNOWN_KIND, nodes), RM_STATUS_ERROR_INVALID_ARG);
 }
 
 TEST_F(NodeInfo, FailsForPortWithoutListOfTargets)
 {
     constexpr int UNUSED_BIT = 0x100;  // only the lowest byte of the kind is used
-    const HBA_NAME name = wwpnOf(port(0xE300));
-    EXPECT_EQ(RM_GetAllNodeInfo(LOCAL_HOST, name, nullptr), RM_STATUS_ERROR_NULL_BUFFER);
+    const HBA_NAME port = wwpnOf(this->port(DIREZOV_G6));
+    EXPECT_EQ(RM_GetAllNodeInfo(LOCAL_HOST, port, nullptr), RM_STATUS_ERROR_NULL_BUFFER);
     EXPECT_EQ(LRM_GetAllNodeInfo(UNKNOWN_PORT, createList(1)), RM_STATUS_ERROR_WWN_FORMAT);
     EXPECT_EQ(RM_GetAllNodeInfoV2(REMOTE_HOST, UNKNOWN_PORT, UNUSED_BIT | NODES_NVME, createList(1)),
               RM_STATUS_ERROR_LOCAL_ONLY);
-    EXPECT_EQ(RM_GetAllNodeInfoV2(CIM_HOST, name, NODES_NVME, createList(1)), RM_STATUS_ERROR_NOT_SUPPORTED);
-    EXPECT_EQ(RM_GetAllNodeInfo(CIM_HOST, name, createList(1)), RM_STATUS_ERROR_NOT_SUPPORTED);
-    inventory.GetHbaPortObject(name)->m_Features[FEATURE_TARGETMAP] = 0;
-    EXPECT_EQ(RM_GetAllNodeInfo(LOCAL_HOST, name, createList(1)), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
+    EXPECT_EQ(RM_GetAllNodeInfoV2(CIM_HOST, port, NODES_NVME, createList(1)), RM_STATUS_ERROR_NOT_SUPPORTED);
+    EXPECT_EQ(RM_GetAllNodeInfo(CIM_HOST, port, createList(1)), RM_STATUS_ERROR_NOT_SUPPORTED);
+
+    // The port does not support lists of targets.
+    inventory.GetHbaPortObject(port)->m_Features[FEATURE_TARGETMAP] = 0;
+    EXPECT_EQ(RM_GetAllNodeInfo(LOCAL_HOST, port, createList(1)), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
 }

@@ -19,17 +19,19 @@ using Values = std::map<std::string, int>;  // by the name of the parameter
 
 class Params : public DriverParamsTest {
 protected:
-    // Returns a negative status code for each value that could not be read.
+    // In place of a value that could not be read, returns the negative status code.
     Values readFirmwareParams() const
     {
-        std::vector<RM_FwParam> params(12);
-        uint32_t count = 12;
+        constexpr uint32_t CAPACITY = 12;
+        std::vector<RM_FwParam> params(CAPACITY);
+        uint32_t count = CAPACITY;
         EXPECT_EQ(RM_GetFwParams(LOCAL_HOST, name, params.data(), &count), RM_STATUS_OK);
         Values values;
         for (uint32_t i = 0; i < count; ++i)
             values[params[i].name] = params[i].status ? -params[i].status : params[i].value;
         return values;
     }
+    // `list` is RM_GetDriverParams or RM_GetDriverParamsGlobal.
     template <typename List>
     Values readDriverParams(List list) const
     {
@@ -42,7 +44,9 @@ protected:
         return values;
     }
 
-    sim::Port& adapter = port(0xE200);
+    static constexpr uint32_t ONLY_THIS_PORT = 0;  // an option of RM_SetDriverParam()
+
+    sim::Port& adapter = port(DIREZOV_G5);
     const HBA_NAME name = wwpnOf(adapter);
 };
 
@@ -50,11 +54,12 @@ protected:
 
 TEST_F(Params, ReadsChangedFirmwareParams)
 {
+    // Upper and lower case are equal in the names of parameters.
     const struct {
         const char* param;
         int value;
-        uint32_t activation;
-        Values changedValues;
+        uint32_t activation;   // when the change takes effect
+        Values changedValues;  // a change can also change other parameters
     } rows[] = {
         {"FA-PWWN", 1, PARAM_AFTER_RESET, {{"FA-PWWN", 1}}},
         {"16G-FEC", 0, PARAM_AT_ONCE, {{"16G-FEC", 0}}},
@@ -67,52 +72,67 @@ TEST_F(Params, ReadsChangedFirmwareParams)
     Values expected = readFirmwareParams();
     EXPECT_EQ(expected.size(), 9u);
     for (const auto& row : rows) {
+        SCOPED_TRACE(row.param);
         RM_FwParam param{.value = row.value};
         copyText(param.name, row.param);
-        EXPECT_EQ(RM_SetFwParam(LOCAL_HOST, name, &param), RM_STATUS_OK) << row.param;
-        EXPECT_EQ(param.activation, row.activation) << row.param;
+        EXPECT_EQ(RM_SetFwParam(LOCAL_HOST, name, &param), RM_STATUS_OK);
+        EXPECT_EQ(param.activation, row.activation);
         for (const auto& [changedParam, value] : row.changedValues) {
             EXPECT_NE(expected[changedParam], value) << "the new value must differ from the old one";
             expected[changedParam] = value;
         }
-        EXPECT_EQ(readFirmwareParams(), expected) << row.param;
+        EXPECT_EQ(readFirmwareParams(), expected);
     }
 }
 
 TEST_F(Params, ReadsChangedDriverParams)
 {
-    EXPECT_EQ(RM_SetDriverParam(LOCAL_HOST, name, "nodev-tmo=17", 0), RM_STATUS_OK);
+    // The parameter is changed for one port. The global value stays.
+    EXPECT_EQ(RM_SetDriverParam(LOCAL_HOST, name, "nodev-tmo=17", ONLY_THIS_PORT), RM_STATUS_OK);
     EXPECT_EQ(readDriverParams(RM_GetDriverParams)["nodev-tmo"], 17);
     EXPECT_EQ(readDriverParams(RM_GetDriverParamsGlobal)["nodev-tmo"], 30);
+
+    // The global value is changed.
     EXPECT_EQ(RM_SetDriverParam(LOCAL_HOST, name, "max-luns=0x100", SET_PARAM_GLOBAL | SET_PARAM_PERMANENT),
               RM_STATUS_OK);
-    EXPECT_EQ(readDriverParams(RM_GetDriverParamsGlobal)["max-luns"], 256);
+    EXPECT_EQ(readDriverParams(RM_GetDriverParamsGlobal)["max-luns"], 0x100);
 }
 
 TEST_F(Params, ReportsConfiguredQueueDepthOnlyForNewerDriver)
 {
+    constexpr int CURRENT_DEPTH = 30, CONFIGURED_DEPTH = 12;
     adapter.changeSetting("port-parameter", "lun-queue-depth");
-    EXPECT_EQ(readDriverParams(RM_GetDriverParams)["lun-queue-depth"], 30);
-    write(MODPROBE_FILE, "options frfc frfc_lun_queue_depth=12\n");  // takes effect when the driver is loaded again
-    EXPECT_EQ(readDriverParams(RM_GetDriverParams)["lun-queue-depth"], 12);
+    EXPECT_EQ(readDriverParams(RM_GetDriverParams)["lun-queue-depth"], CURRENT_DEPTH);
+
+    // The configured value takes effect when the driver is loaded again. For a newer driver, it is reported before
+    // that.
+    write(MODPROBE_FILE, "options frfc frfc_lun_queue_depth=12\n");
+    EXPECT_EQ(readDriverParams(RM_GetDriverParams)["lun-queue-depth"], CONFIGURED_DEPTH);
     setDriverVersion("7.4.14");
-    EXPECT_EQ(readDriverParams(RM_GetDriverParams)["lun-queue-depth"], 30);
+    EXPECT_EQ(readDriverParams(RM_GetDriverParams)["lun-queue-depth"], CURRENT_DEPTH);
 }
 
 TEST_F(Params, FailsAndReturnsCapacityIfListIsTooSmall)
 {
     for (const auto list : {RM_GetDriverParams, RM_GetDriverParamsGlobal}) {
-        RM_DriverParam params[MAX_DRIVER_PARAMS];
+        SCOPED_TRACE(list == RM_GetDriverParams ? "RM_GetDriverParams" : "RM_GetDriverParamsGlobal");
+
+        // There is no list. The caller receives the number of parameters.
         uint32_t count = 0;
         EXPECT_EQ(list(LOCAL_HOST, name, nullptr, &count), RM_STATUS_ERROR_BUFFER_TOO_SMALL);
-        const uint32_t needed = count;
-        EXPECT_GT(needed, 5u);
+        const uint32_t paramCount = count;
+        EXPECT_GT(paramCount, 5u);
+
+        // The list lacks one entry. It must be unchanged.
+        RM_DriverParam params[MAX_DRIVER_PARAMS];
         strcpy(params[0].name, "untouched");
-        count = needed - 1;
+        count = paramCount - 1;
         EXPECT_EQ(list(LOCAL_HOST, name, params, &count), RM_STATUS_ERROR_BUFFER_TOO_SMALL);
         EXPECT_STREQ(params[0].name, "untouched");
+
+        // The failed call has set `count` to the capacity that is needed.
         EXPECT_EQ(list(LOCAL_HOST, name, params, &count), RM_STATUS_OK);
-        EXPECT_EQ(count, needed);
+        EXPECT_EQ(count, paramCount);
     }
 }
 
@@ -129,28 +149,38 @@ TEST_F(Params, FailsForUnknownPortAndForPortWithoutParams)
 TEST_F(Params, ReadsCongestionStatistics)
 {
     adapter.changeSetting("congestion.pn", "12");
-    constexpr size_t PN_COUNTER = 3;  // the place of the counter congestion.pn
+    constexpr size_t PN_COUNTER = 3;  // the index of the counter congestion.pn
+    constexpr uint8_t READ = 0;
     uint32_t statistics[12] = {};
+
+    // The buffer lacks one byte. The caller receives the size that is needed.
     uint32_t size = sizeof statistics - 1;
-    EXPECT_EQ(RM_GetCongestStats(LOCAL_HOST, name, statistics, &size, 0), RM_STATUS_ERROR_BUFFER_TOO_SMALL);
+    EXPECT_EQ(RM_GetCongestStats(LOCAL_HOST, name, statistics, &size, READ), RM_STATUS_ERROR_BUFFER_TOO_SMALL);
     EXPECT_EQ(size, sizeof statistics);
-    EXPECT_EQ(RM_GetCongestStats(LOCAL_HOST, name, statistics, &size, 0), RM_STATUS_OK);
+
+    EXPECT_EQ(RM_GetCongestStats(LOCAL_HOST, name, statistics, &size, READ), RM_STATUS_OK);
     EXPECT_EQ(statistics[PN_COUNTER], 12u);
 }
 
 TEST_F(Params, AreNotSupportedOnCimHosts)
 {
+    constexpr uint8_t READ = 0;
     RM_FwParam fwParam{"16G-FEC"};
     RM_DriverParam driverParam;
     uint32_t count = 1, size = 48;
-    int32_t support = 0;
     EXPECT_EQ(RM_GetFwParams(CIM_HOST, name, &fwParam, &count), RM_STATUS_ERROR_NOT_SUPPORTED);
     EXPECT_EQ(RM_SetFwParam(CIM_HOST, name, &fwParam), RM_STATUS_ERROR_NOT_SUPPORTED);
     EXPECT_EQ(RM_GetDriverParams(CIM_HOST, name, &driverParam, &count), RM_STATUS_ERROR_NOT_SUPPORTED);
     EXPECT_EQ(RM_GetDriverParamsGlobal(CIM_HOST, name, &driverParam, &count), RM_STATUS_ERROR_NOT_SUPPORTED);
-    EXPECT_EQ(RM_SetDriverParam(CIM_HOST, name, "nodev-tmo=17", 0), RM_STATUS_ERROR_NOT_SUPPORTED);
-    EXPECT_EQ(RM_GetCongestStats(CIM_HOST, name, nullptr, &size, 0), RM_STATUS_ERROR_NOT_SUPPORTED);
-    EXPECT_EQ(RM_GetBindingSupport(CIM_HOST, name, 0, &support), RM_STATUS_OK);
-    EXPECT_EQ(support, -1) << "the support is unknown";
+    EXPECT_EQ(RM_GetCongestStats(CIM_HOST, name, nullptr, &size, READ), RM_STATUS_ERROR_NOT_SUPPORTED);
+
+    // The port belongs to this host. It must not be changed if the host is a CIM host.
+    EXPECT_EQ(RM_SetDriverParam(CIM_HOST, name, "nodev-tmo=17", ONLY_THIS_PORT), RM_STATUS_ERROR_NOT_SUPPORTED);
     EXPECT_EQ(readCurrentValue(adapter, "nodev-tmo"), 30u);
+
+    // This function succeeds, but reports that the support of bindings is unknown.
+    constexpr int32_t SUPPORT_IS_UNKNOWN = -1;
+    int32_t support = 0;
+    EXPECT_EQ(RM_GetBindingSupport(CIM_HOST, name, BINDINGS_CONFIGURED, &support), RM_STATUS_OK);
+    EXPECT_EQ(support, SUPPORT_IS_UNKNOWN);
 }

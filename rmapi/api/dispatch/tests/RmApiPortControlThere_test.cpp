@@ -22,34 +22,43 @@ protected:
     }
 };
 
-// With secure management, a reset needs no login. But the queries that follow it do: they find out if the port is back.
 TEST_F(RemotePortControl, ResetSucceedsEvenIfHostRefusesQueries)
 {
+    // With secure management, a reset needs no login. But the queries that find out whether the port has come back need
+    // one. A refused query also shows that the agent is running.
     addAccount("guest", "-G vtmuser", "s3cret");
     const sim::TestAgent openAgent("rm-control-there=10.62.1.2", "", "second_host.scn");
     const sim::TestAgent secureAgent("rm-control-there=10.62.1.3", ENABLE_SECURE_MANAGEMENT, "second_host.scn");
     const struct {
+        const char* title;
         bool isLocalHostSecure;
         const sim::TestAgent& agent;
         const char* user;  // null: nobody logs in
         RM_STATUS queryStatus;
     } cases[] = {
-        {.isLocalHostSecure = false, .agent = openAgent, .user = nullptr, .queryStatus = RM_STATUS_OK},
-        {.isLocalHostSecure = true,
+        {.title = "no secure management",
+         .isLocalHostSecure = false,
+         .agent = openAgent,
+         .user = nullptr,
+         .queryStatus = RM_STATUS_OK},
+        {.title = "only this host is secure",
+         .isLocalHostSecure = true,
          .agent = openAgent,
          .user = nullptr,
          .queryStatus = RM_STATUS_ERROR_SECURE_MODE_OFF},
-        {.isLocalHostSecure = false,
+        {.title = "only the remote host is secure",
+         .isLocalHostSecure = false,
          .agent = secureAgent,
          .user = nullptr,
          .queryStatus = RM_STATUS_ERROR_INSUFFICIENT_CREDENTIALS},
-        {.isLocalHostSecure = true,
+        {.title = "both hosts are secure, but the login is not sufficient",
+         .isLocalHostSecure = true,
          .agent = secureAgent,
          .user = "guest",
          .queryStatus = RM_STATUS_ERROR_INSUFFICIENT_CREDENTIALS},
     };
     for (const auto& row : cases) {
-        SCOPED_TRACE(row.queryStatus);
+        SCOPED_TRACE(row.title);
         setSecureManagement(row.isLocalHostSecure);
         if (row.user) {
             uint32_t group;
@@ -59,8 +68,7 @@ TEST_F(RemotePortControl, ResetSucceedsEvenIfHostRefusesQueries)
         EXPECT_EQ(RM_ResetHBA(row.agent.host(), PORT), RM_STATUS_OK);
     }
 
-    // The reply to the reset is lost.
-    const std::string RESET = "124";  // the code of this request
-    secureAgent.sendOrder("silent " + RESET);
+    // In addition, the reply to the reset is lost.
+    secureAgent.carryOutWithoutReply(opcodes::RESET);
     EXPECT_EQ(RM_ResetHBA(secureAgent.host(), PORT), RM_STATUS_OK);
 }

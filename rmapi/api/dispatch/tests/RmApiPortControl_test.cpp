@@ -21,15 +21,16 @@ namespace {
 constexpr HBA_NAME LOCAL_HOST{}, CIM_HOST{{HOST_CIM}}, UNKNOWN_PORT{{0x10, 0, 0, 0, 0, 0, 0, 9}};
 constexpr uint8_t UNTOUCHED = 9;
 constexpr uint8_t HAS_THIS_SETTING = 0;  // the activation of a change that was not necessary
-constexpr uint16_t DEVICE_IDS[] = {0xF100, 0xE200, 0xF500};
-constexpr int GET_BOOT_CONFIG = 0x142;  // the code of this mailbox command
+constexpr int DISABLE = 0, ENABLE = 1;
+// Older adapters and two generations of newer adapters do some steps differently.
+constexpr uint16_t KINDS[] = {PELLIX, DIREZOV_G5, ZEVUDE_PLUS};
 
 class PortControl : public StartedAdapterTest {
 protected:
     // Returns a port from which the host cannot boot. Other ports cannot be disabled.
-    static sim::Port& dataPort(uint16_t deviceId)
+    static sim::Port& dataPort(uint16_t kind)
     {
-        sim::Port& port = AdapterTest::port(deviceId);
+        sim::Port& port = AdapterTest::port(kind);
         EXPECT_EQ(SetBootBiosState(wwpnOf(port), 0), RM_STATUS_OK);
         sim::resetCallCounts();
         return port;
@@ -47,73 +48,91 @@ protected:
     }
     static uint32_t countRestarts(const sim::Port& port)
     {
-        // Older adapters restart by two calls of SetBrdEnv: offline and online.
-        return sim::callCount(port->board, "KDL_ResetAdapter") + sim::callCount(port->board, "SetBrdEnv") / 2;
+        constexpr uint32_t CALLS_FOR_RESTART = 2;  // an older adapter goes offline, and then online
+        return sim::callCount(port->board, "KDL_ResetAdapter") +
+               sim::callCount(port->board, "SetBrdEnv") / CALLS_FOR_RESTART;
     }
+    // Changes a feature of the port in the inventory, and not on the adapter.
     static void setFeature(const sim::Port& port, uint32_t tag, uint32_t value)
     {
         getInventory().GetHbaPortObject(wwpnOf(port))->m_Features[tag] = value;
+    }
+    static std::string titleOf(uint16_t kind)
+    {
+        return (testing::Message() << "adapter with the PCI device id 0x" << std::hex << kind).GetString();
     }
 };
 
 }  // namespace
 
+// A disabled port does not take its link up after the next restart of the adapter. So it goes out of service only with
+// the next reset.
+
 TEST_F(PortControl, KeepsDisabledPortDownUntilItIsEnabled)
 {
-    for (const uint16_t deviceId : DEVICE_IDS) {
-        SCOPED_TRACE(deviceId);
-        sim::Port& port = dataPort(deviceId);
+    for (const uint16_t kind : KINDS) {
+        SCOPED_TRACE(titleOf(kind));
+        sim::Port& port = dataPort(kind);
+        uint8_t activation;
+
+        // Only the lowest byte of `enable` is used, and each value except for 0 enables the port.
+        constexpr int DISABLE_WITH_UNUSED_BIT = 0x100, OTHER_VALUE = 7;
         const struct {
-            int enable;  // only the lowest byte is used
+            const char* title;
+            int enable;
             uint8_t activation;
             int state;
         } steps[] = {
-            {.enable = 1, .activation = HAS_THIS_SETTING, .state = HBA_PORTSTATE_ONLINE},
-            {.enable = 0, .activation = PARAM_AFTER_RESET, .state = FC_PORT_ONLINE_PERSIST_DOWN},
-            {.enable = 0, .activation = HAS_THIS_SETTING, .state = FC_PORT_ONLINE_PERSIST_DOWN},
-            {.enable = 0x100, .activation = HAS_THIS_SETTING, .state = FC_PORT_ONLINE_PERSIST_DOWN},
-            {.enable = 7, .activation = PARAM_AT_ONCE, .state = HBA_PORTSTATE_ONLINE},
-            {.enable = 0, .activation = PARAM_AFTER_RESET, .state = FC_PORT_ONLINE_PERSIST_DOWN},
+            {"enable an enabled port", ENABLE, HAS_THIS_SETTING, HBA_PORTSTATE_ONLINE},
+            {"disable", DISABLE, PARAM_AFTER_RESET, FC_PORT_ONLINE_PERSIST_DOWN},
+            {"disable again", DISABLE, HAS_THIS_SETTING, FC_PORT_ONLINE_PERSIST_DOWN},
+            {"unused bit", DISABLE_WITH_UNUSED_BIT, HAS_THIS_SETTING, FC_PORT_ONLINE_PERSIST_DOWN},
+            {"enable with another value", OTHER_VALUE, PARAM_AT_ONCE, HBA_PORTSTATE_ONLINE},
+            {"disable for the resets below", DISABLE, PARAM_AFTER_RESET, FC_PORT_ONLINE_PERSIST_DOWN},
         };
-        uint8_t activation;
         for (const auto& step : steps) {
+            SCOPED_TRACE(step.title);
             EXPECT_EQ(setEnabled(port, step.enable, activation), RM_STATUS_OK);
             EXPECT_EQ(activation, step.activation);
             EXPECT_EQ(readState(port), step.state);
             EXPECT_EQ(countRestarts(port), 0u);
         }
 
-        // A reset takes the port out of service. It remains there after further resets.
+        // A reset takes the port out of service. The port remains there after further resets.
         EXPECT_EQ(RM_ResetHBA(LOCAL_HOST, wwpnOf(port)), RM_STATUS_OK);
         EXPECT_EQ(readState(port), FC_PORT_HELD_DOWN);
-        EXPECT_EQ(setEnabled(port, 0, activation), RM_STATUS_OK);
+        EXPECT_EQ(setEnabled(port, DISABLE, activation), RM_STATUS_OK);
         EXPECT_EQ(activation, HAS_THIS_SETTING);
         EXPECT_EQ(RM_ResetHBA(LOCAL_HOST, wwpnOf(port)), RM_STATUS_OK);
         EXPECT_EQ(readState(port), FC_PORT_HELD_DOWN);
 
-        EXPECT_EQ(setEnabled(port, 1, activation), RM_STATUS_OK);
+        // When the port is enabled, the adapter restarts, and the port is in service again.
+        EXPECT_EQ(setEnabled(port, ENABLE, activation), RM_STATUS_OK);
         EXPECT_EQ(activation, PARAM_AT_ONCE);
-        EXPECT_EQ(countRestarts(port), 3u) << "besides the two resets, the port restarts when it is enabled";
+        EXPECT_EQ(countRestarts(port), 3u) << "two resets, and the restart for the new setting";
         EXPECT_EQ(readState(port), HBA_PORTSTATE_ONLINE);
     }
 }
 
-// While another operation holds the port, first a call that enables the port waits for it, and then a reset.
 TEST_F(PortControl, EnablesPortThatIsResetAtTheSameTime)
 {
     constexpr std::chrono::milliseconds TIME_TO_START_WAITING(200);
-    sim::Port& port = dataPort(0xE200);
+    sim::Port& port = dataPort(DIREZOV_G5);
     port->persistLinkDown = 1;
     const auto repeatWhileBusy = [](auto call) {
         while (call() == RM_STATUS_ERROR_HBA_BUSY)
             ;
     };
+
+    // Another operation holds the port. First a call that enables the port waits for it, and then a reset.
     std::optional<AdapterLock> otherOperation(port->board);
     uint8_t activation;
-    std::jthread enabling([&] { repeatWhileBusy([&] { return setEnabled(port, 1, activation); }); });
+    std::jthread enabling([&] { repeatWhileBusy([&] { return setEnabled(port, ENABLE, activation); }); });
     std::this_thread::sleep_for(TIME_TO_START_WAITING);
     std::jthread reset([&] { repeatWhileBusy([&] { return RM_ResetHBA(LOCAL_HOST, wwpnOf(port)); }); });
     std::this_thread::sleep_for(TIME_TO_START_WAITING);
+
+    // The other operation releases the port. Now both calls use the port, one after the other.
     otherOperation.reset();
     enabling.join();
     reset.join();
@@ -123,16 +142,19 @@ TEST_F(PortControl, EnablesPortThatIsResetAtTheSameTime)
 
 TEST_F(PortControl, EnablesPortWithNextResetIfFirstResetFails)
 {
-    for (const uint16_t deviceId : DEVICE_IDS) {
-        SCOPED_TRACE(deviceId);
-        sim::Port& port = dataPort(deviceId);
+    for (const uint16_t kind : KINDS) {
+        SCOPED_TRACE(titleOf(kind));
+
+        // The port is disabled and out of service. It is enabled, but the restart that this needs fails.
+        sim::Port& port = dataPort(kind);
         port->persistLinkDown = 1;
         ASSERT_EQ(RM_ResetHBA(LOCAL_HOST, wwpnOf(port)), RM_STATUS_OK);
         for (const char* call : {"KDL_ResetAdapter", "SetBrdEnv"})
             sim::injectFault({.board = port->board, .call = call, .result = 1});
         uint8_t activation;
-        EXPECT_EQ(setEnabled(port, 1, activation), RM_STATUS_OK);
+        EXPECT_EQ(setEnabled(port, ENABLE, activation), RM_STATUS_OK);
         EXPECT_EQ(activation, PARAM_AFTER_RESET);
+
         sim::removeAllFaults();
         EXPECT_EQ(RM_ResetHBA(LOCAL_HOST, wwpnOf(port)), RM_STATUS_OK);
         EXPECT_EQ(readState(port), HBA_PORTSTATE_ONLINE);
@@ -141,12 +163,12 @@ TEST_F(PortControl, EnablesPortWithNextResetIfFirstResetFails)
 
 TEST_F(PortControl, DisablesPortWithoutLink)
 {
-    sim::Port& port = dataPort(0xE300);
+    sim::Port& port = dataPort(DIREZOV_G6);
     sim::setLink(port, sim::LinkState::Unplugged);
     uint8_t activation;
-    EXPECT_EQ(setEnabled(port, 0, activation), RM_STATUS_OK);
+    EXPECT_EQ(setEnabled(port, DISABLE, activation), RM_STATUS_OK);
     EXPECT_EQ(readState(port), FC_PORT_DOWN_PERSIST_DOWN);
-    EXPECT_EQ(setEnabled(port, 1, activation), RM_STATUS_OK);
+    EXPECT_EQ(setEnabled(port, ENABLE, activation), RM_STATUS_OK);
     EXPECT_EQ(activation, PARAM_AT_ONCE);
     EXPECT_EQ(readState(port), HBA_PORTSTATE_LINKDOWN);
     EXPECT_EQ(countRestarts(port), 0u);
@@ -154,12 +176,14 @@ TEST_F(PortControl, DisablesPortWithoutLink)
 
 TEST_F(PortControl, LeavesPortInServiceIfItCannotBeDisabled)
 {
-    sim::Port& port = this->port(0xE300);
+    constexpr uint32_t CAN_BOOT = 1, CANNOT_BOOT = 0;
+    sim::Port& port = this->port(DIREZOV_G6);
     uint8_t activation;
-    ASSERT_EQ(SetBootBiosState(wwpnOf(port), 1), RM_STATUS_OK);
-    EXPECT_EQ(setEnabled(port, 0, activation), RM_STATUS_ERROR_BOOT_ENABLED) << "the host boots from it";
-    ASSERT_EQ(SetBootBiosState(wwpnOf(port), 0), RM_STATUS_OK);
+    ASSERT_EQ(SetBootBiosState(wwpnOf(port), CAN_BOOT), RM_STATUS_OK);
+    EXPECT_EQ(setEnabled(port, DISABLE, activation), RM_STATUS_ERROR_BOOT_ENABLED);
+    ASSERT_EQ(SetBootBiosState(wwpnOf(port), CANNOT_BOOT), RM_STATUS_OK);
 
+    // The driver refuses to change the setting, or does not report its features.
     const struct {
         const char* call;
         int result;  // of this call
@@ -172,44 +196,56 @@ TEST_F(PortControl, LeavesPortInServiceIfItCannotBeDisabled)
         {.call = "KDL_GetDrvInfo", .result = 1, .status = RM_STATUS_ERROR_LIBKDL},
     };
     for (const auto& row : rows) {
-        const int fault = sim::injectFault({.board = port->board, .call = row.call, .times = 0, .result = row.result});
-        EXPECT_EQ(setEnabled(port, 0, activation), row.status) << row.call << " " << row.result;
+        SCOPED_TRACE(testing::Message() << row.call << " returns " << row.result);
+        const int fault =
+            sim::injectFault({.board = port->board, .call = row.call, .times = sim::ALL_CALLS, .result = row.result});
+        EXPECT_EQ(setEnabled(port, DISABLE, activation), row.status);
         EXPECT_EQ(activation, 0) << "a failed change must clear the activation";
         sim::removeFault(fault);
     }
+
+    // Another operation holds the port.
     {
         const AdapterLock otherOperation(port->board);
-        EXPECT_EQ(setEnabled(port, 0, activation), RM_STATUS_ERROR_HBA_BUSY);
+        EXPECT_EQ(setEnabled(port, DISABLE, activation), RM_STATUS_ERROR_HBA_BUSY);
     }
+
+    // The driver does not support the setting for this port.
     port->features &= ~KDL_FEATURE_PERSIST_LINK_DOWN;
-    EXPECT_EQ(setEnabled(port, 0, activation), RM_STATUS_ERROR_NOT_SUPPORTED);
+    EXPECT_EQ(setEnabled(port, DISABLE, activation), RM_STATUS_ERROR_NOT_SUPPORTED);
     EXPECT_EQ(port->persistLinkDown, 0);
 
-    sim::Port& other = dataPort(0xE200);
-    setFeature(other, FEATURE_PORTDISABLE, 0);
-    EXPECT_EQ(setEnabled(other, 0, activation), RM_STATUS_ERROR_NOT_SUPPORTED);
-    EXPECT_EQ(other->persistLinkDown, 0);
+    // The adapter does not support the setting.
+    sim::Port& otherPort = dataPort(DIREZOV_G5);
+    setFeature(otherPort, FEATURE_PORTDISABLE, 0);
+    EXPECT_EQ(setEnabled(otherPort, DISABLE, activation), RM_STATUS_ERROR_NOT_SUPPORTED);
+    EXPECT_EQ(otherPort->persistLinkDown, 0);
 }
 
 TEST_F(PortControl, NeverDisablesBootPortIfCallFails)
 {
-    for (const uint16_t deviceId : DEVICE_IDS) {
-        SCOPED_TRACE(deviceId);
-        sim::Port& port = this->port(deviceId);
-        ASSERT_EQ(SetBootBiosState(wwpnOf(port), 1), RM_STATUS_OK);
-        uint8_t activation;
+    constexpr uint32_t CAN_BOOT = 1;
+    constexpr int GET_BOOT_CONFIG = 0x142;  // a configuration command, which reads whether the host boots from the port
+    for (const uint16_t kind : KINDS) {
+        SCOPED_TRACE(titleOf(kind));
+        sim::Port& port = this->port(kind);
+        ASSERT_EQ(SetBootBiosState(wwpnOf(port), CAN_BOOT), RM_STATUS_OK);
+        const auto disable = [&] {
+            uint8_t activation;
+            return setEnabled(port, DISABLE, activation);
+        };
+        const auto check = [&](const sim::Outcome& outcome) {
+            EXPECT_NE(outcome.status, RM_STATUS_OK);
+            EXPECT_EQ(port->persistLinkDown, 0);
+            if (outcome.failedCall.command == GET_BOOT_CONFIG) {
+                EXPECT_EQ(outcome.status, RM_STATUS_ERROR_LIBKDL);
+            }
+        };
         for (const bool isLasting : {false, true})
             sim::testWithEachCallFailing({
                 .prepare = [&] { port->persistLinkDown = 0; },
-                .operation = [&] { return setEnabled(port, 0, activation); },
-                .check =
-                    [&](const sim::Outcome& outcome) {
-                        EXPECT_NE(outcome.status, RM_STATUS_OK);
-                        EXPECT_EQ(port->persistLinkDown, 0);
-                        if (outcome.failedCall.command == GET_BOOT_CONFIG) {
-                            EXPECT_EQ(outcome.status, RM_STATUS_ERROR_LIBKDL);
-                        }
-                    },
+                .operation = disable,
+                .check = check,
                 .expectedStatus = RM_STATUS_ERROR_BOOT_ENABLED,
                 .sampleAbove = 8,
                 .isLasting = isLasting,
@@ -219,99 +255,116 @@ TEST_F(PortControl, NeverDisablesBootPortIfCallFails)
 
 TEST_F(PortControl, ReportsSuccessOnlyIfSettingHasChanged)
 {
-    for (const uint16_t deviceId : DEVICE_IDS) {
-        sim::Port& port = dataPort(deviceId);
-        uint8_t activation;
-        for (const int enable : {0, 1}) {
-            SCOPED_TRACE(testing::Message() << deviceId << (enable ? ", enabling" : ", disabling"));
-            sim::testWithEachCallFailing({
-                .prepare = [&] { port->persistLinkDown = uint16_t(enable); },
-                .operation = [&] { return setEnabled(port, enable, activation); },
-                .check =
-                    [&](const sim::Outcome& outcome) {
-                        EXPECT_EQ(port->persistLinkDown != enable, outcome.status == RM_STATUS_OK) << outcome.status;
-                        if (enable && outcome.failedCall.name == "KDL_GetPersistLinkDown") {
-                            EXPECT_EQ(outcome.status, RM_STATUS_ERROR_LIBKDL);
-                        }
-                        if (outcome.failedCall.name == "KDL_GetDrvInfo") {
-                            EXPECT_EQ(outcome.status, RM_STATUS_OK) << "this call must be repeated";
-                        }
-                        EXPECT_EQ(setEnabled(port, enable, activation), RM_STATUS_OK)
-                            << "the next attempt must succeed";
-                    },
-                .sampleAbove = 8,
-            });
+    for (const uint16_t kind : KINDS) {
+        sim::Port& port = dataPort(kind);
+        for (const int enable : {DISABLE, ENABLE}) {
+            SCOPED_TRACE(titleOf(kind) + (enable ? ", enabling" : ", disabling"));
+            const auto change = [&] {
+                uint8_t activation;
+                return setEnabled(port, enable, activation);
+            };
+            const auto check = [&](const sim::Outcome& outcome) {
+                const bool isEnabled = port->persistLinkDown == 0, hasChanged = isEnabled == (enable == ENABLE);
+                EXPECT_EQ(hasChanged, outcome.status == RM_STATUS_OK) << "status " << outcome.status;
+                // To enable a port, the library must know its present setting.
+                if (enable && outcome.failedCall.name == "KDL_GetPersistLinkDown") {
+                    EXPECT_EQ(outcome.status, RM_STATUS_ERROR_LIBKDL);
+                }
+                if (outcome.failedCall.name == "KDL_GetDrvInfo") {
+                    EXPECT_EQ(outcome.status, RM_STATUS_OK) << "this call must be repeated";
+                }
+                EXPECT_EQ(change(), RM_STATUS_OK) << "the next attempt must succeed";
+            };
+            const auto setOppositeState = [&] { port->persistLinkDown = enable == ENABLE; };
+            sim::testWithEachCallFailing(
+                {.prepare = setOppositeState, .operation = change, .check = check, .sampleAbove = 8});
         }
     }
 }
 
-// RizClearCNAMgmt() removes the features of the driver that the process has already read.
 TEST_F(PortControl, FailsToEnablePortWhileDriverFeaturesCannotBeRead)
 {
-    for (const uint16_t deviceId : DEVICE_IDS) {
-        SCOPED_TRACE(deviceId);
-        sim::Port& port = dataPort(deviceId);
+    for (const uint16_t kind : KINDS) {
+        SCOPED_TRACE(titleOf(kind));
+        sim::Port& port = dataPort(kind);
         port->persistLinkDown = 1;
+
+        // The process forgets the features of the driver, and cannot read them again.
         RizClearCNAMgmt();
-        const int fault = sim::injectFault({.board = port->board, .call = "KDL_GetDrvInfo", .times = 0, .result = 1});
+        const int fault =
+            sim::injectFault({.board = port->board, .call = "KDL_GetDrvInfo", .times = sim::ALL_CALLS, .result = 1});
         uint8_t activation;
-        EXPECT_EQ(setEnabled(port, 1, activation), RM_STATUS_ERROR_LIBKDL);
+        EXPECT_EQ(setEnabled(port, ENABLE, activation), RM_STATUS_ERROR_LIBKDL);
+
         sim::removeFault(fault);
-        EXPECT_EQ(setEnabled(port, 1, activation), RM_STATUS_OK);
+        EXPECT_EQ(setEnabled(port, ENABLE, activation), RM_STATUS_OK);
         EXPECT_EQ(port->persistLinkDown, 0);
     }
 }
 
 TEST_F(PortControl, DoesNotDisableConvergedPortThroughDriver)
 {
-    sim::Port& port = dataPort(0xE300);
+    // The port now looks like a port of a converged adapter. Such a port can be disabled only through the management
+    // service, which does not exist here.
+    sim::Port& port = dataPort(DIREZOV_G6);
     setFeature(port, FEATURE_CNA, 1);
-    uint8_t activation, boots;
-    EXPECT_EQ(setEnabled(port, 1, activation), RM_STATUS_OK) << "the port is already enabled";
+    uint8_t activation, canBoot;
+    EXPECT_EQ(setEnabled(port, ENABLE, activation), RM_STATUS_OK) << "the port is already enabled";
     EXPECT_EQ(activation, HAS_THIS_SETTING);
-    setEnabled(port, 0, activation);
+    setEnabled(port, DISABLE, activation);
     EXPECT_EQ(port->persistLinkDown, 0);
-    EXPECT_EQ(CRM_isBootEnabled(wwpnOf(port), &boots), RM_STATUS_ERROR_NOT_SUPPORTED);
+    EXPECT_EQ(CRM_isBootEnabled(wwpnOf(port), &canBoot), RM_STATUS_ERROR_NOT_SUPPORTED);
 }
 
 TEST_F(PortControl, ReportsFailedReset)
 {
-    sim::Port &port = this->port(0xE300), &older = this->port(0xF100);
+    sim::Port &port = this->port(DIREZOV_G6), &olderPort = this->port(PELLIX);
     EXPECT_EQ(RM_ResetHBA(LOCAL_HOST, wwpnOf(port)), RM_STATUS_OK);
     sim::injectFault({.board = port->board, .call = "KDL_ResetAdapter", .result = 1});
     EXPECT_EQ(RM_ResetHBA(LOCAL_HOST, wwpnOf(port)), RM_STATUS_ERROR_LIBKDL);
-    sim::injectFault({.board = older->board, .call = "SetBrdEnv", .result = 1});
-    EXPECT_EQ(RM_ResetHBA(LOCAL_HOST, wwpnOf(older)), RM_STATUS_ERROR_LIBKDL) << "the adapter cannot go offline";
 
-    // The adapter goes offline. It comes online at the third attempt, but there is no fourth attempt.
-    for (const auto& [failures, status] : {std::pair{2u, RM_STATUS_OK}, {3u, RM_STATUS_ERROR_LIBKDL}}) {
-        sim::injectFault({.board = older->board, .call = "SetBrdEnv", .skip = 1, .times = failures, .result = 1});
-        EXPECT_EQ(RM_ResetHBA(LOCAL_HOST, wwpnOf(older)), status) << failures << " attempts fail";
-        EXPECT_EQ(sim::getRequestedState(older) == sim::AdapterState::Online, status == RM_STATUS_OK);
+    // For a reset, an older adapter goes offline, and then online. Here it cannot go offline.
+    sim::injectFault({.board = olderPort->board, .call = "SetBrdEnv", .result = 1});
+    EXPECT_EQ(RM_ResetHBA(LOCAL_HOST, wwpnOf(olderPort)), RM_STATUS_ERROR_LIBKDL);
+
+    // The older adapter goes offline. There are three attempts to bring it online.
+    const std::pair<uint32_t, RM_STATUS> FAILED_ATTEMPTS[] = {{2, RM_STATUS_OK}, {3, RM_STATUS_ERROR_LIBKDL}};
+    for (const auto& [failures, status] : FAILED_ATTEMPTS) {
+        SCOPED_TRACE(testing::Message() << failures << " attempts fail");
+        sim::injectFault({.board = olderPort->board, .call = "SetBrdEnv", .skip = 1, .times = failures, .result = 1});
+        EXPECT_EQ(RM_ResetHBA(LOCAL_HOST, wwpnOf(olderPort)), status);
+        const bool isOnline = sim::getRequestedState(olderPort) == sim::AdapterState::Online;
+        EXPECT_EQ(isOnline, status == RM_STATUS_OK);
     }
 
-    // Another operation holds the port, or the port does not support resets.
+    // Another operation holds the port.
     {
         const AdapterLock otherOperation(port->board);
         EXPECT_EQ(RM_ResetHBA(LOCAL_HOST, wwpnOf(port)), RM_STATUS_ERROR_HBA_BUSY);
     }
+
+    // The port does not support resets.
     setFeature(port, FEATURE_RESET, 0);
     EXPECT_EQ(RM_ResetHBA(LOCAL_HOST, wwpnOf(port)), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
+
     EXPECT_EQ(LRM_ResetHBA(UNKNOWN_PORT, 1), RM_STATUS_ERROR_WWN_FORMAT);
 }
 
 TEST_F(PortControl, DoesNotSupportSomeFunctionsForLocalPortsOrCimHosts)
 {
-    const HBA_NAME name = wwpnOf(port(0xE300));
-    EXPECT_EQ(RM_GetStatus(LOCAL_HOST, name, 1), RM_STATUS(-1));
-    int32_t first = UNTOUCHED, second = UNTOUCHED;
-    EXPECT_EQ(RM_getKdlLibraryVersion(LOCAL_HOST, name, &first, &second), RM_STATUS_ERROR);
-    EXPECT_EQ(first, 0);
-    EXPECT_EQ(second, 0);
+    const sim::Port& port = this->port(DIREZOV_G6);
 
+    // These functions are not supported for local ports.
+    EXPECT_EQ(RM_GetStatus(LOCAL_HOST, wwpnOf(port), 1), RM_STATUS(-1));
+    int32_t firstNumber = UNTOUCHED, secondNumber = UNTOUCHED;
+    EXPECT_EQ(RM_getKdlLibraryVersion(LOCAL_HOST, wwpnOf(port), &firstNumber, &secondNumber), RM_STATUS_ERROR);
+    EXPECT_EQ(firstNumber, 0);
+    EXPECT_EQ(secondNumber, 0);
+
+    // These functions are not supported for CIM hosts. They must not change the local port with the same name.
     uint8_t activation = UNTOUCHED;
-    EXPECT_EQ(RM_ResetHBA(CIM_HOST, name), RM_STATUS_ERROR_NOT_SUPPORTED);
-    EXPECT_EQ(RM_SetPortEnabled(CIM_HOST, name, 0, &activation), RM_STATUS_ERROR_NOT_SUPPORTED);
+    EXPECT_EQ(RM_ResetHBA(CIM_HOST, wwpnOf(port)), RM_STATUS_ERROR_NOT_SUPPORTED);
+    EXPECT_EQ(RM_SetPortEnabled(CIM_HOST, wwpnOf(port), DISABLE, &activation), RM_STATUS_ERROR_NOT_SUPPORTED);
     EXPECT_EQ(activation, UNTOUCHED);
-    EXPECT_EQ(countRestarts(port(0xE300)), 0u);
+    EXPECT_EQ(countRestarts(port), 0u);
 }

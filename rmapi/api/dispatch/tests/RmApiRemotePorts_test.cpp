@@ -11,11 +11,7 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 
-// The codes of the requests whose replies these tests change, in the format that sendOrder() expects.
-const std::string READ_PORT_ATTRIBUTES = "103", RESET = "124", QUERY_ADAPTER = "151", SET_PORT_ENABLED = "431";
-// The vendor-specific refusals of an agent whose adapter does not reply in time, or has no resources.
-const std::string RESPONSE_TIMEOUT = " ff 0 fe", NO_RESOURCES = " ff 0 fc";
-
+constexpr int DISABLE = 0, ENABLE = 1;
 constexpr uint8_t UNTOUCHED = 77;
 constexpr uint8_t HAS_THIS_SETTING = 0;  // the activation of a change that was not necessary
 
@@ -39,8 +35,9 @@ protected:
     }
     int readFirmwareParam(const char* param) const
     {
-        RM_FwParam params[12] = {};
-        uint32_t count = 12;
+        constexpr uint32_t CAPACITY = 12;
+        RM_FwParam params[CAPACITY] = {};
+        uint32_t count = CAPACITY;
         EXPECT_EQ(RM_GetFwParams(host, name, params, &count), RM_STATUS_OK);
         EXPECT_EQ(count, 9u);
         for (const RM_FwParam& each : params)
@@ -48,6 +45,7 @@ protected:
                 return each.value;
         return -1;
     }
+    // Returns the value of a parameter, or NOT_LISTED. `list` is RM_GetDriverParams or RM_GetDriverParamsGlobal.
     static constexpr uint32_t NOT_LISTED = ~0u;
     template <typename List>
     uint32_t readDriverParam(List list, const char* param) const
@@ -61,141 +59,170 @@ protected:
         return NOT_LISTED;
     }
 
-    sim::TestAgent agent{"rm-remote-ports=10.45.0.2", disableBootCommand(0xE300)};
-    const HBA_NAME host = agent.host(), name = remoteWwpnOf(0xE200);
+    // The agent changes its replies only to the next requests with this opcode, as many as `count` says.
+    void limitOrder(const char* opcode, int count) const
+    {
+        agent.sendOrder(std::string("times ") + opcode + " " + std::to_string(count));
+    }
+
+    sim::TestAgent agent{"rm-remote-ports=10.45.0.2", disableBootCommand(DIREZOV_G6)};
+    // The remote host can boot from the port `name`, but not from the data port. Only the data port can be disabled.
+    const HBA_NAME host = agent.host(), name = remoteWwpnOf(DIREZOV_G5), dataPort = remoteWwpnOf(DIREZOV_G6);
 };
 
 }  // namespace
 
 TEST_F(RemotePorts, KeepChangedParameters)
 {
+    // Parameters of the firmware
     const struct {
         const char* param;
         int value;
     } rows[] = {{"FA-PWWN", 1}, {"16G-FEC", 0}, {"DYNAMIC-DPORT", 1}, {"CGN-MODE", 1},
                 {"CGN-BS", 9},  {"CGN-BW", 15}, {"TOPOLOGY", 1}};
     for (const auto& row : rows) {
+        SCOPED_TRACE(row.param);
         RM_FwParam param{.value = row.value};
         copyText(param.name, row.param);
-        EXPECT_NE(readFirmwareParam(row.param), row.value) << row.param;
-        EXPECT_EQ(RM_SetFwParam(host, name, &param), RM_STATUS_OK) << row.param;
+        EXPECT_NE(readFirmwareParam(row.param), row.value) << "the new value must differ from the old one";
+        EXPECT_EQ(RM_SetFwParam(host, name, &param), RM_STATUS_OK);
         EXPECT_TRUE(param.activation == PARAM_AT_ONCE || param.activation == PARAM_AFTER_RESET) << param.activation;
-        EXPECT_EQ(readFirmwareParam(row.param), row.value) << row.param;
+        EXPECT_EQ(readFirmwareParam(row.param), row.value);
     }
     RM_FwParam unknown{"LUNS"};
     EXPECT_EQ(RM_SetFwParam(host, name, &unknown), RM_STATUS_ERROR_INVALID_ARG);
 
-    EXPECT_EQ(RM_SetDriverParam(host, name, "nodev-tmo=17", 0), RM_STATUS_OK);
+    // A parameter of the driver is changed for one port. The global value stays.
+    constexpr uint32_t ONLY_THIS_PORT = 0;
+    EXPECT_EQ(RM_SetDriverParam(host, name, "nodev-tmo=17", ONLY_THIS_PORT), RM_STATUS_OK);
     EXPECT_EQ(readDriverParam(RM_GetDriverParams, "nodev-tmo"), 17u);
     EXPECT_EQ(readDriverParam(RM_GetDriverParamsGlobal, "nodev-tmo"), 30u);
-    EXPECT_EQ(RM_SetDriverParam(host, name, "nodev-tmo=999", 0), RM_STATUS_ERROR_PARAM_RANGE);
+    EXPECT_EQ(RM_SetDriverParam(host, name, "nodev-tmo=999", ONLY_THIS_PORT), RM_STATUS_ERROR_PARAM_RANGE);
     EXPECT_EQ(readDriverParam(RM_GetDriverParams, "enable-auth"), NOT_LISTED);
 }
 
 TEST_F(RemotePorts, GoOutOfServiceAndComeBack)
 {
-    const HBA_NAME dataPort = remoteWwpnOf(0xE300);
     uint8_t activation = UNTOUCHED;
-    EXPECT_EQ(RM_SetPortEnabled(host, dataPort, 0, &activation), RM_STATUS_OK);
+    EXPECT_EQ(RM_SetPortEnabled(host, dataPort, DISABLE, &activation), RM_STATUS_OK);
     EXPECT_EQ(activation, PARAM_AFTER_RESET);
-    EXPECT_EQ(RM_SetPortEnabled(host, dataPort, 0, &activation), RM_STATUS_OK);
+    EXPECT_EQ(RM_SetPortEnabled(host, dataPort, DISABLE, &activation), RM_STATUS_OK);
     EXPECT_EQ(activation, HAS_THIS_SETTING);
-    EXPECT_EQ(RM_SetPortEnabled(host, dataPort, 1, &activation), RM_STATUS_OK);
+    EXPECT_EQ(RM_SetPortEnabled(host, dataPort, ENABLE, &activation), RM_STATUS_OK);
     EXPECT_EQ(activation, PARAM_AT_ONCE);
-    EXPECT_EQ(RM_SetPortEnabled(host, name, 0, &activation), RM_STATUS_ERROR_BOOT_ENABLED)
-        << "the remote host boots from this port";
+    EXPECT_EQ(RM_SetPortEnabled(host, name, DISABLE, &activation), RM_STATUS_ERROR_BOOT_ENABLED);
 
-    // The agent refuses the request because its adapter does not reply in time. So the port keeps its setting.
-    agent.sendOrder("refuse " + SET_PORT_ENABLED + RESPONSE_TIMEOUT);
-    EXPECT_EQ(RM_SetPortEnabled(host, dataPort, 1, &activation), RM_STATUS_OK) << "the port is already enabled";
-    EXPECT_EQ(RM_SetPortEnabled(host, dataPort, 0, &activation), RM_STATUS_ERROR_RESPONSE_TIMEOUT);
+    // The agent refuses the request, because its adapter does not reply in time. So the port keeps its setting.
+    agent.refuse(opcodes::SET_PORT_ENABLED, RM_STATUS_ERROR_RESPONSE_TIMEOUT);
+    EXPECT_EQ(RM_SetPortEnabled(host, dataPort, ENABLE, &activation), RM_STATUS_OK) << "the port is already enabled";
+    EXPECT_EQ(RM_SetPortEnabled(host, dataPort, DISABLE, &activation), RM_STATUS_ERROR_RESPONSE_TIMEOUT);
 
-    // Only the reply is lost. The first read of the port's state fails.
-    agent.sendOrder("heal " + SET_PORT_ENABLED);
-    agent.sendOrder("silent " + SET_PORT_ENABLED);
-    agent.sendOrder("refuse " + READ_PORT_ATTRIBUTES + " ff 1 1");
-    agent.sendOrder("times " + READ_PORT_ATTRIBUTES + " 1");
-    EXPECT_EQ(RM_SetPortEnabled(host, dataPort, 0, &activation), RM_STATUS_OK);
+    // The agent carries out the request, but its reply is lost. The library then reads the state of the port. The first
+    // attempt to read it fails.
+    agent.replyNormallyTo(opcodes::SET_PORT_ENABLED);
+    agent.carryOutWithoutReply(opcodes::SET_PORT_ENABLED);
+    agent.sendOrder(std::string("refuse ") + opcodes::PORT_ATTRIBUTES + " ff 1 1");
+    limitOrder(opcodes::PORT_ATTRIBUTES, 1);
+    EXPECT_EQ(RM_SetPortEnabled(host, dataPort, DISABLE, &activation), RM_STATUS_OK);
 
-    // The request fails again. Then the remote host cannot read the setting once, and reports the port as enabled.
-    agent.sendOrder("refuse " + SET_PORT_ENABLED + RESPONSE_TIMEOUT);
+    // The agent refuses the request, and its refusal is lost. After that, the remote host cannot read the setting of
+    // the port once, and reports the port as enabled. This must not count as a success.
+    agent.refuse(opcodes::SET_PORT_ENABLED, RM_STATUS_ERROR_RESPONSE_TIMEOUT);
     agent.sendOrder("adapterctl fail KDL_GetPersistLinkDown result=1");
-    EXPECT_EQ(RM_SetPortEnabled(host, dataPort, 1, &activation), RM_STATUS_ERROR_OOB_TIMEOUT);
+    EXPECT_EQ(RM_SetPortEnabled(host, dataPort, ENABLE, &activation), RM_STATUS_ERROR_OOB_TIMEOUT);
 }
 
 TEST_F(RemotePorts, ReportIfTheyNeedResetEvenIfReplyIsLost)
 {
-    const HBA_NAME dataPort = remoteWwpnOf(0xE300);
-    const auto setEnabled = [&](int enable) {
+    // The agent never replies to this request. So the activation must follow from the state of the port.
+    const auto setEnabledAndGetActivation = [&](int enable) {
         uint8_t activation = UNTOUCHED;
         EXPECT_EQ(RM_SetPortEnabled(host, dataPort, enable, &activation), RM_STATUS_OK);
         return activation;
     };
-    agent.sendOrder("silent " + SET_PORT_ENABLED);
-    EXPECT_EQ(setEnabled(0), PARAM_AFTER_RESET) << "the port is in service until the next reset";
+    agent.carryOutWithoutReply(opcodes::SET_PORT_ENABLED);
+    EXPECT_EQ(setEnabledAndGetActivation(DISABLE), PARAM_AFTER_RESET) << "the port is in service until the next reset";
     EXPECT_EQ(RM_ResetHBA(host, dataPort), RM_STATUS_OK);
-    EXPECT_EQ(setEnabled(0), PARAM_AT_ONCE) << "the port is already out of service";
-    EXPECT_EQ(setEnabled(1), PARAM_AT_ONCE);
+    EXPECT_EQ(setEnabledAndGetActivation(DISABLE), PARAM_AT_ONCE) << "the port is already out of service";
+    EXPECT_EQ(setEnabledAndGetActivation(ENABLE), PARAM_AT_ONCE);
 
-    // The agent reports that the link is down: one attribute, PortState, with the value 6.
-    agent.sendOrder(formatAcceptOrder(READ_PORT_ATTRIBUTES, "00000000 00000001 0306 0004 00000006"));
-    EXPECT_EQ(setEnabled(1), PARAM_AFTER_RESET);
-    agent.sendOrder("times " + READ_PORT_ATTRIBUTES + " 5");
-    EXPECT_EQ(setEnabled(1), PARAM_AT_ONCE) << "the link is up after some seconds";
+    // From now on, the agent reports that the link of the port is down.
+    const std::string unusedWord = "00000000", numberOfAttributes = "00000001", portState = "0306", length = "0004",
+                      linkDown = "00000006";
+    agent.sendOrder(
+        formatAcceptOrder(opcodes::PORT_ATTRIBUTES, unusedWord + numberOfAttributes + portState + length + linkDown));
+    EXPECT_EQ(setEnabledAndGetActivation(ENABLE), PARAM_AFTER_RESET);
+
+    // The link comes up after some seconds.
+    limitOrder(opcodes::PORT_ATTRIBUTES, 5);
+    EXPECT_EQ(setEnabledAndGetActivation(ENABLE), PARAM_AT_ONCE);
 }
 
 TEST_F(RemotePorts, ReplyAgainAfterReset)
 {
-    const std::string unplug = "adapterctl link " + std::to_string(port(0xE200)->board) + " unplugged";
-    const struct {
-        std::vector<std::string> orders;
-        size_t queries;  // the requests after the reset; after a lost reply, the last one reads the state of the port
-    } rows[] = {
-        // The reset is successful, or its reply is lost.
-        {.orders = {}, .queries = 1},
-        {.orders = {"silent " + RESET}, .queries = 2},
-        {.orders = {"refuse " + RESET + NO_RESOURCES}, .queries = 2},
-        // The agent does not reply to the first two queries.
-        {.orders = {"refuse " + RESET + RESPONSE_TIMEOUT, "silent " + QUERY_ADAPTER, "times " + QUERY_ADAPTER + " 2"},
-         .queries = 4},
-        // The reset is still using the port when its state is read: the agent returns RM_STATUS_ERROR or _HBA_BUSY.
-        {.orders = {"refuse " + RESET + RESPONSE_TIMEOUT, "refuse " + READ_PORT_ATTRIBUTES + " ff 1 1",
-                    "times " + READ_PORT_ATTRIBUTES + " 2"},
-         .queries = 4},
-        {.orders = {"refuse " + RESET + RESPONSE_TIMEOUT, "refuse " + READ_PORT_ATTRIBUTES + " ff 40 40",
-                    "times " + READ_PORT_ATTRIBUTES + " 2"},
-         .queries = 4},
-        // The port has no link.
-        {.orders = {"refuse " + RESET + RESPONSE_TIMEOUT, unplug}, .queries = 2},
-    };
-    for (const auto& row : rows) {
-        agent.sendOrder("normal");
-        for (const std::string& order : row.orders)
-            agent.sendOrder(order);
+    // After each reset, the library sends queries until the adapter replies. If the reply to the reset was lost, the
+    // library also reads the state of the port.
+    const auto resetAndCountFurtherRequests = [&] {
+        constexpr size_t RESET_REQUEST = 1;
         EXPECT_EQ(RM_ResetHBA(host, name), RM_STATUS_OK);
-        EXPECT_EQ(agent.receivedRequests().size(), 1 + row.queries);
+        const size_t count = agent.receivedRequests().size() - RESET_REQUEST;
+        agent.replyNormally();  // also forgets the requests
+        return count;
+    };
+    agent.replyNormally();
+    EXPECT_EQ(resetAndCountFurtherRequests(), 1u) << "the reset succeeds";
+
+    agent.carryOutWithoutReply(opcodes::RESET);
+    EXPECT_EQ(resetAndCountFurtherRequests(), 2u) << "the reply is lost";
+
+    agent.refuse(opcodes::RESET, RM_STATUS_ERROR_RESOURCES);
+    EXPECT_EQ(resetAndCountFurtherRequests(), 2u) << "the refusal can mean that the adapter is restarting";
+
+    agent.refuse(opcodes::RESET, RM_STATUS_ERROR_RESPONSE_TIMEOUT);
+    agent.carryOutWithoutReply(opcodes::QUERY_PORT);
+    limitOrder(opcodes::QUERY_PORT, 2);
+    EXPECT_EQ(resetAndCountFurtherRequests(), 4u) << "the replies to the first two queries are lost, too";
+
+    // The reset is still using the port when the state of the port is read. Agents report this in two ways.
+    const std::string generalError = " ff 1 1", adapterBusy = " ff 40 40";
+    for (const std::string& refusal : {generalError, adapterBusy}) {
+        agent.refuse(opcodes::RESET, RM_STATUS_ERROR_RESPONSE_TIMEOUT);
+        agent.sendOrder(std::string("refuse ") + opcodes::PORT_ATTRIBUTES + refusal);
+        limitOrder(opcodes::PORT_ATTRIBUTES, 2);
+        EXPECT_EQ(resetAndCountFurtherRequests(), 4u) << "refusal" << refusal;
     }
-    agent.sendOrder("normal");
-    EXPECT_EQ(RM_ResetHBA(host, {{0x10, 0, 0, 0, 0, 0, 0, 9}}), RM_STATUS_ERROR_WWN_FORMAT);
-    EXPECT_EQ(agent.receivedRequests().size(), 1u) << "an unknown port does not restart";
+
+    agent.refuse(opcodes::RESET, RM_STATUS_ERROR_RESPONSE_TIMEOUT);
+    agent.sendOrder("adapterctl link " + std::to_string(port(DIREZOV_G5)->board) + " unplugged");
+    EXPECT_EQ(resetAndCountFurtherRequests(), 2u) << "a port without a link is ready, too";
+
+    // An unknown port does not restart, so there are no queries.
+    constexpr HBA_NAME UNKNOWN_PORT = {{0x10, 0, 0, 0, 0, 0, 0, 9}};
+    EXPECT_EQ(RM_ResetHBA(host, UNKNOWN_PORT), RM_STATUS_ERROR_WWN_FORMAT);
+    EXPECT_EQ(agent.receivedRequests().size(), 1u);
 }
 
 TEST_F(RemotePorts, FailToResetWhileTheyRemainOffline)
 {
-    const HBA_NAME older = remoteWwpnOf(0xF100);
-    agent.sendOrder("adapterctl fail SetBrdEnv board=" + std::to_string(port(0xF100)->board) +
-                    " skip=1 times=0 result=1 delay=35000");  // longer than a request waits for its reply
-    EXPECT_EQ(RM_ResetHBA(host, older), RM_STATUS_ERROR_OOB_TIMEOUT);
+    // For a reset, the older adapter goes offline, and then online. Here it does not come online. Each attempt takes
+    // longer than a request waits for its reply.
+    const HBA_NAME olderPort = remoteWwpnOf(PELLIX);
+    agent.sendOrder("adapterctl fail SetBrdEnv skip=1 times=0 result=1 delay=35000 board=" +
+                    std::to_string(port(PELLIX)->board));
+    EXPECT_EQ(RM_ResetHBA(host, olderPort), RM_STATUS_ERROR_OOB_TIMEOUT);
+
     agent.sendOrder("adapterctl heal");
-    EXPECT_EQ(RM_ResetHBA(host, older), RM_STATUS_OK);
+    EXPECT_EQ(RM_ResetHBA(host, olderPort), RM_STATUS_OK);
 }
 
 TEST_F(RemotePorts, FailToResetIfTheyNeverReply)
 {
-    agent.sendOrder("silent " + RESET);
-    agent.sendOrder("silent " + QUERY_ADAPTER);
+    // The library asks the agent again and again whether the port has restarted. It gives up after this time.
+    constexpr std::chrono::seconds MAX_RESTART_TIME(90);
+    agent.carryOutWithoutReply(opcodes::RESET);
+    agent.carryOutWithoutReply(opcodes::QUERY_PORT);
     const auto begin = Clock::now();
     EXPECT_EQ(RM_ResetHBA(host, name), RM_STATUS_ERROR_OOB_TIMEOUT);
-    EXPECT_GE(Clock::now() - begin, std::chrono::seconds(90));
+    EXPECT_GE(Clock::now() - begin, MAX_RESTART_TIME);
     EXPECT_LE(agent.receivedRequests().size(), 20u) << "each query must wait 30 s for its reply";
 }

@@ -8,7 +8,8 @@ RM_STATUS LRM_GetComstarPortStatistics(HBA_NAME port, RM_ComstarPortStats* stati
     if (!statistics)
         return RM_STATUS_ERROR_INVALID_ARG;
     const int board = RizGetBoardNumber(&port);
-    if (board < 0 || board >= MAX_BOARDS)  // larger numbers are functions of converged adapters
+    // Board numbers from MAX_BOARDS on are functions of converged adapters, which have no such statistics.
+    if (board < 0 || board >= MAX_BOARDS)
         return RM_STATUS_ERROR_INVALID_HANDLE;
     return CRM_GetComstarPortStatistics(board, statistics);
 }

@@ -3,8 +3,9 @@
 #include "common/Log.h"
 #include "rmapi/cna/dcb/Dcb.h"
 
-// Calls a function for a port, unless the port reports that it does not support DCB: then returns
-// RM_STATUS_ERROR_NO_DCB. If the check itself fails, the function is called nevertheless, and reports the failure.
+// Checks whether a port supports DCB, and then calls `call`. If the port does not support DCB, returns
+// RM_STATUS_ERROR_NO_DCB. If the check fails for another reason, the function is called nevertheless, and returns its
+// own failure.
 template <typename Call, typename... Arguments>
 static RM_STATUS callIfDcb(Call call, HBA_NAME port, Arguments... arguments)
 {
@@ -14,8 +15,8 @@ static RM_STATUS callIfDcb(Call call, HBA_NAME port, Arguments... arguments)
     return call(port, arguments...);
 }
 
-// Like callIfDcb(), for functions that change the record that they write. They receive a copy, because the record of
-// the caller is constant.
+// Like callIfDcb(), for functions that modify the record that they receive. The caller's record is constant, so the
+// function receives a copy.
 template <typename Record>
 static RM_STATUS callWithCopyIfDcb(RM_STATUS (*call)(HBA_NAME, Record*), HBA_NAME port, const Record* record)
 {

@@ -3,14 +3,16 @@
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/config/boot/BootFromSan.h"
 
-// Checks the settings, and writes them if they are valid. The check is a separate step because both functions acquire
-// the semaphore of the port.
+// Checks the settings, and writes them if they are valid. If `params` is null, `write` writes the default settings. The
+// two steps need separate functions, because each of them acquires the semaphore of the port.
 template <typename Record>
 static RM_STATUS checkAndWrite(HBA_NAME port, const Record* params, RM_STATUS (*check)(HBA_NAME, const Record*),
                                RM_STATUS (*write)(int, const Record*))
 {
-    const RM_STATUS refused = params ? check(port, params) : RM_STATUS_OK;
-    return refused ? refused : write(RizGetBoardNumber(&port), params);
+    if (params)
+        if (const RM_STATUS refused = check(port, params))
+            return refused;
+    return write(RizGetBoardNumber(&port), params);
 }
 
 RM_STATUS LRM_GetBootParamsX86(HBA_NAME port, RM_BOOT_PARAMS_X86* params)

@@ -1,7 +1,6 @@
-// Functions for LUN encryption on this host.
-//
-// RM_ENCRYPTION_CALLS lists them with their parameters. For each, this file defines an LRM_ function that calls the
-// CRM_ function of the same name.
+// Functions for LUN encryption on this host. RM_ENCRYPTION_CALLS contains the names and the parameters of these
+// functions. From this list, the macro below defines the functions. Each LRM_ function calls the CRM_ function of the
+// same name.
 #include "rmapi/config/lunencryption/Encryption.h"
 
 #define DEFINE_LRM_FUNCTION(name, arguments, ...) \

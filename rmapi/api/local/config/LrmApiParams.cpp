@@ -28,7 +28,8 @@ RM_STATUS LRM_GetCongestStats(HBA_NAME port, void* buffer, uint32_t* size, uint8
 
 // ---- Driver
 
-// Reads the type of the driver. Returns RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port has no driver parameters.
+// Finds the type of the port's driver. Returns RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port has no driver
+// parameters.
 static RM_STATUS findDriverWithParams(const HBA_NAME& port, uint32_t& type)
 {
     return lacksFeature(port, FEATURE_DRVPARAMS) ? RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED : findDriverType(port, &type);
@@ -36,8 +37,8 @@ static RM_STATUS findDriverWithParams(const HBA_NAME& port, uint32_t& type)
 
 using ReadList = RM_STATUS(HBA_NAME port, uint32_t* count);
 
-// Reads a list of parameters, and copies it to the caller. `read` writes the list to gDriverParamsBuf1. Returns
-// RM_STATUS_ERROR_BUFFER_TOO_SMALL if the list is too long; `count` is then the number of parameters.
+// Calls `read`, which writes a list of parameters to gDriverParamsBuf1, and copies this list to the caller's buffer. If
+// the buffer is too small, returns RM_STATUS_ERROR_BUFFER_TOO_SMALL, and sets `count` to the necessary capacity.
 static RM_STATUS readAndCopyList(ReadList* read, const HBA_NAME& port, RM_DriverParam* params, uint32_t* count)
 {
     if (!count || (!params && *count))
@@ -51,7 +52,7 @@ static RM_STATUS readAndCopyList(ReadList* read, const HBA_NAME& port, RM_Driver
     return RM_STATUS_OK;
 }
 
-// Returns null if the list does not contain the queue depth.
+// Finds the parameter lun-queue-depth in a list. Returns null if the list does not contain it.
 static RM_DriverParam* findQueueDepth(RM_DriverParam* params, uint32_t count)
 {
     RM_DriverParam* end = params + count;
@@ -60,9 +61,9 @@ static RM_DriverParam* findQueueDepth(RM_DriverParam* params, uint32_t count)
     return found == end ? nullptr : found;
 }
 
-// Replaces the queue depth of the port by the global queue depth. The driver uses the global value for all ports if the
-// value of a single port cannot be changed while the driver runs.
-static void setGlobalQueueDepth(const HBA_NAME& port, RM_DriverParam* params, uint32_t count)
+// Replaces the queue depth in a list of one port's parameters by the value that is set for all ports. The driver uses
+// this value for each port, unless the queue depth of a single port can be changed at once.
+static void replaceByGlobalQueueDepth(const HBA_NAME& port, RM_DriverParam* params, uint32_t count)
 {
     RM_DriverParam* portDepth = findQueueDepth(params, count);
     if (!portDepth || portDepth->activation == PARAM_AT_ONCE)
@@ -82,7 +83,7 @@ RM_STATUS LRM_GetDriverParams(HBA_NAME port, RM_DriverParam* params, uint32_t* c
     if (const RM_STATUS failed = readAndCopyList(GetDriverParams, port, params, count))
         return failed;
     if (type == LINUX_FROM_8)
-        setGlobalQueueDepth(port, params, *count);
+        replaceByGlobalQueueDepth(port, params, *count);
     return RM_STATUS_OK;
 }
 

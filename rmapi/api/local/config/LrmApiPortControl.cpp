@@ -19,7 +19,7 @@ RM_STATUS LRM_SetPortEnabled(HBA_NAME port, int enable, uint8_t* activation)
 
 RM_STATUS LRM_QueryHBA(HBA_NAME)
 {
-    return RM_STATUS_OK;  // local ports can always be reached
+    return RM_STATUS_OK;  // this function checks whether the host of a port replies, and this host always does
 }
 
 // Not supported. Programs on this host use RM_GetKdlLibVer() instead.

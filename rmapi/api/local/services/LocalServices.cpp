@@ -1,4 +1,4 @@
-// Functions of RmServices.h and RmCna.h that exist only for this host.
+// The functions of RmServices.h and RmCna.h that work only on this host.
 #include "RmCna.h"
 #include "RmServices.h"
 #include "common/Log.h"
@@ -34,7 +34,7 @@ const uint8_t* RM_GetNextVpdEntry(const uint8_t* position, char* key, uint32_t k
 
 RM_STATUS LRM_SetDebugTraces(uint32_t module, uint32_t level)
 {
-    constexpr uint8_t MANAGEMENT_SERVICE = 'j';  // the only module whose traces can be set
+    constexpr uint8_t MANAGEMENT_SERVICE = 'j';  // the only module that has such a level
     constexpr uint32_t HIGHEST_LEVEL = 6;
     trace(TRACE_ENTRY, "LRM_SetDebugTraces");
     if (uint8_t(module) != MANAGEMENT_SERVICE || level > HIGHEST_LEVEL)

@@ -26,7 +26,7 @@ RM_STATUS LRM_SetNetbootParams(HBA_NAME port, uint32_t method, const char* param
 RM_STATUS LRM_GetPCIConfigInfo(HBA_NAME port, void* buffer, int32_t size, int32_t offset, int32_t count)
 {
     constexpr uint32_t HEADER_ONLY = 2;         // a value of FEATURE_PCIREGS
-    constexpr int32_t LAST_HEADER_OFFSET = 60;  // the header has 64 bytes, and registers have 4
+    constexpr int32_t LAST_HEADER_OFFSET = 60;  // the last register of the header, which has 64 bytes
     trace(TRACE_ENTRY, "LRM_GetPCIConfigInfo");
     if (!buffer || offset < 0 || count < 0)
         return RM_STATUS_ERROR_INVALID_ARG;

@@ -9,7 +9,8 @@
 
 RM_STATUS CRM_GetPriorityLevelList(HBA_NAME port, _RM_PRIORITY_LEVEL_LIST* list)
 {
-    constexpr RM_STATUS HAS_NO_SUCH_PARAMETER = RM_STATUS_ERROR_NOT_SUPPORTED;  // an older driver
+    // Older drivers do not have the parameter VOzudPriority. Then list->driverValue becomes 0.
+    constexpr RM_STATUS HAS_NO_SUCH_PARAMETER = RM_STATUS_ERROR_NOT_SUPPORTED;
     if (!list)
         return RM_STATUS_ERROR_INVALID_ARG;
     if (lacksFeature(port, FEATURE_IS_SLI4_FC_ADAPTER))

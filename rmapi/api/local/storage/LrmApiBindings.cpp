@@ -1,5 +1,6 @@
-// Functions for the bindings of local ports. Stored bindings are read and written through the HBA API, and the bindings
-// of the running driver through the driver library.
+// Functions for the bindings of local ports. A binding gives a fixed number to a target. There are two kinds of
+// bindings: those that the running driver uses, and those that are stored for the next time that the driver is loaded.
+// The functions access the first kind with the driver library, and the second kind with the HBA API.
 #include <span>
 
 #include "RmBindings.h"
@@ -60,17 +61,19 @@ RM_STATUS LRM_AutoPBState(HBA_NAME, int32_t* state)
     return state ? AutoPBState(reinterpret_cast<uint32_t*>(state)) : RM_STATUS_ERROR_INVALID_ARG;
 }
 
-// ---- Conversion from and to lists of the HBA API. The LUID is not copied.
+// ---- Conversion from and to lists of the HBA API
 
 using ApiList = EntryList<HBA_FCPBINDING2>;
 
 static HBA_FCPBINDINGENTRY2& getEntry(const ApiList& list, uint32_t index)
 {
-    return *(list->entry + index);  // the HBA API declares `entry` as an array of one entry, but the list can be longer
+    // The HBA API declares `entry` as an array with one element, but the list can be longer. So do not use
+    // `entry[index]`.
+    return *(list->entry + index);
 }
 
-// Returns null if there is not enough memory.
-static ApiList toApiList(const RM_BindingList& list)
+// Converts a list into the format of the HBA API. Does not copy the LUID. Returns null if there is not enough memory.
+static ApiList convertToApiList(const RM_BindingList& list)
 {
     ApiList apiList = makeEntryList(&HBA_FCPBINDING2::NumberOfEntries, list.NumberOfEntries);
     for (uint32_t i = 0; apiList && i < list.NumberOfEntries; ++i) {
@@ -124,20 +127,20 @@ RM_STATUS LRM_GetPersistentBinding(HBA_NAME port, int source, RM_BindingList* li
 
 // ---- Add and remove bindings
 
-// Adds the bindings to the running driver. Reports each failure except RM_STATUS_ERROR_TARGET_MODE as
-// RM_STATUS_ERROR_SET_PBIND.
+// Adds the bindings to the running driver. Returns RM_STATUS_OK, RM_STATUS_ERROR_TARGET_MODE if the port is in target
+// mode, or RM_STATUS_ERROR_SET_PBIND for all other failures.
 static RM_STATUS addToDriver(const HBA_NAME& port, RM_BindingList& list)
 {
     const RM_STATUS status = SetPersistentBindingsImmediate(port, &list);
     return status == RM_STATUS_OK || status == RM_STATUS_ERROR_TARGET_MODE ? status : RM_STATUS_ERROR_SET_PBIND;
 }
 
-// Stores the bindings for the next time that the driver is loaded, and sets `nodeState` of each entry to its result.
-// If the bindings have already been added to the running driver, `keepsFailures` must be true: then `nodeState` keeps a
-// failure of the driver, even if the binding could be stored.
-static RM_STATUS storeBindings(const HBA_NAME& port, RM_BindingList& list, bool keepsFailures)
+// Stores the bindings for the next time that the driver is loaded. `nodeState` of each entry receives the status of
+// storing this binding. If keepOldFailures is true, and a binding was stored successfully, `nodeState` does not change.
+// So it still contains the status of adding this binding to the running driver.
+static RM_STATUS storeBindings(const HBA_NAME& port, RM_BindingList& list, bool keepOldFailures)
 {
-    const ApiList apiList = toApiList(list);
+    const ApiList apiList = convertToApiList(list);
     if (!apiList)
         return RM_STATUS_ERROR_BUFFER_ALLOC;
     const LocalAdapterHandle adapter(port);
@@ -146,7 +149,7 @@ static RM_STATUS storeBindings(const HBA_NAME& port, RM_BindingList& list, bool 
     if (Riz_SetPersistentBindingV2(adapter.handle(), port, apiList.get()) != RM_STATUS_OK)
         return RM_STATUS_ERROR_SET_PBIND;
     for (uint32_t i = 0; i < list.NumberOfEntries; ++i)
-        if (const RM_STATUS status = getEntry(apiList, i).status; status != RM_STATUS_OK || !keepsFailures)
+        if (const RM_STATUS status = getEntry(apiList, i).status; status != RM_STATUS_OK || !keepOldFailures)
             list.entries[i].nodeState = status;
     return RM_STATUS_OK;
 }
@@ -157,17 +160,18 @@ RM_STATUS LRM_SetPersistentBinding(HBA_NAME port, uint32_t mode, RM_BindingList*
         return RM_STATUS_ERROR_NULL_BUFFER;
     if (lacksFeature(port, FEATURE_TARGETMAP))
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
-    constexpr bool REPLACE_FAILURES = false, KEEP_FAILURES = true;
+    constexpr bool REPLACE_OLD_FAILURES = false, KEEP_OLD_FAILURES = true;
     if (mode < BIND_NOW)
-        return mode == BIND_STORED ? storeBindings(port, *list, REPLACE_FAILURES) : RM_STATUS_OK;
+        return mode == BIND_STORED ? storeBindings(port, *list, REPLACE_OLD_FAILURES) : RM_STATUS_OK;
 
     const RM_STATUS driverStatus = addToDriver(port, *list);
     if (mode == BIND_NOW)
         return driverStatus;
-    const RM_STATUS storeStatus = storeBindings(port, *list, KEEP_FAILURES);
+    const RM_STATUS storeStatus = storeBindings(port, *list, KEEP_OLD_FAILURES);
     if (driverStatus == RM_STATUS_ERROR_TARGET_MODE)
         return driverStatus;
-    // The driver has not accepted the bindings, so they take effect only when the driver is loaded again.
+    // The bindings were stored, but the running driver has not accepted them. So report the status of the driver for
+    // each binding. The bindings take effect when the driver is loaded again.
     if (driverStatus != RM_STATUS_OK && storeStatus == RM_STATUS_OK)
         for (RM_NodeInfoEntry& entry : std::span(list->entries, list->NumberOfEntries))
             entry.nodeState = driverStatus;
@@ -179,7 +183,7 @@ RM_STATUS LRM_RemovePersistentBinding(HBA_NAME port, RM_BindingList* list)
     if (!list)
         return RM_STATUS_ERROR_NULL_BUFFER;
     return withMappingPort(port, [&](HBA_HANDLE handle) -> RM_STATUS {
-        const ApiList apiList = toApiList(*list);
+        const ApiList apiList = convertToApiList(*list);
         if (!apiList)
             return RM_STATUS_ERROR_BUFFER_ALLOC;
         trace(TRACE_DETAIL, "\nLRM_RemovePersistentBinding: calling HBA_RemovePersistentBinding");

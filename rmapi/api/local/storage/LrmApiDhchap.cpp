@@ -1,11 +1,11 @@
 // Functions for DH-CHAP on local adapters. RmDhchap.h explains the terms.
 //
-// The driver library does the actual work. Each function
-// 1. checks whether the port supports the function,
-// 2. acquires the semaphores of the ports,
-// 3. calls the driver library,
-// 4. saves the change on the adapter, if there is any,
-// 5. converts the status of the driver to an RM_STATUS.
+// The driver library does the actual work. Each function performs these steps:
+// 1. Check whether the port supports the function.
+// 2. Acquire the semaphores of the ports.
+// 3. Call the driver library.
+// 4. If the configuration has changed, save it on the adapter.
+// 5. Convert the status of the driver library to an RM_STATUS.
 #include <algorithm>
 #include <chrono>
 #include <cstring>
@@ -25,28 +25,32 @@ namespace {
 
 // ---- Steps that all functions share
 
-RM_STATUS toStatus(uint32_t driverStatus)
+RM_STATUS convertDriverStatus(uint32_t driverStatus)
 {
     mapDhchapStatus(&driverStatus);
     return driverStatus;
 }
 
-// Functions for entries and secrets return DHCHAP_STATUS_CONFIGURATION_FAILED instead of DHCHAP_STATUS_STORE_FAILED.
-RM_STATUS toConfigurationStatus(RM_STATUS status)
+// The functions for entries and secrets call this function at their end. If the driver reports
+// DHCHAP_STATUS_STORE_FAILED, they return DHCHAP_STATUS_CONFIGURATION_FAILED instead.
+RM_STATUS convertStoreFailure(RM_STATUS status)
 {
     return status == DHCHAP_STATUS_STORE_FAILED ? RM_STATUS(DHCHAP_STATUS_CONFIGURATION_FAILED) : status;
 }
 
-// What a function does on an older adapter, which is not an SLI-4 Fibre Channel adapter.
+// What a public function does if it is called for an older adapter. An adapter counts as older if it is not an SLI-4
+// Fibre Channel adapter.
 enum class OnOlderAdapter {
-    Works,         // but the adapter cannot save the change
-    NotSupported,  // returns RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED
-    NotOffered     // returns DHCHAP_STATUS_NOT_OFFERED
+    Works,         // The function works, but the adapter cannot save the change.
+    NotSupported,  // The function returns RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED.
+    NotOffered     // The function returns DHCHAP_STATUS_NOT_OFFERED.
 };
 
-// Calls a function of the driver library up to three times, until the driver returns a definite status. This is for
-// calls whose failure the caller does not notice: the adapter may only be busy for a moment. The attempts end after one
-// second, because other processes wait only 3 seconds for the semaphores that this process holds.
+// Calls a function of the driver library. If the call fails, makes up to two further attempts, because the adapter may
+// only be busy for a moment. Use this for calls whose failure is not reported to the user.
+//
+// There are no more attempts after one second: this process holds the semaphores of the ports, and other processes wait
+// for these semaphores only 3 seconds.
 template <typename Call>
 int callWithRetries(Call call)
 {
@@ -56,17 +60,18 @@ int callWithRetries(Call call)
     for (int attempt = 1;; ++attempt) {
         const int result = call();
         const bool isDefinite = result == KDL_OK || result == KDL_NOT_SUPPORTED ||
-                                toStatus(uint32_t(result)) == RM_STATUS(DHCHAP_STATUS_NOT_CONFIGURED);
+                                convertDriverStatus(uint32_t(result)) == RM_STATUS(DHCHAP_STATUS_NOT_CONFIGURED);
         if (isDefinite || attempt == ATTEMPTS || std::chrono::steady_clock::now() > end)
             return result;
         riz_usleep(PAUSE);
     }
 }
 
-// The port and the name of the function that a program has called. The functions of this file run their steps through
-// this class.
+// A request to the driver library. The public functions in this file create such an object, and use it for the steps
+// that all of them share.
 class Request {
 public:
+    // `name` is the name of the public function, for the log.
     Request(const char* name, const HBA_NAME& port)
         : m_name(name),
           m_port(port),
@@ -78,8 +83,8 @@ public:
     int board() const { return m_board; }
     bool canSave() const { return !m_isOlder; }
 
-    // Returns RM_STATUS_OK if the port supports the function that the program has called. `onOlderAdapter` says what
-    // this function does on an older adapter.
+    // Returns RM_STATUS_OK if the port supports the called public function. `onOlderAdapter` is what this public
+    // function does on an older adapter.
     RM_STATUS checkSupport(OnOlderAdapter onOlderAdapter) const
     {
         if (m_isOlder && onOlderAdapter == OnOlderAdapter::NotOffered)
@@ -91,16 +96,19 @@ public:
         return isUnsupported ? RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED : RM_STATUS_OK;
     }
 
-    // These two functions acquire semaphores, and return the result of work(). A change acquires all ports of the
-    // adapter, because they share the configuration.
+    // Acquires the semaphore of the port, or the semaphores of all ports of the adapter. Then calls work(), which reads
+    // the configuration, and returns its result.
     template <typename Work>
     RM_STATUS runRead(bool allPorts, Work work) const
     {
+        constexpr RM_STATUS STATUS_OF_SEMAPHORE = RM_STATUS_OK;
         if (allPorts)
-            return runWithAllPorts(RM_STATUS_OK, work);
+            return runWithAllPorts(STATUS_OF_SEMAPHORE, work);
         const PortLock lock(m_board, m_name);
         return lock ? work() : lock.status();
     }
+    // Acquires the semaphores of all ports of the adapter, because they share the configuration. Then calls work(),
+    // which changes the configuration, and returns its result.
     template <typename Work>
     RM_STATUS runChange(Work work) const
     {
@@ -111,11 +119,11 @@ public:
     RM_STATUS traceAndConvert(const char* function, int driverStatus) const
     {
         trace(TRACE_SECURITY, "%s: %s, status=0x%x, board=%d.", m_name, function, driverStatus, m_board);
-        return toStatus(uint32_t(driverStatus));
+        return convertDriverStatus(uint32_t(driverStatus));
     }
 
-    // Saves the configuration on the adapter, so that it is kept when the host restarts. A failure is only logged,
-    // because the driver already uses the change.
+    // Saves the configuration on the adapter, so that it remains when the host restarts. If this fails, the function
+    // only writes a line to the log, because the driver already uses the new configuration.
     void save() const
     {
         if (!canSave())
@@ -131,8 +139,9 @@ public:
     }
 
 private:
-    // If a semaphore cannot be acquired, returns `lockFailure`, or the status of the semaphore if `lockFailure` is
-    // RM_STATUS_OK.
+    // Acquires the semaphores of all ports of the adapter, and returns the result of work(). `lockFailure` is the
+    // status to return if a semaphore cannot be acquired. If it is RM_STATUS_OK, returns the status of the semaphore
+    // instead.
     template <typename Work>
     RM_STATUS runWithAllPorts(RM_STATUS lockFailure, Work work) const
     {
@@ -154,6 +163,7 @@ private:
 
 using Entry = _RM_DHCHAP_CONFIG_V2;
 
+// A list of entries in the format of the driver library: a header (KdlAuthConfig), and the entries.
 struct DriverList {
     uint32_t version;
     uint32_t count;
@@ -164,9 +174,11 @@ struct DriverList {
 };
 static_assert(offsetof(DriverList, entries) == sizeof(KdlAuthConfig));
 
-// Keys of KDL_GetAuthConfigV2(). The WWPN of a port as the key selects the entries of this port.
-constexpr HBA_NAME KEY_OF_PAIR = {};  // the entry of the pair that entry 0 contains
-constexpr HBA_NAME KEY_OF_ALL = {{0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF}};  // all entries of the adapter
+// KDL_GetAuthConfigV2() needs a key, which selects the entries to read. This can be the WWPN of a port, for the entries
+// of this port, or one of two special keys. KEY_OF_PAIR selects a single entry: the first entry of the list must then
+// contain the names of the local and the remote port. KEY_OF_ALL selects all entries of the adapter.
+constexpr HBA_NAME KEY_OF_PAIR = {};
+constexpr HBA_NAME KEY_OF_ALL = {{0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF}};
 
 EntryList<DriverList> makeDriverList(uint32_t capacity)
 {
@@ -176,6 +188,7 @@ EntryList<DriverList> makeDriverList(uint32_t capacity)
     return list;
 }
 
+// Copies the names of the two ports to which an entry belongs.
 template <typename Record>
 void copyPair(Entry& to, const Record& from)
 {
@@ -183,7 +196,7 @@ void copyPair(Entry& to, const Record& from)
     to.remoteEntity = from.remoteEntity;
 }
 
-// Copies the settings of an entry. `status`, `reserved` and all flags except DHCHAP_BIDIRECTIONAL are unchanged.
+// Copies the settings of an entry. Does not copy `status`, `reserved` and the flags other than DHCHAP_BIDIRECTIONAL.
 void copySettings(Entry& to, const Entry& from)
 {
     copyPair(to, from);
@@ -196,20 +209,21 @@ void copySettings(Entry& to, const Entry& from)
     to.reauthInterval = from.reauthInterval;
 }
 
-// Copies the status of each entry to the list of the caller. Returns true if the driver has accepted at least one
-// entry.
+// Copies the status of each entry from the driver's list to the caller's list. Returns true if the driver has accepted
+// at least one entry.
 bool copyStatuses(_RM_DHCHAP_CONFIG_LIST& list, const DriverList& driverList)
 {
     bool hasAccepted = false;
     for (uint32_t i = 0; i < list.count; ++i) {
-        list.entries[i].status = toStatus(driverList.entries[i].status);
+        list.entries[i].status = convertDriverStatus(driverList.entries[i].status);
         hasAccepted |= list.entries[i].status == RM_STATUS_OK;
     }
     return hasAccepted;
 }
 
-// Copies the entries of the caller with copy(to, from), and calls change(entries) to send them to the driver. Saves the
-// configuration if the driver has accepted at least one entry.
+// Converts the caller's list into the format of the driver, with copy(to, from) for each entry. Then calls
+// change(entries), which passes the entries to the driver. If the driver has accepted at least one entry, saves the
+// configuration.
 template <typename Change>
 RM_STATUS changeEntries(const Request& request, _RM_DHCHAP_CONFIG_LIST* list, void (*copy)(Entry&, const Entry&),
                         Change change)
@@ -231,12 +245,13 @@ RM_STATUS changeEntries(const Request& request, _RM_DHCHAP_CONFIG_LIST* list, vo
             hasChanged = copyStatuses(*list, *entries);
         if (hasChanged)
             request.save();
-        return toConfigurationStatus(status);
+        return convertStoreFailure(status);
     });
 }
 
-// Saves the configuration if the pair of these secrets has an entry: without an entry, the secrets are not used. If the
-// driver cannot read the entry, the secrets are not saved, and a line in the log reports this. The caller holds the
+// Call this after the secrets of two ports were changed. Saves the configuration on the adapter, but only if it
+// contains an entry for these two ports: without such an entry, the driver does not use the secrets. If this cannot be
+// found out, the function does not save the configuration, and writes a line to the log. The caller must hold the
 // semaphores of the ports.
 void saveIfPairHasEntry(const Request& request, const _RM_DHCHAP_SECRETS_V2& secrets)
 {
@@ -259,14 +274,15 @@ void saveIfPairHasEntry(const Request& request, const _RM_DHCHAP_SECRETS_V2& sec
 
 // ---- Check whether the driver uses DH-CHAP on a port of an adapter
 
-// Traces which function has failed, and returns its status.
+// Traces the name of the function that has failed, and returns `status`.
 RM_STATUS traceFailure(const char* function, RM_STATUS status, int board)
 {
     trace(TRACE_DETAIL, "[LRM_DeleteAuthConfigObject] ERROR: %s status %d, board %d", function, int(status), board);
     return status;
 }
 
-// Returns DHCHAP_STATUS_IN_USE if the driver parameter enable-auth is not 0 for the port.
+// Returns RM_STATUS_OK if the driver does not use DH-CHAP on this port, and DHCHAP_STATUS_IN_USE if it does. The driver
+// parameter enable-auth contains this setting.
 RM_STATUS checkPortIsUnused(int board)
 {
     HBA_NAME port;
@@ -282,7 +298,7 @@ RM_STATUS checkPortIsUnused(int board)
     return DHCHAP_STATUS_IN_USE;
 }
 
-// Like checkPortIsUnused(), for all ports of the adapter. Ports with the same serial number belong to the same adapter.
+// Like checkPortIsUnused(), but checks all ports of the adapter. These are all ports with the same serial number.
 RM_STATUS checkAdapterIsUnused(int board)
 try {
     char serial[64] = {};
@@ -294,7 +310,7 @@ try {
 
     for (const uint32_t number : boards) {
         const int other = int(number);
-        if (other >= MAX_BOARDS)  // a NIC or iSCSI function, which has another driver
+        if (other >= MAX_BOARDS)  // NIC and iSCSI functions have a different driver
             continue;
         char otherSerial[64] = {};
         if (const RM_STATUS failed = GetSerialNumUsingBoardNum(other, otherSerial))
@@ -326,16 +342,20 @@ RM_STATUS LRM_GetAuthenticationConfigV2(HBA_NAME port, _RM_DHCHAP_CONFIG_LIST* l
     const EntryList<DriverList> found = makeDriverList(list->count);
     if (!found)
         return RM_STATUS_ERROR_BUFFER_ALLOC;
-    if (selectsPair)
+    HBA_NAME key = KEY_OF_ALL;
+    if (selectsPort)
+        key = list->entries[0].localEntity;
+    if (selectsPair) {
+        key = KEY_OF_PAIR;
         copyPair(found->entries[0], list->entries[0]);
-    const HBA_NAME key = selectsPort ? list->entries[0].localEntity : selectsPair ? KEY_OF_PAIR : KEY_OF_ALL;
+    }
 
     const RM_STATUS failed = request.runRead(flag, [&] {
         return request.traceAndConvert("KDL_GetAuthConfigV2",
                                        KDL_GetAuthConfigV2(request.board(), key, found->header(), flag));
     });
     if (failed)
-        return toConfigurationStatus(failed);
+        return convertStoreFailure(failed);
     list->count = std::min(list->count, found->count);
     trace(TRACE_SECURITY, "LRM_GetAuthenticationConfigV2: # of entries returned=%d.", int(list->count));
     for (uint32_t i = 0; i < list->count; ++i)
@@ -368,7 +388,7 @@ RM_STATUS LRM_DeleteAuthenticationConfigV2(HBA_NAME port, _RM_DHCHAP_CONFIG_LIST
         const RM_STATUS status = deleteEntries(nullptr);
         if (status == RM_STATUS_OK)
             request.save();
-        return toConfigurationStatus(status);
+        return convertStoreFailure(status);
     });
 }
 
@@ -406,7 +426,7 @@ RM_STATUS LRM_GetAuthenticationSecret(HBA_NAME port, _RM_DHCHAP_SECRETS_V2* secr
         return request.traceAndConvert("KDL_GetAuthPasswordV2", KDL_GetAuthPasswordV2(request.board(), secrets, flag));
     });
     if (failed)
-        return toConfigurationStatus(failed);
+        return convertStoreFailure(failed);
     const bool hasNone =
         secrets->localSecret.kind == DHCHAP_SECRET_NONE && secrets->remoteSecret.kind == DHCHAP_SECRET_NONE;
     return hasNone ? RM_STATUS(DHCHAP_STATUS_NOT_CONFIGURED) : RM_STATUS_OK;
@@ -424,7 +444,7 @@ RM_STATUS LRM_SetAuthenticationSecret(HBA_NAME port, const _RM_DHCHAP_SECRETS_V2
             request.traceAndConvert("KDL_SetAuthPasswordV2", KDL_SetAuthPasswordV2(request.board(), secrets));
         if (status == RM_STATUS_OK && request.canSave())
             saveIfPairHasEntry(request, *secrets);
-        return toConfigurationStatus(status);
+        return convertStoreFailure(status);
     });
 }
 
@@ -460,7 +480,7 @@ RM_STATUS LRM_GetAuthenticationState(HBA_NAME port, _RM_DHCHAP_STATE* state)
     return status;
 }
 
-// ---- The first version of the functions, which is only supported for remote hosts
+// ---- Older functions, which are not supported for local ports
 
 RM_STATUS LRM_GetAuthConfigList(HBA_NAME, _RM_DHCHAP_ENTITY_LIST*)
 {

@@ -1,4 +1,5 @@
-// Functions for the LUNs of local ports: which LUNs the host can see (masks), and which LUNs have priority (OAS).
+// Functions for the LUNs of local ports. Masks define which LUNs the host can use. Other functions define which LUNs
+// have priority (OAS).
 #include "RmLuns.h"
 #include "rmapi/storage/Luns.h"
 

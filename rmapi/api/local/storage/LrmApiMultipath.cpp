@@ -1,5 +1,5 @@
-// Functions for the multipath driver. This host has no such driver, so only the functions that convert between ports
-// and their board numbers work.
+// Functions for the multipath driver, which does not exist on this host. Only two functions work nevertheless: they
+// convert the name of a port into its board number, and back.
 #include "RmMultipath.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 

@@ -1,4 +1,4 @@
-// Functions for the NVMe subsystems that local ports are connected to.
+// Functions for the NVMe subsystems to which local ports are connected.
 #include "RmAttributes.h"
 #include "RmNvme.h"
 #include "common/Log.h"

@@ -44,7 +44,7 @@ RM_STATUS LRM_ScsiReportLUNs(HBA_NAME port, HBA_NAME target, void* response, int
     return GetScsiReportLUNs(port, target, response, toUnsignedSize(size), sense, senseSize);
 }
 
-// ---- SCSI commands through a virtual port. The GetVp functions expect the virtual port before the target.
+// ---- SCSI commands through a virtual port. Note that the GetVp functions expect `virtualPort` before `target`.
 
 RM_STATUS LRM_VpScsiInquiry(HBA_NAME port, HBA_NAME target, HBA_NAME virtualPort, uint64_t lun, void* response,
                             uint32_t size, void* sense, uint32_t senseSize)

@@ -1,4 +1,4 @@
-// Helpers for functions that read or change bindings, or list the LUNs of a port.
+// Helpers for the functions that read and change bindings, and for those that list the LUNs of a port.
 #pragma once
 
 #include "RmAttributes.h"
@@ -6,7 +6,7 @@
 #include "rmapi/adapters/boards/EntryList.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
 
-// Opens the port through the HBA API, and returns the result of work(handle). If this is not possible, returns
+// Opens the adapter of a port with the HBA API, calls work(handle), and returns the result of this call. Returns
 // - RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support target mapping
 // - RM_STATUS_ERROR_WWN_FORMAT if the port cannot be opened
 template <typename Work>
@@ -18,9 +18,9 @@ RM_STATUS withMappingPort(const HBA_NAME& port, Work work)
     return adapter ? work(adapter.handle()) : RM_STATUS_ERROR_WWN_FORMAT;
 }
 
-// Calls read(apiList) to fill a list of the HBA API, and copies each entry to the caller's list with copy(to, from).
-// Returns RM_STATUS_ERROR_MORE_DATA if the caller's list is too small: `NumberOfEntries` is then the capacity that is
-// needed. After other failures, the list is unchanged.
+// Reads a list of the HBA API with read(apiList), and copies each entry to the caller's list with copy(to, from). If
+// the caller's list is too small, returns RM_STATUS_ERROR_MORE_DATA, and sets `NumberOfEntries` to the necessary
+// capacity. After any other failure, the caller's list has not changed.
 template <typename ApiList, typename List, typename Read, typename Copy>
 RM_STATUS readHbaApiList(List& list, Read read, Copy copy)
 {

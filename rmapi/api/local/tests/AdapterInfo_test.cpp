@@ -7,26 +7,61 @@
 #include "MakerIds.h"
 #include "RmAdapterInfo.h"
 #include "RmAttributes.h"
+#include "common/FieldText.h"
+#include "common/HexText.h"
 #include "simulation/adapters/Fabric.h"
 #include "simulation/adapters/FcPort.h"
 #include "simulation/adapters/Targets.h"
 #include "simulation/testing/LocalAdapters.h"
 
+// ---- Comparing descriptions. A description of version N begins with the fields of version N - 1.
+
+template <typename Info>
+concept PortDescription = requires(Info info)
+{
+    info.modelDescription;
+};
+
+// Descriptions are compared byte by byte, because other data formats contain them.
+template <PortDescription Info>
+static bool operator==(const Info& a, const Info& b)
+{
+    return memcmp(&a, &b, sizeof a) == 0;
+}
+
+template <PortDescription Info>
+static void PrintTo(const Info& info, std::ostream* out)
+{
+    *out << "WWPN " << formatWwn(info.wwpn) << ", WWNN " << formatWwn(info.wwnn) << ", fabric "
+         << formatWwn(info.fabricName) << ", type " << std::hex << info.adapterType << ", host " << info.hostName
+         << ", manufacturer " << info.manufacturer << ", model " << info.modelDescription;
+    if constexpr (requires { info.serialNumber; })
+        *out << ", serial number " << fieldText(info.serialNumber) << ", port " << info.vpdPortNumber;
+    if constexpr (requires { info.pciBus; })
+        *out << ", PCI function " << info.pciFunction << ", PCI bus " << info.pciBus << ", flags " << info.functionFlags
+             << ", adapter id " << info.adapterId;
+    *out << std::dec << "; all bytes: " << hexText(&info, sizeof info);
+}
+
 namespace {
 
-constexpr uint16_t UNKNOWN = 0xFFFF;  // the PCI function or bus of a port that does not report it
-constexpr int NEWEST_VERSION = 4, VERSION_WITH_FLAGS = 3;
+constexpr uint16_t UNKNOWN = 0xFFFF;     // the PCI function or bus of a port that does not report it
+constexpr int CARD_WITH_TWO_ASICS = 14;  // board number of a port; only such a card has an adapter id
+constexpr uint32_t MISSING_PORT = 200;   // no port of this host has this board number or index
+constexpr uint32_t REQUIRED_VALUE = 1;   // of the field word2 in each request
 
-// Returns the bytes of a record. Tests compare whole records, because other data formats contain them.
-template <typename Info>
-std::string bytesOf(const Info& info)
+// Returns a description of an earlier version, with the first fields of this description.
+template <typename EarlierInfo>
+EarlierInfo shorten(const HBA_info_v4& info)
 {
-    return {reinterpret_cast<const char*>(&info), sizeof info};
+    EarlierInfo first;
+    memcpy(&first, &info, sizeof first);
+    return first;
 }
 
 class AdapterInfo : public StartedAdapterTest {
 protected:
-    // Reads the description of a port of this host, and its state.
+    // Reads the description of a port of this host, and the state of the port.
     static HBA_info_v4 readInfo(const sim::Port& port, RM_LocalPort& state)
     {
         state.adapterIndex = uint32_t(port->board);
@@ -40,21 +75,28 @@ protected:
         return readInfo(port, state);
     }
 
-    // Adds another port to the fabric of a port, and returns the record that selects it. The fabric already contains
-    // the storage ports 0 and 1.
-    static RM_DiscoveredPort addToFabric(sim::Port& port, sim::Target newPort)
+    // Adds a port to the fabric that a port of this host is connected to. Returns the request that selects the new
+    // port.
+    static RM_DiscoveredPort addToFabricOf(sim::Port& localPort, sim::Target newPort)
     {
-        EXPECT_TRUE(sim::addTarget(port, newPort, {}));
-        return {.adapterIndex = uint32_t(port->board), .word2 = 1, .portIndex = 2};
+        constexpr uint32_t STORAGE_PORTS = 2;  // are already in the fabric, and have the indexes 0 and 1
+        EXPECT_TRUE(sim::addTarget(localPort, newPort, {}));
+        return {.adapterIndex = uint32_t(localPort->board), .word2 = REQUIRED_VALUE, .portIndex = STORAGE_PORTS};
     }
-    // Describes a port of this host as its fabric does. `name` is its symbolic name.
-    static sim::Target describeForFabric(const sim::Port& port, const char* name)
+    // Returns what the fabric reports about a port of this host that has registered this symbolic name.
+    static sim::Target describeForFabric(const sim::Port& port, const char* symbolicName)
     {
         sim::Target target{.fcId = port->fcId};
         std::copy_n(port->wwpn, 8, target.wwpn);
         std::copy_n(port->wwnn, 8, target.wwnn);
-        copyText(target.name, name);
+        copyText(target.name, symbolicName);
         return target;
+    }
+    // Reads the description of a port in the fabric, and returns only the status.
+    static RM_STATUS tryToDescribe(const RM_DiscoveredPort& port)
+    {
+        HBA_info_v4 info;
+        return RM_GetDiscoveredAdapterInfoV4(&port, &info);
     }
 };
 
@@ -71,7 +113,8 @@ HBA_NAME getFabricName(sim::Port& port)
 
 TEST_F(AdapterInfo, DescribesEachKindOfAdapter)
 {
-    constexpr uint16_t PCI_DEVICE_3 = 3 << 3;  // the PCI function contains the number of the device in its upper bits
+    constexpr uint32_t CASKEL_TWO_PORTS = 0xFE0D;  // the type of a Caskel adapter with two ports
+    constexpr uint16_t PCI_DEVICE_3 = 3 << 3;      // the field pciFunction has the number of the device in bits 3 to 7
     const struct {
         int board;
         uint32_t type;
@@ -80,24 +123,25 @@ TEST_F(AdapterInfo, DescribesEachKindOfAdapter)
         uint32_t flags = 0;
         const char* adapterId = "";
     } rows[] = {
-        {.board = 1, .type = 0xF100, .model = "KZ8000", .serialNumber = "KZ10217002", .bus = 5},
-        {.board = 2, .type = 0xE100, .model = "KZ8100", .serialNumber = "KZ10217003", .bus = 6},
-        {.board = 3, .type = 0xFE0D, .model = "KZ4002", .serialNumber = "KZ10217004", .bus = 7},
+        {.board = 1, .type = PELLIX, .model = "KZ8000", .serialNumber = "KZ10217002", .bus = 5},
+        {.board = 2, .type = SILVAR, .model = "KZ8100", .serialNumber = "KZ10217003", .bus = 6},
+        // The two ports of one adapter
+        {.board = 3, .type = CASKEL_TWO_PORTS, .model = "KZ4002", .serialNumber = "KZ10217004", .bus = 7},
         {.board = 4,
-         .type = 0xFE0D,
+         .type = CASKEL_TWO_PORTS,
          .model = "KZ4002",
          .serialNumber = "KZ10217004",
          .portNumber = "1",
          .function = 1,
          .bus = 7},
         {.board = 5,
-         .type = 0xFE05,
+         .type = TAMREL,
          .model = "KZ4100",
          .serialNumber = "KZ10217005",
          .bus = 8,
          .flags = FUNCTION_FCOE_CHIP},
         {.board = 7,
-         .type = 0xE200,
+         .type = DIREZOV_G5,
          .model = "KZ16002",
          .serialNumber = "KZ10217006",
          .portNumber = "1",
@@ -105,25 +149,25 @@ TEST_F(AdapterInfo, DescribesEachKindOfAdapter)
          .bus = 9,
          .flags = FUNCTION_FC_SLI4},
         {.board = 8,
-         .type = 0xE300,
+         .type = DIREZOV_G6,
          .model = "KZ32000",
          .serialNumber = "KZ10217007",
          .bus = 10,
          .flags = FUNCTION_FC_SLI4},
         {.board = 9,
-         .type = 0xE260,
+         .type = DIREZOV_FCOE,
          .model = "KZ16102",
          .serialNumber = "",
          .bus = 11,
          .flags = FUNCTION_CNA | FUNCTION_FCOE},
         {.board = 10,
-         .type = 0x0714,
+         .type = BRONDEL_FCOE,
          .model = "KZ10102",
          .serialNumber = "",
          .bus = 12,
          .flags = FUNCTION_CNA | FUNCTION_FCOE},
         {.board = 12,
-         .type = 0xF400,
+         .type = ZEVUDE,
          .model = "KZ35002",
          .serialNumber = "KZ10217010",
          .portNumber = "1",
@@ -131,15 +175,14 @@ TEST_F(AdapterInfo, DescribesEachKindOfAdapter)
          .bus = 13,
          .flags = FUNCTION_FC_SLI4_G7},
         {.board = 13,
-         .type = 0xF500,
+         .type = ZEVUDE_PLUS,
          .model = "KZ64000",
          .serialNumber = "KZ10217011",
          .function = PCI_DEVICE_3,
          .bus = 14,
          .flags = FUNCTION_FC_SLI4_G7},
-        // A card with two ASICs. Only such a card has an adapter id.
-        {.board = 14,
-         .type = 0xE200,
+        {.board = CARD_WITH_TWO_ASICS,
+         .type = DIREZOV_G5,
          .model = "KZ16002",
          .serialNumber = "KZ40217001",
          .bus = 15,
@@ -147,6 +190,7 @@ TEST_F(AdapterInfo, DescribesEachKindOfAdapter)
          .adapterId = "0"},
     };
     for (const auto& row : rows) {
+        SCOPED_TRACE(testing::Message() << row.model << ", board " << row.board);
         sim::Port& port = *store().findPortByBoard(row.board);
         HBA_info_v4 expected{.wwpn = wwpnOf(port),
                              .wwnn = loadLe<HBA_NAME>(port->wwnn),
@@ -163,184 +207,210 @@ TEST_F(AdapterInfo, DescribesEachKindOfAdapter)
         copyText(expected.adapterId, row.adapterId);
 
         RM_LocalPort state{};
-        EXPECT_EQ(bytesOf(readInfo(port, state)), bytesOf(expected)) << "board " << row.board;
-        EXPECT_EQ(state.discoveredPorts, 2u);
-        // Ports of converged adapters do not report their state.
-        EXPECT_EQ(state.portState, expected.functionFlags & FUNCTION_CNA ? 0 : HBA_PORTSTATE_ONLINE);
+        EXPECT_EQ(readInfo(port, state), expected);
+        EXPECT_EQ(state.discoveredPorts, 2u) << "each port finds two storage ports in its fabric";
+        const bool isConverged = row.flags & FUNCTION_CNA;
+        EXPECT_EQ(state.portState, isConverged ? 0 : HBA_PORTSTATE_ONLINE)
+            << "only ports of converged adapters do not report their state";
     }
 }
 
 TEST_F(AdapterInfo, EachVersionOfTheRecordBeginsWithThePreviousVersion)
 {
-    // This port has two flags, and only version 4 contains the flag FUNCTION_HAS_ADAPTER_ID.
-    const sim::Port& port = *store().findPortByBoard(14);
-    const std::string newest = bytesOf(readInfo(port));
-    RM_LocalPort byBoard{.adapterIndex = uint32_t(port->board)}, byIndex{.adapterIndex = uint32_t(port->hbaIndex)};
-    ASSERT_NE(port->board, port->hbaIndex);
+    const sim::Port& port = *store().findPortByBoard(CARD_WITH_TWO_ASICS);
+    const HBA_info_v4 newest = readInfo(port);
 
+    // Versions 1 and 2 select the port by its index in the HBA API, versions 3 and 4 by its board number.
+    RM_LocalPort byIndex{.adapterIndex = uint32_t(port->hbaIndex)}, byBoard{.adapterIndex = uint32_t(port->board)};
+    ASSERT_NE(port->board, port->hbaIndex);
     HBA_info first;
     HBA_info_v2 second;
     HBA_info_v3 third;
     ASSERT_EQ(RM_GetLocalHBAInfo(&byIndex, &first), RM_STATUS_OK);
     ASSERT_EQ(RM_GetLocalHBAInfoV2(&byIndex, &second), RM_STATUS_OK);
     ASSERT_EQ(RM_GetLocalHBAInfoV3(&byBoard, &third), RM_STATUS_OK);
-    EXPECT_EQ(bytesOf(first), newest.substr(0, sizeof first));
-    EXPECT_EQ(bytesOf(second), newest.substr(0, sizeof second));
-    constexpr size_t FLAGS = offsetof(HBA_info_v3, functionFlags);
-    EXPECT_EQ(bytesOf(third).substr(0, FLAGS), newest.substr(0, FLAGS));
-    EXPECT_EQ(third.functionFlags, uint32_t(FUNCTION_FC_SLI4));
+    EXPECT_EQ(first, shorten<HBA_info>(newest));
+    EXPECT_EQ(second, shorten<HBA_info_v2>(newest));
+
+    // Version 3 has no adapter id, and therefore not the flag FUNCTION_HAS_ADAPTER_ID. All its other fields are equal.
+    HBA_info_v3 expected = shorten<HBA_info_v3>(newest);
+    expected.functionFlags = FUNCTION_FC_SLI4;
+    EXPECT_EQ(third, expected);
 }
 
 TEST_F(AdapterInfo, ReportsAPortThatDoesNotExist)
 {
-    RM_LocalPort instance{.adapterIndex = 200, .discoveredPorts = 7};
+    RM_LocalPort port{.adapterIndex = MISSING_PORT, .discoveredPorts = 7};
     HBA_info_v4 info;
-    HBA_info_v2 byIndex;
-    EXPECT_EQ(RM_GetLocalHBAInfoV4(&instance, &info), RM_STATUS_ERROR_NO_LOCAL_HBA);
-    EXPECT_EQ(instance.discoveredPorts, 0u);
-    EXPECT_EQ(RM_GetLocalHBAInfoV2(&instance, &byIndex), RM_STATUS_ERROR_NO_LOCAL_HBA);
+    HBA_info_v2 infoByIndex;
+    EXPECT_EQ(RM_GetLocalHBAInfoV4(&port, &info), RM_STATUS_ERROR_NO_LOCAL_HBA);
+    EXPECT_EQ(port.discoveredPorts, 0u) << "the old value must be cleared";
+    EXPECT_EQ(RM_GetLocalHBAInfoV2(&port, &infoByIndex), RM_STATUS_ERROR_NO_LOCAL_HBA);
 }
 
 TEST_F(AdapterInfo, DescribesAnOverheatedPort)
 {
-    sim::Port& port = this->port(0xE300);
-    const std::string before = bytesOf(readInfo(port));
+    constexpr int HOT = 120, NORMAL = 40;  // degrees Celsius
+    sim::Port& port = this->port(DIREZOV_G6);
+    const HBA_info_v4 before = readInfo(port);
     RM_LocalPort state{};
 
-    sim::setTemperature(port, 120, true);
-    EXPECT_EQ(bytesOf(readInfo(port, state)), before);
+    // An overheated adapter has stopped. Its description is unchanged, and its state says that it is too hot.
+    sim::setTemperature(port, HOT, true);
+    EXPECT_EQ(readInfo(port, state), before);
     EXPECT_EQ(state.portState, HBA_PORTSTATE_ONLINE);
     EXPECT_EQ(state.overheated, PORT_OVERHEATED);
 
-    // After the adapter has cooled down, all four bytes of the state are as usual.
-    sim::setTemperature(port, 40, false);
+    // The adapter has cooled down. The four bytes from portState to overheated contain only the state again.
+    sim::setTemperature(port, NORMAL, false);
     readInfo(port, state);
     EXPECT_EQ(loadLe<uint32_t>(&state.portState), uint32_t(HBA_PORTSTATE_ONLINE));
 }
 
 TEST_F(AdapterInfo, SetsTheNvmeFlagIfTheDriverUsesThePortForFcpAndNvme)
 {
-    constexpr char OPTIONS[] = "/etc/modprobe.d/riz-frfc.conf";
-    const auto readFlagsWith = [&](uint16_t kind, const char* options) {
-        std::ofstream(OPTIONS) << options;
+    constexpr char DRIVER_OPTIONS[] = "/etc/modprobe.d/riz-frfc.conf";
+    constexpr char FCP_AND_NVME[] = "options frfc frfc_enable_fc4_type=3\n";
+    constexpr char NVME_ONLY[] = "options frfc frfc_enable_fc4_type=2\n";
+    const auto readFlagsWithOptions = [&](uint16_t kind, const char* options) {
+        std::ofstream(DRIVER_OPTIONS) << options;
         sim::reloadDriver();
         return readInfo(port(kind)).functionFlags;
     };
-    constexpr char BOTH[] = "options frfc frfc_enable_fc4_type=3\n", NVME[] = "options frfc frfc_enable_fc4_type=2\n";
-    EXPECT_EQ(readFlagsWith(0xF400, BOTH), uint32_t(FUNCTION_FC_SLI4_G7 | FUNCTION_NVME));
-    EXPECT_EQ(readFlagsWith(0xF400, NVME), uint32_t(FUNCTION_FC_SLI4_G7));
-    EXPECT_EQ(readFlagsWith(0xF100, BOTH), 0u) << "this adapter does not support NVMe";
-    std::filesystem::remove(OPTIONS);
+    EXPECT_EQ(readFlagsWithOptions(ZEVUDE, FCP_AND_NVME), uint32_t(FUNCTION_FC_SLI4_G7 | FUNCTION_NVME));
+    EXPECT_EQ(readFlagsWithOptions(ZEVUDE, NVME_ONLY), uint32_t(FUNCTION_FC_SLI4_G7));
+    EXPECT_EQ(readFlagsWithOptions(PELLIX, FCP_AND_NVME), 0u) << "this adapter does not support NVMe";
+    std::filesystem::remove(DRIVER_OPTIONS);
 
-    // Version 1 has no flags. So the call succeeds, even if the driver parameters cannot be read.
-    const sim::Port& port = this->port(0xF400);
-    sim::injectFault({.call = "GetCfgParam", .times = 0, .result = 1});
-    RM_LocalPort instance{.adapterIndex = uint32_t(port->board)};
+    // The driver parameters cannot be read, so it is unknown whether the driver uses NVMe. Version 4 of the description
+    // fails, because its flags would be wrong. Version 1 has no flags, and succeeds.
+    const sim::Port& port = this->port(ZEVUDE);
+    sim::injectFault({.call = "GetCfgParam", .times = sim::ALL_CALLS, .result = 1});
+    RM_LocalPort byBoard{.adapterIndex = uint32_t(port->board)}, byIndex{.adapterIndex = uint32_t(port->hbaIndex)};
     HBA_info_v4 info;
     HBA_info first;
-    EXPECT_NE(RM_GetLocalHBAInfoV4(&instance, &info), RM_STATUS_OK);
-    instance.adapterIndex = uint32_t(port->hbaIndex);
-    EXPECT_EQ(RM_GetLocalHBAInfo(&instance, &first), RM_STATUS_OK);
+    EXPECT_NE(RM_GetLocalHBAInfoV4(&byBoard, &info), RM_STATUS_OK);
+    EXPECT_EQ(RM_GetLocalHBAInfo(&byIndex, &first), RM_STATUS_OK);
 }
 
-// ---- Flags. The simulated host has no adapter for some of these protocols, so the tests write the attributes
-// themselves.
+// ---- Descriptions from attributes that the test writes itself, because the simulated host does not have all these
+// adapters
 
 TEST(AdapterInfoFlags, DependOnTheProtocol)
 {
     constexpr uint32_t UNKNOWN_TYPE = 5;
-    constexpr HBA_NAME WWNN = {{0x20, 0, 0, 0, 0, 0, 0, 1}}, MAC_ADDRESS = {{2, 0xD0, 0xF0, 1, 2, 3}};
     const struct {
-        uint32_t functionType, localFlags, discoveredFlags;
+        const char* protocol;
+        uint32_t functionType;   // the value of this attribute
+        uint32_t flags;          // of a port of this host
+        uint32_t flagsInFabric;  // of a port that was found in the fabric
     } rows[] = {
-        {FUNCTION_TYPE_FC, 0, 0},
-        {FUNCTION_TYPE_ISCSI, FUNCTION_CNA | FUNCTION_ISCSI, FUNCTION_CNA | FUNCTION_ISCSI},
-        {FUNCTION_TYPE_FCOE, FUNCTION_CNA | FUNCTION_FCOE, FUNCTION_CNA | FUNCTION_FCOE},
-        {FUNCTION_TYPE_NIC, FUNCTION_CNA | FUNCTION_NIC, FUNCTION_CNA | FUNCTION_NIC},
-        {FUNCTION_TYPE_FC_SLI4, FUNCTION_FC_SLI4, 0},
-        {UNKNOWN_TYPE, 0, 0},
-        {FUNCTION_TYPE_ROCE, FUNCTION_CNA | FUNCTION_NIC | FUNCTION_ROCE, FUNCTION_CNA | FUNCTION_ROCE},
-        {FUNCTION_TYPE_FC_ZEVUDE, FUNCTION_FC_SLI4_G7, 0},
+        {"FC", FUNCTION_TYPE_FC, 0, 0},
+        {"iSCSI", FUNCTION_TYPE_ISCSI, FUNCTION_CNA | FUNCTION_ISCSI, FUNCTION_CNA | FUNCTION_ISCSI},
+        {"FCoE", FUNCTION_TYPE_FCOE, FUNCTION_CNA | FUNCTION_FCOE, FUNCTION_CNA | FUNCTION_FCOE},
+        {"NIC", FUNCTION_TYPE_NIC, FUNCTION_CNA | FUNCTION_NIC, FUNCTION_CNA | FUNCTION_NIC},
+        {"FC with SLI-4", FUNCTION_TYPE_FC_SLI4, FUNCTION_FC_SLI4, 0},
+        {"unknown", UNKNOWN_TYPE, 0, 0},
+        {"RoCE", FUNCTION_TYPE_ROCE, FUNCTION_CNA | FUNCTION_NIC | FUNCTION_ROCE, FUNCTION_CNA | FUNCTION_ROCE},
+        {"FC of generation 7", FUNCTION_TYPE_FC_ZEVUDE, FUNCTION_FC_SLI4_G7, 0},
     };
     for (const auto& row : rows) {
-        const bool isConverged = row.localFlags & FUNCTION_CNA;
+        SCOPED_TRACE(row.protocol);
+        constexpr HBA_NAME WWNN = {{0x20, 0, 0, 0, 0, 0, 0, 1}}, MAC_ADDRESS = {{2, 0xD0, 0xF0, 1, 2, 3}};
+        constexpr uint32_t FAMILY = 0x0710, STATE = 6, PHYSICAL_STATE = 2, PHYSICAL_PORT = 7;
+        constexpr uint32_t IGNORED_BITS = 0x10000;  // the description contains only the lower 16 bits of this attribute
+        const bool isConverged = row.flags & FUNCTION_CNA;
         const bool hasWwnn = row.functionType == FUNCTION_TYPE_FCOE || !isConverged;
         alignas(4) uint8_t bytes[256];
         AttributeWriter writer(bytes, sizeof bytes);
-        writer.number32(FunctionType, row.functionType);
-        writer.binary(hasWwnn ? NodeWWN : MacAddress, hasWwnn ? &WWNN : &MAC_ADDRESS, sizeof WWNN);
-        writer.number32(FamilyCode, 0x0710);
-        writer.number32(PortState, 6);
-        writer.number32(PhysicalPortState, 2);
-        writer.number32(TargetMode, 1);
-        writer.number32(CnaHbaAttr559, 0x10007);  // the description contains only the lower 16 bits
-        const AttributeValues block(bytes, writer.listLength());
+        writer.addNumber32(FunctionType, row.functionType);
+        if (hasWwnn)
+            writer.addBytes(NodeWWN, &WWNN, sizeof WWNN);
+        else
+            writer.addBytes(MacAddress, &MAC_ADDRESS, sizeof MAC_ADDRESS);
+        writer.addNumber32(FamilyCode, FAMILY);
+        writer.addNumber32(PortState, STATE);
+        writer.addNumber32(PhysicalPortState, PHYSICAL_STATE);
+        writer.addNumber32(TargetMode, 1);
+        writer.addNumber32(CnaHbaAttr559, IGNORED_BITS | PHYSICAL_PORT);
+        const AttributeValues attributes(bytes, writer.listLength());
 
+        // As a port of this host
+        constexpr int NEWEST_VERSION = 4;
         HBA_info_v4 info;
         RM_LocalPort port{};
         clearPortInfo(info);
-        fillLocalPortInfo(block, NEWEST_VERSION, port, info);
-        EXPECT_EQ(info.functionFlags, row.localFlags) << row.functionType;
-        EXPECT_EQ(info.wwnn, hasWwnn ? WWNN : MAC_ADDRESS) << row.functionType;
-        EXPECT_EQ(port.portState, 6);
-        EXPECT_EQ(port.physicalState, isConverged ? 2 : 0) << row.functionType;
-        EXPECT_EQ(info.adapterType, ADAPTER_TYPE_LOCAL | ADAPTER_TYPE_TARGET_MODE | 0x0710);
-        EXPECT_EQ(info.physicalPort, 7);
+        fillLocalPortInfo(attributes, NEWEST_VERSION, port, info);
+        EXPECT_EQ(info.functionFlags, row.flags);
+        EXPECT_EQ(info.wwnn, hasWwnn ? WWNN : MAC_ADDRESS) << "a port without a WWNN is identified by its MAC address";
+        EXPECT_EQ(port.portState, STATE);
+        EXPECT_EQ(port.physicalState, isConverged ? PHYSICAL_STATE : 0);
+        EXPECT_EQ(info.adapterType, ADAPTER_TYPE_LOCAL | ADAPTER_TYPE_TARGET_MODE | FAMILY);
+        EXPECT_EQ(info.physicalPort, PHYSICAL_PORT);
+        // These attributes are missing.
         EXPECT_STREQ(info.hostName, "UNKNOWN HOST");
         EXPECT_EQ(info.pciFunction, UNKNOWN);
         EXPECT_EQ(info.pciBus, UNKNOWN);
 
-        fillDiscoveredPortInfo(block, info);
-        EXPECT_EQ(info.functionFlags, row.discoveredFlags) << row.functionType;
-        EXPECT_EQ(info.adapterType, ADAPTER_TYPE_TARGET_MODE | 0x0710);
+        // As a port that was found in the fabric
+        fillDiscoveredPortInfo(attributes, info);
+        EXPECT_EQ(info.functionFlags, row.flagsInFabric);
+        EXPECT_EQ(info.adapterType, ADAPTER_TYPE_TARGET_MODE | FAMILY);
     }
 }
 
 TEST(AdapterInfoFlags, DependOnTheModel)
 {
+    constexpr uint32_t TAMREL_TWO_PORTS = 0xFED5;
+    constexpr uint32_t FIRST_OEM_MODEL = 0xFB05, SECOND_OEM_MODEL = 0xFB06, OTHER_MODEL = 0xFB07;
+    constexpr uint32_t USUAL_COUNTERS = 1, MORE_COUNTERS = 2;
     const struct {
+        const char* attribute;
         uint16_t tag;
         uint32_t value;
-        uint32_t flags;
+        uint32_t expectedFlags;
     } rows[] = {
-        {FamilyCode, 0xFE05, FUNCTION_FCOE_CHIP},
-        {FamilyCode, 0xFED5, FUNCTION_FCOE_CHIP},
-        {FamilyCode, 0xFE00, 0},
-        {SubsystemDeviceId, 0xFB05, FUNCTION_OEM_VARIANT},
-        {SubsystemDeviceId, 0xFB06, FUNCTION_OEM_VARIANT},
-        {SubsystemDeviceId, 0xFB07, 0},
-        {ExtendedAttrSupport, 1, 0},
-        {ExtendedAttrSupport, 2, FUNCTION_EXTENDED_ATTRIBUTES},
+        {"family Tamrel", FamilyCode, TAMREL, FUNCTION_FCOE_CHIP},
+        {"family Tamrel, with two ports", FamilyCode, TAMREL_TWO_PORTS, FUNCTION_FCOE_CHIP},
+        {"family Caskel", FamilyCode, CASKEL, 0},
+        {"first model of the server manufacturer", SubsystemDeviceId, FIRST_OEM_MODEL, FUNCTION_OEM_VARIANT},
+        {"second model of the server manufacturer", SubsystemDeviceId, SECOND_OEM_MODEL, FUNCTION_OEM_VARIANT},
+        {"another model", SubsystemDeviceId, OTHER_MODEL, 0},
+        {"usual counters", ExtendedAttrSupport, USUAL_COUNTERS, 0},
+        {"more counters than usual", ExtendedAttrSupport, MORE_COUNTERS, FUNCTION_EXTENDED_ATTRIBUTES},
     };
     for (const auto& row : rows) {
+        SCOPED_TRACE(row.attribute);
         alignas(4) uint8_t bytes[64];
         AttributeWriter writer(bytes, sizeof bytes);
-        writer.number32(SubsystemVendorId, OEM_VARIANT_VENDOR);
-        writer.number32(row.tag, row.value);
+        writer.addNumber32(SubsystemVendorId, OEM_VARIANT_VENDOR);
+        writer.addNumber32(row.tag, row.value);
+
+        constexpr int FIRST_VERSION_WITH_FLAGS = 3;
         HBA_info_v4 info;
         RM_LocalPort port{};
         clearPortInfo(info);
-        fillLocalPortInfo({bytes, writer.listLength()}, VERSION_WITH_FLAGS, port, info);
-        EXPECT_EQ(info.functionFlags, row.flags) << "attribute " << row.tag << " = " << row.value;
+        fillLocalPortInfo({bytes, writer.listLength()}, FIRST_VERSION_WITH_FLAGS, port, info);
+        EXPECT_EQ(info.functionFlags, row.expectedFlags);
     }
 }
 
 TEST(AdapterInfoModel, IsTakenFromTheProductDataIfPossible)
 {
     const struct {
-        const char *fromVpd, *fromHbaApi, *expected;
+        const char *inProductData, *inHbaApi, *expected;
     } rows[] = {
-        {"KZ8000-VPD", "KZ8000-API", "KZ8000-VPD"},
-        {"", "KZ8000-API", "KZ8000-API"},
-        {"", "", "KZ8000"},
+        {.inProductData = "KZ8000-VPD", .inHbaApi = "KZ8000-API", .expected = "KZ8000-VPD"},
+        {.inProductData = "", .inHbaApi = "KZ8000-API", .expected = "KZ8000-API"},
+        {.inProductData = "", .inHbaApi = "", .expected = "KZ8000"},  // the usual name for this family
     };
     for (const auto& row : rows) {
         alignas(4) uint8_t bytes[128];
         AttributeWriter writer(bytes, sizeof bytes);
-        writer.number32(FamilyCode, 0xF100);
-        if (*row.fromHbaApi)
-            writer.text(Model, row.fromHbaApi);
-        writer.text(VpdModelName, row.fromVpd);
+        writer.addNumber32(FamilyCode, PELLIX);
+        if (*row.inHbaApi)
+            writer.addText(Model, row.inHbaApi);
+        writer.addText(VpdModelName, row.inProductData);
         HBA_info_v4 info;
         clearPortInfo(info);
         fillDiscoveredPortInfo({bytes, writer.listLength()}, info);
@@ -352,121 +422,147 @@ TEST(AdapterInfoModel, IsTakenFromTheProductDataIfPossible)
 
 TEST_F(AdapterInfo, DescribesAPortWithTheHbaApi)
 {
-    sim::Port& port = this->port(0xE100);
-    port.changeSetting("vpd.V2", "KZ8100-X");
-    RM_LocalPort instance{.adapterIndex = uint32_t(port->hbaIndex), .word2 = 1, .word3 = 9};
+    sim::Port& port = this->port(SILVAR);
+    RM_LocalPort request{.adapterIndex = uint32_t(port->hbaIndex), .word2 = REQUIRED_VALUE, .word3 = 9};
     HBA_info info;
-    // The model comes from the product data. Without product data, it depends on the type of the adapter.
-    for (const char* model : {"KZ8100-X", "KZ8100"}) {
-        ASSERT_EQ(RM_GetLocalAdapterInfo(&instance, &info), RM_STATUS_OK);
-        HBA_info expected{.wwpn = wwpnOf(port),
-                          .wwnn = loadLe<HBA_NAME>(port->wwnn),
-                          .fabricName = getFabricName(port),
-                          .adapterType = ADAPTER_TYPE_LOCAL | 0xE100,
-                          .hostName = "simhost",
-                          .manufacturer = MAKER_NAME};
-        copyText(expected.modelDescription, model);
-        EXPECT_EQ(bytesOf(info), bytesOf(expected));
-        port.changeSetting("vpd", "none");
-    }
-    EXPECT_EQ(instance.word3, 0u);
-    EXPECT_EQ(instance.discoveredPorts, 2u);
+    HBA_info expected{.wwpn = wwpnOf(port),
+                      .wwnn = loadLe<HBA_NAME>(port->wwnn),
+                      .fabricName = getFabricName(port),
+                      .adapterType = ADAPTER_TYPE_LOCAL | SILVAR,
+                      .hostName = "simhost",
+                      .manufacturer = MAKER_NAME};
 
-    // Stale data are read again. Other failures are reported.
+    // The product data contain a model.
+    port.changeSetting("vpd.V2", "KZ8100-X");
+    copyText(expected.modelDescription, "KZ8100-X");
+    ASSERT_EQ(RM_GetLocalAdapterInfo(&request, &info), RM_STATUS_OK);
+    EXPECT_EQ(info, expected);
+
+    // The adapter has no product data. The model is then the usual name for the type of the adapter.
+    port.changeSetting("vpd", "none");
+    copyText(expected.modelDescription, "KZ8100");
+    ASSERT_EQ(RM_GetLocalAdapterInfo(&request, &info), RM_STATUS_OK);
+    EXPECT_EQ(info, expected);
+    EXPECT_EQ(request.word3, 0u) << "the call clears this field";
+    EXPECT_EQ(request.discoveredPorts, 2u) << "the two storage ports in the fabric";
+
+    // The HBA API reports stale data. They are refreshed and read again.
     sim::injectFault({.call = "HBA_GetAdapterAttributes", .result = HBA_STATUS_ERROR_STALE_DATA});
-    EXPECT_EQ(RM_GetLocalAdapterInfo(&instance, &info), RM_STATUS_OK);
+    EXPECT_EQ(RM_GetLocalAdapterInfo(&request, &info), RM_STATUS_OK);
+
+    // Other failures of the HBA API are returned to the caller.
     sim::injectFault({.call = "HBA_GetAdapterPortAttributes", .result = HBA_STATUS_ERROR_BUSY});
-    EXPECT_EQ(RM_GetLocalAdapterInfo(&instance, &info), RM_STATUS(HBA_STATUS_ERROR_BUSY));
-    instance.word2 = 0;
-    EXPECT_EQ(RM_GetLocalAdapterInfo(&instance, &info), RM_STATUS_ERROR_NO_LOCAL_HBA);
+    EXPECT_EQ(RM_GetLocalAdapterInfo(&request, &info), RM_STATUS(HBA_STATUS_ERROR_BUSY));
+
+    request.word2 = 0;
+    EXPECT_EQ(RM_GetLocalAdapterInfo(&request, &info), RM_STATUS_ERROR_NO_LOCAL_HBA)
+        << "a request without the required value must fail";
 }
 
 // ---- Ports in the fabric
 
 TEST_F(AdapterInfo, DescribesAPortOfThisHostThatIsInTheFabric)
 {
-    sim::Port& seen = *store().findPortByBoard(14);
-    const RM_DiscoveredPort port = addToFabric(this->port(0xE300), describeForFabric(seen, "Dovove KZ16002"));
-    HBA_info_v4 info, expected = readInfo(seen);
+    // Two ports of this host are connected to the same fabric. The first port finds the second port there.
+    sim::Port& firstPort = this->port(DIREZOV_G6);
+    sim::Port& secondPort = *store().findPortByBoard(CARD_WITH_TWO_ASICS);
+    const RM_DiscoveredPort request = addToFabricOf(firstPort, describeForFabric(secondPort, "Dovove KZ16002"));
+
+    // The description differs from that of a local port only in its flags.
+    HBA_info_v4 expected = readInfo(secondPort);
     expected.adapterType &= ~ADAPTER_TYPE_LOCAL;
     expected.functionFlags = 0;
-    ASSERT_EQ(RM_GetDiscoveredAdapterInfoV4(&port, &info), RM_STATUS_OK);
-    EXPECT_EQ(bytesOf(info), bytesOf(expected));
+    HBA_info_v4 info;
+    ASSERT_EQ(RM_GetDiscoveredAdapterInfoV4(&request, &info), RM_STATUS_OK);
+    EXPECT_EQ(info, expected);
 
-    // Version 1 selects the local port by its index, and returns the first part of the description.
-    RM_DiscoveredPort byIndex = port;
-    byIndex.adapterIndex = uint32_t(this->port(0xE300)->hbaIndex);
-    HBA_info first;
-    ASSERT_EQ(RM_GetDiscoveredAdapterInfo(&byIndex, &first), RM_STATUS_OK);
-    EXPECT_EQ(bytesOf(first), bytesOf(info).substr(0, sizeof first));
+    // Version 1 selects the first port by its index in the HBA API, and returns only the first fields.
+    RM_DiscoveredPort requestByIndex = request;
+    requestByIndex.adapterIndex = uint32_t(firstPort->hbaIndex);
+    HBA_info firstFields;
+    ASSERT_EQ(RM_GetDiscoveredAdapterInfo(&requestByIndex, &firstFields), RM_STATUS_OK);
+    EXPECT_EQ(firstFields, shorten<HBA_info>(info));
 
-    // An overheated port has the same description.
-    sim::setTemperature(seen, 110, true);
-    ASSERT_EQ(RM_GetDiscoveredAdapterInfoV4(&port, &info), RM_STATUS_OK);
-    EXPECT_EQ(bytesOf(info), bytesOf(expected));
+    // If the second port is overheated, its description is still the same.
+    constexpr int HOT = 110;  // degrees Celsius
+    sim::setTemperature(secondPort, HOT, true);
+    ASSERT_EQ(RM_GetDiscoveredAdapterInfoV4(&request, &info), RM_STATUS_OK);
+    EXPECT_EQ(info, expected);
 }
 
 TEST_F(AdapterInfo, DoesNotDescribePortsOfOtherHostsAndOfStorageSystems)
 {
-    sim::Port& port = this->port(0xE300);
-    sim::Target portOfOtherHost{.wwpn = {0x10, 0, 0x02, 0xD0, 0xF0, 9, 9, 9},
-                                .wwnn = {0x20, 0, 0x02, 0xD0, 0xF0, 9, 9, 9}};
-    const auto describe = [&](RM_DiscoveredPort found) {
-        HBA_info_v4 info;
-        return RM_GetDiscoveredAdapterInfoV4(&found, &info);
-    };
-    RM_DiscoveredPort found = addToFabric(port, portOfOtherHost);
-    EXPECT_EQ(describe(found), RM_STATUS_ERROR_NOT_SUPPORTED) << "a port of another host";
-    found.portIndex = 0;
-    EXPECT_EQ(describe(found), RM_STATUS_ERROR_NOT_DOVOVE_PORT) << "a storage port";
-    found.portIndex = 5;
-    EXPECT_EQ(describe(found), RM_STATUS(HBA_STATUS_ERROR_ILLEGAL_INDEX));
-    found.adapterIndex = 200;
-    EXPECT_EQ(describe(found), RM_STATUS_ERROR_NOT_DOVOVE_PORT);
-    found.word2 = 0;
-    EXPECT_EQ(describe(found), RM_STATUS_ERROR_NO_LOCAL_HBA);
+    const sim::Target portOfOtherHost{.wwpn = {0x10, 0, 0x02, 0xD0, 0xF0, 9, 9, 9},
+                                      .wwnn = {0x20, 0, 0x02, 0xD0, 0xF0, 9, 9, 9}};
+    constexpr uint32_t STORAGE_PORT = 0, MISSING_INDEX = 5;  // indexes of ports in the fabric
+    RM_DiscoveredPort request = addToFabricOf(port(DIREZOV_G6), portOfOtherHost);
+    EXPECT_EQ(tryToDescribe(request), RM_STATUS_ERROR_NOT_SUPPORTED) << "only the other host can read its port";
+    request.portIndex = STORAGE_PORT;
+    EXPECT_EQ(tryToDescribe(request), RM_STATUS_ERROR_NOT_DOVOVE_PORT);
+    request.portIndex = MISSING_INDEX;
+    EXPECT_EQ(tryToDescribe(request), RM_STATUS(HBA_STATUS_ERROR_ILLEGAL_INDEX));
+    request.adapterIndex = MISSING_PORT;
+    EXPECT_EQ(tryToDescribe(request), RM_STATUS_ERROR_NOT_DOVOVE_PORT);
+    request.word2 = 0;
+    EXPECT_EQ(tryToDescribe(request), RM_STATUS_ERROR_NO_LOCAL_HBA) << "the request lacks the required value";
 }
 
 TEST_F(AdapterInfo, DoesNotDescribeVirtualPorts)
 {
-    sim::Port& seen = this->port(0xF400);
-    HBA_info_v4 info;
-    const RM_DiscoveredPort named = addToFabric(this->port(0xE300), describeForFabric(seen, "Dovove KZ35002 VPort-1"));
-    EXPECT_EQ(RM_GetDiscoveredAdapterInfoV4(&named, &info), RM_STATUS_ERROR_NOT_DOVOVE_PORT);
+    // A virtual port is recognised by "vport" in its symbolic name.
+    sim::Port& port = this->port(ZEVUDE);
 
-    // If the HBA API does not report a symbolic name, the name is read from the name server. Here the name server first
-    // refuses the request, and then returns the name of a virtual port.
-    const RM_DiscoveredPort nameless = addToFabric(this->port(0xE200), describeForFabric(seen, ""));
-    EXPECT_EQ(RM_GetDiscoveredAdapterInfoV4(&nameless, &info), RM_STATUS_OK);
+    // The HBA API reports the symbolic name.
+    const RM_DiscoveredPort named =
+        addToFabricOf(this->port(DIREZOV_G6), describeForFabric(port, "Dovove KZ35002 VPort-1"));
+    EXPECT_EQ(tryToDescribe(named), RM_STATUS_ERROR_NOT_DOVOVE_PORT);
+
+    // The HBA API does not report a symbolic name, and the name server refuses to return one. So the port does not
+    // count as virtual.
+    const RM_DiscoveredPort nameless = addToFabricOf(this->port(DIREZOV_G5), describeForFabric(port, ""));
+    EXPECT_EQ(tryToDescribe(nameless), RM_STATUS_OK);
+
+    // The HBA API does not report a symbolic name, but the name server does.
     constexpr uint16_t GET_SYMBOLIC_PORT_NAME = 0x118;
     const sim::CtHandler nameServer(sim::CT_NAME_SERVER, GET_SYMBOLIC_PORT_NAME,
                                     [&](sim::Port&, ByteReader& request, ByteWriter& reply) {
-                                        EXPECT_EQ(request.u32be(), seen->fcId);
+                                        EXPECT_EQ(request.u32be(), port->fcId);
                                         constexpr std::string_view NAME = "my vport";
                                         reply.u8(NAME.size());
                                         reply.bytes(NAME.data(), NAME.size());
-                                        return sim::CtReject{};
+                                        constexpr sim::CtReject ACCEPTED = {};
+                                        return ACCEPTED;
                                     });
-    EXPECT_EQ(RM_GetDiscoveredAdapterInfoV4(&nameless, &info), RM_STATUS_ERROR_NOT_DOVOVE_PORT);
+    EXPECT_EQ(tryToDescribe(nameless), RM_STATUS_ERROR_NOT_DOVOVE_PORT);
 }
 
 TEST_F(AdapterInfo, ReturnsTheAttributesOfAPortInTheFabric)
 {
-    sim::Port& port = this->port(0xE300);
-    const RM_DiscoveredPort second{.adapterIndex = uint32_t(port->hbaIndex), .word2 = 1, .portIndex = 1};
+    sim::Port& port = this->port(DIREZOV_G6);
+    constexpr uint32_t SECOND_STORAGE_PORT = 1;
+    const HBA_NAME expected = loadLe<HBA_NAME>(sim::targets(port)[SECOND_STORAGE_PORT].wwpn);
+
+    // Reads the attributes of the storage port. In the first `failureCount` calls, the HBA API returns the attributes,
+    // but also the status `failure`.
     HBA_PORTATTRIBUTES attributes{};
-    // Reads the port while the HBA API returns the attributes, but reports a failure.
-    const auto readWithFailures = [&](HBA_STATUS status, uint32_t times) {
-        sim::injectFault(
-            {.call = "HBA_GetDiscoveredPortAttributes", .times = times, .result = int(status), .takesEffect = true});
+    const auto readWithFailures = [&](HBA_STATUS failure, uint32_t failureCount) {
+        sim::injectFault({.call = "HBA_GetDiscoveredPortAttributes",
+                          .times = failureCount,
+                          .result = int(failure),
+                          .takesEffect = true});
         attributes = {};
-        return RM_GetDiscoveredPortInfo(&second, &attributes);
+        const RM_DiscoveredPort request{
+            .adapterIndex = uint32_t(port->hbaIndex), .word2 = REQUIRED_VALUE, .portIndex = SECOND_STORAGE_PORT};
+        return RM_GetDiscoveredPortInfo(&request, &attributes);
     };
-    const HBA_NAME expected = loadLe<HBA_NAME>(sim::targets(port)[1].wwpn);
+
+    // Stale data are refreshed and read a second time. If they are still stale, they are accepted.
     EXPECT_EQ(readWithFailures(HBA_STATUS_ERROR_STALE_DATA, 1), RM_STATUS_OK);
     EXPECT_EQ(toHbaName(attributes.PortWWN), expected);
-    EXPECT_EQ(readWithFailures(HBA_STATUS_ERROR_STALE_DATA, 2), RM_STATUS_OK) << "data that stay stale are accepted";
+    EXPECT_EQ(readWithFailures(HBA_STATUS_ERROR_STALE_DATA, 2), RM_STATUS_OK);
     EXPECT_EQ(toHbaName(attributes.PortWWN), expected);
+
+    // After another failure, the caller receives no attributes.
     EXPECT_EQ(readWithFailures(HBA_STATUS_ERROR_BUSY, 1), RM_STATUS(HBA_STATUS_ERROR_BUSY));
     EXPECT_EQ(toHbaName(attributes.PortWWN), HBA_NAME{});
 }

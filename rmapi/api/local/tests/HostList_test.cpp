@@ -46,8 +46,9 @@ protected:
     std::string readContent() const
     {
         std::string content;
-        return readWholeFile(m_path.c_str(), content) ? content : "no file";
+        return readWholeFile(m_path.c_str(), content) ? content : NO_FILE;
     }
+    static constexpr char NO_FILE[] = "no file";
 
     std::string m_path;
 };
@@ -56,135 +57,163 @@ protected:
 
 TEST(HostListLine, IsSplitIntoAddressPortAndName)
 {
-    constexpr uint32_t NO_PORT = 7;  // the value before the call, which stays if the line has no port
-    constexpr RM_STATUS OK = RM_STATUS_OK, INVALID = RM_STATUS_ERROR_INVALID_ARG;
+    constexpr uint32_t UNCHANGED = 7;  // the value before the call, which stays if the line has no port
     const struct {
         const char* line;
-        RM_STATUS status;
         const char* address;
-        uint32_t port;
-        const char* name;
-    } rows[] = {
-        {"10.0.0.5:23333 # hostA", OK, "10.0.0.5", 23333, "hostA"},
-        {"10.0.0.5 \t: 0x5B25#hostA\tand more\n", OK, "10.0.0.5", 23333, "hostA"},
-        {"  1.2.3.4\n", OK, "1.2.3.4", NO_PORT, ""},
-        {"1.2.3.4#a", OK, "1.2.3.4", NO_PORT, "a"},
-        {"10.0.0.5:99 # since 12:30:00", OK, "10.0.0.5", 99, "since"},
-        {"[fe80::1]:5000 # b", OK, "fe80::1", 5000, "b"},
-        {"[fe80::1] # b", OK, "fe80::1", NO_PORT, "b"},
-        {"[storage.example.com]", OK, "storage.example.com", NO_PORT, ""},
-        {"fe80::1\t# b", OK, "fe80::1", NO_PORT, "b"},
-        {"::1#b", OK, "::1", NO_PORT, "b"},
-        {"# a comment alone: 1:2:3", OK, "# a comment alone: 1:2:3", NO_PORT, ""},
-        {"10.0.5 # a", OK, "10.0.5 # a", NO_PORT, ""},
-        {"hostA # a", INVALID, nullptr, NO_PORT, ""},
-        {"10.0.0.x # a", INVALID, nullptr, NO_PORT, ""},
-        {"1.2.3.", INVALID, nullptr, NO_PORT, ""},
-        {"[fe80::1 # b", INVALID, nullptr, NO_PORT, ""},
-        {"[] # b", INVALID, nullptr, NO_PORT, ""},
-        {" \t\n", INVALID, nullptr, NO_PORT, ""},
-        {"", INVALID, nullptr, NO_PORT, ""},
+        uint32_t port = UNCHANGED;
+        const char* name = "";
+    } validLines[] = {
+        {.line = "10.0.0.5:23333 # hostA", .address = "10.0.0.5", .port = 23333, .name = "hostA"},
+        {.line = "10.0.0.5 \t: 0x5B25#hostA\tand more\n", .address = "10.0.0.5", .port = 0x5B25, .name = "hostA"},
+        {.line = "  1.2.3.4\n", .address = "1.2.3.4"},
+        {.line = "1.2.3.4#a", .address = "1.2.3.4", .name = "a"},
+        {.line = "10.0.0.5:99 # since 12:30:00", .address = "10.0.0.5", .port = 99, .name = "since"},
+        {.line = "[fe80::1]:5000 # b", .address = "fe80::1", .port = 5000, .name = "b"},
+        {.line = "[fe80::1] # b", .address = "fe80::1", .name = "b"},
+        {.line = "[storage.example.com]", .address = "storage.example.com"},
+        {.line = "fe80::1\t# b", .address = "fe80::1", .name = "b"},
+        {.line = "::1#b", .address = "::1", .name = "b"},
+        // If a line has only a comment or an incomplete address, the whole line is returned as the address.
+        {.line = "# a comment alone: 1:2:3", .address = "# a comment alone: 1:2:3"},
+        {.line = "10.0.5 # a", .address = "10.0.5 # a"},
     };
-    for (const auto& row : rows) {
-        std::string text = row.line;
+    for (const auto& row : validLines) {
+        SCOPED_TRACE(row.line);
+        std::string line = row.line;
         char *name = nullptr, *address = nullptr;
-        uint32_t port = NO_PORT;
-        EXPECT_EQ(CRM_ParseHostFileEntry(text.data(), &name, &address, &port), row.status) << row.line;
-        EXPECT_STREQ(address, row.address) << row.line;
-        EXPECT_EQ(port, row.port) << row.line;
-        EXPECT_STREQ(name, row.name) << row.line;
+        uint32_t port = UNCHANGED;
+        EXPECT_EQ(CRM_ParseHostFileEntry(line.data(), &name, &address, &port), RM_STATUS_OK);
+        EXPECT_STREQ(address, row.address);
+        EXPECT_EQ(port, row.port);
+        EXPECT_STREQ(name, row.name);
     }
+
+    for (const char* invalidLine : {"hostA # a", "10.0.0.x # a", "1.2.3.", "[fe80::1 # b", "[] # b", " \t\n", ""}) {
+        SCOPED_TRACE(invalidLine);
+        std::string line = invalidLine;
+        char *name = nullptr, *address = nullptr;
+        uint32_t port = UNCHANGED;
+        EXPECT_EQ(CRM_ParseHostFileEntry(line.data(), &name, &address, &port), RM_STATUS_ERROR_INVALID_ARG);
+        EXPECT_STREQ(address, nullptr);
+        EXPECT_EQ(port, UNCHANGED);
+        EXPECT_STREQ(name, "");
+    }
+
     char* text = nullptr;
     EXPECT_EQ(CRM_ParseHostFileEntry(nullptr, &text, &text, nullptr), RM_STATUS_ERROR_INVALID_ARG);
 }
 
 TEST_F(HostListFile, KeepsTheLinesOfOtherHosts)
 {
-    const std::string comment = "# hosts of the laboratory\n", nameless = "10.0.0.9\n",
-                      old = "10.0.0.5:24000 # hostA\n", second = "fe80::2 # hostA\n";
+    // The list has two lines of hostA. Only the first of them has a port.
+    const std::string comment = "# hosts of the laboratory\n", nameless = "10.0.0.9\n";
+    const std::string hostA = "10.0.0.5:24000 # hostA\n", hostAWithIpv6 = "fe80::2 # hostA\n";
     const std::string others = "\n#\nx\nhostB # no address\n[fe80::3]:5000 # hostC\n" + std::string(3000, 'l') + "\n";
-    write(comment + old + nameless + second + others + "10.0.0.7 # last");
-    chmod(m_path.c_str(), 0604);
+    const std::string lastWithoutLineBreak = "10.0.0.7 # last", last = lastWithoutLineBreak + "\n";
+    write(comment + hostA + nameless + hostAWithIpv6 + others + lastWithoutLineBreak);
+    constexpr mode_t UNUSUAL_RIGHTS = 0604, RIGHTS_MASK = 0777;
+    chmod(m_path.c_str(), UNUSUAL_RIGHTS);
 
-    // Both lines of hostA are replaced by one line, which keeps the port. The file keeps its access rights.
+    // hostA is added again. Its two lines are replaced by one line at the end, which keeps the port. The file keeps its
+    // access rights.
     EXPECT_EQ(CRM_AddOrReplaceHostInHostFile("hostA", toAddress("10.0.0.5")), RM_STATUS_OK);
-    const std::string otherLines = comment + nameless + others + "10.0.0.7 # last\n";
+    const std::string otherLines = comment + nameless + others + last;
     EXPECT_EQ(readContent(), otherLines + formatLine("10.0.0.5:24000", "hostA"));
     struct stat fileStatus;
     ASSERT_EQ(stat(m_path.c_str(), &fileStatus), 0);
-    EXPECT_EQ(fileStatus.st_mode & 0777, 0604u);
+    EXPECT_EQ(fileStatus.st_mode & RIGHTS_MASK, UNUSUAL_RIGHTS);
 
-    // The host gets another address, then another name, and is then removed.
+    // The host gets another address.
     EXPECT_EQ(CRM_AddOrReplaceHostInHostFile("hostA", toAddress("fe80::9")), RM_STATUS_OK);
     EXPECT_EQ(readContent(), otherLines + formatLine("[fe80::9]:24000", "hostA"));
+
+    // The host gets another name.
     EXPECT_EQ(CRM_AddOrReplaceHostInHostFile("renamed", toAddress("fe80::9")), RM_STATUS_OK);
     EXPECT_EQ(readContent(), otherLines + formatLine("[fe80::9]:24000", "renamed"));
+
+    // The host is removed. Its name is enough to find it: the address is another one.
     EXPECT_EQ(CRM_RemoveHostInHostFile("renamed", toAddress("10.9.9.9")), RM_STATUS_OK);
     EXPECT_EQ(readContent(), otherLines);
 
-    // A host without a name is found by its address only. Other lines without a name are unchanged.
+    // A host without a name is removed. Only its address counts, so another line without a name stays.
     EXPECT_EQ(CRM_RemoveHostInHostFile("", toAddress("10.0.0.8")), RM_STATUS_OK);
     EXPECT_EQ(readContent(), otherLines);
     EXPECT_EQ(CRM_RemoveHostInHostFile("", toAddress("10.0.0.9")), RM_STATUS_OK);
-    EXPECT_EQ(readContent(), comment + others + "10.0.0.7 # last\n");
+    EXPECT_EQ(readContent(), comment + others + last);
 }
 
 TEST_F(HostListFile, IsCreatedWhenTheFirstHostIsAdded)
 {
+    // To remove a host from a missing list is no error, and does not create the list.
     EXPECT_EQ(CRM_RemoveHostInHostFile("hostA", toAddress("10.0.0.5")), RM_STATUS_OK);
-    EXPECT_EQ(readContent(), "no file");
-    // The name ends at a line break, so that it cannot add another line.
+    EXPECT_EQ(readContent(), NO_FILE);
+
+    // The first host creates the list. The name of the second host ends at its line break, so that it cannot add
+    // another line to the list.
     EXPECT_EQ(CRM_AddOrReplaceHostInHostFile("hostA", toAddress("10.0.0.5")), RM_STATUS_OK);
     EXPECT_EQ(CRM_AddOrReplaceHostInHostFile("hostB\n10.6.6.6 # evil", toAddress("fe80::1")), RM_STATUS_OK);
     EXPECT_EQ(readContent(), formatLine("10.0.0.5", "hostA") + formatLine("fe80::1", "hostB"));
 
-    // A line that already contains the host is unchanged. Two such lines are replaced by one.
-    const std::string existing = "\t10.0.0.5:24000 # hostA, twice";
-    write(existing);
+    // The list already contains the host, in another format. The line is unchanged. But two such lines are replaced by
+    // one.
+    const std::string existingLine = "\t10.0.0.5:24000 # hostA, twice";  // the name is "hostA,": it ends at the blank
+    write(existingLine);
     EXPECT_EQ(CRM_AddOrReplaceHostInHostFile("hostA,", toAddress("10.0.0.5")), RM_STATUS_OK);
-    EXPECT_EQ(readContent(), existing);
-    write(existing + "\n" + existing);
+    EXPECT_EQ(readContent(), existingLine);
+    write(existingLine + "\n" + existingLine);
     EXPECT_EQ(CRM_AddOrReplaceHostInHostFile("hostA,", toAddress("10.0.0.5")), RM_STATUS_OK);
     EXPECT_EQ(readContent(), formatLine("10.0.0.5:24000", "hostA,"));
 }
 
 TEST_F(HostListFile, ContainsAllHostsThatSeveralProcessesAddAtTheSameTime)
 {
-    constexpr int PROCESSES = 4, HOSTS = 25;
-    constexpr size_t NAME_LENGTHS = 10 * strlen("host0.0") + 15 * strlen("host0.10");  // of the hosts of one process
+    constexpr int PROCESSES = 4, HOSTS_PER_PROCESS = 25;
+    const auto numberOf = [](int process, int host) { return std::to_string(process) + "." + std::to_string(host); };
     for (int process = 0; process < PROCESSES; ++process) {
-        if (fork() != 0)
+        const bool isChild = fork() == 0;
+        if (!isChild)
             continue;
-        for (int i = 0; i < HOSTS; ++i) {
-            const std::string number = std::to_string(process) + "." + std::to_string(i);
+        for (int i = 0; i < HOSTS_PER_PROCESS; ++i) {
+            const std::string number = numberOf(process, i);
             CRM_AddOrReplaceHostInHostFile(("host" + number).c_str(), toAddress("10.0." + number));
         }
         _exit(0);
     }
     while (wait(nullptr) > 0) {
     }
-    const std::string all = readContent();
-    EXPECT_EQ(all.size(), PROCESSES * HOSTS * formatLine("", "").size() + PROCESSES * NAME_LENGTHS);
-    for (int process = 0; process < PROCESSES; ++process)
-        for (int i = 0; i < HOSTS; ++i)
-            EXPECT_NE(all.find("# host" + std::to_string(process) + "." + std::to_string(i) + "\n"), std::string::npos);
+
+    // The list has a line for each host, and nothing else. The order of the lines depends on the processes.
+    const std::string content = readContent();
+    size_t expectedSize = 0;
+    for (int process = 0; process < PROCESSES; ++process) {
+        for (int i = 0; i < HOSTS_PER_PROCESS; ++i) {
+            const std::string number = numberOf(process, i), line = formatLine("10.0." + number, "host" + number);
+            EXPECT_NE(content.find(line), std::string::npos) << "the line of host " << number << " is missing";
+            expectedSize += line.size();
+        }
+    }
+    EXPECT_EQ(content.size(), expectedSize);
 }
 
 TEST_F(HostListFile, IsUnchangedIfItCannotBeWritten)
 {
+    // The list is on a disk that is too small for a second copy of the list. The library needs a second copy while it
+    // changes the list.
     std::filesystem::create_directories("/etc/full");
-    ASSERT_EQ(mount("full", "/etc/full", "tmpfs", 0, "size=4k"), 0);  // too small for a second copy of the list
+    ASSERT_EQ(mount("full", "/etc/full", "tmpfs", 0, "size=4k"), 0);
     const std::string before = formatLine("10.0.0.5", "hostA") + formatLine("10.0.0.7", "hostC");
     ASSERT_TRUE(replaceFile("/etc/full/hosts", before));
     std::filesystem::create_symlink("/etc/full/hosts", m_path);
     EXPECT_EQ(CRM_AddOrReplaceHostInHostFile("hostB", toAddress("10.0.0.6")), RM_STATUS_ERROR);
     EXPECT_EQ(CRM_RemoveHostInHostFile("hostA", toAddress("10.0.0.5")), RM_STATUS_ERROR);
     EXPECT_EQ(readContent(), before);
-    EXPECT_EQ(listDirectory("/etc/full").size(), 1u) << "a temporary file is left";
+    EXPECT_EQ(listDirectory("/etc/full").size(), 1u) << "no temporary file may be left beside the list";
     umount("/etc/full");
 
+    // The list cannot be read, because a directory has its name. It must not be treated as an empty list.
     std::filesystem::remove(m_path);
-    std::filesystem::create_directory(m_path);  // so the list cannot be read, which must not count as an empty list
+    std::filesystem::create_directory(m_path);
     EXPECT_EQ(CRM_AddOrReplaceHostInHostFile("hostB", toAddress("10.0.0.6")), RM_STATUS_ERROR);
     EXPECT_EQ(CRM_RemoveHostInHostFile("hostA", toAddress("10.0.0.5")), RM_STATUS_ERROR);
     std::filesystem::remove(m_path);

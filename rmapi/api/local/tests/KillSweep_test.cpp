@@ -7,29 +7,34 @@
 
 namespace {
 
-// Tests of the kill sweep itself, which other tests use.
+// Tests sim::testWithEachCallKilled() itself. Other tests use this function to find out what happens if a process is
+// killed during an operation.
 class KillSweep : public AdapterTest {
 protected:
     bool isOnline() const { return sim::getRequestedState(adapter) == sim::AdapterState::Online; }
 
-    const sim::Port& adapter = port(0xF100);
+    const sim::Port& adapter = port(PELLIX);
 };
 
 }  // namespace
 
 TEST_F(KillSweep, KillsTheProcessBeforeAndAfterEachCall)
 {
+    // The operation makes two calls: the first one takes the adapter offline, the second one brings it back.
     const auto goOfflineAndBack = [&] {
         KDL_SetDumpEnv(adapter->board, KDL_ENV_OFFLINE);
         return KDL_SetDumpEnv(adapter->board, KDL_ENV_ONLINE) == KDL_ENV_ONLINE ? RM_STATUS_OK : RM_STATUS_ERROR;
     };
+    // The adapter is online if the process was killed before the first call took effect, or after the second call took
+    // effect.
     const auto check = [&](const sim::Outcome& outcome) {
         EXPECT_EQ(outcome.status, RM_STATUS_OK);
-        const bool isSecondCall = outcome.callsBefore == 1;  // which brings the adapter back online
-        EXPECT_EQ(isOnline(), outcome.tookEffect == isSecondCall);
+        const bool wasFirstCall = outcome.callsBefore == 0;
+        const bool mustBeOnline = wasFirstCall ? !outcome.tookEffect : outcome.tookEffect;
+        EXPECT_EQ(isOnline(), mustBeOnline);
     };
-    // Each of the two calls is killed once before its effect, and once after it.
-    EXPECT_EQ(sim::testWithEachCallKilled({.operation = goOfflineAndBack, .check = check}), 4u);
+    constexpr size_t CALLS = 2, KILLS_PER_CALL = 2;  // before and after the call
+    EXPECT_EQ(sim::testWithEachCallKilled({.operation = goOfflineAndBack, .check = check}), CALLS * KILLS_PER_CALL);
 }
 
 TEST_F(KillSweep, AnInterruptedDumpLeavesThePortInService)
@@ -40,5 +45,6 @@ TEST_F(KillSweep, AnInterruptedDumpLeavesThePortInService)
         EXPECT_TRUE(isOnline());
         EXPECT_EQ(dump(), RM_STATUS_OK);
     };
-    EXPECT_GT(sim::testWithEachCallKilled({.operation = dump, .check = check}), 4u);
+    const size_t kills = sim::testWithEachCallKilled({.operation = dump, .check = check});
+    EXPECT_GT(kills, 4u) << "a dump changes the state of the adapter in more than two calls";
 }

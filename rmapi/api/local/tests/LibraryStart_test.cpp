@@ -1,6 +1,6 @@
 // run: simhost --speed 50 --scenario pairs.scn
-// Tests the start of the library while an adapter does not reply for a moment. Afterwards, all functions must return
-// and write the same as after a start without failures.
+// These tests start the library while an adapter does not reply for a moment. After that, they use many functions of
+// the library. Each function must return and write the same as after a start without failures.
 //
 // In the disabled tests, each call of the start fails once, and not only some of the calls. These tests take minutes
 // for each kind of adapter. To run them, start the test program with simhost, the options above,
@@ -28,10 +28,11 @@
 
 namespace {
 
-// All results of one use of the library, to be compared with another use. The key is the name of a function or of a
-// file of the simulated adapter. The value contains the status and the data, or the content of the file.
+// What many functions of the library have returned and written. The key is the name of a function or of a file of the
+// simulated adapter. The value contains the status and the data in hexadecimal digits, or the content of the file.
 using Results = std::map<std::string, std::string>;
 
+// Calls a function that fills a record, and adds its status and the record.
 template <typename Record, typename Call>
 void addResult(Results& results, const std::string& name, Call call)
 {
@@ -56,8 +57,7 @@ RM_STATUS callUntilDone(Call call)
     }
 }
 
-// Adds the results of functions that read from the port.
-void readFromPort(Results& results, const HBA_NAME& port)
+void addResultsOfReading(Results& results, const HBA_NAME& port)
 {
     const auto readBlock = [&](const char* name, auto* call) {
         addResult<LargeBlock>(results, name, [&](LargeBlock* block) {
@@ -68,8 +68,10 @@ void readFromPort(Results& results, const HBA_NAME& port)
     readBlock("HBA attributes", RM_GetHBAAttributes);
     readBlock("port attributes", RM_GetPortAttributes);
     readBlock("discovery attributes", RM_GetDiscoveryAttributes);
-    addResult<std::array<uint8_t, 512>>(
-        results, "features", [&](auto* list) { return RM_GetHBAFeatureList(LOCAL_HOST, port, 512, list->data()); });
+    constexpr uint32_t FEATURE_LIST_SIZE = 512;
+    addResult<std::array<uint8_t, FEATURE_LIST_SIZE>>(results, "features", [&](auto* list) {
+        return RM_GetHBAFeatureList(LOCAL_HOST, port, FEATURE_LIST_SIZE, list->data());
+    });
     for (uint32_t kind : {WWN_READ_NON_VOLATILE, WWN_READ_FACTORY, WWN_READ_CURRENT})
         addResult<std::array<HBA_NAME, 2>>(results, "names " + std::to_string(kind), [&](auto* names) {
             RM_WWN_STATUS status;
@@ -79,8 +81,9 @@ void readFromPort(Results& results, const HBA_NAME& port)
                                   [&](auto* boot) { return RM_GetBootParamsX86(LOCAL_HOST, port, boot); });
     addResult<RM_BOOT_PARAMS_EFI_V2>(results, "EFI",
                                      [&](auto* boot) { return RM_GetBootParamsEFI_V2(LOCAL_HOST, port, boot); });
-    addResult<std::array<RM_FwParam, 9>>(results, "firmware parameters", [&](auto* params) {
-        uint32_t count = 9;
+    constexpr uint32_t MAX_PARAMETERS = 9;
+    addResult<std::array<RM_FwParam, MAX_PARAMETERS>>(results, "firmware parameters", [&](auto* params) {
+        uint32_t count = MAX_PARAMETERS;
         return RM_GetFwParams(LOCAL_HOST, port, params->data(), &count);
     });
     addResult<RM_SFF_DATA>(results, "transceiver", [&](auto* data) {
@@ -96,8 +99,8 @@ void readFromPort(Results& results, const HBA_NAME& port)
                                [&](auto* state) { return RM_DiagBeaconState(LOCAL_HOST, port, state); });
 }
 
-// Adds the results of functions that change the port.
-void writeToPort(Results& results, const HBA_NAME& port)
+// Changes nearly everything that can be changed on a port, and adds the status of each change.
+void addResultsOfWriting(Results& results, const HBA_NAME& port)
 {
     const auto addStatus = [&](const std::string& name, RM_STATUS status) { results[name] = std::to_string(status); };
     addStatus("set beacon", RM_DiagBeacon(LOCAL_HOST, port, RM_BEACON_ON));
@@ -112,7 +115,8 @@ void writeToPort(Results& results, const HBA_NAME& port)
     addStatus("set EFI", RM_SetBootParamsEFI_V2(LOCAL_HOST, port, &efi));
     efi.Nvme = {};
     addStatus("set EFI without NVMe", RM_SetBootParamsEFI(LOCAL_HOST, port, &efi.Efi));
-    addStatus("switch boot BIOS", RM_SetBootBiosState(LOCAL_HOST, port, 1));
+    constexpr uint8_t ENABLED = 1;
+    addStatus("enable boot BIOS", RM_SetBootBiosState(LOCAL_HOST, port, ENABLED));
     addStatus("set trunk", RM_SetTrunkMode(LOCAL_HOST, port, TRUNK_TWO_LINKS));
     addStatus("change names", callUntilDone([&] {
                   constexpr HBA_NAME WWPN = {{0x10, 0, 1, 2, 3, 4, 5, 6}}, WWNN = {{0x20, 0, 1, 2, 3, 4, 5, 6}};
@@ -125,7 +129,7 @@ void writeToPort(Results& results, const HBA_NAME& port)
 // Adds the state and all files of the simulated adapter.
 void addAdapterFiles(Results& results, const sim::Port& port)
 {
-    results["adapter"] = hexText(&port.state(), sizeof port.state());
+    results["state of the adapter"] = hexText(&port.state(), sizeof port.state());
     const std::string folder = std::string(sim::STORE_DIR) + "/" + std::to_string(port.index());
     for (const auto& entry : std::filesystem::recursive_directory_iterator(folder)) {
         std::string content;
@@ -146,14 +150,14 @@ protected:
         HBA_FreeLibrary();
     }
 
-    // Uses the library that this process has just started, and returns the results. This happens in a child process, so
-    // that the library can be started again.
-    Results useLibrary()
+    // Calls many functions of the library, which this process has just started. They run in a child process, so that
+    // this process can start the library again.
+    Results collectResults()
     {
         EXPECT_TRUE(runInOtherProcess([&] {
             Results results;
-            readFromPort(results, wwpnOf(port));
-            writeToPort(results, wwpnOf(port));
+            addResultsOfReading(results, wwpnOf(port));
+            addResultsOfWriting(results, wwpnOf(port));
             addAdapterFiles(results, port);
             std::ofstream file(RESULTS_FILE);
             for (const auto& [name, content] : results)
@@ -169,33 +173,41 @@ protected:
         return results;
     }
 
-    void compareWithExpected(const Results& results)
+    // Returns an empty text if the results are the same as after a start without failures.
+    std::string findDifferences(const Results& results)
     {
-        for (const auto& [name, content] : expected) {
+        std::string differences;
+        for (const auto& [name, expected] : resultsWithoutFailures) {
             const auto found = results.find(name);
             const std::string actual = found == results.end() ? "nothing" : found->second;
-            // The message shows only the text around the first difference, because the contents can be very long.
-            const size_t difference = size_t(std::ranges::mismatch(content, actual).in1 - content.begin());
-            const size_t start = difference < 8 ? 0 : difference - 8;
-            EXPECT_TRUE(actual == content) << name << " differs at " << difference << ": " << actual.substr(start, 40)
-                                           << " instead of " << content.substr(start, 40);
+            if (actual == expected)
+                continue;
+            // Shows only the text around the first difference, because the contents can be very long.
+            const size_t position = size_t(std::ranges::mismatch(expected, actual).in1 - expected.begin());
+            const size_t start = position < 8 ? 0 : position - 8;
+            differences += name + " differs at " + std::to_string(position) + ": " + actual.substr(start, 40) +
+                           " instead of " + expected.substr(start, 40) + "\n";
         }
-        EXPECT_EQ(results.size(), expected.size());
+        if (results.size() != resultsWithoutFailures.size())
+            differences +=
+                std::to_string(results.size()) + " results instead of " + std::to_string(resultsWithoutFailures.size());
+        return differences;
     }
 
-    // Starts the library several times. In each start, another call fails once. `interval` is 1 to test each call, or N
-    // to test each Nth call. Calls with the name `excluded` never fail.
-    size_t testStartWithFailures(sim::AdapterCalls::Failure failure, size_t interval, std::string_view excluded = "")
+    // Starts the library several times. In each start, another call to the adapter fails once, in the way that
+    // `failure` describes. Each start must succeed, and the library must then work as after a start without failures.
+    // `interval` is 1 to test each call, or N to test each Nth call. Calls with the name `excluded` never fail.
+    void testStartWithFailures(sim::AdapterCalls::Failure failure, size_t interval, std::string_view excluded = "")
     {
         sim::AdapterCalls calls(std::move(failure));
         size_t callNumber = 0;
-        return sim::testWithEachCallFailing({
+        sim::testWithEachCallFailing({
             .prepare = [this] { resetHost(); },
             .operation = [] { return startLocalAdapters() > 0 ? RM_STATUS_OK : RM_STATUS_ERROR; },
             .check =
                 [this](const sim::Outcome& outcome) {
                     EXPECT_EQ(outcome.status, RM_STATUS_OK);
-                    compareWithExpected(useLibrary());
+                    EXPECT_EQ(findDifferences(collectResults()), "");
                 },
             .sources = {&calls},
             .filter =
@@ -213,11 +225,14 @@ protected:
     static sim::Fault reportBusy(const sim::Call& call)
     {
         constexpr int MAILBOX_BUSY = 0xFD;
-        if (call.command >= 0)
+        const bool isMailboxCommand = call.command >= 0;
+        if (isMailboxCommand)
             return {.result = call.name == "IssueMbox" ? 1 : MAILBOX_BUSY, .status = MAILBOX_BUSY};
-        return {.result = call.name == "InitDiagEnv"      ? -1
-                          : call.name.starts_with("HBA_") ? int(HBA_STATUS_ERROR_BUSY)
-                                                          : 1};
+        if (call.name == "InitDiagEnv")
+            return {.result = -1};
+        if (call.name.starts_with("HBA_"))
+            return {.result = int(HBA_STATUS_ERROR_BUSY)};
+        return {.result = 1};
     }
     // Lets a call succeed without writing any data.
     static sim::Fault replyWithoutData(const sim::Call& call)
@@ -225,64 +240,78 @@ protected:
         return {.result = call.name == "InitDiagEnv" ? -1 : 0};
     }
 
-    static constexpr size_t EACH_CALL = 1, SOME_CALLS = 29;
+    static constexpr size_t EACH_CALL = 1, EACH_29TH_CALL = 29;  // intervals for testStartWithFailures()
 
-    const sim::Port& port = AdapterTest::port(GetParam(), 1);
-    static inline std::map<uint16_t, Results> expectedResults;  // by PCI device id; after a start without failures
-    const Results& expected = expectedResults[GetParam()];
+    static constexpr int SECOND_PORT = 1;
+    const sim::Port& port = AdapterTest::port(GetParam(), SECOND_PORT);
 
     LibraryStart()
     {
         getInstallDirPath(gInstallDir);
         getOptDirPath(gOptDir);
         initDirPaths();
-        if (!expected.empty())
+        if (!resultsWithoutFailures.empty())
             return;
         resetHost();
         startLocalAdapters();
-        expectedResults[GetParam()] = useLibrary();
+        resultsWithoutFailures = collectResults();
     }
 
 private:
-    static constexpr char RESULTS_FILE[] = "/tmp/picture";
+    // All tests of one kind of adapter share these results.
+    static inline std::map<uint16_t, Results> resultsOfKinds;
+    Results& resultsWithoutFailures = resultsOfKinds[GetParam()];
+    static constexpr char RESULTS_FILE[] = "/tmp/results";
 };
 
 }  // namespace
 
 TEST_P(LibraryStart, SucceedsWhileTheAdapterIsOverheated)
 {
+    // An overheated adapter refuses all mailbox commands. These functions send them.
+    constexpr const char* MAILBOX_CALLS[] = {"IssueMbox", "KDL_IssueMboxWithRetry", "KDL_IssueMboxWithRetryV2",
+                                             "KDL_IssueMboxWithRetryEx", "KDL_IssueDumpMBox"};
     constexpr int MAILBOX_OVERHEATED = 0xFA;
     resetHost();
-    for (const char* call : {"IssueMbox", "KDL_IssueMboxWithRetry", "KDL_IssueMboxWithRetryV2",
-                             "KDL_IssueMboxWithRetryEx", "KDL_IssueDumpMBox"})
-        sim::injectFault(
-            {.board = port->board, .call = call, .times = 0, .result = KDL_OVERHEATED, .status = MAILBOX_OVERHEATED});
+    for (const char* call : MAILBOX_CALLS)
+        sim::injectFault({.board = port->board,
+                          .call = call,
+                          .times = sim::ALL_CALLS,
+                          .result = KDL_OVERHEATED,
+                          .status = MAILBOX_OVERHEATED});
     startLocalAdapters();
+
+    // The adapter has cooled down.
     sim::removeAllFaults();
-    compareWithExpected(useLibrary());
+    EXPECT_EQ(findDifferences(collectResults()), "");
 }
 
-// The adapter refuses to return its product data, without a specific reason.
 TEST_P(LibraryStart, SucceedsWithoutTheProductData)
 {
+    // The adapter refuses the two commands that read its product data, without a specific reason.
     constexpr int DUMP_MEMORY = 0x17, READ_OBJECT = 0x1AB;
-    resetHost();
     constexpr int UNSPECIFIED_FAILURE = 1;
+    resetHost();
     for (const int command : {DUMP_MEMORY, READ_OBJECT})
         sim::injectFault({.board = port->board,
                           .command = command,
-                          .times = 0,
+                          .times = sim::ALL_CALLS,
                           .result = KDL_MAILBOX_FAILED,
                           .status = UNSPECIFIED_FAILURE});
     startLocalAdapters();
+
+    // The adapter now returns its product data. After a refusal, the library waits for 5 seconds before it reads them
+    // again.
     sim::removeAllFaults();
-    std::this_thread::sleep_for(std::chrono::seconds(6));  // until the library reads the product data again
-    compareWithExpected(useLibrary());
+    std::this_thread::sleep_for(std::chrono::seconds(6));
+    EXPECT_EQ(findDifferences(collectResults()), "");
 }
+
+// The next tests start the library again and again. In each start, another call to the adapter fails.
 
 TEST_P(LibraryStart, SucceedsIfSomeCallsFailOnce)
 {
-    testStartWithFailures(sim::AdapterCalls::plainFailure, SOME_CALLS);
+    testStartWithFailures(sim::AdapterCalls::plainFailure, EACH_29TH_CALL);
 }
 
 TEST_P(LibraryStart, DISABLED_SucceedsIfEachCallFailsOnce)
@@ -297,11 +326,12 @@ TEST_P(LibraryStart, DISABLED_SucceedsIfTheAdapterIsBusyDuringEachCall)
 
 TEST_P(LibraryStart, DISABLED_SucceedsIfEachCallReturnsNoDataOnce)
 {
-    // Without a name, the HBA API confuses the adapter with the previous one.
-    testStartWithFailures(replyWithoutData, EACH_CALL, "HBA_GetAdapterName");
+    // This call must return its data: without a name, the HBA API confuses the adapter with the previous one.
+    constexpr char EXCLUDED[] = "HBA_GetAdapterName";
+    testStartWithFailures(replyWithoutData, EACH_CALL, EXCLUDED);
 }
 
 INSTANTIATE_TEST_SUITE_P(Kinds, LibraryStart,
-                         testing::Values(0xF900, 0xF100, 0xE100, 0xFE00, 0xE200, 0xE300, 0xE260, 0x0714, 0xF400,
-                                         0xF500),
+                         testing::Values(DRAXIL, PELLIX, SILVAR, CASKEL, DIREZOV_G5, DIREZOV_G6, DIREZOV_FCOE,
+                                         BRONDEL_FCOE, ZEVUDE, ZEVUDE_PLUS),
                          [](const auto& info) { return (testing::Message() << std::hex << info.param).GetString(); });

@@ -12,7 +12,9 @@ namespace {
 
 static_assert(LINUX_FROM_8 == 5, "other programs use this number");
 
-constexpr HBA_NAME LOCAL_HOST = {}, CIM_HOST = {{0xFE}}, UNKNOWN_PORT = {{0x10, 0, 2, 0xD0, 0xF0, 9, 9, 9}};
+constexpr HBA_NAME LOCAL_HOST = {}, CIM_HOST = {{0xFE}};
+constexpr HBA_NAME REMOTE_HOST = {{0xFF, 0, 0x39, 0x30, 127, 0, 0, 1}};  // port 12345 of the address 127.0.0.1
+constexpr HBA_NAME PORT_OF_ANOTHER_HOST = {{0x10, 0, 2, 0xD0, 0xF0, 9, 9, 9}};
 
 class LocalAttributes : public StartedAdapterTest {
 protected:
@@ -25,13 +27,14 @@ protected:
         memset(m_bytes, 0xAA, sizeof m_bytes);
         return read(host, port, reinterpret_cast<RM_AttributeBlock*>(m_bytes), &m_size);
     }
-    // These functions return an attribute of the block, or UINT64_MAX or "none" if the block does not contain it.
+    // These functions return an attribute of the block, or MISSING or "none" if the block does not contain it.
+    static constexpr uint64_t MISSING = UINT64_MAX;
     uint64_t getNumber(uint32_t tag) const
     {
         uint16_t length = 0;
         const void* value = RM_GetAttributeValue(m_bytes, tag, &length, nullptr);
         if (!value)
-            return UINT64_MAX;
+            return MISSING;
         return length == 8 ? loadLe<uint64_t>(value) : loadLe<uint32_t>(value);
     }
     std::string getText(uint32_t tag) const
@@ -49,137 +52,172 @@ protected:
 
 TEST(AttributeValue, IsTakenFromTheFirstEntryWithTheTag)
 {
-    // Three entries follow the number of entries: tag 0x0201 with 4 bytes, tag 0x0202 without a value, and tag 0x0201
-    // again.
-    alignas(4) const uint8_t block[] = {3, 0, 0, 0, 1, 2, 4, 0, 1, 1, 1, 1, 2, 2, 0, 0, 1, 2, 4, 0, 2, 2, 2, 2};
-    constexpr size_t FIRST_VALUE = 8, SECOND_VALUE = 16;  // offsets in the block
-    constexpr uint32_t FIRST_TAG = 0x0201, SECOND_TAG = 0x0202, MISSING_TAG = 0x0203;
-    constexpr uint32_t IGNORED_BITS = 0xABCD0000;  // only the lower 16 bits of a tag are used
+    constexpr uint16_t TAG = 0x0201, TAG_WITHOUT_VALUE = 0x0202, MISSING_TAG = 0x0203;
+    struct Entry {
+        uint16_t tag, length;
+        uint32_t value;
+    };
+    struct {
+        uint32_t count = 3;
+        Entry first = {.tag = TAG, .length = 4, .value = 0x01010101};
+        struct {
+            uint16_t tag = TAG_WITHOUT_VALUE, length = 0;
+        } withoutValue;
+        Entry second = {.tag = TAG, .length = 4, .value = 0x02020202};
+    } const block;
     uint16_t length = 99;
     uint32_t status = 99;
-    EXPECT_EQ(RM_GetAttributeValue(block, IGNORED_BITS | FIRST_TAG, &length, &status), block + FIRST_VALUE);
+
+    // Only the lower 16 bits of a tag are used.
+    constexpr uint32_t IGNORED_BITS = 0xABCD0000;
+    EXPECT_EQ(RM_GetAttributeValue(&block, IGNORED_BITS | TAG, &length, &status), &block.first.value);
     EXPECT_EQ(length, 4);
     EXPECT_EQ(status, RM_STATUS_OK);
-    EXPECT_EQ(RM_GetAttributeValue(block, SECOND_TAG, &length, nullptr), block + SECOND_VALUE);
+
+    // An attribute without a value is found too. The returned address is the end of its entry.
+    EXPECT_EQ(RM_GetAttributeValue(&block, TAG_WITHOUT_VALUE, &length, nullptr), &block.withoutValue + 1);
     EXPECT_EQ(length, 0);
 
-    // No block contains this tag. The length is then unchanged.
+    // The tag is missing in a block, an empty block has no tags at all, and there may be no block. The length is then
+    // unchanged.
     constexpr uint32_t EMPTY_BLOCK = 0;
     length = 99;
-    for (const void* without :
-         {static_cast<const void*>(block), static_cast<const void*>(&EMPTY_BLOCK), static_cast<const void*>(nullptr)}) {
+    for (const void* blockWithoutTag : std::initializer_list<const void*>{&block, &EMPTY_BLOCK, nullptr}) {
         status = 0;
-        EXPECT_EQ(RM_GetAttributeValue(without, MISSING_TAG, &length, &status), nullptr);
+        EXPECT_EQ(RM_GetAttributeValue(blockWithoutTag, MISSING_TAG, &length, &status), nullptr);
         EXPECT_EQ(status, RM_STATUS_ERROR_INVALID_ARG);
     }
     EXPECT_EQ(length, 99);
-    EXPECT_EQ(RM_GetAttributeValue(block, FIRST_TAG, nullptr, &status), nullptr);
+
+    EXPECT_EQ(RM_GetAttributeValue(&block, TAG, nullptr, &status), nullptr) << "the caller must ask for the length";
 }
 
 TEST_F(LocalAttributes, AreWrittenToTheBlockOfTheCaller)
 {
-    const sim::Port& port = this->port(0xE300);
-    const HBA_NAME name = wwpnOf(port);
-    ASSERT_EQ(read(RM_GetHBAAttributes, name), RM_STATUS_OK);
+    // Each function returns other attributes. One of them is checked for each function.
+    const HBA_NAME port = wwpnOf(this->port(DIREZOV_G6));
+    ASSERT_EQ(read(RM_GetHBAAttributes, port), RM_STATUS_OK);
     EXPECT_EQ(getText(Model), "KZ32000");
-    ASSERT_EQ(read(RM_GetDiscoveryAttributes, name), RM_STATUS_OK);
-    EXPECT_EQ(getNumber(FamilyCode), 0xE300u);
-    ASSERT_EQ(read(RM_GetPortStatistics, name), RM_STATUS_OK);
-    EXPECT_NE(getNumber(ExCountOrig), UINT64_MAX) << "the block must contain the additional counters";
-    ASSERT_EQ(read(RM_GetServerAttributes, name, sizeof m_bytes, {{0, 1, 2, 3, 4, 5, 6, 7}}), RM_STATUS_OK);
+    ASSERT_EQ(read(RM_GetDiscoveryAttributes, port), RM_STATUS_OK);
+    EXPECT_EQ(getNumber(FamilyCode), DIREZOV_G6);
+    ASSERT_EQ(read(RM_GetPortStatistics, port), RM_STATUS_OK);
+    EXPECT_NE(getNumber(ExCountOrig), MISSING) << "the block must contain the additional counters";
+    constexpr HBA_NAME ANY_HOST = {{0, 1, 2, 3, 4, 5, 6, 7}};  // has no effect for a port of this host
+    ASSERT_EQ(read(RM_GetServerAttributes, port, sizeof m_bytes, ANY_HOST), RM_STATUS_OK);
     EXPECT_EQ(getText(ServerHostName), "simhost");
-    ASSERT_EQ(read(RM_GetPortAttributes, name), RM_STATUS_OK);
+    ASSERT_EQ(read(RM_GetPortAttributes, port), RM_STATUS_OK);
     EXPECT_EQ(getNumber(PortState), uint64_t(HBA_PORTSTATE_ONLINE));
 
     // A block of exactly the needed size is large enough, and a smaller block is not.
-    const uint32_t needed = m_size;
-    EXPECT_EQ(read(RM_GetPortAttributes, name, needed), RM_STATUS_OK);
-    EXPECT_EQ(read(RM_GetPortAttributes, name, needed - 1), RM_STATUS_ERROR);
-    EXPECT_EQ(m_size, needed - 1);
-    EXPECT_EQ(read(RM_GetDiscoveryAttributes, name, 40), RM_STATUS_ERROR_BUFFER_TOO_SMALL);
-    EXPECT_EQ(read(RM_GetPortStatistics, name, 40), RM_STATUS_ERROR_BUFFER_TOO_SMALL);
+    const uint32_t neededSize = m_size;
+    EXPECT_EQ(read(RM_GetPortAttributes, port, neededSize), RM_STATUS_OK);
+    EXPECT_EQ(read(RM_GetPortAttributes, port, neededSize - 1), RM_STATUS_ERROR);
+    EXPECT_EQ(m_size, neededSize - 1) << "after a failure, the size must be unchanged";
 
-    // A buffer can be larger than 64 KB, although the functions use 16 bits for the size.
-    std::vector<uint32_t> large(0x10004 / sizeof(uint32_t));
-    m_size = 0x10004;
-    ASSERT_EQ(RM_GetPortAttributes(LOCAL_HOST, name, reinterpret_cast<RM_AttributeBlock*>(large.data()), &m_size),
+    // Other functions have a more exact status for a block that is too small.
+    constexpr uint32_t TOO_SMALL = 40;
+    EXPECT_EQ(read(RM_GetDiscoveryAttributes, port, TOO_SMALL), RM_STATUS_ERROR_BUFFER_TOO_SMALL);
+    EXPECT_EQ(read(RM_GetPortStatistics, port, TOO_SMALL), RM_STATUS_ERROR_BUFFER_TOO_SMALL);
+
+    // A block can be larger than 64 KB, although the functions use 16 bits for the size. The lower 16 bits of this size
+    // alone would be too small.
+    constexpr uint32_t LARGE_SIZE = 0x10004;
+    std::vector<uint32_t> largeBlock(LARGE_SIZE / sizeof(uint32_t));
+    m_size = LARGE_SIZE;
+    ASSERT_EQ(RM_GetPortAttributes(LOCAL_HOST, port, reinterpret_cast<RM_AttributeBlock*>(largeBlock.data()), &m_size),
               RM_STATUS_OK);
-    EXPECT_EQ(m_size, needed);
+    EXPECT_EQ(m_size, neededSize);
 }
 
 TEST_F(LocalAttributes, CanBeReadFromAnOverheatedAdapter)
 {
-    sim::Port& port = this->port(0xE300);
+    constexpr int HOT = 120;  // degrees Celsius
     constexpr uint64_t UNKNOWN_TEMPERATURE = 0xFFFFFF;
-    sim::setTemperature(port, 120, true);
+    sim::Port& port = this->port(DIREZOV_G6);
+    sim::setTemperature(port, HOT, true);
+
+    // The functions report that the adapter is too hot, and return its attributes nevertheless. But an overheated
+    // adapter does not report its temperature.
     EXPECT_EQ(read(RM_GetHBAAttributes, wwpnOf(port)), RM_STATUS_ERROR_HBA_OVERHEAT);
     EXPECT_EQ(getNumber(HBATemperature), UNKNOWN_TEMPERATURE);
     EXPECT_EQ(read(RM_GetDiscoveryAttributes, wwpnOf(port)), RM_STATUS_ERROR_HBA_OVERHEAT);
-    EXPECT_EQ(getNumber(FamilyCode), 0xE300u);
+    EXPECT_EQ(getNumber(FamilyCode), DIREZOV_G6);
 }
 
 TEST_F(LocalAttributes, ContainNoCountsAfterTheStatisticsAreReset)
 {
-    for (const uint16_t device : {0xE300, 0xF400}) {
-        const sim::Port& port = this->port(device);
-        ASSERT_EQ(read(RM_GetPortStatistics, wwpnOf(port)), RM_STATUS_OK);
+    for (const uint16_t kind : {DIREZOV_G6, ZEVUDE}) {
+        SCOPED_TRACE(kind == ZEVUDE ? "ZEVUDE" : "DIREZOV_G6");
+        const HBA_NAME port = wwpnOf(this->port(kind));
+        ASSERT_EQ(read(RM_GetPortStatistics, port), RM_STATUS_OK);
         EXPECT_GT(getNumber(ExCountOrig), 0u);
-        EXPECT_EQ(RM_ResetPortStatistics(LOCAL_HOST, wwpnOf(port)), RM_STATUS_OK);
-        ASSERT_EQ(read(RM_GetPortStatistics, wwpnOf(port)), RM_STATUS_OK);
+        EXPECT_EQ(RM_ResetPortStatistics(LOCAL_HOST, port), RM_STATUS_OK);
+        ASSERT_EQ(read(RM_GetPortStatistics, port), RM_STATUS_OK);
         EXPECT_EQ(getNumber(ExCountOrig), 0u);
     }
-    EXPECT_EQ(getNumber(FecWideCounter), 0u);
+    EXPECT_EQ(getNumber(FecWideCounter), 0u) << "only the last of these adapters has this counter";
 }
 
 TEST_F(LocalAttributes, ReportAFailedResetOfTheStatistics)
 {
-    constexpr int READ_STATUS = 0x0E, READ_FEC_REGISTERS = 0x0B3F;
-    const sim::Port& port = this->port(0xF400);
-    const auto reset = [&] { return RM_ResetPortStatistics(LOCAL_HOST, wwpnOf(port)); };
+    // The reset has two steps. Each step fails if its command is refused.
+    constexpr sim::Fault FIRST_STEP_FAILS{
+        .command = 0x0E, .times = sim::ALL_CALLS, .result = 1};  // reads the link status
+    constexpr sim::Fault SECOND_STEP_FAILS{
+        .command = 0x0B3F, .times = sim::ALL_CALLS, .result = 1};  // reads the FEC counters
+    const HBA_NAME port = wwpnOf(this->port(ZEVUDE));
 
-    // If both steps of the reset fail, the status of the first step is returned.
-    sim::injectFault({.command = READ_FEC_REGISTERS, .times = 0, .result = 1});
-    const RM_STATUS fecFailed = reset();
-    EXPECT_NE(fecFailed, RM_STATUS_OK);
-    sim::injectFault({.command = READ_STATUS, .times = 0, .result = 1});
-    const RM_STATUS bothFailed = reset();
-    EXPECT_NE(bothFailed, RM_STATUS_OK);
-    EXPECT_NE(bothFailed, fecFailed);
+    sim::injectFault(SECOND_STEP_FAILS);
+    const RM_STATUS statusOfSecondStep = RM_ResetPortStatistics(LOCAL_HOST, port);
+    EXPECT_NE(statusOfSecondStep, RM_STATUS_OK);
+
+    sim::injectFault(FIRST_STEP_FAILS);
+    const RM_STATUS statusOfBothSteps = RM_ResetPortStatistics(LOCAL_HOST, port);
+    EXPECT_NE(statusOfBothSteps, RM_STATUS_OK);
+    EXPECT_NE(statusOfBothSteps, statusOfSecondStep);
+
     sim::removeAllFaults();
-    sim::injectFault({.command = READ_STATUS, .times = 0, .result = 1});
-    EXPECT_EQ(reset(), bothFailed);
+    sim::injectFault(FIRST_STEP_FAILS);
+    EXPECT_EQ(RM_ResetPortStatistics(LOCAL_HOST, port), statusOfBothSteps)
+        << "if both steps fail, the status of the first step must be returned";
 }
 
 TEST_F(LocalAttributes, IncludeTheTypeOfTheDriver)
 {
+    const HBA_NAME port = wwpnOf(this->port(DIREZOV_G6));
     uint32_t type = 0;
-    EXPECT_EQ(RM_GetDriverType(LOCAL_HOST, wwpnOf(port(0xE300)), &type), RM_STATUS_OK);
+    EXPECT_EQ(RM_GetDriverType(LOCAL_HOST, port, &type), RM_STATUS_OK);
     EXPECT_EQ(type, uint32_t(LINUX_FROM_8));
-    EXPECT_EQ(LRM_GetDriverType(UNKNOWN_PORT, &type), RM_STATUS_ERROR_WWN_FORMAT);
-    EXPECT_EQ(RM_Clear10GBaseTCounter(LOCAL_HOST, wwpnOf(port(0xE300))), RM_STATUS_ERROR_NOT_SUPPORTED)
+    EXPECT_EQ(LRM_GetDriverType(PORT_OF_ANOTHER_HOST, &type), RM_STATUS_ERROR_WWN_FORMAT);
+    EXPECT_EQ(RM_Clear10GBaseTCounter(LOCAL_HOST, port), RM_STATUS_ERROR_NOT_SUPPORTED)
         << "no local port is a 10GBASE-T port";
 }
 
-// These functions choose between local, remote and CIM hosts in another way than most functions.
 TEST_F(LocalAttributes, AreNotAvailableForAllHosts)
 {
-    const HBA_NAME local = wwpnOf(port(0xE300)), remote = UNKNOWN_PORT,
-                   remoteHost = {{0xFF, 0, 0x39, 0x30, 127, 0, 0, 1}};
-    EXPECT_EQ(read(RM_GetHBAAttributes, local, sizeof m_bytes, remoteHost), RM_STATUS_OK)
+    // These functions choose between local, remote and CIM hosts in another way than most functions.
+    const HBA_NAME port = wwpnOf(this->port(DIREZOV_G6));
+    EXPECT_EQ(read(RM_GetHBAAttributes, port, sizeof m_bytes, REMOTE_HOST), RM_STATUS_OK)
         << "a local port is found by its name, whatever the host is";
-    for (const Read reading : {RM_GetHBAAttributes, RM_GetPortAttributes, RM_GetPortStatistics,
-                               RM_GetDiscoveryAttributes, RM_GetServerAttributes})
-        EXPECT_EQ(read(reading, local, sizeof m_bytes, CIM_HOST), RM_STATUS_ERROR_NOT_SUPPORTED);
 
-    // Attributes cannot be set. For remote ports, the functions nevertheless return RM_STATUS_OK.
+    constexpr Read READING_FUNCTIONS[] = {RM_GetHBAAttributes, RM_GetPortAttributes, RM_GetPortStatistics,
+                                          RM_GetDiscoveryAttributes, RM_GetServerAttributes};
+    for (const Read function : READING_FUNCTIONS)
+        EXPECT_EQ(read(function, port, sizeof m_bytes, CIM_HOST), RM_STATUS_ERROR_NOT_SUPPORTED);
+
+    // Attributes cannot be set. For remote ports, the functions do nothing, and nevertheless return RM_STATUS_OK.
     auto* block = reinterpret_cast<RM_AttributeBlock*>(m_bytes);
     for (const auto set : {RM_SetHBAAttributes, RM_SetPortAttributes, RM_SetServerAttributes}) {
-        EXPECT_EQ(set(LOCAL_HOST, local, block), RM_STATUS(-1));
-        EXPECT_EQ(set(remoteHost, remote, block), RM_STATUS_OK);
+        EXPECT_EQ(set(LOCAL_HOST, port, block), RM_STATUS(-1));
+        EXPECT_EQ(set(REMOTE_HOST, PORT_OF_ANOTHER_HOST, block), RM_STATUS_OK);
     }
-    for (const auto reading : {RM_GetHBAAttributes2, RM_GetPortAttributes2, RM_GetPortStatistics2}) {
-        EXPECT_EQ(reading(local, block, &m_size), RM_STATUS_ERROR_INVALID_WWN);
-        EXPECT_EQ(reading(remote, block, &m_size), RM_STATUS_ERROR_NOT_SUPPORTED);
+
+    // These functions have no parameter for the host, and are not supported.
+    for (const auto getWithoutHost : {RM_GetHBAAttributes2, RM_GetPortAttributes2, RM_GetPortStatistics2}) {
+        EXPECT_EQ(getWithoutHost(port, block, &m_size), RM_STATUS_ERROR_INVALID_WWN);
+        EXPECT_EQ(getWithoutHost(PORT_OF_ANOTHER_HOST, block, &m_size), RM_STATUS_ERROR_NOT_SUPPORTED);
     }
-    EXPECT_EQ(RM_ResetPortStatistics(remoteHost, remote), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
+
+    // The statistics of a remote port can be reset only with the help of its host.
+    EXPECT_EQ(RM_ResetPortStatistics(REMOTE_HOST, PORT_OF_ANOTHER_HOST), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
 }

@@ -10,7 +10,7 @@ namespace {
 
 class KilledChange : public WwnTest {
 protected:
-    static constexpr uint16_t DEVICES[] = {0xF100, 0xE300};  // an SLI-3 and an SLI-4 adapter
+    static constexpr uint16_t KINDS[] = {PELLIX, DIREZOV_G6};  // an SLI-3 and an SLI-4 adapter
 
     static bool isInService(const sim::Port& port)
     {
@@ -18,15 +18,15 @@ protected:
         return sim::isOnline(port);
     }
 
-    // Kills the process of the operation at each step. Each time, the port must be in service again, and the operation
-    // must succeed when it is repeated.
+    // Repeats the operation, and kills its process at another step each time. After that, the next process must bring
+    // the port back into service, and the operation must succeed. `prepare` is called before each operation.
     static void testWithKills(
         const char* name, const std::function<RM_STATUS(const sim::Port&)>& operation,
         const std::function<void(sim::Port&)>& prepare = [](sim::Port&) {})
     {
-        for (const uint16_t device : DEVICES) {
-            sim::Port& port = AdapterTest::port(device);
-            SCOPED_TRACE(testing::Message() << name << " of 0x" << std::hex << device);
+        for (const uint16_t kind : KINDS) {
+            sim::Port& port = AdapterTest::port(kind);
+            SCOPED_TRACE(testing::Message() << name << (kind == PELLIX ? " of SLI-3 adapter" : " of SLI-4 adapter"));
             sim::testWithEachCallKilled({
                 .prepare = [&] { store().reset(), prepare(port); },
                 .operation = [&] { return operation(port); },
@@ -45,6 +45,8 @@ protected:
 
 }  // namespace
 
+// testWithKills() checks that the port is in service after each kill, and that the operation can then be repeated.
+
 TEST_F(KilledChange, OfAResetLeavesThePortInService)
 {
     testWithKills("reset", [](const sim::Port& port) { return RM_ResetHBA(LOCAL_HOST, wwpnOf(port)); });
@@ -52,61 +54,72 @@ TEST_F(KilledChange, OfAResetLeavesThePortInService)
 
 TEST_F(KilledChange, ThatEnablesAPortCanBeRepeated)
 {
+    const auto disablePermanently = [](sim::Port& port) {
+        constexpr int KEEP_LINK_DOWN = 1;
+        EXPECT_EQ(KDL_SetPersistLinkDown(port->board, KEEP_LINK_DOWN), KDL_OK);
+        EXPECT_EQ(KDL_ResetAdapter(port->board, KDL_RESET_PORT), KDL_OK);
+        EXPECT_FALSE(isInService(port));
+    };
     const auto enable = [](const sim::Port& port) {
         constexpr int ENABLE = 1;
         uint8_t activation = 0;
         return RM_SetPortEnabled(LOCAL_HOST, wwpnOf(port), ENABLE, &activation);
     };
-    testWithKills("enabling", enable, [](const sim::Port& port) {
-        EXPECT_EQ(KDL_SetPersistLinkDown(port->board, 1), KDL_OK);
-        EXPECT_EQ(KDL_ResetAdapter(port->board, KDL_RESET_PORT), KDL_OK);
-        EXPECT_FALSE(isInService(port));
-    });
+    testWithKills("enabling", enable, disablePermanently);
 }
 
 TEST_F(KilledChange, OfVolatileNamesLeavesThePortInService)
 {
     // If the adapter received the new names before the process was killed, the names are pending until the next
     // restart. Then the adapter refuses further changes, which is the expected result.
-    testWithKills("names", [](const sim::Port& port) {
+    const auto changeNamesUnlessPending = [](const sim::Port& port) {
         const RM_STATUS status = changeNames(port, NEW_NAMES, WWN_CHANGE_VOLATILE).first;
         const bool isPending =
             status == RM_STATUS_ERROR_WWN_NOT_SUPPORTED &&
-            read(port, WWN_READ_PENDING) == NamesAndStatus(NEW_NAMES, RM_WWN_STATUS_VOLATILE_AFTER_REBOOT);
+            readNames(port, WWN_READ_PENDING) == NamesAndStatus(NEW_NAMES, RM_WWN_STATUS_VOLATILE_AFTER_REBOOT);
         return isPending ? RM_STATUS_OK : status;
-    });
+    };
+    testWithKills("change of names", changeNamesUnlessPending);
 }
 
 TEST_F(KilledChange, ThatRestoresNamesLeavesThePortInService)
 {
-    for (const uint32_t kind : {WWN_RESTORE_FACTORY, WWN_RESTORE_NON_VOLATILE})
-        testWithKills("restored names", [=](const sim::Port& port) { return restoreNames(port, kind).first; });
+    testWithKills("return to factory names",
+                  [](const sim::Port& port) { return restoreNames(port, WWN_RESTORE_FACTORY).first; });
+    testWithKills("return to non-volatile names",
+                  [](const sim::Port& port) { return restoreNames(port, WWN_RESTORE_NON_VOLATILE).first; });
 }
 
 TEST_F(KilledChange, ThatCannotBringThePortBackLeavesThisToTheNextProcess)
 {
-    const sim::Port& sli3Port = port(0xF100);
+    const sim::Port& port = this->port(PELLIX);
     for (const bool canBeReset : {true, false}) {
+        SCOPED_TRACE(canBeReset ? "adapter can be reset" : "adapter cannot be reset");
         store().reset();
-        // The first process fails: the adapter does not go online in three attempts. A reset is the last resort.
-        constexpr uint32_t STEPS_BEFORE = 3;
-        EXPECT_TRUE(ChildProcess([&] {
-                        RM_InitLib();
-                        sim::injectFault(
-                            {.call = "KDL_SetDumpEnv", .skip = STEPS_BEFORE, .times = 3, .result = KDL_ENV_WARM_START});
-                        sim::injectFault({.call = "KDL_ResetAdapter",
-                                          .result = canBeReset ? KDL_OK : KDL_FAILED,
-                                          .takesEffect = canBeReset});
-                        EXPECT_EQ(changeNames(sli3Port, NEW_NAMES, WWN_CHANGE_VOLATILE).first, RM_STATUS_ERROR);
-                        EXPECT_EQ(isInService(sli3Port), canBeReset);
-                    }).waitForSuccess());
 
-        // The next process brings the port back when it acquires the port.
+        // The first process changes the names, for which the adapter must go offline. After that, three attempts to
+        // bring the adapter back fail. As a last resort, the process resets the adapter.
+        ChildProcess first([&] {
+            RM_InitLib();
+            constexpr uint32_t CALLS_TO_GO_OFFLINE = 3, ATTEMPTS_TO_GO_ONLINE = 3;
+            sim::injectFault({.call = "KDL_SetDumpEnv",
+                              .skip = CALLS_TO_GO_OFFLINE,
+                              .times = ATTEMPTS_TO_GO_ONLINE,
+                              .result = KDL_ENV_WARM_START});
+            sim::injectFault(
+                {.call = "KDL_ResetAdapter", .result = canBeReset ? KDL_OK : KDL_FAILED, .takesEffect = canBeReset});
+            EXPECT_EQ(changeNames(port, NEW_NAMES, WWN_CHANGE_VOLATILE).first, RM_STATUS_ERROR);
+            EXPECT_EQ(isInService(port), canBeReset);
+        });
+        EXPECT_TRUE(first.waitForSuccess());
+
+        // The next process acquires the port. Now the port must be in service in any case.
         sim::removeAllFaults();
-        EXPECT_TRUE(ChildProcess([&] {
-                        RM_InitLib();
-                        EXPECT_TRUE(AdapterLock(sli3Port->board));
-                    }).waitForSuccess());
-        EXPECT_TRUE(isInService(sli3Port));
+        ChildProcess next([&] {
+            RM_InitLib();
+            EXPECT_TRUE(AdapterLock(port->board));
+        });
+        EXPECT_TRUE(next.waitForSuccess());
+        EXPECT_TRUE(isInService(port));
     }
 }

@@ -1,7 +1,8 @@
 // run: simhost --scenario out_of_service.scn --speed 10
 //
 // Tests that a port comes back into service after a process was killed while the port was out of service. The next
-// process that acquires the port brings it back.
+// process that acquires the port ("the next holder") brings it back. It finds marks on the port (see
+// SemaphoresMarks.h), which say what the killed process was doing.
 #include <chrono>
 
 #include "RmAttributes.h"
@@ -17,6 +18,8 @@ namespace {
 
 constexpr int RUN_SELF_TEST = 0x1A;      // a mailbox command
 constexpr int CHANGE_CHIP_MODE = 0x102;  // a command to the FCoE chip
+
+// ---- What a process does with a port when it is killed
 
 void runSelfTest(HBA_NAME port)
 {
@@ -48,35 +51,26 @@ void acquireAndRelease(HBA_NAME port)
     EXPECT_TRUE(AdapterLock(RizGetBoardNumber(&port)));
 }
 
-// Replaces the marks of a port, and returns the old marks. The process that calls this function must not start the
-// library: otherwise it would bring the port back, and clear the marks.
-uint8_t replaceMarks(const sim::Port& port, uint8_t marks)
-{
-    startLocalAdapters();
-    const AdapterLock lock(port->board);
-    const uint8_t oldMarks = readPortMarks(port->board).value_or(0xFF);
-    clearPortMarks(port->board, oldMarks);
-    addPortMarks(port->board, marks);
-    return oldMarks;
-}
-
+// The process of the tests must not start the library, because each child process shall start it for the first time.
 class KilledHolder : public AdapterTest {
 protected:
     static constexpr uint8_t NO_MARKS = 0;
 
     KilledHolder()
     {
-        for (const uint16_t device : {0xF100, 0xE300, 0xFE05})
-            setMarks(port(device), NO_MARKS);
+        for (const uint16_t kind : {PELLIX, DIREZOV_G6, TAMREL})
+            setMarks(port(kind), NO_MARKS);
     }
 
     static void setMarks(const sim::Port& port, uint8_t marks)
     {
-        EXPECT_TRUE(ChildProcess([&] { replaceMarks(port, marks); }).waitForSuccess());
+        HolderLock holder(unsigned(port->board), HolderLock::Clock::now());
+        EXPECT_EQ(holder.state(), HolderLock::State::Held);
+        holder.setMarks(marks);
     }
-    static void expectMarks(const sim::Port& port, uint8_t marks)
+    static std::optional<uint8_t> readMarks(const sim::Port& port)
     {
-        EXPECT_TRUE(ChildProcess([&] { EXPECT_EQ(replaceMarks(port, marks), marks); }).waitForSuccess());
+        return HolderLock(unsigned(port->board), HolderLock::Clock::now()).readMarks();
     }
 
     // Starts a process that calls work() for the port, and kills the process during the given call to the adapter.
@@ -84,18 +78,19 @@ protected:
     {
         call.board = port->board;
         call.blocksCall = true;
-        const int held = sim::injectFault(call);
+        const int heldCall = sim::injectFault(call);
         const ChildProcess killed([&] {
             RM_InitLib();
             work(wwpnOf(port));
             pause();
         });
-        EXPECT_TRUE(waitUntil([&] { return sim::isHoldingCall(held); }));
+        EXPECT_TRUE(waitUntil([&] { return sim::isHoldingCall(heldCall); })) << "the process must make this call";
         // The destructor of `killed` kills the process.
     }
 
-    // Starts another process that only acquires and releases the port. Returns how many calls to the adapter it makes.
-    static uint32_t countCallsOfNextHolder(const sim::Port& port, const sim::Fault& fault = {.call = "none"})
+    // Starts another process, which only acquires the port and releases it. Meanwhile, the adapter has this fault.
+    // After that, sim::callCount() returns the calls of this process, without those of the start of the library.
+    static void runNextHolder(const sim::Port& port, const sim::Fault& fault = NO_FAULT)
     {
         ChildProcess next([&] {
             RM_InitLib();
@@ -104,14 +99,19 @@ protected:
             acquireAndRelease(wwpnOf(port));
         });
         EXPECT_TRUE(next.waitForSuccess());
-        return sim::callCount(port->board);
     }
+    static constexpr sim::Fault NO_FAULT{.call = "none"};
 
+    static void setLinkDown(const sim::Port& port)
+    {
+        const std::lock_guard lock(port);
+        port->link = sim::LinkState::Down;
+    }
     static bool isInService(const sim::Port& port)
     {
-        constexpr uint16_t HAS_FCOE_CHIP = 0xFE05;
         const std::lock_guard lock(port);
-        return sim::isOnline(port) && !(port->deviceId == HAS_FCOE_CHIP && sim::fcoeChipOf(port).isInMaintenance);
+        const bool hasChipInMaintenance = port->deviceId == TAMREL && sim::fcoeChipOf(port).isInMaintenance;
+        return sim::isOnline(port) && !hasChipInMaintenance;
     }
 };
 
@@ -120,161 +120,198 @@ protected:
 TEST_F(KilledHolder, LeavesAPortThatTheNextHolderBringsBack)
 {
     const struct {
-        uint16_t device;
+        const char* title;
+        uint16_t kind;
         void (*work)(HBA_NAME);
         sim::Fault killedCall;
     } cases[] = {
-        {0xF100, runSelfTest, {.command = RUN_SELF_TEST}},
-        {0xF100, writeDump, {.call = "KDL_SetDumpEnv", .skip = 4}},
-        {0xE300, runLoopbackTest, {.call = "KDL_RunLoopbackTest"}},
-        {0xFE05, writeDump, {.call = sim::CHIP_CALL, .command = CHANGE_CHIP_MODE, .skip = 1}},
+        {"self test", PELLIX, runSelfTest, {.command = RUN_SELF_TEST}},
+        // The first four calls take the adapter offline, and prepare it for a dump. The fifth call brings it back.
+        {"dump", PELLIX, writeDump, {.call = "KDL_SetDumpEnv", .skip = 4}},
+        {"loopback test", DIREZOV_G6, runLoopbackTest, {.call = "KDL_RunLoopbackTest"}},
+        // The first call puts the chip into maintenance mode. The second call ends this mode.
+        {"dump of the FCoE chip", TAMREL, writeDump, {.call = sim::CHIP_CALL, .command = CHANGE_CHIP_MODE, .skip = 1}},
     };
-    for (const auto& [device, work, killedCall] : cases) {
-        SCOPED_TRACE(device);
-        killDuring(port(device), work, killedCall);
-        EXPECT_FALSE(isInService(port(device)));
-        EXPECT_GT(countCallsOfNextHolder(port(device)), 0u);
-        EXPECT_TRUE(isInService(port(device)));
-        EXPECT_EQ(countCallsOfNextHolder(port(device)), 0u) << "the port is already back in service";
+    for (const auto& row : cases) {
+        SCOPED_TRACE(row.title);
+        const sim::Port& port = this->port(row.kind);
+        killDuring(port, row.work, row.killedCall);
+        EXPECT_FALSE(isInService(port));
+
+        runNextHolder(port);
+        EXPECT_GT(sim::callCount(port->board), 0u);
+        EXPECT_TRUE(isInService(port));
+
+        runNextHolder(port);
+        EXPECT_EQ(sim::callCount(port->board), 0u) << "the port is already back in service";
     }
 }
 
 TEST_F(KilledHolder, LeavesAPortThatComesBackEvenIfTheNextHolderIsKilled)
 {
-    const sim::Port& adapter = port(0xE300);
-    killDuring(adapter, runLoopbackTest, {.call = "KDL_RunLoopbackTest"});
-    killDuring(adapter, acquireAndRelease, {.call = "KDL_EndLoopback"});
-    countCallsOfNextHolder(adapter);
-    EXPECT_TRUE(isInService(adapter));
+    // The first process is killed during a test. The second process is killed while it ends this test. The third
+    // process must bring the port back.
+    const sim::Port& port = this->port(DIREZOV_G6);
+    killDuring(port, runLoopbackTest, {.call = "KDL_RunLoopbackTest"});
+    killDuring(port, acquireAndRelease, {.call = "KDL_EndLoopback"});
+    runNextHolder(port);
+    EXPECT_TRUE(isInService(port));
 }
 
 TEST_F(KilledHolder, DoesNotAffectAPortThatAnotherProgramHasBroughtBack)
 {
-    const sim::Port& adapter = port(0xE300);
-    killDuring(adapter, runLoopbackTest, {.call = "KDL_RunLoopbackTest"});
-    EXPECT_TRUE(ChildProcess([&] { KDL_EndLoopback(adapter->board); }).waitForSuccess());
-    ASSERT_TRUE(isInService(adapter));
-    countCallsOfNextHolder(adapter);
-    EXPECT_EQ(sim::callCount(adapter->board, "KDL_EndLoopback"), 0u);
+    const sim::Port& port = this->port(DIREZOV_G6);
+    killDuring(port, runLoopbackTest, {.call = "KDL_RunLoopbackTest"});
+
+    // Another program ends the loopback test, without our library.
+    EXPECT_TRUE(ChildProcess([&] { KDL_EndLoopback(port->board); }).waitForSuccess());
+    ASSERT_TRUE(isInService(port));
+
+    runNextHolder(port);
+    EXPECT_EQ(sim::callCount(port->board, "KDL_EndLoopback"), 0u);
 }
 
 TEST_F(KilledHolder, DoesNotCauseAResetIfThePortDoesNotComeBack)
 {
-    killDuring(port(0xF100), runSelfTest, {.command = RUN_SELF_TEST});
-    killDuring(port(0xE300), runLoopbackTest, {.call = "KDL_RunLoopbackTest"});
-    sim::injectFault({.call = "KDL_SetDumpEnv", .times = 0, .result = KDL_ENV_WARM_START});
+    // Two ports remain out of service: an SLI-3 adapter stays in its dump environment, and an SLI-4 adapter in loopback
+    // mode. They must not be reset.
+    killDuring(port(PELLIX), runSelfTest, {.command = RUN_SELF_TEST});
+    killDuring(port(DIREZOV_G6), runLoopbackTest, {.call = "KDL_RunLoopbackTest"});
+    sim::injectFault({.call = "KDL_SetDumpEnv", .times = sim::ALL_CALLS, .result = KDL_ENV_WARM_START});
     sim::injectFault({.call = "KDL_EndLoopback", .result = KDL_FAILED});
-    for (const uint16_t device : {0xF100, 0xE300}) {
-        EXPECT_GT(countCallsOfNextHolder(port(device)), 0u);
-        EXPECT_FALSE(isInService(port(device)));
-        EXPECT_EQ(sim::callCount(port(device)->board, "KDL_ResetAdapter"), 0u);
+    for (const uint16_t kind : {PELLIX, DIREZOV_G6}) {
+        SCOPED_TRACE(kind == PELLIX ? "SLI-3 adapter" : "SLI-4 adapter");
+        runNextHolder(port(kind));
+        EXPECT_GT(sim::callCount(port(kind)->board), 0u);
+        EXPECT_FALSE(isInService(port(kind)));
+        EXPECT_EQ(sim::callCount(port(kind)->board, "KDL_ResetAdapter"), 0u);
     }
 
-    // The adapter does not leave exclusive access. Only one attempt is made, because it can take a long time.
-    sim::Port& exclusive = port(0xFE05);
-    sim::setEnvironment(exclusive, sim::AdapterState::Offline);
-    setMarks(exclusive, IN_EXCLUSIVE_ACCESS);
-    sim::injectFault({.call = "SetBrdEnv", .times = 0, .result = KDL_FAILED});
-    countCallsOfNextHolder(exclusive);
-    EXPECT_EQ(sim::callCount(exclusive->board, "SetBrdEnv"), 1u);
+    // An adapter does not leave exclusive access. Only one attempt is made, because it can take a long time.
+    sim::Port& port = this->port(TAMREL);
+    sim::requestAdapterState(port, sim::AdapterState::Offline);
+    setMarks(port, IN_EXCLUSIVE_ACCESS);
+    sim::injectFault({.call = "SetBrdEnv", .times = sim::ALL_CALLS, .result = KDL_FAILED});
+    runNextHolder(port);
+    EXPECT_EQ(sim::callCount(port->board, "SetBrdEnv"), 1u);
 
-    // A pending reset fails. It consists of two calls: one takes the adapter offline, the other brings it back.
+    // A pending reset fails. Again, only one attempt is made. A reset consists of two calls: one takes the adapter
+    // offline, the other brings it back.
     sim::removeAllFaults();
-    sim::setEnvironment(exclusive, sim::AdapterState::Online);
-    setMarks(exclusive, RESET_DUE);
-    {
-        const std::lock_guard lock(exclusive);
-        exclusive->link = sim::LinkState::Down;
-    }
-    sim::injectFault({.call = "SetBrdEnv", .times = 0, .result = KDL_FAILED});
-    countCallsOfNextHolder(exclusive);
-    EXPECT_EQ(sim::callCount(exclusive->board, "SetBrdEnv"), 2u);
+    sim::requestAdapterState(port, sim::AdapterState::Online);
+    setMarks(port, RESET_DUE);
+    setLinkDown(port);
+    sim::injectFault({.call = "SetBrdEnv", .times = sim::ALL_CALLS, .result = KDL_FAILED});
+    runNextHolder(port);
+    EXPECT_EQ(sim::callCount(port->board, "SetBrdEnv"), 2u);
 }
 
-// The killed process may have been writing to the flash. Then the adapter must not be reset.
 TEST_F(KilledHolder, CausesNoCallsIfThePortWasInService)
 {
-    const sim::Port& adapter = port(0xE300);
-    killDuring(adapter, runLoopbackTest, {.call = "KDL_RunLoopbackTest"});
-    killDuring(adapter, readCounters, {.call = "HBA_GetPortStatistics"});
-    EXPECT_EQ(countCallsOfNextHolder(adapter), 0u);
+    // The killed process may have been writing to the flash. Then the adapter must not be reset.
+
+    // The first process leaves the port in a test. The second process brings the port back when it acquires the port,
+    // and is killed later, while it reads counters.
+    const sim::Port& port = this->port(DIREZOV_G6);
+    killDuring(port, runLoopbackTest, {.call = "KDL_RunLoopbackTest"});
+    killDuring(port, readCounters, {.call = "HBA_GetPortStatistics"});
+
+    runNextHolder(port);
+    EXPECT_EQ(sim::callCount(port->board), 0u);
 }
 
 TEST_F(KilledHolder, CausesAResetOnlyIfThePortHasNoLink)
 {
     using enum sim::LinkState;
     using enum sim::AdapterState;
-    constexpr sim::Fault NO_FAULT{.call = "none"},
-        STATE_UNREADABLE{.call = "HBA_GetAdapterPortAttributes", .times = 0, .result = 1};
-    constexpr uint8_t ALL_MARKS = 0x7F;
+    constexpr sim::Fault STATE_UNREADABLE{.call = "HBA_GetAdapterPortAttributes", .times = sim::ALL_CALLS, .result = 1};
+    constexpr uint8_t ALL_MARKS = 0x7F, ALL_BUT_CHIP_MAINTENANCE = ALL_MARKS & ~IN_CHIP_MAINTENANCE;
+    constexpr uint8_t TEST_MARKS = IN_LINK_TEST | RESET_DUE | IN_LOOPBACK;
+    // Each case sets the marks and the state that a killed process has left. The next holder must reset the port
+    // `resetCount` times, and clear all marks except `remainingMarks`.
     const struct {
-        const char* description;
-        uint8_t marks, remainingMarks;
-        sim::LinkState link;
-        sim::AdapterState state;
-        sim::Fault fault;
-        uint32_t resetCount;
+        const char* title;
+        uint8_t marks, remainingMarks = NO_MARKS;
+        sim::LinkState link = Down;
+        sim::AdapterState adapter = Online;
+        sim::Fault fault = NO_FAULT;
+        uint32_t resetCount = 0;
     } cases[] = {
-        {"link test", IN_LINK_TEST, 0, Down, Online, NO_FAULT, 1},
-        {"pending reset", RESET_DUE, 0, Down, Online, NO_FAULT, 1},
-        {"loopback", IN_LOOPBACK, 0, Down, Online, NO_FAULT, 0},
-        {"already back in service", ALL_MARKS & ~IN_CHIP_MAINTENANCE, KERNEL_WRITTEN, Up, Online, NO_FAULT, 0},
-        {"unknown state", IN_LINK_TEST | RESET_DUE | IN_LOOPBACK, IN_LINK_TEST | RESET_DUE | IN_LOOPBACK, Down, Online,
-         STATE_UNREADABLE, 0},
-        {"adapter offline", RESET_DUE, RESET_DUE, Down, Offline, NO_FAULT, 0},
-        {"adapter offline because of exclusive access", IN_EXCLUSIVE_ACCESS | RESET_DUE, 0, Down, Offline, NO_FAULT, 0},
-        {"mark that does not mean out of service", KERNEL_WRITTEN, KERNEL_WRITTEN, Down, Online, NO_FAULT, 0},
+        {.title = "link test", .marks = IN_LINK_TEST, .resetCount = 1},
+        {.title = "pending reset", .marks = RESET_DUE, .resetCount = 1},
+        {.title = "loopback, which ends without a reset", .marks = IN_LOOPBACK},
+        {.title = "already back in service",
+         .marks = ALL_BUT_CHIP_MAINTENANCE,
+         .remainingMarks = KERNEL_WRITTEN,
+         .link = Up},
+        {.title = "unknown state, in which nothing may be changed",
+         .marks = TEST_MARKS,
+         .remainingMarks = TEST_MARKS,
+         .fault = STATE_UNREADABLE},
+        {.title = "adapter offline for another reason",
+         .marks = RESET_DUE,
+         .remainingMarks = RESET_DUE,
+         .adapter = Offline},
+        {.title = "adapter offline because of exclusive access",
+         .marks = IN_EXCLUSIVE_ACCESS | RESET_DUE,
+         .adapter = Offline},
+        {.title = "mark that does not mean out of service", .marks = KERNEL_WRITTEN, .remainingMarks = KERNEL_WRITTEN},
     };
-    const sim::Port& adapter = port(0xE300);
+    const sim::Port& port = this->port(DIREZOV_G6);
     for (const auto& row : cases) {
-        SCOPED_TRACE(row.description);
-        setMarks(adapter, row.marks);
+        SCOPED_TRACE(row.title);
+        setMarks(port, row.marks);
         {
-            const std::lock_guard lock(adapter);
-            adapter->link = row.link;
-            adapter->adapter = row.state;
+            const std::lock_guard lock(port);
+            port->link = row.link;
+            port->adapter = row.adapter;
         }
-        countCallsOfNextHolder(adapter, row.fault);
+        runNextHolder(port, row.fault);
         sim::removeAllFaults();
-        EXPECT_EQ(sim::callCount(adapter->board, "KDL_ResetAdapter"), row.resetCount);
-        expectMarks(adapter, row.remainingMarks);
-        store().reset();
+        EXPECT_EQ(sim::callCount(port->board, "KDL_ResetAdapter"), row.resetCount);
+        EXPECT_EQ(readMarks(port), row.remainingMarks);
+        store().reset();  // restores the original state of the port
     }
 }
 
 TEST_F(KilledHolder, DoesNotEndALinkTestOfARunningProcess)
 {
-    const sim::Port& adapter = port(0xE300);
-    setMarks(adapter, IN_LINK_TEST);
+    const sim::Port& port = this->port(DIREZOV_G6);
+    setMarks(port, IN_LINK_TEST);
+    setLinkDown(port);
+
+    // This process tests the link, and therefore has the lock of the link test. Another process that acquires the port
+    // must not change it.
     {
-        const std::lock_guard lock(adapter);
-        adapter->link = sim::LinkState::Down;
+        const HolderLock linkTest(HolderLock::FIRST_LINK_TEST_SLOT + port->board, HolderLock::Clock::now());
+        ASSERT_EQ(linkTest.state(), HolderLock::State::Held);
+        runNextHolder(port);
+        EXPECT_EQ(sim::callCount(port->board), 0u);
     }
-    // While a process has the lock of the link test, other processes do not change the port.
-    {
-        const HolderLock test(HolderLock::FIRST_LINK_TEST_SLOT + adapter->board, HolderLock::Clock::now());
-        ASSERT_EQ(test.state(), HolderLock::State::Held);
-        EXPECT_EQ(countCallsOfNextHolder(adapter), 0u);
-    }
-    // After that, the next holder brings the port back.
-    countCallsOfNextHolder(adapter);
-    EXPECT_TRUE(isInService(adapter));
+
+    // The lock is released, but the port is still marked. The next holder brings it back.
+    runNextHolder(port);
+    EXPECT_TRUE(isInService(port));
 }
 
 TEST_F(KilledHolder, LeavesAPortThatIsTriedAgainAfterTenSeconds)
 {
     using Clock = std::chrono::steady_clock;
-    const sim::Port& adapter = port(0xE300);
-    killDuring(adapter, runLoopbackTest, {.call = "KDL_RunLoopbackTest"});
+    const sim::Port& port = this->port(DIREZOV_G6);
+    killDuring(port, runLoopbackTest, {.call = "KDL_RunLoopbackTest"});
+
+    // The first attempt to end the loopback mode fails. A process acquires the port again and again, until the library
+    // makes a second attempt.
     sim::injectFault({.call = "KDL_EndLoopback", .result = KDL_FAILED});
     const Clock::time_point start = Clock::now();
-    EXPECT_TRUE(ChildProcess([&] {
-                    RM_InitLib();
-                    EXPECT_TRUE(waitUntil([&] {
-                        acquireAndRelease(wwpnOf(adapter));
-                        return sim::callCount(adapter->board, "KDL_EndLoopback") == 2;
-                    }));
-                }).waitForSuccess());
+    ChildProcess next([&] {
+        RM_InitLib();
+        EXPECT_TRUE(waitUntil([&] {
+            acquireAndRelease(wwpnOf(port));
+            return sim::callCount(port->board, "KDL_EndLoopback") == 2;
+        }));
+    });
+    EXPECT_TRUE(next.waitForSuccess());
     EXPECT_GE(Clock::now() - start, std::chrono::seconds(10));
-    EXPECT_TRUE(isInService(adapter));
+    EXPECT_TRUE(isInService(port));
 }

@@ -4,49 +4,48 @@
 
 #include "RmLibrary.h"
 
-namespace {
-
-struct StatusCase {
-    RM_STATUS code;
-    RM_STATUS result;  // of RM_StatusString()
-    const char* text;
-};
-
-constexpr RM_STATUS FOUND = RM_STATUS_OK, HAS_NO_TEXT = RM_STATUS_ERROR_INVALID_ARG;
-
-constexpr StatusCase CASES[] = {
-    {0, FOUND, "OK"},
-    {400, FOUND, "OK"},
-    {9, FOUND, "Not Supported for Target Mode Adapters"},
-    {107, FOUND, "Action will exceed maximum allowed by CNA. "},
-    {92, FOUND, "WWN Management: feature NOT AVAILABLE.\n"},
-    {5, FOUND,
-     "Invalid WWN detected.\n\nA valid WWN must have one of the following formats:\n10:00:xx:xx:xx:xx:xx:xx\n\nor\n\n"
-     "Yx:xx:xx:xx:xx:xx:xx:xx\n\nwhere x is any hexadecimal character and Y is the hexadecimal value of 3, 5, C, D, "
-     "E, or F."},
-    {901, FOUND, "The firmware log capture is not started."},
-    {9999, HAS_NO_TEXT, ""},  // RM_STATUS_END marks the end of the list of codes
-    {8, HAS_NO_TEXT, ""},
-    {65, HAS_NO_TEXT, ""},
-    {RM_STATUS(-1), HAS_NO_TEXT, ""},
-};
-
-}  // namespace
-
 TEST(StatusText, IsEmptyForAnUnknownCode)
 {
-    for (const StatusCase& row : CASES) {
+    // The codes are written as numbers, because other programs use these numbers.
+    const struct {
+        RM_STATUS code;
+        const char* text;
+    } knownCodes[] = {
+        {0, "OK"},
+        {400, "OK"},
+        {9, "Not Supported for Target Mode Adapters"},
+        {107, "Action will exceed maximum allowed by CNA. "},
+        {92, "WWN Management: feature NOT AVAILABLE.\n"},
+        {5,
+         "Invalid WWN detected.\n\nA valid WWN must have one of the following formats:\n10:00:xx:xx:xx:xx:xx:xx\n\n"
+         "or\n\nYx:xx:xx:xx:xx:xx:xx:xx\n\nwhere x is any hexadecimal character and Y is the hexadecimal value of "
+         "3, 5, C, D, E, or F."},
+        {901, "The firmware log capture is not started."},
+    };
+    for (const auto& row : knownCodes) {
+        SCOPED_TRACE(row.code);
         char text[256] = "something else";
-        EXPECT_EQ(RM_StatusString(row.code, text, 255), row.result) << "status code " << row.code;
+        EXPECT_EQ(RM_StatusString(row.code, text, 255), RM_STATUS_OK);
         EXPECT_STREQ(text, row.text);
+    }
+
+    constexpr RM_STATUS END_OF_CODES = 9999, MINUS_ONE = RM_STATUS(-1);
+    for (const RM_STATUS unknownCode : {END_OF_CODES, RM_STATUS(8), RM_STATUS(65), MINUS_ONE}) {
+        SCOPED_TRACE(unknownCode);
+        char text[256] = "something else";
+        EXPECT_EQ(RM_StatusString(unknownCode, text, 255), RM_STATUS_ERROR_INVALID_ARG);
+        EXPECT_STREQ(text, "");
     }
 }
 
 TEST(StatusText, IsShortenedToTheSizeOfTheBuffer)
 {
+    // The text begins with "Not Supported". The buffer has four bytes, and the last one is for the terminating NUL.
+    constexpr uint32_t SIZE = 4;
     char text[] = "1234567890";
-    EXPECT_EQ(RM_StatusString(RM_STATUS_ERROR_NOT_SUPPORTED, text, 4), RM_STATUS_OK);
+    EXPECT_EQ(RM_StatusString(RM_STATUS_ERROR_NOT_SUPPORTED, text, SIZE), RM_STATUS_OK);
     EXPECT_STREQ(text, "Not");
-    EXPECT_STREQ(text + 4, "567890") << "the bytes behind the buffer must be unchanged";
-    EXPECT_NE(RM_StatusString(RM_STATUS_OK, nullptr, 0), RM_STATUS_OK);
+    EXPECT_STREQ(text + SIZE, "567890") << "the bytes behind the buffer must be unchanged";
+
+    EXPECT_NE(RM_StatusString(RM_STATUS_OK, nullptr, 0), RM_STATUS_OK) << "a buffer is required";
 }

@@ -8,73 +8,91 @@
 #include "RmLibrary.h"
 #include "simulation/testing/AdapterTest.h"
 
-// Reads the version of a component. If this fails, returns the status and the content of the buffer, which must still
-// be "?".
-static std::string readVersion(uint32_t type)
+static constexpr char CURRENT_VERSION[] = "14.0.326.24";
+
+// Returns the version of a component, or a text such as "status 2" after a failure. Then the buffer must be unchanged.
+static std::string readVersion(uint32_t component)
 {
-    char text[64] = "?";
+    char text[64] = "unchanged";
     uint32_t size = sizeof text;
-    const RM_STATUS status = RM_GetVersion(type, text, &size);
-    EXPECT_TRUE(status != RM_STATUS_OK || size == strlen(text));
-    return status ? "status " + std::to_string(status) + text : text;
+    const RM_STATUS status = RM_GetVersion(component, text, &size);
+    if (status != RM_STATUS_OK) {
+        EXPECT_STREQ(text, "unchanged");
+        return "status " + std::to_string(status);
+    }
+    EXPECT_EQ(size, strlen(text));
+    return text;
 }
 
 TEST(Versions, AreReportedForEachComponent)
 {
-    // These are RM_STATUS_ERROR_VERSION_TYPE and RM_STATUS_ERROR_NOT_SUPPORTED in the format of readVersion().
-    constexpr char UNKNOWN_TYPE[] = "status 11?", NOT_SUPPORTED[] = "status 2?";
+    const std::string unknownComponent = "status " + std::to_string(RM_STATUS_ERROR_VERSION_TYPE);
+    const std::string notSupported = "status " + std::to_string(RM_STATUS_ERROR_NOT_SUPPORTED);
     const struct {
-        uint32_t type;
-        const char* version;
+        const char* name;
+        uint32_t component;
+        std::string version;
     } rows[] = {
-        {VERSION_SUITE - 1, UNKNOWN_TYPE},     {VERSION_SUITE, "14.0.326.24"},
-        {VERSION_API, "14.0.326.24"},          {VERSION_DISCOVERY, "14.0.326.24"},
-        {VERSION_DRIVER_LIBRARY, "2.0.14.0"},  {VERSION_CNA_SERVICE, ""},
-        {VERSION_CNA_LIBRARY, NOT_SUPPORTED},  {VERSION_AGENT, NOT_SUPPORTED},
-        {VERSION_AUTO_CONFIGURATION, "2.1a0"}, {VERSION_AUTO_CONFIGURATION + 1, UNKNOWN_TYPE},
+        {"number before the first component", VERSION_SUITE - 1, unknownComponent},
+        {"whole product", VERSION_SUITE, CURRENT_VERSION},
+        {"this library", VERSION_API, CURRENT_VERSION},
+        {"discovery", VERSION_DISCOVERY, CURRENT_VERSION},
+        {"driver library", VERSION_DRIVER_LIBRARY, "2.0.14.0"},
+        {"management service, which does not exist for Linux", VERSION_CNA_SERVICE, ""},
+        {"library of the management service", VERSION_CNA_LIBRARY, notSupported},
+        {"agent", VERSION_AGENT, notSupported},
+        {"automatic configuration", VERSION_AUTO_CONFIGURATION, "2.1a0"},
+        {"number after the last component", VERSION_AUTO_CONFIGURATION + 1, unknownComponent},
     };
     for (const auto& row : rows)
-        EXPECT_EQ(readVersion(row.type), row.version) << "component " << row.type;
+        EXPECT_EQ(readVersion(row.component), row.version) << row.name;
 
-    // RM_GetAllVersions() returns the versions of the first seven components in strings of 64 bytes.
-    constexpr size_t SIZE = 64;
-    char all[7 * SIZE], libraryVersion[SIZE];
+    // RM_GetAllVersions() returns the versions of the components from VERSION_SUITE to VERSION_AGENT.
+    constexpr size_t SIZE = 64, COUNT = VERSION_AGENT - VERSION_SUITE + 1;
+    char versions[COUNT][SIZE], driverLibraryVersion[SIZE];
     constexpr HBA_NAME ANY_HOST = {{0xFF}}, CIM_HOST = {{0xFE}};
-    EXPECT_EQ(RM_GetAllVersions(ANY_HOST, all), RM_STATUS_OK);
-    EXPECT_EQ(RM_GetKdlLibVer(libraryVersion), RM_STATUS_OK);
-    EXPECT_STREQ(all, "14.0.326.24");
-    EXPECT_STREQ(all + (VERSION_DRIVER_LIBRARY - VERSION_SUITE) * SIZE, libraryVersion);
-    EXPECT_STREQ(all + (VERSION_CNA_SERVICE - VERSION_SUITE) * SIZE, "Not Available");
-    EXPECT_STREQ(all + (VERSION_AGENT - VERSION_SUITE) * SIZE, "Not Available");
-    EXPECT_EQ(RM_GetAllVersions(CIM_HOST, all), RM_STATUS_ERROR_NOT_SUPPORTED);
+    EXPECT_EQ(RM_GetAllVersions(ANY_HOST, versions[0]), RM_STATUS_OK);
+    EXPECT_EQ(RM_GetKdlLibVer(driverLibraryVersion), RM_STATUS_OK);
+    EXPECT_STREQ(versions[0], CURRENT_VERSION);
+    EXPECT_STREQ(versions[VERSION_DRIVER_LIBRARY - VERSION_SUITE], driverLibraryVersion);
+    EXPECT_STREQ(versions[VERSION_CNA_SERVICE - VERSION_SUITE], "Not Available");
+    EXPECT_STREQ(versions[VERSION_AGENT - VERSION_SUITE], "Not Available");
+    EXPECT_EQ(RM_GetAllVersions(CIM_HOST, versions[0]), RM_STATUS_ERROR_NOT_SUPPORTED);
 }
 
 using VersionsTest = AdapterTest;
 
 TEST_F(VersionsTest, OfTheDriverLibraryAreShortenedTo63Characters)
 {
-    store().findPortByBoard(0)->changeSetting("library-version", std::string(255, '7'));
+    const std::string longVersion(255, '7'), shortVersion(63, '7');
+    store().findPortByBoard(0)->changeSetting("library-version", longVersion);
+
+    // RM_GetKdlLibVer() writes 64 bytes, with the terminating NUL. The next byte must be unchanged.
     char text[65];
     memset(text, '?', sizeof text);
     EXPECT_EQ(RM_GetKdlLibVer(text), RM_STATUS_OK);
-    EXPECT_EQ(std::string(text, sizeof text), std::string(63, '7') + '\0' + '?');
-    EXPECT_EQ(readVersion(VERSION_DRIVER_LIBRARY), std::string(63, '7'));
+    EXPECT_EQ(std::string(text, sizeof text), shortVersion + '\0' + '?');
+
+    EXPECT_EQ(readVersion(VERSION_DRIVER_LIBRARY), shortVersion);
 }
 
 TEST(Versions, AreNotCopiedIfTheBufferIsTooSmall)
 {
-    constexpr uint32_t LENGTH = strlen("14.0.326.24");
-    char text[LENGTH + 1] = "?";
-    uint32_t size = LENGTH;  // without the terminating NUL
+    // The buffer has no space for the terminating NUL. The caller receives the length of the version, but no text.
+    constexpr uint32_t LENGTH = strlen(CURRENT_VERSION);
+    char text[LENGTH + 1] = "unchanged";
+    uint32_t size = LENGTH;
     EXPECT_EQ(RM_GetVersion(VERSION_SUITE, text, &size), RM_STATUS_ERROR_BUFFER_OVERFLOW);
-    EXPECT_STREQ(text, "?");
+    EXPECT_STREQ(text, "unchanged");
     EXPECT_EQ(size, LENGTH);
-    size = sizeof text;
+
+    // One more byte is enough.
+    size = LENGTH + 1;
     EXPECT_EQ(RM_GetVersion(VERSION_SUITE, text, &size), RM_STATUS_OK);
-    EXPECT_STREQ(text, "14.0.326.24");
+    EXPECT_STREQ(text, CURRENT_VERSION);
     EXPECT_EQ(RM_GetVersion(VERSION_SUITE, nullptr, &size), RM_STATUS_ERROR_INVALID_ARG);
 
-    // The version of the management service is empty, and needs a buffer of one byte.
+    // The version of the management service is empty, and needs only a byte for the terminating NUL.
     EXPECT_EQ(RM_DizaVersion(text, 0), RM_STATUS_ERROR_BUFFER_OVERFLOW);
     EXPECT_EQ(RM_DizaVersion(text, 1), RM_STATUS_OK);
     EXPECT_STREQ(text, "");
@@ -82,6 +100,7 @@ TEST(Versions, AreNotCopiedIfTheBufferIsTooSmall)
 
 TEST(Versions, AreAlsoReportedAsNumbers)
 {
+    // The third number of the version is not reported. The letter F stands in its place.
     uint32_t major = 99, minor = 99, build = 99;
     char letter = 0;
     EXPECT_EQ(RM_Revision(&major, &minor, &letter, &build), RM_STATUS_OK);
@@ -91,8 +110,10 @@ TEST(Versions, AreAlsoReportedAsNumbers)
 TEST(AdapterTypes, HaveAModelIfTheyAreKnown)
 {
     char model[16] = "?";
-    EXPECT_EQ(RM_GetAdapterType(ADAPTER_TYPE_LOCAL | 0xF100, model), RM_STATUS_OK);
+    EXPECT_EQ(RM_GetAdapterType(ADAPTER_TYPE_LOCAL | PELLIX, model), RM_STATUS_OK);
     EXPECT_STREQ(model, "KZ8000");
-    EXPECT_EQ(RM_GetAdapterType(0xF400, model), RM_STATUS_ERROR_INVALID_ARG);
+
+    // The newest adapters have no short model name.
+    EXPECT_EQ(RM_GetAdapterType(ZEVUDE, model), RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_STREQ(model, "");
 }

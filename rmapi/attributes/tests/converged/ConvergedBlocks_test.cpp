@@ -1,6 +1,7 @@
 // run: simhost
 #include <gmock/gmock.h>
 
+#include "MakerIds.h"
 #include "common/HexText.h"
 #include "rmapi/cna/iscsi/Iscsi.h"
 #include "rmapi/cna/model/CnaAdapter.h"
@@ -11,8 +12,9 @@
 
 using converged::INITIATOR, converged::ISCSI, converged::PORT, converged::SECOND_PORT;
 
-// ---- Functions that replace those of the library, for states that a simulated adapter cannot have
+// ---- Functions that replace those of the library, for states that a simulated host cannot have
 
+// The state of the host, which tests change. Each test begins with these values.
 static struct {
     uint32_t unreadableFeature = 0;  // the feature that cannot be read
     bool isVirtual = false;          // true if the host is a virtual machine
@@ -81,11 +83,12 @@ protected:
         return buildPortStatistics(port, entries, count, used, size, 1);
     }
 
-    const HBA_NAME fcoe = wwpnOf(port(0xE260));
+    const HBA_NAME fcoe = wwpnOf(port(DIREZOV_FCOE));
 };
 
 TEST_F(ConvergedBlocks, NicFunctionsHaveTheirAttributes)
 {
+    // The block of the adapter
     const Block adapter = buildBlock(THIRD_NIC, buildHbaAttributes);
     EXPECT_EQ(adapter.tags(), (Tags{HostName,
                                     Manufacturer,
@@ -140,10 +143,11 @@ TEST_F(ConvergedBlocks, NicFunctionsHaveTheirAttributes)
                                     NicHbaAttr569,
                                     NicHbaAttr570,
                                     ExtendedAttrSupport}));
-    EXPECT_EQ(adapter.bytes(MacAddress), (std::vector<uint8_t>{2, 0xD0, 0xF0, 0x51, 0, 0x14, 0, 0}));
+    EXPECT_EQ(adapter.bytes(MacAddress), std::vector(THIRD_NIC.wwn, std::end(THIRD_NIC.wwn)));
     EXPECT_EQ(adapter.text(SerialNumber), "KZ50217001");
-    EXPECT_EQ(adapter.number(VendorId), 0xFD1Fu);
+    EXPECT_EQ(adapter.number(VendorId), CNA_PCI_VENDOR_ID);
 
+    // The blocks of the port, of the discovery and of the statistics
     EXPECT_EQ(
         buildBlock(THIRD_NIC, buildPortAttributes).tags(),
         (Tags{PortWWN,        CnaPortAttr784,   CNAType,          PortSupportedSpeed, CnaPortText804, MacAddressText,
@@ -211,9 +215,9 @@ TEST_F(ConvergedBlocks, IscsiFunctionsHaveTheirAttributes)
                     PhysicalPortState, ExtendedAttrSupport, AdapterIdString}));
 }
 
-// Some attributes are in the block twice, because two sources have them. Readers use the first one.
 TEST_F(ConvergedBlocks, FcoeFunctionsHaveTheirAttributes)
 {
+    // Some attributes are in the block twice, because two sources have them. Readers use the first one.
     const Block adapter = buildBlock(fcoe, buildHbaAttributes);
     EXPECT_EQ(adapter.tags(), (Tags{HostName,           NodeWWN,
                                     Manufacturer,       NodeSymbolicName,
@@ -246,9 +250,13 @@ TEST_F(ConvergedBlocks, FcoeFunctionsHaveTheirAttributes)
                                     PciBusNumber,       RevisionId,
                                     HBATemperature,     AttributeLevel,
                                     TargetMode,         ExtendedAttrSupport}));
-    // The block contains the value of the converged adapter first.
-    findConvergedAdapter(fcoe)->m_OemIndicator = 597;
-    EXPECT_EQ(buildBlock(fcoe, buildHbaAttributes).number(OemIndicator), 597u);
+
+    // The attribute OemIndicator is in the block twice. The first value must be that of the converged adapter.
+    constexpr int32_t ANY_VALUE = 597;
+    findConvergedAdapter(fcoe)->m_OemIndicator = ANY_VALUE;
+    EXPECT_EQ(buildBlock(fcoe, buildHbaAttributes).number(OemIndicator), uint64_t(ANY_VALUE));
+
+    // The blocks of the port and of the discovery
     EXPECT_EQ(buildBlock(fcoe, buildPortAttributes).tags(), (Tags{FunctionType,
                                                                   PortNodeWWN,
                                                                   PortWWN,
@@ -282,19 +290,21 @@ TEST_F(ConvergedBlocks, FcoeFunctionsHaveTheirAttributes)
                     CnaHbaAttr559,     PortState,         PhysicalPortState, FamilyCode,    PciFunctionNumber,
                     PciBusNumber,      TargetMode,        VpdModelName,      VpdPortNumber, ExtendedAttrSupport,
                     AdapterIdString}));
+
+    // Adapters of the second generation have a throttle. If its state is unknown, the value is RM_STATUS_ERROR.
     changeToSecondGeneration();
     EXPECT_EQ(buildBlock(fcoe, buildPortAttributes).number(PfcThrottleState), RM_STATUS_ERROR);
 }
 
-// The library has read the family before, for its list of boards.
 TEST_F(ConvergedBlocks, FcoeFunctionHasItsFamilyEvenIfThePciConfigurationCannotBeRead)
 {
-    sim::injectFault({.call = "KDL_ReadPciCfg", .times = 0, .result = KDL_FAILED});
+    // The library has read the family before, for its list of boards.
+    sim::injectFault({.call = "KDL_ReadPciCfg", .times = sim::ALL_CALLS, .result = KDL_FAILED});
     rebuildModel();
     for (const Builder builder : {buildHbaAttributes, buildDiscoveryAttributes}) {
         const Block block = buildBlock(fcoe, builder);
         EXPECT_FALSE(block.hasTag(SubsystemDeviceId));
-        EXPECT_EQ(block.number(FamilyCode), 0xE260u);
+        EXPECT_EQ(block.number(FamilyCode), DIREZOV_FCOE);
     }
 }
 
@@ -302,12 +312,17 @@ TEST_F(ConvergedBlocks, TwistedPairPortsHaveMoreCounters)
 {
     makeTwistedPair(PORT);
     makeTwistedPair(SECOND_PORT);
+
+    // The additional counters are at the end of the port's block.
+    const Tags counters = {
+        CnaPortStat840, CnaPortStat841, CnaPortStat825, CnaPortStat824, CnaPortStat832, CnaPortStat826, CnaPortStat827,
+        CnaPortStat828, CnaPortStat829, CnaPortStat830, CnaPortStat831, CnaPortStat833, CnaPortStat834, CnaPortStat835,
+        CnaPortStat836, CnaPortStat839, CnaPortStat855, CnaPortStat837, CnaPortStat838, CnaPortText845, CnaPortText846};
     const Tags port = buildBlock(ISCSI_FUNCTION, buildPortAttributes).tags();
-    EXPECT_EQ(Tags(port.end() - 21, port.end()),
-              (Tags{CnaPortStat840, CnaPortStat841, CnaPortStat825, CnaPortStat824, CnaPortStat832, CnaPortStat826,
-                    CnaPortStat827, CnaPortStat828, CnaPortStat829, CnaPortStat830, CnaPortStat831, CnaPortStat833,
-                    CnaPortStat834, CnaPortStat835, CnaPortStat836, CnaPortStat839, CnaPortStat855, CnaPortStat837,
-                    CnaPortStat838, CnaPortText845, CnaPortText846}));
+    ASSERT_GT(port.size(), counters.size());
+    EXPECT_EQ(Tags(port.end() - long(counters.size()), port.end()), counters);
+
+    // The statistics contain these counters in place of the usual ones.
     const Block statistics = buildBlock(fcoe, buildStatistics);
     EXPECT_FALSE(statistics.hasTag(ErrorFrames));
     EXPECT_EQ(statistics.number(CnaStat1062), 9u);
@@ -320,45 +335,59 @@ TEST_F(ConvergedBlocks, BuildersReadTheDataOfConvergedAdaptersAgain)
 {
     makeTwistedPair(PORT);
     makeTwistedPair(SECOND_PORT);
+    // Returns whether the library has read this property from the management service since the last clearCalls().
     const auto hasRead = [&](const char* property) {
         return std::ranges::count(service.calls(), sim::Call{std::string("get ") + property}) > 0;
     };
-    for (const Builder builder : {buildHbaAttributes, buildPortAttributes, buildStatistics, buildDiscoveryAttributes})
+    const std::pair<const char*, Builder> builders[] = {{"adapter", buildHbaAttributes},
+                                                        {"port", buildPortAttributes},
+                                                        {"statistics", buildStatistics},
+                                                        {"discovery", buildDiscoveryAttributes}};
+    for (const auto& [block, builder] : builders)
         for (const HBA_NAME& name : {ISCSI_FUNCTION, THIRD_NIC, fcoe}) {
+            SCOPED_TRACE(testing::Message() << "block: " << block << ", function: " << hexText(name.wwn, 8, ":"));
             rebuildModel();
             buildBlock(name, builder);
-            EXPECT_TRUE(hasRead("ActiveFirmwareVersion") && hasRead("PhysicalLinkStatus"));
+            EXPECT_TRUE(hasRead("ActiveFirmwareVersion"));
+            EXPECT_TRUE(hasRead("PhysicalLinkStatus"));
+
+            // The discovery always reads the state of the link again. The other builders use the last known state for
+            // some time.
             service.clearCalls();
             buildBlock(name, builder);
-            // buildDiscoveryAttributes() always reads the link state again. The other builders use the state that was
-            // read last, for some time.
             EXPECT_EQ(hasRead("PhysicalLinkStatus"), builder == buildDiscoveryAttributes);
         }
 }
 
-// If the kind of a port cannot be read, its statistics cannot be built. The other builders treat a feature that cannot
-// be read as missing.
 TEST_F(ConvergedBlocks, StatisticsNeedTheKindOfThePort)
 {
-    for (const uint32_t tag : {FEATURE_CNA_ISCSI, FEATURE_CNA_NIC, FEATURE_CNA_FCOE}) {
-        host.unreadableFeature = tag;
-        EXPECT_EQ(buildBlock(fcoe, buildStatistics).status, RM_STATUS_ERROR) << tag;
-        EXPECT_EQ(buildBlock(fcoe, buildPortAttributes).status, RM_STATUS_OK) << tag;
+    // If the kind of a port cannot be read, its statistics cannot be built. The other builders treat a feature that
+    // cannot be read as missing.
+    for (const uint32_t feature : {FEATURE_CNA_ISCSI, FEATURE_CNA_NIC, FEATURE_CNA_FCOE}) {
+        SCOPED_TRACE("unreadable feature " + std::to_string(feature));
+        host.unreadableFeature = feature;
+        EXPECT_EQ(buildBlock(fcoe, buildStatistics).status, RM_STATUS_ERROR);
+        EXPECT_EQ(buildBlock(fcoe, buildPortAttributes).status, RM_STATUS_OK);
     }
+
+    // All features can be read, but this NIC has no statistics.
     host = {};
     EXPECT_EQ(buildBlock(THIRD_NIC, buildStatistics).status, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
 }
 
-// A port only reports that its link is kept down if the port can be disabled and is not a converged function.
 TEST_F(ConvergedBlocks, SomePortsDoNotReportThatTheirLinkIsKeptDown)
 {
-    sim::Port& port = this->port(0xF100);
+    // A port only reports that its link is kept down if the port can be disabled and is not a converged function.
+    sim::Port& port = this->port(PELLIX);
     port->persistLinkDown = true;
     EXPECT_EQ(build(buildPortAttributes, port).number(PortState), FC_PORT_ONLINE_PERSIST_DOWN);
+
+    // Now the inventory says that the port cannot be disabled.
     getInventory().GetHbaPortObject(wwpnOf(port))->m_Features[FEATURE_PORTDISABLE] = 0;
     EXPECT_EQ(build(buildPortAttributes, port).number(PortState), HBA_PORTSTATE_ONLINE);
 
-    this->port(0xE260)->persistLinkDown = true;
+    // For an FCoE function, the library does not even read the setting.
+    this->port(DIREZOV_FCOE)->persistLinkDown = true;
     uint32_t state = HBA_PORTSTATE_ONLINE;
     EXPECT_EQ(updateFCPortState(fcoe, &state), RM_STATUS_ERROR_NOT_SUPPORTED);
     EXPECT_EQ(state, HBA_PORTSTATE_ONLINE);
@@ -375,64 +404,80 @@ TEST_F(ConvergedBlocks, DiscoveryBlockShowsThatTheHostIsAVirtualMachine)
 
 TEST_F(ConvergedBlocks, SettingsAreWrittenToTheFunction)
 {
+    // Any number except for 0 enables a setting. With this one, the test also finds code that uses only the lowest
+    // byte.
+    constexpr uint32_t ENABLE = 0x100, DISABLE = 0;
     changeToSecondGeneration();
     const struct {
         HBA_NAME name;
         uint16_t tag;
         uint32_t value;
-        const char* written;
+        const char* change;  // what the management service receives
         RM_STATUS status = RM_STATUS_OK;
     } rows[] = {
         {THIRD_NIC, VNTagState, 7, "", RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED},  // no adapter supports this setting
         {fcoe, PfcThrottleState, 2, "TxThrottle=2"},
-        {SRIOV_NIC, SriovState, 0, "SRIOVState=Disabled"},
-        {SRIOV_NIC, SriovState, 0x100, "SRIOVState=Enabled"},
-        {SRIOV_NIC, VepaState, 0x100, "VEPAState=Enabled"},
-        {SRIOV_NIC, VepaState, 0, "VEPAState=Disabled"},
-        {ISCSI_FUNCTION, IscsiBootBiosState, 0x100, ""}};
+        {SRIOV_NIC, SriovState, DISABLE, "SRIOVState=Disabled"},
+        {SRIOV_NIC, SriovState, ENABLE, "SRIOVState=Enabled"},
+        {SRIOV_NIC, VepaState, ENABLE, "VEPAState=Enabled"},
+        {SRIOV_NIC, VepaState, DISABLE, "VEPAState=Disabled"},
+        // The test replaces the function for this setting. It stores the value in host.bootBios.
+        {ISCSI_FUNCTION, IscsiBootBiosState, ENABLE, ""}};
     for (const auto& row : rows) {
-        // A value with a wrong size, and one with the correct size
-        EXPECT_EQ(LocalSetAdapterAttribute(&row.name, row.tag, &row.value, 2), RM_STATUS_ERROR_INVALID_ARG) << row.tag;
-        EXPECT_EQ(LocalSetAdapterAttribute(&row.name, row.tag, &row.value, 4), row.status) << row.tag;
-        EXPECT_EQ(takeChanges(), row.written);
+        SCOPED_TRACE(testing::Message() << "tag " << row.tag << ", value " << row.value);
+        constexpr uint32_t WRONG_SIZE = 2;
+        EXPECT_EQ(LocalSetAdapterAttribute(&row.name, row.tag, &row.value, WRONG_SIZE), RM_STATUS_ERROR_INVALID_ARG);
+        EXPECT_EQ(LocalSetAdapterAttribute(&row.name, row.tag, &row.value, sizeof row.value), row.status);
+        EXPECT_EQ(takeChanges(), row.change);
     }
-    EXPECT_EQ(host.bootBios, 0x100u);
+    EXPECT_EQ(host.bootBios, ENABLE);
 }
 
-// If users set the speed by a parameter of the driver, the block does not contain the speed setting of the port.
 TEST_F(ConvergedBlocks, DriverParameterReplacesTheSpeedSettingOfThePort)
 {
-    const sim::Port& port = this->port(0xE200);
+    // If users set the speed by a parameter of the driver, the block does not contain the speed setting of the port.
+    const sim::Port& port = this->port(DIREZOV_G5);
     const uint64_t speeds = build(buildPortAttributes, port).number(PortSupportedSpeed);
-    const std::pair<uint16_t, bool> rows[] = {
-        {0, true}, {PARAM_PER_PORT, true}, {PARAM_PER_PORT | PARAM_OFFERED, false}};
-    for (const auto& [flags, hasSpeedSetting] : rows) {
-        host.speedParamFlags = flags;
+    const struct {
+        const char* title;
+        uint16_t flags;
+        bool hasSpeedSetting;
+    } rows[] = {{"the driver has no such parameter", 0, true},
+                {"users cannot see the parameter", PARAM_PER_PORT, true},
+                {"users can set the parameter", PARAM_PER_PORT | PARAM_OFFERED, false}};
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.title);
+        host.speedParamFlags = row.flags;
         const Block block = build(buildPortAttributes, port);
-        EXPECT_EQ(block.hasTag(ForcedLinkSpeed), hasSpeedSetting) << flags;
+        EXPECT_EQ(block.hasTag(ForcedLinkSpeed), row.hasSpeedSetting);
         EXPECT_EQ(block.number(PortSupportedSpeed), speeds);
     }
 }
 
 TEST_F(ConvergedBlocks, StateOfTheLinkCanBeReadAlone)
 {
+    // The two entries are the states of the logical and of the physical link.
     service.at(converged::NIC).set("LogicalLinkStatus", "Down");
     for (const HBA_NAME& name : {THIRD_NIC, fcoe}) {
-        uint8_t entries[16];
+        SCOPED_TRACE("function " + hexText(name.wwn, sizeof name.wwn, ":"));
+        uint8_t entries[2 * 8];
         uint32_t count = 0;
         EXPECT_EQ(RizCNAGetPortState(name, entries, &count, sizeof entries), RM_STATUS_OK);
         EXPECT_THAT(service.calls(), testing::Not(testing::Contains(sim::Call{"get PortState"})));
         EXPECT_EQ(count, 2u);
+
         // The buffer is too small for the second entry.
         count = 0;
         EXPECT_EQ(RizCNAGetPortState(name, entries, &count, sizeof entries - 1), RM_STATUS_ERROR_BUFFER_TOO_SMALL);
         EXPECT_EQ(count, 1u);
     }
-    EXPECT_EQ(findConvergedFunction(THIRD_NIC)->m_LogicalLinkStatus, CNA_LINK_DOWN);
+    EXPECT_EQ(findConvergedFunction(THIRD_NIC)->m_LogicalLinkStatus, CNA_LINK_DOWN) << "the new state must be read";
 }
 
 TEST_F(ConvergedBlocks, BandwidthsAreTextsWithUnits)
 {
+    // The service reports the limits in units of 100 Mbit/s. Without a maximum, the text is the speed of the port,
+    // which is 1 Gbit/s.
     const CommaLocale commaLocale;  // the texts must have a decimal point in all locales
     const struct {
         uint16_t minimum, maximum;
@@ -444,6 +489,7 @@ TEST_F(ConvergedBlocks, BandwidthsAreTextsWithUnits)
         {0, 1000, "0 Mbit/sec", "100 Gbit/sec"},
     };
     for (const auto& row : rows) {
+        SCOPED_TRACE(testing::Message() << "limits " << row.minimum << " and " << row.maximum);
         service.at(INITIATOR).setNumber("iSCSIQoS/MinBitsPerSecond", row.minimum);
         service.at(INITIATOR).setNumber("iSCSIQoS/MaxBitsPerSecond", row.maximum);
         const Block port = buildBlock(ISCSI_FUNCTION, buildPortAttributes);
@@ -457,8 +503,10 @@ TEST_F(ConvergedBlocks, BlockHasNoMacAddressIfItsTextIsWrong)
     service.injectFault({});  // the service fails, so that the wrong text stays
     for (const char* text : {"", "00-11-22-AA-bb-0", "00:11:22:AA:BB:0F"}) {
         findConvergedFunction(THIRD_NIC)->m_MACAddress = text;
-        EXPECT_FALSE(buildBlock(THIRD_NIC, buildHbaAttributes).hasTag(MacAddress)) << text;
+        EXPECT_FALSE(buildBlock(THIRD_NIC, buildHbaAttributes).hasTag(MacAddress)) << "with the text '" << text << "'";
     }
+
+    // A valid text. The attribute has two zeros after the 6 bytes of the address.
     findConvergedFunction(THIRD_NIC)->m_MACAddress = "00-11-22-AA-bb-0F";
     EXPECT_EQ(buildBlock(THIRD_NIC, buildHbaAttributes).bytes(MacAddress),
               (std::vector<uint8_t>{0, 0x11, 0x22, 0xAA, 0xBB, 0x0F, 0, 0}));

@@ -1,4 +1,6 @@
 // run: simhost --scenario converged.scn
+#include <gmock/gmock.h>
+
 #include "RmProductData.h"
 #include "simulation/testing/ModelTest.h"
 
@@ -6,17 +8,29 @@ using ConvergedProductData = ModelTest;
 
 TEST_F(ConvergedProductData, AreReadFromTheManagementService)
 {
-    const auto read = [](HBA_NAME function, int32_t kind) {
+    // Returns the entries, or the status if they cannot be read. An entry consists of its key (2 bytes), its length (1
+    // byte) and its text.
+    constexpr HBA_NAME LOCAL_HOST{};
+    const auto read = [&](HBA_NAME function, int32_t kind) {
         std::string entries(RM_VPD_SIZE, '\0');
         uint32_t length = RM_VPD_SIZE;
-        const RM_STATUS status = RM_GetVPDV2({}, function, kind, reinterpret_cast<uint8_t*>(entries.data()), &length);
+        const RM_STATUS status =
+            RM_GetVPDV2(LOCAL_HOST, function, kind, reinterpret_cast<uint8_t*>(entries.data()), &length);
         return status ? std::to_string(status) : entries.substr(0, length);
     };
+
+    // All functions of an adapter have the same serial number.
+    const std::string serialNumber = std::string("SN") + char(strlen("KZ50217001")) + "KZ50217001";
     for (const HBA_NAME function : {SECOND_NIC, ISCSI_FUNCTION, FCOE_FUNCTION})
-        EXPECT_NE(read(function, VPD_KIND_ADAPTER).find("SN\x0aKZ50217001"), std::string::npos);
+        EXPECT_THAT(read(function, VPD_KIND_ADAPTER), testing::HasSubstr(serialNumber));
+
+    // The data of the replaceable unit begin with the entry for the port names, which has 128 bytes. The serial number
+    // follows.
+    constexpr size_t PORT_NAMES_SIZE = 3 + 128;
     const std::string unit = read(SRIOV_NIC, VPD_KIND_FRU);
-    EXPECT_EQ(unit.find("SN\x0cKZ50217003  "), 131u) << unit;
-    EXPECT_EQ(read(FIRST_NIC, VPD_KIND_FRU), std::to_string(RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED));
+    EXPECT_THAT(unit.substr(std::min(unit.size(), PORT_NAMES_SIZE)), testing::StartsWith("SN\x0cKZ50217003  "));
+    EXPECT_EQ(read(FIRST_NIC, VPD_KIND_FRU), std::to_string(RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED))
+        << "the older adapter does not have these data";
 
     // The service cannot read the data.
     service.injectFault({.verb = "get", .name = "VPDData1"});

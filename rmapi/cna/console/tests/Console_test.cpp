@@ -1,3 +1,5 @@
+// Tests the maintenance console for converged adapters. Each command has a number, the tag of a node, and up to five
+// further arguments. All arguments are texts.
 #include "rmapi/cna/console/Console.h"
 
 #include <deque>
@@ -10,51 +12,132 @@ using testing::Not;
 
 namespace {
 
-// The commands that the tests below use by name. Their numbers are defined in Console.cpp.
+// The numbers of the commands
 enum Command : uint32_t {
+    LIST_CONTROLLERS = 1,
     LIST_PORTS = 2,
+    LIST_NIC_FUNCTIONS = 3,
+    LIST_ISCSI_FUNCTIONS = 4,
+    LIST_INITIATORS = 5,
     LIST_TARGETS = 6,
+    LIST_DISCOVERY_PORTALS = 7,
+    LIST_SESSIONS = 8,
+    LIST_TARGET_PORTALS = 9,
+    LIST_LUNS = 10,
+    LIST_LOG_MODULES = 11,
     LIST_CHANNELS = 12,
+    UNKNOWN_COMMAND = 13,
+    GET_CONTROLLER = 20,
     GET_EVENT_LOG = 21,
+    CLEAR_EVENT_LOG = 22,
+    UPDATE_FIRMWARE = 23,
+    SAVE_FAT_DATA = 24,
+    CLEAR_FAT_DATA = 25,
+    ENTER_LOOPBACK = 26,
+    EXIT_LOOPBACK = 27,
+    GET_PORT = 30,
     SET_PORT = 31,
+    GET_ISCSI_FUNCTION = 32,
+    SET_ISCSI_FUNCTION = 33,
+    GET_NIC_FUNCTION = 34,
+    SET_NIC_FUNCTION = 35,
     GET_TCP_IP = 36,
+    SET_TCP_IP = 37,
+    GET_INTERFACE = 38,
     GET_INITIATOR = 40,
     SET_INITIATOR = 41,
+    SET_INITIATOR_LOGIN_OPTION = 42,
     SET_INITIATOR_CHAP = 43,
+    GET_STATISTICS = 44,
     GET_DISCOVERY_PORTALS = 45,
+    ADD_DISCOVERY_PORTAL = 46,
+    DELETE_DISCOVERY_PORTAL = 47,
+    GET_PORTAL = 50,
     SET_PORTAL_LOGIN_OPTION = 51,
+    SET_PORTAL_CHAP = 52,
+    ADD_TARGET = 60,
+    DELETE_TARGET = 61,
+    REFRESH_TARGETS = 62,
+    DISCOVER_TARGETS = 63,
     GET_TARGET = 70,
     SET_TARGET = 71,
+    SET_TARGET_LOGIN_OPTION = 72,
+    SET_TARGET_CHAP = 73,
+    LOG_IN = 74,
+    LOG_OUT = 75,
+    RESCAN_LUNS = 76,
+    GET_SESSION = 80,
+    GET_LUN = 81,
+    SET_BOOT_SESSION = 82,
+    GET_LLDP = 100,
     SET_LLDP = 101,
+    GET_DCBX = 102,
+    SET_DCBX = 103,
     GET_PFC = 104,
     SET_PFC = 105,
     GET_PRIORITY_GROUPS = 106,
+    SET_PRIORITY_GROUPS = 107,
+    SET_GROUP_PRIORITIES = 108,
     SET_GROUP_BANDWIDTH = 109,
+    GET_APPLICATION_FLAGS = 110,
+    SET_APPLICATION_FLAG = 111,
     GET_APPLICATIONS = 112,
+    ADD_APPLICATION = 113,
+    DELETE_APPLICATION = 114,
+    GET_PERSONALITY = 210,
+    SET_PERSONALITY = 211,
+    ERASE_CONFIGURATION = 335,
+    PING = 371,
+    GET_ISNS = 381,
+    ADD_ISNS_SERVER = 382,
+    DELETE_ISNS_SERVER = 383,
+    SET_ISNS_STATE = 384,
+    DISCOVER_ISNS_SERVERS = 385,
     GET_ARP_TABLE = 391,
+    ADD_ARP_ENTRY = 392,
+    DELETE_ARP_ENTRY = 393,
+    GET_ROUTES = 394,
+    ADD_ROUTE = 395,
+    DELETE_ROUTE = 396,
     GET_LOG_SETTINGS = 400,
+    SET_LOG_MODULE = 401,
+    ENABLE_LOGS = 402,
+    DISABLE_LOGS = 403,
+    RESTORE_LOG_SETTINGS = 404,
+    SAVE_LOG = 405,
+    SAVE_CORE_DUMP = 409,
     GET_PHY_ATTRIBUTES = 410,
     GET_PHY_STATISTICS = 411,
     GET_SELF_TEST_RESULT = 412,
     GET_CABLE_TEST_RESULT = 413,
+    SET_SIGNAL_SPEED = 414,
     RUN_PHY_SELF_TEST = 415,
     RUN_CABLE_TEST = 416,
+    GET_CHANNEL_MODE = 420,
     GET_CHANNEL = 421,
+    GET_CHANNELS = 422,
     SET_CHANNEL_MODE = 423,
+    SET_CHANNEL = 424,
+    SET_MAX_FUNCTION_NUMBER = 430,
 };
+
+using Arguments = std::array<const char*, 5>;
 
 class Console : public MalOperations {
 protected:
     // Runs a command for the node with this path. Stores what the command prints in `output`.
-    RM_STATUS run(uint32_t command, const std::string& path, std::array<const char*, 5> arguments = {})
+    RM_STATUS run(uint32_t command, const std::string& path, Arguments arguments = {})
     {
+        constexpr int UNUSED_BOARD = 0;
+        const std::string node = malHexText(path.empty() ? MAL_ROOT : tag(path));
+        const auto [first, second, third, fourth, fifth] = arguments;
         testing::internal::CaptureStdout();
-        const RM_STATUS status = CRM_MalTest(0, command, malHexText(path.empty() ? 0 : tag(path)).c_str(), arguments[0],
-                                             arguments[1], arguments[2], arguments[3], arguments[4]);
+        const RM_STATUS status = CRM_MalTest(UNUSED_BOARD, command, node.c_str(), first, second, third, fourth, fifth);
         output = testing::internal::GetCapturedStdout();
         return status;
     }
-    // Runs a command that must succeed, and returns what it prints.
+    // Runs a command that must succeed, and returns what it prints. The selector is the number of an entry, or "-1" for
+    // all entries.
     std::string outputOf(uint32_t command, const std::string& path, const char* selector = nullptr)
     {
         EXPECT_EQ(run(command, path, {selector}), RM_STATUS_OK) << command;
@@ -62,7 +145,9 @@ protected:
     }
     std::string tagText(const std::string& path) { return std::to_string(tag(path)); }
 
-    const std::string initiator = INITIATOR, target = initiator + "/Target5";
+    // The initiator has the targets "database" (with a session) and "archive", and one discovery portal.
+    const std::string initiator = INITIATOR, database = initiator + "/Target2", archive = initiator + "/Target5";
+    const std::string discoveryPortal = initiator + "/Discovery/SendTargetPortal1";
     std::string output;
 };
 
@@ -70,33 +155,44 @@ protected:
 
 TEST_F(Console, ListsTheTagsOfNodes)
 {
-    EXPECT_EQ(outputOf(LIST_TARGETS, INITIATOR), "Targets:\n Instance=0, Tag=" + tagText(initiator + "/Target2") +
-                                                     "\n Instance=1, Tag=" + tagText(target) + "\n");
-    EXPECT_EQ(outputOf(LIST_PORTS, DEAD_ADAPTER), "PDisco HBAs:\n No instances found\n");
-    EXPECT_THAT(outputOf(LIST_CHANNELS, PORT),
-                testing::StartsWith("Number of Channels: 4\nChannels:\n Instance=0, Tag="));
+    // A list with two nodes, an empty list, and a list that begins with the number of nodes
+    const std::string firstTarget = " Instance=0, Tag=" + tagText(database) + "\n";
+    const std::string secondTarget = " Instance=1, Tag=" + tagText(archive) + "\n";
+    EXPECT_EQ(outputOf(LIST_TARGETS, INITIATOR), "Targets:\n" + firstTarget + secondTarget);
+    EXPECT_EQ(outputOf(LIST_PORTS, DEAD_ADAPTER),
+              "PDisco HBAs:\n"
+              " No instances found\n");
+    EXPECT_THAT(outputOf(LIST_CHANNELS, PORT), testing::StartsWith("Number of Channels: 4\n"
+                                                                   "Channels:\n"
+                                                                   " Instance=0, Tag="));
 
-    const std::string database = initiator + "/Target2";
+    // The first lines of the other lists. `firstNode` is the first node that is listed.
     const struct {
         uint32_t command;
         std::string path, title, firstNode;
-    } CASES[] = {
-        {3, OLDER_ADAPTER, "Nic Physical HBAs", "NICPhysicalHBA0"},
-        {4, OLDER_ADAPTER, "iSCSI Physical HBAs", "iSCSIPhysicalHBA3"},
-        {5, ISCSI, "iSCSI Logical HBAs", "LogicalHBA0"},
-        {7, initiator, "SendTarget Portals", "Discovery/SendTargetPortal1"},
-        {8, database, "Sessions", "Session0"},
-        {9, database, "Target Portals", "TargetPortal0"},
-        {10, database, "LUNs", "LUN0"},
-        {11, OLDER_ADAPTER, "ExtFatModules", "ExtFATData/ExtFATModule0"},
+    } cases[] = {
+        {LIST_NIC_FUNCTIONS, OLDER_ADAPTER, "Nic Physical HBAs", "NICPhysicalHBA0"},
+        {LIST_ISCSI_FUNCTIONS, OLDER_ADAPTER, "iSCSI Physical HBAs", "iSCSIPhysicalHBA3"},
+        {LIST_INITIATORS, ISCSI, "iSCSI Logical HBAs", "LogicalHBA0"},
+        {LIST_DISCOVERY_PORTALS, initiator, "SendTarget Portals", "Discovery/SendTargetPortal1"},
+        {LIST_SESSIONS, database, "Sessions", "Session0"},
+        {LIST_TARGET_PORTALS, database, "Target Portals", "TargetPortal0"},
+        {LIST_LUNS, database, "LUNs", "LUN0"},
+        {LIST_LOG_MODULES, OLDER_ADAPTER, "ExtFatModules", "ExtFATData/ExtFATModule0"},
     };
-    for (const auto& [command, path, title, firstNode] : CASES)
-        EXPECT_THAT(outputOf(command, path),
-                    testing::StartsWith(title + ":\n Instance=0, Tag=" + tagText(path + "/" + firstNode) + "\n"));
+    for (const auto& row : cases) {
+        SCOPED_TRACE(row.title);
+        const std::string firstTag = tagText(row.path + "/" + row.firstNode);
+        EXPECT_THAT(outputOf(row.command, row.path),
+                    testing::StartsWith(row.title + ":\n Instance=0, Tag=" + firstTag + "\n"));
+    }
 }
 
 TEST_F(Console, PrintsRecordsAsListings)
 {
+    // A name with an asterisk means that the field can be changed.
+
+    // Two whole listings
     EXPECT_EQ(outputOf(GET_PFC, PORT),
               "PFC Properties\n"
               " Administrator\n"
@@ -120,17 +216,25 @@ TEST_F(Console, PrintsRecordsAsListings)
               "  LPVID           = 103\n"
               "  OuterVLANID     = 203\n"
               "  VNICName        = backup\n");
+
+    // Parts of others
     EXPECT_THAT(outputOf(GET_TCP_IP, ISCSI), HasSubstr("\n DefaultGateway*      = 192.168.20.1\n"));
     EXPECT_THAT(outputOf(GET_LOG_SETTINGS, OLDER_ADAPTER),
-                HasSubstr("ModuleString: Link\nMode: UART,\tPortMask: 0x1, FuncMask: 0x3, TrcLev: 16.\n"));
+                HasSubstr("ModuleString: Link\n"
+                          "Mode: UART,\tPortMask: 0x1, FuncMask: 0x3, TrcLev: 16.\n"));
     EXPECT_THAT(outputOf(GET_PHY_ATTRIBUTES, TWISTED_PAIR_PORT),
-                testing::StartsWith(" Status:                  707004517\n   EstimatedLength:              42\n"));
+                testing::StartsWith(" Status:                  707004517\n"
+                                    "   EstimatedLength:              42\n"));
     EXPECT_THAT(outputOf(GET_PHY_STATISTICS, TWISTED_PAIR_PORT), HasSubstr("   PHYFrameCounter:         5000000022\n"));
 }
 
 TEST_F(Console, PrintsTheResultsOfSelfTestAndCableTest)
 {
-    ASSERT_EQ(outputOf(RUN_PHY_SELF_TEST, TWISTED_PAIR_PORT) + outputOf(RUN_CABLE_TEST, TWISTED_PAIR_PORT), "");
+    // The commands that run a test print nothing.
+    ASSERT_EQ(outputOf(RUN_PHY_SELF_TEST, TWISTED_PAIR_PORT), "");
+    ASSERT_EQ(outputOf(RUN_CABLE_TEST, TWISTED_PAIR_PORT), "");
+
+    // Other commands print the results.
     service.at(TWISTED_PAIR_PORT).set("BaseT10G/SelfTestResult", "3");
     EXPECT_EQ(outputOf(GET_SELF_TEST_RESULT, TWISTED_PAIR_PORT), "Self Test Result: 3\n");
     EXPECT_EQ(outputOf(GET_CABLE_TEST_RESULT, TWISTED_PAIR_PORT),
@@ -148,70 +252,84 @@ TEST_F(Console, PrintsTheResultsOfSelfTestAndCableTest)
 
 TEST_F(Console, PrintsEveryListingAndNothingAfterAFailure)
 {
+    // Each listing of the simulated adapter begins with its title, and contains the value of a property.
+    constexpr char ALL_ENTRIES[] = "-1";
     const struct {
         uint32_t command;
         std::string path;
         const char *title, *part;  // the start of the output, and another part of it
-    } CASES[] = {
-        {1, "", "Band Cores:\n", "Instance=2"},
-        {20, OLDER_ADAPTER, "Band Core Properties\n", "PersonalityMgmtWrd = 1c\n"},
-        {30, PORT, "Port Physical Properties\n", "\n TransceiverPageA2\nByte Dump"},
-        {32, ISCSI, "iSCSI Physical HBA Properties\n", "DeviceID         = 0x712\n"},
-        {34, NIC, "NIC Physical HBA Properties\n", "= 192.168.14.5\n"},
-        {38, ISCSI, "iSCSI NIC Configuration\n", "= 8342\n"},
-        {40, initiator, "iSCSI Logical HBA Properties\n", "\n  LoginOptions\n   DataDigest "},
-        {44, ISCSI, "iSCSI Statistics\n", "= 220\n"},
-        {45, initiator, "SendTarget Portals\n", " Entry = 0\n  IpAddress      = 192.168.20.50\n"},
-        {50, initiator + "/Discovery/SendTargetPortal1", "SendTarget Portal Properties\n", "= CRC32C\n"},
-        {70, target, "Target Properties\n", "  TargetPortal 0\n   TargetIPAddress "},
-        {80, initiator + "/Target2/Session0", "Session Properties\n", "= 4002d0f00001\n"},
-        {81, initiator + "/Target2/LUN3", "LUN Properties\n", " LUNType           = 0\n"},
-        {100, PORT, "LLDP Properties\n", "TxState*"},
-        {102, PORT, "DCBX PortVars\n", "OperatingVersion = 2\n"},
-        {110, PORT, "Application TLV Control Bits\n", "Advertise* = 0\n"},
-        {210, OLDER_ADAPTER, "Adapter Personality Information\n", "    Available Personality[4] = NIC+FCoE\n"},
-        {381, initiator, "iSNS Properties\n", "  IpAddress  = 192.168.20.8\n  PortNumber = 3205\n"},
-        {394, ISCSI, "Route Table\n", "  Subnet Mask = 255.255.0.0\n  Gateway     = 192.168.20.2\n"},
-        {420, OLDER_ADAPTER, "Channel Management CNA Properties\n", "  CurrentManagementType    = QEV\n"},
-        {422, PORT, "Channel Management Channel Properties\n", "Instance=3\n  FunctionNumber  = 6\n"},
+    } cases[] = {
+        {LIST_CONTROLLERS, "", "Band Cores:\n", "Instance=2"},
+        {GET_CONTROLLER, OLDER_ADAPTER, "Band Core Properties\n", "PersonalityMgmtWrd = 1c\n"},
+        {GET_PORT, PORT, "Port Physical Properties\n", "\n TransceiverPageA2\nByte Dump"},
+        {GET_ISCSI_FUNCTION, ISCSI, "iSCSI Physical HBA Properties\n", "DeviceID         = 0x712\n"},
+        {GET_NIC_FUNCTION, NIC, "NIC Physical HBA Properties\n", "= 192.168.14.5\n"},
+        {GET_INTERFACE, ISCSI, "iSCSI NIC Configuration\n", "= 8342\n"},
+        {GET_INITIATOR, initiator, "iSCSI Logical HBA Properties\n", "\n  LoginOptions\n   DataDigest "},
+        {GET_STATISTICS, ISCSI, "iSCSI Statistics\n", "= 220\n"},
+        {GET_DISCOVERY_PORTALS, initiator, "SendTarget Portals\n", " Entry = 0\n  IpAddress      = 192.168.20.50\n"},
+        {GET_PORTAL, discoveryPortal, "SendTarget Portal Properties\n", "= CRC32C\n"},
+        {GET_TARGET, archive, "Target Properties\n", "  TargetPortal 0\n   TargetIPAddress "},
+        {GET_SESSION, database + "/Session0", "Session Properties\n", "= 4002d0f00001\n"},
+        {GET_LUN, database + "/LUN3", "LUN Properties\n", " LUNType           = 0\n"},
+        {GET_LLDP, PORT, "LLDP Properties\n", "TxState*"},
+        {GET_DCBX, PORT, "DCBX PortVars\n", "OperatingVersion = 2\n"},
+        {GET_APPLICATION_FLAGS, PORT, "Application TLV Control Bits\n", "Advertise* = 0\n"},
+        {GET_PERSONALITY, OLDER_ADAPTER, "Adapter Personality Information\n",
+         "    Available Personality[4] = NIC+FCoE\n"},
+        {GET_ISNS, initiator, "iSNS Properties\n", "  IpAddress  = 192.168.20.8\n  PortNumber = 3205\n"},
+        {GET_ROUTES, ISCSI, "Route Table\n", "  Subnet Mask = 255.255.0.0\n  Gateway     = 192.168.20.2\n"},
+        {GET_CHANNEL_MODE, OLDER_ADAPTER, "Channel Management CNA Properties\n", "  CurrentManagementType    = QEV\n"},
+        {GET_CHANNELS, PORT, "Channel Management Channel Properties\n", "Instance=3\n  FunctionNumber  = 6\n"},
     };
-    for (const auto& row : CASES)
-        EXPECT_THAT(outputOf(row.command, row.path, "-1"), AllOf(testing::StartsWith(row.title), HasSubstr(row.part)));
+    for (const auto& row : cases)
+        EXPECT_THAT(outputOf(row.command, row.path, ALL_ENTRIES),
+                    AllOf(testing::StartsWith(row.title), HasSubstr(row.part)))
+            << "command " << row.command;
 
-    // The adapter is busy at each call. Two commands succeed nevertheless, and print default values.
+    // The adapter is busy at each call. A command that fails must print nothing. Two commands do not fail, but print
+    // default values.
     service.injectFault({.status = MAL_ADAPTER_BUSY});
-    for (const auto& row : CASES) {
-        if (run(row.command, row.path, {"-1"}) != RM_STATUS_OK) {
-            EXPECT_EQ(output, "") << row.command;
+    for (const auto& row : cases) {
+        if (run(row.command, row.path, {ALL_ENTRIES}) != RM_STATUS_OK) {
+            EXPECT_EQ(output, "") << "command " << row.command;
         }
     }
 }
 
 TEST_F(Console, PrintsOnlyTheSelectedEntry)
 {
-    const std::string table = ISCSI + std::string("/Network/TCPIPConfiguration/ARPTable");
-    EXPECT_EQ(outputOf(GET_ARP_TABLE, ISCSI, "1"),
-              "Arp Table\n Entry=1 (Tag=" + tagText(table + "/ARPTableEntry2") +
-                  ")\n  IpAddress  = 192.168.20.50\n  MacAddress = 06-dd-00-00-00-50\n");
+    // The ARP table has the entries 0 and 1. The service calls the second one "ARPTableEntry2".
+    const std::string secondEntry = ISCSI + std::string("/Network/TCPIPConfiguration/ARPTable/ARPTableEntry2");
+    const std::string entryHeading = " Entry=1 (Tag=" + tagText(secondEntry) + ")\n";
+    EXPECT_EQ(outputOf(GET_ARP_TABLE, ISCSI, "1"), "Arp Table\n" + entryHeading +
+                                                       "  IpAddress  = 192.168.20.50\n"
+                                                       "  MacAddress = 06-dd-00-00-00-50\n");
 
-    // There are no such entries.
+    // Entries that do not exist
     EXPECT_EQ(run(GET_ARP_TABLE, ISCSI, {"2"}), RM_STATUS_ERROR_ILLEGAL_INDEX);
     EXPECT_EQ(run(GET_DISCOVERY_PORTALS, INITIATOR, {"-2"}), RM_STATUS_ERROR_ILLEGAL_INDEX);
     EXPECT_EQ(output, "");
 
     // The selector also chooses a priority group or an application.
     EXPECT_THAT(outputOf(GET_PRIORITY_GROUPS, PORT, "1"),
-                AllOf(HasSubstr("  PG 1: PriorityMembership* = 0x08, Bandwidth* = 50\n Operational\n"),
+                AllOf(HasSubstr("  PG 1: PriorityMembership* = 0x08, Bandwidth* = 50\n"
+                                " Operational\n"),
                       Not(HasSubstr("PG 0"))));
-    EXPECT_THAT(outputOf(GET_APPLICATIONS, PORT, "0"), HasSubstr(" Operational\n  Entry 0\n   ProtocolSelector = 0x0\n"
+    EXPECT_THAT(outputOf(GET_APPLICATIONS, PORT, "0"), HasSubstr(" Operational\n"
+                                                                 "  Entry 0\n"
+                                                                 "   ProtocolSelector = 0x0\n"
                                                                  "   ProtocolID       = 0x8906\n"));
 
-    // The length of the event log is unknown, so a listing of all entries (-1) ends with a failure.
-    EXPECT_THAT(outputOf(GET_EVENT_LOG, OLDER_ADAPTER, "1"),
-                testing::StartsWith("Event Log\n Entry = 1\n  SequenceNumber = 42\n"));
+    // Print one entry of the event log.
+    EXPECT_THAT(outputOf(GET_EVENT_LOG, OLDER_ADAPTER, "1"), testing::StartsWith("Event Log\n"
+                                                                                 " Entry = 1\n"
+                                                                                 "  SequenceNumber = 42\n"));
+
+    // Print all entries (-1). The console does not know their number, so it reads entries until one fails.
     EXPECT_EQ(run(GET_EVENT_LOG, OLDER_ADAPTER, {"-1"}), RM_STATUS_ERROR_MAL);
     EXPECT_THAT(output, HasSubstr("= 19\n Entry = 2\n"));
-    EXPECT_EQ(run(GET_EVENT_LOG, OLDER_ADAPTER, {"1024"}), RM_STATUS_ERROR_INVALID_ARG);
+    EXPECT_EQ(run(GET_EVENT_LOG, OLDER_ADAPTER, {"1024"}), RM_STATUS_ERROR_INVALID_ARG) << "the last entry is 1023";
 }
 
 TEST_F(Console, ChangesOnlyTheNamedSetting)
@@ -219,116 +337,146 @@ TEST_F(Console, ChangesOnlyTheNamedSetting)
     const struct {
         uint32_t command;
         std::string path;
-        std::array<const char*, 5> arguments;
-        const char* requests;  // the writes and actions that the service must receive
+        Arguments arguments;   // for most commands, the name of a field and its new value
+        const char* requests;  // the writes and actions that the service must receive; "~" is an omitted parameter
         RM_STATUS status = RM_STATUS_OK;
-    } CASES[] = {
-        {13, PORT, {}, "", RM_STATUS_ERROR_INVALID_ARG},
-        {31, PORT, {"portstate", "0"}, "PortState=Disabled"},
-        {31, PORT, {"PortName", "0"}, "", RM_STATUS_ERROR_BAD_PARAMETER_NAME},
-        {33, ISCSI, {"iSCSIBIOSEnable"}, "iSCSIBIOSEnable=no"},
-        {35, NIC, {"MacAddress", "06-00-00-00-00-0A"}, "MacAddress=06-00-00-00-00-0a"},
-        {35, NIC, {"MacAddress"}, ""},
-        {37, ISCSI, {"VLANId", "30"}, "ConfigureVLAN(30,4)"},
-        {37, ISCSI, {"DefaultGateway", "192.168.20"}, "", RM_STATUS_ERROR_PARAM_VALUE},
-        {41, initiator, {"InitiatoriSCSIName", "iqn.x"}, "InitiatorAlias=Host five InitiatoriSCSIName=iqn.x"},
-        {41, initiator, {"InitiatorAlias"}, "InitiatorAlias="},
-        {41, initiator, {"MaxIosPerSecond", "5"}, "", RM_STATUS_ERROR_NOT_SUPPORTED},
-        {42, initiator, {"HeaderDigest", "CRC32C"}, "HeaderDigest=CRC32C"},
-        {43, initiator, {"none", "a,b,c,d"}, "DeleteCHAP(~)"},
-        {43, initiator, {"One-Way CHAP", ",,name,twelve-chars"}, "ConfigureCHAP(One-Way CHAP,~,~,name,twelve-chars)"},
-        {73, target, {"One-Way CHAP", "name,twelve-chars"}, "", RM_STATUS_ERROR_INVALID_ARG},
-        {72, target, {"DataDigest", "CRC32C"}, "DataDigest=CRC32C"},
-        {46, initiator, {"192.168.20.60", "3261"}, "AddSendTargetPortal(192.168.20.60,3261)"},
-        {60, initiator, {"iqn.y", "", "3260"}, "", RM_STATUS_ERROR_PARAM_VALUE},
-        {60, initiator, {"iqn.y", "10.0.0.1", "0xcbc"}, "AddTarget(iqn.y,10.0.0.1,3260,False)"},
-        {74, target, {}, "Login(~,~,~,~,False)"},
-        {82, initiator + "/Target2/Session0", {"1"}, "iSCSIBoot=true"},
-        {101, PORT, {"RxState", "1"}, "RxState=enabled"},
-        {103, PORT, {"DCBXMode", "0"}, "DCBXMode=CIN"},
-        {105, PORT, {"PriorityBitMap", "40"}, "PriorityBitMap=0x28"},
-        {107, PORT, {"Willing", "0"}, "Willing=no"},
-        {108, PORT, {"8", "0"}, "", RM_STATUS_ERROR_ILLEGAL_INDEX},
-        {111, PORT, {"Advertise", "1"}, "Advertise=yes"},
-        {113, PORT, {"1", "3260", "0x10", "5"}, "AddApplicationTLV(1,3260,16,~)"},
-        {211,
+    } cases[] = {
+        {UNKNOWN_COMMAND, PORT, {}, "", RM_STATUS_ERROR_INVALID_ARG},
+
+        // The names of fields can have small letters. Some fields cannot be changed.
+        {SET_PORT, PORT, {"portstate", "0"}, "PortState=Disabled"},
+        {SET_PORT, PORT, {"PortName", "0"}, "", RM_STATUS_ERROR_BAD_PARAMETER_NAME},
+
+        // A missing value is 0. The address 0 is not written.
+        {SET_ISCSI_FUNCTION, ISCSI, {"iSCSIBIOSEnable"}, "iSCSIBIOSEnable=no"},
+        {SET_NIC_FUNCTION, NIC, {"MacAddress", "06-00-00-00-00-0A"}, "MacAddress=06-00-00-00-00-0a"},
+        {SET_NIC_FUNCTION, NIC, {"MacAddress"}, ""},
+
+        {SET_TCP_IP, ISCSI, {"VLANId", "30"}, "ConfigureVLAN(30,4)"},  // with the old priority
+        {SET_TCP_IP, ISCSI, {"DefaultGateway", "192.168.20"}, "", RM_STATUS_ERROR_PARAM_VALUE},
+
+        // The library writes the name of an initiator together with its old alias.
+        {SET_INITIATOR,
+         initiator,
+         {"InitiatoriSCSIName", "iqn.x"},
+         "InitiatorAlias=Host five InitiatoriSCSIName=iqn.x"},
+        {SET_INITIATOR, initiator, {"InitiatorAlias"}, "InitiatorAlias="},
+        {SET_INITIATOR, initiator, {"MaxIosPerSecond", "5"}, "", RM_STATUS_ERROR_NOT_SUPPORTED},
+        {SET_INITIATOR_LOGIN_OPTION, initiator, {"HeaderDigest", "CRC32C"}, "HeaderDigest=CRC32C"},
+
+        // CHAP needs a method and a list: the name and secret of the initiator, and the name and secret of the target.
+        // Only the command for an initiator accepts empty items.
+        {SET_INITIATOR_CHAP, initiator, {"none", "a,b,c,d"}, "DeleteCHAP(~)"},
+        {SET_INITIATOR_CHAP,
+         initiator,
+         {"One-Way CHAP", ",,name,twelve-chars"},
+         "ConfigureCHAP(One-Way CHAP,~,~,name,twelve-chars)"},
+        {SET_TARGET_CHAP, archive, {"One-Way CHAP", "name,twelve-chars"}, "", RM_STATUS_ERROR_INVALID_ARG},
+
+        {SET_TARGET_LOGIN_OPTION, archive, {"DataDigest", "CRC32C"}, "DataDigest=CRC32C"},
+        {ADD_DISCOVERY_PORTAL, initiator, {"192.168.20.60", "3261"}, "AddSendTargetPortal(192.168.20.60,3261)"},
+        {ADD_TARGET, initiator, {"iqn.y", "", "3260"}, "", RM_STATUS_ERROR_PARAM_VALUE},
+        {ADD_TARGET, initiator, {"iqn.y", "10.0.0.1", "0xcbc"}, "AddTarget(iqn.y,10.0.0.1,3260,False)"},
+        {LOG_IN, archive, {}, "Login(~,~,~,~,False)"},
+        {SET_BOOT_SESSION, database + "/Session0", {"1"}, "iSCSIBoot=true"},
+
+        // The settings for data centre bridging. There are 8 priority groups.
+        {SET_LLDP, PORT, {"RxState", "1"}, "RxState=enabled"},
+        {SET_DCBX, PORT, {"DCBXMode", "0"}, "DCBXMode=CIN"},
+        {SET_PFC, PORT, {"PriorityBitMap", "40"}, "PriorityBitMap=0x28"},
+        {SET_PRIORITY_GROUPS, PORT, {"Willing", "0"}, "Willing=no"},
+        {SET_GROUP_PRIORITIES, PORT, {"8", "0"}, "", RM_STATUS_ERROR_ILLEGAL_INDEX},
+        {SET_APPLICATION_FLAG, PORT, {"Advertise", "1"}, "Advertise=yes"},
+        {ADD_APPLICATION, PORT, {"1", "3260", "0x10", "5"}, "AddApplicationTLV(1,3260,16,~)"},
+
+        // A personality has at most 20 characters.
+        {SET_PERSONALITY,
          OLDER_ADAPTER,
          {"a-name-of-twenty-two-c"},
          "SetPersonality(a-name-of-twenty-two)",
          RM_STATUS_ERROR_PERSONALITY},
-        {384, initiator, {"1"}, "iSNSEnabled=yes"},
-        {392, ISCSI, {"192.168.20.3", "06:dd:00:00:00:03"}, "", RM_STATUS_ERROR_PARAM_VALUE},
-        {395,
+
+        {SET_ISNS_STATE, initiator, {"1"}, "iSNSEnabled=yes"},
+        {ADD_ARP_ENTRY, ISCSI, {"192.168.20.3", "06:dd:00:00:00:03"}, "", RM_STATUS_ERROR_PARAM_VALUE},
+        {ADD_ROUTE,
          ISCSI,
          {"10.5.0.0", "255.255.0.0", "192.168.20.2"},
          "AddRouteTableEntry(10.5.0.0,255.255.0.0,192.168.20.2)"},
-        {401, "Bandcore1/ExtFATData/ExtFATModule2", {"RAM", "8", "0x3", "-1"}, "PortMask=0x3 TraceLevel=8"},
-        {402, OLDER_ADAPTER, {"16", "1", "0", "0", "1"}, "EnableLoggingOnAllModules(16,Yes,No,No,Yes)"},
-        {414, TWISTED_PAIR_PORT, {"70"}, "NVPValue=70"},
-        {423, OLDER_ADAPTER, {"ConfiguredManagementType", "NPAR"}, "ConfigureChannelManagement(Enabled,NPAR)"},
-        {424, PORT, {"LPVID", "5"}, "", RM_STATUS_ERROR},
-        {430, NEWEST_ADAPTER, {"-1"}, "SetMaxFunctionNumber(~)"},
+        {SET_LOG_MODULE, "Bandcore1/ExtFATData/ExtFATModule2", {"RAM", "8", "0x3", "-1"}, "PortMask=0x3 TraceLevel=8"},
+        {ENABLE_LOGS, OLDER_ADAPTER, {"16", "1", "0", "0", "1"}, "EnableLoggingOnAllModules(16,Yes,No,No,Yes)"},
+        {SET_SIGNAL_SPEED, TWISTED_PAIR_PORT, {"70"}, "NVPValue=70"},
+        {SET_CHANNEL_MODE,
+         OLDER_ADAPTER,
+         {"ConfiguredManagementType", "NPAR"},
+         "ConfigureChannelManagement(Enabled,NPAR)"},
+        {SET_CHANNEL, PORT, {"LPVID", "5"}, "", RM_STATUS_ERROR},
+        {SET_MAX_FUNCTION_NUMBER, NEWEST_ADAPTER, {"-1"}, "SetMaxFunctionNumber(~)"},
     };
-    for (const auto& row : CASES) {
-        SCOPED_TRACE(row.command);
+    for (const auto& row : cases) {
+        SCOPED_TRACE(testing::Message() << "command " << row.command);
         EXPECT_EQ(run(row.command, row.path, row.arguments), row.status);
         EXPECT_EQ(service.takeChanges(), row.requests);
         EXPECT_EQ(output, "");
     }
 
-    // The service receives all groups, but only the bandwidth of group 1 is new.
+    // Change the bandwidth of priority group 1. The service always receives all groups, with their priorities and their
+    // bandwidths. Those of the other groups are the old ones.
     EXPECT_EQ(run(SET_GROUP_BANDWIDTH, PORT, {"1", "45"}), RM_STATUS_OK);
     EXPECT_THAT(service.takeChanges(), HasSubstr("(0xe7,20) ConfigurePGSettings(0x8,45) ConfigurePGSettings(0x10,30)"));
 }
 
-// Some commands only pass their arguments to an action of the service. Each of them must call its own action, and
-// report the failure of the action.
 TEST_F(Console, ReportsTheFailureOfTheRightAction)
 {
-    const std::string portal = initiator + "/Discovery/SendTargetPortal1";
-    std::deque<std::string> tags;  // keeps the texts alive
+    // Some commands only pass their arguments to an action of the service. Each of them must call its own action, and
+    // report the failure of the action.
+
+    // Returns the tag of a node as an argument for a command. `tags` owns the texts.
+    std::deque<std::string> tags;
     const auto tagOf = [&](const std::string& path) { return tags.emplace_back(tagText(path)).c_str(); };
     const std::string tcpIp = ISCSI + std::string("/Network/TCPIPConfiguration");
     const struct {
         uint32_t command;
         std::string path;
-        std::array<const char*, 5> arguments;
-        const char* action;
-    } CASES[] = {
-        {22, OLDER_ADAPTER, {}, "ClearEventLog()"},
-        {23, OLDER_ADAPTER, {"new.ufi"}, "UpgradeFlashROM(new.ufi)"},
-        {24, OLDER_ADAPTER, {"fat.bin"}, "RetrieveFATData(fat.bin)"},
-        {25, OLDER_ADAPTER, {}, "ClearFATData()"},
-        {26, OLDER_ADAPTER, {"0", "1", "2"}, "EnterLoopBackMode(0,1,PhyLoopBack)"},
-        {27, OLDER_ADAPTER, {"1", "0"}, "ExitLoopBackMode(1,0)"},
-        {47, initiator, {tagOf(portal)}, "DeleteSendTargetPortal(1)"},
-        {52, portal, {"Mutual CHAP", "a,twelve-chars,b,twelve-other"}, "ConfigureCHAP("},
-        {61, initiator, {tagOf(target)}, "DeleteTarget(5)"},
-        {62, initiator, {}, "RefreshAvailableTargets()"},
-        {63, portal, {}, "DiscoverTargets()"},
-        {75, initiator + "/Target2", {tagOf(initiator + "/Target2/Session0")}, "Logout(0)"},
-        {76, target, {}, "RescanLUNs()"},
-        {114, PORT, {}, "DeleteApplicationTLV(14)"},
-        {335, ISCSI, {}, "EraseConfiguration(~)"},
-        {371, ISCSI, {"192.168.20.1"}, "Ping(192.168.20.1)"},
-        {382, initiator, {"192.168.20.9", "3206"}, "ConfigureiSNSServer(192.168.20.9,3206)"},
-        {383, initiator, {tagOf(initiator + "/iSNS/iSNSServer1")}, "DeleteiSNSServer(1)"},
-        {385, initiator, {}, "DiscoveryiSNSThruDHCP()"},
-        {392, ISCSI, {"192.168.20.3", "06-dd-00-00-00-03"}, "AddARPTableEntry(192.168.20.3,06-dd-00-00-00-03)"},
-        {393, ISCSI, {tagOf(tcpIp + "/ARPTable/ARPTableEntry2")}, "DeleteARPTableEntry(2)"},
-        {396, ISCSI, {tagOf(tcpIp + "/RouteTable/RouteTableEntry1")}, "DeleteRouteTableEntry(1)"},
-        {403, OLDER_ADAPTER, {"1", "0", "0", "1"}, "DisableLoggingOnAllModules(Yes,No,No,Yes)"},
-        {404, OLDER_ADAPTER, {}, "SetDefaultLoggingConfiguration()"},
-        {405, OLDER_ADAPTER, {"arm.log", "RAM"}, "RetrieveARMLog(arm.log,RAM)"},
-        {409, OLDER_ADAPTER, {"core.bin", "dead"}, "RetrieveCobalinkCoreDump(core.bin,dead)"},
-        {415, TWISTED_PAIR_PORT, {}, "SelfTest()"},
-        {416, TWISTED_PAIR_PORT, {}, "RunTDR()"},
+        Arguments arguments;
+        const char* action;  // with its parameters, or only the first part of them
+    } cases[] = {
+        {CLEAR_EVENT_LOG, OLDER_ADAPTER, {}, "ClearEventLog()"},
+        {UPDATE_FIRMWARE, OLDER_ADAPTER, {"new.ufi"}, "UpgradeFlashROM(new.ufi)"},
+        {SAVE_FAT_DATA, OLDER_ADAPTER, {"fat.bin"}, "RetrieveFATData(fat.bin)"},
+        {CLEAR_FAT_DATA, OLDER_ADAPTER, {}, "ClearFATData()"},
+        {ENTER_LOOPBACK, OLDER_ADAPTER, {"0", "1", "2"}, "EnterLoopBackMode(0,1,PhyLoopBack)"},
+        {EXIT_LOOPBACK, OLDER_ADAPTER, {"1", "0"}, "ExitLoopBackMode(1,0)"},
+        {DELETE_DISCOVERY_PORTAL, initiator, {tagOf(discoveryPortal)}, "DeleteSendTargetPortal(1)"},
+        {SET_PORTAL_CHAP, discoveryPortal, {"Mutual CHAP", "a,twelve-chars,b,twelve-other"}, "ConfigureCHAP("},
+        {DELETE_TARGET, initiator, {tagOf(archive)}, "DeleteTarget(5)"},
+        {REFRESH_TARGETS, initiator, {}, "RefreshAvailableTargets()"},
+        {DISCOVER_TARGETS, discoveryPortal, {}, "DiscoverTargets()"},
+        {LOG_OUT, database, {tagOf(database + "/Session0")}, "Logout(0)"},
+        {RESCAN_LUNS, archive, {}, "RescanLUNs()"},
+        {DELETE_APPLICATION, PORT, {}, "DeleteApplicationTLV(14)"},
+        {ERASE_CONFIGURATION, ISCSI, {}, "EraseConfiguration(~)"},
+        {PING, ISCSI, {"192.168.20.1"}, "Ping(192.168.20.1)"},
+        {ADD_ISNS_SERVER, initiator, {"192.168.20.9", "3206"}, "ConfigureiSNSServer(192.168.20.9,3206)"},
+        {DELETE_ISNS_SERVER, initiator, {tagOf(initiator + "/iSNS/iSNSServer1")}, "DeleteiSNSServer(1)"},
+        {DISCOVER_ISNS_SERVERS, initiator, {}, "DiscoveryiSNSThruDHCP()"},
+        {ADD_ARP_ENTRY,
+         ISCSI,
+         {"192.168.20.3", "06-dd-00-00-00-03"},
+         "AddARPTableEntry(192.168.20.3,06-dd-00-00-00-03)"},
+        {DELETE_ARP_ENTRY, ISCSI, {tagOf(tcpIp + "/ARPTable/ARPTableEntry2")}, "DeleteARPTableEntry(2)"},
+        {DELETE_ROUTE, ISCSI, {tagOf(tcpIp + "/RouteTable/RouteTableEntry1")}, "DeleteRouteTableEntry(1)"},
+        {DISABLE_LOGS, OLDER_ADAPTER, {"1", "0", "0", "1"}, "DisableLoggingOnAllModules(Yes,No,No,Yes)"},
+        {RESTORE_LOG_SETTINGS, OLDER_ADAPTER, {}, "SetDefaultLoggingConfiguration()"},
+        {SAVE_LOG, OLDER_ADAPTER, {"arm.log", "RAM"}, "RetrieveARMLog(arm.log,RAM)"},
+        {SAVE_CORE_DUMP, OLDER_ADAPTER, {"core.bin", "dead"}, "RetrieveCobalinkCoreDump(core.bin,dead)"},
+        {RUN_PHY_SELF_TEST, TWISTED_PAIR_PORT, {}, "SelfTest()"},
+        {RUN_CABLE_TEST, TWISTED_PAIR_PORT, {}, "RunTDR()"},
     };
-    for (const auto& row : CASES) {
-        SCOPED_TRACE(row.command);
+    for (const auto& row : cases) {
+        SCOPED_TRACE(testing::Message() << "command " << row.command);
         const std::string actionName(row.action, strcspn(row.action, "("));
         service.injectFault({.verb = "do", .name = actionName});
-        EXPECT_NE(run(row.command, row.path, row.arguments), RM_STATUS_OK);
+        EXPECT_NE(run(row.command, row.path, row.arguments), RM_STATUS_OK) << "the action has failed";
         EXPECT_THAT(service.takeChanges(), HasSubstr(row.action));
         EXPECT_EQ(output, "");
     }
@@ -336,14 +484,16 @@ TEST_F(Console, ReportsTheFailureOfTheRightAction)
 
 TEST_F(Console, ReportsEachFailedCallOfAChange)
 {
-    const auto change = [this](uint32_t command, const std::string& path, std::array<const char*, 5> arguments) {
+    // Repeats each change, and lets another call to the service fail each time. The change must report the failure.
+
+    // Returns a function that runs the command.
+    const auto change = [this](uint32_t command, const std::string& path, Arguments arguments) {
         return [=, this] { return run(command, path, arguments); };
     };
     testWithEachCallFailing({{"port", change(SET_PORT, PORT, {"PortState", "0"})},
                              {"name", change(SET_INITIATOR, initiator, {"InitiatoriSCSIName", "iqn.x"})},
-                             {"portal", change(SET_PORTAL_LOGIN_OPTION, initiator + "/Discovery/SendTargetPortal1",
-                                               {"DataDigest", "CRC32C"})},
-                             {"target", change(SET_TARGET, target, {"ETO", "20"})},
+                             {"portal", change(SET_PORTAL_LOGIN_OPTION, discoveryPortal, {"DataDigest", "CRC32C"})},
+                             {"target", change(SET_TARGET, archive, {"ETO", "20"})},
                              {"LLDP", change(SET_LLDP, PORT, {"RxState", "1"})},
                              {"PFC", change(SET_PFC, PORT, {"PriorityBitMap", "40"})},
                              {"bandwidth", change(SET_GROUP_BANDWIDTH, PORT, {"1", "45"})},
@@ -352,25 +502,31 @@ TEST_F(Console, ReportsEachFailedCallOfAChange)
 
 TEST_F(Console, PrintsNoSecret)
 {
-    // The secrets are replaced by eight asterisks. A missing secret is an empty text.
+    // Set the name and the secret of the initiator, and the name and the secret of its targets. The listing contains
+    // eight asterisks in place of each secret.
     ASSERT_EQ(run(SET_INITIATOR_CHAP, INITIATOR, {"Mutual CHAP", "one,secret-12345,other,secret-123456789"}),
               RM_STATUS_OK);
     EXPECT_THAT(outputOf(GET_INITIATOR, INITIATOR),
                 AllOf(testing::ContainsRegex("InitiatorSecret\\* += \\*{8}\n.*other\n  "
                                              "TargetSecret\\* += \\*{8}\n"),
                       Not(HasSubstr("secret-"))));
-    EXPECT_THAT(outputOf(GET_TARGET, target),
+
+    // This target has a secret of its own, but none of the initiator. A missing secret is an empty text.
+    EXPECT_THAT(outputOf(GET_TARGET, archive),
                 AllOf(testing::ContainsRegex("InitiatorSecret\\* += \n"), Not(HasSubstr("-secret"))));
 }
 
 TEST_F(Console, ParsesOnlyWellFormedAddresses)
 {
+    // An IPv4 address consists of four numbers up to 255, with at most three digits.
     uint8_t bytes[6];
     EXPECT_EQ(MAL_StrToIpAddress(bytes, "255.0.010.7"), RM_STATUS_OK);
     EXPECT_EQ(malIpv4Text(bytes), "255.0.10.7");
     for (const char* text :
          {"10.0.100", "10.0.0.256", "1.2.3.4.5", "10..0.10", "1.2.3.", "001.002.003.0004", "1.2.3.-4"})
         EXPECT_EQ(MAL_StrToIpAddress(bytes, text), RM_STATUS_ERROR_PARAM_VALUE) << text;
+
+    // A MAC address consists of six numbers with two digits, with "-" between them.
     for (const char* text : {"00:11:22:33:44:55", "0-111-22-33-44-55", "00-11-22-33-44-5", "00-11-22-33--0055"})
         EXPECT_EQ(MAL_StrToMacAddress(bytes, text), RM_STATUS_ERROR_PARAM_VALUE) << text;
 }

@@ -28,6 +28,7 @@ RM_STATUS readStatus(RM_STATUS (*read)(int32_t, uint32_t*, Entry*), int32_t node
 
 class MalIscsiReads : public MalOperations {
 protected:
+    // A function of the library that reads several properties of one node.
     struct Read {
         const char* name;
         std::function<RM_STATUS()> run;
@@ -35,10 +36,10 @@ protected:
         PropertyNames ignored = {};   // the read succeeds without them, even if the adapter is busy
     };
 
-    Read makeRead(const char* name, auto read, const std::string& path, PropertyNames optional = {},
+    Read makeRead(const char* name, auto function, const std::string& path, PropertyNames optional = {},
                   PropertyNames ignored = {})
     {
-        return {name, [read, node = tag(path)] { return readStatus(read, node); }, optional, ignored};
+        return {name, [function, node = tag(path)] { return readStatus(function, node); }, optional, ignored};
     }
 
     // Runs `read` without a fault, and returns the names of the properties that it requests.
@@ -57,6 +58,7 @@ protected:
     }
 
     const std::string initiator = INITIATOR, target = initiator + "/Target2";
+    // The name of a read, the function, the node, the optional properties and the ignored properties
     const std::vector<Read> reads = {
         makeRead("function", MAL_GetiSCSIPhysicalProperties, ISCSI, {"iSCSIBIOSEnable"}, {"vNICEnabled"}),
         makeRead("initiator", MAL_GetiSCSILogicalProperties, initiator, {"Enabled"},
@@ -82,6 +84,7 @@ protected:
 
 TEST_F(MalIscsiReads, FailsOnlyIfANecessaryPropertyCannotBeRead)
 {
+    // Repeats each read, and makes another of its properties unreadable each time, in two ways.
     for (const Read& read : reads) {
         SCOPED_TRACE(read.name);
         for (const std::string& property : requestedProperties(read)) {

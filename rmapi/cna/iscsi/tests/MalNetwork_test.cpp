@@ -8,7 +8,17 @@ using namespace converged;
 
 namespace {
 
-// Parses a text such as "vlan=1 id=30" into a record for MAL_SetTcpIpConfig(). The other members keep their values.
+// Splits a text such as "VLANId=30 Priority=4" into names and values.
+std::vector<std::pair<std::string, std::string>> parseSettings(std::string_view text)
+{
+    std::vector<std::pair<std::string, std::string>> settings;
+    for (const std::string& item : malSplit(text, " "))
+        settings.emplace_back(item.substr(0, item.find('=')), item.substr(item.find('=') + 1));
+    return settings;
+}
+
+// Converts a text such as "vlan=1 id=30" to a record for MAL_SetTcpIpConfig(). In all other members, all bits are set,
+// which means that the present settings are kept.
 MAL_TcpIpConfig parseConfig(std::string_view text)
 {
     MAL_TcpIpConfig config;
@@ -25,11 +35,11 @@ MAL_TcpIpConfig parseConfig(std::string_view text)
                                                   {"id", &config.VLANId},
                                                   {"priority", &config.Priority},
                                                   {"dhcp", &config.DHCPEnabled}};
-    for (const std::string& item : malSplit(text, " ")) {
-        const std::vector<std::string> sides = malSplit(item, "=");
-        void* member = members.at(sides[0]);
-        if (!inet_pton(AF_INET, sides[1].c_str(), member) && !inet_pton(AF_INET6, sides[1].c_str(), member))
-            *static_cast<int32_t*>(member) = stoi(sides[1]);
+    for (const auto& [name, value] : parseSettings(text)) {
+        void* member = members.at(name);
+        const bool isAddress = inet_pton(AF_INET, value.c_str(), member) || inet_pton(AF_INET6, value.c_str(), member);
+        if (!isAddress)
+            *static_cast<int32_t*>(member) = stoi(value);
     }
     return config;
 }
@@ -38,18 +48,20 @@ class MalNetwork : public MalOperations {
 protected:
     service::Node& tcpIp() { return service.at(ISCSI).at("Network/TCPIPConfiguration"); }
 
-    // Changes the settings in `text`, for example "vlan=1 id=30".
-    RM_STATUS set(std::string_view text)
+    // Changes the settings in `text`, for example "vlan=1 id=30". parseConfig() lists their names.
+    RM_STATUS changeSettings(std::string_view text)
     {
         const MAL_TcpIpConfig config = parseConfig(text);
         return MAL_SetTcpIpConfig(function, &config);
     }
 
     const int32_t function = tag(ISCSI), initiator = tag(INITIATOR);
-    uint32_t count = 99;
-    const MAL_ArpEntry neighbour = {{192, 168, 20, 7}, {6, 0xDD, 0, 0, 0, 7}};
-    const MAL_RouteEntry route = {{10, 50, 0, 0}, {255, 255, 0, 0}, {192, 168, 20, 3}};
-    const MAL_IsnsServer server = {0, {{}, {{0xFD, 0x20, 0, 9}}}, 3205, MAL_IPV6};
+    uint32_t count = 99;  // the number of entries that the last call has returned
+    const MAL_ArpEntry neighbour = {.IPAddress = {192, 168, 20, 7}, .MACAddress = {6, 0xDD, 0, 0, 0, 7}};
+    const MAL_RouteEntry route = {
+        .Destination = {10, 50, 0, 0}, .SubnetMask = {255, 255, 0, 0}, .Gateway = {192, 168, 20, 3}};
+    const MAL_IsnsServer server = {
+        .address = {.v6 = {.bytes = {0xFD, 0x20, 0, 9}}}, .PortNumber = 3205, .flags = MAL_IPV6};
 };
 
 }  // namespace
@@ -58,38 +70,42 @@ TEST_F(MalNetwork, ReadsTheAddresses)
 {
     auto config = createUntouchedRecord<MAL_TcpIpConfig>();
     ASSERT_EQ(MAL_GetTcpIpConfig(function, &config), RM_STATUS_OK);
-    EXPECT_EQ(unreadProperties(tcpIp(), {"", "IPv6Configuration"}), Names{});
-    EXPECT_EQ(malIpv4Text(config.InitiatorIPAddress) + " " + config.InitiatorRoutableAddress2.text,
-              "192.168.20.5 fd21::5");
-    EXPECT_EQ((std::array{config.Ipv6Available, config.AutoAssign, config.VLANEnabled, config.VLANId, config.Priority,
-                          config.DHCPEnabled}),
-              (std::array{1, 0, 1, 20, 4, 0}));
+    EXPECT_EQ(unreadProperties(tcpIp(), {"", "IPv6Configuration"}), Names{}) << "all properties must be read";
+    EXPECT_EQ(malIpv4Text(config.InitiatorIPAddress), "192.168.20.5");
+    EXPECT_STREQ(config.InitiatorRoutableAddress2.text, "fd21::5");
+    EXPECT_EQ(config.Ipv6Available, 1);
+    EXPECT_EQ(config.AutoAssign, 0);
+    EXPECT_EQ(config.VLANEnabled, 1);
+    EXPECT_EQ(config.VLANId, 20);
+    EXPECT_EQ(config.Priority, 4);
+    EXPECT_EQ(config.DHCPEnabled, 0);
 
     // Without IPv6, the IPv6 members of the record are not changed.
     tcpIp().set("IPv6Configuration/IPv6State", "N/A");
     config = createUntouchedRecord<MAL_TcpIpConfig>();
     ASSERT_EQ(MAL_GetTcpIpConfig(function, &config), RM_STATUS_OK);
-    EXPECT_EQ(config.Ipv6Available | config.AutoAssign, 0);
-    EXPECT_EQ(config.DefaultIPv6Gateway.bytes[0], 0x55);
+    EXPECT_EQ(config.Ipv6Available, 0);
+    EXPECT_EQ(config.AutoAssign, 0);
+    EXPECT_EQ(config.DefaultIPv6Gateway.bytes[0], 0x55) << "must still have its initial value";
 }
 
 TEST_F(MalNetwork, ReadsTheInterfaceAndPings)
 {
-    // The present MAC address replaces a missing permanent address.
+    // Read the interface. The current MAC address replaces a missing permanent address.
     MAL_NicConfigGroup config{};
     hideName("PermanentMACAddress");
     ASSERT_EQ(MAL_GetiSCSINicConfigProperties(function, &config), RM_STATUS_OK);
     EXPECT_EQ(unreadProperties(service.at(ISCSI), {"Network/NICConfiguration"}), Names{"PermanentMACAddress"});
     EXPECT_EQ(malMacText(config.PermanentMACAddress), "02-d0-f0-51-00-13");
 
-    // The node of a NIC function does not have the link status of an iSCSI function.
+    // Read the link of the iSCSI function. The node of a NIC function has no such property.
     char link[MAL_TEXT_SIZE];
     EXPECT_EQ(MAL_GetiSCSILogicalLinkStatus(function, link), RM_STATUS_OK);
     EXPECT_STREQ(link, "Up");
     EXPECT_EQ(MAL_GetiSCSILogicalLinkStatus(tag(NIC), link), RM_STATUS_ERROR_MAL);
     EXPECT_STREQ(link, "n/a");
 
-    // Both MAC addresses are missing.
+    // Both MAC addresses are missing now, so nothing can replace them.
     hideName("MACAddress");
     EXPECT_EQ(MAL_GetiSCSINicConfigProperties(function, &config), RM_STATUS_ERROR_MAL);
 
@@ -98,118 +114,185 @@ TEST_F(MalNetwork, ReadsTheInterfaceAndPings)
     config = {};
     EXPECT_EQ(MAL_GetiSCSINicConfigProperties(function, &config), RM_STATUS_ERROR_HBA_BUSY);
     EXPECT_EQ(config.MaxMTUSize, 8342);
+    EXPECT_EQ(malMacText(config.MACAddress), "00-00-00-00-00-00");
 
-    // Addresses of only zeros are invalid. The MAC address could not be read above, so its bytes are zeros too.
-    const uint8_t unreachable[4] = {10, 9, 9, 9}, zeros[16] = {},
-                  storage[16] = {0xFD, 0x20, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0x70};
-    EXPECT_EQ(MAL_Ping(function, config.MACAddress), RM_STATUS_ERROR_INVALID_ARG);
+    // Ping addresses: invalid ones, one that does not reply, and a storage system.
+    const uint8_t zeros[16] = {}, unreachable[4] = {10, 9, 9, 9},
+                  storageSystem[16] = {0xFD, 0x20, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0x70};
+    EXPECT_EQ(MAL_Ping(function, zeros), RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_EQ(MAL_Ping(function, unreachable), RM_STATUS_ERROR_MAL);
     EXPECT_EQ(MAL_PingIPv6(function, zeros), RM_STATUS_ERROR_INVALID_ARG);
-    EXPECT_EQ(MAL_PingIPv6(function, storage), RM_STATUS_OK);
+    EXPECT_EQ(MAL_PingIPv6(function, storageSystem), RM_STATUS_OK);
 }
 
 TEST_F(MalNetwork, ChangesOnlyWhatTheCallerWants)
 {
     const struct {
-        const char* before;  // the properties that are set before, as "PROPERTY=VALUE ..."
-        const char* change;
+        const char* title;
+        const char* before = "";  // the properties that are set before, as "PROPERTY=VALUE ..."
+        const char* change;       // the settings that the caller wants to change, see parseConfig()
         RM_STATUS status;
-        const char* requests;  // the writes and actions that the service must receive
-        const char* after;     // the properties that must have these values afterwards
+        const char* requests = "";  // the writes and actions that the service must receive
+        const char* after = "";     // the properties that must have these values afterwards
     } cases[] = {
-        {"", "", RM_STATUS_ERROR_BAD_PARAMETER_NAME, "", ""},
-        {"", "gateway6=:: second6=fd22::9", RM_STATUS_ERROR_BAD_PARAMETER_NAME, "", ""},
-        {"", "ipv6=1 auto=1", RM_STATUS_ERROR_BAD_PARAMETER_NAME, "AutoAssignEnable(Auto)",
-         "IPv6Configuration/IPv6State=AutoAssign"},
-        {"VLANEnabled=False", "vlan=0", RM_STATUS_ERROR_BAD_PARAMETER_NAME, "", ""},
-        {"", "id=30", RM_STATUS_OK, "ConfigureVLAN(30,4)", "VLANId=30 Priority=4"},
-        {"VLANId=", "priority=6", RM_STATUS_OK, "ConfigureVLAN(0,6)", "Priority=6"},
-        {"DHCPEnabled=True", "vlan=0 id=30", RM_STATUS_OK, "VLANDisable() DHCPDisable() DHCPEnable()",
-         "VLANEnabled=False DHCPEnabled=True"},
-        {"DHCPEnabled=True", "id=30 dhcp=0", RM_STATUS_OK, "ConfigureVLAN(30,4) DHCPDisable()", "DHCPEnabled=False"},
-        {"", "dhcp=1", RM_STATUS_OK, "DHCPEnable()", "InitiatorIPAddress=192.168.20.137"},
-        {"", "dhcp=2", RM_STATUS_ERROR_PARAM_VALUE, "", ""},
-        {"", "gateway=192.168.20.9", RM_STATUS_OK, "DefaultGateway=192.168.20.9", "DefaultGateway=192.168.20.9"},
-        {"", "gateway=10.0.0.1 address=10.0.0.2", RM_STATUS_ERROR_PARAM_VALUE, "DefaultGateway=10.0.0.1",
-         "InitiatorIPAddress=192.168.20.5"},
-        {"", "gateway=0.0.0.0 address=10.0.0.2 mask=0.0.0.0", RM_STATUS_OK,
-         "DeleteDefaultGateway() ConfigureIPAddress(10.0.0.2,255.255.255.0)",
-         "DefaultGateway=0.0.0.0 InitiatorIPAddress=10.0.0.2"},
-        {"InitiatorIPAddress=0.0.0.0", "mask=255.255.0.0", RM_STATUS_OK,
-         "ConfigureIPAddress(169.254.1.109,255.255.0.0)", ""},
-        {"InitiatorSubnetMask=0.0.0.0", "address=10.0.0.2", RM_STATUS_OK, "ConfigureIPAddress(10.0.0.2,255.255.255.0)",
-         ""},
-        {"", "ipv6=1 gateway6=::", RM_STATUS_OK, "AutoAssignDisable(~) DeleteDefaultIpv6Gateway()",
-         "IPv6Configuration/DefaultIPv6Gateway=::"},
-        {"", "ipv6=1 gateway6=fd20::2 second6=fd22::9", RM_STATUS_OK,
-         "AutoAssignDisable(~) DefaultIPv6Gateway=fd20:0000:0000:0000:0000:0000:0000:0002 "
-         "ConfigureIPv6Address(0,fe80::d0:f0ff:fe51:13) ConfigureIPv6Address(1,fd20::5) "
-         "ConfigureIPv6Address(2,fd22:0000:0000:0000:0000:0000:0000:0009)",
-         "IPv6Configuration/InitiatorRoutableAddress1=fd20::5 IPv6Configuration/InitiatorRoutableAddress2=fd22::9"},
+        // The library refuses a request that changes nothing, and one that only changes the IPv6 mode.
+        {.title = "no change", .change = "", .status = RM_STATUS_ERROR_BAD_PARAMETER_NAME},
+        {.title = "IPv6 addresses without IPv6",
+         .change = "gateway6=:: second6=fd22::9",
+         .status = RM_STATUS_ERROR_BAD_PARAMETER_NAME},
+        {.title = "only the IPv6 mode",
+         .change = "ipv6=1 auto=1",
+         .status = RM_STATUS_ERROR_BAD_PARAMETER_NAME,
+         .requests = "AutoAssignEnable(Auto)",
+         .after = "IPv6Configuration/IPv6State=AutoAssign"},
+
+        {.title = "disable a disabled VLAN",
+         .before = "VLANEnabled=False",
+         .change = "vlan=0",
+         .status = RM_STATUS_ERROR_BAD_PARAMETER_NAME},
+        {.title = "VLAN ID, with the old priority",
+         .change = "id=30",
+         .status = RM_STATUS_OK,
+         .requests = "ConfigureVLAN(30,4)",
+         .after = "VLANId=30 Priority=4"},
+        {.title = "VLAN priority without an old ID",
+         .before = "VLANId=",
+         .change = "priority=6",
+         .status = RM_STATUS_OK,
+         .requests = "ConfigureVLAN(0,6)",
+         .after = "Priority=6"},
+
+        // After a change of the VLAN, the function needs a new address from the DHCP server.
+        {.title = "disable the VLAN with DHCP",
+         .before = "DHCPEnabled=True",
+         .change = "vlan=0 id=30",
+         .status = RM_STATUS_OK,
+         .requests = "VLANDisable() DHCPDisable() DHCPEnable()",
+         .after = "VLANEnabled=False DHCPEnabled=True"},
+        {.title = "VLAN ID, and disable DHCP",
+         .before = "DHCPEnabled=True",
+         .change = "id=30 dhcp=0",
+         .status = RM_STATUS_OK,
+         .requests = "ConfigureVLAN(30,4) DHCPDisable()",
+         .after = "DHCPEnabled=False"},
+        {.title = "enable DHCP",
+         .change = "dhcp=1",
+         .status = RM_STATUS_OK,
+         .requests = "DHCPEnable()",
+         .after = "InitiatorIPAddress=192.168.20.137"},
+        {.title = "invalid value for DHCP", .change = "dhcp=2", .status = RM_STATUS_ERROR_PARAM_VALUE},
+
+        // A gateway of zeros deletes the gateway. An address or a mask of zeros is not a change.
+        {.title = "gateway",
+         .change = "gateway=192.168.20.9",
+         .status = RM_STATUS_OK,
+         .requests = "DefaultGateway=192.168.20.9",
+         .after = "DefaultGateway=192.168.20.9"},
+        {.title = "gateway outside the subnet",
+         .change = "gateway=10.0.0.1 address=10.0.0.2",
+         .status = RM_STATUS_ERROR_PARAM_VALUE,
+         .requests = "DefaultGateway=10.0.0.1",
+         .after = "InitiatorIPAddress=192.168.20.5"},
+        {.title = "delete the gateway, and change the address",
+         .change = "gateway=0.0.0.0 address=10.0.0.2 mask=0.0.0.0",
+         .status = RM_STATUS_OK,
+         .requests = "DeleteDefaultGateway() ConfigureIPAddress(10.0.0.2,255.255.255.0)",
+         .after = "DefaultGateway=0.0.0.0 InitiatorIPAddress=10.0.0.2"},
+
+        // The address and the mask are changed together. If the function has no old value, the library uses a default.
+        {.title = "mask without an old address",
+         .before = "InitiatorIPAddress=0.0.0.0",
+         .change = "mask=255.255.0.0",
+         .status = RM_STATUS_OK,
+         .requests = "ConfigureIPAddress(169.254.1.109,255.255.0.0)"},
+        {.title = "address without an old mask",
+         .before = "InitiatorSubnetMask=0.0.0.0",
+         .change = "address=10.0.0.2",
+         .status = RM_STATUS_OK,
+         .requests = "ConfigureIPAddress(10.0.0.2,255.255.255.0)"},
+
+        {.title = "delete the IPv6 gateway",
+         .change = "ipv6=1 gateway6=::",
+         .status = RM_STATUS_OK,
+         .requests = "AutoAssignDisable(~) DeleteDefaultIpv6Gateway()",
+         .after = "IPv6Configuration/DefaultIPv6Gateway=::"},
+        {.title = "IPv6 gateway and one of three IPv6 addresses",
+         .change = "ipv6=1 gateway6=fd20::2 second6=fd22::9",
+         .status = RM_STATUS_OK,
+         .requests = "AutoAssignDisable(~) DefaultIPv6Gateway=fd20:0000:0000:0000:0000:0000:0000:0002 "
+                     "ConfigureIPv6Address(0,fe80::d0:f0ff:fe51:13) ConfigureIPv6Address(1,fd20::5) "
+                     "ConfigureIPv6Address(2,fd22:0000:0000:0000:0000:0000:0000:0009)",
+         .after = "IPv6Configuration/InitiatorRoutableAddress1=fd20::5 "
+                  "IPv6Configuration/InitiatorRoutableAddress2=fd22::9"},
     };
-    for (const auto& [before, change, status, requests, after] : cases) {
-        SCOPED_TRACE(change);
+    for (const auto& row : cases) {
+        SCOPED_TRACE(row.title);
         service.reset();
-        for (const std::string& item : malSplit(before, " "))
-            tcpIp().set(item.substr(0, item.find('=')), item.substr(item.find('=') + 1));
-        EXPECT_EQ(set(change), status);
-        EXPECT_EQ(service.takeChanges(), requests);
-        for (const std::string& item : malSplit(after, " "))
-            EXPECT_EQ(tcpIp().text(item.substr(0, item.find('='))), item.substr(item.find('=') + 1));
+        for (const auto& [property, value] : parseSettings(row.before))
+            tcpIp().set(property, value);
+        EXPECT_EQ(changeSettings(row.change), row.status);
+        EXPECT_EQ(service.takeChanges(), row.requests);
+        for (const auto& [property, value] : parseSettings(row.after))
+            EXPECT_EQ(tcpIp().text(property), value) << property;
     }
 }
 
 TEST_F(MalNetwork, EnablesDhcpAgainAfterAVlanChange)
 {
-    // "DHCPEnable" fails once or twice. There are two attempts.
+    // The library disables DHCP, and enables it again, to get an address in the new VLAN. It tries twice to enable
+    // DHCP.
     const struct {
-        uint32_t failures;
+        uint32_t failures;  // the number of attempts that fail
         RM_STATUS status;
         const char* dhcpEnabled;
     } cases[] = {{1, RM_STATUS_OK, "True"}, {2, RM_STATUS_ERROR_MAL, "False"}};
     for (const char* change : {"vlan=0", "id=30"}) {
-        for (const auto& [failures, status, dhcpEnabled] : cases) {
+        for (const auto& row : cases) {
+            SCOPED_TRACE(testing::Message() << change << " with " << row.failures << " failures");
             service.reset();
             tcpIp().set("DHCPEnabled", "True");
-            service.injectFault({.verb = "do", .name = "DHCPEnable", .times = failures});
-            EXPECT_EQ(set(change), status) << change;
-            EXPECT_EQ(tcpIp().text("DHCPEnabled"), dhcpEnabled);
+            service.injectFault({.verb = "do", .name = "DHCPEnable", .times = row.failures});
+            EXPECT_EQ(changeSettings(change), row.status);
+            EXPECT_EQ(tcpIp().text("DHCPEnabled"), row.dhcpEnabled);
         }
     }
 
     // There is no DHCP server.
     tcpIp().remove(tcpIp().at(".Dhcp"));
-    EXPECT_EQ(set("dhcp=1"), RM_STATUS_ERROR_DHCP_NO_ADDRESS);
-    EXPECT_EQ(set("id=31"), RM_STATUS_ERROR_DHCP_NO_ADDRESS);
-    EXPECT_EQ(set("vlan=0"), RM_STATUS_ERROR_DHCP_NO_ADDRESS);
+    EXPECT_EQ(changeSettings("dhcp=1"), RM_STATUS_ERROR_DHCP_NO_ADDRESS);
+    EXPECT_EQ(changeSettings("id=31"), RM_STATUS_ERROR_DHCP_NO_ADDRESS);
+    EXPECT_EQ(changeSettings("vlan=0"), RM_STATUS_ERROR_DHCP_NO_ADDRESS);
 }
 
 TEST_F(MalNetwork, AddsEachArpEntryOnceAndDeletesIt)
 {
     // An entry needs both addresses, and can be added only once.
-    const MAL_ArpEntry noMac = {{192, 168, 20, 7}};
+    const MAL_ArpEntry noMac = {.IPAddress = {192, 168, 20, 7}};
     EXPECT_EQ(MAL_AddArpTableEntry(function, &noMac), RM_STATUS_ERROR_INVALID_ARG);
     service.clearCalls();
     EXPECT_EQ(MAL_AddArpTableEntry(function, &neighbour), RM_STATUS_OK);
     EXPECT_EQ(service.takeChanges(), "RefreshARPTableEntry() AddARPTableEntry(192.168.20.7,06-dd-00-00-00-07)");
     EXPECT_EQ(MAL_AddArpTableEntry(function, &neighbour), RM_STATUS_ERROR_MAL);
 
-    // After the second entry is deleted, the new entry takes its place.
+    // Delete the second of three entries. This works only once. The new entry takes the place of the deleted one.
     std::vector<MAL_ArpEntry> table(MAL_MAX_TABLE_ENTRIES);
     ASSERT_EQ(MAL_GetArpTable(function, &count, table.data()), RM_STATUS_OK);
     EXPECT_EQ(MAL_DeleteArpTableEntry(function, table[1].tag), RM_STATUS_OK);
     EXPECT_EQ(MAL_DeleteArpTableEntry(function, table[1].tag), RM_STATUS_ERROR_PARAM_VALUE);
     ASSERT_EQ(MAL_GetArpTable(function, &count, table.data()), RM_STATUS_OK);
     EXPECT_EQ(count, 2u);
-    EXPECT_EQ(malIpv4Text(table[1].IPAddress) + " " + malMacText(table[1].MACAddress),
-              "192.168.20.7 06-dd-00-00-00-07");
+    EXPECT_EQ(malIpv4Text(table[1].IPAddress), "192.168.20.7");
+    EXPECT_EQ(malMacText(table[1].MACAddress), "06-dd-00-00-00-07");
 
-    // The table has more entries than the buffer. A failed read does not change the count.
+    // Add more entries than the buffer has. The service cannot find one of them, so the read fails, and the count keeps
+    // its value.
     for (int i = 0; i < 70; ++i)
         service::addArpEntry(tcpIp(), "10.0.0." + std::to_string(i), "06-00-00-00-00-01");
     hideName("ARPTableEntry9");
     EXPECT_EQ(MAL_GetArpTable(function, &count, table.data()), RM_STATUS_ERROR_MAL);
     EXPECT_EQ(count, 2u);
+
+    // Without this fault, the library returns as many entries as the buffer has.
     service.removeAllFaults();
     EXPECT_EQ(MAL_GetArpTable(function, &count, table.data()), RM_STATUS_OK);
     EXPECT_EQ(count, MAL_MAX_TABLE_ENTRIES);
@@ -218,7 +301,7 @@ TEST_F(MalNetwork, AddsEachArpEntryOnceAndDeletesIt)
 TEST_F(MalNetwork, AddsEachRouteOnceAndDeletesIt)
 {
     // A route needs a gateway, and can be added only once.
-    const MAL_RouteEntry noGateway = {{10, 50, 0, 0}, {255, 255, 0, 0}};
+    const MAL_RouteEntry noGateway = {.Destination = {10, 50, 0, 0}, .SubnetMask = {255, 255, 0, 0}};
     EXPECT_EQ(MAL_AddRouteTableEntry(function, &noGateway), RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_EQ(MAL_AddRouteTableEntry(function, &route), RM_STATUS_OK);
     EXPECT_EQ(MAL_AddRouteTableEntry(function, &route), RM_STATUS_ERROR_MAL);
@@ -229,7 +312,9 @@ TEST_F(MalNetwork, AddsEachRouteOnceAndDeletesIt)
     EXPECT_EQ(MAL_DeleteRouteTableEntry(function, table[0].tag), RM_STATUS_OK);
     ASSERT_EQ(MAL_GetRouteTable(function, &count, table), RM_STATUS_OK);
     EXPECT_EQ(count, 1u);
-    EXPECT_EQ(memcmp(&table[0], &route, offsetof(MAL_RouteEntry, tag)), 0);
+    EXPECT_EQ(malIpv4Text(table[0].Destination), "10.50.0.0");
+    EXPECT_EQ(malIpv4Text(table[0].SubnetMask), "255.255.0.0");
+    EXPECT_EQ(malIpv4Text(table[0].Gateway), "192.168.20.3");
 }
 
 TEST_F(MalNetwork, AddsEachIsnsServerOnceAndDeletesIt)
@@ -240,29 +325,36 @@ TEST_F(MalNetwork, AddsEachIsnsServerOnceAndDeletesIt)
     EXPECT_EQ(MAL_AddiSNSServer(initiator, &server), RM_STATUS_OK);
     EXPECT_EQ(MAL_AddiSNSServer(initiator, &server), RM_STATUS_ERROR_MAL);
 
-    // Discovery finds another server, and iSNS accepts only the states 0 and 1.
+    // Discovery adds another server, whose address the DHCP server reports.
     EXPECT_EQ(MAL_DiscoveriSNSServers(initiator), RM_STATUS_OK);
+
+    // Enable iSNS. There are only the states 0 and 1.
     EXPECT_EQ(MAL_SetiSNSState(initiator, -1), RM_STATUS_ERROR_PARAM_VALUE);
     EXPECT_EQ(MAL_SetiSNSState(initiator, 1), RM_STATUS_OK);
 
-    // The record has entries for four servers. After the first server is deleted, the next ones follow.
+    // Add three servers with the ports 1 to 3. Now there are six servers, but the record has entries for four. After
+    // the first server has been deleted, the record begins with the second one.
     for (uint32_t port = 1; port <= 3; ++port)
         service::addIsnsServer(service.at(INITIATOR).at("iSNS"), {"192.168.100.200", port});
-
     MAL_IsnsProperties isns{};
     ASSERT_EQ(MAL_GetiSNSProperties(initiator, &count, &isns), RM_STATUS_OK);
     EXPECT_EQ(MAL_DeleteiSNSServer(initiator, isns.servers[0].tag), RM_STATUS_OK);
     ASSERT_EQ(MAL_GetiSNSProperties(initiator, &count, &isns), RM_STATUS_OK);
-    EXPECT_EQ(std::pair(count, isns.iSNSEnabled), std::pair(MAL_MAX_ISNS_SERVERS, int32_t{MAL_ENABLED}));
-    std::string servers;
-    for (const MAL_IsnsServer& found : isns.servers)
-        servers += (found.flags ? found.address.v6.text : malIpv4Text(found.address.v4)) + "," +
-                   std::to_string(found.PortNumber) + " ";
-    EXPECT_EQ(servers, "fd20:9::,3205 192.168.20.9,3206 192.168.100.200,1 192.168.100.200,2 ");
+    EXPECT_EQ(count, MAL_MAX_ISNS_SERVERS);
+    EXPECT_EQ(isns.iSNSEnabled, MAL_ENABLED);
+    std::vector<std::string> servers;
+    for (const MAL_IsnsServer& found : isns.servers) {
+        const std::string address = found.flags & MAL_IPV6 ? found.address.v6.text : malIpv4Text(found.address.v4);
+        servers.push_back(address + " port " + std::to_string(found.PortNumber));
+    }
+    EXPECT_THAT(servers, testing::ElementsAre("fd20:9:: port 3205", "192.168.20.9 port 3206", "192.168.100.200 port 1",
+                                              "192.168.100.200 port 2"));
 }
 
 TEST_F(MalNetwork, ReportsEachFailedCallOfAChange)
 {
+    // Repeats each change, and lets another call to the service fail each time. The change must report the failure,
+    // except for the tolerated calls. "status" is the call that reads the code of the last call.
     const int32_t arpEntry = tcpIp().at("ARPTable/ARPTableEntry2").tag();
     const int32_t routeEntry = tcpIp().at("RouteTable/RouteTableEntry1").tag();
     const int32_t isnsServer = service.at(INITIATOR).at("iSNS/iSNSServer1").tag();
@@ -274,14 +366,16 @@ TEST_F(MalNetwork, ReportsEachFailedCallOfAChange)
     testWithEachCallFailing({
         {"all settings",
          [&] {
-             return set(
+             return changeSettings(
                  "id=30 dhcp=0 gateway=192.168.20.9 address=192.168.20.6 ipv6=1 gateway6=fd20::2 second6=fd22::9");
          }},
-        {"deleted settings",
-         [&] { return set("vlan=0 dhcp=1 gateway=0.0.0.0 ipv6=1 auto=1 gateway6=::"); },
-         {"status "}},
-        {"new DHCP address", [&] { return set("id=30"); }, dhcpCalls, RM_STATUS_OK,
-         [&] { tcpIp().set("DHCPEnabled", "True"); }},
+        {.name = "deleted settings",
+         .operation = [&] { return changeSettings("vlan=0 dhcp=1 gateway=0.0.0.0 ipv6=1 auto=1 gateway6=::"); },
+         .tolerated = {"status "}},
+        {.name = "new DHCP address",
+         .operation = [&] { return changeSettings("id=30"); },
+         .tolerated = dhcpCalls,
+         .prepare = [&] { tcpIp().set("DHCPEnabled", "True"); }},
         {"add ARP entry", [&] { return MAL_AddArpTableEntry(function, &neighbour); }},
         {"delete ARP entry", [&] { return MAL_DeleteArpTableEntry(function, arpEntry); }},
         {"add route", [&] { return MAL_AddRouteTableEntry(function, &route); }},

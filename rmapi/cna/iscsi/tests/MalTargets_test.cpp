@@ -11,10 +11,16 @@ using namespace converged;
 namespace {
 
 // "Vault" is a storage system that the simulated network contains, but that is not in the initiator's list of targets
-// yet.
-constexpr MAL_IpAddress VAULT = {{192, 168, 20, 70}, {{0xFD, 0x20, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0x70}}};
+// yet. It has an IPv4 and an IPv6 address.
+constexpr MAL_IpAddress VAULT = {.v4 = {192, 168, 20, 70},
+                                 .v6 = {.bytes = {0xFD, 0x20, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0x70}}};
+constexpr char VAULT_NAME[] = "iqn.2001-04.com.example:vault";
 constexpr char VAULT_IPV6[] = "fd20:0000:0000:0000:0000:0000:0000:0070";
-constexpr MAL_AuthOptions VAULT_CHAP = {"mutual chap", "host-five", "initiator-secret", "vault", "vault-secret"};
+constexpr MAL_AuthOptions VAULT_CHAP = {.AuthenticationMethod = "mutual chap",
+                                        .InitiatorCHAPName = "host-five",
+                                        .InitiatorSecret = "initiator-secret",
+                                        .TargetCHAPName = "vault",
+                                        .TargetSecret = "vault-secret"};
 constexpr MAL_LoginRequest ANY_PORTAL = {.PortNumber = MAL_NOT_GIVEN, .value = MAL_NOT_GIVEN};
 
 // The status of an operation, and the writes and actions that the service received, for example "ETO=30".
@@ -29,19 +35,22 @@ protected:
     const int32_t physical = tag(ISCSI), initiator = tag(INITIATOR);
     const int32_t database = node("Target2").tag(), archive = node("Target5").tag();
     const int32_t session = node("Target2/Session0").tag(), portal = node("Discovery/SendTargetPortal1").tag();
-    MAL_AddTargetRequest vault = {"iqn.2001-04.com.example:vault", VAULT, 3262, 1, -1, MAL_IPV6};
+    MAL_AddTargetRequest vault = {
+        .name = "iqn.2001-04.com.example:vault", .address = VAULT, .PortNumber = 3262, .option = 1, .flags = MAL_IPV6};
 };
 
 }  // namespace
 
 TEST_F(MalTargets, ReadsAndWritesThePhysicalFunction)
 {
-    constexpr size_t DEVICE_ID = 2;  // the offset of the device id in the PCI configuration
+    constexpr size_t DEVICE_ID = 2;  // the offset of the device ID in the PCI configuration space
     auto all = createUntouchedRecord<MAL_IscsiPhysicalProperties>();
     ASSERT_EQ(MAL_GetiSCSIPhysicalProperties(physical, &all), RM_STATUS_OK);
-    EXPECT_EQ(unreadProperties(service.at(ISCSI), {"", "PCI", "Driver"}), Names{});
-    EXPECT_EQ((std::array{all.DefaultETO, all.LDTO, all.iSCSIBIOSEnable, all.vnic.vNICEnabled}),
-              (std::array{90, 25, 1, 0}));
+    EXPECT_EQ(unreadProperties(service.at(ISCSI), {"", "PCI", "Driver"}), Names{}) << "all properties must be read";
+    EXPECT_EQ(all.DefaultETO, 90);
+    EXPECT_EQ(all.LDTO, 25);
+    EXPECT_EQ(all.iSCSIBIOSEnable, 1);
+    EXPECT_EQ(all.vnic.vNICEnabled, 0);
     EXPECT_EQ(loadLe<uint16_t>(all.pciConfig + DEVICE_ID), 0x712);
 
     // Values that are not available are -1. The function also works without a network.
@@ -49,42 +58,49 @@ TEST_F(MalTargets, ReadsAndWritesThePhysicalFunction)
     service.at(ISCSI).set("LDTO", "n/a");
     hideName("Network");
     ASSERT_EQ(MAL_GetiSCSIPhysicalProperties(physical, &all), RM_STATUS_OK);
-    EXPECT_EQ(std::pair(all.DefaultETO, all.LDTO), std::pair(-1, -1));
+    EXPECT_EQ(all.DefaultETO, -1);
+    EXPECT_EQ(all.LDTO, -1);
 
+    // Read the statistics.
     MAL_IscsiStatistics statistics{};
     ASSERT_EQ(MAL_GetiSCSIStatistics(physical, &statistics), RM_STATUS_OK);
-    EXPECT_EQ(unreadProperties(service.at(ISCSI), {"iSCSIStatistics"}), Names{});
+    EXPECT_EQ(unreadProperties(service.at(ISCSI), {"iSCSIStatistics"}), Names{}) << "all properties must be read";
     EXPECT_EQ(statistics.SessionFormatErrors, 220);
 
-    // The boot BIOS can be enabled (1) or disabled (0).
+    // Disable the boot BIOS. The only values are 0 and 1.
+    const int32_t disable = 0, invalid = -1;
     service.clearCalls();
-    const std::pair<int32_t, Outcome> settings[] = {
-        {0, {RM_STATUS_OK, "iSCSIBIOSEnable=no"}},
-        {-1, {RM_STATUS_ERROR_PARAM_VALUE, ""}},
-    };
-    for (const auto& [enableBios, expected] : settings)
-        EXPECT_EQ(withRequests(MAL_SetiSCSIPhysicalProperties(physical, &enableBios)), expected);
+    EXPECT_EQ(withRequests(MAL_SetiSCSIPhysicalProperties(physical, &disable)),
+              Outcome(RM_STATUS_OK, "iSCSIBIOSEnable=no"));
+    EXPECT_EQ(withRequests(MAL_SetiSCSIPhysicalProperties(physical, &invalid)),
+              Outcome(RM_STATUS_ERROR_PARAM_VALUE, ""));
 }
 
 TEST_F(MalTargets, ReadsAndWritesTheInitiator)
 {
-    // An empty alias is written, an empty name is not.
-    const MAL_InitiatorName empty = {}, newName = {"iqn.2020-01.example:new", "New"};
+    // Write an empty record, and then a new name and alias. An empty alias is written, but an empty name is not.
+    const MAL_InitiatorName empty = {},
+                            newName = {.InitiatoriSCSIName = "iqn.2020-01.example:new", .InitiatorAlias = "New"};
     EXPECT_EQ(withRequests(MAL_SetiSCSILogicalProperties(initiator, &empty)), Outcome(RM_STATUS_OK, "InitiatorAlias="));
     EXPECT_EQ(MAL_SetiSCSILogicalProperties(initiator, &newName), RM_STATUS_OK);
 
+    // Read all properties.
     auto all = createUntouchedRecord<MAL_IscsiLogicalProperties>();
     ASSERT_EQ(MAL_GetiSCSILogicalProperties(initiator, &all), RM_STATUS_OK);
     EXPECT_EQ(unreadProperties(node(""), {"", "InitiatoriSCSIName", "InitiatorDefaultLoginOptions", "iSCSIQoS",
                                           "InitiatorLoginOptions/Authentication"}),
-              Names{});
+              Names{})
+        << "all properties must be read";
     EXPECT_STREQ(all.name.InitiatoriSCSIName, newName.InitiatoriSCSIName);
-    EXPECT_EQ(std::string(all.login.InitialR2T) + all.defaults.login.InitialR2T + all.auth.AuthenticationMethod,
-              "NoYesNone");
-    EXPECT_EQ((std::array{all.defaults.MaxBurstLength, all.qos.MaxIosPerSecond, all.Enabled, all.unused}),
-              (std::array{262144, 40000, 1, UNTOUCHED}));
+    EXPECT_STREQ(all.login.InitialR2T, "No");
+    EXPECT_STREQ(all.defaults.login.InitialR2T, "Yes");
+    EXPECT_STREQ(all.auth.AuthenticationMethod, "None");
+    EXPECT_EQ(all.defaults.MaxBurstLength, 262144);
+    EXPECT_EQ(all.qos.MaxIosPerSecond, 40000);
+    EXPECT_EQ(all.Enabled, 1);
+    EXPECT_EQ(all.unused, UNTOUCHED);
 
-    // If one limit is missing, all limits are 0.
+    // If one limit of the bandwidth is missing, all limits are 0.
     hideName("MinBitsPerSecond");
     ASSERT_EQ(MAL_GetiSCSILogicalProperties(initiator, &all), RM_STATUS_OK);
     EXPECT_EQ(all.qos.MaxIosPerSecond, 0);
@@ -96,65 +112,85 @@ TEST_F(MalTargets, ReadsAndWritesTheInitiator)
 
 TEST_F(MalTargets, WritesAllLoginOptionsAlsoAfterARefusal)
 {
-    // The service refuses the header digest MD5. A refusal of InitialR2T is not a failure.
-    const MAL_LoginOptions wrongDigest = {"Yes", "", "MD5", "CRC32C"}, wrongR2T = {"Maybe", "No"};
+    // The service refuses the header digest MD5. The next option is written nevertheless.
+    const MAL_LoginOptions wrongDigest = {.InitialR2T = "Yes", .HeaderDigest = "MD5", .DataDigest = "CRC32C"};
     EXPECT_EQ(withRequests(MAL_SetTargetLoginOptions(archive, &wrongDigest)),
               Outcome(RM_STATUS_ERROR_MAL, "DataDigest=CRC32C HeaderDigest=MD5 InitialR2T=Yes"));
+
+    // The service also refuses this value of InitialR2T. For this option, a refusal is not a failure.
+    const MAL_LoginOptions wrongR2T = {.InitialR2T = "Maybe", .ImmediateData = "No"};
     EXPECT_EQ(withRequests(MAL_SetSendTargetPortalLoginOptions(portal, &wrongR2T)),
               Outcome(RM_STATUS_OK, "ImmediateData=No InitialR2T=Maybe"));
 
     MAL_SendTargetPortalProperties properties{};
     ASSERT_EQ(MAL_GetSendTargetPortalProperties(portal, &properties), RM_STATUS_OK);
-    EXPECT_EQ(std::string(properties.login.ImmediateData) + properties.auth.AuthenticationMethod, "NoNone");
+    EXPECT_STREQ(properties.login.ImmediateData, "No");
+    EXPECT_STREQ(properties.auth.AuthenticationMethod, "None");
 }
 
 TEST_F(MalTargets, KeepsTheChapOptionsThatAreNotGiven)
 {
-    MAL_AuthOptions unterminatedSecret = {"Mutual CHAP"};
+    // At first, the target uses one-way CHAP with the name "archive" and a secret. Each step changes the options of the
+    // steps before. The service receives the method, and the name and secret of the initiator and of the target. "~"
+    // stands for a parameter that the library omits.
+    MAL_AuthOptions unterminatedSecret = {.AuthenticationMethod = "Mutual CHAP"};
     memset(unterminatedSecret.InitiatorSecret, 's', sizeof unterminatedSecret.InitiatorSecret);
     const Outcome refused(RM_STATUS_ERROR_PARAM_VALUE, "");
-    const std::pair<MAL_AuthOptions, Outcome> steps[] = {
-        // Unknown methods, and secrets with a wrong length
-        {{""}, refused},
-        {{"Kerberos"}, refused},
-        {{"Mutual CHAP", "", "eleven-char"}, refused},
-        {{"One-Way CHAP", "", "", "", "seventeen-letters"}, refused},
-        {unterminatedSecret, refused},
+    const struct {
+        const char* title;
+        MAL_AuthOptions options;
+        Outcome expected;
+    } steps[] = {
+        {"no method", {.AuthenticationMethod = ""}, refused},
+        {"unknown method", {.AuthenticationMethod = "Kerberos"}, refused},
+        {"secret with less than 12 characters",
+         {.AuthenticationMethod = "Mutual CHAP", .InitiatorSecret = "eleven-char"},
+         refused},
+        {"secret with more than 16 characters",
+         {.AuthenticationMethod = "One-Way CHAP", .TargetSecret = "seventeen-letters"},
+         refused},
+        {"secret without a final zero", unterminatedSecret, refused},
 
-        // Each step keeps the options of the steps before, until CHAP is deleted.
-        {{"One-Way CHAP", "", "", "other"}, {RM_STATUS_OK, "ConfigureCHAP(One-Way CHAP,~,~,other,archive-secret)"}},
-        {{"Mutual CHAP", "me", "twelve-chars"},
+        {"new name of the target",
+         {.AuthenticationMethod = "One-Way CHAP", .TargetCHAPName = "other"},
+         {RM_STATUS_OK, "ConfigureCHAP(One-Way CHAP,~,~,other,archive-secret)"}},
+        {"name and secret of the initiator",
+         {.AuthenticationMethod = "Mutual CHAP", .InitiatorCHAPName = "me", .InitiatorSecret = "twelve-chars"},
          {RM_STATUS_OK, "ConfigureCHAP(Mutual CHAP,me,twelve-chars,other,archive-secret)"}},
-        {{"none", "me"}, {RM_STATUS_OK, "DeleteCHAP(~)"}},
-        {{"One-Way CHAP"}, {RM_STATUS_OK, "ConfigureCHAP(One-Way CHAP,~,~,~,~)"}},
+        {"without CHAP", {.AuthenticationMethod = "none", .InitiatorCHAPName = "me"}, {RM_STATUS_OK, "DeleteCHAP(~)"}},
+        {"CHAP again, but the old names and secrets are lost",
+         {.AuthenticationMethod = "One-Way CHAP"},
+         {RM_STATUS_OK, "ConfigureCHAP(One-Way CHAP,~,~,~,~)"}},
     };
-    for (const auto& [options, expected] : steps)
-        EXPECT_EQ(withRequests(MAL_SetTargetAuthOptions(archive, &options)), expected);
+    for (const auto& [title, options, expected] : steps)
+        EXPECT_EQ(withRequests(MAL_SetTargetAuthOptions(archive, &options)), expected) << title;
 }
 
 TEST_F(MalTargets, AddsEachDiscoveryPortalOnceAndDeletesIt)
 {
     // A portal needs an address and a TCP port, and can be added only once.
-    const MAL_PortalRequest request = {VAULT, 3262, MAL_IPV6}, noPort = {VAULT, MAL_NOT_GIVEN},
-                            noAddress = {{{1, 2, 3, 4}}, 1, MAL_IPV6};
+    const MAL_PortalRequest request = {.address = VAULT, .PortNumber = 3262, .flags = MAL_IPV6};
+    const MAL_PortalRequest noPort = {.address = VAULT, .PortNumber = MAL_NOT_GIVEN};
+    const MAL_PortalRequest noAddress = {.address = {.v4 = {1, 2, 3, 4}}, .PortNumber = 1, .flags = MAL_IPV6};
     EXPECT_EQ(MAL_AddSendTargetPortal(initiator, &noPort), RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_EQ(MAL_AddSendTargetPortal(initiator, &noAddress), RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_EQ(MAL_AddSendTargetPortal(initiator, &request), RM_STATUS_OK);
     EXPECT_EQ(MAL_AddSendTargetPortal(initiator, &request), RM_STATUS_ERROR_DUPLICATE);
 
-    // The new portal reports a new target.
+    // The new portal reports a target that the initiator did not have.
     EXPECT_EQ(MAL_RefreshTargets(initiator), RM_STATUS_OK);
     EXPECT_EQ(node("Target6").text("TargetAlias"), "Vault");
 
     // Both portals are listed, one with an IPv4 address and one with an IPv6 address.
     std::vector<MAL_SendTargetPortal> portals(64);
-    uint32_t count = 64;
+    auto count = uint32_t(portals.size());
     ASSERT_EQ(MAL_GetSendTargetPortals(initiator, &count, portals.data()), RM_STATUS_OK);
     ASSERT_EQ(count, 2u);
-    EXPECT_EQ(malAddressText(portals[0].address, portals[0].flags) + " " + malMacText(portals[0].PortMacAddress),
-              "192.168.20.50 02-d0-f0-51-00-13");
+    EXPECT_EQ(malAddressText(portals[0].address, portals[0].flags), "192.168.20.50");
+    EXPECT_EQ(malMacText(portals[0].PortMacAddress), "02-d0-f0-51-00-13");
     EXPECT_STREQ(portals[1].address.v6.text, VAULT_IPV6);
-    EXPECT_EQ(std::pair(portals[1].PortNumber, portals[1].flags), std::pair(3262, MAL_IPV6));
+    EXPECT_EQ(portals[1].PortNumber, 3262);
+    EXPECT_EQ(portals[1].flags, MAL_IPV6);
 
     // The old portal can be deleted once. The new portal remains.
     EXPECT_EQ(MAL_DelSendTargetPortal(initiator, portal), RM_STATUS_OK);
@@ -164,7 +200,7 @@ TEST_F(MalTargets, AddsEachDiscoveryPortalOnceAndDeletesIt)
 
 TEST_F(MalTargets, ReadsNoMorePortalsThanFit)
 {
-    // The initiator and a target have more portals than the buffers.
+    // Add portals to the initiator and to a target: more than the buffers below can hold.
     for (uint32_t port = 1; port < 200; ++port) {
         service::addSendTargetPortal(node(""), {"10.0.0.1", port});
         service::addTargetPortal(node("Target5"), {"10.0.0.1", port});
@@ -177,6 +213,7 @@ TEST_F(MalTargets, ReadsNoMorePortalsThanFit)
         uint32_t count;
     } cases[] = {{63, RM_STATUS_ERROR_SMALL_BUFFER, 63}, {64, RM_STATUS_OK, 64}, {1024, RM_STATUS_OK, 128}};
     for (const auto& row : cases) {
+        SCOPED_TRACE(testing::Message() << "capacity " << row.capacity);
         std::vector<MAL_SendTargetPortal> portals(row.count);
         uint32_t count = row.capacity;
         EXPECT_EQ(MAL_GetSendTargetPortals(initiator, &count, portals.data()), row.status);
@@ -192,102 +229,115 @@ TEST_F(MalTargets, ReadsNoMorePortalsThanFit)
 
 TEST_F(MalTargets, FindsADiscoveryPortalByItsAddressAndTcpPort)
 {
-    // Two portals have similar IPv6 addresses.
+    // Add two portals with similar IPv6 addresses, and find the second one.
     for (const char* address : {"fd20::1", "fd20::70"})
         service::addSendTargetPortal(node(""), {address, 3260});
-    RM_IP_INFO wanted = {{}, 3260, RM_IP_V6};
+    RM_IP_INFO wanted = {.port = 3260, .flags = RM_IP_V6};
     memcpy(wanted.address, VAULT.v6.bytes, sizeof wanted.address);
-    uint32_t tags[MAL_MAX_INSTANCES], index = 0;
+    uint32_t tags[MAL_MAX_INSTANCES], index = 0;  // the tags of all portals, and the index of the found one
     ASSERT_EQ(iSCSI_getSendTargetPortalTag(initiator, &wanted, tags, &index), RM_STATUS_OK);
     EXPECT_EQ(int32_t(tags[index]), node("Discovery/SendTargetPortal3").tag());
 
-    // The first portal has an IPv4 address. A portal with a different TCP port or address is not found, and the index
-    // keeps its value.
-    const std::pair<RM_IP_INFO, RM_STATUS> cases[] = {
-        {{{192, 168, 20, 50}, 3260}, RM_STATUS_OK},
-        {{{192, 168, 20, 50}, 3261}, RM_STATUS_ERROR},
-        {{{}, 3260}, RM_STATUS_ERROR},
-    };
-    for (const auto& [other, status] : cases)
-        EXPECT_EQ(iSCSI_getSendTargetPortalTag(initiator, &other, tags, &index), status);
+    // Find the first portal, which has an IPv4 address.
+    const RM_IP_INFO first = {.address = {192, 168, 20, 50}, .port = 3260};
+    EXPECT_EQ(iSCSI_getSendTargetPortalTag(initiator, &first, tags, &index), RM_STATUS_OK);
+    EXPECT_EQ(index, 0u);
+
+    // A portal with a different TCP port or address is not found. The index keeps its value.
+    const RM_IP_INFO otherPort = {.address = {192, 168, 20, 50}, .port = 3261}, otherAddress = {.port = 3260};
+    EXPECT_EQ(iSCSI_getSendTargetPortalTag(initiator, &otherPort, tags, &index), RM_STATUS_ERROR);
+    EXPECT_EQ(iSCSI_getSendTargetPortalTag(initiator, &otherAddress, tags, &index), RM_STATUS_ERROR);
     EXPECT_EQ(index, 0u);
 }
 
 TEST_F(MalTargets, AddsATargetLogsInAndDeletesIt)
 {
     // A target needs a TCP port, and can be added only once.
-    MAL_AddTargetRequest noPort = {"iqn.x", VAULT, 0};
-    EXPECT_EQ(withRequests(MAL_AddTarget(initiator, &noPort)), Outcome(RM_STATUS_ERROR_PARAM_VALUE, ""));
+    constexpr int32_t NO_PORT = 0;
+    MAL_AddTargetRequest withoutPort = {.name = "iqn.x", .address = VAULT, .PortNumber = NO_PORT};
+    EXPECT_EQ(withRequests(MAL_AddTarget(initiator, &withoutPort)), Outcome(RM_STATUS_ERROR_PARAM_VALUE, ""));
     ASSERT_EQ(withRequests(MAL_AddTarget(initiator, &vault)),
-              Outcome(RM_STATUS_OK, std::string("AddTarget(") + vault.name + "," + VAULT_IPV6 + ",3262,True)"));
-    const int32_t target = vault.tag, eto = 30;
+              Outcome(RM_STATUS_OK, std::string("AddTarget(") + VAULT_NAME + "," + VAULT_IPV6 + ",3262,True)"));
+    const int32_t target = vault.tag;
     EXPECT_EQ(MAL_AddTarget(initiator, &vault), RM_STATUS_ERROR_DUPLICATE);
 
     // The target gets a second portal, and a new time-out (ETO).
-    const MAL_TargetPortal secondPortal = {VAULT, 3260}, portalWithoutTcpPort = {VAULT, 0};
-    EXPECT_EQ(MAL_AddTargetPortalToTarget(target, &portalWithoutTcpPort), RM_STATUS_ERROR_PARAM_VALUE);
+    const MAL_TargetPortal secondPortal = {.address = VAULT, .TargetPortNumber = 3260};
+    const MAL_TargetPortal portalWithoutPort = {.address = VAULT, .TargetPortNumber = NO_PORT};
+    const int32_t eto = 30;
+    EXPECT_EQ(MAL_AddTargetPortalToTarget(target, &portalWithoutPort), RM_STATUS_ERROR_PARAM_VALUE);
     EXPECT_EQ(MAL_AddTargetPortalToTarget(target, &secondPortal), RM_STATUS_OK);
     EXPECT_EQ(MAL_AddTargetPortalToTarget(target, &secondPortal), RM_STATUS_ERROR_DUPLICATE);
     EXPECT_EQ(MAL_SetTargetProperties(target, &eto), RM_STATUS_OK);
 
-    // Logging in needs the right CHAP secret.
+    // The target requires CHAP. A login without CHAP fails, and one with a wrong secret too.
     service.clearCalls();
     EXPECT_EQ(withRequests(MAL_TargetLogin(target, &ANY_PORTAL)),
               Outcome(RM_STATUS_ERROR_AUTHENTICATION, "Login(~,~,~,~,False)"));
-    const MAL_AuthOptions wrongSecret = {"Mutual CHAP", "host-five", "another-secret"};
+    const MAL_AuthOptions wrongSecret = {
+        .AuthenticationMethod = "Mutual CHAP", .InitiatorCHAPName = "host-five", .InitiatorSecret = "another-secret"};
     EXPECT_EQ(MAL_SetTargetAuthOptions(target, &wrongSecret), RM_STATUS_OK);
     EXPECT_EQ(MAL_TargetLogin(target, &ANY_PORTAL), RM_STATUS_ERROR_AUTHENTICATION);
+
+    // With the right secret, the initiator logs in to the second portal.
+    const MAL_LoginRequest login = {
+        .address = VAULT, .PortNumber = 3260, .name = "iqn.2001-04.com.example:vault", .value = 0};
     EXPECT_EQ(MAL_SetTargetAuthOptions(target, &VAULT_CHAP), RM_STATUS_OK);
-    const MAL_LoginRequest login = {VAULT, 3260, "iqn.2001-04.com.example:vault", 0};
     service.clearCalls();
     EXPECT_EQ(withRequests(MAL_TargetLogin(target, &login)),
-              Outcome(RM_STATUS_OK, std::string("Login(192.168.20.70,3260,") + vault.name + ",0,False)"));
+              Outcome(RM_STATUS_OK, std::string("Login(192.168.20.70,3260,") + VAULT_NAME + ",0,False)"));
     EXPECT_EQ(MAL_RescanLuns(target), RM_STATUS_OK);
 
-    // All settings can be read back.
+    // All settings can be read back. The target has two portals.
     MAL_TargetProperties all{};
     ASSERT_EQ(MAL_GetTargetProperties(target, &all), RM_STATUS_OK);
-    EXPECT_EQ(std::string(all.TargetAlias) + " " + all.auth.InitiatorSecret + " " + all.portals[0].address.v6.text,
-              std::string("Vault initiator-secret ") + VAULT_IPV6);
-    EXPECT_EQ((std::array{all.ETO, all.portals[0].PortalGroupTag, all.portals[1].PortalGroupTag,
-                          all.portals[2].TargetPortNumber}),
-              (std::array{30, 14, 13, 0}));
+    EXPECT_STREQ(all.TargetAlias, "Vault");
+    EXPECT_STREQ(all.auth.InitiatorSecret, "initiator-secret");
+    EXPECT_EQ(all.ETO, eto);
+    EXPECT_STREQ(all.portals[0].address.v6.text, VAULT_IPV6);
+    EXPECT_EQ(all.portals[0].PortalGroupTag, 14);
+    EXPECT_EQ(all.portals[1].PortalGroupTag, 13);
+    EXPECT_EQ(all.portals[2].TargetPortNumber, 0);
 
-    // The host boots from the session, so the session cannot be closed, and the target cannot be deleted.
+    // Make the host boot from the session. Now the session cannot be closed, and the target cannot be deleted.
+    constexpr int32_t NO_BOOT = 0, BOOT = 1, INVALID = 2;
     constexpr RM_STATUS BOOT_SESSION = 126;  // a code of the management service
     const int32_t openSession = node("Target6/Session0").tag();
-    EXPECT_EQ(MAL_SetSession_iSCSIBoot(openSession, 2), RM_STATUS_ERROR_PARAM_VALUE);
-    EXPECT_EQ(MAL_SetSession_iSCSIBoot(openSession, 1), RM_STATUS_OK);
+    EXPECT_EQ(MAL_SetSession_iSCSIBoot(openSession, INVALID), RM_STATUS_ERROR_PARAM_VALUE);
+    EXPECT_EQ(MAL_SetSession_iSCSIBoot(openSession, BOOT), RM_STATUS_OK);
     EXPECT_EQ(MAL_TargetLogout(target, openSession), BOOT_SESSION);
     EXPECT_NE(MAL_DelTarget(initiator, target), RM_STATUS_OK);
 
     // When the host no longer boots from the session, the session can be closed and the target can be deleted.
-    EXPECT_EQ(MAL_SetSession_iSCSIBoot(openSession, 0), RM_STATUS_OK);
-    EXPECT_EQ(MAL_TargetLogout(target, session), RM_STATUS_ERROR_PARAM_VALUE);
+    EXPECT_EQ(MAL_SetSession_iSCSIBoot(openSession, NO_BOOT), RM_STATUS_OK);
+    EXPECT_EQ(MAL_TargetLogout(target, session), RM_STATUS_ERROR_PARAM_VALUE) << "the session of another target";
     EXPECT_EQ(MAL_TargetLogout(target, openSession), RM_STATUS_OK);
     EXPECT_EQ(MAL_DelTarget(initiator, target), RM_STATUS_OK);
     EXPECT_EQ(MAL_DelTarget(initiator, target), RM_STATUS_ERROR_PARAM_VALUE);
-    EXPECT_EQ(node("").childrenOfType("Target").size(), 2u);
+    EXPECT_EQ(node("").childrenOfType("Target").size(), 2u) << "the other targets must remain";
 }
 
 TEST_F(MalTargets, ReadsASessionAndALun)
 {
+    // Read the session. All its properties must be read.
     auto all = createUntouchedRecord<MAL_SessionProperties>();
     ASSERT_EQ(MAL_GetSessionProperties(session, &all), RM_STATUS_OK);
     EXPECT_EQ(
         unreadProperties(node("Target2/Session0"), {"", "SessionNegotiatedLoginOptions", "iSCSISessionStatistics",
                                                     "Connection0", "Connection0/ConnectionNegotiatedLoginOptions"}),
-        Names{});
+        Names{})
+        << "all properties must be read";
     const MAL_Connection& connection = all.connections[0];
     EXPECT_EQ(all.ISID, 0x4002D0F00001u);
-    EXPECT_EQ((std::array{all.SessionTSIH, int32_t(all.ISIDQualifier), all.Persistent, connection.TCPMSS,
-                          all.connections[1].TCPMSS}),
-              (std::array{0x141, 1, 1, 1460, UNTOUCHED}));
-    EXPECT_EQ(malAddressText(connection.SourceIPAddress, connection.flags) + " " +
-                  malAddressText(connection.DestinationIPAddress, connection.flags),
-              "192.168.20.5 192.168.20.50");
+    EXPECT_EQ(all.ISIDQualifier, 1u);
+    EXPECT_EQ(all.SessionTSIH, 0x141);
+    EXPECT_EQ(all.Persistent, 1);
+    EXPECT_EQ(connection.TCPMSS, 1460);
+    EXPECT_EQ(malAddressText(connection.SourceIPAddress, connection.flags), "192.168.20.5");
+    EXPECT_EQ(malAddressText(connection.DestinationIPAddress, connection.flags), "192.168.20.50");
+    EXPECT_EQ(all.connections[1].TCPMSS, UNTOUCHED) << "the session has only one connection";
 
-    // The block size of the LUN is missing.
+    // Read a LUN without a block size.
     hideName("BlockSize");
     MAL_LunProperties lun{};
     ASSERT_EQ(MAL_GetLunProperties(node("Target2/LUN3").tag(), &lun), RM_STATUS_OK);
@@ -304,23 +354,24 @@ TEST_F(MalTargets, ReadsASessionAndALun)
 
 TEST_F(MalTargets, ReadsAnIpv6Connection)
 {
+    // Log in to a portal with an IPv6 address, and read the new connection.
     service::addTargetPortal(node("Target2"), {"fd20::70", 3262});
-    const MAL_LoginRequest login = {VAULT, 3262, "", MAL_NOT_GIVEN, MAL_IPV6};
+    const MAL_LoginRequest login = {.address = VAULT, .PortNumber = 3262, .value = MAL_NOT_GIVEN, .flags = MAL_IPV6};
     ASSERT_EQ(MAL_TargetLogin(database, &login), RM_STATUS_OK);
     MAL_Connection connection{};
     ASSERT_EQ(MAL_GetGroup_Connection(node("Target2/Session1").tag(), &connection), RM_STATUS_OK);
     EXPECT_STREQ(connection.DestinationIPAddress.v6.text, VAULT_IPV6);
     EXPECT_STREQ(connection.SourceIPAddress.v6.text, "fd20:0000:0000:0000:0000:0000:0000:0005");
 
-    // The connection is copied to a record of the public API.
+    // Copy the connection to a record of the public API.
     RM_IscsiConnection copy{};
     iSCSI_CopyFromMal_Connection(&copy, &connection);
     EXPECT_EQ(malIpv6Text(copy.DestinationIPAddress.address), VAULT_IPV6);
-    EXPECT_EQ(
-        (std::array<uint32_t, 3>{copy.DestinationIPAddress.port, copy.SourceIPAddress.flags, copy.iScsiConnectionID}),
-        (std::array{3262u, 1u, 9u}));
+    EXPECT_EQ(copy.DestinationIPAddress.port, 3262);
+    EXPECT_EQ(copy.SourceIPAddress.flags, RM_IP_V6);
+    EXPECT_EQ(copy.iScsiConnectionID, 9u);
 
-    // The address of the target is missing.
+    // The address of the target is missing. The other address still says that this is an IPv6 connection.
     hideName("DestinationIPAddress");
     connection.flags = 0;
     EXPECT_EQ(MAL_GetGroup_Connection(node("Target2/Session1").tag(), &connection), RM_STATUS_ERROR_MAL);
@@ -330,36 +381,44 @@ TEST_F(MalTargets, ReadsAnIpv6Connection)
 
 TEST_F(MalTargets, FindsTwoSessionsWithTheSameHandle)
 {
+    // Opens a session that has this handle (TSIH), and searches for two sessions with the same handle. Returns the
+    // status of the search.
     std::vector<uint32_t> sessions;
-    const auto addSessionAndCheckAll = [&](const char* handle) {
+    const auto openSessionAndSearch = [&](const char* handle) {
         service::login(node("Target5"));
         service::Node& newSession = *node("Target5").childrenOfType("Session").back();
         newSession.set("SessionTSIH", handle);
         sessions.push_back(uint32_t(newSession.tag()));
         return FindDuplicateTSIH(sessions.data(), uint32_t(sessions.size()));
     };
-    EXPECT_EQ(addSessionAndCheckAll("0"), RM_STATUS_OK);
-    EXPECT_EQ(addSessionAndCheckAll("5"), RM_STATUS_OK);
-    EXPECT_EQ(addSessionAndCheckAll("0"), RM_STATUS_OK) << "a handle of 0 is ignored";
-    EXPECT_EQ(addSessionAndCheckAll("5"), RM_STATUS_ERROR);
+    EXPECT_EQ(openSessionAndSearch("0"), RM_STATUS_OK);
+    EXPECT_EQ(openSessionAndSearch("5"), RM_STATUS_OK);
+    EXPECT_EQ(openSessionAndSearch("0"), RM_STATUS_OK) << "a handle of 0 is ignored";
+    EXPECT_EQ(openSessionAndSearch("5"), RM_STATUS_ERROR) << "two sessions have the handle 5";
 
     // The sessions cannot be read.
     hideName("ISID");
-    EXPECT_EQ(addSessionAndCheckAll("6"), RM_STATUS_ERROR_MAL);
+    EXPECT_EQ(openSessionAndSearch("6"), RM_STATUS_ERROR_MAL);
 }
 
 TEST_F(MalTargets, ReportsEachFailedCallOfAChange)
 {
-    const MAL_InitiatorName name = {"iqn.2020-01.example:new", "New"};
-    const MAL_LoginOptions options = {"Yes", "No", "None", "CRC32C"};
-    const MAL_AuthOptions otherName = {"One-Way CHAP", "", "", "other"}, noChap = {"None"};
-    const MAL_PortalRequest request = {VAULT, 3260};
-    const MAL_TargetPortal secondPortal = {VAULT, 3260};
+    // Repeats each change, and lets another call to the service fail each time. The change must report the failure,
+    // except for the tolerated calls. "status" is the call that reads the code of the last call.
+    const MAL_InitiatorName name = {.InitiatoriSCSIName = "iqn.2020-01.example:new", .InitiatorAlias = "New"};
+    const MAL_LoginOptions options = {
+        .InitialR2T = "Yes", .ImmediateData = "No", .HeaderDigest = "None", .DataDigest = "CRC32C"};
+    const MAL_AuthOptions otherName = {.AuthenticationMethod = "One-Way CHAP", .TargetCHAPName = "other"},
+                          noChap = {.AuthenticationMethod = "None"};
+    const MAL_PortalRequest request = {.address = VAULT, .PortNumber = 3260};
+    const MAL_TargetPortal secondPortal = {.address = VAULT, .TargetPortNumber = 3260};
     const int32_t enableBios = 1, eto = 1;
     testWithEachCallFailing({
         {"enable BIOS", [&] { return MAL_SetiSCSIPhysicalProperties(physical, &enableBios); }},
         {"set name", [&] { return MAL_SetiSCSILogicalProperties(initiator, &name); }},
-        {"set login options", [&] { return MAL_SetiSCSILoginOptions(initiator, &options); }, {"set InitialR2T"}},
+        {.name = "set login options",
+         .operation = [&] { return MAL_SetiSCSILoginOptions(initiator, &options); },
+         .tolerated = {"set InitialR2T"}},
         {"CHAP of a target", [&] { return MAL_SetTargetAuthOptions(archive, &otherName); }},
         {"CHAP of a portal", [&] { return MAL_SetSendTargetPortalAuthOptions(portal, &VAULT_CHAP); }},
         {"delete CHAP", [&] { return MAL_SetiSCSIAuthOptions(initiator, &noChap); }},
@@ -368,7 +427,9 @@ TEST_F(MalTargets, ReportsEachFailedCallOfAChange)
         {"discover targets", [&] { return MAL_DiscoverTargets(portal); }},
         {"refresh targets", [&] { return MAL_RefreshTargets(initiator); }},
         {"add target", [&] { return MAL_AddTarget(initiator, &vault); }},
-        {"delete target", [&] { return MAL_DelTarget(initiator, archive); }, {"status "}},
+        {.name = "delete target",
+         .operation = [&] { return MAL_DelTarget(initiator, archive); },
+         .tolerated = {"status "}},
         {"add target portal", [&] { return MAL_AddTargetPortalToTarget(archive, &secondPortal); }},
         {"time-out", [&] { return MAL_SetTargetProperties(archive, &eto); }},
         {"log in", [&] { return MAL_TargetLogin(archive, &ANY_PORTAL); }},

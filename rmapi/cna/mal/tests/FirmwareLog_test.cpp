@@ -7,12 +7,16 @@ using namespace converged;
 
 namespace {
 
-constexpr uint32_t KEEP = MAL_LOG_UNCHANGED;
+constexpr uint32_t KEEP = MAL_LOG_UNCHANGED;  // a mask with this value keeps its present value
 constexpr char NO_REQUESTS[] = "";
+constexpr int32_t LEVEL_OFF = 1, UNKNOWN_LEVEL = 12;  // trace levels
 
 // A status, and the changes that the library has requested from the service.
 using Result = std::pair<RM_STATUS, std::string>;
 
+// The firmware consists of modules. Each module writes its log to several destinations, such as "RAM" or "UART". For
+// each destination, a module has a mask of ports, a mask of PCI functions, and a trace level. The simulated adapter has
+// the modules "Kernel", "Link" and "iSCSI".
 class FirmwareLog : public MalOperations {
 protected:
     Result configureModule(EventLogModuleConfig module, int maskMode = MASK_OF_8_FUNCTIONS)
@@ -21,16 +25,18 @@ protected:
         return {status, service.takeChanges()};
     }
 
-    // Returns the name of a module and the settings of one of its destinations:
-    // "module destination port-mask function-mask trace-level".
+    // Returns the settings that `all` contains for one destination of a module. Example: "Link RAM: ports 3, functions
+    // 200, level 11".
     std::string format(uint32_t moduleIndex, uint32_t destinationIndex)
     {
         const EventLogModuleConfig& module = all.modules[moduleIndex];
         const RM_EVENTLOG_DEST& entry = module.destinations[destinationIndex];
-        return (testing::Message() << module.ModuleString << " " << entry.Mode << " " << entry.PortMask << " "
-                                   << entry.PCIFunctionMask << " " << entry.traceLevel)
+        return (testing::Message() << module.ModuleString << " " << entry.Mode << ": ports " << entry.PortMask
+                                   << ", functions " << entry.PCIFunctionMask << ", level " << entry.traceLevel)
             .GetString();
     }
+    enum ModuleIndex : uint32_t { KERNEL, LINK, ISCSI_MODULE };
+    enum DestinationIndex : uint32_t { UART, RAM };
 
     const int32_t controller = tag(OLDER_ADAPTER);
     EventLogConfigAll all{};
@@ -41,21 +47,29 @@ protected:
 
 TEST_F(FirmwareLog, ReadsTheConfigurationOfAllModules)
 {
-    // These masks have bits for ports and functions that do not exist. The library removes them.
+    // The masks of this destination have bits for ports and functions that do not exist.
     service::Node& logging = service.at(OLDER_ADAPTER).at("ExtFATData");
     logging.set("ExtFATModule7/ExtFATMode1/PortMask", "0x1e");
     logging.set("ExtFATModule7/ExtFATMode1/PCIFunctionMask", "0x1fe");
+
+    // Read the configuration of the simulated adapter.
+    constexpr uint32_t TO_UART = 0x1, TO_RAM = 0x2;
     ASSERT_EQ(GetBcEventLogConfigDataAll(controller, &all, MASK_OF_8_FUNCTIONS), RM_STATUS_OK);
-    EXPECT_EQ((std::array{all.MaxLogEntries, all.LogEntrySize, all.modeCount, all.moduleCount, all.destinations}),
-              (std::array{2048u, 96u, 2u, 3u, 3u}));
+    EXPECT_EQ(all.MaxLogEntries, 2048u);
+    EXPECT_EQ(all.LogEntrySize, 96u);
+    EXPECT_EQ(all.modeCount, 2u);
+    EXPECT_EQ(all.moduleCount, 3u);
+    EXPECT_EQ(all.destinations, TO_UART | TO_RAM);
     EXPECT_STREQ(all.LoggingType, "Circular");
-    EXPECT_EQ(format(1, 0), "Link UART 1 3 7");
-    EXPECT_EQ(format(2, 1), "iSCSI RAM 14 254 10");
+    EXPECT_EQ(format(LINK, UART), "Link UART: ports 1, functions 3, level 7");
+    EXPECT_EQ(format(ISCSI_MODULE, RAM), "iSCSI RAM: ports 14, functions 254, level 10")
+        << "bits for ports and functions that do not exist must be removed";
 
+    // Some adapters only have 4 functions. The masks have no bits for the others.
     ASSERT_EQ(GetBcEventLogConfigDataAll(controller, &all, MASK_OF_4_FUNCTIONS), RM_STATUS_OK);
-    EXPECT_EQ(format(1, 1), "Link RAM 2 10 10");
+    EXPECT_EQ(format(LINK, RAM), "Link RAM: ports 2, functions 10, level 10");
 
-    // The service reports an unknown trace level.
+    // The service reports a trace level that the library does not know.
     logging.set("ExtFATModule2/ExtFATMode0/TraceLevel", "2");
     EXPECT_EQ(GetBcEventLogConfigDataAll(controller, &all, MASK_OF_8_FUNCTIONS), RM_STATUS_ERROR);
     EXPECT_EQ(GetBcEventLogConfigDataAll(controller, nullptr, MASK_OF_8_FUNCTIONS), RM_STATUS_ERROR_INVALID_ARG);
@@ -63,7 +77,7 @@ TEST_F(FirmwareLog, ReadsTheConfigurationOfAllModules)
 
 TEST_F(FirmwareLog, ReadsNoMoreThanTheRecordCanHold)
 {
-    // The service reports 6 destinations, 70 modules, and names that are too long.
+    // The service reports 6 destinations, 70 modules, and names with 40 characters.
     service::Node& logging = service.at(OLDER_ADAPTER).at("ExtFATData");
     logging.removeAll("ExtFATModule");
     logging.set("SupportedModes", "nvram, ram,TFTP,A,B,C");
@@ -75,11 +89,14 @@ TEST_F(FirmwareLog, ReadsNoMoreThanTheRecordCanHold)
             module.findOrCreate(addedMode).mergeFrom(module.at("ExtFATMode1"));
     }
 
+    // The record has space for 4 destinations, 64 modules, and names with 32 characters.
     ASSERT_EQ(GetBcEventLogConfigDataAll(controller, &all, MASK_OF_8_FUNCTIONS), RM_STATUS_OK);
-    EXPECT_EQ((std::array{all.modeCount, all.moduleCount, all.destinations}), (std::array{4u, 64u, 2u}));
+    EXPECT_EQ(all.modeCount, 4u);
+    EXPECT_EQ(all.moduleCount, 64u);
+    EXPECT_EQ(all.destinations, 2u) << "only the bit for RAM";
     EXPECT_EQ(malFieldText(all.modules[63].ModuleString), std::string(32, 'm'));
 
-    // A module with such a name can be written.
+    // A module whose name has been cut can be written.
     const auto [status, requests] = configureModule(all.modules[63]);
     EXPECT_EQ(status, RM_STATUS_OK);
     EXPECT_THAT(requests, testing::StartsWith("PCIFunctionMask"));
@@ -87,47 +104,47 @@ TEST_F(FirmwareLog, ReadsNoMoreThanTheRecordCanHold)
 
 TEST_F(FirmwareLog, WritesTheFirstTwoDestinationsOfAModule)
 {
+    // Each destination has a port mask, a function mask, a trace level and a name.
     EventLogModuleConfig module = {{{3, 200, 11, "ram"}, {KEEP, 9, 2, "Uart"}, {1, 1, 3, "NVRAM"}, {1, 1, 3, "TFTP"}},
                                    "Link"};
     ASSERT_EQ(SetBcEventLogConfigDataModule(controller, &module, MASK_OF_8_FUNCTIONS), RM_STATUS_OK);
     EXPECT_STREQ(module.destinations[0].Mode, "RAM") << "names become upper case";
 
     ASSERT_EQ(GetBcEventLogConfigDataAll(controller, &all, MASK_OF_8_FUNCTIONS), RM_STATUS_OK);
-    EXPECT_EQ(format(1, 0), "Link UART 1 9 2");
-    EXPECT_EQ(format(1, 1), "Link RAM 3 200 11");
-    EXPECT_EQ(format(0, 1), "Kernel RAM 15 255 10") << "another module must not change";
+    EXPECT_EQ(format(LINK, UART), "Link UART: ports 1, functions 9, level 2");
+    EXPECT_EQ(format(LINK, RAM), "Link RAM: ports 3, functions 200, level 11");
+    EXPECT_EQ(format(KERNEL, RAM), "Kernel RAM: ports 15, functions 255, level 10") << "another module must not change";
 }
 
-// The numbers of a destination are the port mask, the function mask and the trace level.
 TEST_F(FirmwareLog, WritesOnlyValidSettings)
 {
-    // The settings after an unknown destination are ignored.
+    // Each destination has a port mask, a function mask, a trace level and a name. The library converts level 6 to
+    // level 8 of the service. It ignores the settings from the first unknown destination on.
     EXPECT_EQ(configureModule({{{2, 16, 6, "RAM"}, {99, 999, 77, "DISK"}, {1, 1, 1, "UART"}}, "Link"}),
               Result(RM_STATUS_OK, "PCIFunctionMask=0x10 PortMask=0x2 TraceLevel=8"));
     EXPECT_EQ(configureModule({{{KEEP, KEEP, 0, "RAM"}}, "Link"}), Result(RM_STATUS_OK, NO_REQUESTS));
 
-    // Masks with bits for functions or ports that do not exist.
+    // The function mask 16 has a bit for the fifth function, and the port mask 16 has one for the fifth port.
     const Result invalid(RM_STATUS_ERROR_PARAM_VALUE, NO_REQUESTS);
     EXPECT_EQ(configureModule({{{2, 16, 6, "RAM"}}, "Link"}, MASK_OF_4_FUNCTIONS), invalid);
     EXPECT_EQ(configureModule({{{1, 1, 6, "RAM"}, {16, 1, 6, "UART"}}, "Link"}), invalid);
 
-    // An unknown destination, and one that this module does not have.
+    // An unknown destination, and one that this module does not have
     EXPECT_EQ(configureModule({{{1, 1, 6, "DISK"}}, "Link"}), invalid);
     EXPECT_EQ(configureModule({{{1, 1, 6, "NVRAM"}}, "Link"}), invalid);
 
-    // Names of modules that do not exist.
+    // Modules that do not exist
     EXPECT_EQ(configureModule({{{1, 1, 6, "RAM"}}, "link"}), invalid);
     EXPECT_EQ(configureModule({{{1, 1, 6, "RAM"}}, ""}), invalid);
 
-    // The trace level 12 does not exist.
-    EXPECT_EQ(configureModule({{{1, 1, 6, "RAM"}, {1, 1, 12, "UART"}}, "Link"}), Result(RM_STATUS_ERROR, NO_REQUESTS));
+    EXPECT_EQ(configureModule({{{1, 1, 6, "RAM"}, {1, 1, UNKNOWN_LEVEL, "UART"}}, "Link"}),
+              Result(RM_STATUS_ERROR, NO_REQUESTS));
 }
 
 TEST_F(FirmwareLog, SetsTheTraceLevelOfAllModules)
 {
-    constexpr int32_t LEVEL_OFF = 1, UNKNOWN_LEVEL = 12;
-
-    // At least one of the four flags must be set. Each flag that is not 0 becomes "Yes".
+    // The last four parameters select the destinations. At least one of them must be set. Each one that is not 0
+    // becomes "Yes".
     EXPECT_EQ(SetBcEventLogTraceLevel(controller, 5, 0, 0, 0, 0), RM_STATUS_ERROR_PARAM_VALUE);
     EXPECT_EQ(SetBcEventLogTraceLevel(controller, UNKNOWN_LEVEL, 1, 0, 0, 0), RM_STATUS_ERROR);
     EXPECT_EQ(SetBcEventLogTraceLevel(controller, -1, 1, 0, 0, 7), RM_STATUS_OK);
@@ -135,34 +152,38 @@ TEST_F(FirmwareLog, SetsTheTraceLevelOfAllModules)
     EXPECT_EQ(service.takeChanges(),
               "EnableLoggingOnAllModules(-1,Yes,No,No,Yes) DisableLoggingOnAllModules(No,Yes,Yes,No)");
 
-    // The trace levels 0 to 11 of the library correspond to these levels of the service.
-    uint32_t level = 0;
+    // The levels 0 to 11 of the library correspond to these levels of the service. The library converts them in both
+    // directions.
+    int32_t level = 0;
     for (const char* serviceLevel : {"-1", "255", "0", "1", "4", "5", "8", "16", "32", "48", "64", "128"}) {
-        ASSERT_EQ(SetBcEventLogTraceLevel(controller, int32_t(level), 0, 1, 0, 0), RM_STATUS_OK);
+        SCOPED_TRACE(testing::Message() << "level " << level);
+        ASSERT_EQ(SetBcEventLogTraceLevel(controller, level, 0, 1, 0, 0), RM_STATUS_OK);
         EXPECT_EQ(service.at(OLDER_ADAPTER).text("ExtFATData/ExtFATModule7/ExtFATMode1/TraceLevel"), serviceLevel);
         ASSERT_EQ(GetBcEventLogConfigDataAll(controller, &all, MASK_OF_8_FUNCTIONS), RM_STATUS_OK);
-        EXPECT_EQ(all.modules[2].destinations[1].traceLevel, level);
+        EXPECT_EQ(all.modules[ISCSI_MODULE].destinations[RAM].traceLevel, uint32_t(level));
         ++level;
     }
 
+    // Restore the default settings.
     EXPECT_EQ(SetBcDefaultLoggingConfig(controller), RM_STATUS_OK);
     ASSERT_EQ(GetBcEventLogConfigDataAll(controller, &all, MASK_OF_8_FUNCTIONS), RM_STATUS_OK);
-    EXPECT_EQ(format(1, 1), "Link RAM 15 255 10");
+    EXPECT_EQ(format(LINK, RAM), "Link RAM: ports 15, functions 255, level 10");
 }
 
 TEST_F(FirmwareLog, SavesLogsAndCoreDumpsToFiles)
 {
+    // Save a log of the firmware. The simulated adapter has no log in the DDR memory.
     constexpr int UNKNOWN_SNAPSHOT_MODE = 3;
     const std::string file = folder.path("dump");
-
-    // Save a log of the firmware.
     EXPECT_EQ(GenerateEfdDump(controller, SNAPSHOT_RAM, file.c_str()), RM_STATUS_OK);
     EXPECT_EQ(contentOf(file), "RAM log of KZ50217001\n");
     EXPECT_EQ(GenerateEfdDump(controller, SNAPSHOT_DDR, file.c_str()), RM_STATUS_ERROR_NO_ENTITY);
+
+    // The file cannot be created, or an argument is not valid.
     EXPECT_EQ(GenerateEfdDump(controller, SNAPSHOT_FLASH, "/nowhere/dump"), RM_STATUS_ERROR_CREATE_DUMP);
     EXPECT_EQ(GenerateEfdDump(controller, UNKNOWN_SNAPSHOT_MODE, file.c_str()), RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_EQ(GenerateEfdDump(controller, SNAPSHOT_FLASH, nullptr), RM_STATUS_ERROR_INVALID_ARG);
-    char tooSmall[5];
+    char tooSmall[5];  // the buffer must have space for the longest name, "FLASH"
     EXPECT_EQ(Dmp_CopyToMal_SnapshotMode(tooSmall, sizeof tooSmall, SNAPSHOT_RAM), RM_STATUS_ERROR_INVALID_ARG);
 
     // Save a core dump, even of a controller that is dead.
@@ -171,7 +192,7 @@ TEST_F(FirmwareLog, SavesLogsAndCoreDumpsToFiles)
     EXPECT_EQ(contentOf(file), "dead core of KZ50217004\n");
     EXPECT_EQ(GenerateCoreDump(controller, "", nullptr), RM_STATUS_ERROR_DUMP_FAILED);
 
-    // The codes of the service, and the status that the library returns for each.
+    // The service fails with these codes. The library returns a status for each code. Code 0 is not a failure.
     const struct {
         int32_t serviceCode;
         RM_STATUS status;
@@ -189,18 +210,19 @@ TEST_F(FirmwareLog, SavesLogsAndCoreDumpsToFiles)
     }
 }
 
-// Repeats each operation, and lets another call to the service fail each time.
 TEST_F(FirmwareLog, ReportsEachFailedCall)
 {
-    constexpr int32_t LEVEL_OFF = 1;
+    // Repeats each operation, and lets another call to the service fail each time. The operation must report the
+    // failure.
+    constexpr int32_t LEVEL = 5;
     const std::string file = folder.path("dump");
     EventLogModuleConfig module = {{{3, 200, 11, "RAM"}, {2, 9, 2, "UART"}}, "Link"};
     testWithEachCallFailing({
-        {"module", [&] { return SetBcEventLogConfigDataModule(controller, &module, MASK_OF_8_FUNCTIONS); }},
-        {"on", [&] { return SetBcEventLogTraceLevel(controller, 5, 1, 1, 0, 0); }},
-        {"off", [&] { return SetBcEventLogTraceLevel(controller, LEVEL_OFF, 1, 1, 0, 0); }},
-        {"defaults", [&] { return SetBcDefaultLoggingConfig(controller); }},
-        {"log", [&] { return GenerateEfdDump(controller, SNAPSHOT_FLASH, file.c_str()); }},
-        {"core", [&] { return GenerateCoreDump(controller, "", file.c_str()); }},
+        {"configure module", [&] { return SetBcEventLogConfigDataModule(controller, &module, MASK_OF_8_FUNCTIONS); }},
+        {"switch logs on", [&] { return SetBcEventLogTraceLevel(controller, LEVEL, 1, 1, 0, 0); }},
+        {"switch logs off", [&] { return SetBcEventLogTraceLevel(controller, LEVEL_OFF, 1, 1, 0, 0); }},
+        {"restore defaults", [&] { return SetBcDefaultLoggingConfig(controller); }},
+        {"save log", [&] { return GenerateEfdDump(controller, SNAPSHOT_FLASH, file.c_str()); }},
+        {"save core dump", [&] { return GenerateCoreDump(controller, "", file.c_str()); }},
     });
 }

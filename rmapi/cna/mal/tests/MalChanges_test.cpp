@@ -18,8 +18,8 @@ constexpr char NO_REQUESTS[] = "";
 // A code that the service can return, and that the library does not interpret.
 constexpr int32_t OTHER_SERVICE_CODE = 77;
 
-// A status, and the changes that the library has requested from the service. In the text, "~" stands for an omitted
-// parameter.
+// The status of an operation, and the requests for changes that the service has received: "PROPERTY=VALUE" writes a
+// property, and "NAME(...)" runs an action. In the list of its parameters, "~" stands for one that the library omits.
 using Result = std::pair<RM_STATUS, std::string>;
 
 class MalChanges : public MalOperations {
@@ -44,12 +44,16 @@ protected:
 
 TEST_F(MalChanges, WritesSettingsOfANicFunction)
 {
-    // An address with only one bits means "do not change".
+    // An address with only one bits, and a limit of 0, mean "do not change".
     EXPECT_EQ(setNic({.MaxBitsPerSecond = 0, .MACAddress = {255, 255, 255, 255, 255, 255}}),
               Result(RM_STATUS_OK, NO_REQUESTS));
+
+    // One setting is invalid, so none is written.
     constexpr int32_t INVALID_STATE = 3;
     EXPECT_EQ(setNic({.MaxBitsPerSecond = 40, .SRIOVState = INVALID_STATE}),
               Result(RM_STATUS_ERROR_PARAM_VALUE, NO_REQUESTS));
+
+    // Write all settings.
     EXPECT_EQ(
         setNic({.unused = 0,
                 .MaxBitsPerSecond = 40,
@@ -58,23 +62,31 @@ TEST_F(MalChanges, WritesSettingsOfANicFunction)
                 .VEPAState = MAL_DISABLED}),
         Result(RM_STATUS_OK, "SRIOVState=Enabled VEPAState=Disabled MacAddress=06-ab-00-00-00-01 MaxBitsPerSecond=40"));
 
-    // Settings for booting from the network.
-    EXPECT_EQ(withRequests(MAL_SetNetbootParams(nic, nullptr, 0)), Result(RM_STATUS_OK, "SetNetworkBoot(Disabled,~)"));
-    EXPECT_EQ(withRequests(MAL_SetNetbootParams(nic, "iBFT", 7)), Result(RM_STATUS_OK, "SetNetworkBoot(Enabled,iBFT)"));
-    EXPECT_EQ(withRequests(MAL_SetVLANProps(nic, 4000, 6)), Result(RM_STATUS_OK, "ConfigureVLAN(4000,6)"));
-    EXPECT_EQ(withRequests(MAL_SetVLANProps(nic, 0xFFFFFFFF, 6)),
+    // Disable and enable booting from the network. Any number except 0 enables it.
+    constexpr int DISABLE = 0, ENABLE = 7;
+    EXPECT_EQ(withRequests(MAL_SetNetbootParams(nic, nullptr, DISABLE)),
+              Result(RM_STATUS_OK, "SetNetworkBoot(Disabled,~)"));
+    EXPECT_EQ(withRequests(MAL_SetNetbootParams(nic, "iBFT", ENABLE)),
+              Result(RM_STATUS_OK, "SetNetworkBoot(Enabled,iBFT)"));
+
+    // Set the VLAN for booting. The service refuses an ID that is too large.
+    constexpr uint32_t VLAN_ID = 4000, TOO_LARGE_ID = 0xFFFFFFFF, PRIORITY = 6;
+    EXPECT_EQ(withRequests(MAL_SetVLANProps(nic, VLAN_ID, PRIORITY)), Result(RM_STATUS_OK, "ConfigureVLAN(4000,6)"));
+    EXPECT_EQ(withRequests(MAL_SetVLANProps(nic, TOO_LARGE_ID, PRIORITY)),
               Result(RM_STATUS_ERROR_MAL, "ConfigureVLAN(4294967295,6)"));
 
-    // A failed action with the code 0 counts as a success.
+    // The action fails, but the service reports the code 0 afterwards. This counts as a success.
     failNextAction(MAL_SUCCESS);
-    EXPECT_EQ(MAL_SetVLANProps(nic, 5, 6), RM_STATUS_OK);
+    EXPECT_EQ(MAL_SetVLANProps(nic, VLAN_ID, PRIORITY), RM_STATUS_OK);
 
-    // MAC addresses. The service is not called with an address that is not valid.
+    // Set the address for booting, and the permanent address.
     service.clearCalls();
     EXPECT_EQ(withRequests(MAL_SetVolatileMACAddress(nic, MAC)),
               Result(RM_STATUS_OK, "VolatileMACAddress=06-ab-00-00-00-1f"));
     EXPECT_EQ(withRequests(MAL_SetNonVolatileMACAddress(nic, MAC)),
               Result(RM_STATUS_OK, "PermanentMacAddress=06-ab-00-00-00-1f"));
+
+    // The service is not called with an address that is not valid.
     EXPECT_EQ(MAL_SetVolatileMACAddress(nic, {}), RM_STATUS_ERROR_ILLEGAL_MAC);
     EXPECT_EQ(MAL_SetNonVolatileMACAddress(nic, ALL_ONES), RM_STATUS_ERROR_ILLEGAL_MAC);
     EXPECT_TRUE(service.calls().empty());
@@ -82,8 +94,11 @@ TEST_F(MalChanges, WritesSettingsOfANicFunction)
 
 TEST_F(MalChanges, OnlyOneBeaconOfAnAdapterCanBeOn)
 {
-    constexpr int32_t INVALID_BEACON = 5, INVALID_STATE = 2;  // mean "do not change"
+    // Values that are not valid mean "do not change".
+    constexpr int32_t INVALID_BEACON = 5, INVALID_STATE = 2;
     EXPECT_EQ(setPort(port, {.Beacon = INVALID_BEACON, .PortState = INVALID_STATE}), Result(RM_STATUS_OK, NO_REQUESTS));
+
+    // Switch the beacon of the first port on for 60 seconds.
     EXPECT_EQ(setPort(port, {.Beacon = MAL_ENABLED, .PortState = MAL_DISABLED}),
               Result(RM_STATUS_OK, "PortState=Disabled Beacon(60,0,Enabled)"));
 
@@ -97,7 +112,7 @@ TEST_F(MalChanges, OnlyOneBeaconOfAnAdapterCanBeOn)
 TEST_F(MalChanges, SetsAndReadsTheSpeedOfAPort)
 {
     constexpr int INVALID_MODE = 4;
-    constexpr int8_t NO_LENGTH = -1;
+    constexpr int8_t NO_LENGTH = -1, ALSO_NO_LENGTH = -128;  // of the cable; all negative numbers mean the same
     const auto setSpeed = [&](int32_t portTag, const char* speed, int mode, int8_t cableLength) {
         return withRequests(MAL_SetPhyPortSpeedSettings(portTag, speed, mode, cableLength));
     };
@@ -107,16 +122,20 @@ TEST_F(MalChanges, SetsAndReadsTheSpeedOfAPort)
     EXPECT_EQ(setSpeed(port, "1Gb", INVALID_MODE, 1), Result(RM_STATUS_ERROR_INVALID_ARG, NO_REQUESTS));
     EXPECT_EQ(setSpeed(nic, "1Gb", INVALID_MODE, 1), Result(RM_STATUS_ERROR_MAL, NO_REQUESTS));
 
-    // The service refuses the first three settings.
+    // The service refuses these settings, because the speed or the length of the cable is missing, or because the port
+    // does not support the speed.
     EXPECT_EQ(setSpeed(port, "", PHY_SPEED_AUTO, NO_LENGTH),
               Result(RM_STATUS_ERROR_SPEED_REQUIRED, "SetPortSpeed(~,Auto-Negotiate,~)"));
-    EXPECT_EQ(setSpeed(port, "1Gb", PHY_SPEED_FORCE, -128),
+    EXPECT_EQ(setSpeed(port, "1Gb", PHY_SPEED_FORCE, ALSO_NO_LENGTH),
               Result(RM_STATUS_ERROR_CABLE_LENGTH_REQUIRED, "SetPortSpeed(1Gb,Force,~)"));
     EXPECT_EQ(setSpeed(port, "40Gb", PHY_SPEED_FORCE, 0),
               Result(RM_STATUS_ERROR_PORT_SPEED_NOT_SUPPORTED, "SetPortSpeed(40Gb,Force,0)"));
+
+    // These settings are valid.
     EXPECT_EQ(setSpeed(port, "1Gb", PHY_SPEED_FORCE, 7), Result(RM_STATUS_OK, "SetPortSpeed(1Gb,Force,7)"));
 
-    // Other codes of the service, and the status that the library returns for each.
+    // The service fails with other codes. The library returns a status for each code. Code 240 is not a failure, but a
+    // failure with code 0 is one.
     const struct {
         int32_t serviceCode;
         RM_STATUS status;
@@ -138,13 +157,13 @@ TEST_F(MalChanges, SetsAndReadsTheSpeedOfAPort)
     // The port has the settings of the only successful call.
     MalPhySpeedSettings settings{};
     ASSERT_EQ(MAL_GetPhyPortSpeedSettings(port, &settings), RM_STATUS_OK);
-    EXPECT_EQ(
-        std::string(settings.ConfiguredSpeed) + " " + settings.ForceSpeedsSupported + " " + settings.ANSpeedsSupported,
-        "1Gb 10Gb,1Gb 10Gb,1Gb,10Gb/1Gb");
+    EXPECT_STREQ(settings.ConfiguredSpeed, "1Gb");
+    EXPECT_STREQ(settings.ForceSpeedsSupported, "10Gb,1Gb");
+    EXPECT_STREQ(settings.ANSpeedsSupported, "10Gb,1Gb,10Gb/1Gb");
     EXPECT_EQ(settings.mode, PHY_SPEED_FORCE);
     EXPECT_EQ(settings.DACCableLength, 7);
 
-    // A port without speed settings.
+    // A port without speed settings
     service.at(PORT).set("ConfiguredSpeed", "N/A");
     EXPECT_EQ(MAL_GetPhyPortSpeedSettings(port, &settings), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
 }
@@ -156,24 +175,28 @@ TEST_F(MalChanges, SetsTheThrottleAndVnTagsOfAPort)
     EXPECT_EQ(MAL_GetTxThrottle(port, &throttle), RM_STATUS_OK);
     EXPECT_EQ(throttle, 33);
 
-    // Only a change of the state needs a reboot. The second port has no VN-tags.
-    EXPECT_EQ(MAL_SetVNTagState(port, 1), RM_STATUS_ERROR_REBOOT_REQUIRED);
-    EXPECT_EQ(MAL_SetVNTagState(port, 5), RM_STATUS_OK) << "5 also means enabled";
-    EXPECT_EQ(MAL_SetVNTagState(tag(SECOND_PORT), 1), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
+    // Enable VN-tags. A second call changes nothing, so it does not need a reboot. The second port has no VN-tags.
+    constexpr int32_t ENABLE = 1, ALSO_ENABLE = 5;
+    EXPECT_EQ(MAL_SetVNTagState(port, ENABLE), RM_STATUS_ERROR_REBOOT_REQUIRED);
+    EXPECT_EQ(MAL_SetVNTagState(port, ALSO_ENABLE), RM_STATUS_OK);
+    EXPECT_EQ(MAL_SetVNTagState(tag(SECOND_PORT), ENABLE), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
 
-    // The profile of function 4 is found, although the service cannot find another profile.
+    // Configure the VN-tags of PCI function 4. Its profile is found, although the service cannot find another profile.
+    constexpr int32_t FUNCTION = 4, FUNCTION_WITHOUT_PROFILE = 2;
     hideName("VNTagProfile1");
-    EXPECT_EQ(MAL_VNTagConfigProvisionInfo(port, 4, "/etc/profile.cfg"), RM_STATUS_OK);
+    EXPECT_EQ(MAL_VNTagConfigProvisionInfo(port, FUNCTION, "/etc/profile.cfg"), RM_STATUS_OK);
     EXPECT_EQ(service.at(PORT).text("VNTagProfile3/.Provisioned"), "/etc/profile.cfg");
-    EXPECT_EQ(MAL_VNTagConfigProvisionInfo(port, 2, "x"), RM_STATUS_ERROR_MAL) << "no profile for function 2";
-    EXPECT_EQ(MAL_VNTagConfigProvisionInfo(tag(SECOND_PORT), 4, "x"), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
+    EXPECT_EQ(MAL_VNTagConfigProvisionInfo(port, FUNCTION_WITHOUT_PROFILE, "x"), RM_STATUS_ERROR_MAL);
+    EXPECT_EQ(MAL_VNTagConfigProvisionInfo(tag(SECOND_PORT), FUNCTION, "x"), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
 }
 
 TEST_F(MalChanges, SavesFatDataOnlyWhileItIsValid)
 {
+    // FAT data describe failures of the firmware.
     EXPECT_EQ(MAL_GetFatData(controller, folder.path("fat").c_str()), RM_STATUS_OK);
     EXPECT_EQ(folder.read("fat"), "FAT data of KZ50217001\n");
 
+    // After the data have been cleared, the library does not request them.
     EXPECT_EQ(MAL_ClearFatData(controller), RM_STATUS_OK);
     service.clearCalls();
     EXPECT_EQ(withRequests(MAL_GetFatData(controller, "/nowhere")), Result(MAL_NO_FAT_DATA, NO_REQUESTS));
@@ -181,21 +204,21 @@ TEST_F(MalChanges, SavesFatDataOnlyWhileItIsValid)
 
 TEST_F(MalChanges, UpdatesFirmwareAndErasesConfigurations)
 {
-    constexpr uint8_t EMPTY_PARAMETER = 0, NO_PARAMETER = 0xFF;
-    constexpr RM_STATUS FILE_ERROR = 319;  // a code of the service
-
-    // Update the firmware.
+    // Update the firmware. If the service cannot read the file, the library returns the code of the service.
+    constexpr RM_STATUS FILE_ERROR = 319;
     const std::string image = folder.write("image", "12.0.1\n");
     EXPECT_EQ(MAL_UpgradeFlash(controller, image.c_str()), RM_STATUS_OK);
     EXPECT_EQ(service.at(OLDER_ADAPTER).text("FirmwareVersionOnFlash"), "12.0.1");
     EXPECT_EQ(MAL_UpgradeFlash(controller, "/nowhere"), FILE_ERROR);
 
-    // Run a command of the firmware.
+    // Run a command of the firmware. The service writes the result to a file.
     EXPECT_EQ(MAL_Run_FwCli(controller, "", "x"), RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_EQ(MAL_Run_FwCli(controller, "version", folder.path("answer").c_str()), RM_STATUS_OK);
     EXPECT_EQ(folder.read("answer"), "version of KZ50217001\n");
 
-    // Erase configurations.
+    // Erase configurations. The action for a NIC function or a controller needs an empty parameter, and the action for
+    // an iSCSI function has no parameter.
+    constexpr uint8_t EMPTY_PARAMETER = 0, NO_PARAMETER = 0xFF;
     service.clearCalls();
     EXPECT_EQ(withRequests(MAL_EraseConfig(nic, "EraseNICConfiguration", EMPTY_PARAMETER)),
               Result(RM_STATUS_OK, "EraseNICConfiguration()"));
@@ -203,12 +226,15 @@ TEST_F(MalChanges, UpdatesFirmwareAndErasesConfigurations)
               Result(RM_STATUS_OK, "EraseConfiguration(~)"));
     EXPECT_EQ(withRequests(MAL_EraseConfig(controller, "EraseAllConfiguration", EMPTY_PARAMETER)),
               Result(RM_STATUS_ERROR_REBOOT_REQUIRED, "EraseAllConfiguration()"));
+
+    // Two other functions that erase a configuration. The second one returns the code of a failure.
     EXPECT_EQ(withRequests(MAL_EraseConfiguration(tag(ISCSI))), Result(RM_STATUS_OK, "EraseConfiguration(~)"));
     EXPECT_EQ(withRequests(MAL_ResetFactoryDefaults(controller)), Result(RM_STATUS_OK, "ResetFactoryDefaults(~)"));
     failNextAction(OTHER_SERVICE_CODE);
     EXPECT_EQ(MAL_ResetFactoryDefaults(controller), RM_STATUS(OTHER_SERVICE_CODE));
 
-    // The service does not return the code of the last call.
+    // The code of the last call cannot be read. So the library cannot know whether an update has succeeded, and returns
+    // the status of a failed action.
     constexpr RM_STATUS FAILED_ACTION = 1;
     service.injectFault({.verb = "status"});
     EXPECT_EQ(MAL_UpgradeFlash(controller, image.c_str()), MAL_NO_UPGRADE_STATUS);
@@ -218,16 +244,20 @@ TEST_F(MalChanges, UpdatesFirmwareAndErasesConfigurations)
 
 TEST_F(MalChanges, ReadsAndWritesPropertiesByPath)
 {
-    // Find a node by its path.
+    // Find a node by its path. Both slashes can separate names, also several of them.
     int32_t found = 0, parent = 0, serviceCode = 9;
     EXPECT_EQ(_GetDizaTagFromPath("\\Bandcore1//NICPhysicalHBA4/", &found, &parent), RM_STATUS_OK);
-    EXPECT_EQ(std::pair(found, parent), std::pair(nic, controller));
+    EXPECT_EQ(found, nic);
+    EXPECT_EQ(parent, controller);
+
+    // A path must begin with a slash, and have at least three characters and one name.
     for (const char* malformedPath : {"/B", "Bandcore1/EventLog", "///", ""})
         EXPECT_EQ(_GetDizaTagFromPath(malformedPath, &found, &parent), RM_STATUS_ERROR_INVALID_ARG) << malformedPath;
     EXPECT_EQ(_GetDizaTagFromPath("/Bandcore1/Nothing", &found, &parent), RM_STATUS_ERROR_TARGET_NOT_FOUND);
     EXPECT_EQ(found, 0);
 
-    // Read a text with 10 characters: first into a buffer that is too small, and then into one with the required size.
+    // Read a text with 10 characters. The buffer has no space for the final zero, so the first call fails. It stores
+    // the required size, which the second call uses.
     char value[11] = "unread";
     uint32_t size = 10;
     EXPECT_EQ(MAL_GetPropValFromPath("/Bandcore1/SerialNumber", value, &size, &serviceCode), RM_STATUS_ERROR_MORE_DATA);
@@ -246,33 +276,38 @@ TEST_F(MalChanges, ReadsAndWritesPropertiesByPath)
 
 TEST_F(MalChanges, RunsActionsByPath)
 {
+    // The caller passes the parameters of an action by their names, in any order, as "NAME=VALUE".
     const struct {
+        const char* title;
         std::vector<const char*> parameters;
         Result expected;
     } cases[] = {
-        {{"cablelength=3=4", "MODE==Force", "Speed=1Gb"}, {RM_STATUS_OK, "SetPortSpeed(1Gb,Force,3,~,~,~)"}},
-        {{"Mode=Default", "Colour=red"}, {RM_STATUS_OK, "SetPortSpeed(~,Default,~,~,~,~)"}},
-        // The action requires the parameter "Mode".
-        {{"Speed=1Gb"}, {RM_STATUS_ERROR_INVALID_ARG, NO_REQUESTS}},
-        {{"Mode"}, {RM_STATUS_ERROR_INVALID_ARG, NO_REQUESTS}},
-        // These are too many parameters: first for this action, and then for any action.
-        {{"Mode=Default", "a=1", "b=2", "c=3"}, {RM_STATUS_ERROR_INVALID_ARG, NO_REQUESTS}},
-        {std::vector<const char*>(7, "Mode=Default"), {RM_STATUS_ERROR_INVALID_ARG, NO_REQUESTS}},
-        // The service refuses this value.
-        {{"Mode=Fast"}, {RM_STATUS_ERROR_MAL, "SetPortSpeed(~,Fast,~,~,~,~)"}},
+        // The case of names has no influence, and the value ends at a second "=".
+        {"three parameters",
+         {"cablelength=3=4", "MODE==Force", "Speed=1Gb"},
+         {RM_STATUS_OK, "SetPortSpeed(1Gb,Force,3,~,~,~)"}},
+        {"unknown name", {"Mode=Default", "Colour=red"}, {RM_STATUS_OK, "SetPortSpeed(~,Default,~,~,~,~)"}},
+        {"without the required mode", {"Speed=1Gb"}, {RM_STATUS_ERROR_INVALID_ARG, NO_REQUESTS}},
+        {"without a value", {"Mode"}, {RM_STATUS_ERROR_INVALID_ARG, NO_REQUESTS}},
+        {"too many for this action", {"Mode=Default", "a=1", "b=2", "c=3"}, {RM_STATUS_ERROR_INVALID_ARG, NO_REQUESTS}},
+        {"too many for any action",
+         std::vector<const char*>(7, "Mode=Default"),
+         {RM_STATUS_ERROR_INVALID_ARG, NO_REQUESTS}},
+        {"value that the service refuses", {"Mode=Fast"}, {RM_STATUS_ERROR_MAL, "SetPortSpeed(~,Fast,~,~,~,~)"}},
     };
     int32_t serviceCode = 0;
-    for (const auto& [parameters, expected] : cases)
-        EXPECT_EQ(withRequests(MAL_DoActionFromPath("/Bandcore1/PortDiscoveryAndConfiguration0/SetPortSpeed",
-                                                    uint32_t(parameters.size()), parameters.data(), &serviceCode)),
-                  expected);
-    EXPECT_EQ(serviceCode, service::INVALID_VALUE);
+    for (const auto& [title, parameters, expected] : cases) {
+        const RM_STATUS status = MAL_DoActionFromPath("/Bandcore1/PortDiscoveryAndConfiguration0/SetPortSpeed",
+                                                      uint32_t(parameters.size()), parameters.data(), &serviceCode);
+        EXPECT_EQ(withRequests(status), expected) << title;
+    }
+    EXPECT_EQ(serviceCode, service::INVALID_VALUE) << "must be the code of the last case";
 }
 
-// Repeats each operation, and lets another call to the service fail each time. The operation must report the failure,
-// except for the calls that are listed with it.
 TEST_F(MalChanges, ReportsEachFailedCall)
 {
+    // Repeats each operation, and lets another call to the service fail each time. The operation must report the
+    // failure, except for the tolerated calls. "status" is the call that reads the code of the last call.
     const std::string image = folder.write("image", "12.0.1\n"), file = folder.path("file");
     const MAL_NicPhysicalSettings nicSettings = {.unused = 0,
                                                  .MaxBitsPerSecond = 40,
@@ -282,29 +317,38 @@ TEST_F(MalChanges, ReportsEachFailedCall)
     const MAL_PortSettings portSettings = {.Beacon = MAL_ENABLED, .PortState = MAL_DISABLED};
     int32_t code;
     testWithEachCallFailing({
-        {"NIC", [&] { return MAL_SetNicPhysicalProperties(nic, &nicSettings); }},
-        {"boot", [&] { return MAL_SetNetbootParams(nic, "PXE", 1); }},
+        {"NIC function", [&] { return MAL_SetNicPhysicalProperties(nic, &nicSettings); }},
+        {"network boot", [&] { return MAL_SetNetbootParams(nic, "PXE", 1); }},
         {"VLAN", [&] { return MAL_SetVLANProps(nic, 1, 2); }},
-        {"volatile", [&] { return MAL_SetVolatileMACAddress(nic, MAC); }},
-        {"permanent", [&] { return MAL_SetNonVolatileMACAddress(nic, MAC); }},
+        {"address for booting", [&] { return MAL_SetVolatileMACAddress(nic, MAC); }},
+        {"permanent address", [&] { return MAL_SetNonVolatileMACAddress(nic, MAC); }},
         {"port", [&] { return MAL_SetPortPhysicalProperties(port, &portSettings); }},
         {"speed", [&] { return MAL_SetPhyPortSpeedSettings(port, "1Gb", PHY_SPEED_FORCE, 2); }},
         {"throttle", [&] { return MAL_SetTxThrottle(port, 2); }},
-        {"VN-tags", [&] { return MAL_SetVNTagState(port, 1); }, {}, RM_STATUS_ERROR_REBOOT_REQUIRED},
-        {"provision", [&] { return MAL_VNTagConfigProvisionInfo(port, 4, "x"); }, {"find VNTagProfile1"}},
-        {"events", [&] { return MAL_ClearEventLog(controller); }},
-        {"FAT", [&] { return MAL_GetFatData(controller, file.c_str()); }, {"find FATDataValid", "get FATDataValid"}},
-        {"no FAT", [&] { return MAL_ClearFatData(controller); }},
-        {"flash", [&] { return MAL_UpgradeFlash(controller, image.c_str()); }},
-        {"factory", [&] { return MAL_ResetFactoryDefaults(controller); }, {"status "}},
-        {"erase",
-         [&] { return MAL_EraseConfig(controller, "EraseAllConfiguration", 0); },
-         {"status "},
-         RM_STATUS_ERROR_REBOOT_REQUIRED},
+        {.name = "VN-tags",
+         .operation = [&] { return MAL_SetVNTagState(port, 1); },
+         .success = RM_STATUS_ERROR_REBOOT_REQUIRED},
+        {.name = "configure VN-tags",
+         .operation = [&] { return MAL_VNTagConfigProvisionInfo(port, 4, "x"); },
+         .tolerated = {"find VNTagProfile1"}},
+        {"clear event log", [&] { return MAL_ClearEventLog(controller); }},
+        {.name = "save FAT data",
+         .operation = [&] { return MAL_GetFatData(controller, file.c_str()); },
+         .tolerated = {"find FATDataValid", "get FATDataValid"}},
+        {"clear FAT data", [&] { return MAL_ClearFatData(controller); }},
+        {"update firmware", [&] { return MAL_UpgradeFlash(controller, image.c_str()); }},
+        {.name = "factory defaults",
+         .operation = [&] { return MAL_ResetFactoryDefaults(controller); },
+         .tolerated = {"status "}},
+        {.name = "erase controller",
+         .operation = [&] { return MAL_EraseConfig(controller, "EraseAllConfiguration", 0); },
+         .tolerated = {"status "},
+         .success = RM_STATUS_ERROR_REBOOT_REQUIRED},
         {"erase iSCSI", [&] { return MAL_EraseConfiguration(tag(ISCSI)); }},
-        {"command", [&] { return MAL_Run_FwCli(controller, "version", file.c_str()); }},
-        {"debug", [&] { return MAL_SetDizaDebugLevel(3); }},
-        {"value", [&] { return MAL_SetPropValFromPath("/DIZADebugLevel", "1", 1, &code); }},
-        {"action", [&] { return MAL_DoActionFromPath("/Bandcore1/EventLog/ClearEventLog", 0, nullptr, &code); }},
+        {"firmware command", [&] { return MAL_Run_FwCli(controller, "version", file.c_str()); }},
+        {"debug level", [&] { return MAL_SetDizaDebugLevel(3); }},
+        {"property by path", [&] { return MAL_SetPropValFromPath("/DIZADebugLevel", "1", 1, &code); }},
+        {"action by path",
+         [&] { return MAL_DoActionFromPath("/Bandcore1/EventLog/ClearEventLog", 0, nullptr, &code); }},
     });
 }

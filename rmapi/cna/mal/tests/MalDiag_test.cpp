@@ -12,9 +12,19 @@ using namespace converged;
 
 namespace {
 
+constexpr uint32_t CHUNK = 4096;  // the library requests at most this number of cycles at once
+
 class MalDiag : public MalOperations {
 protected:
+    RM_STATUS runDmaTest() { return RunDIZADmaTest(controller, &control); }
+    RM_STATUS runLoopbackTest()
+    {
+        constexpr int32_t SECOND_PORT_NUMBER = 1;
+        return RunNUVINWLoopbackTest(controller, SECOND_PORT_NUMBER, &control);
+    }
+
     const int32_t controller = tag(OLDER_ADAPTER), twistedPairPort = tag(TWISTED_PAIR_PORT);
+    // The settings and the results of a test
     DIZA_DiagCtl control = {
         .RunTest = 1, .LBTest = MAL_PHY_LOOPBACK, .TestPattern = "ABCDEFGH", .ByteCount = 4096, .NumCycles = 10000};
 };
@@ -23,24 +33,26 @@ protected:
 
 TEST_F(MalDiag, RunsTheCyclesInChunks)
 {
-    // 10000 cycles need three chunks.
-    EXPECT_EQ(RunDIZADmaTest(controller, &control), RM_STATUS_OK);
+    // 10000 cycles need three chunks. The last argument of the action is the number of cycles.
+    EXPECT_EQ(runDmaTest(), RM_STATUS_OK);
     EXPECT_EQ(service.takeChanges(),
               "HostToDDRDMATest(ABCDEFGH,4096,4096) HostToDDRDMATest(ABCDEFGH,4096,4096) "
               "HostToDDRDMATest(ABCDEFGH,4096,1808)");
     EXPECT_EQ(control.ComplCycles, 10000u);
 
-    // A loopback test enters and leaves the loopback mode. The completed cycles are added.
-    control.NumCycles = 4096;
-    EXPECT_EQ(RunNUVINWLoopbackTest(controller, 1, &control), RM_STATUS_OK);
+    // A loopback test with one chunk enters and leaves the loopback mode. Its cycles are added to those of the test
+    // before.
+    control.NumCycles = CHUNK;
+    EXPECT_EQ(runLoopbackTest(), RM_STATUS_OK);
     EXPECT_EQ(service.takeChanges(),
               "EnterLoopBackMode(1,1,PhyLoopBack) NetworkLoopBackTest(ABCDEFGH,4096,4096,1,1,PhyLoopBack) "
               "ExitLoopBackMode(1,1)");
-    EXPECT_EQ(control.ComplCycles, 14096u);
+    EXPECT_EQ(control.ComplCycles, 10000 + CHUNK);
 
+    // With an unknown kind of loopback, the test does not run. The library leaves the loopback mode nevertheless.
     constexpr uint8_t UNKNOWN_LOOPBACK = 4;
     control.LBTest = UNKNOWN_LOOPBACK;
-    EXPECT_EQ(RunNUVINWLoopbackTest(controller, 1, &control), RM_STATUS_ERROR_PARAM_VALUE);
+    EXPECT_EQ(runLoopbackTest(), RM_STATUS_ERROR_PARAM_VALUE);
     EXPECT_EQ(service.takeChanges(), "ExitLoopBackMode(1,1)");
 }
 
@@ -57,88 +69,105 @@ TEST_F(MalDiag, ChecksTheByteCount)
     control.NumCycles = 1;
     for (const auto& row : cases) {
         control.ByteCount = row.byteCount;
-        EXPECT_EQ(RunDIZADmaTest(controller, &control), row.dmaStatus) << row.byteCount;
-        EXPECT_EQ(RunNUVINWLoopbackTest(controller, 0, &control), row.loopbackStatus) << row.byteCount;
+        EXPECT_EQ(runDmaTest(), row.dmaStatus) << row.byteCount;
+        EXPECT_EQ(runLoopbackTest(), row.loopbackStatus) << row.byteCount;
     }
 }
 
 TEST_F(MalDiag, ReturnsAFailureAlthoughLaterChunksPass)
 {
     // The first of three chunks fails. The others only run if the test does not stop on errors.
+    constexpr uint8_t CONTINUE = 0, STOP = 1;
     const struct {
         uint8_t stopOnError;
         uint32_t completedCycles;
-    } cases[] = {{0, 5904}, {1, 0}};
+    } cases[] = {{CONTINUE, 10000 - CHUNK}, {STOP, 0}};
     for (const auto& row : cases) {
+        SCOPED_TRACE(row.stopOnError == STOP ? "stops on errors" : "continues after errors");
         control.StopOnError = row.stopOnError;
         control.ComplCycles = 0;
         service.injectFault({.verb = "do", .times = 1, .status = MAL_ADAPTER_BUSY});
-        EXPECT_EQ(RunDIZADmaTest(controller, &control), RM_STATUS_ERROR_HBA_BUSY);
+        EXPECT_EQ(runDmaTest(), RM_STATUS_ERROR_HBA_BUSY);
         EXPECT_EQ(control.ComplCycles, row.completedCycles);
     }
 }
 
 TEST_F(MalDiag, RunsAnEndlessTestUntilItIsCancelled)
 {
-    constexpr uint32_t ENDLESS = 0;
+    // Wait until four chunks have been requested. The first action fails, but the test continues.
+    constexpr uint32_t ENDLESS = 0, CHUNKS = 4;
     control.NumCycles = ENDLESS;
-    failNextAction(1);
-    auto run = std::async(std::launch::async, [&] { return RunNUVINWLoopbackTest(controller, 1, &control); });
-    while (std::ranges::count(service.calls(), sim::Call{"do NetworkLoopBackTest"}) < 4)
+    failNextAction(service::FAILED);
+    auto test = std::async(std::launch::async, [&] { return runLoopbackTest(); });
+    while (std::ranges::count(service.calls(), sim::Call{"do NetworkLoopBackTest"}) < CHUNKS)
         std::this_thread::sleep_for(std::chrono::milliseconds(100));
 
+    // Cancel the test. The failure is not reported.
     std::atomic_ref(control.RunTest).store(0);
-
-    EXPECT_EQ(run.get(), MAL_TEST_CANCELLED);
-    EXPECT_GE(control.ComplCycles, 4 * 4096u);
+    EXPECT_EQ(test.get(), MAL_TEST_CANCELLED);
+    EXPECT_GE(control.ComplCycles, CHUNKS * CHUNK);
     EXPECT_EQ(service.at(SECOND_PORT).text(".Loopback"), "") << "the port must not be in loopback mode";
 }
 
-// Lets each call to the service fail in turn. Only if the call fails that takes the port out of loopback mode, the port
-// remains in this mode.
 TEST_F(MalDiag, LeavesLoopbackModeAfterAFailure)
 {
+    // Repeats the test, and lets another call to the service fail each time.
     control.NumCycles = 5;
-    sim::testWithEachCallFailing(
-        {.prepare = [&] { service.reset(); },
-         .operation = [&] { return RunNUVINWLoopbackTest(controller, 1, &control); },
-         .check =
-             [&](const sim::Outcome& outcome) {
-                 EXPECT_EQ(outcome.status, RM_STATUS_ERROR_MAL);
-                 const bool wasLeaving = outcome.failedCall.name.ends_with("ExitLoopBackMode") ||
-                                         (outcome.failedCall.name == "find Diagnostics" && outcome.callsBefore == 2);
-                 EXPECT_EQ(service.at(SECOND_PORT).text(".Loopback"), wasLeaving ? "PhyLoopBack" : "");
-                 // Even if the port could not enter the mode, the library tries to leave it.
-                 if (outcome.failedCall.name == "do EnterLoopBackMode") {
-                     EXPECT_THAT(service.takeChanges(), testing::EndsWith("PhyLoopBack) ExitLoopBackMode(1,1)"));
-                 }
-             },
-         .sources = {&service}});
+    const auto checkMode = [&](const sim::Outcome& outcome) {
+        EXPECT_EQ(outcome.status, RM_STATUS_ERROR_MAL);
+
+        // The port only remains in loopback mode if one of the calls has failed that end this mode. The library
+        // searches for the node "Diagnostics" three times, the third time to end this mode.
+        const bool wasLeavingMode = outcome.failedCall.name.ends_with("ExitLoopBackMode") ||
+                                    (outcome.failedCall.name == "find Diagnostics" && outcome.callsBefore == 2);
+        EXPECT_EQ(service.at(SECOND_PORT).text(".Loopback"), wasLeavingMode ? "PhyLoopBack" : "");
+
+        // Even if the service reports that the port could not enter the mode, the library tries to leave it.
+        if (outcome.failedCall.name == "do EnterLoopBackMode") {
+            EXPECT_THAT(service.takeChanges(), testing::EndsWith("PhyLoopBack) ExitLoopBackMode(1,1)"));
+        }
+    };
+    sim::testWithEachCallFailing({
+        .prepare = [&] { service.reset(); },
+        .operation = [&] { return runLoopbackTest(); },
+        .check = checkMode,
+        .sources = {&service},
+    });
 }
 
 TEST_F(MalDiag, TestsTwistedPairPortsAndTheirCables)
 {
-    constexpr uint32_t PASSED = 0, FAILED = 1;
-
-    // The self-test passes. If a call to the service fails, the result must not be "passed".
-    uint32_t result = 9;
+    // The self-test of the port passes.
+    constexpr uint32_t PASSED = 0, FAILED = 1, NO_RESULT = 9;
+    uint32_t result = NO_RESULT;
     EXPECT_EQ(RunMDIOSelfTest(twistedPairPort, &result), RM_STATUS_OK);
     EXPECT_EQ(result, PASSED);
-    sim::testWithEachCallFailing({.prepare = [&] { service.reset(); },
-                                  .operation = [&] { return RunMDIOSelfTest(twistedPairPort, &result); },
-                                  .check =
-                                      [&](const sim::Outcome& outcome) {
-                                          EXPECT_EQ(std::pair(outcome.status, result),
-                                                    std::pair(RM_STATUS_ERROR_MAL, FAILED));
-                                      },
-                                  .sources = {&service}});
 
-    // The test of the cable has a result and a length for each of the four pairs. It only works on a twisted-pair port.
+    // If a call to the service fails, the result must not be "passed".
+    const auto checkResult = [&](const sim::Outcome& outcome) {
+        EXPECT_EQ(outcome.status, RM_STATUS_ERROR_MAL);
+        EXPECT_EQ(result, FAILED);
+    };
+    sim::testWithEachCallFailing({
+        .prepare = [&] { service.reset(); },
+        .operation = [&] { return RunMDIOSelfTest(twistedPairPort, &result); },
+        .check = checkResult,
+        .sources = {&service},
+    });
+
+    // Test the cable. This only works on a twisted-pair port. Each of the four pairs of wires has a result and a
+    // length.
     Mal10GBaseTTdrResult cable{};
     EXPECT_EQ(RunTDRTest(tag(PORT), &cable), RM_STATUS_ERROR_MAL);
     ASSERT_EQ(RunTDRTest(twistedPairPort, &cable), RM_STATUS_OK);
-    EXPECT_THAT((std::bit_cast<std::array<uint32_t, 9>>(cable)), testing::ElementsAre(1, 2, 3, 4, 41, 42, 17, 43, 67));
+    EXPECT_THAT((std::array{cable.PairAResult, cable.PairBResult, cable.PairCResult, cable.PairDResult}),
+                testing::ElementsAre(1, 2, 3, 4));
+    EXPECT_THAT((std::array{cable.PairALengthEstimation, cable.PairBLengthEstimation, cable.PairCLengthEstimation,
+                            cable.PairDLengthEstimation}),
+                testing::ElementsAre(41, 42, 17, 43));
+    EXPECT_EQ(cable.NVPUsed, 67u);
 
+    // The controller supports loopback tests.
     int32_t loopbackSupported = 0;
     EXPECT_EQ(MAL_GetDiagnosticsProperties(controller, &loopbackSupported), RM_STATUS_OK);
     EXPECT_EQ(loopbackSupported, MAL_ENABLED);

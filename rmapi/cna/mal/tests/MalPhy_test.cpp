@@ -4,14 +4,20 @@
 
 using namespace converged;
 
+// These functions are for ports with a twisted-pair cable.
+
 TEST(MalPhy, WritesTheSpeedOfSignalsInTheCable)
 {
+    // There is no service yet.
     constexpr int32_t ANY_TAG = 6;
-    EXPECT_EQ(MAL_10GBaseT_SetCableNVP(ANY_TAG, 70), RM_STATUS_ERROR_MAL) << "there is no service";
+    EXPECT_EQ(MAL_10GBaseT_SetCableNVP(ANY_TAG, 70), RM_STATUS_ERROR_MAL);
 
+    // The first port is a twisted-pair port, and the second is not.
     TestService service;
     EXPECT_EQ(MAL_10GBaseT_SetCableNVP(service.tag(TWISTED_PAIR_PORT), 70), RM_STATUS_OK);
-    EXPECT_EQ(MAL_10GBaseT_SetCableNVP(service.tag(PORT), 80), RM_STATUS_ERROR_MAL) << "not a twisted-pair port";
+    EXPECT_EQ(MAL_10GBaseT_SetCableNVP(service.tag(PORT), 80), RM_STATUS_ERROR_MAL);
+
+    // The adapter is busy.
     service.injectFault({.verb = "set", .status = MAL_ADAPTER_BUSY});
     EXPECT_EQ(MAL_10GBaseT_SetCableNVP(service.tag(TWISTED_PAIR_PORT), 90), RM_STATUS_ERROR_HBA_BUSY);
 
@@ -21,20 +27,46 @@ TEST(MalPhy, WritesTheSpeedOfSignalsInTheCable)
 
 TEST(MalPhy, ReadsAttributes)
 {
-    // Each member of the record receives its property.
+    // Each member of the record must receive its own property of the simulated port. All properties have different
+    // values.
     TestService service;
     Mal10GBaseTAttributes all{};
     ASSERT_EQ(MAL_10GBaseT_GetAttributes(service.tag(TWISTED_PAIR_PORT), &all), RM_STATUS_OK);
-    EXPECT_EQ((std::bit_cast<std::array<uint32_t, 18>>(all)),
-              (std::array<uint32_t, 18>{0x2A240865, 2, 86400, 111, 112, 113, 114, 3, 905, 4, 77, 48, 0x81A1, 0x81B2,
-                                        0x81C3, 0x81D4, 67, 5}));
+    const struct {
+        const char* member;
+        uint32_t value, expected;
+    } members[] = {
+        {"status", std::bit_cast<uint32_t>(all.status), 0x2A240865},
+        {"TimeSinceLinkHigh", all.TimeSinceLinkHigh, 2},
+        {"TimeSinceLinkLow", all.TimeSinceLinkLow, 86400},
+        {"AverageMSEPairA", all.AverageMSEPairA, 111},
+        {"AverageMSEPairB", all.AverageMSEPairB, 112},
+        {"AverageMSEPairC", all.AverageMSEPairC, 113},
+        {"AverageMSEPairD", all.AverageMSEPairD, 114},
+        {"LDPCFrameHigh", all.LDPCFrameHigh, 3},
+        {"LDPCFrameLow", all.LDPCFrameLow, 905},
+        {"PHYCRC8High", all.PHYCRC8High, 4},
+        {"PHYCRC8Low", all.PHYCRC8Low, 77},
+        {"Temperature", all.Temperature, 48},
+        {"PairASNR", all.PairASNR, 0x81A1},
+        {"PairBSNR", all.PairBSNR, 0x81B2},
+        {"PairCSNR", all.PairCSNR, 0x81C3},
+        {"PairDSNR", all.PairDSNR, 0x81D4},
+        {"NVPValue", all.NVPValue, 67},
+        {"PhyLinkDownReason", all.PhyLinkDownReason, 5},
+    };
+    for (const auto& row : members)
+        EXPECT_EQ(row.value, row.expected) << row.member;
 
-    // The first word consists of bit fields.
-    const Mal10GBaseTDiagStatus& bits = all.status;
-    EXPECT_EQ(bits.EstimatedLength, 42u);
-    EXPECT_TRUE(bits.LinkSpeed1 && bits.Advert10GBaseT && bits.MasterSlave1 && bits.XAUILinkState && bits.LinkState);
+    // The member `status` consists of bit fields.
+    EXPECT_EQ(all.status.EstimatedLength, 42u);
+    EXPECT_EQ(all.status.LinkSpeed1, 1u);
+    EXPECT_EQ(all.status.Advert10GBaseT, 1u);
+    EXPECT_EQ(all.status.MasterSlave1, 1u);
+    EXPECT_EQ(all.status.XAUILinkState, 1u);
+    EXPECT_EQ(all.status.LinkState, 1u);
 
-    // Only NVPValue can be missing.
+    // The function ignores a missing NVPValue, but not a missing PhyLinkDownReason.
     service.injectFault({.name = "NVPValue"});
     EXPECT_EQ(MAL_10GBaseT_GetAttributes(service.tag(TWISTED_PAIR_PORT), &all), RM_STATUS_OK);
     service.injectFault({.name = "PhyLinkDownReason"});
@@ -43,23 +75,23 @@ TEST(MalPhy, ReadsAttributes)
 
 TEST(MalPhy, ReadsAndClearsCounters)
 {
-    constexpr uint32_t UNREAD = 7;  // MDI10GLinkupTimeCounter keeps this value, because it is never read
     TestService service;
     const int32_t port = service.tag(TWISTED_PAIR_PORT);
     const auto readCounters = [&] {
-        Mal10GBaseTStatistics all = {.MDI10GLinkupTimeCounter = UNREAD};
+        constexpr uint32_t INITIAL_VALUE = 7;
+        Mal10GBaseTStatistics all = {.MDI10GLinkupTimeCounter = INITIAL_VALUE};
         EXPECT_EQ(MAL_10GBaseT_GetStatistics(port, &all), RM_STATUS_OK);
-        return std::vector<uint64_t>{all.MDIPLLEventCounter, all.MDI10GLinkupTimeCounter, all.EMI10GEventCounter,
-                                     all.PHYFrameCounter};
+        EXPECT_EQ(all.MDI10GLinkupTimeCounter, INITIAL_VALUE) << "this counter is never read";
+        return std::vector<uint64_t>{all.MDIPLLEventCounter, all.EMI10GEventCounter, all.PHYFrameCounter};
     };
 
     // The firmware reports that it cannot clear the counters.
     service.at(TWISTED_PAIR_PORT).set("BaseT10G/IsClearCountersSupported", "No");
     EXPECT_EQ(MAL_10GBaseT_ClearCounters(port), RM_STATUS_ERROR_FW_NOT_SUPPORTED);
-    EXPECT_EQ(readCounters(), (std::vector<uint64_t>{14, UNREAD, 9, 5000000022}));
+    EXPECT_EQ(readCounters(), (std::vector<uint64_t>{14, 9, 5000000022}));
 
-    // If this report cannot be read, the library tries to clear the counters.
+    // If this report cannot be read, the library tries to clear the counters, and succeeds.
     service.injectFault({.name = "IsClearCountersSupported"});
     EXPECT_EQ(MAL_10GBaseT_ClearCounters(port), RM_STATUS_OK);
-    EXPECT_EQ(readCounters(), (std::vector<uint64_t>{0, UNREAD, 0, 0}));
+    EXPECT_EQ(readCounters(), (std::vector<uint64_t>{0, 0, 0}));
 }

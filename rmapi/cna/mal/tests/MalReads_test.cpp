@@ -10,10 +10,13 @@
 using namespace converged;
 using MalReads = MalOperations;
 
+static const std::string ONLY_ONES = "ff-ff-ff-ff-ff-ff";  // a MAC address that cannot be read
+
 TEST_F(MalReads, ReadsAllPropertiesOfAController)
 {
-    // The first value has more than its low byte, and the second is too long for its member.
-    service.at(OLDER_ADAPTER).set("BandcoreOnDieTemperature", "313");
+    // Only the low byte of this value is the temperature, and this version is too long for its member.
+    constexpr int32_t TEMPERATURE = 57, HIGH_BYTE = 0x100;
+    service.at(OLDER_ADAPTER).setNumber("BandcoreOnDieTemperature", HIGH_BYTE | TEMPERATURE);
     service.at(OLDER_ADAPTER).set("PXEBIOSVersion", std::string(40, 'v'));
     auto all = createUntouchedRecord<MAL_ControllerProperties>();
     ASSERT_EQ(MAL_GetBCProperties(tag(OLDER_ADAPTER), &all), RM_STATUS_OK);
@@ -21,24 +24,26 @@ TEST_F(MalReads, ReadsAllPropertiesOfAController)
     // Each property of the controller has been read, and no property has been read twice.
     EXPECT_EQ(unreadProperties(service.at(OLDER_ADAPTER), {"", "OEM", "FATData", "NICCIM", "NCSI"}), Names{});
     const std::vector<sim::Call> calls = service.calls();
-    EXPECT_EQ(std::set(calls.begin(), calls.end()).size(), calls.size()) << "no request is sent twice";
+    EXPECT_EQ(std::set(calls.begin(), calls.end()).size(), calls.size()) << "a request was sent twice";
 
-    // The members have received these properties.
+    // The members have received the values of their properties.
     EXPECT_STREQ(all.SerialNumber, "KZ50217001");
     EXPECT_STREQ(all.NCSIVersion, "1.0.1");
     EXPECT_EQ(all.PXEBIOSVersion, std::string(27, 'v'));
-    EXPECT_EQ(all.BandcoreOnDieTemperature, 57);
+    EXPECT_EQ(all.BandcoreOnDieTemperature, TEMPERATURE);
     EXPECT_EQ(all.PersonalityManagementWord, 0x1Cu);
     EXPECT_EQ(all.MaxSupportedController, 16);
     EXPECT_EQ(all.FATDataValid, MAL_ENABLED);
 
+    // One controller of this host is dead.
     EXPECT_TRUE(MAL_isControllerAlive(tag(OLDER_ADAPTER)));
     EXPECT_FALSE(MAL_isControllerAlive(tag(DEAD_ADAPTER)));
 }
 
 TEST_F(MalReads, UnreadablePropertiesOfAControllerHaveDefaultValues)
 {
-    // If a property cannot be read, empty texts of the same list become "Not Available" too.
+    // The library reads properties in several lists. If one property cannot be read, empty texts of the same list also
+    // become "Not Available". Without the node "OEM", its properties are not read.
     service.at(OLDER_ADAPTER).set("Description", "");
     service.at(OLDER_ADAPTER).set("IPLFileName", "");
     hideName("BIOSVersion");
@@ -65,19 +70,25 @@ TEST_F(MalReads, UnreadablePropertiesOfAControllerHaveDefaultValues)
     for (const char* text :
          {all.Manufacturer, all.PXEBIOSVersion, all.PCIExpressBusWidth, all.FFVName, all.NCSIVersion})
         EXPECT_STREQ(text, "Not Available");
-    EXPECT_EQ(all.BandcoreOnDieTemperature | all.FATDataValid | all.MaxSupportedController | all.ControllerType[0], 0);
-    EXPECT_TRUE(MAL_isControllerAlive(tag(DEAD_ADAPTER)));
+    EXPECT_EQ(all.BandcoreOnDieTemperature, 0);
+    EXPECT_EQ(all.FATDataValid, MAL_DISABLED);
+    EXPECT_EQ(all.MaxSupportedController, 0);
+    EXPECT_STREQ(all.ControllerType, "");
+    EXPECT_TRUE(MAL_isControllerAlive(tag(DEAD_ADAPTER))) << "a controller is alive unless the service denies this";
 }
 
 TEST_F(MalReads, ReadingTheFirstEntryRefreshesTheEventLog)
 {
+    // Read two entries. All properties of the second entry have been read.
     MAL_EventLogEntry entry{};
     EXPECT_EQ(MAL_GetEventLogEntry(tag(OLDER_ADAPTER), 0, &entry), RM_STATUS_OK);
     EXPECT_EQ(MAL_GetEventLogEntry(tag(OLDER_ADAPTER), 1, &entry), RM_STATUS_OK);
     EXPECT_EQ(unreadProperties(service.at(OLDER_ADAPTER), {"EventLog/EventLogEntry1"}), Names{});
-    EXPECT_EQ(service.takeChanges(), "RefreshEventLog()");
     EXPECT_EQ(entry.TimeStamp, 1700000460);
     EXPECT_STREQ(entry.Severity, "Warning");
+
+    // Only the first call has made the service read the log from the adapter again.
+    EXPECT_EQ(service.takeChanges(), "RefreshEventLog()");
 
     // After the log has been cleared, it has no first entry.
     EXPECT_EQ(MAL_ClearEventLog(tag(OLDER_ADAPTER)), RM_STATUS_OK);
@@ -90,9 +101,11 @@ TEST_F(MalReads, ReadsAllPropertiesOfANicFunction)
     auto all = createUntouchedRecord<MAL_NicPhysicalProperties>();
     ASSERT_EQ(MAL_GetNicPhysicalProperties(tag(NIC), &all), RM_STATUS_OK);
 
-    // Each property of the function has been read. The members have received these properties.
+    // Each property of the function has been read.
     EXPECT_EQ(unreadProperties(service.at(NIC), {"", "PCI", "Driver", "vNIC", "CIM", "NetworkBootConfiguration"}),
               Names{});
+
+    // The members have received the values of their properties.
     EXPECT_STREQ(all.IfName, "backup-network0");
     EXPECT_EQ(malMacText(all.FactoryDefaultMACAddress), "02-d0-f0-5f-00-14");
     EXPECT_EQ(malMacText(all.boot.VolatileMACAddress), "06-cc-00-00-00-01");
@@ -103,20 +116,27 @@ TEST_F(MalReads, ReadsAllPropertiesOfANicFunction)
     EXPECT_EQ(all.boot.VLANId, 17);
     EXPECT_EQ(all.MaxMTUSize, 9000);
 
-    // The PCI configuration space is complete, also at the border between two blocks of 64 bytes.
-    EXPECT_EQ(hexText(all.pciConfig, 5) + hexText(all.pciConfig + 63, 2) + hexText(all.pciConfig + 255, 1),
-              "1ffd1007043f40ff");
+    // The PCI configuration space begins with the IDs of the vendor and the device. Most bytes of the simulated space
+    // contain their own offset. The library reads blocks of 64 bytes, and must not confuse their order.
+    constexpr size_t BLOCK_SIZE = 64, LAST_BYTE = 255;
+    EXPECT_EQ(hexText(all.pciConfig, 2), "1ffd") << "the vendor";
+    EXPECT_EQ(hexText(all.pciConfig + 2, 2), "1007") << "the device";
+    EXPECT_EQ(all.pciConfig[4], 4);
+    EXPECT_EQ(all.pciConfig[BLOCK_SIZE - 1], BLOCK_SIZE - 1);
+    EXPECT_EQ(all.pciConfig[BLOCK_SIZE], BLOCK_SIZE);
+    EXPECT_EQ(all.pciConfig[LAST_BYTE], LAST_BYTE);
 
-    // Discovery only needs the function's own properties, and the PCI properties.
+    // Another function reads only what discovery needs: the function's own properties, and the PCI properties.
     ASSERT_EQ(MAL_GetNicPhysicalPropertiesForDiscovery(tag(SRIOV_NIC), &all), RM_STATUS_OK);
-    EXPECT_EQ(malMacText(all.MACAddress) + malMacText(all.PermanentMACAddress), "06-aa-00-00-00-2102-d0-f0-53-00-21");
+    EXPECT_EQ(malMacText(all.MACAddress), "06-aa-00-00-00-21");
+    EXPECT_EQ(malMacText(all.PermanentMACAddress), "02-d0-f0-53-00-21");
     EXPECT_EQ(all.SRIOVState, MAL_ENABLED);
     EXPECT_EQ(all.pci.DeviceID, 0x720u);
 }
 
 TEST_F(MalReads, UnreadablePropertiesOfANicFunctionHaveDefaultValues)
 {
-    // Some properties are missing, and one cannot be read because the adapter is busy.
+    // These properties are missing, and the adapter is busy when the name of the interface is read.
     for (const char* name : {"PermanentMACAddress", "FactoryDefaultMACAddress", "VLANPriority", "vNICName", "GateWay"})
         hideName(name);
     failAsBusy("IfName");
@@ -124,22 +144,27 @@ TEST_F(MalReads, UnreadablePropertiesOfANicFunctionHaveDefaultValues)
     ASSERT_EQ(MAL_GetNicPhysicalProperties(tag(NIC), &all), RM_STATUS_OK);
     EXPECT_STREQ(all.LogicalLinkStatus, "n/a");
     EXPECT_EQ(malMacText(all.PermanentMACAddress), "02-d0-f0-51-00-14") << "must be the current address";
-    EXPECT_EQ(malMacText(all.FactoryDefaultMACAddress), "ff-ff-ff-ff-ff-ff");
+    EXPECT_EQ(malMacText(all.FactoryDefaultMACAddress), ONLY_ONES);
     EXPECT_EQ(all.boot.VLANId, -1);
     EXPECT_EQ(all.vnic.vNICEnabled, MAL_DISABLED);
     EXPECT_STREQ(all.cim.IPv6Address.text, "");
 
-    // Without the service, all members have default values, except the PCI properties.
+    // Without the service, only the first of these functions succeeds.
     setMalService(nullptr);
     all = createUntouchedRecord<MAL_NicPhysicalProperties>();
     EXPECT_EQ(MAL_GetNicPhysicalProperties(tag(NIC), &all), RM_STATUS_OK);
     EXPECT_EQ(MAL_GetNicPhysicalPropertiesForDiscovery(tag(NIC), &all), RM_STATUS_ERROR_MAL);
     EXPECT_EQ(MAL_GetGroup_NetworkBootConfiguration(tag(NIC), &all.boot), RM_STATUS_ERROR_MAL);
-    EXPECT_EQ((std::array{all.SRIOVState, all.boot.NetworkBootState, all.boot.VLANPriority, all.vnic.MaxBandwidth}),
-              (std::array{int32_t{MAL_STATE_UNKNOWN}, int32_t{MAL_STATE_UNKNOWN}, -1, 0}));
-    EXPECT_EQ(malMacText(all.boot.VolatileMACAddress), "ff-ff-ff-ff-ff-ff");
+
+    // All members have default values, except the PCI properties, which are not changed.
+    EXPECT_EQ(all.SRIOVState, MAL_STATE_UNKNOWN);
+    EXPECT_EQ(all.boot.NetworkBootState, MAL_STATE_UNKNOWN);
+    EXPECT_EQ(all.boot.VLANPriority, -1);
+    EXPECT_EQ(all.vnic.MaxBandwidth, 0);
+    EXPECT_EQ(malMacText(all.boot.VolatileMACAddress), ONLY_ONES);
     EXPECT_STREQ(all.boot.NetworkBootMethod, "");
     EXPECT_EQ(all.pci.VendorID, uint32_t{UNTOUCHED});
+
     char link[MAL_TEXT_SIZE];
     EXPECT_EQ(MAL_GetLogicalLinkStatus(tag(NIC), link), RM_STATUS_ERROR_MAL);
     EXPECT_STREQ(link, "n/a");
@@ -147,19 +172,25 @@ TEST_F(MalReads, UnreadablePropertiesOfANicFunctionHaveDefaultValues)
 
 TEST_F(MalReads, AcceptsBlocksOfConfigurationSpaceWithAWrongLength)
 {
-    // This action returns 2 bytes for the block at offset 64, and 70 bytes for the others. Blocks should have 64 bytes.
+    // The library reads the configuration space in blocks of 64 bytes. This additional action of the simulated service
+    // returns only 2 bytes for the second block, and 70 bytes for all others.
     static const service::Action dumpWithWrongLengths(
-        "PCI", "DumpOddly", {"Offset", "Length"}, [](service::Node&, const service::Slots& slots) {
-            return service::CallResult(0,
-                                       slots[0] == "64" ? "a1 a2" : hexText(std::string(70, '\x0b').data(), 70, " "));
+        "PCI", "DumpOddly", {"Offset", "Length"}, [](service::Node&, const service::Arguments& arguments) {
+            const std::string tooLong(70, '\x0b');
+            const bool isSecondBlock = arguments[0] == "64";
+            return service::CallResult(service::DONE,
+                                       isSecondBlock ? "a1 a2" : hexText(tooLong.data(), tooLong.size(), " "));
         });
     auto bytes = createUntouchedRecord<std::array<uint8_t, MAL_PCI_CONFIG_BYTES>>();
     EXPECT_EQ(MAL_Dump_PciConfigRegion(tag(NIC), "DumpOddly", bytes.data()), RM_STATUS_OK);
 
     // Missing bytes keep their value (0x55), and bytes after the end of a block are ignored.
-    EXPECT_EQ(hexText(&bytes[63], 4) + hexText(&bytes[127], 2), "0ba1a255550b");
+    EXPECT_EQ(hexText(&bytes[63], 1), "0b") << "the last byte of the first block";
+    EXPECT_EQ(hexText(&bytes[64], 3), "a1a255") << "the beginning of the second block";
+    EXPECT_EQ(hexText(&bytes[127], 1), "55") << "the last byte of the second block";
+    EXPECT_EQ(hexText(&bytes[128], 1), "0b") << "the first byte of the third block";
 
-    // The text with the bytes cannot be read.
+    // The action succeeds, but its result cannot be read.
     constexpr uint32_t SERVICE_FAILURE = 5;
     service.injectFault({.verb = "status", .status = SERVICE_FAILURE});
     EXPECT_EQ(MAL_Dump_PciConfigRegion(tag(NIC), "DumpOddly", bytes.data()), SERVICE_FAILURE);
@@ -169,14 +200,22 @@ TEST_F(MalReads, ReadsAllPropertiesOfAPort)
 {
     auto all = createUntouchedRecord<MAL_PortProperties>();
     ASSERT_EQ(MAL_GetPortPhysicalProperties(tag(SECOND_PORT), &all), RM_STATUS_OK);
-    EXPECT_EQ((std::array{all.BeaconState, all.PortNumber, all.PortState, int32_t(all.PHYType)}),
-              (std::array{int32_t{MAL_DISABLED}, 1, int32_t{MAL_ENABLED}, 0x14}));
-    EXPECT_EQ(std::string(all.PhysicalLinkStatus) + all.PortName + all.InterfaceType + all.FCoELinkSpeed + all.FCoEWWPN,
-              "Up1SFP_PLUS_10GB_TYPEN/A00:00:00:00:00:00:00:00");
+    EXPECT_EQ(all.BeaconState, MAL_DISABLED);
+    EXPECT_EQ(all.PortNumber, 1);
+    EXPECT_EQ(all.PortState, MAL_ENABLED);
+    EXPECT_EQ(all.PHYType, 0x14u);
+    EXPECT_STREQ(all.PhysicalLinkStatus, "Up");
+    EXPECT_STREQ(all.PortName, "1");
+    EXPECT_STREQ(all.InterfaceType, "SFP_PLUS_10GB_TYPE");
+    EXPECT_STREQ(all.FCoELinkSpeed, "N/A");
+    EXPECT_STREQ(all.FCoEWWPN, "00:00:00:00:00:00:00:00");
+
+    // The simulated data of the transceiver. Each word consists of the page, the port number and the index of the word.
     EXPECT_EQ(all.pageA0[63], 0xA001003Fu);
     EXPECT_EQ(all.pageA2[0], 0xA2010000u);
 
-    // The state of a port, as the service reports it and as the library returns it.
+    // The service reports the state of a port as a text. The library ignores the case of letters. It does not know the
+    // last text.
     constexpr int32_t UNCHANGED_STATE = 9;
     const struct {
         const char* text;
@@ -207,34 +246,49 @@ TEST_F(MalReads, ReadsAllPropertiesOfAPort)
 TEST_F(MalReads, ReadsProductData)
 {
     std::vector<uint8_t> data(4096);
-    // Returns the status and the new value of `length`.
-    const auto read = [&](auto reader, const char* node, uint32_t length) {
+    // Reads data with one of the two functions. `length` is the size of the buffer. Returns the status and the new
+    // value of `length`.
+    using Reader = RM_STATUS (*)(int32_t node, uint8_t * data, uint32_t * length);
+    const auto read = [&](Reader reader, const char* node, uint32_t length) {
         const RM_STATUS status = reader(tag(node), data.data(), &length);
         return std::pair(status, length);
     };
 
     // The service is not called if the buffer is smaller than the minimum.
-    EXPECT_EQ(read(MAL_GetVPD, NIC, 1023), std::pair(RM_STATUS_ERROR_MORE_DATA, 1023u));
-    EXPECT_EQ(read(MAL_GetFRUVPD, NEWEST_ADAPTER, 1535), std::pair(RM_STATUS_ERROR_MORE_DATA, 1535u));
+    constexpr uint32_t MIN_VPD_SIZE = 1024, MIN_FRU_SIZE = 1536;
+    EXPECT_EQ(read(MAL_GetVPD, NIC, MIN_VPD_SIZE - 1), std::pair(RM_STATUS_ERROR_MORE_DATA, MIN_VPD_SIZE - 1));
+    EXPECT_EQ(read(MAL_GetFRUVPD, NEWEST_ADAPTER, MIN_FRU_SIZE - 1),
+              std::pair(RM_STATUS_ERROR_MORE_DATA, MIN_FRU_SIZE - 1));
     EXPECT_TRUE(service.calls().empty());
-    EXPECT_EQ(read(MAL_GetFRUVPD, OLDER_ADAPTER, 1536).first, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
+    EXPECT_EQ(read(MAL_GetFRUVPD, OLDER_ADAPTER, MIN_FRU_SIZE).first, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED)
+        << "only the newest adapter has this data";
 
-    // The data contains this text, ends with this byte, and consists of all properties of the node `group`.
-    for (const auto& [reader, node, group, text, lastByte] :
-         {std::tuple{&MAL_GetVPD, NIC, "VPD", "SN\x0aKZ5021700", 0x78},
-          {&MAL_GetFRUVPD, NEWEST_ADAPTER, "FRUVPD", "11.4.204.20", 0}}) {
-        const auto [status, length] = read(reader, node, 4096);
+    // The data must consist of all properties of one node.
+    const struct {
+        Reader reader;
+        const char *owner, *node;
+        const char* part;  // a text in the data
+        uint8_t lastByte;
+    } cases[] = {
+        {MAL_GetVPD, NIC, "VPD", "SN\x0aKZ5021700", 0x78},  // a keyword, its length and its value
+        {MAL_GetFRUVPD, NEWEST_ADAPTER, "FRUVPD", "11.4.204.20", 0},
+    };
+    for (const auto& row : cases) {
+        SCOPED_TRACE(row.node);
+        const auto [status, length] = read(row.reader, row.owner, uint32_t(data.size()));
         ASSERT_EQ(status, RM_STATUS_OK);
-        EXPECT_THAT(std::string(data.begin(), data.begin() + length), testing::HasSubstr(text));
-        EXPECT_EQ(data[length - 1], lastByte);
-        EXPECT_EQ(unreadProperties(service.at(node), {group}), Names{});
+        EXPECT_THAT(std::string(data.begin(), data.begin() + length), testing::HasSubstr(row.part));
+        EXPECT_EQ(data[length - 1], row.lastByte);
+        EXPECT_EQ(unreadProperties(service.at(row.owner), {row.node}), Names{});
     }
 
-    // Each of the 9 properties has 255 digits, so 128 bytes. The last digit is a byte of its own. 8 properties fit.
+    // The data has 9 properties. Each of them has 255 hexadecimal digits, so 128 bytes: the last digit is a byte of its
+    // own. The buffer only has space for 8 properties.
+    constexpr uint32_t PROPERTY_SIZE = 128;
     for (int i = 0; i < 9; ++i)
         service.at(NIC).set("VPD/VPDData" + std::to_string(i), std::string(255, 'a'));
-    EXPECT_EQ(read(MAL_GetVPD, NIC, 1100), std::pair(RM_STATUS_ERROR_MORE_DATA, 1024u));
-    EXPECT_EQ(hexText(&data[126], 3), "aa0aaa");
+    EXPECT_EQ(read(MAL_GetVPD, NIC, 1100), std::pair(RM_STATUS_ERROR_MORE_DATA, 8 * PROPERTY_SIZE));
+    EXPECT_EQ(hexText(&data[PROPERTY_SIZE - 2], 3), "aa0aaa") << "the border between two properties";
 }
 
 TEST_F(MalReads, ReadsVirtualFunctionsByTheirAddresses)
@@ -242,14 +296,17 @@ TEST_F(MalReads, ReadsVirtualFunctionsByTheirAddresses)
     constexpr HBA_NAME UNKNOWN_ADDRESS = {{6, 0xBB, 0, 0, 0, 3}}, FIRST_ADDRESS = {{6, 0xBB, 0, 0, 0, 1}},
                        LAST_ADDRESS = {{6, 0xBB, 0, 0, 0, 5}};
 
-    // The first call fails because the list is too small, and stores the required number of entries.
-    uint32_t memory[1 + 5] = {2};  // the count, and space for three addresses
+    // The list has space for two addresses, so the first call fails. It stores the required number of entries, which
+    // the second call uses.
+    constexpr size_t COUNT_WORDS = 1, WORDS_OF_THREE_ADDRESSES = 5;
+    uint32_t memory[COUNT_WORDS + WORDS_OF_THREE_ADDRESSES] = {2};
     auto* list = reinterpret_cast<MalSriovVfList*>(memory);
     EXPECT_EQ(MAL_EnumNIC_SRIOV_VFs(tag(SRIOV_NIC), list), RM_STATUS_ERROR_MORE_DATA);
     EXPECT_EQ(MAL_EnumNIC_SRIOV_VFs(tag(SRIOV_NIC), list), RM_STATUS_OK);
     EXPECT_EQ(list->count, 3u);
     EXPECT_EQ(malMacText(list->entries[2].bytes), "06-bb-00-00-00-05");
 
+    // No virtual function has this address.
     auto function = createUntouchedRecord<MalVfProperties>();
     EXPECT_EQ(MAL_GetNIC_SRIOV_VFProps(tag(SRIOV_NIC), UNKNOWN_ADDRESS, &function),
               RM_STATUS_ERROR_NO_VIRTUAL_FUNCTION);
@@ -261,7 +318,9 @@ TEST_F(MalReads, ReadsVirtualFunctionsByTheirAddresses)
     EXPECT_EQ(MAL_GetNIC_SRIOV_VFProps(tag(SRIOV_NIC), LAST_ADDRESS, &function), RM_STATUS_OK);
     EXPECT_EQ(function.VLANID, 305);
     EXPECT_EQ(function.TxRate, 10000u);
-    EXPECT_EQ(function.firstIndicator | function.secondIndicator | function.thirdIndicator, 0);
+    EXPECT_EQ(function.firstIndicator, 0);
+    EXPECT_EQ(function.secondIndicator, 0);
+    EXPECT_EQ(function.thirdIndicator, 0);
 
     // Properties that cannot be read have default values.
     hideName("LinkStatus");
@@ -270,7 +329,8 @@ TEST_F(MalReads, ReadsVirtualFunctionsByTheirAddresses)
     EXPECT_STREQ(function.LinkStatus, "Unknown");
     EXPECT_EQ(function.VLANID, -1);
 
-    // An address that cannot be read is not the address 0.
+    // The addresses of the functions cannot be read. This must not mean that they have the address 0.
+    constexpr HBA_NAME ZERO_ADDRESS{};
     hideName("MACAddress");
-    EXPECT_EQ(MAL_GetNIC_SRIOV_VFProps(tag(SRIOV_NIC), {}, &function), RM_STATUS_ERROR_NO_VIRTUAL_FUNCTION);
+    EXPECT_EQ(MAL_GetNIC_SRIOV_VFProps(tag(SRIOV_NIC), ZERO_ADDRESS, &function), RM_STATUS_ERROR_NO_VIRTUAL_FUNCTION);
 }

@@ -19,9 +19,12 @@ namespace {
 
 constexpr char TARGET[] = "Bandcore1/iSCSIPhysicalHBA3/LogicalHBA0/Target5";
 
-// Codes and statuses that the simulated service returns in these tests. The library does not interpret them.
+// A status and two codes that the simulated service returns in these tests. The library does not interpret them.
 constexpr uint32_t SERVICE_FAILURE = 1;
 constexpr int32_t FIRST_SERVICE_CODE = 21, SECOND_SERVICE_CODE = 50;
+
+// The last parameter of MAL_do_action(): whether it returns the service's own status after a failure.
+constexpr int32_t WITHOUT_RAW_STATUS = 0, WITH_RAW_STATUS = 1;
 
 int32_t findTag(int32_t parent, const char* name, MalLookup kind)
 {
@@ -33,7 +36,7 @@ int32_t findTag(int32_t parent, const char* name, MalLookup kind)
 // The status of each call, with the name of the call.
 using Statuses = std::vector<std::pair<std::string, RM_STATUS>>;
 
-// Calls each function once. The members hold the parameters and the results.
+// Calls each function once, for a port of the older adapter. The members hold the parameters and the results.
 struct AllCalls {
     explicit AllCalls(TestService& service)
         : controller(service.tag(converged::OLDER_ADAPTER)),
@@ -43,11 +46,12 @@ struct AllCalls {
     {
     }
 
-    const int32_t controller, port, throttle, dump;
-    int32_t tag = -5;
+    const int32_t controller, port, throttle, dump;  // tags of nodes, of a property and of an action
+    int32_t tag = OLD_TAG;
     uint32_t instances[MAL_MAX_INSTANCES] = {};
     uint32_t count = MAL_MAX_INSTANCES;
     char value[256] = "unread";
+    static constexpr int32_t OLD_TAG = -5;
     MAL_ActionParams params{{"A2"}};
     MAL_ActionResult result{.value = 77};
     int32_t code = 5;
@@ -56,7 +60,6 @@ struct AllCalls {
 
     Statuses run()
     {
-        constexpr int32_t WITHOUT_RAW_STATUS = 0, WITH_RAW_STATUS = 1;
         return {{"find", MAL_get_node_tag(port, "TxThrottle", &tag, MAL_PROPERTY)},
                 {"list", MAL_get_valid_instances(controller, "NICPhysicalHBA", instances, &count)},
                 {"get", MAL_get_property_val(port, throttle, value, sizeof value)},
@@ -114,15 +117,17 @@ TEST_F(MalTest, CallsReturnTheValuesOfTheService)
                                      {"start", RM_STATUS_OK},
                                      {"stop", RM_STATUS_OK}}));
 
-    // The functions have found, read and written these values.
+    // The functions have found the tag of a property, and the numbers of the nodes NICPhysicalHBA0, 1 and 4.
     EXPECT_EQ(calls.tag, calls.throttle);
     EXPECT_EQ(calls.count, 3u);
     EXPECT_EQ(calls.instances[2], 4u);
+
+    // They have read the old value of the property, and written a new one.
     EXPECT_STREQ(calls.value, "1");
     EXPECT_EQ(service.at(converged::PORT).text("TxThrottle"), "12");
     EXPECT_EQ(std::ranges::count(service.calls(), sim::Call{"refresh PortDiscoveryAndConfiguration0"}), 1);
 
-    // The action has returned the data of the transceiver as the text of the last status.
+    // The action has succeeded. The service returns the data of the transceiver as the text of the last status.
     EXPECT_EQ(calls.result.value, 0);
     EXPECT_EQ(calls.code, 0);
     EXPECT_THAT(calls.text, testing::StartsWith("A2000000 A2000001 "));
@@ -133,6 +138,7 @@ TEST_F(MalTest, CallsReturnTheValuesOfTheService)
 
 TEST_F(MalTest, MostCallsDistinguishABusyAdapterFromOtherFailures)
 {
+    // The adapter is busy.
     service.injectFault({.status = MAL_ADAPTER_BUSY});
     EXPECT_EQ(calls.run(), (Statuses{{"find", RM_STATUS_ERROR_MAL},
                                      {"list", RM_STATUS_ERROR_MAL},
@@ -145,6 +151,7 @@ TEST_F(MalTest, MostCallsDistinguishABusyAdapterFromOtherFailures)
                                      {"start", RM_STATUS_ERROR_HBA_BUSY},
                                      {"stop", RM_STATUS_ERROR_MAL}}));
 
+    // All calls fail for another reason. Two functions return the service's own status.
     service.removeAllFaults();
     service.injectFault({.status = SERVICE_FAILURE, .code = FIRST_SERVICE_CODE});
     EXPECT_EQ(calls.run(), (Statuses{{"find", RM_STATUS_ERROR_MAL},
@@ -174,21 +181,25 @@ TEST_F(MalTest, CallsWriteNoResultsIfThereIsNoService)
                                      {"do with last status", MAL_VERSION_MISMATCH},
                                      {"start", RM_STATUS_ERROR_MAL},
                                      {"stop", RM_STATUS_ERROR_MAL}}));
-    EXPECT_EQ(calls.tag, -5);
+
+    // All members have their initial values. Only the last code is -1, which means that it cannot be read.
+    EXPECT_EQ(calls.tag, AllCalls::OLD_TAG);
     EXPECT_EQ(calls.count, MAL_MAX_INSTANCES);
     EXPECT_STREQ(calls.value, "unread");
     EXPECT_EQ(calls.code, -1);
     EXPECT_STREQ(calls.serviceVersion, "unread");
 
+    // Two functions that the tests above do not call
     EXPECT_EQ(MAL_get_last_status(&calls.code, calls.text), MAL_VERSION_MISMATCH);
     MalActionDescription description;
     EXPECT_EQ(malDescribeAction(calls.port, calls.dump, description), RM_STATUS_ERROR_NOT_SUPPORTED);
+
     EXPECT_THAT(readLog(), HasSubstr(", name=TxThrottle, type=2: ERROR: status=2\n"));
 }
 
 TEST_F(MalTest, TracesShowEachCallAndItsResult)
 {
-    // The third action fails.
+    // The third action fails, so its trace also contains the last status of the service.
     service.injectFault(
         {.verb = "do", .skip = 2, .times = 1, .code = FIRST_SERVICE_CODE, .text = "a target with this name exists"});
     calls.run();
@@ -205,13 +216,15 @@ TEST_F(MalTest, TracesShowEachCallAndItsResult)
              "  DIZA_get_last_status: OK\n  status_code = 21\n  status_string = a target with this name exists\n"})
         EXPECT_THAT(readLog(), HasSubstr(line));
 
-    // A trace that is too long is cut.
+    // The parameters of an action are so long that its trace is cut. The action fails, so the trace of the last status
+    // follows.
     constexpr size_t LINE_END = 1, MAX_TRACE_LENGTH = 511;
     for (char(&text)[256] : calls.params.texts)
         memset(text, 'x', sizeof text - 1);
     const size_t oldLogSize = readLog().size();
-    MAL_do_action(calls.port, calls.dump, &calls.params, &calls.result, 0);
-    EXPECT_EQ(readLog().find("\nget_last_status", oldLogSize) - oldLogSize, LINE_END + MAX_TRACE_LENGTH);
+    MAL_do_action(calls.port, calls.dump, &calls.params, &calls.result, WITHOUT_RAW_STATUS);
+    const size_t nextTrace = readLog().find("\nget_last_status", oldLogSize);
+    EXPECT_EQ(nextTrace - oldLogSize, LINE_END + MAX_TRACE_LENGTH);
 }
 
 TEST_F(MalTest, TracesNeverContainSecrets)
@@ -223,50 +236,58 @@ TEST_F(MalTest, TracesNeverContainSecrets)
     // Read and write a secret property.
     MAL_get_property_val(node, secret, calls.value, sizeof calls.value);
     EXPECT_STREQ(calls.value, "archive-secret");
-    MAL_set_property_val(node, secret, "hidden-before", 13);
+    MAL_set_property_val(node, secret, "hidden-before", strlen("hidden-before"));
 
-    // Run an action with two secret parameters.
+    // Run an action whose third and fifth parameters are secrets.
     const MAL_ActionParams params{{"Mutual CHAP", "alice", "hidden-first", "bob", "hidden-second"}};
-    MAL_do_action(node, chap, &params, &calls.result, 0);
+    MAL_do_action(node, chap, &params, &calls.result, WITHOUT_RAW_STATUS);
     MAL_do_action_with_status(node, chap, &params, &calls.result, &calls.code, calls.text);
 
+    // Each character of a secret is replaced by an asterisk.
     EXPECT_THAT(readLog(), HasSubstr("val=**************\n"));
     EXPECT_THAT(readLog(), HasSubstr("  params[1]: alice\n  params[2]: ************\n  params[3]: bob\n"));
     EXPECT_THAT(readLog(), Not(HasSubstr("hidden")));
     EXPECT_THAT(readLog(), Not(HasSubstr("archive-secret")));
 }
 
-// The other tests rely on this: a wrong name, tag or value must fail.
 TEST_F(MalTest, TheSimulatedServiceRefusesWrongRequests)
 {
+    // The other tests rely on this: the service must refuse a wrong name, tag or value.
     const int32_t port = calls.port, otherPort = service.tag(converged::SECOND_PORT);
 
-    // Names that do not exist, or that belong to another kind of object.
-    for (const auto& [name, kind] : {std::pair{"txthrottle", MAL_PROPERTY},
-                                     {"TxThrottle", MAL_CHILD},
-                                     {"LLDP", MAL_ACTION},
-                                     {".LinkPartner", MAL_PATH},
-                                     {"DCBX/PFC", MAL_CHILD},
-                                     {"Login", MAL_ACTION}})
-        EXPECT_EQ(MAL_get_node_tag(port, name, &calls.tag, kind), RM_STATUS_ERROR_MAL) << name;
+    const struct {
+        const char* fault;
+        const char* name;
+        MalLookup kind;
+    } lookups[] = {
+        {"wrong letters", "txthrottle", MAL_PROPERTY}, {"a property, not a node", "TxThrottle", MAL_CHILD},
+        {"a node, not an action", "LLDP", MAL_ACTION}, {"a hidden node", ".LinkPartner", MAL_PATH},
+        {"not a direct child", "DCBX/PFC", MAL_CHILD}, {"an action of another node", "Login", MAL_ACTION},
+    };
+    for (const auto& row : lookups)
+        EXPECT_EQ(MAL_get_node_tag(port, row.name, &calls.tag, row.kind), RM_STATUS_ERROR_MAL) << row.fault;
 
     // The tag of another port's property.
     EXPECT_EQ(MAL_get_property_val(otherPort, calls.throttle, calls.value, sizeof calls.value), RM_STATUS_ERROR_MAL);
 
     // A property that cannot be written, and a value that is too large.
-    EXPECT_EQ(MAL_set_property_val(port, findTag(port, "PortName", MAL_PROPERTY), "7", 1), RM_STATUS_ERROR_MAL);
+    const int32_t portName = findTag(port, "PortName", MAL_PROPERTY);
+    EXPECT_EQ(MAL_set_property_val(port, portName, "7", 1), RM_STATUS_ERROR_MAL);
     EXPECT_EQ(MAL_set_property_val(port, calls.throttle, "64", 2), RM_STATUS_ERROR_MAL);
 
-    // Parameters that are empty, omitted, unknown, or too many.
-    for (const MAL_ActionParams& params : {MAL_ActionParams{{""}}, {{"\xFF"}}, {{"A1"}}, {{"A0", "more"}}})
-        EXPECT_EQ(MAL_do_action(port, calls.dump, &params, &calls.result, 0), RM_STATUS_ERROR_MAL);
+    // The action needs one parameter: "A0" or "A2". The byte 0xFF means that the caller omits the parameter.
+    const std::pair<const char*, MAL_ActionParams> invalidParameters[] = {
+        {"empty", {{""}}}, {"omitted", {{"\xFF"}}}, {"unknown", {{"A1"}}}, {"too many", {{"A0", "more"}}}};
+    for (const auto& [fault, params] : invalidParameters)
+        EXPECT_EQ(MAL_do_action(port, calls.dump, &params, &calls.result, WITHOUT_RAW_STATUS), RM_STATUS_ERROR_MAL)
+            << fault;
 }
 
 TEST_F(MalTest, EachThreadHasItsOwnLastStatusAndDelay)
 {
     using namespace std::chrono_literals;
 
-    // One thread waits for a slow refresh.
+    // Another thread waits two minutes for a refresh, and then reads its last code.
     service.injectFault({.verb = "refresh", .code = SECOND_SERVICE_CODE, .delayMs = 120'000});
     auto slowCall = std::async(std::launch::async, [&] {
         int32_t code = 0;
@@ -279,7 +300,7 @@ TEST_F(MalTest, EachThreadHasItsOwnLastStatusAndDelay)
         std::this_thread::yield();
 
     // Meanwhile, this thread can run an action.
-    EXPECT_EQ(MAL_do_action(calls.port, calls.dump, &calls.params, &calls.result, 0), RM_STATUS_OK);
+    EXPECT_EQ(MAL_do_action(calls.port, calls.dump, &calls.params, &calls.result, WITHOUT_RAW_STATUS), RM_STATUS_OK);
     EXPECT_EQ(slowCall.wait_for(0s), std::future_status::timeout);
 
     // Each thread reads the code of its own last call.

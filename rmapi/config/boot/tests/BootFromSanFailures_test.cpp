@@ -17,7 +17,7 @@ using Contents = std::map<std::string, std::string>;
 
 Contents readContents(const sim::Port& port)
 {
-    constexpr size_t CONFIG_SIZE = 252, FABRIC_ASSIGNED_BOOT = 3;
+    constexpr size_t CONFIG_SIZE = 252, FABRIC_ASSIGNED_BOOT = 3;  // of the adapter's configuration record
     Contents contents;
     for (const std::string name : {"region/4", "region/8", "region/9", "region/10"}) {
         std::vector<uint8_t> content;
@@ -57,7 +57,8 @@ struct Adapter {
 
 class BootFailures : public StartedAdapterTest, public testing::WithParamInterface<Adapter> {
 protected:
-    // Writes settings, names and a D_ID to the adapter. A write that continues after a failed read would lose them.
+    // Writes settings, names and a D_ID to the adapter. If a write of new settings continued after a failed read, some
+    // of these data would be lost.
     void writeInitialSettings()
     {
         store().reset();
@@ -78,50 +79,52 @@ protected:
         ASSERT_EQ(CRM_SetBootParamsX86(adapter->board, &x86), RM_STATUS_OK);
     }
 
-    // Repeats a write. Each time, a different call fails. After the write, each piece must have its new content. The
-    // old content is allowed only if the write reported a failure.
-    void testWriteWithFailures(const std::string& description, const std::function<RM_STATUS()>& write,
-                               bool isLasting = false, const sim::AdapterCalls::Failure& failure = createFault)
+    struct Write {
+        const char* title;
+        std::function<RM_STATUS()> call;
+        bool isLastingFailure = false;  // the failing call also fails when the write repeats it
+        sim::AdapterCalls::Failure failure = createFault;
+    };
+
+    // Repeats a write. Each time, a different call to the adapter fails.
+    void testWithEachCallFailing(const Write& write)
     {
-        SCOPED_TRACE(description);
+        SCOPED_TRACE(write.title);
         writeInitialSettings();
         const Contents before = readContents(adapter);
-        ASSERT_EQ(write(), RM_STATUS_OK);
+        ASSERT_EQ(write.call(), RM_STATUS_OK);
         const Contents after = readContents(adapter);
         EXPECT_NE(sim::flashNames(adapter).preferredId[0], VOLATILE.preferredId[0]);
-        ASSERT_NE(before, after);
-        const auto check = [&](const sim::Outcome& outcome) {
-            for (const auto& [piece, content] : readContents(adapter))
-                EXPECT_TRUE(content == after.at(piece) || (outcome.status && content == before.at(piece)))
-                    << piece << " after status " << outcome.status;
-            EXPECT_EQ(hexOf(sim::flashNames(adapter).wwpn), hexOf(name));
-            EXPECT_EQ(adapter->adapter, sim::AdapterState::Online);
-            EXPECT_TRUE(AdapterLock(adapter->board));
-            EXPECT_TRUE(outcome.status == RM_STATUS_OK || (write() == RM_STATUS_OK && readContents(adapter) == after))
-                << "a failed write must succeed when it is repeated";
-        };
-        sim::AdapterCalls calls(failure);
-        sim::testWithEachCallFailing({.prepare = [&] { writeInitialSettings(); },
-                                      .operation = write,
-                                      .check = check,
-                                      .sources = {&calls},
-                                      .sampleAbove = 8,
-                                      .isLasting = isLasting});
+        ASSERT_NE(before, after) << "the write must change something";
+
+        sim::AdapterCalls calls(write.failure);
+        sim::testWithEachCallFailing({
+            .prepare = [&] { writeInitialSettings(); },
+            .operation = write.call,
+            .check = [&](const sim::Outcome& outcome) { checkOutcome(write, outcome.status, before, after); },
+            .sources = {&calls},
+            .sampleAbove = 8,
+            .isLasting = write.isLastingFailure,
+        });
     }
 
     // Repeats a read. Each time, a different call fails. The read must return the right settings or a failure.
     template <typename Record>
     void testReadWithFailures(RM_STATUS (*get)(HBA_NAME, HBA_NAME, Record*))
     {
-        Record expected, read;
+        Record expected, record;
         writeInitialSettings();
         ASSERT_EQ(get(LOCAL_HOST, name, &expected), RM_STATUS_OK);
-        sim::testWithEachCallFailing({.prepare = [] {},
-                                      .operation = [&] { return get(LOCAL_HOST, name, &read); },
-                                      .check =
-                                          [&](const sim::Outcome& outcome) {
-                                              EXPECT_TRUE(outcome.status || memcmp(&read, &expected, sizeof read) == 0);
-                                          }});
+        const auto check = [&](const sim::Outcome& outcome) {
+            if (outcome.status == RM_STATUS_OK) {
+                EXPECT_EQ(hexOf(record), hexOf(expected));
+            }
+        };
+        sim::testWithEachCallFailing({
+            .prepare = [] {},
+            .operation = [&] { return get(LOCAL_HOST, name, &record); },
+            .check = check,
+        });
     }
 
     // Temporary names that the port uses. They must never be written to flash.
@@ -129,6 +132,27 @@ protected:
         .wwpn = {0x10, 0, 9}, .wwnn = {0x20, 0, 9}, .hardAlpa = 0x17, .preferredId = {0xB1}};
     sim::Port& adapter = port(GetParam().family);
     const HBA_NAME name = wwpnOf(adapter);
+
+private:
+    // Each piece must have its new content. The old content is allowed only if the write reported a failure.
+    void checkOutcome(const Write& write, RM_STATUS status, const Contents& before, const Contents& after)
+    {
+        const bool hasFailed = status != RM_STATUS_OK;
+        for (const auto& [piece, content] : readContents(adapter))
+            EXPECT_TRUE(content == after.at(piece) || (hasFailed && content == before.at(piece)))
+                << piece << " has a wrong content after a write with the status " << status;
+
+        // The port keeps its name, is in service, and is not busy.
+        EXPECT_EQ(hexOf(sim::flashNames(adapter).wwpn), hexOf(name));
+        EXPECT_EQ(adapter->adapter, sim::AdapterState::Online);
+        EXPECT_TRUE(AdapterLock(adapter->board)) << "the write must release the semaphore of the port";
+
+        // A failed write succeeds when it is repeated.
+        if (hasFailed) {
+            EXPECT_EQ(write.call(), RM_STATUS_OK);
+            EXPECT_TRUE(readContents(adapter) == after) << "the repeated write must store all settings";
+        }
+    }
 };
 
 }  // namespace
@@ -136,28 +160,33 @@ protected:
 TEST_P(BootFailures, WritesAreCompleteOrReportAFailure)
 {
     const RM_BOOT_PARAMS_X86 x86 = sampleX86();
-    RM_BOOT_PARAMS_OB ob = sampleOpenBoot();
-    const RM_BOOT_PARAMS_EFI_V2 v2 = sampleEfiV2();
-    ob.LinkSpeed.Value = 0;  // automatic, which is valid for all adapters
+    RM_BOOT_PARAMS_OB openBoot = sampleOpenBoot();
+    openBoot.LinkSpeed.Value = 0;  // automatic, which is valid for all adapters
+    const RM_BOOT_PARAMS_EFI_V2 efi = sampleEfiV2();
 
     // Write x86 settings. One call fails, then also each repetition of this call, and then several calls in succession.
-    testWriteWithFailures("x86", [&] { return CRM_SetBootParamsX86(adapter->board, &x86); });
-    testWriteWithFailures(
-        "x86, each repetition fails too", [&] { return CRM_SetBootParamsX86(adapter->board, &x86); }, true);
-    for (const uint32_t failedCalls : {3, 4})
-        testWriteWithFailures(
-            "x86, calls that fail in succession: " + std::to_string(failedCalls),
-            [&] { return CRM_SetBootParamsX86(adapter->board, &x86); }, false, sim::AdapterCalls::outage(failedCalls));
+    const auto writeX86 = [&] { return CRM_SetBootParamsX86(adapter->board, &x86); };
+    testWithEachCallFailing({.title = "x86", .call = writeX86});
+    testWithEachCallFailing({.title = "x86, each repetition fails too", .call = writeX86, .isLastingFailure = true});
+    testWithEachCallFailing(
+        {.title = "x86, three calls fail in succession", .call = writeX86, .failure = sim::AdapterCalls::outage(3)});
+    testWithEachCallFailing(
+        {.title = "x86, four calls fail in succession", .call = writeX86, .failure = sim::AdapterCalls::outage(4)});
+
     // All missing regions are created by the same code, so x86 settings are sufficient for this adapter.
     if (*GetParam().missingRegions)
         return;
 
     // Write the other kinds of settings, and then the defaults of each kind. One call fails during each write.
-    testWriteWithFailures("OpenBoot", [&] { return RM_SetBootParamsOB(LOCAL_HOST, name, &ob); });
-    testWriteWithFailures("EFI", [&] { return CRM_SetBootParamsEFI_V2(adapter->board, &v2); });
-    testWriteWithFailures("x86 defaults", [&] { return RM_SetBootParamsX86(LOCAL_HOST, name, nullptr); });
-    testWriteWithFailures("OpenBoot defaults", [&] { return RM_SetBootParamsOB(LOCAL_HOST, name, nullptr); });
-    testWriteWithFailures("EFI defaults", [&] { return RM_SetBootParamsEFI_V2(LOCAL_HOST, name, nullptr); });
+    const Write writes[] = {
+        {"OpenBoot", [&] { return RM_SetBootParamsOB(LOCAL_HOST, name, &openBoot); }},
+        {"EFI", [&] { return CRM_SetBootParamsEFI_V2(adapter->board, &efi); }},
+        {"x86 defaults", [&] { return RM_SetBootParamsX86(LOCAL_HOST, name, nullptr); }},
+        {"OpenBoot defaults", [&] { return RM_SetBootParamsOB(LOCAL_HOST, name, nullptr); }},
+        {"EFI defaults", [&] { return RM_SetBootParamsEFI_V2(LOCAL_HOST, name, nullptr); }},
+    };
+    for (const Write& write : writes)
+        testWithEachCallFailing(write);
 }
 
 // Programs change the settings that they have read, and write them back. So a read must never report success with wrong
@@ -171,14 +200,14 @@ TEST_P(BootFailures, ReadsReturnTheRightSettingsOrAFailure)
 
 TEST_P(BootFailures, BusyPortsCanBeReadButNotWritten)
 {
-    RM_BOOT_PARAMS_X86 x86;
-    const AdapterLock lock(adapter->board);
+    const AdapterLock lock(adapter->board);  // now the port is busy for all other callers
     const Contents before = readContents(adapter);
 
+    RM_BOOT_PARAMS_X86 x86;
     EXPECT_EQ(RM_GetBootParamsX86(LOCAL_HOST, name, &x86), RM_STATUS_OK);
     EXPECT_EQ(CRM_SetBootParamsX86(adapter->board, &x86), RM_STATUS_ERROR_HBA_BUSY);
     EXPECT_EQ(RM_SetBootParamsEFI(LOCAL_HOST, name, nullptr), RM_STATUS_ERROR_HBA_BUSY);
-    EXPECT_TRUE(readContents(adapter) == before);
+    EXPECT_TRUE(readContents(adapter) == before) << "nothing must be written";
 }
 
 INSTANTIATE_TEST_SUITE_P(Adapters, BootFailures,

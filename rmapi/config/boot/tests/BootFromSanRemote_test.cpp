@@ -8,10 +8,9 @@ namespace {
 
 constexpr HBA_NAME REMOTE_PORT = {{0x10, 0, 0x02, 0xD0, 0xF0, 0x20, 0, 8}};  // belongs to the family DIREZOV_G6
 
-// The size of a request's header, and the offset of the boot settings in the payload that follows. The names of the
-// port and of the host are before the settings.
-constexpr size_t HEADER_SIZE = 104, RECORD = 32;
-constexpr char GET_BOOT_PARAMS[] = "1e9";  // the number of the request, in hexadecimal
+// A request consists of a header and the payload. The payload begins with the names of the port and of the host. The
+// boot settings follow.
+constexpr size_t HEADER_SIZE = 104, SETTINGS_OFFSET = 32;
 
 class RemoteBoot : public StartedAdapterTest {
 protected:
@@ -19,20 +18,26 @@ protected:
     ~RemoteBoot() override { OOB_RizOBTcpSockUninit(); }
 
     // Writes the settings to a local and to a remote port, and checks that both return the same settings. Returns the
-    // payload of the write request as hexadecimal digits.
+    // payload of the write request.
     template <typename Record>
     std::string writeToBoth(const Record& record, RM_STATUS (*set)(HBA_NAME, HBA_NAME, const Record*),
                             RM_STATUS (*get)(HBA_NAME, HBA_NAME, Record*))
     {
         Record local{}, remote{};
-        agent.sendOrder("normal");
+        agent.replyNormally();  // also clears the list of received requests
         EXPECT_EQ(set(LOCAL_HOST, wwpnOf(port(DIREZOV_G6)), &record), RM_STATUS_OK);
         EXPECT_EQ(set(agent.host(), REMOTE_PORT, &record), RM_STATUS_OK);
         EXPECT_EQ(get(LOCAL_HOST, wwpnOf(port(DIREZOV_G6)), &local), RM_STATUS_OK);
         EXPECT_EQ(get(agent.host(), REMOTE_PORT, &remote), RM_STATUS_OK);
-        EXPECT_EQ(loadLe<uint32_t>(&remote), 1u) << "Configured, the first field, must be 1";
+        EXPECT_EQ(loadLe<uint32_t>(&remote), 1u) << "Configured, the first field of all kinds of settings, must be 1";
         EXPECT_EQ(hexOf(remote), hexOf(local));
-        return formatHex(agent.receivedRequests().at(0).substr(HEADER_SIZE));
+        return agent.receivedRequests().at(0).substr(HEADER_SIZE);
+    }
+
+    // Returns a part of the settings in a payload, as hexadecimal digits.
+    static std::string hexPart(const std::string& payload, size_t offsetInSettings, size_t size)
+    {
+        return formatHex(payload.substr(SETTINGS_OFFSET + offsetInSettings, size));
     }
 
     sim::TestAgent agent{"boot=10.71.0.2"};
@@ -40,58 +45,85 @@ protected:
 
 }  // namespace
 
+// In the payload of a request, all numbers are big-endian.
 TEST_F(RemoteBoot, RemotePortsStoreTheSameSettingsAsLocalPorts)
 {
-    // The payload of each request contains the record in the byte order of the network.
+    // The payload begins with the kind of the settings, and the names of the port and of the host.
     const std::string x86 = writeToBoth(sampleX86(), RM_SetBootParamsX86, RM_GetBootParamsX86);
-    EXPECT_EQ(x86.size() / 2, 492u - HEADER_SIZE);
-    EXPECT_EQ(x86.substr(0, 72),
-              "000000c9000000010000000000000000" + formatHex(REMOTE_PORT) + formatHex(agent.host()) + "00000001");
-    EXPECT_EQ(x86.substr(2 * (RECORD + offsetof(RM_BOOT_PARAMS_X86, BootDevices)), 32),
-              formatHex(FIRST_TARGET) + "000a0bef00000011");
-    const std::string ob = writeToBoth(sampleOpenBoot(), RM_SetBootParamsOB, RM_GetBootParamsOB);
-    EXPECT_EQ(ob.substr(2 * (RECORD + offsetof(RM_BOOT_PARAMS_OB, EightByteLun))), "a8a7a6a5a4a3a2a10000123400000000");
-    EXPECT_EQ(writeToBoth(sampleEfi(), RM_SetBootParamsEFI, RM_GetBootParamsEFI).size() / 2, 544u - HEADER_SIZE);
-    const std::string v2 = writeToBoth(sampleEfiV2(), RM_SetBootParamsEFI_V2, RM_GetBootParamsEFI_V2);
-    EXPECT_EQ(v2.size() / 2, 5792u - HEADER_SIZE);
-    EXPECT_EQ(v2.substr(2 * (RECORD + offsetof(RM_BOOT_PARAMS_EFI_V2, Nvme)), 24), "454d564e0000000200000001");
+    EXPECT_EQ(x86.size(), SETTINGS_OFFSET + sizeof(RM_BOOT_PARAMS_X86));
+    EXPECT_EQ(formatHex(x86.substr(0, SETTINGS_OFFSET)),
+              "000000c9"          // is the same in all requests
+              "00000001"          // x86 settings
+              "0000000000000000"  // unused
+                  + formatHex(REMOTE_PORT) + formatHex(agent.host()));
+    EXPECT_EQ(hexPart(x86, offsetof(RM_BOOT_PARAMS_X86, Configured), 4), "00000001");
+    EXPECT_EQ(hexPart(x86, offsetof(RM_BOOT_PARAMS_X86, BootDevices), sizeof(RM_BOOT_DEVICE_X86)),
+              formatHex(FIRST_TARGET) + "000a0bef" + "00000011");  // WWPN, D_ID, LUN
+
+    // The other kinds of settings follow in the same way. Check some fields of each.
+    const std::string openBoot = writeToBoth(sampleOpenBoot(), RM_SetBootParamsOB, RM_GetBootParamsOB);
+    EXPECT_EQ(hexPart(openBoot, offsetof(RM_BOOT_PARAMS_OB, EightByteLun), std::string::npos),
+              "a8a7a6a5a4a3a2a1"  // EightByteLun is sent as one number
+              "00001234"          // TargetId
+              "00000000");        // reserved
+
+    const std::string efi = writeToBoth(sampleEfi(), RM_SetBootParamsEFI, RM_GetBootParamsEFI);
+    EXPECT_EQ(efi.size(), SETTINGS_OFFSET + sizeof(RM_BOOT_PARAMS_EFI));
+
+    const std::string efiV2 = writeToBoth(sampleEfiV2(), RM_SetBootParamsEFI_V2, RM_GetBootParamsEFI_V2);
+    EXPECT_EQ(efiV2.size(), SETTINGS_OFFSET + sizeof(RM_BOOT_PARAMS_EFI_V2));
+    EXPECT_EQ(hexPart(efiV2, offsetof(RM_BOOT_PARAMS_EFI_V2, Nvme), 12),
+              "454d564e"    // the signature "NVME", sent as a number
+              "00000002"    // version
+              "00000001");  // NVME_Enable
 
     // The NVMe boot devices come back unchanged.
-    RM_BOOT_PARAMS_EFI_V2 read{};
-    ASSERT_EQ(RM_GetBootParamsEFI_V2(agent.host(), REMOTE_PORT, &read), RM_STATUS_OK);
-    EXPECT_EQ(hexOf(read.Nvme), hexOf(sampleEfiV2().Nvme));
+    RM_BOOT_PARAMS_EFI_V2 received{};
+    ASSERT_EQ(RM_GetBootParamsEFI_V2(agent.host(), REMOTE_PORT, &received), RM_STATUS_OK);
+    EXPECT_EQ(hexOf(received.Nvme), hexOf(sampleEfiV2().Nvme));
 }
 
 TEST_F(RemoteBoot, InvalidSettingsAreNotSentAndInvalidRepliesAreRejected)
 {
     // Invalid arguments: no request is sent.
+    constexpr uint32_t X86_TYPE = 1, UNKNOWN_TYPE = 4;
     RM_BOOT_PARAMS_X86 x86 = sampleX86();
-    x86.AutoScan.Value = 4;
+    x86.AutoScan.Value = 4;  // the maximum is 3
     const std::string before = hexOf(x86);
     EXPECT_EQ(RM_SetBootParamsX86(agent.host(), REMOTE_PORT, &x86), RM_STATUS_ERROR_PARAM_VALUE);
     EXPECT_EQ(RM_SetBootParamsX86(agent.host(), REMOTE_PORT, nullptr), RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_EQ(RM_GetBootParamsX86(agent.host(), REMOTE_PORT, nullptr), RM_STATUS_ERROR_INVALID_ARG);
-    EXPECT_EQ(RRM_SetBootParams_V2(agent.host(), REMOTE_PORT, &x86, 4), RM_STATUS_ERROR_INVALID_ARG);
-    EXPECT_EQ(BFS_XfrBootParams(&x86, &x86, 1, 2), RM_STATUS_ERROR_INVALID_ARG);
+    EXPECT_EQ(RRM_SetBootParams_V2(agent.host(), REMOTE_PORT, &x86, UNKNOWN_TYPE), RM_STATUS_ERROR_INVALID_ARG);
+    constexpr int INVALID_SWAP_FLAG = 2;
+    EXPECT_EQ(BFS_XfrBootParams(&x86, &x86, X86_TYPE, INVALID_SWAP_FLAG), RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_TRUE(agent.receivedRequests().empty());
 
-    // A reply that is 4 bytes too short, and two refusals. Each must leave the caller's record unchanged.
-    const std::string shortPayload(2 * (RECORD + sizeof x86 - 4), '1'),
-        refuse = std::string("refuse ") + GET_BOOT_PARAMS;
-    const std::pair<std::string, RM_STATUS> replies[] = {
-        {formatAcceptOrder(GET_BOOT_PARAMS, shortPayload), RM_STATUS_ERROR_BAD_DATA},
-        {refuse + " 9 0 40", RM_STATUS_ERROR_HBA_BUSY},
-        {refuse + " 1 0 0", RM_STATUS_ERROR},
+    // These replies contain no settings. Each must leave the caller's record unchanged.
+    const std::string opcode = opcodes::BOOT_SETTINGS;
+    const std::string shortPayload(SETTINGS_OFFSET + sizeof x86 - 4, '\x11');
+    const struct {
+        const char* title;
+        std::string order;
+        RM_STATUS expectedStatus;
+    } rows[] = {
+        {"the reply is 4 bytes too short", formatAcceptOrder(opcode, formatHex(shortPayload)),
+         RM_STATUS_ERROR_BAD_DATA},
+        // reason, explanation, vendor code
+        {"the agent refuses the request because the port is busy", "refuse " + opcode + " 9 0 40",
+         RM_STATUS_ERROR_HBA_BUSY},
+        {"the agent refuses the request without a vendor code", "refuse " + opcode + " 1 0 0", RM_STATUS_ERROR},
     };
-    for (const auto& [order, status] : replies) {
-        agent.sendOrder("normal");
-        agent.sendOrder(order);
-        EXPECT_EQ(RM_GetBootParamsX86(agent.host(), REMOTE_PORT, &x86), status);
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.title);
+        agent.replyNormally();
+        agent.sendOrder(row.order);
+        EXPECT_EQ(RM_GetBootParamsX86(agent.host(), REMOTE_PORT, &x86), row.expectedStatus);
     }
     EXPECT_EQ(hexOf(x86), before);
 
     // A reply that is longer than the record is accepted.
-    agent.sendOrder(formatAcceptOrder(GET_BOOT_PARAMS, std::string(2 * 9500, '1')));
+    const std::string longPayload(9500, '\x11');
+    agent.sendOrder(formatAcceptOrder(opcode, formatHex(longPayload)));
     EXPECT_EQ(RM_GetBootParamsX86(agent.host(), REMOTE_PORT, &x86), RM_STATUS_OK);
     EXPECT_EQ(x86.BootDevices[7].Lun, 0x11111111u);
 }

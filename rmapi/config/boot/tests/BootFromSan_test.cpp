@@ -7,17 +7,26 @@
 #include "rmapi/config/boot/QualifiedNames.h"
 #include "rmapi/config/boot/tests/BootSamples.h"
 #include "simulation/adapters/Names.h"
+#include "simulation/testing/ChildProcess.h"
 #include "simulation/testing/CtTest.h"
 #include "simulation/testing/LocalAdapters.h"
 #include "simulation/testing/Processes.h"
 
+using testing::AllOf;
+using testing::AnyOf;
 using testing::HasSubstr;
 using testing::Not;
+using testing::StartsWith;
 
 namespace {
 
-constexpr int POINT_TO_POINT = 3;                      // a topology
-constexpr size_t RETRY_TIMER = 203, SPEED_CODE = 206;  // offsets in region 10
+// The regions of an adapter that contain boot settings
+constexpr int X86_REGION = 8, X86_DEVICES_REGION = 9, EFI_REGION = 10;
+constexpr int OPENBOOT_REGION = X86_REGION;  // an adapter has either x86 settings or OpenBoot settings
+constexpr size_t X86_SIZE = 60, OPENBOOT_SIZE = 40, X86_DEVICES_SIZE = 88;
+
+// The WWPNs of the targets as the adapter stores them: the bytes of each word are reversed.
+constexpr char STORED_FIRST_TARGET[] = "0302015007060504", STORED_LAST_TARGET[] = "0b0a09510f0e0d0c";
 
 class BootSettings : public StartedAdapterTest {
 protected:
@@ -30,6 +39,11 @@ protected:
         port.readBlob("region/" + std::to_string(number), content);
         return hexText(content.data(), content.size());
     }
+    // Returns one byte of the EFI region in hexadecimal digits.
+    static std::string readEfiByte(const sim::Port& port, size_t offset)
+    {
+        return readRegion(port, EFI_REGION).substr(2 * offset, 2);
+    }
     // Returns the expected image of a region: the given bytes, followed by zeros up to the size.
     static std::string formatImage(const std::string& digits, size_t size)
     {
@@ -37,6 +51,16 @@ protected:
         content.resize(size);
         return formatHex(content);
     }
+    // Reverses the bytes of each word. Adapters store the OpenBoot settings in this order.
+    static std::string reverseWords(const std::string& digits)
+    {
+        std::string bytes = parseHex(digits);
+        for (size_t i = 0; i + 4 <= bytes.size(); i += 4)
+            std::reverse(bytes.begin() + i, bytes.begin() + i + 4);
+        return formatHex(bytes);
+    }
+
+    // Calls one of the functions RM_GetBootParams...(), and returns the settings.
     template <typename Record>
     static Record read(RM_STATUS (*get)(HBA_NAME, HBA_NAME, Record*), const sim::Port& port)
     {
@@ -45,9 +69,10 @@ protected:
         EXPECT_EQ(get(LOCAL_HOST, wwpnOf(port), &record), RM_STATUS_OK);
         return record;
     }
+    // Checks that this process reads the expected settings. Returns whether a new process reads them too.
     template <typename Record>
-    static bool isReadByAllProcesses(RM_STATUS (*get)(HBA_NAME, HBA_NAME, Record*), const sim::Port& port,
-                                     const Record& expected)
+    static bool areReadByAllProcesses(RM_STATUS (*get)(HBA_NAME, HBA_NAME, Record*), const sim::Port& port,
+                                      const Record& expected)
     {
         EXPECT_EQ(hexOf(read(get, port)), hexOf(expected));
         return runInOtherProcess([&] { return startLocalAdapters() && hexOf(read(get, port)) == hexOf(expected); });
@@ -61,20 +86,37 @@ TEST_F(BootSettings, X86SettingsAreStoredInRegions8And9AndCopiedToEfi)
     const sim::Port& port = this->port(PELLIX);
     RM_BOOT_PARAMS_X86 x86 = sampleX86();
 
-    // A write stores all settings in the regions 8 and 9, and the loop address also in region 0.
+    // The settings and the first boot device are stored in region 8, the other seven devices in region 9, and the loop
+    // address also in region 0.
     ASSERT_EQ(RM_SetBootParamsX86(LOCAL_HOST, wwpnOf(port), &x86), RM_STATUS_OK);
-    EXPECT_EQ(
-        readRegion(port, 8),
-        formatImage("42494f53 c3570000 e8 c9 000000000000 04 0302015007060504 ef0b0a 11 0000000000000000 08", 60));
-    EXPECT_EQ(readRegion(port, 9), formatImage("45585442", 76) + formatImage("0b0a09510f0e0d0c e40d0c fe", 12));
+    const std::string expectedRegion8 = std::string("42494f53")  // signature "BIOS"
+                                        + "c3570000"             // flags
+                                        + "e8"                   // loop address
+                                        + "c9"                   // more flags, AutoScan and topology
+                                        + "000000000000"         // unused
+                                        + "04"                   // retry timer
+                                        + STORED_FIRST_TARGET    // WWPN of the first boot device
+                                        + "ef0b0a"               // D_ID
+                                        + "11"                   // LUN
+                                        + "0000000000000000"     // unused
+                                        + "08";                  // link speed
+    EXPECT_EQ(readRegion(port, X86_REGION), formatImage(expectedRegion8, X86_SIZE));
+    const std::string lastDevice = std::string(STORED_LAST_TARGET) + "e40d0c" + "fe";  // WWPN, D_ID, LUN
+    constexpr size_t SIGNATURE_SIZE = 4, DEVICE_SIZE = 12;
+    EXPECT_EQ(readRegion(port, X86_DEVICES_REGION),
+              formatImage("45585442", SIGNATURE_SIZE + 6 * DEVICE_SIZE) + lastDevice);  // signature "EXTB"
     EXPECT_EQ(sim::flashNames(port).hardAlpa, 0xE8);
-    EXPECT_TRUE(isReadByAllProcesses(RM_GetBootParamsX86, port, x86));
+    EXPECT_TRUE(areReadByAllProcesses(RM_GetBootParamsX86, port, x86)) << "a new process must read the same settings";
 
     // The EFI settings contain the common items and the boot devices.
     const RM_BOOT_PARAMS_EFI efi = read(RM_GetBootParamsEFI, port);
-    EXPECT_EQ(std::tuple(efi.Configured, efi.BootFromSanEnabled.Value, efi.LinkSpeed.Value, efi.Topology.Value,
-                         efi.PlogiRetryTimer.Value, efi.DefaultAlpa.Value, efi.MaxLunsPerTarget.Value),
-              std::tuple(1u, 1, 8, 1, 3, 0xE8, 256));
+    EXPECT_EQ(efi.Configured, 1u);
+    EXPECT_EQ(efi.BootFromSanEnabled.Value, x86.BootFromSanEnabled.Value);
+    EXPECT_EQ(efi.LinkSpeed.Value, x86.LinkSpeed.Value);
+    EXPECT_EQ(efi.Topology.Value, x86.Topology.Value);
+    EXPECT_EQ(efi.PlogiRetryTimer.Value, x86.PlogiRetryTimer.Value);
+    EXPECT_EQ(efi.DefaultAlpa.Value, x86.DefaultAlpa.Value);
+    EXPECT_EQ(efi.MaxLunsPerTarget.Value, 256) << "the default, because x86 settings have no such limit";
     EXPECT_EQ(hexOf(efi.BootDevices[7]),
               hexOf(RM_BOOT_DEVICE_EFI{.TargetWwpn = LAST_TARGET, .TargetDid = 0x0C0DE4, .Lun = 0xFE}));
 
@@ -82,7 +124,12 @@ TEST_F(BootSettings, X86SettingsAreStoredInRegions8And9AndCopiedToEfi)
     BFS_InitBootStructX86(&x86);
     x86.Configured = x86.AdapterBootEnabled.Value = x86.EnvVarEnabled.Value = x86.SpinupDelayEnabled.Value = 1;
     ASSERT_EQ(RM_SetBootParamsX86(LOCAL_HOST, wwpnOf(port), &x86), RM_STATUS_OK);
-    EXPECT_EQ(readRegion(port, 8), formatImage("42494f53 02200000 00 10", 60));
+    EXPECT_EQ(readRegion(port, X86_REGION),
+              formatImage("42494f53"  // signature "BIOS"
+                          "02200000"  // flags: EnvVarEnabled, and a bit that is always set
+                          "00"        // loop address
+                          "10",       // more flags: SpinupDelayEnabled
+                          X86_SIZE));
     EXPECT_EQ(hexOf(read(RM_GetBootParamsX86, port)), hexOf(x86));
 }
 
@@ -91,22 +138,35 @@ TEST_F(BootSettings, EfiSettingsAreStoredInRegion10AndCopiedToX86)
     const sim::Port& port = this->port(PELLIX);
     const RM_BOOT_PARAMS_X86 before = sampleX86();
     RM_BOOT_PARAMS_EFI efi = sampleEfi();
-    efi.FABLEnabled.Value = BOOT_NOT_APPLICABLE;
+    efi.FABLEnabled.Value = BOOT_NOT_APPLICABLE;  // this adapter does not have the setting
     ASSERT_EQ(RM_SetBootParamsX86(LOCAL_HOST, wwpnOf(port), &before), RM_STATUS_OK);
 
+    // Region 10 consists of a signature, eight boot devices and the settings.
     ASSERT_EQ(RM_SetBootParamsEFI(LOCAL_HOST, wwpnOf(port), &efi), RM_STATUS_OK);
-    EXPECT_EQ(readRegion(port, 10), formatImage("45464942 0b0a09510f0e0d0c 01ff000000000000 e00201 03", 172) +
-                                        formatImage("0302015007060504 0022000000000000 000000 01", 24) +
-                                        formatImage("e1000000 2103 00 01 03 7b 03", 60));
-    EXPECT_TRUE(isReadByAllProcesses(RM_GetBootParamsEFI, port, efi));
+    constexpr size_t SIGNATURE_SIZE = 4, DEVICE_SIZE = 24, SETTINGS_SIZE = 60;
+    const std::string signature = "45464942";  // "EFIB"
+    // WWPN, LUN, D_ID, and which of WWPN (1) and D_ID (2) are given
+    const std::string firstDevice = std::string(STORED_LAST_TARGET) + "01ff000000000000" + "e00201" + "03",
+                      lastDevice = std::string(STORED_FIRST_TARGET) + "0022000000000000" + "000000" + "01";
+    EXPECT_EQ(readRegion(port, EFI_REGION), formatImage(signature + firstDevice, SIGNATURE_SIZE + 7 * DEVICE_SIZE) +
+                                                formatImage(lastDevice, DEVICE_SIZE) +
+                                                formatImage("e1000000"  // flags and BootTargetScan
+                                                            "2103"      // MaxLunsPerTarget
+                                                            "00"        // unused
+                                                            "01"        // retry timer
+                                                            "03"        // topology
+                                                            "7b"        // reset delay
+                                                            "03",       // link speed
+                                                            SETTINGS_SIZE));
+    EXPECT_TRUE(areReadByAllProcesses(RM_GetBootParamsEFI, port, efi)) << "a new process must read the same settings";
 
     // The x86 settings change only in the common items and in the boot devices.
     RM_BOOT_PARAMS_X86 x86 = before;
-    x86.LinkSpeed.Value = 4;
-    x86.Topology.Value = 2;
-    x86.PlogiRetryTimer.Value = 1;
-    x86.DefaultAlpa.Value = 0xE2;
-    x86.BootDevices[0] = {.TargetWwpn = LAST_TARGET, .TargetDid = 0x0102E0, .Lun = 0xFF};
+    x86.LinkSpeed.Value = efi.LinkSpeed.Value;
+    x86.Topology.Value = efi.Topology.Value;
+    x86.PlogiRetryTimer.Value = efi.PlogiRetryTimer.Value;
+    x86.DefaultAlpa.Value = efi.DefaultAlpa.Value;
+    x86.BootDevices[0] = {.TargetWwpn = LAST_TARGET, .TargetDid = 0x0102E0, .Lun = 0xFF};  // low byte of the EFI LUN
     x86.BootDevices[7] = {.TargetWwpn = FIRST_TARGET, .TargetDid = 0, .Lun = 0x22};
     EXPECT_EQ(hexOf(read(RM_GetBootParamsX86, port)), hexOf(x86));
 }
@@ -133,16 +193,31 @@ TEST_F(BootSettings, OpenBootSettingsReplaceX86Settings)
 {
     const sim::Port& port = this->port(DIREZOV_G5);
     const RM_BOOT_PARAMS_X86 x86 = sampleX86();
-    const RM_BOOT_PARAMS_OB ob = sampleOpenBoot();
+    const RM_BOOT_PARAMS_OB openBoot = sampleOpenBoot();
 
+    // The adapter has x86 settings, and so it has no OpenBoot settings.
     ASSERT_EQ(RM_SetBootParamsX86(LOCAL_HOST, wwpnOf(port), &x86), RM_STATUS_OK);
     EXPECT_EQ(read(RM_GetBootParamsOB, port).Configured, 0u);
 
-    ASSERT_EQ(RM_SetBootParamsOB(LOCAL_HOST, wwpnOf(port), &ob), RM_STATUS_OK);
-    EXPECT_EQ(
-        readRegion(port, 8),
-        formatImage("4e45504f 00000184 340801e4 00000112 02015002 06050403 0bef1107 a3a2a10a a7a6a5a4 000004a8", 40));
-    EXPECT_TRUE(isReadByAllProcesses(RM_GetBootParamsOB, port, ob));
+    // After a write of OpenBoot settings, the adapter has no x86 settings any more.
+    ASSERT_EQ(RM_SetBootParamsOB(LOCAL_HOST, wwpnOf(port), &openBoot), RM_STATUS_OK);
+    EXPECT_EQ(readRegion(port, OPENBOOT_REGION), reverseWords("4f50454e"          // signature "OPEN"
+                                                              "84010000"          // flags
+                                                              "e4"                // loop address
+                                                              "01"                // BootFromSanEnabled
+                                                              "08"                // topology
+                                                              "3412"              // TargetId
+                                                              "01"                // SfsEnabled
+                                                              "0000"              // unused
+                                                              "02"                // retry timer
+                                                              "5001020304050607"  // WWPN of the target
+                                                              "11"                // LUN
+                                                              "ef0b0a"            // D_ID
+                                                              "a1a2a3a4a5a6a7a8"  // EightByteLun
+                                                              "04"                // link speed
+                                                              "0000"));           // unused
+    EXPECT_TRUE(areReadByAllProcesses(RM_GetBootParamsOB, port, openBoot))
+        << "a new process must read the same settings";
     EXPECT_EQ(read(RM_GetBootParamsX86, port).Configured, 0u);
 }
 
@@ -153,63 +228,90 @@ TEST_F(BootSettings, NvmeDevicesAreStoredInAnObject)
     port.changeSetting("object-activation", "1");
 
     // Without an object, the list of devices is empty.
-    EXPECT_EQ(hexOf(read(RM_GetBootParamsEFI_V2, port).Nvme), formatImage("4e564d45", sizeof(EFI_NVME_STRUCT)));
+    const std::string signature = "4e564d45";  // "NVME"
+    EXPECT_EQ(hexOf(read(RM_GetBootParamsEFI_V2, port).Nvme), formatImage(signature, sizeof(EFI_NVME_STRUCT)));
 
-    // The adapter stores the port names in another byte order.
-    RM_BOOT_PARAMS_EFI_V2 v2 = sampleEfiV2();
-    v2.Efi.Topology.Value = POINT_TO_POINT;
-    v2.Efi.DefaultAlpa.Value = v2.Efi.ResetDelayTimer.Value = BOOT_NOT_APPLICABLE;
-    ASSERT_EQ(RM_SetBootParamsEFI_V2(LOCAL_HOST, wwpnOf(port), &v2), RM_STATUS_OK);
+    // A write stores the devices. The beginning of the object contains the first device.
+    RM_BOOT_PARAMS_EFI_V2 settings = sampleEfiV2();
+    settings.Efi.Topology.Value = POINT_TO_POINT;  // this adapter supports no other topology
+    settings.Efi.DefaultAlpa.Value = settings.Efi.ResetDelayTimer.Value = BOOT_NOT_APPLICABLE;
+    ASSERT_EQ(RM_SetBootParamsEFI_V2(LOCAL_HOST, wwpnOf(port), &settings), RM_STATUS_OK);
     uint8_t object[sizeof(EFI_NVME_STRUCT)];
     uint32_t size = 0;
     ASSERT_EQ(SLI_CFG_ReadObject(port->board, "/xrom/nvme.cfg", object, sizeof object, &size), RM_STATUS_OK);
-    EXPECT_EQ(hexText(object, 42),
-              formatImage(
-                  "4e564d45 02000000 01000000 0302015007060504 0b0a09510f0e0d0c 04030201 0605 07000000 6e716e2e", 42));
-    EXPECT_TRUE(isReadByAllProcesses(RM_GetBootParamsEFI_V2, port, v2));
+    const std::string expectedBeginning = signature + "02000000"  // version
+                                          + "01000000"            // NVME_Enable
+                                          + STORED_FIRST_TARGET   // NVME_WWPN
+                                          + STORED_LAST_TARGET    // NVME_WWNN
+                                          + "04030201"            // NVME_DeviceId
+                                          + "0605"                // reserved
+                                          + "07000000"            // NameSpaceID
+                                          + "6e716e2e";           // HostNQN, which begins with "nqn."
+    EXPECT_EQ(hexText(object, sizeof object).substr(0, expectedBeginning.size()), expectedBeginning);
+    EXPECT_TRUE(areReadByAllProcesses(RM_GetBootParamsEFI_V2, port, settings))
+        << "a new process must read the same settings";
 
-    // This adapter cannot boot from NVMe devices. Its settings must be corrected before they are written.
-    v2 = read(RM_GetBootParamsEFI_V2, this->port(DIREZOV_G5));
-    EXPECT_EQ(v2.Nvme.NVME_Enable, BOOT_NOT_APPLICABLE);
-    v2.Efi.MaxLunsPerTarget.Value = 1;
-    EXPECT_EQ(RM_SetBootParamsEFI_V2(LOCAL_HOST, wwpnOf(this->port(DIREZOV_G5)), &v2), RM_STATUS_ERROR_PARAM_VALUE);
+    // This adapter cannot boot from NVMe devices. So NVME_Enable is BOOT_NOT_APPLICABLE, which is not accepted in a
+    // write.
+    const sim::Port& portWithoutNvme = this->port(DIREZOV_G5);
+    settings = read(RM_GetBootParamsEFI_V2, portWithoutNvme);
+    EXPECT_EQ(settings.Nvme.NVME_Enable, BOOT_NOT_APPLICABLE);
+    settings.Efi.MaxLunsPerTarget.Value = 1;
+    EXPECT_EQ(RM_SetBootParamsEFI_V2(LOCAL_HOST, wwpnOf(portWithoutNvme), &settings), RM_STATUS_ERROR_PARAM_VALUE);
 }
 
 TEST_F(BootSettings, EachFamilyHasOnlyTheSettingsThatApplyToIt)
 {
-    // The settings that are read after sampleEfi() was written. `speedCode` is the code for 4 Gbit/s in region 10.
+    // What each adapter reports after the settings of sampleEfi() have been written to it.
     constexpr int NONE = BOOT_NOT_APPLICABLE;
     const struct {
-        uint16_t family;
-        int bootEnabled, speed, topology, alPa, resetDelay, fabricAssigned;
-        const char* speedCode;
+        uint16_t adapter;
+        int bootEnabled = 0;
+        int speed = 4;
+        int topology = LOOP;
+        int loopAddress = 0xE2;
+        int resetDelay = 0x7B;
+        int fabricAssignsLun = 1;
+        const char* storedSpeed = "04";  // the code for 4 Gbit/s in region 10
     } cases[] = {
-        {PELLIX, 0, 4, 2, 0xE2, 0x7B, NONE, "03"},           {CASKEL, 0, 4, 2, 0xE2, 0x7B, NONE, "04"},
-        {DIREZOV_G5, 0, 4, 2, 0xE2, NONE, 1, "04"},          {DIREZOV_G6, 0, 4, POINT_TO_POINT, NONE, NONE, 1, "04"},
-        {ZEVUDE, 0, 4, POINT_TO_POINT, NONE, NONE, 1, "04"}, {DIREZOV_FCOE, 0, 4, 2, NONE, NONE, 1, "04"},
-        {BRONDEL_FCOE, 1, NONE, NONE, NONE, 0x7B, 1, "04"},
+        // Older adapters do not support a boot LUN that the fabric assigns. One family has its own speed codes.
+        {.adapter = PELLIX, .fabricAssignsLun = NONE, .storedSpeed = "03"},
+        {.adapter = CASKEL, .fabricAssignsLun = NONE},
+        // Newer adapters have no reset delay. The newest support only point-to-point links, without a loop address.
+        {.adapter = DIREZOV_G5, .resetDelay = NONE},
+        {.adapter = DIREZOV_G6, .topology = POINT_TO_POINT, .loopAddress = NONE, .resetDelay = NONE},
+        {.adapter = ZEVUDE, .topology = POINT_TO_POINT, .loopAddress = NONE, .resetDelay = NONE},
+        {.adapter = DIREZOV_FCOE, .loopAddress = NONE, .resetDelay = NONE},
+        // This converged adapter has no settings for the link, and its boot code is always enabled.
+        {.adapter = BRONDEL_FCOE, .bootEnabled = 1, .speed = NONE, .topology = NONE, .loopAddress = NONE},
     };
-    for (const auto& each : cases) {
-        SCOPED_TRACE(testing::Message() << std::hex << each.family);
-        const sim::Port& port = this->port(each.family);
+    for (const auto& row : cases) {
+        const sim::Port& port = this->port(row.adapter);
+        SCOPED_TRACE(port->modelDescription);
 
         // A new adapter has no settings, but what it reports can be written back.
         RM_BOOT_PARAMS_EFI efi = read(RM_GetBootParamsEFI, port);
         const RM_BOOT_PARAMS_X86 x86 = read(RM_GetBootParamsX86, port);
-        const RM_BOOT_PARAMS_OB ob = read(RM_GetBootParamsOB, port);
-        EXPECT_EQ(efi.Configured + x86.Configured + ob.Configured, 0u);
+        const RM_BOOT_PARAMS_OB openBoot = read(RM_GetBootParamsOB, port);
+        EXPECT_EQ(efi.Configured, 0u);
+        EXPECT_EQ(x86.Configured, 0u);
+        EXPECT_EQ(openBoot.Configured, 0u);
         EXPECT_EQ(RM_SetBootParamsEFI(LOCAL_HOST, wwpnOf(port), &efi), RM_STATUS_OK);
         EXPECT_EQ(RM_SetBootParamsX86(LOCAL_HOST, wwpnOf(port), &x86), RM_STATUS_OK);
-        EXPECT_EQ(RM_SetBootParamsOB(LOCAL_HOST, wwpnOf(port), &ob), RM_STATUS_OK);
+        EXPECT_EQ(RM_SetBootParamsOB(LOCAL_HOST, wwpnOf(port), &openBoot), RM_STATUS_OK);
 
+        // Write the sample. CRM_SetBootParamsEFI() does not check whether the settings apply to the adapter.
+        constexpr size_t SPEED_OFFSET = 206;
         efi = sampleEfi();
         ASSERT_EQ(CRM_SetBootParamsEFI(port->board, &efi), RM_STATUS_OK);
-        EXPECT_EQ(readRegion(port, 10).substr(2 * SPEED_CODE, 2), each.speedCode);
+        EXPECT_EQ(readEfiByte(port, SPEED_OFFSET), row.storedSpeed);
         efi = read(RM_GetBootParamsEFI, port);
-        EXPECT_EQ(
-            std::tuple(efi.AdapterBootEnabled.Value, efi.LinkSpeed.Value, efi.Topology.Value, efi.DefaultAlpa.Value,
-                       efi.ResetDelayTimer.Value, efi.FABLEnabled.Value),
-            std::tuple(each.bootEnabled, each.speed, each.topology, each.alPa, each.resetDelay, each.fabricAssigned));
+        EXPECT_EQ(efi.AdapterBootEnabled.Value, row.bootEnabled);
+        EXPECT_EQ(efi.LinkSpeed.Value, row.speed);
+        EXPECT_EQ(efi.Topology.Value, row.topology);
+        EXPECT_EQ(efi.DefaultAlpa.Value, row.loopAddress);
+        EXPECT_EQ(efi.ResetDelayTimer.Value, row.resetDelay);
+        EXPECT_EQ(efi.FABLEnabled.Value, row.fabricAssignsLun);
 
         // All kinds of settings report whether the boot code is enabled.
         efi.AdapterBootEnabled.Value = 1;
@@ -220,47 +322,55 @@ TEST_F(BootSettings, EachFamilyHasOnlyTheSettingsThatApplyToIt)
     }
 }
 
+// Region 0 contains the port names and the loop address. A failure while it is written could damage the names.
 TEST_F(BootSettings, RegionWithNamesIsWrittenOnlyIfTheLoopAddressChanges)
 {
-    constexpr int WRITE_NV_PARAMETERS = 0x03;  // the mailbox command that writes port names and loop address
+    constexpr int WRITE_NV_PARAMETERS = 0x03;  // the mailbox command that writes region 0
     const sim::Port& port = this->port(DIREZOV_G5);
-    const sim::NvParameters own = sim::flashNames(port);
     RM_BOOT_PARAMS_X86 x86 = read(RM_GetBootParamsX86, port);
-    sim::writeVolatileNames(port, {.wwpn = {0x10, 0, 9}, .wwnn = {0x20, 0, 9}, .hardAlpa = 0x17});
-    EXPECT_EQ(read(RM_GetBootParamsX86, port).DefaultAlpa.Value, own.hardAlpa);
-    // Returns the status of the write, and how often the names were written.
-    const auto writeLoopAddress = [&](int32_t alPa) {
-        x86.DefaultAlpa.Value = alPa;
-        const RM_STATUS status = RM_SetBootParamsX86(LOCAL_HOST, wwpnOf(port), &x86);
-        return std::pair(status, sim::callCount(port->board, "", WRITE_NV_PARAMETERS));
+    // Returns the status of the write.
+    const auto writeLoopAddress = [&](int32_t loopAddress) {
+        x86.DefaultAlpa.Value = loopAddress;
+        return RM_SetBootParamsX86(LOCAL_HOST, wwpnOf(port), &x86);
     };
-    EXPECT_EQ(writeLoopAddress(own.hardAlpa), std::pair(RM_STATUS_OK, 0u));
-    EXPECT_EQ(writeLoopAddress(BOOT_NOT_APPLICABLE), std::pair(RM_STATUS_OK, 0u));
 
-    // Without region 0, only the temporary names can be read. They must not be written to flash.
+    // The port uses volatile names with another loop address. The address in flash is the one that counts.
+    const int32_t loopAddressInFlash = sim::flashNames(port).hardAlpa;
+    sim::writeVolatileNames(port, {.wwpn = {0x10, 0, 9}, .wwnn = {0x20, 0, 9}, .hardAlpa = 0x17});
+    EXPECT_EQ(read(RM_GetBootParamsX86, port).DefaultAlpa.Value, loopAddressInFlash);
+    EXPECT_EQ(writeLoopAddress(loopAddressInFlash), RM_STATUS_OK);
+    EXPECT_EQ(writeLoopAddress(BOOT_NOT_APPLICABLE), RM_STATUS_OK);
+    EXPECT_EQ(sim::callCount(port->board, "", WRITE_NV_PARAMETERS), 0u) << "the address in flash has not changed";
+
+    // Without region 0, only the volatile names can be read. They must not be written to flash.
     port.changeSetting("missing-regions", "0");
-    const std::string before = readRegion(port, 8) + readRegion(port, 10);
+    const std::string before = readRegion(port, X86_REGION) + readRegion(port, EFI_REGION);
     x86.AutoScan.Value = 1;
-    EXPECT_EQ(writeLoopAddress(0x23), std::pair(RM_STATUS_ERROR_REGION_UNREADABLE, 0u));
-    EXPECT_EQ(readRegion(port, 8) + readRegion(port, 10), before);
+    EXPECT_EQ(writeLoopAddress(0x23), RM_STATUS_ERROR_REGION_UNREADABLE);
+    EXPECT_EQ(sim::callCount(port->board, "", WRITE_NV_PARAMETERS), 0u);
+    EXPECT_EQ(readRegion(port, X86_REGION) + readRegion(port, EFI_REGION), before);
 }
 
 TEST_F(BootSettings, MissingBootRegionsAreCreated)
 {
     const sim::Port& port = this->port(DIREZOV_G6);
-    // The memory of the adapter says where the regions are in flash.
-    const uint32_t list = 0x8000, firstProgram[] = {0x79C, 0, 0x120000};
-    port.writeBlob("memory/0000079c", &list, sizeof list);
-    port.writeBlob("memory/00008000", firstProgram, sizeof firstProgram);
     port.changeSetting("missing-regions", "8 10");
+
+    // The memory of the adapter has a list of the programs in flash. The address of the first program shows where the
+    // regions must be created. The list head at 0x79C points to the first node, at 0x8000.
+    const uint32_t listHead = 0x8000;
+    const uint32_t firstNode[] = {0x79C, 0, 0x120000};  // next node (the head again), unused, address of the program
+    port.writeBlob("memory/0000079c", &listHead, sizeof listHead);
+    port.writeBlob("memory/00008000", firstNode, sizeof firstNode);
+
     RM_BOOT_PARAMS_X86 x86 = sampleX86();
     x86.Topology.Value = POINT_TO_POINT;
     x86.DefaultAlpa.Value = BOOT_NOT_APPLICABLE;
-
     EXPECT_EQ(read(RM_GetBootParamsX86, port).Configured, 0u);
     EXPECT_EQ(RM_SetBootParamsX86(LOCAL_HOST, wwpnOf(port), &x86), RM_STATUS_OK);
     EXPECT_EQ(hexOf(read(RM_GetBootParamsX86, port)), hexOf(x86));
-    EXPECT_EQ(read(RM_GetBootParamsEFI, port).BootDevices[7].TargetWwpn, LAST_TARGET);
+    EXPECT_EQ(read(RM_GetBootParamsEFI, port).BootDevices[7].TargetWwpn, LAST_TARGET)
+        << "the EFI region must have been created as well";
 }
 
 TEST_F(BootSettings, SilvarAdaptersCopySettingsOnlyFromEfiToX86)
@@ -269,10 +379,10 @@ TEST_F(BootSettings, SilvarAdaptersCopySettingsOnlyFromEfiToX86)
     const RM_BOOT_PARAMS_X86 x86 = sampleX86();
     const RM_BOOT_PARAMS_EFI efi = sampleEfi();
     EXPECT_EQ(RM_SetBootParamsX86(LOCAL_HOST, wwpnOf(port), &x86), RM_STATUS_OK);
-    EXPECT_EQ(readRegion(port, 10), "");
+    EXPECT_EQ(readRegion(port, EFI_REGION), "") << "the region must not be written";
 
     EXPECT_EQ(RM_SetBootParamsEFI(LOCAL_HOST, wwpnOf(port), &efi), RM_STATUS_OK);
-    EXPECT_EQ(read(RM_GetBootParamsX86, port).LinkSpeed.Value, 4);
+    EXPECT_EQ(read(RM_GetBootParamsX86, port).LinkSpeed.Value, efi.LinkSpeed.Value);
 }
 
 TEST_F(BootSettings, SettingsThatTheAdapterCannotChangeDoNotPreventOthers)
@@ -293,60 +403,84 @@ TEST_F(BootSettings, SettingsThatTheAdapterCannotChangeDoNotPreventOthers)
 TEST_F(BootSettings, InvalidValuesAreRejectedBeforeAnythingIsWritten)
 {
     const sim::Port& port = this->port(PELLIX);
-    // Writes a sample with one change, and returns the status.
-    const auto writeChanged = [&](auto record, auto set, auto change) {
-        change(record);
-        return set(LOCAL_HOST, wwpnOf(port), &record);
-    };
-#define X86(change) writeChanged(sampleX86(), RM_SetBootParamsX86, [](auto& r) { change; })
-#define OB(change) writeChanged(sampleOpenBoot(), RM_SetBootParamsOB, [](auto& r) { change; })
-#define EFI(change) writeChanged(sampleEfiV2(), RM_SetBootParamsEFI_V2, [](auto& r) { change; })
-    const RM_STATUS rejected[] = {
-        X86(r.AdapterBootEnabled.Value = -1),
-        X86(r.AutoScan.Value = 4),
-        X86(r.BootDevices[7].Lun = 256),
-        X86(r.BootDevices[3].TargetDid = 0x010203),
-        X86(r.DefaultAlpa.Value = 0x1EF),
-        X86(r.LinkSpeed.Value = 16),
-        X86(r.Topology.Value = 4),
-        OB(r.TargetId = 0x10000),
-        OB(r.TargetDid = 3),
-        EFI(r.Efi.MaxLunsPerTarget.Value = 0),
-        EFI(r.Efi.MaxLunsPerTarget.Value = 4097),
-        EFI(r.Efi.BootTargetScan.Value = 5),
-        EFI(r.Efi.ResetDelayTimer.Value = 256),
-        EFI(r.Efi.BootDevices[5].TargetDid = 5),
-        EFI(strcpy(r.Nvme.BootDevices[2].SubNQN, "a blank")),
-        EFI(memset(r.Nvme.BootDevices[7].SubNQN, 'a', 224)),
-        EFI(memset(r.Nvme.BootDevices[7].SubNQN, 'a', 256)),
-    };
-    EXPECT_THAT(rejected, testing::Each(RM_STATUS_ERROR_PARAM_VALUE));
-    EXPECT_EQ(readRegion(port, 8) + readRegion(port, 10), "");
 
-    // Without a loop address, speed and topology are not checked. The longest valid NQN has 223 characters.
-    EXPECT_EQ(X86(r.DefaultAlpa.Value = BOOT_NOT_APPLICABLE; r.LinkSpeed.Value = 5; r.Topology.Value = 9),
+    // These functions change one value of the valid sample settings, and return the status of the write.
+    const auto writeX86 = [&](auto change) {
+        RM_BOOT_PARAMS_X86 x86 = sampleX86();
+        change(x86);
+        return RM_SetBootParamsX86(LOCAL_HOST, wwpnOf(port), &x86);
+    };
+    const auto writeOpenBoot = [&](auto change) {
+        RM_BOOT_PARAMS_OB openBoot = sampleOpenBoot();
+        change(openBoot);
+        return RM_SetBootParamsOB(LOCAL_HOST, wwpnOf(port), &openBoot);
+    };
+    const auto writeEfi = [&](auto change) {
+        RM_BOOT_PARAMS_EFI_V2 efi = sampleEfiV2();
+        change(efi.Efi);
+        return RM_SetBootParamsEFI_V2(LOCAL_HOST, wwpnOf(port), &efi);
+    };
+    // Sets the qualified name (NQN) of an NVMe boot device. A name of 256 characters has no terminating zero.
+    const auto writeNqn = [&](int device, const std::string& name) {
+        RM_BOOT_PARAMS_EFI_V2 efi = sampleEfiV2();
+        memcpy(efi.Nvme.BootDevices[device].SubNQN, name.data(), name.size());
+        return RM_SetBootParamsEFI_V2(LOCAL_HOST, wwpnOf(port), &efi);
+    };
+
+    // In the addresses (TargetDid), the last byte must be a valid loop address. 3 and 5 are not valid.
+    constexpr RM_STATUS REJECTED = RM_STATUS_ERROR_PARAM_VALUE;
+    EXPECT_EQ(writeX86([](auto& x86) { x86.AdapterBootEnabled.Value = -1; }), REJECTED);
+    EXPECT_EQ(writeX86([](auto& x86) { x86.AutoScan.Value = 4; }), REJECTED) << "the maximum is 3";
+    EXPECT_EQ(writeX86([](auto& x86) { x86.BootDevices[7].Lun = 256; }), REJECTED) << "the maximum is 255";
+    EXPECT_EQ(writeX86([](auto& x86) { x86.BootDevices[3].TargetDid = 0x010203; }), REJECTED);
+    EXPECT_EQ(writeX86([](auto& x86) { x86.DefaultAlpa.Value = 0x1EF; }), REJECTED) << "must fit into a byte";
+    EXPECT_EQ(writeX86([](auto& x86) { x86.LinkSpeed.Value = 16; }), REJECTED) << "the port has 8 Gbit/s";
+    EXPECT_EQ(writeX86([](auto& x86) { x86.Topology.Value = 4; }), REJECTED) << "the maximum is 3";
+    EXPECT_EQ(writeOpenBoot([](auto& openBoot) { openBoot.TargetId = 0x10000; }), REJECTED) << "the maximum is 0xFFFF";
+    EXPECT_EQ(writeOpenBoot([](auto& openBoot) { openBoot.TargetDid = 3; }), REJECTED);
+    EXPECT_EQ(writeEfi([](auto& efi) { efi.MaxLunsPerTarget.Value = 0; }), REJECTED) << "the minimum is 1";
+    EXPECT_EQ(writeEfi([](auto& efi) { efi.MaxLunsPerTarget.Value = 4097; }), REJECTED) << "the maximum is 4096";
+    EXPECT_EQ(writeEfi([](auto& efi) { efi.BootTargetScan.Value = 5; }), REJECTED) << "the maximum is 4";
+    EXPECT_EQ(writeEfi([](auto& efi) { efi.ResetDelayTimer.Value = 256; }), REJECTED) << "the maximum is 255";
+    EXPECT_EQ(writeEfi([](auto& efi) { efi.BootDevices[5].TargetDid = 5; }), REJECTED);
+    EXPECT_EQ(writeNqn(2, "a blank"), REJECTED);
+    EXPECT_EQ(writeNqn(7, std::string(224, 'a')), REJECTED) << "the longest valid name has 223 characters";
+    EXPECT_EQ(writeNqn(7, std::string(256, 'a')), REJECTED);
+    EXPECT_EQ(readRegion(port, X86_REGION) + readRegion(port, EFI_REGION), "") << "nothing must be written";
+
+    // Without a loop address, speed and topology are not checked.
+    EXPECT_EQ(writeX86([](auto& x86) {
+                  x86.DefaultAlpa.Value = BOOT_NOT_APPLICABLE;
+                  x86.LinkSpeed.Value = 5;
+                  x86.Topology.Value = 9;
+              }),
               RM_STATUS_OK);
-    EXPECT_EQ(EFI(memset(r.Nvme.BootDevices[7].SubNQN, 'a', 223)), RM_STATUS_OK);
-    EXPECT_EQ(EFI(r.Efi.DevicePathSelection.Value = BOOT_NOT_APPLICABLE), RM_STATUS_OK);
+    EXPECT_EQ(writeNqn(7, std::string(223, 'a')), RM_STATUS_OK);
+    EXPECT_EQ(writeEfi([](auto& efi) { efi.DevicePathSelection.Value = BOOT_NOT_APPLICABLE; }), RM_STATUS_OK);
 
-    // The first two calls name a port that does not exist.
-    const RM_BOOT_PARAMS_OB ob = sampleOpenBoot();
-    EXPECT_EQ(LRM_SetBootParamsOB(FIRST_TARGET, &ob), RM_STATUS_ERROR_INVALID_HANDLE);
-    EXPECT_EQ(LRM_GetBootParamsX86(FIRST_TARGET, nullptr), RM_STATUS_ERROR_INVALID_HANDLE);
+    // A port that does not exist is reported before other arguments are checked.
+    const HBA_NAME unknownPort = FIRST_TARGET;
+    const RM_BOOT_PARAMS_OB openBoot = sampleOpenBoot();
+    EXPECT_EQ(LRM_SetBootParamsOB(unknownPort, &openBoot), RM_STATUS_ERROR_INVALID_HANDLE);
+    EXPECT_EQ(LRM_GetBootParamsX86(unknownPort, nullptr), RM_STATUS_ERROR_INVALID_HANDLE);
     EXPECT_EQ(CRM_ValidateNQN(nullptr), RM_STATUS_ERROR_INVALID_ARG);
 }
 
-TEST_F(BootSettings, SpeedsAreCheckedAgainstThoseOfThePort)
+TEST_F(BootSettings, ASpeedIsValidOnlyIfThePortSupportsIt)
 {
+    // If the supported speeds are unknown, all Fibre Channel speeds up to 16 Gbit/s are accepted.
+    // Masks of supported speeds, as the HBA API defines them
     constexpr int SUPPORTS_8_AND_16 = 0x30, SUPPORTS_256 = 0x200, SUPPORTS_ALL = 0xFFF, UNKNOWN = -1;
+    constexpr int AUTOMATIC = 0;
     const struct {
-        int supported, speed;
-        RM_STATUS status;
+        int supportedSpeeds;
+        int speed;  // in Gbit/s
+        RM_STATUS expectedStatus;
     } cases[] = {
         {UNKNOWN, 16, RM_STATUS_OK},
         {UNKNOWN, 32, RM_STATUS_ERROR},
         {UNKNOWN, 3, RM_STATUS_ERROR},
-        {SUPPORTS_8_AND_16, 0, RM_STATUS_OK},  // automatic
+        {SUPPORTS_8_AND_16, AUTOMATIC, RM_STATUS_OK},
         {SUPPORTS_8_AND_16, 8, RM_STATUS_OK},
         {SUPPORTS_8_AND_16, 4, RM_STATUS_ERROR_PARAM_VALUE},
         {SUPPORTS_8_AND_16, 32, RM_STATUS_ERROR_PARAM_VALUE},
@@ -354,34 +488,50 @@ TEST_F(BootSettings, SpeedsAreCheckedAgainstThoseOfThePort)
         {SUPPORTS_ALL, 10, RM_STATUS_ERROR_PARAM_VALUE},  // not a speed of Fibre Channel
     };
     for (const auto& row : cases)
-        EXPECT_EQ(ValidateLinkSpeed(row.supported, row.speed), row.status) << row.supported << " " << row.speed;
+        EXPECT_EQ(ValidateLinkSpeed(row.supportedSpeeds, row.speed), row.expectedStatus)
+            << row.speed << " Gbit/s, supported speeds: " << row.supportedSpeeds;
 
-    EXPECT_EQ(GetSupportedLinkSpeedv2(FIRST_TARGET), UNKNOWN) << "there is no such port";
+    const HBA_NAME unknownPort = FIRST_TARGET;
+    EXPECT_EQ(GetSupportedLinkSpeedv2(unknownPort), UNKNOWN);
 }
 
 TEST_F(BootSettings, DefaultSettingsKeepThePortNamesInFlash)
 {
-    Options.fillByte = 0x01;
-    for (const uint16_t family : {PELLIX, DIREZOV_G6}) {
-        // The port has settings, new names in flash, and temporary names that it uses at present.
-        const sim::Port& port = this->port(family);
-        const RM_BOOT_PARAMS_EFI_V2 v2 = sampleEfiV2();
+    Options.fillByte = 0x01;  // is written to fields that have no default
+    for (const uint16_t adapter : {PELLIX, DIREZOV_G6}) {
+        const sim::Port& port = this->port(adapter);
+        SCOPED_TRACE(port->modelDescription);
+
+        // The port has settings, new names in flash, and volatile names that it uses at present.
+        const RM_BOOT_PARAMS_EFI_V2 efi = sampleEfiV2();
         ASSERT_EQ(RM_SetBootParamsEFI_V2(LOCAL_HOST, wwpnOf(port), nullptr), RM_STATUS_OK)
             << "works also if there is no NVMe object to delete";
-        ASSERT_EQ(CRM_SetBootParamsEFI_V2(port->board, &v2), RM_STATUS_OK);
+        ASSERT_EQ(CRM_SetBootParamsEFI_V2(port->board, &efi), RM_STATUS_OK);
         ASSERT_EQ(ChangeAdapterWWN(port->board, FIRST_TARGET, LAST_TARGET, RIZ_WRITE_WWN_NON_VOLATILE), RM_STATUS_OK);
         sim::writeVolatileNames(port, {.wwpn = {0x10, 0, 9}, .wwnn = {0x20, 0, 9}});
 
-        // The regions contain no settings, except for the topology of adapters that support only one.
-        const bool pointToPoint = family == DIREZOV_G6;
+        // A write without a record stores the defaults: a signature and no settings. Only adapters that support no
+        // other topology than point to point also store this topology.
+        const bool isPointToPoint = adapter == DIREZOV_G6;
         EXPECT_EQ(RM_SetBootParamsX86(LOCAL_HOST, wwpnOf(port), nullptr), RM_STATUS_OK);
-        EXPECT_EQ(readRegion(port, 8), formatImage(pointToPoint ? "42494f53 0000000000 04" : "42494f53", 60));
-        EXPECT_EQ(readRegion(port, 9), formatImage("45585442", 88));
+        const std::string x86Signature = "42494f53", devicesSignature = "45585442", openBootSignature = "4f50454e";
+        const std::string x86Topology = isPointToPoint ? "04" : "00", openBootTopology = isPointToPoint ? "04" : "00";
+        EXPECT_EQ(readRegion(port, X86_REGION), formatImage(x86Signature + "0000000000" + x86Topology, X86_SIZE));
+        EXPECT_EQ(readRegion(port, X86_DEVICES_REGION), formatImage(devicesSignature, X86_DEVICES_SIZE));
         EXPECT_EQ(RM_SetBootParamsOB(LOCAL_HOST, wwpnOf(port), nullptr), RM_STATUS_OK);
-        EXPECT_EQ(readRegion(port, 8), formatImage(pointToPoint ? "4e45504f 00000000 00040000" : "4e45504f", 40));
+        EXPECT_EQ(
+            readRegion(port, OPENBOOT_REGION),
+            formatImage(reverseWords(openBootSignature + "000000000000" + openBootTopology + "00"), OPENBOOT_SIZE));
+
+        // The EFI settings are filled with the byte from the options.
+        constexpr size_t RETRY_TIMER = 203, TOPOLOGY = 204, RESET_DELAY = 205;  // offsets in the EFI region
         EXPECT_EQ(RM_SetBootParamsEFI_V2(LOCAL_HOST, wwpnOf(port), nullptr), RM_STATUS_OK);
-        EXPECT_EQ(readRegion(port, 10).substr(2 * RETRY_TIMER, 6), pointToPoint ? "010201" : "010101");
+        EXPECT_EQ(readEfiByte(port, RETRY_TIMER), "01");
+        EXPECT_EQ(readEfiByte(port, TOPOLOGY), isPointToPoint ? "02" : "01");
+        EXPECT_EQ(readEfiByte(port, RESET_DELAY), "01");
         EXPECT_EQ(read(RM_GetBootParamsEFI_V2, port).Nvme.BootDevices[0].NVME_WWPN, HBA_NAME{});
+
+        // Region 0 keeps the names. Only the loop address and the D_ID behind the names are filled.
         EXPECT_EQ(hexOf(sim::flashNames(port)), hexOf(FIRST_TARGET) + hexOf(LAST_TARGET) + "01010101");
     }
 }
@@ -402,21 +552,23 @@ TEST_F(BootSettings, DefaultSettingsReplaceMissingNamesAndRecreateRegionsOnReque
 
 TEST_F(BootSettings, RegionsArePrintedIfNoRecordIsGiven)
 {
-    // Returns the status, followed by the printed text.
-    const auto print = [](auto get, const sim::Port& port) {
+    // Calls one of the functions RM_GetBootParams...() without a record. Returns what the call has printed.
+    const auto capturePrintedRegions = [](auto get, const sim::Port& port, RM_STATUS expectedStatus) {
         testing::internal::CaptureStdout();
-        const RM_STATUS status = get(LOCAL_HOST, wwpnOf(port), nullptr);
-        return std::to_string(status) + testing::internal::GetCapturedStdout();
+        EXPECT_EQ(get(LOCAL_HOST, wwpnOf(port), nullptr), expectedStatus);
+        return testing::internal::GetCapturedStdout();
     };
-    const RM_BOOT_PARAMS_EFI_V2 v2 = sampleEfiV2();
 
     // Regions that were never written are not printed.
-    EXPECT_THAT(print(RM_GetBootParamsX86, port(PELLIX)),
-                AllOf(testing::StartsWith("0\n\nRegion 0 Dump:"), HasSubstr("Region 4"), Not(HasSubstr("Region 8"))));
-    EXPECT_EQ(print(RM_GetBootParamsOB, port(BRONDEL_FCOE)), std::to_string(RM_STATUS_ERROR_REGION_NOT_INITIALIZED));
+    EXPECT_THAT(capturePrintedRegions(RM_GetBootParamsX86, port(PELLIX), RM_STATUS_OK),
+                AllOf(StartsWith("\n\nRegion 0 Dump:"), HasSubstr("Region 4"), Not(HasSubstr("Region 8"))));
+    EXPECT_EQ(capturePrintedRegions(RM_GetBootParamsOB, port(BRONDEL_FCOE), RM_STATUS_ERROR_REGION_NOT_INITIALIZED),
+              "");
 
-    ASSERT_EQ(CRM_SetBootParamsEFI_V2(port(ZEVUDE)->board, &v2), RM_STATUS_OK);
-    EXPECT_THAT(print(RM_GetBootParamsEFI_V2, port(ZEVUDE)),
+    // After a write, the settings and the NVMe devices are printed. The last device has the name space 23 (0x17).
+    const RM_BOOT_PARAMS_EFI_V2 efi = sampleEfiV2();
+    ASSERT_EQ(CRM_SetBootParamsEFI_V2(port(ZEVUDE)->board, &efi), RM_STATUS_OK);
+    EXPECT_THAT(capturePrintedRegions(RM_GetBootParamsEFI_V2, port(ZEVUDE), RM_STATUS_OK),
                 AllOf(HasSubstr("\n\nRegion 10 Dump:\nWord Dump\n0000: 42494645"),
                       HasSubstr("\n\nEFI NVMe Boot Device: 7\n\nDump NameSpaceID:\nWord Dump\n0000: 00000017")));
 }
@@ -424,28 +576,27 @@ TEST_F(BootSettings, RegionsArePrintedIfNoRecordIsGiven)
 TEST_F(BootSettings, SettingsOfTwoWritersAreNotMixed)
 {
     const sim::Port& port = this->port(DIREZOV_G5);
-    RM_BOOT_PARAMS_EFI records[2] = {sampleEfi(), sampleEfi()};
-    records[1].BootDevices[0].Lun = records[1].BootDevices[7].Lun = 7;
-    const auto readRegions = [&] { return readRegion(port, 8) + readRegion(port, 9) + readRegion(port, 10); };
-    const auto write = [&](int index) { return CRM_SetBootParamsEFI(port->board, &records[index]) == RM_STATUS_OK; };
-    std::vector<std::string> expected;
-    for (const int index : {0, 1}) {
-        ASSERT_TRUE(write(index));
-        expected.push_back(readRegions());
-    }
+    const auto readRegions = [&] {
+        return readRegion(port, X86_REGION) + readRegion(port, X86_DEVICES_REGION) + readRegion(port, EFI_REGION);
+    };
+
+    // The settings of the two writers differ in all three regions.
+    const RM_BOOT_PARAMS_EFI firstSettings = sampleEfi();
+    RM_BOOT_PARAMS_EFI secondSettings = sampleEfi();
+    secondSettings.BootDevices[0].Lun = secondSettings.BootDevices[7].Lun = 7;
+    ASSERT_EQ(CRM_SetBootParamsEFI(port->board, &firstSettings), RM_STATUS_OK);
+    const std::string regionsOfFirst = readRegions();
+    ASSERT_EQ(CRM_SetBootParamsEFI(port->board, &secondSettings), RM_STATUS_OK);
+    const std::string regionsOfSecond = readRegions();
 
     // A delay stops the first writer between the regions 10 and 8. The second writer starts during this delay.
+    const char* const writeRegion = "KDL_IssueUpdateCfgMBox";
     sim::resetCallCounts();
-    sim::injectFault(
-        {.board = port->board, .call = "KDL_IssueUpdateCfgMBox", .skip = 1, .delayMs = 400, .takesEffect = true});
-    const pid_t first = fork();
-    if (first == 0)
-        _exit(!write(0));
-    while (sim::callCount(port->board, "KDL_IssueUpdateCfgMBox") == 0)
+    sim::injectFault({.board = port->board, .call = writeRegion, .skip = 1, .delayMs = 400, .takesEffect = true});
+    ChildProcess firstWriter([&] { EXPECT_EQ(CRM_SetBootParamsEFI(port->board, &firstSettings), RM_STATUS_OK); });
+    while (sim::callCount(port->board, writeRegion) == 0)
         usleep(1000);
-    EXPECT_TRUE(write(1));
-    int status = 1;
-    waitpid(first, &status, 0);
-    EXPECT_EQ(status, 0);
-    EXPECT_THAT(expected, testing::Contains(readRegions())) << "all regions must come from the same writer";
+    EXPECT_EQ(CRM_SetBootParamsEFI(port->board, &secondSettings), RM_STATUS_OK);
+    EXPECT_TRUE(firstWriter.waitForSuccess());
+    EXPECT_THAT(readRegions(), AnyOf(regionsOfFirst, regionsOfSecond)) << "all regions must come from the same writer";
 }

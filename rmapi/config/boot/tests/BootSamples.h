@@ -9,14 +9,11 @@
 #include "RmBoot.h"
 #include "common/HexText.h"
 #include "rmapi/config/boot/BootFromSan.h"
-
-// The simulated adapters, named after their families. The values are PCI device ids.
-constexpr uint16_t DRAXIL = 0xF900, CASKEL = 0xFE00, TAMREL = 0xFE05, PELLIX = 0xF100, SILVAR = 0xE100,
-                   BRONDEL_FCOE = 0x0714, DIREZOV_G5 = 0xE200, DIREZOV_G6 = 0xE300, DIREZOV_FCOE = 0xE260,
-                   ZEVUDE = 0xF400, ZEVUDE_PLUS = 0xF500;
+#include "simulation/testing/AdapterKinds.h"
 
 constexpr HBA_NAME LOCAL_HOST = {};
 constexpr HBA_NAME FIRST_TARGET = {{0x50, 1, 2, 3, 4, 5, 6, 7}}, LAST_TARGET = {{0x51, 9, 10, 11, 12, 13, 14, 15}};
+constexpr int LOOP = 2, POINT_TO_POINT = 3;  // topologies
 
 inline RM_BOOT_PARAMS_X86 sampleX86()
 {
@@ -60,7 +57,7 @@ inline RM_BOOT_PARAMS_EFI sampleEfi()
     efi.Configured = 1;
     efi.BootFromSanEnabled.Value = efi.DevicePathSelection.Value = efi.FABLEnabled.Value = 1;
     efi.LinkSpeed.Value = 4;
-    efi.Topology.Value = 2;
+    efi.Topology.Value = LOOP;
     efi.BootTargetScan.Value = 4;
     efi.DefaultAlpa.Value = 0xE2;
     efi.MaxLunsPerTarget.Value = 0x321;

@@ -17,6 +17,8 @@
 
 constexpr int GET_PROFILE = 0x1A4, SET_PROFILE = 0x1A5;  // commands that read and change the expansion ROM
 constexpr uint32_t DISABLE = 0, ENABLE = 1;
+constexpr uint32_t ALL_CALLS = 0;  // for sim::Fault::times
+constexpr uint32_t FAILED = 1;     // a status of a command to the adapter
 constexpr HBA_NAME UNKNOWN_PORT = {{0x10, 0, 1}};
 
 class BootBiosTest : public AttributeBlocksTest {
@@ -37,24 +39,26 @@ protected:
 
 TEST_F(BootBiosTest, CanBeDisabledAndEnabledOnEachFamily)
 {
-    // The simulated adapter of this family lacks two things that the others have. Without product data, the attribute
-    // block would not contain the state. Without a boot program, there would be nothing to enable.
-    port(DRAXIL).changeSetting("vpd", "");
+    // The simulated adapter of this family has no product data and no boot program. Without product data, the attribute
+    // block would not contain the state. Without a boot program, there would be nothing to enable. So add both.
+    port(DRAXIL).changeSetting("vpd", "");  // replaces "none" by the default
     auto& programs = port(DRAXIL).record<sim::Programs>("programs");
-    programs.list[programs.count++] = {{0x03431630, 7}, 0x1000, ""};
+    const sim::Program bootProgram = {.id = {0x03431630, 7}, .size = 0x1000, .text = "", .isDamaged = false};
+    programs.list[programs.count++] = bootProgram;
     startLocalAdapters();
 
     for (uint16_t family :
          {DRAXIL, PELLIX, SILVAR, CASKEL, TAMREL, DIREZOV_G5, DIREZOV_G6, DIREZOV_FCOE, ZEVUDE, ZEVUDE_PLUS}) {
-        SCOPED_TRACE(testing::Message() << std::hex << family);
         const sim::Port& port = this->port(family);
-        for (uint32_t wanted : {DISABLE, ENABLE, ENABLE, DISABLE, DISABLE, ENABLE}) {
-            EXPECT_EQ(SetBootBiosState(wwpnOf(port), wanted), RM_STATUS_OK);
-            EXPECT_EQ(readState(port), wanted);
-            // Older adapters always show their expansion ROM.
-            if (port->sliMode < 4)
-                continue;
-            EXPECT_EQ(isRomShown(port), wanted == ENABLE);
+        SCOPED_TRACE(port->modelDescription);
+
+        // Each state is also set while the adapter already has this state.
+        for (uint32_t state : {DISABLE, ENABLE, ENABLE, DISABLE, DISABLE, ENABLE}) {
+            EXPECT_EQ(SetBootBiosState(wwpnOf(port), state), RM_STATUS_OK);
+            EXPECT_EQ(readState(port), state);
+            if (port->sliMode >= 4) {  // older adapters always show their expansion ROM
+                EXPECT_EQ(isRomShown(port), state == ENABLE);
+            }
         }
     }
 }
@@ -63,23 +67,34 @@ TEST_F(BootBiosTest, ReportsWhichStepFailed)
 {
     // An adapter rejects a command. The state stays the same, and the next attempt succeeds.
     constexpr struct {
-        uint32_t wanted;
-        int command;
-        RM_STATUS status;
-    } CASES[] = {{DISABLE, MBX_UPDATE_CONFIG, RM_STATUS_ERROR_DISABLE_BOOT_BIOS},
-                 {ENABLE, MBX_UPDATE_CONFIG, RM_STATUS_ERROR_UPDATE_WAKEUP},
-                 {ENABLE, MBX_DUMP_MEMORY, RM_STATUS_ERROR_READ_WAKEUP}};
+        const char* title;
+        uint32_t newState;
+        int rejectedCommand;
+        RM_STATUS expectedStatus;
+    } CASES[] = {
+        {"disable, the wake-up record cannot be written", DISABLE, MBX_UPDATE_CONFIG,
+         RM_STATUS_ERROR_DISABLE_BOOT_BIOS},
+        {"enable, the wake-up record cannot be written", ENABLE, MBX_UPDATE_CONFIG, RM_STATUS_ERROR_UPDATE_WAKEUP},
+        {"enable, the wake-up record cannot be read", ENABLE, MBX_DUMP_MEMORY, RM_STATUS_ERROR_READ_WAKEUP},
+    };
     const sim::Port& port = this->port(PELLIX);
-    for (const auto& each : CASES) {
-        ASSERT_EQ(SetBootBiosState(wwpnOf(port), !each.wanted), RM_STATUS_OK);
-        sim::injectFault({.board = port->board, .command = each.command, .times = 0, .result = 2, .status = 1});
-        EXPECT_EQ(SetBootBiosState(wwpnOf(port), each.wanted), each.status);
+    for (const auto& row : CASES) {
+        SCOPED_TRACE(row.title);
+        const uint32_t oldState = row.newState == ENABLE ? DISABLE : ENABLE;
+        ASSERT_EQ(SetBootBiosState(wwpnOf(port), oldState), RM_STATUS_OK);
+        sim::injectFault({.board = port->board,
+                          .command = row.rejectedCommand,
+                          .times = ALL_CALLS,
+                          .result = KDL_MAILBOX_FAILED,
+                          .status = FAILED});
+        EXPECT_EQ(SetBootBiosState(wwpnOf(port), row.newState), row.expectedStatus);
         sim::removeAllFaults();
-        EXPECT_EQ(readState(port), !each.wanted);
-        EXPECT_EQ(SetBootBiosState(wwpnOf(port), each.wanted), RM_STATUS_OK);
+        EXPECT_EQ(readState(port), oldState);
+        EXPECT_EQ(SetBootBiosState(wwpnOf(port), row.newState), RM_STATUS_OK);
     }
 
-    // Ports that do not support the change: no boot program, an adapter that cannot boot a host, and no such port.
+    // These ports do not support the change: the first has no boot program, the second cannot boot a host, and the
+    // third does not exist.
     EXPECT_EQ(SetBootBiosState(wwpnOf(this->port(DRAXIL)), ENABLE), RM_STATUS_ERROR_NO_BOOT_BIOS);
     EXPECT_EQ(SetBootBiosState(wwpnOf(this->port(BRONDEL_FCOE)), ENABLE), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
     EXPECT_EQ(SetBootBiosState(UNKNOWN_PORT, ENABLE), RM_STATUS_ERROR_INVALID_HANDLE);
@@ -91,20 +106,22 @@ TEST_F(BootBiosTest, ReportsWhichStepFailed)
 
 TEST_F(BootBiosTest, IncompleteChangeIsCompletedByTheNextCall)
 {
+    // At the beginning, the boot code is disabled, and its ROM is hidden.
     const sim::Port& port = this->port(DIREZOV_G5);
     ASSERT_EQ(SetBootBiosState(wwpnOf(port), ENABLE), RM_STATUS_OK);
     ASSERT_EQ(SetBootBiosState(wwpnOf(port), DISABLE), RM_STATUS_OK);
 
-    // The boot code is enabled, but its ROM cannot be shown.
-    sim::injectFault({.board = port->board, .command = SET_PROFILE, .times = 0, .responseStatus = 1});
+    // The next call enables the boot code, but cannot show its ROM.
+    sim::injectFault({.board = port->board, .command = SET_PROFILE, .times = ALL_CALLS, .responseStatus = FAILED});
     EXPECT_NE(SetBootBiosState(wwpnOf(port), ENABLE), RM_STATUS_OK);
     sim::removeAllFaults();
 
     // The state of the ROM cannot be read, so the next call must not report success.
-    sim::injectFault({.board = port->board, .command = GET_PROFILE, .times = 0, .result = 1});
+    sim::injectFault({.board = port->board, .command = GET_PROFILE, .times = ALL_CALLS, .result = KDL_FAILED});
     EXPECT_NE(SetBootBiosState(wwpnOf(port), ENABLE), RM_STATUS_OK);
     sim::removeAllFaults();
 
+    // When all commands succeed again, the call shows the ROM.
     EXPECT_EQ(SetBootBiosState(wwpnOf(port), ENABLE), RM_STATUS_OK);
     EXPECT_TRUE(isRomShown(port));
 }
@@ -114,8 +131,8 @@ TEST_F(BootBiosTest, IncompleteChangeIsCompletedByTheNextCall)
 TEST_F(BootBiosTest, BootSettingsShowAHiddenRom)
 {
     for (const uint16_t family : {DIREZOV_G5, DIREZOV_G6, ZEVUDE, ZEVUDE_PLUS}) {
-        SCOPED_TRACE(testing::Message() << std::hex << family);
         const sim::Port& port = this->port(family);
+        SCOPED_TRACE(port->modelDescription);
         RM_BOOT_PARAMS_X86 x86;
         ASSERT_EQ(RM_GetBootParamsX86(LOCAL_HOST, wwpnOf(port), &x86), RM_STATUS_OK);
         const auto writeSettings = [&](int bootEnabled) {
@@ -123,17 +140,21 @@ TEST_F(BootBiosTest, BootSettingsShowAHiddenRom)
             return RM_SetBootParamsX86(LOCAL_HOST, wwpnOf(port), &x86);
         };
 
-        // When the boot code is enabled, the ROM must be shown, even if a call fails.
-        sim::testWithEachCallFailing(
-            {.prepare = [&] { ASSERT_EQ(SetBootBiosState(wwpnOf(port), DISABLE), RM_STATUS_OK); },
-             .operation = [&] { return writeSettings(ENABLE); },
-             .check =
-                 [&](const sim::Outcome& outcome) {
-                     EXPECT_TRUE(isRomShown(port) || (outcome.status && !readState(port)));
-                     EXPECT_EQ(writeSettings(ENABLE), RM_STATUS_OK) << "must succeed when it is repeated";
-                     EXPECT_TRUE(isRomShown(port) && readState(port));
-                 },
-             .sampleAbove = 8});
+        // A call fails while the settings enable the boot code. Either the ROM is shown, or the write reports a failure
+        // and the boot code stays disabled. When the write is repeated, both are changed.
+        const auto check = [&](const sim::Outcome& outcome) {
+            const bool isStillDisabled = outcome.status != RM_STATUS_OK && readState(port) == DISABLE;
+            EXPECT_TRUE(isRomShown(port) || isStillDisabled) << "the host would not find the enabled boot code";
+            EXPECT_EQ(writeSettings(ENABLE), RM_STATUS_OK);
+            EXPECT_TRUE(isRomShown(port)) << "after the repeated write";
+            EXPECT_EQ(readState(port), ENABLE);
+        };
+        sim::testWithEachCallFailing({
+            .prepare = [&] { ASSERT_EQ(SetBootBiosState(wwpnOf(port), DISABLE), RM_STATUS_OK); },
+            .operation = [&] { return writeSettings(ENABLE); },
+            .check = check,
+            .sampleAbove = 8,
+        });
 
         EXPECT_EQ(writeSettings(DISABLE), RM_STATUS_OK);
         EXPECT_TRUE(isRomShown(port)) << "boot settings never hide the ROM, because another program can have shown it";
@@ -142,29 +163,43 @@ TEST_F(BootBiosTest, BootSettingsShowAHiddenRom)
 
 TEST_F(BootBiosTest, BootSettingsAreWrittenAlsoIfTheRomCannotBeChanged)
 {
-    constexpr char HIDDEN_AND_FIXED[] = "0x40", SHOWN_AND_FIXED[] = "0x80", WITHOUT_STATE[] = "0x20",
-                   UNKNOWN_TO_ADAPTER[] = "";
-    for (const char* rom : {HIDDEN_AND_FIXED, SHOWN_AND_FIXED, WITHOUT_STATE, UNKNOWN_TO_ADAPTER}) {
-        SCOPED_TRACE(rom);
+    // The state of the ROM, as the adapter reports it: 0x80 is shown, 0x40 is hidden, 0x20 means "can be changed".
+    const struct {
+        const char* title;
+        const char* romState;
+    } rows[] = {
+        {"the ROM is always hidden", "0x40"},
+        {"the ROM is always shown", "0x80"},
+        {"the adapter reports no state", "0x20"},
+        {"the adapter rejects the command that reads the state", ""},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.title);
         store().reset();
         const sim::Port& port = this->port(DIREZOV_G6);
-        port.changeSetting("rom", rom);
-        if (!*rom)
-            sim::injectFault({.command = GET_PROFILE, .times = 0, .result = 2, .status = 1, .responseStatus = 1});
-        RM_BOOT_PARAMS_X86 x86;
+        port.changeSetting("rom", row.romState);
+        if (!*row.romState)
+            sim::injectFault({.command = GET_PROFILE,
+                              .times = ALL_CALLS,
+                              .result = KDL_MAILBOX_FAILED,
+                              .status = FAILED,
+                              .responseStatus = FAILED});
 
-        for (const int bootEnabled : {0, 1}) {
+        for (const uint32_t state : {DISABLE, ENABLE}) {
+            RM_BOOT_PARAMS_X86 x86;
             ASSERT_EQ(RM_GetBootParamsX86(LOCAL_HOST, wwpnOf(port), &x86), RM_STATUS_OK);
-            x86.AdapterBootEnabled.Value = bootEnabled;
+            x86.AdapterBootEnabled.Value = int(state);
             EXPECT_EQ(RM_SetBootParamsX86(LOCAL_HOST, wwpnOf(port), &x86), RM_STATUS_OK);
-            EXPECT_EQ(readState(port), uint64_t(bootEnabled));
+            EXPECT_EQ(readState(port), state);
         }
     }
 }
 
 TEST_F(BootBiosTest, NetworkBootIsOnlyForConvergedAdapters)
 {
-    EXPECT_EQ(SetNetbootParams(wwpnOf(port(DIREZOV_G5)), 1, "PXE"), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
-    EXPECT_NE(SetNetbootParams(wwpnOf(port(DIREZOV_FCOE)), 1, "PXE"), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
-    EXPECT_NE(SetNetbootParams(UNKNOWN_PORT, 1, "PXE"), RM_STATUS_OK);
+    EXPECT_EQ(SetNetbootParams(wwpnOf(port(DIREZOV_G5)), ENABLE, "PXE"), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
+
+    // The call for a converged adapter also fails, but for another reason: this host has no management service.
+    EXPECT_NE(SetNetbootParams(wwpnOf(port(DIREZOV_FCOE)), ENABLE, "PXE"), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
+    EXPECT_NE(SetNetbootParams(UNKNOWN_PORT, ENABLE, "PXE"), RM_STATUS_OK);
 }

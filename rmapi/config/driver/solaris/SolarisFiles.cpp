@@ -6,7 +6,6 @@
 #include <algorithm>
 #include <cstring>
 #include <sstream>
-#include <utility>
 
 #include "common/Files.h"
 #include "rmapi/config/driver/DriverParamsFiles.h"
@@ -52,18 +51,23 @@ RM_STATUS SolarisFile::read()
 
 // ---- Writing
 
-// Returns the lines of the file, with each appended line next to the existing entries of its parameter. An appended
-// global entry replaces the old global entry, and comes before the entries for instances.
+// Returns the lines of the file together with the appended lines. Each appended line is inserted next to the existing
+// entries for the same parameter. A new global entry replaces the old one, and comes before the entries for instances.
 static Lines mergeAppendedLines(const SolarisFile& file)
 {
     Lines result, remaining = file.appended;
     for (const std::string& line : file.lines) {
         const auto entry = parseSolarisEntry(line, file.name);
         Lines before, after;
-        for (std::string& added : remaining)
-            if (const auto other = parseSolarisEntry(added, file.name);
-                entry && other && strcasecmp(entry->name.c_str(), other->name.c_str()) == 0)
-                (other->instance.empty() ? before : after).push_back(std::exchange(added, {}));
+        for (std::string& added : remaining) {
+            const auto other = parseSolarisEntry(added, file.name);
+            const bool isSameParam = entry && other && strcasecmp(entry->name.c_str(), other->name.c_str()) == 0;
+            if (!isSameParam)
+                continue;
+            Lines& destination = other->instance.empty() ? before : after;
+            destination.push_back(added);
+            added.clear();
+        }
         result.insert(result.end(), before.begin(), before.end());
         if (before.empty() || !entry->instance.empty())
             result.push_back(line);
@@ -73,7 +77,7 @@ static Lines mergeAppendedLines(const SolarisFile& file)
 
     std::erase(result, "");
     for (size_t i = 0; i + 1 < result.size(); ++i)
-        if (!result[i].ends_with('\n'))  // this was the last line of the old file
+        if (!result[i].ends_with('\n'))  // this was the last line of the file, before other lines were appended
             result[i] += '\n';
     return result;
 }
@@ -100,8 +104,9 @@ RM_STATUS SolarisReadConfFile(uint32_t* count, uint32_t* width, char** lines, ui
         return status;
     const size_t lineCount = file.lines.size();
     file.lines.resize(lineCount + extraSlots);
+    constexpr size_t NULL_CHARACTER = 1;
     uint32_t slots = 0;
-    char* block = createLineBlock(file.lines, 1, &slots, width, &status);
+    char* block = createLineBlock(file.lines, NULL_CHARACTER, &slots, width, &status);
     *marks = block ? static_cast<uint8_t*>(calloc(size_t{slots} + 1, 1)) : nullptr;
     if (!*marks) {
         free(block);
@@ -121,8 +126,10 @@ RM_STATUS SolarisWriteConfFile(uint32_t count, uint32_t extraSlots, uint32_t wid
     for (size_t slot = 0; hasArrays && slot < size_t{count} + extraSlots; ++slot) {
         const char* line = lines + slot * width;
         const bool isOldLine = slot < count;
-        if (isOldLine ? marks[slot] != SLOT_DROPPED : marks[slot] == SLOT_TO_WRITE)
-            (isOldLine ? file.lines : file.appended).emplace_back(line, strnlen(line, width));
+        const bool mustWrite = isOldLine ? marks[slot] != SLOT_DROPPED : marks[slot] == SLOT_TO_WRITE;
+        Lines& destination = isOldLine ? file.lines : file.appended;
+        if (mustWrite)
+            destination.emplace_back(line, strnlen(line, width));
     }
     free(lines);
     free(marks);

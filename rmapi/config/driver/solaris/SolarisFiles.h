@@ -19,29 +19,33 @@ struct SolarisEntry {
     std::string name;
     std::optional<uint32_t> value;
 };
-// Returns no value for a line that does not set a parameter, for example a comment.
+// Parses one line of a configuration file. Returns no value if the line does not set a parameter, for example if it is
+// a comment.
 std::optional<SolarisEntry> parseSolarisEntry(const std::string& line, const std::string& driverName);
 
 struct SolarisFile {
     uint32_t driverType;
-    std::string name;     // the name of the driver, followed by "_legacy" for the legacy file (see SolarisParams.h)
-    Lines lines = {};     // to remove a line, make it empty
-    Lines appended = {};  // new lines; write() puts each one next to the entries of the same parameter
+    std::string name;  // the name of the driver; for its legacy file (see SolarisParams.h), "_legacy" follows the name
+    Lines lines = {};  // the lines of the file; write() omits lines that are empty
+    Lines appended = {};  // new lines; write() inserts each of them next to the entries for the same parameter
 
     const char* path() const;
-    // Reads `lines`. If the file does not exist, creates it, except for the driver type SOLARIS_FRFC. Returns
-    // RM_STATUS_ERROR_PARAM_FILE_OPEN if it fails.
+    // Reads the file into `lines`. If the file does not exist, creates an empty file, except for the driver type
+    // SOLARIS_FRFC. Returns RM_STATUS_OK, or RM_STATUS_ERROR_PARAM_FILE_OPEN if the file cannot be read or created.
     RM_STATUS read();
-    // Replaces the file, and keeps a copy of the old file with the ending ".old". The caller holds DRIVER_CONF_LOCK.
-    // Returns RM_STATUS_ERROR_PARAM_FILE_WRITE if it fails. Then the file has not changed.
+    // Replaces the file, and keeps a copy of the old file with the ending ".old". The caller must hold
+    // DRIVER_CONF_LOCK. Returns RM_STATUS_OK, or RM_STATUS_ERROR_PARAM_FILE_WRITE if the file could not be replaced.
     RM_STATUS write() const;
 };
 
-// Read and write such a file by another interface. Each line occupies a *slot* of `width` bytes. After the `count`
-// lines of the file there are `extraSlots` empty slots for new lines. `marks` contains a SolarisMark for each slot.
+// An older interface, which reads and writes the same files. All lines are in one array, in which each line occupies a
+// *slot* of `width` bytes. The first `count` slots contain the lines of the file, and the next `extraSlots` slots are
+// empty, for new lines. `marks` contains a SolarisMark for each slot: what SolarisWriteConfFile() must do with the
+// line.
 //
-// SolarisWriteConfFile() frees both arrays. They return RM_STATUS_ERROR_BUFFER_ALLOC if there is no memory,
-// RM_STATUS_ERROR_NULL_BUFFER if an array is missing, or a failure of SolarisFile.
+// SolarisReadConfFile() allocates both arrays, and SolarisWriteConfFile() frees them. The functions return
+// RM_STATUS_ERROR_BUFFER_ALLOC if there is no memory, RM_STATUS_ERROR_NULL_BUFFER if an array is null, or a failure of
+// SolarisFile.
 enum SolarisMark : uint8_t { SLOT_FREE = 0, SLOT_TO_WRITE = 1, SLOT_DROPPED = 2, SLOT_WRITTEN = 3 };
 RM_STATUS SolarisReadConfFile(uint32_t* count, uint32_t* width, char** lines, uint8_t** marks, uint32_t extraSlots,
                               uint32_t driverType, const char* name);

@@ -2,7 +2,6 @@
 
 #include <cstring>
 #include <span>
-#include <utility>
 
 #include "common/FieldText.h"
 #include "common/Log.h"
@@ -23,12 +22,13 @@ struct Driver {
     std::string name;
 };
 
+// The configuration files of a driver (see SolarisParams.h).
 struct Files {
     explicit Files(const Driver& driver);
     RM_STATUS read();
     RM_STATUS write() const;
 
-    bool hasOneFile;  // on release 5.10
+    bool hasOnlyOneFile;  // true on release 5.10 of Solaris
     SolarisFile primary;
     std::optional<SolarisFile> legacy;
     bool hasLegacyChanged = false;
@@ -36,7 +36,7 @@ struct Files {
 
 }  // namespace
 
-// Returns no value if the driver cannot be read.
+// Reads the type and the name of a board's driver. Returns no value if the driver does not reply.
 static std::optional<Driver> readDriver(int board)
 {
     constexpr uint8_t INITIATOR_DRIVER = 20, TARGET_DRIVER = 22;
@@ -64,12 +64,12 @@ Files::Files(const Driver& driver) : primary{driver.type, driver.name}
 {
     char version[64] = "";
     CRM_GetOsVersionStr(version, sizeof version);
-    hasOneFile = strstr(version, "5.10");
-    if (hasOneFile)
+    hasOnlyOneFile = strstr(version, "5.10");
+    if (hasOnlyOneFile)
         primary.name += "_legacy";
     else if (driver.type != SOLARIS_FRFC)
         legacy = SolarisFile{driver.type, driver.name + "_legacy"};
-    // For a driver with an unknown name, both paths are the same. Then the file must not be changed twice.
+    // If the name of the driver is unknown, both paths can be the same. Then there is only one file to change.
     if (legacy && strcmp(legacy->path(), primary.path()) == 0)
         legacy.reset();
 }
@@ -96,13 +96,14 @@ static void forEachEntry(SolarisFile& file, const Driver& driver, const std::str
 
 // ---- Lists
 
-// Writes the parameters that users can see to gDriverParamsBuf1. `kind` is PARAM_PER_PORT or PARAM_GLOBAL.
-static RM_STATUS fillBuffer(HBA_NAME port, uint16_t kind, uint32_t* count)
+// Writes a list of the parameters that users can see to gDriverParamsBuf1. If `kind` is PARAM_PER_PORT, the list
+// contains the current values of the running driver. If `kind` is PARAM_GLOBAL, it contains the default values.
+static RM_STATUS listParams(HBA_NAME port, uint16_t kind, uint32_t* count)
 {
     return fillDriverParamsBuffer(port, count, [kind](RM_DriverParam& param) {
-        constexpr RM_ParamActivation REPORTED[] = {PARAM_ACTIVATION_UNKNOWN, PARAM_AT_ONCE, PARAM_AFTER_RESET,
-                                                   PARAM_AFTER_RESET};
-        param.activation = REPORTED[param.activation < std::size(REPORTED) ? param.activation : 0];
+        constexpr RM_ParamActivation ACTIVATIONS[] = {PARAM_ACTIVATION_UNKNOWN, PARAM_AT_ONCE, PARAM_AFTER_RESET,
+                                                      PARAM_AFTER_RESET};
+        param.activation = ACTIVATIONS[param.activation < std::size(ACTIVATIONS) ? param.activation : 0];
         if (kind == PARAM_GLOBAL)
             param.current = param.defaultValue;
         return (param.flags & PARAM_OFFERED) && (param.flags & kind);
@@ -111,10 +112,10 @@ static RM_STATUS fillBuffer(HBA_NAME port, uint16_t kind, uint32_t* count)
 
 RM_STATUS GetDriverParamsSolaris(HBA_NAME port, uint32_t* count)
 {
-    return fillBuffer(port, PARAM_PER_PORT, count);
+    return listParams(port, PARAM_PER_PORT, count);
 }
 
-// Sets the values of the file's global entries in the first `count` records of gDriverParamsBuf1.
+// Copies the values of the file's global entries to the first `count` records of gDriverParamsBuf1.
 static void setBufferedGlobalValues(SolarisFile& file, const Driver& driver, uint32_t count)
 {
     for (RM_DriverParam& param : std::span(gDriverParamsBuf1, count))
@@ -127,7 +128,7 @@ static void setBufferedGlobalValues(SolarisFile& file, const Driver& driver, uin
 RM_STATUS GetDriverParamsGlobalSolaris(HBA_NAME port, uint32_t* count)
 {
     Driver driver;
-    if (const RM_STATUS failed = fillBuffer(port, PARAM_GLOBAL, count))
+    if (const RM_STATUS failed = listParams(port, PARAM_GLOBAL, count))
         return failed;
     if (const RM_STATUS failed = findDriver(port, driver))
         return failed;
@@ -169,9 +170,13 @@ RM_STATUS SdpSolarisDynamic(HBA_NAME port, const char* request, uint32_t flags)
         if (!other || other->name != driver.name)
             continue;
         HBA_NAME name;
-        if (RizGetWwpn(board, &name) != RM_STATUS_OK)
+        if (RizGetWwpn(board, &name) != RM_STATUS_OK) {
             LogMessage2(LogFp, "ERROR: SdpSolarisDynamic: RizGetWwpn() failed");
-        else if (const RM_STATUS failed = IsDovoveHBA(&name) ? setOnBoard(board, name, request) : RM_STATUS_OK)
+            continue;
+        }
+        if (!IsDovoveHBA(&name))
+            continue;
+        if (const RM_STATUS failed = setOnBoard(board, name, request))
             return failed;
     }
     return RM_STATUS_OK;
@@ -179,15 +184,15 @@ RM_STATUS SdpSolarisDynamic(HBA_NAME port, const char* request, uint32_t flags)
 
 // ---- The files
 
-static std::string formatValue(uint32_t value, bool isHex)
+static std::string formatValue(uint32_t value, bool useHex)
 {
     char text[16];
-    snprintf(text, sizeof text, isHex ? "=0x%x;\n" : "=%d;\n", value);
+    snprintf(text, sizeof text, useHex ? "=0x%x;\n" : "=%d;\n", value);
     return text;
 }
 
-// Returns the text after the first entry of a line, if it contains more entries. They must remain when the first entry
-// is changed or removed.
+// A line can contain several entries. Returns the text after the first entry if it contains another entry, and
+// otherwise an empty text. This text must remain in the file when the first entry is changed or removed.
 static std::string findFurtherEntries(const std::string& line)
 {
     const size_t first = line.find_first_not_of("; \t", line.find(';'));
@@ -195,17 +200,19 @@ static std::string findFurtherEntries(const std::string& line)
     return rest.find('=') < rest.find('#') ? rest : "";
 }
 
-static void setValue(std::string& line, uint32_t value, bool isHex)
+// Changes the value of the first entry in a line.
+static void setValue(std::string& line, uint32_t value, bool useHex)
 {
-    line = line.substr(0, line.find('=')) + formatValue(value, isHex) + findFurtherEntries(line);
+    line = line.substr(0, line.find('=')) + formatValue(value, useHex) + findFurtherEntries(line);
 }
 
-static void removeEntryFrom(std::string& line)
+static void removeFirstEntry(std::string& line)
 {
     line = findFurtherEntries(line);
 }
 
-// Reads the driver's files, calls `edit(files, driver)`, and writes the files. Holds DRIVER_CONF_LOCK during this time.
+// Reads the driver's configuration files, calls `edit(files, driver)`, and writes the files. Holds DRIVER_CONF_LOCK, so
+// that no other process changes the files in the meantime.
 static RM_STATUS changeFiles(HBA_NAME port, auto edit)
 {
     Driver driver;
@@ -221,35 +228,40 @@ static RM_STATUS changeFiles(HBA_NAME port, auto edit)
     return files.write();
 }
 
-// Parses a request that changes the configuration files, and checks the range of its value.
+// Parses a request to change the configuration files. Returns RM_STATUS_ERROR_PARAM_RANGE if its value is outside the
+// limits of the parameter.
 static RM_STATUS parsePermanentRequest(HBA_NAME port, const char* request, RequestedParam& param)
 {
     const RM_STATUS status = parseParamRequest(BOARD_OF_PORT, port, request, param);
     return status == RM_STATUS_OK && !param.isInRange() ? RM_STATUS_ERROR_PARAM_RANGE : status;
 }
 
-// Like parsePermanentRequest(), but also accepts "ddi-forceattach".
+// Like parsePermanentRequest(), but also accepts "ddi-forceattach", which is an option of the operating system.
 static RM_STATUS parseGlobalRequest(HBA_NAME port, const char* request, RequestedParam& param)
 {
     constexpr std::string_view FORCE_ATTACH = "ddi-forceattach=";
     const RM_STATUS status = parsePermanentRequest(port, request, param);
     if (status != RM_STATUS_ERROR_PARAM_NAME || !std::string_view(request).starts_with(FORCE_ATTACH))
         return status;
-    param = {{.name = "ddi-forceattach"}, -1, *parseParamNumber(request + FORCE_ATTACH.size())};
+    // RM_STATUS_ERROR_PARAM_NAME also means that the request contains a valid number.
+    constexpr int NOT_IN_DRIVER_LIST = -1;
+    param = {{.name = "ddi-forceattach"}, NOT_IN_DRIVER_LIST, *parseParamNumber(request + FORCE_ATTACH.size())};
     return RM_STATUS_OK;
 }
 
-// Changes the first global entry of a parameter to `value`, and removes the parameter's other entries. Without `value`,
-// removes all entries. Returns false if there was no global entry.
+// Sets the first global entry for a parameter to `value`, and removes all other entries for this parameter. If `value`
+// is empty, removes the global entry too. Returns false if there was no global entry.
 static bool setOnlyGlobalEntry(SolarisFile& file, const Driver& driver, const std::string& name,
-                               std::optional<uint32_t> value, bool isHex)
+                               std::optional<uint32_t> value, bool useHex)
 {
     bool isFound = false;
     forEachEntry(file, driver, name, [&](std::string& line, const SolarisEntry& entry) {
-        if (entry.instance.empty() && !std::exchange(isFound, true) && value)
-            setValue(line, *value, isHex);
+        const bool isFirstGlobalEntry = entry.instance.empty() && !isFound;
+        isFound |= entry.instance.empty();
+        if (isFirstGlobalEntry && value)
+            setValue(line, *value, useHex);
         else
-            removeEntryFrom(line);
+            removeFirstEntry(line);
     });
     return isFound;
 }
@@ -260,20 +272,23 @@ RM_STATUS SdpSolarisPermGlobal(HBA_NAME port, const char* request, uint32_t)
     if (const RM_STATUS failed = parseGlobalRequest(port, request, param))
         return failed;
     const std::string name = param.record.name;
-    const bool isHex = strstr(request, "=0x");
+    const bool useHex = strstr(request, "=0x");
     return changeFiles(port, [&](Files& files, const Driver& driver) {
         if (files.legacy) {
             forEachEntry(*files.legacy, driver, name, [&](auto&&...) { files.hasLegacyChanged = true; });
-            setOnlyGlobalEntry(*files.legacy, driver, name, param.record.defaultValue, isHex);
+            setOnlyGlobalEntry(*files.legacy, driver, name, param.record.defaultValue, useHex);
         }
-        // A default value is only stored if there is one file. Otherwise it is sufficient to remove the entry.
-        const auto value = files.hasOneFile || !param.isDefault() ? std::optional(param.value) : std::nullopt;
-        if (!setOnlyGlobalEntry(files.primary, driver, name, value, isHex) && value)
-            files.primary.appended.push_back(name + formatValue(*value, false));
+        // If there are two files, a default value is not stored: the entry is removed instead.
+        const auto value = files.hasOnlyOneFile || !param.isDefault() ? std::optional(param.value) : std::nullopt;
+        const bool hasEntry = setOnlyGlobalEntry(files.primary, driver, name, value, useHex);
+        constexpr bool AS_DECIMAL = false;
+        if (!hasEntry && value)
+            files.primary.appended.push_back(name + formatValue(*value, AS_DECIMAL));
     });
 }
 
-// Sets the value for one instance of the driver. An entry is only necessary if the value differs from the global value.
+// Sets the value for one instance of the driver. If this is the same as the global value, removes the entry for the
+// instance.
 static void setInstanceEntry(SolarisFile& file, const Driver& driver, const std::string& instance,
                              const RequestedParam& param)
 {
@@ -284,19 +299,19 @@ static void setInstanceEntry(SolarisFile& file, const Driver& driver, const std:
             return;
         std::string*& firstLine = entry.instance.empty() ? globalLine : instanceLine;
         if (firstLine)
-            return removeEntryFrom(line);
+            return removeFirstEntry(line);  // a second entry for the same instance, or a second global entry
         firstLine = &line;
         if (entry.instance.empty())
             globalValue = entry.value.value_or(globalValue);
     });
 
-    const bool isHex = globalLine && globalLine->find("0x") != std::string::npos;
+    const bool useHex = globalLine && globalLine->find("0x") != std::string::npos;
     if (instanceLine && param.value == globalValue)
-        removeEntryFrom(*instanceLine);
+        removeFirstEntry(*instanceLine);
     else if (instanceLine)
-        setValue(*instanceLine, param.value, isHex);
+        setValue(*instanceLine, param.value, useHex);
     else if (param.value != globalValue)
-        file.appended.push_back(instance + '-' + param.record.name + formatValue(param.value, isHex));
+        file.appended.push_back(instance + '-' + param.record.name + formatValue(param.value, useHex));
 }
 
 RM_STATUS SdpSolarisPermSpecific(HBA_NAME port, const char* request, uint32_t)
@@ -312,7 +327,7 @@ RM_STATUS SdpSolarisPermSpecific(HBA_NAME port, const char* request, uint32_t)
             forEachEntry(*files.legacy, driver, param.record.name, [&](std::string& line, const SolarisEntry& entry) {
                 if (entry.instance != instance)
                     return;
-                removeEntryFrom(line);
+                removeFirstEntry(line);
                 files.hasLegacyChanged = true;
             });
         setInstanceEntry(files.primary, driver, instance, param);

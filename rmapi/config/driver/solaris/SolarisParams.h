@@ -1,10 +1,11 @@
-// Driver parameters on Solaris. These functions are never called on Linux, except by tests.
+// Lists and changes driver parameters on Solaris. On Linux, only tests call these functions.
 //
 // They have the same parameters and results as the functions in DriverParams.h. In addition, they return
 // RM_STATUS_ERROR if the driver does not report its name.
 //
-// On release 5.10 of Solaris, a driver has one configuration file. On later releases, it has a *primary* file and a
-// *legacy* file. The values in the legacy file are valid for parameters that are not in the primary file.
+// On release 5.10 of Solaris, a driver has one configuration file. On later releases, it has two: a *primary* file and
+// a *legacy* file. The driver uses the value in the legacy file only if the primary file does not contain the
+// parameter.
 #pragma once
 
 #include "RmParams.h"
@@ -23,5 +24,5 @@ RM_STATUS SdpSolarisPermGlobal(HBA_NAME port, const char* request, uint32_t flag
 // Changes the entry for the port's instance of the driver.
 RM_STATUS SdpSolarisPermSpecific(HBA_NAME port, const char* request, uint32_t flags);
 
-// Returns 1 if the driver's primary file enables "target-mode", for all instances or for one, or else 0.
+// Returns 1 if the driver's primary configuration file enables "target-mode" for at least one port, or else 0.
 RM_API int isTargetModeParamEnabled(const char* driverName);

@@ -5,17 +5,19 @@
 #include <unistd.h>
 
 #include <filesystem>
+#include <list>
 
+#include "simulation/testing/ChildProcess.h"
 #include "simulation/testing/DriverParamsTest.h"
 
-static constexpr char REAL_FILE[] = "/etc/frfc/frfc.conf";
+static constexpr char REAL_FILE[] = "/etc/frfc/frfc.conf";  // the target of the link FRFC_CONF_FILE
 static constexpr char BACKUP[] = "/etc/frfc/frfc.conf.old";
 
 class FrfcConf : public DriverParamsTest {
 protected:
     FrfcConf()
     {
-        setDriverVersion("7.4.14");
+        setDriverVersion("7.4.14");  // later drivers do not use this file
         write(FRFC_CONF_FILE, BEFORE);
         std::filesystem::remove(BACKUP);
     }
@@ -35,13 +37,28 @@ protected:
                                              "int frfc1_log_verbose = 5;\n"
                                              "int frfc1_nodev_tmo_long = 6;";
 
+    struct LineChange {
+        std::string before, after;
+    };
     // Returns BEFORE, with some lines replaced.
-    static std::string replaceLines(std::initializer_list<std::pair<std::string, std::string>> changes)
+    static std::string replaceLines(std::initializer_list<LineChange> changes)
     {
         std::string text = BEFORE;
-        for (const auto& [line, changed] : changes)
-            text.replace(text.find('\n' + line) + 1, line.size(), changed);
+        for (const auto& [before, after] : changes)
+            text.replace(text.find('\n' + before) + 1, before.size(), after);
         return text;
+    }
+    // Adds 1 to an option in the file.
+    static void incrementOption(const std::string& name)
+    {
+        const auto increment = [&](const std::string& option, std::string& line) {
+            if (option != name)
+                return false;
+            const int value = std::stoi(line.substr(line.find('=') + 1));
+            line = "int " + name + " = " + std::to_string(value + 1) + ";\n";
+            return true;
+        };
+        EXPECT_EQ(changeFrfcConf(increment), RM_STATUS_OK);
     }
 };
 
@@ -49,29 +66,31 @@ TEST_F(FrfcConf, ChangesForAllPortsReplaceValuesOfSinglePorts)
 {
     // FRFC_CONF_FILE is a link with a relative target. It must work in every working directory.
     ASSERT_EQ(chdir("/tmp"), 0);
-    const HBA_NAME port = wwpnOf(this->port(0xE200));
+    const HBA_NAME port = wwpnOf(this->port(DIREZOV_G5));
 
-    const mode_t mask = umask(0);
+    // This umask allows all permissions. Nevertheless, other users must not get the permission to change the files.
+    const mode_t formerMask = umask(0);
     ASSERT_EQ(SetDriverParam(port, "nodev-tmo=0x2d", SET_PARAM_GLOBAL | SET_PARAM_PERMANENT), RM_STATUS_OK);
-    umask(mask);
+    umask(formerMask);
 
-    // The file and its backup are written, and only root can change them.
+    // The global value is replaced. The port "frfc11" loses its own value, which is expressed by -1. The port "frfc1"
+    // has none.
     const std::string after = replaceLines({{"int frfc_nodev_tmo=30;", "int frfc_nodev_tmo= 45;"},
-                                            {"int frfc1_nodev_tmo = -1;", "int frfc1_nodev_tmo = -1;"},
                                             {"int frfc11_nodev_tmo = 9;", "int frfc11_nodev_tmo = -1;"}});
     EXPECT_EQ(contentOf(REAL_FILE), after);
     EXPECT_EQ(contentOf(BACKUP), BEFORE);
-    EXPECT_TRUE(std::filesystem::is_symlink(FRFC_CONF_FILE));
+    EXPECT_TRUE(std::filesystem::is_symlink(FRFC_CONF_FILE)) << "the link must not be replaced by a file";
+    constexpr mode_t ONLY_ROOT_CAN_WRITE = 0644, ALL_PERMISSIONS = 07777;
     for (const char* file : {REAL_FILE, BACKUP}) {
         struct stat status;
         ASSERT_EQ(stat(file, &status), 0);
-        EXPECT_EQ(status.st_mode & 07777, 0644u) << file;
+        EXPECT_EQ(status.st_mode & ALL_PERMISSIONS, ONLY_ROOT_CAN_WRITE) << file;
     }
 
     // The other ports have the new value at once, and keep it when the driver is loaded again.
-    EXPECT_EQ(readCurrentValue(this->port(0xE300), "nodev-tmo"), 45u);
+    EXPECT_EQ(readCurrentValue(this->port(DIREZOV_G6), "nodev-tmo"), 45u);
     sim::reloadDriver();
-    EXPECT_EQ(readCurrentValue(this->port(0xE300), "nodev-tmo"), 45u);
+    EXPECT_EQ(readCurrentValue(this->port(DIREZOV_G6), "nodev-tmo"), 45u);
 
     // A value that was hexadecimal remains hexadecimal.
     ASSERT_EQ(SetDriverParam(port, "log-verbose=64", SET_PARAM_GLOBAL | SET_PARAM_PERMANENT), RM_STATUS_OK);
@@ -83,13 +102,15 @@ TEST_F(FrfcConf, ChangesForAllPortsReplaceValuesOfSinglePorts)
 
 TEST_F(FrfcConf, ChangesForOnePortDoNotAffectOthers)
 {
-    // The number of the port's board differs from its instance of the driver. The file contains the instance.
+    // The port has board 3 and instance 1 of the driver. The library reads this number when it lists the boards.
     const int board = 3;
     store().findPortByBoard(board)->changeSetting("driver-instance", "1");
-    ASSERT_GT(InitDiagEnv(adapters), board);
+    const int boardCount = InitDiagEnv(adapters);
+    ASSERT_GT(boardCount, board);
     HBA_NAME port;
     ASSERT_EQ(RizGetWwpn(board, &port), 0);
 
+    // The file contains the number of the instance: only the line with "frfc1" changes, and not "frfc11".
     ASSERT_EQ(SetDriverParam(port, "nodev-tmo=45", SET_PARAM_PERMANENT), RM_STATUS_OK);
     EXPECT_EQ(contentOf(REAL_FILE), replaceLines({{"int frfc1_nodev_tmo = -1;", "int frfc1_nodev_tmo = 45;"}}));
 
@@ -98,20 +119,23 @@ TEST_F(FrfcConf, ChangesForOnePortDoNotAffectOthers)
     ASSERT_EQ(SetDriverParam(port, "log-verbose=64", SET_PARAM_PERMANENT), RM_STATUS_OK);
     EXPECT_EQ(contentOf(REAL_FILE), replaceLines({{"int frfc1_log_verbose = 5;", "int frfc1_log_verbose = 0x40;"}}));
 
-    // The running driver cannot change this parameter, but the file can be changed.
+    // These requests are refused, and do not change the file.
+    constexpr uint32_t TEMPORARILY = 0;
     write(FRFC_CONF_FILE, "int frfc1_automap = 1;\n");
-    EXPECT_EQ(SetDriverParam(port, "automap=0", 0), RM_STATUS_ERROR_PARAM_NOT_DYNAMIC);
+    EXPECT_EQ(SetDriverParam(port, "automap=0", TEMPORARILY), RM_STATUS_ERROR_PARAM_NOT_DYNAMIC);
     EXPECT_EQ(SetDriverParam(port, "automap=2", SET_PARAM_PERMANENT), RM_STATUS_ERROR_PARAM_RANGE);
     EXPECT_EQ(SetDriverParam(port, "poll=0", SET_PARAM_PERMANENT), RM_STATUS_ERROR_PARAM_RANGE)
         << "in this file, a default value must also be in range";
     EXPECT_EQ(contentOf(REAL_FILE), "int frfc1_automap = 1;\n");
+
+    // The running driver cannot change this parameter, but the file can be changed.
     EXPECT_EQ(SetDriverParam(port, "automap=0", SET_PARAM_PERMANENT), RM_STATUS_OK);
     EXPECT_EQ(contentOf(REAL_FILE), "int frfc1_automap = 0;\n");
 }
 
 TEST_F(FrfcConf, FileRemainsUnchangedIfItCannotBeWritten)
 {
-    const HBA_NAME port = wwpnOf(this->port(0xE200));
+    const HBA_NAME port = wwpnOf(this->port(DIREZOV_G5));
     const auto set = [&] { return SetDriverParam(port, "nodev-tmo=45", SET_PARAM_GLOBAL | SET_PARAM_PERMANENT); };
 
     // The file system is too small for a second copy of the file.
@@ -136,43 +160,38 @@ TEST_F(FrfcConf, FileRemainsUnchangedIfItCannotBeWritten)
 
 TEST_F(FrfcConf, SimultaneousChangesAreAllKept)
 {
-    // Each process increases its own option several times.
     constexpr int PROCESSES = 8, ROUNDS = 20;
-    std::string lines;
+    // Returns a file in which each process has one option. All options have this value.
+    const auto formatFile = [&](int value) {
+        std::string lines;
+        for (int i = 0; i < PROCESSES; ++i)
+            lines += "int option" + std::to_string(i) + " = " + std::to_string(value) + ";\n";
+        return lines;
+    };
+    write(FRFC_CONF_FILE, formatFile(0));
+
+    // Each process increases its own option several times.
+    std::list<ChildProcess> processes;
     for (int i = 0; i < PROCESSES; ++i)
-        lines += "int option" + std::to_string(i) + " = 0;\n";
-    write(FRFC_CONF_FILE, lines);
-    for (int i = 0; i < PROCESSES; ++i) {
-        if (fork() != 0)
-            continue;
-        const std::string ownOption = "option" + std::to_string(i);
-        for (int round = 1; round <= ROUNDS; ++round)
-            changeFrfcConf([&](const std::string& option, std::string& line) {
-                if (option != ownOption)
-                    return false;
-                line =
-                    "int " + ownOption + " = " + std::to_string(std::stoi(line.substr(line.find('=') + 1)) + 1) + ";\n";
-                return true;
-            });
-        _exit(0);
-    }
-    while (wait(nullptr) > 0) {
-    }
-    std::string expected;
-    for (int i = 0; i < PROCESSES; ++i)
-        expected += "int option" + std::to_string(i) + " = " + std::to_string(ROUNDS) + ";\n";
-    EXPECT_EQ(contentOf(FRFC_CONF_FILE), expected);
+        processes.emplace_back([i] {
+            for (int round = 0; round < ROUNDS; ++round)
+                incrementOption("option" + std::to_string(i));
+        });
+    for (ChildProcess& process : processes)
+        EXPECT_TRUE(process.waitForSuccess());
+    EXPECT_EQ(contentOf(FRFC_CONF_FILE), formatFile(ROUNDS));
 }
 
 TEST_F(FrfcConf, IsReadIntoABlockOfLinesWithTheSameWidth)
 {
+    // The second line is empty, and the last one has no newline.
     write(FRFC_CONF_FILE, "one\n\nthree and more\nfour");
-    uint32_t count, width;
+    uint32_t lineCount, width;
     RM_STATUS status;
-    char* block = LinuxReadConfFile(&count, &width, &status);
+    char* block = LinuxReadConfFile(&lineCount, &width, &status);
     ASSERT_EQ(status, RM_STATUS_OK);
-    ASSERT_EQ(count, 4u);
-    EXPECT_EQ(width, strlen("three and more\n") + 1);
+    ASSERT_EQ(lineCount, 4u);
+    EXPECT_EQ(width, sizeof "three and more\n") << "the longest line and a null character";
     EXPECT_STREQ(block, "one\n");
     EXPECT_STREQ(block + width, "\n");
     EXPECT_STREQ(block + 2 * width, "three and more\n");
@@ -181,21 +200,26 @@ TEST_F(FrfcConf, IsReadIntoABlockOfLinesWithTheSameWidth)
 
     // The file does not exist.
     std::filesystem::remove(FRFC_CONF_FILE);
-    EXPECT_EQ(LinuxReadConfFile(&count, &width, &status), nullptr);
+    EXPECT_EQ(LinuxReadConfFile(&lineCount, &width, &status), nullptr);
     EXPECT_EQ(status, RM_STATUS_ERROR_PARAM_FILE_OPEN);
-    EXPECT_EQ(count + width, 0u);
+    EXPECT_EQ(lineCount, 0u);
+    EXPECT_EQ(width, 0u);
 }
 
 TEST(CommentLines, BeginWithANumberSignAfterBlanks)
 {
     const struct {
         const char* line;
-        int isComment, position;
-    } cases[] = {{"#", 1, 0}, {"  # x", 1, 2}, {"\t#", 1, 1}, {"x #", 0, 0}, {" x", 0, 1}, {"", 0, 0}, {"\n", 0, 0}};
+        int isComment;
+        int firstCharacter;  // index of the first character after blanks and tabs
+    } cases[] = {
+        {"#", 1, 0},  //
+        {"  # x", 1, 2}, {"\t#", 1, 1}, {"x #", 0, 0}, {" x", 0, 1}, {"", 0, 0}, {"\n", 0, 0},
+    };
     for (const auto& row : cases) {
-        int position = -1;
-        EXPECT_EQ(IsCommentLine(row.line, &position), row.isComment) << row.line;
-        EXPECT_EQ(position, row.position) << row.line;
+        int firstCharacter = -1;
+        EXPECT_EQ(IsCommentLine(row.line, &firstCharacter), row.isComment) << row.line;
+        EXPECT_EQ(firstCharacter, row.firstCharacter) << row.line;
     }
     EXPECT_EQ(IsCommentLine(" #"), 1);
 }

@@ -5,11 +5,15 @@
 #include <unistd.h>
 
 #include <filesystem>
+#include <list>
 
+#include "simulation/testing/ChildProcess.h"
 #include "simulation/testing/DriverParamsTest.h"
 
 static constexpr char OLD_FILE[] = "/etc/modprobe.conf";
 static constexpr char BACKUP[] = "/etc/riz-frfc.conf.old";
+
+// The library writes its options to the end of the file: this header, and one line with all options.
 #define HEADER "# Dovove frfc options\n"
 
 class ModprobeOptions : public DriverParamsTest {
@@ -17,61 +21,97 @@ protected:
     // Changes a parameter permanently for all ports.
     RM_STATUS set(const std::string& request)
     {
-        return SetDriverParam(wwpnOf(port(0xE200)), request.c_str(), SET_PARAM_GLOBAL | SET_PARAM_PERMANENT);
+        return SetDriverParam(wwpnOf(port(DIREZOV_G5)), request.c_str(), SET_PARAM_GLOBAL | SET_PARAM_PERMANENT);
     }
 };
 
 TEST_F(ModprobeOptions, AreMergedIntoOneLine)
 {
+    // The default value of nodev-tmo is 30, that of log-verbose is 0.
     const struct {
-        const char *before, *request, *after;
+        const char* title;
+        const char* before;  // the content of the file before the request
+        const char* request;
+        const char* after;
+        const char* expectedOutput = "";
     } cases[] = {
-        // other lines and comments remain
-        {"alias a frfc\n\n#options frfc frfc_nodev_tmo=1\noptions other frfc_nodev_tmo=2\n  " HEADER
-         "options frfc frfc_automap=0\ninstall x y",
-         "nodev-tmo=45",
-         "alias a frfc\n\n#options frfc frfc_nodev_tmo=1\noptions other frfc_nodev_tmo=2\ninstall x y\n" HEADER
-         "options frfc frfc_automap=0 frfc_nodev_tmo=45\n"},
-        // options whose names contain the name of the changed option remain
-        {"options frfc frfc_log_verbose_console=1 frfc_log_verbose=0x4 xfrfc_log_verbose=2\n", "log-verbose=16",
-         HEADER "options frfc frfc_log_verbose_console=1 xfrfc_log_verbose=2 frfc_log_verbose=0x10\n"},
-        {"options frfc frfc_log_verbose_console=1 frfc_log_verbose=0x4\n", "log-verbose=0",
-         HEADER "options frfc frfc_log_verbose_console=1\n"},
-        // several lines become one; if they contain the same option, the first value remains
-        {"options frfc frfc_automap=1\noptions frfc frfc_nodev_tmo=2 frfc_automap=3 frfc_topology=4 flag\n",
-         "nodev-tmo=5", HEADER "options frfc frfc_automap=1 frfc_nodev_tmo=5 frfc_topology=4 flag\n"},
-        {"options frfc frfc_nodev_tmo=1\noptions frfc frfc_nodev_tmo=2 frfc_automap=0\n", "nodev-tmo=30",
-         HEADER "options frfc frfc_automap=0\n"},
-        // unusual blanks, and an option that continues on the next line
-        {"  options\tfrfc  frfc_automap=0 \\\n   frfc_nodev_tmo=4\\\n0 frfc_topology=2\n", "nodev-tmo=45",
-         HEADER "options frfc frfc_automap=0 frfc_topology=2 frfc_nodev_tmo=45\n"},
-        // a comment after the options remains only if an option is removed
-        {"options frfc frfc_automap=0 # frfc_nodev_tmo=1\n", "nodev-tmo=45",
-         HEADER "options frfc frfc_automap=0 frfc_nodev_tmo=45\n"},
-        {"options frfc frfc_automap=0 frfc_nodev_tmo=1 # why\n", "nodev-tmo=30",
-         HEADER "options frfc frfc_automap=0 # why\n"},
-        // a backslash at the end of the file must not join the new options to the last line, so an empty line is added
-        {"options other a=1\\", "nodev-tmo=45", "options other a=1\\\n\n" HEADER "options frfc frfc_nodev_tmo=45\n"},
-        {"options other a=1\\\n" HEADER "alias x y\n", "nodev-tmo=30", "options other a=1\\\n" HEADER "alias x y\n"},
-        {"options frfc frfc_automap=0 \\", "nodev-tmo=45", HEADER "options frfc frfc_automap=0 frfc_nodev_tmo=45\n"},
-        // default values are not stored; the header is removed together with the last option
-        {"one\n" HEADER "options frfc frfc_nodev_tmo=1\ntwo\n", "nodev-tmo=30", "one\ntwo\n"},
-        {"", "nodev-tmo=30", ""},
-        {"options frfc frfc_poll=2\n", "poll=0", ""},  // 0 is the default, although it is outside the limits
-        {"", "nodev-tmo=31", HEADER "options frfc frfc_nodev_tmo=31\n"},
-        {"", "enable-fc4-type=1", HEADER "options frfc frfc_enable_fc4_type=1\n"},
+        {.title = "other lines and comments remain",
+         .before = "alias a frfc\n\n#options frfc frfc_nodev_tmo=1\noptions other frfc_nodev_tmo=2\n  " HEADER
+                   "options frfc frfc_automap=0\ninstall x y",
+         .request = "nodev-tmo=45",
+         .after = "alias a frfc\n\n#options frfc frfc_nodev_tmo=1\noptions other frfc_nodev_tmo=2\ninstall x y\n" HEADER
+                  "options frfc frfc_automap=0 frfc_nodev_tmo=45\n"},
+        {.title = "options whose names contain the name of the changed option remain",
+         .before = "options frfc frfc_log_verbose_console=1 frfc_log_verbose=0x4 xfrfc_log_verbose=2\n",
+         .request = "log-verbose=16",
+         .after = HEADER "options frfc frfc_log_verbose_console=1 xfrfc_log_verbose=2 frfc_log_verbose=0x10\n"},
+        {.title = "an option whose name contains the name of the removed option remains",
+         .before = "options frfc frfc_log_verbose_console=1 frfc_log_verbose=0x4\n",
+         .request = "log-verbose=0",
+         .after = HEADER "options frfc frfc_log_verbose_console=1\n"},
+        {.title = "several lines become one; if they contain the same option, the first value remains",
+         .before = "options frfc frfc_automap=1\noptions frfc frfc_nodev_tmo=2 frfc_automap=3 frfc_topology=4 flag\n",
+         .request = "nodev-tmo=5",
+         .after = HEADER "options frfc frfc_automap=1 frfc_nodev_tmo=5 frfc_topology=4 flag\n",
+         .expectedOutput = "Warning: Multiple entries found in config file for frfc_automap=3; only one entry "
+                           "retained.\n\n"},
+        {.title = "an option is removed from all lines",
+         .before = "options frfc frfc_nodev_tmo=1\noptions frfc frfc_nodev_tmo=2 frfc_automap=0\n",
+         .request = "nodev-tmo=30",
+         .after = HEADER "options frfc frfc_automap=0\n"},
+        {.title = "unusual blanks, and an option that continues on the next line",
+         .before = "  options\tfrfc  frfc_automap=0 \\\n   frfc_nodev_tmo=4\\\n0 frfc_topology=2\n",
+         .request = "nodev-tmo=45",
+         .after = HEADER "options frfc frfc_automap=0 frfc_topology=2 frfc_nodev_tmo=45\n"},
+        {.title = "a comment after the options disappears if an option is added",
+         .before = "options frfc frfc_automap=0 # frfc_nodev_tmo=1\n",
+         .request = "nodev-tmo=45",
+         .after = HEADER "options frfc frfc_automap=0 frfc_nodev_tmo=45\n"},
+        {.title = "a comment after the options remains if an option is removed",
+         .before = "options frfc frfc_automap=0 frfc_nodev_tmo=1 # why\n",
+         .request = "nodev-tmo=30",
+         .after = HEADER "options frfc frfc_automap=0 # why\n"},
+        {.title =
+             "an empty line follows a backslash at the end of the file: it must not join the new options to this line",
+         .before = "options other a=1\\",
+         .request = "nodev-tmo=45",
+         .after = "options other a=1\\\n\n" HEADER "options frfc frfc_nodev_tmo=45\n"},
+        {.title = "a header that belongs to the line before it remains",
+         .before = "options other a=1\\\n" HEADER "alias x y\n",
+         .request = "nodev-tmo=30",
+         .after = "options other a=1\\\n" HEADER "alias x y\n"},
+        {.title = "a backslash at the end of the driver's own options is removed",
+         .before = "options frfc frfc_automap=0 \\",
+         .request = "nodev-tmo=45",
+         .after = HEADER "options frfc frfc_automap=0 frfc_nodev_tmo=45\n"},
+        {.title = "default values are not stored; the header is removed together with the last option",
+         .before = "one\n" HEADER "options frfc frfc_nodev_tmo=1\ntwo\n",
+         .request = "nodev-tmo=30",
+         .after = "one\ntwo\n"},
+        {.title = "a default value does not change an empty file",  //
+         .before = "",
+         .request = "nodev-tmo=30",
+         .after = ""},
+        {.title = "the default value 0 is accepted, although it is outside the limits of this parameter",
+         .before = "options frfc frfc_poll=2\n",
+         .request = "poll=0",
+         .after = ""},
+        {.title = "another value is written to an empty file",
+         .before = "",
+         .request = "nodev-tmo=31",
+         .after = HEADER "options frfc frfc_nodev_tmo=31\n"},
+        {.title = "this parameter is stored even if it has its default value",
+         .before = "",
+         .request = "enable-fc4-type=1",
+         .after = HEADER "options frfc frfc_enable_fc4_type=1\n"},
     };
     for (const auto& row : cases) {
-        SCOPED_TRACE(std::string(row.before) + row.request);
+        SCOPED_TRACE(row.title);
         write(MODPROBE_FILE, row.before);
 
         testing::internal::CaptureStdout();
         EXPECT_EQ(set(row.request), RM_STATUS_OK);
-        const bool hasDuplicate = strstr(row.before, "frfc_automap=3");
-        EXPECT_EQ(testing::internal::GetCapturedStdout(),
-                  hasDuplicate ? "Warning: Multiple entries found in config file for frfc_automap=3; only one entry "
-                                 "retained.\n\n"
-                               : "");
+        EXPECT_EQ(testing::internal::GetCapturedStdout(), row.expectedOutput);
         EXPECT_EQ(contentOf(MODPROBE_FILE), row.after);
         EXPECT_EQ(contentOf(BACKUP), row.before);
     }
@@ -103,11 +143,13 @@ TEST_F(ModprobeOptions, CanBeWrittenAfterAnExistingHeader)
 
 TEST_F(ModprobeOptions, AreWrittenToTheFileThatExists)
 {
-    // Both files exist: the first one is used.
+    // The old and the new file exist: the new one is used.
+    constexpr int FOUND = 0, NOT_FOUND = 1;                  // results of getDriverParamFileType()
+    constexpr uint32_t NO_FILE_KIND = 0, NEW_FILE_KIND = 1;  // kinds of files that it reports
     uint32_t kind = 9;
     write(OLD_FILE, "old\n");
-    EXPECT_EQ(getDriverParamFileType(&kind), 0);
-    EXPECT_EQ(kind, 1u);
+    EXPECT_EQ(getDriverParamFileType(&kind), FOUND);
+    EXPECT_EQ(kind, NEW_FILE_KIND);
 
     // Only the old file exists.
     std::filesystem::remove(MODPROBE_FILE);
@@ -116,26 +158,24 @@ TEST_F(ModprobeOptions, AreWrittenToTheFileThatExists)
     EXPECT_EQ(contentOf("/etc/modprobe.conf.old"), "old\n");
     EXPECT_FALSE(std::filesystem::exists(MODPROBE_FILE));
 
-    // Neither file exists: a new file is created, which contains only a comment.
+    // Neither file exists: reading the options creates a new file, which contains only a comment.
     std::filesystem::remove(OLD_FILE);
-    const mode_t mask = umask(0);
-    uint32_t count, width;
+    uint32_t lineCount, lineWidth;
     RM_STATUS status;
-    char* block = LinuxReadModprobeFile(&count, &width, &status);
-    umask(mask);
-    constexpr size_t SPARE_BYTES = 32;
+    char* lines = LinuxReadModprobeFile(&lineCount, &lineWidth, &status);
     constexpr char COMMENT[] = "# This file is used to configure frfc parameters and aliases\n";
+    constexpr size_t SPARE_BYTES = 32;  // for a caller who makes a line longer
     ASSERT_EQ(status, RM_STATUS_OK);
-    EXPECT_EQ(count, 1u);
-    EXPECT_EQ(width, strlen(COMMENT) + SPARE_BYTES);
-    EXPECT_STREQ(block, COMMENT);
+    EXPECT_EQ(lineCount, 1u);
+    EXPECT_EQ(lineWidth, strlen(COMMENT) + SPARE_BYTES);
+    EXPECT_STREQ(lines, COMMENT);
     EXPECT_EQ(contentOf(MODPROBE_FILE), COMMENT);
-    free(block);
+    free(lines);
 
     // The directory does not exist, so no file can be created.
     std::filesystem::rename("/etc/modprobe.d", "/etc/modprobe.gone");
-    EXPECT_EQ(getDriverParamFileType(&kind), 1);
-    EXPECT_EQ(kind, 0u);
+    EXPECT_EQ(getDriverParamFileType(&kind), NOT_FOUND);
+    EXPECT_EQ(kind, NO_FILE_KIND);
     EXPECT_EQ(set("nodev-tmo=45"), RM_STATUS_ERROR_PARAM_FILE_OPEN);
     std::filesystem::rename("/etc/modprobe.gone", "/etc/modprobe.d");
 }
@@ -148,14 +188,17 @@ TEST_F(ModprobeOptions, CanBeReadByAllUsersButOnlyChangedByRoot)
         ASSERT_EQ(chmod(file, 0666), 0);
     }
 
-    for (mode_t mask : {0, 077}) {
-        const mode_t before = umask(mask);
+    // The files get the same permissions with every umask: with one that allows all permissions, and with one that
+    // allows them only to the owner.
+    constexpr mode_t READABLE_BY_ALL = 0644, ALL_PERMISSIONS = 07777;
+    for (const mode_t mask : {0, 077}) {
+        const mode_t formerMask = umask(mask);
         EXPECT_EQ(set("nodev-tmo=45"), RM_STATUS_OK);
-        umask(before);
+        umask(formerMask);
         for (const char* file : {MODPROBE_FILE, BACKUP}) {
             struct stat status;
             ASSERT_EQ(stat(file, &status), 0);
-            EXPECT_EQ(status.st_mode & 07777, 0644u) << file;
+            EXPECT_EQ(status.st_mode & ALL_PERMISSIONS, READABLE_BY_ALL) << file << ", umask " << mask;
             std::filesystem::remove(file);
         }
     }
@@ -190,22 +233,20 @@ TEST_F(ModprobeOptions, SimultaneousChangesAreAllKept)
     // Each process changes one parameter. All processes wait until the pipe is closed, and then start at the same time.
     int start[2];
     ASSERT_EQ(pipe(start), 0);
-    for (const auto& change : changes) {
-        if (fork() != 0)
-            continue;
-        close(start[1]);
-        char byte;
-        (void)!read(start[0], &byte, 1);
-        bool failed = false;
-        for (int i = 0; i < 5; ++i)
-            failed |= set(change.request) != RM_STATUS_OK;
-        _exit(failed);
-    }
+    std::list<ChildProcess> processes;
+    for (const auto& change : changes)
+        processes.emplace_back([&] {
+            close(start[1]);
+            char byte;
+            EXPECT_EQ(read(start[0], &byte, 1), 0) << "the pipe must be closed, and contain nothing";
+            for (int i = 0; i < 5; ++i)
+                EXPECT_EQ(set(change.request), RM_STATUS_OK);
+        });
     close(start[0]);
     close(start[1]);
+    for (ChildProcess& process : processes)
+        EXPECT_TRUE(process.waitForSuccess());
 
-    for (int exitStatus; wait(&exitStatus) > 0;)
-        EXPECT_EQ(exitStatus, 0);
     const std::string options = contentOf(MODPROBE_FILE);
     for (const auto& change : changes)
         EXPECT_NE(options.find(change.entry), std::string::npos) << change.entry << " in " << options;

@@ -25,10 +25,14 @@ protected:
     }
     ~Ramdisk() override
     {
-        // Wait until no process builds the ramdisk any more, and none follows.
+        // Wait until no process builds the ramdisk any more, and none follows within a second.
         finishScript();
-        EXPECT_TRUE(
-            waitUntil([] { return readSemaphoreValue() == 1 && usleep(1000000) == 0 && readSemaphoreValue() == 1; }));
+        EXPECT_TRUE(waitUntil([] {
+            if (isBeingBuilt())
+                return false;
+            sleep(1);
+            return !isBeingBuilt();
+        }));
         EXPECT_TRUE(replaceFile(script.c_str(), original, 0755));
     }
 
@@ -61,20 +65,24 @@ protected:
     // Changes a parameter permanently for all ports. No child process must remain in this process.
     void set(const char* request)
     {
-        EXPECT_EQ(SetDriverParam(wwpnOf(port(0xE200)), request, SET_PARAM_GLOBAL | SET_PARAM_PERMANENT), RM_STATUS_OK);
+        EXPECT_EQ(SetDriverParam(wwpnOf(port(DIREZOV_G5)), request, SET_PARAM_GLOBAL | SET_PARAM_PERMANENT),
+                  RM_STATUS_OK);
         EXPECT_EQ(waitpid(-1, nullptr, WNOHANG), -1) << "no child process must remain";
     }
 
-    // Returns 0 while a process builds the ramdisk, or else 1. Returns -1 if there is no semaphore.
-    static int readSemaphoreValue()
+    // Returns whether a process builds the ramdisk. This process has acquired a semaphore.
+    static bool isBeingBuilt()
     {
         sem_t* semaphore = sem_open("/createRizRamDisk", 0);
+        if (semaphore == SEM_FAILED) {
+            ADD_FAILURE() << "the semaphore does not exist";
+            return false;
+        }
         int value = -1;
-        if (semaphore == SEM_FAILED)
-            return value;
         sem_getvalue(semaphore, &value);
         sem_close(semaphore);
-        return value;
+        EXPECT_TRUE(value == 0 || value == 1) << value;
+        return value == 0;
     }
     // Returns false if the condition does not become true within five minutes of simulated time.
     static bool waitUntil(const std::function<bool()>& condition)
@@ -103,7 +111,7 @@ TEST_F(Ramdisk, IsBuiltAfterAChange)
         "alias scsi_hostadapter frfc\n";
     write(MODPROBE_FILE, before);
     installWaitingScript();
-    finishScript();
+    finishScript();  // so the script does not wait in this test
 
     // The change reaches all ports and the file.
     const auto start = std::chrono::steady_clock::now();
@@ -121,15 +129,15 @@ TEST_F(Ramdisk, IsBuiltAfterAChange)
     EXPECT_TRUE(waitForRuns(1));
     EXPECT_GE(std::chrono::steady_clock::now() - start, 5s) << "it must wait for more changes";
     EXPECT_TRUE(waitForEnd(waitForBuilder()));
-    EXPECT_EQ(readSemaphoreValue(), 1);
+    EXPECT_FALSE(isBeingBuilt());
 
     // A change that fails does not build the ramdisk again.
     std::filesystem::rename("/etc/modprobe.d", "/etc/modprobe.gone");
-    EXPECT_EQ(SetDriverParam(wwpnOf(port(0xE200)), "nodev-tmo=46", SET_PARAM_GLOBAL | SET_PARAM_PERMANENT),
+    EXPECT_EQ(SetDriverParam(wwpnOf(port(DIREZOV_G5)), "nodev-tmo=46", SET_PARAM_GLOBAL | SET_PARAM_PERMANENT),
               RM_STATUS_ERROR_PARAM_FILE_OPEN);
     std::filesystem::rename("/etc/modprobe.gone", "/etc/modprobe.d");
-    usleep(6000000);
-    EXPECT_TRUE(waitForRuns(1));
+    sleep(6);  // longer than the delay before the ramdisk is built
+    EXPECT_TRUE(waitForRuns(1)) << "the script must not have run a second time";
 }
 
 TEST_F(Ramdisk, IsBuiltAgainIfTheOptionsChangeInTheMeantime)
@@ -141,7 +149,7 @@ TEST_F(Ramdisk, IsBuiltAgainIfTheOptionsChangeInTheMeantime)
     // Two changes while the script runs lead to one more run.
     set("nodev-tmo=46");
     set("nodev-tmo=45");
-    EXPECT_EQ(readSemaphoreValue(), 0);
+    EXPECT_TRUE(isBeingBuilt());
     finishScript();
     EXPECT_TRUE(waitForRuns(2));
 }
@@ -152,12 +160,14 @@ TEST_F(Ramdisk, IsBuiltByTheNextProcessIfTheFirstWasKilled)
     set("nodev-tmo=45");
     ASSERT_TRUE(waitForRuns(1));
 
-    const int first = waitForBuilder();
-    ASSERT_GT(first, 1);
-    ASSERT_EQ(kill(first, SIGKILL), 0);
-    ASSERT_TRUE(waitForEnd(first));
-    EXPECT_EQ(readSemaphoreValue(), 0);
+    // The killed process does not release its semaphore.
+    const int firstBuilder = waitForBuilder();
+    ASSERT_GT(firstBuilder, 1);
+    ASSERT_EQ(kill(firstBuilder, SIGKILL), 0);
+    ASSERT_TRUE(waitForEnd(firstBuilder));
+    EXPECT_TRUE(isBeingBuilt()) << "the semaphore must still look as if the ramdisk was being built";
 
+    // The next change starts the script nevertheless.
     set("nodev-tmo=46");
     EXPECT_TRUE(waitForRuns(2));
 }
@@ -165,15 +175,17 @@ TEST_F(Ramdisk, IsBuiltByTheNextProcessIfTheFirstWasKilled)
 // A program that reads the output of this process must not have to wait until the ramdisk is built.
 TEST_F(Ramdisk, IsBuiltByAProcessThatInheritsNoFiles)
 {
+    // This process has a pipe, and starts the process that builds the ramdisk.
     installWaitingScript();
     int output[2];
     ASSERT_EQ(pipe(output), 0);
+    set("nodev-tmo=45");
 
     // When this process closes the pipe, the reader sees the end of the pipe at once.
-    set("nodev-tmo=45");
+    constexpr int ONE_MINUTE = 60000;
     close(output[1]);
-    pollfd end{output[0], POLLIN, 0};
-    EXPECT_EQ(poll(&end, 1, 60000), 1);
+    pollfd reader{output[0], POLLIN, 0};
+    EXPECT_EQ(poll(&reader, 1, ONE_MINUTE), 1) << "another process still has the pipe open";
     close(output[0]);
 }
 
@@ -194,7 +206,8 @@ TEST_F(Ramdisk, SystemLogContainsTheReasonIfItIsNotBuilt)
 
 TEST_F(Ramdisk, CommandLineToolIsFoundByItsName)
 {
-    EXPECT_EQ(GetZozIroPid(), 0);
+    constexpr int NOT_RUNNING = 0;
+    EXPECT_EQ(GetZozIroPid(), NOT_RUNNING);
 
     // Start another program under the name of the tool.
     std::filesystem::copy_file("/bin/sleep", "/tmp/zoziro");

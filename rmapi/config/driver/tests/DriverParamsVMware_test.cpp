@@ -19,43 +19,47 @@ static std::map<std::string, uint32_t> readGlobalValues(HBA_NAME port)
 
 TEST_F(VMwareParams, OptionsOfTheHostReplaceTheValuesOfTheRunningDriver)
 {
-    // The simulated tool prints the options from this file.
-    const sim::Port& adapter = port(0xE200);
+    // One parameter has a new value in the running driver. Others are options of the host: the simulated tool
+    // esxcfg-module prints the options from this file.
+    constexpr uint32_t TEMPORARILY = 0;
+    const sim::Port& adapter = port(DIREZOV_G5);
     const HBA_NAME name = wwpnOf(adapter);
-    ASSERT_EQ(SetDriverParam(name, "topology=4", 0), RM_STATUS_OK);
+    ASSERT_EQ(SetDriverParam(name, "topology=4", TEMPORARILY), RM_STATUS_OK);
     write(MODPROBE_FILE, "options frfc frfc_log_verbose_console=1 frfc_scan_down=0 frfc_nodev_tmo=0x10\n");
 
-    auto values = readGlobalValues(name);
+    const auto values = readGlobalValues(name);
     EXPECT_EQ(contentOf(sim::STARTED_SCRIPTS_FILE), "esxcfg-module -g frfc\n");
     EXPECT_EQ(values.at("nodev-tmo"), 16u);
     EXPECT_EQ(values.at("scan-down"), 0u);
-    EXPECT_EQ(values.at("log-verbose"), 0u);
-    EXPECT_EQ(values.at("topology"), 4u);
-    EXPECT_FALSE(values.contains("enable-auth"));
+    EXPECT_EQ(values.at("topology"), 4u) << "the value of the running driver, because the host has no such option";
+    EXPECT_EQ(values.at("log-verbose"), 0u) << "only the option with the longer name is set";
+    EXPECT_FALSE(values.contains("enable-auth")) << "a parameter of single ports must not be in the global list";
 
     // Without the tool, the list contains the values of the running driver.
     std::filesystem::remove("/usr/local/sbin/esxcfg-module");
     EXPECT_EQ(readGlobalValues(name).at("nodev-tmo"), 30u);
 
     // The port is busy.
-    uint32_t count;
     const AdapterLock lock(adapter->board);
     ASSERT_TRUE(lock);
-    EXPECT_EQ(std::async(std::launch::async, GetDriverParamsGlobalVMware, name, &count).get(),
-              RM_STATUS_ERROR_NO_RESOURCE);
+    uint32_t count;
+    auto otherThread = std::async(std::launch::async, GetDriverParamsGlobalVMware, name, &count);
+    EXPECT_EQ(otherThread.get(), RM_STATUS_ERROR_NO_RESOURCE);
 }
 
 TEST_F(VMwareParams, ReadsOptionsFromTheConfigurationFileOfTheHost)
 {
     // Without the file, no option is found.
+    constexpr int32_t NOT_FOUND = -1;
     int32_t value = 0;
-    EXPECT_EQ(*readVMwareConfFile("frfc_a", &value), -1);
+    EXPECT_EQ(*readVMwareConfFile("frfc_a", &value), NOT_FOUND);
 
     // The last value of an option counts. Values can be octal or hexadecimal. Options of other drivers are ignored.
     std::filesystem::create_directories("/etc/vmware");
     write("/etc/vmware/esx.conf",
           "/module/other/options = \"c=9\"\n"
           "/module/frfc/options = \"frfc_a=1 frfc_a=010 frfc_a_b=3\tfrfc_b=0x10\"\n");
-    for (const auto& [name, expected] : {std::pair{"frfc_a", 8}, {"b", 16}, {"c", -1}})
-        EXPECT_EQ(*readVMwareConfFile(name, &value), expected) << name;
+    EXPECT_EQ(*readVMwareConfFile("frfc_a", &value), 8);
+    EXPECT_EQ(*readVMwareConfFile("b", &value), 16) << "the name can be given without \"frfc_\"";
+    EXPECT_EQ(*readVMwareConfFile("c", &value), NOT_FOUND);
 }

@@ -1,6 +1,7 @@
 // run: simhost
 // run: threads
 #include <filesystem>
+#include <map>
 #include <thread>
 #include <vector>
 
@@ -11,21 +12,31 @@
 
 static constexpr HBA_NAME UNKNOWN_PORT{{0x10, 0, 0, 0, 0, 0, 0, 9}};
 
-// Formats the listed parameters: "name=value/activation " for each. The activation is a value of RM_ParamActivation.
+// Flags of SetDriverParam(), in addition to those in RmParams.h: a change of one port, until the driver is loaded again
+static constexpr uint32_t TEMPORARILY = 0;
+
+static constexpr uint32_t NO_SUCH_PARAM = ~0u;  // is returned by readCurrentValue()
+
+// Formats the listed parameters, for example "nodev-tmo=30 at once", with one parameter in each line. The text after
+// the value says when a change of this parameter takes effect.
 static std::string formatListedParams(uint32_t count)
 {
+    const std::map<int, std::string> activations = {{PARAM_AT_ONCE, "at once"},
+                                                    {PARAM_AFTER_REBOOT, "after reboot"},
+                                                    {PARAM_AFTER_RELOAD, "after reload"},
+                                                    {PARAM_AFTER_RESET, "after reset"}};
     std::string text;
     for (uint32_t i = 0; i < count; ++i) {
         const RM_DriverParam& param = gDriverParamsBuf1[i];
-        text += param.name + ('=' + std::to_string(param.current)) + '/' + std::to_string(param.activation) + ' ';
+        text += param.name + ('=' + std::to_string(param.current)) + ' ' + activations.at(param.activation) + '\n';
     }
     return text;
 }
 
 TEST_F(DriverParamsTest, ListsTheCurrentValuesOfOnePort)
 {
-    const sim::Port& port = this->port(0xE200);
-    ASSERT_EQ(SetDriverParam(wwpnOf(port), "nodev-tmo=17", 0), RM_STATUS_OK);
+    const sim::Port& port = this->port(DIREZOV_G5);
+    ASSERT_EQ(SetDriverParam(wwpnOf(port), "nodev-tmo=17", TEMPORARILY), RM_STATUS_OK);
 
     // Another thread lists parameters at the same time. This must not change the list of this thread.
     uint32_t count = 0;
@@ -36,14 +47,22 @@ TEST_F(DriverParamsTest, ListsTheCurrentValuesOfOnePort)
     }).join();
 
     EXPECT_EQ(formatListedParams(count),
-              "log-verbose=0/1 automap=1/3 fcp-bind-method=2/3 nodev-tmo=17/1 enable-auth=0/5 ras-fwlog-level=0/1 "
-              "ras-fwlog-buffsize=0/4 topology=0/5 ");
-    EXPECT_STREQ(gDriverParamsBuf1[3].help, "Seconds before a lost device fails its I/O");
+              "log-verbose=0 at once\n"
+              "automap=1 after reboot\n"
+              "fcp-bind-method=2 after reboot\n"
+              "nodev-tmo=17 at once\n"
+              "enable-auth=0 after reset\n"
+              "ras-fwlog-level=0 at once\n"
+              "ras-fwlog-buffsize=0 after reload\n"
+              "topology=0 after reset\n");
+    constexpr int NODEV_TMO = 3;  // its index in the list
+    EXPECT_STREQ(gDriverParamsBuf1[NODEV_TMO].help, "Seconds before a lost device fails its I/O");
 }
 
 TEST_F(DriverParamsTest, ListsTheGlobalValuesThatTheDriverWillRead)
 {
-    // Both configuration files contain options, comments and values that are not numbers.
+    // Both configuration files contain options, comments and values that are not numbers. If an option occurs twice,
+    // the last value counts.
     write(MODPROBE_FILE,
           "#options frfc frfc_max_luns=7\n"
           "alias scsi_hostadapter frfc\n"
@@ -56,141 +75,180 @@ TEST_F(DriverParamsTest, ListsTheGlobalValuesThatTheDriverWillRead)
           "int frfc0_automap = 0;\n"
           "int frfc_nodev_tmo=20; /* not 0x14 */\n"
           "int frfc_log_verbose = 0x8;");
-    const HBA_NAME port = wwpnOf(this->port(0xF100));
-    ASSERT_EQ(SetDriverParam(port, "nodev-tmo=17", 0), RM_STATUS_OK);
+    // The running driver has another value, which the global list must not contain.
+    const HBA_NAME port = wwpnOf(this->port(PELLIX));
+    ASSERT_EQ(SetDriverParam(port, "nodev-tmo=17", TEMPORARILY), RM_STATUS_OK);
 
     // New drivers read their options from the file of modprobe.
     uint32_t count = 0;
     ASSERT_EQ(GetDriverParamsGlobal(port, &count), RM_STATUS_OK);
     EXPECT_EQ(formatListedParams(count),
-              "log-verbose=64/1 log-verbose-console=1/1 lun-queue-depth=30/4 automap=1/3 fcp-bind-method=2/3 "
-              "link-speed=0/5 nodev-tmo=46/1 enable-fc4-type=1/3 max-luns=255/3 topology=2/5 ");
+              "log-verbose=64 at once\n"
+              "log-verbose-console=1 at once\n"
+              "lun-queue-depth=30 after reload\n"
+              "automap=1 after reboot\n"
+              "fcp-bind-method=2 after reboot\n"
+              "link-speed=0 after reset\n"
+              "nodev-tmo=46 at once\n"
+              "enable-fc4-type=1 after reboot\n"
+              "max-luns=255 after reboot\n"
+              "topology=2 after reset\n");
 
     // Older drivers read their options from FRFC_CONF_FILE.
     setDriverVersion("7.4.14");
     ASSERT_EQ(GetDriverParamsGlobal(port, &count), RM_STATUS_OK);
     EXPECT_EQ(formatListedParams(count),
-              "log-verbose=8/1 log-verbose-console=1/1 lun-queue-depth=30/4 automap=1/3 fcp-bind-method=2/3 "
-              "link-speed=0/5 nodev-tmo=20/1 enable-fc4-type=1/3 max-luns=255/3 topology=0/5 ");
+              "log-verbose=8 at once\n"
+              "log-verbose-console=1 at once\n"
+              "lun-queue-depth=30 after reload\n"
+              "automap=1 after reboot\n"
+              "fcp-bind-method=2 after reboot\n"
+              "link-speed=0 after reset\n"
+              "nodev-tmo=20 at once\n"
+              "enable-fc4-type=1 after reboot\n"
+              "max-luns=255 after reboot\n"
+              "topology=0 after reset\n");
 
     // Without a file, the list contains the default values.
     std::filesystem::remove(FRFC_CONF_FILE);
     ASSERT_EQ(GetDriverParamsGlobal(port, &count), RM_STATUS_OK);
-    EXPECT_NE(formatListedParams(count).find("nodev-tmo=30/1"), std::string::npos);
+    EXPECT_NE(formatListedParams(count).find("nodev-tmo=30 at once"), std::string::npos);
 }
 
 TEST_F(DriverParamsTest, ChangesTheRunningDriverOrReportsWhyNot)
 {
-    constexpr uint32_t ONE_PORT = 0;  // flags for a temporary change of one port
-    const sim::Port& port = this->port(0xE200);
+    const sim::Port& port = this->port(DIREZOV_G5);
+
+    // These requests change the parameter.
+    const struct {
+        const char* request;
+        uint32_t expectedValue;
+    } validRequests[] = {
+        {"nodev-tmo=17", 17},
+        {"NODEV-TMO=0x1e", 30},
+        {"nodev-tmo=0X1E", 0},  // only "0x" begins a hexadecimal number, so this is the number 0
+        {"nodev-tmo=255", 255},
+    };
+    for (const auto& row : validRequests) {
+        EXPECT_EQ(SetDriverParam(wwpnOf(port), row.request, TEMPORARILY), RM_STATUS_OK) << row.request;
+        EXPECT_EQ(readCurrentValue(port, "nodev-tmo"), row.expectedValue) << row.request;
+    }
+
+    // This parameter must be from 1 to 3, but its default value 0 is also accepted.
+    EXPECT_EQ(SetDriverParam(wwpnOf(port), "poll=4", TEMPORARILY), RM_STATUS_ERROR_PARAM_RANGE);
+    EXPECT_EQ(SetDriverParam(wwpnOf(port), "poll=0", TEMPORARILY), RM_STATUS_OK);
+
+    // These requests are refused, and the parameter keeps its value.
     const struct {
         const char* request;
         uint32_t flags;
-        RM_STATUS status;
-        uint32_t value;  // the value of "nodev-tmo" after the request
-    } cases[] = {
-        {"nodev-tmo=17", ONE_PORT, RM_STATUS_OK, 17},
-        {"NODEV-TMO=0x1e", ONE_PORT, RM_STATUS_OK, 30},
-        {"nodev-tmo=0X1E", ONE_PORT, RM_STATUS_OK, 0},
-        {"nodev-tmo=255", ONE_PORT, RM_STATUS_OK, 255},
-        {"nodev-tmo=256", ONE_PORT, RM_STATUS_ERROR_PARAM_RANGE, 255},
-        {"nodev-tmo=-1", ONE_PORT, RM_STATUS_ERROR_PARAM_RANGE, 255},
-        {"poll=4", ONE_PORT, RM_STATUS_ERROR_PARAM_RANGE, 255},
-        {"poll=0", ONE_PORT, RM_STATUS_OK, 255},  // 0 is the default, although it is outside the limits
-        {"nodev-tmo=4294967297", ONE_PORT, RM_STATUS_ERROR_PARAM_VALUE, 255},
-        {"nodev-tmo=soon", ONE_PORT, RM_STATUS_ERROR_PARAM_VALUE, 255},
-        {"nodev-tmo=", ONE_PORT, RM_STATUS_ERROR_PARAM_VALUE, 255},
-        {"nodev-tmo", ONE_PORT, RM_STATUS_ERROR_PARAM_VALUE, 255},
-        {nullptr, ONE_PORT, RM_STATUS_ERROR_PARAM_VALUE, 255},
-        {"nodev_tmo=17", ONE_PORT, RM_STATUS_ERROR_PARAM_NAME, 255},
-        {"nodev=17", ONE_PORT, RM_STATUS_ERROR_PARAM_NAME, 255},
-        {"cr-count=2", ONE_PORT, RM_STATUS_ERROR_PARAM_NAME, 255},  // no board has this parameter
-        {"cr-count=2", SET_PARAM_GLOBAL, RM_STATUS_ERROR_PARAM_NAME, 255},
-        {"automap=0", ONE_PORT, RM_STATUS_ERROR_PARAM_NOT_DYNAMIC, 255},
-        {"automap=0", SET_PARAM_GLOBAL, RM_STATUS_ERROR_PARAM_NOT_DYNAMIC, 255},
-        {"lun-queue-depth=16", ONE_PORT, RM_STATUS_ERROR_PARAM_NOT_DYNAMIC, 255},
-        {"lun-queue-depth=16", SET_PARAM_GLOBAL, RM_STATUS_ERROR_PARAM_NOT_DYNAMIC, 255},
+        RM_STATUS expectedStatus;
+    } invalidRequests[] = {
+        {"nodev-tmo=256", TEMPORARILY, RM_STATUS_ERROR_PARAM_RANGE},
+        {"nodev-tmo=-1", TEMPORARILY, RM_STATUS_ERROR_PARAM_RANGE},
+        {"nodev-tmo=4294967297", TEMPORARILY, RM_STATUS_ERROR_PARAM_VALUE},
+        {"nodev-tmo=soon", TEMPORARILY, RM_STATUS_ERROR_PARAM_VALUE},
+        {"nodev-tmo=", TEMPORARILY, RM_STATUS_ERROR_PARAM_VALUE},
+        {"nodev-tmo", TEMPORARILY, RM_STATUS_ERROR_PARAM_VALUE},
+        {nullptr, TEMPORARILY, RM_STATUS_ERROR_PARAM_VALUE},
+        {"nodev_tmo=17", TEMPORARILY, RM_STATUS_ERROR_PARAM_NAME},
+        {"nodev=17", TEMPORARILY, RM_STATUS_ERROR_PARAM_NAME},
+        // No port has this parameter.
+        {"cr-count=2", TEMPORARILY, RM_STATUS_ERROR_PARAM_NAME},
+        {"cr-count=2", SET_PARAM_GLOBAL, RM_STATUS_ERROR_PARAM_NAME},
+        // The running driver cannot change these parameters.
+        {"automap=0", TEMPORARILY, RM_STATUS_ERROR_PARAM_NOT_DYNAMIC},
+        {"automap=0", SET_PARAM_GLOBAL, RM_STATUS_ERROR_PARAM_NOT_DYNAMIC},
+        {"lun-queue-depth=16", TEMPORARILY, RM_STATUS_ERROR_PARAM_NOT_DYNAMIC},
+        {"lun-queue-depth=16", SET_PARAM_GLOBAL, RM_STATUS_ERROR_PARAM_NOT_DYNAMIC},
         // The configuration file of this driver cannot contain values for single ports.
-        {"nodev-tmo=18", SET_PARAM_PERMANENT, RM_STATUS_ERROR_NOT_SUPPORTED, 255},
+        {"nodev-tmo=18", SET_PARAM_PERMANENT, RM_STATUS_ERROR_NOT_SUPPORTED},
     };
-    for (const auto& row : cases) {
+    for (const auto& row : invalidRequests) {
         SCOPED_TRACE(row.request ? row.request : "null");
-        EXPECT_EQ(SetDriverParam(wwpnOf(port), row.request, row.flags), row.status);
-        EXPECT_EQ(readCurrentValue(port, "nodev-tmo"), row.value);
+        EXPECT_EQ(SetDriverParam(wwpnOf(port), row.request, row.flags), row.expectedStatus);
+        EXPECT_EQ(readCurrentValue(port, "nodev-tmo"), 255u);
     }
 
     // Another port has kept its value, until a request changes all ports.
-    EXPECT_EQ(readCurrentValue(this->port(0xE300), "nodev-tmo"), 30u);
+    EXPECT_EQ(readCurrentValue(this->port(DIREZOV_G6), "nodev-tmo"), 30u);
     EXPECT_EQ(SetDriverParam(wwpnOf(port), "nodev-tmo=19", SET_PARAM_GLOBAL), RM_STATUS_OK);
-    EXPECT_EQ(readCurrentValue(this->port(0xE300), "nodev-tmo"), 19u);
+    EXPECT_EQ(readCurrentValue(this->port(DIREZOV_G6), "nodev-tmo"), 19u);
 }
 
 // Changes each parameter permanently, and then loads the driver again. Drivers up to version 7 have a file that must
 // already contain a line for the option. Without this line, the change fails.
 TEST_F(DriverParamsTest, PermanentChangesRemainWhenTheDriverIsLoadedAgain)
 {
-    enum Lines { NONE, FOR_ALL = 1, FOR_PORT = 2, BOTH };
-    constexpr uint32_t PORT = SET_PARAM_PERMANENT, ALL = SET_PARAM_PERMANENT | SET_PARAM_GLOBAL;
+    constexpr uint32_t ONE_PORT = SET_PARAM_PERMANENT, ALL_PORTS = SET_PARAM_PERMANENT | SET_PARAM_GLOBAL;
     constexpr char OLD[] = "7.4.14", NEW[] = "12.8.351.47";
-    constexpr RM_STATUS OK = RM_STATUS_OK, NO_LINE = RM_STATUS_ERROR_PARAM_FILE_WRITE;
+    constexpr RM_STATUS NO_LINE = RM_STATUS_ERROR_PARAM_FILE_WRITE;
     const struct {
+        const char* title;
         const char* driverVersion;
-        int lines;  // the lines that the file contains before the change
+        // Which lines the file contains before the change: a line for all ports, and a line for the changed port
+        bool hasGlobalLine = false, hasLineOfPort = false;
         uint32_t flags;
-        RM_STATUS status;
+        RM_STATUS expectedStatus;
     } cases[] = {
-        {OLD, BOTH, ALL, OK},
-        {OLD, FOR_ALL, ALL, OK},
-        {OLD, FOR_PORT, ALL, NO_LINE},
-        {OLD, NONE, ALL, NO_LINE},
-        {OLD, BOTH, PORT, OK},
-        {OLD, FOR_PORT, PORT, OK},
-        {OLD, FOR_ALL, PORT, NO_LINE},
-        {OLD, NONE, PORT, NO_LINE},
-        {NEW, NONE, ALL, OK},  // the file is created if necessary
-        {NEW, NONE, PORT, RM_STATUS_ERROR_NOT_SUPPORTED},
+        {"old driver, change for all ports, both lines", OLD, true, true, ALL_PORTS, RM_STATUS_OK},
+        {"old driver, change for all ports, global line", OLD, true, false, ALL_PORTS, RM_STATUS_OK},
+        {"old driver, change for all ports, line of the port", OLD, false, true, ALL_PORTS, NO_LINE},
+        {"old driver, change for all ports, no line", OLD, false, false, ALL_PORTS, NO_LINE},
+        {"old driver, change for one port, both lines", OLD, true, true, ONE_PORT, RM_STATUS_OK},
+        {"old driver, change for one port, line of the port", OLD, false, true, ONE_PORT, RM_STATUS_OK},
+        {"old driver, change for one port, global line", OLD, true, false, ONE_PORT, NO_LINE},
+        {"old driver, change for one port, no line", OLD, false, false, ONE_PORT, NO_LINE},
+        {"new driver, change for all ports", NEW, false, false, ALL_PORTS, RM_STATUS_OK},
+        {"new driver, change for one port", NEW, false, false, ONE_PORT, RM_STATUS_ERROR_NOT_SUPPORTED},
     };
 
-    const sim::Port &port = this->port(0xE200), &older = this->port(0xF100);
-    const std::string instance = std::to_string(sim::driverInstanceOf(port)), backup = "/etc/frfc/frfc.conf.old";
+    constexpr char BACKUP[] = "/etc/frfc/frfc.conf.old";
+    const sim::Port &port = this->port(DIREZOV_G5), &oldestPort = this->port(PELLIX);
+    const std::string driverInstance = std::to_string(sim::driverInstanceOf(port));
     RM_DriverParam params[MAX_DRIVER_PARAMS];
     uint32_t count = 0;
     ASSERT_EQ(GetCfgParamUnix(port->board, {}, params, &count), RM_STATUS_OK);
     for (const auto& row : cases) {
+        SCOPED_TRACE(row.title);
         setDriverVersion(row.driverVersion);
         int testedParams = 0;
         for (const RM_DriverParam& param : std::span(params, count)) {
-            if (param.flags & PARAM_EXCLUDED || (row.flags == ALL && readCurrentValue(older, param.name) == ~0u))
-                continue;  // only parameters that all adapters have can be changed for all ports
-            SCOPED_TRACE(std::string(row.driverVersion) + ' ' + param.name + ' ' +
-                         std::to_string(row.lines + 10 * row.flags));
+            SCOPED_TRACE(param.name);
+            // Only parameters that all adapters have can be changed for all ports.
+            const bool canBeGlobal = readCurrentValue(oldestPort, param.name) != NO_SUCH_PARAM;
+            if (param.flags & PARAM_EXCLUDED || (row.flags == ALL_PORTS && !canBeGlobal))
+                continue;
 
             // The driver runs with its default values, and the file contains some lines.
-            std::string name = param.name, lines = "int frfc_other = 1;\n";
-            std::ranges::replace(name, '-', '_');
-            if (row.lines & FOR_ALL)
-                lines += "int frfc_" + name + " = " + std::to_string(param.defaultValue) + ";\n";
-            if (row.lines & FOR_PORT)
-                lines += "int frfc" + instance + '_' + name + " = -1;\n";
+            std::string nameInFile = param.name;
+            std::ranges::replace(nameInFile, '-', '_');
+            std::string lines = "int frfc_other = 1;\n";
+            if (row.hasGlobalLine)
+                lines += "int frfc_" + nameInFile + " = " + std::to_string(param.defaultValue) + ";\n";
+            if (row.hasLineOfPort)
+                lines += "int frfc" + driverInstance + '_' + nameInFile + " = -1;\n";
             createConfigFiles();
             write(FRFC_CONF_FILE, lines);
-            std::filesystem::remove(backup);
+            std::filesystem::remove(BACKUP);
             sim::reloadDriver();
             ASSERT_EQ(readCurrentValue(port, param.name), param.defaultValue);
 
-            // Change the parameter, and load the driver again.
-            const uint32_t value = param.defaultValue < param.high ? param.defaultValue + 1 : param.low;
-            const std::string request = param.name + ('=' + std::to_string(value));
-            EXPECT_EQ(SetDriverParam(wwpnOf(port), request.c_str(), row.flags), row.status);
+            // Change the parameter to another valid value, and load the driver again.
+            const uint32_t newValue = param.defaultValue < param.high ? param.defaultValue + 1 : param.low;
+            const std::string request = param.name + ('=' + std::to_string(newValue));
+            EXPECT_EQ(SetDriverParam(wwpnOf(port), request.c_str(), row.flags), row.expectedStatus);
             sim::reloadDriver();
-            EXPECT_EQ(readCurrentValue(port, param.name), row.status ? param.defaultValue : value);
-            if (row.status) {
+            if (row.expectedStatus == RM_STATUS_OK) {
+                EXPECT_EQ(readCurrentValue(port, param.name), newValue);
+            } else {
+                EXPECT_EQ(readCurrentValue(port, param.name), param.defaultValue);
                 EXPECT_EQ(contentOf(FRFC_CONF_FILE), lines);
-                EXPECT_FALSE(std::filesystem::exists(backup));
+                EXPECT_FALSE(std::filesystem::exists(BACKUP)) << "a refused change must not write anything";
             }
             ++testedParams;
         }
-        EXPECT_GT(testedParams, 10);
+        EXPECT_GT(testedParams, 10) << "nearly all parameters must be tested";
     }
 }
 
@@ -208,40 +266,45 @@ static std::vector<std::string> listQueueDepthFiles(const sim::Port& port)
 
 TEST_F(DriverParamsTest, QueueDepthIsSetForTheDisksOfAllPorts)
 {
-    // This disk belongs to another SCSI host, whose number begins with the same digit as the number of a port's host.
-    const std::string other = "/sys/class/scsi_disk/20:0:0:0";
-    std::filesystem::create_directories(other + "/device");
-    write((other + "/device/queue_depth").c_str(), "30");
+    // This disk belongs to SCSI host 20, which is not one of our ports. The number begins with the same digit as that
+    // of our port with SCSI host 2.
+    const std::string foreignDisk = "/sys/class/scsi_disk/20:0:0:0", foreignDepth = foreignDisk + "/device/queue_depth";
+    std::filesystem::create_directories(foreignDisk + "/device");
+    write(foreignDepth.c_str(), "30");
 
-    ASSERT_EQ(SetDriverParam(wwpnOf(port(0xE200)), "lun-queue-depth=5", SET_PARAM_GLOBAL | SET_PARAM_PERMANENT),
+    ASSERT_EQ(SetDriverParam(wwpnOf(port(DIREZOV_G5)), "lun-queue-depth=5", SET_PARAM_GLOBAL | SET_PARAM_PERMANENT),
               RM_STATUS_OK);
 
-    // The disks of our ports have the new value. The other disk, and disks of ports without a board, keep the old
-    // value.
-    EXPECT_EQ(contentOf(other + "/device/queue_depth"), "30");
-    std::filesystem::remove_all(other);
+    // The foreign disk keeps its value.
+    EXPECT_EQ(contentOf(foreignDepth), "30");
+    std::filesystem::remove_all(foreignDisk);
+
+    // The disks of our ports have the new value, except for a port that the driver library does not list.
     int disks = 0;
     for (int i = 0; i < store().portCount(); ++i) {
         const sim::Port& port = store().port(i);
         for (const std::string& file : listQueueDepthFiles(port)) {
             char depth[24];
             EXPECT_EQ(readSysfsNode(file.c_str(), depth, sizeof depth), 0);
-            EXPECT_STREQ(depth, port->board >= 0 ? "5" : "30") << file;
+            const bool isListed = port->board >= 0;
+            EXPECT_STREQ(depth, isListed ? "5" : "30") << file;
             ++disks;
         }
     }
-    EXPECT_GT(disks, store().portCount());
+    EXPECT_GT(disks, store().portCount()) << "each port must have a disk";
+
+    // The driver will also use the new value when it is loaded again.
     EXPECT_EQ(contentOf(MODPROBE_FILE), "# Dovove frfc options\noptions frfc frfc_lun_queue_depth=5\n");
 }
 
 TEST_F(DriverParamsTest, SettingTheQueueDepthFailsOnlyIfItFailsForAllDisks)
 {
-    const sim::Port& port = this->port(0xE200);
+    const sim::Port& port = this->port(DIREZOV_G5);
     const std::vector<std::string> files = listQueueDepthFiles(port);
     ASSERT_GT(files.size(), 1u);
     const auto rename = [](const std::string& from, const std::string& to) { std::filesystem::rename(from, to); };
 
-    // No disk can be changed. If a board is given, the name of the port has no effect.
+    // No disk can be changed. The port is given by its name, and then by its board: then the name has no effect.
     for (const std::string& file : files)
         rename(file, file + ".gone");
     EXPECT_EQ(SetLunQueueDepthUnixSysfs(BOARD_OF_PORT, wwpnOf(port), 5), RM_STATUS_ERROR_PARAM_IOCTL_SET);
@@ -259,21 +322,22 @@ TEST_F(DriverParamsTest, SettingTheQueueDepthFailsOnlyIfItFailsForAllDisks)
 
 TEST_F(DriverParamsTest, ReportsWhyAPortHasNoParameters)
 {
-    const sim::Port& port = this->port(0xE200);
+    const sim::Port& port = this->port(DIREZOV_G5);
     const HBA_NAME name = wwpnOf(port);
     // Checks that all functions return this status for a port.
     const auto expectStatus = [](HBA_NAME name, RM_STATUS status) {
-        uint32_t count = 7;
+        uint32_t count = 0;
         EXPECT_EQ(GetDriverParams(name, &count), status);
         EXPECT_EQ(GetDriverParamsGlobal(name, &count), status);
-        EXPECT_EQ(SetDriverParam(name, "nodev-tmo=17", 0), status);
+        EXPECT_EQ(SetDriverParam(name, "nodev-tmo=17", TEMPORARILY), status);
     };
 
     // There is no such port.
     expectStatus(UNKNOWN_PORT, RM_STATUS_ERROR_WWN_FORMAT);
 
-    // The driver does not list its parameters.
-    sim::injectFault({.board = port->board, .call = "GetCfgParam", .times = 0, .result = KDL_FAILED});
+    // The driver does not list its parameters. Then the count becomes 0.
+    constexpr uint32_t ALL_CALLS = 0;
+    sim::injectFault({.board = port->board, .call = "GetCfgParam", .times = ALL_CALLS, .result = KDL_FAILED});
     expectStatus(name, RM_STATUS_ERROR_PARAM_IOCTL_GET);
     uint32_t count = 7;
     EXPECT_EQ(GetDriverParams(name, &count), RM_STATUS_ERROR_PARAM_IOCTL_GET);
@@ -282,13 +346,15 @@ TEST_F(DriverParamsTest, ReportsWhyAPortHasNoParameters)
 
     // The driver rejects a change.
     sim::injectFault({.board = port->board, .call = "SetCfgParam", .times = 1, .result = KDL_FAILED});
-    EXPECT_EQ(SetDriverParam(name, "nodev-tmo=17", 0), RM_STATUS_ERROR_PARAM_IOCTL_SET);
+    EXPECT_EQ(SetDriverParam(name, "nodev-tmo=17", TEMPORARILY), RM_STATUS_ERROR_PARAM_IOCTL_SET);
 
-    // The port does not have this feature. The first call reads the features of the port, which the test then changes.
-    expectStatus(wwpnOf(this->port(0xE300)), RM_STATUS_OK);
-    auto& hasParams = getInventory().GetHbaPortObject(this->port(0xE300)->board)->m_Features[FEATURE_DRVPARAMS];
+    // Another port loses the feature "driver parameters". The first calls read the features of the port, so that the
+    // test can then change them.
+    const sim::Port& otherPort = this->port(DIREZOV_G6);
+    expectStatus(wwpnOf(otherPort), RM_STATUS_OK);
+    auto& hasParams = getInventory().GetHbaPortObject(otherPort->board)->m_Features[FEATURE_DRVPARAMS];
     hasParams = 0;
-    expectStatus(wwpnOf(this->port(0xE300)), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
+    expectStatus(wwpnOf(otherPort), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
     hasParams = 1;
 }
 
@@ -296,46 +362,56 @@ TEST_F(DriverParamsTest, ReportsWhyAPortHasNoParameters)
 
 TEST(DriverParamRecords, CopiesHaveTerminatedTexts)
 {
-    // A remote host can send texts that fill their fields, without a null character.
+    // A remote host can send texts that fill their fields, without a null character. The copies lose the last
+    // character.
     RM_DriverParam param{
         .low = 1, .high = 2, .defaultValue = 3, .current = 0x01020304, .flags = 0x0005, .activation = 0x0100};
     memset(param.name, 'n', sizeof param.name);
     memset(param.help, 'h', sizeof param.help);
-    RM_DriverParam copy, swapped, back;
+    RM_DriverParam copy;
     EXPECT_EQ(CopyDriverParams(&copy, &param, 1), 1);
-    EXPECT_EQ(copy.name, std::string(31, 'n'));
-    EXPECT_EQ(copy.help, std::string(79, 'h'));
+    EXPECT_EQ(copy.name, std::string(sizeof param.name - 1, 'n'));
+    EXPECT_EQ(copy.help, std::string(sizeof param.help - 1, 'h'));
 
-    // The rest of the field is not copied.
+    // The bytes after the end of a text are not copied.
     strcpy(param.name, "short");
     CopyDriverParams(&copy, &param, 1);
-    EXPECT_EQ(std::string(copy.name, sizeof copy.name), "short" + std::string(27, '\0'));
+    std::string expectedField = "short";
+    expectedField.resize(sizeof copy.name);
+    EXPECT_EQ(std::string(copy.name, sizeof copy.name), expectedField);
 
-    // Swapping the byte order twice restores the record.
+    // Swapping the byte order changes all numbers. Swapping it twice restores the record.
+    RM_DriverParam swapped, restored;
     EXPECT_EQ(SwapDriverParams(&swapped, &copy, 1), 1);
     EXPECT_EQ(swapped.low, 0x01000000u);
     EXPECT_EQ(swapped.current, 0x04030201u);
     EXPECT_EQ(swapped.flags, 0x0500);
     EXPECT_EQ(swapped.activation, 0x0001);
-    SwapDriverParams(&back, &swapped, 1);
-    EXPECT_EQ(memcmp(&back, &copy, sizeof back), 0);
+    SwapDriverParams(&restored, &swapped, 1);
+    EXPECT_EQ(memcmp(&restored, &copy, sizeof restored), 0);
 }
 
 TEST(DriverParamRecords, RecordsOfOlderDriversAreConverted)
 {
-    // Two records of 116 bytes. The name fills its field.
-    std::string bytes = "sixteen-letters!";
-    for (char number : {1, 2, 3, 4})
-        bytes += number + std::string(3, '\0');
-    bytes += std::string("\x05\0\x03\0Help", 8) + std::string(76, '\0');
-    ASSERT_EQ(bytes.size(), 116u);
+    // The record of an older driver. All texts have fields of a fixed size. The name fills its field.
+    struct {
+        char name[16] = {'s', 'i', 'x', 't', 'e', 'e', 'n', '-', 'l', 'e', 't', 't', 'e', 'r', 's', '!'};
+        uint32_t low = 1, high = 2, defaultValue = 3, current = 4;
+        uint16_t flags = 5, activation = PARAM_AFTER_REBOOT;
+        char help[80] = "Help";
+    } const records[2];
+    static_assert(sizeof records[0] == 116);
+
     RM_DriverParam params[2];
-    ASSERT_EQ(ConvertDriverParamsToGeneralFormat(params, (bytes + bytes).data(), 2), 2);
+    ASSERT_EQ(ConvertDriverParamsToGeneralFormat(params, records, 2), 2);
     for (const RM_DriverParam& param : params) {
         EXPECT_STREQ(param.name, "sixteen-letters!");
-        EXPECT_EQ(param.low * 1000 + param.high * 100 + param.defaultValue * 10 + param.current, 1234u);
+        EXPECT_EQ(param.low, 1u);
+        EXPECT_EQ(param.high, 2u);
+        EXPECT_EQ(param.defaultValue, 3u);
+        EXPECT_EQ(param.current, 4u);
         EXPECT_EQ(param.flags, 5);
-        EXPECT_EQ(param.activation, 3);
+        EXPECT_EQ(param.activation, PARAM_AFTER_REBOOT);
         EXPECT_STREQ(param.help, "Help");
     }
 }

@@ -12,37 +12,43 @@
 
 constexpr HBA_NAME UNKNOWN_PORT = {{0x10, 0, 0, 1, 2, 3, 4, 5}};
 
-class DriverOfAPort : public AttributeBlocksTest {};
+using DriverOfAPort = AttributeBlocksTest;
 
 TEST_F(DriverOfAPort, DriverTypeFollowsTheMajorVersion)
 {
-    constexpr std::pair<const char*, uint32_t> VERSIONS[] = {
-        {"8.3.7.34", LINUX_FROM_8}, {"7.4.0.40", LINUX_UP_TO_7}, {"12.0", LINUX_FROM_8},
-        {"12", LINUX_UP_TO_7},      {"", LINUX_UP_TO_7},         {"beta.9", LINUX_UP_TO_7},
+    // A text without a dot is not a version, and so it counts as an old one.
+    const struct {
+        const char* version;
+        uint32_t expectedType;
+    } rows[] = {
+        {"8.3.7.34", LINUX_FROM_8},  //
+        {"7.4.0.40", LINUX_UP_TO_7}, {"12.0", LINUX_FROM_8},    {"12", LINUX_UP_TO_7},
+        {"", LINUX_UP_TO_7},         {"beta.9", LINUX_UP_TO_7},
     };
-    sim::Port& port = this->port(0xF100);
-    for (const auto& [version, expected] : VERSIONS) {
+    constexpr HBA_HANDLE UNUSED_HANDLE = 0;
+    sim::Port& port = this->port(PELLIX);
+    for (const auto& [version, expectedType] : rows) {
         strcpy(port->driverVersion, version);
         uint32_t type = 0;
-        EXPECT_EQ(GetDriverType(wwpnOf(port), 0, &type), RM_STATUS_OK);
-        EXPECT_EQ(type, expected) << version;
+        EXPECT_EQ(GetDriverType(wwpnOf(port), UNUSED_HANDLE, &type), RM_STATUS_OK);
+        EXPECT_EQ(type, expectedType) << version;
     }
 
     // If the version cannot be read, the type is that of the older drivers.
     uint32_t type = 0;
-    EXPECT_NE(GetDriverType(UNKNOWN_PORT, 0, &type), RM_STATUS_OK);
+    EXPECT_NE(GetDriverType(UNKNOWN_PORT, UNUSED_HANDLE, &type), RM_STATUS_OK);
     EXPECT_EQ(type, LINUX_UP_TO_7);
 }
 
 TEST_F(DriverOfAPort, ParametersAreFoundWithHyphensAndWithUnderscores)
 {
     // Give the parameter a value that differs from its default.
-    const sim::Port& port = this->port(0xE200);
+    const sim::Port& port = this->port(DIREZOV_G5);
     KdlParameter params[KDL_MAX_PARAMETERS];
     const int count = GetCfgParam(port->board, params);
-    const auto* param =
-        std::find_if(params, params + count, [](auto& param) { return !strcmp(param.name, "log-verbose"); });
-    ASSERT_EQ(SetCfgParam(port->board, uint32_t(param - params), 17), KDL_OK);
+    const auto isLogVerbose = [](const KdlParameter& param) { return param.name == std::string("log-verbose"); };
+    const auto index = uint32_t(std::find_if(params, params + count, isLogVerbose) - params);
+    ASSERT_EQ(SetCfgParam(port->board, index, 17), KDL_OK);
 
     for (const char* name : {"log-verbose", "log_verbose"}) {
         uint32_t value = 0;
@@ -50,10 +56,12 @@ TEST_F(DriverOfAPort, ParametersAreFoundWithHyphensAndWithUnderscores)
         EXPECT_EQ(value, 17U) << name;
     }
 
-    // An unknown parameter, an unknown port, and a driver that does not list its parameters.
+    // Neither an unknown parameter nor an unknown port is found.
     uint32_t value = 0;
     EXPECT_EQ(GetDriverParamValue(wwpnOf(port), "log", &value), RM_STATUS_ERROR_PARAM_INTERNAL);
     EXPECT_EQ(GetDriverParamValue(UNKNOWN_PORT, "log-verbose", &value), RM_STATUS_ERROR_WWN_FORMAT);
+
+    // The driver lists no parameters.
     sim::injectFault({.call = "GetCfgParam", .result = 0});
     EXPECT_EQ(GetDriverParamValue(wwpnOf(port), "log-verbose", &value), RM_STATUS_ERROR);
 }

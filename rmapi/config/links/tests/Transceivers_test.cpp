@@ -17,26 +17,40 @@ using testing::HasSubstr;
 namespace {
 
 constexpr uint8_t UNCHANGED = 0xAA;  // the value of all bytes before a call
-const std::string UNCHANGED_FLAGS = "aaaaaaaa";
-constexpr uint32_t RECORD_SIZE = sizeof(RM_SFF_DATA);
+constexpr uint32_t RECORD_SIZE = 948;
 
+// A transceiver has two pages of data, A0 and A2.
 class Transceiver : public StartedAdapterTest {
 protected:
+    static constexpr HBA_NAME LOCAL_HOST = {};
+
+    // Reads the transceiver of a local port into the members below.
     RM_STATUS read(const sim::Port& port, uint32_t capacity = RECORD_SIZE)
     {
         memset(&data, UNCHANGED, sizeof data);
         size = capacity;
-        return RM_GetSffData({}, wwpnOf(port), &data, &size);
+        return RM_GetSffData(LOCAL_HOST, wwpnOf(port), &data, &size);
     }
-    // Returns the first four fields of the summary: SerialIdValid, DiagnosticsValid, VendorValid and Qsfp.
-    std::string flags() const { return hexText(&summary, 4); }
-    // Runs a debug command. Returns its status code, followed by the text that it has printed.
-    static std::string runDebugCommand(const sim::Port& port, uint32_t command, uint32_t kind, uint32_t id,
-                                       uint32_t words)
+    // Returns whether the call has written nothing to the summary.
+    bool isSummaryUnchanged() const
+    {
+        const std::string unchangedByte = hexText(&UNCHANGED, 1);
+        return hexText(&summary, 4) == unchangedByte + unchangedByte + unchangedByte + unchangedByte;
+    }
+
+    struct DebugCommand {
+        uint32_t command = SECRET_DUMP;
+        uint32_t kind = 0;   // what is printed
+        uint32_t id = 0;     // an address in memory, or the number of a region
+        uint32_t words = 0;  // the number of 32-bit words to print
+    };
+    // Runs a debug command, and returns the text that it has printed.
+    static std::string runDebugCommand(const sim::Port& port, const DebugCommand& debug,
+                                       RM_STATUS expectedStatus = RM_STATUS_OK)
     {
         testing::internal::CaptureStdout();
-        const RM_STATUS status = CRM_SecretCommand(port->board, command, kind, id, words);
-        return std::to_string(status) + testing::internal::GetCapturedStdout();
+        EXPECT_EQ(CRM_SecretCommand(port->board, debug.command, debug.kind, debug.id, debug.words), expectedStatus);
+        return testing::internal::GetCapturedStdout();
     }
 
     RM_SFF_DATA data;
@@ -49,70 +63,100 @@ protected:
 // Each family of adapters returns the pages in another byte order.
 TEST_F(Transceiver, HasSameSummaryOnAllAdapters)
 {
-    const std::string expectedSummary = "01010100030407 850 -1 3.3 7 0.52 02d0f0 DOVOVE OPTICS   |A1  |240215  ";
-    for (const uint16_t kind : {0xF100, 0xFE05, 0xE200, 0xF400}) {
-        sim::setTemperature(port(kind), -1, false);
-        const AdapterLock held(port(kind)->board);  // the call must not need the semaphore
-        SCOPED_TRACE(kind);
-        ASSERT_EQ(read(port(kind)), RM_STATUS_OK);
+    const std::string expectedSummary =
+        "flags: serial-id diagnostics vendor \n"
+        "identifier: 3, 4\n"
+        "connector: 7\n"
+        "wavelength: 850 nm\n"
+        "temperature: -1 C\n"
+        "voltage: 3.3 V\n"
+        "bias current: 7 mA\n"
+        "received power: 0.52 mW\n"
+        "vendor: 02d0f0 DOVOVE OPTICS   |A1  |240215  \n";
+    for (const uint16_t family : {PELLIX, TAMREL, DIREZOV_G5, ZEVUDE}) {
+        const sim::Port& port = this->port(family);
+        SCOPED_TRACE(port->modelDescription);
+        constexpr bool OVERHEATED = true;
+        sim::setTemperature(this->port(family), -1, !OVERHEATED);
+        const AdapterLock semaphoreOfOtherUser(port->board);  // the call must not need the semaphore
+        ASSERT_EQ(read(port), RM_STATUS_OK);
         EXPECT_EQ(formatSummary(summary), expectedSummary);
         EXPECT_FLOAT_EQ(summary.TxPower, 0.6f);
-        constexpr size_t LAST_THRESHOLD = 38;
+
+        // The numbers in the pages also have the byte order of the host.
+        constexpr size_t LAST_THRESHOLD = 38;  // offset in page A2
         EXPECT_EQ(loadLe<uint16_t>(data.pageA2 + LAST_THRESHOLD), 800);
-        EXPECT_EQ(std::pair(data.version, size), std::pair(2u, 948u));
+        EXPECT_EQ(data.version, 2u);
+        EXPECT_EQ(size, RECORD_SIZE);
     }
 
-    // This module does not contain its speeds (0x02). Only the function for a single link adds default speeds.
-    EXPECT_EQ(summary.FcSpeeds, 0x2A);
-    EXPECT_EQ(CRM_GetTrunkedSffData(wwpnOf(port(0xF400)), 0, &data, &size), RM_STATUS_OK);
-    EXPECT_EQ(summary.FcSpeeds, 0x02);
+    // This transceiver does not report its speeds, but only that they are in another byte. The function for a single
+    // link adds default speeds. The function for one lane of a trunk does not.
+    constexpr uint8_t SPEEDS_IN_OTHER_BYTE = 0x02, DEFAULT_SPEEDS = 0x28;
+    constexpr uint32_t FIRST_LANE = 0;
+    EXPECT_EQ(summary.FcSpeeds, SPEEDS_IN_OTHER_BYTE | DEFAULT_SPEEDS);
+    EXPECT_EQ(CRM_GetTrunkedSffData(wwpnOf(port(ZEVUDE)), FIRST_LANE, &data, &size), RM_STATUS_OK);
+    EXPECT_EQ(summary.FcSpeeds, SPEEDS_IN_OTHER_BYTE);
 }
 
 TEST_F(Transceiver, SummaryOfQsfpComesFromPageA0)
 {
-    port(0xE300).changeSetting("transceiver", "qsfp");
-    ASSERT_EQ(read(port(0xE300)), RM_STATUS_OK);
-    EXPECT_EQ(formatSummary(summary), "010101010d8c0c 850 48 3.3 7 0.52 02d0f0 DOVOVE OPTICS   |A1|240215  ");
-    EXPECT_EQ(loadLe<uint8_t>(&summary.TxPower), UNCHANGED);
+    port(DIREZOV_G6).changeSetting("transceiver", "qsfp");
+    ASSERT_EQ(read(port(DIREZOV_G6)), RM_STATUS_OK);
+    EXPECT_EQ(formatSummary(summary),
+              "flags: serial-id diagnostics vendor QSFP \n"
+              "identifier: 13, 140\n"
+              "connector: 12\n"
+              "wavelength: 850 nm\n"
+              "temperature: 48 C\n"
+              "voltage: 3.3 V\n"
+              "bias current: 7 mA\n"
+              "received power: 0.52 mW\n"
+              "vendor: 02d0f0 DOVOVE OPTICS   |A1|240215  \n");
+    EXPECT_EQ(loadLe<uint8_t>(&summary.TxPower), UNCHANGED) << "a QSFP does not report its transmitted power";
 }
 
 TEST_F(Transceiver, ReadsRemainingPageIfOneFails)
 {
-    for (const uint16_t kind : {0xF100, 0xE200}) {
+    for (const uint16_t family : {PELLIX, DIREZOV_G5}) {
+        const sim::Port& port = this->port(family);
+        SCOPED_TRACE(port->modelDescription);
+
         // Page A2 cannot be read, so there are no diagnostics.
-        const sim::Port& port = this->port(kind);
         port.changeSetting("transceiver.failing", "A2");
         ASSERT_EQ(read(port), RM_STATUS_OK);
-        EXPECT_EQ(flags(), "01000100");
+        EXPECT_EQ(listFlags(summary), "serial-id vendor ");
         EXPECT_EQ(data.pageA2[0], UNCHANGED);
         EXPECT_EQ(loadLe<uint8_t>(&summary.Vcc), UNCHANGED);
 
-        // The texts in page A0 are garbled.
+        // The texts in page A0 are garbled. So the texts of the vendor must come from page A2.
         port.changeSetting("transceiver.failing", "");
         port.changeSetting("transceiver.garbled", "A0");
         ASSERT_EQ(read(port), RM_STATUS_OK);
-        EXPECT_EQ(flags(), "00000100") << "the texts of the vendor must come from page A2";
+        EXPECT_EQ(listFlags(summary), "vendor ");
         EXPECT_EQ(data.pageA0[0], UNCHANGED);
-        EXPECT_EQ(std::string(summary.VendorName) + summary.DateCode + hexText(summary.VendorOui, 3),
-                  "DOVOVE OPTICS   24021502d0f0");
+        EXPECT_STREQ(summary.VendorName, "DOVOVE OPTICS   ");
+        EXPECT_STREQ(summary.DateCode, "240215");
+        EXPECT_EQ(hexText(summary.VendorOui, sizeof summary.VendorOui), "02d0f0");
 
         // Page A0 cannot be read, and page A2 is garbled.
         port.changeSetting("transceiver.failing", "A0");
         port.changeSetting("transceiver.garbled", "A2");
         ASSERT_EQ(read(port), RM_STATUS_OK);
-        EXPECT_EQ(flags(), "00000000");
+        EXPECT_EQ(listFlags(summary), "");
 
         // The port has no transceiver.
         port.changeSetting("transceiver", "none");
         EXPECT_EQ(read(port), RM_STATUS_ERROR);
-        EXPECT_EQ(std::pair(flags(), size), std::pair(UNCHANGED_FLAGS, 0u));
+        EXPECT_TRUE(isSummaryUnchanged());
+        EXPECT_EQ(size, 0u);
     }
 
     // Each of the following failures has a status of its own.
-    EXPECT_EQ(read(port(0xE300), RECORD_SIZE - 1), RM_STATUS_ERROR_SMALL_BUFFER);
-    EXPECT_EQ(flags(), UNCHANGED_FLAGS);
-    EXPECT_EQ(read(port(0xE260)), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
-    EXPECT_EQ(BFS_ReadLmsd(port(0x0714)->board, data.pageA0, data.pageA2, &data.summary), RM_STATUS_ERROR)
+    EXPECT_EQ(read(port(DIREZOV_G6), RECORD_SIZE - 1), RM_STATUS_ERROR_SMALL_BUFFER);
+    EXPECT_TRUE(isSummaryUnchanged());
+    EXPECT_EQ(read(port(DIREZOV_FCOE)), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
+    EXPECT_EQ(BFS_ReadLmsd(port(BRONDEL_FCOE)->board, data.pageA0, data.pageA2, &data.summary), RM_STATUS_ERROR)
         << "the management service does not run";
     size = RECORD_SIZE;
     constexpr HBA_NAME UNKNOWN_PORT = {{0x10, 0, 1}};
@@ -123,14 +167,19 @@ TEST_F(Transceiver, ReadsRemainingPageIfOneFails)
 // transceiver of the first port.
 TEST_F(Transceiver, DoesNotReadOtherPortIfPortNumberFails)
 {
-    constexpr int PORT_NUMBER = 0x13A;  // a command to the adapter
-    const sim::Port& second = port(0xE200, 1);
+    constexpr int READ_PORT_NUMBER = 0x13A;  // a command to the adapter
+    constexpr uint32_t ALL_CALLS = 0;
+    const sim::Port& second = port(DIREZOV_G5, 1);
     ASSERT_EQ(read(second), RM_STATUS_OK);
     const std::string serialNumber = summary.VendorSN;
-    RizClearCNAMgmt();  // the library forgets the port number
-    const int fault =
-        sim::injectFault({.board = second->board, .command = PORT_NUMBER, .times = 0, .result = KDL_FAILED});
+
+    // The library forgets the port number, and cannot read it again.
+    RizClearCNAMgmt();
+    const int fault = sim::injectFault(
+        {.board = second->board, .command = READ_PORT_NUMBER, .times = ALL_CALLS, .result = KDL_FAILED});
     EXPECT_EQ(read(second), RM_STATUS_ERROR);
+
+    // When the command succeeds again, the call reads the right transceiver.
     sim::removeFault(fault);
     EXPECT_EQ(read(second), RM_STATUS_OK);
     EXPECT_EQ(summary.VendorSN, serialNumber);
@@ -138,25 +187,35 @@ TEST_F(Transceiver, DoesNotReadOtherPortIfPortNumberFails)
 
 TEST_F(Transceiver, DebugCommandPrintsDataOfAdapter)
 {
-    constexpr uint32_t UNKNOWN_COMMAND = 3, UNKNOWN_KIND = 4;
     setDefaultOptions();
     const CommaLocale locale;  // numbers must not depend on the locale
-    const sim::Port& old = port(0xF100);
-    EXPECT_THAT(runDebugCommand(old, SECRET_DUMP, SECRET_TRANSCEIVER, 0, 0),
+    const sim::Port& sli3Port = port(PELLIX);
+
+    // The data of the transceiver.
+    EXPECT_THAT(runDebugCommand(sli3Port, {.kind = SECRET_TRANSCEIVER}),
                 AllOf(HasSubstr("\n Wavelength:    850 nm\n Temperature:    41.00 C\n"),
                       HasSubstr("\n VendorOui:     02-d0-f0\n")));
-    EXPECT_THAT(runDebugCommand(old, SECRET_DUMP, SECRET_REGION, 0, 300),
-                AllOf(testing::StartsWith("0\n\nDump:\n\nDUMP Type 2:\nWord Dump\n0000: 100002d0"),
+
+    // Region 0 contains the port names. They are printed a second time, as another command returns them.
+    EXPECT_THAT(runDebugCommand(sli3Port, {.kind = SECRET_REGION, .id = 0, .words = 300}),
+                AllOf(testing::StartsWith("\n\nDump:\n\nDUMP Type 2:\nWord Dump\n0000: 100002d0"),
                       HasSubstr("\n\nREAD_NV_PARMS:")));
-    EXPECT_THAT(runDebugCommand(old, SECRET_DUMP, SECRET_MEMORY, 0x79C, UINT32_MAX),
-                testing::ContainsRegex("\n00e0:( [0-9a-f]{8}){3}$"))
-        << "at most 59 words must be printed";
-    EXPECT_THAT(runDebugCommand(port(0xE200), SECRET_DUMP_ALL_REGIONS, 0, 0, 0),
-                AllOf(testing::StartsWith("0\n\nRegion 0\nWord"), HasSubstr("\n\nRegion 31\n\nRegion 32\nWord")));
+
+    // At most 59 words of the memory are printed: the last line begins at byte 0xE0, and contains three words.
+    EXPECT_THAT(runDebugCommand(sli3Port, {.kind = SECRET_MEMORY, .id = 0x79C, .words = UINT32_MAX}),
+                testing::ContainsRegex("\n00e0:( [0-9a-f]{8}){3}$"));
+
+    // The numbers of all regions are printed, but only the content of regions that exist, such as 0 and 32.
+    EXPECT_THAT(runDebugCommand(port(DIREZOV_G5), {.command = SECRET_DUMP_ALL_REGIONS}),
+                AllOf(testing::StartsWith("\n\nRegion 0\nWord"), HasSubstr("\n\nRegion 31\n\nRegion 32\nWord")));
 
     // Failures print nothing.
-    EXPECT_EQ(runDebugCommand(old, SECRET_DUMP, SECRET_REGION, 5, 4),
-              std::to_string(RM_STATUS_ERROR_REGION_NOT_INITIALIZED));
-    EXPECT_EQ(runDebugCommand(old, SECRET_DUMP, UNKNOWN_KIND, 0, 0), std::to_string(RM_STATUS_ERROR_NOT_SUPPORTED));
-    EXPECT_EQ(runDebugCommand(old, UNKNOWN_COMMAND, 1, 0, 0), std::to_string(RM_STATUS_ERROR_PARAM_VALUE));
+    constexpr uint32_t UNKNOWN_COMMAND = 3, UNKNOWN_KIND = 4;
+    EXPECT_EQ(
+        runDebugCommand(sli3Port, {.kind = SECRET_REGION, .id = 5, .words = 4}, RM_STATUS_ERROR_REGION_NOT_INITIALIZED),
+        "");
+    EXPECT_EQ(runDebugCommand(sli3Port, {.kind = UNKNOWN_KIND}, RM_STATUS_ERROR_NOT_SUPPORTED), "");
+    EXPECT_EQ(
+        runDebugCommand(sli3Port, {.command = UNKNOWN_COMMAND, .kind = SECRET_MEMORY}, RM_STATUS_ERROR_PARAM_VALUE),
+        "");
 }

@@ -10,11 +10,13 @@
 
 static void readTrunkInfo(benchmark::State& state)
 {
+    constexpr uint32_t ALL_CALLS = 0;
     startLocalAdapters();
-    sim::injectFault({.times = 0, .delayMs = 1, .takesEffect = true});
+    sim::injectFault({.times = ALL_CALLS, .delayMs = 1, .takesEffect = true});
+    constexpr HBA_NAME LOCAL_HOST = {};
     for (auto _ : state) {
         RM_TRUNK_INFO info{.version = TRUNK_INFO_WITH_LINK_MAP};
-        if (RM_GetTrunkInfo({}, _gBoardNumberMap[0].wwpn, &info) != RM_STATUS_OK)
+        if (RM_GetTrunkInfo(LOCAL_HOST, _gBoardNumberMap[0].wwpn, &info) != RM_STATUS_OK)
             state.SkipWithError("the trunk cannot be read");
     }
     sim::removeAllFaults();

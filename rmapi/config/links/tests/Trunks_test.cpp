@@ -15,27 +15,51 @@
 namespace {
 
 constexpr HBA_NAME LOCAL_HOST = {};
-constexpr uint32_t LANES_SIZE = 3796;  // size of a record with the transceivers of four lanes
+constexpr uint32_t LANE_SIZE = 948;                 // size of the data of one transceiver
+constexpr uint32_t LANES_SIZE = 4 + 4 * LANE_SIZE;  // the number of lanes, and the data of four transceivers
+
+// For sim::reboot()
+constexpr bool POWER_OFF = true;
+
+// Two ports with four links have this setting. The first port has its usual links in reversed order.
+constexpr char REVERSED_LINKS[] = "3210";
 
 class Trunks : public StartedAdapterTest {
 protected:
     static void setTrunkModeAndReboot(const sim::Port& port, int mode)
     {
         ASSERT_EQ(RM_SetTrunkMode(LOCAL_HOST, wwpnOf(port), mode), RM_STATUS_OK);
-        sim::reboot(false);
+        sim::reboot(!POWER_OFF);
     }
-    // Returns the information about the trunks as a text, or the status code if it cannot be read.
+    // Returns the information about the trunks as a text, or the status code if it cannot be read. The links of a port
+    // are four characters: the numbers of the links, or '-' for no link.
     static std::string describeTrunks(HBA_NAME host, HBA_NAME port)
     {
-        RM_TRUNK_INFO info{.version = 2};
+        RM_TRUNK_INFO info{.version = TRUNK_INFO_WITH_LINK_MAP};
         if (const RM_STATUS failed = RM_GetTrunkInfo(host, port, &info))
             return std::to_string(failed);
         testing::Message text;
-        text << info.portCount << " ports " << info.linkCount << " links, mode " << info.trunkMode << "/"
-             << info.configuredTrunkMode << (info.inSync ? " in sync" : "");
-        for (uint32_t i = 0; i < info.trunkCount; ++i)
-            text << ", " << hexText(&info.trunks[i].links, 1) << " " << mapTrunkSpeed(info.trunks[i].speed) << "G";
-        return (text << ", " << hexText(info.linkMap, 8)).GetString();
+        text << info.portCount << " ports, " << info.linkCount << " links, mode " << info.trunkMode << ", next mode "
+             << info.configuredTrunkMode << (info.inSync ? ", in sync\n" : "\n");
+        for (const RM_TrunkEntry& trunk : std::span(info.trunks, info.trunkCount))
+            text << "trunk of links " << listBits(trunk.links & 0xF) << ", up: " << listBits(trunk.links >> 4) << ", "
+                 << mapTrunkSpeed(trunk.speed) << " Gbit/s\n";
+        for (int i = 0; i < 2; ++i) {
+            text << "port " << i << ": ";
+            for (const uint8_t link : info.linkMap[i])
+                text << (link == 0xFF ? "-" : std::to_string(link));
+            text << "\n";
+        }
+        return text.GetString();
+    }
+    // Returns the numbers of the bits that are set, for example "01" for 0x3.
+    static std::string listBits(int mask)
+    {
+        std::string numbers;
+        for (int bit = 0; bit < 4; ++bit)
+            if (mask & 1 << bit)
+                numbers += std::to_string(bit);
+        return numbers;
     }
     // Returns one character for each lane: its number, which is the last character of the transceiver's serial number,
     // or '-' if the lane has no transceiver.
@@ -55,8 +79,8 @@ protected:
         return RM_GetTrunkedSffData(host, port, &info, &data, &size);
     }
 
-    sim::Port& first = port(0xF400);
-    sim::Port& second = port(0xF400, 1);
+    sim::Port& first = port(ZEVUDE);
+    sim::Port& second = port(ZEVUDE, 1);
     RM_TRUNKED_SFF_DATA lanes{};
     uint32_t size = sizeof(RM_SFF_DATA);
 };
@@ -66,11 +90,15 @@ protected:
     RemoteTrunks() { OOB_RizOBTcpSockInit(); }
     ~RemoteTrunks() override { OOB_RizOBTcpSockUninit(); }
 
-    // Prepares the agent's reply to readLanes(). The reply says that it contains `count` lanes with `length` bytes each
-    // (two 32-bit numbers in hexadecimal), but contains `bytes` bytes.
-    void prepareLanesReply(const std::string& count, const std::string& length, size_t bytes)
+    // Prepares the agent's reply to readLanes(). The reply says that it contains `laneCount` records with `recordSize`
+    // bytes each, but it contains `dataSize` bytes.
+    void prepareLanesReply(uint32_t laneCount, uint32_t recordSize, size_t dataSize)
     {
-        agent.sendOrder(formatAcceptOrder("1fd", "000000c9 00000000" + length + count + std::string(2 * bytes, '1')));
+        const std::string requestMark = "000000c9", status = "00000000";
+        const uint32_t bigEndianSize = __builtin_bswap32(recordSize);  // but the count is little-endian
+        agent.sendOrder(formatAcceptOrder(opcodes::TRUNK_TRANSCEIVERS,
+                                          requestMark + status + hexText(&bigEndianSize, 4) + hexText(&laneCount, 4) +
+                                              formatHex(std::string(dataSize, '\x11'))));
     }
 
     // A KZ35002 of the simulated second host
@@ -82,39 +110,65 @@ protected:
 
 TEST_F(Trunks, ModeTakesEffectAfterReset)
 {
-    // The adapter has two ports and four links.
-    first.changeSetting("port-names", "3210");
-    second.changeSetting("port-names", "3210");
+    // The adapter has two ports and four links. Its trunks change when the adapter is reset.
+    first.changeSetting("port-names", REVERSED_LINKS);
+    second.changeSetting("port-names", REVERSED_LINKS);
+    const std::string noTrunks =
+        "port 0: ----\n"
+        "port 1: ----\n";
+    const std::string twoTrunks =
+        "trunk of links 01, up: 01, 64 Gbit/s\n"
+        "trunk of links 23, up: 23, 64 Gbit/s\n"
+        "port 0: 32--\n"
+        "port 1: 10--\n";
+    const std::string oneTrunk =
+        "trunk of links 0123, up: 0123, 128 Gbit/s\n"
+        "port 0: 3210\n"
+        "port 1: 0123\n";
     const struct {
-        int mode;
-        const char *beforeReset, *afterReset;
+        const char* title;
+        int newMode;
+        std::string beforeReset, afterReset;
     } steps[] = {
-        {TRUNK_TWO_LINKS, "2 ports 4 links, mode 0/1, ffffffffffffffff",
-         "2 ports 4 links, mode 1/1 in sync, 33 64G, cc 64G, 0302ffff0100ffff"},
-        {TRUNK_FOUR_LINKS, "2 ports 4 links, mode 1/2, 33 64G, cc 64G, 0302ffff0100ffff",
-         "2 ports 4 links, mode 2/2 in sync, ff 128G, 0302010000010203"},
-        {TRUNK_NONE, "2 ports 4 links, mode 2/0, ff 128G, 0302010000010203",
-         "2 ports 4 links, mode 0/0 in sync, ffffffffffffffff"},
+        {.title = "from no trunk to two trunks",
+         .newMode = TRUNK_TWO_LINKS,
+         .beforeReset = "2 ports, 4 links, mode 0, next mode 1\n" + noTrunks,
+         .afterReset = "2 ports, 4 links, mode 1, next mode 1, in sync\n" + twoTrunks},
+        {.title = "from two trunks to one trunk",
+         .newMode = TRUNK_FOUR_LINKS,
+         .beforeReset = "2 ports, 4 links, mode 1, next mode 2\n" + twoTrunks,
+         .afterReset = "2 ports, 4 links, mode 2, next mode 2, in sync\n" + oneTrunk},
+        {.title = "from one trunk to no trunk",
+         .newMode = TRUNK_NONE,
+         .beforeReset = "2 ports, 4 links, mode 2, next mode 0\n" + oneTrunk,
+         .afterReset = "2 ports, 4 links, mode 0, next mode 0, in sync\n" + noTrunks},
     };
-    for (const auto& [mode, beforeReset, afterReset] : steps) {
-        ASSERT_EQ(RM_SetTrunkMode(LOCAL_HOST, wwpnOf(second), mode), RM_STATUS_OK);
-        EXPECT_EQ(RM_SetTrunkMode(LOCAL_HOST, wwpnOf(first), mode), RM_STATUS_ERROR_TRUNKING_SAME_MODE);
-        EXPECT_EQ(describeTrunks(LOCAL_HOST, wwpnOf(second)), beforeReset);
+    for (const auto& step : steps) {
+        SCOPED_TRACE(step.title);
+        // The mode belongs to the whole adapter: the first port already has the mode that was set for the second port.
+        ASSERT_EQ(RM_SetTrunkMode(LOCAL_HOST, wwpnOf(second), step.newMode), RM_STATUS_OK);
+        EXPECT_EQ(RM_SetTrunkMode(LOCAL_HOST, wwpnOf(first), step.newMode), RM_STATUS_ERROR_TRUNKING_SAME_MODE);
+        EXPECT_EQ(describeTrunks(LOCAL_HOST, wwpnOf(second)), step.beforeReset);
         ASSERT_EQ(RM_ResetHBA(LOCAL_HOST, wwpnOf(first)), RM_STATUS_OK);
-        EXPECT_EQ(describeTrunks(LOCAL_HOST, wwpnOf(second)), afterReset);
+        EXPECT_EQ(describeTrunks(LOCAL_HOST, wwpnOf(second)), step.afterReset);
+
+        // This function is only for ports without a trunk.
         EXPECT_EQ(RM_GetSffData(LOCAL_HOST, wwpnOf(first), lanes.lanes, &size),
-                  mode == TRUNK_NONE ? RM_STATUS_OK : RM_STATUS_ERROR_TRUNKING_ENABLED);
+                  step.newMode == TRUNK_NONE ? RM_STATUS_OK : RM_STATUS_ERROR_TRUNKING_ENABLED);
     }
 
-    // An adapter with one port and two links. A trunk whose link is down is still reported.
-    setTrunkModeAndReboot(port(0xF500), TRUNK_TWO_LINKS);
-    sim::setLink(port(0xF500), sim::LinkState::Down);
-    EXPECT_EQ(describeTrunks(LOCAL_HOST, wwpnOf(port(0xF500))),
-              "1 ports 2 links, mode 1/1 in sync, 03 128G, 0001ffffffffffff");
+    // This adapter has one port and two links. A trunk whose links are down is still reported.
+    setTrunkModeAndReboot(port(ZEVUDE_PLUS), TRUNK_TWO_LINKS);
+    sim::setLink(port(ZEVUDE_PLUS), sim::LinkState::Down);
+    EXPECT_EQ(describeTrunks(LOCAL_HOST, wwpnOf(port(ZEVUDE_PLUS))),
+              "1 ports, 2 links, mode 1, next mode 1, in sync\n"
+              "trunk of links 01, up: , 128 Gbit/s\n"
+              "port 0: 01--\n"
+              "port 1: ----\n");
 
     // Version 1 of the record has no link map, so the map must not change.
     RM_TRUNK_INFO info{.version = 1, .linkMap = {{7}}};
-    EXPECT_EQ(RM_GetTrunkInfo(LOCAL_HOST, wwpnOf(port(0xF500)), &info), RM_STATUS_OK);
+    EXPECT_EQ(RM_GetTrunkInfo(LOCAL_HOST, wwpnOf(port(ZEVUDE_PLUS)), &info), RM_STATUS_OK);
     EXPECT_EQ(info.linkMap[0][0], 7);
 
     constexpr HBA_NAME UNKNOWN_PORT = {{0x10, 0, 1}};
@@ -123,52 +177,66 @@ TEST_F(Trunks, ModeTakesEffectAfterReset)
 
 TEST_F(Trunks, InvalidCombinationOfLinksIsError)
 {
+    // The second port has lost one of its two links.
     setTrunkModeAndReboot(first, TRUNK_TWO_LINKS);
     second.changeSetting("links", "3");
     EXPECT_EQ(describeTrunks(LOCAL_HOST, wwpnOf(first)), std::to_string(RM_STATUS_ERROR));
+
+    // The adapter has only two links for its two ports. So it cannot have a trunk.
     first.changeSetting("links", "2");
-    EXPECT_EQ(describeTrunks(LOCAL_HOST, wwpnOf(first)), std::to_string(RM_STATUS_ERROR))
-        << "two links for two ports are no trunk";
+    EXPECT_EQ(describeTrunks(LOCAL_HOST, wwpnOf(first)), std::to_string(RM_STATUS_ERROR));
 }
 
 TEST_F(Trunks, ReportsFailuresAndDoesNotUseOtherAdapters)
 {
-    // Set the mode, and let a different call fail each time. The other adapter is busy, which must not matter.
     const HBA_NAME name = wwpnOf(first);
-    const AdapterLock held(port(0xF500)->board);
-    sim::testWithEachCallFailing({.operation = [&] { return RM_SetTrunkMode(LOCAL_HOST, name, TRUNK_FOUR_LINKS); },
-                                  .check =
-                                      [&](const sim::Outcome& outcome) {
-                                          EXPECT_EQ(RM_SetTrunkMode(LOCAL_HOST, name, TRUNK_FOUR_LINKS),
-                                                    outcome.status ? RM_STATUS_OK : RM_STATUS_ERROR_TRUNKING_SAME_MODE);
-                                      }});
+    const AdapterLock lockOfOtherAdapter(port(ZEVUDE_PLUS)->board);  // must have no influence
 
-    // Read the trunks, and let a different call fail each time.
-    sim::reboot(false);
-    first.changeSetting("port-names", "3210");
+    // Set the mode, and let a different call fail each time. The mode must be set if, and only if, the call succeeds.
+    sim::testWithEachCallFailing({
+        .operation = [&] { return RM_SetTrunkMode(LOCAL_HOST, name, TRUNK_FOUR_LINKS); },
+        .check =
+            [&](const sim::Outcome& outcome) {
+                const bool isSet = outcome.status == RM_STATUS_OK;
+                EXPECT_EQ(RM_SetTrunkMode(LOCAL_HOST, name, TRUNK_FOUR_LINKS),
+                          isSet ? RM_STATUS_ERROR_TRUNKING_SAME_MODE : RM_STATUS_OK);
+            },
+    });
+
+    // Read the trunks, and let a different call fail each time. The result must be right, or a failure.
+    sim::reboot(!POWER_OFF);
+    first.changeSetting("port-names", REVERSED_LINKS);
     const std::string correctText = describeTrunks(LOCAL_HOST, name);
     std::string text;
-    sim::testWithEachCallFailing({.prepare = [] {},
-                                  .operation =
-                                      [&] {
-                                          text = describeTrunks(LOCAL_HOST, name);
-                                          return text != correctText;
-                                      },
-                                  .check =
-                                      [&](const sim::Outcome& outcome) {
-                                          EXPECT_THAT(text, testing::AnyOf(correctText, "1", "148"));
-                                          EXPECT_NE(outcome.failedCall.board, port(0xF500)->board);
-                                      }});
+    sim::testWithEachCallFailing({
+        .prepare = [] {},
+        .operation =
+            [&] {
+                text = describeTrunks(LOCAL_HOST, name);
+                return text == correctText ? RM_STATUS_OK : RM_STATUS_ERROR;
+            },
+        .check =
+            [&](const sim::Outcome& outcome) {
+                EXPECT_THAT(text, testing::AnyOf(correctText, std::to_string(RM_STATUS_ERROR),
+                                                 std::to_string(RM_STATUS_ERROR_MAILBOX_FAILED)));
+                EXPECT_NE(outcome.failedCall.board, port(ZEVUDE_PLUS)->board)
+                    << "the library must not use the other adapter";
+            },
+    });
 }
 
 TEST_F(Trunks, FailureDoesNotLookLikeMissingSupport)
 {
+    // The library forgets what the ports support, and cannot find out whether the port supports trunks.
     constexpr int READ_TOPOLOGY = 0x95;  // a command to the adapter
-    RizClearCNAMgmt();                   // the library forgets what the ports support
+    constexpr uint32_t ALL_CALLS = 0;
+    RizClearCNAMgmt();
     const int fault =
-        sim::injectFault({.board = first->board, .command = READ_TOPOLOGY, .times = 0, .result = KDL_FAILED});
+        sim::injectFault({.board = first->board, .command = READ_TOPOLOGY, .times = ALL_CALLS, .result = KDL_FAILED});
     EXPECT_EQ(RM_SetTrunkMode(LOCAL_HOST, wwpnOf(first), TRUNK_FOUR_LINKS), RM_STATUS_ERROR_MAILBOX_FAILED);
     EXPECT_EQ(describeTrunks(LOCAL_HOST, wwpnOf(first)), std::to_string(RM_STATUS_ERROR_MAILBOX_FAILED));
+
+    // When the command succeeds again, the mode can be set.
     sim::removeFault(fault);
     EXPECT_EQ(RM_SetTrunkMode(LOCAL_HOST, wwpnOf(first), TRUNK_FOUR_LINKS), RM_STATUS_OK);
 }
@@ -178,47 +246,58 @@ TEST_F(Trunks, ReadsTransceiverOfEachLane)
     // The port does not belong to a trunk yet.
     EXPECT_EQ(readLanes(LOCAL_HOST, wwpnOf(first), lanes), RM_STATUS_ERROR_INVALID_ARG);
 
-    // The trunk of the second port consists of the lanes 2 and 3. A failure must not lead to the lanes of the first
-    // port.
+    // The trunk of the second port consists of the lanes 2 and 3. If a call fails, the lanes 0 and 1 of the first port
+    // must not be returned instead.
     setTrunkModeAndReboot(first, TRUNK_TWO_LINKS);
     EXPECT_EQ(readLanes(LOCAL_HOST, wwpnOf(second), lanes), RM_STATUS_OK);
     EXPECT_EQ(listLanes(lanes), "23");
-    sim::testWithEachCallFailing({.prepare = [] {},
-                                  .operation = [&] { return readLanes(LOCAL_HOST, wwpnOf(second), lanes); },
-                                  .check =
-                                      [&](const sim::Outcome& outcome) {
-                                          EXPECT_TRUE(outcome.status ||
-                                                      listLanes(lanes).find_first_of("01") == std::string::npos);
-                                      }});
+    sim::testWithEachCallFailing({
+        .prepare = [] {},
+        .operation = [&] { return readLanes(LOCAL_HOST, wwpnOf(second), lanes); },
+        .check =
+            [&](const sim::Outcome& outcome) {
+                if (outcome.status == RM_STATUS_OK) {
+                    EXPECT_THAT(listLanes(lanes), testing::Not(testing::ContainsRegex("[01]")));
+                }
+            },
+    });
 
-    // A trunk of four lanes. The third lane has no transceiver.
+    // The trunk consists of four lanes. The third lane has no transceiver.
     setTrunkModeAndReboot(first, TRUNK_FOUR_LINKS);
     first.changeSetting("transceiver.2", "none");
     EXPECT_EQ(readLanes(LOCAL_HOST, wwpnOf(first), lanes), RM_STATUS_OK);
     EXPECT_EQ(listLanes(lanes), "01-3");
+
+    // No lane has a transceiver.
     first.changeSetting("transceiver", "none");
     EXPECT_EQ(readLanes(LOCAL_HOST, wwpnOf(first), lanes), RM_STATUS_ERROR);
 }
 
 TEST_F(Trunks, FindsDriverParamOnOtherPortsOfAdapter)
 {
+    // No port of the adapter has the parameter.
     const HBA_NAME name = wwpnOf(first);
     EXPECT_EQ(IsDrvParamSetOnHBAPorts(name, "log-verbose"), 0u);
-    ASSERT_EQ(RM_SetDriverParam(LOCAL_HOST, name, "log-verbose=1", 0), RM_STATUS_OK);
+
+    // The first port gets the parameter. Only the second port has another port with this parameter.
+    constexpr uint32_t TEMPORARILY = 0;
+    ASSERT_EQ(RM_SetDriverParam(LOCAL_HOST, name, "log-verbose=1", TEMPORARILY), RM_STATUS_OK);
     EXPECT_EQ(IsDrvParamSetOnHBAPorts(name, "log-verbose"), 0u);
     EXPECT_EQ(IsDrvParamSetOnHBAPorts(wwpnOf(second), "log-verbose"), 1u);
-    EXPECT_EQ(IsDrvParamSetOnHBAPorts(wwpnOf(port(0xF500)), "log-verbose"), 0u);
+    EXPECT_EQ(IsDrvParamSetOnHBAPorts(wwpnOf(port(ZEVUDE_PLUS)), "log-verbose"), 0u) << "a port of another adapter";
 }
 
 TEST_F(RemoteTrunks, RemoteHostReportsSameDataAsLocalHost)
 {
-    // Both hosts report the same data of a transceiver.
+    // Both hosts report the same data of a transceiver. The serial numbers differ, so they are not compared: they
+    // follow the compared bytes.
+    constexpr size_t SERIAL_NUMBER_IN_A0 = 68, SERIAL_NUMBER_IN_A2 = 167, SERIAL_NUMBER_IN_SUMMARY = 78;
     RM_SFF_DATA local{}, remote{};
     ASSERT_EQ(RM_GetSffData(LOCAL_HOST, wwpnOf(first), &local, &size), RM_STATUS_OK);
     ASSERT_EQ(RM_GetSffData(agent.host(), REMOTE_PORT, &remote, &size), RM_STATUS_OK);
-    EXPECT_EQ(hexText(remote.pageA0, 68), hexText(local.pageA0, 68));
-    EXPECT_EQ(hexText(remote.pageA2, 167), hexText(local.pageA2, 167));
-    EXPECT_EQ(hexText(&remote.summary, 78), hexText(&local.summary, 78));
+    EXPECT_EQ(hexText(remote.pageA0, SERIAL_NUMBER_IN_A0), hexText(local.pageA0, SERIAL_NUMBER_IN_A0));
+    EXPECT_EQ(hexText(remote.pageA2, SERIAL_NUMBER_IN_A2), hexText(local.pageA2, SERIAL_NUMBER_IN_A2));
+    EXPECT_EQ(hexText(&remote.summary, SERIAL_NUMBER_IN_SUMMARY), hexText(&local.summary, SERIAL_NUMBER_IN_SUMMARY));
 
     // The flash part of a remote adapter can be read only with the internal function RRM_GetFlashPart().
     int32_t localPart = 0, part = 0;
@@ -233,14 +312,21 @@ TEST_F(RemoteTrunks, RemoteHostReportsSameDataAsLocalHost)
     EXPECT_EQ(RM_SetTrunkMode(agent.host(), REMOTE_PORT, TRUNK_FOUR_LINKS), RM_STATUS_ERROR);
     ASSERT_EQ(RM_ResetHBA(agent.host(), REMOTE_PORT), RM_STATUS_OK);
     EXPECT_EQ(describeTrunks(agent.host(), REMOTE_PORT),
-              "2 ports 4 links, mode 2/2 in sync, ff 128G, 0302010000010203");
+              "2 ports, 4 links, mode 2, next mode 2, in sync\n"
+              "trunk of links 0123, up: 0123, 128 Gbit/s\n"
+              "port 0: 3210\n"
+              "port 1: 0123\n");
     EXPECT_EQ(RM_GetSffData(agent.host(), REMOTE_PORT, &remote, &size), RM_STATUS_ERROR_TRUNKING_ENABLED);
+
+    // The third lane of the remote trunk has no transceiver.
     ASSERT_EQ(readLanes(agent.host(), REMOTE_PORT, lanes), RM_STATUS_OK);
     EXPECT_EQ(listLanes(lanes), "01-3");
     EXPECT_FLOAT_EQ(lanes.lanes[3].summary.RxPower, 0.55f);
-    EXPECT_EQ(readLanes(agent.host(), REMOTE_PORT, lanes, LANES_SIZE - 1), RM_STATUS_ERROR);
+    EXPECT_EQ(readLanes(agent.host(), REMOTE_PORT, lanes, LANES_SIZE - 1), RM_STATUS_ERROR)
+        << "the buffer is too small";
 
-    // Replies with 1000 additional bytes. Only the reply about the transceivers may be longer.
+    // The agent reports 1000 trunks and 1000 lanes more than it sends. The number of trunks must be right. The number
+    // of lanes is limited to those that the reply contains.
     agent.sendOrder("surplus 1000");
     EXPECT_EQ(describeTrunks(agent.host(), REMOTE_PORT), std::to_string(RM_STATUS_ERROR_BAD_DATA));
     EXPECT_EQ(readLanes(agent.host(), REMOTE_PORT, lanes), RM_STATUS_OK);
@@ -250,38 +336,61 @@ TEST_F(RemoteTrunks, RemoteHostReportsSameDataAsLocalHost)
 TEST_F(RemoteTrunks, ChecksSizesInReplies)
 {
     // Replies with the transceivers of the lanes
-    constexpr size_t LANE = sizeof(RM_SFF_DATA);  // 0x3b4
+    constexpr uint32_t UNLIMITED = UINT32_MAX;
     const struct {
-        const char *count, *length;
-        size_t bytes;
+        const char* title;
+        uint32_t laneCount, recordSize;  // as the reply says
+        size_t dataSize;                 // the real size of all records
         RM_STATUS expectedStatus;
         uint32_t expectedLanes;
     } replies[] = {
-        {"04000000", "000003b4", 2 * LANE, RM_STATUS_OK, 2},
-        {"04000000", "000003b4", 2 * LANE + 4, RM_STATUS_ERROR_BAD_DATA, 0},
-        {"01000000", "000003b4", LANE, RM_STATUS_ERROR, 0},
-        {"02000000", "000003b8", 4 * LANE, RM_STATUS_ERROR, 0},
-        {"ffffffff", "000003b4", 5 * LANE, RM_STATUS_OK, 4},
-        {"02000000", "000003b4", 10 * LANE, RM_STATUS_ERROR, 0},
+        {"the reply contains two of four lanes", 4, LANE_SIZE, 2 * LANE_SIZE, RM_STATUS_OK, 2},
+        {"the third lane is incomplete", 4, LANE_SIZE, 2 * LANE_SIZE + 4, RM_STATUS_ERROR_BAD_DATA, 0},
+        {"a valid reply contains at least two lanes", 1, LANE_SIZE, LANE_SIZE, RM_STATUS_ERROR, 0},
+        {"the records are too long", 2, LANE_SIZE + 4, 4 * LANE_SIZE, RM_STATUS_ERROR, 0},
+        {"only four of five lanes are used", UNLIMITED, LANE_SIZE, 5 * LANE_SIZE, RM_STATUS_OK, 4},
+        {"the whole reply is too long", 2, LANE_SIZE, 10 * LANE_SIZE, RM_STATUS_ERROR, 0},
     };
     for (const auto& reply : replies) {
-        prepareLanesReply(reply.count, reply.length, reply.bytes);
-        EXPECT_EQ(readLanes(agent.host(), REMOTE_PORT, lanes), reply.expectedStatus) << reply.bytes;
+        SCOPED_TRACE(reply.title);
+        prepareLanesReply(reply.laneCount, reply.recordSize, reply.dataSize);
+        EXPECT_EQ(readLanes(agent.host(), REMOTE_PORT, lanes), reply.expectedStatus);
         EXPECT_EQ(lanes.laneCount, reply.expectedLanes);
+
+        // The text of the reply fills its whole field. It must be terminated.
         EXPECT_EQ(strlen(lanes.lanes[0].summary.DateCode), reply.expectedLanes ? 8u : 0u);
     }
-    size = 900;  // too small for one transceiver
-    EXPECT_EQ(RM_GetSffData(agent.host(), REMOTE_PORT, lanes.lanes, &size), RM_STATUS_ERROR);
+    size = LANE_SIZE - 48;
+    EXPECT_EQ(RM_GetSffData(agent.host(), REMOTE_PORT, lanes.lanes, &size), RM_STATUS_ERROR)
+        << "the buffer is too small for one transceiver";
     EXPECT_EQ(lanes.lanes[0].version, 0u);
 
-    // Replies with the information about the trunks: the link map can be missing or longer, but the other numbers must
-    // be complete.
-    const std::string header = "answer 761 " + formatHex(parseHex("03000000 0a102400 80024000") + std::string(236, 0));
-    const std::string numbers = "0000000200000001000000020000000000000000000000010000000" + std::string(33, '0');
-    for (const std::string& map : {std::string(), std::string(32, '0')}) {
-        agent.sendOrder(header + numbers + map);
-        EXPECT_EQ(describeTrunks(agent.host(), REMOTE_PORT), "1 ports 2 links, mode 0/0 in sync, 0001020300010203");
+    // Replies with the information about the trunks. An older agent sends no link map, or a map of zeros. Then each
+    // link is assumed to be in its usual place.
+    constexpr size_t REST_OF_HEADER = 228, LINK_MAP_SIZE = 16;
+    const std::string header = "03000000 0a102400 80024000" + formatHex(std::string(REST_OF_HEADER, 0));
+    const std::string markAndStatus = "00000000 00000000";
+    const std::string version = "00000002";
+    const std::string otherNumbers =
+        "00000001"                              // ports
+        "00000002"                              // links
+        "00000000 00000000 00000001"            // mode, next mode, in sync
+        "00000000"                              // number of trunks
+        "00000000 00000000 00000000 00000000";  // trunks
+    const auto prepareTrunksReply = [&](const std::string& payload) {
+        agent.sendOrder(std::string("reply ") + opcodes::TRUNKS + ' ' +
+                        formatHex(parseHex(header + markAndStatus + payload)));
+    };
+    for (const std::string& linkMap : {std::string(), formatHex(std::string(LINK_MAP_SIZE, 0))}) {
+        SCOPED_TRACE(linkMap.empty() ? "no link map" : "a map of zeros");
+        prepareTrunksReply(version + otherNumbers + linkMap);
+        EXPECT_EQ(describeTrunks(agent.host(), REMOTE_PORT),
+                  "1 ports, 2 links, mode 0, next mode 0, in sync\n"
+                  "port 0: 0123\n"
+                  "port 1: 0123\n");
     }
-    agent.sendOrder(header + numbers.substr(8));
+
+    // One of the numbers is missing.
+    prepareTrunksReply(otherNumbers);
     EXPECT_EQ(describeTrunks(agent.host(), REMOTE_PORT), std::to_string(RM_STATUS_ERROR_BAD_DATA));
 }

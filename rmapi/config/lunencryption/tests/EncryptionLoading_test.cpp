@@ -11,7 +11,7 @@ namespace fs = std::filesystem;
 
 namespace {
 
-constexpr HBA_NAME ANY = {};  // host and port have no effect
+constexpr HBA_NAME HOST = {}, PORT = {};  // have no effect
 
 class EncryptionLoading : public testing::Test {
 protected:
@@ -39,11 +39,12 @@ protected:
     }
 };
 
+// Checks that all functions report that the encryption library is not loaded.
 void expectNoLibrary()
 {
-    EXPECT_EQ(RM_ProvisionELun(ANY, ANY, "lun"), RM_STATUS_ERROR_RIZSEC_MODULE);
-    EXPECT_EQ(RM_ListELuns(ANY, ANY, nullptr, nullptr), RM_STATUS_ERROR_RIZSEC_MODULE);
-    EXPECT_STREQ(RM_GetRizSecErrorString(ANY, ANY), "RizSec library load failed");
+    EXPECT_EQ(RM_ProvisionELun(HOST, PORT, "lun"), RM_STATUS_ERROR_RIZSEC_MODULE);
+    EXPECT_EQ(RM_ListELuns(HOST, PORT, nullptr, nullptr), RM_STATUS_ERROR_RIZSEC_MODULE);
+    EXPECT_STREQ(RM_GetRizSecErrorString(HOST, PORT), "RizSec library load failed");
     EXPECT_EQ(RM_CloseRizSecLibrary(), RM_STATUS_OK);
 }
 
@@ -65,21 +66,23 @@ TEST_F(EncryptionLoading, CallsFailIfTheLibraryIsNotInstalled)
 
 TEST_F(EncryptionLoading, OnlyMissingFunctionsOfAnOlderLibraryFail)
 {
+    // The older library does not have the function that erases the data of a LUN.
     install(seal::OLDER_LIBRARY);
     runInNewProcess([] {
         EXPECT_EQ(RM_LoadRizSecLibrary(), RM_STATUS_OK);
-        EXPECT_EQ(RM_ShredELun(ANY, ANY, "lun"), RM_STATUS_ERROR_RIZSEC_MODULE);
-        EXPECT_EQ(RM_ProvisionELun(ANY, ANY, "lun"), RM_STATUS_OK);
+        EXPECT_EQ(RM_ShredELun(HOST, PORT, "lun"), RM_STATUS_ERROR_RIZSEC_MODULE);
+        EXPECT_EQ(RM_ProvisionELun(HOST, PORT, "lun"), RM_STATUS_OK);
     });
 }
 
 TEST_F(EncryptionLoading, AllCallsFailIfTheLibraryCannotBeInitialized)
 {
+    // The library is loaded, but it cannot start. All later calls return its status.
     runInNewProcess([] {
         constexpr int32_t START_FAILED = -10016;
         seal::stateOfInstalled().failures["LibraryInitialize"] = START_FAILED;
         EXPECT_EQ(RM_LoadRizSecLibrary(), RM_STATUS_OK);
-        EXPECT_EQ(int32_t(RM_ListELuns(ANY, ANY, nullptr, nullptr)), START_FAILED);
-        EXPECT_STREQ(RM_GetRizSecErrorString(ANY, ANY), "RizSec library initialization failed.");
+        EXPECT_EQ(int32_t(RM_ListELuns(HOST, PORT, nullptr, nullptr)), START_FAILED);
+        EXPECT_STREQ(RM_GetRizSecErrorString(HOST, PORT), "RizSec library initialization failed.");
     });
 }

@@ -8,12 +8,13 @@
 
 namespace {
 
-// These arguments have no effect: all calls go to the library on this host.
-// Statuses of the library.
+// Statuses of the encryption library
 constexpr int32_t NO_SUCH_OBJECT = -10001, MORE_DATA = -10017;
 
+// These arguments have no effect: all calls go to the encryption library on this host.
 constexpr HBA_NAME HOST = {{HOST_CIM, 0, 0, 0, 10, 0, 0, 1}}, PORT = {{1, 2, 3}};
 
+// The tests use a simulated encryption library. It has the adapters "fc0" and "fc1", and no LUNs.
 class Encryption : public testing::Test {
 protected:
     Encryption()
@@ -21,14 +22,15 @@ protected:
         state = {};
         EXPECT_EQ(RM_LoadRizSecLibrary(), RM_STATUS_OK);
     }
-    // Sets `count`, which is the capacity of a list before a call, and the number of its entries after the call.
+    // Prepares `count` for a call that fills a list: before the call, it is the capacity of the list, and after the
+    // call the number of its entries.
     int32_t* capacity(int32_t entries)
     {
         count = entries;
         return &count;
     }
 
-    seal::State& state = seal::stateOfInstalled();  // the data of the simulated library
+    seal::State& state = seal::stateOfInstalled();  // the data of the simulated encryption library
     int32_t count = 0;
     const TestFolder folder;
     const std::string file = folder.path("out");
@@ -48,17 +50,19 @@ struct LunInfo {
 
 TEST_F(Encryption, AdaptersHaveTheirSettings)
 {
-    EXPECT_EQ(RM_SetSoftwareEncryption(HOST, PORT, "fc0", 1), RM_STATUS_OK);
-    EXPECT_EQ(RM_SetSoftwareEncryption(HOST, PORT, "fc1", 0), RM_STATUS_OK);
+    constexpr int DISABLE = 0, ENABLE = 1;
+    EXPECT_EQ(RM_SetSoftwareEncryption(HOST, PORT, "fc0", ENABLE), RM_STATUS_OK);
+    EXPECT_EQ(RM_SetSoftwareEncryption(HOST, PORT, "fc1", DISABLE), RM_STATUS_OK);
     RM_EAdapter adapters[3];
     ASSERT_EQ(RM_ListEAdapters(HOST, PORT, capacity(3), adapters), RM_STATUS_OK);
     ASSERT_EQ(count, 2);
     EXPECT_STREQ(adapters[1].name, "fc1");
     EXPECT_STREQ(adapters[1].text, "Adapter fc1");
-    EXPECT_EQ(adapters[0].value, 1u);
-    EXPECT_EQ(adapters[1].value, 0u);
+    EXPECT_EQ(adapters[0].value, 1u) << "software encryption must be enabled";
+    EXPECT_EQ(adapters[1].value, 0u) << "software encryption must be disabled";
 
-    // The version of the library.
+    // The library describes itself by a text and three numbers. The simulated library fills the numbers with different
+    // bytes, which begin with 0.
     char text[RM_RIZSEC_INFO_TEXT_SIZE];
     RM_RizSecInfo info;
     ASSERT_EQ(RM_GetRizSecInfo(HOST, PORT, text, &info), RM_STATUS_OK);
@@ -68,7 +72,8 @@ TEST_F(Encryption, AdaptersHaveTheirSettings)
 
 TEST_F(Encryption, LunsCanBeProvisionedAndRemoved)
 {
-    // One LUN is provisioned by its name, and another one by an association without a name.
+    // The first LUN is provisioned by its name, and then associated with "vault". The second LUN is provisioned by an
+    // association without a name. So it gets the name of the association.
     EXPECT_EQ(RM_ProvisionELun(HOST, PORT, "data"), RM_STATUS_OK);
     EXPECT_EQ(RM_AssociateELun(HOST, PORT, "data", "vault"), RM_STATUS_OK);
     EXPECT_EQ(RM_AssociateELun(HOST, PORT, "", "logs"), RM_STATUS_OK);
@@ -78,10 +83,13 @@ TEST_F(Encryption, LunsCanBeProvisionedAndRemoved)
     ASSERT_EQ(RM_ListELuns(HOST, PORT, capacity(2), names), RM_STATUS_OK);
     EXPECT_STREQ(names[1], "logs");
 
-    // The information about a LUN does not fit into the first buffer.
-    LunInfo small(1), info(3);
-    EXPECT_EQ(RM_GetELunInformation(HOST, PORT, "data", small.get()), RM_STATUS_ERROR_MORE_DATA);
-    EXPECT_EQ(small.get()->count, 2u);
+    // The information about a LUN has two entries, which do not fit into the first buffer.
+    LunInfo tooSmall(1);
+    EXPECT_EQ(RM_GetELunInformation(HOST, PORT, "data", tooSmall.get()), RM_STATUS_ERROR_MORE_DATA);
+    EXPECT_EQ(tooSmall.get()->count, 2u);
+
+    // The second buffer is large enough. The simulated library fills each number with different bytes.
+    LunInfo info(3);
     ASSERT_EQ(RM_GetELunInformation(HOST, PORT, "data", info.get()), RM_STATUS_OK);
     EXPECT_EQ(info.get()->count, 2u);
     EXPECT_EQ(info.get()->value, 0x03020100u);
@@ -99,41 +107,57 @@ TEST_F(Encryption, LunsCanBeProvisionedAndRemoved)
 
 TEST_F(Encryption, MigrationsCanBeControlled)
 {
+    // The data of one LUN are already being converted. The test controls the migration of the other LUN.
     state.luns = {{"a", {.migration = seal::PAUSED}}, {"b", {}}};
-    for (const auto& [call, expected] : {std::pair{&RM_StartELunMigration, seal::RUNNING},
-                                         {&RM_PauseELunMigration, seal::PAUSED},
-                                         {&RM_ResumeELunMigration, seal::RUNNING},
-                                         {&RM_StopELunMigration, seal::STOPPED}}) {
-        EXPECT_EQ(call(HOST, PORT, "b"), RM_STATUS_OK);
-        EXPECT_EQ(state.luns["b"].migration, expected);
-    }
+    const seal::Migration& migration = state.luns["b"].migration;
+    EXPECT_EQ(RM_StartELunMigration(HOST, PORT, "b"), RM_STATUS_OK);
+    EXPECT_EQ(migration, seal::RUNNING);
+    EXPECT_EQ(RM_PauseELunMigration(HOST, PORT, "b"), RM_STATUS_OK);
+    EXPECT_EQ(migration, seal::PAUSED);
+    EXPECT_EQ(RM_ResumeELunMigration(HOST, PORT, "b"), RM_STATUS_OK);
+    EXPECT_EQ(migration, seal::RUNNING);
+    EXPECT_EQ(RM_StopELunMigration(HOST, PORT, "b"), RM_STATUS_OK);
+    EXPECT_EQ(migration, seal::STOPPED);
 
     // Without the name of a LUN, all migrations are listed.
     RM_ELunMigration migrations[2];
     ASSERT_EQ(RM_GetELunMigrationStatus(HOST, PORT, nullptr, capacity(2), migrations), RM_STATUS_OK);
     EXPECT_EQ(count, 2);
+
+    // With a name, only this migration is listed. The simulated library fills the values after the name with different
+    // bytes, except for the state of the migration.
     ASSERT_EQ(RM_GetELunMigrationStatus(HOST, PORT, "b", capacity(2), migrations), RM_STATUS_OK);
     EXPECT_EQ(count, 1);
     EXPECT_STREQ(migrations[0].name, "b");
-    // The values after the name. The simulated library fills them with different bytes.
-    EXPECT_EQ(std::string(reinterpret_cast<char*>(migrations) + sizeof(RM_ELunName), 48),
-              parseHex("03000000 88898a8b 9091929394959697 98999a9b9c9d9e9f a0a1a2a3 a4a5a6a7 a8a9aaabacadaeaf "
-                       "b0b1b2b3b4b5b6b7"));
+    constexpr size_t VALUES_SIZE = sizeof(RM_ELunMigration) - offsetof(RM_ELunMigration, firstValues);
+    EXPECT_EQ(hexText(migrations[0].firstValues, VALUES_SIZE),
+              "03000000"  // firstValues: the state seal::STOPPED
+              "88898a8b"  // firstValues
+              "9091929394959697"
+              "98999a9b9c9d9e9f"  // wideValues
+              "a0a1a2a3"
+              "a4a5a6a7"  // lastValues
+              "a8a9aaabacadaeaf"
+              "b0b1b2b3b4b5b6b7");  // packed
 }
 
 TEST_F(Encryption, CryptoModesAreConverted)
 {
-    // The second mode of the library is unknown, so its entry does not change.
-    int32_t modes[3] = {-1, -1, -1}, mode = -1;
+    // The encryption library has large codes for its modes. Callers use the numbers 0 to 12 instead. The library
+    // supports three modes, but the second one is not in our table. So the second entry does not change.
+    constexpr int32_t UNCHANGED = -1;
+    int32_t modes[3] = {UNCHANGED, UNCHANGED, UNCHANGED};
     ASSERT_EQ(RM_ListCryptoParams(HOST, PORT, capacity(3), modes), RM_STATUS_OK);
-    EXPECT_EQ(std::vector(modes, modes + 3), (std::vector{1, -1, 8}));
+    EXPECT_EQ(std::vector(modes, modes + 3), (std::vector{1, UNCHANGED, 8}));
 
-    // Modes 1 and 3 differ only in a bit that is not read back.
+    // The codes of the modes 1 and 3 differ only in bit 24, which is ignored when a mode is read.
+    int32_t mode = UNCHANGED;
     EXPECT_EQ(RM_SetCryptoParams(HOST, PORT, 3), RM_STATUS_OK);
     EXPECT_EQ(state.mode, 0x1010210u);
     EXPECT_EQ(RM_GetCryptoParams(HOST, PORT, &mode), RM_STATUS_OK);
     EXPECT_EQ(mode, 1);
 
+    // The library uses an unknown mode.
     constexpr uint32_t UNKNOWN_MODE = 0x77777;
     state.mode = UNKNOWN_MODE;
     EXPECT_EQ(RM_GetCryptoParams(HOST, PORT, &mode), RM_STATUS_ERROR_INTERNAL_CALL);
@@ -141,27 +165,29 @@ TEST_F(Encryption, CryptoModesAreConverted)
 
 TEST_F(Encryption, KeyManagersPoliciesAndKeysCanBeChanged)
 {
-    // Key managers.
+    // A client connects to a key manager. The second of the two clients is selected.
     RM_KeyManagerName clients[2], text;
     ASSERT_EQ(RM_ListKeyManagerClients(HOST, PORT, capacity(2), clients), RM_STATUS_OK);
-    EXPECT_EQ(RM_SelectKeyManagerClient(HOST, PORT, ""), RM_STATUS_OK);
+    EXPECT_EQ(RM_SelectKeyManagerClient(HOST, PORT, ""), RM_STATUS_OK) << "an empty name is also valid";
     EXPECT_EQ(RM_SelectKeyManagerClient(HOST, PORT, clients[1]), RM_STATUS_OK);
     EXPECT_EQ(RM_GetSelectedKeyManagerClient(HOST, PORT, text), RM_STATUS_OK);
     EXPECT_STREQ(text, "kmip");
     EXPECT_EQ(RM_GetKeyManagerVersion(HOST, PORT, text), RM_STATUS_OK);
     EXPECT_STREQ(text, "kmip 2.1");
+
+    // The client is configured and started.
     EXPECT_EQ(RM_ConfigureKeyManagerClient(HOST, PORT, "server=1"), RM_STATUS_OK);
     EXPECT_EQ(RM_GetKeyManagerClientParamsFile(HOST, PORT, file.c_str()), RM_STATUS_OK);
     EXPECT_EQ(contentOf(file), "server=1");
     EXPECT_EQ(RM_InitializeKeyManagerClient(HOST, PORT), RM_STATUS_OK);
     EXPECT_TRUE(state.isClientStarted);
 
-    // Policies.
+    // A policy is applied, and read back into a file.
     EXPECT_EQ(RM_ApplyPolicy(HOST, PORT, "all"), RM_STATUS_OK);
     EXPECT_EQ(RM_GetPolicyFile(HOST, PORT, file.c_str()), RM_STATUS_OK);
     EXPECT_EQ(contentOf(file), "all");
 
-    // Keys. The field `unused` keeps its value.
+    // One key is created, and another one is installed. The list contains both. Its field `unused` keeps its value.
     char name[RM_SERVER_KEY_NAME_SIZE];
     ASSERT_EQ(RM_CreateServerKey(HOST, PORT, 512, name), RM_STATUS_OK);
     EXPECT_EQ(RM_InstallServerKeys(HOST, PORT, "old"), RM_STATUS_OK);
@@ -170,29 +196,34 @@ TEST_F(Encryption, KeyManagersPoliciesAndKeysCanBeChanged)
     EXPECT_STREQ(keys[0].name, name);
     EXPECT_STREQ(keys[1].name, "old");
     EXPECT_EQ(keys[1].unused, 77u);
+
+    // The length of the created key is one of its attributes.
     RM_ServerKeyAttribute attributes[2];
     ASSERT_EQ(RM_ListServerKeyAttributes(HOST, PORT, name, capacity(2), attributes), RM_STATUS_OK);
     EXPECT_STREQ(attributes[0].name, "bits");
     EXPECT_STREQ(attributes[0].value, "512");
 
+    // Closing the library stops the client.
     EXPECT_EQ(RM_CloseRizSecLibrary(), RM_STATUS_OK);
     EXPECT_FALSE(state.isClientStarted);
 }
 
 TEST_F(Encryption, OnlyListsCanBeReadAfterAListWasTooLong)
 {
+    // The library has two adapters, which do not fit into a list for one. Now a function without a list fails.
     RM_EAdapter adapters[2];
     EXPECT_EQ(RM_ListEAdapters(HOST, PORT, capacity(1), adapters), RM_STATUS_ERROR_MORE_DATA);
     EXPECT_EQ(int32_t(RM_ProvisionELun(HOST, PORT, "data")), MORE_DATA);
     EXPECT_TRUE(state.luns.empty());
 
-    // `count` is now the capacity that the list needs.
+    // The capacity that the list needs is now in `count`. When the list has been read, all functions work again.
     EXPECT_EQ(RM_ListEAdapters(HOST, PORT, &count, adapters), RM_STATUS_OK);
     EXPECT_EQ(RM_ProvisionELun(HOST, PORT, "data"), RM_STATUS_OK);
 }
 
 TEST_F(Encryption, AllCallsFailAfterAFailureUntilTheLibraryIsLoadedAgain)
 {
+    // A call fails, because there is no such key. The log contains the status of the encryption library.
     RM_ServerKeyAttribute attribute;
     const std::string log = captureLog(TRACE_ENCRYPTION_MGMT, [&] {
         EXPECT_EQ(RM_ListServerKeyAttributes(HOST, PORT, "none", capacity(1), &attribute), RM_STATUS_ERROR_RIZSEC);
@@ -205,44 +236,48 @@ TEST_F(Encryption, AllCallsFailAfterAFailureUntilTheLibraryIsLoadedAgain)
     EXPECT_EQ(int32_t(RM_ListServerKeys(HOST, PORT, nullptr, nullptr)), NO_SUCH_OBJECT);
     EXPECT_EQ(int32_t(RM_ApplyPolicy(HOST, PORT, "all")), NO_SUCH_OBJECT);
 
+    // After the library has been loaded again, calls succeed.
     EXPECT_EQ(RM_LoadRizSecLibrary(), RM_STATUS_OK);
     EXPECT_EQ(RM_ApplyPolicy(HOST, PORT, "all"), RM_STATUS_OK);
 }
 
 TEST_F(Encryption, InvalidArgumentsAreNotPassedToTheLibrary)
 {
-    // These names are one character too long.
-    const std::string lun(128, 'l'), adapter(1024, 'a'), client(80, 'c');
+    constexpr RM_STATUS REFUSED = RM_STATUS_ERROR_PARAM_VALUE;
+    const std::string longLun(128, 'l'), longAdapter(1024, 'a'), longClient(80, 'c');  // one character too long
     RM_ELunName names[1];
     RM_ELunMigration migration;
     RM_ServerKeyAttribute attribute;
-    char text[RM_SERVER_KEY_NAME_SIZE];
+    char keyName[RM_SERVER_KEY_NAME_SIZE];
     state.calls = 0;
 
-    for (const RM_STATUS status : {
-             RM_ListELuns(HOST, PORT, capacity(0), names),
-             RM_ListELuns(HOST, PORT, capacity(-1), names),
-             RM_ListELuns(HOST, PORT, capacity(1), nullptr),
-             RM_GetELunInformation(HOST, PORT, "lun", LunInfo(0).get()),
-             RM_GetELunInformation(HOST, PORT, "lun", nullptr),
-             RM_ShredELun(HOST, PORT, ""),
-             RM_ShredELun(HOST, PORT, lun.c_str()),
-             RM_AssociateELun(HOST, PORT, lun.c_str(), "vault"),
-             RM_AssociateELun(HOST, PORT, "lun", ""),
-             RM_GetELunMigrationStatus(HOST, PORT, lun.c_str(), capacity(1), &migration),
-             RM_SetSoftwareEncryption(HOST, PORT, "fc0", 2),
-             RM_SetSoftwareEncryption(HOST, PORT, adapter.c_str(), 1),
-             RM_SetCryptoParams(HOST, PORT, 13),
-             RM_SelectKeyManagerClient(HOST, PORT, client.c_str()),
-             RM_ApplyPolicy(HOST, PORT, nullptr),
-             RM_CreateServerKey(HOST, PORT, 192, text),
-             RM_ListServerKeyAttributes(HOST, PORT, adapter.c_str(), capacity(1), &attribute),
-         })
-        EXPECT_EQ(status, RM_STATUS_ERROR_PARAM_VALUE);
-    EXPECT_EQ(state.calls, 0);
+    // Lists without a buffer, or without capacity
+    EXPECT_EQ(RM_ListELuns(HOST, PORT, capacity(0), names), REFUSED);
+    EXPECT_EQ(RM_ListELuns(HOST, PORT, capacity(-1), names), REFUSED);
+    EXPECT_EQ(RM_ListELuns(HOST, PORT, capacity(1), nullptr), REFUSED);
+    EXPECT_EQ(RM_GetELunInformation(HOST, PORT, "lun", LunInfo(0).get()), REFUSED);
+    EXPECT_EQ(RM_GetELunInformation(HOST, PORT, "lun", nullptr), REFUSED);
+
+    // Names that are missing or too long
+    EXPECT_EQ(RM_ShredELun(HOST, PORT, ""), REFUSED);
+    EXPECT_EQ(RM_ShredELun(HOST, PORT, longLun.c_str()), REFUSED);
+    EXPECT_EQ(RM_AssociateELun(HOST, PORT, longLun.c_str(), "vault"), REFUSED);
+    EXPECT_EQ(RM_AssociateELun(HOST, PORT, "lun", ""), REFUSED);
+    EXPECT_EQ(RM_GetELunMigrationStatus(HOST, PORT, longLun.c_str(), capacity(1), &migration), REFUSED);
+    EXPECT_EQ(RM_SetSoftwareEncryption(HOST, PORT, longAdapter.c_str(), 1), REFUSED);
+    EXPECT_EQ(RM_SelectKeyManagerClient(HOST, PORT, longClient.c_str()), REFUSED);
+    EXPECT_EQ(RM_ApplyPolicy(HOST, PORT, nullptr), REFUSED);
+    EXPECT_EQ(RM_ListServerKeyAttributes(HOST, PORT, longAdapter.c_str(), capacity(1), &attribute), REFUSED);
+
+    // Numbers that are not valid
+    EXPECT_EQ(RM_SetSoftwareEncryption(HOST, PORT, "fc0", 2), REFUSED) << "only 0 and 1 are valid";
+    EXPECT_EQ(RM_SetCryptoParams(HOST, PORT, 13), REFUSED) << "the last mode is 12";
+    EXPECT_EQ(RM_CreateServerKey(HOST, PORT, 192, keyName), REFUSED) << "there are no keys with 192 bits";
+
+    EXPECT_EQ(state.calls, 0) << "the encryption library must not have been called";
 
     // A name of the maximum length is valid.
-    EXPECT_EQ(RM_ProvisionELun(HOST, PORT, lun.c_str() + 1), RM_STATUS_OK);
+    EXPECT_EQ(RM_ProvisionELun(HOST, PORT, longLun.substr(1).c_str()), RM_STATUS_OK);
 }
 
 TEST_F(Encryption, WrongCountsAndLengthsOfTheLibraryAreLimited)
@@ -251,18 +286,25 @@ TEST_F(Encryption, WrongCountsAndLengthsOfTheLibraryAreLimited)
     state.luns["data"] = {};
     state.extraCount = 1000;
     state.fillsFields = true;
+
+    // The count is limited to the capacity. The last character of each text is replaced by the terminating zero.
     RM_EAdapter adapters[2];
     ASSERT_EQ(RM_ListEAdapters(HOST, PORT, capacity(2), adapters), RM_STATUS_OK);
     EXPECT_EQ(count, 2);
-    EXPECT_EQ(strlen(adapters[1].name) + strlen(adapters[1].text), 1023u + 255);
+    EXPECT_EQ(strlen(adapters[1].name), sizeof adapters[1].name - 1);
+    EXPECT_EQ(strlen(adapters[1].text), sizeof adapters[1].text - 1);
+
     LunInfo info(2);
     ASSERT_EQ(RM_GetELunInformation(HOST, PORT, "data", info.get()), RM_STATUS_OK);
     EXPECT_EQ(info.get()->count, 2u);
-    EXPECT_EQ(strlen(info.get()->text) + strlen(info.get()->entries[1].name), 255u + 127);
-    char key[RM_SERVER_KEY_NAME_SIZE], version[RM_KEY_MANAGER_TEXT_SIZE];
-    ASSERT_EQ(RM_CreateServerKey(HOST, PORT, 128, key), RM_STATUS_OK);
+    EXPECT_EQ(strlen(info.get()->text), sizeof info.get()->text - 1);
+    EXPECT_EQ(strlen(info.get()->entries[1].name), sizeof(RM_ELunName) - 1);
+
+    char keyName[RM_SERVER_KEY_NAME_SIZE], version[RM_KEY_MANAGER_TEXT_SIZE];
+    ASSERT_EQ(RM_CreateServerKey(HOST, PORT, 128, keyName), RM_STATUS_OK);
+    EXPECT_EQ(strlen(keyName), sizeof keyName - 1);
     ASSERT_EQ(RM_GetKeyManagerVersion(HOST, PORT, version), RM_STATUS_OK);
-    EXPECT_EQ(strlen(key) + strlen(version), 1024u + 79);
+    EXPECT_EQ(strlen(version), sizeof version - 1);
 
     // The library reports a negative number of entries.
     state.extraCount = -1000;

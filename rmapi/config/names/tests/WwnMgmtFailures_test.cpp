@@ -10,23 +10,24 @@
 
 namespace {
 
+// All tests run for an SLI-3 adapter and for an SLI-4 adapter.
 class NameFailures : public WwnTest, public testing::WithParamInterface<uint16_t> {
 protected:
-    static constexpr sim::NvParameters NON_VOLATILE = {{0x10, 0, 7, 1}, {0x20, 0, 7, 1}};
-    static constexpr sim::NvParameters VOLATILE = {{0x10, 0, 7, 2}, {0x20, 0, 7, 2}};
+    static constexpr sim::NvParameters NON_VOLATILE = {.wwpn = {0x10, 0, 7, 1}, .wwnn = {0x20, 0, 7, 1}};
+    static constexpr sim::NvParameters VOLATILE = {.wwpn = {0x10, 0, 7, 2}, .wwnn = {0x20, 0, 7, 2}};
+    static constexpr bool WITH_VOLATILE_NAMES = true, WITHOUT_VOLATILE_NAMES = false;
 
-    // Writes non-volatile names, and optionally volatile names, to the adapter. They differ from the factory names.
-    void setNames(bool usesVolatileNames)
+    // Writes the names above to the adapter. They differ from the factory names.
+    void writeNames(bool hasVolatileNames)
     {
         std::filesystem::remove(dataFile());
         sim::writeFlashNames(adapter, NON_VOLATILE);
-        sim::writeVolatileNames(adapter, usesVolatileNames ? VOLATILE : sim::NvParameters{});
+        sim::writeVolatileNames(adapter, hasVolatileNames ? VOLATILE : sim::NvParameters{});
     }
-    // Writes the names like setNames(), and makes the port use them.
-    void prepare(bool usesVolatileNames)
+    void writeNamesAndReloadDriver(bool hasVolatileNames)
     {
-        setNames(usesVolatileNames);
-        sim::reloadDriver();
+        writeNames(hasVolatileNames);
+        sim::reloadDriver();  // now the port uses the names
     }
 
     static StatusPair runInNewProcessAndGetResult(const std::function<StatusPair()>& call)
@@ -37,122 +38,177 @@ protected:
         return *result;
     }
 
-    // Runs `call` once for each command to the adapter, and lets this command fail. After success, and also when the
-    // call is repeated after a failure, flash must contain the names `flash`, and the port must start with the names
-    // `next`.
-    //
-    // If `lasting` is true, all later commands fail as well. Then only commands that read are selected, because a port
-    // cannot come back into service if its adapter refuses all commands.
-    void sweep(bool usesVolatileNames, const std::function<StatusPair()>& call, const WwnPair& flash,
-               const WwnPair& next, bool lasting = false)
+    struct Change {
+        bool hasVolatileNames = false;  // whether the port has volatile names at the beginning
+        std::function<StatusPair()> call;
+        WwnPair expectedFlashNames;
+        WwnPair expectedNextNames;  // the names with which the port must start
+        // All later commands fail as well. Then only commands that read are selected, because a port cannot come back
+        // into service if its adapter refuses all commands.
+        bool isLastingFailure = false;
+    };
+
+    // Repeats the change once for each command to the adapter, and lets this command fail. The names must be as
+    // expected if the change reports success. Otherwise, they must be as expected when the change is repeated.
+    void testWithEachCommandFailing(const Change& change)
     {
-        constexpr int NO_SUCH_REGION = 5;
-        sim::AdapterCalls calls([](const sim::Call& made) {
-            sim::Fault failure = sim::AdapterCalls::plainFailure(made);
-            if (made.name == "KDL_IssueDumpMBox")
-                failure.result = NO_SUCH_REGION;
-            return failure;
-        });
-        const auto isDone = [&] { return getFlashNames(adapter) == flash && getNamesAfterReboot(adapter) == next; };
-        const auto check = [&](const sim::Outcome& outcome) {
-            EXPECT_TRUE(outcome.status != 0 || isDone());
-            EXPECT_TRUE(getFlashNames(adapter) == flash || getFlashNames(adapter) == own);
-            EXPECT_EQ(sim::getRequestedState(adapter), sim::AdapterState::Online);
-            EXPECT_TRUE(AdapterLock(adapter->board));
-            if (outcome.status != 0) {
-                EXPECT_EQ(runInNewProcessAndGetResult(call).first, RM_STATUS_OK);
-            }
-            EXPECT_TRUE(isDone());
-            std::string file;
-            readWholeFile(dataFile().c_str(), file);
-            EXPECT_EQ(file.substr(RECORD_SIZE * adapter->board + OLD_NAMES_OFFSET, 16),
-                      std::string(reinterpret_cast<const char*>(&own), 16))
-                << "the data file must contain the old names, for a later restore";
-        };
-        prepare(usesVolatileNames);
+        writeNamesAndReloadDriver(change.hasVolatileNames);
         startLocalAdapters();
-        sim::testWithEachCallFailing({.prepare = [&] { setNames(usesVolatileNames); },
-                                      .operation = [&] { return runInNewProcessAndGetResult(call).first; },
-                                      .check = check,
-                                      .sources = {&calls},
-                                      .sampleAbove = 3,
-                                      .isLasting = lasting,
-                                      .filter =
-                                          [&](const sim::Call& made) {
-                                              return made.board == adapter->board &&
-                                                     !(lasting && sim::canChangeAdapters(made));
-                                          }});
+        sim::AdapterCalls commands(makeFailure);
+        sim::testWithEachCallFailing({
+            .prepare = [&] { writeNames(change.hasVolatileNames); },
+            .operation = [&] { return runInNewProcessAndGetResult(change.call).first; },
+            .check = [&](const sim::Outcome& outcome) { checkOutcome(change, outcome); },
+            .sources = {&commands},
+            .sampleAbove = 3,
+            .isLasting = change.isLastingFailure,
+            .filter =
+                [&](const sim::Call& call) {
+                    const bool canFail = !change.isLastingFailure || !sim::canChangeAdapters(call);
+                    return call.board == adapter->board && canFail;
+                },
+        });
     }
 
     sim::Port& adapter = port(GetParam());
-    const WwnPair factory = getRunningNames(adapter), own = convertNames(NON_VOLATILE);
+    const WwnPair factoryNames = getRunningNames(adapter);
+    const WwnPair oldNames = convertNames(NON_VOLATILE);
+
+private:
+    static sim::Fault makeFailure(const sim::Call& call)
+    {
+        constexpr int NO_SUCH_REGION = 5;
+        sim::Fault failure = sim::AdapterCalls::plainFailure(call);
+        if (call.name == "KDL_IssueDumpMBox")
+            failure.result = NO_SUCH_REGION;
+        return failure;
+    }
+
+    void checkOutcome(const Change& change, const sim::Outcome& outcome)
+    {
+        const auto isDone = [&] {
+            return getFlashNames(adapter) == change.expectedFlashNames &&
+                   getNamesAfterReboot(adapter) == change.expectedNextNames;
+        };
+        EXPECT_TRUE(outcome.status != RM_STATUS_OK || isDone()) << "the change must not report success too early";
+        const WwnPair flashNames = getFlashNames(adapter);
+        EXPECT_TRUE(flashNames == change.expectedFlashNames || flashNames == oldNames)
+            << "flash must contain either the old or the new names";
+
+        // The port is in service again, and not busy.
+        EXPECT_EQ(sim::getRequestedState(adapter), sim::AdapterState::Online);
+        EXPECT_TRUE(AdapterLock(adapter->board)) << "the change must release the semaphore of the port";
+
+        if (outcome.status != RM_STATUS_OK) {
+            EXPECT_EQ(runInNewProcessAndGetResult(change.call).first, RM_STATUS_OK);
+        }
+        EXPECT_TRUE(isDone()) << "the port must have the new names in the end";
+        std::string file;
+        readWholeFile(dataFile().c_str(), file);
+        const std::string storedNames = file.substr(RECORD_SIZE * adapter->board + OLD_NAMES_OFFSET, sizeof oldNames);
+        EXPECT_EQ(hexText(storedNames.data(), storedNames.size()), hexText(&oldNames, sizeof oldNames))
+            << "the data file must contain the old names, for a later restore";
+    }
 };
 
 }  // namespace
 
 TEST_P(NameFailures, ChangeSucceedsOrReportsFailure)
 {
-    const auto volatileChange = [&] { return changeNames(adapter, NEW_NAMES, UNCHECKED_VOLATILE); };
-    const uint32_t checks =
-        adapter->sliMode < 4 ? WWN_UNCHECKED : 0;  // the search for duplicates is the same for all adapters
-    const auto lastingChange = [&] { return changeNames(adapter, NEW_NAMES, WWN_CHANGE_NON_VOLATILE | checks); };
-    sweep(false, volatileChange, own, NEW_NAMES);
-    sweep(false, lastingChange, NEW_NAMES, NEW_NAMES);
+    // A volatile change does not affect the names in flash.
+    testWithEachCommandFailing({
+        .call = [&] { return changeNames(adapter, NEW_NAMES, UNCHECKED_VOLATILE); },
+        .expectedFlashNames = oldNames,
+        .expectedNextNames = NEW_NAMES,
+    });
+
+    // A non-volatile change also searches for duplicates. The search is the same for all adapters, so it is tested only
+    // with the SLI-4 adapter.
+    const uint32_t kind = adapter->sliMode < 4 ? UNCHECKED_NON_VOLATILE : uint32_t(WWN_CHANGE_NON_VOLATILE);
+    testWithEachCommandFailing({
+        .call = [&] { return changeNames(adapter, NEW_NAMES, kind); },
+        .expectedFlashNames = NEW_NAMES,
+        .expectedNextNames = NEW_NAMES,
+    });
 }
 
 // A restore also clears the volatile names.
 TEST_P(NameFailures, RestoreWritesOnlyRestoredNames)
 {
-    constexpr bool LASTING_FAILURE = true;
-    const auto restoreNonVolatile = [&] { return restoreNames(adapter, WWN_RESTORE_NON_VOLATILE); };
-    const auto restoreFactoryNames = [&] { return restoreNames(adapter, WWN_RESTORE_FACTORY); };
-    sweep(true, restoreNonVolatile, own, own);
-    sweep(true, restoreNonVolatile, own, own, LASTING_FAILURE);
-    sweep(true, restoreFactoryNames, factory, factory);
+    // The port is using volatile names. After the restore, it must start with its non-volatile names. In the first
+    // round, one command fails. In the second round, all later commands fail too.
+    const auto restoreNonVolatileNames = [&] { return restoreNames(adapter, WWN_RESTORE_NON_VOLATILE); };
+    for (const bool isLastingFailure : {false, true}) {
+        SCOPED_TRACE(isLastingFailure ? "all later commands fail too" : "one command fails");
+        testWithEachCommandFailing({
+            .hasVolatileNames = true,
+            .call = restoreNonVolatileNames,
+            .expectedFlashNames = oldNames,
+            .expectedNextNames = oldNames,
+            .isLastingFailure = isLastingFailure,
+        });
+    }
+
+    // After this restore, the port must start with its factory names.
+    testWithEachCommandFailing({
+        .hasVolatileNames = true,
+        .call = [&] { return restoreNames(adapter, WWN_RESTORE_FACTORY); },
+        .expectedFlashNames = factoryNames,
+        .expectedNextNames = factoryNames,
+    });
 }
 
 // If the non-volatile names cannot be read, a restore must not write the factory names instead.
 TEST_P(NameFailures, RestoreDoesNotReplaceUnreadableNamesByFactoryNames)
 {
-    prepare(true);
+    writeNamesAndReloadDriver(WITH_VOLATILE_NAMES);
     runInNewProcess([&] {
         // Only the first 8 bytes of each region can be read. This is enough for the factory names, but not for the
-        // others.
+        // non-volatile names. So the factory names are reported, but nothing is written.
         adapter.changeSetting("claimed-length", "8");
-        EXPECT_EQ(read(adapter, WWN_READ_NON_VOLATILE), NamesAndStatus(factory, RM_WWN_STATUS_NOT_IN_USE));
+        EXPECT_EQ(readNames(adapter, WWN_READ_NON_VOLATILE), NamesAndStatus(factoryNames, RM_WWN_STATUS_NOT_IN_USE));
         EXPECT_EQ(restoreNames(adapter, WWN_RESTORE_NON_VOLATILE).first, RM_STATUS_ERROR);
-        EXPECT_EQ(changeNames(adapter, {}, WWN_CHANGE_NON_VOLATILE).first, RM_STATUS_ERROR);
+        EXPECT_EQ(changeNames(adapter, {}, WWN_CHANGE_NON_VOLATILE).first, RM_STATUS_ERROR)
+            << "a change must be refused before its names are checked";
+
+        // The region of the non-volatile names has 20 bytes. When all of them can be read, the names are reported.
         adapter.changeSetting("claimed-length", "20");
-        EXPECT_EQ(read(adapter, WWN_READ_NON_VOLATILE), NamesAndStatus(own, RM_WWN_STATUS_NOT_IN_USE));
+        EXPECT_EQ(readNames(adapter, WWN_READ_NON_VOLATILE), NamesAndStatus(oldNames, RM_WWN_STATUS_NOT_IN_USE));
     });
 
     // If flash contains no names, the current names may be the non-volatile names. So only the factory names can be
     // restored, except on an adapter that never had non-volatile names.
     constexpr StatusPair REFUSED(RM_STATUS_ERROR_REGION_UNREADABLE, RM_WWN_STATUS_NONE);
     const struct {
-        const char *setting, *value;
-        bool usesVolatileNames;
+        const char* title;
+        bool hasRegion;  // whether flash has a region for the non-volatile names; if so, the region is empty
+        bool hasVolatileNames;
         StatusPair expectedResult;
-    } rows[] = {{"missing-regions", "0", false, REFUSED},
-                {"missing-regions", "0", true, REFUSED},
-                {"flash-names", "none", true, REFUSED},
-                {"flash-names", "none", false, NON_VOLATILE_PENDING}};
-    for (const auto& [setting, value, usesVolatileNames, expectedResult] : rows) {
-        SCOPED_TRACE(testing::Message() << setting << ", volatile names: " << usesVolatileNames);
+    } rows[] = {
+        {"no region, no volatile names", false, false, REFUSED},
+        {"no region, volatile names", false, true, REFUSED},
+        {"empty region, volatile names", true, true, REFUSED},
+        {"empty region, no volatile names", true, false, NON_VOLATILE_PENDING},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.title);
         store().reset();
-        adapter.changeSetting(setting, value);
-        if (setting == std::string("missing-regions"))
-            setNames(usesVolatileNames);
-        else
-            sim::writeVolatileNames(adapter, usesVolatileNames ? VOLATILE : sim::NvParameters{});
+        if (row.hasRegion) {
+            adapter.changeSetting("flash-names", "none");
+            sim::writeVolatileNames(adapter, row.hasVolatileNames ? VOLATILE : sim::NvParameters{});
+        } else {
+            adapter.changeSetting("missing-regions", "0");
+            writeNames(row.hasVolatileNames);
+        }
         std::filesystem::remove(dataFile());
         sim::reloadDriver();
-        const WwnPair before = getRunningNames(adapter);
+
+        const WwnPair namesBefore = getRunningNames(adapter);
         runInNewProcess([&] {
-            EXPECT_EQ(restoreNames(adapter, WWN_RESTORE_NON_VOLATILE), expectedResult);
-            EXPECT_EQ(getNamesAfterReboot(adapter), before);
+            EXPECT_EQ(restoreNames(adapter, WWN_RESTORE_NON_VOLATILE), row.expectedResult);
+            EXPECT_EQ(getNamesAfterReboot(adapter), namesBefore);
             EXPECT_EQ(restoreNames(adapter, WWN_RESTORE_FACTORY), NON_VOLATILE_PENDING);
-            EXPECT_EQ(getNamesAfterReboot(adapter), factory);
+            EXPECT_EQ(getNamesAfterReboot(adapter), factoryNames);
             EXPECT_EQ(changeNames(adapter, NEW_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_PENDING);
             EXPECT_EQ(getNamesAfterReboot(adapter), NEW_NAMES);
         });
@@ -165,31 +221,37 @@ TEST_P(NameFailures, WritesNothingToHalfWrittenAdapter)
 {
     if (adapter->sliMode >= 4)
         return;  // SLI-4 adapters do not restart
-    prepare(true);
+
+    // A firmware download has begun to replace a part of the firmware, and has not finished.
+    writeNamesAndReloadDriver(WITH_VOLATILE_NAMES);
     startLocalAdapters();
-    const auto leaveHalfWritten = [&](auto change) {
+    {
         const AdapterLock lock(adapter->board);
-        change(adapter->board, PART_KERNEL);
-    };
-    leaveHalfWritten(beginPart);
+        beginPart(adapter->board, PART_KERNEL);
+    }
+
+    // Each of these changes sets or clears volatile names. So all of them are refused.
     runInForkedProcess([&] {
-        constexpr StatusPair REFUSED(12, 0);
+        constexpr StatusPair REFUSED(RM_STATUS_ERROR_LIBKDL, RM_WWN_STATUS_NONE);
         EXPECT_EQ(changeNames(adapter, NEW_NAMES, UNCHECKED_VOLATILE), REFUSED);
         EXPECT_EQ(changeNames(adapter, NEW_NAMES, UNCHECKED_NON_VOLATILE), REFUSED);
         EXPECT_EQ(restoreNames(adapter, WWN_RESTORE_NON_VOLATILE), REFUSED);
         EXPECT_EQ(restoreNames(adapter, WWN_RESTORE_FACTORY), REFUSED);
-        EXPECT_EQ(read(adapter, WWN_READ_PENDING), NO_NAMES);
+        EXPECT_EQ(readNames(adapter, WWN_READ_PENDING), NO_NAMES);
     });
-    leaveHalfWritten(endPart);
-    EXPECT_EQ(getFlashNames(adapter), own);
+    {
+        const AdapterLock lock(adapter->board);
+        endPart(adapter->board, PART_KERNEL);
+    }
+    EXPECT_EQ(getFlashNames(adapter), oldNames);
     EXPECT_EQ(getNamesAfterReboot(adapter), convertNames(VOLATILE));
-    EXPECT_FALSE(std::filesystem::exists(dataFile()));
+    EXPECT_FALSE(std::filesystem::exists(dataFile())) << "refused changes must not be stored";
 }
 
 // Clearing volatile names restarts an SLI-3 adapter, so it must not happen without need.
 TEST_P(NameFailures, DoesNotClearVolatileNamesIfThereAreNone)
 {
-    adapter.changeSetting("missing-regions", "0");
+    adapter.changeSetting("missing-regions", "0");  // the region of the non-volatile names
     sim::resetCallCounts();
     runInNewProcess([&] { EXPECT_EQ(changeNames(adapter, NEW_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_PENDING); });
     EXPECT_EQ(sim::callCount(adapter->board, "", WRITE_VOLATILE), 0u);
@@ -201,7 +263,11 @@ TEST_P(NameFailures, NextChangeClearsVolatileNamesAfterFailure)
     // The volatile names cannot be cleared, so the port would still start with them.
     runInNewProcess([&] {
         EXPECT_EQ(changeNames(adapter, OTHER_NAMES, WWN_CHANGE_VOLATILE), VOLATILE_PENDING);
-        sim::injectFault({.board = adapter->board, .command = WRITE_VOLATILE, .times = 0, .result = 2, .status = 1});
+        sim::injectFault({.board = adapter->board,
+                          .command = WRITE_VOLATILE,
+                          .times = ALL_CALLS,
+                          .result = KDL_MAILBOX_FAILED,
+                          .status = FAILED});
         EXPECT_EQ(changeNames(adapter, NEW_NAMES, WWN_CHANGE_NON_VOLATILE),
                   StatusPair(RM_STATUS_ERROR, RM_WWN_STATUS_NON_VOLATILE_AFTER_REBOOT));
         sim::removeAllFaults();
@@ -210,7 +276,8 @@ TEST_P(NameFailures, NextChangeClearsVolatileNamesAfterFailure)
 
     // If another process makes the same change, the volatile names are cleared.
     runInNewProcess([&] {
-        EXPECT_EQ(read(adapter, WWN_READ_PENDING), NamesAndStatus(NEW_NAMES, RM_WWN_STATUS_NON_VOLATILE_AFTER_REBOOT));
+        EXPECT_EQ(readNames(adapter, WWN_READ_PENDING),
+                  NamesAndStatus(NEW_NAMES, RM_WWN_STATUS_NON_VOLATILE_AFTER_REBOOT));
         EXPECT_EQ(changeNames(adapter, NEW_NAMES, WWN_CHANGE_NON_VOLATILE), NON_VOLATILE_PENDING);
     });
     EXPECT_EQ(getNamesAfterReboot(adapter), NEW_NAMES);
@@ -227,9 +294,11 @@ TEST_P(NameFailures, VolatileNamesDoNotReplaceLaterChange)
         EXPECT_EQ(changeNames(adapter, NEW_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_PENDING);
         EXPECT_EQ(changeNames(adapter, NEW_NAMES, UNCHECKED_VOLATILE), expectedResult);
     });
+
+    // The later change takes effect on both adapters.
     runInNewProcess(
         [&] { EXPECT_EQ(changeNames(adapter, OTHER_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_PENDING); });
-    sim::reboot(false);
+    sim::reboot(POWER_STAYS_ON);
     EXPECT_EQ(getRunningNames(adapter), OTHER_NAMES);
 }
 
@@ -237,89 +306,105 @@ TEST_P(NameFailures, VolatileNamesDoNotReplaceLaterChange)
 // read the port, or has not read the result of its change.
 TEST_P(NameFailures, NoticesThatOtherProcessUndidChange)
 {
-    const sim::Port& second = port(GetParam() == 0xF100 ? 0xE200 : 0xF100);
+    const sim::Port& secondPort = port(GetParam() == PELLIX ? DIREZOV_G5 : PELLIX);
     enum Problem { RESULT_NOT_READ, COMMANDS_FAIL, PORT_IS_BUSY };
-    for (const Problem problem : {RESULT_NOT_READ, COMMANDS_FAIL, PORT_IS_BUSY})
-        for (const bool isPendingInFile : {false, true}) {
-            SCOPED_TRACE(testing::Message()
-                         << "problem " << problem << ", the data file contains the restored names as "
-                         << "pending: " << isPendingInFile);
-            setNames(false);
-            sim::reloadDriver();
-            startLocalAdapters();
-            int changed[2], undone[2];
-            ASSERT_EQ(pipe(changed) + pipe(undone), 0);
-            char byte = 0;
-            ChildProcess longLived([&] {
-                RM_WWN_STATUS status = 0;
-                EXPECT_EQ(RM_ChangeWWN(LOCAL_HOST, wwpnOf(adapter), NEW_NAMES.wwpn, NEW_NAMES.wwnn,
-                                       UNCHECKED_NON_VOLATILE, &status),
-                          RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS);
-                if (problem != RESULT_NOT_READ) {
-                    EXPECT_EQ(changeNames(adapter, NEW_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_PENDING);
-                }
-                while (read(adapter, WWN_READ_PENDING) !=
-                       NamesAndStatus(NEW_NAMES, RM_WWN_STATUS_NON_VOLATILE_AFTER_REBOOT))
-                    usleep(1000);
-                EXPECT_EQ(write(changed[1], &byte, 1), 1);
-                EXPECT_EQ(::read(undone[0], &byte, 1), 1);
-                if (problem == COMMANDS_FAIL)
-                    sim::injectFault({.board = adapter->board, .times = 0, .status = 1});
-                std::optional<AdapterLock> held;
-                if (problem == PORT_IS_BUSY)
-                    held.emplace(adapter->board);
-                EXPECT_EQ(read(adapter, WWN_READ_PENDING), NO_NAMES);
-                EXPECT_EQ(changeNames(second, {NEW_NAMES.wwpn, OTHER_NAMES.wwnn}, WWN_CHANGE_NON_VOLATILE),
-                          NON_VOLATILE_PENDING);
-            });
-            EXPECT_EQ(::read(changed[0], &byte, 1), 1);
-            runInForkedProcess([&] {
-                EXPECT_EQ(restoreNames(adapter, WWN_RESTORE_NON_VOLATILE), NON_VOLATILE_PENDING);
-                if (!isPendingInFile) {  // reading the pending change removes it from the file
-                    EXPECT_EQ(read(adapter, WWN_READ_PENDING), NO_NAMES);
-                }
-            });
-            EXPECT_EQ(write(undone[1], &byte, 1), 1);
-            EXPECT_TRUE(longLived.waitForSuccess());
-            sim::removeAllFaults();
-        }
+    const struct {
+        const char* title;
+        Problem problem;
+        // When a change is undone, the data file first contains the restored names as pending names. They are removed
+        // when the other process reads the pending names.
+        bool hasPendingNamesInFile;
+    } rows[] = {
+        {"the first process has not read the result", RESULT_NOT_READ, false},
+        {"the first process has not read the result; pending names in the file", RESULT_NOT_READ, true},
+        {"all commands to the port fail", COMMANDS_FAIL, false},
+        {"all commands to the port fail; pending names in the file", COMMANDS_FAIL, true},
+        {"the port is busy", PORT_IS_BUSY, false},
+        {"the port is busy; pending names in the file", PORT_IS_BUSY, true},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.title);
+        writeNamesAndReloadDriver(WITHOUT_VOLATILE_NAMES);
+        startLocalAdapters();
+
+        const ProcessSignal namesAreChanged, changeIsUndone;
+        ChildProcess firstProcess([&] {
+            // Change the names, and wait until the other process has undone the change.
+            EXPECT_EQ(requestChange(adapter, NEW_NAMES, UNCHECKED_NON_VOLATILE), RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS);
+            if (row.problem != RESULT_NOT_READ) {
+                EXPECT_EQ(changeNames(adapter, NEW_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_PENDING);
+            }
+            const NamesAndStatus expectedNames(NEW_NAMES, RM_WWN_STATUS_NON_VOLATILE_AFTER_REBOOT);
+            while (readNames(adapter, WWN_READ_PENDING) != expectedNames)
+                usleep(1000);
+            namesAreChanged.send();
+            changeIsUndone.wait();
+
+            // No change is pending, although the port cannot be read in most rows.
+            if (row.problem == COMMANDS_FAIL)
+                sim::injectFault({.board = adapter->board, .times = ALL_CALLS, .status = FAILED});
+            std::optional<AdapterLock> busyPort;
+            if (row.problem == PORT_IS_BUSY)
+                busyPort.emplace(adapter->board);
+            EXPECT_EQ(readNames(adapter, WWN_READ_PENDING), NO_NAMES);
+            EXPECT_EQ(changeNames(secondPort, {NEW_NAMES.wwpn, OTHER_NAMES.wwnn}, WWN_CHANGE_NON_VOLATILE),
+                      NON_VOLATILE_PENDING)
+                << "another port must be able to get the WWPN of the undone change";
+        });
+
+        // The other process undoes the change.
+        namesAreChanged.wait();
+        runInForkedProcess([&] {
+            EXPECT_EQ(restoreNames(adapter, WWN_RESTORE_NON_VOLATILE), NON_VOLATILE_PENDING);
+            if (!row.hasPendingNamesInFile) {
+                EXPECT_EQ(readNames(adapter, WWN_READ_PENDING), NO_NAMES);
+            }
+        });
+        changeIsUndone.send();
+        EXPECT_TRUE(firstProcess.waitForSuccess());
+        sim::removeAllFaults();
+    }
 }
 
 TEST_P(NameFailures, WritesNothingWhileDataFileIsLocked)
 {
     startLocalAdapters();
-    const RootLock others("settings", std::chrono::seconds(0));
-    ASSERT_TRUE(others);
+    const RootLock lockOfOtherProcess("settings", std::chrono::seconds(0));
+    ASSERT_TRUE(lockOfOtherProcess);
     runInForkedProcess([&] {
         EXPECT_EQ(changeNames(adapter, NEW_NAMES, UNCHECKED_NON_VOLATILE),
                   StatusPair(RM_STATUS_ERROR_HBA_BUSY, RM_WWN_STATUS_NONE));
-        EXPECT_EQ(read(adapter, WWN_READ_PENDING), NO_NAMES);
+        EXPECT_EQ(readNames(adapter, WWN_READ_PENDING), NO_NAMES);
     });
-    EXPECT_EQ(getFlashNames(adapter), factory);
+    EXPECT_EQ(getFlashNames(adapter), factoryNames);
 }
 
 TEST_P(NameFailures, WorksAgainAfterBusyPortAndUnreadResult)
 {
     runInNewProcess([&] {
-        HBA_NAME wwpn, wwnn;
-        RM_WWN_STATUS status = 0;
+        // The port is busy while the names are read. Afterwards they can be read.
         {
-            const AdapterLock held(adapter->board);
-            EXPECT_EQ(RM_ReadWWN(LOCAL_HOST, wwpnOf(adapter), WWN_READ_CURRENT, &wwpn, &wwnn, &status),
+            const AdapterLock busyPort(adapter->board);
+            HBA_NAME wwpn, wwnn;
+            RM_WWN_STATUS details = 0;
+            EXPECT_EQ(RM_ReadWWN(LOCAL_HOST, wwpnOf(adapter), WWN_READ_CURRENT, &wwpn, &wwnn, &details),
                       RM_STATUS_ERROR_HBA_BUSY);
         }
-        EXPECT_EQ(read(adapter, WWN_READ_CURRENT), NamesAndStatus(factory, RM_WWN_STATUS_CURRENT_NON_VOLATILE));
+        EXPECT_EQ(readNames(adapter, WWN_READ_CURRENT),
+                  NamesAndStatus(factoryNames, RM_WWN_STATUS_CURRENT_NON_VOLATILE));
+
+        // The port is busy while the names are changed. Afterwards they can be changed.
         {
-            const AdapterLock held(adapter->board);
+            const AdapterLock busyPort(adapter->board);
             EXPECT_EQ(changeNames(adapter, NEW_NAMES, UNCHECKED_NON_VOLATILE),
                       StatusPair(RM_STATUS_ERROR_HBA_BUSY, RM_WWN_STATUS_NONE));
         }
-        EXPECT_EQ(
-            RM_ChangeWWN(LOCAL_HOST, wwpnOf(adapter), NEW_NAMES.wwpn, NEW_NAMES.wwnn, UNCHECKED_NON_VOLATILE, &status),
-            RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS);
+        EXPECT_EQ(requestChange(adapter, NEW_NAMES, UNCHECKED_NON_VOLATILE), RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS);
+
+        // Nobody reads the result of this change. Another change must still be possible, after some seconds.
         EXPECT_EQ(changeNames(adapter, OTHER_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_PENDING);
     });
     EXPECT_EQ(getFlashNames(adapter), OTHER_NAMES);
 }
 
-INSTANTIATE_TEST_SUITE_P(Generations, NameFailures, testing::Values(0xF100, 0xE200));
+INSTANTIATE_TEST_SUITE_P(Generations, NameFailures, testing::Values(PELLIX, DIREZOV_G5));

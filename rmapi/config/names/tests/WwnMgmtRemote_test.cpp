@@ -10,10 +10,11 @@ constexpr HBA_NAME NEW_WWPN = {{0x10, 0, 1, 2, 3, 4, 5, 6}}, NEW_WWNN = {{0x20, 
 
 class RemoteNames : public CtTest {
 protected:
-    static constexpr RM_WWN_STATUS UNCHANGED = 99;
-    static constexpr size_t HEADER_SIZE = 104;  // size of a request's header
+    static constexpr RM_WWN_STATUS UNCHANGED = 99;  // not a value of RM_WWN_STATUS
 
-    RM_STATUS read(uint32_t kind) { return RM_ReadWWN(agent.host(), REMOTE_PORT, kind, &wwpn, &wwnn, &status); }
+    // Reads names of the remote port into the members below.
+    RM_STATUS readNames(uint32_t kind) { return RM_ReadWWN(agent.host(), REMOTE_PORT, kind, &wwpn, &wwnn, &details); }
+    // Repeats the call while it reports a running change, and returns the result of the change.
     static RM_STATUS retryUntilDone(const std::function<RM_STATUS()>& call)
     {
         RM_STATUS result;
@@ -22,9 +23,16 @@ protected:
         return result;
     }
 
+    // Returns the payload of the last request that the agent has received, in hexadecimal digits.
+    std::string getLastPayload() const
+    {
+        constexpr size_t HEADER_SIZE = 104;
+        return formatHex(agent.receivedRequests().back().substr(HEADER_SIZE));
+    }
+
     sim::TestAgent agent{"wwn=10.72.0.2"};
     HBA_NAME wwpn{}, wwnn{};
-    RM_WWN_STATUS status = UNCHANGED;
+    RM_WWN_STATUS details = UNCHANGED;
 };
 
 }  // namespace
@@ -34,50 +42,66 @@ TEST_F(RemoteNames, CanBeReadChangedAndRestored)
     uint32_t capability = 0;
     EXPECT_EQ(RM_GetWWNCapability(agent.host(), REMOTE_PORT, &capability), RM_STATUS_OK);
     EXPECT_EQ(capability, WWN_CAN_CHANGE | WWN_CAN_BE_VOLATILE | WWN_NEEDS_REBOOT);
-    ASSERT_EQ(read(WWN_READ_CURRENT), RM_STATUS_OK);
+    ASSERT_EQ(readNames(WWN_READ_CURRENT), RM_STATUS_OK);
     EXPECT_EQ(wwpn, REMOTE_PORT);
-    EXPECT_EQ(status, RM_WWN_STATUS_CURRENT_NON_VOLATILE);
+    EXPECT_EQ(details, RM_WWN_STATUS_CURRENT_NON_VOLATILE);
 
     // The remote host refuses the factory names as volatile names.
-    EXPECT_EQ(RM_ChangeWWN(agent.host(), REMOTE_PORT, wwpn, wwnn, WWN_CHANGE_VOLATILE, &status),
+    EXPECT_EQ(RM_ChangeWWN(agent.host(), REMOTE_PORT, wwpn, wwnn, WWN_CHANGE_VOLATILE, &details),
               RM_STATUS_ERROR_WWN_NOT_SUPPORTED);
-    EXPECT_EQ(status, RM_WWN_STATUS_SAME_AS_FACTORY) << "the reason must be reported as well";
+    EXPECT_EQ(details, RM_WWN_STATUS_SAME_AS_FACTORY) << "the reason must be reported as well";
 
     // New names are accepted, and are pending until the remote host restarts.
-    EXPECT_EQ(retryUntilDone([&] {
-                  return RM_ChangeWWN(agent.host(), REMOTE_PORT, NEW_WWPN, NEW_WWNN, WWN_CHANGE_NON_VOLATILE, &status);
-              }),
-              RM_STATUS_OK);
-    EXPECT_EQ(formatHex(agent.receivedRequests().back().substr(HEADER_SIZE)),
-              "000000c900000001" + formatHex(NEW_WWPN) + formatHex(NEW_WWNN) + formatHex(REMOTE_PORT) +
-                  formatHex(agent.host()));
-    ASSERT_EQ(read(WWN_READ_PENDING), RM_STATUS_OK);
-    EXPECT_EQ(std::pair(wwpn, wwnn), std::pair(NEW_WWPN, NEW_WWNN));
-    EXPECT_EQ(status, RM_WWN_STATUS_NON_VOLATILE_AFTER_REBOOT);
+    const auto changeNames = [&] {
+        return RM_ChangeWWN(agent.host(), REMOTE_PORT, NEW_WWPN, NEW_WWNN, WWN_CHANGE_NON_VOLATILE, &details);
+    };
+    EXPECT_EQ(retryUntilDone(changeNames), RM_STATUS_OK);
+    const std::string requestMark = "000000c9", nonVolatile = "00000001";
+    EXPECT_EQ(getLastPayload(), requestMark + nonVolatile + formatHex(NEW_WWPN) + formatHex(NEW_WWNN) +
+                                    formatHex(REMOTE_PORT) + formatHex(agent.host()));
+    ASSERT_EQ(readNames(WWN_READ_PENDING), RM_STATUS_OK);
+    EXPECT_EQ(wwpn, NEW_WWPN);
+    EXPECT_EQ(wwnn, NEW_WWNN);
+    EXPECT_EQ(details, RM_WWN_STATUS_NON_VOLATILE_AFTER_REBOOT);
 
-    EXPECT_EQ(retryUntilDone([&] { return RM_RestoreWWN(agent.host(), REMOTE_PORT, WWN_RESTORE_FACTORY, &status); }),
-              RM_STATUS_OK);
-    EXPECT_EQ(status, RM_WWN_STATUS_NON_VOLATILE_AFTER_REBOOT);
+    // The factory names can be restored.
+    const auto restoreNames = [&] { return RM_RestoreWWN(agent.host(), REMOTE_PORT, WWN_RESTORE_FACTORY, &details); };
+    EXPECT_EQ(retryUntilDone(restoreNames), RM_STATUS_OK);
+    EXPECT_EQ(details, RM_WWN_STATUS_NON_VOLATILE_AFTER_REBOOT);
 }
 
 TEST_F(RemoteNames, AreUnchangedAfterFailure)
 {
-    EXPECT_EQ(RM_ReadWWN(agent.host(), REMOTE_PORT, WWN_READ_CURRENT, &wwpn, nullptr, &status), RM_STATUS_ERROR);
-    EXPECT_EQ(agent.receivedRequests().size(), 1u) << "the request must still be sent";
+    EXPECT_EQ(RM_ReadWWN(agent.host(), REMOTE_PORT, WWN_READ_CURRENT, &wwpn, nullptr, &details), RM_STATUS_ERROR);
+    EXPECT_EQ(agent.receivedRequests().size(), 1u) << "the request must be sent, although a pointer is null";
 
-    // Replies that are too short, or refuse the request. The request has the opcode 0x1f8.
-    const std::pair<std::string, RM_STATUS> replies[] = {
-        {formatAcceptOrder("1f8", "000000c9 00000004 1000000000000001"), RM_STATUS_ERROR_BAD_DATA},
-        {"refuse 1f8 9 59 0 108 7", RM_STATUS_ERROR},
-        {"refuse 1f8 ff 0 0", RM_STATUS_ERROR}};
-    for (const auto& [order, result] : replies) {
-        agent.sendOrder("normal");
-        agent.sendOrder(order);
-        EXPECT_EQ(read(WWN_READ_CURRENT), result) << order;
+    const std::string opcode = opcodes::PORT_NAMES;
+    const struct {
+        const char* title;
+        std::string order;
+        RM_STATUS expectedStatus;
+    } rows[] = {
+        {"the reply ends after the WWPN",
+         formatAcceptOrder(opcode, "000000c9 00000004 1000000000000001"),  // mark, details, WWPN
+         RM_STATUS_ERROR_BAD_DATA},
+        {"a refusal with a reason that is not vendor-specific: the other fields have no meaning",
+         "refuse " + opcode + " 9 59 0 108 7",  // reason, explanation, vendor code; details at byte 108
+         RM_STATUS_ERROR},
+        {"a vendor-specific refusal without a status",
+         "refuse " + opcode + " ff 0 0",  // reason, explanation, vendor code
+         RM_STATUS_ERROR},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.title);
+        agent.replyNormally();
+        agent.sendOrder(row.order);
+        EXPECT_EQ(readNames(WWN_READ_CURRENT), row.expectedStatus);
     }
 
     // The remote host does not reply.
     agent.stop();
-    EXPECT_EQ(read(WWN_READ_CURRENT), RM_STATUS_ERROR);
-    EXPECT_EQ(std::pair(wwpn, status), std::pair(HBA_NAME{}, UNCHANGED));
+    EXPECT_EQ(readNames(WWN_READ_CURRENT), RM_STATUS_ERROR);
+
+    EXPECT_EQ(wwpn, HBA_NAME{});
+    EXPECT_EQ(details, UNCHANGED);
 }

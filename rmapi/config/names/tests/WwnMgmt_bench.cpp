@@ -23,8 +23,10 @@ static bool readNames(const HBA_NAME& port, uint32_t kind)
 // Measures how long a new process needs to read the names of the last port, after it has called `before`.
 static void timeReading(benchmark::State& state, uint32_t kind, void (*before)())
 {
-    const HBA_NAME port = _gBoardNumberMap[startLocalAdapters() - 1].wwpn;
-    sim::injectFault({.times = 0, .delayMs = 1, .takesEffect = true});
+    const int portCount = startLocalAdapters();
+    const HBA_NAME lastPort = _gBoardNumberMap[portCount - 1].wwpn;
+    constexpr uint32_t ALL_CALLS = 0;
+    sim::injectFault({.times = ALL_CALLS, .delayMs = 1, .takesEffect = true});
     int channel[2];
     if (pipe(channel) != 0)
         return state.SkipWithError("no pipe");
@@ -34,11 +36,11 @@ static void timeReading(benchmark::State& state, uint32_t kind, void (*before)()
         const bool isRead = runInOtherProcess([&] {
             before();
             const Clock::time_point start = Clock::now();
-            if (!readNames(port, kind))
+            if (!readNames(lastPort, kind))
                 return false;
             seconds = std::chrono::duration<double>(Clock::now() - start).count();
-            exit(write(channel[1], &seconds, sizeof seconds) <=
-                 0);  // exit() also waits until a running change has finished
+            const bool isSent = write(channel[1], &seconds, sizeof seconds) > 0;
+            exit(isSent ? 0 : 1);  // exit() also waits until a running change has finished
         });
         if (!isRead || read(channel[0], &seconds, sizeof seconds) <= 0)
             state.SkipWithError("the names cannot be read");
@@ -53,7 +55,7 @@ static void doNothing() {}
 static void readFirstPort()
 {
     readNames(_gBoardNumberMap[0].wwpn, WWN_READ_CURRENT);
-    usleep(100'000);
+    usleep(100'000);  // meanwhile, the library reads the names of the other ports
 }
 
 // An SLI-3 adapter restarts when volatile names are set. This takes more than a second.
@@ -62,7 +64,7 @@ static void restartFirstPort()
     RM_WWN_STATUS status;
     RM_ChangeWWN({}, _gBoardNumberMap[0].wwpn, {{0x10, 0, 1}}, {{0x20, 0, 1}}, WWN_CHANGE_VOLATILE | WWN_UNCHECKED,
                  &status);
-    usleep(100'000);
+    usleep(100'000);  // now the first port restarts
 }
 
 #define TIMED UseManualTime()->Iterations(10)->Unit(benchmark::kMillisecond)

@@ -18,6 +18,8 @@ namespace {
 
 class PortNames : public WwnTest {
 protected:
+    static constexpr StatusPair NOT_SUPPORTED{RM_STATUS_ERROR_WWN_NOT_SUPPORTED, RM_WWN_STATUS_NONE};
+
     static std::string readFile(const std::string& path)
     {
         std::string content;
@@ -25,365 +27,448 @@ protected:
         return content;
     }
 
-    sim::Port& first = port(0xE200);
-    sim::Port& second = port(0xF400);
-    const WwnPair factory = getRunningNames(first);
+    // Waits until the port would start with these names.
+    static void waitForNextNames(const sim::Port& port, const WwnPair& names)
+    {
+        constexpr int MAX_MILLISECONDS = 5000;
+        for (int i = 0; getNamesAfterReboot(port) != names && i < MAX_MILLISECONDS; ++i)
+            usleep(1000);
+    }
+
+    sim::Port& firstPort = port(DIREZOV_G5);
+    sim::Port& secondPort = port(ZEVUDE);
+    const WwnPair factoryNames = getRunningNames(firstPort);
 };
 
 }  // namespace
 
 TEST_F(PortNames, ChangeIsPendingUntilRebootAndCanBeRestored)
 {
-    constexpr uint32_t NON_VOLATILE_ONLY = WWN_CAN_CHANGE | WWN_NEEDS_REBOOT;
-
-    // The data file does not exist before the first change. Afterwards it contains this change.
+    // The port of a newer adapter supports volatile names, the port of the oldest adapter does not.
     runInNewProcess([&] {
-        uint32_t value = 0;
-        EXPECT_EQ(RM_GetWWNCapability(LOCAL_HOST, wwpnOf(first), &value), RM_STATUS_OK);
-        EXPECT_EQ(value, NON_VOLATILE_ONLY | WWN_CAN_BE_VOLATILE);
-        EXPECT_EQ(RM_GetWWNCapability(LOCAL_HOST, wwpnOf(port(0xF900)), &value), RM_STATUS_OK);
-        EXPECT_EQ(value, NON_VOLATILE_ONLY);
-        EXPECT_EQ(read(first, WWN_READ_PENDING), NO_NAMES);
+        constexpr uint32_t NON_VOLATILE_ONLY = WWN_CAN_CHANGE | WWN_NEEDS_REBOOT;
+        uint32_t capability = 0;
+        EXPECT_EQ(RM_GetWWNCapability(LOCAL_HOST, wwpnOf(firstPort), &capability), RM_STATUS_OK);
+        EXPECT_EQ(capability, NON_VOLATILE_ONLY | WWN_CAN_BE_VOLATILE);
+        EXPECT_EQ(RM_GetWWNCapability(LOCAL_HOST, wwpnOf(port(DRAXIL)), &capability), RM_STATUS_OK);
+        EXPECT_EQ(capability, NON_VOLATILE_ONLY);
+
+        // The data file does not exist before the first change.
+        EXPECT_EQ(readNames(firstPort, WWN_READ_PENDING), NO_NAMES);
         EXPECT_FALSE(std::filesystem::exists(dataFile()));
-        EXPECT_EQ(changeNames(first, NEW_NAMES, WWN_CHANGE_NON_VOLATILE), NON_VOLATILE_PENDING);
+        EXPECT_EQ(changeNames(firstPort, NEW_NAMES, WWN_CHANGE_NON_VOLATILE), NON_VOLATILE_PENDING);
     });
+
+    // Afterwards the data file has a record for each port. The record of the first port contains the change.
     const std::string file = readFile(dataFile());
     ASSERT_EQ(file.size(), RECORD_SIZE * RizGetDovoveBoardCount());
-    const std::string old = hexText(&factory, sizeof factory);
-    const std::string pendingAndFlags =
-        "02000000"
-        "01000000"
-        "00000000";  // non-volatile; volatile names supported, not used
-    EXPECT_EQ(hexText(&file[RECORD_SIZE * first->board], RECORD_SIZE),
-              hexText(&first->board, 4) + old + old + old + old + hexText(&NEW_NAMES, 16) + pendingAndFlags);
-    EXPECT_EQ(hexText(&file[0], RECORD_SIZE), "ffffffff" + std::string(184, '0')) << "other ports have empty records";
+    const std::string oldNames = hexText(&factoryNames, sizeof factoryNames);
+    EXPECT_EQ(hexText(&file[RECORD_SIZE * firstPort->board], RECORD_SIZE),
+              hexText(&firstPort->board, sizeof firstPort->board)  //
+                  + oldNames + oldNames + oldNames + oldNames      // current, volatile, non-volatile, factory names
+                  + hexText(&NEW_NAMES, sizeof NEW_NAMES)          // pending names
+                  + "02000000"                                     // the pending names are non-volatile
+                  + "01000000"                                     // the port supports volatile names
+                  + "00000000");                                   // the port is not using volatile names
+    const std::string noBoard = "ffffffff", otherFields(2 * (RECORD_SIZE - sizeof(uint32_t)), '0');
+    EXPECT_EQ(hexText(&file[0], RECORD_SIZE), noBoard + otherFields) << "the records of unchanged ports must be empty";
 
-    // Another process reads the pending change, and still sees the old names.
+    // Another process reads the pending change, and still reads the old names as current names.
     runInNewProcess([&] {
-        EXPECT_EQ(read(first, WWN_READ_PENDING), NamesAndStatus(NEW_NAMES, RM_WWN_STATUS_NON_VOLATILE_AFTER_REBOOT));
-        EXPECT_EQ(read(first, WWN_READ_CURRENT), NamesAndStatus(factory, RM_WWN_STATUS_CURRENT_NON_VOLATILE));
-        EXPECT_EQ(read(first, WWN_READ_NON_VOLATILE), NamesAndStatus(factory, RM_WWN_STATUS_IN_USE));
+        EXPECT_EQ(readNames(firstPort, WWN_READ_PENDING),
+                  NamesAndStatus(NEW_NAMES, RM_WWN_STATUS_NON_VOLATILE_AFTER_REBOOT));
+        EXPECT_EQ(readNames(firstPort, WWN_READ_CURRENT),
+                  NamesAndStatus(factoryNames, RM_WWN_STATUS_CURRENT_NON_VOLATILE));
+        EXPECT_EQ(readNames(firstPort, WWN_READ_NON_VOLATILE), NamesAndStatus(factoryNames, RM_WWN_STATUS_IN_USE));
     });
 
-    // After the reboot, the port uses the new names. The factory names can be restored.
-    sim::reboot(true);
-    EXPECT_EQ(getRunningNames(first), NEW_NAMES);
+    // After the reboot, the port uses the new names, and no change is pending.
+    sim::reboot(POWER_OFF);
+    EXPECT_EQ(getRunningNames(firstPort), NEW_NAMES);
     runInNewProcess([&] {
-        EXPECT_EQ(read(first, WWN_READ_PENDING), NO_NAMES);
-        EXPECT_EQ(read(first, WWN_READ_NON_VOLATILE), NamesAndStatus(NEW_NAMES, RM_WWN_STATUS_IN_USE));
-        EXPECT_EQ(read(first, WWN_READ_FACTORY), NamesAndStatus(factory, RM_WWN_STATUS_NONE));
-        EXPECT_EQ(restoreNames(first, WWN_RESTORE_FACTORY), NON_VOLATILE_PENDING);
+        EXPECT_EQ(readNames(firstPort, WWN_READ_PENDING), NO_NAMES);
+        EXPECT_EQ(readNames(firstPort, WWN_READ_NON_VOLATILE), NamesAndStatus(NEW_NAMES, RM_WWN_STATUS_IN_USE));
+        EXPECT_EQ(readNames(firstPort, WWN_READ_FACTORY), NamesAndStatus(factoryNames, RM_WWN_STATUS_NONE));
+
+        // The factory names can be restored. The port uses them after the next reboot.
+        EXPECT_EQ(restoreNames(firstPort, WWN_RESTORE_FACTORY), NON_VOLATILE_PENDING);
     });
-    sim::reboot(false);
-    EXPECT_EQ(getRunningNames(first), factory);
+    sim::reboot(POWER_STAYS_ON);
+    EXPECT_EQ(getRunningNames(firstPort), factoryNames);
 }
 
 TEST_F(PortNames, ReadsPortAgainAfterFailure)
 {
     runInNewProcess([&] {
-        uint32_t value = 0;
-        sim::injectFault({.board = first->board, .times = 0, .status = 1});
-        EXPECT_EQ(RM_GetWWNCapability(LOCAL_HOST, wwpnOf(first), &value), RM_STATUS_OK);
-        EXPECT_EQ(value, WWN_CAN_CHANGE | WWN_NEEDS_REBOOT) << "volatile names are not known yet";
+        // While all commands fail, the library cannot find out whether the port supports volatile names.
+        uint32_t capability = 0;
+        sim::injectFault({.board = firstPort->board, .times = ALL_CALLS, .status = FAILED});
+        EXPECT_EQ(RM_GetWWNCapability(LOCAL_HOST, wwpnOf(firstPort), &capability), RM_STATUS_OK);
+        EXPECT_EQ(capability, WWN_CAN_CHANGE | WWN_NEEDS_REBOOT);
+
+        // When commands succeed again, the same process reads the port again.
         sim::removeAllFaults();
-        EXPECT_EQ(RM_GetWWNCapability(LOCAL_HOST, wwpnOf(first), &value), RM_STATUS_OK);
-        EXPECT_EQ(value, WWN_CAN_CHANGE | WWN_NEEDS_REBOOT | WWN_CAN_BE_VOLATILE);
-        EXPECT_EQ(read(first, WWN_READ_CURRENT), NamesAndStatus(factory, RM_WWN_STATUS_CURRENT_NON_VOLATILE));
+        EXPECT_EQ(RM_GetWWNCapability(LOCAL_HOST, wwpnOf(firstPort), &capability), RM_STATUS_OK);
+        EXPECT_EQ(capability, WWN_CAN_CHANGE | WWN_NEEDS_REBOOT | WWN_CAN_BE_VOLATILE);
+        EXPECT_EQ(readNames(firstPort, WWN_READ_CURRENT),
+                  NamesAndStatus(factoryNames, RM_WWN_STATUS_CURRENT_NON_VOLATILE));
     });
 }
 
 // While the non-volatile names cannot be read, the factory names are reported instead. This must end with the outage.
 TEST_F(PortNames, ReportsNonVolatileNamesAfterOutage)
 {
-    const sim::NvParameters nonVolatile = {{0x10, 0, 7, 1}, {0x20, 0, 7, 1}};
-    sim::writeFlashNames(first, nonVolatile);
-    for (uint32_t callsBeforeOutage = 0; callsBeforeOutage < 6; ++callsBeforeOutage)
+    const sim::NvParameters nonVolatile = {.wwpn = {0x10, 0, 7, 1}, .wwnn = {0x20, 0, 7, 1}};
+    sim::writeFlashNames(firstPort, nonVolatile);
+
+    // The outage begins one read later each time, so that each read of the flash fails once.
+    for (uint32_t callsBeforeOutage = 0; callsBeforeOutage < 6; ++callsBeforeOutage) {
+        SCOPED_TRACE(testing::Message() << callsBeforeOutage << " reads of the flash succeed before the outage");
         runInNewProcess([&] {
-            sim::injectFault({.board = first->board,
+            sim::injectFault({.board = firstPort->board,
                               .call = "KDL_IssueDumpMBox",
                               .skip = callsBeforeOutage,
                               .times = 4,
                               .startsOutage = true});
-            read(first, WWN_READ_NON_VOLATILE);
+            readNames(firstPort, WWN_READ_NON_VOLATILE);  // the result can be either pair of names
             sim::removeAllFaults();
-            EXPECT_EQ(read(first, WWN_READ_NON_VOLATILE).first, convertNames(nonVolatile)) << callsBeforeOutage;
+            EXPECT_EQ(readNames(firstPort, WWN_READ_NON_VOLATILE).first, convertNames(nonVolatile));
         });
+    }
 }
 
 TEST_F(PortNames, ReadsNodeNameFromAdapterIfDriverHasNone)
 {
-    ASSERT_EQ(getFlashNames(first), factory);
-    std::ranges::fill(first->wwnn, uint8_t{0});
-    runInNewProcess(
-        [&] { EXPECT_EQ(read(first, WWN_READ_CURRENT), NamesAndStatus(factory, RM_WWN_STATUS_CURRENT_NON_VOLATILE)); });
+    ASSERT_EQ(getFlashNames(firstPort), factoryNames);
+    std::ranges::fill(firstPort->wwnn, uint8_t{0});  // the driver reports this field
+    runInNewProcess([&] {
+        EXPECT_EQ(readNames(firstPort, WWN_READ_CURRENT),
+                  NamesAndStatus(factoryNames, RM_WWN_STATUS_CURRENT_NON_VOLATILE));
+    });
 }
 
 TEST_F(PortNames, VolatileNamesAreLostWhenPowerIsOff)
 {
-    constexpr bool POWER_OFF = true, POWER_STAYS_ON = false;
-
-    // Only one volatile change can be pending.
-    runInNewProcess([&] { EXPECT_EQ(changeNames(first, NEW_NAMES, WWN_CHANGE_VOLATILE), VOLATILE_PENDING); });
+    // While a volatile change is pending, a second one is refused.
+    runInNewProcess([&] { EXPECT_EQ(changeNames(firstPort, NEW_NAMES, WWN_CHANGE_VOLATILE), VOLATILE_PENDING); });
     runInNewProcess([&] {
-        EXPECT_EQ(read(first, WWN_READ_PENDING), NamesAndStatus(NEW_NAMES, RM_WWN_STATUS_VOLATILE_AFTER_REBOOT));
-        EXPECT_EQ(changeNames(first, OTHER_NAMES, WWN_CHANGE_VOLATILE),
-                  StatusPair(RM_STATUS_ERROR_WWN_NOT_SUPPORTED, RM_WWN_STATUS_NONE));
+        EXPECT_EQ(readNames(firstPort, WWN_READ_PENDING),
+                  NamesAndStatus(NEW_NAMES, RM_WWN_STATUS_VOLATILE_AFTER_REBOOT));
+        EXPECT_EQ(changeNames(firstPort, OTHER_NAMES, WWN_CHANGE_VOLATILE), NOT_SUPPORTED);
     });
 
     // Without power, the adapter loses the pending volatile names.
     sim::reboot(POWER_OFF);
     runInNewProcess([&] {
-        EXPECT_EQ(read(first, WWN_READ_PENDING), NO_NAMES);
-        EXPECT_EQ(changeNames(first, OTHER_NAMES, WWN_CHANGE_VOLATILE), VOLATILE_PENDING);
+        EXPECT_EQ(readNames(firstPort, WWN_READ_PENDING), NO_NAMES);
+        EXPECT_EQ(changeNames(firstPort, OTHER_NAMES, WWN_CHANGE_VOLATILE), VOLATILE_PENDING);
     });
 
     // After a reboot with power, the port uses its volatile names.
     sim::reboot(POWER_STAYS_ON);
     runInNewProcess([&] {
-        EXPECT_EQ(read(first, WWN_READ_CURRENT), NamesAndStatus(OTHER_NAMES, RM_WWN_STATUS_CURRENT_VOLATILE));
-        EXPECT_EQ(read(first, WWN_READ_VOLATILE), NamesAndStatus(OTHER_NAMES, RM_WWN_STATUS_IN_USE));
-        EXPECT_EQ(read(first, WWN_READ_NON_VOLATILE), NamesAndStatus(factory, RM_WWN_STATUS_NOT_IN_USE));
+        EXPECT_EQ(readNames(firstPort, WWN_READ_CURRENT), NamesAndStatus(OTHER_NAMES, RM_WWN_STATUS_CURRENT_VOLATILE));
+        EXPECT_EQ(readNames(firstPort, WWN_READ_VOLATILE), NamesAndStatus(OTHER_NAMES, RM_WWN_STATUS_IN_USE));
+        EXPECT_EQ(readNames(firstPort, WWN_READ_NON_VOLATILE), NamesAndStatus(factoryNames, RM_WWN_STATUS_NOT_IN_USE));
 
-        // The volatile names do not count if the fabric assigns the WWPN.
+        // If the fabric assigns the WWPN, the volatile names are no longer reported.
         RM_FwParam fromFabric{.name = "FA-PWWN", .value = 1};
-        EXPECT_EQ(RM_SetFwParam(LOCAL_HOST, wwpnOf(first), &fromFabric), RM_STATUS_OK);
-        EXPECT_EQ(read(first, WWN_READ_CURRENT), NamesAndStatus(OTHER_NAMES, RM_WWN_STATUS_CURRENT_FROM_FABRIC));
-        EXPECT_EQ(read(first, WWN_READ_VOLATILE), NO_NAMES);
+        EXPECT_EQ(RM_SetFwParam(LOCAL_HOST, wwpnOf(firstPort), &fromFabric), RM_STATUS_OK);
+        EXPECT_EQ(readNames(firstPort, WWN_READ_CURRENT),
+                  NamesAndStatus(OTHER_NAMES, RM_WWN_STATUS_CURRENT_FROM_FABRIC));
+        EXPECT_EQ(readNames(firstPort, WWN_READ_VOLATILE), NO_NAMES);
 
-        EXPECT_EQ(restoreNames(first, WWN_RESTORE_NON_VOLATILE), NON_VOLATILE_PENDING);
+        // Restoring the non-volatile names removes the volatile names.
+        EXPECT_EQ(restoreNames(firstPort, WWN_RESTORE_NON_VOLATILE), NON_VOLATILE_PENDING);
     });
     sim::reboot(POWER_STAYS_ON);
-    EXPECT_EQ(getRunningNames(first), factory);
+    EXPECT_EQ(getRunningNames(firstPort), factoryNames);
 }
 
 TEST_F(PortNames, RefusesUnsuitableNames)
 {
-    constexpr uint32_t UNKNOWN_KIND = 2;
-    sim::writeFlashNames(first, {{0x10, 0, 7}, {0x20, 0, 7}});
-    sim::reboot(true);
-    const HBA_NAME target = loadLe<HBA_NAME>(sim::targets(second)[0].wwpn);
-    runInNewProcess([&] {
-        const std::tuple<WwnPair, uint32_t, StatusPair> cases[] = {
-            {{target, NEW_NAMES.wwnn}, WWN_CHANGE_NON_VOLATILE, DUPLICATE_WWPN},
-            {{wwpnOf(second), NEW_NAMES.wwnn}, WWN_CHANGE_VOLATILE, DUPLICATE_WWPN},
-            {{NEW_NAMES.wwpn, NEW_NAMES.wwpn},
-             WWN_CHANGE_NON_VOLATILE,
-             {RM_STATUS_ERROR_WWN_NOT_VALID, RM_WWN_STATUS_NONE}},
-            {{}, WWN_CHANGE_NON_VOLATILE, {RM_STATUS_ERROR_WWN_FORMAT, RM_WWN_STATUS_NONE}},
-            {factory, WWN_CHANGE_VOLATILE, {RM_STATUS_ERROR_WWN_NOT_SUPPORTED, RM_WWN_STATUS_SAME_AS_FACTORY}},
-            {getRunningNames(first),
-             WWN_CHANGE_VOLATILE,
-             {RM_STATUS_ERROR_WWN_NOT_SUPPORTED, RM_WWN_STATUS_SAME_AS_NON_VOLATILE}},
-            {NEW_NAMES, UNKNOWN_KIND, {RM_STATUS_ERROR, RM_WWN_STATUS_NONE}},
-        };
-        for (const auto& [names, kind, expectedResult] : cases)
-            EXPECT_EQ(changeNames(first, names, kind), expectedResult);
-        EXPECT_EQ(changeNames(second, {factory.wwpn, NEW_NAMES.wwnn}, WWN_CHANGE_NON_VOLATILE), DUPLICATE_WWPN);
-        EXPECT_EQ(changeNames(port(0xF900), NEW_NAMES, WWN_CHANGE_VOLATILE),
-                  StatusPair(RM_STATUS_ERROR_WWN_NOT_SUPPORTED, RM_WWN_STATUS_NONE));
-        EXPECT_EQ(restoreNames(first, UNKNOWN_KIND), StatusPair(RM_STATUS_OK, RM_WWN_STATUS_NONE));
-        EXPECT_EQ(RM_RestoreWWN(LOCAL_HOST, wwpnOf(first), 0, nullptr), RM_STATUS_ERROR_NULL_BUFFER);
-        EXPECT_EQ(_IntWWNMgmtAvailable(NEW_NAMES.wwpn, nullptr), RM_STATUS_ERROR_NOT_DOVOVE_PORT);
-        EXPECT_FALSE(std::filesystem::exists(dataFile()));
+    // The non-volatile names of the first port differ from its factory names.
+    sim::writeFlashNames(firstPort, {.wwpn = {0x10, 0, 7}, .wwnn = {0x20, 0, 7}});
+    sim::reboot(POWER_OFF);
 
-        // Without the check, a duplicate is possible.
-        EXPECT_EQ(changeNames(first, {target, NEW_NAMES.wwnn}, UNCHECKED_NON_VOLATILE), NON_VOLATILE_PENDING);
+    constexpr uint32_t UNKNOWN_KIND = 2;
+    const HBA_NAME target = loadLe<HBA_NAME>(sim::targets(secondPort)[0].wwpn);
+    const struct {
+        const char* title;
+        WwnPair names;
+        uint32_t kind;
+        StatusPair expectedResult;
+    } cases[] = {
+        {.title = "the WWPN of a target in the fabric",
+         .names = {target, NEW_NAMES.wwnn},
+         .kind = WWN_CHANGE_NON_VOLATILE,
+         .expectedResult = DUPLICATE_WWPN},
+        {.title = "the WWPN of another local port",
+         .names = {wwpnOf(secondPort), NEW_NAMES.wwnn},
+         .kind = WWN_CHANGE_VOLATILE,
+         .expectedResult = DUPLICATE_WWPN},
+        {.title = "the same name twice",
+         .names = {NEW_NAMES.wwpn, NEW_NAMES.wwpn},
+         .kind = WWN_CHANGE_NON_VOLATILE,
+         .expectedResult = {RM_STATUS_ERROR_WWN_NOT_VALID, RM_WWN_STATUS_NONE}},
+        {.title = "names that are zero",
+         .names = {},
+         .kind = WWN_CHANGE_NON_VOLATILE,
+         .expectedResult = {RM_STATUS_ERROR_WWN_FORMAT, RM_WWN_STATUS_NONE}},
+        {.title = "the factory names as volatile names",
+         .names = factoryNames,
+         .kind = WWN_CHANGE_VOLATILE,
+         .expectedResult = {RM_STATUS_ERROR_WWN_NOT_SUPPORTED, RM_WWN_STATUS_SAME_AS_FACTORY}},
+        {.title = "the non-volatile names as volatile names",
+         .names = getRunningNames(firstPort),
+         .kind = WWN_CHANGE_VOLATILE,
+         .expectedResult = {RM_STATUS_ERROR_WWN_NOT_SUPPORTED, RM_WWN_STATUS_SAME_AS_NON_VOLATILE}},
+        {.title = "an unknown kind of change",
+         .names = NEW_NAMES,
+         .kind = UNKNOWN_KIND,
+         .expectedResult = {RM_STATUS_ERROR, RM_WWN_STATUS_NONE}},
+    };
+    runInNewProcess([&] {
+        for (const auto& row : cases) {
+            SCOPED_TRACE(row.title);
+            EXPECT_EQ(changeNames(firstPort, row.names, row.kind), row.expectedResult);
+        }
+
+        // The factory WWPN of the first port belongs to this port, although the port is not using it.
+        EXPECT_EQ(changeNames(secondPort, {factoryNames.wwpn, NEW_NAMES.wwnn}, WWN_CHANGE_NON_VOLATILE),
+                  DUPLICATE_WWPN);
+
+        // The oldest adapter does not support volatile names.
+        EXPECT_EQ(changeNames(port(DRAXIL), NEW_NAMES, WWN_CHANGE_VOLATILE), NOT_SUPPORTED);
+
+        // A restore of an unknown kind does nothing, and reports success.
+        EXPECT_EQ(restoreNames(firstPort, UNKNOWN_KIND), StatusPair(RM_STATUS_OK, RM_WWN_STATUS_NONE));
+
+        EXPECT_EQ(RM_RestoreWWN(LOCAL_HOST, wwpnOf(firstPort), WWN_RESTORE_FACTORY, nullptr),
+                  RM_STATUS_ERROR_NULL_BUFFER);
+        const HBA_NAME unknownPort = NEW_NAMES.wwpn;
+        EXPECT_EQ(_IntWWNMgmtAvailable(unknownPort, nullptr), RM_STATUS_ERROR_NOT_DOVOVE_PORT);
+        EXPECT_FALSE(std::filesystem::exists(dataFile())) << "refused changes must not be stored";
+
+        // A caller who does not want a check can use the WWPN of a target.
+        EXPECT_EQ(changeNames(firstPort, {target, NEW_NAMES.wwnn}, UNCHECKED_NON_VOLATILE), NON_VOLATILE_PENDING);
     });
 }
 
 TEST_F(PortNames, ProcessSeesPendingChangesOfOtherProcess)
 {
-    // The main process reads all names (and writes to `ready`) before the other process changes the first port (and
-    // writes to `changed`).
-    int ready[2], changed[2];
-    ASSERT_EQ(pipe(ready) + pipe(changed), 0);
-    char byte = 0;
+    const ProcessSignal allNamesAreRead, firstPortIsChanged;
     startLocalAdapters();
-    const pid_t other = fork();
-    if (other == 0) {
-        const bool done =
-            ::read(ready[0], &byte, 1) == 1 && changeNames(first, NEW_NAMES, WWN_CHANGE_VOLATILE) == VOLATILE_PENDING;
-        _exit(write(changed[1], &byte, 1) != 1 || !done);
-    }
-    runInForkedProcess([&] {
-        EXPECT_EQ(changeNames(second, {}, WWN_CHANGE_NON_VOLATILE),
-                  StatusPair(RM_STATUS_ERROR_WWN_FORMAT, RM_WWN_STATUS_NONE));
-        EXPECT_EQ(write(ready[1], &byte, 1), 1);
-        EXPECT_EQ(::read(changed[0], &byte, 1), 1);
-        EXPECT_EQ(changeNames(second, {NEW_NAMES.wwpn, OTHER_NAMES.wwnn}, WWN_CHANGE_NON_VOLATILE), DUPLICATE_WWPN);
-        EXPECT_EQ(changeNames(second, OTHER_NAMES, WWN_CHANGE_NON_VOLATILE), NON_VOLATILE_PENDING);
+    ChildProcess otherProcess([&] {
+        allNamesAreRead.wait();
+        EXPECT_EQ(changeNames(firstPort, NEW_NAMES, WWN_CHANGE_VOLATILE), VOLATILE_PENDING);
+        firstPortIsChanged.send();
     });
-    int status = 1;
-    waitpid(other, &status, 0);
-    EXPECT_EQ(status, 0);
+
+    // This process reads the names of all ports during its first request, which fails. When the other process has
+    // changed the first port, this process must no longer rely on what it has read.
+    runInForkedProcess([&] {
+        EXPECT_EQ(changeNames(secondPort, {}, WWN_CHANGE_NON_VOLATILE),
+                  StatusPair(RM_STATUS_ERROR_WWN_FORMAT, RM_WWN_STATUS_NONE));
+        allNamesAreRead.send();
+        firstPortIsChanged.wait();
+        EXPECT_EQ(changeNames(secondPort, {NEW_NAMES.wwpn, OTHER_NAMES.wwnn}, WWN_CHANGE_NON_VOLATILE), DUPLICATE_WWPN);
+        EXPECT_EQ(changeNames(secondPort, OTHER_NAMES, WWN_CHANGE_NON_VOLATILE), NON_VOLATILE_PENDING);
+    });
+    EXPECT_TRUE(otherProcess.waitForSuccess());
 
     // A third process sees both changes.
     runInNewProcess([&] {
-        EXPECT_EQ(read(first, WWN_READ_PENDING), NamesAndStatus(NEW_NAMES, RM_WWN_STATUS_VOLATILE_AFTER_REBOOT));
-        EXPECT_EQ(read(second, WWN_READ_PENDING), NamesAndStatus(OTHER_NAMES, RM_WWN_STATUS_NON_VOLATILE_AFTER_REBOOT));
-        EXPECT_EQ(changeNames(port(0xE300), OTHER_NAMES, WWN_CHANGE_NON_VOLATILE), DUPLICATE_WWPN);
+        EXPECT_EQ(readNames(firstPort, WWN_READ_PENDING),
+                  NamesAndStatus(NEW_NAMES, RM_WWN_STATUS_VOLATILE_AFTER_REBOOT));
+        EXPECT_EQ(readNames(secondPort, WWN_READ_PENDING),
+                  NamesAndStatus(OTHER_NAMES, RM_WWN_STATUS_NON_VOLATILE_AFTER_REBOOT));
+        EXPECT_EQ(changeNames(port(DIREZOV_G6), OTHER_NAMES, WWN_CHANGE_NON_VOLATILE), DUPLICATE_WWPN);
     });
 }
 
 TEST_F(PortNames, RefusesWwpnThatOtherProcessReservedAfterCheck)
 {
+    // Count the calls that each process makes to read the second port, before it can change names.
+    const char* const readFlash = "KDL_IssueDumpMBox";
     startLocalAdapters();
     sim::resetCallCounts();
-    runInForkedProcess([&] { read(second, WWN_READ_CURRENT); });
-    // The late process has already checked the WWPN when the other process reserves it.
-    const char* const call = "KDL_IssueDumpMBox";
-    sim::HeldCall callAfterCheck({.board = second->board, .call = call, .skip = sim::callCount(second->board, call)});
-    ChildProcess late([&] {
-        EXPECT_EQ(changeNames(second, {NEW_NAMES.wwpn, OTHER_NAMES.wwnn}, WWN_CHANGE_NON_VOLATILE), DUPLICATE_WWPN);
+    runInForkedProcess([&] { readNames(secondPort, WWN_READ_CURRENT); });
+    const uint32_t callsForReading = sim::callCount(secondPort->board, readFlash);
+
+    // The late process checks the WWPN, and finds no other port that has it. Then it reads the port once more, to write
+    // the names. Stop the process at this call.
+    sim::HeldCall callAfterCheck({.board = secondPort->board, .call = readFlash, .skip = callsForReading});
+    ChildProcess lateProcess([&] {
+        EXPECT_EQ(changeNames(secondPort, {NEW_NAMES.wwpn, OTHER_NAMES.wwnn}, WWN_CHANGE_NON_VOLATILE), DUPLICATE_WWPN);
     });
     callAfterCheck.waitUntilMade();
-    runInForkedProcess([&] { EXPECT_EQ(changeNames(first, NEW_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_PENDING); });
+
+    // In the meantime, another process gives the same WWPN to the first port. The late process must notice this.
+    runInForkedProcess(
+        [&] { EXPECT_EQ(changeNames(firstPort, NEW_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_PENDING); });
     callAfterCheck.release();
-    EXPECT_TRUE(late.waitForSuccess());
-    EXPECT_EQ(getFlashNames(second), getRunningNames(second));
+    EXPECT_TRUE(lateProcess.waitForSuccess());
+    EXPECT_EQ(getFlashNames(secondPort), getRunningNames(secondPort)) << "the names must not have changed";
 }
 
 // An SLI-3 adapter does not show whether pending non-volatile names are also set as volatile names. The volatile names
 // would then replace the names of each later change.
 TEST_F(PortNames, RefusesVolatileNamesThatOtherProcessSetAsNonVolatile)
 {
-    const sim::Port& old = port(0xF100);  // an SLI-3 adapter
+    constexpr int READ_FLASH = 0x17;  // mailbox command
+    const sim::Port& sli3Port = port(PELLIX);
+
+    // Count the commands that each process sends to read the port, before it can change names.
     startLocalAdapters();
     sim::resetCallCounts();
-    runInForkedProcess([&] { read(old, WWN_READ_CURRENT); });
-    constexpr int DUMP = 0x17;
-    // The early process is stopped before it reserves the names, until the late process has passed its checks.
+    runInForkedProcess([&] { readNames(sli3Port, WWN_READ_CURRENT); });
+    const uint32_t commandsForReading = sim::callCount(sli3Port->board, "", READ_FLASH);
+
+    // Both processes read the port. The next command is sent by the early process, immediately before it reserves its
+    // names. This command waits until the late process has passed its checks.
     sim::HeldCall callBeforeReservation(
-        {.board = old->board, .command = DUMP, .skip = 2 * sim::callCount(old->board, "", DUMP)});
-    int ready[2], go[2];
-    ASSERT_EQ(pipe(ready) + pipe(go), 0);
-    char byte = 0;
-    ChildProcess late([&] {
-        const auto call = [&](RM_WWN_STATUS* status) {
-            return RM_ChangeWWN(LOCAL_HOST, wwpnOf(old), NEW_NAMES.wwpn, NEW_NAMES.wwnn, UNCHECKED_VOLATILE, status);
-        };
-        RM_WWN_STATUS status = 0;
-        read(old, WWN_READ_CURRENT);
-        EXPECT_EQ(write(ready[1], &byte, 1), 1);
-        EXPECT_EQ(::read(go[0], &byte, 1), 1);
-        EXPECT_EQ(call(&status), RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS);
-        EXPECT_EQ(write(ready[1], &byte, 1), 1);
-        EXPECT_EQ(retryUntilDone(call),
+        {.board = sli3Port->board, .command = READ_FLASH, .skip = 2 * commandsForReading});
+    const ProcessSignal lateProcessHasReadPort, earlyProcessIsStopped, lateProcessHasPassedChecks;
+    ChildProcess lateProcess([&] {
+        readNames(sli3Port, WWN_READ_CURRENT);
+        lateProcessHasReadPort.send();
+        earlyProcessIsStopped.wait();
+        EXPECT_EQ(requestChange(sli3Port, NEW_NAMES, UNCHECKED_VOLATILE), RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS);
+        lateProcessHasPassedChecks.send();
+        EXPECT_EQ(changeNames(sli3Port, NEW_NAMES, UNCHECKED_VOLATILE),
                   StatusPair(RM_STATUS_ERROR_WWN_NOT_SUPPORTED, RM_WWN_STATUS_SAME_AS_NON_VOLATILE));
     });
-    EXPECT_EQ(::read(ready[0], &byte, 1), 1);
-    ChildProcess early([&] { EXPECT_EQ(changeNames(old, NEW_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_PENDING); });
+    lateProcessHasReadPort.wait();
+    ChildProcess earlyProcess(
+        [&] { EXPECT_EQ(changeNames(sli3Port, NEW_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_PENDING); });
     callBeforeReservation.waitUntilMade();
-    EXPECT_EQ(write(go[1], &byte, 1), 1);
-    EXPECT_EQ(::read(ready[0], &byte, 1), 1);
+    earlyProcessIsStopped.send();
+    lateProcessHasPassedChecks.wait();
     callBeforeReservation.release();
-    EXPECT_TRUE(early.waitForSuccess());
-    EXPECT_TRUE(late.waitForSuccess());
+
+    EXPECT_TRUE(earlyProcess.waitForSuccess());
+    EXPECT_TRUE(lateProcess.waitForSuccess());
 }
 
 TEST_F(PortNames, NamesOfFailedChangeCanBeUsedAgain)
 {
-    // A process is killed after it has reserved the names, and before it writes them to the adapter.
+    // A process is killed after it has reserved the names, and before it writes them to the adapter. Another port can
+    // then have these names.
     startLocalAdapters();
-    sim::injectFault({.board = first->board, .command = WRITE_NV, .kill = sim::Kill::BeforeCall});
-    EXPECT_FALSE(ChildProcess([&] { changeNames(first, NEW_NAMES, UNCHECKED_NON_VOLATILE); }).waitForSuccess());
+    sim::injectFault({.board = firstPort->board, .command = WRITE_NON_VOLATILE, .kill = sim::Kill::BeforeCall});
+    ChildProcess killedProcess([&] { changeNames(firstPort, NEW_NAMES, UNCHECKED_NON_VOLATILE); });
+    EXPECT_FALSE(killedProcess.waitForSuccess());
     runInForkedProcess(
-        [&] { EXPECT_EQ(changeNames(second, NEW_NAMES, WWN_CHANGE_NON_VOLATILE), NON_VOLATILE_PENDING); });
+        [&] { EXPECT_EQ(changeNames(secondPort, NEW_NAMES, WWN_CHANGE_NON_VOLATILE), NON_VOLATILE_PENDING); });
 
-    // The adapter refuses the names.
-    sim::injectFault({.board = first->board, .command = WRITE_NV, .result = 2, .status = 1});
+    // An adapter refuses the names. Another port can then have them too.
+    sim::injectFault(
+        {.board = firstPort->board, .command = WRITE_NON_VOLATILE, .result = KDL_MAILBOX_FAILED, .status = FAILED});
     runInForkedProcess([&] {
-        EXPECT_EQ(changeNames(first, OTHER_NAMES, UNCHECKED_NON_VOLATILE),
+        EXPECT_EQ(changeNames(firstPort, OTHER_NAMES, UNCHECKED_NON_VOLATILE),
                   StatusPair(RM_STATUS_ERROR, RM_WWN_STATUS_NONE));
-        EXPECT_EQ(read(first, WWN_READ_PENDING), NO_NAMES);
+        EXPECT_EQ(readNames(firstPort, WWN_READ_PENDING), NO_NAMES);
     });
     runInForkedProcess(
-        [&] { EXPECT_EQ(changeNames(port(0xE300), OTHER_NAMES, WWN_CHANGE_NON_VOLATILE), NON_VOLATILE_PENDING); });
+        [&] { EXPECT_EQ(changeNames(port(DIREZOV_G6), OTHER_NAMES, WWN_CHANGE_NON_VOLATILE), NON_VOLATILE_PENDING); });
 }
 
 // A pending volatile change hides new names in flash. They must still be found.
 TEST_F(PortNames, FindsNamesInFlashBehindVolatileNames)
 {
-    // Other ports cannot use the names in flash.
+    // The first port has new names in flash, and other names as volatile names. The second port cannot get the WWPN
+    // that is in the flash of the first port.
+    const WwnPair namesWithWwpnInFlash = {NEW_NAMES.wwpn, OTHER_NAMES.wwnn};
     runInNewProcess([&] {
-        EXPECT_EQ(changeNames(first, NEW_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_PENDING);
-        EXPECT_EQ(changeNames(first, OTHER_NAMES, UNCHECKED_VOLATILE), VOLATILE_PENDING);
-        EXPECT_EQ(changeNames(second, {NEW_NAMES.wwpn, OTHER_NAMES.wwnn}, WWN_CHANGE_NON_VOLATILE), DUPLICATE_WWPN)
-            << "the WWPN is in the flash of the first port";
+        EXPECT_EQ(changeNames(firstPort, NEW_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_PENDING);
+        EXPECT_EQ(changeNames(firstPort, OTHER_NAMES, UNCHECKED_VOLATILE), VOLATILE_PENDING);
+        EXPECT_EQ(changeNames(secondPort, namesWithWwpnInFlash, WWN_CHANGE_NON_VOLATILE), DUPLICATE_WWPN);
+    });
+    runInNewProcess([&] {
+        EXPECT_EQ(changeNames(secondPort, namesWithWwpnInFlash, WWN_CHANGE_NON_VOLATILE), DUPLICATE_WWPN)
+            << "a new process must also find the WWPN";
+
+        // Now the first port has the same names in flash and as volatile names.
+        EXPECT_EQ(changeNames(firstPort, OTHER_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_PENDING);
+        EXPECT_EQ(changeNames(firstPort, OTHER_NAMES, UNCHECKED_VOLATILE), VOLATILE_PENDING);
     });
 
-    // Volatile names that are the same as the names in flash are cleared when the names in flash change again.
-    runInNewProcess([&] {
-        EXPECT_EQ(changeNames(second, {NEW_NAMES.wwpn, OTHER_NAMES.wwnn}, WWN_CHANGE_NON_VOLATILE), DUPLICATE_WWPN);
-        EXPECT_EQ(changeNames(first, OTHER_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_PENDING);
-        EXPECT_EQ(changeNames(first, OTHER_NAMES, UNCHECKED_VOLATILE), VOLATILE_PENDING);
-    });
-    runInNewProcess([&] { EXPECT_EQ(changeNames(first, NEW_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_PENDING); });
-    EXPECT_EQ(getNamesAfterReboot(first), NEW_NAMES) << "the volatile names must have been cleared";
+    // The next change of the names in flash must also clear the volatile names.
+    runInNewProcess(
+        [&] { EXPECT_EQ(changeNames(firstPort, NEW_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_PENDING); });
+    EXPECT_EQ(getNamesAfterReboot(firstPort), NEW_NAMES);
 }
 
 TEST_F(PortNames, FindsNamesInFlashAfterFailedRead)
 {
     startLocalAdapters();
     runInForkedProcess([&] {
-        EXPECT_EQ(changeNames(first, NEW_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_PENDING);
-        EXPECT_EQ(changeNames(first, OTHER_NAMES, UNCHECKED_VOLATILE), VOLATILE_PENDING);
+        // The volatile names hide the names in flash.
+        EXPECT_EQ(changeNames(firstPort, NEW_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_PENDING);
+        EXPECT_EQ(changeNames(firstPort, OTHER_NAMES, UNCHECKED_VOLATILE), VOLATILE_PENDING);
 
         // One failure: the read is repeated, and finds the duplicate.
-        sim::injectFault({.board = first->board, .call = "KDL_IssueDumpMBox", .result = 1});
-        EXPECT_EQ(changeNames(second, {NEW_NAMES.wwpn, OTHER_NAMES.wwnn}, WWN_CHANGE_NON_VOLATILE), DUPLICATE_WWPN);
+        failNextFlashRead(firstPort);
+        EXPECT_EQ(changeNames(secondPort, {NEW_NAMES.wwpn, OTHER_NAMES.wwnn}, WWN_CHANGE_NON_VOLATILE), DUPLICATE_WWPN);
 
-        // Permanent failure: names that no port has are still accepted.
-        sim::injectFault({.board = first->board, .call = "KDL_IssueDumpMBox", .times = 0, .result = 1});
-        EXPECT_EQ(changeNames(second, {OTHER_NAMES.wwnn, NEW_NAMES.wwnn}, WWN_CHANGE_NON_VOLATILE),
-                  NON_VOLATILE_PENDING);
+        // Permanent failure: a WWPN that no port has is still accepted.
+        failAllFlashReads(firstPort);
+        const HBA_NAME unusedWwpn = OTHER_NAMES.wwnn;
+        EXPECT_EQ(changeNames(secondPort, {unusedWwpn, NEW_NAMES.wwnn}, WWN_CHANGE_NON_VOLATILE), NON_VOLATILE_PENDING);
     });
 }
 
 TEST_F(PortNames, KeepsDataFileThatCannotBeRead)
 {
-    constexpr uint32_t TOO_LARGE = 17 << 20;  // larger than a file that the library reads
-    runInNewProcess([&] { EXPECT_EQ(changeNames(first, NEW_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_PENDING); });
+    // The data file of the first change becomes larger than a file that the library reads.
+    constexpr uint32_t TOO_LARGE = 17 << 20;  // the limit is 16 MB
+    runInNewProcess(
+        [&] { EXPECT_EQ(changeNames(firstPort, NEW_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_PENDING); });
     const std::string before = readFile(dataFile());
     std::filesystem::resize_file(dataFile(), TOO_LARGE);
-    runInNewProcess([&] { EXPECT_EQ(changeNames(second, OTHER_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_PENDING); });
+
+    // The second change succeeds, and does not overwrite the first one in the file.
+    runInNewProcess(
+        [&] { EXPECT_EQ(changeNames(secondPort, OTHER_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_PENDING); });
     std::filesystem::resize_file(dataFile(), before.size());
     EXPECT_EQ(readFile(dataFile()), before);
 }
 
 TEST_F(PortNames, ReadsPendingNamesFromDataFileIfFlashFails)
 {
-    runInNewProcess([&] { EXPECT_EQ(changeNames(first, NEW_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_PENDING); });
-    sim::injectFault({.board = first->board, .call = "KDL_IssueDumpMBox", .times = 0, .result = 1});
+    runInNewProcess(
+        [&] { EXPECT_EQ(changeNames(firstPort, NEW_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_PENDING); });
+    failAllFlashReads(firstPort);
     runInForkedProcess([&] {
-        EXPECT_EQ(read(first, WWN_READ_PENDING), NamesAndStatus(NEW_NAMES, RM_WWN_STATUS_NON_VOLATILE_AFTER_REBOOT));
-        EXPECT_NE(restoreNames(first, WWN_RESTORE_NON_VOLATILE).first, RM_STATUS_OK);
+        EXPECT_EQ(readNames(firstPort, WWN_READ_PENDING),
+                  NamesAndStatus(NEW_NAMES, RM_WWN_STATUS_NON_VOLATILE_AFTER_REBOOT));
+        EXPECT_NE(restoreNames(firstPort, WWN_RESTORE_NON_VOLATILE).first, RM_STATUS_OK)
+            << "names that cannot be read cannot be restored";
     });
-    EXPECT_EQ(getFlashNames(first), NEW_NAMES);
+    EXPECT_EQ(getFlashNames(firstPort), NEW_NAMES);
 }
 
 TEST_F(PortNames, ReportsResultOnlyToCallerOfSameChange)
 {
     runInNewProcess([&] {
         // The change has finished, but its caller has not read the result.
-        RM_WWN_STATUS status = 0;
-        EXPECT_EQ(
-            RM_ChangeWWN(LOCAL_HOST, wwpnOf(first), NEW_NAMES.wwpn, NEW_NAMES.wwnn, UNCHECKED_NON_VOLATILE, &status),
-            RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS);
-        while (read(first, WWN_READ_PENDING).second != RM_WWN_STATUS_NON_VOLATILE_AFTER_REBOOT)
+        EXPECT_EQ(requestChange(firstPort, NEW_NAMES, UNCHECKED_NON_VOLATILE), RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS);
+        while (readNames(firstPort, WWN_READ_PENDING).second != RM_WWN_STATUS_NON_VOLATILE_AFTER_REBOOT)
             usleep(1000);
 
         // A caller with other names must wait.
-        for (int i = 0; i < 20; ++i, usleep(1000))
-            EXPECT_EQ(RM_ChangeWWN(LOCAL_HOST, wwpnOf(first), OTHER_NAMES.wwpn, OTHER_NAMES.wwnn,
-                                   UNCHECKED_NON_VOLATILE, &status),
+        for (int i = 0; i < 20; ++i) {
+            EXPECT_EQ(requestChange(firstPort, OTHER_NAMES, UNCHECKED_NON_VOLATILE),
                       RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS);
-        EXPECT_EQ(getFlashNames(first), NEW_NAMES);
+            usleep(1000);
+        }
+        EXPECT_EQ(getFlashNames(firstPort), NEW_NAMES);
 
         // When the first caller has read its result, the other change can start.
-        EXPECT_EQ(changeNames(first, NEW_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_PENDING);
-        EXPECT_EQ(changeNames(first, OTHER_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_PENDING);
-        EXPECT_EQ(getFlashNames(first), OTHER_NAMES);
+        EXPECT_EQ(changeNames(firstPort, NEW_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_PENDING);
+        EXPECT_EQ(changeNames(firstPort, OTHER_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_PENDING);
+        EXPECT_EQ(getFlashNames(firstPort), OTHER_NAMES);
     });
 }
 
@@ -391,141 +476,152 @@ TEST_F(PortNames, ReportsResultOnlyToCallerOfSameChange)
 // change is made again. In all cases, the caller's names are on the adapter when the caller receives the result.
 TEST_F(PortNames, RepeatsChangeThatOtherProcessReplaced)
 {
-    const auto restoreNonVolatile = [&] {
-        EXPECT_EQ(restoreNames(first, WWN_RESTORE_NON_VOLATILE), NON_VOLATILE_PENDING);
-        EXPECT_EQ(read(first, WWN_READ_PENDING), NO_NAMES);
+    const auto doNothing = [] {};
+    const auto readPendingNames = [&] {
+        EXPECT_EQ(readNames(firstPort, WWN_READ_PENDING),
+                  NamesAndStatus(NEW_NAMES, RM_WWN_STATUS_VOLATILE_AFTER_REBOOT));
+    };
+    const auto setOtherNames = [&] {
+        EXPECT_EQ(changeNames(firstPort, OTHER_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_PENDING);
+    };
+    const auto setVolatileNames = [&] {
+        EXPECT_EQ(changeNames(firstPort, OTHER_NAMES, UNCHECKED_VOLATILE), VOLATILE_PENDING);
+    };
+    const auto restoreOldNames = [&] {
+        EXPECT_EQ(restoreNames(firstPort, WWN_RESTORE_NON_VOLATILE), NON_VOLATILE_PENDING);
+        EXPECT_EQ(readNames(firstPort, WWN_READ_PENDING), NO_NAMES);
     };
     const struct {
-        const char* title;  // what the other process does
-        uint32_t kind;      // the kind of the caller's change
-        StatusPair expectedResult;
-        std::function<void()> runInOtherProcess;
+        const char* title;
+        uint32_t kindOfChange;  // of the caller
+        std::function<void()> otherProcess;
         bool isRepeated;
     } rows[] = {
-        {"nothing", UNCHECKED_NON_VOLATILE, NON_VOLATILE_PENDING, [] {}, false},
-        {"reads the names", UNCHECKED_VOLATILE, VOLATILE_PENDING,
-         [&] {
-             EXPECT_EQ(read(first, WWN_READ_PENDING), NamesAndStatus(NEW_NAMES, RM_WWN_STATUS_VOLATILE_AFTER_REBOOT));
-         },
-         false},
-        {"sets other names", UNCHECKED_NON_VOLATILE, NON_VOLATILE_PENDING,
-         [&] { EXPECT_EQ(changeNames(first, OTHER_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_PENDING); }, true},
-        {"sets volatile names", UNCHECKED_NON_VOLATILE, NON_VOLATILE_PENDING,
-         [&] { EXPECT_EQ(changeNames(first, OTHER_NAMES, UNCHECKED_VOLATILE), VOLATILE_PENDING); }, true},
-        {"undoes the change", UNCHECKED_NON_VOLATILE, NON_VOLATILE_PENDING, restoreNonVolatile, true},
-        {"undoes the volatile change", UNCHECKED_VOLATILE, VOLATILE_PENDING, restoreNonVolatile, true},
+        {"the other process does nothing", UNCHECKED_NON_VOLATILE, doNothing, false},
+        {"the other process reads the names", UNCHECKED_VOLATILE, readPendingNames, false},
+        {"the other process sets other names", UNCHECKED_NON_VOLATILE, setOtherNames, true},
+        {"the other process sets volatile names", UNCHECKED_NON_VOLATILE, setVolatileNames, true},
+        {"the other process undoes the change", UNCHECKED_NON_VOLATILE, restoreOldNames, true},
+        {"the other process undoes the volatile change", UNCHECKED_VOLATILE, restoreOldNames, true},
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(row.title);
         store().reset();
         std::filesystem::remove(dataFile());
         startLocalAdapters();
-        int changed[2], otherFinished[2];
-        ASSERT_EQ(pipe(changed) + pipe(otherFinished), 0);
-        char byte = 0;
+
+        const ProcessSignal callerHasChangedNames, otherProcessHasFinished;
         ChildProcess caller([&] {
-            const auto call = [&](RM_WWN_STATUS* status) {
-                return RM_ChangeWWN(LOCAL_HOST, wwpnOf(first), NEW_NAMES.wwpn, NEW_NAMES.wwnn, row.kind, status);
-            };
-            RM_WWN_STATUS status = 0;
-            EXPECT_EQ(call(&status), RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS);
-            while (read(first, WWN_READ_PENDING).first != NEW_NAMES)
+            EXPECT_EQ(requestChange(firstPort, NEW_NAMES, row.kindOfChange), RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS);
+            while (readNames(firstPort, WWN_READ_PENDING).first != NEW_NAMES)
                 usleep(1000);
-            EXPECT_EQ(write(changed[1], &byte, 1), 1);
-            EXPECT_EQ(::read(otherFinished[0], &byte, 1), 1);
-            EXPECT_EQ(retryUntilDone(call), row.expectedResult);
+            callerHasChangedNames.send();
+            otherProcessHasFinished.wait();
+            // The same call again returns the result of the change.
+            EXPECT_EQ(changeNames(firstPort, NEW_NAMES, row.kindOfChange),
+                      row.kindOfChange == UNCHECKED_VOLATILE ? VOLATILE_PENDING : NON_VOLATILE_PENDING);
         });
-        EXPECT_EQ(::read(changed[0], &byte, 1), 1);
-        runInForkedProcess(row.runInOtherProcess);
+        callerHasChangedNames.wait();
+        runInForkedProcess(row.otherProcess);
         sim::resetCallCounts();
-        EXPECT_EQ(write(otherFinished[1], &byte, 1), 1);
+        otherProcessHasFinished.send();
         EXPECT_TRUE(caller.waitForSuccess());
-        EXPECT_EQ(sim::callCount(first->board, "", WRITE_NV) + sim::callCount(first->board, "", WRITE_VOLATILE) > 0,
-                  row.isRepeated);
-        EXPECT_EQ(getNamesAfterReboot(first), NEW_NAMES);
+
+        const bool hasWrittenAgain = sim::callCount(firstPort->board, "", WRITE_NON_VOLATILE) > 0 ||
+                                     sim::callCount(firstPort->board, "", WRITE_VOLATILE) > 0;
+        EXPECT_EQ(hasWrittenAgain, row.isRepeated);
+        EXPECT_EQ(getNamesAfterReboot(firstPort), NEW_NAMES);
     }
 }
 
-// Two processes take turns. Each one repeats its change after the other process has replaced the names. Both must
-// receive a result in the end, although each could repeat its change forever.
-TEST_F(PortNames, TwoProcessesWithDifferentNamesBothFinish)
+// Two processes give different names to the same port. A process repeats its change if the other process has replaced
+// the names. Both processes must receive a result in the end, although they could replace each other's names forever.
+TEST_F(PortNames, TwoProcessesThatSetDifferentNamesBothFinish)
 {
-    constexpr int MAX_CALLS = 20, MAX_MILLISECONDS_PER_CHANGE = 5000;
-    constexpr char TURN = 0, END = 1;  // the messages in the pipes: "it is your turn", "I have finished"
-    startLocalAdapters();
-    int turnsOf[2][2];
-    ASSERT_EQ(pipe(turnsOf[0]) + pipe(turnsOf[1]), 0);
-    const auto caller = [&](const WwnPair& names, int own) {
-        return [&, own] {
-            const auto call = [&](RM_WWN_STATUS* status) {
-                return RM_ChangeWWN(LOCAL_HOST, wwpnOf(first), names.wwpn, names.wwnn, UNCHECKED_NON_VOLATILE, status);
-            };
-            StatusPair result(RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS, RM_WWN_STATUS_NONE);
-            const auto isInProgress = [&] { return result.first == RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS; };
-            char message = TURN;
-            for (int calls = 0; isInProgress() && message == TURN && calls < MAX_CALLS; ++calls) {
-                EXPECT_EQ(::read(turnsOf[own][0], &message, 1), 1);
-                result.first = call(&result.second);
-                for (int wait = 0;
-                     isInProgress() && getNamesAfterReboot(first) != names && wait < MAX_MILLISECONDS_PER_CHANGE;
-                     ++wait)
-                    usleep(1000);
-                EXPECT_EQ(write(turnsOf[1 - own][1], &TURN, 1), 1);
-            }
-            if (isInProgress() && message == END)
-                result = retryUntilDone(call);
-            EXPECT_EQ(result, NON_VOLATILE_PENDING);
-            EXPECT_EQ(write(turnsOf[1 - own][1], &END, 1), 1);
-        };
+    constexpr int MAX_CALLS = 20;
+    constexpr char YOUR_TURN = 0, I_HAVE_FINISHED = 1;  // the messages that the processes send to each other
+
+    // Runs in each of the two processes. They call the library by turns, so that each call finds the names of the other
+    // process on the adapter.
+    const auto changeNamesByTurns = [&](const WwnPair& names, const ProcessSignal& inbox, const ProcessSignal& outbox) {
+        StatusPair result(RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS, RM_WWN_STATUS_NONE);
+        const auto isInProgress = [&] { return result.first == RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS; };
+        char message = YOUR_TURN;
+        for (int calls = 0; isInProgress() && message == YOUR_TURN && calls < MAX_CALLS; ++calls) {
+            message = inbox.wait();
+            result.first = requestChange(firstPort, names, UNCHECKED_NON_VOLATILE, &result.second);
+            if (isInProgress())
+                waitForNextNames(firstPort, names);
+            outbox.send(YOUR_TURN);
+        }
+        // When the other process has finished, it no longer replaces the names.
+        if (isInProgress() && message == I_HAVE_FINISHED)
+            result = changeNames(firstPort, names, UNCHECKED_NON_VOLATILE);
+        outbox.send(I_HAVE_FINISHED);
+        return result;
     };
-    ChildProcess one(caller(NEW_NAMES, 0)), other(caller(OTHER_NAMES, 1));
-    EXPECT_EQ(write(turnsOf[0][1], &TURN, 1), 1);
-    EXPECT_TRUE(one.waitForSuccess());
-    EXPECT_TRUE(other.waitForSuccess());
+
+    startLocalAdapters();
+    const ProcessSignal toFirst, toSecond;
+    ChildProcess firstProcess(
+        [&] { EXPECT_EQ(changeNamesByTurns(NEW_NAMES, toFirst, toSecond), NON_VOLATILE_PENDING); });
+    ChildProcess secondProcess(
+        [&] { EXPECT_EQ(changeNamesByTurns(OTHER_NAMES, toSecond, toFirst), NON_VOLATILE_PENDING); });
+    toFirst.send(YOUR_TURN);
+    EXPECT_TRUE(firstProcess.waitForSuccess()) << "the first process must receive the result of its change";
+    EXPECT_TRUE(secondProcess.waitForSuccess()) << "the second process must receive the result of its change";
 }
 
 TEST_F(PortNames, ReportsSuccessIfDataFileCannotBeWritten)
 {
     runInNewProcess([&] {
-        EXPECT_EQ(changeNames(first, OTHER_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_PENDING);
+        EXPECT_EQ(changeNames(firstPort, OTHER_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_PENDING);
         const std::string before = readFile(dataFile());
         const FullDisk disk;
-        EXPECT_EQ(changeNames(first, NEW_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_PENDING);
+        EXPECT_EQ(changeNames(firstPort, NEW_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_PENDING);
         EXPECT_EQ(readFile(dataFile()), before);
     });
-    EXPECT_EQ(getFlashNames(first), NEW_NAMES);
+    EXPECT_EQ(getFlashNames(firstPort), NEW_NAMES);
 }
 
 TEST_F(PortNames, ChangeIsPendingEvenIfDataFileDoesNotContainIt)
 {
     runInNewProcess([&] {
-        EXPECT_EQ(changeNames(first, OTHER_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_PENDING);
-        EXPECT_EQ(restoreNames(first, WWN_RESTORE_NON_VOLATILE), NON_VOLATILE_PENDING);
-        EXPECT_EQ(read(first, WWN_READ_PENDING), NO_NAMES);
+        // After a change that was undone, the data file contains no pending change.
+        EXPECT_EQ(changeNames(firstPort, OTHER_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_PENDING);
+        EXPECT_EQ(restoreNames(firstPort, WWN_RESTORE_NON_VOLATILE), NON_VOLATILE_PENDING);
+        EXPECT_EQ(readNames(firstPort, WWN_READ_PENDING), NO_NAMES);
+
+        // The next change cannot be written to the file, because the disk is full.
         {
             const FullDisk disk;
-            EXPECT_EQ(changeNames(first, NEW_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_PENDING);
+            EXPECT_EQ(changeNames(firstPort, NEW_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_PENDING);
         }
-        sim::injectFault({.board = first->board, .call = "KDL_IssueDumpMBox", .times = 0, .result = 1});
-        EXPECT_EQ(read(first, WWN_READ_PENDING), NamesAndStatus(NEW_NAMES, RM_WWN_STATUS_NON_VOLATILE_AFTER_REBOOT));
+
+        // The process still reports the change, even if it cannot read the names from the adapter.
+        failAllFlashReads(firstPort);
+        EXPECT_EQ(readNames(firstPort, WWN_READ_PENDING),
+                  NamesAndStatus(NEW_NAMES, RM_WWN_STATUS_NON_VOLATILE_AFTER_REBOOT));
     });
 }
 
 TEST_F(PortNames, ThreadsChangeAndReadDifferentPortsAtOnce)
 {
     runInNewProcess([&] {
-        std::vector<std::jthread> callers;
-        for (const uint16_t kind : {0xE200, 0xE300, 0xF400, 0xF500}) {
-            callers.emplace_back([kind] {
+        std::vector<std::jthread> threads;
+        for (const uint16_t adapter : {DIREZOV_G5, DIREZOV_G6, ZEVUDE, ZEVUDE_PLUS}) {
+            threads.emplace_back([adapter] {
                 WwnPair names = NEW_NAMES;
-                storeLe(names.wwpn.wwn + 6, kind);
-                EXPECT_EQ(changeNames(port(kind), names, WWN_CHANGE_NON_VOLATILE), NON_VOLATILE_PENDING);
-                EXPECT_EQ(read(port(kind), WWN_READ_PENDING),
+                storeLe(names.wwpn.wwn + 6, adapter);  // each port needs its own WWPN
+                EXPECT_EQ(changeNames(port(adapter), names, WWN_CHANGE_NON_VOLATILE), NON_VOLATILE_PENDING);
+                EXPECT_EQ(readNames(port(adapter), WWN_READ_PENDING),
                           NamesAndStatus(names, RM_WWN_STATUS_NON_VOLATILE_AFTER_REBOOT));
             });
-            callers.emplace_back([kind] {
-                for (uint32_t i = 0; i < 20; ++i)
-                    read(port(kind), i % 5);
+            threads.emplace_back([adapter] {
+                for (int i = 0; i < 4; ++i)
+                    for (const uint32_t kind : {WWN_READ_VOLATILE, WWN_READ_NON_VOLATILE, WWN_READ_FACTORY,
+                                                WWN_READ_CURRENT, WWN_READ_PENDING})
+                        readNames(port(adapter), kind);  // checks the status. The names change at any time.
             });
         }
     });
@@ -533,17 +629,20 @@ TEST_F(PortNames, ThreadsChangeAndReadDifferentPortsAtOnce)
 
 TEST_F(PortNames, RunningChangeFinishesBeforeProcessEnds)
 {
+    // The process calls exit() while the adapter is still writing the names.
     runInNewProcess([&] {
-        RM_WWN_STATUS status = 0;
-        sim::injectFault({.board = first->board, .command = WRITE_NV, .delayMs = 200, .takesEffect = true});
+        sim::injectFault(
+            {.board = firstPort->board, .command = WRITE_NON_VOLATILE, .delayMs = 200, .takesEffect = true});
         sim::resetCallCounts();
-        RM_ChangeWWN(LOCAL_HOST, wwpnOf(first), NEW_NAMES.wwpn, NEW_NAMES.wwnn, UNCHECKED_NON_VOLATILE, &status);
-        while (sim::callCount(first->board, "", WRITE_NV) == 0)
+        requestChange(firstPort, NEW_NAMES, UNCHECKED_NON_VOLATILE);
+        while (sim::callCount(firstPort->board, "", WRITE_NON_VOLATILE) == 0)
             usleep(1000);
         exit(0);
     });
+
     runInNewProcess([&] {
-        EXPECT_EQ(read(first, WWN_READ_PENDING), NamesAndStatus(NEW_NAMES, RM_WWN_STATUS_NON_VOLATILE_AFTER_REBOOT));
+        EXPECT_EQ(readNames(firstPort, WWN_READ_PENDING),
+                  NamesAndStatus(NEW_NAMES, RM_WWN_STATUS_NON_VOLATILE_AFTER_REBOOT));
     });
 }
 
@@ -551,43 +650,51 @@ TEST_F(PortNames, RunningChangeFinishesBeforeProcessEnds)
 // write.
 TEST_F(PortNames, RestoreIgnoresNamesFromFileOfOtherUser)
 {
-    // The names in a file of root are used.
-    runInNewProcess([&] { EXPECT_EQ(changeNames(first, NEW_NAMES, WWN_CHANGE_NON_VOLATILE), NON_VOLATILE_PENDING); });
+    // The names in a file of root are used: here, the file says that the port had other names before the change.
+    runInNewProcess(
+        [&] { EXPECT_EQ(changeNames(firstPort, NEW_NAMES, WWN_CHANGE_NON_VOLATILE), NON_VOLATILE_PENDING); });
     std::string file = readFile(dataFile());
-    memcpy(&file[RECORD_SIZE * first->board + OLD_NAMES_OFFSET], &OTHER_NAMES, sizeof OTHER_NAMES);
+    memcpy(&file[RECORD_SIZE * firstPort->board + OLD_NAMES_OFFSET], &OTHER_NAMES, sizeof OTHER_NAMES);
     std::ofstream(dataFile()) << file;
-    runInNewProcess([&] { EXPECT_EQ(read(first, WWN_READ_NON_VOLATILE).first, OTHER_NAMES); });
+    runInNewProcess([&] { EXPECT_EQ(readNames(firstPort, WWN_READ_NON_VOLATILE).first, OTHER_NAMES); });
 
-    // The names in the file of another user are ignored.
-    ASSERT_EQ(chown(dataFile().c_str(), 1, 1), 0);
-    runInNewProcess([&] { EXPECT_EQ(restoreNames(first, WWN_RESTORE_NON_VOLATILE).first, RM_STATUS_OK); });
-    EXPECT_EQ(getFlashNames(first), NEW_NAMES);
+    // The same file belongs to another user. Its names must not reach the adapter.
+    constexpr int OTHER_USER = 1;
+    ASSERT_EQ(chown(dataFile().c_str(), OTHER_USER, OTHER_USER), 0);
+    runInNewProcess([&] { EXPECT_EQ(restoreNames(firstPort, WWN_RESTORE_NON_VOLATILE).first, RM_STATUS_OK); });
+    EXPECT_EQ(getFlashNames(firstPort), NEW_NAMES);
 
-    // A FIFO does not block the library.
+    // A FIFO in place of the data file does not block the library.
     std::filesystem::remove(dataFile());
     ASSERT_EQ(mkfifo(dataFile().c_str(), 0666), 0);
-    runInNewProcess([&] { EXPECT_EQ(restoreNames(first, WWN_RESTORE_FACTORY).first, RM_STATUS_OK); });
-    EXPECT_EQ(getFlashNames(first), factory);
+    runInNewProcess([&] { EXPECT_EQ(restoreNames(firstPort, WWN_RESTORE_FACTORY).first, RM_STATUS_OK); });
+    EXPECT_EQ(getFlashNames(firstPort), factoryNames);
 }
 
 TEST_F(PortNames, WritesLogButDoesNotFollowLinks)
 {
-    // The data file is a link of another user to an important file. The log is enabled in the options.
-    const std::string options = SETTINGS_DIR "rm.conf", log = getLogDirectory() + "/wwnmgmt.log";
-    const std::string before = readFile(options);
+    // Another user has replaced the data file by a link to an important file.
+    constexpr int OTHER_USER = 1;
     std::ofstream("/tmp/victim") << "precious";
     std::filesystem::create_symlink("/tmp/victim", dataFile());
-    ASSERT_EQ(lchown(dataFile().c_str(), 1, 1), 0);
-    std::ofstream(options, std::ios::app) << '#' << std::string(200, ' ') << "LOG_MODE=0x00008000\n";
-    runInNewProcess([&] { EXPECT_EQ(changeNames(first, NEW_NAMES, WWN_CHANGE_NON_VOLATILE), NON_VOLATILE_PENDING); });
-    std::ofstream(options) << before;
+    ASSERT_EQ(lchown(dataFile().c_str(), OTHER_USER, OTHER_USER), 0);
 
+    // The option enables the log of the port names even if it stands far behind the beginning of a comment.
+    const std::string optionsFile = SETTINGS_DIR "rm.conf", formerOptions = readFile(optionsFile);
+    std::ofstream(optionsFile, std::ios::app) << '#' << std::string(200, ' ') << "LOG_MODE=0x00008000\n";
+
+    runInNewProcess(
+        [&] { EXPECT_EQ(changeNames(firstPort, NEW_NAMES, WWN_CHANGE_NON_VOLATILE), NON_VOLATILE_PENDING); });
+    std::ofstream(optionsFile) << formerOptions;
     EXPECT_EQ(readFile("/tmp/victim"), "precious");
-    const std::string text = readFile(log);
-    EXPECT_TRUE(text.starts_with(std::string(51, '~') + "\n World Wide Name Management\n Run date: "));
-    for (const char* line : {"\n*New object (before resync.)\n", "\nConfig. WWPN:  10:00:01:02:03:04:05:06\n",
-                             " .PortType: \"N_Port (Fabric)\" .Board: 4294967295\n",
-                             "\n[WriteExecute] Failed to do buff->write(outFile)\n",
-                             "\n[WWNMgmtChange] Callback (change) DONE. rmStatus=0 .wwnStatus=6\n"})
-        EXPECT_NE(text.find(line), text.npos) << line;
+
+    // The log describes the change, and also that the data file could not be written.
+    const std::string log = readFile(getLogDirectory() + "/wwnmgmt.log");
+    const std::string line(51, '~');
+    EXPECT_TRUE(log.starts_with(line + "\n World Wide Name Management\n Run date: ")) << log;
+    for (const char* entry : {"\n*New object (before resync.)\n", "\nConfig. WWPN:  10:00:01:02:03:04:05:06\n",
+                              " .PortType: \"N_Port (Fabric)\" .Board: 4294967295\n",  // a target: no local board
+                              "\n[WriteExecute] Failed to do buff->write(outFile)\n",
+                              "\n[WWNMgmtChange] Callback (change) DONE. rmStatus=0 .wwnStatus=6\n"})
+        EXPECT_NE(log.find(entry), log.npos) << "missing in the log: " << entry;
 }

@@ -18,6 +18,27 @@ inline void PrintTo(const WwnPair& names, std::ostream* out)
     *out << hexText(&names, sizeof names);
 }
 
+// Lets a process wait for another process. Create the object before the processes start.
+class ProcessSignal {
+public:
+    ProcessSignal() { EXPECT_EQ(pipe(m_pipe), 0); }
+    ProcessSignal(const ProcessSignal&) = delete;
+    ProcessSignal& operator=(const ProcessSignal&) = delete;
+    ~ProcessSignal() { std::ranges::for_each(m_pipe, close); }
+
+    void send(char message = 0) const { EXPECT_EQ(write(m_pipe[1], &message, 1), 1); }
+    // Returns the message of the sender.
+    char wait() const
+    {
+        char message = 0;
+        EXPECT_EQ(read(m_pipe[0], &message, 1), 1);
+        return message;
+    }
+
+private:
+    int m_pipe[2];
+};
+
 class WwnTest : public AdapterTest {
 protected:
     static constexpr HBA_NAME LOCAL_HOST = {};
@@ -29,7 +50,13 @@ protected:
     static constexpr uint32_t UNCHECKED_VOLATILE = WWN_CHANGE_VOLATILE | WWN_UNCHECKED;
 
     // Mailbox commands that write names
-    static constexpr int WRITE_NV = 0x03, WRITE_VOLATILE = 0x32;
+    static constexpr int WRITE_NON_VOLATILE = 0x03, WRITE_VOLATILE = 0x32;
+
+    static constexpr uint32_t ALL_CALLS = 0;  // for Fault::times
+    static constexpr uint32_t FAILED = 1;     // for Fault::status, the status of a command to the adapter
+
+    // For sim::reboot(). An adapter without power loses its volatile names.
+    static constexpr bool POWER_OFF = true, POWER_STAYS_ON = false;
 
     // Size of a port's record in the data file, and the offset of the old non-volatile names in it
     static constexpr size_t RECORD_SIZE = 96, OLD_NAMES_OFFSET = 36;
@@ -69,7 +96,7 @@ protected:
         }));
     }
 
-    // Repeats a change until it has finished, and returns its result.
+    // Repeats the call while it reports a running change, and returns the result of the change.
     template <typename Call>
     static StatusPair retryUntilDone(Call call)
     {
@@ -78,22 +105,34 @@ protected:
             std::this_thread::sleep_for(std::chrono::milliseconds(25));
         return result;
     }
+    // Calls RM_ChangeWWN() only once. This starts the change, and usually returns before the change has finished.
+    static RM_STATUS requestChange(const sim::Port& port, const WwnPair& to, uint32_t kind,
+                                   RM_WWN_STATUS* details = nullptr)
+    {
+        RM_WWN_STATUS unused = 0;
+        return RM_ChangeWWN(LOCAL_HOST, wwpnOf(port), to.wwpn, to.wwnn, kind, details ? details : &unused);
+    }
+    // Changes the names, and waits until the change has finished. If this process has already requested the same
+    // change, this function only returns its result.
     static StatusPair changeNames(const sim::Port& port, const WwnPair& to, uint32_t kind)
     {
-        return retryUntilDone(
-            [&](auto* status) { return RM_ChangeWWN(LOCAL_HOST, wwpnOf(port), to.wwpn, to.wwnn, kind, status); });
+        return retryUntilDone([&](auto* details) { return requestChange(port, to, kind, details); });
     }
     static StatusPair restoreNames(const sim::Port& port, uint32_t kind)
     {
         return retryUntilDone([&](auto* status) { return RM_RestoreWWN(LOCAL_HOST, wwpnOf(port), kind, status); });
     }
-    static NamesAndStatus read(const sim::Port& port, uint32_t kind)
+    static NamesAndStatus readNames(const sim::Port& port, uint32_t kind)
     {
         NamesAndStatus names;
         EXPECT_EQ(RM_ReadWWN(LOCAL_HOST, wwpnOf(port), kind, &names.first.wwpn, &names.first.wwnn, &names.second),
                   RM_STATUS_OK);
         return names;
     }
+
+    // These functions let commands fail that read the adapter's flash.
+    static void failNextFlashRead(const sim::Port& port) { failFlashReads(port, 1); }
+    static void failAllFlashReads(const sim::Port& port) { failFlashReads(port, ALL_CALLS); }
 
     // These functions read names from the simulated adapter: the names that the port uses, and the names in its flash.
     static WwnPair getRunningNames(const sim::Port& port) { return {wwpnOf(port), loadLe<HBA_NAME>(port->wwnn)}; }
@@ -110,5 +149,11 @@ protected:
     {
         const std::lock_guard lock(port);
         return convertNames(sim::nextNames(port));
+    }
+
+private:
+    static void failFlashReads(const sim::Port& port, uint32_t times)
+    {
+        sim::injectFault({.board = port->board, .call = "KDL_IssueDumpMBox", .times = times, .result = KDL_FAILED});
     }
 };

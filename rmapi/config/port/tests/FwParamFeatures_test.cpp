@@ -1,8 +1,6 @@
 // run: simhost --speed 20
 #include "rmapi/config/port/FwParamFeatures.h"
 
-#include <gmock/gmock.h>
-
 #include <thread>
 #include <vector>
 
@@ -11,8 +9,6 @@
 #include "rmapi/adapters/flash/ObjectStore.h"
 #include "rmapi/config/port/FwParams.h"
 #include "simulation/testing/LocalAdapters.h"
-
-using testing::ElementsAre;
 
 namespace {
 
@@ -38,7 +34,7 @@ using Bytes = std::vector<uint8_t>;
 
 class FwParamFeatures : public StartedAdapterTest {
 protected:
-    RM_STATUS setCongestion(const char* param, int value)
+    RM_STATUS setCongestionParam(const char* param, int value)
     {
         RM_FwParam record{.value = value};
         copyText(record.name, param);
@@ -46,14 +42,16 @@ protected:
     }
     void writeConfig(const Bytes& object)
     {
+        constexpr int COMMIT = 1;
         int written;
-        ASSERT_EQ(SLI_CFG_WriteObject(adapter->board, PORT_CONFIG, object.data(), int(object.size()), &written, 1),
+        ASSERT_EQ(SLI_CFG_WriteObject(adapter->board, PORT_CONFIG, object.data(), int(object.size()), &written, COMMIT),
                   RM_STATUS_OK);
         sim::resetCallCounts();
     }
-    Bytes config()
+    Bytes readConfig()
     {
-        Bytes object(1024);
+        constexpr size_t CAPACITY = 1024;
+        Bytes object(CAPACITY);
         uint32_t size = 0;
         EXPECT_EQ(SLI_CFG_ReadObject(adapter->board, PORT_CONFIG, object.data(), int(object.size()), &size),
                   RM_STATUS_OK);
@@ -61,7 +59,7 @@ protected:
         return object;
     }
 
-    sim::Port& adapter = port(0xE300);
+    sim::Port& adapter = port(DIREZOV_G6);
     const HBA_NAME name = wwpnOf(adapter);
 };
 
@@ -69,13 +67,22 @@ protected:
 
 TEST_F(FwParamFeatures, CongestionParamChangesOnlyItsBytes)
 {
-    Bytes object(44, 0xEE);
-    writeConfig(object);
+    // At the beginning, all bytes of the object have the same value.
+    Bytes expectedObject(44, 0xEE);
+    writeConfig(expectedObject);
+
+    // Each row describes one request, and the bytes that it changes. CGN-MODE 0 switches congestion management off, 1
+    // and higher modes switch it on, and 5 only monitors congestion. The driver responds to congestion in the modes 2
+    // to 4, which differ in their values for ACR.
+    struct ByteChange {
+        size_t offset;
+        uint8_t newValue;
+    };
     const struct {
         const char* param;
         int value;
-        std::vector<std::pair<size_t, uint8_t>> changes;
-    } CASES[] = {
+        std::vector<ByteChange> changes;
+    } cases[] = {
         // The first change also writes the bytes that always have the same values.
         {"CGN-MODE",
          3,
@@ -96,30 +103,35 @@ TEST_F(FwParamFeatures, CongestionParamChangesOnlyItsBytes)
         {"CGN-BS", 7, {{BURST_SIZE, 7}}},
         {"CGN-BW", 19, {{BANDWIDTH_MAX, 19}}},
     };
-    for (const auto& row : CASES) {
-        for (const auto& [offset, byte] : row.changes)
-            object[offset] = byte;
-        EXPECT_EQ(setCongestion(row.param, row.value), RM_STATUS_OK) << row.param;
-        EXPECT_EQ(config(), object) << row.param << " " << row.value;
+    for (const auto& row : cases) {
+        SCOPED_TRACE(testing::Message() << row.param << " = " << row.value);
+        for (const auto& [offset, newValue] : row.changes)
+            expectedObject[offset] = newValue;
+        EXPECT_EQ(setCongestionParam(row.param, row.value), RM_STATUS_OK);
+        EXPECT_EQ(readConfig(), expectedObject);
     }
 }
 
 TEST_F(FwParamFeatures, SucceedsIfAdapterNeedsResetForNewValue)
 {
-    adapter.changeSetting("object-activation", "3");
-    EXPECT_EQ(setCongestion("CGN-BS", 7), RM_STATUS_OK);
-    EXPECT_EQ(config()[BURST_SIZE], 7);
+    constexpr char RESET_NEEDED[] = "3";
+    adapter.changeSetting("object-activation", RESET_NEEDED);  // is reported after an object has been written
+    EXPECT_EQ(setCongestionParam("CGN-BS", 7), RM_STATUS_OK);
+    EXPECT_EQ(readConfig()[BURST_SIZE], 7);
 }
 
 TEST_F(FwParamFeatures, DoesNotChangeConfigurationThatIsTooShort)
 {
+    // The object with the parameters has 12 bytes. The smallest valid size is 16 bytes.
     const Bytes tooShort(12, 1);
     writeConfig(tooShort);
-    EXPECT_EQ(setCongestion("CGN-BS", 7), RM_STATUS_ERROR_BAD_DATA);
+
+    // The parameters can neither be changed nor read.
+    EXPECT_EQ(setCongestionParam("CGN-BS", 7), RM_STATUS_ERROR_BAD_DATA);
     RM_FwParam params[CONGESTION_PARAM_COUNT];
     GetFwParamCongestionDefaultInfo(params, CONGESTION_PARAM_COUNT);
     EXPECT_EQ(CRM_GetCongestionParams(name, params, CONGESTION_PARAM_COUNT), RM_STATUS_ERROR_BAD_DATA);
-    EXPECT_EQ(config(), tooShort);
+    EXPECT_EQ(readConfig(), tooShort);
     EXPECT_EQ(sim::callCount(adapter->board, "", WRITE_OBJECT), 0u);
 }
 
@@ -128,47 +140,52 @@ TEST_F(FwParamFeatures, KeepsBothOfTwoSimultaneousChanges)
 {
     // The first write takes so long that the other thread could read and write the object in the meantime.
     sim::injectFault({.board = adapter->board, .command = WRITE_OBJECT, .delayMs = 1000, .takesEffect = true});
-    const auto set = [this](const char* param, int value) {
-        RM_STATUS status;
-        while ((status = setCongestion(param, value)) == RM_STATUS_ERROR_HBA_BUSY) {
-        }
+    const auto setWhenPortIsFree = [this](const char* param, int value) {
+        RM_STATUS status = RM_STATUS_ERROR_HBA_BUSY;
+        while (status == RM_STATUS_ERROR_HBA_BUSY)
+            status = setCongestionParam(param, value);
         EXPECT_EQ(status, RM_STATUS_OK) << param;
     };
-    std::thread other(set, "CGN-BS", 7);
-    set("CGN-BW", 19);
-    other.join();
-    EXPECT_EQ(config()[BURST_SIZE], 7);
-    EXPECT_EQ(config()[BANDWIDTH_MAX], 19);
+    std::thread otherThread(setWhenPortIsFree, "CGN-BS", 7);
+    setWhenPortIsFree("CGN-BW", 19);
+    otherThread.join();
+    EXPECT_EQ(readConfig()[BURST_SIZE], 7);
+    EXPECT_EQ(readConfig()[BANDWIDTH_MAX], 19);
 }
 
 TEST_F(FwParamFeatures, OnlySettersNeedSemaphore)
 {
-    AdapterLock otherUser(adapter->board);
-    ASSERT_TRUE(otherUser);
+    AdapterLock semaphoreOfOtherUser(adapter->board);
+    ASSERT_TRUE(semaphoreOfOtherUser);
 
     // Setters fail, because another user holds the semaphore.
     EXPECT_EQ(CRM_SetFecEnable(name, 0), RM_STATUS_ERROR_HBA_BUSY);
     EXPECT_EQ(CRM_SetFwParamFaPwwn(name, 1), RM_STATUS_ERROR_HBA_BUSY);
     EXPECT_EQ(CRM_SetFwParamDynamicDPort(name, 1), RM_STATUS_ERROR_HBA_BUSY);
     EXPECT_EQ(CRM_SetFwParamTopology(name, 2), RM_STATUS_ERROR_HBA_BUSY);
-    EXPECT_EQ(setCongestion("CGN-BS", 7), RM_STATUS_ERROR_HBA_BUSY);
+    EXPECT_EQ(setCongestionParam("CGN-BS", 7), RM_STATUS_ERROR_HBA_BUSY);
 
-    // Getters do not need the semaphore.
-    uint8_t fec = 0, assigned = 9, dynamic = 9, topology = 9;
-    EXPECT_EQ(CRM_GetFecEnable(name, &fec), RM_STATUS_OK);
-    EXPECT_EQ(CRM_GetFwParamFaPwwn(name, &assigned), RM_STATUS_OK);
-    EXPECT_EQ(CRM_GetFwParamDynamicDPort(name, &dynamic), RM_STATUS_OK);
+    // Getters do not need the semaphore. They return the old values.
+    uint8_t isFecEnabled = 9, isWwpnFromFabric = 9, isDPortDynamic = 9, topology = 9;
+    EXPECT_EQ(CRM_GetFecEnable(name, &isFecEnabled), RM_STATUS_OK);
+    EXPECT_EQ(isFecEnabled, 1);
+    EXPECT_EQ(CRM_GetFwParamFaPwwn(name, &isWwpnFromFabric), RM_STATUS_OK);
+    EXPECT_EQ(isWwpnFromFabric, 0);
+    EXPECT_EQ(CRM_GetFwParamDynamicDPort(name, &isDPortDynamic), RM_STATUS_OK);
+    EXPECT_EQ(isDPortDynamic, 0);
     EXPECT_EQ(CRM_GetFwParamTopology(name, &topology), RM_STATUS_OK);
-    EXPECT_THAT((std::vector<int>{fec, assigned, dynamic, topology, config()[BURST_SIZE]}), ElementsAre(1, 0, 0, 3, 0));
+    EXPECT_EQ(topology, 3);
+    EXPECT_EQ(readConfig()[BURST_SIZE], 0);
 }
 
 TEST_F(FwParamFeatures, ReadsCongestionStatistics)
 {
     constexpr uint8_t READ = 0;
-    constexpr size_t CN = 2, DN = 5;  // indices of two counters
+    constexpr size_t COUNTERS = CONGESTION_STATISTICS_SIZE / sizeof(uint32_t), CN = 2,
+                     DN = 5;  // indices of two counters
     adapter.changeSetting("congestion.cn", "11");
     adapter.changeSetting("congestion.dn", "14");
-    uint32_t statistics[12] = {};
+    uint32_t statistics[COUNTERS] = {};
     uint32_t size = sizeof statistics;
     EXPECT_EQ(GetCongestStats(name, statistics, &size, READ), RM_STATUS_OK);
     EXPECT_EQ(statistics[CN], 11u);
@@ -179,7 +196,7 @@ TEST_F(FwParamFeatures, ReadsCongestionStatistics)
     EXPECT_EQ(GetCongestStats(name, statistics, &size, READ), RM_STATUS_ERROR_BUFFER_TOO_SMALL);
     EXPECT_EQ(size, CONGESTION_STATISTICS_SIZE);
 
-    // A version of the driver's record that contains no statistics
+    // The second version of the driver's record contains no statistics.
     adapter.changeSetting("congestion-version", "2");
     EXPECT_EQ(GetCongestStats(name, statistics, &size, READ), RM_STATUS_ERROR_NO_CONGESTION_STATISTICS);
 
@@ -187,17 +204,20 @@ TEST_F(FwParamFeatures, ReadsCongestionStatistics)
     constexpr struct {
         int driverResult;
         RM_STATUS expectedStatus;
-    } CASES[] = {{1, RM_STATUS_ERROR},
-                 {2, RM_STATUS_ERROR_NO_CONGESTION_STATISTICS},
-                 {4, RM_STATUS_ERROR_INVALID_ARG},
-                 {5, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED},
-                 {9, RM_STATUS_ERROR}};
+    } CASES[] = {
+        {1, RM_STATUS_ERROR},
+        {2, RM_STATUS_ERROR_NO_CONGESTION_STATISTICS},
+        {4, RM_STATUS_ERROR_INVALID_ARG},
+        {5, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED},
+        {9, RM_STATUS_ERROR},  // an unknown result
+    };
     for (const auto& row : CASES) {
         sim::injectFault({.call = "KDL_GetCongestionBuffer", .result = row.driverResult});
-        EXPECT_EQ(GetCongestStats(name, statistics, &size, READ), row.expectedStatus) << row.driverResult;
+        EXPECT_EQ(GetCongestStats(name, statistics, &size, READ), row.expectedStatus)
+            << "result of the driver: " << row.driverResult;
     }
 
-    // A driver that does not support congestion management
+    // The driver does not support congestion management.
     adapter->features &= ~KDL_FEATURE_CONGESTION;
     EXPECT_EQ(GetCongestStats(name, statistics, &size, READ), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
 }

@@ -14,11 +14,11 @@ using testing::ElementsAre;
 
 namespace {
 
-// Indices in the list of parameters
-constexpr size_t FEC = 1, DYNAMIC_DPORT = 2, TOPOLOGY = 8;
-
 // Commands to the adapter
 constexpr int SET_FEATURE = 0x1BF, READ_OBJECT = 0x1AB, WRITE_OBJECT = 0x1AC, READ_CONFIG = 0x0B;
+
+constexpr uint32_t ALL_CALLS = 0;  // for sim::Fault::times
+constexpr uint32_t FAILED = 1;     // a status of a command to the adapter
 
 class FwParams : public StartedAdapterTest {
 protected:
@@ -31,19 +31,24 @@ protected:
 
     static std::vector<RM_FwParam> list(const sim::Port& port)
     {
-        std::vector<RM_FwParam> params(12);
-        uint32_t count = 12;
+        constexpr uint32_t CAPACITY = 12;  // there are at most 9 parameters
+        std::vector<RM_FwParam> params(CAPACITY);
+        uint32_t count = CAPACITY;
         EXPECT_EQ(GetFwParams(wwpnOf(port), params.data(), &count), RM_STATUS_OK);
         params.resize(count);
         return params;
     }
-    // Returns the value of each parameter, or its negative status code if the parameter could not be read.
-    static std::vector<int> values(const std::vector<RM_FwParam>& params)
+    // Returns the list as a text, for example "FA-PWWN=0 16G-FEC=1 ". If a parameter could not be read, the text
+    // contains its status, for example "FA-PWWN:status=2 ".
+    static std::string formatList(const sim::Port& port)
     {
-        std::vector<int> values;
-        for (const RM_FwParam& param : params)
-            values.push_back(param.status ? -param.status : param.value);
-        return values;
+        std::string text;
+        for (const RM_FwParam& param : list(port)) {
+            text += param.name;
+            text += param.status ? ":status=" + std::to_string(param.status) : "=" + std::to_string(param.value);
+            text += ' ';
+        }
+        return text;
     }
 };
 
@@ -51,82 +56,92 @@ protected:
 
 TEST_F(FwParams, ListShowsNewValuesAfterSet)
 {
-    constexpr struct {
-        uint16_t device;  // PCI device id
-        int index;        // the index of the port among the ports with this id
-    } PORTS[] = {{0xE200, 1}, {0xE300, 0}, {0xF400, 1}, {0xF500, 0}};
-    for (const auto& kind : PORTS) {
-        const sim::Port& adapter = port(kind.device, kind.index);
+    // On adapters with two ports, this is the second port.
+    for (const sim::Port* adapter : {&port(DIREZOV_G5, 1), &port(DIREZOV_G6), &port(ZEVUDE, 1), &port(ZEVUDE_PLUS)}) {
+        SCOPED_TRACE((*adapter)->modelDescription);
 
         // Default values
-        EXPECT_THAT(values(list(adapter)), ElementsAre(0, 1, 0, 0, 0, 0, 0, 18, 3)) << std::hex << kind.device;
+        EXPECT_EQ(formatList(*adapter),
+                  "FA-PWWN=0 16G-FEC=1 DYNAMIC-DPORT=0 "
+                  "CGN-MODE=0 CGN-DRV-RESPONSE=0 CGN-ACR=0 CGN-BS=0 CGN-BW=18 TOPOLOGY=3 ");
 
         // Set new values. CGN-MODE 4 also sets CGN-DRV-RESPONSE and CGN-ACR.
-        EXPECT_EQ(set(adapter, "Fa-Pwwn", 1), RM_STATUS_OK);
-        EXPECT_EQ(set(adapter, "16G-FEC", 0), RM_STATUS_OK);
-        EXPECT_EQ(set(adapter, "DYNAMIC-DPORT", 1), RM_STATUS_OK);
-        EXPECT_EQ(set(adapter, "CGN-MODE", 4), RM_STATUS_OK);
-        EXPECT_EQ(set(adapter, "CGN-BS", 9), RM_STATUS_OK);
-        EXPECT_EQ(set(adapter, "CGN-BW", 15), RM_STATUS_OK);
-        EXPECT_EQ(set(adapter, "TOPOLOGY", 2), RM_STATUS_OK);
-        EXPECT_THAT(values(list(adapter)), ElementsAre(1, 0, 1, 1, 1, 2, 9, 15, 2)) << std::hex << kind.device;
+        EXPECT_EQ(set(*adapter, "Fa-Pwwn", 1), RM_STATUS_OK);
+        EXPECT_EQ(set(*adapter, "16G-FEC", 0), RM_STATUS_OK);
+        EXPECT_EQ(set(*adapter, "DYNAMIC-DPORT", 1), RM_STATUS_OK);
+        EXPECT_EQ(set(*adapter, "CGN-MODE", 4), RM_STATUS_OK);
+        EXPECT_EQ(set(*adapter, "CGN-BS", 9), RM_STATUS_OK);
+        EXPECT_EQ(set(*adapter, "CGN-BW", 15), RM_STATUS_OK);
+        EXPECT_EQ(set(*adapter, "TOPOLOGY", 2), RM_STATUS_OK);
+        EXPECT_EQ(formatList(*adapter),
+                  "FA-PWWN=1 16G-FEC=0 DYNAMIC-DPORT=1 "
+                  "CGN-MODE=1 CGN-DRV-RESPONSE=1 CGN-ACR=2 CGN-BS=9 CGN-BW=15 TOPOLOGY=2 ");
 
         // Set the old values again, with the names in lower case. CGN-MODE 0 does not reset the other congestion
         // parameters.
-        EXPECT_EQ(set(adapter, "fa-pwwn", 0), RM_STATUS_OK);
-        EXPECT_EQ(set(adapter, "16g-fec", 1), RM_STATUS_OK);
-        EXPECT_EQ(set(adapter, "dynamic-dport", 0), RM_STATUS_OK);
-        EXPECT_EQ(set(adapter, "cgn-mode", 0), RM_STATUS_OK);
-        EXPECT_EQ(set(adapter, "topology", 3), RM_STATUS_OK);
-        EXPECT_THAT(values(list(adapter)), ElementsAre(0, 1, 0, 0, 1, 2, 9, 15, 3)) << std::hex << kind.device;
+        EXPECT_EQ(set(*adapter, "fa-pwwn", 0), RM_STATUS_OK);
+        EXPECT_EQ(set(*adapter, "16g-fec", 1), RM_STATUS_OK);
+        EXPECT_EQ(set(*adapter, "dynamic-dport", 0), RM_STATUS_OK);
+        EXPECT_EQ(set(*adapter, "cgn-mode", 0), RM_STATUS_OK);
+        EXPECT_EQ(set(*adapter, "topology", 3), RM_STATUS_OK);
+        EXPECT_EQ(formatList(*adapter),
+                  "FA-PWWN=0 16G-FEC=1 DYNAMIC-DPORT=0 "
+                  "CGN-MODE=0 CGN-DRV-RESPONSE=1 CGN-ACR=2 CGN-BS=9 CGN-BW=15 TOPOLOGY=3 ");
     }
 }
 
 TEST_F(FwParams, ReportsUnsupportedParams)
 {
-    const std::vector<int> unsupported(FW_PARAM_COUNT - 1, -int(RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED));
-    EXPECT_EQ(values(list(port(0xF100))), unsupported);
+    // An older adapter supports no parameter at all.
+    const std::vector<RM_FwParam> params = list(port(PELLIX));
+    EXPECT_EQ(params.size(), FW_PARAM_COUNT - 1u) << "the list must not contain the topology";
+    for (const RM_FwParam& param : params)
+        EXPECT_EQ(param.status, int(RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED)) << param.name;
 
-    // The list does not contain the topology if the port does not support it.
-    port(0xE200).changeSetting("topology", "0");
-    EXPECT_THAT(values(list(port(0xE200))), ElementsAre(0, 1, 0, 0, 0, 0, 0, 18));
+    // A newer adapter does not support the topology. The list contains all other parameters.
+    port(DIREZOV_G5).changeSetting("topology", "0");
+    EXPECT_EQ(formatList(port(DIREZOV_G5)),
+              "FA-PWWN=0 16G-FEC=1 DYNAMIC-DPORT=0 CGN-MODE=0 CGN-DRV-RESPONSE=0 CGN-ACR=0 CGN-BS=0 CGN-BW=18 ");
 }
 
 TEST_F(FwParams, LimitsOfTopologyDependOnAdapterAndDriver)
 {
-    constexpr int FAILOVER = 1, LOOP = 2, UNKNOWN = 4;
+    // Codes of topologies. The port can use another topology if the code is 0 (AUTOMATIC) or 1 (FAILOVER).
+    constexpr int AUTOMATIC = 0, FAILOVER = 1, LOOP = 2, POINT_TO_POINT = 3, UNKNOWN = 4;
     struct Limits {
         int minimum, maximum, defaultValue;
         bool operator==(const Limits&) const = default;
     };
-    const auto limits = [](const sim::Port& port) {
+    const auto readLimits = [](const sim::Port& port) {
         RM_FwParam param{"Topology"};
         EXPECT_EQ(GetFwParamDefaultInfo(wwpnOf(port), &param), RM_STATUS_OK);
         EXPECT_EQ(param.activation, PARAM_AFTER_RESET);
         return Limits{param.minimum, param.maximum, param.defaultValue};
     };
-    sim::Port& newer = port(0xE300);
-    EXPECT_EQ(limits(port(0xE200)), (Limits{0, 3, 0}));
+
+    // An older adapter supports failover.
+    EXPECT_EQ(readLimits(port(DIREZOV_G5)), (Limits{AUTOMATIC, POINT_TO_POINT, AUTOMATIC}));
 
     // A newer adapter does not support failover.
-    EXPECT_EQ(limits(newer), (Limits{2, 3, 3}));
+    sim::Port& newer = port(DIREZOV_G6);
+    EXPECT_EQ(readLimits(newer), (Limits{LOOP, POINT_TO_POINT, POINT_TO_POINT}));
     EXPECT_EQ(set(newer, "TOPOLOGY", FAILOVER), RM_STATUS_ERROR_PARAM_VALUE);
 
     // Nor does it support a loop if the driver does not.
     newer->features &= ~KDL_FEATURE_LOOP_TOPOLOGY;
-    EXPECT_EQ(limits(newer), (Limits{3, 3, 3}));
+    EXPECT_EQ(readLimits(newer), (Limits{POINT_TO_POINT, POINT_TO_POINT, POINT_TO_POINT}));
     EXPECT_EQ(set(newer, "TOPOLOGY", LOOP), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
     EXPECT_EQ(set(newer, "TOPOLOGY", UNKNOWN), RM_STATUS_ERROR_PARAM_VALUE);
 
-    // An older adapter supports failover.
-    EXPECT_EQ(set(port(0xE200), "TOPOLOGY", FAILOVER), RM_STATUS_OK);
-    EXPECT_EQ(values(list(port(0xE200))).back(), FAILOVER);
+    // The older adapter accepts the topology that the newer one has refused.
+    EXPECT_EQ(set(port(DIREZOV_G5), "TOPOLOGY", FAILOVER), RM_STATUS_OK);
+    EXPECT_EQ(list(port(DIREZOV_G5)).back().value, FAILOVER);
 }
 
 TEST_F(FwParams, SendsNoCommandForInvalidChange)
 {
-    const sim::Port& adapter = port(0xE200);
-    const auto before = values(list(adapter));
+    const sim::Port& adapter = port(DIREZOV_G5);
+    const std::string before = formatList(adapter);
     sim::resetCallCounts();
     constexpr struct {
         const char* name;
@@ -135,6 +150,7 @@ TEST_F(FwParams, SendsNoCommandForInvalidChange)
     } CASES[] = {
         {"LUNS", 1, RM_STATUS_ERROR_INVALID_ARG},
         {"FA", 1, RM_STATUS_ERROR_INVALID_ARG},
+        // Only CGN-MODE can change the next two parameters.
         {"CGN-ACR", 1, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED},
         {"CGN-DRV-RESPONSE", 1, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED},
         {"16G-FEC", 256, RM_STATUS_ERROR_PARAM_VALUE},
@@ -149,7 +165,7 @@ TEST_F(FwParams, SendsNoCommandForInvalidChange)
         EXPECT_EQ(set(adapter, row.name, row.value), row.expectedStatus) << row.name << " " << row.value;
     EXPECT_EQ(sim::callCount(adapter->board, "", SET_FEATURE), 0u);
     EXPECT_EQ(sim::callCount(adapter->board, "", WRITE_OBJECT), 0u);
-    EXPECT_EQ(values(list(adapter)), before);
+    EXPECT_EQ(formatList(adapter), before);
 }
 
 TEST_F(FwParams, RefusesValuesOutsideLimits)
@@ -157,101 +173,121 @@ TEST_F(FwParams, RefusesValuesOutsideLimits)
     // These parameters accept values above their maximum. The first three are enabled by any value except 0. CGN-MODE
     // accepts more modes than the adapter reports.
     const std::set<std::string> ACCEPT_LARGER_VALUES = {"FA-PWWN", "16G-FEC", "DYNAMIC-DPORT", "CGN-MODE"};
-    for (const uint16_t device : {0xE200, 0xE300}) {
-        const sim::Port& adapter = port(device);
-        const auto before = list(adapter);
+    for (const uint16_t family : {DIREZOV_G5, DIREZOV_G6}) {
+        const sim::Port& adapter = port(family);
+        SCOPED_TRACE(adapter->modelDescription);
+        const std::vector<RM_FwParam> params = list(adapter);
+        const std::string before = formatList(adapter);
         sim::resetCallCounts();
-        for (const RM_FwParam& param : before) {
+        for (const RM_FwParam& param : params) {
             EXPECT_NE(set(adapter, param.name, param.minimum - 1), RM_STATUS_OK) << param.name;
             if (!ACCEPT_LARGER_VALUES.contains(param.name)) {
                 EXPECT_NE(set(adapter, param.name, param.maximum + 1), RM_STATUS_OK) << param.name;
             }
         }
-        EXPECT_EQ(set(adapter, "CGN-BS", 33), RM_STATUS_ERROR_INVALID_ARG);
-        EXPECT_EQ(set(adapter, "cgn-bw", 0), RM_STATUS_ERROR_INVALID_ARG);
+        EXPECT_EQ(set(adapter, "CGN-BS", 33), RM_STATUS_ERROR_INVALID_ARG) << "the maximum is 32";
+        EXPECT_EQ(set(adapter, "cgn-bw", 0), RM_STATUS_ERROR_INVALID_ARG) << "the minimum is 1";
         EXPECT_EQ(sim::callCount(adapter->board, "", SET_FEATURE), 0u);
         EXPECT_EQ(sim::callCount(adapter->board, "", WRITE_OBJECT), 0u);
-        EXPECT_EQ(values(list(adapter)), values(before));
+        EXPECT_EQ(formatList(adapter), before);
 
         // The limits themselves are valid.
-        for (const auto& [name, limits] : {std::pair("CGN-BS", std::pair(0, 32)), {"CGN-BW", {1, 20}}})
-            for (const int limit : {limits.first, limits.second})
-                EXPECT_EQ(set(adapter, name, limit), RM_STATUS_OK) << name << ' ' << limit;
+        EXPECT_EQ(set(adapter, "CGN-BS", 0), RM_STATUS_OK);
+        EXPECT_EQ(set(adapter, "CGN-BS", 32), RM_STATUS_OK);
+        EXPECT_EQ(set(adapter, "CGN-BW", 1), RM_STATUS_OK);
+        EXPECT_EQ(set(adapter, "CGN-BW", 20), RM_STATUS_OK);
     }
 }
 
 TEST_F(FwParams, FailedReadAffectsOnlyParamsFromSameCommand)
 {
-    const sim::Port& adapter = port(0xE300);
+    // The first list makes the library read which parameters the port supports. This must not fail below.
+    const sim::Port& adapter = port(DIREZOV_G6);
     list(adapter);
 
-    // The congestion parameters are in one object.
-    sim::injectFault(
-        {.board = adapter->board, .command = READ_OBJECT, .times = 0, .result = 2, .status = 1, .responseStatus = 2});
-    EXPECT_THAT(values(list(adapter)), ElementsAre(0, 1, 0, -1, -1, -1, -1, -1, 3));
-
-    // The failed command reads FA-PWWN. When the topology is read, the command succeeds again.
+    // One command reads the object that contains all congestion parameters. The other parameters are not affected.
+    sim::injectFault({.board = adapter->board,
+                      .command = READ_OBJECT,
+                      .times = ALL_CALLS,
+                      .result = KDL_MAILBOX_FAILED,
+                      .status = FAILED,
+                      .responseStatus = FAILED});
+    EXPECT_EQ(formatList(adapter),
+              "FA-PWWN=0 16G-FEC=1 DYNAMIC-DPORT=0 "
+              "CGN-MODE:status=1 CGN-DRV-RESPONSE:status=1 CGN-ACR:status=1 CGN-BS:status=1 CGN-BW:status=1 "
+              "TOPOLOGY=3 ");
     sim::removeAllFaults();
-    sim::injectFault({.board = adapter->board, .command = READ_CONFIG, .result = 2, .status = 1});
-    EXPECT_THAT(values(list(adapter)), ElementsAre(-2, 1, 0, 0, 0, 0, 0, 18, 3));
+
+    // Another command fails once, when it reads FA-PWWN. When it reads the topology, it succeeds again.
+    sim::injectFault({.board = adapter->board, .command = READ_CONFIG, .result = KDL_MAILBOX_FAILED, .status = FAILED});
+    EXPECT_EQ(formatList(adapter),
+              "FA-PWWN:status=2 16G-FEC=1 DYNAMIC-DPORT=0 "
+              "CGN-MODE=0 CGN-DRV-RESPONSE=0 CGN-ACR=0 CGN-BS=0 CGN-BW=18 TOPOLOGY=3 ");
 }
 
 // A failure while the library reads whether a port supports a parameter must not look like an unsupported parameter.
 // Otherwise, the library would treat the parameter as unsupported until the process ends.
 TEST_F(FwParams, FailureDoesNotLookLikeUnsupportedParam)
 {
-    constexpr int PORT_NUMBER = 0x13A, DPORT_MODE = 0xC27, ANY_COMMAND = -1, FEC_ENABLED = 1;
-    const sim::Port& adapter = port(0xF400, 1);
-    const auto valuesWithoutFault = values(list(adapter));
+    constexpr int READ_PORT_NUMBER = 0x13A, DPORT_MODE = 0xC27, ANY_COMMAND = -1;
+    const sim::Port& adapter = port(ZEVUDE, 1);
+    const std::string listWithoutFault = formatList(adapter);
     const struct {
+        const char* title;
         const char* param;
-        const char* call;  // the call that fails; empty if `command` fails
-        int command;
         int newValue;
-        size_t index;       // in the list of parameters
-        int expectedValue;  // in the list, during the failure
-        RM_STATUS expectedStatus;
-    } rows[] = {{.param = "TOPOLOGY",
-                 .call = "KDL_GetDrvInfo",
-                 .command = ANY_COMMAND,
-                 .newValue = 2,
-                 .index = TOPOLOGY,
-                 .expectedValue = -int(RM_STATUS_ERROR_MAILBOX_FAILED),
-                 .expectedStatus = RM_STATUS_ERROR_MAILBOX_FAILED},
-                {.param = "DYNAMIC-DPORT",
-                 .call = "",
-                 .command = DPORT_MODE,
-                 .newValue = 1,
-                 .index = DYNAMIC_DPORT,
-                 .expectedValue = -int(RM_STATUS_ERROR_INTERNAL_CALL),
-                 .expectedStatus = RM_STATUS_ERROR_INTERNAL_CALL},
-                {.param = "DYNAMIC-DPORT",
-                 .call = "",
-                 .command = PORT_NUMBER,
-                 .newValue = 1,
-                 .index = DYNAMIC_DPORT,
-                 .expectedValue = -int(RM_STATUS_ERROR_MAILBOX_FAILED),
-                 .expectedStatus = RM_STATUS_ERROR_MAILBOX_FAILED},
-                {.param = "16G-FEC",
-                 .call = "",
-                 .command = PORT_NUMBER,
-                 .newValue = 0,
-                 .index = FEC,
-                 .expectedValue = FEC_ENABLED,
-                 .expectedStatus = RM_STATUS_ERROR_MAILBOX_FAILED}};
+        const char* failingCall = "";
+        int failingCommand = ANY_COMMAND;
+        RM_STATUS expectedStatus;        // of a change of this parameter
+        RM_STATUS expectedStatusInList;  // if this is RM_STATUS_OK, the parameter keeps its value
+    } rows[] = {
+        {.title = "the driver does not say whether it supports a loop",
+         .param = "TOPOLOGY",
+         .newValue = 2,
+         .failingCall = "KDL_GetDrvInfo",
+         .expectedStatus = RM_STATUS_ERROR_MAILBOX_FAILED,
+         .expectedStatusInList = RM_STATUS_ERROR_MAILBOX_FAILED},
+        {.title = "the adapter does not report its D_Port mode",
+         .param = "DYNAMIC-DPORT",
+         .newValue = 1,
+         .failingCommand = DPORT_MODE,
+         .expectedStatus = RM_STATUS_ERROR_INTERNAL_CALL,
+         .expectedStatusInList = RM_STATUS_ERROR_INTERNAL_CALL},
+        {.title = "the adapter does not report the port number, which DYNAMIC-DPORT needs",
+         .param = "DYNAMIC-DPORT",
+         .newValue = 1,
+         .failingCommand = READ_PORT_NUMBER,
+         .expectedStatus = RM_STATUS_ERROR_MAILBOX_FAILED,
+         .expectedStatusInList = RM_STATUS_ERROR_MAILBOX_FAILED},
+        {.title = "the adapter does not report the port number, which is only needed to change 16G-FEC",
+         .param = "16G-FEC",
+         .newValue = 0,
+         .failingCommand = READ_PORT_NUMBER,
+         .expectedStatus = RM_STATUS_ERROR_MAILBOX_FAILED,
+         .expectedStatusInList = RM_STATUS_OK},
+    };
     for (const auto& row : rows) {
-        SCOPED_TRACE(testing::Message() << row.param << row.call << row.command);
+        SCOPED_TRACE(row.title);
         RizClearCNAMgmt();  // the library forgets what the ports support
-        sim::injectFault(
-            {.board = adapter->board, .call = row.call, .command = row.command, .times = 0, .result = KDL_FAILED});
-        const auto listedValues = values(list(adapter));
-        EXPECT_EQ(listedValues.size() > row.index ? listedValues[row.index] : 0, row.expectedValue);
+        sim::injectFault({.board = adapter->board,
+                          .call = row.failingCall,
+                          .command = row.failingCommand,
+                          .times = ALL_CALLS,
+                          .result = KDL_FAILED});
+        const std::vector<RM_FwParam> params = list(adapter);
+        const auto param = std::ranges::find(params, std::string(row.param), &RM_FwParam::name);
+        ASSERT_NE(param, params.end()) << "the list must contain the parameter";
+        EXPECT_EQ(param->status, int(row.expectedStatusInList));
+        if (row.expectedStatusInList == RM_STATUS_OK) {
+            EXPECT_EQ(param->value, 1);
+        }
         sim::resetCallCounts();
         EXPECT_EQ(set(adapter, row.param, row.newValue), row.expectedStatus);
-        EXPECT_EQ(sim::callCount(adapter->board, "", SET_FEATURE), 0u);
+        EXPECT_EQ(sim::callCount(adapter->board, "", SET_FEATURE), 0u) << "nothing must be changed";
 
+        // When all commands succeed again, the parameter can be read and changed.
         sim::removeAllFaults();
-        EXPECT_EQ(values(list(adapter)), valuesWithoutFault);
+        EXPECT_EQ(formatList(adapter), listWithoutFault);
         EXPECT_EQ(set(adapter, row.param, row.newValue), RM_STATUS_OK);
         store().reset();
     }
@@ -260,7 +296,7 @@ TEST_F(FwParams, FailureDoesNotLookLikeUnsupportedParam)
 TEST_F(FwParams, ReportsNecessaryCountAndSingleParam)
 {
     // If the list is too small, the function reports the necessary number of entries.
-    const sim::Port& adapter = port(0xF400);
+    const sim::Port& adapter = port(ZEVUDE);
     RM_FwParam params[FW_PARAM_COUNT];
     uint32_t count = FW_PARAM_COUNT - 1;
     EXPECT_EQ(GetFwParams(wwpnOf(adapter), params, &count), RM_STATUS_ERROR_BUFFER_TOO_SMALL);
@@ -272,18 +308,29 @@ TEST_F(FwParams, ReportsNecessaryCountAndSingleParam)
     EXPECT_EQ(FwEpts_IsFwParamEnabled(wwpnOf(adapter), "FA", &value), RM_STATUS_OK);
     EXPECT_EQ(value, 1);
     EXPECT_EQ(FwEpts_IsFwParamEnabled(wwpnOf(adapter), "fa-pwwn", &value), RM_STATUS_ERROR_PARAM_VALUE);
-    EXPECT_EQ(FwEpts_IsFwParamEnabled(wwpnOf(port(0xF100)), "FA-PWWN", &value), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
+    EXPECT_EQ(FwEpts_IsFwParamEnabled(wwpnOf(port(PELLIX)), "FA-PWWN", &value), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
 }
 
 TEST_F(FwParams, ConvertsByteOrderOfRecords)
 {
-    const RM_FwParam original = {"CGN-BS", 0, 32, 4, 1, 5, 77, "burst size"};
-    RM_FwParam swapped{.status = 13}, restored{};
+    const RM_FwParam original = {.name = "CGN-BS",
+                                 .minimum = 0,
+                                 .maximum = 32,
+                                 .defaultValue = 4,
+                                 .value = 1,
+                                 .activation = PARAM_AFTER_RESET,
+                                 .status = 77,
+                                 .text = "burst size"};
+    constexpr uint32_t SWAPPED_1 = 0x01000000;
+    constexpr uint16_t SWAPPED_ACTIVATION = PARAM_AFTER_RESET << 8;
+    RM_FwParam swapped{.status = 13};
     SwapFwParams(&swapped, &original, 1);
-    const auto* value = reinterpret_cast<const uint8_t*>(&swapped.value);  // `value` and `activation` follow each other
-    EXPECT_THAT(std::vector(value, value + 8), ElementsAre(0, 0, 0, 1, 0, 5, 0, 0));
+    EXPECT_EQ(uint32_t(swapped.value), SWAPPED_1);
+    EXPECT_EQ(uint32_t(swapped.activation), SWAPPED_ACTIVATION) << "only the low 16 bits are swapped";
     EXPECT_EQ(swapped.status, 13) << "the status must not change";
 
+    // Swapping twice restores the record, except for the status.
+    RM_FwParam restored{};
     SwapFwParams(&restored, &swapped, 1);
     restored.status = original.status;
     EXPECT_EQ(memcmp(&restored, &original, sizeof original), 0);

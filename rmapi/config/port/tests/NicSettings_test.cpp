@@ -7,7 +7,9 @@ namespace {
 
 class NicSettings : public StartedAdapterTest {
 protected:
-    const HBA_NAME converged = wwpnOf(port(0x0714));  // a function of a converged adapter, but no NIC function
+    static constexpr uint8_t ENABLE = 1;
+
+    const HBA_NAME fcoeFunction = wwpnOf(port(BRONDEL_FCOE));  // belongs to a converged adapter, but is no NIC function
 };
 
 }  // namespace
@@ -15,29 +17,36 @@ protected:
 // In this test, the management service of the converged adapters does not run.
 TEST_F(NicSettings, FailWithoutManagementService)
 {
-    RM_NicQoS qos{1, 1, 100};
-    EXPECT_EQ(CRM_NIC_SetBootEnabled(converged, 1), RM_STATUS_ERROR_ILLEGAL_MAC);
-    EXPECT_EQ(CRM_NIC_SetNetbootParams(converged, 1, "PXE"), RM_STATUS_ERROR_ILLEGAL_MAC);
-    EXPECT_EQ(CRM_NIC_GetQoS(converged, &qos), RM_STATUS_ERROR_ILLEGAL_MAC);
-    EXPECT_EQ(CRM_NIC_SetQoS(converged, &qos), RM_STATUS_ERROR_ILLEGAL_MAC);
-    EXPECT_NE(GetTags_10GBaseT(converged, nullptr, nullptr), RM_STATUS_OK);
-    EXPECT_NE(CRM_SetAdvertisedLineRate(converged, 0), RM_STATUS_OK);
-    EXPECT_NE(CRM_DiagSetNVP(converged, 70), RM_STATUS_OK);
+    RM_NicQoS qos{.version = 1, .kind = 1, .MaxBitsPerSecond = 100};
+    EXPECT_EQ(CRM_NIC_SetBootEnabled(fcoeFunction, ENABLE), RM_STATUS_ERROR_ILLEGAL_MAC);
+    EXPECT_EQ(CRM_NIC_SetNetbootParams(fcoeFunction, ENABLE, "PXE"), RM_STATUS_ERROR_ILLEGAL_MAC);
+    EXPECT_EQ(CRM_NIC_GetQoS(fcoeFunction, &qos), RM_STATUS_ERROR_ILLEGAL_MAC);
+    EXPECT_EQ(CRM_NIC_SetQoS(fcoeFunction, &qos), RM_STATUS_ERROR_ILLEGAL_MAC);
+    EXPECT_NE(GetTags_10GBaseT(fcoeFunction, nullptr, nullptr), RM_STATUS_OK);
+    constexpr uint64_t UNUSED_RATE = 0;
+    constexpr int PROPAGATION_VELOCITY = 70;  // in percent of the speed of light
+    EXPECT_NE(CRM_SetAdvertisedLineRate(fcoeFunction, UNUSED_RATE), RM_STATUS_OK);
+    EXPECT_NE(CRM_DiagSetNVP(fcoeFunction, PROPAGATION_VELOCITY), RM_STATUS_OK);
 
-    uint8_t enabled = 1;
-    EXPECT_NE(CRM_NIC_isBootEnabled(converged, &enabled), RM_STATUS_OK);
-    EXPECT_EQ(enabled, 0);
+    uint8_t isEnabled = 1;
+    EXPECT_NE(CRM_NIC_isBootEnabled(fcoeFunction, &isEnabled), RM_STATUS_OK);
+    EXPECT_EQ(isEnabled, 0);
 }
 
 TEST_F(NicSettings, VirtualFunctionsNeedNicFunction)
 {
+    EXPECT_EQ(CRM_NIC_SetSRIOVEnabled(fcoeFunction, ENABLE), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
+    EXPECT_EQ(CRM_NIC_SetVEPAState(fcoeFunction, ENABLE), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
+    constexpr HBA_NAME ANY_VIRTUAL_FUNCTION = {};
     RM_VF_PROPERTIES properties{};
-    uint32_t list[3] = {1};  // a list with a count of 1
-    EXPECT_EQ(CRM_NIC_SetSRIOVEnabled(converged, 1), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
-    EXPECT_EQ(CRM_NIC_SetVEPAState(converged, 1), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
-    EXPECT_EQ(CRM_GetNicSriovVfAddrList(converged, reinterpret_cast<RM_VF_LIST*>(list)),
+    EXPECT_EQ(CRM_GetNicSriovVfProps(fcoeFunction, ANY_VIRTUAL_FUNCTION, &properties),
               RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
-    EXPECT_EQ(CRM_GetNicSriovVfProps(converged, {}, &properties), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
-    list[0] = 0;
-    EXPECT_EQ(CRM_GetNicSriovVfAddrList(converged, reinterpret_cast<RM_VF_LIST*>(list)), RM_STATUS_ERROR_INVALID_ARG);
+
+    // The capacity of the list is checked first.
+    uint32_t memory[3] = {};  // a capacity, and one address
+    auto* list = reinterpret_cast<RM_VF_LIST*>(memory);
+    list->count = 1;
+    EXPECT_EQ(CRM_GetNicSriovVfAddrList(fcoeFunction, list), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
+    list->count = 0;
+    EXPECT_EQ(CRM_GetNicSriovVfAddrList(fcoeFunction, list), RM_STATUS_ERROR_INVALID_ARG);
 }

@@ -1,7 +1,10 @@
 // run: simhost --scenario none --net vports-remote=10.81.0.1
 //
 // Tests of virtual ports and virtual machines of a remote host
+#include <optional>
+
 #include "RmVirtualMachines.h"
+#include "common/Bytes.h"
 #include "rmapi/config/vports/tests/VirtualPortsTest.h"
 #include "simulation/testing/CtTest.h"
 
@@ -10,11 +13,18 @@ namespace {
 constexpr HBA_NAME FC_PORT = {{0x10, 0, 0x02, 0xD0, 0xF0, 0x20, 0, 8}};  // board 8 of the simulated second host
 constexpr size_t HEADER_SIZE = 104;                                      // size of a request's header
 constexpr uint32_t MACHINE_COUNT = 40;                                   // virtual machines of that host
+constexpr uint32_t PAGE_SIZE = 17;  // the number of virtual machines that fit into one reply
+
+constexpr uint32_t ALL_READY = 0xFF;  // all bits of RM_VportReadiness
+
+// A request or reply contains the number of entries plus this number if the list is sent in pages.
+constexpr uint32_t PAGED = 0xFFFF;
 
 class OtherHost : public CtTest {
 protected:
-    OtherHost() { agent.sendOrder("normal"); }
+    OtherHost() { agent.replyNormally(); }
 
+    // All tests use the same agent, because its start takes some time.
     static const sim::TestAgent& startedOnce()
     {
         static const sim::TestAgent agent("vports-remote=10.81.0.2", "adapterctl set 8 virtual-machines 40");
@@ -22,56 +32,95 @@ protected:
     }
     std::string getLastPayload() const { return agent.receivedRequests().back().substr(HEADER_SIZE); }
 
+    // Returns what the requests for the list of virtual machines contain, for example "6 from 34, paged": the capacity
+    // of the list, and the index of the first entry that is requested.
+    std::vector<std::string> describeListRequests() const
+    {
+        constexpr size_t CAPACITY_OFFSET = HEADER_SIZE + 16, INDEX_OFFSET = HEADER_SIZE + 540;
+        std::vector<std::string> texts;
+        for (const std::string& request : agent.receivedRequests()) {
+            const auto capacity = loadBe<uint32_t>(&request.at(CAPACITY_OFFSET));
+            const auto firstIndex = loadBe<uint32_t>(&request.at(INDEX_OFFSET));
+            const bool isPaged = capacity > PAGED;
+            texts.push_back(std::to_string(isPaged ? capacity - PAGED : capacity) + " from " +
+                            std::to_string(firstIndex) + (isPaged ? ", paged" : ""));
+        }
+        return texts;
+    }
+
     const sim::TestAgent& agent = startedOnce();
     const HBA_NAME host = agent.host();
 };
 using RemoteVports = OtherHost;
 using VirtualMachines = OtherHost;
 
-// Returns an order for the agent: its next reply is a page with `entries` names of virtual machines, each of which
-// fills its field. `count` is the count that the reply contains, in hexadecimal. `end` is appended, and can contain the
-// index of the first entry.
-std::string formatPageOrder(const std::string& count, size_t entries, const std::string& end = "")
+// A reply with a list of virtual machines.
+struct ListReply {
+    std::optional<uint32_t> count;            // as the reply says
+    size_t entries = 0;                       // the real number of entries
+    std::optional<uint32_t> firstIndex = {};  // only in a page
+};
+// Returns the order to send this reply. The identifier of each virtual machine fills its field.
+std::string formatListOrder(const ListReply& reply)
 {
-    return formatAcceptOrder("203", "00000000 00000000" + count + std::string(entries * 1024, '7') + end);
+    constexpr size_t ENTRY_SIZE = 512;
+    const auto format = [](std::optional<uint32_t> number) {
+        uint8_t bytes[4];
+        storeBe(bytes, number.value_or(0));
+        return number ? hexText(bytes, sizeof bytes) : "";
+    };
+    const std::string mark = "00000000", unused = "00000000";
+    return formatAcceptOrder(opcodes::VIRTUAL_MACHINES, mark + unused + format(reply.count) +
+                                                            formatHex(std::string(reply.entries * ENTRY_SIZE, 'w')) +
+                                                            format(reply.firstIndex));
 }
 
 }  // namespace
 
 TEST_F(RemoteVports, CanBeCreatedReadAndRemoved)
 {
-    // Create a virtual port. Its name is too long, and is cut.
-    RM_VPORT_ATTRIBUTES made = virtualPortAttributes(1), read{.version = RM_VPORT_VERSION};
-    made.fcId = 0x01020304;
-    made.driverValue = made.driverValue2 = 0x1122334455667788;
-    ASSERT_EQ(RM_VPCreate(host, FC_PORT, &made, std::string(300, 'n').c_str()), RM_STATUS_OK);
-    const std::string sent = getLastPayload();
-    EXPECT_EQ(sent.size(), 468u);
-    EXPECT_EQ(sent.substr(24 + 280, 28), parseHex("01020304 00000000 1122334455667788 00000000 8877665544332211"));
-    EXPECT_EQ(std::string(made.name), std::string(99, 'n'));
+    // Create a virtual port. Its name is too long, and is cut after 99 characters.
+    RM_VPORT_ATTRIBUTES created = virtualPortAttributes(1);
+    created.fcId = 0x01020304;
+    created.driverValue = created.driverValue2 = 0x1122334455667788;
+    ASSERT_EQ(RM_VPCreate(host, FC_PORT, &created, std::string(300, 'n').c_str()), RM_STATUS_OK);
+    EXPECT_EQ(std::string(created.name), std::string(99, 'n'));
 
-    // Read its attributes.
+    // The request contains the record from byte 24 on, and then the name.
+    constexpr size_t RECORD_OFFSET = 24, FIRST_NUMBER = RECORD_OFFSET + offsetof(RM_VPORT_ATTRIBUTES, fcId);
+    const std::string payload = getLastPayload();
+    EXPECT_EQ(payload.size(), RECORD_OFFSET + sizeof(RM_VPORT_ATTRIBUTES) + RM_VPORT_NAME_SIZE);
+    EXPECT_EQ(formatHex(payload.substr(FIRST_NUMBER, 28)),
+              "01020304"            // fcId, big-endian
+              "00000000"            // state, flags, and two bytes of the driver
+              "1122334455667788"    // driverValue, big-endian
+              "00000000"            // reserved
+              "8877665544332211");  // driverValue2, little-endian
+
+    // Read its attributes. The simulated driver fills each field with different bytes.
+    RM_VPORT_ATTRIBUTES read{.version = RM_VPORT_VERSION};
     ASSERT_EQ(RM_VPGetAttributes(host, FC_PORT, virtualWwpn(1), &read), RM_STATUS_OK);
     EXPECT_EQ(read.wwnn, virtualPortAttributes(1).wwnn);
     EXPECT_EQ(read.fcId, 0x14151617u);
     EXPECT_EQ(read.flags, 0x19);
     EXPECT_EQ(uint64_t(read.driverValue), 0x1B1C1D1E1F202122u);
     EXPECT_EQ(uint64_t(read.driverValue2), 0x232425262728292Au);
-    EXPECT_EQ(read.readiness, 0xFFu);
-    EXPECT_EQ(RM_VPCreate(host, FC_PORT, &made, ""), RM_STATUS_ERROR_VPORT_EXISTS);
+    EXPECT_EQ(read.readiness, ALL_READY);
+    EXPECT_EQ(RM_VPCreate(host, FC_PORT, &created, ""), RM_STATUS_ERROR_VPORT_EXISTS);
 
     // Create a virtual port with generated names.
     HBA_NAME wwpn{}, wwnn{};
     ASSERT_EQ(RM_VPAutoGenGetNext(host, FC_PORT, &wwpn, &wwnn), RM_STATUS_OK);
-    ASSERT_EQ(RM_VPAutoGenCreate(host, FC_PORT, &made, "generated"), RM_STATUS_OK);
-    EXPECT_EQ(made.wwnn, wwnn);
+    ASSERT_EQ(RM_VPAutoGenCreate(host, FC_PORT, &created, "generated"), RM_STATUS_OK);
+    EXPECT_EQ(created.wwnn, wwnn);
     EXPECT_EQ(listVirtualPorts(host, FC_PORT), (std::vector{virtualWwpn(1), wwpn}));
 
+    // The port is ready for more virtual ports.
     uint32_t readiness = 0;
-    int32_t supported = 0;
-    EXPECT_EQ(RM_VPReadyStatus(host, FC_PORT, &readiness, &supported), RM_STATUS_OK);
-    EXPECT_EQ(readiness, 0xFFu);
-    EXPECT_EQ(supported, 1);
+    int32_t isSupported = 0;
+    EXPECT_EQ(RM_VPReadyStatus(host, FC_PORT, &readiness, &isSupported), RM_STATUS_OK);
+    EXPECT_EQ(readiness, ALL_READY);
+    EXPECT_EQ(isSupported, 1);
 
     // Remove both.
     EXPECT_EQ(RM_VPDelete(host, FC_PORT, wwpn), RM_STATUS_OK);
@@ -81,35 +130,47 @@ TEST_F(RemoteVports, CanBeCreatedReadAndRemoved)
 
 TEST_F(RemoteVports, FailIfReplyIsRefusalOrTooShort)
 {
-    const std::string REMOVE = "1d6";
     RM_VPORT_ATTRIBUTES record = virtualPortAttributes(7);
     uint32_t readiness;
-    int32_t supported;
-    // The opcode of each request, and the function that sends it
-    const std::pair<std::string, std::function<RM_STATUS(HBA_NAME)>> calls[] = {
-        {"1d5", [&](HBA_NAME port) { return RM_VPCreate(host, port, &record, ""); }},
-        {"1dc", [&](HBA_NAME port) { return RM_VPAutoGenCreate(host, port, &record, ""); }},
-        {"1dd", [&](HBA_NAME port) { return RM_VPGetAttributes(host, port, virtualWwpn(7), &record); }},
-        {"1db", [&](HBA_NAME port) { return RM_VPAutoGenGetNext(host, port, &record.wwpn, &record.wwnn); }},
-        {"1de", [&](HBA_NAME port) { return RM_VPReadyStatus(host, port, &readiness, &supported); }},
-        {REMOVE, [&](HBA_NAME port) { return RM_VPDelete(host, port, virtualWwpn(7)); }},
+    int32_t isSupported;
+    const struct {
+        const char* title;
+        std::string opcode;
+        std::function<RM_STATUS(HBA_NAME port)> call;
+        bool needsData = true;  // whether the reply must contain data
+    } requests[] = {
+        {"create", opcodes::CREATE_VIRTUAL_PORT, [&](HBA_NAME port) { return RM_VPCreate(host, port, &record, ""); }},
+        {"create with generated names", opcodes::CREATE_GENERATED_VIRTUAL_PORT,
+         [&](HBA_NAME port) { return RM_VPAutoGenCreate(host, port, &record, ""); }},
+        {"read attributes", opcodes::VIRTUAL_PORT_ATTRIBUTES,
+         [&](HBA_NAME port) { return RM_VPGetAttributes(host, port, virtualWwpn(7), &record); }},
+        {"read the next names", opcodes::NEXT_VIRTUAL_PORT_NAMES,
+         [&](HBA_NAME port) { return RM_VPAutoGenGetNext(host, port, &record.wwpn, &record.wwnn); }},
+        {"read readiness", opcodes::VIRTUAL_PORT_READINESS,
+         [&](HBA_NAME port) { return RM_VPReadyStatus(host, port, &readiness, &isSupported); }},
+        {"remove", opcodes::REMOVE_VIRTUAL_PORT, [&](HBA_NAME port) { return RM_VPDelete(host, port, virtualWwpn(7)); },
+         false},
     };
-    for (const auto& [opcode, call] : calls) {
-        SCOPED_TRACE(opcode);
-        EXPECT_EQ(call(PORT), RM_STATUS_ERROR_INVALID_HANDLE);
-        agent.sendOrder("refuse " + opcode + " 1 0 0");
-        EXPECT_EQ(call(FC_PORT), RM_STATUS_ERROR_NOT_SUPPORTED);
-        agent.sendOrder("refuse " + opcode + " ff 0 0");
-        EXPECT_EQ(call(FC_PORT), RM_STATUS_ERROR);
-        agent.sendOrder("normal");
-        agent.sendOrder(formatAcceptOrder(opcode, "00000000 00000000 77777777 77"));
-        // The reply is too short, except for the request that needs no data in its reply.
-        EXPECT_EQ(call(FC_PORT), opcode == REMOVE ? RM_STATUS_OK : RM_STATUS_ERROR_BAD_DATA);
+    for (const auto& request : requests) {
+        SCOPED_TRACE(request.title);
+        const HBA_NAME unknownPort = PORT;
+        EXPECT_EQ(request.call(unknownPort), RM_STATUS_ERROR_INVALID_HANDLE);
+
+        // The agent does not support the command (reason 1), or refuses it with the vendor-specific status 0.
+        agent.sendOrder("refuse " + request.opcode + " 1 0 0");
+        EXPECT_EQ(request.call(FC_PORT), RM_STATUS_ERROR_NOT_SUPPORTED);
+        agent.refuse(request.opcode, 0);
+        EXPECT_EQ(request.call(FC_PORT), RM_STATUS_ERROR);
+
+        // The reply is too short. This does not matter if the request needs no data.
+        agent.replyNormally();
+        agent.sendOrder(formatAcceptOrder(request.opcode, "00000000 00000000 77777777 77"));
+        EXPECT_EQ(request.call(FC_PORT), request.needsData ? RM_STATUS_ERROR_BAD_DATA : RM_STATUS_OK);
         EXPECT_EQ(record.wwpn, virtualWwpn(7)) << "a failure must not change the record";
     }
 
     // Null pointers are refused without a request.
-    agent.sendOrder("normal");
+    agent.replyNormally();
     EXPECT_EQ(RM_VPCreate(host, FC_PORT, &record, nullptr), RM_STATUS_ERROR_NULL_BUFFER);
     EXPECT_EQ(RM_VPAutoGenCreate(host, FC_PORT, nullptr, ""), RM_STATUS_ERROR_NULL_BUFFER);
     EXPECT_EQ(RM_VPGetAttributes(host, FC_PORT, PORT, nullptr), RM_STATUS_ERROR_NULL_BUFFER);
@@ -118,100 +179,162 @@ TEST_F(RemoteVports, FailIfReplyIsRefusalOrTooShort)
     EXPECT_TRUE(agent.receivedRequests().empty());
 }
 
+// One reply can contain 17 virtual machines. If the list of the caller is longer, the library requests several pages.
 TEST_F(VirtualMachines, AreListedInPages)
 {
     const struct {
         uint32_t capacity;
         RM_STATUS expectedStatus;
-        std::vector<std::string> expectedRequests;  // the count and the first index in each request
+        std::vector<std::string> expectedRequests;
     } rows[] = {
-        {0, RM_STATUS_ERROR_MORE_DATA, {"0000000000000000"}},
-        {1, RM_STATUS_ERROR_MORE_DATA, {"0000000100000000"}},
-        {17, RM_STATUS_ERROR_MORE_DATA, {"0000001100000000"}},
-        {18, RM_STATUS_ERROR_MORE_DATA, {"0001001100000000"}},
-        {40, RM_STATUS_OK, {"0001002700000000", "0001001600000011", "0001000500000022"}},
-        {50, RM_STATUS_OK, {"0001003100000000", "0001002000000011", "0001000f00000022", "0001000900000028"}},
+        {0, RM_STATUS_ERROR_MORE_DATA, {"0 from 0"}},
+        {1, RM_STATUS_ERROR_MORE_DATA, {"1 from 0"}},
+        {PAGE_SIZE, RM_STATUS_ERROR_MORE_DATA, {"17 from 0"}},
+        {PAGE_SIZE + 1, RM_STATUS_ERROR_MORE_DATA, {"18 from 0, paged"}},
+        {MACHINE_COUNT, RM_STATUS_OK, {"40 from 0, paged", "23 from 17, paged", "6 from 34, paged"}},
+        // The list is not full after all virtual machines have been sent. So the library asks for more.
+        {MACHINE_COUNT + 10,
+         RM_STATUS_OK,
+         {"50 from 0, paged", "33 from 17, paged", "16 from 34, paged", "10 from 40, paged"}},
     };
     for (const auto& row : rows) {
-        SCOPED_TRACE(row.capacity);
-        agent.sendOrder("forget");
+        SCOPED_TRACE(testing::Message() << "capacity " << row.capacity);
+        agent.sendOrder("forget");  // clears the list of received requests
         ListBuffer<RM_VM_LIST> list(row.capacity);
         EXPECT_EQ(RM_ListVM(host, FC_PORT, list.get()), row.expectedStatus);
         ASSERT_EQ(list->count, MACHINE_COUNT);
-        for (uint32_t i = 0; row.expectedStatus == RM_STATUS_OK && i < list->count; ++i)
-            EXPECT_EQ(list->entries[i].text, L"vm" + std::to_wstring(i));
-        constexpr size_t COUNT_OFFSET = HEADER_SIZE + 16, INDEX_OFFSET = HEADER_SIZE + 540;
-        std::vector<std::string> requests;
-        for (const std::string& request : agent.receivedRequests())
-            requests.push_back(formatHex(request.substr(COUNT_OFFSET, 4) + request.substr(INDEX_OFFSET, 4)));
-        EXPECT_EQ(requests, row.expectedRequests);
+        if (row.expectedStatus == RM_STATUS_OK) {
+            for (uint32_t i = 0; i < list->count; ++i)
+                EXPECT_EQ(list->entries[i].text, L"vm" + std::to_wstring(i));
+        }
+        EXPECT_EQ(describeListRequests(), row.expectedRequests);
     }
 }
 
 TEST_F(VirtualMachines, AreListedOnlyWithinCapacity)
 {
     const struct {
-        const char* reply;  // what the reply of the agent contains
+        const char* title;  // what the reply of the agent contains
         std::string order;
         uint32_t capacity;
         RM_STATUS expectedStatus;
         uint32_t expectedCount;
     } rows[] = {
-        {"one entry, for an empty list", formatPageOrder("00000001", 1), 0, RM_STATUS_ERROR_MORE_DATA, 1},
-        {"no entries", formatPageOrder("00000000", 0), 0, RM_STATUS_OK, 0},
-        {"fewer entries than its count", formatPageOrder("00000002", 1), 2, RM_STATUS_ERROR_BAD_DATA, 2},
-        {"no count", formatPageOrder("", 0), 2, RM_STATUS_ERROR_BAD_DATA, 2},
-        {"all entries instead of a page", formatPageOrder("00000002", 2), 20, RM_STATUS_OK, 2},
-        {"a second page that exceeds the capacity", formatPageOrder("00010010", 17), 20, RM_STATUS_ERROR_MORE_DATA, 34},
-        {"a page with fewer entries than its count", formatPageOrder("00010010", 16), 20, RM_STATUS_ERROR_BAD_DATA, 0},
-        {"a very large count", formatPageOrder("ffffffff", 17), 20, RM_STATUS_ERROR_MORE_DATA, 0xFFFF0000},
-        {"an entry after the end of the list", formatPageOrder("00010000", 1, "00000014"), 20, RM_STATUS_ERROR, 0},
-        {"an entry after a gap", formatPageOrder("00010000", 1, "00000005"), 20, RM_STATUS_ERROR_BAD_DATA, 0},
-        {"the first entry again and again", formatPageOrder("00010000", 1, "00000000"), 20, RM_STATUS_OK, 1},
-        {"a refusal without the necessary capacity", "refuse 203 16 0 0", 1, RM_STATUS_ERROR_BAD_DATA, 1},
+        {.title = "one entry, for an empty list",
+         .order = formatListOrder({.count = 1, .entries = 1}),
+         .capacity = 0,
+         .expectedStatus = RM_STATUS_ERROR_MORE_DATA,
+         .expectedCount = 1},
+        {.title = "no entries",
+         .order = formatListOrder({.count = 0}),
+         .capacity = 0,
+         .expectedStatus = RM_STATUS_OK,
+         .expectedCount = 0},
+        {.title = "fewer entries than its count",
+         .order = formatListOrder({.count = 2, .entries = 1}),
+         .capacity = 2,
+         .expectedStatus = RM_STATUS_ERROR_BAD_DATA,
+         .expectedCount = 2},
+        {.title = "no count",
+         .order = formatListOrder({}),
+         .capacity = 2,
+         .expectedStatus = RM_STATUS_ERROR_BAD_DATA,
+         .expectedCount = 2},
+        {.title = "all entries instead of a page",
+         .order = formatListOrder({.count = 2, .entries = 2}),
+         .capacity = 20,
+         .expectedStatus = RM_STATUS_OK,
+         .expectedCount = 2},
+        {.title = "a page that fits; the same page again exceeds the capacity",
+         .order = formatListOrder({.count = PAGE_SIZE + PAGED, .entries = PAGE_SIZE}),
+         .capacity = 20,
+         .expectedStatus = RM_STATUS_ERROR_MORE_DATA,
+         .expectedCount = 2 * PAGE_SIZE},
+        {.title = "a page with fewer entries than its count",
+         .order = formatListOrder({.count = PAGE_SIZE + PAGED, .entries = PAGE_SIZE - 1}),
+         .capacity = 20,
+         .expectedStatus = RM_STATUS_ERROR_BAD_DATA,
+         .expectedCount = 0},
+        {.title = "a very large count",
+         .order = formatListOrder({.count = UINT32_MAX, .entries = PAGE_SIZE}),
+         .capacity = 20,
+         .expectedStatus = RM_STATUS_ERROR_MORE_DATA,
+         .expectedCount = UINT32_MAX - PAGED},
+        {.title = "an entry after the end of the list",
+         .order = formatListOrder({.count = 1 + PAGED, .entries = 1, .firstIndex = 20}),
+         .capacity = 20,
+         .expectedStatus = RM_STATUS_ERROR,
+         .expectedCount = 0},
+        {.title = "an entry after a gap",
+         .order = formatListOrder({.count = 1 + PAGED, .entries = 1, .firstIndex = 5}),
+         .capacity = 20,
+         .expectedStatus = RM_STATUS_ERROR_BAD_DATA,
+         .expectedCount = 0},
+        {.title = "the first entry again and again",
+         .order = formatListOrder({.count = 1 + PAGED, .entries = 1, .firstIndex = 0}),
+         .capacity = 20,
+         .expectedStatus = RM_STATUS_OK,
+         .expectedCount = 1},
+        {.title = "a refusal because the list is too small (reason 16), but without the necessary capacity",
+         .order = std::string("refuse ") + opcodes::VIRTUAL_MACHINES + " 16 0 0",
+         .capacity = 1,
+         .expectedStatus = RM_STATUS_ERROR_BAD_DATA,
+         .expectedCount = 1},
     };
     for (const auto& row : rows) {
-        SCOPED_TRACE(row.reply);
-        agent.sendOrder("normal");
+        SCOPED_TRACE(row.title);
+        agent.replyNormally();
         agent.sendOrder(row.order);
         ListBuffer<RM_VM_LIST> list(row.capacity);
         EXPECT_EQ(RM_ListVM(host, FC_PORT, list.get()), row.expectedStatus);
         ASSERT_EQ(list->count, row.expectedCount);
-        for (uint32_t i = 0; row.expectedStatus == RM_STATUS_OK && i < list->count; ++i)
-            EXPECT_EQ(wcslen(list->entries[i].text), 127u);
+
+        // The texts in the reply have no terminating zero. It must have been added.
+        if (row.expectedStatus == RM_STATUS_OK) {
+            for (uint32_t i = 0; i < list->count; ++i)
+                EXPECT_EQ(wcslen(list->entries[i].text), 127u);
+        }
     }
 }
 
 TEST_F(VirtualMachines, ReportTheirDetailsAndPorts)
 {
-    // The hypervisor
+    // The description of the hypervisor consists of texts and a number.
     RM_VM_HOST_INFO hypervisor;
     ASSERT_EQ(RM_VMGetHostInfo(host, FC_PORT, &hypervisor), RM_STATUS_OK);
     EXPECT_STREQ(hypervisor.texts[2], L"7.0");
     EXPECT_EQ(hypervisor.number, MACHINE_COUNT);
 
-    // One virtual machine. An identifier can have 127 characters.
+    // The description of one virtual machine
     RM_VM_INFO info;
     ASSERT_EQ(RM_GetVMInfo(host, FC_PORT, L"vm2", &info), RM_STATUS_OK);
-    EXPECT_EQ((std::vector{info.number, info.host.number, info.memory, info.state}),
-              (std::vector{102u, MACHINE_COUNT, 3072u, 5u}));
+    constexpr uint32_t RUNNING = 5;
+    EXPECT_EQ(info.number, 102u);
+    EXPECT_EQ(info.host.number, MACHINE_COUNT);
+    EXPECT_EQ(info.memory, 3072u);
+    EXPECT_EQ(info.state, RUNNING);
     EXPECT_STREQ(info.name, L"vm2");
     EXPECT_STREQ(info.guestOs, L"Guest");
+
+    // An identifier can have 127 characters.
     EXPECT_EQ(RM_GetVMInfo(host, FC_PORT, std::wstring(127, 'x').c_str(), &info), RM_STATUS_ERROR_NOT_FOUND);
     EXPECT_EQ(RM_GetVMInfo(host, FC_PORT, std::wstring(128, 'x').c_str(), &info), RM_STATUS_ERROR_INVALID_ARG);
 
-    // The ports of a virtual machine, and the virtual machine of each port
+    // The virtual machine has three virtual ports. Each of them reports this virtual machine as its owner.
     for (const uint32_t capacity : {0, 2, 5}) {
+        SCOPED_TRACE(testing::Message() << "capacity " << capacity);
         ListBuffer<RM_VPORT_LIST> ports(capacity);
         ASSERT_EQ(RM_GetVPortFromVM(host, FC_PORT, "vm2", ports.get()), RM_STATUS_OK);
         ASSERT_EQ(ports->count, std::min(capacity, 3u));
         for (uint32_t i = 0; i < ports->count; ++i) {
-            const RM_VPORT_KEY key{{FC_PORT, ports->entries[i].wwpn}};
+            const RM_VPORT_KEY key{.names = {FC_PORT, ports->entries[i].wwpn}};
             RM_VM_NAME owner;
             ASSERT_EQ(RM_GetVMFromVPort(host, FC_PORT, &key, &owner), RM_STATUS_OK);
             EXPECT_STREQ(owner.name, "vm2");
         }
     }
+
+    // The name of a virtual machine can have 539 bytes.
     ListBuffer<RM_VPORT_LIST> ports(1);
     EXPECT_EQ(RM_GetVPortFromVM(host, FC_PORT, std::string(539, 'x').c_str(), ports.get()), RM_STATUS_ERROR_NOT_FOUND);
     EXPECT_EQ(RM_GetVPortFromVM(host, FC_PORT, std::string(540, 'x').c_str(), ports.get()),
@@ -219,11 +342,20 @@ TEST_F(VirtualMachines, ReportTheirDetailsAndPorts)
     EXPECT_EQ(RM_GetVPortFromVM(host, FC_PORT, nullptr, ports.get()), RM_STATUS_ERROR_NULL_BUFFER);
     EXPECT_EQ(RM_GetVMFromVPort(host, FC_PORT, nullptr, nullptr), RM_STATUS_ERROR_NULL_BUFFER);
 
-    // Texts without an end, a reply that is too short, and a local port
-    agent.sendOrder(formatAcceptOrder("204", std::string(2 * (8 + 1296), '7')));
+    // The texts in the reply have no terminating zero. It must be added.
+    constexpr size_t RECORD_OFFSET = 8;
+    const std::string payload(RECORD_OFFSET + sizeof(RM_VM_INFO), 'w');
+    agent.sendOrder(formatAcceptOrder(opcodes::VIRTUAL_MACHINE, formatHex(payload)));
     ASSERT_EQ(RM_GetVMInfo(host, FC_PORT, L"vm2", &info), RM_STATUS_OK);
-    EXPECT_EQ(wcslen(info.host.texts[0]) + wcslen(info.name) + wcslen(info.guestOs), 3 * 63u);
-    agent.sendOrder("length 883");
+    EXPECT_EQ(wcslen(info.host.texts[0]), 63u);
+    EXPECT_EQ(wcslen(info.name), 63u);
+    EXPECT_EQ(wcslen(info.guestOs), 63u);
+
+    // The reply is one byte too short.
+    constexpr size_t REPLY_SIZE = HEADER_SIZE + RECORD_OFFSET + sizeof(RM_VM_HOST_INFO);
+    agent.sendOrder("length " + std::to_string(REPLY_SIZE - 1));
     EXPECT_EQ(RM_VMGetHostInfo(host, FC_PORT, &hypervisor), RM_STATUS_ERROR_BAD_DATA);
+
+    // Ports of this host are not supported.
     EXPECT_EQ(LRM_ListVM(FC_PORT, ListBuffer<RM_VM_LIST>(1).get()), RM_STATUS_ERROR_NOT_SUPPORTED);
 }

@@ -34,9 +34,11 @@ private:
     std::vector<uint8_t> m_bytes;
 };
 
+// Returns the WWPNs of all virtual ports.
 inline std::vector<HBA_NAME> listVirtualPorts(HBA_NAME host, HBA_NAME port)
 {
-    ListBuffer<RM_VPORT_LIST> list(64);
+    constexpr uint32_t CAPACITY = 64;  // more than any test needs
+    ListBuffer<RM_VPORT_LIST> list(CAPACITY);
     std::vector<HBA_NAME> names;
     if (RM_VPList(host, port, list.get()) == RM_STATUS_OK)
         for (uint32_t i = 0; i < list->count; ++i)

@@ -17,15 +17,20 @@ using Names = std::vector<HBA_NAME>;
 
 namespace {
 
+constexpr uint32_t ALL_CALLS = 0;     // for sim::Fault::times
+constexpr int ANY_BOARD = -1;         // for sim::callCount()
+constexpr uint32_t ALL_READY = 0xFF;  // all bits of RM_VportReadiness
+
 class VirtualPorts : public StartedAdapterTest {
 protected:
+    // Creates a virtual port whose names end with this byte.
     RM_STATUS create(uint8_t last)
     {
         record = virtualPortAttributes(last);
         return RM_VPCreate(LOCAL_HOST, name, &record, "guest");
     }
 
-    sim::Port& adapter = port(0xF400);
+    sim::Port& adapter = port(ZEVUDE);
     const HBA_NAME name = wwpnOf(adapter);
     RM_VPORT_ATTRIBUTES record{};
 };
@@ -34,6 +39,7 @@ protected:
 // and write the region with the counter in different ways.
 class GeneratedNames : public StartedAdapterTest, public testing::WithParamInterface<uint16_t> {
 protected:
+    // Creates a virtual port with generated names.
     RM_STATUS create(const char* text = "guest")
     {
         record = {.version = RM_VPORT_VERSION};
@@ -46,11 +52,13 @@ protected:
         wwpn.wwn[1] = index;
         return wwpn;
     }
-    // Returns the number of the next generated WWPN, or -1 if there is none.
+    // Returns the number of the next generated WWPN, or NO_MORE_NAMES.
+    static constexpr int NO_MORE_NAMES = -1;
     int readNextIndex() const
     {
         HBA_NAME wwpn{}, wwnn{};
-        return RM_VPAutoGenGetNext(LOCAL_HOST, name, &wwpn, &wwnn) ? -1 : wwpn.wwn[1];
+        const RM_STATUS status = RM_VPAutoGenGetNext(LOCAL_HOST, name, &wwpn, &wwnn);
+        return status == RM_STATUS_OK ? wwpn.wwn[1] : NO_MORE_NAMES;
     }
     // Creates a virtual port that already has the generated WWPN with this number.
     void useGeneratedWwpn(uint8_t index)
@@ -63,8 +71,7 @@ protected:
     const HBA_NAME name = wwpnOf(adapter);
     RM_VPORT_ATTRIBUTES record{};
 };
-// 0xF100 is an SLI-3 adapter, and 0xF400 an SLI-4 adapter.
-INSTANTIATE_TEST_SUITE_P(ByLevel, GeneratedNames, testing::Values(0xF100, 0xF400));
+INSTANTIATE_TEST_SUITE_P(ByLevel, GeneratedNames, testing::Values(PELLIX, ZEVUDE));
 
 }  // namespace
 
@@ -73,12 +80,13 @@ TEST_F(VirtualPorts, CanBeCreatedListedReadAndRemoved)
     // Create two virtual ports.
     ASSERT_EQ(create(1), RM_STATUS_OK);
     EXPECT_STREQ(record.name, "guest");
-    EXPECT_EQ(record.readiness, 0xFFu);
+    EXPECT_EQ(record.readiness, ALL_READY);
     ASSERT_EQ(create(2), RM_STATUS_OK);
     EXPECT_EQ(create(2), RM_STATUS_ERROR_VPORT_EXISTS);
 
-    // List them, also with a list that is too small.
+    // List them, also with a list that is too small. The simulated driver numbers its addresses from 0x2B2C2D00.
     for (const uint32_t capacity : {0, 1, 2, 3}) {
+        SCOPED_TRACE(testing::Message() << "capacity " << capacity);
         ListBuffer<RM_VPORT_LIST> list(capacity);
         EXPECT_EQ(RM_VPList(LOCAL_HOST, name, list.get()), capacity < 2 ? RM_STATUS_ERROR_MORE_DATA : RM_STATUS_OK);
         EXPECT_EQ(list->count, 2u);
@@ -88,16 +96,25 @@ TEST_F(VirtualPorts, CanBeCreatedListedReadAndRemoved)
         }
     }
 
-    // Read the attributes. Each byte of the simulated driver's record has a different value, so this shows where it is
-    // copied to.
+    // Read the attributes. Each byte of the simulated driver's record has a different value. So the test fails if two
+    // fields are confused.
     record = {.version = 1};
     ASSERT_EQ(RM_VPGetAttributes(LOCAL_HOST, name, virtualWwpn(1), &record), RM_STATUS_OK);
-    const auto* bytes = reinterpret_cast<const char*>(&record);
-    EXPECT_EQ(std::string(bytes, 6), std::string("\x03\x11\x12\x13\x28\0", 6));
-    EXPECT_EQ(std::string(bytes + 276, 36),
-              std::string("\0\0\0\0\x17\x16\x15\x14\x01\x18\x19\x1A\x22\x21\x20\x1F\x1E\x1D\x1C\x1B"
-                          "\0\0\0\0\x2A\x29\x28\x27\x26\x25\x24\x23\xFF\0\0\0",
-                          36));
+    EXPECT_EQ(record.version, 3);
+    EXPECT_EQ(record.wwpn, virtualWwpn(1));
+    EXPECT_EQ(record.fcId, 0x14151617u);
+    EXPECT_EQ(record.state, 1);
+    EXPECT_EQ(record.driverBytes[0], 0x11);
+    EXPECT_EQ(record.driverBytes[1], 0x12);
+    EXPECT_EQ(record.driverBytes[2], 0x13);
+    EXPECT_EQ(record.driverByte, 0x18);
+    EXPECT_EQ(record.flags, 0x19);
+    EXPECT_EQ(record.driverByte2, 0x1A);
+    EXPECT_EQ(uint64_t(record.driverValue), 0x1B1C1D1E1F202122u);
+    EXPECT_EQ(uint64_t(record.driverValue2), 0x232425262728292Au);
+    EXPECT_EQ(record.readiness, ALL_READY);
+    EXPECT_EQ(record.reserved1, 0u);
+    EXPECT_EQ(record.reserved2, 0u);
 
     // Remove the first port.
     EXPECT_EQ(RM_VPDelete(LOCAL_HOST, name, virtualWwpn(1)), RM_STATUS_OK);
@@ -108,30 +125,37 @@ TEST_F(VirtualPorts, CanBeCreatedListedReadAndRemoved)
 
 TEST_F(VirtualPorts, ListTargetsWithoutAddressesOfFabric)
 {
-    // A list that is too small. The necessary capacity includes the two addresses of the fabric.
+    // The port finds two targets with two LUNs each, and two addresses of the fabric. The driver does not mark the
+    // addresses of the fabric.
     ASSERT_EQ(create(1), RM_STATUS_OK);
-    const sim::Target second = sim::targets(adapter)[1];
+    const sim::Target secondTarget = sim::targets(adapter)[1];
     adapter.changeSetting("fabric-address-flags", "0");
-    ListBuffer<RM_VPORT_TARGET_LIST> tooSmall(3), all(6), withoutFlagged(6);
+
+    // A list for three entries is too small. The necessary capacity includes the addresses of the fabric.
+    ListBuffer<RM_VPORT_TARGET_LIST> tooSmall(3);
     EXPECT_EQ(RM_VPListTargets(LOCAL_HOST, name, virtualWwpn(1), tooSmall.get()), RM_STATUS_ERROR_MORE_DATA);
     EXPECT_EQ(tooSmall->count, 6u);
-    EXPECT_EQ(tooSmall->entries[2].FcId, second.fcId);
+    EXPECT_EQ(tooSmall->entries[2].FcId, secondTarget.fcId);
 
-    // A list that is large enough does not contain the two addresses of the fabric.
+    // A list that is large enough contains the four LUNs, and no address of the fabric.
+    ListBuffer<RM_VPORT_TARGET_LIST> all(6);
     ASSERT_EQ(RM_VPListTargets(LOCAL_HOST, name, virtualWwpn(1), all.get()), RM_STATUS_OK);
     ASSERT_EQ(all->count, 4u);
     const RM_FcpScsiEntry& last = all->entries[3];
-    EXPECT_EQ(last.PortWWN, loadLe<HBA_NAME>(second.wwpn));
-    EXPECT_EQ(last.NodeWWN, loadLe<HBA_NAME>(second.wwnn));
-    EXPECT_EQ(last.ScsiTargetNumber, uint32_t(second.scsiId));
-    EXPECT_EQ(last.FcpLun, 0x0100u);
-    EXPECT_EQ(std::string(last.OSDeviceName, 5), "/dev/");
+    EXPECT_EQ(last.PortWWN, loadLe<HBA_NAME>(secondTarget.wwpn));
+    EXPECT_EQ(last.NodeWWN, loadLe<HBA_NAME>(secondTarget.wwnn));
+    EXPECT_EQ(last.ScsiTargetNumber, uint32_t(secondTarget.scsiId));
+    EXPECT_EQ(last.FcpLun, 0x0100u) << "LUN 1 in the format of SCSI, read as a little-endian number";
+    EXPECT_TRUE(std::string(last.OSDeviceName).starts_with("/dev/")) << last.OSDeviceName;
 
-    // The driver has a flag for ports that are no targets.
-    adapter.changeSetting("flagged-address", std::to_string(second.fcId));
+    // The driver marks the second target as no target. So the list contains only the LUNs of the first one.
+    adapter.changeSetting("flagged-address", std::to_string(secondTarget.fcId));
+    ListBuffer<RM_VPORT_TARGET_LIST> withoutFlagged(6);
     ASSERT_EQ(RM_VPListTargets(LOCAL_HOST, name, virtualWwpn(1), withoutFlagged.get()), RM_STATUS_OK);
     EXPECT_EQ(withoutFlagged->count, 2u);
-    EXPECT_EQ(RM_VPListTargets(LOCAL_HOST, name, virtualWwpn(9), all.get()), RM_STATUS_ERROR_VIRTUAL_WWPN);
+
+    const HBA_NAME unknownVirtualPort = virtualWwpn(9);
+    EXPECT_EQ(RM_VPListTargets(LOCAL_HOST, name, unknownVirtualPort, all.get()), RM_STATUS_ERROR_VIRTUAL_WWPN);
 }
 
 // The driver returns success, and a count that is larger than the capacity of the list.
@@ -139,7 +163,8 @@ TEST_F(VirtualPorts, ReportIncompleteListIfCountExceedsCapacity)
 {
     ASSERT_EQ(create(1), RM_STATUS_OK);
     ASSERT_EQ(create(2), RM_STATUS_OK);
-    sim::injectFault({.times = 0, .result = 0, .status = 1, .takesEffect = true});
+    // Each call takes effect, and then returns KDL_OK instead of its usual result. This needs a status that is not 0.
+    sim::injectFault({.times = ALL_CALLS, .result = KDL_OK, .status = 1, .takesEffect = true});
     ListBuffer<RM_VPORT_LIST> ports(1);
     ListBuffer<RM_VPORT_TARGET_LIST> targets(1);
     EXPECT_EQ(RM_VPList(LOCAL_HOST, name, ports.get()), RM_STATUS_ERROR_MORE_DATA);
@@ -148,83 +173,126 @@ TEST_F(VirtualPorts, ReportIncompleteListIfCountExceedsCapacity)
 
 TEST_F(VirtualPorts, ReportReasonIfTheyCannotBeCreated)
 {
-    // Each row has the bits of the requirements that are not met. The status must name the most important of them. Each
-    // row meets one requirement more than the row before.
-    const std::pair<uint32_t, RM_STATUS> rows[] = {
-        {0xFF, RM_STATUS_ERROR_HBA_WITHOUT_VPORTS},    {0xFB, RM_STATUS_ERROR_NPIV_DISABLED},
-        {0xFA, RM_STATUS_ERROR_SLI3_IN_USE},           {0xF8, RM_STATUS_ERROR_HBA_RESOURCES},
-        {0xF0, RM_STATUS_ERROR_VPORT_LINK_DOWN},       {0xE0, RM_STATUS_ERROR_NO_FABRIC},
-        {0xC0, RM_STATUS_ERROR_FABRIC_WITHOUT_VPORTS}, {0x80, RM_STATUS_ERROR_FABRIC_RESOURCES}};
-    for (const auto& [missing, expectedStatus] : rows) {
-        adapter.changeSetting("npiv-lacks", std::to_string(missing));
-        EXPECT_EQ(create(1), expectedStatus);
+    // In the first row, the port meets no requirement. In each following row, it also meets the requirement of the row
+    // before. The status must name the most important requirement that is not met.
+    const struct {
+        uint32_t mostImportantMissing;
+        RM_STATUS expectedStatus;
+    } rows[] = {
+        {VPORT_READY_SUPPORTED, RM_STATUS_ERROR_HBA_WITHOUT_VPORTS},
+        {VPORT_READY_ENABLED, RM_STATUS_ERROR_NPIV_DISABLED},
+        {VPORT_READY_SLI3, RM_STATUS_ERROR_SLI3_IN_USE},
+        {VPORT_READY_ADAPTER_RESOURCES, RM_STATUS_ERROR_HBA_RESOURCES},
+        {VPORT_READY_LINK_UP, RM_STATUS_ERROR_VPORT_LINK_DOWN},
+        {VPORT_READY_FABRIC, RM_STATUS_ERROR_NO_FABRIC},
+        {VPORT_READY_FABRIC_SUPPORTS, RM_STATUS_ERROR_FABRIC_WITHOUT_VPORTS},
+        {VPORT_READY_FABRIC_RESOURCES, RM_STATUS_ERROR_FABRIC_RESOURCES},
+    };
+    uint32_t met = 0;
+    for (const auto& row : rows) {
+        SCOPED_TRACE(testing::Message() << "met requirements: " << met);
+        adapter.changeSetting("npiv-lacks", std::to_string(ALL_READY & ~met));
+        EXPECT_EQ(create(1), row.expectedStatus);
         uint32_t readiness = 0;
-        int32_t supported = -1;
-        EXPECT_EQ(RM_VPReadyStatus(LOCAL_HOST, name, &readiness, &supported), RM_STATUS_OK);
-        EXPECT_EQ(readiness, 0xFF ^ missing);
-        EXPECT_EQ(supported, expectedStatus != RM_STATUS_ERROR_HBA_WITHOUT_VPORTS);
+        int32_t isSupported = -1;
+        EXPECT_EQ(RM_VPReadyStatus(LOCAL_HOST, name, &readiness, &isSupported), RM_STATUS_OK);
+        EXPECT_EQ(readiness, met);
+        EXPECT_EQ(isSupported, met & VPORT_READY_SUPPORTED ? 1 : 0);
+        met |= row.mostImportantMissing;
     }
 
     // All requirements are met, but the driver refuses.
     adapter.changeSetting("npiv-lacks", "0");
-    sim::injectFault({.call = "KDL_VPCreate", .result = 1});
+    sim::injectFault({.call = "KDL_VPCreate", .result = KDL_FAILED});
     EXPECT_EQ(create(1), RM_STATUS_ERROR);
 
     // A virtual port that another program has created cannot be removed.
     ASSERT_EQ(adapterctl("add-virtual-port " + std::to_string(adapter->board) + " 28:00:00:00:00:00:00:05"), 0);
     EXPECT_EQ(RM_VPDelete(LOCAL_HOST, name, virtualWwpn(5)), RM_STATUS_ERROR_FOREIGN_VPORT);
+
+    // The cable is unplugged.
     sim::setLink(adapter, sim::LinkState::Unplugged);
     EXPECT_EQ(RM_VPDelete(LOCAL_HOST, name, virtualWwpn(5)), RM_STATUS_ERROR_VPORT_LINK_DOWN);
 }
 
 TEST_F(VirtualPorts, SendNothingToDriverForInvalidArguments)
 {
+    // The record has an unknown version.
     for (const uint8_t unknownVersion : {0, RM_VPORT_VERSION + 1}) {
         record = {.version = unknownVersion};
         EXPECT_EQ(RM_VPCreate(LOCAL_HOST, name, &record, ""), RM_STATUS_ERROR_VPORT_VERSION);
         EXPECT_EQ(RM_VPGetAttributes(LOCAL_HOST, name, virtualWwpn(1), &record), RM_STATUS_ERROR_VPORT_VERSION);
     }
+
+    // A pointer is null.
     record = virtualPortAttributes(1);
     EXPECT_EQ(RM_VPCreate(LOCAL_HOST, name, &record, nullptr), RM_STATUS_ERROR_NULL_BUFFER);
     EXPECT_EQ(RM_VPAutoGenCreate(LOCAL_HOST, name, nullptr, ""), RM_STATUS_ERROR_NULL_BUFFER);
     EXPECT_EQ(RM_VPAutoGenGetNext(LOCAL_HOST, name, &record.wwpn, nullptr), RM_STATUS_ERROR_NULL_BUFFER);
     EXPECT_EQ(RM_VPReadyStatus(LOCAL_HOST, name, nullptr, nullptr), RM_STATUS_ERROR_NULL_BUFFER);
 
-    // An unknown port, and a port that does not support virtual ports
-    EXPECT_EQ(LRM_VPCreate(virtualWwpn(9), &record, ""), RM_STATUS_ERROR_INVALID_HANDLE);
+    // The port is unknown, or does not support virtual ports.
+    const HBA_NAME unknownPort = virtualWwpn(9);
+    EXPECT_EQ(LRM_VPCreate(unknownPort, &record, ""), RM_STATUS_ERROR_INVALID_HANDLE);
     getInventory().GetHbaPortObject(name)->m_Features[FEATURE_VPORT] = 0;
     EXPECT_EQ(RM_VPCreate(LOCAL_HOST, name, &record, ""), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
-    EXPECT_EQ(sim::callCount(-1, "KDL_VPCreate") + sim::callCount(-1, "KDL_VPGetAttrib"), 0u);
+
+    EXPECT_EQ(sim::callCount(ANY_BOARD, "KDL_VPCreate"), 0u);
+    EXPECT_EQ(sim::callCount(ANY_BOARD, "KDL_VPGetAttrib"), 0u);
 }
 
 TEST_F(VirtualPorts, WaitForLoginWhenTheyAreCreated)
 {
-    ASSERT_EQ(SetDriverParam(name, "nodev-tmo=3", 0), RM_STATUS_OK);  // the login can last 4 seconds
+    // The library reads the state of a new virtual port once per second. The time limit is one second longer than this
+    // parameter of the driver. So the library reads the state at most four times.
+    constexpr uint32_t TEMPORARILY = 0;
+    ASSERT_EQ(SetDriverParam(name, "nodev-tmo=3", TEMPORARILY), RM_STATUS_OK);
 
     // States of a virtual port
     enum : uint8_t { UNKNOWN = 0, ONLINE = 1, FAILED = 3, INITIALIZING = 7 };
     const struct {
-        int readsUntilLogin;  // how often the state is read before the login has finished
-        uint8_t stateDuringLogin, stateAfterLogin;
-        RM_STATUS expectedStatus;
+        const char* title;
+        int readsUntilLogin = 0;  // how often the state is read before the login has finished
+        uint8_t stateDuringLogin = UNKNOWN, stateAfterLogin = ONLINE;
+        RM_STATUS expectedStatus = RM_STATUS_OK;
         uint8_t expectedState;
         uint32_t expectedReads;
     } rows[] = {
-        {0, UNKNOWN, ONLINE, RM_STATUS_OK, ONLINE, 0},
-        {2, INITIALIZING, ONLINE, RM_STATUS_OK, ONLINE, 2},
-        {2, UNKNOWN, FAILED, RM_STATUS_ERROR_VPORT_FAILED, FAILED, 2},
-        {9, INITIALIZING, ONLINE, RM_STATUS_ERROR_VPORT_FAILED, INITIALIZING, 4},
-        {9, UNKNOWN, ONLINE, RM_STATUS_OK, UNKNOWN, 4},
+        {.title = "the login has finished at once",  //
+         .expectedState = ONLINE,
+         .expectedReads = 0},
+        {.title = "the login takes two seconds",
+         .readsUntilLogin = 2,
+         .stateDuringLogin = INITIALIZING,
+         .expectedState = ONLINE,
+         .expectedReads = 2},
+        {.title = "the login fails after two seconds",
+         .readsUntilLogin = 2,
+         .stateAfterLogin = FAILED,
+         .expectedStatus = RM_STATUS_ERROR_VPORT_FAILED,
+         .expectedState = FAILED,
+         .expectedReads = 2},
+        {.title = "the login has not finished after the time limit",
+         .readsUntilLogin = 9,
+         .stateDuringLogin = INITIALIZING,
+         .expectedStatus = RM_STATUS_ERROR_VPORT_FAILED,
+         .expectedState = INITIALIZING,
+         .expectedReads = 4},
+        {.title = "after the time limit, the state is still unknown, which is no failure",
+         .readsUntilLogin = 9,
+         .expectedState = UNKNOWN,
+         .expectedReads = 4},
     };
     uint8_t last = 0;
     for (const auto& row : rows) {
+        SCOPED_TRACE(row.title);
         adapter.changeSetting("virtual-port-login-reads", std::to_string(row.readsUntilLogin));
         adapter.changeSetting("virtual-port-login-state", std::to_string(row.stateDuringLogin));
         adapter.changeSetting("virtual-port-state", std::to_string(row.stateAfterLogin));
         sim::resetCallCounts();
-        EXPECT_EQ(create(++last), row.expectedStatus) << int(last);
+        EXPECT_EQ(create(++last), row.expectedStatus);
         EXPECT_EQ(record.state, row.expectedState);
-        EXPECT_EQ(sim::callCount(-1, "KDL_VPGetAttrib"), row.expectedReads);
+        EXPECT_EQ(sim::callCount(ANY_BOARD, "KDL_VPGetAttrib"), row.expectedReads);
     }
     EXPECT_EQ(listVirtualPorts(LOCAL_HOST, name).size(), std::size(rows))
         << "ports whose login failed must still exist";
@@ -232,54 +300,68 @@ TEST_F(VirtualPorts, WaitForLoginWhenTheyAreCreated)
 
 TEST_F(VirtualPorts, WaitForLoginDespiteShortFailure)
 {
-    ASSERT_EQ(SetDriverParam(name, "nodev-tmo=9", 0), RM_STATUS_OK);
+    // The login finishes after the state was read twice. This is well within the time limit.
+    constexpr uint32_t TEMPORARILY = 0;
+    constexpr char INITIALIZING[] = "7";
+    constexpr uint8_t ONLINE = 1;
+    ASSERT_EQ(SetDriverParam(name, "nodev-tmo=9", TEMPORARILY), RM_STATUS_OK);
     adapter.changeSetting("virtual-port-login-reads", "2");
-    adapter.changeSetting("virtual-port-login-state", "7");
+    adapter.changeSetting("virtual-port-login-state", INITIALIZING);
+
+    // The first call reads the time limit, and the second one reads the state.
     uint8_t last = 0;
     for (const char* call : {"GetCfgParam", "KDL_VPGetAttrib"}) {
-        constexpr uint32_t ONCE = 1, ALWAYS = 0;
+        SCOPED_TRACE(call);
         const auto letCallFail = [&](uint32_t times) {
             return sim::injectFault({.call = call, .times = times, .result = sim::getDefaultFailure(call)});
         };
 
         // The call fails once: the port is created.
-        letCallFail(ONCE);
-        EXPECT_EQ(create(++last), RM_STATUS_OK) << call;
-        EXPECT_EQ(record.state, 1);
+        letCallFail(1);
+        EXPECT_EQ(create(++last), RM_STATUS_OK);
+        EXPECT_EQ(record.state, ONLINE);
 
         // The call always fails: the library gives up after a few calls.
-        const int lastingFault = letCallFail(ALWAYS);
+        const int lastingFault = letCallFail(ALL_CALLS);
         sim::resetCallCounts();
-        EXPECT_EQ(create(++last), RM_STATUS_ERROR_VPORT_FAILED) << call;
-        EXPECT_LE(sim::callCount(-1, call), 4u);
+        EXPECT_EQ(create(++last), RM_STATUS_ERROR_VPORT_FAILED);
+        EXPECT_LE(sim::callCount(ANY_BOARD, call), 4u);
         sim::removeFault(lastingFault);
     }
 
-    // A failed call does not shorten the time that the login may take.
-    ASSERT_EQ(SetDriverParam(name, "nodev-tmo=1", 0), RM_STATUS_OK);
-    sim::injectFault({.call = "KDL_VPGetAttrib", .result = 1});
+    // Now the time limit allows only two reads of the state. A read that fails must not count.
+    ASSERT_EQ(SetDriverParam(name, "nodev-tmo=1", TEMPORARILY), RM_STATUS_OK);
+    sim::injectFault({.call = "KDL_VPGetAttrib", .result = KDL_FAILED});
     EXPECT_EQ(create(++last), RM_STATUS_OK);
 }
 
 TEST_F(VirtualPorts, ExistOnlyAfterSuccess)
 {
-    const auto exists = [&] { return listVirtualPorts(LOCAL_HOST, name).size() == 1; };
+    const auto countPorts = [&] { return listVirtualPorts(LOCAL_HOST, name).size(); };
 
     // A new virtual port must exist if its creation reports success, and must not exist after a failure.
-    sim::testWithEachCallFailing(
-        {.operation = [&] { return create(1); },
-         .check = [&](const sim::Outcome& outcome) { EXPECT_EQ(outcome.status == RM_STATUS_OK, exists()); }});
+    sim::testWithEachCallFailing({
+        .operation = [&] { return create(1); },
+        .check =
+            [&](const sim::Outcome& outcome) { EXPECT_EQ(countPorts(), outcome.status == RM_STATUS_OK ? 1u : 0u); },
+    });
 
     // After a failed removal, the virtual port must still exist. After a successful removal, it must be gone.
-    sim::testWithEachCallFailing(
-        {.prepare = [&] { store().reset(), create(1); },
-         .operation = [&] { return RM_VPDelete(LOCAL_HOST, name, virtualWwpn(1)); },
-         .check = [&](const sim::Outcome& outcome) { EXPECT_NE(outcome.status == RM_STATUS_OK, exists()); }});
+    sim::testWithEachCallFailing({
+        .prepare =
+            [&] {
+                store().reset();
+                create(1);
+            },
+        .operation = [&] { return RM_VPDelete(LOCAL_HOST, name, virtualWwpn(1)); },
+        .check =
+            [&](const sim::Outcome& outcome) { EXPECT_EQ(countPorts(), outcome.status == RM_STATUS_OK ? 0u : 1u); },
+    });
 }
 
 TEST_P(GeneratedNames, CountFrom1To255)
 {
-    // Each new port gets the next number.
+    // Each new port gets the next number, even if the older ports no longer exist.
     for (int index = 1; index <= 255; ++index) {
         ASSERT_EQ(create(), RM_STATUS_OK) << index;
         ASSERT_EQ(record.wwpn, generatedWwpn(uint8_t(index)));
@@ -288,19 +370,19 @@ TEST_P(GeneratedNames, CountFrom1To255)
     }
     EXPECT_EQ(create(), RM_STATUS_ERROR_AUTOGEN_VPORTS_FULL);
 
-    // The region contains the WWNN, as two reversed 32-bit numbers, and the counter 256.
-    constexpr uint32_t REGION = 18;
-    constexpr size_t WWNN_OFFSET = 8;
-    uint8_t region[20];
+    // Region 18 contains a WWPN, the WWNN and the counter. Each name is stored as two 32-bit numbers.
+    constexpr uint32_t REGION = 18, REGION_SIZE = 20, WWNN_OFFSET = 8, COUNTER_OFFSET = 16;
+    uint8_t region[REGION_SIZE];
     uint32_t length = sizeof region;
     ASSERT_EQ(KDL_IssueDumpMBox(adapter->board, KDL_DUMP_REGION, 0, REGION, 0, region, &length), KDL_OK);
-    const uint8_t* n = adapter->factoryWwnn;
-    EXPECT_EQ(std::vector<uint8_t>(region + WWNN_OFFSET, std::end(region)),
-              (std::vector<uint8_t>{n[3], n[2], n[1], n[0], n[7], n[6], n[5], n[4], 0, 1, 0, 0}));
+    const uint8_t* wwnn = adapter->factoryWwnn;
+    EXPECT_EQ(loadLe<uint32_t>(region + WWNN_OFFSET), loadBe<uint32_t>(wwnn));
+    EXPECT_EQ(loadLe<uint32_t>(region + WWNN_OFFSET + 4), loadBe<uint32_t>(wwnn + 4));
+    EXPECT_EQ(loadLe<uint32_t>(region + COUNTER_OFFSET), 256u);
 
     // Special names are commands, and create no port. Only the second command resets the counter.
     EXPECT_EQ(create("***READONLY***"), RM_STATUS_ERROR);
-    EXPECT_EQ(readNextIndex(), -1);
+    EXPECT_EQ(readNextIndex(), NO_MORE_NAMES);
     EXPECT_EQ(create("***reset***"), RM_STATUS_ERROR);
     EXPECT_EQ(readNextIndex(), 1);
     EXPECT_EQ(listVirtualPorts(LOCAL_HOST, name), Names{});
@@ -308,27 +390,31 @@ TEST_P(GeneratedNames, CountFrom1To255)
 
 TEST_P(GeneratedNames, AreNotCountedIfLoginFails)
 {
-    adapter.changeSetting("virtual-port-state", "4");
+    constexpr char LOGIN_FAILED[] = "4";
+    adapter.changeSetting("virtual-port-state", LOGIN_FAILED);
     EXPECT_EQ(create(), RM_STATUS_ERROR_VPORT_FAILED);
     EXPECT_EQ(listVirtualPorts(LOCAL_HOST, name), Names{generatedWwpn(1)});
-    EXPECT_EQ(readNextIndex(), 1);
+    EXPECT_EQ(readNextIndex(), 1) << "the name can be used again after the port has been removed";
 }
 
 TEST_P(GeneratedNames, NeedReadableCounterAndSemaphore)
 {
-    // One read fails.
+    // One read fails, with the result that an adapter also returns if the region of the counter is empty. The counter
+    // must not be initialised again.
+    constexpr int NO_CONTENT = 5;
     ASSERT_EQ(create(), RM_STATUS_OK);
-    sim::injectFault({.board = adapter->board, .call = "KDL_IssueDumpMBox", .result = 5});
-    EXPECT_EQ(readNextIndex(), 2) << "the counter must not be initialised again";
+    sim::injectFault({.board = adapter->board, .call = "KDL_IssueDumpMBox", .result = NO_CONTENT});
+    EXPECT_EQ(readNextIndex(), 2);
     sim::removeAllFaults();
 
-    // Another thread has the semaphore.
+    // This thread holds the semaphore of the port. So another thread cannot create a virtual port.
     {
         const AdapterLock lock(adapter->board);
-        EXPECT_EQ(std::async(std::launch::async, [&] { return create(); }).get(), 64u);
+        auto otherThread = std::async(std::launch::async, [&] { return create(); });
+        EXPECT_EQ(otherThread.get(), RM_STATUS_ERROR_HBA_BUSY);
     }
 
-    // The region contains only the names, but not the counter.
+    // Only the first 16 bytes of the region can be read. They do not include the counter.
     adapter.changeSetting("claimed-length", "16");
     EXPECT_EQ(create(), RM_STATUS_ERROR_READ_AUTOGEN_REGION);
     EXPECT_EQ(listVirtualPorts(LOCAL_HOST, name), Names{generatedWwpn(1)});
@@ -337,42 +423,62 @@ TEST_P(GeneratedNames, NeedReadableCounterAndSemaphore)
 // A virtual port already has the first generated name. It must not be removed, whatever fails.
 TEST_P(GeneratedNames, SkipNamesOfExistingPorts)
 {
-    const auto prepare = [&] { store().reset(), useGeneratedWwpn(1); };
+    const auto prepare = [&] {
+        store().reset();
+        useGeneratedWwpn(1);
+    };
     const auto check = [&](const sim::Outcome& outcome) {
-        EXPECT_EQ(listVirtualPorts(LOCAL_HOST, name),
-                  (outcome.status ? Names{generatedWwpn(1)} : Names{generatedWwpn(1), generatedWwpn(2)}));
-        if (outcome.status) {
+        // The new port gets the second name. After a failure, only the old port exists, and the call can be repeated.
+        if (outcome.status == RM_STATUS_OK) {
+            EXPECT_EQ(listVirtualPorts(LOCAL_HOST, name), (Names{generatedWwpn(1), generatedWwpn(2)}));
+        } else {
+            EXPECT_EQ(listVirtualPorts(LOCAL_HOST, name), Names{generatedWwpn(1)});
             EXPECT_EQ(create(), RM_STATUS_OK);
         }
         EXPECT_EQ(record.wwpn, generatedWwpn(2));
         EXPECT_EQ(readNextIndex(), 3);
     };
-    for (const bool lasting : {false, true})
-        sim::testWithEachCallFailing(
-            {.prepare = prepare, .operation = [&] { return create(); }, .check = check, .isLasting = lasting});
+    for (const bool isLasting : {false, true}) {
+        SCOPED_TRACE(isLasting ? "the call also fails when it is repeated" : "the call fails once");
+        sim::testWithEachCallFailing({
+            .prepare = prepare,
+            .operation = [&] { return create(); },
+            .check = check,
+            .isLasting = isLasting,
+        });
+    }
 }
 
 // If the counter cannot be incremented, the new virtual port must be removed.
 TEST_P(GeneratedNames, AreCountedForEachNewPort)
 {
+    const auto check = [&](const sim::Outcome& outcome) {
+        const bool isCreated = outcome.status == RM_STATUS_OK;
+        EXPECT_EQ(listVirtualPorts(LOCAL_HOST, name), isCreated ? Names{generatedWwpn(1)} : Names{});
+        EXPECT_EQ(readNextIndex(), isCreated ? 2 : 1);
+    };
+    // In each round, an outage begins at a different call, and six calls fail in succession.
     sim::AdapterCalls outages(sim::AdapterCalls::outage(6));
-    sim::testWithEachCallFailing({.operation = [&] { return create(); },
-                                  .check =
-                                      [&](const sim::Outcome& outcome) {
-                                          EXPECT_EQ(listVirtualPorts(LOCAL_HOST, name),
-                                                    outcome.status ? Names{} : Names{generatedWwpn(1)});
-                                          EXPECT_EQ(readNextIndex(), outcome.status ? 1 : 2);
-                                      },
-                                  .sources = {&outages}});
+    sim::testWithEachCallFailing({
+        .operation = [&] { return create(); },
+        .check = check,
+        .sources = {&outages},
+    });
 }
 
 // The adapter accepts each write of the counter, but does not store it. The library must not try forever.
 TEST_P(GeneratedNames, FailIfCounterIsNotStored)
 {
-    constexpr int UPDATE_CONFIG = 0x1B;  // a command to the adapter
+    // The first name is in use, so the library must increment the counter to find another name.
     useGeneratedWwpn(1);
     ASSERT_EQ(readNextIndex(), 1);
-    sim::injectFault({.call = "KDL_IssueUpdateCfgMBox", .times = 0, .status = 1});
-    sim::injectFault({.command = UPDATE_CONFIG, .times = 0});
+
+    // Older and newer adapters store the counter by different commands. With these faults, both commands return KDL_OK,
+    // but store nothing.
+    constexpr int UPDATE_CONFIG = 0x1B;
+    constexpr uint32_t IGNORED_STATUS = 1;  // the library only checks the result
+    sim::injectFault(
+        {.call = "KDL_IssueUpdateCfgMBox", .times = ALL_CALLS, .result = KDL_OK, .status = IGNORED_STATUS});
+    sim::injectFault({.command = UPDATE_CONFIG, .times = ALL_CALLS, .result = KDL_OK});
     EXPECT_EQ(create(), RM_STATUS_ERROR_WRITE_AUTOGEN_REGION);
 }

@@ -17,9 +17,8 @@ using testing::ElementsAre;
 
 class DumpDirectory : public StartedAdapterTest, public DumpFiles {
 protected:
-    // PCI device ids of simulated adapters. Dumps of newer adapters have the serial number as their id, dumps of older
-    // adapters have the WWPN.
-    static constexpr uint16_t NEWER_ADAPTER = 0xF400, OTHER_NEWER_ADAPTER = 0xE200, OLDER_ADAPTER = 0xF100;
+    // Dumps of newer adapters have the serial number as their id, dumps of older adapters have the WWPN.
+    static constexpr uint16_t NEWER_ADAPTER = ZEVUDE, OTHER_NEWER_ADAPTER = DIREZOV_G5, OLDER_ADAPTER = PELLIX;
 
     // Creates empty files. The first one is the oldest. If a name begins with '!', the file is read-only and has the
     // rest of the name.
@@ -53,43 +52,81 @@ protected:
 
 TEST_F(DumpDirectory, RemovesOldestFilesToMakeRoomForOneMore)
 {
-    const Names three = {"h_S1_9.txt", "other_S1_5.txt", "h_S1_7.txt"};
+    // The name of a dump file consists of the host, the id of the adapter and a time, as in "h_S1_9.txt". The
+    // preferences say how many dumps with the same id may exist. Before each new dump, the oldest files are removed, so
+    // that there is room for one more.
+    const Names threeFiles = {"h_S1_9.txt", "other_S1_5.txt", "h_S1_7.txt"};
     const Names filesOfOtherIdsOrKinds = {"h_S12_1.txt",    "h_XS1_1.txt",    "S1_fwlog_1.txt",
                                           "h_S1_1.txt.bak", "h.txt_S1_1.txt", "h_S1_1.dmp"};
     const struct {
+        const char* situation;
         const char* preference;  // follows "DumpFileRetentionCount" in the preferences
         DumpFileKind kind;
-        Names files, removed;
+        Names files, removed;  // the first file is the oldest
     } rows[] = {
         // Dumps with other host names in their file names are counted, too.
-        {.preference = ":4", .kind = DUMP_TEXT, .files = three, .removed = {}},
-        {.preference = ":3", .kind = DUMP_TEXT, .files = three, .removed = {"h_S1_9.txt"}},
-        {.preference = ": 2 files", .kind = DUMP_TEXT, .files = three, .removed = {"h_S1_9.txt", "other_S1_5.txt"}},
-        {.preference = ":0", .kind = DUMP_TEXT, .files = three, .removed = three},
-        {.preference = ":0", .kind = DUMP_TEXT, .files = filesOfOtherIdsOrKinds, .removed = {}},
+        {.situation = "three files, four allowed",
+         .preference = ":4",
+         .kind = DUMP_TEXT,
+         .files = threeFiles,
+         .removed = {}},
+        {.situation = "three files, three allowed",
+         .preference = ":3",
+         .kind = DUMP_TEXT,
+         .files = threeFiles,
+         .removed = {"h_S1_9.txt"}},
+        {.situation = "three files, two allowed",
+         .preference = ": 2 files",
+         .kind = DUMP_TEXT,
+         .files = threeFiles,
+         .removed = {"h_S1_9.txt", "other_S1_5.txt"}},
+        {.situation = "three files, none allowed",
+         .preference = ":0",
+         .kind = DUMP_TEXT,
+         .files = threeFiles,
+         .removed = threeFiles},
+        {.situation = "files of other ids or kinds",
+         .preference = ":0",
+         .kind = DUMP_TEXT,
+         .files = filesOfOtherIdsOrKinds,
+         .removed = {}},
 
-        // Read-only files are counted, but not removed.
-        {.preference = ":2",
+        // Read-only files (marked by "!") are counted, but not removed.
+        {.situation = "one of three files is read-only",
+         .preference = ":2",
          .kind = DUMP_TEXT,
          .files = {"!h_S1_1.txt", "h_S1_2.txt", "h_S1_3.txt"},
          .removed = {"h_S1_2.txt", "h_S1_3.txt"}},
-        {.preference = ":1", .kind = DUMP_TEXT, .files = {"!h_S1_1.txt", "!h_S1_2.txt"}, .removed = {}},
+        {.situation = "all files are read-only",
+         .preference = ":1",
+         .kind = DUMP_TEXT,
+         .files = {"!h_S1_1.txt", "!h_S1_2.txt"},
+         .removed = {}},
 
         // The next dump does not create a FAT file, so all allowed files can stay.
-        {.preference = ":2", .kind = DUMP_FAT, .files = {"h_S1_1.fat", "h_S1_2.fat"}, .removed = {}},
-        {.preference = ":2",
+        {.situation = "as many FAT files as allowed",
+         .preference = ":2",
+         .kind = DUMP_FAT,
+         .files = {"h_S1_1.fat", "h_S1_2.fat"},
+         .removed = {}},
+        {.situation = "one FAT file more than allowed",
+         .preference = ":2",
          .kind = DUMP_FAT,
          .files = {"h_S1_1.fat", "h_S1_2.fat", "h_S1_3.fat"},
          .removed = {"h_S1_1.fat"}},
 
-        // An invalid number means the default, which is 10.
-        {.preference = ":none", .kind = DUMP_TEXT, .files = three, .removed = {}},
-        {.preference = ":4294967296", .kind = DUMP_TEXT, .files = three, .removed = {}},
-        {.preference = ":-5", .kind = DUMP_TEXT, .files = three, .removed = {}},
-        {.preference = "", .kind = DUMP_TEXT, .files = three, .removed = {}},
+        // Without a valid number, the default of 10 files is allowed.
+        {.situation = "no number", .preference = ":none", .kind = DUMP_TEXT, .files = threeFiles, .removed = {}},
+        {.situation = "a number of more than 32 bits",
+         .preference = ":4294967296",
+         .kind = DUMP_TEXT,
+         .files = threeFiles,
+         .removed = {}},
+        {.situation = "a negative number", .preference = ":-5", .kind = DUMP_TEXT, .files = threeFiles, .removed = {}},
+        {.situation = "no colon", .preference = "", .kind = DUMP_TEXT, .files = threeFiles, .removed = {}},
     };
     for (const auto& row : rows) {
-        SCOPED_TRACE(row.preference + (" " + row.files[0]));
+        SCOPED_TRACE(row.situation);
         clearDumps();
         createFiles(row.files);
         Names expectedFiles = listDumpFiles();
@@ -110,53 +147,57 @@ TEST_F(DumpDirectory, RemovesOldestFilesToMakeRoomForOneMore)
     EXPECT_EQ(listDumpFiles().size(), DEFAULT_RETENTION_COUNT - 1);
 
     // Members of the management groups can write the preferences. A very large file must not use up the memory.
-    ASSERT_EQ(truncate(PREF_SETTINGS_FILE, off_t(1) << 40), 0);
+    constexpr off_t ONE_TERABYTE = off_t(1) << 40;
+    ASSERT_EQ(truncate(PREF_SETTINGS_FILE, ONE_TERABYTE), 0);
     EXPECT_EQ(Dump_PurgeDumpFiles("S1", NEWER_ADAPTER), RM_STATUS_OK);
 }
 
 TEST_F(DumpDirectory, DeletesAllFilesOfPortAndNoOthers)
 {
     const HBA_NAME newer = wwpnOf(port(NEWER_ADAPTER)), older = wwpnOf(port(OLDER_ADAPTER)),
-                   fcoe = wwpnOf(port(0x0714));
+                   fcoe = wwpnOf(port(BRONDEL_FCOE));
     const std::string serial = port(NEWER_ADAPTER)->serialNumber, wwpn = formatPortDumpId(older);
     createFiles({
-        // Files of the newer adapter: dumps, a firmware log, and a dump that is read-only and so must stay
+        // Files of the newer adapter: dumps, a firmware log, and a dump that is read-only ("!") and so must stay
         "a_" + serial + "_1.txt",
         "b_" + serial + "_1.bin",
         serial + "_fwlog_1.txt",
         "!a_" + serial + "_2.txt",
-        // A similar serial number
+        // A text about a temperature event of the newer adapter, which has the WWPN in its name
+        "a_" + formatPortDumpId(newer) + "_1.txt",
+        // A file of another adapter with a similar serial number
         "a_" + serial + "0_1.txt",
         // Two files of the older adapter
         "a_" + wwpn + "_1.dmp",
         "a_" + wwpn + "_1.cee",
-        // Two unfinished files, and a file with a similar name
+        // A file of the FCoE port
+        "a_" + formatPortDumpId(fcoe) + "_1.txt",
+        // Two unfinished files, of which one is read-only, and a file with a similar name
         "h_1.core.part",
         "!h_2.core.part",
         "h_3.core.part.1",
-        // A file of the FCoE port, and a text about a temperature event of the newer adapter, which has the WWPN in its
-        // name
-        "a_" + formatPortDumpId(fcoe) + "_1.txt",
-        "a_" + formatPortDumpId(newer) + "_1.txt",
     });
 
+    // Five of the twelve files are deleted: one of the FCoE port, and four of the newer adapter.
     EXPECT_EQ(RM_DeleteDumpFiles(LOCAL_HOST, fcoe), RM_STATUS_OK);
     EXPECT_EQ(RM_DeleteDumpFiles(LOCAL_HOST, newer), RM_STATUS_OK);
-    EXPECT_EQ(listDumpFiles().size(), 7u);
+    EXPECT_EQ(listDumpFiles().size(), 12u - 5u);
 
+    // The files of the older adapter and the unfinished file are deleted, too.
     EXPECT_EQ(RM_DeleteDumpFiles(LOCAL_HOST, older), RM_STATUS_OK);
     EXPECT_EQ(Dump_CleanupDumpDir(), RM_STATUS_OK);
     EXPECT_THAT(listDumpFiles(),
                 ElementsAre("a_" + serial + "0_1.txt", "a_" + serial + "_2.txt", "h_2.core.part", "h_3.core.part.1"));
 
+    // A serial number that would make a file name ambiguous is not used as an id.
     for (const char* invalidSerial : {"", "N/A", "A B", "A_B"})
-        EXPECT_EQ(formatSerialDumpId(invalidSerial), "NO_SERIAL_NUM");
+        EXPECT_EQ(formatSerialDumpId(invalidSerial), "NO_SERIAL_NUM") << '"' << invalidSerial << '"';
 }
 
-// All adapters without a serial number have the same id. So if a serial number cannot be read, files with this id may
-// belong to other adapters.
 TEST_F(DumpDirectory, KeepsFilesOfOtherAdaptersIfSerialNumberCannotBeRead)
 {
+    // All adapters without a serial number have the same id. So if a serial number cannot be read, files with this id
+    // may belong to other adapters.
     const HBA_NAME name = wwpnOf(port(NEWER_ADAPTER));
     const std::string serial = port(NEWER_ADAPTER)->serialNumber;
     const std::string ownFile = "h_" + serial + "_1.txt", fileWithoutSerial = "h_NO_SERIAL_NUM_1.txt";
@@ -165,7 +206,8 @@ TEST_F(DumpDirectory, KeepsFilesOfOtherAdaptersIfSerialNumberCannotBeRead)
         std::string serial;
         bool isReadable;
         RM_STATUS expectedDeleteStatus;
-        Names expectedFiles;  // after a new dump, and also after all dumps of the adapter were deleted
+        Names
+            expectedFiles;  // of the two files, after a new dump, and also after all dumps of the adapter were deleted
     } rows[] = {
         {.description = "adapter with a serial number",
          .serial = serial,
@@ -189,15 +231,19 @@ TEST_F(DumpDirectory, KeepsFilesOfOtherAdaptersIfSerialNumberCannotBeRead)
         store().reset();
         copyText(port(NEWER_ADAPTER)->serialNumber, row.serial);
         if (!row.isReadable)
-            sim::injectFault(
-                {.board = port(NEWER_ADAPTER)->board, .call = "GetVPDInfo", .times = 0, .result = KDL_FAILED});
-        startLocalAdapters();
+            sim::injectFault({.board = port(NEWER_ADAPTER)->board,
+                              .call = "GetVPDInfo",
+                              .times = sim::ALL_CALLS,
+                              .result = KDL_FAILED});
+        startLocalAdapters();  // reads the serial number again
 
+        // A new dump replaces the old dump of this adapter.
         clearDumps();
         createFiles({ownFile, fileWithoutSerial});
         EXPECT_EQ(RM_GenerateDump(LOCAL_HOST, name), RM_STATUS_OK);
         EXPECT_THAT(listDumpFiles("_1.txt"), testing::UnorderedElementsAreArray(row.expectedFiles));
 
+        // A user deletes all dumps of this adapter.
         clearDumps();
         createFiles({ownFile, fileWithoutSerial});
         EXPECT_EQ(RM_DeleteDumpFiles(LOCAL_HOST, name), row.expectedDeleteStatus);
@@ -209,10 +255,9 @@ TEST_F(DumpDirectory, KeepsFilesOfOtherAdaptersIfSerialNumberCannotBeRead)
 
 TEST_F(DumpDirectory, NeitherOverwritesFilesNorFollowsLinks)
 {
+    // Another user has created links to a file. The links have the names that dumps of the next minute would have.
     constexpr int SECONDS = 60;
     std::ofstream("/tmp/victim") << "precious";
-
-    // Links with the names that dumps of the next minute would have
     Names links;
     for (int i = 0; i < SECONDS; ++i) {
         constexpr const char* IMAGE[] = {".bin"};
@@ -221,7 +266,7 @@ TEST_F(DumpDirectory, NeitherOverwritesFilesNorFollowsLinks)
         std::filesystem::create_symlink("/tmp/victim", links.emplace_back(base + ".bin"));
     }
 
-    // Two dumps, each with a text and an image
+    // Two dumps, each with a text and an image, must get other names.
     for (int i = 0; i < 2; ++i) {
         DumpFileSet files(OTHER_NEWER_ADAPTER);
         ASSERT_EQ(files.create("S1", false), RM_STATUS_OK);
@@ -233,28 +278,35 @@ TEST_F(DumpDirectory, NeitherOverwritesFilesNorFollowsLinks)
     EXPECT_EQ(readDumpFile(listDumpFiles(".bin").back()), "image");
     EXPECT_EQ(std::filesystem::file_size("/tmp/victim"), strlen("precious"));
 
-    // Files cannot be created if the name exists, or if the pointer for a file that the dump needs is null.
+    // A file cannot be created if its name exists.
     FILE* text = nullptr;
     EXPECT_EQ(Dump_CreateDumpFile(links[0].c_str(), &text), RM_STATUS_ERROR_CREATE_DUMP);
-    EXPECT_EQ(Dump_CreateDumpFiles("S2", &text, nullptr, nullptr, nullptr, OLDER_ADAPTER, false),
+
+    // A dump of an older adapter also needs a file for records. Without a pointer for this file, no file is created.
+    FILE** const noRecords = nullptr;
+    constexpr bool IS_TEXT_ONLY = false;
+    EXPECT_EQ(Dump_CreateDumpFiles("S2", &text, noRecords, nullptr, nullptr, OLDER_ADAPTER, IS_TEXT_ONLY),
               RM_STATUS_ERROR_CREATE_DUMP);
-    EXPECT_EQ(listDumpFiles().size(), SECONDS + 4u) << "no other file may have been created";
+    EXPECT_EQ(listDumpFiles().size(), SECONDS + 4u) << "the links, and the files of the two dumps";
 }
 
 TEST_F(DumpDirectory, IsNotUsedIfAnotherUserHasReplacedItByLink)
 {
+    constexpr uid_t OTHER_USER = 1;  // any user except root
     std::filesystem::create_directory("/tmp/elsewhere");
     std::ofstream("/tmp/elsewhere/h_S1_1.txt") << "precious";
     std::filesystem::remove(DUMP_PATH_DEFAULT);
     std::filesystem::create_symlink("/tmp/elsewhere", DUMP_PATH_DEFAULT);
-    ASSERT_EQ(lchown(DUMP_PATH_DEFAULT, 1, 1), 0);  // any user except root
-    uint32_t length = 0, size = 0;
+    ASSERT_EQ(lchown(DUMP_PATH_DEFAULT, OTHER_USER, OTHER_USER), 0);
+
+    // The file behind the link can be neither deleted nor read, and no dump is created there.
+    uint32_t buffer = 0, length = 0, size = 0;
     EXPECT_EQ(Dump_DeleteDumpFilesUnix("S1", DUMP_TEXT), RM_STATUS_OK);
     EXPECT_EQ(RM_GenerateDump(LOCAL_HOST, wwpnOf(port(OTHER_NEWER_ADAPTER))), RM_STATUS_ERROR_CREATE_DUMP);
-    EXPECT_EQ(CRM_GetDumpFile("h_S1_1.txt", 0, &size, &length, &size), RM_STATUS_ERROR_FILE_NOT_FOUND);
-    EXPECT_THAT(listDumpFiles(), ElementsAre("h_S1_1.txt")) << "the file behind the link must stay";
+    EXPECT_EQ(CRM_GetDumpFile("h_S1_1.txt", 0, &buffer, &length, &size), RM_STATUS_ERROR_FILE_NOT_FOUND);
+    EXPECT_THAT(listDumpFiles(), ElementsAre("h_S1_1.txt"));
 
-    // Without a directory, the next dump creates it.
+    // Without the link, there is no directory. The next dump creates it.
     std::filesystem::remove(DUMP_PATH_DEFAULT);
     RM_DUMP_FILE_LIST list{};
     EXPECT_EQ(RM_GetDumpFileNames(LOCAL_HOST, {}, &list), RM_STATUS_ERROR_FILE_NOT_FOUND);
@@ -263,27 +315,32 @@ TEST_F(DumpDirectory, IsNotUsedIfAnotherUserHasReplacedItByLink)
 
 TEST_F(DumpDirectory, ReportsItsSettingsAndFiles)
 {
+    constexpr HBA_NAME ANY_PORT{};  // these settings do not belong to a port
+
     // The number of dumps that are kept. Reading it for the first time stores the default.
     int32_t count = 0;
-    EXPECT_EQ(RM_GetDumpRetentionCount(LOCAL_HOST, {}, &count), RM_STATUS_OK);
+    EXPECT_EQ(RM_GetDumpRetentionCount(LOCAL_HOST, ANY_PORT, &count), RM_STATUS_OK);
     EXPECT_EQ(count, int32_t{DEFAULT_RETENTION_COUNT});
     std::string preferences;
     readWholeFile(PREF_SETTINGS_FILE, preferences);
     EXPECT_EQ(preferences, "DumpFileRetentionCount:10\n");
-    EXPECT_EQ(RM_SetDumpRetentionCount(LOCAL_HOST, {}, 600), RM_STATUS_OK);
-    EXPECT_EQ(RM_GetDumpRetentionCount(LOCAL_HOST, {}, &count), RM_STATUS_OK);
+    EXPECT_EQ(RM_SetDumpRetentionCount(LOCAL_HOST, ANY_PORT, 600), RM_STATUS_OK);
+    EXPECT_EQ(RM_GetDumpRetentionCount(LOCAL_HOST, ANY_PORT, &count), RM_STATUS_OK);
     EXPECT_EQ(count, 600);
 
-    // The path of the directory. The buffer must have six bytes more than the path.
+    // The path of the directory, which cannot be changed. The buffer must have six bytes more than the path.
     char directory[256];
     const auto smallestSize = uint32_t(strlen(LOG_DIR_DEFAULT) + 6);
-    EXPECT_EQ(RM_GetDumpDirectoryA(LOCAL_HOST, {}, directory, smallestSize - 1), RM_STATUS_ERROR_BUFFER_TOO_SMALL);
-    EXPECT_EQ(RM_GetDumpDirectoryA(LOCAL_HOST, {}, directory, smallestSize), RM_STATUS_OK);
+    EXPECT_EQ(RM_GetDumpDirectoryA(LOCAL_HOST, ANY_PORT, directory, smallestSize - 1),
+              RM_STATUS_ERROR_BUFFER_TOO_SMALL);
+    EXPECT_EQ(RM_GetDumpDirectoryA(LOCAL_HOST, ANY_PORT, directory, smallestSize), RM_STATUS_OK);
     EXPECT_EQ(directory, std::string(VAR_OPT_PATH) + "/Dump");
-    EXPECT_EQ(RM_SetDumpDirectory(LOCAL_HOST, {}, "/tmp"), RM_STATUS_ERROR_NOT_SUPPORTED);
-    EXPECT_EQ(RM_GetDumpFile(LOCAL_HOST, {}, "a"), RM_STATUS_ERROR_NOT_SUPPORTED) << "only for remote hosts";
+    EXPECT_EQ(RM_SetDumpDirectory(LOCAL_HOST, ANY_PORT, "/tmp"), RM_STATUS_ERROR_NOT_SUPPORTED);
 
-    // The list of files, which does not contain directories
+    // Dump files can be copied only from remote hosts.
+    EXPECT_EQ(RM_GetDumpFile(LOCAL_HOST, ANY_PORT, "a"), RM_STATUS_ERROR_NOT_SUPPORTED);
+
+    // The list of files, which does not contain directories. It has room for two names, but counts all three files.
     createFiles({"a", "b", "c"});
     std::filesystem::create_directory(getDumpPath("folder"));
     FileList files;
@@ -292,21 +349,24 @@ TEST_F(DumpDirectory, ReportsItsSettingsAndFiles)
     EXPECT_THAT(files.name(1), testing::MatchesRegex("[abc]"));
 }
 
-// Other hosts copy the files that are listed, so the list must only contain complete files.
 TEST_F(DumpDirectory, ListsFilesOnlyAfterTheyAreComplete)
 {
+    // Other hosts copy the files that are listed, so the list must only contain complete files.
     const auto countListedFiles = [] {
         FileList files;
         EXPECT_EQ(files.read(), RM_STATUS_OK);
         return files.count();
     };
+
+    // A dump on another thread has created two files, and is reading the memory of the adapter.
     sim::HeldCall memoryRead({.call = "KDL_GetDriverDumpRegion"});
-    auto status = std::async(std::launch::async, RM_GenerateDump, LOCAL_HOST, wwpnOf(port(0xFE00)));
+    auto status = std::async(std::launch::async, RM_GenerateDump, LOCAL_HOST, wwpnOf(port(CASKEL)));
     memoryRead.waitUntilMade();
     EXPECT_EQ(listDumpFiles().size(), 2u);
     EXPECT_EQ(countListedFiles(), 0u);
 
-    // The child process inherits the open files, and keeps them open. This must not hide the complete files.
+    // The dump is completed. Meanwhile, a child process has inherited the open files, and keeps them open. This must
+    // not hide the complete files.
     const ChildProcess child([] { pause(); });
     memoryRead.release();
     EXPECT_EQ(status.get(), RM_STATUS_OK);
@@ -327,27 +387,31 @@ TEST_F(DumpDirectory, SendsOnlyRequestedFileInPieces)
         std::string data;
         bool operator==(const Piece&) const = default;
     };
-    uint32_t size = 0;
+    uint32_t fileSize = 0;  // as a big-endian number
     const auto readPiece = [&](const std::string& name, int offset) -> Piece {
         char buffer[4];
         uint32_t length = sizeof buffer;
-        const RM_STATUS status = CRM_GetDumpFile(name.c_str(), offset, buffer, &length, &size);
+        const RM_STATUS status = CRM_GetDumpFile(name.c_str(), offset, buffer, &length, &fileSize);
         return {status, status == RM_STATUS_OK ? std::string(buffer, byteSwap(length)) : ""};
     };
 
-    // Names that lead out of the directory or are too long, and files that may belong to other directories
+    // Names that lead out of the directory, or are too long
     for (const std::string& name : Names{"", ".", "..", "../x", "/etc/passwd", std::string(256, 'a')})
         EXPECT_EQ(readPiece(name, 0).status, RM_STATUS_ERROR_INVALID_ARG) << name;
+
+    // Links may lead to files that the user must not read. So no link is opened, and no file that has two names.
     for (const char* name : {"link", "twin", "pipe", "missing"})
         EXPECT_EQ(readPiece(name, 0).status, RM_STATUS_ERROR_FILE_NOT_FOUND) << name;
     std::filesystem::remove(getDumpPath("twin"));
 
-    // Offset 0 opens a file. The others continue, but only in the file that was opened last.
+    // A file must be read from its start. The first piece opens the file.
     EXPECT_EQ(readPiece("first", 4).status, RM_STATUS_ERROR) << "the file is not open";
     EXPECT_EQ(readPiece("first", 0), (Piece{RM_STATUS_OK, "aaaa"}));
-    EXPECT_EQ(size, 0x06000000u) << "six bytes, as a big-endian number";
+    EXPECT_EQ(byteSwap(fileSize), 6u);
+
+    // When another file is opened, only that file can be continued.
     EXPECT_EQ(readPiece("second", 0), (Piece{RM_STATUS_OK, "cccc"}));
     EXPECT_EQ(readPiece("first", 4).status, RM_STATUS_ERROR) << "another file is open";
     EXPECT_EQ(readPiece("second", 4), (Piece{RM_STATUS_OK, "dd"}));
-    EXPECT_EQ(readPiece("second", 6), (Piece{RM_STATUS_OK, ""}));
+    EXPECT_EQ(readPiece("second", 6), (Piece{RM_STATUS_OK, ""})) << "the end of the file";
 }

@@ -10,13 +10,13 @@
 #include "simulation/adapters/Restart.h"
 #include "simulation/testing/DriverParamsTest.h"
 
-// PCI device ids of simulated adapters. A dump of an older adapter contains its memory, and the port is out of service
+// The adapters that these tests use. A dump of an older adapter contains its memory, and the port is out of service
 // meanwhile. The firmware of newer adapters creates the dump.
-constexpr uint16_t OLDER_ADAPTER = 0xFE00;
-constexpr uint16_t PELLIX_ADAPTER = 0xF100;              // an older adapter that is offline after a fault
-constexpr uint16_t ADAPTER_WITH_FCOE_CHIP = 0xFE05;      // an older adapter
-constexpr uint16_t ADAPTER_WITHOUT_DUMP_TABLE = 0xF900;  // an older adapter, whose memory cannot be dumped
-constexpr uint16_t NEWER_ADAPTER = 0xF400;
+constexpr uint16_t OLDER_ADAPTER = CASKEL;
+constexpr uint16_t PELLIX_ADAPTER = PELLIX;              // an older adapter that is offline after a fault
+constexpr uint16_t ADAPTER_WITH_FCOE_CHIP = TAMREL;      // an older adapter
+constexpr uint16_t ADAPTER_WITHOUT_DUMP_TABLE = DRAXIL;  // an older adapter, whose memory cannot be dumped
+constexpr uint16_t NEWER_ADAPTER = ZEVUDE;
 
 class DumpTest : public DriverParamsTest, public DumpFiles {
 protected:

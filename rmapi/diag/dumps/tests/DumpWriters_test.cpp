@@ -7,7 +7,7 @@
 
 using namespace std::string_literals;
 
-// Calls write(file), which must succeed, and returns what it has written.
+// WRITTEN(call) returns what a call writes to the stream `file`. The call must succeed.
 template <typename Write>
 static std::string getWrittenBytes(Write write)
 {
@@ -24,38 +24,47 @@ TEST(DumpWriters, WriteSectionsAndRecordsInTheirFormats)
 {
     constexpr uint8_t RECORD_ID = 9;
     constexpr int NO_SWAP = 0;
-    constexpr uint64_t TABLE_ENTRY = 0x0807060504030201;
+    constexpr uint32_t WORD_SIZE = 4;
     const uint32_t words[] = {1, 2, 3, 4, 0xABCDEF01};
 
-    // Sections of the text file
-    EXPECT_EQ(WRITTEN(Dump_DumpBufferToTxtFile_Word(file, words, 5, "H", "L")),
+    // Sections of the text file. A section begins with its heading "H" and its label "L". Each line of data begins with
+    // the offset.
+    EXPECT_EQ(WRITTEN(Dump_DumpBufferToTxtFile_Word(file, words, std::size(words), "H", "L")),
               "H: L\n\n0000: 00000001 00000002 00000003 00000004\n0010: abcdef01\n\n");
-    EXPECT_EQ(WRITTEN(Dump_DumpBufferToTxtFile_Byte_Ascii(file, "0123456789 \x80~!abZ", 17, "H", "L")),
+    const std::string bytes = "0123456789 \x80~!abZ";  // a point replaces characters that cannot be printed
+    EXPECT_EQ(WRITTEN(Dump_DumpBufferToTxtFile_Byte_Ascii(file, bytes.data(), uint32_t(bytes.size()), "H", "L")),
               "H: L\n\n0000: 30 31 32 33 34 35 36 37 38 39 20 80 7e 21 61 62 0123456789..~!ab\n0010: 5a" +
                   std::string(46, ' ') + "Z\n\n");
 
-    // Records of the binary file. DumpWriters.h describes the bytes.
+    // A text as a record of the binary file: 83, the id of the record, "HEADING: LABEL", the id again, the size of the
+    // text in three bytes, the text, and zeros up to the next multiple of four bytes.
     EXPECT_EQ(WRITTEN(Dump_WriteStringToDmpFile(file, "abc", SID_ADAPTER, "HBA Information", "Adapter Model")),
               "\x83\x91HBA Information: Adapter Model\0\x91\4\0\0abc\0\0\0\0"s);
-    EXPECT_EQ(WRITTEN(Dump_WriteHostStructToDmpFile(file, words, 8, 4, 2, RECORD_ID, "H", "L", NO_SWAP)),
+
+    // An array as a record: the size of an element (one byte) and the number of elements (two bytes) replace the size.
+    constexpr uint32_t ELEMENTS = 2;
+    EXPECT_EQ(WRITTEN(Dump_WriteHostStructToDmpFile(file, words, ELEMENTS * WORD_SIZE, WORD_SIZE, ELEMENTS, RECORD_ID,
+                                                    "H", "L", NO_SWAP)),
               "\x83\x09H: L\0\x09\4\2\0\1\0\0\0\2\0\0\0"s);
-    EXPECT_EQ(WRITTEN(Dump_WritePortBlockToDmpFile(file, words, 4, TABLE_ENTRY, NO_SWAP)),
+
+    // Memory of the port as a record: the eight bytes of its entry in the dump table, in another order, and the data.
+    constexpr uint64_t TABLE_ENTRY = 0x0807060504030201;
+    EXPECT_EQ(WRITTEN(Dump_WritePortBlockToDmpFile(file, words, WORD_SIZE, TABLE_ENTRY, NO_SWAP)),
               "\4\1\2\3\5\6\7\10\1\0\0\0"s);
-    EXPECT_EQ(WRITTEN(Dump_WritePortStructToDmpFile(file, words, 4, TABLE_ENTRY, NO_SWAP)),
+    EXPECT_EQ(WRITTEN(Dump_WritePortStructToDmpFile(file, words, WORD_SIZE, TABLE_ENTRY, NO_SWAP)),
               "\4\3\1\2\5\6\7\10\1\0\0\0"s);
 
-    // The dump of a newer adapter. DumpObject.h describes the bytes.
+    // The dump of a newer adapter: F0 and a text, the word 8A, the size of the image, the image, and the word 82.
     EXPECT_EQ(WRITTEN(Dump_BuildFFSBinFile("12345", 5, file, INITIATED_BY_USER)),
               "\xF0"
               "Dump initiated and retrieved by Dovove Quellon.\0\0\0\0\x8A\0\0\0\10\0\0\0"
               "12345\0\0\0\x82\0\0\0"s);
 
-    // Failures
+    // The disk is full, or there is no text file. A dump without a binary file is no failure.
     const std::unique_ptr<FILE, int (*)(FILE*)> fullDevice(fopen("/dev/full", "w"), fclose);
     EXPECT_EQ(Dump_WriteStringToTxtFile(fullDevice.get(), "v", "H", "L"), RM_STATUS_ERROR_WRITING_FILE);
     EXPECT_EQ(Dump_WriteStringToTxtFile(nullptr, "v", "H", "L"), RM_STATUS_ERROR_DUMP_FAILED);
-    EXPECT_EQ(Dump_WriteHostBlockToDmpFile(nullptr, words, 4, RECORD_ID, "H", "L", NO_SWAP), RM_STATUS_OK)
-        << "a dump without a binary file is no failure";
+    EXPECT_EQ(Dump_WriteHostBlockToDmpFile(nullptr, words, WORD_SIZE, RECORD_ID, "H", "L", NO_SWAP), RM_STATUS_OK);
 }
 
 TEST(DumpWriters, WriteProductDataUpToFirstInvalidItem)
@@ -84,10 +93,12 @@ TEST(DumpWriters, WriteProductDataUpToFirstInvalidItem)
          .expectedText = "Name: \n PN: ab"},
         {.description = "no name at the start", .region = "\x90\4\0"s, .expectedText = "Bad VPD Data"},
     };
-    for (const auto& row : rows)
-        EXPECT_EQ(WRITTEN(Dump_ConfigRegion_14_Decoded(file, "", row.region.data(), uint32_t(row.region.size()))),
-                  "Config Region Data: Config Region 14: VPD\n " + row.expectedText + "\n\n")
-            << row.description;
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.description);
+        const auto size = uint32_t(row.region.size());
+        EXPECT_EQ(WRITTEN(Dump_ConfigRegion_14_Decoded(file, "", row.region.data(), size)),
+                  "Config Region Data: Config Region 14: VPD\n " + row.expectedText + "\n\n");
+    }
 
     // Data that end anywhere. The copy has no more bytes, so the address sanitizer finds a read beyond the end.
     for (uint32_t size = 1; size < completeData.size(); ++size) {

@@ -64,12 +64,31 @@ protected:
     }
     static bool hasEndMark(const std::string& records) { return records.ends_with(char(SID_END)); }
 
+    static void expectSemaphoreIsFree(const sim::Port& adapter)
+    {
+        EXPECT_TRUE(AdapterLock(adapter->board)) << "the semaphore must be free";
+    }
+    // Returns the files that a small file system contains after it was filled: as many complete older dumps of the
+    // adapter as allowed, and a file that uses all the remaining space. The oldest dump has the number 0.
+    static Names fillWithOlderDumps(const std::string& id, const char* extensionOfData)
+    {
+        for (time_t number = 0; number < DEFAULT_RETENTION_COUNT; ++number)
+            for (const char* extension : {".txt", extensionOfData}) {
+                const std::string name = "old_" + id + "_" + std::to_string(number) + extension;
+                writeDumpFile(name, "complete");
+                const utimbuf times{number, number};
+                EXPECT_EQ(utime(getDumpPath(name).c_str(), &times), 0);
+            }
+        writeDumpFile("others", LARGE_CONTENT);
+        return listDumpFiles();
+    }
+
     // Makes the adapter refuse to delete its stored dump.
     static void refuseToDeleteDumps()
     {
         constexpr int COMMON_DELETE_OBJECT = 0x1AE;  // a configuration command
         sim::injectFault({.command = COMMON_DELETE_OBJECT,
-                          .times = 0,
+                          .times = sim::ALL_CALLS,
                           .result = KDL_MAILBOX_FAILED,
                           .status = 1,
                           .responseStatus = 1});
@@ -78,24 +97,27 @@ protected:
 
 TEST_F(DumpFailures, LeaveOlderAdapterInService)
 {
+    // Repeats a dump once for each of its driver calls, and lets this call fail.
     for (const uint16_t deviceId : {PELLIX_ADAPTER, ADAPTER_WITH_FCOE_CHIP}) {
         const sim::Port& adapter = port(deviceId);
         const bool hasChip = deviceId == ADAPTER_WITH_FCOE_CHIP;
+        SCOPED_TRACE(hasChip ? "adapter with an FCoE chip" : "Pellix adapter");
         sim::testWithEachCallFailing({
             .prepare = reset,
             .operation = [&] { return generateDump(adapter); },
             .check =
                 [&](const sim::Outcome& outcome) {
                     EXPECT_TRUE(isOnline(adapter));
-                    EXPECT_TRUE(AdapterLock(adapter->board)) << "the semaphore must be free";
+                    expectSemaphoreIsFree(adapter);
                     EXPECT_FALSE(hasChip && sim::fcoeChipOf(adapter).isInMaintenance);
-                    EXPECT_TRUE(outcome.status != RM_STATUS_OK || hasEndMark(readSingleDumpFile(".dmp")));
+                    EXPECT_TRUE(outcome.status != RM_STATUS_OK || hasEndMark(readSingleDumpFile(".dmp")))
+                        << "a successful dump must be complete";
                 },
             .sampleAbove = 8,
         });
     }
 
-    // The adapter can neither be brought online nor be reset.
+    // The adapter can neither be brought online nor be reset. The dump must report this.
     constexpr uint32_t CALLS_BEFORE_ONLINE = 4;
     const sim::Port& adapter = port(PELLIX_ADAPTER);
     sim::injectFault({.call = "KDL_SetDumpEnv", .skip = CALLS_BEFORE_ONLINE, .times = 3, .result = -1});
@@ -103,30 +125,33 @@ TEST_F(DumpFailures, LeaveOlderAdapterInService)
     EXPECT_EQ(generateDump(adapter), RM_STATUS_ERROR_LIBKDL);
 }
 
-// After a dump that the driver has requested, the driver restarts an older adapter. For that, the adapter must be in
-// the state WarmStart. If the dump fails, the adapter may also be online.
 TEST_F(DumpFailures, LeaveOlderAdapterOnlineOrReadyForItsDriver)
 {
+    // After a dump that the driver has requested, the driver restarts an older adapter. For that, the adapter must be
+    // in the state WarmStart. If the dump fails, the adapter may also be online.
     for (const uint16_t deviceId : {OLDER_ADAPTER, PELLIX_ADAPTER}) {
         sim::Port& adapter = port(deviceId);
         const bool isPellix = deviceId == PELLIX_ADAPTER;
+        SCOPED_TRACE(isPellix ? "Pellix adapter" : "another older adapter");
+
+        const auto prepareAdapter = [&] {
+            reset();
+            if (isPellix)  // a Pellix adapter is offline since the fault
+                sim::requestAdapterState(adapter, sim::AdapterState::Offline);
+        };
+        const auto checkOutcome = [&](const sim::Outcome& outcome) {
+            // A Pellix adapter is left to its driver before the last steps of the dump, which can still fail.
+            const bool mayBeReadyForDriver = isPellix || outcome.status == RM_STATUS_OK;
+            const bool isReadyForDriver = sim::getRequestedState(adapter) == sim::AdapterState::WarmStart;
+            EXPECT_TRUE(isOnline(adapter) || (isReadyForDriver && mayBeReadyForDriver))
+                << "the adapter is neither online nor left to its driver";
+            expectSemaphoreIsFree(adapter);
+            EXPECT_TRUE(hasEndMark(readSingleDumpFile(".dmp")));
+        };
         sim::testWithEachCallFailing({
-            .prepare =
-                [&] {
-                    reset();
-                    if (isPellix)  // offline since the fault
-                        sim::setEnvironment(adapter, sim::AdapterState::Offline);
-                },
+            .prepare = prepareAdapter,
             .operation = [&] { return generateDriverDump(adapter); },
-            .check =
-                [&](const sim::Outcome& outcome) {
-                    // A Pellix adapter is left to its driver before the last steps of the dump, which can still fail.
-                    const bool isReadyForDriver = sim::getRequestedState(adapter) == sim::AdapterState::WarmStart;
-                    EXPECT_TRUE(isOnline(adapter) ||
-                                (isReadyForDriver && (isPellix || outcome.status == RM_STATUS_OK)));
-                    EXPECT_TRUE(AdapterLock(adapter->board)) << "the semaphore must be free";
-                    EXPECT_TRUE(hasEndMark(readSingleDumpFile(".dmp")));
-                },
+            .check = checkOutcome,
             .sampleAbove = 8,
             .filter = [](const sim::Call& call) { return call.command < 0; },  // only calls without a mailbox command
         });
@@ -135,9 +160,11 @@ TEST_F(DumpFailures, LeaveOlderAdapterOnlineOrReadyForItsDriver)
 
 TEST_F(DumpFailures, ResetFcoeChipAfterDumpForDriver)
 {
+    // The dump fails after the logs of the chip were saved, because the attributes of the adapter cannot be read.
     const sim::Port& adapter = port(ADAPTER_WITH_FCOE_CHIP);
-    sim::injectFault({.call = "HBA_GetAdapterAttributes", .result = 1});
+    sim::injectFault({.call = "HBA_GetAdapterAttributes", .result = HBA_STATUS_ERROR});
     EXPECT_EQ(generateDriverDump(adapter), RM_STATUS_ERROR);
+
     EXPECT_FALSE(sim::fcoeChipOf(adapter).isInMaintenance);
     EXPECT_EQ(sim::fcoeChipOf(adapter).resets, 1u);
 }
@@ -146,32 +173,36 @@ TEST_F(DumpFailures, NeverLoseStoredDump)
 {
     constexpr size_t DUMP_SIZE = 4000;
     const sim::Port& adapter = port(NEWER_ADAPTER);
+
+    // The simulated firmware fills its first dump with the byte 0xD5. The end mark of the file follows.
     const auto isComplete = [](const std::string& name) {
-        return readDumpFile(name).ends_with(std::string("\xD5\xD5\xD5\xD5\x82\0\0\0", 8));  // the dump and the end mark
+        return readDumpFile(name).ends_with(std::string("\xD5\xD5\xD5\xD5\x82\0\0\0", 8));
     };
-    for (const auto operation : {generateDump, generateDriverDump})
+    const auto prepareAdapter = [&] {
+        reset();
+        crashFirmware(adapter, DUMP_SIZE);
+    };
+    const auto checkOutcome = [&](const sim::Outcome& outcome) {
+        const bool hasFailed = outcome.status != RM_STATUS_OK;
+        EXPECT_TRUE(std::ranges::any_of(listDumpFiles(".bin"), isComplete) || (hasFailed && hasWaitingDump(adapter)))
+            << "the dump must be in a file or still on the adapter";
+        EXPECT_TRUE(hasFailed || !hasWaitingDump(adapter)) << "a saved dump must be deleted on the adapter";
+        EXPECT_TRUE(AllPortsLock(wwpnOf(adapter))) << "the semaphores must be free";
+    };
+    for (const auto operation : {generateDump, generateDriverDump}) {
+        SCOPED_TRACE(operation == generateDump ? "requested by a user" : "requested by the driver");
         sim::testWithEachCallFailing({
-            .prepare =
-                [&] {
-                    reset();
-                    crashFirmware(adapter, DUMP_SIZE);
-                },
+            .prepare = prepareAdapter,
             .operation = [&] { return operation(adapter); },
-            .check =
-                [&](const sim::Outcome& outcome) {
-                    const bool hasFailed = outcome.status != RM_STATUS_OK;
-                    EXPECT_TRUE(std::ranges::any_of(listDumpFiles(".bin"), isComplete) ||
-                                (hasFailed && hasWaitingDump(adapter)))
-                        << "the dump must be in a file or still on the adapter";
-                    EXPECT_TRUE(hasFailed || !hasWaitingDump(adapter));
-                    EXPECT_TRUE(AllPortsLock(wwpnOf(adapter))) << "the semaphores must be free";
-                },
+            .check = checkOutcome,
             .sampleAbove = 4,
         });
+    }
 }
 
-TEST_F(DumpFailures, AreNotRepeated)
+TEST_F(DumpFailures, SaveDumpThatCannotBeDeletedOnlyOnce)
 {
+    constexpr size_t DUMP_SIZE = 4000;
     const sim::Port& adapter = port(NEWER_ADAPTER);
 
     // The driver library confirms the request for a dump, but the firmware creates none.
@@ -179,10 +210,11 @@ TEST_F(DumpFailures, AreNotRepeated)
     EXPECT_EQ(generateDump(adapter), RM_STATUS_ERROR_DUMP_FAILED);
     EXPECT_EQ(listExtensions(), ".txt");
 
-    // The adapter does not delete its dump, so it would be saved again and again.
-    crashFirmware(adapter, 4000);
+    // The adapter does not delete its dump. So the dump must be saved only once, and not again and again.
+    crashFirmware(adapter, DUMP_SIZE);
     refuseToDeleteDumps();
     for (const auto operation : {generateDump, generateDriverDump}) {
+        SCOPED_TRACE(operation == generateDump ? "requested by a user" : "requested by the driver");
         clearDumps();
         EXPECT_NE(operation(adapter), RM_STATUS_OK);
         EXPECT_EQ(listExtensions(), ".bin.txt");
@@ -191,40 +223,35 @@ TEST_F(DumpFailures, AreNotRepeated)
 
 TEST_F(DumpFailures, RemoveOnlyOneOlderDumpWhileFileSystemIsFull)
 {
+    constexpr int ATTEMPTS = 4;
+    constexpr size_t DUMP_SIZE = 100'000;
     for (const uint16_t deviceId : {NEWER_ADAPTER, PELLIX_ADAPTER}) {
-        SCOPED_TRACE(testing::Message() << "device id 0x" << std::hex << deviceId);
         const bool isNewer = deviceId == NEWER_ADAPTER;
+        SCOPED_TRACE(isNewer ? "newer adapter" : "Pellix adapter");
         sim::Port& adapter = port(deviceId);
         const std::string id = isNewer ? adapter->serialNumber : formatPortDumpId(wwpnOf(adapter));
 
-        // There are as many older dumps as allowed, and another file uses all the remaining space.
+        // There are as many older dumps as allowed, and no space for another one.
         const SmallFileSystem fileSystem("size=256k");
-        for (time_t i = 0; i < DEFAULT_RETENTION_COUNT; ++i)
-            for (const char* extension : {".txt", isNewer ? ".bin" : ".dmp"}) {
-                const std::string name = "old_" + id + "_" + std::to_string(i) + extension;
-                writeDumpFile(name, "complete");
-                const utimbuf times{i, i};
-                ASSERT_EQ(utime(getDumpPath(name).c_str(), &times), 0);
-            }
-        writeDumpFile("others", LARGE_CONTENT);
-        Names filesWithoutOldest = listDumpFiles();
+        Names filesWithoutOldest = fillWithOlderDumps(id, isNewer ? ".bin" : ".dmp");
         std::erase_if(filesWithoutOldest,
                       [&](const std::string& name) { return name.starts_with("old_" + id + "_0."); });
         if (isNewer)
-            crashFirmware(adapter, 100'000);
+            crashFirmware(adapter, DUMP_SIZE);
 
-        // Several failed dumps must not remove more than the oldest dump, and clients are not notified of them.
+        // Several dumps fail: on request of a user, on request of the driver, and after an event of the driver. They
+        // must not remove more than the oldest dump, and clients are not notified of them.
         Client client(adapter);
-        for (int i = 0; i < 4; ++i) {
+        for (int i = 0; i < ATTEMPTS; ++i) {
             EXPECT_EQ(generateDump(adapter), RM_STATUS_ERROR_WRITING_FILE);
             EXPECT_TRUE(isOnline(adapter));
             EXPECT_EQ(generateDriverDump(adapter), RM_STATUS_ERROR_WRITING_FILE);
         }
-        for (int i = 0; i < 4; ++i)
+        for (int i = 0; i < ATTEMPTS; ++i)
             sim::notifyChange(adapter, sim::Change::Dump);
         EXPECT_EQ(client.receiveTexts(), "");
         EXPECT_EQ(listDumpFiles(), filesWithoutOldest);
-        EXPECT_TRUE(!isNewer || hasWaitingDump(adapter));
+        EXPECT_TRUE(!isNewer || hasWaitingDump(adapter)) << "the adapter must keep the dump that was not saved";
 
         // Clients are notified of a temperature event although its text cannot be written.
         writeDumpFile("more", LARGE_CONTENT);
@@ -239,29 +266,30 @@ TEST_F(DumpFailures, ClientIsNotifiedIfAtLeastOneDumpIsComplete)
     const std::string notification =
         std::string("Driver Initiated dump has been collected at ") + DUMP_PATH_DEFAULT + "\n";
     const struct {
+        const char* situation;
         const char* fileSystemSize;
-        std::vector<size_t> dumpSizes;
+        std::vector<size_t> dumpSizes;  // of the dumps that the adapter stores, in bytes
         bool canDeleteDumps;
         std::string expectedText, expectedFiles;
         bool isDumpLeftOnAdapter;
     } rows[] = {
-        // The dump is saved, but the adapter does not delete its own copy.
-        {.fileSystemSize = "size=256k",
+        {.situation = "the dump is saved, but the adapter does not delete its own copy",
+         .fileSystemSize = "size=256k",
          .dumpSizes = {4000},
          .canDeleteDumps = false,
          .expectedText = notification,
          .expectedFiles = ".bin.txt",
          .isDumpLeftOnAdapter = true},
-        // The file system has space only for the first dump.
-        {.fileSystemSize = "size=64k",
+        {.situation = "the file system has space only for the first dump",
+         .fileSystemSize = "size=64k",
          .dumpSizes = {4000, 100'000},
          .canDeleteDumps = true,
          .expectedText = notification,
          .expectedFiles = ".bin.txt",
          .isDumpLeftOnAdapter = true},
-        // The file system has space for the image, but not for the text. The image is kept, because the adapter has
-        // deleted its copy.
-        {.fileSystemSize = "size=16k",
+        // The image is kept, because the adapter has deleted its copy.
+        {.situation = "the file system has space for the image, but not for the text",
+         .fileSystemSize = "size=16k",
          .dumpSizes = {15'000},
          .canDeleteDumps = true,
          .expectedText = "",
@@ -269,7 +297,7 @@ TEST_F(DumpFailures, ClientIsNotifiedIfAtLeastOneDumpIsComplete)
          .isDumpLeftOnAdapter = false},
     };
     for (const auto& row : rows) {
-        SCOPED_TRACE(row.fileSystemSize);
+        SCOPED_TRACE(row.situation);
         store().reset();
         sim::Port& adapter = port(NEWER_ADAPTER);
         const SmallFileSystem fileSystem(row.fileSystemSize);
@@ -277,6 +305,8 @@ TEST_F(DumpFailures, ClientIsNotifiedIfAtLeastOneDumpIsComplete)
             crashFirmware(adapter, size);
         if (!row.canDeleteDumps)
             refuseToDeleteDumps();
+
+        // The driver reports that a dump is due.
         Client client(adapter);
         sim::notifyChange(adapter, sim::Change::Dump);
         EXPECT_EQ(client.receiveTexts(), row.expectedText);
@@ -288,9 +318,12 @@ TEST_F(DumpFailures, ClientIsNotifiedIfAtLeastOneDumpIsComplete)
 
 TEST_F(DumpFailures, ClientIsNotNotifiedWhileProcessExits)
 {
+    constexpr size_t DUMP_SIZE = 4000;
     sim::Port& adapter = port(NEWER_ADAPTER);
-    crashFirmware(adapter, 4000);
+    crashFirmware(adapter, DUMP_SIZE);
     Client client(adapter);
+
+    // The dump is still saved, but the callback of the client is no longer called.
     UncutWork::forbidNewWork();  // as at the start of an exit
     sim::notifyChange(adapter, sim::Change::Dump);
     EXPECT_EQ(client.receiveTexts(), "");
@@ -300,42 +333,51 @@ TEST_F(DumpFailures, ClientIsNotNotifiedWhileProcessExits)
 
 TEST_F(DumpFailures, ImageIsRemovedIfTextIsIncomplete)
 {
+    constexpr bool IS_TEXT_ONLY = false;
     DumpFileSet files(NEWER_ADAPTER);
-    ASSERT_EQ(files.create("S1", false), RM_STATUS_OK);
+    ASSERT_EQ(files.create("S1", IS_TEXT_ONLY), RM_STATUS_OK);
+
+    // From now on, each write to the text file fails, as on a full disk. The image can be written.
     const Descriptor fullDevice(open("/dev/full", O_WRONLY));
     ASSERT_GE(dup2(fullDevice.get(), fileno(files.text)), 0);
     EXPECT_EQ(Dump_WritePureStringToTxtFileNoLegend(files.text, "information"), RM_STATUS_ERROR_WRITING_FILE);
     fputs("image", files.image);
     EXPECT_EQ(files.saveImage(), RM_STATUS_ERROR_WRITING_FILE);
+
     EXPECT_EQ(files.finish(), RM_STATUS_ERROR_WRITING_FILE);
-    EXPECT_EQ(listExtensions(), "");
+    EXPECT_EQ(listExtensions(), "") << "both files must be removed";
 }
 
 TEST_F(DumpFailures, BusyAdapterStaysInService)
 {
+    const std::string emptyRecords("\x80\0\0\0\x82", 5);  // only the marks at the start and at the end
     const sim::Port& adapter = port(OLDER_ADAPTER);
     const AdapterLock semaphore(adapter->board);
+
     EXPECT_EQ(generateDump(adapter), RM_STATUS_ERROR_HBA_BUSY);
     EXPECT_EQ(listExtensions(), "");
     EXPECT_EQ(generateDriverDump(adapter), RM_STATUS_ERROR_HBA_BUSY);
-    EXPECT_EQ(readSingleDumpFile(".dmp"), std::string("\x80\0\0\0\x82", 5)) << "the file must contain no records";
-    EXPECT_EQ(sim::callCount(adapter->board, "KDL_SetDumpEnv"), 0u);
+    EXPECT_EQ(readSingleDumpFile(".dmp"), emptyRecords);
+    EXPECT_EQ(sim::callCount(adapter->board, "KDL_SetDumpEnv"), 0u) << "the adapter must not be taken out of service";
 }
 
 TEST_F(DumpFailures, DumpWaitsWhileOtherProcessUsesPort)
 {
+    // A dump on another thread is about to read the attributes of the adapter.
     constexpr char READ_ATTRIBUTES[] = "HBA_GetAdapterAttributes";
     const sim::Port& adapter = port(OLDER_ADAPTER);
     sim::HeldCall firstRead({.call = READ_ATTRIBUTES});
     std::future<RM_STATUS> dumpStatus = std::async(std::launch::async, [&] { return generateDriverDump(adapter); });
     firstRead.waitUntilMade();
 
-    // The semaphore is acquired before the first attempt to read the attributes continues, and released during the
-    // second.
+    // Now this thread acquires the semaphore, as another process could do. So the first attempt fails, and the dump
+    // reads the attributes again.
     std::optional<AdapterLock> otherProcess(adapter->board);
     sim::HeldCall secondRead({.call = READ_ATTRIBUTES});
     firstRead.release();
     secondRead.waitUntilMade();
+
+    // The semaphore is released during the second attempt. The dump must succeed.
     otherProcess.reset();
     secondRead.release();
     EXPECT_EQ(dumpStatus.get(), RM_STATUS_OK);

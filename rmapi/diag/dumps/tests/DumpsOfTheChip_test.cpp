@@ -17,13 +17,18 @@ class KilledDump : public AdapterTest, public DumpFiles {};
 
 class FcoeChipDuringDump : public DumpTest {
 protected:
-    // Checks that the chip is not in maintenance mode, and how often its mode was changed and how often it was reset.
-    void expectInService(uint32_t modeChanges, uint32_t resets) const
+    // What the dumps of a test have done to the chip.
+    struct ChipUse {
+        uint32_t modeChanges;
+        uint32_t resets;
+    };
+    // Checks that the chip is not in maintenance mode, and what the dumps have done to it.
+    void expectInServiceAfter(const ChipUse& expected) const
     {
         constexpr int ANY_BOARD = -1, SET_MODE = sim::chipCommand(0x80000002);
         EXPECT_FALSE(chip.isInMaintenance);
-        EXPECT_EQ(sim::callCount(ANY_BOARD, sim::CHIP_CALL, SET_MODE), modeChanges);
-        EXPECT_EQ(chip.resets, resets);
+        EXPECT_EQ(sim::callCount(ANY_BOARD, sim::CHIP_CALL, SET_MODE), expected.modeChanges);
+        EXPECT_EQ(chip.resets, expected.resets);
     }
 
     const sim::Port& firstPort = port(ADAPTER_WITH_FCOE_CHIP, 0);
@@ -35,6 +40,8 @@ protected:
 
 TEST_F(KilledDump, LeavesFcoeChipInService)
 {
+    // Repeats a dump that the driver has requested, and kills its process before or after each call that can change the
+    // adapter. The check runs in the next process.
     const sim::Port& adapter = port(ADAPTER_WITH_FCOE_CHIP);
     sim::testWithEachCallKilled({
         .operation = [&] { return Dump_DriverDumpEpt(adapter->board, nullptr, 0); },
@@ -46,10 +53,11 @@ TEST_F(FcoeChipDuringDump, StaysInServiceWhileOtherPortIsBusy)
 {
     const AdapterLock semaphore(secondPort->board);
     for (const auto operation : {generateDump, generateDriverDump}) {
+        SCOPED_TRACE(operation == generateDump ? "requested by a user" : "requested by the driver");
         EXPECT_EQ(operation(firstPort), RM_STATUS_ERROR_HBA_BUSY);
         EXPECT_TRUE(isOnline(firstPort));
         EXPECT_TRUE(AdapterLock(firstPort->board)) << "the semaphore must be free";
-        expectInService(0, 0);
+        expectInServiceAfter({.modeChanges = 0, .resets = 0});
     }
 }
 
@@ -61,10 +69,11 @@ TEST_F(FcoeChipDuringDump, SignalEndsProcessThatWaitsForOtherPort)
         generateDump(firstPort);
         _exit(0);
     }
-    // Waits until the memory is saved and the port is online again. Then, the process waits for the other port.
+    // Waits until the memory is saved and the port is online again. Then, the child process waits for the other port.
     while (sim::callCount(firstPort->board, "KDL_GetDriverDumpRegion") == 0 || !isOnline(firstPort))
         usleep(1000);
 
+    // The signal must end the child process soon. Without the signal, it would wait for ten minutes.
     const auto begin = std::chrono::steady_clock::now();
     kill(child, SIGTERM);
     int exitStatus = 0;
@@ -75,16 +84,18 @@ TEST_F(FcoeChipDuringDump, SignalEndsProcessThatWaitsForOtherPort)
 
 TEST_F(FcoeChipDuringDump, IsInServiceBeforeDumpReleasesPort)
 {
+    constexpr ChipUse ONE_USE = {.modeChanges = 1, .resets = 1};
     sim::HeldCall attributeRead({.call = "HBA_GetAdapterAttributes"});
     std::future<RM_STATUS> dumpStatus = std::async(std::launch::async, [&] { return generateDriverDump(firstPort); });
     attributeRead.waitUntilMade();
 
-    // The chip's logs are saved. The dump has released the port, and reads the attributes of the adapter.
+    // The dump has saved the logs of the chip, has released the port, and reads the attributes of the adapter.
     const AdapterLock semaphore(firstPort->board);
-    EXPECT_TRUE(semaphore);
-    expectInService(1, 1);
+    EXPECT_TRUE(semaphore) << "the port must be free";
+    expectInServiceAfter(ONE_USE);
 
+    // The dump needs the port again, but this thread holds it. The failure must not change the chip again.
     attributeRead.release();
-    EXPECT_EQ(dumpStatus.get(), RM_STATUS_ERROR_HBA_BUSY) << "the dump needs the port again";
-    expectInService(1, 1);
+    EXPECT_EQ(dumpStatus.get(), RM_STATUS_ERROR_HBA_BUSY);
+    expectInServiceAfter(ONE_USE);
 }

@@ -13,6 +13,7 @@
 
 class ExitDuringDump : public DumpTest {
 protected:
+    // Makes the dump take some time, so that the process can end meanwhile.
     ExitDuringDump() { sim::injectFault({.call = "KDL_GetDriverDumpRegion", .delayMs = 500, .takesEffect = true}); }
 
     static void waitUntilOffline(const sim::Port& port)
@@ -43,6 +44,15 @@ protected:
         return exitStatus;
     }
 
+    // Starts a dump, and exits while the port is offline. Must be called in a child process.
+    [[noreturn]] void exitDuringDump(RM_STATUS (*createDump)(const sim::Port&), const sim::Port& port) const
+    {
+        atexit([] { _exit(0); });  // skips the exit handlers of the test program
+        startDump(createDump, port);
+        exit(0);
+    }
+
+    // After each test, the port must be in service.
     void TearDown() override
     {
         EXPECT_TRUE(isOnline(adapter));
@@ -55,22 +65,22 @@ protected:
 
 TEST_F(ExitDuringDump, RestoresPortAfterSignal)
 {
-    EXPECT_TRUE(WIFSIGNALED(terminateProcessDuringDump(adapter, fork)));
+    const int exitStatus = terminateProcessDuringDump(adapter, fork);
+    EXPECT_TRUE(WIFSIGNALED(exitStatus));  // TearDown() checks that the port is in service
 }
 
 TEST_F(ExitDuringDump, CompletesDumpAndRestoresPort)
 {
-    EXPECT_TRUE(runInOtherProcess([&]() -> bool {
-        atexit([] { _exit(0); });  // skips the exit handlers of the test program
-        startDump();
-        exit(0);
-    }));
+    // The process exits while the port is out of service for a dump. TearDown() checks that the port is back in
+    // service.
+    EXPECT_TRUE(runInOtherProcess([&]() -> bool { exitDuringDump(generateDump, adapter); }));
     EXPECT_THAT(readSingleDumpFile(".txt"), testing::EndsWith("Dump File End\n"));
 }
 
-// The logs of the FCoE chip are the last part of a dump.
 TEST_F(ExitDuringDump, WaitsForLogsOfFcoeChip)
 {
+    // The logs of the FCoE chip are the last part of a dump. First create a complete dump, and read the size of its
+    // logs.
     const sim::Port& port = this->port(ADAPTER_WITH_FCOE_CHIP);
     ASSERT_TRUE(runInOtherProcess([&] { return generateDump(port) == RM_STATUS_OK; }));
     const size_t completeSize = readSingleDumpFile(".cee").size();
@@ -78,11 +88,7 @@ TEST_F(ExitDuringDump, WaitsForLogsOfFcoeChip)
     // The process exits by itself.
     clearDumps();
     sim::resetCallCounts();
-    EXPECT_TRUE(runInOtherProcess([&]() -> bool {
-        atexit([] { _exit(0); });  // skips the exit handlers of the test program
-        startDump(generateDump, port);
-        exit(0);
-    }));
+    EXPECT_TRUE(runInOtherProcess([&]() -> bool { exitDuringDump(generateDump, port); }));
     EXPECT_THAT(readSingleDumpFile(".txt"), testing::EndsWith("Dump File End\n"));
     EXPECT_EQ(readSingleDumpFile(".cee").size(), completeSize);
 
@@ -95,22 +101,22 @@ TEST_F(ExitDuringDump, WaitsForLogsOfFcoeChip)
 
 TEST_F(ExitDuringDump, EndOfLibraryRestoresPortAndForbidsNewDumps)
 {
+    // The library ends while the port is out of service for a dump. TearDown() checks that the port is back in service.
     EXPECT_TRUE(runInOtherProcess([&] {
         startDump();
         UncutWork::forbidNewWorkAndWait();  // as at the end of the library
         return generateDump(adapter) == RM_STATUS_ERROR_HBA_BUSY;
-    }));
+    })) << "a dump was possible after the end of the library";
 }
 
 TEST_F(ExitDuringDump, CompletesDumpForDriver)
 {
-    EXPECT_TRUE(runInOtherProcess([&]() -> bool {
-        atexit([] { _exit(0); });  // skips the exit handlers of the test program
-        startDump(generateDriverDump);
-        exit(0);
-    }));
+    // The process exits while it creates a dump that the driver has requested. The dump must be complete.
+    EXPECT_TRUE(runInOtherProcess([&]() -> bool { exitDuringDump(generateDriverDump, adapter); }));
     EXPECT_THAT(readSingleDumpFile(".txt"), testing::EndsWith("Dump File End\n"));
-    ASSERT_EQ(KDL_SetDumpEnv(adapter->board, KDL_ENV_ONLINE), KDL_ENV_ONLINE);  // the driver does this after the dump
+
+    // After such a dump, the driver restarts the adapter. TearDown() expects this.
+    ASSERT_EQ(KDL_SetDumpEnv(adapter->board, KDL_ENV_ONLINE), KDL_ENV_ONLINE);
 }
 
 TEST_F(ExitDuringDump, DoesNotWaitForOtherUserOfPort)
@@ -126,9 +132,10 @@ TEST_F(ExitDuringDump, DoesNotWaitForOtherUserOfPort)
             pause();
         }).detach();
 
-        // To acquire the semaphore again, the dump would try for ten minutes.
+        // To acquire the semaphore again, the dump would try for ten minutes. It must give up early, because the
+        // library ends.
         const auto begin = std::chrono::steady_clock::now();
         UncutWork::forbidNewWorkAndWait();
         return std::chrono::steady_clock::now() - begin < std::chrono::minutes(2);
-    }));
+    })) << "the end of the library has waited too long";
 }

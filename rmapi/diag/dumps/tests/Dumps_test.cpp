@@ -67,19 +67,27 @@ std::string getMemory(const sim::Port& port, uint32_t address, uint32_t size)
 
 class Dumps : public DumpTest {
 protected:
-    // Checks the image of a newer adapter's dump. DumpObject.h describes its format. The firmware of the simulated
+    // Checks the image file of a newer adapter's dump. DumpObject.h describes its format. The firmware of the simulated
     // adapter fills each dump with another byte.
-    static void expectImage(const std::string& name, const std::string& text, uint32_t size, uint8_t content)
+    struct ExpectedImage {
+        std::string text;  // says who has requested the dump
+        uint32_t size;
+        uint8_t content;
+    };
+    static void expectImageFile(const std::string& name, const ExpectedImage& image)
     {
+        constexpr size_t WORD_SIZE = 4;
+        const auto roundUpToWords = [](size_t size) { return (size + WORD_SIZE - 1) / WORD_SIZE * WORD_SIZE; };
         const std::string file = readDumpFile(name);
-        const size_t textSize = (text.size() + 6) / 4 * 4;
-        const size_t imageOffset = textSize + 8;  // after 0x8A and the size
-        const size_t paddedSize = (size + 3) / 4 * 4;
-        ASSERT_EQ(file.size(), imageOffset + paddedSize + 4) << name;
-        EXPECT_EQ(file.c_str(), "\xF0" + text);
-        EXPECT_EQ(loadLe<uint32_t>(&file[imageOffset - 4]), paddedSize);
-        EXPECT_EQ(file.substr(imageOffset + size - 1),
-                  char(content) + std::string(paddedSize - size, 0) + std::string("\x82\0\0\0", 4))
+        const size_t textSize = roundUpToWords(1 + image.text.size() + 2);  // after 0xF0, and with at least two zeros
+        const size_t sizeOffset = textSize + WORD_SIZE;                     // after the word 0x8A
+        const size_t imageOffset = sizeOffset + WORD_SIZE;
+        const size_t paddedSize = roundUpToWords(image.size);
+        ASSERT_EQ(file.size(), imageOffset + paddedSize + WORD_SIZE) << name;
+        EXPECT_EQ(file.c_str(), "\xF0" + image.text);
+        EXPECT_EQ(loadLe<uint32_t>(&file[sizeOffset]), paddedSize);
+        EXPECT_EQ(file.substr(imageOffset + image.size - 1),
+                  char(image.content) + std::string(paddedSize - image.size, 0) + std::string("\x82\0\0\0", WORD_SIZE))
             << "the last byte of the image, and what follows it";
     }
 };
@@ -98,21 +106,33 @@ TEST_F(Dumps, HaveFilesThatAdapterKindNeeds)
         const char* expectedFiles;        // if a user requests the dump
         const char* expectedDriverFiles;  // if the driver requests the dump
     } rows[] = {
-        {0xF900, false, TEXT_AND_RECORDS, TEXT_AND_RECORDS},
-        {0xF100, false, TEXT_AND_RECORDS, TEXT_AND_RECORDS},
-        {0xE100, false, TEXT_AND_RECORDS, TEXT_AND_RECORDS},
-        {0xFE05, false, TEXT_RECORDS_AND_CHIP_LOG, TEXT_RECORDS_AND_CHIP_LOG},
-        {0xE200, true, TEXT_AND_IMAGE, NO_FILES},
-        {0xE300, true, TEXT_AND_IMAGE, NO_FILES},
-        {0xE260, true, TEXT_AND_IMAGE, NO_FILES},
-        {0xF400, true, TEXT_AND_IMAGE, NO_FILES},
-        {0xF500, true, TEXT_AND_IMAGE, NO_FILES},
+        {.deviceId = DRAXIL,
+         .isNewer = false,
+         .expectedFiles = TEXT_AND_RECORDS,
+         .expectedDriverFiles = TEXT_AND_RECORDS},
+        {.deviceId = PELLIX,
+         .isNewer = false,
+         .expectedFiles = TEXT_AND_RECORDS,
+         .expectedDriverFiles = TEXT_AND_RECORDS},
+        {.deviceId = SILVAR,
+         .isNewer = false,
+         .expectedFiles = TEXT_AND_RECORDS,
+         .expectedDriverFiles = TEXT_AND_RECORDS},
+        {.deviceId = TAMREL,
+         .isNewer = false,
+         .expectedFiles = TEXT_RECORDS_AND_CHIP_LOG,
+         .expectedDriverFiles = TEXT_RECORDS_AND_CHIP_LOG},
+        {.deviceId = DIREZOV_G5, .isNewer = true, .expectedFiles = TEXT_AND_IMAGE, .expectedDriverFiles = NO_FILES},
+        {.deviceId = DIREZOV_G6, .isNewer = true, .expectedFiles = TEXT_AND_IMAGE, .expectedDriverFiles = NO_FILES},
+        {.deviceId = DIREZOV_FCOE, .isNewer = true, .expectedFiles = TEXT_AND_IMAGE, .expectedDriverFiles = NO_FILES},
+        {.deviceId = ZEVUDE, .isNewer = true, .expectedFiles = TEXT_AND_IMAGE, .expectedDriverFiles = NO_FILES},
+        {.deviceId = ZEVUDE_PLUS, .isNewer = true, .expectedFiles = TEXT_AND_IMAGE, .expectedDriverFiles = NO_FILES},
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(testing::Message() << "device id 0x" << std::hex << row.deviceId);
         const sim::Port& adapter = port(row.deviceId);
 
-        // A user requests the dump.
+        // A user requests the dump. The names of its files contain the id of the adapter or port.
         clearDumps();
         ASSERT_EQ(generateDump(adapter), RM_STATUS_OK);
         EXPECT_EQ(listExtensions(), row.expectedFiles);
@@ -127,6 +147,8 @@ TEST_F(Dumps, HaveFilesThatAdapterKindNeeds)
         EXPECT_EQ(listExtensions(), row.expectedDriverFiles);
         EXPECT_EQ(sim::getRequestedState(adapter),
                   row.isNewer ? sim::AdapterState::Online : sim::AdapterState::WarmStart);
+
+        // The dump of an older adapter has a record for each area of memory that the dump table of the adapter lists.
         if (!row.isNewer) {
             const size_t areasInDumpTable = row.deviceId == ADAPTER_WITHOUT_DUMP_TABLE ? 0 : 4;
             EXPECT_EQ(Records(readSingleDumpFile(".dmp")).ofPort.size(), areasInDumpTable);
@@ -140,27 +162,31 @@ TEST_F(Dumps, ContainMemoryAndInformationOfOlderAdapter)
     adapter.changeSetting("event-log-piece", "1024");  // so that the event log must be read in blocks
     write(MODPROBE_FILE, "\noptions other a=1\noptions frfc frfc_link_speed=4\n");
     ASSERT_EQ(generateDump(adapter), RM_STATUS_OK);
-
-    // The areas of memory in the simulated adapter's dump table. The last one has an indirect address.
     Records records(readSingleDumpFile(".dmp"));
+
+    // The records contain the areas of memory that the dump table of the simulated adapter lists. The table does not
+    // contain the address of the last area (0x830000), but says where the adapter stores this address.
+    constexpr uint32_t INDIRECT_ADDRESS = 0xC0003800;
     const std::map<uint32_t, std::string> expectedMemory = {{0x800000, getMemory(adapter, 0x800000, 500)},
                                                             {0x810000, getMemory(adapter, 0x810000, 256)},
                                                             {0x820000, getMemory(adapter, 0x820000, 512)},
-                                                            {0xC0003800, getMemory(adapter, 0x830000, 96)}};
-    EXPECT_TRUE(records.ofPort == expectedMemory);
+                                                            {INDIRECT_ADDRESS, getMemory(adapter, 0x830000, 96)}};
+    EXPECT_TRUE(records.ofPort == expectedMemory) << "the records contain other memory";
 
-    // Data of the driver and of the flash
+    // The records also contain data of the driver and of the flash.
     EXPECT_EQ(records.ofHost["SLI Interface Structures: Cmd/Rsp Rings"], getMemory(adapter, 0x60000, 640));
     EXPECT_EQ(records.ofHost["SLI Interface Structures: Mailbox"], getMemory(adapter, 0x30000, 256));
     EXPECT_EQ(records.ofHost["HBA Information: Adapter Serial Number"],
               "Adapter Serial Number: " + std::string(adapter->serialNumber) + '\0');
-    EXPECT_EQ(records.ofHost["Config Region Data: Config Region 4: Wake-up Params"].size(), 60u);
-    constexpr size_t EVENT_LOG_SIZE = 2600;
+    constexpr size_t WAKEUP_RECORD_SIZE = 60, EVENT_LOG_SIZE = 2600;
+    EXPECT_EQ(records.ofHost["Config Region Data: Config Region 4: Wake-up Params"].size(), WAKEUP_RECORD_SIZE);
     std::string expectedEventLog;
     while (expectedEventLog.size() < EVENT_LOG_SIZE)
         expectedEventLog += char(sim::loggedByte(expectedEventLog.size()));
     EXPECT_EQ(records.ofHost["Non-Volatile Log Data: "], expectedEventLog);
 
+    // The text has these sections, in this order. The section about the configuration file only lists the options of
+    // our driver.
     EXPECT_TRUE(hasInOrder(readSingleDumpFile(".txt"),
                            {"Revision Information: OS Version\n ",
                             "Driver Version\n Driver Type: Linux frfc\n Driver Name: frfc\n",
@@ -190,7 +216,7 @@ TEST_F(Dumps, OmitSectionsOnRequestOrIfUnreadable)
     constexpr int READ_EVENT_LOG_STATUS = 0x37;  // a mailbox command
     const sim::Port& adapter = port(PELLIX_ADAPTER);
 
-    // The settings omit three groups of sections, and the event log cannot be read.
+    // The settings omit three groups of sections, and the event log cannot be read. Nine records remain.
     Options.debugMode = DEBUG_NO_REGION_DUMP | DEBUG_NO_MEMORY_DUMP | DEBUG_NO_SLI_DUMP;
     sim::injectFault({.command = READ_EVENT_LOG_STATUS,
                       .result = MAILBOX_STATUS_HARD_FAILURE,
@@ -202,13 +228,17 @@ TEST_F(Dumps, OmitSectionsOnRequestOrIfUnreadable)
                 testing::AllOf(HasSubstr(": NV Log not supported by the driver\n"), Not(HasSubstr("Dump Table")),
                                Not(HasSubstr("Config Region"))));
 
-    // A dump table, one without a last entry, and an adapter without a table
+    // The dump table lists the areas of memory that a dump contains. This table is valid.
     uint32_t words = 0;
     EXPECT_EQ(Dump_CheckDumpTable(adapter->board, &words), RM_STATUS_OK);
     EXPECT_EQ(words, std::size(sim::DUMP_TABLE));
+
+    // This table has no last entry, so the search for its end must give up.
     const std::vector<uint32_t> endlessTable(3000, sim::DUMP_TABLE[0]);
     adapter.writeBlob("memory/00003000", endlessTable.data(), sizeof(uint32_t) * endlessTable.size());
     EXPECT_EQ(Dump_CheckDumpTable(adapter->board, &words), RM_STATUS_ERROR_DUMP_NO_TABLE);
+
+    // This adapter has no table.
     EXPECT_EQ(Dump_CheckDumpTable(port(ADAPTER_WITHOUT_DUMP_TABLE)->board, &words), RM_STATUS_ERROR_DUMP_NO_TABLE);
 }
 
@@ -216,6 +246,9 @@ TEST_F(Dumps, ContainLogsOfFcoeChipAndLeaveItInService)
 {
     const sim::Port& adapter = port(ADAPTER_WITH_FCOE_CHIP);
     adapter.changeSetting("fcoe-chip.log-lines", "6");
+
+    // The chip has written six lines to each log. Log 1 has room for only four, so the last two lines have replaced the
+    // entries 0 and 1. The entries of each log must be printed from the oldest to the newest.
     const std::string line = "\n" + std::string(75, '-');
     ASSERT_EQ(generateDump(adapter), RM_STATUS_OK);
     EXPECT_TRUE(hasInOrder(readSingleDumpFile(".cee"),
@@ -224,28 +257,30 @@ TEST_F(Dumps, ContainLogsOfFcoeChipAndLeaveItInService)
                             "\n  0: ", "\n  1: ", "\n\nPanic Log Registers" + line + "\nType         = ",
                             "\nRegsGp[1f]   = ", "\n\nPanic Log Entries", "\n\nDump File End\n"}));
 
-    // Logs with wrong sizes or texts
+    // The chip reports logs with wrong sizes or texts.
     for (const char* damage : {"table-size", "log-count", "log-head", "panic-size", "panic-entries", "texts"}) {
+        SCOPED_TRACE(damage);
         adapter.changeSetting("fcoe-chip.damage", damage);
-        EXPECT_EQ(generateDump(adapter), RM_STATUS_OK) << damage;
-        EXPECT_FALSE(sim::fcoeChipOf(adapter).isInMaintenance) << damage;
+        EXPECT_EQ(generateDump(adapter), RM_STATUS_OK);
+        EXPECT_FALSE(sim::fcoeChipOf(adapter).isInMaintenance);
     }
 }
 
 TEST_F(Dumps, SaveEachStoredDumpInItsOwnFiles)
 {
-    const sim::Port& adapter = port(0xE200);
+    // The simulated firmware fills its first dump with the byte 0xD5, the second one with 0xD6, and so on.
+    const sim::Port& adapter = port(DIREZOV_G5);
 
     // A user requests a dump while the adapter stores two. After these, the firmware creates a new one.
     crashFirmware(adapter, 3001);
     crashFirmware(adapter, 70002);
-    adapter.changeSetting("dump-size", "4000");
+    adapter.changeSetting("dump-size", "4000");  // of the new dump
     ASSERT_EQ(generateDump(adapter), RM_STATUS_OK);
     ASSERT_EQ(listExtensions(), ".bin.txt.bin.txt.bin.txt");
     const std::string byUser = "Dump initiated and retrieved by Dovove Quellon.";
-    expectImage(listDumpFiles()[0], byUser, 3001, 0xD5);
-    expectImage(listDumpFiles()[2], byUser, 70002, 0xD6);
-    expectImage(listDumpFiles()[4], byUser, 4000, 0xD7);
+    expectImageFile(listDumpFiles()[0], {.text = byUser, .size = 3001, .content = 0xD5});
+    expectImageFile(listDumpFiles()[2], {.text = byUser, .size = 70002, .content = 0xD6});
+    expectImageFile(listDumpFiles()[4], {.text = byUser, .size = 4000, .content = 0xD7});
     EXPECT_TRUE(hasInOrder(readDumpFile(listDumpFiles()[1]),
                            {"\n Service Processor Firmware Name: ", "\n FC FCODE Version: "}));
 
@@ -255,31 +290,37 @@ TEST_F(Dumps, SaveEachStoredDumpInItsOwnFiles)
     crashFirmware(adapter, 3004);
     ASSERT_EQ(generateDriverDump(adapter), RM_STATUS_OK);
     ASSERT_EQ(listExtensions(), ".bin.txt.bin.txt");
-    expectImage(listDumpFiles()[2], "Dump initiated by firmware and retrieved by Dovove Quellon.", 3004, 0xD9);
+    const std::string byFirmware = "Dump initiated by firmware and retrieved by Dovove Quellon.";
+    expectImageFile(listDumpFiles()[2], {.text = byFirmware, .size = 3004, .content = 0xD9});
     EXPECT_FALSE(hasWaitingDump(adapter));
 }
 
 TEST_F(Dumps, AreCompleteWhenClientIsNotified)
 {
+    constexpr size_t DUMP_SIZE = 4000;
     const sim::Port& adapter = port(NEWER_ADAPTER);
     Registrations registrations;
     ASSERT_EQ(registrations.add(wwpnOf(adapter), PORT_EVENT_DUMP), RM_STATUS_OK);
-    crashFirmware(adapter, 4000);
+
+    // The firmware crashes, and the driver reports that a dump is due. The library saves the dump.
+    crashFirmware(adapter, DUMP_SIZE);
     ASSERT_EQ(adapterctl("dump " + std::to_string(adapter->board)), 0);
+
     ASSERT_TRUE(waitForEvent());
-    EXPECT_EQ(listExtensions(), ".bin.txt");
+    EXPECT_EQ(listExtensions(), ".bin.txt") << "the files must exist when the client receives the event";
 }
 
 TEST_F(Dumps, DoNotDisturbEachOtherOnTwoThreads)
 {
     const sim::Port &slowAdapter = port(OLDER_ADAPTER), &hotAdapter = port(PELLIX_ADAPTER);
 
-    // A temperature event during the dump of another adapter
+    // While the memory of one adapter is saved, another adapter reports a temperature event, which is saved as a text.
+    constexpr uint32_t CELSIUS = 93;
     sim::injectFault({.call = "KDL_GetDriverDumpRegion", .delayMs = 300, .takesEffect = true});
     std::jthread user([&] { EXPECT_EQ(generateDump(slowAdapter), RM_STATUS_OK); });
     while (sim::callCount(slowAdapter->board, "KDL_GetDriverDumpRegion") == 0)
         usleep(1000);
-    EXPECT_EQ(Dump_TemperatureDumpEpt(hotAdapter->board, KDL_TEMPERATURE_WARNING, 93), RM_STATUS_OK);
+    EXPECT_EQ(Dump_TemperatureDumpEpt(hotAdapter->board, KDL_TEMPERATURE_WARNING, CELSIUS), RM_STATUS_OK);
     user.join();
 
     EXPECT_EQ(Records(readSingleDumpFile(".dmp")).ofPort.size(), 4u) << "the dump must contain all areas of memory";
@@ -288,10 +329,10 @@ TEST_F(Dumps, DoNotDisturbEachOtherOnTwoThreads)
     EXPECT_TRUE(readDumpFile(texts[0]).starts_with(
         " WARNING: HBA Temperature Event:\n Event Type  = 2 (Threshold)\n Temperature = 93\n\nRevision Information"));
 
-    // A temperature event of an adapter whose attributes cannot be read
+    // The attributes of the hot adapter cannot be read. The text must mention the event nevertheless.
     clearDumps();
     sim::injectFault({.call = "HBA_GetAdapterAttributes", .result = HBA_STATUS_ERROR});
-    EXPECT_EQ(Dump_TemperatureDumpEpt(hotAdapter->board, KDL_TEMPERATURE_CRITICAL, 101), RM_STATUS_ERROR);
+    EXPECT_EQ(Dump_TemperatureDumpEpt(hotAdapter->board, KDL_TEMPERATURE_CRITICAL, CELSIUS), RM_STATUS_ERROR);
     EXPECT_EQ(readSingleDumpFile(".txt"),
               " Fatal Temperature Event; cannot obtain adapter information.\nDump File End\n");
 }

@@ -46,18 +46,21 @@ protected:
 
 TEST_F(LogCapture, SavesNewestBytesInTheirOrder)
 {
-    // Less than the ring buffer, exactly one or two ring buffers, and more
-    for (const size_t written : {1, 513, 4096, 4097, 8192, 9001}) {
+    // The firmware writes less than the ring buffer can store, exactly one or two ring buffers, or a little more.
+    for (const size_t written :
+         {size_t(1), size_t(513), RING_SIZE, RING_SIZE + 1, 2 * RING_SIZE, 2 * RING_SIZE + 809}) {
+        SCOPED_TRACE(testing::Message() << written << " bytes written");
         startLog(written);
         EXPECT_EQ(RM_GetFWLog(LOCAL_HOST, name), RM_STATUS_OK);
-        EXPECT_EQ(readSingleDumpFile(".txt"), getNewestBytes(written)) << written << " bytes written";
+        EXPECT_EQ(readSingleDumpFile(".txt"), getNewestBytes(written));
         EXPECT_EQ(readConfig(), (Config{.isEnabled = ENABLE, .level = LEVEL})) << "the log must continue";
     }
     EXPECT_THAT(listDumpFiles()[0],
                 testing::MatchesRegex(adapter->serialNumber + std::string("_fwlog_[0-9-]{13}\\.txt")));
 
     // A log that is not running can be saved, too, and is not started.
-    EXPECT_EQ(RM_SetFWLog(LOCAL_HOST, name, DISABLE, 0), RM_STATUS_OK);
+    constexpr uint8_t NO_LEVEL = 0;
+    EXPECT_EQ(RM_SetFWLog(LOCAL_HOST, name, DISABLE, NO_LEVEL), RM_STATUS_OK);
     EXPECT_EQ(RM_GetFWLog(LOCAL_HOST, name), RM_STATUS_OK);
     EXPECT_EQ(listDumpFiles().size(), 2u);
     EXPECT_EQ(readConfig().isEnabled, DISABLE);
@@ -65,7 +68,7 @@ TEST_F(LogCapture, SavesNewestBytesInTheirOrder)
 
 TEST_F(LogCapture, ContinuesWhicheverDriverCallFails)
 {
-    constexpr size_t WRITTEN = 9001;
+    constexpr size_t WRITTEN = 2 * RING_SIZE + 809;
     sim::testWithEachCallFailing({
         .prepare = [&] { startLog(WRITTEN); },
         .operation = [&] { return RM_GetFWLog(LOCAL_HOST, name); },
@@ -80,7 +83,7 @@ TEST_F(LogCapture, ContinuesWhicheverDriverCallFails)
             },
     });
 
-    // A driver that returns no data
+    // The driver reports success, but returns no data. The log must continue also then.
     startLog(WRITTEN);
     adapter.changeSetting("firmware-log-piece", "0");
     EXPECT_EQ(RM_GetFWLog(LOCAL_HOST, name), RM_STATUS_ERROR);
@@ -89,21 +92,26 @@ TEST_F(LogCapture, ContinuesWhicheverDriverCallFails)
 
 TEST_F(LogCapture, StoresLevelAndRefusesInvalidArguments)
 {
-    EXPECT_EQ(RM_SetFWLog(LOCAL_HOST, name, DISABLE, 0), RM_STATUS_ERROR_FW_LOG_NOT_STARTED);
-    EXPECT_EQ(RM_SetFWLog(LOCAL_HOST, name, ENABLE, 2), RM_STATUS_OK);
-    EXPECT_EQ(RM_SetFWLog(LOCAL_HOST, name, ENABLE, 4), RM_STATUS_OK);
-    std::string options;
-    readWholeFile(MODPROBE_FILE, options);
-    EXPECT_THAT(options, testing::HasSubstr("ras_fwlog_level=4")) << "the level must be kept when the host restarts";
+    constexpr uint8_t NO_LEVEL = 0, LOW_LEVEL = 2, HIGHEST_LEVEL = 4;
+
+    // The log is started, and started again with another level. The level must be kept when the host restarts.
+    EXPECT_EQ(RM_SetFWLog(LOCAL_HOST, name, DISABLE, NO_LEVEL), RM_STATUS_ERROR_FW_LOG_NOT_STARTED);
+    EXPECT_EQ(RM_SetFWLog(LOCAL_HOST, name, ENABLE, LOW_LEVEL), RM_STATUS_OK);
+    EXPECT_EQ(RM_SetFWLog(LOCAL_HOST, name, ENABLE, HIGHEST_LEVEL), RM_STATUS_OK);
+    std::string optionsOfDriver;
+    readWholeFile(MODPROBE_FILE, optionsOfDriver);
+    EXPECT_THAT(optionsOfDriver, testing::HasSubstr("ras_fwlog_level=4"));
 
     // Invalid arguments
     constexpr uint8_t LEVEL_TOO_HIGH = 7, NEITHER_ENABLE_NOR_DISABLE = 2;
     EXPECT_EQ(RM_SetFWLog(LOCAL_HOST, name, DISABLE, LEVEL_TOO_HIGH), RM_STATUS_ERROR_INVALID_ARG);
-    EXPECT_EQ(RM_SetFWLog(LOCAL_HOST, name, NEITHER_ENABLE_NOR_DISABLE, 0), RM_STATUS_ERROR_INVALID_ARG);
+    EXPECT_EQ(RM_SetFWLog(LOCAL_HOST, name, NEITHER_ENABLE_NOR_DISABLE, NO_LEVEL), RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_EQ(RM_GetFWLogConfig(LOCAL_HOST, name, nullptr, nullptr), RM_STATUS_ERROR_INVALID_ARG);
 
-    // An adapter without a firmware log, and a driver without a ring buffer
-    EXPECT_EQ(RM_GetFWLog(LOCAL_HOST, wwpnOf(port(0xE200))), RM_STATUS_ERROR_FW_NOT_SUPPORTED);
+    // This adapter has no firmware log.
+    EXPECT_EQ(RM_GetFWLog(LOCAL_HOST, wwpnOf(port(DIREZOV_G5))), RM_STATUS_ERROR_FW_NOT_SUPPORTED);
+
+    // The driver has no ring buffer for the log.
     adapter.changeSetting("firmware-log-size", "0");
     EXPECT_EQ(RM_GetFWLog(LOCAL_HOST, name), RM_STATUS_ERROR_FEATURE_DISABLED);
 }

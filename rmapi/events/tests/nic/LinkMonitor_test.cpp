@@ -12,8 +12,8 @@ using namespace std::chrono_literals;
 
 namespace {
 
-// Two virtual interfaces that are connected by a cable. Switching off the other interface brings down the link of this
-// one.
+// The link of a virtual network interface. It is connected to a second interface. Switching off the second interface
+// brings the link down.
 class Link {
 public:
     explicit Link(std::string name) : m_name(std::move(name))
@@ -36,13 +36,16 @@ private:
 
 class LinkMonitorTest : public ModelTest {
 protected:
-    // The first adapter has a dead controller. The monitor must ignore it and continue with the next adapter.
+    // Adds an adapter with a dead controller before the others. The monitor must ignore it and continue with the next
+    // adapter.
     LinkMonitorTest()
     {
         service::Node& dead = service.root().findOrCreate("Bandcore0");
         dead.set("ControllerStatus", "Dead");
         dead.findOrCreate("NICPhysicalHBA0");
     }
+
+    static constexpr int NOT_STOPPED = 0;  // a result of unSubscribeForEvent()
 
     Link m_links[2] = {Link(INTERFACES[0]), Link(INTERFACES[1])};
     Registrations m_registrations;
@@ -55,22 +58,25 @@ TEST_F(LinkMonitorTest, ReportsLatestStateOfEachLink)
     ASSERT_EQ(m_registrations.add(nic(0), PORT_EVENT_LINK), RM_STATUS_OK);
     ASSERT_EQ(m_registrations.add(nic(1), PORT_EVENT_LINK), RM_STATUS_OK);
 
+    // The first link goes down.
     const auto start = std::chrono::steady_clock::now();
     m_links[0].set("down");
     const ReceivedEvent down = waitForEvent().value();
     EXPECT_EQ(down.port, nic(0));
     EXPECT_EQ(down.type, PORT_EVENT_LINK);
-    EXPECT_EQ(down.data.size(), 144U);
+    EXPECT_EQ(down.data.size(), sizeof(PortEventRecord));
     EXPECT_EQ(down.as().port, nic(0));
     EXPECT_EQ(down.as().kind, PORT_DISCONNECTED);
     EXPECT_STREQ(down.as().text, "Port Disconnected");
 
-    // A change of another link is reported immediately. The same link is reported again only after a second, with its
-    // latest state.
+    // A change of another link is reported immediately.
     m_links[1].set("down");
     const ReceivedEvent other = waitForEvent().value();
     EXPECT_EQ(other.port, nic(1));
     EXPECT_EQ(other.as().kind, PORT_DISCONNECTED);
+
+    // Further changes of the first link are reported only after a second, as one event with the latest state. This is
+    // not checked on a slow machine that needs more than a second for the changes.
     m_links[0].set("up");
     m_links[0].set("down");
     m_links[0].set("up");
@@ -80,15 +86,22 @@ TEST_F(LinkMonitorTest, ReportsLatestStateOfEachLink)
     EXPECT_EQ(up.as().kind, PORT_CONNECTED);
     EXPECT_STREQ(up.as().text, "Port Connected");
     EXPECT_GE(up.time - start, 1s);
-    EXPECT_FALSE(isWithinSameSecond && waitForEvent(100ms));
+    if (isWithinSameSecond) {
+        EXPECT_FALSE(waitForEvent(100ms)) << "there must be no event for the states in between";
+    }
 }
 
 TEST_F(LinkMonitorTest, RunsWhileCallbackIsRegistered)
 {
-    EXPECT_EQ(unSubscribeForEvent(), 0);
+    // The monitor is not running yet, so it cannot be stopped.
+    EXPECT_EQ(unSubscribeForEvent(), NOT_STOPPED);
+
+    // Two callbacks are registered, so the monitor cannot be stopped either.
     ASSERT_EQ(m_registrations.add(nic(0), PORT_EVENT_LINK), RM_STATUS_OK);
     ASSERT_EQ(m_registrations.add(nic(1), PORT_EVENT_LINK), RM_STATUS_OK);
-    EXPECT_EQ(unSubscribeForEvent(), 0);
+    EXPECT_EQ(unSubscribeForEvent(), NOT_STOPPED);
+
+    // The first registration ends. The monitor still reports events for the second one.
     EXPECT_EQ(UnRegisterForAdapterPortEvents(m_registrations.handles[0]), RM_STATUS_OK);
     m_links[0].set("down");
     m_links[1].set("down");
@@ -100,21 +113,28 @@ TEST_F(LinkMonitorTest, RunsWhileCallbackIsRegistered)
     ASSERT_EQ(m_registrations.add(nic(1), PORT_EVENT_LINK), RM_STATUS_OK);
     m_links[1].set("down");
     EXPECT_EQ(waitForEvent().value().as().kind, PORT_DISCONNECTED);
-    EXPECT_FALSE(waitForEvent(100ms));
+    EXPECT_FALSE(waitForEvent(100ms)) << "the change before the new start must not be reported";
 }
 
 TEST_F(LinkMonitorTest, IgnoresRegistrationsForOtherEvents)
 {
-    ASSERT_EQ(m_registrations.add(wwpnOf(port(0xE200)), PORT_EVENT_RSCN), RM_STATUS_OK);
+    // One registration is for events of the fabric, the other one for events of a link.
+    ASSERT_EQ(m_registrations.add(wwpnOf(port(DIREZOV_G5)), PORT_EVENT_RSCN), RM_STATUS_OK);
     ASSERT_EQ(m_registrations.add(nic(0), PORT_EVENT_LINK), RM_STATUS_OK);
+    void* const linkRegistration = m_registrations.handles[1];
     m_links[0].set("down");
     EXPECT_TRUE(waitForEvent());
-    EXPECT_EQ(UnRegisterForAdapterPortEvents(m_registrations.handles[1]), RM_STATUS_OK);
-    EXPECT_EQ(unSubscribeForEvent(), 0);  // the monitor has already stopped
+
+    // The monitor stops with the last registration for links, although the other registration remains. So it cannot be
+    // stopped again.
+    EXPECT_EQ(UnRegisterForAdapterPortEvents(linkRegistration), RM_STATUS_OK);
+    EXPECT_EQ(unSubscribeForEvent(), NOT_STOPPED);
 }
 
 TEST_F(LinkMonitorTest, CallbackCanStopMonitorAndStartItAgain)
 {
+    // This callback ends its own registration, which stops the monitor. Then it registers another callback, which
+    // starts the monitor again.
     static std::atomic<void*> handle;
     const auto registerAnew = [](HBA_NAME port, CNA_PortEventType_s type, void* data, uint32_t length) {
         EXPECT_EQ(UnRegisterForAdapterPortEvents(handle), RM_STATUS_OK);
@@ -127,6 +147,8 @@ TEST_F(LinkMonitorTest, CallbackCanStopMonitorAndStartItAgain)
     handle = m_registrations.handles[0];
     m_links[0].set("down");
     EXPECT_EQ(waitForEvent().value().as().kind, PORT_DISCONNECTED);
+
+    // The new callback also receives events.
     m_links[0].set("up");
     m_links[0].set("down");
     EXPECT_EQ(waitForEvent().value().as().kind, PORT_DISCONNECTED);

@@ -12,8 +12,10 @@ using namespace std::chrono_literals;
 
 namespace {
 
+// What the callback below does. `nic` is the number of the NIC function that has reported the event.
 std::function<void(int nic)> gOnLink;
 
+// A callback for link events
 void onLink(HBA_NAME port, CNA_PortEventType_s, void*, uint32_t)
 {
     gOnLink(int(std::ranges::find(NIC_NAMES, port) - NIC_NAMES));
@@ -27,7 +29,7 @@ void reportLinkEvent(int number)
 
 class PortEventsThreads : public ModelTest {
 protected:
-    sim::Port& m_fcPort = port(0xE200);
+    sim::Port& m_fcPort = port(DIREZOV_G5);
     HBA_NAME m_fcName = wwpnOf(m_fcPort);
     Registrations m_registrations;
 };
@@ -36,6 +38,7 @@ protected:
 
 TEST_F(PortEventsThreads, AcceptsOnlyEventsOfPortType)
 {
+    // An iSCSI function has no events, and a NIC function only has link events.
     for (uint32_t type : {PORT_EVENT_LINK, PORT_EVENT_DUMP, PORT_EVENT_RSCN})
         EXPECT_EQ(m_registrations.add(ISCSI_FUNCTION, type), RM_STATUS_ERROR_NOT_SUPPORTED);
     EXPECT_EQ(m_registrations.add(nic(0), PORT_EVENT_RSCN), RM_STATUS_ERROR_NOT_SUPPORTED);
@@ -47,109 +50,132 @@ TEST_F(PortEventsThreads, WritesDumpBeforeItReportsEvent)
 {
     ASSERT_EQ(m_registrations.add(m_fcName, PORT_EVENT_DUMP), RM_STATUS_OK);
     ASSERT_EQ(m_registrations.add(m_fcName, PORT_EVENT_TEMPERATURE), RM_STATUS_OK);
+
+    // The driver has created a dump.
     const std::string board = std::to_string(m_fcPort->board);
     sim::notifyChange(m_fcPort, sim::Change::Dump);
     ASSERT_TRUE(waitForEvent());
     EXPECT_EQ(lastDump(), "driver " + board);
-    sim::setTemperature(m_fcPort, 105, true);
+
+    // The port is too hot. The event has the type 1 (critical).
+    constexpr bool OVERHEATED = true;
+    sim::setTemperature(m_fcPort, 105, OVERHEATED);
     ASSERT_TRUE(waitForEvent());
     EXPECT_EQ(lastDump(), "temperature " + board + " 1 105");
 }
 
 TEST_F(PortEventsThreads, UnregisteringWaitsForTheCallback)
 {
-    std::latch entered(1);
-    std::atomic<bool> returned = false;
+    std::latch hasBegun(1);
+    std::atomic<bool> hasFinished = false;
     gOnLink = [&](int) {
-        entered.count_down();
+        hasBegun.count_down();
         std::this_thread::sleep_for(50ms);
-        returned = true;
+        hasFinished = true;
     };
     ASSERT_EQ(m_registrations.add(nic(0), PORT_EVENT_LINK, onLink), RM_STATUS_OK);
-    std::thread source(reportLinkEvent, 0);
-    entered.wait();
+
+    // The callback runs on another thread. End its registration in the meantime.
+    std::thread eventThread(reportLinkEvent, 0);
+    hasBegun.wait();
     EXPECT_EQ(UnRegisterForAdapterPortEvents(m_registrations.handles[0]), RM_STATUS_OK);
-    EXPECT_TRUE(returned);
-    source.join();
+    EXPECT_TRUE(hasFinished);
+    eventThread.join();
 }
 
 TEST_F(PortEventsThreads, CallbackWaitsForOtherCallbackWhoseRegistrationItEnds)
 {
-    std::latch entered(1);
-    std::atomic<bool> returned = false;
-    gOnLink = [&](int number) {
-        if (number == 1) {
-            EXPECT_EQ(UnRegisterForAdapterPortEvents(m_registrations.handles[0]), RM_STATUS_OK);
-            EXPECT_TRUE(returned);
-            return;
-        }
-        entered.count_down();
+    // One callback needs some time. The other one ends the registration of the slow callback in the meantime. It must
+    // wait until the slow callback has finished.
+    std::latch slowCallbackHasBegun(1);
+    std::atomic<bool> slowCallbackHasFinished = false;
+    const auto slowCallback = [&] {
+        slowCallbackHasBegun.count_down();
         std::this_thread::sleep_for(50ms);
-        returned = true;
+        slowCallbackHasFinished = true;
     };
+    const auto endSlowCallback = [&] {
+        EXPECT_EQ(UnRegisterForAdapterPortEvents(m_registrations.handles[0]), RM_STATUS_OK);
+        EXPECT_TRUE(slowCallbackHasFinished);
+    };
+    gOnLink = [&](int number) { number == 0 ? slowCallback() : endSlowCallback(); };
     ASSERT_EQ(m_registrations.add(nic(0), PORT_EVENT_LINK, onLink), RM_STATUS_OK);
     ASSERT_EQ(m_registrations.add(nic(1), PORT_EVENT_LINK, onLink), RM_STATUS_OK);
-    std::thread source(reportLinkEvent, 0);
-    entered.wait();
+
+    // The slow callback runs on another thread. In the meantime, the other callback runs on this thread.
+    std::thread eventThread(reportLinkEvent, 0);
+    slowCallbackHasBegun.wait();
     reportLinkEvent(1);
-    source.join();
+    eventThread.join();
 }
 
 TEST_F(PortEventsThreads, CallbacksCanEndEachOther)
 {
-    // One of the two callbacks runs on the thread of the driver library.
+    // Two callbacks end each other's registration at the same time. Neither may wait for the other one forever. The
+    // first callback is for the link of a NIC, and the second one for an event of the driver.
     const auto onRscn = [](HBA_NAME port, CNA_PortEventType_s type, void* data, uint32_t length) {
         gOnLink(1);
         storeReceivedEvent(port, type, data, length);
     };
     ASSERT_EQ(m_registrations.add(nic(0), PORT_EVENT_LINK, onLink), RM_STATUS_OK);
     ASSERT_EQ(m_registrations.add(m_fcName, PORT_EVENT_RSCN, onRscn), RM_STATUS_OK);
-    std::latch bothEntered(2);
-    std::atomic<int> ended = 0;
+    std::latch bothHaveBegun(2);
+    std::atomic<int> endedRegistrations = 0;
     gOnLink = [&](int own) {
-        bothEntered.arrive_and_wait();
-        ended += UnRegisterForAdapterPortEvents(m_registrations.handles[1 - own]) == RM_STATUS_OK;
+        bothHaveBegun.arrive_and_wait();
+        const int other = 1 - own;
+        if (UnRegisterForAdapterPortEvents(m_registrations.handles[other]) == RM_STATUS_OK)
+            ++endedRegistrations;
     };
+
+    // The callback for the driver runs on a thread of the driver library, and the callback for the link on this thread.
     sim::notifyChange(m_fcPort, sim::Change::Targets, 1);
     reportLinkEvent(0);
     ASSERT_TRUE(waitForEvent());
-    EXPECT_EQ(ended, 2);
+    EXPECT_EQ(endedRegistrations, 2);
 }
 
 TEST_F(PortEventsThreads, DoesNotCallBackAfterEndOfRegistration)
 {
-    std::atomic<bool> registered[NIC_COUNT] = {};
+    // The callback counts how often it begins or ends while its NIC function is not registered.
+    std::atomic<bool> isRegistered[NIC_COUNT] = {};
     std::atomic<int> lateCalls = 0, calls = 0;
     gOnLink = [&](int number) {
-        lateCalls += !registered[number];
+        if (!isRegistered[number])
+            ++lateCalls;
         std::this_thread::sleep_for(20us);
-        lateCalls += !registered[number];
+        if (!isRegistered[number])
+            ++lateCalls;
         ++calls;
     };
-    std::atomic<bool> done = false;
+
+    // Some threads report events for all NIC functions, one after the other.
+    std::atomic<bool> areClientsDone = false;
     std::vector<std::thread> sources, clients;
     for (int i = 0; i < NIC_COUNT; ++i)
         sources.emplace_back([&] {
-            for (int number = 0; !done; number = (number + 1) % NIC_COUNT)
+            for (int number = 0; !areClientsDone; number = (number + 1) % NIC_COUNT)
                 reportLinkEvent(number);
         });
+
+    // For each NIC function, another thread registers the callback, and ends the registration again.
     for (int number = 0; number < NIC_COUNT; ++number)
         clients.emplace_back([&, number] {
             for (int round = 0; round < 100; ++round) {
                 Registrations registrations;
-                registered[number] = true;
+                isRegistered[number] = true;
                 ASSERT_EQ(registrations.add(nic(number), PORT_EVENT_LINK, onLink), RM_STATUS_OK);
                 std::this_thread::sleep_for(100us);
                 EXPECT_EQ(UnRegisterForAdapterPortEvents(registrations.handles[0]), RM_STATUS_OK);
-                registered[number] = false;
+                isRegistered[number] = false;
                 std::this_thread::sleep_for(100us);
             }
         });
     for (std::thread& client : clients)
         client.join();
-    done = true;
+    areClientsDone = true;
     for (std::thread& source : sources)
         source.join();
     EXPECT_EQ(lateCalls, 0);
-    EXPECT_GT(calls, 0);
+    EXPECT_GT(calls, 0) << "the callback must have been called at all";
 }

@@ -5,16 +5,19 @@
 #include "rmapi/firmware/checks/BootCode.h"
 #include "rmapi/firmware/checks/ImageSummary.h"
 #include "simulation/images/Images.h"
+#include "simulation/testing/AdapterKinds.h"
 #include "simulation/testing/TestFolder.h"
 
 namespace {
 
 using enum sim::ProgramType;
-using sim::image::createAwcImage, sim::image::createBwcImage, sim::image::joinImages, sim::image::createFlatDwcImage,
-    sim::image::createFwcImage;
+using sim::image::createAllFile, sim::image::createAwcImage, sim::image::createBwcImage, sim::image::joinImages,
+    sim::image::createFlatDwcImage, sim::image::createFwcImage;
 
 const std::string V = "3.21a5";
 
+// Each program and each image contains an id, which says for which adapters it was built. It is the second argument of
+// prg(), and the first one of dwc(), createAwcImage(), createBwcImage() and createFwcImage().
 std::string prg(sim::ProgramType type, uint8_t id, sim::image::KeyIndex key = {}, uint16_t device = 0)
 {
     return sim::image::createPrgImage({type, id, V, 1024, key, device});
@@ -40,119 +43,168 @@ std::string withSignedEnd(uint32_t end)
     return file;
 }
 
+constexpr char WITHOUT_LIST[] = "";
+constexpr bool OEM = true;
+
+struct Adapter {
+    uint32_t family;
+    const char* programList = WITHOUT_LIST;  // the types and ids of programs that the product data of the adapter list
+    bool isOem = false;
+};
+
+// Returns whether a file fits an adapter, in the same way as a download checks it.
+RM_STATUS checkFile(const Adapter& adapter, const char* name, const std::string& file)
+{
+    const TestFolder folder;
+    Sra sra;
+    uint8_t verdict = adapter.isOem ? OEM_PLATFORM : 0;
+    const RM_STATUS status =
+        RM_GetSra(folder.write(name, file).c_str(), adapter.family, &sra, adapter.programList, &verdict);
+    if (status == RM_STATUS_OK && verdict != LISTED && !acceptsSra(adapter.family, sra))
+        return RM_STATUS_ERROR_INCOMP_IMAGE;
+    return status;
+}
+
 }  // namespace
 
 TEST(Compatibility, AcceptsOnlyFilesForTheAdapter)
 {
-    constexpr bool OEM = true, NO_OEM = false;
     constexpr RM_STATUS OK = RM_STATUS_OK, WRONG_ADAPTER = RM_STATUS_ERROR_INCOMP_IMAGE,
                         BAD_CHECKSUM = RM_STATUS_ERROR_CHECKSUM, TOO_SHORT = RM_STATUS_ERROR_SHORT_FWIMAGE,
                         UNREADABLE = RM_STATUS_ERROR_READING_RESOURCE, WRONG_BASE = RM_STATUS_ERROR_FW_IMAGE_BASE,
                         NOT_SIGNED = RM_STATUS_ERROR_FW_SIGNATURE;
-    constexpr size_t PRG_RESERVED = 16, DWC_FIRST_PROGRAM = 132;   // offsets in the files
-    constexpr size_t KEY_BLOCK = 756, KEY_NAME = KEY_BLOCK + 112;  // offsets in a signed program
-    constexpr size_t PCI_HEADER = 48 + 0x40;                       // offset in a boot BIOS program
-    const sim::image::Program signedOverlay{Sli2, 0x73, V, 1024, 1};
-    const struct {
-        uint32_t family;
-        const char* list;
-        bool oem;
-        const char* name;
-        std::string file;
-        RM_STATUS status;
-    } rows[] = {
-        // Single programs are checked by the table of families.
-        {0xF100, "", NO_OEM, "a.prg", prg(Firmware, 0x78), OK},
-        {0xF100, "", NO_OEM, "a.prg", prg(Firmware, 0x73), WRONG_ADAPTER},
-        {0xF100, "", NO_OEM, "a.prg", prg(Sli1, 0x73), WRONG_ADAPTER},
-        {0xF100, "", NO_OEM, "a.prg", prg(sim::ProgramType::Test, 0xF8), WRONG_ADAPTER},
-        {0xFD00, "", NO_OEM, "a.prg", prg(Sli3, 0xCD), WRONG_ADAPTER},
-        {0xFD00, "", OEM, "a.prg", prg(Sli3, 0xCD), OK},
-        {0xF185, "", NO_OEM, "a.prg", prg(Sli2, 0x39), OK},
-        {0xF185, "", NO_OEM, "a.prg", prg(Sli2, 0x31), WRONG_ADAPTER},
-        {0xF912, "", NO_OEM, "a.prg", prg(Firmware, 0xD0), OK},
-        {0xF802, "", NO_OEM, "a.prg", prg(Sli2, 0x2A), OK},
-        {0xF98D, "", NO_OEM, "a.prg", prg(BootBios, 0x64), OK},
-        {0xFC00, "", NO_OEM, "a.prg", prg(Sli3, 0x8C), OK},
-        {0xFC00, "", NO_OEM, "a.prg", prg(BootBios, 0x81), WRONG_ADAPTER},
-        {0xFB00, "", NO_OEM, "a.prg", prg(Firmware, 0xA0), WRONG_ADAPTER},
-        {0xF100, "", NO_OEM, "a.prg", withWord(prg(Firmware, 0x78), PRG_RESERVED, 1), BAD_CHECKSUM},
-        {0xF100, "", NO_OEM, "a.prg", prg(Firmware, 0x78).substr(0, 47), TOO_SHORT},
-        {0xF100, "", NO_OEM, "a.prg", "abc", UNREADABLE},
-        {0xF100, "", NO_OEM, "a.ufi", prg(Firmware, 0x78), WRONG_ADAPTER},
-        // The list of the adapter has priority over the table. The table is only used for adapters of an OEM.
-        {0xF100, "T2:0X55", NO_OEM, "a.prg", prg(Firmware, 0x55), OK},
-        {0xF100, "T2:0X55", NO_OEM, "a.prg", prg(Firmware, 0x78), WRONG_ADAPTER},
-        {0xF100, "T2:0X55", OEM, "a.prg", prg(Firmware, 0x78), OK},
-        {0xF100, "T2:0X55", OEM, "a.prg", prg(Firmware, 0x56), WRONG_ADAPTER},
-        {0xF100, "T7:55 T2:56", NO_OEM, "a.dwc", dwc(0x55, {{Firmware, 0x56, V}}), OK},
-        {0xF100, "T7:55 T2:56", NO_OEM, "a.dwc", dwc(0x55, {{Firmware, 0x56, V}, {Sli3, 0x73, V}}), WRONG_ADAPTER},
-        {0xF100, "T7:55", OEM, "a.dwc", dwc(0x73, {{Firmware, 0x78, V}}), OK},
-        {0xFE00, "T7:55", OEM, "a.dwc", dwc(0xE3, {{Sli1, 0x11, V}}), OK},
-        {0xFE00, "", OEM, "a.dwc", dwc(0xE3, {{Sli1, 0x11, V}}), WRONG_ADAPTER},
-        {0xF100, "T3:55", OEM, "a.bwc", createBwcImage(0x79, V, 0xF100), WRONG_ADAPTER},
-        {0xF100, "T3:55", NO_OEM, "a.bwc", createBwcImage(0x55, V, 0xF100), OK},
-        {0xF100, "TFF:55", NO_OEM, "a.awc", createAwcImage(0x55, V), OK},
-        {0xF100, "TFF:55", NO_OEM, "a.awc", createAwcImage(0x78, V), OK},
-        // Images are checked by the table, and AWC images also by their variant byte.
-        {0xF980, "", NO_OEM, "a.dwc", dwc(0x6B, {{Sli2, 0x6B, V}}), OK},
-        {0xF980, "", NO_OEM, "a.dwc", dwc(0x61, {{Sli2, 0x6B, V}}), WRONG_ADAPTER},
-        {0xF980, "", NO_OEM, "a.dwc", dwc(0x6B, {{Sli2, 0x6B, V}, {BootBios, 0x79, V}}), WRONG_ADAPTER},
-        {0xF100, "", NO_OEM, "a.fwc", createFwcImage(0x30, V, 1), WRONG_ADAPTER},
-        {0xFD00, "", NO_OEM, "a.awc", createAwcImage(0xCA, V), OK},
-        {0xFD00, "", OEM, "a.awc", createAwcImage(0xCA, V), WRONG_ADAPTER},
-        {0xFD00, "", OEM, "a.awc", createAwcImage(0xC0, V), OK},
-        {0xFE04, "", NO_OEM, "a.awc", createAwcImage(0xEA, V), WRONG_ADAPTER},
-        {0xFE04, "", NO_OEM, "a.awc", createAwcImage(0xE0, V), OK},
-        {0xFC10, "", NO_OEM, "a.awc", createAwcImage(0xE0, V), WRONG_ADAPTER},
-        {0xFB00, "", NO_OEM, "a.awc", createAwcImage(0xA0, V), WRONG_ADAPTER},
-        // In a chain, each image and the checksum of the file are checked. Programs are only searched in their image.
-        {0xF100, "", NO_OEM, "a.all", sim::image::createAllFile(0xF100, {V, V}), OK},
-        {0xF100, "", NO_OEM, "a.all", joinImages({createAwcImage(0x78, V), createBwcImage(0x55, V, 0xF100)}),
-         WRONG_ADAPTER},
-        {0xF100, "", NO_OEM, "a.all", withWord(sim::image::createAllFile(0xF100, {V, V}), 1000, 0), WRONG_ADAPTER},
-        {0xF100, "", NO_OEM, "a.dwc", withWord(dwc(0x73, {{Sli2, 0x73, V}}), DWC_FIRST_PROGRAM, 0), OK},
-        {0xF100, "", NO_OEM, "a.dwc", dwc(0x73, {{Sli2, 0x73, V}}) + prg(Firmware, 0x11), OK},
-        // Adapters without an expansion ROM
-        {0xF902, "", NO_OEM, "a.awc", createAwcImage(0x40, V), OK},
-        {0xF902, "", NO_OEM, "a.awc", createAwcImage(0x20, V), WRONG_ADAPTER},
-        {0xF900, "", NO_OEM, "a.dwc", createFlatDwcImage({{Firmware, 0x42, V}}), OK},
-        {0xF900, "", NO_OEM, "a.dwc", createFlatDwcImage({{Firmware, 0x63, V}}), WRONG_ADAPTER},
-        {0xF900, "", NO_OEM, "a.dwc", createFlatDwcImage({{sim::ProgramType::Test, 0xF8, V}}), UNREADABLE},
-        {0xF900, "", NO_OEM, "a.dwc", createFlatDwcImage({{Firmware, 0x41, V}}, 0x40000), WRONG_ADAPTER},
-        {0xF900, "", NO_OEM, "a.dwc", createFlatDwcImage({{Firmware, 0x41, V}}, 0x30000), WRONG_BASE},
-        {0xF900, "", NO_OEM, "a.dwc", createFlatDwcImage({{Firmware, 0x41, V}}).substr(0, 900), TOO_SHORT},
-        // The family 0xF180 needs signatures, also for files in the list, and its own boot code.
-        {0xF180, "", NO_OEM, "a.all", sim::image::createAllFile(0xF180, {V, V, 2}), OK},
-        {0xF180, "", NO_OEM, "a.prg", prg(Firmware, 0x72, 0), OK},
-        {0xF180, "", NO_OEM, "a.prg", prg(Firmware, 0x72), NOT_SIGNED},
-        {0xF180, "T2:72", NO_OEM, "a.prg", prg(Firmware, 0x72), NOT_SIGNED},
-        {0xF180, "", NO_OEM, "a.prg", withWord(prg(Firmware, 0x72, 1), KEY_BLOCK, 0), NOT_SIGNED},
-        {0xF180, "", NO_OEM, "a.prg", withWord(prg(Firmware, 0x72, 1), KEY_NAME, 0x41424344), NOT_SIGNED},
-        {0xF180, "", NO_OEM, "a.prg", withSignedEnd(KEY_BLOCK + 220 + 1024) + prg(Firmware, 0x72, 1), NOT_SIGNED},
-        {0xF180, "", NO_OEM, "a.prg", withSignedEnd(0), NOT_SIGNED},
-        {0xF180, "", NO_OEM, "a.awc", createAwcImage(0x72, V), NOT_SIGNED},
-        {0xF180, "TFF:72", NO_OEM, "a.awc", createAwcImage(0x72, V), NOT_SIGNED},
-        {0xF180, "TFF:72", NO_OEM, "a.awc", createAwcImage(0x72, V, 1), OK},
-        {0xF180, "", NO_OEM, "a.fwc", createFwcImage(0x30, V, 1), OK},
-        {0xF180, "", NO_OEM, "a.fwc", createFwcImage(0x30, V), NOT_SIGNED},
-        {0xF180, "", NO_OEM, "a.fwc", createFwcImage(0x31, V, 1), WRONG_ADAPTER},
-        {0xF180, "", NO_OEM, "a.dwc", dwc(0x73, {signedOverlay, signedOverlay}), OK},
-        {0xF180, "", NO_OEM, "a.dwc", dwc(0x73, {signedOverlay, {Sli3, 0x72, V}}), NOT_SIGNED},
-        {0xF180, "", NO_OEM, "a.dwc", dwc(0x73, {{Sli2, 0x73, "2.02a1", 1024, 1}}), WRONG_ADAPTER},
-        {0xF180, "", NO_OEM, "a.prg", prg(BootBios, 0x79, {}, 0xF180), OK},
-        {0xF180, "", NO_OEM, "a.prg", prg(BootBios, 0x79, {}, 0xF100), WRONG_ADAPTER},
-        {0xF180, "", NO_OEM, "a.prg", withWord(prg(BootBios, 0x79, {}, 0xF180), PCI_HEADER, 0), WRONG_ADAPTER},
-    };
-    const TestFolder folder;
-    for (const auto& row : rows) {
-        Sra sra;
-        uint8_t verdict = row.oem ? OEM_PLATFORM : 0;
-        RM_STATUS status = RM_GetSra(folder.write(row.name, row.file).c_str(), row.family, &sra, row.list, &verdict);
-        if (status == RM_STATUS_OK && verdict != LISTED && !acceptsSra(row.family, sra))
-            status = RM_STATUS_ERROR_INCOMP_IMAGE;
-        EXPECT_EQ(status, row.status) << "row " << &row - rows;
-    }
+
+    // ---- Single programs. prg(TYPE, ID) creates a program with an id, which says for which adapters it was built.
+    // Each family accepts certain ids for each type of program.
+    EXPECT_EQ(checkFile({PELLIX}, "a.prg", prg(Firmware, 0x78)), OK);
+    EXPECT_EQ(checkFile({PELLIX}, "a.prg", prg(Firmware, 0x73)), WRONG_ADAPTER);
+    EXPECT_EQ(checkFile({PELLIX}, "a.prg", prg(Sli1, 0x73)), WRONG_ADAPTER);
+    EXPECT_EQ(checkFile({PELLIX}, "a.prg", prg(sim::ProgramType::Test, 0xF8)), WRONG_ADAPTER);
+    EXPECT_EQ(checkFile({0xFB00}, "a.prg", prg(Firmware, 0xA0)), WRONG_ADAPTER) << "this family has no programs";
+
+    // The id 0xCD is only for adapters of an OEM.
+    EXPECT_EQ(checkFile({0xFD00}, "a.prg", prg(Sli3, 0xCD)), WRONG_ADAPTER);
+    EXPECT_EQ(checkFile({0xFD00, WITHOUT_LIST, OEM}, "a.prg", prg(Sli3, 0xCD)), OK);
+
+    // Some families accept other ids for single programs than in images.
+    EXPECT_EQ(checkFile({0xF185}, "a.prg", prg(Sli2, 0x39)), OK);
+    EXPECT_EQ(checkFile({0xF185}, "a.prg", prg(Sli2, 0x31)), WRONG_ADAPTER);
+    EXPECT_EQ(checkFile({0xF912}, "a.prg", prg(Firmware, 0xD0)), OK);
+    EXPECT_EQ(checkFile({0xF802}, "a.prg", prg(Sli2, 0x2A)), OK);
+    EXPECT_EQ(checkFile({0xF98D}, "a.prg", prg(BootBios, 0x64)), OK);
+    EXPECT_EQ(checkFile({0xFC00}, "a.prg", prg(Sli3, 0x8C)), OK);
+    EXPECT_EQ(checkFile({0xFC00}, "a.prg", prg(BootBios, 0x81)), WRONG_ADAPTER);
+
+    // Damaged programs, and a program with the extension of another kind of file
+    constexpr size_t PRG_HEADER_SIZE = 48, PRG_RESERVED_OFFSET = 16;
+    EXPECT_EQ(checkFile({PELLIX}, "a.prg", withWord(prg(Firmware, 0x78), PRG_RESERVED_OFFSET, 1)), BAD_CHECKSUM);
+    EXPECT_EQ(checkFile({PELLIX}, "a.prg", prg(Firmware, 0x78).substr(0, PRG_HEADER_SIZE - 1)), TOO_SHORT);
+    EXPECT_EQ(checkFile({PELLIX}, "a.prg", "abc"), UNREADABLE);
+    EXPECT_EQ(checkFile({PELLIX}, "a.ufi", prg(Firmware, 0x78)), WRONG_ADAPTER);
+
+    // ---- An adapter can have a list of the programs that it accepts: "T2:55" is the type 2 (firmware) with the id 55.
+    // This list has priority over the ids of the family, which only count for adapters of an OEM.
+    EXPECT_EQ(checkFile({PELLIX, "T2:0X55"}, "a.prg", prg(Firmware, 0x55)), OK);
+    EXPECT_EQ(checkFile({PELLIX, "T2:0X55"}, "a.prg", prg(Firmware, 0x78)), WRONG_ADAPTER);
+    EXPECT_EQ(checkFile({PELLIX, "T2:0X55", OEM}, "a.prg", prg(Firmware, 0x78)), OK);
+    EXPECT_EQ(checkFile({PELLIX, "T2:0X55", OEM}, "a.prg", prg(Firmware, 0x56)), WRONG_ADAPTER);
+
+    // In a DWC image, the image (type 7) and each of its programs must be in the list.
+    EXPECT_EQ(checkFile({PELLIX, "T7:55 T2:56"}, "a.dwc", dwc(0x55, {{Firmware, 0x56, V}})), OK);
+    EXPECT_EQ(checkFile({PELLIX, "T7:55 T2:56"}, "a.dwc", dwc(0x55, {{Firmware, 0x56, V}, {Sli3, 0x73, V}})),
+              WRONG_ADAPTER);
+    EXPECT_EQ(checkFile({PELLIX, "T7:55", OEM}, "a.dwc", dwc(0x73, {{Firmware, 0x78, V}})), OK);
+
+    // SLI-1 overlays in an image are an exception: their id is only checked if the adapter has no list.
+    EXPECT_EQ(checkFile({CASKEL, "T7:55", OEM}, "a.dwc", dwc(0xE3, {{Sli1, 0x11, V}})), OK);
+    EXPECT_EQ(checkFile({CASKEL, WITHOUT_LIST, OEM}, "a.dwc", dwc(0xE3, {{Sli1, 0x11, V}})), WRONG_ADAPTER);
+
+    // A boot image must be in the list (type 3), also for an adapter of an OEM. A kernel (type FF) need not.
+    EXPECT_EQ(checkFile({PELLIX, "T3:55", OEM}, "a.bwc", createBwcImage(0x79, V, PELLIX)), WRONG_ADAPTER);
+    EXPECT_EQ(checkFile({PELLIX, "T3:55"}, "a.bwc", createBwcImage(0x55, V, PELLIX)), OK);
+    EXPECT_EQ(checkFile({PELLIX, "TFF:55"}, "a.awc", createAwcImage(0x55, V)), OK);
+    EXPECT_EQ(checkFile({PELLIX, "TFF:55"}, "a.awc", createAwcImage(0x78, V)), OK);
+
+    // ---- Images for adapters without a list. The first argument is the id of the image. This id, and those of its
+    // programs, must be ids of the family.
+    EXPECT_EQ(checkFile({OSKELT}, "a.dwc", dwc(0x6B, {{Sli2, 0x6B, V}})), OK);
+    EXPECT_EQ(checkFile({OSKELT}, "a.dwc", dwc(0x61, {{Sli2, 0x6B, V}})), WRONG_ADAPTER);
+    EXPECT_EQ(checkFile({OSKELT}, "a.dwc", dwc(0x6B, {{Sli2, 0x6B, V}, {BootBios, 0x79, V}})), WRONG_ADAPTER);
+    EXPECT_EQ(checkFile({PELLIX}, "a.fwc", createFwcImage(0x30, V, 1)), WRONG_ADAPTER) << "it has no loader";
+
+    // Some families accept kernels with any id of their group (0xC0 to 0xCF), others only with the first one. Adapters
+    // of an OEM also accept only the first one.
+    EXPECT_EQ(checkFile({0xFD00}, "a.awc", createAwcImage(0xCA, V)), OK);
+    EXPECT_EQ(checkFile({0xFD00, WITHOUT_LIST, OEM}, "a.awc", createAwcImage(0xCA, V)), WRONG_ADAPTER);
+    EXPECT_EQ(checkFile({0xFD00, WITHOUT_LIST, OEM}, "a.awc", createAwcImage(0xC0, V)), OK);
+    EXPECT_EQ(checkFile({0xFE04}, "a.awc", createAwcImage(0xEA, V)), WRONG_ADAPTER);
+    EXPECT_EQ(checkFile({0xFE04}, "a.awc", createAwcImage(0xE0, V)), OK);
+    EXPECT_EQ(checkFile({0xFC10}, "a.awc", createAwcImage(0xE0, V)), WRONG_ADAPTER);
+    EXPECT_EQ(checkFile({0xFB00}, "a.awc", createAwcImage(0xA0, V)), WRONG_ADAPTER);
+
+    // ---- In a chain of images (.all), each image and the checksum of the file are checked.
+    const std::string chain = createAllFile(PELLIX, {V, V});
+    EXPECT_EQ(checkFile({PELLIX}, "a.all", chain), OK);
+    EXPECT_EQ(checkFile({PELLIX}, "a.all", joinImages({createAwcImage(0x78, V), createBwcImage(0x55, V, PELLIX)})),
+              WRONG_ADAPTER);
+    EXPECT_EQ(checkFile({PELLIX}, "a.all", withWord(chain, 1000, 0)), WRONG_ADAPTER);
+
+    // Programs are only searched in their image: the search ends at a length of 0, and at the end of the image.
+    constexpr size_t LENGTH_OF_FIRST_PROGRAM = 132;  // offset in a DWC image
+    EXPECT_EQ(checkFile({PELLIX}, "a.dwc", withWord(dwc(0x73, {{Sli2, 0x73, V}}), LENGTH_OF_FIRST_PROGRAM, 0)), OK);
+    EXPECT_EQ(checkFile({PELLIX}, "a.dwc", dwc(0x73, {{Sli2, 0x73, V}}) + prg(Firmware, 0x11)), OK);
+
+    // ---- Adapters without an expansion ROM: the image is written to a fixed address, and the id of its firmware
+    // counts.
+    EXPECT_EQ(checkFile({0xF902}, "a.awc", createAwcImage(0x40, V)), OK);
+    EXPECT_EQ(checkFile({0xF902}, "a.awc", createAwcImage(0x20, V)), WRONG_ADAPTER);
+    EXPECT_EQ(checkFile({DRAXIL}, "a.dwc", createFlatDwcImage({{Firmware, 0x42, V}})), OK);
+    EXPECT_EQ(checkFile({DRAXIL}, "a.dwc", createFlatDwcImage({{Firmware, 0x63, V}})), WRONG_ADAPTER);
+    EXPECT_EQ(checkFile({DRAXIL}, "a.dwc", createFlatDwcImage({{sim::ProgramType::Test, 0xF8, V}})), UNREADABLE);
+
+    // The first address is for another family, and the second one for none.
+    EXPECT_EQ(checkFile({DRAXIL}, "a.dwc", createFlatDwcImage({{Firmware, 0x41, V}}, 0x40000)), WRONG_ADAPTER);
+    EXPECT_EQ(checkFile({DRAXIL}, "a.dwc", createFlatDwcImage({{Firmware, 0x41, V}}, 0x30000)), WRONG_BASE);
+    EXPECT_EQ(checkFile({DRAXIL}, "a.dwc", createFlatDwcImage({{Firmware, 0x41, V}}).substr(0, 900)), TOO_SHORT);
+
+    // ---- One family needs signed firmware, also for files in the list of the adapter. The last argument of prg() is
+    // the number of the key.
+    EXPECT_EQ(checkFile({PELLIX_S}, "a.all", createAllFile(PELLIX_S, {V, V, 2})), OK);
+    EXPECT_EQ(checkFile({PELLIX_S}, "a.prg", prg(Firmware, 0x72, 0)), OK);
+    EXPECT_EQ(checkFile({PELLIX_S}, "a.prg", prg(Firmware, 0x72)), NOT_SIGNED);
+    EXPECT_EQ(checkFile({PELLIX_S, "T2:72"}, "a.prg", prg(Firmware, 0x72)), NOT_SIGNED);
+
+    // The key block of a signed program has a wrong start, an unknown name of the key, or is not inside the program.
+    constexpr size_t KEY_BLOCK = 756, KEY_NAME = KEY_BLOCK + 112;  // offsets in the file
+    constexpr uint32_t PROGRAM_SIZE = 1024, SIGNED_END_IN_BLOCK = 220;
+    constexpr uint32_t END_IN_NEXT_PROGRAM = PROGRAM_SIZE + KEY_BLOCK + SIGNED_END_IN_BLOCK;
+    EXPECT_EQ(checkFile({PELLIX_S}, "a.prg", withWord(prg(Firmware, 0x72, 1), KEY_BLOCK, 0)), NOT_SIGNED);
+    EXPECT_EQ(checkFile({PELLIX_S}, "a.prg", withWord(prg(Firmware, 0x72, 1), KEY_NAME, 0x41424344)), NOT_SIGNED);
+    EXPECT_EQ(checkFile({PELLIX_S}, "a.prg", withSignedEnd(END_IN_NEXT_PROGRAM) + prg(Firmware, 0x72, 1)), NOT_SIGNED);
+    EXPECT_EQ(checkFile({PELLIX_S}, "a.prg", withSignedEnd(0)), NOT_SIGNED);
+
+    // Kernels and loaders must be signed, too.
+    EXPECT_EQ(checkFile({PELLIX_S}, "a.awc", createAwcImage(0x72, V)), NOT_SIGNED);
+    EXPECT_EQ(checkFile({PELLIX_S, "TFF:72"}, "a.awc", createAwcImage(0x72, V)), NOT_SIGNED);
+    EXPECT_EQ(checkFile({PELLIX_S, "TFF:72"}, "a.awc", createAwcImage(0x72, V, 1)), OK);
+    EXPECT_EQ(checkFile({PELLIX_S}, "a.fwc", createFwcImage(0x30, V, 1)), OK);
+    EXPECT_EQ(checkFile({PELLIX_S}, "a.fwc", createFwcImage(0x30, V)), NOT_SIGNED);
+    EXPECT_EQ(checkFile({PELLIX_S}, "a.fwc", createFwcImage(0x31, V, 1)), WRONG_ADAPTER);
+
+    // Each program of an image must be signed. Early firmware (2.0) is refused, because it is too large for the flash.
+    const sim::image::Program signedOverlay{.type = Sli2, .id = 0x73, .version = V, .key = 1};
+    const sim::image::Program earlyOverlay{.type = Sli2, .id = 0x73, .version = "2.02a1", .key = 1};
+    EXPECT_EQ(checkFile({PELLIX_S}, "a.dwc", dwc(0x73, {signedOverlay, signedOverlay})), OK);
+    EXPECT_EQ(checkFile({PELLIX_S}, "a.dwc", dwc(0x73, {signedOverlay, {Sli3, 0x72, V}})), NOT_SIGNED);
+    EXPECT_EQ(checkFile({PELLIX_S}, "a.dwc", dwc(0x73, {earlyOverlay})), WRONG_ADAPTER);
+
+    // Boot code is not signed. But it contains a PCI device id, which must be that of this family.
+    constexpr size_t PCI_DATA = PRG_HEADER_SIZE + 0x40;  // offset in a boot BIOS program
+    constexpr sim::image::KeyIndex NO_KEY = {};
+    EXPECT_EQ(checkFile({PELLIX_S}, "a.prg", prg(BootBios, 0x79, NO_KEY, PELLIX_S)), OK);
+    EXPECT_EQ(checkFile({PELLIX_S}, "a.prg", prg(BootBios, 0x79, NO_KEY, PELLIX)), WRONG_ADAPTER);
+    EXPECT_EQ(checkFile({PELLIX_S}, "a.prg", withWord(prg(BootBios, 0x79, NO_KEY, PELLIX_S), PCI_DATA, 0)),
+              WRONG_ADAPTER);
 }
 
 TEST(Compatibility, DescribesKindAndAdapterTypeOfAFile)
@@ -164,65 +216,105 @@ TEST(Compatibility, DescribesKindAndAdapterTypeOfAFile)
         EXPECT_EQ(RM_GetSra(folder.write(name, file).c_str(), family, &sra, "", &verdict), RM_STATUS_OK);
         return loadLe<uint64_t>(&sra);
     };
-    // The low byte is always 1. Then follow the type of the program, the kind of the file and the type of the adapter.
-    EXPECT_EQ(readSra(0xFC00, "a.prg", prg(BootBios, 0x84)), 0x00001C00'00040201u);
-    EXPECT_EQ(readSra(0xFC00, "a.prg", prg(Sli2, 0x81)), 0x00000F00'00040801u);
-    EXPECT_EQ(readSra(0xF100, "a.all", sim::image::createAllFile(0xF100, {V, V})), 0x00002700'00100001u);
+    // An Sra consists of 8 bytes. The lowest byte is always 1. Bytes 1, 2 and 5 contain the type of the program, the
+    // kind of the file and the type of the adapter.
+    const auto createSra = [](uint64_t programType, uint64_t fileKind, uint64_t adapterType) {
+        return 1 | programType << 8 | fileKind << 16 | adapterType << 40;
+    };
+    constexpr uint64_t NO_PROGRAM = 0, BOOT_BIOS_PROGRAM = 2, SLI2_PROGRAM = 8;
+    constexpr uint64_t PRG_FILE = 4, BWC_IMAGE = 16;
+    constexpr uint8_t BOOT_BIOS_ID = 0x84, SLI2_ID = 0x81;  // of programs for this family
+    EXPECT_EQ(readSra(0xFC00, "a.prg", prg(BootBios, BOOT_BIOS_ID)), createSra(BOOT_BIOS_PROGRAM, PRG_FILE, 0x1C));
+    EXPECT_EQ(readSra(0xFC00, "a.prg", prg(Sli2, SLI2_ID)), createSra(SLI2_PROGRAM, PRG_FILE, 0x0F));
+
+    // A .all file contains several images. The last one, which is the boot code, determines the description.
+    EXPECT_EQ(readSra(PELLIX, "a.all", createAllFile(PELLIX, {V, V})), createSra(NO_PROGRAM, BWC_IMAGE, 0x27));
 }
 
 TEST(Compatibility, ChecksIdAndRevisionOfPrograms)
 {
     constexpr uint32_t ACCEPTED = 0;
-    const auto check = [](auto function, int family, uint32_t id) {
-        return function(family, reinterpret_cast<uint8_t*>(&id), 0);
+    constexpr int FAMILY_WITH_REVISION_RULE = 0xF800, UNKNOWN_FAMILY = 0x1234;
+    constexpr char NO_OEM = 0;
+    const auto check = [](auto function, int family, const sim::image::Program& program) {
+        uint32_t id = sim::image::programIdOf(program).first;
+        return function(family, reinterpret_cast<uint8_t*>(&id), NO_OEM);
     };
-    // Only the family 0xF800 refuses new revisions, and only of some types.
-    EXPECT_EQ(check(CheckFuncFwPrg, 0xF800, 0x02213800), IMAGE_TOO_NEW);
-    EXPECT_EQ(check(CheckSli2Prg, 0xF800, 0x07214900), IMAGE_TOO_NEW);
-    EXPECT_EQ(check(CheckFuncFwPrg, 0xF800, 0x02213000), ACCEPTED);
-    EXPECT_EQ(check(CheckFuncFwPrg, 0xF800, 0x02212800), ACCEPTED);
-    EXPECT_EQ(check(CheckBootBiosPrg, 0xF800, 0x03213800), ACCEPTED);
-    EXPECT_EQ(check(CheckFuncFwPrg, 0xF802, 0x02213800), ACCEPTED);
 
-    // Other ids are refused, unless the family is unknown or accepts all ids.
-    EXPECT_EQ(check(CheckSli2Prg, 0xF802, 0x072A1000), IMAGE_INCOMPATIBLE);
-    EXPECT_EQ(check(CheckSli1Prg, 0xF100, 0x06991000), ACCEPTED);
-    EXPECT_EQ(check(CheckSli3Prg, 0x1234, 0x0B991000), ACCEPTED);
-    EXPECT_EQ(check(CheckFuncFwPrg, 0xF185, 0x02991000), ACCEPTED);
-    EXPECT_EQ(CheckSli3Prg(0xF100, nullptr, 0), RM_STATUS_ERROR_INVALID_ARG);
-    EXPECT_EQ(CheckDWCImageType(0x1234, 0x73, 0), IMAGE_INCOMPATIBLE);
+    // One family refuses new revisions: from version 3 on, those with the digit 8 or 9 after the point. But it accepts
+    // all revisions of a boot BIOS.
+    EXPECT_EQ(check(CheckFuncFwPrg, FAMILY_WITH_REVISION_RULE, {Firmware, 0x21, "3.80n0"}), IMAGE_TOO_NEW);
+    EXPECT_EQ(check(CheckSli2Prg, FAMILY_WITH_REVISION_RULE, {Sli2, 0x21, "4.90n0"}), IMAGE_TOO_NEW);
+    EXPECT_EQ(check(CheckFuncFwPrg, FAMILY_WITH_REVISION_RULE, {Firmware, 0x21, "3.00n0"}), ACCEPTED);
+    EXPECT_EQ(check(CheckFuncFwPrg, FAMILY_WITH_REVISION_RULE, {Firmware, 0x21, "2.80n0"}), ACCEPTED);
+    EXPECT_EQ(check(CheckBootBiosPrg, FAMILY_WITH_REVISION_RULE, {BootBios, 0x21, "3.80n0"}), ACCEPTED);
+    EXPECT_EQ(check(CheckFuncFwPrg, 0xF802, {Firmware, 0x21, "3.80n0"}), ACCEPTED) << "another family";
+
+    // Programs with ids of other families are refused, unless the family is unknown or accepts all ids.
+    EXPECT_EQ(check(CheckSli2Prg, 0xF802, {Sli2, 0x2A, "1.00n0"}), IMAGE_INCOMPATIBLE);
+    EXPECT_EQ(check(CheckSli1Prg, PELLIX, {Sli1, 0x99, "1.00n0"}), ACCEPTED);
+    EXPECT_EQ(check(CheckSli3Prg, UNKNOWN_FAMILY, {Sli3, 0x99, "1.00n0"}), ACCEPTED);
+    EXPECT_EQ(check(CheckFuncFwPrg, 0xF185, {Firmware, 0x99, "1.00n0"}), ACCEPTED);
+    EXPECT_EQ(CheckSli3Prg(PELLIX, nullptr, NO_OEM), RM_STATUS_ERROR_INVALID_ARG);
+
+    // Unlike programs, images are refused if the family is unknown.
+    EXPECT_EQ(CheckDWCImageType(UNKNOWN_FAMILY, 0x73, NO_OEM), IMAGE_INCOMPATIBLE);
 }
+
+namespace {
+
+// What LegacyDownloadLog() reports about a file.
+struct Examination {
+    uint32_t result;
+    int isImage;  // 0 if the file contains a single program
+    int hasBootCode;
+
+    bool operator==(const Examination&) const = default;
+};
+
+void PrintTo(const Examination& examination, std::ostream* out)
+{
+    *out << "result " << examination.result << ", is an image: " << examination.isImage
+         << ", has boot code: " << examination.hasBootCode;
+}
+
+Examination examineFile(const char* name, const std::string& file)
+{
+    constexpr char UNCHANGED = 9;
+    const TestFolder folder;
+    int kind = 0;
+    char isImage = UNCHANGED, hasBootCode = UNCHANGED;
+    const uint32_t result = LegacyDownloadLog(folder.write(name, file).c_str(), &kind, &isImage, &hasBootCode);
+    return {.result = result, .isImage = isImage, .hasBootCode = hasBootCode};
+}
+
+}  // namespace
 
 TEST(Compatibility, FindsBootCodeInAFile)
 {
     constexpr uint32_t EXAMINED = RM_STATUS_OK, NOT_EXAMINED = RM_STATUS_ERROR;
-    const std::string whole = sim::image::createAllFile(0xF100, {V, V});
-    const struct {
-        const char* name;
-        std::string file;
-        uint32_t result;
-        char isAbsolute, hasBootCode;
-    } rows[] = {
-        {"a.all", whole, EXAMINED, 1, 1},
-        {"a.all.bak", whole, EXAMINED, 1, 1},
-        {"a.All", whole, NOT_EXAMINED, 0, 0},
-        {"a.prg", whole, NOT_EXAMINED, 1, 0},
-        {"a.all", whole + std::string(128, 'x'), NOT_EXAMINED, 1, 0},
-        {"a.all", whole.substr(0, 3000), NOT_EXAMINED, 1, 0},
-        {"a.all", joinImages({sim::image::createDwcImage(0xF100, {V}), createBwcImage(0x79, V, 0xF100)}), EXAMINED, 1,
-         0},
-        {"a.prg", prg(BootBios, 0x79), EXAMINED, 0, 1},
-        {"a.prg", prg(Firmware, 0x78), NOT_EXAMINED, 0, 0},
-        {"a.prg", "too short", EXAMINED, 0, 1},
-        {"a.prg", "", IMAGE_FILE_ERROR, 0, 0},
-    };
-    const TestFolder folder;
-    for (const auto& row : rows) {
-        int kind = 0;
-        char isAbsolute = 9, hasBootCode = 9;
-        const uint32_t result =
-            LegacyDownloadLog(folder.write(row.name, row.file).c_str(), &kind, &isAbsolute, &hasBootCode);
-        EXPECT_EQ(std::tuple(result, isAbsolute, hasBootCode), std::tuple(row.result, row.isAbsolute, row.hasBootCode))
-            << "row " << &row - rows;
-    }
+    constexpr Examination WITH_BOOT_CODE = {.result = EXAMINED, .isImage = 1, .hasBootCode = 1};
+    constexpr Examination DAMAGED_IMAGE = {.result = NOT_EXAMINED, .isImage = 1, .hasBootCode = 0};
+    constexpr Examination NO_RESULT = {.result = NOT_EXAMINED, .isImage = 0, .hasBootCode = 0};
+
+    // A chain of images is only examined if its name contains ".all".
+    const std::string chain = createAllFile(PELLIX, {V, V});
+    EXPECT_EQ(examineFile("a.all", chain), WITH_BOOT_CODE);
+    EXPECT_EQ(examineFile("a.all.bak", chain), WITH_BOOT_CODE);
+    EXPECT_EQ(examineFile("a.All", chain), NO_RESULT);
+    EXPECT_EQ(examineFile("a.prg", chain), DAMAGED_IMAGE);
+    EXPECT_EQ(examineFile("a.all", chain + std::string(128, 'x')), DAMAGED_IMAGE);
+    EXPECT_EQ(examineFile("a.all", chain.substr(0, 3000)), DAMAGED_IMAGE);
+
+    // Only a boot BIOS program counts as boot code, and not a boot image.
+    const std::string withBootImage =
+        joinImages({sim::image::createDwcImage(PELLIX, {V}), createBwcImage(0x79, V, PELLIX)});
+    EXPECT_EQ(examineFile("a.all", withBootImage), (Examination{.result = EXAMINED, .isImage = 1, .hasBootCode = 0}));
+
+    // Single programs. If the program is too short to contain its type, it is taken for boot code.
+    constexpr Examination BOOT_PROGRAM = {.result = EXAMINED, .isImage = 0, .hasBootCode = 1};
+    EXPECT_EQ(examineFile("a.prg", prg(BootBios, 0x79)), BOOT_PROGRAM);
+    EXPECT_EQ(examineFile("a.prg", prg(Firmware, 0x78)), NO_RESULT);
+    EXPECT_EQ(examineFile("a.prg", "too short"), BOOT_PROGRAM);
+    EXPECT_EQ(examineFile("a.prg", ""), (Examination{.result = IMAGE_FILE_ERROR, .isImage = 0, .hasBootCode = 0}));
 }

@@ -9,56 +9,78 @@ using sim::image::createUfiImage;
 
 TEST(Ufi, AcceptsOnlyFilesForTheAdapter)
 {
-    // The device ids of adapters of each generation
-    constexpr uint32_t SECOND = 0x0704, THIRD = 0x0714, FOURTH = 0x0724;
-    constexpr uint32_t VENDOR = 0xFD1F, OTHER_DEVICE = 0x0700;
-    constexpr size_t DIRECTORY_OFFSET = 512, COOKIE_SIZE = 32;
-    const std::string withDirectory = createUfiImage({"2 2.7", VENDOR, OTHER_DEVICE, 0, {THIRD, 0x0212}});
-    // The flash directory does not begin at a multiple of 32 bytes.
+    constexpr RM_STATUS OK = RM_STATUS_OK, WRONG_ADAPTER = RM_STATUS_ERROR_INCOMP_IMAGE;
+    constexpr uint32_t VENDOR = 0xFD1F;
+    const TestFolder folder;
+    const auto verifyNamedFile = [&](const char* name, uint32_t device, uint32_t revision, const std::string& file) {
+        constexpr uint32_t NO_SUBSYSTEM = 0;
+        return VerifyCNAFirmware(device, VENDOR, NO_SUBSYSTEM, NO_SUBSYSTEM, revision,
+                                 folder.write(name, file).c_str());
+    };
+    // Checks a file for an adapter with this device id and hardware revision.
+    const auto verify = [&](uint32_t device, uint32_t revision, const std::string& file) {
+        return verifyNamedFile("a.ufi", device, revision, file);
+    };
+
+    // The device ids of adapters of each generation. The first digit in a file's build text is the generation, too.
+    constexpr uint32_t SECOND = 0x0704, THIRD = 0x0714, FOURTH = 0x0724, OTHER_DEVICE = 0x0700;
+    constexpr uint32_t ANY_REVISION = 0;
+
+    // Generation 2: the vendor and the device must fit. A text without a generation means generation 2.
+    EXPECT_EQ(verify(SECOND, ANY_REVISION, createUfiImage({"2 2.7", VENDOR, SECOND})), OK);
+    EXPECT_EQ(verify(SECOND, ANY_REVISION, createUfiImage({"1.7", VENDOR, SECOND})), OK);
+    EXPECT_EQ(verify(SECOND, ANY_REVISION, createUfiImage({"2 2.7", VENDOR + 1, SECOND})), WRONG_ADAPTER);
+    EXPECT_EQ(verify(SECOND, ANY_REVISION, createUfiImage({"3 2.7", VENDOR, SECOND})), WRONG_ADAPTER);
+
+    // If the device does not fit, the flash directory of the file must contain a device of this generation.
+    const auto createFileWithDirectory = [](const std::vector<uint32_t>& devices) {
+        return createUfiImage({.build = "2 2.7", .vendor = VENDOR, .device = OTHER_DEVICE, .controllerIds = devices});
+    };
+    const std::string withDirectory = createFileWithDirectory({THIRD, 0x0212});
+    EXPECT_EQ(verify(SECOND, ANY_REVISION, withDirectory), OK);
+    EXPECT_EQ(verify(0, ANY_REVISION, withDirectory), OK);
+    EXPECT_EQ(verify(SECOND, ANY_REVISION, createFileWithDirectory({THIRD})), WRONG_ADAPTER);
+
+    // The flash directory does not begin at a multiple of 32 bytes, so it is not found.
     std::string misplaced = withDirectory;
     misplaced.insert(200, 4, '\0').resize(withDirectory.size());
-    // The file ends in the middle of the flash directory.
+    EXPECT_EQ(verify(SECOND, ANY_REVISION, misplaced), RM_STATUS_ERROR_OPENING_RESOURCE);
+
+    // The file ends in the middle of the flash directory. The directory begins with a cookie.
+    constexpr size_t DIRECTORY_OFFSET = 512, COOKIE_SIZE = 32;
     std::string atTheEnd = createUfiImage({"2 2.7", VENDOR, OTHER_DEVICE});
-    atTheEnd.replace(atTheEnd.size() - 64, COOKIE_SIZE, withDirectory, DIRECTORY_OFFSET, COOKIE_SIZE);
-    const struct {
-        uint32_t device, revision;
-        std::string file;
-        RM_STATUS status;
-    } rows[] = {
-        // Generation 2: the vendor, and the device or the flash directory must fit.
-        {SECOND, 0, createUfiImage({"2 2.7", VENDOR, SECOND}), RM_STATUS_OK},
-        {SECOND, 0, createUfiImage({"1.7", VENDOR, SECOND}), RM_STATUS_OK},
-        {SECOND, 0, createUfiImage({"2 2.7", VENDOR + 1, SECOND}), RM_STATUS_ERROR_INCOMP_IMAGE},
-        {SECOND, 0, createUfiImage({"3 2.7", VENDOR, SECOND}), RM_STATUS_ERROR_INCOMP_IMAGE},
-        {SECOND, 0, withDirectory, RM_STATUS_OK},
-        {0, 0, withDirectory, RM_STATUS_OK},
-        {SECOND, 0, createUfiImage({"2 2.7", VENDOR, OTHER_DEVICE, 0, {THIRD}}), RM_STATUS_ERROR_INCOMP_IMAGE},
-        {SECOND, 0, misplaced, RM_STATUS_ERROR_OPENING_RESOURCE},
-        {SECOND, 0, atTheEnd, RM_STATUS_ERROR},
-        // Generation 3: from revision 16 on, the revision in the file must fit.
-        {THIRD, 15, createUfiImage({"3 4.0", 0, 0, 2}), RM_STATUS_OK},
-        {THIRD, 16, createUfiImage({"3 4.0", 0, 0, 15}), RM_STATUS_ERROR_INCOMP_IMAGE},
-        {THIRD, 16, createUfiImage({"3 4.0", 0, 0, 16}), RM_STATUS_OK},
-        {THIRD, 16, createUfiImage({"3 4.0", 0, 0, 17}), RM_STATUS_OK},
-        {THIRD, 17, createUfiImage({"3 4.0", 0, 0, 16}), RM_STATUS_ERROR_INCOMP_IMAGE},
-        {THIRD, 18, createUfiImage({"3 4.0", 0, 0, 17}), RM_STATUS_OK},
-        {THIRD, 0, createUfiImage({""}), RM_STATUS_ERROR_INCOMP_IMAGE},
-        {THIRD, 0, createUfiImage({"5 4.0"}), RM_STATUS_ERROR_INCOMP_IMAGE},
-        // Generation 4: the revision in the file must not be lower than that of the adapter.
-        {FOURTH, 16, createUfiImage({"4 10.6.228.0-of-full-width", 0, 0, 16}), RM_STATUS_OK},
-        {FOURTH, 17, createUfiImage({"4 10.6", 0, 0, 16}), RM_STATUS_ERROR_INCOMP_IMAGE},
-        // Files with a wrong length
-        {FOURTH, 0, createUfiImage({"4 10.6"}) + "x", RM_STATUS_ERROR_LONG_FWIMAGE},
-        {FOURTH, 0, createUfiImage({"4 10.6"}).substr(0, 4095), RM_STATUS_ERROR_SHORT_FWIMAGE},
-        {FOURTH, 0, createUfiImage({"4 10.6"}).substr(0, 95), RM_STATUS_ERROR_SHORT_FWIMAGE},
+    atTheEnd.replace(atTheEnd.size() - 2 * COOKIE_SIZE, COOKIE_SIZE, withDirectory, DIRECTORY_OFFSET, COOKIE_SIZE);
+    EXPECT_EQ(verify(SECOND, ANY_REVISION, atTheEnd), RM_STATUS_ERROR);
+
+    // Generation 3: adapters up to revision 15 accept all files. For later ones, the revision in the file must fit.
+    const auto createThird = [](uint8_t revision) {
+        return createUfiImage({.build = "3 4.0", .asicRevision = revision});
     };
-    const TestFolder folder;
-    for (const auto& row : rows)
-        EXPECT_EQ(VerifyCNAFirmware(row.device, VENDOR, 0, 0, row.revision, folder.write("a.ufi", row.file).c_str()),
-                  row.status)
-            << &row - rows;
-    EXPECT_EQ(VerifyCNAFirmware(THIRD, VENDOR, 0, 0, 0, folder.write("a.bin", createUfiImage({"3 4.0"})).c_str()),
-              RM_STATUS_ERROR_INCOMP_IMAGE);
-    EXPECT_EQ(VerifyCNAFirmware(THIRD, VENDOR, 0, 0, 0, folder.path("none.ufi").c_str()),
+    EXPECT_EQ(verify(THIRD, 15, createThird(2)), OK);
+    EXPECT_EQ(verify(THIRD, 16, createThird(15)), WRONG_ADAPTER);
+    EXPECT_EQ(verify(THIRD, 16, createThird(16)), OK);
+    EXPECT_EQ(verify(THIRD, 16, createThird(17)), OK);
+    EXPECT_EQ(verify(THIRD, 17, createThird(16)), WRONG_ADAPTER);
+    EXPECT_EQ(verify(THIRD, 18, createThird(17)), OK);
+
+    // Files without a valid generation
+    EXPECT_EQ(verify(THIRD, ANY_REVISION, createUfiImage({""})), WRONG_ADAPTER);
+    EXPECT_EQ(verify(THIRD, ANY_REVISION, createUfiImage({"5 4.0"})), WRONG_ADAPTER);
+
+    // Generation 4: the revision in the file must not be lower than that of the adapter.
+    const std::string longText = "4 10.6.228.0-of-full-width";
+    EXPECT_EQ(verify(FOURTH, 16, createUfiImage({.build = longText, .asicRevision = 16})), OK);
+    EXPECT_EQ(verify(FOURTH, 17, createUfiImage({.build = "4 10.6", .asicRevision = 16})), WRONG_ADAPTER);
+
+    // Files that are longer or shorter than their header says, or shorter than a header
+    constexpr size_t FILE_SIZE = 4096, HEADER_SIZE = 96;
+    const std::string file = createUfiImage({"4 10.6"});
+    EXPECT_EQ(verify(FOURTH, ANY_REVISION, file + "x"), RM_STATUS_ERROR_LONG_FWIMAGE);
+    EXPECT_EQ(verify(FOURTH, ANY_REVISION, file.substr(0, FILE_SIZE - 1)), RM_STATUS_ERROR_SHORT_FWIMAGE);
+    EXPECT_EQ(verify(FOURTH, ANY_REVISION, file.substr(0, HEADER_SIZE - 1)), RM_STATUS_ERROR_SHORT_FWIMAGE);
+
+    // A file with another extension, and a file that does not exist
+    EXPECT_EQ(verifyNamedFile("a.bin", THIRD, ANY_REVISION, createThird(0)), WRONG_ADAPTER);
+    EXPECT_EQ(VerifyCNAFirmware(THIRD, VENDOR, 0, 0, ANY_REVISION, folder.path("none.ufi").c_str()),
               RM_STATUS_ERROR_READING_RESOURCE);
 }

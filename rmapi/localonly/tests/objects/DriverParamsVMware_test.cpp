@@ -6,7 +6,8 @@
 
 using LocalVMwareParams = DriverParamsTest;
 
-// Returns the value of a global driver parameter, or ~0 if there is no such parameter.
+// Reads the global driver parameters in the way that is used on VMware. Returns the value of one parameter, or ~0 if
+// there is no such parameter.
 static uint32_t readGlobalValue(HBA_NAME port, const std::string& name)
 {
     uint32_t count = 0;
@@ -19,13 +20,19 @@ static uint32_t readGlobalValue(HBA_NAME port, const std::string& name)
 
 TEST_F(LocalVMwareParams, AreReadFromTheDriverLibraryWithoutAnotherProgram)
 {
-    const sim::Port& adapter = port(0xE200);
-    ASSERT_EQ(readCurrentValue(adapter, "nodev-tmo"),
-              30u);  // before the options change: the driver does not read them again
-    write(MODPROBE_FILE, "options frfc frfc_nodev_tmo=16\n");
-    const AdapterLock lock(adapter->board);  // libdudivarid would wait for the port, because it reads the options, too
-    ASSERT_TRUE(lock);
+    // libdudivarid also reads the options of the driver, and runs another program for this. libadmlocal must not do
+    // this: it only returns the values that the driver library reports.
 
-    EXPECT_EQ(std::async(std::launch::async, readGlobalValue, wwpnOf(adapter), "nodev-tmo").get(), 30u);
-    EXPECT_EQ(contentOf(sim::STARTED_SCRIPTS_FILE), "");
+    // The running driver uses the value 30. The new value in its options is for the next start of the driver.
+    const sim::Port& port = AdapterTest::port(DIREZOV_G5);
+    ASSERT_EQ(readCurrentValue(port, "nodev-tmo"), 30u);
+    write(MODPROBE_FILE, "options frfc frfc_nodev_tmo=16\n");
+
+    // This thread holds the semaphore of the port, which is necessary to read the options. So another thread can only
+    // read the parameter if it does not need the options.
+    const AdapterLock lock(port->board);
+    ASSERT_TRUE(lock);
+    auto value = std::async(std::launch::async, readGlobalValue, wwpnOf(port), "nodev-tmo");
+    EXPECT_EQ(value.get(), 30u);
+    EXPECT_EQ(contentOf(sim::STARTED_SCRIPTS_FILE), "") << "no other program must have run";
 }

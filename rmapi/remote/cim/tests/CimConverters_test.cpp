@@ -20,8 +20,8 @@ Record makeFilledRecord()
     return record;
 }
 
-// An attribute block that the tested function has filled. Its memory has exactly the given capacity, so that the
-// address sanitizer notices if the function writes behind the end.
+// An attribute block that a tested function has filled. Its memory has exactly the given capacity, so that the address
+// sanitizer notices if the function writes past the end.
 struct Block {
     using Fill = std::function<RM_STATUS(RM_AttributeBlock*, uint32_t*, uint16_t*, uint16_t)>;
     explicit Block(const Fill& fill, uint16_t capacity = 4096) : bytes(std::max<size_t>(capacity, 4))
@@ -55,6 +55,7 @@ Block::Fill fillPortBlock(const CIM_PortAttributes& record)
     return [record](auto... out) { return FillPortAttributes(record, out...); };
 }
 
+// Joins two lists of tags.
 Tags operator+(Tags first, const Tags& second)
 {
     first.insert(first.end(), second.begin(), second.end());
@@ -74,18 +75,20 @@ const std::string TOO_SMALL = std::to_string(RM_STATUS_ERROR_BUFFER_TOO_SMALL);
 
 TEST(CimConverters, WriteTheAttributesOfEachFunctionType)
 {
+    // Each block begins with the function type, continues with attributes that depend on this type, and ends with
+    // attributes that all types have.
     const Tags fc = {NodeSymbolicName, NodeWWN, VpdPortNumber, BootBiosState, DiagVersion, IPLFilename};
     const Tags converged = {HBATemperature,      IPLFilename,        NCSIVersion,      FCoEUniversalVersion,
                             FCoEx86BIOSVersion,  FCoEEFIVersion,     FCoEFCODEVersion, UEFIBIOSVersion,
                             UEFINICVersion,      UEFIFCODEVersion,   UEFIiSCSIVersion, CnaHbaAttr596,
                             PCIExpressLinkSpeed, PCIExpressBusWidth, CnaHbaAttr559,    FirmwareStatus,
                             DiagVersion};
-    const Tags head = {SubsystemVendorId, SliMode,       AdapterIdString, SubsystemDeviceId,
-                       PciFunctionNumber, PciBusNumber,  HardwareVersion, VendorId,
-                       Manufacturer,      SerialNumber,  Model,           VpdModelName,
-                       ModelDescription,  DriverVersion, BootCodeVersion};
-    const Tags tail = {FirmwareVersion, DriverName,   NumberOfPorts,   FamilyCode, DeviceId,
-                       BootBiosVersion, OpFwRevision, OperationalName, HostName,   AttributeLevel};
+    const Tags common = {SubsystemVendorId, SliMode,       AdapterIdString, SubsystemDeviceId,
+                         PciFunctionNumber, PciBusNumber,  HardwareVersion, VendorId,
+                         Manufacturer,      SerialNumber,  Model,           VpdModelName,
+                         ModelDescription,  DriverVersion, BootCodeVersion};
+    const Tags lastCommon = {FirmwareVersion, DriverName,   NumberOfPorts,   FamilyCode, DeviceId,
+                             BootBiosVersion, OpFwRevision, OperationalName, HostName,   AttributeLevel};
     const Tags newerFc = Tags{DriverFeatureList, HBATemperature, IeeeAddress, FabricName} + fc +
                          Tags{ResetNeededState,       FCFCODEVersion, FCEFIBIOSVersion, FCx86BIOSVersion,
                               FCUniversalBIOSVersion, SpFwName,       UlpFwName};
@@ -107,23 +110,27 @@ TEST(CimConverters, WriteTheAttributesOfEachFunctionType)
     strcpy(record.operationalName, "running");
     strcpy(record.standard.FirmwareVersion, "on flash");
     for (const auto& row : rows) {
-        SCOPED_TRACE(row.functionType);
+        SCOPED_TRACE(testing::Message() << "function type " << row.functionType);
         record.kind = row.functionType;
         const Block block(fillAdapterBlock(record));
         EXPECT_EQ(block.status, RM_STATUS_OK);
+
         // Older adapters report only one firmware version, which is the version on the flash.
         const bool isOlder = row.functionType == FUNCTION_TYPE_FC;
         const Tags flashVersion = isOlder ? Tags{} : Tags{FirmwareVersionOnFlash};
-        EXPECT_EQ(block.tags(), Tags{FunctionType} + row.ownTags + head + flashVersion + tail);
+        EXPECT_EQ(block.tags(), Tags{FunctionType} + row.ownTags + common + flashVersion + lastCommon);
         EXPECT_EQ(block.values().text(FirmwareVersion), isOlder ? "on flash" : "running");
-        EXPECT_EQ(block.values().text(SerialNumber), std::string(64, 'a')) << "a text that fills its field is complete";
-        EXPECT_EQ(block.values().number(AttributeLevel), 1u) << "the value for a port that is not a local port";
+
+        // The serial number fills its whole field.
+        EXPECT_EQ(block.values().text(SerialNumber), std::string(sizeof record.standard.SerialNumber, 'a'));
+        constexpr uint32_t OF_REMOTE_PORT = 1;
+        EXPECT_EQ(block.values().number(AttributeLevel), OF_REMOTE_PORT);
     }
 }
 
 TEST(CimConverters, LeaveOutUnknownValues)
 {
-    // Values that the CIM server does not know.
+    // Fill the record with the values by which a CIM server says that it does not know a value.
     constexpr uint32_t UNKNOWN = 0xFFFFFFFF;
     constexpr uint8_t UNKNOWN_BYTE = 0xFF;
     auto record = makeFilledRecord<HBA_ATTRIBUTES>();
@@ -131,12 +138,15 @@ TEST(CimConverters, LeaveOutUnknownValues)
     record.vnTagState = UNKNOWN_BYTE;
     record.pciBusNumber = 0;
     strcpy(record.adapterId, "n/a");
+    // This text is longer than the field for the address, and continues after the field.
     strcpy(reinterpret_cast<char*>(&record) + offsetof(HBA_ATTRIBUTES, macAddress), "Not Available");
     record.kind = FUNCTION_TYPE_NIC;
+
+    // The block must not contain these attributes.
     const Tags unknown = {MacAddress, VNTagState,      HBATemperature,    SubsystemVendorId,
                           SliMode,    AdapterIdString, SubsystemDeviceId, PciBusNumber};
     for (const uint16_t tag : Block(fillAdapterBlock(record)).tags())
-        EXPECT_FALSE(std::ranges::count(unknown, tag)) << tag;
+        EXPECT_FALSE(std::ranges::count(unknown, tag)) << "the block contains the unknown attribute " << tag;
 
     // For some function types, the number of the type replaces an unknown SLI mode.
     record.kind = FUNCTION_TYPE_FC_ZEVUDE;
@@ -145,38 +155,43 @@ TEST(CimConverters, LeaveOutUnknownValues)
 
 TEST(CimConverters, WriteTheAttributesAndStatisticsOfPorts)
 {
+    // A port without FCoE
+    constexpr uint32_t PORT_STATE = 2, FCOE_STATE = 6;
     auto port = makeFilledRecord<CIM_PortAttributes>();
-    const Tags head = {PortNodeWWN,
-                       PortWWN,
-                       PortFabricName,
-                       PortSupportedFc4Types,
-                       PortActiveFc4Types,
-                       PortSymbolicName,
-                       OSDeviceName,
-                       PortFcId,
-                       PortType,
-                       PhysicalPortState,
-                       PortSupportedClassofService,
-                       PortSupportedSpeed,
-                       PortSpeed,
-                       ForcedLinkSpeed,
-                       PortMaxFrameSize,
-                       NumberofDiscoveredPorts,
-                       PortState};
-    port.PortState = 2;
-    port.fcoeState = 6;
-    EXPECT_EQ(Block(fillPortBlock(port)).tags(), (head + Tags{CNAType, FecEnabled}));
-    EXPECT_EQ(Block(fillPortBlock(port)).values().number(PortState), 2u);
+    const Tags common = {PortNodeWWN,
+                         PortWWN,
+                         PortFabricName,
+                         PortSupportedFc4Types,
+                         PortActiveFc4Types,
+                         PortSymbolicName,
+                         OSDeviceName,
+                         PortFcId,
+                         PortType,
+                         PhysicalPortState,
+                         PortSupportedClassofService,
+                         PortSupportedSpeed,
+                         PortSpeed,
+                         ForcedLinkSpeed,
+                         PortMaxFrameSize,
+                         NumberofDiscoveredPorts,
+                         PortState};
+    port.PortState = PORT_STATE;
+    port.fcoeState = FCOE_STATE;
+    EXPECT_EQ(Block(fillPortBlock(port)).tags(), (common + Tags{CNAType, FecEnabled}));
+    EXPECT_EQ(Block(fillPortBlock(port)).values().number(PortState), PORT_STATE);
 
-    // An FCoE port has a state and a speed of its own.
+    // An FCoE port has a state and a speed of its own. This port does not report whether it uses error correction
+    // (FecEnabled).
+    constexpr uint8_t UNKNOWN = 0xFF;
     port.kind = FUNCTION_TYPE_FCOE;
-    port.fecEnabled = 0xFF;  // unknown
+    port.fecEnabled = UNKNOWN;
     EXPECT_EQ(Block(fillPortBlock(port)).tags(),
-              (head + Tags{MaxBandwidthText, PortSpeedText, PfcThrottleState, CNAType}));
-    EXPECT_EQ(Block(fillPortBlock(port)).values().number(PortState), 6u);
+              (common + Tags{MaxBandwidthText, PortSpeedText, PfcThrottleState, CNAType}));
+    EXPECT_EQ(Block(fillPortBlock(port)).values().number(PortState), FCOE_STATE);
 
-    // Each counter gets the number of its tag as its value. The counters 1049 and 1056 have only 32 bits, so they share
-    // an element of this array.
+    // Statistics. Each counter gets the number of its tag as its value, in the order of the record. The first counter
+    // is not written to the block. The counters 1049 and 1056 have only 32 bits, so they share an element of this
+    // array.
     const uint64_t tags[] = {0,
                              TxFrames,
                              TxWords,
@@ -209,8 +224,9 @@ TEST(CimConverters, WriteTheAttributesAndStatisticsOfPorts)
                              LinkStatusCount88};
     const auto statistics = std::bit_cast<PORTSTATISTICS>(tags);
     const Block block([&](auto... out) { return FillPortStatistics(&statistics, out...); });
+    constexpr size_t COUNTERS = 30;
     constexpr size_t COUNT_SIZE = 4, ENTRY_SIZE = 12;
-    EXPECT_EQ(block.used, COUNT_SIZE + 30 * ENTRY_SIZE);
+    EXPECT_EQ(block.used, COUNT_SIZE + COUNTERS * ENTRY_SIZE);
     for (const uint16_t tag : block.tags())
         EXPECT_EQ(block.values().number(tag), tag);
 }
@@ -220,17 +236,21 @@ TEST(CimConverters, FailIfTheBufferIsTooSmall)
     // Attribute blocks of each size that is too small, and one that is large enough.
     for (const Block::Fill& fill : {fillAdapterBlock(makeFilledRecord<HBA_ATTRIBUTES>()),
                                     fillPortBlock(makeFilledRecord<CIM_PortAttributes>())}) {
-        const Block whole(fill);
+        const Block whole(fill);  // has a capacity of 4096 bytes
         for (uint16_t capacity = 0; capacity < whole.used; ++capacity)
             ASSERT_EQ(Block(fill, capacity).status, RM_STATUS_ERROR_BUFFER_TOO_SMALL) << capacity;
         EXPECT_EQ(Block(fill, whole.used + 4).tags(), whole.tags());
     }
 
-    // Product data.
-    constexpr uint32_t VPD_SIZE = 9 * 258 + 3, FRU_VPD_SIZE = 259;
+    // Product data with nine entries, each with a key of 2 bytes, a length byte and 255 characters. After the last
+    // entry, 3 bytes must remain free.
+    constexpr uint32_t VPD_SIZE = 9 * (2 + 1 + 255) + 3;
     const auto vpd = makeFilledRecord<VPDData>();
     for (uint32_t capacity = 0; capacity < VPD_SIZE; ++capacity)
         ASSERT_EQ(convertProductData(CIM_ConvertVPD, vpd, capacity), TOO_SMALL) << capacity;
+
+    // Product data of a replaceable unit (FRU) always have this size.
+    constexpr uint32_t FRU_VPD_SIZE = 256 + 3;
     for (uint32_t capacity = 0; capacity < FRU_VPD_SIZE; ++capacity)
         ASSERT_EQ(convertProductData(CIM_ConvertFRUVPD, makeFilledRecord<FRUVPDData>(), capacity), TOO_SMALL)
             << capacity;
@@ -239,24 +259,34 @@ TEST(CimConverters, FailIfTheBufferIsTooSmall)
 TEST(CimConverters, WriteProductData)
 {
     using namespace std::string_literals;
+    // Each entry consists of a key, a length byte and the data. Left out are empty fields ("V2"), keywords that do not
+    // have two characters ("BAD"), and everything after the first empty keyword.
     VPDData vpd{.identifier = "FC",
                 .PN = "p",
                 .vendorFields = {"1", "", "3"},
                 .keywords = {"YA", "BAD", "YB", "", "YC"},
                 .values = {"a", "x", "b", "y", "c"}};
-    // Empty fields are left out, and so is everything behind the first empty keyword.
-    const std::string entries = "\x82\x82\2FCPN\1pV1\0011V3\0013YA\1aYB\1b\0"s;
+    const std::string entries =
+        "\x82\x82\2FC"  // the identifier
+        "PN\1p"
+        "V1\0011"
+        "V3\0013"
+        "YA\1a"
+        "YB\1b"
+        "\0"s;
     EXPECT_EQ(convertProductData(CIM_ConvertVPD, vpd, entries.size()), entries);
     EXPECT_EQ(convertProductData(CIM_ConvertVPD, vpd, entries.size() - 1), TOO_SMALL);
 
-    // The vendor fields of iSCSI functions have other keys.
+    // The vendor fields of iSCSI functions have other keys: the first field has the key VB, and the third one V2.
     strcpy(vpd.identifier, "A CNA, iSCSI PF");
     EXPECT_NE(convertProductData(CIM_ConvertVPD, vpd, 100).find("VB\0011V2\0013"), std::string::npos);
 
-    // Product data of a replaceable unit (FRU) have entries of fixed lengths, and so fixed positions.
+    // Product data of a replaceable unit (FRU) have entries of fixed lengths: PA with 128 characters, SN with 12, and
+    // so on. So each entry has a fixed position. Shorter data are filled with zeros.
     const std::string unit =
         convertProductData(CIM_ConvertFRUVPD, FRUVPDData{.SN = "0123456789a", .RI = {'r'}, .FW = "w"}, 259);
-    EXPECT_EQ(unit.substr(131, 14), "SN\0140123456789a");
-    EXPECT_EQ(unit.substr(198, 7), "RI\1rFN\14");
-    EXPECT_EQ(unit.substr(217, 4), "FW$w");
+    constexpr size_t SN = 131, RI = 198, FW = 217;  // positions of entries
+    EXPECT_EQ(unit.substr(SN, 14), "SN\0140123456789a");
+    EXPECT_EQ(unit.substr(RI, 7), "RI\1rFN\14") << "the entry FN must follow";
+    EXPECT_EQ(unit.substr(FW, 4), "FW$w") << "the length of this entry is 36, the code of the character $";
 }

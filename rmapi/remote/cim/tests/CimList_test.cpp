@@ -45,23 +45,29 @@ protected:
 
 TEST_F(CimHosts, AreIdentifiedByTheirAddress)
 {
+    // Add a host, but not twice.
     EXPECT_EQ(changeTable(makeCredentials("10.0.0.1"), CIM_HOST_ADD), RM_STATUS_OK);
-    EXPECT_EQ(changeTable(makeCredentials("10.0.0.1", "other"), CIM_HOST_ADD), RM_STATUS_ERROR)
-        << "the host is already in the table";
+    EXPECT_EQ(changeTable(makeCredentials("10.0.0.1", "other"), CIM_HOST_ADD), RM_STATUS_ERROR);
     EXPECT_EQ(findUser("10.0.0.1"), "manager");
+
+    // Replace the credentials of this host.
     EXPECT_EQ(changeTable(makeCredentials("10.0.0.1", "other"), CIM_HOST_REPLACE), RM_STATUS_OK);
     EXPECT_EQ(findUser("10.0.0.1"), "other");
-    EXPECT_EQ(changeTable(makeCredentials("10.0.0.1"), CIM_HOST_REMOVE), RM_STATUS_OK);
-    EXPECT_EQ(changeTable(makeCredentials("10.0.0.1"), CIM_HOST_REMOVE), RM_STATUS_ERROR)
-        << "the host is no longer in the table";
-    EXPECT_EQ(findUser("10.0.0.1"), "none");
-    EXPECT_EQ(changeTable(makeCredentials("10.0.0.1"), RM_CimOperation(3)), RM_STATUS_ERROR) << "an unknown operation";
 
-    // If an address fills its whole field, its last character is ignored.
+    // Remove the host. It cannot be removed twice.
+    EXPECT_EQ(changeTable(makeCredentials("10.0.0.1"), CIM_HOST_REMOVE), RM_STATUS_OK);
+    EXPECT_EQ(changeTable(makeCredentials("10.0.0.1"), CIM_HOST_REMOVE), RM_STATUS_ERROR);
+    EXPECT_EQ(findUser("10.0.0.1"), "none");
+
+    constexpr auto UNKNOWN_OPERATION = RM_CimOperation(3);
+    EXPECT_EQ(changeTable(makeCredentials("10.0.0.1"), UNKNOWN_OPERATION), RM_STATUS_ERROR);
+
+    // If an address fills its whole field, its last character is ignored. So the second address is the same as the
+    // first, and cannot be added. The same holds for an address that is longer than the field.
     CIMCredentials full = makeCredentials("");
     memset(full.address, 'a', sizeof full.address);
     EXPECT_EQ(changeTable(full, CIM_HOST_REPLACE), RM_STATUS_OK);
-    full.address[63] = 'b';
+    full.address[sizeof full.address - 1] = 'b';
     EXPECT_EQ(changeTable(full, CIM_HOST_ADD), RM_STATUS_ERROR);
     EXPECT_EQ(findUser(std::string(80, 'a').c_str()), "manager");
 }
@@ -74,6 +80,7 @@ TEST_F(CimHosts, AreListedInTheOrderOfTheirAddresses)
     EXPECT_EQ(RM_GetCimCount(&count), RM_STATUS_OK);
     EXPECT_EQ(count, 3u);
 
+    // The caller passes pointers to five records, which first contain the address "old".
     std::vector<CIMCredentials> entries(5, makeCredentials("old"));
     CIMCredentials* pointers[] = {&entries[0], &entries[1], &entries[2], &entries[3], &entries[4]};
     const auto joinAddresses = [&] {
@@ -82,12 +89,14 @@ TEST_F(CimHosts, AreListedInTheOrderOfTheirAddresses)
             all += entry.address + std::string(",");
         return all;
     };
+
+    // Read only two hosts, and then more hosts than there are. Records without a host are cleared.
     EXPECT_EQ(RM_GetCimEntries(2, pointers), RM_STATUS_OK);
     EXPECT_EQ(joinAddresses(), "a,b,old,old,old,");
     EXPECT_EQ(RM_GetCimEntries(5, pointers), RM_STATUS_OK);
-    EXPECT_EQ(joinAddresses(), "a,b,c,,,") << "records without a host are cleared";
+    EXPECT_EQ(joinAddresses(), "a,b,c,,,");
 
-    // A pointer that is needed is null.
+    // The pointer for the second host is null. The records do not change.
     pointers[1] = nullptr;
     EXPECT_EQ(RM_GetCimEntries(5, pointers), RM_STATUS_ERROR);
     EXPECT_EQ(joinAddresses(), "a,b,c,,,");
@@ -108,8 +117,9 @@ TEST_F(CimHosts, AreFoundByBothFormsOfHostAddresses)
     EXPECT_STREQ(found.userName, "ipv4");
     EXPECT_EQ(GetHostCredentials(inTable, &found), RM_STATUS_OK);
     EXPECT_STREQ(found.userName, "ipv6");
-    EXPECT_EQ(GetHostCredentials({{HOST_OUT_OF_BAND, 0, 0, 0, 10, 0, 0, 1}}, &found), RM_STATUS_ERROR)
-        << "not a CIM host";
+
+    // The address has the same numbers, but belongs to a host with an agent.
+    EXPECT_EQ(GetHostCredentials({{HOST_OUT_OF_BAND, 0, 0, 0, 10, 0, 0, 1}}, &found), RM_STATUS_ERROR);
 }
 
 TEST_F(CimHosts, CannotBeUsedWithoutATable)
@@ -138,6 +148,6 @@ TEST_F(CimHosts, AreFoundInAForkedChild)
         EXPECT_TRUE(runInOtherProcess([] {
             alarm(60);  // ends the child if it waits for a lock
             return findUser("10.0.0.1") == "manager";
-        }));
+        })) << "the child did not find the host";
     mustStop = true;
 }

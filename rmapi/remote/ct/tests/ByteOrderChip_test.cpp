@@ -3,9 +3,9 @@
 
 // Checks that the record is packed into these bytes, and that the same record is unpacked from them.
 template <typename Record, typename Pack, typename Unpack>
-static void expectPacked(Pack pack, Unpack unpack, const Record& record, const char* digits)
+static void expectPacked(Pack pack, Unpack unpack, const Record& record, const std::string& digits)
 {
-    const Bytes expected = WirePiece{0, digits}.bytes();
+    const Bytes expected = parseBytes(digits);
     Bytes wire(expected.size());
     pack(&record, wire.data());
     EXPECT_EQ(wire, expected);
@@ -17,20 +17,33 @@ static void expectPacked(Pack pack, Unpack unpack, const Record& record, const c
 
 TEST(ByteOrderChip, PacksTheSettingsOfPriorityGroups)
 {
-    expectPacked(PackAddlCeeParams, UnpackAddlCeeParams, RM_CEE_ADDL_PARAMS{1, 2, {3, 4, 5}, 0x80000000},
-                 "00000001 05040302 80000000");
+    // The flag and the reserved bytes are packed as one 32-bit number, so their order changes.
+    const RM_CEE_ADDL_PARAMS params = {.version = 1, .PfcFlag = 2, .reserved = {3, 4, 5}, .DcbxMode = 0x80000000};
+    expectPacked(PackAddlCeeParams, UnpackAddlCeeParams, params, "00000001 05040302 80000000");
 
-    const RM_ETS_PG groups = {3, {8, 16, 0xE7}, {40, 40, 20}};
-    expectPacked(PackEtsPg, UnpackEtsPg, groups, "00000003 0810E700 00000000 28281400 00000000");
-    expectPacked(PackEtsGetPgInfo, UnpackEtsGetPgInfo,
-                 RM_ETS_PG_INFO{8, 1, groups, {4, {1}, {100}}, {1, 2, 3, 4, 5, 6, 7, 8}, {1, 2}, {2, 3, 3}},
-                 "00000008 00000001 00000003 00000003 0810E700 00000000 28281400 00000000"
-                 "00000004 00000004 01000000 00000000 64000000 00000000"
-                 "01020304 05060708 01020000 00000000 02030300 00000000");
+    // The number of groups, and then 8 bytes with their priorities and 8 bytes with their shares of the bandwidth
+    const RM_ETS_PG operational = {.groupCount = 3, .PgBitMap = {8, 16, 0xE7}, .PgBandwidth = {40, 40, 20}};
+    const RM_ETS_PG configured = {.groupCount = 4, .PgBitMap = {1}, .PgBandwidth = {100}};
+    const std::string packedOperational = "00000003 0810E700 00000000 28281400 00000000";
+    const std::string packedConfigured = "00000004 01000000 00000000 64000000 00000000";
+    expectPacked(PackEtsPg, UnpackEtsPg, operational, packedOperational);
+
+    // The record with both sets of groups. The number of groups is packed twice: before each set, and in it.
+    const RM_ETS_PG_INFO info = {.groupCount = 8,
+                                 .inSync = 1,
+                                 .operational = operational,
+                                 .configured = configured,
+                                 .priorities = {1, 2, 3, 4, 5, 6, 7, 8},
+                                 .fixed = {1, 2},
+                                 .fixed2 = {2, 3, 3}};
+    expectPacked(PackEtsGetPgInfo, UnpackEtsGetPgInfo, info,
+                 "00000008 00000001 00000003" + packedOperational + "00000004" + packedConfigured +
+                     "0102030405060708 0102000000000000 0203030000000000");
 }
 
-TEST(ByteOrderChip, MovesThePositionBehindThePackedData)
+TEST(ByteOrderChip, MovesThePositionAfterThePackedData)
 {
+    // Each function that packs data moves `end`, or returns the new end.
     constexpr size_t GROUPS_SIZE = 20;
     uint8_t wire[GROUPS_SIZE + sizeof(uint32_t) + sizeof(uint16_t)];
     const RM_ETS_PG groups{};
@@ -40,6 +53,7 @@ TEST(ByteOrderChip, MovesThePositionBehindThePackedData)
     PackData16(&end, 0x0506);
     EXPECT_EQ(end, std::end(wire));
 
+    // The functions that unpack data do the same with the position from which they read.
     RM_ETS_PG back;
     const uint8_t* from = UnpackEtsPg(wire, &back);
     EXPECT_EQ(UnpackData32(&from), 0x01020304u);
@@ -49,15 +63,22 @@ TEST(ByteOrderChip, MovesThePositionBehindThePackedData)
 
 TEST(ByteOrderChip, PacksTheFipParametersOfEachMode)
 {
+    // In mode 1, the parameters contain two names. The name of the fabric is packed first.
     RM_CHIP_FIP_PARAMS on{};
     on.version = 1;
     on.FipMode = 1;
-    on.on = {{{0x10, 1, 2, 3, 4, 5, 6, 7}}, {{0x20, 1, 2, 3, 4, 5, 6, 7}}, 3, 2, 0xFFFF, 1002};
+    on.on = {.SwitchName = {{0x10, 1, 2, 3, 4, 5, 6, 7}},
+             .FabricName = {{0x20, 1, 2, 3, 4, 5, 6, 7}},
+             .supportedAddressing = 3,
+             .preferredAddressing = 2,
+             .value = 0xFFFF,
+             .VlanId = 1002};
     expectPacked(PackFCoEFIPParams, UnpackFCoEFIPParams, on,
-                 "00000001 01 20010203 04050607 10010203 04050607 03 02 FFFF 03EA");
+                 "00000001 01 2001020304050607 1001020304050607 03 02 FFFF 03EA");
 
-    // All other modes have shorter parameters.
+    // All other modes have shorter parameters: the version, the mode and two numbers.
     for (uint8_t mode : {0, 2}) {
+        SCOPED_TRACE(testing::Message() << "mode " << int(mode));
         RM_CHIP_FIP_PARAMS off{};
         off.version = 1;
         off.FipMode = mode;
@@ -79,10 +100,18 @@ TEST(ByteOrderChip, PacksAListOfForwarders)
     const auto unpack = [](const uint8_t* wire, List* list) {
         UnpackFcfList(wire, reinterpret_cast<RM_CHIP_FCF_LIST*>(list));
     };
-    const RM_CHIP_FCF_ENTRY entry = {{1, 2, 3, 4, 5, 6}, 0x0708, {{0x10, 1}}, {{0x20, 2}}, 0x01020304,
-                                     0x05060708,         0x11,   0x12,        0x36,        0x38};
-#define ENTRY                                                                            \
-    "01020304 0506 0708 10010000 00000000 20020000 00000000 01020304 05060708 0011 0012" \
-    "00000038 0036"
-    expectPacked(pack, unpack, List{2, 9, {entry, entry}}, "00000002 00000009" ENTRY ENTRY);
+    const RM_CHIP_FCF_ENTRY entry = {.Mac = {1, 2, 3, 4, 5, 6},
+                                     .value = 0x0708,
+                                     .name = {{0x10, 1}},
+                                     .name2 = {{0x20, 2}},
+                                     .value2 = 0x01020304,
+                                     .value3 = 0x05060708,
+                                     .value4 = 0x11,
+                                     .value5 = 0x12,
+                                     .value6 = 0x36,
+                                     .value7 = 0x38};
+    // The last two numbers are sent in the opposite order, after two bytes that are always 0.
+    const std::string packedEntry =
+        "010203040506 0708 10010000 00000000 20020000 00000000 01020304 05060708 0011 0012 0000 0038 0036";
+    expectPacked(pack, unpack, List{2, 9, {entry, entry}}, "00000002 00000009" + packedEntry + packedEntry);
 }

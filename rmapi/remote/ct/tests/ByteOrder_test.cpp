@@ -19,10 +19,10 @@ using testing::ElementsAreArray;
 // Values of gHostEndian.
 static constexpr int LITTLE_ENDIAN_HOST = 0, BIG_ENDIAN_HOST = 1;
 
-TEST(SwapCounts, AreCorrectForEachOpcode)
+// Callers of IssueMgmtCmd() write the first words of a payload in host order. The number of these words depends on the
+// opcode.
+TEST(SwapCounts, DependOnTheOpcode)
 {
-    // The number of words that are converted in the request and in the reply.
-    using Words = std::pair<uint32_t, uint32_t>;
     // A range of opcodes, or a single opcode.
     struct Opcodes {
         uint16_t first;
@@ -30,44 +30,50 @@ TEST(SwapCounts, AreCorrectForEachOpcode)
         Opcodes(int only) : Opcodes(only, only) {}
         Opcodes(int from, int to) : first(uint16_t(from)), last(uint16_t(to)) {}
     };
-    const std::map<Words, std::vector<Opcodes>> listed = {
-        {{1, 2}, {0x134, 0x186, 0x1E5, 0x1F7}},
-        {{2, 1},
+    struct WordCounts {
+        uint32_t request, reply;
+    };
+    const std::pair<WordCounts, std::vector<Opcodes>> rows[] = {
+        {{.request = 1, .reply = 2}, {0x134, 0x186, 0x1E5, 0x1F7}},
+        {{.request = 2, .reply = 1},
          {{0x101, 0x103}, 0x105, 0x109, 0x10A, 0x10C, 0x112,          0x113,          {0x119, 0x11B}, 0x11E, 0x121,
           0x122,          0x124, 0x126, 0x128, 0x129, {0x141, 0x148}, {0x162, 0x167}, {0x172, 0x177}, 0x179, 0x17A,
           0x17B,          0x180, 0x182, 0x187, 0x1B6, 0x201,          0x707,          0x760}},
-        {{2, 2}, {0x107,          0x108, 0x10B,          0x117,          0x118,          0x123, 0x127,
-                  0x12D,          0x151, {0x1D5, 0x1D8}, {0x1DB, 0x1DE}, 0x1E1,          0x1E3, 0x1E4,
-                  0x1E9,          0x1EA, {0x1F8, 0x1FA}, 0x200,          0x302,          0x303, 0x305,
-                  0x307,          0x308, 0x30A,          0x30B,          {0x315, 0x319}, 0x31F, 0x320,
-                  0x324,          0x325, 0x329,          {0x32A, 0x32E}, {0x330, 0x33A}, 0x33C, 0x451,
-                  {0x456, 0x45A}, 0x45C, {0x601, 0x604}, {0x703, 0x706}, 0x720,          0x721, 0x740,
-                  0x741,          0x761, 0x773,          0x774}},
-        {{2, 3}, {0x12C, 0x33B, 0x441, 0x450, 0x452, 0x455}},
-        {{2, 4}, {0x606}},
-        {{3, 1}, {0x188}},
-        {{3, 2}, {0x31A, 0x32F}},
-        {{3, 3}, {0x304, 0x306, 0x309, 0x30C, 0x431, 0x432}},
-        {{3, 5}, {0x152}},
-        {{4, 1}, {0x133}},
-        {{4, 2}, {0x125, 0x1E6, 0x1E7}},
-        {{4, 3}, {0x301}},
-        {{4, 4}, {0x106, 0x10E, 0x11C, 0x12A, 0x161, 0x171, 0x178, 0x1FF}},
-        {{5, 2}, {0x131, 0x1E2}},
-        {{7, 3}, {0x45B}},
+        {{.request = 2, .reply = 2},
+         {0x107,          0x108, 0x10B,          0x117,          0x118,          0x123, 0x127,
+          0x12D,          0x151, {0x1D5, 0x1D8}, {0x1DB, 0x1DE}, 0x1E1,          0x1E3, 0x1E4,
+          0x1E9,          0x1EA, {0x1F8, 0x1FA}, 0x200,          0x302,          0x303, 0x305,
+          0x307,          0x308, 0x30A,          0x30B,          {0x315, 0x319}, 0x31F, 0x320,
+          0x324,          0x325, 0x329,          {0x32A, 0x32E}, {0x330, 0x33A}, 0x33C, 0x451,
+          {0x456, 0x45A}, 0x45C, {0x601, 0x604}, {0x703, 0x706}, 0x720,          0x721, 0x740,
+          0x741,          0x761, 0x773,          0x774}},
+        {{.request = 2, .reply = 3}, {0x12C, 0x33B, 0x441, 0x450, 0x452, 0x455}},
+        {{.request = 2, .reply = 4}, {0x606}},
+        {{.request = 3, .reply = 1}, {0x188}},
+        {{.request = 3, .reply = 2}, {0x31A, 0x32F}},
+        {{.request = 3, .reply = 3}, {0x304, 0x306, 0x309, 0x30C, 0x431, 0x432}},
+        {{.request = 3, .reply = 5}, {0x152}},
+        {{.request = 4, .reply = 1}, {0x133}},
+        {{.request = 4, .reply = 2}, {0x125, 0x1E6, 0x1E7}},
+        {{.request = 4, .reply = 3}, {0x301}},
+        {{.request = 4, .reply = 4}, {0x106, 0x10E, 0x11C, 0x12A, 0x161, 0x171, 0x178, 0x1FF}},
+        {{.request = 5, .reply = 2}, {0x131, 0x1E2}},
+        {{.request = 7, .reply = 3}, {0x45B}},
     };
-    std::map<uint32_t, Words> expected;
-    for (const auto& [words, ranges] : listed)
+    std::map<uint32_t, WordCounts> expected;
+    for (const auto& [counts, ranges] : rows)
         for (const Opcodes& opcodes : ranges)
             for (uint32_t opcode = opcodes.first; opcode <= opcodes.last; ++opcode)
-                expected[opcode] = words;
+                expected[opcode] = counts;
 
+    // All other opcodes have one word in the request, and one in the reply.
     for (uint32_t opcode = 0; opcode <= UINT16_MAX; ++opcode) {
-        Words words;
-        getSwapCounts(uint16_t(opcode), &words.first, &words.second);
         const auto row = expected.find(opcode);
-        const Words DEFAULT_WORDS(1, 1);
-        EXPECT_EQ(words, row == expected.end() ? DEFAULT_WORDS : row->second) << std::hex << opcode;
+        const WordCounts wanted = row == expected.end() ? WordCounts{.request = 1, .reply = 1} : row->second;
+        WordCounts counts;
+        getSwapCounts(uint16_t(opcode), &counts.request, &counts.reply);
+        EXPECT_EQ(counts.request, wanted.request) << "opcode 0x" << std::hex << opcode;
+        EXPECT_EQ(counts.reply, wanted.reply) << "opcode 0x" << std::hex << opcode;
     }
 }
 
@@ -93,18 +99,20 @@ static const Bytes SENT_BLOCK = {
 
 TEST(AttributeBlocks, AreConvertedInBothDirections)
 {
+    // Convert the block into host order. The function returns the number of attributes.
     Bytes bytes = SENT_BLOCK;
     EXPECT_EQ(swapAttrBlock(toBlock(bytes), uint32_t(bytes.size()), SWAP_RECEIVED), 7u);
 
+    // The result must be the same as if the attributes had been written on this host.
     Bytes expected(bytes.size());
     AttributeWriter list(expected.data(), uint32_t(expected.size()));
-    list.binary(HostName, "host\0\0\0", 8);
-    list.number32(SliMode, 3);
-    list.number64(DriverFeatureList, 0x0102030405060708);
-    list.number32(HBATemperature, 41);
-    list.number64(SecondsSinceLastReset, 0x102);
-    list.binary(PortFcId, "\x0A\x0B\x0C", 3);
-    list.number32(ServerOsType, 9);
+    list.addBytes(HostName, "host\0\0\0", 8);
+    list.addNumber32(SliMode, 3);
+    list.addNumber64(DriverFeatureList, 0x0102030405060708);
+    list.addNumber32(HBATemperature, 41);
+    list.addNumber64(SecondsSinceLastReset, 0x102);
+    list.addBytes(PortFcId, "\x0A\x0B\x0C", 3);
+    list.addNumber32(ServerOsType, 9);
     ASSERT_EQ(list.listLength(), bytes.size());
     EXPECT_THAT(bytes, ElementsAreArray(expected));
 
@@ -115,55 +123,66 @@ TEST(AttributeBlocks, AreConvertedInBothDirections)
 
 TEST(AttributeBlocks, AreConvertedUpToTheLastCompleteAttribute)
 {
-    // The offsets behind the count and behind each attribute of SENT_BLOCK. The test shortens the block to each size.
-    const std::vector<size_t> ends = {4, 16, 24, 36, 44, 56, 63, 71};
+    // The offsets at which the count and each attribute of SENT_BLOCK end.
+    constexpr size_t COUNT_SIZE = 4;
+    const std::vector<size_t> ends = {COUNT_SIZE, 16, 24, 36, 44, 56, 63, 71};
     ASSERT_EQ(ends.back(), SENT_BLOCK.size());
+
+    // Shorten the block to each size from 0 to its whole size.
     for (size_t size = 0; size <= SENT_BLOCK.size(); ++size) {
-        SCOPED_TRACE(size);
+        SCOPED_TRACE(testing::Message() << "a block of " << size << " bytes");
         Bytes cut(SENT_BLOCK.begin(), SENT_BLOCK.begin() + ptrdiff_t(size));
-        if (size < 4) {
+        if (size < COUNT_SIZE) {
             EXPECT_EQ(swapAttrBlock(toBlock(cut), uint32_t(size), SWAP_RECEIVED), 0u);
             continue;
         }
 
-        // Complete attributes are converted and counted. The bytes behind them do not change.
+        // Complete attributes are converted and counted. The bytes after them do not change.
         const size_t completeCount = size_t(std::ranges::upper_bound(ends, size) - ends.begin()) - 1;
         EXPECT_EQ(swapAttrBlock(toBlock(cut), uint32_t(size), SWAP_RECEIVED), completeCount);
         EXPECT_EQ(countWholeAttributes(cut.data(), size), completeCount);
-        EXPECT_EQ(cut[0], completeCount);
-        EXPECT_TRUE(std::equal(cut.begin() + ptrdiff_t(ends[completeCount]), cut.end(),
-                               SENT_BLOCK.begin() + ptrdiff_t(ends[completeCount])));
+        EXPECT_EQ(cut[0], completeCount) << "the first byte of the count in host order";
+        const ptrdiff_t end = ptrdiff_t(ends[completeCount]);
+        EXPECT_EQ(Bytes(cut.begin() + end, cut.end()),
+                  Bytes(SENT_BLOCK.begin() + end, SENT_BLOCK.begin() + ptrdiff_t(size)))
+            << "an incomplete attribute must not change";
 
-        // In the other direction, the same holds for a count that is too large.
+        // Convert the block back, with a count that is too large. The function must correct the count.
         cut[0] = 0xFF;
         EXPECT_EQ(swapAttrBlock(toBlock(cut), uint32_t(size), SWAP_TO_SEND), completeCount);
-        EXPECT_EQ(cut[3], completeCount);
-        EXPECT_TRUE(std::equal(cut.begin() + 4, cut.end(), SENT_BLOCK.begin() + 4));
+        EXPECT_EQ(cut[3], completeCount) << "the last byte of the count in network order";
+        EXPECT_EQ(Bytes(cut.begin() + COUNT_SIZE, cut.end()),
+                  Bytes(SENT_BLOCK.begin() + COUNT_SIZE, SENT_BLOCK.begin() + ptrdiff_t(size)));
     }
 }
 
-TEST(AttributeBlocks, OfVersion2HaveOtherNumbersInEachKind)
+TEST(AttributeBlocks, ConvertNumbersAccordingToTheKindOfTheBlock)
 {
     // The tags whose values are 32-bit numbers. Values of all other tags are not converted.
+    constexpr uint32_t UNKNOWN_KIND = 0;
     const struct {
+        const char* title;
         uint32_t kind;
         std::vector<uint16_t> numberTags;
-    } kinds[] = {
-        {SWAP_ADAPTER_ATTRIBUTES, {0x1003, 0x1004, 0x1005, 0x1006, 0x100B, 0x1011}},
-        {SWAP_PORT_ATTRIBUTES, {2, 3, 4, 0x1004, 0x1005, 0x1006, 0x1007, 0x1009}},
-        {0, {}},
+    } rows[] = {
+        {"adapter", SWAP_ADAPTER_ATTRIBUTES, {0x1003, 0x1004, 0x1005, 0x1006, 0x100B, 0x1011}},
+        {"port", SWAP_PORT_ATTRIBUTES, {2, 3, 4, 0x1004, 0x1005, 0x1006, 0x1007, 0x1009}},
+        {"unknown kind", UNKNOWN_KIND, {}},
     };
-    for (const auto& [kind, numberTags] : kinds)
-        for (int base : {0, 0x1000})
-            for (int tag = base; tag < base + 0x20; ++tag) {
-                SCOPED_TRACE(testing::Message() << kind << ", tag " << tag);
+    // All tags from 0 to 0x1F, and from 0x1000 to 0x101F.
+    for (const auto& row : rows)
+        for (int firstTag : {0, 0x1000})
+            for (int tag = firstTag; tag < firstTag + 0x20; ++tag) {
+                SCOPED_TRACE(testing::Message() << row.title << ", tag 0x" << std::hex << tag);
+                // The number of attributes, and then the tag, the length and the value of a single attribute
                 Bytes bytes = {0, 0, 0, 1, uint8_t(tag >> 8), uint8_t(tag), 0, 4, 1, 2, 3, 4};
-                EXPECT_EQ(swapAttrBlock2(toBlock(bytes), uint32_t(bytes.size()), SWAP_RECEIVED, kind), 1u);
-                const int firstByte = std::ranges::count(numberTags, tag) ? 4 : 1;
-                EXPECT_EQ(bytes[8], firstByte);
+                EXPECT_EQ(swapAttrBlock2(toBlock(bytes), uint32_t(bytes.size()), SWAP_RECEIVED, row.kind), 1u);
+                const bool isNumber = std::ranges::count(row.numberTags, tag) != 0;
+                const size_t value = bytes.size() - 4;
+                EXPECT_EQ(bytes[value], isNumber ? 4 : 1) << "only the bytes of a number must be reversed";
             }
 
-    // All statistics are 64-bit numbers.
+    // All statistics are 64-bit numbers. The bytes of each field must be reversed.
     Bytes statistic = {0, 0, 0, 1, 0, 1, 0, 8, 1, 2, 3, 4, 5, 6, 7, 8};
     swapAttrBlock2(toBlock(statistic), uint32_t(statistic.size()), SWAP_RECEIVED, SWAP_PORT_STATISTICS);
     EXPECT_THAT(statistic, ElementsAreArray({1, 0, 0, 0, 1, 0, 8, 0, 8, 7, 6, 5, 4, 3, 2, 1}));
@@ -180,24 +199,25 @@ TEST(TargetMappings, AreConvertedIntoHostOrder)
     entry.NodeWWN = {{0x20, 1, 2, 3, 4, 5, 6, 7}};
     entry.PortWWN = {{0x10, 1, 2, 3, 4, 5, 6, 7}};
     entry.FcpLun = 0x0102030405060708;
-    const std::vector<WirePiece> wire = {{0, "/dev/sda", 256},
-                                         {256, "00000001 00000002 00000003"},
-                                         {272, "00010203 20010203 04050607 10010203 04050607"},
-                                         {296, "01020304 05060708"}};
+    const WireParts wire = {
+        textField("/dev/sda", 256), "00000001 00000002 00000003", notSent(4), "00010203",
+        "2001020304050607",         "1001020304050607",           notSent(4), "0102030405060708",
+    };
+
+    // Convert a list with two entries.
     struct Two {
         RM_FcpScsiEntry entries[2];
     };
-    std::vector<WirePiece> both = wire;
-    for (const WirePiece& piece : wire)
-        both.push_back({sizeof entry + piece.offset, piece.content, piece.textWidth});
     const auto swap = [](Two* to, const Two* from) {
         EXPECT_EQ(SwapRcvdGftmData(to->entries, from->entries, sizeof *from), 1);
     };
-    expectOnWire(swap, Two{{entry, entry}}, both);
+    expectOnWire(swap, Two{{entry, entry}}, wire + wire);
 
-    // Nothing is converted if the size is wrong, or on a big-endian host.
+    // Nothing is converted if the size is not a multiple of the entry size. The function returns 0 for a failure.
     RM_FcpScsiEntry unchanged = entry;
     EXPECT_EQ(SwapRcvdGftmData(&unchanged, &unchanged, sizeof entry + 2), 0);
+
+    // Nothing needs to be converted on a big-endian host.
     gHostEndian = BIG_ENDIAN_HOST;
     EXPECT_EQ(SwapRcvdGftmData(&unchanged, &unchanged, sizeof entry), 1);
     gHostEndian = LITTLE_ENDIAN_HOST;
@@ -206,6 +226,7 @@ TEST(TargetMappings, AreConvertedIntoHostOrder)
 
 TEST(NodeEntries, AreConvertedIntoNetworkOrder)
 {
+    // Only the second of three entries has values.
     RM_NodeInfoEntry entries[3] = {};
     entries[1] = {.Type = 1,
                   .OSDeviceName = "name",
@@ -223,6 +244,8 @@ TEST(NodeEntries, AreConvertedIntoNetworkOrder)
     memset(&swapped[2], 0xEE, sizeof swapped[2]);
     constexpr uint32_t LESS_THAN_THREE_ENTRIES = 1200;
     EXPECT_EQ(SwapBindingData(swapped, entries, LESS_THAN_THREE_ENTRIES), 1);
+
+    // The bytes of each number are reversed, so that a small number is in the highest byte. `isNvme` is not sent.
     const RM_NodeInfoEntry& node = swapped[1];
     EXPECT_THAT((std::vector{node.Type, node.pathID, node.targetID, node.lun, node.d_id, node.nodeState, node.isNvme}),
                 ElementsAre(1u << 24, 2u << 24, 3u << 24, 4u << 24, 5u << 24, 7u << 24, 0u));

@@ -1,3 +1,6 @@
+// Tests requests that contain the login of the user. Such a request also needs a key, which our library requests from
+// the agent first.
+//
 // run: simhost --scenario none --net ct-secured=10.32.0.1
 // run: threads
 #include <gmock/gmock.h>
@@ -7,7 +10,7 @@
 #include "RmHost.h"
 #include "common/Settings.h"
 #include "common/security/SecureMgmt.h"
-#include "simulation/testing/CtTest.h"
+#include "rmapi/remote/ct/tests/AgentMessages.h"
 #include "simulation/testing/TestAccounts.h"
 
 static constexpr char NETWORK[] = "ct-secured=10.32.0.2";
@@ -16,11 +19,16 @@ static constexpr char SECURE_HOST[] =
     "useradd -M -G vtmuser guest && echo guest:s3cret | chpasswd\n"
     "echo SecureManagement:enabled >>" MAIN_SETTINGS_FILE;
 
-static constexpr uint16_t ECHO = 0x1FF;           // a command for which agents expect a login
-static constexpr uint16_t GET_KEY = 0x441;        // requests the key that each request with a login needs
-static constexpr size_t LOGIN_HEADER_SIZE = 240;  // size of a header that contains a login
+// Vendor bytes by which an agent refuses a request because of its login or its sender
+static constexpr uint8_t MANAGEMENT_HOST_ONLY = 0x19, IS_MANAGEMENT_HOST = 0x20, ON_VIRTUAL_MACHINE = 0x21,
+                         WRONG_DIGEST = 0x22, NO_ADMINISTRATOR = 0x23;
 
-class CtSecured : public CtTest {
+// Sizes in bytes, in the messages on the network
+static constexpr size_t HEADER_SIZE = 104, LOGIN_HEADER_SIZE = 240;  // headers without and with a login
+static constexpr size_t ECHO_PAYLOAD_SIZE = 20, ECHO_PATTERN_OFFSET = 16;
+static constexpr uint32_t ECHO_PATTERN = 0x01020304;
+
+class SecuredRequest : public CtTest {
 protected:
     void SetUp() override
     {
@@ -37,64 +45,63 @@ protected:
         EXPECT_EQ(SM_AuthenticateUser(user, "s3cret", &group), RM_STATUS_OK);
     }
 
-    // Sends an echo request, and checks that the agent sends back the pattern with all bits inverted.
+    // Sends an echo request, which needs a login. Checks that the agent sends back the pattern with all bits inverted.
     RM_STATUS sendEcho() const
     {
-        CtExchange exchange(ECHO, 124, CT_REPLY_SIZE);
-        exchange.payload(16).u32be(0x01020304);
-        if (RM_STATUS status = exchange.issue(agent.host(), PORT, 4))
+        CtExchange exchange(parseOpcode(opcodes::ECHO), HEADER_SIZE + ECHO_PAYLOAD_SIZE, CT_REPLY_SIZE);
+        exchange.payload(ECHO_PATTERN_OFFSET).u32be(ECHO_PATTERN);
+        if (RM_STATUS status = exchange.issue(agent.host(), PORT))
             return status;
-        EXPECT_EQ(exchange.reply(120).u32be(), ~0x01020304u);
+        EXPECT_EQ(exchange.readReplyFrom(HEADER_SIZE + ECHO_PATTERN_OFFSET).u32be(), ~ECHO_PATTERN);
         return RM_STATUS_OK;
     }
 
-    static uint16_t readOpcode(const std::string& request)
+    std::vector<std::string> listReceivedOpcodes() const
     {
-        return uint16_t(uint8_t(request[8]) << 8 | uint8_t(request[9]));
-    }
-    std::vector<int> listReceivedOpcodes() const
-    {
-        std::vector<int> opcodes;
+        std::vector<std::string> opcodes;
         for (const std::string& request : agent.receivedRequests())
             opcodes.push_back(readOpcode(request));
         return opcodes;
     }
 
+    // The beginning of each header: all fields up to the transaction id.
+    static constexpr size_t HEADER_START_SIZE = 24;
+    // Returns the expected beginning of a header that has space for a login, in hexadecimal.
+    static std::string formatLoginHeaderStart(const std::string& opcode, uint32_t transactionId)
+    {
+        const std::string kind = "03000000 0a102400", maximumSize = "4000", reserved = "00000000 00000000";
+        return formatHex(parseHex(kind + "0" + opcode + maximumSize + reserved + formatWord(transactionId)));
+    }
+
     sim::TestAgent agent{NETWORK, SECURE_HOST};
 };
 
-TEST_F(CtSecured, RequestsAKeyBeforeTheCommand)
+TEST_F(SecuredRequest, RequestsAKeyBeforeTheCommand)
 {
-    gTransactionId = 50;
+    constexpr uint32_t TRANSACTION_ID = 50;
+    gTransactionId = TRANSACTION_ID;
     EXPECT_EQ(sendEcho(), RM_STATUS_OK);
     const auto received = agent.receivedRequests();
     ASSERT_EQ(received.size(), 2u);
+    const std::string &keyRequest = received[0], &echoRequest = received[1];
 
-    // The request for the key has no login. It has the same kind of header, and contains the port.
-    const std::string &keyRequest = received[0], &command = received[1];
-    EXPECT_EQ(formatHex(keyRequest),
-              formatHex(parseHex("03000000 0a102400 04414000 00000000 00000000 00000032") + std::string(216, 0) +
-                        parseHex("000000c9 00000000 100002d0f0010203") + std::string(12, 0)));
+    // The request for the key: its header has space for a login, but contains none. Its payload contains the port.
+    const std::string noLogin = formatZeros(LOGIN_HEADER_SIZE - HEADER_START_SIZE);
+    EXPECT_EQ(formatHex(keyRequest), formatLoginHeaderStart(opcodes::CREATE_KEY, TRANSACTION_ID) + noLogin +
+                                         PAYLOAD_MARK + formatWord(0) + formatHex(PORT) + formatZeros(12));
 
-    // The command has a longer header than without a login, and the same payload.
-    ASSERT_EQ(command.size(), 124u + 136);
-    EXPECT_EQ(formatHex(command.substr(0, 24)),
-              "03000000"
-              "0a102400"
-              "01ff4000"
-              "00000000"
-              "00000000"
-              "00000033");
-    EXPECT_EQ(formatHex(command.substr(LOGIN_HEADER_SIZE)),
-              "000000c9"
-              "00000000"
-              "00000000"
-              "00000000"
-              "01020304");
-    EXPECT_EQ(formatHex(command.substr(220, 4)), "00000001") << "the flag that says that the header has a login";
+    // The echo request: it has a longer header than without a login, but the same payload.
+    ASSERT_EQ(echoRequest.size(), LOGIN_HEADER_SIZE + ECHO_PAYLOAD_SIZE);
+    EXPECT_EQ(formatHex(echoRequest.substr(0, HEADER_START_SIZE)),
+              formatLoginHeaderStart(opcodes::ECHO, TRANSACTION_ID + 1));
+    EXPECT_EQ(formatHex(echoRequest.substr(LOGIN_HEADER_SIZE)),
+              PAYLOAD_MARK + formatZeros(12) + formatWord(ECHO_PATTERN));
+    constexpr size_t HAS_LOGIN_POSITION = 220;
+    EXPECT_EQ(formatHex(echoRequest.substr(HAS_LOGIN_POSITION, 4)), formatWord(1))
+        << "the header must say that it contains a login";
 }
 
-TEST_F(CtSecured, IsRejectedIfTheSameRequestIsSentAgain)
+TEST_F(SecuredRequest, IsRejectedIfAnAttackerSendsItAgain)
 {
     EXPECT_EQ(sendEcho(), RM_STATUS_OK);
     const std::string recordedRequest = agent.receivedRequests().back();
@@ -103,34 +110,41 @@ TEST_F(CtSecured, IsRejectedIfTheSameRequestIsSentAgain)
     uint32_t handle;
     RM_IP_INFO peer = agent.address();
     peer.port = agent::TRANSPORT_PORT;
-    ASSERT_EQ(OOB_RizOBTcpSockOpenRemoteHost(&handle, 0, 0, peer), OOB_OK);
+    constexpr uint16_t ANY_LOCAL_PORT = 0;
+    constexpr int NEW_CONNECTION = 0;
+    ASSERT_EQ(OOB_RizOBTcpSockOpenRemoteHost(&handle, ANY_LOCAL_PORT, NEW_CONNECTION, peer), OOB_OK);
     std::string reply(200, 0);
-    uint32_t size = 200;
+    uint32_t size = uint32_t(reply.size());
+    constexpr uint32_t TIMEOUT_SECONDS = 10;
     EXPECT_EQ(OOB_SendMgmtCommand(handle, nullptr, recordedRequest.data(), uint32_t(recordedRequest.size()),
-                                  reply.data(), &size, 10),
+                                  reply.data(), &size, TIMEOUT_SECONDS),
               OOB_OK);
     OOB_RizOBTcpSockCloseRemoteHost(handle);
-    EXPECT_EQ(formatHex(reply.substr(8, 8)),
-              "80014000"
-              "00ff0022")
-        << "the agent must reject the request with the vendor byte 0x22, which means a wrong digest";
+
+    // The agent must refuse the request, because each key is valid only once.
+    constexpr size_t RESPONSE_POSITION = 8, RESPONSE_SIZE = 8;
+    const std::string reject = "80014000", wrongDigest = "00ff0022";
+    EXPECT_EQ(formatHex(reply.substr(RESPONSE_POSITION, RESPONSE_SIZE)), reject + wrongDigest);
 }
 
-TEST_F(CtSecured, IsSentThreeTimesIfTheAgentRejectsTheDigest)
+TEST_F(SecuredRequest, IsSentThreeTimesIfTheAgentRejectsTheDigest)
 {
-    // The agent rejects the digest each time.
-    agent.sendOrder("refuse 1ff ff 0 22");
+    // The agent rejects the digest each time. Each attempt needs a new key.
+    agent.refuse(opcodes::ECHO, WRONG_DIGEST);
     EXPECT_EQ(sendEcho(), RM_STATUS_ERROR_REPLAY_DIGEST);
-    EXPECT_THAT(listReceivedOpcodes(), testing::ElementsAre(GET_KEY, ECHO, GET_KEY, ECHO, GET_KEY, ECHO));
+    EXPECT_THAT(listReceivedOpcodes(), testing::ElementsAre(opcodes::CREATE_KEY, opcodes::ECHO, opcodes::CREATE_KEY,
+                                                            opcodes::ECHO, opcodes::CREATE_KEY, opcodes::ECHO));
 
-    // The agent rejects the digest twice.
-    agent.sendOrder("normal");
-    agent.sendOrder("refuse 1ff ff 0 22");
-    agent.sendOrder("times 1ff 2");
-    EXPECT_EQ(sendEcho(), RM_STATUS_OK) << "the third attempt must succeed";
+    // The agent rejects the digest twice. The third attempt must succeed.
+    agent.replyNormally();
+    agent.refuse(opcodes::ECHO, WRONG_DIGEST);
+    agent.sendOrder(formatLimitOrder(opcodes::ECHO, 2));
+    EXPECT_EQ(sendEcho(), RM_STATUS_OK);
 }
 
-TEST_F(CtSecured, NeedsOneAttemptIfSeveralThreadsSend)
+// The agent accepts only the last key that this host has requested. If threads replaced each other's keys, some of
+// their requests would be rejected, and sent again with a new key.
+TEST_F(SecuredRequest, NeedsOneAttemptIfSeveralThreadsSend)
 {
     constexpr size_t THREADS = 4, ROUNDS = 3;
     std::vector<std::jthread> threads;
@@ -139,33 +153,41 @@ TEST_F(CtSecured, NeedsOneAttemptIfSeveralThreadsSend)
             for (size_t round = 0; round < ROUNDS; ++round)
                 EXPECT_EQ(sendEcho(), RM_STATUS_OK);
         });
-    threads.clear();
-    EXPECT_EQ(agent.receivedRequests().size(), 2 * THREADS * ROUNDS)
+    threads.clear();  // waits for the threads
+
+    constexpr size_t REQUESTS_PER_ATTEMPT = 2;  // the request for the key, and the echo request
+    EXPECT_EQ(agent.receivedRequests().size(), REQUESTS_PER_ATTEMPT * THREADS * ROUNDS)
         << "no thread may replace the key that another thread has requested";
 }
 
-TEST_F(CtSecured, HasTheSameLengthWhenItIsSentAgain)
+TEST_F(SecuredRequest, HasTheSameLengthInTheSecondAttempt)
 {
-    constexpr uint16_t SET_ADAPTER_ATTRIBUTE = 0x457;
-    agent.sendOrder("refuse 457 ff 0 22");
-    agent.sendOrder("times 457 1");
-    CtExchange exchange(SET_ADAPTER_ATTRIBUTE, 276, 248, CT_GS4);
-    exchange.address(agent.host(), PORT);
-    exchange.payload(32).u32be(0x01020304);
-    ASSERT_EQ(exchange.issue(agent.host(), PORT, 4), RM_STATUS_OK);
-    EXPECT_EQ(exchange.extendedRefusal(), RM_STATUS_ERROR_INVALID_ARG)
+    // The agent rejects the digest of the first attempt.
+    agent.refuse(opcodes::SET_ADAPTER_ATTRIBUTE, WRONG_DIGEST);
+    agent.sendOrder(formatLimitOrder(opcodes::SET_ADAPTER_ATTRIBUTE, 1));
+
+    // Send a command whose header always has space for a login.
+    constexpr size_t VALUE_OFFSET = 32, REQUEST_SIZE = LOGIN_HEADER_SIZE + VALUE_OFFSET + sizeof(uint32_t);
+    CtExchange exchange(parseOpcode(opcodes::SET_ADAPTER_ATTRIBUTE), REQUEST_SIZE, 248, CT_GS4);
+    exchange.writeAddress(agent.host(), PORT);
+    exchange.payload(VALUE_OFFSET).u32be(0x01020304);
+    ASSERT_EQ(exchange.issue(agent.host(), PORT), RM_STATUS_OK);
+    EXPECT_EQ(exchange.checkStatusWord(), RM_STATUS_ERROR_INVALID_ARG)
         << "the agent must accept the login, and reject the unknown attribute";
 
-    // The second and the fourth request are the two attempts to send the command.
+    // Each attempt consists of a request for a key and the command. Both commands must have the same size and content,
+    // except for the login.
     const auto received = agent.receivedRequests();
     ASSERT_EQ(received.size(), 4u);
-    EXPECT_EQ(received[1].size(), 276u);
-    EXPECT_EQ(formatHex(received[1].substr(LOGIN_HEADER_SIZE)), formatHex(received[3].substr(LOGIN_HEADER_SIZE)));
-    EXPECT_EQ(formatHex(received[3].substr(0, 24)), formatHex(received[1].substr(0, 24)));
-    EXPECT_EQ(formatHex(received[3].substr(LOGIN_HEADER_SIZE + 32)), "01020304");
+    const std::string &firstAttempt = received[1], &secondAttempt = received[3];
+    EXPECT_EQ(firstAttempt.size(), REQUEST_SIZE);
+    EXPECT_EQ(formatHex(firstAttempt.substr(LOGIN_HEADER_SIZE)), formatHex(secondAttempt.substr(LOGIN_HEADER_SIZE)));
+    EXPECT_EQ(formatHex(secondAttempt.substr(0, HEADER_START_SIZE)),
+              formatHex(firstAttempt.substr(0, HEADER_START_SIZE)));
+    EXPECT_EQ(formatHex(secondAttempt.substr(LOGIN_HEADER_SIZE + VALUE_OFFSET)), "01020304");
 }
 
-TEST_F(CtSecured, IsSentOnlyForAdministrators)
+TEST_F(SecuredRequest, IsSentOnlyForAdministrators)
 {
     login("guest");
     EXPECT_EQ(sendEcho(), RM_STATUS_ERROR_INSUFFICIENT_CREDENTIALS);
@@ -173,79 +195,113 @@ TEST_F(CtSecured, IsSentOnlyForAdministrators)
     EXPECT_EQ(sendEcho(), RM_STATUS_OK);
 }
 
-TEST_F(CtSecured, ReportsThatThisHostMayNotManageTheAgent)
+TEST_F(SecuredRequest, ReportsThatThisHostMayNotManageTheAgent)
 {
     const struct {
-        const char* vendorByte;
+        uint8_t vendorByte;
         RM_STATUS status;
     } rows[] = {
-        {"19", RM_STATUS_ERROR_MANAGEMENT_HOST_ONLY},     {"20", RM_STATUS_ERROR_REMOTE_NOT_ALLOWED},
-        {"21", RM_STATUS_ERROR_ON_VIRTUAL_MACHINE},       {"22", RM_STATUS_ERROR_REPLAY_DIGEST},
-        {"23", RM_STATUS_ERROR_INSUFFICIENT_CREDENTIALS},
+        {MANAGEMENT_HOST_ONLY, RM_STATUS_ERROR_MANAGEMENT_HOST_ONLY},
+        {IS_MANAGEMENT_HOST, RM_STATUS_ERROR_REMOTE_NOT_ALLOWED},
+        {ON_VIRTUAL_MACHINE, RM_STATUS_ERROR_ON_VIRTUAL_MACHINE},
+        {WRONG_DIGEST, RM_STATUS_ERROR_REPLAY_DIGEST},
+        {NO_ADMINISTRATOR, RM_STATUS_ERROR_INSUFFICIENT_CREDENTIALS},
     };
     for (const auto& row : rows) {
-        agent.sendOrder(std::string("refuse 1ff ff 0 ") + row.vendorByte);
-        EXPECT_EQ(sendEcho(), row.status);
+        agent.refuse(opcodes::ECHO, row.vendorByte);
+        EXPECT_EQ(sendEcho(), row.status) << "vendor byte 0x" << std::hex << int(row.vendorByte);
     }
 }
 
-TEST_F(CtSecured, LeavesNoConnectionOpenIfItFails)
+TEST_F(SecuredRequest, LeavesNoConnectionOpenIfItFails)
 {
-    // The agent does not send a key. In the first row, it reports the status 0x8F, because it does not support logins.
-    // In the last row, it accepts the request, but its reply does not contain a key.
+    // The agent does not send a key.
+    constexpr uint8_t LOGIN_NOT_SUPPORTED = 0x8F;
+    const std::string acceptWithoutKey = "03000000 00000000 80024000 0000";
     const struct {
-        const char* order;
+        const char* scenario;
+        std::string order;
         RM_STATUS status;
     } rows[] = {
-        {"refuse 441 ff 0 8f", 0x8F},
-        {"refuse 441 1 0 0", RM_STATUS_ERROR_NO_REQUEST_KEY},
-        {"refuse 441 ff 0 0", RM_STATUS_ERROR_NO_REQUEST_KEY},
-        {"answer 441 0300000000000000800240000000", RM_STATUS_ERROR_NO_REQUEST_KEY},
+        {"the agent refuses the request with a status",
+         formatRefuseOrder(opcodes::CREATE_KEY, {.vendorByte = LOGIN_NOT_SUPPORTED}), LOGIN_NOT_SUPPORTED},
+        {"the agent does not support the request",
+         formatRefuseOrder(opcodes::CREATE_KEY, {.reason = REASON_UNKNOWN_COMMAND}), RM_STATUS_ERROR_NO_REQUEST_KEY},
+        {"the agent refuses the request without a status", formatRefuseOrder(opcodes::CREATE_KEY, {}),
+         RM_STATUS_ERROR_NO_REQUEST_KEY},
+        {"the agent accepts the request, but its reply ends before the key",
+         std::string("reply ") + opcodes::CREATE_KEY + " " + formatHex(parseHex(acceptWithoutKey)),
+         RM_STATUS_ERROR_NO_REQUEST_KEY},
     };
     for (const auto& row : rows) {
+        SCOPED_TRACE(row.scenario);
         agent.sendOrder(row.order);
-        for (int i = 0; i < 250; ++i)
-            ASSERT_EQ(sendEcho(), row.status) << row.order;
+        for (int i = 0; i < 250; ++i)  // all rows together need more connections than the client can have
+            ASSERT_EQ(sendEcho(), row.status);
     }
     EXPECT_LE(countOpenSockets(), 1) << "one connection to the agent may stay open for the next request";
 
-    agent.sendOrder("normal");
+    // The agent works again.
+    agent.replyNormally();
     EXPECT_EQ(sendEcho(), RM_STATUS_OK);
 }
 
-TEST_F(CtSecured, IsLoggedWithoutItsLogin)
+TEST_F(SecuredRequest, IsLoggedWithoutItsLogin)
 {
     const std::string log = captureLog(TRACE_CT_WHOLE, [this] { EXPECT_EQ(sendEcho(), RM_STATUS_OK); });
     const std::string request = agent.receivedRequests().back();
     EXPECT_THAT(log, testing::HasSubstr("IssueMgmtCmd: CT Request"));
-    EXPECT_THAT(log, testing::HasSubstr("01020304")) << "the payload must be in the log";
+    EXPECT_THAT(log, testing::HasSubstr(formatWord(ECHO_PATTERN))) << "the payload must be in the log";
+
+    // The digest, the user and the password must not be in the log, which consists of 32-bit words in hexadecimal.
     auto expectNotLogged = [&](size_t position, size_t size) {
-        for (size_t i = position; i < position + size; i += 4)
-            EXPECT_THAT(log, testing::Not(testing::HasSubstr(formatHex(request.substr(i, 4))))) << i;
+        for (size_t i = position; i < position + size; i += sizeof(uint32_t))
+            EXPECT_THAT(log, testing::Not(testing::HasSubstr(formatHex(request.substr(i, sizeof(uint32_t))))))
+                << "the word at byte " << i << " of the request";
     };
     expectNotLogged(offsetof(CtGs4Header, digest), sizeof CtGs4Header::digest);
     expectNotLogged(offsetof(CtGs4Header, user), sizeof CtGs4Header::user + sizeof CtGs4Header::password);
 }
 
-TEST_F(CtSecured, IsLoggedWithoutPasswordsInItsPayload)
+TEST_F(SecuredRequest, IsLoggedWithoutPasswordsInItsPayload)
 {
-    // Requests and replies of these commands can contain passwords. The agent accepts or rejects the request, and sends
-    // the passwords back. The last reply has a short header, although its preamble announces a long one.
-    const std::string passwords(1800, 'S');
-    for (const char* opcode :
-         {"1f1", "1f2", "1f4", "1f5", "302", "308", "30b", "315", "317", "31f", "320", "329", "32b"})
-        for (const std::string reply : {"02000000 0a102000 80024000 00000000", "02000000 0a102000 80014000 00ff0005",
-                                        "03000000 0a102400 80024000 00000000"}) {
-            SCOPED_TRACE(opcode + (": " + reply));
-            agent.sendOrder(std::string("answer ") + opcode + " " +
-                            formatHex(parseHex(reply) + std::string(88, 0) + passwords));
+    // Commands whose requests and replies can contain passwords.
+    const std::pair<const char*, const char*> commands[] = {
+        {"1f1", "set the DH-CHAP settings"},
+        {"1f2", "delete the DH-CHAP settings"},
+        {opcodes::DHCHAP_SECRETS, "read the DH-CHAP secrets"},
+        {"1f5", "set the DH-CHAP secrets"},
+        {opcodes::INITIATOR, "read the iSCSI initiator"},
+        {"308", "read the properties of an iSCSI portal"},
+        {"30b", "read the login of an iSCSI target"},
+        {"315", "set the properties of an iSCSI portal"},
+        {"317", "set the login of an iSCSI target"},
+        {"31f", "add an iSCSI portal"},
+        {"320", "add an iSCSI target"},
+        {"329", "log in to an iSCSI target"},
+        {"32b", "set the iSCSI initiator"},
+    };
+    // The first 16 bytes of three replies, as they appear in the log. The header of the last reply is short, although
+    // these bytes announce a long one.
+    const std::string accept = "02000000 0a102000 80024000 00000000";
+    const std::string reject = "02000000 0a102000 80014000 00ff0005";
+    const std::string acceptWithWrongHeader = "03000000 0a102400 80024000 00000000";
+
+    // The request contains passwords that consist of the letter S, and the agent sends the same passwords back.
+    const std::string passwords(1800, 'S'), passwordsInLog = formatHex("SSSS");
+    const std::string restOfHeader(HEADER_SIZE - 16, 0);
+    for (const auto& [opcode, command] : commands)
+        for (const std::string& reply : {accept, reject, acceptWithWrongHeader}) {
+            SCOPED_TRACE(command + (", with the reply " + reply));
+            agent.sendOrder(std::string("reply ") + opcode + " " +
+                            formatHex(parseHex(reply) + restOfHeader + passwords));
             const std::string log = captureLog(~0u, [&] {
-                CtExchange exchange(uint16_t(std::stoi(opcode, nullptr, 16)), 2000, CT_REPLY_SIZE);
+                CtExchange exchange(parseOpcode(opcode), 2000, CT_REPLY_SIZE);
                 exchange.payload(4).bytes(passwords.data(), passwords.size());
-                EXPECT_EQ(exchange.issue(agent.host(), PORT, 4), RM_STATUS_OK);
+                EXPECT_EQ(exchange.issue(agent.host(), PORT), RM_STATUS_OK);
             });
             EXPECT_THAT(log, testing::HasSubstr(std::string(" 0") + opcode + "4000 ")) << "the header of the request";
             EXPECT_THAT(log, testing::HasSubstr(reply)) << "the header of the reply";
-            EXPECT_THAT(log, testing::Not(testing::HasSubstr("53535353"))) << "a part of the passwords";
+            EXPECT_THAT(log, testing::Not(testing::HasSubstr(passwordsInLog))) << "a part of the passwords";
         }
 }

@@ -6,22 +6,22 @@
 #include "common/Settings.h"
 #include "common/security/SecureMgmt.h"
 #include "rmapi/remote/ct/HostTurn.h"
-#include "simulation/testing/CtTest.h"
+#include "rmapi/remote/ct/tests/AgentMessages.h"
 #include "simulation/testing/Processes.h"
 
-static constexpr uint16_t TEST_RESULTS = 0x128;  // can take long, and needs no login
-static constexpr uint16_t QUERY_PORT = 0x151;
-static constexpr uint16_t READ_DRIVER_TYPE = 0x180;
-static constexpr uint16_t ECHO = 0x1FF;         // needs a login if secure management is enabled
-static constexpr uint16_t GET_TARGETS = 0x301;  // can take long
+using namespace std::chrono_literals;
 
 // All time limits are in seconds. The agent of these tests gets its delays in milliseconds.
 class CtTimeouts : public CtTest {
 protected:
-    RM_STATUS sendRequest(uint16_t opcode, uint32_t timeout) { return sendRequest(opcode, timeout, agent.host()); }
-    static RM_STATUS sendRequest(uint16_t opcode, uint32_t timeout, HBA_NAME host)
+    // Sends a request with this opcode. `timeout` is the time limit of the caller.
+    RM_STATUS sendRequest(const std::string& opcode, uint32_t timeout)
     {
-        return CtExchange(opcode, 128, CT_REPLY_SIZE).issue(host, PORT, timeout);
+        return sendRequest(opcode, timeout, agent.host());
+    }
+    static RM_STATUS sendRequest(const std::string& opcode, uint32_t timeout, HBA_NAME host)
+    {
+        return CtExchange(parseOpcode(opcode), 128, CT_REPLY_SIZE).issue(host, PORT, timeout);
     }
 
     static void enableSecureManagement()
@@ -41,45 +41,71 @@ protected:
 TEST_F(CtTimeouts, AreSetByTheCallerOnlyForLongOperations)
 {
     // The caller waits for one second, and the agent replies after 15 seconds.
-    const auto sendToSlowAgent = [this](uint16_t opcode) {
-        agent.sendOrder((testing::Message() << "late " << std::hex << opcode << " 15000").GetString());
+    const auto sendToSlowAgent = [this](const std::string& opcode) {
+        agent.delayReplies(opcode, 15000);
         return sendRequest(opcode, 1);
     };
-    for (const uint16_t opcode :
-         {0x128, 0x301, 0x306, 0x319, 0x31F, 0x320, 0x324, 0x325, 0x329, 0x32A, 0x330, 0x331, 0x604, 0x720})
-        EXPECT_EQ(sendToSlowAgent(opcode), RM_STATUS_ERROR_OOB_TIMEOUT) << std::hex << opcode;
-    EXPECT_EQ(sendToSlowAgent(QUERY_PORT), RM_STATUS_OK) << "not a long operation, so the limit is 30 seconds";
 
-    // The caller waits for longer than the usual limit of 30 seconds.
-    agent.sendOrder("late 301 35000");
-    EXPECT_EQ(sendRequest(GET_TARGETS, 600), RM_STATUS_OK);
+    // For long operations, the limit of the caller counts.
+    const std::string longOperations[] = {
+        opcodes::TEST_RESULTS,
+        opcodes::ISCSI_TARGETS,
+        opcodes::ISCSI_LUNS,
+        "319",  // change the network settings of an iSCSI port
+        "31f",  // add an iSCSI portal
+        "320",  // add an iSCSI target
+        "324",  // remove an iSCSI portal
+        "325",  // remove an iSCSI target
+        "329",  // log in to an iSCSI target
+        "32a",  // log out from an iSCSI target
+        "330",  // add an iSNS server
+        "331",  // remove an iSNS server
+        "604",  // change channels
+        opcodes::DPORT_RESULTS,
+    };
+    for (const std::string& opcode : longOperations)
+        EXPECT_EQ(sendToSlowAgent(opcode), RM_STATUS_ERROR_OOB_TIMEOUT) << "opcode " << opcode;
+
+    // For all other requests, the limit is always 30 seconds.
+    EXPECT_EQ(sendToSlowAgent(opcodes::QUERY_PORT), RM_STATUS_OK);
+
+    // The caller waits for longer than these 30 seconds, and the agent replies after 35 seconds.
+    agent.delayReplies(opcodes::ISCSI_TARGETS, 35000);
+    EXPECT_EQ(sendRequest(opcodes::ISCSI_TARGETS, 600), RM_STATUS_OK);
 }
 
 TEST_F(CtTimeouts, AreSetByTheCallerIfTheConnectionWasLost)
 {
-    EXPECT_EQ(sendRequest(QUERY_PORT, 30), RM_STATUS_OK);
+    // The restart of the agent closes the connection, so the second request is sent twice. The second attempt has the
+    // limit of the caller, although this is not a long operation.
+    EXPECT_EQ(sendRequest(opcodes::QUERY_PORT, 30), RM_STATUS_OK);
     agent.restart();
-    agent.sendOrder("late 151 20000");
-    EXPECT_EQ(sendRequest(QUERY_PORT, 2), RM_STATUS_ERROR_OOB_TIMEOUT);
+    agent.delayReplies(opcodes::QUERY_PORT, 20000);
+    EXPECT_EQ(sendRequest(opcodes::QUERY_PORT, 2), RM_STATUS_ERROR_OOB_TIMEOUT);
 }
 
+// Only one thread at a time may send requests with a login to a host. The other threads wait for their turn.
 TEST_F(CtTimeouts, EndTheWaitForAnotherRequestWithALogin)
 {
-    constexpr uint16_t CANCEL_TEST = 0x129;
+    constexpr auto DO_NOT_WAIT = 0s;
     enableSecureManagement();
     {
-        // Another request with a login to the same host does not finish.
-        const HostTurn unfinished(agent.address(), {});
-        EXPECT_EQ(sendRequest(ECHO, 4), RM_STATUS_ERROR_HBA_BUSY);
+        // Another request with a login does not finish. The echo request needs a login too, so it is not sent.
+        const HostTurn unfinished(agent.address(), DO_NOT_WAIT);
+        EXPECT_EQ(sendRequest(opcodes::ECHO, 4), RM_STATUS_ERROR_HBA_BUSY);
         EXPECT_TRUE(agent.receivedRequests().empty());
 
-        // Requests without a login, other hosts and file transfers do not have to wait.
-        EXPECT_EQ(sendRequest(TEST_RESULTS, 60), RM_STATUS_OK);
-        EXPECT_EQ(sendRequest(CANCEL_TEST, 60), RM_STATUS_OK);
-        EXPECT_TRUE(HostTurn({{10, 33, 0, 3}}, {})) << "another host";
-        EXPECT_TRUE(HostTurn(agent.address(), {}, HostTurn::FILE_TRANSFER));
+        // Requests without a login do not have to wait.
+        EXPECT_EQ(sendRequest(opcodes::TEST_RESULTS, 60), RM_STATUS_OK);
+        EXPECT_EQ(sendRequest(opcodes::CANCEL_TEST, 60), RM_STATUS_OK);
+
+        // Requests to other hosts and file transfers do not have to wait.
+        const RM_IP_INFO otherHost = {{10, 33, 0, 3}};
+        EXPECT_TRUE(HostTurn(otherHost, DO_NOT_WAIT)) << "another host must have its own queue";
+        EXPECT_TRUE(HostTurn(agent.address(), DO_NOT_WAIT, HostTurn::FILE_TRANSFER))
+            << "file transfers must have their own queue";
     }
-    EXPECT_TRUE(HostTurn(agent.address(), {}));
+    EXPECT_TRUE(HostTurn(agent.address(), DO_NOT_WAIT)) << "the other request has finished";
     disableSecureManagement();
 }
 
@@ -87,17 +113,16 @@ TEST_F(CtTimeouts, AreNotReportedForACommandThatWasNotSent)
 {
     // The agent does not reply to the request for a key. So the echo request itself is not sent.
     enableSecureManagement();
-    agent.sendOrder("silent 441");
-    EXPECT_EQ(sendRequest(ECHO, 4), RM_STATUS_ERROR_HOST_NOT_RESPONDING);
+    agent.carryOutWithoutReply(opcodes::CREATE_KEY);
+    EXPECT_EQ(sendRequest(opcodes::ECHO, 4), RM_STATUS_ERROR_HOST_NOT_RESPONDING);
     EXPECT_EQ(agent.receivedRequests().size(), 1u);
     disableSecureManagement();
 }
 
-TEST_F(CtTimeouts, OfAQueueStartAgainWithEachTurn)
+TEST_F(CtTimeouts, StartAgainWithEachTurnInAQueue)
 {
-    // Five threads have their turn for 12 seconds each. The last one waits for 48 seconds, although the limit is 30
-    // seconds.
-    using namespace std::chrono_literals;
+    // Five threads have their turn for 12 seconds each: this thread, and then four waiters. The last waiter waits for
+    // 48 seconds, although the limit is 30 seconds.
     const RM_IP_INFO host = agent.address();
     std::optional<HostTurn> first(std::in_place, host, 0s);
     std::atomic<int> servedCount = 0;
@@ -109,48 +134,51 @@ TEST_F(CtTimeouts, OfAQueueStartAgainWithEachTurn)
             std::this_thread::sleep_for(12s);
         });
     std::this_thread::sleep_for(12s);
-    first.reset();
-    waiters.clear();
-    EXPECT_EQ(servedCount, 4);
+    first.reset();    // ends the turn of this thread
+    waiters.clear();  // waits for the threads
+    EXPECT_EQ(servedCount, 4) << "each waiter must have had its turn";
 
-    // A thread that keeps its turn makes the others give up.
+    // If a thread keeps its turn, the next one gives up after its limit.
     const HostTurn unfinished(host, 0s);
     EXPECT_FALSE(HostTurn(host, 30s));
 }
 
-TEST_F(CtTimeouts, OfAQueueDoNotDelayAForkedChild)
+TEST_F(CtTimeouts, DoNotPassBeforeAForkedChildGetsItsTurn)
 {
-    // Threads of the parent enter and leave the queue all the time, also during the forks.
+    // Threads of the parent enter and leave the queue all the time, also during the forks. The child must get its turn
+    // at once.
     const RM_IP_INFO host = agent.address();
     std::atomic<bool> mustStop = false;
     std::vector<std::jthread> others;
     for (int i = 0; i < 4; ++i)
         others.emplace_back([&] {
             while (!mustStop)
-                HostTurn(host, {});
+                HostTurn(host, 0s);
         });
     for (int i = 0; i < 20 && !HasFailure(); ++i)
         EXPECT_TRUE(runInOtherProcess([&] {
             alarm(60);  // ends the child if it waits for a lock
-            return bool(HostTurn(host, {}));
-        }));
+            return bool(HostTurn(host, 0s));
+        })) << "the child did not get its turn";
     mustStop = true;
 }
 
 TEST_F(CtTimeouts, EndTheWaitForAnAgentThatDoesNotReply)
 {
+    constexpr uint32_t TEN_MINUTES = 600;  // the limit of the caller, which does not count for these requests
+
     // The agent sends nothing.
-    agent.sendOrder("silent 151");
-    EXPECT_EQ(sendRequest(QUERY_PORT, 600), RM_STATUS_ERROR_OOB_TIMEOUT);
+    agent.carryOutWithoutReply(opcodes::QUERY_PORT);
+    EXPECT_EQ(sendRequest(opcodes::QUERY_PORT, TEN_MINUTES), RM_STATUS_ERROR_OOB_TIMEOUT);
     EXPECT_EQ(agent.receivedRequests().size(), 1u);
 
-    // The agent announces a longer reply than it sends.
+    // The agent announces a longer reply than it sends. It does so only on its plain port.
     agent.sendOrder("announce 5000");
-    EXPECT_EQ(sendRequest(READ_DRIVER_TYPE, 600, agent.plainHost()), RM_STATUS_ERROR_OOB_TIMEOUT);
-    EXPECT_EQ(sendRequest(READ_DRIVER_TYPE, 600), RM_STATUS_OK);
+    EXPECT_EQ(sendRequest(opcodes::DRIVER_TYPE, TEN_MINUTES, agent.plainHost()), RM_STATUS_ERROR_OOB_TIMEOUT);
+    EXPECT_EQ(sendRequest(opcodes::DRIVER_TYPE, TEN_MINUTES), RM_STATUS_OK);
 
-    // There is no host with this address.
+    // No host has this address.
     HBA_NAME nobody = agent.host();
-    nobody.wwn[7] = 99;
-    EXPECT_EQ(sendRequest(READ_DRIVER_TYPE, 600, nobody), RM_STATUS_ERROR_HOST_NOT_RESPONDING);
+    nobody.wwn[7] = 99;  // the last byte of the IP address
+    EXPECT_EQ(sendRequest(opcodes::DRIVER_TYPE, TEN_MINUTES, nobody), RM_STATUS_ERROR_HOST_NOT_RESPONDING);
 }

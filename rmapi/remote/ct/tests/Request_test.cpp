@@ -1,8 +1,8 @@
 // run: simhost --scenario none --net ct-request=10.39.0.1
 #include "rmapi/remote/ct/Request.h"
 
+#include "rmapi/remote/ct/tests/AgentMessages.h"
 #include "simulation/testing/AgentSweep.h"
-#include "simulation/testing/CtTest.h"
 
 namespace {
 
@@ -14,49 +14,71 @@ struct Pair {
 
 }  // namespace
 
-TRAVELS(Pair, FIELD(number), FIELD(word))
+SENT_FIELDS(Pair, FIELD(number), FIELD(word))
 
 namespace {
 
-constexpr uint16_t OPCODE = 0x7F0;  // a command that agents do not have, so the tests define the replies
-constexpr RequestStyle STYLE = {.rule = rule::acceptStatusOr<rule::vendorReject>};
-constexpr RequestRow ROW = {STYLE, OPCODE};
+// The opcode of a command that agents do not have. So the tests define the replies.
+constexpr char TEST_COMMAND[] = "7f0";  // in orders for the agent
+constexpr uint16_t OPCODE = 0x7F0;      // in requests
+constexpr RequestStyle STYLE = {.rule = rule::acceptedVendorByteOr<rule::vendorByteOrError>};
+constexpr RequestFormat FORMAT = {STYLE, OPCODE};
 
-class RequestRows : public CtTest {
+constexpr uint32_t HEADER_SIZE = 104;
+
+// Tests of the class Request.
+class RequestObject : public CtTest {
 protected:
-    Request request(const RequestRow& row = ROW) const { return Request(row, agent.host(), PORT); }
+    Request request(const RequestFormat& format = FORMAT) const { return Request(format, agent.host(), PORT); }
 
     sim::TestAgent agent{"ct-request=10.39.0.2"};
 };
 
 }  // namespace
 
-TEST_F(RequestRows, WriteFieldsAtTheirOffsets)
+TEST_F(RequestObject, WritesFieldsAtTheirOffsets)
 {
-    const Pair pair{0x0102, 0x03040506}, *none = nullptr;
-    agent.sendOrder(formatAcceptOrder("7f0", ""));
-    EXPECT_EQ(
-        request({.style = STYLE, .opcode = OPCODE, .size = 160, .replyCapacity = 108, .nameOffsets = {4, NO_OFFSET}})
-            .word(12, 0x0A0B0C0D)
-            .wordLe(16, 0x0A0B0C0D)
-            .text(20, "abcdef", 4)
-            .optionalRecord(24, 48, &pair, convertByFields)
-            .optionalRecord(32, 49, none, convertByFields)
-            .words(40, &pair.word, 1)
-            .byte(55, 7)
-            .send(),
-        RM_STATUS_OK);
-    EXPECT_EQ(
-        formatHex(agent.receivedRequests().at(0).substr(104)),
-        formatHex(parseHex("000000c9 100002d0f0010203 0a0b0c0d 0d0c0b0a 61626300 0102000003040506 0000000000000000"
-                           "03040506 00000000 01000000 00000007")));
+    const Pair pair{.number = 0x0102, .word = 0x03040506}, *none = nullptr;
+    constexpr RequestFormat FORMAT_WITHOUT_HOST = {
+        .style = STYLE, .opcode = OPCODE, .size = 160, .replyCapacity = 108, .nameOffsets = {4, NO_OFFSET}};
+    agent.sendOrder(formatAcceptOrder(TEST_COMMAND, ""));
+
+    // The first argument of each function is the offset of the field. At the second offset of an optional record, the
+    // request says whether it contains this record.
+    EXPECT_EQ(request(FORMAT_WITHOUT_HOST)
+                  .word(12, 0x0A0B0C0D)
+                  .wordLe(16, 0x0A0B0C0D)
+                  .text(20, "abcdef", 4)
+                  .optionalRecord(24, 48, &pair, convertByFields)
+                  .optionalRecord(32, 49, none, convertByFields)
+                  .words(40, &pair.word, 1)
+                  .byte(55, 7)
+                  .send(),
+              RM_STATUS_OK);
+
+    const std::string expected[] = {
+        PAYLOAD_MARK,        // offset 0
+        formatHex(PORT),     // 4
+        "0a0b0c0d",          // 12: the word
+        "0d0c0b0a",          // 16: the little-endian word
+        "61626300",          // 20: the text, which is shortened so that it ends with a NUL
+        "0102000003040506",  // 24: the first record, with its gap
+        "0000000000000000",  // 32: the second record, which is missing
+        "0304050600000000",  // 40: one word of an array
+        "01000000",          // 48: the request contains the first record, but not the second one
+        "00000007",          // 52: the single byte is the last one
+    };
+    std::string payload;
+    for (const std::string& field : expected)
+        payload += field;
+    EXPECT_EQ(formatHex(agent.receivedRequests().at(0).substr(HEADER_SIZE)), payload);
 }
 
-TEST_F(RequestRows, ReturnTheFirstFailureAndSendNothing)
+TEST_F(RequestObject, ReturnsTheFirstFailureAndSendsNothing)
 {
     // Several checks fail. The check of the host comes first.
     constexpr HBA_NAME HOST_WITHOUT_AGENT = {};
-    constexpr RequestRow ONLY_FOR_AGENTS = {{.otherHostStatus = RM_STATUS_ERROR_ILLEGAL_MAC}, OPCODE};
+    constexpr RequestFormat ONLY_FOR_AGENTS = {{.otherHostStatus = RM_STATUS_ERROR_ILLEGAL_MAC}, OPCODE};
     EXPECT_EQ(Request(ONLY_FOR_AGENTS, HOST_WITHOUT_AGENT, PORT).require(false, RM_STATUS_ERROR_PARAM_VALUE).send(),
               RM_STATUS_ERROR_ILLEGAL_MAC);
     EXPECT_EQ(request(ONLY_FOR_AGENTS)
@@ -65,91 +87,125 @@ TEST_F(RequestRows, ReturnTheFirstFailureAndSendNothing)
                   .send(),
               RM_STATUS_ERROR_PARAM_VALUE);
 
-    // A field that does not fit, and null pointers.
+    // A word has 4 bytes, but the payload of 24 bytes has only 3 bytes left at this offset.
+    EXPECT_EQ(request().word(21, 1).send(), RM_STATUS_ERROR_INVALID_ARG);
+
+    // Null pointers.
     const Pair* none = nullptr;
-    EXPECT_EQ(request().word(21, 1).send(), RM_STATUS_ERROR_INVALID_ARG) << "the field ends outside the request";
     EXPECT_EQ(request().record(4, none, copyUnchanged).send(), RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_EQ(request().read(4, const_cast<Pair*>(none), copyUnchanged), RM_STATUS_ERROR_INVALID_ARG);
-    EXPECT_TRUE(agent.receivedRequests().empty());
+    EXPECT_TRUE(agent.receivedRequests().empty()) << "no request above may be sent";
 
-    // The status if no reply arrives can be defined by the row. Otherwise, it says why there is no reply.
+    // No reply arrives, because the agent has stopped. The format can define the status for this case. Otherwise, the
+    // status is one of the codes for the network, which begin with RM_STATUS_ERROR_HOST_UNREACHABLE.
     agent.stop();
     EXPECT_EQ(request({{.noReplyStatus = RM_STATUS_ERROR}, OPCODE}).send(), RM_STATUS_ERROR);
-    EXPECT_GT(request().send(), 300u) << "a status from RM_STATUS_ERROR_HOST_UNREACHABLE on";
+    EXPECT_GE(request().send(), RM_STATUS_ERROR_HOST_UNREACHABLE);
 }
 
-TEST_F(RequestRows, FindTheStatusByTheirRule)
+TEST_F(RequestObject, FindsTheStatusByItsRule)
 {
-    // Five replies of an agent that rejects the request: reason, explanation and vendor byte. The last reply also has
-    // the status word 0x1F4 at byte 112. The reason 1 means that the agent does not support the command, and ff is
-    // CT_REASON_VENDOR.
-    const char* const replies[] = {"1 0 0", "1 8 9", "5 8 9", "ff 0 0", "ff 8 9 112 1f4"};
-    constexpr RM_STATUS ERROR = RM_STATUS_ERROR, UNSUPPORTED = RM_STATUS_ERROR_NOT_SUPPORTED;
+    // Five refusals of the agent. Only the last one contains a status word.
     constexpr RM_STATUS EXPLANATION = 8, VENDOR_BYTE = 9, STATUS_WORD = 0x1F4;
-    // For each rule, the status that it must find in each reply. No rule may return RM_STATUS_OK.
     const struct {
+        const char* title;
+        Refusal refusal;
+    } replies[] = {
+        {"unknown command", {.reason = REASON_UNKNOWN_COMMAND}},
+        {"unknown command, with further bytes",
+         {.reason = REASON_UNKNOWN_COMMAND, .explanation = EXPLANATION, .vendorByte = VENDOR_BYTE}},
+        {"busy", {.reason = REASON_BUSY, .explanation = EXPLANATION, .vendorByte = VENDOR_BYTE}},
+        {"vendor reason without a status", {.reason = REASON_VENDOR}},
+        {"vendor reason with each kind of status",
+         {.reason = REASON_VENDOR, .explanation = EXPLANATION, .vendorByte = VENDOR_BYTE, .statusWord = STATUS_WORD}},
+    };
+    // For each rule, the status that it must find in each of the five replies. No rule may return RM_STATUS_OK.
+    constexpr RM_STATUS ERROR = RM_STATUS_ERROR, UNSUPPORTED = RM_STATUS_ERROR_NOT_SUPPORTED;
+    const struct {
+        const char* name;
         ReplyRule rule;
         RM_STATUS statuses[std::size(replies)];
-    } rows[] = {
-        {rule::okOrError, {ERROR, ERROR, ERROR, ERROR, ERROR}},
-        {rule::explanation, {ERROR, EXPLANATION, EXPLANATION, ERROR, EXPLANATION}},
-        {rule::explanationOrUnknown, {UNSUPPORTED, UNSUPPORTED, EXPLANATION, ERROR, EXPLANATION}},
-        {rule::vendorByte, {ERROR, VENDOR_BYTE, VENDOR_BYTE, ERROR, VENDOR_BYTE}},
-        {rule::vendorByteOrUnknown, {UNSUPPORTED, VENDOR_BYTE, VENDOR_BYTE, ERROR, VENDOR_BYTE}},
-        {rule::vendorReject, {ERROR, ERROR, ERROR, ERROR, VENDOR_BYTE}},
-        {rule::statusWord, {ERROR, ERROR, ERROR, ERROR, STATUS_WORD}},
-        {rule::statusWordOrUnknown, {UNSUPPORTED, UNSUPPORTED, ERROR, ERROR, STATUS_WORD}},
-        {rule::statusWordOrReboot, {UNSUPPORTED, UNSUPPORTED, ERROR, ERROR, STATUS_WORD}},
-        {rule::gs4StatusWord, {UNSUPPORTED, UNSUPPORTED, UNSUPPORTED, UNSUPPORTED, UNSUPPORTED}},
+    } rules[] = {
+        // name, rule, {unknown command, the same with further bytes, busy, vendor reason, vendor reason with statuses}
+        {"okOrError", rule::okOrError, {ERROR, ERROR, ERROR, ERROR, ERROR}},
+        {"explanation", rule::explanation, {ERROR, EXPLANATION, EXPLANATION, ERROR, EXPLANATION}},
+        {"explanationOrNotSupported",
+         rule::explanationOrNotSupported,
+         {UNSUPPORTED, UNSUPPORTED, EXPLANATION, ERROR, EXPLANATION}},
+        {"vendorByte", rule::vendorByte, {ERROR, VENDOR_BYTE, VENDOR_BYTE, ERROR, VENDOR_BYTE}},
+        {"vendorByteOrNotSupported",
+         rule::vendorByteOrNotSupported,
+         {UNSUPPORTED, VENDOR_BYTE, VENDOR_BYTE, ERROR, VENDOR_BYTE}},
+        {"vendorByteOrError", rule::vendorByteOrError, {ERROR, ERROR, ERROR, ERROR, VENDOR_BYTE}},
+        {"statusWord", rule::statusWord, {ERROR, ERROR, ERROR, ERROR, STATUS_WORD}},
+        {"statusWordOrNotSupported",
+         rule::statusWordOrNotSupported,
+         {UNSUPPORTED, UNSUPPORTED, ERROR, ERROR, STATUS_WORD}},
+        {"statusWordOrReboot", rule::statusWordOrReboot, {UNSUPPORTED, UNSUPPORTED, ERROR, ERROR, STATUS_WORD}},
+        {"gs4StatusWord", rule::gs4StatusWord, {UNSUPPORTED, UNSUPPORTED, UNSUPPORTED, UNSUPPORTED, UNSUPPORTED}},
     };
     for (size_t i = 0; i < std::size(replies); ++i) {
-        agent.sendOrder(std::string("refuse 7f0 ") + replies[i]);
-        for (const auto& row : rows)
-            EXPECT_EQ(request({{row.rule}, OPCODE}).send(), row.statuses[i]) << &row - rows << ": " << replies[i];
+        agent.sendOrder(formatRefuseOrder(TEST_COMMAND, replies[i].refusal));
+        for (const auto& row : rules)
+            EXPECT_EQ(request({{row.rule}, OPCODE}).send(), row.statuses[i])
+                << "rule " << row.name << ", reply: " << replies[i].title;
     }
 
     // The agent accepts the request, and its reply says that the remote host must be restarted.
-    agent.sendOrder("answer 7f0 " + formatHex(parseHex("03000000 0a102400 80024000 00ff0018")));
+    const std::string accept = "03000000 0a102400 80024000", rebootNeeded = "00ff0018";
+    agent.sendOrder(std::string("reply ") + TEST_COMMAND + " " + formatHex(parseHex(accept + rebootNeeded)));
     EXPECT_EQ(request({{rule::statusWordOrReboot}, OPCODE}).send(), RM_STATUS_ERROR_REBOOT_REQUIRED);
     EXPECT_EQ(request({{rule::gs4StatusWord}, OPCODE}).send(), RM_STATUS_OK);
-    EXPECT_EQ(request().send(), ADAPTER_REBOOT_NEEDED);
+    EXPECT_EQ(request().send(), 0x18u) << "the rule of FORMAT returns the vendor byte of an accepted request";
 }
 
-TEST_F(RequestRows, ReadAReplyInStepsUpToItsEnd)
+TEST_F(RequestObject, ReadsAReplyInStepsUpToItsEnd)
 {
-    // The payload contains a status, a second status and a record. The last read goes beyond the end of the reply.
-    agent.sendOrder(formatAcceptOrder("7f0", "00000000 00000040 0102ffff03040506"));
+    // The payload contains a status, another status, and a record of 8 bytes.
+    constexpr uint32_t FIRST_STATUS = 0, SECOND_STATUS = 4, RECORD = 8, REPLY_SIZE = HEADER_SIZE + RECORD + 8;
+    const std::string record = "0102 ffff 03040506";  // the number, the gap and the word
+    agent.sendOrder(
+        formatAcceptOrder(TEST_COMMAND, formatWord(RM_STATUS_OK) + formatWord(RM_STATUS_ERROR_HBA_BUSY) + record));
+
+    // Several reads need only one request. The last read goes beyond the end of the reply, and changes nothing.
     Request steps = request();
     Pair pair{};
-    EXPECT_EQ(steps.sendAndCheckLength(120, 120), RM_STATUS_OK);
-    EXPECT_EQ(steps.readStatus(0), RM_STATUS_OK);
-    EXPECT_EQ(steps.read(8, &pair, convertByFields), RM_STATUS_OK);
-    EXPECT_EQ(steps.read(9, &pair, convertByFields), RM_STATUS_ERROR_BAD_DATA);
+    EXPECT_EQ(steps.sendAndCheckLength(REPLY_SIZE, REPLY_SIZE), RM_STATUS_OK);
+    EXPECT_EQ(steps.readStatus(FIRST_STATUS), RM_STATUS_OK);
+    EXPECT_EQ(steps.read(RECORD, &pair, convertByFields), RM_STATUS_OK);
+    EXPECT_EQ(steps.read(RECORD + 1, &pair, convertByFields), RM_STATUS_ERROR_BAD_DATA);
     EXPECT_EQ(pair.number, 0x0102);
     EXPECT_EQ(pair.word, 0x03040506u);
     EXPECT_EQ(agent.receivedRequests().size(), 1u) << "the request must be sent only once";
 
-    EXPECT_EQ(request().readStatus(4), RM_STATUS_ERROR_HBA_BUSY);
-    EXPECT_EQ(request().sendAndCheckLength(121), RM_STATUS_ERROR_BAD_DATA);
-    EXPECT_EQ(request(ROW.withReplyCapacity(119)).read(8, &pair, convertByWords), RM_STATUS_ERROR_BAD_DATA)
-        << "the reply buffer is too small for the whole record";
+    // The status in a reply is returned.
+    EXPECT_EQ(request().readStatus(SECOND_STATUS), RM_STATUS_ERROR_HBA_BUSY);
+
+    // The reply is one byte shorter than required.
+    EXPECT_EQ(request().sendAndCheckLength(REPLY_SIZE + 1), RM_STATUS_ERROR_BAD_DATA);
+
+    // The reply buffer is one byte too small for the whole record.
+    EXPECT_EQ(request(FORMAT.withReplyCapacity(REPLY_SIZE - 1)).read(RECORD, &pair, convertByWords),
+              RM_STATUS_ERROR_BAD_DATA);
 }
 
-TEST_F(RequestRows, ReadAListOnlyIfItIsCompleteAndFits)
+TEST_F(RequestObject, ReadsAListOnlyIfItIsCompleteAndFits)
 {
-    // The payload contains the number of entries in its second word, and the entries from its fourth word on. A reply
-    // with the status "more data" contains the number of entries in its third word.
-    constexpr char ACCEPTED[] = "00", MORE_DATA[] = "07";
+    // The payload of a reply contains an unused word, the number of entries, another word, and the entries. If the
+    // agent reports the status "more data", the third word is the number of entries.
+    constexpr ListOffsets OFFSETS = {.count = 4, .entries = 12, .neededCount = 8};
+    constexpr uint8_t ACCEPTED = RM_STATUS_OK, MORE_DATA = RM_STATUS_ERROR_MORE_DATA;
     constexpr RM_STATUS OK = RM_STATUS_OK, TOO_SMALL = RM_STATUS_ERROR_MORE_DATA, BAD_DATA = RM_STATUS_ERROR_BAD_DATA;
     constexpr uint32_t UNCHANGED = 0xEE;
     const struct {
         const char* scenario;
-        const char* vendorByte;
+        uint8_t reportedStatus;
         const char* payload;
         uint32_t capacity;
         RM_STATUS status;
         uint32_t count, firstEntry;
     } rows[] = {
+        // scenario, status in the reply, payload, capacity of the list; then the expected status, count and first entry
         {"fits", ACCEPTED, "00000000 00000002 00000000 00000005 00000006", 2, OK, 2, 5},
         {"empty", ACCEPTED, "00000000 00000000", 2, OK, 0, UNCHANGED},
         {"too long", ACCEPTED, "00000000 00000003 00000000 00000005 00000006 00000007", 2, TOO_SMALL, 3, UNCHANGED},
@@ -162,39 +218,44 @@ TEST_F(RequestRows, ReadAListOnlyIfItIsCompleteAndFits)
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(row.scenario);
-        std::string order = formatAcceptOrder("7f0", row.payload);
-        constexpr size_t VENDOR_BYTE_POSITION = 15;
-        agent.sendOrder(order.replace(strlen("answer 7f0 ") + 2 * VENDOR_BYTE_POSITION, 2, row.vendorByte));
+        agent.sendOrder(formatReplyOrder(TEST_COMMAND, {.vendorByte = row.reportedStatus, .payload = row.payload}));
         uint32_t entries[2] = {UNCHANGED, UNCHANGED}, count = row.capacity;
-        EXPECT_EQ(request().readList({.count = 4, .entries = 12, .neededCount = 8}, entries, &count, convertByWords),
-                  row.status);
+        EXPECT_EQ(request().readList(OFFSETS, entries, &count, convertByWords), row.status);
         EXPECT_EQ(count, row.count);
         EXPECT_EQ(entries[0], row.firstEntry);
     }
 }
 
-// Tests the sweep of AgentSweep.h, which other tests use.
-TEST_F(RequestRows, FailInTurnInASweep)
+// Tests the function testWithEachCallFailing() of AgentSweep.h, which other tests use. This function repeats an
+// operation. In each repetition, another request of the operation fails.
+TEST_F(RequestObject, LetsASweepFailTheFirstTheMiddleAndTheLastRequest)
 {
-    // The operation sends nine requests, and stops at the first failure. With this sampleAbove, the sweep does not let
-    // each of the nine requests fail, but only the first, the middle and the last one.
+    // The operation sends nine requests, and stops at the first failure.
     constexpr uint16_t LIST_PORTS = 0x182;
-    sim::AgentCalls refused(agent);
     int sent = 0;
-    std::vector<int> failedAt;
+    const auto sendNineRequests = [&] {
+        for (sent = 0; sent < 9; ++sent)
+            if (const RM_STATUS failed = request({STYLE, LIST_PORTS}).send())
+                return failed;
+        return RM_STATUS(RM_STATUS_OK);
+    };
+
+    // Record which request has failed in each repetition.
+    constexpr int NONE = -1;
+    std::vector<int> failedRequests;
+    const auto recordFailedRequest = [&](const sim::Outcome& outcome) {
+        failedRequests.push_back(outcome.status == RM_STATUS_ERROR ? sent : NONE);
+    };
+
+    // With sampleAbove, the sweep does not let each of the nine requests fail, but only the first, the middle and the
+    // last one.
+    sim::AgentCalls refused(agent);
     sim::testWithEachCallFailing({
         .prepare = [] {},
-        .operation =
-            [&] {
-                for (sent = 0; sent < 9; ++sent)
-                    if (const RM_STATUS failed = request({STYLE, LIST_PORTS}).send())
-                        return failed;
-                return RM_STATUS(RM_STATUS_OK);
-            },
-        .check =
-            [&](const sim::Outcome& outcome) { failedAt.push_back(outcome.status == RM_STATUS_ERROR ? sent : -1); },
+        .operation = sendNineRequests,
+        .check = recordFailedRequest,
         .sources = {&refused},
         .sampleAbove = 3,
     });
-    EXPECT_EQ(failedAt, (std::vector{0, 4, 8}));
+    EXPECT_EQ(failedRequests, (std::vector{0, 4, 8}));
 }

@@ -11,33 +11,53 @@
 
 using Bytes = std::vector<uint8_t>;
 
-// Expected bytes at an offset of the converted record. The content consists of hexadecimal digits. If textWidth is not
-// 0, the content is a text instead, in a field of this width.
-struct WirePiece {
-    size_t offset;
-    std::string_view content;
-    size_t textWidth = 0;
-
-    Bytes bytes() const
-    {
-        if (textWidth) {
-            Bytes field(textWidth);
-            memcpy(field.data(), content.data(), content.size());
-            return field;
+// Converts hexadecimal digits to bytes. Blanks between the digits are ignored.
+inline Bytes parseBytes(std::string_view text)
+{
+    Bytes bytes;
+    std::string digits;
+    for (char digit : text) {
+        if (digit != ' ')
+            digits += digit;
+        if (digits.size() == 2) {
+            bytes.push_back(uint8_t(std::stoi(digits, nullptr, 16)));
+            digits.clear();
         }
-        Bytes bytes;
-        std::string digits;
-        for (char digit : content) {
-            if (digit != ' ')
-                digits += digit;
-            if (digits.size() == 2) {
-                bytes.push_back(uint8_t(std::stoi(digits, nullptr, 16)));
-                digits.clear();
-            }
-        }
-        return bytes;
     }
+    return bytes;
+}
+
+// One part of a record in network order. The parts of a record follow each other without gaps. A text in hexadecimal
+// digits is converted to a part that is sent.
+struct WirePart {
+    WirePart(const char* digits) : bytes(parseBytes(digits)) {}
+    WirePart(const std::string& digits) : bytes(parseBytes(digits)) {}
+    WirePart(Bytes content, bool isPartSent) : bytes(std::move(content)), isSent(isPartSent) {}
+
+    Bytes bytes;
+    bool isSent = true;
 };
+using WireParts = std::vector<WirePart>;
+
+// A text that is sent in a field of this width, followed by zeros.
+inline WirePart textField(std::string_view text, size_t width)
+{
+    Bytes field(width);
+    memcpy(field.data(), text.data(), text.size());
+    return {field, true};
+}
+
+// Bytes of the record that are not sent.
+inline WirePart notSent(size_t size)
+{
+    return {Bytes(size), false};
+}
+
+inline WireParts operator+(WireParts parts, const WireParts& more)
+{
+    parts.insert(parts.end(), more.begin(), more.end());
+    return parts;
+}
 
 // Bytes that are not sent have this value in the source record.
 constexpr uint8_t NOT_SENT = 0x77;
@@ -61,47 +81,51 @@ Bytes bytesOf(const Record& record)
     return Bytes(bytes, bytes + sizeof record);
 }
 
-// Converts the record into network order, back into host order, and in place. Checks each result. The pieces are the
-// bytes that must be sent; the function must not change any other bytes.
+// Converts the record into network order, back into host order, and in place. Checks each result. The function must
+// change only the parts of the record that are sent.
 template <typename Record, typename Swap>
-void expectOnWire(Swap swap, const Record& record, const std::vector<WirePiece>& pieces)
+void expectOnWire(Swap swap, const Record& record, const WireParts& parts)
 {
     Bytes wire(sizeof record, UNTOUCHED);
     Bytes inPlace(sizeof record, NOT_SENT);
-    for (const WirePiece& piece : pieces) {
-        const Bytes bytes = piece.bytes();
-        ASSERT_LE(piece.offset + bytes.size(), sizeof record);
-        std::copy(bytes.begin(), bytes.end(), wire.begin() + ptrdiff_t(piece.offset));
-        std::copy(bytes.begin(), bytes.end(), inPlace.begin() + ptrdiff_t(piece.offset));
+    size_t offset = 0;
+    for (const WirePart& part : parts) {
+        ASSERT_LE(offset + part.bytes.size(), sizeof record) << "the parts are longer than the record";
+        if (part.isSent) {
+            std::copy(part.bytes.begin(), part.bytes.end(), wire.begin() + ptrdiff_t(offset));
+            std::copy(part.bytes.begin(), part.bytes.end(), inPlace.begin() + ptrdiff_t(offset));
+        }
+        offset += part.bytes.size();
     }
 
     Record sent;
     memset(&sent, UNTOUCHED, sizeof sent);
     swap(&sent, &record);
-    EXPECT_EQ(bytesOf(sent), wire);
+    EXPECT_EQ(bytesOf(sent), wire) << "after the conversion into network order";
 
     Record received = emptySample<Record>();
     swap(&received, &sent);
-    EXPECT_EQ(bytesOf(received), bytesOf(record));
+    EXPECT_EQ(bytesOf(received), bytesOf(record)) << "after the conversion back into host order";
 
     swap(&received, &received);
-    EXPECT_EQ(bytesOf(received), inPlace);
+    EXPECT_EQ(bytesOf(received), inPlace) << "after the conversion in place";
 }
 
-// Like expectOnWire(), for a list that consists of two words and of two copies of the entry.
+// Like expectOnWire(), for a list that consists of its length, another word, and two copies of the entry.
 template <typename List, typename Entry>
-void expectListOnWire(void (*swap)(List*, const List*, uint32_t), const Entry& entry, std::vector<WirePiece> pieces)
+void expectListOnWire(void (*swap)(List*, const List*, uint32_t), const Entry& entry, WireParts entryParts)
 {
     struct Sample {
         uint32_t head[2];
         Entry entries[2];
     };
-    std::vector<WirePiece> both = {{0, "00000002 0A0B0C0D"}};
-    for (WirePiece piece : pieces)
-        for (size_t place : {offsetof(Sample, entries[0]), offsetof(Sample, entries[1])})
-            both.push_back({place + piece.offset, piece.content, piece.textWidth});
+    size_t restOfEntry = sizeof entry;
+    for (const WirePart& part : entryParts)
+        restOfEntry -= part.bytes.size();
+    entryParts.push_back(notSent(restOfEntry));
     const auto swapTwo = [swap](Sample* to, const Sample* from) {
         swap(reinterpret_cast<List*>(to), reinterpret_cast<const List*>(from), 2);
     };
-    expectOnWire(swapTwo, Sample{{2, 0x0A0B0C0D}, {entry, entry}}, both);
+    expectOnWire(swapTwo, Sample{{2, 0x0A0B0C0D}, {entry, entry}},
+                 WireParts{"00000002 0A0B0C0D"} + entryParts + entryParts);
 }

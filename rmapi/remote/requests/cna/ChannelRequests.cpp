@@ -8,12 +8,12 @@
 #include "rmapi/remote/requests/RrmApiNames.h"
 #include "rmapi/remote/requests/cna/Styles.h"
 
-// The numbers of a row are: opcode, size of the request, capacity of the reply, offsets of the port and the host, and
-// the timeout in seconds.
-constexpr RequestRow GET_MODE = {EXTENDED, 0x601, EXTENDED_REQUEST_SIZE, 280};
-constexpr RequestRow SET_MODE = {EXTENDED, 0x602, 296, EXTENDED_STATUS_REPLY_SIZE};
-constexpr RequestRow GET_CHANNELS = {EXTENDED, 0x603, 2388, 2372};
-constexpr RequestRow SET_CHANNELS = {EXTENDED, 0x604, 2388, 2372, {}, 45};
+// Each format consists of a style and these numbers: opcode, size of the request, size of the reply buffer, offsets of
+// the port and the host, timeout in seconds.
+constexpr RequestFormat GET_MODE = {GS4, 0x601, GS4_REQUEST_SIZE, 280};
+constexpr RequestFormat SET_MODE = {GS4, 0x602, 296, GS4_STATUS_REPLY_SIZE};
+constexpr RequestFormat GET_CHANNELS = {GS4, 0x603, 2388, 2372};
+constexpr RequestFormat SET_CHANNELS = {GS4, 0x604, 2388, 2372, {}, 45};
 
 constexpr uint32_t SENT_RECORD = 24, RECEIVED_RECORD = 8;  // offsets in the payload
 
@@ -25,7 +25,7 @@ RM_STATUS RRM_GetChannelMgmtCNAInfo(HBA_NAME host, HBA_NAME port, RM_CHANNEL_CNA
     return Request(GET_MODE, host, port).readWords(RECEIVED_RECORD, info, WORDS);
 }
 
-TRAVELS(RM_CHANNEL_CNA_INFO, FIELD(configuredEnabled), FIELD(configuredMode))
+SENT_FIELDS(RM_CHANNEL_CNA_INFO, FIELD(configuredEnabled), FIELD(configuredMode))
 
 RM_STATUS RRM_SetChannelMgmtCNAInfo(HBA_NAME host, HBA_NAME port, const RM_CHANNEL_CNA_INFO* info)
 {
@@ -34,12 +34,13 @@ RM_STATUS RRM_SetChannelMgmtCNAInfo(HBA_NAME host, HBA_NAME port, const RM_CHANN
 
 // ---- The channels of a port
 
-TRAVELS(RM_CHANNEL_ENTRY, FIELDS_TO(functionType, logicalLinkStatus), FIELD(mac), FIELDS_TO(lpvid, maxBandwidth),
-        FIELDS_TO(name, name), FIELD(innerVlanId))
+SENT_FIELDS(RM_CHANNEL_ENTRY, FIELDS_TO(functionType, logicalLinkStatus), FIELD(mac), FIELDS_TO(lpvid, maxBandwidth),
+            FIELDS_TO(name, name), FIELD(innerVlanId))
 
 constexpr uint32_t CHANNELS = offsetof(RM_CHANNEL_PORT_INFO, channels);
 
-// Limits a received or passed count to the number of channels that the record can contain.
+// Returns the count, but not more than the number of channels that the record can contain. Both the caller and the
+// agent can pass a larger count.
 static uint32_t limitChannelCount(uint32_t count)
 {
     return std::min<uint32_t>(count, CHANNELS_OF_A_PORT);
@@ -54,14 +55,15 @@ RM_STATUS RRM_GetChannelMgmtPortInfo(HBA_NAME host, HBA_NAME port, RM_CHANNEL_PO
     if (const RM_STATUS failed = request.require(info).read(RECEIVED_RECORD, &head, convertByWords))
         return failed;
     const uint32_t count = limitChannelCount(head.count);
-    const uint8_t* channels = request.take(
+    const uint8_t* channels = request.fetchBytes(
         RECEIVED_RECORD + CHANNELS, sizeOfRecords<RM_CHANNEL_ENTRY>(count, offsetof(RM_CHANNEL_ENTRY, reserved3)));
     if (!channels)
         return request.status();
     info->parameterMask = head.mask;
     info->channelCount = count;
     for (uint32_t i = 0; i < count; ++i)
-        transferFields(&info->channels[i], channels + i * sizeof(RM_CHANNEL_ENTRY), Travels<RM_CHANNEL_ENTRY>::FIELDS);
+        convertFields(&info->channels[i], channels + i * sizeof(RM_CHANNEL_ENTRY),
+                      SentFields<RM_CHANNEL_ENTRY>::FIELDS);
     return RM_STATUS_OK;
 }
 
@@ -76,19 +78,20 @@ static Request& writeChannels(Request& request, const RM_CHANNEL_PORT_INFO& info
 
 // ---- Older agents
 //
-// Older agents change the bandwidth only for enabled channels, and do not enable or disable channels themselves. For
-// such an agent, we first enable all channels, then change the bandwidth, and then disable the channels without
-// bandwidth.
+// Newer agents enable each channel that gets a bandwidth, and disable the others. Older agents do neither, and change
+// the bandwidth only for enabled channels. So an older agent needs three requests: the first enables all channels, the
+// second changes the bandwidth, and the third disables the channels without bandwidth.
 
-static constexpr RequestRow makeLinkStateRow(const char* line)
+static constexpr RequestFormat makeLinkStateFormat(const char* traceBefore)
 {
-    RequestRow row = SET_CHANNELS;
-    row.style.traceFormats = {.entry = nullptr, .before = line, .after = "%s: status=%08x, rSize1=%08x"};
-    return row;
+    RequestFormat format = SET_CHANNELS;
+    format.style.traceFormats = {.entry = nullptr, .before = traceBefore, .after = "%s: status=%08x, rSize1=%08x"};
+    return format;
 }
-constexpr RequestRow ENABLE_LINKS = makeLinkStateRow("%s: Enable all channels: rSize1=%08x");
-constexpr RequestRow REPLACE_LINKS = makeLinkStateRow("%s: Replacing link state: rSize1=%08x");
+constexpr RequestFormat ENABLE_LINKS = makeLinkStateFormat("%s: Enable all channels: rSize1=%08x");
+constexpr RequestFormat REPLACE_LINKS = makeLinkStateFormat("%s: Replacing link state: rSize1=%08x");
 
+// Returns true if the agent of the host is an older one, which does not enable and disable channels.
 static bool needsLinkStateRequests(HBA_NAME host, HBA_NAME port)
 {
     uint32_t managesLinks = 0;
@@ -101,32 +104,35 @@ static bool hasBandwidth(const RM_CHANNEL_ENTRY& channel)
     return channel.minBandwidth != 0;
 }
 
-static RM_CHANNEL_PORT_INFO makeLinkStates(RM_CHANNEL_PORT_INFO info, bool allUp)
+enum EnabledChannels { ALL_CHANNELS, ONLY_WITH_BANDWIDTH };
+
+// Returns a copy of the record that enables these channels, disables all others, and changes nothing else.
+static RM_CHANNEL_PORT_INFO makeLinkStateRecord(RM_CHANNEL_PORT_INFO info, EnabledChannels enabled)
 {
     info.parameterMask = CHANNEL_LINK_STATE;
     for (RM_CHANNEL_ENTRY& channel : info.channels)
-        channel.logicalLinkStatus = allUp || hasBandwidth(channel);
+        channel.logicalLinkStatus = enabled == ALL_CHANNELS || hasBandwidth(channel);
     return info;
 }
 
 RM_STATUS RRM_SetChannelMgmtPortInfo(HBA_NAME host, HBA_NAME port, const RM_CHANNEL_PORT_INFO* info)
 {
     Request change(SET_CHANNELS, host, port);
-    if (const RM_STATUS refused = change.require(info).status())
-        return refused;
+    if (const RM_STATUS failed = change.require(info).status())
+        return failed;
     writeChannels(change, *info);
     if (!needsLinkStateRequests(host, port) || !(info->parameterMask & CHANNEL_BANDWIDTH))
         return change.send();
 
     Request enable(ENABLE_LINKS, host, port);
-    if (const RM_STATUS failed = writeChannels(enable, makeLinkStates(*info, true)).status())
+    if (const RM_STATUS failed = writeChannels(enable, makeLinkStateRecord(*info, ALL_CHANNELS)).status())
         return failed;
     enable.send();
     if (std::ranges::all_of(std::span(info->channels, limitChannelCount(info->channelCount)), hasBandwidth))
         return change.send();
 
     Request replace(REPLACE_LINKS, host, port);
-    if (const RM_STATUS failed = writeChannels(replace, makeLinkStates(*info, false)).status())
+    if (const RM_STATUS failed = writeChannels(replace, makeLinkStateRecord(*info, ONLY_WITH_BANDWIDTH)).status())
         return failed;
     change.send();
     replace.send();

@@ -1,4 +1,5 @@
-// Requests for the channels of remote converged adapters. A channel is one of the functions that share a physical port.
+// Requests for the channels of remote converged adapters. A channel is one of the PCI functions that share a physical
+// port.
 #pragma once
 
 #include "RmChannels.h"

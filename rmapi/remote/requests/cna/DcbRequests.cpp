@@ -5,33 +5,33 @@
 
 constexpr RequestStyle DCB = {.rule = rule::vendorByte};
 
-// The numbers of a row are: opcode, size of the request, capacity of the reply, offsets of the port and the host, and
-// the timeout in seconds.
+// Each format consists of a style and these numbers: opcode, size of the request, size of the reply buffer, offsets of
+// the port and the host, timeout in seconds.
 // clang-format off
-constexpr RequestRow GET_LLDP       = {DCB, 0x401,  124, CT_REPLY_SIZE, {4, 12}};
-constexpr RequestRow SET_LLDP       = {DCB, 0x402,  164, CT_REPLY_SIZE, {4, 12}};
-constexpr RequestRow GET_DCBX       = {DCB, 0x403,  124, CT_REPLY_SIZE, {4, 12}};
-constexpr RequestRow SET_DCBX       = {DCB, 0x404,  148, CT_REPLY_SIZE, {4, 12}, 4, "RRM_CNA_SetDCBX"};
-constexpr RequestRow GET_PFC        = {DCB, 0x405,  128};
-constexpr RequestRow SET_PFC        = {DCB, 0x406,  188, CT_REPLY_SIZE, {68, 76}};
-constexpr RequestRow GET_PRIORITIES = {DCB, 0x407,  128};
-constexpr RequestRow SET_PRIORITIES = {DCB, 0x408,  160, CT_REPLY_SIZE, {40, 48}};
-constexpr RequestRow GET_SHARES     = {DCB, 0x409,  128};
-constexpr RequestRow SET_SHARES     = {DCB, 0x40A,  160, CT_REPLY_SIZE, {40, 48}};
-constexpr RequestRow GET_GROUPS     = {DCB, 0x411,  128};
-constexpr RequestRow SET_GROUPS     = {DCB, 0x412,  252, CT_REPLY_SIZE, {132, 140}};
-constexpr RequestRow GET_TLV        = {DCB, 0x413,  128};
-constexpr RequestRow SET_TLV        = {DCB, 0x414,  420, CT_REPLY_SIZE, {4, 12}};
-constexpr RequestRow GET_ALL        = {DCB, 0x415,  128, CT_REPLY_SIZE, {4, 12}};
-constexpr RequestRow SET_ALL        = {DCB, 0x416, 1644, CT_REPLY_SIZE, {4, 12}, 4, "RRM_CNA_SetCEE"};
-constexpr RequestRow GET_QCN        = {DCB, 0x434,  124, CT_REPLY_SIZE, {4, 12}, 4, "RRM_CNA_GetQCN"};
-constexpr RequestRow SET_QCN        = {DCB, 0x435,  192, CT_REPLY_SIZE, {72, 80}, 4, "RRM_CNA_SetQCN"};
+constexpr RequestFormat GET_LLDP       = {DCB, 0x401,  124, CT_REPLY_SIZE, {4, 12}};
+constexpr RequestFormat SET_LLDP       = {DCB, 0x402,  164, CT_REPLY_SIZE, {4, 12}};
+constexpr RequestFormat GET_DCBX       = {DCB, 0x403,  124, CT_REPLY_SIZE, {4, 12}};
+constexpr RequestFormat SET_DCBX       = {DCB, 0x404,  148, CT_REPLY_SIZE, {4, 12}, 4, "RRM_CNA_SetDCBX"};
+constexpr RequestFormat GET_PFC        = {DCB, 0x405,  128};
+constexpr RequestFormat SET_PFC        = {DCB, 0x406,  188, CT_REPLY_SIZE, {68, 76}};
+constexpr RequestFormat GET_PRIORITIES = {DCB, 0x407,  128};
+constexpr RequestFormat SET_PRIORITIES = {DCB, 0x408,  160, CT_REPLY_SIZE, {40, 48}};
+constexpr RequestFormat GET_SHARES     = {DCB, 0x409,  128};
+constexpr RequestFormat SET_SHARES     = {DCB, 0x40A,  160, CT_REPLY_SIZE, {40, 48}};
+constexpr RequestFormat GET_GROUPS     = {DCB, 0x411,  128};
+constexpr RequestFormat SET_GROUPS     = {DCB, 0x412,  252, CT_REPLY_SIZE, {132, 140}};
+constexpr RequestFormat GET_TLV        = {DCB, 0x413,  128};
+constexpr RequestFormat SET_TLV        = {DCB, 0x414,  420, CT_REPLY_SIZE, {4, 12}};
+constexpr RequestFormat GET_ALL        = {DCB, 0x415,  128, CT_REPLY_SIZE, {4, 12}};
+constexpr RequestFormat SET_ALL        = {DCB, 0x416, 1644, CT_REPLY_SIZE, {4, 12}, 4, "RRM_CNA_SetCEE"};
+constexpr RequestFormat GET_QCN        = {DCB, 0x434,  124, CT_REPLY_SIZE, {4, 12}, 4, "RRM_CNA_GetQCN"};
+constexpr RequestFormat SET_QCN        = {DCB, 0x435,  192, CT_REPLY_SIZE, {72, 80}, 4, "RRM_CNA_SetQCN"};
 // clang-format on
 
-// Offsets in the payload. In some requests, the names of port and host are before the record, in other requests behind
-// the record.
+// Offsets in the payload. The record follows the names of the port and the host, or comes before these names. This
+// depends on the request.
 constexpr uint32_t SELECTOR = 4;
-constexpr uint32_t RECORD_BEHIND_NAMES = 20, RECORD_BEFORE_NAMES = 8;
+constexpr uint32_t RECORD_AFTER_NAMES = 20, RECORD_BEFORE_NAMES = 8;
 constexpr uint32_t RECEIVED_RECORD = 4;
 
 // ---- LLDP and DCBX
@@ -44,7 +44,7 @@ RM_STATUS RRM_CNA_GetLldp(HBA_NAME host, HBA_NAME port, RM_CEE_LLDP* lldp)
 
 RM_STATUS RRM_CNA_SetLldp(HBA_NAME host, HBA_NAME port, const RM_CEE_LLDP* lldp)
 {
-    return Request(SET_LLDP, host, port, "RRM_CNA_SetLLDP").record(RECORD_BEHIND_NAMES, lldp, swap_CeeLldp).send();
+    return Request(SET_LLDP, host, port, "RRM_CNA_SetLLDP").record(RECORD_AFTER_NAMES, lldp, swap_CeeLldp).send();
 }
 
 RM_STATUS RRM_CNA_GetDcbxPortVars(HBA_NAME host, HBA_NAME port, RM_CEE_DCBX* dcbx)
@@ -55,7 +55,7 @@ RM_STATUS RRM_CNA_GetDcbxPortVars(HBA_NAME host, HBA_NAME port, RM_CEE_DCBX* dcb
 
 RM_STATUS RRM_CNA_SetDcbxPortVars(HBA_NAME host, HBA_NAME port, const RM_CEE_DCBX* dcbx)
 {
-    return Request(SET_DCBX, host, port).record(RECORD_BEHIND_NAMES, dcbx, swap_CeeDcbx).send();
+    return Request(SET_DCBX, host, port).record(RECORD_AFTER_NAMES, dcbx, swap_CeeDcbx).send();
 }
 
 // ---- Priority flow control (PFC)
@@ -81,10 +81,13 @@ RM_STATUS RRM_CNA_GetPGPriorityBitmaps(HBA_NAME host, HBA_NAME port, uint32_t* b
 
 RM_STATUS RRM_CNA_SetPGPriorityBitmaps(HBA_NAME host, HBA_NAME port, const uint32_t* bitmaps)
 {
-    constexpr uint32_t GROUP_15 = 4;
+    constexpr uint32_t GROUP_15 = 4;  // offset in the payload
+    // In the caller's array, the bitmap of group 15 follows the bitmaps of the other groups. If the pointer to the
+    // array is null, words() makes the request fail.
+    const uint32_t bitmapOfGroup15 = bitmaps ? bitmaps[CEE_PRIORITY_GROUP_COUNT] : 0;
     return Request(SET_PRIORITIES, host, port)
         .words(RECORD_BEFORE_NAMES, bitmaps, CEE_PRIORITY_GROUP_COUNT)
-        .word(GROUP_15, bitmaps ? bitmaps[CEE_PRIORITY_GROUP_COUNT] : 0)
+        .word(GROUP_15, bitmapOfGroup15)
         .send();
 }
 
@@ -120,22 +123,23 @@ RM_STATUS RRM_CNA_GetTLV(HBA_NAME host, HBA_NAME port, RM_CEE_APP_TLV* tlv, uint
 
 RM_STATUS RRM_CNA_SetTLV(HBA_NAME host, HBA_NAME port, const RM_CEE_APP_TLV* tlv)
 {
-    return Request(SET_TLV, host, port).record(RECORD_BEHIND_NAMES, tlv, swap_CeeTlv).send();
+    return Request(SET_TLV, host, port).record(RECORD_AFTER_NAMES, tlv, swap_CeeTlv).send();
 }
 
 // ---- All DCB settings in one record
 
 RM_STATUS RRM_CNA_GetCEE_Params(HBA_NAME host, HBA_NAME port, RM_CEE_PARAMS* params)
 {
-    constexpr uint32_t DEFAULTS = 20;
+    constexpr uint32_t DEFAULTS = 20;                         // offset in the payload
+    const uint32_t defaults = params ? params->defaults : 0;  // if params is null, read() makes the request fail
     return Request(GET_ALL, host, port)
-        .word(DEFAULTS, params ? params->defaults : 0)
+        .word(DEFAULTS, defaults)
         .read(RECEIVED_RECORD, params, swap_CeeParams, offsetof(RM_CEE_PARAMS, tlvAdministered.spare2));
 }
 
 RM_STATUS RRM_CNA_SetCEE_Params(HBA_NAME host, HBA_NAME port, const RM_CEE_PARAMS* params)
 {
-    return Request(SET_ALL, host, port).record(RECORD_BEHIND_NAMES, params, swap_CeeParams).send();
+    return Request(SET_ALL, host, port).record(RECORD_AFTER_NAMES, params, swap_CeeParams).send();
 }
 
 // ---- Congestion notification (QCN)
@@ -149,6 +153,6 @@ RM_STATUS RRM_CNA_GetQCN_Params(HBA_NAME host, HBA_NAME port, RM_QCN_PARAMS* par
 RM_STATUS RRM_CNA_SetQCN_Params(HBA_NAME host, HBA_NAME port, const RM_QCN_SETTING* administered)
 {
     const auto convert = [](auto* to, auto* from) { swap_CnaQCNConfiguration(to, from, CEE_ADMINISTERED); };
-    constexpr uint32_t RECORD = 4;
+    constexpr uint32_t RECORD = 4;  // offset in the payload
     return Request(SET_QCN, host, port).record(RECORD, administered, convert).send();
 }

@@ -8,10 +8,11 @@ constexpr RequestStyle READING = {.traceFormats = NO_TRACE};
 constexpr RequestStyle CLEARING = {
     .otherHostStatus = RM_STATUS_ERROR_NOT_SUPPORTED, .noReplyStatus = RM_STATUS_ERROR, .traceFormats = NO_TRACE};
 
-constexpr RequestRow GET_EVENTS = {READING, 0x432, 132, CT_REPLY_SIZE, {12, 20}};
-constexpr RequestRow CLEAR_EVENTS = {CLEARING, 0x433, 124, CT_GS3_REPLY_DATA, {4, 12}};
+constexpr RequestFormat GET_EVENTS = {READING, 0x432, 132, CT_REPLY_SIZE, {12, 20}};
+constexpr RequestFormat CLEAR_EVENTS = {CLEARING, 0x433, 124, CT_GS3_REPLY_DATA, {4, 12}};
 
-// Copies one event from a reply. The byte order of its numbers is not converted, because agents send them unchanged.
+// Copies one event from a reply. Agents send the numbers of an event in little-endian byte order. So they need no
+// conversion.
 static void copyEvent(RM_CNA_EVENT_ENTRY& event, const uint8_t* wire)
 {
     event = loadLe<RM_CNA_EVENT_ENTRY>(wire);
@@ -19,8 +20,8 @@ static void copyEvent(RM_CNA_EVENT_ENTRY& event, const uint8_t* wire)
     event.Description[sizeof event.Description - 1] = '\0';
 }
 
-// Reads the next page of events, and appends the events to the log. Returns RM_STATUS_ERROR_MORE_DATA if the log is too
-// small; log->count is then the capacity that it needs.
+// Reads the next page of events, and appends the events to the caller's log. If the log is too small, returns
+// RM_STATUS_ERROR_MORE_DATA, and sets log->count to the needed capacity.
 static RM_STATUS readPage(HBA_NAME host, HBA_NAME port, uint32_t capacity, _RM_CNA_EVENT_LOG* log, bool& moreFollow)
 {
     constexpr uint32_t FIRST_INDEX = 8, PAGE = 4, EVENTS = 16;  // offsets in the payload
@@ -40,7 +41,7 @@ static RM_STATUS readPage(HBA_NAME host, HBA_NAME port, uint32_t capacity, _RM_C
     }
 
     const uint32_t copied = std::min(page.count, capacity - firstIndex);
-    const uint8_t* events = request.take(EVENTS, copied * sizeof(RM_CNA_EVENT_ENTRY));
+    const uint8_t* events = request.fetchBytes(EVENTS, copied * sizeof(RM_CNA_EVENT_ENTRY));
     if (!events)
         return request.status();
     for (uint32_t i = 0; i < copied; ++i)

@@ -1,5 +1,5 @@
 // Requests for the event logs of remote converged adapters. They return RM_STATUS_ERROR_NOT_SUPPORTED if `host` is not
-// an out-of-band host.
+// managed through an agent.
 #pragma once
 
 #include "RmCna.h"

@@ -7,23 +7,23 @@
 #include "rmapi/remote/ct/Request.h"
 
 constexpr RequestStyle FCOE = {.rule = rule::vendorByte};
-constexpr RequestStyle FCOE_WITH_STATUS = FCOE.withRule(rule::acceptStatusOr<rule::vendorByte>);
+constexpr RequestStyle FCOE_WITH_STATUS = FCOE.withRule(rule::acceptedVendorByteOr<rule::vendorByte>);
 
-// The numbers of a row are: opcode, size of the request, capacity of the reply, offsets of the port and the host. The
-// size of SET_CONNECT_LIST is without the list.
+// Each format consists of a style and these numbers: opcode, size of the request, size of the reply buffer, offsets of
+// the port and the host. The size of SET_CONNECT_LIST does not include the list.
 // clang-format off
-constexpr RequestRow GET_FIP          = {FCOE,             0x40B, 136, CT_REPLY_SIZE, {4, 12}};
-constexpr RequestRow SET_FIP          = {FCOE_WITH_STATUS, 0x40C, 136, CT_REPLY_SIZE, {16, 24}};
-constexpr RequestRow GET_CONNECT_LIST = {FCOE,             0x40D, 128, CT_REPLY_SIZE, {4, 12}};
-constexpr RequestRow SET_CONNECT_LIST = {FCOE,             0x40E, 124, CT_REPLY_SIZE, {4, 12}};
-constexpr RequestRow GET_FORWARDERS   = {FCOE,             0x40F, 128};
+constexpr RequestFormat GET_FIP          = {FCOE,             0x40B, 136, CT_REPLY_SIZE, {4, 12}};
+constexpr RequestFormat SET_FIP          = {FCOE_WITH_STATUS, 0x40C, 136, CT_REPLY_SIZE, {16, 24}};
+constexpr RequestFormat GET_CONNECT_LIST = {FCOE,             0x40D, 128, CT_REPLY_SIZE, {4, 12}};
+constexpr RequestFormat SET_CONNECT_LIST = {FCOE,             0x40E, 124, CT_REPLY_SIZE, {4, 12}};
+constexpr RequestFormat GET_FORWARDERS   = {FCOE,             0x40F, 128};
 // clang-format on
 
 // ---- FCoE initialization protocol (FIP)
 
-constexpr uint32_t RECORD = 4;  // offset in the payload of the requests for FIP and of all replies
+constexpr uint32_t RECORD = 4;  // offset of the record in the payload
 
-TRAVELS(RM_FCOE_FIP_PARAMS, FIELDS_TO(version, VLanValid), FIELD(VLanId), FIELD(spare2))
+SENT_FIELDS(RM_FCOE_FIP_PARAMS, FIELDS_TO(version, VLanValid), FIELD(VLanId), FIELD(spare2))
 
 RM_STATUS RRM_CNA_FCOE_GetFIPParams(HBA_NAME host, HBA_NAME port, RM_FCOE_FIP_PARAMS* params)
 {
@@ -42,8 +42,10 @@ static constexpr size_t getConnectListSize(size_t entries)
     return sizeof(RM_FCF_CONNECT_LIST) + entries * sizeof(RM_FCF_CONNECT_ENTRY);
 }
 
-// Copies at most one entry, because callers have memory for one entry, and the list has no field for its capacity. If
-// the agent accepts the request, the reply contains the list, even if its status is a failure.
+// Copies at most one entry. The caller's list has no field for its capacity, so the function can only assume that the
+// list has space for one entry.
+//
+// The agent can accept the request, but report an error in the reply. Such a reply also contains the list.
 RM_STATUS RRM_CNA_FCOE_GetFCFConnectList(HBA_NAME host, HBA_NAME port, RM_FCF_CONNECT_LIST* list)
 {
     Request request(GET_CONNECT_LIST, host, port);
@@ -53,7 +55,7 @@ RM_STATUS RRM_CNA_FCOE_GetFCFConnectList(HBA_NAME host, HBA_NAME port, RM_FCF_CO
         list->numberOfEntries = std::min<uint8_t>(list->numberOfEntries, 1);
         swap_FcoeFcfConnectList(list, list);
     }
-    const RM_STATUS agentStatus = request.exchange().vendorUnique();
+    const RM_STATUS agentStatus = request.exchange().vendorByte();
     return agentStatus ? agentStatus : request.status();
 }
 
@@ -62,10 +64,10 @@ RM_STATUS RRM_CNA_FCOE_SetFCFConnectList(HBA_NAME host, HBA_NAME port, const RM_
     const uint8_t count = list ? list->numberOfEntries : 0;
     std::vector<uint8_t> wire(getConnectListSize(count));
     Request request(SET_CONNECT_LIST.withSize(uint32_t(SET_CONNECT_LIST.size + wire.size())), host, port);
-    if (const RM_STATUS refused = request.require(list).require(count > 0, RM_STATUS_ERROR_NO_FCF_ENTRY).status())
-        return refused;
+    if (const RM_STATUS failed = request.require(list).require(count > 0, RM_STATUS_ERROR_NO_FCF_ENTRY).status())
+        return failed;
     swap_FcoeFcfConnectList(reinterpret_cast<RM_FCF_CONNECT_LIST*>(wire.data()), list);
-    constexpr uint32_t LIST = 20;
+    constexpr uint32_t LIST = 20;  // offset in the payload
     return request.bytes(LIST, wire.data(), wire.size()).send();
 }
 
@@ -76,9 +78,15 @@ RM_STATUS RRM_CNA_FCOE_GetFcfList(HBA_NAME host, HBA_NAME port, RM_FCF_LIST* lis
     constexpr uint32_t CAPACITY = 4, COUNT = 4, ACTIVE_COUNT = 8, ENTRIES = 12;  // offsets in the payload
     Request request(GET_FORWARDERS, host, port);
     uint32_t activeCount = 0;
-    if (request.require(list).status() || request.word(CAPACITY, list->count).readWord(ACTIVE_COUNT, &activeCount) ||
-        request.readList({.count = COUNT, .entries = ENTRIES}, list->entries, &list->count, copyUnchanged))
-        return request.status();
+    if (const RM_STATUS failed = request.require(list).status())
+        return failed;
+    if (const RM_STATUS failed = request.word(CAPACITY, list->count).readWord(ACTIVE_COUNT, &activeCount))
+        return failed;
+    if (const RM_STATUS failed =
+            request.readList({.count = COUNT, .entries = ENTRIES}, list->entries, &list->count, copyUnchanged))
+        return failed;
+    // swap_FcoeFcfList() also converts list->count, which is already in host byte order. So restore the count
+    // afterwards.
     const uint32_t count = list->count;
     swap_FcoeFcfList(list, list, count);
     list->count = count;

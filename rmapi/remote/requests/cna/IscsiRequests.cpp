@@ -9,14 +9,17 @@
 
 static RM_STATUS checkReplyAndTrace(const CtExchange& exchange)
 {
-    if (exchange.isAccepted() && exchange.vendorUnique() != RM_STATUS_OK)
-        trace(TRACE_DETAIL, "\nAccept with status=%d", exchange.vendorUnique());
+    if (exchange.isAccepted() && exchange.vendorByte() != RM_STATUS_OK)
+        trace(TRACE_DETAIL, "\nAccept with status=%d", exchange.vendorByte());
     if (!exchange.isAccepted() && exchange.reason() != CT_REASON_VENDOR)
-        trace(TRACE_DETAIL, "\nCmdRsp=%081x, status=%081x: ", exchange.preamble().command, exchange.vendorUnique());
-    return rule::acceptStatusOr<rule::vendorReject>(exchange);
+        trace(TRACE_DETAIL, "\nCmdRsp=%081x, status=%081x: ", exchange.preamble().command, exchange.vendorByte());
+    return rule::acceptedVendorByteOr<rule::vendorByteOrError>(exchange);
 }
 
+// Requests whose reply can contain a status even if the agent accepts the request
 constexpr RequestStyle WITH_STATUS = ISCSI.withRule(checkReplyAndTrace);
+// One trace line has always contained the name of another function. "%.0s" skips the correct name, which is the first
+// argument.
 constexpr RequestStyle PAGE = {
     .traceFormats = {.entry = nullptr,
                      .before = "\n%.0sRRM_iSCSI_GetTargetProperties: Before call IssueMgmtCmd: rSize=%08x",
@@ -28,43 +31,43 @@ constexpr RequestStyle BOOT = {
     .traceFormats = {
         .before = "%s: before call IssueMgmtCmd: rSize=%08x", .after = ISCSI_LINES.after, .failed = FAILED_LINE}};
 
-// The numbers of a row are: opcode, size of the request, capacity of the reply, offsets of the port and the host, and
-// the timeout in seconds.
+// Each format consists of a style and these numbers: opcode, size of the request, size of the reply buffer, offsets of
+// the port and the host, timeout in seconds.
 // clang-format off
-constexpr RequestRow GET_INITIATOR      = {ISCSI,       0x302,  128, CT_REPLY_SIZE, {8, 16},       30};
-constexpr RequestRow SET_INITIATOR      = {ISCSI,       0x32B, 2444, CT_REPLY_SIZE, {2324, 2332},  30};
-constexpr RequestRow GET_STATISTICS     = {ISCSI,       0x32C,  128, CT_REPLY_SIZE, {8, 16},       30};
-constexpr RequestRow GET_PORTALS        = {WITH_STATUS, 0x309,  124, CT_REPLY_SIZE, {12, NO_OFFSET}, 30};
-constexpr RequestRow ADD_PORTAL         = {ISCSI,       0x31F, 1692, CT_REPLY_SIZE, PORT_ONLY,     60};
-constexpr RequestRow REMOVE_PORTAL      = {ISCSI,       0x324,  140, CT_REPLY_SIZE, PORT_ONLY,     60};
-constexpr RequestRow GET_PORTAL         = {ISCSI,       0x308,  140, CT_REPLY_SIZE, PORT_ONLY,     20};
-constexpr RequestRow SET_PORTAL         = {ISCSI,       0x315, 1712, CT_REPLY_SIZE, PORT_ONLY,     20};
-constexpr RequestRow GET_TARGETS        = {PAGE,        0x301,  136, CT_REPLY_SIZE, {16, 24},      60};
-constexpr RequestRow ADD_TARGET         = {ISCSI,       0x320, 1948, CT_REPLY_SIZE, PORT_ONLY,     60};
-constexpr RequestRow REMOVE_TARGET      = {ISCSI,       0x325,  376, CT_REPLY_SIZE, PORT_ONLY,     60};
-constexpr RequestRow GET_TARGET         = {ISCSI,       0x30A,  376, CT_REPLY_SIZE, PORT_ONLY,     20};
-constexpr RequestRow SET_TARGET         = {ISCSI,       0x316,  900, CT_REPLY_SIZE, PORT_ONLY,     20};
-constexpr RequestRow GET_LOGIN_OPTIONS  = {ISCSI,       0x30B,  376, CT_REPLY_SIZE, PORT_ONLY,     20};
-constexpr RequestRow SET_LOGIN_OPTIONS  = {ISCSI,       0x317, 1928, CT_REPLY_SIZE, PORT_ONLY,     20};
-constexpr RequestRow GET_TARGET_PORTALS = {WITH_STATUS, 0x30C,  380, CT_REPLY_SIZE, {12, NO_OFFSET}, 30};
-constexpr RequestRow LOGIN              = {ISCSI,       0x329, 1948, CT_REPLY_SIZE, PORT_ONLY,     60};
-constexpr RequestRow LOGOUT             = {ISCSI,       0x32A,  408, CT_REPLY_SIZE, PORT_ONLY,     60};
-constexpr RequestRow GET_SESSIONS       = {WITH_STATUS, 0x304,  388, CT_REPLY_SIZE, {268, 276},    30};
-constexpr RequestRow GET_SESSION        = {WITH_STATUS, 0x305,  416, CT_REPLY_SIZE, {296, 304},    30};
-constexpr RequestRow SET_BOOT_SESSION   = {BOOT,        0x31A,  556, EXTENDED_STATUS_REPLY_SIZE, {300, 308}};
-constexpr RequestRow GET_LUNS           = {WITH_STATUS, 0x306,  388, CT_REPLY_SIZE, {268, 276},    60};
-constexpr RequestRow GET_LUN            = {WITH_STATUS, 0x307,  388, CT_REPLY_SIZE, {268, 276},    30};
+constexpr RequestFormat GET_INITIATOR      = {ISCSI,       0x302,  128, CT_REPLY_SIZE,         {8, 16},         30};
+constexpr RequestFormat SET_INITIATOR      = {ISCSI,       0x32B, 2444, CT_REPLY_SIZE,         {2324, 2332},    30};
+constexpr RequestFormat GET_STATISTICS     = {ISCSI,       0x32C,  128, CT_REPLY_SIZE,         {8, 16},         30};
+constexpr RequestFormat GET_PORTALS        = {WITH_STATUS, 0x309,  124, CT_REPLY_SIZE,         {12, NO_OFFSET}, 30};
+constexpr RequestFormat ADD_PORTAL         = {ISCSI,       0x31F, 1692, CT_REPLY_SIZE,         PORT_ONLY,       60};
+constexpr RequestFormat REMOVE_PORTAL      = {ISCSI,       0x324,  140, CT_REPLY_SIZE,         PORT_ONLY,       60};
+constexpr RequestFormat GET_PORTAL         = {ISCSI,       0x308,  140, CT_REPLY_SIZE,         PORT_ONLY,       20};
+constexpr RequestFormat SET_PORTAL         = {ISCSI,       0x315, 1712, CT_REPLY_SIZE,         PORT_ONLY,       20};
+constexpr RequestFormat GET_TARGETS        = {PAGE,        0x301,  136, CT_REPLY_SIZE,         {16, 24},        60};
+constexpr RequestFormat ADD_TARGET         = {ISCSI,       0x320, 1948, CT_REPLY_SIZE,         PORT_ONLY,       60};
+constexpr RequestFormat REMOVE_TARGET      = {ISCSI,       0x325,  376, CT_REPLY_SIZE,         PORT_ONLY,       60};
+constexpr RequestFormat GET_TARGET         = {ISCSI,       0x30A,  376, CT_REPLY_SIZE,         PORT_ONLY,       20};
+constexpr RequestFormat SET_TARGET         = {ISCSI,       0x316,  900, CT_REPLY_SIZE,         PORT_ONLY,       20};
+constexpr RequestFormat GET_LOGIN_OPTIONS  = {ISCSI,       0x30B,  376, CT_REPLY_SIZE,         PORT_ONLY,       20};
+constexpr RequestFormat SET_LOGIN_OPTIONS  = {ISCSI,       0x317, 1928, CT_REPLY_SIZE,         PORT_ONLY,       20};
+constexpr RequestFormat GET_TARGET_PORTALS = {WITH_STATUS, 0x30C,  380, CT_REPLY_SIZE,         {12, NO_OFFSET}, 30};
+constexpr RequestFormat LOGIN              = {ISCSI,       0x329, 1948, CT_REPLY_SIZE,         PORT_ONLY,       60};
+constexpr RequestFormat LOGOUT             = {ISCSI,       0x32A,  408, CT_REPLY_SIZE,         PORT_ONLY,       60};
+constexpr RequestFormat GET_SESSIONS       = {WITH_STATUS, 0x304,  388, CT_REPLY_SIZE,         {268, 276},      30};
+constexpr RequestFormat GET_SESSION        = {WITH_STATUS, 0x305,  416, CT_REPLY_SIZE,         {296, 304},      30};
+constexpr RequestFormat SET_BOOT_SESSION   = {BOOT,        0x31A,  556, GS4_STATUS_REPLY_SIZE, {300, 308}};
+constexpr RequestFormat GET_LUNS           = {WITH_STATUS, 0x306,  388, CT_REPLY_SIZE,         {268, 276},      60};
+constexpr RequestFormat GET_LUN            = {WITH_STATUS, 0x307,  388, CT_REPLY_SIZE,         {268, 276},      30};
 // clang-format on
 
-constexpr size_t TARGET_NAME_SIZE = 256;  // the size of the field
+constexpr size_t TARGET_NAME_SIZE = 256;
 
-// Offsets in the payload that are the same in several requests and replies.
+// These offsets in the payload are the same in several requests and replies.
 constexpr uint32_t RECORD = 8, TARGET = 16, PORTAL = 16, TARGET_OF_LIST = 12;
 
 // ---- Secrets
 
-// Writes a copy of the record into the request. Valid secrets are encrypted in the copy, and all other secrets are
-// replaced with zeros. The caller's record does not change, so the caller can send it again.
+// Writes a copy of the record into the request. The copy contains the secrets in encrypted form, and zeros in place of
+// secrets that are not valid. The caller's record does not change.
 template <typename Record, typename Convert>
 static Request& writeWithEncryptedSecrets(Request& request, uint32_t offset, const Record* record, Convert convert,
                                           const char* callerName = __builtin_FUNCTION())
@@ -90,18 +93,21 @@ static Request& writeWithEncryptedSecrets(Request& request, uint32_t offset, con
     return request;
 }
 
-// Writes the authentication record, and sets the byte at `presentOffset` to 1. Writes nothing if the record is null.
-static Request& writeOptionalAuth(Request& request, uint32_t offset, uint32_t presentOffset,
+// Writes an authentication record that the caller may omit by passing a null pointer. The byte at presenceOffset tells
+// the agent whether the request contains the record.
+static Request& writeOptionalAuth(Request& request, uint32_t offset, uint32_t presenceOffset,
                                   const _RM_ISCSI_AUTH_INFO* auth, const char* callerName = __builtin_FUNCTION())
 {
-    return auth ? writeWithEncryptedSecrets(request, offset, auth, swap_AuthInfo, callerName).byte(presentOffset, 1)
-                : request;
+    constexpr uint8_t IS_PRESENT = 1;
+    if (!auth)
+        return request;
+    return writeWithEncryptedSecrets(request, offset, auth, swap_AuthInfo, callerName).byte(presenceOffset, IS_PRESENT);
 }
 
 // ---- Lists
 
-// Writes the capacity of the caller's list into the request. The request fails if the capacity is larger than
-// `maxCapacity`. Returns false after a failure.
+// Writes the capacity of the caller's list into the request. Returns false if the list is null, or if its capacity is
+// larger than `maxCapacity`. Then request.status() returns the error.
 template <typename List>
 static bool writeCapacity(Request& request, uint32_t offset, const List* list, uint32_t maxCapacity)
 {
@@ -143,9 +149,10 @@ static RM_STATUS readPortals(Request& request, List* list, Convert convert, cons
     return status;
 }
 
-// The format of the lists of sessions and of LUNs. The header of these lists also contains a second number.
+// Offsets in the payload of replies with the sessions or the LUNs of a target. Before the entries, such a reply
+// contains another number: the largest possible number of sessions, or a value for the LUNs whose meaning is unknown.
 constexpr ListOffsets LIST_OF_TARGET = {.count = 4, .entries = 20, .neededCount = 4};
-constexpr uint32_t SECOND_NUMBER = 16;
+constexpr uint32_t NUMBER_BEFORE_LIST = 16;
 
 // ---- Initiator
 
@@ -153,7 +160,7 @@ RM_STATUS RRM_iSCSI_GetInitiatorProperties(HBA_NAME host, HBA_NAME port, _RM_ISC
                                            _RM_ISCSI_DEFAULT_LOGIN_OPTIONS* options)
 {
     Request request(GET_INITIATOR, host, port);
-    constexpr uint32_t OPTIONS = 8, PROPERTIES = 44;
+    constexpr uint32_t OPTIONS = 8, PROPERTIES = 44;  // offsets in the payload
     request.require(options).read(PROPERTIES, properties, swap_InitiatorProperties);
     return request.read(OPTIONS, options, swap_InitiatorDefaultLoginOptions);
 }
@@ -175,7 +182,8 @@ RM_STATUS RRM_iSCSI_GetPortStatistics(HBA_NAME host, HBA_NAME port, _RM_ISCSI_PO
 
 RM_STATUS RRM_iSCSI_GetSendTargetPortals(HBA_NAME host, HBA_NAME port, _RM_ISCSI_SEND_TARGET_PORTAL_LIST* list)
 {
-    constexpr uint32_t CAPACITY = 8, MAX_CAPACITY = 128;
+    constexpr uint32_t CAPACITY = 8;  // offset in the payload
+    constexpr uint32_t MAX_CAPACITY = 128;
     Request request(GET_PORTALS, host, port);
     if (!writeCapacity(request, CAPACITY, list, MAX_CAPACITY))
         return request.status();
@@ -187,6 +195,7 @@ RM_STATUS RRM_iSCSI_GetSendTargetPortals(HBA_NAME host, HBA_NAME port, _RM_ISCSI
 RM_STATUS RRM_iSCSI_AddSendTargetPortal(HBA_NAME host, HBA_NAME port, const RM_IP_INFO* portal, uint8_t flag,
                                         const _RM_ISCSI_LOGIN_INFO* login, const _RM_ISCSI_AUTH_INFO* auth)
 {
+    // Offsets in the payload.
     constexpr uint32_t LOGIN_INFO = 36, AUTH = 40, FLAG = 1585, HAS_LOGIN = 1586, HAS_AUTH = 1587;
     Request request(ADD_PORTAL, host, port);
     request.record(PORTAL, portal, swap_IpInfo)
@@ -212,7 +221,7 @@ RM_STATUS RRM_iSCSI_SetSendTargetPortalProperties(HBA_NAME host, HBA_NAME port, 
                                                   const _RM_ISCSI_SEND_TARGET_PORTAL_PROPS* properties)
 {
     Request request(SET_PORTAL, host, port);
-    constexpr uint32_t PROPERTIES = 36;
+    constexpr uint32_t PROPERTIES = 36;  // offset in the payload
     request.record(PORTAL, portal, swap_IpInfo);
     return writeWithEncryptedSecrets(request, PROPERTIES, properties, swap_SendTargetPortalProperties).send();
 }
@@ -239,8 +248,8 @@ static void appendTargets(const _RM_ISCSI_TARGET* page, uint32_t count, _RM_ISCS
     }
 }
 
-// Reads the next page of targets, and appends the targets to the list. Returns RM_STATUS_ERROR_MORE_DATA if the list is
-// too small; list->num_entries is then the capacity that it needs.
+// Reads the next page of targets, and appends the targets to the caller's list. If the list is too small, returns
+// RM_STATUS_ERROR_MORE_DATA, and sets list->num_entries to the needed capacity.
 static RM_STATUS readPage(Request& request, uint32_t capacity, _RM_ISCSI_TARGET_LIST* list, bool& moreFollow)
 {
     struct {
@@ -254,7 +263,7 @@ static RM_STATUS readPage(Request& request, uint32_t capacity, _RM_ISCSI_TARGET_
         return RM_STATUS_ERROR_MORE_DATA;
     }
     const uint32_t copied = std::min(page.count, capacity - list->num_entries);
-    const uint8_t* targets = request.take(TARGETS, copied * sizeof(_RM_ISCSI_TARGET));
+    const uint8_t* targets = request.fetchBytes(TARGETS, copied * sizeof(_RM_ISCSI_TARGET));
     if (!targets)
         return request.status();
     appendTargets(reinterpret_cast<const _RM_ISCSI_TARGET*>(targets), copied, list);
@@ -272,7 +281,7 @@ RM_STATUS RRM_iSCSI_GetTargets(HBA_NAME host, HBA_NAME port, uint8_t refresh, _R
         return RM_STATUS_ERROR_NULL_BUFFER;
     list->value = 0;
     return readAllPages(list->num_entries, [&](uint32_t capacity, bool& moreFollow) {
-        constexpr uint32_t FIRST_INDEX = 8, REFRESH = 12;
+        constexpr uint32_t FIRST_INDEX = 8, REFRESH = 12;  // offsets in the payload
         Request request(GET_TARGETS, host, port, "RRM_iSCSI_GetTargets");
         request.word(FIRST_INDEX, list->num_entries).word(REFRESH, list->num_entries == 0 ? refresh : 0);
         return readPage(request, capacity, list, moreFollow);
@@ -288,6 +297,7 @@ RM_STATUS RRM_Int_iSCSI_AddTarget(HBA_NAME host, HBA_NAME port, uint8_t flags, c
                                   const _RM_ISCSI_AUTH_INFO* auth)
 {
     constexpr char CALLER_NAME[] = "RRM_iSCSI_AddTarget";
+    // Offsets in the payload.
     constexpr uint32_t PORTAL_OF_TARGET = 272, LOGIN_INFO = 292, AUTH = 296;
     constexpr uint32_t FLAGS = 1840, HAS_LOGIN = 1841, HAS_AUTH = 1842;
     Request request(ADD_TARGET, host, port, CALLER_NAME);
@@ -331,14 +341,14 @@ RM_STATUS RRM_iSCSI_GetTargetProperties(HBA_NAME host, HBA_NAME port, const char
 RM_STATUS RRM_iSCSI_SetTargetProperties(HBA_NAME host, HBA_NAME port, const char* target,
                                         const _RM_ISCSI_TARGET_INFO* info)
 {
-    constexpr uint32_t INFO = 272;
+    constexpr uint32_t INFO = 272;  // offset in the payload
     return Request(SET_TARGET, host, port)
         .text(TARGET, target, TARGET_NAME_SIZE)
         .record(INFO, info, swap_iSCSITargetInfo)
         .send();
 }
 
-// Writes the login options to the log, except for the secrets.
+// Writes the login options to the log, but not the secrets.
 static void traceLoginOptions(const _RM_ISCSI_AUTH_INFO& auth, const _RM_ISCSI_LOGIN_INFO& login)
 {
     rm_fprintf(LogFp, "\n\tAuthMethod=%d\n\tInitCHAPName=%s\n\tTargetCHAPName=%s", auth.AuthMethod, auth.InitCHAPName,
@@ -353,7 +363,7 @@ RM_STATUS RRM_iSCSI_GetTargetLoginAuthProperties(HBA_NAME host, HBA_NAME port, c
                                                  _RM_ISCSI_AUTH_INFO* auth, _RM_ISCSI_LOGIN_INFO* login)
 {
     Request request(GET_LOGIN_OPTIONS, host, port);
-    constexpr uint32_t LOGIN_INFO = 1552;
+    constexpr uint32_t LOGIN_INFO = 1552;  // offset in the payload
     request.require(auth).text(TARGET, target, TARGET_NAME_SIZE).read(LOGIN_INFO, login, swap_LoginInfo);
     if (request.read(RECORD, auth, swap_AuthInfo) == RM_STATUS_OK && isTracing(TRACE_ISCSI_NIC)) {
         rm_fprintf(LogFp, "\nISCSI: %s()", __func__);
@@ -366,7 +376,7 @@ RM_STATUS RRM_iSCSI_SetTargetLoginAuthProperties(HBA_NAME host, HBA_NAME port, c
                                                  const _RM_ISCSI_AUTH_INFO* auth, const _RM_ISCSI_LOGIN_INFO* login)
 {
     Request request(SET_LOGIN_OPTIONS, host, port);
-    constexpr uint32_t AUTH = 272, LOGIN_INFO = 1816, HAS_AUTH = 1822, HAS_LOGIN = 1823;
+    constexpr uint32_t AUTH = 272, LOGIN_INFO = 1816, HAS_AUTH = 1822, HAS_LOGIN = 1823;  // offsets in the payload
     request.text(TARGET, target, TARGET_NAME_SIZE).optionalRecord(LOGIN_INFO, HAS_LOGIN, login, swap_LoginInfo);
     return writeOptionalAuth(request, AUTH, HAS_AUTH, auth).send();
 }
@@ -374,7 +384,8 @@ RM_STATUS RRM_iSCSI_SetTargetLoginAuthProperties(HBA_NAME host, HBA_NAME port, c
 RM_STATUS RRM_iSCSI_GetTargetPortals(HBA_NAME host, HBA_NAME port, const char* target,
                                      _RM_ISCSI_TARGET_PORTAL_LIST* list)
 {
-    constexpr uint32_t CAPACITY = 8, TARGET_OF_PORTALS = 20, MAX_CAPACITY = 64;
+    constexpr uint32_t CAPACITY = 8, TARGET_OF_PORTALS = 20;  // offsets in the payload
+    constexpr uint32_t MAX_CAPACITY = 64;
     Request request(GET_TARGET_PORTALS, host, port);
     if (!writeCapacity(request, CAPACITY, list, MAX_CAPACITY))
         return request.status();
@@ -383,7 +394,7 @@ RM_STATUS RRM_iSCSI_GetTargetPortals(HBA_NAME host, HBA_NAME port, const char* t
                        "NumPortalsReceived=%x");
 }
 
-// Not supported, because agents have no request for this.
+// Always fails, because agents do not support such a change.
 RM_STATUS RRM_iSCSI_SetTargetPortalProperties(HBA_NAME, HBA_NAME, const void*, const void*)
 {
     trace(TRACE_ENTRY, "%s:", __func__);
@@ -397,6 +408,7 @@ RM_STATUS RRM_iSCSI_TargetLogin(HBA_NAME host, HBA_NAME port, const char* target
                                 const _RM_ISCSI_AUTH_INFO* auth)
 {
     Request request(LOGIN, host, port);
+    // Offsets in the payload.
     constexpr uint32_t PORTAL_OF_TARGET = 272, LOGIN_INFO = 292, AUTH = 296;
     constexpr uint32_t AUTO_LOGIN_FLAG = 1840, HAS_PORTAL = 1841, HAS_LOGIN = 1842, HAS_AUTH = 1843;
     request.text(TARGET, target, TARGET_NAME_SIZE).byte(AUTO_LOGIN_FLAG, autoLogin);
@@ -407,7 +419,7 @@ RM_STATUS RRM_iSCSI_TargetLogin(HBA_NAME host, HBA_NAME port, const char* target
 
 RM_STATUS RRM_iSCSI_TargetLogout(HBA_NAME host, HBA_NAME port, const char* target, const _RM_ISCSI_SESSION_ID* session)
 {
-    constexpr uint32_t SESSION = 272;
+    constexpr uint32_t SESSION = 272;  // offset in the payload
     return Request(LOGOUT, host, port)
         .text(TARGET, target, TARGET_NAME_SIZE)
         .record(SESSION, session, swap_iSCSI_SessionId)
@@ -416,18 +428,19 @@ RM_STATUS RRM_iSCSI_TargetLogout(HBA_NAME host, HBA_NAME port, const char* targe
 
 RM_STATUS RRM_iSCSI_GetSessions(HBA_NAME host, HBA_NAME port, const char* target, _RM_ISCSI_SESSION_LIST* list)
 {
-    constexpr uint32_t CAPACITY = 4, MAX_CAPACITY = 64;
+    constexpr uint32_t CAPACITY = 4;  // offset in the payload
+    constexpr uint32_t MAX_CAPACITY = 64;
     Request request(GET_SESSIONS, host, port);
     if (!writeCapacity(request, CAPACITY, list, MAX_CAPACITY))
         return request.status();
     request.text(TARGET_OF_LIST, target, TARGET_NAME_SIZE);
-    return readIscsiList(request, LIST_OF_TARGET, list, SECOND_NUMBER, &list->max_entries, swap_iSCSI_SessionId);
+    return readIscsiList(request, LIST_OF_TARGET, list, NUMBER_BEFORE_LIST, &list->max_entries, swap_iSCSI_SessionId);
 }
 
 RM_STATUS RRM_iSCSI_GetSessionInfo(HBA_NAME host, HBA_NAME port, const char* target,
                                    const _RM_ISCSI_SESSION_ID* session, _RM_ISCSI_SESSION_INFO* info)
 {
-    constexpr uint32_t SESSION = 8, TARGET_OF_SESSION = 40;
+    constexpr uint32_t SESSION = 8, TARGET_OF_SESSION = 40;  // offsets in the payload
     return Request(GET_SESSION, host, port)
         .record(SESSION, session, swap_iSCSI_SessionId)
         .text(TARGET_OF_SESSION, target, TARGET_NAME_SIZE)
@@ -437,7 +450,7 @@ RM_STATUS RRM_iSCSI_GetSessionInfo(HBA_NAME host, HBA_NAME port, const char* tar
 RM_STATUS RRM_iSCSI_SetBootSession(HBA_NAME host, HBA_NAME port, const char* target,
                                    const _RM_ISCSI_SESSION_ID* session, uint32_t boots)
 {
-    constexpr uint32_t BOOTS = 8, SESSION = 12, TARGET_OF_SESSION = 44;
+    constexpr uint32_t BOOTS = 8, SESSION = 12, TARGET_OF_SESSION = 44;  // offsets in the payload
     return Request(SET_BOOT_SESSION, host, port)
         .word(BOOTS, boots)
         .record(SESSION, session, swap_iSCSI_SessionId)
@@ -449,18 +462,19 @@ RM_STATUS RRM_iSCSI_SetBootSession(HBA_NAME host, HBA_NAME port, const char* tar
 
 RM_STATUS RRM_iSCSI_GetLuns(HBA_NAME host, HBA_NAME port, const char* target, _RM_ISCSI_LUN_LIST* list)
 {
-    constexpr uint32_t CAPACITY = 4, MAX_CAPACITY = 512;
+    constexpr uint32_t CAPACITY = 4;  // offset in the payload
+    constexpr uint32_t MAX_CAPACITY = 512;
     Request request(GET_LUNS, host, port);
     if (!writeCapacity(request, CAPACITY, list, MAX_CAPACITY))
         return request.status();
-    return readIscsiList(request.text(TARGET_OF_LIST, target, TARGET_NAME_SIZE), LIST_OF_TARGET, list, SECOND_NUMBER,
-                         &list->value, convertByWords);
+    return readIscsiList(request.text(TARGET_OF_LIST, target, TARGET_NAME_SIZE), LIST_OF_TARGET, list,
+                         NUMBER_BEFORE_LIST, &list->value, convertByWords);
 }
 
 RM_STATUS RRM_iSCSI_GetLunProperties(HBA_NAME host, HBA_NAME port, const char* target, uint32_t lun,
                                      _RM_ISCSI_LUN_PROPERTIES* properties)
 {
-    constexpr uint32_t LUN = 4;
+    constexpr uint32_t LUN = 4;  // offset in the payload
     return Request(GET_LUN, host, port)
         .word(LUN, lun)
         .text(TARGET_OF_LIST, target, TARGET_NAME_SIZE)

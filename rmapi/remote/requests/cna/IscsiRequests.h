@@ -1,5 +1,5 @@
 // Requests for the iSCSI functions of remote hosts. RmIscsi.h describes the arguments and status codes. The functions
-// return RM_STATUS_ERROR_ILLEGAL_MAC if `host` is not an out-of-band host.
+// return RM_STATUS_ERROR_ILLEGAL_MAC if `host` is not managed through an agent.
 #pragma once
 
 #include "RmIscsi.h"
@@ -53,8 +53,8 @@ RM_API RM_STATUS RRM_iSCSI_GetLuns(HBA_NAME host, HBA_NAME port, const char* tar
 RM_API RM_STATUS RRM_iSCSI_GetLunProperties(HBA_NAME host, HBA_NAME port, const char* target, uint32_t lun,
                                             _RM_ISCSI_LUN_PROPERTIES* properties);
 
-// Adds a target, for RRM_iSCSI_AddTarget() and RRM_iSCSI_AddBootTarget(). `flags` is a combination of 1 (log in
-// automatically) and 2 (boot from this target).
+// Adds a target. RRM_iSCSI_AddTarget() and RRM_iSCSI_AddBootTarget() call this function. Bit 0 of `flags` means that
+// the host logs in to the target automatically, and bit 1 that it boots from the target.
 RM_API RM_STATUS RRM_Int_iSCSI_AddTarget(HBA_NAME host, HBA_NAME port, uint8_t flags, const char* target,
                                          const RM_IP_INFO* portal, const _RM_ISCSI_LOGIN_INFO* login,
                                          const _RM_ISCSI_AUTH_INFO* auth);

@@ -3,34 +3,39 @@
 #include "rmapi/remote/ct/ByteOrder.h"
 #include "rmapi/remote/requests/cna/Styles.h"
 
+// Both tables write the same trace line for an accepted request, which contains the name of one function. "%.0s" skips
+// the name of the current function, which is the first argument.
 constexpr RequestStyle TABLE = {
-    .rule = rule::acceptStatusOr<rule::vendorReject>,
+    .rule = rule::acceptedVendorByteOr<rule::vendorByteOrError>,
     .otherHostStatus = ISCSI.otherHostStatus,
     .traceFormats = {
         .before = nullptr, .after = ISCSI_LINES.after, .accepted = "\n%.0sRRM_Ini_GetARPTable: rSize=%08x"}};
 
-// The numbers of a row are: opcode, size of the request, capacity of the reply, offsets of the port and the host, and
-// the timeout in seconds.
+// Each format consists of a style and these numbers: opcode, size of the request, size of the reply buffer, offsets of
+// the port and the host, timeout in seconds.
 // clang-format off
-constexpr RequestRow PING           = {ISCSI, 0x33B, 148, CT_REPLY_SIZE, PORT_ONLY,     20};
-constexpr RequestRow GET_SETTINGS   = {ISCSI, 0x33C, 128, CT_REPLY_SIZE, {8, 16},       30, "RRM_iSCSI_GetNetworkProperties"};
-constexpr RequestRow SET_SETTINGS   = {ISCSI, 0x319, 292, CT_REPLY_SIZE, {8, 16},       60, "RRM_iSCSI_SetNetworkProperties"};
-constexpr RequestRow GET_SERVERS    = {ISCSI, 0x32F, 124, CT_REPLY_SIZE, {12, NO_OFFSET}, 20};
-constexpr RequestRow ADD_SERVER     = {ISCSI, 0x330, 148, CT_REPLY_SIZE, PORT_ONLY,     60};
-constexpr RequestRow REMOVE_SERVER  = {ISCSI, 0x331, 148, CT_REPLY_SIZE, PORT_ONLY,     60};
-constexpr RequestRow SET_ISNS_STATE = {ISCSI, 0x332, 132, CT_REPLY_SIZE, PORT_ONLY,     20};
-constexpr RequestRow GET_ISNS_STATE = {ISCSI, 0x333, 128, CT_REPLY_SIZE, PORT_ONLY,     20};
-constexpr RequestRow FIND_SERVERS   = {ISCSI, 0x334, 128, CT_REPLY_SIZE, PORT_ONLY,     20};
-constexpr RequestRow GET_QOS        = {ISCSI, 0x32D, 120, CT_REPLY_SIZE, PORT_ONLY,     30};
-constexpr RequestRow SET_QOS        = {ISCSI, 0x32E, 132, CT_REPLY_SIZE, PORT_ONLY,     30};
-constexpr RequestRow GET_ARP_TABLE  = {TABLE, 0x335, 156, CT_REPLY_SIZE, PORT_ONLY,     30};
-constexpr RequestRow ADD_ARP        = {ISCSI, 0x336, 148, CT_REPLY_SIZE, PORT_ONLY,     30};
-constexpr RequestRow DELETE_ARP     = {ISCSI, 0x337, 148, CT_REPLY_SIZE, PORT_ONLY,     30};
-constexpr RequestRow GET_ROUTES     = {TABLE, 0x338, 180, CT_REPLY_SIZE, PORT_ONLY,     30};
-constexpr RequestRow ADD_ROUTE      = {ISCSI, 0x339, 172, CT_REPLY_SIZE, PORT_ONLY,     30};
-constexpr RequestRow DELETE_ROUTE   = {ISCSI, 0x33A, 172, CT_REPLY_SIZE, PORT_ONLY,     30};
+constexpr RequestFormat PING           = {ISCSI, 0x33B, 148, CT_REPLY_SIZE, PORT_ONLY, 20};
+constexpr RequestFormat GET_SETTINGS   = {
+    ISCSI, 0x33C, 128, CT_REPLY_SIZE, {8, 16}, 30, "RRM_iSCSI_GetNetworkProperties"};
+constexpr RequestFormat SET_SETTINGS   = {
+    ISCSI, 0x319, 292, CT_REPLY_SIZE, {8, 16}, 60, "RRM_iSCSI_SetNetworkProperties"};
+constexpr RequestFormat GET_SERVERS    = {ISCSI, 0x32F, 124, CT_REPLY_SIZE, {12, NO_OFFSET}, 20};
+constexpr RequestFormat ADD_SERVER     = {ISCSI, 0x330, 148, CT_REPLY_SIZE, PORT_ONLY, 60};
+constexpr RequestFormat REMOVE_SERVER  = {ISCSI, 0x331, 148, CT_REPLY_SIZE, PORT_ONLY, 60};
+constexpr RequestFormat SET_ISNS_STATE = {ISCSI, 0x332, 132, CT_REPLY_SIZE, PORT_ONLY, 20};
+constexpr RequestFormat GET_ISNS_STATE = {ISCSI, 0x333, 128, CT_REPLY_SIZE, PORT_ONLY, 20};
+constexpr RequestFormat FIND_SERVERS   = {ISCSI, 0x334, 128, CT_REPLY_SIZE, PORT_ONLY, 20};
+constexpr RequestFormat GET_QOS        = {ISCSI, 0x32D, 120, CT_REPLY_SIZE, PORT_ONLY, 30};
+constexpr RequestFormat SET_QOS        = {ISCSI, 0x32E, 132, CT_REPLY_SIZE, PORT_ONLY, 30};
+constexpr RequestFormat GET_ARP_TABLE  = {TABLE, 0x335, 156, CT_REPLY_SIZE, PORT_ONLY, 30};
+constexpr RequestFormat ADD_ARP        = {ISCSI, 0x336, 148, CT_REPLY_SIZE, PORT_ONLY, 30};
+constexpr RequestFormat DELETE_ARP     = {ISCSI, 0x337, 148, CT_REPLY_SIZE, PORT_ONLY, 30};
+constexpr RequestFormat GET_ROUTES     = {TABLE, 0x338, 180, CT_REPLY_SIZE, PORT_ONLY, 30};
+constexpr RequestFormat ADD_ROUTE      = {ISCSI, 0x339, 172, CT_REPLY_SIZE, PORT_ONLY, 30};
+constexpr RequestFormat DELETE_ROUTE   = {ISCSI, 0x33A, 172, CT_REPLY_SIZE, PORT_ONLY, 30};
 // clang-format on
-constexpr RequestRow GET_IPV4_SETTINGS = GET_SETTINGS.withOpcode(0x303);  // for agents that do not support IPv6
+// Agents without support for IPv6 do not support GET_SETTINGS, but this older request.
+constexpr RequestFormat GET_IPV4_SETTINGS = GET_SETTINGS.withOpcode(0x303);
 
 // ---- Addresses
 
@@ -39,15 +44,17 @@ constexpr uint32_t SENT_RECORD = 24, RECEIVED_RECORD = 8;  // offsets in the pay
 RM_STATUS RRM_Ping(HBA_NAME host, HBA_NAME port, const RM_IP_INFO* address, uint8_t* result)
 {
     Request request(PING, host, port);
-    if (const RM_STATUS refused = request.require(result).record(SENT_RECORD, address, swap_IpInfo).status())
-        return refused;
-    request.take(RECEIVED_RECORD, sizeof(uint32_t));
-    *result = uint8_t(request.replyAt(RECEIVED_RECORD).u32be());  // a refusal contains the result too
+    if (const RM_STATUS failed = request.require(result).record(SENT_RECORD, address, swap_IpInfo).status())
+        return failed;
+    request.fetchBytes(RECEIVED_RECORD, sizeof(uint32_t));
+    // The reply contains the result even if the agent has rejected the request.
+    *result = uint8_t(request.replyAt(RECEIVED_RECORD).u32be());
     return request.status();
 }
 
-// Converts the settings that an agent has sent. The caller may have used the record for another port before. So a port
-// without IPv6 clears Ipv6Available, which marks the addresses of the other port as not valid.
+// Converts the settings that an agent has sent. If the port does not support IPv6, swap_NicConfigIPv6() does not change
+// the IPv6 settings in the caller's record. They can be the settings of another port. So this function first clears
+// Ipv6Available, which marks them as invalid.
 static void convertSettings(_RM_NIC_CONFIG* config, const _RM_NIC_CONFIG* wire)
 {
     config->Ipv6Available = 0;
@@ -84,10 +91,10 @@ RM_STATUS RRM_Ini_SetNetworkProperties(HBA_NAME host, HBA_NAME port, const _RM_N
 RM_STATUS RRM_iSCSI_GetiSNSServers(HBA_NAME host, HBA_NAME port, _RM_ISNS_SERVER_LIST* list)
 {
     Request request(GET_SERVERS, host, port);
-    if (const RM_STATUS refused = request.require(list).status())
-        return refused;
+    if (const RM_STATUS failed = request.require(list).status())
+        return failed;
     trace(TRACE_DETAIL, "\n%s: EntryCount=%d", __func__, list->num_entries);
-    constexpr uint32_t CAPACITY = 8;
+    constexpr uint32_t CAPACITY = 8;  // offset in the payload
     return request.word(CAPACITY, list->num_entries)
         .readList({.count = 8, .entries = 16}, list->entries, &list->num_entries, swap_IpInfo);
 }
@@ -119,8 +126,9 @@ RM_STATUS RRM_iSCSI_DiscoveriSNSServersViaDHCP(HBA_NAME host, HBA_NAME port)
 
 // ---- Quality of service
 
-// The offset of the record in the requests for quality of service, for the ARP table and for the routing table.
-constexpr uint32_t RECORD_BEHIND_PORT = 16;
+// Offset of the record in the requests for quality of service, the ARP table and the routing table. These requests
+// contain no host, so the record follows the port.
+constexpr uint32_t RECORD_AFTER_PORT = 16;
 
 RM_STATUS RRM_GetQoS(HBA_NAME host, HBA_NAME port, _RM_QOS_INFO* qos)
 {
@@ -132,19 +140,20 @@ RM_STATUS RRM_GetQoS(HBA_NAME host, HBA_NAME port, _RM_QOS_INFO* qos)
 RM_STATUS RRM_SetQoS(HBA_NAME host, HBA_NAME port, const _RM_QOS_INFO* qos)
 {
     const auto convert = [](auto* wire, auto* from) { swap_QoSInfo(wire, from, from->valid, from->kind); };
-    return Request(SET_QOS, host, port).record(RECORD_BEHIND_PORT, qos, convert).send();
+    return Request(SET_QOS, host, port).record(RECORD_AFTER_PORT, qos, convert).send();
 }
 
 // ---- The ARP table and the routing table
 
-constexpr uint32_t MAX_ENTRIES = 12;  // where the reply contains the largest possible number of entries
+// Offset in the payload of the reply: the largest number of entries that the table can have.
+constexpr uint32_t MAX_ENTRIES = 12;
 
 template <typename Table, typename Convert>
 static RM_STATUS readTable(Request& request, Table* table, Convert convert)
 {
-    if (const RM_STATUS refused = request.require(table).status())
-        return refused;
-    request.word(RECORD_BEHIND_PORT, table->num_entries);
+    if (const RM_STATUS failed = request.require(table).status())
+        return failed;
+    request.word(RECORD_AFTER_PORT, table->num_entries);
     readIscsiList(request, {.count = 8, .entries = 16, .neededCount = 8}, table, MAX_ENTRIES, &table->max_entries,
                   convert);
     if (request.hasReply() && request.exchange().isAccepted())
@@ -166,12 +175,12 @@ RM_STATUS RRM_Ini_GetARPTable(HBA_NAME host, HBA_NAME port, _RM_ARP_TABLE* table
 
 RM_STATUS RRM_Ini_AddARPTableEntry(HBA_NAME host, HBA_NAME port, const _RM_ARP_TABLE_ENTRY* entry)
 {
-    return Request(ADD_ARP, host, port).record(RECORD_BEHIND_PORT, entry, convertArpEntry).send();
+    return Request(ADD_ARP, host, port).record(RECORD_AFTER_PORT, entry, convertArpEntry).send();
 }
 
 RM_STATUS RRM_Ini_DeleteARPTableEntry(HBA_NAME host, HBA_NAME port, const _RM_ARP_TABLE_ENTRY* entry)
 {
-    return Request(DELETE_ARP, host, port).record(RECORD_BEHIND_PORT, entry, convertArpEntry).send();
+    return Request(DELETE_ARP, host, port).record(RECORD_AFTER_PORT, entry, convertArpEntry).send();
 }
 
 RM_STATUS RRM_Ini_GetRouteTable(HBA_NAME host, HBA_NAME port, _RM_ROUTE_TABLE* table)
@@ -185,10 +194,10 @@ RM_STATUS RRM_Ini_GetRouteTable(HBA_NAME host, HBA_NAME port, _RM_ROUTE_TABLE* t
 
 RM_STATUS RRM_Ini_AddRouteTableEntry(HBA_NAME host, HBA_NAME port, const _RM_ROUTE_TABLE_ENTRY* entry)
 {
-    return Request(ADD_ROUTE, host, port).record(RECORD_BEHIND_PORT, entry, swap_RouteTableEntry).send();
+    return Request(ADD_ROUTE, host, port).record(RECORD_AFTER_PORT, entry, swap_RouteTableEntry).send();
 }
 
 RM_STATUS RRM_Ini_DeleteRouteTableEntry(HBA_NAME host, HBA_NAME port, const _RM_ROUTE_TABLE_ENTRY* entry)
 {
-    return Request(DELETE_ROUTE, host, port).record(RECORD_BEHIND_PORT, entry, swap_RouteTableEntry).send();
+    return Request(DELETE_ROUTE, host, port).record(RECORD_AFTER_PORT, entry, swap_RouteTableEntry).send();
 }

@@ -1,5 +1,5 @@
 // Requests for the network settings of remote iSCSI functions. They return RM_STATUS_ERROR_ILLEGAL_MAC if `host` is not
-// an out-of-band host.
+// managed through an agent.
 #pragma once
 
 #include "RmIscsiNetwork.h"

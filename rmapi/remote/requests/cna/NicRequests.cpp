@@ -4,38 +4,42 @@
 #include "rmapi/remote/requests/cna/Styles.h"
 
 constexpr RequestStyle NIC = {
-    .rule = rule::statusWordOrUnknown,
+    .rule = rule::statusWordOrNotSupported,
     .type = CT_GS4,
     .traceFormats = {.failed = FAILED_LINE, .unknown = "%s: Got a reject - not supported on remote host"}};
 
-constexpr RequestRow SET_SPEED = {NIC.withRule(rule::statusWordOrReboot), 0x12D, 400, EXTENDED_STATUS_REPLY_SIZE};
-constexpr RequestRow GET_VIRTUAL_FUNCTION = {NIC, 0x502, 276, 296};
-constexpr RequestRow GET_TARGET_STATISTICS = {{rule::vendorByte}, 0x106, 136, CT_REPLY_SIZE, {16, 24}};
+constexpr RequestFormat SET_SPEED = {NIC.withRule(rule::statusWordOrReboot), 0x12D, 400, GS4_STATUS_REPLY_SIZE};
+constexpr RequestFormat GET_VIRTUAL_FUNCTION = {NIC, 0x502, 276, 296};
+constexpr RequestFormat GET_TARGET_STATISTICS = {{rule::vendorByte}, 0x106, 136, CT_REPLY_SIZE, {16, 24}};
 
 RM_STATUS RRM_SetPhyPortSpeedSettings(HBA_NAME host, HBA_NAME port, const char* speed, RM_PHY_SPEED_MODE mode,
                                       int32_t cableLength)
 {
     constexpr uint32_t SPEED = 24, MODE = 152, CABLE_LENGTH = 156;  // offsets in the payload
-    constexpr size_t SPEED_FIELD_SIZE = 128;                        // the text can fill this field without a NUL
+    constexpr size_t SPEED_FIELD_SIZE = 128;
     Request request(SET_SPEED, host, port);
+    // The field for the speed needs no NUL at its end. So do not use text(), which would shorten a text that fills the
+    // field.
     if (speed)
         request.bytes(SPEED, speed, strnlen(speed, SPEED_FIELD_SIZE));
     return request.word(MODE, uint32_t(mode)).word(CABLE_LENGTH, uint32_t(cableLength)).send();
 }
 
-TRAVELS(RM_VF_PROPERTIES, FIELD(version), FIELDS_TO(flags, linkStatus), FIELD(transmitRate))
+SENT_FIELDS(RM_VF_PROPERTIES, FIELD(version), FIELDS_TO(flags, linkStatus), FIELD(transmitRate))
 
 RM_STATUS RRM_GetVirtualFunctionProperties(HBA_NAME host, HBA_NAME port, HBA_NAME address, RM_VF_PROPERTIES* properties)
 {
     constexpr uint32_t ADDRESS = 24, VERSION = 32, PROPERTIES = 8;  // offsets in the payload
+    const uint8_t version =
+        properties ? properties->version : 0;  // if properties is null, read() makes the request fail
     return Request(GET_VIRTUAL_FUNCTION, host, port)
         .name(ADDRESS, address)
-        .byte(VERSION, properties ? properties->version : 0)
+        .byte(VERSION, version)
         .read(PROPERTIES, properties, convertByFields);
 }
 
 RM_STATUS RRM_GetComstarPortStatistics(HBA_NAME host, HBA_NAME port, RM_ComstarPortStats* statistics)
 {
-    constexpr uint32_t STATISTICS = 32;
+    constexpr uint32_t STATISTICS = 32;  // offset in the payload
     return Request(GET_TARGET_STATISTICS, host, port).read(STATISTICS, statistics, CRM_XfrRMComstarPortStatistics);
 }

@@ -10,26 +10,27 @@
 static RM_STATUS checkAriReply(const CtExchange& exchange)
 {
     const bool hasStatus = exchange.isAccepted() || (exchange.isRejected() && exchange.reason() == CT_REASON_VENDOR);
-    return hasStatus ? rule::vendorReject(exchange) : RM_STATUS_ERROR_INTERNAL_CALL;
+    return hasStatus ? rule::vendorByteOrError(exchange) : RM_STATUS_ERROR_INTERNAL_CALL;
 }
 
 constexpr RequestStyle PLAIN = {.rule = rule::statusWord, .type = CT_GS4};
 constexpr RequestStyle PAGE = {.rule = rule::gs4StatusWord, .type = CT_GS4, .traceFormats = {.entry = nullptr}};
 
-// The numbers of a row are: opcode, size of the request, capacity of the reply, offsets of the port and the host, and
-// the timeout in seconds.
+// Each format consists of a style and these numbers: opcode, size of the request, size of the reply buffer, offsets of
+// the port and the host, timeout in seconds.
 // clang-format off
-constexpr RequestRow GET_CONFIG        = {EXTENDED,      0x703, EXTENDED_REQUEST_SIZE, 11180};
-constexpr RequestRow SET_CONFIG        = {EXTENDED,      0x704, 11196,                 EXTENDED_STATUS_REPLY_SIZE};
-constexpr RequestRow RESTORE_CONFIG    = {EXTENDED,      0x705, EXTENDED_REQUEST_SIZE, EXTENDED_STATUS_REPLY_SIZE};
-constexpr RequestRow SET_ARI           = {{checkAriReply},     0x707, CT_REQUEST_SIZE,       CT_GS3_REPLY_DATA};
-constexpr RequestRow GET_LINK_CONFIGS  = {EXTENDED_FORM, 0x741, EXTENDED_REQUEST_SIZE, 1412};
-constexpr RequestRow SET_LINK_CONFIG   = {EXTENDED_FORM, 0x740, 272,                   EXTENDED_STATUS_REPLY_SIZE};
-constexpr RequestRow GET_PROFILES      = {PLAIN,         0x706, EXTENDED_REQUEST_SIZE, 2564};
-constexpr RequestRow GET_PERSONALITIES = {PAGE,          0x455, 268};
-constexpr RequestRow SET_PERSONALITY   = {PLAIN.withRule(rule::gs4StatusWord),        0x456, 269, EXTENDED_STATUS_REPLY_SIZE};
-constexpr RequestRow GET_PROTOCOLS     = {PLAIN.withRule(rule::vendorByte),          0x701, EXTENDED_REQUEST_SIZE};
-constexpr RequestRow SET_PROTOCOLS     = {PLAIN.withRule(rule::statusWordOrUnknown), 0x702, 1360, CT_REPLY_SIZE, {}, 60};
+constexpr RequestFormat GET_CONFIG        = {GS4,                 0x703, GS4_REQUEST_SIZE, 11180};
+constexpr RequestFormat SET_CONFIG        = {GS4,                 0x704, 11196,            GS4_STATUS_REPLY_SIZE};
+constexpr RequestFormat RESTORE_CONFIG    = {GS4,                 0x705, GS4_REQUEST_SIZE, GS4_STATUS_REPLY_SIZE};
+constexpr RequestFormat SET_ARI           = {{checkAriReply},     0x707, CT_REQUEST_SIZE,  CT_GS3_REPLY_DATA};
+constexpr RequestFormat GET_LINK_CONFIGS  = {GS4_OF_NEWER_AGENTS, 0x741, GS4_REQUEST_SIZE, 1412};
+constexpr RequestFormat SET_LINK_CONFIG   = {GS4_OF_NEWER_AGENTS, 0x740, 272,              GS4_STATUS_REPLY_SIZE};
+constexpr RequestFormat GET_PROFILES      = {PLAIN,               0x706, GS4_REQUEST_SIZE, 2564};
+constexpr RequestFormat GET_PERSONALITIES = {PAGE,                0x455, 268};
+constexpr RequestFormat SET_PERSONALITY   = {PLAIN.withRule(rule::gs4StatusWord), 0x456, 269, GS4_STATUS_REPLY_SIZE};
+constexpr RequestFormat GET_PROTOCOLS     = {PLAIN.withRule(rule::vendorByte), 0x701, GS4_REQUEST_SIZE};
+constexpr RequestFormat SET_PROTOCOLS     = {
+    PLAIN.withRule(rule::statusWordOrNotSupported), 0x702, 1360, CT_REPLY_SIZE, {}, 60};
 // clang-format on
 
 // ---- The configuration of ports and functions
@@ -45,24 +46,26 @@ SELECTION(Port, RM_PORT_CONFIG, FIELD(mcType), FIELD(functionCount), FIELD_PART(
           FIELD(portNumber))
 }  // namespace
 
-// Converts one profile of the configuration. Of the flags of a function, only the bits in `flags` are copied, because
-// the other bits have no meaning in this profile.
-static void convertProfile(RM_PROFILE_CONFIG& to, const RM_PROFILE_CONFIG& wire, uint32_t ports, uint8_t flags)
+// Converts one profile of the configuration. Each function of a port has a byte with flags. Only the flags in
+// `validFlags` are copied, because the others have no meaning in this profile.
+static void convertProfile(RM_PROFILE_CONFIG& to, const RM_PROFILE_CONFIG& wire, uint32_t ports, uint8_t validFlags)
 {
-    transferFields(&to, &wire, ProfileHead::FIELDS);
+    convertFields(&to, &wire, ProfileHead::FIELDS);
     to.PortList.count = std::min(to.PortList.count, ports);
     for (uint32_t i = 0; i < ports; ++i) {
         RM_PORT_CONFIG& port = to.PortList.Port[i];
-        transferFields(&port, &wire.PortList.Port[i], Port::FIELDS);
+        convertFields(&port, &wire.PortList.Port[i], Port::FIELDS);
         port.functionCount = std::min<uint32_t>(port.functionCount, ADAPTER_CONFIG_MAX_FUNCTIONS);
         for (uint32_t j = 0; j < ADAPTER_CONFIG_MAX_FUNCTIONS; ++j) {
-            uint8_t& kept = port.funcConfig.Function[j].flags;
-            kept = (kept & ~flags) | (wire.PortList.Port[i].funcConfig.Function[j].flags & flags);
+            uint8_t& flags = port.funcConfig.Function[j].flags;
+            flags = (flags & ~validFlags) | (wire.PortList.Port[i].funcConfig.Function[j].flags & validFlags);
         }
     }
 }
 
-// Replaces the SR-IOV flags of a profile with flags that are derived from the first function of each port.
+// Sets the SR-IOV flags of a profile: PROFILE_SRIOV_ENABLED if SR-IOV is enabled for all NIC ports, and
+// PROFILE_SRIOV_MIXED if it is enabled for some of them. The first function of a port says whether SR-IOV is enabled
+// for the port.
 static void updateSriovFlags(RM_PROFILE_CONFIG& profile, uint32_t ports)
 {
     bool someEnabled = false, someDisabled = false;
@@ -79,18 +82,20 @@ static void updateSriovFlags(RM_PROFILE_CONFIG& profile, uint32_t ports)
 static void convertConfig(RM_ADAPTER_CONFIG_INFO* to, const RM_ADAPTER_CONFIG_INFO* wire)
 {
     constexpr uint8_t ALL_FLAGS = 0x3F;
-    transferFields(to, wire, ConfigHead::FIELDS);
+    convertFields(to, wire, ConfigHead::FIELDS);
     to->portNodes = std::min<uint32_t>(to->portNodes, ADAPTER_CONFIG_MAX_PORTS);
     to->portCount = std::min<uint32_t>(to->portCount, ADAPTER_CONFIG_MAX_PORTS);
-    convertProfile(to->Active, wire->Active, to->portCount, to->version > LAST_OLD_VERSION ? SRIOV_Enabled : 0);
+    const uint8_t activeFlags = to->version > LAST_OLD_VERSION ? SRIOV_Enabled : 0;
+    convertProfile(to->Active, wire->Active, to->portCount, activeFlags);
     convertProfile(to->Configured, wire->Configured, to->portCount, ALL_FLAGS);
+    // In versions 2 and 3, the SR-IOV flags of a profile depend on the flags of its functions.
     if (to->version == 2 || to->version == 3)
         updateSriovFlags(to->Configured, to->portCount);
 }
 
 RM_STATUS RRM_GetAdapterPortConfig(HBA_NAME host, HBA_NAME port, RM_ADAPTER_CONFIG_INFO* config)
 {
-    constexpr uint32_t RECORD = 8;
+    constexpr uint32_t RECORD = 8;  // offset in the payload
     Request request(GET_CONFIG, host, port);
     uint32_t ports = 0;
     request.require(config).readWord(RECORD + offsetof(RM_ADAPTER_CONFIG_INFO, portCount), &ports);
@@ -102,10 +107,10 @@ RM_STATUS RRM_GetAdapterPortConfig(HBA_NAME host, HBA_NAME port, RM_ADAPTER_CONF
 
 RM_STATUS RRM_SetAdapterPortConfig(HBA_NAME host, HBA_NAME port, const RM_ADAPTER_CONFIG_INFO* config)
 {
-    constexpr uint32_t RECORD = 24;
+    constexpr uint32_t RECORD = 24;  // offset in the payload
     Request first(SET_CONFIG, host, port);
-    if (const RM_STATUS refused = first.require(config).status())
-        return refused;
+    if (const RM_STATUS failed = first.require(config).status())
+        return failed;
     std::vector<uint8_t> prepared(SET_CONFIG.size);
     prep_CTRequest_SetAdaptrPortConfig(host, port, reinterpret_cast<CT_Req*>(prepared.data()), nullptr, config);
     const uint8_t* record = prepared.data() + CT_GS4_HEADER_SIZE + RECORD;
@@ -123,17 +128,17 @@ RM_STATUS RRM_SetAdapterPortConfigDefaults(HBA_NAME host, HBA_NAME port)
 
 RM_STATUS RRM_SetAriFuncs(HBA_NAME host, HBA_NAME port, int32_t count)
 {
-    return Request(SET_ARI, host, port).word(4, uint32_t(count)).send();
+    return Request(SET_ARI, host, port).word(FIRST_FIELD, uint32_t(count)).send();
 }
 
 // ---- Link configurations
 
-TRAVELS(RM_LINK_CONFIG_ENTRY, FIELD(id), FIELD(description))
+SENT_FIELDS(RM_LINK_CONFIG_ENTRY, FIELD(id), FIELD(description))
 
 RM_STATUS RRM_GetPortLinkReConfigInfo(HBA_NAME host, HBA_NAME port, RM_LINK_RECONFIG_INFO* info)
 {
-    constexpr uint32_t LENGTH_OF_OTHER_FORMAT = 1272;  // a reply of this length contains entries of another format
-    constexpr uint32_t HEADER = 8, ENTRIES = 20;       // offsets in the payload
+    constexpr uint32_t LENGTH_OF_UNKNOWN_FORMAT = 1272;  // replies of this length have entries in an unknown format
+    constexpr uint32_t HEADER = 8, ENTRIES = 20;         // offsets in the payload
     Request request(GET_LINK_CONFIGS, host, port);
     struct {
         uint32_t active, configured, count;
@@ -141,34 +146,35 @@ RM_STATUS RRM_GetPortLinkReConfigInfo(HBA_NAME host, HBA_NAME port, RM_LINK_RECO
     if (const RM_STATUS failed = request.require(info).read(HEADER, &head, convertByWords))
         return failed;
     const uint32_t count = std::min<uint32_t>(head.count, LINK_CONFIGS_OF_AN_ADAPTER);
-    request.require(request.exchange().replyLength() != LENGTH_OF_OTHER_FORMAT, RM_STATUS_ERROR_BAD_DATA);
-    const uint8_t* entries = request.take(ENTRIES, count * sizeof(RM_LINK_CONFIG_ENTRY));
+    request.require(request.exchange().replyLength() != LENGTH_OF_UNKNOWN_FORMAT, RM_STATUS_ERROR_BAD_DATA);
+    const uint8_t* entries = request.fetchBytes(ENTRIES, count * sizeof(RM_LINK_CONFIG_ENTRY));
     if (!entries)
         return request.status();
     info->activeId = head.active;
     info->configuredId = head.configured;
     info->count = count;
     for (uint32_t i = 0; i < count; ++i)
-        transferFields(&info->entries[i], entries + i * sizeof(RM_LINK_CONFIG_ENTRY),
-                       Travels<RM_LINK_CONFIG_ENTRY>::FIELDS);
+        convertFields(&info->entries[i], entries + i * sizeof(RM_LINK_CONFIG_ENTRY),
+                      SentFields<RM_LINK_CONFIG_ENTRY>::FIELDS);
     return RM_STATUS_OK;
 }
 
 RM_STATUS RRM_SetPortLinkReConfigInfo(HBA_NAME host, HBA_NAME port, uint32_t id, uint8_t factoryDefaults)
 {
-    constexpr uint32_t ID = 24, FACTORY_DEFAULTS = 28;
+    constexpr uint32_t ID = 24, FACTORY_DEFAULTS = 28;  // offsets in the payload
     return Request(SET_LINK_CONFIG, host, port).word(ID, id).word(FACTORY_DEFAULTS, factoryDefaults).send();
 }
 
 // ---- Profiles
 
-// The flags are sent in the first byte of their 32-bit field, so their byte order is not converted.
-TRAVELS(RM_PROFILE_ENTRY, FIELD(id), FIELD(description),
-        bitsAt<uint8_t>(offsetof(Record, flags), PROFILE_OFFERS_ROCE | PROFILE_NIC_ONLY))
+// The field for the flags has 32 bits, but agents send all flags in its first byte. So this byte is copied without a
+// change.
+SENT_FIELDS(RM_PROFILE_ENTRY, FIELD(id), FIELD(description),
+            bitsAt<uint8_t>(offsetof(Record, flags), PROFILE_OFFERS_ROCE | PROFILE_NIC_ONLY))
 
 RM_STATUS RRM_ListProfiles(HBA_NAME host, HBA_NAME port, RM_PROFILE_LIST* list)
 {
-    constexpr uint32_t HEADER = 8;
+    constexpr uint32_t HEADER = 8;  // offset in the payload
     Request request(GET_PROFILES, host, port);
     struct {
         uint32_t active, configured;
@@ -197,7 +203,7 @@ RM_STATUS RRM_SetPortProtocols(HBA_NAME host, HBA_NAME port, const RM_PORT_PROTO
 
 RM_STATUS RRM_GetProtocolInfo(HBA_NAME host, HBA_NAME port, void* info)
 {
-    constexpr uint32_t INFO = 8;
+    constexpr uint32_t INFO = 8;  // offset in the payload
     return Request(GET_PROTOCOLS, host, port).readBytes(INFO, info, PROTOCOL_INFO_SIZE);
 }
 
@@ -223,7 +229,7 @@ static RM_STATUS readPersonalities(HBA_NAME host, HBA_NAME port, RM_PersonalityI
         if (page.total <= received)
             break;
         const uint32_t copied = std::min(page.count, page.total - received);
-        const auto* names = reinterpret_cast<const char*>(request.take(NAMES, copied * NAME));
+        const auto* names = reinterpret_cast<const char*>(request.fetchBytes(NAMES, copied * NAME));
         if (!names || copied == 0)
             return RM_STATUS_ERROR_BAD_DATA;
         for (const char* name = names; name < names + copied * NAME; name += NAME)

@@ -1,4 +1,4 @@
-// The styles, sizes and list functions that several kinds of requests for converged adapters share.
+// Styles, sizes and functions that are common to several kinds of requests for converged adapters.
 #pragma once
 
 #include <utility>
@@ -15,20 +15,22 @@ constexpr RequestTrace ISCSI_LINES = {
 constexpr RequestStyle ISCSI = {.otherHostStatus = RM_STATUS_ERROR_ILLEGAL_MAC, .traceFormats = ISCSI_LINES};
 constexpr NameOffsets PORT_ONLY = {8, NO_OFFSET};
 
-// Sends the request, and reads a list from the reply. If the caller's list is too small, the agent still accepts the
-// request, but sends only the needed capacity. The header of the list contains a second number at `secondOffset`, which
-// is copied to *second if the whole list was copied.
+// Sends the request, and reads a list from the reply. If the caller's list is too small, the agent accepts the request,
+// but sends only the needed capacity.
+//
+// The reply also contains another number, at the offset `numberOffset`. The function stores it in *number after it has
+// read the whole list.
 template <typename List, typename Convert>
-RM_STATUS readIscsiList(Request& request, ListOffsets offsets, List* list, uint32_t secondOffset, uint32_t* second,
+RM_STATUS readIscsiList(Request& request, ListOffsets offsets, List* list, uint32_t numberOffset, uint32_t* number,
                         Convert convert)
 {
-    uint32_t word = 0;
+    uint32_t receivedNumber = 0;
     if (request.send() == RM_STATUS_OK)
-        request.readWord(secondOffset, &word);
+        request.readWord(numberOffset, &receivedNumber);
     if (!request.hasReply() || !request.exchange().isAccepted())
         return request.status();
     if (request.readList(offsets, list->entries, &list->num_entries, convert) == RM_STATUS_OK)
-        *second = word;
+        *number = receivedNumber;
     return request.status();
 }
 
@@ -36,20 +38,24 @@ RM_STATUS readIscsiList(Request& request, ListOffsets offsets, List* list, uint3
 
 constexpr char FAILED_LINE[] = "%s failed. Status=%d\n";
 
-constexpr RequestStyle EXTENDED = {.rule = rule::statusWord, .type = CT_GS4, .traceFormats = {.failed = FAILED_LINE}};
-// A style for requests that older agents do not support.
-constexpr RequestStyle EXTENDED_FORM = {.rule = rule::gs4StatusWord,
-                                        .type = CT_GS4,
-                                        .traceFormats = {.succeeded = "%s returned OK.\n", .failed = FAILED_LINE}};
+constexpr RequestStyle GS4 = {.rule = rule::statusWord, .type = CT_GS4, .traceFormats = {.failed = FAILED_LINE}};
+// Requests that older agents do not support. An older agent replies with a GS3 header.
+constexpr RequestStyle GS4_OF_NEWER_AGENTS = {
+    .rule = rule::gs4StatusWord,
+    .type = CT_GS4,
+    .traceFormats = {.succeeded = "%s returned OK.\n", .failed = FAILED_LINE}};
 
-constexpr uint32_t EXTENDED_REQUEST_SIZE = 264;  // the size of a request that contains only the names of port and host
-constexpr uint32_t EXTENDED_STATUS_REPLY_SIZE = 248;
+constexpr uint32_t GS4_REQUEST_SIZE = 264;  // size of a request that contains only the port and the host
+constexpr uint32_t GS4_STATUS_REPLY_SIZE = 248;
 
 // ---- Lists that are received in pages
 
-// Reads pages until the list is complete or full. `count` is the capacity of the list, and then the number of received
-// entries. readPage(capacity, moreFollow) reads one page, increases `count`, and says whether more pages follow. After
-// a failure, `count` is 0, except if readPage() has set it to the capacity that the list needs.
+// Calls readPage(capacity, moreFollow) for each page, until the list is complete or full. readPage() adds the entries
+// of the next page to the list, increases `count` by their number, and sets `moreFollow` to true if there are more
+// pages. If the list is too small, readPage() sets `count` to the needed capacity, and returns an error.
+//
+// Before the call, `count` is the capacity of the list. Afterwards, it is the number of received entries, the needed
+// capacity if the list is too small, or 0 after any other failure.
 template <typename ReadPage>
 RM_STATUS readAllPages(uint32_t& count, ReadPage readPage)
 {

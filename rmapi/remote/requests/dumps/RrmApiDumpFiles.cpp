@@ -1,4 +1,5 @@
-// Requests for the dump directory of a remote host. The list of file names is received in pages, and a file in pieces.
+// Requests for the dump directory of a remote host. A list of file names or a file can be longer than one reply. So the
+// list is received in pages, and the file in pieces.
 #include <fcntl.h>
 #include <sys/random.h>
 #include <unistd.h>
@@ -14,7 +15,7 @@
 
 static RM_STATUS checkFirstPage(const CtExchange& exchange)
 {
-    return exchange.reason() == CT_REASON_UNKNOWN_COMMAND ? exchange.refusal(0) : rule::vendorReject(exchange);
+    return exchange.reason() == CT_REASON_UNKNOWN_COMMAND ? exchange.checkStatus(0) : rule::vendorByteOrError(exchange);
 }
 
 static RM_STATUS checkPiece(const CtExchange& exchange)
@@ -24,8 +25,8 @@ static RM_STATUS checkPiece(const CtExchange& exchange)
 }
 
 constexpr RequestStyle COUNT = {.rule = rule::okOrError}, DIRECTORY = {.rule = rule::vendorByte};
-// RRM_GetDumpFileNames() and RRM_GetDumpFile() send many requests. So these functions write the trace lines for their
-// start and for a failure themselves.
+// RRM_GetDumpFileNames() and RRM_GetDumpFile() send many requests, but must write the trace lines `entry` and `failed`
+// only once. So these styles do not contain the two lines, and the functions write them.
 constexpr RequestStyle PAGES = {.rule = rule::okOrError,
                                 .noReplyStatus = RM_STATUS_ERROR,
                                 .traceFormats = {.entry = nullptr, .succeeded = "%s returned OK.\n"}};
@@ -35,33 +36,34 @@ constexpr RequestStyle PIECES = {.rule = checkPiece,
                                                   .after = "%s: After call IssueMgmtCmd: rmStatus=%08x, rSize=%08x\n",
                                                   .succeeded = PAGES.traceFormats.succeeded}};
 
-// The numbers of a row are: opcode, size of the request, capacity of the reply, offsets of the port and the host, and
-// the timeout in seconds.
-constexpr RequestRow GET_RETENTION = {COUNT, 0x10B, CT_REQUEST_SIZE, 112};
-constexpr RequestRow SET_RETENTION = {COUNT, 0x119, CT_REQUEST_SIZE, 108};
-constexpr RequestRow GET_DIRECTORY = {DIRECTORY, 0x10C, CT_REQUEST_SIZE, 876};
-constexpr RequestRow SET_DIRECTORY = {DIRECTORY, 0x11D, 380, 108, {260, 268}};
-constexpr RequestRow DELETE_FILES = {{.rule = rule::acceptStatusOr<rule::vendorByte>}, 0x11A, CT_REQUEST_SIZE, 108};
-constexpr RequestRow NAMES = {PAGES, 0x10F, 132, CT_REPLY_SIZE, {12, 20}, 4, "RRM_GetDumpFileNames"};
-constexpr RequestRow PIECE = {PIECES, 0x110, 388, CT_REPLY_SIZE, {}, 4, "RRM_GetDumpFile"};
+// Each format consists of a style and these numbers: opcode, size of the request, size of the reply buffer, offsets of
+// the port and the host, timeout in seconds.
+constexpr RequestFormat GET_RETENTION = {COUNT, 0x10B, CT_REQUEST_SIZE, 112};
+constexpr RequestFormat SET_RETENTION = {COUNT, 0x119, CT_REQUEST_SIZE, 108};
+constexpr RequestFormat GET_DIRECTORY = {DIRECTORY, 0x10C, CT_REQUEST_SIZE, 876};
+constexpr RequestFormat SET_DIRECTORY = {DIRECTORY, 0x11D, 380, 108, {260, 268}};
+constexpr RequestFormat DELETE_FILES = {
+    {.rule = rule::acceptedVendorByteOr<rule::vendorByte>}, 0x11A, CT_REQUEST_SIZE, 108};
+constexpr RequestFormat NAMES = {PAGES, 0x10F, 132, CT_REPLY_SIZE, {12, 20}, 4, "RRM_GetDumpFileNames"};
+constexpr RequestFormat PIECE = {PIECES, 0x110, 388, CT_REPLY_SIZE, {}, 4, "RRM_GetDumpFile"};
 
 // ---- Settings
 
 RM_STATUS RRM_GetDumpRetentionCount(HBA_NAME host, HBA_NAME port, int32_t* count)
 {
-    return Request(GET_RETENTION, host, port).readWord(4, count);
+    return Request(GET_RETENTION, host, port).readWord(FIRST_FIELD, count);
 }
 
 RM_STATUS RRM_SetDumpRetentionCount(HBA_NAME host, HBA_NAME port, uint32_t count)
 {
-    return Request(SET_RETENTION, host, port).word(4, count).send();
+    return Request(SET_RETENTION, host, port).word(FIRST_FIELD, count).send();
 }
 
 RM_STATUS RRM_GetDumpDirectoryA(HBA_NAME host, HBA_NAME port, char* directory, uint32_t size)
 {
-    constexpr uint32_t PATH = 4;
+    constexpr uint32_t PATH = 4;  // offset in the payload
     Request request(GET_DIRECTORY, host, port);
-    if (!request.require(directory).take(PATH, 1))
+    if (!request.require(directory).fetchBytes(PATH, 1))
         return request.status();
     ByteReader reply = request.replyAt(PATH);
     const std::string path = reply.text(reply.remaining());
@@ -81,7 +83,7 @@ RM_STATUS RRM_SetDumpDirectory(HBA_NAME host, HBA_NAME port, const char* directo
     constexpr size_t WIDTH = 256;
     return Request(SET_DIRECTORY, host, port)
         .require(directory && strnlen(directory, WIDTH) < WIDTH)
-        .text(4, directory, WIDTH)
+        .text(FIRST_FIELD, directory, WIDTH)
         .send();
 }
 
@@ -100,7 +102,8 @@ static RM_STATUS traceFailure(RM_STATUS status, const char* callerName = __built
     return status;
 }
 
-// Reads the next page of names, and appends the names to the list. `received` is the number of names in the list.
+// Reads the next page of names, and appends the names to the list. `received` is the number of names that the list
+// already has, and increases with each name.
 static RM_STATUS readNamePage(HBA_NAME host, HBA_NAME port, RM_DUMP_FILE_LIST& list, uint32_t& received)
 {
     trace(TRACE_REMOTE, "NumberOfEntries=%d", list.count);
@@ -110,26 +113,26 @@ static RM_STATUS readNamePage(HBA_NAME host, HBA_NAME port, RM_DUMP_FILE_LIST& l
     request.word(FIRST_INDEX, received).readWord(COUNT_IN_PAGE, &count);
     request.require(count > 0 && count <= list.count - received, RM_STATUS_ERROR_BAD_DATA);
     const size_t size = size_t{count} * RM_DUMP_NAME_SIZE;
-    if (const uint8_t* wire = request.take(PAGE, size))
+    if (const uint8_t* wire = request.fetchBytes(PAGE, size))
         for (ByteReader names(wire, size); names.remaining() > 0;)
             copyText(list.names[received++], names.text(RM_DUMP_NAME_SIZE));
     return request.status();
 }
 
-RM_STATUS readDumpFileNames(HBA_NAME host, HBA_NAME port, RM_DUMP_FILE_LIST* list, bool& isRefused)
+RM_STATUS readDumpFileNames(HBA_NAME host, HBA_NAME port, RM_DUMP_FILE_LIST* list, bool& isRejected)
 {
     trace(TRACE_ENTRY, "RRM_GetDumpFileNames:");
-    isRefused = false;
+    isRejected = false;
     if (!list)
         return RM_STATUS_ERROR_INVALID_ARG;
     trace(TRACE_REMOTE, "NumberOfEntries=%d", list->count);
-    constexpr uint32_t TOTAL = 8;
-    RequestRow first = NAMES;
+    constexpr uint32_t TOTAL = 8;  // offset in the payload
+    RequestFormat first = NAMES;
     first.style.rule = checkFirstPage;
     Request request(first, host, port);
     uint32_t total = 0, received = 0;
     RM_STATUS status = request.readWord(TOTAL, &total);
-    isRefused = request.hasReply() && !request.exchange().isAccepted();
+    isRejected = request.hasReply() && !request.exchange().isAccepted();
     if (request.isUnknownCommand()) {
         trace(TRACE_DETAIL, "\nRRM_GetDumpFileNames: Rejected. Invalid Command. status=%d", status);
         return status;
@@ -145,49 +148,50 @@ RM_STATUS readDumpFileNames(HBA_NAME host, HBA_NAME port, RM_DUMP_FILE_LIST* lis
 
 RM_STATUS RRM_GetDumpFileNames(HBA_NAME host, HBA_NAME port, RM_DUMP_FILE_LIST* list)
 {
-    bool isRefused;
-    return readDumpFileNames(host, port, list, isRefused);
+    bool isRejected;
+    return readDumpFileNames(host, port, list, isRejected);
 }
 
 // ---- Files
 
-// Reads a remote dump file piece by piece, and writes it to the local file. If the agent refuses a piece, requests this
-// piece again.
+// Reads a remote dump file piece by piece, and writes the pieces to a local file. If the agent rejects the request for
+// a piece, sends the request again. Only the first piece is not requested again, because the file may not exist.
 static RM_STATUS copyPieces(HBA_NAME host, HBA_NAME port, const char* name, const Descriptor& copy)
 {
-    constexpr int MAX_REFUSALS = 3;                                        // for each piece
+    constexpr int MAX_REJECTIONS = 3;                                      // largest number for the same piece
     constexpr uint32_t POSITION = 24, NAME = 28, SIZES = 4, CONTENT = 12;  // offsets in the payload
     uint32_t size = 0, received = 0;
-    int refusals = 0;
+    int rejections = 0;
     do {
         Request request(PIECE, host, port);
-        uint32_t sizes[2] = {};  // the size of the file, and the size of the piece
+        constexpr size_t OF_FILE = 0, OF_PIECE = 1;
+        uint32_t sizes[2] = {};
         request.word(POSITION, received).text(NAME, name, RM_DUMP_NAME_SIZE).readWords(SIZES, sizes, std::size(sizes));
-        const bool isRefused = request.hasReply() && !request.exchange().isAccepted();
-        if (received > 0 && isRefused) {
-            ++refusals;
-            if (refusals < MAX_REFUSALS) {
+        const bool isRejected = request.hasReply() && !request.exchange().isAccepted();
+        if (received > 0 && isRejected) {
+            ++rejections;
+            if (rejections < MAX_REJECTIONS) {
                 traceFailure(request.status(), PIECE.traceName);
                 continue;
             }
         }
         if (received == 0)
-            size = sizes[0];
-        const uint32_t length = sizes[1];
+            size = sizes[OF_FILE];
+        const uint32_t length = sizes[OF_PIECE];
         request.require(length <= size - received && (length > 0 || size == 0), RM_STATUS_ERROR_BAD_DATA);
-        const uint8_t* piece = request.take(CONTENT, length);
+        const uint8_t* piece = request.fetchBytes(CONTENT, length);
         if (!piece)
             return request.status();
         if (!writeAll(copy.get(), {reinterpret_cast<const char*>(piece), length}))
             return RM_STATUS_ERROR_WRITING_FILE;
         received += length;
-        refusals = 0;
+        rejections = 0;
     } while (received < size);
     return RM_STATUS_OK;
 }
 
-// Returns a random name for an unfinished copy. The name does not contain the name of the dump file, because it could
-// become too long, and because another process may be copying the same file.
+// Returns a random name for a copy that is not complete yet. The name must differ from that of other processes, which
+// may be copying the same file. It does not contain the name of the dump file, because then it could be too long.
 static std::string makeUnfinishedName()
 {
     uint64_t random = 0;
@@ -200,15 +204,17 @@ RM_STATUS RRM_GetDumpFile(HBA_NAME host, HBA_NAME port, const char* name)
     trace(TRACE_ENTRY, "RRM_GetDumpFile:");
     if (!isPlainFileName(name))
         return RM_STATUS_ERROR_INVALID_ARG;
-    char directory[254];
+    constexpr size_t DIRECTORY_SIZE = 254;
+    char directory[DIRECTORY_SIZE];
     if (const RM_STATUS failed = CRM_GetDumpDirectoryA(directory, sizeof directory))
         return failed;
-    if (!createDumpDirectory(0777)) {
+    constexpr mode_t ALL_MAY_WRITE = 0777, ALL_MAY_READ_AND_WRITE = 0666;
+    if (!createDumpDirectory(ALL_MAY_WRITE)) {
         trace(TRACE_ENTRY, "RRM_GetDumpFile: Error creating Dump directory");
         return RM_STATUS_ERROR;
     }
     const std::string unfinished = std::string(directory) + "/" + makeUnfinishedName();
-    Descriptor copy = openWithoutForeignLinks(unfinished, O_WRONLY | O_CREAT | O_EXCL, 0666);
+    Descriptor copy = openWithoutForeignLinks(unfinished, O_WRONLY | O_CREAT | O_EXCL, ALL_MAY_READ_AND_WRITE);
     if (!copy)
         return RM_STATUS_ERROR_WRITING_FILE;
     RM_STATUS status = copyPieces(host, port, name, copy);

@@ -1,5 +1,5 @@
-// Requests that change single attributes of a remote adapter, its VN-Tag configuration, and the settings for the log of
-// its firmware.
+// Requests that change single attributes of a remote adapter, its VN-Tag configuration, and the settings for its
+// firmware log.
 #include "RmAttributes.h"
 #include "RmFirmware.h"
 #include "rmapi/cna/VNTagFile.h"
@@ -13,13 +13,15 @@ constexpr RequestStyle SETTING = {.rule = rule::statusWordOrReboot,
                                   .traceFormats = {.unknown = "%s: Got a reject - not supported on remote host"}};
 constexpr RequestStyle LOGGING = {.otherHostStatus = RM_STATUS_ERROR_ILLEGAL_MAC};
 
-// The sizes of ATTRIBUTE and VNTAG are without the value that the request contains.
-constexpr RequestRow ATTRIBUTE = {SETTING, 0x457, 272, 248};
-constexpr RequestRow VNTAG = {SETTING, 0x458, 276, 248};
-constexpr RequestRow GET_LOGGING = {{.rule = rule::vendorByte}, 0x459};
-constexpr RequestRow SET_MODULE = {LOGGING, 0x45A, 240, 112, {}, 30};
-constexpr RequestRow SET_LEVEL = {LOGGING, 0x45B, 148, 112, {28, 36}, 30};
-constexpr RequestRow SET_DEFAULTS = {LOGGING, 0x45C, CT_REQUEST_SIZE, 112, {}, 30};
+// Each format consists of a style and these numbers: opcode, size of the request, size of the reply buffer, offsets of
+// the port and the host, timeout in seconds. The sizes of ATTRIBUTE and VNTAG do not include the value that the request
+// contains.
+constexpr RequestFormat ATTRIBUTE = {SETTING, 0x457, 272, 248};
+constexpr RequestFormat VNTAG = {SETTING, 0x458, 276, 248};
+constexpr RequestFormat GET_LOGGING = {{.rule = rule::vendorByte}, 0x459};
+constexpr RequestFormat SET_MODULE = {LOGGING, 0x45A, 240, 112, {}, 30};
+constexpr RequestFormat SET_LEVEL = {LOGGING, 0x45B, 148, 112, {28, 36}, 30};
+constexpr RequestFormat SET_DEFAULTS = {LOGGING, 0x45C, CT_REQUEST_SIZE, 112, {}, 30};
 
 constexpr uint32_t TAG = 24, VALUE_SIZE = 28, VALUE = 32;  // offsets in the payload
 
@@ -38,8 +40,8 @@ RM_STATUS RRM_SetAdapterAttribute(HBA_NAME host, HBA_NAME port, uint32_t attribu
 
 RM_STATUS RRM_SetVNTagConfigInfo(HBA_NAME host, HBA_NAME port, rmvntagconfigInfo* info)
 {
-    if (const RM_STATUS refused = checkVNTagFile(info))
-        return refused;
+    if (const RM_STATUS failed = checkVNTagFile(info))
+        return failed;
     trace(TRACE_REMOTE, "RRM_SetVNTagConfigInfo: Copying local file to local repository");
     if (const RM_STATUS failed = RM_ImportHBAFileA(info->path))
         return failed;
@@ -47,8 +49,8 @@ RM_STATUS RRM_SetVNTagConfigInfo(HBA_NAME host, HBA_NAME port, rmvntagconfigInfo
         return failed;
 
     std::string name;
-    if (const RM_STATUS refused = buildRepositoryName(info->path, name))
-        return refused;
+    if (const RM_STATUS failed = buildRepositoryName(info->path, name))
+        return failed;
     const auto size = uint32_t(name.size() + 1);
     return Request(VNTAG.withSize(VNTAG.size + size), host, port)
         .word(VALUE_SIZE, size)
@@ -60,9 +62,10 @@ RM_STATUS RRM_SetVNTagConfigInfo(HBA_NAME host, HBA_NAME port, rmvntagconfigInfo
 
 RM_STATUS RRM_Get_BC_EventLogConfigDataAll(HBA_NAME host, HBA_NAME port, RM_EVENTLOG_CONFIG_ALL* config)
 {
+    constexpr uint32_t CONFIG = 8;  // offset in the payload of the reply
     RM_EVENTLOG_CONFIG_ALL received{};
     if (const RM_STATUS failed =
-            Request(GET_LOGGING, host, port).require(config).read(8, &received, swap_BC_EventLogConfigDataAll))
+            Request(GET_LOGGING, host, port).require(config).read(CONFIG, &received, swap_BC_EventLogConfigDataAll))
         return failed;
     if (received.moduleCount > EVENTLOG_MAX_MODULES)
         return RM_STATUS_ERROR_BAD_DATA;
@@ -72,14 +75,16 @@ RM_STATUS RRM_Get_BC_EventLogConfigDataAll(HBA_NAME host, HBA_NAME port, RM_EVEN
 
 RM_STATUS RRM_Set_BC_EventLogConfigDataModule(HBA_NAME host, HBA_NAME port, const RM_EVENTLOG_MODULE* module)
 {
-    return Request(SET_MODULE, host, port).record(24, module, swap_BC_EventLogConfigDataModule).send();
+    constexpr uint32_t MODULE = 24;  // offset in the payload
+    return Request(SET_MODULE, host, port).record(MODULE, module, swap_BC_EventLogConfigDataModule).send();
 }
 
 RM_STATUS RRM_Set_BC_EventLogTraceLevel(HBA_NAME host, HBA_NAME port, uint32_t level, uint32_t uart, uint32_t ram,
                                         uint32_t nvram, uint32_t tftp)
 {
+    constexpr uint32_t LEVELS = 8;  // offset in the payload
     const uint32_t words[] = {level, uart, ram, nvram, tftp};
-    return Request(SET_LEVEL, host, port).words(8, words, std::size(words)).send();
+    return Request(SET_LEVEL, host, port).words(LEVELS, words, std::size(words)).send();
 }
 
 RM_STATUS RRM_Set_BC_DefaultLoggingConfig(HBA_NAME host, HBA_NAME port)

@@ -3,15 +3,16 @@
 
 #include "rmapi/remote/ct/Request.h"
 
-constexpr RequestStyle DUMPS = {.rule = rule::acceptStatusOr<rule::vendorByte>};
-constexpr RequestStyle LOG = {.rule = rule::acceptStatusOr<rule::vendorReject>, .noReplyStatus = RM_STATUS_ERROR};
+constexpr RequestStyle DUMPS = {.rule = rule::acceptedVendorByteOr<rule::vendorByte>};
+constexpr RequestStyle LOG = {.rule = rule::acceptedVendorByteOr<rule::vendorByteOrError>,
+                              .noReplyStatus = RM_STATUS_ERROR};
 constexpr RequestStyle LOG_FILE = {
-    .rule = rule::acceptStatusOr<rule::statusWord>, .type = CT_GS4, .noReplyStatus = RM_STATUS_ERROR};
+    .rule = rule::acceptedVendorByteOr<rule::statusWord>, .type = CT_GS4, .noReplyStatus = RM_STATUS_ERROR};
 
-constexpr RequestRow GENERATE = {DUMPS, 0x11B, CT_REQUEST_SIZE, 108, {}, 30};
-constexpr RequestRow SET_CAPTURE = {LOG, 0x770, CT_REQUEST_SIZE, 112};
-constexpr RequestRow SAVE_LOG = {LOG_FILE, 0x771, 264, 248};
-constexpr RequestRow GET_CAPTURE = {LOG, 0x772, CT_REQUEST_SIZE, 112};
+constexpr RequestFormat GENERATE = {DUMPS, 0x11B, CT_REQUEST_SIZE, 108, {}, 30};
+constexpr RequestFormat SET_CAPTURE = {LOG, 0x770, CT_REQUEST_SIZE, 112};
+constexpr RequestFormat SAVE_LOG = {LOG_FILE, 0x771, 264, 248};
+constexpr RequestFormat GET_CAPTURE = {LOG, 0x772, CT_REQUEST_SIZE, 112};
 
 // ---- Dumps
 
@@ -23,7 +24,7 @@ RM_STATUS RRM_GenerateDump(HBA_NAME host, HBA_NAME port)
 RM_STATUS RRM_GenerateEfdDump(HBA_NAME host, HBA_NAME port, uint32_t mode, uint32_t)
 {
     constexpr uint32_t KIND = 4;          // offset in the payload
-    constexpr uint32_t EFD = 0xEFD00000;  // marks a request for an EFD dump
+    constexpr uint32_t EFD = 0xEFD00000;  // this flag requests an EFD dump, and not a normal dump
     return Request(GENERATE, host, port).word(KIND, EFD | uint8_t(mode)).send();
 }
 
@@ -46,7 +47,7 @@ RM_STATUS RRM_GetFWLog(HBA_NAME host, HBA_NAME port)
     return Request(SAVE_LOG, host, port).send();
 }
 
-// If the agent accepts the request, the reply contains both values, even if its status is a failure.
+// The agent can accept the request, but report an error in the reply. Such a reply also contains both values.
 RM_STATUS RRM_GetFWLogConfig(HBA_NAME host, HBA_NAME port, uint8_t* state, uint8_t* level)
 {
     Request request(GET_CAPTURE, host, port);

@@ -13,17 +13,18 @@ RM_API RM_STATUS RRM_GetDumpDirectoryA(HBA_NAME host, HBA_NAME port, char* direc
 RM_API RM_STATUS RRM_GetDumpDirectoryW(HBA_NAME host, HBA_NAME port, wchar_t* directory, uint32_t size);
 RM_API RM_STATUS RRM_SetDumpDirectory(HBA_NAME host, HBA_NAME port, const char* directory);
 RM_API RM_STATUS RRM_DeleteDumpFiles(HBA_NAME host, HBA_NAME port);
-// list->count is the capacity of the list, and then the total number of dump files, even if a part of the list could
-// not be read.
+// Before the call, list->count is the capacity of the list. Afterwards, it is the number of dump files on the remote
+// host, even if the function could read only a part of the list.
 RM_API RM_STATUS RRM_GetDumpFileNames(HBA_NAME host, HBA_NAME port, RM_DUMP_FILE_LIST* list);
-// Like RRM_GetDumpFileNames(). `isRefused` becomes true if the agent replies, but refuses the request.
-RM_STATUS readDumpFileNames(HBA_NAME host, HBA_NAME port, RM_DUMP_FILE_LIST* list, bool& isRefused);
-// Copies a dump file into the local dump directory. An older copy is replaced only after the whole file has arrived.
+// Like RRM_GetDumpFileNames(). Also sets `isRejected` to true if the agent rejects the request, and to false if the
+// agent accepts the request or does not reply.
+RM_STATUS readDumpFileNames(HBA_NAME host, HBA_NAME port, RM_DUMP_FILE_LIST* list, bool& isRejected);
+// Copies a dump file into the local dump directory. An older copy of the file is kept until the whole file has arrived.
 // Returns RM_STATUS_ERROR_INVALID_ARG if the name contains a path, RM_STATUS_ERROR_WRITING_FILE if the local file
 // cannot be written, and RM_STATUS_ERROR_BAD_DATA if the received pieces do not match the size of the file.
 RM_API RM_STATUS RRM_GetDumpFile(HBA_NAME host, HBA_NAME port, const char* name);
 
-// ---- Creating dumps and firmware logs. The files remain on the remote host (RrmApiDumps.cpp).
+// ---- Creating dumps and firmware logs (RrmApiDumps.cpp). The files are created on the remote host, and stay there.
 
 RM_API RM_STATUS RRM_GenerateDump(HBA_NAME host, HBA_NAME port);
 RM_API RM_STATUS RRM_GenerateEfdDump(HBA_NAME host, HBA_NAME port, uint32_t mode, uint32_t unused);
@@ -36,10 +37,10 @@ RM_API RM_STATUS RRM_GetFWLog(HBA_NAME host, HBA_NAME port);
 // ---- Settings of converged adapters (RrmApiDumpSettings.cpp)
 
 RM_API RM_STATUS RRM_SetAdapterAttribute(HBA_NAME host, HBA_NAME port, uint32_t tag, const void* value, uint32_t size);
-// Copies the configuration file to the repository of the remote host, and then sends the request.
+// Copies the configuration file info->path to the repository of the remote host, and makes the remote host use it.
 RM_API RM_STATUS RRM_SetVNTagConfigInfo(HBA_NAME host, HBA_NAME port, rmvntagconfigInfo* info);
 RM_API RM_STATUS RRM_Get_BC_EventLogConfigDataAll(HBA_NAME host, HBA_NAME port, RM_EVENTLOG_CONFIG_ALL* config);
-// The three functions below return RM_STATUS_ERROR_ILLEGAL_MAC if `host` is not an out-of-band host.
+// The next three functions return RM_STATUS_ERROR_ILLEGAL_MAC if `host` is not managed through an agent.
 RM_API RM_STATUS RRM_Set_BC_EventLogConfigDataModule(HBA_NAME host, HBA_NAME port, const RM_EVENTLOG_MODULE* module);
 RM_API RM_STATUS RRM_Set_BC_EventLogTraceLevel(HBA_NAME host, HBA_NAME port, uint32_t level, uint32_t uart,
                                                uint32_t ram, uint32_t nvram, uint32_t tftp);

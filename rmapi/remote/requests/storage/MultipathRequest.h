@@ -1,5 +1,6 @@
 // The common parts of the requests to the multipath driver of a remote host. These requests contain neither a port nor
-// a host. The byte order of all 32-bit words of their records is converted, even if a word contains text.
+// a host. Their records are converted as a sequence of 32-bit words. So the bytes of texts are also reversed in each
+// word.
 #pragma once
 
 #include "rmapi/remote/ct/Request.h"
@@ -7,44 +8,50 @@
 constexpr uint32_t TRACE_MULTIPATH = TRACE_CT_MEDIUM | TRACE_CT_WHOLE;
 constexpr RM_STATUS MPL_BUFFER_TOO_SMALL = RM_STATUS_ERROR_NOT_SUPPORTED;
 
-struct MultipathRow {
-    RequestRow request;
-    uint32_t minReplyLength, maxReplyLength;  // in bytes, for accepted requests
-    uint32_t statusOffset;                    // where the reply contains the status of the driver, or NO_OFFSET
+// The format of a request to a multipath driver, and of its reply.
+struct MultipathFormat {
+    RequestFormat request;
+    uint32_t minReplyLength, maxReplyLength;  // in bytes, if the agent accepts the request
+    uint32_t statusOffset;  // offset of the driver's status in the reply, or NO_OFFSET if the reply has no such status
 };
 
 enum MultipathTimeout : uint32_t { QUICK = 4, SLOW = 60 };  // in seconds
 
-// Describes a request whose reply can be shorter than its capacity. `name` is the name of the request in the log.
-constexpr MultipathRow makeRowWithMaxReply(const char* name, uint16_t opcode, uint32_t size, uint32_t replyCapacity,
-                                           MultipathTimeout timeout, uint32_t statusOffset = NO_OFFSET)
+// Returns the format of a request whose reply can have any length up to replyCapacity. `name` is the name of the
+// request in the log.
+constexpr MultipathFormat makeFormatWithMaxReply(const char* name, uint16_t opcode, uint32_t size,
+                                                 uint32_t replyCapacity, MultipathTimeout timeout,
+                                                 uint32_t statusOffset = NO_OFFSET)
 {
     constexpr RequestStyle STYLE = {.noReplyStatus = RM_STATUS_ERROR,
                                     .traceFormats = {.entry = nullptr,
-                                                     .bits = TRACE_MULTIPATH,
+                                                     .traceFlags = TRACE_MULTIPATH,
                                                      .after = nullptr,
                                                      .badLength = "\n%s: error: bad response size=%08x"}};
     return {
         {STYLE, opcode, size, replyCapacity, {NO_OFFSET, NO_OFFSET}, timeout, name}, 0, replyCapacity, statusOffset};
 }
 
-// Describes a request whose reply always fills its whole capacity.
-constexpr MultipathRow makeRowWithExactReply(const char* name, uint16_t opcode, uint32_t size, uint32_t replyCapacity,
-                                             MultipathTimeout timeout, uint32_t statusOffset = NO_OFFSET)
+// Returns the format of a request whose reply always has the length replyCapacity.
+constexpr MultipathFormat makeFormatWithExactReply(const char* name, uint16_t opcode, uint32_t size,
+                                                   uint32_t replyCapacity, MultipathTimeout timeout,
+                                                   uint32_t statusOffset = NO_OFFSET)
 {
-    MultipathRow row = makeRowWithMaxReply(name, opcode, size, replyCapacity, timeout, statusOffset);
-    row.minReplyLength = replyCapacity;
-    return row;
+    MultipathFormat format = makeFormatWithMaxReply(name, opcode, size, replyCapacity, timeout, statusOffset);
+    format.minReplyLength = replyCapacity;
+    return format;
 }
 
-// A request to a multipath driver. All sizes are in bytes, and are multiples of 4.
+// A request to a multipath driver. In the functions of this class, each `size` is in bytes and must be a multiple of 4.
+//
+// The request is sent by the first function that needs the reply, and only once. All further calls use the same reply.
 class MultipathRequest : public Request {
 public:
-    MultipathRequest(const MultipathRow& row, const HBA_NAME& host, const HBA_NAME& port)
-        : Request(row.request, host, port),
-          m_minReplyLength(row.minReplyLength),
-          m_maxReplyLength(row.maxReplyLength),
-          m_statusOffset(row.statusOffset)
+    MultipathRequest(const MultipathFormat& format, const HBA_NAME& host, const HBA_NAME& port)
+        : Request(format.request, host, port),
+          m_minReplyLength(format.minReplyLength),
+          m_maxReplyLength(format.maxReplyLength),
+          m_statusOffset(format.statusOffset)
     {
     }
 
@@ -59,24 +66,24 @@ public:
         return writeWords(offset, from, sizeof *from);
     }
 
-    // Sends the request, and checks the length of the reply. Returns RM_STATUS_ERROR_BAD_DATA for a wrong length.
-    RM_STATUS sendAndCheckRowLength() { return sendAndCheckLength(m_minReplyLength, m_maxReplyLength); }
-    // Like sendAndCheckRowLength(), but also returns the status of the driver if the reply contains one.
+    // Sends the request. Returns RM_STATUS_ERROR_BAD_DATA if the length of the reply is not as in MultipathFormat.
+    RM_STATUS sendAndCheckLength() { return Request::sendAndCheckLength(m_minReplyLength, m_maxReplyLength); }
+    // Like sendAndCheckLength(), but also returns the status of the driver if the reply contains one.
     RM_STATUS sendAndReadStatus()
     {
-        return sendAndCheckRowLength() || m_statusOffset == NO_OFFSET ? status() : readStatus(m_statusOffset);
+        return sendAndCheckLength() || m_statusOffset == NO_OFFSET ? status() : readStatus(m_statusOffset);
     }
 
-    // Sends the request, checks the reply and its status, and copies words from this offset of the reply.
-    RM_STATUS sendAndRead(uint32_t offset, void* to, size_t size)
+    // Calls sendAndReadStatus(). If the status is RM_STATUS_OK, copies `size` bytes from this offset of the reply.
+    RM_STATUS readReply(uint32_t offset, void* to, size_t size)
     {
         require(to);
         return sendAndReadStatus() ? status() : readWords(offset, to, size / sizeof(uint32_t));
     }
     template <typename Record>
-    RM_STATUS sendAndRead(uint32_t offset, Record* to)
+    RM_STATUS readReply(uint32_t offset, Record* to)
     {
-        return sendAndRead(offset, to, sizeof *to);
+        return readReply(offset, to, sizeof *to);
     }
 
 private:

@@ -5,61 +5,65 @@
 #include "rmapi/remote/ct/Pages.h"
 #include "rmapi/remote/ct/Request.h"
 
-constexpr RequestStyle WITH_STATUS = {.rule = rule::vendorByteOrUnknown};
+constexpr RequestStyle WITH_STATUS = {.rule = rule::vendorByteOrNotSupported};
 constexpr RequestStyle WITHOUT_STATUS = {.rule = rule::okOrError};
+// One trace line has always contained a misspelt name. "%.0s" skips the correct name, which is the first argument.
 constexpr RequestStyle WITH_MISSPELT_TRACE = {
     .rule = WITH_STATUS.rule,
     .traceFormats = {.before = "\n%.0sRRM_RemvoveAllPersistentBindings: Before call IssueMgmtCmd: rSize=%08x"}};
 
-// The numbers of a row are: opcode, size of the request, capacity of the reply, offsets of the port and the host.
-constexpr PagedList BINDINGS = {.opcode = 0x171, .tooSmallStatus = RM_STATUS_ERROR_MORE_DATA};
-constexpr RequestRow SET = {WITH_STATUS, 0x172, 132, 112};  // the sizes are without the entries of the list
-constexpr RequestRow REMOVE = SET.withOpcode(0x173);
-constexpr RequestRow REMOVE_ALL = {WITH_MISSPELT_TRACE, 0x174, 128, 108};
-constexpr RequestRow CAPABILITY = {WITH_STATUS, 0x175, 128, 112};
-constexpr RequestRow SUPPORT = {WITH_STATUS, 0x176, 128, 112};
-constexpr RequestRow SET_SUPPORT = {WITH_STATUS, 0x177, 132, 108, {12, 20}};
-constexpr RequestRow RANGE = {WITHOUT_STATUS, 0x179, 128};
-constexpr RequestRow AUTOMATIC_STATE = {WITHOUT_STATUS, 0x17A, 128, 112};
-constexpr RequestRow SET_AUTOMATIC = {WITHOUT_STATUS, 0x17B, 132, 108, {12, 20}};
+constexpr PagedListFormat BINDINGS = {.opcode = 0x171, .tooSmallStatus = RM_STATUS_ERROR_MORE_DATA};
+// Each format consists of a style and these numbers: opcode, size of the request, size of the reply buffer, offsets of
+// the port and the host. The sizes of SET and REMOVE do not include the entries of the list.
+constexpr RequestFormat SET = {WITH_STATUS, 0x172, 132, 112};
+constexpr RequestFormat REMOVE = SET.withOpcode(0x173);
+constexpr RequestFormat REMOVE_ALL = {WITH_MISSPELT_TRACE, 0x174, 128, 108};
+constexpr RequestFormat CAPABILITY = {WITH_STATUS, 0x175, 128, 112};
+constexpr RequestFormat SUPPORT = {WITH_STATUS, 0x176, 128, 112};
+constexpr RequestFormat SET_SUPPORT = {WITH_STATUS, 0x177, 132, 108, {12, 20}};
+constexpr RequestFormat RANGE = {WITHOUT_STATUS, 0x179, 128};
+constexpr RequestFormat AUTOMATIC_STATE = {WITHOUT_STATUS, 0x17A, 128, 112};
+constexpr RequestFormat SET_AUTOMATIC = {WITHOUT_STATUS, 0x17B, 132, 108, {12, 20}};
 
 // ---- Settings for bindings
 
 RM_STATUS RRM_GetBindingCapability(HBA_NAME host, HBA_NAME port, uint32_t* capability)
 {
-    return Request(CAPABILITY, host, port).readWord(4, capability);
+    return Request(CAPABILITY, host, port).readWord(FIRST_FIELD, capability);
 }
 
 RM_STATUS RRM_GetBindingSupport(HBA_NAME host, HBA_NAME port, int source, int32_t* support)
 {
-    return Request(SUPPORT, host, port).word(4, source == BINDINGS_CURRENT).readWord(4, support);
+    return Request(SUPPORT, host, port).word(FIRST_FIELD, source == BINDINGS_CURRENT).readWord(FIRST_FIELD, support);
 }
 
 RM_STATUS RRM_SetBindingSupport(HBA_NAME host, HBA_NAME port, uint32_t support)
 {
-    return Request(SET_SUPPORT, host, port).word(8, support).send();
+    constexpr uint32_t SUPPORT_VALUE = 8;  // offset in the payload
+    return Request(SET_SUPPORT, host, port).word(SUPPORT_VALUE, support).send();
 }
 
 RM_STATUS RRM_GetRangeValue(HBA_NAME host, HBA_NAME port, RM_BindingRange* range)
 {
-    constexpr uint32_t RECORD = 4;
+    constexpr uint32_t RECORD = 4;  // offset in the payload
     constexpr size_t EXTRA = offsetof(RM_BindingRange, extra);
     Request request(RANGE, host, port);
     if (const RM_STATUS failed = request.readWords(RECORD, range, EXTRA / sizeof(uint32_t)))
         return failed;
-    // The reply of older agents ends before this value. The value is then 0.
+    // Older agents do not send this value. Then u32be() returns 0.
     range->extra = request.replyAt(RECORD + EXTRA).u32be();
     return RM_STATUS_OK;
 }
 
 RM_STATUS RRM_AutoPBState(HBA_NAME host, HBA_NAME port, int32_t* state)
 {
-    return Request(AUTOMATIC_STATE, host, port).readWord(4, state);
+    return Request(AUTOMATIC_STATE, host, port).readWord(FIRST_FIELD, state);
 }
 
 RM_STATUS RRM_AutoPBConfigure(HBA_NAME host, HBA_NAME port, uint32_t value)
 {
-    return Request(SET_AUTOMATIC, host, port).word(8, value).send();
+    constexpr uint32_t VALUE = 8;  // offset in the payload
+    return Request(SET_AUTOMATIC, host, port).word(VALUE, value).send();
 }
 
 // ---- Bindings
@@ -74,12 +78,12 @@ RM_STATUS RRM_GetPersistentBinding(HBA_NAME host, HBA_NAME port, int source, RM_
 }
 
 // Sends the entries of the list, and replaces them with the entries of the reply, which contain a status for each
-// binding. Neither message contains the padding at the end of the last entry.
-static RM_STATUS changeBindings(const RequestRow& row, const HBA_NAME& host, const HBA_NAME& port, uint32_t mode,
+// binding. The last entry is sent and received without the padding at its end.
+static RM_STATUS changeBindings(const RequestFormat& format, const HBA_NAME& host, const HBA_NAME& port, uint32_t mode,
                                 RM_BindingList* list, const char* callerName = __builtin_FUNCTION())
 {
     constexpr uint32_t MODE = 4, COUNT = 24, ENTRIES = 32, RECEIVED_ENTRIES = 12;  // offsets in the payload
-    constexpr uint32_t MAX_ENTRIES = 114;                                          // more do not fit into a request
+    constexpr uint32_t MAX_ENTRIES = 114;  // the largest number of entries that fit into a request
     constexpr uint32_t PADDING = sizeof(RM_NodeInfoEntry) - offsetof(RM_NodeInfoEntry, isNvme);
     if (!list)
         return RM_STATUS_ERROR_NULL_BUFFER;
@@ -87,9 +91,10 @@ static RM_STATUS changeBindings(const RequestRow& row, const HBA_NAME& host, con
     if (count > MAX_ENTRIES)
         return RM_STATUS_ERROR_INVALID_ARG;
     const uint32_t size = count * uint32_t(sizeof(RM_NodeInfoEntry));
-    Request request(row.withSize(row.size + size).withReplyCapacity(row.replyCapacity + size), host, port, callerName);
-    trace(TRACE_DETAIL, "\n%s: NumberOfEntries=%08x, cSize=%08x, rSize=%08x", callerName, count, row.size + size,
-          row.replyCapacity + size);
+    Request request(format.withSize(format.size + size).withReplyCapacity(format.replyCapacity + size), host, port,
+                    callerName);
+    trace(TRACE_DETAIL, "\n%s: NumberOfEntries=%08x, cSize=%08x, rSize=%08x", callerName, count, format.size + size,
+          format.replyCapacity + size);
     request.word(MODE, mode).word(COUNT, count);
     if (count == 0)
         return request.send();
@@ -112,7 +117,8 @@ RM_STATUS RRM_SetPersistentBinding(HBA_NAME host, HBA_NAME port, uint32_t mode, 
 
 RM_STATUS RRM_RemovePersistentBinding(HBA_NAME host, HBA_NAME port, RM_BindingList* list)
 {
-    return changeBindings(REMOVE, host, port, 0, list);
+    constexpr uint32_t NO_MODE = 0;
+    return changeBindings(REMOVE, host, port, NO_MODE, list);
 }
 
 RM_STATUS RRM_RemoveAllPersistentBindings(HBA_NAME host, HBA_NAME port)

@@ -1,16 +1,17 @@
-// The requests for DH-CHAP differ only in their opcode and their records. A request contains one or two records from
-// offset 12 of the payload. The reply contains a status at offset 4, and the first record at offset 8.
+// The requests for DH-CHAP differ only in their opcodes and their records. In the payload of a request, one or two
+// records begin at offset 12. In the payload of a reply, there is a status at offset 4, and a record or a list at
+// offset 8.
 #include "rmapi/remote/requests/storage/RrmApiDhchap.h"
 
 #include <algorithm>
 
 #include "rmapi/remote/ct/Request.h"
 
-TRAVELS(_RM_DHCHAP_CONFIG, FIELD(localEntity), FIELD(remoteEntity), FIELD(timeout), FIELDS_TO(mode, groupPriority),
-        FIELD(reauthInterval))
-TRAVELS(_RM_DHCHAP_SECRET, FIELD(length), FIELD(kind), FIELD(value))
-TRAVELS(_RM_DHCHAP_PASSWORD, FIELD(localEntity), FIELD(remoteEntity), FIELD(currentLocal), FIELD(currentRemote),
-        FIELD(newLocal), FIELD(newRemote))
+SENT_FIELDS(_RM_DHCHAP_CONFIG, FIELD(localEntity), FIELD(remoteEntity), FIELD(timeout), FIELDS_TO(mode, groupPriority),
+            FIELD(reauthInterval))
+SENT_FIELDS(_RM_DHCHAP_SECRET, FIELD(length), FIELD(kind), FIELD(value))
+SENT_FIELDS(_RM_DHCHAP_PASSWORD, FIELD(localEntity), FIELD(remoteEntity), FIELD(currentLocal), FIELD(currentRemote),
+            FIELD(newLocal), FIELD(newRemote))
 
 namespace {
 
@@ -21,50 +22,52 @@ SELECTION(StateRequest, _RM_DHCHAP_STATE, FIELD(localEntity), FIELD(remoteEntity
 SELECTION(StateReply, _RM_DHCHAP_STATE, fieldsAt<uint8_t>(0, sizeof(Record)))
 
 struct RecordFormat {
-    uint32_t size = 0;  // 0 if there is no record
+    uint32_t size = 0;  // 0 means that the request or reply does not contain this record
     std::span<const RecordField> fields = {};
 };
 
+// The format of the record whose fields SENT_FIELDS() or SELECTION() has listed.
 template <typename Selection>
-constexpr RecordFormat FORM = {sizeof(typename Selection::Record), Selection::FIELDS};
-constexpr RecordFormat CONFIG = FORM<Travels<_RM_DHCHAP_CONFIG>>;
-constexpr RecordFormat SECRET = FORM<Travels<_RM_DHCHAP_SECRET>>;
-constexpr RecordFormat PASSWORD = FORM<Travels<_RM_DHCHAP_PASSWORD>>;
+constexpr RecordFormat FORMAT = {sizeof(typename Selection::Record), Selection::FIELDS};
+constexpr RecordFormat CONFIG = FORMAT<SentFields<_RM_DHCHAP_CONFIG>>;
+constexpr RecordFormat SECRET = FORMAT<SentFields<_RM_DHCHAP_SECRET>>;
+constexpr RecordFormat PASSWORD = FORMAT<SentFields<_RM_DHCHAP_PASSWORD>>;
 
-// An opcode with the formats of the records in the request, and of the record in the reply.
+// Describes a request: its opcode, and the formats of its records.
 struct Command {
     uint16_t opcode;
-    RecordFormat first = {};
-    RecordFormat second = {};
-    RecordFormat reply = {};
+    RecordFormat first = {};   // of the first record in the request
+    RecordFormat second = {};  // of the second record in the request
+    RecordFormat reply = {};   // of the record in the reply
 };
 
 constexpr Command LIST_ENTITIES = {0x1EE};
 constexpr Command GET_CONFIG = {0x1F0, CONFIG, {}, CONFIG};
 constexpr Command SET_CONFIG = {0x1F1, CONFIG, SECRET};
-constexpr Command DELETE_CONFIG = {0x1F2, FORM<Entity>, SECRET};
-constexpr Command INITIATE = {0x1F3, FORM<Entity>};
-constexpr Command GET_PASSWORD = {0x1F4, PASSWORD, {}, FORM<PasswordReply>};
+constexpr Command DELETE_CONFIG = {0x1F2, FORMAT<Entity>, SECRET};
+constexpr Command INITIATE = {0x1F3, FORMAT<Entity>};
+constexpr Command GET_PASSWORD = {0x1F4, PASSWORD, {}, FORMAT<PasswordReply>};
 constexpr Command SET_PASSWORD = {0x1F5, PASSWORD};
-constexpr Command GET_STATE = {0x1F6, FORM<StateRequest>, {}, FORM<StateReply>};
+constexpr Command GET_STATE = {0x1F6, FORMAT<StateRequest>, {}, FORMAT<StateReply>};
 
 constexpr RequestStyle DHCHAP = {
     .noReplyStatus = RM_STATUS_ERROR,
-    .traceFormats = {.entry = nullptr, .bits = TRACE_CT_MEDIUM | TRACE_CT_WHOLE, .after = nullptr}};
-constexpr RequestRow ANY_COMMAND = {DHCHAP, 0, 704, 696, {4, NO_OFFSET}};
-constexpr uint32_t RECORDS = 12, STATUS = 4, DATA = 8;
+    .traceFormats = {.entry = nullptr, .traceFlags = TRACE_CT_MEDIUM | TRACE_CT_WHOLE, .after = nullptr}};
+constexpr RequestFormat ANY_COMMAND = {DHCHAP, 0, 704, 696, {4, NO_OFFSET}};
+constexpr uint32_t RECORDS = 12;          // offset in the payload of a request
+constexpr uint32_t STATUS = 4, DATA = 8;  // offsets in the payload of a reply
 
-void writeRecord(Request& request, uint32_t offset, const void* record, const RecordFormat& form)
+void writeRecord(Request& request, uint32_t offset, const void* record, const RecordFormat& format)
 {
-    if (form.size == 0 || request.require(record, RM_STATUS_ERROR).status())
+    if (format.size == 0 || request.require(record, RM_STATUS_ERROR).status())
         return;
     uint8_t wire[sizeof(_RM_DHCHAP_PASSWORD)] = {};
-    transferFields(wire, record, form.fields);
-    request.bytes(offset, wire, form.size);
+    convertFields(wire, record, format.fields);
+    request.bytes(offset, wire, format.size);
     explicit_bzero(wire, sizeof wire);
 }
 
-// Writes the capacity of the list, and behind it as many bytes of the list as fit into the request.
+// Writes the capacity of the list into the request, and then as many bytes of the list as fit.
 void writeEntityList(Request& request, const _RM_DHCHAP_ENTITY_LIST& list)
 {
     constexpr uint32_t LIST = RECORDS + sizeof list.count;
@@ -78,8 +81,8 @@ void writeEntityList(Request& request, const _RM_DHCHAP_ENTITY_LIST& list)
     request.word(RECORDS, list.count).bytes(LIST, &list, size);
 }
 
-// Checks the lengths of the two secrets in a received password record. The request fails if a secret does not fit into
-// its field.
+// Checks a password record that the agent has sent. It contains two secrets with their lengths. The request fails if
+// such a length is larger than the field of the secret.
 void requireValidSecretLengths(Request& request, const uint8_t* password)
 {
     for (const size_t secret :
@@ -88,8 +91,8 @@ void requireValidSecretLengths(Request& request, const uint8_t* password)
                         RM_STATUS_ERROR_BAD_DATA);
 }
 
-// Sends a request with one or two records. If the command reads data, the first record receives the reply. Therefore
-// the first record must be writable, although the parameter is const.
+// Sends a request with one or two records. If the command reads data, the function copies the record of the reply into
+// `first`. So for such a command, `first` must point to a writable record, although the parameter is const.
 RM_STATUS dhchapAuthentication(const HBA_NAME& host, const HBA_NAME& port, const Command& command, const void* first,
                                const void* second = nullptr)
 {
@@ -111,11 +114,11 @@ RM_STATUS dhchapAuthentication(const HBA_NAME& host, const HBA_NAME& port, const
         return request.readList(
             {.count = DATA, .entries = DATA + sizeof list->count, .tooSmallStatus = RM_STATUS_ERROR_BUFFER_TOO_SMALL},
             list->entities, &list->count, copyUnchanged);
-    const uint8_t* wire = request.take(DATA, command.reply.size);
+    const uint8_t* wire = request.fetchBytes(DATA, command.reply.size);
     if (wire && &command == &GET_PASSWORD)
         requireValidSecretLengths(request, wire);
     if (request.status() == RM_STATUS_OK)
-        transferFields(output, wire, command.reply.fields);
+        convertFields(output, wire, command.reply.fields);
     return request.status();
 }
 

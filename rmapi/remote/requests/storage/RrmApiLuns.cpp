@@ -5,17 +5,18 @@
 #include "rmapi/remote/ct/Request.h"
 #include "rmapi/storage/Luns.h"
 
-constexpr RequestStyle LUNS = {.rule = rule::vendorReject};
+constexpr RequestStyle LUNS = {.rule = rule::vendorByteOrError};
 
-// The numbers of a row are: opcode, size of the request, capacity of the reply, offset of the port.
-constexpr RequestRow LUN_LIST = {LUNS, 0x1E1, 136, CT_REPLY_SIZE, {16, NO_OFFSET}};
-constexpr RequestRow SET_MASK = {LUNS, 0x1E2, 152, 112, {32, NO_OFFSET}};
-constexpr RequestRow PORT_UNMASKED = {LUNS, 0x1E3, 128, 112, {16, NO_OFFSET}};
-constexpr RequestRow TARGET_UNMASKED = {LUNS, 0x1E4, 136, 112, {16, NO_OFFSET}};
-constexpr RequestRow RESCAN = {LUNS, 0x1E5, 136, 112, {16, NO_OFFSET}};
-constexpr RequestRow SET_PRIORITY_STATE = {LUNS, 0x1E6, 152, CT_REPLY_SIZE, {16, NO_OFFSET}};
-constexpr RequestRow PRIORITY_LIST = {LUNS, 0x1E7, 144, CT_REPLY_SIZE, {16, NO_OFFSET}};
-constexpr RequestRow SET_PRIORITY = {LUNS, 0x1EB, 156, CT_REPLY_SIZE, {20, NO_OFFSET}};
+// Each format consists of a style and these numbers: opcode, size of the request, size of the reply buffer, offset of
+// the port.
+constexpr RequestFormat LUN_LIST = {LUNS, 0x1E1, 136, CT_REPLY_SIZE, {16, NO_OFFSET}};
+constexpr RequestFormat SET_MASK = {LUNS, 0x1E2, 152, 112, {32, NO_OFFSET}};
+constexpr RequestFormat PORT_UNMASKED = {LUNS, 0x1E3, 128, 112, {16, NO_OFFSET}};
+constexpr RequestFormat TARGET_UNMASKED = {LUNS, 0x1E4, 136, 112, {16, NO_OFFSET}};
+constexpr RequestFormat RESCAN = {LUNS, 0x1E5, 136, 112, {16, NO_OFFSET}};
+constexpr RequestFormat SET_PRIORITY_STATE = {LUNS, 0x1E6, 152, CT_REPLY_SIZE, {16, NO_OFFSET}};
+constexpr RequestFormat PRIORITY_LIST = {LUNS, 0x1E7, 144, CT_REPLY_SIZE, {16, NO_OFFSET}};
+constexpr RequestFormat SET_PRIORITY = {LUNS, 0x1EB, 156, CT_REPLY_SIZE, {20, NO_OFFSET}};
 
 // ---- Masks
 
@@ -55,17 +56,22 @@ RM_STATUS RRM_SetLunMask(HBA_NAME host, HBA_NAME port, HBA_NAME target, uint32_t
 
 RM_STATUS RRM_GetLunUnMaskByHba(HBA_NAME host, HBA_NAME port, uint32_t selector, int32_t* unmasked)
 {
-    return Request(PORT_UNMASKED, host, port).word(4, selector).readWord(4, unmasked);
+    return Request(PORT_UNMASKED, host, port).word(FIRST_FIELD, selector).readWord(FIRST_FIELD, unmasked);
 }
 
 RM_STATUS RRM_GetLunUnMaskByTarget(HBA_NAME host, HBA_NAME port, HBA_NAME target, uint32_t selector, int32_t* unmasked)
 {
-    return Request(TARGET_UNMASKED, host, port).word(4, selector).name(24, target).readWord(4, unmasked);
+    constexpr uint32_t TARGET = 24;  // offset in the payload
+    return Request(TARGET_UNMASKED, host, port)
+        .word(FIRST_FIELD, selector)
+        .name(TARGET, target)
+        .readWord(FIRST_FIELD, unmasked);
 }
 
 RM_STATUS RRM_RescanLuns(HBA_NAME host, HBA_NAME port, HBA_NAME target)
 {
-    return Request(RESCAN, host, port).name(24, target).send();
+    constexpr uint32_t TARGET = 24;  // offset in the payload
+    return Request(RESCAN, host, port).name(TARGET, target).send();
 }
 
 // ---- Setting priorities
@@ -83,7 +89,7 @@ RM_STATUS RRM_SetOASLunState(HBA_NAME host, HBA_NAME port, HBA_NAME initiator, H
         .send();
 }
 
-TRAVELS(RM_OAS_LUN_INFO, FIELD(version), FIELD(priority), FIELD(lun), FIELD(state))
+SENT_FIELDS(RM_OAS_LUN_INFO, FIELD(version), FIELD(priority), FIELD(lun), FIELD(state))
 
 RM_STATUS RRM_SetOASLunInfo(HBA_NAME host, HBA_NAME port, HBA_NAME initiator, HBA_NAME target, uint32_t option,
                             const RM_OAS_LUN_INFO* info)
@@ -97,21 +103,28 @@ RM_STATUS RRM_SetOASLunInfo(HBA_NAME host, HBA_NAME port, HBA_NAME initiator, HB
         .send();
 }
 
-// ---- Lists of priorities, which are received in pages. Each page contains the total number of entries in the list,
-// and behind it some of the entries. The byte order of the entries is not converted.
+// ---- Lists of priorities
+//
+// These lists are received in pages. Each page contains the total number of entries in the list, and then some of the
+// entries. The byte order of the entries is not converted.
 
 namespace {
 
+// The two versions of the request differ in their opcode, their byte order and their entries.
 struct ListVersion {
-    RequestRow row;
-    Request& (Request::*writeNumber)(uint32_t offset, uint32_t value);  // in the byte order of this version
-    uint32_t totalOffset;                                               // where a reply contains the total
+    RequestFormat format;
+    // The function that writes a number into the request, in the byte order of this version.
+    Request& (Request::*writeNumber)(uint32_t offset, uint32_t value);
+    uint32_t totalOffset;  // offset of the total number of entries in the payload of a reply
     uint32_t entrySize;
 };
 
-constexpr ListVersion FIRST_VERSION = {PRIORITY_LIST, &Request::word, 8, sizeof(RM_OAS_LUN_ENTRY)};
-constexpr ListVersion SECOND_VERSION = {PRIORITY_LIST.withOpcode(0x1E8), &Request::wordLe, 12,
-                                        sizeof(RM_OAS_LUN_ENTRY_V2)};
+constexpr ListVersion FIRST_VERSION = {
+    .format = PRIORITY_LIST, .writeNumber = &Request::word, .totalOffset = 8, .entrySize = sizeof(RM_OAS_LUN_ENTRY)};
+constexpr ListVersion SECOND_VERSION = {.format = PRIORITY_LIST.withOpcode(0x1E8),
+                                        .writeNumber = &Request::wordLe,
+                                        .totalOffset = 12,
+                                        .entrySize = sizeof(RM_OAS_LUN_ENTRY_V2)};
 
 class PriorityReader {
 public:
@@ -124,23 +137,26 @@ public:
     {
     }
 
-    // Reads the whole list. `count` is the capacity of the list, and then the total number of entries. Returns
-    // RM_STATUS_ERROR_MORE_DATA if the list is too small; nothing is copied then.
+    // Reads the whole list. Before the call, `count` is the capacity of the list. Afterwards, it is the total number of
+    // entries that the agent has. Returns RM_STATUS_ERROR_MORE_DATA, and copies nothing, if the list is too small.
     RM_STATUS read(uint32_t& count)
     {
-        Request first(m_version.row, m_request.host, m_request.port, m_callerName);
+        Request first(m_version.format, m_request.host, m_request.port, m_callerName);
         const uint32_t capacity = count;
         if (const RM_STATUS failed = writePageRequest(first, capacity).readWord(m_version.totalOffset, &count))
             return failed;
         if (count > capacity)
             return RM_STATUS_ERROR_MORE_DATA;
-        return count == 0 || copyPage(first, count) ? readFurtherPages(count) : RM_STATUS_ERROR_BAD_DATA;
+        if (count > 0 && !copyPage(first, count))
+            return RM_STATUS_ERROR_BAD_DATA;
+        return readFurtherPages(count);
     }
 
 private:
-    // Writes the fields of a request for the page that begins with the entry m_next.
+    // Writes the fields of a request for the next page. m_next is the index of its first entry.
     Request& writePageRequest(Request& request, uint32_t capacity) const
     {
+        // Offsets in the payload.
         constexpr uint32_t SELECTOR = 4, FIRST_INDEX = 8, CAPACITY = 12, INITIATOR = 24, TARGET = 32;
         (request.*m_version.writeNumber)(SELECTOR, m_request.selector);
         (request.*m_version.writeNumber)(FIRST_INDEX, m_next);
@@ -160,22 +176,22 @@ private:
         return count;
     }
 
-    // Reads the pages behind the first one. If the agent refuses a page, requests it again.
+    // Reads all pages after the first one. If the agent rejects the request for a page, sends the request again.
     RM_STATUS readFurtherPages(uint32_t total)
     {
         constexpr int MAX_REQUESTS = 100;
-        RM_STATUS lastRefusal = RM_STATUS_ERROR;
+        RM_STATUS lastFailure = RM_STATUS_ERROR;
         for (int sent = 0; m_next < total && sent < MAX_REQUESTS; ++sent) {
-            Request request(m_version.row, m_request.host, m_request.port, m_callerName);
-            const RM_STATUS refused = writePageRequest(request, total).send();
+            Request request(m_version.format, m_request.host, m_request.port, m_callerName);
+            const RM_STATUS failed = writePageRequest(request, total).send();
             if (!request.hasReply())
                 return RM_STATUS_ERROR;
-            if (refused)
-                lastRefusal = refused;
+            if (failed)
+                lastFailure = failed;
             else if (!copyPage(request, total))
                 return RM_STATUS_ERROR_BAD_DATA;
         }
-        return m_next == total ? RM_STATUS_OK : lastRefusal;
+        return m_next == total ? RM_STATUS_OK : lastFailure;
     }
 
     const ListVersion& m_version;
@@ -191,7 +207,8 @@ RM_STATUS readPriorities(const ListVersion& version, const PriorityReader::ListR
 {
     if (!list)
         return RM_STATUS_ERROR_NULL_BUFFER;
-    uint32_t count = list->count;  // a copy, because list->count is not aligned in the first version
+    // PriorityReader needs a reference to the count. In the first version, list->count is not aligned, so pass a copy.
+    uint32_t count = list->count;
     const RM_STATUS status = PriorityReader(version, request, list->entries, callerName).read(count);
     list->count = count;
     return status;

@@ -1,6 +1,7 @@
-// Requests for the lists of a multipath driver. A list consists of a header and entries. A message with an empty list
-// still contains one entry. But the caller's list may have no memory for this entry, so we never read or write more
-// entries than the capacity of the caller's list.
+// Requests for the lists of a multipath driver. A list consists of a header and entries.
+//
+// If a list is empty, requests and replies still contain one entry. But the caller's list may have no memory for this
+// entry. So these functions never read or write more entries than the capacity of the caller's list.
 #include <algorithm>
 
 #include "rmapi/remote/requests/storage/MultipathRequest.h"
@@ -8,7 +9,7 @@
 
 namespace {
 
-// Accesses the caller's list as bytes, so that the same code works for all types of lists.
+// Reads and writes the caller's list as bytes, so that the same code works for all types of lists.
 class CallersList {
 public:
     template <typename List>
@@ -26,14 +27,14 @@ public:
     uint64_t sizeWith(uint32_t entries) const { return m_headerSize + uint64_t(entries) * m_entrySize; }
     uint64_t sizeOnWire(uint32_t entries) const { return sizeWith(std::max(entries, 1u)); }
 
-    // Writes the header and the first entry of the list into the request.
+    // Writes the header of the list into the request, and also the first entry if the list has one.
     void writeFirstEntry(MultipathRequest& request, uint32_t offset) const
     {
         request.writeWords(offset, m_bytes, sizeWith(std::min(m_capacity, 1u)));
     }
 
-    // Copies complete words from the reply to this offset of the list, up to `limit` bytes. Words behind the capacity
-    // of the list are skipped. Returns the size of all words, including the skipped ones.
+    // Copies all complete words of the reply, but not more than `limit` bytes, to this position in the list. Skips
+    // words for which the list has no space. Returns the size of all words in bytes, including the skipped ones.
     size_t copyWords(ByteReader reply, uint64_t position, size_t limit = SIZE_MAX)
     {
         const size_t size = std::min(reply.remaining(), limit) & ~(sizeof(uint32_t) - 1);
@@ -42,8 +43,8 @@ public:
         return size;
     }
 
-    // Copies a list that is complete in one reply. Returns MPL_BUFFER_TOO_SMALL if the caller's list is too small; the
-    // list then contains the needed capacity as its count, and as many entries as fit.
+    // Copies a list that is complete in one reply. If the caller's list is too small, copies as many entries as fit,
+    // sets its count to the needed capacity, and returns MPL_BUFFER_TOO_SMALL.
     RM_STATUS copyWholeList(const ByteReader& reply)
     {
         const uint32_t count = ByteReader(reply).u32be();
@@ -61,61 +62,64 @@ private:
     const uint32_t m_headerSize, m_entrySize;
 };
 
-// ---- Lists that are received in chunks. The request contains the position of the chunk in the list. The reply repeats
-// this position, and contains the chunk.
+// ---- Lists that are received in chunks
+//
+// A chunk is a part of the list. The request contains the position of the chunk in the list, in bytes. The reply
+// contains the same position, and then the chunk.
 
 constexpr uint32_t CHUNK_OFFSET = 4, CHUNK_DATA = 8;  // offsets in the payload
 
-constexpr MultipathRow makeChunkedRow(const char* name, uint16_t opcode, uint32_t size)
+constexpr MultipathFormat makeChunkedFormat(const char* name, uint16_t opcode, uint32_t size)
 {
-    MultipathRow row = makeRowWithMaxReply(name, opcode, size, CT_REPLY_SIZE, QUICK);
-    row.request.style.traceFormats.badLength = nullptr;  // readChunk() writes a more detailed line
-    return row;
+    MultipathFormat format = makeFormatWithMaxReply(name, opcode, size, CT_REPLY_SIZE, QUICK);
+    format.request.style.traceFormats.badLength = nullptr;  // readChunk() writes a more detailed trace line instead
+    return format;
 }
 
-constexpr MultipathRow ROUTES = makeChunkedRow("RRM_MpGetRouteList", 0x190, 268);
-constexpr MultipathRow PATHS = makeChunkedRow("RRM_MpGetPathList", 0, 344);
+constexpr MultipathFormat ROUTES = makeChunkedFormat("RRM_MpGetRouteList", 0x190, 268);
+constexpr uint16_t NO_OPCODE = 0;  // remoteMpGetPathList() sets the opcode
+constexpr MultipathFormat PATHS = makeChunkedFormat("RRM_MpGetPathList", NO_OPCODE, 344);
 
-// Returns a copy of the row with a reply capacity for `size` bytes from this offset of the payload, or with the largest
-// possible capacity.
-MultipathRow withReplyCapacityFor(MultipathRow row, uint32_t offset, uint64_t size)
+// Returns a copy of the format whose reply can contain `size` bytes of data after this offset of the payload. But no
+// reply can be longer than CT_REPLY_SIZE.
+MultipathFormat withReplyCapacityFor(MultipathFormat format, uint32_t offset, uint64_t size)
 {
-    row.request.replyCapacity = row.maxReplyLength =
+    format.request.replyCapacity = format.maxReplyLength =
         uint32_t(std::min<uint64_t>(CT_GS3_HEADER_SIZE + offset + size, CT_REPLY_SIZE));
-    return row;
+    return format;
 }
 
-RM_STATUS readChunk(MultipathRequest& request, const MultipathRow& row, uint64_t offset)
+RM_STATUS readChunk(MultipathRequest& request, const MultipathFormat& format, uint64_t offset)
 {
     request.word(CHUNK_OFFSET, uint32_t(offset));
     if (const RM_STATUS failed = request.send())
         return failed;
-    if (const RM_STATUS failed = request.sendAndCheckRowLength()) {
-        trace(TRACE_MULTIPATH, "\n%s: error: bad response size actual =%08x; size expect =%08x", row.request.traceName,
-              request.exchange().replyLength(), row.maxReplyLength);
+    if (const RM_STATUS failed = request.sendAndCheckLength()) {
+        trace(TRACE_MULTIPATH, "\n%s: error: bad response size actual =%08x; size expect =%08x",
+              format.request.traceName, request.exchange().replyLength(), format.maxReplyLength);
         return failed;
     }
     return RM_STATUS_OK;
 }
 
-// Returns true if the reply repeats the position of the requested chunk.
-bool repeatsPosition(const MultipathRequest& request, uint64_t offset)
+// Returns true if the reply contains the requested chunk, and not another one.
+bool hasRequestedChunk(const MultipathRequest& request, uint64_t offset)
 {
     return request.replyAt(CHUNK_OFFSET).u32be() == offset;
 }
 
-// Reads the chunks behind the first one. A chunk can end within an entry.
-RM_STATUS readFurtherChunks(const MultipathRow& chunks, const HBA_NAME& host, const HBA_NAME& port, CallersList& list,
-                            uint64_t received)
+// Reads all chunks after the first one. A chunk can end in the middle of an entry.
+RM_STATUS readFurtherChunks(const MultipathFormat& chunks, const HBA_NAME& host, const HBA_NAME& port,
+                            CallersList& list, uint64_t received)
 {
     const uint64_t total = list.sizeOnWire(list.count());
     while (received < total) {
-        const MultipathRow row = withReplyCapacityFor(chunks, CHUNK_DATA, total - received);
-        MultipathRequest request(row, host, port);
-        if (const RM_STATUS failed = readChunk(request, row, received))
+        const MultipathFormat format = withReplyCapacityFor(chunks, CHUNK_DATA, total - received);
+        MultipathRequest request(format, host, port);
+        if (const RM_STATUS failed = readChunk(request, format, received))
             return failed;
         const size_t size =
-            repeatsPosition(request, received) ? list.copyWords(request.replyAt(CHUNK_DATA), received) : 0;
+            hasRequestedChunk(request, received) ? list.copyWords(request.replyAt(CHUNK_DATA), received) : 0;
         if (size == 0)
             return RM_STATUS_ERROR_BAD_DATA;
         received += size;
@@ -123,15 +127,15 @@ RM_STATUS readFurtherChunks(const MultipathRow& chunks, const HBA_NAME& host, co
     return received == total ? RM_STATUS_OK : RM_STATUS_ERROR_BAD_DATA;
 }
 
-// Reads a whole list. If `rejectHasCount` is true, and the driver refuses the request because the caller's list is too
-// small, the reply contains the header of the list with the needed capacity.
-RM_STATUS readChunks(const MultipathRow& chunks, const HBA_NAME& host, const HBA_NAME& port, CallersList list,
+// Reads a whole list. If the caller's list is too small, the driver rejects the request. If rejectHasCount is true,
+// this reply contains the header of the list with the needed capacity.
+RM_STATUS readChunks(const MultipathFormat& chunks, const HBA_NAME& host, const HBA_NAME& port, CallersList list,
                      bool rejectHasCount)
 {
-    const MultipathRow row = withReplyCapacityFor(chunks, CHUNK_DATA, list.sizeOnWire(list.capacity()));
-    MultipathRequest request(row, host, port);
+    const MultipathFormat format = withReplyCapacityFor(chunks, CHUNK_DATA, list.sizeOnWire(list.capacity()));
+    MultipathRequest request(format, host, port);
     list.writeFirstEntry(request, CHUNK_DATA);
-    const RM_STATUS failed = readChunk(request, row, 0);
+    const RM_STATUS failed = readChunk(request, format, 0);
     const ByteReader data = request.replyAt(CHUNK_DATA);
     const bool hasHeader = data.remaining() >= list.sizeWith(0);
     if (failed == MPL_BUFFER_TOO_SMALL && rejectHasCount && hasHeader)
@@ -144,17 +148,18 @@ RM_STATUS readChunks(const MultipathRow& chunks, const HBA_NAME& host, const HBA
     const size_t received = list.copyWords(data, 0);
     if (list.count() > list.capacity())
         return MPL_BUFFER_TOO_SMALL;
-    return repeatsPosition(request, 0) ? readFurtherChunks(chunks, host, port, list, received)
-                                       : RM_STATUS_ERROR_BAD_DATA;
+    return hasRequestedChunk(request, 0) ? readFurtherChunks(chunks, host, port, list, received)
+                                         : RM_STATUS_ERROR_BAD_DATA;
 }
 
 RM_STATUS remoteMpGetPathList(const HBA_NAME& host, const HBA_NAME& port, _RM_MPL_PATH_LIST* list, uint16_t opcode)
 {
     if (!list)
         return RM_STATUS_ERROR_INVALID_ARG;
-    MultipathRow row = PATHS;
-    row.request.opcode = opcode;
-    return readChunks(row, host, port, {*list, &_RM_MPL_PATH_LIST::pathCount}, true);
+    MultipathFormat format = PATHS;
+    format.request.opcode = opcode;
+    constexpr bool REJECT_HAS_COUNT = true;
+    return readChunks(format, host, port, {*list, &_RM_MPL_PATH_LIST::pathCount}, REJECT_HAS_COUNT);
 }
 
 enum : uint16_t {
@@ -171,7 +176,8 @@ RM_STATUS RRM_mplGetRouteList(HBA_NAME host, HBA_NAME port, _RM_MPL_ROUTE_LIST* 
 {
     if (!list)
         return RM_STATUS_ERROR_INVALID_ARG;
-    return readChunks(ROUTES, host, port, {*list, &_RM_MPL_ROUTE_LIST::routeCount}, false);
+    constexpr bool REJECT_HAS_COUNT = false;
+    return readChunks(ROUTES, host, port, {*list, &_RM_MPL_ROUTE_LIST::routeCount}, REJECT_HAS_COUNT);
 }
 
 RM_STATUS RRM_mplGetPathList(HBA_NAME host, HBA_NAME port, _RM_MPL_PATH_LIST* list)
@@ -198,9 +204,10 @@ RM_STATUS RRM_mplGetExportedPaths(HBA_NAME host, HBA_NAME port, _RM_MPL_PATH_LIS
 
 constexpr uint32_t LIST = 4;  // offset in the payload of the request and of the reply
 
-static RM_STATUS readInOneReply(const MultipathRow& row, const HBA_NAME& host, const HBA_NAME& port, CallersList& list)
+static RM_STATUS readInOneReply(const MultipathFormat& format, const HBA_NAME& host, const HBA_NAME& port,
+                                CallersList& list)
 {
-    MultipathRequest request(row, host, port);
+    MultipathRequest request(format, host, port);
     list.writeFirstEntry(request, LIST);
     const RM_STATUS failed = request.sendAndReadStatus();
     return failed ? failed : list.copyWholeList(request.replyAt(LIST));
@@ -208,8 +215,8 @@ static RM_STATUS readInOneReply(const MultipathRow& row, const HBA_NAME& host, c
 
 RM_STATUS RRM_mplGetFreeRouteList(HBA_NAME host, HBA_NAME port, _RM_MPL_ROUTE_LIST* list)
 {
-    constexpr MultipathRow FREE_ROUTES =
-        makeRowWithMaxReply("RRM_MpGetFreeRouteList", 0x192, 264, CT_REPLY_SIZE, QUICK);
+    constexpr MultipathFormat FREE_ROUTES =
+        makeFormatWithMaxReply("RRM_MpGetFreeRouteList", 0x192, 264, CT_REPLY_SIZE, QUICK);
     if (!list)
         return RM_STATUS_ERROR_INVALID_ARG;
     CallersList routes(*list, &_RM_MPL_ROUTE_LIST::routeCount);
@@ -228,15 +235,18 @@ RM_STATUS RRM_mplGetPortList(HBA_NAME host, HBA_NAME port, _RM_MPL_PORT_LIST* li
         trace(TRACE_MULTIPATH, "\nRRM_mplGetPortList: bad port count; =%d", int(list->count));
         return RM_STATUS_ERROR;
     }
-    const RequestRow request = makeRowWithMaxReply("RRM_mplGetPortList", 0x1A6, 196, uint32_t(capacity), SLOW).request;
+    const RequestFormat request =
+        makeFormatWithMaxReply("RRM_mplGetPortList", 0x1A6, 196, uint32_t(capacity), SLOW).request;
     return readInOneReply({request, MIN_REPLY_LENGTH, MAX_REPLY_LENGTH, NO_OFFSET}, host, port, ports);
 }
 
-// The request always contains the largest possible capacity, not the capacity of the caller's list.
+// Unlike the other requests, this one does not contain the capacity of the caller's list, but always
+// MPL_MAX_CONTROL_TYPES.
 RM_STATUS RRM_mplGetRouteControlTypes(HBA_NAME host, HBA_NAME port, _RM_MPL_CONTROL_TYPES* types)
 {
     constexpr uint32_t MIN_REPLY_LENGTH = 356;
-    constexpr RequestRow CONTROL_TYPES = makeRowWithMaxReply("RRM_MpGetControlType", 0x198, 356, 1596, QUICK).request;
+    constexpr RequestFormat CONTROL_TYPES =
+        makeFormatWithMaxReply("RRM_MpGetControlType", 0x198, 356, 1596, QUICK).request;
     MultipathRequest request({CONTROL_TYPES, MIN_REPLY_LENGTH, UINT32_MAX, NO_OFFSET}, host, port);
     if (request.status() == RM_STATUS_ERROR_BUFFER_ALLOC)
         trace(TRACE_MULTIPATH, "\nRRM_MpGetControlType: error: malloc.\n");
@@ -247,6 +257,6 @@ RM_STATUS RRM_mplGetRouteControlTypes(HBA_NAME host, HBA_NAME port, _RM_MPL_CONT
         trace(TRACE_MULTIPATH, "\nRRM_MpGetControlType: error: bad response");
         return RM_STATUS_ERROR_BAD_DATA;
     }
-    // If the count is larger than MPL_MAX_CONTROL_TYPES, the reply is too short for it: copyWholeList() then fails.
+    // The reply has space for MPL_MAX_CONTROL_TYPES entries. If the agent sends a larger count, copyWholeList() fails.
     return failed ? failed : CallersList(*types, &_RM_MPL_CONTROL_TYPES::count).copyWholeList(request.replyAt(LIST));
 }

@@ -6,40 +6,43 @@
 
 // ---- Booting
 
-constexpr RequestRow SET_BOOT_BIOS = {{.rule = rule::vendorByteOrUnknown}, 0x118, 128, 112};
-constexpr RequestRow SET_NETBOOT = {{.rule = rule::vendorByte}, 0x12E, 144, 108, {24, 32}};
+constexpr RequestFormat SET_BOOT_BIOS = {{.rule = rule::vendorByteOrNotSupported}, 0x118, 128, 112};
+constexpr RequestFormat SET_NETBOOT = {{.rule = rule::vendorByte}, 0x12E, 144, 108, {24, 32}};
 
 RM_STATUS RRM_SetBootBiosState(HBA_NAME host, HBA_NAME port, uint32_t state)
 {
-    return Request(SET_BOOT_BIOS, host, port).word(4, state).send();
+    return Request(SET_BOOT_BIOS, host, port).word(FIRST_FIELD, state).send();
 }
 
 RM_STATUS RRM_SetNetbootParams(HBA_NAME host, HBA_NAME port, uint32_t method, const char* parameter)
 {
-    constexpr size_t WIDTH = 16;
+    constexpr uint32_t METHOD = 4, PARAMETER = 8;  // offsets in the payload
+    constexpr size_t PARAMETER_SIZE = 16;
     const char* text = parameter ? parameter : "";
     return Request(SET_NETBOOT, host, port)
-        .require(strnlen(text, WIDTH) < WIDTH)
-        .word(4, method)
-        .text(8, text, WIDTH)
+        .require(strnlen(text, PARAMETER_SIZE) < PARAMETER_SIZE)
+        .word(METHOD, method)
+        .text(PARAMETER, text, PARAMETER_SIZE)
         .send();
 }
 
 // ---- Priority levels
 
 constexpr RequestStyle LEVELS = {.rule = rule::gs4StatusWord, .type = CT_GS4};
-constexpr RequestRow PRIORITY_LEVELS = {LEVELS, 0x750, 264, 272};
+constexpr RequestFormat PRIORITY_LEVELS = {LEVELS, 0x750, 264, 272};
 constexpr uint32_t DRIVER_VALUE = 8, LEVEL_COUNT = 12, LEVEL_VALUES = 24;  // offsets in the payload of the reply
 
 static RM_STATUS readLevels(Request& request, _RM_PRIORITY_LEVEL_LIST& list)
 {
     const RM_STATUS status = request.send();
-    // With these two status codes, only the fabric has failed. The reply still contains the value of the driver.
+    // These two errors mean that the switch does not support priority levels, or that the link is down. The reply still
+    // contains the setting of the driver.
     if (status == RM_STATUS_ERROR_LEVEL_PRIORITY_BY_SWITCH || status == RM_STATUS_ERROR_LINK_DOWN) {
         ByteReader reply = request.replyAt(DRIVER_VALUE);
         if (const uint32_t value = reply.u32be(); reply.ok())
             list.driverValue = value;
     }
+    // If the request has failed, the reads below do nothing and return its status.
     uint32_t count = 0;
     request.readWord(LEVEL_COUNT, &count);
     count = std::min<uint32_t>(count, std::size(list.levels));

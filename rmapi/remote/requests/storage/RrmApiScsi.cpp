@@ -11,13 +11,13 @@
 
 static RM_STATUS checkMappingReply(const CtExchange& exchange)
 {
-    const RM_STATUS status = exchange.vendorUnique();
+    const RM_STATUS status = exchange.vendorByte();
     const bool isExpected = status == RM_STATUS_ERROR_WWN_FORMAT || status == RM_STATUS_ERROR_TARGET_MODE ||
                             status == RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
-    return isExpected ? exchange.refusal(status) : rule::okOrError(exchange);
+    return isExpected ? exchange.checkStatus(status) : rule::okOrError(exchange);
 }
 
-constexpr PagedList MAPPING = {
+constexpr PagedListFormat MAPPING = {
     .opcode = 0x161, .countRule = checkMappingReply, .brokenEntryText = "\nSwapGftmData: Bad Buffer Length. Aborting"};
 
 RM_STATUS RRM_GetFcpTargetMapping(HBA_NAME host, HBA_NAME port, RM_FcpTargetMapping* mapping)
@@ -27,8 +27,10 @@ RM_STATUS RRM_GetFcpTargetMapping(HBA_NAME host, HBA_NAME port, RM_FcpTargetMapp
     return readPagedList(MAPPING, {host, port}, mapping, SwapRcvdGftmData);
 }
 
-// ---- SCSI commands. The reply contains the data of the command, or the sense data if the target reports a check
-// condition.
+// ---- SCSI commands
+//
+// The reply contains the data that the target has returned. If the target reports a check condition, it contains the
+// sense data instead.
 
 namespace {
 
@@ -37,12 +39,13 @@ RM_STATUS checkCommandReply(const CtExchange& exchange)
     constexpr uint8_t CHECK_CONDITION = 0x11;
     if (exchange.replyLength() <= CT_GS3_REPLY_DATA)
         return RM_STATUS_ERROR_BAD_DATA;
-    if (exchange.vendorUnique() == CHECK_CONDITION)
-        return exchange.refusal(RM_STATUS_ERROR_CHECK_CONDITION);
+    if (exchange.vendorByte() == CHECK_CONDITION)
+        return exchange.checkStatus(RM_STATUS_ERROR_CHECK_CONDITION);
     return rule::okOrError(exchange);
 }
 
-// Like checkCommandReply(), but accepts a check condition only in a vendor-specific reject without an explanation.
+// Like checkCommandReply(), but returns RM_STATUS_ERROR_CHECK_CONDITION only if the reason in the header is
+// CT_REASON_VENDOR and the explanation byte is 0.
 RM_STATUS checkCommandReplyStrictly(const CtExchange& exchange)
 {
     const RM_STATUS status = checkCommandReply(exchange);
@@ -51,18 +54,21 @@ RM_STATUS checkCommandReplyStrictly(const CtExchange& exchange)
     return status == RM_STATUS_ERROR_CHECK_CONDITION && !isCheckCondition ? RM_STATUS_ERROR : status;
 }
 
+// A SCSI command, and the request that makes a remote host send it.
 struct Command {
-    RequestRow row;
+    RequestFormat format;
     ScsiData data;
     uint32_t minResponseSize;
     RM_STATUS truncatedStatus = RM_STATUS_ERROR_BUFFER_TOO_SMALL;  // returned if the data do not fit into the buffer
-    bool truncatesSense = true;  // if false, sense data that do not fit into the buffer are an error
+    // True if the command shortens sense data that do not fit into the buffer. Otherwise it fails with such data.
+    bool truncatesSense = true;
 };
 
 constexpr RequestStyle ANY = {.rule = checkCommandReply}, STRICT = {.rule = checkCommandReplyStrictly};
 constexpr uint32_t SHORT_REPLY = CT_GS3_REPLY_DATA + 255;
 
-// A truncated list of LUNs is a success, because the list begins with its complete length.
+// The value RM_STATUS_OK means that this command succeeds even if the list of LUNs does not fit into the buffer. The
+// list begins with its whole length, so the caller can see that entries are missing.
 constexpr Command REPORT_LUNS = {{ANY, 0x162, 136}, ScsiData::LunList, SCSI_LUN_LIST_LENGTH_SIZE, RM_STATUS_OK, false};
 constexpr Command INQUIRY = {{STRICT, 0x163, 144, SHORT_REPLY, {16, 24}}, ScsiData::Inquiry, SCSI_INQUIRY_SIZE};
 constexpr Command CAPACITY = {{STRICT, 0x164, 144, SHORT_REPLY, {16, 24}}, ScsiData::Capacity, sizeof(LunCapacity)};
@@ -81,7 +87,7 @@ struct Destination {
 
 ReceivedScsiData getReceivedData(const Request& request)
 {
-    ByteReader data = request.replyAt(4);
+    ByteReader data = request.replyAt(FIRST_FIELD);
     const size_t arrived = data.remaining();
     return {data.take(arrived), arrived, request.exchange().replyLength() - CT_GS3_REPLY_DATA};
 }
@@ -89,17 +95,18 @@ ReceivedScsiData getReceivedData(const Request& request)
 RM_STATUS sendCommand(const Command& command, const Destination& to, const ScsiBuffer& response,
                       const ScsiBuffer& sense, const char* callerName = __builtin_FUNCTION())
 {
-    Request request(command.row, to.host, to.port, callerName);
+    Request request(command.format, to.host, to.port, callerName);
     if (const RM_STATUS failed =
             checkScsiBuffers(response.bytes, response.size, command.minResponseSize, sense.bytes, sense.size))
         return failed;
-    constexpr uint32_t LUN = 8;
-    const uint32_t behindHost = command.row.nameOffsets.host + sizeof(HBA_NAME);
+    constexpr uint32_t LUN = 8;  // offset in the payload
+    const uint32_t afterHost = command.format.nameOffsets.host + sizeof(HBA_NAME);
     if (to.lun)
         request.bytes(LUN, &*to.lun, sizeof *to.lun);
     if (to.virtualPort)
-        request.name(behindHost, *to.virtualPort);
-    const RM_STATUS status = request.name(behindHost + (to.virtualPort ? sizeof(HBA_NAME) : 0), to.target).send();
+        request.name(afterHost, *to.virtualPort);
+    const uint32_t targetOffset = afterHost + (to.virtualPort ? sizeof(HBA_NAME) : 0);
+    const RM_STATUS status = request.name(targetOffset, to.target).send();
 
     if (status != RM_STATUS_OK && status != RM_STATUS_ERROR_CHECK_CONDITION)
         return status;

@@ -1,4 +1,4 @@
-// Requests for the mapping of LUNs to devices, and for SCSI commands that a remote host sends on our behalf. RmScsi.h
+// Requests for the mapping of LUNs to devices, and requests that make a remote host send a SCSI command. RmScsi.h
 // describes the arguments and status codes.
 #pragma once
 

@@ -3,8 +3,8 @@
 #pragma once
 
 #include "common/Settings.h"
+#include "rmapi/remote/ct/tests/AgentMessages.h"
 #include "rmapi/remote/requests/RrmApiFiles.h"
-#include "simulation/testing/CtTest.h"
 
 class RequestTest : public CtTest {
 protected:
@@ -13,10 +13,10 @@ protected:
         getRepository(clientRepository);
     }
 
-    // Returns the payload of the last request that the agent has received.
-    std::string lastPayload(size_t headerSize = CT_GS3_HEADER_SIZE) const
+    // Returns the payload of the last request that the agent has received, in hexadecimal.
+    std::string formatLastPayload(size_t headerSize = CT_GS3_HEADER_SIZE) const
     {
-        return agent.receivedRequests().back().substr(headerSize);
+        return formatHex(agent.receivedRequests().back().substr(headerSize));
     }
 
     // Writes the content to a file in the local repository, and sends this file to the agent as remote.bin.
@@ -26,7 +26,14 @@ protected:
         return RRM_SendSoftwareResource(agent.host(), PORT, "remote.bin", "local.bin", nullptr);
     }
 
-    static std::string zeros(size_t count) { return std::string(count, 0); }
+    // Returns the field of a request that contains the name of a file, in hexadecimal: the size of the field, 28 zero
+    // bytes, and the name with a NUL at its end. Zeros fill the last word of the request.
+    static std::string formatFileName(const std::string& name)
+    {
+        constexpr size_t NAME_OFFSET = 32;
+        const size_t nameSize = name.size() + 1, sizeInWholeWords = (nameSize + 3) / 4 * 4;
+        return formatWord(uint32_t(NAME_OFFSET + nameSize)) + formatZeros(28) + formatTextField(name, sizeInWholeWords);
+    }
 
     static constexpr char ADD_SECOND_ADDRESS[] = "echo fd34::2 $(hostname) >>/etc/hosts";
 

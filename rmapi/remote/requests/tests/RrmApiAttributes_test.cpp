@@ -1,28 +1,38 @@
+// Tests how attribute blocks are read from remote hosts. A block consists of the number of its entries, and then of a
+// tag, a length and a value for each entry.
+//
 // run: simhost --scenario none --net rrm-attributes=10.41.0.1
 #include "rmapi/remote/requests/RrmApiAttributes.h"
 
 #include <memory>
 
 #include "RmAttributes.h"
-#include "simulation/testing/CtTest.h"
+#include "rmapi/remote/ct/tests/AgentMessages.h"
 
 namespace {
 
-constexpr size_t OPCODE_POSITION = 8;  // in a request, as the agent receives it
+constexpr char ORIGINAL_STATISTICS[] = "105";  // the request that older agents support in place of PORT_STATISTICS
 
 using BlockCall = RM_STATUS (*)(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
 
 // An attribute block with one text entry, in network byte order and in host byte order.
 const std::string SENT = "00000001 0201 0004 61626300";
 const std::string COPIED = "010000000102040061626300";
+constexpr uint32_t BLOCK_SIZE = 12;
 
-// The caller's buffer, which has exactly the given size. So the address sanitizer reports each write behind the buffer.
-// The buffer is first filled with the byte 0xEE.
+constexpr uint8_t UNCHANGED_BYTE = 0xEE;
+std::string formatUnchanged(size_t size)
+{
+    return formatHex(std::string(size, char(UNCHANGED_BYTE)));
+}
+
+// The caller's buffer, which has exactly the given size. So the address sanitizer reports each write past the end of
+// the buffer. All bytes of the buffer first have the value UNCHANGED_BYTE.
 class Block {
 public:
     explicit Block(uint32_t bufferSize) : size(bufferSize), m_bufferSize(bufferSize), m_bytes(new uint8_t[bufferSize])
     {
-        memset(m_bytes.get(), 0xEE, bufferSize);
+        memset(m_bytes.get(), UNCHANGED_BYTE, bufferSize);
     }
 
     RM_STATUS read(BlockCall call, HBA_NAME host, HBA_NAME port)
@@ -40,189 +50,214 @@ private:
 
 class RemoteAttributes : public CtTest {
 protected:
-    // Lets the agent reply to requests with this opcode. `reply` contains the bytes 8 to 15 of the reply (an accept or
-    // a reject), and `data` the attribute block, both in hexadecimal.
-    void setReply(const std::string& opcode, const std::string& reply, const std::string& data) const
+    // Lets the agent accept requests with this opcode, and send this attribute block in hexadecimal.
+    void acceptWithBlock(const std::string& opcode, const std::string& block) const
     {
-        const std::string header = formatHex(parseHex("02000000 0a102000" + reply)) + std::string(2 * 88, '0');
-        agent.sendOrder("answer " + opcode + " " + header + "00000000" + formatHex(parseHex(data)));
+        agent.sendOrder(formatReplyOrder(opcode, {.payload = formatWord(0) + block}));
+    }
+    // Lets the agent refuse the requests because the adapter is too hot, but also send the block.
+    void reportOverheatWithBlock(const std::string& opcode, const std::string& block) const
+    {
+        agent.sendOrder(formatReplyOrder(opcode, {.isAccepted = false,
+                                                  .reason = REASON_VENDOR,
+                                                  .explanation = RM_STATUS_ERROR_HBA_OVERHEAT,
+                                                  .payload = formatWord(0) + block}));
     }
 
     sim::TestAgent agent{"rrm-attributes=10.41.0.2", "", "none"};
 };
 
-constexpr char ACCEPT[] = "80024000 00000000";
-constexpr char REJECT_WITH_OVERHEAT[] = "80014000 00ffe700";  // 0xE7 is RM_STATUS_ERROR_HBA_OVERHEAT
-
 }  // namespace
 
 TEST_F(RemoteAttributes, CopiesABlockOnlyIfItFitsIntoTheBuffer)
 {
-    const std::string untouched(2 * 12, 'e');
+    constexpr uint32_t TOO_LONG_FOR_A_REPLY = 9109;
     const struct {
-        const char* what;
-        std::string data;
+        const char* scenario;
+        std::string block;
         uint32_t bufferSize;
         RM_STATUS status;
         uint32_t size;
         std::string content;
     } rows[] = {
-        {.what = "a block that fills the buffer",
-         .data = SENT,
-         .bufferSize = 12,
+        {.scenario = "a block that fills the buffer",
+         .block = SENT,
+         .bufferSize = BLOCK_SIZE,
          .status = RM_STATUS_OK,
-         .size = 12,
+         .size = BLOCK_SIZE,
          .content = COPIED},
-        {.what = "a count that is larger than the number of entries",
-         .data = "00000009 0201 0004 61626300",
-         .bufferSize = 12,
+        {.scenario = "a block with one entry that reports nine entries",
+         .block = "00000009 0201 0004 61626300",
+         .bufferSize = BLOCK_SIZE,
          .status = RM_STATUS_OK,
-         .size = 12,
+         .size = BLOCK_SIZE,
          .content = COPIED},
-        {.what = "one byte too long",
-         .data = SENT + "00",
-         .bufferSize = 12,
+        {.scenario = "one byte too long",
+         .block = SENT + "00",
+         .bufferSize = BLOCK_SIZE,
          .status = RM_STATUS_ERROR_BUFFER_TOO_SMALL,
-         .size = 13,
-         .content = untouched},
-        {.what = "far too long",
-         .data = std::string(2 * 30000, '1'),
-         .bufferSize = 12,
+         .size = BLOCK_SIZE + 1,
+         .content = formatUnchanged(BLOCK_SIZE)},
+        {.scenario = "far too long",
+         .block = std::string(2 * 30000, '1'),
+         .bufferSize = BLOCK_SIZE,
          .status = RM_STATUS_ERROR_BUFFER_TOO_SMALL,
          .size = 30000,
-         .content = untouched},
-        {.what = "longer than a reply can be",
-         .data = std::string(2 * 9109, '1'),
+         .content = formatUnchanged(BLOCK_SIZE)},
+        {.scenario = "longer than a reply can be",
+         .block = std::string(2 * TOO_LONG_FOR_A_REPLY, '1'),
          .bufferSize = 9200,
          .status = RM_STATUS_ERROR_BAD_DATA,
-         .size = 9109,
-         .content = std::string(2 * 9200, 'e')},
-        {.what = "no data",
-         .data = "",
-         .bufferSize = 12,
+         .size = TOO_LONG_FOR_A_REPLY,
+         .content = formatUnchanged(9200)},
+        {.scenario = "no data",
+         .block = "",
+         .bufferSize = BLOCK_SIZE,
          .status = RM_STATUS_ERROR_BAD_DATA,
-         .size = 12,
-         .content = untouched},
+         .size = BLOCK_SIZE,
+         .content = formatUnchanged(BLOCK_SIZE)},
     };
     for (const auto& row : rows) {
-        setReply("102", ACCEPT, row.data);
+        SCOPED_TRACE(row.scenario);
+        acceptWithBlock(opcodes::ADAPTER_ATTRIBUTES, row.block);
         Block block(row.bufferSize);
-        EXPECT_EQ(block.read(RRM_GetHBAAttributes, agent.host(), PORT), row.status) << row.what;
-        EXPECT_EQ(block.size, row.size) << row.what;
-        EXPECT_EQ(block.content(), row.content) << row.what;
+        EXPECT_EQ(block.read(RRM_GetHBAAttributes, agent.host(), PORT), row.status);
+        EXPECT_EQ(block.size, row.size);
+        EXPECT_EQ(block.content(), row.content);
     }
 
     // The reply ends within its header.
-    agent.sendOrder("answer 102 0200000080");
-    EXPECT_EQ(Block(12).read(RRM_GetHBAAttributes, agent.host(), PORT), RM_STATUS_ERROR);
+    agent.sendOrder(std::string("reply ") + opcodes::ADAPTER_ATTRIBUTES + " 0200000080");
+    EXPECT_EQ(Block(BLOCK_SIZE).read(RRM_GetHBAAttributes, agent.host(), PORT), RM_STATUS_ERROR);
 }
 
 TEST_F(RemoteAttributes, RejectsAReplyWithAnIncompleteCount)
 {
     const std::pair<BlockCall, const char*> calls[] = {
-        {RRM_GetServerAttributes, "101"},       {RRM_GetHBAAttributes, "102"},  {RRM_GetPortAttributes, "103"},
-        {RRM_GetOriginalPortStatistics, "105"}, {RRM_GetPortStatistics, "109"}, {RRM_GetDiscoveryAttributes, "1b6"},
+        {RRM_GetServerAttributes, opcodes::HOST_ATTRIBUTES},
+        {RRM_GetHBAAttributes, opcodes::ADAPTER_ATTRIBUTES},
+        {RRM_GetPortAttributes, opcodes::PORT_ATTRIBUTES},
+        {RRM_GetOriginalPortStatistics, ORIGINAL_STATISTICS},
+        {RRM_GetPortStatistics, opcodes::PORT_STATISTICS},
+        {RRM_GetDiscoveryAttributes, opcodes::DISCOVERY_ATTRIBUTES},
     };
     for (const auto& [call, opcode] : calls) {
-        for (const char* data : {"7f", "7f7f7f"}) {
-            setReply(opcode, ACCEPT, data);
-            Block block(4);
-            EXPECT_EQ(block.read(call, agent.host(), PORT), RM_STATUS_ERROR_BAD_DATA) << opcode;
-            EXPECT_EQ(block.content(), "eeeeeeee") << opcode;
+        for (const char* incompleteCount : {"7f", "7f7f7f"}) {
+            SCOPED_TRACE(std::string("opcode ") + opcode + ", count " + incompleteCount);
+            acceptWithBlock(opcode, incompleteCount);
+            Block block(sizeof(uint32_t));
+            EXPECT_EQ(block.read(call, agent.host(), PORT), RM_STATUS_ERROR_BAD_DATA);
+            EXPECT_EQ(block.content(), formatUnchanged(sizeof(uint32_t)));
         }
     }
 }
 
 TEST_F(RemoteAttributes, CopiesAttributesOfAnOverheatedAdapter)
 {
-    const std::string untouched(2 * 12, 'e');
+    // The attributes of the port are not copied.
     const struct {
         BlockCall call;
         const char* opcode;
         std::string content;
     } rows[] = {
-        {RRM_GetHBAAttributes, "102", COPIED},
-        {RRM_GetDiscoveryAttributes, "1b6", COPIED},
-        {RRM_GetPortAttributes, "103", untouched},
+        {RRM_GetHBAAttributes, opcodes::ADAPTER_ATTRIBUTES, COPIED},
+        {RRM_GetDiscoveryAttributes, opcodes::DISCOVERY_ATTRIBUTES, COPIED},
+        {RRM_GetPortAttributes, opcodes::PORT_ATTRIBUTES, formatUnchanged(BLOCK_SIZE)},
     };
     for (const auto& row : rows) {
-        setReply(row.opcode, REJECT_WITH_OVERHEAT, SENT);
-        Block block(12);
+        SCOPED_TRACE(std::string("opcode ") + row.opcode);
+        reportOverheatWithBlock(row.opcode, SENT);
+        Block block(BLOCK_SIZE);
         EXPECT_EQ(block.read(row.call, agent.host(), PORT), RM_STATUS_ERROR_HBA_OVERHEAT);
-        EXPECT_EQ(block.content(), row.content) << row.opcode;
+        EXPECT_EQ(block.content(), row.content);
     }
 }
 
 TEST_F(RemoteAttributes, ReturnsTheStatusOfARefusal)
 {
+    // Most refusals contain two statuses: one in the explanation, and one in the vendor byte. Functions for attributes
+    // return the first, and functions for statistics the second.
+    constexpr RM_STATUS EXPLANATION = RM_STATUS_ERROR_WWN_FORMAT, VENDOR_BYTE = RM_STATUS_ERROR_ILLEGAL_INDEX;
+    constexpr RM_STATUS ERROR = RM_STATUS_ERROR, NOT_SUPPORTED = RM_STATUS_ERROR_NOT_SUPPORTED;
     const struct {
         BlockCall call;
-        const char* refusal;  // opcode, reason, explanation, vendor byte
+        const char* opcode;
+        uint8_t reason;
+        uint32_t explanation, vendorByte;
         RM_STATUS status;
     } rows[] = {
-        {RRM_GetServerAttributes, "101 ff 5 6", RM_STATUS_ERROR},
-        {RRM_GetHBAAttributes, "102 9 5 6", RM_STATUS_ERROR_WWN_FORMAT},
-        {RRM_GetHBAAttributes, "102 9 0 6", RM_STATUS_ERROR},
-        {RRM_GetHBAAttributes, "102 1 0 0", RM_STATUS_ERROR},
-        {RRM_GetPortAttributes, "103 9 5 6", RM_STATUS_ERROR_WWN_FORMAT},
-        {RRM_GetDiscoveryAttributes, "1b6 1 5 6", RM_STATUS_ERROR_NOT_SUPPORTED},
-        {RRM_GetDiscoveryAttributes, "1b6 9 5 6", RM_STATUS_ERROR_WWN_FORMAT},
-        {RRM_GetOriginalPortStatistics, "105 ff 5 6", RM_STATUS_ERROR_ILLEGAL_INDEX},
-        {RRM_GetOriginalPortStatistics, "105 9 5 6", RM_STATUS_ERROR},
-        {RRM_GetPortStatistics, "109 ff 5 6", RM_STATUS_ERROR_ILLEGAL_INDEX},
-        {RRM_GetPortStatistics, "109 ff 0 0", RM_STATUS_ERROR},
+        {RRM_GetServerAttributes, opcodes::HOST_ATTRIBUTES, REASON_VENDOR, EXPLANATION, VENDOR_BYTE, ERROR},
+        {RRM_GetHBAAttributes, opcodes::ADAPTER_ATTRIBUTES, REASON_OTHER, EXPLANATION, VENDOR_BYTE, EXPLANATION},
+        {RRM_GetHBAAttributes, opcodes::ADAPTER_ATTRIBUTES, REASON_OTHER, 0, VENDOR_BYTE, ERROR},
+        {RRM_GetHBAAttributes, opcodes::ADAPTER_ATTRIBUTES, REASON_UNKNOWN_COMMAND, 0, 0, ERROR},
+        {RRM_GetPortAttributes, opcodes::PORT_ATTRIBUTES, REASON_OTHER, EXPLANATION, VENDOR_BYTE, EXPLANATION},
+        {RRM_GetDiscoveryAttributes, opcodes::DISCOVERY_ATTRIBUTES, REASON_UNKNOWN_COMMAND, EXPLANATION, VENDOR_BYTE,
+         NOT_SUPPORTED},
+        {RRM_GetDiscoveryAttributes, opcodes::DISCOVERY_ATTRIBUTES, REASON_OTHER, EXPLANATION, VENDOR_BYTE,
+         EXPLANATION},
+        {RRM_GetOriginalPortStatistics, ORIGINAL_STATISTICS, REASON_VENDOR, EXPLANATION, VENDOR_BYTE, VENDOR_BYTE},
+        {RRM_GetOriginalPortStatistics, ORIGINAL_STATISTICS, REASON_OTHER, EXPLANATION, VENDOR_BYTE, ERROR},
+        {RRM_GetPortStatistics, opcodes::PORT_STATISTICS, REASON_VENDOR, EXPLANATION, VENDOR_BYTE, VENDOR_BYTE},
+        {RRM_GetPortStatistics, opcodes::PORT_STATISTICS, REASON_VENDOR, 0, 0, ERROR},
     };
     for (const auto& row : rows) {
-        agent.sendOrder(std::string("refuse ") + row.refusal);
-        EXPECT_EQ(Block(12).read(row.call, agent.host(), PORT), row.status) << row.refusal;
+        const std::string order = formatRefuseOrder(
+            row.opcode, {.reason = row.reason, .explanation = row.explanation, .vendorByte = row.vendorByte});
+        agent.sendOrder(order);
+        EXPECT_EQ(Block(BLOCK_SIZE).read(row.call, agent.host(), PORT), row.status) << order;
     }
 }
 
 TEST_F(RemoteAttributes, ReadsOriginalStatisticsFromAnOlderAgent)
 {
-    agent.sendOrder("refuse 109 1 0 0");  // the agent does not support RRM_GetPortStatistics()
-    setReply("105", ACCEPT, "00000001 0401 0008 0000000000000102");
+    agent.sendOrder(formatRefuseOrder(opcodes::PORT_STATISTICS, {.reason = REASON_UNKNOWN_COMMAND}));
+    acceptWithBlock(ORIGINAL_STATISTICS, "00000001 0401 0008 0000000000000102");
     Block block(100);
     EXPECT_EQ(block.read(RRM_GetPortStatistics, agent.host(), PORT), RM_STATUS_OK);
-    EXPECT_EQ(block.content().substr(0, 32), "01000000010408000201000000000000");
-    EXPECT_EQ(block.size, 100u);
+    const std::string blockInHostOrder = formatHex(parseHex("01000000 0104 0800 0201000000000000"));
+    EXPECT_EQ(block.content().substr(0, blockInHostOrder.size()), blockInHostOrder);
+    EXPECT_EQ(block.size, 100u) << "functions for statistics do not return the size of the block";
 }
 
 TEST_F(RemoteAttributes, SendsRequestsInTheAgreedFormat)
 {
-    const std::string port = "100002d0f0010203", host = formatHex(agent.host());
-    const std::string common = "000000c900000000" + port + host;
+    const std::string port = formatHex(PORT), host = formatHex(agent.host());
     const struct {
         BlockCall call;
-        uint16_t opcode;
-        std::string payload;  // in hexadecimal
+        const char* opcode;
+        std::string names;  // at the end of the payload
     } rows[] = {
-        {RRM_GetServerAttributes, 0x101, "000000c900000000" + port},
-        {RRM_GetHBAAttributes, 0x102, common},
-        {RRM_GetPortAttributes, 0x103, common},
-        {RRM_GetOriginalPortStatistics, 0x105, common},
-        {RRM_GetPortStatistics, 0x109, common},
-        {RRM_GetDiscoveryAttributes, 0x1B6, common},
+        {RRM_GetServerAttributes, opcodes::HOST_ATTRIBUTES, port},
+        {RRM_GetHBAAttributes, opcodes::ADAPTER_ATTRIBUTES, port + host},
+        {RRM_GetPortAttributes, opcodes::PORT_ATTRIBUTES, port + host},
+        {RRM_GetOriginalPortStatistics, ORIGINAL_STATISTICS, port + host},
+        {RRM_GetPortStatistics, opcodes::PORT_STATISTICS, port + host},
+        {RRM_GetDiscoveryAttributes, opcodes::DISCOVERY_ATTRIBUTES, port + host},
     };
     for (const auto& row : rows) {
-        agent.sendOrder("normal");
-        Block(12).read(row.call, agent.host(), PORT);
+        SCOPED_TRACE(std::string("opcode ") + row.opcode);
+        agent.replyNormally();
+        Block(BLOCK_SIZE).read(row.call, agent.host(), PORT);
         const std::string request = agent.receivedRequests().at(0);
-        EXPECT_EQ(loadBe<uint16_t>(request.data() + OPCODE_POSITION), row.opcode);
-        EXPECT_EQ(formatHex(request.substr(CT_GS3_HEADER_SIZE)), row.payload) << std::hex << row.opcode;
+        EXPECT_EQ(readOpcode(request), row.opcode);
+        EXPECT_EQ(formatHex(request.substr(CT_GS3_HEADER_SIZE)), PAYLOAD_MARK + formatWord(0) + row.names);
     }
 }
 
 TEST_F(RemoteAttributes, FailsWithoutAnAgent)
 {
+    // Only RRM_GetHBAAttributes() returns the reason: one of the codes for the network, which begin with
+    // RM_STATUS_ERROR_HOST_UNREACHABLE.
     agent.stop();
-    // Only RRM_GetHBAAttributes() returns the reason: a status from 301 on, the first one for transport failures.
-    EXPECT_GE(Block(12).read(RRM_GetHBAAttributes, agent.host(), PORT), RM_STATUS_ERROR_HOST_UNREACHABLE);
-    EXPECT_EQ(Block(12).read(RRM_GetPortStatistics, agent.host(), PORT), RM_STATUS_ERROR);
-    EXPECT_EQ(Block(12).read(RRM_GetDiscoveryAttributes, agent.host(), PORT), RM_STATUS_ERROR);
+    EXPECT_GE(Block(BLOCK_SIZE).read(RRM_GetHBAAttributes, agent.host(), PORT), RM_STATUS_ERROR_HOST_UNREACHABLE);
+    EXPECT_EQ(Block(BLOCK_SIZE).read(RRM_GetPortStatistics, agent.host(), PORT), RM_STATUS_ERROR);
+    EXPECT_EQ(Block(BLOCK_SIZE).read(RRM_GetDiscoveryAttributes, agent.host(), PORT), RM_STATUS_ERROR);
 
-    // The host is not an out-of-band host.
-    EXPECT_EQ(Block(12).read(RRM_GetHBAAttributes, {}, PORT), RM_STATUS_ERROR_NOT_SUPPORTED);
+    // The local host is not managed through an agent.
+    constexpr HBA_NAME LOCAL_HOST = {};
+    EXPECT_EQ(Block(BLOCK_SIZE).read(RRM_GetHBAAttributes, LOCAL_HOST, PORT), RM_STATUS_ERROR_NOT_SUPPORTED);
+
+    // This function is not supported at all.
     uint32_t size = 0;
     EXPECT_EQ(RRM_GetHBAAttributes2(PORT, nullptr, &size), RM_STATUS_ERROR_NOT_SUPPORTED);
 }

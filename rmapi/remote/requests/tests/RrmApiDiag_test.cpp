@@ -1,30 +1,43 @@
 // run: simhost --scenario none --net rrm-diag=10.71.0.1
 #include <functional>
 
+#include "rmapi/remote/ct/tests/AgentMessages.h"
 #include "rmapi/remote/requests/RrmApiDiagReads.h"
 #include "rmapi/remote/requests/RrmApiDiagTests.h"
-#include "simulation/testing/CtTest.h"
 
 namespace {
 
-constexpr size_t OPCODE_POSITION = 8;  // in a request, as the agent receives it
+// Requests that only these functions send
+constexpr char SET_NVP[] = "11e", READ_WAKEUP[] = "184", READ_BEACON[] = "186", SET_BEACON[] = "187",
+               SET_TIMED_BEACON[] = "207";
+
+// A request that starts a test. These are the fields of its payload.
+struct TestStart {
+    uint32_t test;                      // the number of the test
+    std::optional<uint32_t> lane = {};  // only in requests for one lane of a trunk
+    uint32_t cycles = 0;
+    bool stopsAtError = false;
+    bool isInternal = false;
+    HBA_NAME destination = {};
+    bool isEndless = false;
+    std::string pattern = {};
+};
 
 class DiagRequests : public CtTest {
 protected:
-    // Returns this number of zero bytes in hexadecimal.
-    static std::string zeros(size_t count) { return std::string(2 * count, '0'); }
-    // Returns the order by which the agent refuses a request with this status (a vendor byte in hexadecimal), but also
-    // sends a payload.
-    static std::string formatRefuseOrderWithPayload(const std::string& opcode, const std::string& status,
-                                                    const std::string& payload)
+    // Returns the expected payload of the request, without its first word.
+    std::string formatStart(const TestStart& start) const
     {
-        return "answer " + opcode + " " +
-               formatHex(parseHex("02000000 0a102000 80014000 00ff00" + status + zeros(88) + payload));
+        const auto formatFlag = [](bool isSet) { return formatWord(isSet ? 0xFFFFFFFF : 0); };
+        return formatWord(start.test) + (start.lane ? formatWord(*start.lane) : "") + formatWord(start.cycles) +
+               formatFlag(start.stopsAtError) + formatFlag(start.isInternal) + formatHex(start.destination) +
+               portAndHost + formatFlag(start.isEndless) + formatTextField(start.pattern, 8);
     }
 
     sim::TestAgent agent{"rrm-diag=10.71.0.2", "", "none"};
     const HBA_NAME host = agent.host();
-    uint32_t handle = 77;
+    const std::string portAndHost = formatHex(PORT) + formatHex(host);
+    // Records into which the functions write what they have read
     rm_diag_results results{};
     _RM_DiagResultsFTR route{};
     _RM_DIAG_RESULTS_DPORT dport{};
@@ -37,168 +50,276 @@ protected:
 TEST_F(DiagRequests, SendsRequestsInTheAgreedFormat)
 {
     constexpr HBA_NAME DESTINATION{{1, 2, 3, 4, 5, 6, 7, 8}};
-    const std::string names = "100002d0f0010203" + formatHex(host), destination = "0102030405060708",
-                      noDestination = zeros(8);
-    const std::string yes = "ffffffff", no = "00000000";
-    const std::string withoutPattern = names + zeros(12);             // the end of a request without a pattern
-    const std::string withPattern = names + yes + "6162" + zeros(6);  // the end of an endless test with pattern "ab"
+    constexpr uint8_t INTERNAL = 1, STOP = 1, CONTINUE = 0, ENDLESS = 1, LIMITED = 0;
+    constexpr uint32_t CYCLES = 5, LANE = 2, HANDLE = 0x01020304, UNCHANGED = 77;
+    // The numbers of the tests, as agents expect them
+    constexpr uint32_t SELF_TEST = 1, LOOPBACK = 2, PCI_LOOPBACK = 3, ECHO_TEST = 4, INTERNAL_LOOPBACK = 5,
+                       PCI_LOOPBACK_WITH_PATTERN = 6, ECHO_WITH_PATTERN = 7, MAC_LOOPBACK = 9, EXTERNAL_LOOPBACK = 11,
+                       CABLE_TEST = 13, DPORT_TEST = 15, TRACE_ROUTE = 16;
+    const std::string sentHandle = formatWord(HANDLE);
+    uint32_t handle = UNCHANGED;
     RM_PCI_REGISTERS registers;
     RM_WAKEUP_PARAMS wakeup;
     const struct {
+        const char* title;
         std::function<RM_STATUS()> call;
-        uint16_t opcode;
-        std::string payload;  // in hexadecimal, without the first word
+        const char* opcode;
+        std::string payload;  // without the first word
     } rows[] = {
-        {[&] { return RRM_DiagRunPOST(host, PORT, &handle); }, 0x125,
-         "00000001 00000001" + no + no + noDestination + withoutPattern},
-        {[&] { return RRM_DiagLoopBackTest(host, PORT, 1, 0x105, 0, &handle); }, 0x125,
-         "00000002 00000105" + no + yes + noDestination + withoutPattern},
-        {[&] { return RRM_DiagLoopBackTestV2(host, PORT, 1, 5, 1, &handle, 1, "ab"); }, 0x125,
-         "00000005 00000005" + yes + yes + noDestination + withPattern},
-        {[&] { return RRM_DiagLoopBackTestV3(host, PORT, 0, 5, 0, &handle, 0, nullptr); }, 0x125,
-         "0000000b 00000005" + no + no + noDestination + withoutPattern},
-        {[&] { return RRM_DiagLoopBackTestV3(host, PORT, 3, 5, 0, &handle, 0, nullptr); }, 0x125,
-         "00000009 00000005" + no + no + noDestination + withoutPattern},
-        {[&] { return RRM_DiagTrunkedLoopBackTest(host, PORT, 1, 2, 5, 0, &handle, 1, "ab"); }, 0x131,
-         "00000005 00000002 00000005" + no + yes + noDestination + withPattern},
-        {[&] { return RRM_DiagPciLoopBackTest(host, PORT, 5, 1, &handle); }, 0x125,
-         "00000003 00000005" + yes + no + noDestination + withoutPattern},
-        {[&] { return RRM_DiagPciLoopBackTestV2(host, PORT, 5, 0, &handle, 1, "ab"); }, 0x125,
-         "00000006 00000005" + no + no + noDestination + withPattern},
-        {[&] { return RRM_DiagEchoTest(host, PORT, DESTINATION, 5, 1, &handle); }, 0x125,
-         "00000004 00000005" + yes + no + destination + withoutPattern},
-        {[&] { return RRM_DiagEchoTestV2(host, PORT, DESTINATION, 5, 0, &handle, 1, "ab"); }, 0x125,
-         "00000007 00000005" + no + no + destination + withPattern},
-        {[&] { return RRM_DiagDPortTest(host, PORT, 9, &handle); }, 0x125,
-         "0000000f 00000001" + no + no + noDestination + withoutPattern},
-        {[&] { return RRM_DiagRunTDR(host, PORT, &handle, nullptr); }, 0x125, "0000000d" + zeros(20) + withoutPattern},
-        {[&] { return RRM_DiagRunFTR(host, PORT, DESTINATION, &handle); }, 0x125,
-         "00000010" + zeros(12) + destination + withoutPattern},
-        {[&] { return RRM_DiagGetResults(host, PORT, 0x01020304, &results); }, 0x128, "01020304" + names},
-        {[&] { return RRM_DiagGetResultsDPort(host, PORT, 0x01020304, &dport); }, 0x720, "01020304" + names},
-        {[&] { return RRM_DiagGetResultsFTR(host, PORT, 0x01020304, &results, &route); }, 0x721, "01020304" + names},
-        {[&] { return RRM_DiagCancelDiagnostic(host, PORT, 0x01020304); }, 0x129, "01020304" + names},
-        {[&] { return RRM_DiagSetNVP(host, PORT, 70); }, 0x11E, "00000046" + names + zeros(252)},
-        {[&] { return RRM_DiagReadPCIRegisters(host, PORT, &registers); }, 0x188, "00000000 00000100" + names},
-        {[&] { return RRM_DiagGetLoadListParams(host, PORT, &list); }, 0x189, names},
-        {[&] { return RRM_DiagGetWakeupParams(host, PORT, &wakeup); }, 0x184, names},
-        {[&] { return RRM_DiagGetLoopMap(host, PORT, &map); }, 0x185, names},
-        {[&] { return RRM_DiagBeaconState(host, PORT, &handle); }, 0x186, names},
-        {[&] { return RRM_DiagBeacon(host, PORT, 3); }, 0x187, "00000003" + names},
-        {[&] { return RRM_DiagBeaconV2(host, PORT, 3, 0x0102); }, 0x207, "03000000" + names + "02010000"},
+        {"self test", [&] { return RRM_DiagRunPOST(host, PORT, &handle); }, opcodes::START_TEST,
+         formatStart({.test = SELF_TEST, .cycles = 1})},
+        {"loopback", [&] { return RRM_DiagLoopBackTest(host, PORT, INTERNAL, 0x105, CONTINUE, &handle); },
+         opcodes::START_TEST, formatStart({.test = LOOPBACK, .cycles = 0x105, .isInternal = true})},
+        {"loopback with a pattern",
+         [&] { return RRM_DiagLoopBackTestV2(host, PORT, INTERNAL, CYCLES, STOP, &handle, ENDLESS, "ab"); },
+         opcodes::START_TEST,
+         formatStart({.test = INTERNAL_LOOPBACK,
+                      .cycles = CYCLES,
+                      .stopsAtError = true,
+                      .isInternal = true,
+                      .isEndless = true,
+                      .pattern = "ab"})},
+        {"external loopback",
+         [&] {
+             return RRM_DiagLoopBackTestV3(host, PORT, RM_DIAG_LB_EXTERNAL, CYCLES, CONTINUE, &handle, LIMITED,
+                                           nullptr);
+         },
+         opcodes::START_TEST, formatStart({.test = EXTERNAL_LOOPBACK, .cycles = CYCLES})},
+        {"MAC loopback",
+         [&] {
+             return RRM_DiagLoopBackTestV3(host, PORT, RM_DIAG_LB_MAC, CYCLES, CONTINUE, &handle, LIMITED, nullptr);
+         },
+         opcodes::START_TEST, formatStart({.test = MAC_LOOPBACK, .cycles = CYCLES})},
+        {"loopback on one lane",
+         [&] {
+             return RRM_DiagTrunkedLoopBackTest(host, PORT, RM_DIAG_LB_INTERNAL, LANE, CYCLES, CONTINUE, &handle,
+                                                ENDLESS, "ab");
+         },
+         opcodes::START_TEST_ON_LANE,
+         formatStart({.test = INTERNAL_LOOPBACK,
+                      .lane = LANE,
+                      .cycles = CYCLES,
+                      .isInternal = true,
+                      .isEndless = true,
+                      .pattern = "ab"})},
+        {"PCI loopback", [&] { return RRM_DiagPciLoopBackTest(host, PORT, CYCLES, STOP, &handle); },
+         opcodes::START_TEST, formatStart({.test = PCI_LOOPBACK, .cycles = CYCLES, .stopsAtError = true})},
+        {"PCI loopback with a pattern",
+         [&] { return RRM_DiagPciLoopBackTestV2(host, PORT, CYCLES, CONTINUE, &handle, ENDLESS, "ab"); },
+         opcodes::START_TEST,
+         formatStart({.test = PCI_LOOPBACK_WITH_PATTERN, .cycles = CYCLES, .isEndless = true, .pattern = "ab"})},
+        {"echo", [&] { return RRM_DiagEchoTest(host, PORT, DESTINATION, CYCLES, STOP, &handle); }, opcodes::START_TEST,
+         formatStart({.test = ECHO_TEST, .cycles = CYCLES, .stopsAtError = true, .destination = DESTINATION})},
+        {"echo with a pattern",
+         [&] { return RRM_DiagEchoTestV2(host, PORT, DESTINATION, CYCLES, CONTINUE, &handle, ENDLESS, "ab"); },
+         opcodes::START_TEST,
+         formatStart({.test = ECHO_WITH_PATTERN,
+                      .cycles = CYCLES,
+                      .destination = DESTINATION,
+                      .isEndless = true,
+                      .pattern = "ab"})},
+        {"D_Port test", [&] { return RRM_DiagDPortTest(host, PORT, 9, &handle); }, opcodes::START_TEST,
+         formatStart({.test = DPORT_TEST, .cycles = 1})},
+        {"cable test", [&] { return RRM_DiagRunTDR(host, PORT, &handle, nullptr); }, opcodes::START_TEST,
+         formatStart({.test = CABLE_TEST})},
+        {"trace route", [&] { return RRM_DiagRunFTR(host, PORT, DESTINATION, &handle); }, opcodes::START_TEST,
+         formatStart({.test = TRACE_ROUTE, .destination = DESTINATION})},
+
+        {"results", [&] { return RRM_DiagGetResults(host, PORT, HANDLE, &results); }, opcodes::TEST_RESULTS,
+         sentHandle + portAndHost},
+        {"D_Port results", [&] { return RRM_DiagGetResultsDPort(host, PORT, HANDLE, &dport); }, opcodes::DPORT_RESULTS,
+         sentHandle + portAndHost},
+        {"route", [&] { return RRM_DiagGetResultsFTR(host, PORT, HANDLE, &results, &route); }, opcodes::ROUTE_OF_TEST,
+         sentHandle + portAndHost},
+        {"cancel", [&] { return RRM_DiagCancelDiagnostic(host, PORT, HANDLE); }, opcodes::CANCEL_TEST,
+         sentHandle + portAndHost},
+
+        {"speed in the cable", [&] { return RRM_DiagSetNVP(host, PORT, 70); }, SET_NVP,
+         formatWord(70) + portAndHost + formatZeros(252)},
+        {"registers", [&] { return RRM_DiagReadPCIRegisters(host, PORT, &registers); }, opcodes::PCI_REGISTERS,
+         formatWord(0) + formatWord(sizeof registers) + portAndHost},
+        {"load list", [&] { return RRM_DiagGetLoadListParams(host, PORT, &list); }, opcodes::FLASH_PROGRAMS,
+         portAndHost},
+        {"wake-up record", [&] { return RRM_DiagGetWakeupParams(host, PORT, &wakeup); }, READ_WAKEUP, portAndHost},
+        {"loop map", [&] { return RRM_DiagGetLoopMap(host, PORT, &map); }, opcodes::LOOP_MAP, portAndHost},
+        {"beacon state", [&] { return RRM_DiagBeaconState(host, PORT, &handle); }, READ_BEACON, portAndHost},
+        {"beacon", [&] { return RRM_DiagBeacon(host, PORT, 3); }, SET_BEACON, formatWord(3) + portAndHost},
+        // This is the only request with little-endian numbers.
+        {"beacon for a time", [&] { return RRM_DiagBeaconV2(host, PORT, 3, 0x0102); }, SET_TIMED_BEACON,
+         "03000000" + portAndHost + "02010000"},
     };
     for (const auto& row : rows) {
-        const std::string opcode = (testing::Message() << std::hex << row.opcode).GetString();
-        agent.sendOrder("normal");
-        agent.sendOrder("refuse " + opcode + " ff 0 0");
-        EXPECT_EQ(row.call(), RM_STATUS_ERROR) << "a refusal without a status must be a failure: " << opcode;
+        SCOPED_TRACE(row.title);
+        agent.replyNormally();
+        agent.sendOrder(formatRefuseOrder(row.opcode, {}));
+        EXPECT_EQ(row.call(), RM_STATUS_ERROR) << "a refusal without a status must be a failure";
         const std::string request = agent.receivedRequests().at(0);
-        EXPECT_EQ(loadBe<uint16_t>(request.data() + OPCODE_POSITION), row.opcode);
-        EXPECT_EQ(formatHex(request.substr(CT_GS3_HEADER_SIZE + sizeof(uint32_t))), formatHex(parseHex(row.payload)))
-            << opcode;
+        EXPECT_EQ(readOpcode(request), row.opcode);
+        EXPECT_EQ(formatHex(request.substr(CT_GS3_HEADER_SIZE)), PAYLOAD_MARK + row.payload);
     }
-    EXPECT_EQ(handle, 77u) << "a refused request must not change the handle";
+    EXPECT_EQ(handle, UNCHANGED) << "a refused request must not change the handle";
 
-    // Unknown types of loopback tests are not sent.
-    agent.sendOrder("normal");
-    EXPECT_EQ(RRM_DiagLoopBackTestV3(host, PORT, 7, 5, 0, &handle, 0, nullptr), RM_STATUS_ERROR_INVALID_ARG);
-    EXPECT_EQ(RRM_DiagTrunkedLoopBackTest(host, PORT, 2, 1, 5, 0, &handle, 0, nullptr), RM_STATUS_ERROR_INVALID_ARG);
+    // Unknown types of loopback tests are not sent. One lane can have only an external or an internal loopback.
+    constexpr uint32_t UNKNOWN_TYPE = 7;
+    agent.replyNormally();
+    EXPECT_EQ(RRM_DiagLoopBackTestV3(host, PORT, UNKNOWN_TYPE, CYCLES, CONTINUE, &handle, LIMITED, nullptr),
+              RM_STATUS_ERROR_INVALID_ARG);
+    EXPECT_EQ(
+        RRM_DiagTrunkedLoopBackTest(host, PORT, RM_DIAG_LB_DDR_DMA, 1, CYCLES, CONTINUE, &handle, LIMITED, nullptr),
+        RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_TRUE(agent.receivedRequests().empty());
 }
 
 TEST_F(DiagRequests, CopiesResultsOfRunningAndFinishedTests)
 {
-    const std::string counts = "00000002 00000005 00000003 00000000 00000000 01020304" + zeros(20);
+    // The results in a reply follow an unused word. They begin with the number of the test.
+    const std::string unusedWord = formatZeros(4), loopback = formatWord(2), cableTest = formatWord(13);
+    const std::string state = formatWord(2), requestedCycles = formatWord(5), finishedCycles = formatWord(3);
+    const std::string time = formatWord(0), status = formatWord(0), errorInfo = formatWord(0x01020304);
+    const std::string otherResults =
+        state + requestedCycles + finishedCycles + time + status + errorInfo + formatZeros(20);
+    const auto refuseWithPayload = [](RM_STATUS vendorByte, const std::string& payload) {
+        return formatReplyOrder(
+            opcodes::TEST_RESULTS,
+            {.isAccepted = false, .reason = REASON_VENDOR, .vendorByte = uint8_t(vendorByte), .payload = payload});
+    };
+    constexpr uint32_t HANDLE = 1;
 
-    // The test is still running: the agent refuses the request with RM_STATUS_ERROR_TEST_RUNNING (0x3C).
-    agent.sendOrder(formatRefuseOrderWithPayload("128", "3c", zeros(4) + "00000002" + counts));
-    EXPECT_EQ(RRM_DiagGetResults(host, PORT, 1, &results), RM_STATUS_ERROR_TEST_RUNNING);
+    // The test is still running. The agent reports this as a refusal, but also sends the results so far.
+    agent.sendOrder(refuseWithPayload(RM_STATUS_ERROR_TEST_RUNNING, unusedWord + loopback + otherResults));
+    EXPECT_EQ(RRM_DiagGetResults(host, PORT, HANDLE, &results), RM_STATUS_ERROR_TEST_RUNNING);
     EXPECT_EQ(results.ComplCycles, 3u);
     EXPECT_EQ(results.AddlErrInfo, 0x01020304u);
 
-    // A cable test (0x0D) has finished.
-    agent.sendOrder(formatAcceptOrder("128", zeros(4) + "0000000d" + counts));
-    EXPECT_EQ(RRM_DiagGetResults(host, PORT, 1, &results), RM_STATUS_OK);
+    // A cable test has finished. Its error information is not a number, but a byte for each wire pair.
+    agent.sendOrder(formatAcceptOrder(opcodes::TEST_RESULTS, unusedWord + cableTest + otherResults));
+    EXPECT_EQ(RRM_DiagGetResults(host, PORT, HANDLE, &results), RM_STATUS_OK);
     EXPECT_EQ(hexText(&results.AddlErrInfo, 4), "01020304") << "the bytes for the wire pairs must keep their order";
 
-    // Other failures and incomplete records do not change the results.
-    const std::pair<std::string, RM_STATUS> failures[] = {
-        {formatRefuseOrderWithPayload("128", "3d", zeros(4) + "00000002" + counts), RM_STATUS_ERROR_NO_SUCH_TEST},
-        {formatRefuseOrderWithPayload("128", "3c", zeros(4)), RM_STATUS_ERROR_TEST_RUNNING},
-        {formatAcceptOrder("128", zeros(4) + "00000002"), RM_STATUS_ERROR_BAD_DATA},
+    // Other failures and incomplete results do not change the record.
+    const struct {
+        const char* scenario;
+        std::string order;
+        RM_STATUS status;
+    } rows[] = {
+        {"unknown test", refuseWithPayload(RM_STATUS_ERROR_NO_SUCH_TEST, unusedWord + loopback + otherResults),
+         RM_STATUS_ERROR_NO_SUCH_TEST},
+        {"running test without results", refuseWithPayload(RM_STATUS_ERROR_TEST_RUNNING, unusedWord),
+         RM_STATUS_ERROR_TEST_RUNNING},
+        {"incomplete results", formatAcceptOrder(opcodes::TEST_RESULTS, unusedWord + loopback),
+         RM_STATUS_ERROR_BAD_DATA},
     };
-    for (const auto& [order, status] : failures) {
-        agent.sendOrder(order);
-        EXPECT_EQ(RRM_DiagGetResults(host, PORT, 1, &results), status);
-        EXPECT_EQ(results.DiagTest, uint32_t(RM_DIAG_TEST_TDR));
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.scenario);
+        agent.sendOrder(row.order);
+        EXPECT_EQ(RRM_DiagGetResults(host, PORT, HANDLE, &results), row.status);
+        EXPECT_EQ(results.DiagTest, uint32_t(RM_DIAG_TEST_TDR)) << "the results of the cable test must remain";
     }
 
     // The agent is busy.
-    agent.sendOrder("normal");
-    agent.sendOrder("refuse 128 5 0 0");
-    EXPECT_EQ(RRM_DiagGetResults(host, PORT, 1, &results), RM_STATUS_ERROR_HBA_BUSY);
+    agent.replyNormally();
+    agent.sendOrder(formatRefuseOrder(opcodes::TEST_RESULTS, {.reason = REASON_BUSY}));
+    EXPECT_EQ(RRM_DiagGetResults(host, PORT, HANDLE, &results), RM_STATUS_ERROR_HBA_BUSY);
 }
 
 TEST_F(DiagRequests, CopiesOnlyTheValidFieldsOfDPortResults)
 {
-    const std::string phases = "0102fe00 0000000c 00000009 0304ff00 00000001 00000003";
-    agent.sendOrder(formatAcceptOrder(
-        "720", zeros(12) + "00000005" + zeros(40) + "01020000 000004b0 00000014 0840 0008" + phases + zeros(424)));
-    memset(&dport, 0x5A, sizeof dport);
+    // A phase consists of its result, its number, its flags and a reserved byte, its latency, and its errors. The
+    // errors are valid only if the lowest bit of the flags is set, as in the second phase.
+    const std::string state = formatWord(5), overallResult = "01", phaseCount = "02";
+    const std::string roundTrip = formatWord(1200), distance = formatWord(20), frameSize = "0840", buffers = "0008";
+    const std::string firstPhase = "0102fe00" + formatWord(12) + formatWord(9);
+    const std::string secondPhase = "0304ff00" + formatWord(1) + formatWord(3);
+    agent.sendOrder(formatAcceptOrder(opcodes::DPORT_RESULTS, formatZeros(12) + state + formatZeros(40) +
+                                                                  overallResult + phaseCount + "0000" + roundTrip +
+                                                                  distance + frameSize + buffers + firstPhase +
+                                                                  secondPhase + formatZeros(424)));
+    memset(&dport, 0x5A, sizeof dport);  // fields that are not copied keep this value
     ASSERT_EQ(RRM_DiagGetResultsDPort(host, PORT, 1, &dport), RM_STATUS_OK);
     EXPECT_EQ(dport.results.DiagState, 5u);
-    EXPECT_EQ(
-        hexText(&dport.results.TrunkLink, 4 + 16 + 28),
-        formatHex(parseHex("5a5a5a5a 01025a5a b0040000 14000000 4008 0800 01025a5a 0c000000 5a5a5a5a 03045b5a 01000000 "
-                           "03000000 5a5a5a5a")));
+
+    // The record from the field TrunkLink on, up to the beginning of the third phase. Its numbers are little-endian.
+    const std::string expected =
+        "5a5a5a5a"                     // TrunkLink
+        "01 02 5a5a"                   // overall result, number of phases
+        "b0040000 14000000 4008 0800"  // round trip, distance, frame size, buffers
+        "01 02 5a 5a"                  // first phase: result, number, flags
+        "0c000000 5a5a5a5a"            // latency; the errors are not valid
+        "03 04 5b 5a"                  // second phase: only the lowest bit of the flags is copied
+        "01000000 03000000"            // latency and errors
+        "5a5a5a5a";                    // there is no third phase
+    EXPECT_EQ(hexText(&dport.results.TrunkLink, parseHex(expected).size()), formatHex(parseHex(expected)));
 }
 
 TEST_F(DiagRequests, LimitsReceivedCountsToTheSizeOfTheRecord)
 {
-    // D_Port phases and hops of a route: the count is reduced.
-    agent.sendOrder(formatAcceptOrder("720", zeros(8 + 48) + "01ff0000" + zeros(460)));
-    EXPECT_EQ(RRM_DiagGetResultsDPort(host, PORT, 1, &dport), RM_STATUS_OK);
+    constexpr uint32_t HANDLE = 1;
+
+    // The agent reports 255 (0xff) D_Port phases, but the record has space for 32.
+    const std::string commonResults = formatZeros(48);
+    agent.sendOrder(
+        formatAcceptOrder(opcodes::DPORT_RESULTS, formatZeros(8) + commonResults + "01ff0000" + formatZeros(460)));
+    EXPECT_EQ(RRM_DiagGetResultsDPort(host, PORT, HANDLE, &dport), RM_STATUS_OK);
     EXPECT_EQ(dport.NumPhases, 32);
-    agent.sendOrder(formatAcceptOrder("721", zeros(4 + 48 + 4) + "ffffffff" + zeros(888)));
-    EXPECT_EQ(RRM_DiagGetResultsFTR(host, PORT, 1, &results, &route), RM_STATUS_OK);
+
+    // The agent reports too many hops of a route. The record has space for 20.
+    const std::string tooMany = "ffffffff";
+    agent.sendOrder(formatAcceptOrder(opcodes::ROUTE_OF_TEST,
+                                      formatZeros(4) + commonResults + formatZeros(4) + tooMany + formatZeros(888)));
+    EXPECT_EQ(RRM_DiagGetResultsFTR(host, PORT, HANDLE, &results, &route), RM_STATUS_OK);
     EXPECT_EQ(route.HopCount, 20u);
 
-    // Loop map and load list: the reply is rejected.
-    agent.sendOrder(formatAcceptOrder("185", zeros(4) + "00000081" + zeros(512)));
+    // A loop map with more than 128 entries, and a load list with more than 64 entries are rejected.
+    agent.sendOrder(formatAcceptOrder(opcodes::LOOP_MAP, formatZeros(4) + formatWord(128 + 1) + formatZeros(128 * 4)));
     EXPECT_EQ(RRM_DiagGetLoopMap(host, PORT, &map), RM_STATUS_ERROR_BAD_DATA);
-    agent.sendOrder(formatAcceptOrder("189", zeros(4) + "00000041" + zeros(6400)));
+    constexpr size_t PROGRAM_SIZE = 100;
+    agent.sendOrder(formatAcceptOrder(opcodes::FLASH_PROGRAMS,
+                                      formatZeros(4) + formatWord(64 + 1) + formatZeros(64 * PROGRAM_SIZE)));
     EXPECT_EQ(RRM_DiagGetLoadListParams(host, PORT, &list), RM_STATUS_ERROR);
-    agent.sendOrder(formatAcceptOrder("189", zeros(4) + "00000002" + zeros(100)));
+
+    // The load list reports two entries, but contains only one.
+    agent.sendOrder(
+        formatAcceptOrder(opcodes::FLASH_PROGRAMS, formatZeros(4) + formatWord(2) + formatZeros(PROGRAM_SIZE)));
     EXPECT_EQ(RRM_DiagGetLoadListParams(host, PORT, &list), RM_STATUS_ERROR_BAD_DATA);
-    EXPECT_EQ(map.count + list.count, 0u);
+    EXPECT_EQ(map.count, 0u);
+    EXPECT_EQ(list.count, 0u);
 }
 
 TEST_F(DiagRequests, ReadsRegistersOfAnOlderAgentWithTheOlderRequest)
 {
+    // The host has no adapters, so the type of the adapter cannot be read. Then the library reads only the 64 registers
+    // that older agents also send.
+    constexpr uint32_t FIRST_REGISTER = 0xE200FD0F;
     RM_PCI_REGISTERS_V2 registers;
     memset(&registers, 0x5A, sizeof registers);
-    agent.sendOrder(formatAcceptOrder("188", zeros(4) + "e200fd0f" + zeros(252)));
+    agent.sendOrder(
+        formatAcceptOrder(opcodes::PCI_REGISTERS, formatZeros(4) + formatWord(FIRST_REGISTER) + formatZeros(63 * 4)));
     EXPECT_EQ(RRM_DiagReadPCIRegistersV2(host, PORT, &registers), RM_STATUS_OK);
-    EXPECT_EQ(registers.words[0], 0xE200FD0Fu);
-    EXPECT_EQ(registers.words[78], 0u);
+    EXPECT_EQ(registers.words[0], FIRST_REGISTER);
+    EXPECT_EQ(registers.words[78], 0u) << "registers that were not read must be 0";
     EXPECT_EQ(registers.expressKind, 0);
 }
 
 TEST_F(DiagRequests, ReadsRegistersForTheTypeOfTheAdapter)
 {
-    // The adapter is overheated, so its attributes are in a reply with RM_STATUS_ERROR_HBA_OVERHEAT.
-    const std::string attributes = "00000002 0220 0004 00000002 020e 0004 0000f100";
-    agent.sendOrder("answer 102 " +
-                    formatHex(parseHex("02000000 0a102000 80014000 00ffe700" + zeros(92) + attributes)));
-    agent.sendOrder(formatAcceptOrder("200", zeros(4) + "00000001"));
-    agent.sendOrder(formatAcceptOrder("188", zeros(4) + "f100fd0f" + zeros(312)));
+    // The adapter is too hot. Then the agent refuses the request for the attributes, but also sends them: their number,
+    // and then the tag, the length and the value of each one.
+    const std::string diagVersion = "0220 0004 00000002", deviceId = "020e 0004 0000f100";
+    agent.sendOrder(formatReplyOrder(opcodes::ADAPTER_ATTRIBUTES,
+                                     {.isAccepted = false,
+                                      .reason = REASON_VENDOR,
+                                      .explanation = RM_STATUS_ERROR_HBA_OVERHEAT,
+                                      .payload = formatZeros(4) + formatWord(2) + diagVersion + deviceId}));
+    agent.sendOrder(formatAcceptOrder(opcodes::FEATURE, formatZeros(4) + formatWord(1)));
+    agent.sendOrder(formatAcceptOrder(opcodes::PCI_REGISTERS, formatZeros(4) + "f100fd0f" + formatZeros(312)));
+    constexpr int32_t KIND_OF_PELLIX = 5;  // the family of adapters with this device id
     RM_PCI_REGISTERS_V2 registers;
     EXPECT_EQ(RRM_DiagReadPCIRegistersV2(host, PORT, &registers), RM_STATUS_OK);
-    EXPECT_EQ(registers.expressKind, 5);
+    EXPECT_EQ(registers.expressKind, KIND_OF_PELLIX);
 
     // If the features cannot be read, the port may be a NIC or iSCSI function, which does not support the older
     // request.
-    agent.sendOrder("heal 200");
-    agent.sendOrder("refuse 200 ff 1 1");
+    agent.replyNormallyTo(opcodes::FEATURE);
+    agent.sendOrder(formatRefuseOrder(opcodes::FEATURE, {.explanation = RM_STATUS_ERROR, .vendorByte = 1}));
     EXPECT_EQ(RRM_DiagReadPCIRegistersV2(host, PORT, &registers), RM_STATUS_ERROR);
 }

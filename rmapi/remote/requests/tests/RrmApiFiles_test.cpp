@@ -1,3 +1,5 @@
+// A file is sent in several requests: first the name of the file, and then its content in fragments.
+//
 // run: simhost --scenario none --net rrm-files=10.34.0.1
 #include <thread>
 
@@ -7,34 +9,46 @@ namespace {
 class FileTransfer : public RequestTest {
 protected:
     FileTransfer() : RequestTest("rrm-files") {}
+
+    // Sends a file of the local repository.
+    RM_STATUS sendRepositoryFile(const std::string& localName, const std::string& remoteName = "remote.bin") const
+    {
+        return RRM_SendSoftwareResource(agent.host(), PORT, remoteName.c_str(), localName.c_str(), nullptr);
+    }
 };
 }  // namespace
 
 TEST_F(FileTransfer, SendsTheWholeFile)
 {
+    // Sizes of requests in bytes. A fragment that fills its request is never the last one, so another fragment follows,
+    // which can be empty.
+    constexpr size_t NAME = 180, EMPTY_FRAGMENT = 136, FULL_FRAGMENT = 9216;
+    constexpr size_t FRAGMENT_DATA = FULL_FRAGMENT - EMPTY_FRAGMENT;
     const struct {
-        size_t size;
-        std::vector<size_t> requests;  // the sizes of all requests, including their headers
+        size_t fileSize;
+        std::vector<size_t> requestSizes;
     } rows[] = {
-        {30 * 1024, {180, 9216, 9216, 9216, 3616}},
-        {9080, {180, 9216, 136}},
-        {100, {180, 236}},
-        {0, {180, 136}},
+        {3 * FRAGMENT_DATA + 3480, {NAME, FULL_FRAGMENT, FULL_FRAGMENT, FULL_FRAGMENT, EMPTY_FRAGMENT + 3480}},
+        {FRAGMENT_DATA, {NAME, FULL_FRAGMENT, EMPTY_FRAGMENT}},
+        {100, {NAME, EMPTY_FRAGMENT + 100}},
+        {0, {NAME, EMPTY_FRAGMENT}},
     };
     for (const auto& row : rows) {
-        std::string content(row.size, 0);
+        SCOPED_TRACE(testing::Message() << "a file of " << row.fileSize << " bytes");
+        std::string content(row.fileSize, 0);
         for (size_t i = 0; i < content.size(); ++i)
-            content[i] = char(i * 7 + i / 251);
-        agent.sendOrder("normal");
+            content[i] = char(i * 7 + i / 251);  // different bytes in each fragment
+        agent.replyNormally();
         EXPECT_EQ(sendFile(content), RM_STATUS_OK);
         EXPECT_EQ(agent.query("file remote.bin"), content);
         std::vector<size_t> sizes;
         for (const std::string& request : agent.receivedRequests())
             sizes.push_back(request.size());
-        EXPECT_EQ(sizes, row.requests);
+        EXPECT_EQ(sizes, row.requestSizes);
     }
 }
 
+// A fragment does not say to which file it belongs. So threads must not send their fragments at the same time.
 TEST_F(FileTransfer, SendsFilesToTheSameHostOneAfterAnother)
 {
     const std::vector<std::string> names = {"first", "second", "third", "fourth"};
@@ -43,11 +57,11 @@ TEST_F(FileTransfer, SendsFilesToTheSameHostOneAfterAnother)
     for (const std::string& name : names)
         threads.emplace_back([&] {
             EXPECT_TRUE(replaceFile((clientRepository + name).c_str(), makeContent(name)));
-            EXPECT_EQ(RRM_SendSoftwareResource(agent.host(), PORT, name.c_str(), name.c_str(), nullptr), RM_STATUS_OK);
+            EXPECT_EQ(sendRepositoryFile(name, name), RM_STATUS_OK);
         });
     threads.clear();  // waits for the threads
     for (const std::string& name : names)
-        EXPECT_TRUE(agent.query("file " + name) == makeContent(name)) << name;
+        EXPECT_TRUE(agent.query("file " + name) == makeContent(name)) << name << " has a wrong content";
 }
 
 TEST_F(FileTransfer, SendsRequestsInTheAgreedFormat)
@@ -55,53 +69,59 @@ TEST_F(FileTransfer, SendsRequestsInTheAgreedFormat)
     EXPECT_EQ(sendFile("content"), RM_STATUS_OK);
     const auto received = agent.receivedRequests();
     ASSERT_EQ(received.size(), 2u);
-    EXPECT_EQ(formatHex(received[0].substr(CT_GS3_HEADER_SIZE)),
-              formatHex(parseHex("000000c9") + zeros(20) + parseHex("100002d0f0010203 0000002b") + zeros(28) +
-                        "remote.bin" + zeros(2)));
-    EXPECT_EQ(formatHex(received[1].substr(CT_GS3_HEADER_SIZE)),
-              formatHex(parseHex("000000c9 00000003 00000001") + zeros(12) + parseHex("100002d0f0010203") + "content" +
-                        zeros(1)));
+    const std::string &nameRequest = received[0], &fragmentRequest = received[1];
+
+    // The name
+    EXPECT_EQ(formatHex(nameRequest.substr(CT_GS3_HEADER_SIZE)),
+              PAYLOAD_MARK + formatZeros(20) + formatHex(PORT) + formatFileName("remote.bin"));
+
+    // The only fragment: flags, its number, the port, and the content. Zeros fill the last word.
+    constexpr uint32_t FRAGMENT = 1, LAST_FRAGMENT = 2, FIRST_NUMBER = 1;
+    EXPECT_EQ(formatHex(fragmentRequest.substr(CT_GS3_HEADER_SIZE)),
+              PAYLOAD_MARK + formatWord(FRAGMENT | LAST_FRAGMENT) + formatWord(FIRST_NUMBER) + formatZeros(12) +
+                  formatHex(PORT) + formatTextField("content", 8));
 }
 
 TEST_F(FileTransfer, StopsAfterTheFirstRefusal)
 {
-    const std::string content(20000, 'x');
+    const std::string contentOfThreeFragments(20000, 'x');
 
-    // The agent refuses the name with the vendor byte 0xB2.
-    agent.sendOrder("refuse 133 ff 0 b2");
-    EXPECT_EQ(sendFile(content), RM_STATUS_ERROR_FILE_NOT_FOUND);
+    // The agent refuses the name. No fragment is sent.
+    agent.refuse(opcodes::SEND_FILE, RM_STATUS_ERROR_FILE_NOT_FOUND);
+    EXPECT_EQ(sendFile(contentOfThreeFragments), RM_STATUS_ERROR_FILE_NOT_FOUND);
     EXPECT_EQ(agent.receivedRequests().size(), 1u);
 
-    // The agent accepts the name without creating the file, so it cannot write the first fragment.
-    agent.sendOrder("normal");
-    agent.sendOrder("answer 133 " + formatHex(parseHex("02000000 0a102000 80024000") + zeros(96)));
-    agent.sendOrder("times 133 1");
-    EXPECT_EQ(sendFile(content), RM_STATUS_ERROR_WRITING_FILE);
+    // The agent accepts the name without creating the file, so it cannot write the first fragment. No other fragment is
+    // sent.
+    agent.replyNormally();
+    agent.sendOrder(formatReplyOrder(opcodes::SEND_FILE, {.payload = formatZeros(4)}));
+    agent.sendOrder(formatLimitOrder(opcodes::SEND_FILE, 1));
+    EXPECT_EQ(sendFile(contentOfThreeFragments), RM_STATUS_ERROR_WRITING_FILE);
     EXPECT_EQ(agent.receivedRequests().size(), 2u);
 
-    // The local file does not exist, or its path is too long.
-    EXPECT_EQ(RRM_SendSoftwareResource(agent.host(), PORT, "remote.bin", "no such file", nullptr),
-              RM_STATUS_ERROR_OPENING_RESOURCE);
-    EXPECT_EQ(RRM_SendSoftwareResource(agent.host(), PORT, "remote.bin", std::string(300, 'x').c_str(), nullptr),
-              RM_STATUS_ERROR_OPENING_RESOURCE);
+    // The local file cannot be opened: it does not exist, or its path is too long.
+    EXPECT_EQ(sendRepositoryFile("no such file"), RM_STATUS_ERROR_OPENING_RESOURCE);
+    EXPECT_EQ(sendRepositoryFile(std::string(300, 'x')), RM_STATUS_ERROR_OPENING_RESOURCE);
 }
 
 TEST_F(FileTransfer, SendsOnlyFilesThatTheCallerMayRead)
 {
-    // The repository contains a pipe, a link that belongs to root, and a link that another user has created.
+    // The repository contains a pipe, a link that belongs to root, and a link that another user has created. Both links
+    // lead to a file that only root may read.
     const std::string repository = clientRepository, secret = "/etc/secret";
+    constexpr uid_t OTHER_USER = 1234;
     ASSERT_TRUE(replaceFile(secret.c_str(), "passwords...", 0600));
     ASSERT_EQ(mkfifo((repository + "pipe").c_str(), 0666), 0);
-    for (const char* link : {"link", "planted"})
+    for (const char* link : {"link-of-root", "link-of-user"})
         ASSERT_EQ(symlink(secret.c_str(), (repository + link).c_str()), 0);
-    ASSERT_EQ(lchown((repository + "planted").c_str(), 1234, 1234), 0);
+    ASSERT_EQ(lchown((repository + "link-of-user").c_str(), OTHER_USER, OTHER_USER), 0);
+
+    // A directory, the pipe and the link of the other user are not sent.
+    for (const char* name : {".", "pipe", "link-of-user"})
+        EXPECT_EQ(sendRepositoryFile(name), RM_STATUS_ERROR_OPENING_RESOURCE) << name;
+    EXPECT_TRUE(agent.receivedRequests().empty());
 
     // Only the link of root is followed.
-    for (const char* name : {".", "pipe", "planted"})
-        EXPECT_EQ(RRM_SendSoftwareResource(agent.host(), PORT, "remote.bin", name, nullptr),
-                  RM_STATUS_ERROR_OPENING_RESOURCE)
-            << name;
-    EXPECT_TRUE(agent.receivedRequests().empty());
-    EXPECT_EQ(RRM_SendSoftwareResource(agent.host(), PORT, "remote.bin", "link", nullptr), RM_STATUS_OK);
+    EXPECT_EQ(sendRepositoryFile("link-of-root"), RM_STATUS_OK);
     EXPECT_EQ(agent.query("file remote.bin"), "passwords...");
 }

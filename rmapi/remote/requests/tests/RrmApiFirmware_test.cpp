@@ -7,83 +7,99 @@ namespace {
 class RemoteFirmware : public RequestTest {
 protected:
     RemoteFirmware() : RequestTest("rrm-firmware") {}
+
+    // Flags of a download
+    static constexpr uint32_t TO_ADAPTER = 0, WITH_OPTION = 2, TO_CHIP = 8;
+
+    const std::string portAndHost = formatHex(PORT) + formatHex(agent.host());
 };
 }  // namespace
 
-// The name of the port and the address of the host, as they appear in a request.
-static const std::string PORT_AND_HOST = parseHex("100002d0f0010203 ff00255b0a220002");
-
 TEST_F(RemoteFirmware, SendsTheNameOfTheFirmwareFile)
 {
-    // A download sends the flags, the names of port and host, and the name of the file. It fails because the agent has
-    // no such port.
-    constexpr uint32_t WITH_OPTION = 2;
+    // A download sends the flags, the names of port and host, and the name of the file. The download fails, because the
+    // remote host has no such port.
     EXPECT_EQ(sendFile("firmware"), RM_STATUS_OK);
     EXPECT_EQ(RRM_DownloadFirmware(agent.host(), PORT, "remote.bin", WITH_OPTION), RM_STATUS_ERROR_FIRMWARE_DOWNLOAD);
-    EXPECT_EQ(formatHex(agent.receivedRequests().back().substr(4, 4)), "0a106000");
-    EXPECT_EQ(formatHex(lastPayload()), formatHex(parseHex("000000c9 00000002") + PORT_AND_HOST + parseHex("0000002b") +
-                                                  zeros(28) + "remote.bin" + zeros(2)));
+    EXPECT_EQ(formatLastPayload(), PAYLOAD_MARK + formatWord(WITH_OPTION) + portAndHost + formatFileName("remote.bin"));
+    constexpr size_t OPTIONS_POSITION = 4;
+    EXPECT_EQ(formatHex(agent.receivedRequests().back().substr(OPTIONS_POSITION, 4)), "0a106000")
+        << "the header must contain the option 0x40, together with the usual option 0x20";
 
-    // A download as a diagnostic test also returns a handle.
+    // A download as a diagnostic test sends the length of the name before the name. It also returns a handle.
     uint32_t handle = 0;
-    agent.sendOrder(formatAcceptOrder("12c", "00000000 01020300"));
+    agent.sendOrder(formatAcceptOrder(opcodes::DOWNLOAD_AS_TEST, "00000000 01020300"));
     EXPECT_EQ(RRM_DiagDownloadFirmware(agent.host(), PORT, "remote.bin", 0x01020304, &handle), RM_STATUS_OK);
     EXPECT_EQ(handle, 0x01020300u);
-    EXPECT_EQ(formatHex(lastPayload()), formatHex(parseHex("000000c9 00000000") + PORT_AND_HOST +
-                                                  parseHex("01020304 0000000a") + "remote.bin" + zeros(6)));
+    EXPECT_EQ(formatLastPayload(), PAYLOAD_MARK + formatWord(0) + portAndHost + formatWord(0x01020304) +
+                                       formatWord(strlen("remote.bin")) + formatTextField("remote.bin", 16));
 
     // The agent checks the file first, and then the port, which the remote host does not have.
-    agent.sendOrder("normal");
+    agent.replyNormally();
     EXPECT_EQ(RRM_DiagDownloadFirmware(agent.host(), PORT, "remote.bin", 0, &handle), RM_STATUS_ERROR_NOT_DOVOVE_PORT);
     EXPECT_EQ(RRM_DiagDownloadFirmware(agent.host(), PORT, "missing", 0, &handle), RM_STATUS_ERROR_OPENING_RESOURCE);
 }
 
 TEST_F(RemoteFirmware, ReturnsWhyADownloadWasRefused)
 {
-    constexpr uint32_t TO_CHIP = 8;
+    // Vendor bytes that say why a download was refused. STATUS_FOLLOWS is only for downloads to the FCoE chip: then the
+    // first word of data contains the status.
+    constexpr uint8_t DOWNLOAD_FAILED = 0x03, WRONG_IMAGE_TYPE = 0x08, MAILBOX_BUSY = 0x13, MAILBOX_TIMEOUT = 0x14,
+                      MAILBOX_FAILED = 0x15, STATUS_FOLLOWS = 0x17, REBOOT_NEEDED = 0x18;
+    constexpr size_t FIRST_DATA_WORD = 108;
+    const Refusal withStatus = {.vendorByte = STATUS_FOLLOWS,
+                                .statusWord = RM_STATUS_ERROR_RIZSEC_MODULE,
+                                .statusWordPosition = FIRST_DATA_WORD};
+    const Refusal withStatusOk = {
+        .vendorByte = STATUS_FOLLOWS, .statusWord = RM_STATUS_OK, .statusWordPosition = FIRST_DATA_WORD};
     const struct {
-        const char* refusal;  // reason, explanation, vendor byte, and a word at a position of the reply
+        const char* scenario;
+        Refusal refusal;
         uint32_t flags;
         RM_STATUS status;
     } rows[] = {
-        {.refusal = "ff 0 8", .flags = 0, .status = RM_STATUS_ERROR_RSC_TYPE},
-        {.refusal = "ff 0 3", .flags = 0, .status = RM_STATUS_ERROR_FIRMWARE_DOWNLOAD},
-        {.refusal = "ff 0 15", .flags = 0, .status = RM_STATUS_ERROR_MAILBOX_FAILED},
-        {.refusal = "ff 0 13", .flags = 0, .status = RM_STATUS_ERROR_MAILBOX_BUSY},
-        {.refusal = "ff 0 14", .flags = 0, .status = RM_STATUS_ERROR_MAILBOX_TIMEOUT},
-        {.refusal = "ff 0 18", .flags = 0, .status = RM_STATUS_ERROR_REBOOT_REQUIRED},
-        {.refusal = "ff 0 0", .flags = 0, .status = RM_STATUS_ERROR},
-        {.refusal = "ff 1 8", .flags = 0, .status = RM_STATUS_ERROR},
-        {.refusal = "9 0 8", .flags = 0, .status = RM_STATUS_ERROR},
-        {.refusal = "ff 0 17 108 1f5", .flags = TO_CHIP, .status = RM_STATUS_ERROR_RIZSEC_MODULE},
-        {.refusal = "ff 0 17 108 0", .flags = TO_CHIP, .status = RM_STATUS_ERROR},
-        {.refusal = "ff 0 17 108 1f5", .flags = 0, .status = RM_STATUS_ERROR},
-        {.refusal = "ff 0 8", .flags = TO_CHIP, .status = RM_STATUS_ERROR},
+        {"wrong image", {.vendorByte = WRONG_IMAGE_TYPE}, TO_ADAPTER, RM_STATUS_ERROR_RSC_TYPE},
+        {"failed", {.vendorByte = DOWNLOAD_FAILED}, TO_ADAPTER, RM_STATUS_ERROR_FIRMWARE_DOWNLOAD},
+        {"mailbox failed", {.vendorByte = MAILBOX_FAILED}, TO_ADAPTER, RM_STATUS_ERROR_MAILBOX_FAILED},
+        {"mailbox busy", {.vendorByte = MAILBOX_BUSY}, TO_ADAPTER, RM_STATUS_ERROR_MAILBOX_BUSY},
+        {"mailbox time-out", {.vendorByte = MAILBOX_TIMEOUT}, TO_ADAPTER, RM_STATUS_ERROR_MAILBOX_TIMEOUT},
+        {"reboot needed", {.vendorByte = REBOOT_NEEDED}, TO_ADAPTER, RM_STATUS_ERROR_REBOOT_REQUIRED},
+        {"no vendor byte", {}, TO_ADAPTER, RM_STATUS_ERROR},
+        {"an explanation", {.explanation = 1, .vendorByte = WRONG_IMAGE_TYPE}, TO_ADAPTER, RM_STATUS_ERROR},
+        {"another reason", {.reason = REASON_OTHER, .vendorByte = WRONG_IMAGE_TYPE}, TO_ADAPTER, RM_STATUS_ERROR},
+        {"chip, with a status", withStatus, TO_CHIP, RM_STATUS_ERROR_RIZSEC_MODULE},
+        {"chip, with the status RM_STATUS_OK", withStatusOk, TO_CHIP, RM_STATUS_ERROR},
+        {"adapter, with the refusal of a chip", withStatus, TO_ADAPTER, RM_STATUS_ERROR},
+        {"chip, with the refusal of an adapter", {.vendorByte = WRONG_IMAGE_TYPE}, TO_CHIP, RM_STATUS_ERROR},
     };
     for (const auto& row : rows) {
-        agent.sendOrder(std::string("refuse 123 ") + row.refusal);
-        EXPECT_EQ(RRM_DownloadFirmware(agent.host(), PORT, "remote.bin", row.flags), row.status) << row.refusal;
+        agent.sendOrder(formatRefuseOrder(opcodes::DOWNLOAD, row.refusal));
+        EXPECT_EQ(RRM_DownloadFirmware(agent.host(), PORT, "remote.bin", row.flags), row.status) << row.scenario;
     }
 }
 
 TEST_F(RemoteFirmware, ReturnsWhyADownloadAsATestWasRefused)
 {
     const struct {
-        const char* refusal;  // reason, explanation, vendor byte, and a word at a position of the reply
+        const char* scenario;
+        Refusal refusal;
         RM_STATUS status;
-    } rows[] = {{"1 0 0", RM_STATUS_ERROR_NOT_SUPPORTED},
-                {"ff 0 0 112 c5", RM_STATUS_ERROR_SHORT_FWIMAGE},
-                {"ff 0 0 112 0", RM_STATUS_ERROR},
-                {"9 0 0", RM_STATUS_ERROR}};
-    uint32_t handle = 99;
+    } rows[] = {
+        {"unknown command", {.reason = REASON_UNKNOWN_COMMAND}, RM_STATUS_ERROR_NOT_SUPPORTED},
+        {"with a status", {.statusWord = RM_STATUS_ERROR_SHORT_FWIMAGE}, RM_STATUS_ERROR_SHORT_FWIMAGE},
+        {"with the status RM_STATUS_OK", {.statusWord = RM_STATUS_OK}, RM_STATUS_ERROR},
+        {"another reason", {.reason = REASON_OTHER}, RM_STATUS_ERROR},
+    };
+    constexpr uint32_t UNCHANGED = 99;
+    uint32_t handle = UNCHANGED;
     for (const auto& row : rows) {
-        agent.sendOrder(std::string("refuse 12c ") + row.refusal);
-        EXPECT_EQ(RRM_DiagDownloadFirmware(agent.host(), PORT, "remote.bin", 0, &handle), row.status) << row.refusal;
+        agent.sendOrder(formatRefuseOrder(opcodes::DOWNLOAD_AS_TEST, row.refusal));
+        EXPECT_EQ(RRM_DiagDownloadFirmware(agent.host(), PORT, "remote.bin", 0, &handle), row.status) << row.scenario;
     }
 
-    // The agent accepts the request, but its reply is too short for a handle.
-    agent.sendOrder("normal");
-    agent.sendOrder("answer 12c " + formatHex(parseHex("02000000 0a102000 80024000") + zeros(99)));
+    // The agent accepts the request, but its reply ends within the handle, which are the bytes 4 to 7 of the payload.
+    agent.replyNormally();
+    agent.sendOrder(formatReplyOrder(opcodes::DOWNLOAD_AS_TEST, {.payload = formatZeros(4 + 3)}));
     EXPECT_EQ(RRM_DiagDownloadFirmware(agent.host(), PORT, "remote.bin", 0, &handle), RM_STATUS_ERROR_BAD_DATA);
-    EXPECT_EQ(handle, 99u);
+    EXPECT_EQ(handle, UNCHANGED);
 }

@@ -7,59 +7,69 @@ namespace {
 class RemoteHosts : public RequestTest {
 protected:
     RemoteHosts() : RequestTest("rrm-hosts") {}
+
+    static constexpr uint8_t REGISTER = 0, UNREGISTER = 1;
+    RM_STATUS registerHost(const std::string& name, uint8_t action = REGISTER) const
+    {
+        return RRM_RegisterWithManagementHost(name.c_str(), action, nullptr, agent.address());
+    }
 };
 }  // namespace
 
 TEST_F(RemoteHosts, RegistersAndUnregistersAHost)
 {
-    constexpr uint8_t REGISTER = 0, UNREGISTER = 1;
-    const std::string longest(64, 'h');
+    // The request contains the name in a field of 64 bytes.
+    EXPECT_EQ(registerHost("here"), RM_STATUS_OK);
+    EXPECT_EQ(formatLastPayload(CT_GS4_HEADER_SIZE), PAYLOAD_MARK + formatZeros(8) + formatTextField("here", 64));
 
-    // Names are shortened to 64 characters.
-    EXPECT_EQ(RRM_RegisterWithManagementHost("here", REGISTER, nullptr, agent.address()), RM_STATUS_OK);
-    EXPECT_EQ(formatHex(lastPayload(CT_GS4_HEADER_SIZE)),
-              formatHex(parseHex("000000c9") + zeros(8) + "here" + zeros(60)));
-    EXPECT_EQ(RRM_RegisterWithManagementHost((longest + "more").c_str(), REGISTER, nullptr, agent.address()),
-              RM_STATUS_OK);
-    EXPECT_EQ(agent.query("hosts"), "here\n" + longest + "\n");
-    EXPECT_EQ(RRM_RegisterWithManagementHost("here", UNREGISTER, nullptr, agent.address()), RM_STATUS_OK);
-    EXPECT_EQ(agent.query("hosts"), longest + "\n");
+    // A longer name is shortened to 64 characters.
+    const std::string longestName(64, 'h');
+    EXPECT_EQ(registerHost(longestName + "more"), RM_STATUS_OK);
+    EXPECT_EQ(agent.query("hosts"), "here\n" + longestName + "\n");
 
-    // The agent refuses the request with a status, or does not support the request.
-    agent.sendOrder("refuse 460 ff 0 0 112 133");
-    EXPECT_EQ(RRM_RegisterWithManagementHost("here", REGISTER, nullptr, agent.address()),
-              RM_STATUS_ERROR_REMOTE_NOT_ALLOWED);
-    agent.sendOrder("refuse 460 1 0 0");
-    EXPECT_EQ(RRM_RegisterWithManagementHost("here", REGISTER, nullptr, agent.address()),
-              RM_STATUS_ERROR_NOT_SUPPORTED);
+    // Unregister the first host.
+    EXPECT_EQ(registerHost("here", UNREGISTER), RM_STATUS_OK);
+    EXPECT_EQ(agent.query("hosts"), longestName + "\n");
+
+    // The agent refuses the request with a status.
+    agent.sendOrder(formatRefuseOrder(opcodes::REGISTER_HOST, {.statusWord = RM_STATUS_ERROR_REMOTE_NOT_ALLOWED}));
+    EXPECT_EQ(registerHost("here"), RM_STATUS_ERROR_REMOTE_NOT_ALLOWED);
+
+    // The agent does not support the request.
+    agent.sendOrder(formatRefuseOrder(opcodes::REGISTER_HOST, {.reason = REASON_UNKNOWN_COMMAND}));
+    EXPECT_EQ(registerHost("here"), RM_STATUS_ERROR_NOT_SUPPORTED);
 }
 
 TEST_F(RemoteHosts, ReadsTheAddressesOfAHost)
 {
+    // The remote host has an IPv4 address and an IPv6 address.
     RM_IP_INFO addresses[3] = {};
-    uint32_t count = 3;
+    uint32_t count = std::size(addresses);
     EXPECT_EQ(RRM_GetHostIpAddrs(&count, addresses, agent.address()), RM_STATUS_OK);
     ASSERT_EQ(count, 2u);
-    EXPECT_TRUE(OOB_RizIpInfoEqual(&addresses[0], &addresses[1]) == 0);
+    EXPECT_EQ(OOB_RizIpInfoEqual(&addresses[0], &addresses[1]), 0) << "the two addresses must be different";
 
-    // The list is too small.
-    RM_IP_INFO untouched{.port = 77};
+    // The list is too small. The function returns the needed capacity, and does not write to the list.
+    RM_IP_INFO single{.port = 77};
     count = 1;
-    EXPECT_EQ(RRM_GetHostIpAddrs(&count, &untouched, agent.address()), RM_STATUS_ERROR_MORE_DATA);
+    EXPECT_EQ(RRM_GetHostIpAddrs(&count, &single, agent.address()), RM_STATUS_ERROR_MORE_DATA);
     EXPECT_EQ(count, 2u);
-    EXPECT_EQ(untouched.port, 77);
+    EXPECT_EQ(single.port, 77);
 
-    // The count is larger than the number of addresses in the reply.
+    // The reply contains two addresses, but reports more. With the last two numbers, the size of all addresses does not
+    // fit into 32 bits.
     for (const char* surplus : {"1", "500", "858993459", "4294967290"}) {
         agent.sendOrder(std::string("surplus ") + surplus);
-        count = 3;
-        EXPECT_EQ(RRM_GetHostIpAddrs(&count, addresses, agent.address()), RM_STATUS_ERROR_BAD_DATA) << surplus;
-        EXPECT_EQ(count, 3u);
+        count = std::size(addresses);
+        EXPECT_EQ(RRM_GetHostIpAddrs(&count, addresses, agent.address()), RM_STATUS_ERROR_BAD_DATA)
+            << surplus << " addresses too many";
+        EXPECT_EQ(count, std::size(addresses));
     }
 
     // Without a list, the function only checks that the agent accepts the request.
     EXPECT_EQ(RRM_GetHostIpAddrs(nullptr, nullptr, agent.address()), RM_STATUS_OK);
-    agent.sendOrder("answer 461 " + formatHex(parseHex("03000000 0a102400 80024000") + zeros(239)));
-    EXPECT_EQ(RRM_GetHostIpAddrs(&count, addresses, agent.address()), RM_STATUS_ERROR_BAD_DATA)
-        << "a reply without a count must be rejected";
+
+    // The reply ends within the number of addresses, which are the bytes 8 to 11 of the payload.
+    agent.sendOrder(formatReplyOrder(opcodes::HOST_ADDRESSES, {.hasLongHeader = true, .payload = formatZeros(8 + 3)}));
+    EXPECT_EQ(RRM_GetHostIpAddrs(&count, addresses, agent.address()), RM_STATUS_ERROR_BAD_DATA);
 }

@@ -1,10 +1,13 @@
 // run: simhost --scenario none --net names=10.36.0.1
+#include <array>
+
 #include "RmAttributes.h"
-#include "simulation/testing/CtTest.h"
+#include "rmapi/remote/ct/tests/AgentMessages.h"
 
 namespace {
 
 constexpr HBA_NAME FC_PORT = {{0x10, 0, 0x02, 0xD0, 0xF0, 0x20, 0, 8}};  // a port of the remote host, on a KZ32000
+constexpr char FEATURE_LIST[] = "201";                                   // the request for all features
 
 class RemoteCapabilities : public CtTest {
 protected:
@@ -20,7 +23,7 @@ protected:
 
 TEST_F(RemoteCapabilities, ReadsTheFeaturesOfAPort)
 {
-    // Each feature is read with a separate request.
+    // Read single features, each with its own request.
     uint32_t isG6 = 9, isZevude = 9;
     EXPECT_EQ(readFeature(FEATURE_DIREZOV_G6, isG6), RM_STATUS_OK);
     EXPECT_EQ(readFeature(FEATURE_ZEVUDE, isZevude), RM_STATUS_OK);
@@ -28,53 +31,72 @@ TEST_F(RemoteCapabilities, ReadsTheFeaturesOfAPort)
     EXPECT_EQ(isZevude, 0u);
     const auto received = agent.receivedRequests();
     ASSERT_EQ(received.size(), 2u);
-    EXPECT_EQ(formatHex(received[0].substr(CT_GS3_HEADER_SIZE)), "000000c9000000ca100002d0f0200008ff00255b0a240002");
+    constexpr uint32_t NUMBER_OF_G6 = 0xCA;
+    EXPECT_EQ(formatHex(received[0].substr(CT_GS3_HEADER_SIZE)),
+              PAYLOAD_MARK + formatWord(NUMBER_OF_G6) + formatHex(FC_PORT) + formatHex(agent.host()));
 
-    // All features, and then the first three. Bytes behind the requested features are unchanged.
-    uint8_t values[513];
-    memset(values, 0xAA, sizeof values);
+    // Read all 512 features into a list that is one byte longer. The last byte must not change.
+    constexpr uint8_t UNCHANGED = 0xAA;
+    uint8_t values[512 + 1];
+    memset(values, UNCHANGED, sizeof values);
     ASSERT_EQ(RM_GetHBAFeatureList(agent.host(), FC_PORT, FEATURE_COUNT, values), RM_STATUS_OK);
     EXPECT_EQ(values[FEATURE_DIREZOV_G6], 1);
     EXPECT_EQ(values[FEATURE_ZEVUDE], 0);
-    EXPECT_EQ(values[512], 0xAA);
-    memset(values, 0xAA, sizeof values);
+    EXPECT_EQ(values[512], UNCHANGED);
+
+    // Read only the first three features.
+    memset(values, UNCHANGED, sizeof values);
     ASSERT_EQ(RM_GetHBAFeatureList(agent.host(), FC_PORT, 3, values), RM_STATUS_OK);
     EXPECT_EQ(values[FEATURE_FWDOWNLOAD], 1);
-    EXPECT_EQ(values[3], 0xAA);
+    EXPECT_EQ(values[3], UNCHANGED);
 }
 
 TEST_F(RemoteCapabilities, ReturnsNoFeaturesAfterAFailure)
 {
-    uint32_t value = 9;
-    uint8_t values[512] = {9};
-    EXPECT_EQ(readFeature(FEATURE_COUNT, value), RM_STATUS_ERROR_INVALID_ARG);
-    EXPECT_EQ(RM_GetHBAFeatureList(agent.host(), PORT, 4, values), RM_STATUS_ERROR_NOT_DOVOVE_PORT)
-        << "the remote host has no such port";
+    // The variables for the features must not change.
+    constexpr uint8_t UNCHANGED = 9;
+    uint32_t value = UNCHANGED;
+    uint8_t values[512] = {UNCHANGED};
 
-    // Refusals, and a reply that is too short. The opcode is inserted into each order.
-    const std::string accept = "02000000 0a102000 80024000 00000000" + std::string(176, '0');
+    // An unknown feature, and a port that the remote host does not have.
+    EXPECT_EQ(readFeature(FEATURE_COUNT, value), RM_STATUS_ERROR_INVALID_ARG);
+    EXPECT_EQ(RM_GetHBAFeatureList(agent.host(), PORT, 4, values), RM_STATUS_ERROR_NOT_DOVOVE_PORT);
+
+    // The agent refuses both requests, or its reply is too short.
+    constexpr uint8_t UNUSED_VENDOR_BYTE = 5;
+    const auto refuseBoth = [](const Refusal& refusal) {
+        return std::array{formatRefuseOrder(opcodes::FEATURE, refusal), formatRefuseOrder(FEATURE_LIST, refusal)};
+    };
+    const std::string shortPayload = "00000000 000001";  // ends within the second word, which contains the value
     const struct {
-        std::string order;
+        const char* scenario;
+        std::array<std::string, 2> orders;
         RM_STATUS status;
     } rows[] = {
-        {"refuse 1 5 5", RM_STATUS_ERROR_NOT_SUPPORTED},  // the agent does not support the request
-        {"refuse ff 0 5", RM_STATUS_ERROR},               // the explanation byte contains no status
-        {"refuse ff 9 0", RM_STATUS_ERROR_TARGET_MODE},
-        {"answer " + formatHex(parseHex(accept + "00000000 000001")), RM_STATUS_ERROR_BAD_DATA},
+        {"unknown command",
+         refuseBoth({.reason = REASON_UNKNOWN_COMMAND,
+                     .explanation = RM_STATUS_ERROR_WWN_FORMAT,
+                     .vendorByte = UNUSED_VENDOR_BYTE}),
+         RM_STATUS_ERROR_NOT_SUPPORTED},
+        {"refusal without a status", refuseBoth({.vendorByte = UNUSED_VENDOR_BYTE}), RM_STATUS_ERROR},
+        {"refusal with a status", refuseBoth({.explanation = RM_STATUS_ERROR_TARGET_MODE}),
+         RM_STATUS_ERROR_TARGET_MODE},
+        {"short reply",
+         {formatAcceptOrder(opcodes::FEATURE, shortPayload), formatAcceptOrder(FEATURE_LIST, shortPayload)},
+         RM_STATUS_ERROR_BAD_DATA},
     };
     for (const auto& row : rows) {
-        for (const char* opcode : {"200", "201"}) {
-            std::string order = row.order;
-            agent.sendOrder(order.insert(order.find(' '), std::string(" ") + opcode));
-        }
-        EXPECT_EQ(readFeature(FEATURE_RESET, value), row.status) << row.order;
-        EXPECT_EQ(RM_GetHBAFeatureList(agent.host(), PORT, 4, values), row.status) << row.order;
-        agent.sendOrder("normal");
+        SCOPED_TRACE(row.scenario);
+        for (const std::string& order : row.orders)
+            agent.sendOrder(order);
+        EXPECT_EQ(readFeature(FEATURE_RESET, value), row.status);
+        EXPECT_EQ(RM_GetHBAFeatureList(agent.host(), PORT, 4, values), row.status);
+        agent.replyNormally();
     }
-    EXPECT_EQ(value, 9u);
-    EXPECT_EQ(values[0], 9);
+    EXPECT_EQ(value, UNCHANGED);
+    EXPECT_EQ(values[0], UNCHANGED);
 
-    // Nothing is sent if the output is null.
+    // Nothing is sent if the pointer to the result is null.
     EXPECT_EQ(RM_GetHBAFeature(agent.host(), FC_PORT, FEATURE_RESET, nullptr), RM_STATUS_ERROR_NULL_BUFFER);
     EXPECT_EQ(RM_GetHBAFeatureList(agent.host(), FC_PORT, 4, nullptr), RM_STATUS_ERROR_NULL_BUFFER);
     EXPECT_TRUE(agent.receivedRequests().empty());

@@ -1,3 +1,6 @@
+// Tests how the targets of a remote port are read. The first request reads their number, and each further request reads
+// a page of up to 16 targets.
+//
 // run: simhost --scenario none --net rrm-node-info=10.46.0.1
 #include "rmapi/remote/requests/RrmApiNodeInfo.h"
 
@@ -7,11 +10,14 @@
 #include <set>
 
 #include "RmStorage.h"
-#include "simulation/testing/CtTest.h"
+#include "rmapi/remote/ct/tests/AgentMessages.h"
 
 using testing::HasSubstr;
 
 namespace {
+
+constexpr uint32_t TARGETS = 40;                      // the number of targets that the remote port has
+constexpr size_t ENTRY_SIZE = 568, ENTRY_NAME = 284;  // the size of an entry, and the offset of the target's name
 
 using NodeCall = std::function<RM_STATUS(HBA_NAME host, HBA_NAME port, RM_NodeInfo* list)>;
 const NodeCall FIRST_VERSION = RRM_GetAllNodeInfo;
@@ -20,7 +26,8 @@ const NodeCall SECOND_VERSION = [](HBA_NAME host, HBA_NAME port, RM_NodeInfo* li
     return RRM_GetAllNodeInfoV2(host, port, TARGET_KIND, list);
 };
 
-// The caller's list, which has exactly the given capacity. So the address sanitizer reports each write behind the list.
+// The caller's list, which has exactly the given capacity. So the address sanitizer reports each write past the end of
+// the list.
 class NodeList {
 public:
     explicit NodeList(uint32_t capacity) : m_words(new uint64_t[countWords(capacity)]()), m_capacity(capacity)
@@ -52,6 +59,12 @@ private:
 
 class RemoteNodes : public CtTest {
 protected:
+    // Returns the order to reply with these entries, which follow four words.
+    static std::string formatPageOrder(const std::string& entries)
+    {
+        return formatAcceptOrder(opcodes::TARGETS, formatZeros(16) + entries);
+    }
+
     sim::TestAgent agent{"rrm-node-info=10.46.0.2", "", "many_targets.scn"};
     const HBA_NAME host = agent.host();
     const HBA_NAME portName = {{0x10, 0x00, 0x02, 0xD0, 0xF0, 0x20, 0x00, 0x00}};
@@ -61,16 +74,20 @@ protected:
 
 TEST_F(RemoteNodes, ReadsTheListInPages)
 {
-    for (const NodeCall& call : {FIRST_VERSION, SECOND_VERSION}) {
-        agent.sendOrder("normal");
-        NodeList list(41);
+    const std::pair<const char*, NodeCall> versions[] = {{"first version", FIRST_VERSION},
+                                                         {"second version", SECOND_VERSION}};
+    for (const auto& [title, call] : versions) {
+        SCOPED_TRACE(title);
+        agent.replyNormally();
+        NodeList list(TARGETS + 1);
         ASSERT_EQ(call(host, portName, list), RM_STATUS_OK);
-        EXPECT_EQ(list->NumberOfEntries, 40u);
-        EXPECT_EQ(list.countPorts(), 40u);
+        EXPECT_EQ(list->NumberOfEntries, TARGETS);
+        EXPECT_EQ(list.countPorts(), TARGETS) << "each target must be in the list once";
         EXPECT_EQ(agent.receivedRequests().size(), 1 + 3u) << "one request for the count, and one for each page";
-        const RM_NodeInfoEntry& last = list->entries[39];
+
+        const RM_NodeInfoEntry& last = list->entries[TARGETS - 1];
         EXPECT_EQ(last.nodeState & NODE_STATE_FCP, NODE_STATE_FCP);
-        EXPECT_EQ(last.targetID, 39u);
+        EXPECT_EQ(last.targetID, TARGETS - 1);
         EXPECT_EQ(last.isNvme, 0u);
         EXPECT_EQ(last.padding, 0u);
         EXPECT_THAT(last.OSDeviceName, HasSubstr("/sys/class/scsi_host/host"));
@@ -79,18 +96,19 @@ TEST_F(RemoteNodes, ReadsTheListInPages)
 
 TEST_F(RemoteNodes, ReturnsTheNeededCapacityIfTheListIsTooSmall)
 {
-    // The port has 40 targets.
-    for (const uint32_t capacity : {0, 39}) {
-        agent.sendOrder("normal");
+    // Only the number of targets is read.
+    for (const uint32_t capacity : {0u, TARGETS - 1}) {
+        SCOPED_TRACE(testing::Message() << "capacity " << capacity);
+        agent.replyNormally();
         NodeList list(capacity);
         EXPECT_EQ(RRM_GetAllNodeInfo(host, portName, list), RM_STATUS_ERROR_BUFFER_TOO_SMALL);
-        EXPECT_EQ(list->NumberOfEntries, 40u);
+        EXPECT_EQ(list->NumberOfEntries, TARGETS);
         EXPECT_EQ(list.countPorts(), 0u);
         EXPECT_EQ(agent.receivedRequests().size(), 1u);
     }
 
-    // The port has no target.
-    agent.sendOrder(formatAcceptOrder("178", "00000000 00000000 00000000 00000000 00000000"));
+    // The agent reports that the port has no target. The number is the fifth word of the payload.
+    agent.sendOrder(formatAcceptOrder(opcodes::TARGETS, "00000000 00000000 00000000 00000000 00000000"));
     NodeList list(3);
     EXPECT_EQ(RRM_GetAllNodeInfo(host, portName, list), RM_STATUS_OK);
     EXPECT_EQ(list->NumberOfEntries, 0u);
@@ -98,50 +116,50 @@ TEST_F(RemoteNodes, ReturnsTheNeededCapacityIfTheListIsTooSmall)
 
 TEST_F(RemoteNodes, FailsIfThePagesDoNotMatchTheCount)
 {
-    const std::string head = "00000000 00000000 00000000 00000000";
-    const auto page = [&](size_t size) { return formatAcceptOrder("178", head + std::string(2 * size, '1')); };
+    const auto page = [](size_t size) { return formatPageOrder(std::string(2 * size, '1')); };
+    constexpr size_t TOO_LONG_FOR_A_REPLY = 9097;
     const std::string hostInLog = " for host 10.46.0.2, adapter 10:00:02:d0:f0:20:00:00";
     const struct {
-        const char* what;
+        const char* scenario;
         std::string order;
         RM_STATUS status;
-        size_t ports;
+        size_t ports;  // how many targets are in the list after the call
         std::string log;
     } rows[] = {
-        {.what = "a page is missing",
+        {.scenario = "the count is 45, but there are only 40 targets",
          .order = "surplus 5",
          .status = RM_STATUS_ERROR_BAD_DATA,
          .ports = 40,
          .log = "Loop# 3: got last entries flag, but more entries remaining (5)"},
-        {.what = "more entries than the count says",
-         .order = "surplus 4294967294",
+        {.scenario = "the count is 38, but there are 40 targets",
+         .order = "surplus 4294967294",  // -2 in 32 bits
          .status = RM_STATUS_ERROR_BAD_DATA,
          .ports = 32,
-         .log = "Loop# 3: returned data length (4544) > remaining size (3408)"},
-        {.what = "a page that ends within an entry",
-         .order = page(567),
+         .log = "Loop# 3: returned data length (4544) > remaining size (3408)"},  // 8 and 6 entries
+        {.scenario = "a page that ends within an entry",
+         .order = page(ENTRY_SIZE - 1),
          .status = RM_STATUS_ERROR_BAD_DATA,
          .ports = 0,
          .log = "Loop# 1: returned data length (567) ends within an entry"},
-        {.what = "an empty page",
+        {.scenario = "an empty page",
          .order = page(0),
          .status = RM_STATUS_ERROR_BAD_DATA,
          .ports = 0,
          .log = "Loop# 1: returned data length < 0 (0)"},
-        {.what = "a page that is longer than a reply can be",
-         .order = page(9097),
+        {.scenario = "a page that is longer than a reply can be",
+         .order = page(TOO_LONG_FOR_A_REPLY),
          .status = RM_STATUS_ERROR_BAD_DATA,
          .ports = 0,
          .log = "Loop# 1: returned data length (9217) > request length (9216)"},
-        {.what = "a page that is refused",
-         .order = "refuse 178 ff 0 6",
+        {.scenario = "a page that is refused",
+         .order = formatRefuseOrder(opcodes::TARGETS, {.vendorByte = 6}),
          .status = RM_STATUS_ERROR,
          .ports = 0,
          .log = ""},
     };
     for (const auto& row : rows) {
-        SCOPED_TRACE(row.what);
-        agent.sendOrder("normal");
+        SCOPED_TRACE(row.scenario);
+        agent.replyNormally();
         agent.sendOrder(row.order);
         NodeList list(45);
         const std::string log = captureLog(0, [&] { EXPECT_EQ(SECOND_VERSION(host, portName, list), row.status); });
@@ -155,52 +173,70 @@ TEST_F(RemoteNodes, FailsIfThePagesDoNotMatchTheCount)
 
 TEST_F(RemoteNodes, ReadsTheRestAfterAShortPage)
 {
-    const std::string shortPage = std::string(2 * 284, '0') + "5000000000000001" + std::string(2 * 276, '0');
-    agent.sendOrder(formatAcceptOrder("178", "00000000 00000000 00000000 00000000" + shortPage));
-    agent.sendOrder("times 178 1");
-    NodeList list(40);
+    // The first page contains only one entry, with the name of a target. The other 39 targets follow in three pages.
+    const std::string entry =
+        formatZeros(ENTRY_NAME) + "5000000000000001" + formatZeros(ENTRY_SIZE - ENTRY_NAME - sizeof(HBA_NAME));
+    agent.sendOrder(formatPageOrder(entry));
+    agent.sendOrder(formatLimitOrder(opcodes::TARGETS, 1));
+    NodeList list(TARGETS);
     EXPECT_EQ(SECOND_VERSION(host, portName, list), RM_STATUS_OK);
-    EXPECT_EQ(list.countPorts(), 40u);
+    EXPECT_EQ(list.countPorts(), TARGETS);
     EXPECT_EQ(agent.receivedRequests().size(), 1 + 1 + 3u) << "the count, the short page, and three further pages";
 }
 
 TEST_F(RemoteNodes, ReturnsWhyTheCountCouldNotBeRead)
 {
+    constexpr uint32_t UNUSED_EXPLANATION = 5;
     const struct {
+        const char* scenario;
         std::string order;
         RM_STATUS status;
         const char* log;
     } rows[] = {
-        {"refuse 178 9 5 6", RM_STATUS_ERROR_ILLEGAL_INDEX, ""},
-        {"refuse 178 1 5 0", RM_STATUS_ERROR_NOT_SUPPORTED, ""},
-        {formatAcceptOrder("178", "00000000 00000000 00000000 00000000"), RM_STATUS_ERROR_BAD_DATA,
+        {"refusal with a status",
+         formatRefuseOrder(
+             opcodes::TARGETS,
+             {.reason = REASON_OTHER, .explanation = UNUSED_EXPLANATION, .vendorByte = RM_STATUS_ERROR_ILLEGAL_INDEX}),
+         RM_STATUS_ERROR_ILLEGAL_INDEX, ""},
+        {"unknown command",
+         formatRefuseOrder(opcodes::TARGETS, {.reason = REASON_UNKNOWN_COMMAND, .explanation = UNUSED_EXPLANATION}),
+         RM_STATUS_ERROR_NOT_SUPPORTED, ""},
+        {"reply without the count", formatAcceptOrder(opcodes::TARGETS, formatZeros(16)), RM_STATUS_ERROR_BAD_DATA,
          "initreq - returned data length 0 (0x0) > request length 9216 for host 10.46.0.2"},
-        {formatAcceptOrder("178", std::string(2 * 9200, '0')), RM_STATUS_ERROR_BAD_DATA,
+        {"reply that is too long", formatAcceptOrder(opcodes::TARGETS, formatZeros(9200)), RM_STATUS_ERROR_BAD_DATA,
          "initreq - received data size 9304 > orig. receive size 9216 for host 10.46.0.2"},
     };
     for (const auto& row : rows) {
+        SCOPED_TRACE(row.scenario);
         agent.sendOrder(row.order);
-        NodeList list(3);
+        constexpr uint32_t CAPACITY = 3;
+        NodeList list(CAPACITY);
         const std::string log = captureLog(0, [&] { EXPECT_EQ(RRM_GetAllNodeInfo(host, portName, list), row.status); });
         EXPECT_THAT(log, HasSubstr(row.log));
-        EXPECT_EQ(list->NumberOfEntries, 3u);
+        EXPECT_EQ(list->NumberOfEntries, CAPACITY) << "the caller's number must not change";
     }
 }
 
 TEST_F(RemoteNodes, SendsRequestsInTheAgreedFormat)
 {
-    const std::string port = "100002d0f0200000", address = formatHex(host);
-    const std::string none = "00000000", page = "00000001", mark = "000000c9";
-    NodeList list(40);
+    // Each call sends a request for the count, and then three requests for pages.
+    NodeList list(TARGETS);
     RRM_GetAllNodeInfo(host, portName, list);
     SECOND_VERSION(host, portName, list);
     const auto received = agent.receivedRequests();
     ASSERT_EQ(received.size(), 8u);
+    const auto formatPayload = [&](size_t index) { return formatHex(received[index].substr(CT_GS3_HEADER_SIZE)); };
 
-    // The count and the second page, with the first and with the second version of the requests
-    EXPECT_EQ(formatHex(received[0].substr(CT_GS3_HEADER_SIZE)), mark + none + none + none + port + address);
-    EXPECT_EQ(formatHex(received[2].substr(CT_GS3_HEADER_SIZE)), mark + page + "00000010" + none + port + address);
-    EXPECT_EQ(formatHex(received[4].substr(CT_GS3_HEADER_SIZE)), mark + none + none + none + none + port + address);
-    EXPECT_EQ(formatHex(received[6].substr(CT_GS3_HEADER_SIZE)),
-              mark + page + "00000010" + "00000003" + none + port + address.substr(0, 8));
+    const std::string readCount = formatWord(0), readPage = formatWord(1), none = formatWord(0);
+    const std::string secondPage = formatWord(16);  // the index of its first target
+    const std::string port = formatHex(portName), address = formatHex(host);
+
+    // The first version
+    EXPECT_EQ(formatPayload(0), PAYLOAD_MARK + readCount + none + none + port + address);
+    EXPECT_EQ(formatPayload(2), PAYLOAD_MARK + readPage + secondPage + none + port + address);
+
+    // The second version. A request for a page also contains the kind of the targets, and only half of the address.
+    const std::string targetKind = formatWord(3), halfAddress = address.substr(0, address.size() / 2);
+    EXPECT_EQ(formatPayload(4), PAYLOAD_MARK + readCount + none + none + none + port + address);
+    EXPECT_EQ(formatPayload(6), PAYLOAD_MARK + readPage + secondPage + targetKind + none + port + halfAddress);
 }

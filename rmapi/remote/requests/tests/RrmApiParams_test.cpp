@@ -5,81 +5,97 @@
 #include <vector>
 
 #include "RmParams.h"
-#include "simulation/testing/CtTest.h"
+#include "rmapi/remote/ct/tests/AgentMessages.h"
 
 namespace {
 
-// Returns the text in hexadecimal, filled with zeros to this width.
-std::string formatText(const std::string& formatText, size_t width)
-{
-    return formatHex(formatText + std::string(width - formatText.size(), 0));
-}
+constexpr char GLOBAL_DRIVER_PARAMETERS[] = "108";  // the request for the settings of all ports
+constexpr size_t DRIVER_PARAMETER_SIZE = 132;       // in bytes
 
-// These functions return a record in hexadecimal, as agents send it.
-std::string formatDriverParam(const std::string& name, const std::string& value = "00000011")
+// These functions return a parameter as agents send it, in hexadecimal.
+std::string formatDriverParameter(const std::string& name, const std::string& value = "00000011")
 {
-    return formatText(name, 32) + "00000001 000000ff 0000001e" + value + "0005 0001" + formatText("help", 80);
+    const std::string low = "00000001", high = "000000ff", defaultValue = "0000001e", flags = "0005",
+                      activation = "0001";
+    return formatTextField(name, 32) + low + high + defaultValue + value + flags + activation +
+           formatTextField("help", 80);
 }
-std::string formatFwParam(const std::string& name)
+std::string formatFirmwareParameter(const std::string& name)
 {
-    return formatText(name, 24) + "00000000 00000020 00000004 00000009 0005 0000 000000fb" + formatText("help", 80);
+    const std::string minimum = "00000000", maximum = "00000020", defaultValue = "00000004", value = "00000009";
+    const std::string activation = "0005 0000", status = "000000fb";
+    return formatTextField(name, 24) + minimum + maximum + defaultValue + value + activation + status +
+           formatTextField("help", 80);
 }
 
 class RemoteParams : public CtTest {
 protected:
     // Reads a list of parameters, and checks the status and the returned count. The list has exactly the given
-    // capacity, so the address sanitizer reports each write behind the list.
+    // capacity, so the address sanitizer reports each write past the end of the list.
     template <typename Param, typename List>
-    std::vector<Param> readList(List list, uint32_t capacity, RM_STATUS status, uint32_t newCount)
+    std::vector<Param> readList(List list, uint32_t capacity, RM_STATUS expectedStatus, uint32_t expectedCount)
     {
         const auto params = std::make_unique<Param[]>(capacity);
         uint32_t count = capacity;
-        EXPECT_EQ(list(host, PORT, params.get(), &count), status);
-        EXPECT_EQ(count, newCount);
+        EXPECT_EQ(list(host, PORT, params.get(), &count), expectedStatus);
+        EXPECT_EQ(count, expectedCount);
         return {params.get(), params.get() + std::min(capacity, count)};
+    }
+
+    // Returns the payload of a request that the agent has received, in hexadecimal.
+    static std::string formatPayload(const std::string& request)
+    {
+        return formatHex(request.substr(CT_GS3_HEADER_SIZE));
     }
 
     sim::TestAgent agent{"rrm-params=10.44.0.2", "", "none"};
     const HBA_NAME host = agent.host();
-    const std::string portAndHost = "100002d0f0010203" + formatHex(host);
+    const std::string portAndHost = formatHex(PORT) + formatHex(host);
+    // The parameters in a reply follow two words, which the functions do not use.
+    const std::string beginOfReply = formatZeros(8);
 };
 
 }  // namespace
 
 TEST_F(RemoteParams, LeavesOutAuthenticationParametersOfTheDriver)
 {
-    const std::string payload = "00000000 00000000" + formatDriverParam("first") + formatDriverParam("enable-auth") +
-                                formatDriverParam("third", "fffffffe") + formatDriverParam("EnableAUTH") +
-                                formatDriverParam("fifth");
+    // The agent sends five parameters. Two of them are for authentication.
+    const std::string payload = beginOfReply + formatDriverParameter("first") + formatDriverParameter("enable-auth") +
+                                formatDriverParameter("third", "fffffffe") + formatDriverParameter("EnableAUTH") +
+                                formatDriverParameter("fifth");
     const struct {
+        const char* title;
         RM_STATUS (*list)(HBA_NAME host, HBA_NAME port, RM_DriverParam* params, uint32_t* count);
         const char* opcode;
-    } rows[] = {{RRM_GetDriverParams, "107"}, {RRM_GetDriverParamsGlobal, "108"}};
+    } rows[] = {{"settings of the port", RRM_GetDriverParams, opcodes::DRIVER_PARAMETERS},
+                {"settings of all ports", RRM_GetDriverParamsGlobal, GLOBAL_DRIVER_PARAMETERS}};
     for (const auto& row : rows) {
-        agent.sendOrder("normal");
+        SCOPED_TRACE(row.title);
+        agent.replyNormally();
         agent.sendOrder(formatAcceptOrder(row.opcode, payload));
         const auto params = readList<RM_DriverParam>(row.list, 5, RM_STATUS_OK, 3);
-        EXPECT_EQ(formatHex(agent.receivedRequests().at(0).substr(CT_GS3_HEADER_SIZE)),
-                  "000000c900000000" + portAndHost);
+        EXPECT_EQ(formatPayload(agent.receivedRequests().at(0)), PAYLOAD_MARK + formatWord(0) + portAndHost);
         EXPECT_STREQ(params[0].name, "first");
         EXPECT_STREQ(params[2].name, "fifth");
-        const RM_DriverParam expected = {"third", 1, 255, 30, 0xFFFFFFFE, 5, 1, "help"};
-        EXPECT_EQ(memcmp(&params[1], &expected, sizeof expected), 0);
+        const RM_DriverParam third = {"third", 1, 255, 30, 0xFFFFFFFE, 5, 1, "help"};  // see formatDriverParameter()
+        EXPECT_EQ(memcmp(&params[1], &third, sizeof third), 0) << "all fields of the parameter must be converted";
 
-        // The list is too small.
+        // The list needs space for all five parameters, although only three are returned.
         readList<RM_DriverParam>(row.list, 4, RM_STATUS_ERROR_BUFFER_TOO_SMALL, 5);
     }
 }
 
 TEST_F(RemoteParams, KeepsTheCallersStatusInFirmwareParameters)
 {
-    agent.sendOrder(formatAcceptOrder("18b", "00000000 00000000" + formatFwParam("CGN-BS") + formatFwParam("CGN-BW")));
+    // The agent sends the status 0xFB with each parameter, but the functions do not use this status.
+    agent.sendOrder(formatAcceptOrder(opcodes::FIRMWARE_PARAMETERS, beginOfReply + formatFirmwareParameter("CGN-BS") +
+                                                                        formatFirmwareParameter("CGN-BW")));
     RM_FwParam params[2] = {{.status = 13}, {.status = 14}};
     uint32_t count = 2;
     EXPECT_EQ(RRM_GetFwParams(host, PORT, params, &count), RM_STATUS_OK);
-    EXPECT_EQ(formatHex(agent.receivedRequests().at(0).substr(CT_GS3_HEADER_SIZE)), "000000c900000000" + portAndHost);
-    const RM_FwParam expected = {"CGN-BS", 0, 32, 4, 9, 5, 13, "help"};
-    EXPECT_EQ(memcmp(&params[0], &expected, sizeof expected), 0);
+    EXPECT_EQ(formatPayload(agent.receivedRequests().at(0)), PAYLOAD_MARK + formatWord(0) + portAndHost);
+    const RM_FwParam first = {"CGN-BS", 0, 32, 4, 9, 5, 13, "help"};  // see formatFirmwareParameter()
+    EXPECT_EQ(memcmp(&params[0], &first, sizeof first), 0) << "all fields except the status must be converted";
     EXPECT_STREQ(params[1].name, "CGN-BW");
     EXPECT_EQ(params[1].status, 14);
 
@@ -90,100 +106,112 @@ TEST_F(RemoteParams, KeepsTheCallersStatusInFirmwareParameters)
 
 TEST_F(RemoteParams, ChecksTheLengthOfReceivedLists)
 {
+    const auto reply = [&](const std::string& parameters) {
+        return formatAcceptOrder(opcodes::DRIVER_PARAMETERS, beginOfReply + parameters);
+    };
+    const auto refuse = [](uint32_t vendorByte) {
+        constexpr uint32_t UNUSED_EXPLANATION = 5;
+        return formatRefuseOrder(opcodes::DRIVER_PARAMETERS,
+                                 {.explanation = UNUSED_EXPLANATION, .vendorByte = vendorByte, .statusWord = 0});
+    };
+    constexpr uint32_t CAPACITY = 5, MANY = 200;  // a reply cannot contain 200 parameters
+    const std::string manyParameters(2 * DRIVER_PARAMETER_SIZE * MANY, '1');
     const struct {
-        const char* what;
+        const char* scenario;
         std::string order;
         uint32_t capacity;
         RM_STATUS status;
         uint32_t count;
     } rows[] = {
-        {.what = "no data",
-         .order = formatAcceptOrder("107", "00000000 00000000"),
-         .capacity = 5,
-         .status = RM_STATUS_ERROR_BAD_DATA,
-         .count = 5},
-        {.what = "less than a record",
-         .order = formatAcceptOrder("107", "00000000 00000000 00000000"),
-         .capacity = 5,
-         .status = RM_STATUS_ERROR,
-         .count = 0},
-        {.what = "more records than the capacity of the list",
-         .order = formatAcceptOrder("107", "00000000 00000000" + std::string(2 * 132 * 200, '1')),
-         .capacity = 5,
-         .status = RM_STATUS_ERROR_BUFFER_TOO_SMALL,
-         .count = 200},
-        {.what = "more records than a reply can contain",
-         .order = formatAcceptOrder("107", "00000000 00000000" + std::string(2 * 132 * 200, '1')),
-         .capacity = 200,
-         .status = RM_STATUS_ERROR_BAD_DATA,
-         .count = 200},
-        {.what = "a refusal",
-         .order = "refuse 107 ff 5 fb 112 0",
-         .capacity = 5,
-         .status = RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED,
-         .count = 5},
-        {.what = "a refusal without a status",
-         .order = "refuse 107 ff 5 0 112 0",
-         .capacity = 5,
-         .status = RM_STATUS_ERROR,
-         .count = 5},
+        {"no data", reply(""), CAPACITY, RM_STATUS_ERROR_BAD_DATA, CAPACITY},
+        {"less than a parameter", reply("00000000"), CAPACITY, RM_STATUS_ERROR, 0},
+        {"more than the list can contain", reply(manyParameters), CAPACITY, RM_STATUS_ERROR_BUFFER_TOO_SMALL, MANY},
+        {"more than a reply can contain", reply(manyParameters), MANY, RM_STATUS_ERROR_BAD_DATA, MANY},
+        {"a refusal", refuse(RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED), CAPACITY, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED,
+         CAPACITY},
+        {"a refusal without a status", refuse(RM_STATUS_OK), CAPACITY, RM_STATUS_ERROR, CAPACITY},
     };
     for (const auto& row : rows) {
-        SCOPED_TRACE(row.what);
+        SCOPED_TRACE(row.scenario);
         agent.sendOrder(row.order);
         readList<RM_DriverParam>(RRM_GetDriverParams, row.capacity, row.status, row.count);
-        agent.sendOrder("normal");
+        agent.replyNormally();
     }
 }
 
 TEST_F(RemoteParams, SetsParametersByNameAndValue)
 {
-    // A parameter of the driver
-    EXPECT_EQ(RRM_SetDriverParam(host, PORT, "nodev-tmo=17", 3), RM_STATUS_ERROR_WWN_FORMAT)
-        << "the agent has no such port";
-    EXPECT_EQ(formatHex(agent.receivedRequests().back().substr(CT_GS3_HEADER_SIZE)),
-              "000000c900000003" + portAndHost + formatHex("nodev-tmo=17") + "00000000");
-    agent.sendOrder("refuse 117 9 5 0");
-    EXPECT_EQ(RRM_SetDriverParam(host, PORT, "nodev-tmo=17", 3), RM_STATUS_ERROR);
+    // A parameter of the driver is sent as text. The agent refuses the request, because it has no such port.
+    constexpr int FLAGS = 3;
+    EXPECT_EQ(RRM_SetDriverParam(host, PORT, "nodev-tmo=17", FLAGS), RM_STATUS_ERROR_WWN_FORMAT);
+    EXPECT_EQ(formatPayload(agent.receivedRequests().back()),
+              PAYLOAD_MARK + formatWord(FLAGS) + portAndHost + formatTextField("nodev-tmo=17", 16));
 
-    // A parameter of the firmware
-    RM_FwParam param = {"CGN-BS", 1, 2, 3, 9, 0x05060708, 0x0A0B0C0D, "help"};
-    agent.sendOrder(formatAcceptOrder("18a", "00000000 05000000"));
+    // The agent refuses the request without a status.
+    constexpr uint32_t UNUSED_EXPLANATION = 5;
+    agent.sendOrder(
+        formatRefuseOrder(opcodes::SET_DRIVER_PARAMETER, {.reason = REASON_OTHER, .explanation = UNUSED_EXPLANATION}));
+    EXPECT_EQ(RRM_SetDriverParam(host, PORT, "nodev-tmo=17", FLAGS), RM_STATUS_ERROR);
+
+    // A parameter of the firmware is sent as a record. The agent replies with what makes the change take effect, as a
+    // little-endian number.
+    RM_FwParam param = {.name = "CGN-BS",
+                        .minimum = 1,
+                        .maximum = 2,
+                        .defaultValue = 3,
+                        .value = 9,
+                        .activation = 0x05060708,
+                        .status = 0x0A0B0C0D,
+                        .text = "help"};
+    agent.sendOrder(formatAcceptOrder(opcodes::SET_FIRMWARE_PARAMETER, "00000000 05000000"));
     EXPECT_EQ(RRM_SetFwParam(host, PORT, &param), RM_STATUS_OK);
     EXPECT_EQ(param.activation, 5u);
-    EXPECT_EQ(formatHex(agent.receivedRequests().back().substr(CT_GS3_HEADER_SIZE)),
-              "000000c9" + portAndHost + formatText("CGN-BS", 24) +
-                  "01000000"
-                  "02000000"
-                  "03000000"
-                  "00000009"
-                  "08070605"
-                  "0d0c0b0a" +
-                  formatText("help", 80) + std::string(2 * 128, '0'));
+
+    // Only the value is sent as a big-endian number.
+    const std::string numbers = formatHex(parseHex("01000000 02000000 03000000 00000009 08070605 0d0c0b0a"));
+    EXPECT_EQ(formatPayload(agent.receivedRequests().back()), PAYLOAD_MARK + portAndHost +
+                                                                  formatTextField("CGN-BS", 24) + numbers +
+                                                                  formatTextField("help", 80) + formatZeros(128));
 }
 
 TEST_F(RemoteParams, ReturnsWhyAFirmwareParameterWasNotSet)
 {
+    constexpr uint32_t UNUSED_EXPLANATION = 5, UNCHANGED = 77;
+    const auto refuse = [](uint8_t reason, uint32_t vendorByte) {
+        return formatRefuseOrder(opcodes::SET_FIRMWARE_PARAMETER,
+                                 {.reason = reason, .explanation = UNUSED_EXPLANATION, .vendorByte = vendorByte});
+    };
+    // This refusal also says what would make the change take effect.
+    const std::string refuseWithActivation =
+        formatRefuseOrder(opcodes::SET_FIRMWARE_PARAMETER, {.reason = REASON_OTHER,
+                                                            .explanation = UNUSED_EXPLANATION,
+                                                            .vendorByte = RM_STATUS_ERROR_PARAM_VALUE,
+                                                            .statusWord = 0x05000000,  // a little-endian 5
+                                                            .statusWordPosition = 108});
     const struct {
+        const char* scenario;
         std::string order;
         RM_STATUS status;
         uint32_t activation;
     } rows[] = {
-        {.order = "refuse 18a 9 5 15 108 05000000", .status = RM_STATUS_ERROR_PARAM_VALUE, .activation = 5},
-        {.order = "refuse 18a 1 5 0", .status = RM_STATUS_ERROR_NOT_SUPPORTED, .activation = 77},
-        {.order = "refuse 18a ff 5 0", .status = RM_STATUS_ERROR, .activation = 77},
-        {.order = formatAcceptOrder("18a", "00000000 0500"), .status = RM_STATUS_ERROR_BAD_DATA, .activation = 77},
+        {"refusal with a status and a word", refuseWithActivation, RM_STATUS_ERROR_PARAM_VALUE, 5},
+        {"unknown command", refuse(REASON_UNKNOWN_COMMAND, 0), RM_STATUS_ERROR_NOT_SUPPORTED, UNCHANGED},
+        {"refusal without a status", refuse(REASON_VENDOR, 0), RM_STATUS_ERROR, UNCHANGED},
+        {"short reply", formatAcceptOrder(opcodes::SET_FIRMWARE_PARAMETER, "00000000 0500"), RM_STATUS_ERROR_BAD_DATA,
+         UNCHANGED},
     };
     for (const auto& row : rows) {
+        SCOPED_TRACE(row.scenario);
         agent.sendOrder(row.order);
-        RM_FwParam param{.activation = 77};
-        EXPECT_EQ(RRM_SetFwParam(host, PORT, &param), row.status) << row.order;
-        EXPECT_EQ(param.activation, row.activation) << row.order;
+        RM_FwParam param{.activation = UNCHANGED};
+        EXPECT_EQ(RRM_SetFwParam(host, PORT, &param), row.status);
+        EXPECT_EQ(param.activation, row.activation);
     }
 
-    // Without an agent, the status is one of the transport, which begin with 301.
+    // Without an agent, the status is one of the codes for the network, which begin with
+    // RM_STATUS_ERROR_HOST_UNREACHABLE.
     agent.stop();
-    RM_FwParam param{.activation = 77};
+    RM_FwParam param{.activation = UNCHANGED};
     EXPECT_GE(RRM_SetFwParam(host, PORT, &param), RM_STATUS_ERROR_HOST_UNREACHABLE);
 
     // The statistics of congestion management cannot be read from remote hosts.

@@ -3,52 +3,60 @@
 
 #include <functional>
 
+#include "rmapi/remote/ct/tests/AgentMessages.h"
 #include "rmapi/remote/requests/RrmApiServices.h"
 #include "rmapi/remote/requests/storage/RrmApiBindings.h"
-#include "simulation/testing/CtTest.h"
 
 namespace {
 
-constexpr size_t OPCODE_POSITION = 8;  // in a request, as the agent receives it
+// Requests that only these functions send
+constexpr char READ_STATUS[] = "152", START_DISCOVERY[] = "606";
 
 class RemotePortControl : public CtTest {
 protected:
+    static constexpr uint8_t UNCHANGED = 77;
+
     sim::TestAgent agent{"rrm-port-control=10.43.0.2", "", "none"};
     const HBA_NAME host = agent.host();
-    const std::string port = "100002d0f0010203", address = formatHex(host);
-    uint8_t activation = 77;
-    int32_t first = 7, second = 7, support = 77;
+    const std::string portAndHost = formatHex(PORT) + formatHex(host);
+    // Variables into which the functions write what they have read
+    uint8_t activation = UNCHANGED;
+    int32_t firstVersion = 7, secondVersion = 7, support = UNCHANGED;
 };
 
 }  // namespace
 
 TEST_F(RemotePortControl, SendsRequestsInTheAgreedFormat)
 {
+    const std::string none = formatWord(0);
     const struct {
         std::function<RM_STATUS()> call;
-        uint16_t opcode;
-        size_t headerSize;
-        std::string payload;  // in hexadecimal
+        const char* opcode;
+        std::string payload;  // without the first word
+        size_t headerSize = CT_GS3_HEADER_SIZE;
     } rows[] = {
-        {[&] { return RRM_ResetHBA(host, PORT, 1); }, 0x124, 104, "000000c900000001" + port + address},
-        {[&] { return RRM_GetStatus(host, PORT, 0x01020304); }, 0x152, 104, "000000c90000000001020304"},
-        {[&] { return RRM_SetPortEnabled(host, PORT, 0x101, &activation); }, 0x431, 104,
-         "000000c90000000000000001" + port + address},
-        {[&] { return RRM_getKdlLibraryVersion(host, PORT, &first, &second); }, 0x183, 104,
-         "000000c9" + std::string(32, '0')},
-        {[&] { return RRM_GetBindingSupport(host, PORT, 1, &support); }, 0x176, 104,
-         "000000c900000001" + port + address},
-        {[&] { return RRM_GetBindingSupport(host, PORT, 2, &support); }, 0x176, 104,
-         "000000c900000000" + port + address},
-        {[&] { return RRM_StartDiscoveryDaemon(host, 0x0807060504030201); }, 0x606, 240,
-         "000000c9000000000102030405060708" + address},
+        {[&] { return RRM_ResetHBA(host, PORT, 1); }, opcodes::RESET, formatWord(1) + portAndHost},
+        {[&] { return RRM_GetStatus(host, PORT, 0x01020304); }, READ_STATUS, none + formatWord(0x01020304)},
+        // Only the lowest byte is sent.
+        {[&] { return RRM_SetPortEnabled(host, PORT, 0x101, &activation); }, opcodes::SET_PORT_ENABLED,
+         none + formatWord(1) + portAndHost},
+        {[&] { return RRM_getKdlLibraryVersion(host, PORT, &firstVersion, &secondVersion); },
+         opcodes::DRIVER_LIBRARY_VERSION, formatZeros(16)},
+        // All values except 1 are sent as 0.
+        {[&] { return RRM_GetBindingSupport(host, PORT, 1, &support); }, opcodes::BINDING_SUPPORT,
+         formatWord(1) + portAndHost},
+        {[&] { return RRM_GetBindingSupport(host, PORT, 2, &support); }, opcodes::BINDING_SUPPORT, none + portAndHost},
+        // The value is sent in the byte order of this host.
+        {[&] { return RRM_StartDiscoveryDaemon(host, 0x0807060504030201); }, START_DISCOVERY,
+         none + "0102030405060708" + formatHex(host), CT_GS4_HEADER_SIZE},
     };
     for (const auto& row : rows) {
-        agent.sendOrder("normal");
-        row.call();
+        SCOPED_TRACE(testing::Message() << "row " << &row - rows << ", opcode " << row.opcode);
+        agent.replyNormally();
+        row.call();  // the status is checked by the cases below
         const std::string request = agent.receivedRequests().at(0);
-        EXPECT_EQ(loadBe<uint16_t>(request.data() + OPCODE_POSITION), row.opcode);
-        EXPECT_EQ(formatHex(request.substr(row.headerSize)), row.payload) << std::hex << row.opcode;
+        EXPECT_EQ(readOpcode(request), row.opcode);
+        EXPECT_EQ(formatHex(request.substr(row.headerSize)), PAYLOAD_MARK + row.payload);
     }
 }
 
@@ -56,81 +64,121 @@ TEST_F(RemotePortControl, NeverReportsARefusalAsSuccess)
 {
     const auto reset = [&] { return RRM_ResetHBA(host, PORT, 1); };
     const auto enable = [&] { return RRM_SetPortEnabled(host, PORT, 1, &activation); };
-    const auto status = [&] { return RRM_GetStatus(host, PORT, 1); };
-    const auto version = [&] { return RRM_getKdlLibraryVersion(host, PORT, &first, &second); };
-    const auto bindings = [&] { return RRM_GetBindingSupport(host, PORT, 0, &support); };
-    const auto discovery = [&] { return RRM_StartDiscoveryDaemon(host, 0); };
-    const struct {
-        std::function<RM_STATUS()> call;
-        const char* refusal;  // arguments of the order "refuse", see simulation/testagent/Orders.h
+    const auto readStatus = [&] { return RRM_GetStatus(host, PORT, 1); };
+    const auto readVersion = [&] { return RRM_getKdlLibraryVersion(host, PORT, &firstVersion, &secondVersion); };
+    const auto readBindingSupport = [&] { return RRM_GetBindingSupport(host, PORT, 0, &support); };
+    const auto startDiscovery = [&] { return RRM_StartDiscoveryDaemon(host, 0); };
+
+    // The agent refuses each request. A refusal contains a reason, and also an error code in the vendor byte or in the
+    // status word. Which of these two fields a function uses depends on the request. All refusals also contain an
+    // explanation, which no function may return.
+    constexpr uint8_t UNUSED_EXPLANATION = 5, NO_SUCH_PORT = 0x10;
+    constexpr RM_STATUS ERROR = RM_STATUS_ERROR, NOT_SUPPORTED = RM_STATUS_ERROR_NOT_SUPPORTED,
+                        RESOURCES = RM_STATUS_ERROR_RESOURCES, BOOT_ENABLED = RM_STATUS_ERROR_BOOT_ENABLED,
+                        ILLEGAL_INDEX = RM_STATUS_ERROR_ILLEGAL_INDEX, RIZSEC_MODULE = RM_STATUS_ERROR_RIZSEC_MODULE;
+    struct Row {
+        const char* scenario;
+        Refusal refusal;
         RM_STATUS status;
-    } rows[] = {
-        {reset, "124 ff 5 10", RM_STATUS_ERROR_WWN_FORMAT},
-        {reset, "124 9 5 fc", RM_STATUS_ERROR_RESOURCES},
-        {reset, "124 1 5 0", RM_STATUS_ERROR_NOT_SUPPORTED},
-        {reset, "124 ff 5 0", RM_STATUS_ERROR},
-        {enable, "431 ff 5 dd", RM_STATUS_ERROR_BOOT_ENABLED},
-        {enable, "431 9 5 dd", RM_STATUS_ERROR},
-        {enable, "431 ff 5 0", RM_STATUS_ERROR},
-        {status, "152 1 5 6", RM_STATUS_ERROR_NOT_SUPPORTED},
-        {status, "152 ff 5 6", RM_STATUS_ERROR},
-        {version, "183 ff 5 6", RM_STATUS_ERROR_ILLEGAL_INDEX},
-        {version, "183 1 5 6", RM_STATUS_ERROR},
-        {bindings, "176 9 5 6", RM_STATUS_ERROR_ILLEGAL_INDEX},
-        {bindings, "176 1 5 0", RM_STATUS_ERROR_NOT_SUPPORTED},
-        {discovery, "606 ff 5 6 112 1f5", RM_STATUS_ERROR_RIZSEC_MODULE},
-        {discovery, "606 1 5 6", RM_STATUS_ERROR},
-        {discovery, "606 ff 5 6 112 0", RM_STATUS_ERROR},
     };
-    for (const auto& row : rows) {
-        agent.sendOrder(std::string("refuse ") + row.refusal);
-        EXPECT_EQ(row.call(), row.status) << row.refusal;
-    }
-    EXPECT_EQ(activation, 77);
-    EXPECT_EQ(support, 77);
+    const struct {
+        const char* functionName;
+        std::function<RM_STATUS()> call;
+        const char* opcode;
+        std::vector<Row> rows;
+    } functions[] = {
+        {"RRM_ResetHBA",
+         reset,
+         opcodes::RESET,
+         {{"no such port", {.reason = REASON_VENDOR, .vendorByte = NO_SUCH_PORT}, RM_STATUS_ERROR_WWN_FORMAT},
+          {"error code", {.reason = REASON_OTHER, .vendorByte = RESOURCES}, RESOURCES},
+          {"unknown command", {.reason = REASON_UNKNOWN_COMMAND}, NOT_SUPPORTED},
+          {"no error code", {.reason = REASON_VENDOR}, ERROR}}},
+        {"RRM_SetPortEnabled",
+         enable,
+         opcodes::SET_PORT_ENABLED,
+         {{"error code", {.reason = REASON_VENDOR, .vendorByte = BOOT_ENABLED}, BOOT_ENABLED},
+          {"error code with another reason", {.reason = REASON_OTHER, .vendorByte = BOOT_ENABLED}, ERROR},
+          {"no error code", {.reason = REASON_VENDOR}, ERROR}}},
+        {"RRM_GetStatus",
+         readStatus,
+         READ_STATUS,
+         {{"unknown command", {.reason = REASON_UNKNOWN_COMMAND, .vendorByte = ILLEGAL_INDEX}, NOT_SUPPORTED},
+          {"unused error code", {.reason = REASON_VENDOR, .vendorByte = ILLEGAL_INDEX}, ERROR}}},
+        {"RRM_getKdlLibraryVersion",
+         readVersion,
+         opcodes::DRIVER_LIBRARY_VERSION,
+         {{"error code", {.reason = REASON_VENDOR, .vendorByte = ILLEGAL_INDEX}, ILLEGAL_INDEX},
+          {"unknown command", {.reason = REASON_UNKNOWN_COMMAND, .vendorByte = ILLEGAL_INDEX}, ERROR}}},
+        {"RRM_GetBindingSupport",
+         readBindingSupport,
+         opcodes::BINDING_SUPPORT,
+         {{"error code", {.reason = REASON_OTHER, .vendorByte = ILLEGAL_INDEX}, ILLEGAL_INDEX},
+          {"unknown command", {.reason = REASON_UNKNOWN_COMMAND}, NOT_SUPPORTED}}},
+        {"RRM_StartDiscoveryDaemon",
+         startDiscovery,
+         START_DISCOVERY,
+         {{"error code in the status word",
+           {.reason = REASON_VENDOR, .vendorByte = ILLEGAL_INDEX, .statusWord = RIZSEC_MODULE},
+           RIZSEC_MODULE},
+          {"unknown command", {.reason = REASON_UNKNOWN_COMMAND, .vendorByte = ILLEGAL_INDEX}, ERROR},
+          {"no error code in the status word",
+           {.reason = REASON_VENDOR, .vendorByte = ILLEGAL_INDEX, .statusWord = RM_STATUS_OK},
+           ERROR}}},
+    };
+    for (const auto& function : functions)
+        for (const Row& row : function.rows) {
+            Refusal refusal = row.refusal;
+            refusal.explanation = UNUSED_EXPLANATION;
+            agent.sendOrder(formatRefuseOrder(function.opcode, refusal));
+            EXPECT_EQ(function.call(), row.status) << function.functionName << ": " << row.scenario;
+        }
+    EXPECT_EQ(activation, UNCHANGED);
+    EXPECT_EQ(support, UNCHANGED);
 }
 
 TEST_F(RemotePortControl, ChecksTheLengthOfReplies)
 {
-    // A reply that is too short is rejected. A reply that is too long is accepted.
+    // The third word of the payload says what makes the change take effect. A reply that is too short for this word is
+    // rejected. Additional bytes at the end of a reply are ignored.
     const auto enable = [&] { return RRM_SetPortEnabled(host, PORT, 1, &activation); };
-    agent.sendOrder(formatAcceptOrder("431", "00000000 00000000 000000"));
+    agent.sendOrder(formatAcceptOrder(opcodes::SET_PORT_ENABLED, "00000000 00000000 000000"));
     EXPECT_EQ(enable(), RM_STATUS_ERROR_BAD_DATA);
-    EXPECT_EQ(activation, 77);
-    agent.sendOrder(formatAcceptOrder("431", "00000000 00000000 00000005 ffffffff"));
+    EXPECT_EQ(activation, UNCHANGED);
+    agent.sendOrder(formatAcceptOrder(opcodes::SET_PORT_ENABLED, "00000000 00000000 00000005 ffffffff"));
     EXPECT_EQ(enable(), RM_STATUS_OK);
     EXPECT_EQ(activation, 5);
 
-    const auto bindings = [&] { return RRM_GetBindingSupport(host, PORT, 1, &support); };
-    agent.sendOrder(formatAcceptOrder("176", "00000000 0000"));
-    EXPECT_EQ(bindings(), RM_STATUS_ERROR_BAD_DATA);
-    EXPECT_EQ(support, 77);
-    agent.sendOrder(formatAcceptOrder("176", "00000000 00001002 ffffffff"));
-    EXPECT_EQ(bindings(), RM_STATUS_OK);
+    // The same for the support of bindings, which is in the second word.
+    const auto readBindingSupport = [&] { return RRM_GetBindingSupport(host, PORT, 1, &support); };
+    agent.sendOrder(formatAcceptOrder(opcodes::BINDING_SUPPORT, "00000000 0000"));
+    EXPECT_EQ(readBindingSupport(), RM_STATUS_ERROR_BAD_DATA);
+    EXPECT_EQ(support, UNCHANGED);
+    agent.sendOrder(formatAcceptOrder(opcodes::BINDING_SUPPORT, "00000000 00001002 ffffffff"));
+    EXPECT_EQ(readBindingSupport(), RM_STATUS_OK);
     EXPECT_EQ(support, 0x1002);
 
-    // The reply with the versions must have exactly the right length.
+    // The reply with the versions must have exactly the right length: an unused word, the two versions and a status.
+    // After a failure, both versions are 0.
+    const std::string versions = "00000000 0000000e 00000003";
     const struct {
-        const char* payload;
+        const char* scenario;
+        std::string payload;
         RM_STATUS status;
-        int32_t first, second;
-    } versions[] = {
-        {.payload = "00000000 0000000e 00000003 00000000", .status = RM_STATUS_OK, .first = 14, .second = 3},
-        {.payload = "00000000 0000000e 00000003 000000fb",
-         .status = RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED,
-         .first = 0,
-         .second = 0},
-        {.payload = "00000000 0000000e 00000003 00000000 00000000",
-         .status = RM_STATUS_ERROR_BAD_DATA,
-         .first = 0,
-         .second = 0},
-        {.payload = "00000000 0000000e 00000003", .status = RM_STATUS_ERROR_BAD_DATA, .first = 0, .second = 0},
+        int32_t firstVersion, secondVersion;
+    } rows[] = {
+        {"the right length", versions + formatWord(RM_STATUS_OK), RM_STATUS_OK, 14, 3},
+        {"a status that is not RM_STATUS_OK", versions + formatWord(RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED),
+         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED, 0, 0},
+        {"a word too long", versions + formatWord(RM_STATUS_OK) + "00000000", RM_STATUS_ERROR_BAD_DATA, 0, 0},
+        {"a word too short", versions, RM_STATUS_ERROR_BAD_DATA, 0, 0},
     };
-    for (const auto& row : versions) {
-        agent.sendOrder(formatAcceptOrder("183", row.payload));
-        EXPECT_EQ(RRM_getKdlLibraryVersion(host, PORT, &first, &second), row.status) << row.payload;
-        EXPECT_EQ(first, row.first) << row.payload;
-        EXPECT_EQ(second, row.second) << row.payload;
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.scenario);
+        agent.sendOrder(formatAcceptOrder(opcodes::DRIVER_LIBRARY_VERSION, row.payload));
+        EXPECT_EQ(RRM_getKdlLibraryVersion(host, PORT, &firstVersion, &secondVersion), row.status);
+        EXPECT_EQ(firstVersion, row.firstVersion);
+        EXPECT_EQ(secondVersion, row.secondVersion);
     }
 }
 
@@ -141,14 +189,19 @@ TEST_F(RemotePortControl, StartsTheDiscoveryDaemonOnTheRemoteHost)
     EXPECT_TRUE(started.starts_with("convert_conf_file.sh -hba.conf\nstart_tvxdiscovery.sh\n")) << started;
 }
 
+// The function only checks whether the agent can be reached.
 TEST_F(RemotePortControl, QuerySucceedsWithAnyReply)
 {
+    // The agent accepts the request.
     EXPECT_EQ(RRM_QueryHBA(agent.host(), PORT), RM_STATUS_OK);
     EXPECT_EQ(formatHex(agent.receivedRequests().back().substr(CT_GS3_HEADER_SIZE)),
-              "000000c900000000" + port + address);
-    agent.sendOrder("refuse 151 1 0 0");
+              PAYLOAD_MARK + formatWord(0) + portAndHost);
+
+    // The agent refuses the request.
+    agent.sendOrder(formatRefuseOrder(opcodes::QUERY_PORT, {.reason = REASON_UNKNOWN_COMMAND}));
     EXPECT_EQ(RRM_QueryHBA(agent.host(), PORT), RM_STATUS_OK);
 
-    // No program uses TCP port 4000.
-    EXPECT_EQ(RRM_QueryHBA(agent.host(4000), PORT), RM_STATUS_ERROR_SERVICE_NOT_RESPONDING);
+    // There is no reply, because no program uses this TCP port.
+    constexpr uint16_t UNUSED_TCP_PORT = 4000;
+    EXPECT_EQ(RRM_QueryHBA(agent.host(UNUSED_TCP_PORT), PORT), RM_STATUS_ERROR_SERVICE_NOT_RESPONDING);
 }

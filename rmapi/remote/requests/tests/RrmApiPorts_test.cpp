@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "RmStorage.h"
-#include "simulation/testing/CtTest.h"
+#include "rmapi/remote/ct/tests/AgentMessages.h"
 
 namespace {
 
@@ -31,10 +31,11 @@ private:
 
 TEST_F(RemotePorts, ListsThePortsOfAHost)
 {
+    // The host has 300 ports with invented names. The name of each port ends with its index.
     agent.sendOrder("ports 300");
     ASSERT_EQ(readList(300), RM_STATUS_OK);
     EXPECT_EQ(names()->count, 300u);
-    EXPECT_EQ(names()->ports[299], (HBA_NAME{{0x10, 0, 0, 0, 0xFA, 0xCE, 1, 43}}));
+    EXPECT_EQ(names()->ports[299], (HBA_NAME{{0x10, 0, 0, 0, 0xFA, 0xCE, 299 >> 8, 299 & 0xFF}}));
 
     // The list is too small. With a capacity of 0, the needed capacity is not reported.
     EXPECT_EQ(readList(299), RM_STATUS_ERROR_BUFFER_TOO_SMALL);
@@ -42,50 +43,64 @@ TEST_F(RemotePorts, ListsThePortsOfAHost)
     EXPECT_EQ(readList(0), RM_STATUS_ERROR_BUFFER_TOO_SMALL);
     EXPECT_EQ(names()->count, 0u);
 
-    // The count is larger than the number of names in the reply.
+    // The reply contains 300 names, but reports one more.
     agent.sendOrder("surplus 1");
     EXPECT_EQ(readList(301), RM_STATUS_ERROR_BAD_DATA);
 
     // The host has no ports.
-    agent.sendOrder("normal");
+    agent.replyNormally();
     EXPECT_EQ(readList(5), RM_STATUS_OK);
     EXPECT_EQ(names()->count, 0u);
 }
 
 TEST_F(RemotePorts, ReadsTheDriverTypeAndClearsTheCounters)
 {
-    // The driver type: a reply that is too short, one that is too long, and a refusal
-    uint32_t type = 77;
-    agent.sendOrder(formatAcceptOrder("180", "00000000 000000"));
+    constexpr uint32_t UNUSED_EXPLANATION = 5;
+
+    // The driver type is the second word of the reply. This reply ends within the word.
+    constexpr uint32_t UNCHANGED = 77;
+    uint32_t type = UNCHANGED;
+    agent.sendOrder(formatAcceptOrder(opcodes::DRIVER_TYPE, "00000000 000000"));
     EXPECT_EQ(RRM_GetDriverType(agent.host(), PORT, &type), RM_STATUS_ERROR_BAD_DATA);
-    EXPECT_EQ(type, 77u);
-    agent.sendOrder(formatAcceptOrder("180", "00000000 00000005 ffff"));
+    EXPECT_EQ(type, UNCHANGED);
+
+    // Additional bytes after the word are ignored.
+    agent.sendOrder(formatAcceptOrder(opcodes::DRIVER_TYPE, "00000000 00000005 ffff"));
     EXPECT_EQ(RRM_GetDriverType(agent.host(), PORT, &type), RM_STATUS_OK);
     EXPECT_EQ(type, 5u);
-    agent.sendOrder("normal");
-    agent.sendOrder("refuse 180 ff 5 6");
+
+    // The agent refuses the request. The function does not return the vendor byte.
+    agent.replyNormally();
+    agent.sendOrder(formatRefuseOrder(opcodes::DRIVER_TYPE, {.explanation = UNUSED_EXPLANATION, .vendorByte = 6}));
     EXPECT_EQ(RRM_GetDriverType(agent.host(), PORT, &type), RM_STATUS_ERROR);
 
-    // The counters: an accepted request, and refusals with and without a status
-    agent.sendOrder("normal");
-    agent.sendOrder(formatAcceptOrder("11f", "00000000"));
+    // Clear the counters. The agent accepts the request.
+    agent.replyNormally();
+    agent.sendOrder(formatAcceptOrder(opcodes::CLEAR_PHY_COUNTERS, "00000000"));
     EXPECT_EQ(RRM_Clear10GBaseTCounter(agent.host(), PORT), RM_STATUS_OK);
     EXPECT_EQ(formatHex(agent.receivedRequests().at(0).substr(CT_GS3_HEADER_SIZE)),
-              "000000c9100002d0f0010203" + formatHex(agent.host()));
-    agent.sendOrder("normal");
-    agent.sendOrder("refuse 11f 9 5 6");
+              PAYLOAD_MARK + formatHex(PORT) + formatHex(agent.host()));
+
+    // The agent refuses the request with a status, and without one.
+    agent.replyNormally();
+    agent.sendOrder(formatRefuseOrder(
+        opcodes::CLEAR_PHY_COUNTERS,
+        {.reason = REASON_OTHER, .explanation = UNUSED_EXPLANATION, .vendorByte = RM_STATUS_ERROR_ILLEGAL_INDEX}));
     EXPECT_EQ(RRM_Clear10GBaseTCounter(agent.host(), PORT), RM_STATUS_ERROR_ILLEGAL_INDEX);
-    agent.sendOrder("refuse 11f 9 5 0");
+    agent.sendOrder(
+        formatRefuseOrder(opcodes::CLEAR_PHY_COUNTERS, {.reason = REASON_OTHER, .explanation = UNUSED_EXPLANATION}));
     EXPECT_EQ(RRM_Clear10GBaseTCounter(agent.host(), PORT), RM_STATUS_ERROR);
 }
 
+// Up to 16 connections to a host stay open. The requests of the other threads must share these connections.
 TEST_F(RemotePorts, ListsPortsForMoreThreadsThanThereAreOpenConnections)
 {
+    constexpr int THREADS = 20, ROUNDS = 100;
     std::vector<std::jthread> threads;
-    for (int i = 0; i < 20; ++i)
+    for (int i = 0; i < THREADS; ++i)
         threads.emplace_back([this] {
             RM_NodeAddrList none{};
-            for (int round = 0; round < 100; ++round)
+            for (int round = 0; round < ROUNDS; ++round)
                 ASSERT_EQ(RRM_GetAllNodeAddr(agent.host(), &none), RM_STATUS_OK);
         });
 }

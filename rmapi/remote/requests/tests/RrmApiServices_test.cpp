@@ -7,6 +7,9 @@ namespace {
 class RemoteServices : public RequestTest {
 protected:
     RemoteServices() : RequestTest("rrm-services") {}
+
+    // Values of RM_TestRecord::patternKind
+    static constexpr uint32_t NUMBERED_WORDS = 0, NUMBERED_BYTES = 1, FIXED_WORD = 2, UNKNOWN_KIND = 3;
 };
 }  // namespace
 
@@ -14,24 +17,31 @@ TEST_F(RemoteServices, SendsTheTestPattern)
 {
     const struct {
         RM_TestRecord record;
-        const char* pattern;  // in hexadecimal
+        const char* pattern;  // in hexadecimal; words are little-endian, and an incomplete word at the end is 0
     } rows[] = {
-        {{.length = 10, .compareLength = 4, .patternKind = 0}, "00000000 01000000 0000"},
-        {{.length = 10, .compareLength = 10, .patternKind = 1}, "00010203040506070809"},
-        {{.length = 10, .compareLength = 10, .patternKind = 2, .patternWord = 0x11223344}, "44332211 44332211 0000"},
-        {{.length = 4, .compareLength = 99, .patternKind = 3}, "00000000"},
+        {{.length = 10, .compareLength = 4, .patternKind = NUMBERED_WORDS}, "00000000 01000000 0000"},
+        {{.length = 10, .compareLength = 10, .patternKind = NUMBERED_BYTES}, "00010203040506070809"},
+        {{.length = 10, .compareLength = 10, .patternKind = FIXED_WORD, .patternWord = 0x11223344},
+         "44332211 44332211 0000"},
+        {{.length = 4, .compareLength = 99, .patternKind = UNKNOWN_KIND}, "00000000"},
         {{.length = 0, .compareLength = 0}, ""},
     };
     for (const auto& row : rows) {
+        SCOPED_TRACE(testing::Message() << row.record.length << " bytes, pattern " << row.record.patternKind);
+        constexpr int32_t SEQUENCE = 7;
         RM_TestRecord record = row.record;
-        record.sequence = 7;
+        record.sequence = SEQUENCE;
         EXPECT_EQ(RRM_Test(agent.host(), PORT, &record), RM_STATUS_OK);
-        EXPECT_EQ(record.sequence, 8);
-        const std::string head = parseHex("000000c9 000000") + char(row.record.length) + parseHex("000000") +
-                                 char(row.record.compareLength) + parseHex("00000007");
-        const std::string sent = lastPayload();
-        EXPECT_EQ(formatHex(sent.substr(0, 16 + size_t(record.length))), formatHex(head + parseHex(row.pattern)));
-        EXPECT_EQ(sent.size() % 4, 0u);
+        EXPECT_EQ(record.sequence, SEQUENCE + 1);
+
+        // The request contains the numbers of the record, the pattern, and zeros that fill the last word.
+        const std::string expected = PAYLOAD_MARK + formatWord(uint32_t(row.record.length)) +
+                                     formatWord(row.record.compareLength) + formatWord(SEQUENCE) +
+                                     formatHex(parseHex(row.pattern));
+        const std::string payload = formatLastPayload();
+        EXPECT_EQ(payload.substr(0, expected.size()), expected);
+        constexpr size_t DIGITS_OF_A_WORD = 8;
+        EXPECT_EQ(payload.size() % DIGITS_OF_A_WORD, 0u) << "the payload must consist of whole words";
     }
 
     // The length is negative.
@@ -41,24 +51,23 @@ TEST_F(RemoteServices, SendsTheTestPattern)
 
 TEST_F(RemoteServices, LogsDifferencesInTheReply)
 {
-    RM_TestRecord record{.length = 12, .compareLength = 12, .patternKind = 1};
-    const std::string good =
-        parseHex("02000000 0a102000 80024000") + zeros(108) + parseHex("fffefdfc fbfaf9f8 f7f6f5f4");
-    auto captureLogFor = [&](const std::string& reply) {
-        agent.sendOrder("answer 1ff " + formatHex(reply));
+    // Sends the numbers 0 to 11, and returns what the call writes to the log. The agent replies with this payload.
+    RM_TestRecord record{.length = 12, .compareLength = 12, .patternKind = NUMBERED_BYTES};
+    const auto captureLogFor = [&](const std::string& replyPayload) {
+        agent.sendOrder(formatReplyOrder(opcodes::ECHO, {.payload = replyPayload}));
         return captureLog(0, [&] { EXPECT_EQ(RRM_Test(agent.host(), PORT, &record), RM_STATUS_OK); });
     };
-    // The reply must contain the inverted pattern.
-    EXPECT_EQ(captureLogFor(good), "");
+    const std::string head = formatZeros(16);  // four words before the pattern, which are not checked
 
-    // One byte is wrong.
-    std::string wrong = good;
-    wrong[120 + 5] = 0;
-    const std::string log = captureLogFor(wrong);
+    // The agent sends back the pattern with all bits inverted, as it must.
+    EXPECT_EQ(captureLogFor(head + "fffefdfc fbfaf9f8 f7f6f5f4"), "");
+
+    // The byte with the index 5 is wrong.
+    const std::string log = captureLogFor(head + "fffefdfc fb00f9f8 f7f6f5f4");
     EXPECT_NE(log.find("First Data Error at Data Offset 0005, Buffer Offset 007d"), std::string::npos) << log;
-    EXPECT_NE(log.find("TEST:Response"), std::string::npos);
+    EXPECT_NE(log.find("TEST:Response"), std::string::npos) << "the whole reply must be in the log";
 
-    // The reply ends within the pattern, or before the pattern.
-    EXPECT_EQ(captureLogFor(good.substr(0, 123)), "") << "missing bytes must not be compared";
-    EXPECT_EQ(captureLogFor(good.substr(0, 108)), "");
+    // The reply ends within the pattern, or before the pattern. Missing bytes are not compared.
+    EXPECT_EQ(captureLogFor(head + "fffefd"), "");
+    EXPECT_EQ(captureLogFor(formatZeros(4)), "");
 }

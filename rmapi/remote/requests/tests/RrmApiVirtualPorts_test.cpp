@@ -4,15 +4,20 @@
 #include "RmCna.h"
 #include "RmStorage.h"
 #include "RmVirtualPorts.h"
-#include "simulation/testing/CtTest.h"
+#include "rmapi/remote/ct/tests/AgentMessages.h"
 
 namespace {
 
-constexpr HBA_NAME FC_PORT = {
-    {0x10, 0, 0x02, 0xD0, 0xF0, 0x20, 0, 8}};  // a port of the remote host, with the board number 8
+// A port of the remote host, with the board number 8, and its two virtual ports, which SETUP adds.
+constexpr HBA_NAME FC_PORT = {{0x10, 0, 0x02, 0xD0, 0xF0, 0x20, 0, 8}};
 constexpr HBA_NAME FIRST = {{0x28, 0, 0, 0, 0, 0, 0, 1}}, SECOND = {{0x28, 0, 0, 0, 0, 0, 0, 2}};
+constexpr char SETUP[] =
+    "adapterctl add-virtual-port 8 28:00:00:00:00:00:00:01\n"
+    "adapterctl add-virtual-port 8 28:00:00:00:00:00:00:02\n"
+    "adapterctl add-target 8 50:00:00:00:00:00:00:01 60\n"  // a target with 60 LUNs
+    "adapterctl set 8 virtual-functions 3";
 
-// A list with the given capacity, and a guard value behind the list. The destructor checks that the value is unchanged.
+// A list with the given capacity, and a guard value after the list. The destructor checks that the value is unchanged.
 template <typename List, typename Entry>
 class ListWithGuard {
 public:
@@ -34,12 +39,6 @@ using PortList = ListWithGuard<RM_VPORT_LIST, RM_VPORT_ENTRY>;
 using TargetList = ListWithGuard<RM_VPORT_TARGET_LIST, RM_FcpScsiEntry>;
 using FunctionList = ListWithGuard<RM_VF_LIST, HBA_NAME>;
 
-constexpr char SETUP[] =
-    "adapterctl add-virtual-port 8 28:00:00:00:00:00:00:01\n"
-    "adapterctl add-virtual-port 8 28:00:00:00:00:00:00:02\n"
-    "adapterctl add-target 8 50:00:00:00:00:00:00:01 60\n"
-    "adapterctl set 8 virtual-functions 3";
-
 class RemoteVirtualPorts : public CtTest {
 protected:
     sim::TestAgent agent{"virtual-ports=10.37.0.2", SETUP};
@@ -57,50 +56,57 @@ TEST_F(RemoteVirtualPorts, ListsVirtualPorts)
     EXPECT_EQ(ports[1].wwnn, SECOND);
     EXPECT_EQ(ports[1].fcId, 0x2B2C2D01u);
 
-    // The list is too small. A normal agent sends the entries that fit; with the order "tight" it sends only the count.
+    // The list is too small. With the order "normal", the agent sends the entries that fit. With the order "tight", it
+    // refuses the request, and sends only the needed capacity.
     PortList one(1);
     for (const char* mode : {"normal", "tight"}) {
+        SCOPED_TRACE(mode);
         agent.sendOrder(mode);
         one.list()->count = 1;
-        EXPECT_EQ(RM_VPList(agent.host(), FC_PORT, one.list()), RM_STATUS_ERROR_MORE_DATA) << mode;
-        EXPECT_EQ(one.count(), 2u) << mode;
-        EXPECT_EQ(one[0].fcId, ports[0].fcId);
+        EXPECT_EQ(RM_VPList(agent.host(), FC_PORT, one.list()), RM_STATUS_ERROR_MORE_DATA);
+        EXPECT_EQ(one.count(), 2u);
+        EXPECT_EQ(one[0].fcId, ports[0].fcId) << "the entry must be valid";
     }
 
-    // An unknown port, a null pointer, and a host that is not an out-of-band host
+    // An unknown port, a null pointer, and a host that is not managed through an agent
+    constexpr HBA_NAME CIM_HOST = {{HOST_CIM}};
     EXPECT_EQ(RM_VPList(agent.host(), PORT, one.list()), RM_STATUS_ERROR_INVALID_HANDLE);
     EXPECT_EQ(RM_VPList(agent.host(), FC_PORT, nullptr), RM_STATUS_ERROR_NULL_BUFFER);
-    EXPECT_EQ(RM_VPList({{0xFE}}, FC_PORT, one.list()), RM_STATUS_ERROR_NOT_SUPPORTED);
+    EXPECT_EQ(RM_VPList(CIM_HOST, FC_PORT, one.list()), RM_STATUS_ERROR_NOT_SUPPORTED);
 }
 
 TEST_F(RemoteVirtualPorts, ListsTargetsInPages)
 {
-    // There are two storage ports with two disks each, and one with 60 disks, which SETUP has added.
-    TargetList targets(64);
+    // There are two targets with two LUNs each, and the target that SETUP has added. The list has an entry for each
+    // LUN.
+    constexpr uint32_t LUNS_OF_LAST_TARGET = 60, ALL_LUNS = 2 * 2 + LUNS_OF_LAST_TARGET;
+    TargetList targets(ALL_LUNS);
     ASSERT_EQ(RM_VPListTargets(agent.host(), FC_PORT, FIRST, targets.list()), RM_STATUS_OK);
-    ASSERT_EQ(targets.count(), 64u);
+    ASSERT_EQ(targets.count(), ALL_LUNS);
     EXPECT_EQ(targets[1].ScsiOSLun, 1u);
     EXPECT_EQ(targets[1].FcpLun, 0x0100u) << "the byte order of this field must not be converted";
     EXPECT_EQ(targets[3].ScsiTargetNumber, 1u);
-    for (uint32_t lun = 0; lun < 60; ++lun)
+    for (uint32_t lun = 0; lun < LUNS_OF_LAST_TARGET; ++lun)
         ASSERT_EQ(targets[4 + lun].ScsiOSLun, lun);
-    EXPECT_EQ(targets[63].FcId, 0x500001u);
-    EXPECT_EQ(targets[63].PortWWN, (HBA_NAME{{0x50, 0, 0, 0, 0, 0, 0, 1}}));
-    EXPECT_EQ(std::string(targets[63].OSDeviceName, 7), "/dev/sd");
+    RM_FcpScsiEntry& last = targets[ALL_LUNS - 1];
+    EXPECT_EQ(last.FcId, 0x500001u);
+    EXPECT_EQ(last.PortWWN, (HBA_NAME{{0x50, 0, 0, 0, 0, 0, 0, 1}}));
+    EXPECT_EQ(std::string(last.OSDeviceName, 7), "/dev/sd");
 
-    // Each request contains the index of its first target.
-    std::vector<std::string> firstIndices;
+    // A reply can contain 29 entries. Each request contains the index of its first entry.
+    constexpr size_t FIRST_INDEX = 144;  // position in the request
+    std::vector<std::string> firstIndexes;
     for (const std::string& request : agent.receivedRequests())
-        firstIndices.push_back(formatHex(request.substr(144, 4)));
-    EXPECT_EQ(firstIndices, (std::vector<std::string>{"00000000", "0000001d", "0000003a"}));
+        firstIndexes.push_back(formatHex(request.substr(FIRST_INDEX, 4)));
+    EXPECT_EQ(firstIndexes, (std::vector{formatWord(0), formatWord(29), formatWord(2 * 29)}));
 
-    // The list is too small. A normal agent sends the entries that fit; with the order "tight" it sends only the count.
+    // The list is too small. With the order "tight", the agent refuses the request, and sends the needed capacity.
     TargetList few(10);
     EXPECT_EQ(RM_VPListTargets(agent.host(), FC_PORT, FIRST, few.list()), RM_STATUS_OK);
     EXPECT_EQ(few.count(), 10u);
     agent.sendOrder("tight");
     EXPECT_EQ(RM_VPListTargets(agent.host(), FC_PORT, FIRST, few.list()), RM_STATUS_ERROR_MORE_DATA);
-    EXPECT_EQ(few.count(), 64u);
+    EXPECT_EQ(few.count(), ALL_LUNS);
 
     // An unknown virtual port and a null pointer are refused.
     EXPECT_EQ(RM_VPListTargets(agent.host(), FC_PORT, PORT, few.list()), RM_STATUS_ERROR_VIRTUAL_WWPN);
@@ -109,127 +115,99 @@ TEST_F(RemoteVirtualPorts, ListsTargetsInPages)
 
 TEST_F(RemoteVirtualPorts, ChecksTheCountsOfReplies)
 {
-    const std::string entry(48, '5'), target(608, '5');
+    // Virtual ports: two words that are not used, the number of entries, and the entries.
+    const std::string twoPorts = "00000000 00000000 00000002", port(2 * 24, '5'), halfPort(2 * 2, '5');
     const struct {
-        const char* what;
+        const char* scenario;
         std::string payload;
         uint32_t capacity;
         RM_STATUS status;
         uint32_t count;
-    } ports[] = {
-        {.what = "as many entries as fit",
-         .payload = "00000000 00000000 00000002" + entry + entry,
-         .capacity = 2,
-         .status = RM_STATUS_OK,
-         .count = 2},
-        {.what = "more entries than fit",
-         .payload = "00000000 00000000 00000002" + entry + entry,
-         .capacity = 1,
-         .status = RM_STATUS_ERROR_MORE_DATA,
-         .count = 2},
-        {.what = "a larger count, but only the entries that fit",
-         .payload = "00000000 00000000 00000002" + entry,
-         .capacity = 1,
-         .status = RM_STATUS_ERROR_MORE_DATA,
-         .count = 2},
-        {.what = "a list with the capacity 0",
-         .payload = "00000000 00000000 00000002" + entry + entry,
-         .capacity = 0,
-         .status = RM_STATUS_ERROR_MORE_DATA,
-         .count = 2},
-        {.what = "a reply that ends within an entry",
-         .payload = "00000000 00000000 00000002" + entry + "5555",
-         .capacity = 2,
-         .status = RM_STATUS_ERROR_BAD_DATA,
-         .count = 2},
-        {.what = "fewer entries than the count says",
-         .payload = "00000000 00000000 ffffffff" + entry,
-         .capacity = 2,
-         .status = RM_STATUS_ERROR_BAD_DATA,
-         .count = 2},
-        {.what = "a reply without a count",
-         .payload = "00000000 00000000",
-         .capacity = 2,
-         .status = RM_STATUS_ERROR_BAD_DATA,
-         .count = 2},
+    } portRows[] = {
+        {"as many entries as fit", twoPorts + port + port, 2, RM_STATUS_OK, 2},
+        {"more entries than fit", twoPorts + port + port, 1, RM_STATUS_ERROR_MORE_DATA, 2},
+        {"a larger count, but only the entries that fit", twoPorts + port, 1, RM_STATUS_ERROR_MORE_DATA, 2},
+        {"a list with the capacity 0", twoPorts + port + port, 0, RM_STATUS_ERROR_MORE_DATA, 2},
+        {"a reply that ends within an entry", twoPorts + port + halfPort, 2, RM_STATUS_ERROR_BAD_DATA, 2},
+        {"fewer entries than the count says", "00000000 00000000 ffffffff" + port, 2, RM_STATUS_ERROR_BAD_DATA, 2},
+        {"a reply without a count", "00000000 00000000", 2, RM_STATUS_ERROR_BAD_DATA, 2},
     };
-    for (const auto& row : ports) {
-        agent.sendOrder(formatAcceptOrder("1d7", row.payload));
+    for (const auto& row : portRows) {
+        SCOPED_TRACE(row.scenario);
+        agent.sendOrder(formatAcceptOrder(opcodes::VIRTUAL_PORTS, row.payload));
         PortList list(row.capacity);
-        EXPECT_EQ(RM_VPList(agent.host(), FC_PORT, list.list()), row.status) << row.what;
-        EXPECT_EQ(list.count(), row.count) << row.what;
+        EXPECT_EQ(RM_VPList(agent.host(), FC_PORT, list.list()), row.status);
+        EXPECT_EQ(list.count(), row.count);
     }
 
+    // Targets are sent in pages: two words that are not used, the number of entries in this page, another word, and the
+    // entries. If the highest bit of the number is set, another page follows. The agent sends the same page each time.
+    const std::string unused = "00000000 00000000 ", target(2 * 304, '5');
+    const std::string lastPage = unused + "00000002 00000000", pageWithSuccessor = unused + "80000002 00000000";
+    constexpr uint32_t CAPACITY = 5;
     const struct {
-        const char* what;
+        const char* scenario;
         std::string payload;
         RM_STATUS status;
         uint32_t count;
-    } targets[] = {
-        {.what = "three pages with two entries each",
-         .payload = "00000000 00000000 80000002 00000000" + target + target,
-         .status = RM_STATUS_OK,
-         .count = 5},
-        {.what = "the last page",
-         .payload = "00000000 00000000 00000002 00000000" + target + target,
-         .status = RM_STATUS_OK,
-         .count = 2},
-        {.what = "an empty page that announces further pages",
-         .payload = "00000000 00000000 80000000 00000000",
-         .status = RM_STATUS_OK,
-         .count = 0},
-        {.what = "an empty page that ends behind its count",
-         .payload = "00000000 00000000 00000000",
-         .status = RM_STATUS_OK,
-         .count = 0},
-        {.what = "an empty page that ends behind its count and announces further pages",
-         .payload = "00000000 00000000 80000000",
-         .status = RM_STATUS_OK,
-         .count = 0},
-        {.what = "fewer entries than the count says",
-         .payload = "00000000 00000000 00000002 00000000" + target,
-         .status = RM_STATUS_ERROR_BAD_DATA,
-         .count = 0},
-        {.what = "a reply without a count",
-         .payload = "00000000 00000000",
-         .status = RM_STATUS_ERROR_BAD_DATA,
-         .count = 0},
+    } targetRows[] = {
+        {"pages with two entries each, until the list is full", pageWithSuccessor + target + target, RM_STATUS_OK,
+         CAPACITY},
+        {"the last page", lastPage + target + target, RM_STATUS_OK, 2},
+        {"an empty page that announces further pages", unused + "80000000 00000000", RM_STATUS_OK, 0},
+        {"an empty page that ends after its count", unused + "00000000", RM_STATUS_OK, 0},
+        {"an empty page that ends after its count and announces further pages", unused + "80000000", RM_STATUS_OK, 0},
+        {"fewer entries than the count says", lastPage + target, RM_STATUS_ERROR_BAD_DATA, 0},
+        {"a reply without a count", unused, RM_STATUS_ERROR_BAD_DATA, 0},
     };
-    for (const auto& row : targets) {
-        agent.sendOrder(formatAcceptOrder("1d8", row.payload));
-        TargetList list(5);
-        EXPECT_EQ(RM_VPListTargets(agent.host(), FC_PORT, FIRST, list.list()), row.status) << row.what;
-        EXPECT_EQ(list.count(), row.count) << row.what;
+    for (const auto& row : targetRows) {
+        SCOPED_TRACE(row.scenario);
+        agent.sendOrder(formatAcceptOrder(opcodes::VIRTUAL_PORT_TARGETS, row.payload));
+        TargetList list(CAPACITY);
+        EXPECT_EQ(RM_VPListTargets(agent.host(), FC_PORT, FIRST, list.list()), row.status);
+        EXPECT_EQ(list.count(), row.count);
     }
 
-    // The third page is empty.
-    agent.sendOrder(formatAcceptOrder("1d8", "00000000 00000000 00000000"));
-    agent.sendOrder("after 1d8 2");
+    // The agent sends two normal pages with 29 entries each, and then an empty page. The entries of the first two pages
+    // must remain.
+    agent.sendOrder(formatAcceptOrder(opcodes::VIRTUAL_PORT_TARGETS, unused + "00000000"));
+    agent.sendOrder(formatSkipOrder(opcodes::VIRTUAL_PORT_TARGETS, 2));
     TargetList all(64);
     EXPECT_EQ(RM_VPListTargets(agent.host(), FC_PORT, FIRST, all.list()), RM_STATUS_OK);
-    EXPECT_EQ(all.count(), 58u) << "the entries of the first two pages must remain";
+    EXPECT_EQ(all.count(), 2 * 29u);
 }
 
 TEST_F(RemoteVirtualPorts, NeverReportsARefusalAsSuccess)
 {
+    // The status is at another position in the replies to each of the two requests.
+    constexpr size_t STATUS_FOR_PORTS = 140, STATUS_FOR_TARGETS = 120;
     const struct {
-        // The refusals of the two requests: reason, explanation, vendor byte, and a word at a position of the reply
-        const char *ports, *targets;
+        const char* scenario;
+        Refusal ports, targets;
         RM_STATUS status;
     } rows[] = {
-        {"1 0 0", "1 0 0", RM_STATUS_ERROR_NOT_SUPPORTED},  // the agent does not support the request
-        {"ff 0 0", "ff 0 0", RM_STATUS_ERROR},
-        {"ff 0 0 140 64", "ff 0 0 120 64", RM_STATUS_ERROR_NPIV_DISABLED},
-        // The list is too small, but the reply does not contain the needed capacity.
-        {"16 0 0", "16 0 0", RM_STATUS_ERROR_BAD_DATA},
+        {"unknown command",
+         {.reason = REASON_UNKNOWN_COMMAND},
+         {.reason = REASON_UNKNOWN_COMMAND},
+         RM_STATUS_ERROR_NOT_SUPPORTED},
+        {"without a status", {}, {}, RM_STATUS_ERROR},
+        {"with a status",
+         {.statusWord = RM_STATUS_ERROR_NPIV_DISABLED, .statusWordPosition = STATUS_FOR_PORTS},
+         {.statusWord = RM_STATUS_ERROR_NPIV_DISABLED, .statusWordPosition = STATUS_FOR_TARGETS},
+         RM_STATUS_ERROR_NPIV_DISABLED},
+        {"the list is too small, but the reply does not contain the needed capacity",
+         {.reason = REASON_MORE_DATA},
+         {.reason = REASON_MORE_DATA},
+         RM_STATUS_ERROR_BAD_DATA},
     };
     for (const auto& row : rows) {
-        agent.sendOrder(std::string("refuse 1d7 ") + row.ports);
-        agent.sendOrder(std::string("refuse 1d8 ") + row.targets);
+        SCOPED_TRACE(row.scenario);
+        agent.sendOrder(formatRefuseOrder(opcodes::VIRTUAL_PORTS, row.ports));
+        agent.sendOrder(formatRefuseOrder(opcodes::VIRTUAL_PORT_TARGETS, row.targets));
         PortList ports(1);
         TargetList targets(1);
-        EXPECT_EQ(RM_VPList(agent.host(), FC_PORT, ports.list()), row.status) << row.ports;
-        EXPECT_EQ(RM_VPListTargets(agent.host(), FC_PORT, FIRST, targets.list()), row.status) << row.targets;
+        EXPECT_EQ(RM_VPList(agent.host(), FC_PORT, ports.list()), row.status);
+        EXPECT_EQ(RM_VPListTargets(agent.host(), FC_PORT, FIRST, targets.list()), row.status);
     }
 }
 
@@ -249,27 +227,36 @@ TEST_F(RemoteVirtualPorts, ListsVirtualFunctions)
     EXPECT_EQ(RM_GetVirtualFunctionList(agent.host(), FC_PORT, few.list()), RM_STATUS_ERROR_MORE_DATA);
     EXPECT_EQ(few.count(), 3u);
 
-    // An unknown port, lists without capacity, and an agent that does not support the request
+    // An unknown port, and lists without capacity
     EXPECT_EQ(RM_GetVirtualFunctionList(agent.host(), PORT, few.list()), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
     EXPECT_EQ(RM_GetVirtualFunctionList(agent.host(), FC_PORT, none.list()), RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_EQ(RM_GetVirtualFunctionList(agent.host(), FC_PORT, nullptr), RM_STATUS_ERROR_INVALID_ARG);
-    agent.sendOrder("refuse 501 1 0 0");
+
+    // The agent does not support the request.
+    agent.sendOrder(formatRefuseOrder(opcodes::VIRTUAL_FUNCTIONS, {.reason = REASON_UNKNOWN_COMMAND}));
     EXPECT_EQ(RM_GetVirtualFunctionList(agent.host(), FC_PORT, few.list()), RM_STATUS_ERROR_NOT_SUPPORTED);
 
-    agent.sendOrder("normal");
-    agent.sendOrder("surplus 2");  // the reply contains three functions, but its count is five
+    // The reply contains three functions, but reports five.
+    agent.replyNormally();
+    agent.sendOrder("surplus 2");
     EXPECT_EQ(RM_GetVirtualFunctionList(agent.host(), FC_PORT, FunctionList(4).list()), RM_STATUS_ERROR_BAD_DATA);
 }
 
 TEST_F(RemoteVirtualPorts, AcceptsAReplyWithOnlyTheFunctionsThatFit)
 {
-    for (const size_t sent : {4, 6}) {
-        const std::string header(2 * (248 - 104), '0'), entries(2 * 8 * sent, '7');
-        agent.sendOrder(formatAcceptOrder("501", header + "00000006" + entries));
-        FunctionList functions(4);
-        EXPECT_EQ(RM_GetVirtualFunctionList(agent.host(), FC_PORT, functions.list()), RM_STATUS_ERROR_BUFFER_TOO_SMALL)
-            << sent;
-        EXPECT_EQ(functions.count(), 6u);
-        EXPECT_EQ(formatHex(functions[3]), "7777777777777777");
+    // The reply has a long header, and reports six functions. It contains only the four functions that fit into the
+    // list, or all six.
+    constexpr size_t CAPACITY = 4;
+    constexpr uint32_t FUNCTIONS = 6;
+    for (const size_t sent : {CAPACITY, size_t(FUNCTIONS)}) {
+        SCOPED_TRACE(testing::Message() << sent << " functions in the reply");
+        constexpr size_t SHORT_HEADER = 104, LONG_HEADER = 240, COUNT = 8;  // COUNT is the offset of the number
+        const std::string sentNames(2 * sizeof(HBA_NAME) * sent, '7');
+        agent.sendOrder(formatAcceptOrder(opcodes::VIRTUAL_FUNCTIONS, formatZeros(LONG_HEADER - SHORT_HEADER + COUNT) +
+                                                                          formatWord(FUNCTIONS) + sentNames));
+        FunctionList functions(CAPACITY);
+        EXPECT_EQ(RM_GetVirtualFunctionList(agent.host(), FC_PORT, functions.list()), RM_STATUS_ERROR_BUFFER_TOO_SMALL);
+        EXPECT_EQ(functions.count(), FUNCTIONS);
+        EXPECT_EQ(formatHex(functions[CAPACITY - 1]), "7777777777777777") << "the list must be full";
     }
 }

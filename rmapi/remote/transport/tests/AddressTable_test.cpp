@@ -18,26 +18,43 @@ static RM_IP_INFO findAddress(HBA_NAME host)
     return info;
 }
 
+// The name of a host contains the id of its address: byte 0 says how the host is managed, byte 1 that the name contains
+// an id, and the id begins at byte 4.
+static HBA_NAME makeHostName(uint8_t id)
+{
+    return {{HOST_OUT_OF_BAND, HOST_IN_TABLE, 0, 0, id}};
+}
+
 TEST(AddressTable, GivesAnIdToEachAddress)
 {
-    // The ids begin with 101.
-    const RM_IP_INFO ipv4{{10, 0, 0, 1}, 5000}, ipv6{{10, 0, 0, 1}, 5001, RM_IP_V6};
+    // The ids begin with 101. In the names of the hosts, 0xFF means that the host has an agent, and 0xAE that the name
+    // contains an id.
+    const RM_IP_INFO ipv4{.address = {10, 0, 0, 1}, .port = 5000};
+    const RM_IP_INFO ipv6{.address = {10, 0, 0, 1}, .port = 5001, .flags = RM_IP_V6};
     EXPECT_EQ(addAddress(ipv4), (HBA_NAME{{0xFF, 0xAE, 0, 0, 101, 0, 0, 0}}));
     EXPECT_EQ(addAddress(ipv6), (HBA_NAME{{0xFF, 0xAE, 0, 0, 102, 0, 0, 0}}));
-    // An address with another TCP port, or with other bytes behind an IPv4 address, has the same id. The table keeps
-    // the first record.
-    EXPECT_EQ(addAddress({{10, 0, 0, 1, 9}, 6000}), (HBA_NAME{{0xFF, 0xAE, 0, 0, 101, 0, 0, 0}}));
-    EXPECT_EQ(addAddress({{10, 0, 0, 1, 9}, 5001, RM_IP_V6}).wwn[4], 103);
-    EXPECT_EQ(memcmp(std::data({findAddress({{0, 0, 0, 0, 101}})}), &ipv4, sizeof ipv4), 0);
+
+    // An address with another TCP port, or with other bytes after an IPv4 address, has the same id.
+    const RM_IP_INFO sameIpv4{.address = {10, 0, 0, 1, 9}, .port = 6000};
+    EXPECT_EQ(addAddress(sameIpv4), makeHostName(101));
+    const RM_IP_INFO otherIpv6{.address = {10, 0, 0, 1, 9}, .port = 5001, .flags = RM_IP_V6};
+    EXPECT_EQ(addAddress(otherIpv6), makeHostName(103));
+
+    // The table keeps the first record. Only the id in the name counts.
+    const RM_IP_INFO found = findAddress({{0, 0, 0, 0, 101}});
+    EXPECT_EQ(memcmp(&found, &ipv4, sizeof ipv4), 0) << "the record with the port " << found.port;
     EXPECT_EQ(findAddress({{0, 0, 0, 0, 102}}).port, 5001);
 }
 
 TEST(AddressTable, GivesDifferentIdsToTheAgentAndTheCimServerOfAHost)
 {
-    const RM_IP_INFO cim{{10, 0, 0, 3}, 5988, RM_IP_CIM}, agent{{10, 0, 0, 3}, 23333};
+    const RM_IP_INFO cim{.address = {10, 0, 0, 3}, .port = 5988, .flags = RM_IP_CIM};
+    const RM_IP_INFO agent{.address = {10, 0, 0, 3}, .port = 23333};
     const HBA_NAME cimHost = addAddress(cim), agentHost = addAddress(agent);
-    EXPECT_EQ(cimHost, (HBA_NAME{{0xFE, 0xAE, 0, 0, cimHost.wwn[4]}}));
+    EXPECT_EQ(cimHost, (HBA_NAME{{0xFE, 0xAE, 0, 0, cimHost.wwn[4]}})) << "0xFE stands for a CIM host";
     EXPECT_EQ(findAddress(agentHost).port, 23333);
+
+    // The address of the CIM server remains when the address of the agent is removed.
     EXPECT_EQ(IPAddrTbl_RemoveIpAddress(agent), RM_STATUS_OK);
     EXPECT_EQ(findAddress(cimHost).port, 5988);
     EXPECT_EQ(addAddress(cim), cimHost);
@@ -45,12 +62,17 @@ TEST(AddressTable, GivesDifferentIdsToTheAgentAndTheCimServerOfAHost)
 
 TEST(AddressTable, GivesANewIdToAnAddressThatWasRemoved)
 {
-    const RM_IP_INFO info{{10, 0, 0, 2}};
+    // The removal of an unknown address is a success.
+    const RM_IP_INFO info{.address = {10, 0, 0, 2}};
     EXPECT_EQ(IPAddrTbl_RemoveIpAddress(info), RM_STATUS_OK);
+
+    // Remove an address that is in the table. Its id is not used again.
     const HBA_NAME first = addAddress(info);
     EXPECT_EQ(IPAddrTbl_RemoveIpAddress(info), RM_STATUS_OK);
-    RM_IP_INFO gone;
-    EXPECT_EQ(IPAddrTbl_GetIpAddress(first, &gone), RM_STATUS_ERROR_HOST_UNREACHABLE);
-    EXPECT_EQ(addAddress(info).wwn[4], first.wwn[4] + 1);
+    RM_IP_INFO removed;
+    EXPECT_EQ(IPAddrTbl_GetIpAddress(first, &removed), RM_STATUS_ERROR_HOST_UNREACHABLE);
+    EXPECT_EQ(addAddress(info), makeHostName(uint8_t(first.wwn[4] + 1)));
+
+    // The pointer to the host name is null.
     EXPECT_EQ(IPAddrTbl_AddIpAddress(nullptr, info), RM_STATUS_ERROR_INVALID_ARG);
 }

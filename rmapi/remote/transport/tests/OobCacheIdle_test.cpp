@@ -8,22 +8,29 @@ TEST(OobCacheIdle, KeepsOneConnectionToEachHostForMoreThanAMinute)
     // Older agents never close an unused connection, so the cache must do this.
     const PlainListener listener;
     ASSERT_EQ(OOB_RizOBTcpSockInit(), OOB_OK);
+    // Opens a connection to the host with the address 127.0.0.host.
     const auto open = [](int host) {
         uint32_t handle = 0;
-        EXPECT_EQ(OOB_RizOBTcpSockOpenRemoteHost(&handle, 0, 0, {{127, 0, 0, uint8_t(host)}, TEST_PORT}), OOB_OK);
+        EXPECT_EQ(OOB_RizOBTcpSockOpenRemoteHost(&handle, ANY_LOCAL_PORT, NEW, {{127, 0, 0, uint8_t(host)}, TEST_PORT}),
+                  OOB_OK);
         return handle;
     };
-    const uint32_t first = open(1), second = open(1), third = open(1), ofAnother = open(2);
-    for (const uint32_t handle : {first, second, third, ofAnother})
+
+    // Three connections to host 1 and one connection to host 2 are unused for more than a minute.
+    const uint32_t first = open(1), second = open(1), third = open(1), ofOtherHost = open(2);
+    for (const uint32_t handle : {first, second, third, ofOtherHost})
         OOB_RizOBTcpSockCloseRemoteHost(handle);
     std::this_thread::sleep_for(std::chrono::seconds(61));
 
-    // The release of another connection makes the cache look for old ones.
+    // The release of another connection makes the cache look for old connections.
     OOB_RizOBTcpSockCloseRemoteHost(open(3));
+
+    // Two connections to host 1 are closed, so they do not accept requests any more. One connection to each host is
+    // kept.
     EXPECT_NE(Exchange(first, "?").sendStatus, OOB_QUEUED);
     EXPECT_NE(Exchange(second, "?").sendStatus, OOB_QUEUED);
     EXPECT_EQ(open(1), third);
-    EXPECT_EQ(open(2), ofAnother);
+    EXPECT_EQ(open(2), ofOtherHost);
     OOB_RizOBTcpSockUninit();
 }
 
@@ -35,7 +42,7 @@ TEST(OobCacheIdle, SendsProbesAndKeepsTheConnectionDuringAnOutage)
     const Descriptor packetSocket(socket(AF_INET, SOCK_RAW | SOCK_CLOEXEC, IPPROTO_TCP));
     ASSERT_EQ(OOB_RizOBTcpSockInit(), OOB_OK);
     uint32_t handle = 0;
-    ASSERT_EQ(OOB_RizOBTcpSockOpenRemoteHost(&handle, 0, 0, localHost()), OOB_OK);
+    ASSERT_EQ(OOB_RizOBTcpSockOpenRemoteHost(&handle, ANY_LOCAL_PORT, NEW, localHost()), OOB_OK);
     const PlainSocket agent = listener.accept();
     const auto countNewPackets = [&] {
         int count = 0;
@@ -44,14 +51,17 @@ TEST(OobCacheIdle, SendsProbesAndKeepsTheConnectionDuringAnOutage)
         return count;
     };
     countNewPackets();  // discards the packets of the connection setup
+
+    // Nobody sends a request for four minutes. Meanwhile, the client must have sent a probe, and the agent a response.
     std::this_thread::sleep_for(std::chrono::minutes(4));
     EXPECT_GE(countNewPackets(), 2);
 
-    // The network fails for five minutes.
+    // The network fails for five minutes. Afterwards, the connection must still work.
     ASSERT_EQ(system("ip link set lo down"), 0);
     std::this_thread::sleep_for(std::chrono::minutes(5));
     ASSERT_EQ(system("ip link set lo up"), 0);
-    Exchange exchange(handle, "?", 1000, 300);
+    constexpr uint32_t REPLY_CAPACITY = 1000, FIVE_MINUTES = 300;
+    Exchange exchange(handle, "?", REPLY_CAPACITY, FIVE_MINUTES);
     ASSERT_EQ(exchange.sendStatus, OOB_QUEUED);
     agent.write(makeFrame(PlainSocket::tagIn(agent.readFrame()), "!"));
     EXPECT_EQ(exchange.wait(), OOB_OK);

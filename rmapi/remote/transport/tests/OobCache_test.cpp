@@ -1,3 +1,6 @@
+// Tests how the client reuses and shares its connections. Each request opens a connection and releases it afterwards.
+// Usually, the connection then stays open in a cache, and a later request reuses it.
+//
 // run: simhost
 // run: threads
 #include <array>
@@ -14,20 +17,34 @@ protected:
     OobCacheTest()
     {
         EXPECT_EQ(OOB_RizOBTcpSockInit(), OOB_OK);
-        OOB_RizOBTcpSockOpenCacheControl(OOB_CACHE_KEEP_OPEN | OOB_CACHE_FLUSH);
+        closeIdleConnections();
     }
     ~OobCacheTest() override { OOB_RizOBTcpSockUninit(); }
 
-    // Opens a connection to the host with the address 127.0.0.host. If reopen is REOPEN, replaces the connection with
-    // this handle, which was lost.
-    static constexpr int REOPEN = 1;
-    static uint32_t open(int host, int reopen = 0, uint32_t handle = 0)
+    static RM_IP_INFO makeAddress(int host) { return {{127, 0, 0, uint8_t(host)}, TEST_PORT}; }
+
+    // Opens a connection to the host with the address 127.0.0.host. Returns its handle.
+    static uint32_t open(int host)
     {
-        EXPECT_EQ(OOB_RizOBTcpSockOpenRemoteHost(&handle, 0, reopen, {{127, 0, 0, uint8_t(host)}, TEST_PORT}), OOB_OK);
+        uint32_t handle = 0;
+        EXPECT_EQ(OOB_RizOBTcpSockOpenRemoteHost(&handle, ANY_LOCAL_PORT, NEW, makeAddress(host)), OOB_OK);
         return handle;
     }
+    // Replaces a connection that was lost. Returns the new handle.
+    static uint32_t reopen(int host, uint32_t lostHandle)
+    {
+        uint32_t handle = lostHandle;
+        EXPECT_EQ(OOB_RizOBTcpSockOpenRemoteHost(&handle, ANY_LOCAL_PORT, REOPEN, makeAddress(host)), OOB_OK);
+        return handle;
+    }
+    // Ends the use of a connection. The cache decides whether the connection stays open.
+    static void release(uint32_t handle) { EXPECT_EQ(OOB_RizOBTcpSockCloseRemoteHost(handle), OOB_OK); }
 
+    // Returns whether the client can still send a request on this connection.
     static bool isOpen(uint32_t handle) { return Exchange(handle, "?").sendStatus == OOB_QUEUED; }
+
+    // Closes all connections that no request is using.
+    static void closeIdleConnections() { OOB_RizOBTcpSockOpenCacheControl(OOB_CACHE_KEEP_OPEN | OOB_CACHE_FLUSH); }
 
     const PlainListener listener;
 };
@@ -35,9 +52,9 @@ protected:
 TEST_F(OobCacheTest, ReusesAConnectionForTheNextRequest)
 {
     const uint32_t first = open(1);
-    EXPECT_EQ(OOB_RizOBTcpSockCloseRemoteHost(first), OOB_OK);
+    release(first);
     EXPECT_EQ(open(1), first);
-    EXPECT_NE(open(2), first);
+    EXPECT_NE(open(2), first) << "a connection to another host must not be reused";
 }
 
 TEST_F(OobCacheTest, GivesEachOfSeveralRequestsItsOwnConnection)
@@ -46,59 +63,65 @@ TEST_F(OobCacheTest, GivesEachOfSeveralRequestsItsOwnConnection)
     EXPECT_NE(second, first);
     EXPECT_NE(third, second);
 
-    // Each connection is released and used again while the others are being used.
+    // Each connection is released and used again while the other two are being used.
     for (const uint32_t handle : {first, second, third}) {
-        EXPECT_EQ(OOB_RizOBTcpSockCloseRemoteHost(handle), OOB_OK);
+        release(handle);
         EXPECT_EQ(open(1), handle);
     }
 }
 
 TEST_F(OobCacheTest, PrefersTheConnectionThatTheSameThreadHasUsed)
 {
-    const uint32_t mine = open(1);
-    uint32_t other = 0;
-    std::jthread([&] { other = open(1); }).join();
-    for (const uint32_t handle : {mine, other})
-        OOB_RizOBTcpSockCloseRemoteHost(handle);
-    EXPECT_EQ(open(1), mine);
-    EXPECT_EQ(open(1), other);
+    const uint32_t ofThisThread = open(1);
+    uint32_t ofOtherThread = 0;
+    std::jthread([&] { ofOtherThread = open(1); }).join();
+    for (const uint32_t handle : {ofThisThread, ofOtherThread})
+        release(handle);
+
+    // The next connection is the one of this thread. Only then, the other connection is reused.
+    EXPECT_EQ(open(1), ofThisThread);
+    EXPECT_EQ(open(1), ofOtherThread);
 }
 
 TEST_F(OobCacheTest, ClosesAnIdleConnectionIfTheClientHasNoFreeSlot)
 {
-    // All connections are being used.
+    // Use all connections that the client can have, 16 for each host. If there were more, they would be shared.
+    constexpr int CONNECTIONS_PER_HOST = 16;
     const uint32_t idle = open(1);
     for (int i = 1; i < OOB_MAX_CONNECTIONS; ++i)
-        open(2 + i / 16);
+        open(2 + i / CONNECTIONS_PER_HOST);
     uint32_t handle;
-    EXPECT_EQ(OOB_RizOBTcpSockOpenRemoteHost(&handle, 0, 0, localHost()), OOB_TABLE_FULL);
+    EXPECT_EQ(OOB_RizOBTcpSockOpenRemoteHost(&handle, ANY_LOCAL_PORT, NEW, localHost()), OOB_TABLE_FULL);
 
     // One connection becomes idle. A connection to another host takes its slot.
-    OOB_RizOBTcpSockCloseRemoteHost(idle);
+    release(idle);
     open(100);
     EXPECT_FALSE(isOpen(idle));
 }
 
 TEST_F(OobCacheTest, KeepsSixteenIdleConnectionsOpen)
 {
+    // Release the connections to 17 hosts. The index of each handle is the number of its host.
     std::vector<uint32_t> handles{0};
     for (int host = 1; host <= 17; ++host)
         handles.push_back(open(host));
     for (int host = 1; host <= 17; ++host)
-        EXPECT_EQ(OOB_RizOBTcpSockCloseRemoteHost(handles[host]), OOB_OK);
-    EXPECT_FALSE(isOpen(handles[1])) << "this connection has been idle for the longest time";
+        release(handles[host]);
+
+    // Only the first one is closed, because it has been idle for the longest time.
+    EXPECT_FALSE(isOpen(handles[1]));
     for (const int host : {2, 3, 17})
-        EXPECT_EQ(open(host), handles[host]);
+        EXPECT_EQ(open(host), handles[host]) << "host " << host;
 }
 
 TEST_F(OobCacheTest, KeepsAConnectionWhileOtherHostsDoNotReply)
 {
-    // 32 requests to two other hosts are unfinished.
+    // 32 requests to two other hosts are unfinished, so their connections are being used.
     for (int i = 0; i < 32; ++i)
         open(1 + i % 2);
     const uint32_t handle = open(3);
     for (int i = 0; i < 100; ++i) {
-        OOB_RizOBTcpSockCloseRemoteHost(handle);
+        release(handle);
         ASSERT_EQ(open(3), handle);
     }
 }
@@ -107,7 +130,9 @@ TEST_F(OobCacheTest, CanBeSwitchedOffAndFlushed)
 {
     constexpr int ONLY_READ = -1, NO_CACHE = 0;
     const uint32_t used = open(1), idle = open(2);
-    OOB_RizOBTcpSockCloseRemoteHost(idle);
+    release(idle);
+
+    // Read the flags of the cache. This changes nothing.
     EXPECT_EQ(OOB_RizOBTcpSockOpenCacheControl(ONLY_READ), OOB_CACHE_KEEP_OPEN);
     EXPECT_TRUE(isOpen(idle));
 
@@ -119,37 +144,43 @@ TEST_F(OobCacheTest, CanBeSwitchedOffAndFlushed)
     // Without the cache, each connection is closed when it is released.
     EXPECT_EQ(OOB_RizOBTcpSockOpenCacheControl(NO_CACHE), OOB_CACHE_KEEP_OPEN);
     EXPECT_EQ(OOB_RizOBTcpSockOpenCacheControl(ONLY_READ), NO_CACHE);
-    const uint32_t single = open(2);
-    for (const uint32_t handle : {used, single}) {
+    const uint32_t openedWithoutCache = open(2);
+    for (const uint32_t handle : {used, openedWithoutCache}) {
         EXPECT_TRUE(isOpen(handle));
-        EXPECT_EQ(OOB_RizOBTcpSockCloseRemoteHost(handle), OOB_OK);
+        release(handle);
         EXPECT_FALSE(isOpen(handle));
     }
 }
 
 TEST_F(OobCacheTest, ReplacesOnlyTheConnectionThatWasLost)
 {
-    // With the cache, and without it.
-    for (const int control : {int(OOB_CACHE_KEEP_OPEN), 0}) {
+    constexpr int NO_CACHE = 0;
+    for (const int control : {int(OOB_CACHE_KEEP_OPEN), NO_CACHE}) {
+        SCOPED_TRACE(control == NO_CACHE ? "without the cache" : "with the cache");
         OOB_RizOBTcpSockOpenCacheControl(control);
-        const uint32_t ofAnother = open(1);
+
+        // Two requests use a connection to the same host. One of them has lost its connection, and replaces it.
+        const uint32_t ofOtherRequest = open(1);
         open(2);
-        const uint32_t failed = open(1);
-        const uint32_t next = open(1, REOPEN, failed);
-        EXPECT_NE(next, failed);
-        EXPECT_FALSE(isOpen(failed));
-        EXPECT_TRUE(isOpen(ofAnother));
+        const uint32_t lost = open(1);
+        const uint32_t next = reopen(1, lost);
+        EXPECT_NE(next, lost);
+        EXPECT_FALSE(isOpen(lost));
+        EXPECT_TRUE(isOpen(ofOtherRequest));
         EXPECT_TRUE(isOpen(next));
     }
 }
 
 TEST_F(OobCacheTest, ClosesAConnectionAfterATimeOut)
 {
+    // No reply arrives within a second. A late reply could be taken for the reply to the next request, so the
+    // connection must not be used again.
+    constexpr uint32_t TIMEOUT_SECONDS = 1;
     const uint32_t handle = open(1);
     char reply[10];
     uint32_t length = sizeof reply;
-    EXPECT_EQ(OOB_SendMgmtCommand(handle, nullptr, "?", 1, reply, &length, 1), OOB_TIMED_OUT);
-    EXPECT_EQ(OOB_RizOBTcpSockCloseRemoteHost(handle), OOB_OK);
+    EXPECT_EQ(OOB_SendMgmtCommand(handle, nullptr, "?", 1, reply, &length, TIMEOUT_SECONDS), OOB_TIMED_OUT);
+    release(handle);
     EXPECT_FALSE(isOpen(handle));
 }
 
@@ -169,14 +200,17 @@ protected:
 
 TEST_F(OobSharedConnections, HaveAtMostSixteenUsersEach)
 {
-    EXPECT_EQ(std::set(used.begin(), used.end()).size(), used.size());
-    std::multiset<uint32_t> users(used.begin(), used.end());
+    EXPECT_EQ(std::set(used.begin(), used.end()).size(), used.size()) << "the first 16 connections must be different";
+
+    // In each round, each connection gets one more user.
+    std::multiset<uint32_t> users(used.begin(), used.end());  // contains a handle once for each user
     for (size_t round = 2; round <= 16; ++round) {
         for (size_t i = 0; i < used.size(); ++i)
             users.insert(open(1));
         for (const uint32_t handle : used)
-            ASSERT_EQ(users.count(handle), round);
+            ASSERT_EQ(users.count(handle), round) << "number of users";
     }
+
     // Now each connection has 16 users. The next request gets a new connection, and so does a request to another host.
     EXPECT_EQ(users.count(open(1)), 0u);
     EXPECT_EQ(users.count(open(2)), 0u);
@@ -184,29 +218,37 @@ TEST_F(OobSharedConnections, HaveAtMostSixteenUsersEach)
 
 TEST_F(OobSharedConnections, BecomeIdleWhenTheLastUserReleasesThem)
 {
-    // A flush closes only idle connections. The connection has two users, and the first one releases it.
+    // One more request shares a used connection, which then has two users. When the first user releases the connection,
+    // it is not idle yet, so it stays open.
     const uint32_t shared = open(1);
-    OOB_RizOBTcpSockCloseRemoteHost(shared);
-    OOB_RizOBTcpSockOpenCacheControl(OOB_CACHE_KEEP_OPEN | OOB_CACHE_FLUSH);
-    OOB_RizOBTcpSockCloseRemoteHost(shared);
+    release(shared);
+    closeIdleConnections();
+
+    // The second user releases the connection, and the next request reuses it.
+    release(shared);
     EXPECT_EQ(open(1), shared) << "the connection must still be open";
 
-    // Now the last user has released the connection.
-    OOB_RizOBTcpSockCloseRemoteHost(shared);
-    OOB_RizOBTcpSockOpenCacheControl(OOB_CACHE_KEEP_OPEN | OOB_CACHE_FLUSH);
+    // This request has been the only user. After its end, the connection is idle.
+    release(shared);
+    closeIdleConnections();
     EXPECT_FALSE(isOpen(shared));
 }
 
 TEST_F(OobSharedConnections, AreNotThoseOfAFailedRequest)
 {
-    char reply[10];
-    uint32_t length = sizeof reply;
+    const auto sendRequest = [](uint32_t handle, uint32_t timeoutSeconds) {
+        char reply[10];
+        uint32_t length = sizeof reply;
+        return OOB_SendMgmtCommand(handle, nullptr, "?", 1, reply, &length, timeoutSeconds);
+    };
 
     // The agent closes the first connection, and does not reply on the second one.
+    constexpr uint32_t TEN_SECONDS = 10, ONE_SECOND = 1;
     listener.accept().close();
-    EXPECT_EQ(OOB_SendMgmtCommand(used[0], nullptr, "?", 1, reply, &length, 10), OOB_CONNECTION_LOST);
-    length = sizeof reply;
-    EXPECT_EQ(OOB_SendMgmtCommand(used[1], nullptr, "?", 1, reply, &length, 1), OOB_TIMED_OUT);
+    EXPECT_EQ(sendRequest(used[0], TEN_SECONDS), OOB_CONNECTION_LOST);
+    EXPECT_EQ(sendRequest(used[1], ONE_SECOND), OOB_TIMED_OUT);
+
+    // Further requests share only the other connections.
     for (size_t i = 0; i < 2 * used.size(); ++i) {
         const uint32_t shared = open(1);
         EXPECT_NE(shared, used[0]);
@@ -216,49 +258,54 @@ TEST_F(OobSharedConnections, AreNotThoseOfAFailedRequest)
 
 TEST_F(OobSharedConnections, AreReplacedForAllTheirUsersIfTheyAreLost)
 {
-    // Two requests share a connection. In each round, the agent sends one byte more of both replies, and then closes
-    // the connection.
-    const std::string first = makeFrame(0, "first"), replies = first + makeFrame(1, "second");
+    // agents[i] is the agent's end of the connection used[i].
     std::vector<PlainSocket> agents;
     for (size_t i = 0; i < used.size(); ++i)
         agents.push_back(listener.accept());
-    for (size_t cut = 0; cut <= replies.size(); ++cut) {
-        SCOPED_TRACE(cut);
+
+    // Two requests share a connection. In each round, the agent sends one byte more of both replies, and then closes
+    // the connection.
+    const size_t firstReplyEnd = makeFrame(0, "first").size(), end = firstReplyEnd + makeFrame(0, "second").size();
+    for (size_t sentSize = 0; sentSize <= end; ++sentSize) {
+        SCOPED_TRACE(testing::Message() << sentSize << " bytes of the two replies");
         const uint32_t shared = open(1);
         const size_t index = size_t(std::ranges::find(used, shared) - used.begin());
         ASSERT_LT(index, used.size());
-        Exchange one(shared, "1"), other(shared, "2");
+        Exchange first(shared, "1"), second(shared, "2");
         const PlainSocket& agent = agents[index];
-        const uint32_t tags[] = {PlainSocket::tagIn(agent.readFrame()), PlainSocket::tagIn(agent.readFrame())};
-        agent.write((makeFrame(tags[0], "first") + makeFrame(tags[1], "second")).substr(0, cut));
+        const uint32_t firstTag = PlainSocket::tagIn(agent.readFrame()),
+                       secondTag = PlainSocket::tagIn(agent.readFrame());
+        agent.write((makeFrame(firstTag, "first") + makeFrame(secondTag, "second")).substr(0, sentSize));
         agents[index].close();
 
         // Only complete replies are received.
-        std::jthread waiter([&] { EXPECT_EQ(other.wait(), cut == replies.size() ? OOB_OK : OOB_CONNECTION_LOST); });
-        EXPECT_EQ(one.wait(), cut >= first.size() ? OOB_OK : OOB_CONNECTION_LOST);
+        const bool hasFirst = sentSize >= firstReplyEnd, hasSecond = sentSize == end;
+        std::jthread waiter([&] { EXPECT_EQ(second.wait(), hasSecond ? OOB_OK : OOB_CONNECTION_LOST); });
+        EXPECT_EQ(first.wait(), hasFirst ? OOB_OK : OOB_CONNECTION_LOST);
         waiter.join();
-        EXPECT_EQ(one.reply(), cut >= first.size() ? "first" : "");
-        EXPECT_EQ(other.reply(), cut == replies.size() ? "second" : "");
+        EXPECT_EQ(first.reply(), hasFirst ? "first" : "");
+        EXPECT_EQ(second.reply(), hasSecond ? "second" : "");
 
-        // Each of the two users gets a new connection.
-        used[index] = open(1, REOPEN, shared);
+        // Each of the two users gets a new connection. The first one is needed for the next rounds.
+        used[index] = reopen(1, shared);
         agents[index] = listener.accept();
-        const uint32_t ofTheOther = open(1, REOPEN, shared);
-        EXPECT_NE(ofTheOther, used[index]);
+        const uint32_t ofSecondUser = reopen(1, shared);
+        EXPECT_NE(ofSecondUser, used[index]);
         EXPECT_FALSE(isOpen(shared));
         listener.accept();
-        OOB_RizOBTcpSockCloseRemoteHost(ofTheOther);
-        OOB_RizOBTcpSockOpenCacheControl(OOB_CACHE_KEEP_OPEN | OOB_CACHE_FLUSH);
+        release(ofSecondUser);
+        closeIdleConnections();
     }
 }
 
 TEST_F(OobSharedConnections, AreNotSharedWithAForkedChild)
 {
+    // The child opens a connection of its own, and then closes all its connections.
     EXPECT_TRUE(runInOtherProcess([&] {
         const uint32_t own = open(1);
         return std::ranges::count(used, own) == 0 && isOpen(own) && OOB_RizOBTcpSockUninit() == OOB_OK;
-    }));
-    EXPECT_TRUE(isOpen(used[3]));
+    })) << "the child could not use a connection of its own";
+    EXPECT_TRUE(isOpen(used[3])) << "the connections of the parent must stay open";
 }
 
 // ---- Many threads
@@ -289,13 +336,14 @@ private:
                 return;
             ++connections;
             threads.emplace_back([this, client = std::move(client)] {
+                constexpr int ONE_MILLISECOND = 1;
                 int requests = 0;
                 for (std::string frame; !(frame = client.readFrame()).empty();) {
-                    pollfd next{client.fd(), POLLIN, 0};
-                    overlappingRequests += poll(&next, 1, 1) == 1;
-                    const bool isLast = losesConnections && ++requests == 15;
-                    client.write(isLast ? frame.substr(0, frame.size() - 1) : frame);
-                    if (isLast)
+                    pollfd nextRequest{client.fd(), POLLIN, 0};
+                    overlappingRequests += poll(&nextRequest, 1, ONE_MILLISECOND) == 1;
+                    const bool mustLoseConnection = losesConnections && ++requests == 15;
+                    client.write(mustLoseConnection ? frame.substr(0, frame.size() - 1) : frame);
+                    if (mustLoseConnection)
                         return;
                 }
             });
@@ -310,34 +358,40 @@ private:
 TEST_F(OobCacheTest, SharesConnectionsOnlyIfMoreThanSixteenThreadsUseAHost)
 {
     EchoingAgent agent(listener);
+    constexpr int MAX_CONNECTIONS = 16;  // to one host
     constexpr struct {
-        int callers, hosts;
-    } CASES[] = {{16, 1}, {64, 4}, {40, 1}};
-    for (const auto [callers, hosts] : CASES) {
-        SCOPED_TRACE(callers);
+        int threads, hosts;
+    } ROWS[] = {{16, 1}, {64, 4}, {40, 1}};
+    for (const auto [threadCount, hosts] : ROWS) {
+        SCOPED_TRACE(testing::Message() << threadCount << " threads, " << hosts << " hosts");
         agent.connections = 0;
-        std::latch start(callers);
+
+        // All threads start at the same time. Each thread sends 20 requests to its host, and receives its own replies.
+        std::latch start(threadCount);
         std::vector<std::jthread> threads;
-        for (int caller = 0; caller < callers; ++caller)
-            threads.emplace_back([caller, host = 1 + caller % hosts, &start] {
+        for (int thread = 0; thread < threadCount; ++thread)
+            threads.emplace_back([thread, host = 1 + thread % hosts, &start] {
                 start.arrive_and_wait();
                 for (int round = 0; round < 20; ++round) {
-                    const std::string text = std::to_string(caller) + "/" + std::to_string(round);
+                    const std::string text = std::to_string(thread) + "/" + std::to_string(round);
                     const uint32_t handle = open(host);
+                    constexpr uint32_t TIMEOUT_SECONDS = 60;
                     std::string reply(100, 0);
-                    uint32_t length = 100;
+                    uint32_t length = uint32_t(reply.size());
                     EXPECT_EQ(OOB_SendMgmtCommand(handle, nullptr, text.data(), uint32_t(text.size()), reply.data(),
-                                                  &length, 60),
+                                                  &length, TIMEOUT_SECONDS),
                               OOB_OK);
                     EXPECT_EQ(reply.substr(0, length), text);
-                    EXPECT_EQ(OOB_RizOBTcpSockCloseRemoteHost(handle), OOB_OK);
+                    release(handle);
                 }
             });
-        threads.clear();
-        // A single host gets at most 16 connections. Requests overlap only if there are more callers than connections.
-        EXPECT_TRUE(agent.connections <= 16 || hosts > 1) << agent.connections;
-        EXPECT_TRUE(agent.overlappingRequests == 0 || callers > 16 * hosts) << agent.overlappingRequests;
-        OOB_RizOBTcpSockOpenCacheControl(OOB_CACHE_KEEP_OPEN | OOB_CACHE_FLUSH);
+        threads.clear();  // waits for the threads
+
+        // Requests overlap only if there are more threads than connections.
+        EXPECT_TRUE(agent.connections <= MAX_CONNECTIONS || hosts > 1) << agent.connections << " connections";
+        EXPECT_TRUE(agent.overlappingRequests == 0 || threadCount > MAX_CONNECTIONS * hosts)
+            << agent.overlappingRequests << " requests overlapped";
+        closeIdleConnections();
     }
 }
 
@@ -347,64 +401,74 @@ TEST_F(OobCacheTest, FinishesAllRequestsAndFreesAllSlotsIfConnectionsAreLost)
         EchoingAgent agent(listener);
         agent.losesConnections = true;
         std::vector<std::jthread> threads;
-        for (int caller = 0; caller < 40; ++caller)
-            threads.emplace_back([caller] {
+        for (int thread = 0; thread < 40; ++thread)
+            threads.emplace_back([thread] {
                 for (int round = 0; round < 20; ++round) {
-                    const std::string text = std::to_string(caller) + "/" + std::to_string(round);
+                    // Send each request once, and once more if its connection was lost.
+                    const std::string text = std::to_string(thread) + "/" + std::to_string(round);
                     uint32_t handle = open(1);
                     for (const bool isRetry : {false, true}) {
                         if (isRetry)
-                            handle = open(1, REOPEN, handle);
-                        Exchange exchange(handle, text, 100, 60);
+                            handle = reopen(1, handle);
+                        constexpr uint32_t REPLY_CAPACITY = 100, TIMEOUT_SECONDS = 60;
+                        Exchange exchange(handle, text, REPLY_CAPACITY, TIMEOUT_SECONDS);
                         const int status = exchange.sendStatus == OOB_QUEUED ? exchange.wait() : exchange.sendStatus;
-                        EXPECT_TRUE(status != OOB_OK || exchange.reply() == text) << text;
+                        EXPECT_TRUE(status != OOB_OK || exchange.reply() == text) << text << " has a wrong reply";
                         EXPECT_NE(status, OOB_TIMED_OUT);
                         EXPECT_NE(status, OOB_BAD_HANDLE);
                         if (status != OOB_CONNECTION_LOST)
                             break;
                     }
-                    EXPECT_EQ(OOB_RizOBTcpSockCloseRemoteHost(handle), OOB_OK);
+                    release(handle);
                 }
             });
-        threads.clear();
-        OOB_RizOBTcpSockOpenCacheControl(OOB_CACHE_KEEP_OPEN | OOB_CACHE_FLUSH);
+        threads.clear();  // waits for the threads
+        closeIdleConnections();
     }
+
     // All slots are free: the client can open as many connections as at the beginning.
+    constexpr int CONNECTIONS_PER_HOST = 16;
     for (int i = 0; i < OOB_MAX_CONNECTIONS; ++i)
-        open(2 + i / 16);
+        open(2 + i / CONNECTIONS_PER_HOST);
 }
 
 TEST_F(OobCacheTest, ReportsToAllThreadsThatAHostRefusesConnections)
 {
+    constexpr uint16_t OTHER_PORT = TEST_PORT + 1;  // nobody listens on this port yet
     std::vector<std::jthread> threads;
-    for (int caller = 0; caller < 40; ++caller)
+    for (int i = 0; i < 40; ++i)
         threads.emplace_back([] {
             uint32_t handle = 0;
-            EXPECT_EQ(OOB_RizOBTcpSockOpenRemoteHost(&handle, 0, 0, localHost(TEST_PORT + 1)), OOB_REFUSED);
+            EXPECT_EQ(OOB_RizOBTcpSockOpenRemoteHost(&handle, ANY_LOCAL_PORT, NEW, localHost(OTHER_PORT)), OOB_REFUSED);
         });
-    threads.clear();
+    threads.clear();  // waits for the threads
 
     // Later, the host accepts connections.
-    const PlainListener restarted(TEST_PORT + 1);
+    const PlainListener otherListener(OTHER_PORT);
     uint32_t handle = 0;
-    EXPECT_EQ(OOB_RizOBTcpSockOpenRemoteHost(&handle, 0, 0, localHost(TEST_PORT + 1)), OOB_OK);
+    EXPECT_EQ(OOB_RizOBTcpSockOpenRemoteHost(&handle, ANY_LOCAL_PORT, NEW, localHost(OTHER_PORT)), OOB_OK);
 }
 
 TEST(OobIpInfo, IsEqualIfAddressAndPortAreEqual)
 {
-    // Bytes behind an IPv4 address, and other flags than RM_IP_V6, are ignored.
-    const RM_IP_INFO ipv4{{10, 1, 2, 3}, 5000}, ipv6{{10, 1, 2, 3}, 5000, RM_IP_V6};
+    const RM_IP_INFO ipv4{.address = {10, 1, 2, 3}, .port = 5000};
+    const RM_IP_INFO ipv6{.address = {10, 1, 2, 3}, .port = 5000, .flags = RM_IP_V6};
     const struct {
-        RM_IP_INFO a, b;
+        const char* scenario;
+        RM_IP_INFO first, second;
         int isEqual;
-    } cases[] = {
-        {ipv4, {{10, 1, 2, 3, 9}, 5000, RM_IP_CIM, 7}, 1},
-        {ipv4, {{10, 1, 2, 4}, 5000}, 0},
-        {ipv4, {{10, 1, 2, 3}, 5001}, 0},
-        {ipv4, ipv6, 0},
-        {ipv6, ipv6, 1},
-        {ipv6, {{10, 1, 2, 3, 9}, 5000, RM_IP_V6}, 0},
+    } rows[] = {
+        // An IPv4 address has only four bytes. Of the flags, only RM_IP_V6 counts.
+        {"other unused bytes", ipv4, {.address = {10, 1, 2, 3, 9}, .port = 5000, .flags = RM_IP_CIM, .spare = 7}, 1},
+        {"other address", ipv4, {.address = {10, 1, 2, 4}, .port = 5000}, 0},
+        {"other port", ipv4, {.address = {10, 1, 2, 3}, .port = 5001}, 0},
+        {"IPv4 and IPv6", ipv4, ipv6, 0},
+        {"same IPv6 address", ipv6, ipv6, 1},
+        {"other fifth byte of an IPv6 address",
+         ipv6,
+         {.address = {10, 1, 2, 3, 9}, .port = 5000, .flags = RM_IP_V6},
+         0},
     };
-    for (const auto& row : cases)
-        EXPECT_EQ(OOB_RizIpInfoEqual(&row.a, &row.b), row.isEqual) << &row - cases;
+    for (const auto& row : rows)
+        EXPECT_EQ(OOB_RizIpInfoEqual(&row.first, &row.second), row.isEqual) << row.scenario;
 }

@@ -11,6 +11,7 @@
 using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 
+// The client has one connection. The test itself is the peer at its other end.
 class OobClientTest : public testing::Test {
 protected:
     OobClientTest() { EXPECT_EQ(started, OOB_OK); }
@@ -19,7 +20,7 @@ protected:
     static uint32_t open()
     {
         uint32_t handle = 0;
-        EXPECT_EQ(RizOBTcpSockOpenRemoteHost(&handle, 0, localHost()), OOB_OK);
+        EXPECT_EQ(RizOBTcpSockOpenRemoteHost(&handle, ANY_LOCAL_PORT, localHost()), OOB_OK);
         return handle;
     }
 
@@ -31,22 +32,18 @@ protected:
 
 TEST_F(OobClientTest, SendsAndReceivesFrames)
 {
+    // A frame consists of a mark, the version, the length of the payload, a tag and the payload. Each request on a
+    // connection has another tag.
+    using namespace std::string_literals;
+    const std::string mark = "!!!TVXOBSTART!!!", version = "\0\1\0\0"s;
     Exchange first(handle, "ABCDE"), second(handle, "");
-    EXPECT_EQ(peer.read(33), std::string("!!!TVXOBSTART!!!"
-                                         "\0\1\0\0"
-                                         "\0\0\0\5"
-                                         "\0\0\0\0"
-                                         "ABCDE",
-                                         33));
-    EXPECT_EQ(peer.read(28), std::string("!!!TVXOBSTART!!!\0\1\0\0\0\0\0\0\0\0\0\1", 28));
+    const std::string firstFrame = mark + version + "\0\0\0\5"s + "\0\0\0\0"s + "ABCDE";
+    const std::string secondFrame = mark + version + "\0\0\0\0"s + "\0\0\0\1"s;
+    EXPECT_EQ(peer.read(firstFrame.size()), firstFrame);
+    EXPECT_EQ(peer.read(secondFrame.size()), secondFrame);
 
-    peer.write(
-        std::string("!!!TVXOBSTART!!!"
-                    "\7\7\7\7"  // the client ignores the version
-                    "\0\0\0\3"
-                    "\0\0\0\0"
-                    "xyz",
-                    31));
+    // The reply has the tag of the first request. The client ignores the version.
+    peer.write(mark + "\7\7\7\7" + "\0\0\0\3"s + "\0\0\0\0"s + "xyz");
     EXPECT_EQ(first.wait(), OOB_OK);
     EXPECT_EQ(first.reply(), "xyz");
 }
@@ -57,14 +54,15 @@ TEST_F(OobClientTest, FindsRepliesInAnyOrderBetweenOtherBytes)
     for (const char* text : {"0", "1", "2", "3"})
         requests.emplace_back(handle, text);
 
-    // The peer also sends an incomplete header, a reply with an unknown tag, and a second reply to request 0. Two
-    // payloads look like a frame themselves.
-    const std::string frameAsPayload = makeFrame(0, "wrong");
-    peer.write("noise!!!TVXOB!!" + makeFrame(3, "three") + makeFrame(99, frameAsPayload) + "!" + makeFrame(1, "") +
-               "!!!!" + makeFrame(0, "zero") + makeFrame(0, "late") + makeFrame(2, frameAsPayload));
+    // The peer also sends other bytes between the replies, a reply with an unknown tag, and a second reply to request
+    // 0. The payloads of two replies look like a frame themselves.
+    constexpr uint32_t UNKNOWN_TAG = 99;
+    const std::string frameAsPayload = makeFrame(0, "wrong"), incompleteMark = "noise!!!TVXOB!!";
+    peer.write(incompleteMark + makeFrame(3, "three") + makeFrame(UNKNOWN_TAG, frameAsPayload) + "!" +
+               makeFrame(1, "") + "!!!!" + makeFrame(0, "zero") + makeFrame(0, "late") + makeFrame(2, frameAsPayload));
     const std::string replies[] = {"zero", "", frameAsPayload, "three"};
     for (int i = 0; i < 4; ++i) {
-        EXPECT_EQ(requests[i].wait(), OOB_OK);
+        EXPECT_EQ(requests[i].wait(), OOB_OK) << "request " << i;
         EXPECT_EQ(requests[i].reply(), replies[i]);
     }
 }
@@ -73,12 +71,13 @@ TEST_F(OobClientTest, DiscardsThePartOfAReplyThatDoesNotFit)
 {
     // The reply to the first request is longer than its buffer. The part that does not fit contains frames for the
     // second request, which the client must ignore.
-    Exchange first(handle, "1", 4), second(handle, "2");
+    constexpr uint32_t BUFFER_SIZE = 4;
+    Exchange first(handle, "1", BUFFER_SIZE), second(handle, "2");
     const std::string surplus = makeFrame(1, "wrong") + std::string(20000, 'x') + makeFrame(1, "wrong");
     std::thread writer([&] { peer.write(makeFrame(0, "1234" + surplus) + makeFrame(1, "right")); });
     EXPECT_EQ(first.wait(), OOB_OK);
     EXPECT_EQ(first.reply(), "1234");
-    EXPECT_EQ(first.length(), 4 + surplus.size());
+    EXPECT_EQ(first.length(), BUFFER_SIZE + surplus.size()) << "the whole length must be returned";
     EXPECT_EQ(second.wait(), OOB_OK);
     EXPECT_EQ(second.reply(), "right");
     writer.join();
@@ -93,7 +92,7 @@ TEST_F(OobClientTest, ReceivesLongReplies)
         std::thread writer([&] { peer.write(makeFrame(tag, text)); });
         std::this_thread::sleep_for(20ms);
         EXPECT_EQ(request.wait(), OOB_OK);
-        EXPECT_TRUE(request.reply() == text);
+        EXPECT_TRUE(request.reply() == text) << "reply " << tag << " has a wrong content";
         writer.join();
     }
 }
@@ -108,15 +107,16 @@ static size_t countResidentPages()
 TEST_F(OobClientTest, AllocatesNoMemoryForTheAnnouncedLength)
 {
     // The peer announces a reply of 4 GB. The request is finished when its buffer of 100 bytes is full.
+    constexpr uint32_t ANNOUNCED_LENGTH = 0xFFFFFFFF, BUFFER_SIZE = 100, TIMEOUT_SECONDS = 1;
     const std::string part(1 << 20, 'x');
-    Exchange request(handle, "?", 100);
-    peer.write(makeFrame(0, part, 0xFFFFFFFF));
+    Exchange request(handle, "?", BUFFER_SIZE);
+    peer.write(makeFrame(0, part, ANNOUNCED_LENGTH));
     EXPECT_EQ(request.wait(), OOB_OK);
-    EXPECT_EQ(request.length(), 0xFFFFFFFF);
+    EXPECT_EQ(request.length(), ANNOUNCED_LENGTH);
 
-    // The peer continues to send this reply, so the next request gets none.
+    // The peer continues to send this reply, 100 MB in all. So the next request gets no reply.
     const size_t before = countResidentPages();
-    Exchange next(handle, "?", 100, 1);
+    Exchange next(handle, "?", BUFFER_SIZE, TIMEOUT_SECONDS);
     std::thread writer([&] {
         for (int i = 0; i < 100 && peer.write(part); ++i)
             ;
@@ -136,43 +136,52 @@ TEST_F(OobClientTest, OverwritesItsCopyOfALongRequest)
     std::string text(8 << 20, 0);
     for (size_t i = 0; i < text.size(); ++i)
         text[i] = secret[i % secret.size()];
-    EXPECT_TRUE(isInMemoryTwice(secret));
+    EXPECT_TRUE(isInMemoryTwice(secret)) << "the search must find the secret in the request";
 
+    constexpr uint32_t TIMEOUT_SECONDS = 60;
     char reply[10];
     uint32_t length = sizeof reply;
     OobRequest request;
-    EXPECT_EQ(request.send(handle, text.data(), uint32_t(text.size()), reply, &length, 60), OOB_QUEUED);
+    EXPECT_EQ(request.send(handle, text.data(), uint32_t(text.size()), reply, &length, TIMEOUT_SECONDS), OOB_QUEUED);
     std::jthread agent([&] {
         for (size_t left = OOB_HEADER_SIZE + text.size(); left > 0;)
             left -= size_t(std::max<ssize_t>(recv(peer.fd(), nullptr, left, MSG_TRUNC), 0));
         peer.write(makeFrame(0, "done"));
     });
     EXPECT_EQ(request.wait(), OOB_OK);
+
+    // After the test has erased its own copy, no other copy must remain.
     explicit_bzero(text.data(), text.size());
     EXPECT_FALSE(isInMemoryTwice(secret));
 }
 
 TEST_F(OobClientTest, ReceivesOtherRepliesAfterATimeOutDuringAReply)
 {
-    // The time limit of the first request ends when half of its reply has arrived. The other limits are ten seconds.
+    // The time limit of request 0 ends when half of its reply has arrived. The limits of requests 1 and 2 are ten
+    // seconds. The reply contains frames that look like replies to request 2.
+    constexpr uint32_t REPLY_CAPACITY = 100, ONE_SECOND = 1;
     const auto start = Clock::now();
-    Exchange short1(handle, "0", 100, 1), long1(handle, "1"), last(handle, "2");
+    Exchange request0(handle, "0", REPLY_CAPACITY, ONE_SECOND), request1(handle, "1"), request2(handle, "2");
     const std::string firstHalf = "half" + makeFrame(2, "wrong"), secondHalf = "rest." + makeFrame(2, "wrong");
     peer.write(makeFrame(0, firstHalf, firstHalf.size() + secondHalf.size()));
-    EXPECT_EQ(short1.wait(), OOB_TIMED_OUT);
+    EXPECT_EQ(request0.wait(), OOB_TIMED_OUT);
     EXPECT_GE(Clock::now() - start, 1s);
-    EXPECT_EQ(short1.length(), 0u);
+    EXPECT_EQ(request0.length(), 0u);
 
-    // Another request times out while a reply to the second request is being received.
-    peer.write(secondHalf + makeFrame(1, "whole").substr(0, 30));
+    // The second half arrives too late. Then request 3 times out while the reply to request 1 is being received.
+    const std::string reply1 = makeFrame(1, "whole");
+    const size_t beginOfReply1 = OOB_HEADER_SIZE + strlen("wh");
+    peer.write(secondHalf + reply1.substr(0, beginOfReply1));
     std::this_thread::sleep_for(10ms);
-    Exchange short2(handle, "3", 100, 1);
-    EXPECT_EQ(short2.wait(), OOB_TIMED_OUT);
-    peer.write("ole" + makeFrame(3, "late") + makeFrame(2, "right"));
-    EXPECT_EQ(long1.wait(), OOB_OK);
-    EXPECT_EQ(long1.reply(), "whole");
-    EXPECT_EQ(last.wait(), OOB_OK);
-    EXPECT_EQ(last.reply(), "right");
+    Exchange request3(handle, "3", REPLY_CAPACITY, ONE_SECOND);
+    EXPECT_EQ(request3.wait(), OOB_TIMED_OUT);
+
+    // The requests 1 and 2 still get their replies.
+    peer.write(reply1.substr(beginOfReply1) + makeFrame(3, "late") + makeFrame(2, "right"));
+    EXPECT_EQ(request1.wait(), OOB_OK);
+    EXPECT_EQ(request1.reply(), "whole");
+    EXPECT_EQ(request2.wait(), OOB_OK);
+    EXPECT_EQ(request2.reply(), "right");
 }
 
 TEST_F(OobClientTest, ReportsThatThePeerHasClosedTheConnection)
@@ -180,7 +189,8 @@ TEST_F(OobClientTest, ReportsThatThePeerHasClosedTheConnection)
     // The peer closes the connection after one reply and a half. The client must notice this before the time limit of
     // ten seconds.
     Exchange answered(handle, "0"), halfAnswered(handle, "1"), unanswered(handle, "2");
-    peer.write(makeFrame(0, "good") + makeFrame(1, "ba", 3));
+    const std::string incompleteReply = makeFrame(1, "ba", 3);  // announces 3 bytes, but contains 2
+    peer.write(makeFrame(0, "good") + incompleteReply);
     const auto start = Clock::now();
     peer.close();
     EXPECT_EQ(answered.wait(), OOB_OK);
@@ -199,10 +209,11 @@ TEST_F(OobClientTest, ReportsThatThePeerHasClosedTheConnection)
 
 TEST_F(OobClientTest, ReportsWhyAWriteFailed)
 {
-    // The peer closes its socket without reading all data, which resets the connection. In the second round, it first
-    // tells the client that it will send nothing more.
+    // The peer closes its socket without reading all data, which resets the connection. In the second round, the peer
+    // first tells the client that it will send nothing more. Then writing to the connection fails in another way.
     for (const bool shutsDownFirst : {false, true}) {
-        // Finds the lowest free file descriptor, which the next connection will get.
+        SCOPED_TRACE(shutsDownFirst ? "after the end of the replies" : "with a reset only");
+        // The next connection gets the lowest free file descriptor.
         const int socket = Descriptor(dup(peer.fd())).get();
         const uint32_t own = open();
         PlainSocket leaving = listener.accept();
@@ -211,8 +222,13 @@ TEST_F(OobClientTest, ReportsWhyAWriteFailed)
         if (shutsDownFirst)
             shutdown(leaving.fd(), SHUT_WR);
         leaving.close();
+
+        // Wait until the reset has reached the client.
+        constexpr int NO_TIME_LIMIT = -1;
         pollfd reset{socket, 0, 0};
-        ASSERT_EQ(poll(&reset, 1, -1), 1);
+        ASSERT_EQ(poll(&reset, 1, NO_TIME_LIMIT), 1);
+
+        // Only the request that the client was writing reports the reset.
         EXPECT_EQ(halfWritten.wait(), shutsDownFirst ? OOB_REFUSED : OOB_RESET);
         for (Exchange* other : {&written, &queued})
             EXPECT_EQ(other->wait(), shutsDownFirst ? OOB_REFUSED : OOB_CONNECTION_LOST);
@@ -222,9 +238,12 @@ TEST_F(OobClientTest, ReportsWhyAWriteFailed)
 
 TEST_F(OobClientTest, FinishesTheRequestsOfAClosedConnection)
 {
-    // The test closes the connection, and then stops the client, while another thread waits for a reply.
-    for (const auto& close : {+[](uint32_t handle) { return RizOBTcpSockCloseRemoteHost(handle); },
-                              +[](uint32_t) { return RizOBTcpSockUninit(); }}) {
+    // Another thread waits for a reply. Meanwhile, the test closes the connection, and in the second round stops the
+    // whole client.
+    const auto closeConnection = [](uint32_t handle) { return RizOBTcpSockCloseRemoteHost(handle); };
+    const auto stopClient = [](uint32_t) { return RizOBTcpSockUninit(); };
+    for (int (*close)(uint32_t handle) : {+closeConnection, +stopClient}) {
+        SCOPED_TRACE(close == +stopClient ? "stopping the client" : "closing the connection");
         const uint32_t own = open();
         Exchange first(own, "0"), second(own, "1");
         std::thread waiter([&] { EXPECT_EQ(first.wait(), OOB_CONNECTION_LOST); });
@@ -239,7 +258,8 @@ TEST_F(OobClientTest, FinishesTheRequestsOfAClosedConnection)
 
 TEST_F(OobClientTest, SendsTheWholeFrameOfACancelledRequest)
 {
-    // The first request is cancelled, and its buffers are released, before the peer reads.
+    // The first request is cancelled, and its buffers are released, before the peer reads. The peer must receive the
+    // whole frame nevertheless. Otherwise it would take the next request for a part of this frame.
     const std::string text(8 << 20, 'x');
     std::make_unique<Exchange>(handle, text).reset();
     Exchange second(handle, "second");
@@ -255,7 +275,8 @@ TEST_F(OobClientTest, ReceivesRepliesThatArriveByteByByte)
 {
     // The first thread reads the socket for both requests. Its time limit ends while its reply is being received, and
     // then the second thread must read.
-    Exchange first(handle, "0", 100, 1), second(handle, "1");
+    constexpr uint32_t REPLY_CAPACITY = 100, ONE_SECOND = 1;
+    Exchange first(handle, "0", REPLY_CAPACITY, ONE_SECOND), second(handle, "1");
     std::thread reader([&] { EXPECT_EQ(first.wait(), OOB_TIMED_OUT); });
     std::this_thread::sleep_for(100ms);
     std::thread other([&] { EXPECT_EQ(second.wait(), OOB_OK); });
@@ -270,6 +291,7 @@ TEST_F(OobClientTest, ReceivesRepliesThatArriveByteByByte)
 
 TEST_F(OobClientTest, GivesEachThreadItsReplyOnASharedConnection)
 {
+    // The peer sends each request back as its reply.
     std::thread echo([&] {
         for (std::string frame; !(frame = peer.readFrame()).empty();)
             peer.write(frame);
@@ -298,9 +320,11 @@ TEST_F(OobClientTest, RefusesTheConnectionsOfItsParentInAForkedChild)
         const bool refused = Exchange(handle, "1").sendStatus == OOB_CONNECTION_LOST;
         RizOBTcpSockCloseRemoteHost(handle);
         uint32_t own = 0;
-        return refused && RizOBTcpSockOpenRemoteHost(&own, 0, localHost()) == OOB_OK &&
+        return refused && RizOBTcpSockOpenRemoteHost(&own, ANY_LOCAL_PORT, localHost()) == OOB_OK &&
                Exchange(own, "2").sendStatus == OOB_QUEUED;
-    }));
+    })) << "the child must refuse the inherited connection, and be able to open another one";
+
+    // The parent sends another request, and gets both replies.
     Exchange after(handle, "3");
     EXPECT_EQ(peer.readFrame(), makeFrame(0, "0"));
     EXPECT_EQ(peer.readFrame(), makeFrame(1, "3"));
@@ -314,28 +338,34 @@ TEST_F(OobClientTest, ReportsReachedLimitsAndUnknownHandles)
 {
     EXPECT_EQ(RizOBTcpSockInit(), OOB_ALREADY_RUNNING);
 
-    // The limit of requests on a connection. A request with a time limit of 0 always fails.
+    // The limit of requests on a connection
     std::deque<Exchange> requests;
     for (int i = 0; i < OOB_MAX_REQUESTS; ++i)
         EXPECT_EQ(requests.emplace_back(handle, "?").sendStatus, OOB_QUEUED);
     EXPECT_EQ(Exchange(handle, "?").sendStatus, OOB_TOO_MANY_REQUESTS);
+
+    // One request ends. A request with a time limit of 0 fails at once, and does not take its place.
+    constexpr uint32_t REPLY_CAPACITY = 10, NO_TIME = 0;
     requests.pop_back();
-    EXPECT_EQ(Exchange(handle, "?", 10, 0).sendStatus, OOB_TIMED_OUT);
+    EXPECT_EQ(Exchange(handle, "?", REPLY_CAPACITY, NO_TIME).sendStatus, OOB_TIMED_OUT);
     EXPECT_EQ(Exchange(handle, "?").sendStatus, OOB_QUEUED);
 
-    // The limit of connections.
+    // The limit of connections
     std::vector<uint32_t> handles{handle};
     while (handles.size() < OOB_MAX_CONNECTIONS)
         handles.push_back(open());
     uint32_t none = 0;
-    EXPECT_EQ(RizOBTcpSockOpenRemoteHost(&none, 0, localHost()), OOB_TABLE_FULL);
+    EXPECT_EQ(RizOBTcpSockOpenRemoteHost(&none, ANY_LOCAL_PORT, localHost()), OOB_TABLE_FULL);
 
-    // A new connection gets the slot of a closed one, but another handle.
+    // A new connection gets the slot of a closed one, but another handle. The low half of a handle is the slot.
+    constexpr uint32_t SLOT = 0xFFFF;
     const uint32_t old = handles[5];
     EXPECT_EQ(RizOBTcpSockCloseRemoteHost(old), OOB_OK);
     const uint32_t next = open();
-    EXPECT_EQ(next & 0xFFFF, old & 0xFFFF);
+    EXPECT_EQ(next & SLOT, old & SLOT);
     EXPECT_NE(next, old);
+
+    // The handle of the closed connection, a handle that is too large, and 0 are unknown.
     for (const uint32_t bad : {old, next + 1000, 0u}) {
         EXPECT_EQ(Exchange(bad, "?").sendStatus, OOB_BAD_HANDLE) << bad;
         EXPECT_EQ(RizOBTcpSockCloseRemoteHost(bad), OOB_BAD_HANDLE) << bad;
@@ -348,6 +378,8 @@ TEST_F(OobClientTest, ConnectsToTheDefaultPortFromTheGivenLocalPort)
     const PlainListener listenerOnDefaultPort(DEFAULT_OOB_PORT);
     uint32_t first = 0;
     EXPECT_EQ(RizOBTcpSockOpenRemoteHost(&first, LOCAL_PORT, localHost(NO_PORT)), OOB_OK);
+
+    // The listener accepts the connection, and finds the port from which it comes.
     sockaddr_in client{};
     socklen_t size = sizeof client;
     getpeername(listenerOnDefaultPort.accept().fd(), reinterpret_cast<sockaddr*>(&client), &size);
@@ -365,15 +397,23 @@ TEST_F(OobClientTest, SurvivesTheSignalOfABrokenPipe)
 
 TEST_F(OobClientTest, ReportsWhyItCannotConnect)
 {
+    constexpr uint16_t UNUSED_PORT = TEST_PORT + 1, BUSY_PORT = TEST_PORT + 2;
     uint32_t none = 0;
-    EXPECT_EQ(RizOBTcpSockOpenRemoteHost(&none, 0, localHost(TEST_PORT + 1)), OOB_REFUSED);
+
+    // Nobody listens on the port.
+    EXPECT_EQ(RizOBTcpSockOpenRemoteHost(&none, ANY_LOCAL_PORT, localHost(UNUSED_PORT)), OOB_REFUSED);
+
+    // The listener of the fixture already uses this local port.
     EXPECT_EQ(RizOBTcpSockOpenRemoteHost(&none, TEST_PORT, localHost()), OOB_BIND_FAILED);
-    EXPECT_EQ(RizOBTcpSockOpenRemoteHost(&none, 0, {{255, 255, 255, 255}, TEST_PORT}), OOB_CONNECT_FAILED);
+
+    // The broadcast address belongs to no host.
+    EXPECT_EQ(RizOBTcpSockOpenRemoteHost(&none, ANY_LOCAL_PORT, {{255, 255, 255, 255}, TEST_PORT}), OOB_CONNECT_FAILED);
 
     // The queue of this server has place for only one connection, so the second one gets no response.
-    const PlainListener busy(TEST_PORT + 2, 0);
-    const PlainSocket first = connectToLocalServer(TEST_PORT + 2);
+    constexpr int SHORTEST_QUEUE = 0;
+    const PlainListener busy(BUSY_PORT, SHORTEST_QUEUE);
+    const PlainSocket first = connectToLocalServer(BUSY_PORT);
     const auto start = Clock::now();
-    EXPECT_EQ(RizOBTcpSockOpenRemoteHost(&none, 0, localHost(TEST_PORT + 2)), OOB_CONNECT_TIMEOUT);
+    EXPECT_EQ(RizOBTcpSockOpenRemoteHost(&none, ANY_LOCAL_PORT, localHost(BUSY_PORT)), OOB_CONNECT_TIMEOUT);
     EXPECT_GE(Clock::now() - start, 400ms);
 }

@@ -9,7 +9,7 @@
 static uint32_t open()
 {
     uint32_t handle = 0;
-    EXPECT_EQ(OOB_RizOBTcpSockOpenRemoteHost(&handle, 0, 0, localHost()), OOB_OK);
+    EXPECT_EQ(OOB_RizOBTcpSockOpenRemoteHost(&handle, ANY_LOCAL_PORT, NEW, localHost()), OOB_OK);
     return handle;
 }
 
@@ -18,7 +18,7 @@ static bool isOpen(uint32_t handle)
     return Exchange(handle, "?").sendStatus == OOB_QUEUED;
 }
 
-// This test must be the first in the file, because its process must not have used the address table before.
+// This test must be the first one in the file, because its process must not have used the address table before.
 TEST(OobForked, ChildCanUseTheAddressTableAfterAForkDuringItsFirstUse)
 {
     // IsProxyLocalhost() uses the address table. In each round, a new process starts a thread that uses the table for
@@ -39,7 +39,7 @@ TEST(OobForked, ChildCanUseTheAddressTableAfterAForkDuringItsFirstUse)
                     return !IsProxyLocalhost(unknown);
                 },
                 fork);
-        }));
+        })) << "the child could not use the address table";
 }
 
 TEST(OobForked, ChildCanUseTheTransportWhileThreadsOfItsParentUseIt)
@@ -60,11 +60,13 @@ TEST(OobForked, ChildCanUseTheTransportWhileThreadsOfItsParentUseIt)
     };
     std::jthread others[] = {repeat([] { RizOBTcpSockCloseRemoteHost(0); }), repeat([host] { IsProxyLocalhost(host); }),
                              repeat([used] { isOpen(used); })};
+
+    // Each child uses the address table, opens a connection of its own, and stops its client.
     for (int i = 0; i < 20 && !HasFailure(); ++i)
         EXPECT_TRUE(runInOtherProcess([host] {
-            alarm(60);
+            alarm(60);  // ends the child if it waits for a lock
             return IsProxyLocalhost(host) && isOpen(open()) && OOB_RizOBTcpSockUninit() == OOB_OK;
-        }));
+        })) << "the child could not use the transport";
     mustStop = true;
     for (std::jthread& other : others)
         other.join();

@@ -1,4 +1,5 @@
 // Tests that the server closes the connections of clients that are no longer there, or that no longer wait for a reply.
+//
 // run: simhost --net oob-gone=10.88.0.1 --speed 50
 #include <map>
 #include <mutex>
@@ -63,22 +64,26 @@ protected:
 
 TEST_F(OobGone, ClosesTheConnectionsOfAnUnpluggedHost)
 {
+    // Two hosts have two connections each. On the first connection, they have sent half of a request.
     const sim::AdditionalHost lost(makeClientHost("10.88.0.2")), other(makeClientHost("10.88.0.3"));
     const uint32_t ofLost[] = {waitForHandle("half 10.88.0.2"), waitForHandle("whole 10.88.0.2")};
     const uint32_t ofOther[] = {waitForHandle("half 10.88.0.3"), waitForHandle("whole 10.88.0.3")};
 
-    // The host loses its network cable. Then the server replies to one request of each host.
+    // One host loses its network cable. Then the server replies to one request of each host.
+    constexpr uint32_t TAG = 1;
+    const std::string reply = "answer";
     lost.unplug();
     for (const uint32_t handle : {ofLost[1], ofOther[1]})
-        EXPECT_EQ(OOB_SendMgmtResponseCommandFunc(0, "answer", 6, 1, handle), OOB_OK);
+        EXPECT_EQ(OOB_SendMgmtResponseCommandFunc(0, reply.data(), uint32_t(reply.size()), TAG, handle), OOB_OK);
+
+    // The server notices after a while that the host is gone, and closes both connections.
     const auto deadline = std::chrono::steady_clock::now() + 1h;
     while ((isOpen(ofLost[0]) || isOpen(ofLost[1])) && std::chrono::steady_clock::now() < deadline)
         std::this_thread::sleep_for(1s);
 
-    // The connections of the other host stay open.
     for (int i = 0; i < 2; ++i) {
-        EXPECT_FALSE(isOpen(ofLost[i])) << i;
-        EXPECT_TRUE(isOpen(ofOther[i])) << i;
+        EXPECT_FALSE(isOpen(ofLost[i])) << "connection " << i << " of the host that is gone";
+        EXPECT_TRUE(isOpen(ofOther[i])) << "connection " << i << " of the other host";
     }
 }
 
@@ -102,7 +107,7 @@ static void expectPlaceAfterAMinute(const std::string& request)
         clients.back().write(makeFrame(1, "next"));
         std::this_thread::sleep_for(1s);
     }
-    EXPECT_TRUE(isNextClientServed());
+    EXPECT_TRUE(isNextClientServed()) << "the server must close a connection within an hour";
     EXPECT_GE(std::chrono::steady_clock::now() - start, 1min);
 }
 

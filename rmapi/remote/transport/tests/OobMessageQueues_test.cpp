@@ -18,7 +18,7 @@ TEST(OobMessageQueues, DeliverOnlyMessagesOfTheExpectedType)
     constexpr int FIRST_KEY = 47001, FAILED = -1;
     constexpr long EXPECTED_TYPE = 45, OTHER_TYPE = 7;
 
-    // Another queue already has the first key.
+    // Another queue already has the first key. So the new queue gets the next key.
     const int taken = msgget(FIRST_KEY, IPC_CREAT | IPC_EXCL | 0600);
     ASSERT_GE(taken, 0);
     int key = 0, queue = FAILED;
@@ -26,10 +26,12 @@ TEST(OobMessageQueues, DeliverOnlyMessagesOfTheExpectedType)
     EXPECT_EQ(key, FIRST_KEY + 1);
     ASSERT_GE(queue, 0);
 
-    // The last message is longer than the limit of 64 bytes.
-    sendMessage(queue, OTHER_TYPE, 64);
+    // A message can have 64 bytes. The first message is discarded, the second one is delivered, and the last one is too
+    // long.
+    constexpr size_t LONGEST = 64;
+    sendMessage(queue, OTHER_TYPE, LONGEST);
     sendMessage(queue, EXPECTED_TYPE, 5);
-    sendMessage(queue, EXPECTED_TYPE, 65);
+    sendMessage(queue, EXPECTED_TYPE, LONGEST + 1);
     EXPECT_EQ(WaitForMessage(queue), 5);
     EXPECT_EQ(WaitForMessage(queue), FAILED);
 

@@ -1,4 +1,6 @@
-// Tests which connections the server closes if more clients connect than it can serve.
+// Tests which connections the server closes if more clients connect than it can serve. A place is one of the
+// connections that the server can have at the same time.
+//
 // run: simhost
 // run: threads
 #include <map>
@@ -89,7 +91,7 @@ protected:
 TEST_F(OobPlaces, AreTakenFromIdleClientsOnly)
 {
     // The server has as many clients as it can serve. Only the first two are not idle: one waits for a reply, and the
-    // other has sent half of a request.
+    // other has sent half of a request of 8 bytes.
     for (int i = 0; i < OOB_MAX_SERVER_CONNECTIONS; ++i)
         clients.push_back(connectToLocalServer());
     sendDelayedRequest(clients[0]);
@@ -97,9 +99,11 @@ TEST_F(OobPlaces, AreTakenFromIdleClientsOnly)
     for (int i = 2; i < OOB_MAX_SERVER_CONNECTIONS; ++i)
         sendAndCheckReply(clients[i], "there?");
 
-    // Many new clients are served, and then the first two get their replies.
+    // Many new clients are served. They get the places of idle clients.
     for (int i = 0; i < 40; ++i)
         clients.push_back(connectUntilServed("now?"));
+
+    // The first two clients still have their places, and get their replies.
     EXPECT_EQ(reply(delayedRequests.at(0), "at last"), OOB_OK);
     EXPECT_EQ(clients[0].readFrame(), makeFrame(1, "at last"));
     clients[1].write("time");
@@ -108,17 +112,19 @@ TEST_F(OobPlaces, AreTakenFromIdleClientsOnly)
 
 TEST_F(OobPlaces, AreNotTakenFromClientsThatWaitForAReply)
 {
-    // All clients wait for a reply, so the server refuses another one.
+    // All clients wait for a reply, so the server cannot serve another client.
     for (int i = 0; i < OOB_MAX_SERVER_CONNECTIONS; ++i) {
         clients.push_back(connectToLocalServer());
         sendDelayedRequest(clients.back());
     }
     std::this_thread::sleep_for(1s);
-    EXPECT_TRUE(connectToLocalServer().waitUntilClosed());
+    EXPECT_TRUE(connectToLocalServer().waitUntilClosed()) << "the server must refuse another client";
 
-    // One client disconnects, and another one gets its place.
+    // One client disconnects, and a new client gets its place.
     clients.pop_back();
     connectUntilServed("now?");
+
+    // All other clients get their replies.
     for (const Request& request : delayedRequests)
         reply(request, "done");
     for (const PlainSocket& client : clients)
@@ -127,16 +133,21 @@ TEST_F(OobPlaces, AreNotTakenFromClientsThatWaitForAReply)
 
 TEST_F(OobPlaces, AreLostWithoutExecutingALateRequest)
 {
-    // The server closes the connection of the first client, which sends a request at the same time. The client must
-    // read the end of the connection, and not a reset. Then it knows that it can send the request again.
+    // The server has as many clients as it can serve. The first one has been idle for the longest time.
     for (int i = 0; i < OOB_MAX_SERVER_CONNECTIONS; ++i) {
         clients.push_back(connectToLocalServer());
         sendAndCheckReply(clients.back(), i == 0 ? "first" : "there?");
     }
+
+    // A new client gets the place of the first client, which sends a request at the same time. The first client must
+    // read the end of the connection, and not a reset. Then it knows that it can send the request again.
     connectUntilServed("now?");
-    EXPECT_TRUE(clients[0].write(makeFrame(2, "mine")));
+    EXPECT_TRUE(clients[0].write(makeFrame(2, "mine"))) << "the client must not notice the end when it writes";
+    constexpr ssize_t END_OF_CONNECTION = 0;
     char byte;
-    EXPECT_EQ(recv(clients[0].fd(), &byte, 1, 0), 0);
+    EXPECT_EQ(recv(clients[0].fd(), &byte, 1, 0), END_OF_CONNECTION);
+
+    // The client sends the request again. The server must not have executed it before.
     connectUntilServed("mine");
     EXPECT_EQ(countRequests("mine"), 1);
 }
@@ -146,13 +157,14 @@ class ReconnectingClient {
 public:
     ~ReconnectingClient() { RizOBTcpSockCloseRemoteHost(m_handle); }
 
+    // Sends the request until a reply arrives. A client that had a place must notice that its connection was lost.
     void sendUntilReplied(const std::string& text)
     {
         while (!trySending(text)) {
-            EXPECT_TRUE(!m_hasPlace || m_status == OOB_CONNECTION_LOST) << m_status;
+            EXPECT_TRUE(!m_hasPlace || m_status == OOB_CONNECTION_LOST) << "status " << m_status;
             m_hasPlace = false;
             RizOBTcpSockCloseRemoteHost(m_handle);
-            while (RizOBTcpSockOpenRemoteHost(&m_handle, 0, localHost()) != OOB_OK)
+            while (RizOBTcpSockOpenRemoteHost(&m_handle, ANY_LOCAL_PORT, localHost()) != OOB_OK)
                 std::this_thread::sleep_for(10ms);  // perhaps no other client is idle
         }
         m_hasPlace = true;
@@ -161,7 +173,8 @@ public:
 private:
     bool trySending(const std::string& text)
     {
-        Exchange exchange(m_handle, text, 100, 60);
+        constexpr uint32_t REPLY_CAPACITY = 100, TIMEOUT_SECONDS = 60;
+        Exchange exchange(m_handle, text, REPLY_CAPACITY, TIMEOUT_SECONDS);
         m_status = exchange.sendStatus == OOB_QUEUED ? exchange.wait() : exchange.sendStatus;
         return m_status == OOB_OK && exchange.reply() == text;
     }
@@ -185,11 +198,13 @@ TEST_F(OobPlaces, AreSharedByMoreClientsWithoutLosingARequest)
                 std::this_thread::sleep_for(1s);
             }
         });
-    threads.clear();
+    threads.clear();  // waits for the threads
+
+    // The server must have received each request exactly once.
     std::lock_guard guard(lock);
     EXPECT_EQ(requestCounts.size(), size_t(CLIENTS * ROUNDS));
     for (const auto& [text, count] : requestCounts)
-        EXPECT_EQ(count, 1) << text;
+        EXPECT_EQ(count, 1) << "request " << text;
     RizOBTcpSockUninit();
 }
 

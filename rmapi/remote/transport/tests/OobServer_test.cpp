@@ -17,6 +17,7 @@ static int callback(void* payload, uint32_t length, uint32_t tag, uint32_t handl
     return handleRequest(std::string(static_cast<char*>(payload), length), tag, handle);
 }
 
+// Sends a response to the request with this tag on this connection.
 static int respond(uint32_t handle, uint32_t tag, const std::string& text)
 {
     return OOB_SendMgmtResponseCommandFunc(0, text.data(), uint32_t(text.size()), tag, handle);
@@ -24,6 +25,7 @@ static int respond(uint32_t handle, uint32_t tag, const std::string& text)
 
 class OobServerTest : public testing::Test {
 protected:
+    // Starts a server that sends each request back as its response, unless the test replaces handleRequest.
     OobServerTest()
     {
         handleRequest = [](const std::string& payload, uint32_t tag, uint32_t handle) {
@@ -62,20 +64,15 @@ TEST_F(OobServerTest, ReceivesAndSendsFrames)
         EXPECT_EQ(tag, 0x01020304u);
         return respond(handle, tag, "xyz");
     };
+
+    // A frame consists of a mark, the version, the length of the payload, a tag and the payload. The response has the
+    // tag of the request.
+    using namespace std::string_literals;
+    const std::string markAndVersion = "!!!TVXOBSTART!!!\0\1\0\0"s, tag = "\1\2\3\4";
     const PlainSocket client = connectToLocalServer();
-    client.write(
-        std::string("!!!TVXOBSTART!!!"
-                    "\0\1\0\0"
-                    "\0\0\0\5"
-                    "\1\2\3\4"
-                    "ABCDE",
-                    33));
-    EXPECT_EQ(client.read(31), std::string("!!!TVXOBSTART!!!"
-                                           "\0\1\0\0"
-                                           "\0\0\0\3"
-                                           "\1\2\3\4"
-                                           "xyz",
-                                           31));
+    client.write(markAndVersion + "\0\0\0\5"s + tag + "ABCDE");
+    const std::string response = markAndVersion + "\0\0\0\3"s + tag + "xyz";
+    EXPECT_EQ(client.read(response.size()), response);
 }
 
 TEST_F(OobServerTest, AcceptsRequestsUpToTheLongestLength)
@@ -85,7 +82,7 @@ TEST_F(OobServerTest, AcceptsRequestsUpToTheLongestLength)
     client.write(makeFrame(1, longest));
     EXPECT_EQ(client.readFrame(), makeFrame(1, longest));
 
-    // A longer request is ignored, and the next one is received.
+    // A longer request is ignored, and the next request is received.
     client.write(makeFrame(2, longest + "x"));
     std::this_thread::sleep_for(50ms);
     client.write(makeFrame(3, "after"));
@@ -98,8 +95,8 @@ TEST_F(OobServerTest, AcceptsRequestsUpToTheLongestLength)
 
 TEST_F(OobServerTest, KeepsManyRequestsWhileTheCallbackIsBusy)
 {
-    // The client sends more requests than the server reads at the same time. The others must wait in the buffers of the
-    // sockets.
+    // The client sends more requests than the server reads at the same time. The other requests must wait in the
+    // buffers of the sockets.
     Gate gate;
     handleRequest = [&](const std::string& payload, uint32_t tag, uint32_t handle) {
         gate.pass();
@@ -112,6 +109,8 @@ TEST_F(OobServerTest, KeepsManyRequestsWhileTheCallbackIsBusy)
     const PlainSocket other = connectToLocalServer();
     other.write(makeFrame(7, "other"));
     std::this_thread::sleep_for(50ms);
+
+    // The callback continues. Both clients get responses to all their requests.
     gate.open();
     EXPECT_EQ(other.readFrame(), makeFrame(7, "other"));
     for (uint32_t i = 0; i < REQUESTS; ++i)
@@ -120,22 +119,24 @@ TEST_F(OobServerTest, KeepsManyRequestsWhileTheCallbackIsBusy)
 
 TEST_F(OobServerTest, CallsABusyCallbackUpToThreeTimes)
 {
-    // How often the callback returns OOB_NO_MEMORY, and how often the server must call it.
+    // If the callback returns OOB_NO_MEMORY, the server must call it again with the same request.
     const struct {
-        int busy, calls;
-    } cases[] = {{0, 1}, {1, 2}, {2, 3}, {9, 3}};
+        int busyResults;  // how often the callback returns OOB_NO_MEMORY
+        int calls;        // how often the server must call the callback
+    } rows[] = {{0, 1}, {1, 2}, {2, 3}, {9, 3}};
     const PlainSocket client = connectToLocalServer();
-    for (const auto& row : cases) {
+    for (const auto& row : rows) {
         std::atomic<int> calls = 0;
         handleRequest = [&](const std::string& payload, uint32_t tag, uint32_t handle) {
             if (payload == "end")
                 return respond(handle, tag, payload);
             constexpr int OTHER_RESULT = 5;  // the server ignores all other results
-            return calls++ < row.busy ? int(OOB_NO_MEMORY) : OTHER_RESULT;
+            return calls++ < row.busyResults ? int(OOB_NO_MEMORY) : OTHER_RESULT;
         };
+        // The response to the second request shows that the server has finished with the first one.
         client.write(makeFrame(1, "request") + makeFrame(2, "end"));
         EXPECT_EQ(client.readFrame(), makeFrame(2, "end"));
-        EXPECT_EQ(calls, row.calls) << row.busy;
+        EXPECT_EQ(calls, row.calls) << "after " << row.busyResults << " busy results";
     }
 }
 
@@ -150,8 +151,9 @@ TEST_F(OobServerTest, AcceptsManyClientsWithoutARepeatedAttempt)
         connect(clients.back().fd(), reinterpret_cast<const sockaddr*>(&address), sizeof address);
     }
     for (const PlainSocket& client : clients) {
-        pollfd ready{client.fd(), POLLOUT, 0};
-        EXPECT_EQ(poll(&ready, 1, 60000), 1);
+        constexpr int ONE_MINUTE = 60000;
+        pollfd connected{client.fd(), POLLOUT, 0};
+        EXPECT_EQ(poll(&connected, 1, ONE_MINUTE), 1);
         tcp_info info{};
         socklen_t size = sizeof info;
         getsockopt(client.fd(), IPPROTO_TCP, TCP_INFO, &info, &size);
@@ -161,7 +163,8 @@ TEST_F(OobServerTest, AcceptsManyClientsWithoutARepeatedAttempt)
 
 TEST_F(OobServerTest, ReportsTheAddressOfAClient)
 {
-    // A client with an IPv4 address. The tag of its request is the index of its address in `peers`.
+    // For each request, the server finds the address of the client. The tag of the request is the index of this address
+    // in `peers`.
     std::vector<RM_IP_INFO> peers(2);
     uint32_t lastHandle = 0;
     handleRequest = [&](const std::string& payload, uint32_t tag, uint32_t handle) {
@@ -169,27 +172,30 @@ TEST_F(OobServerTest, ReportsTheAddressOfAClient)
         lastHandle = handle;
         return respond(handle, tag, payload);
     };
+
+    // A client with an IPv4 address
     const PlainSocket client = connectToLocalServer();
     client.write(makeFrame(0, ""));
     client.readFrame();
     sockaddr_in own{};
     socklen_t size = sizeof own;
     getsockname(client.fd(), reinterpret_cast<sockaddr*>(&own), &size);
-    EXPECT_TRUE(OOB_RizIpInfoEqual(&peers[0], std::array{RM_IP_INFO{{127, 0, 0, 1}, own.sin_port}}.data()));
+    const RM_IP_INFO expected{.address = {127, 0, 0, 1}, .port = own.sin_port};
+    EXPECT_TRUE(OOB_RizIpInfoEqual(&peers[0], &expected)) << "wrong IPv4 address or port";
 
-    // A client with an IPv6 address.
+    // A client with an IPv6 address. Its second request has the tag 1.
     ASSERT_EQ(RizOBTcpSockInit(), OOB_OK);
     uint32_t handle = 0;
     RM_IP_INFO loopback{.port = TEST_PORT, .flags = RM_IP_V6};
     loopback.address[15] = 1;
-    EXPECT_EQ(RizOBTcpSockOpenRemoteHost(&handle, 0, loopback), OOB_OK);
+    EXPECT_EQ(RizOBTcpSockOpenRemoteHost(&handle, ANY_LOCAL_PORT, loopback), OOB_OK);
     Exchange first(handle, ""), second(handle, "");
     EXPECT_EQ(second.wait(), OOB_OK);
     EXPECT_EQ(peers[1].flags, RM_IP_V6);
-    EXPECT_EQ(memcmp(peers[1].address, loopback.address, sizeof loopback.address), 0);
+    EXPECT_EQ(memcmp(peers[1].address, loopback.address, sizeof loopback.address), 0) << "wrong IPv6 address";
     RizOBTcpSockUninit();
 
-    // Handles that do not exist.
+    // Handles that do not exist. The first one has the slot of an existing connection, but another high half.
     for (const uint32_t bad : {lastHandle + 0x10000, 0xFFFFu, 0u}) {
         EXPECT_EQ(OOB_GetConnIpAddress(bad, peers.data()), OOB_BAD_HANDLE);
         EXPECT_EQ(respond(bad, 0, ""), OOB_BAD_HANDLE);
@@ -207,33 +213,38 @@ TEST_F(OobServerTest, KeepsTheHandleUntilTheCallbackReturns)
 {
     // The client disconnects while the callback is running. Then the callback cannot send a response, but it can still
     // read the address of the client.
-    Gate left, done;
+    Gate clientHasLeft, callbackIsDone;
     handleRequest = [&](const std::string&, uint32_t tag, uint32_t handle) {
-        left.pass();
-        RM_IP_INFO peer;
-        int status;
-        for (int i = 0; i < 60000 && (status = respond(handle, tag, "")) == OOB_OK; ++i)
+        clientHasLeft.pass();
+        // The server notices the end of the connection after a moment.
+        int status = respond(handle, tag, "");
+        for (int i = 0; i < 60000 && status == OOB_OK; ++i) {
             std::this_thread::sleep_for(1ms);
-        EXPECT_TRUE(isEndOfConnection(status)) << status;
+            status = respond(handle, tag, "");
+        }
+        EXPECT_TRUE(isEndOfConnection(status)) << "status " << status;
+        RM_IP_INFO peer;
         EXPECT_EQ(OOB_GetConnIpAddress(handle, &peer), OOB_OK);
-        done.open();
+        callbackIsDone.open();
         return 0;
     };
+
+    // The client sends two requests and a half before it disconnects.
     PlainSocket client = connectToLocalServer();
     client.write(makeFrame(1, "") + makeFrame(2, "never heard of") + makeFrame(3, "half", 100));
     std::this_thread::sleep_for(20ms);
     client.close();
-    left.open();
-    done.pass();
+    clientHasLeft.open();
+    callbackIsDone.pass();
 }
 
 TEST_F(OobServerTest, OverwritesRequestsThatWereNotUsed)
 {
     // Requests can contain passwords. The client sends more requests than the server accepts at the same time, and
     // disconnects before the callback gets them.
-    Gate left;
+    Gate clientHasLeft;
     handleRequest = [&](const std::string& payload, uint32_t, uint32_t) {
-        left.pass();
+        clientHasLeft.pass();
         explicit_bzero(const_cast<char*>(payload.data()), payload.size());  // this is a copy of the payload
         return 0;
     };
@@ -241,8 +252,9 @@ TEST_F(OobServerTest, OverwritesRequestsThatWereNotUsed)
     char text[1000];
     for (size_t i = 0; i < sizeof text; ++i)
         text[i] = secret[i % secret.size()];
-    EXPECT_TRUE(isInMemoryTwice(secret));
+    EXPECT_TRUE(isInMemoryTwice(secret)) << "the search must find the secret in `text`";
 
+    // The callback waits with the first request. So the server has to keep the others.
     PlainSocket client = connectToLocalServer();
     client.write(makeFrame(0, "wait"));
     for (uint32_t i = 1; i < 40; ++i) {
@@ -252,7 +264,9 @@ TEST_F(OobServerTest, OverwritesRequestsThatWereNotUsed)
     explicit_bzero(text, sizeof text);
     std::this_thread::sleep_for(50ms);
     client.close();
-    left.open();
+    clientHasLeft.open();
+
+    // After the server has stopped, no copy must remain.
     EXPECT_EQ(RizOBTcpSockStopServer(), OOB_OK);
     EXPECT_FALSE(isInMemoryTwice(secret));
 }
@@ -271,20 +285,23 @@ TEST_F(OobServerTest, SendsResponsesToAClientThatReadsLater)
     while (own == 0)
         std::this_thread::sleep_for(1ms);
 
+    // A response with a time limit of 0 is never sent.
+    constexpr uint32_t NO_TIME = 0;
+    EXPECT_EQ(RizOBTcpSockSendResp(own, 0, "late", 4, NO_TIME), OOB_TIMED_OUT);
+
     std::string texts[] = {std::string(16 << 20, 'x'), std::string(1 << 20, 'y'), "last"};
     std::string expected;
-    EXPECT_EQ(RizOBTcpSockSendResp(own, 0, "late", 4, 0), OOB_TIMED_OUT);
     for (uint32_t tag = 0; tag < std::size(texts); ++tag) {
         expected += makeFrame(tag, texts[tag]);
         EXPECT_EQ(respond(own, tag, texts[tag]), OOB_OK);
         texts[tag].assign(texts[tag].size(), 'z');
     }
-    EXPECT_TRUE(client.read(expected.size()) == expected);
+    EXPECT_TRUE(client.read(expected.size()) == expected) << "the client must receive all responses unchanged";
 }
 
 TEST_F(OobServerTest, ServesOtherClientsWhileOneDoesNotRead)
 {
-    // One client reads only a part of its first response.
+    // One client sends three requests, but reads only a part of its first response, which is very long.
     const std::string text(16 << 20, 'x');
     std::atomic<uint32_t> calls = 0, handle = 0;
     handleRequest = [&](const std::string& payload, uint32_t tag, uint32_t own) {
@@ -297,20 +314,23 @@ TEST_F(OobServerTest, ServesOtherClientsWhileOneDoesNotRead)
     const PlainSocket deaf = connectToLocalServer(), other = connectToLocalServer();
     deaf.write(makeFrame(1, "deaf") + makeFrame(2, "deaf") + makeFrame(3, "deaf"));
     EXPECT_EQ(deaf.read(100000).size(), 100000u);
+
+    // The other client gets its responses. The server has also accepted all requests of the first client.
     for (uint32_t tag = 0; tag < 100; ++tag) {
         other.write(makeFrame(tag, "now?"));
         EXPECT_EQ(other.readFrame(), makeFrame(tag, "now?"));
     }
     EXPECT_EQ(calls, 3u);
 
-    // The server closes the connection when a response has timed out.
+    // The server closes the connection when a response has timed out, after two seconds.
+    constexpr uint32_t TAG = 4, TIMEOUT_SECONDS = 2;
     const auto start = Clock::now();
-    EXPECT_EQ(RizOBTcpSockSendResp(handle, 4, "last", 4, 2), OOB_OK);
+    EXPECT_EQ(RizOBTcpSockSendResp(handle, TAG, "last", 4, TIMEOUT_SECONDS), OOB_OK);
     RM_IP_INFO peer;
     while (OOB_GetConnIpAddress(handle, &peer) == OOB_OK)
         std::this_thread::sleep_for(1ms);
     EXPECT_LT(Clock::now() - start, 60s);
-    EXPECT_LT(deaf.read(text.size()).size(), text.size());
+    EXPECT_LT(deaf.read(text.size()).size(), text.size()) << "the client must not get the whole response";
 }
 
 TEST_F(OobServerTest, NoticesThatAClientWithTooManyRequestsHasLeft)
@@ -331,6 +351,8 @@ TEST_F(OobServerTest, NoticesThatAClientWithTooManyRequestsHasLeft)
         std::this_thread::sleep_for(1ms);
     std::this_thread::sleep_for(50ms);
     EXPECT_LT(calls, 100u) << "the server must not accept all requests at the same time";
+
+    // The server closes its end of the connection too.
     client.close();
     RM_IP_INFO peer;
     while (OOB_GetConnIpAddress(handle, &peer) == OOB_OK)
@@ -339,20 +361,24 @@ TEST_F(OobServerTest, NoticesThatAClientWithTooManyRequestsHasLeft)
 
 TEST_F(OobServerTest, StopsWhileAResponseIsNotCompletelySent)
 {
+    // The client reads only the first byte of a long response. It has also sent half of another request.
     EXPECT_EQ(RizOBTcpSockStartServer(TEST_PORT, callback), OOB_ALREADY_RUNNING);
     const std::string text(16 << 20, 'x');
     handleRequest = [&](const std::string&, uint32_t tag, uint32_t handle) { return respond(handle, tag, text); };
     const PlainSocket client = connectToLocalServer();
     client.write(makeFrame(1, "") + makeFrame(2, "half", 100));
     ASSERT_EQ(client.read(1).size(), 1u);  // the server has begun to send the response
+
+    // The server stops, and closes the connection.
     EXPECT_EQ(RizOBTcpSockStopServer(), OOB_OK);
     EXPECT_EQ(RizOBTcpSockStopServer(), OOB_NOT_RUNNING);
     EXPECT_EQ(respond(1, 1, ""), OOB_NOT_RUNNING);
-    EXPECT_TRUE(client.waitUntilClosed());
+    EXPECT_TRUE(client.waitUntilClosed()) << "the connection is still open";
 }
 
 TEST_F(OobServerTest, RejectsAHandleFromBeforeItsRestart)
 {
+    // Find the handle of a connection.
     std::atomic<uint32_t> last = 0;
     handleRequest = [&](const std::string& payload, uint32_t tag, uint32_t handle) {
         last = handle;
@@ -363,6 +389,7 @@ TEST_F(OobServerTest, RejectsAHandleFromBeforeItsRestart)
     before.readFrame();
     const uint32_t old = last;
 
+    // After the restart, another client connects. The old handle must not lead to this client.
     RizOBTcpSockStopServer();
     EXPECT_EQ(RizOBTcpSockStartServer(TEST_PORT, callback), OOB_OK);
     const PlainSocket after = connectToLocalServer();
@@ -373,12 +400,15 @@ TEST_F(OobServerTest, RejectsAHandleFromBeforeItsRestart)
 
 TEST_F(OobServerTest, CanBeStoppedByItsCallback)
 {
+    // Replace the callback of the fixture.
     RizOBTcpSockStopServer();
     const auto stop = [](void*, uint32_t, uint32_t, uint32_t) { return RizOBTcpSockStopServer(); };
     EXPECT_EQ(RizOBTcpSockStartServer(TEST_PORT, stop), OOB_OK);
     const PlainSocket client = connectToLocalServer();
     client.write(makeFrame(1, ""));
-    EXPECT_TRUE(client.waitUntilClosed());
+    EXPECT_TRUE(client.waitUntilClosed()) << "the server must close the connection";
+
+    // The server can be started again.
     while (RizOBTcpSockStartServer(TEST_PORT, callback) != OOB_OK)  // fails until the port is free
         std::this_thread::sleep_for(1ms);
 }
@@ -396,6 +426,7 @@ TEST_F(OobServerTest, StartsWithoutIpv6)
     ASSERT_EQ(bind(taken.get(), reinterpret_cast<sockaddr*>(&address), sizeof address), 0);
     ASSERT_EQ(listen(taken.get(), 1), 0);
 
+    // The server still serves clients with IPv4.
     EXPECT_EQ(RizOBTcpSockStartServer(TEST_PORT, callback), OOB_OK);
     const PlainSocket client = connectToLocalServer();
     client.write(makeFrame(1, "there?"));
@@ -404,23 +435,29 @@ TEST_F(OobServerTest, StartsWithoutIpv6)
 
 TEST_F(OobServerTest, UsesTheDefaultPortInsteadOfAReservedOne)
 {
+    // This function always returns OOB_OK. Its last argument receives the status.
+    const auto startServer = [](uint32_t port) {
+        int32_t status = OOB_PENDING;
+        EXPECT_EQ(OOB_RegisterForCTEventsFunc(port, 0, nullptr, callback, &status), OOB_OK);
+        return status;
+    };
+    EXPECT_EQ(startServer(5000), OOB_ALREADY_RUNNING) << "the fixture has already started the server";
+    RizOBTcpSockStopServer();
+
+    // The ports below 1024 are reserved.
+    constexpr uint16_t DEFAULT_PORT = 23333;
     const struct {
         uint32_t requestedPort;
         uint16_t usedPort;
-    } cases[] = {{0, 23333}, {80, 23333}, {1023, 23333}, {1024, 1024}, {5000, 5000}};
-    int32_t status = 0;
-    EXPECT_EQ(OOB_RegisterForCTEventsFunc(5000, 0, nullptr, callback, &status), OOB_OK);
-    EXPECT_EQ(status, OOB_ALREADY_RUNNING);
-    RizOBTcpSockStopServer();
-    for (const auto& row : cases) {
-        EXPECT_EQ(OOB_RegisterForCTEventsFunc(row.requestedPort, 0, nullptr, callback, &status), OOB_OK);
-        EXPECT_EQ(status, OOB_OK);
-        connectToLocalServer(row.usedPort);
+    } rows[] = {{0, DEFAULT_PORT}, {80, DEFAULT_PORT}, {1023, DEFAULT_PORT}, {1024, 1024}, {5000, 5000}};
+    for (const auto& row : rows) {
+        SCOPED_TRACE(testing::Message() << "port " << row.requestedPort);
+        EXPECT_EQ(startServer(row.requestedPort), OOB_OK);
+        connectToLocalServer(row.usedPort);  // fails the test if no server uses this port
         OOB_UnregisterForCTEventsFunc();
     }
 
     // Another server already uses the port.
-    const PlainListener taken;
-    OOB_RegisterForCTEventsFunc(TEST_PORT, 0, nullptr, callback, &status);
-    EXPECT_EQ(status, OOB_BIND_FAILED);
+    const PlainListener taken(TEST_PORT);
+    EXPECT_EQ(startServer(TEST_PORT), OOB_BIND_FAILED);
 }

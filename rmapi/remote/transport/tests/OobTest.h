@@ -19,6 +19,10 @@
 
 constexpr uint16_t TEST_PORT = 24000;
 
+// Arguments of the functions that open a connection
+constexpr uint16_t ANY_LOCAL_PORT = 0;
+constexpr int NEW = 0, REOPEN = 1;  // REOPEN replaces a connection that was lost
+
 inline std::string bigEndian(uint32_t number)
 {
     return {char(number >> 24), char(number >> 16), char(number >> 8), char(number)};
@@ -136,18 +140,20 @@ private:
     Descriptor m_fd;
 };
 
-// Sends a request with the function OobRequest::send(), and owns the buffers of the request and of the reply.
+// Sends a request with the function OobRequest::send(), and owns the buffers of the request and of the reply. The first
+// request on a connection has the tag 0, the second one the tag 1, and so on.
 class Exchange {
 public:
-    Exchange(uint32_t handle, std::string text, uint32_t replyCapacity = 1000, uint32_t seconds = 10)
+    Exchange(uint32_t handle, std::string text, uint32_t replyCapacity = 1000, uint32_t timeoutSeconds = 10)
         : m_text(std::move(text)), m_reply(replyCapacity, 0), m_length(replyCapacity)
     {
-        sendStatus = m_request.send(handle, m_text.data(), uint32_t(m_text.size()), m_reply.data(), &m_length, seconds);
+        sendStatus =
+            m_request.send(handle, m_text.data(), uint32_t(m_text.size()), m_reply.data(), &m_length, timeoutSeconds);
     }
 
     int wait() { return m_request.wait(); }
     std::string reply() const { return m_reply.substr(0, m_length); }
-    uint32_t length() const { return m_length; }
+    uint32_t length() const { return m_length; }  // of the whole reply, even if it is longer than the buffer
 
     int sendStatus;
 

@@ -1,4 +1,5 @@
-// Tests the client and the server of the transport together.
+// Tests the client and the server of the transport together. The server sends the reply "re: TEXT" to each request.
+//
 // run: simhost
 // run: threads
 #include <deque>
@@ -34,7 +35,7 @@ protected:
     static uint32_t open(uint16_t port = TEST_PORT)
     {
         uint32_t handle = 0;
-        EXPECT_EQ(RizOBTcpSockOpenRemoteHost(&handle, 0, localHost(port)), OOB_OK);
+        EXPECT_EQ(RizOBTcpSockOpenRemoteHost(&handle, ANY_LOCAL_PORT, localHost(port)), OOB_OK);
         return handle;
     }
 };
@@ -87,13 +88,17 @@ TEST_F(OobTransportTest, WorksIfTheDataPauseOrEndAfterAnyByte)
     const PlainListener listener(TEST_PORT + 1);
     for (size_t cut = 0; cut <= replyFrameSize; ++cut) {
         for (const auto afterCut : {Proxy::PAUSE, Proxy::CLOSE}) {
+            SCOPED_TRACE(testing::Message()
+                         << (afterCut == Proxy::PAUSE ? "pause" : "end") << " after " << cut << " bytes");
             const uint32_t handle = open(TEST_PORT + 1);
             Proxy proxy(listener, cut, afterCut);
             Exchange exchange(handle, request);
+
+            // The client gets its reply after a pause. After an early end, it notices that the connection was lost.
             const bool isComplete = afterCut == Proxy::PAUSE || cut == replyFrameSize;
             const int status = exchange.sendStatus == OOB_QUEUED ? exchange.wait() : exchange.sendStatus;
-            EXPECT_EQ(status, isComplete ? OOB_OK : OOB_CONNECTION_LOST) << cut;
-            EXPECT_TRUE(!isComplete || exchange.reply() == makeReply(request)) << cut;
+            EXPECT_EQ(status, isComplete ? OOB_OK : OOB_CONNECTION_LOST);
+            EXPECT_TRUE(!isComplete || exchange.reply() == makeReply(request)) << "wrong reply: " << exchange.reply();
             RizOBTcpSockCloseRemoteHost(handle);
         }
     }
@@ -106,26 +111,31 @@ TEST_F(OobTransportTest, DeliversAllRepliesIfAllConnectionsAreUsed)
     constexpr int CONNECTIONS = OOB_MAX_SERVER_CONNECTIONS + 2;
     const PlainListener other(OTHER_PORT);
     std::vector<uint32_t> handles;
-    std::vector<std::thread> threads;
+    std::vector<std::thread> otherServer;
     for (int i = 0; i < CONNECTIONS; ++i) {
         const bool isOther = i >= OOB_MAX_SERVER_CONNECTIONS;
         handles.push_back(open(isOther ? OTHER_PORT : TEST_PORT));
         if (isOther)
-            threads.emplace_back([client = other.accept()] {
+            otherServer.emplace_back([client = other.accept()] {
                 for (std::string frame; !(frame = client.readFrame()).empty();)
                     client.write(makeFrame(PlainSocket::tagIn(frame), makeReply(frame.substr(OOB_HEADER_SIZE))));
             });
     }
 
+    // A thread for each connection sends as many requests at the same time as possible. Each request has another text
+    // and another length.
+    constexpr int ROUNDS = 10;
     std::atomic<int> replyCount = 0;
     std::vector<std::thread> callers;
     for (const uint32_t handle : handles)
         callers.emplace_back([handle, &replyCount] {
-            for (int round = 0; round < 10; ++round) {
+            constexpr uint32_t REPLY_CAPACITY = 10000, TIMEOUT_SECONDS = 60;
+            for (int round = 0; round < ROUNDS; ++round) {
                 std::deque<Exchange> exchanges;
                 const auto text = [=](int i) { return std::string(i * 500, 'x') + std::to_string(handle * 20 + i); };
                 for (int i = 0; i < OOB_MAX_REQUESTS; ++i)
-                    ASSERT_EQ(exchanges.emplace_back(handle, text(i), 10000, 60).sendStatus, OOB_QUEUED);
+                    ASSERT_EQ(exchanges.emplace_back(handle, text(i), REPLY_CAPACITY, TIMEOUT_SECONDS).sendStatus,
+                              OOB_QUEUED);
                 for (int i = 0; i < OOB_MAX_REQUESTS; ++i) {
                     ASSERT_EQ(exchanges[i].wait(), OOB_OK);
                     ASSERT_EQ(exchanges[i].reply(), makeReply(text(i)));
@@ -135,10 +145,12 @@ TEST_F(OobTransportTest, DeliversAllRepliesIfAllConnectionsAreUsed)
         });
     for (std::thread& caller : callers)
         caller.join();
-    EXPECT_EQ(replyCount, CONNECTIONS * OOB_MAX_REQUESTS * 10);
+    EXPECT_EQ(replyCount, CONNECTIONS * OOB_MAX_REQUESTS * ROUNDS);
+
+    // The other server ends when its connections are closed.
     for (const uint32_t handle : handles)
         EXPECT_EQ(RizOBTcpSockCloseRemoteHost(handle), OOB_OK);
-    for (std::thread& thread : threads)
+    for (std::thread& thread : otherServer)
         thread.join();
 }
 
@@ -151,7 +163,7 @@ TEST_F(OobTransportTest, DeliversRepliesToManyThreadsThatUseTheCache)
                 const std::string request = std::to_string(i) + "/" + std::to_string(round);
                 std::string reply(100, 0);
                 uint32_t handle = 0, length = uint32_t(reply.size());
-                ASSERT_EQ(OOB_RizOBTcpSockOpenRemoteHost(&handle, 0, 0, localHost()), OOB_OK);
+                ASSERT_EQ(OOB_RizOBTcpSockOpenRemoteHost(&handle, ANY_LOCAL_PORT, NEW, localHost()), OOB_OK);
                 ASSERT_EQ(OOB_SendMgmtCommand(handle, nullptr, request.data(), uint32_t(request.size()), reply.data(),
                                               &length, 10),
                           OOB_OK);

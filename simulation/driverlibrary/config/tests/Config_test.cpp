@@ -45,17 +45,21 @@ constexpr size_t EMBEDDED_HEADER = 24;  // byte offset of the header if the requ
 constexpr size_t HEADER_SIZE = 16;
 constexpr uint32_t RETRIES = 1, DELAY_MS = 100;
 
-struct Answer {
+// Many requests name a port. Bits 0 to 5 are its number on the adapter, and bit 6 says that the port is a Fibre Channel
+// port.
+constexpr uint8_t FIRST_PORT = 0x40, SECOND_PORT = 0x41;
+
+struct Response {
     int result;              // of the call
     uint16_t mailboxStatus;  // the other members are from the mailbox
     uint8_t status;
     uint8_t additional;
-    uint32_t length;       // of the payload
-    uint32_t wholeLength;  // length that a larger buffer would receive
-    Bytes payload;
+    uint32_t length = 0;       // of the payload
+    uint32_t wholeLength = 0;  // length that a larger buffer would receive
+    Bytes payload = {};
 };
 
-Answer parseAnswer(int result, const Bytes& mailbox, size_t header)
+Response parseResponse(int result, const Bytes& mailbox, size_t header)
 {
     const std::span payload = std::span(mailbox).subspan(header + HEADER_SIZE);
     const uint32_t length = loadLe<uint32_t>(&mailbox[header + 8]);
@@ -70,8 +74,8 @@ Answer parseAnswer(int result, const Bytes& mailbox, size_t header)
 
 struct Request {
     Command command;
-    uint8_t length;  // of the payload, according to the header
-    Bytes payload = {};
+    uint32_t length;     // of the payload
+    Bytes payload = {};  // the bytes after these are 0
     uint8_t version = 0;
 };
 
@@ -81,43 +85,39 @@ void putRequest(Bytes& mailbox, size_t header, const Request& request)
     mailbox[1] = SLI_CONFIG;
     mailbox[header] = static_cast<uint8_t>(request.command);
     mailbox[header + 1] = request.command >> 8;
-    mailbox[header + 8] = request.length;
+    storeLe(&mailbox[header + 8], request.length);
     mailbox[header + 12] = request.version;
     std::copy(request.payload.begin(), request.payload.end(),
               mailbox.begin() + static_cast<long>(header + HEADER_SIZE));
 }
 
-// Returns a mailbox for an embedded request: one whose header and payload are in the mailbox itself.
-Bytes makeEmbeddedMailbox(uint32_t words, const Request& request)
-{
-    Bytes mailbox(words * 4);
-    mailbox[4] = 1;
-    mailbox[8] = 232;
-    putRequest(mailbox, EMBEDDED_HEADER, request);
-    return mailbox;
-}
-
-Answer sendMailbox(const sim::Port& port, Bytes& mailbox, size_t header)
+Response sendMailbox(const sim::Port& port, Bytes& mailbox, size_t header)
 {
     const auto words = static_cast<uint32_t>(mailbox.size() / 4);
     const int result = KDL_IssueMboxWithRetryV2(port->board, mailbox.data(), words, RETRIES, DELAY_MS);
-    return parseAnswer(result, mailbox, header);
+    return parseResponse(result, mailbox, header);
 }
 
-// Sends an embedded request.
-Answer send(const sim::Port& port, const Request& request, uint32_t words = MAILBOX_WORDS)
+// Sends an embedded request: its header and payload are in the mailbox itself, which has this number of words.
+Response send(const sim::Port& port, const Request& request, uint32_t words = MAILBOX_WORDS)
 {
-    Bytes mailbox = makeEmbeddedMailbox(words, request);
+    constexpr uint8_t IS_EMBEDDED = 1;
+    constexpr uint8_t LARGEST_REQUEST = 232;
+    Bytes mailbox(words * 4);
+    mailbox[4] = IS_EMBEDDED;
+    mailbox[8] = LARGEST_REQUEST;
+    putRequest(mailbox, EMBEDDED_HEADER, request);
     return sendMailbox(port, mailbox, EMBEDDED_HEADER);
 }
 
-// Sends a request in a separate buffer after the mailbox. The answer replaces the request in this buffer.
-Answer sendInBuffer(const sim::Port& port, const Request& request, uint32_t bufferSize)
+// Sends a request in a separate buffer after the mailbox. The response replaces the request in this buffer.
+Response sendInBuffer(const sim::Port& port, const Request& request, uint32_t bufferSize)
 {
+    constexpr uint8_t ONE_BUFFER = 1 << 3;
     Bytes mailbox(MAILBOX_SIZE + bufferSize);
-    mailbox[4] = 1 << 3;
-    storeLe(&mailbox[8], bufferSize);
-    storeLe(&mailbox[32], bufferSize);
+    mailbox[4] = ONE_BUFFER;
+    storeLe(&mailbox[8], bufferSize);   // size of the request
+    storeLe(&mailbox[32], bufferSize);  // size of the buffer
     putRequest(mailbox, MAILBOX_SIZE, request);
     return sendMailbox(port, mailbox, MAILBOX_SIZE);
 }
@@ -132,10 +132,11 @@ Bytes sendMailboxCommand(const sim::Port& port, uint8_t command)
 }
 
 // Formats the result of the call and all statuses as "RESULT MAILBOX-STATUS STATUS/ADDITIONAL-STATUS".
-std::string outcome(const Answer& answer)
+std::string outcome(const Response& response)
 {
     char text[64];
-    snprintf(text, sizeof text, "%d 0x%x %u/%u", answer.result, answer.mailboxStatus, answer.status, answer.additional);
+    snprintf(text, sizeof text, "%d 0x%x %u/%u", response.result, response.mailboxStatus, response.status,
+             response.additional);
     return text;
 }
 
@@ -147,10 +148,29 @@ constexpr char ALREADY_SET[] = "2 0x1 1/103";
 constexpr char BUSY[] = "2 0x1 126/0";
 constexpr char NO_SWITCH[] = "2 0x1 1/167";
 
+// Returns the bytes of these 32-bit fields of a request.
+Bytes makeWords(std::initializer_list<uint32_t> words)
+{
+    Bytes bytes(words.size() * sizeof(uint32_t));
+    size_t offset = 0;
+    for (const uint32_t word : words) {
+        storeLe(&bytes[offset], word);
+        offset += sizeof word;
+    }
+    return bytes;
+}
+
 std::string textAt(const Bytes& payload, size_t offset)
 {
     const auto text = payload.begin() + static_cast<long>(offset);
     return {text, std::find(text, payload.end(), 0)};
+}
+
+// Sends SET FEATURE, which sets a numbered feature to a value. Returns the outcome.
+std::string setFeature(const sim::Port& port, uint32_t feature, uint32_t value)
+{
+    const Bytes payload = makeWords({feature, sizeof value, value});
+    return outcome(send(port, {SET_FEATURE, static_cast<uint32_t>(payload.size()), payload}));
 }
 
 }  // namespace
@@ -159,331 +179,451 @@ using Config = AdapterTest;
 
 TEST_F(Config, MailboxCommandsReportChangedFeatures)
 {
-    enum Feature : uint8_t { FEC = 6, SPEED = 19, FABRIC_WWPN = 21, FABRIC_BOOT = 24, TOPOLOGY = 32, UNKNOWN = 99 };
+    enum Feature : uint32_t { FEC = 6, SPEED = 19, FABRIC_WWPN = 21, FABRIC_BOOT = 24, TOPOLOGY = 32, UNKNOWN = 99 };
+
+    // Values of the features. The value of the error correction (FEC) contains the port.
+    constexpr uint32_t OFF = 0, ON = 1, FEC_OFF = FIRST_PORT, FEC_ON = 0x10000 | FIRST_PORT;
+    constexpr uint32_t POINT_TO_POINT_ELSE_LOOP = 5, LOOP = 2;
+    constexpr uint32_t SPEED_CODE = 17, AUTOMATIC_SPEED = 0xFFFF, UNKNOWN_SPEED = 3;
+
+    // Byte offsets in the replies of the mailbox commands.
+    constexpr size_t FEC_FLAG = 9, FABRIC_FLAGS = 7, CONFIGURED_TOPOLOGY = 10, CONFIGURED_SPEED = 26;
+    // Flags in these bytes
+    constexpr uint8_t HAS_FEC = 0x20, HAS_FABRIC_WWPN = 0x40, HAS_FABRIC_BOOT = 0x20;
+    constexpr uint8_t IS_VALID = 0x80, HAS_FAILOVER = 0x40, POINT_TO_POINT_FIRST = 1 << 4, LOOP_FIRST = 2 << 4;
+
+    // Each row sets a feature, and then reads some bytes that a mailbox command reports. The rows run in this order, so
+    // a feature keeps the value of an earlier row.
     const struct {
-        uint8_t feature;
-        Bytes value;
-        uint8_t command;  // the mailbox command that reports the feature
-        size_t offset;    // of the feature in the reply
+        const char* title;
+        Feature feature;
+        uint32_t value;
+        uint8_t command;
+        size_t offset;
         Bytes expected;
     } rows[] = {
-        {.feature = FEC, .value = {0x40, 0, 0, 0}, .command = READ_TOPOLOGY, .offset = 9, .expected = {0x00}},
-        {.feature = FEC, .value = {0x40, 0, 1, 0}, .command = READ_TOPOLOGY, .offset = 9, .expected = {0x20}},
-        // The two features from the fabric are flags of the same byte.
-        {.feature = FABRIC_WWPN, .value = {1, 0, 0, 0}, .command = READ_CONFIG, .offset = 7, .expected = {0x40}},
-        {.feature = FABRIC_BOOT, .value = {1, 0, 0, 0}, .command = READ_CONFIG, .offset = 7, .expected = {0x60}},
-        {.feature = FABRIC_WWPN, .value = {0, 0, 0, 0}, .command = READ_CONFIG, .offset = 7, .expected = {0x20}},
-        {.feature = TOPOLOGY, .value = {5, 0, 0, 0}, .command = READ_CONFIG, .offset = 10, .expected = {0xD0}},
-        {.feature = TOPOLOGY, .value = {2, 0, 0, 0}, .command = READ_CONFIG, .offset = 10, .expected = {0xA0}},
-        {.feature = SPEED, .value = {17, 0, 0, 0}, .command = READ_CONFIG, .offset = 26, .expected = {17, 0}},
-        {.feature = SPEED, .value = {0xFF, 0xFF, 0, 0}, .command = READ_CONFIG, .offset = 26, .expected = {0xFF, 0xFF}},
+        {"FEC off", FEC, FEC_OFF, READ_TOPOLOGY, FEC_FLAG, {0}},
+        {"FEC on", FEC, FEC_ON, READ_TOPOLOGY, FEC_FLAG, {HAS_FEC}},
+        {"port name from the fabric", FABRIC_WWPN, ON, READ_CONFIG, FABRIC_FLAGS, {HAS_FABRIC_WWPN}},
+        {"boot target too", FABRIC_BOOT, ON, READ_CONFIG, FABRIC_FLAGS, {HAS_FABRIC_WWPN | HAS_FABRIC_BOOT}},
+        {"only the boot target", FABRIC_WWPN, OFF, READ_CONFIG, FABRIC_FLAGS, {HAS_FABRIC_BOOT}},
+        {"topology with failover",
+         TOPOLOGY,
+         POINT_TO_POINT_ELSE_LOOP,
+         READ_CONFIG,
+         CONFIGURED_TOPOLOGY,
+         {IS_VALID | HAS_FAILOVER | POINT_TO_POINT_FIRST}},
+        {"topology", TOPOLOGY, LOOP, READ_CONFIG, CONFIGURED_TOPOLOGY, {IS_VALID | LOOP_FIRST}},
+        {"fixed speed", SPEED, SPEED_CODE, READ_CONFIG, CONFIGURED_SPEED, {SPEED_CODE, 0}},
+        {"automatic speed", SPEED, AUTOMATIC_SPEED, READ_CONFIG, CONFIGURED_SPEED, {0xFF, 0xFF}},
     };
     for (const auto& row : rows) {
-        SCOPED_TRACE(testing::Message() << "feature " << +row.feature << " value " << +row.value[0]);
-        Bytes payload = {row.feature, 0, 0, 0, 4, 0, 0, 0};
-        payload.insert(payload.end(), row.value.begin(), row.value.end());
-        EXPECT_EQ(outcome(send(port(0xE300), {SET_FEATURE, 12, payload})), DONE);
+        SCOPED_TRACE(row.title);
+        EXPECT_EQ(setFeature(port(DIREZOV_G6), row.feature, row.value), DONE);
 
-        const Bytes mailbox = sendMailboxCommand(port(0xE300), row.command);
-        for (size_t i = 0; i < row.expected.size(); ++i)
-            EXPECT_EQ(mailbox[row.offset + i], row.expected[i]);
+        const Bytes reply = sendMailboxCommand(port(DIREZOV_G6), row.command);
+        const auto reported = reply.begin() + static_cast<long>(row.offset);
+        EXPECT_EQ(Bytes(reported, reported + std::ssize(row.expected)), row.expected);
     }
 
-    // These are rejected: an unknown speed, a feature that only Fibre Channel ports support, and an unknown feature.
-    EXPECT_EQ(outcome(send(port(0xE300), {SET_FEATURE, 12, {SPEED, 0, 0, 0, 4, 0, 0, 0, 3}})), BAD_FIELD);
-    EXPECT_EQ(outcome(send(port(0xE260), {SET_FEATURE, 12, {FEC, 0, 0, 0, 4, 0, 0, 0, 0x40}})), UNSUPPORTED);
-    EXPECT_EQ(outcome(send(port(0xE300), {SET_FEATURE, 12, {UNKNOWN, 0, 0, 0, 4, 0, 0, 0, 0}})), UNSUPPORTED);
+    // An adapter rejects unknown values and features.
+    EXPECT_EQ(setFeature(port(DIREZOV_G6), SPEED, UNKNOWN_SPEED), BAD_FIELD);
+    EXPECT_EQ(setFeature(port(DIREZOV_G6), UNKNOWN, OFF), UNSUPPORTED);
+    EXPECT_EQ(setFeature(port(DIREZOV_FCOE), FEC, FEC_OFF), UNSUPPORTED) << "only Fibre Channel ports have FEC";
 }
 
 TEST_F(Config, NvmeBootDeviceNeedsCompleteRecord)
 {
-    constexpr uint8_t NVME_BOOT_DEVICE = 29;
-    constexpr uint32_t RECORD_SIZE = 284, ENOUGH_WORDS = 83;
+    constexpr uint32_t NVME_BOOT_DEVICE = 29;  // the feature
+    constexpr uint32_t RECORD_SIZE = 284;
 
-    // For this feature, the length in the header does not include the 8 bytes before the record.
-    const Request request{SET_FEATURE, 0, {NVME_BOOT_DEVICE, 0, 0, 0, 0x1C, 1, 0, 0}};
-    const auto outcomeOn = [&](uint16_t device, uint32_t words) {
-        Bytes mailbox = makeEmbeddedMailbox(words, request);
-        storeLe<uint32_t>(&mailbox[32], RECORD_SIZE);
-        return outcome(sendMailbox(port(device), mailbox, EMBEDDED_HEADER));
-    };
-    EXPECT_EQ(outcomeOn(0xE300, ENOUGH_WORDS), DONE);
-    EXPECT_EQ(outcomeOn(0xE300, ENOUGH_WORDS - 1), BAD_FIELD);
-    EXPECT_EQ(outcomeOn(0xE200, ENOUGH_WORDS), UNSUPPORTED);
+    // The payload consists of the feature, the size of the record, and the record. For this feature, the length in the
+    // header does not include the 8 bytes before the record.
+    const Request request{SET_FEATURE, RECORD_SIZE, makeWords({NVME_BOOT_DEVICE, RECORD_SIZE})};
+    constexpr uint32_t ENOUGH_WORDS = (EMBEDDED_HEADER + HEADER_SIZE + 8 + RECORD_SIZE) / 4;
+
+    EXPECT_EQ(outcome(send(port(DIREZOV_G6), request, ENOUGH_WORDS)), DONE);
+    EXPECT_EQ(outcome(send(port(DIREZOV_G6), request, ENOUGH_WORDS - 1)), BAD_FIELD) << "the record is too short";
+    EXPECT_EQ(outcome(send(port(DIREZOV_G5), request, ENOUGH_WORDS)), UNSUPPORTED)
+        << "this adapter cannot boot from NVMe devices";
 }
 
 TEST_F(Config, CallerReceivesStatusesOfFault)
 {
-    const struct {
-        int32_t result;
-        uint32_t mailbox, response, additional;  // statuses of the fault
-        const char* expected;
-    } rows[] = {
-        {.result = 0, .mailbox = 0, .response = 5, .additional = 103, .expected = "0 0x0 5/103"},
-        {.result = 0, .mailbox = 0, .response = 5, .additional = 0, .expected = "0 0x0 5/0"},
-        {.result = 1, .mailbox = 0, .response = 0, .additional = 0, .expected = "1 0x0 0/0"},
-        {.result = 2, .mailbox = 0x4001, .response = 1, .additional = 103, .expected = "2 0x4001 1/103"},
-        {.result = 2, .mailbox = 1, .response = 126, .additional = 0, .expected = "2 0x1 126/0"},
-        {.result = 2, .mailbox = 1, .response = 4, .additional = 0, .expected = "2 0x1 4/0"},
-        {.result = 2, .mailbox = 1, .response = 1, .additional = 167, .expected = "2 0x1 1/167"},
-        {.result = 2, .mailbox = 1, .response = 2, .additional = 30, .expected = "2 0x1 2/30"},
-        {.result = 2, .mailbox = 1, .response = 1, .additional = 28, .expected = "2 0x1 1/28"},
-        {.result = 2, .mailbox = 1, .response = 1, .additional = 103, .expected = "2 0x1 1/103"},
-        {.result = 2, .mailbox = 1, .response = 3, .additional = 0, .expected = "2 0x1 3/0"},
-        {.result = 2, .mailbox = 0x12, .response = 68, .additional = 0, .expected = "2 0x12 68/0"},
-        {.result = 2, .mailbox = 1, .response = 1, .additional = 75, .expected = "2 0x1 1/75"},
-        {.result = 2, .mailbox = 0x77, .response = 0, .additional = 0, .expected = "2 0x77 0/0"},
+    // The result of the call, the status of the mailbox, and the status and the additional status of the configuration
+    // command. The caller must receive exactly these numbers.
+    const Response faults[] = {
+        {.result = 0, .mailboxStatus = 0, .status = 5, .additional = 103},
+        {.result = 0, .mailboxStatus = 0, .status = 5, .additional = 0},
+        {.result = 1, .mailboxStatus = 0, .status = 0, .additional = 0},
+        {.result = 2, .mailboxStatus = 0x4001, .status = 1, .additional = 103},
+        {.result = 2, .mailboxStatus = 1, .status = 126, .additional = 0},
+        {.result = 2, .mailboxStatus = 1, .status = 4, .additional = 0},
+        {.result = 2, .mailboxStatus = 1, .status = 1, .additional = 167},
+        {.result = 2, .mailboxStatus = 1, .status = 2, .additional = 30},
+        {.result = 2, .mailboxStatus = 1, .status = 1, .additional = 28},
+        {.result = 2, .mailboxStatus = 1, .status = 1, .additional = 103},
+        {.result = 2, .mailboxStatus = 1, .status = 3, .additional = 0},
+        {.result = 2, .mailboxStatus = 0x12, .status = 68, .additional = 0},
+        {.result = 2, .mailboxStatus = 1, .status = 1, .additional = 75},
+        {.result = 2, .mailboxStatus = 0x77, .status = 0, .additional = 0},
     };
-    for (const auto& row : rows) {
-        sim::injectFault({.board = port(0xF400)->board,
+    constexpr uint8_t TRUNKS_OF_TWO_LINKS = 1;
+    const Request setTrunkMode{SET_TRUNK_MODE, 12, {TRUNKS_OF_TWO_LINKS}};
+    for (const Response& fault : faults) {
+        sim::injectFault({.board = port(ZEVUDE)->board,
                           .command = SET_TRUNK_MODE,
-                          .result = row.result,
-                          .status = row.mailbox,
-                          .responseStatus = row.response,
-                          .additionalStatus = row.additional});
-        EXPECT_EQ(outcome(send(port(0xF400), {SET_TRUNK_MODE, 12, {1}})), row.expected);
+                          .result = fault.result,
+                          .status = fault.mailboxStatus,
+                          .responseStatus = fault.status,
+                          .additionalStatus = fault.additional});
+        EXPECT_EQ(outcome(send(port(ZEVUDE), setTrunkMode)), outcome(fault));
     }
+
     // None of the failed commands has set the mode. Otherwise the outcome would be ALREADY_SET.
-    EXPECT_EQ(outcome(send(port(0xF400), {SET_TRUNK_MODE, 12, {1}})), DONE);
+    EXPECT_EQ(outcome(send(port(ZEVUDE), setTrunkMode)), DONE);
 }
 
 TEST_F(Config, EachPortKeepsItsBootState)
 {
-    const sim::Port& port = this->port(0xE200);
-    EXPECT_EQ(send(port, {READ_BOOT_STATE, 0}).payload[0], 1);
-    ASSERT_TRUE(runInOtherProcess([&] { return outcome(send(port, {SET_BOOT_STATE, 4, {0, 1}})) == DONE; }));
-    EXPECT_EQ(send(port, {READ_BOOT_STATE, 0}).payload[0], 0);
-    EXPECT_EQ(send(this->port(0xE200, 1), {READ_BOOT_STATE, 0}).payload[0], 1);
+    const sim::Port &first = port(DIREZOV_G5), &second = port(DIREZOV_G5, 1);
+    const auto isBootEnabled = [](const sim::Port& port) { return send(port, {READ_BOOT_STATE, 0}).payload[0] == 1; };
+    EXPECT_TRUE(isBootEnabled(first));
+
+    // Another process disables booting from the first port.
+    constexpr uint8_t DISABLED = 0, CHANGE = 1;
+    ASSERT_TRUE(runInOtherProcess([&] {
+        return outcome(send(first, {SET_BOOT_STATE, 4, {DISABLED, CHANGE}})) == DONE;
+    }));
+    EXPECT_FALSE(isBootEnabled(first));
+    EXPECT_TRUE(isBootEnabled(second));
 }
 
 TEST_F(Config, BeaconIsOnAtOnlyOnePortOfAdapter)
 {
-    const sim::Port& first = port(0xE200);
-    const sim::Port& second = port(0xE200, 1);
+    constexpr uint32_t REQUEST_LENGTH = 20;
+    constexpr uint8_t OFF = 0, ON = 1;
+    const sim::Port& first = port(DIREZOV_G5);
+    const sim::Port& second = port(DIREZOV_G5, 1);
     const auto isBeaconOn = [](const sim::Port& port) {
-        return send(port, {READ_BEACON, 20, {static_cast<uint8_t>(0x40 | port->portNumber)}}).payload[0] == 1;
+        const uint8_t portField = port->portNumber == 0 ? FIRST_PORT : SECOND_PORT;
+        return send(port, {READ_BEACON, REQUEST_LENGTH, {portField}}).payload[0] == 1;
     };
 
-    // The second port cannot switch its beacon on, but it can switch it off. The beacons of different adapters are
-    // independent. The first byte of a request names the port: 0x40 is the first port of an adapter, and 0x41 the
-    // second one.
-    EXPECT_EQ(outcome(send(first, {SET_BEACON, 20, {0x40, 1}})), DONE);
-    EXPECT_EQ(outcome(send(second, {SET_BEACON, 20, {0x41, 1}})), ALREADY_SET);
-    EXPECT_EQ(outcome(send(second, {SET_BEACON, 20, {0x41, 0}})), DONE);
+    // While the beacon of the first port is on, the second port can only switch its own beacon off.
+    EXPECT_EQ(outcome(send(first, {SET_BEACON, REQUEST_LENGTH, {FIRST_PORT, ON}})), DONE);
+    EXPECT_EQ(outcome(send(second, {SET_BEACON, REQUEST_LENGTH, {SECOND_PORT, ON}})), ALREADY_SET);
+    EXPECT_EQ(outcome(send(second, {SET_BEACON, REQUEST_LENGTH, {SECOND_PORT, OFF}})), DONE);
     EXPECT_TRUE(isBeaconOn(first));
     EXPECT_FALSE(isBeaconOn(second));
-    EXPECT_EQ(outcome(send(port(0xE300), {SET_BEACON, 20, {0x40, 1}})), DONE);
 
-    // In version 1 of the command, the beacon can be switched on for some time: here for 60 seconds.
-    EXPECT_EQ(outcome(send(first, {SET_BEACON, 20, {0x40, 0}})), DONE);
-    EXPECT_EQ(outcome(send(second, {SET_BEACON, 20, {1, 1, 60, 0}, 1})), DONE);
+    // The beacon of another adapter is independent.
+    EXPECT_EQ(outcome(send(port(DIREZOV_G6), {SET_BEACON, REQUEST_LENGTH, {FIRST_PORT, ON}})), DONE);
+
+    // In version 1 of the command, the request contains a duration, here 60 seconds. This version names a port only by
+    // its number.
+    constexpr uint8_t SECOND_PORT_NUMBER = 1, SECONDS = 60, VERSION = 1;
+    EXPECT_EQ(outcome(send(first, {SET_BEACON, REQUEST_LENGTH, {FIRST_PORT, OFF}})), DONE);
+    EXPECT_EQ(outcome(send(second, {SET_BEACON, REQUEST_LENGTH, {SECOND_PORT_NUMBER, ON, SECONDS}, VERSION})), DONE);
     EXPECT_TRUE(isBeaconOn(second));
+
+    // The beacon goes off when its time has ended. The test does not wait, but moves this time into the past.
     sim::sharedStateOf(second).beaconEndNs = 1;
     EXPECT_FALSE(isBeaconOn(second));
 }
 
 TEST_F(Config, AttributesDescribeAdapter)
 {
-    const sim::Port& port = this->port(0xF400, 1);
-    const Bytes versions = send(port, {READ_FIRMWARE_VERSIONS, 64}).payload;
-    EXPECT_EQ(textAt(versions, 0), port->firmwareVersion);
-    EXPECT_EQ(textAt(versions, 32), port->firmwareVersion);
-    EXPECT_EQ(send(port, {READ_PORT_NUMBER, 16}).payload[8], 1);
-    EXPECT_EQ(textAt(send(port, {READ_PORT_NAMES, 4, {1}, 1}).payload, 0), "01");
-    EXPECT_EQ(textAt(send(port, {READ_PORT_NAMES, 4, {2}, 1}).payload, 0), "0123");
-    EXPECT_EQ(sendInBuffer(port, {READ_CONTROLLER_ATTRIBUTES, 0}, 556).payload[70], 3);
-    EXPECT_EQ(send(port, {SET_FEATURE, 8, {20}}).payload[8], 0);
+    const sim::Port& port = this->port(ZEVUDE, 1);
 
-    // The versions of the four boot images, and the name of their file.
+    // The version that the adapter runs, and the version in its flash
+    constexpr size_t VERSION_WIDTH = 32;
+    const Bytes versions = send(port, {READ_FIRMWARE_VERSIONS, 2 * VERSION_WIDTH}).payload;
+    EXPECT_EQ(textAt(versions, 0), port->firmwareVersion);
+    EXPECT_EQ(textAt(versions, VERSION_WIDTH), port->firmwareVersion);
+
+    // The number of this port is 1, because it is the second one of its adapter.
+    constexpr size_t PORT_NUMBER = 8;  // byte offset
+    EXPECT_EQ(send(port, {READ_PORT_NUMBER, 16}).payload[PORT_NUMBER], 1);
+
+    // The adapter has two ports and four links. Each has a name of one character.
+    constexpr uint8_t PORTS = 1, LINKS = 2, VERSION = 1;
+    EXPECT_EQ(textAt(send(port, {READ_PORT_NAMES, 4, {PORTS}, VERSION}).payload, 0), "01");
+    EXPECT_EQ(textAt(send(port, {READ_PORT_NAMES, 4, {LINKS}, VERSION}).payload, 0), "0123");
+
+    // The type of the flash chip is 3, unless the scenario contains another number.
+    constexpr size_t FLASH_CHIP_TYPE = 70;  // byte offset
+    EXPECT_EQ(sendInBuffer(port, {READ_CONTROLLER_ATTRIBUTES, 0}, 556).payload[FLASH_CHIP_TYPE], 3);
+
+    // The command SET FEATURE does not set this feature, but reads whether the adapter was made for another company.
+    constexpr uint8_t MADE_FOR_OTHER_COMPANY = 20;
+    constexpr size_t FEATURE_VALUE = 8;  // byte offset
+    EXPECT_EQ(send(port, {SET_FEATURE, 8, {MADE_FOR_OTHER_COMPANY}}).payload[FEATURE_VALUE], 0);
+
+    // The versions of the four boot images, and the name of their file
+    constexpr size_t UNIVERSAL = 388, X86 = 420, EFI = 452, FCODE = 484, FILE_NAME = 524;  // byte offsets
     const Bytes boot = sendInBuffer(port, {READ_BOOT_ATTRIBUTES, 0}, 620).payload;
     const std::string version = port->optionRomVersion;
-    EXPECT_EQ(textAt(boot, 388), version);
-    EXPECT_EQ(textAt(boot, 420), version + " x86");
-    EXPECT_EQ(textAt(boot, 452), version + " EFI");
-    EXPECT_EQ(textAt(boot, 484), version + " FCode");
-    EXPECT_EQ(textAt(boot, 524), "RZBOOT.IPL");
+    EXPECT_EQ(textAt(boot, UNIVERSAL), version);
+    EXPECT_EQ(textAt(boot, X86), version + " x86");
+    EXPECT_EQ(textAt(boot, EFI), version + " EFI");
+    EXPECT_EQ(textAt(boot, FCODE), version + " FCode");
+    EXPECT_EQ(textAt(boot, FILE_NAME), "RZBOOT.IPL");
+}
+
+// A resource of the VPD: a tag, a length of 16 bits, and the content.
+struct VpdResource {
+    uint8_t tag;
+    std::string content;
+    size_t end;  // byte offset of the next resource
+};
+
+static VpdResource readVpdResource(const Bytes& vpd, size_t offset)
+{
+    constexpr size_t TAG_AND_LENGTH = 3;
+    const size_t begin = offset + TAG_AND_LENGTH, end = begin + loadLe<uint16_t>(&vpd[offset + 1]);
+    return {vpd[offset], std::string(vpd.begin() + long(begin), vpd.begin() + long(end)), end};
+}
+
+// Returns "NAME=VALUE;" for each keyword of a VPD resource. A keyword consists of a name of two characters, the length
+// of the value, and the value. The value of RV is left out, because it is the checksum.
+static std::string formatVpdKeywords(const std::string& content)
+{
+    std::string text;
+    for (size_t offset = 0; offset < content.size();) {
+        const std::string name = content.substr(offset, 2);
+        const auto length = static_cast<uint8_t>(content[offset + 2]);
+        text += name + "=" + (name == "RV" ? "" : content.substr(offset + 3, length)) + ";";
+        offset += 3 + size_t{length};
+    }
+    return text;
 }
 
 TEST_F(Config, VpdHasFormatOfPci)
 {
-    const sim::Port& port = this->port(0xE300);
+    const sim::Port& port = this->port(DIREZOV_G6);
     port.changeSetting("vpd.VG", "RZ-FD3F");
-    const Answer answer = sendInBuffer(port, {READ_VPD, 0, {0, 0, 2}}, 1040);
-    ASSERT_EQ(outcome(answer), DONE);
-    const Bytes& vpd = answer.payload;
+    const Request readVpd{READ_VPD, 0, {0, 0, 2}};
+    const Response response = sendInBuffer(port, readVpd, 1040);
+    ASSERT_EQ(outcome(response), DONE);
+    const Bytes& vpd = response.payload;
 
-    // A resource begins with a tag and a length of 16 bits. The first resource is the description of the adapter.
-    constexpr uint8_t IDENTIFIER = 0x82, READ_ONLY = 0x90, READ_WRITE = 0x91, END = 0x78;
-    ASSERT_EQ(vpd[0], IDENTIFIER);
-    size_t position = 3 + size_t{vpd[1]} + 256 * vpd[2];
-    EXPECT_EQ(std::string(vpd.begin() + 3, vpd.begin() + static_cast<long>(position)), port->modelDescription);
+    // The first resource is the description of the adapter.
+    constexpr uint8_t IDENTIFIER = 0x82, READ_ONLY = 0x90, READ_WRITE = 0x91, END = 0x78;  // tags
+    const VpdResource description = readVpdResource(vpd, 0);
+    ASSERT_EQ(description.tag, IDENTIFIER);
+    EXPECT_EQ(description.content, port->modelDescription);
 
-    // The second resource has the keywords.
-    ASSERT_EQ(vpd[position], READ_ONLY);
-    const size_t end = position + 3 + vpd[position + 1] + size_t{256} * vpd[position + 2];
-    std::string keywords;
-    for (position += 3; position < end; position += 3 + vpd[position + 2]) {
-        const auto entry = vpd.begin() + static_cast<long>(position);
-        const std::string name(entry, entry + 2);
-        keywords += name + "=" + (name == "RV" ? "" : std::string(entry + 3, entry + 3 + entry[2])) + ";";
-    }
-    EXPECT_EQ(keywords, std::string("PN=") + port->model + ";EC=A0;SN=" + port->serialNumber +
-                            ";VG=RZ-FD3F;V1=" + port->modelDescription + ";V2=" + port->model + ";V4=0;RV=;");
+    // The second resource has the keywords, also the one that this test has changed.
+    const VpdResource keywords = readVpdResource(vpd, description.end);
+    ASSERT_EQ(keywords.tag, READ_ONLY);
+    EXPECT_EQ(formatVpdKeywords(keywords.content),
+              std::string("PN=") + port->model + ";EC=A0;SN=" + port->serialNumber +
+                  ";VG=RZ-FD3F;V1=" + port->modelDescription + ";V2=" + port->model + ";V4=0;RV=;");
 
-    // The sum of all bytes up to the checksum is 0.
+    // The second resource ends with a checksum: the sum of all bytes up to this one is 0.
     uint8_t sum = 0;
-    for (size_t i = 0; i < end; ++i)
+    for (size_t i = 0; i < keywords.end; ++i)
         sum = static_cast<uint8_t>(sum + vpd[i]);
     EXPECT_EQ(sum, 0);
-    EXPECT_EQ(vpd[end], READ_WRITE);
-    EXPECT_EQ(vpd[answer.length - 1], END);
+
+    // A third resource and the end tag follow.
+    EXPECT_EQ(vpd[keywords.end], READ_WRITE);
+    EXPECT_EQ(vpd[response.length - 1], END);
 
     // A small buffer receives only the first part, and the length of the whole data.
-    const Answer part = sendInBuffer(port, {READ_VPD, 0, {0, 0, 2}}, 64);
-    EXPECT_EQ(part.length, 48u);
-    EXPECT_EQ(part.wholeLength, answer.length);
+    constexpr uint32_t SMALL_BUFFER = 64;
+    const Response part = sendInBuffer(port, readVpd, SMALL_BUFFER);
+    EXPECT_EQ(part.length, SMALL_BUFFER - HEADER_SIZE);
+    EXPECT_EQ(part.wholeLength, response.length);
 }
 
 TEST_F(Config, EepromIsReadInPieces)
 {
     constexpr uint32_t EEPROM_SIZE = 1536, PIECE_SIZE = 128;
-    const sim::Port& port = this->port(0xE200, 1);
+    const sim::Port& port = this->port(DIREZOV_G5, 1);
+    const auto readPiece = [&](uint32_t offset) {
+        return send(port, {READ_EEPROM, 8, makeWords({PIECE_SIZE, offset})});
+    };
     Bytes image;
     for (uint32_t offset = 0; offset < EEPROM_SIZE; offset += PIECE_SIZE) {
-        const Answer answer = send(
-            port,
-            {READ_EEPROM, 8, {PIECE_SIZE, 0, 0, 0, static_cast<uint8_t>(offset), static_cast<uint8_t>(offset >> 8)}});
-        ASSERT_EQ(outcome(answer), DONE);
-        ASSERT_EQ(answer.length, PIECE_SIZE);
-        image.insert(image.end(), answer.payload.begin(), answer.payload.begin() + PIECE_SIZE);
+        const Response response = readPiece(offset);
+        ASSERT_EQ(outcome(response), DONE);
+        ASSERT_EQ(response.length, PIECE_SIZE);
+        image.insert(image.end(), response.payload.begin(), response.payload.begin() + PIECE_SIZE);
     }
-    const auto text = [&](long offset, long length) {
-        return std::string(image.begin() + offset, image.begin() + offset + length);
+
+    // The EEPROM stores the second half of the serial number before the first half, and fills it with blanks.
+    constexpr long SECOND_HALF = 84, FIRST_HALF = 90, HALF_SIZE = 6;  // byte offsets, and a size
+    const auto readText = [&](long offset) {
+        return std::string(image.begin() + offset, image.begin() + offset + HALF_SIZE);
     };
+    EXPECT_EQ(readText(FIRST_HALF) + readText(SECOND_HALF), std::string(port->serialNumber) + "  ");
 
-    // The halves of the serial number are swapped. The names of all ports begin at byte 270.
-    EXPECT_EQ(text(90, 6) + text(84, 6), std::string(port->serialNumber).append(2, ' '));
-    EXPECT_EQ(memcmp(&image[270 + 8], port->factoryWwpn, 8), 0);
+    // The list of names contains the WWPN of each port. This port is the second one of its adapter.
+    constexpr size_t PORT_NAMES = 270, NAME_SIZE = 8;
+    const auto name = image.begin() + PORT_NAMES + NAME_SIZE;
+    EXPECT_EQ(Bytes(name, name + NAME_SIZE), Bytes(port->factoryWwpn, port->factoryWwpn + NAME_SIZE));
 
-    // A read beyond the end fails.
-    EXPECT_EQ(outcome(send(port, {READ_EEPROM, 8, {128, 0, 0, 0, 0, 6}})), BAD_FIELD);
+    EXPECT_EQ(outcome(readPiece(EEPROM_SIZE)), BAD_FIELD) << "a read beyond the end must fail";
 }
 
+// A profile is a list of descriptors. The descriptor of the PCI function says whether the host sees the expansion ROM.
 TEST_F(Config, ProfileControlsVisibilityOfExpansionRom)
 {
-    constexpr uint8_t DESCRIPTORS = 5, PCI_FUNCTION = 0x40;
-    constexpr uint32_t DESCRIPTOR_SIZE = 72, ANSWER_HEADER_SIZE = 20;
-    constexpr size_t PCI_FUNCTION_INDEX = 3, FUNCTION_NUMBER = 6, ROM = 23;  // the last two are byte offsets
-    constexpr uint8_t ROM_ON = 0x80, ROM_OFF = 0x40, ROM_CHANGEABLE = 0x20;
-    const sim::Port& port = this->port(0xE200, 1);
+    constexpr uint8_t DESCRIPTOR_COUNT = 5;
+    constexpr uint32_t DESCRIPTOR_SIZE = 72, COUNT_SIZE = 4;
+    constexpr size_t PCI_FUNCTION_INDEX = 3;
+    const sim::Port& port = this->port(DIREZOV_G5, 1);
+    const auto readProfile = [&](uint32_t maxDescriptors) {
+        return sendInBuffer(port, {READ_PROFILE, 4}, HEADER_SIZE + COUNT_SIZE + maxDescriptors * DESCRIPTOR_SIZE);
+    };
     const auto readPciFunction = [&] {
-        const Bytes all =
-            sendInBuffer(port, {READ_PROFILE, 4}, DESCRIPTORS * DESCRIPTOR_SIZE + ANSWER_HEADER_SIZE).payload;
-        const auto begin = all.begin() + 4 + static_cast<long>(PCI_FUNCTION_INDEX) * DESCRIPTOR_SIZE;
+        const Bytes profile = readProfile(DESCRIPTOR_COUNT).payload;
+        const auto begin = profile.begin() + COUNT_SIZE + PCI_FUNCTION_INDEX * DESCRIPTOR_SIZE;
         return Bytes(begin, begin + DESCRIPTOR_SIZE);
     };
 
-    // A small buffer receives only the first two descriptors.
-    const Answer two = sendInBuffer(port, {READ_PROFILE, 4}, 2 * DESCRIPTOR_SIZE + ANSWER_HEADER_SIZE);
-    EXPECT_EQ(two.payload[0], DESCRIPTORS);
-    EXPECT_LT(two.length, two.wholeLength);
+    // A small buffer receives only the first two descriptors, and the number of all.
+    const Response firstTwo = readProfile(2);
+    EXPECT_EQ(firstTwo.payload[0], DESCRIPTOR_COUNT);
+    EXPECT_LT(firstTwo.length, firstTwo.wholeLength);
 
+    // At first, the ROM is on. This port is function 1 of its adapter.
+    constexpr size_t KIND = 0, FUNCTION_NUMBER = 6, ROM = 23;  // byte offsets in the descriptor
+    constexpr uint8_t PCI_FUNCTION = 0x40, ROM_ON = 0x80, ROM_OFF = 0x40, ROM_CHANGEABLE = 0x20;
     const Bytes before = readPciFunction();
-    ASSERT_EQ(before[0], PCI_FUNCTION);
+    ASSERT_EQ(before[KIND], PCI_FUNCTION);
     EXPECT_EQ(before[FUNCTION_NUMBER], 1);
     EXPECT_EQ(before[ROM], ROM_ON | ROM_CHANGEABLE);
 
-    // The ROM is switched off. The bytes with the value 0xFF keep their old values.
-    constexpr size_t DESCRIPTOR = 8;  // byte offset in the payload
-    Bytes payload(DESCRIPTOR + DESCRIPTOR_SIZE);
-    payload[4] = 1;
-    std::copy(before.begin(), before.end(), payload.begin() + DESCRIPTOR);
-    std::fill_n(&payload[DESCRIPTOR + 12], 3, uint8_t{0xFF});
-    std::fill_n(&payload[DESCRIPTOR + 16], 2, uint8_t{0xFF});
-    payload[DESCRIPTOR + ROM] = ROM_OFF;
-    EXPECT_EQ(outcome(send(port, {WRITE_PROFILE, 80, payload})), DONE);
+    // A program writes this descriptor to switch the ROM off. Some fields keep their old values if the program writes
+    // 0xFF.
+    Bytes changed = before;
+    changed[ROM] = ROM_OFF;
+    for (const size_t optionalField : {12, 13, 14, 16, 17})
+        changed[optionalField] = 0xFF;
+    const auto writePciFunction = [&](const Bytes& descriptor) {
+        constexpr uint32_t UNUSED = 0, ONE_DESCRIPTOR = 1;
+        Bytes payload = makeWords({UNUSED, ONE_DESCRIPTOR});
+        payload.insert(payload.end(), descriptor.begin(), descriptor.end());
+        return outcome(send(port, {WRITE_PROFILE, static_cast<uint32_t>(payload.size()), payload}));
+    };
+    EXPECT_EQ(writePciFunction(changed), DONE);
     Bytes expected = before;
     expected[ROM] = ROM_OFF | ROM_CHANGEABLE;
     EXPECT_EQ(readPciFunction(), expected);
 
-    // The descriptor of another PCI function is rejected.
-    payload[DESCRIPTOR + FUNCTION_NUMBER] = 0;
-    EXPECT_EQ(outcome(send(port, {WRITE_PROFILE, 80, payload})), BAD_FIELD);
+    // A port rejects the descriptor of another PCI function.
+    changed[FUNCTION_NUMBER] = 0;
+    EXPECT_EQ(writePciFunction(changed), BAD_FIELD);
 }
 
+// A D_Port test checks the link between the port and its switch.
 TEST_F(Config, DPortTestReportsBusyUntilItHasFinished)
 {
-    sim::Port& port = this->port(0xE300);
-    const Request results{READ_DPORT_RESULTS, 4, {0x40}};
-    EXPECT_EQ(outcome(send(port, {SET_DIAGNOSTICS, 4, {5, 0, 0x41}})), BAD_FIELD) << "the request names another port";
-    EXPECT_EQ(outcome(send(port, {SET_DIAGNOSTICS, 4, {5, 0, 0x00}})), BAD_FIELD)
-        << "the request does not name the kind of the link";
+    sim::Port& port = this->port(DIREZOV_G6);
 
-    // The diagnostic state is switched on, and the test is started. Its results are ready at the third request.
-    EXPECT_EQ(outcome(send(port, {SET_DIAGNOSTICS, 4, {5, 0, 0x40}})), DONE);
-    EXPECT_EQ(outcome(send(port, {CONTROL_DPORT, 20, {2 << 1, 0, 0, 0, 0x40}})), DONE);
-    EXPECT_EQ(outcome(send(port, results)), BUSY);
-    EXPECT_EQ(outcome(send(port, results)), BUSY);
-    const Answer answer = send(port, results, 110);
-    ASSERT_EQ(outcome(answer), DONE);
-    EXPECT_EQ(answer.payload[0], 1);
-    EXPECT_EQ(answer.length, 16u + 12u * answer.payload[1]);
-    EXPECT_EQ(loadLe<uint32_t>(&answer.payload[8]), 20u);
+    // The test needs the diagnostic state of the link. A request for another port cannot switch this state on.
+    constexpr uint8_t SWITCH_ON = 5, UNUSED = 0, PORT_WITHOUT_KIND = 0;
+    const auto switchDiagnosticsOn = [&](uint8_t portField) {
+        return outcome(send(port, {SET_DIAGNOSTICS, 4, {SWITCH_ON, UNUSED, portField}}));
+    };
+    EXPECT_EQ(switchDiagnosticsOn(SECOND_PORT), BAD_FIELD);
+    EXPECT_EQ(switchDiagnosticsOn(PORT_WITHOUT_KIND), BAD_FIELD);
+    EXPECT_EQ(switchDiagnosticsOn(FIRST_PORT), DONE);
+
+    // The first byte of the control command consists of the mode and two flags.
+    constexpr uint8_t SET_DYNAMIC_MODE = 1 << 1, START_TEST = 2 << 1, QUERY = 3 << 1;  // modes
+    constexpr uint8_t NO_START = 0x01, DYNAMIC = 0x10;                                 // flags
+    const auto makeControlRequest = [](uint8_t modeAndFlags) {
+        return Request{CONTROL_DPORT, 20, {modeAndFlags, 0, 0, 0, FIRST_PORT}};
+    };
+    EXPECT_EQ(outcome(send(port, makeControlRequest(START_TEST))), DONE);
+
+    // The results are ready at the third request.
+    const Request readResults{READ_DPORT_RESULTS, 4, {FIRST_PORT}};
+    EXPECT_EQ(outcome(send(port, readResults)), BUSY);
+    EXPECT_EQ(outcome(send(port, readResults)), BUSY);
+    constexpr uint32_t WORDS_FOR_ALL_RESULTS = 110;
+    const Response response = send(port, readResults, WORDS_FOR_ALL_RESULTS);
+    ASSERT_EQ(outcome(response), DONE);
+
+    // The results begin with a header, and have a record for each phase of the test.
+    constexpr size_t RESULT = 0, PHASE_COUNT = 1, CABLE_LENGTH = 8;  // byte offsets
+    constexpr uint8_t PASSED = 1;
+    constexpr uint32_t RESULTS_HEADER_SIZE = 16, PHASE_SIZE = 12, CABLE_METERS = 20;
+    EXPECT_EQ(response.payload[RESULT], PASSED);
+    EXPECT_EQ(response.length, RESULTS_HEADER_SIZE + PHASE_SIZE * response.payload[PHASE_COUNT]);
+    EXPECT_EQ(loadLe<uint32_t>(&response.payload[CABLE_LENGTH]), CABLE_METERS);
 
     sim::setLink(port, sim::LinkState::Unplugged);
-    EXPECT_EQ(outcome(send(port, results)), NO_SWITCH);
+    EXPECT_EQ(outcome(send(port, readResults)), NO_SWITCH);
 
-    // The answer to a query has bit 0 if the port supports D_Port tests, and bit 1 if the dynamic mode is on.
-    const Request query{CONTROL_DPORT, 20, {3 << 1 | 1, 0, 0, 0, 0x40}};
-    EXPECT_EQ(send(port, query).payload[0], 1);
-    EXPECT_EQ(outcome(send(port, {CONTROL_DPORT, 20, {0x10 | 1 << 1 | 1, 0, 0, 0, 0x40}})), DONE);
-    EXPECT_EQ(send(port, query).payload[0], 3);
-    EXPECT_EQ(outcome(send(this->port(0xE260), query)), UNSUPPORTED);
+    // A query reports whether the port supports D_Port tests, and whether the dynamic mode is on.
+    constexpr uint8_t IS_SUPPORTED = 1, IS_DYNAMIC = 2;
+    const Request query = makeControlRequest(QUERY | NO_START);
+    EXPECT_EQ(send(port, query).payload[0], IS_SUPPORTED);
+    EXPECT_EQ(outcome(send(port, makeControlRequest(SET_DYNAMIC_MODE | NO_START | DYNAMIC))), DONE);
+    EXPECT_EQ(send(port, query).payload[0], IS_SUPPORTED | IS_DYNAMIC);
+    EXPECT_EQ(outcome(send(this->port(DIREZOV_FCOE), query)), UNSUPPORTED);
 }
 
+// A trunk consists of several links of an adapter that work as one port.
 TEST_F(Config, NewTrunkModeTakesEffectAtNextReset)
 {
     constexpr uint8_t NO_TRUNKS = 0, TRUNKS_OF_TWO_LINKS = 1;
-    const sim::Port& first = port(0xF400);
-    const sim::Port& second = port(0xF400, 1);
-    const auto readTrunkLinks = [](const sim::Port& port) {
-        KdlTrunkInfo info{};
-        EXPECT_EQ(KDL_GetTrunkInfo(port->board, &info), KDL_OK);
-        return info.linkMasks >> 4;
+    const sim::Port& first = port(ZEVUDE);
+    const sim::Port& second = port(ZEVUDE, 1);
+    const auto setTrunkMode = [](const sim::Port& port, uint8_t mode) {
+        return outcome(send(port, {SET_TRUNK_MODE, 12, {mode}}));
     };
 
     // The mode belongs to the whole adapter. Both ports report the new mode at once.
-    EXPECT_EQ(outcome(send(first, {SET_TRUNK_MODE, 12, {NO_TRUNKS}})), ALREADY_SET);
-    EXPECT_EQ(outcome(send(first, {SET_TRUNK_MODE, 12, {TRUNKS_OF_TWO_LINKS}})), DONE);
-    EXPECT_EQ(outcome(send(second, {SET_TRUNK_MODE, 12, {TRUNKS_OF_TWO_LINKS}})), ALREADY_SET);
+    EXPECT_EQ(setTrunkMode(first, NO_TRUNKS), ALREADY_SET);
+    EXPECT_EQ(setTrunkMode(first, TRUNKS_OF_TWO_LINKS), DONE);
+    EXPECT_EQ(setTrunkMode(second, TRUNKS_OF_TWO_LINKS), ALREADY_SET);
     constexpr size_t TRUNK_FLAGS = 54, TRUNK_MODE = 55;  // byte offsets in the mailbox
     constexpr uint8_t CAN_TRUNK = 1;
     EXPECT_EQ(sendMailboxCommand(second, READ_TOPOLOGY)[TRUNK_FLAGS] & CAN_TRUNK, CAN_TRUNK);
     EXPECT_EQ(sendMailboxCommand(second, READ_TOPOLOGY)[TRUNK_MODE], TRUNKS_OF_TWO_LINKS);
 
-    // The ports get their links at the reset: two for each of them.
+    // The ports get their links at the reset: the first port links 0 and 1, and the second port links 2 and 3.
+    const auto readTrunkLinks = [](const sim::Port& port) {
+        KdlTrunkInfo info{};
+        EXPECT_EQ(KDL_GetTrunkInfo(port->board, &info), KDL_OK);
+        return info.linkMasks >> 4;
+    };
+    constexpr int LINKS_0_AND_1 = 0x3, LINKS_2_AND_3 = 0xC;
     EXPECT_EQ(readTrunkLinks(first), 0);
     ASSERT_EQ(KDL_ResetAdapter(first->board, KDL_RESET_PORT), KDL_OK);
-    EXPECT_EQ(readTrunkLinks(first), 0x3);
-    EXPECT_EQ(readTrunkLinks(second), 0xC);
+    EXPECT_EQ(readTrunkLinks(first), LINKS_0_AND_1);
+    EXPECT_EQ(readTrunkLinks(second), LINKS_2_AND_3);
 
-    EXPECT_EQ(outcome(send(port(0xE300), {SET_TRUNK_MODE, 12, {TRUNKS_OF_TWO_LINKS}})), UNSUPPORTED);
+    EXPECT_EQ(setTrunkMode(port(DIREZOV_G6), TRUNKS_OF_TWO_LINKS), UNSUPPORTED);
 }
 
 TEST_F(Config, FecRegistersAreClearedAfterRead)
 {
-    const Request read{READ_FEC_REGISTERS, 88, {0, 0}}, clear{READ_FEC_REGISTERS, 88, {0, 1}};
-    const sim::Port& port = this->port(0xF500);
-    const auto readRegisters = [&](const Request& request) {
-        const Bytes payload = send(port, request).payload;
-        return Bytes(payload.begin() + 72, payload.begin() + 144);
+    // The registers count errors of the forward error correction: one register of 8 bytes, and 16 registers of 4 bytes.
+    constexpr long REGISTERS = 72, REGISTERS_SIZE = 8 + 16 * 4;  // offset in the payload, and size
+    constexpr uint8_t PORT_NUMBER = 0, KEEP = 0, CLEAR = 1;
+    const sim::Port& port = this->port(ZEVUDE_PLUS);
+    const auto makeRequest = [](uint8_t keepOrClear) {
+        return Request{READ_FEC_REGISTERS, 88, {PORT_NUMBER, keepOrClear}};
+    };
+    const auto readRegisters = [&](uint8_t keepOrClear) {
+        const Bytes payload = send(port, makeRequest(keepOrClear)).payload;
+        return Bytes(payload.begin() + REGISTERS, payload.begin() + REGISTERS + REGISTERS_SIZE);
     };
 
-    // All registers have small values: one register of 8 bytes, and 16 registers of 4 bytes. So only one byte of each
-    // is not 0.
-    const Bytes before = readRegisters(read);
-    EXPECT_EQ(std::count(before.begin(), before.end(), 0), 8 * 1 - 1 + 16 * 3);
-    EXPECT_EQ(readRegisters(clear), before);
-    EXPECT_EQ(readRegisters(read), Bytes(72));
-    EXPECT_EQ(outcome(send(this->port(0xE300), read)), UNSUPPORTED);
+    // At first, all registers have small values. So only one byte of each register is not 0.
+    const Bytes before = readRegisters(KEEP);
+    EXPECT_EQ(std::count(before.begin(), before.end(), 0), (8 - 1) + 16 * (4 - 1));
+
+    // The request to clear the registers still returns their old values.
+    EXPECT_EQ(readRegisters(CLEAR), before);
+    EXPECT_EQ(readRegisters(KEEP), Bytes(REGISTERS_SIZE)) << "all registers must be 0";
+
+    EXPECT_EQ(outcome(send(this->port(DIREZOV_G6), makeRequest(KEEP))), UNSUPPORTED);
 }

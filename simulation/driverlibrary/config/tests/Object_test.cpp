@@ -18,48 +18,77 @@ using Bytes = std::vector<uint8_t>;
 constexpr uint8_t READ_VERSIONS = 0x23, READ_NEEDED_RESET = 0x54;
 constexpr uint8_t READ_OBJECT = 0xAB, WRITE_OBJECT = 0xAC, LIST_OBJECTS = 0xAD, REMOVE_OBJECT = 0xAE;
 
-constexpr uint8_t SLI_CONFIG = 0x9B;  // mailbox command
-constexpr uint32_t LAST = 0x80000000, NO_COMMIT = 0x40000000, END = 0x80000000;
+constexpr uint8_t SLI_CONFIG = 0x9B;  // the mailbox command that contains a configuration command
 
-constexpr size_t DATA = 256;                         // byte offset of the data in the mailbox
-constexpr size_t FIRST_WORD = 40, SECOND_WORD = 44;  // byte offsets of the first words of a request or an answer
+// Byte offsets in the mailbox.
+constexpr size_t FORM = 4, REQUEST_SIZE = 8;
+constexpr size_t OPCODE = 24, SUBSYSTEM = 25, STATUS = 28, ADDITIONAL_STATUS = 29, PAYLOAD_LENGTH = 32, VERSION = 36;
+constexpr size_t FIRST_WORD = 40, SECOND_WORD = 44;  // the first words of the payload
+constexpr size_t NAME = 48, BUFFER_COUNT = 152, BUFFER_SIZE = 156;
+constexpr size_t DATA = 256;  // the data of an object
+
+constexpr uint8_t EMBEDDED = 1, LARGEST_REQUEST = 232, COMMON = 1;  // values of FORM, REQUEST_SIZE and SUBSYSTEM
+
+// Flags of the first word of WRITE_OBJECT. The last piece of an object replaces the old contents, unless it has the
+// flag NO_COMMIT.
+constexpr uint32_t LAST = 0x80000000, NO_COMMIT = 0x40000000;
+constexpr uint32_t END = 0x80000000;  // flag in the second word of the response to READ_OBJECT
+
 constexpr uint32_t PIECE_SIZE = 1024;
 
-// Sends one command for an object. The data of the object are in the area after the mailbox.
+struct ObjectRequest {
+    uint8_t opcode;
+    std::string name;
+    uint32_t length = 0;      // of the data, with flags; or the number of list entries
+    uint32_t offset = 0;      // in the object
+    uint32_t bufferSize = 0;  // of the area for the data, after the mailbox
+    const uint8_t* data = nullptr;
+};
+
+// Sends a command for an object, and contains the response.
 struct ObjectCommand {
     Bytes mailbox;
     int result = 0;
 
-    // The meaning of the words first and second depends on the command: lengths with flags, and the offset in the
-    // object.
-    ObjectCommand(const sim::Port& port, uint8_t opcode, const std::string& name, uint32_t first, uint32_t second,
-                  uint32_t dataSize, const uint8_t* data = nullptr)
-        : mailbox(DATA + dataSize)
+    ObjectCommand(const sim::Port& port, const ObjectRequest& request) : mailbox(DATA + request.bufferSize)
     {
+        constexpr uint8_t WORDS_AND_NAME = 112, BUFFER_COUNT_WIDTH = 4, BUFFER_DESCRIPTOR = 12;  // sizes
+        uint8_t payloadLength = WORDS_AND_NAME;
+        if (request.opcode != REMOVE_OBJECT)
+            payloadLength += BUFFER_COUNT_WIDTH;
+        if (request.bufferSize)
+            payloadLength += BUFFER_DESCRIPTOR;
+
         mailbox[1] = SLI_CONFIG;
-        mailbox[4] = 1;
-        mailbox[8] = 232;
-        mailbox[24] = opcode;
-        mailbox[25] = 1;
-        mailbox[32] = static_cast<uint8_t>(opcode == REMOVE_OBJECT ? 112 : dataSize ? 128 : 116);
-        storeLe(&mailbox[FIRST_WORD], first);
-        storeLe(&mailbox[SECOND_WORD], second);
-        memcpy(&mailbox[48], name.c_str(), std::min<size_t>(name.size(), 104));
-        if (dataSize) {
-            mailbox[152] = 1;
-            storeLe(&mailbox[156], dataSize);
+        mailbox[FORM] = EMBEDDED;
+        mailbox[REQUEST_SIZE] = LARGEST_REQUEST;
+        mailbox[OPCODE] = request.opcode;
+        mailbox[SUBSYSTEM] = COMMON;
+        mailbox[PAYLOAD_LENGTH] = payloadLength;
+        storeLe(&mailbox[FIRST_WORD], request.length);
+        storeLe(&mailbox[SECOND_WORD], request.offset);
+        memcpy(&mailbox[NAME], request.name.c_str(), std::min(request.name.size(), BUFFER_COUNT - NAME));
+        if (request.bufferSize) {
+            mailbox[BUFFER_COUNT] = 1;
+            storeLe(&mailbox[BUFFER_SIZE], request.bufferSize);
         }
-        if (data)
-            memcpy(&mailbox[DATA], data, first & 0xFFFFFF);
-        result =
-            KDL_IssueMboxWithRetryV2(port->board, mailbox.data(), static_cast<uint32_t>(mailbox.size() / 4), 1, 300000);
+        constexpr uint32_t WITHOUT_FLAGS = 0xFFFFFF;
+        if (request.data)
+            memcpy(&mailbox[DATA], request.data, request.length & WITHOUT_FLAGS);
+
+        constexpr uint32_t RETRIES = 1, DELAY_MS = 300000;
+        result = KDL_IssueMboxWithRetryV2(port->board, mailbox.data(), static_cast<uint32_t>(mailbox.size() / 4),
+                                          RETRIES, DELAY_MS);
     }
     uint32_t word(size_t offset) const { return loadLe<uint32_t>(&mailbox[offset]); }
-    uint8_t status() const { return mailbox[28]; }
+    std::string text(size_t offset) const { return reinterpret_cast<const char*>(&mailbox[offset]); }
+    uint8_t status() const { return mailbox[STATUS]; }
     // Returns whether the command has failed because there is no such object.
     bool isMissing() const
     {
-        return result == KDL_MAILBOX_FAILED && mailbox[2] == 1 && status() == 1 && mailbox[29] == 0xA0;
+        constexpr uint8_t MAILBOX_FAILED = 1, FAILED = 1, NO_SUCH_OBJECT = 0xA0;
+        return result == KDL_MAILBOX_FAILED && mailbox[2] == MAILBOX_FAILED && status() == FAILED &&
+               mailbox[ADDITIONAL_STATUS] == NO_SUCH_OBJECT;
     }
 };
 
@@ -71,7 +100,12 @@ bool writeObject(const sim::Port& port, const std::string& name, const Bytes& co
     for (uint32_t offset = 0; offset < content.size();) {
         const uint32_t length = std::min<uint32_t>(PIECE_SIZE, static_cast<uint32_t>(content.size()) - offset);
         const uint32_t flags = offset + length == content.size() ? lastFlags : 0;
-        const ObjectCommand piece(port, WRITE_OBJECT, name, length | flags, offset, PIECE_SIZE, &content[offset]);
+        const ObjectCommand piece(port, {.opcode = WRITE_OBJECT,
+                                         .name = name,
+                                         .length = length | flags,
+                                         .offset = offset,
+                                         .bufferSize = PIECE_SIZE,
+                                         .data = &content[offset]});
         if (piece.result != KDL_OK || piece.word(FIRST_WORD) != length)
             return false;
         if (change)
@@ -86,8 +120,11 @@ Bytes readObject(const sim::Port& port, const std::string& name)
 {
     Bytes content;
     for (;;) {
-        const ObjectCommand piece(port, READ_OBJECT, name, PIECE_SIZE, static_cast<uint32_t>(content.size()),
-                                  PIECE_SIZE);
+        const ObjectCommand piece(port, {.opcode = READ_OBJECT,
+                                         .name = name,
+                                         .length = PIECE_SIZE,
+                                         .offset = static_cast<uint32_t>(content.size()),
+                                         .bufferSize = PIECE_SIZE});
         if (piece.result != KDL_OK)
             return {};
         const auto data = piece.mailbox.begin() + DATA;
@@ -97,20 +134,32 @@ Bytes readObject(const sim::Port& port, const std::string& name)
     }
 }
 
+// If the requested length is 0, the command READ_OBJECT only reports the size of the object.
+ObjectCommand requestSize(const sim::Port& port, const std::string& name)
+{
+    return {port, {.opcode = READ_OBJECT, .name = name}};
+}
+
 constexpr uint32_t NO_OBJECT = UINT32_MAX;
 
 // Returns NO_OBJECT if the object does not exist.
 uint32_t readObjectSize(const sim::Port& port, const std::string& name)
 {
-    const ObjectCommand command(port, READ_OBJECT, name, 0, 0, 0);
+    const ObjectCommand command = requestSize(port, name);
     return command.result == KDL_OK ? command.word(FIRST_WORD) : NO_OBJECT;
 }
 
+ObjectCommand removeObject(const sim::Port& port, const std::string& name)
+{
+    return {port, {.opcode = REMOVE_OBJECT, .name = name}};
+}
+
+// Returns bytes that differ from piece to piece, so that a test notices if pieces are confused.
 Bytes makePattern(size_t size)
 {
     Bytes content(size);
     for (size_t i = 0; i < size; ++i)
-        content[i] = static_cast<uint8_t>(i * 7 + i / 1024);
+        content[i] = static_cast<uint8_t>(i * 7 + i / PIECE_SIZE);
     return content;
 }
 
@@ -120,168 +169,226 @@ using Object = AdapterTest;
 
 TEST_F(Object, WrittenObjectIsVisibleToAllProcessesAndPortsOfAdapter)
 {
-    const sim::Port& port = this->port(0xF400);
-    const Bytes content = makePattern(1'000'003);
-    ASSERT_TRUE(writeObject(port, "/dbg/trace.bin", content));
-    EXPECT_EQ(readObjectSize(port, "/dbg/trace.bin"), content.size());
-    EXPECT_TRUE(runInOtherProcess([&] { return readObject(port, "/dbg/trace.bin") == content; }));
-    EXPECT_EQ(readObject(this->port(0xF400, 1), "/dbg/trace.bin"), content);
-    EXPECT_TRUE(ObjectCommand(this->port(0xF500), READ_OBJECT, "/dbg/trace.bin", 0, 0, 0).isMissing());
+    constexpr char NAME[] = "/dbg/trace.bin";
+    const sim::Port &firstPort = port(ZEVUDE), &secondPort = port(ZEVUDE, 1), &otherAdapter = port(ZEVUDE_PLUS);
 
+    // The object has many pieces, and the last one is shorter than the others.
+    const Bytes content = makePattern(1'000'003);
+    ASSERT_TRUE(writeObject(firstPort, NAME, content));
+    EXPECT_EQ(readObjectSize(firstPort, NAME), content.size());
+    EXPECT_TRUE(runInOtherProcess([&] { return readObject(firstPort, NAME) == content; }));
+    EXPECT_EQ(readObject(secondPort, NAME), content);
+    EXPECT_TRUE(requestSize(otherAdapter, NAME).isMissing());
+
+    // This family of adapters has no flash objects.
     constexpr uint8_t UNSUPPORTED = 2;
-    EXPECT_EQ(ObjectCommand(this->port(0x0714), READ_OBJECT, "/prg", 0, 0, 0).status(), UNSUPPORTED)
-        << "this adapter has no flash objects";
+    EXPECT_EQ(requestSize(port(BRONDEL_FCOE), "/prg").status(), UNSUPPORTED);
 }
 
 TEST_F(Object, ObjectKeepsOldContentsUntilLastPiece)
 {
-    const sim::Port& port = this->port(0xE200);
-    const Bytes before = readObject(port, "/cfg/port.cfg");
+    constexpr char NAME[] = "/cfg/port.cfg";
+    const sim::Port& port = this->port(DIREZOV_G5);
+    const Bytes before = readObject(port, NAME);
     ASSERT_EQ(before.size(), 32u);
-    const Bytes newContent = makePattern(2048);
+    const Bytes newContent = makePattern(2 * PIECE_SIZE);
 
-    // One piece is accepted. The next one is rejected, because it would leave a gap.
-    EXPECT_EQ(ObjectCommand(port, WRITE_OBJECT, "/cfg/port.cfg", 1024, 0, 1024, &newContent[0]).result, KDL_OK);
-    EXPECT_EQ(ObjectCommand(port, WRITE_OBJECT, "/cfg/port.cfg", 1000, 4096, 1024, &newContent[0]).result,
-              KDL_MAILBOX_FAILED);
-    EXPECT_EQ(readObject(port, "/cfg/port.cfg"), before);
+    // The adapter accepts the first piece. It rejects a piece that would leave a gap after the first one. The object
+    // does not change.
+    ObjectRequest piece{.opcode = WRITE_OBJECT,
+                        .name = NAME,
+                        .length = PIECE_SIZE,
+                        .offset = 0,
+                        .bufferSize = PIECE_SIZE,
+                        .data = newContent.data()};
+    EXPECT_EQ(ObjectCommand(port, piece).result, KDL_OK);
+    piece.offset = 4 * PIECE_SIZE;
+    EXPECT_EQ(ObjectCommand(port, piece).result, KDL_MAILBOX_FAILED);
+    EXPECT_EQ(readObject(port, NAME), before);
 
-    // All pieces are written, first without a commit.
-    ASSERT_TRUE(writeObject(port, "/cfg/port.cfg", newContent, LAST | NO_COMMIT));
-    EXPECT_EQ(readObject(port, "/cfg/port.cfg"), before);
-    ASSERT_TRUE(writeObject(port, "/cfg/port.cfg", newContent));
-    EXPECT_EQ(readObject(port, "/cfg/port.cfg"), newContent);
-    EXPECT_EQ(readObject(this->port(0xE200, 1), "/cfg/port.cfg"), before) << "each port has its own object";
+    // All pieces are written, but the last one says that the object must not change.
+    ASSERT_TRUE(writeObject(port, NAME, newContent, LAST | NO_COMMIT));
+    EXPECT_EQ(readObject(port, NAME), before);
+
+    // All pieces are written. The object changes, but only for this port, because each port has its own configuration.
+    ASSERT_TRUE(writeObject(port, NAME, newContent));
+    EXPECT_EQ(readObject(port, NAME), newContent);
+    EXPECT_EQ(readObject(this->port(DIREZOV_G5, 1), NAME), before);
 }
 
 TEST_F(Object, DirectoriesListTheirEntries)
 {
-    const sim::Port& port = this->port(0xE300);
+    const sim::Port& port = this->port(DIREZOV_G6);
+
+    // The directory contains an object from the factory, and the object that this test adds.
     ASSERT_TRUE(writeObject(port, "/xrom/nvme.cfg", Bytes(5120)));
-    const ObjectCommand count(port, LIST_OBJECTS, "/xrom", 0, 0, 0);
+
+    // Without a length, the command reports the number of entries.
+    const ObjectCommand count(port, {.opcode = LIST_OBJECTS, .name = "/xrom"});
     ASSERT_EQ(count.result, KDL_OK);
     ASSERT_EQ(count.word(FIRST_WORD), 2u);
 
-    // The entries are read one by one: name, kind (0 object, 1 directory) and size.
+    // With a length, the command returns entries. The upper half of the length is the index of the first entry.
     constexpr uint32_t ENTRY_SIZE = 160;
-    constexpr size_t KIND = DATA + 3, SIZE = DATA + 4, NAME = DATA + 8;  // byte offsets in the mailbox
+    constexpr size_t KIND = DATA + 3, SIZE = DATA + 4, ENTRY_NAME = DATA + 8;  // byte offsets in the mailbox
+    const auto readEntry = [&](const std::string& directory, uint32_t index) {
+        const uint32_t oneEntryAtIndex = index << 16 | 1;
+        return ObjectCommand(
+            port, {.opcode = LIST_OBJECTS, .name = directory, .length = oneEntryAtIndex, .bufferSize = ENTRY_SIZE});
+    };
+    const auto isDirectory = [](const ObjectCommand& entry) { return entry.mailbox[KIND] >> 5 == 1; };
     std::string entries;
     for (uint32_t i = 0; i < 3; ++i) {
-        const ObjectCommand entry(port, LIST_OBJECTS, "/xrom", i << 16 | 1, 0, ENTRY_SIZE);
+        const ObjectCommand entry = readEntry("/xrom", i);
         ASSERT_EQ(entry.result, KDL_OK);
-        if (entry.word(FIRST_WORD) == 0)
+        const bool isAfterEnd = entry.word(FIRST_WORD) == 0;
+        if (isAfterEnd)
             break;
-        entries += reinterpret_cast<const char*>(&entry.mailbox[NAME]);
-        entries += " " + std::to_string(entry.mailbox[KIND] >> 5) + " " + std::to_string(entry.word(SIZE)) + ";";
+        entries += entry.text(ENTRY_NAME) + (isDirectory(entry) ? " directory " : " object ") +
+                   std::to_string(entry.word(SIZE)) + ";";
     }
-    EXPECT_EQ(entries, "fc.xrom 0 2192;nvme.cfg 0 5120;");
+    EXPECT_EQ(entries, "fc.xrom object 2192;nvme.cfg object 5120;");
 
-    // The size of a directory is the number of its entries.
-    const ObjectCommand root(port, LIST_OBJECTS, "/", 1, 0, ENTRY_SIZE);
-    EXPECT_STREQ(reinterpret_cast<const char*>(&root.mailbox[NAME]), "cfg");
-    EXPECT_EQ(root.mailbox[KIND] >> 5, 1);
-    EXPECT_EQ(root.word(SIZE), 1u);
-    EXPECT_TRUE(ObjectCommand(port, LIST_OBJECTS, "/none", 0, 0, 0).isMissing());
+    // The first entry of the root is the directory "cfg". The size of a directory is the number of its entries.
+    const ObjectCommand firstOfRoot = readEntry("/", 0);
+    EXPECT_EQ(firstOfRoot.text(ENTRY_NAME), "cfg");
+    EXPECT_TRUE(isDirectory(firstOfRoot));
+    EXPECT_EQ(firstOfRoot.word(SIZE), 1u);
+
+    EXPECT_TRUE(ObjectCommand(port, {.opcode = LIST_OBJECTS, .name = "/none"}).isMissing());
 }
 
 TEST_F(Object, RemovedObjectIsMissingUntilWrittenAgain)
 {
-    const sim::Port& port = this->port(0xE300);
-    const std::string name = "/vpd/" + std::string(98, 'x');  // 103 characters, the longest
-    ASSERT_TRUE(writeObject(port, name, Bytes(8)));
-    for (const std::string& objectName : {name, std::string("/xrom/fc.xrom")}) {
-        ASSERT_NE(readObjectSize(port, objectName), NO_OBJECT);
-        EXPECT_EQ(ObjectCommand(port, REMOVE_OBJECT, objectName, 0, 0, 0).result, KDL_OK);
-        EXPECT_TRUE(ObjectCommand(port, READ_OBJECT, objectName, 0, 0, 0).isMissing());
-        EXPECT_TRUE(ObjectCommand(port, REMOVE_OBJECT, objectName, 0, 0, 0).isMissing());
-        ASSERT_TRUE(writeObject(port, objectName, Bytes(8)));
-        EXPECT_EQ(readObjectSize(port, objectName), 8u);
+    const sim::Port& port = this->port(DIREZOV_G6);
+    constexpr size_t MAX_NAME_LENGTH = 103;
+    std::string longestName = "/vpd/";
+    longestName.resize(MAX_NAME_LENGTH, 'x');
+    ASSERT_TRUE(writeObject(port, longestName, Bytes(8)));
+
+    // The second object is from the factory.
+    for (const std::string& name : {longestName, std::string("/xrom/fc.xrom")}) {
+        SCOPED_TRACE(name);
+        ASSERT_NE(readObjectSize(port, name), NO_OBJECT);
+        EXPECT_EQ(removeObject(port, name).result, KDL_OK);
+        EXPECT_TRUE(requestSize(port, name).isMissing());
+        EXPECT_TRUE(removeObject(port, name).isMissing());
+        ASSERT_TRUE(writeObject(port, name, Bytes(8)));
+        EXPECT_EQ(readObjectSize(port, name), 8u);
     }
 }
 
 TEST_F(Object, VpdObjectHasHeaderDataAndChecksum)
 {
-    for (const auto& [device, name] : {std::pair{0xE200, "/vpd/fc_pf.vpd"}, {0xE260, "/vpd/fcoe_pf.vpd"}}) {
-        const sim::Port& port = this->port(static_cast<uint16_t>(device));
+    constexpr size_t HEADER_SIZE = 140, CHECKSUM_SIZE = 4, MAX_SIZE = 2048;
+    constexpr uint8_t DESCRIPTION_TAG = 0x82, END_TAG = 0x78;  // the data begin and end with these tags
+    for (const auto& [device, name] :
+         {std::pair{DIREZOV_G5, "/vpd/fc_pf.vpd"}, std::pair{DIREZOV_FCOE, "/vpd/fcoe_pf.vpd"}}) {
+        SCOPED_TRACE(name);
+        const sim::Port& port = this->port(device);
         const Bytes object = readObject(port, name);
-        ASSERT_GT(object.size(), 144u);
-        EXPECT_LE(object.size(), 2048u);
-        // The data begin with the tag for the description, and end with the end tag before a checksum of 4 bytes.
-        EXPECT_EQ(object[140], 0x82);
-        EXPECT_EQ(object[object.size() - 5], 0x78);
+        ASSERT_GT(object.size(), HEADER_SIZE + CHECKSUM_SIZE);
+        EXPECT_LE(object.size(), MAX_SIZE);
+        EXPECT_EQ(object[HEADER_SIZE], DESCRIPTION_TAG);
+        EXPECT_EQ(object[object.size() - CHECKSUM_SIZE - 1], END_TAG);
+
+        // The data contain the keyword SN with its length, which is 10, and the serial number.
         const std::string text(object.begin(), object.end());
         EXPECT_NE(text.find(std::string("SN\x0A") + port->serialNumber), std::string::npos);
     }
 }
 
+// The firmware of a port, as the port reports it.
+struct FirmwareState {
+    std::string running, inFlash;
+    int neededReset;  // what is needed until the port runs the firmware in flash
+
+    bool operator==(const FirmwareState&) const = default;
+};
+
+static void PrintTo(const FirmwareState& state, std::ostream* out)
+{
+    *out << "running " << state.running << ", in flash " << state.inFlash << ", needed reset " << state.neededReset;
+}
+
+static FirmwareState readFirmwareState(const sim::Port& port)
+{
+    const auto sendCommand = [&](uint8_t opcode, uint32_t payloadLength, uint8_t version) {
+        TestMailbox mailbox(SLI_CONFIG);
+        mailbox.setByte(FORM, EMBEDDED)
+            .setWord(REQUEST_SIZE, LARGEST_REQUEST)
+            .setByte(OPCODE, opcode)
+            .setByte(SUBSYSTEM, COMMON)
+            .setWord(PAYLOAD_LENGTH, payloadLength)
+            .setByte(VERSION, version);
+        EXPECT_EQ(mailbox.issue(port), KDL_OK);
+        return mailbox;
+    };
+    constexpr size_t PAYLOAD = 40, VERSION_WIDTH = 32;
+    const TestMailbox versions = sendCommand(READ_VERSIONS, 2 * VERSION_WIDTH, 0);
+    const auto versionAt = [&](size_t offset) {
+        return std::string(reinterpret_cast<const char*>(versions.bytes + offset));
+    };
+
+    constexpr uint8_t SUPPORTS_VERSION_1 = 0x80;
+    const TestMailbox needed = sendCommand(READ_NEEDED_RESET, 4, 1);
+    EXPECT_EQ(needed.bytes[PAYLOAD + 3], SUPPORTS_VERSION_1);
+    return {versionAt(PAYLOAD), versionAt(PAYLOAD + VERSION_WIDTH), needed.bytes[PAYLOAD]};
+}
+
 TEST_F(Object, NewFirmwareRunsAfterNeededReset)
 {
-    constexpr uint8_t NEEDS_REBOOT = 1, NEEDS_RESET = 3;
-    const sim::Port& port = this->port(0xE200);
-
-    // Returns the running version, the version in flash, and what is needed to run that version (0 for nothing).
-    const auto readState = [&] {
-        const auto sendCommand = [&](uint8_t opcode, uint32_t length, uint8_t version) {
-            TestMailbox mailbox(SLI_CONFIG);
-            mailbox.setByte(4, 1)
-                .setWord(8, 232)
-                .setByte(24, opcode)
-                .setByte(25, 1)
-                .setWord(32, length)
-                .setByte(36, version);
-            EXPECT_EQ(mailbox.issue(port), KDL_OK);
-            return mailbox;
-        };
-        const TestMailbox versions = sendCommand(READ_VERSIONS, 64, 0);
-        std::string text = reinterpret_cast<const char*>(versions.bytes + 40);
-        text += std::string(" ") + reinterpret_cast<const char*>(versions.bytes + 72);
-        const TestMailbox needed = sendCommand(READ_NEEDED_RESET, 4, 1);
-        EXPECT_EQ(needed.bytes[43], 0x80);
-        return text + " " + std::to_string(needed.bytes[40]);
+    enum NeededReset : uint8_t { NO_RESET = 0, NEEDS_REBOOT = 1, NEEDS_RESET = 3 };
+    const auto makeFirmware = [](uint16_t device, const char* version) {
+        const std::string file = sim::image::createGrpImage(device, version);
+        return Bytes(file.begin(), file.end());
     };
+    const sim::Port& port = this->port(DIREZOV_G5);
     const std::string old = port->firmwareVersion;
-    EXPECT_EQ(readState(), old + " " + old + " 0");
+    EXPECT_EQ(readFirmwareState(port), (FirmwareState{old, old, NO_RESET}));
 
-    // Damaged, incomplete and foreign firmware is rejected, and changes nothing.
-    const auto bytesOf = [](const std::string& file) { return Bytes(file.begin(), file.end()); };
-    const Bytes image = bytesOf(sim::image::createGrpImage(0xE200, "13.0.1.2"));
+    // The adapter rejects damaged, incomplete and foreign firmware. The firmware in flash does not change.
+    const Bytes image = makeFirmware(DIREZOV_G5, "13.0.1.2");
     Bytes damaged = image;
     ++damaged[2000];
     EXPECT_FALSE(writeObject(port, "/prg", damaged));
     EXPECT_FALSE(writeObject(port, "/prg", Bytes(image.begin(), image.end() - 4)));
-    EXPECT_FALSE(writeObject(port, "/prg", bytesOf(sim::image::createGrpImage(0xE300, "13.0.1.2"))));
-    EXPECT_EQ(readState(), old + " " + old + " 0");
+    EXPECT_FALSE(writeObject(port, "/prg", makeFirmware(DIREZOV_G6, "13.0.1.2")));
+    EXPECT_EQ(readFirmwareState(port), (FirmwareState{old, old, NO_RESET}));
 
     // The port runs the new firmware after a reset.
     uint8_t change = 0;
     ASSERT_TRUE(writeObject(port, "/prg", image, LAST, &change));
     EXPECT_EQ(change, NEEDS_RESET);
-    EXPECT_EQ(readState(), old + " 13.0.1.2 3");
+    EXPECT_EQ(readFirmwareState(port), (FirmwareState{old, "13.0.1.2", NEEDS_RESET}));
     ASSERT_EQ(KDL_ResetAdapter(port->board, KDL_RESET_PORT), KDL_OK);
-    EXPECT_EQ(readState(), "13.0.1.2 13.0.1.2 0");
+    EXPECT_EQ(readFirmwareState(port), (FirmwareState{"13.0.1.2", "13.0.1.2", NO_RESET}));
     EXPECT_EQ(readObject(port, "/prg"), image);
 
-    // The other port of the adapter runs it after a reset of all firmware.
-    const sim::Port& other = this->port(0xE200, 1);
+    // The other port of the adapter still runs the old firmware, until all firmware of the adapter is reset.
+    const sim::Port& other = this->port(DIREZOV_G5, 1);
     EXPECT_EQ(other->firmwareVersion, old);
     ASSERT_EQ(KDL_ResetAdapter(port->board, KDL_RESET_ALL_FIRMWARE), KDL_OK);
     EXPECT_STREQ(other->firmwareVersion, "13.0.1.2");
 
     // If the firmware needs a reboot, a reset is not enough.
     port.changeSetting("activation", std::to_string(NEEDS_REBOOT));
-    ASSERT_TRUE(writeObject(port, "/prg", bytesOf(sim::image::createGrpImage(0xE200, "13.0.1.3"))));
+    ASSERT_TRUE(writeObject(port, "/prg", makeFirmware(DIREZOV_G5, "13.0.1.3")));
     ASSERT_EQ(KDL_ResetAdapter(port->board, KDL_RESET_PCI), KDL_OK);
-    EXPECT_EQ(readState(), "13.0.1.2 13.0.1.3 1");
-    sim::reboot(false);
-    EXPECT_EQ(readState(), "13.0.1.3 13.0.1.3 0");
+    EXPECT_EQ(readFirmwareState(port), (FirmwareState{"13.0.1.2", "13.0.1.3", NEEDS_REBOOT}));
+    constexpr bool LOSES_POWER = false;
+    sim::reboot(LOSES_POWER);
+    EXPECT_EQ(readFirmwareState(port), (FirmwareState{"13.0.1.3", "13.0.1.3", NO_RESET}));
 }
 
 TEST_F(Object, FirmwareDumpExistsUntilRemoved)
 {
-    const sim::Port& port = this->port(0xF500);
-    EXPECT_EQ(readObjectSize(port, "/dbg/dump.bin"), 0u);
+    constexpr char DUMP[] = "/dbg/dump.bin";  // always exists, and is empty if there is no dump
+    constexpr uint32_t DUMP_SIZE = 5000;      // unless the scenario contains another size
+    const sim::Port& port = this->port(ZEVUDE_PLUS);
+    EXPECT_EQ(readObjectSize(port, DUMP), 0u);
     EXPECT_EQ(KDL_SetDumpEnv(port->board, KDL_ENV_FIRMWARE_DUMP), KDL_ENV_FIRMWARE_DUMP);
-    EXPECT_EQ(readObjectSize(port, "/dbg/dump.bin"), 5000u);
-    EXPECT_EQ(ObjectCommand(port, REMOVE_OBJECT, "/dbg/dump.bin", 0, 0, 0).result, KDL_OK);
-    EXPECT_EQ(readObjectSize(port, "/dbg/dump.bin"), 0u);
+    EXPECT_EQ(readObjectSize(port, DUMP), DUMP_SIZE);
+    EXPECT_EQ(removeObject(port, DUMP).result, KDL_OK);
+    EXPECT_EQ(readObjectSize(port, DUMP), 0u);
 }

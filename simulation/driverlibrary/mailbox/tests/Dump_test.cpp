@@ -14,15 +14,14 @@ namespace {
 
 using Bytes = std::vector<uint8_t>;
 
-// Mailbox commands.
-constexpr uint8_t LOAD_FLASH = 0x01;
-constexpr uint8_t DUMP = 0x17;
-constexpr uint8_t UPDATE = 0x1B;
-constexpr uint8_t DELETE_LOAD_ENTRY = 0x1D;
+// Mailbox commands. DUMP reads the memory of an adapter, its regions, its transceiver and its sensor. UPDATE writes a
+// region.
+constexpr uint8_t LOAD_FLASH = 0x01, DUMP = 0x17, UPDATE = 0x1B, DELETE_LOAD_ENTRY = 0x1D;
 
 // Byte offsets in the mailbox.
 constexpr size_t TYPE = 4, NUMBER = 8, SIZE = 10, ADDRESS = 12, LENGTH = 16, DATA = 20;
 constexpr size_t UPDATE_RESULT = 12;
+constexpr size_t ERASE_COMMAND = 4, SECTOR = 8;  // for LOAD_FLASH
 
 // Types of a dump.
 constexpr uint8_t MEMORY = 1, REGION = KDL_DUMP_REGION, TRANSCEIVER = KDL_DUMP_TRANSCEIVER, SENSOR = 4;
@@ -34,10 +33,19 @@ constexpr uint16_t NEVER_WRITTEN = static_cast<uint16_t>(-9);
 
 constexpr uint32_t REGION_MISSING = static_cast<uint32_t>(-11);  // result of an update
 constexpr int DUMP_UNREADABLE = 3, DUMP_EMPTY = 4;               // results of KDL_IssueDumpMBox()
-constexpr uint32_t FLASH_LOAD_LIST = 0x79C;                      // address in the memory of the adapter
+constexpr uint32_t MAILBOX_SIZE = 256;
 constexpr uint32_t BUFFER_SIZE = 1000, BUFFER_WORDS = 250;
 constexpr uint8_t DATA_BUFFER_MODE = 5;
 constexpr uint32_t RETRIES = 3, DELAY_MS = 100;
+constexpr uint32_t FIRST_LANE = 0, FROM_BEGIN = 0;  // arguments of KDL_IssueDumpMBox()
+
+constexpr size_t NAME_SIZE = 8;
+
+// Adapters below SLI-4 reverse the bytes of each word. Returns the offset at which such an adapter stores a byte.
+constexpr size_t reversed(size_t offset)
+{
+    return offset ^ 3;
+}
 
 // Reads a region or a transceiver page, as programs do it for adapters below SLI-4. Returns the result of the call.
 int readContent(const sim::Port& port, uint8_t type, uint16_t number, Bytes& content, TestMailbox& mailbox)
@@ -71,18 +79,26 @@ std::vector<uint32_t> readMemory(const sim::Port& port, uint32_t address, uint32
 {
     TestMailbox mailbox(DUMP);
     mailbox.setByte(TYPE, MEMORY).setWord(ADDRESS, address).setWord(LENGTH, count);
-    EXPECT_EQ(IssueMbox(port->board, mailbox.bytes, 256, (count + 6) * 4), KDL_OK);
+    EXPECT_EQ(IssueMbox(port->board, mailbox.bytes, MAILBOX_SIZE, DATA + count * 4), KDL_OK);
     std::vector<uint32_t> words;
     for (uint32_t i = 0; i < count; ++i)
         words.push_back(mailbox.word(DATA + i * 4));
     return words;
 }
 
-// A node of a load list. It has the address of the next node, and the address and the id of a program.
+// The load list in the memory of the adapter is a linked list of all programs in flash. Its head is at this address.
+constexpr uint32_t LOAD_LIST = 0x79C;
+
+// A node of the load list. It has the address of the next node, and the address and the id of a program.
 struct Node {
     uint32_t next, programAddress, firstIdWord, secondIdWord;
     uint32_t programType() const { return firstIdWord >> 24; }
 };
+
+uint32_t findFirstNode(const sim::Port& port)
+{
+    return readMemory(port, LOAD_LIST, 1)[0];
+}
 
 Node readNode(const sim::Port& port, uint32_t address)
 {
@@ -95,9 +111,11 @@ Node readNode(const sim::Port& port, uint32_t address)
 TEST_F(Dump, OtherProcessesReadWrittenRegion)
 {
     constexpr uint16_t BOOT_REGION = 8, UNKNOWN_REGION = 200;
-    const sim::Port& port = this->port(0xF100);
+    const sim::Port& port = this->port(PELLIX);
     TestMailbox mailbox(0);
     Bytes content;
+
+    // At first, the boot region is empty. The other region does not exist on any adapter.
     EXPECT_EQ(readContent(port, REGION, BOOT_REGION, content, mailbox), KDL_MAILBOX_FAILED);
     EXPECT_EQ(mailbox.status(), NEVER_WRITTEN);
     EXPECT_EQ(readContent(port, REGION, UNKNOWN_REGION, content, mailbox), KDL_MAILBOX_FAILED);
@@ -111,59 +129,93 @@ TEST_F(Dump, OtherProcessesReadWrittenRegion)
 
 TEST_F(Dump, RegionsHoldNamesInByteOrderOfAdapter)
 {
-    // Below SLI-4, the regions 0 (names) and 16 (factory's port name) have reversed words.
-    const sim::Port& old = this->port(0xF100);
+    constexpr uint16_t NAMES_REGION = 0, FACTORY_REGION_OF_SLI3 = 16, FACTORY_REGION_OF_SLI4 = 32;
+
+    // Below SLI-4, the regions have reversed words.
+    const sim::Port& sli3 = this->port(PELLIX);
     TestMailbox mailbox(0);
     Bytes content;
-    for (uint16_t region : {0, 16}) {
-        ASSERT_EQ(readContent(old, REGION, region, content, mailbox), KDL_OK);
-        for (size_t i = 0; i < 8; ++i)
-            EXPECT_EQ(content[i ^ 3], old->factoryWwpn[i]) << region;
+    for (const uint16_t region : {NAMES_REGION, FACTORY_REGION_OF_SLI3}) {
+        SCOPED_TRACE(region == NAMES_REGION ? "SLI-3, names" : "SLI-3, factory's port name");
+        ASSERT_EQ(readContent(sli3, REGION, region, content, mailbox), KDL_OK);
+        for (size_t i = 0; i < NAME_SIZE; ++i)
+            EXPECT_EQ(content[reversed(i)], sli3->factoryWwpn[i]) << "byte " << i;
     }
 
-    // SLI-4 adapters have the factory's port name in region 32, and do not reverse words.
-    const sim::Port& sli4 = this->port(0xE200);
-    for (uint32_t region : {0, 32}) {
+    // SLI-4 adapters do not reverse words. In the factory's region, the first byte of the port name is 0.
+    const sim::Port& sli4 = this->port(DIREZOV_G5);
+    const struct {
+        const char* title;
+        uint32_t region, size;
+        uint8_t firstByte;
+    } rows[] = {
+        {.title = "SLI-4, names", .region = NAMES_REGION, .size = 20, .firstByte = 0x10},
+        {.title = "SLI-4, factory's port name", .region = FACTORY_REGION_OF_SLI4, .size = 8, .firstByte = 0},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.title);
         uint8_t bytes[BUFFER_SIZE];
         uint32_t length = sizeof bytes;
-        ASSERT_EQ(KDL_IssueDumpMBox(sli4->board, KDL_DUMP_REGION, 0, region, 0, bytes, &length), KDL_OK);
-        EXPECT_EQ(length, region == 0 ? 20u : 8u);
-        EXPECT_EQ(bytes[0], region == 0 ? 0x10 : 0);
-        EXPECT_EQ(memcmp(bytes + 1, sli4->factoryWwpn + 1, 7), 0) << region;
+        ASSERT_EQ(KDL_IssueDumpMBox(sli4->board, KDL_DUMP_REGION, FIRST_LANE, row.region, FROM_BEGIN, bytes, &length),
+                  KDL_OK);
+        EXPECT_EQ(length, row.size);
+        EXPECT_EQ(bytes[0], row.firstByte);
+        EXPECT_EQ(Bytes(bytes + 1, bytes + NAME_SIZE), Bytes(sli4->factoryWwpn + 1, sli4->factoryWwpn + NAME_SIZE));
     }
 }
 
 TEST_F(Dump, ErasedSli4RegionMustBeCreatedBeforeWriting)
 {
     constexpr uint32_t EFI_REGION = 10;
-    const sim::Port& port = this->port(0xE200);
+    const sim::Port& port = this->port(DIREZOV_G5);
     uint8_t bytes[64] = "EFIB";
     uint32_t length = sizeof bytes, result = 0;
+    const auto writeEfiRegion = [&] {
+        return KDL_IssueUpdateCfgMBox(port->board, KDL_REGION_WRITE, EFI_REGION, bytes, sizeof bytes, &result);
+    };
 
-    // The empty region is written, and read from its third byte on.
-    EXPECT_EQ(KDL_IssueDumpMBox(port->board, KDL_DUMP_REGION, 0, EFI_REGION, 0, bytes, &length), DUMP_EMPTY);
-    ASSERT_EQ(KDL_IssueUpdateCfgMBox(port->board, KDL_REGION_WRITE, EFI_REGION, bytes, sizeof bytes, &result), KDL_OK);
-    char tail[16] = {};
-    length = sizeof tail;
-    ASSERT_EQ(KDL_IssueDumpMBox(port->board, KDL_DUMP_REGION, 0, EFI_REGION, 2, tail, &length), KDL_OK);
-    EXPECT_STREQ(tail, "IB");
+    // A region from the factory can be empty. A program can write it at once.
+    EXPECT_EQ(KDL_IssueDumpMBox(port->board, KDL_DUMP_REGION, FIRST_LANE, EFI_REGION, FROM_BEGIN, bytes, &length),
+              DUMP_EMPTY);
+    ASSERT_EQ(writeEfiRegion(), KDL_OK);
+
+    // A program can read a part of the region.
+    constexpr uint32_t FROM_THIRD_BYTE = 2;
+    char part[16] = {};
+    length = sizeof part;
+    ASSERT_EQ(KDL_IssueDumpMBox(port->board, KDL_DUMP_REGION, FIRST_LANE, EFI_REGION, FROM_THIRD_BYTE, part, &length),
+              KDL_OK);
+    EXPECT_STREQ(part, "IB");
 
     // After the erase, the region does not exist until it is created again.
     ASSERT_EQ(KDL_IssueUpdateCfgMBox(port->board, KDL_REGION_ERASE, EFI_REGION, nullptr, 0, &result), KDL_OK);
-    EXPECT_NE(KDL_IssueUpdateCfgMBox(port->board, KDL_REGION_WRITE, EFI_REGION, bytes, sizeof bytes, &result), KDL_OK);
+    EXPECT_NE(writeEfiRegion(), KDL_OK);
     EXPECT_EQ(result, REGION_MISSING);
-    ASSERT_EQ(KDL_IssueUpdateCfgMBox(port->board, KDL_REGION_CREATE, EFI_REGION, nullptr, 64, &result), KDL_OK);
-    EXPECT_EQ(KDL_IssueUpdateCfgMBox(port->board, KDL_REGION_WRITE, EFI_REGION, bytes, sizeof bytes, &result), KDL_OK);
+    ASSERT_EQ(KDL_IssueUpdateCfgMBox(port->board, KDL_REGION_CREATE, EFI_REGION, nullptr, sizeof bytes, &result),
+              KDL_OK);
+    EXPECT_EQ(writeEfiRegion(), KDL_OK);
 }
 
 TEST_F(Dump, MissingRegionIsCreatedInErasedSector)
 {
     constexpr uint16_t REGION_NUMBER = 9, SIZE_OF_REGION = 60;
-    constexpr uint32_t ERASE_SECTOR = 0x2A;
-    for (uint16_t device : {0xF100, 0xFE00}) {
-        SCOPED_TRACE(device);
-        const sim::Port& port = this->port(device);
+    constexpr uint32_t SECTOR_SIZE = 4096, ERASE_SECTOR = 0x2A;
+
+    // Each family has its own layout of the flash: the address of the first program, and the sector of region 0.
+    const struct {
+        const char* title;
+        uint16_t family;
+        uint32_t firstProgram, firstSector;
+    } layouts[] = {
+        {.title = "PELLIX", .family = PELLIX, .firstProgram = 0x20000, .firstSector = 0x70000},
+        {.title = "CASKEL", .family = CASKEL, .firstProgram = 0x40004, .firstSector = 0x1E0000},
+    };
+    for (const auto& layout : layouts) {
+        SCOPED_TRACE(layout.title);
+        const sim::Port& port = this->port(layout.family);
         port.changeSetting("missing-regions", "8 9");
+
+        // The region does not exist. It cannot be created either, because its sector is not erased yet.
         TestMailbox mailbox(0);
         const Bytes content(SIZE_OF_REGION, 0x42);
         EXPECT_EQ(writeRegion(port, REGION_NUMBER, content, mailbox), KDL_MAILBOX_FAILED);
@@ -174,73 +226,88 @@ TEST_F(Dump, MissingRegionIsCreatedInErasedSector)
             .setHalfWord(NUMBER, REGION_NUMBER)
             .setHalfWord(SIZE, SIZE_OF_REGION)
             .setWord(LENGTH, SIZE_OF_REGION);
-        EXPECT_NE(TestMailbox(create).issue(port), KDL_OK) << "the sector is not erased yet";
+        EXPECT_NE(TestMailbox(create).issue(port), KDL_OK);
 
-        // The address of the first program shows the layout of the flash, and so the sector of the region.
-        const uint32_t firstNode = readMemory(port, FLASH_LOAD_LIST, 1)[0];
-        const uint32_t layout = readNode(port, firstNode).programAddress & 0xFFFFF;
-        ASSERT_EQ(layout, device == 0xF100 ? 0x20000u : 0x40004u);
-        const uint32_t sector = (layout == 0x20000 ? 0x70000 : 0x1E0000) + REGION_NUMBER * 4096;
-        EXPECT_NE(TestMailbox(LOAD_FLASH).setWord(4, ERASE_SECTOR).setWord(8, sector).issue(port), KDL_OK)
-            << "the flash is locked";
-        ASSERT_EQ(TestMailbox(LOAD_FLASH).setWord(4, FLASH_UNLOCK << 8 | ERASE_SECTOR).setWord(8, sector).issue(port),
-                  KDL_OK);
+        // Programs recognise the layout by the address of the first program.
+        constexpr uint32_t ADDRESS_BITS = 0xFFFFF;
+        const Node firstNode = readNode(port, findFirstNode(port));
+        ASSERT_EQ(firstNode.programAddress & ADDRESS_BITS, layout.firstProgram);
+
+        // The flash is locked: only a command with the right number erases a sector.
+        const uint32_t sector = layout.firstSector + REGION_NUMBER * SECTOR_SIZE;
+        const auto eraseSector = [&](uint32_t command) {
+            return TestMailbox(LOAD_FLASH).setWord(ERASE_COMMAND, command).setWord(SECTOR, sector).issue(port);
+        };
+        EXPECT_NE(eraseSector(ERASE_SECTOR), KDL_OK);
+        ASSERT_EQ(eraseSector(FLASH_UNLOCK << 8 | ERASE_SECTOR), KDL_OK);
+
+        // Now the region can be created and written.
         ASSERT_EQ(TestMailbox(UPDATE).setByte(TYPE, KDL_REGION_CLEAN_UP | WITHOUT_DATA_BUFFER).issue(port), KDL_OK);
         ASSERT_EQ(create.issue(port), KDL_OK);
         EXPECT_EQ(writeRegion(port, REGION_NUMBER, content, mailbox), KDL_OK);
     }
 }
 
+// Reads the description of a program from the flash.
+static std::string readDescription(const sim::Port& port, const Node& node)
+{
+    // A program consists of a header and a body. The body contains a pointer to the description. This pointer is an
+    // address in RAM, and the header contains the address in RAM to which the body is copied.
+    constexpr uint32_t TEST_PROGRAM = 0, HEADER_WORDS = 12, RAM_ADDRESS = 7, DESCRIPTION_WORDS = 6;
+    const std::vector<uint32_t> header = readMemory(port, node.programAddress, HEADER_WORDS);
+    EXPECT_EQ(header[1], node.firstIdWord);
+    const uint32_t body = node.programAddress + HEADER_WORDS * 4;
+    const uint32_t pointerOffset = node.programType() == TEST_PROGRAM ? 4 : 8;
+    const uint32_t pointer = readMemory(port, body + pointerOffset, 1)[0];
+
+    // The first character of a text is in the highest byte of its word.
+    std::string text;
+    for (const uint32_t word : readMemory(port, body + pointer - header[RAM_ADDRESS], DESCRIPTION_WORDS)) {
+        for (int shift = 24; shift >= 0 && word >> shift & 0xFF; shift -= 8)
+            text += static_cast<char>(word >> shift);
+    }
+    return text;
+}
+
 TEST_F(Dump, LoadListContainsAllPrograms)
 {
-    constexpr uint32_t TEST_PROGRAM = 0, FIRMWARE = 2, BOOT_BIOS = 3, SLI1 = 6, SLI2 = 7,
-                       SLI3 = 11;  // types of programs
-    constexpr uint32_t HEADER_SIZE = 48;
-    const sim::Port& port = this->port(0xF100);
+    enum Type : uint32_t { TEST_PROGRAM = 0, FIRMWARE = 2, BOOT_BIOS = 3, SLI1 = 6, SLI2 = 7, SLI3 = 11 };
+    constexpr size_t MORE_THAN_ALL = 20;  // ends the loop if the list is damaged
+    const sim::Port& port = this->port(PELLIX);
 
     // The last node points back at the head of the list.
-    std::vector<std::string> texts;
+    std::vector<std::string> descriptions;
     std::vector<uint32_t> types;
-    for (uint32_t address = readMemory(port, FLASH_LOAD_LIST, 1)[0]; address != FLASH_LOAD_LIST && texts.size() < 20;) {
+    for (uint32_t address = findFirstNode(port); address != LOAD_LIST && types.size() < MORE_THAN_ALL;) {
         const Node node = readNode(port, address);
-        const std::vector<uint32_t> header = readMemory(port, node.programAddress, 12);
-        EXPECT_EQ(header[1], node.firstIdWord);
         types.push_back(node.programType());
-
-        // The body of the program contains a pointer to its description. Word 7 of the header is the address of the
-        // body in RAM. The first character of a text is in the highest byte of its word.
-        const uint32_t body = node.programAddress + HEADER_SIZE;
-        const uint32_t pointer = readMemory(port, body + (types.back() == TEST_PROGRAM ? 4 : 8), 1)[0];
-        std::string text;
-        for (uint32_t word : readMemory(port, body + pointer - header[7], 6)) {
-            for (int shift = 24; shift >= 0 && word >> shift & 0xFF; shift -= 8)
-                text += static_cast<char>(word >> shift);
-        }
-        texts.push_back(text);
+        descriptions.push_back(readDescription(port, node));
         address = node.next;
     }
     EXPECT_EQ(types, (std::vector<uint32_t>{FIRMWARE, SLI1, SLI2, SLI3, BOOT_BIOS, TEST_PROGRAM}));
-    EXPECT_EQ(texts[1], "SLI-1 Overlay");
+    EXPECT_EQ(descriptions[1], "SLI-1 Overlay");
 
-    // A deleted program disappears from the list.
-    const Node first = readNode(port, readMemory(port, FLASH_LOAD_LIST, 1)[0]);
+    // A deleted program disappears from the list: after the firmware is deleted, the list begins with its successor.
+    constexpr size_t FLAGS = 4, FIRST_ID_WORD = 8, SECOND_ID_WORD = 12;  // byte offsets in the mailbox
+    const Node first = readNode(port, findFirstNode(port));
     ASSERT_EQ(TestMailbox(DELETE_LOAD_ENTRY)
-                  .setByte(4, 1)
-                  .setWord(8, first.firstIdWord)
-                  .setWord(12, first.secondIdWord)
+                  .setByte(FLAGS, 1)
+                  .setWord(FIRST_ID_WORD, first.firstIdWord)
+                  .setWord(SECOND_ID_WORD, first.secondIdWord)
                   .issue(port),
               KDL_OK);
-    EXPECT_EQ(readNode(port, readMemory(port, FLASH_LOAD_LIST, 1)[0]).programType(), SLI1);
+    EXPECT_EQ(readNode(port, findFirstNode(port)).programType(), SLI1);
 }
 
 TEST_F(Dump, BlobOfTestReplacesMemory)
 {
-    const sim::Port& port = this->port(0xF100);
+    // The test replaces the words at the addresses 0x79C and 0x7A0.
+    const sim::Port& port = this->port(PELLIX);
     const uint32_t words[] = {0x79C, 0x12345678};
     port.writeBlob("memory/0000079c", words, sizeof words);
     EXPECT_EQ(readMemory(port, 0x79C, 2), (std::vector<uint32_t>{0x79C, 0x12345678}));
 
-    // Bytes can be read from any address.
+    // ReadMem() can read from any address: here the second and the third byte of the second word.
     uint8_t bytes[2];
     ASSERT_EQ(ReadMem(port->board, bytes, 0x7A1, sizeof bytes), KDL_OK);
     EXPECT_EQ(bytes[0], 0x56);
@@ -250,40 +317,53 @@ TEST_F(Dump, BlobOfTestReplacesMemory)
 TEST_F(Dump, TransceiverPagesAreInByteOrderOfFirmware)
 {
     constexpr uint16_t IDENTIFICATION_PAGE = 0xA0, DIAGNOSTICS_PAGE = 0xA2;
+    constexpr size_t PAGE_SIZE = 256;
     constexpr size_t KIND = 0, WAVELENGTH = 60, TEMPERATURE = 96;  // byte offsets in the pages
+    constexpr uint8_t SFP = 0x03;                                  // the kind of the simulated transceivers
+    constexpr int WAVELENGTH_NM = 850;
 
-    // Below SLI-4, the bytes of each word are reversed.
-    Bytes reversed;
+    // Below SLI-4, the bytes of each word are reversed. Numbers begin with their highest byte.
+    Bytes page;
     TestMailbox mailbox(0);
-    ASSERT_EQ(readContent(this->port(0xF100), TRANSCEIVER, IDENTIFICATION_PAGE, reversed, mailbox), KDL_OK);
-    ASSERT_EQ(reversed.size(), 256u);
-    EXPECT_EQ(reversed[KIND ^ 3], 0x03);
-    EXPECT_EQ(reversed[WAVELENGTH ^ 3] << 8 | reversed[(WAVELENGTH + 1) ^ 3], 850);
+    ASSERT_EQ(readContent(this->port(PELLIX), TRANSCEIVER, IDENTIFICATION_PAGE, page, mailbox), KDL_OK);
+    ASSERT_EQ(page.size(), PAGE_SIZE);
+    EXPECT_EQ(page[reversed(KIND)], SFP);
+    EXPECT_EQ(page[reversed(WAVELENGTH)] << 8 | page[reversed(WAVELENGTH + 1)], WAVELENGTH_NM);
 
-    // SLI-4 firmware only converts the numbers to little-endian.
-    const sim::Port& port = this->port(0xE200);
-    uint8_t page[256];
-    uint32_t length = sizeof page;
-    ASSERT_EQ(KDL_IssueDumpMBox(port->board, KDL_DUMP_TRANSCEIVER, 0, DIAGNOSTICS_PAGE, 0, page, &length), KDL_OK);
-    EXPECT_EQ(loadLe<uint16_t>(page + TEMPERATURE), port->temperature * 256);
+    // SLI-4 firmware does not reverse the words, but converts the numbers to little-endian.
+    constexpr int UNITS_PER_DEGREE = 256;
+    const sim::Port& port = this->port(DIREZOV_G5);
+    uint8_t sli4Page[PAGE_SIZE];
+    uint32_t length = sizeof sli4Page;
+    const auto readDiagnostics = [&] {
+        return KDL_IssueDumpMBox(port->board, KDL_DUMP_TRANSCEIVER, FIRST_LANE, DIAGNOSTICS_PAGE, FROM_BEGIN, sli4Page,
+                                 &length);
+    };
+    ASSERT_EQ(readDiagnostics(), KDL_OK);
+    EXPECT_EQ(loadLe<uint16_t>(sli4Page + TEMPERATURE), port->temperature * UNITS_PER_DEGREE);
 
+    // The transceiver is removed.
     port.changeSetting("transceiver", "none");
-    EXPECT_EQ(KDL_IssueDumpMBox(port->board, KDL_DUMP_TRANSCEIVER, 0, DIAGNOSTICS_PAGE, 0, page, &length),
-              DUMP_UNREADABLE);
+    EXPECT_EQ(readDiagnostics(), DUMP_UNREADABLE);
 }
 
 TEST_F(Dump, SensorReportsTemperatureAndLimits)
 {
     constexpr uint16_t SENSOR_ENTRY = 0x1040;
-    sim::Port& port = this->port(0xF100);
-    sim::setTemperature(port, 77, false);
+    constexpr uint32_t REPLY_WORDS = 5;
+    constexpr int CELSIUS = 77;
+    constexpr bool IS_OVERHEATED = false;
+    sim::Port& port = this->port(PELLIX);
+    sim::setTemperature(port, CELSIUS, IS_OVERHEATED);
     TestMailbox request(DUMP);
-    request.setByte(TYPE, SENSOR | WITHOUT_DATA_BUFFER).setHalfWord(NUMBER, SENSOR_ENTRY).setWord(LENGTH, 5);
+    request.setByte(TYPE, SENSOR | WITHOUT_DATA_BUFFER).setHalfWord(NUMBER, SENSOR_ENTRY).setWord(LENGTH, REPLY_WORDS);
+
+    // The reply contains the temperature, the critical temperature, and the temperature that causes a warning.
     TestMailbox reply = request;
     ASSERT_EQ(reply.issue(port), KDL_OK);
-    EXPECT_EQ(reply.word(DATA), 77u);
+    EXPECT_EQ(reply.word(DATA), uint32_t{CELSIUS});
     EXPECT_EQ(reply.word(DATA + 4), port.settingNumber("temperature.critical"));
     EXPECT_EQ(reply.word(DATA + 8), port.settingNumber("temperature.warning"));
 
-    EXPECT_NE(request.issue(this->port(0xF900)), KDL_OK) << "this adapter has no sensor";
+    EXPECT_NE(request.issue(this->port(DRAXIL)), KDL_OK) << "this adapter has no sensor";
 }

@@ -8,11 +8,12 @@
 
 namespace {
 
-// Mailbox commands.
+// Mailbox commands. LOAD_PROGRAM writes a program, and LOAD_AREA an area that contains several programs.
 constexpr uint8_t UPDATE_CONFIG = 0x1B, LOAD_PROGRAM = 0x1C, LOAD_AREA = 0x81;
 
 // Byte offsets in the mailbox.
 constexpr size_t FLAGS = 4, STEP = 6, AREA = 7, ADDRESS = 8, LENGTH = 12, PROGRAM = 16, DATA_OFFSET = 16, DATA = 20;
+constexpr size_t REGION_AND_SIZE = 8, REGION_LENGTH = 16, REGION_DATA = 20;  // for UPDATE_CONFIG
 
 // Values of the flags.
 constexpr uint8_t PIECE = 0x0A, LAST_PIECE = 0x0B, ERASE_PROGRAM = 0x1A, ERASE_AREA = 0x18;
@@ -34,11 +35,10 @@ protected:
 
     // Writes the program, and makes it the firmware in the wake-up record. Returns KDL_OK if all pieces were accepted.
     static int writeProgram(const sim::Port& port, const sim::image::Program& program, const std::string& bytes,
-                            bool erase)
+                            bool isErasedFirst = true)
     {
-        constexpr uint32_t WAKE_UP_REGION = 4, WAKE_UP_SIZE = 60;
         const sim::ProgramId id = sim::image::programIdOf(program);
-        if (erase)
+        if (isErasedFirst)
             TestMailbox(LOAD_PROGRAM)
                 .setByte(FLAGS, ERASE_PROGRAM)
                 .setWord(LENGTH, uint32_t(bytes.size()))
@@ -48,43 +48,55 @@ protected:
         int result = KDL_OK;
         for (size_t offset = 0; offset < bytes.size(); offset += PIECE_SIZE)
             result |= sendPiece(port, TestMailbox(LOAD_PROGRAM), bytes, offset);
-        TestMailbox(UPDATE_CONFIG)
-            .setByte(4, KDL_REGION_WRITE)
-            .setWord(8, WAKE_UP_SIZE << 16 | WAKE_UP_REGION)
-            .setWord(16, WAKE_UP_SIZE)
-            .setWord(20, id.first)
-            .setWord(24, id.second)
-            .issue(port);
+        writeWakeUpRecord(port, id);
         return result;
+    }
+
+    // Writes a record that begins with the id of the firmware. The adapter loads this firmware when it starts.
+    static void writeWakeUpRecord(const sim::Port& port, sim::ProgramId firmware)
+    {
+        constexpr uint32_t WAKE_UP_REGION = 4, WAKE_UP_SIZE = 60;
+        TestMailbox(UPDATE_CONFIG)
+            .setByte(FLAGS, KDL_REGION_WRITE)
+            .setWord(REGION_AND_SIZE, WAKE_UP_SIZE << 16 | WAKE_UP_REGION)
+            .setWord(REGION_LENGTH, WAKE_UP_SIZE)
+            .setWord(REGION_DATA, firmware.first)
+            .setWord(REGION_DATA + 4, firmware.second)
+            .issue(port);
     }
 
     // Restarts the adapter. Returns false if it cannot start with the contents of its flash.
     static bool canStart(const sim::Port& port) { return KDL_ResetAdapter(port->board, KDL_RESET_PORT) == KDL_OK; }
 
-    sim::image::Program program{sim::ProgramType::Firmware, 0x72, "3.21a5"};
+    static constexpr uint8_t FAMILY = 0x72;  // identifies the adapters for which a program was made
+    static constexpr char OLD_VERSION[] = "2.02a2", NEW_VERSION[] = "3.21a5";
+    sim::image::Program program{sim::ProgramType::Firmware, FAMILY, NEW_VERSION};
 };
 
 }  // namespace
 
 TEST_F(Flash, AdapterStartsOnlyWithIntactProgram)
 {
-    constexpr char OLD_VERSION[] = "2.02a2", NEW_VERSION[] = "3.21a5";
-    const sim::Port& port = this->port(0xF100);
+    const sim::Port& port = this->port(PELLIX);
     const std::string intact = sim::image::createPrgImage(program);
     std::string damaged = intact;
     ++damaged[500];
     const struct {
+        const char* title;
         std::string bytes;
-        bool erase;  // whether the flash is erased before the program is written
+        bool isErasedFirst;  // whether the flash is erased before the program is written
         bool starts;
     } rows[] = {
-        {.bytes = intact, .erase = true, .starts = true},
-        {.bytes = intact, .erase = false, .starts = false},
-        {.bytes = damaged, .erase = true, .starts = false},
+        {.title = "correct download", .bytes = intact, .isErasedFirst = true, .starts = true},
+        {.title = "flash not erased", .bytes = intact, .isErasedFirst = false, .starts = false},
+        {.title = "damaged program", .bytes = damaged, .isErasedFirst = true, .starts = false},
     };
     for (const auto& row : rows) {
+        SCOPED_TRACE(row.title);
         store().reset();
-        EXPECT_EQ(writeProgram(port, program, row.bytes, row.erase), KDL_OK);
+
+        // The adapter accepts all pieces. It finds a fault only when it starts.
+        EXPECT_EQ(writeProgram(port, program, row.bytes, row.isErasedFirst), KDL_OK);
         EXPECT_STREQ(port->firmwareVersion, OLD_VERSION);
         EXPECT_EQ(canStart(port), row.starts);
         EXPECT_STREQ(port->firmwareVersion, row.starts ? NEW_VERSION : OLD_VERSION);
@@ -93,33 +105,45 @@ TEST_F(Flash, AdapterStartsOnlyWithIntactProgram)
 
 TEST_F(Flash, FirmwareMustBeSignedWithKeyOfAdapter)
 {
-    // The firmware is not signed, signed with another key, and signed with the adapter's key, which has the index 0.
-    const sim::Port& port = this->port(0xF180);
-    for (const sim::image::KeyIndex key : {sim::image::KeyIndex{}, {1}, {0}}) {
+    const sim::Port& port = this->port(PELLIX_S);
+    const struct {
+        const char* title;
+        sim::image::KeyIndex key;
+        bool isAccepted;
+    } rows[] = {
+        {.title = "not signed", .key = {}, .isAccepted = false},
+        {.title = "signed with another key", .key = 1, .isAccepted = false},
+        {.title = "signed with the key of the adapter", .key = 0, .isAccepted = true},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.title);
         store().reset();
-        program.key = key;
-        EXPECT_EQ(writeProgram(port, program, sim::image::createPrgImage(program), true) == KDL_OK, key == 0u);
-        EXPECT_EQ(canStart(port), key == 0u);
+        program.key = row.key;
+        EXPECT_EQ(writeProgram(port, program, sim::image::createPrgImage(program)) == KDL_OK, row.isAccepted);
+        EXPECT_EQ(canStart(port), row.isAccepted);
     }
 }
 
 TEST_F(Flash, AdapterStartsOnlyWithCompleteArea)
 {
-    constexpr uint8_t KERNEL_AREA = 1;
+    constexpr uint8_t KERNEL_AREA = 1, KERNEL_FAMILY = 0x78;
     constexpr uint8_t START_ERASE = 1, WRITE_PIECE = 3, WRITE_LAST_PIECE = 4;  // steps
-    constexpr uint32_t ERASED_SIZE = 0x4000;
-    const sim::Port& port = this->port(0xF100);
-    const std::string body = sim::image::createAwcImage(0x78, "3.21a5").substr(sim::image::HEADER_SIZE, 2048);
+    constexpr uint32_t ERASED_SIZE = 0x4000, AREA_SIZE = 2048;
+    const sim::Port& port = this->port(PELLIX);
+    const std::string file = sim::image::createAwcImage(KERNEL_FAMILY, NEW_VERSION);
+    const std::string area = file.substr(sim::image::HEADER_SIZE, AREA_SIZE);
     const struct {
+        const char* title;
         uint32_t sentBytes;
         uint32_t addressError;  // distance between the address of each piece and the right address
         bool starts;
     } rows[] = {
-        {.sentBytes = 2048, .addressError = 0, .starts = true},
-        {.sentBytes = 1024, .addressError = 0, .starts = false},
-        {.sentBytes = 2048, .addressError = 64, .starts = false},
+        {.title = "complete", .sentBytes = AREA_SIZE, .addressError = 0, .starts = true},
+        {.title = "second half missing", .sentBytes = AREA_SIZE / 2, .addressError = 0, .starts = false},
+        {.title = "wrong addresses", .sentBytes = AREA_SIZE, .addressError = PIECE_SIZE, .starts = false},
     };
     for (const auto& row : rows) {
+        SCOPED_TRACE(row.title);
         store().reset();
         ASSERT_EQ(TestMailbox(LOAD_AREA)
                       .setByte(FLAGS, ERASE_AREA)
@@ -129,11 +153,12 @@ TEST_F(Flash, AdapterStartsOnlyWithCompleteArea)
                       .issue(port),
                   KDL_OK);
         for (uint32_t offset = 0; offset < row.sentBytes; offset += PIECE_SIZE) {
+            const bool isLast = offset + PIECE_SIZE == AREA_SIZE;
             TestMailbox piece(LOAD_AREA);
-            piece.setByte(STEP, offset + PIECE_SIZE == body.size() ? WRITE_LAST_PIECE : WRITE_PIECE)
+            piece.setByte(STEP, isLast ? WRITE_LAST_PIECE : WRITE_PIECE)
                 .setByte(AREA, KERNEL_AREA)
                 .setWord(ADDRESS, offset + row.addressError);
-            ASSERT_EQ(sendPiece(port, piece, body, offset), KDL_OK);
+            ASSERT_EQ(sendPiece(port, piece, area, offset), KDL_OK);
         }
         EXPECT_EQ(canStart(port), row.starts);
     }

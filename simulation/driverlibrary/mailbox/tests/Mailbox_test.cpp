@@ -1,6 +1,7 @@
 // run: simhost
 #include <algorithm>
 #include <cstring>
+#include <functional>
 
 #include "simulation/testing/AdapterTest.h"
 #include "simulation/testing/Processes.h"
@@ -10,17 +11,19 @@ using Mailbox = AdapterTest;
 
 namespace {
 
-// Mailbox commands for the names of a port.
-constexpr uint8_t READ_NV = 0x02;
-constexpr uint8_t WRITE_NV = 0x03;
-constexpr uint8_t WRITE_VOLATILE = 0x32;
+// Mailbox commands for the names of a port. READ_NV and WRITE_NV access the flash. WRITE_VOLATILE sets names that are
+// lost when the host is switched off.
+constexpr uint8_t READ_NV = 0x02, WRITE_NV = 0x03, WRITE_VOLATILE = 0x32;
 
-constexpr size_t COMMAND = 1, NAMES = 20, LAST_PARAMETER = 36;  // byte offsets in the mailbox
+constexpr size_t COMMAND = 1, NAMES = 20, LOOP_ADDRESS = 36;  // byte offsets in the mailbox
 constexpr uint16_t MAILBOX_OVERHEATED = 0xFA, MAILBOX_BUSY = 0xFD;
+constexpr uint32_t MAILBOX_SIZE = 256, MAILBOX_WORDS = 64;
 
-// A WWPN and a WWNN.
-constexpr uint8_t NEW_NAMES[] = {0x10, 0, 0x02, 0xD0, 0xF0, 0xAA, 0xBB, 0x01,
-                                 0x20, 0, 0x02, 0xD0, 0xF0, 0xAA, 0xBB, 0x02};
+constexpr size_t NAME_SIZE = 8;
+constexpr uint8_t NEW_NAMES[2 * NAME_SIZE] = {
+    0x10, 0, 0x02, 0xD0, 0xF0, 0xAA, 0xBB, 0x01,  // WWPN
+    0x20, 0, 0x02, 0xD0, 0xF0, 0xAA, 0xBB, 0x02,  // WWNN
+};
 
 // Returns where the mailbox holds a byte of the names. Adapters below SLI-4 reverse the bytes of each word.
 size_t nameOffset(const sim::Port& port, size_t index)
@@ -28,7 +31,7 @@ size_t nameOffset(const sim::Port& port, size_t index)
     return NAMES + (port->sliMode < 4 ? index ^ 3 : index);
 }
 
-void putNames(const sim::Port& port, TestMailbox& mailbox, const uint8_t (&names)[16])
+void putNames(const sim::Port& port, TestMailbox& mailbox, const uint8_t (&names)[2 * NAME_SIZE])
 {
     for (size_t i = 0; i < sizeof names; ++i)
         mailbox.setByte(nameOffset(port, i), names[i]);
@@ -36,7 +39,7 @@ void putNames(const sim::Port& port, TestMailbox& mailbox, const uint8_t (&names
 
 bool holdsNames(const sim::Port& port, const TestMailbox& mailbox, const uint8_t* names)
 {
-    for (size_t i = 0; i < 16; ++i) {
+    for (size_t i = 0; i < 2 * NAME_SIZE; ++i) {
         if (mailbox.bytes[nameOffset(port, i)] != names[i])
             return false;
     }
@@ -47,28 +50,31 @@ bool holdsNames(const sim::Port& port, const TestMailbox& mailbox, const uint8_t
 bool usesNames(const sim::Port& port, const uint8_t* names)
 {
     KdlDrvInfo info{.version = KDL_DRV_INFO_NAMES};
-    return KDL_GetDrvInfo(port->board, &info) == KDL_OK && memcmp(&info.wwpn, names, 16) == 0;
+    return KDL_GetDrvInfo(port->board, &info) == KDL_OK && memcmp(&info.wwpn, names, 2 * NAME_SIZE) == 0;
 }
 
 }  // namespace
 
 TEST_F(Mailbox, PortUsesNamesInFlashAfterNextStart)
 {
-    for (uint16_t device : {0xF100, 0xE200}) {
-        SCOPED_TRACE(device);
-        const sim::Port& port = this->port(device);
+    constexpr uint8_t NEW_LOOP_ADDRESS = 0xEF;
+
+    // An SLI-3 adapter and an SLI-4 adapter have the names in different byte orders.
+    for (const uint16_t family : {PELLIX, DIREZOV_G5}) {
+        SCOPED_TRACE(family == PELLIX ? "SLI-3" : "SLI-4");
+        const sim::Port& port = this->port(family);
         TestMailbox names(READ_NV);
         ASSERT_EQ(names.issue(port), KDL_OK);
-        ASSERT_TRUE(holdsNames(port, names, port->wwpn));
+        ASSERT_TRUE(holdsNames(port, names, port->wwpn)) << "the flash must contain the current names";
 
         // Other processes read the new names and parameters at once.
-        names.setByte(COMMAND, WRITE_NV).setByte(LAST_PARAMETER, 0xEF);
+        names.setByte(COMMAND, WRITE_NV).setByte(LOOP_ADDRESS, NEW_LOOP_ADDRESS);
         putNames(port, names, NEW_NAMES);
         ASSERT_EQ(names.issue(port), KDL_OK);
         EXPECT_TRUE(runInOtherProcess([&] {
             TestMailbox written(READ_NV);
             return written.issue(port) == KDL_OK && holdsNames(port, written, NEW_NAMES) &&
-                   written.bytes[LAST_PARAMETER] == 0xEF;
+                   written.bytes[LOOP_ADDRESS] == NEW_LOOP_ADDRESS;
         }));
 
         // The port itself uses the new names only after the driver has been loaded again.
@@ -80,27 +86,30 @@ TEST_F(Mailbox, PortUsesNamesInFlashAfterNextStart)
 
 TEST_F(Mailbox, VolatileNamesAreLostWhenHostIsSwitchedOff)
 {
-    const sim::Port& port = this->port(0xE200);
-    uint8_t namesBefore[16];
-    memcpy(namesBefore, port->wwpn, 8);
-    memcpy(namesBefore + 8, port->wwnn, 8);
+    // The port gets volatile names in place of the names in its flash.
+    const sim::Port& port = this->port(DIREZOV_G5);
+    uint8_t namesBefore[2 * NAME_SIZE];
+    memcpy(namesBefore, port->wwpn, NAME_SIZE);
+    memcpy(namesBefore + NAME_SIZE, port->wwnn, NAME_SIZE);
     TestMailbox names(WRITE_VOLATILE);
     putNames(port, names, NEW_NAMES);
     ASSERT_EQ(names.issue(port), KDL_OK);
 
-    // The argument of reboot() says whether the power is lost.
-    sim::reboot(false);
+    // The port uses new names after a reboot.
+    constexpr bool KEEP_POWER = false, LOSE_POWER = true;
+    sim::reboot(KEEP_POWER);
     EXPECT_TRUE(usesNames(port, NEW_NAMES));
-    sim::reboot(true);
+    sim::reboot(LOSE_POWER);
     EXPECT_TRUE(usesNames(port, namesBefore));
 }
 
 TEST_F(Mailbox, AdapterBelowSli4AcceptsVolatileNamesOnlyAfterWarmStart)
 {
-    const sim::Port& port = this->port(0xF100);
+    const sim::Port& port = this->port(PELLIX);
     TestMailbox names(WRITE_VOLATILE);
     putNames(port, names, NEW_NAMES);
-    EXPECT_EQ(names.issue(port), KDL_MAILBOX_FAILED);
+    EXPECT_EQ(names.issue(port), KDL_MAILBOX_FAILED) << "the adapter is online";
+
     ASSERT_EQ(KDL_SetDumpEnv(port->board, KDL_ENV_OFFLINE), KDL_ENV_OFFLINE);
     ASSERT_EQ(KDL_SetDumpEnv(port->board, KDL_ENV_WARM_START), KDL_ENV_WARM_START);
     EXPECT_EQ(names.issue(port), KDL_OK);
@@ -109,54 +118,71 @@ TEST_F(Mailbox, AdapterBelowSli4AcceptsVolatileNamesOnlyAfterWarmStart)
 
 TEST_F(Mailbox, ReplyIsNotLongerThanRequestedLength)
 {
-    const sim::Port& port = this->port(0xF100);
-    constexpr uint8_t UNTOUCHED = 0x5A;
-    struct {
-        int (*issue)(int board, void* mailbox);
+    const sim::Port& port = this->port(PELLIX);
+    constexpr uint32_t REQUESTED_BYTES = 30, REQUESTED_WORDS = 7;
+    const struct {
+        const char* title;
+        std::function<int(void* mailbox)> issue;
         size_t replySize;  // in bytes
-    } const calls[] = {
-        // The first call requests 30 bytes, and the second call requests 7 words.
-        {.issue = [](int board, void* mailbox) { return IssueMbox(board, mailbox, 256, 30); }, .replySize = 30},
-        {.issue = [](int board, void* mailbox) { return KDL_IssueMboxWithRetry(board, mailbox, 10, 7, 1, 1); },
-         .replySize = 28},
+    } calls[] = {
+        {.title = "length in bytes",
+         .issue = [&](void* mailbox) { return IssueMbox(port->board, mailbox, MAILBOX_SIZE, REQUESTED_BYTES); },
+         .replySize = REQUESTED_BYTES},
+        {.title = "length in words",
+         .issue =
+             [&](void* mailbox) {
+                 constexpr uint32_t SENT_WORDS = 10, RETRIES = 1, DELAY_MS = 1;
+                 return KDL_IssueMboxWithRetry(port->board, mailbox, SENT_WORDS, REQUESTED_WORDS, RETRIES, DELAY_MS);
+             },
+         .replySize = REQUESTED_WORDS * 4},
     };
     for (const auto& call : calls) {
+        SCOPED_TRACE(call.title);
+        constexpr uint8_t UNTOUCHED = 0x5A;
         TestMailbox names(READ_NV);
-        std::fill(names.bytes + 4, std::end(names.bytes), UNTOUCHED);
-        ASSERT_EQ(call.issue(port->board, names.bytes), KDL_OK);
-        EXPECT_EQ(names.bytes[nameOffset(port, 0)], port->wwpn[0]);
-        EXPECT_TRUE(std::all_of(names.bytes + call.replySize, std::end(names.bytes),
-                                [](uint8_t byte) { return byte == UNTOUCHED; }));
+        std::fill(names.bytes + 4, std::end(names.bytes), UNTOUCHED);  // keeps the command in the first word
+        ASSERT_EQ(call.issue(names.bytes), KDL_OK);
+        EXPECT_EQ(names.bytes[nameOffset(port, 0)], port->wwpn[0]) << "the reply must begin with the names";
+        EXPECT_TRUE(std::all_of(names.bytes + call.replySize, std::end(names.bytes), [](uint8_t byte) {
+            return byte == UNTOUCHED;
+        })) << "the call must not write behind the requested length";
     }
 }
 
 TEST_F(Mailbox, ResultAndMailboxStatusReportFailures)
 {
-    // An unknown command, a call that only SLI-4 adapters support, and a missing board.
     constexpr uint8_t UNKNOWN_COMMAND = 0xEE;
-    sim::Port& old = this->port(0xF100);
-    EXPECT_EQ(TestMailbox(UNKNOWN_COMMAND).issue(old), KDL_MAILBOX_FAILED);
-    EXPECT_EQ(TestMailbox(READ_NV).issue(this->port(0xE200)), KDL_OK);
-    EXPECT_EQ(KDL_IssueMboxWithRetryV2(old->board, TestMailbox(READ_NV).bytes, 64, 0, 0), KDL_NOT_SUPPORTED);
-    EXPECT_EQ(IssueMbox(KDL_MAX_BOARDS - 1, TestMailbox(READ_NV).bytes, 256, 256), KDL_FAILED);
+    constexpr int MISSING_BOARD = KDL_MAX_BOARDS - 1;
+    sim::Port& sli3 = this->port(PELLIX);
+    EXPECT_EQ(TestMailbox(UNKNOWN_COMMAND).issue(sli3), KDL_MAILBOX_FAILED);
+    EXPECT_EQ(IssueMbox(MISSING_BOARD, TestMailbox(READ_NV).bytes, MAILBOX_SIZE, MAILBOX_SIZE), KDL_FAILED);
+
+    // Only SLI-4 adapters support the calls whose name ends with V2. issue() uses such a call for them.
+    EXPECT_EQ(TestMailbox(READ_NV).issue(this->port(DIREZOV_G5)), KDL_OK);
+    EXPECT_EQ(KDL_IssueMboxWithRetryV2(sli3->board, TestMailbox(READ_NV).bytes, MAILBOX_WORDS, 0, 0),
+              KDL_NOT_SUPPORTED);
 
     // An overheated adapter. IssueMbox() reports the reason only in the mailbox.
-    sim::setTemperature(old, 110, true);
+    constexpr int CELSIUS = 110;
+    constexpr bool IS_OVERHEATED = true;
+    sim::setTemperature(sli3, CELSIUS, IS_OVERHEATED);
     TestMailbox names(READ_NV);
-    EXPECT_EQ(names.issue(old), KDL_OVERHEATED);
+    EXPECT_EQ(names.issue(sli3), KDL_OVERHEATED);
     EXPECT_EQ(names.status(), MAILBOX_OVERHEATED);
-    EXPECT_EQ(IssueMbox(old->board, names.bytes, 256, 256), KDL_FAILED);
+    EXPECT_EQ(IssueMbox(sli3->board, names.bytes, MAILBOX_SIZE, MAILBOX_SIZE), KDL_FAILED);
 }
 
 TEST_F(Mailbox, FaultReplacesReplyOfOneCommand)
 {
-    const sim::Port& port = this->port(0xF100);
+    const sim::Port& port = this->port(PELLIX);
     sim::injectFault(
         {.board = port->board, .call = "IssueMbox", .command = READ_NV, .result = KDL_FAILED, .status = MAILBOX_BUSY});
+
+    // The first command fails, and the second one succeeds.
     TestMailbox names(READ_NV);
-    EXPECT_EQ(IssueMbox(port->board, names.bytes, 256, 256), KDL_FAILED);
+    EXPECT_EQ(IssueMbox(port->board, names.bytes, MAILBOX_SIZE, MAILBOX_SIZE), KDL_FAILED);
     EXPECT_EQ(names.status(), MAILBOX_BUSY);
-    EXPECT_EQ(IssueMbox(port->board, names.bytes, 256, 256), KDL_OK);
+    EXPECT_EQ(IssueMbox(port->board, names.bytes, MAILBOX_SIZE, MAILBOX_SIZE), KDL_OK);
     EXPECT_EQ(names.status(), 0);
     EXPECT_EQ(sim::callCount(port->board, "IssueMbox", READ_NV), 2u);
 }

@@ -32,8 +32,10 @@ constexpr RM_STATUS NULL_BUFFER = RM_STATUS_ERROR_NULL_BUFFER, INVALID_ARG = RM_
 struct Statuses {
     RM_STATUS localHost, cimHost, localHostWithNull, cimHostWithNull;
 };
+// Functions for iSCSI ports check their arguments first, and then whether the port can be a MAC address.
 constexpr Statuses ISCSI = {ILLEGAL_MAC, ILLEGAL_MAC, NULL_BUFFER, NULL_BUFFER};
 constexpr Statuses ISCSI_WITHOUT_RECORD = {ILLEGAL_MAC, ILLEGAL_MAC, ILLEGAL_MAC, ILLEGAL_MAC};
+// Other functions check no pointers, or report null pointers with one of two codes.
 constexpr Statuses NO_CHECK = {NOT_SUPPORTED, NOT_SUPPORTED, NOT_SUPPORTED, NOT_SUPPORTED};
 constexpr Statuses CHECKS_BUFFER = {NOT_SUPPORTED, NOT_SUPPORTED, NULL_BUFFER, NULL_BUFFER};
 constexpr Statuses CHECKS_ARGUMENT = {NOT_SUPPORTED, NOT_SUPPORTED, INVALID_ARG, INVALID_ARG};
@@ -46,7 +48,8 @@ struct Row {
     Statuses statuses;
 };
 
-// The first three members of a row, for a function and its arguments after the port.
+// Makes the first three members of a row from a function and its arguments after the port. Numbers among the arguments
+// only have to be valid.
 // clang-format off
 #define CALL(name, ...) #name, \
     [](HBA_NAME host, HBA_NAME port, [[maybe_unused]] Record record) { return name(host, port __VA_OPT__(,) __VA_ARGS__); }, \
@@ -162,32 +165,38 @@ protected:
 
 TEST_F(CnaCalls, FailForUnknownPortAfterCheckOfArguments)
 {
+    const Record null{.isNull = true};
     for (const Row& row : ROWS) {
         SCOPED_TRACE(row.name);
         EXPECT_EQ(row.callPublicFunction(LOCAL_HOST, UNKNOWN_PORT, {}), row.statuses.localHost);
         EXPECT_EQ(row.callPublicFunction(CIM_HOST, UNKNOWN_PORT, {}), row.statuses.cimHost);
-        EXPECT_EQ(row.callPublicFunction(LOCAL_HOST, UNKNOWN_PORT, {.isNull = true}), row.statuses.localHostWithNull);
-        EXPECT_EQ(row.callPublicFunction(CIM_HOST, UNKNOWN_PORT, {.isNull = true}), row.statuses.cimHostWithNull);
+        EXPECT_EQ(row.callPublicFunction(LOCAL_HOST, UNKNOWN_PORT, null), row.statuses.localHostWithNull);
+        EXPECT_EQ(row.callPublicFunction(CIM_HOST, UNKNOWN_PORT, null), row.statuses.cimHostWithNull);
     }
 }
 
 TEST_F(CnaCalls, RunLocallyForLocalPort)
 {
-    for (const HBA_NAME localPort : {wwpnOf(port(0xE200)), wwpnOf(port(0x0714))}) {
+    // Each public function has a local function, whose name begins with LRM. Both must return the same for a local
+    // port.
+    for (const HBA_NAME localPort : {wwpnOf(port(DIREZOV_G5)), wwpnOf(port(BRONDEL_FCOE))}) {
         for (const Row& row : ROWS) {
             SCOPED_TRACE(row.name);
             const RM_STATUS localStatus = row.callLocalFunction(localPort, {});
             EXPECT_EQ(row.callPublicFunction(LOCAL_HOST, localPort, {}), localStatus);
-
-            // The host decides only for these functions. The remote host does not exist.
-            const RM_STATUS statusWithRemoteHost = row.name.starts_with("RM_GetVirtualFunction")
-                                                       ? RM_STATUS_ERROR_HOST_UNREACHABLE
-                                                   : row.name == "RM_GetPortState" ? NOT_SUPPORTED
-                                                                                   : localStatus;
-            EXPECT_EQ(row.callPublicFunction(REMOTE_HOST, localPort, {}), statusWithRemoteHost);
-            if (row.statuses.localHost == ILLEGAL_MAC) {
-                EXPECT_EQ(localStatus, NOT_SUPPORTED);
+            const bool isIscsiFunction = row.statuses.localHost == ILLEGAL_MAC;
+            if (isIscsiFunction) {
+                EXPECT_EQ(localStatus, NOT_SUPPORTED) << "no local port is an iSCSI port";
             }
+
+            // With the address of a remote host, most functions still use the local port. These functions do not: they
+            // would send a request to the remote host, which does not exist here.
+            RM_STATUS statusWithRemoteHost = localStatus;
+            if (row.name.starts_with("RM_GetVirtualFunction"))
+                statusWithRemoteHost = RM_STATUS_ERROR_HOST_UNREACHABLE;
+            if (row.name == "RM_GetPortState")
+                statusWithRemoteHost = NOT_SUPPORTED;
+            EXPECT_EQ(row.callPublicFunction(REMOTE_HOST, localPort, {}), statusWithRemoteHost);
         }
         EXPECT_EQ(RM_iSCSI_SetBootSession(LOCAL_HOST, localPort, "target", Record(), 1), RM_STATUS_ERROR_ILLEGAL_MAC);
         EXPECT_EQ(RM_GetComstarPortStatistics(LOCAL_HOST, localPort, Record()), RM_STATUS_ERROR_TARGET_MODE);
@@ -197,16 +206,22 @@ TEST_F(CnaCalls, RunLocallyForLocalPort)
 
 TEST_F(CnaCalls, CheckValuesBeforePointers)
 {
+    // Each call has an invalid value, a null pointer and a host that does not support the function. The status says
+    // which of them is checked first.
     constexpr uint8_t UNKNOWN_SELECTOR = CEE_THIRD + 1;
-    constexpr RM_PHY_SPEED_MODE NO_MODE = 0;
     EXPECT_EQ(RM_CNA_GetPFC(CIM_HOST, UNKNOWN_PORT, nullptr, UNKNOWN_SELECTOR), RM_STATUS_ERROR_PARAM_VALUE);
     EXPECT_EQ(RM_CNA_GetPGPriorityBitmaps(CIM_HOST, UNKNOWN_PORT, nullptr, UNKNOWN_SELECTOR),
               RM_STATUS_ERROR_PARAM_VALUE);
     EXPECT_EQ(RM_CNA_GetPGBandwidth(CIM_HOST, UNKNOWN_PORT, nullptr, UNKNOWN_SELECTOR), RM_STATUS_ERROR_PARAM_VALUE);
     EXPECT_EQ(RM_CNA_GetPGSetting(CIM_HOST, UNKNOWN_PORT, nullptr, UNKNOWN_SELECTOR), RM_STATUS_ERROR_PARAM_VALUE);
     EXPECT_EQ(RM_CNA_GetTLV(CIM_HOST, UNKNOWN_PORT, nullptr, UNKNOWN_SELECTOR), RM_STATUS_ERROR_PARAM_VALUE);
+
+    // Here all values are valid, or there is no pointer to check.
+    constexpr RM_PHY_SPEED_MODE NO_MODE = 0;
+    constexpr int32_t NO_CABLE_LENGTH = -1;
     EXPECT_EQ(RM_CNA_GetTLV(CIM_HOST, UNKNOWN_PORT, nullptr, CEE_THIRD), RM_STATUS_ERROR_NULL_BUFFER);
-    EXPECT_EQ(RM_SetPhyPortSpeedSettings(CIM_HOST, UNKNOWN_PORT, "10Gb", NO_MODE, -1), RM_STATUS_ERROR_INVALID_ARG);
+    EXPECT_EQ(RM_SetPhyPortSpeedSettings(CIM_HOST, UNKNOWN_PORT, "10Gb", NO_MODE, NO_CABLE_LENGTH),
+              RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_EQ(RM_iSCSI_SetTargetLoginAuthProperties(LOCAL_HOST, UNKNOWN_PORT, "target", nullptr, nullptr),
               RM_STATUS_ERROR_NULL_BUFFER);
     EXPECT_EQ(RM_ListAllDeadNicPorts(CIM_HOST, nullptr, nullptr), RM_STATUS_ERROR_NOT_SUPPORTED);

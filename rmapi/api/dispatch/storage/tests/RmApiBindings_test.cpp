@@ -37,10 +37,11 @@ Numbers readBoundNumbers(HBA_NAME host, HBA_NAME port, int source)
     return valuesOf(list, &RM_NodeInfoEntry::targetID);
 }
 
-constexpr uint32_t UNTOUCHED = 0x23;  // a state that lists of targets contain; a binding replaces it by a status code
+// The old state of each entry. When a binding is created, its status code replaces this value.
+constexpr uint32_t UNTOUCHED = 0x23;
 
-// Creates a binding of a target to the number that it already has, a binding of an absent target, and a third one that
-// conflicts with the second: both request the number 9.
+// Returns three bindings: the first one gives a target the number that it already has, 1. The second one belongs to a
+// target that is absent. The third one conflicts with the second one, because both request the number 9.
 List createThreeBindings(HBA_NAME presentTarget)
 {
     List list = createList(3);
@@ -52,6 +53,8 @@ List createThreeBindings(HBA_NAME presentTarget)
 
 class Bindings : public EitherHostTest {
 protected:
+    // These functions return the bound numbers: those that the running driver uses, and those that are stored for its
+    // next start.
     Numbers readRunning() const { return readBoundNumbers(host, name, BINDINGS_CURRENT); }
     Numbers readStored() const { return readBoundNumbers(host, name, BINDINGS_CONFIGURED); }
 };
@@ -64,24 +67,28 @@ using BindingFailures = TwoHostsTest;
 TEST_P(Bindings, AreStoredOrActiveDependingOnMode)
 {
     constexpr uint32_t NO_MODE = 0, UNKNOWN_FLAG = 4;
-    constexpr uint32_t CONFLICT = HBA_STATUS_ERROR_LOCAL_SCSIID_BOUND;
-    const Numbers none, both = {1, 9}, unchangedStatuses = {UNTOUCHED, UNTOUCHED, UNTOUCHED};
+    const Numbers none = {}, both = {1, 9};  // the numbers that can be bound
+    // The status codes of the three bindings. Only the last binding is refused, because its number is already bound.
+    const Numbers unchanged = {UNTOUCHED, UNTOUCHED, UNTOUCHED},
+                  refusedByHbaApi = {0, 0, HBA_STATUS_ERROR_LOCAL_SCSIID_BOUND},
+                  refusedByDriver = {0, 0, RM_STATUS_ERROR_SCSI_ID_BOUND};
     const struct {
+        const char* title;
         uint32_t mode;
         Numbers statuses, active, activeAfterReload;
     } rows[] = {
-        {NO_MODE, unchangedStatuses, none, none},
-        {BIND_STORED, {0, 0, CONFLICT}, none, both},
-        {BIND_NOW, {0, 0, RM_STATUS_ERROR_SCSI_ID_BOUND}, both, none},
-        {BIND_STORED | BIND_NOW, {0, 0, CONFLICT}, both, both},
-        // A remote host ignores this mode. For a local port, it means the same as BIND_STORED | BIND_NOW.
-        {BIND_STORED | UNKNOWN_FLAG, isLocal() ? Numbers{0, 0, CONFLICT} : unchangedStatuses, isLocal() ? both : none,
+        {"no mode", NO_MODE, unchanged, none, none},
+        {"stored", BIND_STORED, refusedByHbaApi, none, both},
+        {"active now", BIND_NOW, refusedByDriver, both, none},
+        {"stored and active now", BIND_STORED | BIND_NOW, refusedByHbaApi, both, both},
+        // A remote host ignores a mode with an unknown flag. For a local port, it means BIND_STORED | BIND_NOW.
+        {"unknown flag", BIND_STORED | UNKNOWN_FLAG, isLocal() ? refusedByHbaApi : unchanged, isLocal() ? both : none,
          isLocal() ? both : none},
     };
-    choosePort(0xE200);
+    choosePort(DIREZOV_G5);
     for (const auto& row : rows) {
-        SCOPED_TRACE(row.mode);
-        const List list = createThreeBindings(targetWwpn(port(0xE200), 1));
+        SCOPED_TRACE(row.title);
+        const List list = createThreeBindings(targetWwpn(port(DIREZOV_G5), 1));
         EXPECT_EQ(RM_SetPersistentBinding(host, name, row.mode, list.get()), RM_STATUS_OK);
         EXPECT_EQ(valuesOf(list, &RM_NodeInfoEntry::nodeState), row.statuses);
         EXPECT_EQ(readRunning(), row.active);
@@ -97,205 +104,244 @@ TEST_P(Bindings, AreStoredOrActiveDependingOnMode)
 
 TEST_P(Bindings, ChangeTargetNumberWhenDriverIsLoadedAgain)
 {
-    choosePort(0xE200);
+    choosePort(DIREZOV_G5);
     const auto readTargetNumbers = [&] {
         const List nodes = createList(8);
         EXPECT_EQ(RM_GetAllNodeInfo(host, name, nodes.get()), RM_STATUS_OK);
         return valuesOf(nodes, &RM_NodeInfoEntry::targetID);
     };
+
+    // The third target shall get the number of the first target, 0. The running driver refuses this binding, but the
+    // binding is stored. The text of the caller is unchanged.
+    constexpr size_t THIRD_TARGET = 2;
     const List list = createList(1);
-    list->entries[0] = {.Type = NODE_BY_WWPN, .targetID = 0, .wwpn = targetWwpn(port(0xE200), 2)};
-    strcpy(list->entries[0].LUID, "mine");
+    RM_NodeInfoEntry& binding = list->entries[0];
+    binding = {.Type = NODE_BY_WWPN, .targetID = 0, .wwpn = targetWwpn(port(DIREZOV_G5), THIRD_TARGET)};
+    strcpy(binding.LUID, "mine");
     ASSERT_EQ(RM_SetPersistentBinding(host, name, BIND_STORED | BIND_NOW, list.get()), RM_STATUS_OK);
-    EXPECT_EQ(list->entries[0].nodeState, RM_STATUS_ERROR_SCSI_ID_BOUND)
-        << "the running driver refuses the binding, although it has been stored";
-    EXPECT_STREQ(list->entries[0].LUID, "mine");
+    EXPECT_EQ(binding.nodeState, RM_STATUS_ERROR_SCSI_ID_BOUND);
+    EXPECT_STREQ(binding.LUID, "mine");
+
+    // The numbers change when the driver is loaded again.
     EXPECT_THAT(readTargetNumbers(), ElementsAre(0, 1, 2));
     reloadDriver();
     EXPECT_THAT(readTargetNumbers(), ElementsAre(1, 2, 0));
 
-    // The second removal of the same binding fails.
-    for (const uint32_t status : {0, HBA_STATUS_ERROR_NO_SUCH_BINDING}) {
-        ASSERT_EQ(RM_RemovePersistentBinding(host, name, list.get()), RM_STATUS_OK);
-        EXPECT_EQ(list->entries[0].nodeState, status);
-    }
+    // The binding is removed. To remove it again fails.
+    ASSERT_EQ(RM_RemovePersistentBinding(host, name, list.get()), RM_STATUS_OK);
+    EXPECT_EQ(binding.nodeState, RM_STATUS_OK);
+    ASSERT_EQ(RM_RemovePersistentBinding(host, name, list.get()), RM_STATUS_OK);
+    EXPECT_EQ(binding.nodeState, HBA_STATUS_ERROR_NO_SUCH_BINDING);
     reloadDriver();
     EXPECT_THAT(readTargetNumbers(), ElementsAre(0, 1, 2));
 }
 
 TEST_P(Bindings, AreReadCompletelyOrNotAtAll)
 {
-    choosePort(0xE200);
-    const List written = createList(40);
-    for (uint32_t i = 0; i < 40; ++i)
+    constexpr uint32_t COUNT = 40;
+    choosePort(DIREZOV_G5);
+    const List written = createList(COUNT);
+    for (uint32_t i = 0; i < COUNT; ++i)
         written->entries[i] = {
             .Type = NODE_BY_D_ID, .targetID = 100 + i, .d_id = 0x020000 + i, .wwpn = {{0x50, uint8_t(i)}}};
     ASSERT_EQ(RM_SetPersistentBinding(host, name, BIND_STORED, written.get()), RM_STATUS_OK);
 
-    // The list is too small, or just big enough.
-    const List few = createList(39);
-    EXPECT_EQ(RM_GetPersistentBinding(host, name, BINDINGS_CONFIGURED, few.get()), RM_STATUS_ERROR_MORE_DATA);
-    EXPECT_EQ(few->NumberOfEntries, 40u);
-    EXPECT_EQ(few->entries[0].Type, 0u);
-    const List all = createList(40);
-    ASSERT_EQ(RM_GetPersistentBinding(host, name, BINDINGS_CONFIGURED, all.get()), RM_STATUS_OK);
-    EXPECT_EQ(memcmp(all->entries, written->entries, 40 * sizeof(RM_NodeInfoEntry)), 0);
+    // The list is too small by one entry. It receives only the number of bindings.
+    const List smallList = createList(COUNT - 1);
+    EXPECT_EQ(RM_GetPersistentBinding(host, name, BINDINGS_CONFIGURED, smallList.get()), RM_STATUS_ERROR_MORE_DATA);
+    EXPECT_EQ(smallList->NumberOfEntries, COUNT);
+    EXPECT_EQ(smallList->entries[0].Type, 0u) << "the entry must be unchanged";
+
+    // The list has exactly the right size.
+    const List list = createList(COUNT);
+    ASSERT_EQ(RM_GetPersistentBinding(host, name, BINDINGS_CONFIGURED, list.get()), RM_STATUS_OK);
+    for (uint32_t i = 0; i < COUNT; ++i)
+        EXPECT_EQ(memcmp(&list->entries[i], &written->entries[i], sizeof(RM_NodeInfoEntry)), 0)
+            << "binding " << i << " must be returned as it was written";
     if (isLocal())
         return;
 
     // A remote host returns the bindings in several replies: first their number, and then pages of 16, 16 and 8
     // entries. These orders change one of the replies.
-    const std::string READ_BINDINGS = "171";  // the code of this request
-    constexpr size_t HEADER = 16, ENTRY = sizeof(RM_NodeInfoEntry);
+    constexpr size_t PAGE_HEADER = 16, ENTRY = sizeof(RM_NodeInfoEntry), HEX_DIGITS_PER_BYTE = 2;
     const auto replyWithPage = [&](size_t size) {
-        return formatAcceptOrder(READ_BINDINGS, std::string(2 * (HEADER + size), '0'));
+        return formatAcceptOrder(opcodes::BINDINGS, std::string(HEX_DIGITS_PER_BYTE * (PAGE_HEADER + size), '0'));
     };
+    const std::string refusal =
+        std::string("refuse ") + opcodes::BINDINGS + " ff 0 5";  // 5: RM_STATUS_ERROR_WWN_FORMAT
     const struct {
-        const char* what;
+        const char* title;
         std::string order;
         int normalReplies;  // before the changed reply
         RM_STATUS status;
     } rows[] = {
-        {"page ends within an entry", replyWithPage(ENTRY * 2 - 4), 2, RM_STATUS_ERROR_BAD_DATA},
-        {"last page has 9 entries", replyWithPage(ENTRY * 9), 3, RM_STATUS_ERROR_BAD_DATA},
+        {"second page ends within an entry", replyWithPage(2 * ENTRY - 4), 2, RM_STATUS_ERROR_BAD_DATA},
+        {"last page has 9 entries", replyWithPage(9 * ENTRY), 3, RM_STATUS_ERROR_BAD_DATA},
         {"last page is empty", replyWithPage(0), 3, RM_STATUS_ERROR_BAD_DATA},
-        {"page is refused", "refuse " + READ_BINDINGS + " ff 0 5", 2, RM_STATUS_ERROR},
-        {"count is refused", "refuse " + READ_BINDINGS + " ff 0 5", 0, RM_STATUS_ERROR_WWN_FORMAT},
+        {"second page is refused", refusal, 2, RM_STATUS_ERROR},
+        {"number of bindings is refused", refusal, 0, RM_STATUS_ERROR_WWN_FORMAT},
     };
     for (const auto& row : rows) {
-        agent->sendOrder("normal");
+        agent->replyNormally();
         agent->sendOrder(row.order);
-        agent->sendOrder("after " + READ_BINDINGS + " " + std::to_string(row.normalReplies));
-        EXPECT_EQ(RM_GetPersistentBinding(host, name, BINDINGS_CONFIGURED, createList(40).get()), row.status)
-            << row.what;
+        agent->sendOrder(std::string("after ") + opcodes::BINDINGS + " " + std::to_string(row.normalReplies));
+        EXPECT_EQ(RM_GetPersistentBinding(host, name, BINDINGS_CONFIGURED, createList(COUNT).get()), row.status)
+            << row.title;
     }
 }
 
 TEST_P(Bindings, ReportSupportedMethods)
 {
-    choosePort(0xE200);
+    choosePort(DIREZOV_G5);
     uint32_t capability = 0;
     EXPECT_EQ(RM_GetBindingCapability(host, name, &capability), RM_STATUS_OK);
     EXPECT_EQ(capability, BIND_TO_D_ID | BIND_TO_WWPN | BIND_TO_WWNN | BIND_AUTOMAP | BIND_CONFIGURED);
-    int32_t value = 77;
-    EXPECT_EQ(RM_GetBindingSupport(host, name, BINDINGS_CONFIGURED, &value), RM_STATUS_ERROR_NOT_SUPPORTED);
-    EXPECT_EQ(RM_GetBindingSupport(host, name, BINDINGS_CURRENT, &value), RM_STATUS_OK);
-    EXPECT_EQ(value, BIND_AUTOMAP | BIND_TO_WWPN);
-    EXPECT_EQ(RM_SetBindingSupport(host, name, BIND_TO_WWPN | BIND_TO_WWNN), RM_STATUS_ERROR_INVALID_ARG);
+
+    // A port uses one of these methods.
+    int32_t method = 77;
+    EXPECT_EQ(RM_GetBindingSupport(host, name, BINDINGS_CONFIGURED, &method), RM_STATUS_ERROR_NOT_SUPPORTED);
+    EXPECT_EQ(RM_GetBindingSupport(host, name, BINDINGS_CURRENT, &method), RM_STATUS_OK);
+    EXPECT_EQ(method, BIND_AUTOMAP | BIND_TO_WWPN);
+    EXPECT_EQ(RM_SetBindingSupport(host, name, BIND_TO_WWPN | BIND_TO_WWNN), RM_STATUS_ERROR_INVALID_ARG)
+        << "only one method can be set";
+
+    // A binding can use the target numbers 0 to 254, and otherwise only 0. The whole record must be filled.
     RM_BindingRange range;
     memset(&range, 0xEE, sizeof range);
     EXPECT_EQ(RM_GetRangeValue(host, name, &range), RM_STATUS_OK);
-    EXPECT_THAT((std::bit_cast<std::array<uint32_t, 7>>(range)), ElementsAre(0, 0, 0, 254, 0, 0, 0));
+    const RM_BindingRange expectedRange = {.maxTarget = 254};
+    EXPECT_EQ(hexText(&range, sizeof range), hexText(&expectedRange, sizeof expectedRange));
 
-    EXPECT_EQ(RM_AutoPBConfigure(host, name, 2), isLocal() ? 2u : 0u);
-    EXPECT_EQ(RM_AutoPBState(host, name, &value), RM_STATUS_OK);
-    EXPECT_EQ(value, isLocal() ? 4 : 2);
+    // Only drivers of remote hosts can create bindings automatically.
+    constexpr int32_t NOT_SUPPORTED = 4, NEW_STATE = 2;
+    int32_t state = 77;
+    EXPECT_EQ(RM_AutoPBConfigure(host, name, NEW_STATE), isLocal() ? RM_STATUS_ERROR_NOT_SUPPORTED : RM_STATUS_OK);
+    EXPECT_EQ(RM_AutoPBState(host, name, &state), RM_STATUS_OK);
+    EXPECT_EQ(state, isLocal() ? NOT_SUPPORTED : NEW_STATE);
 
     // Null pointers are refused.
-    EXPECT_THAT(
-        (Numbers{RM_GetPersistentBinding(host, name, 0, nullptr), RM_SetPersistentBinding(host, name, 1, nullptr),
-                 RM_RemovePersistentBinding(host, name, nullptr)}),
-        testing::Each(RM_STATUS_ERROR_NULL_BUFFER));
-    EXPECT_THAT((Numbers{RM_GetBindingCapability(host, name, nullptr), RM_GetBindingSupport(host, name, 1, nullptr),
-                         RM_GetRangeValue(host, name, nullptr), RM_AutoPBState(host, name, nullptr)}),
-                testing::Each(RM_STATUS_ERROR_INVALID_ARG));
+    EXPECT_EQ(RM_GetPersistentBinding(host, name, BINDINGS_CONFIGURED, nullptr), RM_STATUS_ERROR_NULL_BUFFER);
+    EXPECT_EQ(RM_SetPersistentBinding(host, name, BIND_STORED, nullptr), RM_STATUS_ERROR_NULL_BUFFER);
+    EXPECT_EQ(RM_RemovePersistentBinding(host, name, nullptr), RM_STATUS_ERROR_NULL_BUFFER);
+    EXPECT_EQ(RM_GetBindingCapability(host, name, nullptr), RM_STATUS_ERROR_INVALID_ARG);
+    EXPECT_EQ(RM_GetBindingSupport(host, name, BINDINGS_CURRENT, nullptr), RM_STATUS_ERROR_INVALID_ARG);
+    EXPECT_EQ(RM_GetRangeValue(host, name, nullptr), RM_STATUS_ERROR_INVALID_ARG);
+    EXPECT_EQ(RM_AutoPBState(host, name, nullptr), RM_STATUS_ERROR_INVALID_ARG);
 }
 
 TEST_F(BindingFailures, ReportsSuccessOnlyForExistingBinding)
 {
-    sim::Port& port = this->port(0xE200);
-    const HBA_NAME name = wwpnOf(port);
-    List list;
-    for (const uint32_t mode : {BIND_STORED, BIND_NOW, BIND_STORED | BIND_NOW}) {
-        SCOPED_TRACE(mode);
-        const auto isBoundIn = [&](sim::BindingSet from, const RM_NodeInfoEntry& entry) {
-            const sim::BindBy by = entry.Type == NODE_BY_WWPN   ? sim::BindBy::Wwpn
-                                   : entry.Type == NODE_BY_WWNN ? sim::BindBy::Wwnn
-                                                                : sim::BindBy::FcId;
-            return std::ranges::count(sim::bindings(port, from), by, &sim::Binding::by) == 1;
+    sim::Port& port = this->port(DIREZOV_G5);
+    // Each of the three bindings has another method. So its method is enough to find it.
+    const auto isBoundIn = [&](sim::BindingSet bindings, const RM_NodeInfoEntry& entry) {
+        sim::BindBy method = sim::BindBy::FcId;
+        if (entry.Type == NODE_BY_WWPN)
+            method = sim::BindBy::Wwpn;
+        else if (entry.Type == NODE_BY_WWNN)
+            method = sim::BindBy::Wwnn;
+        return std::ranges::count(sim::bindings(port, bindings), method, &sim::Binding::by) == 1;
+    };
+    constexpr struct {
+        const char* title;
+        uint32_t mode;
+    } MODES[] = {
+        {"BIND_STORED", BIND_STORED},
+        {"BIND_NOW", BIND_NOW},
+        {"BIND_STORED | BIND_NOW", BIND_STORED | BIND_NOW},
+    };
+    for (const auto& row : MODES) {
+        SCOPED_TRACE(row.title);
+        const uint32_t mode = row.mode;
+        List list;
+        const auto createBindings = [&] {
+            list = createThreeBindings(targetWwpn(port, 1));
+            return RM_SetPersistentBinding(LOCAL_HOST, wwpnOf(port), mode, list.get());
         };
-        sim::testWithEachCallFailing({
-            .operation =
-                [&] {
-                    list = createThreeBindings(targetWwpn(port, 1));
-                    return RM_SetPersistentBinding(LOCAL_HOST, name, mode, list.get());
-                },
-            .check =
-                [&](const sim::Outcome& outcome) {
-                    for (const RM_NodeInfoEntry& entry : std::span(list->entries, 3)) {
-                        const bool isReportedAsBound = outcome.status == RM_STATUS_OK && entry.nodeState == 0;
-                        EXPECT_TRUE(!isReportedAsBound || !(mode & BIND_NOW) ||
-                                    isBoundIn(sim::BindingSet::Running, entry));
-                        EXPECT_TRUE(!isReportedAsBound || !(mode & BIND_STORED) ||
-                                    isBoundIn(sim::BindingSet::Stored, entry));
-                    }
-                },
-        });
+        const auto check = [&](const sim::Outcome& outcome) {
+            for (const RM_NodeInfoEntry& entry : std::span(list->entries, 3)) {
+                const bool isReportedAsBound = outcome.status == RM_STATUS_OK && entry.nodeState == RM_STATUS_OK;
+                if (isReportedAsBound && mode & BIND_NOW) {
+                    EXPECT_TRUE(isBoundIn(sim::BindingSet::Running, entry)) << "type " << entry.Type;
+                }
+                if (isReportedAsBound && mode & BIND_STORED) {
+                    EXPECT_TRUE(isBoundIn(sim::BindingSet::Stored, entry)) << "type " << entry.Type;
+                }
+            }
+        };
+        sim::testWithEachCallFailing({.operation = createBindings, .check = check});
     }
 }
 
 TEST_F(BindingFailures, ReportsFailureIfAgentRefusesRequest)
 {
-    const HBA_NAME host = startRemoteHost(), name = remoteWwpnOf(port(0xE200));
-    // The agent refuses a request with status 1, with status 0, or because it does not support the request.
-    sim::AgentCalls withStatus(*agent), withStatusZero(*agent, "refuse", "ff 0 0"),
-        unsupported(*agent, "refuse", "1 0 0");
+    const HBA_NAME host = startRemoteHost(), name = remoteWwpnOf(port(DIREZOV_G5));
     List list;
+    const auto createBindings = [&] {
+        list = createThreeBindings(targetWwpn(port(DIREZOV_G5), 1));
+        return RM_SetPersistentBinding(host, name, BIND_STORED, list.get());
+    };
+    const auto check = [&](const sim::Outcome& outcome) {
+        EXPECT_NE(outcome.status, RM_STATUS_OK);
+        EXPECT_THAT(valuesOf(list, &RM_NodeInfoEntry::nodeState), testing::Each(UNTOUCHED));
+        EXPECT_THAT(readBoundNumbers(host, name, BINDINGS_CONFIGURED), testing::IsEmpty());
+    };
+
+    // The agent refuses a request with status 1, with status 0, or because it does not support the request. Each of
+    // these texts contains the reason, the explanation and the status of the refusal.
+    constexpr char STATUS_1[] = "ff 1 1", STATUS_0[] = "ff 0 0", UNSUPPORTED[] = "1 0 0";
+    sim::AgentCalls refusedWithStatus1(*agent, "refuse", STATUS_1), refusedWithStatus0(*agent, "refuse", STATUS_0),
+        unsupported(*agent, "refuse", UNSUPPORTED);
     sim::testWithEachCallFailing({
         .prepare = [&] { EXPECT_EQ(RM_RemoveAllPersistentBindings(host, name), RM_STATUS_OK); },
-        .operation =
-            [&] {
-                list = createThreeBindings(targetWwpn(port(0xE200), 1));
-                return RM_SetPersistentBinding(host, name, BIND_STORED, list.get());
-            },
-        .check =
-            [&](const sim::Outcome& outcome) {
-                EXPECT_NE(outcome.status, RM_STATUS_OK);
-                EXPECT_THAT(valuesOf(list, &RM_NodeInfoEntry::nodeState), testing::Each(UNTOUCHED));
-                EXPECT_THAT(readBoundNumbers(host, name, BINDINGS_CONFIGURED), ElementsAre());
-            },
-        .sources = {&withStatus, &withStatusZero, &unsupported},
+        .operation = createBindings,
+        .check = check,
+        .sources = {&refusedWithStatus1, &refusedWithStatus0, &unsupported},
     });
 }
 
 TEST_F(BindingFailures, WritesMethodIntoConfigurationOfOldDriver)
 {
-    const HBA_NAME name = wwpnOf(port(0xE200));
-    // Returns the two settings of the port as they appear in the file.
-    const auto formatSettings = [key = "int frfc" + std::to_string(adapters[port(0xE200)->board].driverInstance)](
-                                    const char* automap, const char* method) {
-        return key + "_automap = " + automap + ";\n" + key + "_fcp_bind_method = " + method + ";\n";
+    const sim::Port& port = this->port(DIREZOV_G5);
+    // Returns the two settings of the port as they appear in the configuration file of the driver.
+    const std::string portKey = "int frfc" + std::to_string(adapters[port->board].driverInstance);
+    const auto formatSettings = [&](const char* automap, const char* method) {
+        return portKey + "_automap = " + automap + ";\n" + portKey + "_fcp_bind_method = " + method + ";\n";
     };
+    constexpr char BY_WWNN[] = "1", BY_WWPN[] = "2";
     initDirPaths();
     std::filesystem::create_directories("/etc/frfc");
     std::filesystem::remove(FRFC_CONF_FILE);
     std::filesystem::create_symlink("frfc/frfc.conf", FRFC_CONF_FILE);
-    ASSERT_TRUE(replaceFile(FRFC_CONF_FILE, formatSettings("1", "2"), 0644));
+    ASSERT_TRUE(replaceFile(FRFC_CONF_FILE, formatSettings("1", BY_WWPN), 0644));
 
-    EXPECT_EQ(RM_SetBindingSupport(LOCAL_HOST, name, BIND_TO_WWNN), RM_STATUS_OK);
+    // The new method does not contain BIND_AUTOMAP. So automatic mapping is switched off.
+    EXPECT_EQ(RM_SetBindingSupport(LOCAL_HOST, wwpnOf(port), BIND_TO_WWNN), RM_STATUS_OK);
     std::string text;
     EXPECT_TRUE(readWholeFile(FRFC_CONF_FILE, text));
-    EXPECT_EQ(text, formatSettings("0", "1"));
+    EXPECT_EQ(text, formatSettings("0", BY_WWNN));
 }
 
 TEST_F(BindingFailures, ReturnsNoListIfReadFails)
 {
-    sim::Port& port = this->port(0xE200);
+    sim::Port& port = this->port(DIREZOV_G5);
     const HBA_NAME name = wwpnOf(port);
     constexpr int UNKNOWN_SOURCE = 2;
-    EXPECT_THAT(readBoundNumbers(LOCAL_HOST, name, UNKNOWN_SOURCE), ElementsAre());
-    EXPECT_THAT(readBoundNumbers(CIM_HOST, name, BINDINGS_CONFIGURED), ElementsAre());
+    EXPECT_THAT(readBoundNumbers(LOCAL_HOST, name, UNKNOWN_SOURCE), testing::IsEmpty());
+    EXPECT_THAT(readBoundNumbers(CIM_HOST, name, BINDINGS_CONFIGURED), testing::IsEmpty());
 
-    // The HBA API returns success and the count 2, although the list has a capacity of 1.
+    // The port has two stored bindings. The HBA API returns success and this number, although the list has a capacity
+    // of 1.
     ASSERT_EQ(RM_SetPersistentBinding(LOCAL_HOST, name, BIND_STORED, createThreeBindings(targetWwpn(port, 1)).get()),
               RM_STATUS_OK);
     sim::injectFault({.call = "HBA_GetPersistentBindingV2", .result = 0, .status = 1, .takesEffect = true});
     EXPECT_EQ(RM_GetPersistentBinding(LOCAL_HOST, name, BINDINGS_CONFIGURED, createList(1).get()),
               RM_STATUS_ERROR_MORE_DATA);
 
-    // The port does not support lists of targets.
+    // The port does not support lists of targets, and therefore no bindings.
+    constexpr uint32_t NO_MODE = 0;
     inventory.GetHbaPortObject(name)->m_Features[FEATURE_TARGETMAP] = 0;
     int32_t support;
     EXPECT_EQ(RM_GetBindingSupport(LOCAL_HOST, name, UNKNOWN_SOURCE, &support), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
-    EXPECT_EQ(RM_SetPersistentBinding(LOCAL_HOST, name, 0, createList(1).get()), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
+    EXPECT_EQ(RM_SetPersistentBinding(LOCAL_HOST, name, NO_MODE, createList(1).get()),
+              RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
 }

@@ -16,20 +16,31 @@ using Entry = _RM_DHCHAP_CONFIG_V2;
 using List = EntryList<_RM_DHCHAP_CONFIG_LIST>;
 
 constexpr char RIGHT_SECRET[] = "secret-of-the-port";  // the simulated fabric accepts only this secret
+constexpr char WRONG_SECRET[] = "secret-of-the-wrong-port";
+constexpr uint8_t NO_FLAG = 0, DRIVER_FLAG = 1;  // the driver defines the meaning of this flag
+constexpr uint32_t ALL_ENTRIES = 0;              // a selector
 
-// Returns the name of another port with which the adapter authenticates.
+// DH-CHAP authenticates a port and a remote entity, which is another port or the fabric. An adapter has an entry and
+// two secrets for each such pair. Returns the name of a remote entity.
 HBA_NAME entity(int number)
 {
     return {{0x20, 0, 0, 0xA5, 0, 0, 0, uint8_t(number)}};
 }
 
+// Returns an entry for a port and a remote entity. Each entity has another timeout and another interval.
 Entry createEntry(HBA_NAME port, int number)
 {
-    return {port, entity(number), uint16_t(300 + number), DHCHAP_ENABLED,          0,
-            {1},  {2, 1},         {5, 4, 3, 2, 1},        1000u + uint32_t(number)};
+    return {.localEntity = port,
+            .remoteEntity = entity(number),
+            .timeout = uint16_t(300 + number),
+            .mode = DHCHAP_ENABLED,
+            .typePriority = {1},
+            .hashPriority = {DHCHAP_SHA1, DHCHAP_MD5},
+            .groupPriority = {5, 4, 3, 2, 1},
+            .reauthInterval = 1000u + uint32_t(number)};
 }
 
-List createList(const std::vector<Entry>& entries, uint32_t selector = 0)
+List createList(const std::vector<Entry>& entries, uint32_t selector = ALL_ENTRIES)
 {
     List list = makeEntryList(&_RM_DHCHAP_CONFIG_LIST::count, uint32_t(entries.size()));
     list->selector = selector;
@@ -61,26 +72,41 @@ protected:
         const _RM_DHCHAP_SECRETS_V2 secrets{first, entity(number), createSecret(local), createSecret(remote)};
         return RM_SetAuthenticationSecret(LOCAL_HOST, first, &secrets);
     }
-    // Returns the numbers of the entities that have an entry. Reads them through the other port of the adapter.
-    std::vector<int> listEntities(uint32_t selector = 0, const Entry& key = {}) const
+    // Returns the numbers of the entities that have an entry. The selector can restrict them to entries that belong to
+    // the port or the pair of `key`. Reads them through the other port of the adapter, because both ports share the
+    // entries.
+    std::vector<int> listEntities(uint32_t selector = ALL_ENTRIES, const Entry& key = {}) const
     {
-        const List list = createList(std::vector(48, key), selector);
-        EXPECT_EQ(RM_GetAuthenticationConfigV2(LOCAL_HOST, second, list.get(), 0), RM_STATUS_OK);
+        constexpr size_t CAPACITY = 48;
+        const List list = createList(std::vector(CAPACITY, key), selector);
+        EXPECT_EQ(RM_GetAuthenticationConfigV2(LOCAL_HOST, second, list.get(), NO_FLAG), RM_STATUS_OK);
         std::vector<int> numbers;
         for (const Entry& entry : std::span(list->entries, list->count))
             numbers.push_back(entry.remoteEntity.wwn[7]);
         return numbers;
     }
-    // Returns both secrets as "local/remote", or the status code if they cannot be read.
+    // Returns both secrets as "local/remote", or NO_SECRETS.
+    static constexpr char NO_SECRETS[] = "no secrets";
     std::string readSecrets(int number) const
     {
         _RM_DHCHAP_SECRETS_V2 secrets{first, entity(number)};
-        const RM_STATUS status = RM_GetAuthenticationSecret(LOCAL_HOST, second, &secrets, 1);
-        return status != RM_STATUS_OK ? std::to_string(status)
+        const RM_STATUS status = RM_GetAuthenticationSecret(LOCAL_HOST, second, &secrets, DRIVER_FLAG);
+        if (status == DHCHAP_STATUS_NOT_CONFIGURED)
+            return NO_SECRETS;
+        return status != RM_STATUS_OK ? "status " + std::to_string(status)
                                       : textOf(secrets.localSecret) + "/" + textOf(secrets.remoteSecret);
     }
 
-    const HBA_NAME first = wwpnOf(port(0xE200)), second = wwpnOf(port(0xE200, 1));
+    // If the driver has accepted a change, but the library cannot save it on the adapter, the log has such a line.
+    static bool hasLineForUnsavedChange(const std::string& log)
+    {
+        return log.find(": Board 0, WWPN 10:00:02:D0:F0:") != std::string::npos;
+    }
+
+    // The two ports of one adapter
+    const HBA_NAME first = wwpnOf(port(DIREZOV_G5)), second = wwpnOf(port(DIREZOV_G5, 1));
+
+    static constexpr bool COLD = true, WARM = false;  // after a cold reboot, the adapters have lost their memory
 };
 
 }  // namespace
@@ -88,9 +114,12 @@ protected:
 // This must be the first test of the file: it forks, and after later tests the process has several threads.
 TEST_F(StorageTest, TwoProcessesCanAddDhchapEntriesAtTheSameTime)
 {
-    const HBA_NAME ports[] = {wwpnOf(port(0xE200)), wwpnOf(port(0xE200, 1))};
+    // Each process adds entries for one port of the same adapter. A call can fail because the other process is holding
+    // the adapter. It is then repeated.
+    constexpr int ENTRIES_PER_PORT = 20;
+    const HBA_NAME ports[] = {wwpnOf(port(DIREZOV_G5)), wwpnOf(port(DIREZOV_G5, 1))};
     const auto addEntries = [&](HBA_NAME port) {
-        for (int i = 0; i < 20; ++i) {
+        for (int i = 0; i < ENTRIES_PER_PORT; ++i) {
             const List list = createList({createEntry(port, i)});
             RM_STATUS status = RM_STATUS_ERROR_HBA_BUSY;
             while (status == RM_STATUS_ERROR_HBA_BUSY)
@@ -104,71 +133,81 @@ TEST_F(StorageTest, TwoProcessesCanAddDhchapEntriesAtTheSameTime)
     if (child == 0)
         _exit(addEntries(ports[1]) ? 0 : 1);
     EXPECT_TRUE(addEntries(ports[0]));
-    int status = -1;
-    waitpid(child, &status, 0);
-    EXPECT_EQ(status, RM_STATUS_OK);
+    int exitStatus = -1;
+    waitpid(child, &exitStatus, 0);
+    EXPECT_EQ(exitStatus, 0) << "the other process must add its entries, too";
 
-    sim::reboot(true);
+    // All entries have been saved on the adapter.
+    constexpr bool COLD = true;
+    sim::reboot(COLD);
     const List list = createList(std::vector<Entry>(48));
-    EXPECT_EQ(RM_GetAuthenticationConfigV2({}, ports[0], list.get(), 1), RM_STATUS_OK);
-    EXPECT_EQ(list->count, 40u);
+    EXPECT_EQ(RM_GetAuthenticationConfigV2({}, ports[0], list.get(), DRIVER_FLAG), RM_STATUS_OK);
+    EXPECT_EQ(list->count, 2u * ENTRIES_PER_PORT);
 }
 
 TEST_F(Dhchap, KeepsEntriesAndTheirSecretsAfterReboot)
 {
-    Entry entry = createEntry(first, 1);
-    entry.flags = 0xFF;
-    ASSERT_EQ(setEntries({entry, createEntry(first, 2), createEntry(second, 3)}), RM_STATUS_OK);
+    // Three pairs have an entry, and the first of them has secrets. An empty secret keeps the old one. Pair 9 has a
+    // secret, but no entry.
+    Entry firstEntry = createEntry(first, 1);
+    firstEntry.flags = 0xFF;  // only the lowest bit is used
+    ASSERT_EQ(setEntries({firstEntry, createEntry(first, 2), createEntry(second, 3)}), RM_STATUS_OK);
     ASSERT_EQ(setSecrets(1, "one", "two"), RM_STATUS_OK);
     ASSERT_EQ(setSecrets(1, "", "three"), RM_STATUS_OK);
     ASSERT_EQ(setSecrets(9, "without an entry"), RM_STATUS_OK);
     EXPECT_EQ(readSecrets(9), "without an entry/");
-    sim::reboot(true);
+    sim::reboot(COLD);
 
+    // The secret without an entry is lost.
     EXPECT_THAT(listEntities(), ElementsAre(1, 2, 3));
     EXPECT_THAT(listEntities(DHCHAP_OF_PORT, createEntry(second, 1)), ElementsAre(3));
     EXPECT_THAT(listEntities(DHCHAP_OF_PAIR, createEntry(first, 2)), ElementsAre(2));
     EXPECT_EQ(readSecrets(1), "one/three");
-    EXPECT_EQ(readSecrets(9), "70");
+    EXPECT_EQ(readSecrets(9), NO_SECRETS);
 
     // A list that is too small receives the first entries. Some fields keep the values of the caller: bit 7 of the
     // flags, the status and the reserved field.
     const List shortList = createList({{.flags = 0x80, .status = 7, .reserved = 8}});
-    ASSERT_EQ(RM_GetAuthenticationConfigV2(LOCAL_HOST, first, shortList.get(), 1), RM_STATUS_OK);
+    ASSERT_EQ(RM_GetAuthenticationConfigV2(LOCAL_HOST, first, shortList.get(), DRIVER_FLAG), RM_STATUS_OK);
     EXPECT_EQ(shortList->count, 1u);
-    entry.flags = 0x81;
-    entry.status = 7;
-    entry.reserved = 8;
-    EXPECT_EQ(hexText(shortList->entries, sizeof entry), hexText(&entry, sizeof entry));
+    Entry expected = firstEntry;
+    expected.flags = 0x80 | DHCHAP_BIDIRECTIONAL;
+    expected.status = 7;
+    expected.reserved = 8;
+    EXPECT_EQ(hexText(shortList->entries, sizeof expected), hexText(&expected, sizeof expected));
 
-    EXPECT_EQ(RM_DeleteAuthenticationConfigV2(LOCAL_HOST, first, createList({createEntry(first, 2)}).get(), 0),
-              RM_STATUS_OK);
-    sim::reboot(false);
+    // One entry is deleted, and then all others. They are still deleted after a reboot.
+    const List secondEntry = createList({createEntry(first, 2)});
+    EXPECT_EQ(RM_DeleteAuthenticationConfigV2(LOCAL_HOST, first, secondEntry.get(), NO_FLAG), RM_STATUS_OK);
+    sim::reboot(WARM);
     EXPECT_THAT(listEntities(), ElementsAre(1, 3));
     EXPECT_EQ(RM_DeleteAuthenticationConfigV2(LOCAL_HOST, first, nullptr, DHCHAP_DELETE_ALL), RM_STATUS_OK);
-    sim::reboot(false);
-    EXPECT_THAT(listEntities(), ElementsAre());
+    sim::reboot(WARM);
+    EXPECT_THAT(listEntities(), testing::IsEmpty());
 }
 
 TEST_F(Dhchap, SavesValidEntriesOfListWithInvalidEntry)
 {
-    const List list = createList({createEntry(first, 1), createEntry(first, 2), createEntry(first, 3)});
     constexpr uint8_t UNKNOWN_MODE = 9;
+    const List list = createList({createEntry(first, 1), createEntry(first, 2), createEntry(first, 3)});
     list->entries[0].status = 55;  // must be replaced
     list->entries[1].mode = UNKNOWN_MODE;
-    const auto entryStatuses = [&] {
+    const auto getEntryStatuses = [&] {
         return std::array{list->entries[0].status, list->entries[1].status, list->entries[2].status};
     };
     EXPECT_EQ(RM_SetAuthenticationConfigV2(LOCAL_HOST, first, list.get()), DHCHAP_STATUS_PARTLY_DONE);
-    EXPECT_THAT(entryStatuses(), ElementsAre(RM_STATUS_OK, DHCHAP_STATUS_BAD_VALUE, RM_STATUS_OK));
-    sim::reboot(true);
+    EXPECT_THAT(getEntryStatuses(), ElementsAre(RM_STATUS_OK, DHCHAP_STATUS_BAD_VALUE, RM_STATUS_OK));
+    sim::reboot(COLD);
     EXPECT_THAT(listEntities(), ElementsAre(1, 3));
 
-    EXPECT_EQ(RM_DeleteAuthenticationConfigV2(LOCAL_HOST, first, list.get(), 0), DHCHAP_STATUS_PARTLY_DONE);
-    EXPECT_THAT(entryStatuses(), ElementsAre(RM_STATUS_OK, DHCHAP_STATUS_NOT_CONFIGURED, RM_STATUS_OK));
+    // All three entries are deleted. The second one does not exist.
+    EXPECT_EQ(RM_DeleteAuthenticationConfigV2(LOCAL_HOST, first, list.get(), NO_FLAG), DHCHAP_STATUS_PARTLY_DONE);
+    EXPECT_THAT(getEntryStatuses(), ElementsAre(RM_STATUS_OK, DHCHAP_STATUS_NOT_CONFIGURED, RM_STATUS_OK));
+
+    // Now none of the entries exists. So the library must not save anything.
     sim::resetCallCounts();
-    EXPECT_EQ(RM_DeleteAuthenticationConfigV2(LOCAL_HOST, first, list.get(), 0), DHCHAP_STATUS_PARTLY_DONE);
-    EXPECT_EQ(sim::callCount(-1, "KDL_PersistAuthConfig"), 0u) << "unchanged entries must not be saved again";
+    EXPECT_EQ(RM_DeleteAuthenticationConfigV2(LOCAL_HOST, first, list.get(), NO_FLAG), DHCHAP_STATUS_PARTLY_DONE);
+    EXPECT_EQ(sim::callCount(-1, "KDL_PersistAuthConfig"), 0u);
 }
 
 TEST_F(Dhchap, CallsFailForUnsuitableOrBusyPort)
@@ -182,15 +221,16 @@ TEST_F(Dhchap, CallsFailForUnsuitableOrBusyPort)
         secrets = {port, entity(1), createSecret(RIGHT_SECRET), createSecret("")};
         return &secrets;
     };
+    constexpr int DRIVER_STORE_FAILED = 0x800D;  // the driver could not store the change
+    // Each function, the driver call that it makes, and its status in each situation
     const struct {
         const char* driverCall;
         std::function<RM_STATUS(HBA_NAME host, HBA_NAME port)> call;
-        RM_STATUS olderAdapter, adapterWithoutDhchap, remotePort, busyAdapter;
-        RM_STATUS storeFailed;  // the status if the driver reports that it could not store the change (0x800D)
+        RM_STATUS olderAdapter, adapterWithoutDhchap, remotePort, busyAdapter, storeFailed;
     } rows[] = {
         {.driverCall = "KDL_GetAuthConfigV2",
          .call = [&](auto host,
-                     auto port) { return RM_GetAuthenticationConfigV2(host, port, oneEntry(port).get(), 1); },
+                     auto port) { return RM_GetAuthenticationConfigV2(host, port, oneEntry(port).get(), DRIVER_FLAG); },
          .olderAdapter = UNSUPPORTED,
          .adapterWithoutDhchap = UNSUPPORTED,
          .remotePort = LOCAL_ONLY,
@@ -205,7 +245,7 @@ TEST_F(Dhchap, CallsFailForUnsuitableOrBusyPort)
          .storeFailed = DHCHAP_STATUS_CONFIGURATION_FAILED},
         {.driverCall = "KDL_DeleteAuthConfigV2",
          .call = [&](auto host,
-                     auto port) { return RM_DeleteAuthenticationConfigV2(host, port, oneEntry(port).get(), 0); },
+                     auto port) { return RM_DeleteAuthenticationConfigV2(host, port, oneEntry(port).get(), NO_FLAG); },
          .olderAdapter = OK,
          .adapterWithoutDhchap = UNSUPPORTED,
          .remotePort = LOCAL_ONLY,
@@ -219,7 +259,8 @@ TEST_F(Dhchap, CallsFailForUnsuitableOrBusyPort)
          .busyAdapter = BUSY,
          .storeFailed = DHCHAP_STATUS_CONFIGURATION_FAILED},
         {.driverCall = "KDL_GetAuthPasswordV2",
-         .call = [&](auto host, auto port) { return RM_GetAuthenticationSecret(host, port, secretsFor(port), 0); },
+         .call = [&](auto host,
+                     auto port) { return RM_GetAuthenticationSecret(host, port, secretsFor(port), NO_FLAG); },
          .olderAdapter = UNSUPPORTED,
          .adapterWithoutDhchap = UNSUPPORTED,
          .remotePort = LOCAL_ONLY,
@@ -263,126 +304,146 @@ TEST_F(Dhchap, CallsFailForUnsuitableOrBusyPort)
     ASSERT_EQ(setSecrets(1, RIGHT_SECRET), RM_STATUS_OK);
     for (const auto& row : rows) {
         SCOPED_TRACE(row.driverCall);
-        EXPECT_EQ(row.call(LOCAL_HOST, wwpnOf(port(0xF100))), row.olderAdapter);
-        EXPECT_EQ(row.call(LOCAL_HOST, wwpnOf(port(0xE100))), row.adapterWithoutDhchap);
+        EXPECT_EQ(row.call(LOCAL_HOST, wwpnOf(port(PELLIX))), row.olderAdapter);
+        EXPECT_EQ(row.call(LOCAL_HOST, wwpnOf(port(SILVAR))), row.adapterWithoutDhchap);
         EXPECT_EQ(row.call(LOCAL_HOST, entity(1)), row.remotePort);
-        sim::injectFault({.call = row.driverCall, .result = 0x800D});
+        sim::injectFault({.call = row.driverCall, .result = DRIVER_STORE_FAILED});
         EXPECT_EQ(row.call(LOCAL_HOST, first), row.storeFailed);
-        const AdapterLock operationOnOtherPort(port(0xE200, 1)->board);
+        const AdapterLock operationOnOtherPort(port(DIREZOV_G5, 1)->board);
         EXPECT_EQ(row.call(LOCAL_HOST, first), row.busyAdapter) << "the other port of the adapter is busy";
     }
-    EXPECT_EQ(sim::callCount(port(0xF100)->board, "KDL_PersistAuthConfig"), 0u);
+    EXPECT_EQ(sim::callCount(port(PELLIX)->board, "KDL_PersistAuthConfig"), 0u)
+        << "an older adapter cannot save entries";
 
     // Invalid arguments
     EXPECT_EQ(setEntries(std::vector(DHCHAP_MAX_ENTRIES + 1, createEntry(first, 1))), DHCHAP_STATUS_TOO_MANY_ENTRIES);
-    EXPECT_EQ(RM_GetAuthenticationConfigV2(LOCAL_HOST, first, createList({}, DHCHAP_OF_PORT).get(), 0),
+    const List listWithoutKey = createList({}, DHCHAP_OF_PORT);
+    EXPECT_EQ(RM_GetAuthenticationConfigV2(LOCAL_HOST, first, listWithoutKey.get(), NO_FLAG),
               RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_EQ(RM_GetAuthenticationState(LOCAL_HOST, first, nullptr), RM_STATUS_ERROR);
-    EXPECT_EQ(RM_DeleteAuthenticationConfigV2(LOCAL_HOST, first, nullptr, 0), RM_STATUS_ERROR);
+    EXPECT_EQ(RM_DeleteAuthenticationConfigV2(LOCAL_HOST, first, nullptr, NO_FLAG), RM_STATUS_ERROR);
     EXPECT_EQ(RM_GetAuthConfigList(LOCAL_HOST, first, nullptr), DHCHAP_STATUS_NOT_OFFERED);
 }
 
 TEST_F(Dhchap, ReportsFailedChangeAndReleasesAdapter)
 {
-    const std::function<RM_STATUS()> changes[] = {
-        [&] { return setEntries({createEntry(first, 2)}); },
-        [&] { return setSecrets(1, RIGHT_SECRET); },
-        [&] {
-            return RM_DeleteAuthenticationConfigV2(LOCAL_HOST, first, createList({createEntry(first, 1)}).get(), 0);
-        },
-        [&] { return RM_DeleteAuthConfigObject(LOCAL_HOST, first); },
+    const List firstEntry = createList({createEntry(first, 1)});
+    const std::pair<const char*, std::function<RM_STATUS()>> CHANGES[] = {
+        {"new entry", [&] { return setEntries({createEntry(first, 2)}); }},
+        {"new secret", [&] { return setSecrets(1, RIGHT_SECRET); }},
+        {"deleted entry",
+         [&] { return RM_DeleteAuthenticationConfigV2(LOCAL_HOST, first, firstEntry.get(), NO_FLAG); }},
+        {"deleted configuration", [&] { return RM_DeleteAuthConfigObject(LOCAL_HOST, first); }},
     };
     const auto readConfiguration = [&] { return testing::PrintToString(listEntities()) + readSecrets(1); };
-    const auto prepare = [&] {
+    const auto startWithOneEntry = [&] {
         store().reset();
         EXPECT_EQ(setEntries({createEntry(first, 1)}), RM_STATUS_OK);
     };
-    for (const auto& change : changes) {
+    for (const auto& [title, change] : CHANGES) {
+        SCOPED_TRACE(title);
+
         // Find out what the configuration must be after a successful change.
-        prepare();
+        startWithOneEntry();
         change();
         const std::string changedConfiguration = readConfiguration();
+
         std::string log;
-        sim::testWithEachCallFailing({
-            .prepare = prepare,
-            .operation =
-                [&] {
-                    RM_STATUS status = RM_STATUS_OK;
-                    log = captureLog(0, [&] { status = change(); });
-                    return status;
-                },
-            .check =
-                [&](const sim::Outcome& outcome) {
-                    EXPECT_TRUE(AllPortsLock(first)) << "the adapter must not be held any more";
-                    EXPECT_EQ(outcome.status == RM_STATUS_OK, readConfiguration() == changedConfiguration);
-                    sim::reboot(false);
-                    EXPECT_TRUE(outcome.status != RM_STATUS_OK || readConfiguration() == changedConfiguration)
-                        << "a successful change must be saved";
-                    EXPECT_EQ(log.find(": Board 0, WWPN 10:00:02:D0:F0:"), std::string::npos) << log;
-                },
-        });
+        const auto changeAndLog = [&] {
+            RM_STATUS status = RM_STATUS_OK;
+            log = captureLog(0, [&] { status = change(); });
+            return status;
+        };
+        const auto check = [&](const sim::Outcome& outcome) {
+            const bool isSuccess = outcome.status == RM_STATUS_OK;
+            EXPECT_TRUE(AllPortsLock(first)) << "the adapter must not be held any more";
+            EXPECT_EQ(isSuccess, readConfiguration() == changedConfiguration);
+            sim::reboot(WARM);
+            if (isSuccess) {
+                EXPECT_EQ(readConfiguration(), changedConfiguration) << "a successful change must be saved";
+            }
+            EXPECT_FALSE(hasLineForUnsavedChange(log)) << log;
+        };
+        sim::testWithEachCallFailing({.prepare = startWithOneEntry, .operation = changeAndLog, .check = check});
     }
 }
 
 TEST_F(Dhchap, SavesChangeUnlessThreeAttemptsFail)
 {
+    // If a change cannot be saved, the call succeeds nevertheless, and the log says what is missing. After a reboot,
+    // the old secret is back.
+    const struct {
+        uint32_t failures;
+        const char* secretsAfterReboot;
+        bool isLogged;
+    } rows[] = {{.failures = 3, .secretsAfterReboot = "old/", .isLogged = true},
+                {.failures = 2, .secretsAfterReboot = "new/", .isLogged = false}};
     ASSERT_EQ(setEntries({createEntry(first, 1)}), RM_STATUS_OK);
     ASSERT_EQ(setSecrets(1, "old"), RM_STATUS_OK);
-    for (const char* call : {"KDL_GetAuthConfigV2", "KDL_PersistAuthConfig"})
-        for (const auto& [failures, secret] : {std::pair{3u, "old/"}, {2u, "new/"}}) {
-            sim::injectFault({.call = call, .times = failures, .result = 1});
+    for (const char* call : {"KDL_GetAuthConfigV2", "KDL_PersistAuthConfig"}) {
+        for (const auto& row : rows) {
+            SCOPED_TRACE(testing::Message() << call << " fails " << row.failures << " times");
+            sim::injectFault({.call = call, .times = row.failures, .result = 1});
             const std::string log = captureLog(0, [&] { EXPECT_EQ(setSecrets(1, "new"), RM_STATUS_OK); });
-            const bool isFailureLogged = log.find(": Board 0, WWPN 10:00:02:D0:F0:") != std::string::npos;
-            EXPECT_EQ(isFailureLogged, failures == 3) << log;
-            sim::reboot(false);
-            EXPECT_EQ(readSecrets(1), secret) << call;
+            EXPECT_EQ(hasLineForUnsavedChange(log), row.isLogged) << log;
+            sim::reboot(WARM);
+            EXPECT_EQ(readSecrets(1), row.secretsAfterReboot);
             ASSERT_EQ(setSecrets(1, "old"), RM_STATUS_OK);
         }
+    }
 }
 
 TEST_F(Dhchap, RefusesToRemoveConfigurationWhileAnyPortUsesIt)
 {
+    // Two ports authenticate: the second port of this adapter, and a port of another adapter.
+    constexpr uint32_t ONLY_THIS_PORT = 0;
     ASSERT_EQ(setEntries({createEntry(first, 1)}), RM_STATUS_OK);
-    // Both a port of another adapter and the second port of this adapter authenticate.
-    ASSERT_EQ(RM_SetDriverParam(LOCAL_HOST, wwpnOf(port(0xE300)), "enable-auth=1", 0), RM_STATUS_OK);
-    ASSERT_EQ(RM_SetDriverParam(LOCAL_HOST, second, "enable-auth=1", 0), RM_STATUS_OK);
+    ASSERT_EQ(RM_SetDriverParam(LOCAL_HOST, wwpnOf(port(DIREZOV_G6)), "enable-auth=1", ONLY_THIS_PORT), RM_STATUS_OK);
+    ASSERT_EQ(RM_SetDriverParam(LOCAL_HOST, second, "enable-auth=1", ONLY_THIS_PORT), RM_STATUS_OK);
+
+    // The configuration of this adapter cannot be removed, even if a call of the library fails.
     sim::testWithEachCallFailing({
         .prepare = [] {},
         .operation = [&] { return RM_DeleteAuthConfigObject(LOCAL_HOST, first); },
         .check = [&](const sim::Outcome&) { EXPECT_THAT(listEntities(), ElementsAre(1)); },
         .expectedStatus = DHCHAP_STATUS_IN_USE,
     });
-    ASSERT_EQ(RM_SetDriverParam(LOCAL_HOST, second, "enable-auth=0", 0), RM_STATUS_OK);
+
+    // When no port of this adapter authenticates, the configuration can be removed. The other adapter does not matter.
+    ASSERT_EQ(RM_SetDriverParam(LOCAL_HOST, second, "enable-auth=0", ONLY_THIS_PORT), RM_STATUS_OK);
     EXPECT_EQ(RM_DeleteAuthConfigObject(LOCAL_HOST, first), RM_STATUS_OK);
-    EXPECT_THAT(listEntities(), ElementsAre());
+    EXPECT_THAT(listEntities(), testing::IsEmpty());
 }
 
 TEST_F(Dhchap, AuthenticatesOnlyWithRightSecretAndLogsNoSecret)
 {
+    constexpr uint32_t ALL_TRACES = ~0u;
+    const std::pair<const char*, int> SECRETS_AND_RESULTS[] = {{WRONG_SECRET, DHCHAP_FAILED},
+                                                               {RIGHT_SECRET, DHCHAP_AUTHENTICATED}};
     testing::internal::CaptureStdout();
-    const std::string log = captureLog(~0u, [&] {
+    const std::string log = captureLog(ALL_TRACES, [&] {
         ASSERT_EQ(setEntries({createEntry(first, 1)}), RM_STATUS_OK);
-        for (const auto& [text, expected] :
-             {std::pair{"secret-of-the-wrong-port", DHCHAP_FAILED}, {RIGHT_SECRET, DHCHAP_AUTHENTICATED}}) {
+        for (const auto& [secret, expectedState] : SECRETS_AND_RESULTS) {
+            SCOPED_TRACE(secret);
             _RM_DHCHAP_STATE state{first, entity(1)};
-            EXPECT_EQ(setSecrets(1, text), RM_STATUS_OK);
-            EXPECT_EQ(readSecrets(1), text + std::string("/"));
+            EXPECT_EQ(setSecrets(1, secret), RM_STATUS_OK);
+            EXPECT_EQ(readSecrets(1), secret + std::string("/"));
             EXPECT_EQ(RM_InitiateAuthentication(LOCAL_HOST, first, entity(1)), RM_STATUS_OK);
             EXPECT_EQ(RM_GetAuthenticationState(LOCAL_HOST, first, &state), RM_STATUS_OK);
-            EXPECT_EQ(state.state, expected);
+            EXPECT_EQ(state.state, expectedState);
         }
     });
     const std::string printed = testing::internal::GetCapturedStdout();
     EXPECT_THAT(log, HasSubstr("LRM_GetAuthenticationState: auth state=3, failure reason=0, local=1 and remote=0."));
-    EXPECT_THAT(log + printed, Not(HasSubstr("secret-of")));
+    EXPECT_THAT(log + printed, Not(HasSubstr("secret-of"))) << "both secrets begin with this text";
 }
 
 TEST_F(Dhchap, ConfiguresRemotePortWithOlderFunctions)
 {
-    const HBA_NAME host = startRemoteHost(), name = remoteWwpnOf(port(0xE200));
+    const HBA_NAME host = startRemoteHost(), name = remoteWwpnOf(port(DIREZOV_G5));
     const Entry entry = createEntry(name, 1);
-    const auto config = loadLe<_RM_DHCHAP_CONFIG>(&entry);
-    const _RM_DHCHAP_SECRET none = createSecret(""), wrong = createSecret("secret-of-the-wrong-port"),
+    const auto config = loadLe<_RM_DHCHAP_CONFIG>(&entry);  // the older record has the first fields of an entry
+    const _RM_DHCHAP_SECRET none = createSecret(""), wrong = createSecret(WRONG_SECRET),
                             right = createSecret(RIGHT_SECRET);
     // Replaces the old secret, authenticates, and returns the result.
     const auto authenticate = [&](const _RM_DHCHAP_SECRET& oldSecret, const _RM_DHCHAP_SECRET& newSecret) {
@@ -397,36 +458,46 @@ TEST_F(Dhchap, ConfiguresRemotePortWithOlderFunctions)
     const auto list =
         static_cast<_RM_DHCHAP_ENTITY_LIST*>(calloc(1, sizeof(uint32_t) + MAX_ENTITIES * sizeof(HBA_NAME)));
     const EntryList<_RM_DHCHAP_ENTITY_LIST> owner(list);
-    const std::string log = captureLog(~0u, [&] {
+    constexpr uint32_t ALL_TRACES = ~0u;
+    const std::string log = captureLog(ALL_TRACES, [&] {
+        // The port authenticates only with the right secret.
         ASSERT_EQ(RRM_SetAuthenticationConfig(host, name, &config, &none), RM_STATUS_OK);
         EXPECT_EQ(authenticate(none, wrong).state, DHCHAP_FAILED);
         const _RM_DHCHAP_STATE state = authenticate(wrong, right);
         EXPECT_EQ(state.state, DHCHAP_AUTHENTICATED);
-        EXPECT_EQ(state.values[1], 1001u * 60) << "the interval of the entry, in seconds";
+        EXPECT_EQ(state.values[1], entry.reauthInterval * 60) << "the interval of the entry, in seconds";
 
-        _RM_DHCHAP_CONFIG read{name, entity(1)};
-        EXPECT_EQ(RRM_GetAuthenticationConfig(host, name, &read), RM_STATUS_OK);
-        EXPECT_EQ(hexText(&read, sizeof read), hexText(&config, sizeof config));
+        // The entry and the secret are read.
+        _RM_DHCHAP_CONFIG readConfig{name, entity(1)};
+        EXPECT_EQ(RRM_GetAuthenticationConfig(host, name, &readConfig), RM_STATUS_OK);
+        EXPECT_EQ(hexText(&readConfig, sizeof readConfig), hexText(&config, sizeof config));
         _RM_DHCHAP_PASSWORD password{name, entity(1)};
         EXPECT_EQ(RRM_GetAuthenticationPassWord(host, name, &password), RM_STATUS_OK);
         EXPECT_EQ(textOf(password.currentLocal), RIGHT_SECRET);
         EXPECT_EQ(password.newLocal.kind, DHCHAP_SECRET_NONE << 8) << "the byte order of this field is not converted";
 
-        for (const auto& [capacity, status] : {std::pair{0u, RM_STATUS_ERROR_BUFFER_TOO_SMALL},
-                                               {MAX_ENTITIES, RM_STATUS_OK},
-                                               {MAX_ENTITIES + 1, RM_STATUS{DHCHAP_STATUS_BAD_VALUE}}}) {
-            list->count = capacity;
-            EXPECT_EQ(RRM_GetAuthConfigList(host, name, list), status);
-            EXPECT_EQ(list->count, status == DHCHAP_STATUS_BAD_VALUE ? capacity : 1);
-        }
+        // One entity is listed. A list can have up to 256 entities.
+        list->count = 0;
+        EXPECT_EQ(RRM_GetAuthConfigList(host, name, list), RM_STATUS_ERROR_BUFFER_TOO_SMALL);
+        EXPECT_EQ(list->count, 1u);
+        list->count = MAX_ENTITIES;
+        EXPECT_EQ(RRM_GetAuthConfigList(host, name, list), RM_STATUS_OK);
+        EXPECT_EQ(list->count, 1u);
+        list->count = MAX_ENTITIES + 1;
+        EXPECT_EQ(RRM_GetAuthConfigList(host, name, list), RM_STATUS{DHCHAP_STATUS_BAD_VALUE});
+        EXPECT_EQ(list->count, MAX_ENTITIES + 1);
         EXPECT_EQ(list->entities[0], entity(1));
-        constexpr RM_STATUS WRONG_SECRET = 73;  // a code without a public name
-        EXPECT_EQ(RRM_DeleteAuthenticationConfig(host, name, entity(1), &wrong), WRONG_SECRET);
+
+        // The entry can be deleted only with the right secret.
+        constexpr RM_STATUS SECRET_IS_WRONG = 73;  // a code without a public name
+        EXPECT_EQ(RRM_DeleteAuthenticationConfig(host, name, entity(1), &wrong), SECRET_IS_WRONG);
         EXPECT_EQ(RRM_DeleteAuthenticationConfig(host, name, entity(1), &right), RM_STATUS_OK);
-        EXPECT_EQ(RRM_GetAuthenticationConfig(host, name, &read), RM_STATUS_ERROR_NOT_CONFIGURED);
+        EXPECT_EQ(RRM_GetAuthenticationConfig(host, name, &readConfig), RM_STATUS_ERROR_NOT_CONFIGURED);
     });
+
+    // The log contains the requests, but not the secrets. The start of the secrets, "secr", must not appear as text or
+    // as a hexadecimal word, in either byte order.
     EXPECT_THAT(log, HasSubstr("dhchapAuthentication: Before call IssueMgmtCmd: rSize=000002b8"));
-    // The start of the secret, "secr", must not appear as text or as a hexadecimal word, in either byte order.
     for (const char* formattedSecret : {"secr", "rces", "73656372", "72636573"})
         EXPECT_THAT(log, Not(HasSubstr(formattedSecret)));
 }

@@ -6,16 +6,15 @@
 
 namespace {
 
-using testing::ElementsAre;
-
 class LunPriorities : public EitherHostTest {
 protected:
     // Returns "LUN:state:priority" for each LUN that has a priority. Checks that both versions of the function return
     // the same LUNs.
     std::string readPriorities(uint32_t selector) const
     {
-        const auto first = makeEntryList(&RM_OAS_LUN_LIST::count, 8);
-        const auto second = makeEntryList(&RM_OAS_LUN_LIST_V2::count, 8);
+        constexpr uint32_t CAPACITY = 8;
+        const auto first = makeEntryList(&RM_OAS_LUN_LIST::count, CAPACITY);
+        const auto second = makeEntryList(&RM_OAS_LUN_LIST_V2::count, CAPACITY);
         EXPECT_EQ(RM_GetOASLunList(host, name, name, m_target, selector, first.get()), RM_STATUS_OK);
         EXPECT_EQ(RM_GetOASLunListV2(host, name, name, m_target, selector, second.get()), RM_STATUS_OK);
         EXPECT_EQ(uint32_t(first->count), second->count);
@@ -31,16 +30,16 @@ protected:
         return text;
     }
 
-    const HBA_NAME m_target = targetWwpn(port(0xE200), 0);
+    const HBA_NAME m_target = targetWwpn(port(DIREZOV_G5), 0);
 };
 ON_EITHER_HOST(LunPriorities);
 
 class RemoteLuns : public TwoHostsTest {
 protected:
-    // The two lists of masks on the remote host.
+    // The two lists of masks on the remote host. A port cannot use a masked LUN.
     enum MaskList : uint32_t { CURRENT = 0, STORED = 1 };
 
-    // Returns "m" for each LUN that is masked, and "-" for each other LUN.
+    // The target has three LUNs: 0, 1 and 300. Returns "m" for each LUN that is masked, and "-" for each other LUN.
     std::string readMasks(MaskList selector) const
     {
         const auto list = makeEntryList(&RM_LUN_LIST::count, 3);
@@ -55,8 +54,10 @@ protected:
         return text;
     }
 
-    const HBA_NAME host = startRemoteHost("adapterctl set 0 oas.entries 600");
-    const HBA_NAME name = remoteWwpnOf(port(0xE200)), m_target = targetWwpn(port(0xE200), 0);
+    static constexpr uint32_t PRIORITY_COUNT = 600;  // more than one reply can contain
+
+    const HBA_NAME host = startRemoteHost("adapterctl set 0 oas.entries " + std::to_string(PRIORITY_COUNT));
+    const HBA_NAME name = remoteWwpnOf(port(DIREZOV_G5)), m_target = targetWwpn(port(DIREZOV_G5), 0);
 };
 
 }  // namespace
@@ -64,7 +65,10 @@ protected:
 TEST_P(LunPriorities, ChangeInListsThatOptionSelects)
 {
     constexpr uint32_t DISABLED = 0, ENABLED = 1;
-    choosePort(0xE200);
+    choosePort(DIREZOV_G5);
+
+    // Three LUNs get a priority: in the running driver, in its configuration, and in both. The lists contain the LUN,
+    // its state and its priority.
     const auto enablePriority = [&](uint32_t option, uint32_t lun, uint8_t priority) {
         const RM_OAS_LUN_INFO info{.version = 1, .priority = priority, .lun = lun, .state = ENABLED};
         return RM_SetOASLunInfo(host, name, name, m_target, option, &info);
@@ -75,90 +79,112 @@ TEST_P(LunPriorities, ChangeInListsThatOptionSelects)
     EXPECT_EQ(readPriorities(OAS_CURRENT), "0:1:10 300:1:12 ");
     EXPECT_EQ(readPriorities(OAS_CONFIGURED), "1:1:11 300:1:12 ");
 
+    // One LUN is disabled in the configuration, and all LUNs in the running driver.
     EXPECT_EQ(RM_SetOASLunState(host, name, name, m_target, 300, DISABLED, OAS_CONFIGURATION_ONLY), RM_STATUS_OK);
     EXPECT_EQ(RM_SetOASLunState(host, name, name, m_target, OAS_ALL_LUNS, DISABLED, OAS_DRIVER_ONLY), RM_STATUS_OK);
     EXPECT_EQ(readPriorities(OAS_CURRENT), "");
     EXPECT_EQ(readPriorities(OAS_CONFIGURED), "1:1:11 ");
 
-    // Invalid arguments: all LUNs cannot be enabled at once, and the initiator and the target must exist.
+    // All LUNs cannot be enabled at once. The initiator and the target must exist.
+    const HBA_NAME unknownInitiator = m_target, unknownTarget = name;
     EXPECT_EQ(RM_SetOASLunState(host, name, name, m_target, OAS_ALL_LUNS, ENABLED, OAS_BOTH),
               RM_STATUS_ERROR_INVALID_ARG);
-    EXPECT_EQ(RM_SetOASLunState(host, name, m_target, m_target, 0, ENABLED, OAS_BOTH),
+    EXPECT_EQ(RM_SetOASLunState(host, name, unknownInitiator, m_target, 0, ENABLED, OAS_BOTH),
               RM_STATUS_ERROR_INITIATOR_NOT_FOUND);
-    EXPECT_EQ(RM_SetOASLunState(host, name, name, name, 0, ENABLED, OAS_BOTH), RM_STATUS_ERROR_TARGET_NOT_FOUND);
+    EXPECT_EQ(RM_SetOASLunState(host, name, name, unknownTarget, 0, ENABLED, OAS_BOTH),
+              RM_STATUS_ERROR_TARGET_NOT_FOUND);
+
     EXPECT_EQ(RM_SetOASLunInfo(host, name, name, m_target, OAS_BOTH, nullptr), RM_STATUS_ERROR_INVALID_ARG);
-    EXPECT_EQ(RM_GetOASLunList(host, name, name, m_target, 0, nullptr), RM_STATUS_ERROR_NULL_BUFFER);
-    EXPECT_EQ(RM_GetOASLunListV2(host, name, name, m_target, 0, nullptr), RM_STATUS_ERROR_NULL_BUFFER);
+    EXPECT_EQ(RM_GetOASLunList(host, name, name, m_target, OAS_CURRENT, nullptr), RM_STATUS_ERROR_NULL_BUFFER);
+    EXPECT_EQ(RM_GetOASLunListV2(host, name, name, m_target, OAS_CURRENT, nullptr), RM_STATUS_ERROR_NULL_BUFFER);
 }
 
 TEST_F(RemoteLuns, ReadsLongListOfPrioritiesWithSeveralRequests)
 {
-    constexpr uint32_t PRIORITIES = 600;
-    const auto first = makeEntryList(&RM_OAS_LUN_LIST::count, PRIORITIES);
-    ASSERT_EQ(RM_GetOASLunList(host, name, name, m_target, 0, first.get()), RM_STATUS_OK);
+    // The first version of the function needs three requests.
+    const auto first = makeEntryList(&RM_OAS_LUN_LIST::count, PRIORITY_COUNT);
+    ASSERT_EQ(RM_GetOASLunList(host, name, name, m_target, OAS_CURRENT, first.get()), RM_STATUS_OK);
     EXPECT_EQ(agent->receivedRequests().size(), 3u);
-    const auto second = makeEntryList(&RM_OAS_LUN_LIST_V2::count, PRIORITIES + 1);
-    ASSERT_EQ(RM_GetOASLunListV2(host, name, name, m_target, 0, second.get()), RM_STATUS_OK);
-    EXPECT_EQ(agent->receivedRequests().size(), 3u + 2u) << "the second version needs two requests";
-    ASSERT_EQ(second->count, PRIORITIES);
-    for (uint32_t i = 0; i < PRIORITIES; ++i) {
+
+    // The second version needs only two requests.
+    const auto second = makeEntryList(&RM_OAS_LUN_LIST_V2::count, PRIORITY_COUNT + 1);
+    ASSERT_EQ(RM_GetOASLunListV2(host, name, name, m_target, OAS_CURRENT, second.get()), RM_STATUS_OK);
+    EXPECT_EQ(agent->receivedRequests().size(), 3u + 2u);
+
+    // The remote host has invented LUNs, with numbers above the real ones. Each LUN has another priority than its
+    // neighbours.
+    ASSERT_EQ(second->count, PRIORITY_COUNT);
+    for (uint32_t i = 0; i < PRIORITY_COUNT; ++i) {
         ASSERT_EQ(uint64_t(first->entries[i].lun), sim::MAX_LUNS + i);
         ASSERT_EQ(second->entries[i].priority, i % 127);
     }
 
-    const auto few = makeEntryList(&RM_OAS_LUN_LIST_V2::count, PRIORITIES - 1);
-    EXPECT_EQ(RM_GetOASLunListV2(host, name, name, m_target, 0, few.get()), RM_STATUS_ERROR_MORE_DATA);
-    EXPECT_EQ(few->count, PRIORITIES);
+    const auto smallList = makeEntryList(&RM_OAS_LUN_LIST_V2::count, PRIORITY_COUNT - 1);
+    EXPECT_EQ(RM_GetOASLunListV2(host, name, name, m_target, OAS_CURRENT, smallList.get()), RM_STATUS_ERROR_MORE_DATA);
+    EXPECT_EQ(smallList->count, PRIORITY_COUNT);
 }
 
 TEST_F(RemoteLuns, FailIfPrioritiesAreMissing)
 {
-    const std::string READ_PRIORITIES = "1e7";  // the code of this request
-    const std::string refusal = "refuse " + READ_PRIORITIES;
-    const std::string afterFirstReply = "after " + READ_PRIORITIES + " 1";
-    const std::string head = "000000000000000000000258";  // ends with the count, 600
+    const std::string opcode = opcodes::LUN_PRIORITIES;
+    const std::string refuse = "refuse " + opcode + " ff 0 17", refuseWithoutStatus = "refuse " + opcode + " ff 0 0";
+    const std::string onlyAfterFirstReply = "after " + opcode + " 1", onlyTwice = "times " + opcode + " 2";
+    // A reply begins with two words that the library does not use, and the number of priorities. An entry has 36 bytes.
+    const std::string unusedWords(16, '0'), count = "00000258";
+    constexpr size_t ENTRY_DIGITS = 2 * 36;
+    const auto replyWithEntries = [&](size_t digits) {
+        return formatAcceptOrder(opcode, unusedWords + count + std::string(digits, '0'));
+    };
+    constexpr size_t MAX_REQUESTS = 101;  // then the library gives up
     const struct {
+        const char* title;
         std::vector<std::string> orders;
         RM_STATUS status;
-        size_t requests;  // the library gives up after 101 requests
+        size_t requests;
     } rows[] = {
-        // The agent refuses the second request, twice or always.
-        {{refusal + " ff 0 17", afterFirstReply, "times " + READ_PRIORITIES + " 2"}, RM_STATUS_OK, 5},
-        {{refusal + " ff 0 17", afterFirstReply}, RM_STATUS_ERROR_FEATURE_DISABLED, 101},
-        // The agent refuses the first request, without a status code.
-        {{refusal + " ff 0 0"}, RM_STATUS_ERROR, 1},
-        // The second reply ends within an entry.
-        {{formatAcceptOrder(READ_PRIORITIES, head + std::string(70, '0')), afterFirstReply},
+        {"second request is refused twice", {refuse, onlyAfterFirstReply, onlyTwice}, RM_STATUS_OK, 5},
+        {"second request is always refused",
+         {refuse, onlyAfterFirstReply},
+         RM_STATUS_ERROR_FEATURE_DISABLED,
+         MAX_REQUESTS},
+        {"first request is refused without a status", {refuseWithoutStatus}, RM_STATUS_ERROR, 1},
+        {"second reply ends within an entry",
+         {replyWithEntries(ENTRY_DIGITS - 2), onlyAfterFirstReply},
          RM_STATUS_ERROR_BAD_DATA,
          2},
-        // Each reply contains only one entry.
-        {{formatAcceptOrder(READ_PRIORITIES, head + std::string(72, '0'))}, RM_STATUS_ERROR, 101},
+        {"each reply contains only one entry", {replyWithEntries(ENTRY_DIGITS)}, RM_STATUS_ERROR, MAX_REQUESTS},
     };
+    static_assert(PRIORITY_COUNT == 0x258);
     for (const auto& row : rows) {
-        agent->sendOrder("normal");
+        SCOPED_TRACE(row.title);
+        agent->replyNormally();
         for (const std::string& order : row.orders)
             agent->sendOrder(order);
-        const auto list = makeEntryList(&RM_OAS_LUN_LIST::count, 600);
-        EXPECT_EQ(RM_GetOASLunList(host, name, name, m_target, 0, list.get()), row.status) << row.orders[0];
-        EXPECT_EQ(agent->receivedRequests().size(), row.requests) << row.orders[0];
+        const auto list = makeEntryList(&RM_OAS_LUN_LIST::count, PRIORITY_COUNT);
+        EXPECT_EQ(RM_GetOASLunList(host, name, name, m_target, OAS_CURRENT, list.get()), row.status);
+        EXPECT_EQ(agent->receivedRequests().size(), row.requests);
     }
 }
 
 TEST_F(RemoteLuns, ListChangedMasks)
 {
-    constexpr uint32_t CHANGE_STORED = 1, CHANGE_CURRENT = 2;  // scopes
-    const auto readUnmaskSettings = [&] {
-        int32_t settingOfPort = 7, settingOfTarget = 7;
-        EXPECT_EQ(RM_GetLunUnMaskByHba(host, name, STORED, &settingOfPort), RM_STATUS_OK);
-        EXPECT_EQ(RM_GetLunUnMaskByTarget(host, name, m_target, STORED, &settingOfTarget), RM_STATUS_OK);
-        return std::array{settingOfPort, settingOfTarget};
-    };
-    ASSERT_EQ(RM_SetLunMask(host, name, m_target, CHANGE_CURRENT, 1, 1, RM_MASKFLAG_MASK_LUN), RM_STATUS_OK);
-    ASSERT_EQ(RM_SetLunMask(host, name, m_target, CHANGE_STORED, 0, 0, RM_MASKFLAG_MASK_TARGET), RM_STATUS_OK);
-    ASSERT_EQ(RM_SetLunMask(host, name, m_target, CHANGE_STORED, 0, 2, RM_MASKFLAG_UNMASK_LUN), RM_STATUS_OK);
+    // The current list: the second LUN is masked. The stored list: the whole target is masked, except for the first two
+    // LUNs.
+    constexpr uint32_t CHANGE_STORED = 1, CHANGE_CURRENT = 2;
+    constexpr uint32_t FIRST_LUN = 0, SECOND_LUN = 1, ALL_LUNS = 0;
+    ASSERT_EQ(RM_SetLunMask(host, name, m_target, CHANGE_CURRENT, SECOND_LUN, 1, RM_MASKFLAG_MASK_LUN), RM_STATUS_OK);
+    ASSERT_EQ(RM_SetLunMask(host, name, m_target, CHANGE_STORED, FIRST_LUN, ALL_LUNS, RM_MASKFLAG_MASK_TARGET),
+              RM_STATUS_OK);
+    ASSERT_EQ(RM_SetLunMask(host, name, m_target, CHANGE_STORED, FIRST_LUN, 2, RM_MASKFLAG_UNMASK_LUN), RM_STATUS_OK);
     EXPECT_EQ(readMasks(CURRENT), "-m-");
     EXPECT_EQ(readMasks(STORED), "--m");
-    EXPECT_THAT(readUnmaskSettings(), ElementsAre(1, 0));
+
+    // In the stored list, only the target is masked as a whole, and not all LUNs behind the port.
+    int32_t isPortUnmasked = 7, isTargetUnmasked = 7;
+    EXPECT_EQ(RM_GetLunUnMaskByHba(host, name, STORED, &isPortUnmasked), RM_STATUS_OK);
+    EXPECT_EQ(RM_GetLunUnMaskByTarget(host, name, m_target, STORED, &isTargetUnmasked), RM_STATUS_OK);
+    EXPECT_EQ(isPortUnmasked, 1);
+    EXPECT_EQ(isTargetUnmasked, 0);
 
     // A scan for LUNs activates the stored masks.
     EXPECT_EQ(RM_RescanLuns(host, name, m_target), RM_STATUS_OK);
@@ -167,36 +193,41 @@ TEST_F(RemoteLuns, ListChangedMasks)
     // The agent reports four LUNs, but returns only three.
     const auto list = makeEntryList(&RM_LUN_LIST::count, 4);
     agent->sendOrder("surplus 1");
-    EXPECT_EQ(RM_GetLunList(host, name, m_target, 0, list.get()), RM_STATUS_ERROR_BAD_DATA);
+    EXPECT_EQ(RM_GetLunList(host, name, m_target, CURRENT, list.get()), RM_STATUS_ERROR_BAD_DATA);
     list->count = 3;
-    EXPECT_EQ(RM_GetLunList(host, name, m_target, 0, list.get()), RM_STATUS_ERROR_MORE_DATA);
+    EXPECT_EQ(RM_GetLunList(host, name, m_target, CURRENT, list.get()), RM_STATUS_ERROR_MORE_DATA);
     EXPECT_EQ(list->count, 4u);
+
+    // For a CIM host, the function always reports that the list is too small.
     list->count = 0;
-    EXPECT_EQ(RM_GetLunList(CIM_HOST, name, m_target, 0, list.get()), RM_STATUS_ERROR_MORE_DATA);
+    EXPECT_EQ(RM_GetLunList(CIM_HOST, name, m_target, CURRENT, list.get()), RM_STATUS_ERROR_MORE_DATA);
 }
 
 TEST_F(TwoHostsTest, ChecksLunMaskBeforeItRefusesLocalPort)
 {
-    constexpr uint32_t UNKNOWN_OPERATION = 3;
+    // The function does not support local ports. So its status shows whether the arguments are valid.
     constexpr RM_STATUS VALID = RM_STATUS_ERROR_NOT_SUPPORTED, INVALID = RM_STATUS_ERROR_PARAM_VALUE;
+    constexpr uint32_t UNKNOWN_OPERATION = 3;
     const struct {
-        uint32_t first, count, operation;
+        const char* title;
+        uint32_t firstLun, count, operation;
         RM_STATUS status;
     } rows[] = {
-        // The last LUN can be 254.
-        {200, 55, RM_MASKFLAG_MASK_LUN, VALID},
-        {200, 56, RM_MASKFLAG_MASK_LUN, INVALID},
-        {UINT32_MAX, 2, RM_MASKFLAG_MASK_LUN, INVALID},
-        // Only two operations accept the count 0.
-        {0, 0, RM_MASKFLAG_MASK_LUN, INVALID},
-        {0, 0, RM_MASKFLAG_UNMASK_TARGET, INVALID},
-        {0, 0, RM_MASKFLAG_MASK_TARGET, VALID},
-        {0, 0, RM_MASKFLAG_MASK_HBA, VALID},
-        {0, 1, RM_MASKFLAG_UNMASK_HBA, VALID},
-        {0, 1, UNKNOWN_OPERATION, INVALID},
+        {"up to the largest LUN, 254", 200, 55, RM_MASKFLAG_MASK_LUN, VALID},
+        {"one LUN too many", 200, 56, RM_MASKFLAG_MASK_LUN, INVALID},
+        {"sum of more than 32 bits", UINT32_MAX, 2, RM_MASKFLAG_MASK_LUN, INVALID},
+        {"mask no LUN", 0, 0, RM_MASKFLAG_MASK_LUN, INVALID},
+        {"unmask a target without a count", 0, 0, RM_MASKFLAG_UNMASK_TARGET, INVALID},
+        {"mask a target without a count", 0, 0, RM_MASKFLAG_MASK_TARGET, VALID},
+        {"mask a port without a count", 0, 0, RM_MASKFLAG_MASK_HBA, VALID},
+        {"unmask a port", 0, 1, RM_MASKFLAG_UNMASK_HBA, VALID},
+        {"unknown operation", 0, 1, UNKNOWN_OPERATION, INVALID},
     };
+    constexpr HBA_NAME ANY_TARGET = {};
+    constexpr uint32_t CHANGE_STORED = 1;
     for (const auto& row : rows)
-        EXPECT_EQ(RM_SetLunMask(LOCAL_HOST, wwpnOf(port(0xE200)), {}, 1, row.first, row.count, row.operation),
+        EXPECT_EQ(RM_SetLunMask(LOCAL_HOST, wwpnOf(port(DIREZOV_G5)), ANY_TARGET, CHANGE_STORED, row.firstLun,
+                                row.count, row.operation),
                   row.status)
-            << row.first << " " << row.count << " " << row.operation;
+            << row.title;
 }

@@ -11,10 +11,11 @@ using testing::IsEmpty;
 using Paths = std::vector<mplPathEntry>;
 using PathList = EntryList<mplPathList>;
 
-// The paths that the multipath driver of the remote host reports: one for each LUN up to 255 of each target.
+// The multipath driver of the remote host reports a path for each LUN that a port can reach, up to LUN 255. Two ports
+// of the host have 38 such LUNs, and three ports have 4. The paths are numbered in this order.
 constexpr uint32_t ALL_PATHS = 2 * 38 + 3 * 4;
 
-// The owner of a list is a route or a device.
+// Returns a list of paths that belong to a route or a device, its owner.
 PathList createPathList(const mplIdentifier& owner, const Paths& paths)
 {
     PathList list = makeEntryList(&mplPathList::pathCount, uint32_t(paths.size()));
@@ -71,23 +72,31 @@ protected:
         return numbers;
     }
 
-    const HBA_NAME host = startRemoteHost(), name = remoteWwpnOf(port(0xE200));
+    const HBA_NAME host = startRemoteHost(), name = remoteWwpnOf(port(DIREZOV_G5));
     const mplIdentifier route = {.idType = MPL_ID_TEXT, .value = "payroll"};
 };
 
 }  // namespace
 
+// A route combines several paths to the same device. A path belongs to a route, or it is exported, or it is free.
+// Exported paths are usable without the multipath driver.
+
 TEST_F(Multipath, CreatesChangesAndRemovesRoute)
 {
+    // At first, all paths are free. The id of a path consists of the names of both ports and the LUN.
     const Paths all = freePaths();
     ASSERT_EQ(all.size(), ALL_PATHS) << "the list arrives in two replies";
     EXPECT_EQ(all[1].pathId.idType, MPL_ID_FC_PATH);
-    EXPECT_EQ(hexText(all[1].pathId.value, 17), formatHex(name) + formatHex(targetWwpn(port(0xE200), 0)) + "01");
+    const std::string LUN_1 = "01";
+    EXPECT_EQ(hexText(all[1].pathId.value, 2 * sizeof(HBA_NAME) + 1),
+              formatHex(name) + formatHex(targetWwpn(port(DIREZOV_G5), 0)) + LUN_1);
+
+    // The first device has five paths: the first path of each port.
     const mplIdentifier device = all[0].validationId;
     const Paths paths = pathsOfDevice(device, FREE);
     ASSERT_THAT(pathNumbers(paths), ElementsAre(0, 38, 76, 80, 84));
 
-    // Create a route with a primary path. Then add and remove some paths.
+    // Create a route with two paths, of which the second one is the primary path. Then add two paths, and remove one.
     mplRouteControl control{
         .controlType = MPL_CONTROL_ONE_PATH, .optionBits = 0x3, .primary = {paths[1].pathId, device}};
     ASSERT_EQ(RM_mplCreateRoute(host, name, createPathList(route, {paths[0], paths[1]}).get(), &control), RM_STATUS_OK);
@@ -98,39 +107,46 @@ TEST_F(Multipath, CreatesChangesAndRemovesRoute)
     EXPECT_THAT(pathNumbers(pathsOfRoute()), ElementsAre(38, 76, 80));
     EXPECT_THAT(pathNumbers(pathsOfRoute(), MPL_PATH_PRIMARY), ElementsAre(38));
 
-    // Let the route use a set of paths instead of one path.
+    // Let the route use a set of paths instead of one path. The larger record of a set must fit into the buffer.
     constexpr uint32_t SIZE_FOR_ONE_PATH = 160;
     control = {.controlType = MPL_CONTROL_PATH_SET, .optionBits = 0x21, .set = {.pathCount = 1}};
-    control.set.slots[7] = {1, 0, paths[2].pathId, device};
+    control.set.slots[7] = {.slotInUse = 1, .pathId = paths[2].pathId, .validationId = device};
     EXPECT_EQ(RM_mplSetRouteControl(host, name, &route, &control), RM_STATUS_OK);
-    mplRouteControl read{};
-    EXPECT_EQ(RM_mplGetRouteControl(host, name, &route, &read, SIZE_FOR_ONE_PATH), RM_STATUS_ERROR_BAD_DATA);
-    EXPECT_EQ(RM_mplGetRouteControl(host, name, &route, &read, sizeof read), RM_STATUS_OK);
-    EXPECT_EQ(memcmp(&read, &control, sizeof read), 0);
+    mplRouteControl readControl{};
+    EXPECT_EQ(RM_mplGetRouteControl(host, name, &route, &readControl, SIZE_FOR_ONE_PATH), RM_STATUS_ERROR_BAD_DATA);
+    EXPECT_EQ(RM_mplGetRouteControl(host, name, &route, &readControl, sizeof readControl), RM_STATUS_OK);
+    EXPECT_EQ(hexText(&readControl, sizeof readControl), hexText(&control, sizeof control));
 
-    // Change the status of a path, and read what the driver reports about this path.
-    mplPathStatus status{.size = sizeof status, .item = 1, .state = 5};
+    // Change the status of a path, and read it. The driver also reports other values.
+    constexpr uint32_t NEW_STATE = 5;
+    mplPathStatus status{.size = sizeof status, .item = 1, .state = NEW_STATE};
     EXPECT_EQ(RM_mplSetPathStatus(host, name, &route, &paths[1].pathId, &status), RM_STATUS_OK);
-    EXPECT_EQ(RM_mplGetPathStatus(host, name, &paths[1].pathId, &device, &(status = {})), RM_STATUS_OK);
-    EXPECT_EQ(std::pair(status.state, status.values[4]), std::pair(5u, 3909u));
+    status = {};
+    EXPECT_EQ(RM_mplGetPathStatus(host, name, &paths[1].pathId, &device, &status), RM_STATUS_OK);
+    EXPECT_EQ(status.state, NEW_STATE);
+    EXPECT_EQ(status.values[4], 3909u);
+
+    // Read the description of a path, and the name of its disk.
     mplPathInfo info{};
     EXPECT_EQ(RM_mplGetPathInfo(host, name, &paths[1].pathId, &device, &info), RM_STATUS_OK);
     EXPECT_STREQ(info.shortText, "path 38");
     char udevName[256];
     EXPECT_EQ(RM_getUdevDeviceName(host, name, info.middleText, udevName), RM_STATUS_OK);
     EXPECT_STREQ(udevName, info.longText);
-    EXPECT_EQ(RM_getUdevDeviceName(host, name, "99:0:0:0", udevName), RM_STATUS_ERROR_NO_ENTITY);
+    constexpr char UNKNOWN_DISK[] = "99:0:0:0";
+    EXPECT_EQ(RM_getUdevDeviceName(host, name, UNKNOWN_DISK, udevName), RM_STATUS_ERROR_NO_ENTITY);
     EXPECT_STREQ(udevName, "");
 
     // Export two paths, and import them again. A path that a route uses cannot be exported.
-    EXPECT_EQ(RM_mplExportPaths(host, name, createPathList({}, {paths[1]}).get()), RM_STATUS_ERROR_DUPLICATE);
-    EXPECT_EQ(RM_mplExportPaths(host, name, createPathList({}, {paths[0], all[1]}).get()), RM_STATUS_OK);
+    const mplIdentifier noOwner = {};
+    EXPECT_EQ(RM_mplExportPaths(host, name, createPathList(noOwner, {paths[1]}).get()), RM_STATUS_ERROR_DUPLICATE);
+    EXPECT_EQ(RM_mplExportPaths(host, name, createPathList(noOwner, {paths[0], all[1]}).get()), RM_STATUS_OK);
     EXPECT_THAT(pathNumbers(exportedPaths()), ElementsAre(0, 1));
     EXPECT_THAT(pathNumbers(pathsOfDevice(device, EXPORTED)), ElementsAre(0));
-    EXPECT_EQ(RM_mplImportPaths(host, name, createPathList({}, exportedPaths()).get()), RM_STATUS_OK);
+    EXPECT_EQ(RM_mplImportPaths(host, name, createPathList(noOwner, exportedPaths()).get()), RM_STATUS_OK);
     EXPECT_THAT(exportedPaths(), IsEmpty());
 
-    // Remove the route. Its paths are free again.
+    // Remove the route. All paths are free again.
     int32_t count = 0;
     EXPECT_EQ(RM_mplGetRouteListCount(host, name, &count), RM_STATUS_OK);
     EXPECT_EQ(count, 1);
@@ -143,7 +159,6 @@ TEST_F(Multipath, CreatesChangesAndRemovesRoute)
 TEST_F(Multipath, ReadsLongListOfRoutesWithTwoRequests)
 {
     constexpr uint32_t ROUTES = 70;  // a reply contains up to 61 routes
-    constexpr size_t REQUEST_PAYLOAD = 108;
     agent->sendOrder("routes " + std::to_string(ROUTES));
     const auto list = makeEntryList(&mplRouteList::routeCount, ROUTES);
     ASSERT_EQ(RM_mplGetRouteList(host, name, list.get()), RM_STATUS_OK);
@@ -151,38 +166,51 @@ TEST_F(Multipath, ReadsLongListOfRoutesWithTwoRequests)
         EXPECT_EQ(textOf(list->entries[i].routeId), "route " + std::to_string(i));
         EXPECT_EQ(textOf(list->entries[i].validationId), "device " + std::to_string(i));
     }
+
+    // The second request asks for the bytes from 0x2390 on. The 62nd route begins shortly before this offset. The rest
+    // of the request is not used.
+    constexpr size_t PAYLOAD = 108, UNUSED_BYTES = 156;
     const auto received = agent->receivedRequests();
     ASSERT_EQ(received.size(), 2u);
-    EXPECT_EQ(formatHex(received[1].substr(REQUEST_PAYLOAD)), "00002390" + std::string(2 * 156, '0'))
-        << "the second request must ask for the bytes from 0x2390 on, which is within the 62nd route";
+    EXPECT_EQ(formatHex(received[1].substr(PAYLOAD)), "00002390" + formatHex(std::string(UNUSED_BYTES, '\0')));
 
     EXPECT_EQ(RM_mplGetFreeRouteList(host, name, list.get()), RM_STATUS_ERROR_BAD_DATA)
         << "this function reads only one reply";
 }
 
-// Each buffer has exactly the size of its list. So the address sanitizer finds each write beyond the end.
 TEST_F(Multipath, ReportsCapacityIfListIsTooSmall)
 {
-    const auto check = [&]<typename List>(const char* what, uint32_t List::*count, auto read, uint32_t needed) {
-        for (const uint32_t capacity : {0u, 1u, needed ? needed - 1 : 2, needed}) {
+    // Reads a list with several capacities. Each call must return the number of entries, and succeed only if the
+    // capacity is sufficient. Each buffer has exactly the size of its list, so that the address sanitizer finds each
+    // write beyond the end.
+    const auto testCapacities = [&]<typename List>(const char* title, uint32_t List::*count, auto read,
+                                                   uint32_t entries) {
+        const uint32_t almostEnough = entries ? entries - 1 : 2;
+        for (const uint32_t capacity : {0u, 1u, almostEnough, entries}) {
+            SCOPED_TRACE(testing::Message() << title << ", capacity " << capacity);
             const EntryList<List> list = makeEntryList(count, capacity);
-            EXPECT_EQ(read(host, name, list.get()), capacity < needed ? RM_STATUS_ERROR_NOT_SUPPORTED : RM_STATUS_OK)
-                << what << " " << capacity;
-            EXPECT_EQ((*list).*count, needed) << what << " " << capacity;
+            EXPECT_EQ(read(host, name, list.get()), capacity < entries ? RM_STATUS_ERROR_NOT_SUPPORTED : RM_STATUS_OK);
+            EXPECT_EQ((*list).*count, entries);
         }
     };
-    check("no routes", &mplRouteList::routeCount, RM_mplGetRouteList, 0);
-    check("no free routes", &mplRouteList::routeCount, RM_mplGetFreeRouteList, 0);
-    check("no paths", &mplPathList::pathCount, RM_mplGetExportedPaths, 0);
-    agent->sendOrder("routes 5");
-    check("routes", &mplRouteList::routeCount, RM_mplGetRouteList, 5);
-    check("free routes", &mplRouteList::routeCount, RM_mplGetFreeRouteList, 5);
-    check("paths", &mplPathList::pathCount, RM_mplGetFreePathList, ALL_PATHS);
-    check("ports", &_RM_MPL_PORT_LIST::count, RM_mplGetPortList, 5);
-    check("control types", &_RM_MPL_CONTROL_TYPES::count, RM_mplGetRouteControlTypes, 3);
-    EXPECT_EQ(RM_mplExportPaths(host, name, createPathList({}, {}).get()), RM_STATUS_OK);
 
-    // The five paths of one device: free, exported, and in a route.
+    // Empty lists
+    testCapacities("no routes", &mplRouteList::routeCount, RM_mplGetRouteList, 0);
+    testCapacities("no free routes", &mplRouteList::routeCount, RM_mplGetFreeRouteList, 0);
+    testCapacities("no paths", &mplPathList::pathCount, RM_mplGetExportedPaths, 0);
+
+    // Lists of the whole host
+    agent->sendOrder("routes 5");
+    testCapacities("routes", &mplRouteList::routeCount, RM_mplGetRouteList, 5);
+    testCapacities("free routes", &mplRouteList::routeCount, RM_mplGetFreeRouteList, 5);
+    testCapacities("paths", &mplPathList::pathCount, RM_mplGetFreePathList, ALL_PATHS);
+    testCapacities("ports", &_RM_MPL_PORT_LIST::count, RM_mplGetPortList, 5);
+    testCapacities("control types", &_RM_MPL_CONTROL_TYPES::count, RM_mplGetRouteControlTypes, 3);
+    const mplIdentifier noOwner = {};
+    EXPECT_EQ(RM_mplExportPaths(host, name, createPathList(noOwner, {}).get()), RM_STATUS_OK);
+
+    // Lists of one device or route, whose id must be in the list before the call. The device has five paths. They are
+    // first free, then exported, and then belong to a route.
     agent->sendOrder("routes 0");
     const mplIdentifier device = freePaths().at(0).validationId;
     const Paths paths = pathsOfDevice(device, FREE);
@@ -192,59 +220,69 @@ TEST_F(Multipath, ReportsCapacityIfListIsTooSmall)
             return read(host, port, list, selector...);
         };
     };
-    check("free paths of a device", &mplPathList::pathCount, readWithOwner(device, RM_mplGetDevicePathList, FREE), 5);
-    ASSERT_EQ(RM_mplExportPaths(host, name, createPathList({}, paths).get()), RM_STATUS_OK);
-    check("exported paths", &mplPathList::pathCount, RM_mplGetExportedPaths, 5);
-    check("exported paths of a device", &mplPathList::pathCount,
-          readWithOwner(device, RM_mplGetDevicePathList, EXPORTED), 5);
+    testCapacities("free paths of a device", &mplPathList::pathCount,
+                   readWithOwner(device, RM_mplGetDevicePathList, FREE), 5);
+    ASSERT_EQ(RM_mplExportPaths(host, name, createPathList(noOwner, paths).get()), RM_STATUS_OK);
+    testCapacities("exported paths", &mplPathList::pathCount, RM_mplGetExportedPaths, 5);
+    testCapacities("exported paths of a device", &mplPathList::pathCount,
+                   readWithOwner(device, RM_mplGetDevicePathList, EXPORTED), 5);
     const mplRouteControl control{.controlType = MPL_CONTROL_ONE_PATH, .primary = {paths[0].pathId, device}};
-    ASSERT_EQ(RM_mplImportPaths(host, name, createPathList({}, paths).get()), RM_STATUS_OK);
+    ASSERT_EQ(RM_mplImportPaths(host, name, createPathList(noOwner, paths).get()), RM_STATUS_OK);
     ASSERT_EQ(RM_mplCreateRoute(host, name, createPathList(route, paths).get(), &control), RM_STATUS_OK);
-    check("paths of a route", &mplPathList::pathCount, readWithOwner(route, RM_mplGetPathList), 5);
+    testCapacities("paths of a route", &mplPathList::pathCount, readWithOwner(route, RM_mplGetPathList), 5);
 
-    // The driver has nine parameters.
-    for (auto [capacity, status] : {std::pair{0u, RM_STATUS_ERROR},
-                                    {1, RM_STATUS_ERROR_NOT_SUPPORTED},
-                                    {8, RM_STATUS_ERROR_NOT_SUPPORTED},
-                                    {9, RM_STATUS_OK}}) {
+    // The driver has nine parameters. Only a list without any capacity has another status.
+    const std::pair<uint32_t, RM_STATUS> CAPACITIES[] = {{0, RM_STATUS_ERROR},
+                                                         {1, RM_STATUS_ERROR_NOT_SUPPORTED},
+                                                         {8, RM_STATUS_ERROR_NOT_SUPPORTED},
+                                                         {9, RM_STATUS_OK}};
+    for (const auto& [capacity, status] : CAPACITIES) {
         const auto parameters = std::make_unique<mplCfgParamEntry[]>(capacity);
-        EXPECT_EQ(RM_mplGetCfgParam(host, name, parameters.get(), &capacity), status) << capacity;
+        uint32_t count = capacity;
+        EXPECT_EQ(RM_mplGetCfgParam(host, name, parameters.get(), &count), status) << "capacity " << capacity;
     }
 }
 
 TEST_F(Multipath, ReadsVersionAndParametersOfDriver)
 {
-    int32_t number = 0;
+    constexpr int32_t PATHS_BY_WWPN = 4;  // how the multipath driver identifies paths
+    int32_t pathType = 0;
     char version[256];
-    EXPECT_EQ(RM_IsHostRendlowEnabled(host, name, &number, version), RM_STATUS_OK);
-    EXPECT_EQ(number, 4);
+    EXPECT_EQ(RM_IsHostRendlowEnabled(host, name, &pathType, version), RM_STATUS_OK);
+    EXPECT_EQ(pathType, PATHS_BY_WWPN);
     EXPECT_STREQ(version, "Rendlow 2.2.44");
 
-    EXPECT_EQ(RM_mplSetCfgParam(host, name, 255, 7), RM_STATUS_OK);
+    // Two of the nine parameters are changed. The first list is too small.
+    constexpr uint32_t HEARTBEAT_INTERVAL = 255, HEARTBEAT_FAILURES = 7;
+    EXPECT_EQ(RM_mplSetCfgParam(host, name, HEARTBEAT_INTERVAL, HEARTBEAT_FAILURES), RM_STATUS_OK);
     mplCfgParamEntry params[9];
     uint32_t count = 8;
     EXPECT_EQ(RM_mplGetCfgParam(host, name, params, &count), RM_STATUS_ERROR_NOT_SUPPORTED);
     count = std::size(params);
     ASSERT_EQ(RM_mplGetCfgParam(host, name, params, &count), RM_STATUS_OK);
-    EXPECT_EQ(params[1].name + std::to_string(params[1].value), "hbeat-interval255");
-    EXPECT_EQ(params[3].name + std::to_string(params[3].value), "hbeat-fail7");
+    EXPECT_STREQ(params[1].name, "hbeat-interval");
+    EXPECT_EQ(params[1].value, HEARTBEAT_INTERVAL);
+    EXPECT_STREQ(params[3].name, "hbeat-fail");
+    EXPECT_EQ(params[3].value, HEARTBEAT_FAILURES);
     EXPECT_STREQ(params[8].name, "queue-depth");
 
-    // The third instance of the adapter driver, on the remote host and on this host.
-    for (const HBA_NAME& third : {remoteWwpnOf(port(0xE100)), wwpnOf(port(0xE100))}) {
-        HBA_NAME found{};
-        EXPECT_EQ(RM_mplGetAdapterDriverDeviceInstance(host, third, &number), RM_STATUS_OK);
-        EXPECT_EQ(number, 3);
-        EXPECT_EQ(RM_mplGetAdapterWwn(host, third, 3, &found), RM_STATUS_OK);
-        EXPECT_EQ(found, third);
-        EXPECT_EQ(RM_mplGetAdapterWwn(host, third, 99, &found), RM_STATUS_ERROR);
+    // The adapter driver numbers its ports. This port is its third instance, on the remote host and on this host.
+    constexpr int32_t THIRD_INSTANCE = 3, UNKNOWN_INSTANCE = 99;
+    for (const HBA_NAME& port : {remoteWwpnOf(this->port(SILVAR)), wwpnOf(this->port(SILVAR))}) {
+        int32_t instance = 0;
+        EXPECT_EQ(RM_mplGetAdapterDriverDeviceInstance(host, port, &instance), RM_STATUS_OK);
+        EXPECT_EQ(instance, THIRD_INSTANCE);
+        HBA_NAME portOfInstance{};
+        EXPECT_EQ(RM_mplGetAdapterWwn(host, port, THIRD_INSTANCE, &portOfInstance), RM_STATUS_OK);
+        EXPECT_EQ(portOfInstance, port);
+        EXPECT_EQ(RM_mplGetAdapterWwn(host, port, UNKNOWN_INSTANCE, &portOfInstance), RM_STATUS_ERROR);
     }
 
-    // For a local port, no request is sent.
-    agent->sendOrder("normal");
+    // This host has no multipath driver. So no request is sent for a local port.
+    agent->replyNormally();
     const PathList list = createPathList(route, {});
-    EXPECT_EQ(RM_mplGetFreePathList(host, wwpnOf(port(0xE200)), list.get()), RM_STATUS_ERROR_NOT_SUPPORTED);
-    EXPECT_EQ(textOf(list->routeId), "");
+    EXPECT_EQ(RM_mplGetFreePathList(host, wwpnOf(port(DIREZOV_G5)), list.get()), RM_STATUS_ERROR_NOT_SUPPORTED);
+    EXPECT_EQ(textOf(list->routeId), "") << "the list must be cleared";
     EXPECT_EQ(RM_mplCommitRouteToNonvolatileStorage(host, name, &route), RM_STATUS_ERROR_NOT_SUPPORTED);
     EXPECT_THAT(agent->receivedRequests(), IsEmpty());
 }

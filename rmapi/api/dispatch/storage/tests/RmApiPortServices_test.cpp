@@ -13,18 +13,30 @@
 
 namespace {
 
-using testing::ElementsAre;
-
 class PriorityLevels : public EitherHostTest {
 protected:
     static constexpr uint32_t UNTOUCHED = 77;
+    static constexpr uint32_t ONLY_THIS_PORT = 0;  // an option of RM_SetDriverParam()
 
-    // Returns the status, the setting of the driver, the number of levels, and three levels.
-    std::array<uint32_t, 6> readLevels(HBA_NAME port) const
+    struct Levels {
+        RM_STATUS status;
+        uint32_t setting;              // of the driver
+        std::vector<uint32_t> levels;  // of the fabric
+
+        bool operator==(const Levels&) const = default;
+        friend void PrintTo(const Levels& result, std::ostream* out)
+        {
+            *out << "status " << result.status << ", setting " << result.setting << ", levels "
+                 << testing::PrintToString(result.levels);
+        }
+    };
+    Levels readLevels(HBA_NAME port) const
     {
         _RM_PRIORITY_LEVEL_LIST list{.driverValue = UNTOUCHED};
         const RM_STATUS status = RM_GetPriorityLevelList(host, port, &list);
-        return {status, list.driverValue, list.levelCount, list.levels[0], list.levels[1], list.levels[2]};
+        for (uint32_t i = list.levelCount; i < 3; ++i)
+            EXPECT_EQ(list.levels[i], 0u) << "unused levels must be empty";
+        return {status, list.driverValue, {list.levels, list.levels + list.levelCount}};
     }
     // Returns the name that this port has on the tested host.
     HBA_NAME nameOnTestedHost(const sim::Port& port) const { return isLocal() ? wwpnOf(port) : remoteWwpnOf(port); }
@@ -37,68 +49,75 @@ using PortServices = TwoHostsTest;
 
 TEST_P(PriorityLevels, AreReadTogetherWithSettingOfDriver)
 {
-    choosePort(0xE200, {"link 1 down", "set 4 fabric.priority-levels 0"});
-    const HBA_NAME withoutLink = nameOnTestedHost(port(0xE200, 1));
-    ASSERT_EQ(RM_SetDriverParam(host, name, "VOzudPriority=5", 0), RM_STATUS_OK);
-    ASSERT_EQ(RM_SetDriverParam(host, withoutLink, "VOzudPriority=6", 0), RM_STATUS_OK);
-    EXPECT_THAT(readLevels(name), ElementsAre(RM_STATUS_OK, 5, 3, 1, 2, 3));
-    EXPECT_THAT(readLevels(withoutLink), ElementsAre(RM_STATUS_ERROR_LINK_DOWN, 6, 0, 0, 0, 0));
-    EXPECT_THAT(readLevels(nameOnTestedHost(port(0xE300))), ElementsAre(RM_STATUS_OK, 0, 0, 0, 0, 0))
-        << "neither the driver nor the fabric has a priority";
-    EXPECT_THAT(readLevels(nameOnTestedHost(port(0xF100))),
-                ElementsAre(RM_STATUS_ERROR_HW_NOT_SUPPORTED, UNTOUCHED, 0, 0, 0, 0));
+    // The second port of the adapter has no link. Another adapter is in a fabric without priority levels.
+    choosePort(DIREZOV_G5, {"link 1 down", "set 4 fabric.priority-levels 0"});
+    const HBA_NAME portWithoutLink = nameOnTestedHost(port(DIREZOV_G5, 1)),
+                   portWithoutLevels = nameOnTestedHost(port(DIREZOV_G6)),
+                   unsupportedPort = nameOnTestedHost(port(PELLIX));
+    ASSERT_EQ(RM_SetDriverParam(host, name, "VOzudPriority=5", ONLY_THIS_PORT), RM_STATUS_OK);
+    ASSERT_EQ(RM_SetDriverParam(host, portWithoutLink, "VOzudPriority=6", ONLY_THIS_PORT), RM_STATUS_OK);
+    const Levels complete = {.status = RM_STATUS_OK, .setting = 5, .levels = {1, 2, 3}};
+    EXPECT_EQ(readLevels(name), complete);
+    EXPECT_EQ(readLevels(portWithoutLink), (Levels{.status = RM_STATUS_ERROR_LINK_DOWN, .setting = 6}));
+    EXPECT_EQ(readLevels(portWithoutLevels), (Levels{.status = RM_STATUS_OK, .setting = 0}));
+    EXPECT_EQ(readLevels(unsupportedPort), (Levels{.status = RM_STATUS_ERROR_HW_NOT_SUPPORTED, .setting = UNTOUCHED}));
     if (isLocal())
         return;
 
-    // The reply contains a count of levels that is too high by 2, or it has the format of an older agent.
-    const std::string READ_PRIORITY_LEVELS = "750";  // the code of this request
+    // The agent reports two levels more than its reply contains. They are ignored.
     agent->sendOrder("surplus 2");
-    EXPECT_THAT(readLevels(name), ElementsAre(RM_STATUS_OK, 5, 3, 1, 2, 3));
-    agent->sendOrder(formatAcceptOrder(READ_PRIORITY_LEVELS, std::string(2 * 168, '1')));
-    EXPECT_THAT(readLevels(name), ElementsAre(RM_STATUS_ERROR_NOT_SUPPORTED, UNTOUCHED, 0, 0, 0, 0));
+    EXPECT_EQ(readLevels(name), complete);
+
+    // The reply has the length of a reply from an older agent, which does not support this function.
+    constexpr size_t OLDER_LENGTH = 168, HEX_DIGITS_PER_BYTE = 2;
+    agent->sendOrder(formatAcceptOrder(opcodes::PRIORITY_LEVELS, std::string(HEX_DIGITS_PER_BYTE * OLDER_LENGTH, '1')));
+    EXPECT_EQ(readLevels(name), (Levels{.status = RM_STATUS_ERROR_NOT_SUPPORTED, .setting = UNTOUCHED}));
 }
 
 TEST_P(PriorityLevels, AreMissingIfSwitchDoesNotSupportThem)
 {
-    choosePort(0xE200, {"set 0 fabric.objects 0"});
-    ASSERT_EQ(RM_SetDriverParam(host, name, "VOzudPriority=5", 0), RM_STATUS_OK);
-    EXPECT_THAT(readLevels(name), ElementsAre(RM_STATUS_ERROR_LEVEL_PRIORITY_BY_SWITCH, 5, 0, 0, 0, 0));
+    choosePort(DIREZOV_G5, {"set 0 fabric.objects 0"});
+    ASSERT_EQ(RM_SetDriverParam(host, name, "VOzudPriority=5", ONLY_THIS_PORT), RM_STATUS_OK);
+    EXPECT_EQ(readLevels(name), (Levels{.status = RM_STATUS_ERROR_LEVEL_PRIORITY_BY_SWITCH, .setting = 5}));
 }
 
 TEST_F(PortServices, ChangesBootBiosOfSecureHostOnlyForAdministrator)
 {
+    // Both hosts use secure management, and have the same users: an administrator and a guest.
     const HBA_NAME host = startRemoteHost(
         "useradd -M -G vtmadmin admin && echo admin:s3cret | chpasswd\n"
         "useradd -M -G vtmuser guest && echo guest:s3cret | chpasswd\n"
         "echo SecureManagement:enabled >>" MAIN_SETTINGS_FILE);
-    const HBA_NAME name = remoteWwpnOf(port(0xE200));
-    const auto readState = [&] {
+    addAccount("admin", "-G vtmadmin", "s3cret");
+    addAccount("guest", "-G vtmuser", "s3cret");
+    replaceKeyValue(MAIN_SETTINGS_FILE, "SecureManagement", "enabled");
+    ASSERT_EQ(SM_Init(), RM_STATUS_OK);
+
+    const HBA_NAME name = remoteWwpnOf(port(DIREZOV_G5));
+    const auto readBootBiosState = [&] {
         alignas(8) uint8_t block[8192];
         uint32_t size = sizeof block;
         uint16_t length;
         EXPECT_EQ(RM_GetHBAAttributes(host, name, reinterpret_cast<RM_AttributeBlock*>(block), &size), RM_STATUS_OK);
         return loadLe<uint32_t>(RM_GetAttributeValue(block, BootBiosState, &length, &size));
     };
-    addAccount("admin", "-G vtmadmin", "s3cret");
-    addAccount("guest", "-G vtmuser", "s3cret");
-    replaceKeyValue(MAIN_SETTINGS_FILE, "SecureManagement", "enabled");
-    ASSERT_EQ(SM_Init(), RM_STATUS_OK);
 
-    // An administrator can change the state.
+    // The administrator can change the state.
+    constexpr uint32_t DISABLED = 0, ENABLED = 1;
     uint32_t group = 0;
     ASSERT_EQ(RM_AuthenticateUser("admin", "s3cret", &group), RM_STATUS_OK);
     EXPECT_EQ(group, GROUP_ADMIN);
-    for (const uint32_t newState : {0, 1}) {
+    for (const uint32_t newState : {DISABLED, ENABLED}) {
         EXPECT_EQ(RM_SetBootBiosState(host, name, newState), RM_STATUS_OK);
-        EXPECT_EQ(readState(), newState);
+        EXPECT_EQ(readBootBiosState(), newState);
     }
-    EXPECT_EQ(RM_SetNetbootParams(host, name, 1, "PXE"), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED)
+    EXPECT_EQ(RM_SetNetbootParams(host, name, ENABLED, "PXE"), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED)
         << "the port has no converged function";
 
-    // A guest cannot change the state.
+    // The guest cannot change the state.
     ASSERT_EQ(RM_AuthenticateUser("guest", "s3cret", &group), RM_STATUS_OK);
-    EXPECT_EQ(RM_SetBootBiosState(host, name, 0), RM_STATUS_ERROR_INSUFFICIENT_CREDENTIALS);
-    EXPECT_EQ(readState(), 1u);
+    EXPECT_EQ(RM_SetBootBiosState(host, name, DISABLED), RM_STATUS_ERROR_INSUFFICIENT_CREDENTIALS);
+    EXPECT_EQ(readBootBiosState(), ENABLED);
     EXPECT_EQ(RM_AuthenticateUser("admin", nullptr, &group), RM_STATUS_ERROR_INVALID_ARG);
 
     replaceKeyValue(MAIN_SETTINGS_FILE, "SecureManagement", "disabled");
@@ -108,20 +127,23 @@ TEST_F(PortServices, ChangesBootBiosOfSecureHostOnlyForAdministrator)
 TEST_F(PortServices, RegistersThisHostWithManagementHostAndRemovesIt)
 {
     const HBA_NAME host = startRemoteHost();
-    char hostName[256] = "";
-    gethostname(hostName, sizeof hostName);
+    constexpr char MANAGEMENT_HOST[] = "10.60.0.2";
     constexpr uint16_t RESERVED_TCP_PORT = 80, DEFAULT_TCP_PORT = 0;
     constexpr uint8_t REGISTER = 0, UNREGISTER = 2;  // any value except 0 removes the registration
-    EXPECT_EQ(RM_RegisterMgmtHost("10.60.0.2", RESERVED_TCP_PORT, REGISTER), RM_STATUS_ERROR_INVALID_ARG);
-    EXPECT_EQ(RM_RegisterMgmtHost("10.60.0.2", DEFAULT_TCP_PORT, REGISTER), RM_STATUS_OK);
+    char hostName[256] = "";
+    gethostname(hostName, sizeof hostName);
+    EXPECT_EQ(RM_RegisterMgmtHost(MANAGEMENT_HOST, RESERVED_TCP_PORT, REGISTER), RM_STATUS_ERROR_INVALID_ARG);
+    EXPECT_EQ(RM_RegisterMgmtHost(MANAGEMENT_HOST, DEFAULT_TCP_PORT, REGISTER), RM_STATUS_OK);
     EXPECT_EQ(agent->query("hosts"), hostName + std::string("\n"));
-    EXPECT_EQ(RM_RegisterMgmtHost("10.60.0.2", DEFAULT_TCP_PORT, UNREGISTER), RM_STATUS_OK);
+    EXPECT_EQ(RM_RegisterMgmtHost(MANAGEMENT_HOST, DEFAULT_TCP_PORT, UNREGISTER), RM_STATUS_OK);
     EXPECT_EQ(agent->query("hosts"), "");
 
     // The agent returns a test record with the next sequence number.
-    RM_TestRecord echo{.length = 16, .compareLength = 16, .sequence = 5};
-    EXPECT_EQ(RM_Test(host, {}, &echo, 0, 0, 0), RM_STATUS_OK);
-    EXPECT_EQ(echo.sequence, 6);
+    constexpr uint32_t UNUSED = 0;
+    constexpr HBA_NAME ANY_PORT = {};
+    RM_TestRecord record{.length = 16, .compareLength = 16, .sequence = 5};
+    EXPECT_EQ(RM_Test(host, ANY_PORT, &record, UNUSED, UNUSED, UNUSED), RM_STATUS_OK);
+    EXPECT_EQ(record.sequence, 6);
 }
 
 TEST_F(PortServices, ReportsHotAdapterToCallback)
@@ -131,86 +153,98 @@ TEST_F(PortServices, ReportsHotAdapterToCallback)
     const PortEventCallback callback = [](HBA_NAME, CNA_PortEventType_s, void* data, uint32_t) {
         reported.set_value(*static_cast<PortEventRecord*>(data));
     };
-    sim::Port& port = this->port(0xE200);
+    sim::Port& port = this->port(DIREZOV_G5);
     void* handle = nullptr;
     EXPECT_EQ(RM_RegisterForAdapterPortEvents(callback, wwpnOf(port), nullptr, &handle), RM_STATUS_ERROR_INVALID_ARG);
     ASSERT_EQ(RM_RegisterForAdapterPortEvents(callback, wwpnOf(port), &type, &handle), RM_STATUS_OK);
-    sim::setTemperature(port, 95, false);
+
+    constexpr int HOT = 95;  // degrees Celsius; above this adapter's limit for a warning
+    sim::setTemperature(port, HOT, false);
     auto event = reported.get_future();
     ASSERT_EQ(event.wait_for(std::chrono::seconds(30)), std::future_status::ready);
     const PortEventRecord record = event.get();
     EXPECT_EQ(record.port, wwpnOf(port));
     EXPECT_EQ(record.kind, PortEventKind{PORT_TEMPERATURE});
+
     EXPECT_EQ(RM_UnRegisterForAdapterPortEvents(handle), RM_STATUS_OK);
-    EXPECT_EQ(RM_UnRegisterForAdapterPortEvents(handle), RM_STATUS_ERROR);
+    EXPECT_EQ(RM_UnRegisterForAdapterPortEvents(handle), RM_STATUS_ERROR) << "the handle is no longer valid";
 }
 
 TEST_F(PortServices, ReadsOnlyAccessiblePartOfPciConfiguration)
 {
+    uint16_t registers[16] = {};
+    constexpr int32_t BUFFER_SIZE = sizeof registers;
     const struct {
-        uint16_t deviceId;
+        const char* title;
+        uint16_t kind;
         int32_t offset, count;
         RM_STATUS status;
     } rows[] = {
-        {0xE200, 0, 33, RM_STATUS_ERROR_SMALL_BUFFER},
-        {0xE200, 0, -4, RM_STATUS_ERROR_INVALID_ARG},
-        {0xE200, -4, 4, RM_STATUS_ERROR_INVALID_ARG},
-        {0xE200, 64, 32, RM_STATUS_OK},
-        // This adapter reports only its first 64 bytes.
-        {0xE100, 64, 4, RM_STATUS_ERROR},
-        {0xE100, 60, 4, RM_STATUS_OK},
-        {0xE200, 0, 4, RM_STATUS_OK},
+        {"more than the buffer can hold", DIREZOV_G5, 0, BUFFER_SIZE + 1, RM_STATUS_ERROR_SMALL_BUFFER},
+        {"negative count", DIREZOV_G5, 0, -4, RM_STATUS_ERROR_INVALID_ARG},
+        {"negative offset", DIREZOV_G5, -4, 4, RM_STATUS_ERROR_INVALID_ARG},
+        {"registers after the first 64 bytes", DIREZOV_G5, 64, BUFFER_SIZE, RM_STATUS_OK},
+        {"adapter that reports only its first 64 bytes", SILVAR, 64, 4, RM_STATUS_ERROR},
+        {"last accessible register of this adapter", SILVAR, 60, 4, RM_STATUS_OK},
+        {"first registers", DIREZOV_G5, 0, 4, RM_STATUS_OK},
     };
-    uint16_t registers[16] = {};
     for (const auto& row : rows)
-        EXPECT_EQ(RM_GetPCIConfigInfo(LOCAL_HOST, wwpnOf(port(row.deviceId)), registers, sizeof registers, row.offset,
-                                      row.count),
-                  row.status)
-            << row.offset << " " << row.count;
-    EXPECT_EQ(registers[1], 0xE200) << "the second register contains the device id";
+        EXPECT_EQ(
+            RM_GetPCIConfigInfo(LOCAL_HOST, wwpnOf(port(row.kind)), registers, sizeof registers, row.offset, row.count),
+            row.status)
+            << row.title;
+    EXPECT_EQ(registers[1], DIREZOV_G5) << "the second register contains the device id";
 
-    inventory.GetHbaPortObject(wwpnOf(port(0xE200)))->m_Features[FEATURE_PCIREGS] = 0;
-    EXPECT_EQ(RM_GetPCIConfigInfo(LOCAL_HOST, wwpnOf(port(0xE200)), registers, sizeof registers, 0, 4),
+    // The port does not support this function, or belongs to another host.
+    inventory.GetHbaPortObject(wwpnOf(port(DIREZOV_G5)))->m_Features[FEATURE_PCIREGS] = 0;
+    EXPECT_EQ(RM_GetPCIConfigInfo(LOCAL_HOST, wwpnOf(port(DIREZOV_G5)), registers, sizeof registers, 0, 4),
               RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
-    EXPECT_EQ(RM_GetPCIConfigInfo(LOCAL_HOST, remoteWwpnOf(port(0xE200)), registers, sizeof registers, 0, 4),
+    EXPECT_EQ(RM_GetPCIConfigInfo(LOCAL_HOST, remoteWwpnOf(port(DIREZOV_G5)), registers, sizeof registers, 0, 4),
               RM_STATUS_ERROR_NOT_SUPPORTED);
 }
 
 TEST_F(PortServices, SupportsSomeCallsOnlyForLocalPorts)
 {
-    const HBA_NAME localPort = wwpnOf(port(0xE200)), remotePort = remoteWwpnOf(port(0xE200));
+    const HBA_NAME localPort = wwpnOf(port(DIREZOV_G5)), remotePort = remoteWwpnOf(port(DIREZOV_G5));
     EXPECT_EQ(RM_UpdateTargetMode(localPort), RM_STATUS_OK);
     EXPECT_EQ(RM_UpdateTargetMode(remotePort), RM_STATUS_ERROR_LOCAL_ONLY);
     EXPECT_EQ(RM_SecretCommand(LOCAL_HOST, remotePort, 3, 0, 0, 0), RM_STATUS_ERROR_NOT_SUPPORTED);
     EXPECT_EQ(RM_RunFwCli(LOCAL_HOST, localPort, "version", "text"), RM_STATUS_ERROR_NOT_SUPPORTED)
         << "the adapter is not a converged adapter";
+
+    // The traces of the management service have the kind 'j' and the levels up to 6. Only the lowest byte of the kind
+    // is used. Valid arguments reach the management service, which does not exist on this host.
+    constexpr uint32_t UNUSED_BIT = 0x100;
     EXPECT_EQ(RM_SetDebugTraces(LOCAL_HOST, 'j', 7), RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_EQ(RM_SetDebugTraces(LOCAL_HOST, 'k', 6), RM_STATUS_ERROR_INVALID_ARG);
-    EXPECT_EQ(RM_SetDebugTraces(LOCAL_HOST, 0x100 | 'j', 6), RM_STATUS_ERROR_MAL)
-        << "valid arguments reach the management service, which does not exist on this host";
+    EXPECT_EQ(RM_SetDebugTraces(LOCAL_HOST, UNUSED_BIT | 'j', 6), RM_STATUS_ERROR_MAL);
 }
 
 TEST_F(PortServices, ListsNvmeSubsystemsAndNamespaces)
 {
-    sim::Port& port = this->port(0xE300);
-    const HBA_NAME name = wwpnOf(port), ANY_TARGET = {{0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF}};
+    // The second target of the port is an NVMe subsystem with two namespaces.
+    sim::Port& port = this->port(DIREZOV_G6);
+    const HBA_NAME name = wwpnOf(port), nvmeTarget = targetWwpn(port, 1);
+    const HBA_NAME anyTarget = {{0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF}};
     const auto list = makeEntryList(&RM_NvmeSubsystemList::count, 2);
-    ASSERT_EQ(RM_GetNvmeSubsystemListLinux(LOCAL_HOST, name, ANY_TARGET, list.get()), RM_STATUS_OK);
+    ASSERT_EQ(RM_GetNvmeSubsystemListLinux(LOCAL_HOST, name, anyTarget, list.get()), RM_STATUS_OK);
     ASSERT_EQ(list->count, 1u);
     EXPECT_STREQ(list->entries[0].nqn, "nqn.2024-01.example:array");
-    EXPECT_EQ(list->entries[0].targetPort, targetWwpn(port, 1));
+    EXPECT_EQ(list->entries[0].targetPort, nvmeTarget);
 
     const auto map = makeEntryList(&RM_NvmeSubsystemNsMap::count, 2);
     strcpy(map->nqn, list->entries[0].nqn);
-    ASSERT_EQ(RM_GetNvmeSubsystemNsMapping(LOCAL_HOST, name, 0, targetWwpn(port, 1), map.get()), RM_STATUS_OK);
+    ASSERT_EQ(RM_GetNvmeSubsystemNsMapping(LOCAL_HOST, name, 0, nvmeTarget, map.get()), RM_STATUS_OK);
     EXPECT_THAT((std::array{map->entries[0].namespaceId, map->entries[1].namespaceId}),
                 testing::UnorderedElementsAre(1, 2));
 
     // The adapter does not support NVMe, or the port belongs to another host.
-    EXPECT_EQ(RM_GetNvmeSubsystemListLinux(LOCAL_HOST, wwpnOf(this->port(0xF100)), ANY_TARGET, list.get()),
+    EXPECT_EQ(RM_GetNvmeSubsystemListLinux(LOCAL_HOST, wwpnOf(this->port(PELLIX)), anyTarget, list.get()),
               RM_STATUS_ERROR_NOT_SUPPORTED);
-    EXPECT_EQ(RM_GetNvmeSubsystemListLinux(LOCAL_HOST, remoteWwpnOf(port), ANY_TARGET, list.get()),
+    EXPECT_EQ(RM_GetNvmeSubsystemListLinux(LOCAL_HOST, remoteWwpnOf(port), anyTarget, list.get()),
               RM_STATUS_ERROR_LOCAL_ONLY);
-    EXPECT_EQ(RM_GetNvmeSubsystemListLinux(CIM_HOST, name, ANY_TARGET, list.get()), RM_STATUS_ERROR_LOCAL_ONLY);
+    EXPECT_EQ(RM_GetNvmeSubsystemListLinux(CIM_HOST, name, anyTarget, list.get()), RM_STATUS_ERROR_LOCAL_ONLY);
+
+    // Namespaces can never be deleted, whatever the other arguments are.
     EXPECT_EQ(RM_DeleteNamespace(LOCAL_HOST, name, 0, 0, 0, 1, 1, 0), RM_STATUS_ERROR_NOT_SUPPORTED);
 }

@@ -9,16 +9,54 @@ namespace {
 constexpr HBA_NAME VIRTUAL_PORT = {{0x2F, 0, 0, 0, 0, 0, 0, 1}};
 constexpr HBA_NAME VIRTUAL_PORT_TARGET = {{0x50, 0x2A, 0x5A, 0x50, 0, 1, 0, 1}};
 
-// The sizes of the buffers for the replies to INQUIRY and READ CAPACITY.
+// The sizes of the buffers for the replies to INQUIRY and READ CAPACITY
 constexpr uint32_t INQUIRY_SIZE = 252, CAPACITY_SIZE = 16;
 
+constexpr uint32_t FIRST_LUN = 0;            // each target has this LUN
+constexpr uint32_t FAR_DISK = 300;           // a LUN of the first target; larger than most LUNs
+constexpr uint32_t VIRTUAL_PORT_DISK = 301;  // a LUN that only the virtual port can reach
+
+// Sends SCSI commands through a port, and through a virtual port of this port. Both see different targets.
 class Scsi : public EitherHostTest {
 protected:
     void start(std::vector<std::string> changes = {})
     {
         changes.push_back("add-virtual-port 0 2f:00:00:00:00:00:00:01");
-        choosePort(0xE200, changes);
+        choosePort(DIREZOV_G5, changes);
     }
+
+    // These functions send a command, store its reply and its sense data, and return the status.
+    RM_STATUS inquire(uint32_t lun) { return inquire(m_target, lun); }
+    RM_STATUS inquire(HBA_NAME target, uint32_t lun)
+    {
+        return RM_ScsiInquiry(host, name, target, fcpLun(lun), createBuffer(INQUIRY_SIZE), INQUIRY_SIZE, m_sense,
+                              sizeof m_sense);
+    }
+    RM_STATUS readCapacity(uint32_t lun)
+    {
+        return RM_ScsiReadCapacity(host, name, m_target, fcpLun(lun), createBuffer(CAPACITY_SIZE), CAPACITY_SIZE,
+                                   m_sense, sizeof m_sense);
+    }
+    RM_STATUS reportLuns(uint32_t size)
+    {
+        return RM_ScsiReportLUNs(host, name, m_target, createBuffer(size), size, m_sense, sizeof m_sense);
+    }
+    RM_STATUS inquireThroughVirtualPort(uint32_t lun, HBA_NAME target = VIRTUAL_PORT_TARGET)
+    {
+        return RM_VpScsiInquiry(host, name, VIRTUAL_PORT, target, fcpLun(lun), createBuffer(INQUIRY_SIZE), INQUIRY_SIZE,
+                                m_sense, sizeof m_sense);
+    }
+    RM_STATUS readCapacityThroughVirtualPort(uint32_t lun)
+    {
+        return RM_VpScsiReadCapacity(host, name, VIRTUAL_PORT, VIRTUAL_PORT_TARGET, fcpLun(lun),
+                                     createBuffer(CAPACITY_SIZE), CAPACITY_SIZE, m_sense, sizeof m_sense);
+    }
+    RM_STATUS reportLunsThroughVirtualPort(uint32_t size)
+    {
+        return RM_VpScsiReportLUNs(host, name, VIRTUAL_PORT, VIRTUAL_PORT_TARGET, createBuffer(size), size, m_sense,
+                                   sizeof m_sense);
+    }
+
     // Creates a buffer of exactly this size, filled with "-". So the address sanitizer finds each write beyond the end.
     char* createBuffer(size_t size)
     {
@@ -31,11 +69,15 @@ protected:
         std::string escaped;
         for (const char byte : data)
             escaped += "\\x" + hexText(&byte, 1);
-        port(0xE200).changeSetting("scsi-data", escaped);
+        port(DIREZOV_G5).changeSetting("scsi-data", escaped);
     }
+    // Lets the LUNs of this host return their usual data again. The simulation has this special text for it.
+    void restoreLocalReplies() { setLocalReply("its own"); }
+    // Return a part of the buffer of the last command, as it is or in hexadecimal digits.
     std::string received(size_t offset, size_t size) const { return {m_data.data() + offset, size}; }
+    std::string receivedHex(size_t size) const { return formatHex(received(0, size)); }
 
-    const HBA_NAME m_target = targetWwpn(port(0xE200), 0);
+    const HBA_NAME m_target = targetWwpn(port(DIREZOV_G5), 0);
     std::vector<char> m_data;
     uint8_t m_sense[18] = {};
 };
@@ -46,73 +88,79 @@ ON_EITHER_HOST(Scsi);
 TEST_P(Scsi, ReachesLunAbove255)
 {
     start();
-    ASSERT_EQ(RM_ScsiInquiry(host, name, m_target, fcpLun(300), createBuffer(INQUIRY_SIZE), INQUIRY_SIZE, m_sense,
-                             sizeof m_sense),
-              RM_STATUS_OK);
-    EXPECT_EQ(received(0, 252), parseHex("00000602 1f000000") + "SIMDISK Far Disk        1.0 " + std::string(216, 0));
-    ASSERT_EQ(RM_ScsiReadCapacity(host, name, m_target, fcpLun(300), createBuffer(CAPACITY_SIZE), CAPACITY_SIZE,
-                                  m_sense, sizeof m_sense),
-              RM_STATUS_OK);
-    EXPECT_EQ(formatHex(received(0, 16)), "000003e7000002000000000000000000");
-    ASSERT_EQ(RM_ScsiReportLUNs(host, name, m_target, createBuffer(33), 33, m_sense, sizeof m_sense), RM_STATUS_OK);
-    EXPECT_EQ(received(0, 33), parseHex("00000018 00000000 0000000000000000 0001000000000000 412c000000000000") + "-");
 
-    ASSERT_EQ(RM_ScsiReportLUNs(host, name, m_target, createBuffer(4), 4, m_sense, sizeof m_sense), RM_STATUS_OK);
-    EXPECT_EQ(formatHex(received(0, 4)), "00000018") << "the buffer must contain the length of the whole list";
+    // INQUIRY returns the type of the device and its names. The rest of the buffer is filled with zeros.
+    ASSERT_EQ(inquire(FAR_DISK), RM_STATUS_OK);
+    const std::string header = parseHex("00000602 1f000000"), names = "SIMDISK Far Disk        1.0 ";
+    EXPECT_EQ(received(0, INQUIRY_SIZE), header + names + std::string(INQUIRY_SIZE - header.size() - names.size(), 0));
+
+    // The disk has 1000 blocks of 512 bytes. READ CAPACITY returns the number of the last block.
+    ASSERT_EQ(readCapacity(FAR_DISK), RM_STATUS_OK);
+    const std::string lastBlock = "000003e7", blockSize = "00000200";
+    EXPECT_EQ(receivedHex(CAPACITY_SIZE), lastBlock + blockSize + "0000000000000000");
+
+    // REPORT LUNS returns the size of the list, and the LUNs 0, 1 and 300. The byte after the list is unchanged.
+    const std::string listSize = "00000018", reserved = "00000000";
+    const std::string lun0 = "0000000000000000", lun1 = "0001000000000000", lun300 = "412c000000000000";
+    const std::string list = parseHex(listSize + reserved + lun0 + lun1 + lun300);
+    ASSERT_EQ(reportLuns(uint32_t(list.size() + 1)), RM_STATUS_OK);
+    EXPECT_EQ(received(0, list.size() + 1), list + "-");
+
+    // The buffer has only four bytes. It receives the size of the whole list.
+    ASSERT_EQ(reportLuns(4), RM_STATUS_OK);
+    EXPECT_EQ(receivedHex(4), listSize);
 }
 
 TEST_P(Scsi, ReachesTargetsOfVirtualPort)
 {
     start();
-    ASSERT_EQ(RM_VpScsiInquiry(host, name, VIRTUAL_PORT, VIRTUAL_PORT_TARGET, fcpLun(301), createBuffer(INQUIRY_SIZE),
-                               INQUIRY_SIZE, m_sense, sizeof m_sense),
-              RM_STATUS_OK);
+    ASSERT_EQ(inquireThroughVirtualPort(VIRTUAL_PORT_DISK), RM_STATUS_OK);
     EXPECT_EQ(received(8, 24), "SIMDISK Virtual Port Own");
-    ASSERT_EQ(RM_VpScsiReadCapacity(host, name, VIRTUAL_PORT, VIRTUAL_PORT_TARGET, fcpLun(301),
-                                    createBuffer(CAPACITY_SIZE), CAPACITY_SIZE, m_sense, sizeof m_sense),
-              RM_STATUS_OK);
-    EXPECT_EQ(formatHex(received(0, 16)), "000007cf000002000000000000000000");
-    ASSERT_EQ(RM_VpScsiReportLUNs(host, name, VIRTUAL_PORT, VIRTUAL_PORT_TARGET, createBuffer(24), 24, m_sense,
-                                  sizeof m_sense),
-              RM_STATUS_OK);
-    EXPECT_EQ(received(0, 24), parseHex("00000010 00000000 0000000000000000 412d000000000000"));
-    EXPECT_EQ(RM_VpScsiReportLUNs(host, name, VIRTUAL_PORT, VIRTUAL_PORT_TARGET, createBuffer(23), 23, m_sense,
-                                  sizeof m_sense),
-              RM_STATUS_ERROR_BUFFER_TOO_SMALL);
+
+    // The disk has 2000 blocks of 512 bytes.
+    ASSERT_EQ(readCapacityThroughVirtualPort(VIRTUAL_PORT_DISK), RM_STATUS_OK);
+    const std::string lastBlock = "000007cf", blockSize = "00000200";
+    EXPECT_EQ(receivedHex(CAPACITY_SIZE), lastBlock + blockSize + "0000000000000000");
+
+    // The target has the LUNs 0 and 301. Here, the buffer must be large enough for the whole list.
+    constexpr uint32_t LIST_SIZE = 24;
+    const std::string listSize = "00000010", reserved = "00000000";
+    const std::string lun0 = "0000000000000000", lun301 = "412d000000000000";
+    const std::string list = listSize + reserved + lun0 + lun301;
+    ASSERT_EQ(reportLunsThroughVirtualPort(LIST_SIZE), RM_STATUS_OK);
+    EXPECT_EQ(receivedHex(LIST_SIZE), list);
+    EXPECT_EQ(reportLunsThroughVirtualPort(LIST_SIZE - 1), RM_STATUS_ERROR_BUFFER_TOO_SMALL);
 
     // The virtual port and the physical port cannot reach the targets of each other.
-    EXPECT_EQ(RM_VpScsiInquiry(host, name, VIRTUAL_PORT, m_target, 0, createBuffer(INQUIRY_SIZE), INQUIRY_SIZE, m_sense,
-                               sizeof m_sense),
-              RM_STATUS_ERROR);
-    EXPECT_NE(RM_ScsiInquiry(host, name, VIRTUAL_PORT_TARGET, 0, createBuffer(INQUIRY_SIZE), INQUIRY_SIZE, m_sense,
-                             sizeof m_sense),
-              RM_STATUS_OK);
+    EXPECT_EQ(inquireThroughVirtualPort(FIRST_LUN, m_target), RM_STATUS_ERROR);
+    EXPECT_NE(inquire(VIRTUAL_PORT_TARGET, FIRST_LUN), RM_STATUS_OK);
 }
 
 TEST_P(Scsi, ReturnsSenseDataWithCheckCondition)
 {
+    // With a check condition, a device returns no data, but sense data. They say what has happened.
     const std::string UNIT_ATTENTION = "06", ILLEGAL_REQUEST = "05";                      // sense keys
     const std::string RESET_OCCURRED = "29", UNKNOWN_COMMAND = "20", UNKNOWN_LUN = "25";  // additional sense codes
-    start({"fail HBA_SendScsiInquiry result=9", "fail HBA_SendReportLUNs result=9"});
     const auto readSense = [&] { return hexText(m_sense, sizeof m_sense); };
     const auto formatSense = [](const std::string& key, const std::string& code) {
         return "7000" + key + "000000000a00000000" + code + "0000000000";
     };
-    EXPECT_EQ(
-        RM_ScsiInquiry(host, name, m_target, 0, createBuffer(INQUIRY_SIZE), INQUIRY_SIZE, m_sense, sizeof m_sense),
-        RM_STATUS_ERROR_CHECK_CONDITION);
+
+    // The first INQUIRY and the first REPORT LUNS fail, because the target was reset.
+    start({"fail HBA_SendScsiInquiry result=9", "fail HBA_SendReportLUNs result=9"});
+    EXPECT_EQ(inquire(FIRST_LUN), RM_STATUS_ERROR_CHECK_CONDITION);
     EXPECT_EQ(readSense(), formatSense(UNIT_ATTENTION, RESET_OCCURRED));
-    EXPECT_EQ(RM_ScsiReadCapacity(host, name, m_target, fcpLun(1), createBuffer(CAPACITY_SIZE), CAPACITY_SIZE, m_sense,
-                                  sizeof m_sense),
-              RM_STATUS_ERROR_CHECK_CONDITION);
-    EXPECT_EQ(readSense(), formatSense(ILLEGAL_REQUEST, UNKNOWN_COMMAND)) << "LUN 1 is a tape";
-    EXPECT_EQ(RM_ScsiReportLUNs(host, name, m_target, createBuffer(64), 64, m_sense, sizeof m_sense),
-              RM_STATUS_ERROR_CHECK_CONDITION);
+    EXPECT_EQ(reportLuns(64), RM_STATUS_ERROR_CHECK_CONDITION);
     EXPECT_EQ(readSense(), formatSense(UNIT_ATTENTION, RESET_OCCURRED));
-    EXPECT_EQ(received(0, 4), "----");
-    EXPECT_EQ(RM_VpScsiReadCapacity(host, name, VIRTUAL_PORT, VIRTUAL_PORT_TARGET, fcpLun(7),
-                                    createBuffer(CAPACITY_SIZE), CAPACITY_SIZE, m_sense, sizeof m_sense),
-              RM_STATUS_ERROR_CHECK_CONDITION);
+    EXPECT_EQ(received(0, 4), "----") << "the buffer must be unchanged";
+
+    // A tape does not support READ CAPACITY.
+    constexpr uint32_t TAPE = 1;
+    EXPECT_EQ(readCapacity(TAPE), RM_STATUS_ERROR_CHECK_CONDITION);
+    EXPECT_EQ(readSense(), formatSense(ILLEGAL_REQUEST, UNKNOWN_COMMAND));
+
+    constexpr uint32_t MISSING_LUN = 7;
+    EXPECT_EQ(readCapacityThroughVirtualPort(MISSING_LUN), RM_STATUS_ERROR_CHECK_CONDITION);
     EXPECT_EQ(readSense(), formatSense(ILLEGAL_REQUEST, UNKNOWN_LUN));
 }
 
@@ -120,129 +168,191 @@ TEST_P(Scsi, ReturnsSenseDataThroughVirtualPort)
 {
     constexpr size_t SENSE_CODE = 12;  // the offset of the additional sense code
     constexpr uint8_t RESET_OCCURRED = 0x29;
-    start({"set 0 unit-attention 1"});
-    EXPECT_EQ(RM_VpScsiInquiry(host, name, VIRTUAL_PORT, VIRTUAL_PORT_TARGET, 0, createBuffer(INQUIRY_SIZE),
-                               INQUIRY_SIZE, m_sense, sizeof m_sense),
-              RM_STATUS_ERROR_CHECK_CONDITION);
+    start({"set 0 unit-attention 1"});  // all targets report that they were reset
+    EXPECT_EQ(inquireThroughVirtualPort(FIRST_LUN), RM_STATUS_ERROR_CHECK_CONDITION);
     EXPECT_EQ(m_sense[SENSE_CODE], RESET_OCCURRED);
     m_sense[SENSE_CODE] = 0;
-    EXPECT_EQ(RM_VpScsiReportLUNs(host, name, VIRTUAL_PORT, VIRTUAL_PORT_TARGET, createBuffer(64), 64, m_sense,
-                                  sizeof m_sense),
-              RM_STATUS_ERROR_CHECK_CONDITION);
+    EXPECT_EQ(reportLunsThroughVirtualPort(64), RM_STATUS_ERROR_CHECK_CONDITION);
     EXPECT_EQ(m_sense[SENSE_CODE], RESET_OCCURRED);
 }
 
-// Each reply is cut after each of its bytes. A reply without all its LUNs or numbers is a failure.
 TEST_P(Scsi, RefusesIncompleteReplies)
 {
+    // Each reply is cut after each of its bytes. The library must refuse a reply that lacks some of its LUNs or
+    // numbers.
     start();
+    // Returns a function that sends this command, and that only needs the size of the buffer for the reply.
     const auto bindCommand = [&](auto command, auto... targetAndLun) {
         return [=, this](size_t capacity) {
             return command(host, name, targetAndLun..., createBuffer(capacity), capacity, m_sense, sizeof m_sense);
         };
     };
+    // What the buffer contains behind the end of the reply. For a virtual port of this host, the driver library writes
+    // the list of LUNs, and can also change the bytes behind the list.
+    enum Rest { ZEROS, UNCHANGED, UNDEFINED };
+    const Rest restOfVirtualPortLuns = isLocal() ? UNDEFINED : UNCHANGED;
     const struct {
+        const char* title;
         const char* opcode;  // of the request to a remote host
         size_t length;       // of the complete reply
         size_t minLength;    // shorter replies are refused
-        size_t capacity;
+        size_t capacity;     // of the buffer
+        Rest rest;
         std::function<RM_STATUS(size_t capacity)> send;
     } ROWS[] = {
-        {"163", 36, 1, 252, bindCommand(RM_ScsiInquiry, m_target, fcpLun(1))},
-        {"166", 36, 1, 300, bindCommand(RM_VpScsiInquiry, VIRTUAL_PORT, VIRTUAL_PORT_TARGET, fcpLun(301))},
-        {"164", 8, 8, 16, bindCommand(RM_ScsiReadCapacity, m_target, fcpLun(300))},
-        {"167", 8, 8, 16, bindCommand(RM_VpScsiReadCapacity, VIRTUAL_PORT, VIRTUAL_PORT_TARGET, fcpLun(301))},
-        {"162", 32, 32, 40, bindCommand(RM_ScsiReportLUNs, m_target)},
-        {"165", 24, 24, 40, bindCommand(RM_VpScsiReportLUNs, VIRTUAL_PORT, VIRTUAL_PORT_TARGET)},
+        {.title = "INQUIRY",
+         .opcode = opcodes::SCSI_INQUIRY,
+         .length = 36,
+         .minLength = 1,
+         .capacity = 252,
+         .rest = ZEROS,
+         .send = bindCommand(RM_ScsiInquiry, m_target, fcpLun(1))},
+        {.title = "INQUIRY of virtual port",
+         .opcode = opcodes::VIRTUAL_SCSI_INQUIRY,
+         .length = 36,
+         .minLength = 1,
+         .capacity = 300,
+         .rest = ZEROS,
+         .send = bindCommand(RM_VpScsiInquiry, VIRTUAL_PORT, VIRTUAL_PORT_TARGET, fcpLun(VIRTUAL_PORT_DISK))},
+        {.title = "READ CAPACITY",
+         .opcode = opcodes::SCSI_READ_CAPACITY,
+         .length = 8,
+         .minLength = 8,
+         .capacity = 16,
+         .rest = ZEROS,
+         .send = bindCommand(RM_ScsiReadCapacity, m_target, fcpLun(FAR_DISK))},
+        {.title = "READ CAPACITY of virtual port",
+         .opcode = opcodes::VIRTUAL_SCSI_READ_CAPACITY,
+         .length = 8,
+         .minLength = 8,
+         .capacity = 16,
+         .rest = ZEROS,
+         .send = bindCommand(RM_VpScsiReadCapacity, VIRTUAL_PORT, VIRTUAL_PORT_TARGET, fcpLun(VIRTUAL_PORT_DISK))},
+        {.title = "REPORT LUNS",
+         .opcode = opcodes::SCSI_REPORT_LUNS,
+         .length = 32,
+         .minLength = 32,
+         .capacity = 40,
+         .rest = UNCHANGED,
+         .send = bindCommand(RM_ScsiReportLUNs, m_target)},
+        {.title = "REPORT LUNS of virtual port",
+         .opcode = opcodes::VIRTUAL_SCSI_REPORT_LUNS,
+         .length = 24,
+         .minLength = 24,
+         .capacity = 40,
+         .rest = restOfVirtualPortLuns,
+         .send = bindCommand(RM_VpScsiReportLUNs, VIRTUAL_PORT, VIRTUAL_PORT_TARGET)},
     };
     for (const auto& row : ROWS) {
-        ASSERT_EQ(row.send(row.capacity), RM_STATUS_OK);
+        ASSERT_EQ(row.send(row.capacity), RM_STATUS_OK) << row.title;
         const std::string completeReply = received(0, row.length);
         for (size_t length = 0; length <= row.length; ++length) {
-            SCOPED_TRACE(std::string(row.opcode) + " with " + std::to_string(length) + " bytes");
-            const std::string cutReply = completeReply.substr(0, length);
+            SCOPED_TRACE(std::string(row.title) + " with " + std::to_string(length) + " bytes");
+            const std::string cutReply = completeReply.substr(0, length), unusedWord = "00000000";
             if (isLocal())
                 setLocalReply(cutReply);
             else
-                agent->sendOrder(formatAcceptOrder(row.opcode, "00000000" + formatHex(cutReply)));
-            ASSERT_EQ(row.send(row.capacity), length < row.minLength ? RM_STATUS_ERROR_BAD_DATA : RM_STATUS_OK);
+                agent->sendOrder(formatAcceptOrder(row.opcode, unusedWord + formatHex(cutReply)));
 
-            // Lists of LUNs leave the rest of the buffer unchanged, and other commands fill it with zeros. For a
-            // virtual port of this host, the driver library writes the list, and can change the bytes after it.
-            const bool isListOfLuns = row.minLength > CAPACITY_SIZE;
-            const bool isWrittenByDriverLibrary = isLocal() && row.opcode == std::string("165");
-            const size_t checkedSize = isWrittenByDriverLibrary ? length : row.capacity;
-            const std::string rest(checkedSize - length, isListOfLuns ? '-' : '\0');
-            EXPECT_TRUE(length < row.minLength || received(0, checkedSize) == cutReply + rest)
-                << hexText(m_data.data(), row.capacity);
+            const bool isAccepted = length >= row.minLength;
+            ASSERT_EQ(row.send(row.capacity), isAccepted ? RM_STATUS_OK : RM_STATUS_ERROR_BAD_DATA);
+            if (!isAccepted)
+                continue;
+            const size_t checkedSize = row.rest == UNDEFINED ? length : row.capacity;
+            const std::string rest(checkedSize - length, row.rest == ZEROS ? '\0' : '-');
+            EXPECT_EQ(receivedHex(checkedSize), formatHex(cutReply + rest));
         }
-        setLocalReply("its own");  // the LUNs return their usual data again
+        restoreLocalReplies();
     }
 }
 
-// For a local port, the HBA API does not report the length of a reply. So the library must find the end of the data.
 TEST_P(Scsi, AcceptsCompleteLocalRepliesWithUnusualBytes)
 {
+    // For a local port, the HBA API does not report the length of a reply. So the library must find the end of the
+    // data.
     if (!isLocal())
         return;
     start();
-    const std::string list = parseHex("00000010 00000000 0001000000000000 f2010203040506ff");
-    setLocalReply(list);
-    ASSERT_EQ(RM_ScsiReportLUNs(host, name, m_target, createBuffer(24), 24, m_sense, sizeof m_sense), RM_STATUS_OK);
-    EXPECT_EQ(received(0, 24), list);
-    setLocalReply(std::string(36, 0));
-    ASSERT_EQ(
-        RM_ScsiInquiry(host, name, m_target, 0, createBuffer(INQUIRY_SIZE), INQUIRY_SIZE, m_sense, sizeof m_sense),
-        RM_STATUS_OK);
-    EXPECT_EQ(received(0, 252), std::string(252, 0));
-    setLocalReply(parseHex("0000ffff 00000200 ffffffff"));
-    ASSERT_EQ(RM_ScsiReadCapacity(host, name, m_target, 0, createBuffer(CAPACITY_SIZE), CAPACITY_SIZE, m_sense,
-                                  sizeof m_sense),
-              RM_STATUS_OK);
-    EXPECT_EQ(received(0, 16), parseHex("0000ffff 00000200 00000000 00000000"));
+
+    // The last LUN of the list contains unusual bytes.
+    const std::string listSize = "00000010", reserved = "00000000", lun1 = "0001000000000000",
+                      unusualLun = "f2010203040506ff";
+    const std::string list = listSize + reserved + lun1 + unusualLun;
+    setLocalReply(parseHex(list));
+    constexpr uint32_t LIST_SIZE = 24;
+    ASSERT_EQ(reportLuns(LIST_SIZE), RM_STATUS_OK);
+    EXPECT_EQ(receivedHex(LIST_SIZE), list);
+
+    // The reply to INQUIRY contains only zeros.
+    constexpr size_t USUAL_LENGTH = 36;
+    setLocalReply(std::string(USUAL_LENGTH, 0));
+    ASSERT_EQ(inquire(FIRST_LUN), RM_STATUS_OK);
+    EXPECT_EQ(received(0, INQUIRY_SIZE), std::string(INQUIRY_SIZE, 0));
+
+    // The reply to READ CAPACITY is too long. The bytes after both numbers are replaced by zeros.
+    const std::string lastBlock = "0000ffff", blockSize = "00000200", surplus = "ffffffff";
+    setLocalReply(parseHex(lastBlock + blockSize + surplus));
+    ASSERT_EQ(readCapacity(FIRST_LUN), RM_STATUS_OK);
+    EXPECT_EQ(receivedHex(CAPACITY_SIZE), lastBlock + blockSize + "0000000000000000");
 }
 
 TEST_P(Scsi, ChecksBuffersBeforeItSendsCommand)
 {
+    constexpr uint32_t NEGATIVE_SIZE = -1;
+    constexpr uint64_t LUN_0 = 0;
     start();
     sim::resetCallCounts();
-    EXPECT_EQ(RM_ScsiInquiry(host, name, m_target, 0, createBuffer(INQUIRY_SIZE - 1), INQUIRY_SIZE - 1, m_sense,
+
+    // A buffer for data or for sense data is too small.
+    EXPECT_EQ(RM_ScsiInquiry(host, name, m_target, LUN_0, createBuffer(INQUIRY_SIZE - 1), INQUIRY_SIZE - 1, m_sense,
                              sizeof m_sense),
               RM_STATUS_ERROR_BUFFER_TOO_SMALL);
-    EXPECT_EQ(RM_ScsiReadCapacity(host, name, m_target, 0, createBuffer(CAPACITY_SIZE), CAPACITY_SIZE, m_sense,
+    EXPECT_EQ(RM_ScsiReadCapacity(host, name, m_target, LUN_0, createBuffer(CAPACITY_SIZE), CAPACITY_SIZE, m_sense,
                                   sizeof m_sense - 1),
               RM_STATUS_ERROR_BUFFER_TOO_SMALL);
-    EXPECT_EQ(RM_ScsiReportLUNs(host, name, m_target, createBuffer(4), -1, m_sense, sizeof m_sense),
+    EXPECT_EQ(RM_ScsiReportLUNs(host, name, m_target, createBuffer(4), NEGATIVE_SIZE, m_sense, sizeof m_sense),
               RM_STATUS_ERROR_BUFFER_TOO_SMALL);
-    EXPECT_EQ(RM_VpScsiReportLUNs(host, name, VIRTUAL_PORT, VIRTUAL_PORT_TARGET, createBuffer(4), -1, m_sense,
-                                  sizeof m_sense),
+    EXPECT_EQ(RM_VpScsiReportLUNs(host, name, VIRTUAL_PORT, VIRTUAL_PORT_TARGET, createBuffer(4), NEGATIVE_SIZE,
+                                  m_sense, sizeof m_sense),
               RM_STATUS_ERROR_BUFFER_TOO_SMALL);
-    EXPECT_EQ(RM_ScsiReportLUNs(host, name, m_target, createBuffer(4), 4, nullptr, 18), RM_STATUS_ERROR_NULL_BUFFER);
+
+    // A buffer is missing, or the host does not support the command.
+    EXPECT_EQ(RM_ScsiReportLUNs(host, name, m_target, createBuffer(4), 4, nullptr, sizeof m_sense),
+              RM_STATUS_ERROR_NULL_BUFFER);
     EXPECT_EQ(RM_GetFcpTargetMapping(host, name, nullptr), RM_STATUS_ERROR_NULL_BUFFER);
-    EXPECT_EQ(RM_VpScsiReadCapacity(CIM_HOST, name, VIRTUAL_PORT, VIRTUAL_PORT_TARGET, 0, createBuffer(CAPACITY_SIZE),
-                                    CAPACITY_SIZE, m_sense, sizeof m_sense),
+    EXPECT_EQ(RM_VpScsiReadCapacity(CIM_HOST, name, VIRTUAL_PORT, VIRTUAL_PORT_TARGET, LUN_0,
+                                    createBuffer(CAPACITY_SIZE), CAPACITY_SIZE, m_sense, sizeof m_sense),
               RM_STATUS_ERROR_NOT_SUPPORTED);
-    EXPECT_EQ(isLocal() ? sim::callCount(-1) : agent->receivedRequests().size(), 0u);
+
+    constexpr int ANY_BOARD = -1;
+    const size_t commands = isLocal() ? sim::callCount(ANY_BOARD) : agent->receivedRequests().size();
+    EXPECT_EQ(commands, 0u) << "nothing may be sent to the adapter or to the remote host";
 }
 
 TEST_P(Scsi, ListsAllLuns)
 {
+    // The first list has no space for LUNs. It receives their number. The LUNs do not fit into one reply of a remote
+    // host.
     start();
     constexpr uint32_t LUNS = 39;
     auto mapping = makeEntryList(&RM_FcpTargetMapping::NumberOfEntries, 0);
     EXPECT_EQ(RM_GetFcpTargetMapping(host, name, mapping.get()),
               isLocal() ? RM_STATUS_ERROR_MORE_DATA : RM_STATUS_ERROR_BUFFER_TOO_SMALL);
-    ASSERT_EQ(mapping->NumberOfEntries, LUNS) << "the list must need more than one reply";
+    ASSERT_EQ(mapping->NumberOfEntries, LUNS);
 
+    // The second list contains all LUNs of all targets, in the order of the simulated adapter.
     mapping = makeEntryList(&RM_FcpTargetMapping::NumberOfEntries, LUNS);
     ASSERT_EQ(RM_GetFcpTargetMapping(host, name, mapping.get()), RM_STATUS_OK);
     const RM_FcpScsiEntry* entry = mapping->entries;
-    for (const sim::Target& target : sim::targets(port(0xE200))) {
-        for (const sim::Lun& lun : sim::luns(port(0xE200), target)) {
+    for (const sim::Target& target : sim::targets(port(DIREZOV_G5))) {
+        for (const sim::Lun& lun : sim::luns(port(DIREZOV_G5), target)) {
+            SCOPED_TRACE(testing::Message() << "target " << target.scsiId << ", LUN " << lun.number);
             EXPECT_EQ(entry->OSDeviceName, lun.deviceName[0] ? std::string("/dev/") + lun.deviceName : "");
-            EXPECT_EQ(std::tie(entry->ScsiOSLun, entry->FcId), std::tie(lun.number, target.fcId));
+            EXPECT_EQ(entry->ScsiOSLun, lun.number);
+            EXPECT_EQ(entry->FcId, target.fcId);
             EXPECT_EQ(int32_t(entry->ScsiTargetNumber), target.scsiId);
-            EXPECT_TRUE(entry->PortWWN == nameFromBytes(target.wwpn) && entry->NodeWWN == nameFromBytes(target.wwnn));
+            EXPECT_EQ(entry->PortWWN, nameFromBytes(target.wwpn));
+            EXPECT_EQ(entry->NodeWWN, nameFromBytes(target.wwnn));
             EXPECT_EQ(entry->FcpLun, fcpLun(lun.number));
             ++entry;
         }

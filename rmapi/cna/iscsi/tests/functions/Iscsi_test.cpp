@@ -13,7 +13,7 @@ namespace {
 
 constexpr HBA_NAME ISCSI_FUNCTION = {{2, 0xD0, 0xF0, 0x51, 0, 0x13}}, OTHER_PORT = {{0x10}};
 
-// What the functions below, which replace those of the inventory, return.
+// This file replaces some functions of the inventory. They return these values.
 struct Inventory {
     RM_STATUS status = RM_STATUS_OK;
     int32_t physicalTag, initiatorTag;
@@ -34,7 +34,8 @@ protected:
 
 }  // namespace
 
-// ---- Replacements for functions of the inventory. This host has two boards: OTHER_PORT and ISCSI_FUNCTION.
+// ---- Replacements for functions of the inventory. The host has two boards: 0 is OTHER_PORT, and 256 is
+// ISCSI_FUNCTION.
 
 bool hasFeature(const HBA_NAME& port, uint32_t tag)
 {
@@ -68,18 +69,25 @@ int RizGetWwpn(int board, HBA_NAME* port)
 
 TEST_F(IscsiCalls, ReadsAndLogsTheBandwidthLimits)
 {
-    // The record contains numbers of 16 bits, so 0x10002 becomes 2.
+    // Read the limits of the simulated function. The record contains numbers of 16 bits, so 0x10002 becomes 2.
     service.at(converged::INITIATOR).setNumber("iSCSIQoS/MaxBytesPerSecond", 0x10002);
     CRM_iSCSI_QoS qos{};
     ASSERT_EQ(CRM_iSCSI_GetQoS(ISCSI_FUNCTION, &qos), RM_STATUS_OK);
-    EXPECT_THAT((std::bit_cast<std::array<uint16_t, 6>>(qos)), testing::ElementsAre(1, 2, 7, 95, 2, 40000));
-    EXPECT_THAT(folder.read("log"),
-                HasSubstr("\nCRM_iSCSI_GetQoS(): Current QoS Information\n\n  MaxBytesPerSecond  = 2\n"));
+    EXPECT_EQ(qos.valid, 1);
+    EXPECT_EQ(qos.kind, 2);
+    EXPECT_EQ(qos.MinBitsPerSecond, 7);
+    EXPECT_EQ(qos.MaxBitsPerSecond, 95);
+    EXPECT_EQ(qos.MaxBytesPerSecond, 2);
+    EXPECT_EQ(qos.MaxIosPerSecond, 40000);
+    EXPECT_THAT(folder.read("log"), HasSubstr("\n"
+                                              "CRM_iSCSI_GetQoS(): Current QoS Information\n"
+                                              "\n"
+                                              "  MaxBytesPerSecond  = 2\n"));
 
     // The port is not an iSCSI function.
     EXPECT_EQ(CRM_iSCSI_GetQoS(OTHER_PORT, &qos), RM_STATUS_ERROR_ILLEGAL_MAC);
 
-    // The inventory does not find the nodes of the function.
+    // The inventory does not find the nodes of the function. Two of its statuses are converted.
     const struct {
         RM_STATUS inventoryStatus, status;
     } failures[] = {
@@ -89,20 +97,22 @@ TEST_F(IscsiCalls, ReadsAndLogsTheBandwidthLimits)
     };
     for (const auto& [inventoryStatus, status] : failures) {
         inventory.status = inventoryStatus;
-        EXPECT_EQ(CRM_iSCSI_GetQoS(ISCSI_FUNCTION, &qos), status);
+        EXPECT_EQ(CRM_iSCSI_GetQoS(ISCSI_FUNCTION, &qos), status) << "inventory status " << inventoryStatus;
     }
 }
 
 TEST_F(IscsiCalls, ReadsProductDataOnlyOfAKnownFunction)
 {
     constexpr uint32_t CAPACITY = 2048;
-    constexpr uint8_t FIRST_TAG = 0x82, END_TAG = 0x78;  // of product data
+    constexpr uint8_t FIRST_TAG = 0x82, END_TAG = 0x78;  // the first and the last byte of product data
 
-    // The data are complete, and the remaining buffer is cleared.
+    // The data are complete, and the rest of the buffer is cleared.
     std::vector<uint8_t> data(CAPACITY, 0x55);
     uint32_t length = CAPACITY;
     ASSERT_EQ(CRM_NIC_iSCSI_GetVPD(ISCSI_FUNCTION, data.data(), &length), RM_STATUS_OK);
-    EXPECT_EQ((std::array{data[0], data[length - 1], data.back()}), (std::array<uint8_t, 3>{FIRST_TAG, END_TAG, 0}));
+    EXPECT_EQ(data.front(), FIRST_TAG);
+    EXPECT_EQ(data[length - 1], END_TAG);
+    EXPECT_EQ(data.back(), 0);
 
     // The inventory does not find the nodes of the function.
     inventory.status = RM_STATUS_ERROR;
@@ -113,7 +123,7 @@ TEST_F(IscsiCalls, ReadsProductDataOnlyOfAKnownFunction)
 
 TEST_F(IscsiCalls, DoesNotSupportSessionsAndLuns)
 {
-    // Without TRACE_ISCSI_NIC, nothing is written to the log.
+    // The functions write nothing to the log if TRACE_ISCSI_NIC is the only trace flag that is not set.
     Options.traceFlags = ~uint32_t{TRACE_ISCSI_NIC};
     const _RM_ISCSI_SESSION_ID session{};
     EXPECT_EQ(CRM_iSCSI_SetBootSession(OTHER_PORT, "iqn.x", &session, 1), RM_STATUS_ERROR_ILLEGAL_MAC);
@@ -121,7 +131,8 @@ TEST_F(IscsiCalls, DoesNotSupportSessionsAndLuns)
     EXPECT_EQ(CRM_iSCSI_GetLunProperties(ISCSI_FUNCTION, "iqn.x", 0, nullptr), RM_STATUS_ERROR_NOT_SUPPORTED);
     EXPECT_EQ(folder.read("log"), "");
 
-    // The sessions of a target cannot be listed, so the lowest qualifier counts as free.
+    // Find a qualifier that no session of this target has. The sessions cannot be listed, so the lowest qualifier
+    // counts as free.
     uint32_t qualifier = 9;
     EXPECT_EQ(iSCSI_generateISIDQualifier("iqn.x", &qualifier), RM_STATUS_OK);
     EXPECT_EQ(qualifier, 0u);
@@ -133,7 +144,7 @@ TEST_F(IscsiCalls, DoesNotSupportSessionsAndLuns)
 
 TEST(IscsiTexts, ChecksNamesAndParsesLunNumbers)
 {
-    // Only the first 223 characters of a name are checked.
+    // A name of an initiator consists of letters, digits, ".", "-" and ":". Only the first 223 characters are checked.
     const struct {
         std::string name;
         RM_STATUS status;
@@ -149,7 +160,8 @@ TEST(IscsiTexts, ChecksNamesAndParsesLunNumbers)
         EXPECT_EQ(iSCSI_validate_InitName(name.c_str()), status) << name;
     EXPECT_EQ(iSCSI_validate_InitName(nullptr), RM_STATUS_ERROR_NULL_BUFFER);
 
-    // The text of a LUN must have 16 digits.
+    // The management service reports a LUN as a text with 16 hexadecimal digits. The last four digits contain its
+    // number, with the low byte first. The two highest bits are no part of the number. A shorter text counts as 0.
     const struct {
         const char* text;
         uint32_t number;
@@ -161,5 +173,5 @@ TEST(IscsiTexts, ChecksNamesAndParsesLunNumbers)
         {nullptr, 0},
     };
     for (const auto& [text, number] : luns)
-        EXPECT_EQ(iSCSI_LunStrToLunNum(text), number);
+        EXPECT_EQ(iSCSI_LunStrToLunNum(text), number) << (text ? text : "null");
 }

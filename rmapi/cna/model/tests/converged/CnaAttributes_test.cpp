@@ -7,6 +7,7 @@ namespace {
 
 class Attributes : public ModelTest {
 protected:
+    // Returns the speed as a text, or the status of the call, such as STATUS_NOT_SUPPORTED.
     static std::string readSpeed(HBA_NAME function, uint32_t id)
     {
         char value[255] = "";
@@ -22,22 +23,32 @@ protected:
     }
 };
 
+// A value of an attribute: a text, or a number as a text.
+struct Value {
+    Value(const char* text) : text(text) {}
+    Value(std::integral auto number) : text(std::to_string(number)) {}
+
+    std::string text;
+};
+
 // The values of an attribute for three functions of the same adapter: a NIC, an iSCSI and an FCoE function. If a value
 // is missing, it is the same as the one before.
 struct ExpectedValues {
+    const char* property;  // of the management service, where the value comes from; or a description
     uint32_t tag;
-    const char* nic;
-    const char* iscsi = nic;
-    const char* fcoe = iscsi;
+    Value nic;
+    Value iscsi = nic;
+    Value fcoe = iscsi;
 };
 
 template <typename Read>
 void checkAttributes(Read read, std::initializer_list<ExpectedValues> rows)
 {
     for (const ExpectedValues& row : rows) {
-        EXPECT_EQ(read(THIRD_NIC, row.tag), row.nic) << row.tag;
-        EXPECT_EQ(read(ISCSI_FUNCTION, row.tag), row.iscsi) << row.tag;
-        EXPECT_EQ(read(FCOE_FUNCTION, row.tag), row.fcoe) << row.tag;
+        SCOPED_TRACE(row.property);
+        EXPECT_EQ(read(THIRD_NIC, row.tag), row.nic.text);
+        EXPECT_EQ(read(ISCSI_FUNCTION, row.tag), row.iscsi.text);
+        EXPECT_EQ(read(FCOE_FUNCTION, row.tag), row.fcoe.text);
     }
 }
 
@@ -45,135 +56,181 @@ void checkAttributes(Read read, std::initializer_list<ExpectedValues> rows)
 
 TEST_F(Attributes, AreTextsOfTheFunctionItsPortAndItsAdapter)
 {
-    checkAttributes([](HBA_NAME name, uint32_t tag) { return readAttributeText(name, tag); },
-                    {{Manufacturer, "Dovove"},
-                     {SerialNumber, "KZ50217001"},
-                     {ModelDescription, "Bandcore 3 2-port 10Gb Converged Network Adapter"},
-                     {BootCodeVersion, "2.0.281.768"},
-                     {FirmwareVersion, "10.6.228.0"},
-                     {OperationalName, "10.6.228.0"},
-                     {BootBiosVersion, "10.6.210.1"},
-                     {IPLFilename, "KZIPL031"},
-                     {NCSIVersion, "1.0.1"},
-                     {FCoEUniversalVersion, "10.6.211.2"},
-                     {FCoEx86BIOSVersion, "10.6.212.3"},
-                     {FCoEEFIVersion, "10.6.213.4"},
-                     {FCoEFCODEVersion, "10.6.214.5"},
-                     {UEFIBIOSVersion, "10.6.215.6"},
-                     {UEFINICVersion, "10.6.216.7"},
-                     {UEFIFCODEVersion, "10.6.217.8"},
-                     {UEFIiSCSIVersion, "10.6.218.9"},
-                     {CnaHbaAttr596, "10.6.219.10"},
-                     {CnaPortText845, "0x0207"},
-                     {CnaPortText846, "1.38.2"},
-                     {FirmwareVersionOnFlash, "10.6.228.4"},
-                     {NicHbaAttr567, "Dovove Port Controller", UNCHANGED},
-                     {NicHbaAttr568, "Ethernet", UNCHANGED},
-                     {NicHbaAttr569, "PCI Express", UNCHANGED},
-                     {DriverName, "frnet", "friscsi", UNCHANGED},
-                     {DriverVersion, "12.0.1342.0", "12.0.1345.1", UNCHANGED},
-                     {NicHbaAttr592, "PXE,iBFT", UNCHANGED},
-                     {NicHbaAttr593, "PXE", UNCHANGED},
-                     {NicPortText803, "backup-network0", UNCHANGED},
-                     {NicPortText806, "Static", UNCHANGED},
-                     {NicPortText807, "192.168.14.5", UNCHANGED},
-                     {NicPortText808, "255.255.0.0", UNCHANGED},
-                     {NicPortText809, "192.168.0.1", UNCHANGED},
-                     {NicPortText810, "IPv4 endpoint", UNCHANGED},
-                     {NicPortText811, "IPv4", UNCHANGED},
-                     {NicPortText812, "WakeOnLan,FailOver", UNCHANGED},
-                     {NicPortText813, "WakeOnLan", UNCHANGED},
-                     {NicPortText814, "Ethernet", UNCHANGED},
-                     {NicPortText843, "Ethernet CSMA/CD", UNCHANGED},
-                     {NicPortText844, "fd10::5", UNCHANGED},
-                     {NicPortText857, "fd10::1", UNCHANGED},
-                     {CnaPortText819, "backup", "", UNCHANGED},
-                     {CnaPortText821, "600 Mbit/sec", "0 Mbit/sec", "N/A"},
-                     {CnaPortText822, "4.00 Gbit/sec", "No Limit", "N/A"},
-                     {CnaPortText842, "Not Available"},
-                     {CnaPortText847, "10Gb,1Gb,10Gb/1Gb"},
-                     {CnaPortText848, "10Gb,1Gb"},
-                     {ForcedLinkSpeed, "10Gb/1Gb"},
-                     {HostName, STATUS_ERROR},
-                     {VendorId, STATUS_ERROR}});
-    EXPECT_EQ(readAttributeText(SRIOV_NIC, CnaPortText804), "02-d0-f0-53-00-21");
-    EXPECT_EQ(readAttributeText(SRIOV_NIC, MacAddressText), "06-aa-00-00-00-21");
+    // The management service has the properties of an adapter, its ports and its functions. Many attributes have no
+    // better names than their numbers.
+    const auto readText = [](HBA_NAME function, uint32_t tag) { return readAttributeText(function, tag); };
+
+    // All functions have the attributes of their adapter. But only NIC functions have the last three.
+    checkAttributes(readText, {{"Manufacturer", Manufacturer, "Dovove"},
+                               {"SerialNumber", SerialNumber, "KZ50217001"},
+                               {"Description", ModelDescription, "Bandcore 3 2-port 10Gb Converged Network Adapter"},
+                               {"BootCodeVersion", BootCodeVersion, "2.0.281.768"},
+                               {"ActiveFirmwareVersion", FirmwareVersion, "10.6.228.0"},
+                               {"ActiveFirmwareVersion", OperationalName, "10.6.228.0"},
+                               {"BIOSVersion", BootBiosVersion, "10.6.210.1"},
+                               {"IPLFileName", IPLFilename, "KZIPL031"},
+                               {"NCSIVersion", NCSIVersion, "1.0.1"},
+                               {"FCoEUniversalVersion", FCoEUniversalVersion, "10.6.211.2"},
+                               {"FCoEx86BIOSVersion", FCoEx86BIOSVersion, "10.6.212.3"},
+                               {"FCoEEFIVersion", FCoEEFIVersion, "10.6.213.4"},
+                               {"FCoEFCODEVersion", FCoEFCODEVersion, "10.6.214.5"},
+                               {"UEFIBIOSVersion", UEFIBIOSVersion, "10.6.215.6"},
+                               {"UEFINICVersion", UEFINICVersion, "10.6.216.7"},
+                               {"UEFIFCODEVersion", UEFIFCODEVersion, "10.6.217.8"},
+                               {"UEFISCSIVersion", UEFIiSCSIVersion, "10.6.218.9"},
+                               {"PXEBIOSVersion", CnaHbaAttr596, "10.6.219.10"},
+                               {"PHYConfigurationId", CnaPortText845, "0x0207"},
+                               {"PHYFirmwareVersion", CnaPortText846, "1.38.2"},
+                               {"FirmwareVersionOnFlash", FirmwareVersionOnFlash, "10.6.228.4"},
+                               {"PortControllerName", NicHbaAttr567, "Dovove Port Controller", UNCHANGED},
+                               {"ControllerType", NicHbaAttr568, "Ethernet", UNCHANGED},
+                               {"ProtocolSupported", NicHbaAttr569, "PCI Express", UNCHANGED}});
+
+    // The attributes of a function
+    checkAttributes(readText, {{"DriverName", DriverName, "frnet", "friscsi", UNCHANGED},
+                               {"DriverVersion", DriverVersion, "12.0.1342.0", "12.0.1345.1", UNCHANGED},
+                               {"AvailableNetworkBootMethods", NicHbaAttr592, "PXE,iBFT", UNCHANGED},
+                               {"NetworkBootMethod", NicHbaAttr593, "PXE", UNCHANGED},
+                               {"IfName", NicPortText803, "backup-network0", UNCHANGED},
+                               {"AddressOrigin", NicPortText806, "Static", UNCHANGED},
+                               {"IPv4Address", NicPortText807, "192.168.14.5", UNCHANGED},
+                               {"SubnetMask", NicPortText808, "255.255.0.0", UNCHANGED},
+                               {"GateWay", NicPortText809, "192.168.0.1", UNCHANGED},
+                               {"IPProtocolEndPointName", NicPortText810, "IPv4 endpoint", UNCHANGED},
+                               {"IPProtocolIfType", NicPortText811, "IPv4", UNCHANGED},
+                               {"Capabilities", NicPortText812, "WakeOnLan,FailOver", UNCHANGED},
+                               {"EnabledCapabilities", NicPortText813, "WakeOnLan", UNCHANGED},
+                               {"LinkTechnology", NicPortText814, "Ethernet", UNCHANGED},
+                               {"ProtocolIfType", NicPortText843, "Ethernet CSMA/CD", UNCHANGED},
+                               {"IPv6Address", NicPortText844, "fd10::5", UNCHANGED},
+                               {"IPv6Gateway", NicPortText857, "fd10::1", UNCHANGED},
+                               {"vNICName", CnaPortText819, "backup", "", UNCHANGED},
+                               {"MinBandwidth", CnaPortText821, "600 Mbit/sec", "0 Mbit/sec", "N/A"},
+                               {"MaxBandwidth", CnaPortText822, "4.00 Gbit/sec", "No Limit", "N/A"}});
+    EXPECT_EQ(readAttributeText(SRIOV_NIC, CnaPortText804), "02-d0-f0-53-00-21") << "the permanent MAC address";
+    EXPECT_EQ(readAttributeText(SRIOV_NIC, MacAddressText), "06-aa-00-00-00-21") << "the current MAC address";
+
+    // The attributes of a port
+    checkAttributes(readText, {{"no property", CnaPortText842, "Not Available"},
+                               {"ANSpeedsSupported", CnaPortText847, "10Gb,1Gb,10Gb/1Gb"},
+                               {"ForceSpeedsSupported", CnaPortText848, "10Gb,1Gb"},
+                               {"ConfiguredSpeed", ForcedLinkSpeed, "10Gb/1Gb"}});
+
+    // An attribute that converged functions do not have, and one that is a number
+    checkAttributes(readText, {{"not supported", HostName, STATUS_ERROR}, {"a number", VendorId, STATUS_ERROR}});
 
     // For these attributes, the values of the FCoE port have priority over those of the service.
     EXPECT_EQ(RizRefreshCNAAttrs(FIRST_NIC, CNA_GROUP_ADAPTER), RM_STATUS_OK);
     const HbaPort& fcoePort = *getInventory().GetHbaPortObject(FCOE_FUNCTION);
     EXPECT_EQ(readAttributeText(FIRST_NIC, Model), fcoePort.Vpd()->model);
-    EXPECT_EQ(readAttributeText(FIRST_NIC, PCIExpressLinkSpeed) + readAttributeText(FIRST_NIC, PCIExpressBusWidth),
-              fcoePort.m_PcieLinkSpeed + fcoePort.m_PcieLinkWidth);
-    EXPECT_EQ(readAttributeText(ROCE_NIC, PCIExpressLinkSpeed) + readAttributeText(ROCE_NIC, PCIExpressBusWidth),
-              "5GT/sx8");
+    EXPECT_EQ(readAttributeText(FIRST_NIC, PCIExpressLinkSpeed), fcoePort.m_PcieLinkSpeed);
+    EXPECT_EQ(readAttributeText(FIRST_NIC, PCIExpressBusWidth), fcoePort.m_PcieLinkWidth);
+
+    // ROCE_NIC belongs to an adapter without an FCoE port.
+    EXPECT_EQ(readAttributeText(ROCE_NIC, PCIExpressLinkSpeed), "5GT/s");
+    EXPECT_EQ(readAttributeText(ROCE_NIC, PCIExpressBusWidth), "x8");
 }
 
 TEST_F(Attributes, AreNumbersOfTheFunctionItsPortAndItsAdapter)
 {
-    checkAttributes(
-        readAttributeNumber,
-        {{VendorId, "64799", "64799", UNCHANGED},
-         {NumberOfPorts, "3", "1", UNCHANGED},
-         {DeviceId, "1808", "1810", UNCHANGED},
-         {FamilyCode, "1808", "1810", UNCHANGED},
-         {BootBiosState, "1", UNCHANGED},
-         {HBATemperature, "6909497"},  // the bytes 57, 110 and 105: current, critical and warning temperature
-         {PciBusNumber, "33", "33", UNCHANGED},
-         {FunctionType, "3", "1", "2"},
-         {SubsystemDeviceId, "59170", "59170", UNCHANGED},
-         {CnaHbaAttr558, "2", "0"},
-         {CnaHbaAttr559, "0", "1", "0"},
-         {PciFunctionNumber, "4", "3", UNCHANGED},
-         {SubsystemVendorId, "64783", "64783", UNCHANGED},
-         {FirmwareStatus, "1"},
-         {NicHbaAttr570, "16", UNCHANGED},
-         {VNTagState, STATUS_HW_FW_NOT_SUPPORTED},
-         {CnaHbaAttr595, "0", "1", "0"},
-         {PortSupportedSpeed, "4", "4", STATUS_ERROR},
-         {CnaPortAttr784, "9000", "8342", UNCHANGED},
-         {CnaPortAttr785, STATUS_ERROR, "25", STATUS_ERROR},
-         {CnaPortAttr786, STATUS_ERROR, "90", STATUS_ERROR},
-         {CNAType, "3", "1", "2"},
-         {CnaPortAttr801, STATUS_ERROR, "16", STATUS_ERROR},
-         {NicPortAttr805, "1500", UNCHANGED},
-         {CnaPortAttr818, "1", "0", UNCHANGED},
-         {CnaPortAttr820, "203", "0", UNCHANGED},
-         {CnaPortStat824, "4294967295"},
-         {CnaPortStat825, "0"},
-         {CnaPortAttr850, "1"},
-         {CnaPortAttr851, "3"},
-         {CnaPortAttr852, "4"},
-         {SriovState, "0", STATUS_NOT_SUPPORTED},
-         {IscsiBootBiosState, STATUS_ERROR, "1", STATUS_ERROR},
-         {VepaState, "0", UNCHANGED},
-         {CnaPortAttr866, "20"},
-         {Manufacturer, STATUS_ERROR}});
+    constexpr uint32_t NOT_AVAILABLE = ~0u;
 
-    // Attributes of a twisted-pair port. Some have 64 bits.
-    const std::pair<uint32_t, uint64_t> twistedPair[] = {
-        {CnaPortStat826, 0x2A},   {CnaPortStat827, 48},     {CnaPortStat828, 0x81A1}, {CnaPortStat829, 0x81B2},
-        {CnaPortStat830, 0x81C3}, {CnaPortStat831, 0x81D4}, {CnaPortStat833, 111},    {CnaPortStat834, 112},
-        {CnaPortStat835, 113},    {CnaPortStat836, 114},    {CnaPortStat839, 67},     {CnaPortStat841, 0x2A240865},
-        {CnaPortAttr851, ~0u},    {CnaPortAttr852, 7},      {CnaPortStat855, 5},      {CnaStat1060, 14},
-        {CnaStat1062, 9}};
-    for (const auto& [tag, value] : twistedPair)
-        EXPECT_EQ(readAttributeNumber(SRIOV_NIC, tag), std::to_string(value)) << tag;
-    for (const auto& [tag, expected] : {std::pair<uint32_t, uint64_t>{CnaPortStat832, 2ul << 32 | 86400},
-                                        {CnaPortStat837, 3ul << 32 | 905},
-                                        {CnaPortStat838, 4ul << 32 | 77},
-                                        {CnaStat1063, 5000000022}}) {
+    // The attributes of an adapter
+    constexpr uint32_t TEMPERATURE = 57, CRITICAL_TEMPERATURE = 110, WARNING_TEMPERATURE = 105;
+    constexpr uint32_t ALL_TEMPERATURES = TEMPERATURE | CRITICAL_TEMPERATURE << 8 | WARNING_TEMPERATURE << 16;
+    checkAttributes(readAttributeNumber, {{"number of functions of this kind", NumberOfPorts, 3, 1, UNCHANGED},
+                                          {"BandcoreOnDieTemperature", HBATemperature, ALL_TEMPERATURES},
+                                          {"FirmwareStatus", FirmwareStatus, 1},
+                                          {"MaxSupportedController", NicHbaAttr570, 16, UNCHANGED}});
+
+    // The attributes of a function
+    checkAttributes(readAttributeNumber, {{"VendorID", VendorId, 0xFD1F, 0xFD1F, UNCHANGED},
+                                          {"DeviceID", DeviceId, 0x0710, 0x0712, UNCHANGED},
+                                          {"DeviceID", FamilyCode, 0x0710, 0x0712, UNCHANGED},
+                                          {"SubsysVendorID", SubsystemVendorId, 0xFD0F, 0xFD0F, UNCHANGED},
+                                          {"SubsysDeviceID", SubsystemDeviceId, 0xE722, 0xE722, UNCHANGED},
+                                          {"BusNumber", PciBusNumber, 0x21, 0x21, UNCHANGED},
+                                          {"FunctionNumber", PciFunctionNumber, 4, 3, UNCHANGED},
+                                          {"kind of the function", FunctionType, 3, 1, 2},
+                                          {"kind of the function", CNAType, 3, 1, 2},
+                                          {"index among functions of this kind", CnaHbaAttr558, 2, 0},
+                                          {"PortName", CnaHbaAttr559, 0, 1, 0},
+                                          {"PortNumber", CnaHbaAttr595, 0, 1, 0},
+                                          {"NetworkBootState", BootBiosState, 1, UNCHANGED},
+                                          {"iSCSIBIOSEnable", IscsiBootBiosState, STATUS_ERROR, 1, STATUS_ERROR},
+                                          {"SRIOVState", SriovState, 0, STATUS_NOT_SUPPORTED},
+                                          {"VEPAState", VepaState, 0, UNCHANGED},
+                                          {"VNTagState", VNTagState, STATUS_HW_FW_NOT_SUPPORTED},
+                                          {"PortMaxSpeed", PortSupportedSpeed, 4, 4, STATUS_ERROR},
+                                          {"MTUSize", NicPortAttr805, 1500, UNCHANGED},
+                                          {"MaxMTUSize", CnaPortAttr784, 9000, 8342, UNCHANGED},
+                                          {"LDTO", CnaPortAttr785, STATUS_ERROR, 25, STATUS_ERROR},
+                                          {"DefaultETO", CnaPortAttr786, STATUS_ERROR, 90, STATUS_ERROR},
+                                          {"MaxCDBLength", CnaPortAttr801, STATUS_ERROR, 16, STATUS_ERROR},
+                                          {"vNICEnabled", CnaPortAttr818, 1, 0, UNCHANGED},
+                                          {"OuterVLANID", CnaPortAttr820, 203, 0, UNCHANGED}});
+
+    // The attributes of a port. It is not a twisted-pair port, so it does not have the first two values.
+    checkAttributes(readAttributeNumber, {{"twisted-pair ports only", CnaPortStat824, NOT_AVAILABLE},
+                                          {"twisted-pair ports only", CnaPortStat825, 0},
+                                          {"Mode", CnaPortAttr850, 1},
+                                          {"DACCableLength", CnaPortAttr851, 3},
+                                          {"InterfaceType", CnaPortAttr852, 4},
+                                          {"PHYType", CnaPortAttr866, 0x14}});
+
+    checkAttributes(readAttributeNumber, {{"a text", Manufacturer, STATUS_ERROR}});
+
+    // The attributes of a twisted-pair port
+    const struct {
+        const char* property;
+        uint32_t tag, value;
+    } twistedPair[] = {
+        {"EstimatedLength", CnaPortStat826, 42},
+        {"Temperature", CnaPortStat827, 48},
+        {"PairASNR", CnaPortStat828, 0x81A1},
+        {"PairBSNR", CnaPortStat829, 0x81B2},
+        {"PairCSNR", CnaPortStat830, 0x81C3},
+        {"PairDSNR", CnaPortStat831, 0x81D4},
+        {"AverageMSEPairA", CnaPortStat833, 111},
+        {"AverageMSEPairB", CnaPortStat834, 112},
+        {"AverageMSEPairC", CnaPortStat835, 113},
+        {"AverageMSEPairD", CnaPortStat836, 114},
+        {"NVPValue", CnaPortStat839, 67},
+        {"status bits", CnaPortStat841, 0x2A240865},
+        {"DACCableLength", CnaPortAttr851, NOT_AVAILABLE},
+        {"InterfaceType", CnaPortAttr852, 7},
+        {"PhyLinkDownReason", CnaPortStat855, 5},
+        {"MDIPLLEventCounter", CnaStat1060, 14},
+        {"EMI10GEventCounter", CnaStat1062, 9},
+    };
+    for (const auto& row : twistedPair)
+        EXPECT_EQ(readAttributeNumber(SRIOV_NIC, row.tag), std::to_string(row.value)) << row.property;
+
+    // Some of these attributes have 64 bits. The service reports most of them as a high and a low word.
+    const auto joinWords = [](uint64_t high, uint64_t low) { return high << 32 | low; };
+    const struct {
+        const char* property;
+        uint32_t tag;
+        uint64_t value;
+    } longNumbers[] = {
+        {"TimeSinceLink", CnaPortStat832, joinWords(2, 86400)},
+        {"LDPCFrame", CnaPortStat837, joinWords(3, 905)},
+        {"PHYCRC8", CnaPortStat838, joinWords(4, 77)},
+        {"PHYFrameCounter", CnaStat1063, 5000000022},
+    };
+    for (const auto& row : longNumbers) {
+        SCOPED_TRACE(row.property);
         uint64_t value = 0;
-        EXPECT_EQ(RizGetCNAAttrInt64(SRIOV_NIC, tag, &value), RM_STATUS_OK);
-        EXPECT_EQ(value, expected) << tag;
+        EXPECT_EQ(RizGetCNAAttrInt64(SRIOV_NIC, row.tag, &value), RM_STATUS_OK);
+        EXPECT_EQ(value, row.value);
     }
 
-    // A function without SR-IOV.
+    // A function without SR-IOV
     changeProperty(converged::NIC, "SRIOVState", "N/A", THIRD_NIC);
     EXPECT_EQ(readAttributeNumber(THIRD_NIC, SriovState), STATUS_NOT_SUPPORTED);
     EXPECT_EQ(readAttributeNumber(THIRD_NIC, VepaState), STATUS_NOT_SUPPORTED);
 
-    // A port with an unknown interface: the type is 0, and the length of the cable is not available.
+    // A port with an unknown interface: the type (852) is 0, and the length of the cable (851) is not available.
     changeProperty(converged::PORT, "InterfaceType", "NEW_TYPE", THIRD_NIC);
     EXPECT_EQ(readAttributeNumber(THIRD_NIC, CnaPortAttr852), "0");
     EXPECT_EQ(readAttributeNumber(THIRD_NIC, CnaPortAttr851), UNCHANGED);
@@ -185,8 +242,8 @@ TEST_F(Attributes, AreNumbersOfTheFunctionItsPortAndItsAdapter)
 
 TEST_F(Attributes, AreNotWrittenBeyondTheBuffer)
 {
-    // The address sanitizer reports a write beyond the end of the buffer. Texts have a final zero, in contrast to the
-    // two names.
+    // Read all attributes into buffers that are too small for many of them. The address sanitizer reports a write
+    // beyond the end of a buffer. All texts must have a final zero. Only PortWWN and IeeeAddress are no texts.
     constexpr uint32_t FIRST_TAG = 513, END_TAG = 870;
     for (const HBA_NAME& name : {THIRD_NIC, ISCSI_FUNCTION, FCOE_FUNCTION})
         for (uint32_t tag = FIRST_TAG; tag < END_TAG; ++tag)
@@ -194,7 +251,7 @@ TEST_F(Attributes, AreNotWrittenBeyondTheBuffer)
                 const auto buffer = std::make_unique<char[]>(size);
                 const RM_STATUS status = RizGetCNAAttrString(name, tag, buffer.get(), size);
                 if (status == RM_STATUS_OK && size > 0 && tag != PortWWN && tag != IeeeAddress) {
-                    EXPECT_LT(strnlen(buffer.get(), size), size) << tag;
+                    EXPECT_LT(strnlen(buffer.get(), size), size) << "attribute " << tag;
                 }
             }
 
@@ -202,31 +259,37 @@ TEST_F(Attributes, AreNotWrittenBeyondTheBuffer)
     EXPECT_EQ(readAttributeText(THIRD_NIC, Manufacturer, 4), "Dov");
     EXPECT_EQ(readAttributeText(THIRD_NIC, Manufacturer, 257), STATUS_ERROR);
 
-    // Names and bandwidths are never cut. The call fails if the buffer is too small for the whole value.
-    EXPECT_EQ(readAttributeText(THIRD_NIC, CnaPortText821, 12), STATUS_ERROR);
-    EXPECT_EQ(readAttributeText(THIRD_NIC, PortWWN, 7), STATUS_ERROR);
-    EXPECT_EQ(readAttributeText(ISCSI_FUNCTION, CnaPortText822, 20), "N/A");
-    EXPECT_EQ(readAttributeText(ISCSI_FUNCTION, CnaPortText822, 21), "No Limit");
+    // Names and minimum bandwidths are never cut. The call fails if the buffer is too small for the whole value.
+    constexpr uint32_t MIN_BANDWIDTH = CnaPortText821, MAX_BANDWIDTH = CnaPortText822;
+    EXPECT_EQ(readAttributeText(THIRD_NIC, MIN_BANDWIDTH, sizeof "600 Mbit/sec" - 1), STATUS_ERROR);
+    EXPECT_EQ(readAttributeText(THIRD_NIC, PortWWN, sizeof(HBA_NAME) - 1), STATUS_ERROR);
 
-    // A buffer with 8 bytes is sufficient for a name.
+    // The bandwidth of an iSCSI function needs a buffer with more than 20 bytes, even if the text is shorter.
+    EXPECT_EQ(readAttributeText(ISCSI_FUNCTION, MAX_BANDWIDTH, 20), "N/A");
+    EXPECT_EQ(readAttributeText(ISCSI_FUNCTION, MAX_BANDWIDTH, 21), "No Limit");
+
+    // A buffer with 8 bytes is sufficient for a name. The IEEE address is a MAC address.
     HBA_NAME name;
-    EXPECT_EQ(RizGetCNAAttrString(ISCSI_FUNCTION, PortWWN, reinterpret_cast<char*>(name.wwn), 8), RM_STATUS_OK);
+    auto* buffer = reinterpret_cast<char*>(name.wwn);
+    EXPECT_EQ(RizGetCNAAttrString(ISCSI_FUNCTION, PortWWN, buffer, sizeof name), RM_STATUS_OK);
     EXPECT_EQ(name, ISCSI_FUNCTION);
-    EXPECT_EQ(RizGetCNAAttrString(FCOE_FUNCTION, IeeeAddress, reinterpret_cast<char*>(name.wwn), 8), RM_STATUS_OK);
+    EXPECT_EQ(RizGetCNAAttrString(FCOE_FUNCTION, IeeeAddress, buffer, sizeof name), RM_STATUS_OK);
     EXPECT_EQ(name, (HBA_NAME{{0x02, 0xD0, 0xF0, 0x50}}));
 }
 
 TEST_F(Attributes, ContainSpeedsWithUnits)
 {
-    // The locale of the calling program must not change the format of numbers.
+    // The locale of the calling program must not change the format of numbers. In this locale, numbers contain commas.
     const CommaLocale localeOfCaller;
     EXPECT_EQ(joinAsText(std::hex, 0x12345), "12345");
 
+    // The speed of a port. MacAddressText is not a speed, and iSCSI functions have no maximum bandwidth.
     EXPECT_EQ(readSpeed(THIRD_NIC, PortSpeedText), "10 Gbit/sec");
-    EXPECT_EQ(readSpeed(THIRD_NIC, MacAddressText), STATUS_NOT_SUPPORTED) << "not a speed";
+    EXPECT_EQ(readSpeed(THIRD_NIC, MacAddressText), STATUS_NOT_SUPPORTED);
     EXPECT_EQ(readSpeed(ISCSI_FUNCTION, MaxBandwidthText), STATUS_NOT_SUPPORTED);
 
-    // The limits of a NIC function. The service reports units of 100 Mbit/s.
+    // The limits of a NIC function. The service reports units of 100 Mbit/s. Without a maximum, the speed of the port
+    // is the limit.
     const struct {
         const char *units, *maximum, *minimum;
     } limits[] = {
@@ -235,13 +298,15 @@ TEST_F(Attributes, ContainSpeedsWithUnits)
         {.units = "125", .maximum = "12.5 Gbit/sec", .minimum = "12.5 Gbit/sec"},
     };
     for (const auto& row : limits) {
+        SCOPED_TRACE(std::string(row.units) + " units");
         changeProperty(converged::NIC, "MaxBitsPerSecond", row.units, THIRD_NIC);
         changeProperty(converged::NIC, "MinBitsPerSecond", row.units, THIRD_NIC);
         EXPECT_EQ(readSpeed(THIRD_NIC, MaxBandwidthText), row.maximum);
         EXPECT_EQ(readSpeed(THIRD_NIC, MinBandwidthText), row.minimum);
     }
 
-    // For an iSCSI function, the service reports the speed as a text. An unknown text is not a speed.
+    // For an iSCSI function, the service reports the speed as a text. The library also converts this text to a code. An
+    // unknown text is not a speed.
     const struct {
         const char *serviceText, *text, *code;
     } speeds[] = {
@@ -250,6 +315,7 @@ TEST_F(Attributes, ContainSpeedsWithUnits)
         {.serviceText = "fast", .text = "Not Available", .code = "0"},
     };
     for (const auto& row : speeds) {
+        SCOPED_TRACE(row.serviceText);
         changeProperty(converged::ISCSI, "Network/NICConfiguration/PortSpeed", row.serviceText, ISCSI_FUNCTION);
         changeProperty(converged::ISCSI, "Network/NICConfiguration/PortMaxSpeed", row.serviceText, ISCSI_FUNCTION);
         EXPECT_EQ(readSpeed(ISCSI_FUNCTION, PortSpeedText), row.text);
@@ -259,35 +325,41 @@ TEST_F(Attributes, ContainSpeedsWithUnits)
 
 TEST_F(Attributes, ReportALinkOfAPortIfOneOfItsFunctionsHasALink)
 {
+    // The link of a port is physical. Each function of the port also has a logical link of its own.
     const std::string UP = std::to_string(CNA_LINK_UP), DOWN = std::to_string(CNA_LINK_DOWN);
     const std::string DISABLED = std::to_string(CNA_LINK_PORT_DISABLED), OTHER = std::to_string(CNA_LINK_OTHER);
     const std::string NOT_APPLICABLE = std::to_string(CNA_LINK_NOT_APPLICABLE);
 
     // Returns the state of a function's own link, and the state of the port.
     using States = std::pair<std::string, std::string>;
-    const auto readStates = [](HBA_NAME name) {
-        return States(readAttributeNumber(name, PortState), readAttributeNumber(name, PhysicalPortState));
+    const auto readStates = [](HBA_NAME function) {
+        return States(readAttributeNumber(function, PortState), readAttributeNumber(function, PhysicalPortState));
     };
 
-    // The first port has two NIC functions and an FCoE function. First, one NIC function has a link.
-    sim::setLink(port(0x0714), sim::LinkState::Down);
+    // The first port has the functions FIRST_NIC, THIRD_NIC and FCOE_FUNCTION. Only FIRST_NIC has a link, so the port
+    // has one, even if the service reports that the port has none.
+    sim::setLink(port(BRONDEL_FCOE), sim::LinkState::Down);
     changeProperty(converged::NIC, "LogicalLinkStatus", "Down", THIRD_NIC);
     EXPECT_EQ(readStates(THIRD_NIC), States(DOWN, UP));
     changeProperty(converged::PORT, "PhysicalLinkStatus", "Down", THIRD_NIC);
     EXPECT_EQ(readStates(THIRD_NIC), States(DOWN, UP));
     EXPECT_EQ(readAttributeNumber(FCOE_FUNCTION, PhysicalPortState), UP);
 
-    // Then this function loses its link. The library reads its new state without a refresh.
+    // FIRST_NIC loses its link. The library reads the new state without a refresh.
     service.at("Bandcore1/NICPhysicalHBA0").set("LogicalLinkStatus", "n/a");
     EXPECT_EQ(readStates(THIRD_NIC), States(DOWN, DOWN));
     EXPECT_EQ(readStates(FIRST_NIC), States(NOT_APPLICABLE, DOWN));
+
+    // The port is disabled.
     changeProperty(converged::PORT, "PortState", "Disabled", THIRD_NIC);
     EXPECT_EQ(readStates(THIRD_NIC), States(DISABLED, DISABLED));
 
     // The second port has only one NIC function, so the link of this function does not count.
     changeProperty(converged::SECOND_PORT, "PhysicalLinkStatus", "Down", SECOND_NIC);
     EXPECT_EQ(readStates(SECOND_NIC), States(UP, DOWN));
+
+    // The library only knows the state "Down" with a capital letter.
     service.at(converged::ISCSI).set("Network/NICConfiguration/LogicalLinkStatus", "down");
     EXPECT_EQ(RizRefreshCNAAttrs(ISCSI_FUNCTION, CNA_GROUP_LINK), RM_STATUS_OK);
-    EXPECT_EQ(readStates(ISCSI_FUNCTION), States(OTHER, DOWN)) << "the service must report \"Down\"";
+    EXPECT_EQ(readStates(ISCSI_FUNCTION), States(OTHER, DOWN));
 }

@@ -20,12 +20,17 @@ enum : uint32_t {
 
 TEST_F(Capabilities, DependOnTheKindOfTheFunction)
 {
-    // The values of the capabilities for each of these functions. All other capabilities are FEATURE_VALUE_UNNAMED.
+    // The first three functions belong to an older adapter. The last two belong to the newest adapter.
     const HBA_NAME functions[] = {THIRD_NIC, ISCSI_FUNCTION, FCOE_FUNCTION, ROCE_NIC, SRIOV_NIC};
+    const char* const titles[] = {"NIC", "iSCSI", "FCoE", "RoCE", "SR-IOV"};
+
+    // Each row has the values for these functions, and then the capabilities that have these values. All other
+    // capabilities are FEATURE_VALUE_UNNAMED.
     const struct {
         std::array<uint8_t, std::size(functions)> values;
         std::vector<uint32_t> tags;
     } rows[] = {
+        // Converged adapters do not support these.
         {{0, 0, 0, 0, 0},
          {FEATURE_FWDOWNLOAD,
           FEATURE_QUICKTEST,
@@ -62,6 +67,8 @@ TEST_F(Capabilities, DependOnTheKindOfTheFunction)
           FEATURE_IS_SLI4_FC_ADAPTER,
           FEATURE_DYNAMIC_DPORT_SUPPORTED,
           FEATURE_NVMEBOOTFROMSAN}},
+
+        // All converged functions support these. The two capabilities that end with COUNT are numbers of functions.
         {{1, 1, 1, 1, 1},
          {FEATURE_PCIREGS,
           FEATURE_BEACON,
@@ -85,29 +92,36 @@ TEST_F(Capabilities, DependOnTheKindOfTheFunction)
           FEATURE_CNA_QEV,
           FEATURE_CNA_CHANNEL_MANAGEMENT,
           FEATURE_CNA_443,
+          HAS_DCB,
           HAS_LOOPBACK}},
-        {{2, 2, 2, 2, 2}, {FEATURE_DIAGDUMP}},
-        {{7, 7, 7, 7, 7}, {FEATURE_CNA_NIC_COUNT}},
+        {{2, 2, 2, 2, 2}, {FEATURE_DIAGDUMP}},       // always 2 for converged functions
+        {{7, 7, 7, 7, 7}, {FEATURE_CNA_NIC_COUNT}},  // the number of NIC functions of the host
+
+        // The kind of the function decides.
+        {{0, 0, 1, 0, 0}, {FEATURE_OAS_SUPPORTED, FEATURE_QUORVAL_SUPPORTED}},
         {{0, 0, 1, 0, 0},
          {FEATURE_RESET, FEATURE_BOOTFROMSAN, FEATURE_CHANGEWWN, FEATURE_TARGETMAP, FEATURE_DRVPARAMS, FEATURE_ECHOTEST,
           FEATURE_DHCHAP, FEATURE_LUNMASKING, FEATURE_VPORT, FEATURE_CEECONFIG, FEATURE_FCOE, FEATURE_CNA_FCOE}},
-        {{1, 1, 1, 1, 0}, {FEATURE_EXTLOOP, FEATURE_TRANSCEIVER}},
-        {{0, 0, 1, 0, 1}, {FEATURE_STATISTICS}},
         {{1, 1, 0, 1, 1}, {FEATURE_ENABLEBFS, FEATURE_CNA_NIC_OR_ISCSI}},
         {{0, 1, 0, 0, 0}, {FEATURE_CNA_ISCSI, FEATURE_CNA_NIC_ISCSI_COMBO}},
         {{1, 0, 0, 1, 1}, {FEATURE_CNA_NIC}},
-        {{1, 0, 1, 0, 0}, {FEATURE_CNA_NIC_FCOE_COMBO}},
-        {{1, 1, 1, 0, 0}, {FEATURE_BRONDEL}},
-        {{0, 0, 0, 0, 1}, {FEATURE_EXTENDED_CNA_COUNTERS, FEATURE_MDIO_TEST, FEATURE_TDR_TEST, TWISTED_PAIR_429}},
-        {{0, 0, 0, 1, 1}, {SRIOV_ENABLED, FEATURE_MORVANE, MORVANE_437, PORTS_REMOVABLE, LINKS_CONFIGURABLE}},
         {{0, 0, 0, 1, 0}, {FEATURE_ROCE, FEATURE_UNLIMITED_GROUP}},
-        {{1, 1, 1, 0, 0}, {FEATURE_CNA_QEV_ENABLED}},
+
+        // The port decides. The SR-IOV function is on a twisted-pair port. The port of the NIC function also has the
+        // FCoE function.
+        {{1, 1, 1, 1, 0}, {FEATURE_EXTLOOP, FEATURE_TRANSCEIVER}},
+        {{0, 0, 0, 0, 1}, {FEATURE_EXTENDED_CNA_COUNTERS, FEATURE_MDIO_TEST, FEATURE_TDR_TEST, TWISTED_PAIR_429}},
+        {{0, 0, 1, 0, 1}, {FEATURE_STATISTICS}},
+        {{1, 0, 1, 0, 0}, {FEATURE_CNA_NIC_FCOE_COMBO}},
+
+        // The adapter decides.
+        {{1, 1, 1, 0, 0}, {FEATURE_BRONDEL, FEATURE_CNA_QEV_ENABLED}},
+        {{0, 0, 0, 1, 1}, {SRIOV_ENABLED, FEATURE_MORVANE, MORVANE_437, PORTS_REMOVABLE, LINKS_CONFIGURABLE}},
         {{0, 0, 0, 1, 1}, {SRIOV_SETTABLE, FEATURE_CNA_441, FEATURE_CNA_445, HAS_ZJFLEX}},
-        {{1, 1, 1, 1, 1}, {HAS_DCB}},
-        {{0, 0, 1, 0, 0}, {FEATURE_OAS_SUPPORTED, FEATURE_QUORVAL_SUPPORTED}},
     };
 
     for (size_t i = 0; i < std::size(functions); ++i) {
+        SCOPED_TRACE(std::string("function ") + titles[i]);
         std::vector<uint8_t> expected(FEATURE_COUNT, FEATURE_VALUE_UNNAMED), list(FEATURE_COUNT);
         for (const auto& row : rows)
             for (const uint32_t tag : row.tags)
@@ -115,11 +129,11 @@ TEST_F(Capabilities, DependOnTheKindOfTheFunction)
 
         ASSERT_EQ(_IntGetHBAFeatureList(functions[i], FEATURE_COUNT, list.data()), RM_STATUS_OK);
         for (uint32_t tag = 0; tag < FEATURE_COUNT; ++tag) {
-            EXPECT_EQ(list[tag], expected[tag]) << "function " << i << ", tag " << tag;
+            EXPECT_EQ(list[tag], expected[tag]) << "capability " << tag;
 
             // A single capability has the same value as in the list, except for three that describe the whole host.
             if (tag != FEATURE_OS_SUPPORT_SRIOV && tag != FEATURE_SECURE_MGMT && tag != FEATURE_READ_ONLY_ROOT) {
-                EXPECT_EQ(readCapability(functions[i], tag), list[tag]) << tag;
+                EXPECT_EQ(readCapability(functions[i], tag), list[tag]) << "capability " << tag;
             }
         }
     }
@@ -128,33 +142,43 @@ TEST_F(Capabilities, DependOnTheKindOfTheFunction)
 
 TEST_F(Capabilities, DependOnTheSettingsOfTheAdapter)
 {
-    constexpr char PROFILE[] = "Bandcore3/ProfileManagement/ConfiguredProfile";
+    constexpr char SUPPORTED_MODES[] = "ChannelManagement/SupportedMCTypes";
+    constexpr char CURRENT_MODE[] = "ChannelManagement/CurrentManagementType";
+    constexpr char PROFILE[] = "Bandcore3/ProfileManagement/ConfiguredProfile";  // of the newest adapter
+    constexpr char SIMPLE_INTERFACE[] = "0x13";  // has no transceiver, no additional counters and no SR-IOV
     const struct {
         const char *node, *property, *value;  // the changed setting
         HBA_NAME function;
-        uint32_t tag, expected;  // the capability, and its value after the change
+        uint32_t tag, expected;  // a capability, and its value after the change
     } rows[] = {
-        {PORT, "PHYType", "0x13", THIRD_NIC, FEATURE_TRANSCEIVER, 0},
-        {converged::TWISTED_PAIR_PORT, "PHYType", "0x13", SRIOV_NIC, FEATURE_EXTENDED_CNA_COUNTERS, 0},
-        {converged::TWISTED_PAIR_PORT, "PHYType", "0x13", SRIOV_NIC, SRIOV_SETTABLE, 0},
+        {PORT, "PHYType", SIMPLE_INTERFACE, THIRD_NIC, FEATURE_TRANSCEIVER, 0},
+        {converged::TWISTED_PAIR_PORT, "PHYType", SIMPLE_INTERFACE, SRIOV_NIC, FEATURE_EXTENDED_CNA_COUNTERS, 0},
+        {converged::TWISTED_PAIR_PORT, "PHYType", SIMPLE_INTERFACE, SRIOV_NIC, SRIOV_SETTABLE, 0},
         {OLDER_ADAPTER, "Diagnostics/IsLoopbackSupported", "False", THIRD_NIC, HAS_LOOPBACK, 0},
+        {PORT, "DCBX/DCBXPortVars/DCBXState", "N/A", THIRD_NIC, HAS_DCB, 0},
+
+        // SR-IOV of a NIC function counts for all NIC and iSCSI functions of the adapter.
         {converged::NIC, "SRIOVState", "Enabled", ISCSI_FUNCTION, SRIOV_ENABLED, 1},
         {converged::NIC, "SRIOVState", "Enabled", FCOE_FUNCTION, SRIOV_ENABLED, 0},
+
+        // Profiles
         {PROFILE, "Port0/Function0/SRIOVState", "N/A", SRIOV_NIC, SRIOV_SETTABLE, 0},
         {PROFILE, "Port1/Function0/AvailableProtocols", "NIC", SRIOV_NIC, PORTS_REMOVABLE, 0},
-        {OLDER_ADAPTER, "ChannelManagement/SupportedMCTypes", "n/a", THIRD_NIC, FEATURE_CNA_QEV, 0},
-        {OLDER_ADAPTER, "ChannelManagement/CurrentManagementType", "NPAR", THIRD_NIC, FEATURE_CNA_QEV_ENABLED, 0},
-        {OLDER_ADAPTER, "ChannelManagement/CurrentManagementType", "N/A", THIRD_NIC, SRIOV_SETTABLE, 1},
-        {OLDER_ADAPTER, "ChannelManagement/CurrentManagementType", "N/A", THIRD_NIC, FEATURE_CNA_441, 1},
-        {NEWEST_ADAPTER, "ChannelManagement/SupportedMCTypes", "QEV,zjflexqbg", ROCE_NIC, HAS_ZJFLEX, 1},
-        {NEWEST_ADAPTER, "ChannelManagement/SupportedMCTypes", "QEV,NOZJFLEX", ROCE_NIC, HAS_ZJFLEX, 0},
-        {PORT, "DCBX/DCBXPortVars/DCBXState", "N/A", THIRD_NIC, HAS_DCB, 0},
+
+        // Modes for channels. "N/A" means that the adapter has no channels.
+        {OLDER_ADAPTER, SUPPORTED_MODES, "n/a", THIRD_NIC, FEATURE_CNA_QEV, 0},
+        {OLDER_ADAPTER, CURRENT_MODE, "NPAR", THIRD_NIC, FEATURE_CNA_QEV_ENABLED, 0},
+        {OLDER_ADAPTER, CURRENT_MODE, "N/A", THIRD_NIC, SRIOV_SETTABLE, 1},
+        {OLDER_ADAPTER, CURRENT_MODE, "N/A", THIRD_NIC, FEATURE_CNA_441, 1},
+        {NEWEST_ADAPTER, SUPPORTED_MODES, "QEV,zjflexqbg", ROCE_NIC, HAS_ZJFLEX, 1},
+        {NEWEST_ADAPTER, SUPPORTED_MODES, "QEV,NOZJFLEX", ROCE_NIC, HAS_ZJFLEX, 0},
     };
     for (const auto& row : rows) {
+        SCOPED_TRACE(std::string(row.node) + "/" + row.property + " = " + row.value);
         service.reset();
         service.at(row.node).set(row.property, row.value);
         rebuildModel();
-        EXPECT_EQ(readCapability(row.function, row.tag), row.expected) << row.tag << " with " << row.value;
+        EXPECT_EQ(readCapability(row.function, row.tag), row.expected) << "capability " << row.tag;
     }
 
     // A port that only supports 1 Gbit/s has no DCB.
@@ -167,25 +191,39 @@ TEST_F(Capabilities, DependOnTheSettingsOfTheAdapter)
 
 TEST_F(Capabilities, DependOnTheFamilyOfTheAdapter)
 {
-    // Returns the values of these capabilities, in this order.
-    const auto readValues = [](HBA_NAME name) {
-        std::vector<uint32_t> values;
+    // The capabilities that differ between the families, with their values
+    using Values = std::map<uint32_t, uint32_t>;
+    const auto readValues = [](HBA_NAME function) {
+        Values values;
         for (const uint32_t tag : {FEATURE_VPD, FEATURE_DIREZOV_CNA, FEATURE_CNA_DDRDMA_TEST, FEATURE_CNA_417,
                                    FEATURE_CNA_PERSONALITY, FEATURE_CNA_QEV, FEATURE_CNA_443})
-            values.push_back(readCapability(name, tag));
+            values[tag] = readCapability(function, tag);
         return values;
     };
-    using Values = std::vector<uint32_t>;
 
-    // An adapter of the second generation. Only its second port has an iSCSI function.
+    // An adapter of the second generation, without an FCoE function
     service.at(PORT).set("FCoEWWPN", "");
     changeToSecondGeneration();
-    EXPECT_EQ(readValues(THIRD_NIC), (Values{0, 0, 1, 0, 1, 0, 1}));
-    EXPECT_EQ(readValues(SECOND_NIC), (Values{0, 0, 1, 1, 1, 0, 0}));
+    Values expected = {
+        {FEATURE_VPD, 0},     {FEATURE_DIREZOV_CNA, 0},     {FEATURE_CNA_DDRDMA_TEST, 1},
+        {FEATURE_CNA_417, 0}, {FEATURE_CNA_PERSONALITY, 1}, {FEATURE_CNA_QEV, 0},
+        {FEATURE_CNA_443, 1},
+    };
+    EXPECT_EQ(readValues(THIRD_NIC), expected);
 
-    // An adapter of the Direzov family.
+    // The second port of this adapter also has an iSCSI function, which changes two capabilities.
+    expected[FEATURE_CNA_417] = 1;
+    expected[FEATURE_CNA_443] = 0;
+    EXPECT_EQ(readValues(SECOND_NIC), expected);
+
+    // An adapter of the Direzov family, which has this device ID
     service.at(converged::NIC).set("PCI/VendorID", "0xFD0F");
     service.at(converged::NIC).set("PCI/DeviceID", "0xE220");
     rebuildModel();
-    EXPECT_EQ(readValues(THIRD_NIC), (Values{1, 1, 0, 1, 0, 0, 1}));
+    expected = {
+        {FEATURE_VPD, 1},     {FEATURE_DIREZOV_CNA, 1},     {FEATURE_CNA_DDRDMA_TEST, 0},
+        {FEATURE_CNA_417, 1}, {FEATURE_CNA_PERSONALITY, 0}, {FEATURE_CNA_QEV, 0},
+        {FEATURE_CNA_443, 1},
+    };
+    EXPECT_EQ(readValues(THIRD_NIC), expected);
 }

@@ -18,11 +18,11 @@ using testing::HasSubstr;
 namespace {
 
 constexpr HBA_NAME CURRENT_MAC = {{0x06, 0xAA, 0, 0, 0, 0x21}};  // the current address of SRIOV_NIC
-constexpr char FIRST_NIC_NODE[] = "Bandcore1/NICPhysicalHBA0";
-constexpr size_t INSTANCE_BYTE = 6;  // position of the initiator's number in the name of an iSCSI function
+constexpr char FIRST_NIC_NODE[] = "Bandcore1/NICPhysicalHBA0", ROCE_NIC_NODE[] = "Bandcore3/NICPhysicalHBA0";
 
 class Construction : public ModelTest {
 protected:
+    // Returns the content of the file to which the library writes when it creates the objects.
     static std::string readLog()
     {
         char folder[256] = "";
@@ -31,13 +31,30 @@ protected:
         return joinAsText(file.rdbuf());
     }
 
+    // Adds a second initiator to the iSCSI function, and creates all objects again. Returns the tag of the new
+    // initiator.
+    int32_t addSecondInitiator()
+    {
+        service::Node& initiator = service.at(ISCSI).findOrCreate("LogicalHBA4");
+        initiator.mergeKind("initiator");
+        rebuildModel();
+        return initiator.tag();
+    }
+    // The first initiator has the same name as the iSCSI function. In the names of the others, the byte after the MAC
+    // address is the index of the initiator.
+    static constexpr HBA_NAME SECOND_INITIATOR = {{0x02, 0xD0, 0xF0, 0x51, 0, 0x13, 1}};
+
     // Replaces the product data of a function by these keywords and values.
     void setProductData(const char* function, const std::vector<std::pair<std::string, std::string>>& keywords)
     {
         std::string entries;
         for (const auto& [keyword, value] : keywords)
             entries += keyword + char(value.size()) + value;
-        const std::string vpd = std::string("\x82\1\0x\x90", 5) + char(entries.size()) + '\0' + entries + '\x78';
+        const std::string name("\x82\x01\x00x", 4);  // tag, length, and the name "x"
+        const std::string keywordList = '\x90' + std::string{char(entries.size()), '\0'} + entries;
+        const std::string vpd = name + keywordList + '\x78';  // the last byte is the end tag
+
+        // The service offers the data in several properties.
         service::Node& node = service.at(function).at("VPD");
         node.set("VPDData0", hexText(vpd.data(), vpd.size()));
         node.set("VPDData1", "");
@@ -49,66 +66,86 @@ protected:
 
 TEST_F(Construction, InitiatorsAndNicFunctionsHaveConsecutiveBoardNumbers)
 {
-    // Add a second initiator to the iSCSI function.
-    service.at(ISCSI).findOrCreate("LogicalHBA4").mergeKind("initiator");
-    rebuildModel();
-    HBA_NAME secondInitiator = ISCSI_FUNCTION;
-    secondInitiator.wwn[INSTANCE_BYTE] = 1;
-
-    const std::pair<HBA_NAME, int> boards[] = {
-        {ISCSI_FUNCTION, 256}, {secondInitiator, 257}, {FIRST_NIC, 258},   {SECOND_NIC, 259},
-        {THIRD_NIC, 260},      {ROCE_NIC, 261},        {::SRIOV_NIC, 262}, {FCOE_FUNCTION, port(0x0714)->board}};
-    for (const auto& [name, board] : boards) {
-        HBA_NAME found{};
-        EXPECT_EQ(RizGetBoardNumber(&name), board);
-        EXPECT_EQ(RizGetCNAHbaName(board, &found), RM_STATUS_OK);
-        EXPECT_EQ(found, name) << board;
+    // The numbers begin with 256. FCoE functions have the board number of the driver instead.
+    addSecondInitiator();
+    const struct {
+        const char* title;
+        HBA_NAME name;
+        int board;
+    } functions[] = {
+        {"first initiator", ISCSI_FUNCTION, 256},
+        {"second initiator", SECOND_INITIATOR, 257},
+        {"first NIC", FIRST_NIC, 258},
+        {"second NIC", SECOND_NIC, 259},
+        {"third NIC", THIRD_NIC, 260},
+        {"RoCE", ROCE_NIC, 261},
+        {"SR-IOV", ::SRIOV_NIC, 262},
+        {"FCoE", FCOE_FUNCTION, port(BRONDEL_FCOE)->board},
+    };
+    HBA_NAME found{};
+    for (const auto& row : functions) {
+        SCOPED_TRACE(row.title);
+        EXPECT_EQ(RizGetBoardNumber(&row.name), row.board);
+        found = {};
+        EXPECT_EQ(RizGetCNAHbaName(row.board, &found), RM_STATUS_OK);
+        EXPECT_EQ(found, row.name);
     }
 
-    // A function is also found by its current MAC address. There is no board number 265.
+    // A function is also found by its current MAC address.
     EXPECT_EQ(RizGetBoardNumber(&CURRENT_MAC), 262);
-    EXPECT_EQ(RizGetCNAHbaName(265, &secondInitiator), RM_STATUS_ERROR_NOT_SUPPORTED);
-    EXPECT_EQ(readCapability(FIRST_NIC, FEATURE_CNA_ISCSI_PHY_COUNT), 2u);
+
+    constexpr int UNKNOWN_BOARD = 265;
+    EXPECT_EQ(RizGetCNAHbaName(UNKNOWN_BOARD, &found), RM_STATUS_ERROR_NOT_SUPPORTED);
+    EXPECT_EQ(readCapability(FIRST_NIC, FEATURE_CNA_ISCSI_PHY_COUNT), 2u) << "the number of initiators";
 }
 
 TEST_F(Construction, FindsTheTagsOfFunctionsAndPorts)
 {
-    // Add a second initiator to the iSCSI function.
-    const int32_t secondTag = service.at(ISCSI).findOrCreate("LogicalHBA4").tag();
-    rebuildModel();
-    HBA_NAME secondInitiator = ISCSI_FUNCTION;
-    secondInitiator.wwn[INSTANCE_BYTE] = 1;
-    const int32_t older = service.tag(OLDER_ADAPTER), iscsi = service.tag(ISCSI);
+    // The caller selects an initiator by its name, or by the name of the iSCSI function and an index. In the second
+    // case, the index is replaced by the number of initiators.
+    constexpr uint32_t UNUSED_INDEX = 9;
+    const int32_t secondInitiator = addSecondInitiator();
+    const int32_t adapter = service.tag(OLDER_ADAPTER), nic = service.tag(converged::NIC), iscsi = service.tag(ISCSI);
     const struct {
+        const char* title;
         HBA_NAME name;
-        uint32_t index;  // selects an initiator, if `name` is the name of the iSCSI function
+        uint32_t index;
         RM_STATUS status;
-        int32_t controllerTag, functionTag, initiatorTag;
-        uint32_t newIndex;  // the number of initiators, or the old value
+        int32_t adapterTag, functionTag, initiatorTag;  // 0 if the call must not write the tag
+        uint32_t newIndex;
     } rows[] = {
-        {THIRD_NIC, 9, RM_STATUS_OK, older, service.tag(converged::NIC), 0, 9},
-        {ISCSI_FUNCTION, 0, RM_STATUS_OK, older, iscsi, service.tag(INITIATOR), 2},
-        {ISCSI_FUNCTION, 1, RM_STATUS_OK, older, iscsi, secondTag, 2},
-        {ISCSI_FUNCTION, 2, RM_STATUS_ERROR_ILLEGAL_INDEX, older, iscsi, 0, 2},
-        {secondInitiator, 9, RM_STATUS_OK, older, iscsi, secondTag, 9},
-        {FCOE_FUNCTION, 0, RM_STATUS_ERROR_NOT_SUPPORTED, 0, 0, 0, 0},
-        {FC_PORT, 0, RM_STATUS_ERROR, 0, 0, 0, 0},
+        {"NIC", THIRD_NIC, UNUSED_INDEX, RM_STATUS_OK, adapter, nic, 0, UNUSED_INDEX},
+        {"first initiator by index", ISCSI_FUNCTION, 0, RM_STATUS_OK, adapter, iscsi, service.tag(INITIATOR), 2},
+        {"second initiator by index", ISCSI_FUNCTION, 1, RM_STATUS_OK, adapter, iscsi, secondInitiator, 2},
+        {"missing initiator", ISCSI_FUNCTION, 2, RM_STATUS_ERROR_ILLEGAL_INDEX, adapter, iscsi, 0, 2},
+        {"second initiator by name", SECOND_INITIATOR, UNUSED_INDEX, RM_STATUS_OK, adapter, iscsi, secondInitiator,
+         UNUSED_INDEX},
+        {"FCoE", FCOE_FUNCTION, 0, RM_STATUS_ERROR_NOT_SUPPORTED, 0, 0, 0, 0},
+        {"Fibre Channel port", FC_PORT, 0, RM_STATUS_ERROR, 0, 0, 0, 0},
     };
     for (const auto& row : rows) {
-        uint32_t asic = 0, physical = 0, logical = 0, index = row.index;
-        const RM_STATUS status = RizGetCNATags(row.name, &asic, &physical, &logical, &index);
-        EXPECT_THAT(
-            (std::array{status, asic, physical, logical, index}),
-            testing::ElementsAre(row.status, row.controllerTag, row.functionTag, row.initiatorTag, row.newIndex));
+        SCOPED_TRACE(row.title);
+        uint32_t adapterTag = 0, functionTag = 0, initiatorTag = 0, index = row.index;
+        EXPECT_EQ(RizGetCNATags(row.name, &adapterTag, &functionTag, &initiatorTag, &index), row.status);
+        EXPECT_EQ(int32_t(adapterTag), row.adapterTag);
+        EXPECT_EQ(int32_t(functionTag), row.functionTag);
+        EXPECT_EQ(int32_t(initiatorTag), row.initiatorTag);
+        EXPECT_EQ(index, row.newIndex);
     }
 
-    // The tags of the ports.
-    for (const auto& [name, path] :
-         {std::pair{FCOE_FUNCTION, PORT}, {THIRD_NIC, PORT}, {ISCSI_FUNCTION, SECOND_PORT}}) {
-        uint32_t adapter = 0, port = 0;
-        EXPECT_EQ(RizGetCNAPortDiscoConfigTagsByBoardNum(RizGetBoardNumber(&name), &adapter, &port), RM_STATUS_OK);
-        EXPECT_EQ(int32_t(adapter), older);
-        EXPECT_EQ(int32_t(port), service.tag(path));
+    // The tags of the ports to which the functions belong
+    const struct {
+        const char* title;
+        HBA_NAME function;
+        const char* port;
+    } ports[] = {{"FCoE", FCOE_FUNCTION, PORT}, {"NIC", THIRD_NIC, PORT}, {"iSCSI", ISCSI_FUNCTION, SECOND_PORT}};
+    for (const auto& row : ports) {
+        SCOPED_TRACE(row.title);
+        const int board = RizGetBoardNumber(&row.function);
+        uint32_t adapterTag = 0, portTag = 0;
+        EXPECT_EQ(RizGetCNAPortDiscoConfigTagsByBoardNum(board, &adapterTag, &portTag), RM_STATUS_OK);
+        EXPECT_EQ(int32_t(adapterTag), adapter);
+        EXPECT_EQ(int32_t(portTag), service.tag(row.port));
     }
 }
 
@@ -120,40 +157,53 @@ TEST_F(Construction, CallsByNameReachTheNamedFunction)
     EXPECT_EQ(CRM_iSCSI_GetQoS(ISCSI_FUNCTION, &qos), RM_STATUS_OK);
     EXPECT_EQ(qos.MaxBytesPerSecond, 11);
     for (const HBA_NAME& other : {SECOND_NIC, FCOE_FUNCTION, FC_PORT})
-        EXPECT_EQ(CRM_iSCSI_GetQoS(other, &qos), RM_STATUS_ERROR_ILLEGAL_MAC);
+        EXPECT_EQ(CRM_iSCSI_GetQoS(other, &qos), RM_STATUS_ERROR_ILLEGAL_MAC) << formatWwn(other);
 
-    // Only iSCSI and NIC functions have product data in the management service. The data begins with the byte 0x82.
-    for (const auto& [name, status] : {std::pair{ISCSI_FUNCTION, RM_STATUS_OK},
-                                       {FIRST_NIC, RM_STATUS_OK},
-                                       {FCOE_FUNCTION, RM_STATUS_ERROR_ILLEGAL_MAC},
-                                       {FC_PORT, RM_STATUS_ERROR_ILLEGAL_MAC}}) {
+    // Only iSCSI and NIC functions have product data in the management service.
+    constexpr uint8_t FIRST_BYTE = 0x82, NO_DATA = 0;  // of product data
+    const struct {
+        const char* title;
+        HBA_NAME name;
+        RM_STATUS status;
+        uint8_t firstByte;
+    } rows[] = {
+        {"iSCSI", ISCSI_FUNCTION, RM_STATUS_OK, FIRST_BYTE},
+        {"NIC", FIRST_NIC, RM_STATUS_OK, FIRST_BYTE},
+        {"FCoE", FCOE_FUNCTION, RM_STATUS_ERROR_ILLEGAL_MAC, NO_DATA},
+        {"Fibre Channel port", FC_PORT, RM_STATUS_ERROR_ILLEGAL_MAC, NO_DATA},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.title);
         std::vector<uint8_t> data(1024);
         auto length = uint32_t(data.size());
-        EXPECT_EQ(CRM_NIC_iSCSI_GetVPD(name, data.data(), &length), status);
-        EXPECT_EQ(data[0], status == RM_STATUS_OK ? 0x82 : 0);
+        EXPECT_EQ(CRM_NIC_iSCSI_GetVPD(row.name, data.data(), &length), row.status);
+        EXPECT_EQ(data[0], row.firstByte);
     }
 }
 
 TEST_F(Construction, FindsTheOtherFunctionsOfAnAdapter)
 {
-    // List the functions of the same port. The first list is too small.
+    // List the functions of the same port. The list only has space for two names, so the first call fails. It stores
+    // the number of functions in `count`.
     HBA_NAME names[3] = {}, found{};
     uint32_t count = 2;
     EXPECT_EQ(RizCNAGetFunctionsOnPort(FCOE_FUNCTION, names, &count), RM_STATUS_ERROR_MORE_DATA);
     EXPECT_EQ(RizCNAGetFunctionsOnPort(FCOE_FUNCTION, names, &count), RM_STATUS_OK);
     EXPECT_THAT(names, testing::ElementsAre(FIRST_NIC, THIRD_NIC, FCOE_FUNCTION));
 
-    // Find the function with the PCI function number 0, and the FCoE function. ROCE_NIC belongs to an adapter without
-    // FCoE.
+    // Find the function with the PCI function number 0.
     EXPECT_EQ(RizGetFunction0(ISCSI_FUNCTION, &found), RM_STATUS_OK);
     EXPECT_EQ(found, FIRST_NIC);
+
+    // Find the FCoE function. ROCE_NIC belongs to an adapter without FCoE.
     EXPECT_EQ(RizGetFcoeWwpn(ISCSI_FUNCTION, &found), RM_STATUS_OK);
     EXPECT_EQ(found, FCOE_FUNCTION);
     EXPECT_EQ(RizGetFcoeWwpn(ROCE_NIC, &found), RM_STATUS_ERROR);
-    EXPECT_EQ(RizIsFCoEMapped(port(0x0714)->board), 1);
+    EXPECT_EQ(RizIsFCoEMapped(port(BRONDEL_FCOE)->board), 1);
 
     // A function is found by its current and by its permanent MAC address.
     for (const HBA_NAME& address : {CURRENT_MAC, ::SRIOV_NIC}) {
+        SCOPED_TRACE(formatWwn(address));
         found = {};
         EXPECT_EQ(RizGetPermanentMACFromCurrentMAC(&found, address), RM_STATUS_OK);
         EXPECT_EQ(found, ::SRIOV_NIC);
@@ -162,103 +212,127 @@ TEST_F(Construction, FindsTheOtherFunctionsOfAnAdapter)
     EXPECT_EQ(RizGetPermanentMACFromCurrentMAC(&found, FC_PORT), RM_STATUS_ERROR);
 
     // Read the PCI IDs of the iSCSI function.
-    PciIds ids{.singleFunction = 9};
+    PciIds ids{.singleFunction = 9};  // the call must overwrite this value
     ASSERT_TRUE(getOrReadPciIds(RizGetBoardNumber(&ISCSI_FUNCTION), ids));
-    EXPECT_EQ(std::tuple(ids.device, ids.vendor, ids.subsystem, ids.subsystemVendor, ids.revision, ids.singleFunction),
-              std::tuple(0x0712, 0xFD1F, 0xE722, 0xFD0F, 0x12, 0));
+    EXPECT_EQ(ids.device, 0x0712);
+    EXPECT_EQ(ids.vendor, 0xFD1F);
+    EXPECT_EQ(ids.subsystem, 0xE722);
+    EXPECT_EQ(ids.subsystemVendor, 0xFD0F);
+    EXPECT_EQ(ids.revision, 0x12);
+    EXPECT_EQ(ids.singleFunction, 0);
 
     // After all objects have been created again, the FCoE function is found again.
-    ASSERT_EQ(RizInitCNAMgmt(1), RM_STATUS_OK);
+    constexpr uint8_t RECREATE = 1;
+    ASSERT_EQ(RizInitCNAMgmt(RECREATE), RM_STATUS_OK);
     EXPECT_EQ(RizGetFcoeWwpn(ISCSI_FUNCTION, &found), RM_STATUS_OK);
 }
 
 TEST_F(Construction, FindsAnFcoePortByItsFactoryName)
 {
     // Change the current name of the port. Its factory name remains the same.
-    port(0x0714)->wwpn[7] = 0x77;
+    port(BRONDEL_FCOE)->wwpn[7] = 0x77;
     rebuildModel();
     HBA_NAME found{};
     EXPECT_EQ(RizGetFcoeWwpn(FIRST_NIC, &found), RM_STATUS_OK);
-    EXPECT_EQ(found, wwpnOf(port(0x0714)));
+    EXPECT_EQ(found, wwpnOf(port(BRONDEL_FCOE)));
 }
 
 TEST_F(Construction, IfTwoFunctionsHaveTheSameNameTheFirstIsFound)
 {
-    // The third NIC function has the same address as the first.
+    // Give the third NIC function the address of the first. The name of the interface shows which function is found.
     service.at(converged::NIC).set("PermanentMACAddress", "02-d0-f0-51-00-10");
     rebuildModel();
-    EXPECT_EQ(readAttributeText(FIRST_NIC, NicPortText803), "enp33s0f0");
+    constexpr uint32_t INTERFACE_NAME = NicPortText803;
+    EXPECT_EQ(readAttributeText(FIRST_NIC, INTERFACE_NAME), "enp33s0f0");
 }
 
 TEST_F(Construction, DeviceIdsDetermineTheFamily)
 {
-    // The description of the adapter also contains the generation. The library must not have read this description yet.
+    // Usually, the library reads the description of the adapter first, which also contains the generation. In this
+    // test, it must rely on the device IDs of the functions.
     controllersAreReadFirst = false;
-    service.at(PORT).set("FCoEWWPN", "");
+    service.at(PORT).set("FCoEWWPN", "");  // because an FCoE function would change the model
+
+    // Device IDs of adapters of the second to the fourth generation, and of the Direzov family
+    constexpr uint16_t ISCSI_2 = 0x0702, ISCSI_3 = 0x0712, ISCSI_4 = 0x0722;
+    constexpr uint16_t NIC_2 = 0x0700, NIC_3 = 0x0710, NIC_4 = 0x0720, NIC_DIREZOV = 0xE228;
+    constexpr uint16_t OLD_VENDOR = 0xFD1F, NEW_VENDOR = 0xFD0F;
+    enum Family { MORVANE, DIREZOV, OTHER_FAMILY };
+    constexpr bool SECOND_GENERATION = true, LATER_GENERATION = false;
     const struct {
         uint16_t iscsiDevice, nicDevice, nicVendor;
-        const char* hardwareVersion;
+        const char* hardwareVersion;  // the digit after "E" is the generation
         const char* model;
-        bool isMorvane, isDirezov, isFirstGeneration;
+        Family family;
+        bool isNicOfSecondGeneration;
     } rows[] = {
         // The iSCSI function is created first, so its device ID decides.
-        {0x0712, 0x0700, 0xFD1F, "E3 B2", "VTe77745", false, false, true},
-        {0x0702, 0x0710, 0xFD1F, "E2 B2", "VTe74745", false, false, false},
-        {0x0722, 0x0710, 0xFD1F, "E4 B2", "VTe79744", true, false, false},
-        // If the vendor ID of the NIC function is 0xFD0F, these device IDs of the NIC function decide instead.
-        {0x0712, 0x0720, 0xFD0F, "E4 B2", "VTe77745", false, false, false},
-        {0x0712, 0xE228, 0xFD0F, "0x12", "VTe77745", false, true, false},
-        {0x0712, 0xE228, 0xFD1F, "E3 B2", "VTe77745", false, false, false},
+        {ISCSI_3, NIC_2, OLD_VENDOR, "E3 B2", "VTe77745", OTHER_FAMILY, SECOND_GENERATION},
+        {ISCSI_2, NIC_3, OLD_VENDOR, "E2 B2", "VTe74745", OTHER_FAMILY, LATER_GENERATION},
+        {ISCSI_4, NIC_3, OLD_VENDOR, "E4 B2", "VTe79744", MORVANE, LATER_GENERATION},
+
+        // But two device IDs of NIC functions have priority, if the function has the new vendor ID.
+        {ISCSI_3, NIC_4, NEW_VENDOR, "E4 B2", "VTe77745", OTHER_FAMILY, LATER_GENERATION},
+        {ISCSI_3, NIC_DIREZOV, NEW_VENDOR, "0x12", "VTe77745", DIREZOV, LATER_GENERATION},
+        {ISCSI_3, NIC_DIREZOV, OLD_VENDOR, "E3 B2", "VTe77745", OTHER_FAMILY, LATER_GENERATION},
     };
     for (const auto& row : rows) {
-        SCOPED_TRACE(&row - rows);
+        SCOPED_TRACE(testing::Message() << std::hex << "iSCSI device " << row.iscsiDevice << ", NIC device "
+                                        << row.nicDevice << ", NIC vendor " << row.nicVendor);
         service.at(ISCSI).setHex("PCI/DeviceID", row.iscsiDevice);
         service.at(FIRST_NIC_NODE).setHex("PCI/DeviceID", row.nicDevice);
         service.at(FIRST_NIC_NODE).setHex("PCI/VendorID", row.nicVendor);
         rebuildModel();
         EXPECT_EQ(readAttributeText(FIRST_NIC, HardwareVersion), row.hardwareVersion);
         EXPECT_EQ(readAttributeText(FIRST_NIC, Model), row.model);
-        EXPECT_EQ(is_Morvane(SECOND_NIC), row.isMorvane);
-        EXPECT_EQ(is_Direzov_CNA(SECOND_NIC), row.isDirezov);
-        EXPECT_EQ(RizIsBC2(FIRST_NIC), row.isFirstGeneration);
+        EXPECT_EQ(is_Morvane(SECOND_NIC), row.family == MORVANE);
+        EXPECT_EQ(is_Direzov_CNA(SECOND_NIC), row.family == DIREZOV);
+        EXPECT_EQ(RizIsBC2(FIRST_NIC), row.isNicOfSecondGeneration);
     }
 }
 
 TEST_F(Construction, ProductDataHasPriorityOverTheService)
 {
-    // Only the product data of the first NIC function counts. The service has a valid serial number.
-    setProductData("Bandcore3/NICPhysicalHBA0", {{"V1", "Fast"}, {"V2", "KZ9"}, {"SN", "S1"}});
+    // Keywords of product data: the description, the model and the serial number. Only the product data of the first
+    // NIC function counts. They do not replace the serial number, because the service has a valid one.
+    setProductData(ROCE_NIC_NODE, {{"V1", "Fast"}, {"V2", "KZ9"}, {"SN", "S1"}});
     setProductData(converged::SRIOV_NIC, {{"V2", "second"}});
     rebuildModel();
-    EXPECT_THAT(readLog(),
-                HasSubstr("[InitNICMgmt]Replace current model: KZ14102\n             with VPD model:        KZ9"));
+    EXPECT_THAT(readLog(), HasSubstr("[InitNICMgmt]Replace current model: KZ14102\n"
+                                     "             with VPD model:        KZ9"));
     EXPECT_EQ(RizRefreshCNAAttrs(ROCE_NIC, CNA_GROUP_ADAPTER), RM_STATUS_OK);
     EXPECT_EQ(readAttributeText(ROCE_NIC, Model), "KZ9");
     EXPECT_EQ(readAttributeText(ROCE_NIC, ModelDescription), "Fast");
     EXPECT_EQ(readAttributeText(ROCE_NIC, SerialNumber), "KZ50217003");
 
-    // The serial number "0" is replaced by that of the product data. It is cut to the size of the buffer.
+    // The service reports the serial number "0", which counts as missing. So it is replaced by that of the product
+    // data.
     service.at(NEWEST_ADAPTER).set("SerialNumber", "0");
     rebuildModel();
-    char serial[3];
+    char serial[sizeof "S1"];
     EXPECT_EQ(RizGetVpdSerialNumber(::SRIOV_NIC, serial, sizeof serial), RM_STATUS_OK);
     EXPECT_STREQ(serial, "S1");
     EXPECT_EQ(RizGetVpdSerialNumber(ROCE_NIC, serial, 2), RM_STATUS_OK);
-    EXPECT_STREQ(serial, "S");
+    EXPECT_STREQ(serial, "S") << "must be cut to the size of the buffer";
 
-    // These bytes are not valid product data: the entry "V2" has a length of 255, but only one byte follows.
-    service.at("Bandcore3/NICPhysicalHBA0").set("VPD/VPDData0", "5632ff41");
+    // These bytes are not valid product data: the entry "V2" has a length of 255, but only one byte follows. So the
+    // model of the service is used.
+    service.at(ROCE_NIC_NODE).set("VPD/VPDData0", "5632ff41");
     rebuildModel();
     EXPECT_EQ(readAttributeText(ROCE_NIC, Model), "KZ14102");
 }
 
 TEST_F(Construction, ControllersWithTheSameSerialNumberAreOneCard)
 {
-    // At first, the controllers have different serial numbers.
+    // A card can have several controllers. Each controller is an ASIC of its own.
+
+    // At first, the controllers have different serial numbers, so each card has one controller.
     EXPECT_EQ(readAttributeText(ROCE_NIC, AdapterIdString), STATUS_HW_FW_NOT_SUPPORTED);
     EXPECT_EQ(RizGetAsicNumber(ROCE_NIC), 0u);
 
-    // Then two controllers have the same serial number.
+    // Then two controllers have the same serial number. The identifier of a controller consists of the names of its
+    // ports. The function with the PCI function number 0 is on port 1 of the newest adapter, and on port 7 of the older
+    // one. So the controller of the newest adapter is the first ASIC.
     service::Node& newest = service.at(NEWEST_ADAPTER);
     newest.set("SerialNumber", "KZ50217001");
     service.at(PORT).set("PortName", "7");
@@ -268,17 +342,22 @@ TEST_F(Construction, ControllersWithTheSameSerialNumberAreOneCard)
     EXPECT_EQ(RizGetAsicNumber(ROCE_NIC), 1u);
     EXPECT_EQ(RizGetAsicNumber(FCOE_FUNCTION), 2u);
 
-    // If a serial number is missing, the library takes the next one. The last is made from a MAC address.
-    const std::pair<const char*, const char*> fallbacks[] = {{"SerialNumber", "OEM-7731"},
-                                                             {"OEM/OEMSerialNumber", "DV-4402"},
-                                                             {"OEM/DovoveSerialNumber", "TSN-2D0F0530020"}};
-    for (const auto& [missing, serial] : fallbacks) {
-        newest.set(missing, "n/a");
+    // The service has several serial numbers. If one is missing, the library takes the next one. If all are missing,
+    // the library makes a serial number from the MAC address of the first function.
+    const struct {
+        const char *missingProperty, *serialNumber;
+    } fallbacks[] = {
+        {"SerialNumber", "OEM-7731"},
+        {"OEM/OEMSerialNumber", "DV-4402"},
+        {"OEM/DovoveSerialNumber", "TSN-2D0F0530020"},
+    };
+    for (const auto& row : fallbacks) {
+        newest.set(row.missingProperty, "n/a");
         rebuildModel();
-        EXPECT_EQ(readAttributeText(ROCE_NIC, SerialNumber), serial);
+        EXPECT_EQ(readAttributeText(ROCE_NIC, SerialNumber), row.serialNumber) << "without " << row.missingProperty;
     }
 
-    // A single controller does not need a serial number of its own.
+    // If the host has only one controller, the library does not make a serial number.
     service.root().remove(service.at(OLDER_ADAPTER));
     service.root().remove(service.at(DEAD_ADAPTER));
     rebuildModel();
@@ -287,12 +366,13 @@ TEST_F(Construction, ControllersWithTheSameSerialNumberAreOneCard)
 
 TEST_F(Construction, ContinuesAfterAFailedStep)
 {
-    // The ports and the iSCSI functions cannot be listed. The NIC functions are created nevertheless.
+    // The ports and the iSCSI functions cannot be listed. The NIC functions are created nevertheless. So the first NIC
+    // function has the first board number, but it has no port, and no attributes.
     service.injectFault({.verb = "list", .name = "PortDiscoveryAndConfiguration"});
     service.injectFault({.verb = "list", .name = "iSCSIPhysicalHBA"});
     rebuildModel();
     EXPECT_EQ(RizGetBoardNumber(&FIRST_NIC), 256);
-    EXPECT_EQ(readAttributeText(FIRST_NIC, Model), STATUS_ERROR) << "the function has no port";
+    EXPECT_EQ(readAttributeText(FIRST_NIC, Model), STATUS_ERROR);
     constexpr uint32_t HAS_LOOPBACK = 447;  // this capability has no name in RmAttributes.h
     EXPECT_EQ(readCapability(FIRST_NIC, HAS_LOOPBACK), 1u);
     EXPECT_THAT(readLog(), HasSubstr("(MAL_GID_iSCSIPhysicalHBA)failed. Error= 114\n .BladeTag= "));
@@ -309,21 +389,27 @@ TEST_F(Construction, WritesAllObjectsToTheLog)
     // This address becomes the lowest one of the adapter.
     service.at(converged::NIC).set("PermanentMACAddress", "02-d0-f0-51-00-0f");
     rebuildModel();
-    const std::string all = readLog();
-    for (const std::string& part : {
-             joinAsText("CNA port count (iSCSI+NIC)   : 8\nFCoE port count              : 1\n"
-                        "iSCSI count                  : 1\nNIC count                    : 7\n"),
-             joinAsText("Bandcore tag    : 0x", std::hex, service.tag(NEWEST_ADAPTER), "\nManufacturer    : Dovove\n"),
-             joinAsText("BaseMACAddr     : 02d0f051000f\n"),
-             joinAsText("PersonalityManagementWord : 1c\n"),
-             joinAsText("  LDTO           : 19\n  DefaultETO     : 5a\n"),
-             joinAsText("  Bus            : 21 ,Device: 0 ,Function: 3\n"),
-             joinAsText("    Virtual Board #: 0x100\n    HBA Name(Log)  : 02:d0:f0:51:00:13:00:00\n"),
-             joinAsText("  m_vNIC_Name    : backup\n"),
-             joinAsText("  FCoEWWPN  : 10:00:02:d0:f0:50:00:00\n"),
-             joinAsText("Physical Port: 0   NIC count: 2\n"),
-             joinAsText("first:257 .second: 02:d0:f0:51:00:10:00:00\n"),
-             joinAsText(" .second: 06-aa-00-00-00-21\n"),
-         })
-        EXPECT_NE(all.find(part), std::string::npos) << part;
+
+    const std::string log = readLog();
+    const std::string newestAdapterTag = joinAsText(std::hex, service.tag(NEWEST_ADAPTER));
+    const std::pair<const char*, std::string> parts[] = {
+        {"numbers of functions",
+         "CNA port count (iSCSI+NIC)   : 8\n"
+         "FCoE port count              : 1\n"
+         "iSCSI count                  : 1\n"
+         "NIC count                    : 7\n"},
+        {"an adapter", "Bandcore tag    : 0x" + newestAdapterTag + "\nManufacturer    : Dovove\n"},
+        {"the lowest address of an adapter", "BaseMACAddr     : 02d0f051000f\n"},
+        {"the word with its personality", "PersonalityManagementWord : 1c\n"},
+        {"the time-outs of an iSCSI function", "  LDTO           : 19\n  DefaultETO     : 5a\n"},
+        {"a PCI address", "  Bus            : 21 ,Device: 0 ,Function: 3\n"},
+        {"an initiator", "    Virtual Board #: 0x100\n    HBA Name(Log)  : 02:d0:f0:51:00:13:00:00\n"},
+        {"a virtual NIC", "  m_vNIC_Name    : backup\n"},
+        {"a port with an FCoE function", "  FCoEWWPN  : 10:00:02:d0:f0:50:00:00\n"},
+        {"the NIC functions of a port", "Physical Port: 0   NIC count: 2\n"},
+        {"the list by board numbers", "first:257 .second: 02:d0:f0:51:00:10:00:00\n"},
+        {"the list by current MAC addresses", " .second: 06-aa-00-00-00-21\n"},
+    };
+    for (const auto& [title, part] : parts)
+        EXPECT_NE(log.find(part), std::string::npos) << "the log must contain " << title << ":\n" << part;
 }

@@ -1,6 +1,7 @@
 // run: simhost --scenario converged.scn --speed 100
 #include <gmock/gmock.h>
 
+#include "common/HexText.h"
 #include "rmapi/cna/model/CnaAdapter.h"
 #include "rmapi/cna/model/tests/converged/Asking.h"
 
@@ -16,18 +17,21 @@ protected:
         // pattern.
         const auto buffer = std::make_unique<char[]>(std::min<size_t>(pattern.size() + 1, RM_DIAG_PATTERN_SIZE));
         std::ranges::copy(pattern, buffer.get());
+        constexpr uint32_t FINITE = 0;
         results = {};
-        return RizCNALoopback(SECOND_NIC, RM_DIAG_TEST(test), cycles, stopOnErrors, 0, buffer.get(), &results);
+        return RizCNALoopback(SECOND_NIC, RM_DIAG_TEST(test), cycles, stopOnErrors, FINITE, buffer.get(), &results);
     }
 
     static RM_STATUS setBeacon(HBA_NAME function, RM_BEACON_STATE state)
     {
-        return RizCNABeaconing(function, 1, &state);
+        constexpr uint8_t SET = 1;
+        return RizCNABeaconing(function, SET, &state);
     }
     static RM_BEACON_STATE readBeacon(HBA_NAME function)
     {
+        constexpr uint8_t READ = 0;
         RM_BEACON_STATE state = 0;
-        EXPECT_EQ(RizCNABeaconing(function, 0, &state), RM_STATUS_OK);
+        EXPECT_EQ(RizCNABeaconing(function, READ, &state), RM_STATUS_OK);
         return state;
     }
 
@@ -37,13 +41,14 @@ protected:
 
 TEST_F(Operations, AllFunctionsOfAPortShareItsBeacon)
 {
-    // THIRD_NIC belongs to the same port as the FCoE function, and ISCSI_FUNCTION to the other port.
+    // THIRD_NIC belongs to the same port as the FCoE function, and ISCSI_FUNCTION to the other port. The beacons of
+    // both ports cannot be on at the same time.
     EXPECT_EQ(setBeacon(FCOE_FUNCTION, RM_BEACON_ON), RM_STATUS_OK);
     EXPECT_EQ(readBeacon(THIRD_NIC), RM_BEACON_ON);
     EXPECT_EQ(readBeacon(ISCSI_FUNCTION), RM_BEACON_OFF);
     EXPECT_EQ(setBeacon(ISCSI_FUNCTION, RM_BEACON_ON), RM_STATUS_ERROR_BEACON_ONE_PORT);
 
-    // All states except RM_BEACON_ON switch the beacon off.
+    // All states except RM_BEACON_ON switch the beacon off, but do not disable the port.
     EXPECT_EQ(setBeacon(FIRST_NIC, RM_BEACON_UNKNOWN), RM_STATUS_OK);
     EXPECT_EQ(readBeacon(THIRD_NIC), RM_BEACON_OFF);
     EXPECT_EQ(service.at(PORT).text("PortState"), "Enabled");
@@ -56,7 +61,9 @@ TEST_F(Operations, AllFunctionsOfAPortShareItsBeacon)
 
 TEST_F(Operations, RunsEachKindOfLoopbackTest)
 {
-    // The action shows the pattern, the number of bytes and the number of cycles. Short patterns are repeated.
+    // For each test, the library requests an action from the service. The first arguments of the action are the
+    // pattern, the number of bytes and the number of cycles. Patterns with one or two characters are repeated.
+    constexpr uint32_t CYCLES = 7;
     const struct {
         int test;
         const char *pattern, *action;
@@ -68,51 +75,57 @@ TEST_F(Operations, RunsEachKindOfLoopbackTest)
         {RM_DIAG_TEST_DDR_DMA_LOOPBACK, "abcdefgh", "HostToDDRDMATest(abcdefgh,4096,7)"},
     };
     for (const auto& row : rows) {
-        EXPECT_EQ(runLoopback(row.test, 7, false, row.pattern), RM_STATUS_OK);
+        SCOPED_TRACE(row.action);
+        EXPECT_EQ(runLoopback(row.test, CYCLES, false, row.pattern), RM_STATUS_OK);
         EXPECT_THAT(takeChanges(), HasSubstr(row.action));
-        EXPECT_THAT((std::array{results.DiagState, results.ComplCycles, results.DiagStatus}),
-                    ElementsAre(RM_DIAG_STATE_RUNNING, 7, RM_DIAG_STATUS_OK));
+        EXPECT_EQ(results.DiagState, RM_DIAG_STATE_RUNNING) << "only the caller ends this state";
+        EXPECT_EQ(results.ComplCycles, CYCLES);
+        EXPECT_EQ(results.DiagStatus, RM_DIAG_STATUS_OK);
     }
 
     // A test without cycles, and a test that does not exist, fail without a call to the service.
     constexpr int UNKNOWN_TEST = 7;
     EXPECT_EQ(runLoopback(RM_DIAG_TEST_MAC_LOOPBACK, 0), RM_STATUS_ERROR);
     EXPECT_EQ(runLoopback(UNKNOWN_TEST, 5), RM_STATUS_ERROR);
-    EXPECT_THAT((std::array{results.DiagStatus, results.CycleErrors}),
-                ElementsAre(RM_DIAG_STATUS_ERROR_NO_SUCH_TEST, 1));
+    EXPECT_EQ(results.DiagStatus, RM_DIAG_STATUS_ERROR_NO_SUCH_TEST);
+    EXPECT_EQ(results.CycleErrors, 1u);
     EXPECT_EQ(takeChanges(), "");
 }
 
-// The size of a chunk is random: about 500 cycles for the MAC loopback, and about 2500 for the PHY loopback.
 TEST_F(Operations, ALoopbackTestFailsAlthoughLaterChunksPass)
 {
-    const auto failChunks = [&](uint32_t skip, uint32_t times) {
-        service.injectFault({.verb = "do", .name = "NetworkLoopBackTest", .skip = skip, .times = times});
+    // The library runs a test in chunks. Their size is random: about 500 cycles for the MAC loopback, and about 2500
+    // for the PHY loopback.
+    constexpr uint32_t MAC_CHUNK = 505, PHY_CHUNK = 2505, TOLERANCE = 5;
+    const auto failChunks = [&](uint32_t first, uint32_t count) {
+        service.injectFault({.verb = "do", .name = "NetworkLoopBackTest", .skip = first, .times = count});
     };
 
-    // The first chunk fails.
+    // The first of three chunks fails. All cycles of this chunk count as errors.
     failChunks(0, 1);
     EXPECT_EQ(runLoopback(RM_DIAG_TEST_MAC_LOOPBACK, 1200), RM_STATUS_ERROR);
     EXPECT_EQ(results.DiagStatus, RM_DIAG_STATUS_ERROR);
-    EXPECT_NEAR(results.CycleErrors, 505, 5);
+    EXPECT_NEAR(results.CycleErrors, MAC_CHUNK, TOLERANCE);
     EXPECT_EQ(results.ComplCycles + results.CycleErrors, 1200u);
 
-    // Three chunks fail. All cycles of the first one count as errors, but only one error for each of the others.
+    // All three chunks fail. Each chunk after the first one only adds one error.
     failChunks(0, 3);
     EXPECT_EQ(runLoopback(RM_DIAG_TEST_MAC_LOOPBACK, 1200), RM_STATUS_ERROR);
-    EXPECT_NEAR(results.CycleErrors, 507, 5);
+    EXPECT_NEAR(results.CycleErrors, MAC_CHUNK + 2, TOLERANCE);
 
     // The second chunk fails, and the test stops. The port is no longer in loopback mode.
+    constexpr bool STOP_ON_ERRORS = true;
     failChunks(1, 1);
-    EXPECT_EQ(runLoopback(RM_DIAG_TEST_PHY_LOOPBACK, 9000, true), RM_STATUS_ERROR);
-    EXPECT_NEAR(results.ComplCycles, 2505, 5);
+    EXPECT_EQ(runLoopback(RM_DIAG_TEST_PHY_LOOPBACK, 9000, STOP_ON_ERRORS), RM_STATUS_ERROR);
+    EXPECT_NEAR(results.ComplCycles, PHY_CHUNK, TOLERANCE);
     EXPECT_EQ(results.CycleErrors, 1u);
     EXPECT_EQ(service.at(SECOND_PORT).text(".Loopback"), "");
 }
 
 TEST_F(Operations, TestsTwistedPairPortsAndTheirCables)
 {
-    // The results of the self-test, as the port and as the library report them. RmDiag.h has no names for 21 and 22.
+    // SRIOV_NIC is on a twisted-pair port. The library converts the result of the port's self-test to a status. The
+    // public header has no names for the statuses 21 and 22.
     const struct {
         int portResult;
         uint32_t diagStatus;
@@ -120,18 +133,19 @@ TEST_F(Operations, TestsTwistedPairPortsAndTheirCables)
     for (const auto& row : selfTests) {
         service.at(converged::TWISTED_PAIR_PORT).setNumber("BaseT10G/.SelfTest/SelfTestResult", row.portResult);
         EXPECT_EQ(RizCNAMDIOSelfTest(SRIOV_NIC, &results), RM_STATUS_OK);
-        EXPECT_EQ(results.DiagStatus, row.diagStatus);
+        EXPECT_EQ(results.DiagStatus, row.diagStatus) << "port result " << row.portResult;
     }
 
-    // The test of the cable. `results` also contains the results and lengths, from AddlErrInfo on.
+    // Test the cable. It has four pairs of wires, and each pair has a result and an estimated length. The library also
+    // copies these values to the last members of `results`.
     _RM_TDR_RESULTS cable;
     EXPECT_EQ(RizCNATDRTest(SRIOV_NIC, &results, &cable), RM_STATUS_OK);
+    EXPECT_EQ(results.DiagStatus, RM_DIAG_STATUS_OK);
     EXPECT_THAT(cable.results, ElementsAre(1, 2, 3, 4));
     EXPECT_THAT(cable.lengths, ElementsAre(41, 42, 17, 43));
-    EXPECT_EQ(memcmp(&results.AddlErrInfo, &cable, sizeof cable), 0);
-    EXPECT_EQ(results.DiagStatus, RM_DIAG_STATUS_OK);
+    EXPECT_EQ(hexText(&results.AddlErrInfo, sizeof cable), hexText(&cable, sizeof cable));
 
-    // This port has no twisted-pair interface.
+    // The port of ROCE_NIC has no twisted-pair interface.
     EXPECT_EQ(RizCNATDRTest(ROCE_NIC, &results, &cable), RM_STATUS_ERROR_MAL);
     EXPECT_EQ(results.DiagStatus, RM_DIAG_STATUS_ERROR);
     EXPECT_THAT(cable.lengths, testing::Each(0));
@@ -139,23 +153,30 @@ TEST_F(Operations, TestsTwistedPairPortsAndTheirCables)
 
 TEST_F(Operations, SomeSettingsDependOnTheGenerationOfTheAdapter)
 {
+    constexpr uint32_t THROTTLE = 9, TOO_LARGE_THROTTLE = 99;
+    constexpr int CABLE_LENGTH = 2;
+    const auto setSpeed = [](RM_PHY_SPEED_MODE mode) {
+        return RizCNASetPhyPortSpeed(THIRD_NIC, "1Gb", mode, CABLE_LENGTH);
+    };
+
     // An adapter of the third generation has settings for the speed, but no throttle and no VN-tags.
     constexpr RM_PHY_SPEED_MODE UNKNOWN_MODE = 4;
-    EXPECT_EQ(RizCNASetPfcThrottle(FCOE_FUNCTION, 9), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
+    EXPECT_EQ(RizCNASetPfcThrottle(FCOE_FUNCTION, THROTTLE), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
     EXPECT_EQ(RizCNASetVNTagConfigInfo(THIRD_NIC, &provisionFile), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
-    EXPECT_EQ(RizCNASetPhyPortSpeed(THIRD_NIC, "1Gb", UNKNOWN_MODE, 2), RM_STATUS_ERROR_INVALID_ARG);
+    EXPECT_EQ(setSpeed(UNKNOWN_MODE), RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_EQ(takeChanges(), "");
-    EXPECT_EQ(RizCNASetPhyPortSpeed(THIRD_NIC, "1Gb", PHY_SPEED_FORCE, 2), RM_STATUS_OK);
-    EXPECT_EQ(service.at(PORT).text("ConfiguredSpeed") + service.at(PORT).text("DACCableLength"), "1Gb2");
+    EXPECT_EQ(setSpeed(PHY_SPEED_FORCE), RM_STATUS_OK);
+    EXPECT_EQ(service.at(PORT).text("ConfiguredSpeed"), "1Gb");
+    EXPECT_EQ(service.at(PORT).text("DACCableLength"), "2");
 
     // An adapter of the second generation has a throttle and VN-tags, but no settings for the speed.
     changeToSecondGeneration();
-    EXPECT_EQ(RizCNASetPhyPortSpeed(THIRD_NIC, "1Gb", PHY_SPEED_FORCE, 2), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
+    EXPECT_EQ(setSpeed(PHY_SPEED_FORCE), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
     uint32_t throttle = 0;
-    EXPECT_EQ(RizCNASetPfcThrottle(FCOE_FUNCTION, 9), RM_STATUS_OK);
-    EXPECT_EQ(RizCNASetPfcThrottle(FCOE_FUNCTION, 99), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED) << "99 is too large";
+    EXPECT_EQ(RizCNASetPfcThrottle(FCOE_FUNCTION, THROTTLE), RM_STATUS_OK);
+    EXPECT_EQ(RizCNASetPfcThrottle(FCOE_FUNCTION, TOO_LARGE_THROTTLE), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
     EXPECT_EQ(RizCNAGetPfcThrottle(FIRST_NIC, &throttle), RM_STATUS_OK);
-    EXPECT_EQ(throttle, 9u);
+    EXPECT_EQ(throttle, THROTTLE);
 
     // Only NIC functions have VN-tags.
     EXPECT_EQ(RizCNASetVNTagConfigInfo(FCOE_FUNCTION, &provisionFile), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
@@ -165,30 +186,40 @@ TEST_F(Operations, SomeSettingsDependOnTheGenerationOfTheAdapter)
 
 TEST_F(Operations, ErasesTheConfigurationOfTheNamedObject)
 {
+    // The caller names a function, and chooses this function, its port or its adapter. Only an iSCSI function does not
+    // need a reboot. FCoE functions have no configuration of their own.
     constexpr uint32_t UNKNOWN_KIND = 104;
     const struct {
+        const char* title;
         HBA_NAME function;
         uint32_t kind;
         RM_STATUS status;
         const char* erasedNode;  // null if nothing must be erased
     } rows[] = {
-        {THIRD_NIC, ERASE_ADAPTER_CONFIG, RM_STATUS_ERROR_REBOOT_REQUIRED, OLDER_ADAPTER},
-        {ISCSI_FUNCTION, ERASE_PORT_CONFIG, RM_STATUS_ERROR_REBOOT_REQUIRED, SECOND_PORT},
-        {THIRD_NIC, ERASE_FUNCTION_CONFIG, RM_STATUS_ERROR_REBOOT_REQUIRED, converged::NIC},
-        {ISCSI_FUNCTION, ERASE_FUNCTION_CONFIG, RM_STATUS_OK, converged::ISCSI},
-        {FCOE_FUNCTION, ERASE_FUNCTION_CONFIG, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED, nullptr},
-        {THIRD_NIC, UNKNOWN_KIND, RM_STATUS_ERROR_INVALID_ARG, nullptr},
-        {FC_PORT, ERASE_ADAPTER_CONFIG, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED, nullptr},
+        {"adapter", THIRD_NIC, ERASE_ADAPTER_CONFIG, RM_STATUS_ERROR_REBOOT_REQUIRED, OLDER_ADAPTER},
+        {"port", ISCSI_FUNCTION, ERASE_PORT_CONFIG, RM_STATUS_ERROR_REBOOT_REQUIRED, SECOND_PORT},
+        {"NIC function", THIRD_NIC, ERASE_FUNCTION_CONFIG, RM_STATUS_ERROR_REBOOT_REQUIRED, converged::NIC},
+        {"iSCSI function", ISCSI_FUNCTION, ERASE_FUNCTION_CONFIG, RM_STATUS_OK, converged::ISCSI},
+        {"FCoE function", FCOE_FUNCTION, ERASE_FUNCTION_CONFIG, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED, nullptr},
+        {"unknown kind", THIRD_NIC, UNKNOWN_KIND, RM_STATUS_ERROR_INVALID_ARG, nullptr},
+        {"Fibre Channel port", FC_PORT, ERASE_ADAPTER_CONFIG, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED, nullptr},
     };
     for (const auto& row : rows) {
-        EXPECT_EQ(RizCNAEraseConfig(row.function, row.kind), row.status) << row.kind;
-        EXPECT_EQ(takeChanges().empty(), !row.erasedNode);
-        EXPECT_TRUE(!row.erasedNode || service.at(row.erasedNode).hasProperty(".Erased")) << row.kind;
+        SCOPED_TRACE(row.title);
+        EXPECT_EQ(RizCNAEraseConfig(row.function, row.kind), row.status);
+        if (row.erasedNode) {
+            EXPECT_NE(takeChanges(), "");
+            EXPECT_TRUE(service.at(row.erasedNode).hasProperty(".Erased"));
+        } else {
+            EXPECT_EQ(takeChanges(), "");
+        }
     }
 
-    // The service first reports that a reboot is necessary (55), but then that it has not erased the configuration
-    // (41).
-    service.injectFault({.verb = "do", .status = 55, .code = 41});
+    // The service first reports that a reboot is necessary. But its last status says that it has not erased the
+    // configuration.
+    constexpr uint32_t ERASED_AT_REBOOT = 55;
+    constexpr int32_t NOT_ERASED = 41;
+    service.injectFault({.verb = "do", .status = ERASED_AT_REBOOT, .code = NOT_ERASED});
     EXPECT_EQ(RizCNAEraseConfig(ISCSI_FUNCTION, ERASE_FUNCTION_CONFIG), RM_STATUS_ERROR_MAL);
 
     // There is no port with the number 5, so this function has no port.
@@ -200,118 +231,144 @@ TEST_F(Operations, ErasesTheConfigurationOfTheNamedObject)
 
 TEST_F(Operations, ReadsThePciConfigurationSpace)
 {
-    constexpr size_t DEVICE_ID_OFFSET = 2;
-    std::vector<uint8_t> space(256);
-    for (const auto& [name, deviceIdByte] : {std::pair{THIRD_NIC, 0x10}, {ISCSI_FUNCTION, 0x12}}) {
-        EXPECT_EQ(RizCNAReadPCIRegisters(name, space.data(), 256), RM_STATUS_OK);
-        EXPECT_THAT((std::array{space[DEVICE_ID_OFFSET], space[255]}), ElementsAre(deviceIdByte, 255));
+    // Most bytes of the simulated space contain their own offset.
+    constexpr size_t SPACE_SIZE = 256, DEVICE_ID = 2, LAST_BYTE = 255;
+    const struct {
+        const char* title;
+        HBA_NAME function;
+        uint8_t deviceIdByte;
+    } rows[] = {{"NIC", THIRD_NIC, 0x10}, {"iSCSI", ISCSI_FUNCTION, 0x12}};
+    std::vector<uint8_t> space(SPACE_SIZE);
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.title);
+        EXPECT_EQ(RizCNAReadPCIRegisters(row.function, space.data(), SPACE_SIZE), RM_STATUS_OK);
+        EXPECT_EQ(space[DEVICE_ID], row.deviceIdByte);
+        EXPECT_EQ(space[LAST_BYTE], 255);
     }
 
     // These sizes are too small, not a multiple of 4, or too large. FCoE functions are not supported.
     for (const uint32_t size : {252, 258, 320})
-        EXPECT_EQ(RizCNAReadPCIRegisters(THIRD_NIC, space.data(), size), RM_STATUS_ERROR_INVALID_ARG);
-    EXPECT_EQ(RizCNAReadPCIRegisters(FCOE_FUNCTION, space.data(), 256), RM_STATUS_ERROR_NOT_SUPPORTED);
+        EXPECT_EQ(RizCNAReadPCIRegisters(THIRD_NIC, space.data(), size), RM_STATUS_ERROR_INVALID_ARG) << size;
+    EXPECT_EQ(RizCNAReadPCIRegisters(FCOE_FUNCTION, space.data(), SPACE_SIZE), RM_STATUS_ERROR_NOT_SUPPORTED);
 }
 
 TEST_F(Operations, EachEntryOfTheEventLogIsReturnedOnce)
 {
-    // The caller has space for one entry. The entries are removed even if this space is too small.
+    // The caller has space for one entry.
+    constexpr uint32_t CAPACITY = 1, ERROR_CODE = 26;
+    alignas(_RM_CNA_EVENT_LOG) uint8_t memory[sizeof(_RM_CNA_EVENT_LOG) + CAPACITY * sizeof(RM_CNA_EVENT_ENTRY)] = {};
+    auto* log = reinterpret_cast<_RM_CNA_EVENT_LOG*>(memory);
+
+    // The library has collected some entries. The call must remove them, even if there are too many for the caller.
     const struct {
         uint32_t entryCount;
         RM_STATUS status;
     } rows[] = {{0, RM_STATUS_OK}, {2, RM_STATUS_ERROR_MORE_DATA}, {1, RM_STATUS_OK}};
-    alignas(_RM_CNA_EVENT_LOG) uint8_t memory[sizeof(_RM_CNA_EVENT_LOG) + sizeof(RM_CNA_EVENT_ENTRY)] = {};
-    auto* log = reinterpret_cast<_RM_CNA_EVENT_LOG*>(memory);
     std::vector<EventLog_Entry>& entries = findConvergedAdapter(FIRST_NIC)->m_EventLog.m_Entries;
     for (const auto& row : rows) {
+        SCOPED_TRACE(testing::Message() << row.entryCount << " entries");
         entries.resize(row.entryCount);
         for (EventLog_Entry& entry : entries)
-            entry.ErrorCode = 26;
-        log->count = 1;
+            entry.ErrorCode = ERROR_CODE;
+        log->count = CAPACITY;
         EXPECT_EQ(RizGetCNAEventLog(FIRST_NIC, log), row.status);
         EXPECT_EQ(log->count, row.entryCount);
         EXPECT_TRUE(entries.empty());
     }
-    EXPECT_EQ(log->entries[0].ErrorCode, 26u);
+    EXPECT_EQ(log->entries[0].ErrorCode, ERROR_CODE);
 
     // Clear the log of the adapter.
     EXPECT_EQ(RizClearCNAEventLog(FCOE_FUNCTION), RM_STATUS_OK);
     EXPECT_TRUE(service.at(OLDER_ADAPTER).at("EventLog").childrenOfType("EventLogEntry").empty());
 }
 
-// Repeats each operation, and lets another call to the service fail each time. The operation must report the failure,
-// unless the setting has been changed nevertheless.
 TEST_F(Operations, ReportEachFailedCall)
 {
-    changeToSecondGeneration();
-    const auto isSet = [&](const char* node, const char* property, const char* value) {
-        return [=, this] { return service.at(node).text(property) == value; };
-    };
+    // Repeats each operation, and lets another call to the service fail each time. The operation must report the
+    // failure, unless the setting has been changed nevertheless.
+    constexpr RM_STATUS AT_REBOOT = RM_STATUS_ERROR_REBOOT_REQUIRED;
+    constexpr int NO_CABLE_LENGTH = -1;
     const struct {
+        const char* title;
         std::function<RM_STATUS()> operation;
-        std::function<bool()> isDone;
+        const char *node, *property, *value;  // the property that the operation changes, and its new value
         RM_STATUS success = RM_STATUS_OK;
     } rows[] = {
-        {[] { return setBeacon(FIRST_NIC, RM_BEACON_ON); }, isSet(PORT, "BeaconState", "Enabled")},
-        {[] { return RizCNASetPfcThrottle(FIRST_NIC, 9); }, isSet(PORT, "TxThrottle", "9")},
-        {[] { return RizCNASetPhyPortSpeed(SRIOV_NIC, "100Mb", PHY_SPEED_FORCE, -1); },
-         isSet(converged::TWISTED_PAIR_PORT, "ConfiguredSpeed", "100Mb")},
-        {[&] { return RizCNASetVNTagConfigInfo(THIRD_NIC, &provisionFile); },
-         isSet(PORT, "VNTagProfile3/.Provisioned", "/tmp/profile")},
-        {[] { return RizCNAEraseConfig(FIRST_NIC, ERASE_ADAPTER_CONFIG); }, isSet(OLDER_ADAPTER, ".Erased", "yes"),
-         RM_STATUS_ERROR_REBOOT_REQUIRED},
-        {[] { return RizCNAEraseConfig(FIRST_NIC, ERASE_PORT_CONFIG); }, isSet(PORT, ".Erased", "yes"),
-         RM_STATUS_ERROR_REBOOT_REQUIRED},
-        {[] { return RizCNAEraseConfig(THIRD_NIC, ERASE_FUNCTION_CONFIG); }, isSet(converged::NIC, ".Erased", "yes"),
-         RM_STATUS_ERROR_REBOOT_REQUIRED},
-        {[] { return RizCNAEraseConfig(ISCSI_FUNCTION, ERASE_FUNCTION_CONFIG); },
-         isSet(converged::ISCSI, ".Erased", "yes")},
-        {[] { return RizCNAChangeAdapterPersonality(FIRST_NIC, "iSCSI"); },
-         isSet(OLDER_ADAPTER, "Personality/ConfiguredPersonality", "iSCSI")},
-        {[] { return RizClearCNAEventLog(FIRST_NIC); }, isSet(OLDER_ADAPTER, "EventLog/EventLogEntry0/Severity", "")},
-        {[&] { return runLoopback(RM_DIAG_TEST_MAC_LOOPBACK, 7); },
-         isSet(OLDER_ADAPTER, "Diagnostics/TotalCompleteCycles", "7")},
+        {"beacon", [] { return setBeacon(FIRST_NIC, RM_BEACON_ON); }, PORT, "BeaconState", "Enabled"},
+        {"throttle", [] { return RizCNASetPfcThrottle(FIRST_NIC, 9); }, PORT, "TxThrottle", "9"},
+        {"speed", [] { return RizCNASetPhyPortSpeed(SRIOV_NIC, "100Mb", PHY_SPEED_FORCE, NO_CABLE_LENGTH); },
+         converged::TWISTED_PAIR_PORT, "ConfiguredSpeed", "100Mb"},
+        {"VN-tags", [&] { return RizCNASetVNTagConfigInfo(THIRD_NIC, &provisionFile); }, PORT,
+         "VNTagProfile3/.Provisioned", "/tmp/profile"},
+        {"erase adapter", [] { return RizCNAEraseConfig(FIRST_NIC, ERASE_ADAPTER_CONFIG); }, OLDER_ADAPTER, ".Erased",
+         "yes", AT_REBOOT},
+        {"erase port", [] { return RizCNAEraseConfig(FIRST_NIC, ERASE_PORT_CONFIG); }, PORT, ".Erased", "yes",
+         AT_REBOOT},
+        {"erase NIC function", [] { return RizCNAEraseConfig(THIRD_NIC, ERASE_FUNCTION_CONFIG); }, converged::NIC,
+         ".Erased", "yes", AT_REBOOT},
+        {"erase iSCSI function", [] { return RizCNAEraseConfig(ISCSI_FUNCTION, ERASE_FUNCTION_CONFIG); },
+         converged::ISCSI, ".Erased", "yes"},
+        {"personality", [] { return RizCNAChangeAdapterPersonality(FIRST_NIC, "iSCSI"); }, OLDER_ADAPTER,
+         "Personality/ConfiguredPersonality", "iSCSI"},
+        {"event log", [] { return RizClearCNAEventLog(FIRST_NIC); }, OLDER_ADAPTER, "EventLog/EventLogEntry0/Severity",
+         ""},
+        {"loopback test", [&] { return runLoopback(RM_DIAG_TEST_MAC_LOOPBACK, 7); }, OLDER_ADAPTER,
+         "Diagnostics/TotalCompleteCycles", "7"},
     };
+    changeToSecondGeneration();  // for the throttle and the VN-tags
     for (const auto& row : rows) {
-        SCOPED_TRACE(&row - rows);
+        SCOPED_TRACE(row.title);
         const auto check = [&](const sim::Outcome& outcome) {
-            EXPECT_TRUE(row.isDone() || (outcome.status != RM_STATUS_OK && outcome.status != row.success));
+            if (service.at(row.node).text(row.property) != row.value) {
+                EXPECT_NE(outcome.status, RM_STATUS_OK);
+                EXPECT_NE(outcome.status, row.success);
+            }
             EXPECT_EQ(row.operation(), row.success) << "the next call must succeed";
         };
-        sim::testWithEachCallFailing({[&] { service.reset(); }, row.operation, check, {&service}, row.success});
+        sim::testWithEachCallFailing({
+            .prepare = [&] { service.reset(); },
+            .operation = row.operation,
+            .check = check,
+            .sources = {&service},
+            .expectedStatus = row.success,
+        });
     }
 }
 
 TEST_F(Operations, SortsListsOfSpeeds)
 {
+    constexpr uint32_t MAX_COUNT = 4;
     const std::string list = "10gb,40gb,1gb";
     std::vector<uint32_t> speeds;
-    findConvergedFunction(FIRST_NIC)->m_pPort->ANspeedVals(4, "Gb", &list, &speeds);
+    findConvergedFunction(FIRST_NIC)->m_pPort->ANspeedVals(MAX_COUNT, "Gb", &list, &speeds);
     EXPECT_THAT(speeds, ElementsAre(40, 10, 1));
 }
 
 TEST_F(Operations, ReadsAndChangesThePersonality)
 {
-    // The adapter supports three personalities. The current one is not among them.
+    // The adapter supports three personalities. Its current one is not among them. The second one becomes active at the
+    // next reboot.
     const std::string longestName(20, 'x');
     service::Node& personality = service.at(OLDER_ADAPTER).at("Personality");
     personality.set("AvailablePersonalities", "NIC/iSCSI/" + longestName);
     EXPECT_EQ(RizCNAChangeAdapterPersonality(FIRST_NIC, "iSCSI"), RM_STATUS_OK);
 
-    // The first call fails because the list is too small, and stores the required number of entries.
-    constexpr uint32_t UNCHANGED_INDEX = 0x55555555;
-    alignas(RM_PersonalityInfo) char memory[sizeof(RM_PersonalityInfo) + 3 * 64];
+    // The list has space for two names, so the first call fails. It stores the required number of entries, which the
+    // second call uses.
+    constexpr uint32_t NAME_SIZE = 64, UNCHANGED_INDEX = 0x55555555;
+    alignas(RM_PersonalityInfo) char memory[sizeof(RM_PersonalityInfo) + 3 * NAME_SIZE];
     memset(memory, 0x55, sizeof memory);
     auto* info = reinterpret_cast<RM_PersonalityInfo*>(memory);
     info->NumberOfEntries = 2;
     EXPECT_EQ(RizCNAGetAdapterPersonalityInfo(FCOE_FUNCTION, info), RM_STATUS_ERROR_MORE_DATA);
     EXPECT_EQ(RizCNAGetAdapterPersonalityInfo(FCOE_FUNCTION, info), RM_STATUS_OK);
-    EXPECT_THAT((std::array{info->NumberOfEntries, info->CurrentPersonalityInd, info->ConfigPersonalityInd}),
-                ElementsAre(3, UNCHANGED_INDEX, 1));
+    EXPECT_EQ(info->NumberOfEntries, 3u);
+    EXPECT_EQ(info->CurrentPersonalityInd, UNCHANGED_INDEX);
+    EXPECT_EQ(info->ConfigPersonalityInd, 1u);
     EXPECT_STREQ(info->names[0], "NIC");
     EXPECT_EQ(info->names[2], longestName);
 
-    // A name that is too long is cut to 19 characters.
+    // A name that is too long is cut to 19 characters. The service does not know the cut name.
     service.clearCalls();
     EXPECT_EQ(RizCNAChangeAdapterPersonality(FIRST_NIC, std::string(25, 'y').c_str()), RM_STATUS_ERROR_PERSONALITY);
     EXPECT_EQ(takeChanges(), "SetPersonality(" + std::string(19, 'y') + ")");

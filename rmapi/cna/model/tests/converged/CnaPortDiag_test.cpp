@@ -9,22 +9,24 @@ using EndlessLoopback = ModelTest;
 
 TEST_F(EndlessLoopback, EndsWhenItIsCancelled)
 {
-    constexpr uint32_t STOP_ON_ERRORS = 0, INFINITE = 1;
+    // A test runs until another thread changes its state in the record with the results.
     rm_diag_results results{};
-    char pattern[] = "";
     const auto runTest = [&] {
-        return RizCNALoopback(SECOND_NIC, RM_DIAG_TEST_DDR_DMA_LOOPBACK, 1, STOP_ON_ERRORS, INFINITE, pattern,
-                              &results);
+        constexpr uint32_t CYCLES = 1, CONTINUE_ON_ERRORS = 0, INFINITE = 1;  // CYCLES has no effect
+        char defaultPattern[] = "";
+        return RizCNALoopback(SECOND_NIC, RM_DIAG_TEST_DDR_DMA_LOOPBACK, CYCLES, CONTINUE_ON_ERRORS, INFINITE,
+                              defaultPattern, &results);
     };
 
-    // Cancel a running test.
+    // Cancel a test after many cycles.
+    constexpr uint32_t MANY_CYCLES = 25000;
     std::jthread test([&] { EXPECT_EQ(runTest(), RM_STATUS_OK); });
-    while (copyResults(results).ComplCycles < 25000)
+    while (copyResults(results).ComplCycles < MANY_CYCLES)
         std::this_thread::yield();
     EXPECT_TRUE(changeState(results, RM_DIAG_STATE_RUNNING, RM_DIAG_STATE_CANCELING));
     test.join();
 
-    // Cancel a test before it begins.
+    // Cancel a test before it begins. It must not run any cycle.
     results = {.DiagState = RM_DIAG_STATE_CANCELING};
     runTest();
     EXPECT_EQ(results.ComplCycles, 0u);

@@ -1,5 +1,9 @@
 // run: simhost --scenario converged.scn
 // run: threads
+// Tests when the library reads the attributes of converged adapters again. An adapter and its functions are refreshed
+// separately.
+#include <gmock/gmock.h>
+
 #include <thread>
 
 #include "rmapi/cna/model/CnaAdapter.h"
@@ -21,8 +25,8 @@ protected:
     };
 
     // Changes both versions in the simulated service, and refreshes a group of attributes. Returns the versions that
-    // the library reports then.
-    Versions updateAndRefresh(const char* version, uint32_t group, RM_STATUS expectedStatus = RM_STATUS_OK)
+    // the library reports afterwards. These are the old versions if the library has not read the attributes again.
+    Versions changeAndRefresh(const char* version, uint32_t group, RM_STATUS expectedStatus = RM_STATUS_OK)
     {
         service.at(OLDER_ADAPTER).set("ActiveFirmwareVersion", version);
         service.at(ISCSI).set("Driver/DriverVersion", version);
@@ -30,7 +34,7 @@ protected:
         return {readAttributeText(ISCSI_FUNCTION, FirmwareVersion), readAttributeText(ISCSI_FUNCTION, DriverVersion)};
     }
 
-    // Sets the age of the attributes of the adapter and of the function.
+    // Makes the library believe that it has read the attributes this number of seconds ago.
     static void setAge(int seconds)
     {
         findConvergedAdapter(ISCSI_FUNCTION)->m_LastPropsTime = time(nullptr) - seconds;
@@ -40,18 +44,21 @@ protected:
 
 TEST_F(Refresh, ReadsAttributesAgainAfterThreeSeconds)
 {
-    constexpr std::chrono::milliseconds SURELY_FRESH{1900};  // ages are counted in whole seconds
-
-    // Refresh several times within a short time.
+    // Change the versions of the firmware and of the driver to another letter, and refresh the attributes, several
+    // times within a short time. Because the library counts whole seconds, attributes can seem to be three seconds old
+    // after a little more than two seconds.
+    constexpr std::chrono::milliseconds SURELY_FRESH{1900};
     std::vector<Versions> versions;
     ASSERT_TRUE(canBeDoneWithin(SURELY_FRESH, [&] {
-        versions = {updateAndRefresh("a", CNA_GROUP_ALL), updateAndRefresh("b", CNA_GROUP_ALL)};
+        versions = {changeAndRefresh("a", CNA_GROUP_ALL), changeAndRefresh("b", CNA_GROUP_ALL)};
         readCapability(FIRST_NIC, FEATURE_REFRESH_ATTRS);
-        versions.push_back(updateAndRefresh("c", CNA_GROUP_ALL));
-        versions.push_back(updateAndRefresh("d", CNA_GROUP_ALL));
-        versions.push_back(updateAndRefresh("e", CNA_GROUP_DISCOVERY));
+        versions.push_back(changeAndRefresh("c", CNA_GROUP_ALL));
+        versions.push_back(changeAndRefresh("d", CNA_GROUP_ALL));
+        versions.push_back(changeAndRefresh("e", CNA_GROUP_DISCOVERY));
         setAge(3);
     }));
+
+    // The firmware version belongs to the adapter, and the driver version to the function.
     EXPECT_EQ(versions,
               (std::vector<Versions>{
                   {"a", "a"},
@@ -61,53 +68,58 @@ TEST_F(Refresh, ReadsAttributesAgainAfterThreeSeconds)
                   {"a", "e"},  // the discovery group always refreshes the function
               }));
 
-    // After 3 seconds, each group refreshes its attributes.
-    EXPECT_EQ(updateAndRefresh("f", CNA_GROUP_ADAPTER), (Versions{"f", "e"}));
+    // The attributes are three seconds old, so each group refreshes its attributes: first only those of the adapter,
+    // and then only those of the function.
+    EXPECT_EQ(changeAndRefresh("f", CNA_GROUP_ADAPTER), (Versions{"f", "e"}));
     setAge(3);
-    EXPECT_EQ(updateAndRefresh("g", CNA_GROUP_PHYSICAL), (Versions{"f", "g"}));
+    EXPECT_EQ(changeAndRefresh("g", CNA_GROUP_PHYSICAL), (Versions{"f", "g"}));
 
-    // If the clock has been set back, the attributes are read again.
+    // The clock has been set back by an hour, so the attributes seem to come from the future. They are read again.
     setAge(-3600);
-    EXPECT_EQ(updateAndRefresh("h", CNA_GROUP_ALL), (Versions{"h", "h"}));
+    EXPECT_EQ(changeAndRefresh("h", CNA_GROUP_ALL), (Versions{"h", "h"}));
 
+    // An unknown group refreshes nothing.
     constexpr uint32_t UNKNOWN_GROUP = 3;
     setAge(3);
-    EXPECT_EQ(updateAndRefresh("i", UNKNOWN_GROUP, RM_STATUS_ERROR), (Versions{"h", "h"}));
+    EXPECT_EQ(changeAndRefresh("i", UNKNOWN_GROUP, RM_STATUS_ERROR), (Versions{"h", "h"}));
 }
 
 TEST_F(Refresh, KeepsTheOldValuesAfterAFailure)
 {
-    EXPECT_EQ(updateAndRefresh("a", CNA_GROUP_ALL), (Versions{"a", "a"}));
+    EXPECT_EQ(changeAndRefresh("a", CNA_GROUP_ALL), (Versions{"a", "a"}));
     setAge(3);
 
-    // The adapter is busy.
+    // The adapter is busy. Only the discovery group reports this status.
     service.injectFault({.verb = "get", .status = MAL_ADAPTER_BUSY});
-    EXPECT_EQ(updateAndRefresh("b", CNA_GROUP_ALL, RM_STATUS_ERROR), (Versions{"a", "a"}));
-    EXPECT_EQ(updateAndRefresh("b", CNA_GROUP_DISCOVERY, RM_STATUS_ERROR_HBA_BUSY), (Versions{"a", "a"}));
+    EXPECT_EQ(changeAndRefresh("b", CNA_GROUP_ALL, RM_STATUS_ERROR), (Versions{"a", "a"}));
+    EXPECT_EQ(changeAndRefresh("b", CNA_GROUP_DISCOVERY, RM_STATUS_ERROR_HBA_BUSY), (Versions{"a", "a"}));
 
     // The controller is dead.
     service.removeAllFaults();
     service.at(OLDER_ADAPTER).set("ControllerStatus", "Dead");
-    EXPECT_EQ(updateAndRefresh("c", CNA_GROUP_DISCOVERY, RM_STATUS_ERROR), (Versions{"a", "a"}));
+    EXPECT_EQ(changeAndRefresh("c", CNA_GROUP_DISCOVERY, RM_STATUS_ERROR), (Versions{"a", "a"}));
 
-    // The next refresh succeeds at once. The status of the firmware is now 2 (other), because "Ready" is written
-    // differently.
+    // The controller works again. The next refresh does not wait three seconds. The status of the firmware is 2
+    // (other), because the library only knows "Ready" with a capital letter.
     service.at(OLDER_ADAPTER).set("ControllerStatus", "Alive");
     service.at(OLDER_ADAPTER).set("FirmwareStatus", "ready");
-    EXPECT_EQ(updateAndRefresh("d", CNA_GROUP_ALL), (Versions{"d", "d"}));
+    EXPECT_EQ(changeAndRefresh("d", CNA_GROUP_ALL), (Versions{"d", "d"}));
     EXPECT_EQ(readAttributeNumber(ISCSI_FUNCTION, FirmwareStatus), "2");
 }
 
-// Several threads read attributes while others refresh them. The readers must only see complete values.
 TEST_F(Refresh, ReadersSeeOnlyCompleteValues)
 {
+    // Four threads read attributes, while three other threads change the two versions and refresh the attributes. The
+    // old version is short, and the new one is long, so that a reader would notice a version that is half written.
     constexpr uint32_t FIRST_TAG = 513, LAST_TAG = 866;
     const std::string versions[] = {"1", std::string(31, '2')};
-    updateAndRefresh("1", CNA_GROUP_ALL);
-    service.recordRequests(false);
+    changeAndRefresh("1", CNA_GROUP_ALL);
+    service.recordRequests(false);  // they would need much memory
     CnaAdapter* adapter = findConvergedAdapter(ISCSI_FUNCTION);
     const HBA_NAME names[] = {ISCSI_FUNCTION, SECOND_NIC, THIRD_NIC, FCOE_FUNCTION};
 
+    // Reads all values of a function until the thread must stop. Most values are not checked: the thread sanitizer
+    // reports reads without a lock.
     const auto read = [&](std::stop_token stop, HBA_NAME name) {
         for (uint32_t tag = FIRST_TAG; !stop.stop_requested(); tag = tag < LAST_TAG ? tag + 1 : FIRST_TAG) {
             char speed[255];
@@ -116,18 +128,18 @@ TEST_F(Refresh, ReadersSeeOnlyCompleteValues)
             readCapability(name, tag % FEATURE_COUNT);
             RizCNAGetPortSpeed(name, speed, tag, nullptr);
             EXPECT_EQ(RizGetWwpn(RizGetBoardNumber(&name), &name), 0);
-            EXPECT_EQ(std::ranges::count(versions, readAttributeText(ISCSI_FUNCTION, DriverVersion)), 1);
-            EXPECT_EQ(std::ranges::count(versions, readAttributeText(name, FirmwareVersion)), 1);
+            EXPECT_THAT(versions, testing::Contains(readAttributeText(ISCSI_FUNCTION, DriverVersion)));
+            EXPECT_THAT(versions, testing::Contains(readAttributeText(name, FirmwareVersion)));
         }
     };
-    const auto refresh = [&](uint32_t group) {
+    const auto changeAndRefreshAll = [&](uint32_t group) {
         for (int round = 0; round < 30; ++round) {
             if (const auto tree = service.lock()) {
                 service.at(OLDER_ADAPTER).set("ActiveFirmwareVersion", versions[round % 2]);
                 service.at(ISCSI).set("Driver/DriverVersion", versions[round % 2]);
             }
             if (const auto fields = lockFields(adapter))
-                adapter->m_LastPropsTime = 0;
+                adapter->m_LastPropsTime = 0;  // so the attributes are old enough for a refresh
             for (const HBA_NAME& name : names)
                 RizRefreshCNAAttrs(name, group);
             adapter->WriteDebug(nullptr);
@@ -138,14 +150,14 @@ TEST_F(Refresh, ReadersSeeOnlyCompleteValues)
     for (const HBA_NAME& name : names)
         readers.emplace_back(read, name);
     for (const uint32_t group : {CNA_GROUP_ALL, CNA_GROUP_DISCOVERY, CNA_GROUP_LINK})
-        refreshers.emplace_back(refresh, group);
+        refreshers.emplace_back(changeAndRefreshAll, group);
     refreshers.clear();  // waits for these threads; the readers stop afterwards
 }
 
 TEST_F(Refresh, ASlowRefreshDoesNotBlockReaders)
 {
-    // One thread waits for the service.
-    service.injectFault({.verb = "get", .name = "DriverName", .status = 0, .delayMs = 120'000});
+    // One thread refreshes the attributes, and waits two minutes for the service.
+    service.injectFault({.verb = "get", .name = "DriverName", .status = MAL_SUCCESS, .delayMs = 120'000});
     std::atomic<bool> hasEnded = false;
     std::jthread slowRefresh([&] {
         RizRefreshCNAAttrs(ISCSI_FUNCTION, CNA_GROUP_ALL);
@@ -154,7 +166,7 @@ TEST_F(Refresh, ASlowRefreshDoesNotBlockReaders)
     while (!std::ranges::count(service.calls(), sim::Call{"get DriverName"}))
         std::this_thread::yield();
 
-    // Meanwhile, this thread can read attributes.
+    // Meanwhile, this thread can read attributes and request another refresh.
     EXPECT_EQ(readAttributeText(ISCSI_FUNCTION, DriverName), "friscsi");
     EXPECT_EQ(readCapability(ISCSI_FUNCTION, FEATURE_REFRESH_ATTRS), 0u);
     EXPECT_FALSE(hasEnded);

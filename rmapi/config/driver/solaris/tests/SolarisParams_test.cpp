@@ -14,7 +14,10 @@ namespace fs = std::filesystem;
 namespace {
 
 constexpr char PRIMARY[] = "/etc/driver/drv/trvxs.conf", LEGACY[] = "/kernel/drv/trvxs.conf";
+
+// Flags of a change: permanently for all ports or for one port, or for one port until the driver is loaded again
 constexpr uint32_t FOR_ALL = SET_PARAM_PERMANENT | SET_PARAM_GLOBAL, FOR_ONE = SET_PARAM_PERMANENT, UNTIL_RELOAD = 0;
+constexpr uint32_t UNUSED_FLAGS = 0;
 
 // Two ports have the driver "trvxs". The tests use `adapter`, which is instance 1 of this driver.
 class Solaris : public DriverParamsTest {
@@ -29,7 +32,7 @@ protected:
     void install()
     {
         for (sim::Port* each : {&adapter, &sibling}) {
-            each->changeSetting("driver-type", "20");
+            each->changeSetting("driver-type", "20");  // a driver for Solaris
             strcpy((*each)->driverName, "trvxs");
         }
         adapter.changeSetting("driver-instance", "1");
@@ -48,13 +51,14 @@ protected:
         return found == end ? nullptr : found;
     }
 
-    sim::Port &adapter = port(0xE200), &sibling = port(0xF100);
+    sim::Port &adapter = port(DIREZOV_G5), &sibling = port(PELLIX);
     const HBA_NAME name = wwpnOf(adapter);
 };
 
 }  // namespace
 
-TEST_F(Solaris, PermanentChangesRewriteTheFiles)
+// On release 5.10, the driver has only the legacy file. The default value of nodev-tmo is 30.
+TEST_F(Solaris, PermanentChangesAreWrittenToTheConfigurationFiles)
 {
     const struct {
         const char* description;
@@ -139,36 +143,39 @@ TEST_F(Solaris, PermanentChangesRewriteTheFiles)
         EXPECT_EQ(contentOf(PRIMARY), row.primaryAfter);
         EXPECT_EQ(contentOf(LEGACY), row.legacyAfter);
         // Each file that has changed has a backup.
-        for (const auto& [file, before] :
-             {std::pair<std::string, std::string>{PRIMARY, row.primary}, {LEGACY, row.legacy}})
-            if (contentOf(file) != before) {
-                EXPECT_EQ(contentOf(file + ".old"), before);
-            }
+        if (row.primaryAfter != row.primary) {
+            EXPECT_EQ(contentOf(std::string(PRIMARY) + ".old"), row.primary);
+        }
+        if (row.legacyAfter != row.legacy) {
+            EXPECT_EQ(contentOf(std::string(LEGACY) + ".old"), row.legacy);
+        }
     }
 }
 
 TEST_F(Solaris, AcceptsValidRequestsForThePortsWithTheSameDriver)
 {
+    // Invalid requests create no file.
     EXPECT_EQ(SetDriverParamSolaris(name, "automap=0", UNTIL_RELOAD), RM_STATUS_ERROR_PARAM_NOT_DYNAMIC);
     EXPECT_EQ(SetDriverParamSolaris(name, "automap=2", FOR_ALL), RM_STATUS_ERROR_PARAM_RANGE);
     EXPECT_EQ(SetDriverParamSolaris(name, "nodev-tmo=x", FOR_ONE), RM_STATUS_ERROR_PARAM_VALUE);
-    EXPECT_EQ(SdpSolarisPermGlobal(name, "ddi-forceattach2=1", 0), RM_STATUS_ERROR_PARAM_NAME);
+    EXPECT_EQ(SdpSolarisPermGlobal(name, "ddi-forceattach2=1", UNUSED_FLAGS), RM_STATUS_ERROR_PARAM_NAME);
     EXPECT_FALSE(fs::exists(PRIMARY));
 
     // This option of the operating system is valid, although the driver has no such parameter.
-    EXPECT_EQ(SdpSolarisPermGlobal(name, "ddi-forceattach=7", 0), RM_STATUS_OK);
+    EXPECT_EQ(SdpSolarisPermGlobal(name, "ddi-forceattach=7", UNUSED_FLAGS), RM_STATUS_OK);
     EXPECT_EQ(contentOf(PRIMARY), "ddi-forceattach=7;\n");
 
     // A global change affects only the ports that have the same driver.
     EXPECT_EQ(SetDriverParamSolaris(name, "nodev-tmo=9", SET_PARAM_GLOBAL), RM_STATUS_OK);
     EXPECT_EQ(readCurrentValue(sibling, "nodev-tmo"), 9u);
-    const sim::Port& other = port(0xF400);
-    EXPECT_EQ(readCurrentValue(other, "nodev-tmo"), 30u);
+    const sim::Port& portOfOtherDriver = port(ZEVUDE);
+    EXPECT_EQ(readCurrentValue(portOfOtherDriver, "nodev-tmo"), 30u);
 
-    // The file of that other driver is changed, but not created.
-    EXPECT_EQ(SetDriverParamSolaris(wwpnOf(other), "nodev-tmo=9", FOR_ALL), RM_STATUS_ERROR_PARAM_FILE_OPEN);
+    // The file of the other driver, "frfc", is changed if it exists, but it is not created.
+    const HBA_NAME otherName = wwpnOf(portOfOtherDriver);
+    EXPECT_EQ(SetDriverParamSolaris(otherName, "nodev-tmo=9", FOR_ALL), RM_STATUS_ERROR_PARAM_FILE_OPEN);
     write("/kernel/drv/frfc.conf", "nodev-tmo=1;\n");
-    EXPECT_EQ(SetDriverParamSolaris(wwpnOf(other), "nodev-tmo=9", FOR_ALL), RM_STATUS_OK);
+    EXPECT_EQ(SetDriverParamSolaris(otherName, "nodev-tmo=9", FOR_ALL), RM_STATUS_OK);
     EXPECT_EQ(contentOf("/kernel/drv/frfc.conf"), "nodev-tmo=9;\n");
 }
 
@@ -181,30 +188,40 @@ TEST_F(Solaris, ListsContainTheValuesOfTheDriverOrOfTheFiles)
     EXPECT_EQ(findListedParam("topology", count)->current, 4u);
     EXPECT_EQ(findListedParam("automap", count)->activation, PARAM_ACTIVATION_UNKNOWN);
     EXPECT_EQ(findListedParam("ras-fwlog-buffsize", count)->activation, PARAM_AFTER_RESET);
-    EXPECT_TRUE(findListedParam("cr-delay", count));
-    EXPECT_FALSE(findListedParam("max-luns", count));
+    EXPECT_TRUE(findListedParam("cr-delay", count)) << "a parameter of single ports";
+    EXPECT_FALSE(findListedParam("max-luns", count)) << "a parameter that only exists for all ports together";
 
     // The global list contains the values of the files. The primary file has priority.
     write(PRIMARY, "nodev-tmo=1;\nnodev-tmo=0x10;\ntrvxs1-automap=0;\nlog-verbose-console=1;\n");
     write(LEGACY, "nodev-tmo=2;\nmax-luns=7;\n");
     ASSERT_EQ(GetDriverParamsGlobalSolaris(name, &count), RM_STATUS_OK);
-    for (const auto& [param, value] :
-         {std::pair{"nodev-tmo", 16u}, {"max-luns", 7}, {"automap", 1}, {"log-verbose", 0}, {"topology", 0}})
-        EXPECT_EQ(findListedParam(param, count)->current, value) << param;
+    EXPECT_EQ(findListedParam("nodev-tmo", count)->current, 16u) << "the last value in the primary file";
+    EXPECT_EQ(findListedParam("max-luns", count)->current, 7u) << "the value in the legacy file";
+    EXPECT_EQ(findListedParam("automap", count)->current, 1u) << "the default, because only one instance has an entry";
+    EXPECT_EQ(findListedParam("log-verbose", count)->current, 0u) << "only an entry with a longer name exists";
+    EXPECT_EQ(findListedParam("topology", count)->current, 0u) << "the value of the running driver must not be listed";
 }
 
-TEST_F(Solaris, FilesRemainUnchangedIfTheDiskIsFull)
+TEST_F(Solaris, ConfigurationFilesAreNotDamagedIfTheDiskIsFull)
 {
-    for (const char* full : {"/kernel/drv", "/etc/driver/drv"}) {
-        ASSERT_EQ(mount("full", full, "tmpfs", 0, "size=8k"), 0);  // the file and its backup fit, a new file does not
+    // The legacy file is written first. So it has already changed if only the folder of the primary file is full.
+    const struct {
+        const char* fullFolder;
+        const char* expectedLegacyFile;
+    } rows[] = {
+        {"/kernel/drv", "nodev-tmo=2;\n"},
+        {"/etc/driver/drv", "nodev-tmo=30;\n"},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.fullFolder);
+        // The file and its backup fit into this file system, but not a new file.
+        ASSERT_EQ(mount("full", row.fullFolder, "tmpfs", 0, "size=8k"), 0);
         write(PRIMARY, "nodev-tmo=1;\n");
         write(LEGACY, "nodev-tmo=2;\n");
         EXPECT_EQ(SetDriverParamSolaris(name, "nodev-tmo=3", FOR_ALL), RM_STATUS_ERROR_PARAM_FILE_WRITE);
         EXPECT_EQ(contentOf(PRIMARY), "nodev-tmo=1;\n");
-        // The legacy file is written first.
-        const bool isLegacyFull = LEGACY == std::string(full) + "/trvxs.conf";
-        EXPECT_EQ(contentOf(LEGACY), isLegacyFull ? "nodev-tmo=2;\n" : "nodev-tmo=30;\n");
-        ASSERT_EQ(umount(full), 0);
+        EXPECT_EQ(contentOf(LEGACY), row.expectedLegacyFile);
+        ASSERT_EQ(umount(row.fullFolder), 0);
     }
 }
 
@@ -214,60 +231,82 @@ TEST_F(Solaris, SimultaneousChangesAreAllKept)
     const auto changeRepeatedly = [&](const std::string& param) {
         for (int value = 1; value <= 20; ++value) {
             const std::string entry = param + "=" + std::to_string(value);
-            ASSERT_EQ(SdpSolarisPermGlobal(name, entry.c_str(), 0), RM_STATUS_OK);
-            ASSERT_NE(contentOf(PRIMARY).find(entry + ";"), std::string::npos);
+            ASSERT_EQ(SdpSolarisPermGlobal(name, entry.c_str(), UNUSED_FLAGS), RM_STATUS_OK);
+            ASSERT_NE(contentOf(PRIMARY).find(entry + ";"), std::string::npos) << "the file does not contain " << entry;
         }
     };
-    std::jthread other(changeRepeatedly, "nodev-tmo");
+    std::jthread otherThread(changeRepeatedly, "nodev-tmo");
     changeRepeatedly("max-luns");
 }
 
 TEST_F(Solaris, ReportsSuccessOnlyIfFileAndDriverHaveTheNewValue)
 {
-    for (const uint32_t flags : {FOR_ALL, FOR_ONE})
-        sim::testWithEachCallFailing(
-            {.prepare = [&] { store().reset(), install(); },
-             .operation = [&] { return SetDriverParamSolaris(name, "nodev-tmo=9", flags); },
-             .check =
-                 [&](const sim::Outcome& outcome) {
-                     EXPECT_EQ(outcome.status == 0, fs::exists(PRIMARY) && fs::file_size(PRIMARY) > 0);
-                     EXPECT_TRUE(outcome.status != 0 || readCurrentValue(adapter, "nodev-tmo") == 9);
-                     EXPECT_TRUE(outcome.status == 0 || outcome.failedCall.name != "KDL_GetDrvInfo");
-                 }});
+    const auto check = [&](const sim::Outcome& outcome) {
+        const bool isSuccess = outcome.status == RM_STATUS_OK;
+        const bool isInFile = fs::exists(PRIMARY) && fs::file_size(PRIMARY) > 0;
+        EXPECT_EQ(isInFile, isSuccess);
+        if (isSuccess) {
+            EXPECT_EQ(readCurrentValue(adapter, "nodev-tmo"), 9u);
+        } else {
+            EXPECT_NE(outcome.failedCall.name, "KDL_GetDrvInfo") << "the library must repeat this call";
+        }
+    };
+    for (const uint32_t flags : {FOR_ALL, FOR_ONE}) {
+        SCOPED_TRACE(flags == FOR_ALL ? "change for all ports" : "change for one port");
+        sim::testWithEachCallFailing({
+            .prepare =
+                [&] {
+                    store().reset();
+                    install();
+                },
+            .operation = [&] { return SetDriverParamSolaris(name, "nodev-tmo=9", flags); },
+            .check = check,
+        });
+    }
 }
 
-TEST_F(Solaris, FilesCanBeChangedInSlots)
+// In the older interface of SolarisFiles.h, each line has a slot of the same width. The marks say which slots are
+// written to the file.
+TEST_F(Solaris, ConfigurationFilesCanBeChangedInSlots)
 {
+    constexpr uint32_t EXTRA_SLOTS = 3;
     write(PRIMARY, "trvxs0-a=1;\nb=2;\nc=3;\n");
-    uint32_t count, width;
-    char* lines;
+    uint32_t lineCount, width;
+    char* slots;
     uint8_t* marks;
-    ASSERT_EQ(SolarisReadConfFile(&count, &width, &lines, &marks, 3, SOLARIS_INITIATOR, "trvxs"), RM_STATUS_OK);
-    ASSERT_EQ(count, 3u);
-    ASSERT_EQ(width, 13u);
+    ASSERT_EQ(SolarisReadConfFile(&lineCount, &width, &slots, &marks, EXTRA_SLOTS, SOLARIS_INITIATOR, "trvxs"),
+              RM_STATUS_OK);
+    ASSERT_EQ(lineCount, 3u);
+    ASSERT_EQ(width, sizeof "trvxs0-a=1;\n") << "the longest line and a null character";
 
-    // Remove the third line. Append two lines, and write a third one into a slot that is not marked.
+    // Remove the third line. Append two lines, and write another line into a slot that is not marked.
     marks[2] = SLOT_DROPPED;
-    strcpy(lines + 3 * width, "B=4;\n");
-    strcpy(lines + 4 * width, "a=5;\n");
-    strcpy(lines + 5 * width, "free=6;\n");
+    strcpy(slots + 3 * width, "B=4;\n");
+    strcpy(slots + 4 * width, "a=5;\n");
+    strcpy(slots + 5 * width, "free=6;\n");
     marks[3] = marks[4] = SLOT_TO_WRITE;
-    EXPECT_EQ(SolarisWriteConfFile(count, 3, width, lines, marks, SOLARIS_INITIATOR, "trvxs"), RM_STATUS_OK);
+    EXPECT_EQ(SolarisWriteConfFile(lineCount, EXTRA_SLOTS, width, slots, marks, SOLARIS_INITIATOR, "trvxs"),
+              RM_STATUS_OK);
+    // Each new line stands beside the lines of the same parameter. It replaces the old line "b=2;", because upper and
+    // lower case do not matter, and both lines are for all instances.
     EXPECT_EQ(contentOf(PRIMARY), "a=5;\ntrvxs0-a=1;\nB=4;\n");
 
     // Without arrays, nothing is written.
     EXPECT_EQ(SolarisWriteConfFile(0, 0, 0, nullptr, nullptr, SOLARIS_INITIATOR, "trvxs"), RM_STATUS_ERROR_NULL_BUFFER);
 }
 
-TEST_F(Solaris, TargetModeIsReadFromThePrimaryFile)
+TEST_F(Solaris, TargetModeIsReadFromThePrimaryConfigurationFile)
 {
+    // There is no file.
     EXPECT_EQ(isTargetModeParamEnabled("trvxs"), 0);
 
-    // An entry for any instance is sufficient. Comments and options with similar names do not count.
-    for (const auto& [content, isEnabled] : {std::pair{"a=0; trvxs3-target-mode=0x1;\ntarget-mode=0;\n", 1},
-                                             {"target-mode=0; a=1; # b; target-mode=1;\nno-target-mode=1;\n", 0}}) {
-        write(PRIMARY, content);
-        EXPECT_EQ(isTargetModeParamEnabled("trvxs"), isEnabled) << content;
-        EXPECT_EQ(isTargetModeParamEnabled("tvxfc"), 0);
-    }
+    // An entry for any instance is sufficient.
+    write(PRIMARY, "a=0; trvxs3-target-mode=0x1;\ntarget-mode=0;\n");
+    EXPECT_EQ(isTargetModeParamEnabled("trvxs"), 1);
+    EXPECT_EQ(isTargetModeParamEnabled("tvxfc"), 0) << "another driver has another file";
+
+    // Comments and options with similar names do not count.
+    write(PRIMARY, "target-mode=0; a=1; # b; target-mode=1;\nno-target-mode=1;\n");
+    EXPECT_EQ(isTargetModeParamEnabled("trvxs"), 0);
+    EXPECT_EQ(isTargetModeParamEnabled("tvxfc"), 0);
 }

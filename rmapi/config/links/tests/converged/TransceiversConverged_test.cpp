@@ -10,12 +10,18 @@ namespace {
 
 class ConvergedTransceiver : public ModelTest {
 protected:
-    using Numbers = std::initializer_list<std::pair<size_t, uint16_t>>;  // offsets in a page, and the values there
+    // A 16-bit number in a page of a transceiver
+    struct Number {
+        size_t offset;
+        uint16_t value;
+    };
+    using Numbers = std::initializer_list<Number>;
 
     static std::string readSummary(HBA_NAME port, RM_SFF_DATA& data)
     {
         uint32_t size = sizeof data;
-        EXPECT_EQ(RM_GetSffData({}, port, &data, &size), RM_STATUS_OK);
+        constexpr HBA_NAME LOCAL_HOST = {};
+        EXPECT_EQ(RM_GetSffData(LOCAL_HOST, port, &data, &size), RM_STATUS_OK);
         return formatSummary(data.summary);
     }
 
@@ -36,24 +42,45 @@ private:
     {
         for (const auto& [offset, value] : numbers)
             storeBe(page + offset, value);
+        // The property contains the page as 32-bit words in hexadecimal digits.
         testing::Message words;
-        for (size_t at = 0; at < SFF_PAGE_SIZE; at += sizeof(uint32_t))
-            words << std::hex << std::setfill('0') << std::setw(8) << loadLe<uint32_t>(page + at) << ' ';
+        for (size_t offset = 0; offset < SFF_PAGE_SIZE; offset += sizeof(uint32_t))
+            words << std::hex << std::setfill('0') << std::setw(8) << loadLe<uint32_t>(page + offset) << ' ';
         service.at(converged::PORT).set(property, words.GetString());
     }
 };
+
+// The numbers in the pages of the simulated transceiver have these units.
+constexpr uint16_t CELSIUS = 256;   // 1/256 degree Celsius
+constexpr uint16_t VOLT = 10000;    // 0.1 mV
+constexpr uint16_t MILLIAMP = 500;  // 2 microampere
+constexpr uint16_t MICROWATT = 10;  // 0.1 microwatt
+constexpr uint16_t NANOMETRE = 20;  // 1/20 nm, only in the page of a QSFP
+constexpr bool OVERHEATED = true;
 
 }  // namespace
 
 TEST_F(ConvergedTransceiver, SfpHasSameSummaryAsInFibreChannelPort)
 {
-    sim::setTemperature(port(0xE200), 48, false);
-    expectSameSummary({{60, 850}}, {{96, 48 * 256}, {98, 33000}, {100, 3500}, {102, 6000}, {104, 5200}});
+    sim::setTemperature(port(DIREZOV_G5), 48, !OVERHEATED);
+    const Number wavelength = {.offset = 60, .value = 850};
+    const Number temperature = {.offset = 96, .value = 48 * CELSIUS};
+    const Number voltage = {.offset = 98, .value = 33 * VOLT / 10};
+    const Number biasCurrent = {.offset = 100, .value = 7 * MILLIAMP};
+    const Number transmittedPower = {.offset = 102, .value = 600 * MICROWATT};
+    const Number receivedPower = {.offset = 104, .value = 520 * MICROWATT};
+    expectSameSummary({wavelength}, {temperature, voltage, biasCurrent, transmittedPower, receivedPower});
 }
 
 TEST_F(ConvergedTransceiver, QsfpHasSameSummaryAsInFibreChannelPort)
 {
-    sim::setTemperature(port(0xE200), 48, false);
-    port(0xE200).changeSetting("transceiver", "qsfp");
-    expectSameSummary({{22, 48 * 256}, {26, 33000}, {34, 5200}, {42, 3500}, {186, 850 * 20}}, {});
+    sim::setTemperature(port(DIREZOV_G5), 48, !OVERHEATED);
+    port(DIREZOV_G5).changeSetting("transceiver", "qsfp");
+    const Number temperature = {.offset = 22, .value = 48 * CELSIUS};
+    const Number voltage = {.offset = 26, .value = 33 * VOLT / 10};
+    const Number receivedPower = {.offset = 34, .value = 520 * MICROWATT};
+    const Number biasCurrent = {.offset = 42, .value = 7 * MILLIAMP};
+    const Number wavelength = {.offset = 186, .value = 850 * NANOMETRE};
+    const Numbers noneInPageA2 = {};
+    expectSameSummary({temperature, voltage, receivedPower, biasCurrent, wavelength}, noneInPageA2);
 }

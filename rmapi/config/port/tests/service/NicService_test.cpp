@@ -7,64 +7,73 @@
 
 namespace {
 
-constexpr HBA_NAME NIC = SRIOV_NIC, UNKNOWN = {{0, 0x11, 0x22, 0x33, 0x44, 0x55}};
+constexpr HBA_NAME NIC = SRIOV_NIC, UNKNOWN_NIC = {{0, 0x11, 0x22, 0x33, 0x44, 0x55}};
+constexpr uint8_t DISABLE = 0, ENABLE = 1;
 
+// The tests compare what the library has sent to the management service. takeChanges() returns these changes as a text,
+// and forgets them.
 class NicService : public ModelTest {
 protected:
     service::Node& function = service.at(converged::SRIOV_NIC);
 };
 
-// If set, replaces the three indicators of a virtual function, because the stand-in for the service cannot set them.
-std::optional<std::array<uint8_t, 3>> indicators;
+// The management service reports three bytes for each virtual function, whose meaning is unknown. The simulated service
+// always reports 0. If this variable has a value, the function below reports this value instead.
+std::optional<std::array<uint8_t, 3>> unknownBytes;
 
 }  // namespace
 
+// The linker replaces calls of MAL_GetNIC_SRIOV_VFProps() by calls of this function.
 extern "C" decltype(MAL_GetNIC_SRIOV_VFProps) __real_MAL_GetNIC_SRIOV_VFProps;
 extern "C" RM_STATUS __wrap_MAL_GetNIC_SRIOV_VFProps(int32_t nic, HBA_NAME address, MalVfProperties* properties)
 {
     const RM_STATUS status = __real_MAL_GetNIC_SRIOV_VFProps(nic, address, properties);
-    if (indicators)
-        std::tie(properties->firstIndicator, properties->secondIndicator, properties->thirdIndicator) =
-            std::tuple_cat(*indicators);
+    if (unknownBytes) {
+        properties->firstIndicator = (*unknownBytes)[0];
+        properties->secondIndicator = (*unknownBytes)[1];
+        properties->thirdIndicator = (*unknownBytes)[2];
+    }
     return status;
 }
 
 TEST_F(NicService, WritesNetworkBootOnlyIfItChanges)
 {
-    // Network boot is disabled.
+    // Network boot is disabled. So only the request to enable it sends a change.
     service::Node& boot = function.at("NetworkBootConfiguration");
     boot.set("NetworkBootState", "Disabled");
-    EXPECT_EQ(CRM_NIC_SetBootEnabled(NIC, 0), RM_STATUS_OK);
-    EXPECT_EQ(CRM_NIC_SetNetbootParams(NIC, 0, "iBFT"), RM_STATUS_OK);
+    EXPECT_EQ(CRM_NIC_SetBootEnabled(NIC, DISABLE), RM_STATUS_OK);
+    EXPECT_EQ(CRM_NIC_SetNetbootParams(NIC, DISABLE, "iBFT"), RM_STATUS_OK);
     EXPECT_EQ(takeChanges(), "");
-    EXPECT_EQ(CRM_NIC_SetBootEnabled(NIC, 1), RM_STATUS_OK);
+    EXPECT_EQ(CRM_NIC_SetBootEnabled(NIC, ENABLE), RM_STATUS_OK);
     EXPECT_EQ(takeChanges(), "SetNetworkBoot(Enabled,PXE)");
 
-    // Network boot is enabled. The second function also writes the method, so it always sends a change.
-    EXPECT_EQ(CRM_NIC_SetBootEnabled(NIC, 1), RM_STATUS_OK);
+    // Network boot is enabled. SetNetbootParams also writes the method, so it sends a change although nothing differs.
+    EXPECT_EQ(CRM_NIC_SetBootEnabled(NIC, ENABLE), RM_STATUS_OK);
     EXPECT_EQ(takeChanges(), "");
-    EXPECT_EQ(CRM_NIC_SetNetbootParams(NIC, 1, "iBFT"), RM_STATUS_OK);
+    EXPECT_EQ(CRM_NIC_SetNetbootParams(NIC, ENABLE, "iBFT"), RM_STATUS_OK);
     EXPECT_EQ(takeChanges(), "SetNetworkBoot(Enabled,iBFT)");
-    EXPECT_EQ(CRM_NIC_SetBootEnabled(NIC, 0), RM_STATUS_OK);
+    EXPECT_EQ(CRM_NIC_SetBootEnabled(NIC, DISABLE), RM_STATUS_OK);
     EXPECT_EQ(takeChanges(), "SetNetworkBoot(Disabled,~)");
 
-    // The function cannot boot, or is unknown.
+    // The first function cannot boot, and the other one is unknown.
     boot.set("NetworkBootState", "N/A");
-    EXPECT_EQ(CRM_NIC_SetBootEnabled(NIC, 1), RM_STATUS_ERROR_NIC_FUNCTION);
-    EXPECT_EQ(CRM_NIC_SetNetbootParams(NIC, 1, "iBFT"), RM_STATUS_ERROR_NIC_FUNCTION);
-    EXPECT_EQ(CRM_NIC_SetBootEnabled(UNKNOWN, 1), RM_STATUS_ERROR);
+    EXPECT_EQ(CRM_NIC_SetBootEnabled(NIC, ENABLE), RM_STATUS_ERROR_NIC_FUNCTION);
+    EXPECT_EQ(CRM_NIC_SetNetbootParams(NIC, ENABLE, "iBFT"), RM_STATUS_ERROR_NIC_FUNCTION);
+    EXPECT_EQ(CRM_NIC_SetBootEnabled(UNKNOWN_NIC, ENABLE), RM_STATUS_ERROR);
     EXPECT_EQ(takeChanges(), "");
 }
 
 TEST_F(NicService, OnlyFirstTwoFunctionsCanBoot)
 {
-    uint8_t enabled = 0;
-    EXPECT_EQ(CRM_NIC_isBootEnabled(NIC, &enabled), RM_STATUS_OK);
-    EXPECT_EQ(enabled, 1);
+    uint8_t isEnabled = 0;
+    EXPECT_EQ(CRM_NIC_isBootEnabled(NIC, &isEnabled), RM_STATUS_OK);
+    EXPECT_EQ(isEnabled, 1);
+
+    // The function becomes the third one. The numbers begin with 0.
     function.set("PCI/FunctionNumber", "0x2");
     rebuildModel();
-    EXPECT_EQ(CRM_NIC_isBootEnabled(NIC, &enabled), RM_STATUS_OK);
-    EXPECT_EQ(enabled, 0);
+    EXPECT_EQ(CRM_NIC_isBootEnabled(NIC, &isEnabled), RM_STATUS_OK);
+    EXPECT_EQ(isEnabled, 0);
 }
 
 TEST_F(NicService, AcceptsBandwidthWithinLimits)
@@ -72,16 +81,22 @@ TEST_F(NicService, AcceptsBandwidthWithinLimits)
     constexpr struct {
         uint16_t version, bandwidth;
         RM_STATUS expectedStatus;
-    } CASES[] = {{1, 9, RM_STATUS_ERROR_CNA_MAXIMUM},
-                 {1, 10, RM_STATUS_OK},
-                 {1, 1000, RM_STATUS_OK},
-                 {1, 1001, RM_STATUS_ERROR_CNA_MAXIMUM},
-                 {2, 100, RM_STATUS_ERROR_NOT_SUPPORTED}};
+    } CASES[] = {
+        {.version = 1, .bandwidth = 9, .expectedStatus = RM_STATUS_ERROR_CNA_MAXIMUM},
+        {.version = 1, .bandwidth = 10, .expectedStatus = RM_STATUS_OK},
+        {.version = 1, .bandwidth = 1000, .expectedStatus = RM_STATUS_OK},
+        {.version = 1, .bandwidth = 1001, .expectedStatus = RM_STATUS_ERROR_CNA_MAXIMUM},
+        {.version = 2, .bandwidth = 100, .expectedStatus = RM_STATUS_ERROR_NOT_SUPPORTED},  // an unknown version
+    };
     for (const auto& row : CASES) {
-        const RM_NicQoS qos = {row.version, 0, row.bandwidth};
-        EXPECT_EQ(CRM_NIC_SetQoS(NIC, &qos), row.expectedStatus) << row.bandwidth;
-        EXPECT_EQ(takeChanges(), row.expectedStatus ? "" : "MaxBitsPerSecond=" + std::to_string(row.bandwidth));
+        SCOPED_TRACE(testing::Message() << "version " << row.version << ", bandwidth " << row.bandwidth);
+        const RM_NicQoS qos = {.version = row.version, .MaxBitsPerSecond = row.bandwidth};
+        EXPECT_EQ(CRM_NIC_SetQoS(NIC, &qos), row.expectedStatus);
+        const bool isAccepted = row.expectedStatus == RM_STATUS_OK;
+        EXPECT_EQ(takeChanges(), isAccepted ? "MaxBitsPerSecond=" + std::to_string(row.bandwidth) : "");
     }
+
+    // The last valid value is still set.
     RM_NicQoS qos{};
     EXPECT_EQ(CRM_NIC_GetQoS(NIC, &qos), RM_STATUS_OK);
     EXPECT_EQ(qos.version, 1);
@@ -90,44 +105,61 @@ TEST_F(NicService, AcceptsBandwidthWithinLimits)
 
 TEST_F(NicService, VepaNeedsSriov)
 {
+    // Each row contains the old states, and the results of enabling VEPA and SR-IOV.
     constexpr struct {
-        const char *sriov, *vepa;
-        RM_STATUS setSriov, setVepa;  // the expected results of enabling each of them
+        const char *sriovState, *vepaState;
+        RM_STATUS expectedVepaStatus, expectedSriovStatus;
     } CASES[] = {
-        {"Enabled", "Disabled", RM_STATUS_OK, RM_STATUS_OK},
-        {"Enabled", "N/A", RM_STATUS_OK, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED},
-        {"Disabled", "Disabled", RM_STATUS_OK, RM_STATUS_ERROR_VEPA},
-        {"N/A", "Disabled", RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED},
+        {.sriovState = "Enabled",
+         .vepaState = "Disabled",
+         .expectedVepaStatus = RM_STATUS_OK,
+         .expectedSriovStatus = RM_STATUS_OK},
+        {.sriovState = "Enabled",
+         .vepaState = "N/A",
+         .expectedVepaStatus = RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED,
+         .expectedSriovStatus = RM_STATUS_OK},
+        {.sriovState = "Disabled",
+         .vepaState = "Disabled",
+         .expectedVepaStatus = RM_STATUS_ERROR_VEPA,
+         .expectedSriovStatus = RM_STATUS_OK},
+        {.sriovState = "N/A",
+         .vepaState = "Disabled",
+         .expectedVepaStatus = RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED,
+         .expectedSriovStatus = RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED},
     };
     for (const auto& row : CASES) {
-        function.set("SRIOVState", row.sriov);
-        function.set("VEPAState", row.vepa);
-        EXPECT_EQ(CRM_NIC_SetVEPAState(NIC, 1), row.setVepa) << row.sriov << row.vepa;
-        EXPECT_EQ(takeChanges(), row.setVepa ? "" : "VEPAState=Enabled");
-        EXPECT_EQ(CRM_NIC_SetSRIOVEnabled(NIC, 1), row.setSriov) << row.sriov << row.vepa;
-        EXPECT_EQ(takeChanges(), row.setSriov ? "" : "SRIOVState=Enabled");
+        SCOPED_TRACE(testing::Message() << "SR-IOV " << row.sriovState << ", VEPA " << row.vepaState);
+        function.set("SRIOVState", row.sriovState);
+        function.set("VEPAState", row.vepaState);
+        EXPECT_EQ(CRM_NIC_SetVEPAState(NIC, ENABLE), row.expectedVepaStatus);
+        EXPECT_EQ(takeChanges(), row.expectedVepaStatus == RM_STATUS_OK ? "VEPAState=Enabled" : "");
+        EXPECT_EQ(CRM_NIC_SetSRIOVEnabled(NIC, ENABLE), row.expectedSriovStatus);
+        EXPECT_EQ(takeChanges(), row.expectedSriovStatus == RM_STATUS_OK ? "SRIOVState=Enabled" : "");
     }
 
-    // An adapter of an older family, and a function that is no NIC function
+    // The first function belongs to an adapter of an older family, and the second one is no NIC function.
     service.at(converged::NIC).set("SRIOVState", "Enabled");
-    EXPECT_EQ(CRM_NIC_SetVEPAState(THIRD_NIC, 1), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
-    EXPECT_EQ(CRM_NIC_SetSRIOVEnabled(ISCSI_FUNCTION, 1), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
+    EXPECT_EQ(CRM_NIC_SetVEPAState(THIRD_NIC, ENABLE), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
+    EXPECT_EQ(CRM_NIC_SetSRIOVEnabled(ISCSI_FUNCTION, ENABLE), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
 }
 
 TEST_F(NicService, ReadsVirtualFunctions)
 {
-    // The addresses of the virtual functions. The first list is too small.
-    uint8_t memory[sizeof(RM_VF_LIST) + 6 * sizeof(HBA_NAME)] = {};
+    // The NIC has three virtual functions. A list for two of them is too small.
+    constexpr uint32_t CAPACITY = 6;
+    uint8_t memory[sizeof(RM_VF_LIST) + CAPACITY * sizeof(HBA_NAME)] = {};
     auto* list = reinterpret_cast<RM_VF_LIST*>(memory);
     list->count = 2;
     EXPECT_EQ(CRM_GetNicSriovVfAddrList(NIC, list), RM_STATUS_ERROR_MORE_DATA);
     EXPECT_EQ(list->count, 3u);
-    list->count = 6;
-    memset(list->entries, 0xFF, 6 * sizeof(HBA_NAME));
+
+    // A list for six is sufficient. The two bytes after each MAC address must be 0.
+    list->count = CAPACITY;
+    memset(list->entries, 0xFF, CAPACITY * sizeof(HBA_NAME));
     EXPECT_EQ(CRM_GetNicSriovVfAddrList(NIC, list), RM_STATUS_OK);
     EXPECT_EQ(list->count, 3u);
     constexpr HBA_NAME THIRD = {{6, 0xBB, 0, 0, 0, 5, 0, 0}};
-    EXPECT_EQ(memcmp(&list->entries[2], &THIRD, sizeof THIRD), 0);
+    EXPECT_EQ(loadLe<HBA_NAME>(&list->entries[2]), THIRD);
 
     // The first call fails, because the record has the version 0. It sets the right version for the second call.
     RM_VF_PROPERTIES properties{.flags = 7};
@@ -135,24 +167,31 @@ TEST_F(NicService, ReadsVirtualFunctions)
     EXPECT_EQ(CRM_GetNicSriovVfProps(NIC, THIRD, &properties), RM_STATUS_OK);
     EXPECT_EQ(properties.vlanId, 305);
     EXPECT_EQ(properties.flags, 0u);
-    indicators = {1, 0, 9};
-    EXPECT_EQ(CRM_GetNicSriovVfProps(NIC, THIRD, &properties), RM_STATUS_OK);
-    EXPECT_EQ(properties.flags, 5u);
-    indicators.reset();
 
-    // The state and the speed of the link
+    // The management service also reports three bytes whose meaning is unknown. Each byte that is not 0 sets one bit of
+    // the flags: here, the bits 0 and 2.
+    unknownBytes = {1, 0, 9};
+    EXPECT_EQ(CRM_GetNicSriovVfProps(NIC, THIRD, &properties), RM_STATUS_OK);
+    EXPECT_EQ(properties.flags, 0b101u);
+    unknownBytes.reset();
+
+    // The state of the link is converted to a number, and its speed to a text.
     constexpr struct {
         const char* link;
-        int rate;  // in Mbit/s
-        int expectedStatus;
+        int speed;  // in Mbit/s
+        int expectedLinkStatus;
         const char* expectedRate;
-    } CASES[] = {{"UP", 2500, 1, "2 Gbit/sec"}, {"Down", 1000, 0, "1 Gbit/sec"}, {"Unknown", 999, -1, "999 Mbit/sec"}};
+    } CASES[] = {
+        {"UP", 2500, 1, "2 Gbit/sec"},
+        {"Down", 1000, 0, "1 Gbit/sec"},
+        {"Unknown", 999, -1, "999 Mbit/sec"},
+    };
     for (const auto& row : CASES) {
         function.set("NICLogicalHBA5/LinkStatus", row.link);
-        function.setNumber("NICLogicalHBA5/TxRate", row.rate);
+        function.setNumber("NICLogicalHBA5/TxRate", row.speed);
         EXPECT_EQ(CRM_GetNicSriovVfProps(NIC, THIRD, &properties), RM_STATUS_OK);
-        EXPECT_EQ(properties.linkStatus, row.expectedStatus) << row.link;
-        EXPECT_STREQ(properties.transmitRate, row.expectedRate);
+        EXPECT_EQ(properties.linkStatus, row.expectedLinkStatus) << row.link;
+        EXPECT_STREQ(properties.transmitRate, row.expectedRate) << row.link;
     }
 }
 
@@ -160,8 +199,10 @@ TEST_F(NicService, SetsPropagationVelocityOf10GBaseTCable)
 {
     EXPECT_EQ(CRM_DiagSetNVP(NIC, 70), RM_STATUS_OK);
     EXPECT_EQ(takeChanges(), "NVPValue=70");
+
+    // The line rate cannot be set: the call succeeds for a known port, but sends no change.
     EXPECT_EQ(CRM_SetAdvertisedLineRate(NIC, 10), RM_STATUS_OK);
-    EXPECT_EQ(CRM_DiagSetNVP(UNKNOWN, 70), RM_STATUS_ERROR_NOT_SUPPORTED);
-    EXPECT_EQ(CRM_SetAdvertisedLineRate(UNKNOWN, 10), RM_STATUS_ERROR_NOT_SUPPORTED);
+    EXPECT_EQ(CRM_DiagSetNVP(UNKNOWN_NIC, 70), RM_STATUS_ERROR_NOT_SUPPORTED);
+    EXPECT_EQ(CRM_SetAdvertisedLineRate(UNKNOWN_NIC, 10), RM_STATUS_ERROR_NOT_SUPPORTED);
     EXPECT_EQ(takeChanges(), "");
 }

@@ -13,6 +13,21 @@ class ConvergedDumps : public ModelTest, public DumpFiles {
 protected:
     static constexpr HBA_NAME DEAD_NIC = {{0x02, 0xD0, 0xF0, 0x54, 0, 0x30}};  // its controller is dead
     static constexpr char CREATE_CORE_DUMP[] = "RetrieveCobalinkCoreDump";     // a request to the management service
+
+    // Returns whether the management service still has data about a failure of the first controller.
+    bool hasFatData() { return service.at("Bandcore1/FATData").flag("FATDataValid"); }
+
+    // Runs the automatic core dumps until the state of each controller was read this often.
+    void runAutomaticDumps(int checks)
+    {
+        constexpr int CONTROLLERS = 3;
+        service.clearCalls();
+        g_bStopAutoDumpFlag = 0;
+        const std::jthread thread(Dump_BCAutoDump);
+        while (std::ranges::count(service.calls(), sim::Call{"get ControllerStatus"}) < checks * CONTROLLERS)
+            sleep(1);
+        raise(SIGUSR2);  // ends the thread
+    }
 };
 
 TEST_F(ConvergedDumps, HaveFilesThatTheirKindNeeds)
@@ -25,8 +40,9 @@ TEST_F(ConvergedDumps, HaveFilesThatTheirKindNeeds)
                             "Driver Parameters: Table", "DIZA Report:"}));
 
     // An EFD dump has the log of the controller's processor, and a text.
+    constexpr uint32_t UNUSED = 0;
     clearDumps();
-    ASSERT_EQ(RM_GenerateEfdDump(LOCAL_HOST, FIRST_NIC, SNAPSHOT_RAM, 0), RM_STATUS_OK);
+    ASSERT_EQ(RM_GenerateEfdDump(LOCAL_HOST, FIRST_NIC, SNAPSHOT_RAM, UNUSED), RM_STATUS_OK);
     EXPECT_EQ(readSingleDumpFile(".efd"), "RAM log of KZ50217001\n");
     EXPECT_TRUE(hasInOrder(readSingleDumpFile(".txt"),
                            {"Driver Version\n Driver Name: ", "CNA Information: Adapter Model\n Model: KZ",
@@ -36,7 +52,7 @@ TEST_F(ConvergedDumps, HaveFilesThatTheirKindNeeds)
     // A FAT dump has data about a failure. The controller deletes them afterwards.
     EXPECT_EQ(RM_RetrieveFATDump2(LOCAL_HOST, FIRST_NIC), RM_STATUS_OK);
     EXPECT_EQ(readSingleDumpFile(".fat"), "FAT data of KZ50217001\n");
-    EXPECT_FALSE(service.at("Bandcore1/FATData").flag("FATDataValid"));
+    EXPECT_FALSE(hasFatData());
 
     // All files of a controller can be deleted by the name of any of its functions.
     EXPECT_EQ(RM_GenerateDump(LOCAL_HOST, ISCSI_FUNCTION), RM_STATUS_OK);
@@ -44,7 +60,7 @@ TEST_F(ConvergedDumps, HaveFilesThatTheirKindNeeds)
     EXPECT_EQ(RM_DeleteDumpFiles(LOCAL_HOST, ISCSI_FUNCTION), RM_STATUS_OK);
     EXPECT_EQ(listExtensions(), "");
 
-    // A serial number that is not allowed in a file name
+    // A serial number with a "/" is not allowed in a file name.
     service.reset();
     service.at(converged::OLDER_ADAPTER).set("SerialNumber", "../x");
     EXPECT_EQ(RM_RetrieveFATDump(LOCAL_HOST), RM_STATUS_OK);
@@ -52,21 +68,25 @@ TEST_F(ConvergedDumps, HaveFilesThatTheirKindNeeds)
     EXPECT_THAT(listDumpFiles(), testing::Each(testing::HasSubstr("_NO_SERIAL_NUM_")));
 
     // The call fails for a Fibre Channel port, and for a port that does not exist.
+    constexpr HBA_NAME UNKNOWN_PORT = {{0x10, 0, 9}};
     EXPECT_EQ(RM_RetrieveFATDump2(LOCAL_HOST, FC_PORT), RM_STATUS_ERROR_NOT_SUPPORTED);
-    EXPECT_EQ(RM_RetrieveFATDump2(LOCAL_HOST, {{0x10, 0, 9}}), RM_STATUS_ERROR_LOCAL_ONLY);
+    EXPECT_EQ(RM_RetrieveFATDump2(LOCAL_HOST, UNKNOWN_PORT), RM_STATUS_ERROR_LOCAL_ONLY);
 }
 
 TEST_F(ConvergedDumps, ControllerKeepsDataThatCouldNotBeSaved)
 {
     service.injectFault({.verb = "do", .name = "RetrieveFATData"});
     EXPECT_NE(RM_RetrieveFATDump2(LOCAL_HOST, FIRST_NIC), RM_STATUS_OK);
-    EXPECT_TRUE(service.at("Bandcore1/FATData").flag("FATDataValid"));
+    EXPECT_TRUE(hasFatData());
 }
 
 TEST_F(ConvergedDumps, OnlyCompleteCoreDumpGetsItsFinalName)
 {
+    const char* const NO_OPTIONS = nullptr;
+
+    // The management service cannot create the dump, and reports the reason by a number.
     const struct {
-        int serviceError;  // the number by which the management service reports a failure
+        int serviceError;
         RM_STATUS expectedStatus;
     } rows[] = {
         {.serviceError = 6, .expectedStatus = RM_STATUS_ERROR_INVALID_ARG},
@@ -74,72 +94,76 @@ TEST_F(ConvergedDumps, OnlyCompleteCoreDumpGetsItsFinalName)
         {.serviceError = 1, .expectedStatus = RM_STATUS_ERROR_MAL},
     };
     for (const auto& row : rows) {
+        SCOPED_TRACE(testing::Message() << "error " << row.serviceError);
         service.injectFault({.verb = "do", .name = CREATE_CORE_DUMP, .times = 1, .code = row.serviceError});
-        EXPECT_EQ(RM_GenerateCoreDump(LOCAL_HOST, FIRST_NIC, nullptr), row.expectedStatus);
+        EXPECT_EQ(RM_GenerateCoreDump(LOCAL_HOST, FIRST_NIC, NO_OPTIONS), row.expectedStatus);
     }
 
-    // The file exists, but the service does not report whether it is complete.
+    // The file exists, but the service does not report whether it is complete. So the file keeps its temporary name.
     service.injectFault({.verb = "status", .times = 1});
-    EXPECT_NE(RM_GenerateCoreDump(LOCAL_HOST, FIRST_NIC, nullptr), RM_STATUS_OK);
+    EXPECT_NE(RM_GenerateCoreDump(LOCAL_HOST, FIRST_NIC, NO_OPTIONS), RM_STATUS_OK);
     EXPECT_EQ(listExtensions(), ".part");
 
+    // The dump is complete.
     EXPECT_EQ(RM_GenerateCoreDump(LOCAL_HOST, FIRST_NIC, "live"), RM_STATUS_OK);
     EXPECT_EQ(readSingleDumpFile(".core"), "live core of KZ50217001\n");
 }
 
 TEST_F(ConvergedDumps, FindDeadControllerByItsMacAddresses)
 {
-    constexpr HBA_NAME SECOND_DEAD_NIC = {{0x02, 0xD0, 0xF0, 0x54, 0, 0x31}};
-    constexpr HBA_NAME UNKNOWN_NIC = {{0x06, 0xAA, 0, 0, 0, 0x30}};
-
-    // The controller was already dead when the library read the adapters, so the library does not know its addresses.
+    // A controller was already dead when the library read the adapters, so the library does not know its addresses.
     service.injectFault({.verb = "get", .name = "MACAddress"});
     service.injectFault({.verb = "get", .name = "PermanentMACAddress"});
     rebuildModel();
     service.removeAllFaults();
 
+    // A core dump can be requested by the address of each NIC function of this controller.
+    constexpr HBA_NAME SECOND_DEAD_NIC = {{0x02, 0xD0, 0xF0, 0x54, 0, 0x31}};
     EXPECT_EQ(RM_GenerateCoreDump(LOCAL_HOST, DEAD_NIC, "dead"), RM_STATUS_OK);
     EXPECT_EQ(RM_GenerateCoreDump(LOCAL_HOST, SECOND_DEAD_NIC, "dead"), RM_STATUS_OK);
+
+    // No controller has this address. The first function takes it for a port of a remote host, which cannot create core
+    // dumps.
+    constexpr HBA_NAME UNKNOWN_NIC = {{0x06, 0xAA, 0, 0, 0, 0x30}};
     EXPECT_EQ(RM_GenerateCoreDump(LOCAL_HOST, UNKNOWN_NIC, "dead"), RM_STATUS_ERROR_LOCAL_ONLY);
     EXPECT_EQ(LRM_GenerateCoreDump(UNKNOWN_NIC, "dead"), RM_STATUS_ERROR_INVALID_WWN);
+
     ASSERT_EQ(listExtensions(), ".core.core");
     EXPECT_EQ(readDumpFile(listDumpFiles()[0]), "dead core of KZ50217004\n");
 }
 
 TEST_F(ConvergedDumps, DumpOfDeadControllerStopsAutomaticDumpsOfAgent)
 {
-    // A process with the name of the agent. It has no handler for the signal, so the signal ends it.
+    // The library sends SIGUSR2 to the agent, so that the agent creates no more dumps. Here, the process "sleep" runs
+    // under the name of the agent. It has no handler for this signal, so the signal ends it.
     ASSERT_EQ(system("cp /bin/sleep /tmp/zadovaziro; /tmp/zadovaziro 1000000 &"), 0);
-    const auto waitUntilAgentRuns = [](bool isExpectedToRun) {
-        for (int i = 0; i < 3000 && (GetAdmServerPid() > 0) != isExpectedToRun; ++i)
+    const auto waitUntilAgentIsRunning = [](bool isExpectedToRun) {
+        constexpr int MAX_SECONDS = 3000;
+        for (int i = 0; i < MAX_SECONDS && (GetAdmServerPid() > 0) != isExpectedToRun; ++i)
             sleep(1);
         return (GetAdmServerPid() > 0) == isExpectedToRun;
     };
-    ASSERT_TRUE(waitUntilAgentRuns(true));
+    ASSERT_TRUE(waitUntilAgentIsRunning(true));
+
+    // A dump of a live controller must not send the signal.
     EXPECT_EQ(RM_GenerateCoreDump(LOCAL_HOST, FIRST_NIC, "live"), RM_STATUS_OK);
-    EXPECT_GT(GetAdmServerPid(), 0) << "a dump of a live controller must not send the signal";
+    EXPECT_GT(GetAdmServerPid(), 0);
+
+    // The signal is sent before the dump. So the status of the dump does not matter.
     RM_GenerateCoreDump(LOCAL_HOST, FIRST_NIC, "dead");
-    EXPECT_TRUE(waitUntilAgentRuns(false));
+    EXPECT_TRUE(waitUntilAgentIsRunning(false)) << "the agent has not received the signal";
 }
 
 TEST_F(ConvergedDumps, AutomaticDumpNeedsTwoFailedChecksAndIsNotRepeated)
 {
-    constexpr int CONTROLLERS = 3;
-    const auto runAutomaticDumps = [&](int checks) {
-        service.clearCalls();
-        g_bStopAutoDumpFlag = 0;
-        const std::jthread thread(Dump_BCAutoDump);
-        while (std::ranges::count(service.calls(), sim::Call{"get ControllerStatus"}) < checks * CONTROLLERS)
-            sleep(1);
-        raise(SIGUSR2);  // ends the thread
-    };
-
-    // One controller is dead in the first check. After that, no states can be read. Such controllers count as alive.
-    service.injectFault({.verb = "get", .name = "ControllerStatus", .skip = CONTROLLERS});
+    // One of three controllers is dead in the first check. After that, no states can be read. Such controllers count as
+    // alive, so no dump is created.
+    constexpr uint32_t READS_OF_FIRST_CHECK = 3;
+    service.injectFault({.verb = "get", .name = "ControllerStatus", .skip = READS_OF_FIRST_CHECK});
     runAutomaticDumps(3);
     EXPECT_EQ(listExtensions(), "");
 
-    // The controller is dead in all checks.
+    // The controller is dead in all checks. Its dump is created only once.
     service.removeAllFaults();
     runAutomaticDumps(5);
     EXPECT_EQ(readSingleDumpFile(".core"), "core of KZ50217004\n");
@@ -154,22 +178,30 @@ TEST_F(ConvergedDumps, AutomaticDumpNeedsTwoFailedChecksAndIsNotRepeated)
 
 TEST_F(ConvergedDumps, EventLogSettingsCanBeReadAndChanged)
 {
+    // The settings of the second module, for its second destination. The mask has a bit for each of the eight functions
+    // of this adapter.
     RM_EVENTLOG_CONFIG_ALL config{};
     ASSERT_EQ(RM_Get_BC_EventLogConfigDataAll(LOCAL_HOST, FIRST_NIC, &config), RM_STATUS_OK);
     RM_EVENTLOG_MODULE module = config.modules[1];
-    EXPECT_EQ(module.destinations[1].PCIFunctionMask, 0x5Au)
-        << "this adapter has eight functions, so the mask has 8 bits";
+    EXPECT_EQ(module.destinations[1].PCIFunctionMask, 0x5Au);
 
-    // The first change only concerns the second destination. The second change concerns the first destination of all
-    // modules. The firmware has other numbers for the levels.
+    // The first change only concerns this destination.
     module.destinations[1].traceLevel = 4;
     EXPECT_EQ(RM_Set_BC_EventLogConfigDataModule(LOCAL_HOST, FIRST_NIC, &module), RM_STATUS_OK);
-    EXPECT_EQ(RM_Set_BC_EventLogTraceLevel(LOCAL_HOST, FIRST_NIC, 8, 1, 0, 0, 0), RM_STATUS_OK);
-    const service::Node& storedModule = service.at("Bandcore1/ExtFATData/ExtFATModule2");
-    EXPECT_EQ(storedModule.text("ExtFATMode0/TraceLevel") + " " + storedModule.text("ExtFATMode1/TraceLevel"), "32 4");
 
-    EXPECT_EQ(RM_Set_BC_EventLogTraceLevel(LOCAL_HOST, FIRST_NIC, 8, 0, 0, 0, 0), RM_STATUS_ERROR_PARAM_VALUE)
-        << "no destination is selected";
+    // The second change concerns the first destination (UART) of all modules.
+    constexpr uint32_t LEVEL = 8, YES = 1, NO = 0;
+    EXPECT_EQ(RM_Set_BC_EventLogTraceLevel(LOCAL_HOST, FIRST_NIC, LEVEL, YES, NO, NO, NO), RM_STATUS_OK);
+
+    // The firmware has other numbers for the levels: 8 is stored as 32, and 4 as 4.
+    const service::Node& storedModule = service.at("Bandcore1/ExtFATData/ExtFATModule2");
+    EXPECT_EQ(storedModule.text("ExtFATMode0/TraceLevel"), "32");
+    EXPECT_EQ(storedModule.text("ExtFATMode1/TraceLevel"), "4");
+
+    // At least one destination must be selected.
+    EXPECT_EQ(RM_Set_BC_EventLogTraceLevel(LOCAL_HOST, FIRST_NIC, LEVEL, NO, NO, NO, NO), RM_STATUS_ERROR_PARAM_VALUE);
+
+    // The defaults can be restored. A Fibre Channel port has no such settings.
     EXPECT_EQ(RM_Set_BC_DefaultLoggingConfig(LOCAL_HOST, FIRST_NIC), RM_STATUS_OK);
     EXPECT_EQ(RM_Set_BC_DefaultLoggingConfig(LOCAL_HOST, FC_PORT), RM_STATUS_ERROR_NOT_SUPPORTED);
 }
@@ -184,13 +216,18 @@ TEST_F(ConvergedDumps, VNTagFileMustHaveValidSize)
     const struct {
         size_t size;
         bool isValid;
-    } rows[] = {{119, false}, {120, true}, {16320, true}, {16321, false}};
+    } rows[] = {
+        {.size = 119, .isValid = false},
+        {.size = 120, .isValid = true},
+        {.size = 16320, .isValid = true},
+        {.size = 16321, .isValid = false},
+    };
     for (const auto& row : rows) {
+        SCOPED_TRACE(testing::Message() << row.size << " bytes");
         std::ofstream(info.path) << std::string(row.size, 'x');
         const RM_STATUS statusOfService = RizCNASetVNTagConfigInfo(FIRST_NIC, &info);
         EXPECT_EQ(RM_SetVNTagConfigInfo(LOCAL_HOST, FIRST_NIC, &info),
-                  row.isValid ? statusOfService : RM_STATUS_ERROR_INVALID_FILE)
-            << row.size << " bytes";
+                  row.isValid ? statusOfService : RM_STATUS_ERROR_INVALID_FILE);
     }
 
     constexpr uint8_t UNKNOWN_KIND = 2;

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "RmCna.h"
+#include "rmapi/remote/ct/tests/AgentMessages.h"
 #include "simulation/testing/ConvergedTest.h"
 
 using testing::ElementsAre;
@@ -15,10 +16,11 @@ class ManagedDcb : public ConvergedTest {
 protected:
     ManagedDcb() : ConvergedTest("cna-dcb=10.63.0.2") {}
 
-    // Reads all DCB settings in one record. `defaults` is 1 for the default settings.
-    RM_CEE_PARAMS readAll(uint32_t defaults = 0) const
+    // Reads all DCB settings in one record: the current settings, or the default settings.
+    enum Kind : uint32_t { CURRENT = 0, DEFAULTS = 1 };
+    RM_CEE_PARAMS readAll(Kind kind = CURRENT) const
     {
-        RM_CEE_PARAMS params{.defaults = defaults};
+        RM_CEE_PARAMS params{.defaults = kind};
         EXPECT_EQ(RM_CNA_GetCEE_Params(host, FUNCTION, &params), RM_STATUS_OK);
         return params;
     }
@@ -26,66 +28,88 @@ protected:
 
 }  // namespace
 
-TEST_F(ManagedDcb, SingleSettingsAppearInTheCompleteRecord)
+TEST_F(ManagedDcb, OneRecordContainsAllSettings)
 {
-    // Change each setting with its own function.
-    const RM_CEE_LLDP lldp{0, 1, 0, 1, 1, 0};
-    const RM_CEE_PFC pfc{0x42, {CEE_PFC, 1, 0, 1}};
-    const RM_CEE_APP_TLV tlv{{CEE_APPLICATIONS, 1, 0, 1}, {}, {{1, 3260, 0x1B21, 0x10}, {0, 0x8915, 0x1B21, 0x20}}};
+    // Change each setting with its own function. Priorities are bitmaps: 0x0F stands for the priorities 0 to 3.
+    const RM_CEE_LLDP lldp{.RxState = 1, .SystemDescriptionTLV = 1, .SystemNameTLV = 1};
+    const RM_CEE_PFC pfc{.PriorityBitMap = 0x42,
+                         .feature = {.nFeatureId = CEE_PFC, .bEnabled = 1, .bWilling = 0, .bAdvertise = 1}};
+    const RM_CEE_APP_TLV applications{
+        .feature = {.nFeatureId = CEE_APPLICATIONS, .bEnabled = 1, .bWilling = 0, .bAdvertise = 1},
+        .entries = {{.ProtocolSelector = 1, .ProtocolID = 3260, .OUI = 0x1B21, .PriorityBitMap = 0x10},
+                    {.ProtocolSelector = 0, .ProtocolID = 0x8915, .OUI = 0x1B21, .PriorityBitMap = 0x20}}};
+    // The priorities of the groups 0 to 7 and of group 15, and the shares of the groups 0 to 7 in percent
     const uint32_t priorities[] = {0x0F, 0, 0x30, 0, 0, 0, 0, 0x40, 0x80}, shares[] = {70, 0, 20, 0, 0, 0, 0, 10};
     ASSERT_EQ(RM_CNA_SetLldp(host, FUNCTION, &lldp), RM_STATUS_OK);
     ASSERT_EQ(RM_CNA_SetPFC(host, FUNCTION, &pfc), RM_STATUS_OK);
-    ASSERT_EQ(RM_CNA_SetTLV(host, FUNCTION, &tlv), RM_STATUS_OK);
+    ASSERT_EQ(RM_CNA_SetTLV(host, FUNCTION, &applications), RM_STATUS_OK);
     ASSERT_EQ(RM_CNA_SetPGPriorityBitmapsExt(host, FUNCTION, priorities), RM_STATUS_OK);
     ASSERT_EQ(RM_CNA_SetPGBandwidth(host, FUNCTION, shares), RM_STATUS_OK);
 
+    // The complete record contains the new settings as administered settings.
     RM_CEE_PARAMS params = readAll();
     EXPECT_EQ(bytesOf(params.lldp), bytesOf(lldp));
     EXPECT_EQ(bytesOf(params.pfcAdministered), bytesOf(pfc));
-    EXPECT_EQ(bytesOf(params.tlvAdministered), bytesOf(tlv));
+    EXPECT_EQ(bytesOf(params.tlvAdministered), bytesOf(applications));
     EXPECT_THAT(params.pgAdministered.PriorityMembership, testing::ElementsAreArray(priorities, 8));
     EXPECT_THAT(params.pgAdministered.Bandwidth, testing::ElementsAreArray(shares));
     EXPECT_EQ(params.pgAdministered.PG15PriorityMembership, 0x80u);
-    EXPECT_EQ(params.pfcOperational.PriorityBitMap, 0x42u);
-    EXPECT_EQ(params.pgOperational.Bandwidth[1], 60u) << "a willing port must use the value of its link partner";
-    EXPECT_EQ(readAll(1).pfcAdministered.PriorityBitMap, 0x30u) << "these are the defaults for the two applications";
 
-    // Without DCBX, the port uses its own settings.
-    const RM_CEE_DCBX off{0, 0, 0, 0};
+    // The operational settings depend on the link partner, if the port is willing to accept its values.
+    EXPECT_EQ(params.pfcOperational.PriorityBitMap, 0x42u) << "the port is not willing";
+    EXPECT_EQ(params.pgOperational.Bandwidth[1], 60u) << "a willing port must use the value of its link partner";
+
+    EXPECT_EQ(readAll(DEFAULTS).pfcAdministered.PriorityBitMap, 0x30u)
+        << "the defaults must be the priorities of the two applications";
+
+    // Without DCBX, the port uses its own settings. The second function removes all priorities from group 15.
+    const RM_CEE_DCBX off{.DCBXState = 0, .DCBXMode = 0};
     ASSERT_EQ(RM_CNA_SetDcbxPortVars(host, FUNCTION, &off), RM_STATUS_OK);
     ASSERT_EQ(RM_CNA_SetPGPriorityBitmaps(host, FUNCTION, priorities), RM_STATUS_OK);
     params = readAll();
-    EXPECT_EQ(bytesOf(params.dcbx), bytesOf(RM_CEE_DCBX{0, 2, 3, 0}));
+    const RM_CEE_DCBX offWithVersions{.DCBXState = 0, .OperatingVersion = 2, .MaxVersion = 3, .DCBXMode = 0};
+    EXPECT_EQ(bytesOf(params.dcbx), bytesOf(offWithVersions));
     EXPECT_EQ(params.pgOperational.Bandwidth[0], 70u);
     EXPECT_EQ(params.pgAdministered.PG15PriorityMembership, 0u);
 }
 
-TEST_F(ManagedDcb, TheCompleteRecordChangesSingleSettings)
+TEST_F(ManagedDcb, OneRecordCanChangeAllSettings)
 {
-    // Change all settings with one record.
+    // Read all settings, change some of them, and write them back.
     RM_CEE_PARAMS wanted = readAll();
     wanted.lldp.SystemNameTLV = 1;
     wanted.dcbx.DCBXMode = 0;
     wanted.pfcAdministered.feature.bWilling = 1;
-    wanted.pgAdministered = {{CEE_PRIORITY_GROUPS, 1, 0, 1}, {}, {55, 45}, {0x0F, 0xF0}};
-    wanted.tlvAdministered.entries[1] = {0, 0x8914, 0x1B21, 0x04};
+    wanted.pgAdministered = {
+        .feature = {.nFeatureId = CEE_PRIORITY_GROUPS, .bEnabled = 1, .bWilling = 0, .bAdvertise = 1},
+        .Bandwidth = {55, 45},
+        .PriorityMembership = {0x0F, 0xF0}};
+    wanted.tlvAdministered.entries[1] = {
+        .ProtocolSelector = 0, .ProtocolID = 0x8914, .OUI = 0x1B21, .PriorityBitMap = 0x04};
     ASSERT_EQ(RM_CNA_SetCEE_Params(host, FUNCTION, &wanted), RM_STATUS_OK);
 
-    // Read each setting with its own function.
-    RM_CEE_PARAMS read{.lldp = {.spare = {7}}};
+    // Read each setting with its own function. The spare words of the caller's record must not change.
+    constexpr uint32_t UNCHANGED = 7;
+    RM_CEE_PARAMS read{.lldp = {.spare = {UNCHANGED}}};
     uint32_t words[CEE_PRIORITY_GROUP_COUNT];
+    const RM_CEE_LLDP expectedLldp{
+        .TxState = 1, .PortDescriptionTLV = 1, .SystemDescriptionTLV = 1, .SystemNameTLV = 1, .spare = {UNCHANGED}};
     ASSERT_EQ(RM_CNA_GetLldp(host, FUNCTION, &read.lldp), RM_STATUS_OK);
-    EXPECT_EQ(bytesOf(read.lldp), bytesOf(RM_CEE_LLDP{1, 0, 1, 1, 1, 0, {7}}));
+    EXPECT_EQ(bytesOf(read.lldp), bytesOf(expectedLldp));
     ASSERT_EQ(RM_CNA_GetDcbxPortVars(host, FUNCTION, &read.dcbx), RM_STATUS_OK);
     EXPECT_EQ(bytesOf(read.dcbx), bytesOf(wanted.dcbx));
-    ASSERT_EQ(RM_CNA_GetPFC(host, FUNCTION, &read.pfcOperational, CEE_OPERATIONAL), RM_STATUS_OK);
-    EXPECT_EQ(bytesOf(read.pfcOperational), bytesOf(RM_CEE_PFC{0x28, {CEE_PFC, 1, 0, 0, 0, 1}}));
     ASSERT_EQ(RM_CNA_GetTLV(host, FUNCTION, &read.tlvAdministered, CEE_ADMINISTERED), RM_STATUS_OK);
     EXPECT_EQ(bytesOf(read.tlvAdministered), bytesOf(wanted.tlvAdministered));
     ASSERT_EQ(RM_CNA_GetPGPriorityBitmaps(host, FUNCTION, words, CEE_ADMINISTERED), RM_STATUS_OK);
     EXPECT_THAT(words, ElementsAre(0x0F, 0xF0, 0, 0, 0, 0, 0, 0));
 
-    // The shares of the bandwidth must have the sum 100.
+    // The port is now willing, so its operational flow control has the priorities of the link partner.
+    ASSERT_EQ(RM_CNA_GetPFC(host, FUNCTION, &read.pfcOperational, CEE_OPERATIONAL), RM_STATUS_OK);
+    const RM_CEE_PFC ofLinkPartner{.PriorityBitMap = 0x28,
+                                   .feature = {.nFeatureId = CEE_PFC, .bEnabled = 1, .bSync = 1}};
+    EXPECT_EQ(bytesOf(read.pfcOperational), bytesOf(ofLinkPartner));
+
+    // The sum of all shares of the bandwidth must be 100.
     wanted.pgAdministered.Bandwidth[0] = 56;
     EXPECT_EQ(RM_CNA_SetPGSetting(host, FUNCTION, &wanted.pgAdministered), RM_STATUS_ERROR_MAL);
     wanted.pgAdministered.Bandwidth[1] = 44;
@@ -98,91 +122,114 @@ TEST_F(ManagedDcb, TheCompleteRecordChangesSingleSettings)
 
 TEST_F(ManagedDcb, ChangesCongestionNotification)
 {
-    const RM_QCN_SETTING wanted{.feature = {CEE_QCN, 1, 0, 0}, .CNPVBitMap = 0x0C};
+    const RM_QCN_SETTING wanted{.feature = {.nFeatureId = CEE_QCN, .bEnabled = 1}, .CNPVBitMap = 0x0C};
     RM_QCN_PARAMS read{};
     ASSERT_EQ(RM_CNA_SetQCN_Params(host, FUNCTION, &wanted), RM_STATUS_OK);
     ASSERT_EQ(RM_CNA_GetQCN_Params(host, FUNCTION, &read), RM_STATUS_OK);
+    EXPECT_EQ(read.version, 1u);
     EXPECT_EQ(bytesOf(read.administered), bytesOf(wanted));
-    EXPECT_THAT((std::vector{read.version, read.operational.CNPVBitMap, read.operational.ReadyBitMap,
-                             read.third.ReadyBitMap, read.third.feature.bWilling}),
-                ElementsAre(1, 0x0C, 0x21, 0x41, 1));
-    EXPECT_EQ(RM_CNA_GetQCN_Params(host, FIRST_NIC, &read), RM_STATUS_ERROR_MAL) << "this adapter does not support QCN";
+    EXPECT_EQ(read.operational.CNPVBitMap, 0x0Cu);
+    EXPECT_EQ(read.operational.ReadyBitMap, 0x21u);
+    EXPECT_EQ(read.third.ReadyBitMap, 0x41u);
+    EXPECT_EQ(read.third.feature.bWilling, 1u);
+
+    // The older adapter does not support congestion notification.
+    EXPECT_EQ(RM_CNA_GetQCN_Params(host, FIRST_NIC, &read), RM_STATUS_ERROR_MAL);
 }
 
 TEST_F(ManagedDcb, ReadsForwardersAndFipParametersFromReplies)
 {
-    // The connect list: only one of three entries is copied. An empty list cannot be sent.
-    const std::string entry = "00000018 01020000 2000000000000001 2000000000000002 00000000";
+    // The connect list: its version, the number of entries, the capacity and a spare byte, and then the entries. The
+    // agent sends three entries, but only one is copied, because the caller's list has space for one.
+    const std::string listHead = "01 03 03 00";
+    const std::string entry = "00000018 0102 0000 2000000000000001 2000000000000002 00000000";
     std::vector<uint32_t> oneEntry(8);
     auto* connections = reinterpret_cast<RM_FCF_CONNECT_LIST*>(oneEntry.data());
-    agent.sendOrder(formatAcceptOrder("40d", "000000c9 01030300" + entry + entry + entry));
+    agent.sendOrder(formatAcceptOrder(opcodes::FCOE_FORWARDERS, PAYLOAD_MARK + listHead + entry + entry + entry));
     ASSERT_EQ(RM_CNA_FCOE_GetFCFConnectList(host, FCOE_FUNCTION, connections), RM_STATUS_OK);
-    EXPECT_THAT((std::vector<uint32_t>{connections->numberOfEntries, connections->entries[0].flags,
-                                       connections->entries[0].vlan_id}),
-                ElementsAre(1, 0x18, 0x102));
+    EXPECT_EQ(connections->numberOfEntries, 1);
+    EXPECT_EQ(connections->entries[0].flags, 0x18u);
+    EXPECT_EQ(connections->entries[0].vlan_id, 0x102);
+
+    // An empty list cannot be sent.
     connections->numberOfEntries = 0;
     EXPECT_EQ(RM_CNA_FCOE_SetFCFConnectList(host, FCOE_FUNCTION, connections), RM_STATUS_ERROR_NO_FCF_ENTRY);
 
-    // Read the FIP parameters, and write them back.
+    // Read the FIP parameters.
     RM_FCOE_FIP_PARAMS fip{};
-    agent.sendOrder(formatAcceptOrder("40b", "000000c9 01000000 0efc0201 03040000"));
+    agent.sendOrder(
+        formatAcceptOrder(opcodes::FIP_SETTINGS, PAYLOAD_MARK + std::string("01000000 0efc02 01 0304 0000")));
     ASSERT_EQ(RM_CNA_FCOE_GetFIPParams(host, FCOE_FUNCTION, &fip), RM_STATUS_OK);
     EXPECT_EQ(bytesOf(fip), bytesOf(RM_FCOE_FIP_PARAMS{1, {}, {0x0E, 0xFC, 2}, 1, 0x304}));
-    agent.sendOrder(formatAcceptOrder("40c", "000000c9").replace(sizeof "answer 40c" + 30, 2, "0c"));
-    EXPECT_EQ(RM_CNA_FCOE_SetFIPParams(host, FCOE_FUNCTION, &fip), RM_STATUS_ERROR_LIBKDL)
-        << "the status of an accepted request must be returned";
 
-    // The list of forwarders, with a list that is too small, and with a list that has the right capacity
-    const std::string forwarder =
-        std::string(44, '0') + "0003" + std::string(2 * 516, '0') + "00001f40 0000 0080 00000000";
-    agent.sendOrder(formatAcceptOrder("40f", "000000c9 00000002 00000001" + forwarder + forwarder));
-    const SizedList smallForwarderList(&RM_FCF_LIST::count, 1, &RM_FCF_LIST::entries),
-        forwarderList(&RM_FCF_LIST::count, 2, &RM_FCF_LIST::entries);
-    EXPECT_EQ(RM_CNA_FCOE_GetFcfList(host, FCOE_FUNCTION, smallForwarderList), RM_STATUS_ERROR_MORE_DATA);
-    ASSERT_EQ(RM_CNA_FCOE_GetFcfList(host, FCOE_FUNCTION, forwarderList), RM_STATUS_OK);
-    const RM_FCF_ENTRY& last = forwarderList->entries[1];
-    EXPECT_THAT((std::vector<uint32_t>{smallForwarderList->count, forwarderList->count, forwarderList->ActiveFCFs,
-                                       last.State, last.LKA_Period, last.Priority}),
-                ElementsAre(2, 2, 1, 3, 8000, 128));
+    // Write them back. The agent accepts the request, but its reply contains a status, which must be returned.
+    agent.sendOrder(
+        formatReplyOrder(opcodes::SET_FIP_SETTINGS, {.vendorByte = RM_STATUS_ERROR_LIBKDL, .payload = PAYLOAD_MARK}));
+    EXPECT_EQ(RM_CNA_FCOE_SetFIPParams(host, FCOE_FUNCTION, &fip), RM_STATUS_ERROR_LIBKDL);
+
+    // The forwarders: their number, the number of active ones, and two entries. An entry has a state of 3, a keep-alive
+    // period of 8000 and a priority of 128.
+    const std::string forwarder = formatZeros(22) + "0003" + formatZeros(516) + formatWord(8000) + "0000 0080 00000000";
+    agent.sendOrder(formatAcceptOrder(opcodes::FOUND_FORWARDERS,
+                                      PAYLOAD_MARK + formatWord(2) + formatWord(1) + forwarder + forwarder));
+
+    // A list that is too small receives only the needed capacity.
+    const SizedList smallList(&RM_FCF_LIST::count, 1, &RM_FCF_LIST::entries);
+    EXPECT_EQ(RM_CNA_FCOE_GetFcfList(host, FCOE_FUNCTION, smallList), RM_STATUS_ERROR_MORE_DATA);
+    EXPECT_EQ(smallList->count, 2u);
+
+    // A list with the right capacity
+    const SizedList list(&RM_FCF_LIST::count, 2, &RM_FCF_LIST::entries);
+    ASSERT_EQ(RM_CNA_FCOE_GetFcfList(host, FCOE_FUNCTION, list), RM_STATUS_OK);
+    EXPECT_EQ(list->count, 2u);
+    EXPECT_EQ(list->ActiveFCFs, 1u);
+    const RM_FCF_ENTRY& last = list->entries[1];
+    EXPECT_EQ(last.State, 3);
+    EXPECT_EQ(last.LKA_Period, 8000u);
+    EXPECT_EQ(last.Priority, 128);
 }
 
 TEST_F(ManagedDcb, ReadsEventsInPages)
 {
+    constexpr uint32_t EVENTS = 30;
     const auto makeLog = [](uint32_t events) {
         return SizedList(&_RM_CNA_EVENT_LOG::count, events, &_RM_CNA_EVENT_LOG::entries);
     };
-    const auto smallList = makeLog(10), wholeLog = makeLog(30);
-    agent.sendOrder("events 30");
+    const auto smallLog = makeLog(10), wholeLog = makeLog(EVENTS);
+    agent.sendOrder("events " + std::to_string(EVENTS));
     ASSERT_EQ(RM_CNA_GetEventLog(host, FIRST_NIC, wholeLog), RM_STATUS_OK);
-    ASSERT_EQ(wholeLog->count, 30u);
+    ASSERT_EQ(wholeLog->count, EVENTS);
     EXPECT_EQ(wholeLog->entries[1].ErrorCode, 19u);
     EXPECT_STREQ(wholeLog->entries[29].Description, "Event 29");
 
-    // Each request contains the index of its first event.
-    std::vector<std::string> firstIndices;
+    // A page contains 12 events. Each request contains the index of its first event.
+    constexpr size_t FIRST_INDEX = 112;  // position in the request
+    std::vector<std::string> firstIndexes;
     for (const std::string& request : agent.receivedRequests())
-        firstIndices.push_back(formatHex(request.substr(112, 4)));
-    EXPECT_THAT(firstIndices, ElementsAre("00000000", "0000000c", "00000018"));
+        firstIndexes.push_back(formatHex(request.substr(FIRST_INDEX, 4)));
+    EXPECT_THAT(firstIndexes, ElementsAre(formatWord(0), formatWord(12), formatWord(24)));
 
     // The list is too small.
-    EXPECT_EQ(RM_CNA_GetEventLog(host, FIRST_NIC, smallList), RM_STATUS_ERROR_MORE_DATA);
-    EXPECT_EQ(smallList->count, 30u);
+    EXPECT_EQ(RM_CNA_GetEventLog(host, FIRST_NIC, smallLog), RM_STATUS_ERROR_MORE_DATA);
+    EXPECT_EQ(smallLog->count, EVENTS);
 
-    // The agent refuses the second page with the vendor byte 7.
-    agent.sendOrder("refuse 432 ff 0 7");
-    agent.sendOrder("after 432 1");
+    // The agent refuses the second page.
+    agent.refuse(opcodes::EVENT_LOG, RM_STATUS_ERROR_MORE_DATA);
+    agent.sendOrder(formatSkipOrder(opcodes::EVENT_LOG, 1));
     EXPECT_EQ(RM_CNA_GetEventLog(host, FIRST_NIC, wholeLog), RM_STATUS_ERROR_MORE_DATA);
     EXPECT_EQ(wholeLog->count, 0u) << "the list must be empty after a refused page";
 
-    // The first page is empty, although the log has five events.
-    wholeLog->count = 30;
-    agent.sendOrder("heal 432");
-    agent.sendOrder(formatAcceptOrder("432", "000000c9 00000005 00000005 00000000"));
-    EXPECT_EQ(RM_CNA_GetEventLog(host, FIRST_NIC, wholeLog), RM_STATUS_OK) << "an empty page must end the list";
+    // The first page is empty, although the log has five events. An empty page must end the list.
+    wholeLog->count = EVENTS;
+    agent.replyNormallyTo(opcodes::EVENT_LOG);
+    agent.sendOrder(
+        formatAcceptOrder(opcodes::EVENT_LOG, PAYLOAD_MARK + formatWord(5) + formatWord(5) + formatWord(0)));
+    EXPECT_EQ(RM_CNA_GetEventLog(host, FIRST_NIC, wholeLog), RM_STATUS_OK);
 
-    // The log is cleared. The first request fails, because no program uses TCP port 9.
-    agent.sendOrder("heal 432");
-    EXPECT_EQ(RM_CNA_ClearEventLog(agent.host(9), FIRST_NIC), RM_STATUS_ERROR);
+    // Clear the log. The first request fails, because no program uses this TCP port.
+    constexpr uint16_t UNUSED_TCP_PORT = 9;
+    agent.replyNormallyTo(opcodes::EVENT_LOG);
+    EXPECT_EQ(RM_CNA_ClearEventLog(agent.host(UNUSED_TCP_PORT), FIRST_NIC), RM_STATUS_ERROR);
     ASSERT_EQ(RM_CNA_ClearEventLog(host, FIRST_NIC), RM_STATUS_OK);
-    EXPECT_EQ(RM_CNA_GetEventLog(host, FIRST_NIC, makeLog(0)), RM_STATUS_OK);
+    EXPECT_EQ(RM_CNA_GetEventLog(host, FIRST_NIC, makeLog(0)), RM_STATUS_OK) << "the log must be empty";
 }

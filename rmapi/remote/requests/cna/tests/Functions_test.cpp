@@ -7,6 +7,8 @@
 #include "common/AttributeList.h"
 #include "simulation/testing/ConvergedTest.h"
 
+using testing::ElementsAre;
+
 namespace {
 
 class ConvergedFunctions : public ConvergedTest {
@@ -23,6 +25,8 @@ protected:
         return {m_block, size};
     }
 
+    static constexpr uint32_t STATE_ONLINE = 2;  // a value of the attribute PortState
+
 private:
     uint32_t m_block[1024];
 };
@@ -31,10 +35,9 @@ private:
 
 TEST_F(ConvergedFunctions, EachFunctionHasItsOwnAttributes)
 {
-    constexpr uint32_t STATE_ONLINE = 2;
     const struct {
         HBA_NAME function;
-        uint32_t type, device;
+        uint32_t type, deviceId;
         const char *serialNumber, *driver, *speed;
     } rows[] = {
         {FIRST_NIC, FUNCTION_TYPE_NIC, 0x0710, "KZ50217001", "frnet", "10 Gbit/sec"},
@@ -43,10 +46,10 @@ TEST_F(ConvergedFunctions, EachFunctionHasItsOwnAttributes)
         {ROCE_NIC, FUNCTION_TYPE_ROCE, 0x0720, "KZ50217003", "frnet", "10 Gbit/sec"},
     };
     for (const auto& row : rows) {
-        SCOPED_TRACE(row.type);
+        SCOPED_TRACE(testing::Message() << "function type " << row.type);
         const AttributeValues adapter = readBlock(RM_GetHBAAttributes, row.function);
         EXPECT_EQ(adapter.number(FunctionType), row.type);
-        EXPECT_EQ(adapter.number(DeviceId), row.device);
+        EXPECT_EQ(adapter.number(DeviceId), row.deviceId);
         EXPECT_EQ(adapter.text(SerialNumber), row.serialNumber);
         EXPECT_EQ(adapter.text(DriverName), row.driver);
         const AttributeValues port = readBlock(RM_GetPortAttributes, row.function);
@@ -55,40 +58,71 @@ TEST_F(ConvergedFunctions, EachFunctionHasItsOwnAttributes)
         EXPECT_EQ(port.text(PortSpeedText), row.speed);
     }
 
-    // Only some functions have statistics.
+    // The older adapter has no statistics for its NIC. The newer adapter has counters of 64 bits.
     readBlock(RM_GetPortStatistics, FIRST_NIC, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
-    EXPECT_EQ(loadLe<uint64_t>(readBlock(RM_GetPortStatistics, SRIOV_NIC).name(CnaStat1063).wwn), 5000000022u);
+    const AttributeValues statistics = readBlock(RM_GetPortStatistics, SRIOV_NIC);
+    EXPECT_EQ(loadLe<uint64_t>(statistics.name(CnaStat1063).wwn), 5000000022u);
 }
 
 TEST_F(ConvergedFunctions, EachFunctionHasItsOwnFeatures)
 {
-    // Returns a digit for each of the listed features: 1 if the function has the feature, otherwise 0.
+    constexpr int FEATURE_449 = 449;  // has no name
+    constexpr int CHECKED_FEATURES[] = {FEATURE_VPORT,
+                                        FEATURE_STATISTICS,
+                                        FEATURE_CNA_ISCSI,
+                                        FEATURE_CNA_NIC,
+                                        FEATURE_CNA_FCOE,
+                                        FEATURE_CNA_NIC_FCOE_COMBO,
+                                        FEATURE_CNA_NIC_ISCSI_COMBO,
+                                        FEATURE_EXTENDED_CNA_COUNTERS,
+                                        FEATURE_CNA_QEV_ENABLED,
+                                        FEATURE_MORVANE,
+                                        FEATURE_CNA_CHANNEL_MANAGEMENT,
+                                        FEATURE_UNLIMITED_GROUP,
+                                        FEATURE_CNA_445,
+                                        FEATURE_449};
+    // Returns those of the checked features that the function has.
     const auto readFeatures = [&](HBA_NAME function) {
-        uint8_t features[FEATURE_COUNT] = {};
-        EXPECT_EQ(RM_GetHBAFeatureList(host, function, FEATURE_COUNT, features), RM_STATUS_OK);
-        std::string digits;
-        for (const int feature : {20, 26, 401, 402, 403, 412, 413, 426, 432, 436, 438, 442, 445, 449})
-            digits += std::to_string(features[feature]);
-        return digits;
+        uint8_t values[FEATURE_COUNT] = {};
+        EXPECT_EQ(RM_GetHBAFeatureList(host, function, FEATURE_COUNT, values), RM_STATUS_OK);
+        std::vector<int> features;
+        for (const int feature : CHECKED_FEATURES) {
+            EXPECT_LE(values[feature], 1) << "feature " << feature;
+            if (values[feature])
+                features.push_back(feature);
+        }
+        return features;
     };
-    EXPECT_EQ(readFeatures(FIRST_NIC), "00010100101000");
-    EXPECT_EQ(readFeatures(FCOE_FUNCTION), "11001100101000");
-    EXPECT_EQ(readFeatures(ISCSI_FUNCTION), "00100010101000");
-    EXPECT_EQ(readFeatures(ROCE_NIC), "00010000011111");
-    EXPECT_EQ(readFeatures(SRIOV_NIC), "01010001011011");
+
+    // The older adapter. Its ports are split into channels.
+    EXPECT_THAT(readFeatures(FIRST_NIC), ElementsAre(FEATURE_CNA_NIC, FEATURE_CNA_NIC_FCOE_COMBO,
+                                                     FEATURE_CNA_QEV_ENABLED, FEATURE_CNA_CHANNEL_MANAGEMENT));
+    EXPECT_THAT(readFeatures(FCOE_FUNCTION),
+                ElementsAre(FEATURE_VPORT, FEATURE_STATISTICS, FEATURE_CNA_FCOE, FEATURE_CNA_NIC_FCOE_COMBO,
+                            FEATURE_CNA_QEV_ENABLED, FEATURE_CNA_CHANNEL_MANAGEMENT));
+    EXPECT_THAT(readFeatures(ISCSI_FUNCTION), ElementsAre(FEATURE_CNA_ISCSI, FEATURE_CNA_NIC_ISCSI_COMBO,
+                                                          FEATURE_CNA_QEV_ENABLED, FEATURE_CNA_CHANNEL_MANAGEMENT));
+
+    // The newest adapter
+    EXPECT_THAT(readFeatures(ROCE_NIC), ElementsAre(FEATURE_CNA_NIC, FEATURE_MORVANE, FEATURE_CNA_CHANNEL_MANAGEMENT,
+                                                    FEATURE_UNLIMITED_GROUP, FEATURE_CNA_445, FEATURE_449));
+    EXPECT_THAT(readFeatures(SRIOV_NIC),
+                ElementsAre(FEATURE_STATISTICS, FEATURE_CNA_NIC, FEATURE_EXTENDED_CNA_COUNTERS, FEATURE_MORVANE,
+                            FEATURE_CNA_CHANNEL_MANAGEMENT, FEATURE_CNA_445, FEATURE_449));
 }
 
 TEST_F(ConvergedFunctions, AllFunctionsOfAPortGoOutOfServiceTogether)
 {
     constexpr int DISABLE = 0;
-    constexpr uint32_t STATE_ONLINE = 2;
     uint8_t activation;
 
-    // The second port is needed for booting, so it cannot go out of service.
+    // The second port is needed for booting: its iSCSI function has a session with the disk from which the host boots.
+    // So the port cannot go out of service.
     agent.sendOrder("set Bandcore1/iSCSIPhysicalHBA3/LogicalHBA0/Target2/Session0/iSCSIBoot=true");
     EXPECT_EQ(RM_SetPortEnabled(host, SECOND_NIC, DISABLE, &activation), RM_STATUS_ERROR_BOOT_ENABLED);
 
-    // The first NIC function and the FCoE function have the same port.
+    // The first NIC function and the FCoE function belong to the same port. So the FCoE function goes out of service
+    // too, but not the NIC function of the second port.
     ASSERT_EQ(RM_SetPortEnabled(host, FIRST_NIC, DISABLE, &activation), RM_STATUS_OK);
     EXPECT_EQ(readBlock(RM_GetPortAttributes, FCOE_FUNCTION).number(PortState), uint32_t(FC_PORT_HELD_DOWN));
     EXPECT_EQ(readBlock(RM_GetPortAttributes, SECOND_NIC).number(PortState), STATE_ONLINE);

@@ -2,13 +2,13 @@
 #include <vector>
 
 #include "RmIscsi.h"
-#include "simulation/testing/CtTest.h"
+#include "rmapi/remote/ct/tests/AgentMessages.h"
 
 namespace {
 
 // A port of the remote host, with the board number 8
 constexpr HBA_NAME FUNCTION = {{0x10, 0, 0x02, 0xD0, 0xF0, 0x20, 0, 8}};
-constexpr HBA_NAME CIM_HOST = {{0xFE}};
+constexpr HBA_NAME CIM_HOST = {{HOST_CIM}}, LOCAL_HOST = {};  // hosts that are not managed through an agent
 
 class RemoteIscsi : public CtTest {
 protected:
@@ -22,7 +22,8 @@ protected:
     }
     _RM_ISCSI_TARGET_LIST* list() { return reinterpret_cast<_RM_ISCSI_TARGET_LIST*>(m_bytes.data()); }
 
-    sim::TestAgent agent{"iscsi=10.52.0.2", "adapterctl set 8 iscsi-targets 40"};
+    static constexpr uint32_t TARGETS = 40;  // the number of targets that the port has
+    sim::TestAgent agent{"iscsi=10.52.0.2", "adapterctl set 8 iscsi-targets " + std::to_string(TARGETS)};
 
 private:
     std::vector<uint8_t> m_bytes;
@@ -33,55 +34,62 @@ private:
 TEST_F(RemoteIscsi, ReadsTargetsInPages)
 {
     ASSERT_EQ(readTargets(50, agent.host()), RM_STATUS_OK);
-    ASSERT_EQ(list()->num_entries, 40u);
+    ASSERT_EQ(list()->num_entries, TARGETS);
     EXPECT_EQ(list()->value, 0x01020304u);
     EXPECT_STREQ(list()->entries[39].name, "iqn.2001-04.com.example:storage39");
     EXPECT_STREQ(list()->entries[39].alias, "Storage 39");
     EXPECT_EQ(list()->entries[0].flags, ISCSI_TARGET_SESSIONS | ISCSI_TARGET_CONNECTED);
     EXPECT_EQ(list()->entries[39].flags, 0);
 
-    // Each request contains the index of its first target. Only the first request lets the function look for targets.
+    // A page contains 17 targets. Each request contains the index of its first target. Only the first request lets the
+    // function look for new targets.
+    constexpr size_t FIRST_INDEX = 112;  // position in the request; the flag for new targets follows
+    const std::string refresh = formatWord(1), noRefresh = formatWord(0);
     std::vector<std::string> requested;
     for (const std::string& request : agent.receivedRequests())
-        requested.push_back(formatHex(request.substr(112, 8)));
-    EXPECT_EQ(requested, (std::vector<std::string>{"0000000000000001", "0000001100000000", "0000002200000000"}));
+        requested.push_back(formatHex(request.substr(FIRST_INDEX, 8)));
+    EXPECT_EQ(requested,
+              (std::vector{formatWord(0) + refresh, formatWord(17) + noRefresh, formatWord(34) + noRefresh}));
 
     // The list is too small.
-    EXPECT_EQ(readTargets(39, agent.host()), RM_STATUS_ERROR_MORE_DATA);
-    EXPECT_EQ(list()->num_entries, 40u);
+    EXPECT_EQ(readTargets(TARGETS - 1, agent.host()), RM_STATUS_ERROR_MORE_DATA);
+    EXPECT_EQ(list()->num_entries, TARGETS);
 
-    // An unknown port, hosts that are not out-of-band hosts, and a null pointer
+    // An unknown port, hosts that are not managed through an agent, and a null pointer
     EXPECT_EQ(readTargets(50, agent.host(), PORT), RM_STATUS_ERROR_INVALID_HANDLE);
     EXPECT_EQ(list()->num_entries, 0u);
     EXPECT_EQ(readTargets(50, CIM_HOST), RM_STATUS_ERROR_ILLEGAL_MAC);
-    EXPECT_EQ(readTargets(50, {}), RM_STATUS_ERROR_ILLEGAL_MAC);
+    EXPECT_EQ(readTargets(50, LOCAL_HOST), RM_STATUS_ERROR_ILLEGAL_MAC);
     EXPECT_EQ(RM_iSCSI_GetTargets(agent.host(), FUNCTION, 0, nullptr), RM_STATUS_ERROR_NULL_BUFFER);
 }
 
 TEST_F(RemoteIscsi, ChecksTheCountsOfAReply)
 {
-    const std::string target = formatHex("iqn.one" + std::string(509, 0));
+    // A payload begins with the number of all targets, a flag that says whether more pages follow, the number of
+    // targets in this page, and another word.
+    const auto formatPage = [](uint32_t total, bool hasSuccessor, uint32_t countInPage) {
+        return PAYLOAD_MARK + formatWord(total) + formatWord(hasSuccessor) + formatWord(countInPage) + formatWord(0);
+    };
+    const std::string target = formatTextField("iqn.one", 516);
+    constexpr uint32_t CAPACITY = 2;
     const struct {
-        std::string payload;  // mark, total, whether more pages follow, entries in the page, a value, and the entries
+        const char* scenario;
+        std::string payload;
         RM_STATUS status;
         uint32_t count;
     } rows[] = {
-        {.payload = "000000c9 00000001 00000000 00000001 00000000" + target, .status = RM_STATUS_OK, .count = 1},
-        {.payload = "000000c9 00000002 00000000 00000002 00000000" + target,
-         .status = RM_STATUS_ERROR_BAD_DATA,
-         .count = 0},
-        {.payload = "000000c9 00000001 00000000", .status = RM_STATUS_ERROR_BAD_DATA, .count = 0},
-        // An empty page that announces more pages
-        {.payload = "000000c9 00000002 00000001 00000000 00000000", .status = RM_STATUS_OK, .count = 0},
-        // More entries than the list can contain
-        {.payload = "000000c9 00000001 00000000 00000003 00000000" + target + target + target,
-         .status = RM_STATUS_OK,
-         .count = 2},
+        {"one target", formatPage(1, false, 1) + target, RM_STATUS_OK, 1},
+        {"two targets, of which one is missing", formatPage(2, false, 2) + target, RM_STATUS_ERROR_BAD_DATA, 0},
+        {"an incomplete head", PAYLOAD_MARK + formatWord(1) + formatWord(0), RM_STATUS_ERROR_BAD_DATA, 0},
+        {"an empty page that announces more pages", formatPage(2, true, 0), RM_STATUS_OK, 0},
+        {"more targets than the list can contain", formatPage(1, false, 3) + target + target + target, RM_STATUS_OK,
+         CAPACITY},
     };
     for (const auto& row : rows) {
-        agent.sendOrder(formatAcceptOrder("301", row.payload));
-        EXPECT_EQ(readTargets(2, agent.host()), row.status) << row.payload.substr(0, 44);
-        EXPECT_EQ(list()->num_entries, row.count) << row.payload.substr(0, 44);
+        SCOPED_TRACE(row.scenario);
+        agent.sendOrder(formatAcceptOrder(opcodes::ISCSI_TARGETS, row.payload));
+        EXPECT_EQ(readTargets(CAPACITY, agent.host()), row.status);
+        EXPECT_EQ(list()->num_entries, row.count);
     }
 }
 
@@ -93,13 +101,14 @@ TEST_F(RemoteIscsi, ReadsTheInitiatorProperties)
     EXPECT_STREQ(initiator.InitiatoriScsiName, "iqn.2001-04.com.example:initiator");
     EXPECT_STREQ(initiator.InitiatorAlias, "Initiator");
     EXPECT_STREQ(initiator.DefaultiScsiName, "iqn.2001-04.com.example:default");
-    EXPECT_EQ(initiator.auth.AuthMethod, 1u);
+    constexpr uint32_t ONE_WAY_CHAP = 1;
+    EXPECT_EQ(initiator.auth.AuthMethod, ONE_WAY_CHAP);
     EXPECT_EQ(options.MaxConnections, 8u);
-    const std::string request = formatHex(agent.receivedRequests().at(0).substr(CT_GS3_HEADER_SIZE));
-    EXPECT_EQ(request, "000000c900000000" + formatHex(FUNCTION) + formatHex(agent.host()));
+    const std::string payload = formatHex(agent.receivedRequests().at(0).substr(CT_GS3_HEADER_SIZE));
+    EXPECT_EQ(payload, PAYLOAD_MARK + formatWord(0) + formatHex(FUNCTION) + formatHex(agent.host()));
 
     // After a failure, the record is unchanged.
-    agent.sendOrder("refuse 302 ff 0 2");
+    agent.refuse(opcodes::INITIATOR, RM_STATUS_ERROR_NOT_SUPPORTED);
     EXPECT_EQ(RM_iSCSI_GetInitiatorProperties(agent.host(), FUNCTION, &initiator, &options),
               RM_STATUS_ERROR_NOT_SUPPORTED);
     EXPECT_EQ(RM_iSCSI_GetInitiatorProperties(CIM_HOST, FUNCTION, &initiator, &options), RM_STATUS_ERROR_ILLEGAL_MAC);

@@ -4,6 +4,7 @@
 
 #include <gmock/gmock.h>
 
+#include "rmapi/remote/ct/tests/AgentMessages.h"
 #include "simulation/testing/ConvergedTest.h"
 
 using testing::ElementsAre;
@@ -11,13 +12,24 @@ using testing::ElementsAre;
 namespace {
 
 constexpr HBA_NAME FUNCTION = ISCSI_FUNCTION;
-constexpr _RM_ISCSI_AUTH_INFO MUTUAL = {2, "host-five", "vault", "initiator-secret", "vault-secret", 1, 1, 1, 1};
+// Mutual authentication by CHAP, with the names and secrets that VAULT_TARGET expects
+constexpr uint32_t MUTUAL_CHAP = 2;
+constexpr _RM_ISCSI_AUTH_INFO MUTUAL = {.AuthMethod = MUTUAL_CHAP,
+                                        .InitCHAPName = "host-five",
+                                        .TargetCHAPName = "vault",
+                                        .InitSecret = "initiator-secret",
+                                        .TargetSecret = "vault-secret",
+                                        .InitNameValid = 1,
+                                        .TargetNameValid = 1,
+                                        .InitSecretValid = 1,
+                                        .TargetSecretValid = 1};
+constexpr uint8_t MANUAL_LOGIN = 0, AUTOMATIC_LOGIN = 1;  // whether a port logs in to a target by itself
 
 class ManagedIscsi : public ConvergedTest {
 protected:
     ManagedIscsi() : ConvergedTest("cna-iscsi=10.62.0.2") {}
 
-    // Returns the aliases of all targets. A "+" marks a connected target. `refresh` lets the function look for targets.
+    // Returns the aliases of all targets. A "+" marks a connected target.
     std::vector<std::string> readTargets(uint8_t refresh = 0) const
     {
         const SizedList<_RM_ISCSI_TARGET_LIST> list(4);
@@ -26,6 +38,22 @@ protected:
         for (const _RM_ISCSI_TARGET& target : std::span(list->entries, list->num_entries))
             aliases.push_back(target.alias + std::string(target.flags & ISCSI_TARGET_CONNECTED ? "+" : ""));
         return aliases;
+    }
+    // Lets the port ask its portals for new targets first.
+    std::vector<std::string> discoverTargets() const { return readTargets(1); }
+
+    // Adds a portal that reports targets, with the default login options and without authentication.
+    RM_STATUS addPortal(const RM_IP_INFO& portal, const _RM_ISCSI_AUTH_INFO* auth = nullptr) const
+    {
+        constexpr uint8_t UNTIL_RESTART = 0;
+        return RM_iSCSI_AddSendTargetPortal(host, FUNCTION, &portal, UNTIL_RESTART, nullptr, auth);
+    }
+
+    // Logs in to a target, through any of its portals and with the login options that it already has.
+    RM_STATUS logIn(const char* target, const RM_IP_INFO* portal = nullptr,
+                    const _RM_ISCSI_AUTH_INFO* auth = nullptr) const
+    {
+        return RM_iSCSI_TargetLogin(host, FUNCTION, target, MANUAL_LOGIN, portal, nullptr, auth);
     }
 
     // Reads a list of addresses with this function of the API, and returns the addresses as text.
@@ -54,27 +82,41 @@ protected:
 
 TEST_F(ManagedIscsi, FindsATargetLogsInAndRemovesTheTarget)
 {
-    // Change the names and the login options of the initiator.
-    _RM_ISCSI_INITIATOR_PROPERTIES wanted = {"iqn.2001-04.com.example:new", "New", "", {1, 0, 0, 1}, MUTUAL},
+    // Change the names and the login options of the initiator. Its default name contains the MAC address of the port,
+    // and cannot be changed.
+    const _RM_ISCSI_LOGIN_INFO login{.InitialR2T = 1, .DataDigest = 1};
+    _RM_ISCSI_INITIATOR_PROPERTIES wanted = {.InitiatoriScsiName = "iqn.2001-04.com.example:new",
+                                             .InitiatorAlias = "New",
+                                             .login = login,
+                                             .auth = MUTUAL},
                                    initiator{};
     _RM_ISCSI_DEFAULT_LOGIN_OPTIONS defaults{};
     ASSERT_EQ(RM_iSCSI_SetInitiatorProperties(host, FUNCTION, &wanted), RM_STATUS_OK);
     ASSERT_EQ(RM_iSCSI_GetInitiatorProperties(host, FUNCTION, &initiator, &defaults), RM_STATUS_OK);
     copyText(wanted.DefaultiScsiName, "iqn.2001-04.com.example:02-d0-f0-51-00-13");
-    EXPECT_TRUE(bytesOf(initiator) == bytesOf(wanted));
-    EXPECT_EQ(bytesOf(defaults),
-              bytesOf(_RM_ISCSI_DEFAULT_LOGIN_OPTIONS{{1, 0, 0, 1}, 4, 3, 8192, 262144, 65536, 5, 20, 2, 1}));
+    EXPECT_TRUE(bytesOf(initiator) == bytesOf(wanted)) << "the initiator must have the new properties";
+    const _RM_ISCSI_DEFAULT_LOGIN_OPTIONS expectedDefaults{.login = login,
+                                                           .MaxConnections = 4,
+                                                           .MaxOutstandingR2T = 3,
+                                                           .FirstBurstLength = 8192,
+                                                           .MaxBurstLength = 262144,
+                                                           .MaxRecvDataSegLength = 65536,
+                                                           .DefaultTime2Wait = 5,
+                                                           .DefaultTime2Retain = 20,
+                                                           .ErrorRecoveryCycle = 2,
+                                                           .DataPDUInOrder = 1};
+    EXPECT_EQ(bytesOf(defaults), bytesOf(expectedDefaults));
 
     // Add a portal, which then reports a third target.
     const RM_IP_INFO portal = parseIp("fd20::70", 3262);
-    ASSERT_EQ(RM_iSCSI_AddSendTargetPortal(host, FUNCTION, &portal, 0, nullptr, nullptr), RM_STATUS_OK);
-    EXPECT_EQ(RM_iSCSI_AddSendTargetPortal(host, FUNCTION, &portal, 0, nullptr, nullptr), RM_STATUS_ERROR_DUPLICATE);
+    ASSERT_EQ(addPortal(portal), RM_STATUS_OK);
+    EXPECT_EQ(addPortal(portal), RM_STATUS_ERROR_DUPLICATE);
     EXPECT_THAT(readAddresses(RM_iSCSI_GetSendTargetPortals), ElementsAre("192.168.20.50 3260", "fd20::70 3262"));
     EXPECT_THAT(readTargets(), ElementsAre("Database+", "Archive"));
-    EXPECT_THAT(readTargets(1), ElementsAre("Database+", "Archive", "Vault"));
+    EXPECT_THAT(discoverTargets(), ElementsAre("Database+", "Archive", "Vault"));
 
-    // Log in to this target.
-    ASSERT_EQ(RM_iSCSI_TargetLogin(host, FUNCTION, VAULT_TARGET, 0, nullptr, nullptr, nullptr), RM_STATUS_OK);
+    // Log in to this target, and read the properties of the session.
+    ASSERT_EQ(logIn(VAULT_TARGET), RM_STATUS_OK);
     EXPECT_THAT(readTargets(), ElementsAre("Database+", "Archive", "Vault+"));
     const _RM_ISCSI_SESSION_ID session = readOnlySession(VAULT_TARGET);
     EXPECT_EQ(text(session.portal), "fd20::70 3262");
@@ -83,13 +125,16 @@ TEST_F(ManagedIscsi, FindsATargetLogsInAndRemovesTheTarget)
     EXPECT_STREQ(info.SessionInitiatorName, wanted.InitiatoriScsiName);
     EXPECT_STREQ(info.statistics.SessionTargetAlias, "Vault");
     EXPECT_EQ(text(info.connection.SourceIPAddress), "fd20::5 49154");
-    EXPECT_THAT(
-        (std::vector<uint64_t>{info.login.MAXBurstLength, info.login.DefaulttimeToRetain, info.statistics.ResponsePDUs,
-                               info.connection.TCPMSS, info.connection.AuthenticationMethod, info.connection.DataDigest,
-                               info.value, info.TSIH}),
-        ElementsAre(131072, 15, 9098, 1460, 2, 1, 0x4002D0F00002, 0x142));
+    EXPECT_EQ(info.login.MAXBurstLength, 131072u);
+    EXPECT_EQ(info.login.DefaulttimeToRetain, 15);
+    EXPECT_EQ(info.statistics.ResponsePDUs, 9098u);
+    EXPECT_EQ(info.connection.TCPMSS, 1460u);
+    EXPECT_EQ(info.connection.AuthenticationMethod, MUTUAL_CHAP);
+    EXPECT_EQ(info.connection.DataDigest, 1);
+    EXPECT_EQ(info.value, 0x4002D0F00002u);
+    EXPECT_EQ(info.TSIH, 0x142);
 
-    // Read the LUNs of another target.
+    // Read the LUNs of another target, and the properties of the second LUN.
     const SizedList<_RM_ISCSI_LUN_LIST> luns(2);
     ASSERT_EQ(RM_iSCSI_GetLuns(host, FUNCTION, DATABASE_TARGET, luns), RM_STATUS_OK);
     ASSERT_EQ(luns->num_entries, 2u);
@@ -104,66 +149,79 @@ TEST_F(ManagedIscsi, FindsATargetLogsInAndRemovesTheTarget)
     EXPECT_EQ(RM_iSCSI_GetSessionInfo(host, FUNCTION, VAULT_TARGET, &session, &info), RM_STATUS_ERROR_NO_ENTITY);
     ASSERT_EQ(RM_iSCSI_RemoveTarget(host, FUNCTION, VAULT_TARGET), RM_STATUS_OK);
     ASSERT_EQ(RM_iSCSI_RemoveSendTargetPortal(host, FUNCTION, &portal), RM_STATUS_OK);
-    EXPECT_THAT(readTargets(1), ElementsAre("Database+", "Archive"));
+    EXPECT_THAT(discoverTargets(), ElementsAre("Database+", "Archive"));
     EXPECT_THAT(readAddresses(RM_iSCSI_GetSendTargetPortals), ElementsAre("192.168.20.50 3260"));
 
+    // Read the statistics of the port.
     _RM_ISCSI_PORT_STATISTICS statistics{};
     ASSERT_EQ(RM_iSCSI_GetPortStatistics(host, FUNCTION, &statistics), RM_STATUS_OK);
-    EXPECT_THAT((std::vector{statistics.SessionCount, statistics.LoginAcceptResponses, statistics.LogoutNormals}),
-                ElementsAre(1, 22, 91));
+    EXPECT_EQ(statistics.SessionCount, 1u);
+    EXPECT_EQ(statistics.LoginAcceptResponses, 22u);
+    EXPECT_EQ(statistics.LogoutNormals, 91u);
     EXPECT_STREQ(statistics.LastFailureTargetName, "iqn.2001-04.com.example:locked");
 }
 
 TEST_F(ManagedIscsi, ReadsBackSettingsOfTargetsAndPortals)
 {
-    // The login fails because of a wrong secret, but the target has been added. Then the secret is corrected.
-    const RM_IP_INFO first = parseIp("192.168.20.70", 3260), known = parseIp("192.168.20.50", 3260);
+    // Add a target. The automatic login fails because of a wrong secret, but the port has the new target.
+    const RM_IP_INFO first = parseIp("192.168.20.70", 3260);
     _RM_ISCSI_AUTH_INFO wrong = MUTUAL, auth{};
     wrong.TargetSecret[0] = 'V';
-    _RM_ISCSI_LOGIN_INFO wanted{1, 1, 0, 1}, login{};
-    EXPECT_EQ(RM_iSCSI_AddTarget(host, FUNCTION, 1, VAULT_TARGET, &first, &wanted, &wrong),
+    _RM_ISCSI_LOGIN_INFO wanted{.InitialR2T = 1, .ImmediateData = 1, .DataDigest = 1}, login{};
+    EXPECT_EQ(RM_iSCSI_AddTarget(host, FUNCTION, AUTOMATIC_LOGIN, VAULT_TARGET, &first, &wanted, &wrong),
               RM_STATUS_ERROR_AUTHENTICATION);
-    EXPECT_EQ(RM_iSCSI_AddTarget(host, FUNCTION, 0, VAULT_TARGET, &first, nullptr, nullptr), RM_STATUS_ERROR_DUPLICATE);
+    EXPECT_EQ(RM_iSCSI_AddTarget(host, FUNCTION, MANUAL_LOGIN, VAULT_TARGET, &first, nullptr, nullptr),
+              RM_STATUS_ERROR_DUPLICATE);
+
+    // Correct the secret. The login options do not change.
     ASSERT_EQ(RM_iSCSI_SetTargetLoginAuthProperties(host, FUNCTION, VAULT_TARGET, &MUTUAL, nullptr), RM_STATUS_OK);
     ASSERT_EQ(RM_iSCSI_GetTargetLoginAuthProperties(host, FUNCTION, VAULT_TARGET, &auth, &login), RM_STATUS_OK);
-    EXPECT_TRUE(bytesOf(auth) == bytesOf(MUTUAL));
+    EXPECT_TRUE(bytesOf(auth) == bytesOf(MUTUAL)) << "the target must have the corrected secret";
     EXPECT_EQ(bytesOf(login), bytesOf(wanted));
 
     // A login through another portal adds this portal to the target.
     const RM_IP_INFO second = parseIp("fd20::70", 3262);
-    ASSERT_EQ(RM_iSCSI_TargetLogin(host, FUNCTION, VAULT_TARGET, 0, &second, nullptr, nullptr), RM_STATUS_OK);
+    ASSERT_EQ(logIn(VAULT_TARGET, &second), RM_STATUS_OK);
     const SizedList<_RM_ISCSI_TARGET_PORTAL_LIST> portals(2);
     ASSERT_EQ(RM_iSCSI_GetTargetPortals(host, FUNCTION, VAULT_TARGET, portals), RM_STATUS_OK);
     EXPECT_EQ(text(portals->entries[1].portal), "fd20::70 3262");
     EXPECT_EQ(portals->entries[1].group_tag, 14);
     EXPECT_EQ(portals->max_entries, 64u);
 
-    // The properties of a target can be changed and read back.
+    // The time-out of a target (ETO) can be changed and read back.
     _RM_ISCSI_TARGET_INFO target{.ETO = 300};
     ASSERT_EQ(RM_iSCSI_SetTargetProperties(host, FUNCTION, VAULT_TARGET, &target), RM_STATUS_OK);
     target = {};
     ASSERT_EQ(RM_iSCSI_GetTargetProperties(host, FUNCTION, VAULT_TARGET, &target), RM_STATUS_OK);
-    EXPECT_THAT((std::vector<int>{target.ETO, target.ETO_max, target.num_portals}), ElementsAre(300, 3600, 2));
+    EXPECT_EQ(target.ETO, 300);
+    EXPECT_EQ(target.ETO_max, 3600);
+    EXPECT_EQ(target.num_portals, 2);
 
     // The properties of a portal can be changed and read back.
-    _RM_ISCSI_SEND_TARGET_PORTAL_PROPS properties{known, wanted, MUTUAL, 0x102}, read{};
+    const RM_IP_INFO known = parseIp("192.168.20.50", 3260);
+    _RM_ISCSI_SEND_TARGET_PORTAL_PROPS properties{.portal = known, .login = wanted, .auth = MUTUAL, .value = 0x102},
+        read{};
     ASSERT_EQ(RM_iSCSI_SetSendTargetPortalProperties(host, FUNCTION, &known, &properties), RM_STATUS_OK);
     ASSERT_EQ(RM_iSCSI_GetSendTargetPortalProperties(host, FUNCTION, &known, &read), RM_STATUS_OK);
-    EXPECT_TRUE(bytesOf(read) == bytesOf(properties));
+    EXPECT_TRUE(bytesOf(read) == bytesOf(properties)) << "the portal must have the new properties";
 }
 
 TEST_F(ManagedIscsi, CannotLogOutFromABootSession)
 {
+    // Add a target from which the remote host boots. The port logs in automatically.
     const RM_IP_INFO portal = parseIp("192.168.20.70", 3260);
-    ASSERT_EQ(RM_iSCSI_AddBootTarget(host, FUNCTION, 1, VAULT_TARGET, &portal, nullptr, &MUTUAL), RM_STATUS_OK);
+    ASSERT_EQ(RM_iSCSI_AddBootTarget(host, FUNCTION, AUTOMATIC_LOGIN, VAULT_TARGET, &portal, nullptr, &MUTUAL),
+              RM_STATUS_OK);
     const _RM_ISCSI_SESSION_ID session = readOnlySession(VAULT_TARGET);
     _RM_ISCSI_SESSION_INFO info{};
     ASSERT_EQ(RM_iSCSI_GetSessionInfo(host, FUNCTION, VAULT_TARGET, &session, &info), RM_STATUS_OK);
     EXPECT_EQ(info.iScsiBoot, 1);
 
-    // The session can be ended only after it is no longer a boot session.
+    // The session can be ended only after it is no longer a boot session. Until then, the call returns
+    // RM_STATUS_ERROR_VIRTUAL_WWPN, which has this meaning for iSCSI ports.
+    constexpr uint8_t NO_BOOT_SESSION = 0;
     EXPECT_EQ(RM_iSCSI_TargetLogout(host, FUNCTION, VAULT_TARGET, &session), RM_STATUS_ERROR_VIRTUAL_WWPN);
-    ASSERT_EQ(RM_iSCSI_SetBootSession(host, FUNCTION, VAULT_TARGET, &session, 0), RM_STATUS_OK);
+    ASSERT_EQ(RM_iSCSI_SetBootSession(host, FUNCTION, VAULT_TARGET, &session, NO_BOOT_SESSION), RM_STATUS_OK);
     EXPECT_EQ(RM_iSCSI_TargetLogout(host, FUNCTION, VAULT_TARGET, &session), RM_STATUS_OK);
 }
 
@@ -181,45 +239,51 @@ TEST_F(ManagedIscsi, EncryptsSecretsAndDoesNotLogThem)
                       RM_STATUS_OK);
         EXPECT_EQ(RM_iSCSI_SetInitiatorProperties(host, FUNCTION, &initiator), RM_STATUS_OK);
         EXPECT_EQ(RM_iSCSI_SetSendTargetPortalProperties(host, FUNCTION, &portal, &properties), RM_STATUS_OK);
-        EXPECT_EQ(RM_iSCSI_AddSendTargetPortal(host, FUNCTION, &portal, 0, nullptr, &auth), RM_STATUS_ERROR_DUPLICATE);
-        EXPECT_EQ(RM_iSCSI_AddTarget(host, FUNCTION, 0, VAULT_TARGET, &portal, nullptr, &auth), RM_STATUS_OK);
-        EXPECT_EQ(RM_iSCSI_TargetLogin(host, FUNCTION, VAULT_TARGET, 0, nullptr, nullptr, &auth), RM_STATUS_OK);
+        EXPECT_EQ(addPortal(portal, &auth), RM_STATUS_ERROR_DUPLICATE);
+        EXPECT_EQ(RM_iSCSI_AddTarget(host, FUNCTION, MANUAL_LOGIN, VAULT_TARGET, &portal, nullptr, &auth),
+                  RM_STATUS_OK);
+        EXPECT_EQ(logIn(VAULT_TARGET, nullptr, &auth), RM_STATUS_OK);
         EXPECT_EQ(RM_iSCSI_GetInitiatorProperties(host, FUNCTION, &initiator, &defaults), RM_STATUS_OK);
         EXPECT_EQ(RM_iSCSI_GetSendTargetPortalProperties(host, FUNCTION, &portal, &properties), RM_STATUS_OK);
         EXPECT_EQ(RM_iSCSI_GetTargetLoginAuthProperties(host, FUNCTION, VAULT_TARGET, &auth, &defaults.login),
                   RM_STATUS_OK);
     });
 
-    // No request contains a secret as plain text. The first two calls send the same request.
+    // No request contains a secret as plain text. All secrets contain the word "secret". The first two calls send the
+    // same request, so the encryption must not change the caller's record.
     const std::vector<std::string> requests = agent.receivedRequests();
-    EXPECT_TRUE(requests[0].substr(CT_GS3_HEADER_SIZE) == requests[1].substr(CT_GS3_HEADER_SIZE));
+    EXPECT_TRUE(requests[0].substr(CT_GS3_HEADER_SIZE) == requests[1].substr(CT_GS3_HEADER_SIZE))
+        << "the first two requests must be equal";
     for (const std::string& request : requests)
-        EXPECT_EQ(request.find("secret"), std::string::npos);
+        EXPECT_EQ(request.find("secret"), std::string::npos) << "opcode " << readOpcode(request);
+
+    // The log must contain the first request, which has the opcode 0x317.
+    EXPECT_NE(log.find(" 0317"), std::string::npos);
 
     // The log contains neither a secret nor its encrypted form. Requests are logged as 32-bit words in hexadecimal, in
     // one of the two byte orders.
-    constexpr size_t AUTH = 272, SECRET = 1284;
-    const std::string encrypted = requests[0].substr(CT_GS3_HEADER_SIZE + AUTH + SECRET, 4);
-    const auto isInLog = [&](std::string word) {
-        const auto has = [&] { return strcasestr(log.c_str(), formatHex(word).c_str()) != nullptr; };
-        return has() || (std::ranges::reverse(word), has());
+    constexpr size_t AUTHENTICATION = 272, SECRET = 1284;  // offsets in the payload, and in the record there
+    const std::string encrypted = requests[0].substr(CT_GS3_HEADER_SIZE + AUTHENTICATION + SECRET, 4);
+    const auto isInLog = [&](const std::string& word) {
+        const std::string reversed(word.rbegin(), word.rend());
+        return strcasestr(log.c_str(), formatHex(word).c_str()) || strcasestr(log.c_str(), formatHex(reversed).c_str());
     };
-    EXPECT_NE(log.find(" 0317"), std::string::npos)
-        << "the log must contain the first request, which has the opcode 0x317";
-    EXPECT_FALSE(isInLog("cret") || isInLog(encrypted));
+    EXPECT_FALSE(isInLog("cret")) << "the log must not contain this part of a secret as a word";
+    EXPECT_FALSE(isInLog(encrypted)) << "the log must not contain the first word of an encrypted secret";
     EXPECT_EQ(log.find("secret"), std::string::npos);
 }
 
 TEST_F(ManagedIscsi, ReturnsTheNeededCapacityOfLists)
 {
-    // Returns the needed capacity if the list is too small, and otherwise OTHER_STATUS + the status of the call.
+    // Calls a function that reads this list. Returns the needed capacity if the list is too small, and otherwise
+    // OTHER_STATUS + the status of the call.
     constexpr uint32_t OTHER_STATUS = 1000;
     const auto readNeededCapacity = [&]<typename List>(const SizedList<List>& list, auto read, auto... target) {
         const RM_STATUS status = read(host, FUNCTION, target..., list);
         return status == RM_STATUS_ERROR_MORE_DATA ? list->num_entries : OTHER_STATUS + status;
     };
 
-    // The lists are too small.
+    // The lists are too small. The argument of each list is its capacity.
     EXPECT_EQ(readNeededCapacity(SizedList<_RM_ISCSI_SEND_TARGET_PORTAL_LIST>(0), RM_iSCSI_GetSendTargetPortals), 1u);
     EXPECT_EQ(
         readNeededCapacity(SizedList<_RM_ISCSI_TARGET_PORTAL_LIST>(0), RM_iSCSI_GetTargetPortals, DATABASE_TARGET), 1u);
@@ -229,7 +293,8 @@ TEST_F(ManagedIscsi, ReturnsTheNeededCapacityOfLists)
     EXPECT_EQ(readNeededCapacity(SizedList<_RM_ARP_TABLE>(1), RM_Ini_GetARPTable), 2u);
     EXPECT_EQ(readNeededCapacity(SizedList<_RM_ROUTE_TABLE>(0), RM_Ini_GetRouteTable), 1u);
 
-    // Lists with a capacity above the limit are rejected.
+    // Lists with a capacity above the limit are rejected. The limits are 128 portals, 64 portals of a target, 64
+    // sessions and 512 LUNs.
     constexpr uint32_t TOO_LARGE = OTHER_STATUS + RM_STATUS_ERROR_PARAM_VALUE;
     EXPECT_EQ(readNeededCapacity(SizedList<_RM_ISCSI_SEND_TARGET_PORTAL_LIST>(129), RM_iSCSI_GetSendTargetPortals),
               TOO_LARGE);
@@ -242,7 +307,7 @@ TEST_F(ManagedIscsi, ReturnsTheNeededCapacityOfLists)
     EXPECT_EQ(readNeededCapacity(SizedList<_RM_ISCSI_LUN_LIST>(512), RM_iSCSI_GetLuns, ARCHIVE_TARGET),
               OTHER_STATUS + RM_STATUS_OK);
 
-    // The counts of the replies are larger than the number of entries. The agent accepts these requests.
+    // The replies report three entries more than they contain. The agent accepts these requests.
     agent.sendOrder("surplus 3");
     EXPECT_EQ(readNeededCapacity(SizedList<_RM_ISCSI_SESSION_LIST>(2), RM_iSCSI_GetSessions, DATABASE_TARGET), 4u);
     EXPECT_EQ(readNeededCapacity(SizedList<_RM_ARP_TABLE>(2), RM_Ini_GetARPTable), 5u);
@@ -254,7 +319,7 @@ TEST_F(ManagedIscsi, ReturnsTheNeededCapacityOfLists)
 
 TEST_F(ManagedIscsi, SetsAddressesAndSupportsAgentsWithoutIpv6)
 {
-    // The new address needs a gateway in the same network.
+    // Change the address of the port. The new address needs a gateway in the same network.
     _RM_NIC_CONFIG config{};
     ASSERT_EQ(RM_Ini_GetNetworkProperties(host, FUNCTION, &config), RM_STATUS_OK);
     EXPECT_EQ(text(config.Ipv6RoutableAddress2), "fd21::5");
@@ -264,23 +329,32 @@ TEST_F(ManagedIscsi, SetsAddressesAndSupportsAgentsWithoutIpv6)
     config.VLANID = 0x102;
     ASSERT_EQ(RM_Ini_SetNetworkProperties(host, FUNCTION, &config), RM_STATUS_OK);
 
-    // The agent does not support request 0x33C, so the older request 0x303 without IPv6 is sent.
+    // The agent does not support the request for all network settings. So an older request without IPv6 is sent.
     agent.sendOrder("forget");
-    agent.sendOrder("refuse 33c 1 0 0");
+    agent.sendOrder(formatRefuseOrder(opcodes::NETWORK_SETTINGS, {.reason = REASON_UNKNOWN_COMMAND}));
+    constexpr uint8_t UNCHANGED = 0x5A;
     _RM_NIC_CONFIG read;
-    memset(&read, 0x5A, sizeof read);
+    memset(&read, UNCHANGED, sizeof read);
     ASSERT_EQ(RM_Ini_GetNetworkProperties(host, FUNCTION, &read), RM_STATUS_OK);
-    EXPECT_EQ(agent.query("opcodes"), "33c\n303\n");
-    EXPECT_EQ(formatHex(bytesOf(read).substr(0, 72)), formatHex(bytesOf(config).substr(0, 72)));
-    EXPECT_EQ(read.Ipv6Available, 0);
-    read.Ipv6Available = 0x5A;
-    EXPECT_EQ(bytesOf(read).substr(80), std::string(84, 0x5A)) << "the other IPv6 fields keep their values";
+    EXPECT_EQ(agent.query("opcodes"), std::string(opcodes::NETWORK_SETTINGS) + "\n" + opcodes::IPV4_SETTINGS + "\n");
 
-    // Ping the gateway. The second call fails, because no program uses TCP port 9.
+    // The record contains the IPv4 addresses and the VLAN, up to byte 72. Of the fields for IPv6, which begin at byte
+    // 80, only Ipv6Available changes.
+    constexpr size_t IPV4_SIZE = 72, IPV6_BEGIN = 80;
+    EXPECT_EQ(formatHex(bytesOf(read).substr(0, IPV4_SIZE)), formatHex(bytesOf(config).substr(0, IPV4_SIZE)));
+    EXPECT_EQ(read.Ipv6Available, 0);
+    read.Ipv6Available = UNCHANGED;
+    EXPECT_EQ(bytesOf(read).substr(IPV6_BEGIN), std::string(sizeof read - IPV6_BEGIN, char(UNCHANGED)));
+
+    // Ping the gateway.
     uint8_t hasReplied = 9;
     EXPECT_EQ(RM_Ping(host, FUNCTION, &config.Gateway, &hasReplied), RM_STATUS_OK);
     EXPECT_EQ(hasReplied, 1);
-    EXPECT_EQ(RM_Ping(agent.host(9), FUNCTION, &config.Gateway, &hasReplied), RM_STATUS_ERROR_SERVICE_NOT_RESPONDING);
+
+    // The agent cannot be reached, because no program uses this TCP port.
+    constexpr uint16_t UNUSED_TCP_PORT = 9;
+    EXPECT_EQ(RM_Ping(agent.host(UNUSED_TCP_PORT), FUNCTION, &config.Gateway, &hasReplied),
+              RM_STATUS_ERROR_SERVICE_NOT_RESPONDING);
     EXPECT_EQ(hasReplied, 0);
 }
 
@@ -290,8 +364,9 @@ TEST_F(ManagedIscsi, APortWithoutIpv6ClearsIpv6AvailableInAReusedRecord)
     ASSERT_EQ(RM_Ini_GetNetworkProperties(host, FUNCTION, &config), RM_STATUS_OK);
     ASSERT_EQ(config.Ipv6Available, 1);
 
-    const std::string settingsWithoutIpv6(2 * (4 + sizeof config), '0');
-    agent.sendOrder(formatAcceptOrder("33c", "000000c9" + settingsWithoutIpv6));
+    // The agent sends an unused word, and then settings whose bytes are all 0.
+    agent.sendOrder(
+        formatAcceptOrder(opcodes::NETWORK_SETTINGS, PAYLOAD_MARK + formatWord(0) + formatZeros(sizeof config)));
     ASSERT_EQ(RM_Ini_GetNetworkProperties(host, FUNCTION, &config), RM_STATUS_OK);
     EXPECT_EQ(config.Ipv6Available, 0);
 }
@@ -307,7 +382,7 @@ TEST_F(ManagedIscsi, ReadsBackTablesServersAndLimits)
     EXPECT_EQ(RM_Ini_DeleteARPTableEntry(host, FUNCTION, &neighbour), RM_STATUS_OK);
     EXPECT_EQ(RM_Ini_DeleteARPTableEntry(host, FUNCTION, &neighbour), RM_STATUS_ERROR_NO_ENTITY);
 
-    // An entry of the routing table can be added, read and deleted.
+    // An entry of the routing table can be added, read and deleted: a number, a network, its mask and a gateway.
     const _RM_ROUTE_TABLE_ENTRY route{
         1, {0xFD, 0x30}, {0xFF, 0xFF}, {0xFD, 0x20, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 2}};
     const SizedList<_RM_ROUTE_TABLE> routes(2);
@@ -318,7 +393,7 @@ TEST_F(ManagedIscsi, ReadsBackTablesServersAndLimits)
     ASSERT_EQ(RM_Ini_GetRouteTable(host, FUNCTION, routes), RM_STATUS_OK);
     EXPECT_EQ(routes->num_entries, 1u);
 
-    // iSNS servers can be added, discovered and removed.
+    // iSNS servers can be added, discovered and removed. The port already has one server, and discovers another one.
     const RM_IP_INFO known = parseIp("192.168.20.8", 3205), added = parseIp("fd20::8", 3207);
     uint8_t state = 0;
     EXPECT_EQ(RM_iSCSI_AddiSNSServer(host, FUNCTION, &added), RM_STATUS_OK);
@@ -329,9 +404,18 @@ TEST_F(ManagedIscsi, ReadsBackTablesServersAndLimits)
     EXPECT_EQ(RM_iSCSI_GetiSNSState(host, FUNCTION, &state), RM_STATUS_OK);
     EXPECT_EQ(state, 1);
 
-    // The limits for the quality of service. Fields that are not valid are unchanged.
-    _RM_QOS_INFO limits{1, 2, 0, 0, 0x102, 0x304}, read{9, 9, 9, 9};
+    // The limits for the quality of service. The record contains only limits of kind 2, so the limits of kind 1 keep
+    // their value.
+    constexpr uint16_t UNCHANGED = 9;
+    const _RM_QOS_INFO limits{.valid = 1, .kind = 2, .MaxBytesPerSecond = 0x102, .MaxIOsPerSecond = 0x304};
+    _RM_QOS_INFO read{.valid = 9, .kind = 9, .MaxBitsPerSecond = UNCHANGED, .value = UNCHANGED};
     ASSERT_EQ(RM_SetQoS(host, FUNCTION, &limits), RM_STATUS_OK);
     ASSERT_EQ(RM_GetQoS(host, FUNCTION, &read), RM_STATUS_OK);
-    EXPECT_EQ(bytesOf(read), bytesOf(_RM_QOS_INFO{1, 2, 9, 9, 0x102, 0x304}));
+    const _RM_QOS_INFO expected{.valid = 1,
+                                .kind = 2,
+                                .MaxBitsPerSecond = UNCHANGED,
+                                .value = UNCHANGED,
+                                .MaxBytesPerSecond = 0x102,
+                                .MaxIOsPerSecond = 0x304};
+    EXPECT_EQ(bytesOf(read), bytesOf(expected));
 }

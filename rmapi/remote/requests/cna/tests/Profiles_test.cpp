@@ -3,12 +3,16 @@
 #include <gmock/gmock.h>
 
 #include "RmCna.h"
+#include "rmapi/remote/ct/tests/AgentMessages.h"
 #include "simulation/testing/AgentSweep.h"
 #include "simulation/testing/ConvergedTest.h"
 
 using testing::ElementsAre;
 
 namespace {
+
+// Flags of a profile: the adapter has 8 functions, and can have up to 16.
+constexpr uint32_t FUNCTION_LIMITS = 8 << 2 | 16 << 8;
 
 class ManagedProfiles : public ConvergedTest {
 protected:
@@ -21,13 +25,15 @@ protected:
         return info;
     }
 
-    // Returns the minimum bandwidths of all channels. A "-" marks a channel whose link is disabled.
+    // Returns the minimum bandwidths of all channels in percent, such as "10 50 0(off) 40". A channel is off if its
+    // link is disabled.
     std::string formatBandwidths() const
     {
         std::string all;
         const RM_CHANNEL_PORT_INFO info = readChannels();
         for (const RM_CHANNEL_ENTRY& channel : std::span(info.channels, info.channelCount))
-            all += std::to_string(channel.minBandwidth) + (channel.logicalLinkStatus ? " " : "- ");
+            all += (all.empty() ? "" : " ") + std::to_string(channel.minBandwidth) +
+                   (channel.logicalLinkStatus ? "" : "(off)");
         return all;
     }
 
@@ -43,19 +49,27 @@ protected:
         return info;
     }
 
-    // Changes the minimum bandwidths, and checks the status. Returns a character for each request that was sent: "?"
-    // for a query of a feature, "8" (CHANNEL_BANDWIDTH) for a change of the bandwidth, and "1" (CHANNEL_LINK_STATE) for
-    // a change of the link states.
-    std::string changeBandwidths(std::array<uint32_t, 4> minimums, RM_STATUS expectedStatus = RM_STATUS_OK) const
+    // Changes the minimum bandwidths, and checks the status. Returns what each request was for.
+    std::vector<std::string> changeBandwidths(std::array<uint32_t, 4> minimums,
+                                              RM_STATUS expectedStatus = RM_STATUS_OK) const
     {
         const RM_CHANNEL_PORT_INFO info = makeBandwidthChange(minimums);
         agent.sendOrder("forget");
         EXPECT_EQ(RM_SetChannelMgmtPortInfo(host, FIRST_NIC, &info), expectedStatus);
-        constexpr size_t MASK = 267;  // the last byte of the parameter mask in a request that changes channels
-        std::string masks;
-        for (const std::string& request : agent.receivedRequests())
-            masks += request.size() > MASK ? std::to_string(request[MASK]) : "?";
-        return masks;
+        // A request that changes channels contains a mask, which says what to change. Other requests are shorter.
+        constexpr size_t LAST_BYTE_OF_MASK = 267;
+        std::vector<std::string> purposes;
+        for (const std::string& request : agent.receivedRequests()) {
+            if (request.size() <= LAST_BYTE_OF_MASK)
+                purposes.push_back("read a feature");
+            else if (request[LAST_BYTE_OF_MASK] == CHANNEL_BANDWIDTH)
+                purposes.push_back("change bandwidths");
+            else if (request[LAST_BYTE_OF_MASK] == CHANNEL_LINK_STATE)
+                purposes.push_back("change links");
+            else
+                purposes.push_back("unknown");
+        }
+        return purposes;
     }
 
     RM_ADAPTER_CONFIG_INFO readConfig() const
@@ -65,7 +79,9 @@ protected:
         return info;
     }
 
-    // Returns the ID of the profile, and for each port the protocols of its functions as digits.
+    // Returns the ID of the profile, and for each port the protocols of its functions as digits (see
+    // RM_FunctionProtocol). For example, "21 40000 10000" is profile 21, in which only the first function of each port
+    // is used: the first port with RoCE (4), and the second port as a NIC (1).
     static std::string formatProtocols(const RM_PROFILE_CONFIG& profile)
     {
         std::string all = std::to_string(profile.profileId);
@@ -84,24 +100,39 @@ protected:
 
 TEST_F(ManagedProfiles, ActivatesANewModeAfterTheReboot)
 {
-    // All functions of an adapter have the same mode.
+    // Configure another mode. All functions of an adapter have the same mode.
+    constexpr uint32_t UNCHANGED = 7;
     const RM_CHANNEL_CNA_INFO wanted{.configuredEnabled = 1, .configuredMode = CHANNEL_MODE_NPAR};
-    RM_CHANNEL_CNA_INFO mode{.reserved = {7}};
+    RM_CHANNEL_CNA_INFO mode{.reserved = {UNCHANGED}};
     ASSERT_EQ(RM_SetChannelMgmtCNAInfo(host, FCOE_FUNCTION, &wanted), RM_STATUS_OK);
     ASSERT_EQ(RM_GetChannelMgmtCNAInfo(host, ISCSI_FUNCTION, &mode), RM_STATUS_OK);
-    EXPECT_EQ(bytesOf(mode), bytesOf(RM_CHANNEL_CNA_INFO{CHANNEL_MODE_QEV, 1, 1, 0x17, CHANNEL_MODE_NPAR, {7}}));
+    const RM_CHANNEL_CNA_INFO expectedMode{.currentMode = CHANNEL_MODE_QEV,
+                                           .currentEnabled = 1,
+                                           .configuredEnabled = 1,
+                                           .supportedModes = 0x17,
+                                           .configuredMode = CHANNEL_MODE_NPAR,
+                                           .reserved = {UNCHANGED}};
+    EXPECT_EQ(bytesOf(mode), bytesOf(expectedMode));
 
-    // The new mode becomes active.
+    // After the reboot, the new mode is active.
     agent.sendOrder("reboot");
     ASSERT_EQ(RM_GetChannelMgmtCNAInfo(host, FIRST_NIC, &mode), RM_STATUS_OK);
     EXPECT_EQ(mode.currentMode, CHANNEL_MODE_NPAR);
 
-    // In the new mode, the protocols and VLANs of the channels can be changed.
+    // Read the channels of a port. In the new mode, their bandwidths and protocols can be changed.
     RM_CHANNEL_PORT_INFO info = readChannels();
     EXPECT_EQ(info.parameterMask, uint32_t(CHANNEL_BANDWIDTH | CHANNEL_PROTOCOL));
-    EXPECT_EQ(
-        bytesOf(info.channels[2]),
-        bytesOf(RM_CHANNEL_ENTRY{0, CHANNEL_NIC, 4, 1, {2, 0xD0, 0xF0, 0x51, 0, 0x14}, {}, 103, 20, 40, "backup"}));
+    const RM_CHANNEL_ENTRY thirdChannel{.functionType = CHANNEL_NIC,
+                                        .functionNumber = 4,
+                                        .logicalLinkStatus = 1,
+                                        .mac = {2, 0xD0, 0xF0, 0x51, 0, 0x14},
+                                        .lpvid = 103,
+                                        .minBandwidth = 20,
+                                        .maxBandwidth = 40,
+                                        .name = "backup"};
+    EXPECT_EQ(bytesOf(info.channels[2]), bytesOf(thirdChannel));
+
+    // Change a protocol and a VLAN.
     info.parameterMask = CHANNEL_PROTOCOL | CHANNEL_LPVID;
     info.channels[1].functionType = CHANNEL_ISCSI;
     info.channels[2].lpvid = 0x102;
@@ -109,43 +140,57 @@ TEST_F(ManagedProfiles, ActivatesANewModeAfterTheReboot)
     EXPECT_EQ(bytesOf(readChannels().channels), bytesOf(info.channels));
 }
 
+// A channel without bandwidth must be off. New agents do this themselves. For older agents, the library sends further
+// requests: it enables the links of all channels before the change, and disables the links of channels without
+// bandwidth after the change.
 TEST_F(ManagedProfiles, SetsLinkStatesForOlderAgentsWhenTheBandwidthChanges)
 {
-    // A new agent needs only one request.
-    EXPECT_EQ(changeBandwidths({10, 50, 0, 40}), "?8");
-    EXPECT_EQ(formatBandwidths(), "10 50 0- 40 ");
+    // A new agent. The library reads a feature to find out how old the agent is.
+    EXPECT_THAT(changeBandwidths({10, 50, 0, 40}), ElementsAre("read a feature", "change bandwidths"));
+    EXPECT_EQ(formatBandwidths(), "10 50 0(off) 40");
 
-    // An older agent needs two more requests, or one more if all channels have bandwidth.
-    agent.sendOrder("lack 438");
-    EXPECT_EQ(changeBandwidths({0, 50, 30, 20}), "?181");
-    EXPECT_EQ(formatBandwidths(), "0- 50 30 20 ");
-    EXPECT_EQ(changeBandwidths({0, 60, 30, 20}, RM_STATUS_ERROR_MAL), "?181")
-        << "the last request must follow a refusal too";
-    EXPECT_EQ(formatBandwidths(), "0- 50 30 20 ");
-    EXPECT_EQ(changeBandwidths({25, 25, 25, 25}), "?18");
-    EXPECT_EQ(formatBandwidths(), "25 25 25 25 ");
+    // An older agent does not have this feature.
+    agent.sendOrder("lack " + std::to_string(FEATURE_CNA_CHANNEL_MANAGEMENT));
+    EXPECT_THAT(changeBandwidths({0, 50, 30, 20}),
+                ElementsAre("read a feature", "change links", "change bandwidths", "change links"));
+    EXPECT_EQ(formatBandwidths(), "0(off) 50 30 20");
 
-    // If the features cannot be read, only the bandwidth is changed.
-    agent.sendOrder("refuse 200 1 0 0");
-    EXPECT_EQ(changeBandwidths({10, 20, 30, 40}), "?8");
+    // The agent refuses the bandwidths, because their sum is above 100. The last request must follow all the same,
+    // because it disables the first channel again.
+    EXPECT_THAT(changeBandwidths({0, 60, 30, 20}, RM_STATUS_ERROR_MAL),
+                ElementsAre("read a feature", "change links", "change bandwidths", "change links"));
+    EXPECT_EQ(formatBandwidths(), "0(off) 50 30 20");
+
+    // All channels have bandwidth, so no link must be disabled after the change.
+    EXPECT_THAT(changeBandwidths({25, 25, 25, 25}), ElementsAre("read a feature", "change links", "change bandwidths"));
+    EXPECT_EQ(formatBandwidths(), "25 25 25 25");
+
+    // If the feature cannot be read, only the bandwidths are changed.
+    agent.sendOrder(formatRefuseOrder(opcodes::FEATURE, {.reason = REASON_UNKNOWN_COMMAND}));
+    EXPECT_THAT(changeBandwidths({10, 20, 30, 40}), ElementsAre("read a feature", "change bandwidths"));
 }
 
 TEST_F(ManagedProfiles, ReportsAllFailuresOfABandwidthChangeExceptForTheLastRequest)
 {
-    agent.sendOrder("lack 438");
+    // With an older agent, the change needs four requests; see the case above. In each repetition, another request
+    // fails.
+    agent.sendOrder("lack " + std::to_string(FEATURE_CNA_CHANNEL_MANAGEMENT));
     const RM_CHANNEL_PORT_INFO info = makeBandwidthChange({0, 50, 30, 20});
+    const auto changeChannels = [&] { return RM_SetChannelMgmtPortInfo(host, FIRST_NIC, &info); };
+    const auto checkOutcome = [&](const sim::Outcome& outcome) {
+        constexpr int SET_CHANNELS = 0x604;  // the opcode of the last three requests
+        const bool isLastRequest = outcome.failedCall.command == SET_CHANNELS && outcome.callsBefore == 2;
+        EXPECT_EQ(outcome.status == RM_STATUS_OK, isLastRequest);
+
+        // The change succeeds if it is repeated.
+        EXPECT_EQ(changeChannels(), RM_STATUS_OK);
+        EXPECT_EQ(formatBandwidths(), "0(off) 50 30 20");
+    };
     sim::AgentCalls requests(agent);
     sim::testWithEachCallFailing({
-        .prepare = [&] { agent.sendOrder("deliver"); },
-        .operation = [&] { return RM_SetChannelMgmtPortInfo(host, FIRST_NIC, &info); },
-        .check =
-            [&](const sim::Outcome& outcome) {
-                constexpr uint32_t SET_CHANNELS = 0x604;
-                const bool isLastRequest = outcome.failedCall.command == SET_CHANNELS && outcome.callsBefore == 2;
-                EXPECT_EQ(outcome.status == RM_STATUS_OK, isLastRequest);
-                EXPECT_EQ(RM_SetChannelMgmtPortInfo(host, FIRST_NIC, &info), RM_STATUS_OK);
-                EXPECT_EQ(formatBandwidths(), "0- 50 30 20 ");
-            },
+        .prepare = [&] { agent.sendOrder("deliver"); },  // restores the initial channels
+        .operation = changeChannels,
+        .check = checkOutcome,
         .sources = {&requests},
     });
 }
@@ -154,29 +199,36 @@ TEST_F(ManagedProfiles, ReportsAllFailuresOfABandwidthChangeExceptForTheLastRequ
 
 TEST_F(ManagedProfiles, ConfiguresPortsAndFunctions)
 {
-    // Read the initial configuration.
+    // Read the initial configuration. The adapter has two ports with five functions each.
     RM_ADAPTER_CONFIG_INFO info = readConfig();
     EXPECT_EQ(formatProtocols(info.Active), "21 40000 10000");
-    EXPECT_THAT((std::vector{info.version, info.portCount, info.MaxiSCSIPFCount, info.capabilities, info.Active.flags,
-                             info.Configured.flags}),
-                ElementsAre(5, 2, 2, 0x46, 0x0001, 0x1021));
-    RM_PORT_CONFIG& second = info.Configured.PortList.Port[1];
-    EXPECT_EQ(second.portNumber, 2);
-    EXPECT_EQ(bytesOf(second.funcConfig.Function[0]),
-              bytesOf(RM_FUNCTION_CONFIG{1, 0x33, {}, 1, {2, 0xD0, 0xF0, 0x53, 0, 0x21}}));
+    EXPECT_EQ(info.version, 5u);
+    EXPECT_EQ(info.portCount, 2u);
+    EXPECT_EQ(info.MaxiSCSIPFCount, 2u);
+    EXPECT_EQ(info.capabilities, uint32_t(CONFIG_STORAGE | CONFIG_CONCURRENT_STORAGE | CONFIG_ROCE));
+    EXPECT_EQ(info.Active.flags, uint32_t(PROFILE_SRIOV_ENABLED));
+    EXPECT_EQ(info.Configured.flags, PROFILE_SRIOV_ENABLED | FUNCTION_LIMITS);
+    RM_PORT_CONFIG& secondPort = info.Configured.PortList.Port[1];
+    EXPECT_EQ(secondPort.portNumber, 2);
+    const RM_FUNCTION_CONFIG firstFunction{
+        .protocol = PROTOCOL_NIC, .flags = 0x33, .functionNumber = 1, .mac = {2, 0xD0, 0xF0, 0x53, 0, 0x21}};
+    EXPECT_EQ(bytesOf(secondPort.funcConfig.Function[0]), bytesOf(firstFunction));
 
     // Change the functions of the second port.
     ASSERT_EQ(RM_SetAriFuncs(host, ROCE_NIC, 16), RM_STATUS_OK);
-    second.mcType = CHANNEL_MODE_NPAR;
-    second.funcConfig.Function[2].protocol = PROTOCOL_FCOE;
-    second.funcConfig.Function[4].protocol = PROTOCOL_NIC;
+    secondPort.mcType = CHANNEL_MODE_NPAR;
+    secondPort.funcConfig.Function[2].protocol = PROTOCOL_FCOE;
+    secondPort.funcConfig.Function[4].protocol = PROTOCOL_NIC;
     ASSERT_EQ(RM_SetAdapterPortConfig(host, ROCE_NIC, &info), RM_STATUS_OK);
     EXPECT_EQ(formatProtocols(readConfig().Configured), "21 40000 10301");
     EXPECT_EQ(readConfig().rebootRequired, 1u);
+
+    // The adapter can have 16 functions, but not 12. The value -1 restores the default of 8 functions, which are 4 for
+    // each port.
     EXPECT_EQ(RM_SetAriFuncs(host, ROCE_NIC, 12), RM_STATUS_ERROR_INVALID_ARG);
     ASSERT_EQ(RM_SetAriFuncs(host, ROCE_NIC, -1), RM_STATUS_OK);
 
-    // The reboot activates the configuration.
+    // The reboot activates the configuration. The fifth function of the second port has been disabled.
     agent.sendOrder("reboot");
     EXPECT_EQ(formatProtocols(readConfig().Active), "21 40000 10300");
     EXPECT_EQ(readConfig().Active.PortList.Port[1].mcType, CHANNEL_MODE_NPAR);
@@ -189,31 +241,39 @@ TEST_F(ManagedProfiles, ConfiguresPortsAndFunctions)
 
 TEST_F(ManagedProfiles, SupportsOlderVersionsOfTheConfiguration)
 {
+    const std::string refuseChange =
+        formatRefuseOrder(opcodes::SET_PORT_CONFIGURATION, {.statusWord = RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED});
     for (const int version : {2, 3, 5}) {
-        SCOPED_TRACE(version);
+        SCOPED_TRACE(testing::Message() << "version " << version);
         const bool isNew = version == 5;
-        agent.sendOrder("deliver");
+        agent.sendOrder("deliver");  // restores the initial configuration
         agent.sendOrder("config-version " + std::to_string(version));
+
+        // In older versions, the active configuration does not say which functions have SR-IOV.
         RM_ADAPTER_CONFIG_INFO info = readConfig();
         EXPECT_EQ(info.Active.PortList.Port[1].funcConfig.Function[0].flags, isNew ? SRIOV_Enabled : 0);
-        EXPECT_EQ(info.Configured.flags, 0x1021u);
+        EXPECT_EQ(info.Configured.flags, PROFILE_SRIOV_ENABLED | FUNCTION_LIMITS);
 
-        // With older versions, the change is sent twice, and only the second status counts.
+        // Change a function. The agent refuses the first request. With older versions, the change is sent twice, and
+        // only the second status counts.
         info.Configured.PortList.Port[0].funcConfig.Function[0].protocol = PROTOCOL_NIC;
         agent.sendOrder("forget");
-        agent.sendOrder("refuse 704 ff 0 0 112 fb");
-        agent.sendOrder("times 704 1");
+        agent.sendOrder(refuseChange);
+        agent.sendOrder(formatLimitOrder(opcodes::SET_PORT_CONFIGURATION, 1));
         EXPECT_EQ(RM_SetAdapterPortConfig(host, ROCE_NIC, &info),
                   isNew ? RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED : RM_STATUS_OK);
         EXPECT_EQ(agent.query("opcodes"), isNew ? "704\n" : "704\n704\n");
-        EXPECT_EQ(readConfig().Configured.flags, isNew ? 0x1021u : 0x5020u);
+
+        // After the change, the first port has a NIC without SR-IOV, and the second port has one with SR-IOV.
+        EXPECT_EQ(readConfig().Configured.flags,
+                  (isNew ? PROFILE_SRIOV_ENABLED : PROFILE_SRIOV_MIXED) | FUNCTION_LIMITS);
     }
 
     // The agent refuses only the second request.
     RM_ADAPTER_CONFIG_INFO old{.version = 2};
-    agent.sendOrder("heal 704");
-    agent.sendOrder("refuse 704 ff 0 0 112 fb");
-    agent.sendOrder("after 704 1");
+    agent.replyNormallyTo(opcodes::SET_PORT_CONFIGURATION);
+    agent.sendOrder(refuseChange);
+    agent.sendOrder(formatSkipOrder(opcodes::SET_PORT_CONFIGURATION, 1));
     EXPECT_EQ(RM_SetAdapterPortConfig(host, ROCE_NIC, &old), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
 }
 
@@ -223,42 +283,59 @@ TEST_F(ManagedProfiles, SelectsAProfileByIdOrByProtocols)
         return SizedList(&RM_PROFILE_LIST::count, entries, &RM_PROFILE_LIST::entries);
     };
     const auto smallList = makeList(3), list = makeList(4);
+    constexpr uint32_t DELIVERED = 21, NIC_AND_ISCSI = 17, UNKNOWN_PROFILE = 19;  // IDs of profiles
 
-    // By ID: profile 17 exists, and profile 19 does not.
-    ASSERT_EQ(RM_SetPortProtocols(host, ROCE_NIC, nullptr, 17), RM_STATUS_OK);
-    EXPECT_EQ(RM_SetPortProtocols(host, ROCE_NIC, nullptr, 19), RM_STATUS_ERROR);
+    // Select a profile by its ID.
+    ASSERT_EQ(RM_SetPortProtocols(host, ROCE_NIC, nullptr, NIC_AND_ISCSI), RM_STATUS_OK);
+    EXPECT_EQ(RM_SetPortProtocols(host, ROCE_NIC, nullptr, UNKNOWN_PROFILE), RM_STATUS_ERROR);
+
+    // Read the four profiles. A list that is too small receives only the needed capacity.
     EXPECT_EQ(RM_ListProfiles(host, ROCE_NIC, smallList), RM_STATUS_ERROR_MORE_DATA);
+    EXPECT_EQ(smallList->count, 4u);
     ASSERT_EQ(RM_ListProfiles(host, ROCE_NIC, list), RM_STATUS_OK);
-    EXPECT_THAT((std::vector{smallList->count, list->count, list->activeProfile, list->configuredProfile,
-                             list->entries[0].flags}),
-                ElementsAre(4, 4, 21, 17, PROFILE_NIC_ONLY));
-    EXPECT_EQ(bytesOf(list->entries[3]), bytesOf(RM_PROFILE_ENTRY{21, "NIC with RoCE", PROFILE_OFFERS_ROCE}));
+    EXPECT_EQ(list->count, 4u);
+    EXPECT_EQ(list->activeProfile, DELIVERED);
+    EXPECT_EQ(list->configuredProfile, NIC_AND_ISCSI);
+    EXPECT_EQ(list->entries[0].flags, uint32_t(PROFILE_NIC_ONLY));
+    EXPECT_EQ(bytesOf(list->entries[3]), bytesOf(RM_PROFILE_ENTRY{DELIVERED, "NIC with RoCE", PROFILE_OFFERS_ROCE}));
 
-    // By the protocols of the functions: the first combination matches profile 18, and the second matches none.
-    RM_PORT_PROTOCOLS mix{2, {{4, {1, 0, 0, 3}}, {3, {1, 1, 3}}}};
-    ASSERT_EQ(RM_SetPortProtocols(host, ROCE_NIC, &mix, 0), RM_STATUS_OK);
+    // Select a profile by the protocols of the functions. This combination matches profile 18, "NIC and FCoE".
+    constexpr uint32_t NONE = PROTOCOL_NONE, NIC = PROTOCOL_NIC, FCOE = PROTOCOL_FCOE, BY_PROTOCOLS = 0;
+    RM_PORT_PROTOCOLS protocols{.portCount = 2, .ports = {{4, {NIC, NONE, NONE, FCOE}}, {3, {NIC, NIC, FCOE}}}};
+    ASSERT_EQ(RM_SetPortProtocols(host, ROCE_NIC, &protocols, BY_PROTOCOLS), RM_STATUS_OK);
     EXPECT_EQ(formatProtocols(readConfig().Configured), "18 10030 11300");
-    mix.ports[1].functionCount = 2;
-    EXPECT_EQ(RM_SetPortProtocols(host, ROCE_NIC, &mix, 0), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
+
+    // Without the last function, no profile matches.
+    protocols.ports[1].functionCount = 2;
+    EXPECT_EQ(RM_SetPortProtocols(host, ROCE_NIC, &protocols, BY_PROTOCOLS), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
 }
 
 TEST_F(ManagedProfiles, ReadsAndChangesLinkConfigurations)
 {
     RM_LINK_RECONFIG_INFO info{};
 
-    // An unknown configuration, and then the factory defaults
-    EXPECT_EQ(RM_SetPortLinkReConfigInfo(host, ROCE_NIC, 6, 0), RM_STATUS_ERROR_INVALID_ARG);
-    ASSERT_EQ(RM_SetPortLinkReConfigInfo(host, ROCE_NIC, 0, 1), RM_STATUS_OK);
+    // Select an unknown configuration, and then the factory defaults.
+    constexpr uint32_t UNKNOWN_ID = 6, ONE_LINK = 5, TWO_LINKS = 7;
+    constexpr uint8_t BY_ID = 0, FACTORY_DEFAULTS = 1;
+    EXPECT_EQ(RM_SetPortLinkReConfigInfo(host, ROCE_NIC, UNKNOWN_ID, BY_ID), RM_STATUS_ERROR_INVALID_ARG);
+    ASSERT_EQ(RM_SetPortLinkReConfigInfo(host, ROCE_NIC, 0, FACTORY_DEFAULTS), RM_STATUS_OK);
     ASSERT_EQ(RM_GetPortLinkReConfigInfo(host, ROCE_NIC, &info), RM_STATUS_OK);
-    EXPECT_EQ(bytesOf(info), bytesOf(RM_LINK_RECONFIG_INFO{7, 5, 2, {{5, "1 x 40 Gb"}, {7, "2 x 10 Gb"}}}));
+    const RM_LINK_RECONFIG_INFO expected{.activeId = TWO_LINKS,
+                                         .configuredId = ONE_LINK,
+                                         .count = 2,
+                                         .entries = {{ONE_LINK, "1 x 40 Gb"}, {TWO_LINKS, "2 x 10 Gb"}}};
+    EXPECT_EQ(bytesOf(info), bytesOf(expected));
 
-    // An adapter without link configurations, and replies in another format
+    // The older adapter has no link configurations.
     EXPECT_EQ(RM_GetPortLinkReConfigInfo(host, FIRST_NIC, &info), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
+
+    // A reply of this length contains entries in another format.
     agent.sendOrder("length 1272");
     EXPECT_EQ(RM_GetPortLinkReConfigInfo(host, ROCE_NIC, &info), RM_STATUS_ERROR_BAD_DATA);
-    agent.sendOrder(formatAcceptOrder("741", "000000c9"));
-    EXPECT_EQ(RM_GetPortLinkReConfigInfo(host, ROCE_NIC, &info), RM_STATUS_ERROR_NOT_SUPPORTED)
-        << "a GS3 reply means that the agent does not support the request";
+
+    // A reply with a short header means that the agent does not support the request.
+    agent.sendOrder(formatAcceptOrder(opcodes::LINK_CONFIGURATIONS, PAYLOAD_MARK));
+    EXPECT_EQ(RM_GetPortLinkReConfigInfo(host, ROCE_NIC, &info), RM_STATUS_ERROR_NOT_SUPPORTED);
 }
 
 TEST_F(ManagedProfiles, ReadsPersonalitiesInPages)
@@ -269,23 +346,27 @@ TEST_F(ManagedProfiles, ReadsPersonalitiesInPages)
     const auto smallList = makeList(4), info = makeList(8);
     ASSERT_EQ(RM_ChangeAdapterPersonality(host, FIRST_NIC, "iSCSI"), RM_STATUS_OK);
     EXPECT_EQ(RM_ChangeAdapterPersonality(host, FIRST_NIC, "Other"), RM_STATUS_ERROR_PERSONALITY);
+
+    // Read the five names. A list that is too small receives only the needed capacity.
     EXPECT_EQ(RM_GetAdapterPersonalityInfo(host, FIRST_NIC, smallList), RM_STATUS_ERROR_MORE_DATA);
+    EXPECT_EQ(smallList->NumberOfEntries, 5u);
     agent.sendOrder("forget");
     ASSERT_EQ(RM_GetAdapterPersonalityInfo(host, FIRST_NIC, info), RM_STATUS_OK);
-    EXPECT_THAT((std::vector{smallList->NumberOfEntries, info->NumberOfEntries, info->CurrentPersonalityInd,
-                             info->ConfigPersonalityInd}),
-                ElementsAre(5, 5, 4, 1));
+    EXPECT_EQ(info->NumberOfEntries, 5u);
+    EXPECT_EQ(info->CurrentPersonalityInd, 4u);
+    EXPECT_EQ(info->ConfigPersonalityInd, 1u);
     EXPECT_STREQ(info->names[4], "NIC+FCoE");
 
-    // Each request contains the index of its first name.
-    std::vector<std::string> firstIndices;
+    // A page contains two names. Each request contains the index of its first name, as a little-endian number.
+    constexpr size_t FIRST_INDEX = 264;  // position in the request
+    std::vector<std::string> firstIndexes;
     for (const std::string& request : agent.receivedRequests())
-        firstIndices.push_back(formatHex(request.substr(264)));
-    EXPECT_THAT(firstIndices, ElementsAre("00000000", "02000000", "04000000"));
+        firstIndexes.push_back(formatHex(request.substr(FIRST_INDEX)));
+    EXPECT_THAT(firstIndexes, ElementsAre("00000000", "02000000", "04000000"));
 
-    // The agent sends a page without names.
-    agent.sendOrder("answer 455 " + formatHex(parseHex("03000000 0a102400 80024000") + std::string(236, 0) +
-                                              parseHex("00000000 00000003") + std::string(12, 0)));
+    // The agent reports three names, but sends a page without names.
+    agent.sendOrder(formatReplyOrder(
+        opcodes::PERSONALITIES, {.hasLongHeader = true, .payload = formatZeros(12) + formatWord(3) + formatZeros(12)}));
     EXPECT_EQ(RM_GetAdapterPersonalityInfo(host, FIRST_NIC, info), RM_STATUS_ERROR_BAD_DATA);
 }
 
@@ -294,22 +375,30 @@ TEST_F(ManagedProfiles, ReadsPersonalitiesInPages)
 TEST_F(ManagedProfiles, SetsTheSpeedAndReadsVirtualFunctions)
 {
     // A fixed speed needs the length of the cable.
-    EXPECT_EQ(RM_SetPhyPortSpeedSettings(host, FIRST_NIC, "1Gb", PHY_SPEED_FORCE, -1),
+    constexpr int32_t NO_CABLE_LENGTH = -1;
+    EXPECT_EQ(RM_SetPhyPortSpeedSettings(host, FIRST_NIC, "1Gb", PHY_SPEED_FORCE, NO_CABLE_LENGTH),
               RM_STATUS_ERROR_CABLE_LENGTH_REQUIRED);
     ASSERT_EQ(RM_SetPhyPortSpeedSettings(host, FIRST_NIC, "1Gb", PHY_SPEED_FORCE, 5), RM_STATUS_OK);
     EXPECT_EQ(agent.query("property Bandcore1/PortDiscoveryAndConfiguration0/DACCableLength"), "5");
 
     // The agent accepts the request, and reports that a reboot is required.
-    agent.sendOrder("answer 12d " + formatHex(parseHex("03000000 0a102400 80024000 00ff0018") + std::string(232, 0)));
-    EXPECT_EQ(RM_SetPhyPortSpeedSettings(host, FIRST_NIC, nullptr, PHY_SPEED_DEFAULT, -1),
+    constexpr uint8_t REBOOT_NEEDED = 0x18;
+    agent.sendOrder(formatReplyOrder(
+        opcodes::SET_SPEED,
+        {.reason = REASON_VENDOR, .vendorByte = REBOOT_NEEDED, .hasLongHeader = true, .payload = formatZeros(8)}));
+    EXPECT_EQ(RM_SetPhyPortSpeedSettings(host, FIRST_NIC, nullptr, PHY_SPEED_DEFAULT, NO_CABLE_LENGTH),
               RM_STATUS_ERROR_REBOOT_REQUIRED);
 
-    // The third virtual function, and a name that is not a virtual function
+    // Read the properties of the third virtual function.
     const SizedList list(&RM_VF_LIST::count, 3, &RM_VF_LIST::entries);
-    RM_VF_PROPERTIES properties{1};
+    RM_VF_PROPERTIES properties{.version = 1};
     ASSERT_EQ(RM_GetVirtualFunctionList(host, SRIOV_NIC, list), RM_STATUS_OK);
     ASSERT_EQ(RM_GetVirtualFunctionProperties(host, SRIOV_NIC, list->entries[2], &properties), RM_STATUS_OK);
-    EXPECT_EQ(bytesOf(properties), bytesOf(RM_VF_PROPERTIES{1, {}, 0, 305, -1, "10 Gbit/sec"}));
+    const RM_VF_PROPERTIES expected{
+        .version = 1, .flags = 0, .vlanId = 305, .linkStatus = -1, .transmitRate = "10 Gbit/sec"};
+    EXPECT_EQ(bytesOf(properties), bytesOf(expected));
+
+    // FIRST_NIC is not a virtual function.
     EXPECT_EQ(RM_GetVirtualFunctionProperties(host, SRIOV_NIC, FIRST_NIC, &properties),
               RM_STATUS_ERROR_NO_VIRTUAL_FUNCTION);
 }
@@ -320,12 +409,16 @@ TEST_F(ManagedProfiles, ReadsStatisticsOfATargetPort)
     RM_ComstarPortStats statistics{};
     EXPECT_EQ(RM_GetComstarPortStatistics(host, FC_PORT, &statistics), RM_STATUS_ERROR_TARGET_MODE);
 
+    // The simulated driver counts from 101 in the counters, and from 0x100000001 in the totals, so that each number is
+    // different.
     agent.sendOrder("target-mode " + formatHex(FC_PORT));
     ASSERT_EQ(RM_GetComstarPortStatistics(host, FC_PORT, &statistics), RM_STATUS_OK);
     EXPECT_EQ(formatHex(bytesOf(statistics).substr(0, 8)), "0102030405060708");
     EXPECT_EQ(statistics.totals[COMSTAR_BYTES_READ], 0x100000001u + 34);
     EXPECT_EQ(statistics.counters[ScsiSenseErrors], 101u + 14);
+
+    constexpr uint32_t TARGET_MODE_DRIVER = 9;
     uint32_t driver = 0;
     EXPECT_EQ(RM_GetDriverType(host, FC_PORT, &driver), RM_STATUS_OK);
-    EXPECT_EQ(driver, 9u);
+    EXPECT_EQ(driver, TARGET_MODE_DRIVER);
 }

@@ -1,16 +1,16 @@
 // run: simhost --scenario none --net cna-wire=10.61.0.1
 // Compares all requests for converged adapters with bytes that were written by hand, and checks the handling of wrong
-// replies.
+// replies. The table ROWS lists the requests. Each test goes through the whole table.
 #include <functional>
 
+#include "rmapi/remote/ct/tests/AgentMessages.h"
 #include "rmapi/remote/requests/RrmApi.h"
 #include "simulation/testing/ConvergedTest.h"
 
 namespace {
 
-constexpr size_t OPCODE_POSITION = 8;  // in a request, as the agent receives it
-
-// ---- Records of the requests. A name with _SENT is the same record in hexadecimal, as it must be sent.
+// ---- Records that the calls in the table get as their arguments. A name with _SENT is the same record in hexadecimal,
+// as it must be sent. Reserved and read-only fields have values too, which must not be sent.
 
 const RM_IP_INFO PORTAL = parseIp("192.168.20.50", 3260);
 constexpr char PORTAL_SENT[] = "c0a81432 00000000 00000000 00000000 0cbc 0000";
@@ -79,8 +79,10 @@ struct OutputPointer {
 
 struct Row {
     uint16_t opcode;
-    size_t size;
+    size_t size;  // of the request, in bytes
     HBA_NAME port;
+    // The name of the function that sends the request, and a call of this function. The macro CALL() writes both.
+    const char* functionName;
     std::function<RM_STATUS(HBA_NAME host, HBA_NAME port, OutputPointer out)> call;
     // The payload of the request: offsets with their bytes in hexadecimal. P is the name of the port, and H the name of
     // the host. All other bytes are 0, except for the first word.
@@ -88,14 +90,17 @@ struct Row {
     OutputFormat out = {};
 };
 
-#define CALL(builder, ...)                                                 \
-    [](HBA_NAME host, HBA_NAME port, [[maybe_unused]] OutputPointer out) { \
-        return builder(host, port __VA_OPT__(, ) __VA_ARGS__);             \
-    }
+#define CALL(function, ...)                     \
+#function, [](HBA_NAME host, HBA_NAME port, \
+                  [[maybe_unused]] OutputPointer out) { return function(host, port __VA_OPT__(, ) __VA_ARGS__); }
 
 _RM_ISCSI_DEFAULT_LOGIN_OPTIONS someOptions;
 _RM_ISCSI_LOGIN_INFO someLogin;
 
+// For example, the first row means: RRM_iSCSI_GetInitiatorProperties() sends a request with the opcode 0x302 and a size
+// of 128 bytes. From offset 8 of the payload on, it contains the names of the port and of the host. The call fills a
+// record of 2316 bytes. The expression 8 + 2 * 20 is the size of a list with a header of 8 bytes and two entries.
+//
 // clang-format off
 const Row ROWS[] = {
     {0x302,  128, ISCSI_FUNCTION, CALL(RRM_iSCSI_GetInitiatorProperties, out, &someOptions), {{8, "PH"}}, {2316}},
@@ -220,29 +225,32 @@ protected:
         bool operator==(const Result&) const = default;
     };
 
-    Result call(const Row& row, std::optional<HBA_NAME> other = {}) const
+    // Makes the call of this row, for the host of the agent or for another host.
+    Result call(const Row& row, std::optional<HBA_NAME> otherHost = {}) const
     {
         std::vector<uint8_t> out(row.out.size);
         if (row.out.capacity)
             storeLe(&out[row.out.countOffset], row.out.capacity);
-        const RM_STATUS status = row.call(other.value_or(host), row.port, {out.data()});
+        const RM_STATUS status = row.call(otherHost.value_or(host), row.port, {out.data()});
         return {status, std::move(out)};
     }
 
+    static bool readsData(const Row& row) { return row.out.size != 0; }
     static std::string formatOpcode(const Row& row)
     {
         return (testing::Message() << std::hex << row.opcode).GetString();
     }
+    // Newer requests have a long header. The opcodes do not quite follow the age of the requests.
     static size_t getHeaderSize(const Row& row)
     {
         const bool isLong = row.opcode == 0x31A || row.opcode == 0x12D || (row.opcode >= 0x455 && row.opcode != 0x707);
         return isLong ? CT_GS4_HEADER_SIZE : CT_GS3_HEADER_SIZE;
     }
 
-    // Returns the expected payload of the request.
-    std::string makePayload(const Row& row) const
+    // Returns the expected payload of the request, in hexadecimal.
+    std::string formatPayload(const Row& row) const
     {
-        std::string payload = parseHex("000000c9");
+        std::string payload = parseHex(PAYLOAD_MARK);
         payload.resize(row.size - getHeaderSize(row));
         for (const auto& [offset, field] : row.fields) {
             std::string digits;
@@ -250,7 +258,7 @@ protected:
                 digits += each == 'P' ? formatHex(row.port) : each == 'H' ? formatHex(host) : std::string(1, each);
             payload.replace(offset, parseHex(digits).size(), parseHex(digits));
         }
-        return payload;
+        return formatHex(payload);
     }
 };
 
@@ -258,21 +266,23 @@ protected:
 
 TEST_F(CnaWire, SendsRequestsInTheAgreedFormat)
 {
-    // The agent refuses each request with the status 0x55, in the vendor byte and in the status word.
+    // The agent refuses each request with a status, which is in the vendor byte and in the status word.
+    constexpr RM_STATUS ANY_STATUS = 0x55;
     for (const Row& row : ROWS) {
-        SCOPED_TRACE(formatOpcode(row));
+        SCOPED_TRACE(row.functionName);
         agent.sendOrder("forget");
-        agent.sendOrder("refuse " + formatOpcode(row) + " ff 0 55 112 55");
-        EXPECT_EQ(call(row).status, 0x55u);
+        agent.sendOrder(formatRefuseOrder(formatOpcode(row), {.vendorByte = ANY_STATUS, .statusWord = ANY_STATUS}));
+        EXPECT_EQ(call(row).status, ANY_STATUS);
         const std::string request = agent.receivedRequests().back();
-        EXPECT_EQ(loadBe<uint16_t>(&request[OPCODE_POSITION]), row.opcode);
-        EXPECT_EQ(formatHex(request.substr(getHeaderSize(row))), formatHex(makePayload(row)));
+        EXPECT_EQ(readOpcode(request), formatOpcode(row));
+        EXPECT_EQ(formatHex(request.substr(getHeaderSize(row))), formatPayload(row));
     }
 }
 
 TEST_F(CnaWire, ARefusalWithoutAStatusIsAFailure)
 {
-    // Returns the expected status if the agent does not support the request.
+    // Returns the expected status if the agent does not support the request. Only newer functions report this with a
+    // status of its own.
     const auto getStatusOfUnknownRequest = [](uint16_t opcode) -> RM_STATUS {
         constexpr uint16_t NEWER[] = {0x12D, 0x502, 0x455, 0x456, 0x702, 0x740, 0x741};
         constexpr uint16_t SET_ARI_FUNCTIONS = 0x707;
@@ -280,23 +290,28 @@ TEST_F(CnaWire, ARefusalWithoutAStatusIsAFailure)
             return RM_STATUS_ERROR_INTERNAL_CALL;
         return std::ranges::count(NEWER, opcode) ? RM_STATUS_ERROR_NOT_SUPPORTED : RM_STATUS_ERROR;
     };
-    agent.sendOrder("refuse 303 1 0 0");  // the older request that is sent if the agent does not support request 0x33C
+    // If the agent does not support the request for network settings, an older request is sent. The agent does not
+    // support that request either.
+    agent.sendOrder(formatRefuseOrder(opcodes::IPV4_SETTINGS, {.reason = REASON_UNKNOWN_COMMAND}));
     for (const Row& row : ROWS) {
-        SCOPED_TRACE(formatOpcode(row));
-        agent.sendOrder("refuse " + formatOpcode(row) + " ff 0 0");
+        SCOPED_TRACE(row.functionName);
+        agent.sendOrder(formatRefuseOrder(formatOpcode(row), {}));
         EXPECT_EQ(call(row).status, RM_STATUS_ERROR);
-        agent.sendOrder("refuse " + formatOpcode(row) + " 1 0 0");
+        agent.sendOrder(formatRefuseOrder(formatOpcode(row), {.reason = REASON_UNKNOWN_COMMAND}));
         EXPECT_EQ(call(row).status, getStatusOfUnknownRequest(row.opcode));
     }
 }
 
-TEST_F(CnaWire, FailsForHostsThatAreNotOutOfBandHosts)
+TEST_F(CnaWire, FailsForHostsWithoutAnAgent)
 {
+    // Functions for iSCSI ports, whose opcodes begin with 3, return RM_STATUS_ERROR_ILLEGAL_MAC for such hosts. Only
+    // RRM_iSCSI_SetBootSession() returns the same status as all other functions.
+    constexpr HBA_NAME CIM_HOST = {{HOST_CIM}};
+    constexpr uint16_t SET_BOOT_SESSION = 0x31A;
     for (const Row& row : ROWS) {
-        const bool isIscsi = row.opcode >> 8 == 3 && row.opcode != 0x31A;
-        EXPECT_EQ(call(row, HBA_NAME{{HOST_CIM}}).status,
-                  isIscsi ? RM_STATUS_ERROR_ILLEGAL_MAC : RM_STATUS_ERROR_NOT_SUPPORTED)
-            << formatOpcode(row);
+        const bool isIscsi = row.opcode >> 8 == 3 && row.opcode != SET_BOOT_SESSION;
+        EXPECT_EQ(call(row, CIM_HOST).status, isIscsi ? RM_STATUS_ERROR_ILLEGAL_MAC : RM_STATUS_ERROR_NOT_SUPPORTED)
+            << row.functionName;
     }
 }
 
@@ -304,26 +319,36 @@ TEST_F(CnaWire, FailsForHostsThatAreNotOutOfBandHosts)
 // reply. Additional bytes at the end of a reply are ignored.
 TEST_F(CnaWire, ReadsOnlyCompleteDataFromShortAndLongReplies)
 {
-    constexpr size_t FIRST_WORD_END = 7;  // a payload of up to 7 bytes contains no data
+    // The agent has no data for these requests, unless the test prepares them: statistics of a target port, FIP
+    // parameters, one connection, and one forwarder.
     agent.sendOrder("target-mode " + formatHex(FC_PORT));
-    agent.sendOrder(formatAcceptOrder("40b", "000000c9 01000000 0efc0201 03040000"));
-    agent.sendOrder(formatAcceptOrder("40d", "000000c9 01010100" + std::string(56, '1')));
-    agent.sendOrder(formatAcceptOrder("40f", "000000c9 00000001 00000001" + std::string(2 * 552, '1')));
+    agent.sendOrder(formatAcceptOrder(opcodes::FIP_SETTINGS, PAYLOAD_MARK + std::string("01000000 0efc0201 03040000")));
+    agent.sendOrder(
+        formatAcceptOrder(opcodes::FCOE_FORWARDERS, PAYLOAD_MARK + std::string("01010100") + std::string(2 * 28, '1')));
+    agent.sendOrder(formatAcceptOrder(opcodes::FOUND_FORWARDERS,
+                                      PAYLOAD_MARK + formatWord(1) + formatWord(1) + std::string(2 * 552, '1')));
+
+    constexpr size_t LONGEST_WITHOUT_DATA = 7;  // a payload of up to 7 bytes contains no complete data
     for (const Row& row : ROWS) {
-        if (row.out.size == 0)
+        if (!readsData(row))
             continue;
-        SCOPED_TRACE(formatOpcode(row));
+        SCOPED_TRACE(row.functionName);
         agent.sendOrder("length 0");  // the agent sends whole replies again
         const Result whole = call(row);
         ASSERT_EQ(whole.status, RM_STATUS_OK);
+
+        // Replies with shorter payloads
         for (const size_t payload : {4, 7, 8, 11, 12, 16, 19, 20, 27, 28, 39, 100, 530, 1300, 2455, 6000}) {
             agent.sendOrder("length " + std::to_string(getHeaderSize(row) + payload));
             const Result cut = call(row);
-            EXPECT_TRUE(cut.status == RM_STATUS_ERROR_BAD_DATA || (cut == whole && payload > FIRST_WORD_END))
+            const bool isWhole = cut == whole && payload > LONGEST_WITHOUT_DATA;
+            EXPECT_TRUE(cut.status == RM_STATUS_ERROR_BAD_DATA || isWhole)
                 << "a payload of " << payload << " bytes has the status " << cut.status;
         }
+
+        // A longer reply
         agent.sendOrder("length 15000");
-        EXPECT_TRUE(call(row) == whole);
+        EXPECT_TRUE(call(row) == whole) << "additional bytes must not change the result";
     }
 }
 
@@ -331,44 +356,51 @@ TEST_F(CnaWire, ReadsOnlyCompleteDataFromShortAndLongReplies)
 // is a failure even if the reply is too short for its status.
 TEST_F(CnaWire, ChecksShortAndLongRepliesToChanges)
 {
+    constexpr RM_STATUS ANY_STATUS = 0x55;
+    constexpr size_t LONG_REPLY = 15000;
     for (const Row& row : ROWS) {
-        if (row.out.size != 0)
+        if (readsData(row))
             continue;
-        SCOPED_TRACE(formatOpcode(row));
-        const auto statusWith = [&](size_t length) {
+        SCOPED_TRACE(row.functionName);
+        const auto readStatusWithReplyOf = [&](size_t length) {
             agent.sendOrder("length " + std::to_string(length));
             return call(row).status;
         };
         const size_t header = getHeaderSize(row);
+
+        // The agent accepts the request.
         const std::string accept =
             header == CT_GS3_HEADER_SIZE ? "02000000 0a102000 80024000" : "03000000 0a102400 80024000";
-        agent.sendOrder("normal");
-        agent.sendOrder("answer " + formatOpcode(row) + " " + formatHex(parseHex(accept) + std::string(header, 0)));
+        agent.replyNormally();
+        agent.sendOrder("reply " + formatOpcode(row) + " " + formatHex(parseHex(accept)) + formatZeros(header));
         for (const size_t length : {header, header + 3, header + 7})
-            EXPECT_THAT(statusWith(length), testing::AnyOf(RM_STATUS_OK, RM_STATUS_ERROR_BAD_DATA)) << length;
-        EXPECT_EQ(statusWith(15000), RM_STATUS_OK);
+            EXPECT_THAT(readStatusWithReplyOf(length), testing::AnyOf(RM_STATUS_OK, RM_STATUS_ERROR_BAD_DATA))
+                << "a reply of " << length << " bytes";
+        EXPECT_EQ(readStatusWithReplyOf(LONG_REPLY), RM_STATUS_OK);
 
-        // The agent refuses the request with the status 0x55.
-        agent.sendOrder("normal");
-        agent.sendOrder("refuse " + formatOpcode(row) + " ff 0 55 112 55");
+        // The agent refuses the request.
+        agent.replyNormally();
+        agent.sendOrder(formatRefuseOrder(formatOpcode(row), {.vendorByte = ANY_STATUS, .statusWord = ANY_STATUS}));
         for (const size_t length : {size_t{15}, header, header + 7})
-            EXPECT_NE(statusWith(length), RM_STATUS_OK) << length;
-        EXPECT_EQ(statusWith(15000), 0x55u);
+            EXPECT_NE(readStatusWithReplyOf(length), RM_STATUS_OK) << "a reply of " << length << " bytes";
+        EXPECT_EQ(readStatusWithReplyOf(LONG_REPLY), ANY_STATUS);
     }
 }
 
-// The address sanitizer reports each write behind a list.
+// The address sanitizer reports each write past the end of a list.
 TEST_F(CnaWire, LimitsCountsThatAreTooLarge)
 {
-    agent.sendOrder("length 12000");  // the replies are long enough for the entries that they announce
+    // Each list in a reply reports more entries than it has. The replies are long enough for these entries.
+    agent.sendOrder("length 12000");
     for (const char* surplus : {"1", "40", "2147483647"}) {
         agent.sendOrder(std::string("surplus ") + surplus);
         for (const Row& row : ROWS) {
-            if (row.out.size == 0)
+            if (!readsData(row))
                 continue;
             const Result result = call(row);
             if (result.status == RM_STATUS_OK && row.out.capacity > 1) {
-                EXPECT_LE(loadLe<uint32_t>(&result.out[row.out.countOffset]), row.out.capacity) << formatOpcode(row);
+                EXPECT_LE(loadLe<uint32_t>(&result.out[row.out.countOffset]), row.out.capacity)
+                    << row.functionName << ", with " << surplus << " entries too many";
             }
         }
     }
@@ -380,21 +412,25 @@ TEST_F(CnaWire, LimitsCountsThatAreTooLarge)
     ASSERT_EQ(RRM_GetChannelMgmtPortInfo(host, FIRST_NIC, &channels), RM_STATUS_OK);
     ASSERT_EQ(RRM_GetAdapterPortConfig(host, ROCE_NIC, &config), RM_STATUS_OK);
     ASSERT_EQ(RRM_GetPortLinkReConfigInfo(host, ROCE_NIC, &links), RM_STATUS_OK);
-    for (const uint32_t count :
-         {channels.channelCount, config.portNodes, config.portCount, config.Active.PortList.count,
-          config.Configured.PortList.Port[1].functionCount, links.count / 2})
-        EXPECT_EQ(count, 16u);
+    EXPECT_EQ(channels.channelCount, 16u);
+    EXPECT_EQ(config.portNodes, 16u);
+    EXPECT_EQ(config.portCount, 16u);
+    EXPECT_EQ(config.Active.PortList.count, 16u);
+    EXPECT_EQ(config.Configured.PortList.Port[1].functionCount, 16u);
+    EXPECT_EQ(links.count, 32u);
 }
 
 TEST_F(CnaWire, RejectsNullPointersWithoutARequest)
 {
     for (const Row& row : ROWS) {
-        if (row.out.size == 0)
+        if (!readsData(row))  // only functions that read data have a pointer to their result
             continue;
         const RM_STATUS status = row.call(host, row.port, {nullptr});
+        // Some functions for lists return RM_STATUS_ERROR_NULL_BUFFER, and all other functions return
+        // RM_STATUS_ERROR_INVALID_ARG.
         const bool isList = row.out.capacity != 0;
         EXPECT_TRUE(status == RM_STATUS_ERROR_INVALID_ARG || (status == RM_STATUS_ERROR_NULL_BUFFER && isList))
-            << "request " << formatOpcode(row) << " has the status " << status;
+            << row.functionName << " returns the status " << status;
     }
-    EXPECT_EQ(agent.query("opcodes"), "");
+    EXPECT_EQ(agent.query("opcodes"), "") << "no request must be sent";
 }

@@ -3,407 +3,665 @@
 #include <functional>
 
 #include "rmapi/adapters/boards/EntryList.h"
+#include "rmapi/remote/ct/tests/AgentMessages.h"
 #include "rmapi/remote/requests/storage/RrmApiBindings.h"
 #include "rmapi/remote/requests/storage/RrmApiDhchap.h"
 #include "rmapi/remote/requests/storage/RrmApiLuns.h"
 #include "rmapi/remote/requests/storage/RrmApiMultipath.h"
 #include "rmapi/remote/requests/storage/RrmApiPortServices.h"
 #include "rmapi/remote/requests/storage/RrmApiScsi.h"
-#include "simulation/testing/CtTest.h"
 
 namespace {
 
-constexpr size_t OPCODE_POSITION = 8;  // in a request, as the agent receives it
-
 using Call = std::function<RM_STATUS()>;
-
-// Returns this number of zero bytes in hexadecimal.
-std::string zeros(size_t count)
-{
-    return std::string(2 * count, '0');
-}
 
 class RemoteStorage : public CtTest {
 protected:
     RemoteStorage()
     {
         bindings->entries[0] = {.Type = 2, .targetID = 9, .FcpLun = 0x0102, .nodeState = 0x77, .isNvme = 0x55};
-        paths->routeId = first;
-        paths->entries[0] = {second, first, 0x11, 0x22};
+        paths->routeId = route;
+        paths->entries[0] = {path, route, 0x11, 0x22};
     }
 
-    struct Layout {
+    struct ExpectedRequest {
         Call call;
-        uint16_t opcode;
-        size_t size;
-        std::string payload;  // in hexadecimal, without the first word; all further bytes are zero
+        std::string opcode;
+        size_t size;          // of the whole request, in bytes
+        std::string payload;  // without the first word; all further bytes are zero
     };
     // Makes each call, and compares the request with the expected bytes. The agent refuses all requests.
-    void expectLayouts(const std::vector<Layout>& rows)
+    void expectRequests(const std::vector<ExpectedRequest>& rows)
     {
-        for (const Layout& row : rows) {
-            agent.sendOrder("normal");
-            agent.sendOrder((testing::Message() << "refuse " << std::hex << row.opcode << " ff 0 0").GetString());
-            SCOPED_TRACE(testing::Message() << std::hex << row.opcode);
+        for (const ExpectedRequest& row : rows) {
+            SCOPED_TRACE("opcode " + row.opcode);
+            agent.replyNormally();
+            agent.sendOrder(formatRefuseOrder(row.opcode, {}));
             EXPECT_NE(row.call(), RM_STATUS_OK) << "a refusal without a status must be a failure";
             const std::string request = agent.receivedRequests().at(0);
-            const size_t header = row.opcode == 0x750 ? 240 : 104;
-            std::string expected = parseHex("000000c9" + row.payload);
+            const size_t header = row.opcode == opcodes::PRIORITY_LEVELS ? CT_GS4_HEADER_SIZE : CT_GS3_HEADER_SIZE;
+            std::string expected = parseHex(PAYLOAD_MARK + row.payload);
             expected.resize(row.size - header);
-            EXPECT_EQ(loadBe<uint16_t>(request.data() + OPCODE_POSITION), row.opcode);
+            EXPECT_EQ(readOpcode(request), row.opcode);
             EXPECT_EQ(formatHex(request.substr(header)), formatHex(expected));
         }
     }
 
     struct Reply {
+        const char* scenario;
         Call call;
-        std::string order;  // tells the agent how to reply; empty if the call must not send a request
+        std::string order;  // tells the agent how to reply
         RM_STATUS status;
     };
+    static constexpr char NO_REQUEST[] = "";  // in place of an order: the call must not send a request
     // Makes each call, and compares its status.
     void expectStatuses(const std::vector<Reply>& rows)
     {
         for (const Reply& row : rows) {
-            agent.sendOrder("normal");
-            if (!row.order.empty())
+            SCOPED_TRACE(row.scenario);
+            const bool mustSendRequest = row.order != NO_REQUEST;
+            agent.replyNormally();
+            if (mustSendRequest)
                 agent.sendOrder(row.order);
-            EXPECT_EQ(row.call(), row.status) << "row " << &row - rows.data();
-            EXPECT_EQ(agent.receivedRequests().empty(), row.order.empty()) << "row " << &row - rows.data();
+            EXPECT_EQ(row.call(), row.status);
+            EXPECT_EQ(!agent.receivedRequests().empty(), mustSendRequest);
         }
     }
 
     sim::TestAgent agent{"rrm-storage=10.61.0.2", "", "none"};
-    const HBA_NAME host = agent.host(), other = {{0x2F, 0, 0, 0, 0, 0, 0, 1}}, target = {{0x50, 0, 0, 0, 0, 0, 0, 2}};
-    const std::string port = formatHex(PORT), names = port + formatHex(host),
-                      otherAndTarget = formatHex(other) + formatHex(target);
+    const HBA_NAME host = agent.host();
+    const HBA_NAME virtualPort = {{0x2F, 0, 0, 0, 0, 0, 0, 1}}, target = {{0x50, 0, 0, 0, 0, 0, 0, 2}};
+    // The same names in hexadecimal, as they are sent
+    const std::string sentPort = formatHex(PORT), sentTarget = formatHex(target),
+                      portAndHost = sentPort + formatHex(host),
+                      virtualPortAndTarget = formatHex(virtualPort) + sentTarget;
     const EntryList<RM_BindingList> bindings = makeEntryList(&RM_BindingList::NumberOfEntries, 1);
 
-    const mplIdentifier first = {7, 1, 5, 0, "route"}, second = {8, 0, 0, 0, {1, 2, 3, 4}};
-    const std::string firstId = "00010007 00000005 74756f72 00000065" + zeros(56),
-                      secondId = "00000008 00000000 04030201" + zeros(60);
+    // Two identifiers of the multipath driver, and a list with one path. The bytes of each 32-bit word are reversed
+    // when they are sent, also in texts.
+    const mplIdentifier route = {7, 1, 5, 0, "route"}, path = {8, 0, 0, 0, {1, 2, 3, 4}};
+    const std::string sentRoute = "00010007 00000005 74756f72 00000065" + formatZeros(56),
+                      sentPath = "00000008 00000000 04030201" + formatZeros(60);
     const EntryList<mplPathList> paths = makeEntryList(&mplPathList::pathCount, 1);
-    const std::string onePath = firstId + "00000001 00000000" + secondId + firstId + "00000011 00000022";
+    const std::string sentPaths =
+        sentRoute + formatWord(1) + formatWord(0) + sentPath + sentRoute + formatWord(0x11) + formatWord(0x22);
 
+    // Variables and buffers into which the functions write what they have read
+    static constexpr uint32_t SENSE_SIZE = 18;
     int32_t number = 77;
     uint32_t word = 77;
-    char data[300] = {}, sense[18] = {};
+    char data[300] = {}, sense[SENSE_SIZE] = {};
 };
 
 }  // namespace
 
 TEST_F(RemoteStorage, SendsRequestsForBindingsScsiAndLunsInTheAgreedFormat)
 {
+    const std::string none = formatWord(0);
+    // A binding as it is sent: the number of bindings and an unused word, and then the fields of RM_NodeInfoEntry. The
+    // last field, isNvme, is not sent.
+    const std::string type = formatWord(2), targetId = formatWord(9), fcpLun = "0000000000000102",
+                      nodeState = formatWord(0x77);
+    const std::string sentBinding = formatWord(1) + none + type + formatZeros(260) + targetId + formatZeros(28) +
+                                    fcpLun + formatZeros(256) + nodeState;
+    // The bytes of a LUN keep their order.
     constexpr uint64_t LUN = 0x2C41;
-    const std::string binding = "00000001 00000000 00000002" + zeros(260) + "00000009" + zeros(28) +
-                                "0000000000000102" + zeros(256) + "00000077";
-    const RM_OAS_LUN_INFO info{1, 9, {0xEE, 0xEE}, 300, 1};
+    const std::string sentLun = "412c000000000000";
+    const RM_OAS_LUN_INFO info{.version = 1, .priority = 9, .reserved = {0xEE, 0xEE}, .lun = 300, .state = 1};
     RM_BindingRange range;
     _RM_PRIORITY_LEVEL_LIST levels;
-    expectLayouts({
-        {[&] { return RRM_GetPersistentBinding(host, PORT, 1, bindings.get()); }, 0x171, 136,
-         "00000002" + zeros(8) + names},
-        {[&] { return RRM_SetPersistentBinding(host, PORT, 3, bindings.get()); }, 0x172, 700,
-         "00000003" + names + binding},
-        {[&] { return RRM_RemovePersistentBinding(host, PORT, bindings.get()); }, 0x173, 700,
-         zeros(4) + names + binding},
-        {[&] { return RRM_RemoveAllPersistentBindings(host, PORT); }, 0x174, 128, zeros(4) + names},
-        {[&] { return RRM_GetBindingCapability(host, PORT, &word); }, 0x175, 128, zeros(4) + names},
-        {[&] { return RRM_SetBindingSupport(host, PORT, 0x1002); }, 0x177, 132, "00000000 00001002" + names},
-        {[&] { return RRM_GetRangeValue(host, PORT, &range); }, 0x179, 128, zeros(4) + names},
-        {[&] { return RRM_AutoPBState(host, PORT, &number); }, 0x17A, 128, zeros(4) + names},
-        {[&] { return RRM_AutoPBConfigure(host, PORT, 2); }, 0x17B, 132, "00000000 00000002" + names},
+
+    // Bindings. Each row contains a call, and the opcode, the size and the payload of the request that it must send.
+    expectRequests({
+        // This request contains a 2 for the bindings of the running driver.
+        {[&] { return RRM_GetPersistentBinding(host, PORT, BINDINGS_CURRENT, bindings.get()); }, opcodes::BINDINGS, 136,
+         formatWord(2) + formatZeros(8) + portAndHost},
+        {[&] { return RRM_SetPersistentBinding(host, PORT, BIND_STORED | BIND_NOW, bindings.get()); },
+         opcodes::SET_BINDINGS, 700, formatWord(3) + portAndHost + sentBinding},
+        {[&] { return RRM_RemovePersistentBinding(host, PORT, bindings.get()); }, "173", 700,
+         none + portAndHost + sentBinding},
+        {[&] { return RRM_RemoveAllPersistentBindings(host, PORT); }, "174", 128, none + portAndHost},
+        {[&] { return RRM_GetBindingCapability(host, PORT, &word); }, "175", 128, none + portAndHost},
+        {[&] { return RRM_SetBindingSupport(host, PORT, 0x1002); }, opcodes::SET_BINDING_SUPPORT, 132,
+         none + formatWord(0x1002) + portAndHost},
+        {[&] { return RRM_GetRangeValue(host, PORT, &range); }, opcodes::TARGET_ID_RANGE, 128, none + portAndHost},
+        {[&] { return RRM_AutoPBState(host, PORT, &number); }, opcodes::AUTOMATIC_BINDING, 128, none + portAndHost},
+        {[&] { return RRM_AutoPBConfigure(host, PORT, 2); }, opcodes::SET_AUTOMATIC_BINDING, 132,
+         none + formatWord(2) + portAndHost},
+    });
+
+    // SCSI commands
+    expectRequests({
         {[&] {
              return RRM_GetFcpTargetMapping(host, PORT, makeEntryList(&RM_FcpTargetMapping::NumberOfEntries, 1).get());
          },
-         0x161, 136, zeros(12) + names},
-        {[&] { return RRM_ScsiReportLUNs(host, PORT, target, data, 300, sense, 18); }, 0x162, 136,
-         zeros(4) + names + formatHex(target)},
-        {[&] { return RRM_ScsiInquiry(host, PORT, target, LUN, data, 300, sense, 18); }, 0x163, 144,
-         "00000000 412c" + zeros(6) + names + formatHex(target)},
-        {[&] { return RRM_ScsiReadCapacity(host, PORT, target, LUN, data, 300, sense, 18); }, 0x164, 144,
-         "00000000 412c" + zeros(6) + names + formatHex(target)},
-        {[&] { return RRM_VpScsiReportLUNs(host, PORT, other, target, data, 300, sense, 18); }, 0x165, 144,
-         zeros(4) + names + otherAndTarget},
-        {[&] { return RRM_VpScsiInquiry(host, PORT, other, target, LUN, data, 300, sense, 18); }, 0x166, 152,
-         "00000000 412c" + zeros(6) + names + otherAndTarget},
-        {[&] { return RRM_VpScsiReadCapacity(host, PORT, other, target, LUN, data, 300, sense, 18); }, 0x167, 152,
-         "00000000 412c" + zeros(6) + names + otherAndTarget},
-        {[&] { return RRM_GetLunList(host, PORT, target, 1, makeEntryList(&RM_LUN_LIST::count, 1).get()); }, 0x1E1, 136,
-         "00000001" + zeros(8) + port + formatHex(target)},
-        {[&] { return RRM_SetLunMask(host, PORT, target, 1, 2, 3, 0x80000001); }, 0x1E2, 152,
-         "00000001 00000002 00000003 80000001" + zeros(12) + port + formatHex(target)},
-        {[&] { return RRM_GetLunUnMaskByHba(host, PORT, 1, &number); }, 0x1E3, 128, "00000001" + zeros(8) + port},
-        {[&] { return RRM_GetLunUnMaskByTarget(host, PORT, target, 1, &number); }, 0x1E4, 136,
-         "00000001" + zeros(8) + port + formatHex(target)},
-        {[&] { return RRM_RescanLuns(host, PORT, target); }, 0x1E5, 136, zeros(12) + port + formatHex(target)},
-        {[&] { return RRM_SetOASLunState(host, PORT, other, target, 300, 1, 2); }, 0x1E6, 152,
-         "0000012c 00000001 00000002" + port + zeros(8) + otherAndTarget},
+         opcodes::TARGET_MAPPING, 136, formatZeros(12) + portAndHost},
+        {[&] { return RRM_ScsiReportLUNs(host, PORT, target, data, sizeof data, sense, SENSE_SIZE); },
+         opcodes::SCSI_REPORT_LUNS, 136, none + portAndHost + sentTarget},
+        {[&] { return RRM_ScsiInquiry(host, PORT, target, LUN, data, sizeof data, sense, SENSE_SIZE); },
+         opcodes::SCSI_INQUIRY, 144, none + sentLun + portAndHost + sentTarget},
+        {[&] { return RRM_ScsiReadCapacity(host, PORT, target, LUN, data, sizeof data, sense, SENSE_SIZE); },
+         opcodes::SCSI_READ_CAPACITY, 144, none + sentLun + portAndHost + sentTarget},
+        {[&] { return RRM_VpScsiReportLUNs(host, PORT, virtualPort, target, data, sizeof data, sense, SENSE_SIZE); },
+         opcodes::VIRTUAL_SCSI_REPORT_LUNS, 144, none + portAndHost + virtualPortAndTarget},
+        {[&] { return RRM_VpScsiInquiry(host, PORT, virtualPort, target, LUN, data, sizeof data, sense, SENSE_SIZE); },
+         opcodes::VIRTUAL_SCSI_INQUIRY, 152, none + sentLun + portAndHost + virtualPortAndTarget},
         {[&] {
-             return RRM_GetOASLunList(host, PORT, other, target, 1, makeEntryList(&RM_OAS_LUN_LIST::count, 5).get());
+             return RRM_VpScsiReadCapacity(host, PORT, virtualPort, target, LUN, data, sizeof data, sense, SENSE_SIZE);
          },
-         0x1E7, 144, "00000001 00000000 00000005" + port + otherAndTarget},
+         opcodes::VIRTUAL_SCSI_READ_CAPACITY, 152, none + sentLun + portAndHost + virtualPortAndTarget},
+    });
+
+    // LUN masks and priorities
+    expectRequests({
+        {[&] { return RRM_GetLunList(host, PORT, target, 1, makeEntryList(&RM_LUN_LIST::count, 1).get()); },
+         opcodes::LUN_MASKS, 136, formatWord(1) + formatZeros(8) + sentPort + sentTarget},
+        {[&] { return RRM_SetLunMask(host, PORT, target, 1, 2, 3, 0x80000001); }, opcodes::SET_LUN_MASK, 152,
+         formatWord(1) + formatWord(2) + formatWord(3) + "80000001" + formatZeros(12) + sentPort + sentTarget},
+        {[&] { return RRM_GetLunUnMaskByHba(host, PORT, 1, &number); }, opcodes::PORT_MASK, 128,
+         formatWord(1) + formatZeros(8) + sentPort},
+        {[&] { return RRM_GetLunUnMaskByTarget(host, PORT, target, 1, &number); }, opcodes::TARGET_MASK, 136,
+         formatWord(1) + formatZeros(8) + sentPort + sentTarget},
+        {[&] { return RRM_RescanLuns(host, PORT, target); }, opcodes::RESCAN_LUNS, 136,
+         formatZeros(12) + sentPort + sentTarget},
+        {[&] { return RRM_SetOASLunState(host, PORT, virtualPort, target, 300, 1, 2); }, opcodes::SET_LUN_STATE, 152,
+         formatWord(300) + formatWord(1) + formatWord(2) + sentPort + formatZeros(8) + virtualPortAndTarget},
         {[&] {
-             return RRM_GetOASLunListV2(host, PORT, other, target, 1,
+             return RRM_GetOASLunList(host, PORT, virtualPort, target, 1,
+                                      makeEntryList(&RM_OAS_LUN_LIST::count, 5).get());
+         },
+         opcodes::LUN_PRIORITIES, 144, formatWord(1) + none + formatWord(5) + sentPort + virtualPortAndTarget},
+        // The second version sends little-endian numbers.
+        {[&] {
+             return RRM_GetOASLunListV2(host, PORT, virtualPort, target, 1,
                                         makeEntryList(&RM_OAS_LUN_LIST_V2::count, 5).get());
          },
-         0x1E8, 144, "01000000 00000000 05000000" + port + otherAndTarget},
-        {[&] { return RRM_SetOASLunInfo(host, PORT, other, target, 2, &info); }, 0x1EB, 156,
-         "01090000 0000012c 00000001 02000000" + port + zeros(8) + otherAndTarget},
-        {[&] { return RRM_SetBootBiosState(host, PORT, 1); }, 0x118, 128, "00000001" + names},
-        {[&] { return RRM_SetNetbootParams(host, PORT, 1, "PXE"); }, 0x12E, 144, "00000001 505845" + zeros(13) + names},
-        {[&] { return RRM_SetNetbootParams(host, PORT, 0, nullptr); }, 0x12E, 144, zeros(20) + names},
-        {[&] { return RRM_GetPriorityLevelList(host, PORT, &levels); }, 0x750, 264, zeros(4) + names},
+         opcodes::OAS_LIST, 144, "01000000 00000000 05000000" + sentPort + virtualPortAndTarget},
+        // The version, the priority, two reserved bytes that are sent as 0, the LUN, the state, and the little-endian
+        // number 2.
+        {[&] { return RRM_SetOASLunInfo(host, PORT, virtualPort, target, 2, &info); }, "1eb", 156,
+         "01 09 0000" + formatWord(300) + formatWord(1) + "02000000" + sentPort + formatZeros(8) +
+             virtualPortAndTarget},
+    });
+
+    // Booting, and priority levels. A missing text is sent as an empty text.
+    expectRequests({
+        {[&] { return RRM_SetBootBiosState(host, PORT, 1); }, "118", 128, formatWord(1) + portAndHost},
+        {[&] { return RRM_SetNetbootParams(host, PORT, 1, "PXE"); }, opcodes::SET_NETWORK_BOOT, 144,
+         formatWord(1) + formatTextField("PXE", 16) + portAndHost},
+        {[&] { return RRM_SetNetbootParams(host, PORT, 0, nullptr); }, opcodes::SET_NETWORK_BOOT, 144,
+         none + formatTextField("", 16) + portAndHost},
+        {[&] { return RRM_GetPriorityLevelList(host, PORT, &levels); }, opcodes::PRIORITY_LEVELS, 264,
+         none + portAndHost},
     });
 }
 
 TEST_F(RemoteStorage, SendsDhchapRequestsInTheAgreedFormat)
 {
-    _RM_DHCHAP_CONFIG config{other, target, 300, 2, 1, {1}, {2, 1}, {5, 4}, 1000};
+    // All requests have the same size. They begin with the port, which is followed by one or two records.
+    constexpr size_t SIZE = 704;
+
+    // The settings for a pair of ports
+    _RM_DHCHAP_CONFIG config{virtualPort, target, 300, 2, 1, {1}, {2, 1}, {5, 4}, 1000};
+    const std::string timeout = "012c", modeAndFlags = "0201", lists = "01000000 02010000 0504000000000000";
+    const std::string sentConfig = virtualPortAndTarget + timeout + modeAndFlags + lists + formatWord(1000);
+
+    // A secret: its length, its kind, and its value in a field of 128 bytes
     const _RM_DHCHAP_SECRET secret{3, 1, "abc"};
-    _RM_DHCHAP_PASSWORD password{other, target, secret, secret, secret, secret};
-    _RM_DHCHAP_STATE state{other, target, 9, 9};
+    const std::string sentSecret = "0003 0001" + formatTextField("abc", 128);
+    _RM_DHCHAP_PASSWORD password{virtualPort, target, secret, secret, secret, secret};
+    const std::string sentPassword = virtualPortAndTarget + sentSecret + sentSecret + sentSecret + sentSecret;
+
+    // The request for a list contains the capacity, and then the caller's list itself, without its last word. The list
+    // begins with the same capacity as a little-endian number.
     uint32_t list[5] = {2, 0x11111111, 0x22222222, 0x33333333, 0x44444444};
-    const std::string entry = otherAndTarget + "012c0201 01000000 02010000 0504000000000000 000003e8";
-    const std::string one = "00030001 616263" + zeros(125), four = otherAndTarget + one + one + one + one;
-    expectLayouts({
-        {[&] { return RRM_GetAuthConfigList(host, PORT, reinterpret_cast<_RM_DHCHAP_ENTITY_LIST*>(list)); }, 0x1EE, 704,
-         port + "00000002 02000000 11111111 22222222 33333333"},
-        {[&] { return RRM_GetAuthenticationConfig(host, PORT, &config); }, 0x1F0, 704, port + entry},
-        {[&] { return RRM_SetAuthenticationConfig(host, PORT, &config, &secret); }, 0x1F1, 704, port + entry + one},
-        {[&] { return RRM_DeleteAuthenticationConfig(host, PORT, target, &secret); }, 0x1F2, 704,
-         port + formatHex(target) + one},
-        {[&] { return RRM_InitiateAuthentication(host, PORT, target); }, 0x1F3, 704, port + formatHex(target)},
-        {[&] { return RRM_GetAuthenticationPassWord(host, PORT, &password); }, 0x1F4, 704, port + four},
-        {[&] { return RRM_SetAuthenticationPassWord(host, PORT, &password); }, 0x1F5, 704, port + four},
-        {[&] { return RRM_GetAuthenticationState(host, PORT, &state); }, 0x1F6, 704, port + otherAndTarget},
+    const std::string sentList = formatWord(2) + "02000000 11111111 22222222 33333333";
+
+    _RM_DHCHAP_STATE state{virtualPort, target, 9, 9};
+    expectRequests({
+        {[&] { return RRM_GetAuthConfigList(host, PORT, reinterpret_cast<_RM_DHCHAP_ENTITY_LIST*>(list)); },
+         opcodes::DHCHAP_ENTITIES, SIZE, sentPort + sentList},
+        {[&] { return RRM_GetAuthenticationConfig(host, PORT, &config); }, "1f0", SIZE, sentPort + sentConfig},
+        {[&] { return RRM_SetAuthenticationConfig(host, PORT, &config, &secret); }, "1f1", SIZE,
+         sentPort + sentConfig + sentSecret},
+        {[&] { return RRM_DeleteAuthenticationConfig(host, PORT, target, &secret); }, "1f2", SIZE,
+         sentPort + sentTarget + sentSecret},
+        {[&] { return RRM_InitiateAuthentication(host, PORT, target); }, "1f3", SIZE, sentPort + sentTarget},
+        {[&] { return RRM_GetAuthenticationPassWord(host, PORT, &password); }, opcodes::DHCHAP_SECRETS, SIZE,
+         sentPort + sentPassword},
+        {[&] { return RRM_SetAuthenticationPassWord(host, PORT, &password); }, "1f5", SIZE, sentPort + sentPassword},
+        {[&] { return RRM_GetAuthenticationState(host, PORT, &state); }, opcodes::DHCHAP_STATE, SIZE,
+         sentPort + virtualPortAndTarget},
     });
 }
 
 TEST_F(RemoteStorage, RejectsSecretsThatAreLongerThanTheirField)
 {
-    _RM_DHCHAP_PASSWORD password{other, target, {7}, {7}};
-    const Call get = [&] { return RRM_GetAuthenticationPassWord(host, PORT, &password); };
-    const auto formatPasswordReply = [&](const std::string& localLength, const std::string& remoteLength) {
-        return formatAcceptOrder("1f4", "000000c9 00000000" + otherAndTarget + localLength + "0001" + zeros(128) +
-                                            remoteLength + "0001" + zeros(128 + 264));
+    constexpr uint16_t FIELD_SIZE = 128, UNCHANGED = 7;
+    _RM_DHCHAP_PASSWORD password{virtualPort, target, {UNCHANGED}, {UNCHANGED}};
+    const Call readPassword = [&] { return RRM_GetAuthenticationPassWord(host, PORT, &password); };
+    // Returns the order to reply with two secrets of these lengths.
+    const auto formatPasswordReply = [&](uint16_t localLength, uint16_t remoteLength) {
+        const auto formatSecret = [](uint16_t length) {
+            return formatWord(uint32_t(length) << 16 | 1) + formatZeros(FIELD_SIZE);
+        };
+        constexpr size_t NEW_SECRETS = 2 * (4 + FIELD_SIZE);
+        return formatAcceptOrder(opcodes::DHCHAP_SECRETS, PAYLOAD_MARK + formatWord(RM_STATUS_OK) +
+                                                              virtualPortAndTarget + formatSecret(localLength) +
+                                                              formatSecret(remoteLength) + formatZeros(NEW_SECRETS));
     };
 
-    // One of the two secrets is longer than 128 bytes.
+    // One of the two secrets is too long.
     expectStatuses({
-        {get, formatPasswordReply("0081", "0000"), RM_STATUS_ERROR_BAD_DATA},
-        {get, formatPasswordReply("0000", "0081"), RM_STATUS_ERROR_BAD_DATA},
+        {"local secret", readPassword, formatPasswordReply(FIELD_SIZE + 1, 0), RM_STATUS_ERROR_BAD_DATA},
+        {"remote secret", readPassword, formatPasswordReply(0, FIELD_SIZE + 1), RM_STATUS_ERROR_BAD_DATA},
     });
-    EXPECT_EQ(std::pair(int(password.currentLocal.length), int(password.currentRemote.length)), std::pair(7, 7));
+    EXPECT_EQ(password.currentLocal.length, UNCHANGED);
+    EXPECT_EQ(password.currentRemote.length, UNCHANGED);
 
     // Both secrets fill their fields.
     expectStatuses({
-        {get, formatPasswordReply("0080", "0080"), RM_STATUS_OK},
+        {"longest secrets", readPassword, formatPasswordReply(FIELD_SIZE, FIELD_SIZE), RM_STATUS_OK},
     });
-    EXPECT_EQ(std::pair(int(password.currentLocal.length), int(password.currentRemote.length)), std::pair(128, 128));
+    EXPECT_EQ(password.currentLocal.length, FIELD_SIZE);
+    EXPECT_EQ(password.currentRemote.length, FIELD_SIZE);
 }
 
 TEST_F(RemoteStorage, SendsMultipathRequestsInTheAgreedFormat)
 {
+    const std::string none = formatWord(0);
+
+    // Lists of routes
     const auto routes = [] { return makeEntryList(&mplRouteList::routeCount, 2); };
+    // Each row contains a call, and the opcode, the size and the payload of the request that it must send.
+    expectRequests({
+        {[&] { return RRM_mplGetRouteList(host, PORT, routes().get()); }, opcodes::ROUTES, 268, none + formatWord(2)},
+        {[&] { return RRM_mplGetRouteListCount(host, PORT, &number); }, opcodes::ROUTE_COUNT, 108, ""},
+        {[&] { return RRM_mplGetFreeRouteList(host, PORT, routes().get()); }, opcodes::FREE_ROUTES, 264, formatWord(2)},
+    });
+
+    // Lists of paths. The last argument selects between free paths (2) and exported paths (0).
+    expectRequests({
+        {[&] { return RRM_mplGetPathList(host, PORT, paths.get()); }, opcodes::PATHS_OF_ROUTE, 344, none + sentPaths},
+        {[&] { return RRM_mplGetDevicePathList(host, PORT, paths.get(), 2); }, "194", 344, none + sentPaths},
+        {[&] { return RRM_mplGetDevicePathList(host, PORT, paths.get(), 0); }, opcodes::EXPORTED_PATHS_OF_DEVICE, 344,
+         none + sentPaths},
+        {[&] { return RRM_mplGetDevicePathListCount(host, PORT, &route, &number, 2); }, "195", 180, sentRoute},
+        {[&] { return RRM_mplGetDevicePathListCount(host, PORT, &route, &number, 0); },
+         opcodes::EXPORTED_PATH_COUNT_OF_DEVICE, 180, sentRoute},
+        {[&] { return RRM_mplGetFreePathList(host, PORT, paths.get()); }, opcodes::FREE_PATHS, 344, none + sentPaths},
+        {[&] { return RRM_mplGetFreePathListCount(host, PORT, &number); }, opcodes::FREE_PATH_COUNT, 108, ""},
+    });
+
+    // Changes of routes. The length of a control record depends on its type. The bytes after the fields of this type
+    // must not be sent.
+    constexpr uint32_t TYPE_WITHOUT_PATHS = 3;
     mplRouteControl control;
-    memset(&control, 0xEE, sizeof control);  // the bytes behind the fields of this control type must not be sent
-    control.controlType = 3, control.optionBits = 0x21;
-    const std::string head = "00000003 eeeeee21 eeeeeeee eeeeeeee";
+    memset(&control, 0xEE, sizeof control);
+    control.controlType = TYPE_WITHOUT_PATHS;
+    control.optionBits = 0x21;
+    const std::string sentControl = formatWord(TYPE_WITHOUT_PATHS) + "eeeeee21 eeeeeeee eeeeeeee";
+    constexpr size_t SPACE_FOR_PATHS = 8192, SIZE_OF_SENT_PATHS = 80 + 152;
+    expectRequests({
+        // The request always contains the largest possible number of control types.
+        {[&] { return RRM_mplGetRouteControlTypes(host, PORT, makeEntryList(&_RM_MPL_CONTROL_TYPES::count, 1).get()); },
+         opcodes::CONTROL_TYPES, 356, formatWord(32)},
+        {[&] { return RRM_mplAddPathListToRoute(host, PORT, paths.get()); }, opcodes::ADD_PATHS_TO_ROUTE, 340,
+         sentPaths},
+        {[&] { return RRM_mplRemovePathListFromRoute(host, PORT, paths.get()); }, opcodes::REMOVE_PATHS_FROM_ROUTE, 340,
+         sentPaths},
+        {[&] { return RRM_mplCreateRoute(host, PORT, paths.get(), &control); }, opcodes::CREATE_ROUTE, 10348,
+         sentPaths + formatZeros(SPACE_FOR_PATHS - SIZE_OF_SENT_PATHS) + sentControl},
+        {[&] { return RRM_mplDeleteRoute(host, PORT, &route); }, opcodes::DELETE_ROUTE, 180, sentRoute},
+        {[&] { return RRM_mplGetRouteControl(host, PORT, &route, &control, 16); }, opcodes::ROUTE_CONTROL, 180,
+         sentRoute},
+        {[&] { return RRM_mplSetRouteControl(host, PORT, &route, &control); }, "19e", 1420, sentRoute + sentControl},
+    });
+
+    // Single paths
     mplPathStatus status{48, 1, 5};
     mplPathInfo info;
+    expectRequests({
+        {[&] { return RRM_mplGetPathStatus(host, PORT, &route, &path, &status); }, "19f", 252, sentRoute + sentPath},
+        {[&] { return RRM_mplSetPathStatus(host, PORT, &route, &path, &status); }, "1a0", 300,
+         sentRoute + sentPath + formatWord(48) + formatWord(1) + formatWord(5)},
+        {[&] { return RRM_mplGetPathInfo(host, PORT, &route, &path, &info); }, opcodes::PATH_INFO, 252,
+         sentRoute + sentPath},
+        {[&] { return RRM_mplGetExportedPaths(host, PORT, paths.get()); }, opcodes::EXPORTED_PATHS, 344,
+         none + sentPaths},
+        {[&] { return RRM_mplExportPaths(host, PORT, paths.get()); }, opcodes::EXPORT_PATHS, 344, none + sentPaths},
+        {[&] { return RRM_mplImportPaths(host, PORT, makeEntryList(&mplPathList::pathCount, 0).get()); },
+         opcodes::IMPORT_PATHS, 344, ""},
+    });
+
+    // The driver and its settings
+    const std::string portInReversedWords = "d0020010 030201f0";
+    const std::string longestName(31, 'D');
     mplCfgParamEntry params[3];
     HBA_NAME name;
-    word = 3;
-    expectLayouts({
-        {[&] { return RRM_mplGetRouteList(host, PORT, routes().get()); }, 0x190, 268, "00000000 00000002"},
-        {[&] { return RRM_mplGetRouteListCount(host, PORT, &number); }, 0x191, 108, ""},
-        {[&] { return RRM_mplGetFreeRouteList(host, PORT, routes().get()); }, 0x192, 264, "00000002"},
-        {[&] { return RRM_mplGetPathList(host, PORT, paths.get()); }, 0x193, 344, zeros(4) + onePath},
-        {[&] { return RRM_mplGetDevicePathList(host, PORT, paths.get(), 2); }, 0x194, 344, zeros(4) + onePath},
-        {[&] { return RRM_mplGetDevicePathList(host, PORT, paths.get(), 0); }, 0x1AD, 344, zeros(4) + onePath},
-        {[&] { return RRM_mplGetDevicePathListCount(host, PORT, &first, &number, 2); }, 0x195, 180, firstId},
-        {[&] { return RRM_mplGetDevicePathListCount(host, PORT, &first, &number, 0); }, 0x1AC, 180, firstId},
-        {[&] { return RRM_mplGetFreePathList(host, PORT, paths.get()); }, 0x196, 344, zeros(4) + onePath},
-        {[&] { return RRM_mplGetFreePathListCount(host, PORT, &number); }, 0x197, 108, ""},
-        {[&] { return RRM_mplGetRouteControlTypes(host, PORT, makeEntryList(&_RM_MPL_CONTROL_TYPES::count, 1).get()); },
-         0x198, 356, "00000020"},
-        {[&] { return RRM_mplAddPathListToRoute(host, PORT, paths.get()); }, 0x199, 340, onePath},
-        {[&] { return RRM_mplRemovePathListFromRoute(host, PORT, paths.get()); }, 0x19A, 340, onePath},
-        {[&] { return RRM_mplCreateRoute(host, PORT, paths.get(), &control); }, 0x19B, 10348,
-         onePath + zeros(8192 - 232) + head},
-        {[&] { return RRM_mplDeleteRoute(host, PORT, &first); }, 0x19C, 180, firstId},
-        {[&] { return RRM_mplGetRouteControl(host, PORT, &first, &control, 16); }, 0x19D, 180, firstId},
-        {[&] { return RRM_mplSetRouteControl(host, PORT, &first, &control); }, 0x19E, 1420, firstId + head},
-        {[&] { return RRM_mplGetPathStatus(host, PORT, &first, &second, &status); }, 0x19F, 252, firstId + secondId},
-        {[&] { return RRM_mplSetPathStatus(host, PORT, &first, &second, &status); }, 0x1A0, 300,
-         firstId + secondId + "00000030 00000001 00000005"},
-        {[&] { return RRM_mplGetPathInfo(host, PORT, &first, &second, &info); }, 0x1A1, 252, firstId + secondId},
-        {[&] { return RRM_mplGetExportedPaths(host, PORT, paths.get()); }, 0x1A2, 344, zeros(4) + onePath},
-        {[&] { return RRM_mplExportPaths(host, PORT, paths.get()); }, 0x1A3, 344, zeros(4) + onePath},
-        {[&] { return RRM_mplImportPaths(host, PORT, makeEntryList(&mplPathList::pathCount, 0).get()); }, 0x1A4, 344,
-         ""},
-        {[&] { return RRM_IsHostRendlowEnabled(host, PORT, &number, data); }, 0x1A5, 112, ""},
-        {[&] { return RRM_mplGetPortList(host, PORT, makeEntryList(&_RM_MPL_PORT_LIST::count, 203).get()); }, 0x1A6,
-         196, "000000cb"},
-        {[&] { return RRM_mplGetAdapterDriverDeviceInstance(host, PORT, &number); }, 0x1A7, 116, "d0020010 030201f0"},
-        {[&] { return RRM_mplGetAdapterWwn(host, PORT, 3, &name); }, 0x1A8, 112, "00000003"},
-        {[&] { return RRM_getUdevDeviceName(host, PORT, "2:0:1", data); }, 0x1A9, 144, "00000005 3a303a32 00000031"},
-        {[&] { return RRM_getUdevDeviceName(host, PORT, std::string(31, 'D').c_str(), data); }, 0x1A9, 144,
-         "0000001f" + std::string(56, '4') + "00444444"},
-        {[&] { return RRM_mplGetCfgParam(host, PORT, params, &word); }, 0x1AA, 112, "00000003"},
-        {[&] { return RRM_mplSetCfgParam(host, PORT, 255, 7); }, 0x1AB, 116, "000000ff 00000007"},
+    word = std::size(params);
+    expectRequests({
+        {[&] { return RRM_IsHostRendlowEnabled(host, PORT, &number, data); }, opcodes::MULTIPATH_DRIVER_KIND, 112, ""},
+        {[&] { return RRM_mplGetPortList(host, PORT, makeEntryList(&_RM_MPL_PORT_LIST::count, 203).get()); }, "1a6",
+         196, formatWord(203)},
+        {[&] { return RRM_mplGetAdapterDriverDeviceInstance(host, PORT, &number); }, opcodes::DEVICE_INSTANCE, 116,
+         portInReversedWords},
+        {[&] { return RRM_mplGetAdapterWwn(host, PORT, 3, &name); }, "1a8", 112, formatWord(3)},
+        // The length of the device name, and the name with the bytes of each word reversed
+        {[&] { return RRM_getUdevDeviceName(host, PORT, "2:0:1", data); }, opcodes::UDEV_NAME, 144,
+         formatWord(5) + formatHex(":0:2") + "000000" + formatHex("1")},
+        {[&] { return RRM_getUdevDeviceName(host, PORT, longestName.c_str(), data); }, opcodes::UDEV_NAME, 144,
+         formatWord(31) + formatHex(std::string(28, 'D')) + "00" + formatHex("DDD")},
+        {[&] { return RRM_mplGetCfgParam(host, PORT, params, &word); }, opcodes::MULTIPATH_PARAMETERS, 112,
+         formatWord(std::size(params))},
+        {[&] { return RRM_mplSetCfgParam(host, PORT, 255, 7); }, "1ab", 116, formatWord(255) + formatWord(7)},
     });
 }
 
 TEST_F(RemoteStorage, ShortBindingRepliesDoNotChangeTheRecord)
 {
     RM_BindingRange range{.extra = 77};
-    const Call set = [&] { return RRM_SetPersistentBinding(host, PORT, 1, bindings.get()); };
-    const Call getRange = [&] { return RRM_GetRangeValue(host, PORT, &range); };
+    const Call setBinding = [&] { return RRM_SetPersistentBinding(host, PORT, BIND_STORED, bindings.get()); };
+    const auto setEmptyBindings = [&](uint32_t count) {
+        return RRM_SetPersistentBinding(host, PORT, BIND_STORED,
+                                        makeEntryList(&RM_BindingList::NumberOfEntries, count).get());
+    };
+    const Call readRange = [&] { return RRM_GetRangeValue(host, PORT, &range); };
+
+    // In the reply, a binding has 564 bytes, because its last field is missing. The range has seven words, and in
+    // replies of older agents only six. It follows an unused word.
+    constexpr size_t BEFORE_BINDINGS = 12, BINDING_SIZE = 564, MOST_BINDINGS = 114;
+    const std::string rangeOfOlderAgent = formatZeros(4 + 5 * 4) + formatWord(6);
     expectStatuses({
-        {set, formatAcceptOrder("172", zeros(12 + 560)), RM_STATUS_ERROR_BAD_DATA},
-        {set, "refuse 172 9 0 e4", RM_STATUS_ERROR_SET_PBIND},
-        {[&] {
-             return RRM_SetPersistentBinding(host, PORT, 1, makeEntryList(&RM_BindingList::NumberOfEntries, 115).get());
-         },
-         "", RM_STATUS_ERROR_INVALID_ARG},
-        {[&] {
-             return RRM_SetPersistentBinding(host, PORT, 1, makeEntryList(&RM_BindingList::NumberOfEntries, 114).get());
-         },
-         "refuse 172 ff 0 5", RM_STATUS_ERROR_WWN_FORMAT},
-        {getRange, formatAcceptOrder("179", zeros(24)), RM_STATUS_ERROR_BAD_DATA},
-        {getRange, "refuse 179 ff 0 5", RM_STATUS_ERROR},
-        {getRange, formatAcceptOrder("179", zeros(24) + "00000006"), RM_STATUS_OK},
-        {[&] { return RRM_SetNetbootParams(host, PORT, 1, "sixteen letters!"); }, "", RM_STATUS_ERROR_INVALID_ARG},
+        {"a binding that is too short", setBinding,
+         formatAcceptOrder(opcodes::SET_BINDINGS, formatZeros(BEFORE_BINDINGS + BINDING_SIZE - 4)),
+         RM_STATUS_ERROR_BAD_DATA},
+        {"a refusal with a status and another reason", setBinding,
+         formatRefuseOrder(opcodes::SET_BINDINGS, {.reason = REASON_OTHER, .vendorByte = RM_STATUS_ERROR_SET_PBIND}),
+         RM_STATUS_ERROR_SET_PBIND},
+        {"too many bindings for a request", [&] { return setEmptyBindings(MOST_BINDINGS + 1); }, NO_REQUEST,
+         RM_STATUS_ERROR_INVALID_ARG},
+        {"as many bindings as fit into a request", [&] { return setEmptyBindings(MOST_BINDINGS); },
+         formatRefuseOrder(opcodes::SET_BINDINGS, {.vendorByte = RM_STATUS_ERROR_WWN_FORMAT}),
+         RM_STATUS_ERROR_WWN_FORMAT},
+
+        {"a range that is too short", readRange, formatAcceptOrder(opcodes::TARGET_ID_RANGE, formatZeros(24)),
+         RM_STATUS_ERROR_BAD_DATA},
+        {"a refusal whose status is ignored", readRange,
+         formatRefuseOrder(opcodes::TARGET_ID_RANGE, {.vendorByte = RM_STATUS_ERROR_WWN_FORMAT}), RM_STATUS_ERROR},
+        {"a range from an older agent", readRange, formatAcceptOrder(opcodes::TARGET_ID_RANGE, rangeOfOlderAgent),
+         RM_STATUS_OK},
+
+        {"a text without space for its NUL", [&] { return RRM_SetNetbootParams(host, PORT, 1, "sixteen letters!"); },
+         NO_REQUEST, RM_STATUS_ERROR_INVALID_ARG},
     });
-    EXPECT_EQ(bindings->entries[0].nodeState, 0x77u);
-    EXPECT_EQ(std::pair(range.maxLun, range.extra), std::pair(6u, 0u));
+    EXPECT_EQ(bindings->entries[0].nodeState, 0x77u) << "the binding must not change";
+    EXPECT_EQ(range.maxLun, 6u);
+    EXPECT_EQ(range.extra, 0u) << "the reply of an older agent does not contain this value";
 }
 
 TEST_F(RemoteStorage, ChecksTheLengthOfScsiReplies)
 {
-    const Call inquiry = [&] { return RRM_ScsiInquiry(host, PORT, target, 0, data, 252, sense, 18); };
-    const Call virtualInquiry = [&] { return RRM_VpScsiInquiry(host, PORT, other, target, 0, data, 300, sense, 18); };
-    const Call capacity = [&] { return RRM_ScsiReadCapacity(host, PORT, target, 0, data, 16, sense, 18); };
-    const Call report = [&] { return RRM_ScsiReportLUNs(host, PORT, target, data, 24, sense, 18); };
-    const Call mapping = [&] {
+    constexpr uint32_t INQUIRY_SIZE = 252, CAPACITY_SIZE = 16, LUN_LIST_SIZE = 24;  // of the callers' buffers
+    const Call inquiry = [&] { return RRM_ScsiInquiry(host, PORT, target, 0, data, INQUIRY_SIZE, sense, SENSE_SIZE); };
+    const Call virtualInquiry = [&] {
+        return RRM_VpScsiInquiry(host, PORT, virtualPort, target, 0, data, sizeof data, sense, SENSE_SIZE);
+    };
+    const Call readCapacity = [&] {
+        return RRM_ScsiReadCapacity(host, PORT, target, 0, data, CAPACITY_SIZE, sense, SENSE_SIZE);
+    };
+    const Call reportLuns = [&] {
+        return RRM_ScsiReportLUNs(host, PORT, target, data, LUN_LIST_SIZE, sense, SENSE_SIZE);
+    };
+    const Call readMapping = [&] {
         return RRM_GetFcpTargetMapping(host, PORT, makeEntryList(&RM_FcpTargetMapping::NumberOfEntries, 1).get());
     };
-    // The sense buffer has 18 bytes. A refusal with a word at byte 122 contains 18 bytes of sense data, and a refusal
-    // with a word at byte 123 contains 19 bytes.
+
+    // The data of all replies follow an unused word. After a check condition, they are sense data of the target.
+    const std::string unused = formatWord(0);
+    const auto checkCondition = [](const char* opcode, size_t senseSize, uint8_t reason = REASON_VENDOR,
+                                   uint32_t explanation = 0) {
+        constexpr uint8_t CHECK_CONDITION = 0x11;
+        constexpr size_t DATA_POSITION = 108;
+        return formatRefuseOrder(opcode, {.reason = reason,
+                                          .explanation = explanation,
+                                          .vendorByte = CHECK_CONDITION,
+                                          .statusWord = 1,  // the last four bytes of the sense data
+                                          .statusWordPosition = DATA_POSITION + senseSize - 4});
+    };
     expectStatuses({
-        {inquiry, formatAcceptOrder("163", zeros(4)), RM_STATUS_ERROR_BAD_DATA},
-        {inquiry, formatAcceptOrder("163", zeros(4 + 253)), RM_STATUS_ERROR_BUFFER_TOO_SMALL},
-        {virtualInquiry, formatAcceptOrder("166", zeros(4 + 255)), RM_STATUS_OK},
-        {virtualInquiry, formatAcceptOrder("166", zeros(4 + 256)), RM_STATUS_ERROR_BAD_DATA},
-        {inquiry, "refuse 163 ff 0 11 122 1", RM_STATUS_ERROR_CHECK_CONDITION},
-        {inquiry, "refuse 163 ff 0 11 123 1", RM_STATUS_ERROR_BUFFER_TOO_SMALL},
-        {inquiry, "refuse 163 9 0 11 122 1", RM_STATUS_ERROR},
-        {inquiry, "refuse 163 ff 1 11 122 1", RM_STATUS_ERROR},
-        {virtualInquiry, "refuse 166 9 1 11 122 1", RM_STATUS_ERROR_CHECK_CONDITION},
-        {capacity, formatAcceptOrder("164", "00000000 ffffffff 00000200 00000002" + zeros(3)),
+        {"no data", inquiry, formatAcceptOrder(opcodes::SCSI_INQUIRY, unused), RM_STATUS_ERROR_BAD_DATA},
+        {"a byte more than the buffer", inquiry,
+         formatAcceptOrder(opcodes::SCSI_INQUIRY, unused + formatZeros(INQUIRY_SIZE + 1)),
+         RM_STATUS_ERROR_BUFFER_TOO_SMALL},
+        {"the longest reply", virtualInquiry,
+         formatAcceptOrder(opcodes::VIRTUAL_SCSI_INQUIRY, unused + formatZeros(255)), RM_STATUS_OK},
+        {"a reply that is too long", virtualInquiry,
+         formatAcceptOrder(opcodes::VIRTUAL_SCSI_INQUIRY, unused + formatZeros(256)), RM_STATUS_ERROR_BAD_DATA},
+
+        // Only for real ports, a check condition must have the reason "vendor" and no explanation.
+        {"check condition", inquiry, checkCondition(opcodes::SCSI_INQUIRY, SENSE_SIZE),
+         RM_STATUS_ERROR_CHECK_CONDITION},
+        {"too many sense data", inquiry, checkCondition(opcodes::SCSI_INQUIRY, SENSE_SIZE + 1),
+         RM_STATUS_ERROR_BUFFER_TOO_SMALL},
+        {"check condition with another reason", inquiry,
+         checkCondition(opcodes::SCSI_INQUIRY, SENSE_SIZE, REASON_OTHER), RM_STATUS_ERROR},
+        {"check condition with an explanation", inquiry,
+         checkCondition(opcodes::SCSI_INQUIRY, SENSE_SIZE, REASON_VENDOR, 1), RM_STATUS_ERROR},
+        {"check condition of a virtual port", virtualInquiry,
+         checkCondition(opcodes::VIRTUAL_SCSI_INQUIRY, SENSE_SIZE, REASON_OTHER, 1), RM_STATUS_ERROR_CHECK_CONDITION},
+
+        // The number of the last block, the size of a block, and the number of the last block with 64 bits, which is
+        // needed only if the first number is ffffffff.
+        {"incomplete number of the last block", readCapacity,
+         formatAcceptOrder(opcodes::SCSI_READ_CAPACITY, unused + "ffffffff 00000200 00000002000000"),
          RM_STATUS_ERROR_BAD_DATA},
-        {capacity, formatAcceptOrder("164", "00000000 ffffffff 00000200 00000002" + zeros(4)), RM_STATUS_OK},
-        {capacity, formatAcceptOrder("164", "00000000 000003e7" + zeros(12)), RM_STATUS_ERROR_BAD_DATA},
-        {report, "refuse 162 ff 0 11 123 1", RM_STATUS_ERROR},
-        {report, formatAcceptOrder("162", "00000000 00000010" + zeros(12)), RM_STATUS_ERROR_BAD_DATA},
-        {report, formatAcceptOrder("162", "00000000 00000010"), RM_STATUS_ERROR_BAD_DATA},
-        {report, formatAcceptOrder("162", "00000000 00000018"), RM_STATUS_OK},
-        {report, formatAcceptOrder("162", "00000000 fffffff8" + zeros(100)), RM_STATUS_OK},
-        {mapping, "refuse 161 ff 0 fb", RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED},
-        {mapping, "refuse 161 ff 0 40", RM_STATUS_ERROR},
+        {"complete capacity", readCapacity,
+         formatAcceptOrder(opcodes::SCSI_READ_CAPACITY, unused + "ffffffff 00000200 0000000200000000"), RM_STATUS_OK},
+        {"blocks without a size", readCapacity,
+         formatAcceptOrder(opcodes::SCSI_READ_CAPACITY, unused + formatWord(999) + formatZeros(12)),
+         RM_STATUS_ERROR_BAD_DATA},
+
+        // A list of LUNs has a header of 8 bytes, which begins with the size of all LUNs. The list may be incomplete
+        // only if it does not fit into the buffer.
+        {"too many sense data for a list", reportLuns, checkCondition(opcodes::SCSI_REPORT_LUNS, SENSE_SIZE + 1),
+         RM_STATUS_ERROR},
+        {"incomplete list", reportLuns,
+         formatAcceptOrder(opcodes::SCSI_REPORT_LUNS, unused + formatWord(LUN_LIST_SIZE - 8) + formatZeros(12)),
+         RM_STATUS_ERROR_BAD_DATA},
+        {"list without LUNs", reportLuns,
+         formatAcceptOrder(opcodes::SCSI_REPORT_LUNS, unused + formatWord(LUN_LIST_SIZE - 8)),
+         RM_STATUS_ERROR_BAD_DATA},
+        {"list that is larger than the buffer", reportLuns,
+         formatAcceptOrder(opcodes::SCSI_REPORT_LUNS, unused + formatWord(LUN_LIST_SIZE)), RM_STATUS_OK},
+        {"largest list", reportLuns,
+         formatAcceptOrder(opcodes::SCSI_REPORT_LUNS, unused + "fffffff8" + formatZeros(100)), RM_STATUS_OK},
+
+        // The mapping of targets has only a few statuses that agents may report.
+        {"permitted status", readMapping,
+         formatRefuseOrder(opcodes::TARGET_MAPPING, {.vendorByte = RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED}),
+         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED},
+        {"other status", readMapping,
+         formatRefuseOrder(opcodes::TARGET_MAPPING, {.vendorByte = RM_STATUS_ERROR_HBA_BUSY}), RM_STATUS_ERROR},
     });
 }
 
 TEST_F(RemoteStorage, IncompleteDhchapRepliesDoNotChangeTheRecord)
 {
-    _RM_DHCHAP_STATE state{other, target, 9};
+    constexpr uint8_t UNCHANGED = 9;
+    _RM_DHCHAP_STATE state{virtualPort, target, UNCHANGED};
     const Call readState = [&] { return RRM_GetAuthenticationState(host, PORT, &state); };
     uint32_t list[5] = {2};
+    const Call readList = [&] {
+        return RRM_GetAuthConfigList(host, PORT, reinterpret_cast<_RM_DHCHAP_ENTITY_LIST*>(list));
+    };
+
+    // A reply contains an unused word, a status, and the record.
+    constexpr size_t BEFORE_RECORD = 8, RECORD_SIZE = 40, LONGEST_PAYLOAD = 9216 - CT_GS3_HEADER_SIZE;
+    const std::string unused = formatWord(0);
     expectStatuses({
-        {readState, "refuse 1f6 ff 0 40", RM_STATUS_ERROR_HBA_BUSY},
-        {readState, "refuse 1f6 9 0 40", RM_STATUS_ERROR},
-        {readState, formatAcceptOrder("1f6", zeros(7)), RM_STATUS_ERROR},
-        {readState, formatAcceptOrder("1f6", zeros(9216 - 104 + 1)), RM_STATUS_ERROR},
-        {readState, formatAcceptOrder("1f6", "00000000 00000046" + zeros(40)), RM_STATUS_ERROR_NOT_CONFIGURED},
-        {readState, formatAcceptOrder("1f6", zeros(8 + 39)), RM_STATUS_ERROR_BAD_DATA},
-        {[&] { return RRM_GetAuthConfigList(host, PORT, reinterpret_cast<_RM_DHCHAP_ENTITY_LIST*>(list)); },
-         formatAcceptOrder("1ee", zeros(8) + "00000002" + zeros(8)), RM_STATUS_ERROR_BAD_DATA},
+        {"refusal with a status", readState,
+         formatRefuseOrder(opcodes::DHCHAP_STATE, {.vendorByte = RM_STATUS_ERROR_HBA_BUSY}), RM_STATUS_ERROR_HBA_BUSY},
+        {"refusal with another reason", readState,
+         formatRefuseOrder(opcodes::DHCHAP_STATE, {.reason = REASON_OTHER, .vendorByte = RM_STATUS_ERROR_HBA_BUSY}),
+         RM_STATUS_ERROR},
+        {"reply that ends within the status", readState,
+         formatAcceptOrder(opcodes::DHCHAP_STATE, formatZeros(BEFORE_RECORD - 1)), RM_STATUS_ERROR},
+        {"reply that is too long", readState,
+         formatAcceptOrder(opcodes::DHCHAP_STATE, formatZeros(LONGEST_PAYLOAD + 1)), RM_STATUS_ERROR},
+        {"failure in an accepted reply", readState,
+         formatAcceptOrder(opcodes::DHCHAP_STATE,
+                           unused + formatWord(RM_STATUS_ERROR_NOT_CONFIGURED) + formatZeros(RECORD_SIZE)),
+         RM_STATUS_ERROR_NOT_CONFIGURED},
+        {"reply that ends within the record", readState,
+         formatAcceptOrder(opcodes::DHCHAP_STATE, formatZeros(BEFORE_RECORD + RECORD_SIZE - 1)),
+         RM_STATUS_ERROR_BAD_DATA},
+        {"list with two entries that contains only one", readList,
+         formatAcceptOrder(opcodes::DHCHAP_ENTITIES, formatZeros(BEFORE_RECORD) + formatWord(2) + formatZeros(8)),
+         RM_STATUS_ERROR_BAD_DATA},
     });
-    EXPECT_EQ(state.state, 9);
+    EXPECT_EQ(state.state, UNCHANGED);
 }
 
 TEST_F(RemoteStorage, RejectsMultipathRepliesThatDoNotMatchTheRequest)
 {
-    const auto pathsOf = [](uint32_t count) { return makeEntryList(&mplPathList::pathCount, count); };
-    const Call count = [&] { return RRM_mplGetRouteListCount(host, PORT, &number); };
-    const Call routes = [&] {
+    constexpr HBA_NAME HOST_WITHOUT_AGENT = {};
+    const std::string unused = formatWord(0);
+
+    // The number of routes must be the last word of the reply.
+    expectStatuses({
+        {"a reply that is too long", [&] { return RRM_mplGetRouteListCount(host, PORT, &number); },
+         formatAcceptOrder(opcodes::ROUTE_COUNT, formatZeros(12)), RM_STATUS_ERROR_BAD_DATA},
+        {"a refusal with another reason", [&] { return RRM_mplGetRouteListCount(host, PORT, &number); },
+         formatRefuseOrder(opcodes::ROUTE_COUNT, {.reason = REASON_OTHER, .vendorByte = 5}), RM_STATUS_ERROR},
+        {"a host without an agent", [&] { return RRM_mplGetRouteListCount(HOST_WITHOUT_AGENT, PORT, &number); },
+         NO_REQUEST, RM_STATUS_ERROR},
+        {"a null pointer", [&] { return RRM_mplGetRouteListCount(host, PORT, nullptr); }, NO_REQUEST,
+         RM_STATUS_ERROR_INVALID_ARG},
+    });
+
+    // A list of routes is sent in chunks: an unused word, the position of the chunk in the list, and the chunk. The
+    // list begins with the number of routes and another word. The caller's list has space for two routes.
+    constexpr size_t ROUTE_SIZE = 148;
+    const Call readRoutes = [&] {
         return RRM_mplGetRouteList(host, PORT, makeEntryList(&mplRouteList::routeCount, 2).get());
     };
-    const Call types = [&] {
-        return RRM_mplGetRouteControlTypes(host, PORT, makeEntryList(&_RM_MPL_CONTROL_TYPES::count, 40).get());
+    const auto chunk = [&](uint32_t position, const std::string& content) {
+        return formatAcceptOrder(opcodes::ROUTES, unused + formatWord(position) + content);
     };
-    const Call udev = [&] { return RRM_getUdevDeviceName(host, PORT, "sda", data); };
+    expectStatuses({
+        {"more data than the list can contain", readRoutes,
+         chunk(0, formatWord(2) + formatZeros(4 + 2 * ROUTE_SIZE + 4)), RM_STATUS_ERROR_BAD_DATA},
+        {"more data than the number says", readRoutes, chunk(0, formatWord(1) + formatZeros(4 + ROUTE_SIZE + 4)),
+         RM_STATUS_ERROR_BAD_DATA},
+        {"a chunk from another position than the requested one", readRoutes,
+         chunk(4, formatWord(1) + formatZeros(4 + ROUTE_SIZE)), RM_STATUS_ERROR_BAD_DATA},
+        {"the first chunk again instead of the next one", readRoutes, chunk(0, formatWord(2) + formatZeros(100)),
+         RM_STATUS_ERROR_BAD_DATA},
+        {"a chunk that ends within the header of the list", readRoutes, chunk(0, formatZeros(4)),
+         RM_STATUS_ERROR_BAD_DATA},
+        // Free routes are sent as a whole.
+        {"two free routes, of which one is missing",
+         [&] { return RRM_mplGetFreeRouteList(host, PORT, makeEntryList(&mplRouteList::routeCount, 2).get()); },
+         formatAcceptOrder(opcodes::FREE_ROUTES, unused + formatWord(2) + formatZeros(4 + ROUTE_SIZE)),
+         RM_STATUS_ERROR_BAD_DATA},
+    });
+
+    // The control types: their number, a header, and the types. There are at most 32 types. Agents always send at least
+    // one entry.
+    constexpr uint32_t MOST_TYPES = 32;
+    constexpr size_t HEADER_SIZE = 204, TYPE_SIZE = 40;
+    const auto readTypes = [](const HBA_NAME& from) {
+        return RRM_mplGetRouteControlTypes(from, PORT, makeEntryList(&_RM_MPL_CONTROL_TYPES::count, 40).get());
+    };
+    const auto types = [&](uint32_t reportedCount, uint32_t sentCount) {
+        return formatAcceptOrder(opcodes::CONTROL_TYPES,
+                                 unused + formatWord(reportedCount) + formatZeros(HEADER_SIZE + sentCount * TYPE_SIZE));
+    };
+    expectStatuses({
+        {"as many types as possible", [&] { return readTypes(host); }, types(MOST_TYPES, MOST_TYPES), RM_STATUS_OK},
+        {"too many types", [&] { return readTypes(host); }, types(MOST_TYPES + 1, MOST_TYPES + 1),
+         RM_STATUS_ERROR_BAD_DATA},
+        {"two types, of which one is missing", [&] { return readTypes(host); }, types(2, 1), RM_STATUS_ERROR_BAD_DATA},
+        {"an incomplete entry", [&] { return readTypes(host); },
+         formatAcceptOrder(opcodes::CONTROL_TYPES, formatZeros(8 + HEADER_SIZE + TYPE_SIZE - 4)),
+         RM_STATUS_ERROR_BAD_DATA},
+        {"a host without an agent", [&] { return readTypes(HOST_WITHOUT_AGENT); }, NO_REQUEST,
+         RM_STATUS_ERROR_BAD_DATA},
+    });
+
+    // Arguments that do not fit into a request, or into the reply: ports, paths, control records, intervals and names.
+    const auto pathsOf = [](uint32_t count) { return makeEntryList(&mplPathList::pathCount, count); };
+    constexpr uint32_t MOST_EXPORTED_PATHS = 106, CONTROL_HEADER = 16;
     mplRouteControl control{};
     expectStatuses({
-        {count, formatAcceptOrder("191", zeros(12)), RM_STATUS_ERROR_BAD_DATA},
-        {count, "refuse 191 9 0 5", RM_STATUS_ERROR},
-        {[&] { return RRM_mplGetRouteListCount({}, PORT, &number); }, "", RM_STATUS_ERROR},
-        {[&] { return RRM_mplGetRouteListCount(host, PORT, nullptr); }, "", RM_STATUS_ERROR_INVALID_ARG},
-        // More data than the list can contain
-        {routes, formatAcceptOrder("190", zeros(8) + "00000002" + zeros(304)), RM_STATUS_ERROR_BAD_DATA},
-        // More data than the count says
-        {routes, formatAcceptOrder("190", zeros(8) + "00000001" + zeros(156)), RM_STATUS_ERROR_BAD_DATA},
-        // A chunk from another position than the requested one
-        {routes, formatAcceptOrder("190", "00000000 00000004 00000001" + zeros(152)), RM_STATUS_ERROR_BAD_DATA},
-        // The agent sends the first chunk again instead of the next one
-        {routes, formatAcceptOrder("190", zeros(8) + "00000002" + zeros(100)), RM_STATUS_ERROR_BAD_DATA},
-        {routes, formatAcceptOrder("190", zeros(8 + 4)), RM_STATUS_ERROR_BAD_DATA},
-        {[&] { return RRM_mplGetFreeRouteList(host, PORT, makeEntryList(&mplRouteList::routeCount, 2).get()); },
-         formatAcceptOrder("192", "00000000 00000002" + zeros(152)), RM_STATUS_ERROR_BAD_DATA},
-        {types, formatAcceptOrder("198", "00000000 00000020" + zeros(1484)), RM_STATUS_OK},
-        {types, formatAcceptOrder("198", "00000000 00000021" + zeros(1524)), RM_STATUS_ERROR_BAD_DATA},
-        {types, formatAcceptOrder("198", "00000000 00000002" + zeros(244)), RM_STATUS_ERROR_BAD_DATA},
-        {types, formatAcceptOrder("198", zeros(248)), RM_STATUS_ERROR_BAD_DATA},
-        {[&] { return RRM_mplGetRouteControlTypes({}, PORT, makeEntryList(&_RM_MPL_CONTROL_TYPES::count, 1).get()); },
-         "", RM_STATUS_ERROR_BAD_DATA},
-        {[&] { return RRM_mplGetPortList(host, PORT, makeEntryList(&_RM_MPL_PORT_LIST::count, 204).get()); }, "",
+        {"too many ports",
+         [&] { return RRM_mplGetPortList(host, PORT, makeEntryList(&_RM_MPL_PORT_LIST::count, 204).get()); },
+         NO_REQUEST, RM_STATUS_ERROR},
+        {"too many paths for a route", [&] { return RRM_mplCreateRoute(host, PORT, pathsOf(9).get(), &control); },
+         NO_REQUEST, RM_STATUS_ERROR_BAD_DATA},
+        {"no path to add", [&] { return RRM_mplAddPathListToRoute(host, PORT, pathsOf(0).get()); }, NO_REQUEST,
+         RM_STATUS_ERROR_BAD_DATA},
+        {"too many paths to export",
+         [&] { return RRM_mplExportPaths(host, PORT, pathsOf(MOST_EXPORTED_PATHS + 1).get()); }, NO_REQUEST,
+         RM_STATUS_ERROR_BAD_DATA},
+        {"as many exported paths as possible",
+         [&] { return RRM_mplExportPaths(host, PORT, pathsOf(MOST_EXPORTED_PATHS).get()); },
+         formatAcceptOrder(opcodes::EXPORT_PATHS, formatZeros(8)), RM_STATUS_OK},
+        {"a buffer that is smaller than the header of a control record",
+         [&] { return RRM_mplGetRouteControl(host, PORT, &route, &control, CONTROL_HEADER - 1); }, NO_REQUEST,
+         RM_STATUS_ERROR_BAD_DATA},
+        {"a control record of type 1 that is too short",
+         [&] { return RRM_mplGetRouteControl(host, PORT, &route, &control, 160); },
+         formatAcceptOrder(opcodes::ROUTE_CONTROL, unused + formatWord(1) + formatZeros(152)),
+         RM_STATUS_ERROR_BAD_DATA},
+        {"an interval above 255", [&] { return RRM_mplSetCfgParam(host, PORT, 0, 256); }, NO_REQUEST, RM_STATUS_ERROR},
+        {"a device name that is too long",
+         [&] { return RRM_getUdevDeviceName(host, PORT, std::string(32, 'D').c_str(), data); }, NO_REQUEST,
          RM_STATUS_ERROR},
-        {[&] { return RRM_mplCreateRoute(host, PORT, pathsOf(9).get(), &control); }, "", RM_STATUS_ERROR_BAD_DATA},
-        {[&] { return RRM_mplAddPathListToRoute(host, PORT, pathsOf(0).get()); }, "", RM_STATUS_ERROR_BAD_DATA},
-        {[&] { return RRM_mplExportPaths(host, PORT, pathsOf(107).get()); }, "", RM_STATUS_ERROR_BAD_DATA},
-        {[&] { return RRM_mplExportPaths(host, PORT, pathsOf(106).get()); }, formatAcceptOrder("1a3", zeros(8)),
-         RM_STATUS_OK},
-        {[&] { return RRM_mplGetRouteControl(host, PORT, &first, &control, 15); }, "", RM_STATUS_ERROR_BAD_DATA},
-        {[&] { return RRM_mplGetRouteControl(host, PORT, &first, &control, 160); },
-         formatAcceptOrder("19d", "00000000 00000001" + zeros(152)), RM_STATUS_ERROR_BAD_DATA},
-        {[&] { return RRM_mplSetCfgParam(host, PORT, 0, 256); }, "", RM_STATUS_ERROR},
-        {[&] { return RRM_getUdevDeviceName(host, PORT, std::string(32, 'D').c_str(), data); }, "", RM_STATUS_ERROR},
-        {udev, formatAcceptOrder("1a9", zeros(8) + "000000fa" + zeros(252)), RM_STATUS_ERROR},
-        {udev, formatAcceptOrder("1a9", zeros(8) + "00000005" + zeros(4)), RM_STATUS_ERROR_BAD_DATA},
-        {[&] { return RRM_mplGetAdapterDriverDeviceInstance(host, PORT, &number); },
-         formatAcceptOrder("1a7", "00000000 00000003 00000005"), RM_STATUS_ERROR_INVALID_HANDLE},
+    });
+
+    // Replies with the name of a device: two unused words, the length of the name, and the name.
+    const Call readUdevName = [&] { return RRM_getUdevDeviceName(host, PORT, "sda", data); };
+    expectStatuses({
+        {"a length above 249", readUdevName,
+         formatAcceptOrder(opcodes::UDEV_NAME, formatZeros(8) + formatWord(250) + formatZeros(252)), RM_STATUS_ERROR},
+        {"a name that is shorter than its length", readUdevName,
+         formatAcceptOrder(opcodes::UDEV_NAME, formatZeros(8) + formatWord(5) + formatZeros(4)),
+         RM_STATUS_ERROR_BAD_DATA},
+    });
+
+    // The driver reports a failure, but also sends a number.
+    expectStatuses({
+        {"a failure with a number", [&] { return RRM_mplGetAdapterDriverDeviceInstance(host, PORT, &number); },
+         formatAcceptOrder(opcodes::DEVICE_INSTANCE,
+                           unused + formatWord(RM_STATUS_ERROR_INVALID_HANDLE) + formatWord(5)),
+         RM_STATUS_ERROR_INVALID_HANDLE},
     });
     EXPECT_EQ(number, 5) << "the number must be copied even if the status is a failure";
 }
 
-TEST_F(RemoteStorage, ContinuesBehindAShortChunk)
+TEST_F(RemoteStorage, RequestsTheRestAfterAShortChunk)
 {
-    const auto list = makeEntryList(&mplRouteList::routeCount, 70);
+    // A list of 70 routes is sent in two chunks. The second chunk begins at this position of the list.
+    constexpr uint32_t ROUTES = 70, SECOND_CHUNK = 0x2390;
+    const auto list = makeEntryList(&mplRouteList::routeCount, ROUTES);
+    const std::string headOfSecondChunk = formatWord(0) + formatWord(SECOND_CHUNK);
 
     // The second chunk is empty.
-    agent.sendOrder("routes 70");
-    agent.sendOrder(formatAcceptOrder("190", "00000000 00002390"));
-    agent.sendOrder("after 190 1");
+    agent.sendOrder("routes " + std::to_string(ROUTES));
+    agent.sendOrder(formatAcceptOrder(opcodes::ROUTES, headOfSecondChunk));
+    agent.sendOrder(formatSkipOrder(opcodes::ROUTES, 1));
     EXPECT_EQ(RRM_mplGetRouteList(host, PORT, list.get()), RM_STATUS_ERROR_BAD_DATA);
 
     // The second chunk contains 10 bytes, but only the first 8 bytes are complete words. So the third request begins
-    // behind these 8 bytes.
-    agent.sendOrder("normal");
-    agent.sendOrder(formatAcceptOrder("190", "00000000 00002390" + zeros(10)));
-    agent.sendOrder("after 190 1");
-    agent.sendOrder("times 190 1");
+    // after these 8 bytes.
+    agent.replyNormally();
+    agent.sendOrder(formatAcceptOrder(opcodes::ROUTES, headOfSecondChunk + formatZeros(10)));
+    agent.sendOrder(formatSkipOrder(opcodes::ROUTES, 1));
+    agent.sendOrder(formatLimitOrder(opcodes::ROUTES, 1));
     ASSERT_EQ(RRM_mplGetRouteList(host, PORT, list.get()), RM_STATUS_OK);
-    EXPECT_EQ(formatHex(agent.receivedRequests().at(2).substr(108, 4)), "00002398");
-    EXPECT_STREQ(reinterpret_cast<char*>(list->entries[69].validationId.value), "device 69");
+    constexpr size_t CHUNK_POSITION = 108;  // in a request
+    EXPECT_EQ(formatHex(agent.receivedRequests().at(2).substr(CHUNK_POSITION, 4)), formatWord(SECOND_CHUNK + 8));
+    EXPECT_STREQ(reinterpret_cast<char*>(list->entries[ROUTES - 1].validationId.value), "device 69");
 }

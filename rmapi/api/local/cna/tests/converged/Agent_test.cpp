@@ -11,6 +11,7 @@ protected:
     LocalAndAgent() { OOB_RizOBTcpSockInit(); }
     ~LocalAndAgent() override { OOB_RizOBTcpSockUninit(); }
 
+    // Compares two records number by number.
     template <typename Record>
     static void compareRecords(const Record& local, const Record& remote)
     {
@@ -20,6 +21,8 @@ protected:
             EXPECT_EQ(localWords[i], remoteWords[i]) << "word " << i << " of a record of " << sizeof local << " bytes";
     }
 
+    // Reads a record with the function for local ports, and with the function that sends a request to the agent. Both
+    // records must be equal.
     template <typename Record>
     void readAndCompare(HBA_NAME port, RM_STATUS (*readLocal)(HBA_NAME, Record*),
                         RM_STATUS (*readRemote)(HBA_NAME, HBA_NAME, Record*))
@@ -50,18 +53,27 @@ TEST_F(LocalAndAgent, ReturnTheSameSettings)
 
 TEST_F(LocalAndAgent, ProposeTheSameDefaults)
 {
-    constexpr RM_CEE_APP_ENTRY FCOE = {0, 0x8906, 0, 1}, ISCSI = {1, 3260, 0, 2}, ROCE = {0, 0x8915, 0, 4},
-                               UNKNOWN = {0, 0x0800, 0, 0x40};
-    const RM_CEE_APP_TLV CASES[] = {{.entries = {FCOE, UNKNOWN, ISCSI}},
-                                    {.entries = {ISCSI, ROCE}},
-                                    {.entries = {FCOE}},
-                                    {.entries = {ROCE}},
-                                    {.entries = {UNKNOWN}}};
-    for (const RM_CEE_APP_TLV& applications : CASES) {
-        SCOPED_TRACE(&applications - CASES);
-        ASSERT_EQ(RM_CNA_SetTLV(LOCAL_HOST, ROCE_NIC, &applications), RM_STATUS_OK);
-        ASSERT_EQ(RRM_CNA_SetTLV(agent.host(), ROCE_NIC, &applications), RM_STATUS_OK);
-        RM_CEE_PARAMS local{.defaults = 1}, remote = local;
+    constexpr RM_CEE_APP_ENTRY FCOE = {.ProtocolID = 0x8906, .PriorityBitMap = 0x01},
+                               ISCSI = {.ProtocolSelector = 1, .ProtocolID = 3260, .PriorityBitMap = 0x02},
+                               ROCE = {.ProtocolID = 0x8915, .PriorityBitMap = 0x04},
+                               UNKNOWN = {.ProtocolID = 0x0800, .PriorityBitMap = 0x40};
+    const struct {
+        const char* title;
+        RM_CEE_APP_TLV applications;  // the defaults depend on the applications of the port
+    } CASES[] = {
+        {"FCoE, an unknown application, and iSCSI", {.entries = {FCOE, UNKNOWN, ISCSI}}},
+        {"iSCSI and RoCE", {.entries = {ISCSI, ROCE}}},
+        {"FCoE", {.entries = {FCOE}}},
+        {"RoCE", {.entries = {ROCE}}},
+        {"an unknown application", {.entries = {UNKNOWN}}},
+    };
+    for (const auto& row : CASES) {
+        SCOPED_TRACE(row.title);
+        ASSERT_EQ(RM_CNA_SetTLV(LOCAL_HOST, ROCE_NIC, &row.applications), RM_STATUS_OK);
+        ASSERT_EQ(RRM_CNA_SetTLV(agent.host(), ROCE_NIC, &row.applications), RM_STATUS_OK);
+
+        constexpr uint32_t READ_DEFAULTS = 1;
+        RM_CEE_PARAMS local{.defaults = READ_DEFAULTS}, remote{.defaults = READ_DEFAULTS};
         ASSERT_EQ(LRM_CNA_GetCEE_Params(ROCE_NIC, &local), RM_STATUS_OK);
         ASSERT_EQ(RRM_CNA_GetCEE_Params(agent.host(), ROCE_NIC, &remote), RM_STATUS_OK);
         remote.defaults = 0;  // only the local function clears this field

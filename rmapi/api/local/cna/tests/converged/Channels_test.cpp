@@ -3,24 +3,37 @@
 #include "rmapi/cna/channels/MalChannels.h"
 #include "simulation/simhost/Host.h"
 
-using testing::ElementsAre;
 using testing::EndsWith;
 
 namespace {
 
 class LocalChannels : public LocalConverged {
 protected:
-    static constexpr uint32_t DISABLED = 0, ENABLED = 1, INVALID = 2;
+    static constexpr uint32_t DISABLED = 0, ENABLED = 1;
 
-    // Returns five numbers: the current mode and 1 if it is enabled, the configured mode and 1 if it is enabled, and
-    // the supported modes, one bit for each.
-    static std::array<int32_t, 5> readModes(HBA_NAME port)
+    // The channel modes of an adapter. A disabled mode is CHANNEL_MODE_NONE.
+    struct Modes {
+        int32_t current, configured;  // values of RM_ChannelMode
+        uint32_t supported;           // bits of RM_ChannelModeBit
+
+        bool operator==(const Modes&) const = default;
+        friend void PrintTo(const Modes& modes, std::ostream* out)
+        {
+            *out << "current mode " << modes.current << ", configured mode " << modes.configured
+                 << ", supported modes 0x" << std::hex << modes.supported << std::dec;
+        }
+    };
+    static Modes readModes(HBA_NAME port)
     {
         RM_CHANNEL_CNA_INFO info;
         EXPECT_EQ(RM_GetChannelMgmtCNAInfo(LOCAL_HOST, port, &info), RM_STATUS_OK);
-        return {info.currentMode, int32_t(info.currentEnabled), info.configuredMode, int32_t(info.configuredEnabled),
-                int32_t(info.supportedModes)};
+        EXPECT_EQ(info.currentEnabled, info.currentMode == CHANNEL_MODE_NONE ? DISABLED : ENABLED);
+        EXPECT_EQ(info.configuredEnabled, info.configuredMode == CHANNEL_MODE_NONE ? DISABLED : ENABLED);
+        return {.current = info.currentMode, .configured = info.configuredMode, .supported = info.supportedModes};
     }
+    static constexpr uint32_t ALL_MODES_OF_OLDER_ADAPTER =
+        CHANNEL_OFFERS_QEV | CHANNEL_OFFERS_VNIC1 | CHANNEL_OFFERS_VNIC2 | CHANNEL_OFFERS_NPAR;
+
     static RM_STATUS setMode(int32_t mode, uint32_t enabled = ENABLED, HBA_NAME port = FIRST_NIC)
     {
         const RM_CHANNEL_CNA_INFO info{.configuredEnabled = enabled, .configuredMode = mode};
@@ -32,10 +45,11 @@ protected:
         EXPECT_EQ(RM_GetChannelMgmtPortInfo(LOCAL_HOST, port, &info), RM_STATUS_OK);
         return info;
     }
-    // Makes a record that changes the minimum and the maximum bandwidth of the first channels.
+    // Makes a record that changes the bandwidth of the first channels. Each element is the minimum and the maximum of a
+    // channel, in percent.
     static RM_CHANNEL_PORT_INFO makeBandwidths(const std::vector<std::pair<uint32_t, uint32_t>>& bandwidths)
     {
-        RM_CHANNEL_PORT_INFO info{CHANNEL_BANDWIDTH};
+        RM_CHANNEL_PORT_INFO info{.parameterMask = CHANNEL_BANDWIDTH};
         for (const auto& [minimum, maximum] : bandwidths)
             info.channels[info.channelCount++] = {.minBandwidth = minimum, .maxBandwidth = maximum};
         return info;
@@ -75,90 +89,124 @@ protected:
 
 TEST_F(LocalChannels, HaveModes)
 {
-    EXPECT_THAT(readModes(FCOE_FUNCTION), ElementsAre(CHANNEL_MODE_QEV, 1, CHANNEL_MODE_QEV, 1, 0x17));
+    EXPECT_EQ(
+        readModes(FCOE_FUNCTION),
+        (Modes{.current = CHANNEL_MODE_QEV, .configured = CHANNEL_MODE_QEV, .supported = ALL_MODES_OF_OLDER_ADAPTER}));
+
+    // The management service reports the modes as texts. Upper and lower case are equal. An unknown text means that no
+    // mode is configured. The mode ZJFlex cannot be chosen, and therefore does not count as a supported mode.
     management().set("SupportedMCTypes", "npar,vNIC1,ZJFlex,ZJQEV");
-    for (const auto& [text, mode] : {std::pair{"ZJFlexQBG", CHANNEL_MODE_ZJFLEXQBG},
-                                     {"ZJFLEX", CHANNEL_MODE_ZJFLEX},
-                                     {"NPAR-EP", CHANNEL_MODE_NPAR},
-                                     {"Unknown", CHANNEL_MODE_NONE}}) {
+    constexpr uint32_t KNOWN_MODES = CHANNEL_OFFERS_NPAR | CHANNEL_OFFERS_VNIC1 | CHANNEL_OFFERS_ZJQEV;
+    const std::pair<const char*, int32_t> CONFIGURED_MODES[] = {{"ZJFlexQBG", CHANNEL_MODE_ZJFLEXQBG},
+                                                                {"ZJFLEX", CHANNEL_MODE_ZJFLEX},
+                                                                {"NPAR-EP", CHANNEL_MODE_NPAR},
+                                                                {"Unknown", CHANNEL_MODE_NONE}};
+    for (const auto& [text, mode] : CONFIGURED_MODES) {
         management().set("ConfiguredManagementType", text);
-        EXPECT_THAT(readModes(FIRST_NIC), ElementsAre(CHANNEL_MODE_QEV, 1, mode, mode != CHANNEL_MODE_NONE, 0x32))
+        EXPECT_EQ(readModes(FIRST_NIC),
+                  (Modes{.current = CHANNEL_MODE_QEV, .configured = mode, .supported = KNOWN_MODES}))
             << text;
     }
+
+    // The newest adapter stores the configured mode in its profile.
     service.at("Bandcore3/ProfileManagement/ConfiguredProfile/Port0").set("MCType", "NPAR");
-    EXPECT_THAT(readModes(ROCE_NIC), ElementsAre(CHANNEL_MODE_NONE, 0, CHANNEL_MODE_NPAR, 1, 0x11));
-    EXPECT_EQ(readChannels(ROCE_NIC).parameterMask, uint32_t(CHANNEL_PROTOCOL | CHANNEL_BANDWIDTH));
+    EXPECT_EQ(readModes(ROCE_NIC), (Modes{.current = CHANNEL_MODE_NONE,
+                                          .configured = CHANNEL_MODE_NPAR,
+                                          .supported = CHANNEL_OFFERS_QEV | CHANNEL_OFFERS_NPAR}));
+    EXPECT_EQ(readChannels(ROCE_NIC).parameterMask, uint32_t(CHANNEL_PROTOCOL | CHANNEL_BANDWIDTH))
+        << "these values can be changed in the mode NPAR";
 }
 
 TEST_F(LocalChannels, ChangeTheirModeWithTheNextReboot)
 {
+    // Another mode is configured. The adapter uses it after the reboot.
     EXPECT_EQ(setMode(CHANNEL_MODE_VNIC1), RM_STATUS_OK);
     EXPECT_EQ(service.takeChanges(), "ConfigureChannelManagement(Enabled,vNIC1)");
-    EXPECT_THAT(readModes(FIRST_NIC), ElementsAre(CHANNEL_MODE_QEV, 1, CHANNEL_MODE_VNIC1, 1, 0x17));
+    EXPECT_EQ(readModes(FIRST_NIC), (Modes{.current = CHANNEL_MODE_QEV,
+                                           .configured = CHANNEL_MODE_VNIC1,
+                                           .supported = ALL_MODES_OF_OLDER_ADAPTER}));
     reboot(service.root());
+
+    // The channels are disabled. The mode in the request has no effect.
     EXPECT_EQ(setMode(CHANNEL_MODE_QEV, DISABLED), RM_STATUS_OK);
     EXPECT_EQ(service.takeChanges(), "ConfigureChannelManagement(Disabled,~)");
-    EXPECT_THAT(readModes(FIRST_NIC), ElementsAre(CHANNEL_MODE_VNIC1, 1, CHANNEL_MODE_NONE, 0, 0x17));
+    EXPECT_EQ(readModes(FIRST_NIC), (Modes{.current = CHANNEL_MODE_VNIC1,
+                                           .configured = CHANNEL_MODE_NONE,
+                                           .supported = ALL_MODES_OF_OLDER_ADAPTER}));
 
-    // These values are refused before anything is sent to the management service.
-    EXPECT_EQ(setMode(CHANNEL_MODE_QEV, INVALID), RM_STATUS_ERROR_PARAM_VALUE);
-    for (const int32_t mode :
-         {int(CHANNEL_MODE_NONE), int(CHANNEL_MODE_ZJFLEX), int(CHANNEL_MODE_ZJQEV), CHANNEL_MODE_ZJFLEXQBG + 1, -1})
+    // Invalid values, and modes that cannot be set, are refused before anything is sent to the management service.
+    constexpr uint32_t NEITHER_ENABLED_NOR_DISABLED = 2;
+    EXPECT_EQ(setMode(CHANNEL_MODE_QEV, NEITHER_ENABLED_NOR_DISABLED), RM_STATUS_ERROR_PARAM_VALUE);
+    constexpr int32_t AFTER_THE_LAST_MODE = CHANNEL_MODE_ZJFLEXQBG + 1;
+    constexpr int32_t REFUSED_MODES[] = {CHANNEL_MODE_NONE, CHANNEL_MODE_ZJFLEX, CHANNEL_MODE_ZJQEV,
+                                         AFTER_THE_LAST_MODE, -1};
+    for (const int32_t mode : REFUSED_MODES)
         EXPECT_EQ(setMode(mode), RM_STATUS_ERROR_PARAM_VALUE) << "mode " << mode;
     const MalChannelMgmtCnaInfo lowerCase{.ConfiguredManagementType = "npar"};
     EXPECT_EQ(MAL_SetChannelMgmtCnaInfo(service.tag(converged::OLDER_ADAPTER), &lowerCase),
               RM_STATUS_ERROR_PARAM_VALUE);
     EXPECT_EQ(service.takeChanges(), "");
+
+    // This mode is valid, but the adapter does not support it.
     EXPECT_EQ(setMode(CHANNEL_MODE_VOZ), RM_STATUS_ERROR_MAL);
 }
 
 TEST_F(LocalChannels, AreNotPossibleOnSlowPorts)
 {
-    constexpr RM_STATUS OK = RM_STATUS_OK, TOO_SLOW = RM_STATUS_ERROR_PORT_TOO_SLOW;
-    for (const auto& [speed, status] : {std::pair{"1Gb", TOO_SLOW},
-                                        {"100Mb", TOO_SLOW},
-                                        {"1Gb/10Gb", OK},
-                                        {"40Gb/100Mb", OK},
-                                        {"Auto", OK},
-                                        {"N/A", OK}}) {
+    // A port needs at least 10 Gbit/s for channels. If several speeds are configured, the highest one counts. To
+    // disable the channels is always possible.
+    const std::pair<const char*, RM_STATUS> CASES[] = {{"1Gb", RM_STATUS_ERROR_PORT_TOO_SLOW},
+                                                       {"100Mb", RM_STATUS_ERROR_PORT_TOO_SLOW},
+                                                       {"1Gb/10Gb", RM_STATUS_OK},
+                                                       {"40Gb/100Mb", RM_STATUS_OK},
+                                                       {"Auto", RM_STATUS_OK},
+                                                       {"N/A", RM_STATUS_OK}};
+    for (const auto& [speed, status] : CASES) {
+        SCOPED_TRACE(speed);
         service.at(converged::SECOND_PORT).set("ConfiguredSpeed", speed);
-        EXPECT_EQ(setMode(CHANNEL_MODE_NPAR), status) << speed;
+        EXPECT_EQ(setMode(CHANNEL_MODE_NPAR), status);
         EXPECT_EQ(setMode(CHANNEL_MODE_NPAR, DISABLED), RM_STATUS_OK);
     }
 
-    // A port with this interface type does not support channels. If it has no channels at all, the read fails.
+    // A port with this type of interface does not support channels.
     RM_CHANNEL_PORT_INFO info;
     service.at(converged::PORT).set("InterfaceType", "SGMII_TYPE");
     EXPECT_EQ(RM_GetChannelMgmtPortInfo(LOCAL_HOST, FIRST_NIC, &info), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
+
+    // The management service does not list any channels of the port.
     service.at(converged::PORT).at("ChannelManagement").removeAll("Channel");
     EXPECT_EQ(RM_GetChannelMgmtPortInfo(LOCAL_HOST, FIRST_NIC, &info), RM_STATUS_ERROR);
+
     EXPECT_EQ(RM_GetChannelMgmtPortInfo(LOCAL_HOST, FIRST_NIC, nullptr), RM_STATUS_ERROR_INVALID_ARG);
 }
 
 TEST_F(LocalChannels, HaveVlanIdsThatDependOnTheMode)
 {
-    constexpr uint32_t INNER_VLAN = 0x20;
+    // The management service reports two VLAN ids of the second channel. The mode decides which of them is reported,
+    // and what can be changed.
+    constexpr uint32_t LPVID = 102, OUTER_VLAN = 202, NONE = 0;
     const struct {
         const char* mode;
         uint32_t parameterMask, lpvid, innerVlanId;
     } CASES[] = {
-        {"QEV", CHANNEL_LPVID | CHANNEL_BANDWIDTH, 102, 0},
-        {"vNIC1", INNER_VLAN, 202, 102},
-        {"vNIC2", CHANNEL_LPVID | CHANNEL_BANDWIDTH, 102, 0},
-        {"VOZ", 0, 202, 0},
-        {"NPAR", CHANNEL_PROTOCOL | CHANNEL_BANDWIDTH, 102, 0},
-        {"ZJQEV", CHANNEL_LPVID | CHANNEL_BANDWIDTH, 102, 0},
-        {"N/A", 0, 202, 0},
+        {"QEV", CHANNEL_LPVID | CHANNEL_BANDWIDTH, LPVID, NONE},
+        {"vNIC1", CHANNEL_INNER_VLAN, OUTER_VLAN, LPVID},
+        {"vNIC2", CHANNEL_LPVID | CHANNEL_BANDWIDTH, LPVID, NONE},
+        {"VOZ", 0, OUTER_VLAN, NONE},
+        {"NPAR", CHANNEL_PROTOCOL | CHANNEL_BANDWIDTH, LPVID, NONE},
+        {"ZJQEV", CHANNEL_LPVID | CHANNEL_BANDWIDTH, LPVID, NONE},
+        {"N/A", 0, OUTER_VLAN, NONE},
     };
-    for (const auto& one : CASES) {
-        management().set("ConfiguredManagementType", one.mode);
+    for (const auto& row : CASES) {
+        SCOPED_TRACE(row.mode);
+        management().set("ConfiguredManagementType", row.mode);
         const RM_CHANNEL_PORT_INFO info = readChannels();
-        EXPECT_THAT((std::array{info.parameterMask, info.channels[1].lpvid, info.channels[1].innerVlanId}),
-                    ElementsAre(one.parameterMask, one.lpvid, one.innerVlanId))
-            << one.mode;
+        EXPECT_EQ(info.parameterMask, row.parameterMask);
+        EXPECT_EQ(info.channels[1].lpvid, row.lpvid);
+        EXPECT_EQ(info.channels[1].innerVlanId, row.innerVlanId);
     }
 
-    // At most 16 channels are returned.
+    // The port has more channels than the record of the caller can hold.
     service::Node& list = service.at(converged::PORT).at("ChannelManagement");
     while (list.childrenOfType("Channel").size() < 20)
         list.add("Channel").mergeFrom(list.at("Channel6"));
@@ -171,31 +219,38 @@ TEST_F(LocalChannels, HaveAProtocolThatDependsOnTheirType)
         {"NIC", CHANNEL_NIC}, {"NIC+RoCE", CHANNEL_ROCE}, {"iscsi", CHANNEL_ISCSI}, {"N/A", 0}, {"", 0}};
     for (const auto& [type, protocol] : CASES) {
         service.at(converged::PORT).set("ChannelManagement/Channel0/Type", type);
-        EXPECT_EQ(readChannels().channels[0].functionType, protocol) << type;
+        EXPECT_EQ(readChannels().channels[0].functionType, protocol) << "type \"" << type << '"';
     }
 }
 
 TEST_F(LocalChannels, CanExchangeBandwidthWhenTheyUseAllOfIt)
 {
+    // The channels use 100 % of the bandwidth, before and after this change. So some must release bandwidth first.
     EXPECT_EQ(write(makeBandwidths({{60, 70}, {10, 20}, {0, 0}, {30, 30}})), RM_STATUS_OK);
     EXPECT_EQ(readBandwidths(), "60-70 10-20 (0-0) 30-30 ");
+
+    // Only the first channel is changed.
     EXPECT_EQ(write(makeBandwidths({{5, 9}})), RM_STATUS_OK);
     EXPECT_EQ(readBandwidths(), "5-9 10-20 (0-0) 30-30 ");
-    EXPECT_EQ(write(makeBandwidths({{70, 70}})), RM_STATUS_ERROR_MAL) << "more than 100 %";
+
+    EXPECT_EQ(write(makeBandwidths({{70, 70}})), RM_STATUS_ERROR_MAL)
+        << "together, the channels would have more than 100 %";
 }
 
 TEST_F(LocalChannels, AreDisabledWithoutBandwidth)
 {
+    // The bandwidth can be changed only while the link of the channel is enabled. So the link is enabled for a moment.
     service.at(converged::PORT).set("ChannelManagement/Channel0/LogicalLinkState", "Disabled");
     EXPECT_EQ(write(makeBandwidths({{0, 0}})), RM_STATUS_OK);
     EXPECT_EQ(service.takeChanges(),
               "ConfigureQoS(0,100) LogicalLinkState=Enabled ConfigureQoS(0,0) LogicalLinkState=Disabled");
 
-    // In mode NPAR, the link of a channel without bandwidth stays enabled.
+    // In mode NPAR, the link of a channel without bandwidth stays as it is. Brackets mean that the link is disabled.
     management().set("ConfiguredManagementType", "NPAR");
     EXPECT_EQ(write(makeBandwidths({{0, 0}, {0, 0}})), RM_STATUS_OK);
     EXPECT_EQ(readBandwidths(), "(0-0) 0-0 20-40 (0-0) ");
 
+    // The newest adapter stores its mode in a profile.
     service.at("Bandcore3/ProfileManagement/ActiveProfile/Port0").set("MCType", "NPAR");
     EXPECT_EQ(write(makeBandwidths({{0, 0}}), ROCE_NIC), RM_STATUS_OK);
     EXPECT_EQ(readBandwidths(ROCE_NIC), "0-0 (0-0) (0-0) (0-0) ");
@@ -203,12 +258,19 @@ TEST_F(LocalChannels, AreDisabledWithoutBandwidth)
 
 TEST_F(LocalChannels, KeepTheProtocolOfTwoChannelsInModeNpar)
 {
-    constexpr uint32_t TOO_MANY_CHANNELS = 99;  // only the channels of the port are written
-    RM_CHANNEL_PORT_INFO info{CHANNEL_PROTOCOL,
-                              TOO_MANY_CHANNELS,
-                              {{0, CHANNEL_NIC}, {0, CHANNEL_ISCSI}, {0, CHANNEL_ROCE}, {0, CHANNEL_FCOE}}};
+    // The record has more channels than the port. Only the four channels of the port are written. The third channel
+    // keeps its protocol, because RoCE cannot be written.
+    constexpr uint32_t TOO_MANY_CHANNELS = 99;
+    const RM_CHANNEL_PORT_INFO info{.parameterMask = CHANNEL_PROTOCOL,
+                                    .channelCount = TOO_MANY_CHANNELS,
+                                    .channels = {{.functionType = CHANNEL_NIC},
+                                                 {.functionType = CHANNEL_ISCSI},
+                                                 {.functionType = CHANNEL_ROCE},
+                                                 {.functionType = CHANNEL_FCOE}}};
     EXPECT_EQ(write(info), RM_STATUS_OK);
     EXPECT_EQ(service.takeChanges(), "Type=NIC Type=iSCSI Type=FCoE");
+
+    // In mode NPAR, the first and the fourth channel keep their protocol, too.
     setCurrentMode("NPAR");
     EXPECT_EQ(write(info), RM_STATUS_OK);
     EXPECT_EQ(service.takeChanges(), "Type=iSCSI");
@@ -216,10 +278,11 @@ TEST_F(LocalChannels, KeepTheProtocolOfTwoChannelsInModeNpar)
 
 TEST_F(LocalChannels, RestartTheirInterfaceAfterAChangeOfTheVlan)
 {
+    // The third channel belongs to the network interface "backup-network0". Its VLAN is changed.
     RM_CHANNEL_PORT_INFO info = readChannels();
     info.parameterMask = CHANNEL_LPVID;
     info.channels[2].lpvid = 300;
-    takeStartedScripts();
+    takeStartedScripts();  // forgets earlier scripts
     EXPECT_EQ(write(info), RM_STATUS_OK);
     EXPECT_THAT(service.takeChanges(), testing::StartsWith("LPVID=101 LogicalLinkState=Enabled LPVID=300 "));
     EXPECT_EQ(takeStartedScripts(), "ifdown backup-network0\nifup backup-network0\n");
@@ -231,7 +294,7 @@ TEST_F(LocalChannels, RestartTheirInterfaceAfterAChangeOfTheVlan)
     EXPECT_THAT(service.takeChanges(), EndsWith("LPVID=301 LogicalLinkState=Enabled LPVID=0"));
     EXPECT_EQ(takeStartedScripts(), "");
 
-    // In mode vNIC1, the inner VLAN matters.
+    // In mode vNIC1, the inner VLAN matters. The first channel belongs to the interface "enp33s0f0".
     setCurrentMode("vNIC1");
     info = readChannels();
     info.channels[0].innerVlanId = 302;
@@ -239,28 +302,36 @@ TEST_F(LocalChannels, RestartTheirInterfaceAfterAChangeOfTheVlan)
     EXPECT_EQ(takeStartedScripts(), "ifdown enp33s0f0\nifup enp33s0f0\n");
 
     // An interface is not restarted if its name is invalid or missing, or if it has no link.
-    for (const auto& [property, value] : {std::pair{"IfName", "-a"}, {"IfName", ""}, {"LogicalLinkStatus", "Down"}}) {
+    const std::pair<const char*, const char*> PROPERTIES_WITHOUT_RESTART[] = {
+        {"IfName", "-a"}, {"IfName", ""}, {"LogicalLinkStatus", "Down"}};
+    for (const auto& [property, value] : PROPERTIES_WITHOUT_RESTART) {
+        SCOPED_TRACE(std::string(property) + " = \"" + value + "\"");
         service.at("Bandcore1/NICPhysicalHBA0").set("IfName", "enp33s0f0");
         service.at("Bandcore1/NICPhysicalHBA0").set(property, value);
         rebuildModel();
         ++info.channels[0].innerVlanId;
         EXPECT_EQ(write(info), RM_STATUS_OK);
-        EXPECT_EQ(takeStartedScripts(), "") << value;
+        EXPECT_EQ(takeStartedScripts(), "");
     }
 }
 
 TEST_F(LocalChannels, ReportEachFailure)
 {
+    // The first channel is switched off, and the second channel gets its bandwidth, another protocol and another VLAN.
     RM_CHANNEL_PORT_INFO info = makeBandwidths({{0, 0}, {90, 95}});
     info.parameterMask |= CHANNEL_PROTOCOL | CHANNEL_LPVID;
     info.channels[1].functionType = CHANNEL_NIC;
     info.channels[1].lpvid = 7;
-    const auto removeTwoChannels = [&] {
+    const auto keepOnlyTwoChannels = [&] {
         service::Node& list = service.at(converged::PORT).at("ChannelManagement");
         list.remove(list.at("Channel3"));
         list.remove(list.at("Channel6"));
         management().set("CurrentManagementType", "VOZ");
     };
-    testWithEachCallFailing(converged::PORT, {{"channels", [&] { return write(info); }, removeTwoChannels}});
-    testWithEachCallFailing(converged::OLDER_ADAPTER, {{"mode", [] { return setMode(CHANNEL_MODE_NPAR); }}});
+    testWithEachCallFailing(
+        converged::PORT,
+        {{.title = "channels", .operation = [&] { return write(info); }, .prepare = keepOnlyTwoChannels}});
+
+    testWithEachCallFailing(converged::OLDER_ADAPTER,
+                            {{.title = "mode", .operation = [] { return setMode(CHANNEL_MODE_NPAR); }}});
 }

@@ -5,26 +5,18 @@
 #include "rmapi/cna/dcb/MalDcb.h"
 #include "simulation/testing/CtTest.h"
 
-using testing::ElementsAre;
 using testing::HasSubstr;
 
 namespace {
 
-using Words = std::array<uint32_t, 8>;
+// One value for each priority group of a port. Priorities are bitmaps: 0x08 stands for priority 3 alone.
+using GroupValues = std::array<uint32_t, 8>;
 
-// Returns the feature id, and the flags for enabled, willing, advertise, error and sync.
-std::array<uint32_t, 6> toWords(const RM_CEE_FEATURE& feature)
+// Converts a record to the list of its numbers, so that tests can compare records.
+template <typename Record>
+auto toNumbers(const Record& record)
 {
-    return std::bit_cast<std::array<uint32_t, 6>>(feature);
-}
-
-// Returns "selector:protocol:priorities " for each application of the list, in hexadecimal.
-std::string formatApplications(const RM_CEE_APP_TLV& tlv)
-{
-    std::ostringstream text;
-    for (const RM_CEE_APP_ENTRY* entry = tlv.entries; entry != std::end(tlv.entries) && entry->ProtocolID; ++entry)
-        text << std::hex << entry->ProtocolSelector << ":" << entry->ProtocolID << ":" << entry->PriorityBitMap << " ";
-    return text.str();
+    return std::bit_cast<std::array<uint32_t, sizeof(Record) / sizeof(uint32_t)>>(record);
 }
 
 RM_CEE_APP_TLV makeApplicationList(const std::vector<RM_CEE_APP_ENTRY>& entries)
@@ -34,16 +26,39 @@ RM_CEE_APP_TLV makeApplicationList(const std::vector<RM_CEE_APP_ENTRY>& entries)
     return tlv;
 }
 
-constexpr RM_CEE_APP_ENTRY FCOE = {0, 0x8906, 0, 1}, FIP = {0, 0x8914, 0, 1}, ISCSI = {1, 3260, 0, 2},
-                           ROCE = {0, 0x8915, 0, 0x20}, ROCE_V2 = {0, 4791, 0, 4}, UNKNOWN = {0, 0x0800, 0, 0x40};
+// The applications that the tests use. The protocol selector says what the protocol id is: 1 for the TCP port of iSCSI,
+// and 0 for the others.
+constexpr RM_CEE_APP_ENTRY FCOE = {.ProtocolID = 0x8906, .PriorityBitMap = 0x01};
+constexpr RM_CEE_APP_ENTRY FIP = {.ProtocolID = 0x8914, .PriorityBitMap = 0x01};
+constexpr RM_CEE_APP_ENTRY ISCSI = {.ProtocolSelector = 1, .ProtocolID = 3260, .PriorityBitMap = 0x02};
+constexpr RM_CEE_APP_ENTRY ROCE = {.ProtocolID = 0x8915, .PriorityBitMap = 0x20};
+constexpr RM_CEE_APP_ENTRY ROCE_V2 = {.ProtocolID = 4791, .PriorityBitMap = 0x04};
+constexpr RM_CEE_APP_ENTRY UNKNOWN = {.ProtocolID = 0x0800, .PriorityBitMap = 0x40};
+
+// Returns the name and the priorities of each application in the list, for example "FCoE:8 iSCSI:10 ". The priorities
+// are a hexadecimal bitmap.
+std::string formatApplications(const RM_CEE_APP_TLV& tlv)
+{
+    constexpr std::pair<RM_CEE_APP_ENTRY, const char*> NAMES[] = {
+        {FCOE, "FCoE"}, {FIP, "FIP"}, {ISCSI, "iSCSI"}, {ROCE, "RoCE"}, {ROCE_V2, "RoCEv2"}};
+    std::ostringstream text;
+    for (const RM_CEE_APP_ENTRY* entry = tlv.entries; entry != std::end(tlv.entries) && entry->ProtocolID; ++entry) {
+        const auto* found = std::ranges::find_if(NAMES, [&](const auto& each) {
+            return each.first.ProtocolSelector == entry->ProtocolSelector && each.first.ProtocolID == entry->ProtocolID;
+        });
+        text << (found == std::end(NAMES) ? "unknown" : found->second) << ":" << std::hex << entry->PriorityBitMap
+             << " ";
+    }
+    return text.str();
+}
 
 class LocalDcb : public LocalConverged {
 protected:
-    static constexpr uint32_t READ_DEFAULTS = 1;
+    enum Values : uint32_t { CURRENT_VALUES = 0, RECOMMENDED_VALUES = 1 };
 
-    static RM_CEE_PARAMS read(HBA_NAME port, uint32_t defaults = 0)
+    static RM_CEE_PARAMS read(HBA_NAME port, Values values = CURRENT_VALUES)
     {
-        RM_CEE_PARAMS params{.defaults = defaults};
+        RM_CEE_PARAMS params{.defaults = values};
         EXPECT_EQ(RM_CNA_GetCEE_Params(LOCAL_HOST, port, &params), RM_STATUS_OK);
         return params;
     }
@@ -59,35 +74,57 @@ protected:
 
 TEST_F(LocalDcb, ReadsAllSettings)
 {
-    RM_CEE_PARAMS all{.pfcThird = {.PriorityBitMap = 77}};
+    constexpr uint32_t OLD_VALUE = 77;  // in a part of the record that the call does not fill
+    RM_CEE_PARAMS all{.pfcThird = {.PriorityBitMap = OLD_VALUE}};
     ASSERT_EQ(RM_CNA_GetCEE_Params(LOCAL_HOST, FCOE_FUNCTION, &all), RM_STATUS_OK);
 
-    // The records are compared as lists of numbers, in the order in which RmDcb.h declares their fields.
-    EXPECT_THAT((std::bit_cast<std::array<uint32_t, 10>>(all.lldp)), ElementsAre(1, 0, 1, 1, 0, 0, 0, 0, 0, 0));
-    EXPECT_THAT((std::bit_cast<std::array<uint32_t, 6>>(all.dcbx)), ElementsAre(1, 2, 3, 1, 0, 0));
-    EXPECT_THAT(toWords(all.pfcAdministered.feature), ElementsAre(0, 1, 0, 1, 0, 0));
-    EXPECT_THAT(toWords(all.pfcOperational.feature), ElementsAre(0, 1, 0, 0, 0, 1));
-    EXPECT_EQ(all.pfcAdministered.PriorityBitMap, 0x18u);
-    EXPECT_EQ(all.pfcThird.PriorityBitMap, 77u);
-    EXPECT_THAT(toWords(all.pgAdministered.feature), ElementsAre(1, 1, 1, 1, 0, 1));
-    EXPECT_THAT(all.pgAdministered.Bandwidth, ElementsAre(20, 50, 30, 0, 0, 0, 0, 0));
-    EXPECT_THAT(all.pgOperational.PriorityMembership, ElementsAre(0xD7, 8, 0x20, 0, 0, 0, 0, 0));
-    EXPECT_EQ(all.pgAdministered.NumPGSupported * 10 + all.pgOperational.NumPGSupported, 86u);
-    EXPECT_EQ(formatApplications(all.tlvAdministered), "0:8906:8 ");
-    EXPECT_EQ(all.tlvAdministered.entries[0].OUI, 0x1B21u);
-    EXPECT_EQ(read(ROCE_NIC).pgAdministered.PG15PriorityMembership, 0x80u);
+    // LLDP and DCBX
+    EXPECT_EQ(toNumbers(all.lldp),
+              toNumbers(RM_CEE_LLDP{.TxState = 1, .PortDescriptionTLV = 1, .SystemDescriptionTLV = 1}));
+    EXPECT_EQ(toNumbers(all.dcbx),
+              toNumbers(RM_CEE_DCBX{.DCBXState = 1, .OperatingVersion = 2, .MaxVersion = 3, .DCBXMode = 1}));
 
-    // Some settings have functions of their own. They do not accept CEE_THIRD.
+    // Priority flow control
+    EXPECT_EQ(toNumbers(all.pfcAdministered.feature),
+              toNumbers(RM_CEE_FEATURE{.nFeatureId = CEE_PFC, .bEnabled = 1, .bAdvertise = 1}));
+    EXPECT_EQ(toNumbers(all.pfcOperational.feature),
+              toNumbers(RM_CEE_FEATURE{.nFeatureId = CEE_PFC, .bEnabled = 1, .bSync = 1}));
+    EXPECT_EQ(all.pfcAdministered.PriorityBitMap, 0x18u);
+    EXPECT_EQ(all.pfcThird.PriorityBitMap, OLD_VALUE);
+
+    // Priority groups
+    EXPECT_EQ(toNumbers(all.pgAdministered.feature),
+              toNumbers(RM_CEE_FEATURE{
+                  .nFeatureId = CEE_PRIORITY_GROUPS, .bEnabled = 1, .bWilling = 1, .bAdvertise = 1, .bSync = 1}));
+    EXPECT_EQ(std::to_array(all.pgAdministered.Bandwidth), (GroupValues{20, 50, 30}));
+    EXPECT_EQ(std::to_array(all.pgOperational.PriorityMembership), (GroupValues{0xD7, 0x08, 0x20}));
+    EXPECT_EQ(all.pgAdministered.NumPGSupported, 8u);
+    EXPECT_EQ(all.pgOperational.NumPGSupported, 6u);
+    EXPECT_EQ(read(ROCE_NIC).pgAdministered.PG15PriorityMembership, 0x80u)
+        << "a port with RoCE has the unlimited group";
+
+    // Applications: only FCoE, with priority 3
+    EXPECT_EQ(formatApplications(all.tlvAdministered), "FCoE:8 ");
+    EXPECT_EQ(all.tlvAdministered.entries[0].OUI, 0x1B21u);
+
+    // Some settings have functions of their own.
+    GroupValues values;
+    EXPECT_EQ(RM_CNA_GetPGBandwidth(LOCAL_HOST, FIRST_NIC, values.data(), CEE_OPERATIONAL), RM_STATUS_OK);
+    EXPECT_EQ(values, (GroupValues{15, 60, 25}));
+    EXPECT_EQ(RM_CNA_GetPGPriorityBitmaps(LOCAL_HOST, FIRST_NIC, values.data(), CEE_ADMINISTERED), RM_STATUS_OK);
+    const GroupValues priorities = {0xE7, 0x08, 0x10};
+    EXPECT_EQ(values, priorities);
+
+    // These functions refuse an unknown selector, and leave the caller's values unchanged.
     constexpr uint8_t UNKNOWN_SELECTOR = 3;
-    Words words;
-    EXPECT_EQ(RM_CNA_GetPGBandwidth(LOCAL_HOST, FIRST_NIC, words.data(), CEE_OPERATIONAL), RM_STATUS_OK);
-    EXPECT_EQ(words, (Words{15, 60, 25}));
-    EXPECT_EQ(RM_CNA_GetPGPriorityBitmaps(LOCAL_HOST, FIRST_NIC, words.data(), CEE_ADMINISTERED), RM_STATUS_OK);
-    EXPECT_EQ(RIZ_CNA_GetPGBandwidth(FIRST_NIC, words.data(), UNKNOWN_SELECTOR), RM_STATUS_ERROR_PARAM_VALUE);
-    EXPECT_EQ(RIZ_CNA_GetPGPriorityBitmaps(FIRST_NIC, words.data(), UNKNOWN_SELECTOR), RM_STATUS_ERROR_INVALID_ARG);
-    EXPECT_EQ(words, (Words{0xE7, 8, 0x10}));
-    EXPECT_EQ(RM_CNA_GetPGBandwidth(LOCAL_HOST, FIRST_NIC, words.data(), CEE_THIRD), RM_STATUS_ERROR_INVALID_ARG);
-    EXPECT_EQ(words, Words{});
+    EXPECT_EQ(RIZ_CNA_GetPGBandwidth(FIRST_NIC, values.data(), UNKNOWN_SELECTOR), RM_STATUS_ERROR_PARAM_VALUE);
+    EXPECT_EQ(RIZ_CNA_GetPGPriorityBitmaps(FIRST_NIC, values.data(), UNKNOWN_SELECTOR), RM_STATUS_ERROR_INVALID_ARG);
+    EXPECT_EQ(values, priorities);
+
+    // They also refuse the selector CEE_THIRD, which exists only for congestion notification. Some of them then clear
+    // the caller's values.
+    EXPECT_EQ(RM_CNA_GetPGBandwidth(LOCAL_HOST, FIRST_NIC, values.data(), CEE_THIRD), RM_STATUS_ERROR_INVALID_ARG);
+    EXPECT_EQ(values, GroupValues{});
     EXPECT_EQ(RM_CNA_GetPFC(LOCAL_HOST, FIRST_NIC, &all.pfcThird, CEE_THIRD), RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_EQ(all.pfcThird.PriorityBitMap, 0u);
     EXPECT_EQ(RM_CNA_GetTLV(LOCAL_HOST, FIRST_NIC, &all.tlvThird, CEE_THIRD), RM_STATUS_ERROR_PARAM_VALUE);
@@ -96,22 +133,25 @@ TEST_F(LocalDcb, ReadsAllSettings)
 
 TEST_F(LocalDcb, ReportsSettingsThatCannotBeRead)
 {
+    // The number of groups cannot be read. The administered settings then have a default, and the call succeeds.
     MalPgProps groups{};
-    // The number of groups has a default, but the members of the unlimited group have none.
     service.injectFault({.verb = "get", .name = "NumPGSupported"});
     EXPECT_EQ(MAL_GetPGProperties(service.tag(NEWEST_PORT_PATH), &groups), RM_STATUS_OK);
-    EXPECT_EQ(groups.admin.NumPGSupported * 10 + groups.operational.NumPGSupported, 80);
+    EXPECT_EQ(groups.admin.NumPGSupported, 8);
+    EXPECT_EQ(groups.operational.NumPGSupported, 0);
+
+    // The priorities of the unlimited group cannot be read. They have no default, so the call fails.
     service.injectFault({.verb = "get", .name = "PG15PriorityMembership", .times = 1});
     EXPECT_EQ(MAL_GetPGProperties(service.tag(NEWEST_PORT_PATH), &groups), RM_STATUS_ERROR_MAL);
 
+    // Two parts of the settings cannot be read. The call fails, but returns the other parts.
     RM_CEE_PARAMS all{};
-    // If a part of the settings cannot be read, the other parts are returned nevertheless.
     service.injectFault({.verb = "find", .name = "LLDP"});
     service.injectFault({.verb = "get", .name = "Bandwidth", .status = MAL_ADAPTER_BUSY});
     EXPECT_EQ(RM_CNA_GetCEE_Params(LOCAL_HOST, FIRST_NIC, &all), RM_STATUS_ERROR_HBA_BUSY);
-    EXPECT_EQ(formatApplications(all.tlvAdministered), "0:8906:8 ");
+    EXPECT_EQ(formatApplications(all.tlvAdministered), "FCoE:8 ");
 
-    // This port does not support DCB.
+    // The port does not support DCB. Its settings can neither be read nor written.
     dcbx().set("DCBXPortVars/DCBXState", "N/A");
     EXPECT_EQ(RM_CNA_GetDcbxPortVars(LOCAL_HOST, FIRST_NIC, &all.dcbx), RM_STATUS_ERROR_NO_DCB);
     EXPECT_EQ(all.dcbx.DCBXState, CEE_NO_DCB);
@@ -121,8 +161,8 @@ TEST_F(LocalDcb, ReportsSettingsThatCannotBeRead)
 
 TEST_F(LocalDcb, WritesFlagsAsTheTextsOfTheManagementService)
 {
-    // LLDP: the value ~0 leaves a setting unchanged, and other values than 0 and 1 are refused.
-    constexpr uint32_t UNCHANGED = ~0u;
+    // LLDP. The value ~0 leaves a setting unchanged.
+    constexpr uint32_t UNCHANGED = ~0u, INVALID = 5;
     RM_CEE_LLDP lldp = {.TxState = 0,
                         .RxState = 1,
                         .PortDescriptionTLV = UNCHANGED,
@@ -131,97 +171,129 @@ TEST_F(LocalDcb, WritesFlagsAsTheTextsOfTheManagementService)
                         .SystemCapabilitiesTLV = UNCHANGED};
     EXPECT_EQ(RM_CNA_SetLldp(LOCAL_HOST, FIRST_NIC, &lldp), RM_STATUS_OK);
     EXPECT_EQ(service.takeChanges(), "RxState=enabled TxState=disabled");
-    lldp.SystemNameTLV = 5;
+
+    // One value is neither 0 nor 1. The call stops there, and does not write the settings that follow.
+    lldp.SystemNameTLV = INVALID;
     EXPECT_EQ(RM_CNA_SetLldp(LOCAL_HOST, FIRST_NIC, &lldp), RM_STATUS_ERROR_PARAM_VALUE);
     EXPECT_EQ(service.takeChanges(), "RxState=enabled");
 
-    // Priority flow control.
-    const RM_CEE_PFC pfc = {0x28, {.bEnabled = 0, .bWilling = 1, .bAdvertise = 1}};
+    // Priority flow control. The port has three flags, and all of them receive the value of bEnabled.
+    const RM_CEE_PFC pfc = {.PriorityBitMap = 0x28, .feature = {.bEnabled = 0, .bWilling = 1, .bAdvertise = 1}};
     EXPECT_EQ(RM_CNA_SetPFC(LOCAL_HOST, FIRST_NIC, &pfc), RM_STATUS_OK);
     EXPECT_EQ(service.takeChanges(), "PriorityBitMap=0x28 Enabled=no Advertise=no Willing=no");
 
-    // DCBX: before it is enabled, some flags of the features are set.
+    // DCBX is disabled.
     const RM_CEE_DCBX off{}, on{.DCBXState = 1, .DCBXMode = 1};
     EXPECT_EQ(RM_CNA_SetDcbxPortVars(LOCAL_HOST, FIRST_NIC, &off), RM_STATUS_OK);
     EXPECT_EQ(service.takeChanges(), "DCBXMode=CIN DCBXState=disabled");
+
+    // DCBX is enabled. Before that, the flags of the priority groups and of the applications are set, so that the port
+    // negotiates both. The port then uses the applications of its link partner.
     EXPECT_EQ(RM_CNA_SetDcbxPortVars(LOCAL_HOST, FIRST_NIC, &on), RM_STATUS_OK);
-    EXPECT_EQ(
-        service.takeChanges(),
-        "Enabled=yes Advertise=yes Willing=yes Advertise=yes Enabled=yes Willing=yes DCBXMode=CEE DCBXState=enabled");
-    EXPECT_EQ(formatApplications(read(FIRST_NIC).tlvOperational), "0:8906:20 0:8914:20 ");
+    EXPECT_EQ(service.takeChanges(),
+              "Enabled=yes Advertise=yes Willing=yes "
+              "Advertise=yes Enabled=yes Willing=yes "
+              "DCBXMode=CEE DCBXState=enabled");
+    EXPECT_EQ(formatApplications(read(FIRST_NIC).tlvOperational), "FCoE:20 FIP:20 ");
 }
 
-// The service refuses each state in which the groups have more than 100 % of the bandwidth, or share a priority. So
-// these changes need intermediate steps.
 TEST_F(LocalDcb, MovesPrioritiesAndBandwidthBetweenGroups)
 {
-    constexpr Words BANDWIDTHS = {70, 10, 20}, MEMBERS = {0x10, 0xE7, 0x08};
-    EXPECT_EQ(RM_CNA_SetPGBandwidth(LOCAL_HOST, FIRST_NIC, BANDWIDTHS.data()), RM_STATUS_OK);
-    EXPECT_EQ(RM_CNA_SetPGPriorityBitmaps(LOCAL_HOST, FIRST_NIC, MEMBERS.data()), RM_STATUS_OK);
-    RM_CEE_PG_SETTINGS groups = read(FIRST_NIC).pgAdministered;
-    EXPECT_EQ(std::to_array(groups.Bandwidth), BANDWIDTHS);
-    EXPECT_EQ(std::to_array(groups.PriorityMembership), MEMBERS);
+    // The service refuses each state in which the groups have more than 100 % of the bandwidth, or share a priority. So
+    // these changes need intermediate steps.
 
+    // Bandwidths and priorities are changed with functions of their own.
+    const GroupValues bandwidths = {70, 10, 20}, priorities = {0x10, 0xE7, 0x08};
+    EXPECT_EQ(RM_CNA_SetPGBandwidth(LOCAL_HOST, FIRST_NIC, bandwidths.data()), RM_STATUS_OK);
+    EXPECT_EQ(RM_CNA_SetPGPriorityBitmaps(LOCAL_HOST, FIRST_NIC, priorities.data()), RM_STATUS_OK);
+    RM_CEE_PG_SETTINGS groups = read(FIRST_NIC).pgAdministered;
+    EXPECT_EQ(std::to_array(groups.Bandwidth), bandwidths);
+    EXPECT_EQ(std::to_array(groups.PriorityMembership), priorities);
+
+    // Both are changed together. Now the first and the last group are in use.
     groups = {.Bandwidth = {90, 0, 0, 0, 0, 0, 0, 10}, .PriorityMembership = {0xF7, 0, 0, 0, 0, 0, 0, 0x08}};
     EXPECT_EQ(RM_CNA_SetPGSetting(LOCAL_HOST, FIRST_NIC, &groups), RM_STATUS_OK);
-    EXPECT_THAT(read(FIRST_NIC).pgAdministered.Bandwidth, testing::ElementsAreArray(groups.Bandwidth));
-    EXPECT_EQ(RM_CNA_SetPGBandwidth(LOCAL_HOST, FIRST_NIC, Words{60, 50}.data()), RM_STATUS_ERROR_MAL)
-        << "more than 100 %";
+    EXPECT_EQ(std::to_array(read(FIRST_NIC).pgAdministered.Bandwidth), std::to_array(groups.Bandwidth));
+
+    const GroupValues moreThan100Percent = {60, 50};
+    EXPECT_EQ(RM_CNA_SetPGBandwidth(LOCAL_HOST, FIRST_NIC, moreThan100Percent.data()), RM_STATUS_ERROR_MAL);
 }
 
 TEST_F(LocalDcb, SetsTheUnlimitedGroupOnlyForPortsWithRoce)
 {
-    // Eight groups with their priorities, followed by the unlimited group.
-    constexpr uint32_t MEMBERS[] = {0x0F, 0x50, 0, 0, 0, 0, 0, 0, 0x20};
-    EXPECT_EQ(RM_CNA_SetPGPriorityBitmaps(LOCAL_HOST, ROCE_NIC, MEMBERS), RM_STATUS_OK);
-    EXPECT_EQ(read(ROCE_NIC).pgAdministered.PG15PriorityMembership, 0x80u);
-    EXPECT_EQ(RM_CNA_SetPGPriorityBitmapsExt(LOCAL_HOST, ROCE_NIC, MEMBERS), RM_STATUS_OK);
-    EXPECT_EQ(read(ROCE_NIC).pgAdministered.PG15PriorityMembership, 0x20u);
-    EXPECT_EQ(RM_CNA_SetPGPriorityBitmapsExt(LOCAL_HOST, SRIOV_NIC, MEMBERS), RM_STATUS_OK);
+    constexpr uint32_t OLD_PRIORITIES = 0x80, NEW_PRIORITIES = 0x20;  // of the unlimited group of the port with RoCE
+    constexpr uint32_t PRIORITIES[] = {0x0F, 0x50, 0, 0, 0, 0, 0, 0, /* unlimited group: */ NEW_PRIORITIES};
+
+    // This function writes only the first eight groups.
+    EXPECT_EQ(RM_CNA_SetPGPriorityBitmaps(LOCAL_HOST, ROCE_NIC, PRIORITIES), RM_STATUS_OK);
+    EXPECT_EQ(read(ROCE_NIC).pgAdministered.PG15PriorityMembership, OLD_PRIORITIES);
+
+    // This function also writes the unlimited group, if the port has RoCE.
+    EXPECT_EQ(RM_CNA_SetPGPriorityBitmapsExt(LOCAL_HOST, ROCE_NIC, PRIORITIES), RM_STATUS_OK);
+    EXPECT_EQ(read(ROCE_NIC).pgAdministered.PG15PriorityMembership, NEW_PRIORITIES);
+    EXPECT_EQ(RM_CNA_SetPGPriorityBitmapsExt(LOCAL_HOST, SRIOV_NIC, PRIORITIES), RM_STATUS_OK);
     EXPECT_EQ(read(SRIOV_NIC).pgAdministered.PG15PriorityMembership, 0u);
 }
 
 TEST_F(LocalDcb, ReportsTwoGroupsForAnOldAdapter)
 {
+    // An old adapter always works with two groups, whatever it has negotiated: one group for the priorities of the
+    // first application, and one group for all other priorities.
     service.at(converged::OLDER_ADAPTER).set("Description", "Bandcore 2 2-port 10Gb Converged Network Adapter");
     service.at(converged::ISCSI).set("PCI/DeviceID", "0x0702");
     rebuildModel();
     ASSERT_TRUE(RizIsBC2(ISCSI_FUNCTION));
     service::Node& port = service.at(converged::SECOND_PORT);
-    const auto readOperationalGroups = [] {
-        RM_CEE_PG_SETTINGS groups{.Bandwidth = {7, 7, 7, 7}};
-        EXPECT_EQ(RM_CNA_GetPGSetting(LOCAL_HOST, ISCSI_FUNCTION, &groups, CEE_OPERATIONAL), RM_STATUS_OK);
-        return std::pair(std::to_array(groups.PriorityMembership), std::to_array(groups.Bandwidth));
-    };
-
-    // The groups are those with and without the priority of the application.
     service::Node& application = port.at("DCBX/ApplicationTLVGroups/OperationalTLVSettings/ApplicationTLV0");
-    application.set("PriorityBitMap", "0x20");
-    EXPECT_EQ(readOperationalGroups(), std::pair(Words{0, 0xDF, 0x20}, Words{7, 75, 25, 7}));
-    application.set("PriorityBitMap", "0xd7");
-    EXPECT_EQ(readOperationalGroups(), std::pair(Words{0xD7, 0x28}, Words{15, 85, 7, 7}));
 
-    // The groups are reported unchanged if the application has no group of its own, if DCBX is disabled, or if a group
-    // is empty.
+    // Reads the groups in use. The bandwidths of groups that the call does not fill remain OLD.
+    constexpr uint32_t OLD = 7;
+    struct Groups {
+        GroupValues priorities, bandwidths;
+        bool operator==(const Groups&) const = default;
+    };
+    const auto readGroups = [] {
+        RM_CEE_PG_SETTINGS groups{.Bandwidth = {OLD, OLD, OLD, OLD}};
+        EXPECT_EQ(RM_CNA_GetPGSetting(LOCAL_HOST, ISCSI_FUNCTION, &groups, CEE_OPERATIONAL), RM_STATUS_OK);
+        return Groups{std::to_array(groups.PriorityMembership), std::to_array(groups.Bandwidth)};
+    };
+    const Groups negotiated = {.priorities = {0xD7, 0x08, 0x20}, .bandwidths = {15, 60, 25}};
+
+    // The application has the priority of the third group. The second group receives all other priorities.
+    application.set("PriorityBitMap", "0x20");
+    EXPECT_EQ(readGroups(), (Groups{.priorities = {0, 0xDF, 0x20}, .bandwidths = {OLD, 75, 25, OLD}}));
+
+    // The application has the priorities of the first group. Again, the second group receives all others.
+    application.set("PriorityBitMap", "0xd7");
+    EXPECT_EQ(readGroups(), (Groups{.priorities = {0xD7, 0x28}, .bandwidths = {15, 85, OLD, OLD}}));
+
+    // No group has exactly the priorities of the application. The groups are reported as they were negotiated.
     for (const char* priorities : {"0x0", "0x1"}) {
         application.set("PriorityBitMap", priorities);
-        EXPECT_EQ(readOperationalGroups(), std::pair(Words{0xD7, 0x08, 0x20}, Words{15, 60, 25})) << priorities;
+        EXPECT_EQ(readGroups(), negotiated) << priorities;
     }
 
+    // The same holds if DCBX is disabled, or if only two groups have priorities.
     port.set("DCBX/DCBXPortVars/DCBXState", "disabled");
-    EXPECT_EQ(readOperationalGroups().second, (Words{15, 60, 25}));
+    EXPECT_EQ(readGroups().bandwidths, negotiated.bandwidths);
     port.set("DCBX/DCBXPortVars/DCBXState", "enabled");
     port.set("DCBX/PriorityGroups/OperationalPGSettings/PG2/PriorityMembership", "0x0");
-    EXPECT_EQ(readOperationalGroups().second, (Words{15, 60, 25}));
+    EXPECT_EQ(readGroups().bandwidths, negotiated.bandwidths);
 }
 
 TEST_F(LocalDcb, ReplacesTheApplications)
 {
-    RM_CEE_APP_TLV tlv = makeApplicationList({ROCE_V2, ISCSI, ROCE, {}, FCOE});
+    // The list ends at its first empty entry, so FCoE is not written. RoCE version 2 gets the priority of RoCE version
+    // 1, also in the list of the caller.
+    constexpr RM_CEE_APP_ENTRY END_OF_LIST = {};
+    RM_CEE_APP_TLV tlv = makeApplicationList({ROCE_V2, ISCSI, ROCE, END_OF_LIST, FCOE});
     EXPECT_EQ(RIZ_CNA_SetTLV(FIRST_NIC, &tlv), RM_STATUS_OK);
-    EXPECT_EQ(tlv.entries[0].PriorityBitMap, 0x20u);
-    EXPECT_EQ(formatApplications(read(FIRST_NIC).tlvAdministered), "0:12b7:20 1:cbc:2 0:8915:20 ");
-    EXPECT_EQ(setApplications(std::vector(15, ISCSI)), RM_STATUS_OK);
+    EXPECT_EQ(tlv.entries[0].PriorityBitMap, ROCE.PriorityBitMap);
+    EXPECT_EQ(formatApplications(read(FIRST_NIC).tlvAdministered), "RoCEv2:20 iSCSI:2 RoCE:20 ");
+
+    // The longest possible list is replaced by a list with one entry.
+    constexpr size_t MAX_APPLICATIONS = 15;
+    EXPECT_EQ(setApplications(std::vector(MAX_APPLICATIONS, ISCSI)), RM_STATUS_OK);
     EXPECT_EQ(setApplications({FIP}), RM_STATUS_OK);
 
     // If a step fails, the old application remains.
@@ -229,62 +301,68 @@ TEST_F(LocalDcb, ReplacesTheApplications)
     EXPECT_EQ(setApplications({FCOE}), RM_STATUS_ERROR_MAL);
     service.injectFault({.verb = "do", .name = "DeleteApplicationTLV"});
     EXPECT_EQ(setApplications({FCOE}), RM_STATUS_ERROR_MAL);
-    EXPECT_EQ(formatApplications(read(FIRST_NIC).tlvAdministered), "0:8914:1 ");
+    EXPECT_EQ(formatApplications(read(FIRST_NIC).tlvAdministered), "FIP:1 ");
 }
 
 TEST_F(LocalDcb, ProposesDefaultsForTheApplications)
 {
     const struct {
-        std::vector<RM_CEE_APP_ENTRY> configured;
-        const char* applications;
-        uint32_t flowControl = 0, unlimitedGroup = 0;  // priorities, one bit for each
-        uint32_t hasQcn = 0;                           // 1 if congestion notification is enabled
-        Words members = {}, bandwidths = {};           // priorities and bandwidth of the groups
+        std::vector<RM_CEE_APP_ENTRY> configured;  // the applications of the port
+        const char* applications;                  // from here on, the proposal; see formatApplications()
+        uint32_t flowControl = 0;                  // the priorities with flow control
+        uint32_t unlimitedGroup = 0;               // the priorities of this group
+        uint32_t hasQcn = 0;                       // 1 if congestion notification is enabled
+        GroupValues priorities = {}, bandwidths = {};
     } CASES[] = {
         {.configured = {FCOE, UNKNOWN, ISCSI},
-         .applications = "0:8906:8 1:cbc:10 ",
+         .applications = "FCoE:8 iSCSI:10 ",
          .flowControl = 0x18,
-         .members = {0xE7, 0x10, 0x08},
+         .priorities = {0xE7, 0x10, 0x08},
          .bandwidths = {20, 40, 40}},
         {.configured = {ISCSI, ROCE},
-         .applications = "1:cbc:10 0:8915:20 ",
+         .applications = "iSCSI:10 RoCE:20 ",
          .flowControl = 0x30,
          .hasQcn = 1,
-         .members = {0xEF, 0x10},
+         .priorities = {0xEF, 0x10},
          .bandwidths = {50, 50}},
         {.configured = {FIP},
-         .applications = "0:8914:8 ",
+         .applications = "FIP:8 ",
          .flowControl = 0x08,
-         .members = {0xF7, 0x08},
+         .priorities = {0xF7, 0x08},
          .bandwidths = {50, 50}},
         {.configured = {ROCE_V2},
-         .applications = "0:12b7:20 ",
+         .applications = "RoCEv2:20 ",
          .flowControl = 0x20,
          .unlimitedGroup = 0x20,
-         .members = {0xDF},
+         .priorities = {0xDF},
          .bandwidths = {100}},
         {.configured = {UNKNOWN}, .applications = ""},
     };
-    for (const auto& one : CASES) {
-        SCOPED_TRACE(one.applications);
-        ASSERT_EQ(setApplications(one.configured, ROCE_NIC), RM_STATUS_OK);
-        const RM_CEE_PARAMS all = read(ROCE_NIC, READ_DEFAULTS);
-        EXPECT_EQ(all.defaults, 0u);
-        EXPECT_EQ(formatApplications(all.tlvAdministered), one.applications);
-        EXPECT_EQ(all.pfcAdministered.PriorityBitMap, one.flowControl);
-        EXPECT_EQ(std::to_array(all.pgAdministered.PriorityMembership), one.members);
-        EXPECT_EQ(std::to_array(all.pgAdministered.Bandwidth), one.bandwidths);
-        EXPECT_EQ(all.pgAdministered.PG15PriorityMembership, one.unlimitedGroup);
-        RM_QCN_PARAMS qcn{.defaults = READ_DEFAULTS};
+    for (const auto& row : CASES) {
+        SCOPED_TRACE("configured: " + formatApplications(makeApplicationList(row.configured)));
+        ASSERT_EQ(setApplications(row.configured, ROCE_NIC), RM_STATUS_OK);
+        const RM_CEE_PARAMS proposed = read(ROCE_NIC, RECOMMENDED_VALUES);
+        EXPECT_EQ(proposed.defaults, 0u) << "the record must be ready to be written";
+        EXPECT_EQ(formatApplications(proposed.tlvAdministered), row.applications);
+        EXPECT_EQ(proposed.pfcAdministered.PriorityBitMap, row.flowControl);
+        EXPECT_EQ(std::to_array(proposed.pgAdministered.PriorityMembership), row.priorities);
+        EXPECT_EQ(std::to_array(proposed.pgAdministered.Bandwidth), row.bandwidths);
+        EXPECT_EQ(proposed.pgAdministered.PG15PriorityMembership, row.unlimitedGroup);
+        RM_QCN_PARAMS qcn{.defaults = RECOMMENDED_VALUES};
         EXPECT_EQ(RM_CNA_GetQCN_Params(LOCAL_HOST, ROCE_NIC, &qcn), RM_STATUS_OK);
-        EXPECT_THAT(toWords(qcn.administered.feature), ElementsAre(3, one.hasQcn, one.hasQcn, one.hasQcn, 0, 0));
+        EXPECT_EQ(
+            toNumbers(qcn.administered.feature),
+            toNumbers(RM_CEE_FEATURE{
+                .nFeatureId = CEE_QCN, .bEnabled = row.hasQcn, .bWilling = row.hasQcn, .bAdvertise = row.hasQcn}));
 
-        // The defaults can be written.
-        EXPECT_EQ(RM_CNA_SetCEE_Params(LOCAL_HOST, ROCE_NIC, &all), RM_STATUS_OK);
+        // The proposal can be written to the port.
+        EXPECT_EQ(RM_CNA_SetCEE_Params(LOCAL_HOST, ROCE_NIC, &proposed), RM_STATUS_OK);
         const RM_CEE_PARAMS written = read(ROCE_NIC);
-        EXPECT_EQ(formatApplications(written.tlvAdministered), one.applications);
-        EXPECT_EQ(written.pgAdministered.PG15PriorityMembership, one.unlimitedGroup);
-        EXPECT_THAT((std::bit_cast<std::array<uint32_t, 10>>(written.lldp)), ElementsAre(1, 1, 0, 1, 0, 1, 0, 0, 0, 0));
+        EXPECT_EQ(formatApplications(written.tlvAdministered), row.applications);
+        EXPECT_EQ(written.pgAdministered.PG15PriorityMembership, row.unlimitedGroup);
+        EXPECT_EQ(
+            toNumbers(written.lldp),
+            toNumbers(RM_CEE_LLDP{.TxState = 1, .RxState = 1, .SystemDescriptionTLV = 1, .SystemCapabilitiesTLV = 1}));
     }
 }
 
@@ -292,16 +370,30 @@ TEST_F(LocalDcb, ReadsAndWritesCongestionNotification)
 {
     RM_QCN_PARAMS qcn{};
     ASSERT_EQ(RM_CNA_GetQCN_Params(LOCAL_HOST, ROCE_NIC, &qcn), RM_STATUS_OK);
-    EXPECT_THAT(toWords(qcn.administered.feature), ElementsAre(3, 1, 0, 1, 0, 0));
-    EXPECT_THAT(toWords(qcn.third.feature), ElementsAre(3, 1, 1, 0, 0, 0));
-    EXPECT_THAT(toWords(qcn.operational.feature), ElementsAre(3, 1, 0, 0, 0, 1));
-    EXPECT_THAT((std::array{qcn.version, qcn.administered.CNPVBitMap, qcn.third.CNPVBitMap, qcn.third.ReadyBitMap,
-                            qcn.operational.ReadyBitMap}),
-                ElementsAre(1, 0x20, 0x60, 0x41, 0x21));
+    EXPECT_EQ(qcn.version, 1u);
 
+    // The configured values
+    EXPECT_EQ(toNumbers(qcn.administered.feature),
+              toNumbers(RM_CEE_FEATURE{.nFeatureId = CEE_QCN, .bEnabled = 1, .bAdvertise = 1}));
+    EXPECT_EQ(qcn.administered.CNPVBitMap, 0x20u);
+
+    // The values of the link partner
+    EXPECT_EQ(toNumbers(qcn.third.feature),
+              toNumbers(RM_CEE_FEATURE{.nFeatureId = CEE_QCN, .bEnabled = 1, .bWilling = 1}));
+    EXPECT_EQ(qcn.third.CNPVBitMap, 0x60u);
+    EXPECT_EQ(qcn.third.ReadyBitMap, 0x41u);
+
+    // The values that result from the negotiation
+    EXPECT_EQ(toNumbers(qcn.operational.feature),
+              toNumbers(RM_CEE_FEATURE{.nFeatureId = CEE_QCN, .bEnabled = 1, .bSync = 1}));
+    EXPECT_EQ(qcn.operational.ReadyBitMap, 0x21u);
+
+    // The flags of the link partner are written to the port. The bitmaps cannot be written.
     EXPECT_EQ(RM_CNA_SetQCN_Params(LOCAL_HOST, ROCE_NIC, &qcn.third), RM_STATUS_OK);
     EXPECT_EQ(service.takeChanges(), "Enabled=yes Advertise=no Willing=yes");
-    EXPECT_EQ(RM_CNA_GetQCN_Params(LOCAL_HOST, FIRST_NIC, &qcn), RM_STATUS_ERROR_MAL);
+
+    EXPECT_EQ(RM_CNA_GetQCN_Params(LOCAL_HOST, FIRST_NIC, &qcn), RM_STATUS_ERROR_MAL)
+        << "the older adapter does not support congestion notification";
     EXPECT_EQ(RIZ_CNA_SetQCNParams(ROCE_NIC, nullptr), RM_STATUS_ERROR_INVALID_ARG);
 }
 

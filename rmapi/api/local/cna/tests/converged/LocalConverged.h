@@ -14,18 +14,18 @@ constexpr char NEWEST_PORT_PATH[] = "Bandcore3/PortDiscoveryAndConfiguration1";
 class LocalConverged : public ModelTest {
 protected:
     struct Change {
-        const char* name;
+        const char* title;
         std::function<RM_STATUS()> operation;
         std::function<void()> prepare = [] {};
     };
 
-    // Repeats each change. In each repetition, another call to the management service fails.
+    // Repeats each change many times. In each repetition, another call to the management service fails.
     // - If the change reports success, the node `path` must have the same content as after a change without failures.
     // - If the change reports a failure, it must succeed when it is made again.
     void testWithEachCallFailing(const char* path, const std::vector<Change>& changes)
     {
         for (const Change& change : changes) {
-            SCOPED_TRACE(change.name);
+            SCOPED_TRACE(change.title);
             const auto prepare = [&] {
                 service.reset();
                 change.prepare();
@@ -37,7 +37,7 @@ protected:
             ASSERT_NE(before, after);
             const auto check = [&](const sim::Outcome& outcome) {
                 if (outcome.status != RM_STATUS_OK) {
-                    EXPECT_EQ(change.operation(), RM_STATUS_OK);
+                    EXPECT_EQ(change.operation(), RM_STATUS_OK) << "the change must succeed when it is made again";
                 } else {
                     EXPECT_TRUE(describeNode(service.at(path)) == after)
                         << "the change reports success, but is not complete";

@@ -6,28 +6,41 @@
 #include "rmapi/cna/dcb/Dcb.h"
 #include "rmapi/cna/mal/MalTexts.h"
 
-using LocalPorts = LocalConverged;
+namespace {
 
 constexpr uint8_t DISABLE = 0, ENABLE = 1;
 
+class LocalPorts : public LocalConverged {
+protected:
+    // From now on, the host does not boot over the network. So the ports of the older adapter can be disabled.
+    void disableNetworkBoot()
+    {
+        for (service::Node* nic : service.at(converged::OLDER_ADAPTER).childrenOfType("NICPhysicalHBA"))
+            nic->set("NetworkBootConfiguration/NetworkBootState", "Disabled");
+        rebuildModel();
+    }
+};
+
+}  // namespace
+
 TEST_F(LocalPorts, CannotDisableAPortThatTheHostBootsFrom)
 {
-    constexpr uint8_t OTHER_VALUE = 7;  // counts as ENABLE; the port is already enabled
+    // The first port is enabled, and the host boots from it.
+    constexpr uint8_t OTHER_VALUE = 7;  // counts as ENABLE
     EXPECT_EQ(RIZ_CNA_SetPortEnabled(FCOE_FUNCTION, DISABLE), RM_STATUS_ERROR_BOOT_ENABLED);
-    EXPECT_EQ(RIZ_CNA_SetPortEnabled(FC_PORT, DISABLE), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
+    EXPECT_EQ(RIZ_CNA_SetPortEnabled(FC_PORT, DISABLE), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED)
+        << "this port does not belong to a converged adapter";
     EXPECT_EQ(RIZ_CNA_SetPortEnabled(FIRST_NIC, OTHER_VALUE), RM_STATUS_OK);
-    EXPECT_EQ(service.takeChanges(), "");
+    EXPECT_EQ(service.takeChanges(), "") << "no port may have changed";
 
-    // Without network boot, the port can be disabled.
-    for (service::Node* nic : service.at(converged::OLDER_ADAPTER).childrenOfType("NICPhysicalHBA"))
-        nic->set("NetworkBootConfiguration/NetworkBootState", "Disabled");
-    rebuildModel();
-    EXPECT_EQ(RIZ_CNA_SetPortEnabled(SECOND_NIC, DISABLE), RM_STATUS_ERROR_NOT_SUPPORTED)
-        << "it is not known whether the host boots from the iSCSI function of this port";
-    uint8_t state = 9;
+    // The host no longer boots over the network. The first port can be disabled. But the second port has an iSCSI
+    // function, and it is not known whether the host boots from this function.
+    disableNetworkBoot();
+    EXPECT_EQ(RIZ_CNA_SetPortEnabled(SECOND_NIC, DISABLE), RM_STATUS_ERROR_NOT_SUPPORTED);
     EXPECT_EQ(RIZ_CNA_SetPortEnabled(FCOE_FUNCTION, DISABLE), RM_STATUS_OK);
-    EXPECT_EQ(RIZ_CNA_GetPortEnabled(FIRST_NIC, &state), RM_STATUS_OK);
-    EXPECT_EQ(state, 0);
+    uint8_t isEnabled = 9;
+    EXPECT_EQ(RIZ_CNA_GetPortEnabled(FIRST_NIC, &isEnabled), RM_STATUS_OK);
+    EXPECT_EQ(isEnabled, 0) << "this NIC and the FCoE function share the first port";
     EXPECT_EQ(RIZ_CNA_SetPortEnabled(SECOND_NIC, ENABLE), RM_STATUS_OK);
     EXPECT_EQ(service.takeChanges(), "PortState=Disabled PortState=Enabled");
 }
@@ -35,25 +48,24 @@ TEST_F(LocalPorts, CannotDisableAPortThatTheHostBootsFrom)
 TEST_F(LocalPorts, CanBeEnabledAndDisabledAfterAFailure)
 {
     const auto disablePort = [] { return RIZ_CNA_SetPortEnabled(FCOE_FUNCTION, DISABLE); };
-    const auto disableNetworkBoot = [&] {
-        for (service::Node* nic : service.at(converged::OLDER_ADAPTER).childrenOfType("NICPhysicalHBA"))
-            nic->set("NetworkBootConfiguration/NetworkBootState", "Disabled");
-        rebuildModel();
-    };
-    testWithEachCallFailing(converged::PORT, {{"off", disablePort, disableNetworkBoot},
-                                              {"on", [] { return RIZ_CNA_SetPortEnabled(FCOE_FUNCTION, ENABLE); },
-                                               [&] { service.at(converged::PORT).set("PortState", "Disabled"); }}});
+    const auto enablePort = [] { return RIZ_CNA_SetPortEnabled(FCOE_FUNCTION, ENABLE); };
+    const auto startDisabled = [&] { service.at(converged::PORT).set("PortState", "Disabled"); };
+    testWithEachCallFailing(converged::PORT,
+                            {{.title = "disable", .operation = disablePort, .prepare = [&] { disableNetworkBoot(); }},
+                             {.title = "enable", .operation = enablePort, .prepare = startDisabled}});
 
-    // The port stays enabled if the boot settings cannot be read.
+    // The boot settings cannot be read, so it is not known whether the host boots from this port. The port must stay
+    // enabled.
     service.reset();
     service.injectFault({.verb = "get", .name = "NetworkBootState"});
     rebuildModel();
-    EXPECT_NE(disablePort(), RM_STATUS_OK) << "it is not known whether the host boots from this port";
+    EXPECT_NE(disablePort(), RM_STATUS_OK);
     EXPECT_EQ(takeChanges(), "");
 }
 
 TEST_F(LocalPorts, HaveTags)
 {
+    // The tags of a port identify its nodes in the management service.
     constexpr HBA_NAME UNKNOWN_PORT = {{0x40, 1}};
     uint32_t adapter = 0, physical = 0, logical = 0, index = 0;
     EXPECT_EQ(RIZ_CNA_GetTags(FC_PORT, &adapter, &physical, &logical, &index), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
@@ -65,11 +77,12 @@ TEST_F(LocalPorts, HaveTags)
 
 TEST_F(LocalPorts, ReportAMissingLinkInsteadOfForwarders)
 {
-    RM_FCF_LIST list{};
-    // With a link, the call fails only because the list is too small for the forwarders.
+    // The port has a link. The call fails only because the list has no space for the forwarders.
+    RM_FCF_LIST list{.count = 0};
     EXPECT_EQ(RM_CNA_FCOE_GetFcfList(LOCAL_HOST, FCOE_FUNCTION, &list), RM_STATUS_ERROR_LIBKDL);
 
-    port(0x0714)->link = sim::LinkState::Down;
+    // The driver and the management service report that the link is down.
+    port(BRONDEL_FCOE)->link = sim::LinkState::Down;
     service.at(converged::PORT).set("PhysicalLinkStatus", "Down");
     rebuildModel();
     list.count = 0;
@@ -80,32 +93,49 @@ TEST_F(LocalPorts, HaveAttributesOnlyForFcoe)
 {
     HBA_PORTATTRIBUTES attributes;
     EXPECT_EQ(RIZ_CNA_FCOE_GetPortAttributes(FC_PORT, &attributes), RM_STATUS_OK);
-    EXPECT_EQ(toHbaName(attributes.PortWWN), HBA_NAME{});
+    EXPECT_EQ(toHbaName(attributes.PortWWN), HBA_NAME{}) << "the attributes of another port must be empty";
     EXPECT_EQ(RIZ_CNA_FCOE_GetPortAttributes(FCOE_FUNCTION, &attributes), RM_STATUS_OK);
     EXPECT_EQ(toHbaName(attributes.PortWWN), FCOE_FUNCTION);
 
-    // Stale data are read again. If they stay stale, they are accepted if they contain a WWPN.
-    constexpr HBA_STATUS STALE = HBA_STATUS_ERROR_STALE_DATA, FAILED = HBA_STATUS_ERROR;
+    // The HBA API reports stale data. They are read a second time. If they are still stale, they are accepted if they
+    // contain a WWPN. After other failures, there is no second attempt.
     const struct {
-        uint32_t times;  // how often the call fails
-        HBA_STATUS result;
-        bool returnsData;
-        RM_STATUS status;
+        const char* title;
+        uint32_t failures;  // the number of calls to the HBA API that fail
+        HBA_STATUS failure;
+        bool returnsData;  // the failed calls nevertheless return the attributes
+        RM_STATUS expectedStatus;
     } CASES[] = {
-        {.times = 1, .result = STALE, .returnsData = false, .status = RM_STATUS_OK},
-        {.times = 2, .result = STALE, .returnsData = true, .status = RM_STATUS_OK},
-        {.times = 2, .result = STALE, .returnsData = false, .status = STALE},
-        {.times = 1, .result = FAILED, .returnsData = false, .status = FAILED},
+        {.title = "stale once",
+         .failures = 1,
+         .failure = HBA_STATUS_ERROR_STALE_DATA,
+         .returnsData = false,
+         .expectedStatus = RM_STATUS_OK},
+        {.title = "stale twice, with data",
+         .failures = 2,
+         .failure = HBA_STATUS_ERROR_STALE_DATA,
+         .returnsData = true,
+         .expectedStatus = RM_STATUS_OK},
+        {.title = "stale twice, without data",
+         .failures = 2,
+         .failure = HBA_STATUS_ERROR_STALE_DATA,
+         .returnsData = false,
+         .expectedStatus = HBA_STATUS_ERROR_STALE_DATA},
+        {.title = "another failure",
+         .failures = 1,
+         .failure = HBA_STATUS_ERROR,
+         .returnsData = false,
+         .expectedStatus = HBA_STATUS_ERROR},
     };
-    for (const auto& one : CASES) {
+    for (const auto& row : CASES) {
         sim::injectFault({.call = "HBA_GetAdapterPortAttributes",
-                          .times = one.times,
-                          .result = int(one.result),
-                          .takesEffect = one.returnsData});
-        EXPECT_EQ(RIZ_CNA_FCOE_GetPortAttributes(FCOE_FUNCTION, &attributes), one.status);
+                          .times = row.failures,
+                          .result = int(row.failure),
+                          .takesEffect = row.returnsData});
+        EXPECT_EQ(RIZ_CNA_FCOE_GetPortAttributes(FCOE_FUNCTION, &attributes), row.expectedStatus) << row.title;
     }
 
-    // Another operation uses the port.
+    // Another operation holds the port.
     const AdapterLock held(RizGetBoardNumber(&FCOE_FUNCTION));
     ASSERT_TRUE(held);
     EXPECT_EQ(RIZ_CNA_FCOE_GetPortAttributes(FCOE_FUNCTION, &attributes), RM_STATUS_ERROR_HBA_BUSY);
@@ -113,67 +143,91 @@ TEST_F(LocalPorts, HaveAttributesOnlyForFcoe)
 
 TEST_F(LocalPorts, HaveAStateThatNeedsABlockOfTheRightSize)
 {
+    // An attribute block begins with the number of its attributes. Each attribute here has a tag, a length and a value
+    // of 32 bits.
+    constexpr int32_t COUNT_SIZE = 4, ATTRIBUTE_SIZE = 8;
+    constexpr int32_t ONE_ATTRIBUTE = COUNT_SIZE + ATTRIBUTE_SIZE, TWO_ATTRIBUTES = COUNT_SIZE + 2 * ATTRIBUTE_SIZE;
+    constexpr int32_t MORE_THAN_16_BITS = 0x10004;
     const struct {
+        const char* title;
         HBA_NAME port;
         int32_t size;
         RM_STATUS status;
-        uint32_t count;
+        uint32_t returnedAttributes;
     } CASES[] = {
-        {.port = FC_PORT, .size = 12, .status = RM_STATUS_OK, .count = 1},
-        {.port = FC_PORT, .size = 11, .status = RM_STATUS_ERROR_BUFFER_TOO_SMALL, .count = 0},
-        {.port = FIRST_NIC, .size = 20, .status = RM_STATUS_OK, .count = 2},
-        {.port = FIRST_NIC, .size = 19, .status = RM_STATUS_ERROR_BUFFER_TOO_SMALL, .count = 1},
-        {.port = FC_PORT, .size = 65540, .status = RM_STATUS_OK, .count = 1},  // more than 16 bits
+        {"FC port", FC_PORT, ONE_ATTRIBUTE, RM_STATUS_OK, 1},
+        {"FC port, too small", FC_PORT, ONE_ATTRIBUTE - 1, RM_STATUS_ERROR_BUFFER_TOO_SMALL, 0},
+        {"NIC", FIRST_NIC, TWO_ATTRIBUTES, RM_STATUS_OK, 2},
+        {"NIC, too small", FIRST_NIC, TWO_ATTRIBUTES - 1, RM_STATUS_ERROR_BUFFER_TOO_SMALL, 1},
+        {"FC port, very large block", FC_PORT, MORE_THAN_16_BITS, RM_STATUS_OK, 1},
     };
-    for (const auto& one : CASES) {
-        std::vector<uint8_t> bytes(one.size, 0x55);
+    for (const auto& row : CASES) {
+        std::vector<uint8_t> bytes(row.size, 0x55);
         auto* block = reinterpret_cast<RM_AttributeBlock*>(bytes.data());
-        EXPECT_EQ(RM_GetPortState(LOCAL_HOST, one.port, block, one.size), one.status) << "size " << one.size;
-        EXPECT_EQ(block->count, one.count) << "size " << one.size;
+        EXPECT_EQ(RM_GetPortState(LOCAL_HOST, row.port, block, row.size), row.status) << row.title;
+        EXPECT_EQ(block->count, row.returnedAttributes) << row.title;
     }
 
-    // These sizes are too small for the number of attributes, which comes first.
+    // The block is too small even for the number of attributes.
     RM_AttributeBlock block;
-    EXPECT_EQ(RM_GetPortState(LOCAL_HOST, FC_PORT, &block, 3), RM_STATUS_ERROR_BUFFER_TOO_SMALL);
+    EXPECT_EQ(RM_GetPortState(LOCAL_HOST, FC_PORT, &block, COUNT_SIZE - 1), RM_STATUS_ERROR_BUFFER_TOO_SMALL);
     EXPECT_EQ(RM_GetPortState(LOCAL_HOST, FC_PORT, &block, -1), RM_STATUS_ERROR_BUFFER_TOO_SMALL);
 }
 
 TEST_F(LocalPorts, OfDeadControllersAreListed)
 {
+    // One adapter has a dead controller. It has two ports.
     RM_DEAD_NIC_PORT ports[2];
     uint32_t count = 2;
     EXPECT_EQ(CRM_ListDeadNicPorts(ports, &count), RM_STATUS_OK);
-    EXPECT_EQ(malMacText(ports[0].mac) + " " + malMacText(ports[1].mac), "02-d0-f0-54-00-30 02-d0-f0-54-00-31");
-    EXPECT_EQ(std::string(ports[1].serialNumber) + " " + ports[1].modelNumber, "KZ50217004 KZ10101");
+    EXPECT_EQ(malMacText(ports[0].mac), "02-d0-f0-54-00-30");
+    EXPECT_EQ(malMacText(ports[1].mac), "02-d0-f0-54-00-31");
+    EXPECT_STREQ(ports[1].serialNumber, "KZ50217004");
+    EXPECT_STREQ(ports[1].modelNumber, "KZ10101");
 
-    // Lists the ports again, and returns the status and the number of ports.
+    // Lists the ports again. Returns the status, and the number of ports that the call has returned.
     using StatusAndCount = std::pair<RM_STATUS, uint32_t>;
-    const auto listPorts = [&](uint32_t count) {
+    const auto listPorts = [&](uint32_t capacity) {
+        uint32_t count = capacity;
         const RM_STATUS status = CRM_ListDeadNicPorts(ports, &count);
         return StatusAndCount(status, count);
     };
+
+    // The list has space for one port only.
     EXPECT_EQ(listPorts(1), StatusAndCount(RM_STATUS_ERROR_SMALL_BUFFER, 1));
+
+    // The second port cannot be read.
     service.injectFault({.verb = "get", .name = "BusNumber", .skip = 1, .times = 1});
     EXPECT_EQ(listPorts(2), StatusAndCount(RM_STATUS_ERROR_MAL, 1));
+
+    // The second port does not report a MAC address.
     service.at("Bandcore4/NICPhysicalHBA3").set("MACAddress", "00-00-00-00-00-00");
     EXPECT_EQ(listPorts(2), StatusAndCount(RM_STATUS_ERROR_PARTIAL_DATA, 1));
+
+    // The adapters cannot be listed.
     service.injectFault({.verb = "list"});
     EXPECT_EQ(listPorts(2), StatusAndCount(RM_STATUS_ERROR_MAL, 0));
 }
 
 TEST_F(LocalPorts, PassCallsOnToTheManagementService)
 {
-    EXPECT_EQ(RM_SetPhyPortSpeedSettings(LOCAL_HOST, FIRST_NIC, "1Gb", PHY_SPEED_FORCE, 5), RM_STATUS_OK);
+    constexpr int32_t CABLE_LENGTH = 5;
+    constexpr uint32_t UNUSED = 0;
+    EXPECT_EQ(RM_SetPhyPortSpeedSettings(LOCAL_HOST, FIRST_NIC, "1Gb", PHY_SPEED_FORCE, CABLE_LENGTH), RM_STATUS_OK);
     EXPECT_EQ(RM_CNA_ClearEventLog(LOCAL_HOST, FIRST_NIC), RM_STATUS_OK);
-    EXPECT_EQ(RM_EraseAdapterConfig(LOCAL_HOST, FIRST_NIC, ERASE_FUNCTION_CONFIG, 0), RM_STATUS_ERROR_REBOOT_REQUIRED);
+    EXPECT_EQ(RM_EraseAdapterConfig(LOCAL_HOST, FIRST_NIC, ERASE_FUNCTION_CONFIG, UNUSED),
+              RM_STATUS_ERROR_REBOOT_REQUIRED);
     EXPECT_EQ(service.takeChanges(),
               "SetPortSpeed(1Gb,Force,5) RefreshEventLog() ClearEventLog() EraseNICConfiguration()");
 
-    // The list has a capacity of three virtual functions.
-    uint32_t words[7] = {3};
-    auto* list = reinterpret_cast<RM_VF_LIST*>(words);
-    ASSERT_EQ(RM_GetVirtualFunctionList(LOCAL_HOST, SRIOV_NIC, list), RM_STATUS_OK);
+    // The NIC has three virtual functions. The last one is read.
+    struct {
+        uint32_t count = 3;
+        HBA_NAME functions[3];
+    } list;
+    static_assert(offsetof(RM_VF_LIST, entries) == offsetof(decltype(list), functions));
+    ASSERT_EQ(RM_GetVirtualFunctionList(LOCAL_HOST, SRIOV_NIC, reinterpret_cast<RM_VF_LIST*>(&list)), RM_STATUS_OK);
     RM_VF_PROPERTIES properties{.version = 1};
-    EXPECT_EQ(RM_GetVirtualFunctionProperties(LOCAL_HOST, SRIOV_NIC, list->entries[2], &properties), RM_STATUS_OK);
+    EXPECT_EQ(RM_GetVirtualFunctionProperties(LOCAL_HOST, SRIOV_NIC, list.functions[2], &properties), RM_STATUS_OK);
     EXPECT_STREQ(properties.transmitRate, "10 Gbit/sec");
 }

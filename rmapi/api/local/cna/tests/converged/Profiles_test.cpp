@@ -4,7 +4,6 @@
 #include "rmapi/cna/mal/MalPersonality.h"
 #include "simulation/testing/ConvergedTest.h"
 
-using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::Not;
 
@@ -15,14 +14,15 @@ RM_FUNCTION_CONFIG& getFunction(RM_ADAPTER_CONFIG_INFO& config, int port, int in
     return config.Configured.PortList.Port[port].funcConfig.Function[index];
 }
 
-// Returns the protocols of all functions as digits (see RM_CnaProtocol), with a blank after each port.
+// Returns the protocols of all functions, for example "RoCE - - | NIC iSCSI -" for two ports with three functions each.
 std::string formatProtocols(const RM_PROFILE_CONFIG& profile)
 {
+    constexpr const char* NAMES[] = {"-", "NIC", "iSCSI", "FCoE", "RoCE"};  // by RM_FunctionProtocol
     std::string text;
     for (const RM_PORT_CONFIG& port : std::span(profile.PortList.Port, profile.PortList.count)) {
-        for (const RM_FUNCTION_CONFIG& each : std::span(port.funcConfig.Function, port.functionCount))
-            text += std::to_string(each.protocol);
-        text += " ";
+        text += text.empty() ? "" : " |";
+        for (const RM_FUNCTION_CONFIG& function : std::span(port.funcConfig.Function, port.functionCount))
+            text += (text.empty() ? "" : " ") + std::string(NAMES[function.protocol]);
     }
     return text;
 }
@@ -31,7 +31,7 @@ class LocalProfiles : public LocalConverged {
 protected:
     static constexpr uint8_t USE_ID = 0, USE_DEFAULTS = 1;  // how a link configuration is selected
     static constexpr uint32_t FIND_PROFILE = 0;             // select the profile that fits the protocols
-    static constexpr int NIC_AND_ISCSI = 17, UNKNOWN_PROFILE = 99;
+    static constexpr int NIC_AND_ISCSI = 17, NIC_AND_FCOE = 18, UNKNOWN_PROFILE = 99;  // ids of profiles
 
     static RM_ADAPTER_CONFIG_INFO read()
     {
@@ -57,54 +57,86 @@ protected:
 
 }  // namespace
 
+// These tests use the newest adapter. It has two ports with five functions each. At first, only the first function of
+// each port has a protocol.
+
 TEST_F(LocalProfiles, IncludeTheActiveAndTheConfiguredProfile)
 {
-    constexpr int NIC = FUNCTION_NIC_AVAILABLE, ROCE = FUNCTION_ROCE_AVAILABLE, ISCSI = FUNCTION_ISCSI_AVAILABLE,
-                  FCOE = FUNCTION_FCOE_AVAILABLE, OFF = FUNCTION_MAY_BE_OFF;
-    constexpr uint32_t LARGEST_FUNCTION_COUNT = 16 << 8, FUNCTION_COUNT = 8 << 2;  // in the flags of a profile
-    configured().set("Port1/MCType", "zjflexqbg");
-    configured().set("Port1/Function1/Protocol", "iscsi");
+    // The second function of the second port is disabled, but both profiles report a protocol for it. The first
+    // function of the first port loses RoCE with the next reboot. Only the second port reports a channel mode.
     profiles().set("ActiveProfile/Port1/Function1/Protocol", "iscsi");
+    configured().set("Port1/Function1/Protocol", "iscsi");
     configured().set("Port0/Function0/Protocol", "NIC");
+    configured().set("Port1/MCType", "zjflexqbg");
     RM_ADAPTER_CONFIG_INFO config = read();
-    EXPECT_THAT((std::array{config.version, config.portCount, config.MaxFCoEPFCount, config.MaxiSCSIPFCount,
-                            config.capabilities, config.Active.flags, config.Configured.flags}),
-                ElementsAre(5, 2, 1, 2, CONFIG_STORAGE | CONFIG_CONCURRENT_STORAGE | CONFIG_ROCE, PROFILE_SRIOV_ENABLED,
-                            PROFILE_SRIOV_MIXED | LARGEST_FUNCTION_COUNT | FUNCTION_COUNT));
-    EXPECT_EQ(formatProtocols(config.Active) + formatProtocols(config.Configured), "40000 12000 10000 10000 ");
-    EXPECT_EQ(config.Configured.PortList.Port[0].mcType, CHANNEL_MODE_ZJFLEXQBG);
+
+    // The adapter
+    EXPECT_EQ(config.version, 5u);
+    EXPECT_EQ(config.portCount, 2u);
+    EXPECT_EQ(config.MaxFCoEPFCount, 1u);
+    EXPECT_EQ(config.MaxiSCSIPFCount, 2u);
+    EXPECT_EQ(config.capabilities, uint32_t(CONFIG_STORAGE | CONFIG_CONCURRENT_STORAGE | CONFIG_ROCE));
+
+    // The flags of the profiles. Two groups of bits contain numbers of functions.
+    constexpr uint32_t LARGEST_FUNCTION_COUNT = 16 << 8, FUNCTION_COUNT = 8 << 2;
+    EXPECT_EQ(config.Active.flags, uint32_t(PROFILE_SRIOV_ENABLED));
+    EXPECT_EQ(config.Configured.flags, PROFILE_SRIOV_MIXED | LARGEST_FUNCTION_COUNT | FUNCTION_COUNT);
+
+    // The ports and functions of the profiles. Only the configured profile considers that a function is disabled.
+    EXPECT_EQ(formatProtocols(config.Active), "RoCE - - - - | NIC iSCSI - - -");
+    EXPECT_EQ(formatProtocols(config.Configured), "NIC - - - - | NIC - - - -");
+    EXPECT_EQ(config.Configured.PortList.Port[0].mcType, CHANNEL_MODE_ZJFLEXQBG) << "all ports have the same mode";
     EXPECT_EQ(config.Active.PortList.Port[1].portNumber, 2);
     EXPECT_EQ(getFunction(config, 1, 4).functionNumber, 11u);
-    EXPECT_THAT(
-        (std::array{getFunction(config, 0, 0).flags, getFunction(config, 1, 0).flags, getFunction(config, 1, 2).flags}),
-        ElementsAre(NIC | ROCE, NIC | ROCE | OFF | SRIOV_Enabled, NIC | ISCSI | FCOE | OFF));
 
-    // A function can only be switched off if the adapter supports certain channel modes.
-    for (const auto& [channelModes, firstFlags, thirdFlags] :
-         {std::tuple{"ZJFlex,NPAR,QEV", NIC | ROCE | SRIOV_Enabled, NIC | ISCSI | FCOE | OFF},
-          {"N/A", NIC | ROCE | SRIOV_Enabled, NIC | ISCSI | FCOE}}) {
-        service.at("Bandcore3/ChannelManagement").set("SupportedMCTypes", channelModes);
+    // The flags of a function say which protocols it can have, and whether it can be switched off. The arguments of
+    // getFunction() are the index of the port and the index of the function.
+    constexpr int NIC = FUNCTION_NIC_AVAILABLE, ROCE = FUNCTION_ROCE_AVAILABLE, ISCSI = FUNCTION_ISCSI_AVAILABLE,
+                  FCOE = FUNCTION_FCOE_AVAILABLE, OFF = FUNCTION_MAY_BE_OFF;
+    EXPECT_EQ(getFunction(config, 0, 0).flags, NIC | ROCE);
+    EXPECT_EQ(getFunction(config, 1, 0).flags, NIC | ROCE | OFF | SRIOV_Enabled);
+    EXPECT_EQ(getFunction(config, 1, 2).flags, NIC | ISCSI | FCOE | OFF);
+
+    // It depends on the channel modes of the adapter which functions can be switched off. The first function of a port
+    // cannot be switched off if the adapter supports NPAR. Without channel modes, no function can be switched off.
+    const struct {
+        const char* channelModes;
+        int flagsOfFirstFunction, flagsOfThirdFunction;
+    } CASES[] = {
+        {"ZJFlex,NPAR,QEV", NIC | ROCE | SRIOV_Enabled, NIC | ISCSI | FCOE | OFF},
+        {"N/A", NIC | ROCE | SRIOV_Enabled, NIC | ISCSI | FCOE},
+    };
+    for (const auto& row : CASES) {
+        SCOPED_TRACE(row.channelModes);
+        service.at("Bandcore3/ChannelManagement").set("SupportedMCTypes", row.channelModes);
         config = read();
-        EXPECT_THAT((std::array{getFunction(config, 1, 0).flags, getFunction(config, 1, 2).flags}),
-                    ElementsAre(firstFlags, thirdFlags));
+        EXPECT_EQ(getFunction(config, 1, 0).flags, row.flagsOfFirstFunction);
+        EXPECT_EQ(getFunction(config, 1, 2).flags, row.flagsOfThirdFunction);
     }
 }
 
 TEST_F(LocalProfiles, BecomeActiveWithTheNextReboot)
 {
+    // Another profile is configured. The active profile is still the old one.
     RM_ADAPTER_CONFIG_INFO config = read();
     config.Configured.profileId = NIC_AND_ISCSI;
     getFunction(config, 0, 0).protocol = PROTOCOL_NIC;
     getFunction(config, 0, 2).protocol = PROTOCOL_ISCSI;
     EXPECT_EQ(write(config), RM_STATUS_OK);
     config = read();
-    EXPECT_EQ(formatProtocols(config.Active) + formatProtocols(config.Configured), "40000 10000 10200 10000 ");
-    EXPECT_EQ(config.rebootRequired + (config.capabilities & CONFIG_REBOOT_REQUIRED), 2u);
+    EXPECT_EQ(formatProtocols(config.Active), "RoCE - - - - | NIC - - - -");
+    EXPECT_EQ(formatProtocols(config.Configured), "NIC - iSCSI - - | NIC - - - -");
+    EXPECT_EQ(config.rebootRequired, 1u);
+    EXPECT_TRUE(config.capabilities & CONFIG_REBOOT_REQUIRED) << "this flag must say the same";
+
+    // After the reboot, the configured profile is active.
     reboot(service.root());
     config = read();
-    EXPECT_EQ(formatProtocols(config.Active), "10200 10000 ");
-    EXPECT_EQ(config.Active.profileId + config.rebootRequired, uint32_t(NIC_AND_ISCSI));
+    EXPECT_EQ(formatProtocols(config.Active), "NIC - iSCSI - - | NIC - - - -");
+    EXPECT_EQ(config.Active.profileId, NIC_AND_ISCSI);
+    EXPECT_EQ(config.rebootRequired, 0u);
 
+    // The default profile is restored.
     service.clearCalls();
     EXPECT_EQ(RM_SetAdapterPortConfigDefaults(LOCAL_HOST, ROCE_NIC), RM_STATUS_OK);
     EXPECT_EQ(service.takeChanges(), "SetFactoryDefaults() SetMaxFunctionNumber(~)");
@@ -112,15 +144,21 @@ TEST_F(LocalProfiles, BecomeActiveWithTheNextReboot)
 
 TEST_F(LocalProfiles, AreCorrectedIfTheyContainUnsupportedValues)
 {
+    // The adapter has the mode ZJQEV, which replaces QEV. One of its functions has RoCE, so no function can have
+    // virtual functions (SR-IOV).
     service.at("Bandcore3/ChannelManagement").set("SupportedMCTypes", "QEV,ZJQEV");
+    constexpr int32_t UNCHANGED = -1;
     RM_ADAPTER_CONFIG_INFO config = read();
-    config.Configured.profileId = config.Configured.PortList.Port[1].mcType = -1;
+    config.Configured.profileId = UNCHANGED;
     config.Configured.PortList.Port[0].mcType = CHANNEL_MODE_QEV;
+    config.Configured.PortList.Port[1].mcType = UNCHANGED;
     for (int i = 1; i < 5; ++i)
-        getFunction(config, 0, i).protocol = getFunction(config, 1, i).protocol = -1;
+        getFunction(config, 0, i).protocol = getFunction(config, 1, i).protocol = UNCHANGED;
     EXPECT_EQ(write(config), RM_STATUS_OK);
     EXPECT_EQ(service.takeChanges(),
               "MCType=ZJQEV Protocol=ROCE SRIOVState=Disabled Protocol=NIC SRIOVState=Disabled SaveProfile()");
+
+    // The caller receives the corrected values.
     EXPECT_EQ(config.Configured.PortList.Port[0].mcType, CHANNEL_MODE_ZJQEV);
     EXPECT_EQ(getFunction(config, 1, 0).flags & SRIOV_Enabled, 0);
 }
@@ -129,24 +167,34 @@ TEST_F(LocalProfiles, AreNotSavedIfAValueIsRefused)
 {
     using Config = RM_ADAPTER_CONFIG_INFO;
     constexpr uint8_t UNKNOWN_PROTOCOL = 9;
-    const std::pair<void (*)(Config&), RM_STATUS> CASES[] = {
-        {[](Config& config) { config.Configured.profileId = UNKNOWN_PROFILE; }, RM_STATUS_ERROR_MAL},
-        {[](Config& config) { getFunction(config, 0, 1).protocol = PROTOCOL_FCOE; }, RM_STATUS_ERROR_MAL},
-        {[](Config& config) { getFunction(config, 0, 1).protocol = UNKNOWN_PROTOCOL; }, RM_STATUS_ERROR_MAL},
-        {[](Config& config) { config.Configured.PortList.Port[1].mcType = CHANNEL_MODE_VOZ; },
+    const struct {
+        const char* title;
+        void (*change)(Config&);
+        RM_STATUS status;
+    } CASES[] = {
+        {"unknown profile", [](Config& config) { config.Configured.profileId = UNKNOWN_PROFILE; }, RM_STATUS_ERROR_MAL},
+        {"protocol that the function does not support",
+         [](Config& config) { getFunction(config, 0, 1).protocol = PROTOCOL_FCOE; }, RM_STATUS_ERROR_MAL},
+        {"unknown protocol", [](Config& config) { getFunction(config, 0, 1).protocol = UNKNOWN_PROTOCOL; },
+         RM_STATUS_ERROR_MAL},
+        {"channel mode that the adapter does not support",
+         [](Config& config) { config.Configured.PortList.Port[1].mcType = CHANNEL_MODE_VOZ; },
          RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED},
-        {[](Config& config) { config.Configured.PortList.Port[0].mcType = CHANNEL_MODE_QEV; },
+        {"channels, although a port is slow",
+         [](Config& config) { config.Configured.PortList.Port[0].mcType = CHANNEL_MODE_QEV; },
          RM_STATUS_ERROR_PORT_TOO_SLOW},
     };
     service.at(converged::TWISTED_PAIR_PORT).set("ConfiguredSpeed", "1Gb");
-    for (const auto& [change, status] : CASES) {
+    for (const auto& row : CASES) {
+        SCOPED_TRACE(row.title);
         Config config = read();
-        change(config);
-        EXPECT_EQ(write(config), status);
+        row.change(config);
+        EXPECT_EQ(write(config), row.status);
         EXPECT_THAT(service.takeChanges(), Not(HasSubstr("SaveProfile")));
     }
 
-    // Values that have not changed are not written. So these faults have no effect.
+    // A profile is written without any change. Values that have not changed are not sent, so these faults have no
+    // effect.
     Config config = read();
     service.injectFault({.verb = "set", .name = "ProfileID"});
     service.injectFault({.verb = "set", .name = "Protocol"});
@@ -155,16 +203,17 @@ TEST_F(LocalProfiles, AreNotSavedIfAValueIsRefused)
 
 TEST_F(LocalProfiles, HaveEightOrSixteenFunctions)
 {
-    for (const int32_t count : {0, 12, 17, -2, INT32_MIN})
-        EXPECT_EQ(RM_SetAriFuncs(LOCAL_HOST, ROCE_NIC, count), RM_STATUS_ERROR_INVALID_ARG) << count;
-    EXPECT_EQ(RM_SetAriFuncs(LOCAL_HOST, ROCE_NIC, -1), RM_STATUS_OK);
+    constexpr int32_t UNCHANGED = -1;
+    for (const int32_t invalidCount : {0, 12, 17, -2, INT32_MIN})
+        EXPECT_EQ(RM_SetAriFuncs(LOCAL_HOST, ROCE_NIC, invalidCount), RM_STATUS_ERROR_INVALID_ARG) << invalidCount;
+    EXPECT_EQ(RM_SetAriFuncs(LOCAL_HOST, ROCE_NIC, UNCHANGED), RM_STATUS_OK);
     EXPECT_EQ(RM_SetAriFuncs(LOCAL_HOST, ROCE_NIC, 16), RM_STATUS_OK);
-    EXPECT_EQ(service.takeChanges(), "SetMaxFunctionNumber(15)");
+    EXPECT_EQ(service.takeChanges(), "SetMaxFunctionNumber(15)") << "the functions have the numbers 0 to 15";
 
-    // With 8 functions, the protocols of the additional functions are removed.
+    // With 8 functions, the protocols of functions with a higher number are removed.
     useAdditionalFunctions();
     EXPECT_EQ(RM_SetAriFuncs(LOCAL_HOST, ROCE_NIC, 8), RM_STATUS_OK);
-    EXPECT_EQ(formatProtocols(read().Configured), "40000 10010 ");
+    EXPECT_EQ(formatProtocols(read().Configured), "RoCE - - - - | NIC - - NIC -");
     EXPECT_EQ(configured().number("MaxFunctionNumber"), 7u);
 
     // The same happens when the ports are no longer split into channels.
@@ -173,10 +222,10 @@ TEST_F(LocalProfiles, HaveEightOrSixteenFunctions)
     RM_ADAPTER_CONFIG_INFO config = read();
     config.Configured.PortList.Port[0].mcType = config.Configured.PortList.Port[1].mcType = CHANNEL_MODE_NONE;
     EXPECT_EQ(write(config), RM_STATUS_OK);
-    EXPECT_EQ(formatProtocols(read().Configured), "40000 10010 ");
+    EXPECT_EQ(formatProtocols(read().Configured), "RoCE - - - - | NIC - - NIC -");
     EXPECT_EQ(configured().number("MaxFunctionNumber"), 7u);
 
-    // This adapter does not support another number of functions.
+    // The adapter does not support another number of functions.
     configured().set("SettableMaxFunctionNumber", "No");
     EXPECT_EQ(RM_SetAriFuncs(LOCAL_HOST, ROCE_NIC, 16), RM_STATUS_ERROR_NOT_SUPPORTED);
     EXPECT_EQ(read().Configured.flags & PROFILE_MAX_FUNCTIONS, 0u);
@@ -184,19 +233,25 @@ TEST_F(LocalProfiles, HaveEightOrSixteenFunctions)
 
 TEST_F(LocalProfiles, AreListed)
 {
-    const SizedList<RM_PROFILE_LIST> small(&RM_PROFILE_LIST::count, 4, &RM_PROFILE_LIST::entries);
-    EXPECT_EQ(RM_ListProfiles(LOCAL_HOST, ROCE_NIC, small), RM_STATUS_ERROR_MORE_DATA);
-    const SizedList<RM_PROFILE_LIST> list(&RM_PROFILE_LIST::count, small->count, &RM_PROFILE_LIST::entries);
+    // The first list is too small, and receives the number of profiles. The second list has exactly this size.
+    const SizedList<RM_PROFILE_LIST> smallList(&RM_PROFILE_LIST::count, 4, &RM_PROFILE_LIST::entries);
+    EXPECT_EQ(RM_ListProfiles(LOCAL_HOST, ROCE_NIC, smallList), RM_STATUS_ERROR_MORE_DATA);
+    const SizedList<RM_PROFILE_LIST> list(&RM_PROFILE_LIST::count, smallList->count, &RM_PROFILE_LIST::entries);
     ASSERT_EQ(RM_ListProfiles(LOCAL_HOST, ROCE_NIC, list), RM_STATUS_OK);
     std::string text;
     for (const RM_PROFILE_ENTRY& entry : std::span(list->entries, list->count))
-        text += std::to_string(entry.id) + " " + entry.description + " " + std::to_string(entry.flags) + ";";
-    EXPECT_EQ(text, "16 NIC only 2;17 NIC and iSCSI 0;18 NIC and FCoE 0;21 NIC with RoCE 1;");
+        text += std::to_string(entry.id) + " " + entry.description + ", flags " + std::to_string(entry.flags) + "\n";
+    EXPECT_EQ(text,
+              "16 NIC only, flags 2\n"
+              "17 NIC and iSCSI, flags 0\n"
+              "18 NIC and FCoE, flags 0\n"
+              "21 NIC with RoCE, flags 1\n");
     EXPECT_EQ(list->activeProfile, 21u);
 
-    // The record of the management service has a capacity of 32 profiles.
+    // The adapter has more profiles than the record of the management service can hold.
+    constexpr size_t CAPACITY = 32;
     MalProfileInfo info{};
-    while (profiles().childrenOfType("Profile").size() < 33)
+    while (profiles().childrenOfType("Profile").size() < CAPACITY + 1)
         profiles().add("Profile").mergeFrom(profiles().at("Profile0"));
     EXPECT_EQ(MAL_GetProfileInfo(service.tag(converged::NEWEST_ADAPTER), &info), RM_STATUS_ERROR_BUFFER_TOO_SMALL);
     EXPECT_EQ(info.valid, 0u);
@@ -204,74 +259,107 @@ TEST_F(LocalProfiles, AreListed)
 
 TEST_F(LocalProfiles, AreSelectedByTheProtocolsOfThePorts)
 {
-    // Two ports with three functions each. The third port is not used.
+    // The caller wants two ports with three functions each. One profile fits these protocols. The third port in the
+    // record is invalid, and is not used.
+    constexpr uint32_t INVALID_COUNT = 99;
     RM_PORT_PROTOCOLS protocols = {
-        2,
-        {{3, {PROTOCOL_ROCE, PROTOCOL_NIC, PROTOCOL_FCOE}}, {3, {PROTOCOL_NIC, PROTOCOL_NONE, PROTOCOL_FCOE}}, {99}}};
+        .portCount = 2,
+        .ports = {{.functionCount = 3, .protocols = {PROTOCOL_ROCE, PROTOCOL_NIC, PROTOCOL_FCOE}},
+                  {.functionCount = 3, .protocols = {PROTOCOL_NIC, PROTOCOL_NONE, PROTOCOL_FCOE}},
+                  {.functionCount = INVALID_COUNT}}};
+    static_assert(NIC_AND_FCOE == 18);
     EXPECT_EQ(RM_SetPortProtocols(LOCAL_HOST, ROCE_NIC, &protocols, FIND_PROFILE), RM_STATUS_OK);
     EXPECT_EQ(service.takeChanges(), "SetProfileId(18) SetPortProtocols(,NIC,FCoE,NIC,,FCoE)");
+
+    // No profile has FCoE and iSCSI.
     protocols.ports[1].protocols[2] = PROTOCOL_ISCSI;
     EXPECT_EQ(RM_SetPortProtocols(LOCAL_HOST, ROCE_NIC, &protocols, FIND_PROFILE), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
-    for (const uint32_t ports : {3, 17}) {
-        protocols.portCount = ports;
+
+    // The record contains more ports than the adapter has, or than the record can hold.
+    for (const uint32_t tooManyPorts : {3, ADAPTER_CONFIG_MAX_PORTS + 1}) {
+        protocols.portCount = tooManyPorts;
         EXPECT_EQ(RM_SetPortProtocols(LOCAL_HOST, ROCE_NIC, &protocols, FIND_PROFILE), RM_STATUS_ERROR_INVALID_ARG);
     }
-    EXPECT_EQ(RM_SetPortProtocols(LOCAL_HOST, ROCE_NIC, nullptr, 19), RM_STATUS_ERROR);
+
+    // The caller selects a profile by its id, and no protocols.
+    EXPECT_EQ(RM_SetPortProtocols(LOCAL_HOST, ROCE_NIC, nullptr, UNKNOWN_PROFILE), RM_STATUS_ERROR);
     EXPECT_EQ(RM_SetPortProtocols(LOCAL_HOST, ROCE_NIC, nullptr, NIC_AND_ISCSI), RM_STATUS_OK);
     EXPECT_EQ(service.takeChanges(), "SetProfileId(17)");
 }
 
 TEST_F(LocalProfiles, LinkConfigurationCanBeReadAndChanged)
 {
-    EXPECT_EQ(RM_SetPortLinkReConfigInfo(LOCAL_HOST, ROCE_NIC, 0, USE_ID), RM_STATUS_ERROR_INVALID_ARG);
-    EXPECT_EQ(RM_SetPortLinkReConfigInfo(LOCAL_HOST, ROCE_NIC, 6, USE_ID), RM_STATUS_ERROR_INVALID_ARG);
-    EXPECT_EQ(RM_SetPortLinkReConfigInfo(LOCAL_HOST, ROCE_NIC, 7, USE_ID), RM_STATUS_OK);
+    // A link configuration says how the adapter divides its connection into ports.
+    constexpr uint32_t ONE_PORT = 5, TWO_PORTS = 7;  // ids of link configurations; ONE_PORT is the default
+    for (const uint32_t unknownId : {0, 6})
+        EXPECT_EQ(RM_SetPortLinkReConfigInfo(LOCAL_HOST, ROCE_NIC, unknownId, USE_ID), RM_STATUS_ERROR_INVALID_ARG);
+    EXPECT_EQ(RM_SetPortLinkReConfigInfo(LOCAL_HOST, ROCE_NIC, TWO_PORTS, USE_ID), RM_STATUS_OK);
     EXPECT_EQ(RM_SetPortLinkReConfigInfo(LOCAL_HOST, ROCE_NIC, 0, USE_DEFAULTS), RM_STATUS_OK);
+
+    // The older adapter has no link configurations.
     RM_LINK_RECONFIG_INFO info{};
     EXPECT_EQ(RM_GetPortLinkReConfigInfo(LOCAL_HOST, FIRST_NIC, &info), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
+
     EXPECT_EQ(RM_GetPortLinkReConfigInfo(LOCAL_HOST, ROCE_NIC, &info), RM_STATUS_OK);
-    EXPECT_THAT((std::array{info.activeId, info.configuredId, info.count, info.entries[0].id, info.entries[1].id}),
-                ElementsAre(7, 5, 2, 5, 7));
+    EXPECT_EQ(info.activeId, TWO_PORTS);
+    EXPECT_EQ(info.configuredId, ONE_PORT);
+    EXPECT_EQ(info.count, 2u);
+    EXPECT_EQ(info.entries[0].id, ONE_PORT);
+    EXPECT_EQ(info.entries[1].id, TWO_PORTS);
     EXPECT_STREQ(info.entries[1].description, "2 x 10 Gb");
+
+    // For the older adapter, the status depends on the content of the record before the call: it is a different one if
+    // the record already contains link configurations.
     EXPECT_EQ(RM_GetPortLinkReConfigInfo(LOCAL_HOST, FIRST_NIC, &info), RM_STATUS_ERROR_MAL);
 }
 
 TEST_F(LocalProfiles, AreIndependentOfThePersonality)
 {
+    // A personality is a named choice of protocols.
     const int32_t controller = service.tag(converged::NEWEST_ADAPTER);
-    EXPECT_EQ(RM_ChangeAdapterPersonality(LOCAL_HOST, ROCE_NIC, "FCoE"), RM_STATUS_ERROR_PERSONALITY);
+    EXPECT_EQ(RM_ChangeAdapterPersonality(LOCAL_HOST, ROCE_NIC, "FCoE"), RM_STATUS_ERROR_PERSONALITY)
+        << "the adapter does not support this personality";
     EXPECT_EQ(RM_ChangeAdapterPersonality(LOCAL_HOST, ROCE_NIC, "Custom"), RM_STATUS_OK);
 
-    // The list contains at most 48 names of 20 characters.
+    // The service reports 50 names. The first one has 22 characters, and the others are the numbers from 0 to 48. The
+    // caller receives only 48 names, and only 20 characters of each name.
     std::string names = "a-name-of-twenty-two-c";
     for (int i = 0; i < 49; ++i)
         names += "/" + std::to_string(i);
     service.at("Bandcore3/Personality").set("AvailablePersonalities", names);
-    PersonalityProp all;
-    EXPECT_EQ(MAL_GetAdapterPersonalityInfo(controller, &all), RM_STATUS_OK);
-    EXPECT_EQ(all.count, 48u);
-    EXPECT_EQ(std::string(all.available[0], 20) + all.available[47] + all.configured, "a-name-of-twenty-two46Custom");
-    // The management service has its own codes for failures.
-    for (const auto& [code, status] : {std::pair{176, RM_STATUS(RM_STATUS_ERROR_AVAILABLE_PERSONALITIES)},
-                                       {177, RM_STATUS_ERROR_CONFIGURED_PERSONALITY},
-                                       {178, RM_STATUS_ERROR_MAL}}) {
+    PersonalityProp personalities;
+    EXPECT_EQ(MAL_GetAdapterPersonalityInfo(controller, &personalities), RM_STATUS_OK);
+    EXPECT_EQ(personalities.count, 48u);
+    EXPECT_EQ(std::string(personalities.available[0], 20), "a-name-of-twenty-two");
+    EXPECT_STREQ(personalities.available[47], "46");
+    EXPECT_STREQ(personalities.configured, "Custom");
+
+    // The management service has its own codes for failures. The last one has no meaning for this call.
+    const std::pair<int32_t, RM_STATUS> FAILURES[] = {{176, RM_STATUS_ERROR_AVAILABLE_PERSONALITIES},
+                                                      {177, RM_STATUS_ERROR_CONFIGURED_PERSONALITY},
+                                                      {178, RM_STATUS_ERROR_MAL}};
+    for (const auto& [code, status] : FAILURES) {
         service.injectFault({.verb = "get", .name = "AvailablePersonalities", .times = 1, .code = code});
-        EXPECT_EQ(MAL_GetAdapterPersonalityInfo(controller, &all), status);
+        EXPECT_EQ(MAL_GetAdapterPersonalityInfo(controller, &personalities), status) << "code " << code;
     }
 }
 
 TEST_F(LocalProfiles, ReportEachFailure)
 {
-    RM_ADAPTER_CONFIG_INFO config = read(), withoutChannels = config;
-    config.Configured.profileId = NIC_AND_ISCSI;
-    config.Configured.PortList.Port[0].mcType = CHANNEL_MODE_QEV;
-    getFunction(config, 0, 2).protocol = PROTOCOL_ISCSI;
+    RM_ADAPTER_CONFIG_INFO unchanged = read(), newProfile = unchanged;
+    newProfile.Configured.profileId = NIC_AND_ISCSI;
+    newProfile.Configured.PortList.Port[0].mcType = CHANNEL_MODE_QEV;
+    getFunction(newProfile, 0, 2).protocol = PROTOCOL_ISCSI;
+    const auto writeNewProfile = [&] { return write(newProfile); };
+
+    // The adapter first uses NPAR with 16 functions. The unchanged configuration of the adapter ends this mode.
     const auto useNpar = [&] {
         useAdditionalFunctions();
         configured().set("Port0/MCType", "NPAR");
     };
-    const RM_PORT_PROTOCOLS protocols = {
-        2, {{3, {PROTOCOL_NIC, PROTOCOL_NIC, PROTOCOL_FCOE}}, {3, {PROTOCOL_NIC, PROTOCOL_NONE, PROTOCOL_FCOE}}}};
+    const auto endNpar = [&] { return write(unchanged); };
+
+    // The profiles keep only a few functions. So the change of their number makes fewer calls that can fail.
     const auto removeMostFunctions = [&] {
         useAdditionalFunctions();
         profiles().at("ActiveProfile").removeAll("Port");
@@ -279,13 +367,29 @@ TEST_F(LocalProfiles, ReportEachFailure)
         for (const char* name : {"Function1", "Function2", "Function3"})
             configured().at("Port1").remove(configured().at("Port1").at(name));
     };
+    const auto setEightFunctions = [] { return RM_SetAriFuncs(LOCAL_HOST, ROCE_NIC, 8); };
+
+    const auto selectProfile = [] {
+        const RM_PORT_PROTOCOLS protocols = {
+            .portCount = 2,
+            .ports = {{.functionCount = 3, .protocols = {PROTOCOL_NIC, PROTOCOL_NIC, PROTOCOL_FCOE}},
+                      {.functionCount = 3, .protocols = {PROTOCOL_NIC, PROTOCOL_NONE, PROTOCOL_FCOE}}}};
+        return RM_SetPortProtocols(LOCAL_HOST, ROCE_NIC, &protocols, FIND_PROFILE);
+    };
+    const auto restoreDefaults = [] { return RM_SetAdapterPortConfigDefaults(LOCAL_HOST, ROCE_NIC); };
+    const auto setLinkConfiguration = [] {
+        constexpr uint32_t ONE_PORT = 5;
+        return RM_SetPortLinkReConfigInfo(LOCAL_HOST, ROCE_NIC, ONE_PORT, USE_ID);
+    };
+    const auto changePersonality = [] { return RM_ChangeAdapterPersonality(LOCAL_HOST, ROCE_NIC, "NIC"); };
+
     testWithEachCallFailing(
         converged::NEWEST_ADAPTER,
-        {{"profile", [&] { return write(config); }},
-         {"end of NPAR", [&] { return write(withoutChannels); }, useNpar},
-         {"functions", [] { return RM_SetAriFuncs(LOCAL_HOST, ROCE_NIC, 8); }, removeMostFunctions},
-         {"defaults", [] { return RM_SetAdapterPortConfigDefaults(LOCAL_HOST, ROCE_NIC); }},
-         {"protocols", [&] { return RM_SetPortProtocols(LOCAL_HOST, ROCE_NIC, &protocols, FIND_PROFILE); }},
-         {"links", [] { return RM_SetPortLinkReConfigInfo(LOCAL_HOST, ROCE_NIC, 5, USE_ID); }},
-         {"personality", [] { return RM_ChangeAdapterPersonality(LOCAL_HOST, ROCE_NIC, "NIC"); }}});
+        {{.title = "new profile", .operation = writeNewProfile},
+         {.title = "end of NPAR", .operation = endNpar, .prepare = useNpar},
+         {.title = "number of functions", .operation = setEightFunctions, .prepare = removeMostFunctions},
+         {.title = "defaults", .operation = restoreDefaults},
+         {.title = "protocols", .operation = selectProfile},
+         {.title = "link configuration", .operation = setLinkConfiguration},
+         {.title = "personality", .operation = changePersonality}});
 }

@@ -1,0 +1,21 @@
+#include "jni/support/JniSupportFetch.h"
+
+#include <algorithm>
+
+FetchedBuffer::FetchedBuffer(const FetchOptions& options, const Shape& shape,
+                             Callback<RM_STATUS(void*, uint32_t*)> call)
+{
+    uint32_t capacity = 0, count = options.first;
+    const auto callWithNewBuffer = [&] {
+        capacity = count;
+        m_bytes.reset();
+        m_bytes.reset(calloc(1, std::max(shape.header + capacity * shape.entry, shape.minSize)));
+        if (!m_bytes)
+            throw std::bad_alloc();
+        return call(m_bytes.get(), &count);
+    };
+    status = callWithNewBuffer();
+    if (status != RM_STATUS_OK && std::ranges::count(options.retryCodes, status) && count <= options.maxEntries)
+        status = callWithNewBuffer();
+    m_count = status == RM_STATUS_OK ? std::min(count, capacity) : 0;
+}

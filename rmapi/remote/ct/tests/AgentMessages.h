@@ -1,0 +1,108 @@
+// Functions for tests that compare whole requests with the bytes that agents expect, or that write the replies of the
+// test agent byte by byte. All texts consist of hexadecimal digits. Numbers are big-endian.
+#pragma once
+
+#include <optional>
+#include <string>
+
+#include "simulation/testing/CtTest.h"
+
+// ---- Parts of a payload
+
+constexpr char PAYLOAD_MARK[] = "000000c9";  // the first word of the payload of each request
+
+inline std::string formatWord(uint32_t number)
+{
+    char digits[9];
+    snprintf(digits, sizeof digits, "%08x", number);
+    return digits;
+}
+
+inline std::string formatZeros(size_t byteCount)
+{
+    return std::string(2 * byteCount, '0');
+}
+
+// Returns the characters of a text, and then zeros up to the width of its field.
+inline std::string formatTextField(const std::string& text, size_t width)
+{
+    return formatHex(text) + formatZeros(width - text.size());
+}
+
+// ---- Requests
+
+inline uint16_t parseOpcode(const std::string& opcode)
+{
+    return uint16_t(std::stoi(opcode, nullptr, 16));
+}
+
+// Returns the opcode of a request that the agent has received.
+inline std::string readOpcode(const std::string& request)
+{
+    constexpr size_t POSITION = 8, SIZE = 2;
+    return formatHex(request.substr(POSITION, SIZE)).substr(1);  // each opcode begins with a 0, which Opcodes.h omits
+}
+
+// ---- Orders for the test agent
+
+// The reason byte of a refusal.
+constexpr uint8_t REASON_UNKNOWN_COMMAND = 0x01;  // the agent does not support the command
+constexpr uint8_t REASON_BUSY = 0x05;
+constexpr uint8_t REASON_OTHER = 0x09;
+constexpr uint8_t REASON_MORE_DATA = 0x16;  // the list of the caller is too small
+constexpr uint8_t REASON_VENDOR = 0xFF;     // another field of the reply says why the agent refuses the request
+
+// Why an agent refuses a request. The command decides in which of the last three fields the agent reports a status.
+struct Refusal {
+    uint8_t reason = REASON_VENDOR;
+    uint32_t explanation = 0;
+    uint32_t vendorByte = 0;
+    std::optional<uint32_t> statusWord = {};
+    size_t statusWordPosition = 112;  // in the whole reply, in bytes
+};
+
+// Returns the order to refuse all requests with this opcode.
+inline std::string formatRefuseOrder(const std::string& opcode, const Refusal& refusal)
+{
+    std::ostringstream order;
+    order << "refuse " << opcode << std::hex << ' ' << int(refusal.reason) << ' ' << refusal.explanation << ' '
+          << refusal.vendorByte;
+    if (refusal.statusWord)
+        order << ' ' << std::dec << refusal.statusWordPosition << ' ' << std::hex << *refusal.statusWord;
+    return order.str();
+}
+
+// A reply that the test writes itself.
+struct WrittenReply {
+    bool isAccepted = true;
+    uint8_t reason = 0;
+    uint8_t explanation = 0;
+    uint8_t vendorByte = 0;
+    bool hasLongHeader = false;  // 240 bytes, for the commands whose requests have a long header; otherwise 104 bytes
+    std::string payload = {};
+};
+
+// Returns the order to send exactly this reply to all requests with this opcode.
+inline std::string formatReplyOrder(const std::string& opcode, const WrittenReply& reply)
+{
+    constexpr size_t SHORT_HEADER = 104, LONG_HEADER = 240, PREAMBLE = 16;
+    const std::string kind = reply.hasLongHeader ? "03000000 0a102400" : "02000000 0a102000";
+    const std::string response = reply.isAccepted ? "80024000" : "80014000";
+    const std::string preamble =
+        parseHex(kind + response) + char(0) + char(reply.reason) + char(reply.explanation) + char(reply.vendorByte);
+    return "reply " + opcode + " " + formatHex(preamble) +
+           formatZeros((reply.hasLongHeader ? LONG_HEADER : SHORT_HEADER) - PREAMBLE) +
+           formatHex(parseHex(reply.payload));
+}
+
+// Returns the order to apply the previous orders for this opcode only to the next requests, and then to reply normally.
+inline std::string formatLimitOrder(const std::string& opcode, int requestCount)
+{
+    return "times " + opcode + " " + std::to_string(requestCount);
+}
+
+// Returns the order to reply normally to the next requests, and to apply the previous orders for this opcode only then.
+inline std::string formatSkipOrder(const std::string& opcode, int requestCount)
+{
+    return "after " + opcode + " " + std::to_string(requestCount);
+}

@@ -1,0 +1,169 @@
+// Requests for attributes and statistics of the host and its ports. A test can simulate older software with the
+// settings "diagnostic-level" and "management-version" of a port. The value "none" removes the attribute.
+#include "simulation/testagent/replies/Attributes.h"
+
+#include <algorithm>
+#include <bit>
+#include <cstdlib>
+#include <string>
+
+#include "RmAttributes.h"
+#include "RmLunAttributes.h"
+#include "simulation/adapters/Store.h"
+#include "simulation/testagent/Handlers.h"
+#include "simulation/testagent/Orders.h"
+
+namespace agent {
+
+// Tags of the attributes that contain a number. All other attributes contain text or bytes, whose order does not
+// change when they are sent.
+static constexpr struct {
+    uint16_t first, last;
+} NUMBER_TAGS[] = {
+    {262, 263}, {266, 266}, {523, 524}, {526, 527}, {532, 532},   {544, 544},   {549, 552},   {554, 562},
+    {584, 585}, {772, 775}, {778, 780}, {782, 782}, {784, 786},   {800, 802},   {805, 805},   {823, 823},
+    {827, 831}, {833, 839}, {850, 852}, {855, 855}, {1024, 1073}, {1082, 1087}, {1096, 1279}, {1540, 1541},
+};
+
+static bool isNumber(uint16_t tag)
+{
+    return std::ranges::any_of(NUMBER_TAGS, [tag](const auto& tags) { return tags.first <= tag && tag <= tags.last; });
+}
+
+static uint16_t halfWordAt(const uint8_t* bytes)
+{
+    return uint16_t(bytes[0] | bytes[1] << 8);
+}
+
+// Converts an attribute block of this host to network byte order.
+static void convertToNetworkOrder(uint8_t* block, size_t size)
+{
+    std::reverse(block, block + 4);
+    for (size_t at = 4; at + 4 <= size;) {
+        uint8_t* const entry = block + at;
+        const uint16_t tag = halfWordAt(entry), length = halfWordAt(entry + 2);
+        std::reverse(entry, entry + 2);
+        std::reverse(entry + 2, entry + 4);
+        if (isNumber(tag))
+            std::reverse(entry + 4, entry + 4 + length);
+        at += 4u + length;
+    }
+}
+
+void writeAttributeBlock(Reply& reply, Bytes block)
+{
+    convertToNetworkOrder(block.data(), block.size());
+    reply.writeBytes(4, block.data(), block.size());
+}
+
+RM_STATUS readLocalAttributeBlock(BlockReader read, HBA_NAME port, Bytes& block)
+{
+    block.resize(MAX_REPLY_SIZE - 108);
+    uint32_t size = uint32_t(block.size());
+    const RM_STATUS status = read(port, reinterpret_cast<RM_AttributeBlock*>(block.data()), &size);
+    block.resize(status == RM_STATUS_OK || status == RM_STATUS_ERROR_HBA_OVERHEAT ? size : 0);
+    return status;
+}
+
+// Replaces the value of an attribute, or removes the attribute if the setting is "none". Does nothing if the block
+// does not contain the attribute.
+static void replaceAttribute(Bytes& block, uint16_t tag, const std::string& setting)
+{
+    size_t at = 4;
+    while (at + 4 <= block.size() && halfWordAt(&block[at]) != tag)
+        at += 4u + halfWordAt(&block[at + 2]);
+    if (at + 4 > block.size())
+        return;
+    const auto entry = block.begin() + ptrdiff_t(at);
+    block.erase(entry, entry + 4 + halfWordAt(&block[at + 2]));
+    if (setting == "none") {
+        --block[0];  // decrements the number of entries, which is always below 256
+        return;
+    }
+    Bytes value(isNumber(tag) ? 4 : setting.size() / 4 * 4 + 4);
+    if (isNumber(tag))
+        value[0] = uint8_t(std::stoul(setting));
+    else
+        std::ranges::copy(setting, value.begin());
+    const uint16_t header[] = {tag, uint16_t(value.size())};
+    storeBytes(block, block.size(), header, sizeof header);
+    storeBytes(block, block.size(), value.data(), value.size());
+}
+
+static void applyPortSettings(HBA_NAME name, Bytes& block)
+{
+    constexpr std::pair<const char*, uint16_t> SETTINGS[] = {{"diagnostic-level", DiagVersion},
+                                                             {"management-version", RemoteManagerVersion}};
+    const sim::Port* port = findPort(name);
+    for (const auto& [key, tag] : SETTINGS)
+        if (const std::string setting = port ? port->setting(key) : ""; !setting.empty())
+            replaceAttribute(block, tag, setting);
+}
+
+// Sends an attribute block of the port whose name is at byte 8 of the request. A refusal also contains the block, if
+// there is one.
+static void replyAttributeBlock(BlockReader read, const Request& request, Reply& reply)
+{
+    Bytes block;
+    if (const RM_STATUS status = readLocalAttributeBlock(read, request.name(8), block))
+        reply.refuse(VENDOR_SPECIFIC, uint8_t(status), uint8_t(status));
+    applyPortSettings(request.name(8), block);
+    if (!block.empty())
+        writeAttributeBlock(reply, std::move(block));
+}
+
+template <BlockReader READ>
+static void handleBlockRequest(const Request& request, Reply& reply)
+{
+    replyAttributeBlock(READ, request, reply);
+}
+static const Handler serverAttributes(0x101, handleBlockRequest<LRM_GetServerAttributes>);
+static const Handler hbaAttributes(0x102, handleBlockRequest<LRM_GetHBAAttributes>);
+static const Handler portAttributes(0x103, handleBlockRequest<LRM_GetPortAttributes>);
+static const Handler originalStatistics(0x105, handleBlockRequest<LRM_GetPortStatistics>);
+static const Handler statistics(0x109, handleBlockRequest<LRM_GetPortStatistics>);
+static const Handler discoveryAttributes(0x1B6, handleBlockRequest<LRM_GetDiscoveryAttributes>);
+
+// Request 0x10A: byte 8 contains the LUN, byte 16 the port and byte 24 the target.
+static void replyLunAttributes(const Request& request, Reply& reply)
+{
+    Bytes block(4096);
+    auto size = uint32_t(block.size());
+    if (LRM_GetLunAttributes(request.name(16), request.name(24), std::bit_cast<uint64_t>(request.name(8)),
+                             reinterpret_cast<RM_AttributeBlock*>(block.data()), &size))
+        return reply.refuse(VENDOR_SPECIFIC);
+    block.resize(size);
+    writeAttributeBlock(reply, std::move(block));
+}
+static const Handler lunAttributes(0x10A, replyLunAttributes);
+
+static std::string readAttributesOfPort(const std::string& port)
+{
+    HBA_NAME name;
+    for (size_t i = 0; i < sizeof name; ++i)
+        name.wwn[i] = uint8_t(strtoul(port.substr(2 * i, 2).c_str(), nullptr, 16));
+    Bytes block;
+    readLocalAttributeBlock(LRM_GetHBAAttributes, name, block);
+    return {block.begin(), block.end()};
+}
+static const Query attributesQuery("attributes", readAttributesOfPort);
+
+// Request 0x11F: byte 4 contains the port.
+static void clearPhyCounters(const Request& request, Reply& reply)
+{
+    if (const RM_STATUS status = LRM_Clear10GBaseTCounter(request.name(4)))
+        reply.refuseWith(status);
+}
+static const Handler phyCounters(0x11F, clearPhyCounters);
+
+// Request 0x180: byte 8 contains the port.
+static void replyDriverType(const Request& request, Reply& reply)
+{
+    uint32_t type = 0;
+    if (const RM_STATUS status = LRM_GetDriverType(request.name(8), &type))
+        return reply.refuseWith(status);
+    reply.writeNumber(4, type);
+}
+static const Handler driverType(0x180, replyDriverType);
+
+}  // namespace agent

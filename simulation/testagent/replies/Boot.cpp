@@ -1,0 +1,94 @@
+// Requests that read or write the boot settings of a port. Byte 4 of the request contains the type of the settings,
+// byte 16 the port. The settings themselves begin at byte 32, both in requests and in replies.
+#include <algorithm>
+#include <cstring>
+
+#include "RmBoot.h"
+#include "simulation/testagent/Handlers.h"
+
+namespace agent {
+
+static constexpr size_t RECORD_OFFSET = 32;
+enum : uint32_t { X86 = 1, EFI = 2, OPEN_BOOT = 3 };
+
+// These functions list the numbers in a record. Their byte order must be converted.
+static std::vector<NumberFields> listNumbers(const RM_BOOT_PARAMS_X86&)
+{
+    return {{0, 4, 17}, {100, 4, 32}, {236, 4, 8, 16}, {240, 4, 8, 16}};
+}
+
+static std::vector<NumberFields> listNumbers(const RM_BOOT_PARAMS_OB&)
+{
+    return {{0, 4, 17}, {100, 4, 12}, {160, 4, 2}, {168, 8}, {176, 4}};
+}
+
+static std::vector<NumberFields> listNumbers(const RM_BOOT_PARAMS_EFI&)
+{
+    return {{0, 4, 17}, {100, 4, 28}, {224, 4, 8, 24}, {232, 8, 8, 24}};
+}
+
+static std::vector<NumberFields> listNumbers(const RM_BOOT_PARAMS_EFI_V2& params)
+{
+    std::vector<NumberFields> numbers = listNumbers(params.Efi);
+    numbers.insert(
+        numbers.end(),
+        {{212, 4}, {536, 4, 3}, {564, 4, 8, 558}, {568, 2, 8, 558}, {570, 4, 8, 558}, {1102, 4, 8, 558}, {5654, 2}});
+    return numbers;
+}
+
+template <typename Record>
+static RM_STATUS replyRecord(RM_STATUS (*read)(HBA_NAME, Record*), const Request& request, Reply& reply)
+{
+    Record params{};
+    if (const RM_STATUS status = read(request.name(16), &params))
+        return status;
+    convertByteOrder(&params, listNumbers(params));
+    reply.writeBytes(RECORD_OFFSET, &params, sizeof params);
+    return RM_STATUS_OK;
+}
+
+template <typename Record>
+static RM_STATUS writeRecord(RM_STATUS (*write)(HBA_NAME, const Record*), const Request& request)
+{
+    Record params;
+    const Bytes record = request.bytesFrom(RECORD_OFFSET);
+    if (record.size() != sizeof params)
+        return RM_STATUS_ERROR_BAD_DATA;
+    memcpy(&params, record.data(), sizeof params);
+    convertByteOrder(&params, listNumbers(params));
+    return write(request.name(16), &params);
+}
+
+template <auto READ_EFI>
+static void replySettings(const Request& request, Reply& reply)
+{
+    const uint32_t type = request.number(4);
+    RM_STATUS status = RM_STATUS_ERROR_INVALID_ARG;
+    if (type == X86)
+        status = replyRecord(LRM_GetBootParamsX86, request, reply);
+    else if (type == EFI)
+        status = replyRecord(READ_EFI, request, reply);
+    else if (type == OPEN_BOOT)
+        status = replyRecord(LRM_GetBootParamsOB, request, reply);
+    reply.refuseInVendorByteOnFailure(status);
+}
+static const Handler get(0x1E9, replySettings<LRM_GetBootParamsEFI>);
+static const Handler getV2(0x773, replySettings<LRM_GetBootParamsEFI_V2>);
+
+template <auto WRITE_EFI>
+static void writeSettings(const Request& request, Reply& reply)
+{
+    const uint32_t type = request.number(4);
+    RM_STATUS status = RM_STATUS_ERROR_INVALID_ARG;
+    if (type == X86)
+        status = writeRecord(LRM_SetBootParamsX86, request);
+    else if (type == EFI)
+        status = writeRecord(WRITE_EFI, request);
+    else if (type == OPEN_BOOT)
+        status = writeRecord(LRM_SetBootParamsOB, request);
+    reply.refuseInVendorByteOnFailure(status);
+}
+static const Handler set(0x1EA, writeSettings<LRM_SetBootParamsEFI>);
+static const Handler setV2(0x774, writeSettings<LRM_SetBootParamsEFI_V2>);
+
+}  // namespace agent

@@ -1,0 +1,78 @@
+// Requests for firmware downloads from the repository to the adapters of this host.
+#include <unistd.h>
+
+#include <map>
+
+#include "RmFirmware.h"
+#include "common/Settings.h"
+#include "rmapi/diag/Diagnostics.h"
+#include "simulation/testagent/Handlers.h"
+#include "simulation/testagent/replies/Repository.h"
+
+namespace agent {
+
+// Returns the path of a firmware file, or an empty string if the name is not valid. On a host with a read-only root
+// file system, the name can be a full path. Otherwise the file must be in the repository.
+static std::string findFirmwareFile(const std::string& name)
+{
+    return IsReadOnlyFS() && name.starts_with('/') ? name : repositoryPath(name);
+}
+
+static RM_STATUS download(HBA_NAME port, const std::string& name)
+{
+    return findFirmwareFile(name).empty() ? RM_STATUS_ERROR_OPENING_RESOURCE
+                                          : LRM_DownloadFirmware(port, name.c_str(), 0);
+}
+
+// The replies to older download requests contain a special code instead of a status. FAILED is the code for all
+// statuses that are not in this map.
+static void replyWithCode(Reply& reply, RM_STATUS status)
+{
+    constexpr uint8_t FAILED = 0x03;
+    static const std::map<RM_STATUS, uint8_t> CODES = {
+        {RM_STATUS_ERROR_RSC_TYPE, 0x08},        {RM_STATUS_ERROR_MAILBOX_BUSY, 0x13},
+        {RM_STATUS_ERROR_MAILBOX_TIMEOUT, 0x14}, {RM_STATUS_ERROR_MAILBOX_FAILED, 0x15},
+        {RM_STATUS_ERROR_REBOOT_REQUIRED, 0x18}, {RM_STATUS_ERROR_INT_REBOOT_REQ, 0x18},
+    };
+    if (status != RM_STATUS_OK && status != RM_STATUS_CHANGES_WAIT)
+        reply.refuse(VENDOR_SPECIFIC, 0, CODES.contains(status) ? CODES.at(status) : FAILED);
+}
+
+// Request 0x123: byte 4 contains flags, byte 8 the port, byte 56 the name of the file. The status of a download to the
+// FCoE chip is sent unchanged at byte 4.
+static void downloadDirectly(const Request& request, Reply& reply)
+{
+    constexpr uint8_t STATUS_FOLLOWS = 0x17;
+    const uint32_t flags = request.number(4);
+    if (!(flags & DOWNLOAD_TO_CHIP))
+        return replyWithCode(reply, download(request.name(8), request.text(56)));
+    if (const RM_STATUS status =
+            LRM_ZozoviDownload(request.name(8), findFirmwareFile(request.text(56)).c_str(), flags)) {
+        reply.refuse(VENDOR_SPECIFIC, 0, STATUS_FOLLOWS);
+        reply.writeNumber(4, status);
+    }
+}
+static const Handler downloadHandler(0x123, downloadDirectly);
+
+// Request 0x126: byte 16 contains the port, byte 64 the name of the file.
+static void upgradeFirmware(const Request& request, Reply& reply)
+{
+    replyWithCode(reply, download(request.name(16), request.text(64)));
+}
+static const Handler upgradeHandler(0x126, upgradeFirmware);
+
+// Request 0x12C starts the download as a diagnostic test, and returns the handle of the test at byte 4. Byte 28 of the
+// request contains the length of the file name, byte 32 the name.
+static void downloadAsTest(const Request& request, Reply& reply)
+{
+    const std::string path = findFirmwareFile(request.text(32, request.number(28)));
+    if (access(path.c_str(), R_OK) != 0)
+        return reply.refuseWith(RM_STATUS_ERROR_OPENING_RESOURCE);
+    uint32_t handle = 0;
+    if (const RM_STATUS status = _IntDiagDownloadFW(request.name(8), path.c_str(), request.number(24), &handle))
+        return reply.refuseWith(status);
+    reply.writeNumber(4, handle);
+}
+static const Handler downloadAsTestHandler(0x12C, downloadAsTest);
+
+}  // namespace agent

@@ -1,0 +1,185 @@
+// Requests for dumps, firmware logs and their settings. Unless a comment says otherwise, byte 8 of a request contains
+// the port.
+#include <cstdlib>
+#include <memory>
+
+#include "RmAttributes.h"
+#include "RmFirmwareLog.h"
+#include "common/Bytes.h"
+#include "rmapi/diag/dumps/DumpSettings.h"
+#include "simulation/testagent/Handlers.h"
+#include "simulation/testagent/replies/Repository.h"
+
+namespace agent {
+
+constexpr size_t MAX_PAYLOAD_SIZE = MAX_REPLY_SIZE - 104;
+
+// ---- The dump directory
+
+static void replyRetention(const Request& request, Reply& reply)
+{
+    int32_t count = 0;
+    reply.refuseInVendorByteOnFailure(LRM_GetDumpRetentionCount(request.name(8), &count));
+    reply.writeNumber(4, uint32_t(count));
+}
+static const Handler retention(0x10B, replyRetention);
+
+static const Handler newRetention(0x119, [](const Request& request, Reply& reply) {
+    reply.refuseInVendorByteOnFailure(LRM_SetDumpRetentionCount(request.name(8), request.number(4)));
+});
+
+static void replyDirectory(const Request& request, Reply& reply)
+{
+    char directory[256] = "";
+    reply.refuseInVendorByteOnFailure(LRM_GetDumpDirectoryA(request.name(8), directory, sizeof directory));
+    reply.writeText(4, directory, sizeof directory);
+}
+static const Handler directory(0x10C, replyDirectory);
+
+static const Handler newDirectory(0x11D, [](const Request& request, Reply& reply) {
+    reply.refuseInVendorByteOnFailure(LRM_SetDumpDirectory(request.name(260), request.text(4, 256).c_str()));
+});
+
+static const Handler deletion(0x11A, [](const Request& request, Reply& reply) {
+    reply.acceptWith(statusByte(LRM_DeleteDumpFiles(request.name(8))));
+});
+
+// Request 0x10F: byte 4 contains the index of the first file name to send, byte 12 the port. The reply contains the
+// number of names in this reply at byte 4, the number of all names at byte 8, and the names from byte 16 on.
+static void replyFileNames(const Request& request, Reply& reply)
+{
+    constexpr uint32_t PAGE = (MAX_PAYLOAD_SIZE - 16) / 256;
+    const std::unique_ptr<RM_DUMP_FILE_LIST, decltype(&free)> list(
+        static_cast<RM_DUMP_FILE_LIST*>(calloc(1, 8 + 256 * PAGE)), free);
+    uint32_t stored = 0;
+    if (reply.refuseInVendorByteOnFailure(
+            CRM_GetDumpFileNames(request.name(12), list.get(), PAGE, request.number(4), &stored)))
+        return;
+    reply.writeCount(4, stored);
+    reply.writeNumber(8, list->count);
+    reply.writeBytes(16, list->names, 256 * stored);
+}
+static const Handler names(0x10F, replyFileNames);
+
+// Request 0x110: byte 24 contains the number of bytes that the caller has already received, byte 28 the name of the
+// file. The reply contains the size of the file, the length of the next piece, and the piece.
+static void replyPieceOfFile(const Request& request, Reply& reply)
+{
+    constexpr uint8_t UNABLE_TO_PERFORM = 9;
+    uint8_t piece[MAX_PAYLOAD_SIZE - 12];
+    uint32_t length = sizeof piece, size = 0;
+    if (const RM_STATUS status =
+            CRM_GetDumpFile(request.text(28, 256).c_str(), int32_t(request.number(24)), piece, &length, &size))
+        return reply.refuse(UNABLE_TO_PERFORM, 0, statusByte(status));
+    reply.writeBytes(4, &size, 4);
+    reply.writeCount(8, __builtin_bswap32(length));
+    reply.writeBytes(12, piece, __builtin_bswap32(length));
+}
+static const Handler piece(0x110, replyPieceOfFile);
+
+// ---- Dumps and logs. The status is sent in an accept: the library would take a refusal with status 34 for a failure
+// of secure management, and would repeat the request.
+
+// Request 0x11B: if byte 4 contains 0xEFD000 and a mode, the request is for a dump of the controller's processor
+// (EFD).
+static void generateDump(const Request& request, Reply& reply)
+{
+    constexpr uint32_t EFD_REQUEST = 0xEFD000;
+    const bool isEfd = request.number(4) >> 8 == EFD_REQUEST;
+    reply.acceptWith(statusByte(isEfd ? LRM_GenerateEfdDump(request.name(8), request.byte(7), 0)
+                                      : LRM_GenerateDump(request.name(16), request.name(8))));
+}
+static const Handler dumpHandler(0x11B, generateDump);
+
+static const Handler capture(0x770, [](const Request& request, Reply& reply) {
+    reply.acceptWith(statusByte(LRM_SetFWLog(request.name(8), request.byte(4), request.byte(5))));
+});
+
+static const Handler firmwareLog(0x771, [](const Request& request, Reply& reply) {
+    reply.acceptWith(statusByte(LRM_GetFWLog(request.name(8))));
+});
+
+static void replyCaptureState(const Request& request, Reply& reply)
+{
+    uint8_t values[4] = {};
+    reply.refuseInVendorByteOnFailure(LRM_GetFWLogConfig(request.name(8), &values[0], &values[1]));
+    reply.writeBytes(4, values, sizeof values);
+}
+static const Handler captureState(0x772, replyCaptureState);
+
+// ---- Settings
+
+static void replyStatus(RM_STATUS status, Reply& reply)
+{
+    constexpr uint32_t REBOOT_NEEDED = 0x00FF0018;  // the reason is VENDOR_SPECIFIC, and the vendor byte is 0x18
+    if (status == RM_STATUS_ERROR_REBOOT_REQUIRED)
+        reply.writeMessageWord(12, REBOOT_NEEDED);
+    else if (status != RM_STATUS_OK)
+        reply.refuseWith(status);
+}
+
+// Request 0x457: byte 24 contains the tag, byte 28 the size of the value, byte 32 the value.
+static void setAttribute(const Request& request, Reply& reply)
+{
+    const uint32_t tag = request.number(24);
+    Bytes value = request.bytesFrom(32);
+    value.resize(std::min<size_t>(value.size(), request.number(28)));
+    if (value.size() >= 4 &&
+        (tag == PfcThrottleState || tag == VNTagState || tag == IscsiBootBiosState || tag == FecEnabled))
+        convertByteOrder(value.data(), {{0, 4}});
+    replyStatus(LRM_SetAdapterAttribute(request.name(8), tag, value.data(), uint32_t(value.size())), reply);
+}
+static const Handler attribute(0x457, setAttribute);
+
+// Request 0x458: byte 32 contains the name of a file in the repository.
+static void setVNTags(const Request& request, Reply& reply)
+{
+    rmvntagconfigInfo info{.kind = 1};
+    copyText(info.path, repositoryPath(request.text(32, request.number(28))));
+    replyStatus(LRM_SetVNTagConfigInfo(request.name(8), &info), reply);
+}
+static const Handler vnTags(0x458, setVNTags);
+
+// Converts the byte order of the three numbers that each of the four destinations of a module has.
+static void convertModule(RM_EVENTLOG_MODULE& module)
+{
+    convertByteOrder(&module, {{0, 4, 4, 20}, {4, 4, 4, 20}, {8, 4, 4, 20}});
+}
+
+// Request 0x459: the record begins at byte 8 of the reply.
+static void replyLoggingConfig(const Request& request, Reply& reply)
+{
+    constexpr size_t RECORD_SIZE = 7220;
+    RM_EVENTLOG_CONFIG_ALL config{};
+    if (reply.refuseInVendorByteOnFailure(LRM_Get_BC_EventLogConfigDataAll(request.name(8), &config)))
+        return;
+    convertByteOrder(&config, {{0, 4, 5}});
+    for (RM_EVENTLOG_MODULE& module : config.modules)
+        convertModule(module);
+    reply.writeBytes(8, &config, RECORD_SIZE);
+}
+static const Handler logging(0x459, replyLoggingConfig);
+
+// Request 0x45A: byte 24 contains the record of the module.
+static void setModule(const Request& request, Reply& reply)
+{
+    auto module = loadLe<RM_EVENTLOG_MODULE>(request.paddedBytes(24, 112).data());
+    convertModule(module);
+    reply.refuseInVendorByteOnFailure(LRM_Set_BC_EventLogConfigDataModule(request.name(8), &module));
+}
+static const Handler logModule(0x45A, setModule);
+
+// Request 0x45B: from byte 8 on, the request contains the level and four switches; byte 28 contains the port.
+static void setLevel(const Request& request, Reply& reply)
+{
+    reply.refuseInVendorByteOnFailure(LRM_Set_BC_EventLogTraceLevel(request.name(28), request.number(8),
+                                                                    request.number(12), request.number(16),
+                                                                    request.number(20), request.number(24)));
+}
+static const Handler level(0x45B, setLevel);
+
+static const Handler defaults(0x45C, [](const Request& request, Reply& reply) {
+    reply.refuseInVendorByteOnFailure(LRM_Set_BC_DefaultLoggingConfig(request.name(8)));
+});
+
+}  // namespace agent

@@ -1,0 +1,114 @@
+// Requests for trunks, transceivers and the flash chip.
+#include <algorithm>
+
+#include "RmParams.h"
+#include "common/Bytes.h"
+#include "simulation/testagent/Orders.h"
+#include "simulation/testagent/converged/Functions.h"
+
+namespace agent {
+
+// ---- Trunks
+
+// Request 0x760: byte 4 contains the mode, byte 8 the port.
+static void setTrunkMode(const Request& request, Reply& reply)
+{
+    reply.refuseInVendorByteOnFailure(LRM_SetTrunkMode(request.name(8), int(request.number(4))));
+}
+static const Handler trunkMode(0x760, setTrunkMode);
+
+// Request 0x761: byte 8 contains the port. The reply contains eleven words from byte 8 on, and the link map after
+// them.
+static void replyTrunks(const Request& request, Reply& reply)
+{
+    RM_TRUNK_INFO info{.version = 2};
+    if (const RM_STATUS status = LRM_GetTrunkInfo(request.name(8), &info))
+        return reply.refuseWith(status);
+    convertByteOrder(&info, {{0, 4, 11}});
+    reply.writeBytes(8, &info, 76);
+    reply.writeCount(32, __builtin_bswap32(info.trunkCount));
+}
+static const Handler trunks(0x761, replyTrunks);
+
+// Request 0x775: byte 4 contains the port.
+static void replyFlashPart(const Request& request, Reply& reply)
+{
+    int32_t id = 0;
+    if (const RM_STATUS status = LRM_GetFlashPart(request.name(4), &id))
+        return reply.refuseWith(status);
+    reply.writeNumber(8, uint32_t(id));
+}
+static const Handler flashPart(0x775, replyFlashPart);
+
+// ---- Transceivers. Byte 4 of the request contains the port. The reply is always an accept. It contains the status at
+// byte 4 and the length of one record at byte 8.
+
+static constexpr size_t TRANSCEIVER_SIZE = 948;  // number of bytes of an RM_SFF_DATA record that are sent
+
+static void writeTransceiver(Reply& reply, size_t offset, RM_SFF_DATA data)
+{
+    convertByteOrder(&data, {{68, 2}, {296, 2, 20}, {392, 2, 5}, {592, 2}, {596, 4, 5}});
+    reply.writeBytes(offset, &data, TRANSCEIVER_SIZE);
+}
+
+// Fills in an invented transceiver for a port of a converged adapter. Its serial number consists of the serial number
+// of the adapter and the number of the port. Its temperature is that of the controller. Returns
+// RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED for a port without a transceiver, such as 10GBASE-T.
+static RM_STATUS inventTransceiver(const Function& function, RM_SFF_DATA& data)
+{
+    if (!function.port.text("InterfaceType").starts_with("SFP"))
+        return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
+    data.version = SFF_DATA_VERSION;
+    data.summary = {.SerialIdValid = 1,
+                    .DiagnosticsValid = 1,
+                    .VendorValid = 1,
+                    .Identifier = 0x03,
+                    .ExtIdentifier = 0x04,
+                    .Connector = 0x0B,
+                    .Wavelength = 1310,
+                    .Temperature = float(function.controller.number("BandcoreOnDieTemperature")),
+                    .Vcc = 3.25f,
+                    .TxBiasCurrent = 6.5f,
+                    .TxPower = 0.75f,
+                    .RxPower = 0.5f,
+                    .VendorName = "DOVOVE OPTICS",
+                    .VendorPN = "DO-10G-LR",
+                    .VendorRev = "B2",
+                    .DateCode = "230914"};
+    copyText(data.summary.VendorSN, function.controller.text("SerialNumber") + '-' + function.port.text("PortNumber"));
+    return RM_STATUS_OK;
+}
+
+// Request 0x1FE returns the data of one transceiver.
+static void replyTransceiver(const Request& request, Reply& reply)
+{
+    RM_SFF_DATA data{};
+    uint32_t size = sizeof data;
+    const Function* function = findFunction(request.name(4));
+    reply.writeNumber(4, function ? inventTransceiver(*function, data) : LRM_GetSffData(request.name(4), &data, &size));
+    reply.writeNumber(8, TRANSCEIVER_SIZE);
+    writeTransceiver(reply, 12, data);
+}
+static const Handler transceiver(0x1FE, replyTransceiver);
+
+// Request 0x1FD returns the data for each lane of a trunk. Byte 12 of the reply contains the number of lanes,
+// little-endian. The reply always has space for at least two lanes.
+static void replyLanes(const Request& request, Reply& reply)
+{
+    RM_TRUNK_INFO trunk{};
+    RM_TRUNKED_SFF_DATA data{};
+    uint32_t size = sizeof data;
+    RM_STATUS status = LRM_GetTrunkInfo(request.name(4), &trunk);
+    if (status == RM_STATUS_OK) {
+        data.laneCount = 2 * trunk.trunkMode;
+        status = LRM_GetTrunkedSffData(request.name(4), &trunk, &data, &size);
+    }
+    reply.writeNumber(4, status);
+    reply.writeNumber(8, TRANSCEIVER_SIZE);
+    reply.writeNumberLe(12, data.laneCount + orders().extraCount);
+    for (uint32_t lane = 0; lane < std::max(data.laneCount, 2u); ++lane)
+        writeTransceiver(reply, 16 + TRANSCEIVER_SIZE * lane, data.lanes[lane]);
+}
+static const Handler lanes(0x1FD, replyLanes);
+
+}  // namespace agent

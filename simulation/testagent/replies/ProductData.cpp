@@ -1,0 +1,77 @@
+// Requests for product data. The product data of NIC and iSCSI functions are stored in the description of the
+// converged adapters, as hexadecimal text.
+#include "rmapi/adapters/boards/ProductData.h"
+
+#include <algorithm>
+
+#include "simulation/testagent/converged/Functions.h"
+
+namespace agent {
+
+static constexpr size_t DATA_POSITION = 108;  // position of the data in the message, whatever the size of its header
+
+static RM_STATUS readFromDescription(const Function& function, bool isUnitData, Bytes& data, uint32_t& length)
+{
+    const std::string propertyPrefix = isUnitData ? "FRUVPD/FRUVPDData" : "VPD/VPDData";
+    const Node& node = isUnitData ? function.controller : function.node;
+    if (!node.hasProperty(propertyPrefix + "0"))
+        return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
+    std::string digits;
+    for (int i = 0; node.hasProperty(propertyPrefix + std::to_string(i)); ++i)
+        digits += node.text(propertyPrefix + std::to_string(i));
+    for (size_t i = 0; i < std::min(digits.size() / 2, data.size()); ++i)
+        data[i] = uint8_t(std::stoul(digits.substr(2 * i, 2), nullptr, 16));
+    return isUnitData ? CRM_ConvertFRUVPD(data.data(), &length) : CRM_ConvertVPD(data.data(), int(length));
+}
+
+static RM_STATUS readEntries(HBA_NAME port, int32_t kind, Bytes& data, uint32_t& length)
+{
+    const Function* function = findFunction(port);
+    if (function && function->kind != FCOE)
+        return readFromDescription(*function, kind == VPD_KIND_FRU, data, length);
+    // Reads the product data directly. LRM_GetVPDV2() would refuse the request, because the management service does
+    // not run on this host.
+    if (function && kind != VPD_KIND_FRU)
+        return GetVPD(port, data.data(), &length);
+    return LRM_GetVPDV2(port, kind, data.data(), &length);
+}
+
+// Reads the product data of a port. If this fails, refuses the request and returns no data. But if the adapter is too
+// hot, returns the data that were read so far, so that the refusal contains them.
+static Bytes readOrRefuse(HBA_NAME port, int32_t kind, Reply& reply)
+{
+    Bytes data(RM_VPD_SIZE);
+    auto length = uint32_t(data.size());
+    const RM_STATUS status = readEntries(port, kind, data, length);
+    if (status)
+        reply.refuse(VENDOR_SPECIFIC, statusByte(status));
+    data.resize(status == RM_STATUS_OK || status == RM_STATUS_ERROR_HBA_OVERHEAT ? length : 0);
+    return data;
+}
+
+// Request 0x10D: byte 4 contains the port.
+static void replyProductData(const Request& request, Reply& reply)
+{
+    const Bytes data = readOrRefuse(request.name(4), VPD_KIND_ADAPTER, reply);
+    reply.writeBytes(4, data.data(), data.size());
+}
+
+// Request 0x605: byte 4 contains the kind of product data, little-endian, and byte 8 the port. In this reply the data
+// begin inside the long header. The library converts the header, and the word that follows, as numbers. Therefore the
+// bytes of these words are sent in reverse order.
+static void replyProductDataOfKind(const Request& request, Reply& reply)
+{
+    constexpr size_t LONG_HEADER_END = 244;  // position after the word that follows the header
+    constexpr size_t REVERSED_SIZE = LONG_HEADER_END - DATA_POSITION;
+    Bytes data = readOrRefuse(request.name(8), int32_t(request.numberLe(4)), reply);
+    if (data.empty())
+        return;
+    data.resize(std::max(data.size(), REVERSED_SIZE));
+    for (size_t at = 0; at < REVERSED_SIZE; at += 4)
+        reply.writeMessageWord(DATA_POSITION + at, __builtin_bswap32(numberAt(data, at)));
+    reply.writeBytes(4, data.data() + REVERSED_SIZE, data.size() - REVERSED_SIZE);
+}
+
+static const Handler HANDLERS[] = {{0x10D, replyProductData}, {0x605, replyProductDataOfKind}};
+
+}  // namespace agent

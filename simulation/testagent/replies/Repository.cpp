@@ -1,0 +1,67 @@
+#include "simulation/testagent/replies/Repository.h"
+
+#include "common/Files.h"
+#include "common/Settings.h"
+#include "simulation/testagent/Handlers.h"
+#include "simulation/testagent/Orders.h"
+
+namespace agent {
+
+std::string repositoryPath(const std::string& name)
+{
+    if (name.empty() || name == "." || name == ".." || name.find('/') != std::string::npos)
+        return "";
+    return clientRepository + name;
+}
+
+// The file that is being received.
+static struct {
+    std::string path;
+    std::string content;
+    uint32_t fragment;  // number of the last fragment that was received
+} transfer;
+
+static void startFile(const Request& request, Reply& reply)
+{
+    transfer = {repositoryPath(request.text(64)), "", 0};
+    if (transfer.path.empty())
+        reply.refuseWith(RM_STATUS_ERROR_CREATING_FILE);
+}
+
+// Adds a fragment to the file. If the reply to a fragment was lost, the library sends the same fragment again. It must
+// not be added twice.
+static void receiveFragment(const Request& request, Reply& reply)
+{
+    constexpr uint32_t LAST_FRAGMENT = 0x2;
+    const uint32_t fragment = request.number(8);
+    if (transfer.path.empty() || (fragment != transfer.fragment && fragment != transfer.fragment + 1))
+        return reply.refuseWith(RM_STATUS_ERROR_WRITING_FILE);
+    if (fragment != transfer.fragment) {
+        const Bytes data = request.bytesFrom(32);
+        transfer.content.append(data.begin(), data.end());
+        transfer.fragment = fragment;
+    }
+    if (request.number(4) & LAST_FRAGMENT && !replaceFile(transfer.path.c_str(), transfer.content))
+        reply.refuseWith(RM_STATUS_ERROR_WRITING_FILE);
+}
+
+// Request 0x133 sends a file. The first request contains the name of the file. Numbered fragments with the content
+// follow. Flags at byte 4 mark the fragments and the last of them.
+static void receiveFile(const Request& request, Reply& reply)
+{
+    constexpr uint32_t FRAGMENT = 0x1;
+    if (request.number(4) & FRAGMENT)
+        receiveFragment(request, reply);
+    else
+        startFile(request, reply);
+}
+static const Handler file(0x133, receiveFile);
+
+static std::string readRepositoryFile(const std::string& name)
+{
+    std::string content;
+    return readWholeFile(repositoryPath(name).c_str(), content) ? content : "no such file";
+}
+static const Query fileQuery("file", readRepositoryFile);
+
+}  // namespace agent

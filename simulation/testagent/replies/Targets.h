@@ -1,0 +1,17 @@
+// Entries of lists of targets and of persistent bindings, as they are sent.
+#pragma once
+
+#include "RmStorage.h"
+#include "simulation/testagent/Message.h"
+
+namespace agent {
+
+constexpr size_t NODE_ENTRY_SIZE = 568;
+
+// Writes one entry, except for the four bytes of padding at its end.
+void writeNodeEntry(Reply& reply, size_t offset, const RM_NodeInfoEntry& node);
+// Writes as many entries as fit into one reply, beginning at `index`. Also writes whether the reply contains the last
+// entry.
+void writeNodeEntries(Reply& reply, const RM_NodeInfo& nodes, uint32_t index);
+
+}  // namespace agent

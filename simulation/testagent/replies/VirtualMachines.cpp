@@ -1,0 +1,135 @@
+// Requests for virtual machines. The machines are invented: the setting "virtual-machines" of a port is their number.
+// Machine N has the name "vmN" and N + 1 virtual ports. The names of these ports are 28:00:00:00:00:00:N:I, where I
+// counts from 0. In some replies, each character has four bytes. The setting "virtual-machine-unit" changes this
+// number.
+#include <algorithm>
+#include <optional>
+
+#include "simulation/adapters/Store.h"
+#include "simulation/testagent/Handlers.h"
+
+namespace agent {
+
+static std::string getMachineName(uint32_t machine)
+{
+    return "vm" + std::to_string(machine);
+}
+
+namespace {
+struct Hypervisor {
+    uint32_t machines;
+    size_t unit;  // number of bytes for each character; the first of them contains the character
+
+    void writeText(Reply& reply, size_t offset, const std::string& text, size_t width = 256) const
+    {
+        reply.writeZeros(offset, width);
+        for (size_t i = 0; i < text.size(); ++i)
+            reply.writeNumberLe(offset + unit * i, uint8_t(text[i]));
+    }
+    std::string readText(const Request& request, size_t offset) const
+    {
+        std::string text;
+        for (; char(request.numberLe(offset)) != 0; offset += unit)
+            text += char(request.numberLe(offset));
+        return text;
+    }
+};
+}  // namespace
+
+static std::optional<uint32_t> findMachine(const std::string& name, uint32_t machines, Reply& reply)
+{
+    for (uint32_t machine = 0; machine < machines; ++machine)
+        if (getMachineName(machine) == name)
+            return machine;
+    reply.refuseWith(RM_STATUS_ERROR_NOT_FOUND);
+    return std::nullopt;
+}
+
+// Calls HANDLE with the virtual machines of the port whose name is at byte PORT_OFFSET of the request. Refuses the
+// request if the port does not exist or has no virtual machines.
+template <size_t PORT_OFFSET, void (*HANDLE)(const Hypervisor& host, const Request& request, Reply& reply)>
+static void handleForMachines(const Request& request, Reply& reply)
+{
+    const sim::Port* port = findPort(request.name(PORT_OFFSET));
+    if (!port || port->setting("virtual-machines").empty())
+        return reply.refuseWith(RM_STATUS_ERROR_NOT_SUPPORTED);
+    const Hypervisor host{uint32_t(port->settingNumber("virtual-machines")),
+                          size_t(port->settingNumber("virtual-machine-unit", 4))};
+    HANDLE(host, request, reply);
+}
+
+static void writeHost(Reply& reply, size_t offset, const Hypervisor& host)
+{
+    host.writeText(reply, offset, "hypervisor");
+    host.writeText(reply, offset + 256, "Simulated");
+    host.writeText(reply, offset + 512, "7.0");
+    reply.writeNumber(offset + 768, host.machines);
+}
+
+static void replyHost(const Hypervisor& host, const Request&, Reply& reply)
+{
+    writeHost(reply, 8, host);
+}
+
+// Request 0x203: byte 16 contains the capacity of the caller's list, byte 540 the index of the first machine to send.
+// If the caller supports pages, it adds 0xFFFF to the capacity.
+static void listMachines(const Hypervisor& host, const Request& request, Reply& reply)
+{
+    constexpr uint32_t SUPPORTS_PAGES = 0xFFFF, PAGE = 17;
+    const uint32_t pageMark = request.number(16) >= SUPPORTS_PAGES ? SUPPORTS_PAGES : 0;
+    const uint32_t first = std::min(request.number(540), host.machines);
+    if (host.machines - first > request.number(16) - pageMark) {
+        reply.refuse(MORE_DATA);
+        return reply.writeNumber(8, host.machines);
+    }
+    const uint32_t count = std::min(host.machines - first, PAGE);
+    reply.writeCount(8, count + pageMark);
+    reply.writeNumber(524, first);  // if there is a second entry, it overwrites this field
+    for (uint32_t i = 0; i < count; ++i)
+        host.writeText(reply, 12 + 512 * i, getMachineName(first + i), 512);
+}
+
+static void replyMachine(const Hypervisor& host, const Request& request, Reply& reply)
+{
+    constexpr uint32_t RUNNING = 5;
+    const auto machine = findMachine(host.readText(request, 16), host.machines, reply);
+    if (!machine)
+        return;
+    reply.writeNumber(8, 100 + *machine);
+    writeHost(reply, 8 + 4, host);
+    host.writeText(reply, 8 + 776, getMachineName(*machine));
+    reply.writeNumber(8 + 1032, 1024 * (*machine + 1));
+    reply.writeNumber(8 + 1036, RUNNING);
+    host.writeText(reply, 8 + 1040, "Guest");
+}
+
+// Request 0x205 returns the machine that owns a virtual port. Byte 24 contains the name of the virtual port.
+static void replyOwnerOfPort(const Hypervisor& host, const Request& request, Reply& reply)
+{
+    const auto machine = findMachine(getMachineName(request.name(24).wwn[6]), host.machines, reply);
+    if (!machine)
+        return;
+    reply.writeText(8, getMachineName(*machine), 256);
+    reply.writeText(264, "hypervisor", 256);
+}
+
+// Request 0x206 returns the virtual ports of a machine.
+static void listMachinePorts(const Hypervisor& host, const Request& request, Reply& reply)
+{
+    const auto machine = findMachine(request.text(16, 540), host.machines, reply);
+    if (!machine)
+        return;
+    reply.writeCount(8, *machine + 1);
+    for (uint32_t i = 0; i <= *machine; ++i) {
+        const uint8_t entry[24] = {0x28, 0, 0, 0, 0, 0, uint8_t(*machine), uint8_t(i), 0x29};
+        reply.writeBytes(12 + sizeof entry * i, entry, sizeof entry);
+    }
+}
+
+static const Handler HANDLERS[] = {
+    {0x202, handleForMachines<16, replyHost>},         {0x203, handleForMachines<532, listMachines>},
+    {0x204, handleForMachines<1824, replyMachine>},    {0x205, handleForMachines<544, replyOwnerOfPort>},
+    {0x206, handleForMachines<556, listMachinePorts>},
+};
+
+}  // namespace agent

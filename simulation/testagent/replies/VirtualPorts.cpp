@@ -1,0 +1,195 @@
+// Requests for the virtual ports and virtual functions of this host.
+#include <algorithm>
+
+#include "RmVirtualPorts.h"
+#include "simulation/adapters/Store.h"
+#include "simulation/testagent/Handlers.h"
+#include "simulation/testagent/Orders.h"
+
+namespace agent {
+
+// Refuses the request if `status` is a failure. Returns whether the request was refused. `position` is the position of
+// the status in the reply, which is different for each request.
+//
+// Byte 8 of all requests in this file contains the port.
+static bool refuseOnFailure(Reply& reply, size_t position, RM_STATUS status)
+{
+    if (status) {
+        reply.refuse(VENDOR_SPECIFIC);
+        reply.writeMessageWord(position, status);
+    }
+    return status;
+}
+
+// ---- Requests for one virtual port. Its record has 344 bytes.
+
+// Reads the version and the two names from a record. The library does not use the other fields.
+static RM_VPORT_ATTRIBUTES readRecord(const Request& request, size_t offset)
+{
+    return {.version = request.byte(offset), .wwpn = request.name(offset + 4), .wwnn = request.name(offset + 12)};
+}
+
+static void replyRecord(Reply& reply, const RM_VPORT_ATTRIBUTES& record, RM_STATUS status)
+{
+    constexpr size_t RECORD = 8, STATUS = 456;
+    reply.writeBytes(RECORD, &record, 344);
+    reply.writeNumber(RECORD + 276, record.reserved1);
+    reply.writeNumber(RECORD + 280, record.fcId);
+    reply.writeNumberOfWidth(RECORD + 288, record.driverValue, 8);
+    reply.writeNumber(RECORD + 296, record.reserved2);
+    reply.writeNumber(RECORD + 308, record.readiness);
+    refuseOnFailure(reply, STATUS, status);
+}
+
+// Requests 0x1D5 and 0x1DC: byte 24 contains the record, byte 368 the text name of the virtual port.
+template <auto CREATE>
+static void createVirtualPort(const Request& request, Reply& reply)
+{
+    RM_VPORT_ATTRIBUTES record = readRecord(request, 24);
+    const RM_STATUS status = CREATE(request.name(8), &record, request.text(368, 100).c_str());
+    replyRecord(reply, record, status);
+}
+
+// Request 0x1DD: byte 24 contains the name of the virtual port, byte 32 the record.
+static void replyAttributes(const Request& request, Reply& reply)
+{
+    RM_VPORT_ATTRIBUTES record = readRecord(request, 32);
+    const RM_STATUS status = LRM_VPGetAttributes(request.name(8), request.name(24), &record);
+    replyRecord(reply, record, status);
+}
+
+// Request 0x1D6: byte 24 contains the name of the virtual port.
+static void removeVirtualPort(const Request& request, Reply& reply)
+{
+    refuseOnFailure(reply, 112, LRM_VPDelete(request.name(8), request.name(24)));
+}
+
+static void replyNextNames(const Request& request, Reply& reply)
+{
+    HBA_NAME names[2];
+    if (!refuseOnFailure(reply, 128, LRM_VPAutoGenGetNext(request.name(8), &names[0], &names[1])))
+        reply.writeBytes(8, names, sizeof names);
+}
+
+static void replyReadiness(const Request& request, Reply& reply)
+{
+    uint32_t readiness = 0;
+    int32_t supported = 0;
+    if (refuseOnFailure(reply, 120, LRM_VPReadyStatus(request.name(8), &readiness, &supported)))
+        return;
+    reply.writeNumber(8, readiness);
+    reply.writeNumber(12, uint32_t(supported));
+}
+
+// ---- Lists
+
+namespace {
+// Reads a complete list: repeats the local call with a larger buffer until all entries fit.
+template <typename List>
+class CompleteList {
+public:
+    explicit CompleteList(auto read)
+    {
+        uint32_t capacity = 0;
+        do {
+            m_words.assign((sizeof(List) + capacity * sizeof get()->entries[0]) / sizeof(uint64_t) + 1, 0);
+            get()->count = capacity;
+            status = read(get());
+            capacity = get()->count;
+        } while (status == RM_STATUS_ERROR_MORE_DATA);
+    }
+
+    List* get() { return reinterpret_cast<List*>(m_words.data()); }
+    List* operator->() { return get(); }
+
+    RM_STATUS status;
+
+private:
+    std::vector<uint64_t> m_words;
+};
+}  // namespace
+
+// Request 0x1D7: byte 24 contains the capacity of the caller's list.
+static void listVirtualPorts(const Request& request, Reply& reply)
+{
+    constexpr size_t STATUS = 140, ENTRY_SIZE = 24;
+    CompleteList<RM_VPORT_LIST> all([&](auto* list) { return LRM_VPList(request.name(8), list); });
+    if (refuseOnFailure(reply, STATUS, all.status))
+        return;
+    reply.writeCount(8, all->count);
+    if (all->count > request.number(24) && orders().refusesShortLists)
+        return reply.refuse(MORE_DATA);
+    for (size_t i = 0; i < all->count; ++i) {
+        const size_t entry = 12 + i * ENTRY_SIZE;
+        reply.writeBytes(entry, &all->entries[i].wwpn, 8);
+        reply.writeBytes(entry + 8, &all->entries[i].wwnn, 8);
+        reply.writeNumber(entry + 16, all->entries[i].fcId);
+        reply.writeNumber(entry + 20, 0);
+    }
+}
+
+static void writeLun(Reply& reply, size_t entry, const RM_FcpScsiEntry& lun)
+{
+    reply.writeText(entry, lun.OSDeviceName, 256);
+    reply.writeNumber(entry + 256, lun.ScsiBusNumber);
+    reply.writeNumber(entry + 260, lun.ScsiTargetNumber);
+    reply.writeNumber(entry + 264, lun.ScsiOSLun);
+    reply.writeNumber(entry + 272, lun.FcId);
+    reply.writeBytes(entry + 276, &lun.NodeWWN, 8);
+    reply.writeBytes(entry + 284, &lun.PortWWN, 8);
+    reply.writeBytes(entry + 296, &lun.FcpLun, 8);
+}
+
+// Request 0x1D8 returns an entry for each LUN that a virtual port can see. Byte 24 contains the name of the virtual
+// port, byte 32 the capacity of the caller's list, byte 40 the index of the first entry to send.
+static void listTargets(const Request& request, Reply& reply)
+{
+    constexpr size_t STATUS = 120, ENTRY_SIZE = 304;
+    constexpr uint32_t PAGE = 29, MORE_FOLLOW = 1u << 31;
+    CompleteList<RM_VPORT_TARGET_LIST> all(
+        [&](auto* list) { return LRM_VPListTargets(request.name(8), request.name(24), list); });
+    if (refuseOnFailure(reply, STATUS, all.status))
+        return;
+    if (all->count > request.number(32) && orders().refusesShortLists) {
+        reply.refuse(MORE_DATA);
+        return reply.writeNumber(8, all->count);
+    }
+    const uint32_t first = std::min(request.number(40), all->count), end = std::min(first + PAGE, all->count);
+    reply.writeCount(8, (end - first) | (end < all->count ? MORE_FOLLOW : 0));
+    reply.writeNumber(12, 0);
+    for (size_t i = first; i < end; ++i)
+        writeLun(reply, 16 + (i - first) * ENTRY_SIZE, all->entries[i]);
+}
+
+static const Handler HANDLERS[] = {
+    {0x1D5, createVirtualPort<LRM_VPCreate>},
+    {0x1D6, removeVirtualPort},
+    {0x1D7, listVirtualPorts},
+    {0x1D8, listTargets},
+    {0x1DB, replyNextNames},
+    {0x1DC, createVirtualPort<LRM_VPAutoGenCreate>},
+    {0x1DD, replyAttributes},
+    {0x1DE, replyReadiness},
+};
+
+// ---- Request 0x501: byte 8 contains a function. The reply lists its virtual functions. They are invented: the
+// setting "virtual-functions" of the port is their number.
+
+static void listVirtualFunctions(const Request& request, Reply& reply)
+{
+    const sim::Port* port = findPort(request.name(8));
+    const uint32_t count = port ? uint32_t(port->settingNumber("virtual-functions")) : 0;
+    if (count == 0)
+        return reply.refuseWith(RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
+    const bool fits = count <= request.number(24) || !orders().refusesShortLists;
+    if (!fits)
+        reply.refuseWith(RM_STATUS_ERROR_MORE_DATA);
+    reply.writeCount(8, count);
+    for (uint32_t i = 0; i < count && fits; ++i) {
+        const uint8_t address[8] = {0x02, 0, 0, 0, uint8_t(i >> 8), uint8_t(i)};
+        reply.writeBytes(12 + i * sizeof address, address, sizeof address);
+    }
+}
+static const Handler virtualFunctions(0x501, listVirtualFunctions);
+
+}  // namespace agent

@@ -1,0 +1,145 @@
+// Requests for persistent bindings. Unless a comment says otherwise, byte 8 of a request contains the port, and the
+// data of the reply begin at byte 4.
+#include <algorithm>
+#include <map>
+
+#include "RmBindings.h"
+#include "rmapi/adapters/boards/EntryList.h"
+#include "simulation/adapters/Control.h"
+#include "simulation/testagent/Handlers.h"
+#include "simulation/testagent/Orders.h"
+#include "simulation/testagent/replies/Targets.h"
+
+namespace agent {
+
+// Request 0x171: byte 4 contains flags, byte 8 the index of the first binding to send, byte 16 the port.
+static void listBindings(const Request& request, Reply& reply)
+{
+    constexpr uint32_t PAGE = 1, RUNNING = 2;
+    const uint32_t flags = request.number(4);
+    RM_STATUS status = RM_STATUS_OK;
+    const auto list = readEntryList(&RM_BindingList::NumberOfEntries, 16, status, [&](RM_BindingList* buffer) {
+        return LRM_GetPersistentBinding(request.name(16), (flags & RUNNING) != 0, buffer);
+    });
+    if (reply.refuseOnFailure(status))
+        return;
+    if (flags & PAGE)
+        writeNodeEntries(reply, *list, request.number(8));
+    else
+        reply.writeCount(16, list->NumberOfEntries);
+}
+static const Handler list(0x171, listBindings);
+
+static RM_NodeInfoEntry readBinding(const Request& request, size_t offset)
+{
+    RM_NodeInfoEntry entry{};
+    entry.Type = request.number(offset);
+    request.text(offset + 4, 255).copy(entry.OSDeviceName, 255);
+    entry.pathID = request.number(offset + 260);
+    entry.targetID = request.number(offset + 264);
+    entry.lun = request.number(offset + 268);
+    entry.d_id = request.number(offset + 272);
+    entry.wwnn = request.name(offset + 276);
+    entry.wwpn = request.name(offset + 284);
+    entry.FcpLun = uint64_t(request.number(offset + 296)) << 32 | request.number(offset + 300);
+    request.text(offset + 304, 255).copy(entry.LUID, 255);
+    entry.nodeState = request.number(offset + 560);
+    return entry;
+}
+
+static constexpr uint16_t SET_BINDINGS = 0x172;
+
+// Requests 0x172 (set, with the mode at byte 4) and 0x173 (remove): byte 24 contains the number of bindings, and the
+// bindings follow from byte 32 on. The reply contains the same bindings, each with its status, from byte 12 on.
+static void changeBindings(const Request& request, Reply& reply)
+{
+    const uint32_t count = request.number(24);
+    if (request.bytesFrom(0).size() != 28 + count * NODE_ENTRY_SIZE)
+        return reply.refuseWith(RM_STATUS_ERROR_BAD_DATA);
+    const auto list = makeEntryList(&RM_BindingList::NumberOfEntries, count);
+    for (uint32_t i = 0; i < count; ++i)
+        list->entries[i] = readBinding(request, 32 + i * NODE_ENTRY_SIZE);
+    const HBA_NAME port = request.name(8);
+    if (reply.refuseOnFailure(request.opcode() == SET_BINDINGS
+                                  ? LRM_SetPersistentBinding(port, request.number(4), list.get())
+                                  : LRM_RemovePersistentBinding(port, list.get())))
+        return;
+    reply.writeNumber(4, count);
+    for (uint32_t i = 0; i < count; ++i)
+        writeNodeEntry(reply, 12 + i * NODE_ENTRY_SIZE, list->entries[i]);
+}
+static const Handler set(SET_BINDINGS, changeBindings), removal(0x173, changeBindings);
+
+static void removeAllBindings(const Request& request, Reply& reply)
+{
+    reply.refuseOnFailure(LRM_RemoveAllPersistentBindings(request.name(8)));
+}
+static const Handler removalOfAll(0x174, removeAllBindings);
+
+static void replyCapability(const Request& request, Reply& reply)
+{
+    uint32_t capability = 0;
+    if (!reply.refuseOnFailure(LRM_GetBindingCapability(request.name(8), &capability)))
+        reply.writeNumber(4, capability);
+}
+static const Handler capability(0x175, replyCapability);
+
+// Request 0x176: byte 4 selects the current or the configured method of binding.
+static void replyBindingSupport(const Request& request, Reply& reply)
+{
+    int32_t support = 0;
+    if (!reply.refuseOnFailure(LRM_GetBindingSupport(request.name(8), int(request.number(4)), &support)))
+        reply.writeNumber(4, uint32_t(support));
+}
+static const Handler support(0x176, replyBindingSupport);
+
+// Request 0x177: byte 8 contains the flags, byte 12 the port.
+static void setBindingSupport(const Request& request, Reply& reply)
+{
+    reply.refuseOnFailure(LRM_SetBindingSupport(request.name(12), request.number(8)));
+}
+static const Handler newSupport(0x177, setBindingSupport);
+
+static void replyIdRange(const Request& request, Reply& reply)
+{
+    RM_BindingRange range{};
+    if (reply.refuseOnFailure(LRM_GetRangeValue(request.name(8), &range)))
+        return;
+    size_t offset = 0;
+    for (const uint32_t word :
+         {range.minBus, range.maxBus, range.minTarget, range.maxTarget, range.minLun, range.maxLun, range.extra})
+        reply.writeNumber(offset += 4, word);
+}
+static const Handler range(0x179, replyIdRange);
+
+// Simulates a restart of the driver, after which the stored bindings take effect.
+static std::string reloadDriver(const std::string&)
+{
+    sim::reloadDriver();
+    return "ok";
+}
+static const Query reloadOrder("reload-driver", reloadDriver);
+
+// ---- Automatic binding. The library cannot change this setting of a local port, so the agent only stores it.
+
+static std::map<HBA_NAME, uint32_t> automaticBinding;
+
+static void replyAutomaticBinding(const Request& request, Reply& reply)
+{
+    const HBA_NAME port = request.name(8);
+    int32_t state = 0;
+    if (!reply.refuseOnFailure(LRM_AutoPBState(port, &state)))
+        reply.writeNumber(4, automaticBinding.contains(port) ? automaticBinding[port] : uint32_t(state));
+}
+static const Handler automaticState(0x17A, replyAutomaticBinding);
+
+// Request 0x17B: byte 8 contains the new value, byte 12 the port.
+static void setAutomaticBinding(const Request& request, Reply& reply)
+{
+    if (!findPort(request.name(12)))
+        return reply.refuseWith(RM_STATUS_ERROR_WWN_FORMAT);
+    automaticBinding[request.name(12)] = request.number(8);
+}
+static const Handler newAutomatic(0x17B, setAutomaticBinding);
+
+}  // namespace agent

@@ -1,0 +1,182 @@
+// Requests for DH-CHAP, the authentication between a port and a remote entity. The library does not support the first
+// version of these records for local ports. Therefore the agent stores the records, and passes them to the driver when
+// a request starts an authentication.
+//
+// Byte 4 of a request contains the port, and the other fields begin at byte 12. The reply has a status at byte 4, and
+// its data begin at byte 8.
+#include <algorithm>
+#include <map>
+
+#include "RmDhchap.h"
+#include "simulation/testagent/Handlers.h"
+
+namespace agent {
+namespace {
+
+constexpr size_t CONFIG_SIZE = 40, SECRET_SIZE = 132;
+constexpr RM_STATUS WRONG_SECRET = 73;
+
+Bytes createEmptySecret()
+{
+    Bytes secret(SECRET_SIZE);
+    storeNumber(secret, 0, DHCHAP_SECRET_NONE);
+    return secret;
+}
+
+bool isSecret(const Bytes& secret)
+{
+    return uint16_t(numberAt(secret, 0)) != DHCHAP_SECRET_NONE;
+}
+
+struct Pair {
+    Bytes config;
+    Bytes secrets[2] = {createEmptySecret(), createEmptySecret()};  // secret of the port, secret of the remote entity
+
+    // A request that changes the pair must contain the current secret of the port, if the port has a secret.
+    bool allowsChange(const Bytes& secret) const { return !isSecret(secrets[0]) || secret == secrets[0]; }
+};
+
+std::map<HBA_NAME, std::map<HBA_NAME, Pair>> pairs;  // the first key is the port, the second key the remote entity
+
+Pair* findPair(const Request& request, size_t entity)
+{
+    auto& pairsOfPort = pairs[request.name(4)];
+    const auto found = pairsOfPort.find(request.name(entity));
+    return found == pairsOfPort.end() ? nullptr : &found->second;
+}
+
+// Calls `handle`, and writes the status that it returns into the reply.
+template <RM_STATUS (*handle)(const Request&, Reply&)>
+void handleWithStatus(const Request& request, Reply& reply)
+{
+    reply.writeNumber(4, findPort(request.name(4)) ? handle(request, reply) : RM_STATUS_ERROR_INVALID_HANDLE);
+}
+
+// Request 0x1EE lists the remote entities of a port. Byte 12 contains the capacity of the caller's list.
+RM_STATUS listEntities(const Request& request, Reply& reply)
+{
+    const auto& pairsOfPort = pairs[request.name(4)];
+    reply.writeCount(8, uint32_t(pairsOfPort.size()));
+    size_t count = 0;
+    for (const auto& [entity, pair] : pairsOfPort) {
+        if (count == request.number(12))
+            break;
+        reply.writeBytes(12 + 8 * count, entity.wwn, 8);
+        ++count;
+    }
+    return RM_STATUS_OK;
+}
+const Handler list(0x1EE, handleWithStatus<listEntities>);
+
+// Request 0x1F0: the record at byte 12 only contains the names of the port and the remote entity.
+RM_STATUS replyConfig(const Request& request, Reply& reply)
+{
+    const Pair* pair = findPair(request, 20);
+    if (!pair)
+        return DHCHAP_STATUS_NOT_CONFIGURED;
+    reply.writeBytes(8, pair->config.data(), CONFIG_SIZE);
+    return RM_STATUS_OK;
+}
+const Handler config(0x1F0, handleWithStatus<replyConfig>);
+
+// Request 0x1F1: byte 12 contains the new record, byte 52 the current secret of the port.
+RM_STATUS setConfig(const Request& request, Reply&)
+{
+    Pair& pair = pairs[request.name(4)][request.name(20)];
+    if (!pair.allowsChange(request.paddedBytes(52, SECRET_SIZE)))
+        return WRONG_SECRET;
+    pair.config = request.paddedBytes(12, CONFIG_SIZE);
+    return RM_STATUS_OK;
+}
+const Handler newConfig(0x1F1, handleWithStatus<setConfig>);
+
+// Request 0x1F2: byte 12 contains the remote entity, byte 20 the current secret of the port.
+RM_STATUS deleteConfig(const Request& request, Reply&)
+{
+    const Pair* pair = findPair(request, 12);
+    if (!pair)
+        return DHCHAP_STATUS_NOT_CONFIGURED;
+    if (!pair->allowsChange(request.paddedBytes(20, SECRET_SIZE)))
+        return WRONG_SECRET;
+    pairs[request.name(4)].erase(request.name(12));
+    return RM_STATUS_OK;
+}
+const Handler deletion(0x1F2, handleWithStatus<deleteConfig>);
+
+// Request 0x1F4: the record in the reply consists of the two names and four secrets. The first two secrets are the
+// current ones. The other two are empty.
+RM_STATUS replySecrets(const Request& request, Reply& reply)
+{
+    const Pair* pair = findPair(request, 20);
+    if (!pair)
+        return DHCHAP_STATUS_NOT_CONFIGURED;
+    reply.writeBytes(8, request.paddedBytes(12, 16).data(), 16);
+    for (size_t i = 0; i < 4; ++i)
+        reply.writeBytes(24 + i * SECRET_SIZE, (i < 2 ? pair->secrets[i] : createEmptySecret()).data(), SECRET_SIZE);
+    return RM_STATUS_OK;
+}
+const Handler password(0x1F4, handleWithStatus<replySecrets>);
+
+// Request 0x1F5 contains a record like that in the reply to 0x1F4. The first secret must be the current secret of the
+// port. The last two secrets are the new ones.
+RM_STATUS setSecrets(const Request& request, Reply&)
+{
+    Pair* pair = findPair(request, 20);
+    if (!pair)
+        return DHCHAP_STATUS_NOT_CONFIGURED;
+    if (!pair->allowsChange(request.paddedBytes(28, SECRET_SIZE)))
+        return WRONG_SECRET;
+    for (size_t i = 0; i < 2; ++i)
+        if (const Bytes secret = request.paddedBytes(28 + (2 + i) * SECRET_SIZE, SECRET_SIZE); isSecret(secret))
+            pair->secrets[i] = secret;
+    return RM_STATUS_OK;
+}
+const Handler newPassword(0x1F5, handleWithStatus<setSecrets>);
+
+_RM_DHCHAP_SECRET convertSecret(const Bytes& bytes)
+{
+    _RM_DHCHAP_SECRET secret{uint16_t(numberAt(bytes, 0) >> 16), uint16_t(numberAt(bytes, 0)), {}};
+    std::copy(bytes.begin() + 4, bytes.end(), secret.value);
+    return secret;
+}
+
+RM_STATUS configureDriver(HBA_NAME port, HBA_NAME entity, const Pair& pair)
+{
+    uint32_t buffer[16] = {1, 1};  // space for a list with one entry
+    auto* list = reinterpret_cast<_RM_DHCHAP_CONFIG_LIST*>(buffer);
+    _RM_DHCHAP_CONFIG_V2& entry = list->entries[0];
+    entry = {port, entity, uint16_t(numberAt(pair.config, 16) >> 16), pair.config[18], pair.config[19]};
+    std::copy_n(&pair.config[20], 4, entry.typePriority);
+    std::copy_n(&pair.config[24], 4, entry.hashPriority);
+    std::copy_n(&pair.config[28], 8, entry.groupPriority);
+    entry.reauthInterval = numberAt(pair.config, 36);
+    if (const RM_STATUS status = LRM_SetAuthenticationConfigV2(port, list))
+        return status;
+    const _RM_DHCHAP_SECRETS_V2 secrets{port, entity, convertSecret(pair.secrets[0]), convertSecret(pair.secrets[1])};
+    return LRM_SetAuthenticationSecret(port, &secrets);
+}
+
+// Request 0x1F3: byte 12 contains the remote entity.
+RM_STATUS authenticate(const Request& request, Reply&)
+{
+    if (const Pair* pair = findPair(request, 12))
+        if (const RM_STATUS status = configureDriver(request.name(4), request.name(12), *pair))
+            return status;
+    return LRM_InitiateAuthentication(request.name(4), request.name(12));
+}
+const Handler authentication(0x1F3, handleWithStatus<authenticate>);
+
+// Request 0x1F6: byte 12 contains the names of the port and the remote entity. The reply contains the record in the
+// byte order of this host.
+RM_STATUS replyState(const Request& request, Reply& reply)
+{
+    _RM_DHCHAP_STATE state{request.name(12), request.name(20)};
+    const RM_STATUS status = LRM_GetAuthenticationState(request.name(4), &state);
+    if (status == RM_STATUS_OK)
+        reply.writeBytes(8, &state, 40);
+    return status;
+}
+const Handler state(0x1F6, handleWithStatus<replyState>);
+
+}  // namespace
+}  // namespace agent

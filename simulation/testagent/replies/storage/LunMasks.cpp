@@ -1,0 +1,137 @@
+// Requests for LUN masking: a port does not use a masked LUN. The library does not support this for local ports, so
+// the agent stores the masks. A port has an active list and a stored list. A rescan copies the entries of a target
+// from the stored list to the active one.
+//
+// If the setting "lun-0-maskable" of a port is 0, the replies say that LUN 0 cannot be masked.
+#include <map>
+#include <mutex>
+#include <optional>
+
+#include "simulation/adapters/Scsi.h"
+#include "simulation/testagent/Handlers.h"
+
+namespace agent {
+namespace {
+
+// The setting of a LUN takes precedence over that of its target, and the setting of a target over that of the port.
+struct TargetMasks {
+    std::optional<bool> unmasked;
+    std::map<uint32_t, bool> luns;
+};
+
+struct Masks {
+    bool unmasked = true;
+    std::map<HBA_NAME, TargetMasks> targets;
+
+    bool isUnmasked(HBA_NAME target) { return targets[target].unmasked.value_or(unmasked); }
+    bool isUnmasked(HBA_NAME target, uint32_t lun)
+    {
+        const auto& luns = targets[target].luns;
+        return luns.contains(lun) ? luns.at(lun) : isUnmasked(target);
+    }
+};
+
+enum Selector { ACTIVE = 0, STORED = 1 };
+
+Masks& getMasks(HBA_NAME port, uint32_t selector)
+{
+    static std::map<HBA_NAME, Masks> all[2];
+    return all[selector != ACTIVE][port];
+}
+
+// Returns the numbers of the target's LUNs. If there is no such port or target, the function refuses the request and
+// returns std::nullopt.
+std::optional<std::vector<uint32_t>> listLunNumbers(HBA_NAME name, HBA_NAME targetName, Reply& reply)
+{
+    sim::Port* port = findPort(name);
+    if (!port)
+        return reply.refuseWith(RM_STATUS_ERROR_WWN_FORMAT), std::nullopt;
+    const std::lock_guard lock(*port);
+    const sim::Target* target = sim::findTarget(*port, targetName.wwn);
+    if (!target)
+        return reply.refuseWith(RM_STATUS_ERROR_TARGET_NOT_FOUND), std::nullopt;
+    std::vector<uint32_t> numbers;
+    for (const sim::Lun& lun : sim::luns(*port, *target))
+        if (!lun.isNamespace)
+            numbers.push_back(lun.number);
+    return numbers;
+}
+
+// Request 0x1E1: byte 4 contains the selector, byte 16 the port, byte 24 the target. The list begins at byte 8 of the
+// reply. It is cut if it does not fit into one reply.
+void listLuns(const Request& request, Reply& reply)
+{
+    constexpr size_t ENTRY_SIZE = 12, MAX_ENTRIES = (MAX_REPLY_SIZE - 120) / ENTRY_SIZE;
+    const HBA_NAME port = request.name(16), target = request.name(24);
+    const auto luns = listLunNumbers(port, target, reply);
+    if (!luns)
+        return;
+    reply.writeCount(8, uint32_t(luns->size()));
+    reply.writeNumber(12, uint32_t(findPort(port)->settingNumber("lun-0-maskable", 1)));
+    for (size_t i = 0; i < luns->size() && i < MAX_ENTRIES; ++i) {
+        uint8_t fcpLun[8];
+        sim::storeLun(fcpLun, (*luns)[i]);
+        const uint32_t unmasked = getMasks(port, request.number(4)).isUnmasked(target, (*luns)[i]);
+        reply.writeBytes(16 + i * ENTRY_SIZE, fcpLun, sizeof fcpLun);
+        reply.writeNumber(24 + i * ENTRY_SIZE, unmasked << 16 | unmasked);
+    }
+}
+const Handler list(0x1E1, listLuns);
+
+// Request 0x1E2: the request contains the scope, the first LUN, the number of LUNs and the operation from byte 4 on,
+// the port at byte 32 and the target at byte 40. The scope selects the lists to change.
+void setMask(const Request& request, Reply& reply)
+{
+    enum Level : uint32_t { LUNS = 1, TARGET = 2, PORT = 4 };
+    constexpr uint32_t MASK = 1u << 31, STORED_SCOPE = 0x1, ACTIVE_SCOPE = 0x2;
+    const uint32_t scope = request.number(4), first = request.number(8), level = request.number(16) & ~MASK;
+    const bool unmasked = !(request.number(16) & MASK);
+    const HBA_NAME port = request.name(32), target = request.name(40);
+    if (scope == 0 || scope > (STORED_SCOPE | ACTIVE_SCOPE) || !findPort(port))
+        return reply.refuseWith(RM_STATUS_ERROR_LUN_MASK_SET);
+    if (level != PORT && !listLunNumbers(port, target, reply))
+        return;
+    for (const Selector selector : {ACTIVE, STORED}) {
+        if (!(scope & (selector == STORED ? STORED_SCOPE : ACTIVE_SCOPE)))
+            continue;
+        Masks& masks = getMasks(port, selector);
+        if (level == PORT)
+            masks = {unmasked, {}};
+        else if (level == TARGET)
+            masks.targets[target] = {unmasked, {}};
+        else
+            for (uint32_t i = 0; i < request.number(12) && i <= UINT8_MAX; ++i)
+                masks.targets[target].luns[first + i] = unmasked;
+    }
+}
+const Handler mask(0x1E2, setMask);
+
+constexpr uint16_t PORT_MASK = 0x1E3;
+
+// Requests 0x1E3 (for a port) and 0x1E4 (for a target): byte 4 contains the selector, byte 16 the port, byte 24 the
+// target. The reply contains 1 at byte 4 if the port or the target is unmasked.
+void replyMask(const Request& request, Reply& reply)
+{
+    Masks& masks = getMasks(request.name(16), request.number(4));
+    if (!findPort(request.name(16)))
+        reply.refuseWith(RM_STATUS_ERROR_WWN_FORMAT);
+    else if (request.opcode() == PORT_MASK)
+        reply.writeNumber(4, masks.unmasked);
+    else if (listLunNumbers(request.name(16), request.name(24), reply))
+        reply.writeNumber(4, masks.isUnmasked(request.name(24)));
+}
+const Handler ofPort(PORT_MASK, replyMask), ofTarget(0x1E4, replyMask);
+
+// Request 0x1E5: byte 16 contains the port, byte 24 the target.
+void rescanTarget(const Request& request, Reply& reply)
+{
+    const HBA_NAME port = request.name(16), target = request.name(24);
+    if (!listLunNumbers(port, target, reply))
+        return;
+    Masks& stored = getMasks(port, STORED);
+    getMasks(port, ACTIVE).targets[target] = {stored.isUnmasked(target), stored.targets[target].luns};
+}
+const Handler rescanning(0x1E5, rescanTarget);
+
+}  // namespace
+}  // namespace agent

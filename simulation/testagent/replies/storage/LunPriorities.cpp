@@ -1,0 +1,79 @@
+// Requests for the LUNs that the driver serves with priority (OAS), and for the priority levels of the fabric.
+#include "RmLuns.h"
+#include "RmServices.h"
+#include "rmapi/adapters/boards/EntryList.h"
+#include "simulation/testagent/Handlers.h"
+
+namespace agent {
+
+// Request 0x1E6: the request contains the LUN, the state and the option from byte 4 on, the port at byte 16, the
+// initiator at byte 32 and the target at byte 40.
+static void setLunState(const Request& request, Reply& reply)
+{
+    reply.refuseOnFailure(LRM_SetOASLunState(request.name(16), request.name(32), request.name(40), request.number(4),
+                                             request.number(8), request.number(12)));
+}
+static const Handler state(0x1E6, setLunState);
+
+// Request 0x1EB: the request contains the version at byte 4, the priority at byte 5, the LUN, the state and the option
+// from byte 8 on, the port at byte 20, the initiator at byte 36 and the target at byte 44.
+static void setLunInfo(const Request& request, Reply& reply)
+{
+    const RM_OAS_LUN_INFO info{request.byte(4), request.byte(5), {}, request.number(8), request.number(12)};
+    reply.refuseOnFailure(
+        LRM_SetOASLunInfo(request.name(20), request.name(36), request.name(44), request.numberLe(16), &info));
+}
+static const Handler info(0x1EB, setLunInfo);
+
+// Requests 0x1E7 and 0x1E8: the request contains the selector, the index of the first entry and the capacity of the
+// caller's list from byte 4 on, and the port, the initiator and the target from byte 16 on. The reply to 0x1E7 has the
+// number of entries at byte 8, and entries of 36 bytes. The reply to 0x1E8 has a version at byte 8, then the number of
+// entries, and entries of 24 bytes that also contain the priority.
+static void listLuns(const Request& request, Reply& reply)
+{
+    constexpr uint32_t LIST_VERSION = 1;
+    const bool isV2 = request.opcode() == 0x1E8;
+    const auto readNumber = [&](size_t offset) { return isV2 ? request.numberLe(offset) : request.number(offset); };
+    RM_STATUS status = RM_STATUS_OK;
+    const auto list = readEntryList(&RM_OAS_LUN_LIST_V2::count, 1, status, [&](RM_OAS_LUN_LIST_V2* buffer) {
+        buffer->version = LIST_VERSION;
+        return LRM_GetOASLunListV2(request.name(16), request.name(24), request.name(32), readNumber(4), buffer);
+    });
+    if (reply.refuseOnFailure(status))
+        return;
+
+    const size_t entrySize = isV2 ? 24 : 36;
+    size_t offset = isV2 ? 16 : 12;
+    reply.writeNumberLe(8, LIST_VERSION);  // in the reply to 0x1E7, the number of entries overwrites the version
+    reply.writeCount(offset - 4, list->count);
+    if (list->count > readNumber(12))
+        return;
+    for (uint32_t i = readNumber(8); i < list->count && 104 + offset + entrySize <= MAX_REPLY_SIZE;
+         ++i, offset += entrySize) {
+        const RM_OAS_LUN_ENTRY_V2& entry = list->entries[i];
+        const uint8_t lastBytes[20] = {entry.driverByte, entry.state, isV2 ? entry.priority : uint8_t(0)};
+        reply.writeBytes(offset, entry.fcpLun, 8);
+        reply.writeBytes(offset + 8, &entry.lun, 8);
+        reply.writeBytes(offset + 16, lastBytes, entrySize - 16);
+    }
+}
+static const Handler list(0x1E7, listLuns), listV2(0x1E8, listLuns);
+
+// Request 0x750: byte 8 contains the port. The reply contains a value of the driver at byte 8, also in a refusal, the
+// number of levels at byte 12, and the levels from byte 24 on, little-endian.
+static void listLevels(const Request& request, Reply& reply)
+{
+    _RM_PRIORITY_LEVEL_LIST list{};
+    const bool isRefused = reply.refuseOnFailure(LRM_GetPriorityLevelList(request.name(8), &list));
+    reply.writeNumber(8, list.driverValue);
+    if (isRefused)
+        return;
+    reply.writeCount(12, list.levelCount);
+    for (uint32_t i = 0; i < list.levelCount; ++i) {
+        const uint8_t level[] = {uint8_t(list.levels[i]), uint8_t(list.levels[i] >> 8)};
+        reply.writeBytes(24 + 2 * i, level, sizeof level);
+    }
+}
+static const Handler levels(0x750, listLevels);
+
+}  // namespace agent

@@ -1,0 +1,210 @@
+#include "simulation/testagent/replies/storage/MultipathDriver.h"
+
+#include <algorithm>
+#include <cstring>
+#include <mutex>
+#include <optional>
+
+#include "common/HexText.h"
+#include "simulation/adapters/Targets.h"
+#include "simulation/testagent/Orders.h"
+
+namespace agent::multipath {
+
+// ---- Records
+
+void append(Bytes& record, const Bytes& more)
+{
+    record.insert(record.end(), more.begin(), more.end());
+}
+
+void appendNumber(Bytes& record, uint32_t value, size_t width)
+{
+    for (size_t i = 0; i < width; ++i)
+        record.push_back(uint8_t(value >> 8 * i));
+}
+
+void appendText(Bytes& record, const std::string& text, size_t width)
+{
+    append(record, copyPart({text.begin(), text.end()}, 0, width));
+}
+
+uint32_t numberLeAt(const Bytes& record, size_t position)
+{
+    return __builtin_bswap32(numberAt(record, position));
+}
+
+Bytes copyPart(const Bytes& record, size_t position, size_t size)
+{
+    Bytes result(size);
+    for (size_t i = 0; i < size && position + i < record.size(); ++i)
+        result[i] = record[position + i];
+    return result;
+}
+
+static Bytes reverseWordBytes(Bytes record)
+{
+    for (auto word = record.begin(); record.end() - word >= 4; word += 4)
+        std::reverse(word, word + 4);
+    return record;
+}
+
+Bytes readRecord(const Request& request, size_t offset, size_t size)
+{
+    return reverseWordBytes(copyPart(request.message(), request.headerSize() + offset, size));
+}
+
+void writeRecord(Reply& reply, size_t offset, Bytes record)
+{
+    const Bytes bytes = reverseWordBytes(std::move(record));
+    reply.writeBytes(offset, bytes.data(), bytes.size());
+}
+
+// ---- Paths that exist when the driver starts
+
+static constexpr uint32_t SCSI_ADDRESS_TYPE = 2;  // a driver of this type identifies paths by their SCSI address
+
+enum IdType : uint32_t { NAME = 1, SCSI_ADDRESS = 6, TEXT = 7, FC_PATH = 8 };
+
+static Identifier createIdentifier(IdType type, const Bytes& value)
+{
+    constexpr uint32_t BINARY = 1;
+    Identifier id;
+    appendNumber(id, type, 2);
+    appendNumber(id, type == NAME ? BINARY : 0, 2);
+    appendNumber(id, type == NAME ? uint32_t(value.size()) : 0);
+    append(id, copyPart(value, 0, IDENTIFIER_SIZE - id.size()));
+    return id;
+}
+
+static Identifier createTextIdentifier(const std::string& text)
+{
+    return createIdentifier(TEXT, {text.begin(), text.end()});
+}
+
+static Identifier createPathIdentifier(uint32_t type, const sim::Port& port, const sim::Target& target, uint32_t lun)
+{
+    Bytes value;
+    if (type == SCSI_ADDRESS_TYPE) {
+        for (const uint32_t number : {uint32_t(port->board), 0u, uint32_t(target.scsiId), lun})
+            appendNumber(value, number, 2);
+        return createIdentifier(SCSI_ADDRESS, value);
+    }
+    append(value, {port->wwpn, port->wwpn + 8});
+    append(value, {target.wwpn, target.wwpn + 8});
+    appendNumber(value, lun, 1);
+    return createIdentifier(FC_PATH, value);
+}
+
+static void addPath(Driver& driver, const sim::Port& port, const sim::Target& target, uint32_t lun)
+{
+    constexpr uint32_t WORKING = 1;
+    Bytes device(target.wwnn, target.wwnn + 8);
+    appendNumber(device, lun, 1);
+    Path path{
+        .id = createPathIdentifier(driver.type, port, target, lun),
+        .device = createIdentifier(NAME, device),
+        .number = uint32_t(driver.paths.size()),
+        .address = std::to_string(port->scsiHost) + ":0:" + std::to_string(target.scsiId) + ":" + std::to_string(lun),
+        .udevName = "/dev/disk/by-id/scsi-" + hexText(device.data(), device.size()),
+        .status = {WORKING}};
+    for (uint32_t i = 1; i < std::size(path.status); ++i)
+        path.status[i] = 100 * (path.number + 1) + i;
+    driver.paths.push_back(path);
+}
+
+static Driver createDriver()
+{
+    sim::Store* store = sim::Store::get();
+    const sim::Port* first = store ? store->findPortByBoard(0) : nullptr;
+    Driver driver{first ? uint32_t(first->settingNumber("multipath.type", 4)) : 0};
+    for (int i = 0; driver.type && i < store->portCount(); ++i) {
+        sim::Port& port = store->port(i);
+        const std::lock_guard lock(port);
+        for (const sim::Target& target : sim::targets(port))
+            for (const sim::Lun& lun : sim::luns(port, target))
+                if (port->board >= 0 && !lun.isNamespace && lun.number <= UINT8_MAX)
+                    addPath(driver, port, target, lun.number);
+    }
+    for (Path& path : driver.paths)
+        if (path.number < first->settingNumber("multipath.shared-paths"))
+            path.device = createTextIdentifier("shared disk");
+    return driver;
+}
+
+Driver& driver()
+{
+    static Driver driver = createDriver();
+    return driver;
+}
+
+// Restarts the driver with invented routes. These routes have no paths, so they are listed as free routes.
+static std::string restartWithRoutes(const std::string& count)
+{
+    driver() = createDriver();
+    for (unsigned long i = 0; i < strtoul(count.c_str(), nullptr, 10); ++i)
+        driver().routes.push_back({createTextIdentifier("route " + std::to_string(i)),
+                                   createTextIdentifier("device " + std::to_string(i)), Bytes(16)});
+    return "ok";
+}
+static const Query routesOrder("routes", restartWithRoutes);
+
+static std::string restartWithType(const std::string& type)
+{
+    sim::Store::get()->reset();
+    sim::Store::get()->findPortByBoard(0)->changeSetting("multipath.type", type);
+    return restartWithRoutes("0");
+}
+static const Query typeOrder("multipath", restartWithType);
+
+// Restarts the driver with invented routes, each with one path. The device of each route also has a free path and an
+// exported path. The three paths lead to LUNs 0 to 2 of a target of board 0. The name of the target is the index of
+// the route, little-endian.
+static std::string restartWithRoutesAndPaths(const std::string& count)
+{
+    restartWithRoutes(count);
+    driver().paths.clear();
+    uint64_t index = 0;
+    for (const Route& route : driver().routes) {
+        sim::Target target{};
+        memcpy(target.wwpn, &index, sizeof index);
+        ++index;
+        for (const uint32_t lun : {0, 1, 2})
+            driver().paths.push_back(
+                {.id = createPathIdentifier(driver().type, *sim::Store::get()->findPortByBoard(0), target, lun),
+                 .device = route.device,
+                 .number = uint32_t(driver().paths.size()),
+                 .isExported = lun == 2,
+                 .route = lun == 0 ? &route : nullptr});
+    }
+    return "ok";
+}
+static const Query crowdOrder("crowd", restartWithRoutesAndPaths);
+
+template <auto ENTRIES>
+static std::string clearValidBit(const std::string& number)
+{
+    auto& entries = driver().*ENTRIES;
+    const size_t index = strtoul(number.c_str(), nullptr, 10);
+    if (index >= entries.size())
+        return "?";
+    std::next(entries.begin(), long(index))->isValid = false;
+    return "ok";
+}
+static const Query invalidRoute("invalid-route", clearValidBit<&Driver::routes>);
+static const Query invalidPath("invalid-path", clearValidBit<&Driver::paths>);
+
+Path* Driver::findPath(const Identifier& id)
+{
+    const auto found = std::ranges::find(paths, id, &Path::id);
+    return found == paths.end() ? nullptr : &*found;
+}
+
+Route* Driver::findRoute(const Identifier& id)
+{
+    const auto found =
+        std::ranges::find_if(routes, [&](const Route& route) { return route.id == id || route.device == id; });
+    return found == routes.end() ? nullptr : &*found;
+}
+
+}  // namespace agent::multipath

@@ -1,0 +1,70 @@
+// Simulates a multipath driver for requests 0x190 to 0x1AD. The management library has no local functions for this
+// driver.
+//
+// A path leads from a port to a LUN. Paths to the same LUN of the same target node lead to the same device. A route
+// combines several paths to a device. When the driver starts, all paths are free: they belong to no route and are not
+// exported. Only LUNs up to 255 have paths.
+//
+// Tests can change two settings of board 0:
+// - "multipath.type" is the type of the driver, normally 4. A driver of type 2 identifies paths by their SCSI address,
+//   all others by the names of the ports. 0 means that there is no driver.
+// - "multipath.shared-paths" is a number of paths. The first paths, up to this number, all lead to the same device, the
+//   "shared disk".
+#pragma once
+
+#include <list>
+#include <map>
+
+#include "simulation/testagent/Message.h"
+
+namespace agent::multipath {
+
+// An identifier is a record of the driver, as it is in the memory of this host (little-endian).
+using Identifier = Bytes;
+constexpr size_t IDENTIFIER_SIZE = 72;
+constexpr size_t MAX_ROUTE_PATHS = 8;  // paths of one route
+
+void append(Bytes& record, const Bytes& more);
+void appendNumber(Bytes& record, uint32_t value, size_t width = 4);
+void appendText(Bytes& record, const std::string& text, size_t width);
+uint32_t numberLeAt(const Bytes& record, size_t position);
+Bytes copyPart(const Bytes& record, size_t position, size_t size);
+
+// These functions read a record from a request, and write a record into a reply. On the network, the bytes of each
+// 32-bit word are in reverse order, even in texts.
+Bytes readRecord(const Request& request, size_t offset, size_t size);
+void writeRecord(Reply& reply, size_t offset, Bytes record);
+
+struct Route {
+    Identifier id;
+    Identifier device;
+    Bytes control;
+    bool isValid = true;
+};
+
+struct Path {
+    Identifier id;
+    Identifier device;
+    uint32_t number;
+    std::string address;   // "host:bus:target:LUN"
+    std::string udevName;  // name of the device that udev has created
+    uint32_t status[10];   // state, four counters, five values that can be set
+    bool isValid = true;
+    bool isExported = false;
+    const Route* route = nullptr;
+
+    bool isFree() const { return !isExported && !route; }
+};
+
+struct Driver {
+    uint32_t type;
+    std::vector<Path> paths;
+    std::list<Route> routes;
+    uint32_t heartbeat[2] = {10, 3};  // interval, and number of failures that are allowed
+
+    Path* findPath(const Identifier& id);
+    Route* findRoute(const Identifier& id);  // by the identifier of the route or of its device
+};
+Driver& driver();
+
+}  // namespace agent::multipath

@@ -1,0 +1,121 @@
+// Requests for data of the multipath driver and of its host. Most replies have a status at byte 4.
+#include <algorithm>
+
+#include "RmMultipath.h"
+#include "simulation/adapters/Store.h"
+#include "simulation/testagent/Handlers.h"
+#include "simulation/testagent/replies/storage/MultipathDriver.h"
+
+namespace agent::multipath {
+namespace {
+
+// Request 0x198: the reply has a head of 208 bytes that contains the number of types, and then 40 bytes for each type.
+void listControlTypes(const Request&, Reply& reply)
+{
+    const std::string names[] = {"one path", "path set", "round robin"};
+    Bytes types(208);
+    for (uint32_t i = 0; i < std::size(names); ++i) {
+        appendNumber(types, i + 1);
+        appendText(types, names[i], 36);
+    }
+    writeRecord(reply, 4, types);
+    reply.writeCount(4, std::size(names));
+}
+const Handler controlTypes(0x198, listControlTypes);
+
+void replyDriverVersion(const Request&, Reply& reply)
+{
+    Bytes version;
+    appendText(version, driver().type ? "Rendlow 2.2.44" : "", 128);
+    reply.writeNumber(4, RM_STATUS_OK);
+    reply.writeNumber(8, driver().type);
+    writeRecord(reply, 12, version);
+}
+const Handler kind(0x1A5, replyDriverVersion);
+
+// Request 0x1A6: byte 4 contains the capacity of the caller's list. The list begins at byte 4 of the reply. Each port
+// has 80 bytes: its instance number and its name.
+void listPorts(const Request& request, Reply& reply)
+{
+    uint32_t count = 0;
+    for (HBA_NAME name; LRM_mplGetAdapterWwn({}, int32_t(count), &name) == RM_STATUS_OK; ++count) {
+        Bytes port;
+        appendNumber(port, count);
+        append(port, copyPart({name.wwn, name.wwn + 8}, 0, 76));
+        if (count < request.number(4))
+            writeRecord(reply, 12 + 80 * count, port);
+    }
+    reply.writeCount(4, count);
+    reply.writeNumber(8, 0);
+}
+const Handler ports(0x1A6, listPorts);
+
+// Request 0x1A7 converts the name of a port at byte 4 to its instance number. The reply contains the number at byte 8.
+void replyPortInstance(const Request& request, Reply& reply)
+{
+    HBA_NAME name;
+    std::ranges::copy(readRecord(request, 4, 8), name.wwn);
+    int32_t instance = 0;
+    reply.writeNumber(4, LRM_mplGetAdapterDriverDeviceInstance(name, &instance));
+    reply.writeNumber(8, uint32_t(instance));
+}
+const Handler instance(0x1A7, replyPortInstance);
+
+// Request 0x1A8 converts the instance number of a port at byte 4 to its name. The reply contains the name at byte 8.
+void replyPortName(const Request& request, Reply& reply)
+{
+    HBA_NAME name{};
+    reply.writeNumber(4, LRM_mplGetAdapterWwn({}, int32_t(request.number(4)), &name));
+    writeRecord(reply, 8, {name.wwn, name.wwn + 8});
+}
+const Handler name(0x1A8, replyPortName);
+
+// Request 0x1A9 returns the udev name of a device. Byte 4 contains the length of the device's SCSI address, byte 8 the
+// address. The reply contains the length of the name at byte 8, and the name at byte 12.
+void replyUdevName(const Request& request, Reply& reply)
+{
+    const Bytes address = copyPart(readRecord(request, 8, 32), 0, std::min(request.number(4), 32u));
+    const auto path = std::ranges::find(driver().paths, std::string(address.begin(), address.end()), &Path::address);
+    if (path == driver().paths.end())
+        return reply.writeNumber(4, RM_STATUS_ERROR_NO_ENTITY);
+    Bytes text;
+    appendText(text, path->udevName, (path->udevName.size() + 3) / 4 * 4);
+    reply.writeNumber(4, RM_STATUS_OK);
+    reply.writeNumber(8, uint32_t(path->udevName.size()));
+    writeRecord(reply, 12, text);
+}
+const Handler udevName(0x1A9, replyUdevName);
+
+// Request 0x1AA: the reply contains the number of parameters at byte 8, and then 132 bytes for each parameter.
+void listParameters(const Request&, Reply& reply)
+{
+    const std::pair<const char*, uint32_t> parameters[] = {
+        {"log-verbose", 0},   {"hbeat-interval", driver().heartbeat[0]},
+        {"retry-count", 5},   {"hbeat-fail", driver().heartbeat[1]},
+        {"retry-delay", 250}, {"max-routes", 2048},
+        {"max-paths", 8},     {"failback", 1},
+        {"queue-depth", 32},
+    };
+    Bytes records;
+    for (const auto& [name, value] : parameters) {
+        appendText(records, name, 44);
+        appendNumber(records, value);
+        appendText(records, "", 84);
+    }
+    reply.writeNumber(4, RM_STATUS_OK);
+    reply.writeCount(8, std::size(parameters));
+    writeRecord(reply, 12, records);
+}
+const Handler parameters(0x1AA, listParameters);
+
+// Request 0x1AB: byte 4 contains the interval of the heartbeat, byte 8 the number of failures that are allowed.
+void setHeartbeat(const Request& request, Reply& reply)
+{
+    driver().heartbeat[0] = request.number(4);
+    driver().heartbeat[1] = request.number(8);
+    reply.writeNumber(4, RM_STATUS_OK);
+}
+const Handler heartbeat(0x1AB, setHeartbeat);
+
+}  // namespace
+}  // namespace agent::multipath

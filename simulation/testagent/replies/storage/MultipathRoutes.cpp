@@ -1,0 +1,333 @@
+// Requests for the routes and paths of the multipath driver. Only a free path can be exported or added to a route.
+#include <algorithm>
+#include <functional>
+
+#include "simulation/testagent/Handlers.h"
+#include "simulation/testagent/Orders.h"
+#include "simulation/testagent/replies/storage/MultipathDriver.h"
+
+namespace agent::multipath {
+namespace {
+
+constexpr size_t ROUTE_SIZE = 148, PATH_SIZE = 152;  // size of an entry in a list
+constexpr size_t PATH_LIST_HEAD = 80;                // size of an identifier, the number of paths, and an unused word
+constexpr size_t MAX_PIECE_SIZE = MAX_REPLY_SIZE - 112;
+constexpr uint8_t LIST_TOO_SMALL = 2;
+constexpr RM_STATUS UNKNOWN = RM_STATUS_ERROR_NO_ENTITY, NOT_FREE = RM_STATUS_ERROR_DUPLICATE;
+constexpr uint16_t ROUTE_PATHS = 0x193, ADD_PATHS = 0x199, EXPORT_PATHS = 0x1A3;  // opcodes
+constexpr uint32_t ONE_PATH = 1, PATH_SET = 2;                                    // types of control records
+
+// ---- Lists. An empty list is sent with one empty entry.
+
+// Sends one piece of a list that can be too long for one reply. Byte 4 of the request and of the reply contains the
+// offset of the piece in the list. The piece begins at byte 8 of the reply. The first request has offset 0. It also
+// contains the capacity of the caller's list, which limits the length of the first piece. The list is stored for the
+// requests that follow.
+void replyPiece(const Request& request, Reply& reply, size_t head, size_t entrySize,
+                const std::function<Bytes()>& createList)
+{
+    static std::map<uint16_t, Bytes> storedLists;
+    Bytes& storedList = storedLists[request.opcode()];
+    const size_t offset = request.number(4);
+    size_t maxSize = MAX_PIECE_SIZE;
+    if (offset == 0) {
+        storedList = createList();
+        storedList.resize(std::max(storedList.size(), head + entrySize));
+        maxSize = std::min(maxSize, head + entrySize * std::max(request.number(head), 1u));
+    }
+    reply.writeNumber(4, uint32_t(offset));
+    writeRecord(
+        reply, 8,
+        copyPart(storedList, offset, std::min(maxSize, storedList.size() - std::min(offset, storedList.size()))));
+}
+
+// Appends the number of entries, an unused word, and the entries.
+void appendEntries(Bytes& list, const Bytes& entries, size_t entrySize)
+{
+    appendNumber(list, uint32_t(entries.size() / entrySize) + orders().extraCount);
+    appendNumber(list, 0);
+    append(list, entries);
+}
+
+Bytes createRouteList(bool onlyFree)
+{
+    constexpr uint32_t VALID = 0x1;
+    Bytes entries, list;
+    for (const Route& route : driver().routes) {
+        if (onlyFree && std::ranges::count(driver().paths, &route, &Path::route))
+            continue;
+        append(entries, route.id);
+        append(entries, route.device);
+        appendNumber(entries, route.isValid ? VALID : 0);
+    }
+    appendEntries(list, entries, ROUTE_SIZE);
+    return list;
+}
+
+void listRoutes(const Request& request, Reply& reply)
+{
+    replyPiece(request, reply, 8, ROUTE_SIZE, [] { return createRouteList(false); });
+}
+const Handler routes(0x190, listRoutes);
+
+void countRoutes(const Request&, Reply& reply)
+{
+    reply.writeCount(4, uint32_t(driver().routes.size()));
+}
+const Handler routeCount(0x191, countRoutes);
+
+// Request 0x192: byte 4 contains the capacity of the caller's list. The list begins at byte 4 of the reply. It is cut
+// if it does not fit into one reply.
+void listFreeRoutes(const Request& request, Reply& reply)
+{
+    constexpr uint32_t MAX_ROUTES = (MAX_REPLY_SIZE - 116) / ROUTE_SIZE;
+    Bytes list = createRouteList(true);
+    list.resize(std::min(list.size(), 8 + ROUTE_SIZE * std::min(request.number(4), MAX_ROUTES)));
+    writeRecord(reply, 4, list);
+}
+const Handler freeRoutes(0x192, listFreeRoutes);
+
+// Returns whether the reply to a request with this opcode contains the path. `owner` is the route or the device in the
+// request.
+bool isListed(const Path& path, uint16_t opcode, const Identifier& owner)
+{
+    switch (opcode) {
+        case ROUTE_PATHS:
+            return path.route && path.route->id == owner;
+        case 0x194:  // list the free paths of a device
+        case 0x195:  // count them
+            return path.isFree() && path.device == owner;
+        case 0x1AC:  // count the exported paths of a device
+        case 0x1AD:  // list them
+            return path.isExported && path.device == owner;
+        case 0x1A2:  // list all exported paths
+            return path.isExported;
+        default:
+            return path.isFree();
+    }
+}
+
+Bytes createPathEntries(uint16_t opcode, const Identifier& owner)
+{
+    constexpr uint32_t PRIMARY = 0x1, VALID = 0x8;
+    Bytes entries;
+    for (const Path& path : driver().paths) {
+        if (!isListed(path, opcode, owner))
+            continue;
+        const Bytes& control = path.route ? path.route->control : Bytes();
+        const bool isPrimary = numberLeAt(control, 0) == ONE_PATH && copyPart(control, 16, IDENTIFIER_SIZE) == path.id;
+        append(entries, path.id);
+        append(entries, path.device);
+        appendNumber(entries, path.number);
+        appendNumber(entries, (path.isValid ? VALID : 0) | (isPrimary ? PRIMARY : 0));
+    }
+    return entries;
+}
+
+// Lists the paths of a route (request 0x193), the free (0x194) or exported (0x1AD) paths of a device, or all free
+// (0x196) or exported (0x1A2) paths of the host. If the caller's list is too small, the request is refused, but the
+// refusal contains the number of paths.
+void listPaths(const Request& request, Reply& reply)
+{
+    const Identifier owner = readRecord(request, 8, IDENTIFIER_SIZE);
+    const bool isFirst = request.number(4) == 0;
+    if (isFirst && request.opcode() == ROUTE_PATHS && !driver().findRoute(owner))
+        return reply.refuseWith(UNKNOWN);
+    replyPiece(request, reply, PATH_LIST_HEAD, PATH_SIZE, [&] {
+        Bytes list = owner;
+        appendEntries(list, createPathEntries(request.opcode(), owner), PATH_SIZE);
+        if (numberLeAt(list, IDENTIFIER_SIZE) > request.number(8 + IDENTIFIER_SIZE))
+            reply.refuse(VENDOR_SPECIFIC, 0, LIST_TOO_SMALL);
+        return list;
+    });
+}
+const Handler pathLists[] = {
+    {ROUTE_PATHS, listPaths}, {0x194, listPaths}, {0x1AD, listPaths}, {0x196, listPaths}, {0x1A2, listPaths}};
+
+// Counts the free (request 0x195) or exported (0x1AC) paths of the device at byte 4, or all free paths of the host
+// (0x197).
+void countPaths(const Request& request, Reply& reply)
+{
+    reply.writeCount(
+        4, uint32_t(createPathEntries(request.opcode(), readRecord(request, 4, IDENTIFIER_SIZE)).size() / PATH_SIZE));
+}
+const Handler pathCounts[] = {{0x195, countPaths}, {0x1AC, countPaths}, {0x197, countPaths}};
+
+// ---- Changes. Each request changes all its paths or none.
+
+// Returns the paths in the list that begins at byte `list` of the request. Returns no paths if one of them is unknown,
+// or if isAllowed() returns false for one of them.
+std::vector<Path*> findPaths(const Request& request, size_t list, const std::function<bool(const Path&)>& isAllowed)
+{
+    std::vector<Path*> paths;
+    for (uint32_t i = 0; i < request.number(list + IDENTIFIER_SIZE); ++i) {
+        Path* path = driver().findPath(readRecord(request, list + PATH_LIST_HEAD + i * PATH_SIZE, IDENTIFIER_SIZE));
+        if (!path || !isAllowed(*path))
+            return {};
+        paths.push_back(path);
+    }
+    return paths;
+}
+
+Bytes readControl(const Request& request, size_t offset)
+{
+    constexpr size_t ONE_PATH_SIZE = 160, PATH_SET_SIZE = 1240, OTHER_SIZE = 16;
+    const uint32_t type = request.number(offset);
+    size_t size = OTHER_SIZE;
+    if (type == ONE_PATH)
+        size = ONE_PATH_SIZE;
+    else if (type == PATH_SET)
+        size = PATH_SET_SIZE;
+    return readRecord(request, offset, size);
+}
+
+RM_STATUS addPathsToRoute(const Request& request, const Route& route)
+{
+    const auto paths =
+        findPaths(request, 4, [&](const Path& path) { return path.isFree() && path.device == route.device; });
+    if (paths.empty() ||
+        paths.size() + size_t(std::ranges::count(driver().paths, &route, &Path::route)) > MAX_ROUTE_PATHS)
+        return NOT_FREE;
+    for (Path* path : paths)
+        path->route = &route;
+    return RM_STATUS_OK;
+}
+
+RM_STATUS removePathsFromRoute(const Request& request, const Route& route)
+{
+    const auto paths = findPaths(request, 4, [&](const Path& path) { return path.route == &route; });
+    for (Path* path : paths)
+        path->route = nullptr;
+    return paths.empty() ? UNKNOWN : RM_STATUS_OK;
+}
+
+// Requests 0x199 (adds paths to a route) and 0x19A (removes paths from a route): byte 4 contains the list of paths.
+// The reply contains the status at byte 4.
+void changeRoute(const Request& request, Reply& reply)
+{
+    const Route* route = driver().findRoute(readRecord(request, 4, IDENTIFIER_SIZE));
+    RM_STATUS status = UNKNOWN;
+    if (route && request.opcode() == ADD_PATHS)
+        status = addPathsToRoute(request, *route);
+    else if (route)
+        status = removePathsFromRoute(request, *route);
+    reply.writeNumber(4, status);
+}
+const Handler addition(ADD_PATHS, changeRoute), removal(0x19A, changeRoute);
+
+// Request 0x19B: byte 4 contains the list of paths, with the name of the new route. Byte 8196 contains the control
+// record. The reply contains the status at byte 8.
+void createRoute(const Request& request, Reply& reply)
+{
+    const Identifier id = readRecord(request, 4, IDENTIFIER_SIZE);
+    const Path* first = driver().findPath(readRecord(request, 4 + PATH_LIST_HEAD, IDENTIFIER_SIZE));
+    if (!first || driver().findRoute(id) || driver().findRoute(first->device))
+        return reply.writeNumber(8, first ? NOT_FREE : UNKNOWN);
+    const RM_STATUS status =
+        addPathsToRoute(request, driver().routes.emplace_back(id, first->device, readControl(request, 8196)));
+    if (status)
+        driver().routes.pop_back();
+    reply.writeNumber(8, status);
+}
+const Handler creation(0x19B, createRoute);
+
+// Calls `handle` with the route whose identifier is at byte 4 of the request. Refuses the request if there is no such
+// route.
+template <void (*handle)(const Request&, Route&, Reply&)>
+void handleForRoute(const Request& request, Reply& reply)
+{
+    Route* route = driver().findRoute(readRecord(request, 4, IDENTIFIER_SIZE));
+    if (route)
+        handle(request, *route, reply);
+    else
+        reply.refuseWith(UNKNOWN);
+}
+
+void deleteRoute(const Request&, Route& route, Reply& reply)
+{
+    for (Path& path : driver().paths)
+        if (path.route == &route)
+            path.route = nullptr;
+    driver().routes.remove_if([&](const Route& other) { return &other == &route; });
+    reply.writeNumber(8, RM_STATUS_OK);
+}
+const Handler deletion(0x19C, handleForRoute<deleteRoute>);
+
+void replyControl(const Request&, Route& route, Reply& reply)
+{
+    writeRecord(reply, 4, route.control);
+}
+const Handler control(0x19D, handleForRoute<replyControl>);
+
+// Request 0x19E: byte 76 contains the new control record.
+void setControl(const Request& request, Route& route, Reply&)
+{
+    route.control = readControl(request, 76);
+}
+const Handler newControl(0x19E, handleForRoute<setControl>);
+
+// Requests 0x1A3 (exports paths) and 0x1A4 (imports them again): byte 8 contains the list of paths.
+void exportOrImportPaths(const Request& request, Reply& reply)
+{
+    const bool isExport = request.opcode() == EXPORT_PATHS;
+    const auto paths =
+        findPaths(request, 8, [=](const Path& path) { return isExport ? path.isFree() : path.isExported; });
+    if (paths.size() != request.number(8 + IDENTIFIER_SIZE))
+        return reply.refuseWith(NOT_FREE);
+    for (Path* path : paths)
+        path->isExported = isExport;
+    reply.writeNumber(4, RM_STATUS_OK);
+}
+const Handler exporting(EXPORT_PATHS, exportOrImportPaths), importing(0x1A4, exportOrImportPaths);
+
+// ---- Requests for one path. Bytes 4 and 76 contain two identifiers: that of the path, and that of its route or
+// device. Their order can differ.
+
+template <void (*handle)(const Request&, Path&, Reply&)>
+void handleForPath(const Request& request, Reply& reply)
+{
+    const Identifier first = readRecord(request, 4, IDENTIFIER_SIZE), second = readRecord(request, 76, IDENTIFIER_SIZE);
+    Path* path = driver().findPath(second);
+    if (!path || !path->route || path->route->id != first)
+        path = driver().findPath(first);
+    const bool isNamed = path && (path->id == second || path->device == second);
+    if (isNamed)
+        handle(request, *path, reply);
+    else
+        reply.refuseWith(UNKNOWN);
+}
+
+void replyPathStatus(const Request&, Path& path, Reply& reply)
+{
+    reply.writeNumber(4, 48);
+    reply.writeNumber(8, 0);
+    for (size_t i = 0; i < std::size(path.status); ++i)
+        reply.writeNumber(12 + 4 * i, path.status[i]);
+}
+const Handler status(0x19F, handleForPath<replyPathStatus>);
+
+// Request 0x1A0 sets up to five values of a path. Byte 152 contains a word with a bit for each value that is to be set.
+// The values begin at byte 156.
+void setPathStatus(const Request& request, Path& path, Reply&)
+{
+    for (size_t i = 0; i < 5; ++i)
+        if (request.number(152) >> i & 1)
+            path.status[i] = request.number(156 + 4 * i);
+}
+const Handler newStatus(0x1A0, handleForPath<setPathStatus>);
+
+void replyPathInfo(const Request&, Path& path, Reply& reply)
+{
+    Bytes info;
+    for (const uint32_t word :
+         {140u, path.number + 1000, path.number + 2000, path.number + 3000, path.number + 4000, 0u})
+        appendNumber(info, word);
+    appendText(info, "path " + std::to_string(path.number), 16);
+    appendText(info, path.address, 20);
+    appendText(info, path.udevName, 80);
+    writeRecord(reply, 4, info);
+}
+const Handler info(0x1A1, handleForPath<replyPathInfo>);
+
+}  // namespace
+}  // namespace agent::multipath
