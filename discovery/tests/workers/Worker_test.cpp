@@ -203,8 +203,9 @@ TEST_F(Worker, MakesNoFurtherCallAfterItIsDisabled)
             // Only a port that was read completely is stored.
             const bool isFirstPortComplete = lastCall > row.callsPerPort;
             EXPECT_EQ(results->IsModified(), isFirstPortComplete);
-            if (row.isKnown && !isFirstPortComplete)
+            if (row.isKnown && !isFirstPortComplete) {
                 EXPECT_EQ(results->FindEntry(PORT)->GetTargetCount(), 0u);
+            }
         }
     }
 }
