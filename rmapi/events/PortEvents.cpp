@@ -210,7 +210,8 @@ RM_STATUS UnRegisterForAdapterPortEvents(void* handle)
     if (status != RM_STATUS_OK)
         return status;
     if (ended.type == PORT_EVENT_LINK) {
-        const bool waitForThread = !ownCall;  // a callback runs on this thread, so it cannot wait for it
+        // A callback for link events runs on the monitor's thread. This thread cannot wait for its own end.
+        const bool waitForThread = !ownCall;
         unSubscribeForEvent(waitForThread);
     }
     if (isLast)

@@ -88,14 +88,25 @@ RM_STATUS RegisterForFCEvents(const HBA_NAME& port, CNA_PortEventType_s type, Dr
     static const struct {
         CNA_PortEventType_s type;
         uint32_t mask;
-        uint32_t payloadSize;
+        uint32_t payloadSize;  // the largest payload that the handler accepts
         KdlHandler handler;
-        bool writesDump;  // The handler writes a file into the dump directory before it reports the event.
+        bool writesDump;  // whether the handler writes a file into the dump directory before it reports the event
     } EVENTS[] = {
-        {PORT_EVENT_DUMP, KDL_EVENT_DUMP, 0, reinterpret_cast<KdlHandler>(process_dump_events), true},
-        {PORT_EVENT_TEMPERATURE, KDL_EVENT_TEMPERATURE, 0, reinterpret_cast<KdlHandler>(process_temperature_events),
-         true},
-        {PORT_EVENT_RSCN, KDL_EVENT_RSCN, 1024, reinterpret_cast<KdlHandler>(process_RSCN_events), false},
+        {.type = PORT_EVENT_DUMP,
+         .mask = KDL_EVENT_DUMP,
+         .payloadSize = 0,
+         .handler = reinterpret_cast<KdlHandler>(process_dump_events),
+         .writesDump = true},
+        {.type = PORT_EVENT_TEMPERATURE,
+         .mask = KDL_EVENT_TEMPERATURE,
+         .payloadSize = 0,
+         .handler = reinterpret_cast<KdlHandler>(process_temperature_events),
+         .writesDump = true},
+        {.type = PORT_EVENT_RSCN,
+         .mask = KDL_EVENT_RSCN,
+         .payloadSize = 1024,
+         .handler = reinterpret_cast<KdlHandler>(process_RSCN_events),
+         .writesDump = false},
     };
     const auto* event =
         std::find_if(std::begin(EVENTS), std::end(EVENTS), [=](auto& each) { return each.type == type; });
@@ -107,7 +118,8 @@ RM_STATUS RegisterForFCEvents(const HBA_NAME& port, CNA_PortEventType_s type, Dr
     // Of all converged adapters, only those of the Direzov family support dumps.
     if (event->writesDump && IsDrusselUsingBoardNum(board) && !isDirezovCnaUsingBoardNum(board))
         return RM_STATUS_ERROR_NOT_SUPPORTED;
-    id = {board, KDL_RegisterForEvent(board, event->mask, 0, event->payloadSize, event->handler, 0)};
+    constexpr uint32_t RESERVED = 0;
+    id = {board, KDL_RegisterForEvent(board, event->mask, RESERVED, event->payloadSize, event->handler, RESERVED)};
     rm_fprintf(LogFp, " (nEventId=%x)", id.id);
     if (!id.id)
         return PORT_EVENT_REFUSED_BY_DRIVER;

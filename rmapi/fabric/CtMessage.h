@@ -16,13 +16,13 @@ enum CtReason : uint8_t {
 
 // The types of requests that CT_Prep() can prepare.
 enum CtRequestType : uint8_t {
-    CT_GS3 = 1,
-    CT_PLAIN = 2,
-    CT_GS3_FDMI = 3,
-    CT_NAME_SERVER = 4,
-    CT_GS4 = 5,
-    CT_FABRIC_OBJECT = 6,
-    CT_TRACE_ROUTE = 7,
+    CT_GS3 = 1,            // to the agent of a remote host
+    CT_PLAIN = 2,          // not used
+    CT_GS3_FDMI = 3,       // not used
+    CT_NAME_SERVER = 4,    // to the name server of the fabric
+    CT_GS4 = 5,            // to the agent of a remote host, with a login
+    CT_FABRIC_OBJECT = 6,  // to the fabric, for priority levels
+    CT_TRACE_ROUTE = 7,    // to the fabric, for a route
 };
 
 struct CT_Req;
@@ -39,4 +39,4 @@ CtPreamble parseCtPreamble(const void* message);
 // Converts the first 32-bit words of a message from host to network byte order, or back.
 void convertCtByteOrder(void* message, uint32_t words);
 
-extern uint32_t gTransactionId;
+extern uint32_t gTransactionId;  // the id of the next request to an agent

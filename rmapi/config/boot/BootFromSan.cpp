@@ -275,17 +275,18 @@ RM_STATUS checkBootSettingsAccess(int board, const void* record)
 
 // Reads the settings into `record`. If `record` is null, prints the images instead.
 template <typename Record>
-RM_STATUS readOrPrintIfNull(int board, Record* record, RM_STATUS (*read)(int, Record&), RM_STATUS (*print)(int))
+RM_STATUS readOrPrintSettings(int board, Record* record, RM_STATUS (*read)(int, Record&), RM_STATUS (*print)(int))
 {
     if (const RM_STATUS refused = checkBootSettingsAccess(board, record))
         return refused;
     return record ? read(board, *record) : print(board);
 }
 
-// Writes the settings in `record`. If `record` is null, writes the default settings instead.
+// Acquires the port's semaphore, and writes the settings in `record`. If `record` is null, writes the default settings
+// instead.
 template <typename Record>
-RM_STATUS writeUnderSemaphore(int board, const Record* record, RM_STATUS (*write)(int, const Record&),
-                              RM_STATUS (*writeDefaults)(int), const char* caller = __builtin_FUNCTION())
+RM_STATUS writeSettingsOrDefaults(int board, const Record* record, RM_STATUS (*write)(int, const Record&),
+                                  RM_STATUS (*writeDefaults)(int), const char* caller = __builtin_FUNCTION())
 {
     if (const RM_STATUS refused = checkBootSettingsAccess(board, record))
         return refused;
@@ -299,42 +300,42 @@ RM_STATUS writeUnderSemaphore(int board, const Record* record, RM_STATUS (*write
 
 RM_STATUS CRM_GetBootParamsX86(int board, RM_BOOT_PARAMS_X86* params)
 {
-    return readOrPrintIfNull(board, params, readX86, XLRM_GetBootParamsX86Raw);
+    return readOrPrintSettings(board, params, readX86, XLRM_GetBootParamsX86Raw);
 }
 
 RM_STATUS CRM_GetBootParamsOB(int board, RM_BOOT_PARAMS_OB* params)
 {
-    return readOrPrintIfNull(board, params, readOpenBoot, XLRM_GetBootParamsOBRaw);
+    return readOrPrintSettings(board, params, readOpenBoot, XLRM_GetBootParamsOBRaw);
 }
 
 RM_STATUS CRM_GetBootParamsEFI(int board, RM_BOOT_PARAMS_EFI* params)
 {
-    return readOrPrintIfNull(board, params, readEfi, XLRM_GetBootParamsEFIRaw);
+    return readOrPrintSettings(board, params, readEfi, XLRM_GetBootParamsEFIRaw);
 }
 
 RM_STATUS CRM_GetBootParamsEFI_V2(int board, RM_BOOT_PARAMS_EFI_V2* params)
 {
     printEntry(" Board=%u, pBootStruct=%p", board, params);
-    return readOrPrintIfNull(board, params, readEfiV2, XLRM_GetBootParamsEFIRaw_V2);
+    return readOrPrintSettings(board, params, readEfiV2, XLRM_GetBootParamsEFIRaw_V2);
 }
 
 RM_STATUS CRM_SetBootParamsX86(int board, const RM_BOOT_PARAMS_X86* params)
 {
-    return writeUnderSemaphore(board, params, writeX86, XLRM_SetBootParamsX86Init);
+    return writeSettingsOrDefaults(board, params, writeX86, XLRM_SetBootParamsX86Init);
 }
 
 RM_STATUS CRM_SetBootParamsOB(int board, const RM_BOOT_PARAMS_OB* params)
 {
-    return writeUnderSemaphore(board, params, writeOpenBoot, XLRM_SetBootParamsOBInit);
+    return writeSettingsOrDefaults(board, params, writeOpenBoot, XLRM_SetBootParamsOBInit);
 }
 
 RM_STATUS CRM_SetBootParamsEFI(int board, const RM_BOOT_PARAMS_EFI* params)
 {
-    return writeUnderSemaphore(board, params, writeEfi, XLRM_SetBootParamsEFIInit);
+    return writeSettingsOrDefaults(board, params, writeEfi, XLRM_SetBootParamsEFIInit);
 }
 
 RM_STATUS CRM_SetBootParamsEFI_V2(int board, const RM_BOOT_PARAMS_EFI_V2* params)
 {
     printEntry(" Board=%u, pBootStruct=%p", board, params);
-    return writeUnderSemaphore(board, params, writeEfiV2, XLRM_SetBootParamsEFIInit_V2);
+    return writeSettingsOrDefaults(board, params, writeEfiV2, XLRM_SetBootParamsEFIInit_V2);
 }

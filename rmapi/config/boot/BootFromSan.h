@@ -47,13 +47,13 @@ RM_API RM_STATUS BFS_ValidateBootParamsEFI_V2(HBA_NAME port, const RM_BOOT_PARAM
 
 // The addresses (AL_PA) that a port can have in a loop, in ascending order.
 RM_API_DATA const uint8_t BFS_ValidAlpaTable[127];
-int isValidAlpa(uint32_t value);
+int isValidAlpa(uint32_t value);  // returns whether BFS_ValidAlpaTable contains the value
 // Returns the speeds that a port supports, as a bit mask of the HBA API, or -1 if the speeds cannot be read. Acquires
 // the port's semaphore.
 int GetSupportedLinkSpeedv2(HBA_NAME port);
 // Checks a speed in Gbit/s against a mask from GetSupportedLinkSpeedv2(). Speed 0 (automatic) is always valid. Returns
-// RM_STATUS_ERROR_PARAM_VALUE if the port does not support the speed. If the mask is -1, accepts the usual speeds up to
-// 16 Gbit/s, and returns RM_STATUS_ERROR for all others.
+// RM_STATUS_ERROR_PARAM_VALUE if the port does not support the speed. If the mask is -1, accepts only 1, 2, 4, 8 and
+// 16 Gbit/s, and returns RM_STATUS_ERROR for all other speeds.
 RM_STATUS ValidateLinkSpeed(int supported, int speed);
 
 // ---- Conversion between images and records
@@ -90,10 +90,11 @@ RM_API void BFS_SwapEfiLunParam(void* to, const void* from);
 
 constexpr char NVME_BOOT_OBJECT[] = "/xrom/nvme.cfg";
 extern const char gSigEfiNvmeSruct[5];
-// Reads the object. If the adapter has no such object, acquires the port's semaphore and creates an empty one.
+// Reads the object. If the adapter has no such object, acquires the port's semaphore and creates an object without boot
+// devices.
 RM_API RM_STATUS BFS_ReadEfiNvmeStruct(int board, EFI_NVME_STRUCT* object);
 RM_API RM_STATUS BFS_WriteEfiNvmeStruct(int board, const EFI_NVME_STRUCT* object);
-// Writes an empty object.
+// Replaces the object by an object without boot devices.
 RM_API RM_STATUS BFS_InitNVMeBootParamsEFI(int board);
 // The object and the record of RmBoot.h differ in the byte order of the port names. BFS_UpdateBootStructEFI() converts
 // an object to a record, and BFS_BuildEfiNvmeStruct() converts a record to an object. Both always return RM_STATUS_OK.

@@ -41,7 +41,7 @@ constexpr ImageField numberAt(uint8_t offset, uint32_t mask)
 {
     return {ImageField::NUMBER, offset, mask};
 }
-// The codes in the table are not shifted to the position of the mask: they must already contain this shift.
+// The table must contain the codes as they stand in the image, so already shifted to the position of the mask.
 constexpr ImageField codeAt(uint8_t offset, uint32_t mask, const CodeTable& codeTable)
 {
     return {ImageField::CODE, offset, mask, &codeTable};
@@ -66,8 +66,8 @@ struct Limits {
 };
 
 constexpr Limits ON_OR_OFF{1}, FOUR_CHOICES{3};
-// These three settings depend on each other, so isValidLink() checks them together. Their own limits accept every
-// value.
+// The speed, the topology and the loop address depend on each other, so isValidLink() checks them together. Their own
+// limits accept every value.
 constexpr Limits SPEED_LIMITS{.max = 8, .acceptedMax = UINT32_MAX},
     TOPOLOGY_LIMITS{.max = 3, .acceptedMax = UINT32_MAX}, LOOP_ADDRESS_LIMITS{.max = 239, .acceptedMax = UINT32_MAX};
 
@@ -79,6 +79,8 @@ struct BootItem {
     ImageField field = {};
 };
 
+// The table of all settings. The functions below take the type `Record` only from their first argument, not from the
+// table. This is the purpose of `type_identity_t`: callers can pass the table as an array.
 template <typename Record>
 using BootItems = std::type_identity_t<std::span<const BootItem<Record>>>;
 
@@ -116,6 +118,6 @@ bool areValidItems(const Record& record, BootItems<Record> items)
 // The speeds in Gbit/s, and the codes for them in the settings for the x86 BIOS and for OpenBoot.
 inline constexpr CodeTable::Row SPEED_CODES[] = {{0, 0}, {1, 1}, {2, 2}, {4, 4}, {8, 8}, {16, 17}, {32, 20}, {64, 23}};
 
-// Each image begins with a signature of four characters.
+// Each image begins with a signature of four characters. initImage() fills all bytes after the signature with `fill`.
 bool hasSignature(const uint8_t* image, const char* signature);
 void initImage(uint8_t* image, size_t size, const char* signature, uint8_t fill = 0);

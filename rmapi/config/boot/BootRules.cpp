@@ -42,8 +42,8 @@ constexpr size_t BOOT_PROGRAM = 12, BOOT_PROGRAM_END = 20;
 
 RM_STATUS readBootState(int board, uint8_t* wakeup)
 {
-    // These adapters do not use region 4: a command returns 1 if booting is enabled, or else 0. This value is written
-    // in place of the program id, so that isBootEnabled() can evaluate `wakeup` in the same way for all adapters.
+    // These adapters do not use region 4. Instead, a command returns 1 if booting is enabled, or else 0. This value is
+    // written in place of the program id, so that isBootEnabled() can evaluate `wakeup` like the content of region 4.
     if (isDirezovCnaUsingBoardNum(board) && !IsDrusselUsingBoardNum(board))
         return SC_PerformCommonGetBootConfig(board, wakeup + BOOT_PROGRAM);
     return BFS_ReadWakeupParams(board, wakeup);
@@ -53,7 +53,8 @@ bool isBootEnabled(int board, const uint8_t* wakeup)
 {
     if (!IsDrusselUsingBoardNum(board))
         return std::any_of(wakeup + BOOT_PROGRAM, wakeup + BOOT_PROGRAM_END, [](uint8_t byte) { return byte != 0; });
-    // The adapter is a converged adapter. Booting is always enabled on these adapters, except on the Direzov family.
+    // The adapter is a converged adapter. The boot code of a converged adapter is always enabled, except on the Direzov
+    // family: there, users can disable the boot code.
     if (!isDirezov(board) || isDirezovFC(board))
         return true;
     uint8_t enabled = 0;

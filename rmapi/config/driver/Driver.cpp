@@ -29,7 +29,8 @@ RM_STATUS GetLinuxDriverType(HBA_NAME port, HBA_HANDLE, uint32_t* type)
         trace(TRACE_DETAIL, "error back from  buildHbaAttributes; status = %x\n", failed);
         return failed;
     }
-    if (version.find('.') < VERSION_LIMIT && atoi(version.c_str()) > LAST_LEGACY_MAJOR)
+    const bool hasMajorNumber = version.find('.') < VERSION_LIMIT;
+    if (hasMajorNumber && atoi(version.c_str()) > LAST_LEGACY_MAJOR)
         *type = LINUX_FROM_8;
     return RM_STATUS_OK;
 }
@@ -107,8 +108,8 @@ RM_STATUS GetDriverParamValue(HBA_NAME port, const char* name, uint32_t* value)
     return RM_STATUS_OK;
 }
 
-// Lists the parameters of the driver in gDriverParamsBuf1. If there are more parameters than usual, tries a second time
-// with the count that the first call has returned.
+// Lists the parameters of the driver in gDriverParamsBuf1. If the driver has more than USUAL_COUNT parameters, tries a
+// second time with the count that the first call has returned.
 static RM_STATUS readDriverParams(HBA_NAME port, uint32_t& count)
 {
     constexpr uint32_t USUAL_COUNT = 52;

@@ -24,7 +24,7 @@ RM_STATUS findDriverType(HBA_NAME port, uint32_t* type);
 // pointer is valid until the same thread lists parameters again. Returns RM_STATUS_ERROR_NOT_SUPPORTED if the port has
 // no such parameter, or a failure of findDriverType() or GetDriverParams().
 RM_STATUS getDriverParamVal(HBA_NAME port, const char* name, uint32_t** value);
-// Checks the other ports of the same adapter. Returns 1 if the parameter is not 0 for one of them. Otherwise returns 0,
-// also if the values cannot be read.
+// Reads the driver parameter `name` of the other ports of the same adapter, but not of `port` itself. Returns 1 if the
+// parameter is not 0 for one of these ports. Returns 0 if it is 0 for all of them, or if a value cannot be read.
 RM_API uint32_t IsDrvParamSetOnHBAPorts(HBA_NAME port, const char* name);
 int GetWinDriverNameByBoard(int board, char* name);  // not supported: always returns 1

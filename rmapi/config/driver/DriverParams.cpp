@@ -1,5 +1,5 @@
-// Lists and changes driver parameters. The functions in DRIVERS do this for the different types of drivers. This file
-// selects the right ones.
+// Lists and changes driver parameters. Each type of driver has its own functions for this. The table DRIVERS contains
+// them, and the code in this file selects the functions for the driver of a port.
 #include "rmapi/config/driver/DriverParams.h"
 
 #include <algorithm>

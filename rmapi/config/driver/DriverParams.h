@@ -67,10 +67,13 @@ RM_STATUS GetDriverParamsGlobalLinuxV1(HBA_NAME port, uint32_t* count);
 RM_STATUS GetDriverParamsGlobalLinuxV2(HBA_NAME port, uint32_t* count);
 // Returns RM_STATUS_ERROR_NO_RESOURCE if another process holds the port's semaphore.
 RM_STATUS GetDriverParamsGlobalVMware(HBA_NAME port, uint32_t* count);
-// Changes the parameter in the running driver. If `flags` contains SET_PARAM_PERMANENT, then also changes the
-// configuration file.
+// Changes a parameter in the running driver. If `flags` contains SET_PARAM_PERMANENT, then also changes the parameter
+// in the configuration file. Calls SdpLinuxDynamic() and one of the three functions after it.
 RM_STATUS SetDriverParamLinux(HBA_NAME port, const char* request, uint32_t flags, uint32_t driverType);
+// Changes a parameter only in the running driver.
 RM_STATUS SdpLinuxDynamic(HBA_NAME port, const char* request, uint32_t flags, uint32_t driverType);
+// These functions change a parameter only in the configuration file: the first two for all ports of the host, the third
+// for one port. "V1" means drivers up to version 7, and "V2" means later drivers.
 RM_STATUS SdpLinuxPermGlobalV1(HBA_NAME port, const char* request, uint32_t flags);
 RM_STATUS SdpLinuxPermGlobalV2(HBA_NAME port, const char* request, uint32_t flags);
 RM_STATUS SdpLinuxPermSpecific(HBA_NAME port, const char* request, uint32_t flags);
@@ -129,14 +132,15 @@ RM_STATUS changeFrfcConf(const std::function<bool(const std::string& option, std
 // file with the options for modprobe. Each line must end with a newline. Both functions keep a copy of the old file
 // with the ending ".old". The caller must hold DRIVER_CONF_LOCK.
 //
-// LinuxWriteModprobeFile() also adds `optionsLine` after a header. If `afterHeader` is not 0, it uses the header in
-// `lines`. If `afterHeader` is 0, or if `lines` contains no header, it adds a new header at the end of the file.
+// LinuxWriteModprobeFile() also adds `optionsLine` to the file, directly after the comment "# Dovove frfc options" (the
+// *header*). If `afterHeader` is not 0, it uses the header in `lines`. If `afterHeader` is 0, or if `lines` contains no
+// header, it adds a new header at the end of the file.
 //
 // They return RM_STATUS_OK, RM_STATUS_ERROR_PARAM_FILE_OPEN or RM_STATUS_ERROR_PARAM_FILE_WRITE.
 RM_STATUS LinuxWriteConfFile(const std::vector<std::string>& lines);
 RM_STATUS LinuxWriteModprobeFile(const std::vector<std::string>& lines, int afterHeader,
                                  const std::string& optionsLine);
-// Removes the header from a modprobe file if the file contains no options for the driver.
+// Removes the header "# Dovove frfc options" from a modprobe file if the file contains no options for the driver.
 RM_STATUS LinuxCleanupModprobeFile(const char* path);
 // Finds the file with the options for modprobe, or creates it. Returns 0, and sets `kind` to 1 if the file is
 // /etc/modprobe.d/riz-frfc.conf, or to 2 if the file is /etc/modprobe.conf. Returns 1, and sets `kind` to 0, if there

@@ -5,16 +5,16 @@
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/config/driver/DriverParamsRecords.h"
 
-// Returns whether the request changes the queue depth of the disks. This parameter needs a special case: the driver
-// reads it only when it is loaded, but the kernel can change the queue depth of each disk at any time.
-static bool isQueueDepth(const char* request)
+// Returns whether a request changes the queue depth of the disks. This parameter is a special case: the driver reads
+// the parameter only when the driver is loaded, but the kernel can change the queue depth of each disk at any time.
+static bool isQueueDepthRequest(const char* request)
 {
     return std::string_view(request).starts_with("lun-queue-depth=");
 }
 
 // Changes a parameter of one board. If the board does not have the parameter, sets `isMissing` to true, and returns
 // RM_STATUS_OK without a change.
-static RM_STATUS setOnBoard(int board, HBA_NAME port, const char* request, uint32_t flags, bool& isMissing)
+static RM_STATUS setParamOnBoard(int board, HBA_NAME port, const char* request, uint32_t flags, bool& isMissing)
 {
     RequestedParam param;
     if (const RM_STATUS status = parseParamRequest(board, port, request, param))
@@ -25,7 +25,9 @@ static RM_STATUS setOnBoard(int board, HBA_NAME port, const char* request, uint3
     if (!param.isInRange() && !param.isDefault())
         return RM_STATUS_ERROR_PARAM_RANGE;
 
-    const bool isSetOnDisks = isQueueDepth(request) && (flags & SET_PARAM_GLOBAL);
+    // A request for all ports sets the queue depth on the disks, and so needs no restart of the driver. But the request
+    // is only accepted if it also changes the configuration file.
+    const bool isSetOnDisks = isQueueDepthRequest(request) && (flags & SET_PARAM_GLOBAL);
     const bool needsRestart =
         param.record.activation == DRIVER_CLASS_AFTER_REBOOT || param.record.activation == DRIVER_CLASS_AFTER_RELOAD;
     if (needsRestart && !(isSetOnDisks && (flags & SET_PARAM_PERMANENT)))
@@ -35,7 +37,7 @@ static RM_STATUS setOnBoard(int board, HBA_NAME port, const char* request, uint3
 }
 
 // Changes a parameter of all boards that have it. Sets `isMissing` to true if none of the boards has the parameter.
-static RM_STATUS setOnAllBoards(const char* request, uint32_t flags, bool& isMissing)
+static RM_STATUS setParamOnAllBoards(const char* request, uint32_t flags, bool& isMissing)
 {
     isMissing = true;
     for (int board = 0; board < static_cast<int>(RizGetDovoveBoardCount()); ++board) {
@@ -47,7 +49,7 @@ static RM_STATUS setOnAllBoards(const char* request, uint32_t flags, bool& isMis
         if (!IsDovoveHBA(&port))
             continue;
         bool isMissingOnBoard = false;
-        if (const RM_STATUS status = setOnBoard(board, port, request, flags, isMissingOnBoard))
+        if (const RM_STATUS status = setParamOnBoard(board, port, request, flags, isMissingOnBoard))
             return status;
         isMissing &= isMissingOnBoard;
     }
@@ -57,8 +59,8 @@ static RM_STATUS setOnAllBoards(const char* request, uint32_t flags, bool& isMis
 RM_STATUS SdpLinuxDynamic(HBA_NAME port, const char* request, uint32_t flags, uint32_t)
 {
     bool isMissing = false;
-    const RM_STATUS status = flags & SET_PARAM_GLOBAL ? setOnAllBoards(request, flags, isMissing)
-                                                      : setOnBoard(BOARD_OF_PORT, port, request, flags, isMissing);
+    const RM_STATUS status = flags & SET_PARAM_GLOBAL ? setParamOnAllBoards(request, flags, isMissing)
+                                                      : setParamOnBoard(BOARD_OF_PORT, port, request, flags, isMissing);
     if (status == RM_STATUS_OK && isMissing)
         return RM_STATUS_ERROR_PARAM_NAME;
     return status;

@@ -15,7 +15,8 @@ char* createLineBlock(const Lines& lines, size_t spareBytes, uint32_t* count, ui
 // only its owner can write it.
 bool writeOptionFile(const std::string& path, std::string_view content);
 
-// Splits a line of a modprobe file into words. A backslash before a newline continues the line, so both are ignored.
+// Splits a line of a modprobe file into words. Ignores a backslash together with the newline after it, because the
+// option continues on the next line of the file.
 Lines splitModprobeLine(std::string line);
 // Returns whether a line sets options for our driver: "options frfc ...".
 bool isOptionsLine(const std::string& line);

@@ -3,8 +3,8 @@
 //     int frfc_nodev_tmo = 30;
 //     int frfc0_nodev_tmo = -1;
 //
-// The first line is for all ports. The second line is only for instance 0 of the driver, which means one port. Its
-// value -1 means that this port uses the value for all ports.
+// The first line is for all ports. The second line is only for instance 0 of the driver. The driver has one instance
+// for each port. The value -1 means that this port uses the value of the first line.
 #include <cstdio>
 #include <cstring>
 #include <filesystem>

@@ -70,13 +70,14 @@ const char* findDriverOptionsFile()
 
 // Completes the last line of a file, so that more lines can be appended to the file. If the last line has no newline,
 // or has a backslash before its newline, modprobe would read the next line as a part of the last line.
-static void endLine(std::string& line)
+static void completeLastLine(std::string& line)
 {
     while (!line.ends_with('\n') || line.ends_with("\\\n"))
         line += '\n';
 }
 
-// Reads a file in the same way as modprobe: if a line ends with a backslash, joins it with the next line.
+// Reads the lines of a file in the same way as modprobe: if a line ends with a backslash, joins this line with the next
+// one.
 static bool readModprobeLines(const char* path, Lines& lines)
 {
     Lines fileLines;
@@ -90,7 +91,7 @@ static bool readModprobeLines(const char* path, Lines& lines)
             lines.push_back(line);
     }
     if (!lines.empty())
-        endLine(lines.back());
+        completeLastLine(lines.back());
     return true;
 }
 
@@ -157,7 +158,8 @@ RM_STATUS LinuxWriteModprobeFile(const std::vector<std::string>& lines, int afte
     if (getDriverParamFileType(&kind) != 0)
         return RM_STATUS_ERROR_PARAM_FILE_OPEN;
     const auto& file = FILES[kind - 1];
-    // Make the backup by copying the old file, not by renaming it. So there is always a file with the driver's options.
+    // The old file is copied to the backup, and not renamed. Otherwise the file with the driver's options would be
+    // missing for a moment.
     std::string old;
     const bool isWritten =
         readWholeFile(file.path, old) && writeOptionFile(file.backup, old) && rename(NEW_FILE, file.path) == 0;

@@ -1,10 +1,11 @@
 // Builds the initial ramdisk after a change of the driver's options, because the ramdisk contains a copy of these
 // options.
 //
-// A separate process builds the ramdisk, because the process that changed the options can end at any time. After
-// several changes, there can be several such processes. Then only one of them builds the ramdisk, and the others end at
-// once. This process first waits some seconds for more changes. If the options change while it is building the ramdisk,
-// it builds the ramdisk again.
+// A background process builds the ramdisk, because the process that changed the options can end at any time:
+//
+// - The background process first waits some seconds for more changes of the options.
+// - If the options change while it is building the ramdisk, it builds the ramdisk again.
+// - Each change of the options starts a background process. If there is already such a process, the new one ends.
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
@@ -51,7 +52,7 @@ static void create_init_ram_disk(const NamedSemaphore& semaphore)
     for (;;) {
         SemaphoreHold hold(semaphore, NO_WAIT);
         if (hold.error())
-            return;  // Another process is building the ramdisk. It will notice the new options.
+            return;  // another process is building the ramdisk, and will notice the new options
         riz_usleep(WAIT_FOR_MORE_CHANGES);
         const auto version = readOptionsVersion();
         runTrustedScriptWithoutLog({getScriptPath(), "--createramdisk"});

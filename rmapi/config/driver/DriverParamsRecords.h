@@ -22,8 +22,9 @@ std::string formatConfParamName(const RM_DriverParam& param);
 // Writes a list of the parameters that users can change to gDriverParamsBuf1. If `kind` is PARAM_PER_PORT, the list
 // contains the current values of the running driver. If `kind` is PARAM_GLOBAL, it contains the default values.
 RM_STATUS fillDriverParamsBuffer(HBA_NAME port, uint16_t kind, uint32_t* count);
-// Like the function above, but `convertParam` converts each record of the driver, and decides whether the list contains
-// the parameter. Drivers for VMware and Solaris need this, because their records are different.
+// Like the function above, but `convertParam` converts each record of the driver, and returns whether the list must
+// contain the parameter. The functions for VMware and Solaris use it, because their lists contain other parameters than
+// the list for Linux.
 RM_STATUS fillDriverParamsBuffer(HBA_NAME port, uint32_t* count,
                                  const std::function<bool(RM_DriverParam& param)>& convertParam);
 // The driver reports for each parameter when a change takes effect. These codes mean that the parameter cannot be

@@ -39,8 +39,8 @@ struct TrunkPort {
     KdlTrunkInfo trunk{};
 };
 
-// Finds out how the adapter has joined its links, from the links that the trunk of each port uses. `linkCount` is the
-// number of links of the adapter. Returns an empty value if this combination is invalid.
+// Finds out which trunks the adapter has, from the links that the trunk of each port uses. `linkCount` is the number of
+// links of the adapter. Returns an empty value if the combination of links is invalid.
 std::optional<RM_TrunkMode> findTrunkMode(uint32_t linkCount, const std::vector<TrunkPort>& ports)
 {
     const uint8_t first = getLinks(ports[0].trunk), second = ports.size() > 1 ? getLinks(ports[1].trunk) : 0;
@@ -48,7 +48,9 @@ std::optional<RM_TrunkMode> findTrunkMode(uint32_t linkCount, const std::vector<
         return TRUNK_NONE;
     if (linkCount == 4 && first == ALL_LINKS)
         return TRUNK_FOUR_LINKS;
-    if (first == LOWER_LINKS && ((linkCount == 4 && second == UPPER_LINKS) || (linkCount == 2 && ports.size() == 1)))
+    const bool hasTwoTrunks = linkCount == 4 && second == UPPER_LINKS;
+    const bool hasOnlyTwoLinks = linkCount == 2 && ports.size() == 1;
+    if (first == LOWER_LINKS && (hasTwoTrunks || hasOnlyTwoLinks))
         return TRUNK_TWO_LINKS;
     return std::nullopt;
 }

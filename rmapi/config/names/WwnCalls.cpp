@@ -67,7 +67,7 @@ void stopWWNMgmt()
 }
 
 // Returns RM_STATUS_OK if the names of the port can be changed, and otherwise the reason why not.
-static RM_STATUS checkNameManagement(const HBA_NAME& port)
+static RM_STATUS checkNamesCanBeChanged(const HBA_NAME& port)
 {
     if (hasFeature(port, FEATURE_COMSTAR))
         return RM_STATUS_ERROR_TARGET_MODE;
@@ -83,24 +83,24 @@ RM_STATUS _IntWWNMgmtAvailable(HBA_NAME port, uint32_t* version)
 
 RM_STATUS _IntWWNMgmtGetCapability(HBA_NAME port, uint32_t* capability)
 {
-    const RM_STATUS refusal = checkNameManagement(port);
+    const RM_STATUS refusal = checkNamesCanBeChanged(port);
     return refusal ? refusal : getMainWWNMgmt()->WWNMgmtGetCapability(port, capability);
 }
 
 RM_STATUS _IntWWNMgmtRead(HBA_NAME port, uint32_t kind, HBA_NAME* wwpn, HBA_NAME* wwnn, RM_WWN_STATUS* status)
 {
-    const RM_STATUS refusal = checkNameManagement(port);
+    const RM_STATUS refusal = checkNamesCanBeChanged(port);
     return refusal ? refusal : getMainWWNMgmt()->WWNMgmtRead(port, kind, wwpn, wwnn, status);
 }
 
 RM_STATUS _IntWWNMgmtChange(HBA_NAME port, HBA_NAME wwpn, HBA_NAME wwnn, uint32_t kind, RM_WWN_STATUS* status)
 {
-    const RM_STATUS refusal = checkNameManagement(port);
+    const RM_STATUS refusal = checkNamesCanBeChanged(port);
     return refusal ? refusal : getMainWWNMgmt()->WWNMgmtChange(port, wwpn, wwnn, kind, status);
 }
 
 RM_STATUS _IntWWNMgmtRestore(HBA_NAME port, uint32_t kind, RM_WWN_STATUS* status)
 {
-    const RM_STATUS refusal = checkNameManagement(port);
+    const RM_STATUS refusal = checkNamesCanBeChanged(port);
     return refusal ? refusal : getMainWWNMgmt()->WWNMgmtRestore(port, kind, status);
 }

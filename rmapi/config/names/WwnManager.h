@@ -52,7 +52,7 @@ public:
     // Starts the threads and initialises the record of this port. The initialisation thread then initialises the
     // records of the other ports. Returns RM_STATUS_ERROR if the host has no ports.
     RM_STATUS WWNMgmtInit(int mode, HBA_NAME port);
-    // Both functions return null if there is no such port, or if its record has not been initialised.
+    // These two functions return null if there is no such port, or if its record has not been initialised.
     CRizWWN* GetWWNObject(HBA_NAME port);  // calls WWNMgmtInit() first
     CRizWWN* GetWWNObject(uint32_t board);
     int GetBoardNumber(HBA_NAME port);
@@ -78,7 +78,8 @@ private:
     }
     CRizWWN copyRecord(const CRizWWN& record);  // locks m_Lock during the copy
 
-    // ---- Requests for changes (WwnManagerChanges.cpp)
+    // ---- Requests for changes (WwnManagerChanges.cpp). If `needsCheck` is true, a change fails if another port has
+    // the new WWPN.
     RM_STATUS changeNames(CRizWWN& record, const WwnChange& change, bool needsCheck, RM_WWN_STATUS* status);
     void syncWithOtherProcesses(const CRizWWN& record, HBA_NAME wwpn);
 

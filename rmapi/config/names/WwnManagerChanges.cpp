@@ -16,7 +16,8 @@ RM_STATUS CRizWWNMgmt::WWNMgmtChange(HBA_NAME port, HBA_NAME wwpn, HBA_NAME wwnn
         return RM_STATUS_ERROR_NOT_DOVOVE_PORT;
     if (!status)
         return RM_STATUS_ERROR_NULL_BUFFER;
-    return changeNames(*record, {{wwpn, wwnn}, kind & KIND_BITS}, !(kind & WWN_UNCHECKED), status);
+    const bool needsCheck = !(kind & WWN_UNCHECKED);
+    return changeNames(*record, {{wwpn, wwnn}, kind & KIND_BITS}, needsCheck, status);
 }
 
 RM_STATUS CRizWWNMgmt::WWNMgmtRestore(HBA_NAME port, uint32_t kind, RM_WWN_STATUS* status)
@@ -45,7 +46,8 @@ RM_STATUS CRizWWNMgmt::WWNMgmtRestore(HBA_NAME port, uint32_t kind, RM_WWN_STATU
     // be written over the unknown non-volatile names, unless the port is using the factory names anyway.
     if (restored.usesFactoryNames && restored.names != recordCopy.m_Current)
         return RM_STATUS_ERROR_REGION_UNREADABLE;
-    return changeNames(*record, {restored.names, WWN_CHANGE_NON_VOLATILE}, !(kind & WWN_UNCHECKED), status);
+    const bool needsCheck = !(kind & WWN_UNCHECKED);
+    return changeNames(*record, {restored.names, WWN_CHANGE_NON_VOLATILE}, needsCheck, status);
 }
 
 RM_STATUS CRizWWNMgmt::ValidateWWN(HBA_NAME port, HBA_NAME wwpn, HBA_NAME wwnn, RM_WWN_STATUS* status)
@@ -91,9 +93,10 @@ CRizWWNMgmt::ChangeResult CRizWWNMgmt::queueChange(CRizWWN& record, const WwnCha
     return {IN_PROGRESS};
 }
 
-// Checks whether an earlier change prevents a new one. Returns its result if the caller has requested the same change
-// before, and the change has finished. Returns RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS if the caller must wait for an
-// earlier change. Returns an empty value if a new change can be queued.
+// Checks whether an earlier change prevents a new one. Returns
+// - the result of the earlier change, if it is the same change as the new one, and has finished;
+// - RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS, if the caller must wait for the earlier change;
+// - an empty value, if the new change can be queued.
 std::optional<CRizWWNMgmt::ChangeResult> CRizWWNMgmt::findEarlierChangeResult(CRizWWN& record, const WwnChange& change)
 {
     // Normally, a new change must wait until the result of the earlier change has been read. But the caller of the

@@ -175,8 +175,8 @@ void CRizWWNMgmt::Resync(CRizWWN& record, bool isPortHeld)
         record.clearPending();
     } else if (wasPending) {
         // The record contains a pending change, but the file does not. If the file contained the change before, another
-        // process has undone it. Otherwise, this process could not write the change to the file, and it is still
-        // pending.
+        // process has undone the change. If not, this process could not write the change to the file, and the change is
+        // still pending.
         const bool isUndone = isSamePort && record.m_IsPendingInFile;
         record.setPendingIfConfirmed(record.m_Pending, isUndone ? record.m_Current : record.m_Configured);
     } else {
@@ -186,8 +186,8 @@ void CRizWWNMgmt::Resync(CRizWWN& record, bool isPortHeld)
         return;
 
     // The change that was pending in this record was undone, or has taken effect. So the names that this process read
-    // from the adapter before are out of date. But keep them if the file contains a volatile change: it does not show
-    // whether the names in flash have changed.
+    // from the adapter before are out of date. But keep these names if the file contains a volatile change, because a
+    // volatile change does not show whether the names in flash have changed.
     if (wasPending && stored.m_Pending != PENDING_VOLATILE) {
         if (!isPortHeld)
             record.m_FlashNames.reset();

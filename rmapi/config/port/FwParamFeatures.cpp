@@ -92,7 +92,7 @@ RM_STATUS CRM_SetFwParamFaPwwn(HBA_NAME port, int on)
 
 constexpr int DPORT_ENABLE_UNUSED = 1;  // the argument `enable`, which has an effect only with DPORT_MODE_TEST
 
-static RM_STATUS queryDynamicDPort(int board, uint8_t& on)
+static RM_STATUS readDynamicDPort(int board, uint8_t& on)
 {
     uint8_t supported = 0, dynamic = 0;
     if (const RM_STATUS failed =
@@ -109,7 +109,7 @@ RM_STATUS CRM_GetFwParamDynamicDPort(HBA_NAME port, uint8_t* on)
     int board;
     if (const RM_STATUS failed = findBoardWithFeature(FEATURE_DYNAMIC_DPORT_SUPPORTED, port, board))
         return failed;
-    return queryDynamicDPort(board, *on);
+    return readDynamicDPort(board, *on);
 }
 
 RM_STATUS CRM_SetFwParamDynamicDPort(HBA_NAME port, int on)
@@ -122,7 +122,7 @@ RM_STATUS CRM_SetFwParamDynamicDPort(HBA_NAME port, int on)
         return lock.status();
 
     uint8_t current = 0;
-    if (const RM_STATUS failed = queryDynamicDPort(board, current))
+    if (const RM_STATUS failed = readDynamicDPort(board, current))
         return failed;
     uint8_t requested = static_cast<uint8_t>(on);
     if (current == requested)

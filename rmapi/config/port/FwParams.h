@@ -31,8 +31,8 @@ RM_STATUS FwEpts_IsFwParamEnabled(HBA_NAME port, const char* name, uint8_t* valu
 // Writes the limits, the default value and the activation of the parameter param->name into the record. Returns
 // RM_STATUS_ERROR_INVALID_ARG if there is no parameter with this name.
 RM_STATUS GetFwParamDefaultInfo(HBA_NAME port, RM_FwParam* param);
-// Writes the same values for all parameters of congestion management, and also their names. Returns
-// RM_STATUS_ERROR_INVALID_ARG if `count` is not CONGESTION_PARAM_COUNT.
+// Like GetFwParamDefaultInfo(), for all parameters of congestion management. Also writes the names of the parameters.
+// Returns RM_STATUS_ERROR_INVALID_ARG if `count` is not CONGESTION_PARAM_COUNT.
 RM_STATUS GetFwParamCongestionDefaultInfo(RM_FwParam* params, int count);
 
 // These functions copy records into a message for a remote host, or out of such a message. SwapFwParams() also reverses

@@ -36,7 +36,8 @@ RM_STATUS CRM_GetPhysPortState(HBA_NAME port, uint8_t* state)
     HBA_PORTATTRIBUTES attributes{};
     HBA_HANDLE handle;
     // The HBA API reports the state of Fibre Channel and FCoE ports. But for all functions of converged adapters, the
-    // state from the inventory replaces this state. It is 0 (unknown) if it cannot be read.
+    // state from the inventory replaces this state. If the inventory does not have the state, the result is 0
+    // (unknown).
     if (!isNicOrIscsi(kind))
         if (const RM_STATUS failed = readPortAttributes(port, kind, handle, attributes))
             return failed;
@@ -143,8 +144,9 @@ static RM_STATUS checkNotBootPort(const HBA_NAME& port)
 // process is killed between the two steps, the mark RESET_DUE remains, and another process resets the port.
 static RM_STATUS bringLinkUp(int board, uint8_t* activation)
 {
+    constexpr bool LET_LINK_COME_UP = false;
     addPortMarks(board, RESET_DUE);
-    if (const RM_STATUS failed = setLinkHeldDown(board, false)) {
+    if (const RM_STATUS failed = setLinkHeldDown(board, LET_LINK_COME_UP)) {
         // The command can have changed the setting, although it failed. Then the mark must remain.
         uint8_t isHeldDown = 0;
         if (CRM_GetPersistLinkDownCfg(board, &isHeldDown) == RM_STATUS_OK && isHeldDown)

@@ -96,7 +96,8 @@ RM_STATUS getForcedLinkSpeedSupport(HBA_NAME port, uint8_t* supported)
         return status;
     int32_t capability = 0;
     char speed[256] = "";
-    const RM_STATUS readStatus = getFCLinkSpeedAttrs(&port, 0, &capability, speed, sizeof speed);
+    constexpr HBA_HANDLE NO_HANDLE = 0;  // the handle is only needed for traces
+    const RM_STATUS readStatus = getFCLinkSpeedAttrs(&port, NO_HANDLE, &capability, speed, sizeof speed);
     *supported = readStatus == RM_STATUS_OK && *speed;
     // These two status codes are no failures: they mean that the speed of this port cannot be set.
     const bool isUnsupported = readStatus == RM_STATUS_ERROR_NOT_SUPPORTED || readStatus == RM_STATUS_ERROR_INVALID_ARG;

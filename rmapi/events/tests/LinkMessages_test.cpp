@@ -22,64 +22,66 @@ namespace {
 constexpr uint32_t UP = IFF_UP | IFF_RUNNING | IFF_LOWER_UP;
 
 template <typename T>
-std::string bytes(const T& record)
+std::string getBytes(const T& record)
 {
     return {reinterpret_cast<const char*>(&record), sizeof record};
 }
 
-std::string padded(std::string text)
+std::string padToAlignment(std::string text)
 {
     text.resize(NLMSG_ALIGN(text.size()));
     return text;
 }
 
-std::string attribute(uint16_t type, const std::string& value)
+std::string formatAttribute(uint16_t type, const std::string& value)
 {
-    return padded(bytes(rtattr{uint16_t(sizeof(rtattr) + value.size()), type}) + value);
+    return padToAlignment(getBytes(rtattr{uint16_t(sizeof(rtattr) + value.size()), type}) + value);
 }
 
-std::string message(uint16_t type, uint32_t interfaceFlags, const std::string& attributes, uint16_t messageFlags = 0)
+std::string formatMessage(uint16_t type, uint32_t interfaceFlags, const std::string& attributes,
+                          uint16_t messageFlags = 0)
 {
-    const std::string content = bytes(ifinfomsg{.ifi_flags = interfaceFlags}) + attributes;
+    const std::string content = getBytes(ifinfomsg{.ifi_flags = interfaceFlags}) + attributes;
     const nlmsghdr header = {
         .nlmsg_len = uint32_t(sizeof(nlmsghdr) + content.size()), .nlmsg_type = type, .nlmsg_flags = messageFlags};
-    return bytes(header) + content;
+    return getBytes(header) + content;
 }
 
 // Returns a message about a network interface that has changed.
-std::string linkMessage(const std::string& name, uint32_t flags = UP)
+std::string formatLinkMessage(const std::string& name, uint32_t flags = UP)
 {
-    return message(RTM_NEWLINK, flags, attribute(IFLA_MTU, "1500") + attribute(IFLA_IFNAME, name + '\0'));
+    return formatMessage(RTM_NEWLINK, flags,
+                         formatAttribute(IFLA_MTU, "1500") + formatAttribute(IFLA_IFNAME, name + '\0'));
 }
 
 }  // namespace
 
 TEST(LinkMessages, ReportWhichLinksAreUp)
 {
-    const std::string unrelatedMessage = message(RTM_NEWADDR, 0, "");
-    const std::string errorMessage = message(NLMSG_ERROR, 0, "");
-    const std::string nameAttribute = attribute(IFLA_IFNAME, "eth0");
+    const std::string unrelatedMessage = formatMessage(RTM_NEWADDR, 0, "");
+    const std::string errorMessage = formatMessage(NLMSG_ERROR, 0, "");
+    const std::string nameAttribute = formatAttribute(IFLA_IFNAME, "eth0");
     const struct {
         const char* title;
         std::string messages;
         std::vector<LinkChange> expectedChanges;
     } cases[] = {
-        {"an interface with a link", linkMessage("eth0"), {{"eth0", true}}},
-        {"no link at the lower level", linkMessage("eth0", IFF_UP | IFF_RUNNING), {{"eth0", false}}},
-        {"the interface is not running", linkMessage("eth0", IFF_UP | IFF_LOWER_UP), {{"eth0", false}}},
-        {"a loopback interface never counts as up", linkMessage("lo", UP | IFF_LOOPBACK), {{"lo", false}}},
-        {"a removed interface", message(RTM_DELLINK, 0, nameAttribute), {{"eth0", false}}},
+        {"an interface with a link", formatLinkMessage("eth0"), {{"eth0", true}}},
+        {"no link at the lower level", formatLinkMessage("eth0", IFF_UP | IFF_RUNNING), {{"eth0", false}}},
+        {"the interface is not running", formatLinkMessage("eth0", IFF_UP | IFF_LOWER_UP), {{"eth0", false}}},
+        {"a loopback interface never counts as up", formatLinkMessage("lo", UP | IFF_LOOPBACK), {{"lo", false}}},
+        {"a removed interface", formatMessage(RTM_DELLINK, 0, nameAttribute), {{"eth0", false}}},
         {"an unrelated message ends the list",
-         linkMessage("eth0") + unrelatedMessage + linkMessage("eth1"),
+         formatLinkMessage("eth0") + unrelatedMessage + formatLinkMessage("eth1"),
          {{"eth0", true}}},
         {"an error message is skipped",
-         linkMessage("eth0") + errorMessage + linkMessage("eth1", 0),
+         formatLinkMessage("eth0") + errorMessage + formatLinkMessage("eth1", 0),
          {{"eth0", true}, {"eth1", false}}},
-        {"a message in several parts is ignored", message(RTM_NEWLINK, UP, nameAttribute, NLM_F_MULTI), {}},
+        {"a message in several parts is ignored", formatMessage(RTM_NEWLINK, UP, nameAttribute, NLM_F_MULTI), {}},
         {"a message without a name does not get the name of the previous one",
-         linkMessage("eth0") + message(RTM_NEWLINK, UP, ""),
+         formatLinkMessage("eth0") + formatMessage(RTM_NEWLINK, UP, ""),
          {{"eth0", true}, {"", true}}},
-        {"a long name is cut", linkMessage(std::string(200, 'x')), {{std::string(31, 'x'), true}}},
+        {"a long name is cut", formatLinkMessage(std::string(200, 'x')), {{std::string(31, 'x'), true}}},
     };
     for (const auto& row : cases) {
         SCOPED_TRACE(row.title);
@@ -90,7 +92,7 @@ TEST(LinkMessages, ReportWhichLinksAreUp)
 TEST(LinkMessages, EndAtInvalidLength)
 {
     // Two messages are cut after each byte. Only complete messages count.
-    const std::string bothMessages = linkMessage("eth0") + linkMessage("eth1");
+    const std::string bothMessages = formatLinkMessage("eth0") + formatLinkMessage("eth1");
     const size_t messageSize = bothMessages.size() / 2;
     for (size_t size = 0; size < bothMessages.size(); ++size) {
         const std::vector<char> cut(bothMessages.begin(), bothMessages.begin() + long(size));
@@ -101,7 +103,7 @@ TEST(LinkMessages, EndAtInvalidLength)
     constexpr size_t FIRST_ATTRIBUTE = sizeof(nlmsghdr) + sizeof(ifinfomsg);
     for (const uint16_t invalidLength : {0, 4, 0xFFFF}) {
         SCOPED_TRACE(testing::Message() << "length " << invalidLength);
-        std::string changed = linkMessage("eth0");
+        std::string changed = formatLinkMessage("eth0");
         storeLe(&changed[FIRST_ATTRIBUTE + offsetof(rtattr, rta_len)], invalidLength);
         const std::vector<LinkChange> changes = parseLinkChanges(changed.data(), changed.size());
         ASSERT_EQ(changes.size(), 1U);

@@ -133,7 +133,7 @@ TEST_F(PortEventsTest, EndsRegistration)
 
     // The driver refuses to end the registration, and continues to report events. So the callback must still receive
     // them.
-    sim::injectFault({.call = "KDL_unRegisterForEvent", .result = 12});
+    sim::injectFault({.call = "KDL_unRegisterForEvent", .result = RM_STATUS_ERROR_LIBKDL});
     EXPECT_EQ(UnRegisterForAdapterPortEvents(rscnRegistration), RM_STATUS_ERROR_LIBKDL);
     sim::notifyChange(port, sim::Change::Targets, 1);
     EXPECT_EQ(waitForEvent().value().type, PORT_EVENT_RSCN);

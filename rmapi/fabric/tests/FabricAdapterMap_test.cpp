@@ -60,6 +60,7 @@ TEST_F(AdapterMapTest, ChoosesAnotherLocalPortIfThereIsOne)
 
 TEST_F(AdapterMapTest, ReadsStaleDataAgain)
 {
+    // The HBA API reports once that its data are stale. Then the library refreshes the data, and reads them again.
     connectTo(m_first);
     sim::injectFault(
         {.board = m_first->board, .call = "HBA_GetPortAttributesByWWN", .result = HBA_STATUS_ERROR_STALE_DATA});

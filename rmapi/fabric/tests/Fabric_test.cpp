@@ -36,7 +36,7 @@ static void writeName(ByteWriter& reply, std::string_view name)
     reply.bytes(name.data(), name.size());
 }
 
-// Returns the first adapter in the list of the HBA API that is also known to the driver library.
+// Returns the first adapter in the list of the HBA API. Skips adapters that the driver library does not list.
 static sim::Port& findFirstAdapter()
 {
     sim::Store& store = *sim::Store::get();
@@ -66,8 +66,8 @@ TEST_F(FabricTest, TriesSlowAdapterLastForOneMinute)
         return usedBoard;
     };
 
-    // All calls to the first adapter are slow. So the library uses the second adapter, and then does not try the first
-    // one again.
+    // An adapter is slow if an attempt takes more than two seconds. All calls to the first adapter take longer. So the
+    // library uses the second adapter, and then does not try the first one again.
     const int first = findFirstAdapter()->board;
     sim::injectFault({.board = first, .times = ALL_CALLS, .delayMs = 5000});
     const int second = readNameAndGetUsedBoard();
@@ -220,6 +220,7 @@ TEST_F(FabricTest, FindsPortByPortNameAndNodeName)
 
 TEST_F(FabricTest, ReadsStaleAttributesAgain)
 {
+    // One of the calls reports once that its data are stale. Then the library refreshes the data, and repeats the call.
     sim::Port& port = this->port(DIREZOV_G6);
     for (const char* call : {"HBA_GetAdapterAttributes", "HBA_GetAdapterPortAttributes"}) {
         SCOPED_TRACE(call);

@@ -17,7 +17,8 @@ using Contents = std::map<std::string, std::string>;
 
 Contents readContents(const sim::Port& port)
 {
-    constexpr size_t CONFIG_SIZE = 252, FABRIC_ASSIGNED_BOOT = 3;  // of the adapter's configuration record
+    // The size of the adapter's configuration record, and the offset of a flag in this record
+    constexpr size_t CONFIG_SIZE = 252, FABRIC_ASSIGNED_BOOT = 3;
     Contents contents;
     for (const std::string name : {"region/4", "region/8", "region/9", "region/10"}) {
         std::vector<uint8_t> content;
@@ -39,8 +40,8 @@ Contents readContents(const sim::Port& port)
     return contents;
 }
 
-// Returns the fault for a call. Reads of a region fail with a result that an adapter returns in two cases: if it does
-// not have the region, and if it cannot read the region at the moment.
+// Returns the fault for a call. Reads of a region fail with an ambiguous result. An adapter returns this result if it
+// does not have the region, but also if it cannot read the region at the moment.
 sim::Fault createFault(const sim::Call& call)
 {
     constexpr int REGION_READ_FAILED = 5;
@@ -66,8 +67,11 @@ protected:
         own.preferredId[0] = 0xA1;
         sim::writeFlashNames(adapter, own);
         sim::writeVolatileNames(adapter, VOLATILE);
-        if (*GetParam().missingRegions)
-            return adapter.changeSetting("missing-regions", GetParam().missingRegions);
+        if (*GetParam().missingRegions) {
+            // The adapter has no boot settings yet. The first write must create the missing regions.
+            adapter.changeSetting("missing-regions", GetParam().missingRegions);
+            return;
+        }
 
         RM_BOOT_PARAMS_EFI_V2 efi = sampleEfiV2();
         RM_BOOT_PARAMS_X86 x86 = sampleX86();
@@ -94,7 +98,8 @@ protected:
         const Contents before = readContents(adapter);
         ASSERT_EQ(write.call(), RM_STATUS_OK);
         const Contents after = readContents(adapter);
-        EXPECT_NE(sim::flashNames(adapter).preferredId[0], VOLATILE.preferredId[0]);
+        EXPECT_NE(sim::flashNames(adapter).preferredId[0], VOLATILE.preferredId[0])
+            << "the temporary D_ID must not be written to flash";
         ASSERT_NE(before, after) << "the write must change something";
 
         sim::AdapterCalls calls(write.failure);

@@ -8,8 +8,8 @@ namespace {
 
 constexpr HBA_NAME REMOTE_PORT = {{0x10, 0, 0x02, 0xD0, 0xF0, 0x20, 0, 8}};  // belongs to the family DIREZOV_G6
 
-// A request consists of a header and the payload. The payload begins with the names of the port and of the host. The
-// boot settings follow.
+// A request consists of a header and the payload. The boot settings are the last part of the payload. The part before
+// them contains the kind of the settings, and the names of the port and of the host.
 constexpr size_t HEADER_SIZE = 104, SETTINGS_OFFSET = 32;
 
 class RemoteBoot : public StartedAdapterTest {
@@ -48,7 +48,7 @@ protected:
 // In the payload of a request, all numbers are big-endian.
 TEST_F(RemoteBoot, RemotePortsStoreTheSameSettingsAsLocalPorts)
 {
-    // The payload begins with the kind of the settings, and the names of the port and of the host.
+    // Write x86 settings. Check the part of the payload before the settings, and two fields of the settings.
     const std::string x86 = writeToBoth(sampleX86(), RM_SetBootParamsX86, RM_GetBootParamsX86);
     EXPECT_EQ(x86.size(), SETTINGS_OFFSET + sizeof(RM_BOOT_PARAMS_X86));
     EXPECT_EQ(formatHex(x86.substr(0, SETTINGS_OFFSET)),
@@ -108,7 +108,7 @@ TEST_F(RemoteBoot, InvalidSettingsAreNotSentAndInvalidRepliesAreRejected)
     } rows[] = {
         {"the reply is 4 bytes too short", formatAcceptOrder(opcode, formatHex(shortPayload)),
          RM_STATUS_ERROR_BAD_DATA},
-        // reason, explanation, vendor code
+        // The numbers in the next two orders are the reason, the explanation and the vendor code of the refusal.
         {"the agent refuses the request because the port is busy", "refuse " + opcode + " 9 0 40",
          RM_STATUS_ERROR_HBA_BUSY},
         {"the agent refuses the request without a vendor code", "refuse " + opcode + " 1 0 0", RM_STATUS_ERROR},

@@ -65,7 +65,7 @@ protected:
     static Record read(RM_STATUS (*get)(HBA_NAME, HBA_NAME, Record*), const sim::Port& port)
     {
         Record record;
-        memset(&record, 0xAA, sizeof record);
+        memset(&record, 0xAA, sizeof record);  // shows whether the call sets all fields
         EXPECT_EQ(get(LOCAL_HOST, wwpnOf(port), &record), RM_STATUS_OK);
         return record;
     }
@@ -448,13 +448,15 @@ TEST_F(BootSettings, InvalidValuesAreRejectedBeforeAnythingIsWritten)
     EXPECT_EQ(writeNqn(7, std::string(256, 'a')), REJECTED);
     EXPECT_EQ(readRegion(port, X86_REGION) + readRegion(port, EFI_REGION), "") << "nothing must be written";
 
-    // Without a loop address, speed and topology are not checked.
+    // Without a loop address, the speed and the topology are not checked.
     EXPECT_EQ(writeX86([](auto& x86) {
                   x86.DefaultAlpa.Value = BOOT_NOT_APPLICABLE;
                   x86.LinkSpeed.Value = 5;
                   x86.Topology.Value = 9;
               }),
               RM_STATUS_OK);
+
+    // A name of the maximum length is valid, and so is a setting that is not applicable.
     EXPECT_EQ(writeNqn(7, std::string(223, 'a')), RM_STATUS_OK);
     EXPECT_EQ(writeEfi([](auto& efi) { efi.DevicePathSelection.Value = BOOT_NOT_APPLICABLE; }), RM_STATUS_OK);
 
@@ -468,8 +470,8 @@ TEST_F(BootSettings, InvalidValuesAreRejectedBeforeAnythingIsWritten)
 
 TEST_F(BootSettings, ASpeedIsValidOnlyIfThePortSupportsIt)
 {
-    // If the supported speeds are unknown, all Fibre Channel speeds up to 16 Gbit/s are accepted.
-    // Masks of supported speeds, as the HBA API defines them
+    // Masks of supported speeds, as the HBA API defines them. If the supported speeds are unknown, all Fibre Channel
+    // speeds up to 16 Gbit/s are valid.
     constexpr int SUPPORTS_8_AND_16 = 0x30, SUPPORTS_256 = 0x200, SUPPORTS_ALL = 0xFFF, UNKNOWN = -1;
     constexpr int AUTOMATIC = 0;
     const struct {
@@ -589,10 +591,13 @@ TEST_F(BootSettings, SettingsOfTwoWritersAreNotMixed)
     ASSERT_EQ(CRM_SetBootParamsEFI(port->board, &secondSettings), RM_STATUS_OK);
     const std::string regionsOfSecond = readRegions();
 
-    // A delay stops the first writer between the regions 10 and 8. The second writer starts during this delay.
+    // The first writer writes region 10, and then waits 400 ms before it writes region 8. The second writer starts
+    // during this delay.
     const char* const writeRegion = "KDL_IssueUpdateCfgMBox";
+    constexpr int REGION_10 = 1;  // the number of calls before the delay
     sim::resetCallCounts();
-    sim::injectFault({.board = port->board, .call = writeRegion, .skip = 1, .delayMs = 400, .takesEffect = true});
+    sim::injectFault(
+        {.board = port->board, .call = writeRegion, .skip = REGION_10, .delayMs = 400, .takesEffect = true});
     ChildProcess firstWriter([&] { EXPECT_EQ(CRM_SetBootParamsEFI(port->board, &firstSettings), RM_STATUS_OK); });
     while (sim::callCount(port->board, writeRegion) == 0)
         usleep(1000);

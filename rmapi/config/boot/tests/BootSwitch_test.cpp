@@ -65,7 +65,8 @@ TEST_F(BootBiosTest, CanBeDisabledAndEnabledOnEachFamily)
 
 TEST_F(BootBiosTest, ReportsWhichStepFailed)
 {
-    // An adapter rejects a command. The state stays the same, and the next attempt succeeds.
+    // An adapter rejects a command. The boot code keeps its old state, and the next attempt to change the state
+    // succeeds.
     constexpr struct {
         const char* title;
         uint32_t newState;
@@ -99,7 +100,7 @@ TEST_F(BootBiosTest, ReportsWhichStepFailed)
     EXPECT_EQ(SetBootBiosState(wwpnOf(this->port(BRONDEL_FCOE)), ENABLE), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
     EXPECT_EQ(SetBootBiosState(UNKNOWN_PORT, ENABLE), RM_STATUS_ERROR_INVALID_HANDLE);
 
-    // The port is busy.
+    // The port is busy, because the test holds its semaphore.
     const AdapterLock lock(port->board);
     EXPECT_EQ(SetBootBiosState(wwpnOf(port), DISABLE), RM_STATUS_ERROR_HBA_BUSY);
 }
@@ -141,7 +142,7 @@ TEST_F(BootBiosTest, BootSettingsShowAHiddenRom)
         };
 
         // A call fails while the settings enable the boot code. Either the ROM is shown, or the write reports a failure
-        // and the boot code stays disabled. When the write is repeated, both are changed.
+        // and the boot code stays disabled. A second write then enables the boot code and shows the ROM.
         const auto check = [&](const sim::Outcome& outcome) {
             const bool isStillDisabled = outcome.status != RM_STATUS_OK && readState(port) == DISABLE;
             EXPECT_TRUE(isRomShown(port) || isStillDisabled) << "the host would not find the enabled boot code";

@@ -146,7 +146,7 @@ RM_STATUS GetDriverParamsGlobalSolaris(HBA_NAME port, uint32_t* count)
 
 // ---- The running driver
 
-static RM_STATUS setOnBoard(int board, HBA_NAME port, const char* request)
+static RM_STATUS setParamOnBoard(int board, HBA_NAME port, const char* request)
 {
     RequestedParam param;
     if (const RM_STATUS failed = parseParamRequest(board, port, request, param))
@@ -161,7 +161,7 @@ static RM_STATUS setOnBoard(int board, HBA_NAME port, const char* request)
 RM_STATUS SdpSolarisDynamic(HBA_NAME port, const char* request, uint32_t flags)
 {
     if (!(flags & SET_PARAM_GLOBAL))
-        return setOnBoard(BOARD_OF_PORT, port, request);
+        return setParamOnBoard(BOARD_OF_PORT, port, request);
     Driver driver;
     if (const RM_STATUS failed = findDriver(port, driver))
         return failed;
@@ -176,7 +176,7 @@ RM_STATUS SdpSolarisDynamic(HBA_NAME port, const char* request, uint32_t flags)
         }
         if (!IsDovoveHBA(&name))
             continue;
-        if (const RM_STATUS failed = setOnBoard(board, name, request))
+        if (const RM_STATUS failed = setParamOnBoard(board, name, request))
             return failed;
     }
     return RM_STATUS_OK;

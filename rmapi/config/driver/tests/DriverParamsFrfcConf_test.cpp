@@ -73,8 +73,8 @@ TEST_F(FrfcConf, ChangesForAllPortsReplaceValuesOfSinglePorts)
     ASSERT_EQ(SetDriverParam(port, "nodev-tmo=0x2d", SET_PARAM_GLOBAL | SET_PARAM_PERMANENT), RM_STATUS_OK);
     umask(formerMask);
 
-    // The global value is replaced. The port "frfc11" loses its own value, which is expressed by -1. The port "frfc1"
-    // has none.
+    // The file contains the new value for all ports. The line of the port "frfc11" changes to -1, which means that this
+    // port has no value of its own. The line of the port "frfc1" already contains -1.
     const std::string after = replaceLines({{"int frfc_nodev_tmo=30;", "int frfc_nodev_tmo= 45;"},
                                             {"int frfc11_nodev_tmo = 9;", "int frfc11_nodev_tmo = -1;"}});
     EXPECT_EQ(contentOf(REAL_FILE), after);
@@ -102,7 +102,7 @@ TEST_F(FrfcConf, ChangesForAllPortsReplaceValuesOfSinglePorts)
 
 TEST_F(FrfcConf, ChangesForOnePortDoNotAffectOthers)
 {
-    // The port has board 3 and instance 1 of the driver. The library reads this number when it lists the boards.
+    // The port has board 3 and instance 1 of the driver. InitDiagEnv() reads the number of the instance.
     const int board = 3;
     store().findPortByBoard(board)->changeSetting("driver-instance", "1");
     const int boardCount = InitDiagEnv(adapters);
@@ -119,7 +119,8 @@ TEST_F(FrfcConf, ChangesForOnePortDoNotAffectOthers)
     ASSERT_EQ(SetDriverParam(port, "log-verbose=64", SET_PARAM_PERMANENT), RM_STATUS_OK);
     EXPECT_EQ(contentOf(REAL_FILE), replaceLines({{"int frfc1_log_verbose = 5;", "int frfc1_log_verbose = 0x40;"}}));
 
-    // These requests are refused, and do not change the file.
+    // Each of these requests fails, and does not change the file. The first one fails because the running driver cannot
+    // change "automap".
     constexpr uint32_t TEMPORARILY = 0;
     write(FRFC_CONF_FILE, "int frfc1_automap = 1;\n");
     EXPECT_EQ(SetDriverParam(port, "automap=0", TEMPORARILY), RM_STATUS_ERROR_PARAM_NOT_DYNAMIC);
@@ -136,7 +137,9 @@ TEST_F(FrfcConf, ChangesForOnePortDoNotAffectOthers)
 TEST_F(FrfcConf, FileRemainsUnchangedIfItCannotBeWritten)
 {
     const HBA_NAME port = wwpnOf(this->port(DIREZOV_G5));
-    const auto set = [&] { return SetDriverParam(port, "nodev-tmo=45", SET_PARAM_GLOBAL | SET_PARAM_PERMANENT); };
+    const auto changeNodevTmo = [&] {
+        return SetDriverParam(port, "nodev-tmo=45", SET_PARAM_GLOBAL | SET_PARAM_PERMANENT);
+    };
 
     // The file system is too small for a second copy of the file.
     std::filesystem::create_directories("/etc/full");
@@ -144,17 +147,17 @@ TEST_F(FrfcConf, FileRemainsUnchangedIfItCannotBeWritten)
     write("/etc/full/frfc.conf", BEFORE);
     std::filesystem::remove(FRFC_CONF_FILE);
     std::filesystem::create_symlink("full/frfc.conf", FRFC_CONF_FILE);
-    EXPECT_EQ(set(), RM_STATUS_ERROR_PARAM_FILE_WRITE);
+    EXPECT_EQ(changeNodevTmo(), RM_STATUS_ERROR_PARAM_FILE_WRITE);
     EXPECT_EQ(contentOf("/etc/full/frfc.conf"), BEFORE);
     umount("/etc/full");
 
     // The link has no target any more.
-    EXPECT_EQ(set(), RM_STATUS_ERROR_PARAM_FILE_OPEN);
+    EXPECT_EQ(changeNodevTmo(), RM_STATUS_ERROR_PARAM_FILE_OPEN);
 
     // A file instead of a link is not replaced.
     std::filesystem::remove(FRFC_CONF_FILE);
     write(FRFC_CONF_FILE, BEFORE);
-    EXPECT_EQ(set(), RM_STATUS_ERROR_PARAM_FILE_WRITE);
+    EXPECT_EQ(changeNodevTmo(), RM_STATUS_ERROR_PARAM_FILE_WRITE);
     EXPECT_EQ(contentOf(FRFC_CONF_FILE), BEFORE);
 }
 

@@ -19,7 +19,7 @@ static constexpr char BACKUP[] = "/etc/riz-frfc.conf.old";
 class ModprobeOptions : public DriverParamsTest {
 protected:
     // Changes a parameter permanently for all ports.
-    RM_STATUS set(const std::string& request)
+    RM_STATUS setPermanently(const std::string& request)
     {
         return SetDriverParam(wwpnOf(port(DIREZOV_G5)), request.c_str(), SET_PARAM_GLOBAL | SET_PARAM_PERMANENT);
     }
@@ -110,7 +110,7 @@ TEST_F(ModprobeOptions, AreMergedIntoOneLine)
         write(MODPROBE_FILE, row.before);
 
         testing::internal::CaptureStdout();
-        EXPECT_EQ(set(row.request), RM_STATUS_OK);
+        EXPECT_EQ(setPermanently(row.request), RM_STATUS_OK);
         EXPECT_EQ(testing::internal::GetCapturedStdout(), row.expectedOutput);
         EXPECT_EQ(contentOf(MODPROBE_FILE), row.after);
         EXPECT_EQ(contentOf(BACKUP), row.before);
@@ -143,17 +143,18 @@ TEST_F(ModprobeOptions, CanBeWrittenAfterAnExistingHeader)
 
 TEST_F(ModprobeOptions, AreWrittenToTheFileThatExists)
 {
-    // The old and the new file exist: the new one is used.
     constexpr int FOUND = 0, NOT_FOUND = 1;                  // results of getDriverParamFileType()
-    constexpr uint32_t NO_FILE_KIND = 0, NEW_FILE_KIND = 1;  // kinds of files that it reports
-    uint32_t kind = 9;
+    constexpr uint32_t NO_FILE_KIND = 0, NEW_FILE_KIND = 1;  // kinds of files that getDriverParamFileType() reports
+    uint32_t kind = NO_FILE_KIND;
+
+    // The old file /etc/modprobe.conf and the new file in /etc/modprobe.d exist: the new file is used.
     write(OLD_FILE, "old\n");
     EXPECT_EQ(getDriverParamFileType(&kind), FOUND);
     EXPECT_EQ(kind, NEW_FILE_KIND);
 
     // Only the old file exists.
     std::filesystem::remove(MODPROBE_FILE);
-    EXPECT_EQ(set("nodev-tmo=45"), RM_STATUS_OK);
+    EXPECT_EQ(setPermanently("nodev-tmo=45"), RM_STATUS_OK);
     EXPECT_EQ(contentOf(OLD_FILE), "old\n" HEADER "options frfc frfc_nodev_tmo=45\n");
     EXPECT_EQ(contentOf("/etc/modprobe.conf.old"), "old\n");
     EXPECT_FALSE(std::filesystem::exists(MODPROBE_FILE));
@@ -176,13 +177,14 @@ TEST_F(ModprobeOptions, AreWrittenToTheFileThatExists)
     std::filesystem::rename("/etc/modprobe.d", "/etc/modprobe.gone");
     EXPECT_EQ(getDriverParamFileType(&kind), NOT_FOUND);
     EXPECT_EQ(kind, NO_FILE_KIND);
-    EXPECT_EQ(set("nodev-tmo=45"), RM_STATUS_ERROR_PARAM_FILE_OPEN);
+    EXPECT_EQ(setPermanently("nodev-tmo=45"), RM_STATUS_ERROR_PARAM_FILE_OPEN);
     std::filesystem::rename("/etc/modprobe.gone", "/etc/modprobe.d");
 }
 
 TEST_F(ModprobeOptions, CanBeReadByAllUsersButOnlyChangedByRoot)
 {
-    // Earlier versions created files that all users could change.
+    // Earlier versions of the library created files that all users could change. A change of the options must correct
+    // the permissions of such files.
     for (const char* file : {"/etc/modprobe.conf.new", BACKUP, MODPROBE_FILE}) {
         write(file, "");
         ASSERT_EQ(chmod(file, 0666), 0);
@@ -193,7 +195,7 @@ TEST_F(ModprobeOptions, CanBeReadByAllUsersButOnlyChangedByRoot)
     constexpr mode_t READABLE_BY_ALL = 0644, ALL_PERMISSIONS = 07777;
     for (const mode_t mask : {0, 077}) {
         const mode_t formerMask = umask(mask);
-        EXPECT_EQ(set("nodev-tmo=45"), RM_STATUS_OK);
+        EXPECT_EQ(setPermanently("nodev-tmo=45"), RM_STATUS_OK);
         umask(formerMask);
         for (const char* file : {MODPROBE_FILE, BACKUP}) {
             struct stat status;
@@ -206,16 +208,16 @@ TEST_F(ModprobeOptions, CanBeReadByAllUsersButOnlyChangedByRoot)
 
 TEST_F(ModprobeOptions, RemainUnchangedAfterAFailure)
 {
-    // A file that is a mount point cannot be replaced.
+    // The file with the options is a mount point. The library cannot replace such a file.
     const std::string before = contentOf(MODPROBE_FILE);
     ASSERT_EQ(mount(MODPROBE_FILE, MODPROBE_FILE, nullptr, MS_BIND, nullptr), 0);
-    EXPECT_EQ(set("nodev-tmo=45"), RM_STATUS_ERROR_PARAM_FILE_WRITE);
+    EXPECT_EQ(setPermanently("nodev-tmo=45"), RM_STATUS_ERROR_PARAM_FILE_WRITE);
     EXPECT_EQ(contentOf(MODPROBE_FILE), before);
     umount(MODPROBE_FILE);
     EXPECT_EQ(contentOf(MODPROBE_FILE), before);
 
     // The value is outside its limits.
-    EXPECT_EQ(set("nodev-tmo=256"), RM_STATUS_ERROR_PARAM_RANGE);
+    EXPECT_EQ(setPermanently("nodev-tmo=256"), RM_STATUS_ERROR_PARAM_RANGE);
     EXPECT_EQ(contentOf(MODPROBE_FILE), before);
 }
 
@@ -240,7 +242,7 @@ TEST_F(ModprobeOptions, SimultaneousChangesAreAllKept)
             char byte;
             EXPECT_EQ(read(start[0], &byte, 1), 0) << "the pipe must be closed, and contain nothing";
             for (int i = 0; i < 5; ++i)
-                EXPECT_EQ(set(change.request), RM_STATUS_OK);
+                EXPECT_EQ(setPermanently(change.request), RM_STATUS_OK);
         });
     close(start[0]);
     close(start[1]);

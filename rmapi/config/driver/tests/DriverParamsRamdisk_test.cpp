@@ -62,15 +62,15 @@ protected:
         return waitUntil([&] { return kill(process, 0) != 0; });
     }
 
-    // Changes a parameter permanently for all ports. No child process must remain in this process.
-    void set(const char* request)
+    // Changes a parameter permanently for all ports. Checks that this does not leave a child process behind.
+    void setPermanently(const char* request)
     {
         EXPECT_EQ(SetDriverParam(wwpnOf(port(DIREZOV_G5)), request, SET_PARAM_GLOBAL | SET_PARAM_PERMANENT),
                   RM_STATUS_OK);
         EXPECT_EQ(waitpid(-1, nullptr, WNOHANG), -1) << "no child process must remain";
     }
 
-    // Returns whether a process builds the ramdisk. This process has acquired a semaphore.
+    // Returns whether a process builds the ramdisk. Such a process holds a semaphore, whose value is then 0.
     static bool isBeingBuilt()
     {
         sem_t* semaphore = sem_open("/createRizRamDisk", 0);
@@ -115,7 +115,7 @@ TEST_F(Ramdisk, IsBuiltAfterAChange)
 
     // The change reaches all ports and the file.
     const auto start = std::chrono::steady_clock::now();
-    set("nodev-tmo=45");
+    setPermanently("nodev-tmo=45");
     for (int board = 0; board < static_cast<int>(RizGetDovoveBoardCount()); ++board)
         EXPECT_EQ(readCurrentValue(*store().findPortByBoard(board), "nodev-tmo"), 45u) << board;
     EXPECT_EQ(contentOf(MODPROBE_FILE),
@@ -143,12 +143,12 @@ TEST_F(Ramdisk, IsBuiltAfterAChange)
 TEST_F(Ramdisk, IsBuiltAgainIfTheOptionsChangeInTheMeantime)
 {
     installWaitingScript();
-    set("nodev-tmo=45");
+    setPermanently("nodev-tmo=45");
     ASSERT_TRUE(waitForRuns(1));
 
     // Two changes while the script runs lead to one more run.
-    set("nodev-tmo=46");
-    set("nodev-tmo=45");
+    setPermanently("nodev-tmo=46");
+    setPermanently("nodev-tmo=45");
     EXPECT_TRUE(isBeingBuilt());
     finishScript();
     EXPECT_TRUE(waitForRuns(2));
@@ -157,7 +157,7 @@ TEST_F(Ramdisk, IsBuiltAgainIfTheOptionsChangeInTheMeantime)
 TEST_F(Ramdisk, IsBuiltByTheNextProcessIfTheFirstWasKilled)
 {
     installWaitingScript();
-    set("nodev-tmo=45");
+    setPermanently("nodev-tmo=45");
     ASSERT_TRUE(waitForRuns(1));
 
     // The killed process does not release its semaphore.
@@ -168,7 +168,7 @@ TEST_F(Ramdisk, IsBuiltByTheNextProcessIfTheFirstWasKilled)
     EXPECT_TRUE(isBeingBuilt()) << "the semaphore must still look as if the ramdisk was being built";
 
     // The next change starts the script nevertheless.
-    set("nodev-tmo=46");
+    setPermanently("nodev-tmo=46");
     EXPECT_TRUE(waitForRuns(2));
 }
 
@@ -179,7 +179,7 @@ TEST_F(Ramdisk, IsBuiltByAProcessThatInheritsNoFiles)
     installWaitingScript();
     int output[2];
     ASSERT_EQ(pipe(output), 0);
-    set("nodev-tmo=45");
+    setPermanently("nodev-tmo=45");
 
     // When this process closes the pipe, the reader sees the end of the pipe at once.
     constexpr int ONE_MINUTE = 60000;
@@ -195,8 +195,8 @@ TEST_F(Ramdisk, SystemLogContainsTheReasonIfItIsNotBuilt)
     // changes.
     const sim::SystemLog log;
     ASSERT_EQ(chmod(script.c_str(), 0775), 0);
-    set("nodev-tmo=45");
-    set("nodev-tmo=46");
+    setPermanently("nodev-tmo=45");
+    setPermanently("nodev-tmo=46");
 
     const auto lines = log.take();
     ASSERT_EQ(lines.size(), 1u);

@@ -19,8 +19,8 @@ static std::map<std::string, uint32_t> readGlobalValues(HBA_NAME port)
 
 TEST_F(VMwareParams, OptionsOfTheHostReplaceTheValuesOfTheRunningDriver)
 {
-    // One parameter has a new value in the running driver. Others are options of the host: the simulated tool
-    // esxcfg-module prints the options from this file.
+    // "topology" has a new value only in the running driver. Other parameters are options of the host: the simulated
+    // tool esxcfg-module prints the options from MODPROBE_FILE.
     constexpr uint32_t TEMPORARILY = 0;
     const sim::Port& adapter = port(DIREZOV_G5);
     const HBA_NAME name = wwpnOf(adapter);
@@ -39,7 +39,7 @@ TEST_F(VMwareParams, OptionsOfTheHostReplaceTheValuesOfTheRunningDriver)
     std::filesystem::remove("/usr/local/sbin/esxcfg-module");
     EXPECT_EQ(readGlobalValues(name).at("nodev-tmo"), 30u);
 
-    // The port is busy.
+    // This thread holds the port's semaphore, so the function fails in another thread.
     const AdapterLock lock(adapter->board);
     ASSERT_TRUE(lock);
     uint32_t count;

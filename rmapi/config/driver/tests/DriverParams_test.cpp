@@ -138,7 +138,7 @@ TEST_F(DriverParamsTest, ChangesTheRunningDriverOrReportsWhyNot)
     EXPECT_EQ(SetDriverParam(wwpnOf(port), "poll=4", TEMPORARILY), RM_STATUS_ERROR_PARAM_RANGE);
     EXPECT_EQ(SetDriverParam(wwpnOf(port), "poll=0", TEMPORARILY), RM_STATUS_OK);
 
-    // These requests are refused, and the parameter keeps its value.
+    // These requests fail, and "nodev-tmo" keeps the value 255 of the last valid request.
     const struct {
         const char* request;
         uint32_t flags;
@@ -176,8 +176,8 @@ TEST_F(DriverParamsTest, ChangesTheRunningDriverOrReportsWhyNot)
     EXPECT_EQ(readCurrentValue(this->port(DIREZOV_G6), "nodev-tmo"), 19u);
 }
 
-// Changes each parameter permanently, and then loads the driver again. Drivers up to version 7 have a file that must
-// already contain a line for the option. Without this line, the change fails.
+// Changes each parameter permanently, and then loads the driver again. Drivers up to version 7 read FRFC_CONF_FILE. A
+// change fails if this file does not already contain a line for the changed option.
 TEST_F(DriverParamsTest, PermanentChangesRemainWhenTheDriverIsLoadedAgain)
 {
     constexpr uint32_t ONE_PORT = SET_PARAM_PERMANENT, ALL_PORTS = SET_PARAM_PERMANENT | SET_PARAM_GLOBAL;
@@ -304,7 +304,8 @@ TEST_F(DriverParamsTest, SettingTheQueueDepthFailsOnlyIfItFailsForAllDisks)
     ASSERT_GT(files.size(), 1u);
     const auto rename = [](const std::string& from, const std::string& to) { std::filesystem::rename(from, to); };
 
-    // No disk can be changed. The port is given by its name, and then by its board: then the name has no effect.
+    // No disk can be changed. The first call identifies the port by its name. The second call identifies the port by
+    // its board, and so the name in this call has no effect.
     for (const std::string& file : files)
         rename(file, file + ".gone");
     EXPECT_EQ(SetLunQueueDepthUnixSysfs(BOARD_OF_PORT, wwpnOf(port), 5), RM_STATUS_ERROR_PARAM_IOCTL_SET);

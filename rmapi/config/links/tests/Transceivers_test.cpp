@@ -210,10 +210,10 @@ TEST_F(Transceiver, DebugCommandPrintsDataOfAdapter)
                 AllOf(testing::StartsWith("\n\nRegion 0\nWord"), HasSubstr("\n\nRegion 31\n\nRegion 32\nWord")));
 
     // Failures print nothing.
-    constexpr uint32_t UNKNOWN_COMMAND = 3, UNKNOWN_KIND = 4;
-    EXPECT_EQ(
-        runDebugCommand(sli3Port, {.kind = SECRET_REGION, .id = 5, .words = 4}, RM_STATUS_ERROR_REGION_NOT_INITIALIZED),
-        "");
+    constexpr uint32_t UNKNOWN_COMMAND = 3, UNKNOWN_KIND = 4, EMPTY_REGION = 5;
+    EXPECT_EQ(runDebugCommand(sli3Port, {.kind = SECRET_REGION, .id = EMPTY_REGION, .words = 4},
+                              RM_STATUS_ERROR_REGION_NOT_INITIALIZED),
+              "");
     EXPECT_EQ(runDebugCommand(sli3Port, {.kind = UNKNOWN_KIND}, RM_STATUS_ERROR_NOT_SUPPORTED), "");
     EXPECT_EQ(
         runDebugCommand(sli3Port, {.command = UNKNOWN_COMMAND, .kind = SECRET_MEMORY}, RM_STATUS_ERROR_PARAM_VALUE),

@@ -35,6 +35,7 @@ protected:
     // are four characters: the numbers of the links, or '-' for no link.
     static std::string describeTrunks(HBA_NAME host, HBA_NAME port)
     {
+        constexpr uint8_t NO_LINK = 0xFF;
         RM_TRUNK_INFO info{.version = TRUNK_INFO_WITH_LINK_MAP};
         if (const RM_STATUS failed = RM_GetTrunkInfo(host, port, &info))
             return std::to_string(failed);
@@ -47,7 +48,7 @@ protected:
         for (int i = 0; i < 2; ++i) {
             text << "port " << i << ": ";
             for (const uint8_t link : info.linkMap[i])
-                text << (link == 0xFF ? "-" : std::to_string(link));
+                text << (link == NO_LINK ? "-" : std::to_string(link));
             text << "\n";
         }
         return text.GetString();
@@ -75,7 +76,7 @@ protected:
     {
         RM_TRUNK_INFO info{};
         RM_GetTrunkInfo(host, port, &info);
-        data = {.laneCount = 2 * info.trunkMode};
+        data = {.laneCount = 2 * info.trunkMode};  // two lanes in mode 1, and four lanes in mode 2
         return RM_GetTrunkedSffData(host, port, &info, &data, &size);
     }
 
@@ -275,11 +276,12 @@ TEST_F(Trunks, ReadsTransceiverOfEachLane)
 
 TEST_F(Trunks, FindsDriverParamOnOtherPortsOfAdapter)
 {
-    // No port of the adapter has the parameter.
+    // The function checks the other ports of the same adapter. At the beginning, the parameter is 0 for all ports.
     const HBA_NAME name = wwpnOf(first);
     EXPECT_EQ(IsDrvParamSetOnHBAPorts(name, "log-verbose"), 0u);
 
-    // The first port gets the parameter. Only the second port has another port with this parameter.
+    // Set the parameter of the first port. The function finds this value only for the second port: it does not check
+    // the port for which it is called.
     constexpr uint32_t TEMPORARILY = 0;
     ASSERT_EQ(RM_SetDriverParam(LOCAL_HOST, name, "log-verbose=1", TEMPORARILY), RM_STATUS_OK);
     EXPECT_EQ(IsDrvParamSetOnHBAPorts(name, "log-verbose"), 0u);
@@ -360,7 +362,8 @@ TEST_F(RemoteTrunks, ChecksSizesInReplies)
         // The text of the reply fills its whole field. It must be terminated.
         EXPECT_EQ(strlen(lanes.lanes[0].summary.DateCode), reply.expectedLanes ? 8u : 0u);
     }
-    size = LANE_SIZE - 48;
+    constexpr uint32_t TOO_SMALL = LANE_SIZE - 48;
+    size = TOO_SMALL;
     EXPECT_EQ(RM_GetSffData(agent.host(), REMOTE_PORT, lanes.lanes, &size), RM_STATUS_ERROR)
         << "the buffer is too small for one transceiver";
     EXPECT_EQ(lanes.lanes[0].version, 0u);

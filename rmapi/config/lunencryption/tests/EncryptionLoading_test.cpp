@@ -28,7 +28,7 @@ protected:
         fs::remove(seal::INSTALLED_LIBRARY);
         fs::create_symlink(fs::read_symlink("/proc/1/exe").parent_path() / "../lib" / library, seal::INSTALLED_LIBRARY);
     }
-    // Runs a part of the test in a new process. A failure there is also a failure of the test.
+    // Runs a part of the test in a new process. If a check fails in this process, the test fails.
     static void runInNewProcess(void (*steps)())
     {
         EXPECT_TRUE(runInOtherProcess([&] {

@@ -24,7 +24,7 @@ protected:
     }
     // Prepares `count` for a call that fills a list: before the call, it is the capacity of the list, and after the
     // call the number of its entries.
-    int32_t* capacity(int32_t entries)
+    int32_t* setCapacity(int32_t entries)
     {
         count = entries;
         return &count;
@@ -54,15 +54,15 @@ TEST_F(Encryption, AdaptersHaveTheirSettings)
     EXPECT_EQ(RM_SetSoftwareEncryption(HOST, PORT, "fc0", ENABLE), RM_STATUS_OK);
     EXPECT_EQ(RM_SetSoftwareEncryption(HOST, PORT, "fc1", DISABLE), RM_STATUS_OK);
     RM_EAdapter adapters[3];
-    ASSERT_EQ(RM_ListEAdapters(HOST, PORT, capacity(3), adapters), RM_STATUS_OK);
+    ASSERT_EQ(RM_ListEAdapters(HOST, PORT, setCapacity(3), adapters), RM_STATUS_OK);
     ASSERT_EQ(count, 2);
     EXPECT_STREQ(adapters[1].name, "fc1");
     EXPECT_STREQ(adapters[1].text, "Adapter fc1");
     EXPECT_EQ(adapters[0].value, 1u) << "software encryption must be enabled";
     EXPECT_EQ(adapters[1].value, 0u) << "software encryption must be disabled";
 
-    // The library describes itself by a text and three numbers. The simulated library fills the numbers with different
-    // bytes, which begin with 0.
+    // The library describes itself by a text and three numbers. The simulated library fills the numbers with the bytes
+    // 0, 1, 2 and so on.
     char text[RM_RIZSEC_INFO_TEXT_SIZE];
     RM_RizSecInfo info;
     ASSERT_EQ(RM_GetRizSecInfo(HOST, PORT, text, &info), RM_STATUS_OK);
@@ -80,7 +80,7 @@ TEST_F(Encryption, LunsCanBeProvisionedAndRemoved)
     EXPECT_EQ(RM_ExportELunAssociation(HOST, PORT, "data", file.c_str()), RM_STATUS_OK);
     EXPECT_EQ(contentOf(file), "vault");
     RM_ELunName names[2];
-    ASSERT_EQ(RM_ListELuns(HOST, PORT, capacity(2), names), RM_STATUS_OK);
+    ASSERT_EQ(RM_ListELuns(HOST, PORT, setCapacity(2), names), RM_STATUS_OK);
     EXPECT_STREQ(names[1], "logs");
 
     // The information about a LUN has two entries, which do not fit into the first buffer.
@@ -121,23 +121,23 @@ TEST_F(Encryption, MigrationsCanBeControlled)
 
     // Without the name of a LUN, all migrations are listed.
     RM_ELunMigration migrations[2];
-    ASSERT_EQ(RM_GetELunMigrationStatus(HOST, PORT, nullptr, capacity(2), migrations), RM_STATUS_OK);
+    ASSERT_EQ(RM_GetELunMigrationStatus(HOST, PORT, nullptr, setCapacity(2), migrations), RM_STATUS_OK);
     EXPECT_EQ(count, 2);
 
     // With a name, only this migration is listed. The simulated library fills the values after the name with different
     // bytes, except for the state of the migration.
-    ASSERT_EQ(RM_GetELunMigrationStatus(HOST, PORT, "b", capacity(2), migrations), RM_STATUS_OK);
+    ASSERT_EQ(RM_GetELunMigrationStatus(HOST, PORT, "b", setCapacity(2), migrations), RM_STATUS_OK);
     EXPECT_EQ(count, 1);
     EXPECT_STREQ(migrations[0].name, "b");
     constexpr size_t VALUES_SIZE = sizeof(RM_ELunMigration) - offsetof(RM_ELunMigration, firstValues);
     EXPECT_EQ(hexText(migrations[0].firstValues, VALUES_SIZE),
-              "03000000"  // firstValues: the state seal::STOPPED
-              "88898a8b"  // firstValues
-              "9091929394959697"
-              "98999a9b9c9d9e9f"  // wideValues
-              "a0a1a2a3"
-              "a4a5a6a7"  // lastValues
-              "a8a9aaabacadaeaf"
+              "03000000"            // firstValues: the state seal::STOPPED
+              "88898a8b"            // firstValues
+              "9091929394959697"    // wideValues
+              "98999a9b9c9d9e9f"    // wideValues
+              "a0a1a2a3"            // lastValues
+              "a4a5a6a7"            // lastValues
+              "a8a9aaabacadaeaf"    // packed
               "b0b1b2b3b4b5b6b7");  // packed
 }
 
@@ -147,7 +147,7 @@ TEST_F(Encryption, CryptoModesAreConverted)
     // supports three modes, but the second one is not in our table. So the second entry does not change.
     constexpr int32_t UNCHANGED = -1;
     int32_t modes[3] = {UNCHANGED, UNCHANGED, UNCHANGED};
-    ASSERT_EQ(RM_ListCryptoParams(HOST, PORT, capacity(3), modes), RM_STATUS_OK);
+    ASSERT_EQ(RM_ListCryptoParams(HOST, PORT, setCapacity(3), modes), RM_STATUS_OK);
     EXPECT_EQ(std::vector(modes, modes + 3), (std::vector{1, UNCHANGED, 8}));
 
     // The codes of the modes 1 and 3 differ only in bit 24, which is ignored when a mode is read.
@@ -167,7 +167,7 @@ TEST_F(Encryption, KeyManagersPoliciesAndKeysCanBeChanged)
 {
     // A client connects to a key manager. The second of the two clients is selected.
     RM_KeyManagerName clients[2], text;
-    ASSERT_EQ(RM_ListKeyManagerClients(HOST, PORT, capacity(2), clients), RM_STATUS_OK);
+    ASSERT_EQ(RM_ListKeyManagerClients(HOST, PORT, setCapacity(2), clients), RM_STATUS_OK);
     EXPECT_EQ(RM_SelectKeyManagerClient(HOST, PORT, ""), RM_STATUS_OK) << "an empty name is also valid";
     EXPECT_EQ(RM_SelectKeyManagerClient(HOST, PORT, clients[1]), RM_STATUS_OK);
     EXPECT_EQ(RM_GetSelectedKeyManagerClient(HOST, PORT, text), RM_STATUS_OK);
@@ -187,19 +187,20 @@ TEST_F(Encryption, KeyManagersPoliciesAndKeysCanBeChanged)
     EXPECT_EQ(RM_GetPolicyFile(HOST, PORT, file.c_str()), RM_STATUS_OK);
     EXPECT_EQ(contentOf(file), "all");
 
-    // One key is created, and another one is installed. The list contains both. Its field `unused` keeps its value.
+    // One key is created, and another key is installed. The list contains both keys. The library does not change the
+    // field `unused` of an entry.
     char name[RM_SERVER_KEY_NAME_SIZE];
     ASSERT_EQ(RM_CreateServerKey(HOST, PORT, 512, name), RM_STATUS_OK);
     EXPECT_EQ(RM_InstallServerKeys(HOST, PORT, "old"), RM_STATUS_OK);
     RM_ServerKey keys[2] = {{}, {.unused = 77}};
-    ASSERT_EQ(RM_ListServerKeys(HOST, PORT, capacity(2), keys), RM_STATUS_OK);
+    ASSERT_EQ(RM_ListServerKeys(HOST, PORT, setCapacity(2), keys), RM_STATUS_OK);
     EXPECT_STREQ(keys[0].name, name);
     EXPECT_STREQ(keys[1].name, "old");
     EXPECT_EQ(keys[1].unused, 77u);
 
     // The length of the created key is one of its attributes.
     RM_ServerKeyAttribute attributes[2];
-    ASSERT_EQ(RM_ListServerKeyAttributes(HOST, PORT, name, capacity(2), attributes), RM_STATUS_OK);
+    ASSERT_EQ(RM_ListServerKeyAttributes(HOST, PORT, name, setCapacity(2), attributes), RM_STATUS_OK);
     EXPECT_STREQ(attributes[0].name, "bits");
     EXPECT_STREQ(attributes[0].value, "512");
 
@@ -210,9 +211,10 @@ TEST_F(Encryption, KeyManagersPoliciesAndKeysCanBeChanged)
 
 TEST_F(Encryption, OnlyListsCanBeReadAfterAListWasTooLong)
 {
-    // The library has two adapters, which do not fit into a list for one. Now a function without a list fails.
+    // The library has two adapters, but the list has space for only one. After this failure, functions that do not
+    // return a list fail too.
     RM_EAdapter adapters[2];
-    EXPECT_EQ(RM_ListEAdapters(HOST, PORT, capacity(1), adapters), RM_STATUS_ERROR_MORE_DATA);
+    EXPECT_EQ(RM_ListEAdapters(HOST, PORT, setCapacity(1), adapters), RM_STATUS_ERROR_MORE_DATA);
     EXPECT_EQ(int32_t(RM_ProvisionELun(HOST, PORT, "data")), MORE_DATA);
     EXPECT_TRUE(state.luns.empty());
 
@@ -226,7 +228,7 @@ TEST_F(Encryption, AllCallsFailAfterAFailureUntilTheLibraryIsLoadedAgain)
     // A call fails, because there is no such key. The log contains the status of the encryption library.
     RM_ServerKeyAttribute attribute;
     const std::string log = captureLog(TRACE_ENCRYPTION_MGMT, [&] {
-        EXPECT_EQ(RM_ListServerKeyAttributes(HOST, PORT, "none", capacity(1), &attribute), RM_STATUS_ERROR_RIZSEC);
+        EXPECT_EQ(RM_ListServerKeyAttributes(HOST, PORT, "none", setCapacity(1), &attribute), RM_STATUS_ERROR_RIZSEC);
     });
     EXPECT_NE(log.find("Calling RizSec_ListKeyAttributes: eStatus=-10001"), log.npos) << log;
     EXPECT_EQ(count, 0);
@@ -252,9 +254,9 @@ TEST_F(Encryption, InvalidArgumentsAreNotPassedToTheLibrary)
     state.calls = 0;
 
     // Lists without a buffer, or without capacity
-    EXPECT_EQ(RM_ListELuns(HOST, PORT, capacity(0), names), REFUSED);
-    EXPECT_EQ(RM_ListELuns(HOST, PORT, capacity(-1), names), REFUSED);
-    EXPECT_EQ(RM_ListELuns(HOST, PORT, capacity(1), nullptr), REFUSED);
+    EXPECT_EQ(RM_ListELuns(HOST, PORT, setCapacity(0), names), REFUSED);
+    EXPECT_EQ(RM_ListELuns(HOST, PORT, setCapacity(-1), names), REFUSED);
+    EXPECT_EQ(RM_ListELuns(HOST, PORT, setCapacity(1), nullptr), REFUSED);
     EXPECT_EQ(RM_GetELunInformation(HOST, PORT, "lun", LunInfo(0).get()), REFUSED);
     EXPECT_EQ(RM_GetELunInformation(HOST, PORT, "lun", nullptr), REFUSED);
 
@@ -263,11 +265,11 @@ TEST_F(Encryption, InvalidArgumentsAreNotPassedToTheLibrary)
     EXPECT_EQ(RM_ShredELun(HOST, PORT, longLun.c_str()), REFUSED);
     EXPECT_EQ(RM_AssociateELun(HOST, PORT, longLun.c_str(), "vault"), REFUSED);
     EXPECT_EQ(RM_AssociateELun(HOST, PORT, "lun", ""), REFUSED);
-    EXPECT_EQ(RM_GetELunMigrationStatus(HOST, PORT, longLun.c_str(), capacity(1), &migration), REFUSED);
+    EXPECT_EQ(RM_GetELunMigrationStatus(HOST, PORT, longLun.c_str(), setCapacity(1), &migration), REFUSED);
     EXPECT_EQ(RM_SetSoftwareEncryption(HOST, PORT, longAdapter.c_str(), 1), REFUSED);
     EXPECT_EQ(RM_SelectKeyManagerClient(HOST, PORT, longClient.c_str()), REFUSED);
     EXPECT_EQ(RM_ApplyPolicy(HOST, PORT, nullptr), REFUSED);
-    EXPECT_EQ(RM_ListServerKeyAttributes(HOST, PORT, longAdapter.c_str(), capacity(1), &attribute), REFUSED);
+    EXPECT_EQ(RM_ListServerKeyAttributes(HOST, PORT, longAdapter.c_str(), setCapacity(1), &attribute), REFUSED);
 
     // Numbers that are not valid
     EXPECT_EQ(RM_SetSoftwareEncryption(HOST, PORT, "fc0", 2), REFUSED) << "only 0 and 1 are valid";
@@ -289,7 +291,7 @@ TEST_F(Encryption, WrongCountsAndLengthsOfTheLibraryAreLimited)
 
     // The count is limited to the capacity. The last character of each text is replaced by the terminating zero.
     RM_EAdapter adapters[2];
-    ASSERT_EQ(RM_ListEAdapters(HOST, PORT, capacity(2), adapters), RM_STATUS_OK);
+    ASSERT_EQ(RM_ListEAdapters(HOST, PORT, setCapacity(2), adapters), RM_STATUS_OK);
     EXPECT_EQ(count, 2);
     EXPECT_EQ(strlen(adapters[1].name), sizeof adapters[1].name - 1);
     EXPECT_EQ(strlen(adapters[1].text), sizeof adapters[1].text - 1);
@@ -308,6 +310,6 @@ TEST_F(Encryption, WrongCountsAndLengthsOfTheLibraryAreLimited)
 
     // The library reports a negative number of entries.
     state.extraCount = -1000;
-    EXPECT_EQ(RM_ListEAdapters(HOST, PORT, capacity(2), adapters), RM_STATUS_OK);
+    EXPECT_EQ(RM_ListEAdapters(HOST, PORT, setCapacity(2), adapters), RM_STATUS_OK);
     EXPECT_EQ(count, 0);
 }

@@ -43,8 +43,8 @@ protected:
         std::function<StatusPair()> call;
         WwnPair expectedFlashNames;
         WwnPair expectedNextNames;  // the names with which the port must start
-        // All later commands fail as well. Then only commands that read are selected, because a port cannot come back
-        // into service if its adapter refuses all commands.
+        // True if all commands after the failed one fail as well. In this case, the failed command is always one that
+        // only reads. After other commands, the port must come back into service, which needs a working adapter.
         bool isLastingFailure = false;
     };
 
@@ -340,7 +340,7 @@ TEST_P(NameFailures, NoticesThatOtherProcessUndidChange)
             namesAreChanged.send();
             changeIsUndone.wait();
 
-            // No change is pending, although the port cannot be read in most rows.
+            // This process must notice that no change is pending any more, even if it cannot read the port.
             if (row.problem == COMMANDS_FAIL)
                 sim::injectFault({.board = adapter->board, .times = ALL_CALLS, .status = FAILED});
             std::optional<AdapterLock> busyPort;

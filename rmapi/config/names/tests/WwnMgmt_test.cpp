@@ -121,14 +121,15 @@ TEST_F(PortNames, ReportsNonVolatileNamesAfterOutage)
     const sim::NvParameters nonVolatile = {.wwpn = {0x10, 0, 7, 1}, .wwnn = {0x20, 0, 7, 1}};
     sim::writeFlashNames(firstPort, nonVolatile);
 
-    // The outage begins one read later each time, so that each read of the flash fails once.
+    // In an outage, four reads of the flash fail in succession. In each round, the outage begins one read later.
+    constexpr uint32_t FAILING_READS = 4;
     for (uint32_t callsBeforeOutage = 0; callsBeforeOutage < 6; ++callsBeforeOutage) {
         SCOPED_TRACE(testing::Message() << callsBeforeOutage << " reads of the flash succeed before the outage");
         runInNewProcess([&] {
             sim::injectFault({.board = firstPort->board,
                               .call = "KDL_IssueDumpMBox",
                               .skip = callsBeforeOutage,
-                              .times = 4,
+                              .times = FAILING_READS,
                               .startsOutage = true});
             readNames(firstPort, WWN_READ_NON_VOLATILE);  // the result can be either pair of names
             sim::removeAllFaults();
@@ -244,6 +245,7 @@ TEST_F(PortNames, RefusesUnsuitableNames)
         // A restore of an unknown kind does nothing, and reports success.
         EXPECT_EQ(restoreNames(firstPort, UNKNOWN_KIND), StatusPair(RM_STATUS_OK, RM_WWN_STATUS_NONE));
 
+        // A missing argument and an unknown port are reported.
         EXPECT_EQ(RM_RestoreWWN(LOCAL_HOST, wwpnOf(firstPort), WWN_RESTORE_FACTORY, nullptr),
                   RM_STATUS_ERROR_NULL_BUFFER);
         const HBA_NAME unknownPort = NEW_NAMES.wwpn;
@@ -265,8 +267,8 @@ TEST_F(PortNames, ProcessSeesPendingChangesOfOtherProcess)
         firstPortIsChanged.send();
     });
 
-    // This process reads the names of all ports during its first request, which fails. When the other process has
-    // changed the first port, this process must no longer rely on what it has read.
+    // The first request of this process fails, but it makes the process read the names of all ports. Then the other
+    // process changes the first port. This process must notice that the names that it has read are out of date.
     runInForkedProcess([&] {
         EXPECT_EQ(changeNames(secondPort, {}, WWN_CHANGE_NON_VOLATILE),
                   StatusPair(RM_STATUS_ERROR_WWN_FORMAT, RM_WWN_STATUS_NONE));
@@ -621,7 +623,7 @@ TEST_F(PortNames, ThreadsChangeAndReadDifferentPortsAtOnce)
                 for (int i = 0; i < 4; ++i)
                     for (const uint32_t kind : {WWN_READ_VOLATILE, WWN_READ_NON_VOLATILE, WWN_READ_FACTORY,
                                                 WWN_READ_CURRENT, WWN_READ_PENDING})
-                        readNames(port(adapter), kind);  // checks the status. The names change at any time.
+                        readNames(port(adapter), kind);  // checks only the status: the names can change at any time
             });
         }
     });

@@ -74,7 +74,8 @@ protected:
     WwnTest() { std::filesystem::remove(dataFile()); }
     static std::string dataFile() { return getLogDirectory() + "/wwnmgmt.dat"; }
 
-    // Runs the steps in a new process that has just started the library. If a check fails there, the test fails.
+    // Runs the steps in a new process that has just started the library. If a check fails in this process, the test
+    // fails.
     template <typename Steps>
     static void runInNewProcess(Steps steps)
     {
@@ -134,11 +135,12 @@ protected:
     static void failNextFlashRead(const sim::Port& port) { failFlashReads(port, 1); }
     static void failAllFlashReads(const sim::Port& port) { failFlashReads(port, ALL_CALLS); }
 
-    // These functions read names from the simulated adapter: the names that the port uses, and the names in its flash.
+    // These functions read names from the simulated adapter: the names that the port is using, the names in its flash,
+    // and the names that the port will use after a reboot.
     static WwnPair getRunningNames(const sim::Port& port) { return {wwpnOf(port), loadLe<HBA_NAME>(port->wwnn)}; }
-    static WwnPair convertNames(const sim::NvParameters& held)
+    static WwnPair convertNames(const sim::NvParameters& parameters)
     {
-        return {loadLe<HBA_NAME>(held.wwpn), loadLe<HBA_NAME>(held.wwnn)};
+        return {loadLe<HBA_NAME>(parameters.wwpn), loadLe<HBA_NAME>(parameters.wwnn)};
     }
     static WwnPair getFlashNames(const sim::Port& port)
     {

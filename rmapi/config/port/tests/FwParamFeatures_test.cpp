@@ -138,7 +138,7 @@ TEST_F(FwParamFeatures, DoesNotChangeConfigurationThatIsTooShort)
 // Each change reads the whole object, and writes it back.
 TEST_F(FwParamFeatures, KeepsBothOfTwoSimultaneousChanges)
 {
-    // The first write takes so long that the other thread could read and write the object in the meantime.
+    // The first write takes one second. In this time, the other thread could read the old object and write it back.
     sim::injectFault({.board = adapter->board, .command = WRITE_OBJECT, .delayMs = 1000, .takesEffect = true});
     const auto setWhenPortIsFree = [this](const char* param, int value) {
         RM_STATUS status = RM_STATUS_ERROR_HBA_BUSY;
@@ -181,8 +181,8 @@ TEST_F(FwParamFeatures, OnlySettersNeedSemaphore)
 TEST_F(FwParamFeatures, ReadsCongestionStatistics)
 {
     constexpr uint8_t READ = 0;
-    constexpr size_t COUNTERS = CONGESTION_STATISTICS_SIZE / sizeof(uint32_t), CN = 2,
-                     DN = 5;  // indices of two counters
+    constexpr size_t COUNTERS = CONGESTION_STATISTICS_SIZE / sizeof(uint32_t);
+    constexpr size_t CN = 2, DN = 5;  // indices of two counters
     adapter.changeSetting("congestion.cn", "11");
     adapter.changeSetting("congestion.dn", "14");
     uint32_t statistics[COUNTERS] = {};

@@ -22,14 +22,14 @@ constexpr uint32_t FAILED = 1;     // a status of a command to the adapter
 
 class FwParams : public StartedAdapterTest {
 protected:
-    static RM_STATUS set(const sim::Port& port, const char* name, int value)
+    static RM_STATUS setParam(const sim::Port& port, const char* name, int value)
     {
         RM_FwParam param{.value = value};
         copyText(param.name, name);
         return SetFwParam(wwpnOf(port), &param);
     }
 
-    static std::vector<RM_FwParam> list(const sim::Port& port)
+    static std::vector<RM_FwParam> listParams(const sim::Port& port)
     {
         constexpr uint32_t CAPACITY = 12;  // there are at most 9 parameters
         std::vector<RM_FwParam> params(CAPACITY);
@@ -43,7 +43,7 @@ protected:
     static std::string formatList(const sim::Port& port)
     {
         std::string text;
-        for (const RM_FwParam& param : list(port)) {
+        for (const RM_FwParam& param : listParams(port)) {
             text += param.name;
             text += param.status ? ":status=" + std::to_string(param.status) : "=" + std::to_string(param.value);
             text += ' ';
@@ -56,7 +56,7 @@ protected:
 
 TEST_F(FwParams, ListShowsNewValuesAfterSet)
 {
-    // On adapters with two ports, this is the second port.
+    // The index 1 means the second port of an adapter. The other two adapters have only one port.
     for (const sim::Port* adapter : {&port(DIREZOV_G5, 1), &port(DIREZOV_G6), &port(ZEVUDE, 1), &port(ZEVUDE_PLUS)}) {
         SCOPED_TRACE((*adapter)->modelDescription);
 
@@ -66,24 +66,24 @@ TEST_F(FwParams, ListShowsNewValuesAfterSet)
                   "CGN-MODE=0 CGN-DRV-RESPONSE=0 CGN-ACR=0 CGN-BS=0 CGN-BW=18 TOPOLOGY=3 ");
 
         // Set new values. CGN-MODE 4 also sets CGN-DRV-RESPONSE and CGN-ACR.
-        EXPECT_EQ(set(*adapter, "Fa-Pwwn", 1), RM_STATUS_OK);
-        EXPECT_EQ(set(*adapter, "16G-FEC", 0), RM_STATUS_OK);
-        EXPECT_EQ(set(*adapter, "DYNAMIC-DPORT", 1), RM_STATUS_OK);
-        EXPECT_EQ(set(*adapter, "CGN-MODE", 4), RM_STATUS_OK);
-        EXPECT_EQ(set(*adapter, "CGN-BS", 9), RM_STATUS_OK);
-        EXPECT_EQ(set(*adapter, "CGN-BW", 15), RM_STATUS_OK);
-        EXPECT_EQ(set(*adapter, "TOPOLOGY", 2), RM_STATUS_OK);
+        EXPECT_EQ(setParam(*adapter, "Fa-Pwwn", 1), RM_STATUS_OK);
+        EXPECT_EQ(setParam(*adapter, "16G-FEC", 0), RM_STATUS_OK);
+        EXPECT_EQ(setParam(*adapter, "DYNAMIC-DPORT", 1), RM_STATUS_OK);
+        EXPECT_EQ(setParam(*adapter, "CGN-MODE", 4), RM_STATUS_OK);
+        EXPECT_EQ(setParam(*adapter, "CGN-BS", 9), RM_STATUS_OK);
+        EXPECT_EQ(setParam(*adapter, "CGN-BW", 15), RM_STATUS_OK);
+        EXPECT_EQ(setParam(*adapter, "TOPOLOGY", 2), RM_STATUS_OK);
         EXPECT_EQ(formatList(*adapter),
                   "FA-PWWN=1 16G-FEC=0 DYNAMIC-DPORT=1 "
                   "CGN-MODE=1 CGN-DRV-RESPONSE=1 CGN-ACR=2 CGN-BS=9 CGN-BW=15 TOPOLOGY=2 ");
 
         // Set the old values again, with the names in lower case. CGN-MODE 0 does not reset the other congestion
         // parameters.
-        EXPECT_EQ(set(*adapter, "fa-pwwn", 0), RM_STATUS_OK);
-        EXPECT_EQ(set(*adapter, "16g-fec", 1), RM_STATUS_OK);
-        EXPECT_EQ(set(*adapter, "dynamic-dport", 0), RM_STATUS_OK);
-        EXPECT_EQ(set(*adapter, "cgn-mode", 0), RM_STATUS_OK);
-        EXPECT_EQ(set(*adapter, "topology", 3), RM_STATUS_OK);
+        EXPECT_EQ(setParam(*adapter, "fa-pwwn", 0), RM_STATUS_OK);
+        EXPECT_EQ(setParam(*adapter, "16g-fec", 1), RM_STATUS_OK);
+        EXPECT_EQ(setParam(*adapter, "dynamic-dport", 0), RM_STATUS_OK);
+        EXPECT_EQ(setParam(*adapter, "cgn-mode", 0), RM_STATUS_OK);
+        EXPECT_EQ(setParam(*adapter, "topology", 3), RM_STATUS_OK);
         EXPECT_EQ(formatList(*adapter),
                   "FA-PWWN=0 16G-FEC=1 DYNAMIC-DPORT=0 "
                   "CGN-MODE=0 CGN-DRV-RESPONSE=1 CGN-ACR=2 CGN-BS=9 CGN-BW=15 TOPOLOGY=3 ");
@@ -93,7 +93,7 @@ TEST_F(FwParams, ListShowsNewValuesAfterSet)
 TEST_F(FwParams, ReportsUnsupportedParams)
 {
     // An older adapter supports no parameter at all.
-    const std::vector<RM_FwParam> params = list(port(PELLIX));
+    const std::vector<RM_FwParam> params = listParams(port(PELLIX));
     EXPECT_EQ(params.size(), FW_PARAM_COUNT - 1u) << "the list must not contain the topology";
     for (const RM_FwParam& param : params)
         EXPECT_EQ(param.status, int(RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED)) << param.name;
@@ -125,17 +125,17 @@ TEST_F(FwParams, LimitsOfTopologyDependOnAdapterAndDriver)
     // A newer adapter does not support failover.
     sim::Port& newer = port(DIREZOV_G6);
     EXPECT_EQ(readLimits(newer), (Limits{LOOP, POINT_TO_POINT, POINT_TO_POINT}));
-    EXPECT_EQ(set(newer, "TOPOLOGY", FAILOVER), RM_STATUS_ERROR_PARAM_VALUE);
+    EXPECT_EQ(setParam(newer, "TOPOLOGY", FAILOVER), RM_STATUS_ERROR_PARAM_VALUE);
 
-    // Nor does it support a loop if the driver does not.
+    // The newer adapter supports a loop only together with the driver. Now the driver does not support a loop.
     newer->features &= ~KDL_FEATURE_LOOP_TOPOLOGY;
     EXPECT_EQ(readLimits(newer), (Limits{POINT_TO_POINT, POINT_TO_POINT, POINT_TO_POINT}));
-    EXPECT_EQ(set(newer, "TOPOLOGY", LOOP), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
-    EXPECT_EQ(set(newer, "TOPOLOGY", UNKNOWN), RM_STATUS_ERROR_PARAM_VALUE);
+    EXPECT_EQ(setParam(newer, "TOPOLOGY", LOOP), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
+    EXPECT_EQ(setParam(newer, "TOPOLOGY", UNKNOWN), RM_STATUS_ERROR_PARAM_VALUE);
 
     // The older adapter accepts the topology that the newer one has refused.
-    EXPECT_EQ(set(port(DIREZOV_G5), "TOPOLOGY", FAILOVER), RM_STATUS_OK);
-    EXPECT_EQ(list(port(DIREZOV_G5)).back().value, FAILOVER);
+    EXPECT_EQ(setParam(port(DIREZOV_G5), "TOPOLOGY", FAILOVER), RM_STATUS_OK);
+    EXPECT_EQ(listParams(port(DIREZOV_G5)).back().value, FAILOVER);
 }
 
 TEST_F(FwParams, SendsNoCommandForInvalidChange)
@@ -162,7 +162,7 @@ TEST_F(FwParams, SendsNoCommandForInvalidChange)
         {"DYNAMIC-DPORT", 0, RM_STATUS_ERROR_SAME_VALUES},
     };
     for (const auto& row : CASES)
-        EXPECT_EQ(set(adapter, row.name, row.value), row.expectedStatus) << row.name << " " << row.value;
+        EXPECT_EQ(setParam(adapter, row.name, row.value), row.expectedStatus) << row.name << " " << row.value;
     EXPECT_EQ(sim::callCount(adapter->board, "", SET_FEATURE), 0u);
     EXPECT_EQ(sim::callCount(adapter->board, "", WRITE_OBJECT), 0u);
     EXPECT_EQ(formatList(adapter), before);
@@ -176,26 +176,26 @@ TEST_F(FwParams, RefusesValuesOutsideLimits)
     for (const uint16_t family : {DIREZOV_G5, DIREZOV_G6}) {
         const sim::Port& adapter = port(family);
         SCOPED_TRACE(adapter->modelDescription);
-        const std::vector<RM_FwParam> params = list(adapter);
+        const std::vector<RM_FwParam> params = listParams(adapter);
         const std::string before = formatList(adapter);
         sim::resetCallCounts();
         for (const RM_FwParam& param : params) {
-            EXPECT_NE(set(adapter, param.name, param.minimum - 1), RM_STATUS_OK) << param.name;
+            EXPECT_NE(setParam(adapter, param.name, param.minimum - 1), RM_STATUS_OK) << param.name;
             if (!ACCEPT_LARGER_VALUES.contains(param.name)) {
-                EXPECT_NE(set(adapter, param.name, param.maximum + 1), RM_STATUS_OK) << param.name;
+                EXPECT_NE(setParam(adapter, param.name, param.maximum + 1), RM_STATUS_OK) << param.name;
             }
         }
-        EXPECT_EQ(set(adapter, "CGN-BS", 33), RM_STATUS_ERROR_INVALID_ARG) << "the maximum is 32";
-        EXPECT_EQ(set(adapter, "cgn-bw", 0), RM_STATUS_ERROR_INVALID_ARG) << "the minimum is 1";
+        EXPECT_EQ(setParam(adapter, "CGN-BS", 33), RM_STATUS_ERROR_INVALID_ARG) << "the maximum is 32";
+        EXPECT_EQ(setParam(adapter, "cgn-bw", 0), RM_STATUS_ERROR_INVALID_ARG) << "the minimum is 1";
         EXPECT_EQ(sim::callCount(adapter->board, "", SET_FEATURE), 0u);
         EXPECT_EQ(sim::callCount(adapter->board, "", WRITE_OBJECT), 0u);
         EXPECT_EQ(formatList(adapter), before);
 
         // The limits themselves are valid.
-        EXPECT_EQ(set(adapter, "CGN-BS", 0), RM_STATUS_OK);
-        EXPECT_EQ(set(adapter, "CGN-BS", 32), RM_STATUS_OK);
-        EXPECT_EQ(set(adapter, "CGN-BW", 1), RM_STATUS_OK);
-        EXPECT_EQ(set(adapter, "CGN-BW", 20), RM_STATUS_OK);
+        EXPECT_EQ(setParam(adapter, "CGN-BS", 0), RM_STATUS_OK);
+        EXPECT_EQ(setParam(adapter, "CGN-BS", 32), RM_STATUS_OK);
+        EXPECT_EQ(setParam(adapter, "CGN-BW", 1), RM_STATUS_OK);
+        EXPECT_EQ(setParam(adapter, "CGN-BW", 20), RM_STATUS_OK);
     }
 }
 
@@ -203,7 +203,7 @@ TEST_F(FwParams, FailedReadAffectsOnlyParamsFromSameCommand)
 {
     // The first list makes the library read which parameters the port supports. This must not fail below.
     const sim::Port& adapter = port(DIREZOV_G6);
-    list(adapter);
+    listParams(adapter);
 
     // One command reads the object that contains all congestion parameters. The other parameters are not affected.
     sim::injectFault({.board = adapter->board,
@@ -274,7 +274,7 @@ TEST_F(FwParams, FailureDoesNotLookLikeUnsupportedParam)
                           .command = row.failingCommand,
                           .times = ALL_CALLS,
                           .result = KDL_FAILED});
-        const std::vector<RM_FwParam> params = list(adapter);
+        const std::vector<RM_FwParam> params = listParams(adapter);
         const auto param = std::ranges::find(params, std::string(row.param), &RM_FwParam::name);
         ASSERT_NE(param, params.end()) << "the list must contain the parameter";
         EXPECT_EQ(param->status, int(row.expectedStatusInList));
@@ -282,13 +282,13 @@ TEST_F(FwParams, FailureDoesNotLookLikeUnsupportedParam)
             EXPECT_EQ(param->value, 1);
         }
         sim::resetCallCounts();
-        EXPECT_EQ(set(adapter, row.param, row.newValue), row.expectedStatus);
+        EXPECT_EQ(setParam(adapter, row.param, row.newValue), row.expectedStatus);
         EXPECT_EQ(sim::callCount(adapter->board, "", SET_FEATURE), 0u) << "nothing must be changed";
 
         // When all commands succeed again, the parameter can be read and changed.
         sim::removeAllFaults();
         EXPECT_EQ(formatList(adapter), listWithoutFault);
-        EXPECT_EQ(set(adapter, row.param, row.newValue), RM_STATUS_OK);
+        EXPECT_EQ(setParam(adapter, row.param, row.newValue), RM_STATUS_OK);
         store().reset();
     }
 }
@@ -303,7 +303,7 @@ TEST_F(FwParams, ReportsNecessaryCountAndSingleParam)
     EXPECT_EQ(count, uint32_t(FW_PARAM_COUNT));
 
     // A parameter is found by the beginning of its name, but only in capital letters.
-    set(adapter, "FA-PWWN", 1);
+    setParam(adapter, "FA-PWWN", 1);
     uint8_t value = 0;
     EXPECT_EQ(FwEpts_IsFwParamEnabled(wwpnOf(adapter), "FA", &value), RM_STATUS_OK);
     EXPECT_EQ(value, 1);

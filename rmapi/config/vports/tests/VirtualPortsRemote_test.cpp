@@ -122,7 +122,7 @@ TEST_F(RemoteVports, CanBeCreatedReadAndRemoved)
     EXPECT_EQ(readiness, ALL_READY);
     EXPECT_EQ(isSupported, 1);
 
-    // Remove both.
+    // Remove both virtual ports. A second removal fails.
     EXPECT_EQ(RM_VPDelete(host, FC_PORT, wwpn), RM_STATUS_OK);
     EXPECT_EQ(RM_VPDelete(host, FC_PORT, virtualWwpn(1)), RM_STATUS_OK);
     EXPECT_EQ(RM_VPDelete(host, FC_PORT, virtualWwpn(1)), RM_STATUS_ERROR_VIRTUAL_WWPN);
@@ -192,7 +192,8 @@ TEST_F(VirtualMachines, AreListedInPages)
         {PAGE_SIZE, RM_STATUS_ERROR_MORE_DATA, {"17 from 0"}},
         {PAGE_SIZE + 1, RM_STATUS_ERROR_MORE_DATA, {"18 from 0, paged"}},
         {MACHINE_COUNT, RM_STATUS_OK, {"40 from 0, paged", "23 from 17, paged", "6 from 34, paged"}},
-        // The list is not full after all virtual machines have been sent. So the library asks for more.
+        // The agent has sent all virtual machines, but the list of the caller is not full. So the library sends one
+        // more request.
         {MACHINE_COUNT + 10,
          RM_STATUS_OK,
          {"50 from 0, paged", "33 from 17, paged", "16 from 34, paged", "10 from 40, paged"}},

@@ -7,7 +7,7 @@
 
 constexpr HBA_NAME LOCAL_HOST = {};
 
-// Both functions return names that end with this byte.
+// These two functions return the names of a virtual port. The last byte of each name is `last`.
 inline HBA_NAME virtualWwpn(uint8_t last)
 {
     return {{0x28, 0, 0, 0, 0, 0, 0, last}};

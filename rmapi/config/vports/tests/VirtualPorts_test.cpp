@@ -24,7 +24,7 @@ constexpr uint32_t ALL_READY = 0xFF;  // all bits of RM_VportReadiness
 class VirtualPorts : public StartedAdapterTest {
 protected:
     // Creates a virtual port whose names end with this byte.
-    RM_STATUS create(uint8_t last)
+    RM_STATUS createPort(uint8_t last)
     {
         record = virtualPortAttributes(last);
         return RM_VPCreate(LOCAL_HOST, name, &record, "guest");
@@ -40,7 +40,7 @@ protected:
 class GeneratedNames : public StartedAdapterTest, public testing::WithParamInterface<uint16_t> {
 protected:
     // Creates a virtual port with generated names.
-    RM_STATUS create(const char* text = "guest")
+    RM_STATUS createPort(const char* text = "guest")
     {
         record = {.version = RM_VPORT_VERSION};
         return RM_VPAutoGenCreate(LOCAL_HOST, name, &record, text);
@@ -78,13 +78,14 @@ INSTANTIATE_TEST_SUITE_P(ByLevel, GeneratedNames, testing::Values(PELLIX, ZEVUDE
 TEST_F(VirtualPorts, CanBeCreatedListedReadAndRemoved)
 {
     // Create two virtual ports.
-    ASSERT_EQ(create(1), RM_STATUS_OK);
+    ASSERT_EQ(createPort(1), RM_STATUS_OK);
     EXPECT_STREQ(record.name, "guest");
     EXPECT_EQ(record.readiness, ALL_READY);
-    ASSERT_EQ(create(2), RM_STATUS_OK);
-    EXPECT_EQ(create(2), RM_STATUS_ERROR_VPORT_EXISTS);
+    ASSERT_EQ(createPort(2), RM_STATUS_OK);
+    EXPECT_EQ(createPort(2), RM_STATUS_ERROR_VPORT_EXISTS);
 
-    // List them, also with a list that is too small. The simulated driver numbers its addresses from 0x2B2C2D00.
+    // List both virtual ports, also with a list that is too small. The simulated driver gives them the addresses
+    // 0x2B2C2D00 and 0x2B2C2D01.
     for (const uint32_t capacity : {0, 1, 2, 3}) {
         SCOPED_TRACE(testing::Message() << "capacity " << capacity);
         ListBuffer<RM_VPORT_LIST> list(capacity);
@@ -116,7 +117,7 @@ TEST_F(VirtualPorts, CanBeCreatedListedReadAndRemoved)
     EXPECT_EQ(record.reserved1, 0u);
     EXPECT_EQ(record.reserved2, 0u);
 
-    // Remove the first port.
+    // Remove the first virtual port. Calls for this port then fail.
     EXPECT_EQ(RM_VPDelete(LOCAL_HOST, name, virtualWwpn(1)), RM_STATUS_OK);
     EXPECT_EQ(RM_VPDelete(LOCAL_HOST, name, virtualWwpn(1)), RM_STATUS_ERROR_VIRTUAL_WWPN);
     EXPECT_EQ(RM_VPGetAttributes(LOCAL_HOST, name, virtualWwpn(1), &record), RM_STATUS_ERROR_VIRTUAL_WWPN);
@@ -127,7 +128,7 @@ TEST_F(VirtualPorts, ListTargetsWithoutAddressesOfFabric)
 {
     // The port finds two targets with two LUNs each, and two addresses of the fabric. The driver does not mark the
     // addresses of the fabric.
-    ASSERT_EQ(create(1), RM_STATUS_OK);
+    ASSERT_EQ(createPort(1), RM_STATUS_OK);
     const sim::Target secondTarget = sim::targets(adapter)[1];
     adapter.changeSetting("fabric-address-flags", "0");
 
@@ -161,8 +162,8 @@ TEST_F(VirtualPorts, ListTargetsWithoutAddressesOfFabric)
 // The driver returns success, and a count that is larger than the capacity of the list.
 TEST_F(VirtualPorts, ReportIncompleteListIfCountExceedsCapacity)
 {
-    ASSERT_EQ(create(1), RM_STATUS_OK);
-    ASSERT_EQ(create(2), RM_STATUS_OK);
+    ASSERT_EQ(createPort(1), RM_STATUS_OK);
+    ASSERT_EQ(createPort(2), RM_STATUS_OK);
     // Each call takes effect, and then returns KDL_OK instead of its usual result. This needs a status that is not 0.
     sim::injectFault({.times = ALL_CALLS, .result = KDL_OK, .status = 1, .takesEffect = true});
     ListBuffer<RM_VPORT_LIST> ports(1);
@@ -192,7 +193,7 @@ TEST_F(VirtualPorts, ReportReasonIfTheyCannotBeCreated)
     for (const auto& row : rows) {
         SCOPED_TRACE(testing::Message() << "met requirements: " << met);
         adapter.changeSetting("npiv-lacks", std::to_string(ALL_READY & ~met));
-        EXPECT_EQ(create(1), row.expectedStatus);
+        EXPECT_EQ(createPort(1), row.expectedStatus);
         uint32_t readiness = 0;
         int32_t isSupported = -1;
         EXPECT_EQ(RM_VPReadyStatus(LOCAL_HOST, name, &readiness, &isSupported), RM_STATUS_OK);
@@ -204,7 +205,7 @@ TEST_F(VirtualPorts, ReportReasonIfTheyCannotBeCreated)
     // All requirements are met, but the driver refuses.
     adapter.changeSetting("npiv-lacks", "0");
     sim::injectFault({.call = "KDL_VPCreate", .result = KDL_FAILED});
-    EXPECT_EQ(create(1), RM_STATUS_ERROR);
+    EXPECT_EQ(createPort(1), RM_STATUS_ERROR);
 
     // A virtual port that another program has created cannot be removed.
     ASSERT_EQ(adapterctl("add-virtual-port " + std::to_string(adapter->board) + " 28:00:00:00:00:00:00:05"), 0);
@@ -290,7 +291,7 @@ TEST_F(VirtualPorts, WaitForLoginWhenTheyAreCreated)
         adapter.changeSetting("virtual-port-login-state", std::to_string(row.stateDuringLogin));
         adapter.changeSetting("virtual-port-state", std::to_string(row.stateAfterLogin));
         sim::resetCallCounts();
-        EXPECT_EQ(create(++last), row.expectedStatus);
+        EXPECT_EQ(createPort(++last), row.expectedStatus);
         EXPECT_EQ(record.state, row.expectedState);
         EXPECT_EQ(sim::callCount(ANY_BOARD, "KDL_VPGetAttrib"), row.expectedReads);
     }
@@ -318,13 +319,13 @@ TEST_F(VirtualPorts, WaitForLoginDespiteShortFailure)
 
         // The call fails once: the port is created.
         letCallFail(1);
-        EXPECT_EQ(create(++last), RM_STATUS_OK);
+        EXPECT_EQ(createPort(++last), RM_STATUS_OK);
         EXPECT_EQ(record.state, ONLINE);
 
         // The call always fails: the library gives up after a few calls.
         const int lastingFault = letCallFail(ALL_CALLS);
         sim::resetCallCounts();
-        EXPECT_EQ(create(++last), RM_STATUS_ERROR_VPORT_FAILED);
+        EXPECT_EQ(createPort(++last), RM_STATUS_ERROR_VPORT_FAILED);
         EXPECT_LE(sim::callCount(ANY_BOARD, call), 4u);
         sim::removeFault(lastingFault);
     }
@@ -332,7 +333,7 @@ TEST_F(VirtualPorts, WaitForLoginDespiteShortFailure)
     // Now the time limit allows only two reads of the state. A read that fails must not count.
     ASSERT_EQ(SetDriverParam(name, "nodev-tmo=1", TEMPORARILY), RM_STATUS_OK);
     sim::injectFault({.call = "KDL_VPGetAttrib", .result = KDL_FAILED});
-    EXPECT_EQ(create(++last), RM_STATUS_OK);
+    EXPECT_EQ(createPort(++last), RM_STATUS_OK);
 }
 
 TEST_F(VirtualPorts, ExistOnlyAfterSuccess)
@@ -341,7 +342,7 @@ TEST_F(VirtualPorts, ExistOnlyAfterSuccess)
 
     // A new virtual port must exist if its creation reports success, and must not exist after a failure.
     sim::testWithEachCallFailing({
-        .operation = [&] { return create(1); },
+        .operation = [&] { return createPort(1); },
         .check =
             [&](const sim::Outcome& outcome) { EXPECT_EQ(countPorts(), outcome.status == RM_STATUS_OK ? 1u : 0u); },
     });
@@ -351,7 +352,7 @@ TEST_F(VirtualPorts, ExistOnlyAfterSuccess)
         .prepare =
             [&] {
                 store().reset();
-                create(1);
+                createPort(1);
             },
         .operation = [&] { return RM_VPDelete(LOCAL_HOST, name, virtualWwpn(1)); },
         .check =
@@ -363,12 +364,12 @@ TEST_P(GeneratedNames, CountFrom1To255)
 {
     // Each new port gets the next number, even if the older ports no longer exist.
     for (int index = 1; index <= 255; ++index) {
-        ASSERT_EQ(create(), RM_STATUS_OK) << index;
+        ASSERT_EQ(createPort(), RM_STATUS_OK) << index;
         ASSERT_EQ(record.wwpn, generatedWwpn(uint8_t(index)));
         ASSERT_EQ(record.wwnn, loadLe<HBA_NAME>(adapter->factoryWwnn));
         ASSERT_EQ(RM_VPDelete(LOCAL_HOST, name, record.wwpn), RM_STATUS_OK);
     }
-    EXPECT_EQ(create(), RM_STATUS_ERROR_AUTOGEN_VPORTS_FULL);
+    EXPECT_EQ(createPort(), RM_STATUS_ERROR_AUTOGEN_VPORTS_FULL);
 
     // Region 18 contains a WWPN, the WWNN and the counter. Each name is stored as two 32-bit numbers.
     constexpr uint32_t REGION = 18, REGION_SIZE = 20, WWNN_OFFSET = 8, COUNTER_OFFSET = 16;
@@ -381,9 +382,9 @@ TEST_P(GeneratedNames, CountFrom1To255)
     EXPECT_EQ(loadLe<uint32_t>(region + COUNTER_OFFSET), 256u);
 
     // Special names are commands, and create no port. Only the second command resets the counter.
-    EXPECT_EQ(create("***READONLY***"), RM_STATUS_ERROR);
+    EXPECT_EQ(createPort("***READONLY***"), RM_STATUS_ERROR);
     EXPECT_EQ(readNextIndex(), NO_MORE_NAMES);
-    EXPECT_EQ(create("***reset***"), RM_STATUS_ERROR);
+    EXPECT_EQ(createPort("***reset***"), RM_STATUS_ERROR);
     EXPECT_EQ(readNextIndex(), 1);
     EXPECT_EQ(listVirtualPorts(LOCAL_HOST, name), Names{});
 }
@@ -392,7 +393,7 @@ TEST_P(GeneratedNames, AreNotCountedIfLoginFails)
 {
     constexpr char LOGIN_FAILED[] = "4";
     adapter.changeSetting("virtual-port-state", LOGIN_FAILED);
-    EXPECT_EQ(create(), RM_STATUS_ERROR_VPORT_FAILED);
+    EXPECT_EQ(createPort(), RM_STATUS_ERROR_VPORT_FAILED);
     EXPECT_EQ(listVirtualPorts(LOCAL_HOST, name), Names{generatedWwpn(1)});
     EXPECT_EQ(readNextIndex(), 1) << "the name can be used again after the port has been removed";
 }
@@ -402,7 +403,7 @@ TEST_P(GeneratedNames, NeedReadableCounterAndSemaphore)
     // One read fails, with the result that an adapter also returns if the region of the counter is empty. The counter
     // must not be initialised again.
     constexpr int NO_CONTENT = 5;
-    ASSERT_EQ(create(), RM_STATUS_OK);
+    ASSERT_EQ(createPort(), RM_STATUS_OK);
     sim::injectFault({.board = adapter->board, .call = "KDL_IssueDumpMBox", .result = NO_CONTENT});
     EXPECT_EQ(readNextIndex(), 2);
     sim::removeAllFaults();
@@ -410,13 +411,13 @@ TEST_P(GeneratedNames, NeedReadableCounterAndSemaphore)
     // This thread holds the semaphore of the port. So another thread cannot create a virtual port.
     {
         const AdapterLock lock(adapter->board);
-        auto otherThread = std::async(std::launch::async, [&] { return create(); });
+        auto otherThread = std::async(std::launch::async, [&] { return createPort(); });
         EXPECT_EQ(otherThread.get(), RM_STATUS_ERROR_HBA_BUSY);
     }
 
     // Only the first 16 bytes of the region can be read. They do not include the counter.
     adapter.changeSetting("claimed-length", "16");
-    EXPECT_EQ(create(), RM_STATUS_ERROR_READ_AUTOGEN_REGION);
+    EXPECT_EQ(createPort(), RM_STATUS_ERROR_READ_AUTOGEN_REGION);
     EXPECT_EQ(listVirtualPorts(LOCAL_HOST, name), Names{generatedWwpn(1)});
 }
 
@@ -433,7 +434,7 @@ TEST_P(GeneratedNames, SkipNamesOfExistingPorts)
             EXPECT_EQ(listVirtualPorts(LOCAL_HOST, name), (Names{generatedWwpn(1), generatedWwpn(2)}));
         } else {
             EXPECT_EQ(listVirtualPorts(LOCAL_HOST, name), Names{generatedWwpn(1)});
-            EXPECT_EQ(create(), RM_STATUS_OK);
+            EXPECT_EQ(createPort(), RM_STATUS_OK);
         }
         EXPECT_EQ(record.wwpn, generatedWwpn(2));
         EXPECT_EQ(readNextIndex(), 3);
@@ -442,7 +443,7 @@ TEST_P(GeneratedNames, SkipNamesOfExistingPorts)
         SCOPED_TRACE(isLasting ? "the call also fails when it is repeated" : "the call fails once");
         sim::testWithEachCallFailing({
             .prepare = prepare,
-            .operation = [&] { return create(); },
+            .operation = [&] { return createPort(); },
             .check = check,
             .isLasting = isLasting,
         });
@@ -460,7 +461,7 @@ TEST_P(GeneratedNames, AreCountedForEachNewPort)
     // In each round, an outage begins at a different call, and six calls fail in succession.
     sim::AdapterCalls outages(sim::AdapterCalls::outage(6));
     sim::testWithEachCallFailing({
-        .operation = [&] { return create(); },
+        .operation = [&] { return createPort(); },
         .check = check,
         .sources = {&outages},
     });
@@ -480,5 +481,5 @@ TEST_P(GeneratedNames, FailIfCounterIsNotStored)
     sim::injectFault(
         {.call = "KDL_IssueUpdateCfgMBox", .times = ALL_CALLS, .result = KDL_OK, .status = IGNORED_STATUS});
     sim::injectFault({.command = UPDATE_CONFIG, .times = ALL_CALLS, .result = KDL_OK});
-    EXPECT_EQ(create(), RM_STATUS_ERROR_WRITE_AUTOGEN_REGION);
+    EXPECT_EQ(createPort(), RM_STATUS_ERROR_WRITE_AUTOGEN_REGION);
 }

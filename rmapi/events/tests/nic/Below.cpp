@@ -13,7 +13,7 @@ static RM_STATUS recordDump(std::string text)
     dump = std::move(text);
     return RM_STATUS_OK;
 }
-std::string lastDump()
+std::string describeLastDump()
 {
     std::lock_guard lock(dumpMutex);
     return dump;

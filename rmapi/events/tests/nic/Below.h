@@ -17,4 +17,4 @@ constexpr HBA_NAME nic(int number)
 
 // Describes the last dump. For example, "temperature 3 1 105" contains the board, the type of the event, and the
 // temperature.
-std::string lastDump();
+std::string describeLastDump();

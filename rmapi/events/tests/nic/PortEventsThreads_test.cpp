@@ -55,13 +55,13 @@ TEST_F(PortEventsThreads, WritesDumpBeforeItReportsEvent)
     const std::string board = std::to_string(m_fcPort->board);
     sim::notifyChange(m_fcPort, sim::Change::Dump);
     ASSERT_TRUE(waitForEvent());
-    EXPECT_EQ(lastDump(), "driver " + board);
+    EXPECT_EQ(describeLastDump(), "driver " + board);
 
     // The port is too hot. The event has the type 1 (critical).
     constexpr bool OVERHEATED = true;
     sim::setTemperature(m_fcPort, 105, OVERHEATED);
     ASSERT_TRUE(waitForEvent());
-    EXPECT_EQ(lastDump(), "temperature " + board + " 1 105");
+    EXPECT_EQ(describeLastDump(), "temperature " + board + " 1 105");
 }
 
 TEST_F(PortEventsThreads, UnregisteringWaitsForTheCallback)
