@@ -133,7 +133,7 @@ public:
         return monitor;
     }
 
-    // Tells the thread to end. After this call, the thread does not start any further callback.
+    // Requests the end of the thread. After this call, the thread does not start any further callback.
     void requestEnd()
     {
         m_ending = true;

@@ -217,7 +217,7 @@ static int convertSendFailure(int status)
 // Converts the status in the reply of the fabric to a TraceRouteResult.
 static int convertFabricStatus(uint32_t status)
 {
-    // The result for status 0 is the first one, for status 1 the second one, and so on.
+    // The index of each result is the status that the fabric has reported.
     static constexpr uint8_t RESULTS[] = {TRACE_ROUTE_DONE, 33, 34, 35, 36, 36, 37, 38, TRACE_ROUTE_FAILED, 39, 39};
     return status < std::size(RESULTS) ? int(RESULTS[status]) : int(TRACE_ROUTE_FAILED);
 }

@@ -200,8 +200,8 @@ int IssueCtPassthruV2(HBA_NAME, const void* request, uint32_t size, void* reply,
     bool areAdaptersCounted = false;
     for (const auto& [isLast, hbaIndex, board] : candidates) {
         // A program can unload the HBA API library and load it again. Then the HBA API returns no adapters until
-        // GetNumberOfHbaAdapters() has been called once. If another thread is already executing this function, the call
-        // waits until the other thread has finished.
+        // GetNumberOfHbaAdapters() has been called once. If another thread is already executing
+        // GetNumberOfHbaAdapters(), the call below waits until the other thread has finished.
         char name[256];
         if (!areAdaptersCounted && HBA_GetAdapterName(uint32_t(hbaIndex), name) != HBA_STATUS_OK) {
             GetNumberOfHbaAdapters();

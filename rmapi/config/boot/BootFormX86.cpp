@@ -17,7 +17,7 @@ constexpr size_t OTHER_DEVICES = 4;  // offset in region 9
 constexpr ImageField HAS_ALPA = flagAt(FLAGS, 0x1), ALWAYS_SET = flagAt(FLAGS, 0x2), HAS_TIMER = flagAt(FLAGS, 0x40),
                      FIRST_HAS_DID = flagAt(FLAGS, 0x80), FIRST_HAS_WWPN = flagAt(FLAGS, 0x100),
                      HAS_OTHER_DEVICES = flagAt(FLAGS, 0x200), HAS_DEVICES = flagAt(FLAGS, 0x400);
-// The loop address of the port. This library writes the address here for the BIOS, but reads it from region 0.
+// The loop address of the port. The BIOS reads the address from this field, but this library reads it from region 0.
 constexpr ImageField ALPA = numberAt(8, BYTE_MASK);
 
 constexpr CodeTable::Row TOPOLOGY_CODES[] = {{0, 0}, {1, 0x08}, {2, 0x0C}, {3, 0x04}};

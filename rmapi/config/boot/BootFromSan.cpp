@@ -158,7 +158,8 @@ void copySharedSettings(const From& from, To& to)
 // fails.
 bool copyToEfi(int board, const RM_BOOT_PARAMS_X86& x86)
 {
-    // Only the EFI region is read. Settings from other regions are missing in `efi`, but they are not written either.
+    // Only the EFI region is read. Settings from other regions are missing in `efi`, but writeRegions() does not write
+    // these settings either.
     Images images;
     if (readEfiRegion(board, images) != RM_STATUS_OK)
         return false;

@@ -36,8 +36,8 @@ static RM_STATUS checkObjectExists(int board)
     return SLI_CFG_GetObjectSize(board, NVME_BOOT_OBJECT, &size);
 }
 
-// Creates an empty object. While this function waits for the semaphore, another process can create the object.
-// Therefore it first checks again whether the object exists.
+// Creates an object without boot devices. While this function waits for the semaphore, another process can create the
+// object. Therefore the function then checks again whether the object exists.
 static RM_STATUS createObject(int board)
 {
     const PortLock lock(board, "BFS_ReadEfiNvmeStruct");

@@ -53,8 +53,8 @@ bool isBootEnabled(int board, const uint8_t* wakeup)
 {
     if (!IsDrusselUsingBoardNum(board))
         return std::any_of(wakeup + BOOT_PROGRAM, wakeup + BOOT_PROGRAM_END, [](uint8_t byte) { return byte != 0; });
-    // The adapter is a converged adapter. The boot code of a converged adapter is always enabled, except on the Direzov
-    // family: there, users can disable the boot code.
+    // The adapter is a converged adapter. Users can disable the boot code only on converged adapters of the Direzov
+    // family.
     if (!isDirezov(board) || isDirezovFC(board))
         return true;
     uint8_t enabled = 0;
@@ -90,8 +90,8 @@ constexpr int SPEEDS_UNKNOWN = -1;
 // The result of reading the attributes of a port. This number is written to the log.
 enum SpeedReading { REFRESH_FAILED = 1, STALE_WITHOUT_NAME = 2, READ_FAILED = 3, SPEEDS_READ = 4 };
 
-// Reads the attributes of a port, which contain its speeds. If the HBA API reports that its data are outdated, uses
-// them nevertheless, unless the name of the port is missing.
+// Reads the attributes of a port, which contain its speeds. If the HBA API reports that its data are outdated, the
+// function still uses the data, provided that they contain the name of the port.
 static SpeedReading readPortAttributes(HBA_HANDLE handle, HBA_PORTATTRIBUTES& attributes)
 {
     int reads = 0;

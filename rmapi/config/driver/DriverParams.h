@@ -46,8 +46,8 @@ RM_STATUS SetDriverParam(HBA_NAME port, const char* request, uint32_t flags);
 // Lists all parameters of a board, in the order of the driver. `params` has a capacity of MAX_DRIVER_PARAMS records.
 // Returns RM_STATUS_ERROR_PARAM_IOCTL_GET if the driver reports no parameters.
 RM_STATUS GetCfgParamUnix(int board, HBA_NAME port, RM_DriverParam* params, uint32_t* count);
-// Returns whether users can see and change a parameter. If `kind` is PARAM_PER_PORT, this means a change for one port.
-// If `kind` is PARAM_GLOBAL, it means a change for all ports together.
+// Returns whether users can see and change a parameter: for a single port if `kind` is PARAM_PER_PORT, or for all ports
+// together if `kind` is PARAM_GLOBAL.
 bool isUserChangeable(const RM_DriverParam& param, uint16_t kind);
 // Changes a parameter in the running driver. `index` is the position in the list from GetCfgParamUnix(). Returns
 // RM_STATUS_ERROR_PARAM_IOCTL_SET if the driver rejects the change.

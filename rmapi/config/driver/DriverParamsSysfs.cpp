@@ -1,4 +1,4 @@
-// Finds the SCSI host of a port in /sys, and sets the queue depth of its disks there.
+// Uses /sys to find the SCSI host of a port, and to set the queue depth of the port's disks.
 #include <fcntl.h>
 #include <unistd.h>
 

@@ -200,8 +200,8 @@ static RM_STATUS setVersionAndFindBoard(HBA_NAME port, RM_SFF_DATA& data, uint32
     return RM_STATUS_ERROR_INVALID_HANDLE;
 }
 
-// Returns true if the port uses a trunk (several links that work as one port). Also returns false if this cannot be
-// read.
+// Returns true if the port uses a trunk (several links that work as one port). Also returns false if the trunk cannot
+// be read.
 static bool isTrunked(HBA_NAME port)
 {
     int active = 0;

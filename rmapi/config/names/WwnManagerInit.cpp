@@ -1,6 +1,6 @@
 // This part of CRizWWNMgmt creates one record for each port, and reads the names of the ports into these records. The
-// first call of a program reads only the names of the port for which it is made. The initialisation thread then reads
-// the names of all other ports.
+// first request of a program is for one port, and reads only the names of this port. The initialisation thread then
+// reads the names of all other ports.
 #include "common/locks/Semaphores.h"
 #include "rmapi/adapters/boards/AdapterNames.h"
 #include "rmapi/adapters/boards/BoardMap.h"

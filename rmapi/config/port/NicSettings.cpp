@@ -21,7 +21,7 @@ static bool supportsFeature(const HBA_NAME& port, uint32_t feature)
     return _IntGetHBAFeature(port, feature, &value) == RM_STATUS_OK && value != 0;
 }
 
-// Tells the inventory to read the attributes of all converged functions again, because they may be out of date.
+// Makes the inventory read the attributes of all converged functions again, because they may be out of date.
 static RM_STATUS refreshAttributes(const HBA_NAME& port)
 {
     uint32_t unused = 0;

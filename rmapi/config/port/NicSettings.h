@@ -10,8 +10,8 @@
 // - RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the function does not support the setting,
 // - or the status that the management service returned.
 
-// These functions read and change whether the host can boot from the network with this NIC function. The functions that
-// change it return RM_STATUS_ERROR_NIC_FUNCTION if the NIC function does not support this.
+// These functions read and change whether the host can boot from the network with this NIC function. The first two
+// functions return RM_STATUS_ERROR_NIC_FUNCTION if the NIC function does not have this setting.
 RM_API RM_STATUS CRM_NIC_SetBootEnabled(HBA_NAME port, uint8_t enable);
 RM_API RM_STATUS CRM_NIC_SetNetbootParams(HBA_NAME port, int enable, const char* method);
 RM_API RM_STATUS CRM_NIC_isBootEnabled(HBA_NAME port, uint8_t* enabled);

@@ -110,7 +110,7 @@ static RM_STATUS checkDriverSupport(int board)
     return driver.features & KDL_FEATURE_PERSIST_LINK_DOWN ? RM_STATUS_OK : RM_STATUS_ERROR_NOT_SUPPORTED;
 }
 
-// Tells the driver to keep the link of a port down, or to let it come up at the next reset of the port.
+// Makes the driver keep the link of a port down, or let the link come up at the next reset of the port.
 static RM_STATUS setLinkHeldDown(int board, bool holdDown)
 {
     return convertLinkSettingStatus(KDL_SetPersistLinkDown(board, holdDown), RM_STATUS_ERROR_LIBKDL);
@@ -140,8 +140,9 @@ static RM_STATUS checkNotBootPort(const HBA_NAME& port)
     return !failed && boots ? RM_STATUS_ERROR_BOOT_ENABLED : failed;
 }
 
-// Tells the driver not to keep the link down any more, and then resets the port so that its link comes up. If this
-// process is killed between the two steps, the mark RESET_DUE remains, and another process resets the port.
+// Lets the link of a port come up: first changes the setting of the driver that keeps the link down, and then resets
+// the port. If this process is killed between the two steps, the mark RESET_DUE remains, and another process resets the
+// port.
 static RM_STATUS bringLinkUp(int board, uint8_t* activation)
 {
     constexpr bool LET_LINK_COME_UP = false;

@@ -1,4 +1,4 @@
-// For tests of port events: a callback that stores the events it receives.
+// Provides a callback for tests of port events. The callback stores the events that it receives.
 #pragma once
 
 #include <algorithm>

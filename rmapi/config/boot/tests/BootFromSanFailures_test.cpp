@@ -169,7 +169,8 @@ TEST_P(BootFailures, WritesAreCompleteOrReportAFailure)
     openBoot.LinkSpeed.Value = 0;  // automatic, which is valid for all adapters
     const RM_BOOT_PARAMS_EFI_V2 efi = sampleEfiV2();
 
-    // Write x86 settings. One call fails, then also each repetition of this call, and then several calls in succession.
+    // Write x86 settings. In the first sweep, one call fails. In the second sweep, each repetition of this call fails
+    // too. In the last two sweeps, several calls fail in succession.
     const auto writeX86 = [&] { return CRM_SetBootParamsX86(adapter->board, &x86); };
     testWithEachCallFailing({.title = "x86", .call = writeX86});
     testWithEachCallFailing({.title = "x86, each repetition fails too", .call = writeX86, .isLastingFailure = true});

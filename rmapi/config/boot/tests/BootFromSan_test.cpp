@@ -387,7 +387,7 @@ TEST_F(BootSettings, SilvarAdaptersCopySettingsOnlyFromEfiToX86)
 
 TEST_F(BootSettings, SettingsThatTheAdapterCannotChangeDoNotPreventOthers)
 {
-    // FABLEnabled keeps its value if it is not applicable.
+    // The adapter keeps its value of FABLEnabled if the written value is BOOT_NOT_APPLICABLE.
     RM_BOOT_PARAMS_EFI efi = sampleEfi();
     efi.FABLEnabled.Value = BOOT_NOT_APPLICABLE;
     ASSERT_EQ(RM_SetBootParamsEFI(LOCAL_HOST, wwpnOf(port(DIREZOV_G5)), &efi), RM_STATUS_OK);

@@ -23,7 +23,7 @@ constexpr HBA_NAME UNKNOWN_PORT = {{0x10, 0, 1}};
 
 class BootBiosTest : public AttributeBlocksTest {
 protected:
-    // Returns 1 if the boot code is enabled, as the library reports it.
+    // Returns the state of the boot code that the library reports: 1 if the boot code is enabled, or else 0.
     static uint64_t readState(const sim::Port& port)
     {
         return buildBlock(buildHbaAttributes, port).number(BootBiosState);

@@ -136,7 +136,7 @@ TEST_F(ModprobeOptions, CanBeWrittenAfterAnExistingHeader)
     EXPECT_EQ(LinuxWriteModprobeFile({"one\n", HEADER, "", "two\n"}, AFTER_HEADER, "options frfc a=1\n"), RM_STATUS_OK);
     EXPECT_EQ(contentOf(MODPROBE_FILE), "one\n" HEADER "options frfc a=1\ntwo\n");
 
-    // Without a header, a new one is written.
+    // If the lines contain no header, the function adds a new header.
     EXPECT_EQ(LinuxWriteModprobeFile({"one\n"}, AFTER_HEADER, "options frfc a=1\n"), RM_STATUS_OK);
     EXPECT_EQ(contentOf(MODPROBE_FILE), "one\n" HEADER "options frfc a=1\n");
 }
@@ -216,7 +216,7 @@ TEST_F(ModprobeOptions, RemainUnchangedAfterAFailure)
     umount(MODPROBE_FILE);
     EXPECT_EQ(contentOf(MODPROBE_FILE), before);
 
-    // The value is outside its limits.
+    // The requested value is outside the limits of the parameter.
     EXPECT_EQ(setPermanently("nodev-tmo=256"), RM_STATUS_ERROR_PARAM_RANGE);
     EXPECT_EQ(contentOf(MODPROBE_FILE), before);
 }

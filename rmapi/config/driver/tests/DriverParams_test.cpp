@@ -55,7 +55,7 @@ TEST_F(DriverParamsTest, ListsTheCurrentValuesOfOnePort)
               "ras-fwlog-level=0 at once\n"
               "ras-fwlog-buffsize=0 after reload\n"
               "topology=0 after reset\n");
-    constexpr int NODEV_TMO = 3;  // its index in the list
+    constexpr int NODEV_TMO = 3;  // the index of this parameter in the list
     EXPECT_STREQ(gDriverParamsBuf1[NODEV_TMO].help, "Seconds before a lost device fails its I/O");
 }
 

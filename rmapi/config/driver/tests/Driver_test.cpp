@@ -16,7 +16,7 @@ using DriverOfAPort = AttributeBlocksTest;
 
 TEST_F(DriverOfAPort, DriverTypeFollowsTheMajorVersion)
 {
-    // A text without a dot is not a version, and so it counts as an old one.
+    // A text without a dot is not a version. In this case, the driver counts as an old driver.
     const struct {
         const char* version;
         uint32_t expectedType;

@@ -91,7 +91,7 @@ TEST_F(Transceiver, HasSameSummaryOnAllAdapters)
     }
 
     // This transceiver does not report its speeds, but only that they are in another byte. The function for a single
-    // link adds default speeds. The function for one lane of a trunk does not.
+    // link adds default speeds. The function for one lane of a trunk does not add them.
     constexpr uint8_t SPEEDS_IN_OTHER_BYTE = 0x02, DEFAULT_SPEEDS = 0x28;
     constexpr uint32_t FIRST_LANE = 0;
     EXPECT_EQ(summary.FcSpeeds, SPEEDS_IN_OTHER_BYTE | DEFAULT_SPEEDS);
@@ -196,7 +196,8 @@ TEST_F(Transceiver, DebugCommandPrintsDataOfAdapter)
                 AllOf(HasSubstr("\n Wavelength:    850 nm\n Temperature:    41.00 C\n"),
                       HasSubstr("\n VendorOui:     02-d0-f0\n")));
 
-    // Region 0 contains the port names. They are printed a second time, as another command returns them.
+    // Region 0 contains the port names. After the region, the debug command prints the names a second time, as the
+    // adapter returns them for the mailbox command READ_NV_PARMS.
     EXPECT_THAT(runDebugCommand(sli3Port, {.kind = SECRET_REGION, .id = 0, .words = 300}),
                 AllOf(testing::StartsWith("\n\nDump:\n\nDUMP Type 2:\nWord Dump\n0000: 100002d0"),
                       HasSubstr("\n\nREAD_NV_PARMS:")));

@@ -21,7 +21,7 @@ constexpr uint32_t LANES_SIZE = 4 + 4 * LANE_SIZE;  // the number of lanes, and 
 // For sim::reboot()
 constexpr bool POWER_OFF = true;
 
-// Two ports with four links have this setting. The first port has its usual links in reversed order.
+// A value of the setting "port-names": the numbers that the adapter reports for its four links. The default is "0123".
 constexpr char REVERSED_LINKS[] = "3210";
 
 class Trunks : public StartedAdapterTest {
@@ -291,8 +291,8 @@ TEST_F(Trunks, FindsDriverParamOnOtherPortsOfAdapter)
 
 TEST_F(RemoteTrunks, RemoteHostReportsSameDataAsLocalHost)
 {
-    // Both hosts report the same data of a transceiver. The serial numbers differ, so they are not compared: they
-    // follow the compared bytes.
+    // Both hosts report the same data of a transceiver, except for the serial number. So the test compares only the
+    // bytes before the serial number.
     constexpr size_t SERIAL_NUMBER_IN_A0 = 68, SERIAL_NUMBER_IN_A2 = 167, SERIAL_NUMBER_IN_SUMMARY = 78;
     RM_SFF_DATA local{}, remote{};
     ASSERT_EQ(RM_GetSffData(LOCAL_HOST, wwpnOf(first), &local, &size), RM_STATUS_OK);
@@ -327,8 +327,8 @@ TEST_F(RemoteTrunks, RemoteHostReportsSameDataAsLocalHost)
     EXPECT_EQ(readLanes(agent.host(), REMOTE_PORT, lanes, LANES_SIZE - 1), RM_STATUS_ERROR)
         << "the buffer is too small";
 
-    // The agent reports 1000 trunks and 1000 lanes more than it sends. The number of trunks must be right. The number
-    // of lanes is limited to those that the reply contains.
+    // The agent reports 1000 trunks and 1000 lanes more than it sends. The library rejects the reply with the trunks.
+    // In the reply with the lanes, the library counts only the lanes that the reply contains.
     agent.sendOrder("surplus 1000");
     EXPECT_EQ(describeTrunks(agent.host(), REMOTE_PORT), std::to_string(RM_STATUS_ERROR_BAD_DATA));
     EXPECT_EQ(readLanes(agent.host(), REMOTE_PORT, lanes), RM_STATUS_OK);
@@ -359,7 +359,7 @@ TEST_F(RemoteTrunks, ChecksSizesInReplies)
         EXPECT_EQ(readLanes(agent.host(), REMOTE_PORT, lanes), reply.expectedStatus);
         EXPECT_EQ(lanes.laneCount, reply.expectedLanes);
 
-        // The text of the reply fills its whole field. It must be terminated.
+        // The text in the reply fills its whole field, and has no terminating zero. The library must add the zero.
         EXPECT_EQ(strlen(lanes.lanes[0].summary.DateCode), reply.expectedLanes ? 8u : 0u);
     }
     constexpr uint32_t TOO_SMALL = LANE_SIZE - 48;
@@ -368,8 +368,8 @@ TEST_F(RemoteTrunks, ChecksSizesInReplies)
         << "the buffer is too small for one transceiver";
     EXPECT_EQ(lanes.lanes[0].version, 0u);
 
-    // Replies with the information about the trunks. An older agent sends no link map, or a map of zeros. Then each
-    // link is assumed to be in its usual place.
+    // Replies with the information about the trunks. An older agent sends no link map, or a map of zeros. In both
+    // cases, the library reports the link numbers 0 to 3 for each port.
     constexpr size_t REST_OF_HEADER = 228, LINK_MAP_SIZE = 16;
     const std::string header = "03000000 0a102400 80024000" + formatHex(std::string(REST_OF_HEADER, 0));
     const std::string markAndStatus = "00000000 00000000";

@@ -22,7 +22,7 @@ protected:
     }
     ~EncryptionLoading() override { install(seal::BUILT_LIBRARY); }
 
-    // Replaces the installed library by another one of the build.
+    // Replaces the installed library by another library from the build folder.
     static void install(const char* library)
     {
         fs::remove(seal::INSTALLED_LIBRARY);

@@ -22,8 +22,8 @@ protected:
         state = {};
         EXPECT_EQ(RM_LoadRizSecLibrary(), RM_STATUS_OK);
     }
-    // Prepares `count` for a call that fills a list: before the call, it is the capacity of the list, and after the
-    // call the number of its entries.
+    // Sets `count` to the capacity of a list, and returns its address. The call that fills the list then changes
+    // `count` to the number of entries.
     int32_t* setCapacity(int32_t entries)
     {
         count = entries;

@@ -410,11 +410,11 @@ TEST_F(PortNames, FindsNamesInFlashAfterFailedRead)
         EXPECT_EQ(changeNames(firstPort, NEW_NAMES, UNCHECKED_NON_VOLATILE), NON_VOLATILE_PENDING);
         EXPECT_EQ(changeNames(firstPort, OTHER_NAMES, UNCHECKED_VOLATILE), VOLATILE_PENDING);
 
-        // One failure: the read is repeated, and finds the duplicate.
+        // If one read of the flash fails, the library repeats the read, and finds the duplicate.
         failNextFlashRead(firstPort);
         EXPECT_EQ(changeNames(secondPort, {NEW_NAMES.wwpn, OTHER_NAMES.wwnn}, WWN_CHANGE_NON_VOLATILE), DUPLICATE_WWPN);
 
-        // Permanent failure: a WWPN that no port has is still accepted.
+        // If all reads of the flash fail, the library still accepts a WWPN that no port has.
         failAllFlashReads(firstPort);
         const HBA_NAME unusedWwpn = OTHER_NAMES.wwnn;
         EXPECT_EQ(changeNames(secondPort, {unusedWwpn, NEW_NAMES.wwnn}, WWN_CHANGE_NON_VOLATILE), NON_VOLATILE_PENDING);
@@ -652,7 +652,8 @@ TEST_F(PortNames, RunningChangeFinishesBeforeProcessEnds)
 // write.
 TEST_F(PortNames, RestoreIgnoresNamesFromFileOfOtherUser)
 {
-    // The names in a file of root are used: here, the file says that the port had other names before the change.
+    // If the file belongs to root, the library uses the names in the file. This file says that the port had OTHER_NAMES
+    // before the change.
     runInNewProcess(
         [&] { EXPECT_EQ(changeNames(firstPort, NEW_NAMES, WWN_CHANGE_NON_VOLATILE), NON_VOLATILE_PENDING); });
     std::string file = readFile(dataFile());
@@ -681,7 +682,8 @@ TEST_F(PortNames, WritesLogButDoesNotFollowLinks)
     std::filesystem::create_symlink("/tmp/victim", dataFile());
     ASSERT_EQ(lchown(dataFile().c_str(), OTHER_USER, OTHER_USER), 0);
 
-    // The option enables the log of the port names even if it stands far behind the beginning of a comment.
+    // Enable the log of the port names. The library also accepts an option that follows the beginning of a comment,
+    // even after 200 blanks.
     const std::string optionsFile = SETTINGS_DIR "rm.conf", formerOptions = readFile(optionsFile);
     std::ofstream(optionsFile, std::ios::app) << '#' << std::string(200, ' ') << "LOG_MODE=0x00008000\n";
 

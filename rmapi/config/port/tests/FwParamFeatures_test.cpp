@@ -71,9 +71,11 @@ TEST_F(FwParamFeatures, CongestionParamChangesOnlyItsBytes)
     Bytes expectedObject(44, 0xEE);
     writeConfig(expectedObject);
 
-    // Each row describes one request, and the bytes that it changes. CGN-MODE 0 switches congestion management off, 1
-    // and higher modes switch it on, and 5 only monitors congestion. The driver responds to congestion in the modes 2
-    // to 4, which differ in their values for ACR.
+    // Each row describes one request, and the bytes that the request changes. The values of CGN-MODE mean:
+    // - 0: congestion management is off.
+    // - 1: the adapter responds to congestion.
+    // - 2 to 4: the driver responds too. Each of these modes has its own value of ACR.
+    // - 5: congestion is only monitored.
     struct ByteChange {
         size_t offset;
         uint8_t newValue;

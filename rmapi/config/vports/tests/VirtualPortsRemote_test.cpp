@@ -97,7 +97,7 @@ TEST_F(RemoteVports, CanBeCreatedReadAndRemoved)
               "00000000"            // reserved
               "8877665544332211");  // driverValue2, little-endian
 
-    // Read its attributes. The simulated driver fills each field with different bytes.
+    // Read the attributes of the virtual port. The simulated driver fills each field with different bytes.
     RM_VPORT_ATTRIBUTES read{.version = RM_VPORT_VERSION};
     ASSERT_EQ(RM_VPGetAttributes(host, FC_PORT, virtualWwpn(1), &read), RM_STATUS_OK);
     EXPECT_EQ(read.wwnn, virtualPortAttributes(1).wwnn);
@@ -290,7 +290,7 @@ TEST_F(VirtualMachines, AreListedOnlyWithinCapacity)
         EXPECT_EQ(RM_ListVM(host, FC_PORT, list.get()), row.expectedStatus);
         ASSERT_EQ(list->count, row.expectedCount);
 
-        // The texts in the reply have no terminating zero. It must have been added.
+        // The texts in the reply have no terminating zero. The library must add the zero.
         if (row.expectedStatus == RM_STATUS_OK) {
             for (uint32_t i = 0; i < list->count; ++i)
                 EXPECT_EQ(wcslen(list->entries[i].text), 127u);
@@ -306,7 +306,7 @@ TEST_F(VirtualMachines, ReportTheirDetailsAndPorts)
     EXPECT_STREQ(hypervisor.texts[2], L"7.0");
     EXPECT_EQ(hypervisor.number, MACHINE_COUNT);
 
-    // The description of one virtual machine
+    // Read the description of one virtual machine.
     RM_VM_INFO info;
     ASSERT_EQ(RM_GetVMInfo(host, FC_PORT, L"vm2", &info), RM_STATUS_OK);
     constexpr uint32_t RUNNING = 5;
@@ -343,7 +343,7 @@ TEST_F(VirtualMachines, ReportTheirDetailsAndPorts)
     EXPECT_EQ(RM_GetVPortFromVM(host, FC_PORT, nullptr, ports.get()), RM_STATUS_ERROR_NULL_BUFFER);
     EXPECT_EQ(RM_GetVMFromVPort(host, FC_PORT, nullptr, nullptr), RM_STATUS_ERROR_NULL_BUFFER);
 
-    // The texts in the reply have no terminating zero. It must be added.
+    // The texts in the reply have no terminating zero. The library must add the zero.
     constexpr size_t RECORD_OFFSET = 8;
     const std::string payload(RECORD_OFFSET + sizeof(RM_VM_INFO), 'w');
     agent.sendOrder(formatAcceptOrder(opcodes::VIRTUAL_MACHINE, formatHex(payload)));

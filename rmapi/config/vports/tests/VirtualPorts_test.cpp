@@ -164,7 +164,8 @@ TEST_F(VirtualPorts, ReportIncompleteListIfCountExceedsCapacity)
 {
     ASSERT_EQ(createPort(1), RM_STATUS_OK);
     ASSERT_EQ(createPort(2), RM_STATUS_OK);
-    // Each call takes effect, and then returns KDL_OK instead of its usual result. This needs a status that is not 0.
+    // Each call takes effect, and then returns KDL_OK instead of its usual result. A fault with the result KDL_OK needs
+    // a status that is not 0.
     sim::injectFault({.times = ALL_CALLS, .result = KDL_OK, .status = 1, .takesEffect = true});
     ListBuffer<RM_VPORT_LIST> ports(1);
     ListBuffer<RM_VPORT_TARGET_LIST> targets(1);
@@ -244,8 +245,8 @@ TEST_F(VirtualPorts, SendNothingToDriverForInvalidArguments)
 
 TEST_F(VirtualPorts, WaitForLoginWhenTheyAreCreated)
 {
-    // The library reads the state of a new virtual port once per second. The time limit is one second longer than this
-    // parameter of the driver. So the library reads the state at most four times.
+    // The library reads the state of a new virtual port once per second. The time limit is one second longer than the
+    // driver parameter "nodev-tmo". So the library reads the state at most four times.
     constexpr uint32_t TEMPORARILY = 0;
     ASSERT_EQ(SetDriverParam(name, "nodev-tmo=3", TEMPORARILY), RM_STATUS_OK);
 

@@ -287,8 +287,8 @@ TEST_F(Solaris, ConfigurationFilesCanBeChangedInSlots)
     marks[3] = marks[4] = SLOT_TO_WRITE;
     EXPECT_EQ(SolarisWriteConfFile(lineCount, EXTRA_SLOTS, width, slots, marks, SOLARIS_INITIATOR, "trvxs"),
               RM_STATUS_OK);
-    // Each new line stands beside the lines of the same parameter. It replaces the old line "b=2;", because upper and
-    // lower case do not matter, and both lines are for all instances.
+    // Each new line stands beside the lines of the same parameter. The new line "B=4;" also replaces the old line
+    // "b=2;", because upper and lower case do not matter, and both lines are for all instances.
     EXPECT_EQ(contentOf(PRIMARY), "a=5;\ntrvxs0-a=1;\nB=4;\n");
 
     // Without arrays, nothing is written.
@@ -297,7 +297,7 @@ TEST_F(Solaris, ConfigurationFilesCanBeChangedInSlots)
 
 TEST_F(Solaris, TargetModeIsReadFromThePrimaryConfigurationFile)
 {
-    // There is no file.
+    // Without a configuration file, the target mode is not enabled.
     EXPECT_EQ(isTargetModeParamEnabled("trvxs"), 0);
 
     // An entry for any instance is sufficient.

@@ -26,7 +26,8 @@ protected:
     }
 
     // Copies the transceiver of the Fibre Channel port to the port of the converged adapter, and checks that both ports
-    // report the same summary. The parameters contain the numbers in the pages, because their byte order differs.
+    // report the same summary. The parameters list the numbers in the pages, because the management service returns
+    // these numbers in another byte order.
     void expectSameSummary(Numbers inPageA0, Numbers inPageA2)
     {
         RM_SFF_DATA data{};

@@ -69,7 +69,7 @@ TEST_F(NicService, OnlyFirstTwoFunctionsCanBoot)
     EXPECT_EQ(CRM_NIC_isBootEnabled(NIC, &isEnabled), RM_STATUS_OK);
     EXPECT_EQ(isEnabled, 1);
 
-    // The function becomes the third one. The numbers begin with 0.
+    // The NIC function becomes the third function of its adapter. The numbers of the functions begin with 0.
     function.set("PCI/FunctionNumber", "0x2");
     rebuildModel();
     EXPECT_EQ(CRM_NIC_isBootEnabled(NIC, &isEnabled), RM_STATUS_OK);
