@@ -194,8 +194,8 @@ private:
         return true;
     }
 
-    // Reports the changed links to the clients. Returns the time at which a delayed report must be sent, if there is
-    // one.
+    // Reports the changed links to the clients. Returns the time at which a delayed report must be sent, if
+    // there is one.
     std::optional<Clock::time_point> reportChanges()
     {
         std::optional<Clock::time_point> nextReportAt;

@@ -21,8 +21,8 @@ struct DriverEventId {
     int board;
     uint32_t id;
 };
-// Registers a handler for events of this type with the driver library. Returns the same status codes as
-// RegisterForAdapterPortEvents().
+// Registers a handler for events of this type with the driver library. Returns the same status
+// codes as RegisterForAdapterPortEvents().
 RM_STATUS RegisterForFCEvents(const HBA_NAME& port, CNA_PortEventType_s type, DriverEventId& id);
 
 // Converts the payload of an RSCN, which is in network byte order. The first word contains the command and the lengths.

@@ -42,8 +42,8 @@ const EmptyRegion EFI{.region = REGION_EFI,
                       .topologyOffset = 204,
                       .topologyCode = 2};
 
-// Creates the region again if the user has set the bit DEBUG_RECREATE_REGIONS in the debug mode. Otherwise does
-// nothing.
+// Creates the region again if the user has set the bit DEBUG_RECREATE_REGIONS in the debug mode.
+// Otherwise does nothing.
 RM_STATUS recreateRegionInDebugMode(int board, const EmptyRegion& empty)
 {
     constexpr uint32_t DEBUG_RECREATE_REGIONS = 0x1000;

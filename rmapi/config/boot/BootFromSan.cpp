@@ -154,8 +154,8 @@ void copySharedSettings(const From& from, To& to)
     to.DefaultAlpa = from.DefaultAlpa;
 }
 
-// Copies the shared settings and the boot devices from the x86 settings to the EFI settings. Returns false if this
-// fails.
+// Copies the shared settings and the boot devices from the x86 settings to the EFI settings. Returns false
+// if this fails.
 bool copyToEfi(int board, const RM_BOOT_PARAMS_X86& x86)
 {
     // Only the EFI region is read. Settings from other regions are missing in `efi`, but writeRegions() does not write
@@ -178,8 +178,8 @@ bool copyToEfi(int board, const RM_BOOT_PARAMS_X86& x86)
     return writeRegions(board, efi) == RM_STATUS_OK;
 }
 
-// Copies the shared settings and the boot devices from the EFI settings to the x86 settings. Returns false if this
-// fails.
+// Copies the shared settings and the boot devices from the EFI settings to the x86 settings. Returns false
+// if this fails.
 bool copyToX86(int board, const RM_BOOT_PARAMS_EFI& efi)
 {
     Images images;
@@ -283,8 +283,8 @@ RM_STATUS readOrPrintSettings(int board, Record* record, RM_STATUS (*read)(int, 
     return record ? read(board, *record) : print(board);
 }
 
-// Acquires the port's semaphore, and writes the settings in `record`. If `record` is null, writes the default settings
-// instead.
+// Acquires the port's semaphore, and writes the settings in `record`. If `record` is null, writes the
+// default settings instead.
 template <typename Record>
 RM_STATUS writeSettingsOrDefaults(int board, const Record* record, RM_STATUS (*write)(int, const Record&),
                                   RM_STATUS (*writeDefaults)(int), const char* caller = __builtin_FUNCTION())

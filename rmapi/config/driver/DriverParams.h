@@ -1,5 +1,5 @@
-// Driver parameters: lists them, changes them in the running driver, and stores changes in the driver's configuration
-// files.
+// Driver parameters: lists them, changes them in the running driver, and stores changes in the
+// driver's configuration files.
 //
 // Some functions have both arguments `board` and `port`. If `board` is BOARD_OF_PORT, they use the board of this port.
 #pragma once
@@ -87,9 +87,9 @@ RM_STATUS SdpVMwarePermSpecific(HBA_NAME port, const char* request, uint32_t fla
 // receives the index of the first character after them.
 int IsCommentLine(const char* line, int* position = nullptr);
 
-// These functions read a configuration file of the driver. LinuxReadConfFile() reads FRFC_CONF_FILE, which belongs to
-// drivers up to version 7. LinuxReadModprobeFile() reads the file with the options for modprobe, which belongs to later
-// drivers.
+// These functions read a configuration file of the driver. LinuxReadConfFile() reads FRFC_CONF_FILE, which belongs
+// to drivers up to version 7. LinuxReadModprobeFile() reads the file with the options for modprobe, which belongs
+// to later drivers.
 //
 // They return a block that contains `count` lines. Each line occupies `width` bytes, and ends with its newline and a
 // null character. The caller must free the block. If they return null, `status` receives the reason:
@@ -109,12 +109,12 @@ int32_t* readVMwareConfFile(const char* name, int32_t* value);
 // A symbolic link to the driver's configuration file.
 #define FRFC_CONF_FILE "/etc/frfc.conf"
 
-// Changes options in FRFC_CONF_FILE, and keeps a copy of the old file with the ending ".old". Acquires
-// DRIVER_CONF_LOCK.
+// Changes options in FRFC_CONF_FILE, and keeps a copy of the old file with the ending
+// ".old". Acquires DRIVER_CONF_LOCK.
 //
-// Calls `change` for each line that sets an option, but not for comments and other lines. `change` can replace the
-// line. It must return true at least once: this means that the file contains the option that the caller wants to
-// change.
+// Calls `change` for each line that sets an option, but not for comments and other lines. `change` can replace
+// the line. It must return true at least once: this means that the file contains the option that the caller
+// wants to change.
 //
 //     changeFrfcConf([&](const std::string& option, std::string& line) {
 //         if (option != "frfc0_automap")
@@ -147,9 +147,9 @@ RM_STATUS LinuxCleanupModprobeFile(const char* path);
 // is no such file and it cannot be created.
 int getDriverParamFileType(uint32_t* kind);
 
-// These functions edit a line of the form "options frfc KEY=VALUE ...". They remove its newline. If no entries remain,
-// the line becomes empty. They return RM_STATUS_OK, or RM_STATUS_ERROR_PARAM_INTERNAL if a line has less than two
-// words.
+// These functions edit a line of the form "options frfc KEY=VALUE ...". They remove its newline. If no entries
+// remain, the line becomes empty. They return RM_STATUS_OK, or RM_STATUS_ERROR_PARAM_INTERNAL if a line has less
+// than two words.
 int updateEntry(std::string& optionsLine, const char* key, uint32_t value);
 int removeEntry(std::string& optionsLine, const char* key);
 // Copies the entries of `furtherLine` into `optionsLine`, except for the entry `key`. If both lines contain the same

@@ -76,8 +76,8 @@ static void completeLastLine(std::string& line)
         line += '\n';
 }
 
-// Reads the lines of a file in the same way as modprobe: if a line ends with a backslash, joins this line with the next
-// one.
+// Reads the lines of a file in the same way as modprobe: if a line ends with a backslash, joins this line with
+// the next one.
 static bool readModprobeLines(const char* path, Lines& lines)
 {
     Lines fileLines;

@@ -1,5 +1,5 @@
-// Builds the initial ramdisk after a change of the driver's options, because the ramdisk contains a copy of these
-// options.
+// Builds the initial ramdisk after a change of the driver's options, because the ramdisk contains a copy
+// of these options.
 //
 // A background process builds the ramdisk, because the process that changed the options can end at any time:
 //

@@ -97,8 +97,8 @@ static void convertByteOrder(uint32_t family, TransceiverPages& pages)
 
 // ---- Reading
 
-// Reads pages A0 and A2. `dump` reads one page: dump(address, &length, bytes). If a page is incomplete, it counts as
-// missing.
+// Reads pages A0 and A2. `dump` reads one page: dump(address, &length, bytes). If a page is incomplete, it
+// counts as missing.
 template <typename Dump>
 static TransceiverPages dumpPages(Dump dump)
 {
@@ -183,8 +183,8 @@ RM_STATUS CRM_GetDrusselSfpData(int board, uint8_t* pageA0, uint8_t* pageA2)
 
 // Prepares reading a transceiver: writes the supported version to the caller's record, and finds the board of the port.
 // Returns RM_STATUS_ERROR_SMALL_BUFFER if the caller's buffer is too small for the record, and
-// RM_STATUS_ERROR_INVALID_HANDLE if no local port has this WWPN. `call` is the name of the called function, for the
-// log.
+// RM_STATUS_ERROR_INVALID_HANDLE if no local port has this WWPN. `call` is the name of the called function,
+// for the log.
 static RM_STATUS setVersionAndFindBoard(HBA_NAME port, RM_SFF_DATA& data, uint32_t capacity, int& board,
                                         const char* call)
 {

@@ -1,5 +1,5 @@
-// CRizWWNMgmt manages the names (WWPN and WWNN) of all local ports. It has one record (CRizWWN) for each board and two
-// threads:
+// CRizWWNMgmt manages the names (WWPN and WWNN) of all local ports. It has one record (CRizWWN) for each board
+// and two threads:
 // - The initialisation thread reads the names of all ports into the records.
 // - The change thread writes new names to the adapters. It also lists all names in the storage network, because a new
 //   name must not belong to another port.
@@ -34,9 +34,9 @@ public:
     virtual ~CRizWWNMgmt();
     void Stop();  // waits until a running change has finished, and stops both threads
 
-    // These functions implement the functions of RmNames.h for local ports. They return RM_STATUS_ERROR_NOT_DOVOVE_PORT
-    // if no local port has this WWPN, and RM_STATUS_ERROR_WWN_MGMT_NOT_AVAIL if the names of the port cannot be
-    // managed.
+    // These functions implement the functions of RmNames.h for local ports. They return
+    // RM_STATUS_ERROR_NOT_DOVOVE_PORT if no local port has this WWPN, and RM_STATUS_ERROR_WWN_MGMT_NOT_AVAIL if the
+    // names of the port cannot be managed.
     RM_STATUS WWNMgmtAvailable(HBA_NAME port, uint32_t* version);
     RM_STATUS WWNMgmtGetCapability(HBA_NAME port, uint32_t* capability);
     RM_STATUS WWNMgmtRead(HBA_NAME port, uint32_t kind, HBA_NAME* wwpn, HBA_NAME* wwnn, RM_WWN_STATUS* status);

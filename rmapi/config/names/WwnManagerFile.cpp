@@ -111,10 +111,10 @@ void CRizWWNMgmt::updateStoredRecord(uint32_t board, const CRizWWN& record)
 
 // ---- Changes in the file
 
-// Writes a planned change to the file. `former` receives the record that the file contained for this port before.
-// Returns RM_STATUS_ERROR_WWN_DUPLICATE if another port has a pending change to the same WWPN. The file is locked
-// during this function, so that two processes cannot reserve the same WWPN. The caller must hold the semaphore of the
-// port.
+// Writes a planned change to the file. `former` receives the record that the file contained for this port
+// before. Returns RM_STATUS_ERROR_WWN_DUPLICATE if another port has a pending change to the same WWPN. The file
+// is locked during this function, so that two processes cannot reserve the same WWPN. The caller must hold the
+// semaphore of the port.
 CRizWWNMgmt::ChangeResult CRizWWNMgmt::reserveNames(const CRizWWN& planned, CRizWWN& former)
 {
     const FileChangeLock lock(m_DataPath.c_str());

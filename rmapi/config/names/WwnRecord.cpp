@@ -215,8 +215,8 @@ bool CRizWWN::CheckFormat(HBA_NAME wwpn, HBA_NAME wwnn)
 
 // ---- The format of the data file
 
-// Calls `visit` with the address and the size of each field that the data file contains. Stops when a call returns
-// false.
+// Calls `visit` with the address and the size of each field that the data file contains. Stops when a
+// call returns false.
 template <typename Record, typename Visit>
 bool CRizWWN::visitStoredFields(Record& record, Visit visit)
 {

@@ -33,8 +33,8 @@ struct WwnChange {
 enum PendingChange : uint32_t { PENDING_NONE = 0, PENDING_VOLATILE = 1, PENDING_NON_VOLATILE = 2 };
 
 constexpr uint32_t NO_BOARD = UINT32_MAX;
-// An argument of CRizWWN::FillObject(). The other valid arguments are WWN_READ_VOLATILE, WWN_READ_NON_VOLATILE and
-// WWN_READ_FACTORY.
+// An argument of CRizWWN::FillObject(). The other valid arguments are WWN_READ_VOLATILE,
+// WWN_READ_NON_VOLATILE and WWN_READ_FACTORY.
 constexpr uint32_t ALL_NAMES = 99;
 
 // Converts a result of ReadAdapterWWN() or ChangeAdapterWWN() into a status code for the users of the library.
@@ -48,9 +48,9 @@ public:
     // Returns true if both records belong to the same port, which means the same board and the same current WWPN.
     bool operator==(const CRizWWN& other) const;
 
-    // Reads one pair of names from the adapter into this record. If `kind` is ALL_NAMES, reads all pairs. The caller
-    // must hold the port's semaphore. Returns the status of reading the pair, or of the volatile names if `kind` is
-    // ALL_NAMES.
+    // Reads one pair of names from the adapter into this record. If `kind` is ALL_NAMES, reads all pairs. The
+    // caller must hold the port's semaphore. Returns the status of reading the pair, or of the volatile names if
+    // `kind` is ALL_NAMES.
     RM_STATUS FillObject(uint32_t kind);
     // Finds out whether the port supports volatile names. If the port is not using volatile names, the function sends
     // the command that clears them, because this command fails if they are not supported. Always returns RM_STATUS_OK:

@@ -12,8 +12,8 @@ static RM_STATUS setFeature(int board, uint32_t feature, uint32_t value)
     return SC_CommonSetFeature(board, feature, sizeof value, &value);
 }
 
-// Acquires the semaphore of the port, and then sets the feature. `call` is the name of the calling function, for the
-// log.
+// Acquires the semaphore of the port, and then sets the feature. `call` is the name of the calling function,
+// for the log.
 static RM_STATUS acquireAndSetFeature(int board, uint32_t feature, uint32_t value, const char* call)
 {
     PortLock lock(board, call);

@@ -24,8 +24,8 @@ RM_STATUS GetFwParams(HBA_NAME port, RM_FwParam* params, uint32_t* count);
 // - RM_STATUS_ERROR_PARAM_VALUE if the value is not from 0 to 255, or not valid for the parameter,
 // - RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the parameter cannot be set.
 RM_STATUS SetFwParam(HBA_NAME port, RM_FwParam* param);
-// Reads the first parameter whose name begins with `name`. Returns RM_STATUS_ERROR_PARAM_VALUE if there is no such
-// parameter.
+// Reads the first parameter whose name begins with `name`. Returns RM_STATUS_ERROR_PARAM_VALUE if there is
+// no such parameter.
 RM_STATUS FwEpts_IsFwParamEnabled(HBA_NAME port, const char* name, uint8_t* value);
 
 // Writes the limits, the default value and the activation of the parameter param->name into the record. Returns

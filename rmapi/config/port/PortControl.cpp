@@ -35,9 +35,9 @@ RM_STATUS CRM_GetPhysPortState(HBA_NAME port, uint8_t* state)
     readPortKindAndRefresh(port, CNA_GROUP_LINK, kind);
     HBA_PORTATTRIBUTES attributes{};
     HBA_HANDLE handle;
-    // The HBA API reports the state of Fibre Channel and FCoE ports. But for all functions of converged adapters, the
-    // state from the inventory replaces this state. If the inventory does not have the state, the result is 0
-    // (unknown).
+    // The HBA API reports the state of Fibre Channel and FCoE ports. But for all functions of converged
+    // adapters, the state from the inventory replaces this state. If the inventory does not have the state, the
+    // result is 0 (unknown).
     if (!isNicOrIscsi(kind))
         if (const RM_STATUS failed = readPortAttributes(port, kind, handle, attributes))
             return failed;
@@ -140,9 +140,9 @@ static RM_STATUS checkNotBootPort(const HBA_NAME& port)
     return !failed && boots ? RM_STATUS_ERROR_BOOT_ENABLED : failed;
 }
 
-// Lets the link of a port come up: first changes the setting of the driver that keeps the link down, and then resets
-// the port. If this process is killed between the two steps, the mark RESET_DUE remains, and another process resets the
-// port.
+// Lets the link of a port come up: first changes the setting of the driver that keeps the link down, and then
+// resets the port. If this process is killed between the two steps, the mark RESET_DUE remains, and another process
+// resets the port.
 static RM_STATUS bringLinkUp(int board, uint8_t* activation)
 {
     constexpr bool LET_LINK_COME_UP = false;

@@ -43,8 +43,8 @@ RM_STATUS findInitiatorBoard(const HBA_NAME& port, bool arePointersValid, int& b
 
 // ---- Converting results of the driver into status codes
 //
-// Each function of the driver library has its own result codes. The tables below contain the status code for each
-// result.
+// Each function of the driver library has its own result codes. The tables below contain the status code
+// for each result.
 
 namespace {
 struct ResultStatus {

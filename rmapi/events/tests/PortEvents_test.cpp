@@ -131,8 +131,8 @@ TEST_F(PortEventsTest, EndsRegistration)
     ASSERT_EQ(m_registrations.add(wwpnOf(port), PORT_EVENT_DUMP), RM_STATUS_OK);
     void* const rscnRegistration = m_registrations.handles[0];
 
-    // The driver refuses to end the registration, and continues to report events. So the callback must still receive
-    // them.
+    // The driver refuses to end the registration, and continues to report events. So the callback must
+    // still receive them.
     sim::injectFault({.call = "KDL_unRegisterForEvent", .result = RM_STATUS_ERROR_LIBKDL});
     EXPECT_EQ(UnRegisterForAdapterPortEvents(rscnRegistration), RM_STATUS_ERROR_LIBKDL);
     sim::notifyChange(port, sim::Change::Targets, 1);

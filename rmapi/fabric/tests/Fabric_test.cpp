@@ -48,8 +48,8 @@ static sim::Port& findFirstAdapter()
 
 // ---- Names of nodes
 
-// This must be the first test. On a slow machine, another test may make an adapter look slow, and this would change the
-// order.
+// This must be the first test. On a slow machine, another test may make an adapter look slow, and this would
+// change the order.
 TEST_F(FabricTest, TriesSlowAdapterLastForOneMinute)
 {
     // All adapters can read the name of the node. So the library uses the first adapter that is not slow.

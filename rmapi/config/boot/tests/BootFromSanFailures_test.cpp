@@ -195,8 +195,8 @@ TEST_P(BootFailures, WritesAreCompleteOrReportAFailure)
         testWithEachCallFailing(write);
 }
 
-// Programs change the settings that they have read, and write them back. So a read must never report success with wrong
-// settings.
+// Programs change the settings that they have read, and write them back. So a read must never report success
+// with wrong settings.
 TEST_P(BootFailures, ReadsReturnTheRightSettingsOrAFailure)
 {
     testReadWithFailures(RM_GetBootParamsX86);

@@ -251,8 +251,8 @@ TEST_F(BootSettings, NvmeDevicesAreStoredInAnObject)
     EXPECT_TRUE(areReadByAllProcesses(RM_GetBootParamsEFI_V2, port, settings))
         << "a new process must read the same settings";
 
-    // This adapter cannot boot from NVMe devices. So NVME_Enable is BOOT_NOT_APPLICABLE, which is not accepted in a
-    // write.
+    // This adapter cannot boot from NVMe devices. So NVME_Enable is BOOT_NOT_APPLICABLE, which is not accepted
+    // in a write.
     const sim::Port& portWithoutNvme = this->port(DIREZOV_G5);
     settings = read(RM_GetBootParamsEFI_V2, portWithoutNvme);
     EXPECT_EQ(settings.Nvme.NVME_Enable, BOOT_NOT_APPLICABLE);

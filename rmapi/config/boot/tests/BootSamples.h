@@ -1,5 +1,5 @@
-// Sample boot settings for tests. Nearly all fields have different values, so that a test fails if two fields are
-// confused.
+// Sample boot settings for tests. Nearly all fields have different values, so that a test fails if two
+// fields are confused.
 #pragma once
 
 #include <gtest/gtest.h>

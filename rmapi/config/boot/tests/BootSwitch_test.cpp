@@ -65,8 +65,8 @@ TEST_F(BootBiosTest, CanBeDisabledAndEnabledOnEachFamily)
 
 TEST_F(BootBiosTest, ReportsWhichStepFailed)
 {
-    // An adapter rejects a command. The boot code keeps its old state, and the next attempt to change the state
-    // succeeds.
+    // An adapter rejects a command. The boot code keeps its old state, and the next attempt to change
+    // the state succeeds.
     constexpr struct {
         const char* title;
         uint32_t newState;

@@ -38,14 +38,14 @@ struct SolarisFile {
     RM_STATUS write() const;
 };
 
-// An older interface, which reads and writes the same files. All lines are in one array, in which each line occupies a
-// *slot* of `width` bytes. The first `count` slots contain the lines of the file, and the next `extraSlots` slots are
-// empty, for new lines. `marks` contains a SolarisMark for each slot: what SolarisWriteConfFile() must do with the
-// line.
+// An older interface, which reads and writes the same files. All lines are in one array, in which each line
+// occupies a *slot* of `width` bytes. The first `count` slots contain the lines of the file, and the next
+// `extraSlots` slots are empty, for new lines. `marks` contains a SolarisMark for each slot: what
+// SolarisWriteConfFile() must do with the line.
 //
 // SolarisReadConfFile() allocates both arrays, and SolarisWriteConfFile() frees them. The functions return
-// RM_STATUS_ERROR_BUFFER_ALLOC if there is no memory, RM_STATUS_ERROR_NULL_BUFFER if an array is null, or a failure of
-// SolarisFile.
+// RM_STATUS_ERROR_BUFFER_ALLOC if there is no memory, RM_STATUS_ERROR_NULL_BUFFER if an array is null, or a
+// failure of SolarisFile.
 enum SolarisMark : uint8_t { SLOT_FREE = 0, SLOT_TO_WRITE = 1, SLOT_DROPPED = 2, SLOT_WRITTEN = 3 };
 RM_STATUS SolarisReadConfFile(uint32_t* count, uint32_t* width, char** lines, uint8_t** marks, uint32_t extraSlots,
                               uint32_t driverType, const char* name);

@@ -287,8 +287,8 @@ RM_STATUS SdpSolarisPermGlobal(HBA_NAME port, const char* request, uint32_t)
     });
 }
 
-// Sets the value for one instance of the driver. If this is the same as the global value, removes the entry for the
-// instance.
+// Sets the value for one instance of the driver. If this is the same as the global value, removes the entry
+// for the instance.
 static void setInstanceEntry(SolarisFile& file, const Driver& driver, const std::string& instance,
                              const RequestedParam& param)
 {

@@ -3,9 +3,9 @@
 // They have the same parameters and results as the functions in DriverParams.h. In addition, they return
 // RM_STATUS_ERROR if the driver does not report its name.
 //
-// On release 5.10 of Solaris, a driver has one configuration file. On later releases, it has two: a *primary* file and
-// a *legacy* file. The driver uses the value in the legacy file only if the primary file does not contain the
-// parameter.
+// On release 5.10 of Solaris, a driver has one configuration file. On later releases, it has two: a *primary*
+// file and a *legacy* file. The driver uses the value in the legacy file only if the primary file does not
+// contain the parameter.
 #pragma once
 
 #include "RmParams.h"

@@ -191,8 +191,8 @@ TEST_F(Ramdisk, IsBuiltByAProcessThatInheritsNoFiles)
 
 TEST_F(Ramdisk, SystemLogContainsTheReasonIfItIsNotBuilt)
 {
-    // All members of a group can change the script, so root must not run it. The log contains one line for both
-    // changes.
+    // All members of a group can change the script, so root must not run it. The log contains one line
+    // for both changes.
     const sim::SystemLog log;
     ASSERT_EQ(chmod(script.c_str(), 0775), 0);
     setPermanently("nodev-tmo=45");

@@ -363,8 +363,8 @@ TEST_F(DriverParamsTest, ReportsWhyAPortHasNoParameters)
 
 TEST(DriverParamRecords, CopiesHaveTerminatedTexts)
 {
-    // A remote host can send texts that fill their fields, without a null character. The copies lose the last
-    // character.
+    // A remote host can send texts that fill their fields, without a null character. The copies lose
+    // the last character.
     RM_DriverParam param{
         .low = 1, .high = 2, .defaultValue = 3, .current = 0x01020304, .flags = 0x0005, .activation = 0x0100};
     memset(param.name, 'n', sizeof param.name);

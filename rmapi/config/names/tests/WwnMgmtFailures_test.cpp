@@ -215,8 +215,8 @@ TEST_P(NameFailures, RestoreDoesNotReplaceUnreadableNamesByFactoryNames)
     }
 }
 
-// An SLI-3 adapter restarts when volatile names are set or cleared. This is not possible while the adapter is
-// half-written.
+// An SLI-3 adapter restarts when volatile names are set or cleared. This is not possible while the
+// adapter is half-written.
 TEST_P(NameFailures, WritesNothingToHalfWrittenAdapter)
 {
     if (adapter->sliMode >= 4)

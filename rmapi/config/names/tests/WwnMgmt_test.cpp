@@ -648,8 +648,8 @@ TEST_F(PortNames, RunningChangeFinishesBeforeProcessEnds)
     });
 }
 
-// A restore writes the old names from the data file to the adapter. So it must not use a file that other users can
-// write.
+// A restore writes the old names from the data file to the adapter. So it must not use a file that other
+// users can write.
 TEST_F(PortNames, RestoreIgnoresNamesFromFileOfOtherUser)
 {
     // If the file belongs to root, the library uses the names in the file. This file says that the port had OTHER_NAMES

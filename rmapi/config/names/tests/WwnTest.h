@@ -74,8 +74,8 @@ protected:
     WwnTest() { std::filesystem::remove(dataFile()); }
     static std::string dataFile() { return getLogDirectory() + "/wwnmgmt.dat"; }
 
-    // Runs the steps in a new process that has just started the library. If a check fails in this process, the test
-    // fails.
+    // Runs the steps in a new process that has just started the library. If a check fails in this process,
+    // the test fails.
     template <typename Steps>
     static void runInNewProcess(Steps steps)
     {

@@ -77,8 +77,8 @@ TEST_F(FwParams, ListShowsNewValuesAfterSet)
                   "FA-PWWN=1 16G-FEC=0 DYNAMIC-DPORT=1 "
                   "CGN-MODE=1 CGN-DRV-RESPONSE=1 CGN-ACR=2 CGN-BS=9 CGN-BW=15 TOPOLOGY=2 ");
 
-        // Set the old values again, with the names in lower case. CGN-MODE 0 does not reset the other congestion
-        // parameters.
+        // Set the old values again, with the names in lower case. CGN-MODE 0 does not reset the
+        // other congestion parameters.
         EXPECT_EQ(setParam(*adapter, "fa-pwwn", 0), RM_STATUS_OK);
         EXPECT_EQ(setParam(*adapter, "16g-fec", 1), RM_STATUS_OK);
         EXPECT_EQ(setParam(*adapter, "dynamic-dport", 0), RM_STATUS_OK);

@@ -5,8 +5,8 @@
 
 #include "simulation/testing/ModelTest.h"
 
-// The NIC functions of one adapter. The first two have a network interface. All links are up when the functions are
-// discovered.
+// The NIC functions of one adapter. The first two have a network interface. All links are up when the
+// functions are discovered.
 constexpr const char* INTERFACES[] = {"enp33s0f0", "enp33s0f1"};
 constexpr HBA_NAME NIC_NAMES[] = {FIRST_NIC, SECOND_NIC, THIRD_NIC};
 constexpr int NIC_COUNT = std::size(NIC_NAMES);
@@ -15,6 +15,6 @@ constexpr HBA_NAME nic(int number)
     return NIC_NAMES[number];
 }
 
-// Describes the last dump. For example, "temperature 3 1 105" contains the board, the type of the event, and the
-// temperature.
+// Describes the last dump. For example, "temperature 3 1 105" contains the board, the type of the event,
+// and the temperature.
 std::string describeLastDump();

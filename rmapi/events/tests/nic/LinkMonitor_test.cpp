@@ -36,8 +36,8 @@ private:
 
 class LinkMonitorTest : public ModelTest {
 protected:
-    // Adds an adapter with a dead controller before the others. The monitor must ignore it and continue with the next
-    // adapter.
+    // Adds an adapter with a dead controller before the others. The monitor must ignore it and continue with
+    // the next adapter.
     LinkMonitorTest()
     {
         service::Node& dead = service.root().findOrCreate("Bandcore0");

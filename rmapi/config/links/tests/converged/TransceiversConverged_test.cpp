@@ -1,7 +1,7 @@
 // run: simhost --scenario converged.scn
 //
-// The management service returns the pages of a transceiver unchanged: the most significant byte of each number comes
-// first.
+// The management service returns the pages of a transceiver unchanged: the most significant byte of each
+// number comes first.
 #include "common/Bytes.h"
 #include "rmapi/config/links/tests/SummaryText.h"
 #include "simulation/testing/ModelTest.h"
