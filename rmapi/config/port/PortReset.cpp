@@ -12,7 +12,7 @@
 #include "rmapi/firmware/Download.h"
 
 // Restarts the port. Returns KDL_OK, or the status code of the step that failed.
-static int restart(int board, int attempts)
+static int restartPort(int board, int attempts)
 {
     if (!approveRestart(board))
         return KDL_NOT_SUPPORTED;
@@ -56,7 +56,7 @@ RM_STATUS RMDL_ResetHBA(const HBA_NAME* port, uint32_t control)
         return RM_STATUS_ERROR_HBA_BUSY;
     }
     riz_usleep(ONE_SECOND);
-    return restart(board, ONLINE_ATTEMPTS) ? RM_STATUS_ERROR_LIBKDL : RM_STATUS_OK;
+    return restartPort(board, ONLINE_ATTEMPTS) ? RM_STATUS_ERROR_LIBKDL : RM_STATUS_OK;
 }
 
 RM_STATUS RMDL_Reset(const RMDL_ResetRequest* request, int attempts)
@@ -64,7 +64,7 @@ RM_STATUS RMDL_Reset(const RMDL_ResetRequest* request, int attempts)
     riz_usleep(ONE_SECOND);
     if (!request)
         return RM_STATUS_ERROR_BUFFER_ALLOC;
-    return restart(static_cast<int>(request->board), attempts) ? RM_STATUS_ERROR_LIBKDL : RM_STATUS_OK;
+    return restartPort(static_cast<int>(request->board), attempts) ? RM_STATUS_ERROR_LIBKDL : RM_STATUS_OK;
 }
 
 RM_STATUS CRM_GetResetNeededStatus_V1(HBA_NAME port, uint8_t record[4])

@@ -25,7 +25,7 @@ protected:
     OtherHost() { agent.replyNormally(); }
 
     // All tests use the same agent, because its start takes some time.
-    static const sim::TestAgent& startedOnce()
+    static const sim::TestAgent& getSharedAgent()
     {
         static const sim::TestAgent agent("vports-remote=10.81.0.2", "adapterctl set 8 virtual-machines 40");
         return agent;
@@ -48,7 +48,7 @@ protected:
         return texts;
     }
 
-    const sim::TestAgent& agent = startedOnce();
+    const sim::TestAgent& agent = getSharedAgent();
     const HBA_NAME host = agent.host();
 };
 using RemoteVports = OtherHost;

@@ -18,15 +18,15 @@ class Link {
 public:
     explicit Link(std::string name) : m_name(std::move(name))
     {
-        ip({"link", "add", m_name, "type", "veth", "peer", "name", m_name + "peer"});
-        ip({"link", "set", m_name, "up"});
+        runIpTool({"link", "add", m_name, "type", "veth", "peer", "name", m_name + "peer"});
+        runIpTool({"link", "set", m_name, "up"});
         set("up");
     }
-    ~Link() { ip({"link", "del", m_name}); }
-    void set(const char* state) { ip({"link", "set", m_name + "peer", state}); }
+    ~Link() { runIpTool({"link", "del", m_name}); }
+    void set(const char* state) { runIpTool({"link", "set", m_name + "peer", state}); }
 
 private:
-    static void ip(std::vector<std::string> arguments)
+    static void runIpTool(std::vector<std::string> arguments)
     {
         arguments.insert(arguments.begin(), "/sbin/ip");
         EXPECT_EQ(runProgram(arguments), 0) << arguments[3];
