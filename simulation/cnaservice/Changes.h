@@ -27,12 +27,12 @@ enum StatusCode : int32_t {
     WRONG_CHAP_SECRET = 26,      // the secret or the name is wrong
     NO_DHCP_ADDRESS = 33,        // DHCP has been enabled, but no server has replied
     GATEWAY_OUTSIDE_SUBNET = 50,
-    BOOT_SESSION = 126,
+    BOOT_SESSION = 126,  // the session cannot be closed, because the host boots through it
     UNKNOWN_PERSONALITY = 151,
     ENTRY_EXISTS = 214,
     CABLE_LENGTH_REQUIRED = 224,
     SPEED_REQUIRED = 225,
-    FIXED_SPEED = 226,
+    FIXED_SPEED = 226,  // the speed of the port cannot be changed
     SPEED_NOT_OFFERED = 260,
     CHANNEL_MODE_NOT_OFFERED = 294,
 };
@@ -72,8 +72,8 @@ StatusCode removeTarget(Node& target);  // closes the sessions of the target fir
 // Opens a session through this portal of the target, or through its first portal if `portal` is empty.
 StatusCode login(Node& target, const std::optional<Portal>& portal = {});
 StatusCode logout(Node& session);
-StatusCode configureChap(Node& authentication,
-                         const Chap& chap);  // the method "None" also clears the names and secrets
+// Sets the method, the names and the secrets. The method "None" clears the names and secrets.
+StatusCode configureChap(Node& authentication, const Chap& chap);
 
 // ---- Network settings of an iSCSI function. `tcpIp` is its node "Network/TCPIPConfiguration". `isns` is the node
 // "iSNS" of its initiator.
@@ -86,7 +86,8 @@ StatusCode setGateway(Node& tcpIp, const std::string& gateway);  // 0.0.0.0 remo
 StatusCode setDhcp(Node& tcpIp, bool enabled);
 StatusCode configureVlan(Node& tcpIp, uint32_t id, uint32_t priority);
 void disableVlan(Node& tcpIp);
-// Returns whether a ping to this address succeeds. It does for gateways, storage systems, and hosts in the ARP table.
+// Returns whether a ping to this address succeeds: whether it is the address of the gateway, of a storage system, or of
+// a host in the ARP table.
 bool isReachable(const Node& tcpIp, const std::string& address);
 StatusCode addArpEntry(Node& tcpIp, const std::string& address, const std::string& mac);
 StatusCode addRoute(Node& tcpIp, const std::string& destination, const std::string& mask, const std::string& gateway);
@@ -102,19 +103,20 @@ struct PriorityGroups {
     uint32_t unlimited;  // priorities of group 15
 };
 
-// Simulates the negotiation with the node ".LinkPartner". Then the operational settings are those of the link partner
-// if the port is willing to accept them, and otherwise the configured ones.
+// Simulates the negotiation between the port and its link partner, whose settings are in the node ".LinkPartner". If
+// the port is willing to accept the settings of the link partner, they become the operational settings. Otherwise the
+// configured settings become the operational ones.
 //
-// The functions below call this function after each change. A caller that sets a property below "DCBX" directly must
-// also call it.
+// The functions below call negotiateDcb() after each change. If a caller directly sets a property below the node
+// "DCBX", it must also call negotiateDcb().
 void negotiateDcb(Node& port);
 // Reads the groups from a node "AdministratorPGSetting" or "OperationalPGSettings".
 PriorityGroups readPriorityGroups(const Node& setting);
 // Sets all groups. No priority can belong to two groups, and the sum of the bandwidths can be at most 100 percent.
 StatusCode configurePriorityGroups(Node& port, const PriorityGroups& groups);
 StatusCode addApplication(Node& port, uint32_t selector, uint32_t protocol, uint32_t priorities);
-StatusCode removeApplication(Node& port,
-                             uint32_t index);  // decreases the index of each application after the removed one
+// Removes an application. The indexes of the applications after the removed one decrease by 1.
+StatusCode removeApplication(Node& port, uint32_t index);
 
 // ---- Ports and their channels
 

@@ -8,8 +8,8 @@
 
 namespace service {
 
-static constexpr size_t INDENT = 4;
-static constexpr int MAX_DEPTH = 8;  // of files that include other files; prevents an endless recursion
+static constexpr size_t INDENT = 4;  // number of blanks for each level of the tree
+static constexpr int MAX_DEPTH = 8;  // how deep included files can be nested; prevents an endless recursion
 
 static void readFile(Tree& tree, const std::filesystem::path& file, int depth);
 
@@ -29,8 +29,8 @@ static bool removeKeyword(std::string_view& line, std::string_view word)
     return true;
 }
 
-// Reads one line. The line belongs to one of the nodes in `openNodes`, depending on its indentation: the first one is
-// the root, for lines without indentation. Each of the others is a child of the previous one.
+// Reads one line. `openNodes` contains the nodes to which this line can belong: first the root, and then for each level
+// of indentation the last node that was read. The indentation of the line says to which node the line belongs.
 static void readLine(std::string_view line, std::vector<Node*>& openNodes, const std::filesystem::path& folder,
                      int depth)
 {

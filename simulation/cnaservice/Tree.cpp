@@ -48,9 +48,13 @@ bool equalsIgnoringCase(std::string_view one, std::string_view other)
 std::vector<std::string> splitList(std::string_view list, char separator)
 {
     std::vector<std::string> items;
-    for (size_t begin = 0, end; !list.empty() && begin <= list.size(); begin = end + 1) {
-        end = std::min(list.find(separator, begin), list.size());
+    if (list.empty())
+        return items;
+    size_t begin = 0;
+    while (begin <= list.size()) {
+        const size_t end = std::min(list.find(separator, begin), list.size());
         items.emplace_back(list.substr(begin, end - begin));
+        begin = end + 1;
     }
     return items;
 }

@@ -46,11 +46,11 @@ public:
     Node* find(std::string_view path) const;    // returns null if there is no such node
     Node& at(std::string_view path) const;      // throws std::out_of_range if there is no such node
     Node& findOrCreate(std::string_view path);  // creates all nodes of the path that do not exist yet
-    // Returns the children of a type, sorted by the numbers in their names. The reference shows later changes: adding
-    // or removing a child also changes this list.
+    // Returns the children of a type, sorted by the numbers in their names. The function returns a reference to the
+    // list of the node, and not a copy. So if a child is added or removed later, this list changes, too.
     const std::vector<Node*>& childrenOfType(std::string_view type) const;
-    Node& add(
-        std::string_view type);  // adds a child whose number is one higher than that of the last child of this type
+    // Adds a child of this type. Its number is one higher than that of the last child of this type.
+    Node& add(std::string_view type);
     void remove(Node& child);
     void removeAll(std::string_view type);
     // Returns the first child of this type whose property has this value, or null if there is none.
@@ -69,7 +69,8 @@ public:
 
     // Copies all properties and children from another node. Properties and children that only this node has are kept.
     void mergeFrom(const Node& other);
-    // Does the same with a kind. Kinds are named sets of properties and children in the description.
+    // Copies all properties and children of a kind, like mergeFrom(). Kinds are named sets of properties and children
+    // in the description.
     void mergeKind(std::string_view kind);
 
 private:
@@ -83,8 +84,8 @@ private:
     const std::string m_name;
     const int32_t m_tag;
     Properties m_properties;
-    std::map<std::string, std::vector<Node*>, std::less<>>
-        m_children;  // the key is the type; this node owns its children
+    // The children of this node. The key is their type. The node owns its children.
+    std::map<std::string, std::vector<Node*>, std::less<>> m_children;
 };
 
 class Tree {

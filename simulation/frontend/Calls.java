@@ -15,8 +15,9 @@ final class Calls {
     private int callsUntilFailure; // 1 if the next call fails, 0 if no call fails
 
     /**
-     * Every member that natives can call must call this method. If a native has made the call, the method records it,
-     * and returns true. Throws an IllegalStateException if a test has requested that this call fails.
+     * Every member that natives can call must call this method. If the call to the member comes from a native, this
+     * method records it and returns true. Otherwise it returns false. If a test has requested that this call fails,
+     * the method throws an IllegalStateException.
      */
     static boolean record(String type, String member)
     {
@@ -39,7 +40,7 @@ final class Calls {
             throw new IllegalStateException(call + " was made to fail");
     }
 
-    /** Does some work whose calls to Java objects are not recorded, because they do not come from a native. */
+    /** Runs `work` without recording its calls to Java objects, because these calls do not come from a native. */
     static <T> T withoutRecording(Supplier<T> work) { return OF_THREAD.get().run(false, work); }
 
     /** Runs a native method, and records its calls. Removes the previous record. */

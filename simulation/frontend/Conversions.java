@@ -19,7 +19,8 @@ import java.util.stream.IntStream;
  * - between a Wwn or Mac and an array of bytes
  */
 final class Conversions {
-    private static final int EMPTY_ARRAY_LENGTH = 8; // most arrays contain the bytes of an address
+    // Length of the arrays in empty objects. Most of these arrays contain the 8 bytes of an address.
+    private static final int EMPTY_ARRAY_LENGTH = 8;
     private static final Map<Class<?>, LongFunction<Object>> WHOLE_NUMBERS = Map.of(boolean.class,
         n -> n != 0, byte.class, n -> (byte) n, char.class, n -> (char) n, int.class, n -> (int) n, long.class, n -> n);
 

@@ -11,9 +11,9 @@ import java.util.Map;
 import java.util.TreeMap;
 
 /**
- * The members of a class: its methods and constructors. Also knows which values they store or return (see StandIn). The
- * name of constructors is "<init>". If there is no member or value with a name, the methods of this class throw an
- * IllegalArgumentException.
+ * The members of a class: its methods and constructors, and the values that they store or return (see StandIn). The
+ * name of a constructor is "<init>". If the class has no member or value with the requested name, the methods below
+ * throw an IllegalArgumentException.
  */
 final class Members {
     private static final ClassValue<Members> OF_CLASS = new ClassValue<>() {

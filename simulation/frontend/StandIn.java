@@ -18,7 +18,7 @@ import java.util.function.Supplier;
  *   returns an element of "wwn".
  * - If no value was stored, a getter returns zero, an empty text, or an empty object. An empty object is then
  *   stored, so that the getter always returns the same one.
- * - Upper and lower case are the same in the names of values.
+ * - The names of values can be written in upper or lower case.
  */
 abstract class StandIn {
     private final Map<String, Object> values = new TreeMap<>(String.CASE_INSENSITIVE_ORDER);

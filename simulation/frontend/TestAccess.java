@@ -28,7 +28,7 @@ final class TestAccess {
         });
     }
 
-    static Object natives(Object[] none)
+    static Object listNatives(Object[] none)
     {
         return Arrays.stream(RmApiJni.class.getDeclaredMethods())
             .filter(method -> Modifier.isNative(method.getModifiers()))
@@ -46,7 +46,7 @@ final class TestAccess {
 
     // ---- Objects
 
-    static Object make(Object[] nameAndArguments) throws ClassNotFoundException
+    static Object createObject(Object[] nameAndArguments) throws ClassNotFoundException
     {
         String name = (String) nameAndArguments[0];
         String fullName = name;
@@ -82,7 +82,7 @@ final class TestAccess {
 
     // ---- Values
 
-    static Object list(Object[] elements)
+    static Object createList(Object[] elements)
     {
         List<Object> list = new StandInList<>();
         list.addAll(Arrays.asList(elements));
@@ -95,7 +95,7 @@ final class TestAccess {
         return elements(listAndIndex[0]).get(((Number) listAndIndex[1]).intValue());
     }
 
-    static Object same(Object[] both) { return Conversions.areEqual(both[0], both[1]); }
+    static Object areEqual(Object[] both) { return Conversions.areEqual(both[0], both[1]); }
     static Object describe(Object[] value) { return Conversions.describe(value[0]); }
     static Object asLong(Object[] value) { return Conversions.convert(long.class, requireNotNull(value[0])); }
     static Object asDouble(Object[] value) { return Conversions.convert(double.class, requireNotNull(value[0])); }

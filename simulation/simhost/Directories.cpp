@@ -26,9 +26,9 @@ static constexpr struct {
 // only in memory.
 static constexpr const char* OVERLAY_FOLDERS[] = {"/etc", "/opt", "/sbin", "/usr/local", "/var/opt"};
 
-// Here, the host mounts the unchanged OVERLAY_FOLDERS of the machine. If another host is started inside this host, it
-// creates its overlays from these folders, and not from the overlays of this host. The kernel allows at most two
-// overlays on top of each other.
+// In this folder, the host mounts the unchanged OVERLAY_FOLDERS of the machine. If another host is started inside this
+// host, the inner host creates its overlays from these unchanged folders, and not from the overlays of the outer host.
+// This is necessary because the kernel allows at most two overlays on top of each other.
 static const fs::path ORIGINAL_FOLDERS = "/run/simhost/machine";
 
 static std::string descriptorPath(int fd)
@@ -65,7 +65,7 @@ static void bindFolder(int folderDescriptor, const fs::path& target, unsigned lo
         exitWithError("cannot mount " + target.string());
 }
 
-static void setAttributes(const char* path, unsigned int flags, uint64_t set, uint64_t clear)
+static void changeMountAttributes(const char* path, unsigned int flags, uint64_t set, uint64_t clear)
 {
     mount_attr attributes{.attr_set = set, .attr_clr = clear};
     if (mount_setattr(AT_FDCWD, path, flags, &attributes, sizeof attributes))
@@ -111,21 +111,21 @@ static void mountDevices()
     close(folderDescriptor);
 }
 
-// The root of the host is a new folder with the folders and links of the machine's root. It also contains a folder
-// /kernel, which most machines do not have. If the machine has one, the host does not use it.
+// Creates a new root folder for the host. It contains the folders and links of the machine's root folder, and a new
+// folder /kernel. Most machines have no folder /kernel. If the machine has one, the host does not use it.
 int createRoot(const fs::path& builds)
 {
     if (mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr))
         exitWithError("cannot separate the mounts of the host from those of the machine");
-    const int writable = open_tree(AT_FDCWD, builds.c_str(), OPEN_TREE_CLONE | OPEN_TREE_CLOEXEC | AT_RECURSIVE);
-    if (writable < 0)
+    const int writableBuilds = open_tree(AT_FDCWD, builds.c_str(), OPEN_TREE_CLONE | OPEN_TREE_CLOEXEC | AT_RECURSIVE);
+    if (writableBuilds < 0)
         exitWithError("cannot open " + builds.string());
-    // Makes all folders of the machine read-only. This also has an effect on the bind mounts that follow. And a user of
-    // the host who unmounts a folder finds another read-only folder below it.
-    setAttributes("/", AT_RECURSIVE, MOUNT_ATTR_RDONLY, 0);
-    setAttributes("/proc", 0, 0, MOUNT_ATTR_RDONLY);  // remains writable, for changes to the network settings
+    // Makes all folders of the machine read-only on the host. The bind mounts that follow are then read-only, too. If a
+    // user of the host unmounts one of these folders, the folder that appears is also read-only.
+    changeMountAttributes("/", AT_RECURSIVE, MOUNT_ATTR_RDONLY, 0);
+    changeMountAttributes("/proc", 0, 0, MOUNT_ATTR_RDONLY);  // remains writable, for changes to the network settings
 
-    constexpr int IS_LINK = -1;  // in place of a descriptor
+    constexpr int IS_LINK = -1;  // marks a link, for which no descriptor is opened
     const fs::path newRoot = "/tmp";
     const fs::path currentFolder = fs::current_path();
     std::vector<std::pair<fs::directory_entry, int>> entries;
@@ -152,7 +152,7 @@ int createRoot(const fs::path& builds)
     if (umount2("/proc", MNT_DETACH) || chdir(newRoot.c_str()) || mount(".", "/", nullptr, MS_MOVE, nullptr) ||
         chroot(".") || chdir(currentFolder.c_str()))
         exitWithError("cannot enter the new root folder");
-    return writable;
+    return writableBuilds;
 }
 
 void createOwnDirectory(const fs::path& path)
@@ -160,8 +160,8 @@ void createOwnDirectory(const fs::path& path)
     fs::path currentPath;
     for (const fs::path& name : path) {
         currentPath /= name;
-        const bool isLink = fs::is_symlink(currentPath);
-        if (isLink && access(currentPath.c_str(), W_OK) != 0)
+        const bool isReadOnlyLink = fs::is_symlink(currentPath) && access(currentPath.c_str(), W_OK) != 0;
+        if (isReadOnlyLink)
             fs::remove(currentPath);
         createFolder(currentPath);
     }
@@ -178,8 +178,8 @@ void createDirectories(const fs::path& project, const fs::path& builds, int writ
     }
 
     mountDevices();
-    for (const auto& own : EMPTY_FOLDERS)
-        mountEmptyFolder(own.path, own.mode);
+    for (const auto& folder : EMPTY_FOLDERS)
+        mountEmptyFolder(folder.path, folder.mode);
     for (size_t i = 0; i < originals.size(); ++i)
         mountOverlay(OVERLAY_FOLDERS[i], originals[i]);
     writeFile("/run/simhost/events", "1\n", 0644);

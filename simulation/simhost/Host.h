@@ -3,8 +3,9 @@
 
 namespace sim {
 
-// On a simulated host, the scripts of the management software do nothing but record their calls. Each call adds a line
-// to this file: the name of the script and its arguments, separated by blanks.
+// On a simulated host, each script of the management software adds a line to this file when it starts: its name and its
+// arguments, separated by blanks. Most scripts do nothing else. But start_tvxdiscovery.sh also starts the discovery
+// daemon, and "stop_vorevuzad.sh -g" also stops the daemon.
 inline constexpr char STARTED_SCRIPTS_FILE[] = "/run/simhost/started";
 
 // The build folder to which the program simhost belongs, mounted read-only. The settings files of the host contain this

@@ -30,22 +30,20 @@ namespace sim {
 // can find it.
 static const fs::path NETWORKS = "/run/simhost/networks";
 
-// Time limits in nanoseconds. If the address of a new host is in use, the new host waits until the other host ends, and
-// then until the kernel has removed the cable of the other host.
+// If another host has the address of a new host, the new host first waits until the other host has ended. Then it waits
+// until the kernel has removed the cable of the other host. These are the time limits, in nanoseconds.
 static constexpr int64_t HOST_WAIT = 5'000'000'000, CABLE_WAIT = 300'000'000'000;
 
 NetworkPlace parseNetwork(const std::string& text)
 {
     char network[64], address[64], address6[64] = "::";
-    in6_addr binary;
+    in6_addr parsedAddress;
     if (sscanf(text.c_str(), "%63[^=/]=%63[^,],%63s", network, address, address6) < 2 ||
-        inet_pton(AF_INET, address, &binary) != 1 || inet_pton(AF_INET6, address6, &binary) != 1 ||
-        IN6_IS_ADDR_V4MAPPED(&binary)) {
-        errno = 0;
-        exitWithError(
+        inet_pton(AF_INET, address, &parsedAddress) != 1 || inet_pton(AF_INET6, address6, &parsedAddress) != 1 ||
+        IN6_IS_ADDR_V4MAPPED(&parsedAddress))
+        exitWithMessage(
             "\"" + text +
             "\" is not a valid network. Use --net NAME=ADDRESS[,IPV6-ADDRESS], for example --net lab=10.1.0.1");
-    }
     return {network, address, address6};
 }
 
@@ -55,10 +53,10 @@ void sleepOrExit()
     sigemptyset(&endSignals);
     sigaddset(&endSignals, SIGINT);
     sigaddset(&endSignals, SIGTERM);
-    const timespec moment{0, 1'000'000};
-    constexpr int STATUS_OF_FIRST_SIGNAL = 128;  // shells use the same exit status
-    if (const int signal = sigtimedwait(&endSignals, nullptr, &moment); signal > 0)
-        _exit(STATUS_OF_FIRST_SIGNAL + signal);
+    const timespec millisecond{0, 1'000'000};
+    const int signal = sigtimedwait(&endSignals, nullptr, &millisecond);
+    if (signal > 0)
+        _exit(STATUS_SIGNAL_BASE + signal);
 }
 
 // Runs the program "ip" in the current network namespace. Each line of `commands` is a command for this program.
@@ -79,17 +77,19 @@ static void runIpCommands(const std::string& commands)
     int status = 0;
     if (child < 0 || waitpid(child, &status, 0) < 0)
         exitWithError("cannot run /sbin/ip");
-    errno = 0;
     if (status != 0)
-        exitWithError("The network cannot be created. The program \"ip\" has printed the reason above.");
+        exitWithMessage("The network cannot be created. The program \"ip\" has printed the reason above.");
 }
 
-// Returns -1 if the file does not exist, or is no namespace.
+// Opens the file of a namespace. Returns -1 if the file does not exist, or does not belong to a namespace.
 static int openNamespace(const char* path)
 {
     const int descriptor = open(path, O_RDONLY | O_CLOEXEC);
+    if (descriptor < 0)
+        return -1;
     struct statfs fileSystem;
-    if (descriptor < 0 || (fstatfs(descriptor, &fileSystem) == 0 && fileSystem.f_type == NSFS_MAGIC))
+    const bool isNamespace = fstatfs(descriptor, &fileSystem) == 0 && fileSystem.f_type == NSFS_MAGIC;
+    if (isNamespace)
         return descriptor;
     close(descriptor);
     return -1;
@@ -154,9 +154,9 @@ static int enterNetwork(const std::string& name)
     return network;
 }
 
-// Makes sure that no other host in the network has this address. Each host binds a socket in the namespace of the
-// network. The name of the socket is the address of the host, so only one host can bind it. The socket stays open until
-// process 1 of the host ends.
+// Waits until no other host in the network has this address, and reserves the address for this host. To reserve it,
+// each host binds a socket in the namespace of the network. The name of the socket is the address of the host, so only
+// one host can bind it. The socket stays open until process 1 of the host ends.
 //
 // After the end of a host, its cable can still exist for many seconds, because the kernel removes network namespaces in
 // the background.
@@ -165,16 +165,20 @@ static void reserveAddress(const NetworkPlace& place)
     const int addressSocket = socket(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0);
     sockaddr_un name{AF_UNIX};
     place.address.copy(name.sun_path + 1, sizeof name.sun_path - 1);  // an abstract name, which needs no file
-    const auto waitWhile = [&](int64_t limit, const auto& isInUse) {
-        for (const int64_t end = machineTimeNs() + limit; isInUse(); sleepOrExit()) {
-            errno = 0;
+    const auto waitWhile = [&](const auto& isInUse, int64_t timeLimit) {
+        const int64_t end = machineTimeNs() + timeLimit;
+        while (isInUse()) {
             if (machineTimeNs() > end)
-                exitWithError("The network " + place.network + " already has a host with the address " + place.address +
-                              ". Choose another address, or end this host.");
+                exitWithMessage("The network " + place.network + " already has a host with the address " +
+                                place.address + ". Choose another address, or end this host.");
+            sleepOrExit();
         }
     };
-    waitWhile(HOST_WAIT, [&] { return bind(addressSocket, reinterpret_cast<sockaddr*>(&name), sizeof name) != 0; });
-    waitWhile(CABLE_WAIT, [&] { return if_nametoindex(place.address.c_str()) != 0; });
+    const auto hasOtherHost = [&] { return bind(addressSocket, reinterpret_cast<sockaddr*>(&name), sizeof name) != 0; };
+    // The end of a cable on the bridge is an interface whose name is the address of the host.
+    const auto hasOldCable = [&] { return if_nametoindex(place.address.c_str()) != 0; };
+    waitWhile(hasOtherHost, HOST_WAIT);
+    waitWhile(hasOldCable, CABLE_WAIT);
 }
 
 void startLoopback()
@@ -188,8 +192,8 @@ void startLoopback()
     close(socket);
 }
 
-// Waits until the kernel has noticed that the cable is connected. Packets that are sent earlier are lost, and would
-// only be sent again after a second. The product does not wait that long for a connection.
+// Waits until the kernel has noticed that the cable is connected. Packets that are sent earlier are lost, and are only
+// sent again after a second. The management library does not wait that long for a connection.
 static void waitForLink(const std::string& interface)
 {
     const int socket = ::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);

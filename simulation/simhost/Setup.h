@@ -12,16 +12,20 @@
 
 namespace sim {
 
-// Exit statuses of simhost if it cannot run the command. Shells and container tools use the same numbers.
+// Exit statuses of simhost if it fails or cannot run the command. Shells and container tools use the same numbers.
 inline constexpr int STATUS_FAILED = 125;
 inline constexpr int STATUS_NOT_RUNNABLE = 126;
 inline constexpr int STATUS_NOT_FOUND = 127;
+// If a signal has ended the command, the exit status is the sum of this number and the number of the signal.
+inline constexpr int STATUS_SIGNAL_BASE = 128;
 
 // Prints the message and ends the process. If errno is not 0, its description is added to the message.
 [[noreturn]] void exitWithError(const std::string& message);
+// Like exitWithError(), for failures that errno does not describe: prints only the message.
+[[noreturn]] void exitWithMessage(const std::string& message);
 
 // Returns the source folder of the project: the nearest folder above this program that contains the project. If there
-// is none, it is the folder from which the program was built.
+// is no such folder, returns the source folder from which this program was built.
 std::filesystem::path projectFolder();
 std::filesystem::path buildFolder();  // the build to which this program belongs
 // Returns the folder build/ of the project, which contains all builds. If this program is not below that folder,
@@ -29,8 +33,8 @@ std::filesystem::path buildFolder();  // the build to which this program belongs
 std::filesystem::path buildsFolder(const std::filesystem::path& project);
 
 // Creates the root folder of the host. This must be the first step in the new mount namespace. Afterwards, new mounts
-// do not appear on the machine, and the host can only read the folders of the machine. The returned descriptor still
-// allows the host to write in the folder of the builds.
+// do not appear on the machine, and the host can only read the folders of the machine. Returns a descriptor of the
+// folder `builds`, through which the host can still write to this folder.
 int createRoot(const std::filesystem::path& builds);
 // Mounts the host's own folders. The folder of the project remains visible, and the build also appears at BUILD_DIR.
 // `writableBuilds` is the descriptor that createRoot() has returned.

@@ -97,7 +97,7 @@ static void addGroups()
 {
     std::ofstream groups("/etc/group", std::ios::app);
     std::ofstream shadow("/etc/gshadow", std::ios::app);
-    gid_t id = 5001;  // if this id is in use, the next free one
+    gid_t id = 5001;  // each group gets the next id that is not in use
     for (const char* name : GROUPS) {
         while (getgrgid(id))
             ++id;
@@ -117,8 +117,9 @@ while read -r name </proc/$!/comm && [ "$name" != varezuderozuv ]; do sleep 0.02
 exit 0
 )sh";
 
-// Stops the daemon of this host. Hosts that have been started inside this host can also have daemons. They are visible
-// in /proc, too, but they belong to a different process namespace.
+// Stops the daemon of this host if the first argument of the script is "-g". Hosts that have been started inside this
+// host can have their own daemons, which continue to run. These daemons are visible in /proc, too, but they belong to a
+// different process namespace.
 static constexpr char STOP_DAEMON[] = R"sh([ "$1" = -g ] || exit 0
 for process in /proc/[0-9]*; do
     read -r name <$process/comm && [ "$name" = varezuderozuv ] && [ $process/ns/pid -ef /proc/self/ns/pid ] || continue
@@ -128,9 +129,9 @@ done 2>/dev/null
 exit 0
 )sh";
 
-// Returns the text of a script. Each script adds a line to STARTED_SCRIPTS_FILE. Only two scripts do more: one starts
-// the discovery daemon if it has been built, and the other one stops it.
-static std::string createScript(const std::string& name)
+// Returns the text of the script with this name. Each script adds a line to STARTED_SCRIPTS_FILE. Only two scripts do
+// more: start_tvxdiscovery.sh starts the discovery daemon if it has been built, and stop_vorevuzad.sh can stop it.
+static std::string createScriptText(const std::string& name)
 {
     const std::string script = "#!/bin/sh\necho \"" + name + "${*:+ $*}\" >>" + STARTED_SCRIPTS_FILE + "\n";
     if (name == "start_tvxdiscovery.sh")
@@ -140,14 +141,14 @@ static std::string createScript(const std::string& name)
     return script;
 }
 
-// Replaces the program systemctl by a script that does nothing, so that programs on the host cannot change services of
-// the machine. The original program in /usr/bin cannot be removed. So the script is in a folder that comes first in
-// PATH.
+// Replaces the program systemctl by a script that only records its calls, so that programs on the host cannot change
+// services of the machine. The original program in /usr/bin cannot be removed. Therefore the script is in a new folder,
+// which comes first in PATH.
 static void hideServiceManager()
 {
     const fs::path folder = "/opt/simhost/bin";
     fs::create_directories(folder);
-    writeFile(folder / "systemctl", createScript("systemctl"), 0755);
+    writeFile(folder / "systemctl", createScriptText("systemctl"), 0755);
     const char* path = getenv("PATH");
     const std::string newPath = folder.string() + ":" + (path ? path : "/usr/sbin:/usr/bin:/sbin:/bin");
     setenv("PATH", newPath.c_str(), true);
@@ -163,7 +164,7 @@ static void installForeignSoftware()
     fs::create_symlink(fs::path(BUILD_DIR) / "lib" / seal::BUILT_LIBRARY, seal::INSTALLED_LIBRARY);
     // The command "esxcfg-module -g MODULE" prints the options with which a driver is loaded.
     writeFile("/usr/local/sbin/esxcfg-module",
-              createScript("esxcfg-module") +
+              createScriptText("esxcfg-module") +
                   R"sh(echo "$2 enabled = 1 options = '$(sed -n "s/^options $2 //p" /etc/modprobe.d/riz-frfc.conf)'")sh"
                   "\n",
               0755);
@@ -180,7 +181,7 @@ void installSoftware()
 
     writeFile(STARTED_SCRIPTS_FILE, "", 0666);
     for (const char* script : SCRIPTS)
-        writeFile(fs::path(INSTALL_DIR) / script, createScript(fs::path(script).filename()), 0755);
+        writeFile(fs::path(INSTALL_DIR) / script, createScriptText(fs::path(script).filename()), 0755);
     hideServiceManager();
     installForeignSoftware();
     addGroups();

@@ -28,6 +28,7 @@
 
 namespace fs = std::filesystem;
 using sim::exitWithError;
+using sim::exitWithMessage;
 
 static constexpr char USAGE[] =
     "usage: simhost [OPTION]... -- COMMAND [ARGUMENT]...\n"
@@ -52,6 +53,12 @@ void sim::exitWithError(const std::string& message)
     _exit(STATUS_FAILED);
 }
 
+void sim::exitWithMessage(const std::string& message)
+{
+    errno = 0;
+    exitWithError(message);
+}
+
 fs::path sim::buildFolder()
 {
     return fs::read_symlink("/proc/self/exe").parent_path().parent_path();
@@ -63,9 +70,8 @@ fs::path sim::projectFolder()
         for (; folder.has_relative_path(); folder = folder.parent_path())
             if (fs::exists(folder / "simulation/scenarios/default.scn"))
                 return folder;
-    errno = 0;
-    exitWithError("The folder of the project was not found. It must be above " + buildFolder().string() +
-                  ", or still be " SOURCE_FOLDER ".");
+    exitWithMessage("The folder of the project was not found. It must be above " + buildFolder().string() +
+                    ", or still be " SOURCE_FOLDER ".");
 }
 
 fs::path sim::buildsFolder(const fs::path& project)
@@ -97,20 +103,18 @@ static bool readOptions(char** arguments, Options& options)
     return true;
 }
 
-static int64_t readSpeed(const std::string& text)
+static int64_t parseSpeed(const std::string& text)
 {
     char* end;
     const long speed = strtol(text.c_str(), &end, 10);
-    if (speed < 1 || speed > 10000 || *end) {
-        errno = 0;
-        exitWithError("\"" + text + "\" is not a valid speed. Use --speed with a number from 1 to 10000.");
-    }
+    if (speed < 1 || speed > 10000 || *end)
+        exitWithMessage("\"" + text + "\" is not a valid speed. Use --speed with a number from 1 to 10000.");
     return speed;
 }
 
 static int getExitStatus(int waitStatus)
 {
-    return WIFSIGNALED(waitStatus) ? 128 + WTERMSIG(waitStatus) : WEXITSTATUS(waitStatus);
+    return WIFSIGNALED(waitStatus) ? sim::STATUS_SIGNAL_BASE + WTERMSIG(waitStatus) : WEXITSTATUS(waitStatus);
 }
 
 // Waits until a child process has ended, and returns its exit status. In the meantime, the function forwards `signals`
@@ -137,8 +141,8 @@ static int waitForChild(pid_t child, const sigset_t& signals)
     }
 }
 
-// Opens the folder of the scenario. This must happen before the mounts of the host, which can hide this folder. If the
-// option contains only a file name, the file is in simulation/scenarios.
+// Opens the folder of the scenario. This must happen before the host mounts its own folders, which can hide this
+// folder. If the option --scenario contains only a file name, the file is in simulation/scenarios.
 static int openScenarioFolder(const fs::path& scenario, const fs::path& project)
 {
     const fs::path folder = scenario.has_parent_path() ? scenario.parent_path() : project / "simulation/scenarios";
@@ -155,10 +159,8 @@ static void createAdapters(const fs::path& scenario, int folderDescriptor)
     std::string error;
     if (fchdir(folderDescriptor))
         exitWithError("cannot open the folder of the scenario");
-    if (!sim::Store::create(scenario.filename(), error)) {
-        errno = 0;
-        exitWithError(error);
-    }
+    if (!sim::Store::create(scenario.filename(), error))
+        exitWithMessage(error);
 }
 
 [[noreturn]] static void runCommand(char** command, const sigset_t& originalSignals)
@@ -182,7 +184,7 @@ static void createAdapters(const fs::path& scenario, int folderDescriptor)
     const int writableBuilds = sim::createRoot(builds);
     const fs::path currentFolder = fs::current_path();
     const int scenarioFolder = openScenarioFolder(options.scenario, project);
-    const int64_t speed = options.speed.empty() ? sim::readClockSpeed() : readSpeed(options.speed);
+    const int64_t speed = options.speed.empty() ? sim::readClockSpeed() : parseSpeed(options.speed);
 
     sim::createDirectories(project, builds, writableBuilds);
     sim::startLoopback();
@@ -201,14 +203,13 @@ static void createAdapters(const fs::path& scenario, int folderDescriptor)
     sim::startClock(speed);
     createAdapters(options.scenario, scenarioFolder);
     // The current folder still belongs to the machine. The path leads to the folder of the host.
-    if (chdir(currentFolder.c_str())) {
-        errno = 0;
-        exitWithError("The simulated host has no folder " + currentFolder.string() +
-                      ". Start simhost in another folder, such as that of the project.");
-    }
+    if (chdir(currentFolder.c_str()))
+        exitWithMessage("The simulated host has no folder " + currentFolder.string() +
+                        ". Start simhost in another folder, such as that of the project.");
     umask(originalMask);
 
-    sim::sleepOrExit();  // ends simhost if it has already received a signal, because the command would not receive it
+    // Ends simhost if it has already received a signal. This signal would not be forwarded to the command.
+    sim::sleepOrExit();
     const pid_t child = fork();
     if (child < 0)
         exitWithError("cannot start the command");
@@ -265,8 +266,9 @@ int main(int, char** arguments)
     // If the parent ignores SIGCHLD, this process inherits it. Then waitpid() would not return any exit status.
     signal(SIGCHLD, SIG_DFL);
 
-    int alive[2];  // a pipe that shows whether this process is still running: the kernel closes the writing end when it
-                   // ends
+    // This pipe shows the new process whether its parent is still running: the kernel closes the writing end when the
+    // parent ends.
+    int alive[2];
     if (pipe2(alive, O_CLOEXEC) || unshare(CLONE_NEWPID))
         exitWithError("cannot create a process namespace");
     pid_t host = fork();
@@ -274,7 +276,7 @@ int main(int, char** arguments)
         exitWithError("cannot start the host");
     if (host == 0) {
         close(alive[1]);
-        prctl(PR_SET_PDEATHSIG, SIGKILL);  // this process must end when its parent ends
+        prctl(PR_SET_PDEATHSIG, SIGKILL);  // the kernel kills this process when its parent ends
         pollfd parent{alive[0], POLLIN, 0};
         if (poll(&parent, 1, 0) != 0)
             _exit(sim::STATUS_FAILED);  // the parent has ended before prctl() was called

@@ -63,11 +63,10 @@ static void reverseWords(Bytes& message, size_t size)
         std::reverse(message.begin() + ptrdiff_t(i), message.begin() + ptrdiff_t(i) + 4);
 }
 
-// Checks whether secure management allows the request. If it does, the security data are removed from the message. A
-// few kinds of requests keep them.
+// Checks whether secure management allows the request. If the request is allowed, the security data are normally
+// removed from the message. A few kinds of requests keep them.
 static RM_STATUS checkSecurity(Bytes& message)
 {
-    constexpr size_t PLAIN_HEADER_SIZE = 104;
     const size_t headerSize = Request(message).headerSize();
     reverseWords(message, headerSize);
     uint32_t size = uint32_t(message.size());
@@ -81,11 +80,12 @@ static RM_STATUS checkSecurity(Bytes& message)
 // Returns the vendor byte by which a reply reports that secure management has refused the request.
 static uint8_t getVendorByte(RM_STATUS refusal)
 {
+    constexpr uint8_t WRONG_DIGEST = 0x22, NO_ADMINISTRATOR = 0x23;
     switch (refusal) {
         case RM_STATUS_ERROR_REPLAY_DIGEST:
-            return 0x22;
+            return WRONG_DIGEST;
         case RM_STATUS_ERROR_INSUFFICIENT_CREDENTIALS:
-            return 0x23;
+            return NO_ADMINISTRATOR;
         default:
             return uint8_t(refusal);
     }
@@ -159,8 +159,10 @@ void replyToMessage(Bytes message, std::function<void(const Bytes& reply)> send)
     std::unique_lock lock(agentLock());
     recordRequest(message);
     OpcodeOrders opcodeOrders = takeOpcodeOrders(Request(message).opcode());
-    if (opcodeOrders.silentPort)
-        opcodeOrders.isSilent = !std::ranges::search(message, opcodeOrders.silentPort->wwn).empty();
+    if (opcodeOrders.silentPort) {
+        const bool containsPort = !std::ranges::search(message, opcodeOrders.silentPort->wwn).empty();
+        opcodeOrders.isSilent = containsPort;
+    }
     opcodeOrders.delayMs += orders().delayMs;
     if (orders().repliesLeft) {
         --*orders().repliesLeft;

@@ -11,6 +11,12 @@ static constexpr uint8_t UNDEFINED_BYTE = 0xA5;
 
 static constexpr uint16_t REJECT = 0x8001;
 static constexpr uint16_t ACCEPT = 0x8002;
+static constexpr uint32_t MAXIMUM_SIZE = 0x4000;  // the value of the field after REJECT or ACCEPT
+
+// Positions in the header of a message. The word at REASON_POSITION contains the reason, the explanation and the vendor
+// byte of a refusal.
+static constexpr size_t REVISION_POSITION = 0, OPTIONS_POSITION = 6, COMMAND_POSITION = 8, REASON_POSITION = 12,
+                        TRANSACTION_POSITION = 20;
 // Position of the word that contains the status of a refusal. In a long message, this word is a part of the header.
 static constexpr size_t STATUS_POSITION = 112;
 
@@ -77,11 +83,11 @@ Reply::Reply(const Request& request) : m_headerSize(request.headerSize())
 {
     const bool isLong = request.hasLongHeader();
     m_message.resize(m_headerSize + (isLong ? 8 : 4), UNDEFINED_BYTE);
-    m_message[0] = isLong ? 3 : 2;
-    m_message[6] = isLong ? 0x24 : 0x20;
-    writeMessageWord(8, uint32_t(ACCEPT) << 16 | 0x4000);
-    writeMessageWord(12, 0);                                // the status; see acceptWith()
-    writeMessageWord(20, numberAt(request.message(), 20));  // transaction number
+    m_message[REVISION_POSITION] = isLong ? 3 : 2;
+    m_message[OPTIONS_POSITION] = isLong ? 0x24 : 0x20;
+    writeMessageWord(COMMAND_POSITION, uint32_t(ACCEPT) << 16 | MAXIMUM_SIZE);
+    writeMessageWord(REASON_POSITION, 0);
+    writeMessageWord(TRANSACTION_POSITION, numberAt(request.message(), TRANSACTION_POSITION));
 }
 
 void Reply::writeNumberOfWidth(size_t offset, uint64_t value, size_t width)
@@ -105,8 +111,8 @@ void Reply::writeCount(size_t offset, uint32_t value)
 
 void Reply::refuse(uint8_t reason, uint8_t explanation, uint8_t vendor)
 {
-    writeMessageWord(8, uint32_t(REJECT) << 16 | 0x4000);
-    writeMessageWord(12, uint32_t(reason) << 16 | uint32_t(explanation) << 8 | vendor);
+    writeMessageWord(COMMAND_POSITION, uint32_t(REJECT) << 16 | MAXIMUM_SIZE);
+    writeMessageWord(REASON_POSITION, uint32_t(reason) << 16 | uint32_t(explanation) << 8 | vendor);
     if (m_headerSize > STATUS_POSITION)
         writeMessageWord(STATUS_POSITION, 0);
 }

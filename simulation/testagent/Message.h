@@ -34,6 +34,10 @@ inline uint8_t statusByte(RM_STATUS status)
     return status > UINT8_MAX ? 1 : uint8_t(status);
 }
 
+// Sizes of the two kinds of headers. Requests and replies of secure management have the long header, which also
+// contains security data.
+inline constexpr uint32_t PLAIN_HEADER_SIZE = 104, LONG_HEADER_SIZE = 240;
+
 // A request that the agent has received. All offsets count from the start of the payload, which follows the header.
 class Request {
 public:
@@ -41,7 +45,7 @@ public:
 
     uint16_t opcode() const { return uint16_t(numberAt(m_message, 8) >> 16); }
     bool hasLongHeader() const { return m_message.size() > 6 && m_message[0] == 3 && m_message[6] & 0x04; }
-    size_t headerSize() const { return hasLongHeader() ? 240 : 104; }
+    size_t headerSize() const { return hasLongHeader() ? LONG_HEADER_SIZE : PLAIN_HEADER_SIZE; }
 
     uint32_t number(size_t offset) const { return numberAt(m_message, headerSize() + offset); }
     uint32_t numberLe(size_t offset) const { return __builtin_bswap32(number(offset)); }  // little-endian
@@ -63,6 +67,7 @@ inline constexpr uint8_t VENDOR_SPECIFIC = 0xFF;
 inline constexpr uint8_t MORE_DATA = 22;  // the caller's list is too small
 
 inline constexpr uint32_t MAX_REPLY_SIZE = 9216;  // including the header
+inline constexpr uint32_t MAX_PAYLOAD_SIZE = MAX_REPLY_SIZE - PLAIN_HEADER_SIZE;
 
 // The reply to a request. A reply either accepts the request (an "accept") or refuses the request (a "refusal"). A new
 // reply is an accept without data. Only the header fields that the library reads are filled in. All other bytes have a
@@ -85,7 +90,7 @@ public:
     // Accepts the request. The vendor byte of the reply contains the status.
     void acceptWith(RM_STATUS status) { writeMessageWord(12, uint8_t(status)); }
     void refuse(uint8_t reason, uint8_t explanation = 0, uint8_t vendor = 0);
-    // Refuses the request. The status is written to the two places where the library may read it: the vendor byte, and
+    // Refuses the request. Writes the status to both places from which the library can read it: the vendor byte, and
     // the word at byte 112 of the message.
     void refuseWith(RM_STATUS status);
     // Refuses the request with this status, unless it is RM_STATUS_OK. Returns whether the request was refused.

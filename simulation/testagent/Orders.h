@@ -38,7 +38,8 @@
 // Orders for the multipath driver:
 //
 //     routes NUMBER                    restart the driver with this number of invented routes
-//     crowd NUMBER                     like "routes", but each route also has a path, a free path and an exported path
+//     crowd NUMBER                     like "routes", but each route has a path. The device of each route also has a
+//                                      free path and an exported path
 //     multipath NUMBER                 reset all ports, and restart the driver as one of this type
 //     invalid-route NUMBER             clear the valid bit of the route with this index
 //     invalid-path NUMBER              clear the valid bit of the path with this index
@@ -53,8 +54,9 @@
 //     set PATH=VALUE                   set a property
 //     remove PATH                      remove a node
 //     events NUMBER                    add invented events until each event log has this number
-//     neighbours NUMBER                the same for the ARP tables of iSCSI functions
-//     iscsi-luns NUMBER                the same for the LUNs of connected iSCSI targets
+//     neighbours NUMBER                add invented entries until the ARP table of each iSCSI function has this
+//                                      number
+//     iscsi-luns NUMBER                add invented LUNs until each connected iSCSI target has this number
 //     sessions NUMBER                  log in to connected iSCSI targets until each has this number of sessions
 //
 // Queries:

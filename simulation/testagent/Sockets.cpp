@@ -64,6 +64,8 @@ static constexpr size_t FRAME_HEADER_SIZE = 28;
 static constexpr size_t LENGTH_OFFSET = 20;
 static constexpr uint32_t MAX_MESSAGE_LENGTH = 0xFFFF;
 
+// Sends a frame with this reply. `frame` is the header of the request's frame, which the agent sends back with a new
+// length.
 static void sendFrame(const Connection& connection, Bytes frame, const Bytes& reply)
 {
     std::unique_lock lock(agentLock());
@@ -79,7 +81,8 @@ static void sendFrame(const Connection& connection, Bytes frame, const Bytes& re
 
 static void serveFrames(const Connection& connection)
 {
-    for (Bytes header(FRAME_HEADER_SIZE); receiveAll(connection, header);) {
+    Bytes header(FRAME_HEADER_SIZE);
+    while (receiveAll(connection, header)) {
         Bytes message(std::min(numberAt(header, LENGTH_OFFSET), MAX_MESSAGE_LENGTH));
         if (!receiveAll(connection, message))
             return;

@@ -23,8 +23,10 @@ inline void replugAdapter(sim::Port& port)
 {
     const std::string host = "/sys/class/fc_host/host" + std::to_string(port->scsiHost);
     std::filesystem::remove_all(std::filesystem::canonical(host + "/device/.."));
-    runShell("find /sys/class -xtype l -delete");
-    const sim::LinkState link = port->link;
-    for (const sim::LinkState state : {sim::LinkState::Unplugged, link})
-        sim::setLink(port, state);
+    runShell("find /sys/class -xtype l -delete");  // removes the links to the removed folders
+
+    // After a change of the link state, the simulation writes the files of the port again.
+    const sim::LinkState currentLink = port->link;
+    sim::setLink(port, sim::LinkState::Unplugged);
+    sim::setLink(port, currentLink);
 }

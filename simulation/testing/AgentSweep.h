@@ -2,7 +2,9 @@
 // requests as calls. The command of such a call is the opcode of the request.
 //
 //     sim::AgentCalls refused(agent);                      // the agent refuses a request with status 1
-//     sim::AgentCalls unknown(agent, "refuse", "1 0 0");   // another order, see simulation/testagent/Orders.h
+//     sim::AgentCalls unknown(agent, "refuse", "1 0 0");   // the agent does not support the request
+//
+// The last two arguments are an order for the agent and its arguments, see simulation/testagent/Orders.h.
 #pragma once
 
 #include "simulation/testing/Sweep.h"

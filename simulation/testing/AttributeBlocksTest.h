@@ -25,10 +25,10 @@ class Block {
 public:
     // Calls build(entries, &count, &usedSize, size), which fills the block.
     template <typename Build>
-    Block(size_t size, Build build) : m_bytes(std::max<size_t>(size, 4))
+    Block(size_t size, Build build) : m_bytes(std::max(size, COUNT_SIZE))
     {
-        uint32_t count = 0xAAAAAAAA;
-        status = build(m_bytes.data() + 4, &count, &usedSize, uint16_t(size));
+        uint32_t count = 0xAAAAAAAA;  // build() must replace this value
+        status = build(m_bytes.data() + COUNT_SIZE, &count, &usedSize, uint16_t(size));
         storeLe(m_bytes.data(), count);
     }
 
@@ -62,9 +62,11 @@ public:
     }
 
     RM_STATUS status;
-    uint16_t usedSize = 0xAAAA;
+    uint16_t usedSize = 0xAAAA;  // build() must replace this value
 
 private:
+    static constexpr size_t COUNT_SIZE = sizeof(uint32_t);  // a block begins with the number of its entries
+
     Attribute find(uint16_t tag) const
     {
         Attribute entry;
@@ -90,11 +92,12 @@ protected:
         return Block(bufferSize, [&](auto... arguments) { return builder(&name, arguments...); });
     }
 
-    // Builds statistics with all counters. Has the same parameters as the other builders, so that buildBlock() can call
-    // it.
+    // Builds statistics with all counters. This function has the same parameters as the functions that build other
+    // blocks, so that buildBlock() can call it.
     static RM_STATUS buildStatistics(const HBA_NAME* port, void* entries, uint32_t* count, uint16_t* used,
                                      uint16_t size)
     {
-        return buildPortStatistics(port, entries, count, used, size, 1);
+        constexpr int ALL_COUNTERS = 1;
+        return buildPortStatistics(port, entries, count, used, size, ALL_COUNTERS);
     }
 };

@@ -1,5 +1,6 @@
-// Runs a part of a test in a new process. The process of the test itself should not start the library or any threads.
-// If another thread holds a lock during the fork, the new process waits for this lock endlessly.
+// Runs a part of a test in a new process, which is a fork of the process of the test. The process of the test should
+// not start the library or any threads. If one of these threads holds a lock during the fork, the new process waits for
+// this lock endlessly.
 #pragma once
 
 #include <gtest/gtest.h>

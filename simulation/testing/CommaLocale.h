@@ -21,7 +21,8 @@ public:
                                                   "LC_CTYPE\nEND LC_CTYPE\nLC_NUMERIC\ndecimal_point \",\"\n"
                                                   "thousands_sep \".\"\ngrouping 3;3\nEND LC_NUMERIC\n");
         const std::string command = "localedef --no-archive -c -i " + source + " " + m_folder.path("comma");
-        (void)!system((command + " >/dev/null 2>&1").c_str());  // warns about the missing categories
+        // The status is ignored, because localedef reports warnings: this locale lacks some categories.
+        (void)!system((command + " >/dev/null 2>&1").c_str());
         setenv("LOCPATH", m_folder.path("").c_str(), 1);
         m_formerLocale = std::locale::global(std::locale(std::locale::classic(), new Numbers));
         setlocale(LC_ALL, "comma");

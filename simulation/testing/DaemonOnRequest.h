@@ -16,6 +16,7 @@ class DaemonOnRequest {
 public:
     DaemonOnRequest()
     {
+        // The log mode 0x200 logs only the requests, the start and the end of discovery cycles.
         std::ofstream(DISC_SETTINGS_FILE) << "DISC_INTERVAL:0\nOOB_DISC_INTERVAL:0\n"
                                           << "DISCO_LOG_MODE:0x200\nDISCO_LOG_PATH:" << CYCLE_LOG_FILE << "\n";
     }
@@ -23,12 +24,17 @@ public:
     DaemonOnRequest& operator=(const DaemonOnRequest&) = delete;
     ~DaemonOnRequest() { stop(); }
 
+    // Stops the daemon if it is running, and waits until its process has ended.
     static void stop()
     {
+        constexpr int ONLY_CHECK = 0;  // kill() sends no signal, but checks whether the process exists
         pid_t daemonPid = 0;
         std::ifstream("/run/varezuderozuv.pid") >> daemonPid;
-        for (int signal = SIGTERM; daemonPid > 0 && kill(daemonPid, signal) == 0; signal = 0)
-            std::this_thread::sleep_for(PAUSE);
+        if (daemonPid > 0 && kill(daemonPid, SIGTERM) == 0) {
+            do
+                std::this_thread::sleep_for(PAUSE);
+            while (kill(daemonPid, ONLY_CHECK) == 0);
+        }
         unlink(CYCLE_LOG_FILE);
     }
 
@@ -38,11 +44,16 @@ public:
     // its targets but is still listed.
     static void waitForLastCycle()
     {
+        constexpr size_t NOT_FOUND = std::string::npos;
         const size_t lastRequest = readLog().rfind("Starting in-band cycle");
-        const auto hasFinished = [&](const std::string& lines) {
-            return lines.find("** DISCOVERY CYCLE DONE", lines.find("Doing full", lastRequest)) != std::string::npos;
+        if (lastRequest == NOT_FOUND)
+            return;
+        const auto hasFinished = [&] {
+            const std::string lines = readLog();
+            const size_t start = lines.find("Doing full", lastRequest);
+            return start != NOT_FOUND && lines.find("** DISCOVERY CYCLE DONE", start) != NOT_FOUND;
         };
-        while (lastRequest != std::string::npos && !hasFinished(readLog()))
+        while (!hasFinished())
             std::this_thread::sleep_for(PAUSE);
     }
 

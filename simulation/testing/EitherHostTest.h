@@ -20,13 +20,14 @@ protected:
     {
         return agent.emplace("storage=10.60.0.2", setup, "storage_2.scn").host();
     }
-    // The remote host has the same adapters as this host. Only one byte of the port names is different. Returns the
-    // name of the remote port that corresponds to a port of this host.
+    // Returns the name of the remote port that corresponds to a port of this host. Both hosts have the same adapters,
+    // and only one byte of the port names is different.
     static HBA_NAME remoteWwpnOf(const sim::Port& twin)
     {
-        constexpr size_t HOST_NUMBER = 5;
+        constexpr size_t HOST_BYTE = 5;
+        constexpr uint8_t REMOTE_HOST = 0x20;  // the scenario of the remote host has the host number 2
         HBA_NAME name = wwpnOf(twin);
-        name.wwn[HOST_NUMBER] = 0x20;
+        name.wwn[HOST_BYTE] = REMOTE_HOST;
         return name;
     }
 

@@ -46,8 +46,12 @@ protected:
     // Returns the number of commands that erase or write flash, or that change keys.
     static uint32_t countFlashChanges(const sim::Port& port)
     {
+        // Codes below 0x100 are mailbox commands, the last one is a configuration command.
+        constexpr int LOAD_FLASH = 0x01, UPDATE_CONFIG = 0x1B, LOAD_PROGRAM = 0x1C, DELETE_LOAD_ENTRY = 0x1D,
+                      LOAD_AREA = 0x81, COPY_EXPANSION_ROM = 0x9C, SECURITY = 0xF9, WRITE_OBJECT = 0x1AC;
         uint32_t count = 0;
-        for (const int command : {0x01, 0x1B, 0x1C, 0x1D, 0x81, 0x9C, 0xF9, 0x1AC})
+        for (const int command : {LOAD_FLASH, UPDATE_CONFIG, LOAD_PROGRAM, DELETE_LOAD_ENTRY, LOAD_AREA,
+                                  COPY_EXPANSION_ROM, SECURITY, WRITE_OBJECT})
             count += sim::callCount(port->board, "", command);
         return count;
     }
@@ -74,9 +78,11 @@ protected:
         return text;
     }
 
+    // Returns the part of an image file between its header and its checksum.
     static std::string imageBodyOf(const std::string& imageFile)
     {
-        return imageFile.substr(image::HEADER_SIZE, imageFile.size() - image::HEADER_SIZE - 4);
+        constexpr size_t CHECKSUM_SIZE = 4;
+        return imageFile.substr(image::HEADER_SIZE, imageFile.size() - image::HEADER_SIZE - CHECKSUM_SIZE);
     }
     static std::string createPrgImage(uint16_t family, sim::ProgramType type,
                                       const image::Release& release = NEW_RELEASE)

@@ -8,8 +8,8 @@
 
 #include "simulation/testing/Processes.h"
 
-// Like runInOtherProcess(), but the child is killed after 60 seconds. It uses a timer with SIGKILL for this, because
-// the threads of the library block the signal of alarm().
+// Like runInOtherProcess(), but the child is killed after 60 seconds if it has not ended. The child starts a timer that
+// sends SIGKILL. It cannot use alarm(), because the threads of the library block the signal SIGALRM.
 inline bool runInChild(const std::function<bool()>& work)
 {
     waitUntilOtherThreadsSleep();

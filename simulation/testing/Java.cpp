@@ -47,7 +47,7 @@ Java::Java(const std::vector<uint8_t>& bytes)
     *this = vm.takeResult(array);
 }
 
-Java::Java(const JavaList& elements) : Java(JavaVm::callTestAccess("list", elements)) {}
+Java::Java(const JavaList& elements) : Java(JavaVm::callTestAccess("createList", elements)) {}
 
 // ---- Objects and lists
 
@@ -147,7 +147,7 @@ HBA_NAME Java::name() const
 
 bool Java::operator==(const Java& other) const
 {
-    return JavaVm::callTestAccess("same", {*this, other}).number();
+    return JavaVm::callTestAccess("areEqual", {*this, other}).number();
 }
 
 std::ostream& operator<<(std::ostream& out, const Java& value)
@@ -159,12 +159,13 @@ std::ostream& operator<<(std::ostream& out, const Java& value)
 
 Java FrontEnd::createObject(const std::string& type, const JavaList& arguments)
 {
-    return JavaVm::callTestAccess("make", {type}, arguments);
+    return JavaVm::callTestAccess("createObject", {type}, arguments);
 }
 
 Java FrontEnd::callNative(const std::string& name, const JavaList& arguments)
 {
-    JavaVm::callTestAccess("list", {});  // loads the Java classes of the test, so that their look-ups are not recorded
+    // Loads the Java classes of the test now, so that the look-ups of these classes are not recorded below.
+    JavaVm::callTestAccess("createList", {});
     const LookUpWatch watch;
     return JavaVm::callTestAccess("callNative", {name}, arguments);
 }
@@ -172,7 +173,7 @@ Java FrontEnd::callNative(const std::string& name, const JavaList& arguments)
 std::vector<FrontEnd::Native> FrontEnd::listNatives()
 {
     std::vector<Native> elements;
-    for (const Java& declared : JavaVm::callTestAccess("natives", {}).elements()) {
+    for (const Java& declared : JavaVm::callTestAccess("listNatives", {}).elements()) {
         elements.push_back({declared[0].text(), declared[1].text()});
         for (const Java& parameter : declared[2].elements())
             elements.back().parameters.push_back({parameter[0].text(), parameter[1].text()});

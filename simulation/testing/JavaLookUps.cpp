@@ -1,7 +1,8 @@
-// Records which classes and methods natives look up, and can hide them. A second class path without these classes is
-// not possible, because only one class loader of a process can load the library of the natives. So this file replaces
-// two JNI functions. For a hidden name, the new functions pass a name that does not exist to the VM, and the VM fails
-// as usual.
+// Records which classes and methods natives look up, and can hide classes and methods from them.
+//
+// This file replaces two JNI functions of the Java VM: FindClass() and GetMethodID(). If a native looks up a hidden
+// name, the new function passes a name that does not exist to the VM. So the VM fails in the same way as for a missing
+// class or method.
 #include <dlfcn.h>
 #include <jvmti.h>
 
@@ -21,7 +22,8 @@ thread_local bool isRecording;
 thread_local std::string hiddenName;
 thread_local std::vector<FrontEnd::LookUp> recordedLookUps;
 
-// Returns whether a native under test has called. The libraries of the JDK and the test itself look up names too.
+// Returns whether the caller is a native under test. The libraries of the JDK and the test itself look up names, too,
+// but these look-ups are not recorded.
 bool isFromNative(const void* caller)
 {
     Dl_info library;
@@ -31,7 +33,8 @@ bool isFromNative(const void* caller)
 template <typename Find>
 auto lookUp(const std::string& name, const char* requestedName, Find find)
 {
-    const auto found = find(name == hiddenName || name.starts_with(hiddenName + "(") ? NO_SUCH_NAME : requestedName);
+    const bool isHidden = name == hiddenName || name.starts_with(hiddenName + "(");
+    const auto found = find(isHidden ? NO_SUCH_NAME : requestedName);
     recordedLookUps.push_back({name, found != nullptr});
     return found;
 }

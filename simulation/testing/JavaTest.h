@@ -22,8 +22,8 @@ protected:
 };
 
 // Loads the library with JniLoadRmApi before each test, and unloads it afterwards. So the test can also call functions
-// of the management API. To prepare the host before the library starts, derive a fixture from this class, and do it in
-// the constructor.
+// of the management API. If a test must prepare the host before the library starts, derive a fixture from this class,
+// and prepare the host in its constructor.
 class LoadedJavaTest : public JavaTest {
 protected:
     void SetUp() override

@@ -111,8 +111,8 @@ std::string FrontEnd::takeJniWarnings()
 
 JavaVm::JavaVm() : m_env(FrontEnd::environment())
 {
-    constexpr jint REFERENCES = 16;
-    m_env->PushLocalFrame(REFERENCES);
+    constexpr jint MAX_LOCAL_REFERENCES = 16;
+    m_env->PushLocalFrame(MAX_LOCAL_REFERENCES);
 }
 
 void JavaVm::rethrowJavaException() const
@@ -143,7 +143,7 @@ std::string JavaVm::textOf(jobject string) const
     return text;
 }
 
-Java JavaVm::callTestAccess(const char* method, JavaList first, const JavaList& rest)
+Java JavaVm::callTestAccess(const char* method, JavaList arguments, const JavaList& moreArguments)
 {
     const JavaVm vm;
     static const auto& access = *new Java(vm.takeResult(vm->FindClass("TestAccess")));
@@ -152,12 +152,12 @@ Java JavaVm::callTestAccess(const char* method, JavaList first, const JavaList& 
     const jmethodID id = vm->GetStaticMethodID(type, method, "([Ljava/lang/Object;)Ljava/lang/Object;");
     vm.rethrowJavaException();
 
-    first.insert(first.end(), rest.begin(), rest.end());
-    const auto count = static_cast<jsize>(first.size());
-    const jobjectArray arguments = vm->NewObjectArray(count, static_cast<jclass>(anyObject.object()), nullptr);
+    arguments.insert(arguments.end(), moreArguments.begin(), moreArguments.end());
+    const auto count = static_cast<jsize>(arguments.size());
+    const jobjectArray array = vm->NewObjectArray(count, static_cast<jclass>(anyObject.object()), nullptr);
     for (jsize i = 0; i < count; ++i)
-        vm->SetObjectArrayElement(arguments, i, first[i].object());
-    return vm.takeResult(vm->CallStaticObjectMethod(type, id, arguments));
+        vm->SetObjectArrayElement(array, i, arguments[i].object());
+    return vm.takeResult(vm->CallStaticObjectMethod(type, id, array));
 }
 
 }  // namespace sim

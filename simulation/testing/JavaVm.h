@@ -23,8 +23,8 @@ public:
     void rethrowJavaException() const;
     std::string textOf(jobject string) const;
 
-    // Calls a static method of the Java class TestAccess.
-    static Java callTestAccess(const char* method, JavaList first, const JavaList& moreArguments = {});
+    // Calls a static method of the Java class TestAccess. The method receives the arguments of both lists.
+    static Java callTestAccess(const char* method, JavaList arguments, const JavaList& moreArguments = {});
 
 private:
     JNIEnv* m_env;
@@ -39,7 +39,7 @@ public:
     LookUpWatch(const LookUpWatch&) = delete;
     LookUpWatch& operator=(const LookUpWatch&) = delete;
 
-    static void install(JavaVM* vm);
+    static void install(JavaVM* vm);  // lets the Java VM report look-ups to this class
 };
 
 }  // namespace sim

@@ -1,6 +1,6 @@
-// Tests how natives that change something handle failures. The functions of this file call the native many times. Each
-// time, a different call fails that the native makes to a Java object, to an adapter, or to an agent. One function ends
-// the process during the change.
+// Tests how natives that change something handle failures. The functions of this file call the native many times. The
+// native calls Java objects, adapters and agents. Each time, a different one of these calls fails. The last function of
+// this file interrupts the native with SIGTERM instead.
 //
 //     sim::testWriteFailures({.write = [&] { return callNative("JniSetTrunkMode", {LOCAL_HOST, name, 1}); },
 //                             .isDone = [&] { return configuredMode() == 1; }});
@@ -76,16 +76,17 @@ inline std::string testRequestFailures(const TestAgent& agent, const std::string
     EXPECT_LT(refused.number(), FIRST_JNI_STATUS);
     const std::vector<std::string> requests = agent.receivedRequests();
     agent.sendOrder("normal");
+    constexpr size_t OPCODE_OFFSET = 8;
     for (const std::string& request : requests)
-        if (loadBe<uint16_t>(&request[8]) == std::stoi(opcode, nullptr, 16))
+        if (loadBe<uint16_t>(&request[OPCODE_OFFSET]) == std::stoi(opcode, nullptr, 16))
             return request;
     ADD_FAILURE() << "the agent has not received a request " << opcode;
     return {};
 }
 
-// Tests what happens if a process receives SIGTERM while it changes an adapter: it must end with exit status 0. `write`
-// makes the change in a new process. `call` is the call to the adapter during which the process receives the signal.
-// The new process first repeats the test up to this place.
+// Tests that a process ends with exit status 0 if it receives SIGTERM while it changes an adapter. `write` makes the
+// change in a new process. `call` is the call to the adapter during which the process receives the signal. The new
+// process first repeats the test from its beginning up to the call of this function.
 inline void expectCleanExitOnSigterm(Fault call, const std::function<void()>& write)
 {
     // Starts the program again, because a forked child cannot use the Java VM.

@@ -51,13 +51,17 @@ inline bool canChangeAdapters(const Call& call)
     static constexpr int READING_COMMANDS[] = {0x02,  0x0B,  0x0E,  0x11,  0x12,  0x17,  0x35,  0x37,
                                                0x38,  0x120, 0x123, 0x13A, 0x142, 0x146, 0x14D, 0x154,
                                                0x15B, 0x166, 0x179, 0x1A4, 0x1AB, 0x1AD};
-    if (call.name != "KDL_SendZozoviCommand" && std::ranges::count(READING_COMMANDS, call.command))
+    // The FCoE chip has its own command codes, so the list above does not apply to commands to this chip.
+    const bool isChipCommand = call.name == "KDL_SendZozoviCommand";
+    if (!isChipCommand && std::ranges::count(READING_COMMANDS, call.command))
         return false;
     return std::ranges::none_of(READING_CALLS, [&](std::string_view prefix) { return call.name.starts_with(prefix); });
 }
 
 namespace sweeping {
 
+// Prepares a run of the operation: removes the marks of all ports and the file of pending port names, and then calls
+// the prepare function of the plan.
 inline void prepareKill(const SweepPlan& plan)
 {
     for (int i = 0; i < Store::get()->portCount(); ++i) {
@@ -93,6 +97,7 @@ inline std::optional<uint32_t> runOperation(const SweepPlan& plan, const std::op
     return *status;
 }
 
+// Reads the attributes of a port, and returns the status of this call.
 inline uint32_t readAttributes(int board)
 {
     alignas(8) uint8_t block[1 << 16];
@@ -107,16 +112,18 @@ inline bool runWithKill(const SweepPlan& plan, const std::set<int>& boards, cons
 {
     SCOPED_TRACE((kill == Kill::BeforeCall ? "killed before " : "killed after ") + describe(turn));
     prepareKill(plan);
-    if (runOperation(plan, Fault{.board = turn.call.board,
-                                 .call = turn.call.name.c_str(),
-                                 .command = turn.call.command,
-                                 .skip = turn.callsBefore,
-                                 .kill = kill})) {
+    const Fault fault{.board = turn.call.board,
+                      .call = turn.call.name.c_str(),
+                      .command = turn.call.command,
+                      .skip = turn.callsBefore,
+                      .kill = kill};
+    const bool wasKilled = !runOperation(plan, fault).has_value();
+    if (!wasKilled) {
         EXPECT_GT(std::ranges::count(callsMade(), turn.call), 0)
             << "the operation did not repeat a call: prepare() must restore its initial state";
         return false;
     }
-    ChildProcess next([&] {
+    ChildProcess nextProcess([&] {
         ASSERT_EQ(RM_InitLib(), RM_STATUS_OK);
         Outcome outcome{turn.call, turn.callsBefore, RM_STATUS_OK, kill == Kill::AfterEffect};
         for (const int board : boards)
@@ -124,7 +131,7 @@ inline bool runWithKill(const SweepPlan& plan, const std::set<int>& boards, cons
                 outcome.status = status;
         plan.check(outcome);
     });
-    EXPECT_TRUE(next.waitForSuccess());
+    EXPECT_TRUE(nextProcess.waitForSuccess());
     return true;
 }
 

@@ -21,8 +21,9 @@ inline int startLocalAdapters()
     if (loadHbaLibrary() != RM_STATUS_OK)
         return 0;
     RizResetBoardMap();
-    fillSemaphoreTable({});  // releases all semaphores, because the board map and the inventory are built without them
-                             // in a new process
+    // Releases all semaphores. In a new process, there are no semaphores either while the board map and the inventory
+    // are built.
+    fillSemaphoreTable({});
     std::fill(std::begin(adapters), std::end(adapters), KdlAdapter{});
     gHostEndian = 0;
     const int count = enumerateAdapters();
@@ -32,7 +33,7 @@ inline int startLocalAdapters()
     return count;
 }
 
-// The fixture of tests that need the started adapters. The calls during this start are not counted.
+// The fixture of tests that need startLocalAdapters(). The calls that this function makes are not counted.
 class StartedAdapterTest : public AdapterTest {
 protected:
     StartedAdapterTest()

@@ -19,9 +19,9 @@ namespace {
 const char* findHostOptions(std::string_view suite)
 {
     const std::string parts = "/" + std::string(suite) + "/";
-    for (const sim::Suite* known = sim::SUITES; known->name; ++known)
-        if (parts.find("/" + std::string(known->name) + "/") != std::string::npos)
-            return known->host;
+    for (const sim::Suite* listed = sim::SUITES; listed->name; ++listed)
+        if (parts.find("/" + std::string(listed->name) + "/") != std::string::npos)
+            return listed->host;
     return "";
 }
 

@@ -14,7 +14,7 @@ protected:
 
     int32_t tag(std::string_view path) { return service.tag(path); }
 
-    // Returns the properties of these nodes that have not been read yet.
+    // Returns those properties of the nodes with these paths that the tested code has not read yet.
     Names unreadProperties(const service::Node& parent, std::initializer_list<const char*> paths)
     {
         const std::vector<sim::Call> calls = service.calls();

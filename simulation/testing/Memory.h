@@ -13,9 +13,9 @@
 
 #include "common/Files.h"
 
-// Returns whether the memory of this process contains the text twice, one directly after the other. The secret of such
-// a test must consist of the same text twice, for example "secretsecret". The test then searches for "secret". (If it
-// searched for the whole secret, it would find its own argument.)
+// Returns whether the memory of this process contains the text twice in succession. A test that uses this function must
+// have a secret that consists of two equal halves, for example "secretsecret". It passes only one half, "secret". If it
+// passed the whole secret, the function would always find this argument.
 inline bool isInMemoryTwice(const std::string& text)
 {
     constexpr size_t PART_SIZE = 1 << 20;
@@ -26,7 +26,8 @@ inline bool isInMemoryTwice(const std::string& text)
         size_t begin = 0, end = 0;
         char mayWrite = 0;
         sscanf(line.c_str(), "%zx-%zx %*c%c", &begin, &end, &mayWrite);
-        if (mayWrite != 'w' || end - begin > 1 << 30)  // skips the large areas that a sanitizer reserves
+        const bool isReservedBySanitizer = end - begin > 1 << 30;
+        if (mayWrite != 'w' || isReservedBySanitizer)
             continue;
         for (; begin < end; begin += PART_SIZE) {
             const ssize_t size = pread(memory.get(), part.data(), std::min(PART_SIZE, end - begin), off_t(begin));

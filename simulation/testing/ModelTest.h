@@ -1,6 +1,6 @@
-// The fixture of tests of local converged adapters. The library finds such adapters only on other systems than Linux.
-// So these tests replace the code that searches for them by ModelEnumeration.cpp, which finds the adapters of the
-// simulated management service. The rest is the code of the library.
+// The fixture of tests of local converged adapters. On Linux, the library does not find such adapters. Therefore
+// ModelEnumeration.cpp replaces the code that searches for them, and finds the adapters of the simulated management
+// service. All other code is that of the library.
 //
 // Such tests are in a subfolder of tests/. Its CMakeLists.txt contains model_test_program(NAME). The test calls
 // functions of the API with a name from ConvergedNames.h, and checks the tree of the management service:
@@ -17,8 +17,7 @@
 #include "simulation/testing/LocalAdapters.h"
 #include "simulation/testing/TestService.h"
 
-// If this is false, adapters create their ports and functions before the properties of their controllers have been
-// read.
+// Says whether the properties of the controllers are read before the adapters create their ports and functions.
 inline bool controllersAreReadFirst = true;
 
 class ModelTest : public AdapterTest {
@@ -44,9 +43,11 @@ protected:
     std::string takeChanges()
     {
         std::string text = service.takeChanges();
-        for (size_t dump; (dump = text.find("PCIConfigRegion")) != std::string::npos;) {
+        size_t dump;
+        while ((dump = text.find("PCIConfigRegion")) != std::string::npos) {
             const size_t begin = text.rfind("Dump", dump);
-            text.erase(begin, text.find(')', dump) + 2 - begin);
+            const size_t end = text.find(')', dump) + strlen(") ");
+            text.erase(begin, end - begin);
         }
         return text.substr(0, text.find_last_not_of(' ') + 1);
     }

@@ -1,4 +1,4 @@
-// A process with a given name and user. It does nothing, and is killed when this object is destroyed.
+// Starts a process with a given name and user. The process only waits until the destructor kills it.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -19,10 +19,12 @@ public:
         EXPECT_EQ(pipe(ready), 0);
         const pid_t child = forkWhileOtherThreadsSleep();
         if (child == 0) {
-            if (kind == DAEMON && fork() != 0)
-                _exit(0);
-            while (kind == DAEMON && getppid() != 1)
-                usleep(1000);
+            if (kind == DAEMON) {
+                if (fork() != 0)
+                    _exit(0);
+                while (getppid() != 1)
+                    usleep(1000);
+            }
             if (setgid(user) || setuid(user) || prctl(PR_SET_NAME, name))
                 _exit(1);
             const pid_t self = getpid();

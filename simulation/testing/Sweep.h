@@ -11,8 +11,9 @@
 // All calls work again when the check runs. So the check can read values, or repeat the operation. If an expectation of
 // the check fails, the message names the call that had failed.
 //
-// By default, calls to the driver library and to the HBA API fail. The plan can name other sources of calls instead: an
-// agent (AgentSweep.h), the management service (TestService.h), or any other CallSource.
+// By default, the sweep records calls to the driver library and to the HBA API, and makes them fail. The plan can name
+// other sources of calls instead: an agent (AgentSweep.h), the management service (TestService.h), or any other
+// CallSource.
 //
 //     sim::AgentCalls requests(agent);
 //     sim::testWithEachCallFailing({.operation = ..., .check = ..., .sources = {&requests}, .sampleAbove = 5});
@@ -55,15 +56,16 @@ public:
     using Failure = std::function<Fault(const Call& call)>;
     explicit AdapterCalls(Failure failure = plainFailure) : m_failure(std::move(failure)) {}
 
-    // The call has no effect, and reports a general error. Callers handle some other errors specially: busy, too hot,
-    // not supported.
+    // Returns a fault with which the call has no effect and reports a general error. (Callers handle some other errors
+    // specially: busy, too hot, not supported.)
     static Fault plainFailure(const Call& call)
     {
         if (call.command >= 0)
             return {.result = call.name == "IssueMbox" ? 1 : 2, .status = 1, .responseStatus = 1};
         return {.result = getDefaultFailure(call.name)};
     }
-    // The call fails, and all calls of any kind after it also fail, until this number of calls has failed.
+    // Returns a failure for an outage: the call fails, and so do all calls of any kind after it, until this number of
+    // calls has failed.
     static Failure outage(uint32_t calls)
     {
         return [=](const Call&) { return Fault{.times = calls, .startsOutage = true}; };
@@ -117,22 +119,25 @@ struct SweepPlan {
 
 namespace sweeping {
 
+// A turn is one repetition of the operation, in which this call fails.
 struct Turn {
     Call call;
-    uint32_t callsBefore;
+    uint32_t callsBefore;  // number of equal calls that succeed before this call
 };
 
+// Returns a turn for each of these calls.
 inline std::vector<Turn> numberCalls(const std::vector<Call>& calls)
 {
-    std::map<Call, uint32_t> seen;
+    std::map<Call, uint32_t> counts;
     std::vector<Turn> turns;
     for (const Call& call : calls)
-        turns.push_back({call, seen[call]++});
+        turns.push_back({call, counts[call]++});
     return turns;
 }
 
-// Selects the calls that fail, see SweepPlan::sampleAbove. A call that the whole operation makes at most `maxCount`
-// times separates two series of repeated calls. The function selects from each series.
+// Selects some of the turns if the operation repeats a call more often than `maxCount`, see SweepPlan::sampleAbove. A
+// call that is not repeated so often separates two series of repeated calls. From each series, the function selects the
+// first, the middle and the last of equal calls.
 inline std::vector<Turn> sampleTurns(const std::vector<Turn>& turns, size_t maxCount)
 {
     std::map<Call, size_t> total;

@@ -45,8 +45,9 @@ public:
     }
     void stop() { m_host.reset(); }
 
-    // Returns the name of the host for calls of the API. For agent::PLAIN_PORT, the agent also carries out the orders
-    // "cut" and "announce" (see simulation/testagent/Orders.h).
+    // Returns the name by which calls of the API identify the host. It contains the TCP port of the agent. Only on the
+    // port agent::PLAIN_PORT, the agent carries out the orders "cut" and "announce" (see
+    // simulation/testagent/Orders.h).
     HBA_NAME host(uint16_t port = agent::TRANSPORT_PORT) const
     {
         HBA_NAME host{{HOST_OUT_OF_BAND}};
@@ -63,7 +64,7 @@ public:
     }
 
     void sendOrder(const std::string& order) const { EXPECT_EQ(query(order), "ok") << order; }
-    std::string query(const std::string& order) const
+    std::string query(const std::string& order) const  // returns the agent's reply
     {
         const Descriptor socket(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
         sockaddr_in agent{};

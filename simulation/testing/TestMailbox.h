@@ -33,7 +33,8 @@ struct TestMailbox {
     // Sends the command with the function that supports this kind of adapter: SLI-3 or SLI-4.
     int issue(const sim::Port& port, uint32_t retries = 0, uint32_t delay = 0)
     {
-        return port->sliMode < 4 ? KDL_IssueMboxWithRetry(port->board, bytes, 64, 64, retries, delay)
-                                 : KDL_IssueMboxWithRetryV2(port->board, bytes, 64, retries, delay);
+        constexpr uint32_t WORDS = 64;  // length of the command, and of the reply
+        return port->sliMode < 4 ? KDL_IssueMboxWithRetry(port->board, bytes, WORDS, WORDS, retries, delay)
+                                 : KDL_IssueMboxWithRetryV2(port->board, bytes, WORDS, retries, delay);
     }
 };

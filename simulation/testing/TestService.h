@@ -2,8 +2,9 @@
 // then call this service. Tests do not need a simulated host for this.
 //
 //     TestService service;
-//     service.injectFault({.verb = "do", .name = "Login", .code = 25});
-//     EXPECT_EQ(MAL_TargetLogin(service.tag("Bandcore1/iSCSIPhysicalHBA3/LogicalHBA0/Target5"), &request), 206u);
+//     service.injectFault({.verb = "do", .name = "Login", .code = service::AUTHENTICATION_FAILED});
+//     EXPECT_EQ(MAL_TargetLogin(service.tag("Bandcore1/iSCSIPhysicalHBA3/LogicalHBA0/Target5"), &request),
+//               RM_STATUS_ERROR_AUTHENTICATION);
 //
 // A sweep (Sweep.h) can let the calls to the service fail:
 //

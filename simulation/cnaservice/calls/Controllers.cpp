@@ -9,7 +9,8 @@ namespace {
 constexpr char CONTROLLER[] = "Bandcore", LOGGING[] = "ExtFATData", MODE[] = "ExtFATMode";
 constexpr int32_t REBOOT_REQUIRED = 55, NO_SUCH_LOG = 205, FILE_ERROR = 319;
 
-const Setting debugLevel("", "DIZADebugLevel");
+constexpr char ROOT[] = "";  // the root of the tree has no type
+const Setting debugLevel(ROOT, "DIZADebugLevel");
 
 // ---- Event log
 

@@ -1,6 +1,6 @@
-// What clients of the management service can do with the nodes of the tree: run actions, and change settings. For
-// example, these lines define the action "Ping" of the nodes "TCPIPConfiguration", and allow clients to set the
-// property "ETO" of the nodes "Target":
+// Clients of the management service can run the actions of a node, and change its settings. The files of this folder
+// define these actions and settings. For example, these lines define the action "Ping" of the nodes
+// "TCPIPConfiguration", and allow clients to set the property "ETO" of the nodes "Target":
 //
 //     static const Action ping("TCPIPConfiguration", "Ping", {"Address"},
 //                              [](Node& tcpIp, const Arguments& arguments) -> CallResult { ... });
@@ -19,8 +19,8 @@
 
 namespace service {
 
-// The result of a call. The client receives only `status`. It can then ask for the last status of its thread, which
-// consists of `code` and `text`.
+// The result of a call. The client receives only `status`. With another call, it can read the last status of its
+// thread, which consists of `code` and `text`.
 struct CallResult {
     static constexpr int32_t FIRST_BACKEND_CODE = 16;  // from this code on, `status` is FAILED
 
@@ -32,7 +32,7 @@ struct CallResult {
     int32_t code;
     std::string text;
     uint32_t status;
-    int32_t value = 0;  // an additional result that some actions have
+    int32_t value = 0;  // an additional result of some actions, for example the tag of a new node
 };
 
 constexpr int32_t PARAMETER_MISSING = 9, READ_ONLY = 10, ARRAY_TOO_SMALL = 11, BUSY = 14;
@@ -44,7 +44,7 @@ using Arguments = std::array<Argument, 6>;
 // Returns the number in an argument, which is decimal, or hexadecimal after "0x". If the argument contains no number,
 // the function throws a CallResult, which makes the call fail with INVALID_VALUE.
 uint32_t parseNumberOrRefuse(const Argument& argument);
-// Returns the child with this number. If there is none, the function makes the call fail in the same way.
+// Returns the child with this number. If there is none, the function also makes the call fail with INVALID_VALUE.
 Node& getChildOrRefuse(const Node& parent, const char* type, const Argument& instance);
 
 // Returns DONE if the text is one of the allowed values. They are a list ("a|b|c") or a range ("1..9"). An empty list

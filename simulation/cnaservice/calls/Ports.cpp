@@ -39,10 +39,12 @@ const Action speed(PORT, "SetPortSpeed", {"[Speed]", "Mode", "[CableLength]"},
 // that tests can see which data were read.
 const Action transceiver(PORT, "DumpTransceiverData", {"Page=A0|A2"},
                          [](Node& port, const Arguments& arguments) -> CallResult {
-                             if (const std::string page = ".Page" + *arguments[0]; port.hasProperty(page))
+                             constexpr int WORDS = 64;
+                             const std::string page = ".Page" + *arguments[0];
+                             if (port.hasProperty(page))
                                  return {DONE, port.text(page)};
                              std::string text;
-                             for (int i = 0; i < 64; ++i) {
+                             for (int i = 0; i < WORDS; ++i) {
                                  char word[16];
                                  snprintf(word, sizeof word, "%s%02x%04x ", arguments[0]->c_str(),
                                           unsigned(port.number("PortNumber")), i);

@@ -10,15 +10,16 @@ namespace service {
 static constexpr int32_t FIRST_MEMBER_TAG = 1 << 24;
 static constexpr char ABSENT_ARGUMENT = '\xFF';  // first character of an argument that is absent
 
-// Clients can also use the first name of each pair for the property that has the second name.
+// Some properties have a second name, which clients can also use. The key is the second name. The value is the name
+// that the property has in the tree.
 static const std::map<std::string, std::string> OTHER_NAMES = {
     {"MacAddress", "MACAddress"}, {"PermanentMacAddress", "PermanentMACAddress"}, {"ProfileID", "ProfileId"}};
 
 static Service* runningService;
 static thread_local CallResult lastResult;  // the last status of the thread
 
-// removeAllFaults() wakes the calls that a fault delays, by increasing the counter and notifying the condition
-// variable. So a test can inject a very long delay, and end it at the right moment.
+// A fault can delay a call. removeAllFaults() ends these delays: it increases the counter, and notifies the condition
+// variable. So a test can inject a very long delay, and end this delay at the right moment.
 static std::condition_variable faultsRemoved;
 static uint64_t faultRemovals;  // protected by the mutex of the service
 
@@ -113,8 +114,8 @@ std::optional<Fault> Service::recordAndDelay(const Request& request)
     return std::nullopt;
 }
 
-// Carries out a call by calling `work`, or lets the call fail if there is a fault for it. Actions always change the
-// last status. Other calls change it only if they fail.
+// Carries out a request by calling `work`, or lets the request fail if there is a fault for it. Actions always change
+// the last status of the thread. Other requests change the last status only if they fail.
 template <typename Work>
 uint32_t Service::handleCall(const Request& request, Work work)
 {
@@ -164,7 +165,7 @@ const std::string& Service::getMemberName(int32_t owner, int32_t tag, MalLookup 
     return m_members[index].name;
 }
 
-// Returns the name of the node, the property or the action, or an empty text if no one has this tag.
+// Returns the name of the node, property or action with this tag, or an empty text if the tag is unknown.
 std::string Service::getNameOfTag(int32_t tag)
 {
     std::lock_guard lock(m_mutex);
@@ -187,7 +188,7 @@ uint32_t Service::findTag(int32_t parent, const std::string& name, int32_t* tag,
 {
     return handleCall({"find", name}, [&]() -> CallResult {
         const Node& owner = getNode(parent);
-        const auto isWantedKind = [kind](MalLookup one) { return kind == one || kind == MAL_PATH; };
+        const auto isWantedKind = [kind](MalLookup memberKind) { return kind == memberKind || kind == MAL_PATH; };
         if (name.empty() || name.starts_with('.') || name.find('/') != name.npos)
             return {INVALID_VALUE, "no name"};
         if (const Node* child = isWantedKind(MAL_CHILD) ? owner.find(name) : nullptr)
@@ -287,7 +288,7 @@ uint32_t Service::getLastStatus(int32_t* code, char* text)
     });
 }
 
-// For calls that only start or end a connection to the service.
+// Handles a call that only starts or ends the connection of a client. Such a call is only recorded.
 uint32_t Service::recordCall(const char* verb)
 {
     return handleCall({verb}, [] { return CallResult(); });

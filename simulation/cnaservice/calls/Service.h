@@ -32,7 +32,7 @@ struct Fault {
     uint32_t status = FAILED;  // return value of the calls; 0 if they are only delayed
     int32_t code = FAILED;     // code and text of the last status that the service reports after a failed call
     std::string text;
-    uint32_t delayMs = 0;  // does not delay the calls of other threads
+    uint32_t delayMs = 0;  // delays only this call, and not the calls of other threads
 };
 
 class Service {
@@ -58,8 +58,8 @@ public:
     void recordRequests(bool isEnabled);  // benchmarks disable the recording, which is enabled at first
 
 private:
-    // A property or an action of a node. Clients use tags also for these. A member gets its tag when a client first
-    // searches for its name.
+    // A property or an action of a node. Clients identify members by tags, like nodes. A member gets its tag when a
+    // client first searches for its name.
     struct Member {
         int32_t owner;  // tag of the node
         MalLookup kind;

@@ -39,7 +39,7 @@ TEST(SimulatedHost, HasTheManagementSoftwareInstalled)
     for (const char* group : {"vtmlocaluser", "vtmuser", "vtmlocaladmin", "vtmadmin"})
         EXPECT_TRUE(getgrnam(group)) << group;
 
-    // The scripts only record their names and arguments.
+    // Each script records its name and its arguments.
     ASSERT_EQ(system("/opt/dovove/vorevuzad/scripts/stop_vorevuzad.sh -w 'a b'"), 0);
     ASSERT_EQ(system("/opt/dovove/vorevuzad/scripts/start_vorevuzad.sh"), 0);
     EXPECT_EQ(readContent(sim::STARTED_SCRIPTS_FILE), "stop_vorevuzad.sh -w a b\nstart_vorevuzad.sh\n");
@@ -47,7 +47,7 @@ TEST(SimulatedHost, HasTheManagementSoftwareInstalled)
 
 TEST(SimulatedHost, AdoptsOrphans)
 {
-    // The parent of the process "sleep" ends at once, so process 1 becomes its parent.
+    // The shell starts the process "sleep", and ends at once. So process 1 becomes the parent of "sleep".
     ASSERT_EQ(system("sh -c 'sleep 1000 & echo $! >/tmp/orphan'"), 0);
     const std::string orphan = "/proc/" + std::to_string(std::stoi(readContent("/tmp/orphan")));
     int pid;
@@ -59,8 +59,9 @@ TEST(SimulatedHost, AdoptsOrphans)
 
     // When the orphan has ended, process 1 must collect its status. The test waits for this for up to a minute.
     ASSERT_EQ(kill(pid, SIGKILL), 0);
-    for (int i = 0; i < 3000 && fs::exists(orphan); ++i)
-        usleep(20000);
+    constexpr int POLLS = 3000, PAUSE_MICROSECONDS = 20000;
+    for (int i = 0; i < POLLS && fs::exists(orphan); ++i)
+        usleep(PAUSE_MICROSECONDS);
     EXPECT_FALSE(fs::exists(orphan)) << "process 1 must remove the entry of the ended process";
 }
 
@@ -115,8 +116,8 @@ static void copyBuild(const fs::path& copy)
     fs::copy(build / "lib", copy / "lib");
 }
 
-// The host has its own version of these folders. If the project is in one of them, the host must still use the real
-// folder of the project, and not a copy.
+// A simulated host has its own folders /tmp, /opt, /run and /etc. If the project is in one of them, the host must still
+// use the real folder of the project, and not a copy.
 TEST(SimulatedHost, ContainsTheProjectWhereverItIs)
 {
     for (const char* folder : {"/tmp/project", "/opt/project", "/run/project", "/etc/project", "/opt/dovove/project"}) {
@@ -155,7 +156,7 @@ TEST(SimulatedHost, LetsAllUsersReadItsLibraries)
     EXPECT_EQ(system(("'/tmp/for me alone/build/bin/simhost' --speed 2 -- " + runAsNobody).c_str()), 0);
 }
 
-TEST(SimulatedHost, DoesNotStartIfItHasNoSuchFolder)
+TEST(SimulatedHost, DoesNotStartInAFolderThatItDoesNotHave)
 {
     // The new host has its own /tmp, so it does not have the current folder.
     const fs::path build = fs::read_symlink("/proc/self/exe").parent_path().parent_path();
@@ -185,7 +186,7 @@ TEST(SimulatedHost, DoesNotChangeFilesBehindALink)
 
 TEST(SimulatedHost, CanStartHostsWithTheirOwnFiles)
 {
-    // The other host has none of these files, and no adapters, but the management software.
+    // The other host must have neither these files nor any adapters. But it must have the management software.
     std::ofstream("/etc/only-here") << "\n";
     std::ofstream("/opt/only-here") << "\n";
     sim::AdditionalHost other({"--scenario", "none", "--", "sh", "-c",

@@ -41,7 +41,7 @@ std::string listTraces()
 
 TEST(Simhost, LeavesNothingBehind)
 {
-    // The script creates a group, files and an orphan.
+    // On the host, this script creates a group, files and an orphan. Its exit status shows which step has failed.
     constexpr int SUCCESS = 3;
     constexpr char SCRIPT[] =
         "groupadd traces\n"
@@ -64,7 +64,7 @@ TEST(Simhost, EndsAllProcessesOfTheHostWhenItIsKilled)
     const std::string script =
         "exec '" + simhost.string() + "' --scenario none -- sh -c 'setsid sleep 1000 & echo started; sleep 1000'";
 
-    // A pipe is the standard output of all processes of the host.
+    // All processes of the host write to the same pipe. So the test can see when all of them have ended.
     int output[2];
     ASSERT_EQ(pipe2(output, O_CLOEXEC), 0);
     const pid_t host = fork();

@@ -9,7 +9,7 @@
 
 using sim::AdditionalHost;
 
-// These tests run on the host 10.9.0.1. Other hosts connect to this port.
+// The TCP port to which other hosts connect. These tests run on the host 10.9.0.1.
 static constexpr uint16_t PORT = 7000;
 
 static constexpr char NO_CONNECTION[] = "no connection";
@@ -59,17 +59,19 @@ TEST(SimulatedNetwork, HostsReachEachOther)
                          "echo next >/dev/tcp/10.9.0.1/7000"});
     EXPECT_EQ(receiveText(server), "next\n");
 
-    // A host without --net is not connected.
+    // A host without --net cannot connect to this host.
+    constexpr int CANNOT_CONNECT = 1;  // exit status of bash
     AdditionalHost unconnected({"--scenario", "none", "--", "bash", "-c", "(: >/dev/tcp/10.9.0.1/7000) 2>/dev/null"});
-    EXPECT_EQ(unconnected.wait(), 1);
+    EXPECT_EQ(unconnected.wait(), CANNOT_CONNECT);
     close(server);
 }
 
 TEST(SimulatedNetwork, HostsCanBeStoppedWhileTheyWaitForTheirAddress)
 {
-    // This host has the same address as the host of the test, so it has to wait until the test ends.
+    // The twin has the same address as the host of this test. So it cannot start, and waits for the address.
+    constexpr int ENDED_BY_SIGNAL = 128;
     AdditionalHost twin({"--net", "simhost-test=10.9.0.1", "--scenario", "none", "--", "true"});
-    EXPECT_EQ(twin.stop(), 128 + SIGTERM);
+    EXPECT_EQ(twin.stop(), ENDED_BY_SIGNAL + SIGTERM);
 }
 
 TEST(SimulatedNetwork, CablesCanBeUnplugged)

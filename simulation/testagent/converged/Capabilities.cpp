@@ -28,8 +28,9 @@ static bool canDisableFirstFunction(const Node& controller)
     return controller.text("ProfileManagement/ConfiguredProfile/Port1/Function0/AvailableProtocols").ends_with("None");
 }
 
-// Returns the value that the simulation defines for a capability, or std::nullopt if it defines none. The numbers are
-// those of RM_CAPABILITIES in RmAttributes.h. The simulated adapters belong to the third and the fourth generation.
+// Returns the value that the simulation defines for a capability, or std::nullopt if it defines none. The list
+// RM_CAPABILITIES in RmAttributes.h contains the names of these numbers. The function does not use the names, so that
+// tests find a wrong number in that list.
 static std::optional<uint32_t> getSimulatedValue(const Function& function, uint32_t capability)
 {
     const bool isFcoe = function.kind == FCOE, isNewest = function.hasProfiles();

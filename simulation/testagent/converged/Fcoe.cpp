@@ -10,6 +10,7 @@ namespace agent {
 
 // ---- FIP parameters. The record has 12 bytes. Its only number is the VLAN id, whose byte order must be converted.
 
+// Request 0x40B: byte 4 contains the port. The record begins at byte 4 of the reply.
 static void replyFip(const Request& request, Reply& reply)
 {
     RM_FCOE_FIP_PARAMS params{};
@@ -20,7 +21,8 @@ static void replyFip(const Request& request, Reply& reply)
 }
 static const Handler fip(0x40B, replyFip);
 
-// Request 0x40C: the request is accepted even if the change fails. The vendor byte of the reply contains the status.
+// Request 0x40C: byte 4 contains the record, byte 16 the port. The agent accepts the request even if the change fails.
+// The vendor byte of the reply contains the status.
 static void setFip(const Request& request, Reply& reply)
 {
     const RM_FCOE_FIP_PARAMS params{.version = request.byte(4),
@@ -43,6 +45,7 @@ struct ConnectList {
 };
 }  // namespace
 
+// Request 0x40D: byte 4 contains the port. The list begins at byte 4 of the reply.
 static void replyConnectList(const Request& request, Reply& reply)
 {
     ConnectList list{};
@@ -56,6 +59,7 @@ static void replyConnectList(const Request& request, Reply& reply)
 }
 static const Handler connectList(0x40D, replyConnectList);
 
+// Request 0x40E: byte 4 contains the port, byte 20 the list.
 static void setConnectList(const Request& request, Reply& reply)
 {
     ConnectList list{request.numberLe(20),

@@ -32,10 +32,12 @@ struct Adapters {
                 function.name = parseMac(function.addresses().text("PermanentMACAddress"));
                 if (node->number("PortNumber") != port.number("PortNumber"))
                     continue;
-                // Each logical HBA of an iSCSI function is a function here. Its index is a part of its name.
-                do
+                // Each logical HBA of an iSCSI function counts as a function. Its index is a part of its name.
+                const size_t count = std::max<size_t>(1, node->childrenOfType("LogicalHBA").size());
+                for (size_t i = 0; i < count; ++i) {
+                    function.name.wwn[LOGICAL_HBA_BYTE] = uint8_t(i);
                     functions.push_back(function);
-                while (++function.name.wwn[LOGICAL_HBA_BYTE] < node->childrenOfType("LogicalHBA").size());
+                }
             }
         }
         HBA_NAME fcoe;
@@ -149,7 +151,7 @@ RM_STATUS convertStatus(service::StatusCode code)
         {WRONG_CHAP_SECRET, RM_STATUS_ERROR_AUTHENTICATION},
         {NO_DHCP_ADDRESS, RM_STATUS_ERROR_DHCP_NO_ADDRESS},
         {GATEWAY_OUTSIDE_SUBNET, RM_STATUS_ERROR_PARAM_VALUE},
-        {BOOT_SESSION, BOOT_SESSION},  // the reply contains the code of the service
+        {BOOT_SESSION, BOOT_SESSION},  // the agent sends the code of the management service unchanged
         {UNKNOWN_PERSONALITY, RM_STATUS_ERROR_PERSONALITY},
         {CABLE_LENGTH_REQUIRED, RM_STATUS_ERROR_CABLE_LENGTH_REQUIRED},
         {SPEED_REQUIRED, RM_STATUS_ERROR_SPEED_REQUIRED},

@@ -48,7 +48,7 @@ static RM_STATUS setInitiator(const Function& function, const Request& request, 
     return RM_STATUS_OK;
 }
 
-// Request 0x32C: the record consists of 22 numbers and five texts.
+// Request 0x32C: the reply contains a record of 22 numbers and five texts at byte 8.
 static RM_STATUS replyStatistics(const Function& function, const Request&, Reply& reply)
 {
     constexpr size_t RECORD = 8;

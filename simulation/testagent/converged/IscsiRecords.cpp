@@ -57,7 +57,8 @@ void applyLoginOptions(Node& options, const Request& request, size_t offset)
 
 // ---- Authentication
 
-static constexpr const char* METHODS[] = {"None", "One-Way CHAP", "Mutual CHAP"};  // messages contain the index
+// The authentication methods. Messages contain the index in this list.
+static constexpr const char* METHODS[] = {"None", "One-Way CHAP", "Mutual CHAP"};
 
 static constexpr struct ChapField {
     const char* property;

@@ -52,8 +52,9 @@ static RM_STATUS listTargets(const Function& function, const Request& request, R
     return RM_STATUS_OK;
 }
 
-// Request 0x320: adds a target. Byte 1840 contains flags: whether the initiator also logs in, and whether the host
-// boots from the new session. If the login fails, the agent refuses the request, but does not remove the target.
+// Request 0x320 adds a target. Byte 16 contains its name, byte 272 its portal. Byte 1840 contains flags: whether the
+// initiator also logs in, and whether the host boots through the new session. If the login fails, the agent refuses the
+// request, but does not remove the target.
 static RM_STATUS addTarget(const Function& function, const Request& request, Reply&)
 {
     constexpr uint8_t LOG_IN = 0x1, BOOT = 0x2;
@@ -85,17 +86,20 @@ static RM_STATUS removeTarget(Node& target, const Request&, Reply&)
 }
 
 static constexpr uint16_t MIN_TIMEOUT = 1, MAX_TIMEOUT = 3600;
-static constexpr size_t TIMEOUT = TARGET_SIZE;  // a longer record contains the time-out at this offset
+// Requests 0x30A and 0x316 use a longer record, which also contains the time-out of the target. These are the offsets
+// of the additional fields.
+static constexpr size_t TIMEOUT = TARGET_SIZE, LOWEST_TIMEOUT = 518, HIGHEST_TIMEOUT = 520, PORTAL_COUNT = 522,
+                        HAS_TIMEOUT = 523;
 
 static RM_STATUS replyTarget(Node& target, const Request&, Reply& reply)
 {
     constexpr size_t RECORD = 8;
     writeTarget(reply, RECORD, target);
     reply.writeNumberOfWidth(RECORD + TIMEOUT, target.number("ETO"), 2);
-    reply.writeNumberOfWidth(RECORD + 518, MIN_TIMEOUT, 2);
-    reply.writeNumberOfWidth(RECORD + 520, MAX_TIMEOUT, 2);
-    reply.writeNumberOfWidth(RECORD + 522, target.childrenOfType("TargetPortal").size(), 1);
-    reply.writeNumberOfWidth(RECORD + 523, true, 1);
+    reply.writeNumberOfWidth(RECORD + LOWEST_TIMEOUT, MIN_TIMEOUT, 2);
+    reply.writeNumberOfWidth(RECORD + HIGHEST_TIMEOUT, MAX_TIMEOUT, 2);
+    reply.writeNumberOfWidth(RECORD + PORTAL_COUNT, target.childrenOfType("TargetPortal").size(), 1);
+    reply.writeNumberOfWidth(RECORD + HAS_TIMEOUT, true, 1);
     return RM_STATUS_OK;
 }
 

@@ -85,7 +85,7 @@ static RM_STATUS setLevel(Node& logging, const Request& request, Reply&)
     const uint32_t level = request.number(8);
     if (level == 0 || level >= std::size(LEVELS))
         return RM_STATUS_ERROR_PARAM_VALUE;
-    RM_STATUS status = RM_STATUS_ERROR_PARAM_VALUE;  // stays so if the request selects no destination
+    RM_STATUS status = RM_STATUS_ERROR_PARAM_VALUE;  // the result if the request selects no destination
     for (size_t i = 0; i < std::size(service::LOG_DESTINATIONS); ++i) {
         if (request.number(12 + 4 * i)) {
             service::setLogLevel(logging, service::LOG_DESTINATIONS[i], LEVELS[level]);

@@ -8,7 +8,7 @@
 
 namespace agent {
 
-// Request 0x151 checks whether a port exists.
+// Request 0x151 checks whether a function exists. The agent only calls this handler if the function exists.
 static RM_STATUS acceptQuery(const Function&, const Request&, Reply&)
 {
     return RM_STATUS_OK;

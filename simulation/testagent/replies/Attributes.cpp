@@ -25,6 +25,8 @@ static constexpr struct {
     {827, 831}, {833, 839}, {850, 852}, {855, 855}, {1024, 1073}, {1082, 1087}, {1096, 1279}, {1540, 1541},
 };
 
+static constexpr size_t BLOCK_OFFSET = 4;  // where an attribute block begins in the payload
+
 static bool isNumber(uint16_t tag)
 {
     return std::ranges::any_of(NUMBER_TAGS, [tag](const auto& tags) { return tags.first <= tag && tag <= tags.last; });
@@ -53,20 +55,20 @@ static void convertToNetworkOrder(uint8_t* block, size_t size)
 void writeAttributeBlock(Reply& reply, Bytes block)
 {
     convertToNetworkOrder(block.data(), block.size());
-    reply.writeBytes(4, block.data(), block.size());
+    reply.writeBytes(BLOCK_OFFSET, block.data(), block.size());
 }
 
 RM_STATUS readLocalAttributeBlock(BlockReader read, HBA_NAME port, Bytes& block)
 {
-    block.resize(MAX_REPLY_SIZE - 108);
+    block.resize(MAX_PAYLOAD_SIZE - BLOCK_OFFSET);
     uint32_t size = uint32_t(block.size());
     const RM_STATUS status = read(port, reinterpret_cast<RM_AttributeBlock*>(block.data()), &size);
     block.resize(status == RM_STATUS_OK || status == RM_STATUS_ERROR_HBA_OVERHEAT ? size : 0);
     return status;
 }
 
-// Replaces the value of an attribute, or removes the attribute if the setting is "none". Does nothing if the block
-// does not contain the attribute.
+// Replaces the value of an attribute by the value of a setting, or removes the attribute if the setting is "none". Does
+// nothing if the block does not contain the attribute.
 static void replaceAttribute(Bytes& block, uint16_t tag, const std::string& setting)
 {
     size_t at = 4;
@@ -95,9 +97,13 @@ static void applyPortSettings(HBA_NAME name, Bytes& block)
     constexpr std::pair<const char*, uint16_t> SETTINGS[] = {{"diagnostic-level", DiagVersion},
                                                              {"management-version", RemoteManagerVersion}};
     const sim::Port* port = findPort(name);
-    for (const auto& [key, tag] : SETTINGS)
-        if (const std::string setting = port ? port->setting(key) : ""; !setting.empty())
+    if (!port)
+        return;
+    for (const auto& [key, tag] : SETTINGS) {
+        const std::string setting = port->setting(key);
+        if (!setting.empty())
             replaceAttribute(block, tag, setting);
+    }
 }
 
 // Sends an attribute block of the port whose name is at byte 8 of the request. A refusal also contains the block, if
@@ -105,7 +111,8 @@ static void applyPortSettings(HBA_NAME name, Bytes& block)
 static void replyAttributeBlock(BlockReader read, const Request& request, Reply& reply)
 {
     Bytes block;
-    if (const RM_STATUS status = readLocalAttributeBlock(read, request.name(8), block))
+    const RM_STATUS status = readLocalAttributeBlock(read, request.name(8), block);
+    if (status)
         reply.refuse(VENDOR_SPECIFIC, uint8_t(status), uint8_t(status));
     applyPortSettings(request.name(8), block);
     if (!block.empty())

@@ -1,4 +1,4 @@
-// Requests for diagnostic tests, for data that need no test, and for the beacon.
+// Requests for diagnostic tests, for diagnostic data that can be read without a test, and for the beacon.
 #include <cstring>
 
 #include "RmDiag.h"
@@ -68,7 +68,9 @@ static RM_STATUS startTest(const Request& request, uint32_t* handle)
 // Request 0x125: byte 4 contains the code of the test. The reply contains the handle of the test at byte 4.
 static void replyStartedTest(const Request& request, Reply& reply)
 {
-    if (uint32_t handle; !reply.refuseOnFailure(startTest(request, &handle)))
+    uint32_t handle;
+    const RM_STATUS status = startTest(request, &handle);
+    if (!reply.refuseOnFailure(status))
         reply.writeNumber(4, handle);
 }
 static const Handler startHandler(0x125, replyStartedTest);
@@ -77,10 +79,14 @@ static const Handler startHandler(0x125, replyStartedTest);
 static void startLoopbackOnLane(const Request& request, Reply& reply)
 {
     const uint8_t type = request.number(4) == INTERNAL_LOOPBACK_V2 ? RM_DIAG_LB_INTERNAL : RM_DIAG_LB_EXTERNAL;
+    const auto lane = uint8_t(request.number(8));
+    const uint32_t cycles = request.number(12);
+    const bool stopOnError = request.number(16) != 0, isInfinite = request.number(48) != 0;
+    const std::string pattern = request.text(52, 8);
     uint32_t handle;
-    if (!reply.refuseOnFailure(LRM_DiagTrunkedLoopBackTest(request.name(32), type, uint8_t(request.number(8)),
-                                                           request.number(12), request.number(16) != 0, &handle,
-                                                           request.number(48) != 0, request.text(52, 8).c_str())))
+    const RM_STATUS status = LRM_DiagTrunkedLoopBackTest(request.name(32), type, lane, cycles, stopOnError, &handle,
+                                                         isInfinite, pattern.c_str());
+    if (!reply.refuseOnFailure(status))
         reply.writeNumber(4, handle);
 }
 static const Handler startOnLaneHandler(0x131, startLoopbackOnLane);
@@ -165,8 +171,8 @@ static void setVelocity(const Request& request, Reply& reply)
 }
 static const Handler velocityHandler(0x11E, setVelocity);
 
-// ---- Data that need no test. Unless a comment says otherwise, byte 4 of the request contains the port. The data
-// begin at byte 4 of the reply.
+// ---- Data that can be read without a test. Unless a comment says otherwise, byte 4 of the request contains the port.
+// The data begin at byte 4 of the reply.
 
 // Request 0x188: byte 8 contains the number of bytes to read, byte 12 the port.
 static void replyRegisters(const Request& request, Reply& reply)
@@ -205,7 +211,9 @@ static const Handler loadListHandler(0x189, replyLoadList);
 // Request 0x184: the wake-up parameters are sixteen words.
 static void replyWakeupParameters(const Request& request, Reply& reply)
 {
-    if (RM_WAKEUP_PARAMS params; !reply.refuseOnFailure(LRM_DiagGetWakeupParams(request.name(4), &params)))
+    RM_WAKEUP_PARAMS params;
+    const RM_STATUS status = LRM_DiagGetWakeupParams(request.name(4), &params);
+    if (!reply.refuseOnFailure(status))
         writeWords(reply, 4, &params, 16);
 }
 static const Handler wakeupHandler(0x184, replyWakeupParameters);
@@ -227,7 +235,9 @@ static const Handler loopMapHandler(0x185, replyLoopMap);
 
 static void replyBeacon(const Request& request, Reply& reply)
 {
-    if (RM_BEACON_STATE state; !reply.refuseOnFailure(LRM_DiagBeaconState(request.name(4), &state)))
+    RM_BEACON_STATE state;
+    const RM_STATUS status = LRM_DiagBeaconState(request.name(4), &state);
+    if (!reply.refuseOnFailure(status))
         reply.writeNumber(4, state);
 }
 static const Handler beaconStateHandler(0x186, replyBeacon);

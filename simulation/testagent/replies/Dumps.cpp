@@ -12,8 +12,6 @@
 
 namespace agent {
 
-constexpr size_t MAX_PAYLOAD_SIZE = MAX_REPLY_SIZE - 104;
-
 // ---- The dump directory
 
 static void replyRetention(const Request& request, Reply& reply)

@@ -5,6 +5,7 @@
 
 namespace agent {
 
+// Writes the status of the names, and refuses the request if `status` is a failure.
 static void replyStatus(Reply& reply, RM_STATUS status, uint32_t nameStatus)
 {
     reply.writeNumber(4, nameStatus);

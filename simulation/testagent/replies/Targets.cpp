@@ -31,11 +31,13 @@ void writeNodeEntry(Reply& reply, size_t offset, const RM_NodeInfoEntry& node)
 
 void writeNodeEntries(Reply& reply, const RM_NodeInfo& nodes, uint32_t index)
 {
-    constexpr uint32_t PAGE = (MAX_REPLY_SIZE - 120) / NODE_ENTRY_SIZE;
+    constexpr size_t FIRST_ENTRY = 16;
+    constexpr uint32_t PAGE = (MAX_PAYLOAD_SIZE - FIRST_ENTRY) / NODE_ENTRY_SIZE;
     reply.writeNumber(12, 0);
     for (uint32_t i = 0; i < PAGE && index + i < nodes.NumberOfEntries; ++i) {
-        writeNodeEntry(reply, 16 + NODE_ENTRY_SIZE * i, nodes.entries[index + i]);
-        reply.writeNumber(16 + NODE_ENTRY_SIZE * i + 564, PADDING);
+        const size_t entry = FIRST_ENTRY + NODE_ENTRY_SIZE * i;
+        writeNodeEntry(reply, entry, nodes.entries[index + i]);
+        reply.writeNumber(entry + 564, PADDING);
     }
     const bool isLast = index + PAGE >= nodes.NumberOfEntries;
     reply.writeNumber(4, isLast);

@@ -89,18 +89,20 @@ static void listMachines(const Hypervisor& host, const Request& request, Reply& 
         host.writeText(reply, 12 + 512 * i, getMachineName(first + i), 512);
 }
 
+// Request 0x204 returns the properties of the machine whose name is at byte 16.
 static void replyMachine(const Hypervisor& host, const Request& request, Reply& reply)
 {
+    constexpr size_t RECORD = 8;
     constexpr uint32_t RUNNING = 5;
     const auto machine = findMachine(host.readText(request, 16), host.machines, reply);
     if (!machine)
         return;
-    reply.writeNumber(8, 100 + *machine);
-    writeHost(reply, 8 + 4, host);
-    host.writeText(reply, 8 + 776, getMachineName(*machine));
-    reply.writeNumber(8 + 1032, 1024 * (*machine + 1));
-    reply.writeNumber(8 + 1036, RUNNING);
-    host.writeText(reply, 8 + 1040, "Guest");
+    reply.writeNumber(RECORD, 100 + *machine);
+    writeHost(reply, RECORD + 4, host);
+    host.writeText(reply, RECORD + 776, getMachineName(*machine));
+    reply.writeNumber(RECORD + 1032, 1024 * (*machine + 1));
+    reply.writeNumber(RECORD + 1036, RUNNING);
+    host.writeText(reply, RECORD + 1040, "Guest");
 }
 
 // Request 0x205 returns the machine that owns a virtual port. Byte 24 contains the name of the virtual port.
@@ -113,7 +115,7 @@ static void replyOwnerOfPort(const Hypervisor& host, const Request& request, Rep
     reply.writeText(264, "hypervisor", 256);
 }
 
-// Request 0x206 returns the virtual ports of a machine.
+// Request 0x206 returns the virtual ports of the machine whose name is at byte 16.
 static void listMachinePorts(const Hypervisor& host, const Request& request, Reply& reply)
 {
     const auto machine = findMachine(request.text(16, 540), host.machines, reply);

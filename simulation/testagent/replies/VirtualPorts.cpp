@@ -1,4 +1,5 @@
-// Requests for the virtual ports and virtual functions of this host.
+// Requests for the virtual ports and virtual functions of this host. Byte 8 of each request contains the port or
+// function to which they belong.
 #include <algorithm>
 
 #include "RmVirtualPorts.h"
@@ -8,10 +9,8 @@
 
 namespace agent {
 
-// Refuses the request if `status` is a failure. Returns whether the request was refused. `position` is the position of
-// the status in the reply, which is different for each request.
-//
-// Byte 8 of all requests in this file contains the port.
+// Refuses the request if `status` is a failure. Returns whether the request was refused. `position` says where to write
+// the status in the reply. It is different for each request.
 static bool refuseOnFailure(Reply& reply, size_t position, RM_STATUS status)
 {
     if (status) {
@@ -61,21 +60,26 @@ static void replyAttributes(const Request& request, Reply& reply)
 // Request 0x1D6: byte 24 contains the name of the virtual port.
 static void removeVirtualPort(const Request& request, Reply& reply)
 {
-    refuseOnFailure(reply, 112, LRM_VPDelete(request.name(8), request.name(24)));
+    constexpr size_t STATUS = 112;
+    refuseOnFailure(reply, STATUS, LRM_VPDelete(request.name(8), request.name(24)));
 }
 
 static void replyNextNames(const Request& request, Reply& reply)
 {
+    constexpr size_t STATUS = 128;
     HBA_NAME names[2];
-    if (!refuseOnFailure(reply, 128, LRM_VPAutoGenGetNext(request.name(8), &names[0], &names[1])))
+    const RM_STATUS status = LRM_VPAutoGenGetNext(request.name(8), &names[0], &names[1]);
+    if (!refuseOnFailure(reply, STATUS, status))
         reply.writeBytes(8, names, sizeof names);
 }
 
 static void replyReadiness(const Request& request, Reply& reply)
 {
+    constexpr size_t STATUS = 120;
     uint32_t readiness = 0;
     int32_t supported = 0;
-    if (refuseOnFailure(reply, 120, LRM_VPReadyStatus(request.name(8), &readiness, &supported)))
+    const RM_STATUS status = LRM_VPReadyStatus(request.name(8), &readiness, &supported);
+    if (refuseOnFailure(reply, STATUS, status))
         return;
     reply.writeNumber(8, readiness);
     reply.writeNumber(12, uint32_t(supported));

@@ -8,11 +8,11 @@
 
 using testing::HasSubstr;
 
-// Tests what happens when a developer starts a test program in a shell of his machine. For this, the simulated host is
-// changed so that programs take it for a real machine.
+// Tests what happens when a developer starts a test program in a shell of his machine. The fixture changes the
+// simulated host so that programs take it for a real machine: they recognise a simulated host by the file
+// STARTED_SCRIPTS_FILE, which the fixture renames.
 class StartOnRealMachine : public testing::Test {
 protected:
-    // Programs recognise a simulated host by this file.
     StartOnRealMachine() { std::filesystem::rename(sim::STARTED_SCRIPTS_FILE, HIDDEN_FILE); }
     ~StartOnRealMachine() override { std::filesystem::rename(HIDDEN_FILE, sim::STARTED_SCRIPTS_FILE); }
 

@@ -105,10 +105,12 @@ static void replyIdRange(const Request& request, Reply& reply)
     RM_BindingRange range{};
     if (reply.refuseOnFailure(LRM_GetRangeValue(request.name(8), &range)))
         return;
-    size_t offset = 0;
+    size_t offset = 4;
     for (const uint32_t word :
-         {range.minBus, range.maxBus, range.minTarget, range.maxTarget, range.minLun, range.maxLun, range.extra})
-        reply.writeNumber(offset += 4, word);
+         {range.minBus, range.maxBus, range.minTarget, range.maxTarget, range.minLun, range.maxLun, range.extra}) {
+        reply.writeNumber(offset, word);
+        offset += 4;
+    }
 }
 static const Handler range(0x179, replyIdRange);
 

@@ -11,12 +11,13 @@ static void setBootBios(const Request& request, Reply& reply)
 }
 static const Handler bootBios(0x118, setBootBios);
 
-// Request 0x12E: byte 4 contains the boot method, byte 8 its text, byte 24 the port.
+// Request 0x12E: byte 4 contains 1 to enable booting over the network, or 0 to disable it. Byte 8 contains the name of
+// the boot method, byte 24 the port.
 static void setNetboot(const Request& request, Reply& reply)
 {
-    const std::string text = request.text(8, 16);
+    const std::string method = request.text(8, 16);
     reply.refuseOnFailure(
-        LRM_SetNetbootParams(request.name(24), request.number(4), text.empty() ? nullptr : text.c_str()));
+        LRM_SetNetbootParams(request.name(24), request.number(4), method.empty() ? nullptr : method.c_str()));
 }
 static const Handler netboot(0x12E, setNetboot);
 

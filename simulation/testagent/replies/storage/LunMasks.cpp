@@ -13,12 +13,14 @@
 namespace agent {
 namespace {
 
-// The setting of a LUN takes precedence over that of its target, and the setting of a target over that of the port.
+// The masks of one target. If the target has no setting, the setting of the port applies. If a LUN has no setting, that
+// of its target applies.
 struct TargetMasks {
     std::optional<bool> unmasked;
-    std::map<uint32_t, bool> luns;
+    std::map<uint32_t, bool> luns;  // says for each LUN number whether the LUN is unmasked
 };
 
+// The masks of one port.
 struct Masks {
     bool unmasked = true;
     std::map<HBA_NAME, TargetMasks> targets;
@@ -35,8 +37,8 @@ enum Selector { ACTIVE = 0, STORED = 1 };
 
 Masks& getMasks(HBA_NAME port, uint32_t selector)
 {
-    static std::map<HBA_NAME, Masks> all[2];
-    return all[selector != ACTIVE][port];
+    static std::map<HBA_NAME, Masks> activeMasks, storedMasks;
+    return selector == ACTIVE ? activeMasks[port] : storedMasks[port];
 }
 
 // Returns the numbers of the target's LUNs. If there is no such port or target, the function refuses the request and
@@ -44,12 +46,16 @@ Masks& getMasks(HBA_NAME port, uint32_t selector)
 std::optional<std::vector<uint32_t>> listLunNumbers(HBA_NAME name, HBA_NAME targetName, Reply& reply)
 {
     sim::Port* port = findPort(name);
-    if (!port)
-        return reply.refuseWith(RM_STATUS_ERROR_WWN_FORMAT), std::nullopt;
+    if (!port) {
+        reply.refuseWith(RM_STATUS_ERROR_WWN_FORMAT);
+        return std::nullopt;
+    }
     const std::lock_guard lock(*port);
     const sim::Target* target = sim::findTarget(*port, targetName.wwn);
-    if (!target)
-        return reply.refuseWith(RM_STATUS_ERROR_TARGET_NOT_FOUND), std::nullopt;
+    if (!target) {
+        reply.refuseWith(RM_STATUS_ERROR_TARGET_NOT_FOUND);
+        return std::nullopt;
+    }
     std::vector<uint32_t> numbers;
     for (const sim::Lun& lun : sim::luns(*port, *target))
         if (!lun.isNamespace)
@@ -61,7 +67,7 @@ std::optional<std::vector<uint32_t>> listLunNumbers(HBA_NAME name, HBA_NAME targ
 // reply. It is cut if it does not fit into one reply.
 void listLuns(const Request& request, Reply& reply)
 {
-    constexpr size_t ENTRY_SIZE = 12, MAX_ENTRIES = (MAX_REPLY_SIZE - 120) / ENTRY_SIZE;
+    constexpr size_t FIRST_ENTRY = 16, ENTRY_SIZE = 12, MAX_ENTRIES = (MAX_PAYLOAD_SIZE - FIRST_ENTRY) / ENTRY_SIZE;
     const HBA_NAME port = request.name(16), target = request.name(24);
     const auto luns = listLunNumbers(port, target, reply);
     if (!luns)
@@ -72,8 +78,9 @@ void listLuns(const Request& request, Reply& reply)
         uint8_t fcpLun[8];
         sim::storeLun(fcpLun, (*luns)[i]);
         const uint32_t unmasked = getMasks(port, request.number(4)).isUnmasked(target, (*luns)[i]);
-        reply.writeBytes(16 + i * ENTRY_SIZE, fcpLun, sizeof fcpLun);
-        reply.writeNumber(24 + i * ENTRY_SIZE, unmasked << 16 | unmasked);
+        const size_t entry = FIRST_ENTRY + i * ENTRY_SIZE;
+        reply.writeBytes(entry, fcpLun, sizeof fcpLun);
+        reply.writeNumber(entry + sizeof fcpLun, unmasked << 16 | unmasked);
     }
 }
 const Handler list(0x1E1, listLuns);

@@ -32,7 +32,8 @@ static const Handler info(0x1EB, setLunInfo);
 static void listLuns(const Request& request, Reply& reply)
 {
     constexpr uint32_t LIST_VERSION = 1;
-    const bool isV2 = request.opcode() == 0x1E8;
+    constexpr uint16_t LIST_WITH_PRIORITIES = 0x1E8;
+    const bool isV2 = request.opcode() == LIST_WITH_PRIORITIES;
     const auto readNumber = [&](size_t offset) { return isV2 ? request.numberLe(offset) : request.number(offset); };
     RM_STATUS status = RM_STATUS_OK;
     const auto list = readEntryList(&RM_OAS_LUN_LIST_V2::count, 1, status, [&](RM_OAS_LUN_LIST_V2* buffer) {
@@ -48,13 +49,16 @@ static void listLuns(const Request& request, Reply& reply)
     reply.writeCount(offset - 4, list->count);
     if (list->count > readNumber(12))
         return;
-    for (uint32_t i = readNumber(8); i < list->count && 104 + offset + entrySize <= MAX_REPLY_SIZE;
-         ++i, offset += entrySize) {
+    for (uint32_t i = readNumber(8); i < list->count; ++i) {
+        const bool fitsIntoReply = offset + entrySize <= MAX_PAYLOAD_SIZE;
+        if (!fitsIntoReply)
+            break;
         const RM_OAS_LUN_ENTRY_V2& entry = list->entries[i];
         const uint8_t lastBytes[20] = {entry.driverByte, entry.state, isV2 ? entry.priority : uint8_t(0)};
         reply.writeBytes(offset, entry.fcpLun, 8);
         reply.writeBytes(offset + 8, &entry.lun, 8);
         reply.writeBytes(offset + 16, lastBytes, entrySize - 16);
+        offset += entrySize;
     }
 }
 static const Handler list(0x1E7, listLuns), listV2(0x1E8, listLuns);

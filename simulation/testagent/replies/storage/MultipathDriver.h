@@ -48,7 +48,7 @@ struct Path {
     uint32_t number;
     std::string address;   // "host:bus:target:LUN"
     std::string udevName;  // name of the device that udev has created
-    uint32_t status[10];   // state, four counters, five values that can be set
+    uint32_t status[10];   // state, four counters, and five values that cannot be set
     bool isValid = true;
     bool isExported = false;
     const Route* route = nullptr;

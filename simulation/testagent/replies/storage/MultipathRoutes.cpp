@@ -11,7 +11,7 @@ namespace {
 
 constexpr size_t ROUTE_SIZE = 148, PATH_SIZE = 152;  // size of an entry in a list
 constexpr size_t PATH_LIST_HEAD = 80;                // size of an identifier, the number of paths, and an unused word
-constexpr size_t MAX_PIECE_SIZE = MAX_REPLY_SIZE - 112;
+constexpr size_t MAX_PIECE_SIZE = MAX_PAYLOAD_SIZE - 8;
 constexpr uint8_t LIST_TOO_SMALL = 2;
 constexpr RM_STATUS UNKNOWN = RM_STATUS_ERROR_NO_ENTITY, NOT_FREE = RM_STATUS_ERROR_DUPLICATE;
 constexpr uint16_t ROUTE_PATHS = 0x193, ADD_PATHS = 0x199, EXPORT_PATHS = 0x1A3;  // opcodes
@@ -35,10 +35,9 @@ void replyPiece(const Request& request, Reply& reply, size_t head, size_t entryS
         storedList.resize(std::max(storedList.size(), head + entrySize));
         maxSize = std::min(maxSize, head + entrySize * std::max(request.number(head), 1u));
     }
+    const size_t bytesLeft = storedList.size() - std::min(offset, storedList.size());
     reply.writeNumber(4, uint32_t(offset));
-    writeRecord(
-        reply, 8,
-        copyPart(storedList, offset, std::min(maxSize, storedList.size() - std::min(offset, storedList.size()))));
+    writeRecord(reply, 8, copyPart(storedList, offset, std::min(maxSize, bytesLeft)));
 }
 
 // Appends the number of entries, an unused word, and the entries.
@@ -80,7 +79,7 @@ const Handler routeCount(0x191, countRoutes);
 // if it does not fit into one reply.
 void listFreeRoutes(const Request& request, Reply& reply)
 {
-    constexpr uint32_t MAX_ROUTES = (MAX_REPLY_SIZE - 116) / ROUTE_SIZE;
+    constexpr uint32_t MAX_ROUTES = (MAX_PAYLOAD_SIZE - 12) / ROUTE_SIZE;
     Bytes list = createRouteList(true);
     list.resize(std::min(list.size(), 8 + ROUTE_SIZE * std::min(request.number(4), MAX_ROUTES)));
     writeRecord(reply, 4, list);
@@ -95,10 +94,10 @@ bool isListed(const Path& path, uint16_t opcode, const Identifier& owner)
         case ROUTE_PATHS:
             return path.route && path.route->id == owner;
         case 0x194:  // list the free paths of a device
-        case 0x195:  // count them
+        case 0x195:  // count the free paths of a device
             return path.isFree() && path.device == owner;
         case 0x1AC:  // count the exported paths of a device
-        case 0x1AD:  // list them
+        case 0x1AD:  // list the exported paths of a device
             return path.isExported && path.device == owner;
         case 0x1A2:  // list all exported paths
             return path.isExported;
@@ -148,8 +147,9 @@ const Handler pathLists[] = {
 // (0x197).
 void countPaths(const Request& request, Reply& reply)
 {
-    reply.writeCount(
-        4, uint32_t(createPathEntries(request.opcode(), readRecord(request, 4, IDENTIFIER_SIZE)).size() / PATH_SIZE));
+    const Identifier device = readRecord(request, 4, IDENTIFIER_SIZE);
+    const Bytes entries = createPathEntries(request.opcode(), device);
+    reply.writeCount(4, uint32_t(entries.size() / PATH_SIZE));
 }
 const Handler pathCounts[] = {{0x195, countPaths}, {0x1AC, countPaths}, {0x197, countPaths}};
 
@@ -185,8 +185,8 @@ RM_STATUS addPathsToRoute(const Request& request, const Route& route)
 {
     const auto paths =
         findPaths(request, 4, [&](const Path& path) { return path.isFree() && path.device == route.device; });
-    if (paths.empty() ||
-        paths.size() + size_t(std::ranges::count(driver().paths, &route, &Path::route)) > MAX_ROUTE_PATHS)
+    const auto currentPathCount = size_t(std::ranges::count(driver().paths, &route, &Path::route));
+    if (paths.empty() || paths.size() + currentPathCount > MAX_ROUTE_PATHS)
         return NOT_FREE;
     for (Path* path : paths)
         path->route = &route;
@@ -281,7 +281,7 @@ void exportOrImportPaths(const Request& request, Reply& reply)
 const Handler exporting(EXPORT_PATHS, exportOrImportPaths), importing(0x1A4, exportOrImportPaths);
 
 // ---- Requests for one path. Bytes 4 and 76 contain two identifiers: that of the path, and that of its route or
-// device. Their order can differ.
+// device. Either of them can come first.
 
 template <void (*handle)(const Request&, Path&, Reply&)>
 void handleForPath(const Request& request, Reply& reply)
@@ -299,18 +299,20 @@ void handleForPath(const Request& request, Reply& reply)
 
 void replyPathStatus(const Request&, Path& path, Reply& reply)
 {
-    reply.writeNumber(4, 48);
+    constexpr uint32_t RECORD_SIZE = 48;
+    reply.writeNumber(4, RECORD_SIZE);
     reply.writeNumber(8, 0);
     for (size_t i = 0; i < std::size(path.status); ++i)
         reply.writeNumber(12 + 4 * i, path.status[i]);
 }
 const Handler status(0x19F, handleForPath<replyPathStatus>);
 
-// Request 0x1A0 sets up to five values of a path. Byte 152 contains a word with a bit for each value that is to be set.
-// The values begin at byte 156.
+// Request 0x1A0 sets the state and the four counters of a path. Byte 152 contains a word with a bit for each of these
+// values that is to be set. The values begin at byte 156.
 void setPathStatus(const Request& request, Path& path, Reply&)
 {
-    for (size_t i = 0; i < 5; ++i)
+    constexpr size_t SETTABLE_VALUES = 5;
+    for (size_t i = 0; i < SETTABLE_VALUES; ++i)
         if (request.number(152) >> i & 1)
             path.status[i] = request.number(156 + 4 * i);
 }
@@ -318,9 +320,10 @@ const Handler newStatus(0x1A0, handleForPath<setPathStatus>);
 
 void replyPathInfo(const Request&, Path& path, Reply& reply)
 {
+    constexpr uint32_t RECORD_SIZE = 140;
     Bytes info;
     for (const uint32_t word :
-         {140u, path.number + 1000, path.number + 2000, path.number + 3000, path.number + 4000, 0u})
+         {RECORD_SIZE, path.number + 1000, path.number + 2000, path.number + 3000, path.number + 4000, 0u})
         appendNumber(info, word);
     appendText(info, "path " + std::to_string(path.number), 16);
     appendText(info, path.address, 20);

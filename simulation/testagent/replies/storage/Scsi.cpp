@@ -30,7 +30,7 @@ static void writeMapping(Reply& reply, size_t offset, const RM_FcpScsiEntry& ent
 
 static void listMappings(const Request& request, Reply& reply)
 {
-    constexpr uint32_t ENTRY_SIZE = 304, PAGE = (MAX_REPLY_SIZE - 120) / ENTRY_SIZE;
+    constexpr uint32_t FIRST_ENTRY = 16, ENTRY_SIZE = 304, PAGE = (MAX_PAYLOAD_SIZE - FIRST_ENTRY) / ENTRY_SIZE;
     RM_STATUS status = RM_STATUS_OK;
     const auto list =
         readEntryList(&RM_FcpTargetMapping::NumberOfEntries, PAGE, status,
@@ -42,12 +42,12 @@ static void listMappings(const Request& request, Reply& reply)
     const uint32_t index = request.number(8);
     reply.writeNumber(12, 0);
     for (uint32_t i = 0; i < PAGE && index + i < list->NumberOfEntries; ++i)
-        writeMapping(reply, 16 + i * ENTRY_SIZE, list->entries[index + i]);
+        writeMapping(reply, FIRST_ENTRY + i * ENTRY_SIZE, list->entries[index + i]);
 }
 static const Handler mappings(0x161, listMappings);
 
-// ---- SCSI commands. The reply contains their data from byte 4 on. After a check condition, it contains the sense
-// data there.
+// ---- SCSI commands. The reply contains the data of the command from byte 4 on. If the command has ended with a check
+// condition, the reply contains the sense data instead.
 
 static constexpr uint32_t DATA_SIZE = 16384, SENSE_SIZE = 255;
 
@@ -65,7 +65,7 @@ static void replyData(RM_STATUS status, const Buffers& buffers, size_t length, R
         reply.refuse(VENDOR_SPECIFIC, 0, CHECK_CONDITION);
         reply.writeBytes(4, buffers.sense.data(), std::min<size_t>(8 + buffers.sense[7], buffers.sense.size()));
     } else if (!reply.refuseOnFailure(status)) {
-        reply.writeBytes(4, buffers.data.data(), std::min<size_t>(length, MAX_REPLY_SIZE - 108));
+        reply.writeBytes(4, buffers.data.data(), std::min<size_t>(length, MAX_PAYLOAD_SIZE - 4));
     }
 }
 
