@@ -242,10 +242,14 @@ static void writeDefaultSettings(Reply& reply, size_t offset, const Node& port)
         for (size_t i = 0; i < words.size(); ++i)
             reply.writeNumber(offset + at + 4 * i, words[i]);
     };
+    // The first words of a feature: its number, and that it is enabled, willing and advertised.
+    const auto writeFeature = [&](size_t at, const Feature& feature) { writeWords(at, {feature.number, 1, 1, 1}); };
     reply.writeZeros(offset, ALL_SIZE);
     writeWords(0, {1, 1, 0, 1, 0, 1});  // the LLDP settings, in the order of LLDP
     writeWords(DCBX, {1, 0, 0, 1});     // DCBX is enabled, and uses the mode CEE
-    writeWords(APPLICATIONS_CONFIGURED, {APPLICATIONS.number, 1, 1, 1});
+
+    // Each known application gets its default priority.
+    writeFeature(APPLICATIONS_CONFIGURED, APPLICATIONS);
     uint32_t priorities = 0;
     size_t entry = APPLICATIONS_CONFIGURED + APPLICATION_LIST;
     for (const Node* each : APPLICATIONS.getSetting(port, CONFIGURED).childrenOfType("ApplicationTLV")) {
@@ -256,9 +260,12 @@ static void writeDefaultSettings(Reply& reply, size_t offset, const Node& port)
             priorities |= priority;
         }
     }
-    writeWords(PFC_CONFIGURED, {priorities, PFC.number, 1, 1, 1});
+
+    // The other features use the priorities of these applications.
+    writeWords(PFC_CONFIGURED, {priorities});
+    writeFeature(PFC_CONFIGURED + 4, PFC);
     const service::PriorityGroups groups = getDefaultGroups(priorities);
-    writeWords(GROUPS_CONFIGURED, {GROUPS.number, 1, 1, 1});
+    writeFeature(GROUPS_CONFIGURED, GROUPS);
     writeWords(GROUPS_CONFIGURED + BANDWIDTHS, {groups.bandwidths.begin(), groups.bandwidths.end()});
     writeWords(GROUPS_CONFIGURED + PRIORITIES, {groups.priorities.begin(), groups.priorities.end()});
     writeWords(GROUPS_CONFIGURED + PRIORITIES_OF_GROUP_15, {groups.unlimited});

@@ -116,15 +116,18 @@ static RM_STATUS replyConfig(Node& controller, Node& profiles, const Request&, R
     const Node& port = profiles.at("ActiveProfile/Port0");
     const uint64_t storage = port.number("MaxStoragePFCount"), fcoe = port.number("MaxFCoEPFCount"),
                    iscsi = port.number("MaxiSCSIPFCount");
+    const bool supportsStorage = storage > 0;
+    const bool supportsIscsiWithFcoe = supportsStorage && storage >= fcoe + iscsi;
+    const bool supportsTwoStorageFunctions = std::min({storage, fcoe, iscsi}) >= 2;
+    const bool supportsRoce = port.number("MaxRoCEPFCount") > 0;
     const auto ports = uint32_t(controller.childrenOfType("PortDiscoveryAndConfiguration").size());
     reply.writeNumber(8, orders().configVersion);
     reply.writeCount(12, ports);
     reply.writeCount(16, ports);
     writeNumbers(reply, 20, port, {"MaxFCoEPFCount", "MaxiSCSIPFCount"});
-    reply.writeNumber(28, profiles.flag("RebootRequired") | (storage > 0) << STORAGE |
-                              (storage > 0 && storage >= fcoe + iscsi) << ISCSI_WITH_FCOE |
-                              (std::min({storage, fcoe, iscsi}) >= 2) << TWO_STORAGE_FUNCTIONS |
-                              (port.number("MaxRoCEPFCount") > 0) << ROCE);
+    reply.writeNumber(28, profiles.flag("RebootRequired") | supportsStorage << STORAGE |
+                              supportsIscsiWithFcoe << ISCSI_WITH_FCOE |
+                              supportsTwoStorageFunctions << TWO_STORAGE_FUNCTIONS | supportsRoce << ROCE);
     writeFlags(reply, 288, profiles, {"RebootRequired"});
     writeProfile(reply, 292, profiles.at("ActiveProfile"), false);
     writeProfile(reply, 5616, profiles.at("ConfiguredProfile"), true);
@@ -234,6 +237,7 @@ static RM_STATUS setProtocols(Node& controller, Node& profiles, const Request& r
     if (ports > MAX_ENTRIES)
         return RM_STATUS_ERROR_INVALID_ARG;
 
+    // Read the wanted protocols of each port, and count the functions for each protocol.
     uint64_t functionCounts[std::size(PROTOCOLS)] = {};
     std::vector<std::string> protocolsOfPorts(ports);
     for (size_t port = 0, entry = 28; port < ports; ++port, entry += 4 * (1 + MAX_ENTRIES)) {
@@ -247,6 +251,8 @@ static RM_STATUS setProtocols(Node& controller, Node& profiles, const Request& r
             protocolsOfPorts[port] += PROTOCOLS[protocol] + std::string(",");
         }
     }
+
+    // Select the first profile that has enough NIC functions, and exactly as many iSCSI and FCoE functions.
     const auto matchingProfile = std::ranges::find_if(profiles.childrenOfType("Profile"), [&](const Node* profile) {
         return countFunctions(*profile, "NIC") >= functionCounts[NIC_PROTOCOL] &&
                countFunctions(*profile, "iSCSI") == functionCounts[ISCSI_PROTOCOL] &&

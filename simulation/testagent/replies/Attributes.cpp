@@ -71,17 +71,21 @@ RM_STATUS readLocalAttributeBlock(BlockReader read, HBA_NAME port, Bytes& block)
 // nothing if the block does not contain the attribute.
 static void replaceAttribute(Bytes& block, uint16_t tag, const std::string& setting)
 {
-    size_t at = 4;
-    while (at + 4 <= block.size() && halfWordAt(&block[at]) != tag)
-        at += 4u + halfWordAt(&block[at + 2]);
-    if (at + 4 > block.size())
+    // Remove the attribute. An entry consists of the tag, the length of the value (2 bytes each), and the value.
+    constexpr size_t FIRST_ENTRY = 4, ENTRY_HEAD = 4;
+    size_t at = FIRST_ENTRY;
+    while (at + ENTRY_HEAD <= block.size() && halfWordAt(&block[at]) != tag)
+        at += ENTRY_HEAD + halfWordAt(&block[at + 2]);
+    if (at + ENTRY_HEAD > block.size())
         return;
     const auto entry = block.begin() + ptrdiff_t(at);
-    block.erase(entry, entry + 4 + halfWordAt(&block[at + 2]));
+    block.erase(entry, entry + ptrdiff_t(ENTRY_HEAD + halfWordAt(&block[at + 2])));
     if (setting == "none") {
         --block[0];  // decrements the number of entries, which is always below 256
         return;
     }
+
+    // Add an attribute with the new value. A text ends with at least one zero, and its size is a multiple of 4 bytes.
     Bytes value(isNumber(tag) ? 4 : setting.size() / 4 * 4 + 4);
     if (isNumber(tag))
         value[0] = uint8_t(std::stoul(setting));
