@@ -44,9 +44,9 @@ void startAdapters(Node& root);
 // the host. But the adapters keep their functions, even if the new settings require other ones.
 void reboot(Node& root);
 
-// ---- iSCSI. `initiator` is a node "LogicalHBA". The root has a node ".Storage" for each simulated storage system. It
-// contains the name of the target, its LUNs, and whether it requires CHAP. Targets without such a node accept every
-// login.
+// ---- iSCSI. `initiator` is a node "LogicalHBA". The root has a node ".Storage" for each simulated storage
+// system. It contains the name of the target, its LUNs, and whether it requires CHAP. Targets without such a
+// node accept every login.
 
 struct Portal {
     std::string address;

@@ -141,7 +141,8 @@ StatusCode setChannelMode(Node& profilePort, const std::string& mode)
     return DONE;
 }
 
-// Returns the name of the protocol in the property "Protocol", or an empty text if the function does not support it.
+// Returns the text that stands for this protocol in the property "Protocol", or an empty text if the function does not
+// support the protocol.
 static std::string findSupportedProtocol(const Node& function, const std::string& protocol)
 {
     const bool isRoce = equalsIgnoringCase(protocol, "RoCE") || equalsIgnoringCase(protocol, "NIC+RoCE");
@@ -160,8 +161,9 @@ StatusCode setProtocol(Node& function, const std::string& protocol)
     return DONE;
 }
 
-// Assigns the protocols of a profile to the functions of a port. The profile contains the number of functions for each
-// protocol. They are divided equally between the ports. Each protocol gets the first free functions that support it.
+// Assigns the protocols of a profile to the functions of a port. The profile says how many functions of the adapter use
+// each protocol. Each port gets an equal share of this number. Each protocol gets the first free functions that support
+// the protocol.
 static void assignProtocols(const Node& profile, const Node& port)
 {
     const std::vector<Node*>& functions = port.childrenOfType("Function");
@@ -193,7 +195,7 @@ StatusCode setProfileId(Node& controller, uint32_t id)
 StatusCode setPortProtocols(Node& controller, std::span<const std::string> ports)
 {
     const std::vector<Node*>& portNodes = controller.at(CONFIGURED).childrenOfType("Port");
-    std::vector<std::pair<Node*, std::string>> changes;  // made only after all of them have been checked
+    std::vector<std::pair<Node*, std::string>> changes;  // all changes are checked before the first one is made
     for (size_t port = 0; port < ports.size(); ++port) {
         const std::vector<std::string> protocols = splitList(ports[port], ',');
         for (size_t i = 0; i < protocols.size(); ++i) {

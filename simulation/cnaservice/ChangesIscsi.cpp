@@ -40,7 +40,8 @@ constexpr PortalKind TARGET_PORTAL{"TargetPortal", "TargetIPAddress", "TargetPor
 constexpr PortalKind ISNS_SERVER{"iSNSServer", "IPAddress", "PortNumber"};
 }  // namespace
 
-// Returns the storage system to which the target belongs. The kind "storage" describes it if the tree does not.
+// Returns the storage system to which the target belongs. If the tree does not describe this storage system, returns
+// the kind "storage" instead.
 static const Node& getStorage(const Node& target)
 {
     const Node* storage = target.tree().root().findWith(".Storage", "TargetISCSIName", target.text("TargetISCSIName"));
@@ -176,8 +177,8 @@ StatusCode configureChap(Node& authentication, const Chap& chap)
 }
 
 // Compares the authentication settings of the initiator with those that the storage system requires. For one-way CHAP,
-// the name and the secret of the target must be the same. For mutual CHAP, those of the initiator must also be the
-// same.
+// both must contain the same name and secret of the target. For mutual CHAP, both must also contain the same name and
+// secret of the initiator.
 static StatusCode authenticate(const Node& initiatorOptions, const Node& targetOptions)
 {
     const auto isSame = [&](const char* property) {

@@ -1,4 +1,5 @@
-// Paths that exist only on a simulated host, or that have a different content there. Tests use them.
+// Paths that exist only on simulated hosts, or whose content on a simulated host is different from that on a real host.
+// Tests use these paths.
 #pragma once
 
 namespace sim {
@@ -12,8 +13,8 @@ inline constexpr char STARTED_SCRIPTS_FILE[] = "/run/simhost/started";
 // path and not the original one, which can contain blanks, or be in a folder that other users cannot read.
 inline constexpr char BUILD_DIR[] = "/run/simhost/build";
 
-// The kernel counts its device events in this file. On a simulated host, the file only counts changes of the simulated
-// adapters.
+// The kernel counts its device events in this file. On a simulated host, the file only counts changes
+// of the simulated adapters.
 inline constexpr char DEVICE_EVENT_COUNT_FILE[] = "/sys/kernel/uevent_seqnum";
 
 }  // namespace sim

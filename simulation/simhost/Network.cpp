@@ -26,8 +26,8 @@ namespace fs = std::filesystem;
 
 namespace sim {
 
-// In this folder, each host mounts the namespace of its network. The file has the name of the network. So other hosts
-// can find it.
+// In this folder, each host mounts the namespace of its network. The file has the name of the network. So
+// other hosts can find it.
 static const fs::path NETWORKS = "/run/simhost/networks";
 
 // If another host has the address of a new host, the new host first waits until the other host has ended. Then it waits
@@ -236,8 +236,8 @@ void joinNetwork(const NetworkPlace& place)
     const int network = enterNetwork(place.network);
     reserveAddress(place);
 
-    // Creates the cable. Its end on the host is called "eth0". The name of its end on the bridge is the address of the
-    // host.
+    // Creates the cable. Its end on the host is called "eth0". The name of its end on the bridge is
+    // the address of the host.
     const std::string& bridgeEnd = place.address;
     const std::string networkFile = NETWORKS / place.network;
     std::string commands = "link add name eth0 address " + getHardwareAddress(place.address) + " type veth peer name " +

@@ -202,7 +202,8 @@ static void createAdapters(const fs::path& scenario, int folderDescriptor)
     sim::installSoftware();
     sim::startClock(speed);
     createAdapters(options.scenario, scenarioFolder);
-    // The current folder still belongs to the machine. The path leads to the folder of the host.
+    // The current folder is still a folder of the machine. This call changes to the folder that has
+    // the same path on the host.
     if (chdir(currentFolder.c_str()))
         exitWithMessage("The simulated host has no folder " + currentFolder.string() +
                         ". Start simhost in another folder, such as that of the project.");
@@ -266,8 +267,8 @@ int main(int, char** arguments)
     // If the parent ignores SIGCHLD, this process inherits it. Then waitpid() would not return any exit status.
     signal(SIGCHLD, SIG_DFL);
 
-    // This pipe shows the new process whether its parent is still running: the kernel closes the writing end when the
-    // parent ends.
+    // This pipe shows the new process whether its parent is still running: the kernel closes the writing
+    // end when the parent ends.
     int alive[2];
     if (pipe2(alive, O_CLOEXEC) || unshare(CLONE_NEWPID))
         exitWithError("cannot create a process namespace");

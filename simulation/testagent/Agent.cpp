@@ -1,5 +1,5 @@
-// Creates the reply to each message: checks the security of the request, calls its handler, and follows the orders of
-// the test.
+// Creates the reply to each message: checks the security of the request, calls its handler, and
+// follows the orders of the test.
 #include "simulation/testagent/Agent.h"
 
 #include <algorithm>
@@ -127,7 +127,8 @@ static Bytes createReply(Bytes message, const OpcodeOrders& opcodeOrders)
     return callHandler(Request(std::move(message)), securityStatus).message();
 }
 
-// Returns the orders that apply to the next request with this opcode, and counts the request.
+// Returns the orders that apply to the current request. Some orders begin or end after a number of requests with the
+// same opcode, so the function also counts the request.
 static OpcodeOrders takeOpcodeOrders(uint16_t opcode)
 {
     OpcodeOrders& opcodeOrders = orders().opcodes[opcode];

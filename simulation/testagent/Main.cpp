@@ -1,8 +1,8 @@
 // testagent [DESCRIPTOR]
 //
-// Simulates the management agent of a host: replies to the requests of other hosts. Tests can change its behaviour,
-// see Orders.h. The program writes a line to the descriptor when it is ready, and runs until it receives SIGTERM or
-// SIGINT.
+// Simulates the management agent of a host: replies to the requests of other hosts. Tests can change its
+// behaviour, see Orders.h. The program writes a line to the descriptor when it is ready, and runs until it
+// receives SIGTERM or SIGINT.
 #include <signal.h>
 #include <unistd.h>
 
@@ -30,7 +30,9 @@ int main(int, char** arguments)
     sigaddset(&endSignals, SIGINT);
     sigprocmask(SIG_BLOCK, &endSignals, nullptr);
 
-    RM_InitLib();  // a failure is ignored: requests that need a missing part are refused
+    // A failure is ignored. If a part of the library has not started, the agent refuses the
+    // requests that need this part.
+    RM_InitLib();
     int32_t status;
     OOB_RegisterForCTEventsFunc(agent::TRANSPORT_PORT, 0, nullptr, receiveRequest, &status);
     if (status != OOB_OK)

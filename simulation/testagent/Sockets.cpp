@@ -1,5 +1,5 @@
-// The two TCP ports of the agent that do not use the transport library: the plain port and the control port (see
-// Agent.h).
+// The two TCP ports of the agent that do not use the transport library: the plain port and the
+// control port (see Agent.h).
 #include <netinet/in.h>
 #include <sys/socket.h>
 #include <unistd.h>
@@ -64,8 +64,8 @@ static constexpr size_t FRAME_HEADER_SIZE = 28;
 static constexpr size_t LENGTH_OFFSET = 20;
 static constexpr uint32_t MAX_MESSAGE_LENGTH = 0xFFFF;
 
-// Sends a frame with this reply. `frame` is the header of the request's frame, which the agent sends back with a new
-// length.
+// Sends a frame with this reply. `frame` is the header of the request's frame, which the agent
+// sends back with a new length.
 static void sendFrame(const Connection& connection, Bytes frame, const Bytes& reply)
 {
     std::unique_lock lock(agentLock());

@@ -17,8 +17,8 @@ inline void renamePort(const sim::Port& port, uint64_t wwpn)
     sim::writeFlashNames(port, names);
 }
 
-// Simulates that somebody pulls the adapter and plugs it in again: the port appears at a different PCI function in
-// sysfs.
+// Simulates that somebody pulls the adapter and plugs it in again: the port appears at a
+// different PCI function in sysfs.
 inline void replugAdapter(sim::Port& port)
 {
     const std::string host = "/sys/class/fc_host/host" + std::to_string(port->scsiHost);

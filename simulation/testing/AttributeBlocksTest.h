@@ -33,8 +33,8 @@ public:
     }
 
     uint32_t count() const { return loadLe<uint32_t>(m_bytes.data()); }
-    // Returns the tags of all entries within the used size. The test fails if their number differs from the block's
-    // count.
+    // Returns the tags of all entries within the used size. The test fails if their number
+    // differs from the block's count.
     Tags tags() const
     {
         Tags found;

@@ -38,8 +38,8 @@ protected:
     const HBA_NAME host = agent.host();
 };
 
-// A list whose memory ends after this number of entries. So the address sanitizer finds each write after the last
-// entry.
+// A list whose memory ends after this number of entries. So the address sanitizer finds each
+// write after the last entry.
 template <typename List>
 class SizedList {
 public:

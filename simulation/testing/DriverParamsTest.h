@@ -32,7 +32,8 @@ protected:
         write(MODPROBE_FILE, "");
     }
 
-    // Sets the driver version of all ports. Drivers up to version 7 use a different configuration file.
+    // Sets the driver version of all ports. Drivers up to version 7 use FRFC_CONF_FILE, and later drivers use
+    // MODPROBE_FILE.
     static void setDriverVersion(const char* version)
     {
         for (int i = 0; i < store().portCount(); ++i)

@@ -40,9 +40,9 @@ class EitherHostTest : public TwoHostsTest, public testing::WithParamInterface<H
 protected:
     static bool isLocal() { return GetParam() == Host::Local; }
 
-    // Selects the port that the test uses. Depending on the parameter of the test, it belongs to the local or to the
-    // remote host. Each element of `changes` contains arguments for the program adapterctl, which first runs on this
-    // host.
+    // Selects the port that the test uses. Depending on the parameter of the test, it belongs to the local
+    // or to the remote host. Each element of `changes` contains arguments for the program adapterctl, which
+    // first runs on this host.
     void choosePort(uint16_t deviceId, const std::vector<std::string>& changes = {})
     {
         std::string setup;

@@ -1,5 +1,5 @@
-// The fixture of tests that write firmware. The test file begins with "// run: simhost --scenario firmware.scn --speed
-// 50".
+// The fixture of tests that write firmware. The test file begins with "// run: simhost --scenario
+// firmware.scn --speed 50".
 #pragma once
 
 #include "RmAttributes.h"

@@ -43,7 +43,7 @@ public:
     Java(const JavaList& elements);
 
     // ---- Objects of the front end. The name of a value is that of its getter without "get" or "is", or that of the
-    // parameter of its setter or constructor. Upper and lower case are the same.
+    // parameter of its setter or constructor. It can be written in upper or lower case.
 
     Java operator[](const char* value) const;  // null if no setter has stored this value, and no getter returns it
     const Java& set(const char* value, const Java& content) const;
@@ -66,8 +66,8 @@ public:
     HBA_NAME name() const;
     _jobject* object() const { return m_object.get(); }
 
-    // Compares the values, even if their types differ. A byte or an int also equals the unsigned number with the same
-    // bits.
+    // Compares the values, even if their types differ. A byte or an int also equals the unsigned
+    // number with the same bits.
     bool operator==(const Java& other) const;
     friend std::ostream& operator<<(std::ostream& out, const Java& value);
 
@@ -113,8 +113,8 @@ struct FrontEnd {
     static Java runWithEachCallFailing(const std::function<Java()>& operation,
                                        const std::function<void(const std::string& call, const Java& result)>& check);
 
-    // ---- Classes and methods that natives look up, for example "Wwn" or "Wwn.getWwnByte(I)B". Each thread has its own
-    // record.
+    // ---- Classes and methods that natives look up, for example "Wwn" or "Wwn.getWwnByte(I)B". Each
+    // thread has its own record.
 
     struct LookUp {
         std::string name;

@@ -17,7 +17,7 @@
 // - Before each run, the marks of all ports (see common/locks/SemaphoresMarks.h) and the file of pending port names are
 //   removed. Then the prepare function of the plan is called.
 // - Before each check, its process reads the attributes of the ports that the operation changes, because most programs
-//   begin with this. The status of the outcome is the status of this reading.
+//   first read the attributes. The status of the outcome is the status of this call.
 // - Faults that the test has injected are removed when the operation ends.
 // - If the operation repeats a call more than three times, its process is killed only at the first, the middle and the
 //   last of these calls. The plan can choose a smaller number (see SweepPlan::sampleAbove).

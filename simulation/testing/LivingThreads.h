@@ -12,8 +12,8 @@
 inline size_t countLivingThreads()
 {
     constexpr unsigned ENDING = 0x4;  // PF_EXITING in the flags, which are the seventh field after the name in "stat"
-    // When a process starts its first thread, the thread sanitizer also starts one. This must happen before the threads
-    // are counted.
+    // When a process starts its first thread, the thread sanitizer also starts one. This must happen before
+    // the threads are counted.
     std::thread([] {}).join();
     size_t count = 0;
     for (const auto& thread : std::filesystem::directory_iterator("/proc/self/task")) {

@@ -21,8 +21,7 @@ inline int startLocalAdapters()
     if (loadHbaLibrary() != RM_STATUS_OK)
         return 0;
     RizResetBoardMap();
-    // Releases all semaphores. In a new process, there are no semaphores either while the board map and the inventory
-    // are built.
+    // Releases all semaphores. So the board map and the inventory are built without semaphores, like in a new process.
     fillSemaphoreTable({});
     std::fill(std::begin(adapters), std::end(adapters), KdlAdapter{});
     gHostEndian = 0;

@@ -1,5 +1,5 @@
-// The main function of all test programs. Tests that need a simulated host run as root and change the host. To protect
-// a developer's machine, the program ends before the first test if such tests were selected on any other host.
+// The main function of all test programs. Tests that need a simulated host run as root and change the host. If such
+// tests are selected on a real host, the program ends before the first test, to protect the machine of the developer.
 #include <gtest/gtest.h>
 #include <unistd.h>
 
@@ -34,8 +34,8 @@ public:
     }
 
 private:
-    // Called after the tests were selected, and before the first one starts. Not called if the program only lists its
-    // tests.
+    // Called after the tests were selected, and before the first one starts. Not called if the
+    // program only lists its tests.
     void OnTestProgramStart(const testing::UnitTest& program) override
     {
         for (int i = 0; i < program.total_test_suite_count(); ++i) {

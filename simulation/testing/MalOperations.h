@@ -14,7 +14,7 @@ protected:
 
     int32_t tag(std::string_view path) { return service.tag(path); }
 
-    // Returns those properties of the nodes with these paths that the tested code has not read yet.
+    // Returns the properties that the tested code has not read yet. `paths` are the nodes whose properties are checked.
     Names unreadProperties(const service::Node& parent, std::initializer_list<const char*> paths)
     {
         const std::vector<sim::Call> calls = service.calls();
@@ -37,7 +37,7 @@ protected:
     struct Change {
         const char* name;
         std::function<RM_STATUS()> operation;
-        std::set<std::string> tolerated = {};  // calls that may fail without a failure of the operation
+        std::set<std::string> tolerated = {};  // if one of these calls fails, the operation may still succeed
         RM_STATUS success = RM_STATUS_OK;
         std::function<void()> prepare = [] {};
     };
@@ -65,8 +65,8 @@ protected:
     TestService service;
 };
 
-// Returns a record in which each byte is 0x55. After a call, members that still have the value UNTOUCHED were not
-// changed.
+// Returns a record in which each byte is 0x55. After a call, members that still have the value
+// UNTOUCHED were not changed.
 template <typename Record>
 Record createUntouchedRecord()
 {

@@ -34,7 +34,8 @@ static HBA_NAME parseWwn(std::string_view text)
     return name;
 }
 
-// Stores the properties of a 10GBASE-T port in the words from which the library reads them. Most words have no name.
+// Stores the properties of a 10GBASE-T port. The library expects each property at a fixed index of the array
+// m_Properties. Most of these indexes have no name.
 static void copyTwistedPairProperties(CnaPort& port, const Mal10GBaseTAttributes& phy,
                                       const Mal10GBaseTStatistics& counters)
 {

@@ -33,9 +33,9 @@ inline pid_t forkWhileOtherThreadsSleep()
     return fork();
 }
 
-// Runs a function in a new process, and waits until the process has ended. Returns true if the function returned true.
-// Failed expectations in the new process do not fail the test. The process ends without calling destructors or exit
-// handlers.
+// Runs a function in a new process, and waits until the process has ended. Returns true if the function returned
+// true. Failed expectations in the new process do not fail the test. The process ends without calling
+// destructors or exit handlers.
 //
 // If another thread holds a lock during the fork, this lock is never released in the new process. So if this process
 // has other threads, the function must not need their locks. It should also set an alarm, which ends a process that

@@ -11,9 +11,9 @@
 // All calls work again when the check runs. So the check can read values, or repeat the operation. If an expectation of
 // the check fails, the message names the call that had failed.
 //
-// By default, the sweep records calls to the driver library and to the HBA API, and makes them fail. The plan can name
-// other sources of calls instead: an agent (AgentSweep.h), the management service (TestService.h), or any other
-// CallSource.
+// By default, the sweep records calls to the driver library and to the HBA API, and makes them fail. The
+// plan can name other sources of calls instead: an agent (AgentSweep.h), the management service
+// (TestService.h), or any other CallSource.
 //
 //     sim::AgentCalls requests(agent);
 //     sim::testWithEachCallFailing({.operation = ..., .check = ..., .sources = {&requests}, .sampleAbove = 5});
@@ -43,8 +43,8 @@ public:
 
     virtual void clearCalls() = 0;                // forgets all recorded calls
     virtual std::vector<Call> calls() const = 0;  // all calls since clearCalls(), in their order, including failed ones
-    // Makes this call fail after it has succeeded `skip` times. If `lasting` is true, it also fails each time after
-    // that.
+    // Makes this call fail after it has succeeded `skip` times. If `lasting` is true, it also
+    // fails each time after that.
     virtual void injectFailure(const Call& call, uint32_t skip, bool lasting) = 0;
     virtual void removeFailure() = 0;  // lets all calls succeed again
 };

@@ -52,8 +52,8 @@ public:
         return text;
     }
 
-    // ---- For sweeps. The name of a call consists of the verb and the name of the property or action, for example "get
-    // ETO".
+    // ---- For sweeps. The name of a call consists of the verb and the name of the property or
+    // action, for example "get ETO".
 
     void clearCalls() override { Service::clearRequests(); }
     std::vector<sim::Call> calls() const override

@@ -81,7 +81,7 @@ const Action assignProtocols(PROFILES, "SetPortProtocols",
                                  return setPortProtocols(getController(profiles), ports);
                              });
 
-// The settings of the profile have already been changed by other calls.
+// Clients first change the settings of the profile with other calls, and then run this action.
 const Action save(PROFILES, "SaveProfile", {}, [](Node& profiles, const Arguments&) -> CallResult {
     updateRebootRequired(getController(profiles));
     return DONE;

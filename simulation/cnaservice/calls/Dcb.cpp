@@ -1,5 +1,5 @@
-// Actions and settings for Data Center Bridging (DCB). After most changes, the port negotiates with its link partner
-// again.
+// Actions and settings for Data Center Bridging (DCB). After most changes, the port negotiates
+// with its link partner again.
 #include "simulation/cnaservice/calls/Handlers.h"
 
 namespace service {
@@ -14,7 +14,7 @@ Node& getPort(const Node& node)
     return node.ancestor("PortDiscoveryAndConfiguration");
 }
 
-// The handler for the property NAME.
+// Stores a new value of the property NAME. Then the port negotiates with its link partner again.
 template <const char* NAME>
 CallResult setAndNegotiate(Node& owner, const std::string& text)
 {

@@ -86,8 +86,8 @@ void Service::recordRequests(bool isEnabled)
     m_recordsRequests = isEnabled;
 }
 
-// Records the request. If there is a fault for it, the function waits for the delay of this fault, and returns the
-// fault.
+// Records the request. If there is a fault for it, the function waits for the delay of this
+// fault, and returns the fault.
 std::optional<Fault> Service::recordAndDelay(const Request& request)
 {
     std::unique_lock lock(m_mutex);
@@ -139,7 +139,7 @@ uint32_t Service::handleCall(const Request& request, Work work)
 
 // ---- Tags
 
-// Throws a CallResult if there is no node with this tag.
+// Returns the node with this tag. Throws a CallResult if there is no such node.
 Node& Service::getNode(int32_t tag)
 {
     Node* found = m_tree->findByTag(tag);
@@ -156,7 +156,8 @@ int32_t Service::getOrCreateTag(const Member& member)
     return entry->second;
 }
 
-// Throws a CallResult if the tag does not belong to a member of this node and kind.
+// Returns the name of the member with this tag. `owner` is the tag of its node. Throws a CallResult if the node has no
+// such member, or if the member has a different kind.
 const std::string& Service::getMemberName(int32_t owner, int32_t tag, MalLookup kind)
 {
     const size_t index = size_t(tag) - FIRST_MEMBER_TAG;

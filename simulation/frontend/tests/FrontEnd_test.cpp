@@ -136,8 +136,8 @@ TEST_F(FrontEndTest, ReportsWarningsOfTheJavaVm)
     callNative("JniValidateWwn", {NAME});
     EXPECT_THAT(takeJniWarnings(), HasSubstr("without checking exceptions"));
 
-    // This native is createTooManyReferences(). Newer versions of the VM do not count local references, and so report
-    // no warning.
+    // This native is createTooManyReferences(). Newer versions of the VM do not count local references,
+    // and so report no warning.
     constexpr int MORE_REFERENCES_THAN_RESERVED = 100;
     callNative("JniRizSleep", {MORE_REFERENCES_THAN_RESERVED});
     EXPECT_THAT(takeJniWarnings(), AnyOf(HasSubstr("local refs"), IsEmpty()));

@@ -18,8 +18,8 @@ namespace {
 // of its tag, the size of its value (2 bytes each), and the value.
 class Block {
 public:
-    // Adds the attributes of an FCoE function that the driver reports. For other functions, there are no such
-    // attributes.
+    // Adds the attributes of an FCoE function that the driver reports. For other functions,
+    // there are no such attributes.
     RM_STATUS addDriverAttributes(BlockReader read, const Function& function)
     {
         Bytes local;

@@ -78,7 +78,8 @@ static std::optional<uint32_t> getSimulatedValue(const Function& function, uint3
     return std::nullopt;
 }
 
-// If getSimulatedValue() returns no value, the value for an FCoE function is the one that the driver reports.
+// Returns the value of a capability. If the simulation defines no value for an FCoE function, returns the value that
+// the driver reports.
 static uint32_t readCapability(const Function& function, uint32_t capability)
 {
     if (orders().missingCapabilities.contains(capability))

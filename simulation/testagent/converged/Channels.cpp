@@ -15,7 +15,7 @@ enum Change : uint32_t { LINKS = 0x01, LPVID = 0x04, BANDWIDTH = 0x08, PROTOCOL 
 // configured mode at byte 24.
 static RM_STATUS replyMode(const Function& function, const Request&, Reply& reply)
 {
-    // The bit of each channel mode in the bitmap. The index is the mode.
+    // The bit of each channel mode in the bitmap of supported modes. The index in this array is the mode.
     constexpr uint32_t BITS[std::size(CHANNEL_MODES)] = {0, 0x01, 0x02, 0x04, 0x08, 0x10, 0, 0x20};
     uint32_t supportedModes = 0;
     for (const std::string& mode :
@@ -126,8 +126,8 @@ static RM_STATUS setBandwidths(const Function& function, std::span<Node* const> 
     return RM_STATUS_OK;
 }
 
-// Request 0x604: byte 24 contains the fields to change, and byte 28 the number of channels. The channels begin at byte
-// 32.
+// Request 0x604: byte 24 contains the fields to change, and byte 28 the number of channels. The
+// channels begin at byte 32.
 static RM_STATUS setChannels(const Function& function, const Request& request, Reply&)
 {
     const uint32_t changes = request.number(24), mode = getChannelMode(function, true);

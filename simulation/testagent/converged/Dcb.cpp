@@ -49,8 +49,8 @@ struct Feature {
     const char* paths[2];  // nodes of the operational and of the configured settings; the index is a Selector
 
     Node& getSetting(const Node& port, Selector selector) const { return port.at(paths[selector]); }
-    // Writes the six words. Returns the node of the settings, because the caller writes further properties of this
-    // node.
+    // Writes the six words. Returns the node of the settings, because the caller writes further
+    // properties of this node.
     const Node& write(Reply& reply, size_t offset, const Node& port, Selector selector) const
     {
         const Node& setting = getSetting(port, selector);
@@ -92,7 +92,7 @@ static RM_STATUS applyPfc(Node& port, const Request& request, size_t offset)
 
 using Words = std::array<uint32_t, 8>;  // a word for each of the groups 0 to 7
 
-// Writes the priorities or the bandwidths of these groups.
+// Writes the priorities or the bandwidths of the groups 0 to 7.
 template <Words service::PriorityGroups::*WORDS>
 static void writeGroupWords(Reply& reply, size_t offset, const Node& port, Selector selector)
 {
@@ -111,8 +111,8 @@ static Words readWords(const Request& request, size_t offset)
     return words;
 }
 
-// Group 15, the group without a bandwidth limit, exists only on some ports. For the other ports, its priorities are
-// ignored.
+// Group 15, the group without a bandwidth limit, exists only on some ports. For the other ports,
+// its priorities are ignored.
 static RM_STATUS configureGroups(Node& port, service::PriorityGroups groups)
 {
     if (!GROUPS.getSetting(port, CONFIGURED).hasProperty("PG15PriorityMembership"))
@@ -120,8 +120,8 @@ static RM_STATUS configureGroups(Node& port, service::PriorityGroups groups)
     return convertStatus(service::configurePriorityGroups(port, groups));
 }
 
-// The first word of this record contains the priorities of group 15. The other words contain those of the groups 0 to
-// 7.
+// The first word of the record contains the priorities of group 15. The other eight words contain the priorities of the
+// groups 0 to 7.
 static RM_STATUS applyPriorities(Node& port, const Request& request, size_t offset)
 {
     service::PriorityGroups groups = service::readPriorityGroups(GROUPS.getSetting(port, CONFIGURED));
@@ -137,7 +137,7 @@ static RM_STATUS applyBandwidths(Node& port, const Request& request, size_t offs
     return configureGroups(port, groups);
 }
 
-// Offsets in the record of all priority groups.
+// Offsets in the record that contains the settings of all priority groups.
 static constexpr size_t BANDWIDTHS = 40, PRIORITIES = 72, GROUP_COUNT = 104, PRIORITIES_OF_GROUP_15 = 108;
 
 static void writeGroups(Reply& reply, size_t offset, const Node& port, Selector selector)
@@ -186,8 +186,8 @@ static RM_STATUS applyApplications(Node& port, const Request& request, size_t of
     return RM_STATUS_OK;
 }
 
-// The record with all settings consists of the other records. These are their offsets. The LLDP settings are at offset
-// 0.
+// One record contains all settings. It begins with the record of the LLDP settings. These are the offsets of the other
+// records in it.
 static constexpr size_t DCBX = 40, PFC_CONFIGURED = 64, PFC_OPERATIONAL = 184, GROUPS_OPERATIONAL = 244,
                         GROUPS_CONFIGURED = 492, APPLICATIONS_OPERATIONAL = 616, APPLICATIONS_CONFIGURED = 1208;
 static constexpr size_t ALL_SIZE = 1488;  // the last 32 bytes of the record are not sent
@@ -298,7 +298,8 @@ static RM_STATUS applyQcn(Node& port, const Request& request, size_t offset)
 
 // ---- Requests that read settings. The record begins at byte 4 of the reply.
 
-// These functions return the selector of a request. Most requests contain none: they read the operational settings.
+// These functions return which settings a request reads, as a Selector. Most requests do not contain a selector. They
+// read the operational settings.
 static uint32_t selectOperational(const Request&)
 {
     return OPERATIONAL;
@@ -361,8 +362,8 @@ static RM_STATUS replyQcn(const Function& function, const Request&, Reply& reply
 
 // ---- Requests that change settings
 
-// Applies the record at byte OFFSET of the request. Then the port negotiates the changed settings with its link
-// partner.
+// Applies the record at byte OFFSET of the request. Then the port negotiates the changed
+// settings with its link partner.
 template <auto APPLY, size_t OFFSET>
 static RM_STATUS changeSettings(const Function& function, const Request& request, Reply&)
 {

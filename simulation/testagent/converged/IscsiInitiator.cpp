@@ -6,7 +6,7 @@ namespace agent {
 
 // ---- Names and options of the initiator. Messages contain them in a record of 2316 bytes.
 
-// Offsets in this record.
+// Offsets in the record of the initiator.
 static constexpr size_t ALIAS = 256, DEFAULT_NAME = 512, LOGIN_OPTIONS = 768, AUTHENTICATION = 772;
 static constexpr size_t NAME_SIZE = 256;
 
@@ -31,8 +31,8 @@ static RM_STATUS replyInitiator(const Function& function, const Request&, Reply&
     return RM_STATUS_OK;
 }
 
-// Request 0x32B: if the name in the request is empty, the initiator keeps its current name. An empty alias removes the
-// alias.
+// Request 0x32B: if the name in the request is empty, the initiator keeps its current name. An empty
+// alias removes the alias.
 static RM_STATUS setInitiator(const Function& function, const Request& request, Reply&)
 {
     constexpr size_t INITIATOR = 8;
@@ -83,7 +83,8 @@ static RM_STATUS setAttribute(const Function& function, const Request& request, 
 
 static constexpr char OPTIONS[] = "SendTargetPortalLoginOptions";
 
-// Offsets in the record of a portal, which begins with its address. The agent stores the flag, but does not use it.
+// Offsets in the record of a portal. The record begins with the address of the portal. The agent only stores the value
+// at PORTAL_FLAG.
 static constexpr size_t PORTAL_LOGIN_OPTIONS = 20, PORTAL_AUTHENTICATION = 24, PORTAL_FLAG = 1568;
 
 static RM_STATUS listPortals(const Function& function, const Request& request, Reply& reply)

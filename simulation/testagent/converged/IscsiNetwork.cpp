@@ -1,5 +1,5 @@
-// Requests for the network settings of an iSCSI function: addresses, name servers, limits, and the ARP and route
-// tables.
+// Requests for the network settings of an iSCSI function: addresses, name servers, limits, and
+// the ARP and route tables.
 #include "simulation/testagent/Orders.h"
 #include "simulation/testagent/converged/IscsiRecords.h"
 
@@ -55,7 +55,8 @@ static RM_STATUS replyNetworkSettings(const Function& function, const Request& r
     return replyIpv4(function, request, reply);
 }
 
-// Request 0x319: the record begins at byte 24. If it enables DHCP, its addresses are ignored.
+// Request 0x319: byte 24 contains the new network settings. If they enable DHCP, the agent
+// ignores the addresses in them.
 static RM_STATUS setNetworkSettings(const Function& function, const Request& request, Reply&)
 {
     constexpr size_t RECORD = 24;
@@ -76,8 +77,8 @@ static RM_STATUS setNetworkSettings(const Function& function, const Request& req
     return convertStatus(code);
 }
 
-// Request 0x33B: byte 24 contains the address of the remote host. Byte 8 of the reply contains 1 if this host is
-// reachable.
+// Request 0x33B: byte 24 contains the address of the remote host. Byte 8 of the reply contains 1
+// if this host is reachable.
 static RM_STATUS pingAddress(const Function& function, const Request& request, Reply& reply)
 {
     reply.writeNumber(8, service::isReachable(function.tcpIp(), readPortal(request, 24).address));

@@ -18,13 +18,14 @@ void writeLoginOptions(Reply& reply, size_t offset, const Node& options);
 void applyLoginOptions(Node& options, const Request& request, size_t offset);
 
 // The record of the authentication settings has 1544 bytes. Secrets are encrypted in requests, but not in replies. A
-// request marks some of the fields as valid. The others keep their value.
+// request marks the fields that it changes as valid. The other settings keep their value.
 void writeAuthentication(Reply& reply, size_t offset, const Node& options);
 RM_STATUS applyAuthentication(Node& options, const Request& request, size_t offset);
 uint32_t parseChapMethod(const std::string& word);  // returns the number of the method in messages
 
 // Offsets in a request that can contain login options and authentication settings. The byte at `loginGivenOffset` says
-// whether it contains login options. The byte at `authenticationGivenOffset` says this for the authentication settings.
+// whether the request contains login options. The byte at `authenticationGivenOffset` says whether the request contains
+// authentication settings.
 struct GivenOptions {
     size_t loginOffset, loginGivenOffset, authenticationOffset, authenticationGivenOffset;
 };

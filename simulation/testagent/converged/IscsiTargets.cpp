@@ -207,7 +207,7 @@ static void writeConnection(Reply& reply, size_t record, const Node& connection)
     reply.writeNumber(record + 388, connection.text("Status") != "LoggedIn");
 }
 
-// Request 0x305: the record has 668 bytes.
+// Request 0x305: byte 8 contains the id of the session. The reply contains a record of 668 bytes at byte 8.
 static RM_STATUS replySession(Node& target, const Request& request, Reply& reply)
 {
     constexpr size_t RECORD = 8;

@@ -11,8 +11,8 @@ static constexpr size_t MODULE_SIZE = 112, MODULE_NAME = 80;
 static constexpr size_t DESTINATION_SIZE = 20, FUNCTION_MASK = 4, LEVEL = 8, DESTINATION_NAME = 12;
 static constexpr char MODULE[] = "ExtFATModule", DESTINATION[] = "ExtFATMode";
 
-// The log levels in the description of the adapter. Messages contain the index in this list. Index 0 leaves the level
-// unchanged.
+// The log levels in the description of the adapter. Messages contain the index in this list. Index 0
+// leaves the level unchanged.
 static constexpr const char* LEVELS[] = {"", "255", "0", "1", "4", "5", "8", "16", "32", "48", "64", "128"};
 
 using LoggingHandler = RM_STATUS (*)(Node& logging, const Request& request, Reply& reply);

@@ -71,7 +71,8 @@ static RM_STATUS replyRegisters(const Function& function, const Request& request
 
 // ---- Virtual functions
 
-// Request 0x501: byte 24 contains the capacity of the caller's list.
+// Request 0x501: byte 24 contains the capacity of the caller's list. The reply contains the number of virtual functions
+// at byte 8, and their addresses from byte 12 on.
 static RM_STATUS listVirtualFunctions(const Function& function, const Request& request, Reply& reply)
 {
     const std::vector<Node*>& virtuals = function.node.childrenOfType("NICLogicalHBA");

@@ -11,7 +11,7 @@ enum Protocol : uint32_t { NO_PROTOCOL, NIC_PROTOCOL, ISCSI_PROTOCOL, FCOE_PROTO
 static constexpr const char* PROTOCOLS[] = {"None", "NIC", "iSCSI", "FCoE", "NIC+RoCE"};
 
 static constexpr uint32_t UNCHANGED = 0xFFFFFFFF;  // in a request: keep the current value
-// Only adapters with the PCI feature ARI can have more functions than this.
+// The highest number of functions that an adapter without the PCI feature ARI can have.
 static constexpr uint32_t MAX_FUNCTIONS_WITHOUT_ARI = 8;
 
 using ProfileHandler = RM_STATUS (*)(Node& controller, Node& profiles, const Request& request, Reply& reply);
@@ -73,7 +73,8 @@ static void writePort(Reply& reply, size_t offset, const Node& port, bool isConf
     }
 }
 
-// Returns whether SR-IOV is enabled, and for the configured profile also two numbers of functions.
+// Returns flags that say whether SR-IOV is enabled. For the configured profile, the flags also contain two numbers: how
+// many functions the adapter can have, and the highest value that a user can choose for this number.
 static uint32_t getProfileFlags(const Node& profile, bool isConfigured)
 {
     constexpr uint32_t ALL_WITH_SRIOV = 0x0001, SOME_WITH_SRIOV = 0x4000;
@@ -134,8 +135,8 @@ static RM_STATUS replyConfig(Node& controller, Node& profiles, const Request&, R
     return RM_STATUS_OK;
 }
 
-// Sets the channel mode of a port, and the protocols of its functions. An index that is too high becomes an empty text,
-// which the functions of the service refuse.
+// Sets the channel mode of a port, and the protocols of its functions. If the number of a mode or protocol is not
+// valid, the function passes an empty name, and so setChannelMode() or setProtocol() refuses the change.
 static service::StatusCode configurePort(Node& port, const Request& request, size_t offset)
 {
     const uint32_t mode = request.number(offset);
@@ -178,8 +179,8 @@ static RM_STATUS restoreConfig(Node& controller, Node&, const Request&, Reply&)
     return RM_STATUS_OK;
 }
 
-// Request 0x707: byte 4 contains the number of functions that the adapter can have. Functions with higher numbers are
-// disabled.
+// Request 0x707: byte 4 contains the number of functions that the adapter can have. Functions with
+// higher numbers are disabled.
 static RM_STATUS setFunctionCount(Node& controller, Node& profiles, const Request& request, Reply&)
 {
     const Node& profile = profiles.at("ConfiguredProfile");

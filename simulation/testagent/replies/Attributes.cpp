@@ -1,5 +1,6 @@
 // Requests for attributes and statistics of the host and its ports. A test can simulate older software with the
-// settings "diagnostic-level" and "management-version" of a port. The value "none" removes the attribute.
+// settings "diagnostic-level" and "management-version" of a port. Each setting replaces the value of an attribute. The
+// value "none" removes the attribute.
 #include "simulation/testagent/replies/Attributes.h"
 
 #include <algorithm>
@@ -110,8 +111,8 @@ static void applyPortSettings(HBA_NAME name, Bytes& block)
     }
 }
 
-// Sends an attribute block of the port whose name is at byte 8 of the request. A refusal also contains the block, if
-// there is one.
+// Sends an attribute block of the port whose name is at byte 8 of the request. If the adapter is too hot, the request
+// is refused, but the refusal contains the block.
 static void replyAttributeBlock(BlockReader read, const Request& request, Reply& reply)
 {
     Bytes block;

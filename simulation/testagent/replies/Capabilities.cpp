@@ -20,8 +20,8 @@ static void replyCapability(const Request& request, Reply& reply)
 }
 static const Handler oneCapability(0x200, replyCapability);
 
-// Request 0x201: byte 4 contains the number of capabilities, byte 8 the port. The reply has one byte for each
-// capability.
+// Request 0x201: byte 4 contains the number of capabilities, byte 8 the port. The reply has one
+// byte for each capability.
 static void listCapabilities(const Request& request, Reply& reply)
 {
     uint8_t values[512] = {};

@@ -1,5 +1,5 @@
-// Requests for dumps, firmware logs and their settings. Unless a comment says otherwise, byte 8 of a request contains
-// the port.
+// Requests for dumps, firmware logs and their settings. Unless a comment says otherwise, byte 8 of a
+// request contains the port.
 #include <cstdlib>
 #include <memory>
 
@@ -75,11 +75,12 @@ static void replyPieceOfFile(const Request& request, Reply& reply)
 }
 static const Handler piece(0x110, replyPieceOfFile);
 
-// ---- Dumps and logs. The status is sent in an accept: the library would take a refusal with status 34 for a failure
-// of secure management, and would repeat the request.
+// ---- Dumps and logs. The agent accepts these requests even after a failure, and sends the status in the vendor byte.
+// The reason is that the library would take a refusal with status 34 for a failure of secure management, and would
+// repeat the request.
 
-// Request 0x11B: if byte 4 contains 0xEFD000 and a mode, the request is for a dump of the controller's processor
-// (EFD).
+// Request 0x11B: if byte 4 contains 0xEFD000 and a mode, the request is for a dump of the
+// controller's processor (EFD).
 static void generateDump(const Request& request, Reply& reply)
 {
     constexpr uint32_t EFD_REQUEST = 0xEFD000;
@@ -167,7 +168,8 @@ static void setModule(const Request& request, Reply& reply)
 }
 static const Handler logModule(0x45A, setModule);
 
-// Request 0x45B: from byte 8 on, the request contains the level and four switches; byte 28 contains the port.
+// Request 0x45B: byte 8 contains the new log level. From byte 12 on, a word for each of the four destinations says
+// whether its level changes. Byte 28 contains the port.
 static void setLevel(const Request& request, Reply& reply)
 {
     reply.refuseInVendorByteOnFailure(LRM_Set_BC_EventLogTraceLevel(request.name(28), request.number(8),

@@ -30,8 +30,8 @@ static std::string formatRegisteredHosts(const std::string&)
 }
 static const Query hostsQuery("hosts", formatRegisteredHosts);
 
-// Request 0x461: the reply contains the number of addresses at byte 8, and a record of 20 bytes for each address from
-// byte 12 on.
+// Request 0x461: the reply contains the number of addresses at byte 8, and a record of 20 bytes for each
+// address from byte 12 on.
 static void listAddresses(const Request&, Reply& reply)
 {
     constexpr size_t RECORD_SIZE = 20;

@@ -17,8 +17,8 @@ static void setTrunkMode(const Request& request, Reply& reply)
 }
 static const Handler trunkMode(0x760, setTrunkMode);
 
-// Request 0x761: byte 8 contains the port. The reply contains eleven words from byte 8 on, and the link map after
-// them.
+// Request 0x761: byte 8 contains the port. The reply contains eleven words from byte 8 on, and
+// the link map after them.
 static void replyTrunks(const Request& request, Reply& reply)
 {
     RM_TRUNK_INFO info{.version = 2};

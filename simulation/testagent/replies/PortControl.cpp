@@ -32,8 +32,8 @@ static const Handler enable(0x431, enablePort);
 static void acceptStatusRequest(const Request&, Reply&) {}
 static const Handler status(0x152, acceptStatusRequest);
 
-// Request 0x183: the reply contains the two parts of the version of the driver library from byte 4 on, and then a
-// status.
+// Request 0x183: the reply contains the two parts of the version of the driver library from byte
+// 4 on, and then a status.
 static void replyDriverLibraryVersion(const Request&, Reply& reply)
 {
     char text[256] = "";

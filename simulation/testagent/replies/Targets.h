@@ -10,8 +10,8 @@ constexpr size_t NODE_ENTRY_SIZE = 568;
 
 // Writes one entry, except for the four bytes of padding at its end.
 void writeNodeEntry(Reply& reply, size_t offset, const RM_NodeInfoEntry& node);
-// Writes as many entries as fit into one reply, beginning at `index`. Also writes whether the reply contains the last
-// entry.
+// Writes as many entries as fit into one reply, beginning at `index`. Also writes whether the reply
+// contains the last entry.
 void writeNodeEntries(Reply& reply, const RM_NodeInfo& nodes, uint32_t index);
 
 }  // namespace agent

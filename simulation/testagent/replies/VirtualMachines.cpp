@@ -1,7 +1,7 @@
-// Requests for virtual machines. The machines are invented: the setting "virtual-machines" of a port is their number.
-// Machine N has the name "vmN" and N + 1 virtual ports. The names of these ports are 28:00:00:00:00:00:N:I, where I
-// counts from 0. In some replies, each character has four bytes. The setting "virtual-machine-unit" changes this
-// number.
+// Requests for virtual machines. The machines are invented: the setting "virtual-machines" of a port is their
+// number. Machine N has the name "vmN" and N + 1 virtual ports. The names of these ports are
+// 28:00:00:00:00:00:N:I, where I counts from 0. In some replies, each character has four bytes. The setting
+// "virtual-machine-unit" changes this number.
 #include <algorithm>
 #include <optional>
 

@@ -1,5 +1,5 @@
-// Requests for the virtual ports and virtual functions of this host. Byte 8 of each request contains the port or
-// function to which they belong.
+// Requests for the virtual ports and virtual functions of this host. Byte 8 of each request contains the
+// physical port or function.
 #include <algorithm>
 
 #include "RmVirtualPorts.h"
@@ -9,8 +9,8 @@
 
 namespace agent {
 
-// Refuses the request if `status` is a failure. Returns whether the request was refused. `position` says where to write
-// the status in the reply. It is different for each request.
+// Refuses the request if `status` is a failure. Returns whether the request was refused. `position` is the place of the
+// status in the reply. This place is different for each request.
 static bool refuseOnFailure(Reply& reply, size_t position, RM_STATUS status)
 {
     if (status) {

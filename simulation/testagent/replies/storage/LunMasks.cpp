@@ -63,8 +63,8 @@ std::optional<std::vector<uint32_t>> listLunNumbers(HBA_NAME name, HBA_NAME targ
     return numbers;
 }
 
-// Request 0x1E1: byte 4 contains the selector, byte 16 the port, byte 24 the target. The list begins at byte 8 of the
-// reply. It is cut if it does not fit into one reply.
+// Request 0x1E1: byte 4 selects the active or the stored list. Byte 16 contains the port, byte 24 the target. The list
+// begins at byte 8 of the reply. The list is cut if it does not fit into one reply.
 void listLuns(const Request& request, Reply& reply)
 {
     constexpr size_t FIRST_ENTRY = 16, ENTRY_SIZE = 12, MAX_ENTRIES = (MAX_PAYLOAD_SIZE - FIRST_ENTRY) / ENTRY_SIZE;
@@ -115,8 +115,8 @@ const Handler mask(0x1E2, setMask);
 
 constexpr uint16_t PORT_MASK = 0x1E3;
 
-// Requests 0x1E3 (for a port) and 0x1E4 (for a target): byte 4 contains the selector, byte 16 the port, byte 24 the
-// target. The reply contains 1 at byte 4 if the port or the target is unmasked.
+// Requests 0x1E3 (for a port) and 0x1E4 (for a target): byte 4 selects the active or the stored list. Byte 16 contains
+// the port, byte 24 the target. The reply contains 1 at byte 4 if the port or the target is unmasked.
 void replyMask(const Request& request, Reply& reply)
 {
     Masks& masks = getMasks(request.name(16), request.number(4));

@@ -25,10 +25,13 @@ static void setLunInfo(const Request& request, Reply& reply)
 }
 static const Handler info(0x1EB, setLunInfo);
 
-// Requests 0x1E7 and 0x1E8: the request contains the selector, the index of the first entry and the capacity of the
-// caller's list from byte 4 on, and the port, the initiator and the target from byte 16 on. The reply to 0x1E7 has the
-// number of entries at byte 8, and entries of 36 bytes. The reply to 0x1E8 has a version at byte 8, then the number of
-// entries, and entries of 24 bytes that also contain the priority.
+// Requests 0x1E7 and 0x1E8 contain:
+// - from byte 4 on: the selector, the index of the first entry to send, and the capacity of the caller's list
+// - from byte 16 on: the port, the initiator and the target
+//
+// The replies contain from byte 8 on:
+// - for 0x1E7: the number of entries, and the entries with 36 bytes each
+// - for 0x1E8: a version, the number of entries, and the entries with 24 bytes each, which also contain the priority
 static void listLuns(const Request& request, Reply& reply)
 {
     constexpr uint32_t LIST_VERSION = 1;

@@ -1,5 +1,5 @@
-// Simulates a multipath driver for requests 0x190 to 0x1AD. The management library has no local functions for this
-// driver.
+// Simulates a multipath driver for requests 0x190 to 0x1AD. The management library has no local
+// functions for this driver.
 //
 // A path leads from a port to a LUN. Paths to the same LUN of the same target node lead to the same device. A route
 // combines several paths to a device. When the driver starts, all paths are free: they belong to no route and are not

@@ -86,8 +86,8 @@ void listFreeRoutes(const Request& request, Reply& reply)
 }
 const Handler freeRoutes(0x192, listFreeRoutes);
 
-// Returns whether the reply to a request with this opcode contains the path. `owner` is the route or the device in the
-// request.
+// Returns whether the reply to a request with this opcode contains the path. `owner` is the route or
+// the device in the request.
 bool isListed(const Path& path, uint16_t opcode, const Identifier& owner)
 {
     switch (opcode) {
@@ -143,8 +143,8 @@ void listPaths(const Request& request, Reply& reply)
 const Handler pathLists[] = {
     {ROUTE_PATHS, listPaths}, {0x194, listPaths}, {0x1AD, listPaths}, {0x196, listPaths}, {0x1A2, listPaths}};
 
-// Counts the free (request 0x195) or exported (0x1AC) paths of the device at byte 4, or all free paths of the host
-// (0x197).
+// Counts the free (request 0x195) or exported (0x1AC) paths of the device at byte 4, or all free
+// paths of the host (0x197).
 void countPaths(const Request& request, Reply& reply)
 {
     const Identifier device = readRecord(request, 4, IDENTIFIER_SIZE);
@@ -231,8 +231,8 @@ void createRoute(const Request& request, Reply& reply)
 }
 const Handler creation(0x19B, createRoute);
 
-// Calls `handle` with the route whose identifier is at byte 4 of the request. Refuses the request if there is no such
-// route.
+// Calls `handle` with the route whose identifier is at byte 4 of the request. Refuses the request
+// if there is no such route.
 template <void (*handle)(const Request&, Route&, Reply&)>
 void handleForRoute(const Request& request, Reply& reply)
 {

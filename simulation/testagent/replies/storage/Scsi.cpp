@@ -71,8 +71,8 @@ static void replyData(RM_STATUS status, const Buffers& buffers, size_t length, R
 
 static constexpr uint16_t REPORT_LUNS = 0x162;
 
-// Request 0x162: byte 8 contains the port, byte 24 the target. Request 0x165: byte 24 contains a virtual port, byte 32
-// the target.
+// Request 0x162: byte 8 contains the port, byte 24 the target. Request 0x165: byte 24 contains a virtual
+// port, byte 32 the target.
 static void reportLuns(const Request& request, Reply& reply)
 {
     Buffers buffers;
