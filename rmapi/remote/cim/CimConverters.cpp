@@ -82,10 +82,10 @@ private:
 
 static void addFcAdapterAttributes(Block& block, const HBA_ATTRIBUTES& from)
 {
-    constexpr uint64_t FEATURES_OF_ALL = 0x400, FEATURES_OF_NEWER = 0x4;
+    constexpr uint64_t PERSISTENT_LINK_DOWN = 0x400, DHCHAP = 0x4;  // flags of the attribute DriverFeatureList
     const bool isOlder = from.kind == FUNCTION_TYPE_FC;
     block.add({
-        {DriverFeatureList, FEATURES_OF_ALL | (isOlder ? 0 : FEATURES_OF_NEWER)},
+        {DriverFeatureList, PERSISTENT_LINK_DOWN | (isOlder ? 0 : DHCHAP)},
         {HBATemperature, from.temperature},
         {IeeeAddress, from.ieeeAddress},
         {FabricName, from.fabricName},

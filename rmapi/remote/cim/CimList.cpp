@@ -36,8 +36,8 @@ static std::string makeKey(const char* address)
     return {address, strnlen(address, sizeof(CIMCredentials::address) - 1)};
 }
 
-// Locks the table, and calls the function with it. The function returns true if it has succeeded. Otherwise, and if
-// there is no table, accessTable() returns RM_STATUS_ERROR.
+// Locks the table, and passes it to `function`. Returns RM_STATUS_OK if `function` returns true. Returns
+// RM_STATUS_ERROR if `function` returns false, or if there is no table.
 template <typename Function>
 static RM_STATUS accessTable(const Function& function)
 {

@@ -182,14 +182,15 @@ int SwapRcvdGftmData(RM_FcpScsiEntry* to, const RM_FcpScsiEntry* from, uint32_t 
 SENT_FIELDS(RM_NodeInfoEntry, FIELD(Type), FIELD(OSDeviceName), FIELDS_TO(pathID, d_id), FIELD(wwnn), FIELD(wwpn),
             FIELD(FcpLun), FIELD(LUID), FIELD(nodeState))
 
-static void logNode(const char* side, const RM_NodeInfoEntry& node)
+// Writes an entry to the log. `position` is "SOURCE" for the entry before its conversion, and "DEST" for the result.
+static void logNode(const char* position, const RM_NodeInfoEntry& node)
 {
     if (!isTracing(TRACE_DETAIL))
         return;
     LogMessage2(LogFp, "\nSwapBindingData(%s): Type=%08x, pathID=%u, targetID=%u, lun=%u,nodeState=%08x, d_id=%08x",
-                side, node.Type, node.pathID, node.targetID, node.lun, node.nodeState, node.d_id);
-    LogMessage2(LogFp, "\nSwapBindingData(%s): wwpn=%s:", side, formatWwn(node.wwpn).c_str());
-    LogMessage2(LogFp, "\nSwapBindingData(%s): wwnn= %s:", side, formatWwn(node.wwnn).c_str());
+                position, node.Type, node.pathID, node.targetID, node.lun, node.nodeState, node.d_id);
+    LogMessage2(LogFp, "\nSwapBindingData(%s): wwpn=%s:", position, formatWwn(node.wwpn).c_str());
+    LogMessage2(LogFp, "\nSwapBindingData(%s): wwnn= %s:", position, formatWwn(node.wwnn).c_str());
 }
 
 int SwapBindingData(RM_NodeInfoEntry* to, const RM_NodeInfoEntry* from, uint32_t size)

@@ -42,9 +42,12 @@ int SwapBindingData(RM_NodeInfoEntry* destination, const RM_NodeInfoEntry* sourc
 // ---- Functions that convert one record
 //
 // Each function works in both directions: from host order to network order, and back. Source and destination may be the
-// same record. Fields that are not sent keep their values in the destination. A text that fills its whole field is
-// shortened, so that it ends with a NUL. Only the short names of event logs are not shortened. The functions for lists
-// do not check the count.
+// same record. Fields that are not sent keep their values in the destination.
+//
+// A text that fills its whole field is shortened, so that it ends with a NUL. The texts in the settings of event logs
+// are an exception: they may fill their fields, and are not shortened.
+//
+// The functions for lists do not check whether the lists have space for `count` entries.
 // clang-format off
 #define SWAP_ISCSI_RECORDS(X) \
     X(swap_IpInfo, RM_IP_INFO) \
@@ -100,13 +103,13 @@ RM_API void swap_NicConfigIPv6(_RM_NIC_CONFIG* destination, const _RM_NIC_CONFIG
 // these are converted. valid and kind have the values of the fields with these names, in host order.
 RM_API void swap_QoSInfo(_RM_QOS_INFO* destination, const _RM_QOS_INFO* source, uint16_t valid, uint16_t kind);
 
-// Converts eight words, one for each priority group.
+// Each of these two functions converts an array of eight words, one for each priority group.
 RM_API void swap_CnaCeePgBandwidth(uint32_t* destination, const uint32_t* source);
 RM_API void swap_CnaCeePriorityBmp(uint32_t* destination, const uint32_t* source);
 // Converts the settings for congestion notification. selector is a value of RM_CeeSelector. It says which set of
 // settings the record contains, and so which fields are converted.
 RM_API void swap_CnaQCNConfiguration(RM_QCN_SETTING* destination, const RM_QCN_SETTING* source, uint32_t selector);
-// Both lists must have space for one entry, even if they are empty, because the first entry is always copied.
+// Both lists must have space for one entry, even if the source is empty, because the first entry is always copied.
 RM_API void swap_FcoeFcfConnectList(RM_FCF_CONNECT_LIST* destination, const RM_FCF_CONNECT_LIST* source);
 
 struct CT_Req;
@@ -133,8 +136,8 @@ RM_API uint8_t* PackEtsPg(const RM_ETS_PG* record, uint8_t* wire);  // 20 bytes
 RM_API const uint8_t* UnpackEtsPg(const uint8_t* wire, RM_ETS_PG* record);
 RM_API void PackEtsGetPgInfo(const RM_ETS_PG_INFO* record, uint8_t* wire);  // 80 bytes
 RM_API void UnpackEtsGetPgInfo(const uint8_t* wire, RM_ETS_PG_INFO* record);
-// 27 bytes if FipMode is 1, and 11 bytes otherwise
+// The record needs 27 bytes in the buffer if FipMode is 1, and 11 bytes for all other modes.
 RM_API void PackFCoEFIPParams(const RM_CHIP_FIP_PARAMS* record, uint8_t* wire);
 RM_API void UnpackFCoEFIPParams(const uint8_t* wire, RM_CHIP_FIP_PARAMS* record);
-RM_API void PackFcfList(const RM_CHIP_FCF_LIST* list, uint8_t* wire);  // 8 bytes, and 42 bytes for each entry
+RM_API void PackFcfList(const RM_CHIP_FCF_LIST* list, uint8_t* wire);  // 8 bytes, and 42 more bytes for each entry
 RM_API void UnpackFcfList(const uint8_t* wire, RM_CHIP_FCF_LIST* list);

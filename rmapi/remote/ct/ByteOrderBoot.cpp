@@ -83,7 +83,7 @@ static BootRecord findBootRecord(uint32_t type, bool secondVersion)
     }
 }
 
-size_t bootRecordSize(uint32_t type, bool secondVersion)
+size_t getBootRecordSize(uint32_t type, bool secondVersion)
 {
     return findBootRecord(type, secondVersion).size;
 }

@@ -62,7 +62,8 @@ SENT_FIELDS(RM_FCF_ENTRY, FIELD(fabric_name), FIELD(switch_name), FIELD(Mac), FI
 
 void swap_FcoeFcfConnectList(RM_FCF_CONNECT_LIST* to, const RM_FCF_CONNECT_LIST* from)
 {
-    // Copy the first entry even if the list is empty. Then the byte order of this entry is not converted.
+    // Copy the header of the list and the first entry, even if the list is empty. The loop converts only the entries
+    // that the list contains. So the first entry of an empty list keeps its byte order.
     memmove(to, from, sizeof *from + sizeof from->entries[0]);
     for (uint8_t entry = 0; entry < from->numberOfEntries; ++entry)
         convertRecord(&to->entries[entry], &from->entries[entry]);

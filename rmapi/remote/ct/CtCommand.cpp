@@ -156,7 +156,7 @@ RM_STATUS Frame::addLogin()
         trace(TRACE_SECURITY,
               "IssueMgmtCmd: error back from secure requestAntiReplayKeyFromServer routine.\nStatus=%08x", status);
         // RM_STATUS_ERROR_OOB_TIMEOUT would tell the caller that the agent may have executed the command. But only the
-        // request for the key has been sent so far. So return another status.
+        // request for the key has been sent so far. So return a status without this meaning.
         return status == RM_STATUS_ERROR_OOB_TIMEOUT ? RM_STATUS_ERROR_HOST_NOT_RESPONDING : status;
     }
     if (RM_STATUS status = SM_FormatSecurityClient(&m_bytes, &m_size, key)) {
@@ -181,8 +181,22 @@ void Frame::convertToNetworkOrder()
 // limit. For all others, the limit is gOOB_Timeout.
 static bool isLongOperation(uint16_t opcode)
 {
-    static constexpr uint16_t LONG_OPERATIONS[] = {0x128, 0x301, 0x306, 0x319, 0x31F, 0x320, 0x324,
-                                                   0x325, 0x329, 0x32A, 0x330, 0x331, 0x604, 0x720};
+    static constexpr uint16_t LONG_OPERATIONS[] = {
+        0x128,  // read the results of a diagnostic test
+        0x301,  // read the list of iSCSI targets
+        0x306,  // read the LUNs of an iSCSI target
+        0x319,  // change the network settings of an iSCSI port
+        0x31F,  // add an iSCSI portal
+        0x320,  // add an iSCSI target
+        0x324,  // remove an iSCSI portal
+        0x325,  // remove an iSCSI target
+        0x329,  // log in to an iSCSI target
+        0x32A,  // log out from an iSCSI target
+        0x330,  // add an iSNS server
+        0x331,  // remove an iSNS server
+        0x604,  // change the channels of a port
+        0x720,  // read the results of a D_Port test
+    };
     return std::ranges::find(LONG_OPERATIONS, opcode) != std::end(LONG_OPERATIONS);
 }
 
@@ -236,7 +250,7 @@ static RM_STATUS sendOnce(const CtCommand& command, const RM_IP_INFO& peer, bool
     const uint32_t timeout = isLongOperation(opcode) ? command.timeoutSeconds : gOOB_Timeout;
     int sendStatus = sendFrame(command, frame, connection.handle(), replyCapacity, timeout);
     // The connection may have been opened for an earlier request, and the agent may have restarted since then. So the
-    // request is sent again on a new connection, always with the time limit of the caller.
+    // request is sent again on a new connection. This second attempt always has the time limit of the caller.
     if (sendStatus == OOB_CONNECTION_LOST) {
         if (RM_STATUS status = connection.reopen())
             return status;
@@ -327,8 +341,10 @@ RM_STATUS IssueMgmtCmd(HBA_NAME host, HBA_NAME port, CT_Req* request, uint32_t r
     uint8_t* message = reinterpret_cast<uint8_t*>(request);
     const uint32_t replyCapacity = *replySize;
     const CtPreamble preamble = loadPreamble(message);
+    // In a request to the management service of a fabric, only the header is in host order, and not the payload.
+    const bool isForFabric = preamble.gsType == CT_TYPE_FABRIC && preamble.gsSubtype == CT_SUBTYPE_MANAGEMENT;
     uint32_t requestWords = 0, replyWords = 0;
-    if (preamble.gsType != CT_TYPE_FABRIC || preamble.gsSubtype != CT_SUBTYPE_MANAGEMENT)
+    if (!isForFabric)
         getSwapCounts(preamble.command, &requestWords, &replyWords);
 
     const RM_STATUS status = sendCtCommand({.host = host,
@@ -355,9 +371,10 @@ RM_STATUS RequestAntiReplayKeyFromServer(HBA_NAME host, HBA_NAME port, int, uint
 
     trace(TRACE_SECURITY, "RequestAntiReplayKeyFromServer:");
     CtExchange exchange(GET_REQUEST_KEY, REQUEST_SIZE, CT_REPLY_SIZE, CT_GS4, nullptr);
-    exchange.payload(PORT_OFFSET).raw(port);
+    exchange.writePayloadFrom(PORT_OFFSET).raw(port);
     // Agents expect the same transaction id in the request for the key and in the request that will use the key. The
-    // latter already has its id, so turn the counter back by one. Then issue() below takes the same id again.
+    // request that will use the key already has its id. So decrease the counter by one: then issue() below assigns the
+    // same id to the request for the key.
     std::atomic_ref(gTransactionId).fetch_sub(1);
     const RM_STATUS status = exchange.issue(host, port, TIMEOUT_SECONDS);
     trace(TRACE_SECURITY, "\nRequestAntiReplayKeyFromServer: After call IssueMgmtCmd: rmStatus=%x, rSize=%08x", status,

@@ -23,7 +23,7 @@ CtExchange::CtExchange(uint16_t opcode, uint32_t requestSize, uint32_t replySize
     storeLe(message + offsetof(CtPreamble, command), opcode);
     m_writer = ByteWriter(message + m_headerSize, std::max(requestSize, m_headerSize) - m_headerSize);
     if (type == CT_GS3 || type == CT_GS4)
-        payload(0).u32be(CT_REQUEST_MARK);
+        writePayloadFrom(0).u32be(CT_REQUEST_MARK);
 }
 
 CtExchange::~CtExchange()
@@ -43,13 +43,13 @@ uint32_t CtExchange::getReplyCapacity(uint32_t dataSize)
 void CtExchange::writeAddress(HBA_NAME host, HBA_NAME port, uint32_t parameter)
 {
     constexpr uint32_t PARAMETER = 4;  // offset in the payload; the port and the host follow
-    ByteWriter& head = payload(PARAMETER);
+    ByteWriter& head = writePayloadFrom(PARAMETER);
     head.u32be(parameter);
     head.raw(port);
     head.raw(host);
 }
 
-ByteWriter& CtExchange::payload(uint32_t offset)
+ByteWriter& CtExchange::writePayloadFrom(uint32_t offset)
 {
     m_writer.seek(offset);
     return m_writer;

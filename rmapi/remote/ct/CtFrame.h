@@ -20,7 +20,8 @@ constexpr uint32_t CT_REQUEST_SIZE = 128;   // size of a request that contains o
 constexpr uint32_t CT_REPLY_SIZE = 9216;    // buffer size that is sufficient for most replies
 constexpr uint32_t CT_REQUEST_MARK = 0xC9;  // first word of the payload of each request
 
-// The argument of CtExchange::checkStatus() if the reply contains no error code.
+// Pass this constant to CtExchange::checkStatus() if the reply contains no error code. It does not mean that the agent
+// has accepted the request.
 constexpr RM_STATUS CT_NO_ERROR_CODE = RM_STATUS_OK;
 
 // Values of the vendor byte in the reply to a firmware download. They say why the download failed, or that the remote
@@ -96,9 +97,9 @@ public:
 
     // Writes the fields that most payloads begin with: a parameter word, the port and the host.
     void writeAddress(HBA_NAME host, HBA_NAME port, uint32_t parameter = 0);
-    // Returns a writer that continues at this offset of the payload, in bytes. If a field does not fit into the
-    // request, issue() will fail.
-    ByteWriter& payload(uint32_t offset);
+    // Returns a writer for the payload. The next field that is written begins at this offset, in bytes from the
+    // beginning of the payload. If a field does not fit into the request, issue() will fail.
+    ByteWriter& writePayloadFrom(uint32_t offset);
     void addOptions(uint8_t bits);  // sets flags in the header, such as CT_OPTION_SECURITY
     uint32_t headerSize() const { return m_headerSize; }
     const uint8_t* request() const { return reinterpret_cast<const uint8_t*>(m_request); }
@@ -118,8 +119,8 @@ public:
     uint8_t vendorByte() const { return preamble().vendorUnique; }
 
     // Each of the next three functions returns RM_STATUS_OK if the agent accepted the request, and an error if the
-    // agent rejected the request. The command decides which field of the reply contains the error code. So use the
-    // function that reads this field.
+    // agent rejected the request. It depends on the command which field of the reply contains the error code. So use
+    // the function that reads this field.
 
     // For a rejected request, returns the error code that the caller has read from the reply. If the caller passes
     // CT_NO_ERROR_CODE, returns RM_STATUS_ERROR_NOT_SUPPORTED if the agent does not support the command, and

@@ -18,13 +18,15 @@ void traceCtCommand(const CtCommand& command)
 
 // ---- Dumps
 
-// Returns true for requests whose payload can contain passwords. These are requests for DH-CHAP and for iSCSI logins.
-// The replies to these requests can also contain passwords, because agents can send back what they have received.
+// Returns true for requests whose payload can contain passwords. The replies to these requests can also contain
+// passwords, because agents can send back what they have received.
 static bool hasSecretPayload(uint16_t opcode)
 {
-    static constexpr uint16_t OPCODES[] = {0x1F1, 0x1F2, 0x1F4, 0x1F5, 0x302, 0x308, 0x30B,
-                                           0x315, 0x317, 0x31F, 0x320, 0x329, 0x32B};
-    return std::ranges::find(OPCODES, opcode) != std::end(OPCODES);
+    static constexpr uint16_t OPCODES_WITH_SECRETS[] = {
+        0x1F1, 0x1F2, 0x1F4, 0x1F5,                                     // settings and secrets for DH-CHAP
+        0x302, 0x308, 0x30B, 0x315, 0x317, 0x31F, 0x320, 0x329, 0x32B,  // logins of iSCSI initiators and targets
+    };
+    return std::ranges::find(OPCODES_WITH_SECRETS, opcode) != std::end(OPCODES_WITH_SECRETS);
 }
 
 // Returns how many bytes of each message are written to the log. This depends on the trace flags.

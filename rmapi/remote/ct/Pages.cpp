@@ -91,8 +91,8 @@ RM_STATUS PageReader::readCount(uint32_t& count) const
     const bool isV2 = m_request.targetKind.has_value();
     CtExchange exchange(isV2 ? m_format.countOpcodeV2 : m_format.opcode, isV2 ? REQUEST_SIZE_V2 : REQUEST_SIZE,
                         CT_REPLY_SIZE, CT_GS3, m_name);
-    exchange.payload(FLAGS_OFFSET).u32be(m_request.flags);
-    ByteWriter& payload = exchange.payload(isV2 ? NAMES_OFFSET_V2 : NAMES_OFFSET);
+    exchange.writePayloadFrom(FLAGS_OFFSET).u32be(m_request.flags);
+    ByteWriter& payload = exchange.writePayloadFrom(isV2 ? NAMES_OFFSET_V2 : NAMES_OFFSET);
     payload.raw(m_request.port);
     payload.raw(m_request.host);
     if (const RM_STATUS failed = exchange.issue(m_request.host, m_request.port))
@@ -113,7 +113,7 @@ RM_STATUS PageReader::readCount(uint32_t& count) const
 void PageReader::writePageRequest(CtExchange& exchange, uint32_t index) const
 {
     constexpr uint32_t IS_PAGE_REQUEST = 1;
-    ByteWriter& payload = exchange.payload(FLAGS_OFFSET);
+    ByteWriter& payload = exchange.writePayloadFrom(FLAGS_OFFSET);
     payload.u32be(m_request.flags | IS_PAGE_REQUEST);
     payload.u32be(index);
     payload.u32be(m_request.targetKind.value_or(0));
@@ -148,8 +148,8 @@ RM_STATUS PageReader::checkPage(uint32_t replySize, uint32_t entrySize, size_t m
 
 RM_STATUS PageReader::readEntries(const CallerList& list)
 {
-    constexpr uint32_t LAST_PAGE = 1;  // a flag
-    uint32_t index = 0;                // index of the first entry of the next page
+    constexpr uint32_t LAST_PAGE_FLAG = 1;
+    uint32_t index = 0;  // index of the first entry of the next page
     while (index < list.count) {
         ++m_page;
         uint8_t* const next = static_cast<uint8_t*>(list.entries) + size_t(index) * list.entrySize;
@@ -161,9 +161,10 @@ RM_STATUS PageReader::readEntries(const CallerList& list)
         if (const RM_STATUS failed = exchange.issue(m_request.host, m_request.port))
             return failed;
         const uint32_t replySize = exchange.replyLength();
-        // If the reply is too long, checkPage() logs this and returns an error, even if the agent has rejected the
-        // request.
-        if (replySize <= CT_REPLY_SIZE && !exchange.isAccepted())
+        // A reply can be both a rejection and too long. Then do not return here, because checkPage() must log the wrong
+        // length. It also returns an error.
+        const bool isTooLong = replySize > CT_REPLY_SIZE;
+        if (!exchange.isAccepted() && !isTooLong)
             return RM_STATUS_ERROR;
         if (const RM_STATUS failed = checkPage(replySize, list.entrySize, missingSize))
             return failed;
@@ -171,7 +172,8 @@ RM_STATUS PageReader::readEntries(const CallerList& list)
         const uint32_t length = replySize - REPLY_DATA;
         list.convert(next, exchange.readReplyFrom(REPLY_DATA).take(length), length);
         index += length / list.entrySize;
-        const bool isLastPage = m_format.marksLastPage && (exchange.readReplyFrom(REPLY_FLAGS).u32be() & LAST_PAGE);
+        const bool isLastPage =
+            m_format.marksLastPage && (exchange.readReplyFrom(REPLY_FLAGS).u32be() & LAST_PAGE_FLAG);
         if (isLastPage && index < list.count)
             return logBadPage("got last entries flag, but more entries remaining (%d)", int(list.count - index));
     }

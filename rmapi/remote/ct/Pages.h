@@ -5,7 +5,9 @@
 //
 //     RM_STATUS RRM_GetPersistentBinding(HBA_NAME host, HBA_NAME port, int source, RM_BindingList* list)
 //     {
-//         return readPagedList(BINDINGS, {host, port, source == PRESENT ? 2u : 0u}, list, SwapBindingData);
+//         constexpr uint32_t OF_RUNNING_DRIVER = 0x2;  // a flag
+//         const uint32_t flags = source == BINDINGS_CURRENT ? OF_RUNNING_DRIVER : 0;
+//         return readPagedList(BINDINGS, {host, port, flags}, list, SwapBindingData);
 //     }
 //
 // The payload of a request has these fields. The numbers on the left are offsets in the payload:

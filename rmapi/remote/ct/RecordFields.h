@@ -124,7 +124,7 @@ void convertRecord(Record* to, const Record* from)
 uint8_t* packFields(uint8_t* wire, const void* record, std::span<const RecordField> fields);
 const uint8_t* unpackFields(const uint8_t* wire, void* record, std::span<const RecordField> fields);
 
-// Converts a list, which begins with the number of its entries and another 32-bit word. The parameter count is the
+// Converts a list, which begins with the number of its entries and a second 32-bit word. The parameter count is the
 // number of entries in host byte order.
 template <typename List>
 void convertList(List* to, const List* from, uint32_t count)

@@ -19,15 +19,15 @@ Request::Request(const RequestFormat& format, HBA_NAME host, HBA_NAME port, cons
     traceLine(TRACE_ENTRY, format.style.traceFormats.entry);
     if (format.traceName)
         m_traceName = format.traceName;
-    require(host.wwn[0] == HOST_OUT_OF_BAND, format.style.otherHostStatus);
-    require(m_exchange.request(), RM_STATUS_ERROR_BUFFER_ALLOC);
+    failUnless(host.wwn[0] == HOST_OUT_OF_BAND, format.style.otherHostStatus);
+    failUnless(m_exchange.request(), RM_STATUS_ERROR_BUFFER_ALLOC);
     if (format.nameOffsets.port != NO_OFFSET)
-        name(format.nameOffsets.port, port);
+        writeName(format.nameOffsets.port, port);
     if (format.nameOffsets.host != NO_OFFSET)
-        name(format.nameOffsets.host, host);
+        writeName(format.nameOffsets.host, host);
 }
 
-Request& Request::require(bool condition, RM_STATUS failureStatus)
+Request& Request::failUnless(bool condition, RM_STATUS failureStatus)
 {
     if (m_status == RM_STATUS_OK && !condition)
         m_status = failureStatus;
@@ -36,32 +36,32 @@ Request& Request::require(bool condition, RM_STATUS failureStatus)
 
 // ---- Fields
 
-Request& Request::bytes(uint32_t offset, const void* from, size_t size)
+Request& Request::writeBytes(uint32_t offset, const void* from, size_t size)
 {
-    if (require(from).status())
+    if (failUnless(from).status())
         return *this;
-    ByteWriter& payload = m_exchange.payload(offset);
+    ByteWriter& payload = m_exchange.writePayloadFrom(offset);
     payload.bytes(from, size);
-    return require(payload.ok());
+    return failUnless(payload.ok());
 }
 
-Request& Request::words(uint32_t offset, const void* from, size_t count)
+Request& Request::writeWords(uint32_t offset, const void* from, size_t count)
 {
-    if (require(from).status())
+    if (failUnless(from).status())
         return *this;
-    ByteWriter& payload = m_exchange.payload(offset);
+    ByteWriter& payload = m_exchange.writePayloadFrom(offset);
     for (size_t i = 0; i < count && payload.ok(); ++i)
         payload.u32be(loadLe<uint32_t>(static_cast<const uint8_t*>(from) + i * sizeof(uint32_t)));
-    return require(payload.ok());
+    return failUnless(payload.ok());
 }
 
-Request& Request::text(uint32_t offset, const char* text, size_t width)
+Request& Request::writeText(uint32_t offset, const char* text, size_t width)
 {
-    if (require(text).status())
+    if (failUnless(text).status())
         return *this;
-    ByteWriter& payload = m_exchange.payload(offset);
+    ByteWriter& payload = m_exchange.writePayloadFrom(offset);
     payload.text({text, strnlen(text, width)}, width);
-    return require(payload.ok());
+    return failUnless(payload.ok());
 }
 
 // ---- Exchange
@@ -130,13 +130,13 @@ const uint8_t* Request::fetchBytes(uint32_t offset, size_t size)
     if (send() != RM_STATUS_OK)
         return nullptr;
     const uint8_t* wire = replyAt(offset).take(size);
-    require(wire, RM_STATUS_ERROR_BAD_DATA);
+    failUnless(wire, RM_STATUS_ERROR_BAD_DATA);
     return wire;
 }
 
 RM_STATUS Request::readBytes(uint32_t offset, void* to, size_t size)
 {
-    if (const uint8_t* wire = require(to).fetchBytes(offset, size))
+    if (const uint8_t* wire = failUnless(to).fetchBytes(offset, size))
         memcpy(to, wire, size);
     return m_status;
 }
@@ -144,7 +144,7 @@ RM_STATUS Request::readBytes(uint32_t offset, void* to, size_t size)
 RM_STATUS Request::readWords(uint32_t offset, void* to, size_t count)
 {
     const size_t size = std::min(count, SIZE_MAX / sizeof(uint32_t)) * sizeof(uint32_t);
-    const uint8_t* wire = require(to).fetchBytes(offset, size);
+    const uint8_t* wire = failUnless(to).fetchBytes(offset, size);
     for (size_t at = 0; wire && at < size; at += sizeof(uint32_t))
         storeLe(static_cast<uint8_t*>(to) + at, loadBe<uint32_t>(wire + at));
     return m_status;
@@ -154,8 +154,8 @@ RM_STATUS Request::readStatus(uint32_t offset)
 {
     RM_STATUS reportedStatus = RM_STATUS_OK;
     readWord(offset, &reportedStatus);
-    // If readWord() has failed, require() changes nothing, and status() returns the failure of readWord().
-    return require(reportedStatus == RM_STATUS_OK, reportedStatus).status();
+    // If readWord() has failed, failUnless() changes nothing, and status() returns the failure of readWord().
+    return failUnless(reportedStatus == RM_STATUS_OK, reportedStatus).status();
 }
 
 const uint8_t* Request::fetchList(const ListOffsets& offsets, size_t entrySize, uint32_t& count)
@@ -178,7 +178,7 @@ const uint8_t* Request::fetchList(const ListOffsets& offsets, size_t entrySize, 
         return nullptr;
     }
     // Check the count before the multiplication below, which could overflow.
-    require(replyCount <= m_exchange.receivedLength() / entrySize, RM_STATUS_ERROR_BAD_DATA);
+    failUnless(replyCount <= m_exchange.receivedLength() / entrySize, RM_STATUS_ERROR_BAD_DATA);
     // A reply without entries can end directly after the count. Then fetchBytes() would fail for the offset of the
     // entries.
     const uint32_t firstEntry = replyCount ? offsets.entries : offsets.count;

@@ -12,18 +12,18 @@
 //
 //     RM_STATUS RRM_CNA_GetLldp(HBA_NAME host, HBA_NAME port, RM_CEE_LLDP* lldp)
 //     {
-//         return Request(GET_LLDP, host, port).read(4, lldp, swap_CeeLldp);
+//         return Request(GET_LLDP, host, port).readRecord(4, lldp, swap_CeeLldp);
 //     }
 //
 //     RM_STATUS RRM_CNA_SetLldp(HBA_NAME host, HBA_NAME port, const RM_CEE_LLDP* lldp)
 //     {
-//         return Request(SET_LLDP, host, port).record(20, lldp, swap_CeeLldp).send();
+//         return Request(SET_LLDP, host, port).writeRecord(20, lldp, swap_CeeLldp).send();
 //     }
 //
 //     RM_STATUS RRM_CNA_FCOE_GetFcfList(HBA_NAME host, HBA_NAME port, RM_FCF_LIST* list)
 //     {
 //         return Request(FCF_LIST, host, port)
-//             .word(4, list->count)
+//             .writeWord(4, list->count)
 //             .readList({.count = 4, .entries = 12}, list->entries, &list->count, convertByFields);
 //     }
 //
@@ -83,7 +83,7 @@ struct RequestStyle {
     RM_STATUS noReplyStatus = RM_STATUS_OK;
     RequestTrace traceFormats = {};
 
-    // Returns a copy of the style with another rule.
+    // Returns a copy of this style that has a different rule.
     constexpr RequestStyle withRule(ReplyRule newRule) const
     {
         return {newRule, type, otherHostStatus, noReplyStatus, traceFormats};
@@ -112,7 +112,7 @@ struct RequestFormat {
     // The name of the request in all trace lines except the first. Null means the name of the calling function.
     const char* traceName = nullptr;
 
-    // Each of these functions returns a copy of the format with another value of one member.
+    // Each of these functions returns a copy of this format in which one member has a new value.
     constexpr RequestFormat withSize(uint32_t newSize) const { return copyAndSet(&RequestFormat::size, newSize); }
     constexpr RequestFormat withReplyCapacity(uint32_t newCapacity) const
     {
@@ -180,41 +180,41 @@ class Request {
 public:
     Request(const RequestFormat& format, HBA_NAME host, HBA_NAME port, const char* callerName = __builtin_FUNCTION());
 
-    // If the condition is false, the request fails with this status, and is not sent.
-    Request& require(bool condition, RM_STATUS failureStatus = RM_STATUS_ERROR_INVALID_ARG);
+    // If the condition is false, the request fails with this status. A request that has failed is not sent any more.
+    Request& failUnless(bool condition, RM_STATUS failureStatus = RM_STATUS_ERROR_INVALID_ARG);
     RM_STATUS status() const { return m_status; }  // the first failure so far, or RM_STATUS_OK
 
     // ---- Write the fields
     //
     // The status becomes RM_STATUS_ERROR_INVALID_ARG if a pointer is null, or if a field does not fit into the request.
 
-    Request& byte(uint32_t offset, uint8_t value) { return bytes(offset, &value, sizeof value); }
-    Request& word(uint32_t offset, uint32_t value) { return wordLe(offset, byteSwap(value)); }
+    Request& writeByte(uint32_t offset, uint8_t value) { return writeBytes(offset, &value, sizeof value); }
+    Request& writeWord(uint32_t offset, uint32_t value) { return writeWordLe(offset, byteSwap(value)); }
     // Writes a little-endian number.
-    Request& wordLe(uint32_t offset, uint32_t value) { return bytes(offset, &value, sizeof value); }
-    Request& name(uint32_t offset, HBA_NAME name) { return bytes(offset, &name, sizeof name); }
-    Request& bytes(uint32_t offset, const void* from, size_t size);
-    Request& words(uint32_t offset, const void* from, size_t count);
+    Request& writeWordLe(uint32_t offset, uint32_t value) { return writeBytes(offset, &value, sizeof value); }
+    Request& writeName(uint32_t offset, HBA_NAME name) { return writeBytes(offset, &name, sizeof name); }
+    Request& writeBytes(uint32_t offset, const void* from, size_t size);
+    Request& writeWords(uint32_t offset, const void* from, size_t count);
     // Writes a text into a field of `width` bytes. A longer text is shortened, so that the field ends with a NUL.
-    Request& text(uint32_t offset, const char* text, size_t width);
+    Request& writeText(uint32_t offset, const char* text, size_t width);
 
     template <typename Record, typename Convert>
-    Request& record(uint32_t offset, const Record* from, Convert convert)
+    Request& writeRecord(uint32_t offset, const Record* from, Convert convert)
     {
-        if (require(from).status())
+        if (failUnless(from).status())
             return *this;
         Record wire;
         memset(static_cast<void*>(&wire), 0, sizeof wire);  // also clears the gaps between the members
         convert(&wire, from);
-        return bytes(offset, &wire, sizeof wire);
+        return writeBytes(offset, &wire, sizeof wire);
     }
     // Writes a record that the caller may omit by passing a null pointer. The byte at presenceOffset tells the agent
     // whether the request contains the record.
     template <typename Record, typename Convert>
-    Request& optionalRecord(uint32_t offset, uint32_t presenceOffset, const Record* from, Convert convert)
+    Request& writeOptionalRecord(uint32_t offset, uint32_t presenceOffset, const Record* from, Convert convert)
     {
         constexpr uint8_t IS_PRESENT = 1;
-        return from ? record(offset, from, convert).byte(presenceOffset, IS_PRESENT) : *this;
+        return from ? writeRecord(offset, from, convert).writeByte(presenceOffset, IS_PRESENT) : *this;
     }
 
     // ---- Send the request
@@ -240,7 +240,7 @@ public:
     RM_STATUS readWord(uint32_t offset, Number* to)
     {
         uint32_t value = 0;
-        if (require(to).readWords(offset, &value, 1) == RM_STATUS_OK)
+        if (failUnless(to).readWords(offset, &value, 1) == RM_STATUS_OK)
             *to = Number(value);
         return m_status;
     }
@@ -248,9 +248,9 @@ public:
     // Reads a record. Only its first wireSize bytes must be in the reply. The other bytes of the record are passed to
     // convert() as zeros.
     template <typename Record, typename Convert>
-    RM_STATUS read(uint32_t offset, Record* to, Convert convert, size_t wireSize = sizeof(Record))
+    RM_STATUS readRecord(uint32_t offset, Record* to, Convert convert, size_t wireSize = sizeof(Record))
     {
-        if (const uint8_t* wire = require(to).fetchBytes(offset, wireSize)) {
+        if (const uint8_t* wire = failUnless(to).fetchBytes(offset, wireSize)) {
             Record received{};
             memcpy(static_cast<void*>(&received), wire, wireSize);
             convert(to, &received);
@@ -265,7 +265,7 @@ public:
     RM_STATUS readList(const ListOffsets& offsets, Entry* entries, Count* count, Convert convert)
     {
         if (!count)
-            return require(false).status();
+            return failUnless(false).status();
         uint32_t entryCount = uint32_t(*count);
         if (const uint8_t* wire = fetchList(offsets, sizeof(Entry), entryCount))
             convertEntries(wire, entries, entryCount, convert);

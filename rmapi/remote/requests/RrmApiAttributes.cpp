@@ -37,8 +37,8 @@ struct BlockRequest {
     // If no reply arrives, true means that the request fails with an error that says why, and false means that it fails
     // with RM_STATUS_ERROR.
     bool reportsWhyNoReplyArrived = true;
-    // If the adapter is too hot, the agent reports RM_STATUS_ERROR_HBA_OVERHEAT. True means that this reply contains a
-    // block all the same.
+    // If the adapter is too hot, the agent reports RM_STATUS_ERROR_HBA_OVERHEAT. True means that such a reply also
+    // contains a block.
     bool copiesBlockOfHotAdapter = false;
     // If the agent does not support this request, the fallback is sent instead.
     const BlockRequest* fallback = nullptr;
@@ -148,7 +148,10 @@ RM_STATUS RRM_GetPortStatistics(HBA_NAME host, HBA_NAME port, RM_AttributeBlock*
 
 RM_STATUS RRM_GetServerAttributes(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)
 {
-    constexpr RequestFormat SERVER_ATTRIBUTES = {{.rule = rule::okOrError}, 0x101, 120, 0, {8, NO_OFFSET}};
+    constexpr RequestFormat SERVER_ATTRIBUTES = {.style = {.rule = rule::okOrError},
+                                                 .opcode = 0x101,
+                                                 .size = 120,
+                                                 .nameOffsets = {.port = 8, .host = NO_OFFSET}};
     Request request(SERVER_ATTRIBUTES.withReplyCapacity(CtExchange::getReplyCapacity(*size)), host, port);
     const RM_STATUS failed = request.send();
     return failed ? failed : copyBlock(request.exchange(), block, size);
@@ -159,12 +162,15 @@ RM_STATUS RRM_GetServerAttributes(HBA_NAME host, HBA_NAME port, RM_AttributeBloc
 RM_STATUS RRM_GetLunAttributes(HBA_NAME host, HBA_NAME port, HBA_NAME target, uint64_t fcpLun, RM_AttributeBlock* block,
                                uint32_t* size)
 {
-    constexpr RequestFormat LUN_ATTRIBUTES = {{.rule = rule::okOrError}, 0x10A, 136, 0, {16, NO_OFFSET}};
+    constexpr RequestFormat LUN_ATTRIBUTES = {.style = {.rule = rule::okOrError},
+                                              .opcode = 0x10A,
+                                              .size = 136,
+                                              .nameOffsets = {.port = 16, .host = NO_OFFSET}};
     constexpr uint32_t LUN = 8, TARGET = 24;  // offsets in the payload
     if (!block || !size)
         return RM_STATUS_ERROR_NULL_BUFFER;
     Request request(LUN_ATTRIBUTES.withReplyCapacity(CtExchange::getReplyCapacity(*size)), host, port);
-    const RM_STATUS failed = request.bytes(LUN, &fcpLun, sizeof fcpLun).name(TARGET, target).send();
+    const RM_STATUS failed = request.writeBytes(LUN, &fcpLun, sizeof fcpLun).writeName(TARGET, target).send();
     return failed ? failed : copyBlock(request.exchange(), block, size);
 }
 
@@ -178,7 +184,7 @@ RM_STATUS RRM_MountRemoteLun(HBA_NAME, HBA_NAME, uint32_t, uint64_t, uint8_t)
 static RM_STATUS sendToFabric(const char* callerName, FabricRequestCode opcode, HBA_NAME port, uint32_t size)
 {
     CtExchange exchange(opcode, FABRIC_REQUEST_SIZE, CtExchange::getReplyCapacity(size), CT_GS3_FDMI, callerName);
-    exchange.payload(0).raw(port);
+    exchange.writePayloadFrom(0).raw(port);
     return exchange.issue({}, port);
 }
 

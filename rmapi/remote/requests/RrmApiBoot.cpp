@@ -23,9 +23,9 @@ RM_STATUS readParams(const Version& version, HBA_NAME host, HBA_NAME port, void*
                      const char* callerName)
 {
     Request request(version.readFormat, host, port, callerName);
-    request.require(params).word(SELECTOR, type);
+    request.failUnless(params).writeWord(SELECTOR, type);
     const bool isLittleEndian = gHostEndian == 0;
-    if (const uint8_t* wire = request.fetchBytes(RECORD, bootRecordSize(type, version.isSecond)))
+    if (const uint8_t* wire = request.fetchBytes(RECORD, getBootRecordSize(type, version.isSecond)))
         version.convert(params, wire, type, isLittleEndian);
     return request.status();
 }
@@ -33,12 +33,12 @@ RM_STATUS readParams(const Version& version, HBA_NAME host, HBA_NAME port, void*
 RM_STATUS writeParams(const Version& version, HBA_NAME host, HBA_NAME port, const void* params, uint32_t type,
                       const char* callerName)
 {
-    const auto size = uint32_t(bootRecordSize(type, version.isSecond));
+    const auto size = uint32_t(getBootRecordSize(type, version.isSecond));
     const bool isLittleEndian = gHostEndian == 0;
     uint8_t wire[sizeof(RM_BOOT_PARAMS_EFI_V2)];
     Request request(version.writeFormat.withSize(HEAD_SIZE + size), host, port, callerName);
     const bool isConverted = params && version.convert(wire, params, type, isLittleEndian) == RM_STATUS_OK;
-    return request.require(isConverted).word(SELECTOR, type).bytes(RECORD, wire, size).send();
+    return request.failUnless(isConverted).writeWord(SELECTOR, type).writeBytes(RECORD, wire, size).send();
 }
 
 }  // namespace

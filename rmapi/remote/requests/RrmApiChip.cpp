@@ -21,21 +21,25 @@ constexpr RequestFormat TEST = selector::makeSelectorFormat(0x12A, selector::HEA
 
 RM_STATUS RRM_GetZozoviParams(HBA_NAME host, HBA_NAME port, ZozoviParams* params)
 {
-    return Request(GET_PARAMS, host, port).read(selector::RECORD, params, CRM_XfrZozoviParams);
+    return Request(GET_PARAMS, host, port).readRecord(selector::RECORD, params, CRM_XfrZozoviParams);
 }
 
 RM_STATUS RRM_SetZozoviParam(HBA_NAME host, HBA_NAME port, uint32_t parameter, uint32_t value)
 {
-    return Request(SET_PARAM, host, port).word(selector::SELECTOR, parameter).word(selector::VALUE, value).send();
+    return Request(SET_PARAM, host, port)
+        .writeWord(selector::SELECTOR, parameter)
+        .writeWord(selector::VALUE, value)
+        .send();
 }
 
 RM_STATUS RRM_ZozoviTest(HBA_NAME host, HBA_NAME port, uint32_t test)
 {
-    return Request(TEST, host, port).word(selector::SELECTOR, test).send();
+    return Request(TEST, host, port).writeWord(selector::SELECTOR, test).send();
 }
 
 RM_STATUS RRM_ZozoviDownload(HBA_NAME host, HBA_NAME port, const char* name, uint32_t flags)
 {
+    // SetOOBTimeout() does nothing (see CtFrame.h). So the time limit for the reply does not really change.
     constexpr uint32_t DOWNLOAD_SECONDS = 60;
     const uint32_t previousTimeout = GetOOBTimeout();
     SetOOBTimeout(DOWNLOAD_SECONDS);
@@ -73,7 +77,7 @@ constexpr size_t FCF_HEAD_SIZE = 8, FCF_SIZE = 42;
 RM_STATUS RRM_CEE_GetAddlParams(HBA_NAME host, HBA_NAME port, RM_CEE_ADDL_PARAMS* params)
 {
     Request request(GET_ADDITIONAL, host, port);
-    if (const uint8_t* wire = request.require(params).fetchBytes(RECEIVED_RECORD, ADDITIONAL_SIZE)) {
+    if (const uint8_t* wire = request.failUnless(params).fetchBytes(RECEIVED_RECORD, ADDITIONAL_SIZE)) {
         UnpackAddlCeeParams(wire, params);
         params->version = byteSwap(params->version);  // agents send this number in the wrong byte order
     }
@@ -84,7 +88,8 @@ RM_STATUS RRM_GetEtsPgInfo(HBA_NAME host, HBA_NAME port, RM_ETS_PG_INFO* info)
 {
     constexpr size_t MAY_BE_MISSING = 4;  // some agents leave out the last 4 bytes, which are always 0
     Request request(GET_ETS, host, port);
-    if (const uint8_t* received = request.require(info).fetchBytes(RECEIVED_RECORD, ETS_INFO_SIZE - MAY_BE_MISSING)) {
+    if (const uint8_t* received =
+            request.failUnless(info).fetchBytes(RECEIVED_RECORD, ETS_INFO_SIZE - MAY_BE_MISSING)) {
         uint8_t wire[ETS_INFO_SIZE] = {};
         std::copy_n(received, std::min(sizeof wire, request.replyAt(RECEIVED_RECORD).remaining()), wire);
         UnpackEtsGetPgInfo(wire, info);
@@ -97,14 +102,14 @@ RM_STATUS RRM_SetEtsPgInfo(HBA_NAME host, HBA_NAME port, const RM_ETS_PG* groups
     uint8_t wire[ETS_SIZE] = {};
     if (groups)
         PackEtsPg(groups, wire);
-    return Request(SET_ETS, host, port).require(groups).bytes(SENT_RECORD, wire, sizeof wire).send();
+    return Request(SET_ETS, host, port).failUnless(groups).writeBytes(SENT_RECORD, wire, sizeof wire).send();
 }
 
 RM_STATUS RRM_GetFcoeFipParams(HBA_NAME host, HBA_NAME port, RM_CHIP_FIP_PARAMS* params)
 {
     Request request(GET_FIP, host, port);
     // Agents send this record with its padding, and all other records without padding.
-    if (const uint8_t* wire = request.require(params).fetchBytes(RECEIVED_RECORD, sizeof *params))
+    if (const uint8_t* wire = request.failUnless(params).fetchBytes(RECEIVED_RECORD, sizeof *params))
         UnpackFCoEFIPParams(wire, params);
     return request.status();
 }
@@ -114,7 +119,7 @@ RM_STATUS RRM_SetFcoeFipParams(HBA_NAME host, HBA_NAME port, const RM_CHIP_FIP_P
     uint8_t wire[FIP_SIZE] = {};
     if (params)
         PackFCoEFIPParams(params, wire);
-    return Request(SET_FIP, host, port).require(params).bytes(SENT_RECORD, wire, sizeof wire).send();
+    return Request(SET_FIP, host, port).failUnless(params).writeBytes(SENT_RECORD, wire, sizeof wire).send();
 }
 
 RM_STATUS RRM_GetFcfList(HBA_NAME host, HBA_NAME port, RM_CHIP_FCF_LIST* list)
@@ -124,8 +129,8 @@ RM_STATUS RRM_GetFcfList(HBA_NAME host, HBA_NAME port, RM_CHIP_FCF_LIST* list)
     Request request(GET_FCFS.withReplyCapacity(GET_FCFS.replyCapacity + std::min(capacity, MAX_ENTRIES) * FCF_SIZE),
                     host, port);
     uint32_t count = 0;
-    if (const RM_STATUS failed = request.require(list && capacity <= MAX_ENTRIES)
-                                     .word(SENT_RECORD, capacity)
+    if (const RM_STATUS failed = request.failUnless(list && capacity <= MAX_ENTRIES)
+                                     .writeWord(SENT_RECORD, capacity)
                                      .readWord(RECEIVED_RECORD, &count))
         return failed;
     if (count > capacity) {

@@ -32,7 +32,7 @@ static RM_STATUS readRegisters(HBA_NAME host, HBA_NAME port, uint32_t* words, ui
 {
     constexpr uint32_t SIZE = 8;  // offset in the payload
     return Request(REGISTERS.withReplyCapacity(CT_GS3_REPLY_DATA + size), host, port, callerName)
-        .word(SIZE, size)
+        .writeWord(SIZE, size)
         .readWords(FIRST_FIELD, words, size / sizeof *words);
 }
 
@@ -57,14 +57,15 @@ static int32_t findExpressKind(const AttributeValues& adapter)
 // remote host is too old to read the registers.
 static RM_STATUS readExpressKind(HBA_NAME host, HBA_NAME port, int32_t& kind)
 {
-    constexpr uint32_t FIRST_DIAG_VERSION_WITH_V2 = 2;
+    constexpr uint32_t OLDEST_DIAG_VERSION = 1, FIRST_DIAG_VERSION_WITH_V2 = 2;
     constexpr size_t BLOCK_SIZE = 2864;
     alignas(RM_AttributeBlock) uint8_t block[BLOCK_SIZE];
     uint32_t size = sizeof block;
     const RM_STATUS read = RRM_GetHBAAttributes(host, port, reinterpret_cast<RM_AttributeBlock*>(block), &size);
     const bool hasBlock = read == RM_STATUS_OK || read == RM_STATUS_ERROR_HBA_OVERHEAT;
     const AttributeValues adapter(block, hasBlock ? size : 0);
-    if (adapter.number(DiagVersion, 1) < FIRST_DIAG_VERSION_WITH_V2) {
+    // Hosts with the oldest version do not send the attribute DiagVersion.
+    if (adapter.number(DiagVersion, OLDEST_DIAG_VERSION) < FIRST_DIAG_VERSION_WITH_V2) {
         trace(TRACE_REMOTE, "RRM_DiagReadPCIRegistersV2: remote host doesn't support");
         return RM_STATUS_ERROR_NOT_SUPPORTED;
     }
@@ -125,20 +126,23 @@ RM_STATUS RRM_DiagGetLoopMap(HBA_NAME host, HBA_NAME port, _RM_LOOPMAP* map)
 
 RM_STATUS RRM_DiagGetWakeupParams(HBA_NAME host, HBA_NAME port, RM_WAKEUP_PARAMS* params)
 {
-    return Request(WAKEUP_PARAMS, host, port).read(FIRST_FIELD, params, convertByWords);
+    return Request(WAKEUP_PARAMS, host, port).readRecord(FIRST_FIELD, params, convertByWords);
 }
 
 // ---- Beacon
 
 RM_STATUS RRM_DiagBeacon(HBA_NAME host, HBA_NAME port, RM_BEACON_STATE state)
 {
-    return Request(BEACON, host, port).word(FIRST_FIELD, state).send();
+    return Request(BEACON, host, port).writeWord(FIRST_FIELD, state).send();
 }
 
 RM_STATUS RRM_DiagBeaconV2(HBA_NAME host, HBA_NAME port, RM_BEACON_STATE state, uint16_t seconds)
 {
     constexpr uint32_t STATE = 4, SECONDS = 24;  // offsets in the payload
-    return Request(TIMED_BEACON, host, port, "RRM_DiagBeacon").wordLe(STATE, state).wordLe(SECONDS, seconds).send();
+    return Request(TIMED_BEACON, host, port, "RRM_DiagBeacon")
+        .writeWordLe(STATE, state)
+        .writeWordLe(SECONDS, seconds)
+        .send();
 }
 
 RM_STATUS RRM_DiagBeaconState(HBA_NAME host, HBA_NAME port, RM_BEACON_STATE* state)

@@ -56,14 +56,14 @@ RM_STATUS startTest(const RequestFormat& format, HBA_NAME host, HBA_NAME port, c
     constexpr uint32_t INFINITE = 44, PATTERN = 48, RECEIVED_HANDLE = 4;
     Request request(format, host, port, callerName);
     if (laneSize)
-        request.word(LANE, test.lane);
-    return request.word(CODE, test.code)
-        .word(CYCLES + laneSize, test.cycles)
-        .word(STOP_ON_ERROR + laneSize, toWireBoolean(test.stopOnError))
-        .word(INTERNAL + laneSize, toWireBoolean(test.internal))
-        .name(DESTINATION + laneSize, test.destination)
-        .word(INFINITE + laneSize, toWireBoolean(test.infinite))
-        .bytes(PATTERN + laneSize, pattern, sizeof pattern)
+        request.writeWord(LANE, test.lane);
+    return request.writeWord(CODE, test.code)
+        .writeWord(CYCLES + laneSize, test.cycles)
+        .writeWord(STOP_ON_ERROR + laneSize, toWireBoolean(test.stopOnError))
+        .writeWord(INTERNAL + laneSize, toWireBoolean(test.internal))
+        .writeName(DESTINATION + laneSize, test.destination)
+        .writeWord(INFINITE + laneSize, toWireBoolean(test.infinite))
+        .writeBytes(PATTERN + laneSize, pattern, sizeof pattern)
         .readWord(RECEIVED_HANDLE, handle);
 }
 
@@ -175,6 +175,8 @@ RM_STATUS RRM_DiagEchoTestV2(HBA_NAME host, HBA_NAME port, HBA_NAME destination,
 RM_STATUS RRM_DiagDPortTest(HBA_NAME host, HBA_NAME port, uint32_t, uint32_t* handle)
 {
     const RM_STATUS status = startTest(START_DPORT, host, port, {.code = RM_DIAG_TEST_DPORT, .cycles = 1}, handle);
+    // Wait until the test is running. Otherwise, the caller could request its results too early. The pause is not
+    // necessary if the test could not be started, but does no harm.
     riz_usleep(DPORT_START_PAUSE);
     return status;
 }
@@ -197,7 +199,7 @@ RM_STATUS RRM_DiagRunFTR(HBA_NAME host, HBA_NAME port, HBA_NAME destination, uin
 
 RM_STATUS RRM_DiagCancelDiagnostic(HBA_NAME host, HBA_NAME port, uint32_t handle)
 {
-    return Request(CANCEL, host, port).word(FIRST_FIELD, handle).send();
+    return Request(CANCEL, host, port).writeWord(FIRST_FIELD, handle).send();
 }
 
 // ---- Results
@@ -248,7 +250,7 @@ RM_STATUS pollResults(const ResultsRequest& results, HBA_NAME host, HBA_NAME por
     int timeouts = 0, lostRequests = 0;
     for (;;) {
         Request request(results.format, host, port, callerName);
-        const RM_STATUS status = request.word(FIRST_FIELD, handle).send();
+        const RM_STATUS status = request.writeWord(FIRST_FIELD, handle).send();
         if (status == RM_STATUS_OK)
             return decode(request.replyAt(FIRST_FIELD)) ? RM_STATUS_OK : RM_STATUS_ERROR_BAD_DATA;
         if (status == RM_STATUS_ERROR_TEST_RUNNING && results.hasProgress)
@@ -332,7 +334,7 @@ RM_STATUS RRM_DiagGetResultsFTR(HBA_NAME host, HBA_NAME port, uint32_t handle, r
 
 RM_STATUS RRM_DiagSetNVP(HBA_NAME host, HBA_NAME port, uint32_t nvp)
 {
-    return Request(SET_NVP, host, port).word(FIRST_FIELD, nvp).send();
+    return Request(SET_NVP, host, port).writeWord(FIRST_FIELD, nvp).send();
 }
 
 RM_STATUS RRM_SetAdvertisedLineRate(HBA_NAME, HBA_NAME, uint64_t)

@@ -85,7 +85,7 @@ static RM_STATUS sendFilePart(CtExchange& exchange, const char* traceName, HBA_N
 {
     constexpr uint32_t PORT = 24;  // offset in the payload
     constexpr uint32_t TIMEOUT_SECONDS = 5;
-    exchange.payload(PORT).raw(port);
+    exchange.writePayloadFrom(PORT).raw(port);
     const ExchangeTrace traces = {
         .name = traceName, .bitsBefore = TRACE_DETAIL, .bitsAfter = TRACE_DETAIL, .blanks = 1};
     if (RM_STATUS status = issueWithTraces(exchange, traces, host, port, TIMEOUT_SECONDS))
@@ -99,7 +99,7 @@ static RM_STATUS announceFile(HBA_NAME host, HBA_NAME port, const std::string& n
     constexpr uint32_t NAME = 32;  // offset in the payload
     CtExchange exchange(REQUEST_SEND_FILE, uint32_t(CT_GS3_HEADER_SIZE + NAME + NAME_BLOCK_SIZE + name.size() + 1),
                         CT_REPLY_SIZE, CT_GS3, nullptr);
-    writeFileName(exchange.payload(NAME), name);
+    writeFileName(exchange.writePayloadFrom(NAME), name);
     return sendFilePart(exchange, "RRM_SendSoftwareResource(1)", host, port);
 }
 
@@ -111,9 +111,9 @@ static RM_STATUS sendFragment(HBA_NAME host, HBA_NAME port, uint16_t number, con
     const uint32_t size = uint32_t(CT_GS3_HEADER_SIZE + FRAGMENT_DATA + data.size());
     CtExchange exchange(REQUEST_SEND_FILE, size, CT_REPLY_SIZE, CT_GS3, nullptr);
     constexpr uint32_t FLAGS = 4, FRAGMENT_NUMBER = 8;  // offsets in the payload
-    exchange.payload(FLAGS).u32be(isLast ? FRAGMENT | LAST_FRAGMENT : FRAGMENT);
-    exchange.payload(FRAGMENT_NUMBER).u32be(number);
-    exchange.payload(FRAGMENT_DATA).bytes(data.data(), data.size());
+    exchange.writePayloadFrom(FLAGS).u32be(isLast ? FRAGMENT | LAST_FRAGMENT : FRAGMENT);
+    exchange.writePayloadFrom(FRAGMENT_NUMBER).u32be(number);
+    exchange.writePayloadFrom(FRAGMENT_DATA).bytes(data.data(), data.size());
     trace(TRACE_DETAIL, "\nRRM_SendSoftwareResource: fragNum:%d. cSize=0x%08x=%08d. rdSize=0x%08x=%08d", number, size,
           int(size), uint32_t(data.size()), int(data.size()));
     if (isLast)

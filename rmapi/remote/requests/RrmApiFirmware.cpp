@@ -51,8 +51,8 @@ static RM_STATUS checkDownloadReply(const CtExchange& exchange, uint32_t flags)
 
 RM_STATUS RRM_DownloadFirmware(HBA_NAME host, HBA_NAME port, const char* resource, uint32_t ccw)
 {
-    constexpr uint32_t NAME = 24;  // offset in the payload
-    constexpr uint8_t PREAMBLE_OPTION = 0x40;
+    constexpr uint32_t NAME = 24;              // offset in the payload
+    constexpr uint8_t PREAMBLE_OPTION = 0x40;  // an option in the header; only agents know its meaning
     constexpr uint32_t TIMEOUT_SECONDS = 5, CHIP_TIMEOUT_SECONDS = 30;
 
     trace(TRACE_ENTRY, "\n\nRRM_DownloadFirmware: pResourceName=%s, Ccw=%08x", resource, ccw);
@@ -62,7 +62,7 @@ RM_STATUS RRM_DownloadFirmware(HBA_NAME host, HBA_NAME port, const char* resourc
     if (ccw & DOWNLOAD_WITH_OPTION)
         exchange.addOptions(PREAMBLE_OPTION);
     exchange.writeAddress(host, port, ccw);
-    writeFileName(exchange.payload(NAME), name);
+    writeFileName(exchange.writePayloadFrom(NAME), name);
 
     const RM_STATUS status = issueWithTraces(exchange, {"RRM_DownloadFirmware", TRACE_ADAPTER, TRACE_ADAPTER}, host,
                                              port, ccw & DOWNLOAD_TO_CHIP ? CHIP_TIMEOUT_SECONDS : TIMEOUT_SECONDS);
@@ -93,7 +93,7 @@ RM_STATUS RRM_DiagDownloadFirmware(HBA_NAME host, HBA_NAME port, const char* res
     CtExchange exchange(REQUEST_DOWNLOAD_AS_TEST, uint32_t(CT_GS3_HEADER_SIZE + NAME + length + TERMINATOR_SIZE),
                         CT_REPLY_SIZE, CT_GS3, nullptr);
     exchange.writeAddress(host, port);
-    ByteWriter& payload = exchange.payload(FLAGS);
+    ByteWriter& payload = exchange.writePayloadFrom(FLAGS);
     payload.u32be(ccw);
     payload.u32be(uint32_t(length));
     payload.bytes(resource, length);
@@ -128,18 +128,21 @@ static RM_STATUS checkUpgradeReply(const CtExchange& exchange)
     }
 }
 
-RM_STATUS RRM_UpgradeFirmware(HBA_NAME host, HBA_NAME passed, HBA_NAME port, const char* name, uint32_t flag)
+RM_STATUS RRM_UpgradeFirmware(HBA_NAME host, HBA_NAME valueForAgent, HBA_NAME port, const char* name, uint32_t flag)
 {
-    constexpr RequestFormat UPGRADE = {{.rule = checkUpgradeReply}, 0x126, 0, CT_REPLY_SIZE, {16, 24}, 60};
-    constexpr uint32_t FLAG = 4, PASSED = 8, FILE_BLOCK = 32, NAME = 64;  // offsets in the payload
+    constexpr RequestFormat UPGRADE = {.style = {.rule = checkUpgradeReply},
+                                       .opcode = 0x126,
+                                       .nameOffsets = {.port = 16, .host = 24},
+                                       .timeoutSeconds = 60};
+    constexpr uint32_t FLAG = 4, VALUE_FOR_AGENT = 8, FILE_BLOCK = 32, NAME = 64;  // offsets in the payload
     if (!name)
         return RM_STATUS_ERROR_INVALID_ARG;
     const auto nameSize = uint32_t(strlen(name) + 1);
     Request request(UPGRADE.withSize(CT_GS3_HEADER_SIZE + NAME + nameSize), host, port);
-    request.word(FLAG, flag)
-        .name(PASSED, passed)
-        .word(FILE_BLOCK, NAME - FILE_BLOCK + nameSize)
-        .bytes(NAME, name, nameSize);
+    request.writeWord(FLAG, flag)
+        .writeName(VALUE_FOR_AGENT, valueForAgent)
+        .writeWord(FILE_BLOCK, NAME - FILE_BLOCK + nameSize)
+        .writeBytes(NAME, name, nameSize);
     const RM_STATUS status = request.send();
     if (!request.hasReply())
         LogMessage2(LogFp, "\nRRM_UpgradeFirmware:IssueMgmtCmd status error: rmStatus=%08x", status);

@@ -37,8 +37,8 @@ RM_STATUS RRM_RegisterWithManagementHost(const char* thisHost, uint8_t unregiste
 
     trace(TRACE_ENTRY, "\nRRM_RegisterWithManagementHost %s ", unregister ? "(unregister):" : ":");
     CtExchange exchange(REQUEST_REGISTER_HOST, REQUEST_SIZE, CT_REPLY_SIZE, CT_GS4, nullptr);
-    exchange.payload(UNREGISTER).u8(unregister != 0);
-    exchange.payload(HOST_NAME).bytes(thisHost, strnlen(thisHost, NAME_SIZE));
+    exchange.writePayloadFrom(UNREGISTER).u8(unregister != 0);
+    exchange.writePayloadFrom(HOST_NAME).bytes(thisHost, strnlen(thisHost, NAME_SIZE));
     return sendToAddress(exchange, "RRM_RegisterWithManagementHost", host);
 }
 

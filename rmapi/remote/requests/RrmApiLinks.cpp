@@ -23,7 +23,7 @@ constexpr RequestFormat TRUNK_TRANSCEIVERS = {UNTRACED, 0x1FD, 1068, 3912, {4, N
 
 RM_STATUS RRM_SetTrunkMode(HBA_NAME host, HBA_NAME port, int mode)
 {
-    return Request(SET_TRUNK_MODE, host, port).word(FIRST_FIELD, uint32_t(mode)).send();
+    return Request(SET_TRUNK_MODE, host, port).writeWord(FIRST_FIELD, uint32_t(mode)).send();
 }
 
 RM_STATUS RRM_GetTrunkInfo(HBA_NAME host, HBA_NAME port, RM_TRUNK_INFO* info)
@@ -31,7 +31,7 @@ RM_STATUS RRM_GetTrunkInfo(HBA_NAME host, HBA_NAME port, RM_TRUNK_INFO* info)
     constexpr uint32_t RECORD = 8, NUMBERS_SIZE = offsetof(RM_TRUNK_INFO, linkMap);
     Request request(TRUNK_INFO, host, port);
     RM_TRUNK_INFO received{};
-    if (const RM_STATUS failed = request.require(info).readWords(RECORD, &received, NUMBERS_SIZE / sizeof(uint32_t)))
+    if (const RM_STATUS failed = request.failUnless(info).readWords(RECORD, &received, NUMBERS_SIZE / sizeof(uint32_t)))
         return failed;
     if (received.portCount > TRUNK_MAX_LINKS || received.trunkCount > TRUNK_MAX_LINKS)
         return RM_STATUS_ERROR_BAD_DATA;
@@ -57,17 +57,16 @@ RM_STATUS RRM_GetFlashPart(HBA_NAME host, HBA_NAME port, int32_t* id)
 
 // ---- Transceivers
 
-constexpr RecordField shortNumbersOfPage(size_t page, size_t begin, size_t end)
+constexpr RecordField make16BitFields(size_t page, size_t begin, size_t end)
 {
     return fieldsAt<uint16_t>(page + begin, page + end);
 }
 
 // Lists the fields of RM_SFF_DATA that are numbers, because their byte order must be converted. copyRecord() copies all
 // other bytes without a change.
-SENT_FIELDS(RM_SFF_DATA, shortNumbersOfPage(offsetof(Record, pageA0), sfp::WAVELENGTH, sfp::WAVELENGTH + 2),
-            shortNumbersOfPage(offsetof(Record, pageA2), 0, sfp::THRESHOLDS_END),
-            shortNumbersOfPage(offsetof(Record, pageA2), sfp::TEMPERATURE, sfp::RX_POWER + 2),
-            FIELD(summary.Wavelength),
+SENT_FIELDS(RM_SFF_DATA, make16BitFields(offsetof(Record, pageA0), sfp::WAVELENGTH, sfp::WAVELENGTH + 2),
+            make16BitFields(offsetof(Record, pageA2), 0, sfp::THRESHOLDS_END),
+            make16BitFields(offsetof(Record, pageA2), sfp::TEMPERATURE, sfp::RX_POWER + 2), FIELD(summary.Wavelength),
             fieldsAt<uint32_t>(offsetof(Record, summary.Temperature), offsetof(Record, summary.VendorOui)))
 
 // Offsets in the payload of replies with the data of transceivers.
@@ -78,14 +77,14 @@ constexpr uint32_t AGENT_STATUS = 4, RECORD_LENGTH = 8;
 static RM_STATUS requestRecords(Request& request, const uint32_t* capacity, uint32_t minReplyLength, uint32_t& length)
 {
     constexpr uint32_t BUFFER_SIZE = 12;  // offset in the payload
-    if (const RM_STATUS failed = request.require(capacity).status())
+    if (const RM_STATUS failed = request.failUnless(capacity).status())
         return failed;
-    if (const RM_STATUS failed = request.word(BUFFER_SIZE, *capacity).send())
+    if (const RM_STATUS failed = request.writeWord(BUFFER_SIZE, *capacity).send())
         return failed;
     const uint32_t size = request.exchange().replyLength();
     length = request.replyAt(RECORD_LENGTH).u32be();
     const bool isPossible = size >= minReplyLength && size <= CT_REPLY_SIZE && length <= sizeof(RM_SFF_DATA);
-    return request.require(isPossible && length <= *capacity, RM_STATUS_ERROR).status();
+    return request.failUnless(isPossible && length <= *capacity, RM_STATUS_ERROR).status();
 }
 
 // Copies the first `length` bytes of a record to *to, and converts them to host byte order. The other bytes of *to stay
@@ -109,7 +108,7 @@ RM_STATUS RRM_GetSffData(HBA_NAME host, HBA_NAME port, RM_SFF_DATA* data, uint32
     constexpr uint32_t RECORD = 12;  // offset in the payload
     Request request(TRANSCEIVER, host, port);
     uint32_t length = 0;
-    if (const RM_STATUS failed = requestRecords(request.require(data), size, TRANSCEIVER.replyCapacity, length))
+    if (const RM_STATUS failed = requestRecords(request.failUnless(data), size, TRANSCEIVER.replyCapacity, length))
         return failed;
     if (const uint8_t* wire = request.fetchBytes(RECORD, length))
         copyRecord(wire, length, data);
@@ -123,7 +122,7 @@ RM_STATUS RRM_GetTrunkedSffData(HBA_NAME host, HBA_NAME port, RM_TRUNKED_SFF_DAT
     constexpr size_t RECORD_SIZE = sizeof(RM_SFF_DATA);
     Request request(TRUNK_TRANSCEIVERS, host, port);
     uint32_t length = 0;
-    if (const RM_STATUS failed = requestRecords(request.require(data), size, MIN_REPLY_LENGTH, length))
+    if (const RM_STATUS failed = requestRecords(request.failUnless(data), size, MIN_REPLY_LENGTH, length))
         return failed;
     // The last record in the reply can be incomplete. So round up to find the number of records.
     const size_t recordCount = (request.replyAt(RECORDS).remaining() + RECORD_SIZE - 1) / RECORD_SIZE;

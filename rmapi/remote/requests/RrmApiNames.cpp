@@ -7,22 +7,24 @@
 #include "rmapi/remote/ct/Request.h"
 
 constexpr RequestStyle CAPABILITIES = {.rule = rule::explanationOrNotSupported};
+
+// Each format consists of a style and these numbers: opcode, size of the request, size of the reply buffer.
 constexpr RequestFormat CAPABILITY = {CAPABILITIES, 0x200, CT_REQUEST_SIZE, 112};
 constexpr RequestFormat CAPABILITY_LIST = {CAPABILITIES, 0x201, CT_REQUEST_SIZE, CT_GS3_REPLY_DATA + FEATURE_COUNT};
 
 RM_STATUS RRM_GetHBAFeature(HBA_NAME host, HBA_NAME port, uint32_t tag, uint32_t* value)
 {
     return Request(CAPABILITY, host, port)
-        .require(value, RM_STATUS_ERROR_NULL_BUFFER)
-        .word(FIRST_FIELD, tag)
+        .failUnless(value, RM_STATUS_ERROR_NULL_BUFFER)
+        .writeWord(FIRST_FIELD, tag)
         .readWord(FIRST_FIELD, value);
 }
 
 RM_STATUS RRM_GetHBAFeatureList(HBA_NAME host, HBA_NAME port, uint32_t count, uint8_t* values)
 {
     return Request(CAPABILITY_LIST, host, port)
-        .require(values, RM_STATUS_ERROR_NULL_BUFFER)
-        .word(FIRST_FIELD, count)
+        .failUnless(values, RM_STATUS_ERROR_NULL_BUFFER)
+        .writeWord(FIRST_FIELD, count)
         .readBytes(FIRST_FIELD, values, std::min<uint32_t>(count, FEATURE_COUNT));
 }
 

@@ -2,12 +2,17 @@
 #include "rmapi/remote/ct/Request.h"
 #include "rmapi/remote/requests/RrmApiNames.h"
 
+// Returns the status of a reply. The explanation byte contains an error code only if the reason in the header is
+// CT_REASON_VENDOR.
 static RM_STATUS checkNamesReply(const CtExchange& exchange)
 {
     return exchange.reason() == CT_REASON_VENDOR ? rule::explanation(exchange) : rule::okOrError(exchange);
 }
 
 constexpr RequestStyle NAMES = {.rule = checkNamesReply, .noReplyStatus = RM_STATUS_ERROR};
+
+// Each format consists of a style and these numbers: opcode, size of the request, size of the reply buffer, offsets of
+// the port and the host.
 constexpr RequestFormat NAME_CAPABILITY = {NAMES, 0x1F7, 124, 112, {4, 12}};
 constexpr RequestFormat READ_NAMES = {NAMES, 0x1F8, CT_REQUEST_SIZE, 128};
 constexpr RequestFormat CHANGE_NAMES = {NAMES, 0x1F9, 144, 112, {24, 32}};
@@ -22,7 +27,7 @@ static RM_STATUS sendAndReadNamesStatus(Request& request, RM_WWN_STATUS* status)
 {
     constexpr uint32_t NAMES_STATUS = 4;  // offset in the payload
     if (request.send() == RM_STATUS_OK)
-        return request.require(status, RM_STATUS_ERROR).readWord(NAMES_STATUS, status);
+        return request.failUnless(status, RM_STATUS_ERROR).readWord(NAMES_STATUS, status);
     ByteReader reply = request.replyAt(NAMES_STATUS);
     const RM_WWN_STATUS received = reply.u32be();
     if (status && reply.ok() && request.exchange().reason() == CT_REASON_VENDOR)
@@ -35,7 +40,7 @@ RM_STATUS RRM_GetWWNCapability(HBA_NAME host, HBA_NAME port, uint32_t* capabilit
     Request request(NAME_CAPABILITY, host, port);
     // If the request fails, its status is returned, even if the pointer is null. So check the pointer afterwards.
     request.send();
-    return request.require(capability, RM_STATUS_ERROR).readWord(FIRST_FIELD, capability);
+    return request.failUnless(capability, RM_STATUS_ERROR).readWord(FIRST_FIELD, capability);
 }
 
 RM_STATUS RRM_ReadWWN(HBA_NAME host, HBA_NAME port, uint32_t kind, HBA_NAME* wwpn, HBA_NAME* wwnn,
@@ -43,10 +48,10 @@ RM_STATUS RRM_ReadWWN(HBA_NAME host, HBA_NAME port, uint32_t kind, HBA_NAME* wwp
 {
     Request request(READ_NAMES, host, port);
     // If the request fails, its status is returned, even if a pointer is null. So check the pointers afterwards.
-    request.word(KIND, kind).send();
+    request.writeWord(KIND, kind).send();
     constexpr uint32_t RECEIVED_NAMES = 8;  // offset in the payload
     HBA_NAME names[2];
-    request.require(wwpn && wwnn, RM_STATUS_ERROR).readBytes(RECEIVED_NAMES, names, sizeof names);
+    request.failUnless(wwpn && wwnn, RM_STATUS_ERROR).readBytes(RECEIVED_NAMES, names, sizeof names);
     if (const RM_STATUS failed = sendAndReadNamesStatus(request, status))
         return failed;
     *wwpn = names[0];
@@ -59,11 +64,11 @@ RM_STATUS RRM_ChangeWWN(HBA_NAME host, HBA_NAME port, HBA_NAME wwpn, HBA_NAME ww
 {
     constexpr uint32_t WWPN = 8, WWNN = 16;  // offsets in the payload
     Request request(CHANGE_NAMES, host, port);
-    return sendAndReadNamesStatus(request.word(KIND, kind).name(WWPN, wwpn).name(WWNN, wwnn), status);
+    return sendAndReadNamesStatus(request.writeWord(KIND, kind).writeName(WWPN, wwpn).writeName(WWNN, wwnn), status);
 }
 
 RM_STATUS RRM_RestoreWWN(HBA_NAME host, HBA_NAME port, uint32_t kind, RM_WWN_STATUS* status)
 {
     Request request(RESTORE_NAMES, host, port);
-    return sendAndReadNamesStatus(request.word(KIND, kind), status);
+    return sendAndReadNamesStatus(request.writeWord(KIND, kind), status);
 }

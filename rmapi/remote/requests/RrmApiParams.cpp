@@ -63,7 +63,7 @@ RM_STATUS RRM_SetFwParam(HBA_NAME host, HBA_NAME port, RM_FwParam* param)
 {
     constexpr uint32_t REQUEST_SIZE = 380, REPLY_SIZE = 116;
     CtExchange exchange(SET_FW_PARAM, REQUEST_SIZE, REPLY_SIZE);
-    ByteWriter& payload = exchange.payload(FIRST_FIELD);
+    ByteWriter& payload = exchange.writePayloadFrom(FIRST_FIELD);
     payload.raw(port);
     payload.raw(host);
     RM_FwParam sent = *param;
@@ -129,11 +129,13 @@ RM_STATUS RRM_GetDriverParamsGlobal(HBA_NAME host, HBA_NAME port, RM_DriverParam
 
 RM_STATUS RRM_SetDriverParam(HBA_NAME host, HBA_NAME port, const char* request, int flags)
 {
-    constexpr RequestFormat SET_DRIVER_PARAM = {{.rule = rule::vendorByteOrNotSupported}, 0x117, 132, 112};
+    // The size does not include the text of the request.
+    constexpr RequestFormat SET_DRIVER_PARAM = {
+        .style = {.rule = rule::vendorByteOrNotSupported}, .opcode = 0x117, .size = 132, .replyCapacity = 112};
     constexpr uint32_t FLAGS = 4, TEXT = 24;  // offsets in the payload
     const uint32_t length = uint32_t(strlen(request));
     return Request(SET_DRIVER_PARAM.withSize(SET_DRIVER_PARAM.size + length), host, port)
-        .word(FLAGS, uint32_t(flags))
-        .bytes(TEXT, request, length + 1)
+        .writeWord(FLAGS, uint32_t(flags))
+        .writeBytes(TEXT, request, length + 1)
         .send();
 }

@@ -16,7 +16,11 @@ constexpr RequestTrace PORT_ENABLED_TRACE = {
     .after = "\n%s: After call IssueMgmtCmd: rmStatus=%08x, rSize=%08x",
     .accepted = "\n%s: rSize=%08x",
 };
-constexpr RequestFormat PORT_ENABLED = {{.traceFormats = PORT_ENABLED_TRACE}, 0x431, 132, CT_REPLY_SIZE, {12, 20}, 30};
+constexpr RequestFormat PORT_ENABLED = {.style = {.traceFormats = PORT_ENABLED_TRACE},
+                                        .opcode = 0x431,
+                                        .size = 132,
+                                        .nameOffsets = {.port = 12, .host = 20},
+                                        .timeoutSeconds = 30};
 
 RM_STATUS RRM_ResetHBA(HBA_NAME host, HBA_NAME port, int type)
 {
@@ -37,7 +41,7 @@ RM_STATUS RRM_SetPortEnabled(HBA_NAME host, HBA_NAME port, int enable, uint8_t* 
 {
     constexpr uint32_t ENABLE = 8;      // offset in the payload of the request
     constexpr uint32_t ACTIVATION = 8;  // offset in the payload of the reply
-    return Request(PORT_ENABLED, host, port).word(ENABLE, uint8_t(enable)).readWord(ACTIVATION, activation);
+    return Request(PORT_ENABLED, host, port).writeWord(ENABLE, uint8_t(enable)).readWord(ACTIVATION, activation);
 }
 
 RM_STATUS RRM_QueryHBA(HBA_NAME host, HBA_NAME port)
@@ -60,7 +64,7 @@ RM_STATUS RRM_GetStatus(HBA_NAME host, HBA_NAME port, uint32_t value)
     constexpr uint32_t REQUEST_SIZE = 116, REPLY_SIZE = 124;
     constexpr uint32_t VALUE = 8;  // offset in the payload
     CtExchange exchange(STATUS, REQUEST_SIZE, REPLY_SIZE);
-    exchange.payload(VALUE).u32be(value);
+    exchange.writePayloadFrom(VALUE).u32be(value);
     if (const RM_STATUS failed = exchange.issue(host, port))
         return failed;
     return exchange.isRejected() ? exchange.checkStatus(CT_NO_ERROR_CODE) : RM_STATUS_OK;

@@ -4,6 +4,8 @@
 #include "common/Log.h"
 #include "rmapi/remote/ct/Request.h"
 
+// Each format consists of a style and these numbers: opcode, size of the request, size of the reply buffer, offsets of
+// the port and the host.
 constexpr RequestFormat CLEAR_PHY_COUNTERS = {{.rule = rule::vendorByte}, 0x11F, 124, 108, {4, 12}};
 constexpr RequestFormat DRIVER_TYPE = {{.rule = rule::okOrError}, 0x180, CT_REQUEST_SIZE, 112};
 constexpr RequestFormat NODE_ADDRESSES = {{.rule = rule::okOrError}, 0x182};
@@ -29,7 +31,7 @@ RM_STATUS RRM_GetAllNodeAddr(HBA_NAME host, RM_NodeAddrList* list)
 
     uint32_t count = capacity;
     const RM_STATUS status = Request(NODE_ADDRESSES, host, {})
-                                 .require(host.wwn[0] == HOST_OUT_OF_BAND, RM_STATUS_ERROR)
+                                 .failUnless(host.wwn[0] == HOST_OUT_OF_BAND, RM_STATUS_ERROR)
                                  .readList(NAMES, list->ports, &count, copyUnchanged);
     // If the capacity of the list is 0, list->count stays 0, although the reply contains the number of ports.
     if (capacity > 0)

@@ -8,6 +8,9 @@
 // The position of the product data in a reply, in bytes from the beginning of the header. The position is the same in
 // replies with a GS4 header, although this header is longer. So the data begin within the GS4 header.
 constexpr uint32_t DATA = CT_GS3_REPLY_DATA;
+
+// Each format consists of a style and these numbers: opcode, size of the request, size of the reply buffer, offsets of
+// the port and the host.
 constexpr RequestFormat GET_VPD = {{rule::explanation}, 0x10D, 124, DATA + RM_VPD_SIZE, {4, 12}};
 constexpr RequestFormat GET_VPD_V2 = {{rule::explanation, CT_GS4}, 0x605, 264, DATA + RM_VPD_SIZE};
 
@@ -30,7 +33,7 @@ static size_t getCompleteEntriesLength(const uint8_t* data, size_t length)
 // agent has reversed the bytes of each 32-bit word. So this function reverses them again.
 static RM_STATUS readProductData(Request& request, uint8_t* buffer, uint32_t* length, size_t swappedLength = 0)
 {
-    const RM_STATUS status = request.require(buffer && length).send();
+    const RM_STATUS status = request.failUnless(buffer && length).send();
     if (!request.hasReply() || (status != RM_STATUS_OK && status != RM_STATUS_ERROR_HBA_OVERHEAT))
         return status;
     const CtExchange& exchange = request.exchange();
@@ -62,5 +65,5 @@ RM_STATUS RRM_GetVPDV2(HBA_NAME host, HBA_NAME port, int32_t kind, uint8_t* buff
     // header. The product data begin within the header. So the agent also reverses these bytes.
     constexpr size_t SWAPPED_LENGTH = CT_GS4_HEADER_SIZE + sizeof(uint32_t) - DATA;
     Request request(GET_VPD_V2, host, port);
-    return readProductData(request.wordLe(FIRST_FIELD, uint32_t(kind)), buffer, length, SWAPPED_LENGTH);
+    return readProductData(request.writeWordLe(FIRST_FIELD, uint32_t(kind)), buffer, length, SWAPPED_LENGTH);
 }

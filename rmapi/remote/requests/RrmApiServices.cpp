@@ -11,14 +11,14 @@ enum : uint16_t {
     START_DISCOVERY = 0x606,
 };
 
-RM_STATUS RRM_StartDiscoveryDaemon(HBA_NAME host, uint64_t passed)
+RM_STATUS RRM_StartDiscoveryDaemon(HBA_NAME host, uint64_t valueForAgent)
 {
     constexpr uint32_t REQUEST_SIZE = 264, REPLY_SIZE = 256;
     trace(TRACE_ENTRY, "RRM_StartDiscoveryDaemon:");
     CtExchange exchange(START_DISCOVERY, REQUEST_SIZE, REPLY_SIZE, CT_GS4, nullptr);
-    constexpr uint32_t PASSED = 8;  // offset in the payload
-    ByteWriter& payload = exchange.payload(PASSED);
-    payload.raw(passed);
+    constexpr uint32_t VALUE_FOR_AGENT = 8;  // offset in the payload; the host follows
+    ByteWriter& payload = exchange.writePayloadFrom(VALUE_FOR_AGENT);
+    payload.raw(valueForAgent);
     payload.raw(host);
     trace(TRACE_REMOTE, "RRM_StartDiscoveryDaemon: before call IssueMgmtCmd: rSize=%08x", REPLY_SIZE);
     const RM_STATUS failed = exchange.issue(host, {});
@@ -65,7 +65,7 @@ RM_STATUS RRM_Test(HBA_NAME host, HBA_NAME port, RM_TestRecord* record)
     const uint32_t length = uint32_t(record->length);
     const uint32_t requestSize = PATTERN_POSITION + length;
     CtExchange exchange(REQUEST_ECHO, requestSize, CT_REPLY_SIZE, CT_GS3, nullptr);
-    ByteWriter& payload = exchange.payload(LENGTH);
+    ByteWriter& payload = exchange.writePayloadFrom(LENGTH);
     payload.u32be(length);
     payload.u32be(record->compareLength);
     payload.u32be(uint32_t(record->sequence));

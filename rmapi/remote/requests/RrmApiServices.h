@@ -3,5 +3,6 @@
 
 #include "RmServices.h"
 
-RM_API RM_STATUS RRM_StartDiscoveryDaemon(HBA_NAME host, uint64_t passed);
+// The agent defines the meaning of valueForAgent.
+RM_API RM_STATUS RRM_StartDiscoveryDaemon(HBA_NAME host, uint64_t valueForAgent);
 RM_API RM_STATUS RRM_Test(HBA_NAME host, HBA_NAME port, RM_TestRecord* record);

@@ -52,7 +52,7 @@ static void convertHost(RM_VM_HOST_INFO* to, const RM_VM_HOST_INFO* wire)
 
 RM_STATUS RRM_VMGetHostInfo(HBA_NAME host, HBA_NAME port, RM_VM_HOST_INFO* info)
 {
-    return Request(GET_HOST, host, port).require(info, NULL_BUFFER).read(RECORD, info, convertHost);
+    return Request(GET_HOST, host, port).failUnless(info, NULL_BUFFER).readRecord(RECORD, info, convertHost);
 }
 
 static void convertMachine(RM_VM_INFO* to, const RM_VM_INFO* wire)
@@ -68,14 +68,16 @@ static void convertMachine(RM_VM_INFO* to, const RM_VM_INFO* wire)
 RM_STATUS RRM_GetVMInfo(HBA_NAME host, HBA_NAME port, const wchar_t* identifier, RM_VM_INFO* info)
 {
     Request request(GET_MACHINE, host, port);
-    if (const RM_STATUS failed = request.require(identifier && info, NULL_BUFFER).status())
+    if (const RM_STATUS failed = request.failUnless(identifier && info, NULL_BUFFER).status())
         return failed;
     // The pointer may not be aligned, because some callers pass a text of bytes in place of a wide text.
     const auto* bytes = reinterpret_cast<const uint8_t*>(identifier);
     size_t size = 0;
     while (size < sizeof(RM_VM_ID) && loadLe<wchar_t>(bytes + size) != 0)
         size += sizeof(wchar_t);
-    return request.require(size < sizeof(RM_VM_ID)).bytes(ARGUMENT, bytes, size).read(RECORD, info, convertMachine);
+    return request.failUnless(size < sizeof(RM_VM_ID))
+        .writeBytes(ARGUMENT, bytes, size)
+        .readRecord(RECORD, info, convertMachine);
 }
 
 // ---- The list of machines
@@ -121,8 +123,8 @@ static RM_STATUS copyWholeList(Request& request, uint32_t receivedCount, uint32_
 // Adds the entries of one page to the list, and updates list->count.
 static RM_STATUS appendPage(Request& request, uint32_t count, uint32_t capacity, RM_VM_LIST* list)
 {
-    // If a page has only one entry, the agent can also send the index of this entry. Otherwise, the page continues the
-    // list.
+    // If a page has only one entry, the reply can also contain the index of this entry. In all other cases, the page
+    // continues the list.
     constexpr uint32_t INDEX = 524;  // offset in the payload
     ByteReader index = request.replyAt(INDEX);
     const bool hasIndex = count == 1 && index.remaining() >= sizeof(uint32_t);
@@ -151,8 +153,8 @@ static RM_STATUS readPages(HBA_NAME host, HBA_NAME port, RM_VM_LIST* list, const
         Request request(LIST_MACHINES, host, port, callerName);
         uint32_t receivedCount = 0;
         if (const RM_STATUS failed =
-                readCount(request.word(ARGUMENT, capacity - received + PAGED).word(FIRST_INDEX, list->count), list,
-                          receivedCount))
+                readCount(request.writeWord(ARGUMENT, capacity - received + PAGED).writeWord(FIRST_INDEX, list->count),
+                          list, receivedCount))
             return failed;
         if (receivedCount == 0 || receivedCount == PAGED)
             break;
@@ -174,7 +176,7 @@ RM_STATUS RRM_ListVM(HBA_NAME host, HBA_NAME port, RM_VM_LIST* list)
         return readPages(host, port, list, __func__);
     Request request(LIST_MACHINES, host, port);
     uint32_t receivedCount = 0;
-    const RM_STATUS failed = readCount(request.word(ARGUMENT, list->count), list, receivedCount);
+    const RM_STATUS failed = readCount(request.writeWord(ARGUMENT, list->count), list, receivedCount);
     return failed ? failed : copyWholeList(request, receivedCount, list->count, list);
 }
 
@@ -185,18 +187,18 @@ SENT_FIELDS(RM_VM_NAME, FIELD(name), FIELD(text))
 RM_STATUS RRM_GetVMFromVPort(HBA_NAME host, HBA_NAME port, const RM_VPORT_KEY* key, RM_VM_NAME* machine)
 {
     return Request(FIND_MACHINE, host, port)
-        .require(key && machine, NULL_BUFFER)
-        .record(ARGUMENT, key, copyUnchanged)
-        .read(RECORD, machine, convertByFields);
+        .failUnless(key && machine, NULL_BUFFER)
+        .writeRecord(ARGUMENT, key, copyUnchanged)
+        .readRecord(RECORD, machine, convertByFields);
 }
 
 RM_STATUS RRM_GetVPortFromVM(HBA_NAME host, HBA_NAME port, const char* name, RM_VPORT_LIST* list)
 {
     constexpr size_t FIELD_SIZE = RM_VM_LONGEST_NAME + 1;
     Request request(LIST_ITS_VPORTS, host, port);
-    if (const RM_STATUS failed = request.require(name && list, NULL_BUFFER).status())
+    if (const RM_STATUS failed = request.failUnless(name && list, NULL_BUFFER).status())
         return failed;
-    request.require(strnlen(name, FIELD_SIZE) < FIELD_SIZE).text(ARGUMENT, name, FIELD_SIZE).send();
+    request.failUnless(strnlen(name, FIELD_SIZE) < FIELD_SIZE).writeText(ARGUMENT, name, FIELD_SIZE).send();
     if (request.hasReply() && isListTooSmall(request.exchange()))
         list->count = std::max(list->count, request.replyAt(COUNT).u32be());
     if (request.status() != RM_STATUS_OK)

@@ -39,8 +39,8 @@ static RM_STATUS readNeededCapacity(const CtExchange& exchange, uint32_t positio
 
 constexpr uint32_t COUNT = 112;  // position of the count in replies with a list, with the header
 
-// Returns the status of a request that the agent has rejected, and writes a trace line. Each kind of request has its
-// status at another position of the reply.
+// Returns the status of a request that the agent has rejected, and writes a trace line. The position of the status in
+// the reply depends on the kind of request.
 static RM_STATUS readRejectedStatus(const CtExchange& exchange, const char* callerName, uint32_t statusPosition)
 {
     const bool isUnknown = exchange.reason() == CT_REASON_UNKNOWN_COMMAND;
@@ -97,11 +97,11 @@ static RM_STATUS sendAndReceiveRecord(Request& request, uint32_t offset, RM_VPOR
 {
     constexpr uint32_t STATUS = 456;         // position in the reply, with its header
     constexpr uint32_t RECEIVED_RECORD = 8;  // offset in the payload
-    request.require(attributes, NULL_BUFFER).record(offset, attributes, convertByFields);
+    request.failUnless(attributes, NULL_BUFFER).writeRecord(offset, attributes, convertByFields);
     if (const RM_STATUS failed = sendAndReadStatus(request, STATUS, callerName))
         return failed;
     trace(TRACE_DETAIL, "\n%s: Swapping Response", callerName);
-    return request.read(RECEIVED_RECORD, attributes, convertByFields);
+    return request.readRecord(RECEIVED_RECORD, attributes, convertByFields);
 }
 
 static RM_STATUS createVirtualPort(const RequestFormat& format, HBA_NAME host, HBA_NAME port,
@@ -110,7 +110,7 @@ static RM_STATUS createVirtualPort(const RequestFormat& format, HBA_NAME host, H
 {
     constexpr uint32_t RECORD = 24, NAME = 368;  // offsets in the payload
     Request request(format, host, port, callerName);
-    request.require(name, NULL_BUFFER).text(NAME, name, RM_VPORT_NAME_SIZE);
+    request.failUnless(name, NULL_BUFFER).writeText(NAME, name, RM_VPORT_NAME_SIZE);
     return sendAndReceiveRecord(request, RECORD, attributes, callerName);
 }
 
@@ -130,14 +130,14 @@ RM_STATUS RRM_VPGetAttributes(HBA_NAME host, HBA_NAME port, HBA_NAME virtualPort
 {
     constexpr uint32_t RECORD = 32;  // offset in the payload
     Request request(GET_ATTRIBUTES, host, port);
-    return sendAndReceiveRecord(request.name(VIRTUAL_PORT, virtualPort), RECORD, attributes);
+    return sendAndReceiveRecord(request.writeName(VIRTUAL_PORT, virtualPort), RECORD, attributes);
 }
 
 RM_STATUS RRM_VPDelete(HBA_NAME host, HBA_NAME port, HBA_NAME virtualPort)
 {
     constexpr uint32_t STATUS = 112;  // position in the reply, with its header
     Request request(DELETE, host, port);
-    return sendAndReadStatus(request.name(VIRTUAL_PORT, virtualPort), STATUS);
+    return sendAndReadStatus(request.writeName(VIRTUAL_PORT, virtualPort), STATUS);
 }
 
 RM_STATUS RRM_VPAutoGenGetNext(HBA_NAME host, HBA_NAME port, HBA_NAME* wwpn, HBA_NAME* wwnn)
@@ -145,11 +145,11 @@ RM_STATUS RRM_VPAutoGenGetNext(HBA_NAME host, HBA_NAME port, HBA_NAME* wwpn, HBA
     constexpr uint32_t STATUS = 128;         // position in the reply, with its header
     constexpr uint32_t WWPN = 8, WWNN = 16;  // offsets in the payload
     Request request(GET_NEXT_NAMES, host, port);
-    if (const RM_STATUS failed = sendAndReadStatus(request.require(wwpn && wwnn, NULL_BUFFER), STATUS))
+    if (const RM_STATUS failed = sendAndReadStatus(request.failUnless(wwpn && wwnn, NULL_BUFFER), STATUS))
         return failed;
     // The second name is read first. If the reply is too short for it, the function fails before it has changed *wwpn.
-    request.read(WWNN, wwnn, copyUnchanged);
-    return request.read(WWPN, wwpn, copyUnchanged);
+    request.readRecord(WWNN, wwnn, copyUnchanged);
+    return request.readRecord(WWPN, wwpn, copyUnchanged);
 }
 
 RM_STATUS RRM_VPReadyStatus(HBA_NAME host, HBA_NAME port, uint32_t* readiness, int32_t* supported)
@@ -157,7 +157,7 @@ RM_STATUS RRM_VPReadyStatus(HBA_NAME host, HBA_NAME port, uint32_t* readiness, i
     constexpr uint32_t STATUS = 120;                   // position in the reply, with its header
     constexpr uint32_t READINESS = 8, SUPPORTED = 12;  // offsets in the payload
     Request request(GET_READINESS, host, port);
-    if (const RM_STATUS failed = sendAndReadStatus(request.require(readiness && supported, NULL_BUFFER), STATUS))
+    if (const RM_STATUS failed = sendAndReadStatus(request.failUnless(readiness && supported, NULL_BUFFER), STATUS))
         return failed;
     trace(TRACE_DETAIL, "\n%s: Swapping Response", __func__);
     request.readWord(SUPPORTED, supported);
@@ -171,19 +171,20 @@ RM_STATUS RRM_VPList(HBA_NAME host, HBA_NAME port, RM_VPORT_LIST* list)
     if (!list)
         return NULL_BUFFER;
     constexpr uint32_t REQUEST_SIZE = 156;
+    const uint32_t capacity = list->count;
     CtExchange exchange(VIRTUAL_PORTS, REQUEST_SIZE, CT_REPLY_SIZE);
     exchange.writeAddress(host, port);
-    exchange.payload(CAPACITY).u32be(list->count);
+    exchange.writePayloadFrom(CAPACITY).u32be(capacity);
     if (const RM_STATUS failed = exchange.issue(host, port))
         return failed;
     if (const RM_STATUS failed = checkListReply(exchange, __func__, STATUS, &list->count))
         return failed;
 
-    const uint32_t capacity = list->count;
     trace(TRACE_DETAIL, "\nRRM_VPList: rSize=%08x\nRRM_VPList: Swapping Response", exchange.replyLength());
     const RM_STATUS status = copyList(exchange, COUNT, list, RM_STATUS_ERROR_MORE_DATA);
     if (status == RM_STATUS_ERROR_BAD_DATA)
         return status;
+    // Now list->count is the number of ports that the agent has. The list contains only as many entries as fit.
     std::for_each_n(list->entries, std::min(list->count, capacity), [](RM_VPORT_ENTRY& entry) {
         entry.fcId = byteSwap(entry.fcId);
         entry.reserved = byteSwap(entry.reserved);
@@ -215,9 +216,9 @@ static RM_STATUS readTargetPage(HBA_NAME host, HBA_NAME port, HBA_NAME virtualPo
     constexpr uint32_t MORE_FOLLOW = 1u << 31;  // a flag in the count of the reply
     CtExchange exchange(VIRTUAL_PORT_TARGETS, REQUEST_SIZE, CT_REPLY_SIZE, CT_GS3, nullptr);
     exchange.writeAddress(host, port);
-    exchange.payload(VIRTUAL_PORT).raw(virtualPort);
-    exchange.payload(CAPACITY).u32be(capacity);
-    exchange.payload(FIRST_INDEX).u32be(list->count);
+    exchange.writePayloadFrom(VIRTUAL_PORT).raw(virtualPort);
+    exchange.writePayloadFrom(CAPACITY).u32be(capacity);
+    exchange.writePayloadFrom(FIRST_INDEX).u32be(list->count);
     trace(TRACE_REMOTE, "%s: Before call IssueMgmtCmd: rSize=%08x, offset=%u", CALLER_NAME, CT_REPLY_SIZE, list->count);
     const RM_STATUS failed = exchange.issue(host, port);
     trace(TRACE_REMOTE, "%s: After call IssueMgmtCmd: rmStatus=%08x, rSize=%08x", CALLER_NAME, failed,
@@ -274,7 +275,7 @@ RM_STATUS RRM_GetVirtualFunctionList(HBA_NAME host, HBA_NAME function, RM_VF_LIS
     const auto replySize = uint32_t(std::min<size_t>(neededReplySize, CT_REPLY_SIZE));
     CtExchange exchange(VIRTUAL_FUNCTIONS, REQUEST_SIZE, replySize, CT_GS4);
     exchange.writeAddress(host, function);
-    exchange.payload(CAPACITY).u32be(list->count);
+    exchange.writePayloadFrom(CAPACITY).u32be(list->count);
     if (const RM_STATUS failed = exchange.issue(host, function))
         return failed;
     const RM_STATUS status = exchange.checkStatusWord();

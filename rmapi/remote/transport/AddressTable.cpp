@@ -46,7 +46,7 @@ CRizIPAddrTable& addressTable()
 
 }  // namespace
 
-// Makes sure that the table is locked by the forking thread during a fork. If another thread held the lock, the table
+// Makes the forking thread lock the table during a fork. If another thread held the lock at that moment, the table
 // would stay locked in the child forever.
 int CRizIPAddrTable::installForkHandlers()
 {

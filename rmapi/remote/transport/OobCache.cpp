@@ -98,9 +98,11 @@ bool isReusable(uint32_t handle)
 
 }  // namespace
 
-// Makes sure that a forked child can use the cache and the client. During a fork, the forking thread must hold their
-// mutexes, because a mutex of another thread would stay locked in the child. The child also removes the connections
-// that were in use. The threads that would release them exist only in the parent.
+// Makes sure that a forked child can use the cache and the client.
+//
+// During a fork, the forking thread holds the mutexes of both objects. If another thread held a mutex at that moment,
+// the mutex would stay locked in the child forever. The child also removes the connections that were in use, because
+// the threads that would release these connections exist only in the parent.
 int HandleCache::installForkHandlers()
 {
     const auto lock = [] {
@@ -197,7 +199,7 @@ HandleCache::Entry* HandleCache::shareConnection(const RM_IP_INFO& peer, uint16_
             ++leastUsed->users;
             return leastUsed;
         }
-        leastUsed->hasFailed = true;  // so the next attempt takes another connection
+        leastUsed->hasFailed = true;  // so the next round of the loop does not choose this connection again
     }
 }
 

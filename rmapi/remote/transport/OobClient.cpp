@@ -98,7 +98,7 @@ int ClientConnection::wait(OobMessage& message)
         writeAndRead(m_poller);
     }
 
-    // If this thread was reading the socket, another waiting thread must continue with it.
+    // If this thread was reading the socket, wake another waiting thread, which then reads the socket.
     const auto next = std::find_if(m_messages.begin(), m_messages.end(),
                                    [](const OobMessage* other) { return other->isOwnerWaiting; });
     if (!m_hasReader && next != m_messages.end())

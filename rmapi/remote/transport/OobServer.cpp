@@ -25,8 +25,8 @@ public:
     void stop();
     int respond(uint32_t handle, std::unique_ptr<OobMessage> response);
 
-    // The table is twice as large as the allowed number of connections, because dismissed connections stay in it until
-    // they are closed.
+    // The table is twice as large as the allowed number of connections, because it also contains the connections that
+    // the server is closing.
     OobTable<OobServerConnection, 2 * OOB_MAX_SERVER_CONNECTIONS> connections;
 
 private:
@@ -170,8 +170,9 @@ void Server::acceptConnection(int listener, Key key)
     m_poller.reportAgain(listener, key);
 }
 
-// Makes sure that the server can accept another connection. If the server already has OOB_MAX_SERVER_CONNECTIONS,
-// dismisses the one that has been idle longest. Returns false if no connection has been idle for at least a second.
+// Makes sure that the server can accept another connection. If the server already has OOB_MAX_SERVER_CONNECTIONS
+// connections, starts to close the connection that has been idle longest. Returns false if no connection has been idle
+// for at least a second.
 bool Server::makePlaceForConnection()
 {
     constexpr auto MIN_IDLE_TIME = 1s;
@@ -180,7 +181,7 @@ bool Server::makePlaceForConnection()
         Connection longestIdle;
         OobClock::time_point earliestStart = OobClock::now() - MIN_IDLE_TIME;
         for (const Connection& connection : connections.copySlots()) {
-            if (!connection || connection->isDismissed())
+            if (!connection || connection->isClosing())
                 continue;
             ++count;
             if (const auto idleStart = connection->getIdleStart(); idleStart <= earliestStart) {
@@ -194,7 +195,7 @@ bool Server::makePlaceForConnection()
             return false;
         // The next request of this client may have arrived in the meantime. Then the connection is no longer idle.
         handleConnection(longestIdle);
-        if (longestIdle->dismissIfIdle())
+        if (longestIdle->startClosingIfIdle())
             setTimer(longestIdle->deadline());
     }
 }
@@ -227,7 +228,8 @@ void Server::handleConnection(const Connection& connection)
         m_connectionsWithRequests.push_back(connection);
 }
 
-// Called when the timer expires. Then a response has timed out, or a dismissed connection must be closed.
+// Called when the timer expires. Then a response has timed out, or the server must finish closing a connection (see
+// OobServerConnection::startClosingIfIdle()).
 void Server::handleAllConnections()
 {
     std::unique_lock lock(m_mutex);

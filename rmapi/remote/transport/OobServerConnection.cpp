@@ -13,7 +13,7 @@ size_t OobServerConnection::countUnfinishedMessages() const
 
 bool OobServerConnection::acceptFrame(const OobFrameHeader& header)
 {
-    if (header.length > OOB_MAX_SERVER_PAYLOAD || m_dismissed) {
+    if (header.length > OOB_MAX_SERVER_PAYLOAD || m_isClosing) {
         discardPayload(header.length);
         return true;
     }
@@ -32,7 +32,7 @@ bool OobServerConnection::acceptFrame(const OobFrameHeader& header)
 
 void OobServerConnection::handlePayload()
 {
-    if (m_dismissed)
+    if (m_isClosing)
         return;
     m_lastUse = OobClock::now();
     m_requests.push_back(std::move(m_incoming));
@@ -54,7 +54,7 @@ OobServerConnection::State OobServerConnection::handleSocketEvent(OobPoller& pol
 {
     std::lock_guard lock(m_mutex);
     writeAndRead(poller);
-    if (m_dismissed && OobClock::now() >= m_lastUse + DISMISSAL_TIME)
+    if (m_isClosing && OobClock::now() >= m_lastUse + CLOSING_TIME)
         closeAndFinishMessages();
     // While the callback runs, it may still use the handle. So the server must not remove the connection yet.
     if (!m_open && !m_isInCallback)
@@ -110,7 +110,7 @@ int OobServerConnection::sendResponse(std::unique_ptr<OobMessage> response)
 OobClock::time_point OobServerConnection::deadline()
 {
     std::lock_guard lock(m_mutex);
-    auto first = m_dismissed ? m_lastUse + DISMISSAL_TIME : OobClock::time_point::max();
+    auto first = m_isClosing ? m_lastUse + CLOSING_TIME : OobClock::time_point::max();
     for (const OobMessage* response : m_messages)
         first = std::min(first, response->deadline);
     return first;
@@ -135,19 +135,19 @@ OobClock::time_point OobServerConnection::getIdleStart()
 // Closes only the direction from the server to the client, because the client may just be sending its next request. In
 // this case, the client notices that the server has closed the connection, connects again, and repeats the request. If
 // the server closed both directions at once, the client would get a reset, and report that the agent does not respond.
-bool OobServerConnection::dismissIfIdle()
+bool OobServerConnection::startClosingIfIdle()
 {
     std::lock_guard lock(m_mutex);
     if (!isIdle())
         return false;
-    m_dismissed = true;
+    m_isClosing = true;
     m_lastUse = OobClock::now();
     shutDownOutput(m_socket.get());
     return true;
 }
 
-bool OobServerConnection::isDismissed()
+bool OobServerConnection::isClosing()
 {
     std::lock_guard lock(m_mutex);
-    return m_dismissed;
+    return m_isClosing;
 }

@@ -17,22 +17,22 @@ public:
     // sent.
     int sendResponse(std::unique_ptr<OobMessage> response);
     // Returns the time at which handleSocketEvent() must be called even if the socket has no event. At this time, a
-    // response times out, or a dismissed connection must be closed (see dismissIfIdle()).
+    // response times out, or the server must finish closing the connection (see startClosingIfIdle()).
     OobClock::time_point deadline();
 
     // Returns the time of the last message if the connection is idle, and OobClock::time_point::max() if it is not.
     OobClock::time_point getIdleStart();
-    // Dismisses the client, so that the server can accept another one: the connection sends nothing more, and is closed
-    // a second later. Returns false, and does nothing, if the connection is not idle.
-    bool dismissIfIdle();
-    bool isDismissed();
+    // Starts to close the connection, so that the server can accept another client: the connection sends nothing more,
+    // and is completely closed a second later. Returns false, and does nothing, if the connection is not idle.
+    bool startClosingIfIdle();
+    bool isClosing();  // returns true after startClosingIfIdle() has returned true
 
     const RM_IP_INFO peer;
 
 private:
-    // The connection to a dismissed client stays open for this time, so that the client can notice that it must connect
-    // again.
-    static constexpr std::chrono::seconds DISMISSAL_TIME{1};
+    // The time between startClosingIfIdle() and the complete end of the connection. During this time, the client can
+    // notice that it must connect again.
+    static constexpr std::chrono::seconds CLOSING_TIME{1};
 
     struct Request {
         uint32_t length = 0;
@@ -54,5 +54,5 @@ private:
     bool m_isInCallback = false;
     uint32_t m_unanswered = 0;  // number of requests that were passed to the callback but have no response yet
     OobClock::time_point m_lastUse = OobClock::now();
-    bool m_dismissed = false;
+    bool m_isClosing = false;
 };

@@ -123,8 +123,8 @@ TEST(CimConverters, WriteTheAttributesOfEachFunctionType)
 
         // The serial number fills its whole field.
         EXPECT_EQ(block.values().text(SerialNumber), std::string(sizeof record.standard.SerialNumber, 'a'));
-        constexpr uint32_t OF_REMOTE_PORT = 1;
-        EXPECT_EQ(block.values().number(AttributeLevel), OF_REMOTE_PORT);
+        constexpr uint32_t LEVEL_OF_REMOTE_PORTS = 1;
+        EXPECT_EQ(block.values().number(AttributeLevel), LEVEL_OF_REMOTE_PORTS);
     }
 }
 
@@ -259,8 +259,8 @@ TEST(CimConverters, FailIfTheBufferIsTooSmall)
 TEST(CimConverters, WriteProductData)
 {
     using namespace std::string_literals;
-    // Each entry consists of a key, a length byte and the data. Left out are empty fields ("V2"), keywords that do not
-    // have two characters ("BAD"), and everything after the first empty keyword.
+    // Each entry consists of a key, a length byte and the data. There are no entries for empty fields ("V2"), for
+    // keywords that do not have two characters ("BAD"), and for all keywords after the first empty one ("YC").
     VPDData vpd{.identifier = "FC",
                 .PN = "p",
                 .vendorFields = {"1", "", "3"},
@@ -283,8 +283,9 @@ TEST(CimConverters, WriteProductData)
 
     // Product data of a replaceable unit (FRU) have entries of fixed lengths: PA with 128 characters, SN with 12, and
     // so on. So each entry has a fixed position. Shorter data are filled with zeros.
+    constexpr uint32_t FRU_VPD_SIZE = 256 + 3;
     const std::string unit =
-        convertProductData(CIM_ConvertFRUVPD, FRUVPDData{.SN = "0123456789a", .RI = {'r'}, .FW = "w"}, 259);
+        convertProductData(CIM_ConvertFRUVPD, FRUVPDData{.SN = "0123456789a", .RI = {'r'}, .FW = "w"}, FRU_VPD_SIZE);
     constexpr size_t SN = 131, RI = 198, FW = 217;  // positions of entries
     EXPECT_EQ(unit.substr(SN, 14), "SN\0140123456789a");
     EXPECT_EQ(unit.substr(RI, 7), "RI\1rFN\14") << "the entry FN must follow";

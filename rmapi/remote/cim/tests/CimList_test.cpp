@@ -118,7 +118,8 @@ TEST_F(CimHosts, AreFoundByBothFormsOfHostAddresses)
     EXPECT_EQ(GetHostCredentials(inTable, &found), RM_STATUS_OK);
     EXPECT_STREQ(found.userName, "ipv6");
 
-    // The address has the same numbers, but belongs to a host with an agent.
+    // This host address contains the same IPv4 address, but its first byte says that the host has an agent. So the
+    // table of CIM hosts is not searched.
     EXPECT_EQ(GetHostCredentials({{HOST_OUT_OF_BAND, 0, 0, 0, 10, 0, 0, 1}}, &found), RM_STATUS_ERROR);
 }
 

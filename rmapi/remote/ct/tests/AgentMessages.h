@@ -78,7 +78,7 @@ struct WrittenReply {
     uint8_t reason = 0;
     uint8_t explanation = 0;
     uint8_t vendorByte = 0;
-    bool hasLongHeader = false;  // 240 bytes, for the commands whose requests have a long header; otherwise 104 bytes
+    bool hasLongHeader = false;  // the header has 240 bytes if this is true, and 104 bytes if it is false
     std::string payload = {};
 };
 
@@ -95,13 +95,15 @@ inline std::string formatReplyOrder(const std::string& opcode, const WrittenRepl
            formatHex(parseHex(reply.payload));
 }
 
-// Returns the order to apply the previous orders for this opcode only to the next requests, and then to reply normally.
+// Returns the order that limits the previous orders for this opcode: the agent applies them only to the next
+// `requestCount` requests, and then replies normally.
 inline std::string formatLimitOrder(const std::string& opcode, int requestCount)
 {
     return "times " + opcode + " " + std::to_string(requestCount);
 }
 
-// Returns the order to reply normally to the next requests, and to apply the previous orders for this opcode only then.
+// Returns the order that delays the previous orders for this opcode: the agent replies normally to the next
+// `requestCount` requests, and then applies the orders.
 inline std::string formatSkipOrder(const std::string& opcode, int requestCount)
 {
     return "after " + opcode + " " + std::to_string(requestCount);

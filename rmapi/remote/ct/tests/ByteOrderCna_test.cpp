@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <memory>
 
 #include "rmapi/remote/ct/ByteOrder.h"
@@ -12,7 +13,7 @@ using WordIndexes = std::vector<size_t>;
 template <typename Record, typename Swap>
 static void expectWordsOnWire(Swap swap, const WordIndexes& sentWords)
 {
-    auto record = emptySample<Record>();
+    auto record = makeUnsentRecord<Record>();
     WireParts parts;
     size_t nextWord = 0;
     for (const size_t index : sentWords) {
@@ -124,7 +125,7 @@ TEST(ByteOrderCna, ConvertsAListOfForwarders)
                          "010203040506 0708",                    // the MAC address and the state
                          "09" + std::string(2 * 510, '0') + "0A",
                          "0EFC01 00",      // the FC map and a spare byte
-                         "00001F40 0000",  // the period, and two spare bytes
+                         "00001F40 0000",  // the period of keep-alive messages, and two spare bytes
                          "0080 00000000",  // the priority, and a spare word
                      });
 }
@@ -146,14 +147,14 @@ TEST(ByteOrderCna, ConvertsTheConnectList)
     const std::string names = "0000 10020304 05060708 20020304 05060708 00000000";  // between spare bytes
 
     // A list with two entries. The third entry must not be converted.
-    auto list = emptySample<List>();
+    auto list = makeUnsentRecord<List>();
     list.version = 1, list.entryCount = 2, list.capacity = 3, list.spare = 0;
     list.entries[0] = list.entries[1] = entry;
     const std::string entryOnWire = "0000000E 03EA" + names;
     expectOnWire(swap, list, {"01 02 03 00", entryOnWire, entryOnWire});
 
     // An empty list. Its first entry is copied, but not converted. So its numbers are sent as little-endian numbers.
-    list = emptySample<List>();
+    list = makeUnsentRecord<List>();
     list.version = 1, list.entryCount = 0, list.capacity = 3, list.spare = 0;
     list.entries[0] = entry;
     expectOnWire(swap, list, {"01 00 03 00", "0E000000 EA03" + names});
@@ -161,7 +162,7 @@ TEST(ByteOrderCna, ConvertsTheConnectList)
 
 TEST(ByteOrderCna, ConvertsTheSettingsOfTheEventLog)
 {
-    auto log = emptySample<RM_EVENTLOG_CONFIG_ALL>();
+    auto log = makeUnsentRecord<RM_EVENTLOG_CONFIG_ALL>();
     log.MaxLogEntries = 1;
     log.LogEntrySize = 2;
     log.modeCount = 3;
@@ -225,7 +226,8 @@ TEST(ByteOrderCna, WritesTheRequestThatSetsTheProfileOfAnAdapter)
         const Bytes bytes = parseBytes(digits);
         std::copy(bytes.begin(), bytes.end(), expected.begin() + ptrdiff_t(CT_GS4_HEADER_SIZE + offsetInPayload));
     };
-    expectBytes(0, "C9000000 00000000 100002D0 F0010203 FF000000 0A000001");  // a mark, the adapter and the host
+    // The word that all requests begin with, an unused word, the adapter and the host
+    expectBytes(0, "C9000000 00000000 100002D0 F0010203 FF000000 0A000001");
     constexpr size_t COUNTS = 32, PROFILE = 5632;
     expectBytes(COUNTS, "00000002 00000003 00000004 00000005");
     expectBytes(PROFILE, "00000006 00000007");
@@ -242,10 +244,11 @@ TEST(ByteOrderCna, WritesTheRequestThatSetsTheProfileOfAnAdapter)
     expectBytes(SECOND_PORT, "00000008 00000009");
     constexpr size_t LAST_FUNCTION = SECOND_PORT + FUNCTIONS + FUNCTION_SIZE * (FUNCTION_COUNT - 1);
     expectBytes(LAST_FUNCTION, "FFFFFFFF 20");  // only one of its flags is sent
-    EXPECT_EQ(request, expected);
+    const auto firstDifference = std::ranges::mismatch(request, expected).in1 - request.begin();
+    EXPECT_EQ(request, expected) << "the first difference is at byte " << firstDifference << " of the request";
 
-    // The number of ports is larger than the record. The address sanitizer checks that nothing is written past the end
-    // of the request.
+    // The number of ports is larger than the number for which the record has space. The address sanitizer checks that
+    // nothing is written past the end of the request.
     config->portCount = 1000;
     prep_CTRequest_SetAdaptrPortConfig(host, adapter, reinterpret_cast<CT_Req*>(request.data()), nullptr, config.get());
 }

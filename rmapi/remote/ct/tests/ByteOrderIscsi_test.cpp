@@ -16,7 +16,7 @@ static void setText(char (&field)[N], const char* text)
 
 static _RM_ISCSI_AUTH_INFO makeAuthentication()
 {
-    auto auth = emptySample<_RM_ISCSI_AUTH_INFO>();
+    auto auth = makeUnsentRecord<_RM_ISCSI_AUTH_INFO>();
     auth.AuthMethod = 0x01020304;
     setText(auth.InitCHAPName, "initiator");
     setText(auth.TargetCHAPName, "target");
@@ -43,7 +43,7 @@ TEST(ByteOrderIscsi, ConvertsSettingsForLoginAndAuthentication)
     expectOnWire(swap_AuthInfo, makeAuthentication(), makeAuthenticationWire());
 
     // The initiator
-    auto initiator = emptySample<_RM_ISCSI_INITIATOR_PROPERTIES>();
+    auto initiator = makeUnsentRecord<_RM_ISCSI_INITIATOR_PROPERTIES>();
     setText(initiator.InitiatoriScsiName, "iqn.one");
     setText(initiator.InitiatorAlias, "alias");
     setText(initiator.DefaultiScsiName, "iqn.default");
@@ -53,7 +53,7 @@ TEST(ByteOrderIscsi, ConvertsSettingsForLoginAndAuthentication)
     expectOnWire(swap_InitiatorProperties, initiator, names + loginWire + makeAuthenticationWire());
 
     // The options for the login
-    auto options = emptySample<_RM_ISCSI_DEFAULT_LOGIN_OPTIONS>();
+    auto options = makeUnsentRecord<_RM_ISCSI_DEFAULT_LOGIN_OPTIONS>();
     options.login = login;
     options.MaxConnections = 0x11;
     options.MaxOutstandingR2T = 0x22;
@@ -69,7 +69,7 @@ TEST(ByteOrderIscsi, ConvertsSettingsForLoginAndAuthentication)
                  loginWire + WireParts{"00000011 00000022 00010000 00040000 00002000 05 06 07 08 09"});
 
     // A portal that reports targets
-    auto portal = emptySample<_RM_ISCSI_SEND_TARGET_PORTAL_PROPS>();
+    auto portal = makeUnsentRecord<_RM_ISCSI_SEND_TARGET_PORTAL_PROPS>();
     portal.portal = ADDRESS;
     portal.login = login;
     portal.auth = makeAuthentication();
@@ -81,7 +81,7 @@ TEST(ByteOrderIscsi, ConvertsSettingsForLoginAndAuthentication)
 TEST(ByteOrderIscsi, ConvertsTargets)
 {
     // A target
-    auto info = emptySample<_RM_ISCSI_TARGET_INFO>();
+    auto info = makeUnsentRecord<_RM_ISCSI_TARGET_INFO>();
     setText(info.target.name, "iqn.target");
     setText(info.target.alias, "disk");
     const WireParts target = {textField("iqn.target", 256), textField("disk", 256)};
@@ -116,7 +116,7 @@ TEST(ByteOrderIscsi, ConvertsTargets)
 
 static _RM_ISCSI_SESSION_ID makeSessionId()
 {
-    auto id = emptySample<_RM_ISCSI_SESSION_ID>();
+    auto id = makeUnsentRecord<_RM_ISCSI_SESSION_ID>();
     id.SessionIdType = 2;
     id.SessionId = 0x01020304;
     id.portal = ADDRESS;
@@ -129,7 +129,7 @@ TEST(ByteOrderIscsi, ConvertsSessions)
     expectOnWire(swap_iSCSI_SessionId, makeSessionId(), SESSION_ID_WIRE);
 
     // The three parts of a session: login, statistics and connection
-    auto session = emptySample<_RM_ISCSI_SESSION_INFO>();
+    auto session = makeUnsentRecord<_RM_ISCSI_SESSION_INFO>();
     session.login = {0x101, 0x102, 0x103, 0x104, 5, 6, 7, 8, 9, 10, 11, 12};
     const WireParts login = {"00000101 00000102 00000103 00000104 05 06 07 08 09 0A 0B 0C"};
     expectOnWire(swap_SessionLoginOptions, session.login, login);
@@ -160,7 +160,7 @@ TEST(ByteOrderIscsi, ConvertsSessions)
 TEST(ByteOrderIscsi, ConvertsLunsAndStatistics)
 {
     // A LUN
-    auto lun = emptySample<_RM_ISCSI_LUN_PROPERTIES>();
+    auto lun = makeUnsentRecord<_RM_ISCSI_LUN_PROPERTIES>();
     lun.value = 0x101;
     lun.value2 = 0x102;
     setText(lun.Capacity, "10 GB");
@@ -175,7 +175,7 @@ TEST(ByteOrderIscsi, ConvertsLunsAndStatistics)
                   textField("vendor", 256), textField("serial", 256), textField("name", 226), "0103"});
 
     // The statistics of a port: 22 counters with the values 0 to 21, and then texts
-    auto statistics = emptySample<_RM_ISCSI_PORT_STATISTICS>();
+    auto statistics = makeUnsentRecord<_RM_ISCSI_PORT_STATISTICS>();
     uint32_t* const counters = &statistics.NodeRoles;
     for (uint32_t counter = 0; counter < 22; ++counter)
         memcpy(counters + counter, &counter, sizeof counter);
@@ -200,7 +200,7 @@ TEST(ByteOrderIscsi, ConvertsLunsAndStatistics)
 TEST(ByteOrderIscsi, ConvertsNetworkSettings)
 {
     // The settings without IPv6. The single bytes have the values 1 to 7.
-    auto nic = emptySample<_RM_NIC_CONFIG>();
+    auto nic = makeUnsentRecord<_RM_NIC_CONFIG>();
     memcpy(nic.value, "\1\2\3\4\5\6\7\10", 8);
     nic.IPAddress = nic.Gateway = ADDRESS;
     nic.SubnetMask = ADDRESS6;

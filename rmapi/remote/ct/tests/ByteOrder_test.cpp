@@ -190,7 +190,7 @@ TEST(AttributeBlocks, ConvertNumbersAccordingToTheKindOfTheBlock)
 
 TEST(TargetMappings, AreConvertedIntoHostOrder)
 {
-    auto entry = emptySample<RM_FcpScsiEntry>();
+    auto entry = makeUnsentRecord<RM_FcpScsiEntry>();
     strncpy(entry.OSDeviceName, "/dev/sda", sizeof entry.OSDeviceName);
     entry.ScsiBusNumber = 1;
     entry.ScsiTargetNumber = 2;

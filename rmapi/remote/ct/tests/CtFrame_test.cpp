@@ -51,7 +51,7 @@ TEST_F(CtRequest, IsSentInTheFormatThatAgentsExpect)
     gTransactionId = TRANSACTION_ID;
     CtExchange exchange(READ_DRIVER_TYPE, HEADER_SIZE + TEXT_OFFSET + TEXT_WIDTH, REPLY_CAPACITY);
     exchange.writeAddress(agent.host(), PORT, PARAMETER);
-    exchange.payload(TEXT_OFFSET).text("end", TEXT_WIDTH);
+    exchange.writePayloadFrom(TEXT_OFFSET).text("end", TEXT_WIDTH);
     ASSERT_EQ(exchange.issue(agent.host(), PORT), RM_STATUS_OK);
 
     // The header contains the opcode and the transaction id. The rest of the header consists of zeros.
@@ -76,12 +76,14 @@ TEST_F(CtRequest, IsConvertedByIssueMgmtCmdAndThenRestored)
     constexpr uint32_t PAYLOAD_WORDS = 5, SIZE = HEADER_SIZE + PAYLOAD_WORDS * sizeof(uint32_t);
     constexpr uint32_t TRANSACTION_ID = 0x01020304, ECHO_PATTERN = 0x11223344;
     constexpr size_t COMMAND_WORD = 2, REASON_WORD = 3, ID_WORD = 5, PAYLOAD = HEADER_SIZE / sizeof(uint32_t);
+    constexpr size_t PATTERN_WORD = PAYLOAD + PAYLOAD_WORDS - 1;
     CT_Req* request;
     CT_Rsp* reply;
     ASSERT_EQ(CT_Prep(&request, &reply, SIZE, REPLY_CAPACITY, CT_GS3), RM_STATUS_OK);
     auto* words = reinterpret_cast<uint32_t*>(request);
     words[COMMAND_WORD] |= parseOpcode(opcodes::ECHO) << 16;
     words[ID_WORD] = TRANSACTION_ID;
+    // The mark of all requests, the length of the pattern, the length to compare, a sequence number, and the pattern
     const uint32_t payload[PAYLOAD_WORDS] = {0xC9, 4, 4, 7, ECHO_PATTERN};
     memcpy(words + PAYLOAD, payload, sizeof payload);
     const std::string before(reinterpret_cast<char*>(request), SIZE);
@@ -100,7 +102,7 @@ TEST_F(CtRequest, IsConvertedByIssueMgmtCmdAndThenRestored)
     EXPECT_EQ(replyWords[COMMAND_WORD], 0x80024000) << "the agent must have accepted the request";
     EXPECT_EQ(replyWords[REASON_WORD], 0u) << "nothing of the first reply must remain";
     EXPECT_EQ(replyWords[ID_WORD], TRANSACTION_ID);
-    EXPECT_EQ(replyWords[PAYLOAD + 4], ~ECHO_PATTERN);
+    EXPECT_EQ(replyWords[PATTERN_WORD], ~ECHO_PATTERN);
     CT_Cleanup(request, reply);
 
     // The agent has received the same request twice, in network order. The pattern already was in network order.
@@ -263,7 +265,7 @@ TEST_F(CtRequest, IsNotSentIfAFieldDoesNotFit)
     // The payload has 24 bytes. The name has 8 bytes, and begins 4 bytes before the end of the payload.
     constexpr uint32_t PAYLOAD_SIZE = 24;
     CtExchange exchange(READ_DRIVER_TYPE, HEADER_SIZE + PAYLOAD_SIZE, REPLY_CAPACITY);
-    exchange.payload(PAYLOAD_SIZE - 4).raw(PORT);
+    exchange.writePayloadFrom(PAYLOAD_SIZE - 4).raw(PORT);
     EXPECT_EQ(exchange.issue(agent.host(), PORT), RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_TRUE(agent.receivedRequests().empty());
 }
@@ -294,7 +296,7 @@ TEST_F(CtRequest, ReportsWhyThereIsNoReply)
     // The host name contains an id that is not in the table of IP addresses.
     EXPECT_EQ(sendRequest({{HOST_OUT_OF_BAND, HOST_IN_TABLE, 0, 0, 9, 9, 9, 9}}), RM_STATUS_ERROR_HOST_UNREACHABLE);
 
-    // The local host and CIM hosts are not managed through an agent. But these two requests also get a transaction id.
+    // The local host and CIM hosts have no agent. But the requests to them also get a transaction id.
     constexpr HBA_NAME LOCAL_HOST = {}, CIM_HOST = {{HOST_CIM}};
     constexpr uint32_t TRANSACTION_ID = 7;
     gTransactionId = TRANSACTION_ID;

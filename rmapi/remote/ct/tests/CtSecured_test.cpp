@@ -49,7 +49,7 @@ protected:
     RM_STATUS sendEcho() const
     {
         CtExchange exchange(parseOpcode(opcodes::ECHO), HEADER_SIZE + ECHO_PAYLOAD_SIZE, CT_REPLY_SIZE);
-        exchange.payload(ECHO_PATTERN_OFFSET).u32be(ECHO_PATTERN);
+        exchange.writePayloadFrom(ECHO_PATTERN_OFFSET).u32be(ECHO_PATTERN);
         if (RM_STATUS status = exchange.issue(agent.host(), PORT))
             return status;
         EXPECT_EQ(exchange.readReplyFrom(HEADER_SIZE + ECHO_PATTERN_OFFSET).u32be(), ~ECHO_PATTERN);
@@ -168,9 +168,10 @@ TEST_F(SecuredRequest, HasTheSameLengthInTheSecondAttempt)
 
     // Send a command whose header always has space for a login.
     constexpr size_t VALUE_OFFSET = 32, REQUEST_SIZE = LOGIN_HEADER_SIZE + VALUE_OFFSET + sizeof(uint32_t);
-    CtExchange exchange(parseOpcode(opcodes::SET_ADAPTER_ATTRIBUTE), REQUEST_SIZE, 248, CT_GS4);
+    constexpr uint32_t REPLY_CAPACITY = 248;
+    CtExchange exchange(parseOpcode(opcodes::SET_ADAPTER_ATTRIBUTE), REQUEST_SIZE, REPLY_CAPACITY, CT_GS4);
     exchange.writeAddress(agent.host(), PORT);
-    exchange.payload(VALUE_OFFSET).u32be(0x01020304);
+    exchange.writePayloadFrom(VALUE_OFFSET).u32be(0x01020304);
     ASSERT_EQ(exchange.issue(agent.host(), PORT), RM_STATUS_OK);
     EXPECT_EQ(exchange.checkStatusWord(), RM_STATUS_ERROR_INVALID_ARG)
         << "the agent must accept the login, and reject the unknown attribute";
@@ -297,7 +298,7 @@ TEST_F(SecuredRequest, IsLoggedWithoutPasswordsInItsPayload)
                             formatHex(parseHex(reply) + restOfHeader + passwords));
             const std::string log = captureLog(~0u, [&] {
                 CtExchange exchange(parseOpcode(opcode), 2000, CT_REPLY_SIZE);
-                exchange.payload(4).bytes(passwords.data(), passwords.size());
+                exchange.writePayloadFrom(4).bytes(passwords.data(), passwords.size());
                 EXPECT_EQ(exchange.issue(agent.host(), PORT), RM_STATUS_OK);
             });
             EXPECT_THAT(log, testing::HasSubstr(std::string(" 0") + opcode + "4000 ")) << "the header of the request";

@@ -46,21 +46,21 @@ TEST_F(RequestObject, WritesFieldsAtTheirOffsets)
     // The first argument of each function is the offset of the field. At the second offset of an optional record, the
     // request says whether it contains this record.
     EXPECT_EQ(request(FORMAT_WITHOUT_HOST)
-                  .word(12, 0x0A0B0C0D)
-                  .wordLe(16, 0x0A0B0C0D)
-                  .text(20, "abcdef", 4)
-                  .optionalRecord(24, 48, &pair, convertByFields)
-                  .optionalRecord(32, 49, none, convertByFields)
-                  .words(40, &pair.word, 1)
-                  .byte(55, 7)
+                  .writeWord(12, 0x0A0B0C0D)
+                  .writeWordLe(16, 0x0A0B0C0D)
+                  .writeText(20, "abcdef", 4)
+                  .writeOptionalRecord(24, 48, &pair, convertByFields)
+                  .writeOptionalRecord(32, 49, none, convertByFields)
+                  .writeWords(40, &pair.word, 1)
+                  .writeByte(55, 7)
                   .send(),
               RM_STATUS_OK);
 
     const std::string expected[] = {
         PAYLOAD_MARK,        // offset 0
         formatHex(PORT),     // 4
-        "0a0b0c0d",          // 12: the word
-        "0d0c0b0a",          // 16: the little-endian word
+        "0a0b0c0d",          // 12: the number that writeWord() has written, in big-endian order
+        "0d0c0b0a",          // 16: the same number, which writeWordLe() has written in little-endian order
         "61626300",          // 20: the text, which is shortened so that it ends with a NUL
         "0102000003040506",  // 24: the first record, with its gap
         "0000000000000000",  // 32: the second record, which is missing
@@ -79,21 +79,21 @@ TEST_F(RequestObject, ReturnsTheFirstFailureAndSendsNothing)
     // Several checks fail. The check of the host comes first.
     constexpr HBA_NAME HOST_WITHOUT_AGENT = {};
     constexpr RequestFormat ONLY_FOR_AGENTS = {{.otherHostStatus = RM_STATUS_ERROR_ILLEGAL_MAC}, OPCODE};
-    EXPECT_EQ(Request(ONLY_FOR_AGENTS, HOST_WITHOUT_AGENT, PORT).require(false, RM_STATUS_ERROR_PARAM_VALUE).send(),
+    EXPECT_EQ(Request(ONLY_FOR_AGENTS, HOST_WITHOUT_AGENT, PORT).failUnless(false, RM_STATUS_ERROR_PARAM_VALUE).send(),
               RM_STATUS_ERROR_ILLEGAL_MAC);
     EXPECT_EQ(request(ONLY_FOR_AGENTS)
-                  .require(false, RM_STATUS_ERROR_PARAM_VALUE)
-                  .require(false, RM_STATUS_ERROR_NULL_BUFFER)
+                  .failUnless(false, RM_STATUS_ERROR_PARAM_VALUE)
+                  .failUnless(false, RM_STATUS_ERROR_NULL_BUFFER)
                   .send(),
               RM_STATUS_ERROR_PARAM_VALUE);
 
     // A word has 4 bytes, but the payload of 24 bytes has only 3 bytes left at this offset.
-    EXPECT_EQ(request().word(21, 1).send(), RM_STATUS_ERROR_INVALID_ARG);
+    EXPECT_EQ(request().writeWord(21, 1).send(), RM_STATUS_ERROR_INVALID_ARG);
 
     // Null pointers.
     const Pair* none = nullptr;
-    EXPECT_EQ(request().record(4, none, copyUnchanged).send(), RM_STATUS_ERROR_INVALID_ARG);
-    EXPECT_EQ(request().read(4, const_cast<Pair*>(none), copyUnchanged), RM_STATUS_ERROR_INVALID_ARG);
+    EXPECT_EQ(request().writeRecord(4, none, copyUnchanged).send(), RM_STATUS_ERROR_INVALID_ARG);
+    EXPECT_EQ(request().readRecord(4, const_cast<Pair*>(none), copyUnchanged), RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_TRUE(agent.receivedRequests().empty()) << "no request above may be sent";
 
     // No reply arrives, because the agent has stopped. The format can define the status for this case. Otherwise, the
@@ -161,7 +161,7 @@ TEST_F(RequestObject, FindsTheStatusByItsRule)
 
 TEST_F(RequestObject, ReadsAReplyInStepsUpToItsEnd)
 {
-    // The payload contains a status, another status, and a record of 8 bytes.
+    // The payload contains two statuses, and a record of 8 bytes.
     constexpr uint32_t FIRST_STATUS = 0, SECOND_STATUS = 4, RECORD = 8, REPLY_SIZE = HEADER_SIZE + RECORD + 8;
     const std::string record = "0102 ffff 03040506";  // the number, the gap and the word
     agent.sendOrder(
@@ -172,8 +172,8 @@ TEST_F(RequestObject, ReadsAReplyInStepsUpToItsEnd)
     Pair pair{};
     EXPECT_EQ(steps.sendAndCheckLength(REPLY_SIZE, REPLY_SIZE), RM_STATUS_OK);
     EXPECT_EQ(steps.readStatus(FIRST_STATUS), RM_STATUS_OK);
-    EXPECT_EQ(steps.read(RECORD, &pair, convertByFields), RM_STATUS_OK);
-    EXPECT_EQ(steps.read(RECORD + 1, &pair, convertByFields), RM_STATUS_ERROR_BAD_DATA);
+    EXPECT_EQ(steps.readRecord(RECORD, &pair, convertByFields), RM_STATUS_OK);
+    EXPECT_EQ(steps.readRecord(RECORD + 1, &pair, convertByFields), RM_STATUS_ERROR_BAD_DATA);
     EXPECT_EQ(pair.number, 0x0102);
     EXPECT_EQ(pair.word, 0x03040506u);
     EXPECT_EQ(agent.receivedRequests().size(), 1u) << "the request must be sent only once";
@@ -185,7 +185,7 @@ TEST_F(RequestObject, ReadsAReplyInStepsUpToItsEnd)
     EXPECT_EQ(request().sendAndCheckLength(REPLY_SIZE + 1), RM_STATUS_ERROR_BAD_DATA);
 
     // The reply buffer is one byte too small for the whole record.
-    EXPECT_EQ(request(FORMAT.withReplyCapacity(REPLY_SIZE - 1)).read(RECORD, &pair, convertByWords),
+    EXPECT_EQ(request(FORMAT.withReplyCapacity(REPLY_SIZE - 1)).readRecord(RECORD, &pair, convertByWords),
               RM_STATUS_ERROR_BAD_DATA);
 }
 
@@ -227,7 +227,7 @@ TEST_F(RequestObject, ReadsAListOnlyIfItIsCompleteAndFits)
 }
 
 // Tests the function testWithEachCallFailing() of AgentSweep.h, which other tests use. This function repeats an
-// operation. In each repetition, another request of the operation fails.
+// operation. In each repetition, a different request of the operation fails.
 TEST_F(RequestObject, LetsASweepFailTheFirstTheMiddleAndTheLastRequest)
 {
     // The operation sends nine requests, and stops at the first failure.

@@ -67,7 +67,7 @@ constexpr uint8_t UNTOUCHED = 0x66;
 
 // Returns a record whose bytes are all NOT_SENT. The test then sets the fields that are sent.
 template <typename Record>
-Record emptySample()
+Record makeUnsentRecord()
 {
     Record record;
     memset(&record, NOT_SENT, sizeof record);
@@ -103,7 +103,7 @@ void expectOnWire(Swap swap, const Record& record, const WireParts& parts)
     swap(&sent, &record);
     EXPECT_EQ(bytesOf(sent), wire) << "after the conversion into network order";
 
-    Record received = emptySample<Record>();
+    Record received = makeUnsentRecord<Record>();
     swap(&received, &sent);
     EXPECT_EQ(bytesOf(received), bytesOf(record)) << "after the conversion back into host order";
 
@@ -111,7 +111,7 @@ void expectOnWire(Swap swap, const Record& record, const WireParts& parts)
     EXPECT_EQ(bytesOf(received), inPlace) << "after the conversion in place";
 }
 
-// Like expectOnWire(), for a list that consists of its length, another word, and two copies of the entry.
+// Like expectOnWire(), for a list that consists of its length, a second word, and two copies of the entry.
 template <typename List, typename Entry>
 void expectListOnWire(void (*swap)(List*, const List*, uint32_t), const Entry& entry, WireParts entryParts)
 {

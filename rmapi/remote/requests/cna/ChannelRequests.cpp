@@ -29,7 +29,7 @@ SENT_FIELDS(RM_CHANNEL_CNA_INFO, FIELD(configuredEnabled), FIELD(configuredMode)
 
 RM_STATUS RRM_SetChannelMgmtCNAInfo(HBA_NAME host, HBA_NAME port, const RM_CHANNEL_CNA_INFO* info)
 {
-    return Request(SET_MODE, host, port).record(SENT_RECORD, info, convertByFields).send();
+    return Request(SET_MODE, host, port).writeRecord(SENT_RECORD, info, convertByFields).send();
 }
 
 // ---- The channels of a port
@@ -52,7 +52,7 @@ RM_STATUS RRM_GetChannelMgmtPortInfo(HBA_NAME host, HBA_NAME port, RM_CHANNEL_PO
     struct {
         uint32_t mask, count;
     } head;
-    if (const RM_STATUS failed = request.require(info).read(RECEIVED_RECORD, &head, convertByWords))
+    if (const RM_STATUS failed = request.failUnless(info).readRecord(RECEIVED_RECORD, &head, convertByWords))
         return failed;
     const uint32_t count = limitChannelCount(head.count);
     const uint8_t* channels = request.fetchBytes(
@@ -69,10 +69,10 @@ RM_STATUS RRM_GetChannelMgmtPortInfo(HBA_NAME host, HBA_NAME port, RM_CHANNEL_PO
 
 static Request& writeChannels(Request& request, const RM_CHANNEL_PORT_INFO& info)
 {
-    request.word(SENT_RECORD + offsetof(RM_CHANNEL_PORT_INFO, parameterMask), info.parameterMask)
-        .word(SENT_RECORD + offsetof(RM_CHANNEL_PORT_INFO, channelCount), info.channelCount);
+    request.writeWord(SENT_RECORD + offsetof(RM_CHANNEL_PORT_INFO, parameterMask), info.parameterMask)
+        .writeWord(SENT_RECORD + offsetof(RM_CHANNEL_PORT_INFO, channelCount), info.channelCount);
     for (uint32_t i = 0; i < limitChannelCount(info.channelCount); ++i)
-        request.record(SENT_RECORD + CHANNELS + i * sizeof(RM_CHANNEL_ENTRY), &info.channels[i], convertByFields);
+        request.writeRecord(SENT_RECORD + CHANNELS + i * sizeof(RM_CHANNEL_ENTRY), &info.channels[i], convertByFields);
     return request;
 }
 
@@ -91,7 +91,8 @@ static constexpr RequestFormat makeLinkStateFormat(const char* traceBefore)
 constexpr RequestFormat ENABLE_LINKS = makeLinkStateFormat("%s: Enable all channels: rSize1=%08x");
 constexpr RequestFormat REPLACE_LINKS = makeLinkStateFormat("%s: Replacing link state: rSize1=%08x");
 
-// Returns true if the agent of the host is an older one, which does not enable and disable channels.
+// Returns true if the agent of the host is an older one, which does not enable and disable channels. Returns false if
+// the age of the agent cannot be found out.
 static bool needsLinkStateRequests(HBA_NAME host, HBA_NAME port)
 {
     uint32_t managesLinks = 0;
@@ -118,7 +119,7 @@ static RM_CHANNEL_PORT_INFO makeLinkStateRecord(RM_CHANNEL_PORT_INFO info, Enabl
 RM_STATUS RRM_SetChannelMgmtPortInfo(HBA_NAME host, HBA_NAME port, const RM_CHANNEL_PORT_INFO* info)
 {
     Request change(SET_CHANNELS, host, port);
-    if (const RM_STATUS failed = change.require(info).status())
+    if (const RM_STATUS failed = change.failUnless(info).status())
         return failed;
     writeChannels(change, *info);
     if (!needsLinkStateRequests(host, port) || !(info->parameterMask & CHANNEL_BANDWIDTH))

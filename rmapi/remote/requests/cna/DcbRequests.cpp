@@ -34,40 +34,46 @@ constexpr uint32_t SELECTOR = 4;
 constexpr uint32_t RECORD_AFTER_NAMES = 20, RECORD_BEFORE_NAMES = 8;
 constexpr uint32_t RECEIVED_RECORD = 4;
 
+// Agents can leave out the spare words at the end of a record. So the last argument of readRecord() is the offset of
+// these words, which is the smallest size that a received record can have.
+
 // ---- LLDP and DCBX
+//
+// The texts such as "RRM_CNA_GetLLDP" are the names of the functions in the trace lines. These names must not change,
+// although they differ from the names of the functions in the code.
 
 RM_STATUS RRM_CNA_GetLldp(HBA_NAME host, HBA_NAME port, RM_CEE_LLDP* lldp)
 {
     return Request(GET_LLDP, host, port, "RRM_CNA_GetLLDP")
-        .read(RECEIVED_RECORD, lldp, swap_CeeLldp, offsetof(RM_CEE_LLDP, spare));
+        .readRecord(RECEIVED_RECORD, lldp, swap_CeeLldp, offsetof(RM_CEE_LLDP, spare));
 }
 
 RM_STATUS RRM_CNA_SetLldp(HBA_NAME host, HBA_NAME port, const RM_CEE_LLDP* lldp)
 {
-    return Request(SET_LLDP, host, port, "RRM_CNA_SetLLDP").record(RECORD_AFTER_NAMES, lldp, swap_CeeLldp).send();
+    return Request(SET_LLDP, host, port, "RRM_CNA_SetLLDP").writeRecord(RECORD_AFTER_NAMES, lldp, swap_CeeLldp).send();
 }
 
 RM_STATUS RRM_CNA_GetDcbxPortVars(HBA_NAME host, HBA_NAME port, RM_CEE_DCBX* dcbx)
 {
     return Request(GET_DCBX, host, port, "RRM_CNA_GetDCBX")
-        .read(RECEIVED_RECORD, dcbx, swap_CeeDcbx, offsetof(RM_CEE_DCBX, spare));
+        .readRecord(RECEIVED_RECORD, dcbx, swap_CeeDcbx, offsetof(RM_CEE_DCBX, spare));
 }
 
 RM_STATUS RRM_CNA_SetDcbxPortVars(HBA_NAME host, HBA_NAME port, const RM_CEE_DCBX* dcbx)
 {
-    return Request(SET_DCBX, host, port).record(RECORD_AFTER_NAMES, dcbx, swap_CeeDcbx).send();
+    return Request(SET_DCBX, host, port).writeRecord(RECORD_AFTER_NAMES, dcbx, swap_CeeDcbx).send();
 }
 
 // ---- Priority flow control (PFC)
 
 RM_STATUS RRM_CNA_GetPFC(HBA_NAME host, HBA_NAME port, RM_CEE_PFC* pfc, uint8_t)
 {
-    return Request(GET_PFC, host, port).read(RECEIVED_RECORD, pfc, swap_CnaCeePFC, offsetof(RM_CEE_PFC, spare));
+    return Request(GET_PFC, host, port).readRecord(RECEIVED_RECORD, pfc, swap_CnaCeePFC, offsetof(RM_CEE_PFC, spare));
 }
 
 RM_STATUS RRM_CNA_SetPFC(HBA_NAME host, HBA_NAME port, const RM_CEE_PFC* pfc)
 {
-    return Request(SET_PFC, host, port).record(RECORD_BEFORE_NAMES, pfc, swap_CnaCeePFC).send();
+    return Request(SET_PFC, host, port).writeRecord(RECORD_BEFORE_NAMES, pfc, swap_CnaCeePFC).send();
 }
 
 // ---- Priority groups
@@ -75,7 +81,7 @@ RM_STATUS RRM_CNA_SetPFC(HBA_NAME host, HBA_NAME port, const RM_CEE_PFC* pfc)
 RM_STATUS RRM_CNA_GetPGPriorityBitmaps(HBA_NAME host, HBA_NAME port, uint32_t* bitmaps, uint8_t selector)
 {
     return Request(GET_PRIORITIES, host, port)
-        .wordLe(SELECTOR, selector)
+        .writeWordLe(SELECTOR, selector)
         .readWords(RECEIVED_RECORD, bitmaps, CEE_PRIORITY_GROUP_COUNT);
 }
 
@@ -83,11 +89,11 @@ RM_STATUS RRM_CNA_SetPGPriorityBitmaps(HBA_NAME host, HBA_NAME port, const uint3
 {
     constexpr uint32_t GROUP_15 = 4;  // offset in the payload
     // In the caller's array, the bitmap of group 15 follows the bitmaps of the other groups. If the pointer to the
-    // array is null, words() makes the request fail.
+    // array is null, writeWords() makes the request fail.
     const uint32_t bitmapOfGroup15 = bitmaps ? bitmaps[CEE_PRIORITY_GROUP_COUNT] : 0;
     return Request(SET_PRIORITIES, host, port)
-        .words(RECORD_BEFORE_NAMES, bitmaps, CEE_PRIORITY_GROUP_COUNT)
-        .word(GROUP_15, bitmapOfGroup15)
+        .writeWords(RECORD_BEFORE_NAMES, bitmaps, CEE_PRIORITY_GROUP_COUNT)
+        .writeWord(GROUP_15, bitmapOfGroup15)
         .send();
 }
 
@@ -98,18 +104,18 @@ RM_STATUS RRM_CNA_GetPGBandwidth(HBA_NAME host, HBA_NAME port, uint32_t* shares,
 
 RM_STATUS RRM_CNA_SetPGBandwidth(HBA_NAME host, HBA_NAME port, const uint32_t* shares)
 {
-    return Request(SET_SHARES, host, port).words(RECORD_BEFORE_NAMES, shares, CEE_PRIORITY_GROUP_COUNT).send();
+    return Request(SET_SHARES, host, port).writeWords(RECORD_BEFORE_NAMES, shares, CEE_PRIORITY_GROUP_COUNT).send();
 }
 
 RM_STATUS RRM_CNA_GetPGSetting(HBA_NAME host, HBA_NAME port, RM_CEE_PG_SETTINGS* groups, uint8_t)
 {
     return Request(GET_GROUPS, host, port)
-        .read(RECEIVED_RECORD, groups, swap_CnaCeePgSettings, offsetof(RM_CEE_PG_SETTINGS, spare2));
+        .readRecord(RECEIVED_RECORD, groups, swap_CnaCeePgSettings, offsetof(RM_CEE_PG_SETTINGS, spare2));
 }
 
 RM_STATUS RRM_CNA_SetPGSetting(HBA_NAME host, HBA_NAME port, const RM_CEE_PG_SETTINGS* groups)
 {
-    return Request(SET_GROUPS, host, port).record(RECORD_BEFORE_NAMES, groups, swap_CnaCeePgSettings).send();
+    return Request(SET_GROUPS, host, port).writeRecord(RECORD_BEFORE_NAMES, groups, swap_CnaCeePgSettings).send();
 }
 
 // ---- Application priorities
@@ -117,13 +123,13 @@ RM_STATUS RRM_CNA_SetPGSetting(HBA_NAME host, HBA_NAME port, const RM_CEE_PG_SET
 RM_STATUS RRM_CNA_GetTLV(HBA_NAME host, HBA_NAME port, RM_CEE_APP_TLV* tlv, uint8_t selector)
 {
     return Request(GET_TLV, host, port)
-        .word(SELECTOR, selector)
-        .read(RECEIVED_RECORD, tlv, swap_CeeTlv, offsetof(RM_CEE_APP_TLV, spare2));
+        .writeWord(SELECTOR, selector)
+        .readRecord(RECEIVED_RECORD, tlv, swap_CeeTlv, offsetof(RM_CEE_APP_TLV, spare2));
 }
 
 RM_STATUS RRM_CNA_SetTLV(HBA_NAME host, HBA_NAME port, const RM_CEE_APP_TLV* tlv)
 {
-    return Request(SET_TLV, host, port).record(RECORD_AFTER_NAMES, tlv, swap_CeeTlv).send();
+    return Request(SET_TLV, host, port).writeRecord(RECORD_AFTER_NAMES, tlv, swap_CeeTlv).send();
 }
 
 // ---- All DCB settings in one record
@@ -131,15 +137,15 @@ RM_STATUS RRM_CNA_SetTLV(HBA_NAME host, HBA_NAME port, const RM_CEE_APP_TLV* tlv
 RM_STATUS RRM_CNA_GetCEE_Params(HBA_NAME host, HBA_NAME port, RM_CEE_PARAMS* params)
 {
     constexpr uint32_t DEFAULTS = 20;                         // offset in the payload
-    const uint32_t defaults = params ? params->defaults : 0;  // if params is null, read() makes the request fail
+    const uint32_t defaults = params ? params->defaults : 0;  // if params is null, readRecord() makes the request fail
     return Request(GET_ALL, host, port)
-        .word(DEFAULTS, defaults)
-        .read(RECEIVED_RECORD, params, swap_CeeParams, offsetof(RM_CEE_PARAMS, tlvAdministered.spare2));
+        .writeWord(DEFAULTS, defaults)
+        .readRecord(RECEIVED_RECORD, params, swap_CeeParams, offsetof(RM_CEE_PARAMS, tlvAdministered.spare2));
 }
 
 RM_STATUS RRM_CNA_SetCEE_Params(HBA_NAME host, HBA_NAME port, const RM_CEE_PARAMS* params)
 {
-    return Request(SET_ALL, host, port).record(RECORD_AFTER_NAMES, params, swap_CeeParams).send();
+    return Request(SET_ALL, host, port).writeRecord(RECORD_AFTER_NAMES, params, swap_CeeParams).send();
 }
 
 // ---- Congestion notification (QCN)
@@ -147,12 +153,12 @@ RM_STATUS RRM_CNA_SetCEE_Params(HBA_NAME host, HBA_NAME port, const RM_CEE_PARAM
 RM_STATUS RRM_CNA_GetQCN_Params(HBA_NAME host, HBA_NAME port, RM_QCN_PARAMS* params)
 {
     return Request(GET_QCN, host, port)
-        .read(RECEIVED_RECORD, params, swap_CnaQCNParams, offsetof(RM_QCN_PARAMS, operational.spare3));
+        .readRecord(RECEIVED_RECORD, params, swap_CnaQCNParams, offsetof(RM_QCN_PARAMS, operational.spare3));
 }
 
 RM_STATUS RRM_CNA_SetQCN_Params(HBA_NAME host, HBA_NAME port, const RM_QCN_SETTING* administered)
 {
     const auto convert = [](auto* to, auto* from) { swap_CnaQCNConfiguration(to, from, CEE_ADMINISTERED); };
     constexpr uint32_t RECORD = 4;  // offset in the payload
-    return Request(SET_QCN, host, port).record(RECORD, administered, convert).send();
+    return Request(SET_QCN, host, port).writeRecord(RECORD, administered, convert).send();
 }

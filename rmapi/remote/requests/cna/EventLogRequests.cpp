@@ -8,6 +8,8 @@ constexpr RequestStyle READING = {.traceFormats = NO_TRACE};
 constexpr RequestStyle CLEARING = {
     .otherHostStatus = RM_STATUS_ERROR_NOT_SUPPORTED, .noReplyStatus = RM_STATUS_ERROR, .traceFormats = NO_TRACE};
 
+// Each format consists of a style and these numbers: opcode, size of the request, size of the reply buffer, offsets of
+// the port and the host.
 constexpr RequestFormat GET_EVENTS = {READING, 0x432, 132, CT_REPLY_SIZE, {12, 20}};
 constexpr RequestFormat CLEAR_EVENTS = {CLEARING, 0x433, 124, CT_GS3_REPLY_DATA, {4, 12}};
 
@@ -30,7 +32,7 @@ static RM_STATUS readPage(HBA_NAME host, HBA_NAME port, uint32_t capacity, _RM_C
     struct {
         uint32_t total, remaining, count;
     } page;
-    if (const RM_STATUS failed = request.word(FIRST_INDEX, firstIndex).read(PAGE, &page, convertByWords))
+    if (const RM_STATUS failed = request.writeWord(FIRST_INDEX, firstIndex).readRecord(PAGE, &page, convertByWords))
         return failed;
     if (page.total > capacity) {
         log->count = page.total;

@@ -27,12 +27,12 @@ SENT_FIELDS(RM_FCOE_FIP_PARAMS, FIELDS_TO(version, VLanValid), FIELD(VLanId), FI
 
 RM_STATUS RRM_CNA_FCOE_GetFIPParams(HBA_NAME host, HBA_NAME port, RM_FCOE_FIP_PARAMS* params)
 {
-    return Request(GET_FIP, host, port).read(RECORD, params, convertByFields);
+    return Request(GET_FIP, host, port).readRecord(RECORD, params, convertByFields);
 }
 
 RM_STATUS RRM_CNA_FCOE_SetFIPParams(HBA_NAME host, HBA_NAME port, const RM_FCOE_FIP_PARAMS* params)
 {
-    return Request(SET_FIP, host, port).record(RECORD, params, convertByFields).send();
+    return Request(SET_FIP, host, port).writeRecord(RECORD, params, convertByFields).send();
 }
 
 // ---- The list of FCoE forwarders (FCFs) to which the port may log in
@@ -49,7 +49,7 @@ static constexpr size_t getConnectListSize(size_t entries)
 RM_STATUS RRM_CNA_FCOE_GetFCFConnectList(HBA_NAME host, HBA_NAME port, RM_FCF_CONNECT_LIST* list)
 {
     Request request(GET_CONNECT_LIST, host, port);
-    if (const RM_STATUS failed = request.require(list).send())
+    if (const RM_STATUS failed = request.failUnless(list).send())
         return failed;
     if (request.readBytes(RECORD, list, getConnectListSize(1)) == RM_STATUS_OK) {
         list->numberOfEntries = std::min<uint8_t>(list->numberOfEntries, 1);
@@ -64,11 +64,11 @@ RM_STATUS RRM_CNA_FCOE_SetFCFConnectList(HBA_NAME host, HBA_NAME port, const RM_
     const uint8_t count = list ? list->numberOfEntries : 0;
     std::vector<uint8_t> wire(getConnectListSize(count));
     Request request(SET_CONNECT_LIST.withSize(uint32_t(SET_CONNECT_LIST.size + wire.size())), host, port);
-    if (const RM_STATUS failed = request.require(list).require(count > 0, RM_STATUS_ERROR_NO_FCF_ENTRY).status())
+    if (const RM_STATUS failed = request.failUnless(list).failUnless(count > 0, RM_STATUS_ERROR_NO_FCF_ENTRY).status())
         return failed;
     swap_FcoeFcfConnectList(reinterpret_cast<RM_FCF_CONNECT_LIST*>(wire.data()), list);
     constexpr uint32_t LIST = 20;  // offset in the payload
-    return request.bytes(LIST, wire.data(), wire.size()).send();
+    return request.writeBytes(LIST, wire.data(), wire.size()).send();
 }
 
 // ---- The list of FCoE forwarders that the port has discovered
@@ -78,9 +78,9 @@ RM_STATUS RRM_CNA_FCOE_GetFcfList(HBA_NAME host, HBA_NAME port, RM_FCF_LIST* lis
     constexpr uint32_t CAPACITY = 4, COUNT = 4, ACTIVE_COUNT = 8, ENTRIES = 12;  // offsets in the payload
     Request request(GET_FORWARDERS, host, port);
     uint32_t activeCount = 0;
-    if (const RM_STATUS failed = request.require(list).status())
+    if (const RM_STATUS failed = request.failUnless(list).status())
         return failed;
-    if (const RM_STATUS failed = request.word(CAPACITY, list->count).readWord(ACTIVE_COUNT, &activeCount))
+    if (const RM_STATUS failed = request.writeWord(CAPACITY, list->count).readWord(ACTIVE_COUNT, &activeCount))
         return failed;
     if (const RM_STATUS failed =
             request.readList({.count = COUNT, .entries = ENTRIES}, list->entries, &list->count, copyUnchanged))

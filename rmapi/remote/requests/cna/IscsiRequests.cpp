@@ -18,8 +18,8 @@ static RM_STATUS checkReplyAndTrace(const CtExchange& exchange)
 
 // Requests whose reply can contain a status even if the agent accepts the request
 constexpr RequestStyle WITH_STATUS = ISCSI.withRule(checkReplyAndTrace);
-// One trace line has always contained the name of another function. "%.0s" skips the correct name, which is the first
-// argument.
+// The trace line `before` has always contained the name of a different function. "%.0s" skips the correct name, which
+// is the first argument.
 constexpr RequestStyle PAGE = {
     .traceFormats = {.entry = nullptr,
                      .before = "\n%.0sRRM_iSCSI_GetTargetProperties: Before call IssueMgmtCmd: rSize=%08x",
@@ -72,7 +72,7 @@ template <typename Record, typename Convert>
 static Request& writeWithEncryptedSecrets(Request& request, uint32_t offset, const Record* record, Convert convert,
                                           const char* callerName = __builtin_FUNCTION())
 {
-    if (request.require(record).status())
+    if (request.failUnless(record).status())
         return request;
     Record copy = *record;
     _RM_ISCSI_AUTH_INFO* auth;
@@ -88,7 +88,7 @@ static Request& writeWithEncryptedSecrets(Request& request, uint32_t offset, con
                                                               auth->InitSecretValid ? auth->InitSecret : nullptr});
     if (failed)
         trace(TRACE_DETAIL, "%s():  encryptChapData returned 0x%x", callerName, failed);
-    request.require(!failed, RM_STATUS_ERROR_ENCRYPTION).record(offset, &copy, convert);
+    request.failUnless(!failed, RM_STATUS_ERROR_ENCRYPTION).writeRecord(offset, &copy, convert);
     explicit_bzero(&copy, sizeof copy);
     return request;
 }
@@ -101,7 +101,8 @@ static Request& writeOptionalAuth(Request& request, uint32_t offset, uint32_t pr
     constexpr uint8_t IS_PRESENT = 1;
     if (!auth)
         return request;
-    return writeWithEncryptedSecrets(request, offset, auth, swap_AuthInfo, callerName).byte(presenceOffset, IS_PRESENT);
+    return writeWithEncryptedSecrets(request, offset, auth, swap_AuthInfo, callerName)
+        .writeByte(presenceOffset, IS_PRESENT);
 }
 
 // ---- Lists
@@ -111,9 +112,10 @@ static Request& writeOptionalAuth(Request& request, uint32_t offset, uint32_t pr
 template <typename List>
 static bool writeCapacity(Request& request, uint32_t offset, const List* list, uint32_t maxCapacity)
 {
-    if (request.require(list, RM_STATUS_ERROR_NULL_BUFFER).status())
+    if (request.failUnless(list, RM_STATUS_ERROR_NULL_BUFFER).status())
         return false;
-    request.require(list->num_entries <= maxCapacity, RM_STATUS_ERROR_PARAM_VALUE).word(offset, list->num_entries);
+    request.failUnless(list->num_entries <= maxCapacity, RM_STATUS_ERROR_PARAM_VALUE)
+        .writeWord(offset, list->num_entries);
     return request.status() == RM_STATUS_OK;
 }
 
@@ -161,8 +163,8 @@ RM_STATUS RRM_iSCSI_GetInitiatorProperties(HBA_NAME host, HBA_NAME port, _RM_ISC
 {
     Request request(GET_INITIATOR, host, port);
     constexpr uint32_t OPTIONS = 8, PROPERTIES = 44;  // offsets in the payload
-    request.require(options).read(PROPERTIES, properties, swap_InitiatorProperties);
-    return request.read(OPTIONS, options, swap_InitiatorDefaultLoginOptions);
+    request.failUnless(options).readRecord(PROPERTIES, properties, swap_InitiatorProperties);
+    return request.readRecord(OPTIONS, options, swap_InitiatorDefaultLoginOptions);
 }
 
 RM_STATUS RRM_iSCSI_SetInitiatorProperties(HBA_NAME host, HBA_NAME port,
@@ -174,8 +176,10 @@ RM_STATUS RRM_iSCSI_SetInitiatorProperties(HBA_NAME host, HBA_NAME port,
 
 RM_STATUS RRM_iSCSI_GetPortStatistics(HBA_NAME host, HBA_NAME port, _RM_ISCSI_PORT_STATISTICS* statistics)
 {
-    return Request(GET_STATISTICS, host, port)
-        .read(RECORD, statistics, swap_PortStatistics, offsetof(_RM_ISCSI_PORT_STATISTICS, LastFailureTargetName[224]));
+    // The last field of the record is an iSCSI name. The reply can end after the NUL of the longest possible name.
+    constexpr size_t MAX_NAME_SIZE = 224;
+    constexpr size_t MIN_RECORD_SIZE = offsetof(_RM_ISCSI_PORT_STATISTICS, LastFailureTargetName) + MAX_NAME_SIZE;
+    return Request(GET_STATISTICS, host, port).readRecord(RECORD, statistics, swap_PortStatistics, MIN_RECORD_SIZE);
 }
 
 // ---- Portals that report targets (SendTargets discovery)
@@ -198,23 +202,23 @@ RM_STATUS RRM_iSCSI_AddSendTargetPortal(HBA_NAME host, HBA_NAME port, const RM_I
     // Offsets in the payload.
     constexpr uint32_t LOGIN_INFO = 36, AUTH = 40, FLAG = 1585, HAS_LOGIN = 1586, HAS_AUTH = 1587;
     Request request(ADD_PORTAL, host, port);
-    request.record(PORTAL, portal, swap_IpInfo)
-        .optionalRecord(LOGIN_INFO, HAS_LOGIN, login, swap_LoginInfo)
-        .byte(FLAG, flag);
+    request.writeRecord(PORTAL, portal, swap_IpInfo)
+        .writeOptionalRecord(LOGIN_INFO, HAS_LOGIN, login, swap_LoginInfo)
+        .writeByte(FLAG, flag);
     return writeOptionalAuth(request, AUTH, HAS_AUTH, auth).send();
 }
 
 RM_STATUS RRM_iSCSI_RemoveSendTargetPortal(HBA_NAME host, HBA_NAME port, const RM_IP_INFO* portal)
 {
-    return Request(REMOVE_PORTAL, host, port).record(PORTAL, portal, swap_IpInfo).send();
+    return Request(REMOVE_PORTAL, host, port).writeRecord(PORTAL, portal, swap_IpInfo).send();
 }
 
 RM_STATUS RRM_iSCSI_GetSendTargetPortalProperties(HBA_NAME host, HBA_NAME port, const RM_IP_INFO* portal,
                                                   _RM_ISCSI_SEND_TARGET_PORTAL_PROPS* properties)
 {
     return Request(GET_PORTAL, host, port)
-        .record(PORTAL, portal, swap_IpInfo)
-        .read(RECORD, properties, swap_SendTargetPortalProperties);
+        .writeRecord(PORTAL, portal, swap_IpInfo)
+        .readRecord(RECORD, properties, swap_SendTargetPortalProperties);
 }
 
 RM_STATUS RRM_iSCSI_SetSendTargetPortalProperties(HBA_NAME host, HBA_NAME port, const RM_IP_INFO* portal,
@@ -222,7 +226,7 @@ RM_STATUS RRM_iSCSI_SetSendTargetPortalProperties(HBA_NAME host, HBA_NAME port, 
 {
     Request request(SET_PORTAL, host, port);
     constexpr uint32_t PROPERTIES = 36;  // offset in the payload
-    request.record(PORTAL, portal, swap_IpInfo);
+    request.writeRecord(PORTAL, portal, swap_IpInfo);
     return writeWithEncryptedSecrets(request, PROPERTIES, properties, swap_SendTargetPortalProperties).send();
 }
 
@@ -256,7 +260,7 @@ static RM_STATUS readPage(Request& request, uint32_t capacity, _RM_ISCSI_TARGET_
         uint32_t total, announcesMore, count, value;
     } page;
     constexpr uint32_t PAGE_HEADER = 4, TARGETS = 20;  // offsets in the payload
-    if (const RM_STATUS failed = request.read(PAGE_HEADER, &page, convertByWords))
+    if (const RM_STATUS failed = request.readRecord(PAGE_HEADER, &page, convertByWords))
         return failed;
     if (page.total > capacity) {
         list->num_entries = page.total;
@@ -283,7 +287,7 @@ RM_STATUS RRM_iSCSI_GetTargets(HBA_NAME host, HBA_NAME port, uint8_t refresh, _R
     return readAllPages(list->num_entries, [&](uint32_t capacity, bool& moreFollow) {
         constexpr uint32_t FIRST_INDEX = 8, REFRESH = 12;  // offsets in the payload
         Request request(GET_TARGETS, host, port, "RRM_iSCSI_GetTargets");
-        request.word(FIRST_INDEX, list->num_entries).word(REFRESH, list->num_entries == 0 ? refresh : 0);
+        request.writeWord(FIRST_INDEX, list->num_entries).writeWord(REFRESH, list->num_entries == 0 ? refresh : 0);
         return readPage(request, capacity, list, moreFollow);
     });
 }
@@ -301,8 +305,10 @@ RM_STATUS RRM_Int_iSCSI_AddTarget(HBA_NAME host, HBA_NAME port, uint8_t flags, c
     constexpr uint32_t PORTAL_OF_TARGET = 272, LOGIN_INFO = 292, AUTH = 296;
     constexpr uint32_t FLAGS = 1840, HAS_LOGIN = 1841, HAS_AUTH = 1842;
     Request request(ADD_TARGET, host, port, CALLER_NAME);
-    request.text(TARGET, target, TARGET_NAME_SIZE).record(PORTAL_OF_TARGET, portal, swap_IpInfo).byte(FLAGS, flags);
-    request.optionalRecord(LOGIN_INFO, HAS_LOGIN, login, swap_LoginInfo);
+    request.writeText(TARGET, target, TARGET_NAME_SIZE)
+        .writeRecord(PORTAL_OF_TARGET, portal, swap_IpInfo)
+        .writeByte(FLAGS, flags);
+    request.writeOptionalRecord(LOGIN_INFO, HAS_LOGIN, login, swap_LoginInfo);
     return writeOptionalAuth(request, AUTH, HAS_AUTH, auth, CALLER_NAME).send();
 }
 
@@ -322,13 +328,14 @@ RM_STATUS RRM_iSCSI_AddBootTarget(HBA_NAME host, HBA_NAME port, uint8_t autoLogi
 
 RM_STATUS RRM_iSCSI_RemoveTarget(HBA_NAME host, HBA_NAME port, const char* target)
 {
-    return Request(REMOVE_TARGET, host, port).text(TARGET, target, TARGET_NAME_SIZE).send();
+    return Request(REMOVE_TARGET, host, port).writeText(TARGET, target, TARGET_NAME_SIZE).send();
 }
 
 RM_STATUS RRM_iSCSI_GetTargetProperties(HBA_NAME host, HBA_NAME port, const char* target, _RM_ISCSI_TARGET_INFO* info)
 {
-    const RM_STATUS status =
-        Request(GET_TARGET, host, port).text(TARGET, target, TARGET_NAME_SIZE).read(RECORD, info, swap_iSCSITargetInfo);
+    const RM_STATUS status = Request(GET_TARGET, host, port)
+                                 .writeText(TARGET, target, TARGET_NAME_SIZE)
+                                 .readRecord(RECORD, info, swap_iSCSITargetInfo);
     if (status == RM_STATUS_OK && isTracing(TRACE_ISCSI_NIC)) {
         rm_fprintf(LogFp, "\nISCSI: %s()", __func__);
         traceTarget(info->target);
@@ -343,8 +350,8 @@ RM_STATUS RRM_iSCSI_SetTargetProperties(HBA_NAME host, HBA_NAME port, const char
 {
     constexpr uint32_t INFO = 272;  // offset in the payload
     return Request(SET_TARGET, host, port)
-        .text(TARGET, target, TARGET_NAME_SIZE)
-        .record(INFO, info, swap_iSCSITargetInfo)
+        .writeText(TARGET, target, TARGET_NAME_SIZE)
+        .writeRecord(INFO, info, swap_iSCSITargetInfo)
         .send();
 }
 
@@ -364,8 +371,8 @@ RM_STATUS RRM_iSCSI_GetTargetLoginAuthProperties(HBA_NAME host, HBA_NAME port, c
 {
     Request request(GET_LOGIN_OPTIONS, host, port);
     constexpr uint32_t LOGIN_INFO = 1552;  // offset in the payload
-    request.require(auth).text(TARGET, target, TARGET_NAME_SIZE).read(LOGIN_INFO, login, swap_LoginInfo);
-    if (request.read(RECORD, auth, swap_AuthInfo) == RM_STATUS_OK && isTracing(TRACE_ISCSI_NIC)) {
+    request.failUnless(auth).writeText(TARGET, target, TARGET_NAME_SIZE).readRecord(LOGIN_INFO, login, swap_LoginInfo);
+    if (request.readRecord(RECORD, auth, swap_AuthInfo) == RM_STATUS_OK && isTracing(TRACE_ISCSI_NIC)) {
         rm_fprintf(LogFp, "\nISCSI: %s()", __func__);
         traceLoginOptions(*auth, *login);
     }
@@ -377,7 +384,8 @@ RM_STATUS RRM_iSCSI_SetTargetLoginAuthProperties(HBA_NAME host, HBA_NAME port, c
 {
     Request request(SET_LOGIN_OPTIONS, host, port);
     constexpr uint32_t AUTH = 272, LOGIN_INFO = 1816, HAS_AUTH = 1822, HAS_LOGIN = 1823;  // offsets in the payload
-    request.text(TARGET, target, TARGET_NAME_SIZE).optionalRecord(LOGIN_INFO, HAS_LOGIN, login, swap_LoginInfo);
+    request.writeText(TARGET, target, TARGET_NAME_SIZE)
+        .writeOptionalRecord(LOGIN_INFO, HAS_LOGIN, login, swap_LoginInfo);
     return writeOptionalAuth(request, AUTH, HAS_AUTH, auth).send();
 }
 
@@ -389,7 +397,7 @@ RM_STATUS RRM_iSCSI_GetTargetPortals(HBA_NAME host, HBA_NAME port, const char* t
     Request request(GET_TARGET_PORTALS, host, port);
     if (!writeCapacity(request, CAPACITY, list, MAX_CAPACITY))
         return request.status();
-    return readPortals(request.text(TARGET_OF_PORTALS, target, TARGET_NAME_SIZE), list, swap_TargetPortal,
+    return readPortals(request.writeText(TARGET_OF_PORTALS, target, TARGET_NAME_SIZE), list, swap_TargetPortal,
                        "\nReceived more target portals than can fitinto caller's buffer: NumPortalsRequested=%d, "
                        "NumPortalsReceived=%x");
 }
@@ -411,9 +419,9 @@ RM_STATUS RRM_iSCSI_TargetLogin(HBA_NAME host, HBA_NAME port, const char* target
     // Offsets in the payload.
     constexpr uint32_t PORTAL_OF_TARGET = 272, LOGIN_INFO = 292, AUTH = 296;
     constexpr uint32_t AUTO_LOGIN_FLAG = 1840, HAS_PORTAL = 1841, HAS_LOGIN = 1842, HAS_AUTH = 1843;
-    request.text(TARGET, target, TARGET_NAME_SIZE).byte(AUTO_LOGIN_FLAG, autoLogin);
-    request.optionalRecord(PORTAL_OF_TARGET, HAS_PORTAL, portal, swap_IpInfo)
-        .optionalRecord(LOGIN_INFO, HAS_LOGIN, login, swap_LoginInfo);
+    request.writeText(TARGET, target, TARGET_NAME_SIZE).writeByte(AUTO_LOGIN_FLAG, autoLogin);
+    request.writeOptionalRecord(PORTAL_OF_TARGET, HAS_PORTAL, portal, swap_IpInfo)
+        .writeOptionalRecord(LOGIN_INFO, HAS_LOGIN, login, swap_LoginInfo);
     return writeOptionalAuth(request, AUTH, HAS_AUTH, auth).send();
 }
 
@@ -421,8 +429,8 @@ RM_STATUS RRM_iSCSI_TargetLogout(HBA_NAME host, HBA_NAME port, const char* targe
 {
     constexpr uint32_t SESSION = 272;  // offset in the payload
     return Request(LOGOUT, host, port)
-        .text(TARGET, target, TARGET_NAME_SIZE)
-        .record(SESSION, session, swap_iSCSI_SessionId)
+        .writeText(TARGET, target, TARGET_NAME_SIZE)
+        .writeRecord(SESSION, session, swap_iSCSI_SessionId)
         .send();
 }
 
@@ -433,7 +441,7 @@ RM_STATUS RRM_iSCSI_GetSessions(HBA_NAME host, HBA_NAME port, const char* target
     Request request(GET_SESSIONS, host, port);
     if (!writeCapacity(request, CAPACITY, list, MAX_CAPACITY))
         return request.status();
-    request.text(TARGET_OF_LIST, target, TARGET_NAME_SIZE);
+    request.writeText(TARGET_OF_LIST, target, TARGET_NAME_SIZE);
     return readIscsiList(request, LIST_OF_TARGET, list, NUMBER_BEFORE_LIST, &list->max_entries, swap_iSCSI_SessionId);
 }
 
@@ -442,9 +450,9 @@ RM_STATUS RRM_iSCSI_GetSessionInfo(HBA_NAME host, HBA_NAME port, const char* tar
 {
     constexpr uint32_t SESSION = 8, TARGET_OF_SESSION = 40;  // offsets in the payload
     return Request(GET_SESSION, host, port)
-        .record(SESSION, session, swap_iSCSI_SessionId)
-        .text(TARGET_OF_SESSION, target, TARGET_NAME_SIZE)
-        .read(RECORD, info, swap_SessionInfo, offsetof(_RM_ISCSI_SESSION_INFO, padding));
+        .writeRecord(SESSION, session, swap_iSCSI_SessionId)
+        .writeText(TARGET_OF_SESSION, target, TARGET_NAME_SIZE)
+        .readRecord(RECORD, info, swap_SessionInfo, offsetof(_RM_ISCSI_SESSION_INFO, padding));
 }
 
 RM_STATUS RRM_iSCSI_SetBootSession(HBA_NAME host, HBA_NAME port, const char* target,
@@ -452,9 +460,9 @@ RM_STATUS RRM_iSCSI_SetBootSession(HBA_NAME host, HBA_NAME port, const char* tar
 {
     constexpr uint32_t BOOTS = 8, SESSION = 12, TARGET_OF_SESSION = 44;  // offsets in the payload
     return Request(SET_BOOT_SESSION, host, port)
-        .word(BOOTS, boots)
-        .record(SESSION, session, swap_iSCSI_SessionId)
-        .text(TARGET_OF_SESSION, target, TARGET_NAME_SIZE)
+        .writeWord(BOOTS, boots)
+        .writeRecord(SESSION, session, swap_iSCSI_SessionId)
+        .writeText(TARGET_OF_SESSION, target, TARGET_NAME_SIZE)
         .send();
 }
 
@@ -467,7 +475,7 @@ RM_STATUS RRM_iSCSI_GetLuns(HBA_NAME host, HBA_NAME port, const char* target, _R
     Request request(GET_LUNS, host, port);
     if (!writeCapacity(request, CAPACITY, list, MAX_CAPACITY))
         return request.status();
-    return readIscsiList(request.text(TARGET_OF_LIST, target, TARGET_NAME_SIZE), LIST_OF_TARGET, list,
+    return readIscsiList(request.writeText(TARGET_OF_LIST, target, TARGET_NAME_SIZE), LIST_OF_TARGET, list,
                          NUMBER_BEFORE_LIST, &list->value, convertByWords);
 }
 
@@ -476,7 +484,7 @@ RM_STATUS RRM_iSCSI_GetLunProperties(HBA_NAME host, HBA_NAME port, const char* t
 {
     constexpr uint32_t LUN = 4;  // offset in the payload
     return Request(GET_LUN, host, port)
-        .word(LUN, lun)
-        .text(TARGET_OF_LIST, target, TARGET_NAME_SIZE)
-        .read(RECORD, properties, swap_LunProps);
+        .writeWord(LUN, lun)
+        .writeText(TARGET_OF_LIST, target, TARGET_NAME_SIZE)
+        .readRecord(RECORD, properties, swap_LunProps);
 }

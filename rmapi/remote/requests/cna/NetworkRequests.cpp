@@ -34,7 +34,7 @@ constexpr RequestFormat GET_ROUTES     = {TABLE, 0x338, 180, CT_REPLY_SIZE, PORT
 constexpr RequestFormat ADD_ROUTE      = {ISCSI, 0x339, 172, CT_REPLY_SIZE, PORT_ONLY, 30};
 constexpr RequestFormat DELETE_ROUTE   = {ISCSI, 0x33A, 172, CT_REPLY_SIZE, PORT_ONLY, 30};
 // clang-format on
-// Agents without support for IPv6 do not support GET_SETTINGS, but this older request.
+// Agents without support for IPv6 do not support GET_SETTINGS. They support only this older request.
 constexpr RequestFormat GET_IPV4_SETTINGS = GET_SETTINGS.withOpcode(0x303);
 
 // ---- Addresses
@@ -44,7 +44,7 @@ constexpr uint32_t SENT_RECORD = 24, RECEIVED_RECORD = 8;  // offsets in the pay
 RM_STATUS RRM_Ping(HBA_NAME host, HBA_NAME port, const RM_IP_INFO* address, uint8_t* result)
 {
     Request request(PING, host, port);
-    if (const RM_STATUS failed = request.require(result).record(SENT_RECORD, address, swap_IpInfo).status())
+    if (const RM_STATUS failed = request.failUnless(result).writeRecord(SENT_RECORD, address, swap_IpInfo).status())
         return failed;
     request.fetchBytes(RECEIVED_RECORD, sizeof(uint32_t));
     // The reply contains the result even if the agent has rejected the request.
@@ -76,14 +76,14 @@ RM_STATUS RRM_Ini_GetNetworkProperties(HBA_NAME host, HBA_NAME port, _RM_NIC_CON
     constexpr uint32_t HAS_IPV6 = offsetof(_RM_NIC_CONFIG, Ipv6Available);
     Request request(GET_SETTINGS, host, port);
     uint8_t hasIpv6 = 0;
-    request.require(config).readBytes(RECEIVED_RECORD + HAS_IPV6, &hasIpv6, sizeof hasIpv6);
-    request.read(RECEIVED_RECORD, config, convertSettings, hasIpv6 ? sizeof *config : HAS_IPV6 + sizeof hasIpv6);
+    request.failUnless(config).readBytes(RECEIVED_RECORD + HAS_IPV6, &hasIpv6, sizeof hasIpv6);
+    request.readRecord(RECEIVED_RECORD, config, convertSettings, hasIpv6 ? sizeof *config : HAS_IPV6 + sizeof hasIpv6);
     return request.isUnknownCommand() ? readIpv4Settings(host, port, config, __func__) : request.status();
 }
 
 RM_STATUS RRM_Ini_SetNetworkProperties(HBA_NAME host, HBA_NAME port, const _RM_NIC_CONFIG* config)
 {
-    return Request(SET_SETTINGS, host, port).record(SENT_RECORD, config, swap_NicConfig).send();
+    return Request(SET_SETTINGS, host, port).writeRecord(SENT_RECORD, config, swap_NicConfig).send();
 }
 
 // ---- Storage name servers (iSNS)
@@ -91,32 +91,32 @@ RM_STATUS RRM_Ini_SetNetworkProperties(HBA_NAME host, HBA_NAME port, const _RM_N
 RM_STATUS RRM_iSCSI_GetiSNSServers(HBA_NAME host, HBA_NAME port, _RM_ISNS_SERVER_LIST* list)
 {
     Request request(GET_SERVERS, host, port);
-    if (const RM_STATUS failed = request.require(list).status())
+    if (const RM_STATUS failed = request.failUnless(list).status())
         return failed;
     trace(TRACE_DETAIL, "\n%s: EntryCount=%d", __func__, list->num_entries);
     constexpr uint32_t CAPACITY = 8;  // offset in the payload
-    return request.word(CAPACITY, list->num_entries)
+    return request.writeWord(CAPACITY, list->num_entries)
         .readList({.count = 8, .entries = 16}, list->entries, &list->num_entries, swap_IpInfo);
 }
 
 RM_STATUS RRM_iSCSI_AddiSNSServer(HBA_NAME host, HBA_NAME port, const RM_IP_INFO* server)
 {
-    return Request(ADD_SERVER, host, port).record(SENT_RECORD, server, swap_IpInfo).send();
+    return Request(ADD_SERVER, host, port).writeRecord(SENT_RECORD, server, swap_IpInfo).send();
 }
 
 RM_STATUS RRM_iSCSI_RemoveiSNSServer(HBA_NAME host, HBA_NAME port, const RM_IP_INFO* server)
 {
-    return Request(REMOVE_SERVER, host, port).record(SENT_RECORD, server, swap_IpInfo).send();
+    return Request(REMOVE_SERVER, host, port).writeRecord(SENT_RECORD, server, swap_IpInfo).send();
 }
 
 RM_STATUS RRM_iSCSI_SetiSNSState(HBA_NAME host, HBA_NAME port, uint8_t enabled)
 {
-    return Request(SET_ISNS_STATE, host, port).byte(SENT_RECORD, enabled).send();
+    return Request(SET_ISNS_STATE, host, port).writeByte(SENT_RECORD, enabled).send();
 }
 
 RM_STATUS RRM_iSCSI_GetiSNSState(HBA_NAME host, HBA_NAME port, uint8_t* enabled)
 {
-    return Request(GET_ISNS_STATE, host, port).read(RECEIVED_RECORD, enabled, copyUnchanged);
+    return Request(GET_ISNS_STATE, host, port).readRecord(RECEIVED_RECORD, enabled, copyUnchanged);
 }
 
 RM_STATUS RRM_iSCSI_DiscoveriSNSServersViaDHCP(HBA_NAME host, HBA_NAME port)
@@ -132,15 +132,16 @@ constexpr uint32_t RECORD_AFTER_PORT = 16;
 
 RM_STATUS RRM_GetQoS(HBA_NAME host, HBA_NAME port, _RM_QOS_INFO* qos)
 {
-    return Request(GET_QOS, host, port).read(RECEIVED_RECORD, qos, [](_RM_QOS_INFO* to, const _RM_QOS_INFO* wire) {
-        swap_QoSInfo(to, wire, byteSwap(wire->valid), byteSwap(wire->kind));
-    });
+    return Request(GET_QOS, host, port)
+        .readRecord(RECEIVED_RECORD, qos, [](_RM_QOS_INFO* to, const _RM_QOS_INFO* wire) {
+            swap_QoSInfo(to, wire, byteSwap(wire->valid), byteSwap(wire->kind));
+        });
 }
 
 RM_STATUS RRM_SetQoS(HBA_NAME host, HBA_NAME port, const _RM_QOS_INFO* qos)
 {
     const auto convert = [](auto* wire, auto* from) { swap_QoSInfo(wire, from, from->valid, from->kind); };
-    return Request(SET_QOS, host, port).record(RECORD_AFTER_PORT, qos, convert).send();
+    return Request(SET_QOS, host, port).writeRecord(RECORD_AFTER_PORT, qos, convert).send();
 }
 
 // ---- The ARP table and the routing table
@@ -151,9 +152,9 @@ constexpr uint32_t MAX_ENTRIES = 12;
 template <typename Table, typename Convert>
 static RM_STATUS readTable(Request& request, Table* table, Convert convert)
 {
-    if (const RM_STATUS failed = request.require(table).status())
+    if (const RM_STATUS failed = request.failUnless(table).status())
         return failed;
-    request.word(RECORD_AFTER_PORT, table->num_entries);
+    request.writeWord(RECORD_AFTER_PORT, table->num_entries);
     readIscsiList(request, {.count = 8, .entries = 16, .neededCount = 8}, table, MAX_ENTRIES, &table->max_entries,
                   convert);
     if (request.hasReply() && request.exchange().isAccepted())
@@ -175,12 +176,12 @@ RM_STATUS RRM_Ini_GetARPTable(HBA_NAME host, HBA_NAME port, _RM_ARP_TABLE* table
 
 RM_STATUS RRM_Ini_AddARPTableEntry(HBA_NAME host, HBA_NAME port, const _RM_ARP_TABLE_ENTRY* entry)
 {
-    return Request(ADD_ARP, host, port).record(RECORD_AFTER_PORT, entry, convertArpEntry).send();
+    return Request(ADD_ARP, host, port).writeRecord(RECORD_AFTER_PORT, entry, convertArpEntry).send();
 }
 
 RM_STATUS RRM_Ini_DeleteARPTableEntry(HBA_NAME host, HBA_NAME port, const _RM_ARP_TABLE_ENTRY* entry)
 {
-    return Request(DELETE_ARP, host, port).record(RECORD_AFTER_PORT, entry, convertArpEntry).send();
+    return Request(DELETE_ARP, host, port).writeRecord(RECORD_AFTER_PORT, entry, convertArpEntry).send();
 }
 
 RM_STATUS RRM_Ini_GetRouteTable(HBA_NAME host, HBA_NAME port, _RM_ROUTE_TABLE* table)
@@ -194,10 +195,10 @@ RM_STATUS RRM_Ini_GetRouteTable(HBA_NAME host, HBA_NAME port, _RM_ROUTE_TABLE* t
 
 RM_STATUS RRM_Ini_AddRouteTableEntry(HBA_NAME host, HBA_NAME port, const _RM_ROUTE_TABLE_ENTRY* entry)
 {
-    return Request(ADD_ROUTE, host, port).record(RECORD_AFTER_PORT, entry, swap_RouteTableEntry).send();
+    return Request(ADD_ROUTE, host, port).writeRecord(RECORD_AFTER_PORT, entry, swap_RouteTableEntry).send();
 }
 
 RM_STATUS RRM_Ini_DeleteRouteTableEntry(HBA_NAME host, HBA_NAME port, const _RM_ROUTE_TABLE_ENTRY* entry)
 {
-    return Request(DELETE_ROUTE, host, port).record(RECORD_AFTER_PORT, entry, swap_RouteTableEntry).send();
+    return Request(DELETE_ROUTE, host, port).writeRecord(RECORD_AFTER_PORT, entry, swap_RouteTableEntry).send();
 }

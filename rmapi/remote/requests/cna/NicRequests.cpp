@@ -8,6 +8,8 @@ constexpr RequestStyle NIC = {
     .type = CT_GS4,
     .traceFormats = {.failed = FAILED_LINE, .unknown = "%s: Got a reject - not supported on remote host"}};
 
+// Each format consists of a style and these numbers: opcode, size of the request, size of the reply buffer, offsets of
+// the port and the host.
 constexpr RequestFormat SET_SPEED = {NIC.withRule(rule::statusWordOrReboot), 0x12D, 400, GS4_STATUS_REPLY_SIZE};
 constexpr RequestFormat GET_VIRTUAL_FUNCTION = {NIC, 0x502, 276, 296};
 constexpr RequestFormat GET_TARGET_STATISTICS = {{rule::vendorByte}, 0x106, 136, CT_REPLY_SIZE, {16, 24}};
@@ -18,11 +20,11 @@ RM_STATUS RRM_SetPhyPortSpeedSettings(HBA_NAME host, HBA_NAME port, const char* 
     constexpr uint32_t SPEED = 24, MODE = 152, CABLE_LENGTH = 156;  // offsets in the payload
     constexpr size_t SPEED_FIELD_SIZE = 128;
     Request request(SET_SPEED, host, port);
-    // The field for the speed needs no NUL at its end. So do not use text(), which would shorten a text that fills the
-    // field.
+    // The field for the speed needs no NUL at its end. So do not use writeText(), which would shorten a text that fills
+    // the field.
     if (speed)
-        request.bytes(SPEED, speed, strnlen(speed, SPEED_FIELD_SIZE));
-    return request.word(MODE, uint32_t(mode)).word(CABLE_LENGTH, uint32_t(cableLength)).send();
+        request.writeBytes(SPEED, speed, strnlen(speed, SPEED_FIELD_SIZE));
+    return request.writeWord(MODE, uint32_t(mode)).writeWord(CABLE_LENGTH, uint32_t(cableLength)).send();
 }
 
 SENT_FIELDS(RM_VF_PROPERTIES, FIELD(version), FIELDS_TO(flags, linkStatus), FIELD(transmitRate))
@@ -31,15 +33,16 @@ RM_STATUS RRM_GetVirtualFunctionProperties(HBA_NAME host, HBA_NAME port, HBA_NAM
 {
     constexpr uint32_t ADDRESS = 24, VERSION = 32, PROPERTIES = 8;  // offsets in the payload
     const uint8_t version =
-        properties ? properties->version : 0;  // if properties is null, read() makes the request fail
+        properties ? properties->version : 0;  // if properties is null, readRecord() makes the request fail
     return Request(GET_VIRTUAL_FUNCTION, host, port)
-        .name(ADDRESS, address)
-        .byte(VERSION, version)
-        .read(PROPERTIES, properties, convertByFields);
+        .writeName(ADDRESS, address)
+        .writeByte(VERSION, version)
+        .readRecord(PROPERTIES, properties, convertByFields);
 }
 
 RM_STATUS RRM_GetComstarPortStatistics(HBA_NAME host, HBA_NAME port, RM_ComstarPortStats* statistics)
 {
     constexpr uint32_t STATISTICS = 32;  // offset in the payload
-    return Request(GET_TARGET_STATISTICS, host, port).read(STATISTICS, statistics, CRM_XfrRMComstarPortStatistics);
+    return Request(GET_TARGET_STATISTICS, host, port)
+        .readRecord(STATISTICS, statistics, CRM_XfrRMComstarPortStatistics);
 }

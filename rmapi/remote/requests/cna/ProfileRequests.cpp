@@ -7,6 +7,8 @@
 #include "rmapi/remote/ct/ByteOrder.h"
 #include "rmapi/remote/requests/cna/Styles.h"
 
+// Returns RM_STATUS_ERROR_INTERNAL_CALL if the agent has rejected the request, and the reason in the header is not
+// CT_REASON_VENDOR.
 static RM_STATUS checkAriReply(const CtExchange& exchange)
 {
     const bool hasStatus = exchange.isAccepted() || (exchange.isRejected() && exchange.reason() == CT_REASON_VENDOR);
@@ -71,8 +73,12 @@ static void updateSriovFlags(RM_PROFILE_CONFIG& profile, uint32_t ports)
     bool someEnabled = false, someDisabled = false;
     for (const RM_PORT_CONFIG& port : std::span(profile.PortList.Port, ports)) {
         const RM_FUNCTION_CONFIG& first = port.funcConfig.Function[0];
-        if (first.protocol == PROTOCOL_NIC)
-            (first.flags & SRIOV_Enabled ? someEnabled : someDisabled) = true;
+        if (first.protocol != PROTOCOL_NIC)
+            continue;
+        if (first.flags & SRIOV_Enabled)
+            someEnabled = true;
+        else
+            someDisabled = true;
     }
     profile.flags &= ~(PROFILE_SRIOV_ENABLED | PROFILE_SRIOV_MIXED);
     if (someEnabled)
@@ -98,27 +104,27 @@ RM_STATUS RRM_GetAdapterPortConfig(HBA_NAME host, HBA_NAME port, RM_ADAPTER_CONF
     constexpr uint32_t RECORD = 8;  // offset in the payload
     Request request(GET_CONFIG, host, port);
     uint32_t ports = 0;
-    request.require(config).readWord(RECORD + offsetof(RM_ADAPTER_CONFIG_INFO, portCount), &ports);
+    request.failUnless(config).readWord(RECORD + offsetof(RM_ADAPTER_CONFIG_INFO, portCount), &ports);
     ports = std::min<uint32_t>(ports, ADAPTER_CONFIG_MAX_PORTS);
-    return request.read(RECORD, config, convertConfig,
-                        offsetof(RM_ADAPTER_CONFIG_INFO, Configured.PortList.Port) +
-                            sizeOfRecords<RM_PORT_CONFIG>(ports, offsetof(RM_PORT_CONFIG, reserved)));
+    return request.readRecord(RECORD, config, convertConfig,
+                              offsetof(RM_ADAPTER_CONFIG_INFO, Configured.PortList.Port) +
+                                  sizeOfRecords<RM_PORT_CONFIG>(ports, offsetof(RM_PORT_CONFIG, reserved)));
 }
 
 RM_STATUS RRM_SetAdapterPortConfig(HBA_NAME host, HBA_NAME port, const RM_ADAPTER_CONFIG_INFO* config)
 {
     constexpr uint32_t RECORD = 24;  // offset in the payload
     Request first(SET_CONFIG, host, port);
-    if (const RM_STATUS failed = first.require(config).status())
+    if (const RM_STATUS failed = first.failUnless(config).status())
         return failed;
     std::vector<uint8_t> prepared(SET_CONFIG.size);
     prep_CTRequest_SetAdaptrPortConfig(host, port, reinterpret_cast<CT_Req*>(prepared.data()), nullptr, config);
     const uint8_t* record = prepared.data() + CT_GS4_HEADER_SIZE + RECORD;
 
-    first.bytes(RECORD, record, sizeof *config).send();
+    first.writeBytes(RECORD, record, sizeof *config).send();
     if (!first.hasReply() || config->version > LAST_OLD_VERSION)
         return first.status();
-    return Request(SET_CONFIG, host, port).bytes(RECORD, record, sizeof *config).send();
+    return Request(SET_CONFIG, host, port).writeBytes(RECORD, record, sizeof *config).send();
 }
 
 RM_STATUS RRM_SetAdapterPortConfigDefaults(HBA_NAME host, HBA_NAME port)
@@ -128,7 +134,7 @@ RM_STATUS RRM_SetAdapterPortConfigDefaults(HBA_NAME host, HBA_NAME port)
 
 RM_STATUS RRM_SetAriFuncs(HBA_NAME host, HBA_NAME port, int32_t count)
 {
-    return Request(SET_ARI, host, port).word(FIRST_FIELD, uint32_t(count)).send();
+    return Request(SET_ARI, host, port).writeWord(FIRST_FIELD, uint32_t(count)).send();
 }
 
 // ---- Link configurations
@@ -143,10 +149,10 @@ RM_STATUS RRM_GetPortLinkReConfigInfo(HBA_NAME host, HBA_NAME port, RM_LINK_RECO
     struct {
         uint32_t active, configured, count;
     } head;
-    if (const RM_STATUS failed = request.require(info).read(HEADER, &head, convertByWords))
+    if (const RM_STATUS failed = request.failUnless(info).readRecord(HEADER, &head, convertByWords))
         return failed;
     const uint32_t count = std::min<uint32_t>(head.count, LINK_CONFIGS_OF_AN_ADAPTER);
-    request.require(request.exchange().replyLength() != LENGTH_OF_UNKNOWN_FORMAT, RM_STATUS_ERROR_BAD_DATA);
+    request.failUnless(request.exchange().replyLength() != LENGTH_OF_UNKNOWN_FORMAT, RM_STATUS_ERROR_BAD_DATA);
     const uint8_t* entries = request.fetchBytes(ENTRIES, count * sizeof(RM_LINK_CONFIG_ENTRY));
     if (!entries)
         return request.status();
@@ -162,7 +168,7 @@ RM_STATUS RRM_GetPortLinkReConfigInfo(HBA_NAME host, HBA_NAME port, RM_LINK_RECO
 RM_STATUS RRM_SetPortLinkReConfigInfo(HBA_NAME host, HBA_NAME port, uint32_t id, uint8_t factoryDefaults)
 {
     constexpr uint32_t ID = 24, FACTORY_DEFAULTS = 28;  // offsets in the payload
-    return Request(SET_LINK_CONFIG, host, port).word(ID, id).word(FACTORY_DEFAULTS, factoryDefaults).send();
+    return Request(SET_LINK_CONFIG, host, port).writeWord(ID, id).writeWord(FACTORY_DEFAULTS, factoryDefaults).send();
 }
 
 // ---- Profiles
@@ -179,7 +185,7 @@ RM_STATUS RRM_ListProfiles(HBA_NAME host, HBA_NAME port, RM_PROFILE_LIST* list)
     struct {
         uint32_t active, configured;
     } head;
-    if (const RM_STATUS failed = request.require(list).read(HEADER, &head, convertByWords))
+    if (const RM_STATUS failed = request.failUnless(list).readRecord(HEADER, &head, convertByWords))
         return failed;
     if (request.readList({.count = 16, .entries = 20}, list->entries, &list->count, convertByFields) !=
         RM_STATUS_ERROR_BAD_DATA) {
@@ -195,10 +201,10 @@ RM_STATUS RRM_SetPortProtocols(HBA_NAME host, HBA_NAME port, const RM_PORT_PROTO
     constexpr uint32_t NO_PROTOCOLS = 0xFFFFFFFF;
     Request request(SET_PROTOCOLS, host, port);
     if (mix)
-        request.record(PROTOCOLS, mix, copyUnchanged);
+        request.writeRecord(PROTOCOLS, mix, copyUnchanged);
     else
-        request.word(PROTOCOLS, NO_PROTOCOLS);
-    return request.word(PROFILE_ID, profileId).send();
+        request.writeWord(PROTOCOLS, NO_PROTOCOLS);
+    return request.writeWord(PROFILE_ID, profileId).send();
 }
 
 RM_STATUS RRM_GetProtocolInfo(HBA_NAME host, HBA_NAME port, void* info)
@@ -220,7 +226,7 @@ static RM_STATUS readPersonalities(HBA_NAME host, HBA_NAME port, RM_PersonalityI
     do {
         Request request(GET_PERSONALITIES, host, port, callerName);
         if (const RM_STATUS failed =
-                request.require(info).wordLe(FIRST_INDEX, received).read(HEADER, &page, convertByWords))
+                request.failUnless(info).writeWordLe(FIRST_INDEX, received).readRecord(HEADER, &page, convertByWords))
             return failed;
         if (page.total > info->NumberOfEntries) {
             info->NumberOfEntries = page.total;
@@ -255,7 +261,7 @@ RM_STATUS RRM_ChangeAdapterPersonality(HBA_NAME host, HBA_NAME port, const char*
     constexpr uint32_t LENGTH = 24, NAME = 28;  // offsets in the payload
     const auto length = uint32_t(name ? strlen(name) : 0);
     return Request(SET_PERSONALITY.withSize(SET_PERSONALITY.size + length), host, port)
-        .word(LENGTH, length)
-        .bytes(NAME, name, length)
+        .writeWord(LENGTH, length)
+        .writeBytes(NAME, name, length)
         .send();
 }

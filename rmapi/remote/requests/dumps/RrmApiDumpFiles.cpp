@@ -15,13 +15,14 @@
 
 static RM_STATUS checkFirstPage(const CtExchange& exchange)
 {
-    return exchange.reason() == CT_REASON_UNKNOWN_COMMAND ? exchange.checkStatus(0) : rule::vendorByteOrError(exchange);
+    const bool isUnknownCommand = exchange.reason() == CT_REASON_UNKNOWN_COMMAND;
+    return isUnknownCommand ? exchange.checkStatus(CT_NO_ERROR_CODE) : rule::vendorByteOrError(exchange);
 }
 
 static RM_STATUS checkPiece(const CtExchange& exchange)
 {
-    return exchange.reason() == CT_REASON_UNABLE_TO_PERFORM && exchange.explanation() == 0 ? rule::vendorByte(exchange)
-                                                                                           : rule::okOrError(exchange);
+    const bool hasErrorCode = exchange.reason() == CT_REASON_UNABLE_TO_PERFORM && exchange.explanation() == 0;
+    return hasErrorCode ? rule::vendorByte(exchange) : rule::okOrError(exchange);
 }
 
 constexpr RequestStyle COUNT = {.rule = rule::okOrError}, DIRECTORY = {.rule = rule::vendorByte};
@@ -56,14 +57,14 @@ RM_STATUS RRM_GetDumpRetentionCount(HBA_NAME host, HBA_NAME port, int32_t* count
 
 RM_STATUS RRM_SetDumpRetentionCount(HBA_NAME host, HBA_NAME port, uint32_t count)
 {
-    return Request(SET_RETENTION, host, port).word(FIRST_FIELD, count).send();
+    return Request(SET_RETENTION, host, port).writeWord(FIRST_FIELD, count).send();
 }
 
 RM_STATUS RRM_GetDumpDirectoryA(HBA_NAME host, HBA_NAME port, char* directory, uint32_t size)
 {
     constexpr uint32_t PATH = 4;  // offset in the payload
     Request request(GET_DIRECTORY, host, port);
-    if (!request.require(directory).fetchBytes(PATH, 1))
+    if (!request.failUnless(directory).fetchBytes(PATH, 1))
         return request.status();
     ByteReader reply = request.replyAt(PATH);
     const std::string path = reply.text(reply.remaining());
@@ -82,8 +83,8 @@ RM_STATUS RRM_SetDumpDirectory(HBA_NAME host, HBA_NAME port, const char* directo
 {
     constexpr size_t WIDTH = 256;
     return Request(SET_DIRECTORY, host, port)
-        .require(directory && strnlen(directory, WIDTH) < WIDTH)
-        .text(FIRST_FIELD, directory, WIDTH)
+        .failUnless(directory && strnlen(directory, WIDTH) < WIDTH)
+        .writeText(FIRST_FIELD, directory, WIDTH)
         .send();
 }
 
@@ -110,8 +111,8 @@ static RM_STATUS readNamePage(HBA_NAME host, HBA_NAME port, RM_DUMP_FILE_LIST& l
     constexpr uint32_t FIRST_INDEX = 4, COUNT_IN_PAGE = 4, PAGE = 16;  // offsets in the payload
     Request request(NAMES, host, port);
     uint32_t count = 0;
-    request.word(FIRST_INDEX, received).readWord(COUNT_IN_PAGE, &count);
-    request.require(count > 0 && count <= list.count - received, RM_STATUS_ERROR_BAD_DATA);
+    request.writeWord(FIRST_INDEX, received).readWord(COUNT_IN_PAGE, &count);
+    request.failUnless(count > 0 && count <= list.count - received, RM_STATUS_ERROR_BAD_DATA);
     const size_t size = size_t{count} * RM_DUMP_NAME_SIZE;
     if (const uint8_t* wire = request.fetchBytes(PAGE, size))
         for (ByteReader names(wire, size); names.remaining() > 0;)
@@ -166,7 +167,9 @@ static RM_STATUS copyPieces(HBA_NAME host, HBA_NAME port, const char* name, cons
         Request request(PIECE, host, port);
         constexpr size_t OF_FILE = 0, OF_PIECE = 1;
         uint32_t sizes[2] = {};
-        request.word(POSITION, received).text(NAME, name, RM_DUMP_NAME_SIZE).readWords(SIZES, sizes, std::size(sizes));
+        request.writeWord(POSITION, received)
+            .writeText(NAME, name, RM_DUMP_NAME_SIZE)
+            .readWords(SIZES, sizes, std::size(sizes));
         const bool isRejected = request.hasReply() && !request.exchange().isAccepted();
         if (received > 0 && isRejected) {
             ++rejections;
@@ -178,7 +181,7 @@ static RM_STATUS copyPieces(HBA_NAME host, HBA_NAME port, const char* name, cons
         if (received == 0)
             size = sizes[OF_FILE];
         const uint32_t length = sizes[OF_PIECE];
-        request.require(length <= size - received && (length > 0 || size == 0), RM_STATUS_ERROR_BAD_DATA);
+        request.failUnless(length <= size - received && (length > 0 || size == 0), RM_STATUS_ERROR_BAD_DATA);
         const uint8_t* piece = request.fetchBytes(CONTENT, length);
         if (!piece)
             return request.status();

@@ -34,8 +34,8 @@ RM_STATUS RRM_SetAdapterAttribute(HBA_NAME host, HBA_NAME port, uint32_t attribu
         tag == PfcThrottleState || tag == VNTagState || tag == IscsiBootBiosState || tag == FecEnabled;
     const bool fits = size <= UINT16_MAX && (!isNumber || size >= sizeof(uint32_t));
     Request request(ATTRIBUTE.withSize(ATTRIBUTE.size + (fits ? size : 0)), host, port);
-    request.require(fits).word(TAG, tag).word(VALUE_SIZE, size);
-    return (isNumber ? request.words(VALUE, value, 1) : request.bytes(VALUE, value, size)).send();
+    request.failUnless(fits).writeWord(TAG, tag).writeWord(VALUE_SIZE, size);
+    return (isNumber ? request.writeWords(VALUE, value, 1) : request.writeBytes(VALUE, value, size)).send();
 }
 
 RM_STATUS RRM_SetVNTagConfigInfo(HBA_NAME host, HBA_NAME port, rmvntagconfigInfo* info)
@@ -53,8 +53,8 @@ RM_STATUS RRM_SetVNTagConfigInfo(HBA_NAME host, HBA_NAME port, rmvntagconfigInfo
         return failed;
     const auto size = uint32_t(name.size() + 1);
     return Request(VNTAG.withSize(VNTAG.size + size), host, port)
-        .word(VALUE_SIZE, size)
-        .bytes(VALUE, name.c_str(), size)
+        .writeWord(VALUE_SIZE, size)
+        .writeBytes(VALUE, name.c_str(), size)
         .send();
 }
 
@@ -64,8 +64,9 @@ RM_STATUS RRM_Get_BC_EventLogConfigDataAll(HBA_NAME host, HBA_NAME port, RM_EVEN
 {
     constexpr uint32_t CONFIG = 8;  // offset in the payload of the reply
     RM_EVENTLOG_CONFIG_ALL received{};
-    if (const RM_STATUS failed =
-            Request(GET_LOGGING, host, port).require(config).read(CONFIG, &received, swap_BC_EventLogConfigDataAll))
+    if (const RM_STATUS failed = Request(GET_LOGGING, host, port)
+                                     .failUnless(config)
+                                     .readRecord(CONFIG, &received, swap_BC_EventLogConfigDataAll))
         return failed;
     if (received.moduleCount > EVENTLOG_MAX_MODULES)
         return RM_STATUS_ERROR_BAD_DATA;
@@ -76,7 +77,7 @@ RM_STATUS RRM_Get_BC_EventLogConfigDataAll(HBA_NAME host, HBA_NAME port, RM_EVEN
 RM_STATUS RRM_Set_BC_EventLogConfigDataModule(HBA_NAME host, HBA_NAME port, const RM_EVENTLOG_MODULE* module)
 {
     constexpr uint32_t MODULE = 24;  // offset in the payload
-    return Request(SET_MODULE, host, port).record(MODULE, module, swap_BC_EventLogConfigDataModule).send();
+    return Request(SET_MODULE, host, port).writeRecord(MODULE, module, swap_BC_EventLogConfigDataModule).send();
 }
 
 RM_STATUS RRM_Set_BC_EventLogTraceLevel(HBA_NAME host, HBA_NAME port, uint32_t level, uint32_t uart, uint32_t ram,
@@ -84,7 +85,7 @@ RM_STATUS RRM_Set_BC_EventLogTraceLevel(HBA_NAME host, HBA_NAME port, uint32_t l
 {
     constexpr uint32_t LEVELS = 8;  // offset in the payload
     const uint32_t words[] = {level, uart, ram, nvram, tftp};
-    return Request(SET_LEVEL, host, port).words(LEVELS, words, std::size(words)).send();
+    return Request(SET_LEVEL, host, port).writeWords(LEVELS, words, std::size(words)).send();
 }
 
 RM_STATUS RRM_Set_BC_DefaultLoggingConfig(HBA_NAME host, HBA_NAME port)

@@ -9,6 +9,8 @@ constexpr RequestStyle LOG = {.rule = rule::acceptedVendorByteOr<rule::vendorByt
 constexpr RequestStyle LOG_FILE = {
     .rule = rule::acceptedVendorByteOr<rule::statusWord>, .type = CT_GS4, .noReplyStatus = RM_STATUS_ERROR};
 
+// Each format consists of a style and these numbers: opcode, size of the request, size of the reply buffer, offsets of
+// the port and the host, timeout in seconds.
 constexpr RequestFormat GENERATE = {DUMPS, 0x11B, CT_REQUEST_SIZE, 108, {}, 30};
 constexpr RequestFormat SET_CAPTURE = {LOG, 0x770, CT_REQUEST_SIZE, 112};
 constexpr RequestFormat SAVE_LOG = {LOG_FILE, 0x771, 264, 248};
@@ -25,7 +27,7 @@ RM_STATUS RRM_GenerateEfdDump(HBA_NAME host, HBA_NAME port, uint32_t mode, uint3
 {
     constexpr uint32_t KIND = 4;          // offset in the payload
     constexpr uint32_t EFD = 0xEFD00000;  // this flag requests an EFD dump, and not a normal dump
-    return Request(GENERATE, host, port).word(KIND, EFD | uint8_t(mode)).send();
+    return Request(GENERATE, host, port).writeWord(KIND, EFD | uint8_t(mode)).send();
 }
 
 RM_STATUS RRM_GenerateCoreDump(HBA_NAME, HBA_NAME, const char*)
@@ -39,7 +41,7 @@ constexpr uint32_t LOG_STATE = 4, LOG_LEVEL = 5;  // offsets in the payload of r
 
 RM_STATUS RRM_SetFWLog(HBA_NAME host, HBA_NAME port, uint8_t enable, uint8_t level)
 {
-    return Request(SET_CAPTURE, host, port).byte(LOG_STATE, enable).byte(LOG_LEVEL, level).send();
+    return Request(SET_CAPTURE, host, port).writeByte(LOG_STATE, enable).writeByte(LOG_LEVEL, level).send();
 }
 
 RM_STATUS RRM_GetFWLog(HBA_NAME host, HBA_NAME port)
@@ -51,7 +53,7 @@ RM_STATUS RRM_GetFWLog(HBA_NAME host, HBA_NAME port)
 RM_STATUS RRM_GetFWLogConfig(HBA_NAME host, HBA_NAME port, uint8_t* state, uint8_t* level)
 {
     Request request(GET_CAPTURE, host, port);
-    const RM_STATUS status = request.bytes(LOG_STATE, state, 1).bytes(LOG_LEVEL, level, 1).send();
+    const RM_STATUS status = request.writeBytes(LOG_STATE, state, 1).writeBytes(LOG_LEVEL, level, 1).send();
     const bool isAccepted = request.hasReply() && request.exchange().isAccepted();
     const uint8_t* received = isAccepted ? request.replyAt(LOG_STATE).take(2) : nullptr;
     if (!received)

@@ -6,6 +6,7 @@
 #include "rmapi/remote/ct/Request.h"
 
 constexpr uint32_t TRACE_MULTIPATH = TRACE_CT_MEDIUM | TRACE_CT_WHOLE;
+// The multipath driver uses this status in place of RM_STATUS_ERROR_BUFFER_TOO_SMALL (see RmMultipath.h).
 constexpr RM_STATUS MPL_BUFFER_TOO_SMALL = RM_STATUS_ERROR_NOT_SUPPORTED;
 
 // The format of a request to a multipath driver, and of its reply.
@@ -55,15 +56,16 @@ public:
     {
     }
 
-    MultipathRequest& writeWords(uint32_t offset, const void* from, size_t size)
+    // Writes a record as a sequence of 32-bit words, whose bytes are reversed.
+    MultipathRequest& writeAsWords(uint32_t offset, const void* from, size_t size)
     {
-        words(offset, from, size / sizeof(uint32_t));
+        writeWords(offset, from, size / sizeof(uint32_t));
         return *this;
     }
     template <typename Record>
-    MultipathRequest& writeWords(uint32_t offset, const Record* from)
+    MultipathRequest& writeAsWords(uint32_t offset, const Record* from)
     {
-        return writeWords(offset, from, sizeof *from);
+        return writeAsWords(offset, from, sizeof *from);
     }
 
     // Sends the request. Returns RM_STATUS_ERROR_BAD_DATA if the length of the reply is not as in MultipathFormat.
@@ -77,7 +79,7 @@ public:
     // Calls sendAndReadStatus(). If the status is RM_STATUS_OK, copies `size` bytes from this offset of the reply.
     RM_STATUS readReply(uint32_t offset, void* to, size_t size)
     {
-        require(to);
+        failUnless(to);
         return sendAndReadStatus() ? status() : readWords(offset, to, size / sizeof(uint32_t));
     }
     template <typename Record>

@@ -34,13 +34,15 @@ RM_STATUS RRM_GetBindingCapability(HBA_NAME host, HBA_NAME port, uint32_t* capab
 
 RM_STATUS RRM_GetBindingSupport(HBA_NAME host, HBA_NAME port, int source, int32_t* support)
 {
-    return Request(SUPPORT, host, port).word(FIRST_FIELD, source == BINDINGS_CURRENT).readWord(FIRST_FIELD, support);
+    return Request(SUPPORT, host, port)
+        .writeWord(FIRST_FIELD, source == BINDINGS_CURRENT)
+        .readWord(FIRST_FIELD, support);
 }
 
 RM_STATUS RRM_SetBindingSupport(HBA_NAME host, HBA_NAME port, uint32_t support)
 {
     constexpr uint32_t SUPPORT_VALUE = 8;  // offset in the payload
-    return Request(SET_SUPPORT, host, port).word(SUPPORT_VALUE, support).send();
+    return Request(SET_SUPPORT, host, port).writeWord(SUPPORT_VALUE, support).send();
 }
 
 RM_STATUS RRM_GetRangeValue(HBA_NAME host, HBA_NAME port, RM_BindingRange* range)
@@ -63,7 +65,7 @@ RM_STATUS RRM_AutoPBState(HBA_NAME host, HBA_NAME port, int32_t* state)
 RM_STATUS RRM_AutoPBConfigure(HBA_NAME host, HBA_NAME port, uint32_t value)
 {
     constexpr uint32_t VALUE = 8;  // offset in the payload
-    return Request(SET_AUTOMATIC, host, port).word(VALUE, value).send();
+    return Request(SET_AUTOMATIC, host, port).writeWord(VALUE, value).send();
 }
 
 // ---- Bindings
@@ -95,7 +97,7 @@ static RM_STATUS changeBindings(const RequestFormat& format, const HBA_NAME& hos
                     callerName);
     trace(TRACE_DETAIL, "\n%s: NumberOfEntries=%08x, cSize=%08x, rSize=%08x", callerName, count, format.size + size,
           format.replyCapacity + size);
-    request.word(MODE, mode).word(COUNT, count);
+    request.writeWord(MODE, mode).writeWord(COUNT, count);
     if (count == 0)
         return request.send();
 
@@ -103,7 +105,7 @@ static RM_STATUS changeBindings(const RequestFormat& format, const HBA_NAME& hos
     if (!wire)
         return RM_STATUS_ERROR_BUFFER_ALLOC;
     SwapBindingData(wire->entries, list->entries, size);
-    if (const RM_STATUS failed = request.bytes(ENTRIES, wire->entries, size - PADDING)
+    if (const RM_STATUS failed = request.writeBytes(ENTRIES, wire->entries, size - PADDING)
                                      .readBytes(RECEIVED_ENTRIES, wire->entries, size - PADDING))
         return failed;
     SwapBindingData(list->entries, wire->entries, size);

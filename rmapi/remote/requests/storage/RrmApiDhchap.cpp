@@ -59,11 +59,11 @@ constexpr uint32_t STATUS = 4, DATA = 8;  // offsets in the payload of a reply
 
 void writeRecord(Request& request, uint32_t offset, const void* record, const RecordFormat& format)
 {
-    if (format.size == 0 || request.require(record, RM_STATUS_ERROR).status())
+    if (format.size == 0 || request.failUnless(record, RM_STATUS_ERROR).status())
         return;
     uint8_t wire[sizeof(_RM_DHCHAP_PASSWORD)] = {};
     convertFields(wire, record, format.fields);
-    request.bytes(offset, wire, format.size);
+    request.writeBytes(offset, wire, format.size);
     explicit_bzero(wire, sizeof wire);
 }
 
@@ -73,22 +73,22 @@ void writeEntityList(Request& request, const _RM_DHCHAP_ENTITY_LIST& list)
     constexpr uint32_t LIST = RECORDS + sizeof list.count;
     if (list.count > DHCHAP_MAX_ENTITIES) {
         rm_printf("getauthconfiglist: error: count passed in is too big = %d.\n", int(list.count));
-        request.require(false, DHCHAP_STATUS_BAD_VALUE);
+        request.failUnless(false, DHCHAP_STATUS_BAD_VALUE);
         return;
     }
     rm_printf("getauthconfiglist: debug: count passed in is %d.\n", int(list.count));
     const size_t size = std::min<size_t>(list.count * sizeof(HBA_NAME), ANY_COMMAND.size - CT_GS3_HEADER_SIZE - LIST);
-    request.word(RECORDS, list.count).bytes(LIST, &list, size);
+    request.writeWord(RECORDS, list.count).writeBytes(LIST, &list, size);
 }
 
 // Checks a password record that the agent has sent. It contains two secrets with their lengths. The request fails if
 // such a length is larger than the field of the secret.
-void requireValidSecretLengths(Request& request, const uint8_t* password)
+void failUnlessSecretsFit(Request& request, const uint8_t* password)
 {
     for (const size_t secret :
          {offsetof(_RM_DHCHAP_PASSWORD, currentLocal), offsetof(_RM_DHCHAP_PASSWORD, currentRemote)})
-        request.require(loadBe<uint16_t>(password + secret) <= sizeof _RM_DHCHAP_SECRET::value,
-                        RM_STATUS_ERROR_BAD_DATA);
+        request.failUnless(loadBe<uint16_t>(password + secret) <= sizeof _RM_DHCHAP_SECRET::value,
+                           RM_STATUS_ERROR_BAD_DATA);
 }
 
 // Sends a request with one or two records. If the command reads data, the function copies the record of the reply into
@@ -97,7 +97,7 @@ RM_STATUS dhchapAuthentication(const HBA_NAME& host, const HBA_NAME& port, const
                                const void* second = nullptr)
 {
     Request request(ANY_COMMAND.withOpcode(command.opcode), host, port);
-    if (const RM_STATUS failed = request.require(first, RM_STATUS_ERROR).status())
+    if (const RM_STATUS failed = request.failUnless(first, RM_STATUS_ERROR).status())
         return failed;
     void* const output = const_cast<void*>(first);
     auto* const list = &command == &LIST_ENTITIES ? static_cast<_RM_DHCHAP_ENTITY_LIST*>(output) : nullptr;
@@ -109,14 +109,15 @@ RM_STATUS dhchapAuthentication(const HBA_NAME& host, const HBA_NAME& port, const
         return failed;
 
     const uint32_t length = request.exchange().replyLength();
-    request.require(length >= CT_GS3_HEADER_SIZE + DATA && length <= CT_REPLY_SIZE, RM_STATUS_ERROR).readStatus(STATUS);
+    request.failUnless(length >= CT_GS3_HEADER_SIZE + DATA && length <= CT_REPLY_SIZE, RM_STATUS_ERROR)
+        .readStatus(STATUS);
     if (list)
         return request.readList(
             {.count = DATA, .entries = DATA + sizeof list->count, .tooSmallStatus = RM_STATUS_ERROR_BUFFER_TOO_SMALL},
             list->entities, &list->count, copyUnchanged);
     const uint8_t* wire = request.fetchBytes(DATA, command.reply.size);
     if (wire && &command == &GET_PASSWORD)
-        requireValidSecretLengths(request, wire);
+        failUnlessSecretsFit(request, wire);
     if (request.status() == RM_STATUS_OK)
         convertFields(output, wire, command.reply.fields);
     return request.status();

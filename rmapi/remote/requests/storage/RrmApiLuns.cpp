@@ -25,16 +25,16 @@ RM_STATUS RRM_GetLunList(HBA_NAME host, HBA_NAME port, HBA_NAME target, uint32_t
     constexpr uint32_t SELECTOR = 4, TARGET = 24, LIST = 8;  // offsets in the payload
     Request request(LUN_LIST, host, port);
     uint32_t count = 0;
-    if (const RM_STATUS failed = request.require(list, RM_STATUS_ERROR_NULL_BUFFER)
-                                     .word(SELECTOR, selector)
-                                     .name(TARGET, target)
+    if (const RM_STATUS failed = request.failUnless(list, RM_STATUS_ERROR_NULL_BUFFER)
+                                     .writeWord(SELECTOR, selector)
+                                     .writeName(TARGET, target)
                                      .readWord(LIST, &count))
         return failed;
     if (count > list->count) {
         list->count = count;
         return RM_STATUS_ERROR_MORE_DATA;
     }
-    request.require(count <= CT_REPLY_SIZE / sizeof(RM_LunEntry), RM_STATUS_ERROR_BAD_DATA);
+    request.failUnless(count <= CT_REPLY_SIZE / sizeof(RM_LunEntry), RM_STATUS_ERROR_BAD_DATA);
     if (const RM_STATUS failed = request.readBytes(LIST, list, sizeof *list + count * sizeof(RM_LunEntry)))
         return failed;
     Swap_GLL_RM_LunList(list, int(count));
@@ -46,32 +46,32 @@ RM_STATUS RRM_SetLunMask(HBA_NAME host, HBA_NAME port, HBA_NAME target, uint32_t
 {
     constexpr uint32_t SCOPE = 4, FIRST_LUN = 8, COUNT = 12, OPERATION = 16, TARGET = 40;  // offsets in the payload
     return Request(SET_MASK, host, port)
-        .word(SCOPE, scope)
-        .word(FIRST_LUN, firstLun)
-        .word(COUNT, count)
-        .word(OPERATION, operation)
-        .name(TARGET, target)
+        .writeWord(SCOPE, scope)
+        .writeWord(FIRST_LUN, firstLun)
+        .writeWord(COUNT, count)
+        .writeWord(OPERATION, operation)
+        .writeName(TARGET, target)
         .send();
 }
 
 RM_STATUS RRM_GetLunUnMaskByHba(HBA_NAME host, HBA_NAME port, uint32_t selector, int32_t* unmasked)
 {
-    return Request(PORT_UNMASKED, host, port).word(FIRST_FIELD, selector).readWord(FIRST_FIELD, unmasked);
+    return Request(PORT_UNMASKED, host, port).writeWord(FIRST_FIELD, selector).readWord(FIRST_FIELD, unmasked);
 }
 
 RM_STATUS RRM_GetLunUnMaskByTarget(HBA_NAME host, HBA_NAME port, HBA_NAME target, uint32_t selector, int32_t* unmasked)
 {
     constexpr uint32_t TARGET = 24;  // offset in the payload
     return Request(TARGET_UNMASKED, host, port)
-        .word(FIRST_FIELD, selector)
-        .name(TARGET, target)
+        .writeWord(FIRST_FIELD, selector)
+        .writeName(TARGET, target)
         .readWord(FIRST_FIELD, unmasked);
 }
 
 RM_STATUS RRM_RescanLuns(HBA_NAME host, HBA_NAME port, HBA_NAME target)
 {
     constexpr uint32_t TARGET = 24;  // offset in the payload
-    return Request(RESCAN, host, port).name(TARGET, target).send();
+    return Request(RESCAN, host, port).writeName(TARGET, target).send();
 }
 
 // ---- Setting priorities
@@ -81,11 +81,11 @@ RM_STATUS RRM_SetOASLunState(HBA_NAME host, HBA_NAME port, HBA_NAME initiator, H
 {
     constexpr uint32_t LUN = 4, STATE = 8, OPTION = 12, INITIATOR = 32, TARGET = 40;  // offsets in the payload
     return Request(SET_PRIORITY_STATE, host, port)
-        .word(LUN, lun)
-        .word(STATE, state)
-        .word(OPTION, option)
-        .name(INITIATOR, initiator)
-        .name(TARGET, target)
+        .writeWord(LUN, lun)
+        .writeWord(STATE, state)
+        .writeWord(OPTION, option)
+        .writeName(INITIATOR, initiator)
+        .writeName(TARGET, target)
         .send();
 }
 
@@ -96,10 +96,10 @@ RM_STATUS RRM_SetOASLunInfo(HBA_NAME host, HBA_NAME port, HBA_NAME initiator, HB
 {
     constexpr uint32_t INFO = 4, OPTION = 16, INITIATOR = 36, TARGET = 44;  // offsets in the payload
     return Request(SET_PRIORITY, host, port)
-        .record(INFO, info, convertByFields)
-        .wordLe(OPTION, option)
-        .name(INITIATOR, initiator)
-        .name(TARGET, target)
+        .writeRecord(INFO, info, convertByFields)
+        .writeWordLe(OPTION, option)
+        .writeName(INITIATOR, initiator)
+        .writeName(TARGET, target)
         .send();
 }
 
@@ -119,10 +119,12 @@ struct ListVersion {
     uint32_t entrySize;
 };
 
-constexpr ListVersion FIRST_VERSION = {
-    .format = PRIORITY_LIST, .writeNumber = &Request::word, .totalOffset = 8, .entrySize = sizeof(RM_OAS_LUN_ENTRY)};
+constexpr ListVersion FIRST_VERSION = {.format = PRIORITY_LIST,
+                                       .writeNumber = &Request::writeWord,
+                                       .totalOffset = 8,
+                                       .entrySize = sizeof(RM_OAS_LUN_ENTRY)};
 constexpr ListVersion SECOND_VERSION = {.format = PRIORITY_LIST.withOpcode(0x1E8),
-                                        .writeNumber = &Request::wordLe,
+                                        .writeNumber = &Request::writeWordLe,
                                         .totalOffset = 12,
                                         .entrySize = sizeof(RM_OAS_LUN_ENTRY_V2)};
 
@@ -161,7 +163,7 @@ private:
         (request.*m_version.writeNumber)(SELECTOR, m_request.selector);
         (request.*m_version.writeNumber)(FIRST_INDEX, m_next);
         (request.*m_version.writeNumber)(CAPACITY, capacity);
-        return request.name(INITIATOR, m_request.initiator).name(TARGET, m_request.target);
+        return request.writeName(INITIATOR, m_request.initiator).writeName(TARGET, m_request.target);
     }
 
     // Copies the entries of one page. Returns false if the page is empty.

@@ -44,7 +44,7 @@ static RM_STATUS remoteMpGetCount(const HBA_NAME& host, const HBA_NAME& port, in
     MultipathRequest request(format, host, port);
     const bool hasDevice = format.request.size > CT_GS3_HEADER_SIZE + FIRST_ID;
     if (hasDevice)
-        request.writeWords(FIRST_ID, device);
+        request.writeAsWords(FIRST_ID, device);
     return request.readReply(FIRST_FIELD, count);
 }
 
@@ -105,7 +105,7 @@ static RM_STATUS changePathsOfRoute(const MultipathFormat& format, const HBA_NAM
     if (const RM_STATUS failed = checkPathsOfRoute(list))
         return failed;
     return MultipathRequest(addPathsToSize(format, list->pathCount), host, port)
-        .writeWords(FIRST_FIELD, list, getSize(*list))
+        .writeAsWords(FIRST_FIELD, list, getSize(*list))
         .sendAndReadStatus();
 }
 
@@ -126,25 +126,26 @@ RM_STATUS RRM_mplCreateRoute(HBA_NAME host, HBA_NAME port, const _RM_MPL_PATH_LI
         return failed;
     constexpr uint32_t PATHS = 4, CONTROL = 8196;  // offsets in the payload
     return MultipathRequest(CREATE_ROUTE, host, port)
-        .writeWords(PATHS, list, getSize(*list))
-        .writeWords(CONTROL, control, getSize(control))
+        .writeAsWords(PATHS, list, getSize(*list))
+        .writeAsWords(CONTROL, control, getSize(control))
         .sendAndReadStatus();
 }
 
 RM_STATUS RRM_mplDeleteRoute(HBA_NAME host, HBA_NAME port, const _RM_MPL_DEVICE_ID* route)
 {
-    return MultipathRequest(DELETE_ROUTE, host, port).writeWords(FIRST_ID, route).sendAndReadStatus();
+    return MultipathRequest(DELETE_ROUTE, host, port).writeAsWords(FIRST_ID, route).sendAndReadStatus();
 }
 
 RM_STATUS RRM_mplGetRouteControl(HBA_NAME host, HBA_NAME port, const _RM_MPL_DEVICE_ID* route,
                                  _RM_MPL_ROUTE_CONTROL* control, uint32_t size)
 {
     MultipathRequest request(GET_CONTROL, host, port);
-    request.require(control).require(size >= CONTROL_HEADER_SIZE && size <= sizeof *control, RM_STATUS_ERROR_BAD_DATA);
+    request.failUnless(control).failUnless(size >= CONTROL_HEADER_SIZE && size <= sizeof *control,
+                                           RM_STATUS_ERROR_BAD_DATA);
     // The size of the record depends on the type, which is the first word of the record.
     uint32_t type = 0;
-    request.writeWords(FIRST_ID, route).readReply(FIRST_FIELD, &type);
-    request.require(getControlSize(type) <= size, RM_STATUS_ERROR_BAD_DATA);
+    request.writeAsWords(FIRST_ID, route).readReply(FIRST_FIELD, &type);
+    request.failUnless(getControlSize(type) <= size, RM_STATUS_ERROR_BAD_DATA);
     return request.readReply(FIRST_FIELD, control, getControlSize(type));
 }
 
@@ -152,8 +153,8 @@ RM_STATUS RRM_mplSetRouteControl(HBA_NAME host, HBA_NAME port, const _RM_MPL_DEV
                                  const _RM_MPL_ROUTE_CONTROL* control)
 {
     return MultipathRequest(SET_CONTROL, host, port)
-        .writeWords(FIRST_ID, route)
-        .writeWords(AFTER_FIRST_ID, control, getSize(control))
+        .writeAsWords(FIRST_ID, route)
+        .writeAsWords(AFTER_FIRST_ID, control, getSize(control))
         .sendAndReadStatus();
 }
 
@@ -163,8 +164,8 @@ RM_STATUS RRM_mplGetPathStatus(HBA_NAME host, HBA_NAME port, const _RM_MPL_DEVIC
                                const _RM_MPL_DEVICE_ID* second, _RM_MPL_PATH_STATUS* status)
 {
     return MultipathRequest(GET_PATH_STATUS, host, port)
-        .writeWords(FIRST_ID, first)
-        .writeWords(AFTER_FIRST_ID, second)
+        .writeAsWords(FIRST_ID, first)
+        .writeAsWords(AFTER_FIRST_ID, second)
         .readReply(FIRST_FIELD, status);
 }
 
@@ -172,9 +173,9 @@ RM_STATUS RRM_mplSetPathStatus(HBA_NAME host, HBA_NAME port, const _RM_MPL_DEVIC
                                const _RM_MPL_DEVICE_ID* second, const _RM_MPL_PATH_STATUS* status)
 {
     return MultipathRequest(SET_PATH_STATUS, host, port)
-        .writeWords(FIRST_ID, first)
-        .writeWords(AFTER_FIRST_ID, second)
-        .writeWords(AFTER_SECOND_ID, status)
+        .writeAsWords(FIRST_ID, first)
+        .writeAsWords(AFTER_FIRST_ID, second)
+        .writeAsWords(AFTER_SECOND_ID, status)
         .sendAndReadStatus();
 }
 
@@ -182,8 +183,8 @@ RM_STATUS RRM_mplGetPathInfo(HBA_NAME host, HBA_NAME port, const _RM_MPL_DEVICE_
                              const _RM_MPL_DEVICE_ID* second, _RM_MPL_PATH_INFO* info)
 {
     return MultipathRequest(GET_PATH_INFO, host, port)
-        .writeWords(FIRST_ID, first)
-        .writeWords(AFTER_FIRST_ID, second)
+        .writeAsWords(FIRST_ID, first)
+        .writeAsWords(AFTER_FIRST_ID, second)
         .readReply(FIRST_FIELD, info);
 }
 
@@ -198,7 +199,7 @@ static RM_STATUS remoteMpImportExportPath(const HBA_NAME& host, const HBA_NAME& 
         return RM_STATUS_ERROR_BAD_DATA;
     // Even if the list is empty, the request has space for one entry.
     return MultipathRequest(addPathsToSize(format, std::max(list->pathCount, 1u)), host, port)
-        .writeWords(LIST, list, getSize(*list))
+        .writeAsWords(LIST, list, getSize(*list))
         .sendAndReadStatus();
 }
 
@@ -221,7 +222,7 @@ constexpr uint32_t VALUE_AFTER_STATUS = 8;  // offset in the payload of a reply 
 template <typename Value>
 static RM_STATUS readValueDespiteFailure(MultipathRequest& request, Value* value)
 {
-    request.require(value);
+    request.failUnless(value);
     if (request.sendAndCheckLength() == RM_STATUS_OK)
         request.readWords(VALUE_AFTER_STATUS, value, sizeof *value / sizeof(uint32_t));
     return request.sendAndReadStatus();
@@ -229,13 +230,13 @@ static RM_STATUS readValueDespiteFailure(MultipathRequest& request, Value* value
 
 RM_STATUS RRM_mplGetAdapterDriverDeviceInstance(HBA_NAME host, HBA_NAME port, int32_t* instance)
 {
-    return readValueDespiteFailure(MultipathRequest(PORT_INSTANCE, host, port).writeWords(FIRST_FIELD, &port),
+    return readValueDespiteFailure(MultipathRequest(PORT_INSTANCE, host, port).writeAsWords(FIRST_FIELD, &port),
                                    instance);
 }
 
 RM_STATUS RRM_mplGetAdapterWwn(HBA_NAME host, HBA_NAME port, int32_t instance, HBA_NAME* name)
 {
-    return readValueDespiteFailure(MultipathRequest(PORT_NAME, host, port).writeWords(FIRST_FIELD, &instance), name);
+    return readValueDespiteFailure(MultipathRequest(PORT_NAME, host, port).writeAsWords(FIRST_FIELD, &instance), name);
 }
 
 RM_STATUS RRM_IsHostRendlowEnabled(HBA_NAME host, HBA_NAME port, int32_t* enabled, char* version)
@@ -243,7 +244,7 @@ RM_STATUS RRM_IsHostRendlowEnabled(HBA_NAME host, HBA_NAME port, int32_t* enable
     constexpr uint32_t VERSION = 12;  // offset in the payload of the reply
     constexpr size_t VERSION_SIZE = 128;
     MultipathRequest request(DRIVER_KIND, host, port);
-    request.require(enabled && version);
+    request.failUnless(enabled && version);
     if (const RM_STATUS failed = request.sendAndCheckLength())
         return failed;
     readValueDespiteFailure(request, enabled);
@@ -268,13 +269,13 @@ RM_STATUS RRM_getUdevDeviceName(HBA_NAME host, HBA_NAME port, const char* device
     memcpy(field, device, length);
     MultipathRequest request(UDEV_NAME, host, port);
     if (const RM_STATUS failed =
-            request.writeWords(DEVICE_LENGTH, &length).writeWords(DEVICE, field, sizeof field).sendAndCheckLength())
+            request.writeAsWords(DEVICE_LENGTH, &length).writeAsWords(DEVICE, field, sizeof field).sendAndCheckLength())
         return failed;
 
     udevName[0] = 0;
     uint32_t received = 0;
     request.readReply(NAME_LENGTH, &received);
-    request.require(received >= MIN_LENGTH && received <= MAX_RECEIVED_LENGTH, RM_STATUS_ERROR);
+    request.failUnless(received >= MIN_LENGTH && received <= MAX_RECEIVED_LENGTH, RM_STATUS_ERROR);
     const size_t size = (size_t(received) + 3) & ~size_t(3);  // rounded up to whole words
     if (request.readReply(NAME, udevName, size) == RM_STATUS_OK)
         storeLe<uint32_t>(udevName + size, 0);
@@ -291,8 +292,8 @@ RM_STATUS RRM_mplGetCfgParam(HBA_NAME host, HBA_NAME port, _RM_MPL_CFG_PARAM* pa
     constexpr uint32_t COUNT = 8, PARAMETERS = 12;  // offsets in the payload of the reply
     MultipathRequest request(GET_PARAMETERS, host, port);
     uint32_t received = 0;
-    request.writeWords(FIRST_FIELD, count).readReply(COUNT, &received);
-    request.require(isValidCount(received), RM_STATUS_ERROR).require(received <= *count, MPL_BUFFER_TOO_SMALL);
+    request.writeAsWords(FIRST_FIELD, count).readReply(COUNT, &received);
+    request.failUnless(isValidCount(received), RM_STATUS_ERROR).failUnless(received <= *count, MPL_BUFFER_TOO_SMALL);
     if (request.readReply(PARAMETERS, params, received * sizeof *params) == RM_STATUS_OK)
         *count = received;
     return request.status();
@@ -307,7 +308,7 @@ RM_STATUS RRM_mplSetCfgParam(HBA_NAME host, HBA_NAME port, uint32_t first, uint3
     }
     constexpr uint32_t FIRST_INTERVAL = 4, SECOND_INTERVAL = 8;  // offsets in the payload
     return MultipathRequest(SET_HEARTBEAT, host, port)
-        .writeWords(FIRST_INTERVAL, &first)
-        .writeWords(SECOND_INTERVAL, &second)
+        .writeAsWords(FIRST_INTERVAL, &first)
+        .writeAsWords(SECOND_INTERVAL, &second)
         .sendAndReadStatus();
 }

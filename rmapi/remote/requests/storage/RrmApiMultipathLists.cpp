@@ -30,7 +30,7 @@ public:
     // Writes the header of the list into the request, and also the first entry if the list has one.
     void writeFirstEntry(MultipathRequest& request, uint32_t offset) const
     {
-        request.writeWords(offset, m_bytes, sizeWith(std::min(m_capacity, 1u)));
+        request.writeAsWords(offset, m_bytes, sizeWith(std::min(m_capacity, 1u)));
     }
 
     // Copies all complete words of the reply, but not more than `limit` bytes, to this position in the list. Skips
@@ -91,7 +91,7 @@ MultipathFormat withReplyCapacityFor(MultipathFormat format, uint32_t offset, ui
 
 RM_STATUS readChunk(MultipathRequest& request, const MultipathFormat& format, uint64_t offset)
 {
-    request.word(CHUNK_OFFSET, uint32_t(offset));
+    request.writeWord(CHUNK_OFFSET, uint32_t(offset));
     if (const RM_STATUS failed = request.send())
         return failed;
     if (const RM_STATUS failed = request.sendAndCheckLength()) {
@@ -250,7 +250,7 @@ RM_STATUS RRM_mplGetRouteControlTypes(HBA_NAME host, HBA_NAME port, _RM_MPL_CONT
     MultipathRequest request({CONTROL_TYPES, MIN_REPLY_LENGTH, UINT32_MAX, NO_OFFSET}, host, port);
     if (request.status() == RM_STATUS_ERROR_BUFFER_ALLOC)
         trace(TRACE_MULTIPATH, "\nRRM_MpGetControlType: error: malloc.\n");
-    if (const RM_STATUS failed = request.require(types).word(LIST, MPL_MAX_CONTROL_TYPES).status())
+    if (const RM_STATUS failed = request.failUnless(types).writeWord(LIST, MPL_MAX_CONTROL_TYPES).status())
         return failed;
     const RM_STATUS failed = request.sendAndReadStatus();
     if (!request.hasReply()) {

@@ -6,12 +6,14 @@
 
 // ---- Booting
 
+// Each format consists of a style and these numbers: opcode, size of the request, size of the reply buffer, offsets of
+// the port and the host.
 constexpr RequestFormat SET_BOOT_BIOS = {{.rule = rule::vendorByteOrNotSupported}, 0x118, 128, 112};
 constexpr RequestFormat SET_NETBOOT = {{.rule = rule::vendorByte}, 0x12E, 144, 108, {24, 32}};
 
 RM_STATUS RRM_SetBootBiosState(HBA_NAME host, HBA_NAME port, uint32_t state)
 {
-    return Request(SET_BOOT_BIOS, host, port).word(FIRST_FIELD, state).send();
+    return Request(SET_BOOT_BIOS, host, port).writeWord(FIRST_FIELD, state).send();
 }
 
 RM_STATUS RRM_SetNetbootParams(HBA_NAME host, HBA_NAME port, uint32_t method, const char* parameter)
@@ -20,9 +22,9 @@ RM_STATUS RRM_SetNetbootParams(HBA_NAME host, HBA_NAME port, uint32_t method, co
     constexpr size_t PARAMETER_SIZE = 16;
     const char* text = parameter ? parameter : "";
     return Request(SET_NETBOOT, host, port)
-        .require(strnlen(text, PARAMETER_SIZE) < PARAMETER_SIZE)
-        .word(METHOD, method)
-        .text(PARAMETER, text, PARAMETER_SIZE)
+        .failUnless(strnlen(text, PARAMETER_SIZE) < PARAMETER_SIZE)
+        .writeWord(METHOD, method)
+        .writeText(PARAMETER, text, PARAMETER_SIZE)
         .send();
 }
 
@@ -57,7 +59,7 @@ static RM_STATUS readLevels(Request& request, _RM_PRIORITY_LEVEL_LIST& list)
 RM_STATUS RRM_GetPriorityLevelList(HBA_NAME host, HBA_NAME port, _RM_PRIORITY_LEVEL_LIST* list)
 {
     Request request(PRIORITY_LEVELS, host, port);
-    if (const RM_STATUS failed = request.require(list).status())
+    if (const RM_STATUS failed = request.failUnless(list).status())
         return failed;
     const RM_STATUS status = readLevels(request, *list);
     if (status == RM_STATUS_OK)

@@ -60,7 +60,8 @@ struct Command {
     ScsiData data;
     uint32_t minResponseSize;
     RM_STATUS truncatedStatus = RM_STATUS_ERROR_BUFFER_TOO_SMALL;  // returned if the data do not fit into the buffer
-    // True if the command shortens sense data that do not fit into the buffer. Otherwise it fails with such data.
+    // What happens if sense data do not fit into the buffer: true means that they are shortened, and false means that
+    // the command fails.
     bool truncatesSense = true;
 };
 
@@ -102,11 +103,11 @@ RM_STATUS sendCommand(const Command& command, const Destination& to, const ScsiB
     constexpr uint32_t LUN = 8;  // offset in the payload
     const uint32_t afterHost = command.format.nameOffsets.host + sizeof(HBA_NAME);
     if (to.lun)
-        request.bytes(LUN, &*to.lun, sizeof *to.lun);
+        request.writeBytes(LUN, &*to.lun, sizeof *to.lun);
     if (to.virtualPort)
-        request.name(afterHost, *to.virtualPort);
+        request.writeName(afterHost, *to.virtualPort);
     const uint32_t targetOffset = afterHost + (to.virtualPort ? sizeof(HBA_NAME) : 0);
-    const RM_STATUS status = request.name(targetOffset, to.target).send();
+    const RM_STATUS status = request.writeName(targetOffset, to.target).send();
 
     if (status != RM_STATUS_OK && status != RM_STATUS_ERROR_CHECK_CONDITION)
         return status;

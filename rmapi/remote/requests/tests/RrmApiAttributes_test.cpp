@@ -11,7 +11,8 @@
 
 namespace {
 
-constexpr char ORIGINAL_STATISTICS[] = "105";  // the request that older agents support in place of PORT_STATISTICS
+// The opcode of the request that older agents support in place of PORT_STATISTICS
+constexpr char ORIGINAL_STATISTICS[] = "105";
 
 using BlockCall = RM_STATUS (*)(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
 

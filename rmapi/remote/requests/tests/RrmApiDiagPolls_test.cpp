@@ -4,7 +4,8 @@
 
 using DiagPolls = CtTest;
 
-// During a diagnostic test, a host can be unreachable for a moment. So the library asks for the results several times.
+// During a diagnostic test, a host can be unreachable for a moment. So the library repeats a request for the results if
+// no reply arrives.
 TEST_F(DiagPolls, RepeatsTheRequestIfTheHostIsSilentOrUnreachable)
 {
     sim::TestAgent agent("rrm-diag-polls=10.72.0.2", "", "none");

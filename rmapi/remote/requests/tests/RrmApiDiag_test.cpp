@@ -7,7 +7,7 @@
 
 namespace {
 
-// Requests that only these functions send
+// Opcodes of requests that only the functions in this file send. All other opcodes are in Opcodes.h.
 constexpr char SET_NVP[] = "11e", READ_WAKEUP[] = "184", READ_BEACON[] = "186", SET_BEACON[] = "187",
                SET_TIMED_BEACON[] = "207";
 

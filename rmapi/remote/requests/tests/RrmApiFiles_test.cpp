@@ -121,7 +121,7 @@ TEST_F(FileTransfer, SendsOnlyFilesThatTheCallerMayRead)
         EXPECT_EQ(sendRepositoryFile(name), RM_STATUS_ERROR_OPENING_RESOURCE) << name;
     EXPECT_TRUE(agent.receivedRequests().empty());
 
-    // Only the link of root is followed.
+    // The function follows the link that belongs to root, and sends the secret file.
     EXPECT_EQ(sendRepositoryFile("link-of-root"), RM_STATUS_OK);
     EXPECT_EQ(agent.query("file remote.bin"), "passwords...");
 }

@@ -7,7 +7,7 @@
 namespace {
 
 constexpr HBA_NAME FC_PORT = {{0x10, 0, 0x02, 0xD0, 0xF0, 0x20, 0, 8}};  // a port of the remote host, on a KZ32000
-constexpr char FEATURE_LIST[] = "201";                                   // the request for all features
+constexpr char FEATURE_LIST[] = "201";                                   // opcode of the request for all features
 
 class RemoteCapabilities : public CtTest {
 protected:
@@ -31,7 +31,7 @@ TEST_F(RemoteCapabilities, ReadsTheFeaturesOfAPort)
     EXPECT_EQ(isZevude, 0u);
     const auto received = agent.receivedRequests();
     ASSERT_EQ(received.size(), 2u);
-    constexpr uint32_t NUMBER_OF_G6 = 0xCA;
+    constexpr uint32_t NUMBER_OF_G6 = 0xCA;  // the value of FEATURE_DIREZOV_G6
     EXPECT_EQ(formatHex(received[0].substr(CT_GS3_HEADER_SIZE)),
               PAYLOAD_MARK + formatWord(NUMBER_OF_G6) + formatHex(FC_PORT) + formatHex(agent.host()));
 

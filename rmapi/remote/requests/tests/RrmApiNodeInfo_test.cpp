@@ -116,7 +116,7 @@ TEST_F(RemoteNodes, ReturnsTheNeededCapacityIfTheListIsTooSmall)
 
 TEST_F(RemoteNodes, FailsIfThePagesDoNotMatchTheCount)
 {
-    const auto page = [](size_t size) { return formatPageOrder(std::string(2 * size, '1')); };
+    const auto formatPageOfSize = [](size_t size) { return formatPageOrder(std::string(2 * size, '1')); };
     constexpr size_t TOO_LONG_FOR_A_REPLY = 9097;
     const std::string hostInLog = " for host 10.46.0.2, adapter 10:00:02:d0:f0:20:00:00";
     const struct {
@@ -137,17 +137,17 @@ TEST_F(RemoteNodes, FailsIfThePagesDoNotMatchTheCount)
          .ports = 32,
          .log = "Loop# 3: returned data length (4544) > remaining size (3408)"},  // 8 and 6 entries
         {.scenario = "a page that ends within an entry",
-         .order = page(ENTRY_SIZE - 1),
+         .order = formatPageOfSize(ENTRY_SIZE - 1),
          .status = RM_STATUS_ERROR_BAD_DATA,
          .ports = 0,
          .log = "Loop# 1: returned data length (567) ends within an entry"},
         {.scenario = "an empty page",
-         .order = page(0),
+         .order = formatPageOfSize(0),
          .status = RM_STATUS_ERROR_BAD_DATA,
          .ports = 0,
          .log = "Loop# 1: returned data length < 0 (0)"},
         {.scenario = "a page that is longer than a reply can be",
-         .order = page(TOO_LONG_FOR_A_REPLY),
+         .order = formatPageOfSize(TOO_LONG_FOR_A_REPLY),
          .status = RM_STATUS_ERROR_BAD_DATA,
          .ports = 0,
          .log = "Loop# 1: returned data length (9217) > request length (9216)"},

@@ -9,7 +9,7 @@
 
 namespace {
 
-constexpr char GLOBAL_DRIVER_PARAMETERS[] = "108";  // the request for the settings of all ports
+constexpr char GLOBAL_DRIVER_PARAMETERS[] = "108";  // opcode of the request for the settings of all ports
 constexpr size_t DRIVER_PARAMETER_SIZE = 132;       // in bytes
 
 // These functions return a parameter as agents send it, in hexadecimal.
@@ -106,10 +106,10 @@ TEST_F(RemoteParams, KeepsTheCallersStatusInFirmwareParameters)
 
 TEST_F(RemoteParams, ChecksTheLengthOfReceivedLists)
 {
-    const auto reply = [&](const std::string& parameters) {
+    const auto formatReply = [&](const std::string& parameters) {
         return formatAcceptOrder(opcodes::DRIVER_PARAMETERS, beginOfReply + parameters);
     };
-    const auto refuse = [](uint32_t vendorByte) {
+    const auto formatRefusal = [](uint32_t vendorByte) {
         constexpr uint32_t UNUSED_EXPLANATION = 5;
         return formatRefuseOrder(opcodes::DRIVER_PARAMETERS,
                                  {.explanation = UNUSED_EXPLANATION, .vendorByte = vendorByte, .statusWord = 0});
@@ -123,13 +123,14 @@ TEST_F(RemoteParams, ChecksTheLengthOfReceivedLists)
         RM_STATUS status;
         uint32_t count;
     } rows[] = {
-        {"no data", reply(""), CAPACITY, RM_STATUS_ERROR_BAD_DATA, CAPACITY},
-        {"less than a parameter", reply("00000000"), CAPACITY, RM_STATUS_ERROR, 0},
-        {"more than the list can contain", reply(manyParameters), CAPACITY, RM_STATUS_ERROR_BUFFER_TOO_SMALL, MANY},
-        {"more than a reply can contain", reply(manyParameters), MANY, RM_STATUS_ERROR_BAD_DATA, MANY},
-        {"a refusal", refuse(RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED), CAPACITY, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED,
+        {"no data", formatReply(""), CAPACITY, RM_STATUS_ERROR_BAD_DATA, CAPACITY},
+        {"less than a parameter", formatReply("00000000"), CAPACITY, RM_STATUS_ERROR, 0},
+        {"more than the list can contain", formatReply(manyParameters), CAPACITY, RM_STATUS_ERROR_BUFFER_TOO_SMALL,
+         MANY},
+        {"more than a reply can contain", formatReply(manyParameters), MANY, RM_STATUS_ERROR_BAD_DATA, MANY},
+        {"a refusal", formatRefusal(RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED), CAPACITY, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED,
          CAPACITY},
-        {"a refusal without a status", refuse(RM_STATUS_OK), CAPACITY, RM_STATUS_ERROR, CAPACITY},
+        {"a refusal without a status", formatRefusal(RM_STATUS_OK), CAPACITY, RM_STATUS_ERROR, CAPACITY},
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(row.scenario);
@@ -177,7 +178,7 @@ TEST_F(RemoteParams, SetsParametersByNameAndValue)
 TEST_F(RemoteParams, ReturnsWhyAFirmwareParameterWasNotSet)
 {
     constexpr uint32_t UNUSED_EXPLANATION = 5, UNCHANGED = 77;
-    const auto refuse = [](uint8_t reason, uint32_t vendorByte) {
+    const auto formatRefusal = [](uint8_t reason, uint32_t vendorByte) {
         return formatRefuseOrder(opcodes::SET_FIRMWARE_PARAMETER,
                                  {.reason = reason, .explanation = UNUSED_EXPLANATION, .vendorByte = vendorByte});
     };
@@ -195,8 +196,8 @@ TEST_F(RemoteParams, ReturnsWhyAFirmwareParameterWasNotSet)
         uint32_t activation;
     } rows[] = {
         {"refusal with a status and a word", refuseWithActivation, RM_STATUS_ERROR_PARAM_VALUE, 5},
-        {"unknown command", refuse(REASON_UNKNOWN_COMMAND, 0), RM_STATUS_ERROR_NOT_SUPPORTED, UNCHANGED},
-        {"refusal without a status", refuse(REASON_VENDOR, 0), RM_STATUS_ERROR, UNCHANGED},
+        {"unknown command", formatRefusal(REASON_UNKNOWN_COMMAND, 0), RM_STATUS_ERROR_NOT_SUPPORTED, UNCHANGED},
+        {"refusal without a status", formatRefusal(REASON_VENDOR, 0), RM_STATUS_ERROR, UNCHANGED},
         {"short reply", formatAcceptOrder(opcodes::SET_FIRMWARE_PARAMETER, "00000000 0500"), RM_STATUS_ERROR_BAD_DATA,
          UNCHANGED},
     };

@@ -9,7 +9,7 @@
 
 namespace {
 
-// Requests that only these functions send
+// Opcodes of requests that only the functions in this file send. All other opcodes are in Opcodes.h.
 constexpr char READ_STATUS[] = "152", START_DISCOVERY[] = "606";
 
 class RemotePortControl : public CtTest {

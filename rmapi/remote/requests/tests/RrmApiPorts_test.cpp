@@ -92,7 +92,8 @@ TEST_F(RemotePorts, ReadsTheDriverTypeAndClearsTheCounters)
     EXPECT_EQ(RRM_Clear10GBaseTCounter(agent.host(), PORT), RM_STATUS_ERROR);
 }
 
-// Up to 16 connections to a host stay open. The requests of the other threads must share these connections.
+// The client has up to 16 connections to a host. In this test, 20 threads send requests, so they must share the
+// connections.
 TEST_F(RemotePorts, ListsPortsForMoreThreadsThanThereAreOpenConnections)
 {
     constexpr int THREADS = 20, ROUNDS = 100;

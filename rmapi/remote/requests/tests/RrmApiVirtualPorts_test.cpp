@@ -179,7 +179,7 @@ TEST_F(RemoteVirtualPorts, ChecksTheCountsOfReplies)
 
 TEST_F(RemoteVirtualPorts, NeverReportsARefusalAsSuccess)
 {
-    // The status is at another position in the replies to each of the two requests.
+    // The position of the status is different in the replies to these two requests.
     constexpr size_t STATUS_FOR_PORTS = 140, STATUS_FOR_TARGETS = 120;
     const struct {
         const char* scenario;

@@ -34,7 +34,8 @@ TEST(AddressTable, GivesAnIdToEachAddress)
     EXPECT_EQ(addAddress(ipv4), (HBA_NAME{{0xFF, 0xAE, 0, 0, 101, 0, 0, 0}}));
     EXPECT_EQ(addAddress(ipv6), (HBA_NAME{{0xFF, 0xAE, 0, 0, 102, 0, 0, 0}}));
 
-    // An address with another TCP port, or with other bytes after an IPv4 address, has the same id.
+    // The id does not depend on the TCP port, or on the bytes after an IPv4 address. But all 16 bytes of an IPv6
+    // address count.
     const RM_IP_INFO sameIpv4{.address = {10, 0, 0, 1, 9}, .port = 6000};
     EXPECT_EQ(addAddress(sameIpv4), makeHostName(101));
     const RM_IP_INFO otherIpv6{.address = {10, 0, 0, 1, 9}, .port = 5001, .flags = RM_IP_V6};

@@ -78,14 +78,15 @@ TEST_F(OobCacheTest, PrefersTheConnectionThatTheSameThreadHasUsed)
     for (const uint32_t handle : {ofThisThread, ofOtherThread})
         release(handle);
 
-    // The next connection is the one of this thread. Only then, the other connection is reused.
+    // The first request gets the connection that this thread has used. The second request gets the other connection.
     EXPECT_EQ(open(1), ofThisThread);
     EXPECT_EQ(open(1), ofOtherThread);
 }
 
 TEST_F(OobCacheTest, ClosesAnIdleConnectionIfTheClientHasNoFreeSlot)
 {
-    // Use all connections that the client can have, 16 for each host. If there were more, they would be shared.
+    // Use all connections that the client can have, with 16 connections to each host. A seventeenth request to the same
+    // host would share one of these connections, and would not open a new one.
     constexpr int CONNECTIONS_PER_HOST = 16;
     const uint32_t idle = open(1);
     for (int i = 1; i < OOB_MAX_CONNECTIONS; ++i)
@@ -94,8 +95,9 @@ TEST_F(OobCacheTest, ClosesAnIdleConnectionIfTheClientHasNoFreeSlot)
     EXPECT_EQ(OOB_RizOBTcpSockOpenRemoteHost(&handle, ANY_LOCAL_PORT, NEW, localHost()), OOB_TABLE_FULL);
 
     // One connection becomes idle. A connection to another host takes its slot.
+    constexpr int OTHER_HOST = 100;
     release(idle);
-    open(100);
+    open(OTHER_HOST);
     EXPECT_FALSE(isOpen(idle));
 }
 
@@ -292,7 +294,7 @@ TEST_F(OobSharedConnections, AreReplacedForAllTheirUsersIfTheyAreLost)
         const uint32_t ofSecondUser = reopen(1, shared);
         EXPECT_NE(ofSecondUser, used[index]);
         EXPECT_FALSE(isOpen(shared));
-        listener.accept();
+        listener.accept();  // removes the connection of the second user from the queue of the listener
         release(ofSecondUser);
         closeIdleConnections();
     }
@@ -305,7 +307,7 @@ TEST_F(OobSharedConnections, AreNotSharedWithAForkedChild)
         const uint32_t own = open(1);
         return std::ranges::count(used, own) == 0 && isOpen(own) && OOB_RizOBTcpSockUninit() == OOB_OK;
     })) << "the child could not use a connection of its own";
-    EXPECT_TRUE(isOpen(used[3])) << "the connections of the parent must stay open";
+    EXPECT_TRUE(isOpen(used.back())) << "the connections of the parent must stay open";
 }
 
 // ---- Many threads

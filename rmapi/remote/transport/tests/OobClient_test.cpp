@@ -33,7 +33,7 @@ protected:
 TEST_F(OobClientTest, SendsAndReceivesFrames)
 {
     // A frame consists of a mark, the version, the length of the payload, a tag and the payload. Each request on a
-    // connection has another tag.
+    // connection has a different tag.
     using namespace std::string_literals;
     const std::string mark = "!!!TVXOBSTART!!!", version = "\0\1\0\0"s;
     Exchange first(handle, "ABCDE"), second(handle, "");
@@ -210,7 +210,7 @@ TEST_F(OobClientTest, ReportsThatThePeerHasClosedTheConnection)
 TEST_F(OobClientTest, ReportsWhyAWriteFailed)
 {
     // The peer closes its socket without reading all data, which resets the connection. In the second round, the peer
-    // first tells the client that it will send nothing more. Then writing to the connection fails in another way.
+    // first tells the client that it will send nothing more. Then the client's write fails with a different error.
     for (const bool shutsDownFirst : {false, true}) {
         SCOPED_TRACE(shutsDownFirst ? "after the end of the replies" : "with a reset only");
         // The next connection gets the lowest free file descriptor.
@@ -344,7 +344,8 @@ TEST_F(OobClientTest, ReportsReachedLimitsAndUnknownHandles)
         EXPECT_EQ(requests.emplace_back(handle, "?").sendStatus, OOB_QUEUED);
     EXPECT_EQ(Exchange(handle, "?").sendStatus, OOB_TOO_MANY_REQUESTS);
 
-    // One request ends. A request with a time limit of 0 fails at once, and does not take its place.
+    // One request ends, so the client can send one more request. A request with a time limit of 0 fails immediately,
+    // and does not count.
     constexpr uint32_t REPLY_CAPACITY = 10, NO_TIME = 0;
     requests.pop_back();
     EXPECT_EQ(Exchange(handle, "?", REPLY_CAPACITY, NO_TIME).sendStatus, OOB_TIMED_OUT);
@@ -357,7 +358,7 @@ TEST_F(OobClientTest, ReportsReachedLimitsAndUnknownHandles)
     uint32_t none = 0;
     EXPECT_EQ(RizOBTcpSockOpenRemoteHost(&none, ANY_LOCAL_PORT, localHost()), OOB_TABLE_FULL);
 
-    // A new connection gets the slot of a closed one, but another handle. The low half of a handle is the slot.
+    // A new connection gets the slot of a closed one, but a different handle. The low half of a handle is the slot.
     constexpr uint32_t SLOT = 0xFFFF;
     const uint32_t old = handles[5];
     EXPECT_EQ(RizOBTcpSockCloseRemoteHost(old), OOB_OK);

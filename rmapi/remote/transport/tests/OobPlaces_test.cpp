@@ -165,7 +165,7 @@ public:
             m_hasPlace = false;
             RizOBTcpSockCloseRemoteHost(m_handle);
             while (RizOBTcpSockOpenRemoteHost(&m_handle, ANY_LOCAL_PORT, localHost()) != OOB_OK)
-                std::this_thread::sleep_for(10ms);  // perhaps no other client is idle
+                std::this_thread::sleep_for(10ms);  // the server has no place for this client yet
         }
         m_hasPlace = true;
     }

@@ -142,8 +142,8 @@ TEST_F(OobServerTest, CallsABusyCallbackUpToThreeTimes)
 
 TEST_F(OobServerTest, AcceptsManyClientsWithoutARepeatedAttempt)
 {
-    // If the queue of the server is full, the system of the client tries again after a second. But our clients give up
-    // after 400 ms.
+    // If the server's queue for new connections is full, the operating system of the client tries to connect again
+    // after a second. But our clients give up after 400 ms. So the queue must be long enough for many clients.
     std::vector<PlainSocket> clients;
     for (int i = 0; i < 300; ++i) {
         clients.emplace_back(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
@@ -195,7 +195,8 @@ TEST_F(OobServerTest, ReportsTheAddressOfAClient)
     EXPECT_EQ(memcmp(peers[1].address, loopback.address, sizeof loopback.address), 0) << "wrong IPv6 address";
     RizOBTcpSockUninit();
 
-    // Handles that do not exist. The first one has the slot of an existing connection, but another high half.
+    // Handles that do not exist. The first one contains the slot of an existing connection, but a different number in
+    // its high 16 bits.
     for (const uint32_t bad : {lastHandle + 0x10000, 0xFFFFu, 0u}) {
         EXPECT_EQ(OOB_GetConnIpAddress(bad, peers.data()), OOB_BAD_HANDLE);
         EXPECT_EQ(respond(bad, 0, ""), OOB_BAD_HANDLE);
@@ -254,7 +255,8 @@ TEST_F(OobServerTest, OverwritesRequestsThatWereNotUsed)
         text[i] = secret[i % secret.size()];
     EXPECT_TRUE(isInMemoryTwice(secret)) << "the search must find the secret in `text`";
 
-    // The callback waits with the first request. So the server has to keep the others.
+    // The callback does not return from the first request before the client has left. Meanwhile, the server has to keep
+    // the other requests.
     PlainSocket client = connectToLocalServer();
     client.write(makeFrame(0, "wait"));
     for (uint32_t i = 1; i < 40; ++i) {

@@ -23,7 +23,7 @@ constexpr uint16_t TEST_PORT = 24000;
 constexpr uint16_t ANY_LOCAL_PORT = 0;
 constexpr int NEW = 0, REOPEN = 1;  // REOPEN replaces a connection that was lost
 
-inline std::string bigEndian(uint32_t number)
+inline std::string formatBigEndian(uint32_t number)
 {
     return {char(number >> 24), char(number >> 16), char(number >> 8), char(number)};
 }
@@ -31,7 +31,8 @@ inline std::string bigEndian(uint32_t number)
 // Returns a frame that announces this payload length, which can differ from the length of the payload.
 inline std::string makeFrame(uint32_t tag, const std::string& payload, uint32_t payloadLength)
 {
-    return "!!!TVXOBSTART!!!" + std::string("\0\1\0\0", 4) + bigEndian(payloadLength) + bigEndian(tag) + payload;
+    return "!!!TVXOBSTART!!!" + std::string("\0\1\0\0", 4) + formatBigEndian(payloadLength) + formatBigEndian(tag) +
+           payload;
 }
 
 inline std::string makeFrame(uint32_t tag, const std::string& payload)
@@ -63,10 +64,11 @@ public:
     // Reads this number of bytes. Returns fewer bytes if the connection ends, or if nothing arrives for ten seconds.
     std::string read(size_t count) const
     {
+        constexpr int TEN_SECONDS = 10000;  // in milliseconds
         std::string bytes(count, 0);
         size_t done = 0;
         pollfd ready{fd(), POLLIN, 0};
-        while (done < count && poll(&ready, 1, 10000) == 1) {
+        while (done < count && poll(&ready, 1, TEN_SECONDS) == 1) {
             const ssize_t size = recv(fd(), &bytes[done], count - done, 0);
             if (size <= 0)
                 break;
@@ -92,14 +94,17 @@ public:
         return recv(fd(), &byte, 1, MSG_DONTWAIT) >= 0 || errno != EAGAIN;
     }
 
-    static uint32_t lengthIn(const std::string& frame) { return numberAt(frame, 20); }
-    static uint32_t tagIn(const std::string& frame) { return numberAt(frame, 24); }
+    // Return the length of the payload, or the tag, from the header of a frame.
+    static uint32_t lengthIn(const std::string& frame) { return readNumber(frame, LENGTH_OFFSET); }
+    static uint32_t tagIn(const std::string& frame) { return readNumber(frame, TAG_OFFSET); }
 
 private:
-    static uint32_t numberAt(const std::string& frame, size_t at)
+    static constexpr size_t LENGTH_OFFSET = 20, TAG_OFFSET = 24;
+
+    static uint32_t readNumber(const std::string& frame, size_t offset)
     {
         uint32_t number = 0;
-        for (size_t i = at; i < at + 4; ++i)
+        for (size_t i = offset; i < offset + sizeof number; ++i)
             number = number << 8 | uint8_t(frame.at(i));
         return number;
     }

@@ -17,7 +17,7 @@ constexpr uint16_t PORT = 23400;
 constexpr uint32_t SIZE = 1024;
 constexpr uint32_t TIMEOUT = 10;
 
-// Sends each request of the usual size back. The reply to any other request has 16 MB.
+// Sends each request with a length of SIZE bytes back. The reply to any other request has 16 MB.
 static int sendReply(void* payload, uint32_t length, uint32_t tag, uint32_t handle)
 {
     static const std::string longReply(16 << 20, 'x');

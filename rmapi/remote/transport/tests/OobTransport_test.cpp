@@ -122,8 +122,8 @@ TEST_F(OobTransportTest, DeliversAllRepliesIfAllConnectionsAreUsed)
             });
     }
 
-    // A thread for each connection sends as many requests at the same time as possible. Each request has another text
-    // and another length.
+    // A thread for each connection sends as many requests at the same time as possible. Each request has a different
+    // text and a different length.
     constexpr int ROUNDS = 10;
     std::atomic<int> replyCount = 0;
     std::vector<std::thread> callers;

@@ -128,6 +128,8 @@ TEST_F(ManagedDcb, ChangesCongestionNotification)
     ASSERT_EQ(RM_CNA_GetQCN_Params(host, FUNCTION, &read), RM_STATUS_OK);
     EXPECT_EQ(read.version, 1u);
     EXPECT_EQ(bytesOf(read.administered), bytesOf(wanted));
+
+    // The other two sets of settings. Their ready priorities are fixed values of the simulated adapter.
     EXPECT_EQ(read.operational.CNPVBitMap, 0x0Cu);
     EXPECT_EQ(read.operational.ReadyBitMap, 0x21u);
     EXPECT_EQ(read.third.ReadyBitMap, 0x41u);

@@ -100,7 +100,7 @@ protected:
 
 TEST_F(ManagedProfiles, ActivatesANewModeAfterTheReboot)
 {
-    // Configure another mode. All functions of an adapter have the same mode.
+    // Configure a new mode. All functions of an adapter have the same mode.
     constexpr uint32_t UNCHANGED = 7;
     const RM_CHANNEL_CNA_INFO wanted{.configuredEnabled = 1, .configuredMode = CHANNEL_MODE_NPAR};
     RM_CHANNEL_CNA_INFO mode{.reserved = {UNCHANGED}};
@@ -155,8 +155,8 @@ TEST_F(ManagedProfiles, SetsLinkStatesForOlderAgentsWhenTheBandwidthChanges)
                 ElementsAre("read a feature", "change links", "change bandwidths", "change links"));
     EXPECT_EQ(formatBandwidths(), "0(off) 50 30 20");
 
-    // The agent refuses the bandwidths, because their sum is above 100. The last request must follow all the same,
-    // because it disables the first channel again.
+    // The agent refuses the bandwidths, because their sum is above 100. The library must still send the last request,
+    // because this request disables the first channel again.
     EXPECT_THAT(changeBandwidths({0, 60, 30, 20}, RM_STATUS_ERROR_MAL),
                 ElementsAre("read a feature", "change links", "change bandwidths", "change links"));
     EXPECT_EQ(formatBandwidths(), "0(off) 50 30 20");
@@ -172,8 +172,8 @@ TEST_F(ManagedProfiles, SetsLinkStatesForOlderAgentsWhenTheBandwidthChanges)
 
 TEST_F(ManagedProfiles, ReportsAllFailuresOfABandwidthChangeExceptForTheLastRequest)
 {
-    // With an older agent, the change needs four requests; see the case above. In each repetition, another request
-    // fails.
+    // With an older agent, the change needs four requests (see the test case above). In each repetition, a different
+    // one of these requests fails.
     agent.sendOrder("lack " + std::to_string(FEATURE_CNA_CHANNEL_MANAGEMENT));
     const RM_CHANNEL_PORT_INFO info = makeBandwidthChange({0, 50, 30, 20});
     const auto changeChannels = [&] { return RM_SetChannelMgmtPortInfo(host, FIRST_NIC, &info); };
@@ -329,7 +329,7 @@ TEST_F(ManagedProfiles, ReadsAndChangesLinkConfigurations)
     // The older adapter has no link configurations.
     EXPECT_EQ(RM_GetPortLinkReConfigInfo(host, FIRST_NIC, &info), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
 
-    // A reply of this length contains entries in another format.
+    // A reply of this length contains entries in a format that the library does not know.
     agent.sendOrder("length 1272");
     EXPECT_EQ(RM_GetPortLinkReConfigInfo(host, ROCE_NIC, &info), RM_STATUS_ERROR_BAD_DATA);
 

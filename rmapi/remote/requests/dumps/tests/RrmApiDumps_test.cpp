@@ -13,7 +13,7 @@
 
 namespace {
 
-// Requests that only these functions send
+// Opcodes of requests that only the functions in this file send. All other opcodes are in Opcodes.h.
 constexpr char SET_DUMP_RETENTION[] = "119", DELETE_DUMPS[] = "11a", SET_LOG_CAPTURE[] = "770", SAVE_LOG[] = "771";
 
 class DumpRequests : public CtTest, public DumpFiles {
@@ -127,8 +127,7 @@ TEST_F(DumpRequests, SendsRequestsInTheAgreedFormat)
     EXPECT_THAT(agent->receivedRequests(), testing::IsEmpty());
     EXPECT_THAT(listDumpFiles(), testing::IsEmpty());
 
-    // The settings of the log begin with five numbers. The fourth one is the number of modules, of which there can be
-    // 64.
+    // The settings of the log begin with five numbers. The fourth one is the number of modules, which is at most 64.
     const std::string threeNumbers = formatWord(0x800) + formatWord(0x60) + formatWord(2);
     const std::string beginOfReply = PAYLOAD_MARK + none + threeNumbers;
     agent->sendOrder(

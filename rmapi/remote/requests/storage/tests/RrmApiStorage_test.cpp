@@ -272,12 +272,14 @@ TEST_F(RemoteStorage, SendsMultipathRequestsInTheAgreedFormat)
     const std::string none = formatWord(0);
 
     // Lists of routes
-    const auto routes = [] { return makeEntryList(&mplRouteList::routeCount, 2); };
+    const auto makeRouteList = [] { return makeEntryList(&mplRouteList::routeCount, 2); };
     // Each row contains a call, and the opcode, the size and the payload of the request that it must send.
     expectRequests({
-        {[&] { return RRM_mplGetRouteList(host, PORT, routes().get()); }, opcodes::ROUTES, 268, none + formatWord(2)},
+        {[&] { return RRM_mplGetRouteList(host, PORT, makeRouteList().get()); }, opcodes::ROUTES, 268,
+         none + formatWord(2)},
         {[&] { return RRM_mplGetRouteListCount(host, PORT, &number); }, opcodes::ROUTE_COUNT, 108, ""},
-        {[&] { return RRM_mplGetFreeRouteList(host, PORT, routes().get()); }, opcodes::FREE_ROUTES, 264, formatWord(2)},
+        {[&] { return RRM_mplGetFreeRouteList(host, PORT, makeRouteList().get()); }, opcodes::FREE_ROUTES, 264,
+         formatWord(2)},
     });
 
     // Lists of paths. The last argument selects between free paths (2) and exported paths (0).
@@ -419,8 +421,8 @@ TEST_F(RemoteStorage, ChecksTheLengthOfScsiReplies)
 
     // The data of all replies follow an unused word. After a check condition, they are sense data of the target.
     const std::string unused = formatWord(0);
-    const auto checkCondition = [](const char* opcode, size_t senseSize, uint8_t reason = REASON_VENDOR,
-                                   uint32_t explanation = 0) {
+    const auto formatCheckConditionOrder = [](const char* opcode, size_t senseSize, uint8_t reason = REASON_VENDOR,
+                                              uint32_t explanation = 0) {
         constexpr uint8_t CHECK_CONDITION = 0x11;
         constexpr size_t DATA_POSITION = 108;
         return formatRefuseOrder(opcode, {.reason = reason,
@@ -440,16 +442,17 @@ TEST_F(RemoteStorage, ChecksTheLengthOfScsiReplies)
          formatAcceptOrder(opcodes::VIRTUAL_SCSI_INQUIRY, unused + formatZeros(256)), RM_STATUS_ERROR_BAD_DATA},
 
         // Only for real ports, a check condition must have the reason "vendor" and no explanation.
-        {"check condition", inquiry, checkCondition(opcodes::SCSI_INQUIRY, SENSE_SIZE),
+        {"check condition", inquiry, formatCheckConditionOrder(opcodes::SCSI_INQUIRY, SENSE_SIZE),
          RM_STATUS_ERROR_CHECK_CONDITION},
-        {"too many sense data", inquiry, checkCondition(opcodes::SCSI_INQUIRY, SENSE_SIZE + 1),
+        {"too many sense data", inquiry, formatCheckConditionOrder(opcodes::SCSI_INQUIRY, SENSE_SIZE + 1),
          RM_STATUS_ERROR_BUFFER_TOO_SMALL},
         {"check condition with another reason", inquiry,
-         checkCondition(opcodes::SCSI_INQUIRY, SENSE_SIZE, REASON_OTHER), RM_STATUS_ERROR},
+         formatCheckConditionOrder(opcodes::SCSI_INQUIRY, SENSE_SIZE, REASON_OTHER), RM_STATUS_ERROR},
         {"check condition with an explanation", inquiry,
-         checkCondition(opcodes::SCSI_INQUIRY, SENSE_SIZE, REASON_VENDOR, 1), RM_STATUS_ERROR},
+         formatCheckConditionOrder(opcodes::SCSI_INQUIRY, SENSE_SIZE, REASON_VENDOR, 1), RM_STATUS_ERROR},
         {"check condition of a virtual port", virtualInquiry,
-         checkCondition(opcodes::VIRTUAL_SCSI_INQUIRY, SENSE_SIZE, REASON_OTHER, 1), RM_STATUS_ERROR_CHECK_CONDITION},
+         formatCheckConditionOrder(opcodes::VIRTUAL_SCSI_INQUIRY, SENSE_SIZE, REASON_OTHER, 1),
+         RM_STATUS_ERROR_CHECK_CONDITION},
 
         // The number of the last block, the size of a block, and the number of the last block with 64 bits, which is
         // needed only if the first number is ffffffff.
@@ -464,8 +467,8 @@ TEST_F(RemoteStorage, ChecksTheLengthOfScsiReplies)
 
         // A list of LUNs has a header of 8 bytes, which begins with the size of all LUNs. The list may be incomplete
         // only if it does not fit into the buffer.
-        {"too many sense data for a list", reportLuns, checkCondition(opcodes::SCSI_REPORT_LUNS, SENSE_SIZE + 1),
-         RM_STATUS_ERROR},
+        {"too many sense data for a list", reportLuns,
+         formatCheckConditionOrder(opcodes::SCSI_REPORT_LUNS, SENSE_SIZE + 1), RM_STATUS_ERROR},
         {"incomplete list", reportLuns,
          formatAcceptOrder(opcodes::SCSI_REPORT_LUNS, unused + formatWord(LUN_LIST_SIZE - 8) + formatZeros(12)),
          RM_STATUS_ERROR_BAD_DATA},
@@ -546,19 +549,19 @@ TEST_F(RemoteStorage, RejectsMultipathRepliesThatDoNotMatchTheRequest)
     const Call readRoutes = [&] {
         return RRM_mplGetRouteList(host, PORT, makeEntryList(&mplRouteList::routeCount, 2).get());
     };
-    const auto chunk = [&](uint32_t position, const std::string& content) {
+    const auto formatChunkOrder = [&](uint32_t position, const std::string& content) {
         return formatAcceptOrder(opcodes::ROUTES, unused + formatWord(position) + content);
     };
     expectStatuses({
         {"more data than the list can contain", readRoutes,
-         chunk(0, formatWord(2) + formatZeros(4 + 2 * ROUTE_SIZE + 4)), RM_STATUS_ERROR_BAD_DATA},
-        {"more data than the number says", readRoutes, chunk(0, formatWord(1) + formatZeros(4 + ROUTE_SIZE + 4)),
-         RM_STATUS_ERROR_BAD_DATA},
+         formatChunkOrder(0, formatWord(2) + formatZeros(4 + 2 * ROUTE_SIZE + 4)), RM_STATUS_ERROR_BAD_DATA},
+        {"more data than the number says", readRoutes,
+         formatChunkOrder(0, formatWord(1) + formatZeros(4 + ROUTE_SIZE + 4)), RM_STATUS_ERROR_BAD_DATA},
         {"a chunk from another position than the requested one", readRoutes,
-         chunk(4, formatWord(1) + formatZeros(4 + ROUTE_SIZE)), RM_STATUS_ERROR_BAD_DATA},
-        {"the first chunk again instead of the next one", readRoutes, chunk(0, formatWord(2) + formatZeros(100)),
-         RM_STATUS_ERROR_BAD_DATA},
-        {"a chunk that ends within the header of the list", readRoutes, chunk(0, formatZeros(4)),
+         formatChunkOrder(4, formatWord(1) + formatZeros(4 + ROUTE_SIZE)), RM_STATUS_ERROR_BAD_DATA},
+        {"the first chunk again instead of the next one", readRoutes,
+         formatChunkOrder(0, formatWord(2) + formatZeros(100)), RM_STATUS_ERROR_BAD_DATA},
+        {"a chunk that ends within the header of the list", readRoutes, formatChunkOrder(0, formatZeros(4)),
          RM_STATUS_ERROR_BAD_DATA},
         // Free routes are sent as a whole.
         {"two free routes, of which one is missing",
@@ -574,15 +577,17 @@ TEST_F(RemoteStorage, RejectsMultipathRepliesThatDoNotMatchTheRequest)
     const auto readTypes = [](const HBA_NAME& from) {
         return RRM_mplGetRouteControlTypes(from, PORT, makeEntryList(&_RM_MPL_CONTROL_TYPES::count, 40).get());
     };
-    const auto types = [&](uint32_t reportedCount, uint32_t sentCount) {
+    const auto formatTypesOrder = [&](uint32_t reportedCount, uint32_t sentCount) {
         return formatAcceptOrder(opcodes::CONTROL_TYPES,
                                  unused + formatWord(reportedCount) + formatZeros(HEADER_SIZE + sentCount * TYPE_SIZE));
     };
     expectStatuses({
-        {"as many types as possible", [&] { return readTypes(host); }, types(MOST_TYPES, MOST_TYPES), RM_STATUS_OK},
-        {"too many types", [&] { return readTypes(host); }, types(MOST_TYPES + 1, MOST_TYPES + 1),
+        {"as many types as possible", [&] { return readTypes(host); }, formatTypesOrder(MOST_TYPES, MOST_TYPES),
+         RM_STATUS_OK},
+        {"too many types", [&] { return readTypes(host); }, formatTypesOrder(MOST_TYPES + 1, MOST_TYPES + 1),
          RM_STATUS_ERROR_BAD_DATA},
-        {"two types, of which one is missing", [&] { return readTypes(host); }, types(2, 1), RM_STATUS_ERROR_BAD_DATA},
+        {"two types, of which one is missing", [&] { return readTypes(host); }, formatTypesOrder(2, 1),
+         RM_STATUS_ERROR_BAD_DATA},
         {"an incomplete entry", [&] { return readTypes(host); },
          formatAcceptOrder(opcodes::CONTROL_TYPES, formatZeros(8 + HEADER_SIZE + TYPE_SIZE - 4)),
          RM_STATUS_ERROR_BAD_DATA},
@@ -591,22 +596,22 @@ TEST_F(RemoteStorage, RejectsMultipathRepliesThatDoNotMatchTheRequest)
     });
 
     // Arguments that do not fit into a request, or into the reply: ports, paths, control records, intervals and names.
-    const auto pathsOf = [](uint32_t count) { return makeEntryList(&mplPathList::pathCount, count); };
+    const auto makePathList = [](uint32_t count) { return makeEntryList(&mplPathList::pathCount, count); };
     constexpr uint32_t MOST_EXPORTED_PATHS = 106, CONTROL_HEADER = 16;
     mplRouteControl control{};
     expectStatuses({
         {"too many ports",
          [&] { return RRM_mplGetPortList(host, PORT, makeEntryList(&_RM_MPL_PORT_LIST::count, 204).get()); },
          NO_REQUEST, RM_STATUS_ERROR},
-        {"too many paths for a route", [&] { return RRM_mplCreateRoute(host, PORT, pathsOf(9).get(), &control); },
+        {"too many paths for a route", [&] { return RRM_mplCreateRoute(host, PORT, makePathList(9).get(), &control); },
          NO_REQUEST, RM_STATUS_ERROR_BAD_DATA},
-        {"no path to add", [&] { return RRM_mplAddPathListToRoute(host, PORT, pathsOf(0).get()); }, NO_REQUEST,
+        {"no path to add", [&] { return RRM_mplAddPathListToRoute(host, PORT, makePathList(0).get()); }, NO_REQUEST,
          RM_STATUS_ERROR_BAD_DATA},
         {"too many paths to export",
-         [&] { return RRM_mplExportPaths(host, PORT, pathsOf(MOST_EXPORTED_PATHS + 1).get()); }, NO_REQUEST,
+         [&] { return RRM_mplExportPaths(host, PORT, makePathList(MOST_EXPORTED_PATHS + 1).get()); }, NO_REQUEST,
          RM_STATUS_ERROR_BAD_DATA},
         {"as many exported paths as possible",
-         [&] { return RRM_mplExportPaths(host, PORT, pathsOf(MOST_EXPORTED_PATHS).get()); },
+         [&] { return RRM_mplExportPaths(host, PORT, makePathList(MOST_EXPORTED_PATHS).get()); },
          formatAcceptOrder(opcodes::EXPORT_PATHS, formatZeros(8)), RM_STATUS_OK},
         {"a buffer that is smaller than the header of a control record",
          [&] { return RRM_mplGetRouteControl(host, PORT, &route, &control, CONTROL_HEADER - 1); }, NO_REQUEST,
