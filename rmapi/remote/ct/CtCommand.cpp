@@ -177,8 +177,8 @@ void Frame::convertToNetworkOrder()
 
 // ---- Exchange
 
-// Returns true for commands that an agent may need a long time for. For these commands, the caller chooses the time
-// limit. For all others, the limit is gOOB_Timeout.
+// Returns true for commands that can take a long time. For these commands, the caller chooses the time limit. For all
+// others, the limit is gOOB_Timeout.
 static bool isLongOperation(uint16_t opcode)
 {
     static constexpr uint16_t LONG_OPERATIONS[] = {

@@ -119,8 +119,8 @@ public:
     uint8_t vendorByte() const { return preamble().vendorUnique; }
 
     // Each of the next three functions returns RM_STATUS_OK if the agent accepted the request, and an error if the
-    // agent rejected the request. It depends on the command which field of the reply contains the error code. So use
-    // the function that reads this field.
+    // agent rejected the request. The field of the reply that contains the error code depends on the command. So use
+    // the function that reads the right field.
 
     // For a rejected request, returns the error code that the caller has read from the reply. If the caller passes
     // CT_NO_ERROR_CODE, returns RM_STATUS_ERROR_NOT_SUPPORTED if the agent does not support the command, and

@@ -154,8 +154,8 @@ TEST_F(RemoteParams, SetsParametersByNameAndValue)
         formatRefuseOrder(opcodes::SET_DRIVER_PARAMETER, {.reason = REASON_OTHER, .explanation = UNUSED_EXPLANATION}));
     EXPECT_EQ(RRM_SetDriverParam(host, PORT, "nodev-tmo=17", FLAGS), RM_STATUS_ERROR);
 
-    // A parameter of the firmware is sent as a record. The agent replies with what makes the change take effect, as a
-    // little-endian number.
+    // A parameter of the firmware is sent as a record. The reply contains a little-endian number, which says what makes
+    // the change take effect (see RM_ParamActivation).
     RM_FwParam param = {.name = "CGN-BS",
                         .minimum = 1,
                         .maximum = 2,

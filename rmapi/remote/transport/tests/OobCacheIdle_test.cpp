@@ -22,7 +22,7 @@ TEST(OobCacheIdle, KeepsOneConnectionToEachHostForMoreThanAMinute)
         OOB_RizOBTcpSockCloseRemoteHost(handle);
     std::this_thread::sleep_for(std::chrono::seconds(61));
 
-    // The release of another connection makes the cache look for old connections.
+    // Release a connection to a third host. The cache then looks for connections that have been idle for too long.
     OOB_RizOBTcpSockCloseRemoteHost(open(3));
 
     // Two connections to host 1 are closed, so they do not accept requests any more. One connection to each host is

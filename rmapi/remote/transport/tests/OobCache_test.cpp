@@ -230,7 +230,7 @@ TEST_F(OobSharedConnections, BecomeIdleWhenTheLastUserReleasesThem)
     release(shared);
     EXPECT_EQ(open(1), shared) << "the connection must still be open";
 
-    // This request has been the only user. After its end, the connection is idle.
+    // This last request was the only user of the connection. When it releases the connection, the connection is idle.
     release(shared);
     closeIdleConnections();
     EXPECT_FALSE(isOpen(shared));
