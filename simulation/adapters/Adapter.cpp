@@ -37,6 +37,7 @@ void activateChanges(Port& port, Change change)
     std::lock_guard adapterLock(adapter);
     SharedState& state = sharedStateOf(adapter);
     state.activeTrunkMode = state.trunkMode;
+    // Change::Driver counts as a reboot of the host, because each reboot also loads the driver again.
     if (state.flashFirmware[0] && (!state.needsReboot || change == Change::Driver))
         memcpy(port->firmwareVersion, state.flashFirmware, sizeof port->firmwareVersion);
 }

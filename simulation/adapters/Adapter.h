@@ -5,18 +5,19 @@
 
 namespace sim {
 
-// Returns the first port of the adapter. The shared state is a record of this port, and its lock guards the shared
-// state. To prevent deadlocks, lock another port of the adapter before the first port, never after it.
+// Returns the first port of the adapter. This port stores the state that all ports of the adapter share. So lock the
+// first port while you use the shared state. If you also need the lock of another port, lock the other port before the
+// first port. The opposite order can cause a deadlock.
 Port& firstPortOfAdapter(const Port& port);
 std::vector<Port*> portsOfAdapter(const Port& port);
 
 struct SharedState {
-    char flashFirmware[64];  // the version that runs after the next restart; empty if it does not change
+    char flashFirmware[64];  // the version that runs after the next restart; empty if the next restart changes nothing
     bool needsReboot;        // the new firmware starts only when the host reboots, not when the adapter restarts
     uint8_t trunkMode;       // as configured: 0 for no trunks, 1 for trunks of two links, 2 for one trunk of four links
     uint8_t activeTrunkMode;
     int32_t beacon;        // index of the port whose beacon is on, plus 1; 0 if all beacons are off
-    uint64_t beaconEndNs;  // time at which the beacon ends, see steadyTimeNs(); 0 if it has no end
+    uint64_t beaconEndNs;  // time at which the beacon ends, see steadyTimeNs(); 0 if the beacon stays on
 };
 SharedState& sharedStateOf(const Port& port);
 

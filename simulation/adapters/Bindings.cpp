@@ -64,7 +64,9 @@ BindResult addBinding(Port& port, const Binding& binding, BindingSet from)
         if (existing.scsiId == binding.scsiId)
             return BindResult::NumberTaken;
     }
-    for (const Target& target : from == BindingSet::Running ? targets(port) : std::span<Target>()) {
+    // A stored binding can differ from the current target numbers, because it takes effect later.
+    const std::span<Target> currentTargets = from == BindingSet::Running ? targets(port) : std::span<Target>();
+    for (const Target& target : currentTargets) {
         const bool isBoundPort = matchesPort(binding, target.fcId, target.wwnn, target.wwpn);
         const bool hasNumber = target.scsiId == static_cast<int32_t>(binding.scsiId);
         if (isBoundPort && !hasNumber && target.scsiId >= 0)

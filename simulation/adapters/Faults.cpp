@@ -73,10 +73,11 @@ CountState& countState(const Store& store)
     abort();
 }
 
-bool matches(int board, const char* call, int command, int otherBoard, const char* otherCall, int otherCommand)
+// Returns whether a call matches the first three arguments. A negative number or an empty name matches all calls.
+bool matches(int board, const char* call, int command, int actualBoard, const char* actualCall, int actualCommand)
 {
-    return (board < 0 || board == otherBoard) && (!call[0] || strcmp(call, otherCall) == 0) &&
-           (command < 0 || command == otherCommand);
+    return (board < 0 || board == actualBoard) && (!call[0] || strcmp(call, actualCall) == 0) &&
+           (command < 0 || command == actualCommand);
 }
 
 // Increments the count for this board, function and command. Returns the index of the count.

@@ -87,9 +87,8 @@ HBA_PORTSPEED listSupportedSpeeds(uint32_t highestGbit)
     return findSpeedBit(highestGbit) | findSpeedBit(highestGbit / 2) | findSpeedBit(highestGbit / 4);
 }
 
-// Returns the state of the port. During a restart, returns the state that the port will have after the restart.
-// Otherwise sysfs would show the wrong state after the restart: it is updated only after a change, and the end of a
-// restart is not reported as a change.
+// Returns the state of the port. During a restart, returns the state that the port will have after the restart. This is
+// necessary for sysfs: its files are written when the restart begins, and not again when the restart ends.
 HBA_PORTSTATE readPortState(const Port& port)
 {
     const AdapterState state = getRequestedState(port);

@@ -11,15 +11,15 @@ namespace {
 
 constexpr uint8_t EXTERNAL_LOOPBACK = 2;
 
-// A restart ends all link tests. It then brings the link up, so this function changes the link only if the cable is
-// unplugged.
+// Ends all link tests when the adapter restarts. The restart itself brings the link up. So this function changes the
+// link only if the cable was unplugged before the tests.
 void endTests(Port& port, Change change)
 {
     if (change != Change::Reset && change != Change::PowerOn)
         return;
     std::lock_guard lock(port);
     const LinkTests tests = std::exchange(linkTestsOf(port), {});
-    if (tests.isHeld && tests.linkBefore == LinkState::Unplugged)
+    if (tests.isRunning && tests.linkBefore == LinkState::Unplugged)
         setLink(port, LinkState::Unplugged);
 }
 const OnChange onChange(endTests);
@@ -39,7 +39,7 @@ LinkTests& linkTestsOf(const Port& port)
 LinkState linkWithoutTests(const Port& port)
 {
     const LinkTests& tests = linkTestsOf(port);
-    return tests.isHeld && port->link != LinkState::Unplugged ? tests.linkBefore : port->link;
+    return tests.isRunning && port->link != LinkState::Unplugged ? tests.linkBefore : port->link;
 }
 
 void applyLinkTests(Port& port)
@@ -47,11 +47,11 @@ void applyLinkTests(Port& port)
     LinkTests& tests = linkTestsOf(port);
     const uint8_t mode = tests.loopbackMode();
     tests.linkBefore = linkWithoutTests(port);
-    tests.isHeld = mode || tests.diagnostics;
+    tests.isRunning = mode || tests.diagnostics;
     const bool isLoopbackPossible = mode != EXTERNAL_LOOPBACK || port.settingNumber("loopback-plug");
     if (mode && isLoopbackPossible)
         setLink(port, LinkState::Loopback);
-    else if (tests.isHeld && tests.linkBefore != LinkState::Unplugged)
+    else if (tests.isRunning && tests.linkBefore != LinkState::Unplugged)
         setLink(port, LinkState::Down);
     else
         setLink(port, tests.linkBefore);

@@ -121,7 +121,8 @@ bool setName(PortState& state, const std::string& value)
     return true;
 }
 
-// Replaces the first two bytes and the last six bytes of the name by those of the default name, if they are zero.
+// Completes a name with bytes of the default name. If the first two bytes are zero, they are replaced. If the last six
+// bytes are zero, they are replaced.
 void completeName(uint8_t (&name)[8], uint64_t defaultName)
 {
     uint8_t defaultBytes[8];
@@ -199,6 +200,17 @@ constexpr Field FIELDS[] = {
 
 // ---- The sections of the file
 
+// Parses the first line of a section, for example "[adapter 0xF100]".
+Section parseTitle(const std::string& line, const Place& place)
+{
+    if (line.back() != ']')
+        fail(place, "\"]\" is missing at the end of this line.");
+    const std::string title = trim(line.substr(1, line.size() - 2));
+    const size_t blank = title.find(' ');
+    const std::string name = blank == std::string::npos ? "" : trim(title.substr(blank));
+    return {title.substr(0, blank), name, place, {}};
+}
+
 class Reader {
 public:
     explicit Reader(Scenario& scenario) : m_scenario(scenario) { m_scenario.settings.emplace_back(); }
@@ -210,8 +222,10 @@ public:
 
 private:
     void addSection(Section& section);
+    void addKind(Section& section);
     void readHostSection(const Section& section);
     void createPorts();
+    ScenarioPort createPort(uint64_t number, const std::vector<Entry>& entries);
     void setValues(ScenarioPort& port, std::vector<Entry>& settings, const std::vector<Entry>& entries);
     void setDefaultValues(PortState& state, int portNumber);
     void checkForDuplicates(const Place& place) const;
@@ -236,6 +250,7 @@ void Reader::read(const std::string& file, const Place& from)
     if (m_includeDepth > MAX_INCLUDE_DEPTH)
         fail(from, "These files include each other. Remove one of the include lines.");
 
+    constexpr char INCLUDE[] = "include ";
     Section current;
     Place place{file, 0};
     std::string line;
@@ -244,20 +259,18 @@ void Reader::read(const std::string& file, const Place& from)
         line = trim(line.substr(0, line.find('#')));
         if (line.empty())
             continue;
-        if (line.rfind("include ", 0) == 0) {
+        if (line.starts_with(INCLUDE)) {
             addSection(current);
-            const size_t folder = file.find_last_of('/');
-            read((folder == std::string::npos ? "" : file.substr(0, folder + 1)) + trim(line.substr(8)), place);
+            const size_t slash = file.find_last_of('/');
+            const std::string folder = slash == std::string::npos ? "" : file.substr(0, slash + 1);
+            read(folder + trim(line.substr(strlen(INCLUDE))), place);
             current = {};
             continue;
         }
         if (line[0] == '[') {
-            if (line.back() != ']')
-                fail(place, "\"]\" is missing at the end of this line.");
+            Section next = parseTitle(line, place);
             addSection(current);
-            const std::string title = trim(line.substr(1, line.size() - 2));
-            const size_t blank = title.find(' ');
-            current = {title.substr(0, blank), blank == std::string::npos ? "" : trim(title.substr(blank)), place, {}};
+            current = std::move(next);
             continue;
         }
         const size_t sign = line.find('=');
@@ -283,23 +296,7 @@ void Reader::addSection(Section& section)
     if (section.type == "host") {
         readHostSection(section);
     } else if (section.type == "kind") {
-        std::vector<Entry>& kind = m_kinds[section.name];
-        uint64_t device;
-        for (const Entry& entry : section.entries) {
-            if (entry.key != "like")
-                continue;
-            auto like = m_kinds.find(entry.value);
-            if (like == m_kinds.end() || entry.value == section.name)
-                fail(entry.place, "There is no kind \"" + entry.value +
-                                      "\" above this section. Define it there, or include its file.");
-            kind.insert(kind.end(), like->second.begin(), like->second.end());
-        }
-        if (parseNumber(section.name, device))
-            kind.push_back({"device", section.name, section.place});
-        for (Entry& entry : section.entries) {
-            if (entry.key != "like")
-                kind.push_back(std::move(entry));
-        }
+        addKind(section);
     } else if (section.type == "adapter") {
         createPorts();
         if (!m_kinds.count(section.name))
@@ -312,6 +309,29 @@ void Reader::addSection(Section& section)
         m_portSections.push_back(std::move(section));
     } else {
         fail(section.place, "\"" + section.type + "\" is not a type of section. Use host, kind, adapter or port.");
+    }
+}
+
+// Adds a kind of adapter. If several entries have the same key, the last one is used. So the entries of the kinds that
+// this kind is "like" come first.
+void Reader::addKind(Section& section)
+{
+    std::vector<Entry>& kind = m_kinds[section.name];
+    for (const Entry& entry : section.entries) {
+        if (entry.key != "like")
+            continue;
+        const auto like = m_kinds.find(entry.value);
+        if (like == m_kinds.end() || entry.value == section.name)
+            fail(entry.place,
+                 "There is no kind \"" + entry.value + "\" above this section. Define it there, or include its file.");
+        kind.insert(kind.end(), like->second.begin(), like->second.end());
+    }
+    uint64_t device;
+    if (parseNumber(section.name, device))  // the name of the kind can be a PCI device id
+        kind.push_back({"device", section.name, section.place});
+    for (Entry& entry : section.entries) {
+        if (entry.key != "like")
+            kind.push_back(std::move(entry));
     }
 }
 
@@ -388,25 +408,8 @@ void Reader::createPorts()
 
     // Create the ports of the first adapter. The other adapters are copies of it, with their own numbers and names.
     std::vector<ScenarioPort> adapterPorts;
-    for (uint64_t i = 0; i < ports; ++i) {
-        ScenarioPort port{};
-        port.state.board = port.state.hbaIndex = port.state.scsiHost = UNDEFINED;
-        port.state.pciBus = port.state.pciFunction = UNDEFINED_BYTE;
-        std::vector<Entry> settings;
-        setValues(port, settings, entries);
-        for (const Section& portSection : m_portSections) {
-            if (strtoul(portSection.name.c_str(), nullptr, 0) == i)
-                setValues(port, settings, portSection.entries);
-        }
-        std::string lines;
-        for (const Entry& entry : settings)
-            lines += entry.key + "=" + entry.value + "\n";
-        auto equalSettings = std::find(m_scenario.settings.begin(), m_scenario.settings.end(), lines);
-        port.settingsIndex = static_cast<size_t>(equalSettings - m_scenario.settings.begin());
-        if (equalSettings == m_scenario.settings.end())
-            m_scenario.settings.push_back(lines);
-        adapterPorts.push_back(port);
-    }
+    for (uint64_t i = 0; i < ports; ++i)
+        adapterPorts.push_back(createPort(i, entries));
     if (m_scenario.ports.size() + count * ports > MAX_PORTS)
         fail(place, "The scenario has more than " + std::to_string(MAX_PORTS) + " ports. Remove some adapters.");
     for (uint64_t adapter = 0; adapter < count; ++adapter, ++m_adapterCount) {
@@ -418,6 +421,30 @@ void Reader::createPorts()
     }
     m_adapter = {};
     m_portSections.clear();
+}
+
+// Creates the port of the last adapter with this number. `entries` are the values of the whole adapter.
+ScenarioPort Reader::createPort(uint64_t number, const std::vector<Entry>& entries)
+{
+    ScenarioPort port{};
+    port.state.board = port.state.hbaIndex = port.state.scsiHost = UNDEFINED;
+    port.state.pciBus = port.state.pciFunction = UNDEFINED_BYTE;
+    std::vector<Entry> settings;
+    setValues(port, settings, entries);
+    for (const Section& portSection : m_portSections) {
+        if (strtoul(portSection.name.c_str(), nullptr, 0) == number)
+            setValues(port, settings, portSection.entries);
+    }
+
+    // Ports with equal settings share one text.
+    std::string lines;
+    for (const Entry& entry : settings)
+        lines += entry.key + "=" + entry.value + "\n";
+    const auto equalSettings = std::find(m_scenario.settings.begin(), m_scenario.settings.end(), lines);
+    port.settingsIndex = static_cast<size_t>(equalSettings - m_scenario.settings.begin());
+    if (equalSettings == m_scenario.settings.end())
+        m_scenario.settings.push_back(lines);
+    return port;
 }
 
 // Stores the entries of a section. An entry that has a member in PortState is stored there, and all others in
@@ -495,10 +522,17 @@ void Reader::checkForDuplicates(const Place& place) const
 
 std::string unescapeBytes(std::string text)
 {
-    for (size_t position = 0; (position = text.find("\\x", position)) != std::string::npos; ++position)
-        if (position + 4 <= text.size() && isxdigit(uint8_t(text[position + 2])) &&
-            isxdigit(uint8_t(text[position + 3])))
-            text.replace(position, 4, 1, char(std::stoi(text.substr(position + 2, 2), nullptr, 16)));
+    constexpr size_t SEQUENCE_LENGTH = 4;  // a backslash, the letter x, and two digits
+    size_t position = text.find("\\x");
+    while (position != std::string::npos) {
+        const bool isSequence = position + SEQUENCE_LENGTH <= text.size() && isxdigit(uint8_t(text[position + 2])) &&
+                                isxdigit(uint8_t(text[position + 3]));
+        if (isSequence) {
+            const int byte = std::stoi(text.substr(position + 2, 2), nullptr, 16);
+            text.replace(position, SEQUENCE_LENGTH, 1, char(byte));
+        }
+        position = text.find("\\x", position + 1);
+    }
     return text;
 }
 

@@ -134,7 +134,7 @@ ScsiReply executeCommand(Port& port, const Target& target, uint32_t number, cons
 // If the port has the setting "scsi-data", all replies contain this text instead of their usual data.
 ScsiReply sendScsi(Port& port, const Target& target, uint32_t number, const ScsiCommand& command)
 {
-    constexpr char NO_SUCH_SETTING[] = "its own";
+    constexpr char NO_SUCH_SETTING[] = "its own";  // no scenario uses this text as the value of "scsi-data"
     ScsiReply reply = executeCommand(port, target, number, command);
     const std::string replacement = port.setting("scsi-data", NO_SUCH_SETTING);
     if (replacement != NO_SUCH_SETTING)

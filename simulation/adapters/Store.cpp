@@ -146,14 +146,14 @@ void initLock(pthread_mutex_t& mutex)
     pthread_mutexattr_destroy(&attributes);
 }
 
-// Guards the opening of the store, and StoreFiles::records. It is locked during a fork. Otherwise another thread could
-// hold it at this moment, and it would stay locked in the child.
+// Guards the opening of the store, and StoreFiles::records. The thread that calls fork() locks the mutex during the
+// fork. Otherwise another thread could hold the mutex at this moment, and the mutex would stay locked in the child.
 std::mutex g_mutex;
-void unlockStore()
+void unlockAfterFork()
 {
     g_mutex.unlock();
 }
-const int g_forkGuard = pthread_atfork([] { g_mutex.lock(); }, unlockStore, unlockStore);
+const int g_forkGuard = pthread_atfork([] { g_mutex.lock(); }, unlockAfterFork, unlockAfterFork);
 
 }  // namespace
 
@@ -188,8 +188,8 @@ struct StoreFiles {
     // `owner` is the index of the port, or the number of ports for a record of the whole host.
     void* mapRecord(size_t owner, const std::string& directory, const char* name, size_t size);
 
-    // Returns the first port that matches, or null. The search begins at the index where the port probably is. This
-    // makes it faster on hosts with many ports.
+    // Returns a port that matches, or null. The search begins at the index where the port probably is, because a search
+    // through all ports is slow on hosts with many ports.
     template <typename Predicate>
     Port* find(int probableIndex, Predicate matches)
     {

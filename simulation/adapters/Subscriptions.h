@@ -1,5 +1,5 @@
 // Calls functions of this process when a port reports an event, even if another process has caused the event. One
-// thread makes all of these calls. It starts with the first subscription.
+// thread makes all of these calls. The first subscription starts this thread.
 #pragma once
 
 #include <functional>

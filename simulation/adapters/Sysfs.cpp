@@ -71,8 +71,8 @@ uint32_t reserveController(Controller (&controllers)[MAX_CONTROLLERS], uint32_t 
         if (number == MAX_CONTROLLERS)
             throw std::length_error("the scenario has more NVMe controllers than a host can have");
     }
-    const Controller* sibling =
-        find([&](const Controller& other) { return other.nqn == nqn; });  // in the same subsystem
+    // If the subsystem has no other controller yet, it gets the number of this controller.
+    const Controller* sibling = find([&](const Controller& other) { return other.nqn == nqn; });
     controllers[number] = {port, sibling == std::end(controllers) ? number : sibling->subsystem, nqn};
     return number;
 }
@@ -262,8 +262,8 @@ void PortFiles::writeController(const Target& target, uint32_t number, uint32_t 
         fs::create_directories(path / "queue");
         writeAttribute(path / "nsid", std::to_string(lun.number));
         writeAttribute(path / "hidden", "1");
-        constexpr uint32_t SECTOR_SIZE =
-            512;  // the kernel uses this unit for all disks, also for those with larger blocks
+        // The kernel reports all sizes in this unit, also for disks with larger blocks.
+        constexpr uint32_t SECTOR_SIZE = 512;
         writeAttribute(path / "size", std::to_string(lun.blocks * lun.blockSize / SECTOR_SIZE));
         writeAttribute(path / "queue/logical_block_size", std::to_string(lun.blockSize));
         writeAttribute(path / "queue/physical_block_size", std::to_string(lun.blockSize));

@@ -28,7 +28,7 @@
 
 #include "simulation/clock/HostClock.h"
 
-static constexpr int64_t SECOND = 1000000000;
+static constexpr int64_t SECOND = 1000000000;  // in nanoseconds
 
 // An original function of the C library, which one of the functions below replaces. Its address is searched when this
 // library is loaded, or earlier if the constructor of another library already calls the function.

@@ -61,12 +61,15 @@ struct PairTable {
         *place = record;
         return true;
     }
+    // Returns false if the table has no record for this pair.
     bool remove(const auto& pair)
     {
         Record* place = find(pair);
-        if (place)
-            std::copy(place + 1, records + count--, place);
-        return place;
+        if (!place)
+            return false;
+        std::copy(place + 1, records + count, place);
+        --count;
+        return true;
     }
 };
 

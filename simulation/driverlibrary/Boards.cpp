@@ -23,8 +23,10 @@ int countBoards(const char* call)
     int count = 0;
     while (store && count < KDL_MAX_BOARDS && store->findPortByBoard(count))
         ++count;
+    constexpr int NO_BOARD = -1;
     Fault fault;
-    return applyFaultBeforeCall(-1, call, -1, fault) ? std::min(fault.result, count) : count;
+    const bool isReduced = applyFaultBeforeCall(NO_BOARD, call, NO_COMMAND, fault);
+    return isReduced ? std::min(fault.result, count) : count;
 }
 
 }  // namespace

@@ -18,6 +18,8 @@ namespace sim {
 // Returns the port with this board number. Returns null if there is none, or if the caller is not root.
 Port* findBoardPort(int board);
 
+inline constexpr int NO_COMMAND = -1;  // for applyFaultBeforeCall(): the call sends no command to the adapter
+
 // Locks the port, runs work(port), and returns its result. If a test has defined a fault for this call, this function
 // returns the result of the fault instead, and runs work(port) only if Fault::takesEffect is true. It returns
 // KDL_FAILED if there is no such board.
@@ -30,7 +32,6 @@ int runOnBoard(int board, const char* call, Work work)
     if (!port)
         return KDL_FAILED;
     Fault fault;
-    constexpr int NO_COMMAND = -1;
     const bool mustFail = applyFaultBeforeCall(board, call, NO_COMMAND, fault);
     int result = fault.result;
     if (!mustFail || fault.takesEffect) {

@@ -14,7 +14,7 @@ int KDL_GetCongestionBuffer(int board, void* buffer, uint32_t* length, uint8_t m
     constexpr uint32_t SIZE = 1412;
     // Offsets in the buffer.
     constexpr size_t VERSION = 2, STATISTICS = 1364;
-    constexpr size_t FIRST_COUNTER = STATISTICS + 8;
+    constexpr size_t FIRST_COUNTER = STATISTICS + 8;  // the 8 bytes before the counters stay 0
     constexpr const char* COUNTERS[] = {"congestion.cn", "congestion.pn", "congestion.li", "congestion.dn"};
     return runOnBoard(board, __func__, [&](Port& port) {
         if (!(port->features & KDL_FEATURE_CONGESTION))

@@ -54,7 +54,8 @@ uint32_t readDumpWord(const Port& port, uint32_t address);
 // are printable characters.
 constexpr uint8_t loggedByte(uint64_t position)
 {
-    return static_cast<uint8_t>(' ' + (position * 7 + position / 95) % 95);
+    constexpr uint64_t PRINTABLE_CHARACTERS = 95;  // beginning with the blank
+    return static_cast<uint8_t>(' ' + (position * 7 + position / PRINTABLE_CHARACTERS) % PRINTABLE_CHARACTERS);
 }
 
 }  // namespace sim

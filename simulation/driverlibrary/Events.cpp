@@ -82,7 +82,7 @@ int KDL_unRegisterForEvent(int board, uint32_t id)
     Fault fault;
     if (!port)
         return KDL_FAILED;
-    if (applyFaultBeforeCall(board, __func__, -1, fault) && !fault.takesEffect)
+    if (applyFaultBeforeCall(board, __func__, NO_COMMAND, fault) && !fault.takesEffect)
         return fault.result;
     const bool wasRegistered = unsubscribe(*port, id);
     applyFaultAfterCall(fault);

@@ -33,7 +33,8 @@ int runOnFcoePort(int board, const char* call, Record* record, Work work)
     });
 }
 
-// Creates a forwarder with invented names. Two forwarders each belong to the same fabric.
+// Creates a forwarder with invented values. The forwarders 0 and 1 belong to one fabric, 2 and 3 to another one, and so
+// on.
 KdlFcf makeForwarder(uint8_t number)
 {
     KdlFcf fcf{.fabric = {{0x10, 0, 0x02, 0xFA, 0xB0, 0, 0, uint8_t(0x10 + number / 2)}},

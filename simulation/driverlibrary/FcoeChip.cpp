@@ -27,7 +27,8 @@ enum ChipStatus : uint32_t {
     NO_MODULE
 };
 
-constexpr uint32_t FIRST_VERSION = 0x04016102, GOLDEN_VERSION = 0x6E010005;
+// Versions of the operational image, unless the scenario contains another version, and of the golden image.
+constexpr uint32_t DEFAULT_VERSION = 0x04016102, GOLDEN_VERSION = 0x6E010005;
 
 // A command and the response to it.
 struct Exchange {
@@ -74,8 +75,9 @@ uint32_t versionOf(const Exchange& exchange)
 {
     if (exchange.chip.runsGoldenImage)
         return GOLDEN_VERSION;
-    return exchange.chip.runningVersion ? exchange.chip.runningVersion
-                                        : uint32_t(exchange.adapter.settingNumber("fcoe-chip.version", FIRST_VERSION));
+    return exchange.chip.runningVersion
+               ? exchange.chip.runningVersion
+               : uint32_t(exchange.adapter.settingNumber("fcoe-chip.version", DEFAULT_VERSION));
 }
 
 ChipStatus downloadImage(Exchange& exchange)
@@ -124,9 +126,11 @@ ChipStatus setMode(Exchange& exchange)
 
 ChipStatus readInitData(Exchange& exchange)
 {
-    constexpr uint32_t CREDIT = 16, FRAME_SIZE = 2112, OPERATIONAL = 0xABCD0001, FRU_VALID = 0x11;
-    return exchange.add({CREDIT, FRAME_SIZE, versionOf(exchange), 0x50 + exchange.chip.resets,
-                         exchange.chip.isInMaintenance, OPERATIONAL + exchange.chip.runsGoldenImage, FRU_VALID});
+    constexpr uint32_t CREDIT = 16, FRAME_SIZE = 2112, RESET_STATUS = 0x50, FRU_VALID = 0x11;
+    constexpr uint32_t OPERATIONAL_IMAGE = 0xABCD0001, GOLDEN_IMAGE = 0xABCD0002;
+    return exchange.add({CREDIT, FRAME_SIZE, versionOf(exchange), RESET_STATUS + exchange.chip.resets,
+                         exchange.chip.isInMaintenance,
+                         exchange.chip.runsGoldenImage ? GOLDEN_IMAGE : OPERATIONAL_IMAGE, FRU_VALID});
 }
 
 // ---- Memory, counters and the module
@@ -228,13 +232,19 @@ ChipStatus readLog(Exchange& exchange)
     return addLogEntries(exchange, LOGS[exchange.word(1)]);
 }
 
+// Reports the registers of the chip after its last crash, and the entries of the panic log. The values of the registers
+// are invented.
 ChipStatus readPanicLog(Exchange& exchange)
 {
-    exchange.add({0x77, exchange.chip.panics, 0x80001234, 0x1C, 0x1000FF03});
-    for (uint32_t number = 0; number < 32; ++number)
+    constexpr uint32_t UNKNOWN_WORD = 0x77;  // the meaning of this word is unknown
+    constexpr uint32_t PROGRAM_COUNTER = 0x80001234, CAUSE = 0x1C, STATUS = 0x1000FF03;
+    constexpr uint32_t GENERAL_REGISTERS = 32;
+    constexpr uint16_t HAS_LOG = 1;
+    exchange.add({UNKNOWN_WORD, exchange.chip.panics, PROGRAM_COUNTER, CAUSE, STATUS});
+    for (uint32_t number = 0; number < GENERAL_REGISTERS; ++number)
         exchange.add({0xAA00 + number});
-    exchange.add<uint16_t>({1, uint16_t(PANIC_LOG.entries + exchange.isDamaged("panic-entries")), PANIC_LOG.entrySize,
-                            nextLogEntryOf(exchange, PANIC_LOG)});
+    exchange.add<uint16_t>({HAS_LOG, uint16_t(PANIC_LOG.entries + exchange.isDamaged("panic-entries")),
+                            PANIC_LOG.entrySize, nextLogEntryOf(exchange, PANIC_LOG)});
     return addLogEntries(exchange, PANIC_LOG);
 }
 
@@ -247,18 +257,23 @@ ChipStatus readDiagnosticLog(Exchange& exchange)
 }
 
 // ---- Settings. The chip reports two values for each setting: the configured value, and the value that is in use. The
-// switch determines the values in use. They are constants here, and differ from the configured values. So a test
-// notices if a program confuses the two.
+// switch determines the values in use. This simulation reports constants for them, which differ from the configured
+// values. So a test notices if a program confuses a configured value with a value in use.
 
 ChipStatus readConfiguration(Exchange& exchange)
 {
-    constexpr uint32_t FORMATS = 0x3;
     const auto& [first, second] = exchange.chip.channels;
     exchange.add({first.pauseType, second.pauseType, first.pausePriorities, second.pausePriorities, first.fcoePriority,
                   second.fcoePriority, first.portType, second.portType});
     exchange.add({exchange.isDamaged("table-size") ? UINT32_MAX : uint32_t(std::size(LOGS)) * LOG_INFO_SIZE,
                   exchange.isDamaged("panic-size") ? 2 : PANIC_HEAD_SIZE + PANIC_LOG.entries * PANIC_LOG.entrySize});
-    return exchange.add({1, 0, 0x21, 0x22, 0x20, 0x40, 5, 6, 0x31, 0x32, exchange.chip.frameFormat, 0x41, FORMATS});
+
+    // Channel 0 takes its settings from the switch, and channel 1 does not.
+    exchange.add({1, 0});
+    // The values in use: pause types, pause priorities, FCoE priorities and port types of both channels.
+    exchange.add({0x21, 0x22, 0x20, 0x40, 5, 6, 0x31, 0x32});
+    constexpr uint32_t FORMAT_IN_USE = 0x41, SUPPORTED_FORMATS = 0x3;
+    return exchange.add({exchange.chip.frameFormat, FORMAT_IN_USE, SUPPORTED_FORMATS});
 }
 
 ChipStatus setPause(Exchange& exchange)
@@ -291,12 +306,22 @@ ChipStatus setPriorityGroups(Exchange& exchange)
 
 ChipStatus readPriorityGroups(Exchange& exchange)
 {
-    exchange.add({8, 1, 2});
+    constexpr uint32_t GROUP_COUNT = 8, IS_IN_SYNC = 1;
+    exchange.add({GROUP_COUNT, IS_IN_SYNC});
+
+    // The groups in use. They do not depend on the configured groups.
+    constexpr uint32_t GROUPS_IN_USE = 2;
+    exchange.add({GROUPS_IN_USE});
     exchange.add<uint8_t>({0x18, 0xE7, 0, 0, 0, 0, 0, 0, 60, 40, 0, 0, 0, 0, 0, 0});
+
+    // The configured groups
     exchange.add({PRIORITY_GROUP_COUNT});
     exchange.addBytes(exchange.chip.priorityGroups, sizeof exchange.chip.priorityGroups);
-    for (uint32_t priority = 0; priority < 8; ++priority)
-        exchange.add({0x5A00 + 0x10 + priority});
+
+    // An invented value for each priority. Programs must use only the lowest byte of each word.
+    constexpr uint32_t PRIORITIES = 8, FIRST_VALUE = 0x5A10;
+    for (uint32_t priority = 0; priority < PRIORITIES; ++priority)
+        exchange.add({FIRST_VALUE + priority});
     return CHIP_OK;
 }
 
@@ -319,11 +344,11 @@ ChipStatus readFip(Exchange& exchange)
     return exchange.add<uint16_t>({0, 0, 0});
 }
 
-// Adds as many forwarders as fit into the response. Their names and addresses are invented.
+// Adds as many forwarders as fit into the response. All of their values are invented.
 ChipStatus readForwarders(Exchange& exchange)
 {
     constexpr size_t HEAD_SIZE = 16, ENTRY_SIZE = 44;
-    constexpr uint32_t WRONG_COUNT = 1000;  // is added to the number of forwarders if the scenario requests a wrong one
+    constexpr uint32_t WRONG_COUNT = 1000;  // is added to the number of forwarders if "fcf-count" is damaged
     if (exchange.word(1) > 1 || exchange.responseCapacity < HEAD_SIZE)
         return BAD_VALUE;
     const auto channel = uint8_t(exchange.word(1));

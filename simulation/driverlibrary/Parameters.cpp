@@ -5,8 +5,8 @@
 //   later drivers            a modprobe file, with lines such as "options frfc frfc_NAME=VALUE ..."
 //
 // Settings of a port in the scenario:
-//   port-parameter  name of a parameter that can be set for a single port, in addition to those with the flag PORT
-//   below frame-priority  1 if the driver supports priorities of frames (SLI-4 ports only)
+//   port-parameter  name of a parameter that gets the flag PORT, so that it can be set for a single port
+//   frame-priority  1 if the driver supports priorities of frames (SLI-4 ports only)
 #include <algorithm>
 #include <cstdlib>
 #include <fstream>

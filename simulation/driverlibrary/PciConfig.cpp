@@ -57,7 +57,7 @@ void putCapabilities(Space& space, const Capability (&capabilities)[N])
 
 void putExpressCapabilities(Space& space, const Port& port)
 {
-    constexpr size_t LINK_STATUS = 0x60 + 16;
+    constexpr size_t LINK_STATUS = 0x60 + 16;  // in the PCI Express capability, which begins at offset 0x60
     putCapabilities(space, CAPABILITIES);
     const auto speed = static_cast<uint32_t>(port.settingNumber("pcie-speed", 2));
     const auto lanes = static_cast<uint32_t>(port.settingNumber("pcie-lanes", 8));

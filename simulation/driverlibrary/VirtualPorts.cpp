@@ -7,7 +7,7 @@
 //   virtual-port-login-state  state of a virtual port during its login: 0 or 7
 //   virtual-port-state        state of a virtual port after its login
 //   fabric-address-flags      flags of the services of the fabric in the list of nodes
-//   flagged-address           fabric address of a node with a flag that says that it is no target
+//   flagged-address           fabric address of a node that the driver marks with the flag NO_TARGET
 #include "simulation/adapters/VirtualPorts.h"
 
 #include "common/Bytes.h"

@@ -45,6 +45,9 @@ static int32_t runCall(auto work, const char* entry = __builtin_FUNCTION())
 
 // ---- Fields
 
+// Sizes of the fields for different names, without the length of the name.
+static constexpr size_t LUN_NAME_WIDTH = 128, ADAPTER_NAME_WIDTH = 1024, KEY_NAME_WIDTH = 1024;
+
 // The field of a name begins with the length of the name (4 bytes). The name itself has no terminating zero.
 static std::string readName(const uint8_t* field)
 {
@@ -134,12 +137,12 @@ static constexpr size_t ADAPTER_NAME = 4;  // offset in the record of an adapter
 
 ENTRY int32_t RizSec_ListEAdapters(int32_t* count, uint8_t* list)
 {
-    constexpr size_t ENTRY_SIZE = 1548, IS_ENABLED = 1032, DESCRIPTION = 1036;
+    constexpr size_t ENTRY_SIZE = 1548, IS_ENABLED = 1032, DESCRIPTION = 1036, DESCRIPTION_WIDTH = 512;
     return runCall([&] {
         return putList(count, list, ENTRY_SIZE, state.adapters, [](uint8_t* entry, const auto& adapter) {
-            putName(entry + ADAPTER_NAME, 1024, adapter.first);
+            putName(entry + ADAPTER_NAME, ADAPTER_NAME_WIDTH, adapter.first);
             storeLe(entry + IS_ENABLED, uint32_t(adapter.second));
-            putText(entry + DESCRIPTION, 512, "Adapter " + adapter.first);
+            putText(entry + DESCRIPTION, DESCRIPTION_WIDTH, "Adapter " + adapter.first);
         });
     });
 }
@@ -213,23 +216,25 @@ ENTRY int32_t RizSec_GetELunStatus(const uint8_t* record, uint32_t* status)
 // The record contains the association of the LUN, and a list of its parts. Each simulated LUN has two parts.
 ENTRY int32_t RizSec_GetELunInformation(const uint8_t* record, uint8_t* info)
 {
-    constexpr size_t ASSOCIATION = 4, PART_COUNT = 292, PARTS = 296, PART_SIZE = 152, PART_NAME = 16;
+    constexpr size_t ASSOCIATION = 4, ASSOCIATION_WIDTH = 256, PART_COUNT = 292, PARTS = 296;
+    constexpr size_t PART_SIZE = 152, PART_NAME = 16;  // size of a part, and the offset of its name
     return runOnLun(record, [&](Lun& lun) {
         putOffsets(info, 0, PART_COUNT);
-        putText(info + ASSOCIATION, 256, lun.association);
+        putText(info + ASSOCIATION, ASSOCIATION_WIDTH, lun.association);
         const std::vector parts = {readName(record) + "a", readName(record) + "b"};
         return putList(info + PART_COUNT, info + PARTS, PART_SIZE, parts, [](uint8_t* entry, const std::string& part) {
             putOffsets(entry, 0, PART_NAME);
-            putName(entry + PART_NAME, 128, part);
+            putName(entry + PART_NAME, LUN_NAME_WIDTH, part);
         });
     });
 }
 
 ENTRY int32_t RizSec_ListAvailableELuns(int32_t* count, uint8_t* list)
 {
+    constexpr size_t ENTRY_SIZE = 4 + LUN_NAME_WIDTH;
     return runCall([&] {
-        return putList(count, list, 132, state.luns,
-                       [](uint8_t* entry, const auto& lun) { putName(entry, 128, lun.first); });
+        return putList(count, list, ENTRY_SIZE, state.luns,
+                       [](uint8_t* entry, const auto& lun) { putName(entry, LUN_NAME_WIDTH, lun.first); });
     });
 }
 
@@ -281,7 +286,7 @@ ENTRY int32_t RizSec_ListELunMigrationStatus(const uint8_t* record, int32_t* cou
             return isUnwanted || lun.second.migration == NONE;
         });
         return putList(count, list, MIGRATION_SIZE, migratingLuns, [](uint8_t* entry, const auto& lun) {
-            putName(entry, 128, lun.first);
+            putName(entry, LUN_NAME_WIDTH, lun.first);
             storeLe(entry + MIGRATION_STATE, lun.second.migration);
             putOffsets(entry, MIGRATION_NUMBERS, MIGRATION_SIZE);
         });
@@ -307,15 +312,17 @@ ENTRY int32_t RizSec_SetCryptoParameters(uint32_t mode)
 
 // ---- Key managers
 
+static constexpr size_t CLIENT_NAME_WIDTH = 80;
+
 struct ClientName {
-    char text[80];
+    char text[CLIENT_NAME_WIDTH];
 };
 
 ENTRY int32_t RizSec_ListKeyManagerClients(int32_t* count, uint8_t* list)
 {
     return runCall([&] {
-        return putList(count, list, 80, state.clients,
-                       [](uint8_t* entry, const std::string& client) { putText(entry, 80, client); });
+        return putList(count, list, CLIENT_NAME_WIDTH, state.clients,
+                       [](uint8_t* entry, const std::string& client) { putText(entry, CLIENT_NAME_WIDTH, client); });
     });
 }
 
@@ -326,12 +333,13 @@ ENTRY int32_t RizSec_ChooseKeyManagerClient(ClientName name)
 
 ENTRY int32_t RizSec_GetSelectedKeyManagerClient(uint8_t* name)
 {
-    return runCall([&] { putText(name, 80, state.client); });
+    return runCall([&] { putText(name, CLIENT_NAME_WIDTH, state.client); });
 }
 
 ENTRY int32_t RizSec_GetKeyManagerVersion(uint8_t* version)
 {
-    return runCall([&] { putText(version, 80, state.client + " 2.1"); });
+    constexpr size_t VERSION_WIDTH = 80;
+    return runCall([&] { putText(version, VERSION_WIDTH, state.client + " 2.1"); });
 }
 
 ENTRY int32_t RizSec_ConfigureKeyManagerClient(const char* parameters)
@@ -366,34 +374,38 @@ ENTRY int32_t RizSec_CreateKey(uint8_t* key, int32_t bits)
     return runCall([&] {
         const std::string name = "key" + std::to_string(state.keys.size());
         state.keys[name] = bits;
-        putName(key, 1024, name);
+        putName(key, KEY_NAME_WIDTH, name);
     });
 }
 
 ENTRY int32_t RizSec_InstallKey(const char* name)
 {
-    return runCall([&] { state.keys[name] = 256; });
+    constexpr int32_t BITS = 256;
+    return runCall([&] { state.keys[name] = BITS; });
 }
 
 ENTRY int32_t RizSec_ListKeys(int32_t* count, uint8_t* list)
 {
+    constexpr size_t ENTRY_SIZE = 4 + KEY_NAME_WIDTH;
     return runCall([&] {
-        return putList(count, list, 1028, state.keys,
-                       [](uint8_t* entry, const auto& key) { putName(entry, 1024, key.first); });
+        return putList(count, list, ENTRY_SIZE, state.keys,
+                       [](uint8_t* entry, const auto& key) { putName(entry, KEY_NAME_WIDTH, key.first); });
     });
 }
 
 ENTRY int32_t RizSec_ListKeyAttributes(const uint8_t* key, int32_t* count, uint8_t* list)
 {
+    constexpr size_t NAME_WIDTH = 64, VALUE = 4 + NAME_WIDTH, VALUE_WIDTH = 448;
+    constexpr size_t ENTRY_SIZE = VALUE + 4 + VALUE_WIDTH;
     return runCall([&]() -> int32_t {
         const auto found = state.keys.find(readName(key));
         if (found == state.keys.end())
             return UNKNOWN_OBJECT;
         const std::map<std::string, std::string> all = {{"bits", std::to_string(found->second)},
                                                         {"owner", state.client}};
-        return putList(count, list, 520, all, [](uint8_t* entry, const auto& attribute) {
-            putName(entry, 64, attribute.first);
-            putName(entry + 68, 448, attribute.second);
+        return putList(count, list, ENTRY_SIZE, all, [](uint8_t* entry, const auto& attribute) {
+            putName(entry, NAME_WIDTH, attribute.first);
+            putName(entry + VALUE, VALUE_WIDTH, attribute.second);
         });
     });
 }

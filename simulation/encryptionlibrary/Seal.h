@@ -44,7 +44,7 @@ struct State {
     // no terminating zero, and the reported length of names is much too large.
     int32_t extraCount = 0;
     bool fillsFields = false;
-    int calls = 0;  // how many times functions of the library have been called
+    int calls = 0;  // number of all calls to functions of the library
 };
 
 // Returns the state of the installed library. Loads the library if the process has not yet loaded it.

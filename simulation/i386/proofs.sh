@@ -30,16 +30,18 @@ DESTDIR=/tmp/stage cmake --install "$build/i386" --prefix /usr/local >/dev/null
 expect "the 32-bit library is installed in its own folder" usr/local/lib/i386-linux-gnu/libdudivarid.so \
     "$(find stage/usr ! -type d ! -name '*.h' -printf 'usr/%P\n')"
 
+port_is_busy=64  # the value of RM_STATUS_ERROR_HBA_BUSY
 for first in 32 64; do
-    second=$((96 - first))
+    second=$((96 - first))  # 64 or 32
     rm -f /dev/shm/*RizHbaSem*
     exec {holder_output}< <(run $first holdport keep)
     holder=$!
     read -r -u "$holder_output"
-    expect "a $second-bit program cannot acquire a port that a $first-bit program holds" 64 "$(run $second holdport try)"
+    expect "a $second-bit program cannot acquire a port that a $first-bit program holds" $port_is_busy "$(run $second holdport try)"
     kill -KILL "$holder"
     expect "a $second-bit program acquires the port when the $first-bit program was killed" 0 "$(run $second holdport try)"
 
+    # Each of the two programs has two threads, and each thread adds 1 for 200 times.
     echo 0 >turns
     run $first holdport turns turns &
     other=$!

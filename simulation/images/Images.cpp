@@ -126,7 +126,7 @@ static std::string createAreaImage(Area area, uint32_t base, uint32_t version, c
     const auto areaNumber = static_cast<uint32_t>(area);
     std::string file = std::string(HEADER_SIZE, '\0') + body + makeWord(0);
     putWord(file, 0, NO_OPERATION);
-    putWord(file, FILE_TYPE_AT, NO_OPERATION + areaNumber * 0x1001);
+    putWord(file, FILE_TYPE_AT, NO_OPERATION | areaNumber << 12 | areaNumber);
     putWord(file, EXIT_AT, EXIT_INSTRUCTION | areaNumber);
     putWord(file, BODY_SIZE_AT, body.size());
     putWord(file, BASE_AT, base);
@@ -152,7 +152,8 @@ std::string createAwcImage(uint8_t id, const std::string& version, KeyIndex key,
 
 std::string createDwcImage(uint8_t id, const std::string& version, const std::vector<Program>& programs)
 {
-    constexpr uint32_t BASE = 0x120000, FIRST_WORD = 0xFF00001F;
+    constexpr uint32_t BASE = 0x120000;
+    constexpr uint32_t FIRST_WORD = 0xFF00001F;  // no program: its highest bit is set, and so it cannot be a length
     return createAreaImage(Area::Programs, BASE, makeIdWord(ProgramType::Sli2, id, version),
                            makeWord(FIRST_WORD) + joinPrograms(programs));
 }

@@ -91,7 +91,7 @@ struct ChipContent {
     uint32_t version;
     uint32_t type = 1;
     size_t size = 1024;
-    bool padded = false;
+    bool padded = false;  // whether there are additional bytes between the image and its trailer
 };
 std::string createChipImage(const ChipContent& content);
 void updateChipChecksum(std::string& file);  // corrects the checksum after a test has changed the file

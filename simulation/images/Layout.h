@@ -64,7 +64,8 @@ inline std::string decodeVersion(uint32_t id)
     return text;
 }
 
-// ---- Areas of the flash. There is a kind of images for each area: AWC, DWC, BWC and FWC.
+// ---- Areas of the flash. Each area has its own kind of image: AWC for the kernel, DWC for the programs, BWC for the
+// boot code, and FWC for the loader.
 
 enum class Area : uint8_t { Kernel = 1, Programs = 2, Boot = 3, Loader = 4 };
 // An image consists of a header and a body. The adapter receives only the body, so the body also contains the id of the
@@ -82,7 +83,7 @@ inline uint32_t imageChecksumOf(std::string_view words)
     return sum;
 }
 
-// The last word is the checksum of the others.
+// Returns whether the last word is the right checksum for the words before it.
 inline bool hasValidChecksum(std::string_view words)
 {
     return imageChecksumOf(words) == 0;

@@ -19,7 +19,7 @@ TEST_F(Control, RebootBringsUpLinksThatMayComeUp)
     sim::setLink(persistentlyDown, sim::LinkState::Down);
     sim::setLink(unplugged, sim::LinkState::Unplugged);
 
-    // The first adapter is also overheated, and has stopped. A reboot repairs this too.
+    // The first adapter is also overheated, and has stopped. After the reboot, it must be online again.
     constexpr int CELSIUS = 110;
     constexpr bool IS_OVERHEATED = true, LOSES_POWER = true;
     sim::setTemperature(down, CELSIUS, IS_OVERHEATED);

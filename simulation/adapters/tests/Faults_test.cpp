@@ -86,8 +86,8 @@ TEST_F(Faults, LetEachCallReturnItsUsualErrorInAnOutage)
         EXPECT_FALSE(doesCallFail(2, "IssueMbox", DUMP_MEMORY)) << "the outage must have ended";
     }
 
-    // An outage can start with a certain command, here with the second DUMP_MEMORY. Then three calls fail, also those
-    // with other commands.
+    // An outage can start with a certain command, here with the second DUMP_MEMORY. This command and the next two fail,
+    // whatever the next two are.
     sim::injectFault(
         {.board = 2, .call = "IssueMbox", .command = DUMP_MEMORY, .skip = 1, .times = 3, .startsOutage = true});
     EXPECT_FALSE(doesCallFail(2, "IssueMbox", READ_REVISION));

@@ -75,6 +75,8 @@ uint8_t readNeededReset(Port& port, ConfigCommand& command)
 {
     constexpr uint8_t VERSION_1 = 0x80;  // flag of the response: the firmware supports version 1 of the command
     Bytes content(4);
+    // With "activation = 0", new firmware runs at once. In this case, the adapter always reports the values of the
+    // scenario.
     const bool isNewFirmwareWaiting = flashFirmwareVersionOf(port) != port->firmwareVersion;
     if (isNewFirmwareWaiting || activationOf(port).change == 0) {
         content[0] = activationOf(port).change;

@@ -84,7 +84,7 @@ uint8_t controlDport(Port& port, ConfigCommand& command)
         return CONFIG_BAD_FIELD;
 
     PortSettings& settings = portSettingsOf(port);
-    const int mode = flags >> 1 & 7;
+    const int mode = flags >> 1 & 7;  // bits 1 to 3
     switch (mode) {
         case SET_DYNAMIC:
             settings.dynamicDPort = (flags & DYNAMIC) != 0;

@@ -32,15 +32,15 @@ struct PortSettings {
 };
 PortSettings& portSettingsOf(const Port& port);
 
-// A trunk consists of several links of an adapter that work as one link.
+// A trunk consists of several links of an adapter that work as one port.
 struct Trunks {
     uint8_t linkCount;       // number of links of the adapter (setting "links"); 0 if it does not support trunks
     uint8_t configuredMode;  // SharedState::trunkMode
     uint8_t linkMask;        // a bit for each link that now belongs to the trunk of this port, in bits 0 to 3
 };
 Trunks trunksOf(const Port& port);
-// Returns the byte by which the port reports its links. Bits 4 to 7 are the links of its trunk. Bits 0 to 3 are those
-// of them that are up.
+// Returns the byte by which the port reports its links. Bits 4 to 7 say which links belong to its trunk. Bits 0 to 3
+// say which of these links are up.
 uint8_t trunkLinkBits(const Port& port, const Trunks& trunks);
 
 // Switches the beacon of a port on or off. If `seconds` is not 0, the beacon is switched off again after this time.

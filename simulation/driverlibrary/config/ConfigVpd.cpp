@@ -143,8 +143,11 @@ std::vector<uint8_t> vpdOf(const Port& port)
             appendKeyword(readOnly, keyword.name, value);
     }
     std::istringstream additional(port.setting("vpd.further"));
-    for (std::string keyword(2, ' '), value; additional.read(keyword.data(), 2) >> value; additional.ignore())
-        appendKeyword(readOnly, keyword.c_str(), value);
+    std::string additionalKeyword(2, ' '), additionalValue;
+    while (additional.read(additionalKeyword.data(), 2) >> additionalValue) {
+        appendKeyword(readOnly, additionalKeyword.c_str(), additionalValue);
+        additional.ignore();  // skips the blank before the next keyword
+    }
     // The value of the keyword RV is a checksum. It is the last byte of `data`, and makes the sum of all bytes 0.
     appendKeyword(readOnly, "RV", std::string(1, '\0'));
     appendResource(data, READ_ONLY, readOnly);

@@ -31,10 +31,12 @@ Bytes frameBody(const Port& port, const Bytes& body)
     return {object.begin(), object.end()};
 }
 
+// Makes a program with invented bytes. The first byte depends on the name, so that programs have different contents.
 Bytes makeProgram(const Port& port, const char* name)
 {
     Bytes body(2048);
-    std::iota(body.begin(), body.end(), static_cast<uint8_t>(name[strlen(name) / 2]));
+    const auto firstByte = static_cast<uint8_t>(name[strlen(name) / 2]);
+    std::iota(body.begin(), body.end(), firstByte);
     return frameBody(port, body);
 }
 

@@ -30,7 +30,7 @@ constexpr uint8_t TYPE_MASK = 0xF;
 
 constexpr uint16_t SENSOR_ENTRY = 0x1040;
 
-// Returns the number of bytes that the caller requested, or the size of the caller's buffer if it is smaller.
+// Returns the number of bytes that the caller requested, or the size of the caller's buffer if the buffer is smaller.
 size_t replyCapacity(const Mailbox& mailbox)
 {
     const size_t requested = size_t{mailbox.u32(LENGTH)} * 4;

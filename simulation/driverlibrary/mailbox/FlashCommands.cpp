@@ -202,7 +202,11 @@ uint16_t eraseNextBlock(const Port& port, Mailbox& mailbox)
     const uint32_t address = mailbox.u32(ADDRESS);
     if (mailbox.u8(STEP) == START_ERASE) {
         eraseArea(port, static_cast<Area>(mailbox.u8(AREA)));
-        startTransfer(port, {LOAD_AREA, mailbox.u8(AREA), {}, address, address, address + mailbox.u32(LENGTH)});
+        startTransfer(port, {.command = LOAD_AREA,
+                             .area = mailbox.u8(AREA),
+                             .begin = address,
+                             .erasedEnd = address,
+                             .end = address + mailbox.u32(LENGTH)});
     }
     Transfer& transfer = transferOf(port);
     if (transfer.command != LOAD_AREA || address != transfer.erasedEnd)

@@ -50,7 +50,7 @@ uint16_t setKey(const Port& port, Mailbox& mailbox)
     // Byte offsets in the mailbox.
     constexpr size_t FORM = 8, NAME_LENGTH = 14, PARAMETERS = 16, KEY = 24, NAME = 64;
     constexpr size_t MAX_NAME_LENGTH = 64;
-    constexpr char EXPECTED_FORM[] = "200201002802";
+    constexpr char EXPECTED_FORM[] = "200201002802";  // the same bytes for each key, in hexadecimal digits
     Flash& flash = flashOf(port);
     if (flash.key + 1 == DOWNLOAD_KEYS.size())
         return MAILBOX_FAILED;

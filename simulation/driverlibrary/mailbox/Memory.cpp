@@ -60,7 +60,7 @@ uint32_t textPointerOffset(const Program& program)
 // Writes the header and the body of a program in the flash.
 void putFlashProgram(Words& words, uint32_t address, const Program& program)
 {
-    constexpr uint32_t LINK_ADDRESS = 0x20000;        // the pointers in the program assume that it is at this address
+    constexpr uint32_t LINK_ADDRESS = 0x20000;        // the pointers in a program are right if its body is here
     constexpr uint32_t ID = 4, LINK_ADDRESS_AT = 28;  // offsets in the header
     words[address] = program.size;
     words[address + ID] = program.id.first;

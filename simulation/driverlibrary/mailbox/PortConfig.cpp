@@ -63,7 +63,8 @@ uint16_t readTopology(Port& port, Mailbox& mailbox)
     return MAILBOX_OK;
 }
 
-// ---- Rings and resources. The simulation only stores what a program writes, so that it can read the same bytes again.
+// ---- Rings and resources. The simulation stores the bytes that a program writes, and returns the same bytes when they
+// are read.
 
 constexpr uint8_t CONFIG_LINK = 0x07;
 constexpr uint8_t PART_SLIM = 0x08;

@@ -27,8 +27,8 @@ std::string blobNameOf(uint32_t region)
     return "region/" + std::to_string(region);
 }
 
-// Returns the state of a region. The scenario can list regions that the factory has not created: "missing-regions = 8
-// 9".
+// Returns the state of a region. The scenario can list regions that the factory has not created, for example with
+// "missing-regions = 8 9".
 RegionState stateOf(const Port& port, uint32_t region)
 {
     const RegionState state = port.record<RegionRecord>("regions").states[region];
@@ -59,8 +59,8 @@ std::vector<uint8_t> createVpdRegion(const Port& port)
     std::vector<uint8_t> vpd = vpdOf(port);
     const size_t sizeInWholeWords = (vpd.size() + 3) & ~size_t{3};
     vpd.resize(sizeInWholeWords);
-    // In some real adapters, the bytes of each word are in reverse order. The setting "vpd-order = words" simulates
-    // them.
+    // Some real adapters store the bytes of each word in reverse order. The setting "vpd-order = words" simulates such
+    // an adapter.
     if (port.setting("vpd-order") == "words") {
         for (size_t i = 0; i < vpd.size(); i += 4)
             storeBe(&vpd[i], loadLe<uint32_t>(&vpd[i]));

@@ -112,19 +112,22 @@ std::vector<uint8_t> makePageWithoutNumbers(const Port& port, uint32_t lane, boo
     }
     putCompanyId(page, isQsfp ? 165 : 37);
     if (isQsfp) {
-        page[0] = page[128] = 0x0D;
-        page[129] = 0x8C;
-        page[130] = 0x0C;
-        page[220] = 0x08;
+        constexpr uint8_t QSFP = 0x0D;
+        page[0] = QSFP;
+        page[128] = QSFP;
+        page[129] = 0x8C;  // extended identifier
+        page[130] = 0x0C;  // type of the connector
+        page[220] = 0x08;  // the module measures its temperature and power
         putTexts(page,
                  {{148, 16, VENDOR}, {168, 16, part.c_str()}, {184, 2, REVISION}, {196, 16, serial}, {212, 8, DATE}});
         return page;
     }
-    page[0] = 0x03;
-    page[1] = 0x04;
-    page[2] = 0x07;
-    page[10] = static_cast<uint8_t>(port->speed >= 32 ? 0x02 : 0x70);
-    page[92] = 0x68;
+    constexpr uint8_t SFP = 0x03;
+    page[0] = SFP;
+    page[1] = 0x04;                                                    // extended identifier
+    page[2] = 0x07;                                                    // type of the connector
+    page[10] = static_cast<uint8_t>(port->speed >= 32 ? 0x02 : 0x70);  // flags for the Fibre Channel speeds
+    page[92] = 0x68;                                                   // the module measures its temperature and power
     putTexts(page, {{20, 16, VENDOR}, {40, 16, part.c_str()}, {56, 4, REVISION}, {68, 16, serial}, {84, 8, DATE}});
     return page;
 }

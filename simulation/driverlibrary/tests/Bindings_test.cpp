@@ -37,7 +37,7 @@ TEST_F(Bindings, ListsTargetsAndFabricAddressesWhileLinkIsUp)
     const std::vector<KdlBinding> list = listBindings(port(PELLIX));
     ASSERT_EQ(list.size(), TARGETS + FABRIC_ADDRESSES);
 
-    // In the scenario, each target has other flags. Together they have these.
+    // The targets of the scenario have different flags. This value combines the flags of all targets.
     constexpr uint32_t ALL_FLAGS_OF_SCENARIO = 0xFD;
     uint32_t flags = 0;
     for (const KdlBinding& entry : list)

@@ -96,7 +96,9 @@ TEST_F(DriverEvents, CallsHandlersOnThreadOfLibraryUntilUnregistered)
     // Three events occur, but only the last one is reported: the first one has no handler any more, and the second one
     // belongs to another port.
     constexpr uint32_t ADDRESS = 1, LAST_ADDRESS = 2;
-    sim::setTemperature(port, 40, false);
+    constexpr int NORMAL_CELSIUS = 40;
+    constexpr bool IS_OVERHEATED = false;
+    sim::setTemperature(port, NORMAL_CELSIUS, IS_OVERHEATED);
     sim::notifyChange(this->port(DIREZOV_G6), sim::Change::Targets, ADDRESS);
     sim::notifyChange(port, sim::Change::Targets, LAST_ADDRESS);
     EXPECT_EQ(waitForEvent().data.back(), LAST_ADDRESS);

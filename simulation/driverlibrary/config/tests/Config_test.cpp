@@ -250,8 +250,8 @@ TEST_F(Config, NvmeBootDeviceNeedsCompleteRecord)
 
 TEST_F(Config, CallerReceivesStatusesOfFault)
 {
-    // The result of the call, the status of the mailbox, and the status and the additional status of the configuration
-    // command. The caller must receive exactly these numbers.
+    // Each fault defines the result of the call, the status of the mailbox, and the status and the additional status of
+    // the configuration command. The caller must receive exactly these numbers.
     const Response faults[] = {
         {.result = 0, .mailboxStatus = 0, .status = 5, .additional = 103},
         {.result = 0, .mailboxStatus = 0, .status = 5, .additional = 0},
@@ -346,14 +346,16 @@ TEST_F(Config, AttributesDescribeAdapter)
     constexpr size_t PORT_NUMBER = 8;  // byte offset
     EXPECT_EQ(send(port, {READ_PORT_NUMBER, 16}).payload[PORT_NUMBER], 1);
 
-    // The adapter has two ports and four links. Each has a name of one character.
+    // The adapter has two ports and four links. The name of each port and of each link is one character.
     constexpr uint8_t PORTS = 1, LINKS = 2, VERSION = 1;
     EXPECT_EQ(textAt(send(port, {READ_PORT_NAMES, 4, {PORTS}, VERSION}).payload, 0), "01");
     EXPECT_EQ(textAt(send(port, {READ_PORT_NAMES, 4, {LINKS}, VERSION}).payload, 0), "0123");
 
     // The type of the flash chip is 3, unless the scenario contains another number.
     constexpr size_t FLASH_CHIP_TYPE = 70;  // byte offset
-    EXPECT_EQ(sendInBuffer(port, {READ_CONTROLLER_ATTRIBUTES, 0}, 556).payload[FLASH_CHIP_TYPE], 3);
+    constexpr uint32_t ATTRIBUTES_SIZE = HEADER_SIZE + 540;
+    const Bytes attributes = sendInBuffer(port, {READ_CONTROLLER_ATTRIBUTES, 0}, ATTRIBUTES_SIZE).payload;
+    EXPECT_EQ(attributes[FLASH_CHIP_TYPE], 3);
 
     // The command SET FEATURE does not set this feature, but reads whether the adapter was made for another company.
     constexpr uint8_t MADE_FOR_OTHER_COMPANY = 20;
@@ -362,7 +364,8 @@ TEST_F(Config, AttributesDescribeAdapter)
 
     // The versions of the four boot images, and the name of their file
     constexpr size_t UNIVERSAL = 388, X86 = 420, EFI = 452, FCODE = 484, FILE_NAME = 524;  // byte offsets
-    const Bytes boot = sendInBuffer(port, {READ_BOOT_ATTRIBUTES, 0}, 620).payload;
+    constexpr uint32_t BOOT_ATTRIBUTES_SIZE = HEADER_SIZE + 604;
+    const Bytes boot = sendInBuffer(port, {READ_BOOT_ATTRIBUTES, 0}, BOOT_ATTRIBUTES_SIZE).payload;
     const std::string version = port->optionRomVersion;
     EXPECT_EQ(textAt(boot, UNIVERSAL), version);
     EXPECT_EQ(textAt(boot, X86), version + " x86");
@@ -403,8 +406,9 @@ TEST_F(Config, VpdHasFormatOfPci)
 {
     const sim::Port& port = this->port(DIREZOV_G6);
     port.changeSetting("vpd.VG", "RZ-FD3F");
-    const Request readVpd{READ_VPD, 0, {0, 0, 2}};
-    const Response response = sendInBuffer(port, readVpd, 1040);
+    constexpr uint32_t MAX_VPD_SIZE = HEADER_SIZE + 1024;
+    const Request readVpd{READ_VPD, 0, {0, 0, 2}};  // the payload that programs send; its meaning is unknown
+    const Response response = sendInBuffer(port, readVpd, MAX_VPD_SIZE);
     ASSERT_EQ(outcome(response), DONE);
     const Bytes& vpd = response.payload;
 

@@ -115,7 +115,7 @@ TEST_F(Dump, OtherProcessesReadWrittenRegion)
     TestMailbox mailbox(0);
     Bytes content;
 
-    // At first, the boot region is empty. The other region does not exist on any adapter.
+    // At first, the boot region is empty. A region with the number UNKNOWN_REGION does not exist on any adapter.
     EXPECT_EQ(readContent(port, REGION, BOOT_REGION, content, mailbox), KDL_MAILBOX_FAILED);
     EXPECT_EQ(mailbox.status(), NEVER_WRITTEN);
     EXPECT_EQ(readContent(port, REGION, UNKNOWN_REGION, content, mailbox), KDL_MAILBOX_FAILED);

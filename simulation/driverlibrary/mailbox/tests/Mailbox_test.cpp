@@ -95,7 +95,7 @@ TEST_F(Mailbox, VolatileNamesAreLostWhenHostIsSwitchedOff)
     putNames(port, names, NEW_NAMES);
     ASSERT_EQ(names.issue(port), KDL_OK);
 
-    // The port uses new names after a reboot.
+    // The port uses the volatile names after a reboot, and its former names after the host was switched off.
     constexpr bool KEEP_POWER = false, LOSE_POWER = true;
     sim::reboot(KEEP_POWER);
     EXPECT_TRUE(usesNames(port, NEW_NAMES));
