@@ -137,7 +137,8 @@ static constexpr size_t ADAPTER_NAME = 4;  // offset in the record of an adapter
 
 ENTRY int32_t RizSec_ListEAdapters(int32_t* count, uint8_t* list)
 {
-    constexpr size_t ENTRY_SIZE = 1548, IS_ENABLED = 1032, DESCRIPTION = 1036, DESCRIPTION_WIDTH = 512;
+    constexpr size_t IS_ENABLED = 1032, DESCRIPTION = 1036, DESCRIPTION_WIDTH = 512;
+    constexpr size_t ENTRY_SIZE = DESCRIPTION + DESCRIPTION_WIDTH;
     return runCall([&] {
         return putList(count, list, ENTRY_SIZE, state.adapters, [](uint8_t* entry, const auto& adapter) {
             putName(entry + ADAPTER_NAME, ADAPTER_NAME_WIDTH, adapter.first);
