@@ -1,6 +1,6 @@
 #include "rmapi/reports/Adapters.h"
 
-#include "rmapi/reports/records/Asking.h"
+#include "rmapi/reports/records/HostCalls.h"
 #include "rmapi/reports/subjects/Identity.h"
 
 namespace report {

@@ -1,6 +1,6 @@
 #include "rmapi/reports/Gathering.h"
 
-#include "rmapi/reports/records/Asking.h"
+#include "rmapi/reports/records/HostCalls.h"
 #include "rmapi/reports/subjects/Chip.h"
 #include "rmapi/reports/subjects/Dcb.h"
 #include "rmapi/reports/subjects/Encryption.h"

@@ -1,7 +1,7 @@
 #include "rmapi/reports/HostLines.h"
 
 #include "common/SettingsLines.h"
-#include "rmapi/reports/records/Asking.h"
+#include "rmapi/reports/records/HostCalls.h"
 
 namespace report {
 
@@ -14,7 +14,7 @@ static std::string_view extractUntil(std::string_view& text, const char* endChar
     return extracted;
 }
 
-// Removes the character if the text starts with it. Returns whether it did.
+// Removes the character if the text starts with it. Returns whether the character was removed.
 static bool skipCharacter(std::string_view& text, char character)
 {
     const bool found = text.starts_with(character);

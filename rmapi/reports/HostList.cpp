@@ -6,7 +6,7 @@
 #include "rmapi/reports/Adapters.h"
 #include "rmapi/reports/Gathering.h"
 #include "rmapi/reports/HostLines.h"
-#include "rmapi/reports/records/Asking.h"
+#include "rmapi/reports/records/HostCalls.h"
 #include "rmapi/reports/subjects/Identity.h"
 
 namespace report {
@@ -201,7 +201,7 @@ static size_t addLocalAndDiscoveredPorts(Record& site)
     size_t portCount = count;
     std::set<HBA_NAME> seenNames;
     for (const uint32_t board : boards) {
-        // The library only requires that word2 is not 0.
+        // Both calls below fail if word2 is 0. All other values have the same effect.
         RM_LocalPort port{.adapterIndex = board, .word2 = count};
         HBA_info_v3 info{};
         if (RM_GetLocalHBAInfoV3(&port, &info) != RM_STATUS_OK)

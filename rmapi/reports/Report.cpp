@@ -5,7 +5,7 @@
 #include "common/ProcessWide.h"
 #include "rmapi/reports/Gathering.h"
 #include "rmapi/reports/documents/Documents.h"
-#include "rmapi/reports/records/Asking.h"
+#include "rmapi/reports/records/HostCalls.h"
 
 using namespace report;
 

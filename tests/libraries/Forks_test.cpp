@@ -1,10 +1,10 @@
 // run: simhost --scenario small_host.scn --speed 20
 //
-// If a process forks while its other threads use a library, the child can use the library too. The child inherits none
-// of these threads, but the state that they have left in memory.
+// If a process forks while its other threads use a library, the child can use the library too. The child has none of
+// these threads. But its copy of the memory can contain work that they have not finished.
 //
-// Each test loads the library in a new process, its program. Lambdas for runInChild() run in a forked child of this
-// program. They return true if everything in the child was as expected.
+// Each test starts a new process, the program, which loads the library. Lambdas for runInChild() run in a forked child
+// of this program. They return true if everything in the child was as expected.
 #include <unistd.h>
 
 #include <functional>

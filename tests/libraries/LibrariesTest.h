@@ -53,7 +53,8 @@ private:
     void* m_library;
 };
 
-// The function `name` of the loaded library. Without this macro, a test would call the function that is linked to it.
+// Returns the function `name` of the loaded library. A test cannot call this function directly, because the test
+// program is not linked to the library.
 #define LIBRARY_CALL(library, name) (library).find<decltype(name)>(#name)
 
 class LibrariesTest : public AdapterTest, public testing::WithParamInterface<LibraryNames> {

@@ -3,7 +3,7 @@
 #include "rmapi/reports/documents/Counts.h"
 #include "rmapi/reports/documents/Documents.h"
 #include "rmapi/reports/documents/XmlConverged.h"
-#include "rmapi/reports/records/Asking.h"
+#include "rmapi/reports/records/HostCalls.h"
 #include "rmapi/reports/subjects/Chip.h"
 #include "rmapi/reports/subjects/Dhchap.h"
 #include "rmapi/reports/subjects/Maintenance.h"

@@ -5,7 +5,8 @@
 //                             - iscsiPorts - logicalHbas, nicFunctions
 //                             - nicPorts
 //
-// An adapter record has only one kind of ports. Quostin adapters are the exception: they have fcPorts and nicPorts.
+// An adapter record has only one kind of ports. Quostin adapters are the exception: they are Fibre Channel adapters
+// that also have NIC ports, so their records have fcPorts and nicPorts. Families.h describes all families of adapters.
 #pragma once
 
 #include <array>
@@ -63,7 +64,7 @@ struct _HOSTINFO : Record {
 struct sAdapter : Record {
     bool iscsiAdapter = false, nicOnlyAdapter = false, fcoeAdapter = false;  // at most one of them is true
     bool quostinAdapter = false;
-    bool vnTagFeature = false;       // true for Brondel adapters
+    bool vnTagFeature = false;       // true for Brondel adapters, the family that supports VN-tags
     bool profileManagement = false;  // whether the adapter has profiles
     bool personalityRead = false;    // whether GetAdapterPersonalityData() has been called
 

@@ -2,7 +2,7 @@
 
 #include <bit>
 
-#include "rmapi/reports/records/Asking.h"
+#include "rmapi/reports/records/HostCalls.h"
 
 namespace report {
 

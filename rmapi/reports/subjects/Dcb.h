@@ -13,8 +13,9 @@ inline constexpr Format DCBX_MODE = {"DCB", {{0, "CIN"}}};
 inline constexpr Field CNA_CEEINFO[] = {
     {"DCBXState", MEMBER(RM_CEE_PARAMS, dcbx.DCBXState), ENABLED},
     {"DCBXMode", MEMBER(RM_CEE_PARAMS, dcbx.DCBXMode), DCBX_MODE},
-    {"DCBXModeByState", MEMBER(RM_CEE_PARAMS, dcbx.DCBXState),
-     DCBX_MODE},  // the CSV document shows this text as DCBXMode
+    // The CSV document shows this field with the title DCBXMode. But the text depends on the state, and not on the
+    // mode.
+    {"DCBXModeByState", MEMBER(RM_CEE_PARAMS, dcbx.DCBXState), DCBX_MODE},
     {"LLDPTxState", MEMBER(RM_CEE_PARAMS, lldp.TxState), ENABLED},
     {"LLDPRxState", MEMBER(RM_CEE_PARAMS, lldp.RxState), ENABLED},
     {"PriorityGroupState", MEMBER(RM_CEE_PARAMS, pgOperational.feature.bEnabled), ENABLED},

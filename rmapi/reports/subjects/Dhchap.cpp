@@ -1,6 +1,6 @@
 #include "rmapi/reports/subjects/Dhchap.h"
 
-#include "rmapi/reports/records/Asking.h"
+#include "rmapi/reports/records/HostCalls.h"
 
 namespace report {
 

@@ -3,7 +3,7 @@
 #include <mutex>
 
 #include "common/ProcessWide.h"
-#include "rmapi/reports/records/Asking.h"
+#include "rmapi/reports/records/HostCalls.h"
 
 namespace report {
 

@@ -1,7 +1,7 @@
 #include "rmapi/reports/subjects/Identity.h"
 
 #include "RmLibrary.h"
-#include "rmapi/reports/records/Asking.h"
+#include "rmapi/reports/records/HostCalls.h"
 
 namespace report {
 

@@ -1,6 +1,6 @@
 #include "rmapi/reports/subjects/IscsiPorts.h"
 
-#include "rmapi/reports/records/Asking.h"
+#include "rmapi/reports/records/HostCalls.h"
 
 namespace report {
 

@@ -2,7 +2,7 @@
 
 #include "RmNames.h"
 #include "RmParams.h"
-#include "rmapi/reports/records/Asking.h"
+#include "rmapi/reports/records/HostCalls.h"
 
 namespace report {
 

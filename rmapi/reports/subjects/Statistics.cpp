@@ -3,7 +3,7 @@
 #include <numeric>
 
 #include "RmParams.h"
-#include "rmapi/reports/records/Asking.h"
+#include "rmapi/reports/records/HostCalls.h"
 
 namespace report {
 

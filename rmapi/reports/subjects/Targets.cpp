@@ -3,7 +3,7 @@
 #include <cmath>
 
 #include "RmLunAttributes.h"
-#include "rmapi/reports/records/Asking.h"
+#include "rmapi/reports/records/HostCalls.h"
 #include "rmapi/reports/subjects/Dhchap.h"
 
 namespace report {
@@ -159,8 +159,8 @@ void HBAINFO_GetTargetMapping(_FCPORT& port, _HOSTINFO& host)
     const ListReply<RM_FcpTargetMapping> mapping(
         1, [&](auto* list) { return callHost(host, RM_GetFcpTargetMapping, port.name, list); },
         RM_STATUS_ERROR_BUFFER_ALLOC);
-    std::set<HBA_NAME>
-        seenTargets;  // the mapping contains an entry for each LUN, so it can contain a target many times
+    // The mapping contains an entry for each LUN, so it can contain a target many times.
+    std::set<HBA_NAME> seenTargets;
     for (const RM_FcpScsiEntry& entry : mapping) {
         if (entry.FcId == NO_ADDRESS || isDuplicateEntryInWWPNList(entry.PortWWN, seenTargets))
             continue;

@@ -1,19 +1,19 @@
 #include "rmapi/reports/subjects/VirtualPorts.h"
 
 #include "RmVirtualPorts.h"
-#include "rmapi/reports/records/Asking.h"
+#include "rmapi/reports/records/HostCalls.h"
 
 namespace report {
 
-// Some agents send 4 bytes for each character, others send 1 byte. This function reads both forms: it takes 4 bytes at
-// a time, and appends those before the first 0. The text ends with 4 zeros.
+// Some agents send 4 bytes for each character, others send 1 byte. This function reads both forms in groups of 4 bytes.
+// It appends the bytes of each group up to the first byte that is 0. The text ends with a group of zeros.
 Text formatWideText(Value value)
 {
     std::string text;
     constexpr uint32_t FIRST_BYTE = 0xFF;
     ByteReader reader(value.bytes().data(), value.bytes().size());
-    while (uint32_t bytes = reader.u32le())
-        for (; bytes & FIRST_BYTE; bytes >>= 8)
+    for (uint32_t group = reader.u32le(); group != 0; group = reader.u32le())
+        for (uint32_t bytes = group; bytes & FIRST_BYTE; bytes >>= 8)
             text += char(bytes);
     return text;
 }

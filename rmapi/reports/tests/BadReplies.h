@@ -6,8 +6,8 @@
 
 class BadRepliesTest : public PlainReportTest {
 protected:
-    // How many of the sections and elements that show data of a request must change after a bad reply: any number, or
-    // all.
+    // After a bad reply, only the sections and elements that show data of this request may change. SOME means that not
+    // all of them have to change. ALL means that each of them must change.
     enum class AffectedParts { SOME, ALL };
 
     // Creates a report for each kind of request. makeOrder(opcode) returns the order that lets the agent send bad

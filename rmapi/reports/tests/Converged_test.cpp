@@ -8,9 +8,8 @@ class ReportOfConverged : public PlainReportTest {
 protected:
     ReportOfConverged()
     {
-        // The adapters get their initial state again, and earlier orders are removed.
         agent.replyNormally();
-        agent.sendOrder("deliver");
+        agent.sendOrder("deliver");  // restores the initial state of the adapters
         writeHostList("10.74.0.2 # five\n");
     }
     static const sim::TestAgent& startedOnce()

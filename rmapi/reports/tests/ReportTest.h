@@ -210,8 +210,8 @@ protected:
 };
 
 using ReportTest = WithReports<AdapterTest>;
-using PlainReportTest =
-    WithReports<testing::Test>;  // for hosts without adapters, and for tests that do not use the adapters of the host
+// For hosts without adapters, and for tests that do not use the adapters of the host
+using PlainReportTest = WithReports<testing::Test>;
 
 using testing::Contains;
 using testing::Each;

@@ -1,4 +1,4 @@
-#include "rmapi/reports/records/Asking.h"
+#include "rmapi/reports/records/HostCalls.h"
 
 #include <fcntl.h>
 #include <unistd.h>
