@@ -42,8 +42,9 @@ RM_STATUS checkLength(RM_STATUS status, ConfigRegion region, uint32_t length)
 // Reads a region of an SLI-4 adapter.
 RM_STATUS readRegion(int board, ConfigRegion region, uint8_t (&data)[REGION_CAPACITY])
 {
+    constexpr uint32_t ANY_PORT = 0, START = 0;  // the port number does not matter for a region
     uint32_t length = sizeof data;
-    const int failed = KDL_IssueDumpMBox(board, KDL_DUMP_REGION, 0, region, 0, data, &length);
+    const int failed = KDL_IssueDumpMBox(board, KDL_DUMP_REGION, ANY_PORT, region, START, data, &length);
     if (failed)
         trace(TRACE_ADAPTER, "[ReadAdapterWWN] KDL_IssueDumpMBox(Region %d) failed (Board:%d, returnStat:%d).\n",
               region, board, failed);
@@ -53,8 +54,9 @@ RM_STATUS readRegion(int board, ConfigRegion region, uint8_t (&data)[REGION_CAPA
 // Reads the first 32-bit words of a region.
 RM_STATUS readRegionWords(int board, ConfigRegion region, uint32_t words, uint8_t* data)
 {
+    constexpr uint16_t START = 0;
     uint32_t length = 0;
-    const RM_STATUS status = DumpConfigurationData(board, data, region, words, 0, &length);
+    const RM_STATUS status = DumpConfigurationData(board, data, region, words, START, &length);
     return checkLength(status, region, length);
 }
 

@@ -44,6 +44,7 @@ static const int gForkGuard = pthread_atfork(nullptr, nullptr, [] {
 
 BoardPciInfo getBoardPciInfo(int board)
 {
+    // The field pciSlot contains the slot in its bits 0 to 4, and the function in its bits 5 to 7.
     constexpr uint32_t SLOT_MASK = 0x1F, FUNCTION_MASK = 0x7;
     if (board < 0 || board >= MAX_BOARDS)
         return {};
@@ -302,11 +303,12 @@ RM_STATUS RizInitBoardMap(int count)
         copyListedPort(board, ports);
     }
     recordBoardOwners(events);
-    // Set the count last. Another thread that reads a capability would build the inventory from a map that is not
-    // complete yet.
+    // Set the count last. Before that, the map is empty for other threads. They must not build the inventory from an
+    // incomplete map.
+    constexpr uint8_t KEEP_MODEL = 0;
     _gBoardMapCount = uint32_t(boards.size());
     boardMapInitialized = 1;
-    return RizInitCNAMgmt(0);
+    return RizInitCNAMgmt(KEEP_MODEL);
 }
 
 void RizResetBoardMap()

@@ -68,9 +68,9 @@ void abandonBoardMap();
 //
 // The functions that return an int return -1 if there is no such port.
 //
-// The driver can give the number of a port to another port (NumberOwners.h). Then the original port is not found by its
-// name any more. Otherwise a caller could write to the wrong port. If a port gets a new name, the map keeps the old
-// one.
+// The driver can give the board number of a port to another port (NumberOwners.h). Then these functions do not find the
+// original port by its name any more, so that a caller does not write to the wrong port. If a port gets a new name, the
+// map keeps the old name.
 
 // Returns the number of boards in the map.
 uint32_t RizGetDovoveBoardCount();

@@ -81,7 +81,8 @@ int ReadPCIELinkStatusCtl(int board, uint32_t* linkStatus);
 
 // Returns 0 if adapters of this family have an expansion ROM, and -1 if they do not.
 int HasExpansionRom(uint32_t family);
-// Returns the SLI level of an adapter with this device id: 3 or 4. Use it if the driver does not report the level.
+// Returns the SLI level of an adapter with this device id: 3 or 4. Use this function if the driver does not report the
+// level.
 uint32_t getSliLevelOfDevice(uint16_t device);
 // Finds the PCI domain of a port. Returns -1 if the driver does not list the port.
 int GetDomainNumber(HBA_NAME port);

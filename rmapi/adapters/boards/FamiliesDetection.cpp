@@ -12,8 +12,9 @@
 
 // ---- Chip id
 
-static constexpr uint16_t DEVICE_WITH_CHIP_IN_WORD_3 = 0xF700;
+static constexpr uint16_t DEVICE_WITH_CHIP_IN_OTHER_WORD = 0xF700;
 
+// Returns the chip id from a 32-bit word of the reply to MBX_READ_REV. The word contains the id in its bits 12 to 27.
 static uint16_t getChipId(uint32_t word)
 {
     return uint16_t(word >> 12);
@@ -35,18 +36,19 @@ static bool isSli4(int board)
 uint16_t ReadJedecID(int board)
 {
     constexpr int UNUSED = 0;
-    constexpr int DEFAULT_FORM = 0, SLI3_FORM = 1;  // the two forms of the reply that ReadRev() can request
+    constexpr int DEFAULT_FORM = 0, SLI3_FORM = 1;        // the two forms of the reply that ReadRev() can request
+    constexpr size_t CHIP_WORD = 2, OTHER_CHIP_WORD = 3;  // 32-bit words of the reply that can contain the chip id
     if (isSli4(board)) {
         Sli4Mailbox mailbox{};
         const bool isRead = ReadRev4(board, &mailbox, UNUSED) == 0;
-        return isRead && containsChipId(mailbox.word(2)) ? getChipId(mailbox.word(2)) : 0;
+        return isRead && containsChipId(mailbox.word(CHIP_WORD)) ? getChipId(mailbox.word(CHIP_WORD)) : 0;
     }
     SliMailbox mailbox{};
     if (ReadRev(board, &mailbox, DEFAULT_FORM) != 0 && ReadRev(board, &mailbox, SLI3_FORM) != 0)
         return 0;
-    const bool isInWord2 =
-        containsChipId(mailbox.word(2)) && getBoardPciInfo(board).device != DEVICE_WITH_CHIP_IN_WORD_3;
-    return getChipId(mailbox.word(isInWord2 ? 2 : 3));
+    const bool isInFirstWord =
+        containsChipId(mailbox.word(CHIP_WORD)) && getBoardPciInfo(board).device != DEVICE_WITH_CHIP_IN_OTHER_WORD;
+    return getChipId(mailbox.word(isInFirstWord ? CHIP_WORD : OTHER_CHIP_WORD));
 }
 
 // ---- Additional checks
@@ -126,8 +128,8 @@ int GetMaxSramSize(int board, uint32_t* size, uint32_t* second)
 // ---- Family
 
 namespace {
-// An adapter belongs to the family if its chip and its device id match, and if the additional check, if any, returns
-// true.
+// An adapter belongs to the family if its chip and its device id match. Some rows also have an additional check, which
+// must return true.
 struct Rule {
     int chip;
     int device;  // or ANY
@@ -243,7 +245,8 @@ RM_STATUS readFamily(int board, uint32_t& family)
     const uint16_t device = getBoardPciInfo(board).device;
     const bool isSli4Device = getSliLevelOfDevice(device) == KDL_SLI_4;
     BoardInspection inspection(board);
-    // For some device ids, the family is known without a command to the adapter.
+    // For some device ids, the family is known without a command to the adapter. All device ids that begin with the
+    // byte F3 belong to the family 0xF300.
     if (device >> 8 == 0xF3)
         family = 0xF300;
     else if (device == 0xF085)

@@ -168,7 +168,7 @@ static void copyCapability(const Place (&places)[N], const ConfigSpace& space, u
 
 static void copyCapabilities(const ConfigSpace& space, PcieConfigRecord* record)
 {
-    constexpr int MAX_ENTRIES = 16;
+    constexpr int MAX_ENTRIES = 16;  // prevents an endless loop if the entries form a circle
     uint32_t offset = space.bytes[PCI_CAPABILITY_LIST];
     for (int i = 0; i < MAX_ENTRIES && offset != 0 && space.containsWord(offset); ++i) {
         copyCapability(CAPABILITIES, space, offset, record);
@@ -178,7 +178,7 @@ static void copyCapabilities(const ConfigSpace& space, PcieConfigRecord* record)
 
 static void copyExtendedCapabilities(const ConfigSpace& space, PcieConfigRecord* record)
 {
-    constexpr int MAX_ENTRIES = 3839;
+    constexpr int MAX_ENTRIES = 3839;  // prevents an endless loop if the entries form a circle
     uint32_t offset = PCI_CFG_SPACE_SIZE;
     for (int i = 0; i < MAX_ENTRIES && offset != 0 && space.containsWord(offset); ++i) {
         copyCapability(EXTENDED_CAPABILITIES, space, offset, record);
@@ -199,7 +199,7 @@ int CopyToPcieConfig(int board, PcieConfigRecord* record, const uint8_t* config,
     if (firstCapability < PCI_STD_HEADER_SIZEOF)
         return RM_STATUS_ERROR;
     const int bus = IsPCIExpressUsingBoardNum(board);
-    // These adapters have an additional register between the standard header and the first capability.
+    // Caskel and Pellix adapters have an additional register between the standard header and the first capability.
     if ((bus == BUS_CASKEL || bus == BUS_PELLIX) && firstCapability > PCI_STD_HEADER_SIZEOF)
         std::copy_n(config + PCI_STD_HEADER_SIZEOF, sizeof(uint32_t), record->bytes + FIRST_DEVICE_REGISTER);
     const ConfigSpace space{config, length};

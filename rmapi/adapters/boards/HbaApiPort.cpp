@@ -62,8 +62,8 @@ RM_STATUS HbaApiPort::status() const
     return *m_semaphore ? RM_STATUS_OK : RM_STATUS_ERROR_HBA_BUSY;
 }
 
-// Calls read(), and a second time if the data are stale. If they are still stale then, isUsable() decides whether they
-// are accepted.
+// Calls read(). If the data are stale, refreshes them and calls read() once more. If the data are still stale after
+// that, isUsable() decides whether they are accepted.
 template <typename Read, typename Usable>
 RM_STATUS HbaApiPort::readWithRefresh(TracedExits exits, Read read, Usable isUsable)
 {
@@ -80,18 +80,28 @@ RM_STATUS HbaApiPort::readWithRefresh(TracedExits exits, Read read, Usable isUsa
     return status;
 }
 
+static bool acceptStaleData()
+{
+    return true;
+}
+
+static bool rejectStaleData()
+{
+    return false;
+}
+
 RM_STATUS HbaApiPort::read(HBA_ADAPTERATTRIBUTES& attributes)
 {
     return readWithRefresh(
         {.secondReadFailed = 1, .dataUnusable = 1, .firstReadFailed = 2, .success = 3},
-        [&] { return HBA_GetAdapterAttributes(handle(), &attributes); }, [] { return false; });
+        [&] { return HBA_GetAdapterAttributes(handle(), &attributes); }, rejectStaleData);
 }
 
 RM_STATUS HbaApiPort::read(HBA_PORTATTRIBUTES& attributes)
 {
     return readWithRefresh(
         {.secondReadFailed = 3, .dataUnusable = 3, .firstReadFailed = 4, .success = 5},
-        [&] { return HBA_GetAdapterPortAttributes(handle(), FIRST_PORT, &attributes); }, [] { return true; });
+        [&] { return HBA_GetAdapterPortAttributes(handle(), FIRST_PORT, &attributes); }, acceptStaleData);
 }
 
 RM_STATUS HbaApiPort::readNamed(HBA_PORTATTRIBUTES& attributes)
@@ -106,5 +116,5 @@ RM_STATUS HbaApiPort::read(HBA_PORTSTATISTICS& statistics)
 {
     return readWithRefresh(
         {.secondReadFailed = 1, .dataUnusable = 1, .firstReadFailed = 2, .success = 3},
-        [&] { return HBA_GetPortStatistics(handle(), FIRST_PORT, &statistics); }, [] { return true; });
+        [&] { return HBA_GetPortStatistics(handle(), FIRST_PORT, &statistics); }, acceptStaleData);
 }

@@ -49,7 +49,9 @@ private:
     {
         const uint8_t tag = m_in.u8();
         const uint16_t length = m_in.u16le();
-        switch (m_in.ok() ? tag : 0) {
+        if (!m_in.ok())
+            return false;
+        switch (tag) {
             case IDENTIFIER:
                 add({IDENTIFIER, IDENTIFIER}, m_in.text(length), uint8_t(length));
                 return m_in.ok();
@@ -164,14 +166,16 @@ const uint8_t* GetNextVpdEntry(const uint8_t* position, char* key, uint32_t keyS
 static RM_STATUS readRegionThroughDriver(int board, uint8_t* data, uint32_t& length)
 {
     constexpr int TRIES = 3;
-    constexpr uint32_t PAUSE = 200'000;  // in microseconds
+    constexpr uint32_t PAUSE = 200'000;          // in microseconds
+    constexpr uint32_t ANY_PORT = 0, START = 0;  // the port number does not matter for a region
+    constexpr uint16_t NO_MAILBOX_STATUS = 0;
     for (int i = 0; i < TRIES; ++i) {
         if (i > 0)
             riz_usleep(PAUSE);
         std::fill_n(data, RM_VPD_SIZE, 0);
         length = RM_VPD_SIZE;
-        const int result = KDL_IssueDumpMBox(board, KDL_DUMP_REGION, 0, REGION_VPD, 0, data, &length);
-        recordCommandResult(result, 0);
+        const int result = KDL_IssueDumpMBox(board, KDL_DUMP_REGION, ANY_PORT, REGION_VPD, START, data, &length);
+        recordCommandResult(result, NO_MAILBOX_STATUS);
         if (result == KDL_OK)
             return RM_STATUS_OK;
     }

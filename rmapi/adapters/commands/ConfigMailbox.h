@@ -37,9 +37,11 @@ public:
           m_size(std::max(sizeof(SliMailbox), request.isOutsideMailbox ? DATA_AREA_OFFSET + request.areaSize : size))
     {
         constexpr uint8_t EMBEDDED = 0x01, ONE_SCATTER_ENTRY = 0x08;
-        constexpr size_t REQUEST_FORM = 4, AREA_SIZE = 8, SCATTER_ENTRY_LENGTH = 32;  // offsets in the mailbox
-        constexpr size_t OPCODE = 0, SUBSYSTEM = 1, LENGTH = 8, VERSION = 12;         // offsets in the header
-        m_bytes[1] = MBX_SLI_CONFIG;
+        // Offsets in the mailbox
+        constexpr size_t COMMAND = 1, REQUEST_FORM = 4, AREA_SIZE = 8, SCATTER_ENTRY_LENGTH = 32;
+        // Offsets in the header
+        constexpr size_t OPCODE = 0, SUBSYSTEM = 1, LENGTH = 8, VERSION = 12;
+        m_bytes[COMMAND] = MBX_SLI_CONFIG;
         m_bytes[REQUEST_FORM] = request.isOutsideMailbox ? ONE_SCATTER_ENTRY : EMBEDDED;
         storeLe(m_bytes + AREA_SIZE, request.areaSize);
         if (request.isOutsideMailbox)
@@ -54,10 +56,12 @@ public:
     uint8_t* payload() { return header() + HEADER_SIZE; }
 
     // Sends the command and returns the result of the driver library. The driver library tries a second time if the
-    // adapter is busy, after a delay in milliseconds.
+    // adapter is busy, after this delay in milliseconds.
     int issue(int board, uint32_t delay = 100)
     {
-        const int result = KDL_IssueMboxWithRetryV2(board, m_bytes, static_cast<uint32_t>((m_size + 3) / 4), 1, delay);
+        constexpr uint32_t RETRIES = 1;
+        const auto words = static_cast<uint32_t>((m_size + 3) / 4);
+        const int result = KDL_IssueMboxWithRetryV2(board, m_bytes, words, RETRIES, delay);
         recordCommandResult(result, status());
         return result;
     }

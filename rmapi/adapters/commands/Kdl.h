@@ -299,7 +299,8 @@ typedef struct KdlBinding {
 static_assert(sizeof(KdlBinding) == 32, "size");
 
 typedef struct KdlBindingList {
-    uint32_t count;        /* before the call: capacity. After it: the number of entries, or the capacity needed. */
+    /* Before the call: the capacity. After the call: the number of entries, or the capacity needed. */
+    uint32_t count;
     KdlBinding entries[1]; /* the buffer must have one entry more than its capacity */
 } KdlBindingList;
 static_assert(sizeof(KdlBindingList) == 36, "size");
@@ -348,7 +349,9 @@ typedef struct OASDriverEntry {
 static_assert(sizeof(OASDriverEntry) == 40, "size");
 
 typedef struct OASDriverList {
-    uint32_t count; /* before the call: capacity. After it: number of entries, with KDL_MORE_DATA the number needed. */
+    /* Before the call, the count is the capacity. After the call, it is the number of entries or, if the result is
+     * KDL_MORE_DATA, the capacity needed. */
+    uint32_t count;
     uint32_t reserved;
     OASDriverEntry entries[];
 } OASDriverList;
@@ -416,7 +419,9 @@ typedef struct KdlVportEntry {
 static_assert(sizeof(KdlVportEntry) == 20, "size");
 
 typedef struct KdlVportList {
-    uint32_t count; /* before the call: capacity. After it: number of ports, with KDL_MORE_DATA the number needed. */
+    /* Before the call, the count is the capacity. After the call, it is the number of ports or, if the result is
+     * KDL_MORE_DATA, the capacity needed. */
+    uint32_t count;
     KdlVportEntry entries[];
 } KdlVportList;
 static_assert(sizeof(KdlVportList) == 4, "entries begin at byte 4");
@@ -441,7 +446,9 @@ static_assert(offsetof(KdlNode, fcpLun) == 296, "offset");
 static_assert(offsetof(KdlNode, flags) == 304, "offset");
 
 typedef struct KdlNodeList {
-    uint32_t count; /* before the call: capacity. After it: number of nodes, with KDL_MORE_DATA the number needed. */
+    /* Before the call, the count is the capacity. After the call, it is the number of nodes or, if the result is
+     * KDL_MORE_DATA, the capacity needed. */
+    uint32_t count;
     uint32_t reserved;
     KdlNode entries[];
 } KdlNodeList;
@@ -509,7 +516,9 @@ static_assert(sizeof(KdlFwLogConfig) == 8, "size");
 typedef struct KdlFwLogRead {
     uint32_t reserved0;
     uint32_t offset;
-    uint32_t size; /* number of bytes to read, later the number read. With 0, only the next two fields are read. */
+    /* Before the call, the number of bytes to read. After the call, the number of bytes read. If it is 0, the library
+     * fills only the next two fields. */
+    uint32_t size;
     uint32_t writeOffset;
     uint32_t wrapCount;
     uint32_t reserved1;
@@ -589,7 +598,8 @@ static_assert(offsetof(KdlFcf, priority) == 548, "offset");
 typedef struct KdlFcfList {
     uint8_t version; /* 1 */
     uint8_t reserved[3];
-    uint16_t count; /* before the call: capacity. After it: the number of entries, or the capacity needed. */
+    /* Before the call: the capacity. After the call: the number of entries, or the capacity needed. */
+    uint16_t count;
     uint16_t active;
     KdlFcf entries[];
 } KdlFcfList;

@@ -160,7 +160,8 @@ int IssueMboxWithRetry(int board, SliMailbox* mailbox, int, int outSize)
     constexpr uint32_t PAUSE_US = 500'000;
 
     int lastFailure = 0;
-    storeLe<uint16_t>(mailbox->bytes + 2, 0);
+    constexpr size_t STATUS = 2;  // offset in the mailbox
+    storeLe<uint16_t>(mailbox->bytes + STATUS, 0);
     const SliMailbox request = *mailbox;
     for (int attempt = 0; attempt < ATTEMPTS; ++attempt) {
         // The reply of the previous attempt has overwritten the request. The caller receives the reply of the last
@@ -250,7 +251,7 @@ int issueRepeatedCommand(int board, const RepeatedCommand& command, SliMailbox& 
     return result;
 }
 
-RM_STATUS convertMailboxStatus(int status, RM_STATUS otherwise)
+RM_STATUS convertMailboxStatus(int status, RM_STATUS otherStatus)
 {
     switch (status) {
         case MAILBOX_STATUS_OVERHEAT:
@@ -263,7 +264,7 @@ RM_STATUS convertMailboxStatus(int status, RM_STATUS otherwise)
         case MAILBOX_STATUS_DRIVER_BUSY:
             return RM_STATUS_ERROR_MAILBOX_BUSY;
         default:
-            return otherwise;
+            return otherStatus;
     }
 }
 
@@ -313,6 +314,7 @@ int PartSlim(int board, uint8_t out[40])
 
 int ConfigRing(int board, const uint8_t* record)
 {
+    // Only the lower 4 bits of byte 0 and the lower 2 bits of byte 3 have a meaning.
     uint8_t ring[8];
     memcpy(ring, record, sizeof ring);
     ring[0] &= 0x0F;
@@ -380,8 +382,9 @@ int ResetPortStatistics(int board)
         if (const int failed = sendRecord(board, RESET_LINK_STATUS))
             return failed;
     }
+    constexpr int RESET_COUNTERS = 1;
     uint8_t counters[48];
-    return ReadStatus(board, counters, 1);
+    return ReadStatus(board, counters, RESET_COUNTERS);
 }
 
 // ---- Revision
@@ -416,15 +419,16 @@ int ReadRev4(int board, Sli4Mailbox* mailbox, int)
 int DumpMemory(int board, void* out, uint32_t address, uint32_t words)
 {
     constexpr uint32_t MAX_WORDS = 58;
-    constexpr uint32_t WORDS_BEFORE = 6;
+    constexpr uint32_t WORDS_BEFORE = 6;    // the reply contains these words in addition to the data
+    constexpr uint8_t UNKNOWN_FLAG = 0x02;  // the meaning of this flag is not known
     constexpr uint8_t MEMORY = 1;
     if (words > MAX_WORDS)
         return RM_STATUS_ERROR_INVALID_ARG;
     SliMailbox mailbox{};
-    mailbox.bytes[0] = 0x02;
+    mailbox.bytes[0] = UNKNOWN_FLAG;
     mailbox.command() = MBX_DUMP_MEMORY;
     mailbox.bytes[4] = MEMORY;
-    mailbox.setWord(3, address & ~3u);
+    mailbox.setWord(3, address & ~3u);  // the address of a whole word
     mailbox.setWord(4, words);
     if (issueAndRecordFailure(board, mailbox, static_cast<int>((words + WORDS_BEFORE) * 4)))
         return MBX_READ_FAILED;
@@ -560,13 +564,15 @@ int CheckPostStatus(int board)
         return 0;
     // The adapter uses the same error code for two errors. The caller receives a different number for each of them.
     constexpr uint8_t SHARED_CODE = 0x32, SECOND_ERROR = 2;
+    constexpr int FIRST_ERROR_NUMBER = 7, SECOND_ERROR_NUMBER = 8;
     int error = result[ERROR_CODE];
     if (error == SHARED_CODE)
-        error = result[DETAIL] == SECOND_ERROR ? 8 : 7;
+        error = result[DETAIL] == SECOND_ERROR ? SECOND_ERROR_NUMBER : FIRST_ERROR_NUMBER;
     return MBX_SELF_TEST_FAILED | error;
 }
 
 uint32_t MapVirtualToPhysical(uint32_t address)
 {
-    return (address >> 16) * 16 + (address & 0xFFFF);
+    constexpr uint32_t BYTES_PER_SEGMENT = 16;
+    return (address >> 16) * BYTES_PER_SEGMENT + (address & 0xFFFF);
 }

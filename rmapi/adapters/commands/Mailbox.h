@@ -136,8 +136,8 @@ constexpr uint32_t SECURITY_KEY_WORDS = 124;
 // the result of the driver library, and does not change gErrorData.
 int issueRepeatedCommand(int board, const RepeatedCommand& command, SliMailbox& mailbox);
 
-// Converts a MailboxStatus to a status code for users. Returns "otherwise" for any other value.
-RM_STATUS convertMailboxStatus(int status, RM_STATUS otherwise);
+// Converts a MailboxStatus to a status code for users. Returns otherStatus for any other value.
+RM_STATUS convertMailboxStatus(int status, RM_STATUS otherStatus);
 
 // ---- Link, rings and resources. The records contain the bytes of the mailbox from byte 4 on.
 int ReadNvparms(int board, uint32_t* out);

@@ -321,7 +321,7 @@ static RM_STATUS readVpd(int board, Exchange& exchange, uint8_t* data, uint32_t 
 RM_STATUS SC_GetVPD_V0(int board, uint8_t* data, uint32_t capacity, uint32_t* length)
 {
     Exchange exchange(GET_VPD_V0);
-    exchange.payload()[2] = 2;
+    exchange.payload()[2] = 2;  // the meaning of this value is not known
     return readVpd(board, exchange, data, capacity, length);
 }
 

@@ -78,10 +78,12 @@ RM_STATUS SC_CommonSetFeatureNvmeBootDevice(int board, uint32_t feature, uint32_
 // ---- Profile
 //
 // "count" contains the capacity of the list before the call, and the number of descriptors that the port has after it.
-// Returns RM_STATUS_ERROR_MORE_DATA if the list does not contain all of them.
+// The parameters first, second and third become the bytes 15, 14 and 3 of the request header. Returns
+// RM_STATUS_ERROR_MORE_DATA if the list does not contain all of them.
 RM_STATUS SC_CommonGetProfileConfig_V0(int board, uint8_t first, uint8_t second, uint8_t third,
                                        ProfileDescriptor* descriptors, uint32_t* count);
-// Writes one or two descriptors. Returns RM_STATUS_ERROR_NOT_SUPPORTED for more. "first" and "second" are ignored.
+// Writes one or two descriptors. Returns RM_STATUS_ERROR_NOT_SUPPORTED for more. Ignores the parameters first and
+// second.
 RM_STATUS SC_CommonSetProfileConfig_V0(int board, uint8_t first, uint8_t second, const ProfileDescriptor* descriptors,
                                        uint32_t count);
 // Reads whether the host can see the expansion ROM of the port, and whether this setting is fixed. Returns

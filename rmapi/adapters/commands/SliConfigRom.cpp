@@ -20,8 +20,9 @@ public:
     // second call reads all descriptors.
     RM_STATUS read(int board)
     {
+        constexpr uint8_t UNUSED = 0;
         m_count = std::min<uint32_t>(m_count, std::size(m_descriptors));
-        return SC_CommonGetProfileConfig_V0(board, 0, 0, 0, m_descriptors, &m_count);
+        return SC_CommonGetProfileConfig_V0(board, UNUSED, UNUSED, UNUSED, m_descriptors, &m_count);
     }
 
     // Finds the descriptor of the PCI function with this number. If number is null, finds the first descriptor of any
@@ -77,11 +78,12 @@ RM_STATUS SC_SetXROMPresentation(int board, uint32_t pciFunction, int enable)
         return RM_STATUS_ERROR_NOT_SUPPORTED;
 
     ProfileDescriptor changed = *function;
-    changed.bytes[3] &= 0x3F;
-    constexpr uint8_t KEEP_VALUE = 0xFF;  // the adapter does not change a field that contains this value
+    changed.bytes[3] &= 0x3F;                 // clears two flags whose meaning is not known
+    constexpr uint8_t KEEP_VALUE = 0xFF;      // the adapter does not change a field that contains this value
+    constexpr uint8_t OTHER_SETTINGS = 0x07;  // bits of the byte ROM_SETTING that must not change
     for (size_t offset : {12, 13, 14, 16, 17})
         changed.bytes[offset] = KEEP_VALUE;
     changed.bytes[ROM_SETTING] =
-        static_cast<uint8_t>((changed.bytes[ROM_SETTING] & 0x07) | (enable ? ROM_ON : ROM_OFF));
+        static_cast<uint8_t>((changed.bytes[ROM_SETTING] & OTHER_SETTINGS) | (enable ? ROM_ON : ROM_OFF));
     return SC_CommonSetProfileConfig_V0(board, 0, 0, &changed, 1);
 }

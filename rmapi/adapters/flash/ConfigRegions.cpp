@@ -40,9 +40,10 @@ int BFS_IssueMboxWithRetryEx(int board, void* mailbox, void* data, int mode, int
 
 int BFS_IssueDumpMBox(int board, int type, int region, int port, void* buffer, uint32_t* length)
 {
+    constexpr uint32_t START = 0;
     return callAndLogDuration(board, "KDL_IssueDumpMBox", [&] {
         return KDL_IssueDumpMBox(board, static_cast<uint32_t>(type), static_cast<uint32_t>(port),
-                                 static_cast<uint32_t>(region), 0, buffer, length);
+                                 static_cast<uint32_t>(region), START, buffer, length);
     });
 }
 
@@ -316,6 +317,7 @@ static RM_STATUS findFirstRegion(int board, uint32_t& base)
         return static_cast<RM_STATUS>(failed);
     if (const int failed = mailbox.readMemory(board, loadLe<uint32_t>(mailbox.data()), NODE_WORDS))
         return static_cast<RM_STATUS>(failed);
+    // There are two layouts of the flash. Each of them has its own addresses for the first program and for region 0.
     switch (loadLe<uint32_t>(mailbox.data() + PROGRAM_ADDRESS) & ADDRESS_MASK) {
         case 0x20000:
             base = 0x70000;
@@ -355,7 +357,8 @@ static int updateRegions(int board, uint8_t request, int region, uint32_t length
 
 RM_STATUS BFS_ReconstructRegion(int board, int region, uint32_t length)
 {
-    constexpr uint32_t SECTOR_SIZE = 4096;
+    constexpr uint32_t SECTOR_SIZE = 4096, NO_LENGTH = 0;
+    constexpr int ALL_REGIONS = 0;
     if (IsDrusselUsingBoardNum(board))
         return reconstructByLibrary(board, region, length);
     uint32_t base = 0;
@@ -363,7 +366,7 @@ RM_STATUS BFS_ReconstructRegion(int board, int region, uint32_t length)
         return failed;
     int result = eraseSector(board, base + static_cast<uint32_t>(region) * SECTOR_SIZE);
     if (result == KDL_OK)
-        result = updateRegions(board, KDL_REGION_CLEAN_UP, 0, 0);
+        result = updateRegions(board, KDL_REGION_CLEAN_UP, ALL_REGIONS, NO_LENGTH);
     if (result == KDL_OK)
         result = updateRegions(board, KDL_REGION_CREATE, region, length);
     return static_cast<RM_STATUS>(result);

@@ -81,8 +81,8 @@ RM_STATUS readWholeRegion(int board, int region, void* image, uint32_t size, uin
 // Returns the status that readWholeRegion() returns if a read operation has returned "status" and "length" bytes.
 RM_STATUS checkRegionLength(RM_STATUS status, uint32_t length, uint32_t minSize);
 
-// The sizes of the images are the constants above. The caller must clear an image before the call, because a newer
-// adapter may not have the region. Then the functions return RM_STATUS_OK and do not change the image.
+// The size of each image is a value of ConfigRegionSize. The caller must clear an image before the call, because a
+// newer adapter may not have the region. Then the functions return RM_STATUS_OK and do not change the image.
 RM_API RM_STATUS BFS_ReadConfigRegion8_X86(int board, void* image);
 RM_API RM_STATUS BFS_ReadConfigRegion8_OB(int board, void* image);
 RM_API RM_STATUS BFS_ReadConfigRegion9(int board, void* image);

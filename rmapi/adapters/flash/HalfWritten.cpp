@@ -121,9 +121,25 @@ static std::optional<unsigned> findNote(const AdapterIdentity& adapter, int boar
     return {};
 }
 
+// Writes a new note into a free entry of the table, and returns the index of this entry. Returns nothing if no entry is
+// free.
+static std::optional<unsigned> createNote(int board, uint32_t note)
+{
+    for (unsigned step = 0; step < SEARCH_STEPS; ++step) {
+        const unsigned index = getIndexToSearch(step, board);
+        std::atomic<uint32_t>& entry = halfWrittenFlashParts(index);
+        uint32_t current = entry;
+        const bool isFree = !uint8_t(current);
+        // Another process, which holds another port, may use the same free entry at the same time.
+        if (isFree && entry.compare_exchange_strong(current, note))
+            return index;
+    }
+    return {};
+}
+
 // Adds and removes parts in the note of an adapter, and returns the parts that are now half-written. Also stores the
 // current name and PCI function in the note, because one of them may change later, and the other one then identifies
-// the adapter. If the adapter has no note yet, uses a free entry of the table.
+// the adapter. If the adapter has no note yet, creates one.
 static uint8_t changeParts(int board, uint8_t begun, uint8_t ended)
 {
     if (!readPortMarks(board) || (!begun && !isAnyHalfWritten()))
@@ -132,14 +148,8 @@ static uint8_t changeParts(int board, uint8_t begun, uint8_t ended)
     std::optional<unsigned> index = findNote(adapter, board);
     const uint8_t previousParts = index ? readParts(*index) : 0;
     const auto parts = uint8_t((previousParts | begun) & ~ended);
-    for (unsigned step = 0; parts && !index && step < SEARCH_STEPS; ++step) {
-        std::atomic<uint32_t>& note = halfWrittenFlashParts(getIndexToSearch(step, board));
-        uint32_t current = note;
-        // Another process, which holds another port, may use the same free entry at the same time.
-        const bool isFree = !uint8_t(current);
-        if (isFree && note.compare_exchange_strong(current, adapter.name | parts))
-            index = getIndexToSearch(step, board);
-    }
+    if (parts && !index)
+        index = createNote(board, adapter.name | parts);
     if (!index)
         return parts;
     if (!parts)

@@ -38,6 +38,7 @@ uint32_t GetImageType(FILE* file)
 
 uint32_t GetAbsImageType(FILE* file, uint8_t* variant)
 {
+    // The second highest byte of the kernel's program id identifies the family.
     constexpr struct {
         uint8_t id;
         uint32_t family;
@@ -53,7 +54,8 @@ uint32_t GetAbsImageType(FILE* file, uint8_t* variant)
     if (fseeko(file, KERNEL_ID_OFFSET, SEEK_SET) != 0 || !readWord(file, word))
         return IMAGE_FILE_ERROR;
     const uint8_t id = static_cast<uint8_t>(word >> 16);
-    if (variant && (id == 0xC0 || id == 0xE0))
+    constexpr uint8_t OMBREL_VARIANT = 0xC0, CASKEL_VARIANT = 0xE0;  // only these images exist in two variants
+    if (variant && (id == OMBREL_VARIANT || id == CASKEL_VARIANT))
         *variant = id;
     for (const auto& row : FAMILIES) {
         if (row.id == id)

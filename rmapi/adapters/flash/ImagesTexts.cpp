@@ -72,6 +72,7 @@ void ShowEncodedRevHelper(const uint32_t* id, char* out)
 void ShowEncodedRev(const uint32_t* id, char* out, int)
 {
     constexpr uint32_t DIGITS = 0xFFC0;
+    // The id of a test program contains a version only if one of these bits is set.
     if (id && (*id >> 24 != PROGRAM_TEST || (*id & DIGITS)))
         ShowEncodedRevHelper(id, out);
 }

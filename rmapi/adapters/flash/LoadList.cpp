@@ -117,8 +117,8 @@ uint32_t readFlashProgramIds(int board, std::vector<ProgramId>& ids)
     ids.clear();
     for (;;) {
         LoadListEntry entry;
-        constexpr bool WITH_DESCRIPTION = false;
-        const uint32_t outcome = walk.next(&entry, WITH_DESCRIPTION);
+        constexpr bool WITHOUT_DESCRIPTION = false;
+        const uint32_t outcome = walk.next(&entry, WITHOUT_DESCRIPTION);
         if (outcome != FILLED)
             return outcome == END_OF_CHAIN ? 0 : outcome;
         ids.push_back(entry.id);

@@ -33,8 +33,9 @@ constexpr size_t COUNT = 0, POSITION = 4;
 class ObjectCommand : public ConfigMailbox {
 public:
     ObjectCommand(Opcode opcode, const char* name, uint32_t bufferSize = 0)
-        : ConfigMailbox({.subsystem = COMMON_SUBSYSTEM, .opcode = opcode, .length = lengthOf(opcode, bufferSize)},
-                        DATA_AREA_OFFSET + bufferSize)
+        : ConfigMailbox(
+              {.subsystem = COMMON_SUBSYSTEM, .opcode = opcode, .length = getRequestLength(opcode, bufferSize)},
+              DATA_AREA_OFFSET + bufferSize)
     {
         SwapString(payload() + NAME, name);
         if (bufferSize) {
@@ -73,7 +74,7 @@ private:
     // contain the length of the buffer.
     static constexpr uint32_t NAME = 8, BUFFER_COUNT = 112, FIRST_BUFFER = 116;
 
-    static uint32_t lengthOf(Opcode opcode, uint32_t bufferSize)
+    static uint32_t getRequestLength(Opcode opcode, uint32_t bufferSize)
     {
         if (opcode == DELETE_OBJECT)
             return BUFFER_COUNT;  // this request ends after the name
@@ -167,17 +168,17 @@ RM_STATUS SLI_CFG_ListObjects(int board, uint8_t* entries, int capacity, const c
         return RM_STATUS_ERROR_MORE_DATA;
     }
 
-    constexpr uint32_t ONE = 1;  // the number of entries that each command reads
+    constexpr uint32_t ENTRIES_PER_COMMAND = 1;
     for (uint32_t& index = *returned; index < count; ++index) {
         ObjectCommand command(LIST_OBJECTS, directory, OBJECT_ENTRY_SIZE);
-        command.setWord(COUNT, index << 16 | ONE);
+        command.setWord(COUNT, index << 16 | ENTRIES_PER_COMMAND);
         if (const RM_STATUS failed = command.issueAndConvertStatus(board, __func__, directory))
             return failed;
         const uint32_t processed = command.word(COUNT) & 0xFFFF;
-        if (processed > ONE)
+        if (processed > ENTRIES_PER_COMMAND)
             trace(TRACE_ADAPTER, "[SLI_CFG_ListObjects]Error reading %s, Actual Count %d > Requested count %d\n",
-                  directory, processed, ONE);
-        if (processed != ONE)
+                  directory, processed, ENTRIES_PER_COMMAND);
+        if (processed != ENTRIES_PER_COMMAND)
             return RM_STATUS_ERROR;
         memcpy(entries + size_t{index} * OBJECT_ENTRY_SIZE, command.data(), OBJECT_ENTRY_SIZE);
     }

@@ -39,10 +39,10 @@ static bool hasExpansionRom(int board)
 
 uint32_t ReadWakeupParms(int board, WakeupRecord* record)
 {
-    constexpr uint32_t WORDS = sizeof *record / 4;
+    constexpr uint32_t WORDS = sizeof *record / 4, START = 0;
     uint32_t returned = 0;
     WakeupRecord read{};
-    if (const uint32_t failed = DumpConfigurationData(board, &read, REGION_WAKEUP, WORDS, 0, &returned))
+    if (const uint32_t failed = DumpConfigurationData(board, &read, REGION_WAKEUP, WORDS, START, &returned))
         return failed;
     // An incomplete record must not be used: if it were written back, the adapter would lose its firmware.
     if (returned < sizeof read)
@@ -118,8 +118,8 @@ uint32_t UpdateWakeupParms(int board, const ProgramId* id)
     WakeupRecord record;
     if (const uint32_t failed = ReadWakeupParms(board, &record))
         return failed;
-    constexpr bool NO_UPDATE = false;
-    if (const uint32_t failed = setProgramAndLoadRom(board, *id, record, NO_UPDATE))
+    constexpr bool WRITE_TO_ADAPTER = false;
+    if (const uint32_t failed = setProgramAndLoadRom(board, *id, record, WRITE_TO_ADAPTER))
         return failed;
     return writeRecord(board, record, __func__);
 }

@@ -1,5 +1,5 @@
-// The wake-up record of an older adapter, which lists the programs that the adapter loads when it starts. Also: the
-// boot BIOS, and other configuration regions.
+// The wake-up record of an older adapter, which lists the programs that the adapter loads when it starts. This file
+// also declares functions for the boot BIOS, for secure firmware and for other configuration regions.
 #pragma once
 
 #include "rmapi/adapters/commands/Mailbox.h"
@@ -35,18 +35,19 @@ struct BootBiosImages {
 constexpr uint32_t WAKEUP_NO_SLOT = 0xFFF10000;
 constexpr uint32_t EXPANSION_ROM_STUCK = FLASH_STUCK;
 
-// For functions that return 1 as a normal result: replaces the failure 1, which the driver library returns if the
-// driver is busy, by MBX_READ_FAILED.
+// Replaces the failure 1 by MBX_READ_FAILED. The driver library returns the failure 1 if the driver is busy. Functions
+// for which 1 is also a normal result call this function, so that their callers can distinguish the two cases.
 constexpr uint32_t replaceAmbiguousFailure(uint32_t failure)
 {
     return failure == 1 ? static_cast<uint32_t>(MBX_READ_FAILED) : failure;
 }
 
-// The address of the first program in the flash of the oldest adapters.
+// The address of the first program in the flash. It depends on the family of the adapter.
 constexpr uint32_t FLASH_BASE = 0x20000, LARGE_FLASH_BASE = 0x40000;
 constexpr uint32_t flashBaseOf(uint32_t family)
 {
-    return family == 0xF980 || family == 0xF098 ? LARGE_FLASH_BASE : FLASH_BASE;
+    constexpr uint32_t OSKELT = 0xF980, OSKELT_S = 0xF098;
+    return family == OSKELT || family == OSKELT_S ? LARGE_FLASH_BASE : FLASH_BASE;
 }
 
 // Enter one program, or all programs of an image, into a record in memory. They return false if the record has no entry

@@ -63,8 +63,9 @@ uint32_t DumpConfigurationData(int board, void* out, uint16_t region, uint32_t c
 uint32_t DumpConfigurationData4(int board, void* out, uint16_t region, uint32_t count, uint16_t offset,
                                 uint32_t* returned)
 {
+    constexpr uint32_t ANY_PORT = 0;  // the port number does not matter for a region
     *returned = count * 4;
-    return static_cast<uint32_t>(KDL_IssueDumpMBox(board, KDL_DUMP_REGION, 0, region, offset, out, returned));
+    return static_cast<uint32_t>(KDL_IssueDumpMBox(board, KDL_DUMP_REGION, ANY_PORT, region, offset, out, returned));
 }
 
 uint32_t ReadNvramParams(int board, void* mailbox)
@@ -137,5 +138,7 @@ uint32_t InitializeRegion(int board, uint16_t region, uint32_t value)
 
 uint32_t CleanupRegionConfig(int board)
 {
-    return updateRegions(board, KDL_REGION_CLEAN_UP, 0, 0);
+    constexpr uint16_t ALL_REGIONS = 0;
+    constexpr uint32_t NO_VALUE = 0;
+    return updateRegions(board, KDL_REGION_CLEAN_UP, ALL_REGIONS, NO_VALUE);
 }

@@ -110,6 +110,7 @@ RM_STATUS GetFCAttrInt32(const HbaPort* port, uint32_t tag, uint32_t* value)
             return ids.status;
         }
         case OemIndicator: {
+            // Only SLI-4 FC adapters have an OEM indicator. For all other ports, the value is 0.
             static constexpr int32_t NOT_SET = 0;
             const HbaAdapter* adapter = port->m_pAdapter;
             const bool hasIndicator = adapter && (adapter->m_bHasDirezovFC || adapter->m_bHasZevude);

@@ -50,7 +50,7 @@ RM_API RM_STATUS RizUpdateDriverType(int board, uint32_t type);
 //     RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED   if AdapterIdString is not necessary, because no other adapter has the same
 //                                           serial number
 //
-// or why the value could not be read from the adapter.
+// Any other status is the reason why the value could not be read from the adapter.
 RM_STATUS GetFCAttrInt32(const HbaPort* port, uint32_t tag, uint32_t* value);
 RM_STATUS GetFCAttrInt64(const HbaPort* port, uint32_t tag, uint64_t* value);
 RM_STATUS GetFCAttrString(const HbaPort* port, uint32_t tag, char* text, uint32_t size);
@@ -61,15 +61,15 @@ RM_API RM_STATUS RizGetFCAttrInt64ByBoardNum(int board, uint32_t tag, uint64_t* 
 RM_API RM_STATUS RizGetFCAttrStringByWwn(HBA_NAME port, uint32_t tag, char* text, uint32_t size);
 RM_API RM_STATUS RizGetFCAttrStringByBoardNum(int board, uint32_t tag, char* text, uint32_t size);
 RM_API RM_STATUS RizGetVpdSerialNumber(HBA_NAME port, char* text, uint32_t size);
-// Returns the type of a port (FUNCTION_TYPE_*). Unlike the functions above, it also returns the right type if the
-// driver has not reported its record yet. Returns RM_STATUS_ERROR_NOT_DOVOVE_PORT if the inventory does not contain the
-// port.
+// Returns the type of a port (FUNCTION_TYPE_*). Unlike GetFCAttrInt32(), this function returns the right type even if
+// the driver has not returned the record of the port (KdlDrvInfo) yet. Returns RM_STATUS_ERROR_NOT_DOVOVE_PORT if the
+// inventory does not contain the port.
 [[nodiscard]] RM_STATUS readPortFunctionType(const HBA_NAME& port, uint32_t& type);
 // Returns the number of the physical port, or -1 if the port has no number or it cannot be read.
 RM_API int RizGetPortNumber(int board);
 // Reads the number of the physical port, for commands that contain this number. Stores 0 if the port has no number.
-// Returns RM_STATUS_ERROR_NOT_DOVOVE_PORT for an unknown port, or why the number cannot be read. Then do not send the
-// command, because it could change another port.
+// Returns RM_STATUS_ERROR_NOT_DOVOVE_PORT for an unknown port. Any other failure is the reason why the number cannot be
+// read. After a failure, do not send the command, because it could change another port.
 [[nodiscard]] RM_STATUS readPortNumber(int board, uint32_t& number);
 // Returns the PCI ids from the inventory. Fails if the inventory has not been built yet. Prefer GetPciIds()
 // (Families.h), which then reads the ids from the adapter.
@@ -90,7 +90,7 @@ RM_API int RizIsBC2(HBA_NAME function);
 //
 // These functions call the operations of CnaMgmt.h, and return their status. If there is no model, they return
 // RM_STATUS_ERROR_NOT_SUPPORTED, or RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the function would read or change settings
-// of the hardware. RizSetDizaDebugLevel() then returns RM_STATUS_ERROR_HW_NOT_SUPPORTED.
+// of the hardware. Without a model, RizSetDizaDebugLevel() returns RM_STATUS_ERROR_HW_NOT_SUPPORTED.
 
 RM_API RM_STATUS RizGetCNABoardNum(HBA_NAME function, uint32_t* board);
 // Counts the NIC and iSCSI functions. Ignore the status: it is an error even if the count is correct.

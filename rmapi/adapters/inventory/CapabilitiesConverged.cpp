@@ -25,7 +25,7 @@ RM_STATUS RizGetCNABoardCount(uint32_t* count)
         return RM_STATUS_ERROR;
     if (model && model->IsDIZARunning())
         *count = model->GetiSCSICount() + model->GetNICCount();
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
+    return RM_STATUS_ERROR_NOT_SUPPORTED;  // also if the count is correct; callers ignore this status
 }
 
 int RizIsDizaRunning()

@@ -47,9 +47,8 @@ static constexpr struct {
     RM_Capability feature;
     uint8_t values[KIND_COUNT];  // by Kind
 } EXCEPTIONS[] = {
-    // The three values are for Silvar, Bandcore and COMSTAR ports. The value 2 means that the port has the capability
-    // in
-    // another form.
+    // The three values are for Silvar, Bandcore and COMSTAR ports.
+    // The value 2 means that the port has the capability in another form.
     {FEATURE_FWDOWNLOAD, {0, 0, 1}},    {FEATURE_BOOTFROMSAN, {1, 2, 0}}, {FEATURE_CHANGEWWN, {1, 1, 0}},
     {FEATURE_QUICKTEST, {2, 0, 0}},     {FEATURE_POSTTEST, {1, 0, 0}},    {FEATURE_PCIREGS, {2, 2, 0}},
     {FEATURE_FLASHLOADLIST, {0, 0, 0}}, {FEATURE_WAKEUPS, {0, 0, 0}},     {FEATURE_BEACON, {0, 1, 0}},
@@ -75,11 +74,11 @@ static bool isExcluded(PortFacts& facts, uint32_t tag)
         case FEATURE_CEEDOWNLOAD:
         case FEATURE_CEECONFIG:
             return !hasFcoeChip(facts);
-        case FEATURE_INTLOOP:
+        case FEATURE_INTLOOP:  // two Caskel models for blade servers
             return isOneOf(facts.family(), {0xFE0D, 0xFE00}) && isOneOf(facts.ids().subsystem, {0xFE22, 0xFE24});
-        case FEATURE_PORTDISABLE:
+        case FEATURE_PORTDISABLE:  // the models KZ8100-A and KZ8100-C
             return isOneOf(facts.family(), {0xE10A, 0xE10C});
-        case FEATURE_ENABLEBFS:
+        case FEATURE_ENABLEBFS:  // the model KZ8131
             return facts.family() == 0xE131;
         case FEATURE_POSTTEST:
         case FEATURE_FLASHLOADLIST:
@@ -125,9 +124,10 @@ static bool isBlade(PortFacts& facts)
     if (isPellixBlade(facts) || isDirezovFCBladeBoard(ids.device, ids.vendor, ids.subsystem, ids.subsystemVendor) ||
         isOemBlade(facts))
         return true;
-    if (facts.family() == 0xFD0D)
+    constexpr uint32_t OMBREL_2_PORTS = 0xFD0D, CASKEL_2_PORTS = 0xFE0D;
+    if (facts.family() == OMBREL_2_PORTS)
         return isOneOf(ids.subsystem, {0xFD22, 0xFD23, 0xFD24});
-    return facts.family() == 0xFE0D &&
+    return facts.family() == CASKEL_2_PORTS &&
            (isOneOf(ids.subsystem, {0xFE22, 0xFE24, 0xFE25, 0xFE26}) ||
             (ids.subsystem == 0xFE00 && facts.vpd().model.find("KZe7743") != std::string::npos));
 }
@@ -193,7 +193,10 @@ static bool isOfFamily(PortFacts& facts)
     return IS_FAMILY(facts.port.m_DevId) != 0;
 }
 
-// Capabilities that are not in this table exist only for converged adapters.
+// The device ids of two Pellix models. They are also the family codes of these models.
+static constexpr uint32_t KZ8000 = 0xF100, KZ8050 = 0xFC40;
+
+// The rules of the special capabilities. Capabilities that are not in this table exist only for converged adapters.
 static constexpr struct {
     RM_Capability feature;
     bool (*hasFeature)(PortFacts& facts);
@@ -201,7 +204,7 @@ static constexpr struct {
     {FEATURE_BLADE, isBlade},
     {FEATURE_NVLOG,
      [](PortFacts& facts) {
-         return isOneOf(facts.port.m_DevId, {0xF100, 0xFC40});
+         return isOneOf(facts.port.m_DevId, {KZ8000, KZ8050});
      }},
     {FEATURE_TEMPERATURE, hasTemperatureSensor},
     {FEATURE_COMSTAR, isComstar},
@@ -210,7 +213,7 @@ static constexpr struct {
     {FEATURE_TAMREL, hasFcoeChip},
     {FEATURE_PELLIXENTERPRISE,
      [](PortFacts& facts) {
-         return isOneOf(facts.family(), {0xF100, 0xFC40});
+         return isOneOf(facts.family(), {KZ8000, KZ8050});
      }},
     {FEATURE_PELLIXBLADE, isPellixBlade},
     {FEATURE_SILVAR, [](PortFacts& facts) { return findSilvarFamily(facts.ids()) != 0; }},

@@ -21,7 +21,9 @@ public:
     const PortVpd& vpd()
     {
         const PortVpd& vpd = getOrRead(m_vpd, &HbaPort::Vpd);
-        m_isProvisional |= &vpd != port.m_Vpd.getIfCached();
+        // If the adapter refuses to return its product data, Vpd() returns an empty record that is not cached.
+        const bool isCached = &vpd == port.m_Vpd.getIfCached();
+        m_isProvisional |= !isCached;
         return vpd;
     }
     const KdlDrvInfo& driver() { return getOrRead(m_driver, &HbaPort::DriverInfo); }
@@ -71,8 +73,9 @@ private:
     bool m_isProvisional = false;  // the result of the current rule must not be stored
 };
 
-// Returns the value of a capability whose tag is below 100: 0, 1 or 2.
+// Returns the value of a capability whose tag is below 100: 0 if the port does not have it, 1 if the port has it, or 2
+// if the port has it in another form.
 uint8_t SearchCommonHbaFeatureList(PortFacts& facts, uint32_t tag);
-// Returns the value of a capability whose tag is at least 100: 0 or 1. Some of these rules send commands to the
+// Returns the value of a capability whose tag is at least 100: 0 or 1. Some of the rules send commands to the
 // adapter, so the caller must have locked the port's m_CommandLock.
 uint8_t SearchSpecialHbaFeatureList(PortFacts& facts, uint32_t tag);

@@ -47,6 +47,7 @@ void abandonInventory()
     gMainFeatureList.abandon();
 }
 
+// In a forked child, the locks must be replaced (see RenewLocks).
 static const int gForkGuard = pthread_atfork(nullptr, nullptr, [] {
     if (CRizFeatureList* inventory = gMainFeatureList.find())
         inventory->RenewLocks();

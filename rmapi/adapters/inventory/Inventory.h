@@ -50,7 +50,7 @@ struct PortVpd {
     std::string model;
     std::string v3Text;
     std::string serialNumber;
-    int32_t portNumber = -1;  // keyword V4
+    int32_t portNumber = -1;  // from the keyword V4; -1 if the VPD do not contain a number
 };
 
 struct HbaPort {
@@ -68,11 +68,11 @@ struct HbaPort {
     bool m_PcieInfoValid = false;
     HbaAdapter* m_pAdapter = nullptr;
     uint8_t m_PortType = PORT_TYPE_OTHER;
-    uint32_t m_OrderKey = 0;
+    uint32_t m_OrderKey = 0;  // sorts the ports: the number of the physical port, or m_PciFunc if there is no number
 
     // The model of converged adapters sets these members for the FCoE ports that it contains.
     bool m_FcoeMapped = false;
-    int32_t m_PortName = -1;
+    int32_t m_PortName = -1;  // -1 if the port has no name
 
     // These functions read data from the adapter or the driver, and store them after the first success.
     ReadResult<PciIds> Ids() const;
@@ -181,7 +181,7 @@ public:
 
     T* get() const { return m_object.load(std::memory_order_acquire); }
     void reset(std::unique_ptr<T> next = nullptr) { delete m_object.exchange(next.release()); }
-    // Transfers the object to the caller, who must delete it later.
+    // Transfers the object to the caller, who must keep it until no other thread uses it.
     std::shared_ptr<void> take() { return std::shared_ptr<T>(m_object.exchange(nullptr)); }
 
 private:
@@ -228,7 +228,7 @@ public:
     //     RM_STATUS_ERROR or RM_STATUS_ERROR_NOT_DOVOVE_PORT
     //                                       if the port is unknown
     //
-    // or why the value cannot be read at the moment.
+    // Any other status is the reason why the value cannot be read at the moment.
     RM_STATUS GetHbaFeature(HBA_NAME port, uint32_t tag, uint32_t* value);
     // Reads the values of the capabilities from 0 to count - 1, one byte each. A value that cannot be read at the
     // moment becomes 0. Returns the same codes as GetHbaFeature().

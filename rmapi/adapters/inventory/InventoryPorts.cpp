@@ -26,8 +26,8 @@ HbaPort::HbaPort()
 int HbaPort::SetPCIELinkStatusCtlRegs(uint32_t linkStatusControl)
 {
     constexpr uint32_t GEN_1 = 1, GEN_2 = 2;
-    // The upper 16 bits are the link status register. It contains the speed in bits 0 to 3, and the lanes in bits 4
-    // to 9.
+    // The upper 16 bits are the link status register. Its bits 0 to 3 contain the speed, and its bits 4 to 9 the number
+    // of lanes.
     const uint32_t speed = linkStatusControl >> 16 & 0xF;
     const uint32_t lanes = linkStatusControl >> 20 & 0x3F;
     m_PcieLinkWidth = joinAsText("x", lanes);
@@ -106,11 +106,12 @@ static void readPcieLink(HbaPort& port)
 
 static void readDefaultName(HbaPort& port, HBAFeatureLogFile* log)
 {
-    constexpr uint8_t PORT_NAME = 0x10;  // the first byte of a port name that contains an IEEE address
+    constexpr uint8_t PORT_NAME = 0x10;          // the first byte of a port name that contains an IEEE address
+    constexpr uint32_t ANY_PORT = 0, START = 0;  // the port number does not matter for a region
     uint8_t region[1000] = {};
     uint32_t length = sizeof region;
-    if (const int failed =
-            KDL_IssueDumpMBox(port.m_BoardNum, KDL_DUMP_REGION, 0, REGION_FACTORY_ADDRESS_SLI4, 0, region, &length)) {
+    if (const int failed = KDL_IssueDumpMBox(port.m_BoardNum, KDL_DUMP_REGION, ANY_PORT, REGION_FACTORY_ADDRESS_SLI4,
+                                             START, region, &length)) {
         logEntry(log, "[InitFeatureList] Failed getting default WWN. KDL_IssueDumpMBox returned: ", failed,
                  " for board: ", port.m_BoardNum);
         return;
@@ -127,7 +128,8 @@ static bool isLetter(int character)
 ReadResult<int32_t> HbaPort::PhysicalPortNumber() const
 {
     static constexpr int32_t NONE = -1;
-    // These adapters do not report the number. InventoryAdapters.cpp or the model of converged adapters stores it.
+    // SLI-3 and Bandcore adapters do not report the number. InventoryAdapters.cpp or the model of converged adapters
+    // stores it.
     if (m_PortType == PORT_TYPE_OTHER || m_PortType == PORT_TYPE_BANDCORE_FCOE) {
         const int32_t* number = m_PhysicalPortNumber.getIfCached();
         return {number ? number : &NONE};
@@ -233,16 +235,28 @@ static constexpr struct {
     {"V4", [](PortVpd& vpd, const std::string& text) { vpd.portNumber = parsePortNumber(text); }},
 };
 
+// Copies the values of VPD_KEYWORDS from the data that GetVPD() has returned.
+static void copyVpdValues(const uint8_t* data, PortVpd& vpd)
+{
+    char keyword[4];
+    uint8_t value[256];
+    const uint8_t* next = data;
+    while ((next = GetNextVpdEntry(next, keyword, sizeof keyword, value, sizeof value)))
+        for (const auto& row : VPD_KEYWORDS)
+            if (strcmp(keyword, row.keyword) == 0)
+                row.copy(vpd, Convert::toString(value, sizeof value));
+}
+
 // Finds out from the driver whether an adapter has VPD. Returns an error if the adapter does not reply. The driver
 // reports a model name if there are VPD. If the name is missing, the driver may not have read the VPD yet, so the
 // function tries three times.
 static RM_STATUS checkVpdPresence(int board, bool& isPresent)
 {
-    constexpr int TRIES = 3;
+    constexpr int TRIES = 3, NO_MAILBOX_STATUS = 0;
     for (int i = 0; i < TRIES && !isPresent; ++i) {
         KdlVpdInfo info{.version = 1};
         const int result = TVXKDLGetVPD(board, &info, sizeof info);
-        recordCommandResult(result, 0);
+        recordCommandResult(result, NO_MAILBOX_STATUS);
         if (const RM_STATUS noResponse = getNoResponseStatus())
             return noResponse;
         isPresent = result == KDL_OK && info.model[0];
@@ -281,13 +295,7 @@ ReadResult<PortVpd> HbaPort::Vpd() const
         isRefused = !vpd.isPresent;
         if (isRefused)
             return RM_STATUS_ERROR;
-        char keyword[4];
-        uint8_t value[256];
-        const uint8_t* next = data;
-        while ((next = GetNextVpdEntry(next, keyword, sizeof keyword, value, sizeof value)))
-            for (const auto& row : VPD_KEYWORDS)
-                if (strcmp(keyword, row.keyword) == 0)
-                    row.copy(vpd, Convert::toString(value, sizeof value));
+        copyVpdValues(data, vpd);
         return RM_STATUS_OK;
     });
     if (!isRefused)

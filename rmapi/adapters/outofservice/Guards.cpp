@@ -22,7 +22,7 @@ RM_STATUS PortGuard::clearMarkOnSuccess(RM_STATUS status) const
     return status;
 }
 
-static RM_STATUS convertResult(int kdlResult)
+static RM_STATUS convertKdlResult(int kdlResult)
 {
     return kdlResult == KDL_OK ? RM_STATUS_OK : RM_STATUS_ERROR_LIBKDL;
 }
@@ -44,7 +44,7 @@ RM_STATUS DumpEnvironment::end()
         return clearMarkOnSuccess(RM_STATUS_OK);
     if (m_reset == Reset::Never)
         return RM_STATUS_ERROR_LIBKDL;
-    return clearMarkOnSuccess(convertResult(resetPort(m_board)));
+    return clearMarkOnSuccess(convertKdlResult(resetPort(m_board)));
 }
 
 // ---- Exclusive access
@@ -63,7 +63,7 @@ RM_STATUS ExclusiveAccess::end()
 {
     if (!disarm())
         return RM_STATUS_OK;
-    return clearMarkOnSuccess(convertResult(endExclusiveAccess(m_board, m_attempts)));
+    return clearMarkOnSuccess(convertKdlResult(endExclusiveAccess(m_board, m_attempts)));
 }
 
 // ---- Loopback
@@ -87,7 +87,7 @@ RM_STATUS LoopbackMode::end()
     if (m_reset == Reset::Never)
         return RM_STATUS_ERROR_LIBKDL;
     m_endResults.reset = resetPort(m_board);
-    return clearMarkOnSuccess(convertResult(m_endResults.reset));
+    return clearMarkOnSuccess(convertKdlResult(m_endResults.reset));
 }
 
 // ---- Link diagnostic state
@@ -110,7 +110,7 @@ RM_STATUS LinkDiagnosticState::end(bool resetAnyway)
         return RM_STATUS_OK;
     m_leaveResult = SC_Perform_FcoeSetLinkDiagState(m_board, LEAVE);
     const bool needsReset = m_leaveResult != RM_STATUS_OK || resetAnyway;
-    return clearMarkOnSuccess(needsReset ? convertResult(resetPort(m_board)) : RM_STATUS_OK);
+    return clearMarkOnSuccess(needsReset ? convertKdlResult(resetPort(m_board)) : RM_STATUS_OK);
 }
 
 // ---- Firmware log

@@ -8,11 +8,12 @@
 //     return loopback.end();  // the destructor also calls end(), but ignores the status
 //
 // end() brings the port back into service. If this fails, it resets the port, unless the guard was created with
-// Reset::Never. It returns RM_STATUS_OK if the port is back in service, also at the second call, and
-// RM_STATUS_ERROR_LIBKDL otherwise. Call dismiss() if the port should stay in the state, or has left it in another way.
+// Reset::Never. end() returns RM_STATUS_OK if the port is back in service, and RM_STATUS_ERROR_LIBKDL otherwise. A
+// second call does nothing and returns RM_STATUS_OK. Call dismiss() if the port should stay in the state, or has
+// already left the state without end().
 //
-// The caller must hold the semaphore of the port. StoppedFirmwareLog does not need it, because the log belongs to the
-// driver.
+// The caller must hold the semaphore of the port. Only StoppedFirmwareLog does not need the semaphore, because the log
+// belongs to the driver.
 //
 // If the process is killed, or if end() fails, the port stays out of service. Therefore the guard marks the port before
 // it changes the state, and clears the mark when the port is back (see common/locks/SemaphoresMarks.h). The next holder
@@ -28,6 +29,7 @@
 #include "rmapi/adapters/commands/Kdl.h"
 #include "rmapi/adapters/outofservice/Restarts.h"
 
+// Says whether end() may reset a port that has not come back into service.
 enum class Reset { WhenNeeded, Never };
 
 class PortGuard {
@@ -39,6 +41,8 @@ public:
     void dismiss();
 
 protected:
+    static constexpr uint8_t NO_MARK = 0;
+
     PortGuard(int board, uint8_t mark, Reset reset = Reset::WhenNeeded) : m_board(board), m_reset(reset), m_mark(mark)
     {
     }
@@ -48,7 +52,7 @@ protected:
     // Returns true only at the first call. After that, end() does nothing.
     bool disarm() { return std::exchange(m_isArmed, false); }
     void clearMark() const { clearPortMarks(m_board, m_mark); }
-    // Clears the mark if the status is RM_STATUS_OK. Always returns the same status.
+    // Clears the mark if the status is RM_STATUS_OK. Returns the status that was passed.
     RM_STATUS clearMarkOnSuccess(RM_STATUS status) const;
 
     const int m_board;
@@ -90,8 +94,8 @@ public:
 
     // Returns the result of the driver library, or KDL_NOT_SUPPORTED if the adapter must not restart (see Restarts.h).
     int enter();
-    // Returns the adapter to the driver. If this fails, the port is not reset, unlike after a failure of the other
-    // guards.
+    // Returns the adapter to the driver. If this fails, end() does not reset the port, unlike end() of DumpEnvironment
+    // and LoopbackMode.
     RM_STATUS end();
 
 private:
@@ -150,7 +154,7 @@ private:
 // recording again.
 class StoppedFirmwareLog : public PortGuard {
 public:
-    StoppedFirmwareLog(int board, uint8_t logLevel) : PortGuard(board, 0), m_logLevel(logLevel) {}
+    StoppedFirmwareLog(int board, uint8_t logLevel) : PortGuard(board, NO_MARK), m_logLevel(logLevel) {}
     ~StoppedFirmwareLog() { end(); }
 
     // These functions return the result of the driver library. end() restores the log level that the driver reported to

@@ -110,7 +110,7 @@ int GetLinuxDistribution(char* text, uint32_t size)
 
 uint32_t CRM_GetOsVersionStr(char* text, uint32_t size)
 {
-    constexpr uint32_t SUCCESS = 0x40000;
+    constexpr uint32_t OS_TYPE_LINUX = 0x40000;
     constexpr size_t MAX_LENGTH = 63;
     std::string os = "Linux";
     // Appends a blank and the part. Returns false if the text would become too long.
@@ -132,5 +132,5 @@ uint32_t CRM_GetOsVersionStr(char* text, uint32_t size)
         memset(text, 0, size);
         os.copy(text, size - 1);
     }
-    return SUCCESS;
+    return OS_TYPE_LINUX;
 }

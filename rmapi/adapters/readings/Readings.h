@@ -74,8 +74,8 @@ struct AddlHbaStatistics {
 RM_STATUS getAddlHbaAttributes(const HBA_NAME* port, HBA_HANDLE handle, AddlHbaAttributes* record, const void* unused);
 RM_STATUS getAddlHbaAttributesSLI4(const HBA_NAME* port, HBA_HANDLE handle, AddlHbaAttributesSLI4* record,
                                    const void* unused, int functionType);
-// Reads whether the host can boot from the port: *bootState is then 1. If record is not null, also reads the additional
-// attributes of the adapter. Returns the status of the first command that fails.
+// Reads the boot setting of the port. *bootState becomes 1 if the host can boot from the port. If record is not null,
+// also reads the additional attributes of the adapter. Returns the status of the first command that fails.
 RM_STATUS getBootAttributesSLI4(const HBA_NAME* port, HBA_HANDLE handle, ControllerBootAttributes* record,
                                 uint8_t* bootState);
 // If semaphoreHeld is 1, the caller already holds the semaphore of the port.
@@ -89,7 +89,7 @@ RM_API RM_STATUS CRM_ResetPortStatistics(HBA_NAME port);
 // ---- Kinds of ports
 
 enum class PortKind { Fc, Fcoe, Nic, Iscsi };
-// Returns true for ports that the HBA API does not list. Their data come from the model of converged adapters.
+// Returns true for ports that the HBA API does not list. The data of these ports come from rmapi/cna/model.
 constexpr bool isNicOrIscsi(PortKind kind)
 {
     return kind == PortKind::Nic || kind == PortKind::Iscsi;
@@ -111,8 +111,8 @@ RM_API RM_STATUS CRM_GetLinkInfo(int board, uint8_t* linkState);
 // Reads the setting that keeps the link down after a restart. Returns RM_STATUS_ERROR_NOT_SUPPORTED if the port does
 // not have this setting.
 RM_API RM_STATUS CRM_GetPersistLinkDownCfg(int board, uint8_t* staysDown);
-// Converts the result of the driver library for reading or changing this setting. Returns otherStatus if there is no
-// special status for the result.
+// Converts a result of the driver library for reading or changing the setting that keeps the link down after a restart.
+// Returns otherStatus if there is no special status for the result.
 RM_STATUS convertLinkSettingStatus(int kdlStatus, RM_STATUS otherStatus);
 
 // The HBA API does not report whether a port is configured to stay down after a restart. For such a port, this function

@@ -95,7 +95,7 @@ RM_STATUS CRM_ResetPortStatistics(HBA_NAME port)
         trace(TRACE_ADAPTER, "CRM_ResetPortStatistics: ResetPortStatistics failed ");
     if (!isZevude(board))
         return RM_STATUS(failed);
-    // These adapters also have FEC registers. The command that reads the registers also clears them. This is done even
+    // Zevude adapters also have FEC registers. The command that reads these registers also clears them. It is sent even
     // if the other counters could not be reset.
     uint8_t registers[144];
     const RM_STATUS fecStatus = SC_CommonGetFECErrRegs(board, registers, CLEAR_REGISTERS);

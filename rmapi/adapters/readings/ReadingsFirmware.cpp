@@ -17,7 +17,8 @@ static constexpr size_t ADDRESS_START = 2;  // the address in flash has 8 bytes,
 
 // ---- SLI-3 adapters
 
-// 32-bit words in the reply to MBX_READ_REV.
+// 32-bit words in the reply to MBX_READ_REV. Word 18 contains the revision of the SLI-3 program if the command
+// requested SLI3_FORM, and the revision of the SLI-2 program otherwise.
 enum RevisionWord { REV_PROGRAM = 4, REV_KERNEL = 7, REV_OPERATIONAL = 8, REV_SLI1 = 13, REV_SLI2 = 18, REV_SLI3 = 18 };
 static constexpr size_t REV_VALID = 7;  // the byte of the reply that says which words are valid
 static constexpr uint8_t REV_VALID_PROGRAMS = 0x40, REV_VALID_SLI3 = 0x04;

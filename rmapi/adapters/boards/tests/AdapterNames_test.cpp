@@ -21,14 +21,14 @@ constexpr HBA_NAME NEW_WWPN{{0x10, 0x00, 0x02, 0xD0, 0xF0, 0xAA, 0xBB, 0x01}};
 constexpr HBA_NAME NEW_WWNN{{0x20, 0x00, 0x02, 0xD0, 0xF0, 0xAA, 0xBB, 0x02}};
 constexpr HBA_NAME ZERO_NAME{};
 
-HBA_NAME nameFrom(const uint8_t (&bytes)[8])
+HBA_NAME toName(const uint8_t (&bytes)[8])
 {
     HBA_NAME result;
     memcpy(&result, bytes, sizeof result);
     return result;
 }
 
-HBA_NAME withFirstByte(HBA_NAME name, uint8_t first)
+HBA_NAME replaceFirstByte(HBA_NAME name, uint8_t first)
 {
     name.wwn[0] = first;
     return name;
@@ -70,23 +70,23 @@ TEST_F(AdapterNames, ReadsDefaultNamesFromFactoryAddress)
     for (const uint16_t deviceId : ADAPTERS) {
         const sim::Port& port = this->port(deviceId);
         SCOPED_TRACE(port->model);
-        const HBA_NAME address = nameFrom(port->factoryWwpn);
+        const HBA_NAME address = toName(port->factoryWwpn);
         const uint8_t portName = port->sliMode >= KDL_SLI_4 ? USUAL_PORT_NAME
                                  : deviceId == SILVAR       ? SILVAR_PORT_NAME
                                                             : address.wwn[0];
         EXPECT_EQ(readNames(port, RIZ_READ_WWN_DEFAULT),
-                  (ReadNames{RM_STATUS_OK, withFirstByte(address, portName), withFirstByte(address, NODE_NAME)}));
+                  (ReadNames{RM_STATUS_OK, replaceFirstByte(address, portName), replaceFirstByte(address, NODE_NAME)}));
     }
 
-    // An SLI-3 adapter without its usual region (16) has the address in region 32. It stores the bytes of each half in
-    // reverse order.
+    // Region 16 usually contains the factory address. If an SLI-3 adapter does not have this region, region 32 contains
+    // the address. The bytes of each half of the address are stored in reverse order.
     const sim::Port& port = this->port(PELLIX);
     constexpr HBA_NAME ADDRESS = {{0x10, 0x00, 0x00, 0x00, 0x11, 0x22, 0x33, 0x44}};
     const uint8_t stored[] = {0x00, 0x00, 0x00, 0x10, 0x44, 0x33, 0x22, 0x11};
     port.writeBlob("region/32", stored, sizeof stored);
     port.changeSetting("missing-regions", "16");
     EXPECT_EQ(readNames(port, RIZ_READ_WWN_DEFAULT),
-              (ReadNames{RM_STATUS_OK, ADDRESS, withFirstByte(ADDRESS, NODE_NAME)}));
+              (ReadNames{RM_STATUS_OK, ADDRESS, replaceFirstByte(ADDRESS, NODE_NAME)}));
 
     // Neither of the two regions exists.
     port.removeBlob("region/32");
@@ -114,7 +114,7 @@ TEST_F(AdapterNames, ChangesNamesInFlash)
     for (const uint16_t deviceId : ADAPTERS) {
         const sim::Port& port = this->port(deviceId);
         SCOPED_TRACE(port->model);
-        const HBA_NAME wwpn = nameFrom(port->wwpn), wwnn = nameFrom(port->wwnn);
+        const HBA_NAME wwpn = toName(port->wwpn), wwnn = toName(port->wwnn);
         EXPECT_EQ(readNames(port, RIZ_READ_WWN_NON_VOLATILE), (ReadNames{RM_STATUS_OK, wwpn, wwnn}));
 
         EXPECT_EQ(ChangeAdapterWWN(port->board, NEW_WWPN, NEW_WWNN, UPPER_BITS | RIZ_WRITE_WWN_NON_VOLATILE),
@@ -122,11 +122,11 @@ TEST_F(AdapterNames, ChangesNamesInFlash)
 
         EXPECT_EQ(readNames(port, RIZ_READ_WWN_NON_VOLATILE), NEW_NAMES);
         EXPECT_TRUE(isOnline(port));
-        EXPECT_EQ(nameFrom(port->wwpn), wwpn) << "the driver must use the old name until it is loaded again";
+        EXPECT_EQ(toName(port->wwpn), wwpn) << "the driver must use the old name until it is loaded again";
     }
     sim::reloadDriver();
     for (const uint16_t deviceId : ADAPTERS)
-        EXPECT_EQ(nameFrom(port(deviceId)->wwpn), NEW_WWPN) << port(deviceId)->model;
+        EXPECT_EQ(toName(port(deviceId)->wwpn), NEW_WWPN) << port(deviceId)->model;
 
     constexpr int UNKNOWN_WRITE_MODE = 2, UNKNOWN_READ_MODE = 3;
     EXPECT_EQ(ChangeAdapterWWN(port(PELLIX)->board, NEW_WWPN, NEW_WWNN, UNKNOWN_WRITE_MODE),
@@ -140,7 +140,7 @@ TEST_F(AdapterNames, ChangesAndRestoresVolatileNames)
     for (const uint16_t deviceId : ADAPTERS) {
         sim::Port& port = this->port(deviceId);
         SCOPED_TRACE(port->model);
-        const ReadNames namesInFlash = {RM_STATUS_OK, nameFrom(port->wwpn), nameFrom(port->wwnn)};
+        const ReadNames namesInFlash = {RM_STATUS_OK, toName(port->wwpn), toName(port->wwnn)};
         sim::NvParameters flash = sim::flashNames(port);
         flash.hardAlpa = HARD_ALPA;
         sim::writeFlashNames(port, flash);
@@ -243,7 +243,8 @@ TEST_F(AdapterNames, ReportsFailureOfEachCallAndLeavesPortOnline)
 TEST_F(AdapterNames, KeepsHardAddressesInFlashWhenNamesChange)
 {
     // The flash contains the hard addresses of the port (AL_PA and preferred D_ID) together with its names. The adapter
-    // also has volatile addresses. If they are set, it returns them instead. They must not be written to the flash.
+    // also has volatile hard addresses. If they are set, the adapter returns them instead of those in the flash. The
+    // library must not write the volatile addresses to the flash.
     constexpr sim::NvParameters VOLATILE = {
         .wwpn = {0x10, 0, 9}, .wwnn = {0x20, 0, 9}, .hardAlpa = 0x17, .preferredId = {0, 0xB1}};
     constexpr int32_t REGION_NOT_READABLE = 5;
@@ -260,7 +261,7 @@ TEST_F(AdapterNames, KeepsHardAddressesInFlashWhenNamesChange)
             sim::writeVolatileNames(port, VOLATILE);
             const RM_STATUS status = ChangeAdapterWWN(port->board, NEW_WWPN, NEW_WWNN, RIZ_WRITE_WWN_NON_VOLATILE);
             const sim::NvParameters& flash = sim::flashNames(port);
-            EXPECT_EQ(nameFrom(flash.wwpn), status ? nameFrom(stored.wwpn) : NEW_WWPN);
+            EXPECT_EQ(toName(flash.wwpn), status ? toName(stored.wwpn) : NEW_WWPN);
             EXPECT_EQ(std::pair(flash.hardAlpa, flash.preferredId[1]),
                       std::pair(expectedAddresses.hardAlpa, expectedAddresses.preferredId[1]));
             return status;
@@ -308,7 +309,7 @@ TEST_F(AdapterNames, RepeatsRestartWhileAdapterIsBusy)
         {KDL_FAILED, 0, RM_STATUS_ERROR, 5},
     };
     const sim::Port& port = this->port(SILVAR);
-    const ReadNames oldNames = {RM_STATUS_OK, nameFrom(port->wwpn), nameFrom(port->wwnn)};
+    const ReadNames oldNames = {RM_STATUS_OK, toName(port->wwpn), toName(port->wwnn)};
     for (const auto& row : CASES) {
         SCOPED_TRACE(testing::Message() << "result " << row.driverResult << ", mailbox status " << row.mailboxStatus);
         sim::resetCallCounts();

@@ -22,7 +22,8 @@ protected:
     }
 };
 
-constexpr uint16_t OTHER = 0x1234;  // a device id without a family of its own
+constexpr uint16_t OTHER = 0x1234;        // a device id without a family of its own
+constexpr uint32_t OTHER_CHIP = 0x5555u;  // a chip that no SLI-3 adapter has
 
 TEST_F(FamiliesDetectionTest, FindsFamilyByChipAndDeviceId)
 {
@@ -91,18 +92,18 @@ TEST_F(FamiliesDetectionTest, FindsFamilyByChipAndDeviceId)
         {0x38, 0xF098, 0xF098},
         {0x38, OTHER, 0xF980},
         // SLI-4 adapters, whose family does not depend on the chip
-        {0x5555, 0x0704, 0x0704},
-        {0x5555, 0x0214, 0x0214},
-        {0x5555, 0x0714, 0x0714},
-        {0x5555, 0x0724, 0x0724},
-        {0x5555, 0xE200, 0xE200},
-        {0x5555, 0xE260, 0xE260},
-        {0x5555, 0xE300, 0xE300},
-        {0x5555, 0xF400, 0xF400},
+        {OTHER_CHIP, 0x0704, 0x0704},
+        {OTHER_CHIP, 0x0214, 0x0214},
+        {OTHER_CHIP, 0x0714, 0x0714},
+        {OTHER_CHIP, 0x0724, 0x0724},
+        {OTHER_CHIP, 0xE200, 0xE200},
+        {OTHER_CHIP, 0xE260, 0xE260},
+        {OTHER_CHIP, 0xE300, 0xE300},
+        {OTHER_CHIP, 0xF400, 0xF400},
         {0, 0xF500, 0xF500},
         // Ids that belong to no family
         {0, 0xE208, 0},
-        {0x5555, 0xF100, 0},
+        {OTHER_CHIP, 0xF100, 0},
     };
     // Two simulated adapters get the ids of each row. They differ in the number of their ports.
     sim::Port& onePort = port(PELLIX);

@@ -175,12 +175,12 @@ static void writeExtendedCapability(Bytes& space, size_t offset, uint16_t id, ui
 }
 
 // These functions return the bytes from an offset of the record or of the configuration space.
-static Bytes part(const PcieConfigRecord& record, size_t offset, size_t length)
+static Bytes copyPart(const PcieConfigRecord& record, size_t offset, size_t length)
 {
     return {record.bytes + offset, record.bytes + offset + length};
 }
 
-static Bytes part(const Bytes& space, size_t offset, size_t length)
+static Bytes copyPart(const Bytes& space, size_t offset, size_t length)
 {
     return {space.begin() + offset, space.begin() + offset + length};
 }
@@ -204,12 +204,12 @@ TEST_F(FamiliesPciTest, CopiesEachCapabilityToItsPlace)
         {"PCI Express", EXPRESS_PLACE, 0x60, EXPRESS_SIZE},
     };
     for (const auto& row : parts)
-        EXPECT_EQ(part(record, row.place, row.length), part(space, row.offsetInSpace, row.length)) << row.name;
+        EXPECT_EQ(copyPart(record, row.place, row.length), copyPart(space, row.offsetInSpace, row.length)) << row.name;
 
     // The bytes between the header and the capabilities, and after the last capability
     constexpr size_t END = EXPRESS_PLACE + EXPRESS_SIZE;
-    EXPECT_THAT(part(record, HEADER_SIZE, POWER_MANAGEMENT_PLACE - HEADER_SIZE), Each(0));
-    EXPECT_THAT(part(record, END, ERROR_REPORTING_PLACE - END), Each(0));
+    EXPECT_THAT(copyPart(record, HEADER_SIZE, POWER_MANAGEMENT_PLACE - HEADER_SIZE), Each(0));
+    EXPECT_THAT(copyPart(record, END, ERROR_REPORTING_PLACE - END), Each(0));
 }
 
 TEST_F(FamiliesPciTest, CopiesRegisterBeforeCapabilities)
@@ -224,9 +224,9 @@ TEST_F(FamiliesPciTest, CopiesRegisterBeforeCapabilities)
         const sim::Port& adapter = port(deviceId);
         SCOPED_TRACE(adapter->model);
         ASSERT_EQ(CopyToPcieConfig(adapter->board, &record, withRegister.data(), SPACE_SIZE), RM_STATUS_OK);
-        EXPECT_EQ(part(record, OWN_REGISTER_PLACE, 4), part(withRegister, HEADER_SIZE, 4));
+        EXPECT_EQ(copyPart(record, OWN_REGISTER_PLACE, 4), copyPart(withRegister, HEADER_SIZE, 4));
         ASSERT_EQ(CopyToPcieConfig(adapter->board, &record, withoutRegister.data(), SPACE_SIZE), RM_STATUS_OK);
-        EXPECT_THAT(part(record, OWN_REGISTER_PLACE, 4), Each(0));
+        EXPECT_THAT(copyPart(record, OWN_REGISTER_PLACE, 4), Each(0));
     }
 }
 
@@ -238,15 +238,16 @@ TEST_F(FamiliesPciTest, CopiesExtendedCapabilitiesOnlyFromLargeSpace)
     writeExtendedCapability(space, SECOND, POWER_BUDGET, 0);
     PcieConfigRecord record;
     ASSERT_EQ(CopyToPcieConfig(ANY_BOARD_NUMBER, &record, space.data(), LARGE_SPACE_SIZE), RM_STATUS_OK);
-    EXPECT_EQ(part(record, ERROR_REPORTING_PLACE, ERROR_REPORTING_SIZE), part(space, FIRST, ERROR_REPORTING_SIZE));
-    EXPECT_EQ(part(record, POWER_BUDGET_PLACE, POWER_BUDGET_SIZE), part(space, SECOND, POWER_BUDGET_SIZE));
+    EXPECT_EQ(copyPart(record, ERROR_REPORTING_PLACE, ERROR_REPORTING_SIZE),
+              copyPart(space, FIRST, ERROR_REPORTING_SIZE));
+    EXPECT_EQ(copyPart(record, POWER_BUDGET_PLACE, POWER_BUDGET_SIZE), copyPart(space, SECOND, POWER_BUDGET_SIZE));
 
     // The caller passes a smaller part of the space. Less than the size of the record is not enough.
     for (const uint32_t length : {SPACE_SIZE, uint32_t(RECORD_SIZE - 4)}) {
         SCOPED_TRACE("length " + std::to_string(length));
         record = {};
         ASSERT_EQ(CopyToPcieConfig(ANY_BOARD_NUMBER, &record, space.data(), length), RM_STATUS_OK);
-        EXPECT_THAT(part(record, ERROR_REPORTING_PLACE, RECORD_SIZE - ERROR_REPORTING_PLACE), Each(0));
+        EXPECT_THAT(copyPart(record, ERROR_REPORTING_PLACE, RECORD_SIZE - ERROR_REPORTING_PLACE), Each(0));
     }
 }
 
@@ -257,8 +258,8 @@ TEST_F(FamiliesPciTest, DoesNotReadBeyondSpaceIfListIsWrong)
     PcieConfigRecord record;
     Bytes space = makeSpace(SPACE_SIZE, {{SHORTLY_BEFORE_END, EXPRESS}});
     ASSERT_EQ(CopyToPcieConfig(ANY_BOARD_NUMBER, &record, space.data(), SPACE_SIZE), RM_STATUS_OK);
-    EXPECT_EQ(part(record, EXPRESS_PLACE, 8), part(space, SHORTLY_BEFORE_END, 8));
-    EXPECT_THAT(part(record, EXPRESS_PLACE + 8, EXPRESS_SIZE - 8), Each(0));
+    EXPECT_EQ(copyPart(record, EXPRESS_PLACE, 8), copyPart(space, SHORTLY_BEFORE_END, 8));
+    EXPECT_THAT(copyPart(record, EXPRESS_PLACE + 8, EXPRESS_SIZE - 8), Each(0));
 
     // The first capability points to an offset that is too close to the end of the space, and then to itself.
     constexpr uint8_t FIRST = 0x50;
@@ -276,7 +277,7 @@ TEST_F(FamiliesPciTest, DoesNotReadBeyondSpaceIfListIsWrong)
     writeExtendedCapability(space, SPACE_SIZE, ERROR_REPORTING, LAST_WORD);
     writeExtendedCapability(space, LAST_WORD, ERROR_REPORTING, 0xFFF);
     ASSERT_EQ(CopyToPcieConfig(ANY_BOARD_NUMBER, &record, space.data(), SIZE), RM_STATUS_OK);
-    EXPECT_EQ(part(record, ERROR_REPORTING_PLACE, 4), part(space, LAST_WORD, 4));
+    EXPECT_EQ(copyPart(record, ERROR_REPORTING_PLACE, 4), copyPart(space, LAST_WORD, 4));
 }
 
 TEST_F(FamiliesPciTest, ChecksSizeOfConfigurationSpace)
@@ -291,7 +292,7 @@ TEST_F(FamiliesPciTest, ChecksSizeOfConfigurationSpace)
 
     // Only the standard header
     EXPECT_EQ(CopyToPcieConfig(ANY_BOARD_NUMBER, &record, space.data(), HEADER_SIZE), RM_STATUS_OK);
-    EXPECT_EQ(part(record, 0, HEADER_SIZE), part(space, 0, HEADER_SIZE));
+    EXPECT_EQ(copyPart(record, 0, HEADER_SIZE), copyPart(space, 0, HEADER_SIZE));
 
     const Bytes withoutCapabilities = makeSpace(SPACE_SIZE, {});
     EXPECT_EQ(CopyToPcieConfig(ANY_BOARD_NUMBER, &record, withoutCapabilities.data(), SPACE_SIZE), RM_STATUS_ERROR);

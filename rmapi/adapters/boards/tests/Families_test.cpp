@@ -208,8 +208,9 @@ TEST(Families, RecognizesSpecialModelsBySubsystemIds)
 
 TEST(Families, RecognizesAllKindsOfBladesOfOneFamily)
 {
-    // The arguments are device, vendor, subsystem and subsystem vendor. These three are Fibre Channel blades with 8, 16
-    // and 32 Gbit/s. The last one is none, because the subsystem belongs to another device.
+    // The arguments are device, vendor, subsystem and subsystem vendor. The first three adapters are Fibre Channel
+    // blades with 8, 16 and 32 Gbit/s. The fourth adapter is not a blade, because its subsystem id belongs to adapters
+    // with another device id.
     EXPECT_TRUE(isDirezovFCBladeBoard(0xE208, MAKER, 0xE211, MAKER));
     EXPECT_TRUE(isDirezovFCBladeBoard(0xE200, MAKER, 0x1208, OEM_VENDOR_3));
     EXPECT_TRUE(isDirezovFCBladeBoard(0xE300, MAKER, 0xE374, MAKER));

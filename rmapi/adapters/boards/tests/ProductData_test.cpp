@@ -22,18 +22,18 @@ static Bytes toBytes(const std::string& text)
 
 constexpr uint8_t IDENTIFIER = 0x82, READ_ONLY = 0x90, READ_WRITE = 0x91;  // tags of resources
 
-// The content must be shorter than 256 bytes.
-static std::string resource(uint8_t tag, const std::string& content)
+// Returns a resource with this tag and content. The content must be shorter than 256 bytes.
+static std::string makeResource(uint8_t tag, const std::string& content)
 {
     return std::string{char(tag), char(content.size()), 0} + content;
 }
 
-static std::string keyword(const std::string& name, const std::string& text)
+static std::string makeKeyword(const std::string& name, const std::string& text)
 {
     return name + char(text.size()) + text;
 }
 
-static const std::string END = "\x78";
+static const std::string END = "\x78";  // the tag after the last resource
 
 // Returns converted entries as "KEY=TEXT;KEY=TEXT;".
 static std::string formatEntries(const uint8_t* entries)
@@ -52,7 +52,7 @@ TEST(VpdFormat, ConvertsResourcesIntoEntries)
 {
     // The adapter stores its product data as resources, which contain keywords. CRM_ConvertVPD() replaces them by a
     // list of entries in the same buffer. The entry of the identifier has the tag 82 82 as its key.
-    const std::string id = resource(IDENTIFIER, "Card");
+    const std::string id = makeResource(IDENTIFIER, "Card");
     const struct {
         std::string description;
         std::string raw;
@@ -61,22 +61,23 @@ TEST(VpdFormat, ConvertsResourcesIntoEntries)
     } cases[] = {
         {"read-only keywords up to the checksum RV",
          id +
-             resource(READ_ONLY, keyword("PN", "KZ1") + keyword("SN", "") + keyword("RV", "\1") + keyword("ZZ", "no")) +
+             makeResource(READ_ONLY, makeKeyword("PN", "KZ1") + makeKeyword("SN", "") + makeKeyword("RV", "\1") +
+                                         makeKeyword("ZZ", "no")) +
              END,
          RM_STATUS_OK, "\x82\x82=Card;PN=KZ1;SN=;"},
         {"only the first writable keyword, as hexadecimal digits",
-         id + resource(READ_WRITE, keyword("V1", "\x0A\x0B") + keyword("V2", "no")) + END, RM_STATUS_OK,
+         id + makeResource(READ_WRITE, makeKeyword("V1", "\x0A\x0B") + makeKeyword("V2", "no")) + END, RM_STATUS_OK,
          "\x82\x82=Card;V1=0a 0b ;"},
-        {"data that end within a keyword", id + resource(READ_ONLY, keyword("PN", "KZ1")).substr(0, 8), RM_STATUS_OK,
-         "\x82\x82=Card;"},
-        {"a resource that is shorter than its length says", id + "\x90\xFF\xFF" + keyword("PN", "KZ1"), RM_STATUS_OK,
-         "\x82\x82=Card;PN=KZ1;"},
-        {"an empty identifier", resource(IDENTIFIER, "") + resource(READ_ONLY, keyword("PN", "KZ1")) + END,
+        {"data that end within a keyword", id + makeResource(READ_ONLY, makeKeyword("PN", "KZ1")).substr(0, 8),
+         RM_STATUS_OK, "\x82\x82=Card;"},
+        {"a resource that is shorter than its length says", id + "\x90\xFF\xFF" + makeKeyword("PN", "KZ1"),
+         RM_STATUS_OK, "\x82\x82=Card;PN=KZ1;"},
+        {"an empty identifier", makeResource(IDENTIFIER, "") + makeResource(READ_ONLY, makeKeyword("PN", "KZ1")) + END,
          RM_STATUS_OK, "\x82\x82=;PN=KZ1;"},
         {"data without a tag", "Card", RM_STATUS_ERROR_INVALID_TAG},
         {"no data", "", RM_STATUS_ERROR_INVALID_TAG},
         {"entries that are longer than the buffer",
-         id + resource(READ_WRITE, keyword("V1", std::string(60, 'x'))) + END, RM_STATUS_ERROR_SMALL_BUFFER},
+         id + makeResource(READ_WRITE, makeKeyword("V1", std::string(60, 'x'))) + END, RM_STATUS_ERROR_SMALL_BUFFER},
         {"entries that leave no byte for the end of the list", id, RM_STATUS_ERROR_SMALL_BUFFER},
     };
     for (const auto& row : cases) {
@@ -96,7 +97,7 @@ TEST(VpdFormat, ConvertsResourcesIntoEntries)
 TEST(VpdFormat, CorrectsByteOrder)
 {
     // Some adapters return the bytes of each 32-bit word in reverse order.
-    std::string raw = resource(IDENTIFIER, "12345") + END + std::string(3, 0);
+    std::string raw = makeResource(IDENTIFIER, "12345") + END + std::string(3, 0);
     for (size_t i = 0; i < raw.size(); i += 4)
         std::reverse(raw.begin() + i, raw.begin() + i + 4);
     Bytes data = toBytes(raw);
@@ -106,7 +107,7 @@ TEST(VpdFormat, CorrectsByteOrder)
 
 class VpdTest : public AdapterTest {
 protected:
-    static RM_STATUS read(const sim::Port& port, Bytes& data, uint32_t capacity = RM_VPD_SIZE)
+    static RM_STATUS readVpd(const sim::Port& port, Bytes& data, uint32_t capacity = RM_VPD_SIZE)
     {
         data.assign(RM_VPD_SIZE, 0xAA);
         return GetVPD(wwpnOf(port), data.data(), &capacity);
@@ -121,11 +122,11 @@ TEST_F(VpdTest, ReadsSerialNumberOfEachKindOfAdapter)
          {PELLIX, SILVAR, CASKEL, TAMREL, DIREZOV_G5, DIREZOV_G6, DIREZOV_FCOE, BRONDEL_FCOE, ZEVUDE}) {
         const sim::Port& port = this->port(deviceId);
         SCOPED_TRACE(port->model);
-        ASSERT_EQ(read(port, data), RM_STATUS_OK);
+        ASSERT_EQ(readVpd(port, data), RM_STATUS_OK);
         EXPECT_THAT(formatEntries(data.data()), testing::HasSubstr(std::string(";SN=") + port->serialNumber + ";"));
 
         constexpr uint32_t TOO_SMALL = 20;
-        EXPECT_EQ(read(port, data, TOO_SMALL), RM_STATUS_ERROR_MORE_DATA);
+        EXPECT_EQ(readVpd(port, data, TOO_SMALL), RM_STATUS_ERROR_MORE_DATA);
     }
 }
 
@@ -140,11 +141,11 @@ TEST_F(VpdTest, ReportsWhyVpdCannotBeRead)
         sim::injectFault({.board = fcoe->board, .call = "KDL_IssueDumpMBox", .times = times, .result = KDL_FAILED});
     };
     failDumps(2);
-    EXPECT_EQ(read(fcoe, data), RM_STATUS_OK);
+    EXPECT_EQ(readVpd(fcoe, data), RM_STATUS_OK);
 
     // There is no fourth attempt. The function then reports a length of 0.
     failDumps(3);
-    EXPECT_EQ(read(fcoe, data), RM_STATUS_ERROR);
+    EXPECT_EQ(readVpd(fcoe, data), RM_STATUS_ERROR);
     failDumps(3);
     uint32_t length = RM_VPD_SIZE;
     EXPECT_EQ(GetVPD(wwpnOf(fcoe), data.data(), &length), RM_STATUS_ERROR);
@@ -154,7 +155,7 @@ TEST_F(VpdTest, ReportsWhyVpdCannotBeRead)
     constexpr HBA_NAME UNKNOWN_PORT = {{1, 2, 3}};
     constexpr bool OVERHEATED = true;
     sim::setTemperature(port(PELLIX), 120, OVERHEATED);
-    EXPECT_EQ(read(port(PELLIX), data), RM_STATUS_ERROR_HBA_OVERHEAT);
+    EXPECT_EQ(readVpd(port(PELLIX), data), RM_STATUS_ERROR_HBA_OVERHEAT);
     length = RM_VPD_SIZE;
     EXPECT_EQ(GetVPD(UNKNOWN_PORT, data.data(), &length), RM_STATUS_ERROR_NOT_DOVOVE_PORT);
 }

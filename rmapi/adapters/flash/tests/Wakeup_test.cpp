@@ -283,7 +283,8 @@ TEST_F(Wakeup, EntersProgramsOfImageIntoRecord)
     for (const auto& row : rows) {
         SCOPED_TRACE(row.image);
         adapter->deviceId = row.deviceId;
-        adapter->chipId = row.deviceId == OSKELT ? 0x38 : 0x28;  // belongs to the device id
+        constexpr uint32_t OSKELT_CHIP = 0x38, DRAXIL_CHIP = 0x28;
+        adapter->chipId = row.deviceId == OSKELT ? OSKELT_CHIP : DRAXIL_CHIP;
         startLocalAdapters();
 
         const WakeupRecord before = read(adapter);

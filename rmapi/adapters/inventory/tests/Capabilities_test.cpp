@@ -64,7 +64,7 @@ TEST_F(CapabilitiesTest, ReturnsAttributesOfPort)
     EXPECT_EQ(RizGetVpdSerialNumber(wwpnOf(second), serial, sizeof serial), RM_STATUS_OK);
     EXPECT_STREQ(serial, second->serialNumber);
 
-    // Attributes with functions of their own
+    // Data for which there are separate functions
     EXPECT_EQ(RizGetPortNumber(second->board), 1);
     EXPECT_EQ(RizIsSli4(second->board), 1);
     EXPECT_EQ(RizIsSli4(port(PELLIX)->board), 0);

@@ -43,7 +43,7 @@ protected:
 // RmAttributes.h lists the numbers of all capabilities. A text such as "1-3=1 9=2" contains the values of the
 // capabilities 1 to 3, and of the capability 9. If a number appears twice, the last value is used.
 
-// Returns such a text, in which all these capabilities have the same value.
+// Returns a text in this format, in which all these capabilities have the same value.
 static std::string withValue(int value, const std::vector<int>& capabilities)
 {
     std::string text = " ";
@@ -59,7 +59,7 @@ static std::string without(const std::vector<int>& capabilities)
 {
     return withValue(0, capabilities);
 }
-// Some older adapters have a capability in another form, which has a value of its own.
+// The value 2 means that an adapter has the capability in another form. This is the case for some older adapters.
 static std::string withOtherForm(const std::vector<int>& capabilities)
 {
     return withValue(2, capabilities);
@@ -80,8 +80,8 @@ static Values parseValues(const std::string& words)
     return values;
 }
 
-// Fibre Channel ports have the common capabilities, whose numbers are below 100, except for those of the FCoE chip. Of
-// the special capabilities, which have higher numbers, all these ports have only one.
+// Fibre Channel ports have all common capabilities (numbers below 100), except for those of the FCoE chip. The only
+// special capability (numbers from 100) that all Fibre Channel ports have is FEATURE_TRUNKING_DIAG_SUPPORTED.
 static const std::string FC =
     "1-32=1 35-36=1 101-113=0 200-202=0 300-301=0 380=0 400-408=0 410-416=0 422=0 424=0 430-432=0 438=0 450-458=0 "
     "460-468=0" +
@@ -142,7 +142,8 @@ TEST_F(CapabilityTest, ReturnsCapabilitiesOfEachKindOfAdapter)
         EXPECT_THAT(readAll(port), testing::ElementsAreArray(expected));
         EXPECT_THAT(readAll(port), testing::ElementsAreArray(expected)) << "second call";
 
-        // The function for a single capability must return the same values. These are some of each kind.
+        // The function for a single capability must return the same values. This list contains some capabilities of
+        // each kind.
         constexpr uint32_t WITHOUT_NAME = 511;
         for (const uint32_t tag : {uint32_t{FEATURE_FWDOWNLOAD}, uint32_t{FEATURE_CEEDOWNLOAD}, uint32_t{FEATURE_FCOE},
                                    uint32_t{FEATURE_DIREZOV_FC}, uint32_t{FEATURE_CNA_417},
@@ -163,8 +164,8 @@ TEST_F(CapabilityTest, ModelOfConvergedAdaptersReturnsSameValuesForAllUnknownPor
 
 TEST_F(CapabilityTest, ReturnsCapabilitiesOfFcoePortsWithoutModelOfConvergedAdapters)
 {
-    // This also deletes the model. The next call builds only the inventory, which then has its own rules for FCoE
-    // ports.
+    // ClearFeatureList() also deletes the model. The next read builds only the inventory, which then uses its own rules
+    // for FCoE ports.
     startInventory();
     inventory.ClearFeatureList();
 
@@ -327,8 +328,8 @@ TEST_F(CapabilityTest, AppliesExceptionsOfFamilyIfPciIdsCannotBeRead)
 
 TEST_F(CapabilityTest, IsUnknownIfAdapterDoesNotReply)
 {
-    // A port has these capabilities if the adapter accepts a certain command. They are missing only if the adapter
-    // rejects the command several times.
+    // A port has each of these capabilities if the adapter accepts a certain command. The inventory reports that the
+    // capability is missing only if the adapter rejects this command three times.
     constexpr uint32_t ALWAYS = 0;
     const struct {
         uint32_t tag;

@@ -98,7 +98,8 @@ TEST_F(InventoryTest, ContainsPciDataEvenIfPortCannotBeRead)
 // Reads all data that the inventory may have to read from the adapter, and returns them as one text.
 static std::string readDataOfPort(const HbaPort& port)
 {
-    int32_t name = -7, numberInVpd = -7;
+    constexpr int32_t UNREAD = -7;
+    int32_t name = UNREAD, numberInVpd = UNREAD;
     port.ReadPortNameCode(name);
     port.ReadVpdPortNumber(numberInVpd);
     std::string text =
@@ -143,8 +144,8 @@ TEST_F(InventoryTest, ReadsMissingDataLater)
 
 TEST_F(InventoryTest, ReadsVpdEvenIfDriverFailsDuringStart)
 {
-    // The start reads the record of the driver several times. In each repetition, two other reads fail in succession.
-    // In the last one, all reads succeed.
+    // The library reads the record of the driver several times while it starts. In each repetition of this loop, two
+    // other reads fail in succession. In the last repetition, no read fails.
     const sim::Port& port = this->port(DIREZOV_G6);
     for (uint32_t previousCalls = 0; previousCalls <= sim::callCount(port->board, "KDL_GetDrvInfo"); ++previousCalls) {
         RizResetBoardMap();

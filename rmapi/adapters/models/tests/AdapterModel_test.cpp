@@ -95,6 +95,7 @@ TEST(AdapterModel, FindsMostSpecificTexts)
         {makeRecord(0xF500, MAKER, UNKNOWN, MAKER), "KZ64002", "Dovove KZ64002 64Gb 2-port PCIe Fibre Channel Adapter",
          "KZ64002"},
         {makeRecord(0xF400, MAKER, UNKNOWN, MAKER), "KZ35000", "Zevude: Ferrant Fibre Channel Adapter", "KZ35000"},
+        // A subsystem id that is larger than 16 bits. Its lower 16 bits must not be taken for the id of the KZ35002.
         {makeRecord(0xF400, MAKER, 0x1F400, MAKER), "KZ35000", "Zevude: Ferrant Fibre Channel Adapter", "KZ35000"},
     };
     for (const Case& row : CASES) {

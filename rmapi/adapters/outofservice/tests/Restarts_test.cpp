@@ -40,7 +40,8 @@ bool canRestart(const sim::Port& port)
     return approveRestart(port->board);
 }
 
-// From now on, the driver does not report the name of the port. If times is 0, this lasts until all faults are removed.
+// Hides the name of the port for this number of requests to the driver. If times is 0, the name is hidden until
+// removeAllFaults() is called.
 void hideName(const sim::Port& port, uint32_t times = 0)
 {
     sim::injectFault({.board = port->board, .call = "KDL_GetDrvInfo", .times = times, .result = KDL_FAILED});
@@ -59,6 +60,8 @@ protected:
     sim::Port& other = port(DIREZOV_G6);
 };
 
+// A test gives a port another name by inverting this bit of the name.
+constexpr uint8_t INVERTED_BIT = 0x40;
 }  // namespace
 
 TEST_F(Restarts, DoNotChangeAdapterIfTheyAreRefused)
@@ -140,13 +143,13 @@ static void testDownloadsWithAndWithoutName(const sim::Port& port)
     const int board = port->board;
     const AdapterLock lock(board);
 
-    // The name is missing from the middle of the download on.
+    // The driver stops reporting the name in the middle of the download.
     beginPart(board, PART_KERNEL);
     hideName(port);
     EXPECT_FALSE(approveRestart(board));
     endPart(board, PART_KERNEL);
 
-    // The name is missing until the middle of the download.
+    // The driver does not report the name when the download begins. It reports the name again before the download ends.
     beginPart(board, PART_KERNEL);
     sim::removeAllFaults();
     EXPECT_FALSE(approveRestart(board));
@@ -159,20 +162,20 @@ TEST_F(Restarts, AreRefusedForRenamedAdapterWithoutReplyFromDriver)
     uint8_t& lastByteOfName = halfWritten->wwpn[7];
     {
         SCOPED_TRACE("renamed");
-        lastByteOfName ^= 0x40;
+        lastByteOfName ^= INVERTED_BIT;
         sim::reloadDriver();
         testDownloadsWithAndWithoutName(halfWritten);
     }
 
-    // Now the kernel does not show the ports either. So the PCI function of the port is not known.
+    // Now the kernel does not list the ports in sysfs either. So the library cannot find the PCI function of the port.
     const char *ports = "/sys/class/fc_host", *hidden = "/sys/class/hidden";
     std::filesystem::rename(ports, hidden);
     startLocalAdapters();
     {
         SCOPED_TRACE("renamed while sysfs has no ports");
-        lastByteOfName ^= 0x40;
-        std::ofstream(sim::DEVICE_EVENT_COUNT_FILE)
-            << "1000000\n";  // a new number, so that the library checks the port
+        lastByteOfName ^= INVERTED_BIT;
+        // The library checks the port again only if the number of device events has changed.
+        std::ofstream(sim::DEVICE_EVENT_COUNT_FILE) << "1000000\n";
         testDownloadsWithAndWithoutName(halfWritten);
     }
     std::filesystem::rename(hidden, ports);
@@ -183,7 +186,7 @@ TEST_F(Restarts, AreRefusedAfterAdapterHasChangedTwice)
     // The PCI function identifies the half-written adapter. If the adapter has a new PCI function, its name identifies
     // it.
     const auto rename = [&] {
-        renamePort(halfWritten, loadBe<uint64_t>(halfWritten->wwpn) ^ 0x40);
+        renamePort(halfWritten, loadBe<uint64_t>(halfWritten->wwpn) ^ INVERTED_BIT);
         sim::reloadDriver();
     };
     const auto exchangeNames = [&] {
@@ -244,19 +247,20 @@ TEST_F(Restarts, AreRefusedOnlyForHalfWrittenAdapterIfNamesAreReadLate)
 {
     // When a port is acquired, the library reads its name, to find out whether the port still has its number. Here the
     // driver does not report the name at this moment, but a moment later.
+    constexpr uint32_t ONE_READ = 2, TWO_READS = 4;  // calls of the driver library: each read makes two attempts
 
     // After the exchange, the end of a download to the other adapter must not end the download to the half-written one.
     beginDownload(halfWritten);
     exchangeNumbers();
-    hideName(halfWritten, 2);
-    hideName(other, 2);
+    hideName(halfWritten, ONE_READ);
+    hideName(other, ONE_READ);
     EXPECT_FALSE(canRestart(halfWritten));
     finishDownload(other);
 
     // The ports have their original numbers. This call updates the notes of half-written adapters, whatever it returns.
     // The other adapter must not take over the note.
     exchangeNumbers();
-    hideName(other, 4);
+    hideName(other, TWO_READS);
     canRestart(other);
     startLocalAdapters();
     EXPECT_FALSE(canRestart(halfWritten));

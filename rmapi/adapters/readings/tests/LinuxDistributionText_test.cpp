@@ -9,11 +9,11 @@ class SystemText : public StartedAdapterTest {};
 
 TEST_F(SystemText, DescribesOperatingSystem)
 {
-    constexpr uint32_t SUCCESS = 0x40000;  // the function always returns this value
+    constexpr uint32_t OS_TYPE_LINUX = 0x40000;  // the function always returns this value
     utsname kernel;
     ASSERT_EQ(uname(&kernel), 0);
     char text[64];
-    EXPECT_EQ(CRM_GetOsVersionStr(text, sizeof text), SUCCESS);
+    EXPECT_EQ(CRM_GetOsVersionStr(text, sizeof text), OS_TYPE_LINUX);
     EXPECT_THAT(text, testing::StartsWith("Linux "));
     EXPECT_THAT(text, testing::HasSubstr(std::string(" ") + kernel.machine));
 
