@@ -166,8 +166,8 @@ RM_STATUS ReadAdapterWWN(int board, int mode, HBA_NAME* wwpn, HBA_NAME* wwnn)
 
 namespace {
 
-// A mailbox that contains the names of a port and its hard addresses. The caller reads them from the adapter, changes
-// them in this object, and writes them back.
+// A mailbox that contains the names of a port and its hard addresses. The caller reads the mailbox from the adapter,
+// changes the names or the addresses, and writes the mailbox back.
 class NvMailbox {
 public:
     explicit NvMailbox(int board) : m_board(board), m_sli4(RizIsSli4(board)) {}

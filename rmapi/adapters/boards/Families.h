@@ -59,7 +59,8 @@ int readPciIds(int board, PciIds& ids);
 int ReadHbaPciIds(int board, uint16_t* device, uint16_t* vendor, uint16_t* subsystem, uint16_t* subsystemVendor,
                   uint8_t* revision, uint8_t* singleFunction);
 // Returns the PCI ids from the inventory, also for functions of converged adapters. If the inventory does not have
-// them, reads the configuration space. Otherwise like ReadHbaPciIds().
+// them, reads the configuration space. Returns 0, -1 for a null pointer, or another status if the ids cannot be read.
+// Writes the ids only after a success.
 int GetPciIds(int board, uint16_t* device, uint16_t* vendor, uint16_t* subsystem, uint16_t* subsystemVendor,
               uint8_t* revision, uint8_t* singleFunction);
 // Like GetPciIds(). Returns true if the ids are known.

@@ -1,5 +1,5 @@
-// Finds the family of an adapter from its device id and the id of its chip. For some adapters, this also needs other
-// data, such as the subsystem ids.
+// Finds the family of an adapter from its device id and the id of its chip. For some adapters, the family also depends
+// on other data, such as the subsystem ids.
 #include <algorithm>
 #include <cstdio>
 #include <optional>

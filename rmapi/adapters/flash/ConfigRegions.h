@@ -92,7 +92,7 @@ RM_API RM_STATUS BFS_WriteConfigRegion8_OB(int board, const void* image);
 RM_API RM_STATUS BFS_WriteConfigRegion9(int board, const void* image);
 RM_API RM_STATUS BFS_WriteConfigRegion10(int board, const void* image);
 
-// Write a region. BFS_WriteConfigRegionSLI4 is for SLI-4 adapters, and the others are for SLI-3 adapters.
+// Write a region. BFS_WriteConfigRegionSLI4 is for SLI-4 adapters. The other two functions are for SLI-3 adapters.
 // BFS_WriteConfigRegionV2 does not create the space for a missing region.
 RM_API RM_STATUS BFS_WriteConfigRegion(int board, int region, uint32_t length, const void* image);
 RM_API RM_STATUS BFS_WriteConfigRegionV2(int board, int region, uint32_t length, const void* image);
@@ -108,7 +108,7 @@ RM_API RM_STATUS BFS_ReadConfigRegion0(int board, NvParams* image);
 // names in the image are ignored.
 RM_API RM_STATUS BFS_WriteConfigRegion0(int board, const NvParams* image);
 RM_API RM_STATUS BFS_ReadNvParms(int board, NvParams* image);
-// Returns RM_STATUS_ERROR_PARAM_VALUE if the image is empty and the adapter is a newer one.
+// Returns RM_STATUS_ERROR_PARAM_VALUE if the image is empty and the adapter is a newer Fibre Channel adapter.
 RM_API RM_STATUS BFS_WriteNvParms(int board, const NvParams* image);
 // Fills the image with the current port name, and with a node name that is derived from it.
 RM_API void BFS_InitConfigRegion0Data(int board, NvParams* image);

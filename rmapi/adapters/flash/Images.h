@@ -115,8 +115,8 @@ RM_API uint32_t GetImageType(FILE* file);
 RM_API uint32_t GetAbsImageType(FILE* file, uint8_t* variant);
 // Returns 1 if images with this file name contain checksums, and 2 if they do not.
 RM_API int GetFileChecksumType(const char* name);
-// Compute a checksum, and return 0 if it is correct. The first function reads lastIndex + 1 words from the current
-// position of the file, and then restores the position. The second one checks words in memory.
+// Compute a checksum, and return 0 if it is correct. ValidateFileChecksum() reads lastIndex + 1 words from the current
+// position of the file, and then restores the position. ValidateChecksum() checks words in memory.
 RM_API uint32_t ValidateFileChecksum(FILE* file, unsigned lastIndex);
 RM_API uint32_t ValidateChecksum(const uint32_t* first, const uint32_t* last);
 // Reads the next 48 bytes of the file as an Image_header.

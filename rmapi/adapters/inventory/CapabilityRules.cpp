@@ -36,7 +36,7 @@ static bool hasFcoeChip(PortFacts& facts)
     return isTamrelBoard(facts.family());
 }
 
-// ---- Common capabilities: a port has them, except for the cases below
+// ---- Common capabilities: a port has such a capability, unless EXCEPTIONS or isExcluded() contains another value
 
 namespace {
 // The kinds of ports for which EXCEPTIONS contains values.
@@ -99,7 +99,7 @@ uint8_t SearchCommonHbaFeatureList(PortFacts& facts, uint32_t tag)
     return kind == OTHER_KIND ? 1 : exception->values[kind];
 }
 
-// ---- Special capabilities: a port has them only if their rule returns true
+// ---- Special capabilities: a port has such a capability only if the rule of the capability returns true
 
 static bool isOemBlade(PortFacts& facts)
 {

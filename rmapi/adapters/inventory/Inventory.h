@@ -1,7 +1,7 @@
 // The inventory: the local adapters and their ports as objects, with the capabilities of each port.
 //
 // The inventory is built from the board map when it is first used: when a program reads a capability, or when
-// InitCNAMgmt() is called. Before this, and while the inventory is being built, lookups do not wait, but return that
+// InitCNAMgmt() is called. Before this, and while the inventory is being built, lookups do not wait, but report that
 // the port is unknown. Afterwards, the list of ports and adapters does not change until ClearFeatureList() deletes it.
 // Data that a port did not return while the inventory was built are read later, when they are needed.
 //

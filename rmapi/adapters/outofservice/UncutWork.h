@@ -1,8 +1,8 @@
 // An UncutWork object protects work that must not be interrupted, because no other process could repair the damage.
 // Examples are a download, after which the adapter might not start again, and the dump of an older adapter.
 //
-// While the object exists, exit() and RM_ExitLib() wait until it is destroyed, unless the thread that created it calls
-// them. This thread does not receive the signals that request a process to end.
+// While the object exists, exit() and RM_ExitLib() wait until the object is destroyed. They do not wait if the thread
+// that created the object calls them. This thread does not receive the signals that request a process to end.
 //
 //     const UncutWork uncut;
 //     if (!uncut)

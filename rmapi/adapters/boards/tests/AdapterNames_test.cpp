@@ -65,7 +65,8 @@ protected:
 
 TEST_F(AdapterNames, ReadsDefaultNamesFromFactoryAddress)
 {
-    // Both names are made from the address that the factory has written. They differ from it only in the first byte.
+    // Both names are made from the address that the factory has written. The names differ from this address only in
+    // their first byte.
     constexpr uint8_t USUAL_PORT_NAME = 0x10, SILVAR_PORT_NAME = 0x24, NODE_NAME = 0x20;
     for (const uint16_t deviceId : ADAPTERS) {
         const sim::Port& port = this->port(deviceId);
@@ -350,7 +351,7 @@ TEST_F(AdapterNames, ReadsTemperatureOfAdaptersWithSensor)
         EXPECT_EQ(temperature, hasSensor ? WARNING << 16 | CRITICAL << 8 | CELSIUS : 0u);
         EXPECT_EQ(sim::callCount(port->board, "", MBX_DUMP_MEMORY), hasSensor);
 
-        // The command fails. This is recorded, but the function only reports that there is no temperature.
+        // The command fails. The failure is recorded in gErrorData, but the function only returns the temperature 0.
         gErrorData = ErrorData{};
         sim::injectFault(
             {.board = port->board, .command = MBX_DUMP_MEMORY, .result = KDL_MAILBOX_FAILED, .status = ANY_STATUS});
@@ -386,7 +387,7 @@ TEST_F(AdapterNames, ReadsVpdOfFieldReplaceableUnit)
     EXPECT_EQ(std::string(data + 1066, data + 1066 + strlen(port->firmwareVersion)), port->firmwareVersion);
     EXPECT_EQ(data[SIZE], UNCHANGED) << "the byte after the buffer must not be written";
 
-    // A buffer that is too small. Each command reads 116 bytes, so the ninth one exceeds it.
+    // A buffer that is too small. Each command reads 116 bytes, so the ninth command would exceed the buffer.
     sim::resetCallCounts();
     capacity = 1000;
     EXPECT_EQ(GetFRUVPD(port->board, data, &capacity), RM_STATUS_ERROR_BUFFER_TOO_SMALL);

@@ -38,7 +38,7 @@ TEST_F(PortNames, ListsNamesOfAllPorts)
     EXPECT_EQ(GetAllNodeAddr(LOCAL_HOST, list), RM_STATUS_ERROR_BUFFER_TOO_SMALL);
     EXPECT_EQ(list->count, boards);
 
-    // The list has this size.
+    // Now the list has the size that the function has reported.
     EXPECT_EQ(GetAllNodeAddr(LOCAL_HOST, list), RM_STATUS_OK);
     EXPECT_EQ(std::vector(list->ports, list->ports + list->count), expected);
 

@@ -315,7 +315,7 @@ TEST_F(BoardMapTest, ListsBoardNumbersOfAllPorts)
     EXPECT_EQ(count, boards);
     EXPECT_EQ(list[0], UNCHANGED);
 
-    // The list has this size.
+    // Now the list has the size that the function has reported.
     EXPECT_EQ(GetAllLocalHBAInstances(&count, list.data()), RM_STATUS_OK);
     for (uint32_t i = 0; i < boards; ++i)
         EXPECT_EQ(list[i], i);

@@ -213,8 +213,8 @@ TEST_F(FamiliesDetectionTest, FindsOnlySli4FamiliesIfCommandsFail)
     EXPECT_EQ(findFamily(twoPorts), 0u);
     sim::removeAllFaults();
 
-    // The family also depends on whether the adapter has several functions. This is read from the configuration space,
-    // and the first attempt fails.
+    // The family of a Caskel adapter also depends on whether the adapter has several functions. The library reads this
+    // from the configuration space, and the first attempt fails.
     constexpr uint32_t CASKEL_WITH_TWO_PORTS = 0xFE0D;
     sim::injectFault({.call = "KDL_ReadPciCfg", .times = 1, .result = KDL_FAILED});
     EXPECT_EQ(findFamily(twoPorts), 0u);

@@ -207,8 +207,8 @@ TEST_F(Regions, AreCreatedOnNewerAdaptersIfMissing)
     EXPECT_EQ(BFS_WriteConfigRegion8_X86(converged->board, image.data()), RM_STATUS_OK);
     EXPECT_EQ(readStoredRegion(converged, 8), image);
 
-    // On a newer Fibre Channel adapter, the space is created in the same way as on an older one. This fails if the
-    // adapter has no list of programs.
+    // On a newer Fibre Channel adapter, the space is created in the same way as on an older adapter. The write fails if
+    // the adapter has no list of programs.
     sim::Port& adapter = port(DIREZOV_G6);
     removeRegion(adapter, 8);
     EXPECT_EQ(BFS_WriteConfigRegion8_X86(adapter->board, image.data()), RM_STATUS_ERROR_REGION_UPDATE);

@@ -189,7 +189,8 @@ TEST_F(Objects, CanHaveLongNames)
     EXPECT_EQ(read(name), createContent(4));
     EXPECT_EQ(SLI_CFG_DeleteObject(board(), name), RM_STATUS_OK);
 
-    // The name of a folder can have one character less. The adapter accepts this name, but does not find the folder.
+    // The name of a folder can have one character less than the name of an object. The adapter accepts this name, but
+    // does not find the folder.
     const std::string folder = LONGEST_NAME.substr(0, LONGEST_NAME.size() - 1);
     uint32_t count = 0;
     EXPECT_EQ(SLI_CFG_GetObjectListCount(board(), folder.c_str(), &count), RM_STATUS_ERROR_INVALID_HANDLE);

@@ -305,7 +305,7 @@ TEST_F(InventoryTest, RecreatesModelOfConvergedAdaptersOnRequest)
     EXPECT_EQ(inventory.GetCNAMgmt(), model);
     EXPECT_TRUE(port->m_FcoeMapped);
 
-    // The new model sets this member of each port again. It contains no FCoE functions.
+    // The new model sets this member of each port again. The model of this host contains no FCoE functions.
     EXPECT_EQ(inventory.InitCNAMgmt(RECREATE), 0);
     EXPECT_FALSE(port->m_FcoeMapped);
 

@@ -54,7 +54,8 @@ TEST_F(AdapterModelTest, FindsModelOfEachSimulatedAdapter)
 
 TEST(AdapterModel, FindsMostSpecificTexts)
 {
-    // For some ids the exact model is known, for others only the function (such as NIC), or only the family.
+    // For some ids, the exact model is known. For other ids, only the function (such as NIC) or only the family is
+    // known.
     struct Case {
         AdapterModelDesc ids;
         const char* model;

@@ -19,7 +19,7 @@
 
 // A firmware download notes each part of the firmware that it begins to replace (beginPart), and that it has written
 // completely (endPart). In between, the adapter is half-written: it still runs, but would not start again. So
-// approveRestart() must return false for it.
+// approveRestart() must return false for this adapter.
 
 namespace {
 
@@ -78,7 +78,7 @@ TEST_F(Restarts, DoNotChangeAdapterIfTheyAreRefused)
     EXPECT_EQ(results.DiagStatus, RM_DIAG_STATUS_ERROR);
     EXPECT_EQ(ChangeAdapterWWN(board, {}, {}, RIZ_WRITE_WWN_VOLATILE), RM_STATUS_ERROR_LIBKDL);
 
-    // Functions that take the adapter away from the driver. It would restart when the driver got it back.
+    // Functions that take the adapter away from the driver. The adapter would restart when the driver got it back.
     EXPECT_NE(ExclusiveAccess(board).enter(), KDL_OK);
     EXPECT_EQ(ExclusiveAccess(board).end(), RM_STATUS_ERROR_LIBKDL);
     EXPECT_NE(AutomaticRestart(board), KDL_OK);

@@ -13,7 +13,7 @@ static constexpr char SUSE[] = "/etc/SuSE-release";
 
 static constexpr char UNCHANGED[] = "before";
 
-// Replaces all release files of the host by a single one, or removes them if the path is null. Then calls
+// Replaces all release files of the host by a single file, or removes them if the path is null. Then calls
 // GetLinuxDistribution() with a buffer of this size, checks its result, and returns the text.
 static std::string readDistribution(const char* path, const char* content, uint32_t size = 64, int expectedResult = 0)
 {
