@@ -4,8 +4,8 @@
 
 #include "rmapi/adapters/boards/BoardMap.h"
 
-// Lists the board numbers of all local ports, including functions of converged adapters. The list is empty after a
-// failure.
+// Lists the board numbers of all local ports, including functions of converged adapters.
+// The list is empty after a failure.
 inline RM_STATUS listLocalBoards(std::vector<uint32_t>& boards)
 {
     uint32_t count = 1;

@@ -2,8 +2,8 @@
 // and with its index in the HBA API.
 //
 // The map contains the board numbers 0 to 255. Numbers from 256 are functions of converged adapters. These functions
-// are not in the map, but in the model of converged adapters (rmapi/cna/model). Most lookups below accept both kinds of
-// numbers.
+// are not in the map, but in the model of converged adapters (rmapi/cna/model).
+// Most lookups below accept both kinds of numbers.
 #pragma once
 
 #include "RmStorage.h"
@@ -90,8 +90,8 @@ RM_STATUS GetSerialNumUsingBoardNum(int board, char serial[64]);
 
 // ---- Adapters of the HBA API
 //
-// A handle is 0 if no adapter was found or opened. The caller must close any other handle, for example with
-// LocalAdapterHandle.
+// A handle is 0 if no adapter was found or opened.
+// The caller must close any other handle, for example with LocalAdapterHandle.
 
 // Opens the adapter with this index in the HBA API. Returns RM_STATUS_OK, or RM_STATUS_ERROR_INVALID_HANDLE if the
 // adapter cannot be opened.

@@ -66,8 +66,8 @@ int GetPciIds(int board, uint16_t* device, uint16_t* vendor, uint16_t* subsystem
 // Like GetPciIds(). Returns true if the ids are known.
 bool getOrReadPciIds(int board, PciIds& ids);
 
-// Selected parts of an adapter's PCI configuration space, in the format that the diagnostic functions of the API
-// return.
+// Selected parts of an adapter's PCI configuration space,
+// in the format that the diagnostic functions of the API return.
 struct PcieConfigRecord {
     uint8_t bytes[316];
 };
@@ -82,8 +82,8 @@ int ReadPCIELinkStatusCtl(int board, uint32_t* linkStatus);
 
 // Returns 0 if adapters of this family have an expansion ROM, and -1 if they do not.
 int HasExpansionRom(uint32_t family);
-// Returns the SLI level of an adapter with this device id: 3 or 4. Use this function if the driver does not report the
-// level.
+// Returns the SLI level of an adapter with this device id: 3 or 4.
+// Use this function if the driver does not report the level.
 uint32_t getSliLevelOfDevice(uint16_t device);
 // Finds the PCI domain of a port. Returns -1 if the driver does not list the port.
 int GetDomainNumber(HBA_NAME port);

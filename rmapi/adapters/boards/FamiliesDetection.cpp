@@ -233,8 +233,8 @@ static constexpr Rule RULES[] = {
 };
 // clang-format on
 
-// The device ids of SLI-4 adapters that are also family codes. SLI-4 adapters with another device id belong to no
-// family.
+// The device ids of SLI-4 adapters that are also family codes.
+// SLI-4 adapters with another device id belong to no family.
 static constexpr uint16_t SLI4_FAMILIES[] = {
     0x0704, 0x0214, 0x0714, 0x0724, 0xE200, 0xE260, 0xE300, 0xF400, 0xF500,
 };

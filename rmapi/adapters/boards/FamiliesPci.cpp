@@ -45,8 +45,8 @@ struct PciIdOutputs {
 
 int readPciIds(int board, PciIds& ids)
 {
-    // If the device does not reply, the driver library can still report success. The vendor id then has one of these
-    // values.
+    // If the device does not reply, the driver library can still report success.
+    // The vendor id then has one of these values.
     constexpr uint16_t NO_DATA = 0, NO_DEVICE = 0xFFFF;
     uint8_t config[PCI_CFG_SPACE_SIZE] = {};
     int status = KDL_ReadPciCfg(board, config, 0, sizeof config);

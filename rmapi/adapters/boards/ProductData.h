@@ -1,5 +1,5 @@
-// Reads the vital product data (VPD) of adapters, and converts them into the entries that the public API returns; see
-// RmProductData.h.
+// Reads the vital product data (VPD) of adapters,
+// and converts them into the entries that the public API returns; see RmProductData.h.
 #pragma once
 
 #include "RmProductData.h"

@@ -164,8 +164,8 @@ int IssueMboxWithRetry(int board, SliMailbox* mailbox, int, int outSize)
     storeLe<uint16_t>(mailbox->bytes + STATUS, 0);
     const SliMailbox request = *mailbox;
     for (int attempt = 0; attempt < ATTEMPTS; ++attempt) {
-        // The reply of the previous attempt has overwritten the request. The caller receives the reply of the last
-        // attempt.
+        // The reply of the previous attempt has overwritten the request.
+        // The caller receives the reply of the last attempt.
         *mailbox = request;
         const int result = IssueMbox(board, mailbox, sizeof *mailbox, static_cast<uint32_t>(outSize));
         if (result == 0)

@@ -39,8 +39,8 @@ struct PhyConfig {
 //
 // Unless their comment says otherwise, the functions below return the result of this conversion. They write their
 // outputs only if they return RM_STATUS_OK, and return RM_STATUS_ERROR_INVALID_ARG if a pointer is missing. Functions
-// marked "needs the extended mailbox" return RM_STATUS_ERROR_NOT_SUPPORTED if the driver does not support longer
-// mailboxes.
+// marked "needs the extended mailbox" return RM_STATUS_ERROR_NOT_SUPPORTED if the driver does not
+// support longer mailboxes.
 RM_STATUS SC_ProcessSliConfigResponseStatus(int kdlStatus, uint32_t mailboxStatus, uint32_t responseStatus,
                                             uint32_t additionalStatus);
 
@@ -82,8 +82,8 @@ RM_STATUS SC_CommonSetFeatureNvmeBootDevice(int board, uint32_t feature, uint32_
 // RM_STATUS_ERROR_MORE_DATA if the list does not contain all of them.
 RM_STATUS SC_CommonGetProfileConfig_V0(int board, uint8_t first, uint8_t second, uint8_t third,
                                        ProfileDescriptor* descriptors, uint32_t* count);
-// Writes one or two descriptors. Returns RM_STATUS_ERROR_NOT_SUPPORTED for more. Ignores the parameters first and
-// second.
+// Writes one or two descriptors. Returns RM_STATUS_ERROR_NOT_SUPPORTED for more.
+// Ignores the parameters first and second.
 RM_STATUS SC_CommonSetProfileConfig_V0(int board, uint8_t first, uint8_t second, const ProfileDescriptor* descriptors,
                                        uint32_t count);
 // Reads whether the host can see the expansion ROM of the port, and whether this setting is fixed. Returns

@@ -47,8 +47,8 @@ struct AdapterIdentity {
     // the same form, with the half-written parts in the lower 8 bits.
     uint32_t name;
     uint32_t function;  // the PCI function, as findPciFunction() returns it
-    // True if the driver reports the name, and sysfs contains it. Otherwise name and function are the last known
-    // values.
+    // True if the driver reports the name, and sysfs contains it.
+    // Otherwise name and function are the last known values.
     bool isCurrent;
 };
 }  // namespace
@@ -121,8 +121,8 @@ static std::optional<unsigned> findNote(const AdapterIdentity& adapter, int boar
     return {};
 }
 
-// Writes a new note into a free entry of the table, and returns the index of this entry. Returns nothing if no entry is
-// free.
+// Writes a new note into a free entry of the table, and returns the index of this entry.
+// Returns nothing if no entry is free.
 static std::optional<unsigned> createNote(int board, uint32_t note)
 {
     for (unsigned step = 0; step < SEARCH_STEPS; ++step) {

@@ -25,8 +25,8 @@ constexpr uint8_t ALL_PARTS = 0xFF;
 uint8_t getFirmwarePartBit(const Aif_header& area);
 uint8_t getFirmwarePartBit(const ProgramId& program);
 
-// A download must call beginPart() before it erases or replaces parts, and endPart() when it has written them
-// completely.
+// A download must call beginPart() before it erases or replaces parts,
+// and endPart() when it has written them completely.
 void beginPart(int board, uint8_t parts);
 void endPart(int board, uint8_t parts);
 // Returns the parts that are half-written, and updates the name and the PCI function in the adapter's note.

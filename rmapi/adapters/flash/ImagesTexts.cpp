@@ -144,8 +144,8 @@ int GetProgramDescription(int board, short fromFlash, LoadListEntry* entry)
         return 0;
     }
 
-    // The program begins at "address", and "end" is the first address after it. The body of the program follows its
-    // header.
+    // The program begins at "address", and "end" is the first address after it.
+    // The body of the program follows its header.
     const uint64_t address = entry->words[2], end = address + entry->words[3];
     uint64_t body = address;
     if (fromFlash == 1) {

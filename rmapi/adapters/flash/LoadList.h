@@ -1,5 +1,5 @@
-// Lists the programs in the flash and in the RAM of an older adapter. The adapter's memory contains them as two linked
-// lists.
+// Lists the programs in the flash and in the RAM of an older adapter.
+// The adapter's memory contains them as two linked lists.
 #pragma once
 
 #include <vector>
@@ -17,8 +17,8 @@ struct LoadList {
 
 // Read a list of programs. They return 0 after a success, 1 if the adapter's list is empty, and the failure of
 // DumpMemory() or GetProgramDescription() if something cannot be read. The result then contains the programs that were
-// read before the failure. The functions stop after LOAD_LIST_ENTRIES programs, and also if the linked list contains a
-// loop.
+// read before the failure. The functions stop after LOAD_LIST_ENTRIES programs,
+// and also if the linked list contains a loop.
 uint32_t ReadFlashLoadList(int board, LoadList* list);
 uint32_t ReadRamLoadList(int board, LoadList* list);
 // Like ReadFlashLoadList, but returns only the ids, and has no limit of LOAD_LIST_ENTRIES.

@@ -48,8 +48,8 @@ struct RegionMailbox : SliMailbox {
 };
 static_assert(sizeof(RegionMailbox) == 512);
 
-// Converts the result of a command for a region. Returns RM_STATUS_ERROR_REGION_NOT_INITIALIZED if the region was never
-// written.
+// Converts the result of a command for a region.
+// Returns RM_STATUS_ERROR_REGION_NOT_INITIALIZED if the region was never written.
 inline RM_STATUS convertRegionStatus(int result, const SliMailbox& mailbox)
 {
     constexpr int16_t NEVER_WRITTEN = -9, NO_SUCH_REGION = -3;

@@ -100,8 +100,8 @@ constexpr uint32_t NO_REGION_IMAGE = 0xFFF30000;
 // Writes a region from a file that contains its data. Returns IMAGE_CANNOT_OPEN, IMAGE_END_OF_FILE or IMAGE_FILE_ERROR
 // if the file cannot be read. For a region that cannot come from a file, returns NO_REGION_IMAGE plus its number.
 RM_API uint32_t LoadConfigImage(int board, const char* path, uint16_t region);
-// Read the names of the port. The reply fills the whole mailbox, which must have 256 bytes, or 384 bytes for
-// ReadNvramParamsSLI4.
+// Read the names of the port. The reply fills the whole mailbox, which must have 256 bytes,
+// or 384 bytes for ReadNvramParamsSLI4.
 uint32_t ReadNvramParams(int board, void* mailbox);
 uint32_t ReadNvramParamsSLI4(int board, void* buffer);
 RM_API uint32_t InitializeRegion(int board, uint16_t region, uint32_t value);

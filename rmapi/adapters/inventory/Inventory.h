@@ -94,8 +94,8 @@ struct HbaPort {
     mutable std::atomic<uint64_t> m_drvFeatureList{0};  // KDL_FEATURE_*
 
     std::atomic<bool> m_bFeaturesInit{false};  // the list of all capabilities has been read at least once
-    // The value of each capability (index: its tag). FEATURE_VALUE_UNNAMED if the value is not known yet, or can
-    // change.
+    // The value of each capability (index: its tag).
+    // FEATURE_VALUE_UNNAMED if the value is not known yet, or can change.
     std::array<std::atomic<uint8_t>, FEATURE_COUNT> m_Features;
     std::mutex m_CommandLock;
 
@@ -143,8 +143,8 @@ public:
     HbaAdapter(const std::string& serialNumber, uint16_t pciBus);
     int GetAdapterType() const override { return 0; }
 
-    // Returns the names of the first four ports, each one an ASCII character. They are zero if the adapter has no such
-    // names.
+    // Returns the names of the first four ports, each one an ASCII character.
+    // They are zero if the adapter has no such names.
     ReadResult<std::array<uint8_t, 4>> PortNameCodes() const;
     // Returns 1 if the OEM indicator of the adapter is set, otherwise 0.
     ReadResult<int32_t> OemFlag() const;
@@ -198,8 +198,8 @@ public:
     // Builds the inventory if it does not exist yet. Waits if another thread is already building it. Always returns 0.
     int InitFeatureList();
     // Creates the model of converged adapters if it does not exist yet. If recreate is set, replaces an existing model.
-    // Then the caller must make sure that no other thread uses it. Returns 0, or 1 if the model could not be
-    // initialized.
+    // Then the caller must make sure that no other thread uses it.
+    // Returns 0, or 1 if the model could not be initialized.
     int InitCNAMgmt(uint8_t recreate);
     // Deletes the inventory and the model. The caller must make sure that no other thread uses them. Always returns 0.
     int ClearFeatureList();

@@ -17,8 +17,8 @@
 //
 // If the process is killed, or if end() fails, the port stays out of service. Therefore the guard marks the port before
 // it changes the state, and clears the mark when the port is back (see common/locks/SemaphoresMarks.h). The next holder
-// of the port, in any process, reads the mark and brings the port back. The guard of the FCoE chip is in
-// rmapi/fcoechip/ChipSession.h.
+// of the port, in any process, reads the mark and brings the port back.
+// The guard of the FCoE chip is in rmapi/fcoechip/ChipSession.h.
 #pragma once
 
 #include <optional>

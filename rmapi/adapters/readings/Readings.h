@@ -69,8 +69,8 @@ struct AddlHbaStatistics {
 
 // The following functions acquire the semaphore of the port, and fill a record. They return
 // RM_STATUS_ERROR_INVALID_HANDLE if the port is not local, and RM_STATUS_ERROR_HBA_BUSY if the semaphore cannot be
-// acquired. Data that cannot be read remain empty, and the flag for them remains false. The handle appears only in
-// traces.
+// acquired. Data that cannot be read remain empty, and the flag for them remains false.
+// The handle appears only in traces.
 RM_STATUS getAddlHbaAttributes(const HBA_NAME* port, HBA_HANDLE handle, AddlHbaAttributes* record, const void* unused);
 RM_STATUS getAddlHbaAttributesSLI4(const HBA_NAME* port, HBA_HANDLE handle, AddlHbaAttributesSLI4* record,
                                    const void* unused, int functionType);

@@ -31,8 +31,8 @@ TEST_F(BoardMapPortsTest, FindsBusOfEachFamily)
 
 TEST_F(BoardMapPortsTest, FindsNewerBusOfTwoKettirModels)
 {
-    // The product data (VPD) contain the name of the model. The first two models have the newer bus, the third one does
-    // not.
+    // The product data (VPD) contain the name of the model.
+    // The first two models have the newer bus, the third one does not.
     constexpr std::pair<const char*, int> MODELS[] = {
         {"KZ7434Ex-E", BUS_CASKEL}, {"KZ74444ExDC-E", BUS_CASKEL}, {"KZ7434Ex", BUS_KETTIR}};
     constexpr uint32_t KETTIR_CHIP = 0x12;

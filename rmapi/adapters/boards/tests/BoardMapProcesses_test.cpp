@@ -6,8 +6,8 @@
 
 TEST(BoardMapProcesses, FindsDaemonsByName)
 {
-    // The two functions return the process ids of the management service and of the agent. Neither of them is running
-    // yet.
+    // The two functions return the process ids of the management service and of the agent.
+    // Neither of them is running yet.
     EXPECT_EQ(GetDizaPid(), 0);
     EXPECT_EQ(GetAdmServerPid(), 0);
 

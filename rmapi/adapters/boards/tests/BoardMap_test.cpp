@@ -142,8 +142,8 @@ TEST_F(BoardMapTest, RefreshesStaleDataOfHbaApi)
 
 TEST_F(BoardMapTest, ReadsOnceMoreAfterTwoFailures)
 {
-    // One of these calls fails twice when the map is built. A call with the result OK reports success, but returns no
-    // data.
+    // One of these calls fails twice when the map is built.
+    // A call with the result OK reports success, but returns no data.
     const sim::Port& port = this->port(CASKEL);
     const struct {
         const char* call;

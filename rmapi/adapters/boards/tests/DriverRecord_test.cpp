@@ -11,8 +11,8 @@ protected:
     DriverRecordTest() { enumerateAdapters(); }
 };
 
-// The two ways in which a read can fail: the driver reports a failure, or it reports success and does not fill the
-// record.
+// The two ways in which a read can fail: the driver reports a failure,
+// or it reports success and does not fill the record.
 constexpr int FAILURES[] = {KDL_FAILED, KDL_OK};
 
 TEST_F(DriverRecordTest, ReadsNewRecordAgainAfterOneFailure)

@@ -148,8 +148,8 @@ TEST_F(FamiliesDetectionTest, FindsSpecialModelsBySubsystemIds)
 
 TEST_F(FamiliesDetectionTest, FindsVariantsByFlag)
 {
-    // The driver sets a flag for variants that have the same ids. Not all families have a variant, as the last row
-    // shows.
+    // The driver sets a flag for variants that have the same ids.
+    // Not all families have a variant, as the last row shows.
     struct Case {
         uint32_t chip;
         uint16_t device;

@@ -214,8 +214,8 @@ TEST_F(FamiliesPciTest, CopiesEachCapabilityToItsPlace)
 
 TEST_F(FamiliesPciTest, CopiesRegisterBeforeCapabilities)
 {
-    // Caskel and Pellix adapters have a register of their own after the standard header, if the capabilities leave a
-    // place.
+    // Caskel and Pellix adapters have a register of their own after the standard header,
+    // if the capabilities leave a place.
     startLocalAdapters();
     const Bytes withRegister = makeSpace(SPACE_SIZE, {{0x50, POWER_MANAGEMENT}});
     const Bytes withoutRegister = makeSpace(SPACE_SIZE, {{HEADER_SIZE, POWER_MANAGEMENT}});

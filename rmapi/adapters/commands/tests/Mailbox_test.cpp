@@ -204,8 +204,8 @@ TEST_F(MailboxCalls, ReadsConfigurationAndRevisionAndDeletesProgram)
     ASSERT_EQ(ReadRev4(sli4->board, &revision4, 0), SUCCESS);
     EXPECT_STREQ(reinterpret_cast<char*>(revision4.bytes + VERSION), sli4->firmwareVersion);
 
-    // Delete the firmware from the flash. Its id is in word 7 of the revision. The firmware runs until the next
-    // restart.
+    // Delete the firmware from the flash. Its id is in word 7 of the revision.
+    // The firmware runs until the next restart.
     constexpr size_t FIRMWARE = 7;
     const uint32_t program[2] = {revision.word(FIRMWARE), 1};
     EXPECT_NE(program[0], 0u);
@@ -218,8 +218,8 @@ TEST_F(MailboxCalls, ReadsConfigurationAndRevisionAndDeletesProgram)
 
 TEST_F(MailboxCalls, ReadsAndResetsCounters)
 {
-    // Offsets of one counter in each reply. The simulated counters begin at a multiple of 1000 that depends on the
-    // port.
+    // Offsets of one counter in each reply. The simulated counters begin at a multiple of 1000 that
+    // depends on the port.
     constexpr size_t STATUS_COUNTER = 24, LINK_COUNTER = 28;
     constexpr int KEEP_COUNTERS = 0;
     for (const sim::Port* port : {&sli3, &sli4}) {

@@ -445,8 +445,8 @@ TEST_F(SliConfig, RunsDPortTest)
     EXPECT_EQ(results.phases[3].RemDetErrs, 3u);
     EXPECT_EQ(results.phases[4].Phase, UNCHANGED);
 
-    // The adapter has 40 phases, but a response can contain only 32. The simulated phases have the numbers 1 to 4 in
-    // turn.
+    // The adapter has 40 phases, but a response can contain only 32.
+    // The simulated phases have the numbers 1 to 4 in turn.
     constexpr int MAX_PHASES = 32;
     port.changeSetting("dport-phases", "40");
     ASSERT_EQ(SC_Perform_FcoeGetDPortResults(board, &results), RM_STATUS_OK);

@@ -129,8 +129,8 @@ TEST_F(Regions, AreWrittenAndReadBackOnEachPort)
             EXPECT_EQ(read, written);
         }
 
-        // The short form of region 8 is stored as big-endian words. So the first stored byte is the fourth one of the
-        // image.
+        // The short form of region 8 is stored as big-endian words.
+        // So the first stored byte is the fourth one of the image.
         const Bytes written = createImage(REGION_8_SHORT_SIZE, 0x40);
         EXPECT_EQ(BFS_WriteConfigRegion8_OB(port->board, written.data()), RM_STATUS_OK);
         EXPECT_EQ(readStoredRegion(port, 8).size(), REGION_8_SHORT_SIZE);
@@ -442,8 +442,8 @@ TEST_F(TransceiverPage, MustBeReadAsAWhole)
               RM_STATUS_ERROR_BAD_DATA);
 }
 
-// ---- Region 0 contains the names and the hard address (AL_PA) of the port. BFS_UpdateConfigRegion0 changes only the
-// address.
+// ---- Region 0 contains the names and the hard address (AL_PA) of the port.
+// BFS_UpdateConfigRegion0 changes only the address.
 
 using NamesInFlash = Regions;
 
@@ -541,8 +541,8 @@ TEST_F(NamesInFlash, AreNotCreatedFromVolatileNames)
 
 TEST_F(NamesInFlash, AreWrittenCompletelyDespiteSmallMailboxSetting)
 {
-    // The file rm.conf can limit the size of the mailbox. A mailbox that cannot contain the whole names must not be
-    // used.
+    // The file rm.conf can limit the size of the mailbox.
+    // A mailbox that cannot contain the whole names must not be used.
     const sim::Port& adapter = port(PELLIX);
     const sim::NvParameters before = sim::flashNames(adapter);
     Options.regionReadInputWords = Options.regionReadOutputWords = 6;  // the names end at word 9

@@ -133,8 +133,8 @@ TEST_F(Wakeup, CopiesBootBiosToExpansionRom)
     EXPECT_EQ(readStoredRecord(withExpansion).expansionRom, first);
     EXPECT_EQ(sim::callCount(board, "IssueMbox", MBX_EXPANSION_ROM), COMMANDS_OF_COPY);
 
-    // If only the record in memory is changed, the boot BIOS is copied too. But the record in the adapter keeps its
-    // value.
+    // If only the record in memory is changed, the boot BIOS is copied too.
+    // But the record in the adapter keeps its value.
     WakeupRecord temporary = read(withExpansion);
     ASSERT_EQ(UpdateTempWakeupParms(board, &second, &temporary), SUCCESS);
     EXPECT_EQ(temporary.expansionRom, second);
@@ -197,8 +197,8 @@ TEST_F(Wakeup, DisablesAndEnablesBootBios)
     EXPECT_EQ(IsBootBiosEnabled(board, &images), DISABLED);
     EXPECT_EQ(images.disabledCount, 2u);
 
-    // The list of programs can be read, but the record, which is read after it, cannot. Then no boot BIOS counts as
-    // enabled.
+    // The list of programs can be read, but the record, which is read after it, cannot.
+    // Then no boot BIOS counts as enabled.
     ASSERT_EQ(UpdateWakeupParms(board, &second), SUCCESS);
     LoadList programs;
     sim::resetCallCounts();

@@ -268,8 +268,8 @@ TEST_F(CapabilityTest, SendsCommandsOnlyForRequestedCapabilities)
     EXPECT_EQ(readOne(port, FEATURE_ZEVUDE), 1);
     EXPECT_EQ(sim::callCount(port->board, "KDL_IssueMboxWithRetryV2"), 0u);
 
-    // This capability needs a command. The function for single capabilities sends the command only once, and stores the
-    // result.
+    // This capability needs a command. The function for single capabilities sends the command only once,
+    // and stores the result.
     EXPECT_EQ(readOne(port, FEATURE_TRUNKING_SUPPORTED), 1);
     EXPECT_EQ(readOne(port, FEATURE_TRUNKING_SUPPORTED), 1);
     EXPECT_EQ(sim::callCount(port->board, "", MBX_READ_TOPOLOGY), 1u);
@@ -309,8 +309,8 @@ TEST_F(CapabilityTest, ComstarPortsHaveFewerCapabilities)
                  FEATURE_WWNMGMTDIALOG, FEATURE_ENABLEBFS});
     EXPECT_THAT(readAll(port(PELLIX)), testing::ElementsAreArray(parseValues(expected)));
 
-    // The other port belongs to a Silvar adapter. The values for Silvar adapters take precedence over those for
-    // COMSTAR.
+    // The other port belongs to a Silvar adapter.
+    // The values for Silvar adapters take precedence over those for COMSTAR.
     EXPECT_EQ(readOne(port(SILVAR), FEATURE_CHANGEWWN), 1);
     EXPECT_EQ(readOne(port(SILVAR), FEATURE_COMSTAR), 1);
 }

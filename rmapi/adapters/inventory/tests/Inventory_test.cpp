@@ -74,8 +74,8 @@ TEST_F(InventoryTest, DoesNotContainPortWithoutName)
 
 TEST_F(InventoryTest, ContainsPciDataEvenIfPortCannotBeRead)
 {
-    // The driver returns each record once, for the board map. So the inventory has only the data from the list of
-    // adapters.
+    // The driver returns each record once, for the board map.
+    // So the inventory has only the data from the list of adapters.
     sim::injectFault({.call = "KDL_ReadPciCfg", .times = sim::ALL_CALLS, .result = KDL_FAILED});
     for (int board = 0; store().findPortByBoard(board); ++board)
         sim::injectFault(

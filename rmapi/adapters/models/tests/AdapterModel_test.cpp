@@ -15,8 +15,8 @@ constexpr uint32_t CNA = CNA_PCI_VENDOR_ID;  // the vendor of converged adapters
 constexpr uint32_t UNKNOWN = 0x1234;         // a subsystem id that no table contains
 constexpr uint8_t FOUND = 0, NOT_FOUND = 1;
 
-// Creates a record with these ids, and with the right sizes of the texts. GetAdapterModelAndDesc() then fills the
-// texts.
+// Creates a record with these ids, and with the right sizes of the texts.
+// GetAdapterModelAndDesc() then fills the texts.
 AdapterModelDesc makeRecord(uint32_t device, uint32_t vendor, uint32_t subDevice, uint32_t subVendor)
 {
     return {.deviceId = device,
@@ -54,8 +54,8 @@ TEST_F(AdapterModelTest, FindsModelOfEachSimulatedAdapter)
 
 TEST(AdapterModel, FindsMostSpecificTexts)
 {
-    // For some ids, the exact model is known. For other ids, only the function (such as NIC) or only the family is
-    // known.
+    // For some ids, the exact model is known. For other ids,
+    // only the function (such as NIC) or only the family is known.
     struct Case {
         AdapterModelDesc ids;
         const char* model;

@@ -183,8 +183,8 @@ TEST_F(Restarts, AreRefusedForRenamedAdapterWithoutReplyFromDriver)
 
 TEST_F(Restarts, AreRefusedAfterAdapterHasChangedTwice)
 {
-    // The PCI function identifies the half-written adapter. If the adapter has a new PCI function, its name identifies
-    // it.
+    // The PCI function identifies the half-written adapter.
+    // If the adapter has a new PCI function, its name identifies it.
     const auto rename = [&] {
         renamePort(halfWritten, loadBe<uint64_t>(halfWritten->wwpn) ^ INVERTED_BIT);
         sim::reloadDriver();
