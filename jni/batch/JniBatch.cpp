@@ -25,13 +25,13 @@ OpenJobs& openJobs()
     return jobs;
 }
 
-void markOpen(uint32_t job)
+void addOpenJob(uint32_t job)
 {
     const std::lock_guard lock(openJobs().lock);
     openJobs().ids.insert(job);
 }
 
-void markClosed(uint32_t job)
+void eraseOpenJob(uint32_t job)
 {
     const std::lock_guard lock(openJobs().lock);
     openJobs().ids.erase(job);
@@ -127,7 +127,7 @@ jint Java_RmApiJni_JniBOEInitializeBatchOperation(JNIEnv* env, jobject, jobject 
         jniTrace("BOE_CreateBatchJob returned %d\n", createResult);
         if (createResult != BOE_RSLT_SUCCESS)
             return jint(createResult);
-        markOpen(job);
+        addOpenJob(job);
         jniTrace("Job ID is %d\n", job);
         setJobId(batch, job);
 
@@ -171,7 +171,7 @@ jint Java_RmApiJni_JniBOECloseBatchJob(JNIEnv* env, jobject, jint job)
 {
     return runNative(env, [id = uint32_t(job)](Java&) {
         const BOE_RESULT result = BOE_CloseBatchJob(id);
-        markClosed(id);
+        eraseOpenJob(id);
         clearJobEntriesFromBatchQueue(id);
         return result;
     });

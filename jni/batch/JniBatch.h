@@ -2,9 +2,9 @@
 // driver parameters of many ports.
 #pragma once
 
-// Pauses all jobs: they finish the ports that they are updating now, and do not begin with further ports. Call this
-// function before cancelBatchJobs().
+// Pauses all jobs: they finish the ports that they are updating now, and do not begin with further ports.
 void pauseBatchJobs();
-// Cancels all jobs, and waits until they have finished the ports that they are updating now. Does not wait for the end
-// of the jobs, because a paused job never ends.
+// Cancels all jobs, and waits until they have finished the ports that they are updating now. A job cannot finish a port
+// on which an endless diagnostic test is running. So pause the jobs first, then cancel these tests, and only then call
+// this function.
 void cancelBatchJobs();

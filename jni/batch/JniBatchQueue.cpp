@@ -9,7 +9,7 @@ namespace {
 
 struct Queue {
     std::mutex batchEventQueueMutex;
-    std::multimap<uint32_t, BatchEventEntry> events;  // the key is the id of the job; its oldest event comes first
+    std::multimap<uint32_t, BatchEventEntry> events;  // by the id of the job; the oldest event of a job comes first
 };
 
 // Never destroyed, because jobs can still report events while the process is ending.
@@ -37,7 +37,8 @@ void BatchCB(uint32_t jobId, BOE_CALLBACK_REASON reason, BOE_CALLBACK_RECORD* re
                                reason == BOE_CB_FWDL_DOWNLOAD_TWICE || reason == BOE_CB_FWDL_RESET_PENDING;
     BatchEventEntry event{jobId, reason};
     if (isKnownReason && record) {
-        memcpy(&event.adapter, record, sizeof event.adapter);  // both types begin with the same members
+        // The WWPN and the name of the host have the same offsets in both types.
+        memcpy(&event.adapter, record, sizeof event.adapter);
         event.status = isFromParameterJob ? record->param.status : record->status;
         if (isFromParameterJob)
             memcpy(event.paramText, record->param.paramEntry, sizeof event.paramText);

@@ -9,7 +9,7 @@
 struct BatchEventEntry {
     uint32_t jobId;
     BOE_CALLBACK_REASON reason;
-    BOE_BATCH_ARG adapter{};  // only the name of the port and the name of its host are set
+    BOE_BATCH_ARG adapter{};  // the port; events of the batch library contain only its WWPN and the name of its host
     int32_t status = 0;
     char paramText[sizeof(BOE_PARAM_RESULT::paramEntry)] = "";  // a text that fills the array has no terminating NUL
 };
@@ -23,5 +23,5 @@ bool isEventAvailableForJob(uint32_t jobId);
 // Removes the oldest event of a job from the queue, and returns it. Returns nothing if the job has no event.
 std::optional<BatchEventEntry> getNextBatchEvent(uint32_t jobId);
 void clearJobEntriesFromBatchQueue(uint32_t jobId);
-// Removes the events of all jobs.
+// Removes the events of all jobs from the queue.
 void initializeBatchEventQueue();

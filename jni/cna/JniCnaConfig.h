@@ -27,7 +27,8 @@ public:
 };
 
 std::unique_ptr<CnaRecords> createCnaRecords(const PortAddress& address);
-// Like the function above, but ends the native if the Java class Mac does not have its getter for bytes.
+// Like the function above, for the Java objects of the host and the port. The function also checks that the Java class
+// Mac has the method getMacByte(). If it does not, the native ends, because the front end has a different version.
 std::unique_ptr<CnaRecords> createCnaRecords(Java& java, jobject host, jobject port);
 // Returns null if demo mode is not enabled.
 std::unique_ptr<CnaRecords> createDemoRecords(HBA_NAME port);
@@ -43,7 +44,7 @@ auto getUsedFunctions(Port& port)
     return getUsedEntries(port.funcConfig.Function, port.functionCount);
 }
 
-// Returns the MAC address, followed by two zeros. Java stores MAC addresses in this form in a Wwn.
+// Returns the MAC address, followed by two zero bytes. Java stores MAC addresses in this form in a Wwn.
 HBA_NAME convertMacToName(const uint8_t (&mac)[6]);
 
 // These functions read and set a number that is stored in some bits of a profile's flags. `mask` selects the number:

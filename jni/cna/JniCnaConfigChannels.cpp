@@ -7,11 +7,12 @@
 
 namespace {
 
-// Reads the channels of a port. Returns RM_STATUS_ERROR if it has none.
+// Reads the channels of a port. Returns RM_STATUS_ERROR if the port has no channels.
 RM_STATUS readChannels(CnaRecords& records, RM_CHANNEL_PORT_INFO& info)
 {
     if (const RM_STATUS failed = records.readChannels(info))
         return failed;
+    // A remote host can report more channels than the record contains.
     info.channelCount = uint32_t(getUsedEntries(info.channels, info.channelCount).size());
     return info.channelCount ? RM_STATUS_OK : RM_STATUS_ERROR;
 }
@@ -33,6 +34,7 @@ struct EntryFactory {
     jobject createEntry(const RM_CHANNEL_ENTRY& channel, int32_t mode) const
     {
         const jobject entry = make();
+        // All setters have the same parameters. Some also have parameters for values that only their mode has.
         const auto fill = [&](const auto& set, const auto&... modeValues) {
             set(entry, channel.functionNumber, channel.functionType, convertMacToName(channel.mac),
                 jint(channel.logicalLinkStatus == LINK_UP), modeValues..., channel.lpvid, channel.minBandwidth,

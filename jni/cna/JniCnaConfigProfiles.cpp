@@ -29,8 +29,8 @@ struct ConfigTypes {
 
 // ---- Records to Java
 
-// Returns the limits in the order that Java expects. In the record, the field `key` of entry i says which entry
-// contains limit i: key 1 means the first entry. If a key is invalid, the limit is 0.
+// Returns the largest numbers of functions with each protocol, in the order that Java expects. In the record, the field
+// `key` of entry i says which entry contains limit i: key 1 means the first entry. If a key is invalid, the limit is 0.
 std::array<uint32_t, PROTOCOL_LIMIT_COUNT> getProtocolLimits(const RM_ADAPTER_CONFIG_INFO& record)
 {
     std::array<uint32_t, PROTOCOL_LIMIT_COUNT> limits{};
@@ -157,7 +157,7 @@ struct ConfigGetters : ConfigTypes {
     void readObject(jobject object, RM_PROFILE_CONFIG& record) const
     {
         record.profileId = getProfileId(object);
-        readList(getPorts(object), record.PortList.Port);
+        readList(getPorts(object), record.PortList.Port);  // their number is not stored: it cannot be changed
     }
 };
 

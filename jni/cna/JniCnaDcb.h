@@ -25,7 +25,7 @@ struct QcnSupport {
     RM_STATUS status;  // RM_STATUS_OK, or the status of the read that has failed
     bool isSupported;
 };
-// Reads whether a port supports congestion notification (QCN). Only some of the RoCE ports do.
+// Reads whether a port supports congestion notification (QCN). Only some of the ports with RoCE support QCN.
 QcnSupport readQcnSupport(const PortAddress& address);
 
 void traceFeature(const RM_CEE_FEATURE& feature);

@@ -103,7 +103,8 @@ private:
                          CeePriorityGroup, CeePriorityGroup, CeeQCNInfo, CeeQCNInfo);
 
     Java& m_java;
-    const JavaClass m_rowType = m_java.lookUpClass("[I"), m_tlvType = m_java.lookUpClass("CeeTLVInfo");
+    const JavaClass m_rowType = m_java.lookUpClass("[I");  // the class of int[]
+    const JavaClass m_tlvType = m_java.lookUpClass("CeeTLVInfo");
     const Method<SetInfo> m_setInfo = lookUp(m_java.lookUpClass("CnaCeeInfo"), "setCnaCeeInfo");
     const Constructor<jint, jboolean, jboolean, jboolean, jboolean, jboolean> m_newFeature =
         lookUp(m_java.lookUpClass("CeeFeatureInfo"));
@@ -117,7 +118,7 @@ private:
     const Constructor<CeeFeatureInfo, IntArray, IntArray> m_newQcn = lookUp(m_java.lookUpClass("CeeQCNInfo"));
 };
 
-// Reads the settings of the port, or their defaults.
+// Reads the settings of the port, or the default settings. Returns false after a failure.
 bool readParams(const PortAddress& address, bool wantsDefaults, RM_CEE_PARAMS& params)
 {
     if (wantsDefaults)

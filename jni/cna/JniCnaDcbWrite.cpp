@@ -74,9 +74,11 @@ struct InfoType {
 
 constexpr size_t EDITED_TLV_COUNT = 2;  // the user can only edit the first two entries
 
-// Returns the entries that the user has edited, followed by all other entries that the port has now. These must be in
-// the list, too, because the whole list is replaced. Unused entries are left out, because the adapter ignores all
-// entries after an unused one.
+// Returns the entries that the user has edited, followed by the entries of the port that the user cannot edit. The list
+// must contain these other entries, too, because it replaces the whole list of the port. Two kinds of entries are left
+// out:
+// - unused entries, because the adapter ignores all entries after an unused entry
+// - entries for a protocol to which an edited entry now assigns priorities
 RM_CEE_APP_TLV mergeEntries(const RM_CEE_APP_TLV& edited, const RM_CEE_APP_TLV& present)
 {
     const auto editedEntries = std::span(edited.entries).first<EDITED_TLV_COUNT>();
@@ -98,8 +100,9 @@ class DcbWriter {
 public:
     DcbWriter(Java& java, const PortAddress& address) : m_java(java), m_address(address) {}
 
-    // Writes all modified parts, and stores the status of each part in its Java object. The result does not depend on
-    // these: it is RM_STATUS_OK if the user has modified the priority groups, or else the status of readQcnSupport().
+    // Writes all modified parts, and stores the status of each part in its Java object. The result of this function
+    // does not say whether the parts have been written: it is RM_STATUS_OK if the user has modified the priority
+    // groups, or else the status of readQcnSupport().
     RM_STATUS write(jobject info) const
     {
         writeDcbxIfModified(m_info.getDcbx(info));
@@ -107,6 +110,7 @@ public:
         writePfcIfModified(m_info.getPfc(info));
         const jobject firstTlv = m_info.getTlv(info, 0);
         writeTlvsIfModified(firstTlv, m_info.getTlv(info, 1));
+        // If this read fails, the Java object for QCN receives the status of the failure.
         const QcnSupport support = readQcnSupport(m_address);
         if (support.isSupported || support.status != RM_STATUS_OK)
             writeQcnIfModified(m_info.getQcn(info), support.status);
@@ -171,6 +175,7 @@ private:
         };
         setCeeFeatureData(m_tlv.getFeature(first), tlv.feature);
         readEntry(first, m_tlv.getProtocol(first), tlv.entries[0]);
+        // The second entry is not used if its Java object is null, or if its protocol is 0.
         if (const jint protocol = second ? m_tlv.getProtocol(second) : 0)
             readEntry(second, protocol, tlv.entries[1]);
     }

@@ -8,9 +8,9 @@
 
 namespace {
 
-// ---- The table
+// ---- The table of invented adapters
 
-std::atomic<bool> demoMode;  // never disabled again
+std::atomic<bool> demoMode;  // true if demo mode is enabled; it cannot be disabled again
 
 std::mutex tableLock;  // guards the variables below
 size_t testAdapterID;  // the adapter that the front end shows, as an index of the table
@@ -22,7 +22,8 @@ bool isValidSlot(jint index)
     return size_t(index) < mockMorvaneAdapterList.size();
 }
 
-// Gives access to an adapter of the table. The table is locked as long as this object exists.
+// Gives access to an adapter of the table. The table is locked as long as this object exists. The first object of this
+// class fills the table.
 class LockedAdapter {
 public:
     explicit LockedAdapter(size_t slot) : m_record(mockMorvaneAdapterList[slot])

@@ -35,8 +35,8 @@ struct AdapterDescription {
     Ports configured = {};               // only for ports whose configured functions differ from the active ones
     uint32_t version = 2;
     uint32_t storageFunctions = 4;  // the largest number of FCoE functions, and also of iSCSI functions
-    uint32_t maxFunctions = 0;
-    std::array<uint32_t, 4> limits = {2, 2, 2, 2};  // largest number of functions for NIC, iSCSI, ...
+    uint32_t maxFunctions = 0;      // the number of functions, and its largest value; 0 if it cannot be changed
+    std::array<uint32_t, 4> limits = {2, 2, 2, 2};  // largest number of functions for NIC, iSCSI, FCoE and RoCE
     bool hasSriov = false;
 };
 
@@ -100,8 +100,8 @@ RM_PROFILE_CONFIG createActiveProfile(const AdapterDescription& adapter, size_t 
     return profile;
 }
 
-// Creates the profile that becomes active after the next restart. Unlike the active profile, it also says which
-// protocols each function can use.
+// Creates the profile that becomes active after the next restart, from a copy of the active profile. Unlike the active
+// profile, it also says which protocols each function can use.
 RM_PROFILE_CONFIG createConfiguredProfile(const AdapterDescription& adapter, RM_PROFILE_CONFIG profile)
 {
     const int commonFlags = FUNCTION_NIC_AVAILABLE | FUNCTION_MAY_BE_OFF | (adapter.hasSriov ? SRIOV_Enabled : 0);
@@ -118,9 +118,10 @@ RM_PROFILE_CONFIG createConfiguredProfile(const AdapterDescription& adapter, RM_
     return profile;
 }
 
+// Creates a channel for each function of a port. The VLANs and bandwidths are only examples.
 RM_CHANNEL_PORT_INFO createChannels(const RM_PORT_CONFIG& port)
 {
-    constexpr uint32_t MAX_BANDWIDTHS[] = {65, 75, 85, 95};
+    constexpr uint32_t MAX_BANDWIDTHS[] = {65, 75, 85, 95};  // in percent
     RM_CHANNEL_PORT_INFO info{.channelCount = port.functionCount};
     for (uint32_t i = 0; i < port.functionCount; ++i)
         info.channels[i] = {.functionNumber = port.funcConfig.Function[i].functionNumber,

@@ -1,6 +1,7 @@
 // Natives for the FIP settings of an FCoE function. FIP is the protocol with which the function finds its FCoE switch
-// (FCF). There are two groups of settings: the FIP parameters, and the first entry of the connect list. In the names of
-// Java methods, "CIN" means the FIP parameters, and "CEE" means the entry.
+// (FCF). There are two groups of settings: the FIP parameters, and the first entry of the connect list. This list says
+// to which switches the function may connect. In the names of Java methods, "CIN" means the FIP parameters, and "CEE"
+// means the entry.
 //
 // This file also contains the native that changes the dump directory of a host.
 #include "RmDiag.h"

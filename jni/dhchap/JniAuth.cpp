@@ -74,6 +74,7 @@ jint Java_RmApiJni_JniPersistAuthConfig(JNIEnv* env, jobject, jbyteArray hostArg
     });
 }
 
+// Reads the names of all remote entities for which the port has an entry.
 static auto readRemoteEntities(const PortAddress& address)
 {
     return runWithNoMemoryMessage(

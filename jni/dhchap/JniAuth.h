@@ -36,7 +36,7 @@ private:
     const Method<ByteArray()> m_getLocal, m_getRemote;
 };
 
-// Returns an entry of the list. If there is no entry with this index, the native ends with RM_STATUS_ERROR.
+// Returns the Java object of an entry. If the list has no entry with this index, the native ends with RM_STATUS_ERROR.
 jobject requireEntry(const JavaList& entries, jint index);
 
 // ---- Secrets from Java
@@ -53,10 +53,10 @@ struct EnteredSecret {
     JavaText text(Java& java) const;
 };
 
-// Stores a secret in `slot`. `type` is a value of RM_DhchapSecretKind. Returns 0 if the secret has been stored, or 1 if
-// it is too short, too long or not valid for its type.
+// Stores a secret in `slot`. `type` is a value of RM_DhchapSecretKind, and `length` is in bytes. Returns 0 if the
+// secret has been stored, or 1 if it is too short, too long or not valid for its type.
 int set_password_data(_RM_DHCHAP_SECRET& slot, jint type, jint length, std::string_view text);
 
-// Waits 3 seconds, and then returns `status`. The natives call it for a secret that has an invalid format. So the
-// caller waits as long as for a wrong secret.
-jint refuseSlowly(jint status);
+// Waits 3 seconds, and then returns `status`. The natives call this function if a secret has an invalid length or
+// format. So such a secret is refused as slowly as a wrong password.
+jint delayRefusal(jint status);

@@ -101,6 +101,8 @@ static auto callWithList(uint32_t count, Callback<RM_STATUS(EntryList*)> call)
                      call);
 }
 
+// Reads the entries that `selector` selects (see RM_DhchapSelector). Some selectors also need `key`: the local entity,
+// or the pair. `flag` is passed on to the driver, which defines its meaning.
 static auto readEntries(const PortAddress& address, jint selector, const EntityPair& key, uint8_t flag)
 {
     return runWithNoMemoryMessage("\nError: Unable to allocate (malloc) memory for configuration data.", [&] {
@@ -193,7 +195,7 @@ private:
     const EntityPairReader m_readEntities;
     const Method<void(jint)> m_setStatus;
     const JavaList m_entries;
-    const jint m_count;  // stored here, because another thread can change the length of the Java list
+    const jint m_count;  // the length of the list at first; later, another thread can change the length
 };
 
 }  // namespace
@@ -234,7 +236,7 @@ jint Java_RmApiJni_JniDeleteAuthenticationCfgV2(JNIEnv* env, jobject, jbyteArray
         java.requireMethod<void(Wwn)>(ENTRY_CLASS, "setRemoteEntity");
         const PortAddress address = java.readAddress(hostArg, portArg);
         const ListChange change(java, entries);
-        if (all)
+        if (all)  // this native only deletes the entries of the list
             return RM_STATUS_ERROR;
         constexpr uint8_t ONLY_LISTED_ENTRIES = 0;
         constexpr bool REPORTS_SUCCESS = false;
@@ -253,7 +255,7 @@ static void storePassword(Java& java, const EnteredSecret& password, _RM_DHCHAP_
     if (!password.hasValidLength() || !(password.hasBytes() || password.type == DHCHAP_SECRET_NONE))
         throw JavaFailure{refusalCode};
     if (set_password_data(slot, password.type, password.length, password.text(java)))
-        throw JavaFailure{refuseSlowly(refusalCode)};
+        throw JavaFailure{delayRefusal(refusalCode)};
 }
 
 jint Java_RmApiJni_JniGetAuthenticationCfg(JNIEnv* env, jobject, jbyteArray hostArg, jbyteArray portArg,

@@ -51,7 +51,7 @@ int set_password_data(_RM_DHCHAP_SECRET& slot, jint type, jint length, std::stri
     return ACCEPTED;
 }
 
-jint refuseSlowly(jint status)
+jint delayRefusal(jint status)
 {
     constexpr uint32_t DELAY_MICROSECONDS = 3'000'000;
     riz_usleep(DELAY_MICROSECONDS);
@@ -62,11 +62,13 @@ jint refuseSlowly(jint status)
 
 namespace {
 
+// A secret in the form in which Java receives it
 struct JavaSecret {
-    jint length, type;
+    jint length, type;  // the length in bytes, and a value of RM_DhchapSecretKind
     char text[MAX_SECRET_LENGTH * DIGITS_PER_BYTE];
 };
 
+// `javaSecret` must contain zeros. It does not change if the slot contains no secret.
 void convertSecretForJava(const _RM_DHCHAP_SECRET& slot, JavaSecret& javaSecret)
 {
     if (slot.kind == DHCHAP_SECRET_TEXT) {
@@ -174,7 +176,7 @@ jint Java_RmApiJni_JniSetAuthenticationSecret(JNIEnv* env, jobject, jbyteArray h
         secrets.localSecret.kind = secrets.remoteSecret.kind = DHCHAP_SECRET_NONE;
         _RM_DHCHAP_SECRET& slot = isLocal ? secrets.localSecret : secrets.remoteSecret;
         if (set_password_data(slot, secret.type, secret.length, secret.text(java)))
-            return refuseSlowly(BAD_SECRET);
+            return delayRefusal(BAD_SECRET);
         return RM_SetAuthenticationSecret(host, port, &secrets);
     });
 }
@@ -198,8 +200,8 @@ jint Java_RmApiJni_JniGetAuthenPassWord(JNIEnv* env, jobject, jbyteArray hostArg
     });
 }
 
-// Changes the password of the local or the remote entity. The current password has the type DHCHAP_SECRET_NONE if the
-// entity has no password yet.
+// Changes the password of the local or the remote entity, as `side` says. The current password has the type
+// DHCHAP_SECRET_NONE if the entity has no password yet.
 jint Java_RmApiJni_JniSetAuthenPassWord(JNIEnv* env, jobject, jbyteArray hostArg, jbyteArray portArg, jbyteArray remote,
                                         jbyteArray newBytes, jint newLength, jint newType, jbyteArray currentBytes,
                                         jint currentLength, jint currentType, jint side)
@@ -227,7 +229,7 @@ jint Java_RmApiJni_JniSetAuthenPassWord(JNIEnv* env, jobject, jbyteArray hostArg
         _RM_DHCHAP_SECRET& newSlot = side == LOCAL_SIDE ? password.newLocal : password.newRemote;
         if (set_password_data(currentSlot, currentType, currentLength, currentText) ||
             set_password_data(newSlot, newType, newLength, newText))
-            return refuseSlowly(BAD_SECRET);
+            return delayRefusal(BAD_SECRET);
         return RM_SetAuthenticationPassWord(host, port, &password);
     });
 }

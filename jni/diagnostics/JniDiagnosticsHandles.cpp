@@ -17,8 +17,8 @@ using namespace std::chrono_literals;
 
 constexpr std::chrono::seconds MAX_WAIT = 10s;
 
-// Cancels a test. Returns true if it is a link test, and was cancelled. Then the caller must still read its results,
-// because this releases the port (see finishLinkTest()).
+// Cancels a test. Returns true if the caller must still read the results of the test with finishLinkTest(), because
+// only this releases the port. This is the case for each link test that was cancelled.
 static bool cancelTest(const StartedTest& test)
 {
     const RM_STATUS status = RM_DiagCancelDiagnostic(test.host, test.port, test.handle);
@@ -38,7 +38,8 @@ static bool finishLinkTest(const StartedTest& test)
     return status != RM_STATUS_ERROR_TEST_RUNNING;
 }
 
-// Waits until the cancelled link tests have ended. Reads the results of each test at least once.
+// Waits until the cancelled link tests have ended, but not longer than until `end`. Reads the results of each test at
+// least once.
 static void waitForCancelledLinkTests(std::vector<StartedTest> tests, Clock::time_point end)
 {
     for (;; std::this_thread::sleep_for(250ms)) {

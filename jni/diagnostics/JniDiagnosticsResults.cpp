@@ -8,7 +8,7 @@
 
 namespace {
 
-// Returns true if a call that returned this status has also filled the record with results. A running test already has
+// Returns true if a call that reads results has filled its record, and returned this status. A running test already has
 // preliminary results.
 bool hasResults(RM_STATUS status)
 {

@@ -51,7 +51,8 @@ struct TestClass {
         request.cycles = uint32_t(getCycles(test));
         request.stopOnError = uint8_t(getErrorAction(test));
         request.isInternal = uint8_t(getInternal(test));
-        storeLe<int64_t>(request.pattern, strtoll(getPattern(test).c_str(), nullptr, 16));
+        constexpr int HEXADECIMAL = 16;
+        storeLe<int64_t>(request.pattern, strtoll(getPattern(test).c_str(), nullptr, HEXADECIMAL));
         request.isInfinite = isInfinite(test);
         return request;
     }
@@ -61,8 +62,9 @@ struct TestClass {
 
 // Returns true if a port belongs to a trunk. Returns false if this cannot be read.
 //
-// For a port of this host, the function tries again after a failure. Otherwise the test could use the wrong link, and
-// report success for it. For a port of a remote host, it does not try again, because each request can take 30 seconds.
+// For a port of this host, the function tries to read this three times. If it returned a wrong result, the test could
+// use the wrong link of the trunk, and report success for this link. For a port of a remote host, the function tries
+// only once, because each request can take 30 seconds.
 bool isTrunked(HBA_NAME host, HBA_NAME port)
 {
     constexpr std::chrono::milliseconds RETRY_DELAY(100);

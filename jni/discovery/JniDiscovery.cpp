@@ -28,8 +28,8 @@ jint Java_RmApiJni_JniUnregisterForRmEvents(JNIEnv* env, jobject, jint slot)
 // an address was first added. If the agent now uses a different port, the function removes the address, and adds it
 // again.
 //
-// Only the callback of the cached list calls this function. The lock of the list is held during the callback, and so it
-// also guards `ports`.
+// Only the callback of the cached list calls this function. During the callback, the lock of the list is held. So this
+// lock also guards `ports`.
 static void updateAgentPort(const RM_IP_INFO& address)
 try {
     static auto& ports = *new std::map<HBA_NAME, uint16_t>;  // the TCP port of each host in the table

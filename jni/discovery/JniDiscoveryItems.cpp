@@ -11,6 +11,8 @@ namespace {
 
 constexpr jint ALWAYS_ONE = 1;  // an argument of the SetPortInfo() methods for which the front end expects this value
 
+// Returns the model of an adapter. If the record does not contain the model, the function finds it by the type of the
+// adapter, or reads it from the adapter. Returns an empty text if the model cannot be read.
 std::string findModel(const HBA_info& info, uint32_t type, HBA_NAME host)
 {
     if (*info.modelDescription)
@@ -37,6 +39,7 @@ struct PortValues {
 
         type = (port.info.adapterType & ~ADAPTER_TYPE_LOCAL) | (isLocal ? ADAPTER_TYPE_LOCAL : 0);
         model = findModel(port.info, type, host);
+        // For a converged adapter, the lowest byte is the link of the function, and the next byte is that of the port.
         link = isConverged ? port.linkStatus & 0xFF : port.linkStatus;
         secondLink = isConverged ? port.linkStatus >> 8 & 0xFF : 0;
         localIp = isLocal ? GetLocalIpAddress() : 0;

@@ -131,7 +131,7 @@ try {
         slot.events.push_back(event);
     }
 } catch (const std::bad_alloc&) {
-    // The other slots do not receive this event, because a callback cannot report a failure.
+    // The remaining slots do not receive this event. A callback cannot report the failure.
 }
 
 void HbaListCB(uint32_t type, hbalist_entry_info_v5* record, void*)

@@ -44,7 +44,7 @@ void openDiscEventQueues();
 // Removes all events when this library is unloaded. The cached list must have stopped before.
 void closeDiscEventQueues();
 
-// Returns the number of the first free slot, or DISC_EVENT_SLOTS if all are in use.
+// Reserves the first free slot, and returns its number. Returns DISC_EVENT_SLOTS if all slots are in use.
 int reserveDiscEventSlot();
 // The next two functions return false if the slot is not in use.
 bool releaseDiscEventSlot(int slot);

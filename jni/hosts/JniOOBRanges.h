@@ -14,7 +14,7 @@ struct HostRangeEntry {
 // Formats an address, such as "10.0.0.1".
 std::string ipAddrToString(uint32_t address);
 
-// Iterates over all addresses of several ranges.
+// Returns the addresses of several ranges, one after the other.
 class HostRangeCursor {
 public:
     explicit HostRangeCursor(std::vector<HostRangeEntry> ranges = {});

@@ -21,7 +21,8 @@ public:
         jint status = SCAN_NEVER_STARTED;  // a ScanStatus, but the front end can also store any other number
     };
 
-    // Starts a scan. Returns false if another scan is running. Each successful call needs a call of end().
+    // Starts a scan. Returns false if another scan is running. After each successful call, the caller must call end()
+    // when the scan has ended.
     bool begin()
     {
         const std::lock_guard lock(m_lock);
@@ -120,6 +121,8 @@ void hostRangeDiscoveryThread(bool addCimHosts)
     jniTrace(" JNI: hostRangeDiscoveryThread()DONE !!!\n");
 }
 
+// Tries all addresses with several threads, because a host without an agent only fails after some time. Returns when
+// all threads have ended.
 void runThreads(bool addCimHosts)
 {
     std::jthread threads[10];

@@ -56,8 +56,8 @@ jint Java_RmApiJni_JniGetHbaFeatureList(JNIEnv* env, jobject, jobject hostArg, j
 
 // ---- The system log
 
-// Returns true if the adapter supports secure firmware: then it can refuse firmware without a valid signature. Returns
-// false if this cannot be read.
+// Returns true if the adapter supports secure firmware: such an adapter can refuse firmware that has no valid
+// signature. Returns false if this cannot be read.
 static bool supportsSecureFirmware(HBA_NAME host, HBA_NAME port)
 {
     uint32_t value = 0;

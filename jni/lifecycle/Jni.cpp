@@ -20,8 +20,8 @@
 static std::mutex loadLock;
 static bool rmapiLibraryLoaded;
 
-// Returns true if the library is running after RM_InitLib() has returned this status. After two kinds of failures, it
-// is running although it could not read all of its settings.
+// Returns true if the management library is running after RM_InitLib() has returned this status. After two of the
+// failures, the library is running, but could not read all of its settings.
 static bool isRunningAfter(RM_STATUS status)
 {
     constexpr RM_STATUS STARTED_WITHOUT_SETTINGS = 202;  // this code has no name in RmTypes.h
@@ -51,7 +51,7 @@ void UnloadRmApi()
     std::lock_guard lock(loadLock);
     if (!rmapiLibraryLoaded)
         return;
-    pauseBatchJobs();
+    pauseBatchJobs();         // so that no job begins with a further port during the next steps
     CRM_CancelDiagnostics();  // otherwise a batch job may wait forever for a port on which an endless test is running
     cancelRemoteTests();
     cancelBatchJobs();
@@ -71,7 +71,7 @@ void Java_RmApiJni_JniUnloadRmApi(JNIEnv* env, jobject)
 
 jint Java_RmApiJni_initIDs(JNIEnv*, jobject)
 {
-    return RM_STATUS_OK;  // nothing to prepare: each native looks up its classes itself
+    return RM_STATUS_OK;  // nothing to prepare: each native itself looks up the Java classes that it needs
 }
 
 jboolean Java_RmApiJni_JniBoardInitFailed(JNIEnv*, jobject)

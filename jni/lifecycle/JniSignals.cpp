@@ -28,9 +28,11 @@ std::atomic<pid_t> process;       // the process that has installed the handlers
 
 void cleanUpAndExit(int signal)
 {
-    // This is a forked child that has not started its own program yet. It still shares the pipe with its parent. So it
-    // must not write to the pipe, because this would end the parent. The default handler ends only the child.
-    if (getpid() != process) {
+    // A forked child also runs this handler if it receives a signal before it has started its own program. The child
+    // shares the pipe with its parent, and must not write to the pipe, because this would end the parent. So the child
+    // uses the default handler, which ends only the child.
+    const bool isForkedChild = getpid() != process;
+    if (isForkedChild) {
         std::signal(signal, SIG_DFL);
         raise(signal);
         return;

@@ -21,6 +21,8 @@ class BatchJobs : public LoadedJavaTest {
 protected:
     static constexpr int BRIDGE_EXCEPTION = 1002;  // the result of a native if Java throws an exception
 
+    // Creates the Java object of a port that the user has selected. For ports of this host, the native ignores
+    // `hostName`, and uses BOE_LOCAL_HOST instead.
     static Java createSelectedPort(HBA_NAME name, HBA_NAME host = LOCAL_HOST, const char* hostName = "by its own name")
     {
         return createObject("Port")
@@ -30,20 +32,21 @@ protected:
             .set("hostName", hostName)
             .set("global", true);
     }
-    // `type` is a value of BoeJobType.
+    // Creates the Java object that describes a job. `type` is a value of BoeJobType.
     static Java createBatch(int type, const std::string& file, const JavaList& ports)
     {
         return createObject("BatchInfo").set("batchOpType", type).set("fileName", file).set("hbaList", ports);
     }
-    // Creates a job for these ports, and returns its number. A job for parameters starts at once. A job for firmware
-    // first copies its file to the remote hosts, and must then be started.
+    // Creates the job that `batch` describes, and returns its number. A parameter job is executed at once. A firmware
+    // job only copies its file to the remote hosts. Execute it after that with JniBOEExecuteBatchJob.
     static Java startBatch(const Java& batch)
     {
         EXPECT_EQ(callNative("JniBOEInitializeBatchOperation", {batch}), BOE_RSLT_SUCCESS);
         return batch["jobID"];
     }
 
-    // Waits for the next event of a job, and removes it from the queue. Throws an exception if there is none.
+    // Waits for the next event of a job, and removes it from the queue. Throws an exception if no event arrives within
+    // seven minutes.
     static Java waitForNextEvent(const Java& job)
     {
         for (int attempt = 0; attempt < 20'000 && callNative("JniAreBatchEventsAvailable", {job}) == 0; ++attempt)

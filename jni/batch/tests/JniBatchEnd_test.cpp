@@ -1,6 +1,6 @@
 // run: simhost --net jni-batch-end=10.183.0.1 --speed 10
 //
-// Unloads the bridge, or ends its process with a signal, while a batch job is running.
+// Unloads the library, or ends the process with a signal, while a batch job is running.
 #include <csignal>
 
 #include "jni/batch/tests/BatchJobsTest.h"
@@ -32,7 +32,7 @@ protected:
     // Expects that the job has written the firmware of a single adapter, and that this adapter runs it.
     void expectOneAdapterIsUpdated() const
     {
-        constexpr int WRITE_OBJECT = 0x1AC;
+        constexpr int WRITE_OBJECT = 0x1AC;  // the command that writes firmware
         std::vector<std::string> versions;
         for (const sim::Port* adapter : adapters)
             if (sim::callCount((*adapter)->board, "", WRITE_OBJECT))
@@ -40,6 +40,7 @@ protected:
         EXPECT_THAT(versions, testing::ElementsAre(NEW_VERSION));
     }
 
+    // One port of each of three adapters
     const sim::Port* const adapters[3] = {&port(DIREZOV_G5), &port(DIREZOV_G5, 2), &port(DIREZOV_G5, 4)};
 };
 
@@ -48,17 +49,17 @@ protected:
 TEST_F(EndDuringABatchJob, UnloadFinishesAdapterInProgress)
 {
     // Unload the library while the first of three adapters is being reset. The job must finish this adapter, and must
-    // not begin the next one. So the only event is the start of the first download. The status of the process reports
-    // this.
+    // not begin the next one. So the only event is the start of the first download. The exit status of the process says
+    // whether this is true.
+    constexpr int AS_EXPECTED = 0, OTHER_EVENTS = 1;
     const auto unloadAndCheckEvents = [&] {
-        constexpr int AS_EXPECTED = 0, OTHER_EVENTS = 1;
         const Java job = startJobAndWaitForReset();
         callNative("JniUnloadRmApi");
         const bool isFirstEventStart = waitForNextEvent(job)["reason"] == BOE_CB_FWDL_START;
         const bool hasMoreEvents = callNative("JniAreBatchEventsAvailable", {job}) != 0;
         _exit(isFirstEventStart && !hasMoreEvents ? AS_EXPECTED : OTHER_EVENTS);
     };
-    EXPECT_EXIT(unloadAndCheckEvents(), testing::ExitedWithCode(0), "");
+    EXPECT_EXIT(unloadAndCheckEvents(), testing::ExitedWithCode(AS_EXPECTED), "");
     expectOneAdapterIsUpdated();
 }
 
@@ -78,8 +79,8 @@ TEST_F(EndDuringABatchJob, SignalFinishesAdapterInProgress)
 
 TEST_F(EndDuringABatchJob, UnloadCancelsTestThatBlocksJob)
 {
-    // The job reports the start of a download a little earlier than the download really begins. This function finds out
-    // whether the download has sent its first command or request.
+    // The job reports the start of a download a little earlier than the download really begins. This function returns
+    // true after the download has sent its first command to the local port, or its first request to the remote host.
     const sim::TestAgent agent("jni-batch-end=10.183.0.2", "", "storage_2.scn");
     const auto hasDownloadBegun = [&](HBA_NAME host) {
         return host == LOCAL_HOST ? sim::callCount((*adapters[0])->board, "HBA_GetAdapterAttributes") > 0

@@ -24,8 +24,9 @@ protected:
         return events.empty() ? NO_EVENT : uint32_t(std::stoul(events.back()));  // an event begins with its reason
     }
 
-    // Runs the job repeatedly, and lets each call to the adapter fail in turn. Expects that the last event is `success`
-    // or `failure`, as isWritten() says, and that a second job succeeds after a failure.
+    // Runs the job repeatedly, and lets each call to the adapter fail in turn. The last event of a job must be
+    // `success` or `failure`. After `success`, isWritten() must return true. After `failure`, a second job must
+    // succeed.
     void testEachFailure(int type, const std::string& file, uint32_t success, uint32_t failure,
                          std::function<bool()> isWritten)
     {

@@ -9,8 +9,8 @@ using testing::MatchesRegex;
 
 TEST_F(BatchJobs, RunsTwoJobsWithSeparateEvents)
 {
-    // One job updates the firmware of a local and a remote port. The other job sets parameters of the remote port. The
-    // first value is too large for the parameter.
+    // One job updates the firmware of a local and a remote port. The other job sets a parameter of the remote port
+    // twice. The first value, 999, is too large. Its zeros make the text longer than an event can contain.
     const sim::TestAgent agent("jni-batch=10.92.0.2", "", "storage_2.scn");
     const std::string refusedParam = "nodev-tmo=" + std::string(27, '0') + "999";
     const Java remotePort = createSelectedPort(REMOTE_PORT, agent.host(), "other");
@@ -75,18 +75,19 @@ TEST_F(BatchJobs, JobWithoutPortsEndsAtOnce)
     EXPECT_EQ(callNative("JniAreBatchEventsAvailable", {second}), 0);
     EXPECT_EQ(callNative("JniAreBatchEventsAvailable", {first}), 1);
 
-    // Close the first job. This removes its event.
+    // Close the first job. This removes its event. A closed job cannot be closed again.
     EXPECT_EQ(callNative("JniBOECloseBatchJob", {first}), BOE_RSLT_SUCCESS);
     EXPECT_EQ(callNative("JniAreBatchEventsAvailable", {first}), 0);
     EXPECT_EQ(callNative("JniBOECloseBatchJob", {first}), BOE_RSLT_NO_SUCH_JOB);
 
+    // A job of an unknown type cannot be created.
     constexpr int UNKNOWN_TYPE = 4;
     EXPECT_EQ(callNative("JniBOEInitializeBatchOperation", {batch.set("batchOpType", UNKNOWN_TYPE)}),
               BOE_RSLT_BAD_JOB_TYPE);
 }
 
 // The batch library only refuses a port if the job no longer exists. So another thread closes the job while the native
-// adds ports to it. This needs several attempts.
+// adds ports to the job. The thread is often too early or too late, so the test tries this several times.
 TEST_F(BatchJobs, ReportsRefusedPortAsEvent)
 {
     const std::string file = writeParameterFile({});
@@ -156,7 +157,8 @@ TEST_F(BatchJobs, SignalDoesNotInterruptDownloadOfPausedJob)
         sim::resetCallCounts();
         callNative("JniBOEExecuteBatchJob", {job});
         constexpr int ANY_BOARD = -1;
-        while (sim::callCount(ANY_BOARD) < 3)  // until the download has begun
+        constexpr uint32_t SOME_CALLS = 3;  // after this number of calls to the adapter, the download has begun
+        while (sim::callCount(ANY_BOARD) < SOME_CALLS)
             std::this_thread::yield();
         callNative("JniBOEPauseBatchJob", {job});
         raise(SIGTERM);

@@ -1,4 +1,5 @@
-// Fixture for tests of the natives for converged adapters. Only the remote host has such adapters.
+// Fixture for tests of the natives for converged adapters. Only the remote host has such adapters. Their settings,
+// which the tests expect, are in simulation/scenarios (the files converged*.tree).
 #pragma once
 
 #include <gmock/gmock.h>
@@ -50,7 +51,8 @@ protected:
         owner.set(list, elements);
     }
 
-    // The remote host replies with these bytes. The first bytes are replaced by a header that accepts the request.
+    // The remote host replies to requests with this opcode with these bytes. The first bytes are replaced by a header
+    // which says that the host has accepted the request.
     void setAcceptReply(const std::string& opcode, const std::vector<uint8_t>& reply) const
     {
         const std::string header = "020000000a10200080024000";
@@ -84,14 +86,14 @@ protected:
             EXPECT_NE(outcome.status, RM_STATUS_OK);
             EXPECT_EQ(operation(), RM_STATUS_OK) << "without a refusal, the operation must succeed";
         };
-        // The management library ignores a failure of this request.
-        const auto matters = [](const sim::Call& request) { return formatOpcode(request) != opcodes::FEATURE; };
+        // The management library ignores failures of requests that read a capability.
+        const auto canCauseFailure = [](const sim::Call& request) { return formatOpcode(request) != opcodes::FEATURE; };
         sim::AgentCalls requests(agent);
         sim::testWithEachCallFailing({.prepare = [&] { resetAdapters(); },
                                       .operation = run,
                                       .check = check,
                                       .sources = {&requests},
-                                      .filter = matters});
+                                      .filter = canCauseFailure});
     }
 
     const sim::TestAgent& agent;

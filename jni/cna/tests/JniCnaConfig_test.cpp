@@ -9,7 +9,7 @@ namespace {
 
 constexpr char CHANNELS[] = "604";  // opcode of the request that writes channels
 
-constexpr size_t HEADER_SIZE = 240;  // of these requests and their replies
+constexpr size_t HEADER_SIZE = 240;  // of the requests and replies that these tests read or create
 constexpr int MAX_PORTS = 16, MAX_FUNCTIONS = 16, MAX_CHANNELS = 16;
 
 class CnaConfig : public CnaTest {
@@ -109,7 +109,7 @@ TEST_F(CnaConfig, ReadsChannelsInEachModeAndChangesMode)
     EXPECT_EQ(info.lastArguments("setChannelInfo"),
               (JavaList{CHANNEL_MODE_QEV, CHANNEL_MODE_QEV, ENABLED, ENABLED, SUPPORTED_MODES}));
 
-    // The port has four channels. The third channel has the LPVID 103, and 20 to 40 % of the bandwidth.
+    // The port has four channels. The third channel has the VLAN 103 (LPVID), and 20 to 40 % of the bandwidth.
     EXPECT_EQ(info["channelList"][2].lastArguments("SetQEVChannelEntry"),
               (JavaList{FUNCTION_NUMBER, CHANNEL_NIC, THIRD_NIC, LINK_UP, 103, 20, 40}));
     EXPECT_EQ(collectValues(info["channelList"], "functionType"),
@@ -121,8 +121,8 @@ TEST_F(CnaConfig, ReadsChannelsInEachModeAndChangesMode)
     EXPECT_EQ(setMode(true, CHANNEL_MODE_QEV), RM_STATUS_OK);
     EXPECT_THAT(takeRequests({{WRITE_MODE, "write mode"}}), IsEmpty());
 
-    // In the mode VNIC1, channels also have a name and an inner VLAN. The mode is configured at once, but it is active
-    // only after a restart.
+    // In the mode VNIC1, channels also have a name and two VLANs. The third channel is called "backup", and has the
+    // inner VLAN 103 and the outer VLAN 203. The mode is configured at once, but it is active only after a restart.
     EXPECT_EQ(setMode(true, CHANNEL_MODE_VNIC1), RM_STATUS_OK);
     EXPECT_EQ(readChannels()["channelList"][2].lastArguments("SetVNICChannelEntry"),
               (JavaList{FUNCTION_NUMBER, CHANNEL_NIC, THIRD_NIC, LINK_UP, "backup", 103, 203, 20, 40}));
@@ -133,7 +133,7 @@ TEST_F(CnaConfig, ReadsChannelsInEachModeAndChangesMode)
     ASSERT_EQ(RM_GetChannelMgmtCNAInfo(host, FIRST_NIC, &mode), RM_STATUS_OK);
     EXPECT_EQ(mode.currentMode, CHANNEL_MODE_VNIC1);
 
-    // The mode VOZ has another setter in Java.
+    // In the mode VOZ, channels have a name, but only the outer VLAN.
     agent.sendOrder("set Bandcore1/ChannelManagement/ConfiguredManagementType=VOZ");
     EXPECT_EQ(readChannels()["channelList"][2].lastArguments("SetVOZChannelEntry"),
               (JavaList{FUNCTION_NUMBER, CHANNEL_NIC, THIRD_NIC, LINK_UP, "backup", 203, 20, 40}));
@@ -164,7 +164,8 @@ TEST_F(CnaConfig, WritesChannelsOnceForEachKindOfChange)
     EXPECT_EQ(writeChannels(info), RM_STATUS_OK);
     EXPECT_THAT(takeChangedValues(), ElementsAre("LPVID", "bandwidth"));
 
-    // The port has the new values. The second channel has not changed.
+    // The port has the new values. The first channel still has its minimum of 30 %, and the third channel its maximum
+    // of 40 %. The second channel has not changed.
     const RM_CHANNEL_PORT_INFO stored = readStoredChannels();
     const auto getLpvidAndBandwidths = [&](int index) {
         const RM_CHANNEL_ENTRY& channel = stored.channels[index];
@@ -202,13 +203,15 @@ TEST_F(CnaConfig, RefusesTooFewOrTooManyChannels)
     eraseLastElement(info, "channelList");
     EXPECT_EQ(writeChannels(info), RM_STATUS_ERROR_INVALID_ARG);
 
-    // The list has one channel more than a port can have.
-    for (int function = 20; int(list.size()) < MAX_CHANNELS + 1; ++function)
+    // The list has one channel more than a port can have. The additional channels belong to functions that the port
+    // does not have.
+    constexpr int FIRST_UNKNOWN_FUNCTION = 20;
+    for (int function = FIRST_UNKNOWN_FUNCTION; int(list.size()) < MAX_CHANNELS + 1; ++function)
         list.push_back(createObject("ChannelEntry").set("functionNumber", function));
     EXPECT_EQ(writeChannels(info.set("channelList", list)), RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_THAT(takeChangedValues(), IsEmpty());
 
-    // Without this channel, the list is valid.
+    // Without the last channel, the list is valid.
     eraseLastElement(info, "channelList");
     EXPECT_EQ(writeChannels(info), RM_STATUS_OK);
 }
@@ -250,8 +253,6 @@ TEST_F(CnaConfig, ReadsConfigurationsAndProfiles)
 
 TEST_F(CnaConfig, ListsOnlyProfilesForUsers)
 {
-    // Profiles with numbers below 16 are not for users.
-
     // The remote host has the profiles 0 to 19. The description of each profile fills its whole field.
     constexpr uint32_t COUNT = 20;
     constexpr size_t COUNT_OFFSET = HEADER_SIZE + 16, FIRST_PROFILE = COUNT_OFFSET + 4, PROFILE_SIZE = 72;
@@ -265,6 +266,8 @@ TEST_F(CnaConfig, ListsOnlyProfilesForUsers)
     }
     setAcceptReply(opcodes::PROFILES, reply);
 
+    // Profiles with numbers below 16 are not for users. So Java receives only the profiles 16 to 19. The last byte of a
+    // description can be replaced by a terminating NUL.
     const Java profiles = readConfig()["profileList"];
     ASSERT_EQ(profiles.size(), 4);
     EXPECT_EQ(profiles[0]["profileId"], 16);
@@ -297,7 +300,7 @@ TEST_F(CnaConfig, WritesConfigurationAndRestoresDefaults)
     getFunctions(newConfig, 1)[0].set("sriovEnabled", false);
     getFunctions(newConfig, 1)[2].set("functionProtocol", PROTOCOL_ISCSI);
 
-    // The active configuration does not change before a restart.
+    // The active configuration does not change before a restart: it still has the profile 21.
     EXPECT_EQ(writeConfig(info), RM_STATUS_OK);
     EXPECT_EQ(readStoredConfig().Active.profileId, 21);
     EXPECT_EQ(readConfig()["rebootRequired"], true);
@@ -313,7 +316,8 @@ TEST_F(CnaConfig, WritesConfigurationAndRestoresDefaults)
     EXPECT_EQ(ports[1].funcConfig.Function[0].flags, 0);
     EXPECT_EQ(readConfig()["activeConfig"]["sriovMixed"], true) << "only one of the two ports has SR-IOV";
 
-    // Set the number of functions. The adapter has this number in the bits from 2 to 7 of its flags.
+    // Set the number of functions. The adapter stores this number in the bits 2 to 7 of its flags. It allows only 8 and
+    // 16 functions.
     EXPECT_EQ(setFunctionCount(16), RM_STATUS_OK);
     EXPECT_EQ(readStoredConfig().Configured.flags & PROFILE_MAX_FUNCTIONS, 16u << 2);
     EXPECT_EQ(setFunctionCount(5), RM_STATUS_ERROR_INVALID_ARG);
@@ -339,7 +343,8 @@ TEST_F(CnaConfig, RefusesTooManyPortsOrFunctions)
 
 TEST_F(CnaConfig, WritesNothingAfterJavaException)
 {
-    // While a native reads its settings from Java, each call into Java throws an exception in turn.
+    // Each native must send its request only after it has read all settings from Java. So if a call into Java throws an
+    // exception, nothing is written.
     const Java channelInfo = readChannels(), configInfo = readConfig();
     channelInfo["channelList"][0].set("lpvid", 77);
     const Change changes[] = {{"channels", [&] { return writeChannels(channelInfo); }},

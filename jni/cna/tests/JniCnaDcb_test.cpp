@@ -12,7 +12,7 @@ namespace {
 enum Part { DCBX, LLDP, PFC, TLVS, CONGESTION, GROUPS, PART_COUNT };
 constexpr const char* PART_NAMES[] = {"DCBX", "LLDP", "PFC", "TLVs", "congestion notification", "priority groups"};
 
-// Opcodes of the requests that write a part
+// The parts by the opcode of the request that writes them
 const std::map<std::string, Part> WRITES = {{"404", DCBX}, {"402", LLDP},       {"406", PFC},
                                             {"414", TLVS}, {"435", CONGESTION}, {"412", GROUPS}};
 
@@ -197,7 +197,7 @@ TEST_F(Dcb, ReadsActiveSettingsAndDefaultsOfFcoePort)
 
 TEST_F(Dcb, KeepsIndexesOfTlvsAndReportsErrorFlag)
 {
-    // A TLV gives priorities to a protocol. These are offsets in the reply of the remote host.
+    // A TLV assigns priorities to a protocol. These constants say where the reply of the remote host contains the TLVs.
     constexpr size_t TLVS_OFFSET = SETTINGS_OFFSET + 1208, ERROR_FLAG = TLVS_OFFSET + 16;
     constexpr size_t FIRST_ENTRY = TLVS_OFFSET + 40, ENTRY_SIZE = 16, PROTOCOL = 4;
 
@@ -218,6 +218,7 @@ TEST_F(Dcb, KeepsIndexesOfTlvsAndReportsErrorFlag)
 
 TEST_F(Dcb, ReadsRecordWithAllBitsSet)
 {
+    // All bits of the settings are 1. So Java must receive -1 for each number, and all eight priorities.
     constexpr int ALL_BITS = -1;
     setAcceptReply(opcodes::DCB_SETTINGS, createReply(0xFF));
     const Java info = readSettings();
@@ -341,7 +342,7 @@ TEST_F(Dcb, DisablingCongestionNotificationKeepsPriorities)
 TEST_F(Dcb, KeepsTlvsThatUserCannotEdit)
 {
     // The user can only edit the first two TLVs. But a request replaces all TLVs of the port, so it must also contain
-    // the others.
+    // the others. The last number of each TLV is its bitmap of priorities.
     constexpr uint32_t ETHERTYPE = 0, UDP_PORT = 1, PORT_4791 = 4791, NO_PROTOCOL = 0;
     const Tlv first = {ETHERTYPE, 0x8906, 1}, second = {ETHERTYPE, 0x8914, 2}, third = {ETHERTYPE, 0x8915, 4},
               fourth = {UDP_PORT, PORT_4791, 8}, fifth = {UDP_PORT, 3260, 16};
@@ -391,8 +392,8 @@ TEST_F(Dcb, ReportsRefusalToItsPartAndWritesOthers)
 {
     // The remote host refuses each request of the native in turn. Only one part may fail then.
 
-    // Before the native writes some parts, it sends these requests, which only read something. If such a request fails,
-    // the part is not written.
+    // Before the native writes one of these parts, it reads something from the port, with the requests in this table.
+    // If such a request fails, the part is not written.
     const std::map<std::string, Part> reads = {{"413", TLVS}, {opcodes::FEATURE, CONGESTION}, {"434", CONGESTION}};
     Java info;
     const auto check = [&](const sim::Outcome& outcome) {

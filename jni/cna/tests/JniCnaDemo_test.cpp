@@ -111,7 +111,8 @@ const ExpectedAdapter EXPECTED_ADAPTERS[] = {
 
 TEST_F(Demo, KeepsChangeBeforeFirstRead)
 {
-    // This test runs first, so the table of adapters is filled by this native.
+    // This test runs first, so JniSetAriFuncs() must fill the table of adapters before it sets the number of functions.
+    // The adapter stores only the lowest six bits of this number.
     constexpr int LAST_ADAPTER = 15, NEW_COUNT = 9, IGNORED_BIT = 64;
     selectAdapter(LAST_ADAPTER);
     EXPECT_EQ(callNative("JniSetAriFuncs", {host, ROCE_NIC, IGNORED_BIT + NEW_COUNT}), RM_STATUS_OK);
@@ -215,11 +216,13 @@ TEST_F(Demo, ChangesChannelsOfOnePort)
     info["channelList"].call("add", {createObject("ChannelEntry").set("functionNumber", NEW_FUNCTION).set("lpvid", 5)});
     EXPECT_EQ(writeChannels(port, info), RM_STATUS_OK);
 
-    // The arguments are: function, its type, MAC address, link, LPVID, smallest and largest bandwidth. The channels of
-    // invented adapters have no MAC address.
+    // The arguments are: number of the function, its type, MAC address, link, LPVID, smallest and largest bandwidth.
+    // The channels of invented adapters have no MAC address.
     constexpr HBA_NAME NO_MAC = {};
+    constexpr int SECOND_FUNCTION = 3;  // the functions of the second port have odd numbers
     const Java channels = readChannels(port)["channelList"];
-    EXPECT_EQ(channels[1].lastArguments("SetQEVChannelEntry"), (JavaList{3, ISCSI, NO_MAC, LINK_UP, 99, 25, 50}));
+    EXPECT_EQ(channels[1].lastArguments("SetQEVChannelEntry"),
+              (JavaList{SECOND_FUNCTION, ISCSI, NO_MAC, LINK_UP, 99, 25, 50}));
     EXPECT_EQ(channels[4].lastArguments("SetQEVChannelEntry"), (JavaList{NEW_FUNCTION, 0, NO_MAC, LINK_DOWN, 5, 0, 0}));
 
     // The first port has not changed. And a port that the adapter does not have cannot be changed.
@@ -264,9 +267,9 @@ TEST_F(Demo, ConfigurationIsActiveAfterMockReboot)
 
 TEST_F(Demo, DividesFunctionsAmongPorts)
 {
-    // JniSetAriFuncs() sets the number of functions of the adapter. This adapter has two ports.
+    // JniSetAriFuncs() sets the number of functions of the adapter. This adapter has two ports, which share them.
     const struct {
-        int count;
+        int count;  // the argument of JniSetAriFuncs()
         RM_STATUS expectedStatus;
         int storedCount, functionsOfPort;
     } rows[] = {

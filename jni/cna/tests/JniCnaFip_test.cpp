@@ -92,7 +92,7 @@ TEST_F(Fip, WritesAndReadsFipSettingsOfLocalAndRemotePort)
                                                                   0x23,    // last byte of the FC-MAP
                                                                   301, 1,  // VLAN of the parameters, which is valid
                                                                   402, 1,  // VLAN of the entry, which is valid
-                                                                  FABRIC, SWITCH, entry.flags}));  // of the entry
+                                                                  FABRIC, SWITCH, entry.flags}));  // from the entry
 
         // Write the settings back, with a VLAN that is not valid. The other flags of the entry remain.
         constexpr int NOT_VALID = 2;  // any number except 1
@@ -133,7 +133,8 @@ TEST_F(Fip, WritesOnlyChangedPartsAndNothingAfterException)
 
 TEST_F(Fip, ReportsFailureOfEachPart)
 {
-    // The remote host refuses to write the entry. The parameters must still be written.
+    // The remote host refuses to write the entry. The parameters must still be written. The numbers of the refusals can
+    // be any status codes.
     constexpr int ENTRY_NOT_WRITTEN = 100;
     constexpr RM_STATUS REFUSAL_OF_ENTRY = 4, REFUSAL_OF_PARAMETERS = 5;
     ASSERT_EQ(write(createChangedSettings()), RM_STATUS_OK);
@@ -153,7 +154,11 @@ TEST_F(Fip, ReportsFailureOfEachPart)
     const Java info = createObject("JxFcoeFipInfo");
     agent.refuse(opcodes::FCOE_FORWARDERS, REFUSAL_OF_LIST);
     EXPECT_EQ(callNative("JniGetFip", {host, FCOE_FUNCTION, info}), REFUSAL_OF_LIST);
-    const JavaList parametersOnly = {1, 0, 0x23, 301, 1, 0, 0, NO_NAME, NO_NAME, 0};
+    const JavaList parametersOnly = {1,       0,            // versions of the parameters and of the connect list
+                                     0x23,                  // last byte of the FC-MAP
+                                     301,     1,            // VLAN of the parameters, which is valid
+                                     0,       0,            // VLAN of the entry, which is not valid
+                                     NO_NAME, NO_NAME, 0};  // fabric, switch and flags of the entry
 
     // The remote host also refuses to send the parameters. Java receives nothing this time.
     agent.refuse(opcodes::FIP_SETTINGS, REFUSAL_TO_READ_PARAMETERS);

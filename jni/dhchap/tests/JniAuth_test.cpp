@@ -26,7 +26,7 @@ constexpr int TEXT_SECRET = DHCHAP_SECRET_TEXT, BINARY_SECRET = DHCHAP_SECRET_BI
 constexpr int MIN_LENGTH = 12, MAX_LENGTH = 128;   // of a secret, in bytes
 constexpr int BAD_SECRET = 73, BAD_PASSWORD = 71;  // the natives return these codes for an invalid secret or password
 
-constexpr int ALL_ENTRIES = 0;      // selects the entries of all ports of an adapter
+constexpr int ALL_ENTRIES = 0;      // a selector: natives then read the entries of all ports of an adapter
 constexpr bool DRIVER_FLAG = true;  // natives pass this flag on to the driver, which defines its meaning
 constexpr int DHCHAP_TYPE = 1;      // the only type of authentication
 
@@ -102,7 +102,7 @@ protected:
             entries.push_back(hexText(&stored.timeout, LENGTH));
         return entries;
     }
-    // Returns the groups of the first stored entry, as a hexadecimal text.
+    // Returns the groups of the first stored entry, as a hexadecimal text. The offset is that of the table above.
     std::string readStoredGroups() const
     {
         constexpr size_t DIGITS_PER_BYTE = 2, OFFSET = 4 + 4 + 4, LENGTH = 8;
@@ -209,9 +209,9 @@ protected:
     void testChangeWithJavaExceptions(const std::function<Java()>& change) const
     {
         const std::string before = readConfiguration();
-        // At its end, a native can store a status in each Java entry. An exception at that time does not prevent the
-        // change, because the driver has already received it. This only concerns the change of two entries: it is sent
-        // when the native has read the groups of both.
+        // Only the native that sets entries also calls Java after the change: it stores a status in each Java entry. An
+        // exception at that time does not prevent the change, because the driver has already received it. The tests set
+        // two entries. So the driver has received the change if the native has read the groups of both entries.
         bool isSent = false;
         const auto check = [&](const std::string& failedCall, const Java& result) {
             EXPECT_EQ(result, BRIDGE_EXCEPTION) << failedCall;
@@ -362,7 +362,7 @@ TEST_F(Dhchap, SetsAndReadsSecretOfEachSide)
     EXPECT_EQ(readSecrets(DHCHAP_STATUS_NOT_CONFIGURED), NO_SECRETS);
     ASSERT_EQ(setEntries({createEntry(1)}), RM_STATUS_OK);
 
-    // Set a text for the local entity. Characters after its length are ignored.
+    // Set a text of 12 characters for the local entity. Java passes more characters, which are ignored.
     EXPECT_EQ(setSecret(createEntryWithSecret("Local", TEXT_SECRET, 12, "abcdefghijkl and more")), RM_STATUS_OK);
     EXPECT_EQ(readSecrets(), (JavaList{12, TEXT_SECRET, "abcdefghijkl", 0, NO_SECRET, ""}));
 
@@ -388,8 +388,9 @@ TEST_F(Dhchap, SetsAndReadsSecretOfEachSide)
 
 TEST_F(Dhchap, RefusesInvalidSecrets)
 {
-    // The native refuses most invalid secrets at once. But if only the value is wrong, it first waits for three
-    // seconds, so that this takes as long as the check of a wrong password.
+    // The natives refuse a secret at once if its type is unknown, or if its length is negative or too large. But if a
+    // secret is too short, or has invalid characters, the natives first wait for three seconds. So the refusal takes as
+    // long as that of a wrong password.
     constexpr std::chrono::seconds DELAY(3);
     constexpr int ONE_MORE_BIT = 0x10000;  // is lost if the native converts a number to 16 bits
     const struct {
@@ -465,12 +466,13 @@ TEST_F(Dhchap, AuthenticatesOnlyWithCorrectSecretAndTracesNoSecret)
     EXPECT_EQ(refused["authState"], DHCHAP_FAILED);
     EXPECT_NE(refused["failureReason"], 0);
     EXPECT_EQ(withoutLocalEntity["authState"], DHCHAP_INACTIVE);
-    // Only the local entity had to authenticate. The seconds since then can have any value.
+    // Only the local entity had to authenticate. The number of seconds since the authentication can have any value. The
+    // pair authenticates again after 1001 minutes, as createEntry(1) has set.
     constexpr int NO_FAILURE = 0, LOCAL_SIDE = 1, REMOTE_SIDE = 0, SECONDS_UNTIL_NEXT = 1001 * 60;
-    const Java secondsSinceThen = accepted["stateWord1"];
+    const Java secondsSinceAuthentication = accepted["stateWord1"];
     EXPECT_EQ(accepted.lastArguments("setAuthenticateEntryState"),
               (JavaList{DHCHAP_AUTHENTICATED, NO_FAILURE, state.details[0], state.details[1], state.details[2],
-                        LOCAL_SIDE, REMOTE_SIDE, secondsSinceThen, SECONDS_UNTIL_NEXT}));
+                        LOCAL_SIDE, REMOTE_SIDE, secondsSinceAuthentication, SECONDS_UNTIL_NEXT}));
 
     // Both secrets begin with the same text, which must not appear in the traces.
     EXPECT_THAT(traces, HasSubstr("JniGetAuthState()"));
@@ -484,7 +486,8 @@ TEST_F(Dhchap, ReadsStateOfRemotePort)
     HBA_NAME remotePort = name;
     remotePort.wwn[HOST_NUMBER] = 0x20;
 
-    // Configure a port of the remote host. The natives cannot do this for remote ports.
+    // Configure a port of the remote host. The natives cannot do this for remote ports, so the test sends the requests
+    // itself.
     const _RM_DHCHAP_CONFIG config{.localEntity = remotePort,
                                    .remoteEntity = createEntityName(1),
                                    .timeout = 45,

@@ -13,7 +13,8 @@ protected:
 
     using DiagnosticsTest::DiagnosticsTest;
 
-    // Any valid arguments are sufficient, because the remote host does not carry out the requests.
+    // Returns a call of each native that changes something. The arguments can have any valid values, because the remote
+    // host does not carry out the requests.
     static std::vector<NativeCall> listChangingNatives()
     {
         // opcodes of requests that only these tests use

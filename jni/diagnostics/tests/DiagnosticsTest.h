@@ -12,7 +12,7 @@
 
 class DiagnosticsTest : public LoadedJavaTest {
 protected:
-    // `setup` contains shell commands that the remote host executes first.
+    // `setup` contains shell commands that the remote host executes when it starts.
     explicit DiagnosticsTest(const std::string& network, const std::string& setup = "")
         : agent(getSharedAgent(network, setup))
     {
@@ -25,7 +25,8 @@ protected:
     // The tested natives return this code if a required attribute is missing.
     static constexpr int BRIDGE_NO_ATTRIBUTE = 1004;
 
-    // Returns the WWPN of a port of the remote host. Both hosts have the same ports, but a different byte in the name.
+    // Returns the WWPN of a port of the remote host. Both hosts have the same ports, but one byte of their names
+    // differs.
     static HBA_NAME getRemoteWwpn(uint16_t deviceId)
     {
         constexpr size_t HOST_NUMBER = 5;
@@ -54,12 +55,12 @@ protected:
     }
     static std::string formatZeroBytes(size_t count) { return std::string(2 * count, '0'); }
 
-    // The remote host accepts requests with this opcode, and replies with this payload. The first word of a payload has
-    // no meaning, and is added here.
+    // The remote host accepts requests with this opcode, and replies with this payload. A reply contains another word
+    // before the payload. This word can have any value.
     void setReply(const std::string& opcode, const std::string& payload) const
     {
-        constexpr uint32_t FIRST_WORD = 201;
-        agent.sendOrder(formatAcceptOrder(opcode, formatWords({FIRST_WORD}) + payload));
+        constexpr uint32_t ANY_WORD = 201;
+        agent.sendOrder(formatAcceptOrder(opcode, formatWords({ANY_WORD}) + payload));
     }
     void forgetReceivedRequests() const { agent.sendOrder("forget"); }
     // Returns the payloads of all received requests with these opcodes, without the first word.

@@ -8,10 +8,10 @@ namespace {
 
 class JniConvergedDiagnostics : public LoadedJavaTest {
 protected:
-    // The firmware of the adapter consists of modules. These numbers belong to their properties.
+    // The firmware of the adapter consists of modules. The names of their properties contain these numbers.
     enum Module { KERNEL = 0, LINK = 2 };
 
-    // Returns the settings of the three modules as Java objects.
+    // Returns the settings of the three modules as Java objects. Also checks the settings of the whole log.
     Java readModules() const
     {
         constexpr int MAX_ENTRIES = 2048, ENTRY_SIZE = 96, UART_AND_RAM = 3;
@@ -22,8 +22,9 @@ protected:
         return info.call("getFatModuleList");
     }
 
-    // A module writes events to two destinations, UART and RAM. Returns for each of them which ports and functions the
-    // module logs, and at which trace level. The adapter stores trace levels as other numbers than Java.
+    // A module writes events to two destinations, UART and RAM. For each destination, the function returns which ports
+    // and functions the module logs, and at which trace level. The adapter stores trace levels as other numbers than
+    // Java.
     std::string readStoredSettings(Module module) const
     {
         const std::string path = "property Bandcore1/ExtFATData/ExtFATModule" + std::to_string(module);
@@ -43,7 +44,8 @@ protected:
 
 TEST_F(JniConvergedDiagnostics, ReadsChangesAndRestoresEventLogSettings)
 {
-    // The module "Link" has its own settings at first. The kernel has the default settings.
+    // The module "Link" has its own settings at first (see simulation/scenarios/converged_service.tree). The kernel has
+    // the default settings.
     const std::string defaultSettings = readStoredSettings(KERNEL);
     ASSERT_EQ(readModules().size(), 3);
     const Java link = readModules()[1];
@@ -93,7 +95,8 @@ TEST_F(JniConvergedDiagnostics, CableTestUsesConfiguredVelocity)
     ASSERT_EQ(setVelocity(VELOCITY), RM_STATUS_OK);
     EXPECT_NE(setVelocity(INVALID_VELOCITY), RM_STATUS_OK);
 
-    // The test uses the velocity, and reports its state, and then the results and lengths of the four wire pairs.
+    // The test uses the velocity. Java receives the state of the test, the results of the four wire pairs, and then
+    // their lengths. The simulated cable has these results and lengths.
     ASSERT_EQ(callNative("JniRunDiagTest", {host, SRIOV_NIC, test}), RM_STATUS_OK);
     ASSERT_EQ(callNative("JniGetDiagTestStatus", {host, SRIOV_NIC, test}), RM_STATUS_OK);
     EXPECT_EQ(test.lastArguments("setTDRStatus"), (JavaList{RM_DIAG_STATE_COMPLETE, 1, 2, 3, 4, 41, 42, 17, 43}));

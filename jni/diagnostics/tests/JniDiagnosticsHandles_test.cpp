@@ -1,8 +1,8 @@
 // run: simhost --net jni-diag-handles=10.126.0.1 --speed 20
 //
 // Two kinds of tests keep their port busy until somebody ends them: endless loopbacks must be cancelled, and the
-// results of link tests must be read. Both need the handle of the test. The bridge must do this if Java does not
-// receive the handle, and when the bridge is unloaded.
+// results of link tests must be read. Usually Java does this, with the handle of the test. The library of the natives
+// must do this if Java does not receive the handle, and when the library is unloaded.
 #include "jni/diagnostics/tests/DiagnosticsTest.h"
 #include "simulation/testing/Timing.h"
 
@@ -57,7 +57,7 @@ protected:
         EXPECT_EQ(loopback["diagState"], RM_DIAG_STATE_COMPLETE);
     }
 
-    // The fixture loads the bridge before each test.
+    // The fixture loads the library before each test.
     static void unloadBridge() { callNative("JniUnloadRmApi"); }
     static void loadBridgeAgain() { ASSERT_EQ(callNative("JniLoadRmApi"), RM_STATUS_OK); }
 

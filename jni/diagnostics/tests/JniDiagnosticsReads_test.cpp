@@ -32,28 +32,28 @@ protected:
         const auto getLowerHalf = [&](int word) { return words[word] & 0xFFFF; };
         const auto getUpperHalf = [&](int word) { return words[word] >> 16; };
         const JavaList expected = {
-            getLowerHalf(0),  // vendor
-            getUpperHalf(0),  // device
-            getLowerHalf(1),  // command
-            getUpperHalf(1),  // status
-            bytes[8],         // revision
-            bytes[9],
-            bytes[10],
-            bytes[11],  // programming interface, subclass, class
-            bytes[12],
-            bytes[13],
-            bytes[14],
-            bytes[15],             // cache line size, latency, type of the header, self test
-            toList(words + 4, 6),  // base addresses
-            words[10],             // pointer for CardBus
-            getLowerHalf(11),
-            getUpperHalf(11),  // vendor and device of the subsystem
-            words[12],         // expansion ROM
-            bytes[52],         // pointer to the capabilities
-            bytes[60],
-            bytes[61],
-            bytes[62],
-            bytes[63],               // interrupt line and pin, grant, latency
+            getLowerHalf(0),         // vendor
+            getUpperHalf(0),         // device
+            getLowerHalf(1),         // command
+            getUpperHalf(1),         // status
+            bytes[8],                // revision
+            bytes[9],                // programming interface
+            bytes[10],               // subclass
+            bytes[11],               // class
+            bytes[12],               // size of a cache line
+            bytes[13],               // latency timer
+            bytes[14],               // type of the header
+            bytes[15],               // self test
+            toList(words + 4, 6),    // base addresses
+            words[10],               // pointer for CardBus
+            getLowerHalf(11),        // vendor of the subsystem
+            getUpperHalf(11),        // device of the subsystem
+            words[12],               // expansion ROM
+            bytes[52],               // pointer to the capabilities
+            bytes[60],               // interrupt line
+            bytes[61],               // interrupt pin
+            bytes[62],               // minimum grant
+            bytes[63],               // maximum latency
             toList(words + 16, 63),  // PCI Express registers
             record.expressKind,
         };
@@ -98,21 +98,20 @@ TEST_F(JniReads, ReadsPciRegisters)
 
 TEST_F(JniReads, ReadsProgramsInFlash)
 {
-    // Only older adapters have a list of programs.
-
-    // Java receives the same programs as a caller of the management API.
+    // Only older adapters have a list of programs. Java receives the same programs as a caller of the management API.
     RM_FLASHLOADLIST_PARAMS programs{};
     ASSERT_EQ(RM_DiagGetLoadListParams(LOCAL_HOST, olderPort, &programs), RM_STATUS_OK);
     const Java list = createObject("ArrayList");
     ASSERT_EQ(callNative("JniGetLoadListParams", {LOCAL_HOST, olderPort, list}), RM_STATUS_OK);
     ASSERT_GT(programs.count, 1u);
     ASSERT_EQ(list.size(), int(programs.count));
+    enum Word { NEXT_NODE, UNUSED, ADDRESS, LENGTH };  // the indexes in RM_FLASHLOADLIST_ENTRY::words
     for (int i = 0; i < list.size(); ++i) {
         const RM_FLASHLOADLIST_ENTRY& program = programs.entries[i];
         EXPECT_EQ(list[i].lastArguments("SetLoadListParamsEntry"),
-                  (JavaList{program.words[2], program.words[3], program.words[0], program.words[1],
-                            toList(program.programId, 2), program.type, program.revision, program.description,
-                            program.isWakeupImage}))
+                  (JavaList{program.words[ADDRESS], program.words[LENGTH], program.words[NEXT_NODE],
+                            program.words[UNUSED], toList(program.programId, 2), program.type, program.revision,
+                            program.description, program.isWakeupImage}))
             << "program " << i;
     }
 
@@ -135,6 +134,7 @@ TEST_F(JniReads, ReadsProgramsInFlash)
         const Java parameters = createObject("WakeupParams");
         ASSERT_EQ(callNative("JniGetWakeupParams", {row.host, row.port, parameters}), RM_STATUS_OK);
 
+        // Word 2 contains the flags. The identifiers of seven programs are before and after this word.
         const auto getProgram = [&](int firstWord) { return toList(record.words + firstWord, 2); };
         const uint32_t flags = record.words[2];
         EXPECT_EQ(parameters.lastArguments("SetWakeupParams"),
@@ -173,10 +173,11 @@ TEST_F(JniReads, SetsAndReadsBeacon)
     EXPECT_EQ(changeBeacon(LOCAL_HOST, olderPort, RM_BEACON_OFF, NO_TIME_LIMIT), RM_STATUS_OK);
     EXPECT_EQ(readBeacon(olderPort), RM_BEACON_OFF);
 
-    // The request contains the lower 16 bits of the time limit. Its numbers begin with the lowest byte.
+    // The request contains only the lower 16 bits of the time limit: 0x0102. Its numbers begin with the lowest byte.
     constexpr char SET_BEACON_WITH_TIME_LIMIT[] = "207";
+    constexpr int SECONDS_WITH_17_BITS = 0x10102;
     const HBA_NAME remotePort = getRemoteWwpn(DIREZOV_G5);
-    EXPECT_EQ(changeBeacon(host, remotePort, RM_BEACON_ON, 0x10102), RM_STATUS_OK);
+    EXPECT_EQ(changeBeacon(host, remotePort, RM_BEACON_ON, SECONDS_WITH_17_BITS), RM_STATUS_OK);
     const std::string state = "03000000", seconds = "0201", padding = "0000";
     EXPECT_THAT(getRequestPayloads({SET_BEACON_WITH_TIME_LIMIT}),
                 testing::ElementsAre(state + formatHex(remotePort) + formatHex(host) + seconds + padding));

@@ -58,10 +58,11 @@ struct Session {
 // start also contains a pause.
 void queueEvents(benchmark::State& state)
 {
+    constexpr int PORTS = 256, TARGETS_OF_PORT = 16;
     Session session(state.range(0));
-    session.push(256, 16);
+    session.push(PORTS, TARGETS_OF_PORT);
     Session::waitForEvent();
-    sleep(1);
+    sleep(1);  // until the events of all ports have arrived
     const auto cpuSeconds = [] { return double(clock()) / CLOCKS_PER_SEC; };
     const size_t before = mallinfo2().uordblks;
     for (auto _ : state) {

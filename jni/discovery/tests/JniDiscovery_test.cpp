@@ -79,13 +79,13 @@ TEST_F(Discovery, SlotCanBeLimitedToLocalPorts)
     ASSERT_EQ(addHost("10.91.0.2"), OOB_HOST_ADDED);
     waitForEvent(slot, HBALIST_ADDED, REMOTE_PORT);
 
-    // Unplug the cable of a local port.
+    // Unplug the cable of port 1, which has the board number 0.
     adapterctl("link 0 unplugged");
     const Java unpluggedPort = waitForEvent(slot, HBALIST_INFO_CHANGED, port1)["port"];
     EXPECT_EQ(unpluggedPort["linkA"], LINK_DOWN);
     EXPECT_EQ(unpluggedPort["localIp"], 0x0A5B0001) << "the address of this host is 10.91.0.1";
 
-    // Add a target to the other local port.
+    // Add a target to port 2, which has the board number 1.
     adapterctl("add-target 1 50:00:00:00:00:00:00:09 1");
     const Java targets = waitForEvent(slot, HBALIST_TARGETS_CHANGED, port2)["targetList"];
     std::vector<HBA_NAME> targetNames;
@@ -118,7 +118,8 @@ TEST_F(Discovery, JavaReceivesAllTypesOfRemotePorts)
     const std::map<HBA_NAME, Java> events = waitForNewPorts(slot, PORT_COUNT);
 
     // SetPortInfo() has different parameters for each type of port. They begin with the address of the host and the
-    // names of the port. The constants say what the other values mean.
+    // names of the port. The constants say what the other values mean. The values come from converged.scn and
+    // converged.tree.
     const auto getPortInfo = [&](HBA_NAME port) { return events.at(port)["port"].lastArguments("SetPortInfo"); };
     const auto getNodeName = [](HBA_NAME port) {
         port.wwn[0] = 0x20;

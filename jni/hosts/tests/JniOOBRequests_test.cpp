@@ -8,7 +8,7 @@ namespace {
 // The first byte of a request to the daemon
 enum Request : char { START_CYCLE = 2, ADD_HOST = 7, REMOVE_HOST = 8, ADD_CIM_HOST = 11 };
 
-// The scripted daemon sends this status unless a test changes it. It is none of the results that a real daemon has.
+// The scripted daemon replies with this status unless a test changes it. A real daemon never sends this status.
 constexpr int DEFAULT_REPLY = 1;
 
 class HostRequests : public Hosts {
@@ -78,7 +78,7 @@ TEST_F(HostRequests, ScanCanBeStoppedAndPreventsSecondScan)
     const Java statistics = readStatistics();
     scanning.join();
     EXPECT_EQ(statistics[STATUS], IDLE);
-    constexpr size_t ANNOUNCEMENT = 1;  // the first request is OOB_HOST_BATCH, which announces the scan
+    constexpr size_t ANNOUNCEMENT = 1;  // the first request only announces the scan
     EXPECT_EQ(statistics[TRIED_ADDRESSES], takeRequests().size() - ANNOUNCEMENT);
 }
 
@@ -130,7 +130,7 @@ TEST_F(HostRequests, HostWithoutAgentIsTriedAsCimHost)
         const char* title;
         int reply;
         Texts requestsForSingleHost;
-        size_t requestCountOfScan;
+        size_t requestCountOfScan;  // includes the first request, which announces the scan
     } rows[] = {
         {"no reply", OOB_HOST_NO_ANSWER, {withAgent, asCimHost}, 3},
         {"already in the list", OOB_HOST_LISTED, {withAgent}, 2},

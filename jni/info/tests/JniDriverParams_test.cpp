@@ -49,7 +49,7 @@ protected:
 
 TEST_F(DriverParams, ReadsValuesAndDisplayOfParameters)
 {
-    // The management API returns the log mask as its first parameter.
+    // The first parameter that the management API returns is the log mask. Its activation and its flags are used below.
     std::vector<RM_DriverParam> records(160);
     auto count = uint32_t(records.size());
     ASSERT_EQ(RM_GetDriverParams(LOCAL_HOST, localPort, records.data(), &count), RM_STATUS_OK);
@@ -88,8 +88,8 @@ TEST_F(DriverParams, ReadsLongListWithFullFields)
         return formatHex(name) + formatWords({LOWEST, highest, DEFAULT, VALUE}) + flags + activation + formatHex(help);
     };
 
-    // These parameters are switches. But in some drivers, the first two are numbers from 0 to 3. The names are compared
-    // without regard to capital letters.
+    // These parameters are switches. But in some drivers, "logerrors" and "automap" are numbers from 0 to 3. The names
+    // are compared without regard to capital letters.
     std::string records = createRecord("LogErrors", 3) + createRecord("automap", 3) +  // numbers
                           createRecord("logerrors", 1) + createRecord("ack0", 3);      // switches
 
@@ -124,7 +124,7 @@ TEST_F(DriverParams, ReadsLongListWithFullFields)
 
 TEST_F(DriverParams, QueueDepthTakesEffectAtOnceWithNewerSoftware)
 {
-    // Use the first port of the remote host.
+    // Use the first port of the remote host. The list contains a count, and two words for each port.
     constexpr uint32_t MAX_PORTS = 32;
     const sim::TestAgent agent("jni-params=10.73.0.2");
     uint32_t list[1 + 2 * MAX_PORTS] = {MAX_PORTS};
@@ -138,8 +138,8 @@ TEST_F(DriverParams, QueueDepthTakesEffectAtOnceWithNewerSoftware)
     const Java defaultActivation = readActivation();
     EXPECT_NE(defaultActivation, PARAM_AT_ONCE);
 
-    // The host needs at least version 12.6 of the management software. A text of more than 20 bytes counts as no
-    // version.
+    // A change takes effect at once if the first number of the version is greater than 11, and the second number is
+    // greater than 5. A text of more than 20 bytes counts as no version.
     const struct {
         std::string version;
         Java expectedActivation;
@@ -172,7 +172,7 @@ TEST_F(DriverParams, SendsFlagsForTemporaryAndGlobalChanges)
     const sim::TestAgent agent("jni-params=10.73.0.2");
     for (const auto& row : rows) {
         SCOPED_TRACE(row.title);
-        const int value = 250 + row.flags;  // different in each row
+        const int value = 250 + row.flags;  // a different valid value for each row
         const Java change = createParam("nodev-tmo", value)
                                 .set("driverParamTemporary", row.isTemporary)
                                 .set("driverParamGlobal", row.isGlobal);

@@ -28,7 +28,8 @@ struct ExpectedArgument {
 // ---- These functions create an ExpectedArgument of each type. The value of the attribute is derived from its tag. So
 // a test fails if a native confuses two attributes.
 
-// Returns a number that reads the same in both byte orders.
+// Returns the tag as a number that reads the same in both byte orders. For example, four bytes for the tag 0x1234 are
+// 12 34 34 12.
 Bytes createPalindrome(uint16_t tag, size_t size)
 {
     Bytes bytes(size);
@@ -311,6 +312,7 @@ TEST_F(Attributes, ConvertsAdapterNumberClassesOfServiceAndFunctionType)
 
 TEST_F(Attributes, PassesLowHalfOfWidePortCounters)
 {
+    // Two of the attributes are counters with 64 bits. Java receives only the lower 32 bits.
     constexpr uint64_t WIDE_VALUE = 0x5'00000007;
     const Java first = readWithReply(PORT, {{837, toBigEndian(WIDE_VALUE, 8)}});
     EXPECT_EQ(first["cnaPortStat837"], 7);
@@ -331,7 +333,8 @@ TEST_F(Attributes, ReadsLocalPortsOfEachAdapterFamily)
         const auto model = AttributeValues(block, size).findText(Model).value_or("Unknown");
         EXPECT_EQ(read(ADAPTER, LOCAL_HOST, local)["model"], std::string(model));
         EXPECT_EQ(read(PORT, LOCAL_HOST, local)["portWWN"], local);
-        EXPECT_EQ(read(STATISTICS, LOCAL_HOST, local).lastArguments(STATISTICS.setter).size(), 49);
+        constexpr int COUNTERS = 34 + 15;  // 15 of the counters are only for target mode
+        EXPECT_EQ(read(STATISTICS, LOCAL_HOST, local).lastArguments(STATISTICS.setter).size(), COUNTERS);
     }
 
     // The remote host refuses the request with the status 40 (hexadecimal). Java receives nothing.

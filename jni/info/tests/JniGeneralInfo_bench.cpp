@@ -1,9 +1,9 @@
-// Measures how much time the bridge adds to the calls of the management API, for the natives that read attributes and
-// statistics. Run it with:
+// Measures how much time the natives that read attributes and statistics add to the calls of the management API. Run it
+// with:
 //
 //     simhost -- jni_info_bench
 //
-// A native should take at most twice as long as the same calls of the management API and of Java without the bridge.
+// A native should take at most twice as long as the same calls of the management API and of Java without the native.
 #include <benchmark/benchmark.h>
 #include <jni.h>
 
@@ -52,7 +52,8 @@ void callNativeMethod(benchmark::State& state, const AttributeNative& view)
 BENCHMARK_CAPTURE(callNativeMethod, adapter, ADAPTER)->UseRealTime();
 BENCHMARK_CAPTURE(callNativeMethod, statistics, STATISTICS)->UseRealTime();
 
-// Makes the same calls without the bridge. Leaves out the strings and the setter, so the native has more work to do.
+// Makes the same calls as the native, but creates no strings and does not call the setter. So the native has more work
+// to do.
 void callManagementApi(benchmark::State& state, const AttributeNative& view)
 {
     JNIEnv* env = Call::getEnvironment();

@@ -136,7 +136,8 @@ TEST_F(GeneralInfo, ReadsTargetCountersAndClearsPhyCounters)
 
     // Put the port into target mode. The remote host sends 39 wide counters with the values WIDE, WIDE + 1 and so on,
     // and 16 narrow counters with the values 101, 102 and so on. The first 16 wide counters are write commands, and the
-    // next 16 are read commands. Java receives their sums.
+    // next 16 are read commands. Java receives their sums. It also receives ten of the narrow counters, in another
+    // order.
     agent.sendOrder("target-mode " + hexText(&FC_PORT, sizeof FC_PORT));
     constexpr int64_t WIDE = 0x100000001, SUM_FROM_0_TO_15 = 120, SUM_FROM_16_TO_31 = 376;
     constexpr int64_t WRITES = 16 * WIDE + SUM_FROM_0_TO_15, READS = 16 * WIDE + SUM_FROM_16_TO_31;
@@ -172,7 +173,8 @@ TEST_F(GeneralInfo, ReadsTargetCountersAndClearsPhyCounters)
     };
     EXPECT_EQ(clearCounters(FC_PORT), RM_STATUS_ERROR_NOT_SUPPORTED) << "this port has no PHY";
     sim::testRequestFailures(agent, opcodes::CLEAR_PHY_COUNTERS, [&] { return clearCounters(SRIOV_NIC); });
-    EXPECT_EQ(readPhyCounter(), 5000000022) << "a failed native must not clear the counter";
+    constexpr int64_t FIRST_VALUE = 5000000022;  // from converged_service.tree
+    EXPECT_EQ(readPhyCounter(), FIRST_VALUE) << "a failed native must not clear the counter";
     EXPECT_EQ(clearCounters(SRIOV_NIC), RM_STATUS_OK);
     EXPECT_EQ(readPhyCounter(), 0);
 }
@@ -198,7 +200,7 @@ TEST_F(GeneralInfo, ReadsCapabilities)
 
 TEST_F(GeneralInfo, ReportsProgressOfReportToOtherThread)
 {
-    // Another thread writes a report about all ports. It is stopped at the first port until this thread has read the
+    // Another thread writes a report about all ports. It has to wait at the first port until this thread has read the
     // number of remaining ports.
     const TestFolder folder;
     sim::HeldCall call({.call = "HBA_GetPortStatistics"});
@@ -208,7 +210,7 @@ TEST_F(GeneralInfo, ReportsProgressOfReportToOtherThread)
     call.waitUntilMade();
     int64_t maxPortsLeft = callNative("JniGetReportingStatus").number();
 
-    // This number is never more than three, and becomes 0 at the end.
+    // The host has three ports. So this number is never greater than three, and becomes 0 at the end.
     call.release();
     while (report.wait_for(std::chrono::milliseconds(1)) != std::future_status::ready)
         maxPortsLeft = std::max(maxPortsLeft, callNative("JniGetReportingStatus").number());

@@ -134,8 +134,9 @@ TEST_F(LocalInfo, ImportsFirmwareFileAndNeverDeletesIt)
 TEST_F(LocalInfo, NewPersonalityIsConfiguredButNotCurrent)
 {
     // The personality of a converged adapter says which protocols it supports. A new personality is configured at once,
-    // and becomes current after a restart of the host.
+    // and becomes current after a restart of the host. At first, the adapter of this test has "NIC+FCoE".
     const sim::TestAgent agent("jni-local=10.72.0.2", "", "converged.scn");
+
     // Returns the names of the personalities that have this mark: "current" or "configured".
     const auto getMarkedNames = [&](const char* mark) {
         const Java personalities = createObject("ArrayList");
@@ -176,7 +177,8 @@ TEST_F(LocalInfo, NewPersonalityIsConfiguredButNotCurrent)
 
 TEST_F(LocalInfo, ListsMorePersonalitiesThanFirstBufferHolds)
 {
-    // The remote host has 300 personalities, and sends 10 in each reply. Their names fill their fields of 64 bytes.
+    // The remote host has 300 personalities, and sends 10 in each reply. Their names fill their fields of 64 bytes. The
+    // first buffer of the native has space for 256 personalities.
     constexpr int COUNT_IN_REPLY = 10, TOTAL = 300, CURRENT = 257, CONFIGURED = 299;
     constexpr size_t NAME_SIZE = 64;
     const sim::TestAgent agent("jni-local=10.72.0.2");

@@ -110,8 +110,8 @@ TEST_F(LifeCycle, OnlyRootCanLoadLibrary)
     EXPECT_EQ(callNative("JniBoardInitFailed"), false);
     ASSERT_EQ(callNative("JniLoadRmApi"), RM_STATUS_OK);
 
-    // Each user can read the settings now. Nevertheless another user must not load the library. The exit status is the
-    // result of the native.
+    // Let each user read the settings. Nevertheless another user than root must not load the library. The exit status
+    // of the process is the result of the native.
     ASSERT_EQ(chmod(MAIN_SETTINGS_FILE, 0664), 0);
     const auto loadAsNobody = [] {
         constexpr uid_t NOBODY = 65534;
@@ -149,8 +149,8 @@ TEST_F(LifeCycle, SignalCancelsTestsAndEndsProcessWithStatus0)
 
 TEST_F(LifeCycle, ProcessSurvivesIgnoredSignalsAndAlarms)
 {
-    // While the natives ignore signals, the process must survive them. After that, a signal must end the process. The
-    // traces show this.
+    // While signals are ignored, the process must survive SIGTERM (signal 15) and SIGALRM. The library prints a trace
+    // for each ignored SIGTERM. After that, SIGINT must unload the library and end the process.
     const auto receiveSignals = [] {
         callNative("JniLoadRmApi");
         dup2(STDERR_FILENO, STDOUT_FILENO);  // EXPECT_EXIT only checks the standard error
@@ -168,7 +168,7 @@ TEST_F(LifeCycle, ProcessSurvivesIgnoredSignalsAndAlarms)
 
 TEST_F(LifeCycle, LoginChecksPasswordOfAccount)
 {
-    addAccount("webuser", "-G vtmuser", "s3cret");
+    addAccount("webuser", "-G vtmuser", "s3cret");  // a member of a management group
     ASSERT_EQ(callNative("JniLoadRmApi"), RM_STATUS_OK);
 
     // The traces of a login do not contain the password.
