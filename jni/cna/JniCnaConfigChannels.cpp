@@ -111,9 +111,9 @@ uint32_t copyChangedValues(RM_CHANNEL_ENTRY& channel, const RM_CHANNEL_ENTRY& en
     return changed;
 }
 
-// Returns which values of a channel the user can change, as bits of RM_ChannelParameter. The front end decides in each
-// call whether the protocol and the state of the link can be changed. A `typeChangeGate` of 0 or less protects the
-// protocol. `locksTypeAndLink` protects both.
+// Returns which values of a channel the user can change, as bits of RM_ChannelParameter. The arguments come from the
+// front end. If `typeChangeGate` is 0 or less, the protocol cannot be changed. If `locksTypeAndLink` is set, neither
+// the protocol nor the state of the link can be changed.
 uint32_t getChangeableValues(jint typeChangeGate, bool locksTypeAndLink)
 {
     uint32_t values = CHANNEL_LPVID | CHANNEL_INNER_VLAN | CHANNEL_BANDWIDTH;

@@ -5,6 +5,7 @@
 
 namespace {
 
+// Creates the Java objects for the settings from the records of the management API.
 class DcbReader {
 public:
     explicit DcbReader(Java& java) : m_java(java) {}
@@ -12,13 +13,14 @@ public:
     // Fills a Java CnaCeeInfo. `qcn` is null if the port does not support congestion notification.
     void fill(jobject info, const RM_CEE_PARAMS& params, const RM_QCN_PARAMS* qcn) const
     {
-        const jobject qcnActive = qcn ? readQcn(qcn->operational) : nullptr;
-        const jobject qcnConfig = qcn ? readQcn(qcn->administered) : nullptr;
-        const jobject lldp = readLldp(params.lldp), dcbx = readDcbx(params.dcbx);
-        const jobject pfcActive = readPfc(params.pfcOperational), pfcConfig = readPfc(params.pfcAdministered);
+        const jobject qcnActive = qcn ? createQcn(qcn->operational) : nullptr;
+        const jobject qcnConfig = qcn ? createQcn(qcn->administered) : nullptr;
+        const jobject lldp = createLldp(params.lldp), dcbx = createDcbx(params.dcbx);
+        const jobject pfcActive = createPfc(params.pfcOperational), pfcConfig = createPfc(params.pfcAdministered);
         const jobjectArray tlvActive = readTLVArray(params.tlvOperational);
         const jobjectArray tlvConfig = readTLVArray(params.tlvAdministered);
-        const jobject groupsActive = readGroups(params.pgOperational), groupsConfig = readGroups(params.pgAdministered);
+        const jobject groupsActive = createGroups(params.pgOperational),
+                      groupsConfig = createGroups(params.pgAdministered);
         m_setInfo(info, lldp, dcbx, pfcActive, pfcConfig, tlvActive, tlvConfig, groupsActive, groupsConfig, qcnActive,
                   qcnConfig);
     }
@@ -63,7 +65,7 @@ private:
         return array;
     }
 
-    jobject readLldp(const RM_CEE_LLDP& lldp) const
+    jobject createLldp(const RM_CEE_LLDP& lldp) const
     {
         jniTrace("\n transmitFlag======%d\n receiveFlag======%d", lldp.TxState, lldp.RxState);
         jniTrace("\n portDescFlag======%d\n sysDescFlag======%d\n sysNameFlag======%d\n sysCapFlag======%d",
@@ -72,19 +74,19 @@ private:
                          lldp.SystemNameTLV != 0, lldp.SystemCapabilitiesTLV != 0, lldp.RxState != 0);
     }
 
-    jobject readDcbx(const RM_CEE_DCBX& dcbx) const
+    jobject createDcbx(const RM_CEE_DCBX& dcbx) const
     {
         jniTrace("\n dcbxState======%d\n dcbxMode======%d\n operatingVersion======%d\n maxVersion======%d",
                  dcbx.DCBXState, dcbx.DCBXMode, dcbx.OperatingVersion, dcbx.MaxVersion);
         return m_newDcbx(dcbx.DCBXState != 0, dcbx.DCBXMode, dcbx.OperatingVersion, dcbx.MaxVersion);
     }
 
-    jobject readPfc(const RM_CEE_PFC& pfc) const
+    jobject createPfc(const RM_CEE_PFC& pfc) const
     {
         return m_newPfc(readCeeFeatureData(pfc.feature), readCeePriorityArray(pfc.PriorityBitMap));
     }
 
-    jobject readGroups(const RM_CEE_PG_SETTINGS& groups) const
+    jobject createGroups(const RM_CEE_PG_SETTINGS& groups) const
     {
         for (int group = 0; group < CEE_PRIORITY_GROUP_COUNT; ++group)
             jniTrace("\n bandwidth value for priority=%d is........%d", group, groups.Bandwidth[group]);
@@ -93,7 +95,7 @@ private:
                            groups.NumPGSupported);
     }
 
-    jobject readQcn(const RM_QCN_SETTING& qcn) const
+    jobject createQcn(const RM_QCN_SETTING& qcn) const
     {
         return m_newQcn(readCeeFeatureData(qcn.feature), readCeePriorityArray(qcn.CNPVBitMap),
                         readCeePriorityArray(qcn.ReadyBitMap));

@@ -37,7 +37,7 @@ int freeFIPMemory(RM_FCOE_FIP_PARAMS* params, RM_FCF_CONNECT_ENTRY* entry, RM_FC
     return 0;
 }
 
-// The records for the management API. They contain zeros at first. The list has a capacity of one entry.
+// The records for the management API. They contain zeros at first. The connect list has a capacity of one entry.
 struct FipRecords {
     FipRecords()
     {

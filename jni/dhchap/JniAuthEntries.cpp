@@ -14,8 +14,8 @@ using EntryList = _RM_DHCHAP_CONFIG_LIST;
 
 static constexpr size_t MAX_GROUP_TEXT_LENGTH = 7;
 
-// Converts the text of the front end to a list of groups. `groups` must contain zeros. If the text is too long, the
-// function stores all groups.
+// Converts the text of the front end to a list of groups. `groups` must contain zeros. If the text is too long, such as
+// "default", the function stores all groups.
 static void storeGroups(std::string_view text, std::span<uint8_t> groups)
 {
     const std::string_view digits = text.size() < MAX_GROUP_TEXT_LENGTH ? text : "54321";

@@ -17,7 +17,7 @@ namespace {
 
 struct TestRequest {
     jint kind;                    // a value of RM_DIAG_TEST. Java can also pass any other number
-    std::optional<uint8_t> lane;  // the physical link to be tested, only for a trunked port
+    std::optional<uint8_t> lane;  // the link to be tested, only if the port belongs to a trunk
     uint32_t cycles;
     uint8_t stopOnError, isInternal, isInfinite;  // flags, as Java has passed them
     char pattern[RM_DIAG_PATTERN_SIZE];

@@ -137,11 +137,11 @@ private:
     void addTargets(const JavaList& list, HBA_NAME port, const std::vector<RM_NodeInfoEntry>& targets) const
     {
         list.fill(targets, [&](const RM_NodeInfoEntry& target) {
-            const auto bit = [&](int number) { return bool(target.nodeState >> number & 1); };
+            const auto hasStateBit = [&](int number) { return bool(target.nodeState >> number & 1); };
             const jobject object = m_newTarget();
             m_setTarget(object, m_host, port, target.wwnn, target.wwpn, target.pathID, target.targetID, target.lun,
-                        target.d_id, target.FcpLun, createTargetText(textOf(target.OSDeviceName)), bit(0), bit(1),
-                        bit(2), bit(3), bit(4));
+                        target.d_id, target.FcpLun, createTargetText(textOf(target.OSDeviceName)), hasStateBit(0),
+                        hasStateBit(1), hasStateBit(2), hasStateBit(3), hasStateBit(4));
             return object;
         });
     }

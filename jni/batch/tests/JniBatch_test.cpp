@@ -61,7 +61,8 @@ TEST_F(BatchJobs, RunsTwoJobsWithSeparateEvents)
 
 TEST_F(BatchJobs, JobWithoutPortsEndsAtOnce)
 {
-    // Create two jobs without ports: one of their ports is not selected, and the other must be skipped.
+    // Create two jobs from the same list. The user has not selected the first port of the list, and the second port
+    // must be skipped. So the jobs have no ports.
     const Java batch = createBatch(BOE_JOB_FIRMWARE, writeFirmwareFile(),
                                    {createSelectedPort(localPort).set("selected", false),
                                     createSelectedPort(localPort).set("skipProcessing", true)});

@@ -155,8 +155,8 @@ TEST_F(CnaConfig, WritesChannelsOnceForEachKindOfChange)
     EXPECT_EQ(writeChannels(info), RM_STATUS_OK);
     EXPECT_THAT(takeChangedValues(), IsEmpty());
 
-    // Change two channels. -1 keeps a bandwidth. The order of the list does not matter, because each channel contains
-    // the number of its function.
+    // Change two channels. A bandwidth of -1 means that the old value is kept. The order of the list does not matter,
+    // because each channel contains the number of its function.
     constexpr int KEEP = -1;
     list[0].set("lpvid", 77).set("bandwidthMinimumInt", KEEP).set("bandwidthMaximumInt", 60);
     list[2].set("lpvid", 78).set("bandwidthMinimumInt", 10).set("bandwidthMaximumInt", KEEP);

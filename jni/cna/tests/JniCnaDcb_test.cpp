@@ -258,13 +258,13 @@ TEST_F(Dcb, FailedReadReturnsNothing)
         EXPECT_EQ(outcome.status, RM_STATUS_ERROR);
         EXPECT_EQ(info.lastArguments("setCnaCeeInfo"), nullptr);
     };
-    sim::AgentCalls requests(agent, "refuse", "ff 1 de");  // reason, explanation, and a status that is not returned
+    sim::AgentCalls requests(agent, "refuse", "ff 1 de");  // the native does not return this status (0xDE)
     sim::testWithEachCallFailing({.prepare = [&] { info = createObject("CnaCeeInfo"); },
                                   .operation = readInfo,
                                   .check = check,
                                   .sources = {&requests}});
 
-    // Another native reads whether the port has DCB. For this native, a failure means that the port has none.
+    // Another native reads whether the port has DCB. If this read fails, Java receives 0, as for a port without DCB.
     const Java available = createObject("GenericInt");
     EXPECT_EQ(callNative("JniGetCnaDcbAvailability", {host, ROCE_NIC, available}), RM_STATUS_OK);
     EXPECT_EQ(available["value"], 1);
@@ -390,7 +390,8 @@ TEST_F(Dcb, KeepsTlvsThatUserCannotEdit)
 
 TEST_F(Dcb, ReportsRefusalToItsPartAndWritesOthers)
 {
-    // The remote host refuses each request of the native in turn. Only one part may fail then.
+    // The remote host refuses each request of the native in turn. Each time, only the part to which the request belongs
+    // must fail.
 
     // Before the native writes one of these parts, it reads something from the port, with the requests in this table.
     // If such a request fails, the part is not written.

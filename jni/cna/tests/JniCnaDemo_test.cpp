@@ -1,7 +1,8 @@
 // run: simhost --net jni-demo=10.89.0.1
 // In demo mode, natives show invented adapters. The front end selects one of them by its index. Demo mode cannot be
-// disabled, and its table of adapters is filled only once. So each test that changes an adapter uses another one, and
-// the test that reads all adapters comes before them.
+// disabled, and its table of adapters is filled only once. So each test that changes an adapter uses an adapter of its
+// own. The first two tests must run before all others, because one needs an empty table, and the other needs unchanged
+// adapters.
 #include "jni/cna/tests/CnaTest.h"
 
 using testing::_;
@@ -201,8 +202,8 @@ TEST_F(Demo, ReportsAdapterOfEachIndex)
 
 TEST_F(Demo, ChangesChannelsOfOnePort)
 {
-    // The second port of adapter 2 is identified by a MAC address. It has six bytes, so the last two bytes do not
-    // count.
+    // Select the second port of adapter 2 by the MAC address of its first function. This address has six bytes, so the
+    // native must ignore the last two bytes of the name.
     selectAdapter(2);
     const auto getMac = [&](int port) { return getFunctions(readConfig()["rebootConfig"], port)[0]["mac"]; };
     HBA_NAME port = getMac(1).name();
@@ -243,7 +244,8 @@ TEST_F(Demo, ConfigurationIsActiveAfterMockReboot)
     getFunctions(newConfig, 0)[1].set("functionProtocol", FCOE);
     EXPECT_EQ(callNative("JniSetAdapterConfigInfo", {host, ROCE_NIC, info}), RM_STATUS_OK);
 
-    // Neither the restoration of the defaults nor the restart of another adapter has an effect on the configuration.
+    // The native that restores the defaults has no effect in demo mode. A restart of another adapter has no effect,
+    // either.
     EXPECT_EQ(callNative("JniSetAdapterConfigDefaults", {host, ROCE_NIC}), RM_STATUS_OK);
     callNative("JniMorvaneMockReboot", {OTHER_ADAPTER});
     const Java pending = readConfig();

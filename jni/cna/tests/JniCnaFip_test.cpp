@@ -124,7 +124,8 @@ TEST_F(Fip, WritesOnlyChangedPartsAndNothingAfterException)
     EXPECT_EQ(resultWithoutException, RM_STATUS_OK);
     EXPECT_THAT(takeWrittenParts(), ElementsAre(ENTRY, PARAMETERS));
 
-    // These natives report a missing method like an exception. Other natives have a code of their own for this.
+    // The natives for FIP return the same code for a missing method as for an exception. Other natives have a special
+    // code for a missing method.
     hideName("JxFcoeFipInfo.getCINVlanIDValid");
     EXPECT_EQ(write(info), BRIDGE_EXCEPTION);
     hideName("JxFcoeFipInfo");
@@ -154,11 +155,18 @@ TEST_F(Fip, ReportsFailureOfEachPart)
     const Java info = createObject("JxFcoeFipInfo");
     agent.refuse(opcodes::FCOE_FORWARDERS, REFUSAL_OF_LIST);
     EXPECT_EQ(callNative("JniGetFip", {host, FCOE_FUNCTION, info}), REFUSAL_OF_LIST);
-    const JavaList parametersOnly = {1,       0,            // versions of the parameters and of the connect list
-                                     0x23,                  // last byte of the FC-MAP
-                                     301,     1,            // VLAN of the parameters, which is valid
-                                     0,       0,            // VLAN of the entry, which is not valid
-                                     NO_NAME, NO_NAME, 0};  // fabric, switch and flags of the entry
+    const JavaList parametersOnly = {
+        1,        // version of the parameters
+        0,        // version of the connect list
+        0x23,     // last byte of the FC-MAP
+        301,      // VLAN of the parameters
+        1,        // this VLAN is valid
+        0,        // VLAN of the entry
+        0,        // this VLAN is not valid
+        NO_NAME,  // fabric of the entry
+        NO_NAME,  // switch of the entry
+        0,        // flags of the entry
+    };
 
     // The remote host also refuses to send the parameters. Java receives nothing this time.
     agent.refuse(opcodes::FIP_SETTINGS, REFUSAL_TO_READ_PARAMETERS);

@@ -102,7 +102,7 @@ protected:
             entries.push_back(hexText(&stored.timeout, LENGTH));
         return entries;
     }
-    // Returns the groups of the first stored entry, as a hexadecimal text. The offset is that of the table above.
+    // Returns the groups of the first stored entry, as a hexadecimal text. See readStoredEntries() for their offset.
     std::string readStoredGroups() const
     {
         constexpr size_t DIGITS_PER_BYTE = 2, OFFSET = 4 + 4 + 4, LENGTH = 8;

@@ -38,7 +38,7 @@ protected:
 
     // ---- Requests and replies. Their payloads are texts of hexadecimal digits.
 
-    // Returns 32-bit numbers as a payload contains them.
+    // Returns 32-bit numbers in the form in which a payload contains them: with the highest byte first.
     static std::string formatWords(const std::vector<uint32_t>& words)
     {
         std::string digits;

@@ -250,8 +250,8 @@ TEST_F(JniDumps, ReadsAndWritesEventLogDestinations)
     EXPECT_EQ(callNative("JniSetBCEventLogDefault", {host, NIC}), RM_STATUS_OK);
     EXPECT_EQ(callNative("JniGenerateEfdDump", {host, NIC, SNAPSHOT_MODE}), RM_STATUS_OK);
 
-    // Their requests contain the names of the port and the host. The destinations of a module have a fixed order. The
-    // name of the module is cut, because it must end with a NUL.
+    // The requests of these natives contain the names of the port and the host. The destinations of a module have a
+    // fixed order. The name of the module is cut, because it must end with a NUL.
     constexpr uint32_t UNUSED = 0, DUMP_OF_PROCESSOR = 0xEFD00000;
     const std::string names = formatHex(NIC) + formatHex(host);
     const std::string module = formatDestination("UART", 0x11) + formatDestination("RAM", 0x21) +

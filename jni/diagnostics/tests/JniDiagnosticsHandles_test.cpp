@@ -58,8 +58,8 @@ protected:
     }
 
     // The fixture loads the library before each test.
-    static void unloadBridge() { callNative("JniUnloadRmApi"); }
-    static void loadBridgeAgain() { ASSERT_EQ(callNative("JniLoadRmApi"), RM_STATUS_OK); }
+    static void unloadLibrary() { callNative("JniUnloadRmApi"); }
+    static void loadLibraryAgain() { ASSERT_EQ(callNative("JniLoadRmApi"), RM_STATUS_OK); }
 
     size_t countCancellations() const { return getRequestPayloads({opcodes::CANCEL_TEST}).size(); }
 };
@@ -94,18 +94,18 @@ TEST_F(JniTestHandles, UnloadCancelsTestsOnOtherHostsWhileOneDoesNotReply)
         // test of this host.
         forgetReceivedRequests();
         agent.carryOutWithoutReply(opcodes::CANCEL_TEST);
-        unloadBridge();
+        unloadLibrary();
         EXPECT_EQ(countCancellations(), 1u) << "there was no time left for another request";
         agent.replyNormally();
 
         // But the unload has cancelled the test on the second host.
-        loadBridgeAgain();
+        loadLibraryAgain();
         expectPortIsFree(secondHost, portOfSecondHost);
 
         // The first host replies again. The next unload must cancel both of its tests.
-        unloadBridge();
+        unloadLibrary();
         EXPECT_GE(countCancellations(), 2u);
-        loadBridgeAgain();
+        loadLibraryAgain();
     }
 }
 
@@ -123,10 +123,10 @@ TEST_F(JniTestHandles, UnloadCancelsTestThatIsBeingStarted)
         std::thread starting([&] { start(host, name, kind); });
         while (getRequestPayloads({opcodes::START_TEST}).empty())
             std::this_thread::sleep_for(1ms);
-        unloadBridge();
+        unloadLibrary();
 
         agent.replyNormallyTo(opcodes::START_TEST);
-        loadBridgeAgain();
+        loadLibraryAgain();
         expectPortIsFree(host, name);
         starting.join();
     }
@@ -139,14 +139,14 @@ TEST_F(JniTestHandles, UnloadDoesNotWaitForHostThatStopsReplying)
     ASSERT_EQ(start(host, name, LINK_TEST), RM_STATUS_OK);
     agent.carryOutWithoutReply(opcodes::DPORT_RESULTS);
     EXPECT_TRUE(canBeDoneWithin(1min, [] {
-        unloadBridge();
-        loadBridgeAgain();
+        unloadLibrary();
+        loadLibraryAgain();
     })) << "the unload must give up";
 
     // The host replies again. The next unload must end the test.
     agent.replyNormally();
-    unloadBridge();
-    loadBridgeAgain();
+    unloadLibrary();
+    loadLibraryAgain();
     expectPortIsFree(host, name);
 }
 
@@ -159,14 +159,14 @@ TEST_F(JniTestHandles, UnloadCancelsEndlessTestBesideSlowLinkTest)
     // The host reports that the cancelled link test is still running. So the unload waits in vain for its results, but
     // it must also cancel the endless loopback.
     agent.refuse(opcodes::DPORT_RESULTS, RM_STATUS_ERROR_TEST_RUNNING);
-    unloadBridge();
+    unloadLibrary();
     agent.replyNormally();
-    loadBridgeAgain();
+    loadLibraryAgain();
     expectPortIsFree(host, endlessPort);
 
     // Now the link test can end. The next unload must read its results, which releases the port.
-    unloadBridge();
-    loadBridgeAgain();
+    unloadLibrary();
+    loadLibraryAgain();
     expectPortIsFree(host, slowPort);
 }
 
@@ -181,15 +181,15 @@ TEST_F(JniTestHandles, UnloadReleasesPortBeforeItCancelsNextLinkTest)
     forgetReceivedRequests();
     agent.carryOutWithoutReply(opcodes::CANCEL_TEST);
     agent.sendOrder(std::string("after ") + opcodes::CANCEL_TEST + " 1");  // one normal reply first
-    unloadBridge();
+    unloadLibrary();
     EXPECT_EQ(getRequestPayloads({opcodes::DPORT_RESULTS}).size(), 1u);
     agent.replyNormally();
-    loadBridgeAgain();
+    loadLibraryAgain();
     expectPortIsFree(host, firstPort);
 
     // The host replies again. The next unload must end the second test.
-    unloadBridge();
-    loadBridgeAgain();
+    unloadLibrary();
+    loadLibraryAgain();
     expectPortIsFree(host, secondPort);
 }
 
@@ -203,7 +203,7 @@ TEST_F(JniTestHandles, UnloadSendsNoRequestForFinishedTests)
     expectPortIsFree(host, name);
 
     forgetReceivedRequests();
-    unloadBridge();
+    unloadLibrary();
     EXPECT_THAT(agent.receivedRequests(), testing::IsEmpty());
-    loadBridgeAgain();
+    loadLibraryAgain();
 }

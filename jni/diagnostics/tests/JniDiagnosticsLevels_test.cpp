@@ -17,7 +17,7 @@ TEST_F(JniLevels, RunsLoopbacksAtEachDiagnosticLevel)
     constexpr int LOOPBACK = RM_DIAG_TEST_LOOPBACK, PCI_LOOPBACK = RM_DIAG_TEST_PCI_LOOPBACK;
     const HBA_NAME name = getRemoteWwpn(PELLIX);
     const struct {
-        std::string level;
+        std::string level;  // "none" means that the port does not report its level
         int testType;
         uint32_t expectedCode;  // names the test at the start of the request
     } rows[] = {

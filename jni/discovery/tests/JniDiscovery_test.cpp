@@ -75,7 +75,8 @@ TEST_F(Discovery, SlotCanBeLimitedToLocalPorts)
     sim::TestAgent agent("jni-discovery=10.91.0.2", "", "small_host2.scn");
     const int localSlot = startDiscovery(LOCAL_PORTS), slot = startDiscovery(ALL_PORTS);
 
-    // Add a remote host. The slot for all ports must receive an event for this change, and for each of the next ones.
+    // Add a remote host. The slot for all ports must receive an event for this change, and for each of the changes
+    // below.
     ASSERT_EQ(addHost("10.91.0.2"), OOB_HOST_ADDED);
     waitForEvent(slot, HBALIST_ADDED, REMOTE_PORT);
 

@@ -35,7 +35,7 @@ protected:
             }
         }
     }
-    // For natives that do not request a discovery cycle themselves
+    // Like takeRequests(), for natives that do not request a discovery cycle. So the function requests a cycle itself.
     Texts requestCycleAndTakeRequests()
     {
         callNative("JniDoDiscoveryNow");

@@ -2,7 +2,7 @@
 #include "jni/hosts/tests/HostsTest.h"
 #include "simulation/testing/TestAgent.h"
 
-// The host of small_host2.scn, and its port
+// The remote host, which small_host2.scn describes, and a port of this host
 constexpr char REMOTE_HOST[] = "10.93.0.2";
 constexpr HBA_NAME REMOTE_PORT = {{0x10, 0, 0x02, 0xD0, 0xF0, 0x50, 0, 0}};
 

@@ -21,7 +21,7 @@ using Bytes = std::vector<uint8_t>;
 struct ExpectedArgument {
     uint16_t tag;  // the tag of the attribute, or 0 if the argument does not come from a single attribute
     Bytes entry;   // the value of the attribute in the reply of the remote host
-    Java value;    // the argument for this value
+    Java value;    // the argument if the attribute has this value
     Java missing;  // the argument if the attribute is missing
 };
 
@@ -47,6 +47,7 @@ ExpectedArgument text(uint16_t tag, const char* missing = "Unknown")
 }
 ExpectedArgument number(uint16_t tag, int missing = 0)
 {
+    // The number that Java receives has the same bytes as the attribute.
     return {tag, createPalindrome(tag, 4), (tag & 0xFF) * 0x00010100 + (tag >> 8) * 0x01000001, missing};
 }
 ExpectedArgument counter(uint16_t tag)

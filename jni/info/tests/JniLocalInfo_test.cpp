@@ -24,7 +24,8 @@ protected:
 
 TEST_F(LocalInfo, ReadsHostAndSoftware)
 {
-    // Two versions cannot be read. Java must receive nothing.
+    // Two versions cannot be read: that of a service that does not exist for Linux, and that of an unknown kind. Java
+    // must receive nothing.
     constexpr int UNKNOWN_KIND = 99;
     const Java version = createObject("GenericStringWrapper");
     EXPECT_EQ(callNative("JniGetVersion", {VERSION_CNA_SERVICE, version}), RM_STATUS_ERROR_NOT_SUPPORTED);
@@ -122,7 +123,7 @@ TEST_F(LocalInfo, ReadsTwentyProductDataEntriesAtMost)
 
 TEST_F(LocalInfo, ImportsFirmwareFileAndNeverDeletesIt)
 {
-    // The name of the imported file has no blanks.
+    // The repository stores the file under a name with "_" in place of the blank.
     const TestFolder folder;
     EXPECT_EQ(callNative("JniImportHBAFile", {folder.write("new one.grp", "firmware")}), RM_STATUS_OK);
     EXPECT_EQ(callNative("JniDeleteSoftwareResource", {LOCAL_HOST, localPort, "new_one.grp"}), RM_STATUS_OK);
