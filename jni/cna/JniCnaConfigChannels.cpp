@@ -122,7 +122,8 @@ uint32_t getChangeableValues(jint typeChangeGate, bool locksTypeAndLink)
     return values;
 }
 
-// Writes the channels once for each kind of value that has changed, because a call can change only one kind of value.
+// Writes the channels once for each kind of value that has changed, because each call of writeChannels() can change
+// only one kind of value.
 RM_STATUS writeChanges(CnaRecords& records, RM_CHANNEL_PORT_INFO& info, uint32_t changed)
 {
     for (const uint32_t kind :

@@ -221,7 +221,8 @@ private:
         m_pfc.setCommitStatus(part, send(RM_CNA_SetPFC, pfc, "RM_CNA_SetPFC moduleStatus"));
     }
 
-    // Writes both entries in one call. Only the Java object of the first entry receives the status.
+    // Writes the two application TLVs that the user can edit, with a single call. Only the Java object of the first TLV
+    // receives the status.
     void writeTlvsIfModified(jobject first, jobject second) const
     {
         if (!m_tlv.isModified(first) && !m_tlv.isModified(second))

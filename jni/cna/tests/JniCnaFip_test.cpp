@@ -173,7 +173,7 @@ TEST_F(Fip, ReportsFailureOfEachPart)
     EXPECT_EQ(callNative("JniGetFip", {host, FCOE_FUNCTION, info}), REFUSAL_TO_READ_PARAMETERS);
     EXPECT_EQ(info.recordedCalls("SetFcoeFipInfo"), Java(JavaList(1, parametersOnly)));
 
-    // Later changes succeed.
+    // The remote host accepts all requests again. So a change must succeed.
     agent.replyNormally();
     EXPECT_EQ(write(createChangedSettings().set("ceeVlanId", 403)), RM_STATUS_OK);
     EXPECT_EQ(readStoredEntry(host, FCOE_FUNCTION).vlan_id, 403);

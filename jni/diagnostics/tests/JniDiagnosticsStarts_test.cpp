@@ -77,7 +77,7 @@ protected:
 
     // The content of a request that starts a test. By default, it has the settings of createTest().
     struct StartRequest {
-        uint32_t code;
+        uint32_t code;  // says which test the port runs
         uint32_t cycles = CYCLES;
         bool stopsAtError = true;
         bool isInternal = false;
@@ -224,7 +224,7 @@ TEST_F(JniTests, TestsOneLaneOfTrunk)
     ASSERT_EQ(RM_ResetHBA(host, name), RM_STATUS_OK);
 
     // From diagnostic level 4 on, the request also contains the number of the lane. The state of the port does not show
-    // whether this lane has a link. So the test starts although the port has none.
+    // whether this lane has a link. So the test starts although the port has no link.
     constexpr uint32_t EXTERNAL_LOOPBACK = 11, LANE = 2;  // Java counts lanes from 0, and requests count them from 1
     const struct {
         int level;

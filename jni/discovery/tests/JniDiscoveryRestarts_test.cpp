@@ -17,7 +17,7 @@ protected:
         EXPECT_GT(waitForEvent(slot, HBALIST_TARGETS_CHANGED, port1)["targetList"].size(), 0);
     }
 
-    // Changes the link of port 2 until the thread has to stop.
+    // Unplugs the cable of port 2 and plugs it in again, and repeats this until the thread has to stop.
     static void changeLinkOfPort2(std::stop_token stop)
     {
         for (bool isUp = false; !stop.stop_requested(); isUp = !isUp) {

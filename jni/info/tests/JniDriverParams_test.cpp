@@ -62,7 +62,7 @@ TEST_F(DriverParams, ReadsValuesAndDisplayOfParameters)
               (JavaList{"log-verbose", VALUE, DEFAULT, LOWEST, HIGHEST, logMask.activation, logMask.flags, IS_SWITCH,
                         IS_HEXADECIMAL, "Verbose logging bit-mask"}));
 
-    // It shows this timeout as a decimal number, and "automap" as a switch.
+    // The front end shows this timeout as a decimal number, and "automap" as a switch.
     const Java timeout = readParam("nodev-tmo", LOCAL_HOST, localPort);
     EXPECT_EQ(timeout["defaultValue"], 30);
     EXPECT_EQ(timeout["highest"], 255);
@@ -224,7 +224,7 @@ TEST_F(DriverParams, FailedChangeKeepsValue)
 
 TEST_F(DriverParams, BatchJobAppliesSavedFile)
 {
-    // The user has selected two of four parameters.
+    // The user has selected two of four parameters. The file has a long name, which must not be truncated.
     const std::string path = folder.path(std::string(150, 'p') + ".dpv");
     const Java params = JavaList{
         createParam("nodev-tmo", 61).set("selected", true),
