@@ -27,8 +27,8 @@ public:
 };
 
 std::unique_ptr<CnaRecords> createCnaRecords(const PortAddress& address);
-// Like the function above, for the Java objects of the host and the port. The function also checks that the Java class
-// Mac has the method getMacByte(). If it does not, the native ends, because the front end has a different version.
+// Like the function above, for the Java objects of the host and the port. If the Java class Mac has no method
+// getMacByte(), the native ends, because this library does not support such a version of the front end.
 std::unique_ptr<CnaRecords> createCnaRecords(Java& java, jobject host, jobject port);
 // Returns null if demo mode is not enabled.
 std::unique_ptr<CnaRecords> createDemoRecords(HBA_NAME port);
@@ -48,7 +48,7 @@ auto getUsedFunctions(Port& port)
 HBA_NAME convertMacToName(const uint8_t (&mac)[6]);
 
 // These functions read and set a number that is stored in some bits of a profile's flags. `mask` selects the number:
-// PROFILE_MAX_FUNCTIONS or PROFILE_IPL_MAX_FUNCTIONS. If a new number is too large for these bits, its upper bits are
-// lost.
+// PROFILE_MAX_FUNCTIONS or PROFILE_IPL_MAX_FUNCTIONS. The upper bits of a new number are lost if they do not fit into
+// the mask.
 uint32_t getProfileField(const RM_PROFILE_CONFIG& profile, uint32_t mask);
 void setProfileField(RM_PROFILE_CONFIG& profile, uint32_t mask, uint32_t number);

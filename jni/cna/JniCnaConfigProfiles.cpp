@@ -119,8 +119,8 @@ struct ConfigGetters : ConfigTypes {
                          getProtocol = lookUp(function, "getFunctionProtocol");
     const Method<jboolean()> hasSriov = lookUp(function, "isSriovEnabled");
 
-    // Calls a getter of a port or a function. If it fails, the native ends with BRIDGE_NO_OBJECT, as the front end
-    // expects.
+    // Calls a getter of a port or a function. If the getter throws an exception, the native ends with BRIDGE_NO_OBJECT,
+    // because the front end expects this code here.
     template <typename Result>
     auto getValue(const Method<Result()>& get, jobject object) const
     {

@@ -75,8 +75,7 @@ struct InfoType {
 constexpr size_t EDITED_TLV_COUNT = 2;  // the user can only edit the first two entries
 
 // Returns the entries that the user has edited, followed by the entries of the port that the user cannot edit. The list
-// must contain these other entries, too, because it replaces the whole list of the port. Two kinds of entries are left
-// out:
+// must contain these other entries, too, because it replaces the whole list of the port. It does not contain:
 // - unused entries, because the adapter ignores all entries after an unused entry
 // - entries for a protocol to which an edited entry now assigns priorities
 RM_CEE_APP_TLV mergeEntries(const RM_CEE_APP_TLV& edited, const RM_CEE_APP_TLV& present)
@@ -236,8 +235,8 @@ private:
     }
 
     // Enables or disables congestion notification, and keeps its priorities. `status` is the status of
-    // readQcnSupport(). If it is a failure, the function writes nothing, and only stores this status in the Java
-    // object.
+    // readQcnSupport(). After a failure of readQcnSupport(), this function writes nothing. It only stores the status in
+    // the Java object.
     void writeQcnIfModified(jobject part, RM_STATUS status) const
     {
         if (!m_qcn.isModified(part))

@@ -131,8 +131,8 @@ public:
     }
 
 private:
-    // Passes the channels of the port to `use`. Does nothing if the adapter does not have this port. Always returns
-    // RM_STATUS_OK.
+    // Calls `use` with the channels of the port. Does nothing if the adapter does not have this port. The result is
+    // always RM_STATUS_OK.
     RM_STATUS accessChannels(Callback<void(RM_CHANNEL_PORT_INFO&)> use) const
     {
         const LockedAdapter adapter(m_slot);

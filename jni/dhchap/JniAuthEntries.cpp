@@ -150,8 +150,8 @@ jint Java_RmApiJni_JniGetAuthenticationCfgV2(JNIEnv* env, jobject, jbyteArray ho
 
 namespace {
 
-// Changes or deletes all entries of a Java list with a single call of the management API. The call returns a status for
-// each entry.
+// Changes or deletes all entries of a Java list with a single call of the management API. This call returns one status
+// for the whole list, and one for each entry.
 class ListChange {
 public:
     ListChange(Java& java, jobject entries)

@@ -19,8 +19,8 @@ JavaText EnteredSecret::text(Java& java) const
     return java.readText(characters, type == DHCHAP_SECRET_BINARY ? length * jint(DIGITS_PER_BYTE) : length);
 }
 
-// Parses two hexadecimal digits for each byte. Returns false if the number of digits is wrong, or if there are other
-// characters.
+// Parses two hexadecimal digits for each byte. Returns false if the number of digits is wrong, or if the text contains
+// a character that is not a digit.
 static bool parseDigits(std::string_view digits, std::span<uint8_t> bytes)
 {
     if (digits.size() / DIGITS_PER_BYTE != bytes.size() ||
@@ -150,8 +150,8 @@ struct SecretGetters {
 
 }  // namespace
 
-// Changes only one secret: the secret of the local entity if the user has entered a new one, or else the secret of the
-// remote entity.
+// Changes only one secret. If the user has entered a new secret for the local entity, the native changes this secret,
+// and ignores a new secret for the remote entity.
 jint Java_RmApiJni_JniSetAuthenticationSecret(JNIEnv* env, jobject, jbyteArray hostArg, jbyteArray portArg,
                                               jobject entries, jint index)
 {

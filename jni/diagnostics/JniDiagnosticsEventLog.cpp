@@ -12,8 +12,7 @@ namespace {
 
 constexpr char MODULE_CLASS[] = "BCEventLogModuleInfo";
 
-// The destinations of a module. Java receives its arguments in this order, and the adapter receives the entries in this
-// order.
+// The destinations of a module. Java and the adapter expect the destinations in this order.
 constexpr struct {
     const char* name;
     const char *getPortMask, *getFunctionMask, *getTraceLevel;

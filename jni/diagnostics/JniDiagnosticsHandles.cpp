@@ -28,8 +28,8 @@ static bool cancelTest(const StartedTest& test)
     return false;
 }
 
-// Reads the results of a cancelled link test. This releases the port of the test. Returns false if the test is still
-// running.
+// Reads the results of a cancelled link test. This releases the port of the test. If the test is still running, the
+// function returns false, and the caller must try again later.
 static bool finishLinkTest(const StartedTest& test)
 {
     _RM_DIAG_RESULTS_DPORT unused{};
@@ -38,8 +38,8 @@ static bool finishLinkTest(const StartedTest& test)
     return status != RM_STATUS_ERROR_TEST_RUNNING;
 }
 
-// Waits until the cancelled link tests have ended, but not longer than until `end`. Reads the results of each test at
-// least once.
+// Reads the results of the cancelled link tests until all of them have ended, but not longer than until `end`. Reads
+// the results of each test at least once, even if `end` has already passed.
 static void waitForCancelledLinkTests(std::vector<StartedTest> tests, Clock::time_point end)
 {
     for (;; std::this_thread::sleep_for(250ms)) {
@@ -123,7 +123,7 @@ void allowRemoteTests()
 }
 
 // Uses a thread for each host, because a request can take minutes if the host does not reply. This function waits for
-// these threads, but not longer than 10 seconds. Threads that are still waiting for their host then continue in the
+// these threads, but not longer than 10 seconds. After that, threads that still wait for a reply continue in the
 // background.
 void cancelRemoteTests()
 {
@@ -142,8 +142,8 @@ void cancelRemoteTests()
     const auto end = Clock::now() + MAX_WAIT;
     const auto progress = std::make_shared<Progress>();
     const auto cancelAll = [=](std::vector<StartedTest> tests) {
-        // Cancel the link tests last. Each of them needs two requests: the second one reads the results, and so
-        // releases the port. If the host is slow, these requests could take the time that is needed to cancel the other
+        // Cancel the link tests last. Each of them needs two requests: one cancels the test, and one reads its results,
+        // which releases the port. If the host is slow, no time could remain after these requests to cancel the endless
         // tests.
         std::ranges::stable_sort(tests, {}, &StartedTest::isDPort);
         std::vector<StartedTest> cancelledLinkTests;

@@ -17,8 +17,8 @@ struct StartedTest {
     bool operator==(const StartedTest&) const = default;
 };
 
-// Cancels a test. For a link test, the function also reads the results until the test has ended, but not longer than 10
-// seconds.
+// Cancels a test. If it is a link test, the function then reads its results until the test has ended, but not longer
+// than 10 seconds.
 void cancelTestAndWait(const StartedTest& test);
 
 // ---- The list of tests on remote hosts. It does not contain tests on this host, because the management library

@@ -1,5 +1,5 @@
-// Natives that read the progress and the results of a test. The front end calls them again and again until the test has
-// ended.
+// Natives that read the progress and the results of a test. The front end calls these natives repeatedly until the test
+// has ended.
 #include "RmDiag.h"
 #include "common/Bytes.h"
 #include "jni/diagnostics/JniDiagnosticsHandles.h"
@@ -8,8 +8,8 @@
 
 namespace {
 
-// Returns true if a call that reads results has filled its record, and returned this status. A running test already has
-// preliminary results.
+// `status` is the result of a function that reads the results of a test. Returns true if this function has filled its
+// record. It also does this for a running test, which already has preliminary results.
 bool hasResults(RM_STATUS status)
 {
     return status == RM_STATUS_OK || status == RM_STATUS_ERROR_TEST_RUNNING;

@@ -24,9 +24,9 @@ jint Java_RmApiJni_JniUnregisterForRmEvents(JNIEnv* env, jobject, jint slot)
 
 // ---- Start and end of discovery
 
-// Updates the TCP port of an agent in the address table of the management library. This table keeps the port with which
-// an address was first added. If the agent now uses a different port, the function removes the address, and adds it
-// again.
+// Updates the TCP port of an agent in the address table of the management library. This table keeps the TCP port with
+// which an address was first added. If the agent now uses a different TCP port, the function removes the address from
+// the table, and adds it again.
 //
 // Only the callback of the cached list calls this function. During the callback, the lock of the list is held. So this
 // lock also guards `ports`.

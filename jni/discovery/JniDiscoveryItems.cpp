@@ -27,8 +27,7 @@ std::string findModel(const HBA_info& info, uint32_t type, HBA_NAME host)
     return std::string(hasAttributes ? block.values().text(Model) : "");
 }
 
-// The arguments of the SetPortInfo() methods that are calculated. All other arguments are copied from the record of the
-// port.
+// The arguments of the SetPortInfo() methods that are not simply copied from the record of the port.
 struct PortValues {
     PortValues(const hba_discovery_info_V3& port, HBA_NAME host)
     {
@@ -39,7 +38,8 @@ struct PortValues {
 
         type = (port.info.adapterType & ~ADAPTER_TYPE_LOCAL) | (isLocal ? ADAPTER_TYPE_LOCAL : 0);
         model = findModel(port.info, type, host);
-        // For a converged adapter, the lowest byte is the link of the function, and the next byte is that of the port.
+        // For a converged adapter, the lowest byte of `linkStatus` is the state of the function's own link. The next
+        // byte is the state of the physical port.
         link = isConverged ? port.linkStatus & 0xFF : port.linkStatus;
         secondLink = isConverged ? port.linkStatus >> 8 & 0xFF : 0;
         localIp = isLocal ? GetLocalIpAddress() : 0;

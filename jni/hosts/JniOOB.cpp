@@ -160,8 +160,8 @@ jint Java_RmApiJni_JniAddOOBHost(JNIEnv* env, jobject, jobject host, jint kind)
 
 // ---- The list of hosts
 
-// Reads the list of hosts in which discovery searches. If it cannot be read, Java receives an empty list, and no
-// failure.
+// Reads the list of hosts in which discovery searches. If this list cannot be read, Java receives an empty list, and
+// the native returns RM_STATUS_OK.
 jint Java_RmApiJni_JniGetOOBHostList(JNIEnv* env, jobject, jobject hostsArg)
 {
     return runNative(env, [&](Java& java) {
@@ -195,8 +195,8 @@ jint Java_RmApiJni_JniRemoveOOBHosts(JNIEnv* env, jobject, jobject hosts)
     });
 }
 
-// Removes CIM hosts. The Java list contains a CIMHostCredentials object for each host. If an element has another class,
-// no host is removed. If the credentials of a host cannot be read, only this host is not removed.
+// Removes CIM hosts. The Java list contains a CIMHostCredentials object for each host. If an element is not such an
+// object, no host is removed. If the credentials of a host cannot be read, only this host is not removed.
 jint Java_RmApiJni_JniRemoveOOBCIMHosts(JNIEnv* env, jobject, jobject hostsArg)
 {
     return runNative(env, {.noMemoryCode = RM_STATUS_ERROR_MEMORY}, [&](Java& java) -> jint {

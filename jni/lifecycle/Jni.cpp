@@ -113,8 +113,8 @@ jboolean Java_RmApiJni_JniIsAdminUser(JNIEnv*, jobject)
     return getuid() == 0;
 }
 
-// Checks the login of a user. The name and the password are never shortened, because a shortened name could belong to
-// another user.
+// Checks the login of a user. The native never shortens the name, because a shortened name could belong to another
+// user.
 jint Java_RmApiJni_JniWeblaunchLogin(JNIEnv* env, jobject, jstring userArg, jstring passwordArg)
 {
     return runNative(env, {.trace = "JniWeblaunchPassword"}, [&](Java& java) {

@@ -3,8 +3,8 @@
 
 #include <atomic>
 
-// Cancels all work that the natives have started, and stops the management library. Does nothing if the library is not
-// loaded.
+// Cancels all work that the natives have started, and stops the management library. If the library is not loaded, the
+// function does nothing.
 void UnloadRmApi();
 
 // Installs signal handlers. From now on, SIGINT and SIGTERM unload the library and end the process with exit status 0,

@@ -45,8 +45,8 @@ protected:
         return batch["jobID"];
     }
 
-    // Waits for the next event of a job, and removes it from the queue. Throws an exception if no event arrives within
-    // seven minutes.
+    // Waits for the next event of a job, and removes it from the queue. If no event arrives within seven minutes,
+    // throws an exception.
     static Java waitForNextEvent(const Java& job)
     {
         for (int attempt = 0; attempt < 20'000 && callNative("JniAreBatchEventsAvailable", {job}) == 0; ++attempt)

@@ -1,6 +1,6 @@
 // run: simhost --scenario small_host.scn --speed 20
-// Lets each call to the adapter fail in turn. The events of the batch job must always report the real result for the
-// port.
+// Lets each call to the adapter fail in turn. The events of the batch job must always report whether the port was
+// really updated.
 #include "RmParams.h"
 #include "jni/batch/tests/BatchJobsTest.h"
 #include "simulation/testing/Sweep.h"
@@ -24,9 +24,9 @@ protected:
         return events.empty() ? NO_EVENT : uint32_t(std::stoul(events.back()));  // an event begins with its reason
     }
 
-    // Runs the job repeatedly, and lets each call to the adapter fail in turn. The last event of a job must be
-    // `success` or `failure`. After `success`, isWritten() must return true. After `failure`, a second job must
-    // succeed.
+    // Runs the job repeatedly, and lets each call to the adapter fail in turn. The last event about the port must be
+    // - `success`, and isWritten() must return true; or
+    // - `failure`, and a second job must succeed.
     void testEachFailure(int type, const std::string& file, uint32_t success, uint32_t failure,
                          std::function<bool()> isWritten)
     {

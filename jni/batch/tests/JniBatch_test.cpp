@@ -133,8 +133,8 @@ TEST_F(BatchJobs, StartsNoJobAfterJavaException)
     };
     EXPECT_EQ(runWithEachCallFailing(createJob, expectFailure), BOE_RSLT_SUCCESS);
 
-    // The last call had no exception. Its job must run. Both elements of the list are the same port, which is processed
-    // once.
+    // The last call had no exception, so its job must run. Both elements of the list are the same port. The job must
+    // process this port only once.
     EXPECT_THAT(
         collectEventsUntil(batch["jobID"], BOE_CB_JOB_DONE),
         ElementsAre(formatEvent(BOE_CB_DPDL_START, BOE_LOCAL_HOST), formatEvent(BOE_CB_DPDL_SUCCESS, BOE_LOCAL_HOST)));

@@ -19,11 +19,13 @@ protected:
     // ---- Channels. The adapter can divide the bandwidth of a port among its functions. Each function then has a
     // channel. The channel mode says how the adapter does this.
 
+    // The last argument of JniGetChannelInfo()
+    static constexpr bool MODE_AND_CHANNELS = false, ONLY_MODE = true;
+
     Java readChannels() const
     {
-        constexpr bool ONLY_MODE = false;
         const Java info = createObject("ChannelInfo");
-        EXPECT_EQ(callNative("JniGetChannelInfo", {host, FIRST_NIC, info, ONLY_MODE}), RM_STATUS_OK);
+        EXPECT_EQ(callNative("JniGetChannelInfo", {host, FIRST_NIC, info, MODE_AND_CHANNELS}), RM_STATUS_OK);
         return info;
     }
     Java writeChannels(const Java& info, bool canChangeProtocol = true, bool locksProtocolAndLink = false) const
@@ -42,8 +44,8 @@ protected:
         EXPECT_EQ(RM_GetChannelMgmtPortInfo(host, FIRST_NIC, &info), RM_STATUS_OK);
         return info;
     }
-    // Each request for channels changes only one kind of value. Returns these kinds for the requests since the last
-    // call.
+    // Each request for channels changes only one kind of value. This function returns the kinds of values that were
+    // changed since its last call.
     Titles takeChangedValues() const
     {
         constexpr size_t KIND_OFFSET = HEADER_SIZE + 27;
@@ -139,7 +141,6 @@ TEST_F(CnaConfig, ReadsChannelsInEachModeAndChangesMode)
               (JavaList{FUNCTION_NUMBER, CHANNEL_NIC, THIRD_NIC, LINK_UP, "backup", 203, 20, 40}));
 
     // Disable the channels, and read only the mode. Java receives no channels.
-    constexpr bool ONLY_MODE = true;
     EXPECT_EQ(setMode(false, CHANNEL_MODE_NONE), RM_STATUS_OK);
     const Java modeOnly = createObject("ChannelInfo");
     EXPECT_EQ(callNative("JniGetChannelInfo", {host, FIRST_NIC, modeOnly, ONLY_MODE}), RM_STATUS_OK);
@@ -363,7 +364,7 @@ TEST_F(CnaConfig, WritesNothingAfterJavaException)
         SCOPED_TRACE(change.title);
         const auto check = [&](const std::string& failedCall, const Java& result) {
             SCOPED_TRACE("exception in " + failedCall);
-            // The front end expects another code for the values of ports and functions.
+            // If the values of a port or a function cannot be read, the front end expects BRIDGE_NO_OBJECT.
             const bool isPortOrFunction =
                 failedCall == "PortConfig.getMCType" || failedCall.starts_with("FunctionConfig.");
             EXPECT_EQ(result, isPortOrFunction ? BRIDGE_NO_OBJECT : BRIDGE_EXCEPTION);
@@ -379,7 +380,7 @@ TEST_F(CnaConfig, ReportsEachRefusedRequest)
     const Java channelInfo = readChannels(), configInfo = readConfig();
     channelInfo["channelList"][0].set("lpvid", 77).set("bandwidthMaximumInt", 60);
     const auto readNewChannels = [&] {
-        return callNative("JniGetChannelInfo", {host, FIRST_NIC, createObject("ChannelInfo"), false});
+        return callNative("JniGetChannelInfo", {host, FIRST_NIC, createObject("ChannelInfo"), MODE_AND_CHANNELS});
     };
     const auto readNewConfig = [&] {
         return callNative("JniGetAdapterConfigInfo", {host, ROCE_NIC, createObject("AdapterConfigInfo")});

@@ -19,11 +19,13 @@ const std::map<std::string, Part> WRITES = {{"404", DCBX}, {"402", LLDP},       
 // How a port is identified depends on its kind: by its MAC address for the kind 3, and by its WWPN for all others.
 constexpr int BY_WWN = 0, BY_MAC = 3;
 
+constexpr bool PRESENT_SETTINGS = false, WANTS_DEFAULTS = true;  // the last argument of JniGetCnaCeeInfo()
+
 class Dcb : public CnaTest {
 protected:
     Dcb() : CnaTest("jni-dcb=10.86.0.2") {}
 
-    Java readSettings(HBA_NAME port = ROCE_NIC, bool wantsDefaults = false) const
+    Java readSettings(HBA_NAME port = ROCE_NIC, bool wantsDefaults = PRESENT_SETTINGS) const
     {
         const Java info = createObject("CnaCeeInfo");
         EXPECT_EQ(callNative("JniGetCnaCeeInfo", {host, port, info, BY_WWN, wantsDefaults}), RM_STATUS_OK);
@@ -191,7 +193,7 @@ TEST_F(Dcb, ReadsActiveSettingsAndDefaultsOfFcoePort)
     EXPECT_EQ(info["qcnActive"], nullptr);
     EXPECT_EQ(info["qcnConfig"], nullptr);
 
-    constexpr bool WANTS_DEFAULTS = true;
+    // By default, the port has priority flow control only for priority 3.
     EXPECT_EQ(readSettings(FCOE_FUNCTION, WANTS_DEFAULTS)["pfcConfig"]["priorityList"], createPriorityList({3}));
 }
 
@@ -235,7 +237,7 @@ TEST_F(Dcb, UsesMacOnlyForOneKindOfPort)
     for (const int kind : {0, 2, BY_MAC, 4}) {
         SCOPED_TRACE(testing::Message() << "kind of port: " << kind);
         const Java info = createObject("CnaCeeInfo");
-        EXPECT_EQ(callNative("JniGetCnaCeeInfo", {host, port, info, kind, false}), RM_STATUS_OK);
+        EXPECT_EQ(callNative("JniGetCnaCeeInfo", {host, port, info, kind, PRESENT_SETTINGS}), RM_STATUS_OK);
         EXPECT_EQ(info["qcnConfig"] != nullptr, kind == BY_MAC);
     }
 
@@ -252,7 +254,7 @@ TEST_F(Dcb, FailedReadReturnsNothing)
     // The remote host refuses each request of the native in turn.
     Java info;
     const auto readInfo = [&] {
-        return uint32_t(callNative("JniGetCnaCeeInfo", {host, ROCE_NIC, info, BY_WWN, false}).number());
+        return uint32_t(callNative("JniGetCnaCeeInfo", {host, ROCE_NIC, info, BY_WWN, PRESENT_SETTINGS}).number());
     };
     const auto check = [&](const sim::Outcome& outcome) {
         EXPECT_EQ(outcome.status, RM_STATUS_ERROR);
@@ -390,8 +392,8 @@ TEST_F(Dcb, KeepsTlvsThatUserCannotEdit)
 
 TEST_F(Dcb, ReportsRefusalToItsPartAndWritesOthers)
 {
-    // The remote host refuses each request of the native in turn. Each time, only the part to which the request belongs
-    // must fail.
+    // The remote host refuses each request of the native in turn. Each time, only the part that needs this request must
+    // fail.
 
     // Before the native writes one of these parts, it reads something from the port, with the requests in this table.
     // If such a request fails, the part is not written.

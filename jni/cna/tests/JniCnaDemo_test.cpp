@@ -21,10 +21,11 @@ protected:
         EXPECT_EQ(callNative("JniGetAdapterConfigInfo", {host, ROCE_NIC, info}), RM_STATUS_OK);
         return info;
     }
+    static constexpr bool MODE_AND_CHANNELS = false;  // the last argument of JniGetChannelInfo()
     Java readChannels(const Java& port) const
     {
         const Java info = createObject("ChannelInfo");
-        EXPECT_EQ(callNative("JniGetChannelInfo", {host, port, info, false}), RM_STATUS_OK);
+        EXPECT_EQ(callNative("JniGetChannelInfo", {host, port, info, MODE_AND_CHANNELS}), RM_STATUS_OK);
         return info;
     }
     Java writeChannels(const Java& port, const Java& info) const
@@ -195,7 +196,7 @@ TEST_F(Demo, ReportsAdapterOfEachIndex)
         selectAdapter(index);
         EXPECT_EQ(formatProtocols(readConfig()["activeConfig"]) + formatProtocols(readConfig()["rebootConfig"]), "");
         EXPECT_EQ(readConfig()["profileList"].size(), 0);
-        EXPECT_EQ(callNative("JniGetChannelInfo", {host, NO_PORT, createObject("ChannelInfo"), false}),
+        EXPECT_EQ(callNative("JniGetChannelInfo", {host, NO_PORT, createObject("ChannelInfo"), MODE_AND_CHANNELS}),
                   RM_STATUS_ERROR);
     }
 }
@@ -244,8 +245,8 @@ TEST_F(Demo, ConfigurationIsActiveAfterMockReboot)
     getFunctions(newConfig, 0)[1].set("functionProtocol", FCOE);
     EXPECT_EQ(callNative("JniSetAdapterConfigInfo", {host, ROCE_NIC, info}), RM_STATUS_OK);
 
-    // The native that restores the defaults has no effect in demo mode. A restart of another adapter has no effect,
-    // either.
+    // In demo mode, the native that restores the defaults does nothing. A restart of adapter 6 does not concern
+    // adapter 7.
     EXPECT_EQ(callNative("JniSetAdapterConfigDefaults", {host, ROCE_NIC}), RM_STATUS_OK);
     callNative("JniMorvaneMockReboot", {OTHER_ADAPTER});
     const Java pending = readConfig();

@@ -123,7 +123,8 @@ protected:
     }
     Java setSecret(const Java& entry) const
     {
-        return callNative("JniSetAuthenticationSecret", {LOCAL_HOST, name, JavaList{entry}, 0});
+        constexpr int INDEX = 0;  // of the entry in the list
+        return callNative("JniSetAuthenticationSecret", {LOCAL_HOST, name, JavaList{entry}, INDEX});
     }
 
     // Returns the secrets that Java receives for remote entity 1: the length, the type and the text of the local
@@ -168,7 +169,8 @@ protected:
     // entry without a local entity.
     Java readState(const Java& entry, bool ignoresLocalEntity = false) const
     {
-        return callNative("JniGetAuthState", {LOCAL_HOST, name, ignoresLocalEntity, JavaList{entry}, 0});
+        constexpr int INDEX = 0;  // of the entry in the list
+        return callNative("JniGetAuthState", {LOCAL_HOST, name, ignoresLocalEntity, JavaList{entry}, INDEX});
     }
 
     // ---- The first version of the natives. Their changes need a password.
@@ -185,7 +187,7 @@ protected:
     {
         return {LOCAL_HOST, name, createEntityName(1), passwordType, passwordLength, password};
     }
-    // The entity has no current password if `currentType` is NO_SECRET. `side` is 0 for the local entity, and 1 for the
+    // If `currentType` is NO_SECRET, the entity has no password yet. `side` is 0 for the local entity, and 1 for the
     // remote entity.
     JavaList getArgumentsForNewPassword(int newType, int currentType, int side) const
     {
@@ -444,7 +446,8 @@ TEST_F(Dhchap, RefusesInvalidSecrets)
 TEST_F(Dhchap, AuthenticatesOnlyWithCorrectSecretAndTracesNoSecret)
 {
     ASSERT_EQ(setEntries({createEntry(1)}), RM_STATUS_OK);
-    callNative("JniSetJniDebugMode", {1});  // prints traces
+    constexpr int SWITCH_TRACES_ON = 1, SWITCH_TRACES_OFF = 0;
+    callNative("JniSetJniDebugMode", {SWITCH_TRACES_ON});
     testing::internal::CaptureStdout();
 
     // Authenticate with a wrong secret, and with the correct one.
@@ -461,7 +464,7 @@ TEST_F(Dhchap, AuthenticatesOnlyWithCorrectSecretAndTracesNoSecret)
     EXPECT_EQ(readState(withoutLocalEntity, IGNORES_LOCAL_ENTITY), DHCHAP_STATUS_NOT_CONFIGURED);
 
     const std::string traces = testing::internal::GetCapturedStdout();
-    callNative("JniSetJniDebugMode", {0});
+    callNative("JniSetJniDebugMode", {SWITCH_TRACES_OFF});
 
     EXPECT_EQ(refused["authState"], DHCHAP_FAILED);
     EXPECT_NE(refused["failureReason"], 0);
@@ -486,8 +489,8 @@ TEST_F(Dhchap, ReadsStateOfRemotePort)
     HBA_NAME remotePort = name;
     remotePort.wwn[HOST_NUMBER] = 0x20;
 
-    // Configure a port of the remote host. The natives cannot do this for remote ports, so the test sends the requests
-    // itself.
+    // Configure a port of the remote host. The natives cannot do this for remote ports, so the test calls functions of
+    // the management library that send the requests.
     const _RM_DHCHAP_CONFIG config{.localEntity = remotePort,
                                    .remoteEntity = createEntityName(1),
                                    .timeout = 45,
@@ -515,7 +518,11 @@ TEST_F(Dhchap, ReadsStateOfRemotePort)
         ASSERT_EQ(RRM_InitiateAuthentication(agent.host(), remotePort, createEntityName(1)), RM_STATUS_OK);
 
         const Java entry = createEntry(1).set("localEntityWwn", remotePort);
-        EXPECT_EQ(callNative("JniGetAuthState", {agent.host(), remotePort, false, JavaList{entry}, 0}), RM_STATUS_OK);
+        constexpr bool IGNORES_LOCAL_ENTITY = false;
+        constexpr int INDEX = 0;  // of the entry in the list
+        EXPECT_EQ(
+            callNative("JniGetAuthState", {agent.host(), remotePort, IGNORES_LOCAL_ENTITY, JavaList{entry}, INDEX}),
+            RM_STATUS_OK);
         EXPECT_EQ(entry["authState"], row.state);
     }
 }
@@ -585,8 +592,8 @@ TEST_F(Dhchap, ReportsFailedAuthenticationAndFailedSave)
     }
 }
 
-// No adapter supports the first version of the natives. So these natives return DHCHAP_STATUS_NOT_OFFERED if nothing
-// else fails.
+// Three of these natives belong to the first version, which no adapter supports. If nothing else fails, they return
+// DHCHAP_STATUS_NOT_OFFERED.
 TEST_F(Dhchap, OtherChangesEndAfterJavaException)
 {
     ASSERT_EQ(setEntries({createEntry(1)}), RM_STATUS_OK);

@@ -25,8 +25,7 @@ protected:
     // The tested natives return this code if a required attribute is missing.
     static constexpr int BRIDGE_NO_ATTRIBUTE = 1004;
 
-    // Returns the WWPN of a port of the remote host. Both hosts have the same ports, but one byte of their names
-    // differs.
+    // Returns the WWPN of a port of the remote host. It differs in one byte from that of the same port on this host.
     static HBA_NAME getRemoteWwpn(uint16_t deviceId)
     {
         constexpr size_t HOST_NUMBER = 5;
@@ -55,8 +54,8 @@ protected:
     }
     static std::string formatZeroBytes(size_t count) { return std::string(2 * count, '0'); }
 
-    // The remote host accepts requests with this opcode, and replies with this payload. A reply contains another word
-    // before the payload. This word can have any value.
+    // The remote host accepts requests with this opcode, and replies with this payload. Before the payload, the reply
+    // contains a word that can have any value.
     void setReply(const std::string& opcode, const std::string& payload) const
     {
         constexpr uint32_t ANY_WORD = 201;

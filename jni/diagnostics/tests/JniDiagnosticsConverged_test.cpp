@@ -23,8 +23,8 @@ protected:
     }
 
     // A module writes events to two destinations, UART and RAM. For each destination, the function returns which ports
-    // and functions the module logs, and at which trace level. The adapter stores trace levels as other numbers than
-    // Java.
+    // and functions the module logs, and at which trace level. The adapter stores each trace level as a different
+    // number than Java: for example, level 8 is stored as 32.
     std::string readStoredSettings(Module module) const
     {
         const std::string path = "property Bandcore1/ExtFATData/ExtFATModule" + std::to_string(module);

@@ -21,8 +21,8 @@ TEST_F(JniDiagnosticExceptions, SendsNoRequestAfterJavaException)
             SCOPED_TRACE("Java throws an exception in " + failedCall);
             EXPECT_EQ(result, failedCall == "ArrayList.get" ? BRIDGE_NO_OBJECT : BRIDGE_EXCEPTION);
 
-            // Only the handle of a test is stored after the request. The remote host chooses this handle when it starts
-            // the test.
+            // A native that starts a test calls setTestHandle() after its request, because the remote host chooses the
+            // handle. All other calls into Java must come before the request.
             const size_t expectedRequests = failedCall.ends_with("setTestHandle") ? 1 : 0;
             EXPECT_EQ(getRequestPayloads({native.opcode}).size(), expectedRequests);
             forgetReceivedRequests();

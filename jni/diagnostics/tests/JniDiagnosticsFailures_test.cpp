@@ -9,11 +9,11 @@ class JniDiagnosticFailures : public ChangesTest {
 protected:
     JniDiagnosticFailures() : ChangesTest("jni-diag-failures=10.120.0.2") {}
 
-    // Returns a source of failures: the remote host refuses one request with the status RM_STATUS_ERROR_HBA_BUSY
-    // (0x40).
+    // Returns a source of failures: the remote host refuses one request with the status RM_STATUS_ERROR_HBA_BUSY.
     sim::AgentCalls createRefusals() const
     {
-        constexpr char HEADER[] = "02000000 0a102000 80014000 00ff0040";  // 8001 means "refused"
+        // 8001 means "refused", and 40 is the status.
+        constexpr char HEADER[] = "02000000 0a102000 80014000 00ff0040";
         constexpr size_t REST_OF_REPLY = 96;
         return sim::AgentCalls(agent, "reply", formatHex(parseHex(HEADER + formatZeroBytes(REST_OF_REPLY))));
     }

@@ -10,14 +10,14 @@ namespace {
 class JniTests : public DiagnosticsTest {
 protected:
     static constexpr HBA_NAME TARGET{{1, 2, 3, 4, 5, 6, 7, 8}};
-    // Whether a loopback runs inside the adapter. Java can also pass another number than 1 for this.
+    // These numbers say whether a loopback runs inside the adapter. All numbers except 0 mean that it does.
     static constexpr int EXTERNAL = 0, INTERNAL = 1, ALSO_INTERNAL = 5;
     static constexpr bool INFINITE = true;
     static constexpr int CYCLES = 7, UNKNOWN_HANDLE = 99;
 
     // The diagnostic level of a port says which requests the port supports: from level 2 on, requests with a test
-    // pattern, and from level 4 on, a test of one lane of a trunk. ABSENT means that the port does not report this
-    // value.
+    // pattern, and from level 4 on, a test of one lane of a trunk. ABSENT means that the port does not report its
+    // diagnostic level, or its state.
     static constexpr int ABSENT = -1, HIGHEST_LEVEL = 4;
 
     JniTests() : DiagnosticsTest("jni-diag-starts=10.117.0.2") {}
@@ -105,7 +105,7 @@ TEST_F(JniTests, TestAndDiagnosticLevelDetermineRequest)
     } rows[] = {
         // The power-on self test has one cycle.
         {RM_DIAG_TEST_POST, EXTERNAL, 4, {.code = 1, .cycles = 1, .stopsAtError = false}},
-        // These tests have another code from level 2 on, and then also a pattern.
+        // For these tests, the code of the request is different from level 2 on. These requests also contain a pattern.
         {RM_DIAG_TEST_LOOPBACK, ALSO_INTERNAL, ABSENT, {.code = 2, .isInternal = true}},
         {RM_DIAG_TEST_LOOPBACK, EXTERNAL, 1, {.code = 2}},
         {RM_DIAG_TEST_LOOPBACK, ALSO_INTERNAL, 2, {.code = 5, .isInternal = true, .hasPattern = true}},
@@ -251,7 +251,8 @@ TEST_F(JniTests, RepeatsFailedReadsOfLocalTrunk)
     ASSERT_EQ(RM_ResetHBA(LOCAL_HOST, name), RM_STATUS_OK);
 
     // The native tries to read the trunk three times. If the third attempt succeeds, the loopback runs on one lane of
-    // the trunk, and the library calls KDL_ConfigLoopbackV2(). Otherwise the port counts as a single port.
+    // the trunk, and the library calls KDL_ConfigLoopbackV2(). If all three attempts fail, the native assumes that the
+    // port belongs to no trunk.
     const struct {
         uint32_t failedReads;
         bool mustTestLane;
@@ -341,8 +342,8 @@ TEST_F(JniTests, PassesResultsToSetterOfTest)
     EXPECT_EQ(callNative("JniGetDiagTestStatus", {host, name, cableTest}), RM_STATUS_OK);
     EXPECT_EQ(cableTest.lastArguments("setTDRStatus"), (JavaList{RM_DIAG_STATE_COMPLETE, 1, 2, 3, 0x84, 8, 9, 10, 11}));
 
-    // A running loopback also reports results, but a running cable test does not. After another failure, Java receives
-    // no results.
+    // A running loopback already reports results, but a running cable test does not. If the test does not exist, Java
+    // receives no results.
     agent.replyNormally();
     for (const RM_STATUS status : {RM_STATUS_ERROR_TEST_RUNNING, RM_STATUS_ERROR_NO_SUCH_TEST}) {
         SCOPED_TRACE(testing::Message() << "status " << status);
@@ -414,8 +415,8 @@ TEST_F(JniTests, LinkTestReportsPhasesAndResult)
                                formatWords({LOCAL_ERRORS, REMOTE_ERRORS})  // numbers of the second phase
                                + formatZeroBytes(424);                     // unused phases
 
-    // The result depends on the state and the status of the test. All other numbers are passed to Java without a
-    // change.
+    // The result that Java receives depends on the state and the status of the test. All other numbers are passed to
+    // Java unchanged.
     constexpr uint32_t ROUND_TRIP_LATENCY = 1200, LINK_LENGTH = 20, FRAME_SIZE = 0x8840, BUFFERS = 8;
     const struct {
         uint32_t state, status;

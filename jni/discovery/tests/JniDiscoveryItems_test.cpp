@@ -8,11 +8,12 @@
 
 namespace {
 
-constexpr HBA_NAME name(uint8_t number)
+// Returns a WWN that ends with this number.
+constexpr HBA_NAME createWwn(uint8_t number)
 {
     return {{0x20, 1, 2, 3, 4, 5, 6, number}};
 }
-constexpr HBA_NAME NODE = name(101), FABRIC = name(102), HOST = name(103);
+constexpr HBA_NAME NODE = createWwn(101), FABRIC = createWwn(102), HOST = createWwn(103);
 
 constexpr int SLOT_COUNT = 20;
 
@@ -31,7 +32,7 @@ protected:
         DiscoveryTest::SetUp();
         slot = startDiscovery(ALL_PORTS);
         ASSERT_TRUE(waitUntil([this] { return daemon.waitForRegistrations(1); }));
-        record.info = {name(0), NODE, FABRIC, LOCAL | TARGET_MODE | DIREZOV_G5, "host", "maker", "model"};
+        record.info = {createWwn(0), NODE, FABRIC, LOCAL | TARGET_MODE | DIREZOV_G5, "host", "maker", "model"};
         record.targetBindType = BIND_TYPE;
         record.proxyHost = HOST;
         record.proxyOnly = 0x100;  // counts as false, because only the lowest byte is used
@@ -42,8 +43,8 @@ protected:
     }
 
     // Sends a push with one more port: changes the record to the next WWPN, and adds it to the list of ports. So the
-    // first port is name(1), the second port is name(2), and so on. The records of its targets, virtual ports and
-    // virtual functions follow in `belongings`.
+    // first port is createWwn(1), the second port is createWwn(2), and so on. The records of its targets, virtual ports
+    // and virtual functions follow in `belongings`.
     void pushNewPort(const std::string& belongings = "")
     {
         ++record.info.wwpn.wwn[7];
@@ -95,25 +96,24 @@ TEST_F(Items, JavaReceivesEachValueOfPort)
     const std::string serial(60, 's');
     constexpr uint32_t TYPE = TARGET_MODE | DIREZOV_G5;  // without the bit for local ports
     constexpr int ALWAYS_1 = 1, NO_LOCAL_IP = 0, NO_SUB_ADAPTER = 0;
-    constexpr bool IS_TARGET = true;
+    constexpr bool IS_TARGET = true, NO_AGENT = false, HAS_AGENT = true;
 
     // clang-format off
     // A Fibre Channel port has its port number as a text.
     EXPECT_EQ(addPortWithFeatures(FUNCTION_FC_SLI4),
-              (JavaList{HOST, name(1), NODE, FABRIC, TYPE, "host", "maker", "model", ALWAYS_1, false, LINK_STATUS,
-                        BIND_TYPE, NO_LOCAL_IP, FUNCTION_FC_SLI4, serial, PORT_NUMBER_TEXT, IS_TARGET, PCI_BUS,
+              (JavaList{HOST, createWwn(1), NODE, FABRIC, TYPE, "host", "maker", "model", ALWAYS_1, NO_AGENT,
+                        LINK_STATUS, BIND_TYPE, NO_LOCAL_IP, FUNCTION_FC_SLI4, serial, PORT_NUMBER_TEXT, IS_TARGET, PCI_BUS,
                         NO_SUB_ADAPTER}));
 
     // From now on, the ports are managed only through an agent, and belong to a sub-adapter.
-    constexpr bool HAS_AGENT = true;
     constexpr int PCI_FUNCTION = 12, SUB_ADAPTER = 14;
     record.proxyOnly = HAS_AGENT;
     record.portId.numbers.pciFunction = PCI_FUNCTION;
     record.portId.numbers.subAdapterId = SUB_ADAPTER;
     EXPECT_EQ(addPortWithFeatures(FUNCTION_HAS_ADAPTER_ID),
-              (JavaList{HOST, name(2), NODE, FABRIC, TYPE, "host", "maker", "model", ALWAYS_1, HAS_AGENT, LINK_STATUS,
-                        BIND_TYPE, NO_LOCAL_IP, FUNCTION_HAS_ADAPTER_ID, serial, std::to_string(PORT_NUMBER),
-                        IS_TARGET, PCI_BUS, SUB_ADAPTER}));
+              (JavaList{HOST, createWwn(2), NODE, FABRIC, TYPE, "host", "maker", "model", ALWAYS_1, HAS_AGENT,
+                        LINK_STATUS, BIND_TYPE, NO_LOCAL_IP, FUNCTION_HAS_ADAPTER_ID, serial,
+                        std::to_string(PORT_NUMBER), IS_TARGET, PCI_BUS, SUB_ADAPTER}));
 
     // Functions of converged adapters have the state of their own link, and the state of the physical port.
     constexpr int LINK = LINK_STATUS & 0xFF, LINK_OF_PHYSICAL_PORT = LINK_STATUS >> 8 & 0xFF;
@@ -121,22 +121,22 @@ TEST_F(Items, JavaReceivesEachValueOfPort)
                        NIC = FUNCTION_CNA | FUNCTION_NIC;
     const Java noPortNumber = nullptr;
     EXPECT_EQ(addPortWithFeatures(FUNCTION_CNA),
-              (JavaList{HOST, name(3), NODE, FABRIC, TYPE, "host", "maker", "model", ALWAYS_1, HAS_AGENT, LINK,
+              (JavaList{HOST, createWwn(3), NODE, FABRIC, TYPE, "host", "maker", "model", ALWAYS_1, HAS_AGENT, LINK,
                         BIND_TYPE, NO_LOCAL_IP, FUNCTION_CNA, serial, noPortNumber, IS_TARGET, PCI_BUS, SUB_ADAPTER}))
         << "a function of an unknown type must be like a Fibre Channel port";
     EXPECT_EQ(addPortWithFeatures(FCOE),
-              (JavaList{HOST, name(4), NODE, FABRIC, TYPE, "host", "maker", "model", ALWAYS_1, HAS_AGENT, LINK,
+              (JavaList{HOST, createWwn(4), NODE, FABRIC, TYPE, "host", "maker", "model", ALWAYS_1, HAS_AGENT, LINK,
                         LINK_OF_PHYSICAL_PORT, BIND_TYPE, NO_LOCAL_IP, FCOE, serial, IS_TARGET, PORT_NUMBER,
                         PCI_FUNCTION, PCI_BUS, SUB_ADAPTER}));
     EXPECT_EQ(addPortWithFeatures(ISCSI, bytesOf(discovery_iscsi_names{"initiator", "default", "alias"})),
-              (JavaList{HOST, name(5), NODE, "initiator", "default", "alias", TYPE, "host", "maker", "model", ALWAYS_1,
-                        HAS_AGENT, LINK, LINK_OF_PHYSICAL_PORT, NO_LOCAL_IP, ISCSI, serial, PORT_NUMBER,
+              (JavaList{HOST, createWwn(5), NODE, "initiator", "default", "alias", TYPE, "host", "maker", "model",
+                        ALWAYS_1, HAS_AGENT, LINK, LINK_OF_PHYSICAL_PORT, NO_LOCAL_IP, ISCSI, serial, PORT_NUMBER,
                         PCI_FUNCTION, PCI_BUS, SUB_ADAPTER}));
 
     // 0xFFFF means that a port does not belong to a sub-adapter.
     record.portId.numbers.subAdapterId = 0xFFFF;
     EXPECT_EQ(addPortWithFeatures(NIC),
-              (JavaList{HOST, name(6), NODE, TYPE, "host", "maker", "model", ALWAYS_1, HAS_AGENT, LINK,
+              (JavaList{HOST, createWwn(6), NODE, TYPE, "host", "maker", "model", ALWAYS_1, HAS_AGENT, LINK,
                         LINK_OF_PHYSICAL_PORT, NO_LOCAL_IP, NIC, serial, PORT_NUMBER, PCI_FUNCTION, PCI_BUS,
                         NO_SUB_ADAPTER}));
     // clang-format on
@@ -176,7 +176,7 @@ TEST_F(Items, MissingModelIsFoundByTypeOrReadFromAdapter)
 
 TEST_F(Items, TargetsBelongToPortThatHasFoundThem)
 {
-    const HBA_NAME targetNode = name(50), targetPort = name(51);
+    const HBA_NAME targetNode = createWwn(50), targetPort = createWwn(51);
     const RM_NodeInfoEntry disk = {.OSDeviceName = "/dev/sda",
                                    .pathID = 1,
                                    .targetID = 2,
@@ -189,7 +189,8 @@ TEST_F(Items, TargetsBelongToPortThatHasFoundThem)
 
     // The port has 200 targets, and two virtual ports. Only the second virtual port has a target.
     constexpr uint32_t TARGET_COUNT = 200;
-    const HBA_NAME virtualPort1 = name(60), virtualPort2 = name(62), virtualNode1 = name(61), virtualNode2 = name(63);
+    const HBA_NAME virtualPort1 = createWwn(60), virtualPort2 = createWwn(62), virtualNode1 = createWwn(61),
+                   virtualNode2 = createWwn(63);
     std::string belongings;
     for (uint32_t i = 0; i < TARGET_COUNT; ++i)
         belongings += bytesOf(disk);
@@ -205,9 +206,11 @@ TEST_F(Items, TargetsBelongToPortThatHasFoundThem)
                         1ll << 48, "/dev/sda", false,      true,       true, false, true};
     };
     ASSERT_EQ(event["targetList"].size(), int(TARGET_COUNT));
-    EXPECT_EQ(event["targetList"][TARGET_COUNT - 1].lastArguments("SetScsiTargetInfo"), getExpectedTarget(name(1)));
+    EXPECT_EQ(event["targetList"][TARGET_COUNT - 1].lastArguments("SetScsiTargetInfo"),
+              getExpectedTarget(createWwn(1)));
     EXPECT_EQ(virtualPorts[0]["targetList"].size(), 0);
-    EXPECT_EQ(virtualPorts[1].lastArguments("SetVportInfo"), (JavaList{HOST, name(1), virtualPort2, virtualNode2}));
+    EXPECT_EQ(virtualPorts[1].lastArguments("SetVportInfo"),
+              (JavaList{HOST, createWwn(1), virtualPort2, virtualNode2}));
     EXPECT_EQ(virtualPorts[1]["targetList"][0].lastArguments("SetScsiTargetInfo"), getExpectedTarget(virtualPort2));
 
     // The next port is an iSCSI function with two targets. Java receives only the target that has sessions.
@@ -269,29 +272,29 @@ TEST_F(Items, VirtualPortsAndFunctionsKeepTheirOrder)
     // The port has 255 virtual ports, each with one target. The name of the target is its number.
     std::string virtualPorts, targets;
     for (uint8_t i = 0; i < COUNT; ++i) {
-        virtualPorts += bytesOf(discovery_vport_info{.wwpn = name(i), .wwnn = name(0), .targetCount = 1});
+        virtualPorts += bytesOf(discovery_vport_info{.wwpn = createWwn(i), .wwnn = createWwn(0), .targetCount = 1});
         targets += targetBytes(std::to_string(i));
     }
     record.vportCount = COUNT;
     const Java lastTarget = addPort(virtualPorts + targets)["vportList"][LAST]["targetList"][0];
-    EXPECT_EQ(lastTarget["initiator"], name(LAST));
+    EXPECT_EQ(lastTarget["initiator"], createWwn(LAST));
     EXPECT_EQ(lastTarget["deviceName"], std::to_string(LAST));
 
     // The next port is a NIC with 255 virtual functions. Their record begins with their number.
     std::string functions = bytesOf(uint32_t{COUNT});
     for (uint8_t i = 0; i < COUNT; ++i)
-        functions += bytesOf(name(i));
+        functions += bytesOf(createWwn(i));
     record.specialFeatures = FUNCTION_CNA | FUNCTION_NIC;
     record.vportCount = 0;
     record.virtualFunctionCount = COUNT;
-    const HBA_NAME nic = name(2);
-    EXPECT_EQ(addPort(functions)["vfList"][LAST].lastArguments("setVFInfo"), (JavaList{HOST, nic, name(LAST)}));
+    const HBA_NAME nic = createWwn(2);
+    EXPECT_EQ(addPort(functions)["vfList"][LAST].lastArguments("setVFInfo"), (JavaList{HOST, nic, createWwn(LAST)}));
 }
 
 TEST_F(Items, CancelledCycleCausesNoEventAtItsEnd)
 {
-    // Cancel the cycle that the start of discovery has requested. Then its end must not be reported, so the first event
-    // is that of the new port.
+    // Cancel the cycle that the start of discovery has requested. Java must receive no event at the end of this cycle.
+    // So the first event is that of the new port.
     EXPECT_EQ(callNative("JniKillDiscoveryCycle"), RM_STATUS_OK);
     daemon.push(DISC_REASON_FORCED);  // the end of a requested cycle
     pushNewPort();
@@ -307,8 +310,8 @@ TEST_F(Items, CancelledCycleCausesNoEventAtItsEnd)
 
 TEST_F(Items, OnlyCurrentEventIsLostIfJavaFails)
 {
-    // Without a failure, the event can be read. The first push also ends the cycle that the start of discovery has
-    // requested.
+    // Without a failure, the event can be read. The start of discovery has also requested a cycle. The first push ends
+    // this cycle, which causes a second event.
     pushPortWithTarget();
     EXPECT_EQ(readNextItem(), RM_STATUS_OK);
     EXPECT_EQ(waitForNextEvent(slot)["eventID"], HBALIST_ON_DEMAND_CYCLE_DONE);

@@ -17,7 +17,9 @@ protected:
     }
     static Java readAttributes(const Java& host)
     {
-        return callNative("JniGetAdapterAttributes", {host.name(), REMOTE_PORT, createObject("HbaAttributes"), false});
+        constexpr bool THREAD_FLAG = false;
+        const Java attributes = createObject("HbaAttributes");
+        return callNative("JniGetAdapterAttributes", {host.name(), REMOTE_PORT, attributes, THREAD_FLAG});
     }
 };
 

@@ -35,7 +35,8 @@ protected:
         while (!stop.stop_requested()) {
             const Java slot = callNative("JniRegisterForRmEvents");
             callNative("JniInitiateDiscovery", {ALL_PORTS, slot});
-            callNative("JniDirectedDiscoveryUpdate", {port1, 0});
+            constexpr int ALL_ITEMS = 0;  // read everything about the port
+            callNative("JniDirectedDiscoveryUpdate", {port1, ALL_ITEMS});
             readWaitingEvents(slot);
             callNative("JniUnregisterForRmEvents", {slot});
         }
@@ -103,7 +104,7 @@ TEST_F(Restarts, ClientsCanCallNativesDuringUnload)
         }
     }
 
-    // After that, discovery works as usual.
+    // After that, a client must receive all events again.
     const int slot = startDiscovery(LOCAL_PORTS);
     waitForEvent(slot, HBALIST_ADDED, port1);
     expectEventsForCable(slot);

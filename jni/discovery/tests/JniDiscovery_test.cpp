@@ -21,16 +21,18 @@ protected:
         bool operator==(const Change&) const = default;
     };
 
+    static constexpr int ALL_ITEMS = 0;  // an argument of JniDirectedDiscoveryUpdate(): read everything about the port
+
     // Requests that discovery reads port 1 again, and waits for the event at the end.
     void waitForEndOfDirectedDiscovery(int slot) const
     {
-        EXPECT_EQ(callNative("JniDirectedDiscoveryUpdate", {port1, 0}), RM_STATUS_OK);
+        EXPECT_EQ(callNative("JniDirectedDiscoveryUpdate", {port1, ALL_ITEMS}), RM_STATUS_OK);
         ASSERT_TRUE(waitUntil([&] {
             if (hasEvent(slot))
                 return waitForNextEvent(slot)["eventID"] == HBALIST_DIRECTED_DONE;
             // If an earlier push arrives after the request, it counts as the reply and causes no event at the end. So
             // the request is repeated.
-            callNative("JniDirectedDiscoveryUpdate", {port1, 0});
+            callNative("JniDirectedDiscoveryUpdate", {port1, ALL_ITEMS});
             return false;
         }));
     }
@@ -75,8 +77,8 @@ TEST_F(Discovery, SlotCanBeLimitedToLocalPorts)
     sim::TestAgent agent("jni-discovery=10.91.0.2", "", "small_host2.scn");
     const int localSlot = startDiscovery(LOCAL_PORTS), slot = startDiscovery(ALL_PORTS);
 
-    // Add a remote host. The slot for all ports must receive an event for this change, and for each of the changes
-    // below.
+    // Add a remote host. The slot for all ports must receive an event for this change, and for each change that
+    // follows.
     ASSERT_EQ(addHost("10.91.0.2"), OOB_HOST_ADDED);
     waitForEvent(slot, HBALIST_ADDED, REMOTE_PORT);
 
@@ -119,8 +121,8 @@ TEST_F(Discovery, JavaReceivesAllTypesOfRemotePorts)
     const std::map<HBA_NAME, Java> events = waitForNewPorts(slot, PORT_COUNT);
 
     // SetPortInfo() has different parameters for each type of port. They begin with the address of the host and the
-    // names of the port. The constants say what the other values mean. The values come from converged.scn and
-    // converged.tree.
+    // names of the port. The constants say what the other values mean. The files converged.scn and converged.tree
+    // contain these values.
     const auto getPortInfo = [&](HBA_NAME port) { return events.at(port)["port"].lastArguments("SetPortInfo"); };
     const auto getNodeName = [](HBA_NAME port) {
         port.wwn[0] = 0x20;
@@ -178,7 +180,8 @@ TEST_F(Discovery, JavaReceivesAllTypesOfRemotePorts)
     EXPECT_EQ(callNative("JniGetAllNodeAddr", {host.name(), ports}), RM_STATUS_OK);
     EXPECT_EQ(ports.size(), 2) << "the host has one port for Fibre Channel and one for FCoE";
     const Java attributes = createObject("HbaAttributes");
-    EXPECT_EQ(callNative("JniGetAdapterAttributes", {host.name(), FC_PORT, attributes, false}), RM_STATUS_OK);
+    constexpr bool THREAD_FLAG = false;
+    EXPECT_EQ(callNative("JniGetAdapterAttributes", {host.name(), FC_PORT, attributes, THREAD_FLAG}), RM_STATUS_OK);
     constexpr int SERIAL_NUMBER = 3;
     EXPECT_EQ(attributes.lastArguments("SetHbaAttributes")[SERIAL_NUMBER], "KZ50217002")
         << "the serial number must be the same as in the event";

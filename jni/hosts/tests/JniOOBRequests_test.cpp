@@ -123,9 +123,10 @@ TEST_F(HostRequests, HostWithoutAgentIsTriedAsCimHost)
     constexpr char HOST[] = "10.0.0.1";
     const std::string withAgent = HOST, asCimHost = "cim 10.0.0.1 5989 rero rero root/dovove 10.0.0.1";
 
-    // A request for a CIM host contains the default credentials. The daemon sends the same reply to all requests. A
-    // single host is only tried as a CIM host if it does not reply. A scan also does this if the address belongs to
-    // this host.
+    // A request for a CIM host contains the default credentials. The daemon sends the same reply to all requests. After
+    // which replies does a native also try the address as a CIM host?
+    // - JniAddOOBHost: only if the host does not reply
+    // - a scan: also if the address belongs to this host
     const struct {
         const char* title;
         int reply;

@@ -24,8 +24,8 @@ protected:
     static constexpr int BRIDGE_EXCEPTION = 1002;  // the result of a native if Java throws an exception
     static constexpr HBA_NAME REMOTE_PORT = {{0x10, 0, 0x02, 0xD0, 0xF0, 0x77, 0, 1}};
 
-    // Returns the Java object with the properties of a driver parameter. A global parameter belongs to all ports of a
-    // host.
+    // Returns the Java object with the properties of a driver parameter. A global parameter is valid for all ports of
+    // the host.
     static Java readParam(const char* name, HBA_NAME host, HBA_NAME port, bool isGlobal = false)
     {
         const char* const native = isGlobal ? "JniGetDriverParamsGlobal" : "JniGetDriverParams";
@@ -161,7 +161,7 @@ TEST_F(DriverParams, SendsFlagsForTemporaryAndGlobalChanges)
     const struct {
         const char* title;
         bool isTemporary, isGlobal;
-        int flags;                   // of the same call of the management API
+        int flags;                   // the argument of RM_SetDriverParam() for the same change
         RM_STATUS statusOnThisHost;  // the driver of this host cannot permanently change a parameter of a single port
     } rows[] = {
         {"permanent change for one port", false, false, SET_PARAM_PERMANENT, RM_STATUS_ERROR_NOT_SUPPORTED},
@@ -177,7 +177,7 @@ TEST_F(DriverParams, SendsFlagsForTemporaryAndGlobalChanges)
                                 .set("driverParamTemporary", row.isTemporary)
                                 .set("driverParamGlobal", row.isGlobal);
 
-        // The native sends the same request to a remote host as the management API.
+        // JniSetDriverParam() and RM_SetDriverParam() must send the same request to a remote host.
         constexpr size_t HEADER_SIZE = 104;
         char assignment[32];
         sprintf(assignment, "nodev-tmo=0x%x", value);
@@ -301,7 +301,7 @@ TEST_F(DriverParams, FailedSaveKeepsExistingFile)
     };
     runWithEachCallFailing([&] { return save(path); }, check);
 
-    // These files are too short, have a different format, or do not exist. So they are not valid.
+    // A file is not valid if it is too short, if it does not begin with "DPV" and a NUL, or if it does not exist.
     const std::string tooShort("DPV\0short", 9), differentFormat = "DPVX" + std::string(60, '\0');
     EXPECT_EQ(callNative("JniValidateDpvFile", {folder.write("bad.dpv", tooShort)}), "");
     EXPECT_EQ(callNative("JniValidateDpvFile", {folder.write("bad.dpv", differentFormat)}), "");

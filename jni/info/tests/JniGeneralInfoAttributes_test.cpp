@@ -58,7 +58,7 @@ ExpectedArgument flag(uint16_t tag)
 {
     return {tag, createPalindrome(tag, 4), true, false};
 }
-ExpectedArgument name(uint16_t tag)
+ExpectedArgument wwn(uint16_t tag)
 {
     return {tag, createPalindrome(tag, 8), createPalindrome(tag, 8), HBA_NAME{}};
 }
@@ -170,7 +170,7 @@ TEST_F(Attributes, PassesEachAttributeToItsArgument)
     // clang-format off
     expectArguments(ADAPTER, {
         // names, serial number and model
-        name(518), text(513), text(514), text(515), text(516), text(537), text(517), text(519),
+        wwn(518), text(513), text(514), text(515), text(516), text(537), text(517), text(519),
         // versions of the hardware, the driver and the firmware
         text(520), text(533), text(521), text(522), text(528), text(591), text(529, NONE), text(530, NONE),
         text(548, NONE),
@@ -196,11 +196,11 @@ TEST_F(Attributes, PassesEachAttributeToItsArgument)
 
     expectArguments(PORT, {
         // names, type and states
-        name(769), name(770), number(772), number(773), number(774), number(802),
+        wwn(769), wwn(770), number(772), number(773), number(774), number(802),
         // classes of service, see ConvertsAdapterNumberClassesOfServiceAndFunctionType
         given("F"),
         // protocols, names, speeds, fabric
-        bytes(776), bytes(777), text(771), text(781), number(778), number(779), text(842, NONE), number(780), name(783),
+        bytes(776), bytes(777), text(771), text(781), number(778), number(779), text(842, NONE), number(780), wwn(783),
         number(782),
         // all other attributes belong to converged adapters
         number(800), number(784), number(785), number(786), number(801), number(805), text(803), text(804), text(817),

@@ -1,5 +1,4 @@
-// Measures how much time the natives that read attributes and statistics add to the calls of the management API. Run it
-// with:
+// Measures how much time the natives that read attributes and statistics add to the calls of the management API.
 //
 //     simhost -- jni_info_bench
 //
@@ -52,8 +51,7 @@ void callNativeMethod(benchmark::State& state, const AttributeNative& view)
 BENCHMARK_CAPTURE(callNativeMethod, adapter, ADAPTER)->UseRealTime();
 BENCHMARK_CAPTURE(callNativeMethod, statistics, STATISTICS)->UseRealTime();
 
-// Makes the same calls as the native, but creates no strings and does not call the setter. So the native has more work
-// to do.
+// Makes the same calls as the native, but neither creates the strings for Java nor calls the setter.
 void callManagementApi(benchmark::State& state, const AttributeNative& view)
 {
     JNIEnv* env = Call::getEnvironment();

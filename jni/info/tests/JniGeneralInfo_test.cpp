@@ -73,7 +73,8 @@ TEST_F(GeneralInfo, ReadsTransceiversOfPortAndTrunk)
     EXPECT_THAT(module["vendorName"].text(), HasSubstr("DOVOVE OPTICS"));
     EXPECT_EQ(module.lastArguments("SetDigitalDiagnostics"), getExpectedArguments(data));
 
-    // Two links of the port work as a trunk. So the port has two transceivers, and needs another native.
+    // Two links of the port work as a trunk. So the port has two transceivers. JniGetSffData() fails for such a port,
+    // and JniGetTrunkedSffData() reads both transceivers.
     ASSERT_EQ(RM_SetTrunkMode(LOCAL_HOST, localPort, TRUNK_TWO_LINKS), RM_STATUS_OK);
     ASSERT_EQ(RM_ResetHBA(LOCAL_HOST, localPort), RM_STATUS_OK);
     EXPECT_EQ(callNative("JniGetSffData", {LOCAL_HOST, localPort, module, KNOWN_THREAD}),
@@ -136,8 +137,7 @@ TEST_F(GeneralInfo, ReadsTargetCountersAndClearsPhyCounters)
 
     // Put the port into target mode. The remote host sends 39 wide counters with the values WIDE, WIDE + 1 and so on,
     // and 16 narrow counters with the values 101, 102 and so on. The first 16 wide counters are write commands, and the
-    // next 16 are read commands. Java receives their sums. It also receives ten of the narrow counters, in another
-    // order.
+    // next 16 are read commands. Java receives their sums. It also receives ten narrow counters, but not in this order.
     agent.sendOrder("target-mode " + hexText(&FC_PORT, sizeof FC_PORT));
     constexpr int64_t WIDE = 0x100000001, SUM_FROM_0_TO_15 = 120, SUM_FROM_16_TO_31 = 376;
     constexpr int64_t WRITES = 16 * WIDE + SUM_FROM_0_TO_15, READS = 16 * WIDE + SUM_FROM_16_TO_31;
@@ -181,7 +181,7 @@ TEST_F(GeneralInfo, ReadsTargetCountersAndClearsPhyCounters)
 
 TEST_F(GeneralInfo, ReadsCapabilities)
 {
-    // One native reads a single capability. For an unknown number, Java receives nothing.
+    // JniGetHbaFeature() reads a single capability. For an unknown number, Java receives nothing.
     constexpr int UNKNOWN_FEATURE = FEATURE_COUNT, SUPPORTED_FEATURE = 300;
     const Java feature = createObject("HbaFeature");
     EXPECT_EQ(callNative("JniGetHbaFeature", {LOCAL_HOST, localPort, feature, UNKNOWN_FEATURE}),
@@ -190,7 +190,7 @@ TEST_F(GeneralInfo, ReadsCapabilities)
     EXPECT_EQ(callNative("JniGetHbaFeature", {LOCAL_HOST, localPort, feature, SUPPORTED_FEATURE}), RM_STATUS_OK);
     EXPECT_EQ(feature["feature"], 1);
 
-    // Another native reads all of them. Java receives the same list as a caller of the management API.
+    // JniGetHbaFeatureList() reads all capabilities. Java receives the same list as a caller of the management API.
     uint8_t values[FEATURE_COUNT] = {};
     ASSERT_EQ(RM_GetHBAFeatureList(LOCAL_HOST, localPort, FEATURE_COUNT, values), RM_STATUS_OK);
     const Java allFeatures = createObject("HbaFeature");

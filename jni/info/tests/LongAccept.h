@@ -10,8 +10,7 @@ inline std::string formatLongAcceptOrder(const std::string& opcode, const std::s
     return "reply " + opcode + " " + formatHex(header + parseHex(payload));
 }
 
-// Returns 32-bit numbers in the form in which a payload contains them: as hexadecimal digits, with the highest byte
-// first.
+// Returns 32-bit numbers in the form that a payload has: as hexadecimal digits, with the highest byte first.
 inline std::string formatWords(const std::vector<uint32_t>& words)
 {
     std::string digits;

@@ -25,6 +25,8 @@ constexpr int UNEXPECTED_EXIT = 99;
 
 class LifeCycle : public JavaTest {
 protected:
+    static constexpr int SWITCH_ON = 1, SWITCH_OFF = 0;  // arguments of JniSetJniDebugMode and JniIgnoreSignals
+
     // A process with a Java VM cannot be forked. So EXPECT_EXIT() must start the test program again.
     LifeCycle() { GTEST_FLAG_SET(death_test_style, "threadsafe"); }
     ~LifeCycle() override { callNative("JniUnloadRmApi"); }
@@ -110,8 +112,8 @@ TEST_F(LifeCycle, OnlyRootCanLoadLibrary)
     EXPECT_EQ(callNative("JniBoardInitFailed"), false);
     ASSERT_EQ(callNative("JniLoadRmApi"), RM_STATUS_OK);
 
-    // Let each user read the settings. Nevertheless another user than root must not load the library. The exit status
-    // of the process is the result of the native.
+    // Let each user read the settings. Nevertheless only root can load the library. The exit status of the process is
+    // the result of JniLoadRmApi.
     ASSERT_EQ(chmod(MAIN_SETTINGS_FILE, 0664), 0);
     const auto loadAsNobody = [] {
         constexpr uid_t NOBODY = 65534;
@@ -154,11 +156,11 @@ TEST_F(LifeCycle, ProcessSurvivesIgnoredSignalsAndAlarms)
     const auto receiveSignals = [] {
         callNative("JniLoadRmApi");
         dup2(STDERR_FILENO, STDOUT_FILENO);  // EXPECT_EXIT only checks the standard error
-        callNative("JniSetJniDebugMode", {1});
-        callNative("JniIgnoreSignals", {1});
+        callNative("JniSetJniDebugMode", {SWITCH_ON});
+        callNative("JniIgnoreSignals", {SWITCH_ON});
         for (const int signal : {SIGTERM, SIGALRM, SIGTERM, SIGALRM})
             raise(signal);
-        callNative("JniIgnoreSignals", {0});
+        callNative("JniIgnoreSignals", {SWITCH_OFF});
         raise(SIGINT);
         waitForEndOfProcess();
     };
@@ -172,11 +174,11 @@ TEST_F(LifeCycle, LoginChecksPasswordOfAccount)
     ASSERT_EQ(callNative("JniLoadRmApi"), RM_STATUS_OK);
 
     // The traces of a login do not contain the password.
-    callNative("JniSetJniDebugMode", {1});
+    callNative("JniSetJniDebugMode", {SWITCH_ON});
     testing::internal::CaptureStdout();
     EXPECT_EQ(callNative("JniWeblaunchLogin", {"webuser", "s3cret"}), RM_STATUS_OK);
     const std::string traces = testing::internal::GetCapturedStdout();
-    callNative("JniSetJniDebugMode", {0});
+    callNative("JniSetJniDebugMode", {SWITCH_OFF});
     EXPECT_EQ(traces, " JNI: Java_RmApiJni_JniWeblaunchPassword()\n");
 
     // A wrong password, no password, and null are refused.
