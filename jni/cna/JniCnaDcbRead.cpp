@@ -11,7 +11,7 @@ public:
     explicit DcbReader(Java& java) : m_java(java) {}
 
     // Fills a Java CnaCeeInfo. `qcn` is null if the port does not support congestion notification.
-    void fill(jobject info, const RM_CEE_PARAMS& params, const RM_QCN_PARAMS* qcn) const
+    void fillInfo(jobject info, const RM_CEE_PARAMS& params, const RM_QCN_PARAMS* qcn) const
     {
         const jobject qcnActive = qcn ? createQcn(qcn->operational) : nullptr;
         const jobject qcnConfig = qcn ? createQcn(qcn->administered) : nullptr;
@@ -154,7 +154,7 @@ jint Java_RmApiJni_JniGetCnaCeeInfo(JNIEnv* env, jobject, jobject hostArg, jobje
         RM_QCN_PARAMS qcn{};
         if (failed || (hasQcn && !readQcnParams(address, qcn)))
             return RM_STATUS_ERROR;
-        reader.fill(info, params, hasQcn ? &qcn : nullptr);
+        reader.fillInfo(info, params, hasQcn ? &qcn : nullptr);
         return RM_STATUS_OK;
     });
 }

@@ -102,7 +102,7 @@ public:
     // Writes all modified parts, and stores the status of each part in its Java object. The result of this function
     // does not say whether the parts have been written: it is RM_STATUS_OK if the user has modified the priority
     // groups, or else the status of readQcnSupport().
-    RM_STATUS write(jobject info) const
+    RM_STATUS writeModifiedParts(jobject info) const
     {
         writeDcbxIfModified(m_info.getDcbx(info));
         writeLldpIfModified(m_info.getLldp(info));
@@ -180,7 +180,8 @@ private:
     }
 
     template <typename Record>
-    RM_STATUS send(RM_STATUS (*call)(HBA_NAME, HBA_NAME, const Record*), const Record& record, const char* line) const
+    RM_STATUS writePart(RM_STATUS (*call)(HBA_NAME, HBA_NAME, const Record*), const Record& record,
+                        const char* line) const
     {
         const RM_STATUS status = call(m_address.host, m_address.port, &record);
         jniTrace("\n %s=%d", line, status);
@@ -195,7 +196,7 @@ private:
         dcbx.DCBXMode = m_dcbx.getMode(part);
         dcbx.OperatingVersion = m_dcbx.getOperatingVersion(part);
         dcbx.MaxVersion = m_dcbx.getMaxVersion(part);
-        m_dcbx.setCommitStatus(part, send(RM_CNA_SetDcbxPortVars, dcbx, "RM_CNA_SetDcbxPortVars moduleStatus"));
+        m_dcbx.setCommitStatus(part, writePart(RM_CNA_SetDcbxPortVars, dcbx, "RM_CNA_SetDcbxPortVars moduleStatus"));
     }
 
     void writeLldpIfModified(jobject part) const
@@ -208,7 +209,7 @@ private:
                                .SystemDescriptionTLV = m_lldp.sendsSystemDescription(part),
                                .SystemNameTLV = m_lldp.sendsSystemName(part),
                                .SystemCapabilitiesTLV = m_lldp.sendsSystemCapabilities(part)};
-        m_lldp.setCommitStatus(part, send(RM_CNA_SetLldp, lldp, "RM_CNA_SetLldp moduleStatus"));
+        m_lldp.setCommitStatus(part, writePart(RM_CNA_SetLldp, lldp, "RM_CNA_SetLldp moduleStatus"));
     }
 
     void writePfcIfModified(jobject part) const
@@ -217,7 +218,7 @@ private:
             return;
         RM_CEE_PFC pfc{};
         setCeePFCData(part, pfc);
-        m_pfc.setCommitStatus(part, send(RM_CNA_SetPFC, pfc, "RM_CNA_SetPFC moduleStatus"));
+        m_pfc.setCommitStatus(part, writePart(RM_CNA_SetPFC, pfc, "RM_CNA_SetPFC moduleStatus"));
     }
 
     // Writes the two application TLVs that the user can edit, with a single call. Only the Java object of the first TLV
@@ -230,7 +231,7 @@ private:
         setCeeTlvData(first, second, edited);
         RM_STATUS status = RM_CNA_GetTLV(m_address.host, m_address.port, &present, CEE_ADMINISTERED);
         if (status == RM_STATUS_OK)
-            status = send(RM_CNA_SetTLV, mergeEntries(edited, present), "RM_CNA_SetTLV status");
+            status = writePart(RM_CNA_SetTLV, mergeEntries(edited, present), "RM_CNA_SetTLV status");
         m_tlv.setCommitStatus(first, status);
     }
 
@@ -248,7 +249,7 @@ private:
             RM_CEE_FEATURE& feature = params.administered.feature;
             feature.bEnabled = feature.bWilling = feature.bAdvertise = isEnabled;
             if (status == RM_STATUS_OK)
-                status = send(RM_CNA_SetQCN_Params, params.administered, "RM_CNA_SetQCN_Params moduleStatus");
+                status = writePart(RM_CNA_SetQCN_Params, params.administered, "RM_CNA_SetQCN_Params moduleStatus");
         }
         m_qcn.setCommitStatus(part, status);
     }
@@ -260,7 +261,7 @@ private:
             return false;
         RM_CEE_PG_SETTINGS groups{};
         setCeePriorityGroupData(part, groups);
-        m_groups.setCommitStatus(part, send(RM_CNA_SetPGSetting, groups, "RM_CNA_SetPGSetting moduleStatus"));
+        m_groups.setCommitStatus(part, writePart(RM_CNA_SetPGSetting, groups, "RM_CNA_SetPGSetting moduleStatus"));
         return true;
     }
 
@@ -282,6 +283,6 @@ jint Java_RmApiJni_JniSetCnaCeeInfo(JNIEnv* env, jobject, jobject hostArg, jobje
 {
     return runNative(env, {.trace = NO_TRACE, .noMemoryCode = RM_STATUS_ERROR_MEMORY}, [&](Java& java) {
         jniTrace("\n JNI: Java_RmApiJni_JniSetRMCnaCeeInfo");
-        return DcbWriter(java, readDcbAddress(java, hostArg, portArg, portKind)).write(info);
+        return DcbWriter(java, readDcbAddress(java, hostArg, portArg, portKind)).writeModifiedParts(info);
     });
 }

@@ -4,8 +4,8 @@
 
 std::string ipAddrToString(uint32_t address)
 {
-    const auto octet = [=](int shift) { return std::to_string(address >> shift & 0xFF); };
-    return octet(24) + "." + octet(16) + "." + octet(8) + "." + octet(0);
+    const auto formatOctet = [=](int shift) { return std::to_string(address >> shift & 0xFF); };
+    return formatOctet(24) + "." + formatOctet(16) + "." + formatOctet(8) + "." + formatOctet(0);
 }
 
 HostRangeCursor::HostRangeCursor(std::vector<HostRangeEntry> ranges) : m_ranges(std::move(ranges))

@@ -21,9 +21,9 @@ public:
         jint status = SCAN_NEVER_STARTED;  // a ScanStatus, but the front end can also store any other number
     };
 
-    // Starts a scan. Returns false if another scan is running. After each successful call, the caller must call end()
-    // when the scan has ended.
-    bool begin()
+    // Starts a scan. Returns false if another scan is running. After each successful call, the caller must call
+    // endScan() when the scan has ended.
+    bool beginScan()
     {
         const std::lock_guard lock(m_lock);
         if (std::exchange(m_isScanning, true))
@@ -31,7 +31,7 @@ public:
         m_statistics.status = SCAN_RUNNING;
         return true;
     }
-    void end()
+    void endScan()
     {
         const std::lock_guard lock(m_lock);
         m_cursor = HostRangeCursor();
@@ -78,7 +78,7 @@ public:
     }
 
     // Stops the scan, and waits for its end. Returns false if it has not ended after 30 seconds.
-    bool stop()
+    bool stopScan()
     {
         constexpr std::chrono::seconds MAX_WAIT(30);
         const auto hasEnded = [this] {
@@ -149,7 +149,7 @@ std::vector<HostRangeEntry> readRanges(Java& java, jobject list)
 void scanRanges(Java& java, jobject ranges, bool addCimHosts)
 {
     struct EndOfScan {
-        ~EndOfScan() { hostRangeDiscovery().end(); }
+        ~EndOfScan() { hostRangeDiscovery().endScan(); }
     } endOfScan;
     hostRangeDiscovery().setRanges(readRanges(java, ranges));
     HBAList_StartAddMultipleOOBHosts();
@@ -161,7 +161,7 @@ void scanRanges(Java& java, jobject ranges, bool addCimHosts)
 jint Java_RmApiJni_JniStartOOBHostRangeDiscovery(JNIEnv* env, jobject, jobject ranges, jboolean addCimHosts)
 {
     return runNative(env, [&](Java& java) {
-        if (!hostRangeDiscovery().begin())
+        if (!hostRangeDiscovery().beginScan())
             return RM_STATUS_ERROR;
         scanRanges(java, ranges, addCimHosts);
         jniTrace(" \t\t Calling HBAList_DoDiscoveryNow()\n");
@@ -174,7 +174,7 @@ jint Java_RmApiJni_JniStartOOBHostRangeDiscovery(JNIEnv* env, jobject, jobject r
 jint Java_RmApiJni_JniStopOOBHostRangeDiscovery(JNIEnv* env, jobject)
 {
     return runNative(env, [](Java& java) {
-        if (hostRangeDiscovery().stop())
+        if (hostRangeDiscovery().stopScan())
             return RM_STATUS_OK;
         java.traceNativeName(" return (1). SOMETHING IS WRONG");
         return RM_STATUS_ERROR;

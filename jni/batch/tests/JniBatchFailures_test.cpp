@@ -31,7 +31,7 @@ protected:
                          std::function<bool()> isWritten)
     {
         int failures = 0;
-        const auto check = [&](const sim::Outcome& outcome) {
+        const auto expectCorrectEvent = [&](const sim::Outcome& outcome) {
             if (outcome.failedCall.name == "KDL_ResetAdapter") {  // the new firmware is stored, but not running yet
                 EXPECT_EQ(outcome.status, BOE_CB_FWDL_REBOOT_REQUIRED);
                 return;
@@ -45,7 +45,7 @@ protected:
             EXPECT_TRUE(isWritten());
         };
         sim::testWithEachCallFailing({.operation = [&] { return runJob(type, file); },
-                                      .check = check,
+                                      .check = expectCorrectEvent,
                                       .expectedStatus = success,
                                       .sampleAbove = 3});
         EXPECT_GT(failures, 0) << "at least one failed call must let the job fail";

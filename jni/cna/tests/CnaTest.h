@@ -81,8 +81,8 @@ protected:
     // operation fails each time, and that it succeeds afterwards.
     void expectEachFailureIsReported(const std::function<Java()>& operation) const
     {
-        const auto run = [&] { return uint32_t(operation().number()); };
-        const auto check = [&](const sim::Outcome& outcome) {
+        const auto callOperation = [&] { return uint32_t(operation().number()); };
+        const auto expectFailureAndRepeat = [&](const sim::Outcome& outcome) {
             EXPECT_NE(outcome.status, RM_STATUS_OK);
             EXPECT_EQ(operation(), RM_STATUS_OK) << "without a refusal, the operation must succeed";
         };
@@ -90,8 +90,8 @@ protected:
         const auto canCauseFailure = [](const sim::Call& request) { return formatOpcode(request) != opcodes::FEATURE; };
         sim::AgentCalls requests(agent);
         sim::testWithEachCallFailing({.prepare = [&] { resetAdapters(); },
-                                      .operation = run,
-                                      .check = check,
+                                      .operation = callOperation,
+                                      .check = expectFailureAndRepeat,
                                       .sources = {&requests},
                                       .filter = canCauseFailure});
     }

@@ -362,7 +362,7 @@ TEST_F(CnaConfig, WritesNothingAfterJavaException)
     };
     for (const Change& change : changes) {
         SCOPED_TRACE(change.title);
-        const auto check = [&](const std::string& failedCall, const Java& result) {
+        const auto expectFailureWithoutWrite = [&](const std::string& failedCall, const Java& result) {
             SCOPED_TRACE("exception in " + failedCall);
             // If the values of a port or a function cannot be read, the front end expects BRIDGE_NO_OBJECT.
             const bool isPortOrFunction =
@@ -370,7 +370,7 @@ TEST_F(CnaConfig, WritesNothingAfterJavaException)
             EXPECT_EQ(result, isPortOrFunction ? BRIDGE_NO_OBJECT : BRIDGE_EXCEPTION);
             EXPECT_THAT(takeWrites(), IsEmpty());
         };
-        EXPECT_EQ(runWithEachCallFailing(change.run, check), RM_STATUS_OK);
+        EXPECT_EQ(runWithEachCallFailing(change.run, expectFailureWithoutWrite), RM_STATUS_OK);
         EXPECT_EQ(takeWrites().size(), 1u) << "without an exception, the native must send one request";
     }
 }

@@ -256,14 +256,14 @@ TEST_F(Dcb, FailedReadReturnsNothing)
     const auto readInfo = [&] {
         return uint32_t(callNative("JniGetCnaCeeInfo", {host, ROCE_NIC, info, BY_WWN, PRESENT_SETTINGS}).number());
     };
-    const auto check = [&](const sim::Outcome& outcome) {
+    const auto expectErrorWithoutSettings = [&](const sim::Outcome& outcome) {
         EXPECT_EQ(outcome.status, RM_STATUS_ERROR);
         EXPECT_EQ(info.lastArguments("setCnaCeeInfo"), nullptr);
     };
     sim::AgentCalls requests(agent, "refuse", "ff 1 de");  // the native does not return this status (0xDE)
     sim::testWithEachCallFailing({.prepare = [&] { info = createObject("CnaCeeInfo"); },
                                   .operation = readInfo,
-                                  .check = check,
+                                  .check = expectErrorWithoutSettings,
                                   .sources = {&requests}});
 
     // Another native reads whether the port has DCB. If this read fails, Java receives 0, as for a port without DCB.
@@ -399,7 +399,7 @@ TEST_F(Dcb, ReportsRefusalToItsPartAndWritesOthers)
     // If such a request fails, the part is not written.
     const std::map<std::string, Part> reads = {{"413", TLVS}, {opcodes::FEATURE, CONGESTION}, {"434", CONGESTION}};
     Java info;
-    const auto check = [&](const sim::Outcome& outcome) {
+    const auto expectOnlyAffectedPartFails = [&](const sim::Outcome& outcome) {
         EXPECT_EQ(outcome.status, RM_STATUS_OK);
         const std::string refusedOpcode = formatOpcode(outcome.failedCall);
         const bool isRead = reads.contains(refusedOpcode);
@@ -423,7 +423,7 @@ TEST_F(Dcb, ReportsRefusalToItsPartAndWritesOthers)
     const size_t refusals =
         sim::testWithEachCallFailing({.prepare = prepare,
                                       .operation = [&] { return uint32_t(writeSettings(info).number()); },
-                                      .check = check,
+                                      .check = expectOnlyAffectedPartFails,
                                       .sources = {&requests}});
     EXPECT_EQ(refusals, 10u) << "6 requests write a part, and 4 requests read something";
 
@@ -438,7 +438,7 @@ TEST_F(Dcb, WritesNothingAfterPartThatCannotBeRead)
 {
     // While the native reads the settings from Java, each call into Java throws an exception in turn.
     const Java info = readAndMarkAllModified();
-    const auto check = [&](const std::string& failedCall, const Java& result) {
+    const auto expectOnlyEarlierPartsAreWritten = [&](const std::string& failedCall, const Java& result) {
         SCOPED_TRACE("exception in " + failedCall);
         EXPECT_EQ(result, BRIDGE_EXCEPTION);
 
@@ -447,7 +447,8 @@ TEST_F(Dcb, WritesNothingAfterPartThatCannotBeRead)
         const auto statusCount = size_t(std::ranges::count_if(callsIntoJava(), isStatus));
         EXPECT_EQ(takeWrittenParts().size(), statusCount);
     };
-    EXPECT_EQ(runWithEachCallFailing([&] { return writeSettings(info); }, check), RM_STATUS_OK);
+    EXPECT_EQ(runWithEachCallFailing([&] { return writeSettings(info); }, expectOnlyEarlierPartsAreWritten),
+              RM_STATUS_OK);
     EXPECT_THAT(takeWrittenParts(), testing::ElementsAreArray(PART_NAMES)) << "without an exception";
 
     // The list of priorities for PFC has only seven elements. So the native ends before it writes PFC.

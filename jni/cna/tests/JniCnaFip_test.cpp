@@ -38,7 +38,7 @@ protected:
             .set("fabricName", FABRIC)
             .set("switchName", SWITCH);
     }
-    Java write(const Java& settings) const { return callNative("JniSetFip", {host, FCOE_FUNCTION, settings}); }
+    Java writeSettings(const Java& settings) const { return callNative("JniSetFip", {host, FCOE_FUNCTION, settings}); }
     // Returns which parts have been written since the last call.
     Titles takeWrittenParts() const
     {
@@ -105,21 +105,22 @@ TEST_F(Fip, WritesAndReadsFipSettingsOfLocalAndRemotePort)
 TEST_F(Fip, WritesOnlyChangedPartsAndNothingAfterException)
 {
     // Only one of the two parts is marked as changed.
-    EXPECT_EQ(write(createChangedSettings().set("ceeChangedFlag", false)), RM_STATUS_OK);
+    EXPECT_EQ(writeSettings(createChangedSettings().set("ceeChangedFlag", false)), RM_STATUS_OK);
     EXPECT_THAT(takeWrittenParts(), ElementsAre(PARAMETERS));
-    EXPECT_EQ(write(createChangedSettings().set("cinChangedFlag", false)), RM_STATUS_OK);
+    EXPECT_EQ(writeSettings(createChangedSettings().set("cinChangedFlag", false)), RM_STATUS_OK);
     EXPECT_THAT(takeWrittenParts(), ElementsAre(ENTRY));
 
     // Both parts are marked as changed, and each call into Java throws an exception in turn. Nothing is written, and
     // the exception is printed.
     const Java info = createChangedSettings();
-    const auto check = [&](const std::string& failedCall, const Java& result) {
+    const auto expectFailureWithoutWrite = [&](const std::string& failedCall, const Java& result) {
         SCOPED_TRACE("exception in " + failedCall);
         EXPECT_EQ(result, BRIDGE_EXCEPTION);
         EXPECT_THAT(takeWrittenParts(), IsEmpty());
     };
     testing::internal::CaptureStderr();
-    const Java resultWithoutException = runWithEachCallFailing([&] { return write(info); }, check);
+    const Java resultWithoutException =
+        runWithEachCallFailing([&] { return writeSettings(info); }, expectFailureWithoutWrite);
     EXPECT_THAT(testing::internal::GetCapturedStderr(), testing::HasSubstr("getFcMap was made to fail"));
     EXPECT_EQ(resultWithoutException, RM_STATUS_OK);
     EXPECT_THAT(takeWrittenParts(), ElementsAre(ENTRY, PARAMETERS));
@@ -127,9 +128,9 @@ TEST_F(Fip, WritesOnlyChangedPartsAndNothingAfterException)
     // The natives for FIP return the same code for a missing method as for an exception. Other natives have a special
     // code for a missing method.
     hideName("JxFcoeFipInfo.getCINVlanIDValid");
-    EXPECT_EQ(write(info), BRIDGE_EXCEPTION);
+    EXPECT_EQ(writeSettings(info), BRIDGE_EXCEPTION);
     hideName("JxFcoeFipInfo");
-    EXPECT_EQ(write(info), BRIDGE_NO_CLASS);
+    EXPECT_EQ(writeSettings(info), BRIDGE_NO_CLASS);
 }
 
 TEST_F(Fip, ReportsFailureOfEachPart)
@@ -138,15 +139,15 @@ TEST_F(Fip, ReportsFailureOfEachPart)
     // be any status codes.
     constexpr int ENTRY_NOT_WRITTEN = 100;
     constexpr RM_STATUS REFUSAL_OF_ENTRY = 4, REFUSAL_OF_PARAMETERS = 5;
-    ASSERT_EQ(write(createChangedSettings()), RM_STATUS_OK);
+    ASSERT_EQ(writeSettings(createChangedSettings()), RM_STATUS_OK);
     forgetReceivedRequests();
     agent.refuse(opcodes::SET_FCOE_FORWARDERS, REFUSAL_OF_ENTRY);
-    EXPECT_EQ(write(createChangedSettings()), ENTRY_NOT_WRITTEN);
+    EXPECT_EQ(writeSettings(createChangedSettings()), ENTRY_NOT_WRITTEN);
     EXPECT_THAT(takeWrittenParts(), ElementsAre(ENTRY, PARAMETERS));
 
     // The remote host refuses to write both parts. The native returns the status of the parameters.
     agent.refuse(opcodes::SET_FIP_SETTINGS, REFUSAL_OF_PARAMETERS);
-    EXPECT_EQ(write(createChangedSettings()), REFUSAL_OF_PARAMETERS);
+    EXPECT_EQ(writeSettings(createChangedSettings()), REFUSAL_OF_PARAMETERS);
 
     // The remote host refuses to send the connect list. Java still receives the parameters. All values of the connect
     // list are 0 then.
@@ -175,7 +176,7 @@ TEST_F(Fip, ReportsFailureOfEachPart)
 
     // The remote host accepts all requests again. So a change must succeed.
     agent.replyNormally();
-    EXPECT_EQ(write(createChangedSettings().set("ceeVlanId", 403)), RM_STATUS_OK);
+    EXPECT_EQ(writeSettings(createChangedSettings().set("ceeVlanId", 403)), RM_STATUS_OK);
     EXPECT_EQ(readStoredEntry(host, FCOE_FUNCTION).vlan_id, 403);
 }
 
@@ -189,14 +190,14 @@ TEST_F(Fip, NeverTruncatesDumpDirectory)
     EXPECT_THAT(agent.receivedRequests(), ElementsAre(testing::HasSubstr(longestPath + '\0')));
 
     // After an exception, nothing is sent. The native prints the exception, which is not checked here.
-    const auto check = [&](const std::string& failedCall, const Java& result) {
+    const auto expectFailureWithoutRequest = [&](const std::string& failedCall, const Java& result) {
         SCOPED_TRACE("exception in " + failedCall);
         EXPECT_EQ(result, BRIDGE_EXCEPTION);
         EXPECT_THAT(agent.receivedRequests(), IsEmpty());
     };
     forgetReceivedRequests();
     testing::internal::CaptureStderr();
-    runWithEachCallFailing([&] { return changeDumpDirectory("/tmp"); }, check);
+    runWithEachCallFailing([&] { return changeDumpDirectory("/tmp"); }, expectFailureWithoutRequest);
     testing::internal::GetCapturedStderr();
 
     // The native returns the status of the remote host.

@@ -215,7 +215,7 @@ protected:
         // exception at that time does not prevent the change, because the driver has already received it. The tests set
         // two entries. So the driver has received the change if the native has read the groups of both entries.
         bool isSent = false;
-        const auto check = [&](const std::string& failedCall, const Java& result) {
+        const auto expectFailureWithoutChange = [&](const std::string& failedCall, const Java& result) {
             EXPECT_EQ(result, BRIDGE_EXCEPTION) << failedCall;
             constexpr char READ_GROUPS[] = "AuthenticateEntry.getDhPriority";
             if (std::ranges::count(callsIntoJava(), READ_GROUPS) == 2 && failedCall != READ_GROUPS)
@@ -224,7 +224,7 @@ protected:
                 EXPECT_EQ(readConfiguration(), before) << failedCall;
             }
         };
-        EXPECT_EQ(runWithEachCallFailing(change, check), RM_STATUS_OK);
+        EXPECT_EQ(runWithEachCallFailing(change, expectFailureWithoutChange), RM_STATUS_OK);
     }
 
     // Lets each DH-CHAP call to the driver fail in turn. Expects that the native only reports success if the adapter
@@ -655,14 +655,14 @@ TEST_F(Dhchap, FirstVersionConvertsArgumentsAndReportsStatus)
     EXPECT_EQ(nameList.lastArguments("setAuthConfigList"), (JavaList{0, emptyName}));
 
     // Change an entry. The password can be missing, but must have a valid length and type.
-    const auto change = [&](int passwordType, int passwordLength, const Java& password) {
+    const auto changeEntry = [&](int passwordType, int passwordLength, const Java& password) {
         return callNative("JniSetAuthenticationCfg", getArgumentsForSettings(passwordType, passwordLength, password));
     };
     constexpr int UNKNOWN_TYPE = 4;
-    EXPECT_EQ(change(TEXT_SECRET, MIN_LENGTH, CORRECT_SECRET), NOT_OFFERED);
-    EXPECT_EQ(change(NO_SECRET, MAX_LENGTH, nullptr), NOT_OFFERED);
-    EXPECT_EQ(change(NO_SECRET, MAX_LENGTH + 1, nullptr), RM_STATUS_ERROR);
-    EXPECT_EQ(change(UNKNOWN_TYPE, MIN_LENGTH, CORRECT_SECRET), RM_STATUS_ERROR);
+    EXPECT_EQ(changeEntry(TEXT_SECRET, MIN_LENGTH, CORRECT_SECRET), NOT_OFFERED);
+    EXPECT_EQ(changeEntry(NO_SECRET, MAX_LENGTH, nullptr), NOT_OFFERED);
+    EXPECT_EQ(changeEntry(NO_SECRET, MAX_LENGTH + 1, nullptr), RM_STATUS_ERROR);
+    EXPECT_EQ(changeEntry(UNKNOWN_TYPE, MIN_LENGTH, CORRECT_SECRET), RM_STATUS_ERROR);
 
     // Delete an entry.
     EXPECT_EQ(

@@ -17,7 +17,7 @@ TEST_F(JniDiagnosticExceptions, SendsNoRequestAfterJavaException)
     for (const NativeCall& native : listChangingNatives()) {
         SCOPED_TRACE(native.name);
         acceptRequest(native);
-        const auto check = [&](const std::string& failedCall, const Java& result) {
+        const auto expectFailureBeforeRequest = [&](const std::string& failedCall, const Java& result) {
             SCOPED_TRACE("Java throws an exception in " + failedCall);
             EXPECT_EQ(result, failedCall == "ArrayList.get" ? BRIDGE_NO_OBJECT : BRIDGE_EXCEPTION);
 
@@ -27,7 +27,8 @@ TEST_F(JniDiagnosticExceptions, SendsNoRequestAfterJavaException)
             EXPECT_EQ(getRequestPayloads({native.opcode}).size(), expectedRequests);
             forgetReceivedRequests();
         };
-        EXPECT_EQ(runWithEachCallFailing([&] { return callChangingNative(native); }, check), RM_STATUS_OK);
+        EXPECT_EQ(runWithEachCallFailing([&] { return callChangingNative(native); }, expectFailureBeforeRequest),
+                  RM_STATUS_OK);
         EXPECT_EQ(getRequestPayloads({native.opcode}).size(), 1u) << "without an exception, the native must send it";
     }
 }

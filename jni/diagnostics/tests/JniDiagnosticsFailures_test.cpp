@@ -28,7 +28,7 @@ TEST_F(JniDiagnosticFailures, ReportsRefusedRequests)
     sim::AgentCalls refusals = createRefusals();
     for (const NativeCall& native : listChangingNatives()) {
         SCOPED_TRACE(native.name);
-        const auto check = [&](const sim::Outcome& outcome) {
+        const auto expectStatusOfChange = [&](const sim::Outcome& outcome) {
             const std::string refused = (testing::Message() << std::hex << outcome.failedCall.command).GetString();
             const bool isChange = refused == native.opcode;
             const bool isRequiredRead = refused == opcodes::ADAPTER_ATTRIBUTES || refused == opcodes::PORT_ATTRIBUTES;
@@ -44,7 +44,7 @@ TEST_F(JniDiagnosticFailures, ReportsRefusedRequests)
         };
         sim::testWithEachCallFailing({.prepare = [&] { acceptRequest(native); },
                                       .operation = [&] { return uint32_t(callChangingNative(native).number()); },
-                                      .check = check,
+                                      .check = expectStatusOfChange,
                                       .sources = {&refusals}});
     }
 }

@@ -102,8 +102,8 @@ TEST_F(Items, JavaReceivesEachValueOfPort)
     // A Fibre Channel port has its port number as a text.
     EXPECT_EQ(addPortWithFeatures(FUNCTION_FC_SLI4),
               (JavaList{HOST, createWwn(1), NODE, FABRIC, TYPE, "host", "maker", "model", ALWAYS_1, NO_AGENT,
-                        LINK_STATUS, BIND_TYPE, NO_LOCAL_IP, FUNCTION_FC_SLI4, serial, PORT_NUMBER_TEXT, IS_TARGET, PCI_BUS,
-                        NO_SUB_ADAPTER}));
+                        LINK_STATUS, BIND_TYPE, NO_LOCAL_IP, FUNCTION_FC_SLI4, serial, PORT_NUMBER_TEXT, IS_TARGET,
+                        PCI_BUS, NO_SUB_ADAPTER}));
 
     // From now on, the ports are managed only through an agent, and belong to a sub-adapter.
     constexpr int PCI_FUNCTION = 12, SUB_ADAPTER = 14;

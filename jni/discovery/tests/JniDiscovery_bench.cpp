@@ -63,12 +63,12 @@ void queueEvents(benchmark::State& state)
     session.push(PORTS, TARGETS_OF_PORT);
     Session::waitForEvent();
     sleep(1);  // until the events of all ports have arrived
-    const auto cpuSeconds = [] { return double(clock()) / CLOCKS_PER_SEC; };
+    const auto getCpuSeconds = [] { return double(clock()) / CLOCKS_PER_SEC; };
     const size_t before = mallinfo2().uordblks;
     for (auto _ : state) {
-        const double start = cpuSeconds();
+        const double start = getCpuSeconds();
         FrontEnd::callNative("JniInitiateDiscovery", {true, 0});
-        state.SetIterationTime(cpuSeconds() - start);
+        state.SetIterationTime(getCpuSeconds() - start);
     }
     state.counters["MB"] = double(mallinfo2().uordblks - before) / double(state.iterations() << 20);
 }
@@ -83,17 +83,17 @@ BENCHMARK(queueEvents)
 void readEvent(benchmark::State& state)
 {
     Session session(1);
-    const auto take = [] {
+    const auto readNextEvent = [] {
         return FrontEnd::callNative("JniGetNextDiscoveryItem", {FrontEnd::createObject("DiscoveryEvent"), 0});
     };
     for (auto _ : state) {
         state.PauseTiming();
-        while (take() == 0) {
+        while (readNextEvent() == 0) {
         }
         session.push(1, state.range(0));
         Session::waitForEvent();
         state.ResumeTiming();
-        take();
+        readNextEvent();
     }
 }
 BENCHMARK(readEvent)->ArgName("targets")->Arg(16)->Arg(64)->Arg(256)->Iterations(200)->Unit(benchmark::kMicrosecond);

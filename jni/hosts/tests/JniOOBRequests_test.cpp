@@ -187,13 +187,13 @@ TEST_F(HostRequests, NoRequestIsSentIfJavaThrows)
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(row.title);
-        const auto check = [&](const std::string& failedCall, const Java& result) {
+        const auto expectFailureWithoutRequest = [&](const std::string& failedCall, const Java& result) {
             // A CIM host can be added without its TCP port. So this is the only failure that is ignored.
             const bool isIgnored = failedCall.ends_with("getPort");
             EXPECT_EQ(result, isIgnored ? DEFAULT_REPLY : int(BRIDGE_EXCEPTION)) << failedCall;
             EXPECT_EQ(requestCycleAndTakeRequests().size(), isIgnored ? 1u : 0u) << failedCall;
         };
-        runWithEachCallFailing([&] { return callNative(row.native, row.arguments); }, check);
+        runWithEachCallFailing([&] { return callNative(row.native, row.arguments); }, expectFailureWithoutRequest);
 
         // In the last call of the native, no method has thrown an exception.
         const bool requestsCycle = row.native != "JniAddOOBHost";

@@ -294,12 +294,12 @@ TEST_F(DriverParams, FailedSaveKeepsExistingFile)
     }
 
     // Each call into Java throws an exception in turn.
-    const auto check = [&](const std::string& failedCall, const Java& result) {
+    const auto expectFailureAndOldFile = [&](const std::string& failedCall, const Java& result) {
         SCOPED_TRACE("exception in " + failedCall);
         EXPECT_EQ(result, BRIDGE_EXCEPTION);
         EXPECT_EQ(contentOf(path), "old");
     };
-    runWithEachCallFailing([&] { return save(path); }, check);
+    runWithEachCallFailing([&] { return save(path); }, expectFailureAndOldFile);
 
     // A file is not valid if it is too short, if it does not begin with "DPV" and a NUL, or if it does not exist.
     const std::string tooShort("DPV\0short", 9), differentFormat = "DPVX" + std::string(60, '\0');

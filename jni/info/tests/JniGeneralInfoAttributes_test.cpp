@@ -231,7 +231,7 @@ TEST_F(Attributes, ReportsTemperatureAndItsState)
 
     // The attribute contains the temperature in its lowest byte. The next two bytes are the limits from which the
     // temperature is critical, and from which there is a warning.
-    const auto join = [](uint32_t temperature, uint32_t criticalLimit, uint32_t warningLimit) {
+    const auto createAttribute = [](uint32_t temperature, uint32_t criticalLimit, uint32_t warningLimit) {
         return warningLimit << 16 | criticalLimit << 8 | temperature;
     };
     constexpr uint32_t OVERHEATED = 0xFFFFFF;  // the adapter has stopped because it was too hot
@@ -242,10 +242,10 @@ TEST_F(Attributes, ReportsTemperatureAndItsState)
         State expectedState;
     } rows[] = {
         {"no sensor", 0, 0, NO_SENSOR},
-        {"below both limits", join(50, 90, 80), 50, NORMAL},
-        {"at the lower limit", join(80, 90, 80), 80, WARNING},
-        {"at the upper limit", join(90, 90, 80), 90, CRITICAL},
-        {"between exchanged limits", join(78, 75, 80), 78, NORMAL},
+        {"below both limits", createAttribute(50, 90, 80), 50, NORMAL},
+        {"at the lower limit", createAttribute(80, 90, 80), 80, WARNING},
+        {"at the upper limit", createAttribute(90, 90, 80), 90, CRITICAL},
+        {"between exchanged limits", createAttribute(78, 75, 80), 78, NORMAL},
         {"overheated", OVERHEATED, OVERHEATED, CRITICAL},
     };
     for (const auto& row : rows) {

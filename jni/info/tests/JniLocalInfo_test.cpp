@@ -149,10 +149,10 @@ TEST_F(LocalInfo, NewPersonalityIsConfiguredButNotCurrent)
                 names += personality["name"].text();
         return names;
     };
-    const auto change = [&](const char* name) {
+    const auto changePersonality = [&](const char* name) {
         return callNative("JniChangeAdapterPersonality", {agent.host(), FIRST_NIC, name});
     };
-    EXPECT_EQ(change("Other"), RM_STATUS_ERROR_PERSONALITY) << "the adapter has no such personality";
+    EXPECT_EQ(changePersonality("Other"), RM_STATUS_ERROR_PERSONALITY) << "the adapter has no such personality";
 
     // Each call into Java throws an exception in turn. The configuration must not change.
     const auto checkAfterException = [&](const std::string& failedCall, const Java& result) {
@@ -160,7 +160,8 @@ TEST_F(LocalInfo, NewPersonalityIsConfiguredButNotCurrent)
         EXPECT_EQ(result, BRIDGE_EXCEPTION);
         EXPECT_EQ(getMarkedNames("configured"), "NIC+FCoE");
     };
-    const Java resultWithoutException = runWithEachCallFailing([&] { return change("iSCSI"); }, checkAfterException);
+    const Java resultWithoutException =
+        runWithEachCallFailing([&] { return changePersonality("iSCSI"); }, checkAfterException);
     EXPECT_EQ(resultWithoutException, RM_STATUS_OK);
     EXPECT_EQ(getMarkedNames("current"), "NIC+FCoE");
     EXPECT_EQ(getMarkedNames("configured"), "iSCSI");
@@ -171,7 +172,7 @@ TEST_F(LocalInfo, NewPersonalityIsConfiguredButNotCurrent)
     };
     sim::AgentCalls requests(agent);
     sim::testWithEachCallFailing({.prepare = [&] { agent.sendOrder("deliver"); },  // restores the remote adapters
-                                  .operation = [&] { return RM_STATUS(change("iSCSI").number()); },
+                                  .operation = [&] { return RM_STATUS(changePersonality("iSCSI").number()); },
                                   .check = checkAfterRefusal,
                                   .sources = {&requests}});
 }
