@@ -17,8 +17,9 @@ PortAddress readFunctionAddress(Java& java, jobject hostWwn, jobject portMac);
 // Returns the message that some natives print if a Java method does not exist. `native` is the name in this message. It
 // is not always the real name of the native.
 std::string noMemberMessage(const char* native, const char* member);
-// Ends the native if the Java class Wwn or Mac does not have its getter for bytes. The last two arguments are the names
-// of the native in the message for each class.
+// Ends the native if the Java class Wwn or Mac does not have its getter for bytes. The native then prints a message.
+// `nativeForWwn` and `nativeForMac` are the names of the native in the message for each class, and are not always
+// equal.
 void requireByteGetters(Java& java, const char* nativeForWwn, const char* nativeForMac);
 
 // ---- Lists. `first` is the number of entries that a native requests at first. `maxEntries` is the largest number that
@@ -98,6 +99,7 @@ private:
 // (SendTargets).
 class LoginSettings {
 public:
+    // `methodGetter` is the Java method that returns the CHAP method. Its name is not the same in all classes.
     LoginSettings(const JavaClass& type, const char* methodGetter);
 
     void read(jobject from);

@@ -114,7 +114,7 @@ jint Java_RmApiJni_JniGetPortState(JNIEnv* env, jobject, jobject hostArg, jobjec
 {
     return runNative(env, {.trace = NO_TRACE}, [&](Java& java) {
         const auto setEnabled = java.method<void(jboolean)>("PortState", "setPortEnabled");
-        readFunctionAddress(java, hostArg, portArg);
+        readFunctionAddress(java, hostArg, portArg);  // only checks that both arguments are valid
         setEnabled(state, false);
         return RM_STATUS_OK;
     });

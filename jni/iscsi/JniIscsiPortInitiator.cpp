@@ -86,6 +86,7 @@ jint Java_RmApiJni_JniIscsiSetInitiatorProperties(JNIEnv* env, jobject, jobject 
             get.text("getInitiatorScsiName", initiator.InitiatoriScsiName),
             get.text("getInitiatorAlias", initiator.InitiatorAlias),
             get.text("getDefaultScsiName", initiator.DefaultiScsiName),
+            // The message for this getter has always contained a misspelled name.
             get.number("getAuthenticationMethod", initiator.auth.AuthMethod, "getAuthinticationMethod"),
             get.text("getTargetChapName", initiator.auth.TargetCHAPName),
             get.text("getInitiatorChapName", initiator.auth.InitCHAPName),

@@ -16,6 +16,8 @@ public:
     {
     }
 
+    // `listValue` is the capacity of the list that the remote host has reported. Only for iSNS servers, Java receives
+    // another number instead (see JniIscsiGetSnsList()).
     template <typename Entry>
     void fill(uint32_t listValue, std::span<Entry> entries, uint8_t isnsState = 0) const
     {
@@ -126,7 +128,7 @@ jint Java_RmApiJni_JniIscsiGetSendTargetPortalProperties(JNIEnv* env, jobject, j
         const auto readPortal = AddressReader::createRequiringGroupTag(java.lookUpClass("IscsiIpEntity"));
         const auto setProperties =
             java.method<SetProperties>("IscsiSendTargetPortalProperties", "SetIscsiSendTargetPortalProperties");
-        readFunctionAddress(java, hostArg, portArg);
+        readFunctionAddress(java, hostArg, portArg);  // like readPortal(), only checks that the arguments are valid
         readPortal(entity);
         setProperties(holder, 0, 0, "", "", "", "", false, false, 0, 0);
         return RM_STATUS_OK;

@@ -18,7 +18,8 @@ static constexpr uint32_t BLOCK_SIZE = 4096;
 static std::optional<LunMaskLists> readMasksIfSupported(const TargetPath& path)
 {
     constexpr uint64_t SUPPORTS_LUN_MASKS = 0x2;
-    // If the masks cannot be read, the native still lists the LUNs. Only a worse failure ends the native.
+    // If the masks cannot be read because of RM_STATUS_ERROR or RM_STATUS_ERROR_NOT_SUPPORTED, the native lists the
+    // LUNs without masks. These are the two lowest codes. Any other failure ends the native.
     constexpr RM_STATUS HIGHEST_TOLERATED_STATUS = RM_STATUS_ERROR_NOT_SUPPORTED;
     AttributeBlock block(BLOCK_SIZE);
     requireSuccess(block.read(RM_GetHBAAttributes, path.host, path.port));
@@ -59,7 +60,8 @@ static jint readHighestLun(const TargetPath& path)
 // The numbers that the front end uses for the types of LUNs
 enum LunType : jint { LUN_CONTROLLER = 1, LUN_DISK = 2, LUN_TAPE = 3, LUN_CHANGER = 4 };
 
-// The device types that a native distinguishes. It reports all other devices as disks, and also LUNs that do not reply.
+// The device types that a native distinguishes. The native reports all other devices as disks, and also LUNs that do
+// not reply.
 using LunTypes = std::initializer_list<std::pair<DeviceType, LunType>>;
 
 static LunType findLunType(const std::optional<InquiryData>& inquiry, LunTypes types)

@@ -11,8 +11,8 @@
 constexpr char LUN_CLASS[] = "LunInfo";
 constexpr char LUN_LIST_TRACE[] = " JNI: \tGetLunList()\n";
 
-// The number of LUNs that fit into the buffers for LUN masks and OAS settings. If a target has more LUNs, the masks and
-// settings of the remaining LUNs are not read.
+// The number of LUNs that fit into the buffers for LUN masks and for LUN priorities (OAS). If a target has more LUNs,
+// the masks and priorities of the remaining LUNs are not read.
 constexpr uint32_t LUN_DETAILS_CAPACITY = 1024;
 
 // ---- LUNs, and SCSI commands to them
@@ -20,6 +20,7 @@ constexpr uint32_t LUN_DETAILS_CAPACITY = 1024;
 // A LUN as the SCSI command REPORT LUNS returns it
 using FcpLun = std::array<uint8_t, 8>;
 
+// The device types that natives distinguish, as the SCSI command INQUIRY reports them
 enum DeviceType : uint8_t {
     DEVICE_DISK = 0,
     DEVICE_TAPE = 1,
@@ -38,8 +39,8 @@ struct InquiryData {
 };
 
 struct Capacity {
-    uint64_t lastBlock = 0;
-    uint32_t blockLength = 0;
+    uint64_t lastBlock = 0;    // the number of the last block; the first block has the number 0
+    uint32_t blockLength = 0;  // in bytes
 };
 // Parses the reply to the SCSI command READ CAPACITY. Returns nothing if the reply is too short.
 std::optional<Capacity> parseCapacity(std::span<const uint8_t> data);
@@ -80,8 +81,8 @@ using MaskSetter = Method<void(jboolean, jint)>;
 // and the remote host defines the difference between them.
 class LunMaskLists {
 public:
-    // Reads both lists. If a list cannot be read, and the status is not above `highestToleratedStatus`, the list is
-    // empty. A higher status ends the native.
+    // Reads both lists. If a list cannot be read, the result depends on the status of the failed call: up to
+    // `highestToleratedStatus`, the list is empty, and a higher status ends the native.
     LunMaskLists(const TargetPath& path, RM_STATUS highestToleratedStatus);
 
     void fillLunInfo(const MaskSetter& setMasked, jobject lunInfo, const FcpLun& lun) const;
@@ -107,8 +108,8 @@ public:
     Setting getSetting(const FcpLun& lun) const;
 
 private:
-    template <typename Read>
-    void storeSettings(const Read& read);
+    template <typename FetchedList>
+    void storeSettings(const FetchedList& list);
 
     std::optional<std::map<FcpLun, Setting>> m_settings;
 };

@@ -59,7 +59,7 @@ static RM_STATUS GetLunMaskList(Java& java, const TargetPath& path, jobject list
     const FcpLunReader readFcpLun(type);
     const JavaList list = java.list(listArg);
 
-    uint32_t driver = 0;
+    uint32_t driver = 0;  // is not used, but the native fails if the type of the driver cannot be read
     requireSuccess(RM_GetDriverType(path.host, path.port, &driver));
     const LunMaskLists masks(path, RM_STATUS_OK);
     list.forEach([&](jobject info) { masks.fillLunInfo(setMasked, info, readFcpLun(info)); });
@@ -72,10 +72,12 @@ jint Java_RmApiJni_JniGetLunMaskList(JNIEnv* env, jobject, jobject host, jobject
                      [&](Java& java) { return GetLunMaskList(java, readTargetPath(java, host, port, target), list); });
 }
 
+// Reads whether all LUNs of a target, or all LUNs behind a port, are masked. `result` receives 0 if they are masked,
+// and another number if they are not masked.
 jint Java_RmApiJni_JniGetLunUnmaskOverride(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject target,
                                            jint level, jint selector, jobject result)
 {
-    constexpr jint LEVEL_TARGET = 1;
+    constexpr jint LEVEL_TARGET = 1;  // all other levels mean the port
     return runNative(env, [&](Java& java) {
         const IntHolder holder = java.intHolder(result);
         const auto [host, port] = java.readAddress(hostArg, portArg);
@@ -118,16 +120,17 @@ jint Java_RmApiJni_JniSetLunMasking(JNIEnv* env, jobject, jobject host, jobject 
 {
     return runNative(env, [&](Java& java) {
         const TargetPath path = readTargetPath(java, host, port, target);
-        const uint32_t count = level == MASK_LEVEL_LUN ? 1 : 0;
+        const uint32_t lunCount = level == MASK_LEVEL_LUN ? 1 : 0;  // RM_SetLunMask() expects 0 if it masks all LUNs
         const RM_STATUS status =
-            RM_SetLunMask(path.host, path.port, path.target, scope, lun, count, findMaskOperation(level, masked));
-        jniTrace("  calling RM_SetLunMask(). Status=%d, scope=%d, osLun=%d, lunCount=%d \n", status, scope, lun, count);
+            RM_SetLunMask(path.host, path.port, path.target, scope, lun, lunCount, findMaskOperation(level, masked));
+        jniTrace("  calling RM_SetLunMask(). Status=%d, scope=%d, osLun=%d, lunCount=%d \n", status, scope, lun,
+                 lunCount);
         return status;
     });
 }
 
-// Lets the driver search for LUNs again. Most drivers do this in the background. So the native waits 3 seconds after
-// the call, to give them time to finish.
+// Lets the driver search for LUNs again. Drivers whose type is greater than LAST_SYNCHRONOUS_DRIVER search in the
+// background. So the native waits 3 seconds after the call, to give such a driver time to finish.
 jint Java_RmApiJni_JniRescanLuns(JNIEnv* env, jobject, jobject host, jobject port, jobject target)
 {
     constexpr uint32_t LAST_SYNCHRONOUS_DRIVER = 2, SCAN_MICROSECONDS = 3'000'000;

@@ -7,8 +7,9 @@
 #include "common/LetterCase.h"
 #include "jni/luns/JniLun.h"
 
-static constexpr uint8_t VERSION = 1;
+static constexpr uint8_t VERSION = 1;  // of the records RM_OAS_LUN_LIST_V2 and RM_OAS_LUN_INFO
 
+// Returns the name of the port or virtual port that sends commands to the target.
 static HBA_NAME getInitiator(const TargetPath& path)
 {
     return path.virtualPort.value_or(path.port);
@@ -65,7 +66,8 @@ OasSettings::Setting OasSettings::getSetting(const FcpLun& lun) const
     return found == m_settings->end() ? NO_PRIORITY : found->second;
 }
 
-// ---- Changing, at once and for good
+// ---- Changing. A change takes effect at once (in the list OAS_CURRENT), and is also stored for the next start of the
+// driver (in the list OAS_CONFIGURED).
 
 static std::string formatUpperCaseWwn(const HBA_NAME& name)
 {

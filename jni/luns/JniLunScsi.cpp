@@ -17,7 +17,8 @@ TargetPath readTargetPath(Java& java, jobject host, jobject port, jobject virtua
     return {java.readWwn(host), java.readWwn(port), java.readWwn(virtualPort), java.readWwn(target)};
 }
 
-// Sends a command with `sendThroughPort` or `sendThroughVirtualPort`, depending on the path.
+// Sends a command to the target. If the path contains a virtual port, the command is sent with
+// `sendThroughVirtualPort`, and otherwise with `sendThroughPort`.
 template <auto sendThroughPort, auto sendThroughVirtualPort, typename... Arguments>
 static RM_STATUS sendCommand(const TargetPath& path, Arguments... arguments)
 {
@@ -75,6 +76,8 @@ std::optional<Capacity> parseCapacity(std::span<const uint8_t> data)
         return std::nullopt;
     ByteReader in(data.data(), data.size());
     Capacity capacity = {in.u32be(), in.u32be()};
+    // The number of the last block has only 32 bits. For a larger disk, this number has its highest value, and is
+    // followed by a number with 64 bits. Older hosts do not send the second number, and u64be() then returns 0.
     if (const uint64_t lastBlock64 = in.u64be(); capacity.lastBlock == UINT32_MAX && lastBlock64 != 0)
         capacity.lastBlock = lastBlock64;
     return capacity;

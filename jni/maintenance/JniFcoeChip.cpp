@@ -14,6 +14,7 @@ jint Java_RmApiJni_JniGetZozoviParams(JNIEnv* env, jobject, jobject hostArg, job
         const auto [host, port] = java.readAddress(hostArg, portArg);
         ZozoviParams chip{};
         const RM_STATUS status = RM_GetZozoviParams(host, port, &chip);
+        // The version consists of four bytes. Byte 1 is a letter, which Java receives after the three numbers.
         const auto getVersionByte = [&](int byte) { return jint(uint8_t(chip.FwVersion >> 8 * byte)); };
         if (status == RM_STATUS_OK)
             setInfo(info, getVersionByte(3), getVersionByte(2), getVersionByte(0), jchar(getVersionByte(1)),

@@ -54,7 +54,9 @@ jint Java_RmApiJni_JniReadWWN(JNIEnv* env, jobject, jobject hostArg, jobject por
             return RM_STATUS_ERROR_WWN_NOT_SUPPORTED;
 
         // If only one kind has been read, Java receives the names of this kind for all kinds.
-        const auto selectNames = [&](const PortNames& reading) { return which == ALL_KINDS ? reading : names.last; };
+        const auto selectNames = [&](const PortNames& namesOfKind) {
+            return which == ALL_KINDS ? namesOfKind : names.last;
+        };
         const PortNames current = selectNames(names.current), pending = selectNames(names.pending),
                         nonVolatile = selectNames(names.nonVolatile), factory = selectNames(names.factory);
         const auto isPendingStatus = [&](auto... statuses) { return ((names.pending.status == statuses) || ...); };
@@ -65,6 +67,7 @@ jint Java_RmApiJni_JniReadWWN(JNIEnv* env, jobject, jobject hostArg, jobject por
             isPendingStatus(RM_WWN_STATUS_VOLATILE_AFTER_RESTART, RM_WWN_STATUS_NON_VOLATILE_AFTER_RESTART);
         const bool willBeVolatile =
             isPendingStatus(RM_WWN_STATUS_VOLATILE_AFTER_REBOOT, RM_WWN_STATUS_VOLATILE_AFTER_RESTART);
+        // Java receives the current names twice: first as the names of the port, and later as the current names.
         setNames(info, current.wwpn, current.wwnn, pending.wwpn, pending.wwnn, nonVolatile.wwpn, nonVolatile.wwnn,
                  current.wwpn, current.wwnn, factory.wwpn, factory.wwnn, isVolatile, needsReboot || needsRestart,
                  willBeVolatile, needsReboot, needsRestart, isVolatile || (names.capability & WWN_CAN_BE_VOLATILE),

@@ -66,6 +66,7 @@ void RendlowDriver::selectDevice(const mplIdentifier& device)
 
 void RendlowDriver::selectKey(const std::string& key)
 {
+    // A path such as "hba:<16 digits>:tgt:<16 digits>:lun:7" has 46 characters before the number of its LUN.
     constexpr size_t MIN_PATH_LENGTH = 47, MAX_PATH_LENGTH = 50;
     if (key.size() >= MIN_PATH_LENGTH && key.size() <= MAX_PATH_LENGTH)
         return;
@@ -88,7 +89,8 @@ int32_t RendlowDriver::readPlatformType(const FailureAction& onFailure) const
     return type;
 }
 
-// Calls a function that counts entries. It is also a failure if the number is negative, or above MAX_DRIVER_ENTRIES.
+// Calls a function that counts entries, and returns the number. Ends the native if the call fails, or if the number is
+// negative or above MAX_DRIVER_ENTRIES.
 static uint32_t readCount(Callback<RM_STATUS(int32_t*)> countEntries, const FailureAction& onFailure)
 {
     int32_t count = 0;

@@ -177,6 +177,7 @@ public:
     // no second call: the result contains the status of the first call, and no paths.
     PathsResult readExportedPaths(uint32_t firstCapacity, uint32_t maxCount = UINT32_MAX) const;
 
+    // These functions count and read the exported or the free paths to a device. `count` is the result of countPaths().
     enum DevicePaths : int32_t { EXPORTED = 0, FREE = 1 };
     uint32_t countPaths(const mplIdentifier& device, DevicePaths which, const FailureAction& onFailure) const;
     Paths readDevicePaths(const mplIdentifier& device, DevicePaths which, uint32_t count,
@@ -204,8 +205,9 @@ private:
     std::shared_lock<std::shared_mutex> m_lock;
 };
 
-// Cleans up after a failed move: exports those of the paths that are free now. If `chosen` is set, and this path is not
-// free, the function exports nothing.
+// Cleans up after a failed move: exports those of the paths that are free now. When a route is created, `chosen` is the
+// path that the route must contain. If this path is not free, the function exports nothing: then the driver has created
+// the route in spite of the failure, or has moved no path at all.
 //
 // The function reads from the driver which paths are free. The failed request does not show this: the driver may have
 // carried out the request although its reply was lost.
@@ -218,6 +220,7 @@ void exportPathsAfterFailedMove(const RendlowDriver& driver, const mplIdentifier
 enum PathSource : int { IN_ROUTES = 0, AMONG_EXPORTED = 1 };
 int GetValidationId(const RendlowDriver& driver, std::string_view text, mplIdentifier* device, PathSource source);
 
+// Reads the number that the multipath driver uses for the port of `driver`.
 RM_STATUS GetAdapterNumber(const RendlowDriver& driver, int32_t* instance);
 // Reads the number that the operating system of the remote host has given to a port (its SCSI host). Returns
 // RM_STATUS_OK, RM_STATUS_ERROR_INVALID_ARG if the attributes of the port do not contain this number, or the status of

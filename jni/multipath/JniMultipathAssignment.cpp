@@ -10,10 +10,11 @@
 // ---- Persistent bindings. Some platforms identify paths by SCSI addresses, which contain the number of the target.
 // This number must not change. So the target needs a persistent binding to its WWPN.
 
+// The codes that a native returns if a path cannot be used because of its binding
 enum BindingStatus : jint {
-    NOT_BOUND = 140,  // for the first path; 141 for the second, 142 for the third
-    NOT_BOUND_BY_PORT_NAME = 144,
-    NO_BINDING_BY_PORT_NAME = 145,
+    NOT_BOUND = 140,  // the target of the first path has no binding; 141 for the second path, and 142 for the third
+    NOT_BOUND_BY_PORT_NAME = 144,   // the target has a binding, but not to its WWPN
+    NO_BINDING_BY_PORT_NAME = 145,  // the port of the remote host does not support bindings to WWPNs
 };
 
 // Reads the number after a letter. A text without digits after the letter counts as 0.
@@ -117,7 +118,8 @@ std::unique_lock<std::shared_mutex> PathMove::waitForAllAndLock()
     return lockMoves<std::unique_lock<std::shared_mutex>>();
 }
 
-static Paths readFreePathsOf(const RendlowDriver& driver, const mplIdentifier& device)
+// Returns an empty list if the paths cannot be read.
+static Paths readFreePathsToDevice(const RendlowDriver& driver, const mplIdentifier& device)
 try {
     const uint32_t count = driver.countPaths(device, RendlowDriver::FREE, {});
     return driver.readDevicePaths(device, RendlowDriver::FREE, count, {});
@@ -128,7 +130,7 @@ try {
 void exportPathsAfterFailedMove(const RendlowDriver& driver, const mplIdentifier& device, Paths paths,
                                 const mplPathEntry* chosen)
 {
-    const Paths freePaths = readFreePathsOf(driver, device);
+    const Paths freePaths = readFreePathsToDevice(driver, device);
     const auto isNotFree = [&](const mplPathEntry& path) { return !findPath(freePaths, mpFormatDevId(path.pathId)); };
     if (chosen && isNotFree(*chosen))
         return;
@@ -143,7 +145,7 @@ void exportPathsAfterFailedMove(const RendlowDriver& driver, const mplIdentifier
 // as this path.
 static RM_STATUS createRoute(const RendlowDriver& driver, Paths paths, size_t first)
 {
-    constexpr uint8_t INITIAL_OPTIONS = 0x01 | 0x02;
+    constexpr uint8_t INITIAL_OPTIONS = 0x01 | 0x02;  // the multipath driver defines their meaning
     constexpr uint32_t CONTROL_SIZE = offsetof(mplRouteControl, primary) + sizeof(mplPrimaryPath);
     if (first != 0) {
         std::swap(paths[0], paths[first]);

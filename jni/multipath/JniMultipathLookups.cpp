@@ -67,7 +67,8 @@ static bool parseHostNumber(std::string_view name, int* number)
 
 RM_STATUS GetAdapterHostNumber(const RendlowDriver& driver, const HBA_NAME& port, int* number)
 {
-    AttributeBlock block(900);
+    constexpr uint32_t BLOCK_SIZE = 900;  // in bytes
+    AttributeBlock block(BLOCK_SIZE);
     if (const RM_STATUS failed = block.read(RM_GetPortAttributes, driver.host(), port))
         return failed;
     const auto name = block.values().findText(OSDeviceName);

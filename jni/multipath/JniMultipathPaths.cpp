@@ -157,6 +157,8 @@ jint Java_RmApiJni_JniMpRemovePathFromRoute(JNIEnv* env, jobject, jbyteArray por
     });
 }
 
+// Calls `move`, which is RM_mplExportPaths or RM_mplImportPaths, for the path with this text. Returns the status of the
+// call, or RM_STATUS_ERROR if none of the paths has this text.
 static jint movePath(const RendlowDriver& driver, decltype(RM_mplExportPaths)* move, const Paths& paths,
                      const std::string& text)
 {

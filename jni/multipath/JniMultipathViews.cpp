@@ -3,7 +3,7 @@
 
 constexpr char NOTHING[] = " ";  // the front end expects this text for an empty name or list
 constexpr FailureAction NO_DRIVER = {RM_STATUS_ERROR_NOT_SUPPORTED};
-constexpr jint UNKNOWN_DEVICE = 5;
+constexpr jint UNKNOWN_DEVICE = 5;  // natives return this code if they do not find the device of a path
 
 // ---- Paths that belong to no route
 
@@ -79,6 +79,7 @@ constexpr ViewStyle BY_KEY = {
 constexpr ViewStyle BY_TARGET = {
     .nameWithoutRoutesOnHost = "  ", .nameWithoutRoute = "  ", .pathsWithoutRoute = "", .ignoresUdevException = false};
 
+// Passes the routes and paths of a device to a Java object of the class RendlowTemplate.
 class DeviceView {
 public:
     DeviceView(Java& java, jobject holder, const ViewStyle& style) : m_java(java), m_holder(holder), m_style(style)
@@ -202,6 +203,7 @@ jint Java_RmApiJni_JniGetTargetMpRouteInfo(JNIEnv* env, jobject, jbyteArray host
     });
 }
 
+// Selects the device to which an exported path leads. Passes 1 to Java if this device has a route, and otherwise 0.
 jint Java_RmApiJni_JniMpIsPathTargetARouteTarget(JNIEnv* env, jobject, jbyteArray port, jbyteArray pathArg,
                                                  jint pathLength, jobject holder)
 {

@@ -80,7 +80,7 @@ static auto lookUpMachineSetter(Java& java)
 jint Java_RmApiJni_JniGetVMachineInfo(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jstring machine,
                                       jobject info)
 {
-    constexpr size_t MAX_NAME_LENGTH = 255;
+    constexpr size_t MAX_NAME_LENGTH = 255;  // a request has space for this many bytes and a NUL
     return runNative(env, {.noMemoryCode = RM_STATUS_ERROR_MEMORY}, [&](Java& java) {
         const auto setInfo = lookUpMachineSetter(java);
         const auto [host, port] = java.readAddress(hostArg, portArg);

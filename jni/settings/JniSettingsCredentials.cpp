@@ -10,7 +10,7 @@
 // not known then.
 static std::string findCredentialsFile()
 {
-    constexpr char NAME[] = "didadod.so";
+    constexpr char NAME[] = "didadod.so";  // a text file, in spite of its name
     char directory[246] = "";
     // If the path fills the whole buffer, its end may be missing. Then use the default folder.
     const bool isComplete =

@@ -66,9 +66,9 @@ std::string readOption(const Option& option, const char* defaultValue)
 double readSplitterPosition()
 {
     const std::string text = readOption(SPLITTER[0], "");
+    const size_t start = std::min(text.find_first_not_of(' '), text.size());  // from_chars() does not skip blanks
     double position = 0;
-    std::from_chars(text.data() + std::min(text.find_first_not_of(' '), text.size()), text.data() + text.size(),
-                    position);
+    std::from_chars(text.data() + start, text.data() + text.size(), position);
     return position;
 }
 

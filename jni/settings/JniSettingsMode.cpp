@@ -278,6 +278,7 @@ jint Java_RmApiJni_JniSetManagementMode(JNIEnv* env, jobject, jobject mode)
     return runNative(env, {.isAwaited = true}, [&](Java& java) { return SetManagementModeUnix(java, mode); });
 }
 
+// Reads nothing, and always returns 1, which means "enabled".
 jint Java_RmApiJni_JniGetRemoteEnabled(JNIEnv*, jobject, jint)
 {
     return 1;

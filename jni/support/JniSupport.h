@@ -20,12 +20,12 @@
 // value of BridgeStatus.
 //
 // - If a native changes something and then stores a result in a Java object, it calls java.requireNotNull(object)
-// before the change. Otherwise it would make the change, and then fail because the object is null.
+//   before the change. Otherwise the native would make the change, and then fail because the object is null.
 //
 // - Look up classes and methods before a loop, not inside it, because each look-up takes time.
 //
 // - The methods of Wwn, Mac, TcpIpInfo and ArrayList are looked up automatically, as soon as a signature or a call
-// names one of these classes.
+//   names one of these classes.
 //
 // See also JniSupportTypes.h (the types in signatures), JniSupportFetch.h (API calls that fill a list of unknown
 // length) and JniSupportAttributes.h (setters whose arguments come from an attribute block).
@@ -43,17 +43,16 @@
 
 extern std::atomic<int> JNI_DEBUG;
 
-// Prints a trace if JNI_DEBUG is set. Adds no line end.
+// Prints a trace if JNI_DEBUG is set. Does not add a line end.
 void jniTrace(const char* format, ...) __attribute__((format(printf, 1, 2)));
-// Prints a message, whether or not JNI_DEBUG is set. Adds no line end.
+// Prints a message, whether or not JNI_DEBUG is set. Does not add a line end.
 void jniPrint(const char* format, ...) __attribute__((format(printf, 1, 2)));
 // Prints bytes in hexadecimal, such as "0a ff 00 ", whether or not JNI_DEBUG is set. Always returns 0.
 int dumpmem(const void* data, size_t length);
 
 // ---- Failures
 
-// Ends the native, which then returns `code`. Functions that natives call can throw a JavaFailure with any status
-// code.
+// An exception that ends the native. The native then returns `code`, which can be any status code.
 struct JavaFailure {
     jint code;
 };
@@ -74,14 +73,14 @@ constexpr const char* NO_TRACE = nullptr;
 struct NativeOptions {
     // The name that is printed in the trace. "" means the name of the native itself. NO_TRACE prints no trace.
     const char* trace = "";
-    // Some natives have an argument with this name. If it is set, runNative() calls RM_NewThread() before the body, and
-    // RM_ThreadExit() after it.
+    // Some natives have an argument with the name `threadFlag`, and store it here. If the flag is set, runNative()
+    // calls RM_NewThread() before the body, and RM_ThreadExit() after it.
     jboolean threadFlag = false;
     // The native returns this code if the VM cannot create an object, an array or a string.
     jint noObjectCode = BRIDGE_NO_OBJECT;
     // The native returns this code if it cannot allocate memory.
     jint noMemoryCode = RM_STATUS_ERROR_BUFFER_ALLOC;
-    // If this value is set, the native returns it after any failure. It is for natives whose result is not a status.
+    // If this value is set, the native returns it after any failure. Only natives whose result is not a status need it.
     std::optional<jint> failureResult = std::nullopt;
     // If this flag is set, the process does not end while the native is running (see TerminationBlocker).
     bool isAwaited = false;
@@ -186,8 +185,8 @@ public:
         return Constructor<Parameters...>(lookUpMember("<init>", Method<void(Parameters...)>::SIGNATURE.text, message));
     }
 
-    // These functions only check that the class has a method or a constructor, which the native does not call. If it is
-    // missing, the class belongs to a different version of the front end, and the native must fail.
+    // These functions only check that the class has a method or a constructor that the native does not call. If this
+    // method or constructor is missing, the class belongs to another version of the front end, and the native fails.
     template <typename Signature>
     void requireMethod(const char* name, const char* message = nullptr) const
     {
@@ -294,9 +293,9 @@ public:
     HBA_NAME readName(jbyteArray bytes);  // converts the first 8 bytes
     PortAddress readAddress(jobject hostWwn, jobject portWwn);
     PortAddress readAddress(jbyteArray host, jbyteArray port);
-    // Reads the address, and whether it is an IPv6 address. The port in the result is 0.
+    // Reads the address, and whether it is an IPv6 address. The TCP port in the result is 0.
     RM_IP_INFO readIpAddress(jobject tcpIpInfo);
-    // Like the function above, but the caller gives the IP version. The Java method getVersion() is not called.
+    // Like the function above, but does not read the IP version from the Java object. The caller passes the version.
     RM_IP_INFO readIpAddress(jobject tcpIpInfo, bool isV6);
     // Reads a text, and shortens it to `limit` bytes.
     JavaText readText(jstring string, size_t limit = SIZE_MAX);
@@ -305,18 +304,18 @@ public:
     IntHolder intHolder(jobject genericInt);
     JavaList list(jobject arrayList);
 
-    // These functions copy the beginning of an array. If the array is shorter than `count` or `to`, the native ends
-    // with BRIDGE_NO_OBJECT.
     size_t length(jarray array);
+    // readBytes() and readInts() copy the beginning of an array. If the array is shorter than `count` or `to`, the
+    // native ends with BRIDGE_NO_OBJECT.
     void readBytes(jbyteArray array, void* to, size_t count);
     void readInts(jintArray array, std::span<jint> to);
     jobject element(jobjectArray array, size_t index);  // can return null
 
-    // ---- Conversion to Java. Not needed for the arguments of Java methods: these accept C++ values directly.
+    // ---- Conversion to Java. The arguments of a Java method need no conversion, because Method accepts C++ values.
 
     void setWwn(jobject wwn, HBA_NAME name);
     void setMac(jobject mac, HBA_NAME key);
-    // Stores the address and its port. An IPv4 address is filled up with zeros to the length of an IPv6 address.
+    // Stores the address and its TCP port. Java always receives 16 bytes. An IPv4 address is followed by 12 zeros.
     void setIpAddress(jobject tcpIpInfo, const RM_IP_INFO& address);
     void writeBytes(jbyteArray array, const void* from, size_t count);
     void writeInts(jintArray array, std::span<const jint> from);

@@ -9,7 +9,7 @@
 //     if (status == RM_STATUS_OK)
 //         setInfo(hostInfo, block.values());
 //
-// An attribute that is shorter than its type counts as missing.
+// An attribute counts as missing if its value in the block is shorter than its row expects.
 #pragma once
 
 #include "RmAttributes.h"
@@ -25,7 +25,7 @@ inline constexpr jint unfoundint = 0;
 struct AttributeRow {
     enum Kind : uint8_t { TEXT, NUMBER, NUMBER64, LOW_BYTE, FLAG, BIT, BIT64, WWN, BYTES, COMPUTED, GIVEN };
 
-    const char* code;  // type of the argument in the signature
+    const char* code;  // the code for the type of the argument in a JNI signature, such as "I"
     Kind kind;
     uint16_t tag = 0;
     // The meaning depends on the kind. NUMBER and NUMBER64: the value for a missing attribute. BIT and BIT64: the

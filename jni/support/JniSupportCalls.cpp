@@ -147,8 +147,10 @@ jvalue Java::callWithArguments(std::span<const JavaValue> arguments, bool return
                                Callback<jvalue(const jvalue*)> call)
 {
     constexpr size_t MAX_PARAMETERS = 255, SPARE_REFERENCES = 8;
+    const bool createsObjects =
+        std::ranges::any_of(arguments, [](const JavaValue& value) { return value.kind != JavaValue::READY; });
     std::optional<Scope> scope;
-    if (std::ranges::any_of(arguments, [](const JavaValue& value) { return value.kind != JavaValue::READY; }))
+    if (createsObjects)
         scope.emplace(*this, arguments.size() + SPARE_REFERENCES);
     jvalue values[MAX_PARAMETERS];  // large enough: a Java method cannot have more parameters
     std::ranges::transform(arguments, values, [&](const JavaValue& value) { return convertToJava(value); });

@@ -8,7 +8,7 @@ FetchedBuffer::FetchedBuffer(const FetchOptions& options, const Shape& shape,
     uint32_t capacity = 0, count = options.first;
     const auto callWithNewBuffer = [&] {
         capacity = count;
-        m_bytes.reset();
+        m_bytes.reset();  // releases the first buffer before the second one is allocated
         m_bytes.reset(calloc(1, std::max(shape.header + capacity * shape.entry, shape.minSize)));
         if (!m_bytes)
             throw std::bad_alloc();

@@ -29,13 +29,13 @@ std::span<Entry> getUsedEntries(Entry (&entries)[CAPACITY], size_t count)
 
 struct FetchOptions {
     uint32_t first;  // number of entries that fit into the first buffer
-    // If the first call returns one of these status codes, it is repeated with a larger buffer. If the list is empty,
-    // the call is never repeated.
+    // If the first call returns one of these status codes, it is repeated with a buffer of the reported size. If there
+    // are no codes in `retryCodes`, the call is never repeated.
     RM_STATUS retryCodes[3] = {RM_STATUS_ERROR_MORE_DATA};
     // If there are more entries than this, the call is not repeated, and the status of the first call is returned.
     uint32_t maxEntries = UINT32_MAX;
-    // Only for fetchList(): the offset of the count in the list, in bytes. Before the call, the count says how many
-    // entries fit into the buffer. After it, the count is the number of entries.
+    // Only for fetchList(): the offset in bytes at which the record contains its count. Before the call, the count says
+    // how many entries fit into the buffer. After the call, the count is the number of entries.
     size_t countOffset = 0;
 };
 
@@ -70,8 +70,8 @@ struct FetchedEntries : FetchedBuffer {
     std::span<Entry> entries;  // the entries in the buffer; empty after a failure
 };
 
-// For functions that receive an array, and its size in a separate argument. For a buffer of bytes, use uint8_t as
-// Entry.
+// Calls a function that receives an array, and a pointer to its size in a separate argument. For a buffer of bytes, use
+// uint8_t as Entry.
 template <typename Entry>
 FetchedEntries<Entry> fetchEntries(const FetchOptions& options,
                                    std::type_identity_t<Callback<RM_STATUS(Entry*, uint32_t*)>> call)
@@ -79,12 +79,12 @@ FetchedEntries<Entry> fetchEntries(const FetchOptions& options,
     return {options, 0, [&](void* buffer, uint32_t* count) { return call(static_cast<Entry*>(buffer), count); }};
 }
 
-// For functions that receive a record. The record contains a count, and ends with the array `entries`.
+// Calls a function that receives a record. The record contains a count, and ends with the array `entries`.
 template <typename List, typename Entries>
 FetchedEntries<std::remove_extent_t<Entries>, List> fetchList(Entries List::*entries, const FetchOptions& options,
                                                               std::type_identity_t<Callback<RM_STATUS(List*)>> call)
 {
-    List example;
+    List example;  // only used to find the offset of the array, because offsetof() does not accept `entries`
     const auto header = size_t(reinterpret_cast<char*>(&(example.*entries)) - reinterpret_cast<char*>(&example));
     return {options, header, [&](void* buffer, uint32_t* count) {
                 char* countField = static_cast<char*>(buffer) + options.countOffset;

@@ -66,6 +66,7 @@ static jchar takeCharacter(std::string_view& text)
 jstring Java::newString(std::string_view text)
 {
     text = text.substr(0, text.find('\0'));
+    // The vector has one element more than the text, because NewString() fails for the null pointer of an empty vector.
     std::vector<jchar> characters(text.size() + 1);
     jsize length = 0;
     while (!text.empty())

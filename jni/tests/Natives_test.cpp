@@ -54,7 +54,8 @@ class Natives : public LoadedJavaTest {
 protected:
     static std::vector<Native> listExportedNatives()
     {
-        // These natives would change the results of all others.
+        // These two natives would change the results of all other natives: the first one unloads the management
+        // library, and the second one switches on the demo mode, which reports invented adapters.
         const Names names = removeNames(readExportedNatives(), {"JniUnloadRmApi", "JniMorvaneMockupEnabled"});
         std::vector<Native> natives = listNatives();
         std::erase_if(natives, [&](const Native& native) { return !names.contains(native.name); });
@@ -73,6 +74,7 @@ protected:
     {
         if (parameter.type == "Wwn" || parameter.type == "Mac" || parameter.type == "byte[]")
             return parameter.name == "port" ? wwpnOf(port(DIREZOV_G5)) : LOCAL_HOST;
+        // In Java, these three parameters have the type Object. The natives accept an object of these classes.
         if (parameter.name == "hostOrCredentials")
             return createObject("Host");
         if (parameter.name == "wwnOrMac")

@@ -1,4 +1,5 @@
-// Fixture for the natives of iSCSI functions. Only the remote host has such a function.
+// Fixture for the natives of iSCSI functions. Only the remote host has such a function. The initial values of its
+// settings and counters are defined in converged.tree and converged_kinds.tree, in the folder simulation/scenarios.
 #pragma once
 
 #include <gmock/gmock.h>
@@ -71,7 +72,7 @@ protected:
     {
         agent.sendOrder(formatAcceptOrder(opcode, payload));
     }
-    // Returns 32-bit numbers as a payload contains them.
+    // Returns the hexadecimal digits of 32-bit numbers, in the byte order of a payload.
     static std::string formatWords(const std::vector<uint32_t>& words)
     {
         std::string digits;

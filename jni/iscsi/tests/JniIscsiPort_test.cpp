@@ -75,7 +75,7 @@ TEST_F(IscsiPort, ReadsAdapterAttributes)
 {
     const struct {
         const char* title;
-        int tag;
+        int tag;  // the number of the attribute, see RmAttributes.h
         bool isText;
         Java valueIfMissing;  // what Java receives if the attribute is missing; null if the native must fail then
     } rows[] = {
@@ -128,7 +128,8 @@ TEST_F(IscsiPort, ReadsPortAttributes)
         return read("JniGetIscsiPortAttributes", "IscsiPortAttributes").lastArguments("SetIscsiPortAttributes");
     };
 
-    // Java receives only the lowest byte of speeds and states. So 260 becomes 4.
+    // Java receives only the lowest byte of speeds and states. So 260 becomes 4. The attributes that are not set here
+    // have the values of converged_kinds.tree.
     constexpr int MAC = 770, SUPPORTED_SPEED = 778, SPEED = 779, STATE = 774;
     setAttribute(SUPPORTED_SPEED, "260");
     setAttribute(SPEED, "8");
@@ -152,6 +153,8 @@ TEST_F(IscsiPort, ReadsPortAttributes)
 
 TEST_F(IscsiPort, ReadsStatistics)
 {
+    // Each counter has a different value in converged_kinds.tree. But the function is logged in to one target. This
+    // login adds 1 to "sessionCount" and to "loginAcceptResponses".
     const struct {
         const char* name;
         Java value;
@@ -250,13 +253,14 @@ TEST_F(IscsiPort, ListsMoreLunsThanFirstBufferHolds)
     ASSERT_EQ(callForFunction("JniGetIscsiLunList", {DATABASE_TARGET, luns}), RM_STATUS_OK);
     EXPECT_THAT(getReceivedOpcodes(), ElementsAre(opcodes::ISCSI_LUNS, opcodes::ISCSI_LUNS));
 
-    // The second LUN has the number 5, and the type that was set above.
-    constexpr int LUN = 5, TYPE = 12;
+    // The second LUN has the number 5, and the type that was set above. The order "iscsi-luns" has added 298 LUNs,
+    // which have the numbers from 1004 to 1301.
+    constexpr int LUN = 5, TYPE = 12, LAST_LUN = 1301;
     ASSERT_EQ(luns.size(), 300);
     EXPECT_EQ(luns[1].lastArguments("SetIscsiLunInfo"), (JavaList{LUN, TYPE}));
-    EXPECT_EQ(luns[299]["lunNumber"], 1301);
+    EXPECT_EQ(luns[299]["lunNumber"], LAST_LUN);
 
-    // Read the attributes of this LUN: serial number, block size, capacity, model, vendor and name.
+    // Read the attributes of the second LUN: serial number, block size, capacity, model, vendor and name.
     ASSERT_EQ(callForFunction("JniGetIscsiLunAttributes", {DATABASE_TARGET, luns[1]}), RM_STATUS_OK);
     EXPECT_EQ(luns[1].lastArguments("SetIscsiLunInfo"),
               (JavaList{"DB-0005", "4096", "2048 GB", "Array 9000", "EXAMPLE", "0000000000000500"}));
@@ -571,6 +575,7 @@ TEST_F(IscsiPort, RefusesInitiatorTextsThatAreTooLong)
 
 TEST_F(IscsiPort, ReadsDefaultLoginOptions)
 {
+    // converged_kinds.tree defines these values.
     const Java options = read("JniIscsiGetInitiatorDefaultLoginOptions", "IscsiInitiatorDefaultLoginOptions");
     EXPECT_EQ(options.lastArguments("SetIscsiInitiatorDefaultLoginOptions"),
               (JavaList{4, 3,                 // most connections, most outstanding R2Ts

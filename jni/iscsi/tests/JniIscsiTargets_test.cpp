@@ -138,7 +138,8 @@ TEST_F(IscsiTargets, ManagesPortalTargetAndSessions)
     EXPECT_EQ(targets.recordedCalls("SetListEntry")[2], (JavaList{VAULT_TARGET, "Vault", 1, 1, 0}));
     const Java vault = targets["entries"][2];
 
-    // List the portals of the new target. It has one portal, in the portal group 14.
+    // List the portals of the new target. The list has a capacity of 64, and contains one portal, which belongs to the
+    // portal group 14.
     const Java portalsOfTarget = createObject("IscsiIpEntityList");
     ASSERT_EQ(callForFunction("JniIscsiGetTargetPortalList", {settings, portalsOfTarget}), RM_STATUS_OK);
     EXPECT_EQ(portalsOfTarget.lastArguments("SetListSizeInfo"), (JavaList{64, 1, 0}));
@@ -168,7 +169,8 @@ TEST_F(IscsiTargets, ManagesPortalTargetAndSessions)
     EXPECT_TRUE(isBootSession(VAULT_TARGET, readStoredSessions(VAULT_TARGET)[0]));
     EXPECT_EQ(callForFunction("JniIscsiTargetLogout", {firstSession}), RM_STATUS_ERROR_VIRTUAL_WWPN);
 
-    // Read the properties of this session. The target has redirected its connection to another address.
+    // Read the properties of this session. The target has redirected its connection to another address. All other
+    // values are those that converged_kinds.tree defines for a new session.
     set("LogicalHBA0/Target6/Session0/Connection0/RedirectedDestinationIPAddress=10.1.2.3");
     set("LogicalHBA0/Target6/Session0/Connection0/RedirectedDestinationPort=860");
     ASSERT_EQ(callForFunction("JniIscsiGetSessionInfo", {sessions["entries"][0], firstSession}), RM_STATUS_OK);

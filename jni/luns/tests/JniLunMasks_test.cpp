@@ -92,7 +92,7 @@ TEST_F(LunMasks, NativesChangeAndReadMasksOfRemoteHost)
     EXPECT_EQ(readMasks(SELECT_STORED), "------");
     const Java luns = readLunList(target);
     EXPECT_EQ(luns[1].recordedCalls("setMasked"), getExpectedMasks(false, true));
-    EXPECT_THAT(collectNumbers(luns, "maskable"), ElementsAre(0, 1, 1, 1, 1, 1));
+    EXPECT_THAT(collectNumbers(luns, "maskable"), ElementsAre(0, 1, 1, 1, 1, 1)) << "only LUN 0 cannot be masked";
 
     // Store masks for all LUNs of the target except for LUN 2.
     EXPECT_EQ(setMask(STORED, WHOLE_TARGET, ANY_LUN, true), RM_STATUS_OK);

@@ -38,7 +38,8 @@ ON_BOTH_HOSTS(LunPrioritiesOfBothHosts);
 
 TEST_P(LunPrioritiesOfBothHosts, ListShowsNewStateAndPriority)
 {
-    // The target has the LUNs 0 to 4 and 300.
+    // The target has six LUNs: 0 to 4 and 300.
+    constexpr uint32_t LUN_COUNT = 6;
     selectPort(isLocal());
     EXPECT_EQ(setStateAndPriority(1, ON, PRIORITY), RM_STATUS_OK);
     EXPECT_EQ(setState(300, ON), RM_STATUS_OK);
@@ -48,7 +49,7 @@ TEST_P(LunPrioritiesOfBothHosts, ListShowsNewStateAndPriority)
                 ElementsAre(NO_PRIORITY, PRIORITY, NO_PRIORITY, NO_PRIORITY, NO_PRIORITY, NO_PRIORITY));
 
     // The settings of both LUNs are also stored for the next start of the driver.
-    const auto storedList = makeEntryList(&RM_OAS_LUN_LIST_V2::count, 6);
+    const auto storedList = makeEntryList(&RM_OAS_LUN_LIST_V2::count, LUN_COUNT);
     EXPECT_EQ(RM_GetOASLunListV2(host, portName, portName, target, OAS_CONFIGURED, storedList.get()), RM_STATUS_OK);
     EXPECT_EQ(storedList->count, 2u);
     EXPECT_EQ(storedList->entries[0].priority, PRIORITY);
@@ -62,7 +63,7 @@ TEST_P(LunPrioritiesOfBothHosts, ListShowsNewStateAndPriority)
     // All LUNs together can only be switched off.
     EXPECT_EQ(setState(ALL_LUNS, ON), RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_EQ(setState(ALL_LUNS, OFF), RM_STATUS_OK);
-    EXPECT_EQ(collectNumbers(readLunList(target), "oasStatus"), Numbers(6, OFF));
+    EXPECT_EQ(collectNumbers(readLunList(target), "oasStatus"), Numbers(LUN_COUNT, OFF));
 }
 
 TEST_P(LunPrioritiesOfBothHosts, OlderDriverStoresStateWithoutPriority)

@@ -46,7 +46,7 @@ protected:
 TEST_F(Luns, GlobalLimitAppliesIfPortHasTooManyParameters)
 {
     // The buffer of the native has space for 256 parameters of the port. If they do not fit, the native reads the
-    // parameter max-luns from the global parameters. Its value limits the list to 256 LUNs.
+    // parameter max-luns from the global parameters. Its value is 255, so the list must end with LUN 255.
     selectRemotePort();
     constexpr size_t HEADER_SIZE = 8, PARAMETER_COUNT = 300;
     const std::string tooManyParameters(HEADER_SIZE + PARAMETER_COUNT * sizeof(RM_DriverParam), 0);
@@ -112,7 +112,7 @@ TEST_F(Luns, ReadsLunItselfIfHostReturnsNoAttributes)
     agent->refuse(opcodes::LUN_ATTRIBUTES, RM_STATUS_ERROR);
 
     // The first command for the capacity fails. The native repeats this command.
-    constexpr int64_t LAST_BLOCK_OF_DISK = 8589934591;
+    constexpr int64_t LAST_BLOCK_OF_DISK = 8589934592 - 1;  // luns.scn contains the number of blocks
     agent->refuse(opcodes::SCSI_READ_CAPACITY, RM_STATUS_ERROR);
     agent->sendOrder(std::string("times ") + opcodes::SCSI_READ_CAPACITY + " 1");
     EXPECT_EQ(readLunInfo(lun),

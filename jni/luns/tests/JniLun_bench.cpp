@@ -63,22 +63,26 @@ void listLuns(benchmark::State& state)
 }
 BENCHMARK(listLuns)->Arg(100)->Arg(2000);
 
+// Makes the same calls to the management API as the native.
 void callManagementApiDirectly(benchmark::State& state)
 {
+    constexpr int LUNS_IN_FIRST_BUFFER = 256;
+    constexpr uint64_t OAS_CAPACITY = 1024;
     const BenchmarkTarget lunTarget(state.range());
+    const int reads = state.range() > LUNS_IN_FIRST_BUFFER ? 2 : 1;  // the native repeats a read that was incomplete
     std::vector<uint64_t> luns(1 + state.range()), buffer(8192);
     uint8_t sense[128];
     for (auto _ : state) {
         uint32_t size = 4096, count = 256, value = 0;
-        for (int i = 0; i < (state.range() > 256 ? 2 : 1); ++i)
+        for (int i = 0; i < reads; ++i)
             RM_ScsiReportLUNs(lunTarget.host, lunTarget.port, lunTarget.target, luns.data(), int32_t(luns.size() * 8),
                               sense, sizeof sense);
         RM_GetHBAAttributes(lunTarget.host, lunTarget.port, reinterpret_cast<RM_AttributeBlock*>(buffer.data()), &size);
         if (RM_GetHBAFeature(lunTarget.host, lunTarget.port, FEATURE_OAS_SUPPORTED, &value) == RM_STATUS_OK &&
             value == 1) {
             RM_GetHBAFeature(lunTarget.host, lunTarget.port, FEATURE_QUORVAL_SUPPORTED, &value);
-            buffer[0] = 1024;
-            RM_GetOASLunList(lunTarget.host, lunTarget.port, lunTarget.port, lunTarget.target, 0,
+            buffer[0] = OAS_CAPACITY;
+            RM_GetOASLunList(lunTarget.host, lunTarget.port, lunTarget.port, lunTarget.target, OAS_CURRENT,
                              reinterpret_cast<RM_OAS_LUN_LIST*>(buffer.data()));
         }
         RM_GetDriverType(lunTarget.host, lunTarget.port, &value);
@@ -91,6 +95,7 @@ void callManagementApiDirectly(benchmark::State& state)
 }
 BENCHMARK(callManagementApiDirectly)->Arg(100)->Arg(2000);
 
+// Makes the same calls to Java as the native: it reads three names, and then creates and fills an object for each LUN.
 void callJavaDirectly(benchmark::State& state)
 {
     const BenchmarkTarget lunTarget(state.range());

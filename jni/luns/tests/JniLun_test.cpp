@@ -48,13 +48,13 @@ TEST_P(LunsOfBothHosts, ListsAndDescribesEachTypeOfLun)
     EXPECT_EQ(luns[0]["maskable"], !isLocal());
     EXPECT_EQ(luns[1]["maskable"], true);
 
-    // Read the descriptions of some LUNs.
-    constexpr int64_t LAST_BLOCK_OF_LARGE_DISK = 8589934591;
+    // Read the descriptions of some LUNs. The expected texts and numbers are those of luns.scn.
+    constexpr int64_t LAST_BLOCK_OF_LARGE_DISK = 8589934592 - 1;
     EXPECT_EQ(readLunInfo(largeDisk)[LAST_BLOCK], LAST_BLOCK_OF_LARGE_DISK);
     EXPECT_THAT(largeDisk["deviceName"].text(), testing::StartsWith("/dev/sd"));
     const Java infoWithFullTexts = readLunInfo(diskWithFullTexts);
     EXPECT_EQ(infoWithFullTexts,
-              (JavaList{"EIGHTFUL", "Sixteen Letters!", "1.0 ", 999, 4096, diskWithFullTexts["deviceName"]}));
+              (JavaList{"EIGHTFUL", "Sixteen Letters!", "1.0 ", 1000 - 1, 4096, diskWithFullTexts["deviceName"]}));
     constexpr int NO_CAPACITY = 0, NO_BLOCK_SIZE = 0;
     EXPECT_EQ(readLunInfo(processor),
               (JavaList{"Inquiry data not available for RendLow non-presentation path.", "Virtual Disk    ", "1.0 ",
@@ -65,10 +65,10 @@ TEST_P(LunsOfBothHosts, ListsAndDescribesEachTypeOfLun)
     ASSERT_THAT(collectNumbers(virtualPortLuns, "lunType"), ElementsAre(DISK, TAPE, DISK, CONTROLLER));
     EXPECT_EQ(virtualPortLuns[1].lastArguments("setMasked"), nullptr);
 
-    // Read the description of a LUN of the virtual port.
+    // Read the description of a LUN of the virtual port, which has 4,000,000,000 blocks.
     EXPECT_EQ(readVirtualPortLun(VIRTUAL_PORT_TARGET, virtualPortLuns[0]), RM_STATUS_OK);
     EXPECT_EQ(virtualPortLuns[0].lastArguments("SetLunInfo"),
-              (JavaList{"SIMDISK ", "Virtual Port Own", "1.0 ", 3999999999, 512, "Unavailable"}));
+              (JavaList{"SIMDISK ", "Virtual Port Own", "1.0 ", 4000000000 - 1, 512, "Unavailable"}));
     EXPECT_EQ(readVirtualPortLun(target, virtualPortLuns[1]), RM_STATUS_ERROR_LINK_UNAVAILABLE)
         << "the virtual port must not reach this target";
 
@@ -100,8 +100,10 @@ TEST_P(LunsOfBothHosts, ListsMoreLunsThanFirstBufferHolds)
 
 TEST_P(LunsOfBothHosts, DriverLimitsLunsOfPortButNotOfVirtualPort)
 {
-    // Now the driver has the parameter max-luns also for a single port. The highest LUN that the driver finds is 255.
+    // Now the driver has the parameter max-luns also for a single port. Its value is 255, so this is the highest LUN
+    // that the native may list for the port. The target has 300 LUNs.
+    constexpr int LUNS_FROM_0_TO_255 = 256, ALL_LUNS = 300;
     selectPort(isLocal(), {ADD_VIRTUAL_PORT, "set 0 port-parameter max-luns"});
-    EXPECT_EQ(readLunList(largeTarget).size(), 256);
-    EXPECT_EQ(readVirtualPortLunList(largeTarget).size(), 300);
+    EXPECT_EQ(readLunList(largeTarget).size(), LUNS_FROM_0_TO_255);
+    EXPECT_EQ(readVirtualPortLunList(largeTarget).size(), ALL_LUNS);
 }

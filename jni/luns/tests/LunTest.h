@@ -20,13 +20,14 @@ enum LunType { CONTROLLER = 1, DISK = 2, TAPE = 3, CHANGER = 4 };
 
 using Numbers = std::vector<int64_t>;
 
-// A test first selects a port. The port has two targets: `target` has 6 LUNs, and `largeTarget` has 300 LUNs.
+// A test first selects a port. The port has two targets: `target` has 6 LUNs, and `largeTarget` has 300 LUNs. Their
+// types, texts and capacities are defined in simulation/scenarios/luns.scn.
 class LunTest : public LoadedJavaTest {
 protected:
     explicit LunTest(const std::string& network) : m_remoteHost(network + "=10.71.0.2") {}
 
-    // Selects the port of the adapter with this device ID, on this host or on a remote host. Before that, runs
-    // adapterctl on the host of the port, once for each element of `changes`.
+    // These functions select a port on this host or on a remote host. `deviceId` identifies the adapter of the port. At
+    // first, adapterctl runs on the host of the port, once for each element of `changes`.
     void selectLocalPort() { selectPort(true); }
     void selectRemotePort(const std::vector<std::string>& changes = {}) { selectPort(false, changes); }
     void selectPort(bool isLocal, const std::vector<std::string>& changes = {}, uint16_t deviceId = DIREZOV_G5)
@@ -34,15 +35,19 @@ protected:
         std::string setup;
         for (const std::string& change : changes) {
             setup += "adapterctl " + change + " >/dev/null\n";
-            EXPECT_TRUE(!isLocal || adapterctl(change + " >/dev/null") == 0) << change;
+            if (isLocal) {
+                EXPECT_EQ(adapterctl(change + " >/dev/null"), 0) << change;
+            }
         }
         portName = wwpnOf(port(deviceId));
         target = loadLe<HBA_NAME>(sim::targets(port(deviceId))[0].wwpn);
         largeTarget = loadLe<HBA_NAME>(sim::targets(port(deviceId))[1].wwpn);
         if (!isLocal) {
-            constexpr size_t HOST_NUMBER = 5;  // the byte in which the names of both hosts differ
+            // The port of the remote host has the same name, except for one byte.
+            constexpr size_t BYTE_WITH_HOST_NUMBER = 5;
+            constexpr uint8_t NUMBER_OF_REMOTE_HOST = 0x20;
             host = agent.emplace(m_remoteHost, setup, "luns_2.scn").host();
-            portName.wwn[HOST_NUMBER] = 0x20;
+            portName.wwn[BYTE_WITH_HOST_NUMBER] = NUMBER_OF_REMOTE_HOST;
         }
     }
 

@@ -37,8 +37,8 @@ TEST_F(BootFailures, FailedChangeIsReportedAndCanBeRepeated)
         store().reset();
         const Java params = read(kind);
         params["plogiRetryTimer"].set("value", NEW_VALUE);
-        // Each call into Java and each command to the adapter fails in turn. `isDone` checks whether the change was
-        // made.
+        // testWriteFailures() repeats the change. Each time, a different call into Java or to the adapter fails.
+        // `isDone` returns whether the change was made.
         sim::testWriteFailures({.write = [&, kind = kind] { return write(params, kind); },
                                 .isDone = [&, kind = kind] { return readPlogiRetryTimer(kind) == NEW_VALUE; }});
     }

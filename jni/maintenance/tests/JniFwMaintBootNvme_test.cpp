@@ -60,7 +60,8 @@ TEST_F(NvmeBoot, FailedChangeIsReportedAndCanBeRepeated)
     expected.NVME_Enable = 0;
     const Java params = readNvme();
     params["nvmeBfsEnabled"].set("value", false);
-    // Each call into Java and each command to the adapter fails in turn. `isDone` checks whether the change was made.
+    // testWriteFailures() repeats the change. Each time, a different call into Java or to the adapter fails. `isDone`
+    // returns whether the change was made.
     const auto restoreDevices = [&] {
         store().reset();
         writeNvmeDevices();

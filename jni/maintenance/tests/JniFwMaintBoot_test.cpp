@@ -167,8 +167,8 @@ TEST_F(Boot, EnablesAndDisablesBootBios)
 {
     for (const bool enable : {false, true}) {
         SCOPED_TRACE(enable ? "enable" : "disable");
-        // Each call into Java and each command to the adapter fails in turn. `isDone` checks whether the change was
-        // made.
+        // testWriteFailures() repeats the change. Each time, a different call into Java or to the adapter fails.
+        // `isDone` returns whether the change was made.
         const auto setOppositeState = [&] { RM_SetBootBiosState(LOCAL_HOST, name, !enable); };
         const auto write = [&] { return callNative("JniSetBootBiosState", JavaList{LOCAL_HOST, name, enable}); };
         const auto isDone = [&] { return readNvmeParams().Efi.AdapterBootEnabled.Value == enable; };

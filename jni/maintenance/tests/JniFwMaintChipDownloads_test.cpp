@@ -57,6 +57,7 @@ TEST_F(ChipDownloads, FailedDownloadIsReportedAndCanBeRepeated)
     sim::testWriteFailures({.write = [&] { return download(); }, .isDone = [&] { return isRunningNewFirmware(); }});
 
     // A command does not only fail once, but until the end of the download.
+    constexpr size_t MAX_SIMILAR_CALLS = 3;  // of a longer series of equal calls, only some calls fail
     int failures = 0;
     const auto check = [&](const sim::Outcome& outcome) {
         if (outcome.status != RM_STATUS_OK) {
@@ -67,7 +68,7 @@ TEST_F(ChipDownloads, FailedDownloadIsReportedAndCanBeRepeated)
     };
     sim::testWithEachCallFailing({.operation = [&] { return uint32_t(download().number()); },
                                   .check = check,
-                                  .sampleAbove = 3,
+                                  .sampleAbove = MAX_SIMILAR_CALLS,
                                   .isLasting = true});
     EXPECT_GT(failures, 0) << "at least one failed call must let the download fail";
 }

@@ -74,9 +74,15 @@ TEST_F(Chip, SetsAndReadsParameters)
     // Java receives the version of the chip and a flag. Then it receives two values for each of the four parameters:
     // the current value, which the simulated chip does not change, and the new value.
     constexpr int VERSION_LETTER = 'a', TAKES_SETTINGS_FROM_SWITCH = 1;
+    constexpr int CURRENT_PAUSE_TYPE = 0x21, CURRENT_PAUSE_PRIORITIES = 0x20, CURRENT_FCOE_PRIORITY = 5,
+                  CURRENT_PORT_TYPE = 0x31;
     EXPECT_EQ(readParams().lastArguments("SetCeeInfo"),
-              (JavaList{4, 1, 2, VERSION_LETTER, TAKES_SETTINGS_FROM_SWITCH, 0x21, PAUSE_TYPE, 0x20, PAUSE_PRIORITIES,
-                        5, FCOE_PRIORITY, 0x31, PORT_TYPE}));
+              (JavaList{4, 1, 2, VERSION_LETTER,                     // version 4.1a2
+                        TAKES_SETTINGS_FROM_SWITCH,                  // the flag
+                        CURRENT_PAUSE_TYPE, PAUSE_TYPE,              // first parameter
+                        CURRENT_PAUSE_PRIORITIES, PAUSE_PRIORITIES,  // second parameter
+                        CURRENT_FCOE_PRIORITY, FCOE_PRIORITY,        // third parameter
+                        CURRENT_PORT_TYPE, PORT_TYPE}));             // fourth parameter
 
     // The flag for PFC belongs to the additional parameters.
     constexpr int RECORD_VERSION = 1;
@@ -129,7 +135,8 @@ TEST_F(Chip, WritesAndReadsFipInBothLayouts)
 
 TEST_F(Chip, FailedChangeIsReportedAndCanBeRepeated)
 {
-    // Each call into Java and each command to the adapter fails in turn. `isDone` checks whether the change was made.
+    // testWriteFailures() repeats the change. Each time, a different call into Java or to the adapter fails. `isDone`
+    // returns whether the change was made.
     constexpr char STORED_BANDWIDTHS[] = "bytesAt40";  // the name of this value in Java
     sim::testWriteFailures({.write = [&] { return setGroups(BANDWIDTHS); },
                             .isDone = [&] { return readGroups()[STORED_BANDWIDTHS] == BANDWIDTHS; }});

@@ -38,6 +38,7 @@ protected:
         const auto operation = [&] {
             return uint32_t(changeNames(adapter, changed, kind | WWN_UNCHECKED)[0].number());
         };
+        constexpr size_t MAX_SIMILAR_CALLS = 3;  // of a longer series of equal calls, only some calls fail
         int failures = 0;
         const auto check = [&](const sim::Outcome& outcome) {
             EXPECT_EQ(sim::getRequestedState(adapter), sim::AdapterState::Online);
@@ -54,7 +55,7 @@ protected:
         sim::testWithEachCallFailing({.prepare = restoreFactoryNames,
                                       .operation = operation,
                                       .check = check,
-                                      .sampleAbove = 3,
+                                      .sampleAbove = MAX_SIMILAR_CALLS,
                                       .filter = [&](const sim::Call& call) { return call.board == adapter->board; }});
         EXPECT_GT(failures, 0) << "at least one failed call must let the change fail";
     }

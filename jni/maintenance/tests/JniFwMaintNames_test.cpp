@@ -131,7 +131,7 @@ TEST_F(Names, ReadsAndChangesNamesOfRemotePort)
         return callNative("JniChangeWWN", {agent.host(), WWPN, OTHER_WWPN, OTHER_WWNN, info, CHANGE_KIND, true});
     }));
     EXPECT_THAT(request, testing::HasSubstr(formatHex(OTHER_WWPN) + formatHex(OTHER_WWNN)));
-    EXPECT_THAT(request, testing::HasSubstr("80000001"));
+    EXPECT_THAT(request, testing::HasSubstr("80000001")) << "this is CHANGE_KIND in hexadecimal digits";
 
     // Read the names of one kind. Most values that Java receives result from the status in the reply of the agent.
     const struct {

@@ -22,8 +22,8 @@ TEST_F(Resets, FailedResetIsReportedAndCanBeRepeated)
             store().reset();
             sim::setLink(adapter, sim::LinkState::Down);
         };
-        // Each call into Java and each command to the adapter fails in turn. `isDone` checks whether the change was
-        // made.
+        // testWriteFailures() repeats the change. Each time, a different call into Java or to the adapter fails.
+        // `isDone` returns whether the change was made.
         const auto reset = [&] { return callNative("JniResetHBA", JavaList{LOCAL_HOST, wwpnOf(adapter)}); };
         const auto isLinkUp = [&] { return adapter->link == sim::LinkState::Up; };
         sim::testWriteFailures({.prepare = takeLinkDown, .write = reset, .isDone = isLinkUp});

@@ -83,6 +83,7 @@ TEST_F(Downloads, UpdatesRemotePort)
     });
 
     // If a request fails, the native reports this, and the file can be sent again.
+    constexpr size_t MAX_SIMILAR_CALLS = 1;  // of a longer series of equal requests, only some requests fail
     sim::AgentCalls requests(agent);
     const auto expectFailureAndRepeat = [&](const sim::Outcome& outcome) {
         EXPECT_NE(outcome.status, RM_STATUS_OK);
@@ -92,13 +93,14 @@ TEST_F(Downloads, UpdatesRemotePort)
                                   .operation = [&] { return uint32_t(send().number()); },
                                   .check = expectFailureAndRepeat,
                                   .sources = {&requests},
-                                  .sampleAbove = 1});
+                                  .sampleAbove = MAX_SIMILAR_CALLS});
 }
 
 TEST_F(Downloads, FailedDownloadIsReportedAndCanBeRepeated)
 {
     const std::string path = importImage(DIREZOV_G5);
-    // Each call into Java and each command to the adapter fails in turn. `isDone` checks whether the change was made.
+    // testWriteFailures() repeats the change. Each time, a different call into Java or to the adapter fails. `isDone`
+    // returns whether the change was made.
     const auto download = [&] { return callNative("JniDownloadFirmware", JavaList{host, name, path}); };
     const auto isStored = [&] { return readAttribute(FirmwareVersionOnFlash) == NEW_VERSION; };
     sim::testWriteFailures({.write = download, .isDone = isStored});

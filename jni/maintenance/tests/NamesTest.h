@@ -49,7 +49,8 @@ protected:
                        state.needsDriverRestart, state.supportsVolatileNames, state.status});
         return values;
     }
-    // The same if the test reads only the names of one kind. Then Java receives these names for all kinds.
+    // Like the function above, but for a test that reads only the names of one kind. Then Java receives these names for
+    // all kinds.
     static JavaList getExpectedInfo(const NamePair& names, const NameState& state)
     {
         return getExpectedInfo(NamesOfAllKinds{names, names, names, names}, state);

@@ -369,8 +369,9 @@ TEST_F(Changes, StatusAndInformationOfPathCanBeRead)
     prepareHost();
     createPayrollRoute();
 
-    // The status of a path consists of its state, four counters and five other values. At first, path 1 is enabled, and
-    // its numbers are 201 to 209. Each step changes the state or one counter. The other values never change.
+    // The status of a path consists of its state, four counters and five other values. At first, all paths are enabled.
+    // The test agent starts with the numbers 101 to 109 for path 0, and 201 to 209 for path 1. Each step changes the
+    // state or one counter of path 1. The other values never change.
     const struct {
         StatusItem item;
         bool value;  // for a counter, both values mean that the counter is set to 0
@@ -411,7 +412,8 @@ TEST_F(Changes, StatusAndInformationOfPathCanBeRead)
     EXPECT_EQ(readPathStatus(12).state, DISABLED);
     EXPECT_EQ(readPathInfo(12, view), RM_STATUS_OK);
 
-    // The information consists of a name, a SCSI address, a udev name, and four numbers.
+    // The information consists of a name, a SCSI address, a udev name, and four numbers. For the numbers, the test
+    // agent adds 1000, 2000, 3000 and 4000 to the number of the path.
     EXPECT_EQ(view.lastArguments("SetTargetMpPathInfo"),
               (JavaList{"path 12", "2:0:1:0", "/dev/disk/by-id/scsi-50000000000000bb00", 1012, 2012, 3012, 4012}));
 
@@ -478,14 +480,15 @@ TEST_F(Changes, PathWithScsiAddressNeedsBindingToWwpn)
 
 TEST_F(Changes, HeartbeatIntervalsCanBeChangedAndRead)
 {
-    // The largest interval is 255.
-    constexpr uint32_t INTERVAL = 255, FAILURES = 7;  // the second number says how many heartbeats may fail
+    // The largest interval is 255. The second number says how many heartbeats may fail.
+    constexpr uint32_t INTERVAL = 255, FAILURES = 7;
     prepareHost();
     EXPECT_EQ(callNative("JniMpSetHeartbeatIntervals", {PORT, INTERVAL, FAILURES}), RM_STATUS_OK);
-    EXPECT_EQ(callNative("JniMpSetHeartbeatIntervals", {PORT, 256, 8}), RM_STATUS_ERROR);
+    EXPECT_EQ(callNative("JniMpSetHeartbeatIntervals", {PORT, INTERVAL + 1, FAILURES + 1}), RM_STATUS_ERROR);
 
-    // The driver has several parameters. The second and the fourth belong to the heartbeat.
-    mplCfgParamEntry parameters[9];
+    // The driver of the test agent has nine parameters. The second and the fourth belong to the heartbeat.
+    constexpr size_t PARAMETER_COUNT = 9;
+    mplCfgParamEntry parameters[PARAMETER_COUNT];
     uint32_t count = std::size(parameters);
     ASSERT_EQ(RM_mplGetCfgParam(host, PORT, parameters, &count), RM_STATUS_OK);
     EXPECT_EQ(parameters[1].value, INTERVAL);
@@ -508,7 +511,7 @@ TEST_F(Changes, NoPathIsLostIfRequestFails)
     // Each native of this table sends several requests to the agent. The test calls the native once for each of these
     // requests, and lets the agent refuse this request with the status REFUSED. Even then, a path that the host used
     // before must not stay free.
-    constexpr int REFUSED = 77;
+    constexpr int REFUSED = 77;  // natives return this status only if the agent sends it
     static constexpr char WITH_ROUTE[] = "primary 0, route 1 2, exported 3 4", WITHOUT_ROUTE[] = "exported 3 4";
 
     // What is expected if the agent refuses a certain request

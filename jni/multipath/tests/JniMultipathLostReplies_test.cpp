@@ -79,7 +79,7 @@ TEST_F(LostReplies, PathsAreExportedAgainIfTheirImportFailed)
 
     // The agent imports path 4 for an existing route, but its reply is lost again. Then the agent refuses to add this
     // path to the route.
-    constexpr RM_STATUS REFUSED = 77;
+    constexpr RM_STATUS REFUSED = 77;  // natives return this status only if the agent sends it
     createRoute({.name = "payroll", .paths = {0}, .primaryPath = 0});
     agent->refuse(opcodes::ADD_PATHS_TO_ROUTE, REFUSED);
     EXPECT_EQ(callNative("JniMpAddPathToRoute", {PORT, formatPath(4)}), REFUSED);

@@ -62,6 +62,7 @@ void viewLastDevice(benchmark::State& state)
 }
 BENCHMARK(viewLastDevice)->UseRealTime();
 
+// Sends the same requests as the native that viewLastDevice() calls.
 void requestLastDeviceDirectly(benchmark::State& state)
 {
     const HBA_NAME host = prepareHost(MAX_ROUTES);

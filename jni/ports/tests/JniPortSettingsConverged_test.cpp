@@ -12,7 +12,8 @@ using namespace std::literals;
 
 namespace {
 
-// An attribute in a request consists of its tag, the length of its value, and the value.
+// An attribute in a request consists of its tag, the length of its value, and the value. `tag` has eight hexadecimal
+// digits. RmAttributes.h lists the tags in decimal.
 std::string formatAttribute(const std::string& tag, const std::string& value)
 {
     const uint8_t length[] = {0, 0, 0, uint8_t(value.size())};

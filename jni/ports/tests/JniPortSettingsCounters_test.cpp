@@ -26,8 +26,8 @@ TEST_F(PortCounters, FailedResetIsReportedAndCanBeRepeated)
             const AttributeValues counters(block, size);
             return counters.number(ExCountOrig) == 0 && counters.number(FecWideCounter) == 0;
         };
-        // Each call into Java and each command to the adapter fails in turn. `isDone` checks whether the change was
-        // made.
+        // testWriteFailures() repeats the change. Each time, a different call into Java or to the adapter fails.
+        // `isDone` returns whether the change was made.
         const auto resetCounters = [&] { return callNative("JniResetPortStatistics", JavaList{LOCAL_HOST, name}); };
         sim::testWriteFailures({.write = resetCounters, .isDone = areZero});
     }

@@ -55,7 +55,8 @@ TEST_F(Trunks, NewTrunkModeIsReportedBeforeItTakesEffect)
 
 TEST_F(Trunks, FailedChangeIsReportedAndCanBeRepeated)
 {
-    // Each call into Java and each command to the adapter fails in turn. `isDone` checks whether the change was made.
+    // testWriteFailures() repeats the change. Each time, a different call into Java or to the adapter fails. `isDone`
+    // returns whether the change was made.
     sim::testWriteFailures({.write = [&] { return setMode(TRUNK_FOUR_LINKS); },
                             .isDone = [&] { return read()["mode"] == TRUNK_FOUR_LINKS; }});
 }

@@ -96,7 +96,8 @@ TEST_F(PortSettings, ListsPriorityLevelsOfFabric)
 
 TEST_F(PortSettings, FailedChangeIsReportedAndCanBeRepeated)
 {
-    // Each call into Java and each command to the adapter fails in turn. `isDone` checks whether the change was made.
+    // testWriteFailures() repeats the change. Each time, a different call into Java or to the adapter fails. `isDone`
+    // returns whether the change was made.
     sim::testWriteFailures({.write = [&] { return setFirmwareParam("FA-PWWN", "Enabled"); },
                             .isDone = [&] { return readFirmwareParam("FA-PWWN") == 1; }});
     sim::testWriteFailures(

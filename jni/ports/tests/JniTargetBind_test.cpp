@@ -192,10 +192,11 @@ TEST_F(Bindings, ReadsBindingMethodsAndRanges)
     // Java receives the same five values for the methods that the port supports.
     uint32_t capabilities = 0;
     ASSERT_EQ(RM_GetBindingCapability(LOCAL_HOST, name, &capabilities), RM_STATUS_OK);
-    const auto hasBit = [&](int number) { return capabilities >> number & 1; };
+    const auto canUse = [&](uint32_t method) { return int((capabilities & method) != 0); };
     ASSERT_EQ(callNative("JniGetBindingCapability", {host, name, holder}), RM_STATUS_OK);
     EXPECT_EQ(holder.lastArguments("SetBindingCapability"),
-              (JavaList{hasBit(1), hasBit(2), hasBit(0), hasBit(12), hasBit(13)}));
+              (JavaList{canUse(BIND_TO_WWPN), canUse(BIND_TO_WWNN), canUse(BIND_TO_D_ID), canUse(BIND_AUTOMAP),
+                        canUse(BIND_CONFIGURED)}));
 
     // Java receives the lowest and the highest SCSI bus and target number, and a number that is always 0.
     constexpr int LAST_BUS = 0, LAST_TARGET = 254;
@@ -210,8 +211,8 @@ TEST_F(Bindings, FailedChangeIsReportedAndCanBeRepeated)
 {
     const auto hasNoBinding = [&] { return readStoredBindings().size() == 0; };
 
-    // Add a binding to a port without bindings. Each call into Java and each command to the adapter fails in turn.
-    // `isDone` checks whether the change was made.
+    // Add a binding to a port without bindings. testWriteFailures() repeats the change. Each time, a different call
+    // into Java or to the adapter fails. `isDone` returns whether the change was made.
     const auto removeAllBindings = [&] {
         store().reset();
         RM_RemoveAllPersistentBindings(host, name);

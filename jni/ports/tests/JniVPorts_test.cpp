@@ -163,8 +163,8 @@ TEST_F(Vports, CreatesNoPortIfJavaCannotReceiveItsName)
 
 TEST_F(Vports, FailedChangeIsReportedAndCanBeRepeated)
 {
-    // Create a virtual port. Each call into Java and each command to the adapter fails in turn. `isDone` checks whether
-    // the change was made.
+    // Create a virtual port. testWriteFailures() repeats the change. Each time, a different call into Java or to the
+    // adapter fails. `isDone` returns whether the change was made.
     for (const bool hasGeneratedNames : {GIVEN_NAMES, GENERATED_NAMES}) {
         SCOPED_TRACE(hasGeneratedNames ? "generated names" : "given names");
         sim::testWriteFailures({.write = [&] { return create(createOrder(hasGeneratedNames)); },

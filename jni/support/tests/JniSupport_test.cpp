@@ -16,7 +16,8 @@ static_assert(std::string_view(
                   Method<ArrayOf<Object<"Phase">>(Wwn, jboolean, jlong, String, ArrayOf<IntArray>)>::SIGNATURE.text) ==
               "(LWwn;ZJLjava/lang/String;[[I)[LPhase;");
 
-// An argument must have the type of the parameter. Only a uint32_t can be passed as a jint.
+// An argument must have the same width as the parameter, and both must be integers, or both floating-point numbers. So
+// a uint32_t can be passed as a jint. The compiler must reject all other arguments in this list.
 static_assert(std::is_convertible_v<uint32_t, Argument<jint>> && !std::is_convertible_v<uint16_t, Argument<jint>> &&
               !std::is_convertible_v<size_t, Argument<jint>> && !std::is_convertible_v<int, Argument<jboolean>> &&
               !std::is_convertible_v<float, Argument<jint>> && !std::is_convertible_v<jobject, Argument<String>>);
@@ -151,7 +152,7 @@ TEST_F(JniSupport, PrintsTracesOnlyInDebugMode)
 {
     const auto printTrace = [](NativeJava& java) { java.traceNativeName(" done"); };
     const auto doNothing = [](NativeJava&) {};
-    const auto printBytes = [](NativeJava&) { dumpmem("\x0a\xff", 3); };
+    const auto printBytes = [](NativeJava&) { dumpmem("\x0a\xff", 3); };  // two characters and the terminating NUL
 
     // Without debug mode, a native prints nothing.
     testing::internal::CaptureStdout();
@@ -226,7 +227,8 @@ TEST_F(JniSupport, ReadsSameValuesThatItHasWritten)
         EXPECT_EQ(java.readMac(java.make<Mac>(NAME)), NAME);
         EXPECT_EQ(java.readName(jbyteArray(java.make<ByteArray>(NAME))), NAME);
 
-        // An IPv4 address has only 4 bytes. The bytes behind them are not stored.
+        // An IPv4 address has only 4 bytes. The bytes behind them are not stored. So they are 0 if the test reads the
+        // address as an IPv6 address, which has 16 bytes.
         constexpr bool IS_V6 = true;
         const jobject addressObject = java.lookUpClass("TcpIpInfo").constructor<>()();
         RM_IP_INFO address{.address = {10, 0, 0, 200, 5, 6}, .port = 3260};
@@ -235,7 +237,7 @@ TEST_F(JniSupport, ReadsSameValuesThatItHasWritten)
                     testing::ElementsAre(10, 0, 0, 200, 0));
         EXPECT_EQ(java.readIpAddress(addressObject).flags, 0);
 
-        // The same bytes as an IPv6 address are stored completely.
+        // If the same address is marked as an IPv6 address, all its bytes are stored.
         address.flags = RM_IP_V6;
         java.setIpAddress(addressObject, address);
         EXPECT_EQ(java.readIpAddress(addressObject).address[5], 6);
@@ -261,18 +263,19 @@ TEST_F(JniSupport, ReleasesLocalReferencesInLoops)
     // Each Java object that a native uses needs a local reference, and the VM limits their number. The test fails at
     // its end if the VM has found too many.
     const jint code = run([](NativeJava& java) {
-        // Fill a list with 3000 names. Each name contains its index in its first two bytes. For every third index, the
+        // Fill a list with names. Each name contains its index in its first two bytes. For every third index, the
         // function returns null, which is not added to the list.
+        constexpr int INDEX_COUNT = 3000, NAME_COUNT = 2000;
         const auto list = java.list(createList(java));
-        list.fillByIndex(3000, [&](size_t i) {
+        list.fillByIndex(INDEX_COUNT, [&](size_t i) {
             return i % 3 ? java.make<Wwn>(HBA_NAME{{uint8_t(i >> 8), uint8_t(i)}}) : nullptr;
         });
-        EXPECT_EQ(list.size(), 2000);
+        EXPECT_EQ(list.size(), NAME_COUNT);
 
         // Read all names of the list.
         int lastIndex = 0;
         list.forEach([&](jobject name) { lastIndex = java.readWwn(name).wwn[0] << 8 | java.readWwn(name).wwn[1]; });
-        EXPECT_EQ(lastIndex, 2999);
+        EXPECT_EQ(lastIndex, INDEX_COUNT - 1);
         EXPECT_EQ(java.readWwn(list.at(0)).wwn[1], 1) << "the class Wwn must be found again after the loop";
 
         // runInScope() releases the references of a loop that has no list.
@@ -391,10 +394,10 @@ TEST_F(JniSupport, PassesAttributesToJavaMethod)
     // SHORT has fewer bytes than a number, and CUT is longer than the rest of the block.
     enum { TEXT = 1, WORD, WIDE, SHORT, CUT, ABSENT };
     // clang-format off
-    static constexpr uint8_t BLOCK[] = {9, 0, 0, 0,                                       // number of attributes
+    static constexpr uint8_t BLOCK[] = {9, 0, 0, 0,                                       // more attributes than follow
                                         TEXT, 0, 4, 0,   'a', 'b', 'c', 'd',              // tag, length, value
                                         WORD, 0, 4, 0,   2, 0, 0, 0,
-                                        WIDE, 0, 8, 0,   1, 0, 0, 0, 1, 0, 0, 0,
+                                        WIDE, 0, 8, 0,   1, 0, 0, 0, 1, 0, 0, 0,          // 4294967297
                                         SHORT, 0, 2, 0,  5, 0,
                                         CUT, 0, 9, 0,    'e'};
     // clang-format on
