@@ -40,7 +40,7 @@ jint Java_RmApiJni_JniSetLinkReConfigInfo(JNIEnv* env, jobject, jobject hostArg,
 // ---- Trunks
 
 // Creates a Java int[][] that contains the numbers of the links of each port. `rowType` is the Java class int[].
-static jobjectArray createLinkMatrix(Java& java, const JavaClass& rowType, const RM_TRUNK_INFO& info)
+static jobjectArray readTrunkPortNames(Java& java, const JavaClass& rowType, const RM_TRUNK_INFO& info)
 {
     const jobjectArray matrix = rowType.newArray(std::size(info.linkMap));
     for (size_t i = 0; i < std::size(info.linkMap); ++i) {
@@ -68,7 +68,7 @@ jint Java_RmApiJni_JniGetTrunkInfo(JNIEnv* env, jobject, jobject hostArg, jobjec
             return failed;
         const auto trunks = getUsedEntries(info.trunks, info.portCount);
         setInfo(holder, jint(trunks.size()), info.linkCount, info.inSync ? info.trunkMode : info.configuredTrunkMode,
-                info.inSync != 0, info.trunkMode != TRUNK_NONE, createLinkMatrix(java, rowType, info));
+                info.inSync != 0, info.trunkMode != TRUNK_NONE, readTrunkPortNames(java, rowType, info));
         java.list(getList(holder)).fill(trunks, [&](const RM_TrunkEntry& trunk) {
             const auto hasLink = [&](int link) { return (trunk.links >> link & 1) != 0; };
             const jobject entry = newEntry();
