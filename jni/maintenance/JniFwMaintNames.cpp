@@ -11,7 +11,7 @@ struct PortNames {
     RM_WWN_STATUS status = RM_WWN_STATUS_NONE;
 };
 
-// The names of a port. The names of a kind that has not been read contain only zeros.
+// The names of a port. There are four kinds of names. If a kind has not been read, its names contain only zeros.
 struct Names {
     PortNames current, pending, nonVolatile, factory;
     PortNames last;  // the names of the kind that has been read last

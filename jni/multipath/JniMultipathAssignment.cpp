@@ -224,8 +224,8 @@ static ExtendableRoute findRouteOfSelectedDevice(const RendlowDriver& driver)
     throw JavaFailure{RM_STATUS_ERROR};
 }
 
-// Imports an exported path. Returns the argument with which RM_mplAddPathListToRoute() adds this path to the route.
-// Returns nothing if the path could not be imported.
+// Imports an exported path. Returns the list with which RM_mplAddPathListToRoute() adds this path to the route. Returns
+// nothing if the path could not be imported.
 static std::optional<PathList> importPath(const RendlowDriver& driver, const ExtendableRoute& route, mplPathEntry path)
 {
     if (driver.call(RM_mplImportPaths, PathList(route.device, {path})) != RM_STATUS_OK)
@@ -234,8 +234,9 @@ static std::optional<PathList> importPath(const RendlowDriver& driver, const Ext
     return PathList(route.device, {path});
 }
 
-// Finds a free path. Returns the argument with which RM_mplAddPathListToRoute() adds this path to the route, or nothing
-// if there is no such path. The owner in this argument must be the route. (In importPath(), it must be the device.)
+// Finds a free path. Returns the list with which RM_mplAddPathListToRoute() adds this path to the route, or nothing if
+// there is no such path. The owner of this list must be the route. But the list that importPath() returns must have the
+// device as its owner.
 static std::optional<PathList> findFreePath(const RendlowDriver& driver, const ExtendableRoute& route,
                                             const std::string& text, decltype(findPath)* find)
 {

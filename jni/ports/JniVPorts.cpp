@@ -9,7 +9,8 @@
 // ---- The checklist. It has a flag for each of the eight conditions that must be met before a virtual port can be
 // created.
 
-// Signatures of Java methods that receive the checklist: as their first arguments, or after the two names of a port
+// Signatures of Java methods that receive the eight flags of the checklist. Some methods receive the flags first, and
+// one method receives two names before the flags.
 template <typename... More>
 using SetChecklist = void(jboolean, jboolean, jboolean, jboolean, jboolean, jboolean, jboolean, jboolean, More...);
 using SetNamesAndChecklist = void(Wwn, Wwn, jboolean, jboolean, jboolean, jboolean, jboolean, jboolean, jboolean,

@@ -112,7 +112,7 @@ public:
     TerminationBlocker(const TerminationBlocker&) = delete;
     TerminationBlocker& operator=(const TerminationBlocker&) = delete;
 
-    // Waits until no TerminationBlocker exists. From now on, each thread that creates another one blocks forever.
+    // Waits until no TerminationBlocker exists. Each thread that creates a new TerminationBlocker then blocks forever.
     static void waitForAll();
 };
 

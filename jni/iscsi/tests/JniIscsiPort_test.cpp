@@ -265,7 +265,7 @@ TEST_F(IscsiPort, ListsMoreLunsThanFirstBufferHolds)
     EXPECT_EQ(luns[1].lastArguments("SetIscsiLunInfo"),
               (JavaList{"DB-0005", "4096", "2048 GB", "Array 9000", "EXAMPLE", "0000000000000500"}));
 
-    // A target has no LUNs, or its name is missing.
+    // The list of a target without LUNs is empty. Without the name of a target, the native fails.
     const Java emptyList = createObject("ArrayList");
     EXPECT_EQ(callForFunction("JniGetIscsiLunList", {ARCHIVE_TARGET, emptyList}), RM_STATUS_OK);
     EXPECT_EQ(callForFunction("JniGetIscsiLunList", {nullptr, emptyList}), BRIDGE_NO_CLASS);
@@ -311,11 +311,11 @@ TEST_F(IscsiPort, WritesAndReadsNetworkSettings)
     EXPECT_THAT(addresses, ElementsAre("10.9.1.5", "255.255.0.0", "10.9.0.1", "fe80::d0:f0ff:fe51:13", "fd20::5",
                                        "fd21::5", "fd20::1"));
     EXPECT_EQ(Java(JavaList(firstSetting, all.end())), (JavaList{VLAN, 6,      // VLAN and its priority
-                                                                 false,        // DHCP is enabled
-                                                                 false, true,  // IPv4 and IPv6 are available
-                                                                 false,        // IPv6 addresses are assigned
-                                                                 0, 0,         // two bytes without a known meaning
-                                                                 true}));      // the VLAN is enabled
+                                                                 false,        // whether DHCP is enabled
+                                                                 false, true,  // whether IPv4 and IPv6 are available
+                                                                 false,  // whether the port chooses its IPv6 addresses
+                                                                 0, 0,   // two bytes without a known meaning
+                                                                 true}));  // whether the VLAN is enabled
 
     // Enable DHCP, and disable the VLAN.
     ASSERT_EQ(writeNetwork(settings.set("dhcpEnabled", true).set("vlanEnabled", false)), RM_STATUS_OK);

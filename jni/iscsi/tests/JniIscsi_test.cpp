@@ -100,10 +100,10 @@ TEST_F(IscsiChanges, WritesNothingAfterJavaException)
 
 TEST_F(IscsiChanges, RefusedChangeIsReportedAndCanBeRepeated)
 {
-    // The remote host refuses each request of a native in turn.
+    // The test calls each native repeatedly. Each time, the remote host refuses a different request of this native.
 
-    // Some requests read the status from the vendor code of a refusal (40, hexadecimal), and others from the word at
-    // byte 112.
+    // For some requests, the management API reads the status from the vendor code of the refusal, and for others from
+    // the word at byte 112. So the refusal contains the status 0x40 in both places.
     constexpr uint32_t BUSY = 0x40;
     sim::AgentCalls requests(agent, "refuse", "ff 0 40 112 40");
     for (const NativeCall& native : listChangingNatives()) {

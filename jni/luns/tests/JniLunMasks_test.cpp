@@ -23,7 +23,8 @@ constexpr int ANY_LUN = 0;  // the LUN of a change that concerns all LUNs
 
 constexpr std::chrono::seconds RESCAN_DELAY(3);  // after a rescan, the native gives the driver this time
 
-// The type of a driver, as the agent reports it. After a rescan, the native does not wait for old drivers.
+// A reply of the agent, which reports a driver of type 2. After a rescan, the native does not wait for such an old
+// driver.
 constexpr char OLD_DRIVER[] = "00000000 00000002";
 
 class LunMasks : public LunTest {

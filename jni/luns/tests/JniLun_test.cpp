@@ -72,7 +72,7 @@ TEST_P(LunsOfBothHosts, ListsAndDescribesEachTypeOfLun)
     EXPECT_EQ(readVirtualPortLun(target, virtualPortLuns[1]), RM_STATUS_ERROR_LINK_UNAVAILABLE)
         << "the virtual port must not reach this target";
 
-    // The changer of the port does not reply to the inquiry. Then it is reported as a disk.
+    // The third LUN is a medium changer, but does not reply to the command INQUIRY. So it is reported as a disk.
     failThirdInquiry();
     EXPECT_THAT(collectNumbers(readLunList(target), "lunType"), ElementsAre(DISK, TAPE, DISK, CONTROLLER, DISK, DISK));
 }

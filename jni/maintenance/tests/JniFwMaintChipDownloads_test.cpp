@@ -8,7 +8,7 @@
 
 namespace {
 
-constexpr uint32_t NEW_VERSION = 0x05026203;  // 5.2, the letter b, and 3
+constexpr uint32_t NEW_VERSION = 0x05026203;  // version 5.2b3; 0x62 is the letter b
 
 class ChipDownloads : public LoadedJavaTest {
 protected:
@@ -52,12 +52,12 @@ TEST_F(ChipDownloads, ChipRunsDownloadedFirmware)
 
 TEST_F(ChipDownloads, FailedDownloadIsReportedAndCanBeRepeated)
 {
-    // Each call into Java and each command to the adapter fails once. The management library repeats some commands
-    // after a single failure, so the download can then still succeed.
+    // testWriteFailures() lets each call into Java and each command to the adapter fail once. The management library
+    // repeats some commands after a single failure, so the download can then still succeed.
     sim::testWriteFailures({.write = [&] { return download(); }, .isDone = [&] { return isRunningNewFirmware(); }});
 
-    // A command does not only fail once, but until the end of the download.
-    constexpr size_t MAX_SIMILAR_CALLS = 3;  // of a longer series of equal calls, only some calls fail
+    // Now a command also fails each time when the management library repeats it.
+    constexpr size_t MAX_SIMILAR_CALLS = 3;  // if the same call is repeated more often, only some of these calls fail
     int failures = 0;
     const auto check = [&](const sim::Outcome& outcome) {
         if (outcome.status != RM_STATUS_OK) {

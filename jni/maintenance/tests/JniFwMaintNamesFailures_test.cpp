@@ -13,7 +13,7 @@ namespace {
 class NameFailures : public NamesTest {
 protected:
     // Restores the names of all ports. The management library keeps names in memory until it is unloaded, and pending
-    // changes in a file. So the bridge must be loaded again, and the file must be removed.
+    // changes in a file. So the library must be loaded again, and the file must be removed.
     static void restoreFactoryNames()
     {
         char directory[256] = "";
@@ -38,7 +38,8 @@ protected:
         const auto operation = [&] {
             return uint32_t(changeNames(adapter, changed, kind | WWN_UNCHECKED)[0].number());
         };
-        constexpr size_t MAX_SIMILAR_CALLS = 3;  // of a longer series of equal calls, only some calls fail
+        constexpr size_t MAX_SIMILAR_CALLS =
+            3;  // if the same call is repeated more often, only some of these calls fail
         int failures = 0;
         const auto check = [&](const sim::Outcome& outcome) {
             EXPECT_EQ(sim::getRequestedState(adapter), sim::AdapterState::Online);

@@ -1,6 +1,7 @@
 // run: simhost --scenario old_and_new.scn
-// A process finds ports by the names that they had when it loaded the bridge for the first time, because a real process
-// does not survive a restart of the host. So this process only loads the bridge after the simulated restart.
+// A process reads the names of the ports when it loads the library for the first time, and never again. A real process
+// ends when the host restarts, but this process survives the simulated restart. So it loads the library only
+// afterwards.
 #include "jni/maintenance/tests/NamesTest.h"
 
 namespace {

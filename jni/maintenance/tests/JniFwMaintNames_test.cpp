@@ -85,7 +85,7 @@ TEST_F(Names, FailedChangeKeepsNames)
     }
     EXPECT_EQ(read(adapter, ALL_NAMES), before);
 
-    // All commands to the adapter fail.
+    // All commands to the adapter fail. After a reboot, the port must still have its old names.
     constexpr uint32_t EACH_CALL = 0;
     sim::injectFault({.times = EACH_CALL, .result = 1, .status = 1, .responseStatus = 1});
     EXPECT_NE(changeNames(adapter, {wwpn, WWNN}, WWN_CHANGE_NON_VOLATILE)[0], RM_STATUS_OK);
@@ -115,7 +115,7 @@ TEST_F(Names, UnloadWaitsForRunningChange)
     std::this_thread::sleep_for(std::chrono::milliseconds(200));
     EXPECT_EQ(sim::callCount(adapter->board), 0u);
 
-    // The change must be complete. Or the unload was faster than the start of the change: then nothing has changed.
+    // The port must have both new names, or both old names if the unload began before the change.
     sim::reboot(COLD);
     EXPECT_THAT(getRunningNames(adapter), testing::AnyOf(changed, factory));
 }

@@ -18,7 +18,7 @@ namespace {
 
 constexpr char NEW_VERSION[] = "14.2.1.7";
 
-// A test updates the port `name` of `host`.
+// The tests update the firmware of a port. `name` is the WWPN of this port, and `host` is the address of its host.
 class Downloads : public LoadedJavaTest {
 protected:
     static constexpr int BRIDGE_EXCEPTION = 1002;  // the result of a native if Java throws an exception
@@ -83,7 +83,8 @@ TEST_F(Downloads, UpdatesRemotePort)
     });
 
     // If a request fails, the native reports this, and the file can be sent again.
-    constexpr size_t MAX_SIMILAR_CALLS = 1;  // of a longer series of equal requests, only some requests fail
+    constexpr size_t MAX_SIMILAR_CALLS =
+        1;  // if the same request is repeated more often, only some of these requests fail
     sim::AgentCalls requests(agent);
     const auto expectFailureAndRepeat = [&](const sim::Outcome& outcome) {
         EXPECT_NE(outcome.status, RM_STATUS_OK);

@@ -250,7 +250,8 @@ TEST_F(Changes, PathToLun1IsNotConfusedWithPathToLun12)
     EXPECT_EQ(addPath(1), RM_STATUS_ERROR);
     EXPECT_EQ(describePaths(), "primary 2, exported 1");
 
-    // If a text is only the beginning of the texts of several paths, the first free path is added. This is path 0.
+    // Without the number of the LUN, the text is the beginning of the texts of several paths. Then the first free path
+    // is added, which is path 0.
     const std::string path = formatPath(1), textWithoutLun = path.substr(0, path.rfind(':'));
     EXPECT_EQ(callNative("JniMpAddPathToRoute", {PORT, textWithoutLun}), RM_STATUS_OK);
     EXPECT_EQ(describePaths(), "primary 2, route 0, exported 1");

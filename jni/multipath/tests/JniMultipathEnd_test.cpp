@@ -38,7 +38,7 @@ protected:
         const struct {
             std::string title;
             std::function<void()> native;
-            std::string firstStep;  // opcode of its request
+            std::string firstStep;  // the opcode of the request with which the native begins the move
         } moves[] = {
             {"create a route", createRouteWithPath4, opcodes::IMPORT_PATHS},
             {"remove a path from its route", removePath12, opcodes::REMOVE_PATHS_FROM_ROUTE},

@@ -101,8 +101,8 @@ TEST_F(LostReplies, PathsStayInRouteIfRepeatedRequestIsRefused)
     const std::string exportedList = bytesOf(offset, mplIdentifier(path.validationId), count, reserved, path);
     ASSERT_EQ(createRouteWithPath4(), RM_STATUS_OK);
 
-    // The agent sends these replies again, as if the route did not exist yet. Only the request that creates the route
-    // reaches the driver.
+    // From now on, the agent sends the replies that were prepared above, as if the route did not exist yet. Only the
+    // request that creates the route reaches the driver.
     const int success = RM_STATUS_OK;
     setReply(opcodes::EXPORTED_PATH_COUNT_OF_DEVICE, exportedCount);
     setReply(opcodes::EXPORTED_PATHS_OF_DEVICE, exportedList);

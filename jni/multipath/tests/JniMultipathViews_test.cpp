@@ -181,7 +181,7 @@ TEST_F(Views, TextWithLengthOfPathKeepsSelectedDevice)
     EXPECT_EQ(selectDiskOfExportedPath(2), UNKNOWN_DEVICE);
     EXPECT_EQ(viewDisk(formatPath(13))["routeName"], "payroll");
 
-    // A route that is marked as invalid does not count.
+    // If the route of the disk is marked as invalid, the native reports that the disk has no route.
     markRouteAsInvalid(1);
     EXPECT_EQ(selectDiskOfExportedPath(1), RM_STATUS_OK);
     EXPECT_EQ(view["hasRoute"], 0);

@@ -21,7 +21,7 @@
 #include "simulation/testing/JavaTest.h"
 #include "simulation/testing/TestAgent.h"
 
-// How the driver of a host identifies paths: by SCSI addresses, or by WWPNs
+// How the driver of a host identifies paths: by SCSI addresses, or by WWPNs (PORT_NAMES and UDEV)
 enum PlatformType { SCSI_ADDRESSES = 2, PORT_NAMES = 3, UDEV = 4 };
 
 class MultipathTest : public LoadedJavaTest {

@@ -112,7 +112,7 @@ TEST_F(Bindings, SetsListsAndRemovesBindings)
     EXPECT_EQ(unbind(first), RM_STATUS_OK);
     EXPECT_EQ(first.lastArguments("setStatus"), JavaList{RM_STATUS_OK});
 
-    // Remove the same binding again. The call succeeds, but the Java object receives a failure.
+    // Remove the same binding again. The call succeeds, but the Java object receives the status of a failure.
     EXPECT_EQ(unbind(first), RM_STATUS_OK);
     EXPECT_NE(first["status"], RM_STATUS_OK);
     EXPECT_EQ(readStoredBindings().size(), 1);
@@ -189,7 +189,7 @@ TEST_F(Bindings, ReadsBindingMethodsAndRanges)
     EXPECT_EQ(callNative("JniGetBindingSupport", {host, name, BINDINGS_CONFIGURED, holder}),
               RM_STATUS_ERROR_NOT_SUPPORTED);
 
-    // Java receives the same five values for the methods that the port supports.
+    // Another native reports in the same way which of these methods the port supports.
     uint32_t capabilities = 0;
     ASSERT_EQ(RM_GetBindingCapability(LOCAL_HOST, name, &capabilities), RM_STATUS_OK);
     const auto canUse = [&](uint32_t method) { return int((capabilities & method) != 0); };

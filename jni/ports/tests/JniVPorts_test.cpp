@@ -71,7 +71,7 @@ TEST_F(Vports, CreatesReadsAndDeletesVirtualPorts)
     EXPECT_EQ(withGeneratedNames.lastArguments("setVportCreateInfo"), getExpectedResult(nextWwpn, nextWwnn, true));
     EXPECT_EQ(countVirtualPorts(), 2);
 
-    // Read the attributes of the first port. Its text was too long, and has been truncated.
+    // Read the attributes of the first port. Three characters of its text did not fit, and have been cut off.
     constexpr int FC_ID = 0x14151617;  // from the simulated driver
     constexpr bool DRIVER_FLAG = true;
     const Java info = createObject("VportInfo");

@@ -65,7 +65,7 @@ TEST_F(ManagementMode, ServicesRestartEvenIfSignalArrivesDuringChange)
 
 TEST_F(ManagementMode, OtherSettingsAreStoredAndRestartServices)
 {
-    // Change the other settings one after the other.
+    // Change the settings that do not belong to the mode, one after the other. Each change must restart the services.
     const Java mode = createMode(MANAGED);
     ASSERT_EQ(setMode(mode), RM_STATUS_OK);
     const std::pair<const char*, Java> changes[] = {
@@ -254,8 +254,8 @@ TEST_F(ManagementMode, NewAgentPortAlsoRestartsDiscovery)
 
 TEST_F(ManagementMode, ReportsPortThatCannotBeStored)
 {
-    // The files with locks are in a folder of their own. If this folder is read-only, the port cannot be stored. The
-    // other settings can, because they are written without a lock.
+    // The files with locks are in a folder of their own. If this folder is read-only, the TCP port of the agent
+    // cannot be stored. The other settings can be stored, because they are written without a lock.
     const std::string lockDirectory = FLOCK_SEMAPHORE_DIRECTORY;
     runShell("mkdir -p " + lockDirectory + " && mount -t tmpfs -o ro tmpfs " + lockDirectory);
     EXPECT_EQ(setMode(createMode(LOCAL).set("tcpPortNumber", 24000)), RM_STATUS_ERROR_WRITING_FILE);

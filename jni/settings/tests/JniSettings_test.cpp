@@ -155,10 +155,10 @@ TEST_F(FrontEndSettings, EachPortHasItsOwnAlias)
     constexpr char OTHER_PORT[] = "10:00:00:00:00:00:00:02";
     const Java port = createPort("");
 
-    // There is no file.
+    // There is no file with aliases yet.
     EXPECT_EQ(callNative("JniReadHbaAlias", {port}), RM_STATUS_ERROR_FILE_NOT_FOUND);
 
-    // The file only contains the alias of another port.
+    // The file contains only the alias of another port.
     EXPECT_EQ(callNative("JniWriteHbaAlias", {createPort("db-host", OTHER_PORT)}), RM_STATUS_OK);
     EXPECT_EQ(callNative("JniReadHbaAlias", {port}), RM_STATUS_ERROR_NULL_BUFFER);
 

@@ -261,7 +261,7 @@ TEST_F(JniSupport, ReadsSameValuesThatItHasWritten)
 TEST_F(JniSupport, ReleasesLocalReferencesInLoops)
 {
     // Each Java object that a native uses needs a local reference, and the VM limits their number. The test fails at
-    // its end if the VM has found too many.
+    // its end if the VM has found too many references.
     const jint code = run([](NativeJava& java) {
         // Fill a list with names. Each name contains its index in its first two bytes. For every third index, the
         // function returns null, which is not added to the list.
