@@ -90,8 +90,8 @@ static void requireBinding(const RendlowDriver& driver, const std::string& path,
 namespace {
 
 struct Moves {
-    std::mutex gate;               // held by waitForAllAndLock() while it waits, so that no other move begins
-    std::shared_mutex inProgress;  // shared by the moves in progress
+    std::mutex gate;               // waitForAllAndLock() holds this mutex while it waits, so that no new move begins
+    std::shared_mutex inProgress;  // each move holds this mutex in shared mode until it has finished
 };
 
 constinit ProcessWide<Moves, AfterFork::Recreate> gMoves;

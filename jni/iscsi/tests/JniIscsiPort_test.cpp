@@ -137,7 +137,7 @@ TEST_F(IscsiPort, ReadsPortAttributes)
     EXPECT_EQ(readArguments(), (JavaList{FUNCTION, 0,   // MAC address, and a number that is always 0
                                          8342, 25, 90,  // attributes 784, 785 and 786, whose meaning is not known
                                          4, 8, 6,       // supported speed, speed, state
-                                         2, 16}));      // attributes 802 and 801: the reported state, and a number
+                                         2, 16}));  // physical state (802), and attribute 801 without a known meaning
 
     // Missing attributes become 0.
     for (const int tag : {784, 785, 786, SUPPORTED_SPEED, SPEED, STATE, 802, 801})
@@ -270,7 +270,7 @@ TEST_F(IscsiPort, ListsMoreLunsThanFirstBufferHolds)
     EXPECT_EQ(callForFunction("JniGetIscsiLunList", {ARCHIVE_TARGET, emptyList}), RM_STATUS_OK);
     EXPECT_EQ(callForFunction("JniGetIscsiLunList", {nullptr, emptyList}), BRIDGE_NO_CLASS);
 
-    // The remote host announces 300 LUNs more than it sends.
+    // The remote host announces 300 LUNs more than it sends. So the native must fail, and list nothing.
     agent.sendOrder("surplus 300");
     EXPECT_EQ(callForFunction("JniGetIscsiLunList", {DATABASE_TARGET, emptyList}), RM_STATUS_ERROR_PARAM_VALUE);
     EXPECT_EQ(emptyList.size(), 0);
@@ -313,9 +313,9 @@ TEST_F(IscsiPort, WritesAndReadsNetworkSettings)
     EXPECT_EQ(Java(JavaList(firstSetting, all.end())), (JavaList{VLAN, 6,      // VLAN and its priority
                                                                  false,        // whether DHCP is enabled
                                                                  false, true,  // whether IPv4 and IPv6 are available
-                                                                 false,  // whether the port chooses its IPv6 addresses
-                                                                 0, 0,   // two bytes without a known meaning
-                                                                 true}));  // whether the VLAN is enabled
+                                                                 false,        // whether IPv6 addresses are automatic
+                                                                 0, 0,         // two bytes without a known meaning
+                                                                 true}));      // whether the VLAN is enabled
 
     // Enable DHCP, and disable the VLAN.
     ASSERT_EQ(writeNetwork(settings.set("dhcpEnabled", true).set("vlanEnabled", false)), RM_STATUS_OK);

@@ -155,7 +155,8 @@ TEST_F(IscsiTargets, ManagesPortalTargetAndSessions)
                         true, false,                         // InitialR2T, ImmediateData
                         NO_DIGEST, CRC32C}));                // digests of headers and data
 
-    // Now the port has 40 sessions with the target, of 64 that are possible.
+    // Now the port has 40 sessions with the target, of 64 that are possible. Their numbers begin with 0x142, because
+    // the session with the target DATABASE_TARGET has the number 0x141.
     constexpr int FIRST_SESSION = 0x142, TYPE = 1;
     agent.sendOrder("sessions 40");
     const Java sessions = readSessions(VAULT_TARGET);
@@ -349,7 +350,7 @@ TEST_F(IscsiTargets, SendsPortalsInExpectedFormat)
 
 TEST_F(IscsiTargets, ReportsListsThatAreTooLong)
 {
-    // The remote host announces 99 sessions more than it sends.
+    // The remote host announces 99 sessions more than it sends. The native must not repeat its request.
     const Java sessions = createObject("IscsiSessionList").set("targetName", DATABASE_TARGET);
     agent.sendOrder("surplus 99");
     forgetReceivedRequests();

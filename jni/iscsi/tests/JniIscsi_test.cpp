@@ -82,7 +82,7 @@ TEST_F(IscsiChanges, WritesNothingAfterJavaException)
         SCOPED_TRACE(native.name);
         agent.sendOrder("deliver");  // restores the remote adapters
         forgetReceivedRequests();
-        long expectedWrites = 1;  // by the last run
+        long expectedWrites = 1;  // requests that change something: only the last run sends one
         const auto check = [&](const std::string& failedCall, const Java& result) {
             EXPECT_EQ(result, BRIDGE_EXCEPTION) << failedCall;
             // This setter receives the result, so the change has already been made.

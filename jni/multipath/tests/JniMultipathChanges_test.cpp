@@ -173,7 +173,8 @@ TEST_F(Changes, RouteCanBeCreatedChangedAndDeleted)
     ASSERT_EQ(createRouteInJava(FIRST_PATH), RM_STATUS_OK);
     EXPECT_EQ(describePaths(), "primary 9, route 1 2 3 4 5 6 7");
 
-    // At first, the options 1 and 2 of the route are on.
+    // At first, the options 1 and 2 of the route are on. A route with a primary path uses only the first 160 bytes of
+    // its control record.
     constexpr uint32_t RECORD_SIZE = 160, PATHS_OF_ROUTE = 8;
     const mplRouteControl expectedControl{
         .controlType = MPL_CONTROL_ONE_PATH,
@@ -350,7 +351,7 @@ TEST_F(Changes, NewControlTypeReplacesWholeRecord)
     constexpr int HAS_NO_PRIMARY_PATH = 6;
     EXPECT_EQ(makePrimary("payroll", 2), HAS_NO_PRIMARY_PATH);
 
-    // If the route already has a set, the native only marks one of its eight slots as used.
+    // If the route already has a set, the native only marks one of its eight slots as used. The last slot is slot 7.
     EXPECT_EQ(setControl(CONTROL_TYPE, MPL_CONTROL_PATH_SET, 8), RM_STATUS_ERROR);
     EXPECT_EQ(setControl(CONTROL_TYPE, MPL_CONTROL_PATH_SET, -1), RM_STATUS_ERROR);
     EXPECT_EQ(setControl(CONTROL_TYPE, MPL_CONTROL_PATH_SET, 7), RM_STATUS_OK);

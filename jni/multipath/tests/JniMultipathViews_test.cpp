@@ -100,7 +100,7 @@ TEST_P(ViewsOfEachPlatform, ShowRoutesAndPathsOfHostAndDevices)
     EXPECT_EQ(view.lastArguments("SetMpRouteInfo"), formatRouteInfo(type, "  ", 0, "  "));
     EXPECT_EQ(view.lastArguments("SetMpRoutePathInfo"), pathsOfSecondDisk);
 
-    // The host has two routes, but none to the second disk. Then one of the natives returns another name.
+    // The host has two routes, but none to the second disk. Instead of the name of a route, one native now returns ",".
     createRoute({.name = "mail", .paths = {12, 26}, .primaryPath = 12});
     createRoute({.name = "payroll", .paths = {0, 1, 2, 3}, .primaryPath = 2});
     markPathAsInvalid(0);
@@ -332,7 +332,7 @@ TEST_F(Views, EachFailureHasItsStatus)
     // Invalid arguments cause no request.
     agent->replyNormally();
     constexpr int UNUSED = 0;
-    constexpr bool FAILS_ALWAYS = true;  // the front end can pass this flag
+    constexpr bool FAILS_ALWAYS = true;  // with this argument, the native returns before it sends a request
     EXPECT_EQ(callNative("JniGetTargetMpRouteInfo", {host, PORT, TARGETS[1], 1, 0, UNUSED, view, FAILS_ALWAYS}), ERROR);
     const std::string longText(256, 'x'), longAddress(17, '1');  // one character more than the natives accept
     EXPECT_EQ(callNative("JniGetMpRouteConfig", {PORT, longText, view}), ERROR);

@@ -39,7 +39,7 @@ protected:
 
 TEST_F(ConvergedSettings, SendsSettingsAndReportsFailures)
 {
-    // A number that needs all four bytes
+    // The first and the last byte of this number are 1. So the test fails if the native does not send all four bytes.
     const Java number = createObject("GenericInt").set("value", 0x01000001);
     const std::string numberBytes = {1, 0, 0, 1};
 

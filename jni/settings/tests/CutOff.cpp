@@ -26,7 +26,7 @@ bool CutOff::isReached()
     return stepsLeft < 0;
 }
 
-// Returns false if the function that has called this one must fail.
+// Counts an attempt to replace a file, to remove a file or to start a program. Returns false if this attempt must fail.
 static bool countStep()
 {
     errno = EIO;

@@ -211,7 +211,8 @@ TEST_F(ManagementMode, ReadAndChangeAssumeDifferentModesForInvalidSettings)
 
 TEST_F(ManagementMode, NewAgentPortAlsoRestartsDiscovery)
 {
-    // The discovery daemon also starts a script, at any time after its start. This function leaves it out.
+    // Returns the scripts that the native has started. The discovery daemon also starts a script, at any time after its
+    // own start. The function removes this script from the text.
     const auto takeScriptsOfNative = [] {
         constexpr std::string_view SCRIPT_OF_DAEMON = "convert_conf_file.sh -hba.conf\n";
         std::string scripts = takeStartedScripts();

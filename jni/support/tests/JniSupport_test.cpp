@@ -102,7 +102,7 @@ TEST_F(JniSupport, EachFailureEndsNativeWithItsCode)
         EXPECT_EQ(run(row.body), row.expectedCode) << row.title;
 
     // A native can replace some of the codes. noObjectCode is only for objects that the VM could not create.
-    constexpr jint OTHER_CODE = 35;
+    constexpr jint OTHER_CODE = 35;  // any code that no failure has by default
     EXPECT_EQ(run(createWithNegativeCapacity, {.noObjectCode = OTHER_CODE}), OTHER_CODE);
     EXPECT_EQ(run(callMethodOfNull, {.noObjectCode = OTHER_CODE}), BRIDGE_NO_OBJECT);
     EXPECT_EQ(run(exhaustMemory, {.noMemoryCode = OTHER_CODE}), OTHER_CODE);
