@@ -39,7 +39,8 @@ static int parseRoutePath(std::string_view text, uint32_t* adapter, uint32_t* ta
     return !parseNumberAfter('c', text, MAX_ADAPTER, adapter) || !parseNumberAfter('t', text, MAX_TARGET, target);
 }
 
-// Returns RM_STATUS_OK if the target is bound to its WWPN, and `notBoundStatus` if it has no binding.
+// Returns RM_STATUS_OK if the target is bound to its WWPN, NOT_BOUND_BY_PORT_NAME if it has another binding, and
+// `notBoundStatus` if it has no binding. Returns RM_STATUS_ERROR_BUFFER_ALLOC if the bindings cannot be read.
 static jint checkBinding(const HBA_NAME& host, const HBA_NAME& port, uint32_t target, jint notBoundStatus)
 try {
     const auto bindings =

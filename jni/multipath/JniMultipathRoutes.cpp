@@ -75,8 +75,9 @@ jint Java_RmApiJni_JniMpGetRouteCntrl(JNIEnv* env, jobject, jbyteArray port, jby
     });
 }
 
-// Switches an option of the control record on or off. `setting` is the number that the front end uses for the option.
-// Unknown settings have no effect. Only one of the EXCLUSIVE_OPTIONS can be on at the same time.
+// Switches an option of the control record on if `value` is odd, and off if it is even. `setting` is the number that
+// the front end uses for the option. Unknown settings have no effect. The value 1 for one of the EXCLUSIVE_OPTIONS also
+// switches off the others of these options.
 static void changeOption(mplRouteControl& control, jint setting, jint value)
 {
     constexpr uint8_t EXCLUSIVE_OPTIONS = 0x04 | 0x08 | 0x10;

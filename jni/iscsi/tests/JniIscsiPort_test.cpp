@@ -137,7 +137,7 @@ TEST_F(IscsiPort, ReadsPortAttributes)
     EXPECT_EQ(readArguments(), (JavaList{FUNCTION, 0,   // MAC address, and a number that is always 0
                                          8342, 25, 90,  // attributes 784, 785 and 786, whose meaning is not known
                                          4, 8, 6,       // supported speed, speed, state
-                                         2, 16}));  // physical state (802), and attribute 801 without a known meaning
+                                         2, 16}));      // attributes 802 (physical state) and 801
 
     // Missing attributes become 0.
     for (const int tag : {784, 785, 786, SUPPORTED_SPEED, SPEED, STATE, 802, 801})

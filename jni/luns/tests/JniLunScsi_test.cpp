@@ -124,7 +124,7 @@ TEST_F(Luns, ReadsLunItselfIfHostReturnsNoAttributes)
     EXPECT_EQ(readLunInfo(lun),
               (JavaList{"SIMDISK ", "Virtual Disk    ", "1.0 ", NO_CAPACITY, NO_BLOCK_SIZE, "Unavailable"}));
 
-    // The inquiry also fails. The native needs its data.
+    // The command INQUIRY also fails. The native cannot describe the LUN without the data of this command.
     agent->refuse(opcodes::SCSI_INQUIRY, RM_STATUS_ERROR);
     EXPECT_EQ(readLunAttributes(lun), RM_STATUS_ERROR_LINK_UNAVAILABLE);
 }
