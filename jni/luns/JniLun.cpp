@@ -161,7 +161,7 @@ struct LunDescription {
 
 // Reads the description of a LUN with SCSI commands. These commands do not return the device name that the operating
 // system uses.
-static LunDescription readFromLun(const TargetPath& path, const FcpLun& lun)
+static LunDescription readDescriptionFromLun(const TargetPath& path, const FcpLun& lun)
 {
     const std::optional<InquiryData> inquiry = path.readInquiryData(lun);
     if (!inquiry)
@@ -171,7 +171,7 @@ static LunDescription readFromLun(const TargetPath& path, const FcpLun& lun)
 
 // Reads the description of a LUN from the host of the port. If the host does not return one, the function reads the
 // description from the LUN itself.
-static LunDescription readFromHostOrLun(const TargetPath& path, const FcpLun& lun)
+static LunDescription readDescriptionFromHostOrLun(const TargetPath& path, const FcpLun& lun)
 {
     const auto block =
         fetchEntries<uint8_t>({.first = BLOCK_SIZE, .retryCodes = {}}, [&](uint8_t* buffer, uint32_t* size) {
@@ -179,7 +179,7 @@ static LunDescription readFromHostOrLun(const TargetPath& path, const FcpLun& lu
                                        reinterpret_cast<RM_AttributeBlock*>(buffer), size);
         });
     if (block.status != RM_STATUS_OK)
-        return readFromLun(path, lun);
+        return readDescriptionFromLun(path, lun);
 
     const AttributeValues values(block.entries.data(), block.entries.size());
     const auto inquiry = values.findBytes(LunInquiryData, sizeof(InquiryData));
@@ -193,7 +193,8 @@ static LunDescription readFromHostOrLun(const TargetPath& path, const FcpLun& lu
     return description;
 }
 
-static RM_STATUS describeLun(Java& java, const TargetPath& path, decltype(readFromLun) readDescription, jobject info)
+static RM_STATUS describeLun(Java& java, const TargetPath& path, decltype(readDescriptionFromLun) readDescription,
+                             jobject info)
 {
     constexpr char NO_VENDOR[] = "Inquiry data not available for RendLow non-presentation path.";
     const JavaClass type = java.lookUpClass(LUN_CLASS);
@@ -210,12 +211,12 @@ static RM_STATUS describeLun(Java& java, const TargetPath& path, decltype(readFr
 
 static RM_STATUS GetLunAttributes(Java& java, const TargetPath& path, jobject info)
 {
-    return describeLun(java, path, readFromHostOrLun, info);
+    return describeLun(java, path, readDescriptionFromHostOrLun, info);
 }
 
 static RM_STATUS GetVpLunAttributes(Java& java, const TargetPath& path, jobject info)
 {
-    return describeLun(java, path, readFromLun, info);
+    return describeLun(java, path, readDescriptionFromLun, info);
 }
 
 jint Java_RmApiJni_JniGetLunAttributes(JNIEnv* env, jobject, jobject host, jobject port, jobject target, jobject info,

@@ -82,7 +82,7 @@ static void traceRequest(const char* call, const TargetPath& path, jint lun, jin
              formatUpperCaseWwn(path.target).c_str(), lun, state);
 }
 
-static RM_STATUS setState(const TargetPath& path, jint lun, jint state)
+static RM_STATUS setOasState(const TargetPath& path, jint lun, jint state)
 {
     const RM_STATUS status =
         RM_SetOASLunState(path.host, path.port, getInitiator(path), path.target, lun, state, OAS_BOTH);
@@ -97,7 +97,7 @@ jint Java_RmApiJni_JniSetLunOASState(JNIEnv* env, jobject, jobject host, jobject
         const TargetPath path = readTargetPath(java, host, port, initiator, target);
         traceRequest("RM_SetOASLunState", path, lun, state);
         jniTrace("option=%d\n", OAS_BOTH);
-        return setState(path, lun, state);
+        return setOasState(path, lun, state);
     });
 }
 
@@ -109,7 +109,7 @@ jint Java_RmApiJni_JniSetLunOASInfo(JNIEnv* env, jobject, jobject host, jobject 
         traceRequest("RM_SetOASLunInfo", path, lun, state);
         jniTrace("priority=%d, option=%d\n", priority, OAS_BOTH);
         if (!supportsFeature(path.host, path.port, FEATURE_QUORVAL_SUPPORTED))
-            return setState(path, lun, state);
+            return setOasState(path, lun, state);
         const RM_OAS_LUN_INFO info{
             .version = VERSION, .priority = uint8_t(priority), .lun = uint32_t(lun), .state = uint32_t(state)};
         const RM_STATUS status =

@@ -102,8 +102,8 @@ static uint32_t readCount(Callback<RM_STATUS(int32_t*)> countEntries, const Fail
 
 // Reads a list with a single call, into a buffer for `capacity` entries.
 template <typename List, typename Entries, typename Read>
-static auto readOnce(Entries List::*entries, size_t countOffset, uint32_t capacity, const char* noMemoryMessage,
-                     const Read& read)
+static auto readListWithOneCall(Entries List::*entries, size_t countOffset, uint32_t capacity,
+                                const char* noMemoryMessage, const Read& read)
 try {
     return fetchList(entries, {.first = capacity, .retryCodes = {}, .countOffset = countOffset}, read);
 } catch (const std::bad_alloc&) {
@@ -115,11 +115,11 @@ try {
 static auto fetchPaths(const mplIdentifier& owner, uint32_t capacity, const char* noMemoryMessage,
                        Callback<RM_STATUS(mplPathList*)> read)
 {
-    return readOnce(&mplPathList::entries, offsetof(mplPathList, pathCount), capacity, noMemoryMessage,
-                    [&](mplPathList* list) {
-                        list->routeId = owner;
-                        return read(list);
-                    });
+    return readListWithOneCall(&mplPathList::entries, offsetof(mplPathList, pathCount), capacity, noMemoryMessage,
+                               [&](mplPathList* list) {
+                                   list->routeId = owner;
+                                   return read(list);
+                               });
 }
 
 static PathsResult readPaths(const mplIdentifier& owner, uint32_t capacity, const char* noMemoryMessage,
@@ -130,7 +130,7 @@ static PathsResult readPaths(const mplIdentifier& owner, uint32_t capacity, cons
 }
 
 // Returns the paths, or ends the native if they could not be read.
-static Paths requirePaths(PathsResult read, const FailureAction& onFailure)
+static Paths getPathsOrFail(PathsResult read, const FailureAction& onFailure)
 {
     if (read.status)
         onFailure.endNative(read.status);
@@ -144,9 +144,9 @@ std::optional<Routes> RendlowDriver::readRoutes(const FailureAction& onCountFail
         readCount([&](int32_t* number) { return call(RM_mplGetRouteListCount, number); }, onCountFailure);
     if (count == 0)
         return std::nullopt;
-    const auto read =
-        readOnce(&mplRouteList::entries, offsetof(mplRouteList, routeCount), count, onListFailure.noMemoryMessage,
-                 [&](mplRouteList* list) { return call(RM_mplGetRouteList, list); });
+    const auto read = readListWithOneCall(&mplRouteList::entries, offsetof(mplRouteList, routeCount), count,
+                                          onListFailure.noMemoryMessage,
+                                          [&](mplRouteList* list) { return call(RM_mplGetRouteList, list); });
     if (read.status)
         onListFailure.endNative(read.status);
     return Routes(read.entries.begin(), read.entries.end());
@@ -169,7 +169,7 @@ PathsResult RendlowDriver::readRoutePaths(const mplRouteEntry& route, const char
 
 Paths RendlowDriver::readUsablePaths(const mplRouteEntry& route, const FailureAction& onFailure) const
 {
-    Paths paths = requirePaths(readRoutePaths(route, onFailure.noMemoryMessage), onFailure);
+    Paths paths = getPathsOrFail(readRoutePaths(route, onFailure.noMemoryMessage), onFailure);
     mpFilterPathList(paths);
     if (paths.empty())
         onFailure.endNative();
@@ -182,7 +182,7 @@ Paths RendlowDriver::readFreePaths() const
     if (capacity == 0)
         return {};
     const auto read = [&](mplPathList* list) { return call(RM_mplGetFreePathList, list); };
-    return requirePaths(readPaths(mplNullIdentifier, capacity, nullptr, read), {});
+    return getPathsOrFail(readPaths(mplNullIdentifier, capacity, nullptr, read), {});
 }
 
 PathsResult RendlowDriver::readExportedPaths(uint32_t firstCapacity, uint32_t maxCount) const
@@ -205,5 +205,5 @@ Paths RendlowDriver::readDevicePaths(const mplIdentifier& device, DevicePaths wh
                                      const FailureAction& onFailure) const
 {
     const auto read = [&](mplPathList* list) { return call(RM_mplGetDevicePathList, list, which); };
-    return requirePaths(readPaths(device, count, onFailure.noMemoryMessage, read), onFailure);
+    return getPathsOrFail(readPaths(device, count, onFailure.noMemoryMessage, read), onFailure);
 }

@@ -250,7 +250,7 @@ static std::optional<PathList> findFreePath(const RendlowDriver& driver, const E
     return path ? std::optional(PathList(route.name, {*path})) : std::nullopt;
 }
 
-static RM_STATUS addPath(const RendlowDriver& driver, const ExtendableRoute& route, const std::string& text)
+static RM_STATUS addPathToRoute(const RendlowDriver& driver, const ExtendableRoute& route, const std::string& text)
 {
     const uint32_t count = driver.countPaths(route.device, RendlowDriver::EXPORTED, {USE_CALL_STATUS});
     Paths exported = driver.readDevicePaths(route.device, RendlowDriver::EXPORTED, count, {});
@@ -279,6 +279,6 @@ jint Java_RmApiJni_JniMpAddPathToRoute(JNIEnv* env, jobject, jbyteArray port, jb
 
         if (driver.readPlatformType() == PLATFORM_SCSI_ADDRESSES)
             requireBinding(driver, text, "AddPathToRoute");
-        return addPath(driver, findRouteOfSelectedDevice(driver), text);
+        return addPathToRoute(driver, findRouteOfSelectedDevice(driver), text);
     });
 }

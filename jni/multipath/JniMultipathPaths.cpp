@@ -6,7 +6,7 @@
 
 // Returns the path with this text. If there is none, the function prints a message with `routeText`, and ends the
 // native.
-static mplPathEntry requirePath(const Paths& paths, const std::string& text, const std::string& routeText)
+static mplPathEntry findPathOrFail(const Paths& paths, const std::string& text, const std::string& routeText)
 {
     for (const mplPathEntry& path : paths) {
         const std::string name = mpFormatDevId(path.pathId);
@@ -44,7 +44,7 @@ jint Java_RmApiJni_JniMpGetPathStatus(JNIEnv* env, jobject, jbyteArray port, jby
         const Paths paths =
             driver.readUsablePaths(*route, {.message = "\nError: back from RM_mplGetPathListCount; status = %d.\n"
                                                        "\nnumber of paths for this route = 0.\n"});
-        const auto [size, item, state, counters, values] = readPathStatus(driver, requirePath(paths, text, text));
+        const auto [size, item, state, counters, values] = readPathStatus(driver, findPathOrFail(paths, text, text));
         setStatus(holder, state, counters[0], counters[1], counters[2], counters[3], values[0], values[1], values[2],
                   values[3], values[4]);
         return RM_STATUS_OK;
@@ -83,7 +83,7 @@ jint Java_RmApiJni_JniMpSetPathStatus(JNIEnv* env, jobject, jbyteArray port, jby
         }
         const Paths paths =
             driver.readUsablePaths(*route, {.message = "\nError: back from RM_mplGetPathListCount; status = %d.\n"});
-        const mplPathEntry path = requirePath(paths, text, key);
+        const mplPathEntry path = findPathOrFail(paths, text, key);
         mplPathStatus status = readPathStatus(driver, path);
         changeStatusItem(status, item, value);
         return driver.call(RM_mplSetPathStatus, &path.pathId, &path.validationId, &status);

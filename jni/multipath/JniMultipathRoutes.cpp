@@ -113,8 +113,8 @@ static void changeToPathSet(mplRouteControl& control, const Paths& paths, jint s
 }
 
 // Changes the type of the control record, and fills the member that this type uses.
-static void changeType(mplRouteControl& control, const RendlowDriver& driver, const mplRouteEntry& route, jint type,
-                       jint slot)
+static void changeControlType(mplRouteControl& control, const RendlowDriver& driver, const mplRouteEntry& route,
+                              jint type, jint slot)
 {
     constexpr FailureAction NO_PATHS = {.message = "\nError: back from RM_mplGetPathList; status = %d.\n",
                                         .noMemoryMessage = NO_PATH_MEMORY_MESSAGE};
@@ -148,7 +148,7 @@ jint Java_RmApiJni_JniMpSetRouteCntrl(JNIEnv* env, jobject, jbyteArray port, jby
         mplRouteControl control =
             readRouteControl(driver, *route, {.message = "\nError: back from RM_mplGetPathControl; status = %d.\n"});
         if (setting == CONTROL_TYPE)
-            changeType(control, driver, *route, value, slot);
+            changeControlType(control, driver, *route, value, slot);
         else
             changeOption(control, setting, value);
         return driver.call(RM_mplSetRouteControl, &route->routeId, &control);

@@ -32,8 +32,8 @@ static std::string formatNames(const Paths& paths)
     return paths.empty() ? NOTHING : joinTexts(paths, &mplPathEntry::pathId);
 }
 
-static void passToJava(const Method<SetUnroutedPaths>& set, jobject holder, int32_t platform,
-                       const UnroutedPaths& unrouted)
+static void passUnroutedPathsToJava(const Method<SetUnroutedPaths>& set, jobject holder, int32_t platform,
+                                    const UnroutedPaths& unrouted)
 {
     set(holder, platform, jint(unrouted.free.size()), formatNames(unrouted.free), jint(unrouted.exported.size()),
         formatNames(unrouted.exported));
@@ -57,7 +57,7 @@ jint Java_RmApiJni_JniGetHostMpConfig(JNIEnv* env, jobject, jbyteArray host, jby
         } else {
             setRoutes(holder, platform, 0, NOTHING);
         }
-        passToJava(setPaths, holder, platform, readUnroutedPaths(driver));
+        passUnroutedPathsToJava(setPaths, holder, platform, readUnroutedPaths(driver));
         return RM_STATUS_OK;
     });
 }
@@ -98,7 +98,7 @@ public:
         UnroutedPaths unrouted = readUnroutedPaths(driver);
         for (Paths* paths : {&unrouted.free, &unrouted.exported})
             std::erase_if(*paths, [&](const auto& path) { return mpFormatDevId(path.validationId) != driver.key(); });
-        passToJava(m_setUnroutedPaths, m_holder, platform, unrouted);
+        passUnroutedPathsToJava(m_setUnroutedPaths, m_holder, platform, unrouted);
     }
 
 private:

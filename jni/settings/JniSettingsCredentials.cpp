@@ -20,7 +20,7 @@ static std::string findCredentialsFile()
     return (isComplete ? directory : std::string(DIREZE_INSTALL_DIR) + "/") + NAME;
 }
 
-static void setDefaults(CIMCredentials& credentials)
+static void setDefaultCredentials(CIMCredentials& credentials)
 {
     constexpr int32_t PORT = 5989;
     const auto readOrSetDefault = [](const char* key, auto& field) {
@@ -36,7 +36,7 @@ static void setDefaults(CIMCredentials& credentials)
 RM_STATUS readPCIMCredentials(CIMCredentials* credentials)
 {
     jniTrace(" JNI: readPCIMCredentials()\n");
-    setDefaults(*credentials);
+    setDefaultCredentials(*credentials);
     const std::string path = findCredentialsFile();
     char value[sizeof credentials->password];
     const auto readStoredValue = [&](const char* key) {
@@ -132,7 +132,7 @@ jobject Java_RmApiJni_JniGetDiscoveryCIMCredentials(JNIEnv* env, jobject)
 
 jobject Java_RmApiJni_JniGetDefaultCIMCredentials(JNIEnv* env, jobject)
 {
-    return runObjectNative(env, {}, [](Java& java) { return createCredentials(java, setDefaults); });
+    return runObjectNative(env, {}, [](Java& java) { return createCredentials(java, setDefaultCredentials); });
 }
 
 jint Java_RmApiJni_JniSaveDiscoveryCIMCredentials(JNIEnv* env, jobject, jobject from)
